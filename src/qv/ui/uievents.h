@@ -72,9 +72,6 @@ struct BubbleShow {
 struct BubbleClear {
     u32 agent;
 };
-struct IsActionSuppressed {  // the player holds the key for that
-    bool answer = false;
-};
 struct ExamineTarget {};
 struct ExamineToggle {};
 

@@ -245,13 +245,9 @@ void CSkillSlot::OnMouseDown(const FrameMsgMouseDown & mouse) {
     // The second half of a double click would call off, cross out or close what the first one has begun.
     if (mouse.isDouble && (IsHeros() || FrameTestStyles(Id(), GM_SKILL_BAR_CHOOSES))) return;
     const MissionMap map = MissionCliGetMap();
-    if (m_skill && IsHeros()) {
-        const auto ask = FrameAskAll<IsActionSuppressed>();
-        if (IsGone()) return;
-        if (ask.answer) {
-            CharCliHeroToggleSkill(m_agent, m_slot);
-            return;
-        }
+    if (m_skill && IsHeros() && GmIsActionHeld(CONST_KEY_SUPPRESS_ACTION)) {
+        CharCliHeroToggleSkill(m_agent, m_slot);
+        return;
     }
     if (map == MISSION_MAP_OUTPOST && GmChatIsCallKeyDown()) {
         if (GmChatIsCall(mouse)) CharCliCallTarget(CHAR_CALL_SKILL, m_agent);

@@ -1,7 +1,7 @@
 // What the player does with his things: he moves, puts on and drops them, takes them apart and puts upgrades on them. A frame
 // without a picture hears of it, and asks where that is needed.
 #include "base/rtl/time.h"
-#include "qv/char/chcli.h"
+#include "qv/agentview/avthing.h"
 #include "qv/char/chclihero.h"
 #include "qv/comm/comm.h"
 #include "qv/item/itcli.h"

@@ -3,7 +3,6 @@
 #include "base/archive/filepath.h"
 #include "base/rtl/log.h"
 #include "base/rtl/random.h"
-#include "base/rtl/time.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/view/grtrans.h"
@@ -11,8 +10,6 @@
 #include "engine/model/post/postproc.h"
 #include "engine/sound/sound.h"
 #include "qv/agentview/avchar.h"
-#include "qv/agentview/avthing.h"
-#include "qv/char/chclihero.h"
 #include "qv/chat/chat.h"
 #include "qv/cinematic/cicli.h"
 #include "qv/const/constmission.h"
@@ -30,7 +27,6 @@
 #include "qv/ui/game/agenttext/agenttext.h"
 #include "qv/ui/game/camera/gmwalk.h"
 #include "qv/ui/game/compass/compass.h"
-#include "qv/ui/game/hud/gmlabel.h"
 #include "qv/ui/game/hud/hudparts.h"
 #include "qv/ui/game/item/itemwindows.h"
 #include "qv/ui/game/observe/observe.h"
@@ -50,7 +46,7 @@
 #include "qv/ui/uiroot.h"
 
 static constexpr u32 CONNECT_NO_LOADING = 1;  // a scene is the first that one sees
-static constexpr u32 FLAG_MIRRORS_AGENTS = 0x20000, FLAG_TEAM_MAP = MISSION_IS_TEAM_MAP;
+static constexpr u32 FLAG_MIRRORS_AGENTS = 0x20000;
 
 static CGmView * s_view;  // there is one at most
 static Coord2f s_size = {0, 0};
@@ -216,10 +212,7 @@ void CGmView::OnCreate(FrameParam connectFlags) {
     ReadPlace();
     ChatLogSetReady(true);
     FrameSetHideWithUi(Id(), false);
-    AvSelectSetAutoScore(PrefGetFlag(PREF_FLAG_AUTO_TARGET_COMBAT));
-    AvSelectSetAutoNearest(PrefGetFlag(PREF_FLAG_AUTO_TARGET_PEACE));
     AvSetSkillTextFlag(PrefGetFlag(PREF_FLAG_FLOATER_SKILL_NAMES));
-    ApplyDetailMask();
     UiIconCreateOverlays();
 
     CamReset();
@@ -235,15 +228,11 @@ void CGmView::OnCreate(FrameParam connectFlags) {
     GmWalkShutdown();
     GmWalkSetDoubleTap(PrefGetFlag(PREF_FLAG_WALK_DOUBLE_TAP));
     if (!m_isObserver) GmWalkSetPlayer(MissionCliGetPlayerId());
-    m_clickNeverWalks = !PrefGetFlag(PREF_FLAG_MOUSE_WALK);
-    m_clickOnlySelects = !PrefGetFlag(PREF_FLAG_MOUSE_ACTION);
-    m_showsOthers = PrefGetFlag(PREF_FLAG_PLATES_OF_OTHERS);
-    m_showsTargets = PrefGetFlag(PREF_FLAG_PLATES_OF_TARGETS);
-    ApplyNameMask();
 
     FrameCreate(Id(), 0, GM_CHILD_CAMERA, CamEventsProc);
     FrameCreate(Id(), 0, GM_CHILD_PEOPLE, PersonEventsProc);
     FrameCreate(Id(), 0, GM_CHILD_SKILL_GROUPS, GmSkillGroupsProc);
+    FrameCreate(Id(), 0, GM_CHILD_TARGETS, GmTargetsProc);
     constexpr i32 BELOW_WINDOWS = -7;
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, GM_CHILD_AGENT_TEXTS, AgentTextsProc),
                   BELOW_WINDOWS);
@@ -291,7 +280,6 @@ void CGmView::ListenToAll() {
     ListenToWindows();
     ListenToNotices();
     ListenToParty();
-    ListenToChoices();
 }
 
 void CGmView::OnDestroy() {
@@ -357,7 +345,6 @@ void CGmView::OnTime(const FrameMsgTime & time) {
     if (!m_isObserver) GmWalkUpdate(time.seconds);
     AvSimulate(time.seconds);
     MissionCliTick(time.rawSeconds);
-    m_outpostActions = std::max(m_outpostActions - time.seconds, 0.0f);
 }
 
 // Who is under the pointer. Not looked for in every frame: nobody is as quick as that.
@@ -448,20 +435,6 @@ void CGmView::ShowAll(bool isShown, GmHide why) {
     if (!m_isObserver) return;
     for (const FrameId child : FrameGetChildren(Id()))
         if (FrameGetChildId(child) == GM_CHILD_PARTY_SPAWNED) FrameShow(child, !m_hidden[GM_CHILD_PARTY]);
-}
-
-void CGmView::ApplyNameMask() {
-    constexpr AvMask OTHERS = 0x6A0, OTHERS_IN_GAME = 0x693 | AV_MASK_NEUTRAL_LAST;
-    AvMask mask = m_showsTargets ? FoeMask() : 0;
-    if (m_showsOthers) mask |= !m_isGameMap ? OTHERS : OTHERS_IN_GAME | (m_isObserver ? 0 : AV_MASK_NO_FOCUS);
-    AvSetNamed(mask);
-}
-
-void CGmView::ApplyDetailMask() {
-    constexpr AvMask USUAL = 0x404, MATCH = 0x249F | AV_MASK_NEUTRAL_LAST;
-    const bool isMatch =
-        m_isGameMap && MissionCliGetMapFlags() & FLAG_TEAM_MAP && PrefGetFlag(PREF_FLAG_TARGET_HIGHLIGHT);
-    AvSetNamedNear(!isMatch ? USUAL : MATCH | (m_isObserver ? 0 : AV_MASK_NO_FOCUS));
 }
 
 // --- the world's map ----------------------------------------------------------------------------------

@@ -6,9 +6,9 @@
 // what events of the game ask of them.
 //
 // gmview.cpp holds its life, gmviewevents.cpp what it does about events, gmviewinput.cpp keys and the mouse,
-// gmviewwindows.cpp windows, gmviewselect.cpp targets, merchants and trade. What needs little of the view listens for
-// itself: gmthings.cpp to what the player does with his things, gmnews.cpp to what he reads of in the chat, gmmaster.cpp to
-// game masters. Everything runs on the event thread.
+// gmviewwindows.cpp windows. What needs little of the view listens for itself: gmtargets.cpp to whom the player means,
+// gmthings.cpp to what he does with his things, gmnews.cpp to what he reads of in the chat, gmmaster.cpp to game masters.
+// Everything runs on the event thread.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/pref/prlist.h"

@@ -5,31 +5,23 @@
 #include "engine/frame/frstack.h"
 #include "engine/model/post/postproc.h"
 #include "engine/sound/sound.h"
-#include "qv/account/acctcli.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chclihero.h"
 #include "qv/char/chclimove.h"
-#include "qv/char/chcliquest.h"
-#include "qv/char/chcliskill.h"
 #include "qv/char/chclistat.h"
 #include "qv/cinematic/cicli.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constmission.h"
-#include "qv/const/constskill.h"
 #include "qv/guild/gldcli.h"
 #include "qv/item/itcli.h"
-#include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
 #include "qv/net/cli/gc.h"
 #include "qv/party/pycli.h"
-#include "qv/party/pyclisearch.h"
 #include "qv/ui/controls/menu/uictldistrict.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/game/book/bkbook.h"
 #include "qv/ui/game/camera/gmwalk.h"
-#include "qv/ui/game/chat/gmchat.h"
-#include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/hero/gmcommander.h"
 #include "qv/ui/game/hud/gmlabel.h"
 #include "qv/ui/game/hud/hudparts.h"
@@ -40,7 +32,6 @@
 #include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/shared/uiframequeue.h"
-#include "qv/ui/uiaccountfeature.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uierror.h"
 #include <cmath>
@@ -69,7 +60,6 @@ void CGmView::ListenToScenes() {
     Listen<TargetChanged>(&CGmView::OnTargetChanged);
     Listen<PlayerStopped>(&CGmView::OnStopped);
     Listen<HoverPin>(&CGmView::OnHoverPin);
-    Listen<IsActionSuppressed>(&CGmView::TellSuppressed);
     Listen<PrefMsgFlag>(&CGmView::OnPrefFlag);
     Listen<PlayerFlagsChanged>(&CGmView::OnPlayerFlags);
 }
@@ -225,15 +215,8 @@ void CGmView::OnPrefFlag(const PrefMsgFlag & pref) {
     const bool isOn = pref.value != 0;
     switch (pref.pref) {
     case PREF_FLAG_FLOATER_SKILL_NAMES: return AvSetSkillTextFlag(isOn);
-    case PREF_FLAG_MOUSE_ACTION: m_clickOnlySelects = !isOn; return;
     case PREF_FLAG_MOUSE_INVERT_VERTICAL: return CamSetInvertY(isOn);
-    case PREF_FLAG_MOUSE_WALK: m_clickNeverWalks = !isOn; return;
-    case PREF_FLAG_AUTO_TARGET_COMBAT: return AvSelectSetAutoScore(isOn);
-    case PREF_FLAG_AUTO_TARGET_PEACE: return AvSelectSetAutoNearest(isOn);
-    case PREF_FLAG_TARGET_HIGHLIGHT: return ApplyDetailMask();
     case PREF_FLAG_WALK_DOUBLE_TAP: return GmWalkSetDoubleTap(isOn);
-    case PREF_FLAG_PLATES_OF_OTHERS: m_showsOthers = isOn; return ApplyNameMask();
-    case PREF_FLAG_PLATES_OF_TARGETS: m_showsTargets = isOn; return ApplyNameMask();
     default: return;
     }
 }
@@ -294,6 +277,9 @@ void CGmView::ListenToWindows() {
     Listen<PetCommanderOpen>(&CGmView::OnPetOpen);
     Listen<PetCommanderToggle>(&CGmView::OnPetToggle);
     Listen<DistrictChanged>(&CGmView::OnDistrict);
+    Listen<ServiceOffered>(&CGmView::OnService);
+    Listen<TradeAsk>(&CGmView::OnTradeAsk);
+    Listen<TradeAsked>(&CGmView::OnTradeAsked);
 }
 
 void CGmView::OnAnnouncement(const Announcement & announcement) {
@@ -502,7 +488,6 @@ void CGmView::ListenToNotices() {
     Listen<MissionUnlocked>(&CGmView::OnMissionUnlocked);
 }
 
-// What went wrong stands in the middle of the screen for a moment.
 void CGmView::OnAgentSpoke(const AgentSpoke & spoke) {
     const u32 code = spoke.isSpeech ? GM_CHILD_SPEECH : GM_CHILD_REMARKS;
     if (!Living(code) || IsHiddenBy(code, GM_HIDE_PLAYER))
@@ -510,6 +495,7 @@ void CGmView::OnAgentSpoke(const AgentSpoke & spoke) {
     Queue(Living(code), SpeechProc, &spoke, spoke.agent, spoke.isSpeech ? 0 : FRAME_STYLE_EX);
 }
 
+// What went wrong stands in the middle of the screen for a moment.
 void CGmView::OnNotice(const ChatNotice & notice) {
     constexpr u32 STYLE = 8, COLOR = 0xFFFC423B, SHADOW = 8, SOUND = 230194;
     constexpr f32 SHOWN_SECONDS = 1.5f;

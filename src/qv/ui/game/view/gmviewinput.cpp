@@ -6,15 +6,14 @@
 #include "qv/char/chcliskill.h"
 #include "qv/chat/chat.h"
 #include "qv/cinematic/cicli.h"
-#include "qv/const/constmission.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
-#include "qv/party/pycli.h"
 #include "qv/ui/game/camera/gmwalk.h"
 #include "qv/ui/game/chat/gmchat.h"
 #include "qv/ui/game/compass/compass.h"
 #include "qv/ui/game/controls/gmdrag.h"
+#include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/skill/gmskilltext.h"
 #include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/game/view/gmviewint.h"
@@ -75,8 +74,6 @@ void Register(FrameId frame, const KeyRange (&ranges)[N]) {
 
 constexpr bool IsBetween(u32 key, u32 first, u32 last) { return key >= first && key <= last; }
 
-constexpr AvMask THINGS = AV_TYPE_GADGET | AV_TYPE_ITEM | AV_MASK_NO_FOREIGN_ITEMS;
-
 }  // namespace
 
 void CGmView::RegisterKeys() {
@@ -91,11 +88,6 @@ void CGmView::RegisterKeys() {
     else if (!Living(GM_CHILD_MASTER))
         Make(GmMasterProc, GM_CHILD_MASTER, FRAME_STYLE_FILL_PARENT);  // without a size it gets no keys
     if (CamGetMode(CAM_MODE_FREE)) CamRegisterFreeKeys(Id());
-}
-
-u32 CGmView::FoeMask() const {
-    return m_isGameMap ? AvMaskOf(CHAR_ENEMY) | AvMaskNoDead(CHAR_ENEMY)
-                       : AvMaskOf(CHAR_SELF) | AV_MASK_NO_FOCUS;
 }
 
 // --- a key goes down ------------------------------------------------------------------------------------
@@ -121,8 +113,8 @@ void CGmView::OnKeyDown(const FrameMsgKeyDown & msg) {
 }
 
 void CGmView::Act(const FrameKey & key) {
-    const bool isBackward = key.modifiers & FRAME_MODIFIER_SHIFT;
-    if (TakesWindowKey(key.key) || TakesTargetKey(key.key, isBackward) || TakesPlayerKey(key.key, isBackward))
+    if (TakesWindowKey(key.key) || GmTargetsTakeKey(Living(GM_CHILD_TARGETS), key) ||
+        TakesPlayerKey(key.key, key.modifiers & FRAME_MODIFIER_SHIFT))
         return;
     switch (key.key) {
     case CONST_KEY_CHAT: return StartChat(key.modifiers & FRAME_MODIFIER_CTRL);
@@ -134,11 +126,6 @@ void CGmView::Act(const FrameKey & key) {
         if (chat) GmChatIsClosed(chat) ? GmChatOpen(chat) : GmChatClose(chat);
         return;
     }
-    case CONST_KEY_SHOW_FOES:
-        m_showsOthers = !PrefGetFlag(PREF_FLAG_PLATES_OF_OTHERS);
-        return ApplyNameMask();
-    case CONST_KEY_CALL: m_showsTargets = !PrefGetFlag(PREF_FLAG_PLATES_OF_TARGETS); return ApplyNameMask();
-    case CONST_KEY_SHOW_ALL: m_showsOthers = m_showsTargets = true; return ApplyNameMask();
     case CONST_KEY_CAMERA_REVERSE: return CamSetReverse(true);
     case CONST_KEY_CAMERA_HOLD: return CamSetHold(true);
     case CONST_KEY_ZOOM_IN: return CamZoom(1);
@@ -163,6 +150,9 @@ bool CGmView::TakesWindowKey(u32 action) {
     if (IsBetween(action, CONST_KEY_TEMPLATES1, CONST_KEY_TEMPLATES5)) return ToggleTemplate(action), true;
     switch (action) {
     case CONST_KEY_CLOSE_WINDOWS: CloseAllWindows(); return true;
+    case CONST_KEY_TARGET_OR_WINDOWS_CLEAR:
+        AvSelectGetManualTarget() ? AvTargetClear() : CloseAllWindows();
+        return true;
     case CONST_KEY_OPEN_MINIONS: ToggleWindow(GM_WINDOW_MINIONS); return true;
     case CONST_KEY_OPEN_PVP_ITEMS:
         if (!m_isGameMap && CharCliPlayerIsPvp()) ToggleWindow(GM_WINDOW_PVP_ITEMS);
@@ -183,91 +173,6 @@ void CGmView::ToggleTemplate(u32 action) {
     if (dialog == MANAGE) return FrameBroadcast(TemplateManage{ANY});
     if (dialog <= LOAD_SKILLS) return FrameBroadcast(TemplateLoad{isEquipment, own});
     FrameBroadcast(TemplateSave{isEquipment, own, nullptr});
-}
-
-// --- targets
-
-void CGmView::TargetAny() {  // the next one, or else whoever is there
-    const AvMask mask = FoeMask();
-    if (AvFilter(AvSelectGetManualTarget(), mask))
-        AvTargetNext(mask);
-    else if (AvFilter(AvSelectGetAutoTarget(), mask))
-        AvSelectSetTarget(AvSelectGetAutoTarget());
-    else
-        AvTargetNearest(mask);
-}
-
-bool CGmView::TakesTargetKey(u32 action, bool isBackward) {
-    constexpr AvMask FRIENDS_IN_TOWN = 0xA0, FRIENDS = 0x93 | AV_MASK_NEUTRAL_LAST;
-    const AvMask foes = FoeMask();
-    const auto Cycle = [](AvMask mask, bool isNext) { isNext ? AvTargetNext(mask) : AvTargetPrevious(mask); };
-    if (IsBetween(action, CONST_KEY_TARGET_PARTY1, CONST_KEY_TARGET_PARTY8))
-        return TargetSlot(action - CONST_KEY_TARGET_PARTY1), true;
-    if (IsBetween(action, CONST_KEY_TARGET_PARTY9, CONST_KEY_TARGET_PARTY12))
-        return TargetSlot(action - CONST_KEY_TARGET_PARTY9 + 8), true;
-    switch (action) {
-    case CONST_KEY_TARGET_NEAREST_FOE: AvTargetNearest(foes); return true;
-    case CONST_KEY_TARGET_NEXT_FOE: Cycle(foes, !isBackward); return true;
-    case CONST_KEY_TARGET_PREVIOUS_FOE: Cycle(foes, isBackward); return true;
-    case CONST_KEY_TARGET_NEAREST_FRIEND:
-        AvTargetNearest(!m_isGameMap ? FRIENDS_IN_TOWN : m_isObserver ? FRIENDS : FRIENDS | AV_MASK_NO_FOCUS);
-        return true;
-    case CONST_KEY_TARGET_NEAREST_ITEM: AvTargetNearest(THINGS); return true;
-    case CONST_KEY_TARGET_NEXT_ITEM: Cycle(THINGS, !isBackward); return true;
-    case CONST_KEY_TARGET_PREVIOUS_ITEM: Cycle(THINGS, isBackward); return true;
-    case CONST_KEY_TARGET_CALLED:
-        if (const u32 called = PartyCliGetCalledTarget())
-            FrameBroadcast(AgentSelect{SELECT_NO_ACTION, called});
-        return true;
-    case CONST_KEY_TARGET_SELF: AvSelectSetTarget(CharCliAgentGetControlled()); return true;
-    case CONST_KEY_TARGET_CLEAR: AvSelectSetTarget(0); return true;
-    case CONST_KEY_TARGET_PARTY_NEXT: CycleParty(!isBackward); return true;
-    case CONST_KEY_TARGET_PARTY_PREVIOUS: CycleParty(isBackward); return true;
-    case CONST_KEY_TARGET_RIGHT: AvTargetRight(foes); return true;
-    case CONST_KEY_TARGET_LEFT: AvTargetLeft(foes); return true;
-    case CONST_KEY_TARGET_OR_NEXT: TargetAny(); return true;
-    case CONST_KEY_TARGET_OR_WINDOWS_CLEAR:
-        AvSelectGetManualTarget() ? AvTargetClear() : CloseAllWindows();
-        return true;
-    case CONST_KEY_CAMERA_LOOK_AT:
-        if (!AvSelectGetManualTarget()) AvSelectSetTarget(AvSelectGetAutoTarget());
-        CamSetLookAtAgent(AvSelectGetManualTarget());
-        return true;
-    default: return false;
-    }
-}
-
-static void SelectMember(const PartySlot & member) {
-    if (member.isPlayer)
-        FrameBroadcast(PlayerSelect{SELECT_NO_ACTION, PlayerId{member.id}});
-    else
-        FrameBroadcast(AgentSelect{SELECT_NO_ACTION, member.id});
-}
-
-void CGmView::TargetSlot(u32 slot) {
-    PartySlot member;
-    if (PartyCliGetSlot(0, slot, &member)) SelectMember(member);
-}
-
-void CGmView::CycleParty(bool isForward) {
-    const u32 count = PartyCliGetPlayerCount() + PartyCliGetHenchmanCount() + PartyCliGetHeroCount() +
-                      PartyCliGetExtraCount();
-    const u32 own = CharCliAgentGetControlled();
-    // The dead look at whoever is far away, too.
-    const bool takesAny = !own || (AvGetCharFlags(own) & CHAR_STATUS_DEAD);
-    const u32 from = takesAny ? AvGetFocusAgent() : AvSelectGetTarget();
-    const PlayerId player = AvGetPlayerId(from);
-    u32 slot = 0;
-    const bool isFound =
-        player ? PartyCliFindSlotOfPlayer(player, &slot) : PartyCliFindSlotOfAgent(from, &slot);
-    if (!isFound) slot = isForward ? count - 1 : 0;
-    for (u32 i = 0; i < count; ++i) {
-        slot = (slot + (isForward ? 1 : count - 1)) % count;
-        PartySlot member;
-        if (!PartyCliGetSlot(0, slot, &member)) continue;
-        const u32 agent = member.isPlayer ? CharCliPlayerGetAgent(PlayerId{member.id}) : member.id;
-        if (takesAny || AvValidate(agent)) return SelectMember(member);
-    }
 }
 
 // --- what he and his heroes do
@@ -322,8 +227,6 @@ bool CGmView::TakesPlayerKey(u32 action, bool isBackward) {
         return true;
     }
     switch (action) {
-    case CONST_KEY_INTERACT: Interact(AvSelectGetTarget(), false, 0); return true;
-    case CONST_KEY_INTERACT_AND_CALL: Interact(AvSelectGetTarget(), true, 0); return true;
     case CONST_KEY_WEAPON_SET_NEXT: Tell(GM_CHILD_WEAPON_BAR, GmWeaponBarCycle, !isBackward); return true;
     case CONST_KEY_BUNDLE_DROP: CharCliBundleDrop(); return true;
     case CONST_KEY_PET_WINDOW: PetToggle(own); return true;
@@ -366,7 +269,7 @@ void CGmView::UseHeroSkill(u32 position, u32 slot) {
     u32 skill = 0, copy = 0;
     if (hero && hero->agent) CharCliSkillGetHotKey(hero->agent, slot, &skill, &copy);
     if (!skill) return;
-    if (IsSuppressing())
+    if (GmIsActionHeld(CONST_KEY_SUPPRESS_ACTION))
         CharCliHeroToggleSkill(hero->agent, slot);
     else if (m_isGameMap)
         CharCliHeroUseSkill(hero->agent, slot, AvSelectGetTarget());
@@ -376,25 +279,9 @@ void CGmView::UseHeroSkill(u32 position, u32 slot) {
 
 void CGmView::OnKeyUp(const FrameMsgKeyUp & msg) {
     const u32 key = msg.key.key;
-    const bool showsOthers = PrefGetFlag(PREF_FLAG_PLATES_OF_OTHERS),
-               showsTargets = PrefGetFlag(PREF_FLAG_PLATES_OF_TARGETS);
-    switch (key) {
-    case CONST_KEY_SHOW_FOES:
-        m_showsOthers = showsOthers;
-        ApplyNameMask();
-        break;
-    case CONST_KEY_CALL:
-        m_showsTargets = showsTargets;
-        ApplyNameMask();
-        break;
-    case CONST_KEY_SHOW_ALL:
-        m_showsOthers &= showsOthers;
-        m_showsTargets &= showsTargets;
-        ApplyNameMask();
-        break;
-    case CONST_KEY_CAMERA_REVERSE: CamSetReverse(false); break;
-    case CONST_KEY_CAMERA_HOLD: CamSetHold(false); break;
-    }
+    if (key == CONST_KEY_CAMERA_REVERSE) CamSetReverse(false);
+    if (key == CONST_KEY_CAMERA_HOLD) CamSetHold(false);
+    Tell(GM_CHILD_TARGETS, GmTargetsShowNames);
     CamFreeKeyUp(key);
 }
 
@@ -436,7 +323,9 @@ void CGmView::PressWorld(const FrameMouse & mouse) {
     if (AvValidate(agent))
         return FrameBroadcast(
             AgentSelect{SELECT_BY_CLICK | (mouse.isDouble ? SELECT_DOUBLE_CLICK : 0), agent});
-    if (m_isObserver || IsSuppressing() || m_clickNeverWalks || MissionCliGetMapId() == CREDITS_MAP) return;
+    if (m_isObserver || GmIsActionHeld(CONST_KEY_SUPPRESS_ACTION) || !PrefGetFlag(PREF_FLAG_MOUSE_WALK) ||
+        MissionCliGetMapId() == CREDITS_MAP)
+        return;
     CamResetClickTimer();
     GmWalkMouseDown(mouse.point);
 }

@@ -1,49 +1,35 @@
 // gmviewint.h - the game view itself, as its own files see it. gmview.h tells which does what.
 #pragma once
 #include "engine/text/text.h"
-#include "qv/account/acctcli.h"
 #include "qv/account/acctcliunlock.h"
 #include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
-#include "qv/agentview/avthing.h"
-#include "qv/char/chcli.h"
-#include "qv/char/chcliattrib.h"
-#include "qv/char/chclibuff.h"
 #include "qv/char/chclidialog.h"
-#include "qv/char/chclihero.h"
 #include "qv/char/chclilearn.h"
-#include "qv/char/chcliquest.h"
 #include "qv/char/chclireward.h"
 #include "qv/char/chclistat.h"
 #include "qv/char/chclivendor.h"
 #include "qv/comm/comm.h"
-#include "qv/const/constkey.h"
-#include "qv/friend/friend.h"
-#include "qv/guild/gldcli.h"
-#include "qv/item/itcli.h"
 #include "qv/item/itclibook.h"
-#include "qv/item/itcliinv.h"
-#include "qv/item/itclitool.h"
 #include "qv/mission/msclifeat.h"
 #include "qv/mission/mscliscore.h"
 #include "qv/mission/msclistatus.h"
 #include "qv/party/pycli.h"
-#include "qv/party/pyclisearch.h"
 #include "qv/pref/prapi.h"
 #include "qv/trade/trdcli.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/chat/gmchat.h"
-#include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/hud/startmenu.h"
 #include "qv/ui/game/view/gmview.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
 
 enum GmChild : u32 {  // codes of the view's children
-    GM_CHILD_CAMERA,  // these four listen, and have no picture
+    GM_CHILD_CAMERA,  // these five listen, and have no picture
     GM_CHILD_PEOPLE,
     GM_CHILD_SKILL_GROUPS,
+    GM_CHILD_TARGETS,
     GM_CHILD_MASTER,
     GM_CHILD_AGENT_TEXTS,
     GM_CHILD_ANIM_MONITOR,
@@ -110,8 +96,11 @@ constexpr u32 GmStartIconCode(StartMenuItem item) { return u32{GM_CHILD_START_IC
 void GmThingsProc(const FrameMsg & msg);         // gmthings.cpp
 void GmThingsDrop(FrameId things, u32 item);     // on the world; 0: gold
 void GmNewsProc(const FrameMsg & msg);           // gmnews.cpp
-void GmMasterProc(const FrameMsg & msg);         // gmmaster.cpp
 void GmNewsEchoSkills(FrameId news, bool isOn);  // who uses which skill: game masters
+void GmMasterProc(const FrameMsg & msg);         // gmmaster.cpp
+void GmTargetsProc(const FrameMsg & msg);        // gmtargets.cpp
+bool GmTargetsTakeKey(FrameId targets, const FrameKey & key);
+void GmTargetsShowNames(FrameId targets);
 
 enum GmHide : u32 {  // why a child is not shown
     GM_HIDE_OWN,
@@ -204,8 +193,6 @@ private:
     void Pick(f32 seconds);
     void ShowChild(u32 code, bool isShown, GmHide why);
     void ShowAll(bool isShown, GmHide why);
-    void ApplyNameMask();
-    void ApplyDetailMask();
     void OpenWorldMap();
     void CloseWorldMap();
     void ToggleWorldMap();
@@ -227,6 +214,10 @@ private:
     void ShowPartyWindow(bool isShown);
     void TogglePartyWindow();
     void SpawnPartyWindow(const GmPartyWindow & party);
+    void OnService(const ServiceOffered & offered);
+    void OnTradeAsk(const TradeAsk & ask);
+    void OnTradeAsked(const TradeAsked & asked);
+    void RefreshTradeButton();
     void OnTemplateClose(const TemplateClose & close);
     void TellTemplate(IsTemplateOpen & ask);
     void OnTemplateLoad(const TemplateLoad & load);
@@ -272,7 +263,6 @@ private:
     void OnTargetChanged(const TargetChanged & target);
     void OnStopped();
     void OnHoverPin(const HoverPin & pin);
-    void TellSuppressed(IsActionSuppressed & ask) { ask.answer = IsSuppressing(); }
     void OnPrefFlag(const PrefMsgFlag & pref);
     void OnPlayerFlags();
 
@@ -332,33 +322,15 @@ private:
     void OnDragOver(FrameMsgDragOver & drag);
     void OnDrop(const FrameMsgDrop & drop);
     bool TakesWindowKey(u32 action);
-    bool TakesTargetKey(u32 action, bool isBackward);
     bool TakesPlayerKey(u32 action, bool isBackward);
     void Act(const FrameKey & key);
     void MoveCursor(const Coord2f & point, bool isOver);
     void PressWorld(const FrameMouse & mouse);
     bool CommandKey(u32 action);
     void CancelLesson();
-    void TargetSlot(u32 slot);
-    void CycleParty(bool isForward);
     void UseHeroSkill(u32 position, u32 slot);  // among the player's heroes
     void ToggleTemplate(u32 action);
     void StartChat(bool isWhisper);
-    static bool IsSuppressing() { return GmIsActionHeld(CONST_KEY_SUPPRESS_ACTION); }  // a click only chooses
-    void TargetAny();
-    u32 FoeMask() const;  // an AvMask
-
-    // --- gmviewselect.cpp: targets, merchants, trade
-    void ListenToChoices();
-    void OnSelect(const AgentSelect & select);
-    void OnSelectPlayer(const PlayerSelect & select);
-    void Select(u32 agent, PlayerId player, u32 flags);
-    void Interact(u32 agent, bool calls, u32 flags);
-    void WarnOfOutpost();
-    void OnService(const ServiceOffered & offered);
-    void OnTradeAsk(const TradeAsk & ask);
-    void OnTradeAsked(const TradeAsked & asked);
-    void RefreshTradeButton();
 
     // --- what it knows
     CamView m_camera = {{0, 0, 0}, {0, 0, 0}, 0};
@@ -382,10 +354,6 @@ private:
     bool m_isDragOver = false;
     bool m_isHoverPinned = false;
     u32 m_named = 0;  // on whose name the pointer is, also as it is pressed
-    bool m_clickOnlySelects = false;
-    bool m_clickNeverWalks = false;
-    bool m_showsOthers = false;  // these two: whose names
-    bool m_showsTargets = false;
 
     bool m_isInScene = false;
     bool m_isUnseen = false;       // entered without a loading screen: a scene comes first
@@ -396,6 +364,5 @@ private:
 
     u32 m_npc = 0;  // whose windows are open
     u32 m_spawnedParties = 0;
-    f32 m_outpostActions = 0;
     FrameId m_writing = FRAME_NONE;  // where he wrote when the scene began
 };

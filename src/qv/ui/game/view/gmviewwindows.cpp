@@ -1,5 +1,4 @@
 // Windows: opened and closed, placed where the player wants them, and what they ask of the view.
-#include "base/rtl/time.h"
 #include "engine/event/event.h"
 #include "qv/agentview/avchar.h"
 #include "qv/mission/mscli.h"
@@ -219,6 +218,74 @@ void CGmView::OnPartyClosing(u32 code, ChildClosing & closing) {
         --m_spawnedParties;
     }
     if (!m_spawnedParties && m_hidden[GM_CHILD_PARTY]) PrefSetFlag(PREF_FLAG_OBSERVE_PARTY, 0);
+}
+
+// --- merchants and trade --------------------------------------------------------------------------------
+
+void CGmView::OnService(const ServiceOffered & offered) {
+    const ServiceOffer * offer = offered.offer;
+    if (!VERIFY(offer)) return;
+    const bool isLarge = offer->service == SERVICE_GUILD_REGISTER || offer->service == SERVICE_GUILD_TABARD;
+    const GmWindow window =
+        offer->service == SERVICE_GUILD_FACTION ? GM_WINDOW_FACTION_VENDOR : GM_WINDOW_VENDOR;
+    if (offer->isNew) {
+        m_npc = offer->agent;
+        CloseNpcWindows();
+        for (const GmWindow former : {GM_WINDOW_VENDOR, GM_WINDOW_FACTION_VENDOR}) CloseWindow(former);
+    }
+    FrameId frame = Window(window);
+    const bool isThere = frame;
+    if (!isThere) frame = OpenWindow(window, nullptr);
+    if (!frame) return;
+    if (window == GM_WINDOW_VENDOR && (!isThere || (isLarge && !FrameGetUserData(frame)))) {
+        FrameSetUserData(frame, isLarge);
+        FrameSetForm(Id(), isLarge ? u"GmView-Vendor-Big" : u"GmView-Vendor");
+        if (isLarge)
+            FrameSubclassFlags(frame, UiCtlDlgProc, UI_DLG_KEEPS_QUIET, 0);
+        else
+            UiPlaceByPref(frame, PREF_WINDOW_VENDOR);
+    }
+    if (!isThere) {
+        const CodedChar * name = AvValidate(offer->agent) ? CharCliAgentGetName(offer->agent) : nullptr;
+        FrameSetTitle(frame, name ? name : TextEncode(TEXT_UNKNOWN));
+    }
+    GmVendorOffer(frame, *offer);
+}
+
+static bool IsTradePartner(u32 agent) {
+    const PlayerId player = AvValidate(agent) ? AvGetPlayerId(agent) : PlayerId{};
+    return player && player != MissionCliGetPlayerId() && AvGetAllegiance(agent) != CHAR_ENEMY;
+}
+
+void CGmView::RefreshTradeButton() {
+    if (!Living(GM_CHILD_TRADE_BUTTON)) return;
+    const FrameId trade = Window(GM_WINDOW_TRADE);
+    ShowChild(GM_CHILD_TRADE_BUTTON, !(trade && GmTradeIsBusy(trade)) && IsTradePartner(AvSelectGetTarget()),
+              GM_HIDE_OWN);
+}
+
+void CGmView::OnTradeAsk(const TradeAsk & ask) {
+    if (!IsTradePartner(ask.agent)) return;
+    if (const FrameId trade = Window(GM_WINDOW_TRADE)) {
+        if (GmTradeGetPartner(trade) == AvGetPlayerId(ask.agent)) return GmTradeShow(trade);
+        if (!TradeCliCancel()) return;  // the server is still busy with it
+        CloseWindow(GM_WINDOW_TRADE);
+    }
+    CharCliTradeRequest(ask.agent);
+}
+
+void CGmView::OnTradeAsked(const TradeAsked & asked) {
+    constexpr u32 SOUND_ASKED = 134899;
+    if (!CharCliPlayerGetAgent(asked.player)) return;
+    GmRecordPlayerMet(asked.player, FRIEND_TRADED);
+    if (asked.prompt) {
+        UiPlaySound(SOUND_ASKED);
+    } else {
+        OpenWindow(GM_WINDOW_INVENTORY, nullptr);
+        ShowChild(GM_CHILD_TRADE_BUTTON, false, GM_HIDE_OWN);
+    }
+    OpenWindow(GM_WINDOW_TRADE, &asked);
+    FrameSetForm(Id(), asked.prompt ? u"GmView-Trade-Prompt" : u"GmView-Trade");
 }
 
 // --- templates ----------------------------------------------------------------------------------------
