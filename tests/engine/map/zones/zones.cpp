@@ -2,6 +2,7 @@
 #include "../maptest.h"
 #include "../props/propmaker.h"
 #include "engine/map/environment/envrecord.h"
+#include "engine/map/path/pathint.h"
 #include "engine/map/zones/zonefield.h"
 #include "testlib/fuzz.h"
 #include <set>
@@ -252,12 +253,13 @@ protected:
         grass.file.textures.Add(PICTURE_GRASS);
         grass.Cards(16, 26, grass.Material(GR_TEXOP_LOAD, 0));
         ModelFiles::Write(FILE_GRASS, grass.Bytes());
-
+    }
+    void EnterWoods(const GrowthMaker & woods, Coord2u tiles) {
         MapMaker maker;
+        maker.ground = GroundMaker(tiles);
+        maker.params.rect = maker.ground.Rect();
         maker.ground.Heights(
             [](u32 x, u32 y) { return std::round(-120 - 40 * std::sin(f32(x) / 9) * std::cos(f32(y) / 7)); });
-        GrowthMaker woods = Woods();
-        woods.covers = {3};
         maker.files[MAP_CHUNK_ZONES] = {FILE_OAK, FILE_OAK, FILE_BUSH, FILE_GRASS, FILE_BUSH, FILE_BUSH};
         maker.chunks[MAP_CHUNK_ZONES] = woods.Strip();
         Enter(&maker);
@@ -275,6 +277,9 @@ TEST_F(ZonesView, GrassSways) {
         for (usize i = a.size() / 2; i < a.size(); ++i) count += a[i] != b[i];
         return count;
     };
+    GrowthMaker woods = Woods();
+    woods.covers = {3};
+    EnterWoods(woods, {64, 64});
     const auto calm = See("zones", eye, target, 1);
     EXPECT_LT(changes(calm, See("zones", eye, target, 0.5f)), 200u) << "without wind it stands still";
     MapGetRecord()->environment->everywhere.windStrength = 200;
@@ -289,4 +294,16 @@ TEST_F(ZonesView, GrassSways) {
     See("zones_above", {-2500, -3800, -1900}, {0, 0, 0}, 0.5f);
     See("zones_flown", {2500, 3000, -400}, {0, 0, 0}, 0.5f);
     EXPECT_EQ(See("zones", eye, target, 0.1f).size(), first.size()) << "and back";
+}
+
+// Where more trees stand than its file has room for.
+TEST_F(ZonesView, ALargeWoodIsEntered) {
+    constexpr Coord2u TILES = {448, 448};
+    const Rect2f rect = GroundMaker(TILES).Rect();
+    const GrowthMaker woods = {
+        .kinds = {{7, {{30, 9, 0, 4, 0, {0}}}}},
+        .areas = {{7, 3, {{rect.x0, rect.y0}, {rect.x0, rect.y1}, {rect.x1, rect.y1}, {rect.x1, rect.y0}}}}};
+    EnterWoods(woods, TILES);
+    EXPECT_EQ(MapGetRect(), rect) << "and not the empty map that stands for one which is refused";
+    EXPECT_EQ(MapGetRecord()->path->obstacles.obstacles.Count(), 0xFFFFu);
 }
