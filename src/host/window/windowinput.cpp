@@ -102,6 +102,10 @@ u32 TakeSticky(bool isPress) {
 
 void OnText(Window & window, const char * text);
 
+void TypeWithoutSdl(Window & window, const SDL_Keysym & key) {
+    if (!SDL_IsTextInputActive()) OnText(window, KeyText(key).c_str());
+}
+
 void OnKey(Window & window, SDL_KeyboardEvent event) {
     const bool down = event.type == SDL_KEYDOWN;
     event.keysym.mod |= static_cast<u16>(TakeSticky(down));
@@ -111,7 +115,10 @@ void OnKey(Window & window, SDL_KeyboardEvent event) {
     const u32 modifiers = event.keysym.mod;
     KeySetToggles(modifiers);
     s_modifiers = modifiers;
-    if (!key) return;
+    if (!key) {  // it is there to write with, and for nothing else
+        if (down) TypeWithoutSdl(window, event.keysym);
+        return;
+    }
     KeySetDown(key, down || IsTwinHeld(key, modifiers));
     if (down) PressSticky(window, modifiers);
     const bool system =
@@ -129,8 +136,8 @@ void OnKey(Window & window, SDL_KeyboardEvent event) {
 
     if (const char16_t character = CharacterOf(key, event.keysym)) {
         window.Post(IsSystemKey(modifiers) ? WM_SYSCHAR : WM_CHAR, character, lparam);
-    } else if (!SDL_IsTextInputActive()) {
-        OnText(window, KeyText(event.keysym).c_str());
+    } else {
+        TypeWithoutSdl(window, event.keysym);
     }
 }
 

@@ -248,15 +248,30 @@ static xkb_compose_state * MakeComposer() {
     return nullptr;
 }
 
+// The server goes on by numbers of its own behind the keys of the first keyboards.
+static u32 ServerKey(SDL_Scancode code) {
+    switch (code) {
+    case SDL_SCANCODE_INTERNATIONAL1: return 89;  // left of the right Shift, in Japan and Brazil
+    case SDL_SCANCODE_KP_DIVIDE: return 98;
+    case SDL_SCANCODE_KP_COMMA: return 121;
+    case SDL_SCANCODE_INTERNATIONAL3: return 124;  // the yen
+    default: break;
+    }
+    const KeyPlace place = KeyPlaceOf(code);
+    return place.extended ? 0 : place.scanCode;
+}
+
 std::string KeyText(const SDL_Keysym & key) {
-    static xkb_compose_state * const s_composer = MakeComposer();
-    if (key.scancode == SDL_SCANCODE_KP_DIVIDE) return "/";
-    const KeyPlace place = KeyPlaceOf(key.scancode);
-    const u32 symbol = place.extended ? 0 : WindowX11GetSymbol(place.scanCode, key.mod);
+    static xkb_compose_state * const s_composer = MakeComposer();  // null: here no language has accents
+    const u32 symbol = WindowX11GetSymbol(ServerKey(key.scancode), key.mod);
+    if (!symbol) return {};
     char text[64] = {};
-    if (!s_composer || !symbol || xkb_compose_state_feed(s_composer, symbol) == XKB_COMPOSE_FEED_IGNORED)
-        return text;
-    switch (xkb_compose_state_get_status(s_composer)) {
+    xkb_compose_status status = XKB_COMPOSE_NOTHING;
+    if (s_composer) {
+        if (xkb_compose_state_feed(s_composer, symbol) == XKB_COMPOSE_FEED_IGNORED) return {};
+        status = xkb_compose_state_get_status(s_composer);
+    }
+    switch (status) {
     case XKB_COMPOSE_NOTHING: xkb_keysym_to_utf8(symbol, text, sizeof text); break;
     case XKB_COMPOSE_COMPOSED: xkb_compose_state_get_utf8(s_composer, text, sizeof text); break;
     default: break;

@@ -286,6 +286,11 @@ TEST(Window, KeysTypeByThePlayersLayout) {
         EXPECT_TRUE(Until([] { return SeenCount(WM_CHAR) == 8; })) << composes;
         EXPECT_EQ(Typed(), u"\u00fc/!@zZ1^") << composes;
     }
+    ASSERT_EQ(std::system("setxkbmap -model abnt2 br"), 0);
+    s_seen.clear();
+    screen.Command("key --delay 50 97 shift+97 106");  // the first has no place on other keyboards
+    EXPECT_TRUE(Until([] { return SeenCount(WM_CHAR) == 3; }));
+    EXPECT_EQ(Typed(), u"/?/");
 
     // The key of C with Ctrl is a command, also where it types another alphabet.
     s_seen.clear();

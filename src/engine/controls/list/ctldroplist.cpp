@@ -13,7 +13,7 @@
 namespace {
 
 constexpr u32 CHILD_POPUP = 0;
-// While it is open they are for it, before the buttons of its dialog: Enter chooses, and buys nothing.
+// Its popup takes them before the buttons of its dialog: Enter chooses, and buys nothing.
 constexpr u32 OPEN_KEYS[] = {OS_KEY_ENTER, OS_KEY_PAD_ENTER, OS_KEY_DOWN,
                              OS_KEY_UP,    OS_KEY_LEFT,      OS_KEY_RIGHT};
 constexpr u32 NO_ITEM = 0;
@@ -57,6 +57,7 @@ public:
     }
     void Open();
     void ClosePopup();
+    bool OnKey(const FrameKey & key);  // false: not one of its keys
 
 private:
     void OnCreate(const CodedChar * texts);
@@ -79,7 +80,6 @@ private:
     void Move(u32 row);
 
     // --- input
-    bool OnKey(const FrameKey & key);  // false: not one of its keys
     void OnTyped(char16_t letter);
     void OnMouse(const FrameMsg & msg);
     void OnChildNotify(const FrameNotifyMsg & notify);
@@ -184,7 +184,11 @@ void CtlDropList::Select(u32 index, bool notifies) {
 
 // --- the popup ----------------------------------------------------------------------------------------
 
-static void HoverProc(const FrameMsg & msg) {  // what the pointer is over is marked
+static void OpenProc(const FrameMsg & msg) {  // what the pointer is over is marked
+    if (const auto * press = msg.As<FrameMsgKeyDown>()) {
+        CtlCall(FrameGetParent(msg.frame), &CtlDropList::OnKey, press->key);
+        return;
+    }
     if (msg.id == FrameMsgMouseMove::ID && !msg.Data<FrameMsgMouseMove>().buttons) {
         const u32 row = CtlListHitTest(msg.frame, msg.Data<FrameMsgMouseMove>().point).row;
         if (row != CTLLIST_NONE) CtlListSetSelection(msg.frame, row);
@@ -224,8 +228,8 @@ void CtlDropList::OpenPopup() {
     const FrameId popup =
         FrameCreate(Id(), STYLES, CHILD_POPUP, skin.proc ? skin.proc : CtlDropListPopupProc);
     if (!popup) return;
-    for (const u32 key : OPEN_KEYS) FrameRegisterKey(Id(), key, FRAME_KEY_PRIORITY);
-    FrameSubclass(popup, HoverProc);
+    for (const u32 key : OPEN_KEYS) FrameRegisterKey(popup, key, FRAME_KEY_PRIORITY | FRAME_KEY_REPEAT);
+    FrameSubclass(popup, OpenProc);
     FillPopup();
 }
 
@@ -352,7 +356,6 @@ void CtlDropList::OnChildNotify(const FrameNotifyMsg & notify) {
     FrameContentClear(Id());
     FrameInvalidateLayout(Id());
     if (!isGoing) return;
-    for (const u32 key : OPEN_KEYS) FrameUnregisterKey(Id(), key, FRAME_KEY_PRIORITY);
     if (Has(CTL_STYLE_TAB_STOP)) FrameUnregisterChars(Id());
     Notify(DropListClosed{});
 }

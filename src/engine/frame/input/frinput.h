@@ -62,7 +62,6 @@ void FrameReleaseKey(const EventKey & key);
 bool FrameGiveFocus(Frame * frame);
 bool FrameIsCovered(Frame * frame);  // a modal frame stands between it and the player
 bool FrameMouseEscape();             // ends a drag, else closes the menu; false: there was neither
-bool FrameHasOpenMenu(const Frame * frame);
 
 Coord2f FrameGetPointer();                    // in units, on the screen
 void FrameCursorMove();                       // the pointer did

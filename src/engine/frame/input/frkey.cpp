@@ -171,7 +171,7 @@ static bool FitsModifiers(const Registration & entry, u32 modifiers) {
 // list gets it all the same, as it gets the arrows.
 static bool IsForElsewhere(const Registration & entry) {
     return (entry.key == OS_KEY_ENTER || entry.key == OS_KEY_PAD_ENTER) && s_focus &&
-           WindowOf(entry.frame) != WindowOf(s_focus) && !FrameHasOpenMenu(entry.frame);
+           WindowOf(entry.frame) != WindowOf(s_focus) && !entry.frame->Has(FRAME_STYLE_EPHEMERAL);
 }
 
 // `wanted` is what frames registered for, `key` the one that went down.

@@ -427,8 +427,6 @@ bool FrameMouseEscape() {
     return true;
 }
 
-bool FrameHasOpenMenu(const Frame * frame) { return s_ephemeral && s_ephemeral->parent == frame; }
-
 // --- what becomes of a frame
 
 static void LoseFrame(Frame * frame) {
