@@ -174,7 +174,9 @@ void CPicker::Grow(f32 seconds) {
         MathSmoothDamp2(&m_mark, seconds);
         hasMoved = true;
     }
-    if (hasMoved) FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_GROUND_2));
+    if (hasMoved)
+        FrameContentClearLayers(Id(),
+                                FrameLayerBit(FRAME_LAYER_GROUND_2) | FrameLayerBit(FRAME_LAYER_GROUND_3));
 }
 
 void CPicker::OnSize(const FrameMsgSize & msg) {
@@ -186,9 +188,12 @@ void CPicker::OnSize(const FrameMsgSize & msg) {
 
 void CPicker::OnDraw(const FrameMsgDraw & draw) {
     if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
-    if (!m_isOpen || !draw.Has(FRAME_LAYER_GROUND_2)) return;
-    for (u32 i = 0; i < Count(); ++i) UiArtDraw(Id(), RectOf(i), SKIN_PANEL_WELL, FRAME_LAYER_GROUND_2);
-    UiArtDrawHighlight(Id(), At(m_mark.value, MOST_GROWTH), FRAME_LAYER_GROUND_2, true, false);
+    if (!m_isOpen) return;
+    if (draw.Has(FRAME_LAYER_GROUND_2))
+        for (u32 i = 0; i < Count(); ++i) UiArtDraw(Id(), RectOf(i), SKIN_PANEL_WELL, FRAME_LAYER_GROUND_2);
+    // What lies in one layer may be painted in any order.
+    if (draw.Has(FRAME_LAYER_GROUND_3))
+        UiArtDrawHighlight(Id(), At(m_mark.value, MOST_GROWTH), FRAME_LAYER_GROUND_3, true, false);
 }
 
 void CPicker::OnNotify(const FrameNotifyMsg & notify) {

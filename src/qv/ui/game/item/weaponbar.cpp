@@ -52,7 +52,7 @@ private:
 
     void OnCreate(FrameParam param) override;
     void OnDraw(const FrameMsgDraw & draw) override;
-    void DrawItem(u32 item, const Rect2f & rect);
+    void DrawItem(u32 item, const Rect2f & rect, FrameLayer layer);
     void ShowTip();
     void OnTaken(const WeaponSetTaken & taken) {
         m_isActive = taken.set == m_set;
@@ -129,42 +129,41 @@ void CWeaponSet::ShowTip() {
     FrameSetTip(Id(), 0, GmTipItemPairProc, &tip, sizeof tip);
 }
 
-void CWeaponSet::DrawItem(u32 item, const Rect2f & rect) {
+void CWeaponSet::DrawItem(u32 item, const Rect2f & rect, FrameLayer layer) {
     constexpr FrameTexels LEFT_COLUMNS = {{0, 0}, {52.0f / 64, 1}};
     const HandleOwner<HGrTexture> texture(UiIconGetItemTexture(item));
-    const HGrTexture layer = texture;
-    if (!layer) return;
+    const HGrTexture picture = texture;
+    if (!picture) return;
     const HandleOwner<HGrMaterial> material(
-        FrameMaterialCreate(layer, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED));
-    FrameContentAddMaterial(Id(), rect, material, LEFT_COLUMNS, FRAME_LAYER_FACE);
+        FrameMaterialCreate(picture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED));
+    FrameContentAddMaterial(Id(), rect, material, LEFT_COLUMNS, layer);
 }
 
+// What lies in one layer may be painted in any order: what lies over something has the next one.
 void CWeaponSet::OnDraw(const FrameMsgDraw & draw) {
     constexpr f32 WIDTH = 52.0f / 64, KEY = 0.46f, APART = 0.1f;
     const f32 side = draw.size.x * m_scale, border = (draw.size.x - side) / 2;
     const Rect2f all = {border, border, border + side, border + side};
-    if (draw.Has(FRAME_LAYER_GROUND_2)) {
-        s_grounds.Draw(Id(), all, 0, FRAME_LAYER_GROUND_2);
-        HGrModel light = nullptr;
-        s_grounds.Draw(Id(), all, 1, FRAME_LAYER_GROUND_2, &light);
-        if (light) {
-            const u32 alpha = static_cast<u32>((m_scale - REST) / (1 - REST) * 255);
-            GrModelSetColor(light, alpha << 24 | 0xFFFFFF);
-            HandleClose(light);
-        }
+    s_grounds.Draw(Id(), all, 0, FRAME_LAYER_GROUND_2);
+    HGrModel light = nullptr;
+    s_grounds.Draw(Id(), all, 1, FRAME_LAYER_GROUND_3, &light);
+    if (light) {
+        const u32 alpha = static_cast<u32>((m_scale - REST) / (1 - REST) * 255);
+        GrModelSetColor(light, alpha << 24 | 0xFFFFFF);
+        HandleClose(light);
     }
-    if (draw.Has(FRAME_LAYER_FACE)) {
-        const WeaponSet held = ItemCliGetWeaponSet(m_set);
-        const f32 width = side * WIDTH, by = held.mainHand && held.offHand ? side * APART : 0;
-        const f32 left = all.x0 + (side - width) / 2;
-        if (held.offHand) DrawItem(held.offHand, {left + by, all.y0, left + by + width, all.y1});
-        if (held.mainHand) DrawItem(held.mainHand, {left - by, all.y0, left - by + width, all.y1});
-    }
-    if (!draw.Has(FRAME_LAYER_IMAGE)) return;
+
+    const WeaponSet held = ItemCliGetWeaponSet(m_set);
+    const f32 width = side * WIDTH, by = held.mainHand && held.offHand ? side * APART : 0;
+    const f32 left = all.x0 + (side - width) / 2;
+    const auto rect = [&](f32 x) { return Rect2f{x, all.y0, x + width, all.y1}; };
+    if (held.offHand) DrawItem(held.offHand, rect(left + by), FRAME_LAYER_FACE);
+    if (held.mainHand) DrawItem(held.mainHand, rect(left - by), FRAME_LAYER_IMAGE);
+
     const u32 label = GmKeyGetLabel(GmKeyOf(CONST_KEY_WEAPON_SET1 + m_set));
     if (label != GM_KEY_NO_LABEL)
         s_keys.Draw(Id(), {all.x1 - side * KEY, all.y0, all.x1, all.y0 + side * KEY}, label,
-                    FRAME_LAYER_IMAGE);
+                    FRAME_LAYER_TEXT);
 }
 
 // --- the bar
