@@ -504,6 +504,23 @@ TEST_F(Characters, RunOnTheirFeet) {
     }
 }
 
+// Whatever the length of a picture: his fall ends as he begins to get up.
+TEST_F(Characters, GetUpAfterAFall) {
+    constexpr f32 LYING = 25;
+    Add(1, 1, {0, 0}, {0, 1}, 1);
+    Run(0.1f);
+    const f32 standing = HeadAboveGround(1);
+    for (const f32 picture : {0.01f, 0.033f, 0.1f}) {
+        AvCharFall(1, 2);
+        const auto pass = [&](f32 seconds) {
+            for (f32 t = 0; t < seconds; t += picture) Step(picture);
+            return HeadAboveGround(1);
+        };
+        EXPECT_LT(pass(0.8f), LYING) << picture;
+        EXPECT_GT(pass(2), 0.8f * standing) << picture;
+    }
+}
+
 // His arm was raised when he was thrown down.
 TEST_F(Characters, LieUntilTheyGetUp) {
     constexpr f32 LYING = 25;
@@ -513,7 +530,7 @@ TEST_F(Characters, LieUntilTheyGetUp) {
     Run(0.1f);
     AvCharAttack(1, 100);
     Run(0.1f);
-    AvCharFall(1, 2);
+    AvCharFall(1, 4);
     Run(1);
     EXPECT_LT(HeadAboveGround(1), LYING) << "he strikes";
     const auto stirs = [&](f32 seconds) {

@@ -151,10 +151,8 @@ void CAvChar::OnAnimationEnd(u32 animation) {
     case ANIM_CAST_GLOBAL:
     case ANIM_CAST_BRIEF:
     case ANIM_CAST_UNUSED: return Play(m_animation);
-    case ANIM_FALL:
-        if (Priority() <= AvAnimationGet(ANIM_LIE).priority + 1 &&
-            Resolve(ANIM_LIE).index != SEQ_INDEX_UNDEFINED)
-            Play(ANIM_LIE);
+    case ANIM_FALL:  // unless he has begun to get up in the same picture
+        if (m_animation == ANIM_FALL && Resolve(ANIM_LIE).index != SEQ_INDEX_UNDEFINED) Play(ANIM_LIE);
         return;
     case ANIM_DYING:
         if (!m_isDead) return;    // he was raised while nobody looked
