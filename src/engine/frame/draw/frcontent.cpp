@@ -56,6 +56,9 @@ void FrameContentOnLayout(Frame * frame, FrameLayoutChange change) {
 // --- models
 
 static void ReleaseLayers(FrameContentPart * content, u32 layers) {
+    // Who keeps a model and adds it again finds it opaque, however much the frame has faded.
+    const bool isFaded =
+        FrameAlpha(content->effective) != 0xFF && !content->frame->Is(FRAME_STATE_OWN_OPACITY);
     u32 kept = 0, begin = 0;
     for (u32 layer = 0; layer < FRAME_CONTENT_LAYERS; ++layer) {
         const u32 end = std::exchange(content->ends[layer], kept);
@@ -65,7 +68,10 @@ static void ReleaseLayers(FrameContentPart * content, u32 layers) {
         if (!count) continue;
         if (layers >> layer & 1) {
             FrameCacheInvalidateCommands();  // which must not hold a model that goes
-            for (u32 i = 0; i < count; ++i) HandleClose(models[i]);
+            for (u32 i = 0; i < count; ++i) {
+                if (isFaded) GrModelSetAlpha(models[i], 0xFF);
+                HandleClose(models[i]);
+            }
         } else {
             MemMove(content->models.Data() + kept, models, count * sizeof(*models));
             kept += count;

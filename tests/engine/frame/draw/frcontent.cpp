@@ -1,4 +1,5 @@
 // When frames are painted, and what changes in their look without that.
+#include "base/rtl/owner.h"
 #include "engine/frame/frstack.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "painted.h"
@@ -125,6 +126,27 @@ TEST_F(FrameContents, Fade) {
     EXPECT_EQ(FrameGetOpacity(frame), 0);
     Tick();
     EXPECT_FALSE(FrameIsValid(frame));
+}
+
+TEST_F(FrameContents, ComeBackAfterAFadeWithTheSameModels) {
+    constexpr u32 RED = 0xFFFF0000;
+    HandleOwner<HGrModel> kept;
+    Painted painted;
+    painted.draw = [&](FrameId frame, const FrameMsgDraw & draw) {
+        if (!kept) return FrameContentAddColor(frame, draw.outer, RED, FRAME_LAYER_GROUND, kept.Out());
+        const HGrModel model = kept;
+        FrameContentAddModels(frame, 1, &model, FRAME_LAYER_GROUND);
+    };
+    const FrameId frame = Make(FRAME_ROOT, &painted, {0, 0, 100, 100});
+    Tick();
+    for (const f32 faded : {0.5f, 0.0f}) {
+        FrameSetOpacity(frame, faded);
+        Tick();
+        EXPECT_NEAR(RedAt(10, 10), faded * 255, 2);
+        FrameSetOpacity(frame, 1);
+        Tick();
+        EXPECT_EQ(RedAt(10, 10), 255u);
+    }
 }
 
 TEST_F(FrameContents, BlinkAndDarken) {
