@@ -2,6 +2,7 @@
 #include "net/const/gamemsg.h"
 #include "qv/comm/comm.h"
 #include "qv/mission/mscli.h"
+#include "qv/param/param.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/loading/ldframe.h"
 #include "qv/ui/uiapi.h"
@@ -155,6 +156,9 @@ TEST_F(Screenshots, TakeTheNextFreeNumber) {
     TestWriteFile(folder + "qv999.jpg", "", 0);
     Shoot();
     EXPECT_TRUE(std::filesystem::exists(folder + "qv002.jpg")) << "the first gap";
+    ParamSetFlag(PARAM_FLAG_BMP, 1);
+    Shoot();
+    EXPECT_TRUE(std::filesystem::exists(folder + "qv003.bmp"));
     char16_t path[MAX_PATH];
     for (u32 i = 1; i < 1000; ++i) {
         char name[16];
