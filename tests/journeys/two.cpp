@@ -1,4 +1,5 @@
-// Two players meet in the town: they talk, trade, go out together, and one joins the other's guild.
+// Two players meet in the town: they talk, trade, go out together, and one joins the other's guild. The next evening they
+// have all that they had.
 #include "qv/agentview/avapi.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclimove.h"
@@ -10,8 +11,15 @@
 #include "qv/party/pycli.h"
 #include "qv/ui/game/agent/gmagentaction.h"
 #include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/uievents.h"
+#include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gameguild.h"
+#include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamematch.h"
 #include "testlib/player/town.h"
 #include <cmath>
+#include <fstream>
+#include <set>
 
 static void Say(Player & player, const std::string & line) {
     player.Key(OS_KEY_ENTER);
@@ -48,8 +56,14 @@ static void Deal(Player & player) {
     player.Until([&] { return !player.Find("CartPlayer"); });
 }
 
+static void Follow(Player & player, u32 map) {
+    player.Until([=] { return MissionCliGetMapId() == map; });
+    Arrive(player);
+    player.Until([] { return PartyCliGetPlayerCount() == 2; });
+}
+
 // The one who comes to the other's town.
-static void Visit(Player & player) {
+static void Join(Player & player) {
     EnterTown(player, "friend");
     Meet(player, u"Sorrel Vane");
     Hear(player, "Who comes from the hills?");
@@ -63,6 +77,9 @@ static void Visit(Player & player) {
     player.Wait(600);
     player.Click("Accept");
     player.Until([] { return PartyCliGetPlayerCount() == 2; });
+}
+static void Visit(Player & player) {
+    Join(player);
     player.Until([] { return MissionCliGetMapId() == WILDS; });
     Arrive(player);
     Meet(player, u"Sorrel Vane");
@@ -83,9 +100,7 @@ static void Visit(Player & player) {
     Hear(player, "Come in, there is soup.");
 }
 
-TEST(Journey, TwoPlayersMeet) {
-    Guest guest(Visit);
-    Player player({.guest = &guest});
+static void Gather(Player & player) {
     EnterTown(player);
     Meet(player, u"Ilsa Wend");
     Say(player, "Who comes from the hills?");
@@ -100,6 +115,12 @@ TEST(Journey, TwoPlayersMeet) {
     player.Type("Party/EdtInvite", "ilsa wend");
     player.Click("Party/BtnInvite");
     player.Until([] { return PartyCliGetPlayerCount() == 2; });
+}
+
+TEST(Journey, TwoPlayersMeet) {
+    Guest guest(Visit);
+    Player player({.guest = &guest});
+    Gather(player);
     CharCliGoToPoint({60, 2000});  // through the gate, all together
     player.Until([] { return MissionCliGetMapId() == WILDS; });
     Arrive(player);
@@ -118,4 +139,98 @@ TEST(Journey, TwoPlayersMeet) {
     EXPECT_EQ(RankOf(u"Ilsa Wend"), u32{GUILD_MEMBER});
     Say(player, "@Come in, there is soup.");
     guest.Await(player);
+}
+
+// --- the next evening
+
+static constexpr u32 OUTPOST = 22, ARENA = 24, MATCH = 7;
+
+// Of both, as the servers have it: where they are, and what is theirs.
+static std::string Have(Player & player) {
+    std::string all;
+    player.Servers().Run([&] {
+        PeerGame & game = player.Servers().Game();
+        game.Run([&] {
+            for (const char16_t * name : {u"Sorrel Vane", u"Ilsa Wend"}) {
+                GamePlayer & one = *game.Find(name);
+                const GameBelongings & has = GameGetBelongings(one);
+                all += Narrow(name) + " in " + std::to_string(one.instance->place.map) + ", gold " +
+                       std::to_string(has.gold) + ", experience " + one.character->blocks["experience"] + ":";
+                std::set<std::string> things;
+                for (const GameThing & thing : has.things)
+                    things.insert(' ' + std::to_string(thing.bag) + '/' + std::to_string(thing.place) + ' ' +
+                                  std::to_string(thing.def) + 'x' + std::to_string(thing.quantity));
+                for (const std::string & thing : things) all += thing;
+                all += '\n';
+            }
+        });
+    });
+    return all;
+}
+
+static void ComeAlong(Player & player) {
+    Join(player);
+    for (const u32 map : {OUTPOST, MAP_BREAKWATER, ARENA, MATCH, ARENA, GAME_HALL_MAP, TOWN})
+        Follow(player, map);
+    Hear(player, "Good night!");
+}
+
+static void PlayAllEvening(Player & player) {
+    Gather(player);
+    const auto go = [&](u32 map) {
+        GoTo(player, map);
+        player.Until([] { return PartyCliGetPlayerCount() == 2; });
+    };
+    go(OUTPOST);
+    const auto enter = [&](const char * button, u32 map) {
+        player.Click(button);
+        player.Click("Yes");  // she has not said that she is ready
+        Follow(player, map);
+        player.Wait(2000);
+    };
+    enter("Enter the mission", MAP_BREAKWATER);
+    player.Picture("two_breakwater");
+    go(ARENA);
+    enter("Enter the arena", MATCH);
+    player.Servers().Run([&] {
+        for (GameInstance & instance : player.Servers().Game().Instances())
+            if (GameMatch & match = instance.states.Get<GameMatch>(); match.isOn) match.endMs = 1;
+    });
+    Follow(player, ARENA);
+    TravelToGuildHall hall = {};
+    EXPECT_TRUE(GuildCliGetHallKey(&hall.key));
+    FrameBroadcast(hall);
+    Follow(player, GAME_HALL_MAP);
+    player.Wait(1000);
+    player.Picture("two_hall");
+    go(TOWN);
+}
+
+TEST(Journey, TwoHaveTheNextEveningAllThatTheyHad) {
+    const TestFolder home;
+    const std::string kept = home.Path() + "/kept";
+    PlayLife(
+        home,
+        [&](Player & player) {
+            PlayAllEvening(player);
+            std::ofstream(kept) << Have(player);
+            Say(player, "Good night!");
+        },
+        {}, ComeAlong);
+    PlayLife(
+        home,
+        [&](Player & player) {
+            EnterTown(player);
+            Hear(player, "Where were we?");
+            const std::vector<u8> before = TestReadFile(kept);
+            EXPECT_EQ(Have(player), std::string(before.begin(), before.end()));
+            Say(player, "Here.");
+        },
+        {},
+        [](Player & other) {
+            EnterTown(other, "friend");
+            Meet(other, u"Sorrel Vane");
+            Say(other, "Where were we?");
+            Hear(other, "Here.");
+        });
 }

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr f32 STATUE_HEIGHT = 36;  // of the blocks below them
+constexpr f32 STATUE_HEIGHT = 14;  // of the blocks below them: the paving rises to them
 constexpr f32 GROUND = 72, SHORE = -1480, QUAY_HALF = 460;
 
 const std::vector<Coord2f> ROAD = {{0, -1300}, {0, 1500}, {60, 2000}, {-120, 2600}, {40, 3300}, {0, 3900}};

@@ -43,7 +43,7 @@ Skin Medal(const Paint & metal, u32 points, u32 gems) {
         if (gems > 1) medal.Add(FormRing(place(i) + At(0, 1, 0), VEC_FRONT, size + 1.5f, 1.2f), 0.3f);
     }
     return Carve(medal, {{-60, -8, -60}, {60, 11, 60}},
-                 {2.2f, 420, 256, 256, false, [=](const Spot & s) {
+                 {1.4f, 1500, 512, 512, false, [=](const Spot & s) {
                       for (u32 i = 0; i < gems; ++i)
                           if (s.at.y > 4.6f && Length(s.at - place(i)) < size + 0.6f) {
                               const f32 shine =

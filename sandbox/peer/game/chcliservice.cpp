@@ -46,9 +46,14 @@ static const GameAgent * Find(GamePlayer & player, const char16_t * name) {
     return nullptr;
 }
 
+constexpr char16_t TRAINER[] = u"Aldis Thorne";
 static void TalkToTrainer(GamePlayer & player) {
     ServiceTellOffer offer = {.service = SERVICE_LEARN_SKILL, .lot = 1};
-    for (const u32 skill : GameSkillsToLearn(player)) {
+    const std::vector<u32> skills = GameSkillsToLearn(player);
+    const GameAgent * const trainer = Find(player, TRAINER);
+    if (skills.empty() && trainer)
+        return GameSay(player, *trainer, "You know all that I can teach you.", {{DIALOG_BYE, "Farewell."}});
+    for (const u32 skill : skills) {
         if (offer.items.count == SERVICE_ITEMS) break;
         offer.items.items[offer.items.count++] = skill;
         offer.flags.items[offer.flags.count++] = GameHasUnlocked(player, UNLOCK_SKILL, skill);
@@ -306,7 +311,7 @@ static void OnSetName(GamePlayer & player, const AccountSetName & ask) {
 // --- who stands where
 
 static constexpr GameMerchant MERCHANTS[] = {
-    {PLACE_TRAINER, CLASS_TOWNSMAN, u"Aldis Thorne", u"Trainer", TalkToTrainer},
+    {PLACE_TRAINER, CLASS_TOWNSMAN, TRAINER, u"Trainer", TalkToTrainer},
     {PLACE_RUNE_TRADER, CLASS_TOWNSWOMAN, u"Keeper Ilvane", u"Archive", TalkToUnlocker},
     {PLACE_STALL_CLOTH, CLASS_TOWNSMAN, u"Clerk Pomfrey Dunn", u"Guilds", TalkToClerk},
     {PLACE_STALL_HERBS, CLASS_TOWNSWOMAN, u"Scribe Nettle", u"Names and scrolls", TalkToRegistrar},

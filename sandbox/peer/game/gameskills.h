@@ -104,6 +104,5 @@ void GameLearnSkill(GamePlayer & player, u32 skill);  // he knows it
 std::vector<u32> GameSkillsOf(GamePlayer & player);   // all that he knows now
 void GameTellSkills(GamePlayer & player);
 std::vector<u32> GameSkillsToLearn(GamePlayer & player);  // from a trainer
-// Which second professions would let a trainer teach him something.
-void GameOpenTome(GamePlayer & player, u32 item);  // offers what it can teach
-bool GameIsChoosingSkill(GamePlayer & player);     // one that he was offered, or a place for it
+void GameOpenTome(GamePlayer & player, u32 item);         // offers what it can teach
+bool GameIsChoosingSkill(GamePlayer & player);            // one that he was offered, or a place for it

@@ -98,6 +98,7 @@ static void OnCreate(GamePlayer & player, const CreateCharacter & ask) {
     const Figure & figure = player.states.Get<Figure>();
     char16_t name[CHARACTER_NAME_CHARS];
     GamePut(name, ask.name);
+    PeerBury(*player.peer, *player.account);  // else he could delete one and make the next for ever
     const u32 fault = player.refusal              ? player.refusal
                       : HasPlace(*player.account) ? PeerCheckName(*player.peer, name)
                                                   : NO_PLACE_LEFT;

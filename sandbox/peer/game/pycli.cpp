@@ -256,6 +256,10 @@ template <class Party>  // or a journey
 static auto FindMember(Party & party, const GameCharacter & character) {
     return std::ranges::find(party.members, character.name, &GameParty::Member::name);
 }
+template <class Party>
+static void Forget(Party & party, const GameCharacter & character) {
+    std::erase_if(party.members, [&](const auto & one) { return one.name == character.name; });
+}
 static bool IsAwaited(const GameParty::Member & member) {
     return member.left && TimeGetRealTime() - member.left < 10 * GAME_MINUTE;
 }
@@ -349,7 +353,8 @@ static void Move(GamePlayer & player, GameParty & to) {
             player.Send(PartyTellEnd{.party = others});
         }
     const GameParty his = Drop(from, player);
-    from.members.erase(FindMember(from, *player.character));
+    Forget(from, *player.character);
+    Forget(to, *player.character);  // if he led them once, he is a guest now
     As(player).flags &= PARTY_PLAYER_PRESENT;
     Take(to, player);
     Bring(to, his);
@@ -567,7 +572,7 @@ static GameParty & PartyFor(GamePlayer & player) {
         GameParty & party = NewParty(here);
         party.members = journey->members, party.state = journey->state;
     }
-    if (journey) journey->members.erase(FindMember(*journey, character));
+    if (journey) Forget(*journey, character);
     for (auto & [id, party] : std::views::reverse(In(here).parties))
         if (IsAwaited(party, character) && !GamePartyIsFull(party, here, 1 + HeroesToCome(player)))
             return party;
@@ -703,9 +708,7 @@ void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate, bool
     Journey * const journey = isRefused ? nullptr : &SetOut(party, place);
     for (GamePlayer * player : players) {
         if (player->isScripted) {
-            if (journey)
-                std::erase_if(journey->members,
-                              [&](const auto & one) { return one.name == player->character->name; });
+            if (journey) Forget(*journey, *player->character);
             SayToTeam(*player, u"Go without me: I have something to do here.");
             continue;
         }
@@ -884,8 +887,7 @@ static void OnReady(GamePlayer & player, const PartySetReady & ask) {
     if (const GameParty * party = GamePartyOf(player)) TellAbout(*party, Describe(*party, player));
 }
 std::u16string GameAskWhoIsNotReady(const GameParty & party) {
-    std::u16string why = WhoIsOnTheWay(party);
-    if (!why.empty()) return why;
+    std::u16string why;
     const GamePlayer & leader = *party.players[0];
     for (GamePlayer * one : party.players) {
         if (one == &leader || one->isScripted || As(*one).flags & PARTY_PLAYER_READY) continue;
@@ -894,10 +896,15 @@ std::u16string GameAskWhoIsNotReady(const GameParty & party) {
     }
     return why;
 }
+// He may go all the same.
+static std::u16string AskWhoIsMissing(const GameParty & party) {
+    const std::u16string names = WhoIsOnTheWay(party);
+    return names.empty() ? GameAskWhoIsNotReady(party) : names;
+}
 static void OnLock(GamePlayer & player, const PartyLock &) {
     GameParty * const party = LedBy(player);
     if (!party) return;
-    if (const std::u16string why = GameAskWhoIsNotReady(*party); !why.empty()) GameTell(player, why);
+    if (const std::u16string why = AskWhoIsMissing(*party); !why.empty()) GameTell(player, why);
     GameTellBattles(player);
     GamePartySetState(*party, party->state | PARTY_IS_LOCKED);
 }
@@ -937,7 +944,7 @@ static void OfferMissions(GamePlayer & player) {
 static void OnEnterMap(GamePlayer & player, const PartyEnterMap & ask) {
     GameParty * const party = LedBy(player);
     if (!party) return GameRefuse(player, u"Only the leader of your party can do that.");
-    if (const std::u16string why = ask.asksFirst ? GameAskWhoIsNotReady(*party) : u""; !why.empty()) {
+    if (const std::u16string why = ask.asksFirst ? AskWhoIsMissing(*party) : u""; !why.empty()) {
         PartyTellNotFormed tell = {.code = 2};
         GamePut(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (why + u" Go anyway?").c_str()}}));
         return player.Send(tell);

@@ -48,7 +48,8 @@ struct LoginSession {
 };
 
 void PeerTellCharacter(LoginSession & session, const PeerCharacter & character);
-// Deleted characters are gone with the next login, or as soon as somebody wants their name; not while they are played.
+// Deleted characters are gone with the next login, and when their player makes another one or somebody wants their name; not
+// while they are played.
 void PeerBury(Peer & peer, PeerAccount & account);
 // Whether a character may be called so: a NetResult. The name gets its capitals.
 u32 PeerCheckName(Peer & peer, char16_t * name);

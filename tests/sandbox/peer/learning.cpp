@@ -80,6 +80,20 @@ TEST(PeerLearning, WhoBuysASkillHearsWhereItIs) {
     EXPECT_NE(text.find(u"onto your bar"), text.npos);
 }
 
+TEST(PeerLearning, ATrainerWithNothingToTeachSaysSo) {
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_MIRRORWRIGHT));
+    const auto talk = [&] { visitor.Say(u"/service 0"); };
+    EXPECT_EQ(Hear<ServiceTellOffer>(game, visitor, talk).size(), 1u);
+    game.Run([&] {
+        for (const u32 skill : GameSkillsToLearn(visitor.player)) GameLearnSkill(visitor.player, skill);
+    });
+    EXPECT_TRUE(Hear<ServiceTellOffer>(game, visitor, talk).empty());
+    EXPECT_EQ(Hear<DialogTell>(game, visitor, talk).size(), 1u);
+    visitor.Send(LearnSetSecondary{.agent = visitor.player.agent, .profession = PROFESSION_LAMPBEARER});
+    EXPECT_EQ(Hear<ServiceTellOffer>(game, visitor, talk).size(), 1u) << "those of both professions";
+}
+
 // Templates and friends' codes name any skills.
 TEST(PeerLearning, ABarHoldsWhatHeHasLearned) {
     constexpr u32 OTHER_ELITE = 38, HERO = 3;  // a Lampbearer

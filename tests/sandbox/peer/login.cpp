@@ -349,7 +349,8 @@ TEST_F(PeerLogin, MakesAsManyCharactersAsAnAccountHasPlacesFor) {
         player.peer = m_peer.get(), player.account = &account, player.character = &account.newcomer;
         m_peer->Game().Enter(&player, {.map = GAME_CREATION_MAP});
         for (const char16_t * name :
-             {u"Anka Tull", u"Berta Tull", u"Cilla Tull", u"Dorit Tull", u"Edda Tull"}) {
+             {u"Anka Tull", u"Berta Tull", u"Cilla Tull", u"Dorit Tull", u"Edda Tull", u"Frida Tull"}) {
+            if (!refused.empty()) account.characters.front().deletion = 3600;  // he has room for another one
             CreateCharacter ask = {};
             Put(ask.name, name);
             PeerMessage message = {.number = CreateCharacter::ID, .record = {}};
@@ -357,7 +358,7 @@ TEST_F(PeerLogin, MakesAsManyCharactersAsAnAccountHasPlacesFor) {
             std::memcpy(message.record.data(), &ask, sizeof(ask));
             m_peer->Game().Receive(&player, message);
         }
-        EXPECT_EQ(account.characters.size(), PLACES);
+        EXPECT_EQ(account.characters.size(), PLACES) << "who was deleted is kept no longer";
         m_peer->Game().Leave(&player);
     });
     EXPECT_EQ(refused, std::vector{NO_PLACE_LEFT});

@@ -101,6 +101,20 @@ TEST(PeerParties, MeetNobodyWhomTheyOutnumber) {
     EXPECT_EQ(areRefused(), (std::vector{true, true, false})) << "she is not ready";
     member->Send(PartySetReady{.isReady = 1});
     EXPECT_EQ(areRefused(), std::vector(3, false));
+    member->Leave();
+    EXPECT_EQ(areRefused(), std::vector(3, false)) << "nobody waits ten minutes for who was cut off";
+}
+
+TEST(PeerParties, MeetInMatchesWhoIsAsGoodAsTheirLeader) {
+    for (const u32 level : {1u, 7u, CHAR_LEVELS}) {
+        PeerGame game;
+        GameCharacter kept = {.name = u"Maren Tal"};
+        kept.blocks["experience"] = std::to_string(CharLevelGetExperience(level));
+        const auto player = Come(game, kept, ARENA);
+        Pass(game, 100);
+        for (GamePlayer * one : player->player.instance->players) EXPECT_EQ(GameAgentOf(*one)->level, level);
+        EXPECT_EQ(CountOpponents(*player), 1);
+    }
 }
 
 // Others take him along; and he stands beside his story at the archive.
@@ -139,6 +153,15 @@ TEST(PeerParties, WaitForWhoWasCutOffAndForNobodyElse) {
     for (const u32 hero : {HERO, OTHER_HERO}) GamePartyAddHero(member->player, hero, 1000 + hero, 1);
     leader = Come(game, kept, TOWN, TOWN);
     EXPECT_EQ(leader->Mates(), Players{&leader->player}) << "his place was taken";
+
+    const auto former = Come(game, {.name = u"Hedda Quill"}, TOWN),
+               heir = Come(game, {.name = u"Sorrel Reed"}, TOWN);
+    heir->Join(*former);
+    kept = former->Leave();
+    heir->Party().members[0].left = 1;  // that was long ago
+    const auto guest = Come(game, kept, TOWN, TOWN);
+    guest->Join(*heir);
+    EXPECT_EQ(heir->Mates(), (Players{&heir->player, &guest->player})) << "whom they invite leads nobody";
 }
 
 TEST(PeerParties, TakeBackWhoHasWatchedAMatch) {
@@ -355,6 +378,11 @@ TEST(PeerParties, GoTheHarderWayOnlyWithWhoHasChosenIt) {
     EXPECT_TRUE(member->Party().state & PARTY_HAS_MODE);
     leader->Send(PartyLeave{});
     EXPECT_FALSE(member->Party().state & PARTY_HAS_MODE);
+
+    const auto seller = Come(game, leader->character, TOWN);
+    seller->Send(PartySetMode{.isOn = 1});
+    seller->Send(PartyPostListing{.category = 3});
+    EXPECT_EQ(seller->Heard<PartyTellListing>().back().listing.flags, 0u) << "in a town there is none";
 }
 
 TEST(PeerParties, ShowEachOtherWhereTheyGo) {
@@ -473,6 +501,22 @@ TEST(PeerParties, EndTheirInvitationsHoweverTheyMeet) {
     leader->Send(PartySearchAsk{.listing = guest->Party().id});
     EXPECT_EQ(guest->Mates().size(), 2u);
     EXPECT_TRUE(guest->Heard<PartyTellInvite>().back().isGone);
+}
+
+TEST(PeerParties, AnswerAsOneAndAcceptOneInvitation) {
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),
+               member = Come(game, {.name = u"Oda Fen"}, TOWN),
+               first = Come(game, {.name = u"Josk Tarrow"}, TOWN),
+               second = Come(game, {.name = u"Hedda Quill"}, TOWN);
+    member->Join(*leader);
+    for (Mate * one : {first.get(), second.get()})
+        one->Send(PartyInvitePlayer{.player = member->player.number});
+    member->Send(PartyAcceptInvite{.party = second->Party().id});
+    EXPECT_EQ(second->Mates().size(), 1u) << "that is for who leads her";
+    leader->Send(PartyAcceptInvite{.party = second->Party().id});
+    EXPECT_EQ(second->Mates(), (Players{&second->player, &leader->player, &member->player}));
+    EXPECT_TRUE(first->Heard<PartyTellInvite>().back().isGone) << "he waits for nobody any more";
 }
 
 TEST(PeerParties, TellWhoWaitsForThem) {

@@ -71,6 +71,16 @@ TEST(PeerWorld, ClientsKnowWhereEverybodyIs) {
     EXPECT_GT(one.seen.size(), 10u);  // townsfolk, and somebody whom nobody plays
 }
 
+TEST(PeerWorld, WelcomesWhoIsNew) {
+    PeerGame game;
+    GameCharacter kept = {.name = u"Maren Tal"};
+    for (const bool isNew : {true, false}) {
+        const auto visitor = Come(game, kept, 5);
+        EXPECT_EQ(visitor->Reads(u"Find Bram Oddly"), isNew);
+        kept = visitor->Leave();
+    }
+}
+
 TEST(PeerWorld, PartiesFindEachOtherAgain) {
     constexpr u32 TOWN = 5, WILDS = 6;
     PeerGame game;
@@ -828,6 +838,28 @@ TEST(PeerWorld, AQuestIsFromWhereItsGiverLives) {
             game, visitor, [&] { visitor.Send(QuestAskDetail{.quest = FIRST + WOLVES}); });
         ASSERT_EQ(told.size(), 1u);
         EXPECT_EQ(told[0].map, TOWN) << map;
+        game.Leave(&visitor.player);
+        kept = visitor.character;
+    }
+}
+
+TEST(PeerWorld, WhoWasPaidIsAskedAgainWhenHeComesBack) {
+    constexpr u32 TOWN = 5, ASKS = 0;
+    PeerGame game;
+    GameCharacter kept = {.blocks = {{"quests", ",1,1,3"}}};  // three wolves have fallen
+    for (const bool isBack : {false, true}) {
+        Visitor visitor(game, u"Maren Tal", TOWN, kept);
+        auto & agents = GameGetWorld(*visitor.player.instance).agents;
+        GameAgent & holt = std::ranges::find_if(agents, [](const auto & each) {
+                               return each.second.name == u"Warden Holt";
+                           })->second;
+        u32 marker = ~0u;
+        const auto deal = [&] {  // with him, or with somebody else
+            isBack ? visitor.Say(u"/quest 2") : game.Run([&] { holt.onTalk(visitor.player, holt); });
+        };
+        for (const CharUpdate & told : Hear<CharUpdate>(game, visitor, deal))
+            if (told.kind == CHAR_UPDATE_MARKER && told.agent == holt.id) marker = told.value;
+        EXPECT_EQ(marker == ASKS, isBack);
         game.Leave(&visitor.player);
         kept = visitor.character;
     }

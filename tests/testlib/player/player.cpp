@@ -37,6 +37,7 @@
 #include <fcntl.h>
 #include <filesystem>
 #include <numeric>
+#include <optional>
 #include <poll.h>
 #include <sstream>
 #include <sys/epoll.h>
@@ -258,14 +259,18 @@ Player::~Player() {
     s_program.clear();
 }
 
-void PlayLife(const TestFolder & home, const std::function<void(Player &)> & life, PlayerOptions options) {
+void PlayLife(const TestFolder & home, const std::function<void(Player &)> & life, PlayerOptions options,
+              const std::function<void(Player & other)> & guest) {
     fflush(stdout);
     const pid_t child = fork();
     if (!child) {
         options.home = home.Path();
         {
+            std::optional<Guest> other;
+            if (guest) options.guest = &other.emplace(guest);
             Player player(options);
             life(player);
+            if (other) other->Await(player);
         }
         fflush(stdout);
         _exit(testing::Test::HasFailure());

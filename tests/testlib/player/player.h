@@ -39,9 +39,10 @@ struct PlayerOptions {
 };
 
 // One life of the client in a process of its own: a process holds one, once. The home keeps what it leaves to the next.
-// What fails in there fails the test. To be called before the test has a player itself.
-void PlayLife(const TestFolder & home, const std::function<void(Player &)> & life,
-              PlayerOptions options = {});
+// What fails in there fails the test. To be called before the test has a player itself. guest: what somebody else does on the
+// same servers meanwhile, who is awaited at the end.
+void PlayLife(const TestFolder & home, const std::function<void(Player &)> & life, PlayerOptions options = {},
+              const std::function<void(Player & other)> & guest = {});
 
 // Somebody else on the same servers, in a process of his own. Time passes for both together, step by step. What fails
 // there fails the test.
