@@ -102,13 +102,13 @@ void Town::Square() {
     for (const f32 side : {1.0f, -1.0f}) {
         const f32 turn = side > 0 ? 270.0f : 90.0f;  // doors look to the square
         House({side * 500, 30}, turn);
-        House({side * 470, 300}, turn - side * 28);
-        House({side * 470, -260}, turn + side * 28);
+        House({side * 500, 340}, turn - side * 28);
+        House({side * 490, -310}, turn + side * 28);
         House({side * 240, 560}, turn), House({side * 240, 780}, turn), House({side * 240, 1000}, turn);
         House({side * 235, -560}, turn), House({side * 235, -780}, turn);
-        House({side * 760, 260}, 200 - side * 40), House({side * 800, -320}, 10 + side * 30, 1.1f);
-        House({side * 620, 900}, 180, 1.1f), House({side * 930, 780}, 180 - side * 20);
-        House({side * 700, -880}, 0), House({side * 1010, -900}, side * 12);
+        House({side * 830, 290}, 200 - side * 40), House({side * 880, -330}, 10 + side * 30, 1.1f);
+        House({side * 620, 900}, 180, 1.1f), House({side * 1000, 780}, 180 - side * 20);
+        House({side * 700, -880}, 0), House({side * 1080, -900}, side * 12);
         Lanterns({side * 330, 130}, {side * 330, -120});
         m_map->Add(PROP_BANNER, {side * 150, 385}, 180), m_map->Add(PROP_BANNER, {side * 150, -385}, 0);
         for (u32 i = 0; i < 4; ++i) m_map->Add(PROP_FENCE, {side * (560 + 94 * static_cast<f32>(i)), 560}, 0);
