@@ -76,7 +76,8 @@ TEST(PartySearch, FindsOthers) {
     player.Click("A guild of your choice");
     EXPECT_FALSE(FrameIsEnabled(player.Find("PartyBattle/BtnStart"))) << "it has no name yet";
     player.Type("PartyBattle/EdtName", "Nobody");
-    player.Click("PartyBattle/BtnStart");
+    player.Until([&] { return FrameIsEnabled(player.Find("PartyBattle/BtnStart")); });
+    player.Click("PartyBattle/BtnCancel");
     player.Until([] { return !PartyCliIsLocked(); });
     player.Click("Choose a match");
     player.Await("PartyBattle");
