@@ -139,7 +139,8 @@ void CScene::OnBegan() {
 void CScene::OnEnded() {
     constexpr f32 SECONDS = 0.5f;
     FrameKillTimer(Id(), 0);
-    for (const u32 code : {CHILD_SKIP, CHILD_VOTES, CHILD_TEXT, CHILD_TITLE}) Drop(code);
+    for (const u32 code : {CHILD_SKIP, CHILD_VOTES, CHILD_TEXT}) Drop(code);
+    while (Living(CHILD_TITLE)) Drop(CHILD_TITLE);  // the one before may still fade away
     ShowBars(false);
     FadeColorAway(SECONDS);
 }

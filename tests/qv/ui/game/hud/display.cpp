@@ -68,8 +68,12 @@ TEST(Display, TellsWhatGoesOn) {
     player.Until([] { return CinematicCliIsRunning(); });
     player.Wait(2500);
     player.Picture("hud_scene");
+    FrameBroadcast(  // the title before it still fades away
+        SceneTitle{TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Low water"}}), nullptr, 5000});
+    player.Until([&] { return player.Sees("Low water"); });
     player.Click("Skip");
     player.Until([] { return !CinematicCliIsRunning(); });
+    EXPECT_FALSE(player.Sees("Low water")) << "its title goes with it";
     const FrameId scene = FrameGetChild(view, GM_CHILD_SCENE);
     player.Until([=] { return !FrameGetRelative(scene, FRAME_FIRST); });  // nothing of it stays
 }
