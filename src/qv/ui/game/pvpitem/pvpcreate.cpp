@@ -86,20 +86,22 @@ void CPage::Reset() {
     const u32 inventory = GmItemAgentGetInventory(m_agent), slot = PvpPageGetSlot(m_page);
     const TemplateEquipment * worn = ItemCliPvpGet(inventory);
     if (!inventory || !worn) return;
-    PvpListSetFilter(Child(CHILD_PIECES), {m_agent, m_page});
+    const FrameId pieces = Child(CHILD_PIECES);
+    PvpListSetFilter(pieces, {m_agent, m_page});
     const TemplatePiece * found = nullptr;
     for (u32 i = 0; i < worn->count && !found; ++i)
         if (worn->pieces[i].slot == slot &&
             (!worn->pieces[i].item ||
              PvpPageHasType(m_page, ConstItemPvpGetItem(worn->pieces[i].item).itemType)))
             found = &worn->pieces[i];
+    const bool isKept = PvpListKeepsPiece(pieces);
+    PvpListSelect(pieces, found && !isKept ? found->item : 0);
+    const u32 item = PvpListGetSelected(pieces);  // 0: what he wears
     bool isWorn = false;
-    const u32 type = found && found->item
-                         ? ConstItemPvpGetItem(found->item).itemType
-                         : ItemCliGetData(ItemCliInventoryGetEquipped(inventory, slot, &isWorn)).type;
-    ShowUpgrades(type ? type : u32{ITEM_TYPES}, found ? *found : TemplatePiece());
-    const bool isKept = PvpListKeepsPiece(Child(CHILD_PIECES));
-    PvpListSelect(Child(CHILD_PIECES), found && !isKept ? found->item : 0);
+    const u32 type = item ? ConstItemPvpGetItem(item).itemType
+                          : ItemCliGetData(ItemCliInventoryGetEquipped(inventory, slot, &isWorn)).type;
+    const bool isFound = found && (isKept || found->item == item);
+    ShowUpgrades(type ? type : u32{ITEM_TYPES}, isFound ? *found : TemplatePiece());
 }
 
 void CPage::ShowUpgrades(u32 itemType, const TemplatePiece & chosen) {

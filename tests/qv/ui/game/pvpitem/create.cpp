@@ -22,6 +22,11 @@ TEST(PvpItems, AreMadeAndWorn) {
     player.Click("Match equipment");
     player.Await("PvpItemCreate");
     player.Until([=] { return ItemCliPvpGet(inventory); });
+    player.Click("Two hands");  // he wears nothing of these: the first is chosen
+    player.Wait(300);
+    player.Picture("pvp_items_two_hands");
+    EXPECT_FALSE(player.Sees("Add: Sword blade") || player.Sees("Add: Spear point"));
+    player.Click("One hand");
     player.Click("Banner spear");
     player.Click("of the Long Watch");
     player.Picture("pvp_items");
