@@ -5,7 +5,6 @@
 #pragma once
 #include "qv/state/msg/mscliteam.h"
 #include "sandbox/peer/game/gameworld.h"
-#include <algorithm>
 #include <set>
 
 struct GameParty;

@@ -1,5 +1,6 @@
-// Parties: everybody begins in one of his own. They travel together, and wait ten minutes for who was cut off. Two strangers in the town invite whoever
-// is alone, and leave him again after a while; the player's companion accepts any invitation, and they decline.
+// Parties: everybody begins in one of his own. They travel together, and wait ten minutes for who was cut off. Two strangers
+// in the town invite whoever is alone, and leave him again after a while; the player's companion accepts any invitation, and
+// they decline.
 #include "qv/party/pycli.h"
 #include "base/rtl/time.h"
 #include "net/gamelib/gmterritory.h"

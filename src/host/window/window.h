@@ -240,7 +240,6 @@ void HostWindowRestore(HWindow window);   // from minimised or maximised, and sh
 void HostWindowActivate(HWindow window);  // asks for the focus
 void HostWindowHideTop();                 // the full screen one that has it: soon, without waiting or memory
 bool HostWindowIsMinimized(HWindow window);
-bool HostWindowHasFocus(HWindow window);
 
 // Copies a picture onto the client area: three bytes a pixel, blue first, rows from the top.
 void HostWindowDraw(HWindow window, const u8 * pixels, u32 width, u32 height, u32 pitch);

@@ -320,5 +320,3 @@ WindowPlace WindowReadPlace(const Window & window) {
 }
 
 HWindow WindowFocus() { return TheHost().focus; }
-
-bool HostWindowHasFocus(HWindow window) { return window && TheHost().focus == window; }

@@ -13,6 +13,8 @@
 #include <set>
 #include <thread>
 
+HWindow WindowFocus();  // the host's own
+
 // The test's server has one monitor, which is always there. These stand between it and the program, and show a second one in
 // its place, or none.
 static RROutput s_monitors[] = {None, 0x7FFFFFF0};
@@ -345,7 +347,7 @@ TEST(Window, ThePointerIsHeldOnlyWithTheFocus) {
     const TestScreen screen;
     const HWindow other = Create(HOST_WINDOW_FRAMED, {50, 50, 300, 200});
     const HWindow window = Create(HOST_WINDOW_FRAMED, {400, 100, 700, 400});
-    ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window); }));
+    ASSERT_TRUE(Until([&] { return WindowFocus() == window; }));
     const auto reach = [&] {
         screen.Command("mousemove 500 200 mousemove_relative 600 0");
         return HostMouseGetPosition().x;
@@ -383,15 +385,15 @@ TEST(Window, FullScreenLetsGo) {
     const HWindow other = Create(HOST_WINDOW_FRAMED, {50, 50, 300, 200});
     const HWindow window = Create(HOST_WINDOW_FRAMED, {100, 100, 500, 400});
     const HostRect monitor = HostMonitorPrimary().rect;
-    ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window); }));
+    ASSERT_TRUE(Until([&] { return WindowFocus() == window; }));
     const HostRect before = HostWindowGetClient(window);
     HostWindowSetStyle(window, HOST_WINDOW_FULLSCREEN);
     ASSERT_TRUE(Until([&] { return HostWindowGetClient(window) == monitor; }));
     HostWindowActivate(other);
-    ASSERT_TRUE(Until([&] { return HostWindowHasFocus(other); }));
+    ASSERT_TRUE(Until([&] { return WindowFocus() == other; }));
     EXPECT_EQ(Seen(WM_KILLFOCUS)->window, window);
     HostWindowActivate(window);
-    ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window); }));
+    ASSERT_TRUE(Until([&] { return WindowFocus() == window; }));
     HostWindowSetStyle(window, HOST_WINDOW_FRAMED);
     EXPECT_TRUE(Until([&] { return HostWindowGetClient(window).Width() == before.Width(); }));
     EXPECT_EQ(HostMonitorPrimary().rect, monitor);
@@ -399,7 +401,7 @@ TEST(Window, FullScreenLetsGo) {
     HostWindowSetStyle(window, HOST_WINDOW_FULLSCREEN);
     ASSERT_TRUE(Until([&] { return HostWindowGetClient(window) == monitor; }));
     HostWindowHideTop();
-    EXPECT_TRUE(Until([&] { return !HostWindowHasFocus(window); }));
+    EXPECT_TRUE(Until([&] { return WindowFocus() != window; }));
     HostWindowDestroy(window);
     HostWindowDestroy(other);
 }
@@ -477,7 +479,7 @@ TEST(Window, TheTitleBarsButtonsBecomeMessages) {
     EXPECT_EQ(Seen(WM_SIZE)->wparam, SIZE_RESTORED);
     ASSERT_TRUE(Until([&] {
         // A busy manager may put it away only now, or give the focus to nobody.
-        if (HostWindowHasFocus(window)) return true;
+        if (WindowFocus() == window) return true;
         HostWindowRestore(window);
         HostSleep(100);
         return false;

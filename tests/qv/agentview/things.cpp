@@ -6,7 +6,6 @@
 #include "engine/gr/tex/grtexddi.h"
 #include "qv/agentview/avthing.h"
 #include "qv/agentview/avview.h"
-#include "qv/char/chclistate.h"
 #include "qv/gadget/gdcli.h"
 #include "sandbox/content/things/files.h"
 #include "testlib/test.h"

@@ -7,7 +7,6 @@
 #include "sandbox/peer/game/gamematch.h"
 #include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gameskills.h"
-#include <set>
 
 static constexpr u32 TOWN = 5, ARENA = 7, TIDETURN = 25;
 

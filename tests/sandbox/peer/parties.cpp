@@ -30,7 +30,6 @@
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/server/peeraccount.h"
 #include <cmath>
-#include <set>
 
 namespace {
 

@@ -1,5 +1,4 @@
 // What happens in an instance, told to a client that only counts and remembers.
-#include "base/rtl/time.h"
 #include "qv/char/chclicall.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
@@ -20,7 +19,6 @@
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gamegrowth.h"
-#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemap.h"

@@ -12,6 +12,8 @@
 #include <thread>
 #include <unistd.h>
 
+HWindow WindowFocus();  // the host's own
+
 // A window of another process, until it is ended. Made before this process has threads.
 class OtherProgram {
 public:
@@ -70,8 +72,8 @@ protected:
     }
     // Asks until it has the focus: a busy window manager may leave that with nobody.
     bool IsActive() const {
-        if (!HostWindowHasFocus(window)) HostWindowActivate(window);
-        return HostWindowHasFocus(window);
+        if (WindowFocus() != window) HostWindowActivate(window);
+        return WindowFocus() == window;
     }
     // Alt is held until the window manager listens for its release.
     void SwitchProgram() const {
@@ -106,12 +108,12 @@ TEST_F(Dx9Screens, FullScreenIsLeftAndFoundAgain) {
     ASSERT_TRUE(Until([&] { return CoversAll(); })) << "the picture is scaled to the whole screen";
     for (u32 round = 0; round < 3; round++) {
         SwitchProgram();
-        ASSERT_TRUE(Until([&] { return !HostWindowHasFocus(window); })) << round;
+        ASSERT_TRUE(Until([&] { return WindowFocus() != window; })) << round;
         ASSERT_TRUE(Until([&] { return !Shows(850, 600); })) << "the other window can be seen";
         screen.Command("mousemove 1270 790");
         EXPECT_EQ(HostMouseGetPosition(), (Coord2i{1270, 790})) << "the pointer is free";
         SwitchProgram();
-        ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window) && CoversAll(); })) << round;
+        ASSERT_TRUE(Until([&] { return WindowFocus() == window && CoversAll(); })) << round;
     }
     screen.Command("key alt+Return");
     ASSERT_TRUE(Until([&] { return !Shows(2, 2); })) << "a window again";
@@ -160,15 +162,15 @@ TEST_F(Dx9Screens, ADragEndsWithTheFocus) {
     Frame();
     screen.Command("mouseup 1");
     SwitchProgram();
-    ASSERT_TRUE(Until([&] { return !HostWindowHasFocus(window); }));
+    ASSERT_TRUE(Until([&] { return WindowFocus() != window; }));
     SwitchProgram();
-    ASSERT_TRUE(Until([&] { return HostWindowHasFocus(window); }));
+    ASSERT_TRUE(Until([&] { return WindowFocus() == window; }));
     HostMouseCapture(nullptr);
     OsMouseUnlock();
     HostMouseGetPosition();  // waits until the pointer is back
     Frame();
     screen.Command("mousemove 850 600 click 1");
-    EXPECT_TRUE(Until([&] { return !HostWindowHasFocus(window); })) << "the other program gets the click";
+    EXPECT_TRUE(Until([&] { return WindowFocus() != window; })) << "the other program gets the click";
 }
 
 // The player pulls at the window while the program draws: at rest the picture has the window's size, pixel

@@ -8,7 +8,6 @@
 #include "qv/cinematic/cicli.h"
 #include "qv/const/constkey.h"
 #include "qv/ui/game/camera/gmcam.h"
-#include <algorithm>
 #include <cmath>
 #include <utility>
 

@@ -7,6 +7,7 @@
 #include "qv/item/itcliset.h"
 #include "qv/mission/msclicreate.h"
 #include "qv/pref/prapi.h"
+#include "qv/state/msg/msclicreate.h"
 #include <bit>
 #include <utility>
 #include <vector>

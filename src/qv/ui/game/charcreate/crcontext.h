@@ -11,7 +11,6 @@
 #include "qv/const/constchar.h"
 #include "qv/const/constcolor.h"
 #include "qv/const/constitem.h"
-#include "qv/state/msg/msclicreate.h"
 
 enum CrStep : u32 {
     CR_STEP_CHAPTER,

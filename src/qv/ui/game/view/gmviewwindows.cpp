@@ -378,8 +378,6 @@ void CGmView::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.Is<GmTradeHasBegun>()) {
         OpenWindow(GM_WINDOW_INVENTORY, nullptr);
         FrameSetForm(Id(), u"GmView-Trade");
-        UiPlaceByPref(notify.frame, PREF_WINDOW_TRADE);  // the question was smaller, and had room elsewhere
-        FrameActivate(notify.frame);
         ShowChild(GM_CHILD_TRADE_BUTTON, false, GM_HIDE_OWN);
     }
 

@@ -2,6 +2,7 @@
 #include "qv/item/itcliinv.h"
 #include "qv/mission/msclicreate.h"
 #include "qv/pref/prapi.h"
+#include "qv/state/msg/msclicreate.h"
 #include "qv/ui/game/charcreate/crcontext.h"
 #include "testlib/test.h"
 

@@ -9,7 +9,6 @@
 #include "qv/ui/game/agenttext/attexts.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/view/gmview.h"
-#include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
 #include "testlib/uibench.h"
 #include <algorithm>

@@ -1,7 +1,6 @@
 // A player in the town: he walks, looks around and chooses with real keys and the real mouse.
 #include "testlib/player/town.h"
 #include "engine/agent/agent.h"
-#include "engine/frame/frameint.h"
 #include "engine/gr/view/grtrans.h"
 #include "engine/map/map.h"
 #include "qv/agentview/avapi.h"
