@@ -4,7 +4,7 @@
 #include "qv/account/acctclitemplate.h"
 #include "qv/const/conststore.h"
 #include "qv/state/msg/mscliscore.h"
-#include "qv/ui/game/vendor/service/vntabardpick.h"
+#include "qv/ui/game/merchant/service/vntabardpick.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/store/storefile.h"
 #include "qv/ui/uievents.h"

@@ -1,5 +1,5 @@
 // What upgrades are for, who works in a guild's hall, and arrows.
-#include "qv/ui/game/vendor/vnart.h"
+#include "qv/ui/game/merchant/vnart.h"
 #include "sandbox/builder/brush.h"
 
 // --- what upgrades are for: each one plain, and pressed

@@ -12,7 +12,7 @@
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/game/inventory/gmsplit.h"
 #include "qv/ui/game/inventory/invmove.h"
-#include "qv/ui/game/vendor/vnbag.h"
+#include "qv/ui/game/merchant/vnbag.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/shared/uiicon.h"
 #include "qv/ui/uimessage.h"

@@ -1,0 +1,210 @@
+// The account's name, as other players see it: that of one of its characters.
+#include "base/rtl/str.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/ctltextselectable.h"
+#include "engine/controls/edit/ctledit.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chcliservice.h"
+#include "qv/chat/chat.h"
+#include "qv/comm/comm.h"
+#include "qv/mission/mscli.h"
+#include "qv/net/cli/gc.h"
+#include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/merchant/service/vnservices.h"
+#include "qv/ui/game/merchant/vntab.h"
+#include <algorithm>
+#include <string>
+#include <vector>
+
+namespace {
+
+constexpr TextId TEXT_SET{58766};
+
+// --- asks for the name once more, so that nobody gives it by mistake
+
+class CConfirm final : public GmPlaced {  // createParam: the name
+    enum : u32 {
+        CHILD_TEXT,
+        CHILD_NAME,
+        CHILD_SET,
+        CHILD_CANCEL,
+    };
+
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+
+private:
+    void OnCreate(FrameParam param) override {
+        constexpr TextId TEXT_TYPE{58768};
+        constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
+        m_name = param.As<char16_t>();
+        FrameCreate(Id(), 0, CHILD_TEXT, CtlTextMlProc, TextEncode(TEXT_TYPE, {{TEXT_STR1, m_name.c_str()}}));
+        FrameCreate(Id(),
+                    CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_ALPHA |
+                        CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE,
+                    CHILD_NAME, UiCtlEditProc);
+        FrameCreate(Id(), BTN | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED, CHILD_SET, UiCtlBtnProc,
+                    TextEncode(TEXT_SET));
+        FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
+        CtlEditSetMaxChars(Child(CHILD_NAME), PUBLIC_NAME_CHARS);
+        When<EditChanged>(CHILD_NAME, &CConfirm::OnType);
+        When(CHILD_SET, &CConfirm::OnSet);
+        When(CHILD_CANCEL, &CConfirm::OnCancel);
+        FrameSetFocus(Child(CHILD_NAME));
+    }
+    void OnType() {
+        char16_t text[PUBLIC_NAME_CHARS];
+        CtlEditGetText(Child(CHILD_NAME), text, ArrayLength(text));
+        FrameEnable(Child(CHILD_SET), m_name == text);
+    }
+    void OnSet() { Notify(DlgYes{}); }
+    void OnCancel() { Notify(DlgCancel{}); }
+
+    void Place(GmPlace & place) override {
+        constexpr f32 GAP = 8;
+        place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
+        place.AddSpace(GAP, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+        place.AddSpace(GAP, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_CANCEL), GM_PLACE_RIGHT_TOP);
+        place.Add(Child(CHILD_SET), GM_PLACE_RIGHT_TOP);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 WIDTH = 300;
+        msg.limit = {WIDTH, 0};
+        GmPlaced::OnMeasure(msg);
+        msg.size.x = WIDTH;
+    }
+
+    std::u16string m_name;
+};
+
+// --- the tab
+
+class CAccountName final : public VnTab {
+    enum : u32 {
+        CHILD_HELP,
+        CHILD_NAMES,
+        CHILD_EXIT,
+        CHILD_SET,
+        CHILD_CONFIRM,
+    };
+
+public:
+    CAccountName() : VnTab(SERVICE_ACCOUNT_NAME) {}
+
+private:
+    void OnCreate(FrameParam param) override;
+    void Fill();
+    void ShowButton();
+    void OnActed(const ListActed & name) {
+        if (name.isDouble) CtlBtnClick(Child(CHILD_SET));
+    }
+    void OnSet();
+    void OnConfirmed();
+    void OnCanceled() {
+        Drop(CHILD_CONFIRM);
+        ShowButton();
+    }
+    void OnDone() override {
+        constexpr TextId TEXT_DONE{58769};
+        CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_DONE, {{TEXT_STR1, m_asked.c_str()}}));
+        Exit();
+    }
+    void OnAnswer() override { ShowButton(); }
+
+    const std::u16string * Chosen() const {
+        u32 code = 0;
+        return CtlFrameListGetSelection(Child(CHILD_NAMES), &code) && code < m_names.size() ? &m_names[code]
+                                                                                            : nullptr;
+    }
+    static std::u16string Current() {
+        const AccountName * account = CharCliGetAccountNameData();
+        return account ? account->name : u"";
+    }
+
+    std::vector<std::u16string> m_names;  // in their order
+    std::u16string m_asked;
+};
+
+void CAccountName::OnCreate(FrameParam param) {
+    constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
+    constexpr FrameFormBits LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM;
+    static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 50, TOP},
+                                                {CHILD_NAMES, 0, 56, 376, 364, TOP | FRAME_FORM_BOTTOM},
+                                                {CHILD_SET, 150, 426, 124, 28, LOW},
+                                                {CHILD_EXIT, 280, 426, 94, 28, LOW}};
+    static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION, CtlFrameListSelProc};
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_HELP, nullptr, CtlTextMlProc, TextId{58767}},
+        {CHILD_SET, nullptr, UiCtlBtnProc, TEXT_SET, CTLBTN_STYLE_PLAIN},
+        {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
+        {CHILD_NAMES, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS}};
+    VnTab::OnCreate(param);
+    if (!CreateChildren(CHILDREN)) return;
+    FrameSetFormFromTable(Id(), u"VnAccountName", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
+    FrameSubclass(Child(CHILD_NAMES), UiCtlPanelSkinProc);
+    When<ListSelected>(CHILD_NAMES, &CAccountName::ShowButton);
+    When(CHILD_NAMES, &CAccountName::OnActed);
+    When(CHILD_SET, &CAccountName::OnSet);
+    When(CHILD_EXIT, &CAccountName::Exit);
+    When<DlgYes>(CHILD_CONFIRM, &CAccountName::OnConfirmed);
+    When<DlgCancel>(CHILD_CONFIRM, &CAccountName::OnCanceled);
+    Fill();
+}
+
+void CAccountName::Fill() {
+    constexpr TextId TEXT_CURRENT{63278};
+    char16_t own[PUBLIC_NAME_CHARS] = {};
+    CharacterSummary summary;
+    const char16_t * playing = CharCliPlayerGetCharName(MissionCliGetPlayerId());
+    if (playing) ChatCopyWithoutSuffix(own, playing, ArrayLength(own));
+    for (u32 i = 0; GcGetCharacter(i, &summary); ++i)
+        if (!summary.deletion) m_names.push_back(summary.name);
+    if (*own && std::ranges::find(m_names, own) == m_names.end()) m_names.push_back(own);
+    std::ranges::sort(m_names);
+    for (u32 i = 0; i < m_names.size(); ++i) {
+        const CodedChar * name = TextEncode(TEXT_PLAIN, {{TEXT_STR1, m_names[i].c_str()}});
+        if (m_names[i] == Current())
+            name = TextAppend(TextAppend(name, TEXT_PLAIN, {{TEXT_STR1, u" "}}), TEXT_CURRENT);
+        CtlFrameListAddItem(Child(CHILD_NAMES), 0, i, UiCtlTextSelectableProc, name);
+    }
+    if (!m_names.empty()) CtlFrameListSetSelection(Child(CHILD_NAMES), 0);
+    ShowButton();
+}
+
+void CAccountName::ShowButton() {
+    const std::u16string * chosen = Chosen();
+    FrameEnable(Child(CHILD_SET), chosen && !IsWaiting() && !Child(CHILD_CONFIRM) && *chosen != Current());
+}
+
+void CAccountName::OnSet() {
+    const std::u16string * chosen = Chosen();
+    if (!chosen || Child(CHILD_CONFIRM)) return;
+    const FrameId box = FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_MODAL, CHILD_CONFIRM,
+                                    UiCtlInstanceProc<CConfirm>, chosen->c_str());
+    FrameSubclass(box, UiCtlDlgProc);
+    ShowButton();
+}
+
+void CAccountName::OnConfirmed() {
+    Drop(CHILD_CONFIRM);
+    if (const std::u16string * chosen = Chosen()) {
+        m_asked = *chosen;
+        Ask(CharCliSetAccountName(m_asked.c_str()));
+    }
+    ShowButton();
+}
+
+}  // namespace
+
+void VnAccountNameProc(const FrameMsg & msg) { UiCtlInstanceProc<CAccountName>(msg); }

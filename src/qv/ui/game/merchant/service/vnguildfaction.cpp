@@ -1,0 +1,156 @@
+// Gives the player's points with a faction to his guild's alliance, if it stands by the same one.
+#include "base/rtl/str.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/edit/ctledit.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chcliservice.h"
+#include "qv/char/chclistat.h"
+#include "qv/chat/chat.h"
+#include "qv/const/consttext.h"
+#include "qv/guild/gldcli.h"
+#include "qv/mission/mscli.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/game/merchant/service/vnservices.h"
+#include "qv/ui/game/merchant/vntab.h"
+
+namespace {
+
+constexpr u32 GIFT = 5000, HALF = 2500;
+
+struct Faction {
+    CharStat stat;
+    TextId title, canGive, otherSide, tooFew, otherAlliance, almost, noGuild, confirm, prompt;
+};
+constexpr Faction FACTIONS[] = {{CHAR_STAT_FACTION_A, TextId{1012}, TextId{1011}, TextId{1013}, TextId{1014},
+                                 TextId{1015}, TextId{1016}, TextId{1017}, TextId{1021}, TextId{1020}},
+                                {CHAR_STAT_FACTION_B, TextId{1018}, TextId{31190}, TextId{31191},
+                                 TextId{31192}, TextId{31193}, TextId{31194}, TextId{31195}, TextId{1022},
+                                 TextId{1019}}};
+
+class CGuildFaction final : public GmPlacedOn<VnTab> {
+    enum : u32 {
+        CHILD_STATUS,
+        CHILD_TITLE,
+        CHILD_GIVE,
+        CHILD_EXIT,
+        CHILD_CONFIRM,
+        CHILD_PROMPT,
+        CHILD_NAME,
+    };
+
+public:
+    CGuildFaction() : GmPlacedOn(SERVICE_GUILD_FACTION) {}
+
+private:
+    void OnCreate(FrameParam param) override;
+    void Show();
+    void OnGive() {
+        if (!IsNameTyped()) return;
+        Ask(CharCliGuildDonateFaction(m_faction, GIFT));
+        Show();
+    }
+    void OnAnswer() override { Show(); }
+
+    u32 Points() const { return CharCliStatGet(FACTIONS[m_faction].stat); }
+    bool IsOfOtherSide() const {
+        const u32 lean = CharCliGetFactionLean();
+        return lean != CHAR_NO_LEAN && lean != m_faction;
+    }
+    bool StandsWithUs() const {
+        return GuildCliGetPlayerGuildId() && !IsOfOtherSide() && GuildCliGetSummary().faction == m_faction;
+    }
+    TextId StatusText() const;
+    bool IsNameTyped() const {
+        char16_t text[PUBLIC_NAME_CHARS];
+        CtlEditGetText(Child(CHILD_NAME), text, ArrayLength(text));
+        return *m_name && !StrCmp(text, m_name);
+    }
+
+    void Place(GmPlace & place) override;
+
+    u32 m_faction = 0;
+    char16_t m_name[PUBLIC_NAME_CHARS] = {};  // the player's character
+};
+
+void CGuildFaction::OnCreate(FrameParam param) {
+    constexpr TextId TEXT_GIVE{1010}, TEXT_HINT{1009}, TEXT_EXIT{967};
+    constexpr u32 EDIT = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_LOWER_CASE |
+                         CTL_EDIT_STYLE_UPPER_CASE | CTL_EDIT_STYLE_ENABLE_IME;
+    if (!VERIFY(param.Is<ServiceOffer>())) return;
+    m_faction = param.As<ServiceOffer>()->faction;
+    if (!VERIFY(m_faction < ArrayLength(FACTIONS))) return;
+    VnTab::OnCreate(param);
+    if (const char16_t * name = CharCliPlayerGetCharName(MissionCliGetPlayerId()))
+        ChatCopyWithoutSuffix(m_name, name, ArrayLength(m_name));
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_STATUS, CtlTextMlProc);
+    FrameSetTextStyle(
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TITLE, CtlTextProc,
+                    TextEncode(FACTIONS[m_faction].title, {{TEXT_NUM1, GIFT}, {TEXT_NUM2, GIFT}})),
+        CONST_STYLE_HEADER_1);
+    FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CONFIRM, CtlTextMlProc,
+                                  TextEncode(FACTIONS[m_faction].confirm)),
+                      CONST_STYLE_HEADER_2);
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PROMPT, CtlTextMlProc);
+    FrameCreate(Id(), FRAME_STYLE_SIZED | EDIT, CHILD_NAME, GmEditProc);
+    CtlEditSetMaxChars(Child(CHILD_NAME), PUBLIC_NAME_CHARS);
+    CtlEditSetHintText(Child(CHILD_NAME), TextEncode(TEXT_HINT));
+    FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_GIVE, UiCtlBtnProc,
+                TextEncode(TEXT_GIVE));
+    FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_EXIT, UiCtlBtnProc,
+                TextEncode(TEXT_EXIT));
+    When<EditChanged>(CHILD_NAME, &CGuildFaction::Show);
+    When<EditEnter>(CHILD_NAME, &CGuildFaction::OnGive);
+    When(CHILD_GIVE, &CGuildFaction::OnGive);
+    When(CHILD_EXIT, &CGuildFaction::Exit);
+    Listen<StatChanged>(&CGuildFaction::Show);
+    Listen<GuildKnown>(&CGuildFaction::Show);
+    Listen<GuildCleared>(&CGuildFaction::Show);
+    Listen<GuildFactionChanged>(&CGuildFaction::Show);
+    Show();
+}
+
+TextId CGuildFaction::StatusText() const {
+    const Faction & row = FACTIONS[m_faction];
+    if (IsOfOtherSide()) return row.otherSide;
+    if (!GuildCliGetPlayerGuildId()) return row.noGuild;
+    if (!StandsWithUs()) return row.otherAlliance;
+    return Points() >= GIFT ? row.canGive : Points() >= HALF ? row.almost : row.tooFew;
+}
+
+void CGuildFaction::Show() {
+    const GuildRecord * leader = GuildCliGetAllianceLeader();
+    const CodedChar * alliance = GmQuote(leader ? leader->name : GuildCliGetName(0));
+    const bool canGive = StandsWithUs() && Points() >= GIFT;
+    CtlTextMlSetCodedText(Child(CHILD_STATUS),
+                          TextEncode(StatusText(), {{TEXT_NUM1, GuildCliGetSummary().factionAmount},
+                                                    {TEXT_NUM2, Points()},
+                                                    {TEXT_NUM3, GIFT},
+                                                    {TEXT_STR1, m_name},
+                                                    {TEXT_CODED2, alliance}}));
+    CtlTextMlSetCodedText(Child(CHILD_PROMPT), TextEncode(FACTIONS[m_faction].prompt,
+                                                          {{TEXT_STR1, m_name}, {TEXT_CODED2, alliance}}));
+    FrameShow(Child(CHILD_TITLE), StandsWithUs());
+    for (const u32 child : {CHILD_CONFIRM, CHILD_PROMPT, CHILD_NAME, CHILD_GIVE})
+        FrameShow(Child(child), canGive);
+    FrameEnable(Child(CHILD_NAME), !IsWaiting());
+    FrameEnable(Child(CHILD_GIVE), !IsWaiting() && IsNameTyped());
+    FrameInvalidateLayout(Id());
+}
+
+void CGuildFaction::Place(GmPlace & place) {
+    constexpr f32 GAP = 10;
+    for (const u32 child : {CHILD_STATUS, CHILD_TITLE, CHILD_CONFIRM, CHILD_PROMPT, CHILD_NAME}) {
+        if (!FrameIsShown(Child(child))) continue;
+        place.Add(Child(child), GM_PLACE_TOP_ROW);
+        place.AddSpace(GAP, FRAME_MARGIN_TOP);
+    }
+    place.Add(Child(CHILD_EXIT), GM_PLACE_RIGHT_TOP);
+    place.Add(Child(CHILD_GIVE), GM_PLACE_RIGHT_TOP);
+}
+
+}  // namespace
+
+void VnGuildFactionProc(const FrameMsg & msg) { UiCtlInstanceProc<CGuildFaction>(msg); }

@@ -1,0 +1,251 @@
+// Services for the guild's hall: a merchant, a storage and the like, each bought once.
+#include "engine/controls/ctltext.h"
+#include "engine/controls/ctltextselectable.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/char/chcliservice.h"
+#include "qv/comm/comm.h"
+#include "qv/const/constguild.h"
+#include "qv/const/consttext.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmselection.h"
+#include "qv/ui/game/inventory/gmgold.h"
+#include "qv/ui/game/merchant/service/vnservices.h"
+#include "qv/ui/game/merchant/vnart.h"
+#include "qv/ui/game/merchant/vntab.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uitip.h"
+#include <algorithm>
+
+namespace {
+
+struct Service {
+    TextId name = TEXT_NONE;
+    TextId description = TEXT_NONE;
+    u32 icon = ~0u;
+};
+constexpr Service SERVICES[GUILD_SERVICES] = {
+    {},
+    {TextId{986}, TextId{987}, 0},
+    {TextId{988}, TextId{989}, 1},
+    {TextId{990}, TextId{991}, 2},
+    {TextId{992}, TextId{993}, 3},
+    {TextId{994}, TextId{995}, 4},
+    {TextId{996}, TextId{997}, 5},
+    {TextId{998}, TextId{999}, 6},
+    {TextId{1000}, TextId{1001}, 7},
+    {TextId{1002}, TextId{1003}, 8},
+    {TextId{1004}, TextId{1005}, 9},
+    {TextId{1006}, TextId{1007}, 10},
+    {TextId{79112}, TextId{79113}, 13},
+    {TextId{79114}, TextId{79115}, 11},
+    {TextId{79116}, TextId{79117}, 12},
+};
+
+constexpr TextId TEXT_OWNED{981};
+
+UiArtList s_icons(VN_ART_GUILD_SERVICES);
+
+void IconProc(const FrameMsg & msg) {  // its user data: a service
+    switch (msg.id) {
+    case FrameMsgClassInit::ID: s_icons.Open(); return;
+    case FrameMsgClassShutdown::ID: s_icons.Close(); return;
+    case FrameMsgDraw::ID: {
+        const u32 icon = SERVICES[FrameGetUserData(msg.frame) % GUILD_SERVICES].icon;
+        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE) && icon != ~0u)
+            s_icons.Draw(msg.frame, msg.Data<FrameMsgDraw>().client, icon, FRAME_LAYER_IMAGE);
+        return;
+    }
+    }
+    FrameCallBaseProc(msg);
+}
+
+class CServiceRow final : public GmRow {
+public:
+    void Show(u32 service, bool isOwned) {
+        FrameSetUserData(Child(CHILD_ICON), service);
+        CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(SERVICES[service].name));
+        GmGoldSetAmount(Child(CHILD_PRICE), ConstGuildGetServiceCost(service));
+        FrameShow(Child(CHILD_OWNED), isOwned);
+        FrameShow(Child(CHILD_PRICE), !isOwned);
+    }
+
+private:
+    enum : u32 {
+        CHILD_ICON,
+        CHILD_OWNED,
+        CHILD_NAME,
+        CHILD_PRICE,
+    };
+
+    void OnCreate(FrameParam param) override {
+        constexpr u32 STYLES = CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE;
+        GmRow::OnCreate(param);
+        FrameCreate(Id(), 0, CHILD_ICON, IconProc);
+        FrameCreate(Id(), STYLES, CHILD_NAME, CtlTextProc);
+        FrameCreate(Id(), STYLES | CTLTEXT_STYLE_RIGHT, CHILD_OWNED, CtlTextProc, TextEncode(TEXT_OWNED));
+        FrameCreate(Id(), GM_GOLD_FIXED | GM_GOLD_AFFORDABLE, CHILD_PRICE, GmGoldProc);
+        FrameIgnoreMouse(Child(CHILD_ICON));
+        for (const FrameId coin : FrameGetChildren(Child(CHILD_PRICE))) FrameIgnoreMouse(coin);
+    }
+    void OnSelected(bool isSelected) override {
+        constexpr u32 PLAIN = 0xFFF0F0F0, GOLDEN = 0xFFFFEAB8;
+        CtlTextSetColor(Child(CHILD_NAME), isSelected ? GOLDEN : PLAIN);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = {msg.limit.x, std::max(2 * FrameGetFontHeight(Id()), 24.0f) + 4};
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        constexpr f32 ICON = 24, PRICE = 110, AIR = 4;
+        const f32 height = msg.size.y, right = msg.size.x - PRICE - AIR;
+        FrameSetRect(Child(CHILD_ICON), {AIR, (height - ICON) / 2}, {ICON, ICON});
+        FrameSetRect(Child(CHILD_NAME), {ICON + 3 * AIR, 0},
+                     {std::max(right - ICON - 4 * AIR, 1.0f), height});
+        FrameSetRect(Child(CHILD_PRICE), {right, (height - ICON) / 2}, {PRICE, ICON});
+        FrameSetRect(Child(CHILD_OWNED), {right, 0}, {PRICE, height});
+    }
+};
+
+class CGuildServices final : public VnTab {
+    enum : u32 {
+        CHILD_HELP,
+        CHILD_BUY,
+        CHILD_EXIT,
+        CHILD_SERVICES,
+        CHILD_ICON,
+        CHILD_NAME,
+        CHILD_ABOUT,
+        CHILD_PRICE,  // or OWNED
+        CHILD_OWNED,
+    };
+
+public:
+    CGuildServices() : VnTab(SERVICE_GUILD_SERVICES) {}
+
+private:
+    void OnCreate(FrameParam param) override;
+    void AddServices(u32 offered);
+    void Show();
+    void ShowButton(u32 service);
+    void OnBuy();
+    void OnDone() override;
+    void OnAnswer() override {
+        m_asked = GUILD_SERVICES;
+        Show();
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override;
+
+    u32 Chosen() const {
+        u32 service = GUILD_SERVICES;
+        return CtlFrameListGetSelection(Child(CHILD_SERVICES), &service) ? service : GUILD_SERVICES;
+    }
+    bool IsOwned(u32 service) const { return m_owned >> service & 1; }
+
+    u32 m_owned = 0;  // a bit each
+    u32 m_asked = GUILD_SERVICES;
+};
+
+void CGuildServices::OnCreate(FrameParam param) {
+    constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
+    constexpr FrameFormBits LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM, WIDE = LOW | FRAME_FORM_LEFT;
+    constexpr FrameFormBits LEFT = FRAME_FORM_LEFT | FRAME_FORM_BOTTOM;
+    static constexpr FrameFormControl FORM[] = {
+        {CHILD_HELP, 4, 2, 368, 34, TOP},       {CHILD_SERVICES, 0, 40, 376, 236, TOP | FRAME_FORM_BOTTOM},
+        {CHILD_ICON, 4, 284, 64, 64, LEFT},     {CHILD_NAME, 76, 284, 184, 22, WIDE},
+        {CHILD_ABOUT, 76, 310, 298, 110, WIDE}, {CHILD_BUY, 170, 426, 104, 28, LOW},
+        {CHILD_EXIT, 280, 426, 94, 28, LOW},    {CHILD_PRICE, 262, 283, 110, 24, LOW},
+        {CHILD_OWNED, 262, 284, 110, 22, LOW}};
+    static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
+                                         CtlFrameListSelProc};
+    static constexpr CtlViewPage ABOUT = {0, CtlTextMlProc};
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_HELP, nullptr, CtlTextProc, TextId{985}},
+        {CHILD_BUY, nullptr, UiCtlBtnProc, TextId{982}, CTLBTN_STYLE_PLAIN},
+        {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
+        {CHILD_ICON, nullptr, IconProc},
+        {CHILD_NAME, nullptr, CtlTextProc},
+        {CHILD_PRICE, nullptr, GmGoldProc, TEXT_EMPTY, GM_GOLD_FIXED | GM_GOLD_AFFORDABLE},
+        {CHILD_OWNED, nullptr, CtlTextProc, TEXT_OWNED, CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE},
+        {CHILD_ABOUT, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ABOUT},
+        {CHILD_SERVICES, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS}};
+    if (!VERIFY(param.Is<ServiceOffer>())) return;
+    const auto & offer = *param.As<ServiceOffer>();
+    m_owned = offer.guildOwned;
+    VnTab::OnCreate(param);
+    if (!CreateChildren(CHILDREN)) return;
+    FrameSetFormFromTable(Id(), u"VnGuildServices", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
+    FrameSubclass(Child(CHILD_SERVICES), UiCtlPanelSkinProc);
+    FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);
+    AddServices(offer.guildOffered);
+    Listen<GoldChanged>(&CGuildServices::Show);
+    Show();
+}
+
+void CGuildServices::AddServices(u32 offered) {
+    for (u32 service = 0; service < GUILD_SERVICES; ++service)
+        if (offered >> service & 1 && SERVICES[service].name != TEXT_NONE)
+            CtlFrameListAddItem(Child(CHILD_SERVICES), 0, service, UiCtlInstanceProc<CServiceRow>);
+}
+
+void CGuildServices::Show() {
+    const FrameId list = Child(CHILD_SERVICES);
+    for (CtlFrameListItem row = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST); row.frame;
+         row = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, row.code))
+        CtlCall(row.frame, &CServiceRow::Show, row.code, IsOwned(row.code));
+    const u32 service = Chosen();
+    for (const u32 child : {CHILD_ICON, CHILD_NAME, CHILD_ABOUT})
+        FrameShow(Child(child), service < GUILD_SERVICES);
+    FrameShow(Child(CHILD_PRICE), service < GUILD_SERVICES && !IsOwned(service));
+    FrameShow(Child(CHILD_OWNED), service < GUILD_SERVICES && IsOwned(service));
+    if (service < GUILD_SERVICES) {
+        GmGoldSetAmount(Child(CHILD_PRICE), ConstGuildGetServiceCost(service));
+        FrameSetUserData(Child(CHILD_ICON), service);
+        FrameContentClear(Child(CHILD_ICON));
+        CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(SERVICES[service].name));
+        UiCtlViewSetText(Child(CHILD_ABOUT), TextEncode(SERVICES[service].description));
+    }
+    ShowButton(service);
+}
+
+void CGuildServices::ShowButton(u32 service) {
+    constexpr TextId TEXT_HAS_IT{984};
+    if (m_asked < GUILD_SERVICES || service >= GUILD_SERVICES) return AllowButton(CHILD_BUY, false, nullptr);
+    const CodedChar * name = TextEncode(SERVICES[service].name);
+    AllowButton(CHILD_BUY, true,
+                IsOwned(service) ? TextEncode(TEXT_HAS_IT, {{TEXT_CODED1, name}})
+                                 : TooDear(name, ConstGuildGetServiceCost(service)));
+}
+
+void CGuildServices::OnBuy() {
+    const u32 service = Chosen();
+    if (service >= GUILD_SERVICES || m_asked < GUILD_SERVICES) return;
+    const bool wasSent = CharCliGuildBuyService(service, ConstGuildGetServiceCost(service));
+    Ask(wasSent);
+    if (wasSent) m_asked = service;
+    Show();
+}
+
+void CGuildServices::OnDone() {
+    constexpr TextId TEXT_BOUGHT{1834};
+    if (m_asked >= GUILD_SERVICES) return;
+    m_owned |= 1u << m_asked;
+    CommPostCodedText(CHAT_NOTICE,
+                      TextEncode(TEXT_BOUGHT, {{TEXT_CODED1, TextEncode(SERVICES[m_asked].name)}}));
+}
+
+void CGuildServices::OnNotify(const FrameNotifyMsg & notify) {
+    if (FrameIsDestroying(Id())) return;
+    if (notify.childCode == CHILD_BUY && notify.Is<BtnClicked>()) return OnBuy();
+    if (notify.childCode == CHILD_EXIT && notify.Is<BtnClicked>()) return Exit();
+    if (notify.childCode != CHILD_SERVICES) return;
+    if (notify.Is<ListSelected>()) return Show();
+    if (notify.Is<ListActed>()) CtlBtnClick(Child(CHILD_BUY));
+}
+
+}  // namespace
+
+void VnGuildServicesProc(const FrameMsg & msg) { UiCtlInstanceProc<CGuildServices>(msg); }

@@ -1,0 +1,277 @@
+#include "qv/ui/game/merchant/service/vntabardpick.h"
+#include "base/archive/filepath.h"
+#include "base/rtl/owner.h"
+#include "base/rtl/random.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/frame/draw/frmodel.h"
+#include "engine/gr/mat/grmat.h"
+#include "engine/gr/tex/grtex2d.h"
+#include "qv/const/constcolor.h"
+#include "qv/const/constguild.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictlscroll.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmcolorpick.h"
+#include "qv/ui/game/controls/gmselection.h"
+#include "qv/ui/game/merchant/vnart.h"
+#include "qv/ui/shared/uitabard.h"
+#include "qv/ui/uiart.h"
+#include <algorithm>
+
+// --- arrows
+
+static UiArtList s_arrows(VN_ART_ARROWS);
+
+void VnArrowBtnProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlBtnProc; return;
+    case FrameMsgClassInit::ID: s_arrows.Open(); return;
+    case FrameMsgClassShutdown::ID: s_arrows.Close(); return;
+    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {21, 21}; return;
+    case FrameMsgContent::ID: {
+        const auto & part = msg.Data<FrameMsgContent>();
+        if (part.kind != CTLBTN_PART_FACE) break;
+        const u32 flags = msg.classFlags;
+        const u32 cell = flags & VN_ARROW_FAR_LEFT    ? 0
+                         : flags & VN_ARROW_RIGHT     ? 4
+                         : flags & VN_ARROW_FAR_RIGHT ? 6
+                         : flags & VN_ARROW_ZOOM      ? 8
+                                                      : 2;
+        s_arrows.Draw(msg.frame, part.rect, cell + CtlBtnIsPushed(msg.frame), part.layer, part.model);
+        return;
+    }
+    }
+    FrameCallBaseProc(msg);
+}
+
+namespace {
+
+class CPicker : public UiCtlInstance {
+public:
+    virtual void Shuffle() = 0;
+    virtual void Store(GuildTabard * tabard) const = 0;
+
+protected:
+    void OnCreate(FrameParam param) override {
+        Build();
+        if (const auto * tabard = param.As<GuildTabard>(); tabard && !IsGone()) Load(*tabard);
+    }
+    void Changed() { Notify(VnTabardChanged{}); }
+
+    virtual void Build() = 0;
+    virtual void Load(const GuildTabard & tabard) = 0;
+};
+
+// --- colours: one of three at a time
+
+class CColors final : public CPicker {
+    enum : u32 {
+        BACKGROUND,  // these three are buttons, too
+        EMBLEM,
+        PATTERN,
+        COLORS,
+        CHILD_BRIGHTNESS = COLORS,
+        CHILD_PALETTE,
+    };
+
+    void Build() override {
+        constexpr u32 BTN = CTLBTN_STYLE_RADIO;
+        u32 palette[COLOR_COUNT_GUILD];
+        FillPalette(palette);
+        const GmColorPick pick = {
+            .colors = palette, .count = COLOR_COUNT_GUILD, .rows = 4, .areOfGuild = true};
+        const UiChild children[] = {
+            {EMBLEM, u"BtnEmblem", UiCtlBtnProc, TextId{1029}, BTN | CTLBTN_STYLE_GROUP},
+            {BACKGROUND, u"BtnBackground", UiCtlBtnProc, TextId{1030}, BTN},
+            {PATTERN, u"BtnPattern", UiCtlBtnProc, TextId{1031}, BTN},
+            {CHILD_PALETTE, u"ColorPick", GmColorPickProc, TEXT_EMPTY, 0, 0, &pick},
+            {CHILD_BRIGHTNESS, u"Brightness", UiCtlSliderProc}};
+        if (!CreateChildren(children, u"VnGuildTabardColor")) return;
+        CtlBtnSetChecked(Child(EMBLEM), true);
+        CtlSliderSetRange(Child(CHILD_BRIGHTNESS), {0, COLOR_COUNT_GUILD_BRIGHTNESS - 1});
+        ShowCurrent();
+    }
+    void FillPalette(u32 (&palette)[COLOR_COUNT_GUILD]) const {
+        for (u32 i = 0; i < COLOR_COUNT_GUILD; ++i)
+            palette[i] = ConstColorGuildPack({i, m_colors[m_current].brightness});
+    }
+    void ShowCurrent() {
+        u32 palette[COLOR_COUNT_GUILD];
+        FillPalette(palette);
+        GmColorPickSetColors(Child(CHILD_PALETTE), palette, m_colors[m_current].color);
+        CtlSliderSetValue(Child(CHILD_BRIGHTNESS), static_cast<i32>(m_colors[m_current].brightness));
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (const auto * set = notify.As<BtnChecked>(); set && set->isChecked) {
+            m_current = notify.childCode;
+            return ShowCurrent();
+        }
+        if (const auto * picked = notify.As<ColorPicked>()) {
+            m_colors[m_current].color = picked->color % COLOR_COUNT_GUILD;
+            return Changed();
+        }
+        if (!notify.Is<SliderChanged>() && !notify.Is<SliderReleased>()) return;
+        m_colors[m_current].brightness =
+            static_cast<u32>(CtlSliderGetValue(Child(CHILD_BRIGHTNESS))) % COLOR_COUNT_GUILD_BRIGHTNESS;
+        ShowCurrent();
+        Changed();
+    }
+
+    void Shuffle() override {
+        for (GuildColor & color : m_colors)
+            color = {RandomUnsigned() % COLOR_COUNT_GUILD, RandomUnsigned() % COLOR_COUNT_GUILD_BRIGHTNESS};
+        ShowCurrent();
+    }
+    void Load(const GuildTabard & tabard) override {
+        m_colors[BACKGROUND] = ConstColorGuildUnpack(tabard.background);
+        m_colors[EMBLEM] = ConstColorGuildUnpack(tabard.emblemColor);
+        m_colors[PATTERN] = ConstColorGuildUnpack(tabard.patternColor);
+        ShowCurrent();
+    }
+    void Store(GuildTabard * tabard) const override {
+        tabard->background = ConstColorGuildPack(m_colors[BACKGROUND]);
+        tabard->emblemColor = ConstColorGuildPack(m_colors[EMBLEM]);
+        tabard->patternColor = ConstColorGuildPack(m_colors[PATTERN]);
+    }
+
+    GuildColor m_colors[COLORS] = {{0, 8}, {0, 8}, {0, 8}};
+    u32 m_current = EMBLEM;
+};
+
+// --- emblems, in two rows
+
+class CEmblem final : public GmRow {  // its code is the emblem
+public:
+    ~CEmblem() noexcept override {}
+
+private:
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {64, 64}; }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (!draw.Has(FRAME_LAYER_IMAGE)) return;
+        if (!m_picture) Paint();
+        if (m_picture) UiTabardDrawUpright(Id(), draw.client, m_picture);
+    }
+    void Paint();
+
+    HandleOwner<HGrMaterial> m_picture;  // made when it is first seen
+};
+
+void CEmblem::Paint() {
+    constexpr GuildColor WHITE = {COLOR_COUNT_GUILD - 1, COLOR_COUNT_GUILD_BRIGHTNESS - 1};
+    const HandleOwner<HGrTexture> texture =
+        GrTextureCreateFromFile(FilePath(ConstGuildGetEmblem(FrameGetChildId(Id()))),
+                                GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
+    GrTextureAdjustColor(texture, ConstColorGuildGetAdjust(WHITE));
+    m_picture = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, GR_TEXFLAG_TRANSFORM);
+}
+
+class CEmblems final : public CPicker {
+    static constexpr u32 CHILD_EMBLEMS = 0;
+    static constexpr f32 SIDE = 64;
+
+    void Build() override {
+        static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_NATURAL_WIDTH, CtlFrameListSelProc};
+        static constexpr UiChild CHILDREN[] = {
+            {CHILD_EMBLEMS, u"Emblems", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_BOTTOM, 0, &ROWS}};
+        if (!CreateChildren(CHILDREN, u"VnGuildTabardEmblem")) return;
+        FrameSubclass(Child(CHILD_EMBLEMS), UiCtlPanelSkinProc);
+        CtlViewSetLineStep(Child(CHILD_EMBLEMS), 2 * static_cast<i32>(SIDE));
+        CtlFrameListSetLayoutHandler(Child(CHILD_EMBLEMS),
+                                     [](u32 count, const FrameId * items, const FrameMsgSize & size) {
+                                         const u32 upper = (count + 1) / 2;
+                                         for (u32 i = 0; i < count; ++i)
+                                             FrameSetRect(items[i],
+                                                          {SIDE * static_cast<f32>(i % upper),
+                                                           size.size.y - SIDE * (i < upper ? 1.0f : 2.0f)},
+                                                          {SIDE, SIDE});
+                                     });
+        CtlFrameListSetMeasureHandler(
+            Child(CHILD_EMBLEMS), [](u32 count, const FrameId *, FrameMsgMeasure * measure) {
+                measure->size = {SIDE * static_cast<f32>((count + 1) / 2), 2 * SIDE};
+            });
+        for (u32 i = 0; i < GUILD_EMBLEMS_OFFERED; ++i)
+            CtlFrameListAddItem(Child(CHILD_EMBLEMS), 0, i, UiCtlInstanceProc<CEmblem>);
+        Choose(0);
+    }
+    void Choose(u32 emblem) {
+        constexpr u32 UPPER = (GUILD_EMBLEMS_OFFERED + 1) / 2;
+        m_emblem = emblem < GUILD_EMBLEMS_OFFERED ? emblem : 0;
+        m_isOwnChange = true;
+        CtlFrameListSetSelection(Child(CHILD_EMBLEMS), m_emblem);
+        m_isOwnChange = false;
+        CtlViewSetScrollPosH(Child(CHILD_EMBLEMS),
+                             static_cast<i32>(SIDE) * static_cast<i32>(m_emblem % UPPER));
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        const auto * selected = notify.As<ListSelected>();
+        if (!selected || m_isOwnChange) return;
+        m_emblem = selected->item;
+        Changed();
+    }
+    void Shuffle() override {  // never the same again
+        const u32 emblem = RandomUnsigned() % GUILD_EMBLEMS_OFFERED;
+        Choose(emblem == m_emblem ? (emblem + 1) % GUILD_EMBLEMS_OFFERED : emblem);
+    }
+    void Load(const GuildTabard & tabard) override { Choose(tabard.emblem); }
+    void Store(GuildTabard * tabard) const override { tabard->emblem = m_emblem; }
+
+    u32 m_emblem = 0;
+    bool m_isOwnChange = false;
+};
+
+// --- patterns: the inner arrows go on by one variant, the outer ones by a pattern
+
+class CPatterns final : public CPicker {
+    enum : u32 {
+        CHILD_TEXT = 1,
+        CHILD_FAR_LEFT,
+        CHILD_LEFT,
+        CHILD_RIGHT,
+        CHILD_FAR_RIGHT,
+    };
+    static constexpr u32 ALL = GUILD_PATTERNS * GUILD_PATTERN_VARIANTS;
+
+    void Build() override {
+        constexpr u32 BTN = CTLBTN_STYLE_PLAIN;
+        static constexpr UiChild CHILDREN[] = {
+            {CHILD_TEXT, u"TxtPattern", CtlTextProc, TextId{1028},
+             CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE},
+            {CHILD_FAR_LEFT, u"BtnLeftLarge", VnArrowBtnProc, TEXT_EMPTY, BTN, VN_ARROW_FAR_LEFT},
+            {CHILD_LEFT, u"BtnLeft", VnArrowBtnProc, TEXT_EMPTY, BTN},
+            {CHILD_RIGHT, u"BtnRight", VnArrowBtnProc, TEXT_EMPTY, BTN, VN_ARROW_RIGHT},
+            {CHILD_FAR_RIGHT, u"BtnRightLarge", VnArrowBtnProc, TEXT_EMPTY, BTN, VN_ARROW_FAR_RIGHT}};
+        CreateChildren(CHILDREN, u"VnGuldTabardPattern");
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (notify.childCode == CHILD_TEXT || !notify.Is<BtnClicked>()) return;
+        const u32 step = notify.childCode == CHILD_FAR_LEFT ? ALL - GUILD_PATTERN_VARIANTS
+                         : notify.childCode == CHILD_LEFT   ? ALL - 1
+                         : notify.childCode == CHILD_RIGHT  ? 1
+                                                            : GUILD_PATTERN_VARIANTS;
+        m_index = (m_index + step) % ALL;
+        Changed();
+    }
+    void Shuffle() override { m_index = RandomUnsigned() % ALL; }
+    void Load(const GuildTabard & tabard) override {
+        m_index = (tabard.pattern * GUILD_PATTERN_VARIANTS + tabard.variant % GUILD_PATTERN_VARIANTS) % ALL;
+    }
+    void Store(GuildTabard * tabard) const override {
+        const GuildTabard * own = GuildCliGetTabard(0);
+        tabard->pattern = m_index / GUILD_PATTERN_VARIANTS;
+        tabard->variant = m_index % GUILD_PATTERN_VARIANTS;
+        tabard->flags = own ? own->flags : 0;
+    }
+
+    u32 m_index = 0;  // of all variants of all patterns
+};
+
+}  // namespace
+
+void VnTabardColorProc(const FrameMsg & msg) { UiCtlInstanceProc<CColors>(msg); }
+void VnTabardEmblemProc(const FrameMsg & msg) { UiCtlInstanceProc<CEmblems>(msg); }
+void VnTabardPatternProc(const FrameMsg & msg) { UiCtlInstanceProc<CPatterns>(msg); }
+void VnTabardShuffle(FrameId picker) { CtlCall(picker, &CPicker::Shuffle); }
+void VnTabardGet(FrameId picker, GuildTabard * tabard) { CtlCall(picker, &CPicker::Store, tabard); }

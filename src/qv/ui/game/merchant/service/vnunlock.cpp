@@ -1,0 +1,84 @@
+#include "qv/ui/game/merchant/service/vnunlock.h"
+#include "qv/char/chclistat.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/ui/game/controls/gmtext.h"
+#include "qv/ui/uiaccountfeature.h"
+#include <vector>
+
+// --- what the account has bought
+
+static const CodedChar * NameOf(UiUnlockType type) {
+    const TextId name = UiAccountFeatureGetText(type);
+    return TextEncode(name == TEXT_NONE ? TEXT_UNKNOWN : name);
+}
+static UiUnlockType TypeOf(VnUnlock unlock) {
+    const auto orAny = [](UiUnlockType own) {
+        return UiAccountFeatureGetCount(own) ? own : UI_UNLOCK_UPGRADE;
+    };
+    switch (unlock) {
+    case VN_UNLOCK_RUNE: return orAny(UI_UNLOCK_RUNE);
+    case VN_UNLOCK_UPGRADE: return orAny(UI_UNLOCK_WEAPON_UPGRADE);
+    case VN_UNLOCK_SKILL: return UI_UNLOCK_SKILL;
+    case VN_UNLOCK_ELITE: return UI_UNLOCK_ELITE;
+    case VN_UNLOCK_NONE: break;
+    }
+    return UI_UNLOCK_TYPES;
+}
+static bool HasBought(VnUnlock unlock) {
+    const UiUnlockType type = TypeOf(unlock);
+    return type < UI_UNLOCK_TYPES && UiAccountFeatureGetCount(type);
+}
+
+// "2 of one kind, 1 of another, and 3 of a third"
+const CodedChar * VnUnlockGetBoughtText(VnUnlock current) {
+    constexpr TextId TEXT_ENTRY{1065}, TEXT_ALL{1066}, TEXT_TWO{1067}, TEXT_MORE{1068}, TEXT_LAST{1069};
+    std::vector<const CodedChar *> entries;
+    for (u32 i = UI_UNLOCK_TYPES; i--;) {
+        const auto type = static_cast<UiUnlockType>(i);
+        const u32 count = UiAccountFeatureGetCount(type);
+        if (!count) continue;
+        const CodedChar * entry = TextEncode(TEXT_ENTRY, {{TEXT_NUM1, count}, {TEXT_CODED1, NameOf(type)}});
+        entries.push_back(GmColored(entry, GM_COLOR_QUEST, type == TypeOf(current)));
+    }
+    if (entries.empty()) return nullptr;
+    const CodedChar * list = entries.back();
+    const TextId last = entries.size() == 2 ? TEXT_TWO : TEXT_LAST;
+    for (usize i = entries.size() - 1; i--;)
+        list = TextEncode(i + 2 == entries.size() ? last : TEXT_MORE,
+                          {{TEXT_CODED1, entries[i]}, {TEXT_CODED2, list}});
+    return TextEncode(TEXT_ALL, {{TEXT_CODED1, list}});
+}
+
+// --- points
+
+bool VnUnlockCanPay(VnUnlock unlock, u32 points) {
+    return unlock != VN_UNLOCK_NONE && (HasBought(unlock) || CharCliStatGet(CHAR_STAT_FACTION_C) >= points);
+}
+
+const CodedChar * VnUnlockGetPointsText() {
+    constexpr TextId TEXT_POINTS{1070};
+    return TextEncode(TEXT_POINTS, {{TEXT_NUM1, CharCliStatGet(CHAR_STAT_FACTION_C)}});
+}
+
+const CodedChar * VnUnlockGetCostText(VnUnlock unlock, u32 points) {
+    constexpr TextId TEXT_ITEM_BOUGHT{1074}, TEXT_ITEM_POINTS{1075}, TEXT_SKILL_BOUGHT{1080},
+        TEXT_SKILL_POINTS{1081};
+    const bool isSkill = unlock == VN_UNLOCK_SKILL || unlock == VN_UNLOCK_ELITE;
+    if (unlock == VN_UNLOCK_NONE) return nullptr;
+    if (HasBought(unlock))
+        return TextEncode(isSkill ? TEXT_SKILL_BOUGHT : TEXT_ITEM_BOUGHT,
+                          {{TEXT_NUM1, 1}, {TEXT_CODED1, NameOf(TypeOf(unlock))}});
+    return GmColored(TextEncode(isSkill ? TEXT_SKILL_POINTS : TEXT_ITEM_POINTS, {{TEXT_NUM1, points}}),
+                     GM_COLOR_WARNING, !VnUnlockCanPay(unlock, points));
+}
+
+const CodedChar * VnCostGetText(u32 gold, u32 skillPoints) {
+    constexpr TextId TEXT_SKILL_POINTS{2507};
+    const CodedChar * text = GmColored(ItemCliFormatGold(gold, 1), GM_COLOR_WARNING, ItemCliGetGold() < gold);
+    if (!skillPoints) return text;
+    const CodedChar * points =
+        GmColored(TextEncode(TEXT_SKILL_POINTS, {{TEXT_NUM1, skillPoints}}), GM_COLOR_WARNING,
+                  CharCliStatGet(CHAR_STAT_SKILL_POINTS) < skillPoints);
+    return TextConcat(TextAppend(points, TEXT_LIST_SEPARATOR), text);
+}

@@ -1,0 +1,223 @@
+// Unlocks heroes for all characters of the account, with reward points.
+#include "base/rtl/owner.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/ctltextselectable.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/char/chclidialog.h"
+#include "qv/char/chcliservice.h"
+#include "qv/char/chclistat.h"
+#include "qv/composite/cps.h"
+#include "qv/const/constchar.h"
+#include "qv/const/consttext.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmselection.h"
+#include "qv/ui/game/merchant/service/vnservices.h"
+#include "qv/ui/game/merchant/service/vnunlock.h"
+#include "qv/ui/game/merchant/vntab.h"
+#include "qv/ui/game/panels/gmdoll.h"
+#include <algorithm>
+#include <map>
+
+namespace {
+
+constexpr u32 PLAIN = 0xFFF0F0F0, GOLDEN = 0xFFFFEAB8, QUIET = 0xFFA0A0A0, RED = 0xFFFC423B;
+
+u32 ColorOf(const HeroOffer & offer) {
+    if (offer.isUnlocked) return QUIET;
+    return CharCliStatGet(CHAR_STAT_FACTION_C) < ConstHeroGet(offer.hero).cost ? RED : PLAIN;
+}
+
+class CHeroRow final : public GmRow {
+public:
+    void Show(const HeroOffer & offer) {
+        constexpr TextId TEXT_HERO{56262}, TEXT_UNLOCKED{1076};  // %str1%, %str2%
+        const ConstHero & row = ConstHeroGet(offer.hero);
+        CtlTextSetCodedText(
+            Child(CHILD_NAME),
+            TextEncode(TEXT_HERO, {{TEXT_CODED1, TextEncode(row.nameText)},
+                                   {TEXT_CODED2, TextEncode(ConstCharGetProfessionName(offer.profession))}}));
+        CtlTextSetCodedText(Child(CHILD_COST), offer.isUnlocked
+                                                   ? TextEncode(TEXT_UNLOCKED)
+                                                   : TextEncode(TEXT_NUMBER, {{TEXT_NUM1, row.cost}}));
+        CtlTextSetColor(Child(CHILD_COST), ColorOf(offer));
+    }
+
+private:
+    enum : u32 {
+        CHILD_NAME,
+        CHILD_COST,
+    };
+
+    void OnCreate(FrameParam param) override {
+        constexpr u32 STYLES = CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE;
+        GmRow::OnCreate(param);
+        FrameCreate(Id(), STYLES, CHILD_NAME, CtlTextProc);
+        FrameCreate(Id(), STYLES | CTLTEXT_STYLE_RIGHT, CHILD_COST, CtlTextProc);
+    }
+    void OnSelected(bool isSelected) override {
+        CtlTextSetColor(Child(CHILD_NAME), isSelected ? GOLDEN : PLAIN);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = {msg.limit.x, 2 * FrameGetFontHeight(Id()) + 6};
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        constexpr f32 AIR = 6;
+        const f32 cost = FrameCalcSize(Child(CHILD_COST), {0, 0}).x;
+        FrameSetRect(Child(CHILD_COST), {msg.size.x - cost - AIR, 0}, {cost, msg.size.y});
+        FrameSetRect(Child(CHILD_NAME), {AIR, 0}, {std::max(msg.size.x - cost - 3 * AIR, 1.0f), msg.size.y});
+    }
+};
+
+class CUnlockHero final : public VnTab {
+    enum : u32 {
+        CHILD_HELP,
+        CHILD_POINTS,
+        CHILD_COST,
+        CHILD_HEROES,
+        CHILD_UNLOCK,
+        CHILD_EXIT,
+        CHILD_DOLL,
+        CHILD_NAME,
+        CHILD_PROFESSION,
+        CHILD_STORY,
+    };
+
+public:
+    CUnlockHero() : VnTab(SERVICE_UNLOCK_HERO) {}
+
+private:
+    void OnCreate(FrameParam param) override;
+    void OnHeroes(const ServiceHeroes & heroes);
+    void OnUnlock();
+    void OnDone() override { m_offers[m_asked].isUnlocked = true; }
+    void OnAnswer() override {
+        m_asked = 0;
+        Refresh();
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    void Choose(u32 hero);
+    void Refresh();
+    void ShowCost();
+
+    std::map<u32, HeroOffer> m_offers;
+    u32 m_chosen = 0;
+    u32 m_asked = 0;
+};
+
+void CUnlockHero::OnCreate(FrameParam param) {
+    constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
+    constexpr FrameFormBits LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM, WIDE = LOW | FRAME_FORM_LEFT;
+    constexpr FrameFormBits LEFT = FRAME_FORM_LEFT | FRAME_FORM_BOTTOM;
+    static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 34, TOP},
+                                                {CHILD_POINTS, 4, 38, 368, 18, TOP},
+                                                {CHILD_HEROES, 0, 60, 376, 186, TOP | FRAME_FORM_BOTTOM},
+                                                {CHILD_DOLL, 0, 250, 120, 146, LEFT},
+                                                {CHILD_NAME, 128, 252, 244, 22, WIDE},
+                                                {CHILD_PROFESSION, 128, 276, 244, 18, WIDE},
+                                                {CHILD_STORY, 128, 298, 246, 98, WIDE},
+                                                {CHILD_COST, 4, 402, 368, 18, WIDE},
+                                                {CHILD_UNLOCK, 170, 426, 104, 28, LOW},
+                                                {CHILD_EXIT, 280, 426, 94, 28, LOW}};
+    static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
+                                         CtlFrameListSelProc};
+    static constexpr CtlViewPage STORY = {0, CtlTextMlProc};
+    static constexpr UiChild CHILDREN[] = {
+        {CHILD_HELP, nullptr, CtlTextMlProc, TextId{54517}},
+        {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
+        {CHILD_COST, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
+        {CHILD_UNLOCK, nullptr, UiCtlBtnProc, TextId{35046}, CTLBTN_STYLE_PLAIN},
+        {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
+        {CHILD_DOLL, nullptr, GmDollProc, TEXT_EMPTY, DOLL_STYLE_SAME_HEIGHT},
+        {CHILD_NAME, nullptr, CtlTextProc},
+        {CHILD_PROFESSION, nullptr, CtlTextProc},
+        {CHILD_STORY, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &STORY},
+        {CHILD_HEROES, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS}};
+    VnTab::OnCreate(param);
+    if (!CreateChildren(CHILDREN)) return;
+    FrameSetFormFromTable(Id(), u"VnUnlockHero", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
+    FrameSubclass(Child(CHILD_HEROES), UiCtlPanelSkinProc);
+    FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);
+    CtlTextSetColor(Child(CHILD_POINTS), GOLDEN);
+    GmDollSetCamera(Child(CHILD_DOLL), true, true, DOLL_VIEW_WHOLE);
+    Listen<ServiceHeroes>(&CUnlockHero::OnHeroes);
+    Listen<StatChanged>(&CUnlockHero::Refresh);
+    Refresh();
+}
+
+void CUnlockHero::OnHeroes(const ServiceHeroes & heroes) {
+    if (heroes.service != SERVICE_UNLOCK_HERO) return;
+    for (u32 i = 0; i < heroes.count; ++i) {
+        const u32 hero = heroes.heroes[i].hero;
+        m_offers[hero] = heroes.heroes[i];
+        if (!CtlFrameListGetItemFrameId(Child(CHILD_HEROES), hero))
+            CtlFrameListAddItem(Child(CHILD_HEROES), 0, hero, UiCtlInstanceProc<CHeroRow>);
+    }
+    Refresh();
+}
+
+void CUnlockHero::Refresh() {
+    for (const auto & [hero, offer] : m_offers)
+        if (const FrameId row = CtlFrameListGetItemFrameId(Child(CHILD_HEROES), hero))
+            CtlCall(row, &CHeroRow::Show, offer);
+    CtlTextSetCodedText(Child(CHILD_POINTS), VnUnlockGetPointsText());
+    ShowCost();
+}
+
+void CUnlockHero::ShowCost() {
+    constexpr TextId TEXT_COST{54516}, TEXT_IS_UNLOCKED{54559};
+    const auto offer = m_offers.find(m_chosen);
+    const bool isThere = offer != m_offers.end();
+    for (const u32 child : {CHILD_COST, CHILD_DOLL, CHILD_NAME, CHILD_PROFESSION, CHILD_STORY})
+        FrameShow(Child(child), isThere);
+    const u32 cost = isThere ? ConstHeroGet(m_chosen).cost : 0;
+    FrameEnable(Child(CHILD_UNLOCK), isThere && !m_asked && !offer->second.isUnlocked &&
+                                         CharCliStatGet(CHAR_STAT_FACTION_C) >= cost);
+    if (!isThere) return;
+    CtlTextSetCodedText(
+        Child(CHILD_COST),
+        offer->second.isUnlocked
+            ? TextEncode(TEXT_IS_UNLOCKED, {{TEXT_CODED1, TextEncode(ConstHeroGet(m_chosen).nameText)}})
+            : TextEncode(TEXT_COST, {{TEXT_NUM1, cost}}));
+    CtlTextSetColor(Child(CHILD_COST), ColorOf(offer->second));
+}
+
+void CUnlockHero::Choose(u32 hero) {
+    m_chosen = hero;
+    if (const auto offer = m_offers.find(hero); offer != m_offers.end()) {
+        const ConstHero & row = ConstHeroGet(hero);
+        const u32(&model)[2] = offer->second.model;
+        const HandleOwner<HComposite> body(model[0]
+                                               ? CpsCreateMonster(model[0], model[1], {}, nullptr, nullptr)
+                                               : CpsCreateMonsterById(0, model[1], {}, nullptr, nullptr));
+        GmDollSetComposite(Child(CHILD_DOLL), body);
+        CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(row.nameText));
+        CtlTextSetCodedText(Child(CHILD_PROFESSION),
+                            TextEncode(ConstCharGetProfessionName(offer->second.profession)));
+        UiCtlViewSetText(Child(CHILD_STORY), TextEncode(row.descriptionText));
+    }
+    ShowCost();
+}
+
+void CUnlockHero::OnUnlock() {
+    if (!m_chosen || m_asked || !CharCliSendDialog(SERVICE_ANSWER_UNLOCK_HERO | m_chosen)) return;
+    Ask(true);
+    m_asked = m_chosen;
+    ShowCost();
+}
+
+void CUnlockHero::OnNotify(const FrameNotifyMsg & notify) {
+    if (FrameIsDestroying(Id())) return;
+    if (notify.childCode == CHILD_UNLOCK && notify.Is<BtnClicked>()) return OnUnlock();
+    if (notify.childCode == CHILD_EXIT && notify.Is<BtnClicked>()) return Exit();
+    if (notify.childCode != CHILD_HEROES) return;
+    if (const auto * selected = notify.As<ListSelected>()) return Choose(selected->item);
+    if (notify.Is<ListDeselected>()) return Choose(0);
+    if (notify.Is<ListActed>()) CtlBtnClick(Child(CHILD_UNLOCK));
+}
+
+}  // namespace
+
+void VnUnlockHeroProc(const FrameMsg & msg) { UiCtlInstanceProc<CUnlockHero>(msg); }

@@ -1,0 +1,225 @@
+// Unlocks upgrades for all characters of the account, those of one kind of thing at a time.
+#include "engine/controls/ctltext.h"
+#include "engine/controls/ctltextselectable.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/account/acctcli.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chclidialog.h"
+#include "qv/char/chcliservice.h"
+#include "qv/char/chclistat.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constitem.h"
+#include "qv/item/itcli.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmgroup.h"
+#include "qv/ui/game/merchant/service/vnservices.h"
+#include "qv/ui/game/merchant/service/vnunlock.h"
+#include "qv/ui/game/merchant/vnart.h"
+#include "qv/ui/game/merchant/vnitem.h"
+#include "qv/ui/game/merchant/vnprofession.h"
+#include "qv/ui/game/merchant/vntab.h"
+#include <vector>
+
+namespace {
+
+const char16_t * FormOf(u32 item, bool isPane) {
+    if (ItemCliGetUnlockCost(item)) return isPane ? u"VnUnlockItem-Item-Detail" : u"VnUnlockItem-Item";
+    return isPane ? u"VnUnlockItem-Item-Unlocked-Detail" : u"VnUnlockItem-Item-Unlocked";
+}
+constexpr VnItemKind KIND = {.parts = VN_ITEM_UNLOCKED, .formOf = FormOf};
+constexpr u32 GROUP_UNNAMED = CHAR_PROFESSIONS;  // a plain list. The others: of a profession each
+
+FrameId ListOf(const CtlFrameListItem & group) {
+    return group.code == GROUP_UNNAMED ? group.frame : GmGroupGetList(group.frame);
+}
+
+u32 GroupOf(u32 item) {
+    const u32 profession = ItemCliGetProfession(item);
+    if (ItemCliComponentGetTargetType(item)) return GROUP_UNNAMED;
+    return profession < CHAR_PROFESSIONS ? profession : 0;
+}
+
+VnUnlock TypeOf(u32 item) {
+    if (!item || !ItemCliGetUnlockCost(item)) return VN_UNLOCK_NONE;
+    return ItemCliComponentGetTargetType(item) ? VN_UNLOCK_UPGRADE : VN_UNLOCK_RUNE;
+}
+
+class CUnlockItem final : public VnTab {
+    enum : u32 {
+        CHILD_HELP,
+        CHILD_POINTS,
+        CHILD_ITEMS,
+        CHILD_PANE,
+        CHILD_BOUGHT,
+        CHILD_COST,
+        CHILD_UNLOCK,
+        CHILD_EXIT,
+        CHILD_TYPES,
+    };
+
+public:
+    CUnlockItem() : VnTab(SERVICE_UNLOCK_ITEM, VN_SOUND_BUY) {}
+
+private:
+    void OnCreate(FrameParam param) override;
+    void OnItems(const ServiceItems & items);
+    void OnReplaced(const ServiceItemReplaced & replaced);
+    void OnUnlock();
+    void OnAnswer() override { Show(); }
+    void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnList(const FrameNotifyMsg & notify);
+
+    template <class Do>
+    void ForEachList(const Do & what) {
+        const FrameId groups = Child(CHILD_ITEMS);
+        for (CtlFrameListItem group = CtlFrameListGetItem(groups, CTLFRAMELIST_FIRST); group.frame;
+             group = CtlFrameListGetItem(groups, CTLFRAMELIST_AFTER, group.code))
+            what(ListOf(group));
+    }
+    FrameId AddGroup(u32 group);
+    void Add(u32 item);
+    void Clear();
+    void Choose(u32 item);
+    void Show();
+
+    u32 m_chosen = 0;
+};
+
+void CUnlockItem::OnCreate(FrameParam param) {
+    constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
+    constexpr FrameFormBits LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM, WIDE = LOW | FRAME_FORM_LEFT;
+    constexpr u32 BTN = 28, STEP = 31;
+    std::vector<FrameFormControl> form = {{CHILD_HELP, 4, 2, 368, 34, TOP},
+                                          {CHILD_POINTS, 4, 38, 368, 18, TOP},
+                                          {CHILD_ITEMS, 0, 94, 376, 190, TOP | FRAME_FORM_BOTTOM},
+                                          {CHILD_PANE, 0, 288, 376, 84, WIDE},
+                                          {CHILD_BOUGHT, 4, 376, 368, 18, WIDE},
+                                          {CHILD_COST, 4, 398, 368, 22, WIDE},
+                                          {CHILD_UNLOCK, 170, 426, 104, 28, LOW},
+                                          {CHILD_EXIT, 280, 426, 94, 28, LOW}};
+    for (u32 i = 0; i < VN_UPGRADE_BTNS; ++i)
+        form.push_back({CHILD_TYPES + i, static_cast<i32>(2 + STEP * i), 60, BTN, BTN,
+                        FRAME_FORM_LEFT | FRAME_FORM_TOP});
+    static constexpr CtlViewPage GROUPS = {0, CtlFrameListProc};
+    std::vector<UiChild> children = {
+        {CHILD_HELP, nullptr, CtlTextMlProc, TextId{1073}},
+        {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
+        {CHILD_BOUGHT, nullptr, CtlTextMlProc},
+        {CHILD_COST, nullptr, CtlTextMlProc},
+        {CHILD_PANE, nullptr, VnItemProc, TEXT_EMPTY, VN_ITEM_PANE, 0, &KIND},
+        {CHILD_UNLOCK, nullptr, UiCtlBtnProc, TextId{1072}, CTLBTN_STYLE_PLAIN},
+        {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
+        {CHILD_ITEMS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &GROUPS}};
+    VnUpgradeBtnsAdd(&children, CHILD_TYPES);
+    VnTab::OnCreate(param);
+    if (!CreateChildren(children.data(), children.size(), nullptr)) return;
+    FrameSetFormFromTable(Id(), u"VnUnlockItem", {376, 456}, static_cast<u32>(form.size()), form.data());
+    FrameSubclass(Child(CHILD_ITEMS), UiCtlPanelSkinProc);
+    CtlBtnSetChecked(Child(CHILD_TYPES), true);  // who unlocks them shows these by himself
+    Listen<ServiceItems>(&CUnlockItem::OnItems);
+    Listen<ServiceItemReplaced>(&CUnlockItem::OnReplaced);
+    Listen<StatChanged>(&CUnlockItem::Show);
+    Listen<AccountFeatureChanged>(&CUnlockItem::Show);
+    Show();
+}
+
+void CUnlockItem::Clear() {
+    CtlFrameListClear(Child(CHILD_ITEMS));
+    Choose(0);
+}
+
+FrameId CUnlockItem::AddGroup(u32 group) {
+    constexpr TextId TEXT_FOR_ALL{61766};
+    if (group == GROUP_UNNAMED) return CtlFrameListAddItem(Child(CHILD_ITEMS), 0, group, CtlFrameListSelProc);
+    const bool isOpen = !group || group == CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
+    const TextId name = group ? ConstCharGetProfessionName(group) : TEXT_FOR_ALL;
+    const GmGroup param = {TextEncode(name), isOpen, nullptr, CtlFrameListSelProc};
+    return CtlFrameListAddItem(Child(CHILD_ITEMS), GM_GROUP_FLUSH, group, GmGroupProc, &param);
+}
+
+void CUnlockItem::Add(u32 item) {
+    const u32 group = GroupOf(item);
+    FrameId frame = CtlFrameListGetItemFrameId(Child(CHILD_ITEMS), group);
+    if (!frame) frame = AddGroup(group);
+    const FrameId list = ListOf({frame, group});
+    if (!CtlFrameListGetItemFrameId(list, item))
+        VnItemShow(CtlFrameListAddItem(list, 0, item, VnItemProc, &KIND), {.item = item});
+}
+
+void CUnlockItem::OnItems(const ServiceItems & items) {
+    if (items.service != SERVICE_UNLOCK_ITEM) return;
+    Clear();
+    for (u32 i = 0; i < items.count; ++i) Add(items.items[i]);
+}
+
+// Unlocked, it is another one. It takes the place of the old one.
+void CUnlockItem::OnReplaced(const ServiceItemReplaced & replaced) {
+    if (replaced.service != SERVICE_UNLOCK_ITEM) return;
+    FrameId list = FRAME_NONE;
+    ForEachList([&](FrameId each) {
+        if (CtlFrameListGetItemFrameId(each, replaced.item)) list = each;
+    });
+    if (!list) return;
+    const bool wasChosen = m_chosen == replaced.item;
+    const CtlFrameListItem before = CtlFrameListGetItem(list, CTLFRAMELIST_BEFORE, replaced.item);
+    CtlFrameListRemoveItem(list, replaced.item);
+    if (wasChosen) Choose(0);
+    if (!replaced.newItem || CtlFrameListGetItemFrameId(list, replaced.newItem)) return;
+    VnItemShow(CtlFrameListAddItem(list, 0, replaced.newItem, VnItemProc, &KIND), {.item = replaced.newItem});
+    CtlFrameListMoveItem(list, replaced.newItem, before.frame ? CTLFRAMELIST_AFTER : CTLFRAMELIST_FIRST,
+                         before.code);
+    if (wasChosen) CtlFrameListSetSelection(list, replaced.newItem);
+}
+
+void CUnlockItem::Choose(u32 item) {
+    m_chosen = item;
+    ForEachList([&](FrameId list) {
+        if (!CtlFrameListGetItemFrameId(list, item)) CtlFrameListClearSelection(list);
+    });
+    VnItemShow(Child(CHILD_PANE), {.item = item});
+    Show();
+}
+
+void CUnlockItem::Show() {
+    const u32 points = ItemCliGetUnlockCost(m_chosen);
+    const VnUnlock type = TypeOf(m_chosen);
+    const CodedChar * bought = VnUnlockGetBoughtText(type);
+    CtlTextSetCodedText(Child(CHILD_POINTS), VnUnlockGetPointsText());
+    FrameShow(Child(CHILD_BOUGHT), bought != nullptr);
+    CtlTextMlSetCodedText(Child(CHILD_BOUGHT), bought);
+    CtlTextMlSetCodedText(Child(CHILD_COST), VnUnlockGetCostText(type, points));
+    FrameEnable(Child(CHILD_UNLOCK), !IsWaiting() && VnUnlockCanPay(type, points));
+}
+
+void CUnlockItem::OnUnlock() {
+    TransactSide want;
+    want.Add(m_chosen, 1);
+    if (m_chosen && !IsWaiting()) Ask(CharCliTransact(SERVICE_UNLOCK_ITEM, {}, want));
+    Show();
+}
+
+void CUnlockItem::OnNotify(const FrameNotifyMsg & notify) {
+    if (FrameIsDestroying(Id())) return;
+    if (const auto * set = notify.As<BtnChecked>(); set && set->isChecked) {
+        Clear();
+        CharCliSendDialog(SERVICE_ANSWER_LIST_ITEMS | VnUpgradeBtnGet(notify.childCode - CHILD_TYPES));
+        return;
+    }
+    if (notify.Is<BtnClicked>() && notify.childCode == CHILD_UNLOCK) OnUnlock();
+    if (notify.Is<BtnClicked>() && notify.childCode == CHILD_EXIT) return Exit();
+    if (const auto * row = notify.As<RowNotified>()) OnList(row->what);
+    if (const auto * item = notify.As<ItemNotified>(); item && item->item == GROUP_UNNAMED)
+        OnList(item->what);
+}
+
+void CUnlockItem::OnList(const FrameNotifyMsg & notify) {
+    if (const auto * selected = notify.As<ListSelected>()) Choose(selected->item);
+    if (const auto * former = notify.As<ListDeselected>(); former && former->item == m_chosen) Choose(0);
+    if (notify.Is<ListActed>()) CtlBtnClick(Child(CHILD_UNLOCK));
+}
+
+}  // namespace
+
+void VnUnlockItemProc(const FrameMsg & msg) { UiCtlInstanceProc<CUnlockItem>(msg); }

@@ -1,0 +1,160 @@
+// Unlocks skills for all characters of the account, a profession at a time.
+#include "engine/controls/ctltext.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/account/acctcli.h"
+#include "qv/account/acctcliunlock.h"
+#include "qv/char/chcli.h"
+#include "qv/char/chclidialog.h"
+#include "qv/char/chcliservice.h"
+#include "qv/char/chclistat.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constskill.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/game/merchant/service/vnservices.h"
+#include "qv/ui/game/merchant/service/vnunlock.h"
+#include "qv/ui/game/merchant/vnart.h"
+#include "qv/ui/game/merchant/vnprofession.h"
+#include "qv/ui/game/merchant/vntab.h"
+#include "qv/ui/game/skilllist/gmskilllist.h"
+
+namespace {
+
+class CUnlockSkill final : public VnTab {
+    enum : u32 {
+        CHILD_BOUGHT,
+        CHILD_UNLOCK,
+        CHILD_EXIT,
+        CHILD_SKILLS,
+        CHILD_POINTS,
+        CHILD_COST,
+        CHILD_HELP,
+        CHILD_PROFESSIONS,
+    };
+
+public:
+    CUnlockSkill() : VnTab(SERVICE_UNLOCK_SKILL, VN_SOUND_BUY) {}
+
+private:
+    void OnCreate(FrameParam param) override;
+    void ShowTitle(u32 profession);
+    void ShowProfession(u32 profession);
+    void Show();
+    void OnSkills(const ServiceSkills & skills);
+    void OnUnlocked(const SkillUnlocked & unlocked);
+    void OnUnlock();
+    void OnAnswer() override { Show(); }
+    void OnNotify(const FrameNotifyMsg & notify) override;
+
+    VnUnlock TypeOf(const GmSkillEntry & entry) const {
+        if (!entry.skill || entry.flags & GM_SKILL_PALE) return VN_UNLOCK_NONE;
+        return ConstSkillGet(entry.skill).flags & SKILL_ELITE ? VN_UNLOCK_ELITE : VN_UNLOCK_SKILL;
+    }
+    static u32 CostOf(VnUnlock type) { return type == VN_UNLOCK_ELITE ? 3000 : 1000; }
+};
+
+void CUnlockSkill::OnCreate(FrameParam param) {
+    constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
+    constexpr FrameFormBits LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM, WIDE = LOW | FRAME_FORM_LEFT;
+    constexpr FrameFormBits BTN = FRAME_FORM_LEFT | FRAME_FORM_TOP;
+    static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 34, TOP},
+                                                {CHILD_POINTS, 4, 38, 368, 18, TOP},
+                                                {CHILD_SKILLS, 0, 98, 376, 272, TOP | FRAME_FORM_BOTTOM},
+                                                {CHILD_BOUGHT, 4, 374, 368, 18, WIDE},
+                                                {CHILD_COST, 4, 396, 368, 22, WIDE},
+                                                {CHILD_UNLOCK, 160, 426, 114, 28, LOW},
+                                                {CHILD_EXIT, 280, 426, 94, 28, LOW},
+                                                {CHILD_PROFESSIONS + 0, 12, 60, 32, 32, BTN},
+                                                {CHILD_PROFESSIONS + 1, 48, 60, 32, 32, BTN},
+                                                {CHILD_PROFESSIONS + 2, 84, 60, 32, 32, BTN},
+                                                {CHILD_PROFESSIONS + 3, 120, 60, 32, 32, BTN},
+                                                {CHILD_PROFESSIONS + 4, 156, 60, 32, 32, BTN},
+                                                {CHILD_PROFESSIONS + 5, 192, 60, 32, 32, BTN},
+                                                {CHILD_PROFESSIONS + 6, 228, 60, 32, 32, BTN},
+                                                {CHILD_PROFESSIONS + 7, 264, 60, 32, 32, BTN},
+                                                {CHILD_PROFESSIONS + 8, 300, 60, 32, 32, BTN},
+                                                {CHILD_PROFESSIONS + 9, 336, 60, 32, 32, BTN}};
+    std::vector<UiChild> children = {{CHILD_HELP, nullptr, CtlTextMlProc, TextId{1079}},
+                                     {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
+                                     {CHILD_BOUGHT, nullptr, CtlTextMlProc},
+                                     {CHILD_COST, nullptr, CtlTextMlProc},
+                                     {CHILD_UNLOCK, nullptr, UiCtlBtnProc, TextId{1078}, CTLBTN_STYLE_PLAIN},
+                                     {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
+                                     {CHILD_SKILLS, nullptr, GmSkillListProc}};
+    VnProfessionBtnsAdd(&children, CHILD_PROFESSIONS, VN_PROFESSION_BTNS - 1);  // no skill is for all
+    VnTab::OnCreate(param);
+    if (!CreateChildren(children.data(), children.size(), nullptr)) return;
+    FrameSetFormFromTable(Id(), u"VnUnlockSkill", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
+    GmSkillListSetAgent(Child(CHILD_SKILLS), CharCliAgentGetControlled());
+    GmSkillListSetKind(Child(CHILD_SKILLS), GM_SKILL_LIST_UNLOCK);
+    Listen<ServiceSkills>(&CUnlockSkill::OnSkills);
+    Listen<SkillUnlocked>(&CUnlockSkill::OnUnlocked);
+    Listen<StatChanged>(&CUnlockSkill::Show);
+    Listen<AccountFeatureChanged>(&CUnlockSkill::Show);
+    const u32 own = CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled());
+    VnProfessionBtnCheck(Id(), CHILD_PROFESSIONS, own);  // who unlocks them shows these by himself
+    ShowTitle(own);
+    Show();
+}
+
+void CUnlockSkill::ShowTitle(u32 profession) {
+    constexpr TextId TEXT_OF{58902};
+    GmSkillListSetTitle(
+        Child(CHILD_SKILLS),
+        TextEncode(TEXT_OF, {{TEXT_CODED1, TextEncode(ConstCharGetProfessionName(profession))}}));
+}
+
+void CUnlockSkill::ShowProfession(u32 profession) {
+    GmSkillListClear(Child(CHILD_SKILLS));
+    CharCliSendDialog(ServiceAnswerListSkills(profession));
+    ShowTitle(profession);
+    Show();
+}
+
+void CUnlockSkill::Show() {
+    const VnUnlock type = TypeOf(GmSkillListGetSelection(Child(CHILD_SKILLS)));
+    const CodedChar * bought = VnUnlockGetBoughtText(type);
+    CtlTextSetCodedText(Child(CHILD_POINTS), VnUnlockGetPointsText());
+    FrameShow(Child(CHILD_BOUGHT), bought != nullptr);
+    CtlTextMlSetCodedText(Child(CHILD_BOUGHT), bought);
+    CtlTextMlSetCodedText(Child(CHILD_COST), VnUnlockGetCostText(type, CostOf(type)));
+    FrameEnable(Child(CHILD_UNLOCK), !IsWaiting() && VnUnlockCanPay(type, CostOf(type)));
+}
+
+void CUnlockSkill::OnSkills(const ServiceSkills & skills) {
+    constexpr u32 UNLOCKED = GM_SKILL_PALE | GM_SKILL_IS_UNLOCKED;
+    if (skills.service != SERVICE_UNLOCK_SKILL) return;
+    GmSkillListClear(Child(CHILD_SKILLS));
+    for (u32 i = 0; i < skills.unlockedCount; ++i)
+        GmSkillListAdd(Child(CHILD_SKILLS), {ConstSkillGetVersion(skills.unlocked[i]), UNLOCKED});
+    for (u32 i = 0; i < skills.lockedCount; ++i)
+        GmSkillListAdd(Child(CHILD_SKILLS), {ConstSkillGetVersion(skills.locked[i]), 0});
+    Show();
+}
+
+void CUnlockSkill::OnUnlocked(const SkillUnlocked & unlocked) {
+    const u32 skill = ConstSkillGetVersion(unlocked.skill);
+    if (!GmSkillListCount(Child(CHILD_SKILLS), skill)) return;
+    GmSkillListRemove(Child(CHILD_SKILLS), skill);
+    GmSkillListAdd(Child(CHILD_SKILLS), {skill, GM_SKILL_PALE | GM_SKILL_IS_UNLOCKED});
+    Show();
+}
+
+void CUnlockSkill::OnUnlock() {
+    const u32 skill = ConstSkillGetStored(GmSkillListGetSelection(Child(CHILD_SKILLS)).skill);
+    if (skill) Ask(CharCliSendDialog(SERVICE_ANSWER_UNLOCK_SKILL + skill));
+    Show();
+}
+
+void CUnlockSkill::OnNotify(const FrameNotifyMsg & notify) {
+    if (FrameIsDestroying(Id())) return;
+    if (const auto * set = notify.As<BtnChecked>(); set && set->isChecked)
+        return ShowProfession(VnProfessionBtnGet(notify.childCode - CHILD_PROFESSIONS));
+    if (notify.Is<ListSelected>()) Show();
+    if (!notify.Is<BtnClicked>()) return;
+    if (notify.childCode == CHILD_UNLOCK) OnUnlock();
+    if (notify.childCode == CHILD_EXIT) Exit();
+}
+
+}  // namespace
+
+void VnUnlockSkillProc(const FrameMsg & msg) { UiCtlInstanceProc<CUnlockSkill>(msg); }

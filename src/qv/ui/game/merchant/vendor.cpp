@@ -1,0 +1,61 @@
+// The merchant's window: a tab for each thing that he does.
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/merchant/service/vnservices.h"
+#include "qv/ui/game/merchant/vntab.h"
+#include "qv/ui/game/view/gmwindows.h"
+
+namespace {
+
+struct TabRow {
+    FrameProc proc;
+    TextId name;
+};
+constexpr TabRow TABS[CHAR_SERVICES] = {
+    {VnAccountNameProc, TextId{58765}},  {VnBuyProc, TextId{964}},
+    {VnCollectProc, TextId{968}},        {VnCraftProc, TextId{972}},
+    {VnCustomizeProc, TextId{977}},      {VnGuildServicesProc, TextId{980}},
+    {VnGuildFactionProc, TextId{1008}},  {nullptr, TEXT_NONE},
+    {VnGuildRegisterProc, TextId{1023}}, {VnGuildTabardProc, TextId{1036}},
+    {VnLearnSkillProc, TextId{1038}},    {VnSellProc, TextId{1045}},
+    {VnTradeBuyProc, TextId{1049}},      {VnTradeSellProc, TextId{1056}},
+    {VnUnlockHeroProc, TextId{36206}},   {VnUnlockItemProc, TextId{1071}},
+    {VnUnlockSkillProc, TextId{1077}},
+};
+
+class CVendor final : public UiCtlInstance {
+public:
+    void Offer(const ServiceOffer & offer) {
+        constexpr i32 MOST_PAGES = CHAR_SERVICES;
+        if (offer.service >= CHAR_SERVICES || m_pages >= MOST_PAGES) return;
+        const TabRow & tab = TABS[offer.service];
+        if (!tab.proc) return;
+        CtlPageAddPage(Child(CHILD_PAGES), TextEncode(tab.name), 0, m_pages++, tab.proc, &offer);
+        FrameRecalcSize(Id());
+    }
+
+private:
+    static constexpr u32 CHILD_PAGES = 0;
+
+    void OnCreate(FrameParam) override {
+        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_PAGES, UiCtlPageProc);
+        When<PageSelected>(CHILD_PAGES, &CVendor::OnSwitch);
+        When(CHILD_PAGES, &CVendor::OnPage);
+    }
+    void OnSwitch() {
+        for (i32 page = 0; page < m_pages; ++page)
+            CtlCall(CtlPageGetPageFrame(Child(CHILD_PAGES), page), &VnTab::Leave);
+    }
+    void OnPage(const PageNotified & notify) {
+        if (notify.what.Is<VnTabExits>()) FrameDestroy(Id());
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        msg.size = FrameCalcSize(Child(CHILD_PAGES), msg.limit);
+    }
+
+    i32 m_pages = 0;
+};
+
+}  // namespace
+
+void VendorProc(const FrameMsg & msg) { UiCtlInstanceProc<CVendor>(msg); }
+void GmVendorOffer(FrameId vendor, const ServiceOffer & offer) { CtlCall(vendor, &CVendor::Offer, offer); }

@@ -1,0 +1,96 @@
+#include "qv/ui/game/merchant/vnbagselect.h"
+#include "engine/controls/ctlbtn.h"
+#include "qv/item/itcli.h"
+#include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/merchant/vnart.h"
+#include "qv/ui/game/merchant/vnbag.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uitip.h"
+
+namespace {
+
+constexpr Coord2f SIDE = {32, 32};
+UiArtList s_bags(VN_ART_BAGS);
+
+u32 CellOf(u32 bag) {  // the first of its four
+    constexpr u32 LOOKS = 4, WORN = 4;
+    return LOOKS * (bag == VN_BAG_WORN ? WORN : bag == BAG_EQUIPMENT ? u32{BAG_BACKPACK} : bag);
+}
+
+// Its child code is the bag.
+void BagProc(const FrameMsg & msg) {
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlBtnProc; return;
+    case FrameMsgClassInit::ID: s_bags.Open(); return;
+    case FrameMsgClassShutdown::ID: s_bags.Close(); return;
+    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = SIDE; return;
+    case FrameMsgContent::ID: {
+        const auto & part = msg.Data<FrameMsgContent>();
+        if (part.kind != CTLBTN_PART_FACE) break;
+        const u32 look =
+            !FrameIsEnabled(msg.frame) ? 1 : 2 * CtlBtnIsChecked(msg.frame) + CtlBtnIsPushed(msg.frame);
+        s_bags.Draw(msg.frame, part.rect, CellOf(FrameGetChildId(msg.frame)) + look, part.layer, part.model);
+        if (FrameHasMouseFocus(msg.frame))
+            UiArtDraw(msg.frame, part.rect, SKIN_HOVER, part.layer, UI_ART_MODULATE);
+        return;
+    }
+    }
+    FrameCallBaseProc(msg);
+}
+
+class CBagSelect final : public UiCtlInstance {
+    void OnCreate(FrameParam) override {
+        Add(VN_BAG_WORN);
+        CtlBtnSetChecked(Child(VN_BAG_WORN), FrameTestStyles(Id(), VN_BAGS_SHOW_WORN) != 0);
+        for (u32 bag = 0; ItemCliBagSlotIsCarried(bag); ++bag) Add(bag);
+        Listen<BagPlaced>(&CBagSelect::OnPlaced);
+        Listen<BagRemoved>(&CBagSelect::OnRemoved);
+        ShowBags();
+    }
+    void Add(u32 bag) { FrameCreate(Id(), CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_PLAIN, bag, BagProc); }
+    void ShowBags() {
+        constexpr TextId TEXT_WORN{1042};
+        SetTip(VN_BAG_WORN, TextEncode(TEXT_WORN));
+        for (u32 bag = 0; ItemCliBagSlotIsCarried(bag); ++bag) {
+            const u32 container = ItemCliGetBagContainer(bag);
+            SetTip(bag, container ? ItemCliGetName(container) : nullptr);
+            FrameEnable(Child(bag), container != 0);
+            CtlBtnSetChecked(Child(bag), container && PrefGetFlag(VnBagPrefFlag(bag)));
+        }
+    }
+    void SetTip(u32 bag, const CodedChar * text) {
+        if (!text) return FrameClearTip(Child(bag));
+        UiTipSet(Child(bag), text);
+        FrameSetTipPlacement(Child(bag), FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM);
+    }
+    void OnPlaced(const BagPlaced & placed) {  // a new bag is shown at once
+        if (placed.inventory != ItemCliInventoryGetPlayer() || !ItemCliBagSlotIsCarried(placed.bag)) return;
+        PrefSetFlag(VnBagPrefFlag(placed.bag), true);
+        ShowBags();
+        Notify(VnBagsChanged{});
+    }
+    void OnRemoved(const BagRemoved & removed) {
+        if (removed.inventory != ItemCliInventoryGetPlayer()) return;
+        ShowBags();
+        Notify(VnBagsChanged{});
+    }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (!notify.Is<BtnClicked>()) return;
+        if (notify.childCode != VN_BAG_WORN)
+            PrefSetFlag(VnBagPrefFlag(notify.childCode), CtlBtnIsChecked(notify.frame));
+        Notify(VnBagsChanged{});
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        f32 x = 0;
+        for (const FrameId bag : FrameGetChildren(Id())) {
+            FrameSetRect(bag, {x, msg.size.y - SIDE.y}, SIDE);
+            x += SIDE.x;
+        }
+    }
+};
+
+}  // namespace
+
+void VnBagSelectProc(const FrameMsg & msg) { UiCtlInstanceProc<CBagSelect>(msg); }
+bool VnBagSelectIsShown(FrameId select, u32 bag) { return CtlBtnIsChecked(FrameGetChild(select, bag)); }

@@ -1,0 +1,64 @@
+// Buys at the merchant's own price, for what he has always.
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/ui/game/merchant/vnart.h"
+#include "qv/ui/game/merchant/vngoods.h"
+#include <algorithm>
+
+namespace {
+
+constexpr VnItemKind ITEM = {u"VnBuy-Item", u"VnBuy-Item-Detail",
+                             VN_ITEM_PRICE | VN_ITEM_BOUGHT | VN_ITEM_PANE_QUANTITY};
+constexpr VnGoodsNames NAMES = {.form = u"VnBuy",
+                                .help = {u"TxtHelp", TextId{965}},
+                                .gold = {u"GoldInv"},
+                                .goldLabel = {u"TxtGold", TextId{1043}},
+                                .list = u"ListItems",
+                                .inventory = nullptr,
+                                .pane = u"Detail",
+                                .deal = {u"BtnBuy", TextId{964}},
+                                .kind = &ITEM};
+
+class CBuy final : public VnGoodsTab {
+public:
+    CBuy() : VnGoodsTab(SERVICE_BUY, VN_SOUND_BUY, NAMES) {}
+
+private:
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<ServiceOffer>())) return;
+        const auto & offer = *param.As<ServiceOffer>();
+        m_factor = offer.factor;
+        VnGoodsTab::OnCreate(param);
+        if (!IsGone()) AddGoods(offer.count, offer.items);
+    }
+
+    u32 UnitPrice(u32 item) const { return CharServiceGetPrice(m_factor, ItemCliGetData(item).value); }
+    u32 PriceOf(u32 item, u32 quantity) const {
+        const u64 unit = UnitPrice(item), price = unit * quantity;
+        return unit == SERVICE_NO_PRICE || price >= VN_NO_PRICE ? VN_NO_PRICE : static_cast<u32>(price);
+    }
+    u32 Most(u32 item) const {
+        constexpr u32 MOST = 10;
+        const u32 unit = UnitPrice(item),
+                  most = ItemCliGetData(item).flags & ITEM_STACKS ? ITEM_STACK_MOST : MOST;
+        return unit ? std::clamp(ItemCliGetGold() / unit, 1u, most) : most;
+    }
+    VnGoods Describe(u32 item, u32 quantity) override {
+        return {.item = item, .price = PriceOf(item, quantity), .most = Most(item)};
+    }
+    const CodedChar * WhyNot(u32 item, u32 quantity) override {
+        const u32 price = PriceOf(item, quantity);
+        return price == VN_NO_PRICE ? TextEncode(TEXT_NOT_FOR_SALE) : TooDear(ItemCliGetName(item), price);
+    }
+    void Deal(u32 item, u32 quantity) override {
+        TransactSide want;
+        want.Add(item, quantity);
+        Ask(CharCliTransact(SERVICE_BUY, {.gold = PriceOf(item, quantity)}, want));
+    }
+
+    f32 m_factor = 1;
+};
+
+}  // namespace
+
+void VnBuyProc(const FrameMsg & msg) { UiCtlInstanceProc<CBuy>(msg); }

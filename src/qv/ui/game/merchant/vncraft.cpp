@@ -1,0 +1,87 @@
+// Has things made of the player's materials.
+#include "qv/char/chclistat.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/ui/game/merchant/vnart.h"
+#include "qv/ui/game/merchant/vngoods.h"
+#include "qv/ui/game/merchant/vnmaterials.h"
+#include <algorithm>
+
+namespace {
+
+constexpr VnItemKind ITEM = {.parts =
+                                 VN_ITEM_PRICE | VN_ITEM_BOUGHT | VN_ITEM_FORMULA | VN_ITEM_PANE_QUANTITY};
+constexpr VnGoodsNames NAMES = {.form = u"VnCraft",
+                                .help = {u"TxtHelp", TextId{975}},
+                                .gold = {u"GoldInv"},
+                                .goldLabel = {u"TxtGold", TextId{1043}},
+                                .list = u"ListItems",
+                                .inventory = nullptr,
+                                .pane = u"Detail",
+                                .deal = {u"BtnCraft", TextId{972}},
+                                .kind = &ITEM};
+
+class CCraft final : public VnGoodsTab {
+public:
+    CCraft() : VnGoodsTab(SERVICE_CRAFT, VN_SOUND_MAKE, NAMES) {}
+
+private:
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<ServiceOffer>())) return;
+        const auto & offer = *param.As<ServiceOffer>();
+        std::vector<u32> items(offer.items, offer.items + offer.count);
+        std::erase_if(items, [](u32 item) { return ItemCliGetFormula(item) >= ITEM_FORMULAS; });
+        VnGoodsTab::OnCreate(param);
+        if (!IsGone()) AddGoods(static_cast<u32>(items.size()), items.data());
+    }
+
+    static u32 GoldOf(u32 item, u32 quantity) {
+        const u64 gold = u64{ConstItemGetFormula(ItemCliGetFormula(item)).gold} * quantity;
+        return gold < VN_NO_PRICE ? static_cast<u32>(gold) : VN_NO_PRICE;
+    }
+    static u32 Most(u32 item) {  // 0: something is missing
+        constexpr u32 MOST = 10;
+        const ConstFormula & formula = ConstItemGetFormula(ItemCliGetFormula(item));
+        const u32 flags = ItemCliGetData(item).flags;
+        u32 most = flags & ITEM_ONE_AT_A_TIME ? 1 : flags & ITEM_STACKS ? ITEM_STACK_MOST : MOST;
+        if (formula.gold) most = std::min(most, ItemCliGetGold() / formula.gold);
+        if (formula.skillPoints)
+            most = std::min(most, CharCliStatGet(CHAR_STAT_SKILL_POINTS) / formula.skillPoints);
+        for (const ConstFormulaPart & part : formula.parts)
+            if (const u64 needed = u64{part.count} * ItemCliGetFormulaScale(item))
+                most = std::min(most, static_cast<u32>(VnMaterialsCount(part.element) / needed));
+        return most;
+    }
+    VnGoods Describe(u32 item, u32 quantity) override {
+        return {.item = item,
+                .price = GoldOf(item, quantity),
+                .most = std::max(Most(item), 1u),
+                .quantity = quantity};
+    }
+    const CodedChar * WhyNot(u32 item, u32 quantity) override {
+        const CodedChar * const tooDear = TooDear(ItemCliGetName(item), GoldOf(item, quantity));
+        return tooDear || quantity <= Most(item) ? tooDear : TextEncode(TEXT_MISSING);
+    }
+
+    void Deal(u32 item, u32 quantity) override {
+        constexpr TextId TEXT_TOO_MANY_STACKS{976};
+        const ConstFormula & formula = ConstItemGetFormula(ItemCliGetFormula(item));
+        TransactSide give = {.gold = GoldOf(item, quantity)}, want;
+        want.Add(item, quantity);
+        for (const ConstFormulaPart & part : formula.parts) {
+            const u64 needed = u64{part.count} * ItemCliGetFormulaScale(item) * quantity;
+            u64 taken = 0;
+            for (const u32 stack : VnMaterialsStacks(part.element)) {
+                if (taken >= needed) break;
+                if (give.count == TRANSACT_ITEMS) return ShowError(TextEncode(TEXT_TOO_MANY_STACKS));
+                give.Add(stack);
+                taken += ItemCliGetQuantity(stack);
+            }
+        }
+        Ask(CharCliTransact(SERVICE_CRAFT, give, want));
+    }
+};
+
+}  // namespace
+
+void VnCraftProc(const FrameMsg & msg) { UiCtlInstanceProc<CCraft>(msg); }

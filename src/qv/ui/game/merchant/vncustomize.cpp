@@ -1,0 +1,53 @@
+// Makes a thing its owner's own, for a fixed price.
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/ui/game/merchant/vnart.h"
+#include "qv/ui/game/merchant/vngoods.h"
+
+namespace {
+
+constexpr VnItemKind ITEM = {u"VnCustomize-Item", u"VnCustomize-Item-Detail",
+                             VN_ITEM_PANE_PRICE | VN_ITEM_BOUGHT | VN_ITEM_CUSTOMIZED};
+constexpr VnGoodsNames NAMES = {.form = u"VnCustomize",
+                                .help = {u"TxtHelp", TextId{978}},
+                                .gold = {nullptr},
+                                .goldLabel = {nullptr},
+                                .list = nullptr,
+                                .inventory = u"PlayerInventory",
+                                .pane = u"ItemDetail",
+                                .deal = {u"BtnCustomize", TextId{977}},
+                                .kind = &ITEM,
+                                .showsEquipment = true};
+
+class CCustomize final : public VnGoodsTab {
+public:
+    CCustomize() : VnGoodsTab(SERVICE_CUSTOMIZE, VN_SOUND_CUSTOMIZE, NAMES) {}
+
+private:
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<ServiceOffer>())) return;
+        m_price = param.As<ServiceOffer>()->price;
+        VnGoodsTab::OnCreate(param);
+    }
+    VnGoods Describe(u32 item, u32) override {
+        const bool isShown = ItemCliGetData(item).flags & ITEM_ATTACKS &&
+                             (ItemCliHasDetailText(item) || ItemCliIsPlainSingle(item));
+        return {.item = isShown ? item : 0, .price = m_price};
+    }
+    const CodedChar * WhyNot(u32 item, u32) override {
+        constexpr TextId TEXT_CUSTOMIZED{979};
+        const bool isPlain = !IsWaiting() && ItemCliIsPlainSingle(item);
+        return isPlain ? TooDear(TextEncode(NAMES.deal.text), m_price) : TextEncode(TEXT_CUSTOMIZED);
+    }
+    void Deal(u32 item, u32) override {
+        TransactSide give = {.gold = m_price};
+        give.Add(item);
+        Ask(CharCliTransact(SERVICE_CUSTOMIZE, give, {}));
+    }
+
+    u32 m_price = 0;
+};
+
+}  // namespace
+
+void VnCustomizeProc(const FrameMsg & msg) { UiCtlInstanceProc<CCustomize>(msg); }

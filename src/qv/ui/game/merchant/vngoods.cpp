@@ -1,0 +1,131 @@
+#include "qv/ui/game/merchant/vngoods.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/ctltextselectable.h"
+#include "engine/controls/list/ctlframelist.h"
+#include "qv/char/chclistat.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/inventory/gmgold.h"
+#include "qv/ui/game/merchant/vninventory.h"
+#include "qv/ui/game/merchant/vnquantity.h"
+#include <vector>
+
+void VnGoodsTab::OnCreate(FrameParam offer) {
+    constexpr TextId TEXT_EXIT{967};
+    constexpr u32 GOLDEN = 0xFFFFEAB8;
+    static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
+                                         CtlFrameListSelProc};
+    const VnInventory carried = {m_names.kind, m_names.showsEquipment};
+    std::vector<UiChild> children;
+    const auto Add = [&](const char16_t * name, UiChild child) {
+        child.name = name;
+        if (name) children.push_back(child);
+    };
+    VnTab::OnCreate(offer);
+    Add(m_names.help.name, {CHILD_HELP, nullptr, CtlTextProc, m_names.help.text});
+    Add(m_names.gold.name,
+        {CHILD_GOLD, nullptr, GmGoldProc, TEXT_EMPTY, GM_GOLD_OF_CHARACTER | GM_GOLD_FIXED});
+    Add(m_names.goldLabel.name, {CHILD_GOLD_LABEL, nullptr, CtlTextProc, m_names.goldLabel.text,
+                                 CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE});
+    Add(m_names.pane, {CHILD_PANE, nullptr, VnItemProc, TEXT_EMPTY, VN_ITEM_PANE, 0, m_names.kind});
+    Add(m_names.deal.name,
+        {CHILD_DEAL, nullptr, UiCtlBtnProc, m_names.deal.text, CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED});
+    Add(u"BtnExit", {CHILD_EXIT, nullptr, UiCtlBtnProc, TEXT_EXIT, CTLBTN_STYLE_PLAIN});
+    Add(m_names.list,
+        {CHILD_SOURCE, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS});
+    Add(m_names.inventory, {CHILD_SOURCE, nullptr, VnInventoryProc, TEXT_EMPTY, 0, 0, &carried});
+    if (!CreateChildren(children.data(), children.size(), m_names.form)) return;
+    if (m_names.list) FrameSubclass(Child(CHILD_SOURCE), UiCtlPanelSkinProc);
+    if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), GOLDEN);
+    Listen<GoldChanged>(&VnGoodsTab::RefreshSoon);
+    Listen<ItemPlaced>(&VnGoodsTab::RefreshSoon);
+    Listen<ItemRemoved>(&VnGoodsTab::OnGone);
+    Listen<ItemChanged>(&VnGoodsTab::RefreshSoon);
+    Listen<ItemEquipped>(&VnGoodsTab::RefreshSoon);
+    Listen<ItemUnequipped>(&VnGoodsTab::RefreshSoon);
+    Listen<StatChanged>(&VnGoodsTab::RefreshSoon);
+}
+
+void VnGoodsTab::AddGoods(u32 count, const u32 * items) {
+    for (u32 i = 0; i < count; ++i) {
+        if (CtlFrameListGetItemFrameId(Child(CHILD_SOURCE), items[i])) continue;
+        VnItemShow(CtlFrameListAddItem(Child(CHILD_SOURCE), 0, items[i], VnItemProc, m_names.kind),
+                   Describe(items[i], 1));
+    }
+}
+
+// A deal tells of each thing that it moves.
+void VnGoodsTab::RefreshSoon() { FrameSetTimer(Id(), 0, 0); }
+void VnGoodsTab::OnTimer(const FrameMsgTimer &) {
+    if (FrameIsShown(Id())) Refresh();
+}
+void VnGoodsTab::OnShow(const FrameMsgShow & show) {
+    if (show.isShown && Child(CHILD_SOURCE)) Refresh();
+}
+
+void VnGoodsTab::Refresh() {
+    const FrameId source = Child(CHILD_SOURCE);
+    const CtlFrameListItem first =
+        m_names.inventory ? CtlFrameListItem{} : CtlFrameListGetItem(source, CTLFRAMELIST_FIRST);
+    if (first.frame && !ItemCliValidate(first.code)) return Exit();  // he deals in something else now
+    if (m_names.inventory) {
+        VnInventoryRefresh(source);
+    } else {
+        for (CtlFrameListItem row = CtlFrameListGetItem(source, CTLFRAMELIST_FIRST); row.frame;
+             row = CtlFrameListGetItem(source, CTLFRAMELIST_AFTER, row.code))
+            VnItemShow(row.frame, Describe(row.code, 1));
+    }
+    OnRefresh();
+    ShowChosen();
+}
+
+void VnGoodsTab::ShowChosen() {
+    const FrameId pane = Child(CHILD_PANE);
+    if (!pane) return;  // its parts are on their way
+    u32 quantity;
+    do {
+        quantity = VnItemGetQuantity(pane);
+        VnItemShow(pane, m_chosen ? DescribeInPane(m_chosen, quantity) : VnGoods{});
+    } while (quantity != VnItemGetQuantity(pane));  // fewer are possible now
+    AllowButton(CHILD_DEAL, m_chosen, m_chosen ? WhyNot(m_chosen, quantity) : nullptr);
+}
+
+void VnGoodsTab::Choose(u32 item) {
+    if (std::exchange(m_chosen, item) == item) return;
+    OnChosen();
+    ShowChosen();
+    if (!item || !Child(CHILD_PANE)) return;
+    VnItemSetQuantity(Child(CHILD_PANE), FirstQuantity(item));
+    ShowChosen();
+}
+
+void VnGoodsTab::OnDeal() {
+    if (m_chosen) Deal(m_chosen, VnItemGetQuantity(Child(CHILD_PANE)));
+    if (!IsGone()) ShowChosen();
+}
+
+void VnGoodsTab::OnNotify(const FrameNotifyMsg & notify) {
+    if (FrameIsDestroying(Id())) return;
+    switch (notify.childCode) {
+    case CHILD_DEAL:
+        if (notify.Is<BtnClicked>()) OnDeal();
+        return;
+    case CHILD_EXIT:
+        if (notify.Is<BtnClicked>()) Exit();
+        return;
+    case CHILD_PANE:
+        if (notify.Is<VnQuantityChanged>()) ShowChosen();
+        return;
+    case CHILD_SOURCE: return OnSource(notify);
+    }
+}
+
+void VnGoodsTab::OnSource(const FrameNotifyMsg & notify) {
+    if (const auto * selected = notify.As<ListSelected>()) Choose(selected->item);
+    if (notify.Is<ListDeselected>()) Choose(0);
+    if (notify.Is<ListActed>()) CtlBtnClick(Child(CHILD_DEAL));
+    if (auto * ask = notify.As<VnDescribe>()) ask->goods = Describe(ask->item, ItemCliGetQuantity(ask->item));
+}

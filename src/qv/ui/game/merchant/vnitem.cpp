@@ -1,0 +1,197 @@
+#include "qv/ui/game/merchant/vnitem.h"
+#include "engine/controls/ctltext.h"
+#include "engine/controls/view/ctltextml.h"
+#include "engine/gr/fnt/grfont.h"
+#include "qv/const/consttext.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/item/itcliset.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/controls/gmitemimage.h"
+#include "qv/ui/game/controls/gmselection.h"
+#include "qv/ui/game/inventory/gmgold.h"
+#include "qv/ui/game/merchant/vnmaterials.h"
+#include "qv/ui/game/merchant/vnquantity.h"
+#include "qv/ui/game/panels/gmtipitem.h"
+#include <algorithm>
+#include <vector>
+
+namespace {
+
+class CVnItem final : public GmRow {
+public:
+    void Show(const VnGoods & goods);
+    u32 Quantity() const { return Child(CHILD_QUANTITY) ? VnQuantityGet(Child(CHILD_QUANTITY)) : 1; }
+    void SetQuantity(u32 quantity) {
+        if (Child(CHILD_QUANTITY)) VnQuantitySet(Child(CHILD_QUANTITY), quantity);
+    }
+
+private:
+    enum : u32 {
+        CHILD_IMAGE,
+        CHILD_NAME,
+        CHILD_TEXT,
+        CHILD_GOLD,
+        CHILD_GOLD_LABEL,
+        CHILD_GOLD_UNKNOWN,
+        CHILD_COUNT,
+        CHILD_QUANTITY,
+        CHILD_FORMULA,
+        CHILD_CUSTOMIZED,
+        CHILD_UNLOCKED,
+    };
+
+    void OnCreate(FrameParam param) override;
+    void OnMouseDown(const FrameMsgMouseDown & mouse) override {
+        if (!IsPane()) GmRow::OnMouseDown(mouse);
+    }
+    void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
+        if (!IsPane()) GmRow::OnMouseFocus(focus);
+    }
+    void OnMoved(const FrameMsgMoved &) override {
+        if (!IsPane()) GmTipPlaceBeside(Id());
+    }
+
+    bool IsPane() const { return FrameTestStyles(Id(), VN_ITEM_PANE) != 0; }
+    void OnQuantity(const VnQuantityChanged & changed) { Notify(changed); }
+    void OnItem(const ItemChanged & changed) {
+        if (changed.item == m_goods.item) ShowItem();
+    }
+    void UseOwnForm();
+    void ShowItem();
+    void ShowPrice();
+    void ShowPart(u32 child, bool isShown) {
+        if (Child(child)) FrameShow(Child(child), isShown);
+    }
+
+    VnGoods m_goods;
+    const VnItemKind * m_kind = nullptr;
+};
+
+void CVnItem::OnCreate(FrameParam param) {
+    constexpr u32 GOLDEN = 0xFFFFEAB8, QUIET = 0xFFA0A0A0;
+    constexpr u32 RIGHT = CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE;
+    if (!VERIFY(param.Is<VnItemKind>())) return;
+    m_kind = param.As<VnItemKind>();
+    const VnItemKind & kind = *m_kind;
+    static constexpr CtlViewPage TEXT = {0, CtlTextMlProc};
+    std::vector<UiChild> children = {{CHILD_IMAGE, u"ImgItem", GmItemImageProc},
+                                     {CHILD_NAME, u"TxtName", CtlTextMlProc}};
+    const auto Add = [&](bool isWanted, const UiChild & child) {
+        if (isWanted) children.push_back(child);
+    };
+    const auto Has = [&](u32 part) { return (kind.parts & part) != 0; };
+    if (!IsPane()) GmRow::OnCreate(param);
+    Add(IsPane(), {CHILD_TEXT, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &TEXT});
+    const bool isPaid = Has(VN_ITEM_BOUGHT) && (IsPane() || !Has(VN_ITEM_LAST_PRICE));
+    Add(Has(VN_ITEM_PRICE) || (IsPane() && Has(VN_ITEM_PANE_PRICE)),
+        {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_FIXED | (isPaid ? GM_GOLD_AFFORDABLE : 0)});
+    Add(IsPane() && Has(VN_ITEM_PANE_QUANTITY), {CHILD_QUANTITY, u"QuantityEdit", VnQuantityProc});
+    Add(Has(VN_ITEM_FORMULA), {CHILD_FORMULA, u"Formula", VnFormulaProc});
+    Add(!IsPane() && Has(VN_ITEM_COUNT), {CHILD_COUNT, u"TxtQuantity", CtlTextProc});
+    Add(!IsPane() && Has(VN_ITEM_LAST_PRICE),
+        {CHILD_GOLD_LABEL, u"TxtGoldLabel", CtlTextProc, kind.priceLabel, RIGHT});
+    Add(!IsPane() && Has(VN_ITEM_LAST_PRICE),
+        {CHILD_GOLD_UNKNOWN, u"TxtGoldUnknown", CtlTextProc, kind.priceUnknown, RIGHT});
+    Add(!IsPane() && Has(VN_ITEM_CUSTOMIZED),
+        {CHILD_CUSTOMIZED, u"TxtCustomized", CtlTextProc, TextId{979}, RIGHT});
+    Add(Has(VN_ITEM_UNLOCKED), {CHILD_UNLOCKED, u"TxtTag", CtlTextProc, TextId{1076}, RIGHT});
+    if (!CreateChildren(children.data(), children.size(), IsPane() ? kind.paneForm : kind.form)) return;
+    if (Has(VN_ITEM_FORMULA)) UseOwnForm();
+
+    FrameIgnoreMouse(Child(CHILD_NAME));
+    if (IsPane()) FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);
+    if (!IsPane()) FrameIgnoreMouse(Child(CHILD_IMAGE));
+    if (!IsPane() && Child(CHILD_GOLD))
+        for (const FrameId coin : FrameGetChildren(Child(CHILD_GOLD))) FrameIgnoreMouse(coin);
+    if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), QUIET);
+    if (Child(CHILD_COUNT)) CtlTextSetColor(Child(CHILD_COUNT), GOLDEN);
+    When(CHILD_QUANTITY, &CVnItem::OnQuantity);
+    Listen<ItemChanged>(&CVnItem::OnItem);
+    if (IsPane()) FrameShow(Id(), false);
+}
+
+// What is made of materials has no form of its own.
+void CVnItem::UseOwnForm() {
+    constexpr FrameFormBits LEFT = FRAME_FORM_LEFT | FRAME_FORM_TOP, WIDE = LEFT | FRAME_FORM_RIGHT;
+    constexpr FrameFormBits RIGHT = FRAME_FORM_RIGHT | FRAME_FORM_TOP;
+    static constexpr FrameFormControl ROW[] = {{CHILD_IMAGE, 4, 2, 39, 48, LEFT},
+                                               {CHILD_NAME, 50, 6, 220, 20, WIDE},
+                                               {CHILD_GOLD, 270, 4, 98, 24, RIGHT},
+                                               {CHILD_FORMULA, 50, 28, 318, 20, WIDE}};
+    static constexpr FrameFormControl PANE[] = {
+        {CHILD_IMAGE, 4, 4, 52, 64, LEFT},       {CHILD_NAME, 64, 4, 304, 22, WIDE},
+        {CHILD_TEXT, 64, 28, 304, 70, WIDE},     {CHILD_FORMULA, 64, 98, 304, 20, WIDE},
+        {CHILD_QUANTITY, 4, 124, 220, 26, LEFT}, {CHILD_GOLD, 230, 125, 138, 24, RIGHT}};
+    if (IsPane())
+        FrameSetFormFromTable(Id(), u"VnCraft-Item-Detail", {372, 155}, static_cast<u32>(std::size(PANE)),
+                              PANE);
+    else
+        FrameSetFormFromTable(Id(), u"VnCraft-Item", {372, 52}, static_cast<u32>(std::size(ROW)), ROW);
+}
+
+void CVnItem::Show(const VnGoods & goods) {
+    const bool isNew = goods.item != m_goods.item || goods.lot != m_goods.lot;
+    m_goods = goods;
+    if (IsPane()) FrameShow(Id(), m_goods.item != 0);
+    if (!m_goods.item) return;
+    if (isNew) ShowItem();
+    ShowPrice();
+}
+
+void CVnItem::ShowItem() {
+    constexpr u32 PLAIN = 0xFFF0F0F0, CUSTOMIZED = 0xFFA0A0A0;
+    const bool isUsed =
+        ItemCliGetEquippedSlot(m_goods.item) < ITEM_EQUIP_SLOTS || ItemCliGetEquipSetMask(m_goods.item);
+    const CodedChar *name = nullptr, *text = nullptr;
+    if (m_kind->formOf) FrameSetForm(Id(), m_kind->formOf(m_goods.item, IsPane()));
+    ItemCliGetDescription(m_goods.item, &name, &text);
+    name = ItemCliNameSome(name, m_goods.lot);
+    GmItemImageSetItem(Child(CHILD_IMAGE), m_goods.item);
+    GmItemImageSetFlags(Child(CHILD_IMAGE),
+                        GM_ITEM_IMAGE_NO_TIP | (isUsed ? GM_ITEM_IMAGE_BADGE : GM_ITEM_IMAGE_PLAIN));
+    CtlTextMlSetCodedText(Child(CHILD_NAME), name);
+    if (Child(CHILD_TEXT)) UiCtlViewSetText(Child(CHILD_TEXT), text);
+    if (Child(CHILD_CUSTOMIZED)) {
+        CtlTextMlSetColor(Child(CHILD_NAME), ItemCliHasDetailText(m_goods.item) ? CUSTOMIZED : PLAIN);
+        ShowPart(CHILD_CUSTOMIZED, ItemCliHasDetailText(m_goods.item));
+    }
+    ShowPart(CHILD_UNLOCKED, !ItemCliGetUnlockCost(m_goods.item));
+    if (IsPane()) return;
+    const GmTipItem tip = {m_goods.item};
+    const GmTipItemValue tipOfLot = {m_goods.item, m_goods.lot};
+    if (m_goods.lot > 1)
+        FrameSetTip(Id(), 0, GmTipItemStackProc, &tipOfLot, sizeof tipOfLot);
+    else
+        FrameSetTip(Id(), 0, GmTipItemProc, &tip, sizeof tip);
+    GmTipPlaceBeside(Id());
+}
+
+void CVnItem::ShowPrice() {
+    constexpr TextId TEXT_COUNT{1044};
+    constexpr u32 GOLDEN = 0xFFFFEAB8, RED = 0xFFFC423B;
+    const bool isKnown = m_goods.price != VN_NO_PRICE;
+    if (Child(CHILD_GOLD)) {
+        ShowPart(CHILD_GOLD, isKnown);
+        GmGoldSetAmount(Child(CHILD_GOLD), isKnown ? m_goods.price : 0);
+    }
+    ShowPart(CHILD_GOLD_UNKNOWN, !isKnown);
+    if (Child(CHILD_COUNT)) {
+        ShowPart(CHILD_COUNT, m_goods.count > 1 || m_goods.lot > 1 || m_goods.isShort);
+        CtlTextSetCodedText(Child(CHILD_COUNT), TextEncode(TEXT_COUNT, {{TEXT_NUM1, m_goods.count}}));
+        CtlTextSetColor(Child(CHILD_COUNT), m_goods.isShort ? RED : GOLDEN);
+    }
+    if (Child(CHILD_QUANTITY)) {
+        VnQuantitySetMax(Child(CHILD_QUANTITY), m_goods.most);
+        ShowPart(CHILD_QUANTITY, m_goods.most > 1);
+    }
+    if (Child(CHILD_FORMULA)) VnFormulaShow(Child(CHILD_FORMULA), m_goods.item, m_goods.quantity);
+}
+
+}  // namespace
+
+void VnItemProc(const FrameMsg & msg) { UiCtlInstanceProc<CVnItem>(msg); }
+void VnItemShow(FrameId frame, const VnGoods & goods) { CtlCall(frame, &CVnItem::Show, goods); }
+u32 VnItemGetQuantity(FrameId pane) { return CtlCallOr(1u, pane, &CVnItem::Quantity); }
+void VnItemSetQuantity(FrameId pane, u32 quantity) { CtlCall(pane, &CVnItem::SetQuantity, quantity); }

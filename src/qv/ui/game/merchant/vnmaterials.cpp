@@ -1,0 +1,139 @@
+#include "qv/ui/game/merchant/vnmaterials.h"
+#include "engine/controls/ctltext.h"
+#include "engine/text/text.h"
+#include "qv/char/chclistat.h"
+#include "qv/item/itcliinv.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/merchant/vnart.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uitip.h"
+#include <algorithm>
+
+// --- what he carries
+
+constexpr u32 ALL = 1000;
+
+u32 VnMaterialsCount(u32 element) {
+    u32 count = 0;
+    for (const u32 item : VnMaterialsStacks(element)) count += ItemCliGetQuantity(item);
+    return count;
+}
+
+std::vector<u32> VnMaterialsStacks(u32 element) {
+    std::vector<u32> items = ItemCliInventoryListItems(ItemCliInventoryGetPlayer(), ALL);
+    std::erase_if(items, [=](u32 item) {
+        return ItemCliGetData(item).type != ITEM_TYPE_MATERIAL || ItemCliGetElement(item) != element;
+    });
+    std::ranges::stable_sort(items, {}, ItemCliGetQuantity);
+    return items;
+}
+
+// --- signs, from the right: each with its number, red while he has too little of it
+
+namespace {
+
+UiArtList s_elements(VN_ART_ELEMENTS);
+
+constexpr u32 SKILL_POINT = ITEM_ELEMENTS;
+
+struct Cost {
+    u32 element;  // or SKILL_POINT
+    u32 needed;
+    u32 has;
+    TextId name;
+};
+
+class CCost final : public UiCtlInstance {  // createParam: a Cost
+public:
+    static void OnClassInit() { s_elements.Open(); }
+    static void OnClassShutdown() { s_elements.Close(); }
+
+private:
+    static constexpr u32 CHILD_NUMBER = 0;
+    static constexpr f32 SIDE = 16, GAP = 2;
+
+    void OnCreate(FrameParam param) override {
+        constexpr TextId TEXT_COST{2506}, TEXT_ENOUGH{973}, TEXT_MISSING{974};
+        // Of materials, and of skill points: of too little, and of enough.
+        constexpr u32 COLORS[2][2] = {{0xFFFC423B, 0xFFFFEAB8}, {0xFFFF0000, 0xFFFFFFFF}};
+        if (!VERIFY(param.Is<Cost>())) return;
+        const Cost & cost = *param.As<Cost>();
+        m_element = cost.element;
+        const bool isEnough = cost.has >= cost.needed;
+        const FrameId number = FrameCreate(Id(), FRAME_STYLE_SIZE_PARENT, CHILD_NUMBER, CtlTextProc,
+                                           TextEncode(TEXT_NUMBER, {{TEXT_NUM1, cost.needed}}));
+        CtlTextSetColor(number, COLORS[m_element == SKILL_POINT][isEnough]);
+        FrameIgnoreMouse(number);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_HOVER, FRAME_MOUSE_ALL);  // a click chooses the row below
+        const CodedChar * text =
+            TextEncode(TEXT_COST, {{TEXT_NUM1, cost.needed}, {TEXT_CODED1, TextEncode(cost.name)}});
+        text = isEnough
+                   ? TextEncode(TEXT_ENOUGH, {{TEXT_CODED1, text}})
+                   : TextEncode(TEXT_MISSING, {{TEXT_CODED1, text}, {TEXT_NUM1, cost.needed - cost.has}});
+        UiTipSet(Id(), text, UI_TIP_NARROW);
+        FrameSetTipPlacement(Id(), FRAME_TIP_LEFT | FRAME_TIP_TOP, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        const Coord2f number = FrameCalcSize(Child(CHILD_NUMBER), {0, 0});
+        msg.size = {number.x + GAP + SIDE, std::max(number.y, SIDE)};
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        const Coord2f number = FrameCalcSize(Child(CHILD_NUMBER), {0, 0});
+        FrameSetRect(Child(CHILD_NUMBER), {0, (msg.size.y - number.y) / 2}, number);
+    }
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (!draw.Has(FRAME_LAYER_IMAGE)) return;
+        const f32 y = (draw.size.y - SIDE) / 2;
+        const Rect2f rect = {draw.size.x - SIDE, y, draw.size.x, y + SIDE};
+        if (m_element == SKILL_POINT)
+            UiArtDraw(Id(), rect, VN_ART_SKILL_POINT, FRAME_LAYER_IMAGE);
+        else
+            s_elements.Draw(Id(), rect, VnElementCell(m_element), FRAME_LAYER_IMAGE);
+    }
+
+    u32 m_element = SKILL_POINT;
+};
+
+class CFormula final : public UiCtlInstance {
+public:
+    void Show(u32 item, u32 quantity) {
+        constexpr TextId TEXT_SKILL_POINTS{69952};
+        FrameDestroyChildren(Id());
+        const u32 row = ItemCliGetFormula(item);
+        if (!item || row >= ITEM_FORMULAS) return;
+        const ConstFormula & formula = ConstItemGetFormula(row);
+        const u32 scale = ItemCliGetFormulaScale(item) * quantity;
+        u32 code = 0;
+        if (formula.skillPoints)
+            Add(code++, {SKILL_POINT, formula.skillPoints * quantity, CharCliStatGet(CHAR_STAT_SKILL_POINTS),
+                         TEXT_SKILL_POINTS});
+        for (const ConstFormulaPart & part : formula.parts)
+            if (part.count)
+                Add(code++, {part.element, part.count * scale, VnMaterialsCount(part.element),
+                             ConstItemGetElement(part.element).nameText});
+    }
+
+private:
+    void OnCreate(FrameParam) override { FrameIgnoreMouse(Id()); }
+    void Add(u32 code, const Cost & cost) {
+        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, code, UiCtlInstanceProc<CCost>, &cost);
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        constexpr f32 GAP = 6;
+        f32 x = msg.size.x;
+        for (FrameId cost = FrameGetRelative(Id(), FRAME_LAST); cost;
+             cost = FrameGetRelative(Id(), FRAME_PREV, cost)) {
+            const Coord2f size = FrameCalcSize(cost, {0, 0});
+            x -= size.x;
+            FrameSetRect(cost, {x, (msg.size.y - size.y) / 2}, size);
+            x -= GAP;
+        }
+    }
+};
+
+}  // namespace
+
+void VnFormulaProc(const FrameMsg & msg) { UiCtlInstanceProc<CFormula>(msg); }
+void VnFormulaShow(FrameId formula, u32 item, u32 quantity) {
+    CtlCall(formula, &CFormula::Show, item, quantity);
+}

@@ -1,0 +1,137 @@
+#include "qv/ui/game/merchant/vnprofession.h"
+#include "engine/controls/ctlbtn.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constitem.h"
+#include "qv/ui/game/controls/gmart.h"
+#include "qv/ui/game/merchant/vnart.h"
+#include "qv/ui/game/view/gmcontext.h"
+#include "qv/ui/uiart.h"
+#include "qv/ui/uitip.h"
+
+static UiArtList s_professions(VN_ART_PROFESSIONS), s_upgrades(VN_ART_UPGRADES);
+
+namespace {
+
+struct Emblem {
+    UiArtList * art;
+    const SkinArt * hot;
+    u32 kind;  // a profession, or an item type
+    u32 face;  // and the pressed one behind it
+};
+const Emblem PROFESSIONS[VN_PROFESSION_BTNS] = {
+    {&s_professions, &VN_ART_PROFESSION_HOT, 1, 0},   {&s_professions, &VN_ART_PROFESSION_HOT, 2, 2},
+    {&s_professions, &VN_ART_PROFESSION_HOT, 3, 10},  {&s_professions, &VN_ART_PROFESSION_HOT, 4, 8},
+    {&s_professions, &VN_ART_PROFESSION_HOT, 5, 4},   {&s_professions, &VN_ART_PROFESSION_HOT, 6, 6},
+    {&s_professions, &VN_ART_PROFESSION_HOT, 7, 12},  {&s_professions, &VN_ART_PROFESSION_HOT, 8, 14},
+    {&s_professions, &VN_ART_PROFESSION_HOT, 10, 16}, {&s_professions, &VN_ART_PROFESSION_HOT, 9, 18},
+    {&s_professions, &VN_ART_PROFESSION_HOT, 0, 20}};
+
+constexpr u32 ITEM_TYPE_ANY = 40;  // inscriptions go on all weapons
+const Emblem UPGRADES[VN_UPGRADE_BTNS] = {
+    {&s_upgrades, &GM_ART_ICON_HOT, 0, 0},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_SWORD, 2},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_AXE, 4},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_HAMMER, 6},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_BOW, 8},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_STAFF, 10},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_DAGGERS, 12},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_SCYTHE, 14},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_SPEAR, 16},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_FOCUS, 20},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_WAND, 22},
+    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_ANY, 18},
+};
+
+const CodedChar * UpgradeTip(u32 type) {
+    constexpr TextId TEXT_ADD{54505}, TEXT_BOTH{54506};
+    constexpr u32 FIRST = 0x10000, SECOND = 0x100000, SPECIAL = 0x4000000;
+    TextId names[] = {GmItemTypeGetText(type, type ? FIRST : SECOND),
+                      GmItemTypeGetText(type, type ? SECOND : FIRST)};
+    if (type == ITEM_TYPE_ANY) names[0] = GmItemTypeGetText(type, SPECIAL);
+    if (type == ITEM_TYPE_FOCUS)  // and what goes with shields
+        names[0] = std::exchange(names[1], GmItemTypeGetText(ITEM_TYPE_SHIELD, SECOND));
+    const CodedChar * tip = nullptr;
+    for (const TextId name : names) {
+        if (name == TEXT_NONE) continue;
+        const CodedChar * line = TextEncode(TEXT_ADD, {{TEXT_CODED1, TextEncode(name)}});
+        tip = tip ? TextEncode(TEXT_BOTH, {{TEXT_CODED1, tip}, {TEXT_CODED2, line}}) : line;
+    }
+    return tip;
+}
+
+void BtnProc(const FrameMsg & msg) {  // createParam: an Emblem, which stays
+    switch (msg.id) {
+    case FrameMsgClassQuery::ID: {
+        auto & query = msg.Data<FrameMsgClassQuery>();
+        query.baseProc = CtlBtnProc;
+        query.baseParam = nullptr;
+        return;
+    }
+    case FrameMsgClassInit::ID:
+        s_professions.Open();
+        s_upgrades.Open();
+        return;
+    case FrameMsgClassShutdown::ID:
+        s_professions.Close();
+        s_upgrades.Close();
+        return;
+    case FrameMsgCreate::ID: {
+        const auto & shown = *msg.Data<FrameMsgCreate>().param.As<Emblem>();
+        *msg.param = reinterpret_cast<uptr>(&shown);
+        constexpr TextId TEXT_FOR_ALL{25451};
+        const CodedChar * tip = shown.art == &s_upgrades ? UpgradeTip(shown.kind)
+                                : shown.kind             ? TextEncode(ConstCharGetProfessionName(shown.kind))
+                                                         : TextEncode(TEXT_FOR_ALL);
+        UiTipSet(msg.frame, tip);
+        FrameSetTipPlacement(msg.frame, FRAME_TIP_TOP, FRAME_TIP_BOTTOM);
+        return;
+    }
+    case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {32, 32}; return;
+    case FrameMsgContent::ID: {
+        const auto & part = msg.Data<FrameMsgContent>();
+        const auto & emblem = *reinterpret_cast<const Emblem *>(*msg.param);
+        if (part.kind != CTLBTN_PART_FACE) break;
+        emblem.art->Draw(msg.frame, part.rect, emblem.face + CtlBtnIsPushed(msg.frame), part.layer,
+                         part.model);
+        // What lies in one layer may be painted in any order.
+        if (CtlBtnIsChecked(msg.frame))
+            UiArtDraw(msg.frame, part.rect, VN_ART_PROFESSION_CHOSEN, FRAME_LAYER_GROUND_2);
+        if (FrameHasMouseFocus(msg.frame))
+            UiArtDraw(msg.frame, part.rect, *emblem.hot, FRAME_LAYER_GROUND_3, UI_ART_ADD);
+        return;
+    }
+    }
+    FrameCallBaseProc(msg);
+}
+
+UiChild Btn(u32 code, const char16_t * name, bool startsGroup, const Emblem & emblem) {
+    return {code,
+            name,
+            BtnProc,
+            TEXT_EMPTY,
+            CTLBTN_STYLE_RADIO | CTLBTN_STYLE_PLAIN | (startsGroup ? CTLBTN_STYLE_GROUP : 0),
+            0,
+            &emblem};
+}
+
+}  // namespace
+
+void VnProfessionBtnsAdd(std::vector<UiChild> * children, u32 first, u32 count) {
+    static constexpr const char16_t * NAMES[VN_PROFESSION_BTNS] = {
+        u"profBtn0", u"profBtn1", u"profBtn2", u"profBtn3", u"profBtn4", u"profBtn5",
+        u"profBtn6", u"profBtn7", u"profBtn8", u"profBtn9", u"profBtn10"};
+    for (u32 i = count; i--;) children->push_back(Btn(first + i, NAMES[i], i + 1 == count, PROFESSIONS[i]));
+}
+void VnUpgradeBtnsAdd(std::vector<UiChild> * children, u32 first) {
+    for (u32 i = VN_UPGRADE_BTNS; i--;)
+        children->push_back(Btn(first + i, nullptr, i + 1 == VN_UPGRADE_BTNS, UPGRADES[i]));
+}
+
+u32 VnProfessionBtnGet(u32 btn) { return VERIFY(btn < VN_PROFESSION_BTNS) ? PROFESSIONS[btn].kind : 0; }
+u32 VnUpgradeBtnGet(u32 btn) { return VERIFY(btn < VN_UPGRADE_BTNS) ? UPGRADES[btn].kind : 0; }
+
+void VnProfessionBtnCheck(FrameId window, u32 first, u32 profession) {
+    for (u32 i = 0; i < VN_PROFESSION_BTNS; ++i)
+        if (const FrameId btn = FrameGetChild(window, first + i))
+            CtlBtnSetChecked(btn, PROFESSIONS[i].kind == profession);
+}

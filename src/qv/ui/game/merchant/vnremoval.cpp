@@ -1,0 +1,85 @@
+#include "qv/ui/game/merchant/vnremoval.h"
+#include "engine/controls/view/ctltextml.h"
+#include "qv/item/itcli.h"
+#include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictldlg.h"
+#include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/game/controls/gmplace.h"
+#include <algorithm>
+
+namespace {
+
+class CRemoval final : public GmPlaced {
+    enum : u32 {
+        CHILD_YES,
+        CHILD_NO,
+        CHILD_TEXT,
+    };
+
+public:
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlDlgProc; }
+
+    u32 Item() const { return m_item; }
+    VnRemovalContext Context() const { return m_context; }
+    void SetContext(const VnRemovalContext & context) { m_context = context; }
+
+private:
+    void OnCreate(FrameParam param) override {
+        constexpr TextId TEXT_OTHER{78779}, TEXT_GO_ON{32};
+        constexpr TextId TEXTS[VN_REMOVAL_REASONS] = {
+            TextId{78775}, TEXT_OTHER, TextId{79421}, TextId{78776}, TextId{78777},
+            TextId{78778}, TEXT_OTHER, TEXT_OTHER,    TEXT_OTHER,    TEXT_OTHER};
+        if (!VERIFY(param.Is<VnRemoval>())) return;
+        const VnRemoval & removal = *param.As<VnRemoval>();
+        if (!VERIFY(removal.item && removal.reason < VN_REMOVAL_REASONS)) return;
+        m_item = removal.item;
+        const CodedChar * name = ItemCliGetName(removal.shownItem ? removal.shownItem : m_item);
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT, CHILD_YES,
+                    UiCtlBtnProc, TextEncode(TEXT_GO_ON));
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_NO,
+                    UiCtlBtnProc, TextEncode(TEXT_CANCEL));
+        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc,
+                    TextEncode(TEXTS[removal.reason], {{TEXT_CODED1, name}}));
+        When(CHILD_YES, &CRemoval::OnYes);
+        When(CHILD_NO, &CRemoval::OnNo);
+    }
+
+    void OnYes() { Answer(DlgYes{}); }
+    void OnNo() { Answer(DlgNo{}); }
+    void OnClose(FrameMsgClose & msg) override {
+        msg.isRefused = true;
+        Notify(DlgNo{});
+    }
+    template <class A>
+    void Answer(const A & answer) {
+        Notify(answer);
+        if (!IsGone()) FrameDestroy(Id());
+    }
+
+    void Place(GmPlace & place) override {
+        place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
+        place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_NO), GM_PLACE_RIGHT_TOP);
+        place.Add(Child(CHILD_YES), GM_PLACE_RIGHT_TOP);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        const Coord2f yes = FrameCalcSize(Child(CHILD_YES), {0, 0}),
+                      no = FrameCalcSize(Child(CHILD_NO), {0, 0});
+        const f32 width = yes.x + no.x;
+        msg.size = {width, FrameCalcSize(Child(CHILD_TEXT), {width, 0}).y + FrameGetFontHeight(Id()) +
+                               std::max(yes.y, no.y)};
+    }
+
+    u32 m_item = 0;
+    VnRemovalContext m_context;
+};
+
+}  // namespace
+
+void VnRemovalProc(const FrameMsg & msg) { UiCtlInstanceProc<CRemoval>(msg); }
+
+u32 VnRemovalGetItem(FrameId box) { return CtlCall(box, &CRemoval::Item); }
+VnRemovalContext VnRemovalGetContext(FrameId box) { return CtlCall(box, &CRemoval::Context); }
+void VnRemovalSetContext(FrameId box, const VnRemovalContext & context) {
+    CtlCall(box, &CRemoval::SetContext, context);
+}

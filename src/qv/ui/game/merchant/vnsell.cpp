@@ -1,0 +1,71 @@
+// Sells what the player has. What he might miss is asked about first.
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/item/itcliset.h"
+#include "qv/ui/game/merchant/vnart.h"
+#include "qv/ui/game/merchant/vngoods.h"
+#include "qv/ui/uimessage.h"
+
+namespace {
+
+constexpr VnItemKind ITEM = {u"VnSell-Item", u"VnSell-Item-Detail",
+                             VN_ITEM_PRICE | VN_ITEM_COUNT | VN_ITEM_PANE_QUANTITY};
+constexpr VnGoodsNames NAMES = {.form = u"VnSell",
+                                .help = {u"TxtHelp", TextId{1046}},
+                                .gold = {nullptr},
+                                .goldLabel = {nullptr},
+                                .list = nullptr,
+                                .inventory = u"PlayerInventory",
+                                .pane = u"ItemDetail",
+                                .deal = {u"BtnSell", TextId{1045}},
+                                .kind = &ITEM};
+
+class CSell final : public VnGoodsTab {
+public:
+    CSell() : VnGoodsTab(SERVICE_SELL, VN_SOUND_SELL, NAMES) {}
+
+private:
+    static constexpr u32 CHILD_ASKS = CHILD_EX;
+
+    void OnCreate(FrameParam param) override {
+        VnGoodsTab::OnCreate(param);
+        When<DlgYes>(CHILD_ASKS, &CSell::Sell);
+    }
+
+    static u32 PriceOf(u32 item, u32 quantity) {
+        const u64 price = u64{ItemCliGetData(item).value} * quantity;
+        return price < VN_NO_PRICE ? static_cast<u32>(price) : VN_NO_PRICE;
+    }
+    u32 FirstQuantity(u32 item) override { return ItemCliGetQuantity(item); }
+    VnGoods Describe(u32 item, u32 quantity) override {
+        const u32 stack = ItemCliGetQuantity(item);
+        return {.item = item, .price = PriceOf(item, quantity), .count = stack, .most = stack};
+    }
+    const CodedChar * WhyNot(u32 item, u32 quantity) override {
+        const u32 price = PriceOf(item, quantity);
+        return price && price != VN_NO_PRICE ? nullptr : TextEncode(TEXT_NOT_FOR_SALE);
+    }
+
+    void Deal(u32 item, u32) override {
+        constexpr TextId TEXT_SURE{36303};
+        if (IsWaiting()) return;  // until the last one is gone, a second click would sell it once more
+        if (!ItemCliWouldBeMissed(item)) return Sell();
+        const FrameId box =
+            UiMessageCreate(Id(), CHILD_ASKS, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
+                            TextEncode(TEXT_SURE, {{TEXT_CODED1, ItemCliGetName(item)}}));
+        DlgMsgSetBtnText(box, DLGMSG_BTN_YES, TextEncode(TEXT_YES));
+        DlgMsgSetBtnText(box, DLGMSG_BTN_NO, TextEncode(TEXT_NO));
+    }
+    void Sell() {
+        const u32 item = Chosen(), quantity = VnItemGetQuantity(Child(CHILD_PANE));
+        if (!item || WhyNot(item, quantity)) return;
+        TransactSide give;
+        give.Add(item, quantity);
+        Ask(CharCliTransact(SERVICE_SELL, give, {.gold = PriceOf(item, quantity)}));
+    }
+    void OnChosen() override { Drop(CHILD_ASKS); }  // it was about another thing
+};
+
+}  // namespace
+
+void VnSellProc(const FrameMsg & msg) { UiCtlInstanceProc<CSell>(msg); }

@@ -1,0 +1,294 @@
+// Deals with a slow server that may refuse: in the end both have the same gold and things, and no tab waits for ever.
+#include "qv/char/chclistat.h"
+#include "qv/char/chclistate.h"
+#include "qv/const/constchar.h"
+#include "qv/item/itcli.h"
+#include "qv/item/itcliinv.h"
+#include "qv/ui/game/merchant/vnitem.h"
+#include "qv/ui/game/merchant/vnremoval.h"
+#include "sandbox/peer/game/gameitems.h"
+#include "vendorbench.h"
+#include <deque>
+
+namespace {
+
+class Deals : public VendorTest {
+protected:
+    Deals() : VendorTest({TOPIC_CHCLISTAT, TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIVENDOR}) {
+        CharGetState().controlled = 1;  // only the living trade
+    }
+
+    void ExpectSame() {
+        const GameBelongings & has = GameGetBelongings(bench.Player());
+        EXPECT_EQ(ItemCliGetGold(), has.gold);
+        u32 carried = 0;
+        for (const GameThing & thing : has.things) {
+            if (thing.bag >= ITEM_BAGS) continue;
+            ++carried;
+            EXPECT_EQ(ItemCliGetQuantity(thing.id), thing.quantity);
+        }
+        EXPECT_EQ(ItemCliInventoryListItems(ItemCliInventoryGetPlayer(), 1000).size(), carried);
+    }
+
+    // Children of a tab, as its own code names them.
+    enum : u32 {
+        DEAL,
+        EXIT,
+        SOURCE,
+        PANE,
+    };
+};
+
+}  // namespace
+
+TEST_F(Deals, BuysAndSellsWhileTheServerIsSlow) {
+    TestRandom random;
+    Call(PEER_CHCLIVENDOR, "0");
+    ASSERT_TRUE(Window());
+    bench.Picture("vendor-buy");
+    const FrameId buy = Tab(0), sell = Tab(1);
+    for (u32 i = 0; i < 200; ++i) {
+        const bool buys = random.Below(2);
+        const FrameId tab = buys ? buy : sell, pane = FrameGetChild(tab, PANE),
+                      deal = FrameGetChild(tab, DEAL);
+        if (buys) {
+            const u32 steps = random.Below(8);
+            CtlFrameListItem row = CtlFrameListGetItem(FrameGetChild(tab, SOURCE), CTLFRAMELIST_FIRST);
+            for (u32 step = 0; step < steps; ++step) {
+                const CtlFrameListItem next =
+                    CtlFrameListGetItem(FrameGetChild(tab, SOURCE), CTLFRAMELIST_AFTER, row.code);
+                if (next.frame) row = next;
+            }
+            CtlFrameListSetSelection(FrameGetChild(tab, SOURCE), row.code);
+        }
+        VnItemSetQuantity(pane, 1 + random.Below(5));
+        CtlBtnClick(deal);
+        if (random.Below(3) == 0) bench.Answer();
+    }
+    bench.Answer();
+    ExpectSame();
+}
+
+TEST_F(Deals, AClickOnThePriceChoosesItsRow) {
+    constexpr u32 PRICE = 3, FORMULA = 8, FIRST = 0;  // children of a row, and of these
+    constexpr struct {
+        const char * merchant;
+        u32 child;
+    } ROWS[] = {{"0", PRICE}, {"1", FORMULA}};
+    for (const auto & row : ROWS) {
+        Call(PEER_CHCLIVENDOR, row.merchant);
+        const FrameId list = FrameGetChild(Tab(0), SOURCE);
+        const u32 first = CtlFrameListGetShownItem(list, CTLFRAMELIST_FIRST).code;
+        const CtlFrameListItem second = CtlFrameListGetShownItem(list, CTLFRAMELIST_AFTER, first);
+        const FrameId sign = FrameGetChild(FrameGetChild(second.frame, row.child), FIRST);
+        const Coord2f size = FrameGetGeometry(sign).size;
+        bench.Click(FrameMapPoint(sign, {size.x / 2, size.y / 2}, FRAME_ROOT));
+        u32 chosen = 0;
+        EXPECT_TRUE(CtlFrameListGetSelection(list, &chosen));
+        EXPECT_EQ(chosen, second.code) << row.merchant;
+    }
+}
+
+TEST_F(Deals, AllOfAStackIsOfferedForSale) {
+    const u32 draughts = GameGive(bench.Player(), {.def = GAME_ITEM_DRAUGHT})->quantity;
+    Call(PEER_CHCLIVENDOR, "0");
+    CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
+    bench.Settle();
+    EXPECT_GT(draughts, 1u);
+    const FrameId pane = FrameGetChild(Tab(1), PANE);
+    EXPECT_EQ(VnItemGetQuantity(pane), draughts) << "they are the first in his bags";
+    VnItemSetQuantity(pane, draughts - 1);
+    for (const i32 page : {0, 1}) {
+        CtlPageSelectPage(FrameGetChild(Window(), 0), page);
+        bench.Settle();
+    }
+    EXPECT_EQ(VnItemGetQuantity(pane), draughts - 1) << "he has only looked what another thing costs";
+}
+
+TEST_F(Deals, WhatGetsAnothersNumberIsNotSoldAsThat) {
+    Call(PEER_CHCLIVENDOR, "0");
+    CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
+    const u32 number = GameGive(bench.Player(), {.def = GAME_ITEM_SCYTHE})->id;
+    bench.Answer();
+    bench.Settle();
+    ASSERT_TRUE(bench.Find("Marsh scythe"));
+    GameTake(bench.Player(), number, 1);
+    GameBelongings & has = GameGetBelongings(bench.Player());
+    has.things.push_back(
+        {.id = number, .def = GAME_ITEM_SPEAR, .bag = BAG_BACKPACK, .place = has.FreePlace(BAG_BACKPACK)});
+    PEER_ITCLIINV.onView(bench.Player());
+    bench.Answer();
+    bench.Settle();
+    EXPECT_FALSE(bench.Find("Marsh scythe"));
+    EXPECT_TRUE(bench.Find("Banner spear"));
+}
+
+TEST_F(Deals, AMerchantWhoNeverEndsIsCutShort) {
+    constexpr i32 FLOOD = 100;
+    Call(PEER_CHCLIVENDOR, "0");
+    const ServiceOffer offer = {.service = SERVICE_SELL, .agent = 1, .price = 0, .isNew = false};
+    for (i32 i = 0; i < FLOOD; ++i) FrameBroadcast(ServiceOffered{&offer});
+    EXPECT_TRUE(Tab(CHAR_SERVICES - 1));
+    EXPECT_FALSE(Tab(FLOOD));
+}
+
+TEST_F(Deals, CraftsWhatTheMaterialsGive) {
+    Call(PEER_CHCLIVENDOR, "1");
+    const FrameId craft = Tab(0);
+    bench.Settle();
+    bench.Picture("vendor-craft");
+    const u32 gold = ItemCliGetGold();
+    for (u32 i = 0; i < 10; ++i) {
+        CtlBtnClick(FrameGetChild(craft, DEAL));
+        bench.Answer();
+    }
+    ExpectSame();
+    EXPECT_LT(ItemCliGetGold(), gold);
+    EXPECT_FALSE(FrameIsEnabled(FrameGetChild(craft, DEAL))) << "the materials are used up";
+}
+
+TEST_F(Deals, TheBestStaffIsMadeOneAtATime) {
+    constexpr struct {
+        u32 def, count;
+    } TAKES[] = {{GAME_ITEM_CLOTH, 10}, {GAME_ITEM_GLASS, 4}, {GAME_ITEM_CANDLE, 2}, {GAME_ITEM_AMBER, 1}};
+    for (const auto & part : TAKES) GameGive(bench.Player(), {.def = part.def, .quantity = 2 * part.count});
+    Call(PEER_CHCLIVENDOR, "1");
+    const FrameId craft = Tab(0), list = FrameGetChild(craft, SOURCE), pane = FrameGetChild(craft, PANE);
+    CtlFrameListItem row = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST);
+    while (row.frame && ItemCliGetItemDef(row.code) != GAME_ITEM_NINE_LANTERNS)
+        row = CtlFrameListGetItem(list, CTLFRAMELIST_AFTER, row.code);
+    ASSERT_TRUE(row.frame);
+    CtlFrameListSetSelection(list, row.code);
+    VnItemSetQuantity(pane, 2);
+    EXPECT_EQ(VnItemGetQuantity(pane), 1u);
+    bench.Settle();
+    bench.Picture("vendor-staff");
+    const u32 gold = ItemCliGetGold(), points = CharCliStatGet(CHAR_STAT_SKILL_POINTS),
+              glass = ItemCliGetQuantity(ItemCliFindNextItemOfDef(GAME_ITEM_GLASS, 0));
+    CtlBtnClick(FrameGetChild(craft, DEAL));
+    bench.Answer();
+    bench.Settle();
+    ExpectSame();
+    EXPECT_TRUE(ItemCliFindNextItemOfDef(GAME_ITEM_NINE_LANTERNS, 0));
+    EXPECT_EQ(ItemCliGetGold(), gold - 500);
+    EXPECT_EQ(CharCliStatGet(CHAR_STAT_SKILL_POINTS), points - 1);
+    EXPECT_EQ(ItemCliGetQuantity(ItemCliFindNextItemOfDef(GAME_ITEM_GLASS, 0)), glass - 4);
+}
+
+TEST_F(Deals, MaterialsAreCalledWhatTheyAre) {
+    const auto read = [](void * into, const char16_t * text) { *static_cast<std::u16string *>(into) = text; };
+    std::deque<std::array<std::u16string, 2>> names;
+    for (const u32 item : ItemCliInventoryListItems(ItemCliInventoryGetPlayer(), 1000)) {
+        if (ItemCliGetData(item).type != ITEM_TYPE_MATERIAL) continue;
+        names.emplace_back();
+        TextDecode(ItemCliGetName(item), read, &names.back()[0]);
+        TextDecode(ItemCliGetElementName(ItemCliGetElement(item)), read, &names.back()[1]);
+    }
+    bench.Settle();
+    EXPECT_GE(names.size(), 3u);
+    for (const auto & [thing, element] : names) EXPECT_EQ(thing, element);
+}
+
+TEST_F(Deals, ATradersQuoteHolds) {
+    Call(PEER_CHCLIVENDOR, "4");
+    const FrameId buy = Tab(0);
+    enum : u32 {
+        ASK = 7
+    };
+    const u32 gold = ItemCliGetGold();
+    EXPECT_FALSE(FrameIsEnabled(FrameGetChild(buy, DEAL)));
+    CtlBtnClick(FrameGetChild(buy, ASK));
+    EXPECT_FALSE(FrameIsEnabled(FrameGetChild(buy, ASK)));
+    bench.Answer();
+    EXPECT_TRUE(FrameIsEnabled(FrameGetChild(buy, DEAL)));
+    bench.Settle();
+    bench.Picture("vendor-quote");
+    CtlBtnClick(FrameGetChild(buy, DEAL));
+    bench.Answer();
+    ExpectSame();
+    EXPECT_LT(ItemCliGetGold(), gold);
+    EXPECT_FALSE(FrameIsEnabled(FrameGetChild(buy, DEAL)));
+    EXPECT_TRUE(FrameIsEnabled(FrameGetChild(buy, ASK)));
+
+    // Whoever leaves gives the quote back, and everything with it.
+    CtlBtnClick(FrameGetChild(buy, ASK));
+    CtlBtnClick(FrameGetChild(buy, EXIT));
+    EXPECT_FALSE(Window());
+    bench.Answer();
+    ExpectSame();
+}
+
+TEST_F(Deals, EachTraderBuysWhatHeDealsIn) {
+    constexpr u32 THINGS[] = {GAME_ITEM_AMBER, GAME_ITEM_WHALE_TOOTH, GAME_ITEM_RUNE_HEARTH,
+                              GAME_ITEM_SCROLL_BREATH};
+    const struct {
+        const PeerTopic & topic;
+        const char * who;
+        i32 sell;  // his page
+        const char * thing;
+    } TRADERS[] = {{PEER_CHCLIVENDOR, "1", 3, "Amber"},
+                   {PEER_CHCLIVENDOR, "2", 2, "Whale's tooth"},
+                   {PEER_CHCLIVENDOR, "3", 1, "Teal dye"},
+                   {PEER_CHCLIVENDOR, "4", 1, "Iron bar"},
+                   {PEER_CHCLIVENDOR, "5", 1, "Rune of the hearth"},
+                   {PEER_CHCLISERVICE, "3", 2, "Scroll of slow breath"}};
+    for (const u32 def : THINGS) ASSERT_TRUE(GameGive(bench.Player(), {.def = def}));
+    for (const auto & trader : TRADERS) {
+        Call(trader.topic, trader.who);
+        CtlPageSelectPage(FrameGetChild(Window(), 0), trader.sell);
+        bench.Answer();
+        bench.Settle();
+        bench.Picture((std::string("vendor-trader ") + trader.thing).c_str());
+        for (const auto & other : TRADERS)
+            EXPECT_EQ(bench.Find(other.thing) != FRAME_NONE, &other == &trader)
+                << trader.thing << ": " << other.thing;
+        EXPECT_FALSE(bench.Find("unknown")) << "he says what he would pay";
+    }
+}
+
+TEST_F(Deals, RunesAreThoseOfHisOwnProfessionUntilHeAsksForOthers) {
+    constexpr u32 FOR_ALL = 20;  // the button
+    CharGetState().chars[1] = {.owner = 0, .professions = {PROFESSION_THORNWALKER, PROFESSION_NONE}};
+    Call(PEER_CHCLIVENDOR, "5");
+    const auto isAnyShown = [&] {
+        return CtlFrameListGetShownItem(FrameGetChild(Tab(0), SOURCE), CTLFRAMELIST_FIRST).frame !=
+               FRAME_NONE;
+    };
+    EXPECT_FALSE(isAnyShown()) << "there is none for it";
+    CtlBtnClick(FrameGetChild(Tab(0), FOR_ALL));
+    EXPECT_TRUE(isAnyShown());
+}
+
+TEST_F(Deals, OnlyWhatStacksHasRoomForItsNumber) {
+    CharGetState().chars[1] = {.owner = 0, .professions = {PROFESSION_THORNWALKER, PROFESSION_NONE}};
+    const auto nameHeight = [&](const char * trader, const GameThing & thing, const char * name) {
+        GameGive(bench.Player(), thing);
+        Call(PEER_CHCLIVENDOR, trader);
+        CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
+        bench.Settle();
+        bench.Picture(("vendor-sell-" + std::string(trader)).c_str());
+        return FrameGetGeometry(bench.Find(name)).position.y;
+    };
+    EXPECT_GT(nameHeight("3", {.def = GAME_ITEM_DYE, .color = 2}, "Madder red dye"),
+              nameHeight("5", {.def = GAME_ITEM_RUNE_HEARTH}, "Rune of the hearth"));
+}
+
+TEST_F(Deals, WhatIsOfferedOnTheMarketIsAskedAbout) {
+    enum : u32 {
+        YES,
+        NO,
+        BOX = 50
+    };
+    const VnRemoval removal = {.item = GameGetBelongings(bench.Player()).things.front().id,
+                               .reason = VN_REMOVAL_SOLD};
+    const FrameId box = FrameCreate(view, FRAME_STYLE_POPUP, BOX, VnRemovalProc, &removal);
+    VnRemovalSetContext(box, {.agent = 7, .slot = 3});
+    bench.Settle();
+    bench.Picture("vendor-removal");
+    FrameClose(box);
+    ASSERT_EQ(FrameGetChild(view, BOX), box) << "whoever opened it ends it";
+    EXPECT_EQ(VnRemovalGetItem(box), removal.item);
+    EXPECT_EQ(VnRemovalGetContext(box).slot, 3u);
+    CtlBtnClick(FrameGetChild(box, NO));
+    EXPECT_FALSE(FrameGetChild(view, BOX));
+}
