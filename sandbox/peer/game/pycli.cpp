@@ -323,7 +323,8 @@ static GameParty Drop(GameParty & party, GamePlayer & player) {
         return true;
     });
     gone(PARTY_MEMBER_PLAYER, player.number);
-    FindMember(party, *player.character)->left = TimeGetRealTime();
+    if (const auto member = FindMember(party, *player.character); member != party.members.end())
+        member->left = TimeGetRealTime();  // else he has got another name since
     const bool commandsNobody = party.heroes.empty() && party.henchmen.empty();
     if (!led && commandsNobody && std::isfinite(party.flag.point.x))
         GamePartyFlag(*party.players[0], {INFINITY, INFINITY}, 0);
@@ -682,7 +683,8 @@ static void SayToTeam(GamePlayer & player, const char16_t * text) {
     GameSendTeam(player, line);
 }
 
-// They are the same party there, whoever of them comes first.
+// They are the same party there, whoever of them comes first. Out there one may leave the others: who plays elsewhere by now
+// is not called away from there.
 static Journey & SetOut(const GameParty & party, const GamePlace & place) {
     auto & journeys = GetPeerGame()->states.Get<Journeys>().all;
     const GameCharacter & leader = *party.players[0]->character;
@@ -692,6 +694,10 @@ static Journey & SetOut(const GameParty & party, const GamePlace & place) {
         return std::ranges::none_of(one.members, [](const auto & member) { return IsAwaited(member); });
     });
     Journey & journey = journeys.emplace_front(Journey{place, party.members, party.state & PARTY_HAS_MODE});
+    std::erase_if(journey.members, [&](const GameParty::Member & member) {
+        const GamePlayer * const away = member.left ? GetPeerGame()->Find(member.name) : nullptr;
+        return away && !away->isObserver && away->instance->place != place;
+    });
     for (GameParty::Member & member : journey.members)
         if (!member.left) member.left = TimeGetRealTime();
     return journey;

@@ -163,6 +163,33 @@ TEST(PeerParties, WaitForWhoWasCutOffAndForNobodyElse) {
     EXPECT_EQ(heir->Mates(), (Players{&heir->player, &guest->player})) << "whom they invite leads nobody";
 }
 
+// Out there one may leave the others.
+TEST(PeerParties, CallNobodyFromWhereHeHasGoneAlone) {
+    PeerGame game;
+    game.areBeastsCalm = true;
+    auto leader = Come(game, {.name = u"Maren Tal"}, WILDS), member = Come(game, {.name = u"Oda Fen"}, WILDS);
+    member->Join(*leader);
+    member = Come(game, member->Leave(), TOWN, WILDS);
+    game.Run([&] { GamePartyTravel(leader->Party(), GameTravelTo(OUTPOST)); });
+    EXPECT_TRUE(GameFindCall(game, leader->character));
+    EXPECT_FALSE(GameFindCall(game, member->character))
+        << "when her line broke, she would find herself there";
+    leader = Come(game, leader->Leave(), OUTPOST, WILDS);
+    leader->Send(PartyEnterMap{.asksFirst = 1});
+    EXPECT_TRUE(leader->Heard<PartyTellNotFormed>().empty()) << "she is not on her way";
+}
+
+// At the login, while the server has not noticed yet that his line is broken.
+TEST(PeerParties, LetGoWhoHasAnotherNameSince) {
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),
+               member = Come(game, {.name = u"Oda Fen"}, TOWN);
+    member->Join(*leader);
+    member->character.name = u"Oda Reed";
+    member->Leave();
+    EXPECT_EQ(leader->Mates(), Players{&leader->player});
+}
+
 TEST(PeerParties, TakeBackWhoHasWatchedAMatch) {
     PeerGame game;
     const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
