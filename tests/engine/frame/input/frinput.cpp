@@ -415,6 +415,21 @@ TEST_F(FrameInput, ThingsAreDragged) {
     }
     FrameDestroy(window);
 
+    // The right button is for looking round, whatever hangs at the pointer.
+    for (const bool dropsAtPress : {false, true}) {
+        bench.Move({50, 50});
+        if (!dropsAtPress) bench.Press();
+        start(dropsAtPress);
+        bench.Move({250, 50});
+        Log();
+        bench.Press(FRAME_BUTTON_RIGHT);
+        bench.Release(FRAME_BUTTON_RIGHT);
+        EXPECT_EQ(Log().find("dropped"), std::string::npos);
+        dropsAtPress ? bench.Press() : bench.Release();
+        EXPECT_NE(Log().find("B gets gold"), std::string::npos);
+        if (dropsAtPress) bench.Release();
+    }
+
     // What hangs at the pointer since both were down waits for a press of its own.
     bench.Move({50, 50});
     for (const FrameButton button : {FRAME_BUTTON_LEFT, FRAME_BUTTON_RIGHT}) bench.Press(button);
