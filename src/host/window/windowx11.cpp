@@ -225,8 +225,9 @@ u32 WindowX11GetSymbol(u32 scanCode, u32 modifiers) {
         if (!map) return u32{0};
         KeySym symbol = NoSymbol;
         u32 used;
+        const u32 all = held | (state.locked_mods & ShiftMask);  // locked, it holds without a key
         if (key >= map->min_key_code && key <= map->max_key_code)
-            XkbTranslateKeyCode(map, static_cast<KeyCode>(key), XkbBuildCoreState(held, state.group), &used,
+            XkbTranslateKeyCode(map, static_cast<KeyCode>(key), XkbBuildCoreState(all, state.group), &used,
                                 &symbol);
         XkbFreeKeyboard(map, XkbAllComponentsMask, True);
         return static_cast<u32>(symbol);

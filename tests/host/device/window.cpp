@@ -288,7 +288,14 @@ TEST(Window, KeysTypeByThePlayersLayout) {
         EXPECT_TRUE(Until([] { return SeenCount(WM_CHAR) == 8; })) << composes;
         EXPECT_EQ(Typed(), u"\u00fc/!@zZ1^") << composes;
     }
-    ASSERT_EQ(std::system("setxkbmap -model abnt2 br"), 0);
+    // A locked Shift holds for each of several keys that are down together.
+    ASSERT_EQ(std::system("setxkbmap us -option caps:shiftlock"), 0);
+    s_seen.clear();
+    screen.Command("key 66 keydown 24 keydown 25 keyup 24 keyup 25");
+    EXPECT_TRUE(Until([] { return SeenCount(WM_CHAR) == 2; }));
+    EXPECT_EQ(Typed(), u"QW");
+    screen.Command("key 66");
+    ASSERT_EQ(std::system("setxkbmap -option '' -model abnt2 br"), 0);
     s_seen.clear();
     screen.Command("key --delay 50 97 shift+97 106");  // the first has no place on other keyboards
     EXPECT_TRUE(Until([] { return SeenCount(WM_CHAR) == 3; }));
