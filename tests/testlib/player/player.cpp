@@ -272,8 +272,7 @@ void PlayLife(const TestFolder & home, const std::function<void(Player &)> & lif
             life(player);
             if (other) other->Await(player);
         }
-        fflush(stdout);
-        _exit(testing::Test::HasFailure());
+        exit(testing::Test::HasFailure());  // the program's own end: what he has kept is on the disk
     }
     int status = 1;
     ASSERT_EQ(waitpid(child, &status, 0), child);

@@ -214,7 +214,8 @@ TEST_F(FileIo, RandomRequestsLeaveWhatAPlainBufferHolds) {
         ASSERT_TRUE(IoWait(file, read->id, EXE_FOREVER));
         ASSERT_EQ(read->buffer, read->expected);
     }
-    EXPECT_TRUE(IoWait(file, IoFileNotify(file, false, nullptr), EXE_FOREVER));
+    // A flush comes after all others, and none goes on when the file is closed.
+    EXPECT_TRUE(IoWait(file, IoFileFlush(file, 0, IO_FILE_DONT_TRUNCATE, nullptr), EXE_FOREVER));
     model.resize(12345);
     IoFileClose(file, 12345);
     EXPECT_EQ(TestReadFile(folder.File("random")), model);
