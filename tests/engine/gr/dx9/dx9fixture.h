@@ -3,13 +3,11 @@
 #include "engine/gr/dx9/dx9context.h"
 #include "fakecore.h"
 #include "testlib/devicerecord.h"
-#include "testlib/screen.h"
 #include "testlib/test.h"
 
 class Dx9Device : public ::testing::Test {
 protected:
     void SetUp() override {
-        TestWithoutScreen();
         DeviceRecordStart();
         ASSERT_TRUE(core.Start(64, 64));
         HWindow window = nullptr;
