@@ -3,6 +3,7 @@
 #include "base/archive/file.h"
 #include "testlib/modelstage.h"
 #include "testlib/path.h"
+#include "testlib/reads.h"
 #include <filesystem>
 
 class ContentStage : public ModelStage {
@@ -12,6 +13,7 @@ protected:
     void SetUp() override {
         const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
         std::filesystem::copy_file(built / "sandbox.dat", m_folder.File("Qv.dat"));
+        KeepReads();
         m_archive =
             FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
         ASSERT_NE(m_archive, nullptr);

@@ -397,8 +397,10 @@ TEST(Window, FullScreenLetsGo) {
     HostWindowSetStyle(window, HOST_WINDOW_FULLSCREEN);
     ASSERT_TRUE(Until([&] { return HostWindowGetClient(window) == monitor; }));
     HostWindowActivate(other);
-    ASSERT_TRUE(Until([&] { return WindowFocus() == other; }));
-    EXPECT_EQ(Seen(WM_KILLFOCUS)->window, window);
+    ASSERT_TRUE(Until([&] {  // the window hears of it later than the host
+        const HostMessage * const lost = Seen(WM_KILLFOCUS);
+        return WindowFocus() == other && lost && lost->window == window;
+    }));
     HostWindowActivate(window);
     ASSERT_TRUE(Until([&] { return WindowFocus() == window; }));
     HostWindowSetStyle(window, HOST_WINDOW_FRAMED);

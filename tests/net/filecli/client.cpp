@@ -702,8 +702,9 @@ TEST_F(Files, AProgramComesWhenItIsNewerAndWhole) {
         FileClient client(m_param);
         ASSERT_TRUE(TestUntil([&] {
             bool isComing;
+            const bool hasIndex = client.HasIndex();  // asked first: both change at once
             client.GetProgram(&isComing);
-            return client.HasIndex() && !isComing;
+            return hasIndex && !isComing;
         }));
         bool isComing;
         const auto program = client.GetProgram(&isComing);

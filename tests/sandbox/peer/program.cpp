@@ -81,7 +81,7 @@ static void TryProgram(Offer offer) {
         bool isThere = false;
         peer.Run([&] {
             for (const PeerClient & each : peer.Listener().Clients())
-                isThere |= each.wire.Protocol() == MSG_PROTOCOL_LOGIN;
+                isThere |= each.session && each.wire.Protocol() == MSG_PROTOCOL_LOGIN;
         });
         return isThere;
     };

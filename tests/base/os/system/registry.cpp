@@ -108,10 +108,15 @@ TEST_F(Registry, SurvivesKillsAndOthers) {
     int pipes[2];
     ASSERT_EQ(pipe(pipes), 0);
     const auto write = [&](char16_t writer, u32 count) {
-        HRegKey key = OsRegCreateKey(REG_CURRENT_USER, u"Software\\Test");
+        // On a slow disk a killed writer keeps his lock for longer than others wait for it.
+        HRegKey key = nullptr;
+        const auto open = [&] {
+            return (key = OsRegCreateKey(REG_CURRENT_USER, u"Software\\Test")) != nullptr;
+        };
+        if (!TestUntil(open)) return;
         for (u32 i = 1; i <= count; ++i) {
             const char16_t name[] = {writer, static_cast<char16_t>('a' + i % VALUES), 0};
-            if (!OsRegSetDword(key, name, i)) break;
+            if (!TestUntil([&] { return OsRegSetDword(key, name, i); })) break;
             if (writer == 'K' && ::write(pipes[1], &i, sizeof(i)) != sizeof(i)) break;
         }
         OsRegCloseKey(key);
