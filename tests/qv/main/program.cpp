@@ -226,7 +226,10 @@ TEST(Program, IsNotInstalledForWantOfAFile) {
     for (const char * arguments : {"", " -authsrv 127.0.0.1:1"}) {
         TestProcess asking = installation.Start(arguments);
         ASSERT_NE(screen.AwaitActive("Thalvenar"), "") << asking.Output();
-        screen.Command("key Escape");
+        EXPECT_TRUE(TestUntil([&] {  // a slow disk has another window first, which takes no key
+            screen.Command("key Escape");
+            return asking.HasEnded();
+        }));
         EXPECT_EQ(asking.Wait(), 1);
         EXPECT_TRUE(std::filesystem::exists(content));
         std::filesystem::resize_file(content, 0);
