@@ -38,8 +38,8 @@ static constexpr u8 HEIGHTS[CONST_FONTS][CONST_FONT_SCALES] = {
     {15, 17, 19, 21, 24, 27, 30, 34},  // body, controls
     {15, 17, 19, 21, 24, 27, 30, 34},  // emphasis, titles of windows
     {17, 19, 22, 24, 27, 30, 34, 38},  // title bar
-    {21, 24, 27, 30, 34, 38, 42, 48},  // first header
-    {17, 19, 22, 24, 27, 30, 34, 38},  // second header
+    {19, 22, 24, 27, 30, 34, 38, 43},  // first header
+    {21, 24, 27, 30, 34, 38, 42, 48},  // second header, the larger one
     {21, 24, 27, 30, 34, 38, 42, 48},  // captions of films
     {24, 27, 30, 34, 38, 43, 48, 54},  // second line of banners
     {36, 41, 46, 50, 58, 65, 72, 82},  // banners

@@ -48,9 +48,9 @@ void CAttributes::OnCreate(FrameParam) {
     GmAgentDollSetView(doll, WHOLE);
     FrameSetTextStyle(FrameCreate(Id(), LAID | CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc,
                                   name ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}) : nullptr),
-                      CONST_STYLE_HEADER_1);
-    FrameSetTextStyle(FrameCreate(Id(), LAID | CTLTEXT_STYLE_SINGLE_LINE, CHILD_PROFESSIONS, CtlTextProc),
                       CONST_STYLE_HEADER_2);
+    FrameSetTextStyle(FrameCreate(Id(), LAID | CTLTEXT_STYLE_SINGLE_LINE, CHILD_PROFESSIONS, CtlTextProc),
+                      CONST_STYLE_HEADER_1);
     FrameCreate(Id(), LAID, CHILD_STATS, AttribStatsProc);
     AddPages();
     ShowProfessions();

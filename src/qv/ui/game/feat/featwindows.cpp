@@ -161,8 +161,8 @@ private:
         constexpr u32 COLOR = 0xFFF0F0F0;
         const FrameId child = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_MIDDLE | styles,
                                           code, CtlTextProc, text);
-        FrameSetTextStyle(child, !m_place.rank          ? CONST_STYLE_HEADER_1
-                                 : m_place.rank < ICONS ? CONST_STYLE_HEADER_2
+        FrameSetTextStyle(child, !m_place.rank          ? CONST_STYLE_HEADER_2
+                                 : m_place.rank < ICONS ? CONST_STYLE_HEADER_1
                                                         : CONST_STYLE_BODY);
         CtlTextSetColor(child, COLOR);
         FrameIgnoreMouse(child);

@@ -349,13 +349,8 @@ void CStartMenuBar::PaintCaption(const CtlBtnMsgText & caption) {
     FrameText text = caption.text;
     text.fontFlags |= GR_FONT_GLOW;
     text.color = COLOR;
-    f32 sign = 0;
-    for (const u32 style :
-         {CONST_STYLE_HEADER_1, CONST_STYLE_HEADER_2}) {  // on small screens letters are wider
-        if (sign >= SIGN) break;
-        text.style = style;
-        sign = std::clamp(text.rect.x1 - MARGIN - FrameMeasureText(Id(), text).x, 0.0f, SIGN);
-    }
+    text.style = CONST_STYLE_HEADER_1;
+    const f32 sign = std::clamp(text.rect.x1 - MARGIN - FrameMeasureText(Id(), text).x, 0.0f, SIGN);
     text.rect.x0 = m_isRight ? MARGIN : sign;
     text.rect.x1 -= m_isRight ? sign : MARGIN;
     FrameContentAddText(Id(), text);

@@ -139,7 +139,8 @@ void CUnlockHero::OnCreate(FrameParam param) {
     if (!CreateChildren(CHILDREN)) return;
     FrameSetFormFromTable(Id(), u"VnUnlockHero", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
     FrameSubclass(Child(CHILD_HEROES), UiCtlPanelSkinProc);
-    FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);
+    FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
+    FrameSetTextStyle(Child(CHILD_PROFESSION), CONST_STYLE_HEADER_1);
     CtlTextSetColor(Child(CHILD_POINTS), GOLDEN);
     GmDollSetCamera(Child(CHILD_DOLL), true, true, DOLL_VIEW_WHOLE);
     Listen<ServiceHeroes>(&CUnlockHero::OnHeroes);
