@@ -128,6 +128,7 @@ SDL_Scancode KeyFromPlace(u32 scanCode);
 u32 KeyVirtual(const SDL_Keysym & key);  // VK_...
 SDL_Scancode KeyFromVirtual(u32 key);
 std::string KeyText(const SDL_Keysym & key);       // what it types while SDL's text input is off
+void KeyForgetAccent();                            // that waits for its letter there
 char16_t KeyControlCharacter(u32 key, bool ctrl);  // what a key types that types no text; 0: nothing
 void KeySetDown(u32 key, bool down);
 void KeySetToggles(u32 modifiers);  // KMOD_...

@@ -135,6 +135,7 @@ void OnKey(Window & window, SDL_KeyboardEvent event) {
     if (!down) return ReleaseSticky(window);
 
     if (const char16_t character = CharacterOf(key, event.keysym)) {
+        KeyForgetAccent();  // it was called off, or was for another field
         window.Post(IsSystemKey(modifiers) ? WM_SYSCHAR : WM_CHAR, character, lparam);
     } else {
         TypeWithoutSdl(window, event.keysym);
@@ -240,6 +241,7 @@ void OnButton(Window & window, const SDL_MouseButtonEvent & event) {
     const bool isAgain = isDown && event.clicks && event.clicks % 2 == 0;
     s_buttons = isDown ? s_buttons | button.held : s_buttons & ~button.held;
     if (const u32 sticky = TakeSticky(isDown)) PressSticky(window, sticky);
+    if (isDown) KeyForgetAccent();  // the next letter may be for another field
     const u32 message = !isDown ? button.up : isAgain ? button.again : button.down;
     window.Post(message, button.extra << 16 | HeldKeys(), MessagePoint(event.x, event.y));
     if (!isDown) ReleaseSticky(window);

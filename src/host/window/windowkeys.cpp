@@ -261,19 +261,27 @@ static u32 ServerKey(SDL_Scancode code) {
     return place.extended ? 0 : place.scanCode;
 }
 
+static xkb_compose_state * Composer() {  // null: here no language has accents
+    static xkb_compose_state * const s_composer = MakeComposer();
+    return s_composer;
+}
+
+void KeyForgetAccent() {
+    if (Composer()) xkb_compose_state_reset(Composer());
+}
+
 std::string KeyText(const SDL_Keysym & key) {
-    static xkb_compose_state * const s_composer = MakeComposer();  // null: here no language has accents
     const u32 symbol = WindowX11GetSymbol(ServerKey(key.scancode), key.mod);
     if (!symbol) return {};
     char text[64] = {};
     xkb_compose_status status = XKB_COMPOSE_NOTHING;
-    if (s_composer) {
-        if (xkb_compose_state_feed(s_composer, symbol) == XKB_COMPOSE_FEED_IGNORED) return {};
-        status = xkb_compose_state_get_status(s_composer);
+    if (Composer()) {
+        if (xkb_compose_state_feed(Composer(), symbol) == XKB_COMPOSE_FEED_IGNORED) return {};
+        status = xkb_compose_state_get_status(Composer());
     }
     switch (status) {
     case XKB_COMPOSE_NOTHING: xkb_keysym_to_utf8(symbol, text, sizeof text); break;
-    case XKB_COMPOSE_COMPOSED: xkb_compose_state_get_utf8(s_composer, text, sizeof text); break;
+    case XKB_COMPOSE_COMPOSED: xkb_compose_state_get_utf8(Composer(), text, sizeof text); break;
     default: break;
     }
     return static_cast<u8>(*text) < ' ' || *text == 0x7F ? "" : text;

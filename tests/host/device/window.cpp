@@ -288,6 +288,11 @@ TEST(Window, KeysTypeByThePlayersLayout) {
         EXPECT_TRUE(Until([] { return SeenCount(WM_CHAR) == 8; })) << composes;
         EXPECT_EQ(Typed(), u"\u00fc/!@zZ1^") << composes;
     }
+    // What was called off, or begun in another field, lands on no letter.
+    s_seen.clear();
+    screen.Command("mousemove 300 300 key --delay 50 49 22 26 49 click 1 key 26");
+    EXPECT_TRUE(Until([] { return SeenCount(WM_CHAR) == 3; }));
+    EXPECT_EQ(Typed(), u"\bee");
     // A locked Shift holds for each of several keys that are down together.
     ASSERT_EQ(std::system("setxkbmap us -option caps:shiftlock"), 0);
     s_seen.clear();
