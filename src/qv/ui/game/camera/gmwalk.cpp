@@ -58,7 +58,7 @@ struct Mouse {
     u32 down = 0;  // buttons, on whatever
     Left left = LEFT_NONE;
     Coord2f point = {0, 0};
-    u32 since = 0;  // ms: of the click, the pointer's last order, or the right one's press; 0: none
+    u32 ledMs = 0;  // when it last led him: by a click, the pointer, or the right button's press; 0: never
 };
 
 struct Steps {  // what the keys asked for in the last frame
@@ -161,8 +161,8 @@ bool UpdateCursor(const Coord2f & from, f32 seconds) {
     constexpr i32 HELD_MS = 750, AGAIN_MS = 100;
     constexpr f32 LONG_PICTURE = 0.25f;  // he may have let go in it: that comes after this
     Mouse & mouse = s_walk.mouse;
-    if (mouse.down != BUTTON_LEFT || !mouse.left || !mouse.since) return false;
-    const i32 held = static_cast<i32>(Now() - mouse.since);
+    if (mouse.down != BUTTON_LEFT || !mouse.left || !mouse.ledMs) return false;
+    const i32 held = static_cast<i32>(Now() - mouse.ledMs);
     if (held < (mouse.left == LEFT_LEADS ? AGAIN_MS : HELD_MS) || seconds > LONG_PICTURE)
         return s_walk.last.IsNone();  // what the keys have begun comes to its end first
     Coord3f hit;
@@ -170,7 +170,7 @@ bool UpdateCursor(const Coord2f & from, f32 seconds) {
     if (CharCliIsPlayerLeading() && FindGround(mouse.point, &hit, &plane))
         SendDirection(from, {hit.x - from.x, hit.y - from.y}, FAR_AHEAD, 1, 0, true);
     if (std::exchange(mouse.left, LEFT_LEADS) != LEFT_LEADS) CamSetMode(CAM_MODE_CURSOR, true);
-    mouse.since = Now();
+    mouse.ledMs = Now();
     return true;
 }
 
@@ -216,10 +216,10 @@ bool UpdateSteer(const Coord2f & from) {
 void UpdateButtons() {
     constexpr u32 CLICK_MS = 100;
     Mouse & mouse = s_walk.mouse;
-    const bool isClick = mouse.since && Now() - mouse.since < CLICK_MS;
+    const bool isClick = mouse.ledMs && Now() - mouse.ledMs < CLICK_MS;
     if ((mouse.down & BOTH) != BOTH || mouse.left == LEFT_RUNS || isClick) return;
     mouse.left = LEFT_RUNS;
-    mouse.since = 0;
+    mouse.ledMs = 0;
     s_walk.clickedMs = 0;
     s_walk.isTurnAsked = false;
     s_walk.turnAsked = 0;
@@ -512,6 +512,12 @@ bool GmWalkKeyDown(u32 action) {
     return true;
 }
 
+void GmWalkKeyUp(u32 action) {  // a second press may come before the next picture
+    for (Opposites & pair : s_walk.keys)
+        for (HeldKey & key : pair.keys)
+            if (key.action == action) key.counts &= FrameHasPress(s_view, action);
+}
+
 void GmWalkSetSteer(const Coord2f & direction) {
     if (!std::isfinite(direction.x) || !std::isfinite(direction.y)) return;
     s_walk.steer = direction;
@@ -524,7 +530,7 @@ void GmWalkMouseDown(const Coord2f & point) {
     if (!s_walk.player) return;
     Leave();
     s_walk.mouse.left = LEFT_CLICK;
-    s_walk.mouse.since = Now();
+    s_walk.mouse.ledMs = Now();
     s_walk.mouse.point = point;
     s_walk.isTurnAsked = false;
     s_walk.turnAsked = 0;
@@ -547,7 +553,7 @@ void GmWalkMouseMove(const Coord2f & point) {
     if (!(x * x + y * y >= STILL_SQ)) return;
     mouse.point = point;
     if (mouse.down != BUTTON_LEFT || !mouse.left) return;
-    if (!mouse.since) mouse.since = Now();
+    if (!mouse.ledMs) mouse.ledMs = Now();
     s_walk.runsOn = false;
 }
 
@@ -556,7 +562,7 @@ void GmWalkMouseButtons(u32 buttons) {
     const bool isClick = mouse.down == BUTTON_LEFT && mouse.left != LEFT_LEADS,
                areBoth = (buttons & BOTH) == BOTH;
     mouse.down = buttons & BUTTONS;
-    if (areBoth) mouse.since = isClick ? Now() : 0;
+    if (areBoth) mouse.ledMs = isClick ? Now() : 0;
     if (!areBoth && mouse.left == LEFT_RUNS) mouse.left = buttons & BUTTON_LEFT ? LEFT_CLICK : LEFT_NONE;
     if (mouse.down & ~BUTTON_LEFT) EndCursor();
 }
@@ -564,5 +570,5 @@ void GmWalkMouseButtons(u32 buttons) {
 void GmWalkMouseUp() {
     EndCursor();
     if (s_walk.mouse.left != LEFT_RUNS) s_walk.mouse.left = LEFT_NONE;
-    s_walk.mouse.since = 0;
+    s_walk.mouse.ledMs = 0;
 }

@@ -18,6 +18,7 @@ void GmWalkSetDoubleTap(bool isOn);  // forward twice runs on, backward twice tu
 void GmWalkUpdate(f32 seconds);      // each frame
 
 bool GmWalkKeyDown(u32 action);  // true: it was a key of his
+void GmWalkKeyUp(u32 action);
 // What went down while he could not walk. Who has just arrived does not go back out of the gate behind him.
 void GmWalkTakeHeldKeys(bool hasArrived = false);
 void GmWalkSetSteer(const Coord2f & direction);  // x right, y away from the camera

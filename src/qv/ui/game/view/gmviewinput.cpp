@@ -281,6 +281,7 @@ void CGmView::OnKeyUp(const FrameMsgKeyUp & msg) {
     const u32 key = msg.key.key;
     if (key == CONST_KEY_CAMERA_REVERSE) CamSetReverse(false);
     if (key == CONST_KEY_CAMERA_HOLD) CamSetHold(false);
+    GmWalkKeyUp(key);
     Tell(GM_CHILD_TARGETS, GmTargetsShowNames);
     CamFreeKeyUp(key);
 }
