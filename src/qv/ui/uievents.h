@@ -14,7 +14,7 @@ struct PlayReset {  // by the screens before the game
 struct LeaveAsked {  // the player wants out
     bool toCharSelect;
 };
-struct WorldClosed {};  // the world, or the making of a character, has gone
+struct PlayEnded {};  // the world has gone, or the way there was called off
 struct LoginWaits {};
 struct LoginWaitsNoMore {};
 struct EnterWithLogin {};

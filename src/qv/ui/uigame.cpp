@@ -160,7 +160,7 @@ private:
     void OnCreationReady();
     void CancelCreation() {
         SetOut(Way::TO_CHARACTERS);
-        FrameBroadcast(WorldClosed{});
+        FrameBroadcast(PlayEnded{});
     }
     void EndCreation();
     void OnCreated() { SetOut(Way::INTO_WORLD); }

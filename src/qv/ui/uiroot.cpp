@@ -205,7 +205,7 @@ void CRoot::ListenToScreens() {
     Listen<ControlTaken>(&CRoot::BeginGame);
     Listen<MarkerFocused>(&CRoot::BeginGame);
     Listen<LeaveAsked>(&CRoot::EndGame);
-    Listen<WorldClosed>(&CRoot::EndGame);
+    Listen<PlayEnded>(&CRoot::EndGame);
     Listen<PlayReset>(&CRoot::OnPlayReset);
     Listen<LoginWaits>(&CRoot::ShowRatingSoon);
     Listen<LoginWaitsNoMore>(&CRoot::ShowNoRating);

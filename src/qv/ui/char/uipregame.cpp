@@ -108,7 +108,7 @@ private:
     }
 
     // --- what happens elsewhere
-    void OnTravelEnded() { FrameBroadcast(WorldClosed{}); }
+    void OnTravelEnded() { FrameBroadcast(PlayEnded{}); }
     void PlayMusic();
 
     UiPregameStage m_stage;

@@ -77,7 +77,7 @@ TEST(Game, EndsSomewhereWhateverComes) {
         case 9: player.Key(random.OneIn(2) ? 0x14 : 0x09); break;  // Enter, Escape
         case 10: FrameBroadcast(SceneBegan{}); break;
         case 11: FrameBroadcast(QuitAsk{}); break;
-        case 12: FrameBroadcast(WorldClosed{}); break;
+        case 12: FrameBroadcast(PlayEnded{}); break;
         }
     };
     const auto Rest = [&] {  // back to where everything begins

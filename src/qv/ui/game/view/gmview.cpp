@@ -293,7 +293,7 @@ void CGmView::OnDestroy() {
     if (m_isInScene) AvShow();
     s_view = nullptr;
     s_size = {0, 0};
-    FrameBroadcast(WorldClosed{});
+    FrameBroadcast(PlayEnded{});
 }
 
 // --- a frame ------------------------------------------------------------------------------------------
