@@ -132,7 +132,7 @@ private:
     void FetchSides(u32 fileId);  // that were deleted with it; with the lock held
     void SendRequests();
     void KeepIndex();
-    bool HasStartFiles() const;  // with the lock held; in whatever version
+    bool HasStartFiles() const;  // in whatever version; another thread holds the lock
 
     const FileClientParam m_param;
     const u32 m_startMs;
@@ -164,7 +164,7 @@ private:
     Program m_programState = Program::NONE;
 
     // The thread's own
-    FileIndex m_former;
+    FileIndex m_former;        // others read it while they hold the lock and there is no newer one
     std::set<u32> m_outdated;  // files that may be others by now than it says
     u64 m_number = 0;          // the highest that an index had
     u32 m_losses = 0;          // FileGetLosses
