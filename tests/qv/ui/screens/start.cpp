@@ -10,6 +10,7 @@
 #include "qv/ui/uireconnect.h"
 #include "qv/ui/uiscreen.h"
 #include "testlib/player/town.h"
+#include "testlib/process.h"
 #include "testlib/topicbench.h"
 #include <cstdio>
 #include <filesystem>
@@ -146,7 +147,9 @@ private:
 
 TEST_F(Screenshots, TakeTheNextFreeNumber) {
     Shoot();
-    EXPECT_TRUE(std::filesystem::exists(folder + "qv001.jpg"));
+    TestProcess look("identify -format %[fx:maxima] '" + folder + "qv001.jpg'");
+    EXPECT_EQ(look.Wait(), 0);
+    EXPECT_GT(std::atof(look.Output().c_str()), 0.1) << "it is black: " << look.Output();
     const std::string text = TextOf(reinterpret_cast<const CodedChar *>(said.c_str()));
     EXPECT_NE(text.find(">~/Documents/Thalvenar/Screens/qv001.jpg"), text.npos)
         << text << ": others see it, with the name of his account";

@@ -501,6 +501,7 @@ TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
     const auto all = AllThings({&it.bench.Player(), &partner.player});
     FrameId window = FRAME_NONE;
     u32 deals = 0;
+    usize offered = 0;
     Heard<TradeDone> done;
     const auto child = [&](u32 code) { return FrameGetChild(window, code); };
     const auto press = [&](FrameId frame) {
@@ -560,6 +561,7 @@ TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
         deals += done.Take();
         if (!FrameIsValid(window) || TradeCliIsBusy()) continue;
         const TradeOffer own = TradeCliGetPlayerOffer();
+        offered += own.items.size();
         for (u32 place = 0; place < TRADE_ITEMS; ++place) {
             ASSERT_EQ(GmItemImageGetItem(FrameGetChild(child(OWN_CART), place)),
                       place < own.items.size() ? own.items[place].item : 0)
@@ -568,4 +570,5 @@ TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
         ASSERT_EQ(AllThings({&it.bench.Player(), &partner.player}), all) << "step " << i;
     }
     EXPECT_GT(deals, 0u);
+    EXPECT_GT(offered, 0u) << "he can put things into his cart";
 }

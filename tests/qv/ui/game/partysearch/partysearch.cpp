@@ -98,4 +98,8 @@ TEST(PartySearch, FindsOthers) {
     player.Await("La2 Sister Oona");
     EXPECT_TRUE(CommSendChat(u"/experience 3000", 0));
     player.Await("La3 Sister Oona");
+
+    player.Click("Choose a match");
+    player.Click("PartyBattle/BtnStart");
+    player.Until([] { return MissionCliGetMapId() != HALL; });
 }

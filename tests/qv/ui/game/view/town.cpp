@@ -113,6 +113,12 @@ TEST_F(Town, IsWalkedThroughByTheKeysThatAreHeld) {
         if (runsOn) Hold(m_player, 'W', 40);
         EXPECT_EQ(IsRunning(), runsOn) << "twice: he runs on; once more: he stands";
     }
+    m_player.SetStep(100);
+    for (u32 i = 0; i < 2; ++i) Down('W'), Up('W');
+    EXPECT_TRUE(IsRunning()) << "also when both fall into one picture";
+    m_player.SetStep(16);
+    Hold(m_player, 'W', 40);
+    EXPECT_FALSE(IsRunning());
     const f32 ahead = Yaw();
     for (u32 i = 0; i < 2; ++i) Hold(m_player, 'S', 40);
     m_player.Wait(1500);
@@ -357,6 +363,12 @@ TEST_F(Town, LetsWindowsOpenByKeys) {
     const u32 nearest = AvSelectGetManualTarget();
     m_player.Key('V');
     EXPECT_TRUE(nearest && AvSelectGetManualTarget() == nearest);
+    m_player.Key(OS_KEY_TAB);
+    const u32 first = AvSelectGetManualTarget();
+    m_player.Key(OS_KEY_TAB);
+    EXPECT_TRUE(first && AvSelectGetManualTarget() != first) << "from one to the next";
+    m_player.Key(OS_KEY_TAB, FRAME_MODIFIER_SHIFT);
+    EXPECT_EQ(AvSelectGetManualTarget(), first);
     m_player.Key('I');
     m_player.Wait(500);
     EXPECT_TRUE(GmViewGetWindow(m_view, GM_WINDOW_INVENTORY));
