@@ -62,7 +62,7 @@ BENCH(Heads) {
     QuietPlayer player;
     s_areColorsMany = true;
     LogIn(player);
-    player.Click("New character");
+    player.Click("Create");
     player.Click("Next");
     player.Until([] { return UiGetState() == UI_STATE_CHAR_CREATE; });
     player.Click("StepLook");
