@@ -15,7 +15,7 @@ struct SheetPicture {
     f64 y = 0;
 };
 
-constexpr f64 PAGE_WIDTH = 1400, GAP = 14, LABEL_HEIGHT = 15, LABEL_WIDTH = 96;
+constexpr f64 PAGE_WIDTH = 1400, PAGE_MOST = 32767, GAP = 14, LABEL_HEIGHT = 15, LABEL_WIDTH = 96;
 constexpr u32 SMALL = 64, LARGE = 512;  // smaller ones are shown larger, and the other way round
 
 static bool ReadPicture(const std::filesystem::path & path, SheetPicture * picture) {
@@ -47,11 +47,11 @@ static bool ReadPicture(const std::filesystem::path & path, SheetPicture * pictu
 }
 
 // In rows, in the order of their ids; gives the page's height.
-static f64 Place(std::vector<SheetPicture> * pictures) {
+static f64 Place(std::vector<SheetPicture> * pictures, f64 pageWidth) {
     f64 x = GAP, y = GAP, rowHeight = 0;
     for (SheetPicture & picture : *pictures) {
         const f64 width = std::max(picture.dims.x * picture.scale, LABEL_WIDTH);
-        if (x > GAP && x + width + GAP > PAGE_WIDTH) {
+        if (x > GAP && x + width + GAP > pageWidth) {
             x = GAP;
             y += rowHeight + LABEL_HEIGHT + GAP;
             rowHeight = 0;
@@ -109,9 +109,10 @@ CONTENT_COMMAND(sheet, "FOLDER OUT.png", "shows all pictures of a folder of stre
         if (SheetPicture picture; ReadPicture(path, &picture)) pictures.push_back(picture);
     if (pictures.empty()) return ContentFail("%s: holds no picture", args[0].c_str());
 
-    const f64 height = Place(&pictures);
-    cairo_surface_t * const surface = cairo_image_surface_create(
-        CAIRO_FORMAT_RGB24, static_cast<i32>(PAGE_WIDTH), static_cast<i32>(height));
+    f64 width = PAGE_WIDTH, height;
+    while ((height = Place(&pictures, width)) > PAGE_MOST && width < PAGE_MOST / 2) width *= 2;
+    cairo_surface_t * const surface =
+        cairo_image_surface_create(CAIRO_FORMAT_RGB24, static_cast<i32>(width), static_cast<i32>(height));
     cairo_t * const page = cairo_create(surface);
     cairo_set_source_rgb(page, 0.12, 0.12, 0.13);
     cairo_paint(page);
