@@ -81,7 +81,7 @@ static void PaintOffer(const Brush & b, u32 file) {
     const f64 width = b.All().w, height = b.All().h;
     const bool isGrand = width > 300;
     const f64 x = isGrand ? 380 : 128;  // of the grand one only the right half is shown
-    const f64 y = isGrand ? 172 : PregameOfferIsTitled(file) ? 172 : 46;  // where no words stand
+    const f64 y = isGrand ? 172 : PregameOfferIsTitled(file) ? 172 : 42;  // where no words stand
     const Paint cloth = CLOTHS[file / 2 % std::size(CLOTHS)];
     b.Fill({0, 0, width + 1, height + 1}, Ramp{cloth, Hex(0x0C0E13)});
     b.Light({x, y}, 80, Hex(0xFFD890, 0.55f));
