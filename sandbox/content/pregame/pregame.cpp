@@ -78,13 +78,15 @@ static void PaintArena(const Brush & b, u32) {
 // Offers are told apart by their colours: a lamp over dark cloth.
 static void PaintOffer(const Brush & b, u32 file) {
     constexpr Paint CLOTHS[] = {Hex(0x3B2A54), Hex(0x234A57), Hex(0x5A2A2E), Hex(0x2E4A2C), Hex(0x54431F)};
-    const f64 width = b.All().w, height = b.All().h, y = height * 0.27;
-    const f64 x = width > 300 ? 380 : 128;  // of the grand one only the right half is shown
+    const f64 width = b.All().w, height = b.All().h;
+    const bool isGrand = width > 300;
+    const f64 x = isGrand ? 380 : 128;  // of the grand one only the right half is shown
+    const f64 y = isGrand ? 172 : PregameOfferIsTitled(file) ? 172 : 42;  // where no words stand
     const Paint cloth = CLOTHS[file / 2 % std::size(CLOTHS)];
     b.Fill({0, 0, width + 1, height + 1}, Ramp{cloth, Hex(0x0C0E13)});
-    b.Light({x, y}, 96, Hex(0xFFD890, 0.55f));
-    b.Shape({{x, y - 44}, {x + 22, y}, {x, y + 44}, {x - 22, y}}, GOLD_RIM);
-    b.Shape({{x, y - 30}, {x + 14, y}, {x, y + 30}, {x - 14, y}}, Ramp{Hex(0xFFF4D0), cloth});
+    b.Light({x, y}, 80, Hex(0xFFD890, 0.55f));
+    b.Shape({{x, y - 32}, {x + 16, y}, {x, y + 32}, {x - 16, y}}, GOLD_RIM);
+    b.Shape({{x, y - 22}, {x + 10, y}, {x, y + 22}, {x - 10, y}}, Ramp{Hex(0xFFF4D0), cloth});
 }
 
 // --- the making of a character --------------------------------------------------------------------------------

@@ -48,6 +48,11 @@ constexpr u32 PREGAME_OFFERS[] = {PREGAME_OFFER_GRAND,
                                   369091,
                                   344384};
 
+// What is said about it stands at its top, else above its button.
+constexpr bool PregameOfferIsTitled(u32 file) {
+    return file == PREGAME_OFFER_GRAND || (file >= 344370 && file < 344384);
+}
+
 // From which age on one may play, where the law wants that said, and why not before. The first one comes back while he
 // plays.
 constexpr SkinArt PREGAME_RATING = SkinWhole(106033, {256, 128});

@@ -1,6 +1,7 @@
 #include "qv/ui/uiclock.h"
 #include "base/rtl/time.h"
 #include "engine/controls/ctltext.h"
+#include "engine/gr/fnt/grfont.h"
 #include "qv/const/consttext.h"
 #include "qv/const/consttime.h"
 #include "qv/mission/mscli.h"
@@ -12,10 +13,11 @@ namespace {
 class CClock : public UiCtlInstance {
 public:
     void OnCreate(FrameParam) override {
-        const FrameId text =
-            FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE,
-                        CHILD_TEXT, CtlTextProc);
+        constexpr u32 STYLES =
+            FRAME_STYLE_FILL_PARENT | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE;
+        const FrameId text = FrameCreate(Id(), STYLES, CHILD_TEXT, CtlTextProc);
         FrameSetTextStyle(text, CONST_STYLE_FILM);
+        CtlTextSetTextFlags(text, GR_FONT_OUTLINE);
         FrameIgnoreMouse(Id());
         Listen<PrefMsgValue>(&CClock::OnPref);
         Show();

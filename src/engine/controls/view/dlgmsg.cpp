@@ -114,7 +114,8 @@ void DlgMsg::Dress() {
 
 // --- layout -------------------------------------------------------------------------------------------
 //
-// The buttons stand in the bottom right corner, above them the check box, above that the icon and the text.
+// The buttons stand in the bottom right corner, above them the check box, above that the text, and all along the left
+// the icon.
 
 static constexpr f32 LEAST_BTN_WIDTH = 120, ICON_SIDE = 56, ICON_GAP = 10, ICON_MARGIN = 20;
 static constexpr f32 TOP_GAP = 10, CHECK_GAP = 10, GAP_ABOVE_CHECK = 16, GAP_ABOVE_BTNS = 14;
@@ -148,6 +149,7 @@ void DlgMsg::Lay(const Coord2f & size) {
         FrameMarginsInset(TOP_GAP, FRAME_MARGIN_TOP, &below);
         FrameMarginsPlace(icon, FRAME_MARGIN_TOP | FRAME_MARGIN_LEFT, &below, &params);
     }
+    if (Child(CHILD_ICON)) FrameMarginsInset(ICON_SIDE + ICON_GAP, FRAME_MARGIN_LEFT, &room);
     if (const FrameId check = Child(DLGMSG_BTN_CHECK)) {
         FrameMarginsInset(CHECK_GAP, FRAME_MARGIN_BOTTOM, &room);
         FrameMarginsPlace(check, FRAME_MARGIN_BOTTOM | FRAME_MARGIN_LEFT | FRAME_MARGIN_USE_HEIGHT, &room);
@@ -156,10 +158,7 @@ void DlgMsg::Lay(const Coord2f & size) {
         FrameMarginsInset(GAP_ABOVE_BTNS, FRAME_MARGIN_BOTTOM, &room);
     }
     FrameMarginsInset(TOP_GAP, FRAME_MARGIN_TOP, &room);
-    if (Child(CHILD_ICON)) {
-        FrameMarginsInset(ICON_SIDE + ICON_GAP, FRAME_MARGIN_LEFT, &room);
-        FrameMarginsInset(ICON_MARGIN, FRAME_MARGIN_RIGHT, &room);
-    }
+    if (Child(CHILD_ICON)) FrameMarginsInset(ICON_MARGIN, FRAME_MARGIN_RIGHT, &room);
     FrameMarginsPlace(Child(CHILD_TEXT), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_FILL_HEIGHT, &room);
 }
 
@@ -172,9 +171,11 @@ Coord2f DlgMsg::Measure(const Coord2f & limit) const {
     const f32 beside = hasIcon ? ICON_SIDE + ICON_GAP + ICON_MARGIN : 0;  // the text
     const Coord2f btns = PlaceBtns({0, 0, limit.x, limit.y}, true);
     const Coord2f text = FrameCalcSize(Child(CHILD_TEXT), {std::max(1.0f, width - beside), 0});
-    const f32 check = Child(DLGMSG_BTN_CHECK)
-                          ? CHECK_GAP + FrameCalcSize(Child(DLGMSG_BTN_CHECK), {width, 0}).y + GAP_ABOVE_CHECK
-                          : GAP_ABOVE_BTNS;
+    const f32 checkWidth = width - (hasIcon ? ICON_SIDE + ICON_GAP : 0);
+    const f32 check =
+        Child(DLGMSG_BTN_CHECK)
+            ? CHECK_GAP + FrameCalcSize(Child(DLGMSG_BTN_CHECK), {checkWidth, 0}).y + GAP_ABOVE_CHECK
+            : GAP_ABOVE_BTNS;
     const Coord2f size = {std::max(btns.x, text.x + beside),
                           btns.y + check + std::max(text.y, hasIcon ? ICON_SIDE : 0) + TOP_GAP};
     return {std::min(limit.x, std::max(LEAST.x, size.x)), std::min(limit.y, std::max(LEAST.y, size.y))};

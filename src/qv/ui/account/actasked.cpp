@@ -128,7 +128,7 @@ private:
 void CCode::OnCreate(FrameParam kind) {
     constexpr u32 FROM_APP = 4;
     constexpr TextId TEXT_FROM_APP{26201}, TEXT_FROM_MAIL{88922}, TEXT_PAGE{100278}, TEXT_REMEMBER{100277};
-    constexpr u32 EDIT = CTL_EDIT_STYLE_NO_WHITESPACE;
+    constexpr u32 EDIT = CTL_EDIT_STYLE_NUMERIC | CTL_EDIT_STYLE_NO_WHITESPACE;
     char address[URL_CHARS];
     char16_t page[URL_CHARS];
     UrlGet(PAGE_ACCOUNTS, ArrayLength(address), address);

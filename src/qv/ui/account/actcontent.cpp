@@ -152,7 +152,9 @@ private:
         for (const auto & row : ROWS) {
             if (!(GcGetCampaigns() >> row.campaign & 1)) continue;
             m_files[m_count++] = row.file;
-            FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, m_count, CtlTextProc, TextEncode(row.name));
+            FrameSetTextStyle(
+                FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, m_count, CtlTextProc, TextEncode(row.name)),
+                CONST_STYLE_EMPHASIS);
         }
         if (!m_count) FrameShow(Id(), false);
     }

@@ -9,6 +9,7 @@
 #include "net/gamelib/gmterritory.h"
 #include "qv/char/chcli.h"
 #include "qv/chat/chat.h"
+#include "qv/const/consttext.h"
 #include "qv/friend/friend.h"
 #include "qv/mission/mscli.h"
 #include "qv/param/param.h"
@@ -137,6 +138,7 @@ void CDlgLogin::OnCreate(FrameParam) {
     When(CHILD_FORGOT, &CDlgLogin::OpenForgot);
     When(CHILD_DIAGNOSE, &CDlgLogin::Diagnose);
     if (!CreateChildren(children, u"ActDlgLogin")) return;
+    FrameSetTextStyle(Child(CHILD_LOGIN), CONST_STYLE_EMPHASIS);
     for (const u32 link : {CHILD_CREATE, CHILD_FORGOT, CHILD_DIAGNOSE}) {
         CtlTextBtnSetColor(Child(link), COLOR);
         CtlTextBtnSetHoverColor(Child(link), HOVER);
@@ -306,6 +308,7 @@ void CDlgAuth::OnCreate(FrameParam) {
     When(CHILD_LOGIN, &CDlgAuth::Submit);
     When(CHILD_CANCEL, &CDlgAuth::Cancel);
     if (!CreateChildren(children, u"ActDlgAuth")) return;
+    FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_EMPHASIS);
     FrameEnable(Child(CHILD_LOGIN), ActFormIsComplete(Child(CHILD_FORM)));
 }
 

@@ -31,7 +31,7 @@ private:
     };
     void OnCreate(FrameParam) override {
         constexpr UiChild CHILDREN[] = {
-            {CHILD_TITLE, u"Title", CtlTextProc, TextId{97913}},
+            {CHILD_TITLE, u"Title", UiCtlLabelProc, TextId{97913}},
             {CHILD_ADDRESS, u"Email", UiCtlEditProc, {}, CTL_EDIT_STYLE_NO_WHITESPACE},
         };
         char16_t account[ACCOUNT_NAME_CHARS];

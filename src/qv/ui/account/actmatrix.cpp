@@ -166,6 +166,7 @@ void CMatrix::OnCreate(FrameParam cells) {
     When<KeypadClear>(CHILD_KEYPAD, &CMatrix::Clear);
     When(CHILD_SEND, &CMatrix::Send);
     When(CHILD_CANCEL, &CMatrix::Cancel);
+    FrameSetTextStyle(Child(CHILD_TEXT), CONST_STYLE_HEADER_1);
     CtlEditSetReadOnly(Child(CHILD_ANSWER), true);
     FrameEnable(Child(CHILD_SEND), false);
 

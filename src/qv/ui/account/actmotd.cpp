@@ -16,6 +16,8 @@
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
+#include "engine/gr/fnt/grfont.h"
+#include "engine/text/text.h"
 #include "qv/const/constaccount.h"
 #include "qv/const/consttext.h"
 #include "qv/const/constuisound.h"
@@ -83,9 +85,12 @@ private:
              .param = entry.body},
         };
         if (!CreateChildren(children)) return;
-        FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
+        const bool isPlain = TextGetLanguage() == TEXT_CHINESE_TRADITIONAL;
+        FrameSetTextStyle(Child(CHILD_HEADER), isPlain ? CONST_STYLE_EMPHASIS : CONST_STYLE_HEADER_1);
+        CtlTextMlSetColor(Child(CHILD_HEADER), isPlain ? 0xFFFFFFFF : 0xFFF0F0F0);
+        CtlTextMlSetTextFlags(Child(CHILD_HEADER), GR_FONT_UNDERLINE | GR_FONT_SHADOW);
         FrameSetMouseFlags(Child(CHILD_HEADER), FRAME_MOUSE_LEFT, FRAME_MOUSE_NONE);
-        FrameSetCursor(Child(CHILD_HEADER), FRAME_CURSOR_HAND);
+        for (const u32 child : {CHILD_HEADER, CHILD_OPEN}) FrameSetCursor(Child(child), FRAME_CURSOR_HAND);
         CtlBtnSetChecked(Child(CHILD_OPEN), entry.isOpen);
         When(CHILD_OPEN, &CEntry::Show);
         When<ChildPressed>(CHILD_HEADER, &CEntry::Toggle);

@@ -1,6 +1,7 @@
 #include "qv/ui/char/uichoffer.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctltext.h"
+#include "engine/gr/fnt/grfont.h"
 #include "engine/text/text.h"
 #include "qv/const/constpregame.h"
 #include "qv/const/conststore.h"
@@ -84,16 +85,18 @@ struct Look {
     FrameArtRegion shown;
     u32 headline;
     u32 line = 0;
+    f32 raised = 0;  // its button, above the usual place
 };
+constexpr u32 SKILLS = 344380;  // their picture
 struct OwnLook : Look {
     u32 offer;
 };
 constexpr OwnLook OWN[] = {
     {{344374, NARROW, 81805}, 7},         {{344376, NARROW, 81805}, 14},
     {{344378, NARROW, 82399}, 17},        {{344382, NARROW, 82394, 82397}, 19},
-    {{344372, NARROW, 82398}, 31},        {{344380, NARROW, 82393, 82396}, 49},
-    {{344380, NARROW, 82393, 82396}, 50}, {{344380, NARROW, 82393, 82396}, 51},
-    {{344380, NARROW, 82393, 82396}, 52}, {{344380, NARROW, 82393, 82396}, 53},
+    {{344372, NARROW, 82398}, 31},        {{SKILLS, NARROW, 82393, 82396}, 49},
+    {{SKILLS, NARROW, 82393, 82396}, 50}, {{SKILLS, NARROW, 82393, 82396}, 51},
+    {{SKILLS, NARROW, 82393, 82396}, 52}, {{SKILLS, NARROW, 82393, 82396}, 53},
     {{344370, NARROW, 82392, 82395}, 56}, {{350610, NARROW, 87712, 82396}, 61},
     {{350612, NARROW, 87711, 82396}, 62}, {{369091, WIDE, 82397, 94065}, 87},
     {{344384, USUAL, 33141}, OFFER_NONE},
@@ -105,15 +108,15 @@ struct ServerLook : Look {
 constexpr u32 FLAG_EXPANSION = 0x100;
 constexpr ServerLook FROM_SERVER[] = {
     // the first one holds
-    {{PREGAME_OFFER_GRAND, GRAND, 78771, 78769}, 0x4},
+    {{PREGAME_OFFER_GRAND, GRAND, 78771, 78769, 110}, 0x4},
     {{357496, WIDE, 90032}, 0x20},
     {{350610, WIDE, 88095}, 0x8},
     {{361131, WIDE, 92292}, 0x40},
     {{373559, WIDE, 97696}, 0x40000},
-    {{353692, WIDE, 92305}, FLAG_EXPANSION},
+    {{353692, WIDE, 92305, 0, 15}, FLAG_EXPANSION},
     {{368342, WIDE, 92301}, 0x80},
     {{375814, WIDE, 97847}, 0x80000},
-    {{353692, WIDE, 92305}, FLAG_EXPANSION},
+    {{353692, WIDE, 92305, 0, 15}, FLAG_EXPANSION},
     {{365006, WIDE, 93070}, 0x200},
     {{369091, WIDE, 94065, 88094}, 0x800},
     {{354845, WIDE, 0, 88094}, 0x1000},
@@ -158,13 +161,13 @@ private:
         if (mouse.button == FRAME_BUTTON_LEFT) Open();
     }
     void Open() { Notify(BtnClicked{}); }
+    void Describe();
 
     u32 m_offer = ChooseOffer();
     const Look * m_look = nullptr;
 };
 
 void COffer::OnCreate(FrameParam) {
-    constexpr f32 AIR = 16, GAP = 6;
     constexpr u32 TEXT = FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_CENTRE;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_HEADLINE, u"Headline", CtlTextProc, TEXT_EMPTY, TEXT},
@@ -172,14 +175,25 @@ void COffer::OnCreate(FrameParam) {
         {CHILD_BUY, u"BtnBuy", UiCtlBtnProc, TextId{60}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER},
     };
     CreateChildren(CHILDREN);
-    FrameSetTextStyle(Child(CHILD_HEADLINE), CONST_STYLE_HEADER_1);
+    for (const u32 text : {CHILD_HEADLINE, CHILD_LINE}) {
+        CtlTextSetColor(Child(text), 0xFFFFFFFF);
+        CtlTextSetTextFlags(Child(text), GR_FONT_OUTLINE);
+    }
     FrameShow(Child(CHILD_BUY), false);
-    m_layout.BeginColumn().SetMargins({AIR, AIR, AIR, AIR});
-    m_layout.AddFrame(CHILD_BUY, CTLLAYOUT_CENTRE, CTLLAYOUT_BOTTOM).SetMargins({0, 0, 0, GAP});
-    m_layout.AddFrame(CHILD_LINE, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetMargins({0, GAP, 0, 0});
-    m_layout.AddFrame(CHILD_HEADLINE, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM).SetMargins({0, GAP, 0, 0});
-    m_layout.End();
     When(CHILD_BUY, &COffer::Open);
+}
+
+void COffer::Describe() {
+    constexpr f32 AIR = 16, BESIDE = 7, GAP = 6;
+    const CtlLayoutY edge = PregameOfferIsTitled(m_look->file) ? CTLLAYOUT_TOP : CTLLAYOUT_BOTTOM;
+    const bool isHeadlineFirst = m_look->file == PREGAME_OFFER_GRAND || m_look->file == SKILLS;
+    m_layout.Clear();
+    m_layout.BeginColumn().SetMargins({BESIDE, AIR + m_look->raised, BESIDE, AIR});
+    m_layout.AddFrame(CHILD_BUY, CTLLAYOUT_CENTRE, CTLLAYOUT_BOTTOM).SetMargins({0, 0, 0, GAP});
+    for (const bool isHeadline : {isHeadlineFirst, !isHeadlineFirst})  // from the edge
+        m_layout.AddFrame(isHeadline ? CHILD_HEADLINE : CHILD_LINE, CTLLAYOUT_FILL_WIDTH, edge)
+            .SetMargins({0, GAP, 0, 0});
+    m_layout.End();
 }
 
 void COffer::SetFlags(u32 flags) {
@@ -194,7 +208,11 @@ void COffer::SetFlags(u32 flags) {
         namesEntry ? text(m_look->headline, {{TEXT_CODED1, TextEncode(ConstStoreGet(m_offer).nameText)}})
                    : text(m_look->headline));
     CtlTextSetCodedText(Child(CHILD_LINE), text(m_look->line));
+    const bool isLineLarger = m_look->headline == 82397;
+    FrameSetTextStyle(Child(CHILD_HEADLINE), isLineLarger ? CONST_STYLE_HEADER_1 : CONST_STYLE_BANNER_SUB);
+    FrameSetTextStyle(Child(CHILD_LINE), isLineLarger ? CONST_STYLE_BANNER_SUB : CONST_STYLE_HEADER_1);
     FrameShow(Child(CHILD_BUY), true);
+    Describe();
     FrameContentClear(Id());
     FrameRelayout(Id());
 }

@@ -193,8 +193,9 @@ void CPaidRename::CreateTexts() {
                 TextEncode(TEXT_ABOUT, {{TEXT_STR1, m_name}, {TEXT_NUM1, left}}));
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LEFT, UiCtlInstanceProc<CCondition>);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PRESENT_TEXT, CtlTextProc, TextEncode(TEXT_PRESENT));
-    FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_EDIT_STYLE_ENABLE_IME, CHILD_PRESENT_NAME, UiCtlEditProc,
-                nullptr, u"PresentName");
+    constexpr u32 NAME =
+        FRAME_STYLE_SIZED | CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE;
+    FrameCreate(Id(), NAME, CHILD_PRESENT_NAME, UiCtlEditProc, nullptr, u"PresentName");
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_MATCH, UiCtlInstanceProc<CCondition>);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NEW_TEXT, CtlTextProc, TextEncode(TEXT_NEW));
     CtlEditSetMaxChars(Child(CHILD_PRESENT_NAME), CHARACTER_NAME_CHARS);

@@ -175,6 +175,7 @@ private:
     }
     void OpenShop() {
         constexpr u32 PAGE_SHOP = 48;
+        Press();
         UiOpenUrlId(PAGE_SHOP);
     }
 
@@ -206,13 +207,16 @@ void CSelect::OnCreate(FrameParam) {
         {CHILD_EDIT_ACCOUNT, u"EditAcct", UiCtlBtnProc, TextId{449}, BTN},
         {CHILD_LOG_OUT, u"Logout", UiCtlBtnProc, TextId{450}, BTN | CTLBTN_STYLE_CANCEL},
         {CHILD_STATUS, u"StatusOverride", UiCtlDropListProc},
-        {CHILD_SLOT_COUNT, u"SlotCount", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_MIDDLE},
-        {CHILD_SORT_LABEL, u"SortLabel", CtlTextProc, TextId{36213}, CTLTEXT_STYLE_MIDDLE},
+        {CHILD_SLOT_COUNT, u"SlotCount", CtlTextProc, TEXT_EMPTY,
+         CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE},
+        {CHILD_SORT_LABEL, u"SortLabel", CtlTextProc, TextId{36213},
+         CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE},
         {CHILD_SORT, u"Sort", UiCtlDropListProc},
     };
     FrameIgnoreMouse(Id());  // the scene below gets them
     if (!CreateChildren(CHILDREN)) return;
     FrameSetDepth(Child(CHILD_SELECTOR), -1);
+    FrameSetTextStyle(Child(CHILD_SORT_LABEL), CONST_STYLE_HEADER_2);
     for (const u32 restriction : {CHILD_ACCOUNT_RESTRICTED, CHILD_CHARACTER_RESTRICTED})
         FrameSubclass(Child(restriction), UiCtlHintProc, UI_HINT_WARNING);
     CreateLists();
@@ -405,6 +409,7 @@ void CSelect::OnDelete() {
 
 // The list may have changed while he typed the name: then somebody else is chosen.
 void CSelect::OnConfirmedDelete(const NameConfirmed & confirmed) {
+    Press();
     if (!Chosen()) return;
     char16_t name[CHARACTER_NAME_CHARS];
     StrCopy(name, Chosen()->name, ArrayLength(name));

@@ -5,6 +5,7 @@
 #include "engine/controls/ctltext.h"
 #include "engine/controls/edit/ctledit.h"
 #include "net/gamelib/gmname.h"
+#include "qv/const/consttext.h"
 #include "qv/ui/controls/edit/uictledit.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictllaidout.h"
@@ -44,9 +45,11 @@ void CConfirmName::OnCreate(FrameParam createParam) {
     StrCopy(m_name, param.name, NAME_CHARS);
     GmNameNormalize(m_name);
     constexpr u32 BTN = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN;
+    constexpr u32 NAME =
+        FRAME_STYLE_SIZED | CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE;
+    FrameSetTextStyle(Id(), CONST_STYLE_HEADER_2);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextProc, param.text);
-    FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_EDIT_STYLE_ENABLE_IME, CHILD_NAME, UiCtlEditProc, nullptr,
-                u"EdtName");
+    FrameCreate(Id(), NAME, CHILD_NAME, UiCtlEditProc, nullptr, u"EdtName");
     FrameCreate(Id(), BTN | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED, CHILD_YES, UiCtlBtnProc,
                 TextEncode(param.button), u"BtnYes");
     FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_NO, UiCtlBtnProc, TextEncode(TEXT_CANCEL), u"BtnNo");

@@ -44,7 +44,7 @@ void UiPregameStage::MakeLights() {
     m_sun = GrLightCreate(GR_LIGHT_DIRECTIONAL, COOL, SUN_LIGHT);
     m_zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     m_fill = GrLightCreateInZone(m_zone, GR_LIGHT_DIRECTIONAL, 0xFF5792B7, FILL);
-    GrLightSetColorSecondary(m_fill, 0xFF8B5523, FILL_BACK);
+    GrLightSetColorSecondary(m_fill, 0xFF8B552B, FILL_BACK);
     GrLightSetDirection(m_fill, {-0.263263f, -0.801802f, -0.177177f}, false);
     m_key = GrLightCreateInZone(m_zone, GR_LIGHT_DIRECTIONAL, COOL, KEY);
     GrLightSetDirection(m_key, SUN, false);

@@ -121,12 +121,12 @@ void CKeyPage::OnCreate(FrameParam) {
     constexpr CtlViewPage ACTIONS = {CTLFRAMELIST_STYLE_AUTO_SELECT, CtlFrameListSelProc};
     const UiChild CHILDREN[] = {
         {CHILD_HEADER, nullptr, CtlTextProc, TextId{38703}},
-        {CHILD_ACTIONS_LABEL, nullptr, UiCtlLabelProc, TextId{167}},
+        {CHILD_ACTIONS_LABEL, nullptr, CtlTextProc, TextId{167}},
         {CHILD_ACTIONS, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ACTIONS},
         {CHILD_DESCRIPTION, nullptr, CtlTextProc},
-        {CHILD_KEYS_LABEL, nullptr, UiCtlLabelProc, TextId{169}},
+        {CHILD_KEYS_LABEL, nullptr, CtlTextProc, TextId{169}},
         {CHILD_KEYS, nullptr, UiCtlListProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP},
-        {CHILD_CAPTURE_LABEL, nullptr, UiCtlLabelProc, TextId{168}},
+        {CHILD_CAPTURE_LABEL, nullptr, CtlTextProc, TextId{168}},
         {CHILD_STATUS, nullptr, CtlTextProc},
         {CHILD_CAPTURE, u"EdtKey", UiCtlEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP},
         {CHILD_ASSIGN, nullptr, UiCtlBtnProc, TextId{20}, BTN},
@@ -146,6 +146,8 @@ void CKeyPage::OnCreate(FrameParam) {
     if (!CreateChildren(CHILDREN)) return;
     FrameSubclass(Child(CHILD_CAPTURE), UiCtlInstanceProc<CKeyCapture>);
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
+    for (const u32 text : {CHILD_ACTIONS_LABEL, CHILD_KEYS_LABEL, CHILD_CAPTURE_LABEL, CHILD_STATUS})
+        CtlTextSetColor(Child(text), 0xFFFFEAB8);
     Describe();
     FillActions();
     ShowAction(CONST_KEY_FIRST);

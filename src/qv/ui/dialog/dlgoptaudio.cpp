@@ -121,18 +121,20 @@ void COptAudio::OnCreate(FrameParam) {
 }
 
 void COptAudio::Describe() {
-    constexpr f32 SECTION = 18;
+    constexpr f32 SECTION = 18, INDENT = 20;
     m_layout.BeginColumn(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
     AddLine(CHILD_HEADER);
-    Row volumes[std::size(VOLUMES)];
-    for (usize i = 0; i < std::size(VOLUMES); ++i) volumes[i] = {LabelOf(i), SliderOf(i)};
-    AddRows(volumes);
+    for (usize i = 0; i < std::size(VOLUMES); ++i) {
+        AddLine(LabelOf(i), FrameGetFontHeight(Id()) / 2);
+        AddLine(SliderOf(i), 0);
+    }
     AddLine(CHILD_SILENT);
     AddLine(CHILD_DEVICE_HEADER, SECTION);
     AddLine(CHILD_DEVICE_NOTE);
-    AddRows({{CHILD_QUALITY_LABEL, CHILD_QUALITY}});
+    AddLine(CHILD_QUALITY_LABEL);
+    AddLine(CHILD_QUALITY, 0);
     AddLine(CHILD_HARDWARE);
-    AddLine(CHILD_EFFECTS);
+    m_layout.AddFrame(CHILD_EFFECTS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({INDENT, 0, 0, GAP});
     AddLine(CHILD_STEREO);
     AddLine(CHILD_SPEAKERS);
     AddLeft(CHILD_DEFAULTS, SECTION);

@@ -159,14 +159,14 @@ void COptGraphics::Describe() {
     m_layout.BeginColumn(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
     AddLine(CHILD_HEADER);
     AddRows({{CHILD_DISPLAY_LABEL, CHILD_DISPLAY},
-             {CHILD_SAMPLES_LABEL, CHILD_SAMPLES},
-             {CHILD_SCALE_LABEL, CHILD_SCALE}});
+             {CHILD_SCALE_LABEL, CHILD_SCALE},
+             {CHILD_SAMPLES_LABEL, CHILD_SAMPLES}});
     AddLine(CHILD_QUALITY_LABEL, SECTION);
-    AddLine(CHILD_QUALITY);
     m_layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
     m_layout.AddFrame(CHILD_LOW, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
     m_layout.AddFrame(CHILD_HIGH, CTLLAYOUT_RIGHT, CTLLAYOUT_TOP);
     m_layout.End();
+    AddLine(CHILD_QUALITY);
     AddLine(CHILD_DETAILS, SECTION);
     m_layout.End();
 }

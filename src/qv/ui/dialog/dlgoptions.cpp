@@ -1,8 +1,8 @@
 #include "qv/ui/dialog/dlgoptions.h"
 #include "base/rtl/product.h"
 #include "base/rtl/str.h"
+#include "engine/gr/fnt/grfont.h"
 #include "qv/const/constkey.h"
-#include "qv/const/consttext.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictllaidout.h"
@@ -52,16 +52,15 @@ void COptions::OnCreate(FrameParam) {
     constexpr TextId TEXT_VERSION{1346};
     char16_t build[16];  // as it stands, without the dots of a number
     StrPrintf(build, ArrayLength(build), u"%u", ProductGetBuild());
-    FrameCreate(Id(), CTLTEXT_STYLE_RIGHT, CHILD_VERSION, CtlTextProc,
+    FrameCreate(Id(), 0, CHILD_VERSION, CtlTextProc,
                 TextEncode(TEXT_VERSION, {{TEXT_STR1, ProductGetName()}, {TEXT_STR2, build}}));
-    FrameSetTextStyle(Child(CHILD_VERSION), CONST_STYLE_DEEMPHASIS);
-    FrameCreate(Id(), 0, CHILD_PAGES, UiCtlPageProc);
+    CtlTextSetTextFlags(Child(CHILD_VERSION), GR_FONT_SHADOW);
+    FrameCreate(Id(), CTLPAGE_STYLE_ROWS, CHILD_PAGES, UiCtlPageProc);
     When(CHILD_PAGES, &COptions::OnPage);
     Handle<FrameMsgMoveEnd>(&COptions::KeepPlace);
     Handle<FrameMsgResizeEnd>(&COptions::KeepPlace);
     m_layout.BeginColumn();
-    constexpr f32 GRIP = 16;  // of the window, in the corner
-    m_layout.AddFrame(CHILD_VERSION, CTLLAYOUT_RIGHT, CTLLAYOUT_BOTTOM).SetMargins({0, 0, GRIP, 0});
+    m_layout.AddFrame(CHILD_VERSION, CTLLAYOUT_LEFT, CTLLAYOUT_BOTTOM);
     m_layout.AddFrame(CHILD_PAGES, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT);
     m_layout.End();
     AddPages();

@@ -198,13 +198,12 @@ void CLoading::CreateTexts(u32 map) {
     UiCtlProgressActionSetSkin(Child(CHILD_PROGRESS), UI_ACTION_LOADING);
     FrameSetTextStyle(Child(CHILD_SERVER), CONST_STYLE_DEEMPHASIS);
     CtlTextSetColor(Child(CHILD_SERVER), 0xFF7F7F7F);
-    FrameSetTextStyle(Child(CHILD_MISSION), CONST_STYLE_BANNER);
+    FrameSetTextStyle(Child(CHILD_MISSION), CONST_STYLE_HEADER_2);
     CtlTextSetColor(Child(CHILD_MISSION), 0xFFFFFFFF);
     FrameSetDepth(Child(CHILD_SERVER), 2);
-    for (const u32 child : {CHILD_MISSION, CHILD_PROGRESS, CHILD_STATUS, CHILD_FILES}) {
+    for (const u32 child : {CHILD_MISSION, CHILD_PROGRESS, CHILD_STATUS, CHILD_FILES})
         FrameSetDepth(Child(child), 1);
-        if (child != CHILD_PROGRESS) CtlTextSetTextFlags(Child(child), GR_FONT_SHADOW);
-    }
+    for (const u32 child : {CHILD_STATUS, CHILD_FILES}) CtlTextSetTextFlags(Child(child), GR_FONT_OUTLINE);
 }
 
 void CLoading::OnSize(const FrameMsgSize & msg) {

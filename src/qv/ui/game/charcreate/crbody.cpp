@@ -228,6 +228,7 @@ private:
         static constexpr GmNameKind KIND = NAME_KIND_CHARACTER;
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LABEL, CtlTextProc, TextEncode(TextId{359}));
         FrameSetTextStyle(Child(CHILD_LABEL), CONST_STYLE_HEADER_1);
+        CtlTextSetColor(Child(CHILD_LABEL), 0xFFFFEAB8);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, UiNameCreatorProc, &KIND, u"NewName");
         m_layout.BeginColumn().SetMargins({14, 12, 14, 12});
         m_layout.AddFrame(CHILD_LABEL, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({0, 8, 0, 0});

@@ -71,13 +71,15 @@ class COffer final : public UiCtlInstance {
         const UiChild CHILDREN[] = {
             {CHILD_TEXT, u"ComingSoon", CtlTextProc, TextId{181}, CTLTEXT_STYLE_CENTRE},
             {.code = CHILD_SITE, .name = u"Url", .proc = UiCtlUrlProc, .param = &LINK_SITE},
-            {CHILD_OK, u"Ok", UiCtlBtnProc, TEXT_OK, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
+            {CHILD_OK, u"Ok", UiCtlBtnProc, TEXT_OK,
+             CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT | CTLBTN_STYLE_CANCEL},
         };
         if (!VERIFY(art.Is<SkinArt>())) return;
         m_art = *art.As<SkinArt>();
         When(CHILD_OK, &COffer::End);
         CreateChildren(CHILDREN, u"CharCreate-AdDravelin");
-        FrameSetTextStyle(Child(CHILD_TEXT), CONST_STYLE_HEADER_2);
+        CtlTextSetColor(Child(CHILD_TEXT), 0xFFFFFFFF);
+        for (const u32 text : {CHILD_TEXT, CHILD_SITE}) FrameSetTextStyle(Child(text), CONST_STYLE_HEADER_2);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 RIM = 12;
@@ -116,7 +118,7 @@ class CChapterPage final : public CCardPage {
     void Choose(u32 card) override { m_context->SetChapter(card + 1); }
     void Offer(const CardRefused & refused) {
         Drop(CHILD_OFFER);
-        FrameCreate(Id(), FRAME_STYLE_POPUP, CHILD_OFFER, UiCtlInstanceProc<COffer>,
+        FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_OFFER, UiCtlInstanceProc<COffer>,
                     &PREGAME_CHAPTERS[refused.card], u"Offer");
         FrameSetForm(Id(), u"CharCreate-Chapter");
     }
@@ -133,8 +135,8 @@ class CProfessionPage final : public CCardPage {
     void OnCreate(FrameParam createParam) override {
         CCardPage::OnCreate(createParam);
         FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_NAME, CtlTextProc, nullptr, u"ProfessionName");
-        FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_DESCRIPTION, CtlTextProc, nullptr, u"ProfessionText");
-        FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);
+        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_CENTRE, CHILD_DESCRIPTION, CtlTextProc);
+        FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
         FrameSetForm(Id(), u"CharCreate-Profession");
         FrameSubscribe<FrameMsgLanguage>(Id());
         ShowName(TextGetLanguage());
@@ -142,6 +144,11 @@ class CProfessionPage final : public CCardPage {
         Listen<CrChapterChanged>(&CProfessionPage::Build);
         Listen<CrProfessionChanged>(&CProfessionPage::OnProfession);
         Listen<CrSexChanged>(&CProfessionPage::OnSex);
+    }
+    void OnSize(const FrameMsgSize & msg) override {  // what it is stands below the cards
+        constexpr f32 ABOVE_BAR = 68;
+        const Coord2f size = FrameCalcSize(Child(CHILD_DESCRIPTION), {msg.size.x / 2, 0});
+        FrameSetRect(Child(CHILD_DESCRIPTION), {(msg.size.x - size.x) / 2, ABOVE_BAR}, size);
     }
     void Build() override {
         // The first campaign has no professions of its own.

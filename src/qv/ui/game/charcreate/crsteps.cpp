@@ -2,6 +2,7 @@
 #include "engine/controls/ctlbtn.h"
 #include "engine/text/text.h"
 #include "qv/const/constskin.h"
+#include "qv/const/consttext.h"
 #include "qv/const/constuisound.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -50,6 +51,7 @@ class CSteps final : public UiCtlInstance {
                         FRAME_STYLE_RELAYOUT_PARENT | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_RADIO |
                             (step ? 0 : CTLBTN_STYLE_GROUP),
                         step, StepBtnProc, nullptr, STEPS[step].name);
+            FrameSetTextStyle(Child(step), CONST_STYLE_HEADER_1);
             When(step, &CSteps::OnStep);
         }
         Listen<CrStepChanged>(&CSteps::Refresh);
