@@ -1,4 +1,5 @@
 // What is learned and unlocked costs what it says, once, however fast one clicks; and nobody gets what he cannot pay.
+#include "engine/controls/view/ctlview.h"
 #include "engine/frame/frameint.h"
 #include "qv/char/chcliservice.h"
 #include "qv/char/chclistat.h"
@@ -151,8 +152,9 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
 TEST_F(Services, OnlyItsButtonFoundsAGuild) {
     enum : u32 {
         REGISTER,
-        NAME = 5,
-        TAG = 7
+        NAMES = 2,
+        NAME = 0,
+        TAG
     };
     bench.Player().isInside = true;
     bench.Say("rank 0");
@@ -160,7 +162,7 @@ TEST_F(Services, OnlyItsButtonFoundsAGuild) {
     bench.Answer();
     Call(PEER_CHCLISERVICE, "2");
     const auto Type = [&](u32 field, const char16_t * text) {
-        FrameSetFocus(FrameGetChild(Tab(0), field));
+        FrameSetFocus(FrameGetChild(CtlViewGetPage(FrameGetChild(Tab(0), NAMES)), field));
         bench.Type(text);
     };
     Type(NAME, u"Quiet Oars");
