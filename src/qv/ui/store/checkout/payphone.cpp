@@ -392,14 +392,16 @@ void CPhone::TakeQuote(const GcShopPhoneQuote & quote) {
 
 void CPhone::Aim(bool isAtOnce) {
     constexpr f32 SMOOTH = 0.25f, ASIDE = 10;
+    const f32 beside = m_hasChoice ? ASIDE + TILE.x + ASIDE : 0;  // in the middle, if the tiles leave room
     for (u32 country = 0; country < COUNTRIES_SOLD; ++country) {
         const f32 third = static_cast<f32>(country + 1) / (COUNTRIES_SOLD + 1);
         m_springs[CHILD_TILES + country].target =
             m_isQuoted ? Coord2f{ASIDE, m_size.y * third - TILE.y / 2}
                        : Coord2f{m_size.x * third - TILE.x / 2, (m_size.y - TILE.y) / 2};
         const bool isIn = m_isQuoted && m_country == country;
-        m_springs[CHILD_ENTRIES + country].target = {
-            (m_size.x - CEntry::SIZE.x) / 2, isIn ? (m_size.y - CEntry::SIZE.y) / 2 : -CEntry::SIZE.y * 1.5f};
+        m_springs[CHILD_ENTRIES + country].target = {std::max((m_size.x - CEntry::SIZE.x) / 2, beside),
+                                                     isIn ? (m_size.y - CEntry::SIZE.y) / 2
+                                                          : -CEntry::SIZE.y * 1.5f};
     }
     for (MathSpring2 & spring : m_springs) {
         spring.smoothTime = SMOOTH;
