@@ -1,5 +1,4 @@
 // What is learned and unlocked costs what it says, once, however fast one clicks; and nobody gets what he cannot pay.
-#include "engine/controls/view/ctlview.h"
 #include "engine/frame/frameint.h"
 #include "qv/char/chcliservice.h"
 #include "qv/char/chclistat.h"
@@ -150,23 +149,15 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
 
 // Enter may be meant for a line of chat, and Space for a fight.
 TEST_F(Services, OnlyItsButtonFoundsAGuild) {
-    enum : u32 {
-        REGISTER,
-        NAMES = 2,
-        NAME = 0,
-        TAG
-    };
+    constexpr u32 REGISTER = 0;
     bench.Player().isInside = true;
     bench.Say("rank 0");
     GameSetGold(bench.Player(), 5000);
     bench.Answer();
     Call(PEER_CHCLISERVICE, "2");
-    const auto Type = [&](u32 field, const char16_t * text) {
-        FrameSetFocus(FrameGetChild(CtlViewGetPage(FrameGetChild(Tab(0), NAMES)), field));
-        bench.Type(text);
-    };
-    Type(NAME, u"Quiet Oars");
-    Type(TAG, u"Oar");
+    bench.Type(u"Quiet Oars");
+    bench.Key(OS_KEY_TAB);
+    bench.Type(u"Oar");
     bench.Picture("service-register");
     ASSERT_TRUE(FrameIsEnabled(FrameGetChild(Tab(0), REGISTER)));
     FrameSetFocus(FRAME_NONE);

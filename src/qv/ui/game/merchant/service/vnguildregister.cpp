@@ -34,13 +34,13 @@ public:
     }
     void GetName(char16_t * text, u32 chars) const { UiNameCreatorGetText(Child(CHILD_NAME), text, chars); }
     void GetTag(char16_t * text, u32 chars) const { UiNameCreatorGetText(Child(CHILD_TAG), text, chars); }
+    void TakeKeys() { FrameSetFocus(Child(CHILD_NAME)); }
 
 private:
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_NAME{1025}, TEXT_TAG{1026};
         AddField(CHILD_NAME_LABEL, TEXT_NAME, CHILD_NAME, NAME_KIND_GUILD);
         AddField(CHILD_TAG_LABEL, TEXT_TAG, CHILD_TAG, NAME_KIND_TAG);
-        FrameSetFocus(Child(CHILD_NAME));
     }
     void AddField(u32 label, TextId question, u32 field, GmNameKind kind) {
         constexpr u32 GOLDEN = 0xFFFFEAB8;
@@ -90,6 +90,9 @@ private:
         Build();
     }
     void Build();
+    void OnShow(const FrameMsgShow & show) override {  // a tab is made unseen, and has no keys then
+        if (show.isShown) CtlCall(Child(CHILD_NAMES), &CNames::TakeKeys);
+    }
     void OnNoGuild() {  // it is said again and again: what he has typed stays
         if (Child(CHILD_NOTICE)) Build();
     }
@@ -144,6 +147,7 @@ void CGuildRegister::Build() {
     }
     FrameSetFormFromTable(Id(), u"VnGuildRegister", {576, 530}, static_cast<u32>(std::size(FORM)), FORM);
     ShowButton();
+    CtlCall(Child(CHILD_NAMES), &CNames::TakeKeys);
 }
 
 }  // namespace
