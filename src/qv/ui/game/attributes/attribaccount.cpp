@@ -28,7 +28,8 @@ private:
         constexpr TextId TEXT_HEADING{68600}, TEXT_POINTS{68598}, TEXT_ABOUT_POINTS{68599};
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextMlProc);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ABOUT, CtlTextMlProc);
-        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HEADING, UiCtlLabelProc, TextEncode(TEXT_HEADING));
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_CENTRE, CHILD_HEADING, UiCtlLabelProc,
+                    TextEncode(TEXT_HEADING));
         const FrameId points = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_POINTS, UiCtlStatProc);
         const CodedChar * tip = TextEncode(TEXT_ABOUT_POINTS);
         UiCtlStatSetName(points, TextEncode(TEXT_POINTS));

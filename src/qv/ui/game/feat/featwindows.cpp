@@ -157,10 +157,10 @@ private:
     static inline UiArtList s_icons{FEAT_ART_ICONS};
 
     void OnCreate(FrameParam param) override;
-    void AddText(u32 code, const CodedChar * text, u32 styles) {
+    void AddText(u32 code, const CodedChar * text) {
         constexpr u32 COLOR = 0xFFF0F0F0;
-        const FrameId child = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_MIDDLE | styles,
-                                          code, CtlTextProc, text);
+        constexpr u32 STYLES = CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_CENTRE;
+        const FrameId child = FrameCreate(Id(), STYLES, code, CtlTextProc, text);
         FrameSetTextStyle(child, !m_place.rank          ? CONST_STYLE_HEADER_2
                                  : m_place.rank < ICONS ? CONST_STYLE_HEADER_1
                                                         : CONST_STYLE_BODY);
@@ -189,9 +189,9 @@ void CFeatEntry::OnCreate(FrameParam param) {
     m_place = *param.As<FeatPlace>();
     const FeatEntry * const entry = EntryOf(m_place);
     if (!entry) return;
-    if (m_place.rank >= ICONS) AddText(CHILD_RANK, RankText(m_place.rank), CTLTEXT_STYLE_CENTRE);
-    AddText(CHILD_SCORE, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, entry->score}}), CTLTEXT_STYLE_RIGHT);
-    AddText(CHILD_NAME, Literal(entry->name), 0);
+    if (m_place.rank >= ICONS) AddText(CHILD_RANK, RankText(m_place.rank));
+    AddText(CHILD_SCORE, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, entry->score}}));
+    AddText(CHILD_NAME, Literal(entry->name));
     if (!entry->others.empty()) FrameSetTip(Id(), 0, UiCtlInstanceProc<CFeatTip>, &m_place, sizeof m_place);
 }
 

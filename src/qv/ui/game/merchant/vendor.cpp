@@ -37,7 +37,8 @@ private:
     static constexpr u32 CHILD_PAGES = 0;
 
     void OnCreate(FrameParam) override {
-        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT, CHILD_PAGES, UiCtlPageProc);
+        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT | CTLPAGE_STYLE_HIDE_SINGLE,
+                    CHILD_PAGES, UiCtlPageProc);
         When<PageSelected>(CHILD_PAGES, &CVendor::OnSwitch);
         When(CHILD_PAGES, &CVendor::OnPage);
     }

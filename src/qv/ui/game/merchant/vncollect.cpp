@@ -58,9 +58,9 @@ void CCollect::OnCreate(FrameParam param) {
     constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP, WIDE = TOP | FRAME_FORM_RIGHT;
     constexpr FrameFormBits LOW = FRAME_FORM_BOTTOM | FRAME_FORM_RIGHT, LOW_WIDE = LOW | FRAME_FORM_LEFT;
     static constexpr FrameFormControl FORM[] = {
-        {CHILD_TROPHY, 4, 4, 52, 64, TOP},        {CHILD_COUNT, 4, 70, 52, 20, TOP},
-        {CHILD_TEXT, 64, 4, 312, 86, WIDE},       {CHILD_SOURCE, 2, 96, 376, 214, WIDE | FRAME_FORM_BOTTOM},
-        {CHILD_PANE, 2, 316, 376, 104, LOW_WIDE}, {CHILD_MISSING, 4, 424, 180, 28, LOW_WIDE},
+        {CHILD_TROPHY, 4, 4, 52, 64, TOP},        {CHILD_COUNT, 4, 68, 52, 28, TOP},
+        {CHILD_TEXT, 64, 4, 312, 86, WIDE},       {CHILD_SOURCE, 2, 98, 376, 190, WIDE | FRAME_FORM_BOTTOM},
+        {CHILD_PANE, 2, 294, 376, 104, LOW_WIDE}, {CHILD_MISSING, 4, 400, 372, 20, LOW_WIDE},
         {CHILD_DEAL, 190, 426, 100, 26, LOW},     {CHILD_EXIT, 296, 426, 80, 26, LOW}};
     if (!VERIFY(param.Is<ServiceOffer>())) return;
     const auto & offer = *param.As<ServiceOffer>();
@@ -72,10 +72,12 @@ void CCollect::OnCreate(FrameParam param) {
     if (m_trophy) {
         const GmItemImage image = {.item = m_trophy};
         FrameCreate(Id(), 0, CHILD_TROPHY, GmItemImageProc, &image);
-        FrameCreate(Id(), CTLTEXT_STYLE_CENTRE, CHILD_COUNT, CtlTextProc,
+        FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE, CHILD_COUNT, CtlTextProc,
                     TextEncode(TEXT_NUMBER, {{TEXT_NUM1, m_wanted}}));
-        FrameSetTextStyle(Child(CHILD_COUNT), CONST_STYLE_HEADER_2);
-        FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE, CHILD_MISSING, CtlTextProc);
+        FrameSetTextStyle(Child(CHILD_COUNT), CONST_STYLE_BANNER_SUB);
+        FrameSetTextStyle(
+            FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_BOTTOM, CHILD_MISSING, CtlTextProc),
+            CONST_STYLE_DEEMPHASIS);
     } else {
         CtlBtnSetCodedText(Child(CHILD_DEAL), TextEncode(TEXT_TAKE));
     }

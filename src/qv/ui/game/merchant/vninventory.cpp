@@ -65,8 +65,9 @@ void CVnInventory::OnCreate(FrameParam param) {
     if (!CreateChildren(children, u"VnPlayerInventory")) return;
     FrameSubclass(Child(CHILD_LIST), UiCtlPanelSkinProc);
     CtlTextSetColor(Child(CHILD_GOLD_LABEL), GOLDEN);
+    constexpr u32 HEADING = CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_CENTRE;
     for (const u32 group : GROUPS) {
-        CtlFrameListAddItem(Child(CHILD_LIST), CTLTEXT_STYLE_SINGLE_LINE, HEADINGS + group, UiCtlLabelProc);
+        CtlFrameListAddItem(Child(CHILD_LIST), HEADING, HEADINGS + group, UiCtlLabelProc);
         CtlFrameListAddItem(Child(CHILD_LIST), 0, group, CtlFrameListProc);
     }
     Listen<ItemRemoved>(&CVnInventory::OnGone<ItemRemoved>);

@@ -105,6 +105,7 @@ void CVnItem::OnCreate(FrameParam param) {
     if (!IsPane()) FrameIgnoreMouse(Child(CHILD_IMAGE));
     if (!IsPane() && Child(CHILD_GOLD))
         for (const FrameId coin : FrameGetChildren(Child(CHILD_GOLD))) FrameIgnoreMouse(coin);
+    if (Child(CHILD_CUSTOMIZED)) FrameSetTextStyle(Child(CHILD_CUSTOMIZED), CONST_STYLE_DEEMPHASIS);
     if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), QUIET);
     if (Child(CHILD_COUNT)) CtlTextSetColor(Child(CHILD_COUNT), GOLDEN);
     When(CHILD_QUANTITY, &CVnItem::OnQuantity);

@@ -104,13 +104,13 @@ public:
         const ConstFormula & formula = ConstItemGetFormula(row);
         const u32 scale = ItemCliGetFormulaScale(item) * quantity;
         u32 code = 0;
-        if (formula.skillPoints)
-            Add(code++, {SKILL_POINT, formula.skillPoints * quantity, CharCliStatGet(CHAR_STAT_SKILL_POINTS),
-                         TEXT_SKILL_POINTS});
         for (const ConstFormulaPart & part : formula.parts)
             if (part.count)
                 Add(code++, {part.element, part.count * scale, VnMaterialsCount(part.element),
                              ConstItemGetElement(part.element).nameText});
+        if (formula.skillPoints)
+            Add(code, {SKILL_POINT, formula.skillPoints * quantity, CharCliStatGet(CHAR_STAT_SKILL_POINTS),
+                       TEXT_SKILL_POINTS});
     }
 
 private:
@@ -121,8 +121,7 @@ private:
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 GAP = 6;
         f32 x = msg.size.x;
-        for (FrameId cost = FrameGetRelative(Id(), FRAME_LAST); cost;
-             cost = FrameGetRelative(Id(), FRAME_PREV, cost)) {
+        for (const FrameId cost : FrameGetChildren(Id())) {
             const Coord2f size = FrameCalcSize(cost, {0, 0});
             x -= size.x;
             FrameSetRect(cost, {x, (msg.size.y - size.y) / 2}, size);

@@ -138,7 +138,7 @@ void CPage::OnSize(const FrameMsgSize & msg) {
     GmPlace place(msg);
     place.Add(Child(CHILD_HEADING), GM_PLACE_TOP_ROW);
     place.AddSpace(GAP, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_COLORS), GM_PLACE_BOTTOM);
+    place.Add(Child(CHILD_COLORS), FRAME_MARGIN_USE_HEIGHT | FRAME_MARGIN_BOTTOM | FRAME_MARGIN_LEFT);
     place.AddSpace(GAP, FRAME_MARGIN_BOTTOM);
     const Rect2f room = place.Free();
     u32 shown = 0, index = 0;

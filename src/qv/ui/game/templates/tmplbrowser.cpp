@@ -56,18 +56,19 @@ void CTmplBrowser::ShowNotice(const CodedChar * text) {
     FrameSetDepth(notice, 1);
 }
 
-void CTmplBrowser::PlaceButtons(GmPlace & place) {
+void CTmplBrowser::PlaceButtons(GmPlace & place, std::initializer_list<u32> buttons, FrameMargins edge) {
     constexpr f32 LEAST = 100, GAP = 4;
     const Rect2f room = place.Free();
     f32 x = room.x1, height = 0;
-    for (const u32 button : {CHILD_CLOSE, CHILD_ACT, CHILD_ENTER, CHILD_REFRESH}) {
+    for (const u32 button : buttons) {
         if (!FrameIsShown(Child(button))) continue;
         const Coord2f size = FrameCalcSize(Child(button), {0, 0});
         const f32 width = std::max(size.x, LEAST);
         x -= width;
-        FrameSetRect(Child(button), {x, room.y0}, {width, size.y});
+        FrameSetRect(Child(button), {x, edge == FRAME_MARGIN_TOP ? room.y1 - size.y : room.y0},
+                     {width, size.y});
         x -= GAP;
         height = std::max(height, size.y);
     }
-    place.AddSpace(height + GAP, FRAME_MARGIN_BOTTOM);
+    place.AddSpace(height + GAP, edge);
 }

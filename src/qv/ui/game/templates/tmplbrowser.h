@@ -4,6 +4,7 @@
 #include "engine/controls/ctlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/templates/tmpllist.h"
+#include <initializer_list>
 
 class GmPlace;
 
@@ -28,7 +29,11 @@ protected:
     void ShowButtons();
     void ShowNotice(const CodedChar * text);
     void PressAct();
-    void PlaceButtons(GmPlace & place);  // along the lower edge
+    // From the right, along the lower edge or the upper one.
+    static constexpr std::initializer_list<u32> BUTTONS = {CHILD_CLOSE, CHILD_ACT, CHILD_ENTER,
+                                                           CHILD_REFRESH};
+    void PlaceButtons(GmPlace & place, std::initializer_list<u32> buttons = BUTTONS,
+                      FrameMargins edge = FRAME_MARGIN_BOTTOM);
     void Leave() { FrameDestroy(Id()); }
     FrameId List() const { return Child(CHILD_LIST); }
 

@@ -164,7 +164,7 @@ private:
         m_type = *param.As<TemplateType>();
         FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_SINGLE_LINE,
                                       CHILD_PATH, CtlTextProc),
-                          CONST_STYLE_DEEMPHASIS);
+                          CONST_STYLE_LABEL);
         const FrameId lines =
             FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LINES, UiCtlViewProc, &LINES);
         FrameSubclass(lines, UiCtlPanelSkinProc);
@@ -198,7 +198,10 @@ private:
     void ShowPath() {
         const std::u16string path = AcctCliTemplateGetRoot(m_type) + m_folder;
         const TArray<char16_t> native = PathGetNative(path.c_str());
-        CtlTextSetText(Child(CHILD_PATH), native[0] ? native.Data() : path.c_str());
+        std::u16string shown;
+        for (const char16_t c : native[0] ? std::u16string_view(native.Data()) : std::u16string_view(path))
+            shown.append(c == u'_' ? 2 : 1, c);  // in a label one alone marks a key
+        CtlTextSetText(Child(CHILD_PATH), shown.c_str());
     }
     // Lines that belong here stay, and so does the selection. All are sorted at once.
     void Fill() {

@@ -145,9 +145,8 @@ class CPage final : public CTmplBrowser {
     }
     void OnSize(const FrameMsgSize & msg) override {
         GmPlace place(msg);
-        PlaceButtons(place);
-        const Coord2f rename = FrameCalcSize(Child(CHILD_RENAME), {0, 0});
-        FrameSetRect(Child(CHILD_RENAME), {0, 0}, rename);
+        PlaceButtons(place, {CHILD_CLOSE, CHILD_ACT, CHILD_ENTER}, FRAME_MARGIN_TOP);
+        PlaceButtons(place, {CHILD_REFRESH, CHILD_RENAME}, FRAME_MARGIN_TOP);
         place.Add(List(), GM_PLACE_REST);
     }
 

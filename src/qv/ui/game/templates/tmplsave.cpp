@@ -170,8 +170,6 @@ void CSave::OnSize(const FrameMsgSize & msg) {
     constexpr f32 GAP = 6;
     GmPlace place(msg);
     PlaceButtons(place);
-    place.Add(Child(CHILD_SUMMARY), GM_PLACE_BOTTOM_ROW);
-    place.AddSpace(3, FRAME_MARGIN_BOTTOM);
     const Coord2f label = FrameCalcSize(Child(CHILD_LABEL), {0, 0}),
                   name = FrameCalcSize(Child(CHILD_NAME), {0, 0});
     const f32 low = place.Free().y0;
@@ -179,5 +177,7 @@ void CSave::OnSize(const FrameMsgSize & msg) {
     FrameSetRect(Child(CHILD_NAME), {label.x + GAP, low},
                  {std::max(msg.size.x - label.x - GAP, 1.0f), name.y});
     place.AddSpace(name.y + 3, FRAME_MARGIN_BOTTOM);
+    place.Add(Child(CHILD_SUMMARY), GM_PLACE_BOTTOM_ROW);
+    place.AddSpace(3, FRAME_MARGIN_BOTTOM);
     place.Add(List(), GM_PLACE_REST);
 }

@@ -100,7 +100,7 @@ void TmplSummarySetTemplate(FrameId summary, u32 id) { CtlCall(summary, &CSummar
 void CSummary::OnCreate(FrameParam) {
     constexpr u32 TITLE_COLOR = 0xFFFFEAB8;
     FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_TITLE, CtlTextProc);
-    FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
+    FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_1);
     CtlTextSetColor(Child(CHILD_TITLE), TITLE_COLOR);
     for (const u32 child : {CHILD_PROFESSIONS, CHILD_ATTRIBUTES, CHILD_ERROR})
         FrameIgnoreMouse(FrameCreate(Id(), 0, child, CtlTextMlProc));

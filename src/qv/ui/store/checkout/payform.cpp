@@ -57,6 +57,11 @@ void PayForm::AddPicture(u32 code, const SkinArt & art, const Coord2u & part, u3
         Add({code, {}, false, false}, TEXT_EMPTY);
 }
 
+void PayForm::PutBefore(u32 code, u32 child) {
+    for (Row & row : m_rows)
+        if (row.code == code) row.before = Child(child);
+}
+
 void PayForm::AddMark(u32 code, TextId text) {
     FrameCreate(Id(), 0, code, StoreErrorLineProc, TextEncode(text));
     StoreErrorLineSet(Child(code), true);
@@ -104,6 +109,13 @@ void PayForm::OnNotify(const FrameNotifyMsg & notify) {
 static constexpr f32 ROW = 24, GAP = 6, MARKS = 270, BETWEEN = 16;
 static constexpr f32 LIST_RIM = 4;  // empty, around the box of a drop list
 
+f32 PayForm::BeforeWidth() const {
+    f32 width = 0;
+    for (const Row & row : m_rows)
+        if (row.before) width = std::max(width, FrameCalcSize(row.before, {0, 0}).x + GAP);
+    return width;
+}
+
 f32 PayForm::LabelWidth() const {
     f32 width = 0;
     for (const Row & row : m_rows)
@@ -119,7 +131,8 @@ f32 PayForm::RowHeight(const Row & row, f32 width) const {
 f32 PayForm::Place(const Coord2f & size, bool isMeasuring) const {
     const bool hasMarks =
         std::any_of(m_rows.begin(), m_rows.end(), [](const Row & row) { return row.isMark; });
-    const f32 left = LabelWidth() + GAP, width = std::max(1.0f, size.x - (hasMarks ? MARKS + BETWEEN : 0));
+    const f32 before = BeforeWidth(), left = before + LabelWidth() + GAP,
+              width = std::max(1.0f, size.x - (hasMarks ? MARKS + BETWEEN : 0));
     f32 depth = 0, markDepth = ROW + GAP;
     for (const Row & row : m_rows) {
         if (!row.isShown) continue;
@@ -132,7 +145,9 @@ f32 PayForm::Place(const Coord2f & size, bool isMeasuring) const {
         } else if (row.children.empty()) {
             FrameSetRect(Child(row.code), {0, bottom}, {width, height});
         } else {
-            if (row.hasLabel) FrameSetRect(Child(LABELS + row.code), {0, bottom}, {left - GAP, height});
+            if (row.before) FrameSetRect(row.before, {0, bottom}, {before - GAP, height});
+            if (row.hasLabel)
+                FrameSetRect(Child(LABELS + row.code), {before, bottom}, {left - before - GAP, height});
             const f32 count = static_cast<f32>(row.children.size());
             const f32 each = std::max(1.0f, (width - left - GAP * (count - 1)) / count);
             f32 x = left;

@@ -32,6 +32,7 @@ protected:
     // That are there, side by side.
     void AddRow(std::initializer_list<u32> children, TextId label = TEXT_EMPTY);
     void AddPicture(u32 code, const SkinArt & art, const Coord2u & part, u32 beside = ROW_OF_ITS_OWN);
+    void PutBefore(u32 row, u32 child);  // at the left of its label
     // A line that says whether a rule holds. From the first on at the right.
     void AddMark(u32 code, TextId text);
     void ShowRow(u32 code, bool isShown);  // the one of this child
@@ -58,10 +59,12 @@ private:
         bool hasLabel;
         bool isMark;
         bool isShown = true;
+        FrameId before = FRAME_NONE;
     };
 
     void ReadField(u32 field, char16_t * text, u32 chars) const;
     void Add(Row row, TextId label);
+    f32 BeforeWidth() const;
     f32 LabelWidth() const;
     f32 RowHeight(const Row & row, f32 width) const;
     f32 Place(const Coord2f & size, bool isMeasuring) const;  // gives the height

@@ -46,10 +46,10 @@ void CLink::OnCreate(FrameParam) {
     FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP, CHILD_HAS_ONE, UiCtlBtnProc,
                 TextEncode(TEXT_HAS_ONE), u"HasOne");
     FrameCreate(Id(), CTLBTN_STYLE_RADIO, CHILD_NEW, UiCtlBtnProc, TextEncode(TEXT_NEW), u"New");
-    AddRow({CHILD_HAS_ONE});
     AddField({CHILD_LOGIN, u"EditLogin", TextId{34877}, 35});
     AddField({CHILD_PASSWORD, u"EditPassword", TextId{172}, 15, CTL_EDIT_STYLE_PASSWORD});
-    AddRow({CHILD_NEW});
+    PutBefore(CHILD_LOGIN, CHILD_HAS_ONE);
+    PutBefore(CHILD_PASSWORD, CHILD_NEW);
     AddPicture(CHILD_PICTURE, STORE_ART_ACCOUNT, STORE_ART_ACCOUNT.dims);
     EnableFields(false);
     for (const u32 choice : {CHILD_HAS_ONE, CHILD_NEW}) When(choice, &CLink::OnChoice);

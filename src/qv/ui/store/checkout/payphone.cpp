@@ -163,8 +163,7 @@ void CEntry::OnCreate(FrameParam country) {
     StoreImageCreate(Id(), CHILD_SIGN_2, 329735, {128, 44}, {{0, 0}, {1, 0.6875f}});
     FrameCreate(Id(), CTL_EDIT_STYLE_NUMERIC, CHILD_PHONE, UiCtlEditProc, nullptr, u"Phone");
     CtlEditSetMaxChars(Child(CHILD_PHONE), SHOP_PHONE_CHARS);
-    FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT, CHILD_PAY, UiCtlBtnProc,
-                TextEncode(TEXT_PAY), u"BtnPay");
+    FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_PAY, UiCtlBtnProc, TextEncode(TEXT_PAY), u"BtnPay");
     FrameCreate(Id(), 0, CHILD_PRICE, StorePriceTextProc);
     for (const u32 text : {CHILD_NAME, CHILD_TERMS}) FrameCreate(Id(), 0, text, CtlTextMlProc);
     FrameCreate(Id(), 0, CHILD_HOW, CtlTextMlProc, TextEncode(TEXT_HOW));
@@ -172,7 +171,8 @@ void CEntry::OnCreate(FrameParam country) {
         FrameCreate(Id(), 0, CHILD_LINES + i, CtlTextMlProc, TextEncode(TEXT_LINES[i]));
     for (u32 i = 0; i < LINKS; ++i)
         FrameCreate(Id(), 0, CHILD_LINKS + i, CtlTextMlProc, TextEncode(TEXT_LINKS[i]));
-    for (const u32 text : {CHILD_PRICE, CHILD_NAME}) FrameSetTextStyle(Child(text), CONST_STYLE_HEADER_1);
+    for (const u32 text : {CHILD_PRICE, CHILD_NAME, CHILD_TERMS})
+        FrameSetTextStyle(Child(text), CONST_STYLE_HEADER_1);
     When(CHILD_PAY, &CEntry::Pay);
     When<EditChanged>(CHILD_PHONE, &CEntry::FollowPhone);
     When<LinkClicked>(CHILD_HOW, &CEntry::Explain);
@@ -181,7 +181,7 @@ void CEntry::OnCreate(FrameParam country) {
 }
 
 void CEntry::OnSize(const FrameMsgSize & size) {
-    constexpr f32 MARGIN = 14, PICTURE = 128, LINE = 24, BTN = 110, WIDE = 222, SIGN = 27;
+    constexpr f32 MARGIN = 14, PICTURE = 128, LINE = 24, TERMS = 54, BTN = 110, WIDE = 222, SIGN = 27;
     const f32 left = 2 * MARGIN + PICTURE, width = size.size.x - left - MARGIN;
     f32 top = size.size.y - MARGIN;
     const auto put = [&](u32 child, f32 height) {
@@ -193,7 +193,7 @@ void CEntry::OnSize(const FrameMsgSize & size) {
     FrameSetRect(Child(CHILD_SIGN_2), {MARGIN, top - PICTURE - MARGIN - 44}, {PICTURE, 44});
     put(CHILD_NAME, LINE);
     put(CHILD_PRICE, LINE);
-    put(CHILD_TERMS, 2 * LINE);
+    put(CHILD_TERMS, TERMS);
     put(CHILD_HOW, LINE);
     put(CHILD_LINES, 2 * LINE);
     top -= LINE;
@@ -374,6 +374,7 @@ void CPhone::OnAppEvent(const FrameMsgAppEvent & msg) {
 }
 
 void CPhone::TakeQuote(const GcShopPhoneQuote & quote) {
+    constexpr f32 BELOW = -1500;
     if (m_country == NO_COUNTRY) return;
     Drop(CHILD_WAIT);
     FrameEnable(Id(), true);
@@ -383,7 +384,7 @@ void CPhone::TakeQuote(const GcShopPhoneQuote & quote) {
     }
     m_isQuoted = true;
     CtlCall(Child(CHILD_ENTRIES + m_country), &CEntry::Show, quote);
-    m_springs[CHILD_ENTRIES + m_country].value.y = m_size.y;
+    m_springs[CHILD_ENTRIES + m_country].value.y = BELOW;
     Aim(false);
 }
 
@@ -391,14 +392,16 @@ void CPhone::TakeQuote(const GcShopPhoneQuote & quote) {
 
 void CPhone::Aim(bool isAtOnce) {
     constexpr f32 SMOOTH = 0.25f, ASIDE = 10;
+    const f32 beside = m_hasChoice ? ASIDE + TILE.x + ASIDE : 0;  // in the middle, if the tiles leave room
     for (u32 country = 0; country < COUNTRIES_SOLD; ++country) {
         const f32 third = static_cast<f32>(country + 1) / (COUNTRIES_SOLD + 1);
         m_springs[CHILD_TILES + country].target =
-            m_isQuoted ? Coord2f{ASIDE, m_size.y * (1 - third) - TILE.y / 2}
+            m_isQuoted ? Coord2f{ASIDE, m_size.y * third - TILE.y / 2}
                        : Coord2f{m_size.x * third - TILE.x / 2, (m_size.y - TILE.y) / 2};
         const bool isIn = m_isQuoted && m_country == country;
-        m_springs[CHILD_ENTRIES + country].target = {
-            (m_size.x - CEntry::SIZE.x) / 2, isIn ? (m_size.y - CEntry::SIZE.y) / 2 : -CEntry::SIZE.y * 1.5f};
+        m_springs[CHILD_ENTRIES + country].target = {std::max((m_size.x - CEntry::SIZE.x) / 2, beside),
+                                                     isIn ? (m_size.y - CEntry::SIZE.y) / 2
+                                                          : -CEntry::SIZE.y * 1.5f};
     }
     for (MathSpring2 & spring : m_springs) {
         spring.smoothTime = SMOOTH;

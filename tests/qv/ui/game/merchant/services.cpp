@@ -149,22 +149,15 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
 
 // Enter may be meant for a line of chat, and Space for a fight.
 TEST_F(Services, OnlyItsButtonFoundsAGuild) {
-    enum : u32 {
-        REGISTER,
-        NAME = 5,
-        TAG = 7
-    };
+    constexpr u32 REGISTER = 0;
     bench.Player().isInside = true;
     bench.Say("rank 0");
     GameSetGold(bench.Player(), 5000);
     bench.Answer();
     Call(PEER_CHCLISERVICE, "2");
-    const auto Type = [&](u32 field, const char16_t * text) {
-        FrameSetFocus(FrameGetChild(Tab(0), field));
-        bench.Type(text);
-    };
-    Type(NAME, u"Quiet Oars");
-    Type(TAG, u"Oar");
+    bench.Type(u"Quiet Oars");
+    bench.Key(OS_KEY_TAB);
+    bench.Type(u"Oar");
     bench.Picture("service-register");
     ASSERT_TRUE(FrameIsEnabled(FrameGetChild(Tab(0), REGISTER)));
     FrameSetFocus(FRAME_NONE);

@@ -45,12 +45,13 @@ public:
 private:
     void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_TYPE{58768};
-        constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTL_STYLE_TAB_STOP;
+        constexpr u32 BTN = CTLBTN_STYLE_PLAIN;
         m_name = param.As<char16_t>();
         FrameCreate(Id(), 0, CHILD_TEXT, CtlTextMlProc, TextEncode(TEXT_TYPE, {{TEXT_STR1, m_name.c_str()}}));
         FrameCreate(Id(),
                     CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_ALPHA |
-                        CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE,
+                        CTL_EDIT_STYLE_NUMERIC | CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_LOWER_CASE |
+                        CTL_EDIT_STYLE_UPPER_CASE,
                     CHILD_NAME, UiCtlEditProc);
         FrameCreate(Id(), BTN | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED, CHILD_SET, UiCtlBtnProc,
                     TextEncode(TEXT_SET));

@@ -77,8 +77,8 @@ private:
 
 void CGuildFaction::OnCreate(FrameParam param) {
     constexpr TextId TEXT_GIVE{1010}, TEXT_HINT{1009}, TEXT_EXIT{967};
-    constexpr u32 EDIT = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_MULTIWORD | CTL_EDIT_STYLE_LOWER_CASE |
-                         CTL_EDIT_STYLE_UPPER_CASE | CTL_EDIT_STYLE_ENABLE_IME;
+    constexpr u32 EDIT = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC | CTL_EDIT_STYLE_MULTIWORD |
+                         CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE | CTL_EDIT_STYLE_ENABLE_IME;
     if (!VERIFY(param.Is<ServiceOffer>())) return;
     m_faction = param.As<ServiceOffer>()->faction;
     if (!VERIFY(m_faction < ArrayLength(FACTIONS))) return;
@@ -87,9 +87,9 @@ void CGuildFaction::OnCreate(FrameParam param) {
         ChatCopyWithoutSuffix(m_name, name, ArrayLength(m_name));
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_STATUS, CtlTextMlProc);
     FrameSetTextStyle(
-        FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TITLE, CtlTextProc,
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_RIGHT, CHILD_TITLE, CtlTextProc,
                     TextEncode(FACTIONS[m_faction].title, {{TEXT_NUM1, GIFT}, {TEXT_NUM2, GIFT}})),
-        CONST_STYLE_HEADER_1);
+        CONST_STYLE_LABEL);
     FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CONFIRM, CtlTextMlProc,
                                   TextEncode(FACTIONS[m_faction].confirm)),
                       CONST_STYLE_HEADER_2);

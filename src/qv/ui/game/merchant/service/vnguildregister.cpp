@@ -5,7 +5,8 @@
 #include "qv/guild/gldcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/ui/controls/uictlbtn.h"
-#include "qv/ui/controls/uictltext.h"
+#include "qv/ui/controls/uictlview.h"
+#include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/inventory/gmgold.h"
 #include "qv/ui/game/merchant/service/vnservices.h"
 #include "qv/ui/game/merchant/vntab.h"
@@ -16,16 +17,59 @@ namespace {
 constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT,
                         LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM;
 
+// Its name and its tag, each with what it must keep to: more than fits into a low window.
+class CNames final : public GmPlaced {
+    enum : u32 {
+        CHILD_NAME,
+        CHILD_TAG,
+        CHILD_NAME_LABEL,
+        CHILD_TAG_LABEL,
+    };
+
+public:
+    static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
+
+    bool AreValid() const {
+        return UiNameCreatorIsValid(Child(CHILD_NAME)) && UiNameCreatorIsValid(Child(CHILD_TAG));
+    }
+    void GetName(char16_t * text, u32 chars) const { UiNameCreatorGetText(Child(CHILD_NAME), text, chars); }
+    void GetTag(char16_t * text, u32 chars) const { UiNameCreatorGetText(Child(CHILD_TAG), text, chars); }
+    void TakeKeys() { FrameSetFocus(Child(CHILD_NAME)); }
+
+private:
+    void OnCreate(FrameParam) override {
+        constexpr TextId TEXT_NAME{1025}, TEXT_TAG{1026};
+        AddField(CHILD_NAME_LABEL, TEXT_NAME, CHILD_NAME, NAME_KIND_GUILD);
+        AddField(CHILD_TAG_LABEL, TEXT_TAG, CHILD_TAG, NAME_KIND_TAG);
+    }
+    void AddField(u32 label, TextId question, u32 field, GmNameKind kind) {
+        constexpr u32 GOLDEN = 0xFFFFEAB8;
+        FrameCreate(Id(), FRAME_STYLE_SIZED, label, CtlTextProc, TextEncode(question));
+        FrameSetTextStyle(Child(label), CONST_STYLE_HEADER_1);
+        CtlTextSetColor(Child(label), GOLDEN);
+        FrameCreate(Id(), FRAME_STYLE_SIZED, field, UiNameCreatorProc, &kind);
+        When<NameChecked>(field, &CNames::OnChecked);
+    }
+    void OnChecked() { Notify(NameChecked{}); }
+    void Place(GmPlace & place) override {
+        const f32 line = FrameGetFontHeight(Id());
+        place.Add(Child(CHILD_NAME_LABEL), GM_PLACE_TOP_ROW);
+        place.AddSpace(line / 2, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+        place.AddSpace(2 * line, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_TAG_LABEL), GM_PLACE_TOP_ROW);
+        place.AddSpace(line / 2, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_TAG), GM_PLACE_TOP_ROW);
+    }
+};
+
 class CGuildRegister final : public VnTab {
     enum : u32 {
         CHILD_REGISTER,
         CHILD_EXIT,
+        CHILD_NAMES,
         CHILD_NOTICE,
         CHILD_PRICE,
-        CHILD_NAME_LABEL,
-        CHILD_NAME,
-        CHILD_TAG_LABEL,
-        CHILD_TAG,
     };
 
 public:
@@ -39,14 +83,16 @@ private:
         VnTab::OnCreate(param);
         When(CHILD_REGISTER, &CGuildRegister::OnRegister);
         When(CHILD_EXIT, &CGuildRegister::Exit);
-        When<NameChecked>(CHILD_NAME, &CGuildRegister::ShowButton);
-        When<NameChecked>(CHILD_TAG, &CGuildRegister::ShowButton);
+        When<NameChecked>(CHILD_NAMES, &CGuildRegister::ShowButton);
         Listen<GoldChanged>(&CGuildRegister::ShowButton);
         Listen<GuildKnown>(&CGuildRegister::Exit);
         Listen<GuildCleared>(&CGuildRegister::OnNoGuild);
         Build();
     }
     void Build();
+    void OnShow(const FrameMsgShow & show) override {  // a tab is made unseen, and has no keys then
+        if (show.isShown) CtlCall(Child(CHILD_NAMES), &CNames::TakeKeys);
+    }
     void OnNoGuild() {  // it is said again and again: what he has typed stays
         if (Child(CHILD_NOTICE)) Build();
     }
@@ -55,13 +101,13 @@ private:
         if (Child(CHILD_REGISTER))
             AllowButton(CHILD_REGISTER,
                         !IsWaiting() && !GuildCliGetPlayerGuildId() &&
-                            UiNameCreatorIsValid(Child(CHILD_NAME)) && UiNameCreatorIsValid(Child(CHILD_TAG)),
+                            CtlCall(Child(CHILD_NAMES), &CNames::AreValid),
                         TooDear(TextEncode(TEXT_GUILD), m_price));
     }
     void OnRegister() {
         char16_t name[GUILD_NAME], tag[5];
-        UiNameCreatorGetText(Child(CHILD_NAME), name, ArrayLength(name));
-        UiNameCreatorGetText(Child(CHILD_TAG), tag, ArrayLength(tag));
+        CtlCall(Child(CHILD_NAMES), &CNames::GetName, name, ArrayLength(name));
+        CtlCall(Child(CHILD_NAMES), &CNames::GetTag, tag, ArrayLength(tag));
         Ask(CharCliGuildRegister(m_price, name, tag));
         ShowButton();
     }
@@ -69,7 +115,7 @@ private:
         constexpr TextId TEXT_TAKEN{1034};
         char16_t name[GUILD_NAME];
         if (error != VENDOR_NAME_TAKEN) return VnTab::GetErrorText(error);
-        UiNameCreatorGetText(Child(CHILD_NAME), name, ArrayLength(name));
+        CtlCall(Child(CHILD_NAMES), &CNames::GetName, name, ArrayLength(name));
         return TextEncode(TEXT_TAKEN, {{TEXT_STR1, name}});
     }
     void OnDone() override { Exit(); }
@@ -81,13 +127,12 @@ private:
 // Who has a guild is told so; else the form.
 void CGuildRegister::Build() {
     constexpr TextId TEXT_IN_GUILD{1032};
-    constexpr GmNameKind NAME = NAME_KIND_GUILD, TAG = NAME_KIND_TAG;
-    constexpr u32 GOLDEN = 0xFFFFEAB8;
-    static constexpr FrameFormControl FORM[] = {
-        {CHILD_NOTICE, 8, 8, 560, 60, TOP},       {CHILD_NAME_LABEL, 8, 8, 560, 22, TOP},
-        {CHILD_NAME, 8, 36, 560, 190, TOP},       {CHILD_TAG_LABEL, 8, 240, 560, 22, TOP},
-        {CHILD_TAG, 8, 268, 560, 190, TOP},       {CHILD_PRICE, 200, 498, 130, 24, LOW},
-        {CHILD_REGISTER, 340, 496, 110, 28, LOW}, {CHILD_EXIT, 460, 496, 110, 28, LOW}};
+    static constexpr CtlViewPage NAMES = {0, UiCtlInstanceProc<CNames>};
+    static constexpr FrameFormControl FORM[] = {{CHILD_NOTICE, 8, 8, 560, 60, TOP},
+                                                {CHILD_NAMES, 8, 8, 560, 452, TOP | FRAME_FORM_BOTTOM},
+                                                {CHILD_PRICE, 440, 466, 130, 24, LOW},
+                                                {CHILD_REGISTER, 340, 496, 110, 28, LOW},
+                                                {CHILD_EXIT, 460, 496, 110, 28, LOW}};
     const char16_t * guild =
         GuildCliGetPlayerGuildId() ? GuildCliGetName(GuildCliGetPlayerGuildId()) : nullptr;
     FrameDestroyChildren(Id());
@@ -95,18 +140,14 @@ void CGuildRegister::Build() {
     if (guild) {
         FrameCreate(Id(), 0, CHILD_NOTICE, CtlTextProc, TextEncode(TEXT_IN_GUILD, {{TEXT_STR1, guild}}));
     } else {
-        FrameCreate(Id(), 0, CHILD_NAME_LABEL, UiCtlLabelProc, TextEncode(TextId{1025}));
-        FrameCreate(Id(), 0, CHILD_NAME, UiNameCreatorProc, &NAME);
-        FrameCreate(Id(), 0, CHILD_TAG_LABEL, UiCtlLabelProc, TextEncode(TextId{1026}));
-        FrameCreate(Id(), 0, CHILD_TAG, UiNameCreatorProc, &TAG);
+        FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_NAMES, UiCtlViewProc, &NAMES);
         FrameCreate(Id(), GM_GOLD_AFFORDABLE | GM_GOLD_FIXED, CHILD_PRICE, GmGoldProc);
         GmGoldSetAmount(Child(CHILD_PRICE), m_price);
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_REGISTER, UiCtlBtnProc, TextEncode(TextId{35}));
-        for (const u32 label : {CHILD_NAME_LABEL, CHILD_TAG_LABEL}) CtlTextSetColor(Child(label), GOLDEN);
-        FrameSetFocus(Child(CHILD_NAME));
     }
     FrameSetFormFromTable(Id(), u"VnGuildRegister", {576, 530}, static_cast<u32>(std::size(FORM)), FORM);
     ShowButton();
+    CtlCall(Child(CHILD_NAMES), &CNames::TakeKeys);
 }
 
 }  // namespace

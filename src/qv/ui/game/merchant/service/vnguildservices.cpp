@@ -87,7 +87,9 @@ private:
         GmRow::OnCreate(param);
         FrameCreate(Id(), 0, CHILD_ICON, IconProc);
         FrameCreate(Id(), STYLES, CHILD_NAME, CtlTextProc);
-        FrameCreate(Id(), STYLES | CTLTEXT_STYLE_RIGHT, CHILD_OWNED, CtlTextProc, TextEncode(TEXT_OWNED));
+        FrameSetTextStyle(
+            FrameCreate(Id(), STYLES | CTLTEXT_STYLE_RIGHT, CHILD_OWNED, CtlTextProc, TextEncode(TEXT_OWNED)),
+            CONST_STYLE_LABEL_DISABLED);
         FrameCreate(Id(), GM_GOLD_FIXED | GM_GOLD_AFFORDABLE, CHILD_PRICE, GmGoldProc);
         FrameIgnoreMouse(Child(CHILD_ICON));
         for (const FrameId coin : FrameGetChildren(Child(CHILD_PRICE))) FrameIgnoreMouse(coin);
@@ -180,6 +182,7 @@ void CGuildServices::OnCreate(FrameParam param) {
     FrameSetFormFromTable(Id(), u"VnGuildServices", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
     FrameSubclass(Child(CHILD_SERVICES), UiCtlPanelSkinProc);
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);
+    FrameSetTextStyle(Child(CHILD_OWNED), CONST_STYLE_LABEL_DISABLED);
     AddServices(offer.guildOffered);
     Listen<GoldChanged>(&CGuildServices::Show);
     Show();

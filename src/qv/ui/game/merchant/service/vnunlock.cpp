@@ -1,4 +1,5 @@
 #include "qv/ui/game/merchant/service/vnunlock.h"
+#include "engine/controls/ctltext.h"
 #include "qv/char/chclistat.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
@@ -61,7 +62,7 @@ const CodedChar * VnUnlockGetPointsText() {
     return TextEncode(TEXT_POINTS, {{TEXT_NUM1, CharCliStatGet(CHAR_STAT_FACTION_C)}});
 }
 
-const CodedChar * VnUnlockGetCostText(VnUnlock unlock, u32 points) {
+static const CodedChar * CostText(VnUnlock unlock, u32 points) {
     constexpr TextId TEXT_ITEM_BOUGHT{1074}, TEXT_ITEM_POINTS{1075}, TEXT_SKILL_BOUGHT{1080},
         TEXT_SKILL_POINTS{1081};
     const bool isSkill = unlock == VN_UNLOCK_SKILL || unlock == VN_UNLOCK_ELITE;
@@ -69,8 +70,13 @@ const CodedChar * VnUnlockGetCostText(VnUnlock unlock, u32 points) {
     if (HasBought(unlock))
         return TextEncode(isSkill ? TEXT_SKILL_BOUGHT : TEXT_ITEM_BOUGHT,
                           {{TEXT_NUM1, 1}, {TEXT_CODED1, NameOf(TypeOf(unlock))}});
-    return GmColored(TextEncode(isSkill ? TEXT_SKILL_POINTS : TEXT_ITEM_POINTS, {{TEXT_NUM1, points}}),
-                     GM_COLOR_WARNING, !VnUnlockCanPay(unlock, points));
+    return TextEncode(isSkill ? TEXT_SKILL_POINTS : TEXT_ITEM_POINTS, {{TEXT_NUM1, points}});
+}
+
+void VnUnlockShowCost(FrameId text, VnUnlock unlock, u32 points) {
+    constexpr u32 GOLDEN = 0xFFFFEAB8, RED = 0xFFFC423B;
+    CtlTextSetCodedText(text, CostText(unlock, points));
+    CtlTextSetColor(text, VnUnlockCanPay(unlock, points) ? GOLDEN : RED);
 }
 
 const CodedChar * VnCostGetText(u32 gold, u32 skillPoints) {

@@ -111,13 +111,13 @@ void CUnlockHero::OnCreate(FrameParam param) {
     constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
     constexpr FrameFormBits LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM, WIDE = LOW | FRAME_FORM_LEFT;
     constexpr FrameFormBits LEFT = FRAME_FORM_LEFT | FRAME_FORM_BOTTOM;
-    static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 34, TOP},
-                                                {CHILD_POINTS, 4, 38, 368, 18, TOP},
-                                                {CHILD_HEROES, 0, 60, 376, 186, TOP | FRAME_FORM_BOTTOM},
+    static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 40, TOP},
+                                                {CHILD_POINTS, 4, 44, 368, 20, TOP},
+                                                {CHILD_HEROES, 0, 68, 376, 178, TOP | FRAME_FORM_BOTTOM},
                                                 {CHILD_DOLL, 0, 250, 120, 146, LEFT},
-                                                {CHILD_NAME, 128, 252, 244, 22, WIDE},
-                                                {CHILD_PROFESSION, 128, 276, 244, 18, WIDE},
-                                                {CHILD_STORY, 128, 298, 246, 98, WIDE},
+                                                {CHILD_NAME, 128, 250, 244, 26, WIDE},
+                                                {CHILD_PROFESSION, 128, 276, 244, 24, WIDE},
+                                                {CHILD_STORY, 128, 302, 246, 94, WIDE},
                                                 {CHILD_COST, 4, 402, 368, 18, WIDE},
                                                 {CHILD_UNLOCK, 170, 426, 104, 28, LOW},
                                                 {CHILD_EXIT, 280, 426, 94, 28, LOW}};
@@ -131,8 +131,8 @@ void CUnlockHero::OnCreate(FrameParam param) {
         {CHILD_UNLOCK, nullptr, UiCtlBtnProc, TextId{35046}, CTLBTN_STYLE_PLAIN},
         {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
         {CHILD_DOLL, nullptr, GmDollProc, TEXT_EMPTY, DOLL_STYLE_SAME_HEIGHT},
-        {CHILD_NAME, nullptr, CtlTextProc},
-        {CHILD_PROFESSION, nullptr, CtlTextProc},
+        {CHILD_NAME, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_CENTRE},
+        {CHILD_PROFESSION, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_CENTRE},
         {CHILD_STORY, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &STORY},
         {CHILD_HEROES, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS}};
     VnTab::OnCreate(param);

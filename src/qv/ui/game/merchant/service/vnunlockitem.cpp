@@ -91,23 +91,23 @@ void CUnlockItem::OnCreate(FrameParam param) {
     constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
     constexpr FrameFormBits LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM, WIDE = LOW | FRAME_FORM_LEFT;
     constexpr u32 BTN = 28, STEP = 31;
-    std::vector<FrameFormControl> form = {{CHILD_HELP, 4, 2, 368, 34, TOP},
-                                          {CHILD_POINTS, 4, 38, 368, 18, TOP},
-                                          {CHILD_ITEMS, 0, 94, 376, 190, TOP | FRAME_FORM_BOTTOM},
+    std::vector<FrameFormControl> form = {{CHILD_HELP, 4, 2, 368, 40, TOP},
+                                          {CHILD_POINTS, 4, 44, 368, 20, TOP},
+                                          {CHILD_ITEMS, 0, 100, 376, 184, TOP | FRAME_FORM_BOTTOM},
                                           {CHILD_PANE, 0, 288, 376, 84, WIDE},
                                           {CHILD_BOUGHT, 4, 376, 368, 18, WIDE},
                                           {CHILD_COST, 4, 398, 368, 22, WIDE},
                                           {CHILD_UNLOCK, 170, 426, 104, 28, LOW},
                                           {CHILD_EXIT, 280, 426, 94, 28, LOW}};
     for (u32 i = 0; i < VN_UPGRADE_BTNS; ++i)
-        form.push_back({CHILD_TYPES + i, static_cast<i32>(2 + STEP * i), 60, BTN, BTN,
+        form.push_back({CHILD_TYPES + i, static_cast<i32>(2 + STEP * i), 66, BTN, BTN,
                         FRAME_FORM_LEFT | FRAME_FORM_TOP});
     static constexpr CtlViewPage GROUPS = {0, CtlFrameListProc};
     std::vector<UiChild> children = {
         {CHILD_HELP, nullptr, CtlTextMlProc, TextId{1073}},
         {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
         {CHILD_BOUGHT, nullptr, CtlTextMlProc},
-        {CHILD_COST, nullptr, CtlTextMlProc},
+        {CHILD_COST, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
         {CHILD_PANE, nullptr, VnItemProc, TEXT_EMPTY, VN_ITEM_PANE, 0, &KIND},
         {CHILD_UNLOCK, nullptr, UiCtlBtnProc, TextId{1072}, CTLBTN_STYLE_PLAIN},
         {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
@@ -189,7 +189,7 @@ void CUnlockItem::Show() {
     CtlTextSetCodedText(Child(CHILD_POINTS), VnUnlockGetPointsText());
     FrameShow(Child(CHILD_BOUGHT), bought != nullptr);
     CtlTextMlSetCodedText(Child(CHILD_BOUGHT), bought);
-    CtlTextMlSetCodedText(Child(CHILD_COST), VnUnlockGetCostText(type, points));
+    VnUnlockShowCost(Child(CHILD_COST), type, points);
     FrameEnable(Child(CHILD_UNLOCK), !IsWaiting() && VnUnlockCanPay(type, points));
 }
 

@@ -56,27 +56,27 @@ void CUnlockSkill::OnCreate(FrameParam param) {
     constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGHT;
     constexpr FrameFormBits LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM, WIDE = LOW | FRAME_FORM_LEFT;
     constexpr FrameFormBits BTN = FRAME_FORM_LEFT | FRAME_FORM_TOP;
-    static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 34, TOP},
-                                                {CHILD_POINTS, 4, 38, 368, 18, TOP},
-                                                {CHILD_SKILLS, 0, 98, 376, 272, TOP | FRAME_FORM_BOTTOM},
+    static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 40, TOP},
+                                                {CHILD_POINTS, 4, 44, 368, 20, TOP},
+                                                {CHILD_SKILLS, 0, 104, 376, 266, TOP | FRAME_FORM_BOTTOM},
                                                 {CHILD_BOUGHT, 4, 374, 368, 18, WIDE},
                                                 {CHILD_COST, 4, 396, 368, 22, WIDE},
                                                 {CHILD_UNLOCK, 160, 426, 114, 28, LOW},
                                                 {CHILD_EXIT, 280, 426, 94, 28, LOW},
-                                                {CHILD_PROFESSIONS + 0, 12, 60, 32, 32, BTN},
-                                                {CHILD_PROFESSIONS + 1, 48, 60, 32, 32, BTN},
-                                                {CHILD_PROFESSIONS + 2, 84, 60, 32, 32, BTN},
-                                                {CHILD_PROFESSIONS + 3, 120, 60, 32, 32, BTN},
-                                                {CHILD_PROFESSIONS + 4, 156, 60, 32, 32, BTN},
-                                                {CHILD_PROFESSIONS + 5, 192, 60, 32, 32, BTN},
-                                                {CHILD_PROFESSIONS + 6, 228, 60, 32, 32, BTN},
-                                                {CHILD_PROFESSIONS + 7, 264, 60, 32, 32, BTN},
-                                                {CHILD_PROFESSIONS + 8, 300, 60, 32, 32, BTN},
-                                                {CHILD_PROFESSIONS + 9, 336, 60, 32, 32, BTN}};
+                                                {CHILD_PROFESSIONS + 0, 12, 66, 32, 32, BTN},
+                                                {CHILD_PROFESSIONS + 1, 48, 66, 32, 32, BTN},
+                                                {CHILD_PROFESSIONS + 2, 84, 66, 32, 32, BTN},
+                                                {CHILD_PROFESSIONS + 3, 120, 66, 32, 32, BTN},
+                                                {CHILD_PROFESSIONS + 4, 156, 66, 32, 32, BTN},
+                                                {CHILD_PROFESSIONS + 5, 192, 66, 32, 32, BTN},
+                                                {CHILD_PROFESSIONS + 6, 228, 66, 32, 32, BTN},
+                                                {CHILD_PROFESSIONS + 7, 264, 66, 32, 32, BTN},
+                                                {CHILD_PROFESSIONS + 8, 300, 66, 32, 32, BTN},
+                                                {CHILD_PROFESSIONS + 9, 336, 66, 32, 32, BTN}};
     std::vector<UiChild> children = {{CHILD_HELP, nullptr, CtlTextMlProc, TextId{1079}},
                                      {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
                                      {CHILD_BOUGHT, nullptr, CtlTextMlProc},
-                                     {CHILD_COST, nullptr, CtlTextMlProc},
+                                     {CHILD_COST, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
                                      {CHILD_UNLOCK, nullptr, UiCtlBtnProc, TextId{1078}, CTLBTN_STYLE_PLAIN},
                                      {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
                                      {CHILD_SKILLS, nullptr, GmSkillListProc}};
@@ -116,7 +116,7 @@ void CUnlockSkill::Show() {
     CtlTextSetCodedText(Child(CHILD_POINTS), VnUnlockGetPointsText());
     FrameShow(Child(CHILD_BOUGHT), bought != nullptr);
     CtlTextMlSetCodedText(Child(CHILD_BOUGHT), bought);
-    CtlTextMlSetCodedText(Child(CHILD_COST), VnUnlockGetCostText(type, CostOf(type)));
+    VnUnlockShowCost(Child(CHILD_COST), type, CostOf(type));
     FrameEnable(Child(CHILD_UNLOCK), !IsWaiting() && VnUnlockCanPay(type, CostOf(type)));
 }
 
