@@ -197,7 +197,8 @@ void CEntry::OnMeasure(FrameMsgMeasure & msg) {
 }
 
 void CEntry::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 STAT_WIDTH = 35;  // the outermost one may have percent, and takes more
+    constexpr f32 LEAST = 35, SIGN = 16, DIGITS = 1.25f;  // two are as wide as so many lines are high
+    const f32 column = std::max(LEAST, SIGN + DIGITS * FrameGetFontHeight(Id()));
     GmPlace place(msg);
     if (!IsRow()) {
         place.AddSpace(2, FRAME_MARGIN_EDGES);
@@ -214,9 +215,10 @@ void CEntry::OnSize(const FrameMsgSize & msg) {
         for (const u32 stat : {CHILD_RECHARGE, CHILD_ACTIVATION, CHILD_COST, CHILD_OTHER}) {
             if (Child(stat))
                 place.Add(Child(stat), GM_PLACE_RIGHT,
-                          stat == CHILD_OTHER ? GmPlace::LeastWidth(STAT_WIDTH) : GmPlace::Width(STAT_WIDTH));
+                          stat == CHILD_OTHER ? GmPlace::LeastWidth(column)  // it may have percent
+                                              : GmPlace::Width(column));
             else if (stat != CHILD_OTHER)
-                place.AddSpace(STAT_WIDTH, FRAME_MARGIN_RIGHT);
+                place.AddSpace(column, FRAME_MARGIN_RIGHT);
         }
     place.AddSpace(5, FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT);
     place.Add(Child(CHILD_NAME), FRAME_MARGIN_LEFT | FRAME_MARGIN_CENTRE);
