@@ -1,7 +1,9 @@
 // Places for weapons, the storage's tabs, and small signs for all materials.
 #include "qv/ui/game/item/itemart.h"
 #include "sandbox/builder/brush.h"
+#include <algorithm>
 #include <cmath>
+#include <iterator>
 
 namespace {
 
@@ -18,23 +20,26 @@ void Weapons(const Brush & b, u32 cell) {
     b.InnerShadow(all.Inset(2), 8, 0.5, 5);
 }
 
-// A chest with its number in dots, or what is in it.
+// A chest with its number in dots, or what is in it. Some cells are spare.
 void Tab(const Brush & b, u32 cell) {
-    constexpr Ramp TIMBER = {Hex(0xC99A5E), Hex(0x7D5427)}, LOCKED = {Hex(0x8A8F97), Hex(0x4A4F57)};
-    if (cell == STORAGE_TAB_MATERIALS) {
+    constexpr Ramp TIMBER = {Hex(0xC99A5E), Hex(0x7D5427)}, STEEL = {Hex(0x8A8F97), Hex(0x4A4F57)};
+    constexpr u32 MATERIALS = std::size(STORAGE_TAB_SIGNS) - 1, LENT = MATERIALS - 1;
+    const auto * const sign = std::ranges::find(STORAGE_TAB_SIGNS, cell);
+    const u32 number = static_cast<u32>(sign - STORAGE_TAB_SIGNS);
+    if (number == MATERIALS) {
         b.Shape({{6, 20}, {12, 12}, {20, 12}, {14, 20}}, {Hex(0xB7C4D4), Hex(0x66788C)});
         b.Shape({{12, 26}, {18, 18}, {27, 18}, {21, 26}}, {Hex(0xFFE08A), Hex(0xB57B1C)});
         b.Fill({5, 21, 9, 6}, TIMBER, 1);
         return;
     }
-    const Ramp & wood = cell == STORAGE_TAB_BOUGHT ? LOCKED : TIMBER;
+    const Ramp & wood = number == LENT ? STEEL : TIMBER;
     b.Fill({3, 8, 26, 19}, OUTLINE, 3);
     b.Fill({4, 9, 24, 7}, wood, 3);
     b.Fill({4, 17, 24, 9}, wood, 1);
-    for (u32 i = 0; i < (cell + 1) % 8 && cell < STORAGE_TAB_PAGES; ++i)
+    for (u32 i = 0; i < (number + 1) % 8 && number < LENT; ++i)
         b.Disc({7.5 + 5.6 * (i % 4), i < 4 ? 19.5 : 23.5}, 1.5, {Hex(0xFFF1CC)});
-    if (cell % 8 == 7) b.Fill({8, 19, 16, 4}, GOLD_RIM, 1);
-    if (cell >= 8 && cell < STORAGE_TAB_PAGES) b.Rim({4, 9, 24, 17}, GOLD_RIM, 3);
+    if (number == 7) b.Fill({8, 19, 16, 4}, GOLD_RIM, 1);
+    if (number >= 8 && number < LENT) b.Rim({4, 9, 24, 17}, GOLD_RIM, 3);
 }
 
 // Heaps, bars, drops and leaves in colours that differ from their neighbours'.

@@ -3,6 +3,7 @@
 #include "engine/gr/fnt/grfont.h"
 #include "qv/agentview/avchar.h"
 #include "qv/const/constskill.h"
+#include "qv/const/consttext.h"
 #include "qv/mission/mscli.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/agent/gmagentwindows.h"
@@ -43,6 +44,7 @@ private:
                                         CtlTextProc),
                             COLOR);
             CtlTextSetTextFlags(Child(child), GR_FONT_SHADOW);
+            FrameSetTextStyle(Child(child), CONST_STYLE_HEADER_1);
         }
         FrameSubscribe<FrameMsgBeforeRender>(Id());
     }

@@ -10,6 +10,7 @@
 #include "qv/char/chcliprogress.h"
 #include "qv/const/constmission.h"
 #include "qv/const/constskill.h"
+#include "qv/const/consttext.h"
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -54,6 +55,11 @@ protected:
 
     void AddImage(FrameProc proc, u32 styles = 0, FrameParam param = nullptr) {
         FrameIgnoreMouse(FrameCreate(Id(), styles, CHILD_IMAGE, proc, param));
+    }
+    void AddText(u32 styles) {
+        FrameCreate(Id(), styles | CTLTEXT_STYLE_SINGLE_LINE, CHILD_TEXT, CtlTextProc);
+        CtlTextSetTextFlags(Child(CHILD_TEXT), GR_FONT_SHADOW);
+        FrameSetDepth(Child(CHILD_TEXT), 1);
     }
     void SetTip(const CodedChar * text) {
         UiTipSet(Id(), PrefGetFlag(PREF_FLAG_NO_EFFECT_TIPS) ? nullptr : text);
@@ -201,7 +207,7 @@ void CSkillEffect::Call() {
 class CUpkeep final : public CEffectIcon {
     void OnCreate(FrameParam param) override {
         CEffectIcon::OnCreate(param);
-        AddImage(GmSkillImageProc, GM_SKILL_IMAGE_BY_TYPE);
+        AddImage(GmSkillImageProc);
         if (const BuffSource * upkeep = Find()) {
             m_upkeep = *upkeep;
             GmSkillImageSetSkill(Child(CHILD_IMAGE), m_upkeep.skill);
@@ -239,19 +245,12 @@ class CUpkeep final : public CEffectIcon {
 
 class CNumberEffect : public CEffectIcon {
 protected:
-    static constexpr u32 TEXT_STYLES = CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_CENTRE;
-
     void OnCreate(FrameParam param) override {
         CEffectIcon::OnCreate(param);
         AddImage(CtlImageListProc);
-        FrameCreate(Id(), TEXT_STYLES, CHILD_TEXT, CtlTextProc);
-        CtlTextSetTextFlags(Child(CHILD_TEXT), GR_FONT_SHADOW);
-        FrameSetDepth(Child(CHILD_TEXT), 1);
-    }
-    void OnSize(const FrameMsgSize & msg) override {
-        CEffectIcon::OnSize(msg);
-        const f32 height = FrameCalcSize(Child(CHILD_TEXT), {0, 0}).y;
-        FrameSetRect(Child(CHILD_TEXT), {0, msg.size.y / 8}, {msg.size.x, height});
+        AddText(FRAME_STYLE_FILL_PARENT | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_BOTTOM);
+        if (!FrameTestStyles(Id(), GM_EFFECT_ICON_COMPACT))
+            FrameSetTextStyle(Child(CHILD_TEXT), CONST_STYLE_HEADER_2);
     }
     bool IsOwn() const { return m_effect.agent == CharCliAgentGetControlled(); }
 };
@@ -337,23 +336,27 @@ MissionState GetMissionState(u32 map) {
     return CharCliMissionGetProgress(map) == LAST_MEDAL ? MISSION_DONE : MISSION_FOR_MEDALS;
 }
 
-class CMission final : public CNumberEffect {
+class CMission final : public CEffectIcon {
 public:
     static void OnClassInit() { s_art.Open(); }
     static void OnClassShutdown() { s_art.Close(); }
 
 private:
     void OnCreate(FrameParam param) override {
-        CNumberEffect::OnCreate(param);
+        CEffectIcon::OnCreate(param);
+        AddImage(CtlImageListProc);
+        AddText(CTLTEXT_STYLE_RIGHT);
         CtlImageListSetImage(Child(CHILD_IMAGE), s_art.Get(), 0);
         FrameIgnoreMouse(FrameCreate(Id(), 0, CHILD_METER, UiCtlProgressSmoothProc));
         FrameSetDepth(Child(CHILD_METER), 1);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        constexpr f32 PART = 0.85f, LOW = 0.04f;
-        CNumberEffect::OnSize(msg);
+        constexpr f32 PART = 0.85f, LOW = 0.04f, TEXT_ENDS = 0.89f;
+        CEffectIcon::OnSize(msg);
         const f32 width = msg.size.x * PART, height = FrameCalcSize(Child(CHILD_METER), {width, 0}).y;
         FrameSetRect(Child(CHILD_METER), {(msg.size.x - width) / 2, msg.size.y * LOW}, {width, height});
+        FrameSetRect(Child(CHILD_TEXT), {0, msg.size.y / 8},
+                     {msg.size.x * TEXT_ENDS, FrameCalcSize(Child(CHILD_TEXT), {0, 0}).y});
     }
     GmEffectUpdate Update() override {
         ShowProgress();

@@ -22,8 +22,9 @@ private:
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<GmGroup>())) return;
         const GmGroup & group = *param.As<GmGroup>();
+        const u32 plain = FrameTestStyles(Id(), GM_GROUP_PLAIN_NAME) ? UI_GROUP_NAME_IS_PLAIN : 0;
         const FrameId header =
-            FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_HEADER, UiCtlGroupHeaderProc, group.name);
+            FrameCreate(Id(), FRAME_STYLE_SIZED | plain, CHILD_HEADER, UiCtlGroupHeaderProc, group.name);
         const FrameId list = FrameCreate(Id(), FRAME_STYLE_SIZED | (group.isOpen ? 0 : FRAME_STYLE_HIDDEN),
                                          CHILD_LIST, group.list);
         UiCtlGroupHeaderSetOpen(header, group.isOpen);

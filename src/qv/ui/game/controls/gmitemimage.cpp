@@ -141,7 +141,7 @@ public:
 
 private:
     static constexpr u32 CHILD_WAITING = 0x20000;  // beside those of classes above this one
-    static constexpr f32 HEIGHT = 64;
+    static constexpr f32 HEIGHT = 57.6f;           // of the whole, as its parts are counted
 
     static inline UiArtList s_grounds{GM_ART_ITEM_GROUND, UI_ART_COLORED}, s_overs{GM_ART_ITEM_OVER},
         s_digits{GM_ART_ITEM_DIGITS}, s_keys{GM_ART_KEYS};
@@ -162,7 +162,6 @@ private:
     void DrawGround(const Rect2f & rect);
     void DrawIcon(const Rect2f & rect);
     void DrawCount(const FrameMsgDraw & draw, u32 count);
-    // In parts of the whole, which is 64 high.
     Rect2f Part(const FrameMsgDraw & draw, const Rect2f & rect) const {
         const f32 k = draw.size.y / HEIGHT;
         return {rect.x0 * k, rect.y0 * k, rect.x1 * k, rect.y1 * k};
@@ -210,7 +209,7 @@ void CItemImage::SetTip() {
 // --- painting
 
 void CItemImage::OnDraw(const FrameMsgDraw & draw) {
-    constexpr Rect2f KEY = {28, -2, 54, 24}, SMALL_BADGE = {28, 4, 48, 24}, LARGE_BADGE = {20, 0, 52, 32};
+    constexpr Rect2f KEY = {22, -2, 54, 30}, SMALL_BADGE = {28, 4, 48, 24}, LARGE_BADGE = {20, 0, 52, 32};
     constexpr u32 BADGE = 11;
     const Rect2f & whole = draw.client;
     if (draw.Has(FRAME_LAYER_GROUND_2) && !(m_shown.flags & GM_ITEM_IMAGE_NO_GROUND)) DrawGround(whole);
@@ -267,10 +266,10 @@ void CItemImage::DrawIcon(const Rect2f & rect) {
 
 void CItemImage::DrawCount(const FrameMsgDraw & draw, u32 count) {
     constexpr u32 MOST = 9999;
-    constexpr f32 STEP = 10, SIDE = 18, BOTTOM = 44;
+    constexpr f32 STEP = 12, SIDE = 20, BOTTOM = 40;
     if (count < 2) return;
     count = std::min(count, MOST);
-    f32 x = 2;
+    f32 x = 0;
     for (u32 unit = 1000; unit; unit /= 10) {
         if (count < unit) continue;
         s_digits.Draw(Id(), Part(draw, {x, BOTTOM, x + SIDE, BOTTOM + SIDE}), count / unit % 10,

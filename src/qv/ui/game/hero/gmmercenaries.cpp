@@ -46,9 +46,10 @@ private:
         StrCopy(m_name, name.As<char16_t>(), NAME_CHARS);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc,
                     TextEncode(TEXT_ASKS, {{TEXT_CODED1, GmQuote(m_name)}}));
-        const FrameId edit =
-            FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME, CHILD_NAME,
-                        UiCtlEditProc, nullptr, u"EdtName");
+        const FrameId edit = FrameCreate(Id(),
+                                         FRAME_STYLE_SIZED | CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME |
+                                             CTL_EDIT_STYLE_UPPER_CASE | CTL_EDIT_STYLE_LOWER_CASE,
+                                         CHILD_NAME, UiCtlEditProc, nullptr, u"EdtName");
         CtlEditSetMaxChars(edit, NAME_CHARS);
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT, CHILD_OK,
                     UiCtlBtnProc, TextEncode(TEXT_DELETE));

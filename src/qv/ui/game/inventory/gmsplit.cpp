@@ -17,7 +17,6 @@
 namespace {
 
 constexpr TextId TEXT_ALL{962}, TEXT_MOST{963};
-constexpr u32 BTN = CTL_STYLE_TAB_STOP | CTLBTN_STYLE_PLAIN;
 
 // --- of a stack
 
@@ -40,9 +39,9 @@ private:
         {CHILD_PROMPT, u"TxtPrompt", CtlTextMlProc},
         {CHILD_VALUE, u"EditValue", UiCtlEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_NUMERIC},
         {CHILD_SPIN, u"Spinner", UiCtlScrollProc, TEXT_EMPTY, CTLSCROLL_STYLE_ARROWS_ONLY},
-        {CHILD_OK, u"BtnOk", UiCtlBtnProc, TEXT_EMPTY, BTN | CTLBTN_STYLE_DEFAULT},
-        {CHILD_MAX, u"BtnMax", UiCtlBtnProc, TEXT_EMPTY, BTN},
-        {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, BTN | CTLBTN_STYLE_CANCEL},
+        {CHILD_OK, u"BtnOk", UiCtlBtnProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT},
+        {CHILD_MAX, u"BtnMax", UiCtlBtnProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},
+        {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
 
     void OnCreate(FrameParam param) override;
@@ -174,9 +173,10 @@ void CGoldSplit::OnCreate(FrameParam param) {
          styles & GM_GOLD_SPLIT_DEPOSIT    ? GM_GOLD_EDIT_DEPOSIT
          : styles & GM_GOLD_SPLIT_WITHDRAW ? GM_GOLD_EDIT_WITHDRAW
                                            : GM_GOLD_EDIT_PURSE},
-        {CHILD_MAX, u"BtnMax", UiCtlBtnProc, TEXT_EMPTY, BTN},
-        {CHILD_OK, u"BtnOk", UiCtlBtnProc, TEXT_EMPTY, BTN | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED},
-        {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, BTN | CTLBTN_STYLE_CANCEL},
+        {CHILD_MAX, u"BtnMax", UiCtlBtnProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},
+        {CHILD_OK, u"BtnOk", UiCtlBtnProc, TEXT_EMPTY,
+         CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED},
+        {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
     if (!CreateChildren(children, u"GmGoldSplit")) return;
     When(CHILD_GOLD, &CGoldSplit::OnGold);

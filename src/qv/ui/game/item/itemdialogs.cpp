@@ -61,7 +61,7 @@ class CUpgrade final : public GmPlaced {  // createParam: a GmUpgrade
         const GmItemImage image = {.item = upgrade.present};
         FrameCreate(Id(), 0, CHILD_PICTURE, GmItemImageProc, &image);
         FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextMlProc, name),
-                          CONST_STYLE_HEADER_2);
+                          CONST_STYLE_HEADER_1);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ABOUT, CtlTextMlProc, about);
         When(CHILD_KEEP, &CUpgrade::Close);
         When(CHILD_REPLACE, &CUpgrade::Replace);

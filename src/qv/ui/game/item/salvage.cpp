@@ -1,5 +1,6 @@
 // What is to be taken from an item: one of its components, or what it is made of.
 #include "engine/controls/ctlbtn.h"
+#include "engine/controls/ctlimagelist.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/char/chcli.h"
@@ -76,6 +77,11 @@ class COption final : public GmPlacedOn<GmRow> {  // createParam: const u32 *, a
 };
 
 class CSalvage final : public GmPlaced {  // createParam: a GmSalvage
+public:
+    static void OnClassInit() { s_heap.Open(); }
+    static void OnClassShutdown() { s_heap.Close(); }
+
+private:
     enum ChildCode : u32 {
         CHILD_QUESTION,
         CHILD_CANCEL,
@@ -83,6 +89,7 @@ class CSalvage final : public GmPlaced {  // createParam: a GmSalvage
         CHILD_CHANCE,
         CHILD_PROMPT,
         CHILD_OPTIONS,
+        CHILD_HEAP,
     };
 
     void OnCreate(FrameParam param) override;
@@ -100,6 +107,7 @@ class CSalvage final : public GmPlaced {  // createParam: a GmSalvage
     u32 Chance() const;
 
     void Place(GmPlace & place) override {
+        constexpr Coord2f HEAP = {32, 32};
         const f32 half = FrameGetFontHeight(Id()) / 2;
         const Coord2f btn = {110, FrameCalcSize(Child(CHILD_CANCEL), {0, 0}).y};
         place.Add(Child(CHILD_PROMPT), GM_PLACE_TOP_ROW);
@@ -112,6 +120,7 @@ class CSalvage final : public GmPlaced {  // createParam: a GmSalvage
         place.AddSpace(btn.y + half, FRAME_MARGIN_BOTTOM);
         place.Add(Child(CHILD_OPTIONS), GM_PLACE_TOP_ROW);
         place.AddSpace(half, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_HEAP), GM_PLACE_TOP_LEFT, HEAP);
         place.Add(Child(CHILD_CHANCE), GM_PLACE_TOP_ROW);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
@@ -121,6 +130,7 @@ class CSalvage final : public GmPlaced {  // createParam: a GmSalvage
         msg.size.x = WIDTH;
     }
 
+    static inline UiArtList s_heap{ITEM_ART_SALVAGE};
     GmSalvage m_salvage = {};
     u32 m_option = MATERIALS;
     bool m_hasComponent = false;
@@ -143,6 +153,8 @@ void CSalvage::OnCreate(FrameParam param) {
                                ItemCliGetInventoryId(m_salvage.salvaged) != ItemCliInventoryGetPlayer();
     if (!isWornByOther) FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CHANCE, CtlTextMlProc);
 
+    const CtlListImage heap = {s_heap.Get(), 0};
+    FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_HEAP, CtlImageListProc, &heap);
     const FrameId options = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_OPTIONS, CtlFrameListSelProc);
     const auto add = [&](u32 option, u32 item) {
         CtlFrameListAddItem(options, 0, option, UiCtlInstanceProc<COption>, &item);
@@ -177,6 +189,7 @@ u32 CSalvage::Chance() const {
 void CSalvage::Show(u32 option) {
     constexpr TextId TEXT_CHANCE{38528}, TEXT_MATERIALS{52136};
     m_option = option;
+    FrameShow(Child(CHILD_HEAP), option == MATERIALS);
     const FrameId chance = Child(CHILD_CHANCE);
     if (!chance) return;
     const CodedChar * text =

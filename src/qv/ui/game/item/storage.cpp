@@ -29,15 +29,20 @@ namespace {
 
 constexpr u32 PAGES = ITEM_BAGS - BAG_STORAGE;  // as a page: the materials
 
-// A chest for each campaign, up to four, those that were bought, and one that the server may lend.
-u32 CountUsable(bool hasMorePages) {
+// A chest for each campaign, up to four, and those that were bought.
+u32 CountOwn() {
     constexpr u32 NO_CAMPAIGN = 1, MOST_FREE = 4, FEATURE_PAGES = 100, MOST_BOUGHT = 9;
     const u32 campaigns = MissionCliGetChapterMask() & ~NO_CAMPAIGN;
     return std::min(static_cast<u32>(std::popcount(campaigns)) + 1, MOST_FREE) +
-           std::min(AcctCliGetFeatureCount(FEATURE_PAGES), MOST_BOUGHT) + hasMorePages;
+           std::min(AcctCliGetFeatureCount(FEATURE_PAGES), MOST_BOUGHT);
 }
 
 // --- a tab: a picture on top of the page control's own button
+
+constexpr TextId TAB_TIPS[] = {TextId{47760},  TextId{47761},  TextId{47762},  TextId{47763},  TextId{87534},
+                               TextId{87535},  TextId{87536},  TextId{87537},  TextId{87538},  TextId{100282},
+                               TextId{100283}, TextId{100284}, TextId{100285}, TextId{100279}, TextId{18435}};
+static_assert(ArrayLength(TAB_TIPS) == PAGES + 1 && ArrayLength(STORAGE_TAB_SIGNS) == PAGES + 1);
 
 class CStorageTab final : public UiCtlInstance {
 public:
@@ -45,14 +50,15 @@ public:
     static void OnClassInit() { s_signs.Open(); }
     static void OnClassShutdown() { s_signs.Close(); }
 
+    void Show(u32 sign) {
+        m_sign = sign;
+        UiTipSet(Id(), TextEncode(TAB_TIPS[sign]));
+    }
+
 private:
     static constexpr f32 SIDE = 18;
 
     void OnCreate(FrameParam) override {
-        constexpr TextId TIP_PAGE{47760}, TIP_LOCKED{100279}, TIP_MATERIALS{18435};
-        const u32 page = Page();
-        const TextId tip = page == PAGES ? TIP_MATERIALS : FrameIsEnabled(Id()) ? TIP_PAGE : TIP_LOCKED;
-        UiTipSet(Id(), TextEncode(tip, {{TEXT_NUM1, page + 1}}));
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
         Handle<FrameMsgDragOver>(&CStorageTab::OnDragOver);
         Handle<FrameMsgDragTarget>(&CStorageTab::OnDragTarget);
@@ -73,8 +79,7 @@ private:
         const f32 x = (draw.client.x0 + draw.client.x1 - SIDE) / 2,
                   y = (draw.client.y0 + draw.client.y1 - SIDE) / 2;
         HGrModel model = nullptr;
-        const u32 sign = Page() == PAGES ? STORAGE_TAB_MATERIALS : Page();
-        s_signs.Draw(Id(), {x, y, x + SIDE, y + SIDE}, sign, FRAME_LAYER_IMAGE, &model);
+        s_signs.Draw(Id(), {x, y, x + SIDE, y + SIDE}, STORAGE_TAB_SIGNS[m_sign], FRAME_LAYER_IMAGE, &model);
         if (!model) return;
         if (!FrameIsEnabled(Id())) GrModelSetColor(model, PALE);
         HandleClose(model);
@@ -100,6 +105,7 @@ private:
     }
 
     static inline UiArtList s_signs{ITEM_ART_TABS, UI_ART_COLORED};
+    u32 m_sign = 0;  // also its tip's
 };
 
 void LockedPageProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
@@ -192,7 +198,8 @@ void CStorage::OnCreate(FrameParam param) {
 
 void CStorage::AddPages(const StorageOpened & opened) {
     const FrameId pages = Child(CHILD_PAGES);
-    const u32 usable = CountUsable(opened.hasMorePages), last = PrefGetValue(PREF_VALUE_STORAGE_BAG_PAGE);
+    const u32 own = CountOwn(), usable = own + opened.hasMorePages,
+              last = PrefGetValue(PREF_VALUE_STORAGE_BAG_PAGE);
     for (u32 page = 0; page < PAGES; ++page) {
         const u32 bag = BAG_STORAGE + page;
         const i32 code = static_cast<i32>(page);
@@ -208,9 +215,16 @@ void CStorage::AddPages(const StorageOpened & opened) {
         CtlPageAddPage(pages, nullptr, 0, PAGES, StorageMaterialsProc);
         if (last == PAGES) CtlPageSelectPage(pages, PAGES);
     }
-    for (u32 page = 0; page <= PAGES; ++page)
-        if (const FrameId tab = FrameGetChild(pages, ~page))
-            FrameSubclass(tab, UiCtlInstanceProc<CStorageTab>);
+    const auto signOf = [&](u32 page) {  // the chest on loan stands behind his own
+        if (!opened.hasMorePages || page < own || page == PAGES) return page;
+        return page == own ? PAGES - 1 : page - 1;
+    };
+    for (u32 page = 0; page <= PAGES; ++page) {
+        const FrameId tab = FrameGetChild(pages, ~page);
+        if (!tab) continue;
+        FrameSubclass(tab, UiCtlInstanceProc<CStorageTab>);
+        CtlCall(tab, &CStorageTab::Show, signOf(page));
+    }
 }
 
 void CStorage::AskHowMuch(u32 most, bool isDeposit) {

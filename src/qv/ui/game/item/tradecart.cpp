@@ -162,7 +162,7 @@ void CCart::Show(const TradeOffer & offer) {
         if (!one.item) continue;
         const CodedChar * name = ItemCliNameSome(ItemCliGetName(one.item), one.quantity);
         if (one.quantity < 2) name = TextEncode(TEXT_ONE, {{TEXT_CODED1, name}});
-        names = names ? TextConcat(TextAppend(names, TEXT_LIST_SEPARATOR), name) : name;
+        names = names ? TextConcat(TextAppend(names, TEXT_PLAIN, {{TEXT_STR1, u". "}}), name) : name;
     }
     CtlTextMlSetCodedText(Child(CHILD_NAMES), names);
 }

@@ -185,7 +185,7 @@ void CRoster::MakeGroup(Group group) {
         return;
     }
     const GmGroup header = {TextEncode(name)};
-    FrameCreate(Id(), GM_GROUP_FLUSH | FRAME_STYLE_HIDDEN, group, GmGroupProc, &header);
+    FrameCreate(Id(), GM_GROUP_FLUSH | GM_GROUP_PLAIN_NAME | FRAME_STYLE_HIDDEN, group, GmGroupProc, &header);
 }
 
 void CRoster::FillInvites(Group group, const u32 * (*get)(u32 * count)) {

@@ -2,6 +2,7 @@
 #include "engine/controls/ctlimagelist.h"
 #include "engine/controls/ctltext.h"
 #include "qv/const/constskill.h"
+#include "qv/const/consttext.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/skill/gmskilltext.h"
@@ -76,15 +77,19 @@ private:
         const CodedChar * value = ValueOf(stat);
         const CtlListImage icon = {s_icons.Get(), STATS[stat.type].icon};
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ICON, CtlImageListProc, &icon);
-        const FrameId text = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_VALUE, CtlTextProc, value);
+        const FrameId text =
+            FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_RIGHT,
+                        CHILD_VALUE, CtlTextProc, value);
+        FrameSetTextStyle(text, CONST_STYLE_EMPHASIS);
         for (const FrameId child : {UiCtlInstance::Child(CHILD_ICON), text}) FrameIgnoreMouse(child);
         UiTipSet(Id(), TextEncode(STATS[stat.type].tipText, {{TEXT_CODED1, value}}));
     }
     void Place(GmPlace & place) override {
-        constexpr f32 GAP = 4;
-        place.Add(UiCtlInstance::Child(CHILD_ICON), GM_PLACE_LEFT);
-        place.AddSpace(GAP, FRAME_MARGIN_LEFT);
-        place.Add(UiCtlInstance::Child(CHILD_VALUE), GM_PLACE_LEFT);
+        constexpr f32 AIR = 4;  // towards the one before it, where there is room
+        place.Add(UiCtlInstance::Child(CHILD_ICON), GM_PLACE_RIGHT);
+        place.Add(UiCtlInstance::Child(CHILD_VALUE),
+                  FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_CENTRE);
+        place.AddSpace(AIR, FRAME_MARGIN_LEFT);
     }
 };
 

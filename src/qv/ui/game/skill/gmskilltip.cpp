@@ -25,8 +25,7 @@ private:
         CHILD_NAME,
     };
     static constexpr f32 STAT_WIDTH = 35;  // at least
-    static constexpr f32 AIR = 8;          // before each
-    static constexpr f32 RISES = 1;        // the stats, so that their signs stand level with the name
+    static constexpr f32 RISES = 4;        // the stats, so that their signs stand level with the name
     static constexpr f32 GAP = 5;          // above the text
 
     void OnCreate(FrameParam param) override;
@@ -112,7 +111,6 @@ void CSkillTip::OnSize(const FrameMsgSize & msg) {
         const f32 width = StatWidth(type);
         FrameMarginsParams stat = {.inputMask = FrameMarginsParams::WIDTH_IS, .given = {width, 0}};
         FrameMarginsPlace(Child(type), STAT, &room, &stat);
-        room.x1 = std::max(room.x1 - AIR, room.x0);
         head = std::max(head, stat.size.y - RISES);
     }
     room = all;
@@ -126,7 +124,7 @@ void CSkillTip::OnMeasure(FrameMsgMeasure & msg) {
     f32 width = name.x + SPACE, head = name.y;
     for (const GmSkillStatType type : GM_SKILL_STATS_SHOWN) {
         if (!Child(type)) continue;
-        width += StatWidth(type) + AIR;
+        width += StatWidth(type);
         head = std::max(head, FrameCalcSize(Child(type), {0, 0}).y - RISES);
     }
     if (width < LEAST) width = std::max(width, FrameCalcSize(Child(CHILD_TEXT), {LEAST, 0}).x);

@@ -256,7 +256,7 @@ void CDeckArea::OnCreate(FrameParam) {
     CtlBtnSetChecked(Child(CHILD_TOGGLE), !PrefGetFlag(PREF_FLAG_DECK_SHOWS_LIST));
     FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_VIEW, UiCtlViewProc, &VIEW);
     FrameCreate(Id(), LAID | GM_SKILL_BAR_TIPS | GM_SKILL_BAR_ONE_ROW, CHILD_BAR, GmSkillBarProc);
-    FrameCreate(Id(), LAID, CHILD_LIST, GmSkillListProc);
+    FrameCreate(Id(), LAID | GM_SKILL_LIST_PLAIN, CHILD_LIST, GmSkillListProc);
     GmSkillListSetKind(Child(CHILD_LIST), GM_SKILL_LIST_DECK);
     if (ConstSealedDeckIsMap(MissionCliGetMapId())) {
         m_deck.seed = PrefGetValue(PREF_VALUE_SEALED_SEED);

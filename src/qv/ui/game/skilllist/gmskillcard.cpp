@@ -88,6 +88,7 @@ void CCard::OnCreate(FrameParam) {
     CreateChildren(children, u"GmCtlSkList-Description-NoTag");
     FrameIgnoreMouse(Child(CHILD_ICON));
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
+    FrameSetTextStyle(Child(CHILD_TAG), CONST_STYLE_DEEMPHASIS);
     FrameShow(Child(CHILD_TAG), false);
     Handle<FrameMsgDragEnd>(&CCard::OnDragEnd);
     Listen<AttribChanged>(&CCard::OnAttribute);

@@ -32,7 +32,7 @@ public:
         FrameRelayout(Id());
     }
     void SetSelected(bool isSelected) {
-        m_isSelected = isSelected && m_own.isSelectable;
+        m_isSelected = isSelected && m_own.showsSelected;
         ShowSelected();
     }
 
@@ -176,7 +176,7 @@ void CEntry::PlaceTip() {
 void CEntry::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     const GmSkillListEntry own = m_own;
-    if (own.isSelectable) GmSkillListPress(own.list, Id());
+    GmSkillListPress(own.list, Id());
     if (!IsGone()) GmSkillDrag(own.list, Id(), own.entry, own.agent);
 }
 
@@ -197,7 +197,8 @@ void CEntry::OnMeasure(FrameMsgMeasure & msg) {
 }
 
 void CEntry::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 STAT_WIDTH = 42, OTHER_WIDTH = 52;  // the outermost one has percent
+    constexpr f32 LEAST = 35, SIGN = 16, DIGITS = 1.25f;  // two are as wide as so many lines are high
+    const f32 column = std::max(LEAST, SIGN + DIGITS * FrameGetFontHeight(Id()));
     GmPlace place(msg);
     if (!IsRow()) {
         place.AddSpace(2, FRAME_MARGIN_EDGES);
@@ -214,9 +215,10 @@ void CEntry::OnSize(const FrameMsgSize & msg) {
         for (const u32 stat : {CHILD_RECHARGE, CHILD_ACTIVATION, CHILD_COST, CHILD_OTHER}) {
             if (Child(stat))
                 place.Add(Child(stat), GM_PLACE_RIGHT,
-                          GmPlace::Width(stat == CHILD_OTHER ? OTHER_WIDTH : STAT_WIDTH));
+                          stat == CHILD_OTHER ? GmPlace::LeastWidth(column)  // it may have percent
+                                              : GmPlace::Width(column));
             else if (stat != CHILD_OTHER)
-                place.AddSpace(STAT_WIDTH, FRAME_MARGIN_RIGHT);
+                place.AddSpace(column, FRAME_MARGIN_RIGHT);
         }
     place.AddSpace(5, FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT);
     place.Add(Child(CHILD_NAME), FRAME_MARGIN_LEFT | FRAME_MARGIN_CENTRE);

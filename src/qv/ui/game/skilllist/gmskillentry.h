@@ -13,7 +13,7 @@ struct GmSkillListEntry {  // createParam
     FrameId list;  // the whole one
     u32 agent;
     GmSkillView view;
-    bool isSelectable;
+    bool showsSelected;
 };
 void GmSkillEntryProc(const FrameMsg & msg);
 

@@ -430,7 +430,7 @@ void CSkillList::ChooseDeck(const MenuChosen & menu) {
 
 // The menus in the upper right corner, the title beside them; the card below, where it leaves enough of the list.
 void CSkillList::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 CARD = 145, LEAST_LIST = 60, GAP = 3;
+    constexpr f32 CARD = 145, LEAST_LIST = 60, GAP = 3, TITLE_BELOW = 4;
     ShowCounts();
     if (msg.size.x <= 0 || msg.size.y <= 0) return;
     GmPlace head(msg);
@@ -440,11 +440,12 @@ void CSkillList::OnSize(const FrameMsgSize & msg) {
             head.Add(frame, GM_PLACE_RIGHT_TOP);
             height = std::max(height, FrameCalcSize(frame, {0, 0}).y);
         }
-    head.AddSpace(4, FRAME_MARGIN_TOP);
+    head.AddSpace(TITLE_BELOW, FRAME_MARGIN_TOP);
     head.Add(Child(CHILD_TITLE), FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP);
+    const f32 title = TITLE_BELOW + FrameCalcSize(Child(CHILD_TITLE), {0, 0}).y;
 
     GmPlace place(msg);
-    place.AddSpace(height + 2, FRAME_MARGIN_TOP);
+    place.AddSpace(std::max(height + 2, title), FRAME_MARGIN_TOP);
     if (const FrameId card = Child(CHILD_CARD)) {
         const bool isShown = place.Free().y1 - place.Free().y0 >= CARD + GAP + LEAST_LIST;
         FrameShow(card, isShown);

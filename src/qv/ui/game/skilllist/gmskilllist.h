@@ -12,7 +12,7 @@
 #include "engine/frame/frame.h"
 #include "engine/text/text.h"
 
-constexpr u32 GM_SKILL_LIST_PLAIN = FRAME_STYLE_EX;  // a style: nothing can be selected, and there is no card
+constexpr u32 GM_SKILL_LIST_PLAIN = FRAME_STYLE_EX;  // a style: no card, and no row is marked
 
 enum GmSkillFlags : u32 {
     GM_SKILL_PLAIN = 0,
