@@ -130,7 +130,7 @@ TEST(Journey, FriendsMeetAsManyAsTheyAre) {
     Gather(player);
     GoTo(player, ARENA);
     player.Until([] { return PartyCliGetPlayerCount() == 2; });
-    player.Click("Enter the arena");
+    player.Click("Enter");
     player.Click("Yes");
     AwaitMap(player, MATCH);
     player.Until([] { return PartyCliGetPlayerCount() == 2; });
@@ -172,7 +172,7 @@ TEST(Journey, AFriendWatchesTheMatch) {
     EnterTown(player);
     player.Until([] { return CharCliPlayerFindByName(u"Ilsa Wend") != 0; });
     GoTo(player, ARENA);
-    player.Click("Enter the arena");
+    player.Click("Enter");
     AwaitMap(player, MATCH);
     player.Until([] { return MissionCliGetMapId() == ARENA; });
     Arrive(player);

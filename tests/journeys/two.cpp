@@ -191,7 +191,7 @@ static void PlayAllEvening(Player & player) {
     enter("Enter the mission", MAP_BREAKWATER);
     player.Picture("two_breakwater");
     go(ARENA);
-    enter("Enter the arena", MATCH);
+    enter("Enter", MATCH);
     player.Servers().Run([&] {
         for (GameInstance & instance : player.Servers().Game().Instances())
             if (GameMatch & match = instance.states.Get<GameMatch>(); match.isOn) match.endMs = 1;

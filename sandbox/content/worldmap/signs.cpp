@@ -123,7 +123,7 @@ static f64 RadiusOf(const LocationShape & shape) {
            1;
 }
 static Spot MiddleOf(const LocationShape & shape) {
-    return {static_cast<f64>(shape.anchor.x), static_cast<f64>(shape.anchor.y)};
+    return {static_cast<f64>(shape.anchor.x), static_cast<f64>(shape.dims.y - shape.anchor.y)};
 }
 
 struct PlaceSign {
@@ -143,7 +143,7 @@ static const PlaceSign PLATES[] = {
     {LOCATION_PORT_FAR, ANCHOR, SEA},
     {LOCATION_DEPTHS, CAVE, EARTH},
     {LOCATION_CAPITAL, CROWN, WINE},
-    {LOCATION_MISSION, BANNER, SLATE},
+    {LOCATION_MISSION, BANNER, SLATE, 0.72},
     {LOCATION_ARENA, SWORDS, WINE},
     {LOCATION_OUTPOST, HOUSE, MOSS},
     {LOCATION_TOWN, TOWN, EARTH},
@@ -285,10 +285,9 @@ static void WriteWonders() {
         });
     }
     const LocationSign & wilds = LOCATION_SIGNS[LOCATION_WILDS];
-    ArtWrite(wilds.Art(), [](const Brush & b, u32 cell) {  // a ribbon under the name of the land
-        b.Shape({{68, 46}, {188, 46}, {180, 53}, {188, 60}, {68, 60}, {76, 53}}, OUTLINE);
-        b.Shape({{71, 47.5}, {185, 47.5}, {178, 53}, {185, 58.5}, {71, 58.5}, {78, 53}},
-                cell ? DULL_RIM : GOLD_RIM);
+    ArtWrite(wilds.Art(), [](const Brush & b, u32 cell) {  // a ribbon behind the name of the land
+        b.Shape({{66, 40}, {190, 40}, {181, 50}, {190, 60}, {66, 60}, {75, 50}}, cell ? DULL_RIM : GOLD_RIM);
+        b.Shape({{69, 41.5}, {187, 41.5}, {179, 50}, {187, 58.5}, {69, 58.5}, {77, 50}}, cell ? GREY : EARTH);
     });
 }
 

@@ -173,7 +173,7 @@ void CAlliance::OnCreate(FrameParam) {
     static constexpr CtlFrameListSortProc SORT = IsGroupBehind;
     const UiChild CHILDREN[] = {
         {CHILD_GUILDS, nullptr, GmGroupListProc, TEXT_EMPTY, GM_GROUP_LIST_INDENTED, 0, &SORT},
-        {CHILD_TABARD, nullptr, UiCtlTabardProc, TEXT_EMPTY, UI_TABARD_SMALL},
+        {CHILD_TABARD, nullptr, UiCtlTabardProc, TEXT_EMPTY, UI_TABARD_SMALL | UI_TABARD_CLOTH},
         {CHILD_REMOVE, nullptr, UiCtlBtnProc, TextId{507}, CTLBTN_STYLE_PLAIN},
         {CHILD_LEAVE, nullptr, UiCtlBtnProc, TextId{565}, CTLBTN_STYLE_PLAIN},
         {CHILD_LEAVE_HALL, nullptr, UiCtlBtnProc, TextId{512}, CTLBTN_STYLE_PLAIN},

@@ -19,6 +19,7 @@
 #include "qv/ui/uievents.h"
 #include "qv/ui/uitip.h"
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <string_view>
 
@@ -263,16 +264,18 @@ u32 PlaceOf(u32 rank) {
 }
 bool IsGroupBehind(FrameId a, FrameId b) { return PlaceOf(FrameGetChildId(a)) > PlaceOf(FrameGetChildId(b)); }
 
-// Who is there first, by name; then who was there last.
+// Who is there first, by name; then who was there last, as far as it is shown; then those of whom nobody knows.
 bool IsMemberBehind(FrameId a, FrameId b) {
     const u32 first = FrameGetChildId(a), second = FrameGetChildId(b);
     const GuildMember * left = GuildCliGetMember(first);
     const GuildMember * right = GuildCliGetMember(second);
     if (!left || !right) return !left && (right || first > second);
-    const auto away = [](const GuildMember & member) {
-        return member.status != FRIEND_OFFLINE ? 0 : SecondsAway(member) / A_MINUTE + 1;
+    const auto away = [](const GuildMember & member) -> std::array<u32, 3> {
+        if (member.status != FRIEND_OFFLINE) return {};
+        const TimeUnitCount time = TimeToUnitCount(SecondsAway(member));
+        return {time.count ? 1u : 2u, time.unit, time.count};
     };
-    const u32 leftAway = away(*left), rightAway = away(*right);
+    const std::array leftAway = away(*left), rightAway = away(*right);
     return leftAway != rightAway ? leftAway > rightAway
                                  : std::u16string_view(left->accountName) > right->accountName;
 }
@@ -296,10 +299,10 @@ GmGroupOf GroupOf(u32 rank) {
 
 void CRoster::OnCreate(FrameParam) {
     static constexpr CtlFrameListSortProc SORT = IsGroupBehind;
-    const UiChild CHILDREN[] = {
-        {CHILD_MEMBERS, u"Members", GmGroupListProc, TEXT_EMPTY, GM_GROUP_LIST_BARE | GM_GROUP_LIST_INDENTED,
-         0, &SORT},
-        {CHILD_TABARD, u"Tabard", UiCtlTabardProc, TEXT_EMPTY, UI_TABARD_OWN | UI_TABARD_SMALL}};
+    const UiChild CHILDREN[] = {{CHILD_MEMBERS, u"Members", GmGroupListProc, TEXT_EMPTY,
+                                 GM_GROUP_LIST_BARE | GM_GROUP_LIST_INDENTED, 0, &SORT},
+                                {CHILD_TABARD, u"Tabard", UiCtlTabardProc, TEXT_EMPTY,
+                                 UI_TABARD_OWN | UI_TABARD_SMALL | UI_TABARD_CLOTH}};
     if (!CreateChildren(CHILDREN, u"GuildRoster")) return;
     FrameSetDepth(Child(CHILD_TABARD), -1);
     When(CHILD_MEMBERS, &CRoster::OnOpened);
@@ -356,8 +359,12 @@ void CRoster::OfferInvites() {
 void CRoster::OnTimer(const FrameMsgTimer & timer) {
     FrameSetTimer(Id(), timer.code, A_MINUTE);
     u32 cursor = 0;
-    while (const GuildMember * member = GuildCliNextMember(&cursor))
-        if (const FrameId row = GmGroupListGetItem(List(), member->member)) CtlCall(row, &CMember::Show);
+    while (const GuildMember * member = GuildCliNextMember(&cursor)) {
+        const FrameId row = GmGroupListGetItem(List(), member->member);
+        if (!row) continue;
+        CtlCall(row, &CMember::Show);
+        GmGroupListResortItem(List(), member->member);  // who had left just now has a time
+    }
 }
 
 void GuildRosterProc(const FrameMsg & msg) { UiCtlInstanceProc<CRoster>(msg); }

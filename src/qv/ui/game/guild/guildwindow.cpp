@@ -93,7 +93,7 @@ void CGuildPages::OnCreate(FrameParam) {
     } PAGES[] = {
         {535, GuildRosterProc}, {536, GuildStatusProc}, {534, GuildInvitesProc}, {533, GuildAllianceProc}};
     static constexpr UiChild CHILDREN[] = {
-        {CHILD_NAME, u"TxtGuild", CtlTextMlProc, TEXT_EMPTY, CTLTEXTML_STYLE_SINGLE_LINE},
+        {CHILD_NAME, u"TxtGuild", CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_CENTRE},
         {CHILD_SUMMARY, u"TxtStatus", CtlTextMlProc},
         {CHILD_TRAVEL, u"BtnTravel", UiCtlBtnProc, TEXT_VISIT, CTLBTN_STYLE_PLAIN},
         {CHILD_PAGES, u"Pages", UiCtlPageProc}};
@@ -122,7 +122,9 @@ void CGuildPages::OnCreate(FrameParam) {
 
 void CGuildPages::ShowName() {
     const GuildRecord * own = GuildCliGet(0);
-    if (own) CtlTextMlSetCodedText(Child(CHILD_NAME), GuildNameText(own->name, own->tag));
+    if (own)
+        CtlTextSetCodedText(Child(CHILD_NAME),
+                            TextEncode(TEXT_NAME, {{TEXT_STR1, own->name}, {TEXT_STR2, own->tag}}));
 }
 
 void CGuildPages::ShowSummary() {

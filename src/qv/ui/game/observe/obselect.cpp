@@ -2,6 +2,7 @@
 #include "engine/controls/view/ctltextml.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constmission.h"
+#include "qv/const/consttext.h"
 #include "qv/const/consttime.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uictlbtn.h"
@@ -107,9 +108,9 @@ class CObSelect final : public UiCtlInstance {
     void Count(u32 seconds) {
         constexpr TextId TEXT_NEXT{50511};
         m_secondsLeft = seconds;
-        CtlTextMlSetCodedText(Child(CHILD_COUNTDOWN),
-                              TextConcat(TextAppend(TextEncode(TEXT_NEXT), TEXT_PLAIN, {{TEXT_STR1, u" "}}),
-                                         ConstTimeFormatDuration(seconds)));
+        CtlTextSetCodedText(Child(CHILD_COUNTDOWN),
+                            TextConcat(TextAppend(TextEncode(TEXT_NEXT), TEXT_PLAIN, {{TEXT_STR1, u" "}}),
+                                       ConstTimeFormatDuration(seconds)));
         FrameSetTimer(Id(), TIMER_SECOND, 1);
     }
     void SetAuto(bool isOn) {
@@ -180,13 +181,14 @@ void CObSelect::OnCreate(FrameParam) {
     constexpr UiChild CHILDREN[] = {
         {CHILD_HEAD, u"TxtHead", CtlTextMlProc, TextId{831}},
         {CHILD_AUTO, u"ChkAuto", UiCtlBtnProc, TextId{50512}, CTLBTN_STYLE_TOGGLE},
-        {CHILD_COUNTDOWN, u"TxtNext", CtlTextMlProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
+        {CHILD_COUNTDOWN, u"TxtNext", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN | CTLTEXT_STYLE_CENTRE},
         {CHILD_EMPTY, u"TxtEmpty", CtlTextMlProc, TextId{832}},
         {CHILD_CARD, u"Card", ObCardProc},
         {CHILD_CLOSE, u"BtnClose", UiCtlBtnProc, TextId{40}, CTLBTN_STYLE_PLAIN},
         {CHILD_WATCH, u"BtnWatch", UiCtlBtnProc, TextId{827}, CTLBTN_STYLE_PLAIN},
     };
     if (!CreateChildren(CHILDREN)) return;
+    FrameSetTextStyle(Child(CHILD_COUNTDOWN), CONST_STYLE_HEADER_1);
     constexpr CtlFrameListSortProc SORT = SortGroups;
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_LIST, GmGroupListProc, &SORT);
     FrameEnable(Child(CHILD_WATCH), false);

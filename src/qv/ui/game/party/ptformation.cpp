@@ -42,9 +42,11 @@ class CInner final : public UiCtlInstance {
         const CtlViewPage page = {0, PtRosterProc, &OWN};
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &page);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_INVITE, PtInviteButtonProc, nullptr, u"BtnInvite");
-        const FrameId name =
-            FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME, CHILD_NAME,
-                        GmEditProc, nullptr, u"EdtInvite");
+        constexpr u32 NAME = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC | CTL_EDIT_STYLE_MULTIWORD |
+                             CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE |
+                             CTL_EDIT_STYLE_ENABLE_IME;
+        const FrameId name = FrameCreate(Id(), FRAME_STYLE_SIZED | CTL_STYLE_TAB_STOP | NAME, CHILD_NAME,
+                                         GmEditProc, nullptr, u"EdtInvite");
         FrameSubclassFlags(name, GmEditProc, GM_EDIT_KEEPS_ENTER, 0);  // until he is invited
         CtlEditSetMaxChars(name, NAME_CHARS);
         When(CHILD_LIST, &CInner::OnSelected);
@@ -293,7 +295,7 @@ void CFormation::MakeParty() {
 // --- the way out ----------------------------------------------------------------------------------------
 
 static TextId EnterText() {
-    constexpr TextId TEXT_FIND{1214}, TEXT_CHALLENGE{36701}, TEXT_FIGHT{26945}, TEXT_MISSION{26946},
+    constexpr TextId TEXT_FIND{1214}, TEXT_CHALLENGE{36701}, TEXT_FIGHT{31436}, TEXT_MISSION{26946},
         TEXT_BATTLE{61768}, TEXT_MATCH{61767};
     const u32 type = MissionCliGetMapType(), flags = MissionCliGetMapFlags();
     if (PartyCliIsMembershipLocked()) return TEXT_CANCEL;

@@ -61,7 +61,6 @@ private:
         const f32 by = isChosen ? CHOSEN_GROWS : 0;
         const u32 cell = !m_party   ? (isPushed ? PT_TEAM_MORE_PRESSED : PT_TEAM_MORE)
                          : isChosen ? PT_TEAM_CHOSEN
-                         : isPushed ? PT_TEAM_PRESSED
                          : isHot    ? PT_TEAM_HOT
                                     : PT_TEAM;
         if (draw.Has(FRAME_LAYER_TOP))
@@ -94,8 +93,8 @@ private:
         When(CHILD_ANOTHER, &CSwitch::AskForAnother);
         for (const u32 team : all)
             if (const u32 party = MissionCliGetTeamPartyId(team, 0))
-                FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_PLAIN, CHILD_TEAMS + party,
-                            UiCtlInstanceProc<CTeamBtn>, &party);
+                FrameCreate(Id(), CTLBTN_STYLE_RADIO | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_ON_PRESS,
+                            CHILD_TEAMS + party, UiCtlInstanceProc<CTeamBtn>, &party);
         constexpr u32 NONE = 0;
         FrameCreate(Id(), 0, CHILD_ANOTHER, UiCtlInstanceProc<CTeamBtn>, &NONE);
         const u32 first = all.empty() ? 0 : MissionCliGetTeamPartyId(all[0], 0);

@@ -156,8 +156,8 @@ class CHeroAdd final : public GmPlaced {
 
     void OnCreate(FrameParam) override {
         constexpr f32 LIST_HEIGHT = 150;
-        const FrameId list =
-            FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LIST, UiCtlDropListProc, nullptr, u"LstHeroes");
+        const FrameId list = FrameCreate(Id(), FRAME_STYLE_SIZED | CTLDROPLIST_STYLE_SINGLE_LINE, CHILD_LIST,
+                                         UiCtlDropListProc, nullptr, u"LstHeroes");
         CtlDropListSetListExtent(list, LIST_HEIGHT);
         When(CHILD_LIST, &CHeroAdd::OnChosen);
         When<DropListClosed>(CHILD_LIST, &CHeroAdd::Fill);

@@ -2,6 +2,7 @@
 #include "engine/controls/ctltextselectable.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
+#include "qv/const/consttext.h"
 #include "qv/const/consttime.h"
 #include "qv/mission/mscli.h"
 #include "qv/mission/msclitourn.h"
@@ -98,8 +99,8 @@ private:
         const BattleRow & row = RowOf(*battle);
         const BattleRow::Texts & texts = row.texts[!IsInHall()];
         m_icon = row.icon;
-        const FrameId name = FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc, Describe(*battle, texts.name));
-        CtlTextMlSetColor(name, 0xFFFFEAB8);
+        FrameSetTextStyle(FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc, Describe(*battle, texts.name)),
+                          CONST_STYLE_HEADER_2);
         FrameCreate(Id(), 0, CHILD_TEXT, CtlTextMlProc, Describe(*battle, texts.description));
         for (const u32 child : {CHILD_NAME, CHILD_TEXT}) FrameIgnoreMouse(Child(child));
     }
@@ -216,7 +217,9 @@ void CBattleGuide::OnCreate(FrameParam) {
         {CHILD_START, u"BtnStart", UiCtlBtnProc, START_NONE, PLAIN},
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, PLAIN},
         {CHILD_DETAILS, u"BtnDetails", UiCtlBtnProc, TextId{63141}, PLAIN},
-        {CHILD_NAME, u"EdtName", GmEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME},
+        {CHILD_NAME, u"EdtName", GmEditProc, TEXT_EMPTY,
+         CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_LOWER_CASE |
+             CTL_EDIT_STYLE_UPPER_CASE},
         {CHILD_LABEL, u"TxtLabel", CtlTextMlProc},
     };
     if (!CreateChildren(CHILDREN)) return;

@@ -3,12 +3,14 @@
 #include "engine/controls/view/ctltextml.h"
 #include "net/gamelib/gmchat.h"
 #include "net/gamelib/gmterritory.h"
+#include "qv/const/consttext.h"
 #include "qv/lang/lang.h"
 #include "qv/mission/mscli.h"
 #include "qv/net/cli/gc.h"
 #include "qv/party/pycli.h"
 #include "qv/party/pyclisearch.h"
 #include "qv/pref/prapi.h"
+#include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/game/agent/gmagentname.h"
 #include "qv/ui/game/controls/gmgrouplist.h"
 #include "qv/ui/game/controls/gmhud.h"
@@ -109,16 +111,35 @@ private:
     u32 m_listing;
 };
 
+// --- the columns, from the left: the children of the heads, and of each row
+
+enum Column : u32 {
+    COLUMN_LEADER,
+    COLUMN_MEMBERS,
+    COLUMN_DISTRICT,
+    COLUMN_DESCRIPTION,
+    COLUMNS,
+};
+
+// How many and where stand in the middle of their columns. What for has the rest.
+void PlaceColumns(FrameId row, const Coord2f & size) {
+    constexpr f32 WIDTHS[COLUMNS] = {186, 64, 60, 0}, ASKS = 42, GAP = 2, END = 4;
+    f32 x = ASKS;
+    for (u32 column = 0; column < COLUMNS; ++column) {
+        const FrameId cell = FrameGetChild(row, column);
+        const bool isLast = column == COLUMN_DESCRIPTION,
+                   isCentred = column == COLUMN_MEMBERS || column == COLUMN_DISTRICT;
+        const f32 room = isLast ? std::max(size.x - x - END, 1.0f) : WIDTHS[column];
+        const Coord2f own = FrameCalcSize(cell, {room, 0});
+        const f32 width = isCentred ? std::clamp(own.x, 1.0f, room) : room;
+        FrameSetRect(cell, {x + (room - width) / 2, (size.y - own.y) / 2}, {width, own.y});
+        x += room + GAP;
+    }
+}
+
 // --- a row: who asks whom, the leader, how many, where, and what for
 
 class CListing final : public GmRow {  // createParam: const u32 *
-    enum ChildCode : u32 {
-        CHILD_LEADER,
-        CHILD_MEMBERS,
-        CHILD_DISTRICT,
-        CHILD_DESCRIPTION,
-    };
-
 public:
     static void OnClassInit() { s_art.Open(); }
     static void OnClassShutdown() { s_art.Close(); }
@@ -126,38 +147,35 @@ public:
     void Show() {
         const PartyListing * const listing = PartyCliGetSearchParty(m_listing);
         if (!listing) return;
-        CtlTextMlSetCodedText(Child(CHILD_LEADER), LeaderText(*listing));
-        CtlTextMlSetCodedText(Child(CHILD_MEMBERS), MembersText(*listing, false));
-        CtlTextMlSetCodedText(Child(CHILD_DISTRICT), DistrictText(*listing, false));
-        CtlTextMlSetCodedText(Child(CHILD_DESCRIPTION), DescriptionText(*listing));
+        CtlTextMlSetCodedText(Child(COLUMN_LEADER), LeaderText(*listing));
+        CtlTextMlSetCodedText(Child(COLUMN_MEMBERS), MembersText(*listing, false));
+        CtlTextMlSetCodedText(Child(COLUMN_DISTRICT), DistrictText(*listing, false));
+        CtlTextMlSetCodedText(Child(COLUMN_DESCRIPTION), DescriptionText(*listing));
         ShowColors();
         FrameContentClear(Id());
     }
 
 private:
-    static constexpr u32 LINE = CTLTEXTML_STYLE_SINGLE_LINE;
-    static constexpr UiChild CHILDREN[] = {{CHILD_LEADER, u"TxtLeader", CtlTextMlProc, TEXT_EMPTY, LINE},
-                                           {CHILD_MEMBERS, u"TxtMembers", CtlTextMlProc, TEXT_EMPTY, LINE},
-                                           {CHILD_DISTRICT, u"TxtDistrict", CtlTextMlProc, TEXT_EMPTY, LINE},
-                                           {CHILD_DESCRIPTION, u"TxtWhat", CtlTextMlProc, TEXT_EMPTY, LINE}};
+    static constexpr u32 LINE = FRAME_STYLE_RELAYOUT_PARENT | CTLTEXTML_STYLE_SINGLE_LINE;
 
     void OnCreate(FrameParam param) override {
         GmRow::OnCreate(param);
         if (!VERIFY(param.Is<u32>())) return;
         m_listing = *param.As<u32>();
-        if (!CreateChildren(CHILDREN, u"PsListing")) return;
-        for (const UiChild & child : CHILDREN) FrameIgnoreMouse(Child(child.code));
+        for (u32 column = 0; column < COLUMNS; ++column)
+            FrameIgnoreMouse(FrameCreate(Id(), LINE, column, CtlTextMlProc));
         const UiTipSource tip = {CListingTip::Make, m_listing};
         FrameSetTip(Id(), 0, UiTipFactoryProc, &tip, sizeof tip);
         Show();
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, 24}; }
+    void OnSize(const FrameMsgSize & msg) override { PlaceColumns(Id(), msg.size); }
     void OnMoved(const FrameMsgMoved &) override { GmTipPlaceBeside(Id()); }
     void OnSelected(bool) override { ShowColors(); }
     void ShowColors() {
         constexpr u32 COLORS[2][2] = {{0xFFF0F0F0, 0xFFFFEAB8}, {0xFFA0A0A0, 0xFFB4B4B4}};
         const u32 color = COLORS[m_listing == PartyCliGetOwnSearchId()][IsSelected()];
-        for (const UiChild & child : CHILDREN) CtlTextMlSetColor(Child(child.code), color);
+        for (u32 column = 0; column < COLUMNS; ++column) CtlTextMlSetColor(Child(column), color);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 WIDTH = 32, HEIGHT = 16, LEFT = 4;
@@ -171,6 +189,32 @@ private:
 
     u32 m_listing = 0;
 };
+
+// --- the names of the columns
+
+class CHeads final : public UiCtlInstance {
+    static constexpr u32 CHILD_LINE = COLUMNS;
+
+    void OnCreate(FrameParam) override {
+        constexpr TextId NAMES[COLUMNS] = {TextId{47766}, TextId{47767}, TextId{47768}, TextId{47769}};
+        for (u32 column = 0; column < COLUMNS; ++column)
+            FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | CTLTEXT_STYLE_SINGLE_LINE,
+                                          column, CtlTextProc, TextEncode(NAMES[column])),
+                              CONST_STYLE_LABEL);
+        FrameCreate(Id(), 0, CHILD_LINE, UiCtlSeparatorProc);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 AIR = 6;
+        msg.size = {msg.limit.x, FrameGetFontHeight(Id()) + AIR};
+    }
+    void OnSize(const FrameMsgSize & msg) override {
+        PlaceColumns(Id(), msg.size);
+        FrameSetRect(Child(CHILD_LINE), {0, 0},
+                     {msg.size.x, FrameCalcSize(Child(CHILD_LINE), {msg.size.x, 0}).y});
+    }
+};
+
+// --- the order
 
 u32 ListingOf(FrameId row) { return FrameGetChildId(row); }
 
@@ -199,7 +243,7 @@ class CParties final : public UiCtlInstance {
         PREF_FLAG_PARTY_SEARCH_CLOSED3, PREF_FLAG_PARTY_SEARCH_CLOSED4};
 
     void OnCreate(FrameParam) override {
-        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_HEAD, HeadProc);
+        FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_HEAD, UiCtlInstanceProc<CHeads>);
         constexpr CtlFrameListSortProc SORT = SortCategories;
         FrameCreate(Id(), 0, CHILD_LIST, GmGroupListProc, &SORT);
         When(CHILD_LIST, &CParties::OnSelected);
@@ -223,25 +267,6 @@ class CParties final : public UiCtlInstance {
         ShowNames();
         GmGroupListSelectFirst(Child(CHILD_LIST));
     }
-    // Names of the columns, above those of the rows.
-    static void HeadProc(const FrameMsg & msg) {
-        constexpr struct {
-            TextId text;
-            f32 x;
-        } COLUMNS[] = {{TextId{47766}, 42}, {TextId{47767}, 230}, {TextId{47768}, 296}, {TextId{47769}, 358}};
-        constexpr f32 HEIGHT = 18;
-        if (msg.id == FrameMsgCreate::ID)
-            for (const auto & column : COLUMNS)
-                FrameSetRect(FrameCreate(msg.frame, 0, static_cast<u32>(&column - COLUMNS), CtlTextProc,
-                                         TextEncode(column.text)),
-                             {column.x, 0}, {0, 0});
-        if (msg.id == FrameMsgMeasure::ID) {
-            msg.Data<FrameMsgMeasure>().size = {msg.Data<FrameMsgMeasure>().limit.x, HEIGHT};
-            return;
-        }
-        FrameCallBaseProc(msg);
-    }
-
     void Add(const PartyListing & listing) {
         const u32 id = listing.id, category = listing.category;
         const GmGroup group = {TextEncode(PtSearchCategoryText(category)), !PrefGetFlag(PREFS[category]),
@@ -337,8 +362,10 @@ class CParties final : public UiCtlInstance {
         if (VERIFY(opened.group < PT_SEARCH_CATEGORIES)) PrefSetFlag(PREFS[opened.group], !opened.isOpen);
     }
     void OnSize(const FrameMsgSize & msg) override {
+        constexpr f32 LIST_RIM = 6;  // rows begin behind it
         const f32 head = FrameCalcSize(Child(CHILD_HEAD), msg.size).y;
-        FrameSetRect(Child(CHILD_HEAD), {0, msg.size.y - head}, {msg.size.x, head});
+        FrameSetRect(Child(CHILD_HEAD), {LIST_RIM, msg.size.y - head},
+                     {std::max(msg.size.x - LIST_RIM, 1.0f), head});
         FrameSetRect(Child(CHILD_LIST), {0, 0}, {msg.size.x, std::max(msg.size.y - head, 1.0f)});
     }
 };

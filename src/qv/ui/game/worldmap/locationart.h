@@ -12,7 +12,7 @@ struct LocationShape {
     struct {
         u32 left, top, right, bottom;
     } insets;        // nothing is seen there
-    Coord2u anchor;  // from the top left
+    Coord2u anchor;  // from the bottom left
 };
 enum LocationList : u32 {  // as rules name them (locationimages.cpp)
     LOCATION_GUILD_HALL = 0,

@@ -139,9 +139,9 @@ void Chooser::AddFar() {
 void Chooser::AddCommonMission() {
     const bool isHard = m_look.isHard, first = HasAim(MISSION_AIM_PRIMARY),
                second = HasAim(MISSION_AIM_SECONDARY);
-    AddHot(!isHard ? LOCATION_MISSION : first && second ? LOCATION_HARD_DONE : LOCATION_HARD_MISSION);
     if (second) Add(isHard ? LOCATION_HARD_SECONDARY : LOCATION_MISSION_SECONDARY, 0);
     if (first) Add(isHard ? LOCATION_HARD_PRIMARY : LOCATION_MISSION_PRIMARY, 0);
+    AddHot(!isHard ? LOCATION_MISSION : first && second ? LOCATION_HARD_DONE : LOCATION_HARD_MISSION);
     if (IsUnfinished()) AddPulse(isHard ? LOCATION_HARD_GLOW : LOCATION_MISSION_GLOW);
 }
 
@@ -171,10 +171,11 @@ void Chooser::AddMedals(u32 mission, u32 glow, u32 medal, bool isContested) {
     const bool isHard = m_look.isHard;
     const u32 medals = CharCliMissionGetProgress(m_map, isHard),
               first = isHard ? LOCATION_HARD_PRIMARY : medal;
-    AddHot(!isHard ? mission : u32{medals < 3 ? LOCATION_HARD_MISSION : LOCATION_HARD_DONE});
+    if (!isHard) AddHot(mission);
     if (isContested) AddFaction();
     for (u32 i = 0; i < medals; ++i) Add(first + i, 0);
     if (IsUnfinished()) AddPulse(isHard ? u32{LOCATION_HARD_GLOW} : glow);
+    if (isHard) AddHot(medals < 3 ? LOCATION_HARD_MISSION : LOCATION_HARD_DONE);
 }
 
 std::vector<LocationImage> Chooser::Choose() {

@@ -34,8 +34,8 @@ HFrameImageList ListOf(u32 index) {
     return s_lists[index]->Get();
 }
 
-struct Shape {                   // of one sign
-    Coord2f dims, anchor, seen;  // y downwards
+struct Shape {  // of one sign
+    Coord2f dims, anchor, seen;
 };
 Shape ShapeOf(const LocationImage & image) {
     constexpr Shape EMBLEM = {{24, 24}, {12, 12}, {24, 24}}, UNKNOWN = {{32, 32}, {16, 16}, {32, 32}};
@@ -109,9 +109,11 @@ static HGrMaterial CreateEmblem(u32 map, bool isHot) {
     return FrameMaterialCreate(emblem, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
 }
 
-// What lies in one layer is painted in any order, so each picture has its own, as far as there are some.
+// What lies in one layer is painted in any order, so each picture has its own: a town's ground and emblem, three medals,
+// and the sign.
 static FrameLayer LayerOf(usize image) {
-    constexpr FrameLayer LAYERS[] = {FRAME_LAYER_FACE, FRAME_LAYER_IMAGE, FRAME_LAYER_TEXT, FRAME_LAYER_OVER};
+    constexpr FrameLayer LAYERS[] = {FRAME_LAYER_GROUND, FRAME_LAYER_GROUND_2, FRAME_LAYER_FACE,
+                                     FRAME_LAYER_IMAGE,  FRAME_LAYER_TEXT,     FRAME_LAYER_OVER};
     return LAYERS[std::min(image, std::size(LAYERS) - 1)];
 }
 
@@ -119,8 +121,8 @@ static void DrawSign(FrameId frame, u32 map, const LocationImage & image, const 
                      FrameLayer layer) {
     constexpr u32 NO_SIGN = 0xFFB000B0;
     const Shape shape = ShapeOf(image);
-    const f32 left = middle.x - shape.anchor.x, top = middle.y + shape.anchor.y;
-    const Rect2f rect = {left, top - shape.dims.y, left + shape.dims.x, top};
+    const f32 left = middle.x - shape.anchor.x, bottom = middle.y - shape.anchor.y;
+    const Rect2f rect = {left, bottom, left + shape.dims.x, bottom + shape.dims.y};
     FrameTexels texels;
     switch (image.kind) {
     case LocationImage::SIGN:

@@ -106,7 +106,8 @@ bool CMapInfo::AddChildren(u32 map) {
         {CHILD_THUMB, u"ImgThumb", UiCtlMapThumbProc, TEXT_EMPTY, 0, 0, &map},
         {CHILD_DESCRIPTION, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0,
          &DESCRIPTION},
-        {CHILD_TITLE, u"TxtTitle", CtlTextProc, row.nameText, CTLTEXT_STYLE_SINGLE_LINE},
+        {CHILD_TITLE, u"TxtTitle", CtlTextProc, row.nameText,
+         CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE},
         {CHILD_TABARD, u"TabardAlliance", UiCtlTabardProc}};
     const UiChild DISTRICT[] = {
         {CHILD_DISTRICT, u"District", UiCtlDistrictProc, TEXT_EMPTY, UI_DISTRICT_WHOLE_WIDTH}};

@@ -103,7 +103,7 @@ TEST(Panels, LeaderChoosesAMissionAndItsFoe) {
     });
     EXPECT_TRUE(panels.Find("Any mission"));
     panels.Picture("missions");
-    panels.ClickOn("Play");
+    panels.ClickOn("Enter");
     EXPECT_TRUE(s_chosen.map == 6 || s_chosen.map == 7) << s_chosen.map;
     EXPECT_TRUE(s_chosen.foe == 11 || s_chosen.foe == 12) << s_chosen.foe;
 }

@@ -222,12 +222,12 @@ TEST_F(WorldMap, SignsTellWhatIsDone) {
     for (u32 set = 0; set < PROGRESS_SETS; ++set) tell(set, 0, 1, 0);
     EXPECT_EQ(Signs(BREAKWATER, near()), "L7.0 L8.0!");
     tell(PROGRESS_PRIMARY, BREAKWATER, 1, 1);
-    EXPECT_EQ(Signs(BREAKWATER, near(true)), "L7.1 L9.0");
+    EXPECT_EQ(Signs(BREAKWATER, near(true)), "L9.0 L7.1");
     tell(PROGRESS_SECONDARY, BREAKWATER, 1, 1);
-    EXPECT_EQ(Signs(BREAKWATER, near()), "L7.0 L10.0 L9.0");
+    EXPECT_EQ(Signs(BREAKWATER, near()), "L10.0 L9.0 L7.0");
     EXPECT_EQ(Signs(BREAKWATER, near(false, true)), "L50.0 L51.0!") << "not on the harder way";
     tell(PROGRESS_HARD_PRIMARY, BREAKWATER, 1, 1), tell(PROGRESS_HARD_SECONDARY, BREAKWATER, 1, 1);
-    EXPECT_EQ(Signs(BREAKWATER, near(false, true)), "L55.0 L53.0 L52.0");
+    EXPECT_EQ(Signs(BREAKWATER, near(false, true)), "L53.0 L52.0 L55.0");
 
     EXPECT_EQ(Signs(DYKE, near()), "L16.0 F.0 E.0 L17.0!");
     tell(PROGRESS_MEDALS, DYKE, 2, 2);
