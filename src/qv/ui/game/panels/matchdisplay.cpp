@@ -48,10 +48,13 @@ private:
     void OnInsets(FrameMsgInsets & msg) override {
         if (CallBase()) msg.insets = {RIM, RIM, RIM, RIM};
     }
-    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {300 - 2 * RIM, SIDE}; }
+    void OnMeasure(FrameMsgMeasure & msg) override;
     void OnSize(const FrameMsgSize & msg) override;
+    f32 HeightOf(u32 code, f32 width) const;
 
-    static constexpr f32 RIM = 6, SIDE = 96;  // of the tabard
+    static constexpr u32 TEXTS[] = {CHILD_NAME, CHILD_HOME, CHILD_RANK};  // from above
+    static constexpr f32 RIM = 6, SIDE = 96;                              // of the tabard
+    static constexpr f32 BETWEEN = 4;
 };
 
 void CMatchCard::OnCreate(FrameParam param) {
@@ -82,14 +85,25 @@ void CMatchCard::AddText(u32 code, u32 textStyle, const CodedChar * text, u32 st
     FrameSetTextStyle(child, textStyle);
 }
 
+f32 CMatchCard::HeightOf(u32 code, f32 width) const {
+    const f32 least = code == CHILD_NAME ? 2 * FrameGetFontHeight(Child(code)) : 0;
+    return std::max(FrameCalcSize(Child(code), {width, 0}).y, least);
+}
+
+// As high as the tabard: only large letters need more.
+void CMatchCard::OnMeasure(FrameMsgMeasure & msg) {
+    constexpr f32 WIDTH = 300 - 2 * RIM;
+    f32 height = -BETWEEN;
+    for (const u32 code : TEXTS) height += HeightOf(code, WIDTH - SIDE - BETWEEN) + BETWEEN;
+    msg.size = {WIDTH, std::max(height, SIDE)};
+}
+
 void CMatchCard::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 BETWEEN = 4;
-    FrameSetRect(Child(CHILD_TABARD), {0, 0}, {SIDE, SIDE});
+    FrameSetRect(Child(CHILD_TABARD), {0, (msg.size.y - SIDE) / 2}, {SIDE, SIDE});
     f32 y = msg.size.y;
     const f32 left = SIDE + BETWEEN, width = std::max(msg.size.x - left, 1.0f);
-    for (const u32 code : {CHILD_NAME, CHILD_HOME, CHILD_RANK}) {
-        const f32 least = code == CHILD_NAME ? 2 * FrameGetFontHeight(Child(code)) : 0;
-        const f32 height = std::max(FrameCalcSize(Child(code), {width, 0}).y, least);
+    for (const u32 code : TEXTS) {
+        const f32 height = HeightOf(code, width);
         FrameSetRect(Child(code), {left, y - height}, {width, height});
         y -= height + BETWEEN;
     }
