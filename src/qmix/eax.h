@@ -89,6 +89,7 @@ struct Eax2Buffer {
     u32 flags;
 };
 static_assert(sizeof(Eax2Buffer) == 52);
+constexpr f32 EAX2_OCCLUSION_ROOM_RATIO = 0.5f;  // where nothing else is said; later generations have 1.5
 
 struct EaxReverb {  // a listener of the third generation, and a slot's effect in those after it
     u32 environment;

@@ -69,6 +69,34 @@ TEST(QMix, ChannelsHaveVolumePanAndPlace) {
     }
 }
 
+TEST(QMix, WhatHasAPlaceAlsoSoundsDeep) {
+    constexpr u32 LEFT = 0, CENTRE = 2, BASS = 3;
+    const std::vector<i16> noise = Noise(RATE);
+    const f64 full = Loudness(noise, 0, 0, 1);
+    const struct {
+        AudioSpeakerMode speakers;
+        u32 outputs, channels;  // of the loudspeakers, and of the sound
+        f64 bass;
+    } cases[] = {{AUDIO_SPEAKERS_5POINT1, 6, 1, 0.25},
+                 {AUDIO_SPEAKERS_7POINT1, 8, 1, 0.25},
+                 {AUDIO_SPEAKERS_7POINT1, 8, 2, 0}};
+    for (const auto & [speakers, outputs, channels, bass] : cases) {
+        Mixer mixer(8, 16, 0, speakers);
+        AudioSound * const sound = mixer.Create(noise, channels, AUDIO_3D | AUDIO_LOOP_NORMAL);
+        const AudioChannel channel = mixer.Play(sound, true);
+        const Coord3f front = {0, 0, 4};
+        AudioChannelSet3DAttributes(channel, &front, nullptr);
+        AudioChannelSetPaused(channel, false);
+        mixer.Run(20);
+        const std::vector<i16> heard = mixer.Finish();
+        const auto loudness = [&](u32 speaker) { return Loudness(heard, speaker, BLOCK, outputs) / full; };
+        EXPECT_NEAR(loudness(LEFT), 0, 0.01) << outputs << " loudspeakers";
+        EXPECT_GT(loudness(CENTRE), 0.2) << outputs << " loudspeakers";
+        EXPECT_NEAR(loudness(BASS), bass, 0.02) << outputs << " loudspeakers, " << channels << " channels";
+        AudioSoundRelease(sound);
+    }
+}
+
 TEST(QMix, WhatIsBehindSoundsDull) {
     const std::vector<i16> noise = Noise(RATE);
     f64 heard[2];

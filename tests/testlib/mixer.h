@@ -71,8 +71,9 @@ inline std::vector<i16> Noise(u32 samples) {
     return noise;
 }
 
-inline f64 Loudness(const std::vector<i16> & samples, u32 channel, u32 from = 0) {
+inline f64 Loudness(const std::vector<i16> & samples, u32 channel, u32 from = 0, u32 channels = 2) {
     f64 sum = 0;
-    for (usize i = from * 2 + channel; i < samples.size(); i += 2) sum += f64{1} * samples[i] * samples[i];
-    return std::sqrt(sum / static_cast<f64>(samples.size() / 2 - from));
+    for (usize i = from * channels + channel; i < samples.size(); i += channels)
+        sum += f64{1} * samples[i] * samples[i];
+    return std::sqrt(sum / static_cast<f64>(samples.size() / channels - from));
 }

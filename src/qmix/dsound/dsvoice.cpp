@@ -112,9 +112,12 @@ AudioResult DsVoice::SetPaused(bool paused) {
 
 AudioResult DsVoice::SetVolume(f32 volume) {
     if (!m_buffer || !channel) return RESULT_OK;
+    constexpr i32 FLOAT_SILENCE = -8000;
     const f32 gain = VoiceGetGain(*channel, volume, !m_output->GetEax(), VoiceHasOwnRolloff(*this));
-    return FromDs(m_buffer->SetVolume(gain > 0 ? static_cast<i32>(std::min(LevelToMillibels(gain), 0.0f))
-                                               : DS_VOLUME_MIN));
+    const bool isFloat = sound && sound->format == AUDIO_FORMAT_FLOAT;
+    return FromDs(m_buffer->SetVolume(gain > 0  ? static_cast<i32>(std::min(LevelToMillibels(gain), 0.0f))
+                                      : isFloat ? FLOAT_SILENCE
+                                                : DS_VOLUME_MIN));
 }
 
 AudioResult DsVoice::SetFrequency(f32 hertz) {

@@ -134,10 +134,14 @@ AudioResult VoicePan3D(const Voice & voice, u32 channels, f32 * packed, u32 * ro
     const u32 * const order = mode == AUDIO_SPEAKERS_QUAD       ? QUAD
                               : mode == AUDIO_SPEAKERS_SURROUND ? SURROUND
                                                                 : ALL;
+    // Low frequencies have no place: their speaker has the channel's own level for it.
+    constexpr u32 BASS = 3;
+    const f32 bass = channels == 1 ? voice.channel->speakerMix.lowFrequency : 0;
     *rows = std::min(system.settings.outputChannels, SPEAKERS);
     for (u32 row = 0; row < *rows; ++row)
         for (u32 i = 0; i < channels; ++i)
-            *packed++ = levels[order[row]][i] * level3D + flat[row][i] * (1 - level3D);
+            *packed++ =
+                order[row] == BASS ? bass : levels[order[row]][i] * level3D + flat[row][i] * (1 - level3D);
     return RESULT_OK;
 }
 

@@ -211,6 +211,7 @@ AudioResult OpenAlEax::SetSource(u32 source, const ReverbChannelProperties & pro
 
 ReverbChannelProperties OpenAlEax::Reset(u32 source) const {
     ReverbChannelProperties properties;
+    if (level == EAX_2) properties.occlusionRoomRatio = EAX2_OCCLUSION_ROOM_RATIO;
     if (level == EAX_4 || level == EAX_5) {
         properties.dopplerFactor = 1;
         properties.airAbsorptionFactor = 0;

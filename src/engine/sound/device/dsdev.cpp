@@ -32,7 +32,7 @@ public:
         DsDevice::GetName(false, 0, m_name, sizeof(m_name), nullptr);
         Set3dSettings(m_rolloff, m_minFactor, m_maxFactor, m_defaultScale);
         FindRoom();
-        SndDeviceReport(*this, DsDevice::GetCount(false));
+        SndDeviceReport(*this, DsDevice::GetCount(false), m_name);
         return true;
     }
 
@@ -319,6 +319,7 @@ void DirectDevice::SetSoundEnvironment(SndDeviceSound * sound, const SndSoundEnv
         buffer.SetProperty(EAX3_BUFFER, EAX_ALL, &properties, sizeof(properties));
         return;
     }
+    properties.occlusionRoomRatio = EAX2_OCCLUSION_ROOM_RATIO;
     const Eax2Buffer record = EaxToBuffer2(properties);
     buffer.SetProperty(EAX2_BUFFER, EAX_ALL, &record, sizeof(record));
 }

@@ -25,7 +25,7 @@ public:
         if (AudioSystemCreate(&m_system) == RESULT_OK && Start()) {
             u32 drivers = 0;
             AudioSystemGetDriverCount(m_system, &drivers);
-            SndDeviceReport(*this, drivers);
+            SndDeviceReport(*this, drivers, nullptr);
             m_isRefusing = false;
             return true;
         }

@@ -127,4 +127,5 @@ SndDevice * SndDeviceMute();
 SndDevice * SndDeviceMixer();
 SndDevice * SndDeviceDirect();  // has rooms and walls
 
-void SndDeviceReport(SndDevice & device, u32 deviceCount);  // for a crash report
+// For a crash report. description: of the device, or null.
+void SndDeviceReport(SndDevice & device, u32 deviceCount, const char * description);

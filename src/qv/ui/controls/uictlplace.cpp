@@ -6,8 +6,6 @@
 #include "qv/ui/uiapi.h"
 #include <optional>
 
-static constexpr u32 STYLE_NEVER_CENTRED = 0x800;  // of the window
-
 static bool IsIn(const Rect2f & rect, const Coord2f & point) {
     return point.x >= rect.x0 && point.x < rect.x1 && point.y >= rect.y0 && point.y < rect.y1;
 }
@@ -111,7 +109,7 @@ void CPlace::Follow() {
 
 void CPlace::Place(FrameId frame, const Coord2f & position, const Coord2f & size,
                    const Coord2f & parentSize) {
-    const bool neverCentred = FrameTestStyles(Window(), STYLE_NEVER_CENTRED);
+    const bool neverCentred = FrameTestStyles(Window(), UI_PLACE_NEVER_CENTRED);
     FrameSetRectAnchored(frame, position, size,
                          UiCalcPlacementAnchor(position, size, parentSize, neverCentred));
 }

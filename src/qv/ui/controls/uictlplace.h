@@ -12,6 +12,9 @@ struct UiPlaceParam {  // to create one with
 };
 void UiCtlPlaceProc(const FrameMsg & msg);
 
+// Of a window: it keeps its distance from an edge of the screen, never from the middle.
+constexpr u32 UI_PLACE_NEVER_CENTRED = 0x800;
+
 struct UiPlaceEnd {};  // broadcast: all handles go
 struct UiPlaceShow {   // broadcast
     bool isShown;

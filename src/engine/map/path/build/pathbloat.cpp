@@ -95,13 +95,13 @@ static bool BuildPlanes(const MapBloatState & state, const TArray<Coord2f> & sta
     }
     MemStore(output->Data() + place, count);
     if (count == std::max(ownerCount, 1u)) return true;
-    LogMsg(LOG_ERROR,
-           "This map has %u pathable props but only %u pathing maps were built. This can happen when there "
-           "are props "
-           "that have nothing but degenerate pathing segments. Check for props that have been placed in ways "
-           "that would "
-           "invalidate their pathing.",
-           ownerCount, count);
+    LogMsg(
+        LOG_ERROR,
+        "This map has %u pathable props but only %u pathing maps were built. This can happen when there "
+        "are props that have nothing but degenerate pathing segments. Check for props that have been "
+        "placed in ways that would invalidate their pathing.  For example a horizontal walkable plane that "
+        "has been rotated making it vertical would cause this error.",
+        ownerCount, count);
     return false;
 }
 

@@ -52,6 +52,7 @@ private:
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & layout) override;
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override { SetHot(focus.hasFocus); }
+    void OnIconHover(const HoverChanged & hover) { SetHot(hover.isOver); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         m_press = mouse.point;
         m_isDragged = false;
@@ -85,8 +86,10 @@ void CMenuLine::AddText(u32 code, const CodedChar * text) {
 void CMenuLine::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<StartMenuItem>())) return;
     m_item = *param.As<StartMenuItem>();
-    const FrameId icon = FrameCreate(Id(), START_MENU_ICON_NO_TIP, CHILD_ICON, StartMenuIconProc, param);
-    FrameIgnoreMouse(icon);
+    const FrameId icon = FrameCreate(Id(), START_MENU_ICON_NO_TIP | START_MENU_ICON_MOVABLE, CHILD_ICON,
+                                     StartMenuIconProc, param);
+    FrameSetMouseFlags(icon, FRAME_MOUSE_NONE, FRAME_MOUSE_LEFT);  // a press is the line's
+    When(CHILD_ICON, &CMenuLine::OnIconHover);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LIGHT, GmSelectionProc), -1);
     AddText(CHILD_NAME, StartMenuItemGetText(m_item));
     const u32 key = GmKeyOf(StartMenuItemGetAction(m_item));

@@ -164,11 +164,11 @@ void CHelpLinks::OnCreate(FrameParam) {
     static constexpr struct {
         HelpGroup group;
         TextId title;
-    } ROWS[] = {{HELP_CHARACTER, TextId{70162}},
+    } ROWS[] = {{HELP_QUESTS, TextId{69095}},
+                {HELP_CHARACTER, TextId{70162}},
                 {HELP_RECENT_SKILLS, TextId{70161}},
                 {HELP_RECENT_MAPS, TextId{70160}},
-                {HELP_GUILDS, TextId{70159}},
-                {HELP_QUESTS, TextId{69095}}};
+                {HELP_GUILDS, TextId{70159}}};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_GENERAL_TITLE, nullptr, CtlTextProc, TEXT_GENERAL,
          FRAME_STYLE_SIZED | CTLTEXT_STYLE_SINGLE_LINE},
@@ -177,7 +177,7 @@ void CHelpLinks::OnCreate(FrameParam) {
         {CHILD_GROUPS, nullptr, CtlFrameListProc, TEXT_EMPTY, FRAME_STYLE_SIZED}};
     CreateChildren(CHILDREN);
     for (const u32 title : {CHILD_GENERAL_TITLE, CHILD_GROUPS_TITLE})
-        FrameSetTextStyle(Child(title), CONST_STYLE_HEADER_1);
+        FrameSetTextStyle(Child(title), CONST_STYLE_HEADER_2);
     Fill(HELP_GENERAL);
     for (const auto & row : ROWS) {
         const GmGroup group = {TextEncode(row.title), !(s_closedGroups >> row.group & 1)};

@@ -38,7 +38,7 @@ private:
     };
 
     void OnCreate(FrameParam param) override;
-    void AddText(u32 code, u32 textStyle, const CodedChar * text);
+    void AddText(u32 code, u32 textStyle, const CodedChar * text, u32 styles = 0);
     void OnTimer(const FrameMsgTimer & timer) override {
         constexpr f32 COMES = 1, STAYS = 10, GOES = 0.5f;
         if (timer.code == TIMER_GO) return FrameFadeOpacity(Id(), 1, 0, GOES, FRAME_FADE_DESTROY);
@@ -48,10 +48,13 @@ private:
     void OnInsets(FrameMsgInsets & msg) override {
         if (CallBase()) msg.insets = {RIM, RIM, RIM, RIM};
     }
-    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {300 - 2 * RIM, SIDE}; }
+    void OnMeasure(FrameMsgMeasure & msg) override;
     void OnSize(const FrameMsgSize & msg) override;
+    f32 HeightOf(u32 code, f32 width) const;
 
-    static constexpr f32 RIM = 6, SIDE = 96;  // of the tabard
+    static constexpr u32 TEXTS[] = {CHILD_NAME, CHILD_HOME, CHILD_RANK};  // from above
+    static constexpr f32 RIM = 6, SIDE = 96;                              // of the tabard
+    static constexpr f32 BETWEEN = 4;
 };
 
 void CMatchCard::OnCreate(FrameParam param) {
@@ -62,8 +65,8 @@ void CMatchCard::OnCreate(FrameParam param) {
     const u32 party = MissionCliGetTeamPartyId(card.team, 0);
     FrameIgnoreMouse(Id());
     AddText(CHILD_NAME, CONST_STYLE_HEADER_2, MissionCliGetTeamPartyName(party));
-    AddText(CHILD_HOME, CONST_STYLE_HEADER_1,
-            TextEncode(UiTerritoryGetTextId(MissionCliGetPartyKind(party))));
+    AddText(CHILD_HOME, CONST_STYLE_HEADER_1, TextEncode(UiTerritoryGetTextId(MissionCliGetPartyKind(party))),
+            CTLTEXT_STYLE_SINGLE_LINE);
     const u32 rank = MissionCliGetTeamPartyRank(party), rating = MissionCliGetPartyRating(party);
     const bool isTournament = MissionCliGetMapType() == MISSION_TYPE_TOURNAMENT;
     AddText(CHILD_RANK, CONST_STYLE_BODY,
@@ -77,18 +80,30 @@ void CMatchCard::OnCreate(FrameParam param) {
     FrameSetTimer(Id(), TIMER_SHOW, card.delay);
 }
 
-void CMatchCard::AddText(u32 code, u32 textStyle, const CodedChar * text) {
-    const FrameId child = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, code, CtlTextProc, text);
+void CMatchCard::AddText(u32 code, u32 textStyle, const CodedChar * text, u32 styles) {
+    const FrameId child = FrameCreate(Id(), styles, code, CtlTextProc, text);
     FrameSetTextStyle(child, textStyle);
 }
 
+f32 CMatchCard::HeightOf(u32 code, f32 width) const {
+    const f32 least = code == CHILD_NAME ? 2 * FrameGetFontHeight(Child(code)) : 0;
+    return std::max(FrameCalcSize(Child(code), {width, 0}).y, least);
+}
+
+// As high as the tabard: only large letters need more.
+void CMatchCard::OnMeasure(FrameMsgMeasure & msg) {
+    constexpr f32 WIDTH = 300 - 2 * RIM;
+    f32 height = -BETWEEN;
+    for (const u32 code : TEXTS) height += HeightOf(code, WIDTH - SIDE - BETWEEN) + BETWEEN;
+    msg.size = {WIDTH, std::max(height, SIDE)};
+}
+
 void CMatchCard::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 BETWEEN = 4;
-    FrameSetRect(Child(CHILD_TABARD), {0, 0}, {SIDE, SIDE});
+    FrameSetRect(Child(CHILD_TABARD), {0, (msg.size.y - SIDE) / 2}, {SIDE, SIDE});
     f32 y = msg.size.y;
     const f32 left = SIDE + BETWEEN, width = std::max(msg.size.x - left, 1.0f);
-    for (const u32 code : {CHILD_NAME, CHILD_HOME, CHILD_RANK}) {
-        const f32 height = FrameCalcSize(Child(code), {width, 0}).y;
+    for (const u32 code : TEXTS) {
+        const f32 height = HeightOf(code, width);
         FrameSetRect(Child(code), {left, y - height}, {width, height});
         y -= height + BETWEEN;
     }

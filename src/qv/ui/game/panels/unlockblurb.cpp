@@ -100,8 +100,8 @@ void CUnlockBlurb::OnCreate(FrameParam param) {
     if (!m_hasText) SetSeconds(m_leastSeconds);
     if (Child(CHILD_ICON)) FrameIgnoreMouse(Child(CHILD_ICON));
     When<TextDecoded>(CHILD_TEXT, &CUnlockBlurb::OnTextThere);
-    AddLine(CHILD_TITLE, CONST_STYLE_HEADER_2, TextEncode(words.title));
-    AddLine(CHILD_NAME, CONST_STYLE_HEADER_1, words.name);
+    AddLine(CHILD_TITLE, CONST_STYLE_BANNER_SUB, TextEncode(words.title));
+    AddLine(CHILD_NAME, CONST_STYLE_HEADER_2, words.name);
     CtlTextMlSetColor(Child(CHILD_NAME), NAME_COLOR);
     if (m_hasText) AddLine(CHILD_TEXT, CONST_STYLE_BODY, words.text);
 }

@@ -43,7 +43,7 @@ class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
         if (text == TEXT_NONE) return;
         const FrameId heading = FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextProc, TextEncode(text));
         FrameSetTextStyle(heading, style);
-        CtlTextSetTextFlags(heading, GR_FONT_OUTLINE);
+        CtlTextSetTextFlags(heading, GR_FONT_GLOW);
     }
     void OnLanguage(const FrameMsgLanguage &) override { Decode(); }
     void Decode() {
@@ -53,9 +53,14 @@ class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
             FrameDecodeText(Id(), TextEncode(m_row->pairedText), CHILD_PAIRED);
     }
 
-    void OnText(const FrameMsgText & msg) override {  // names stand between semicolons
+    // Names stand between semicolons. A single one has no other beside it, and stands in the middle.
+    void OnText(const FrameMsgText & msg) override {
         std::u16string_view text = msg.text;
         u32 code = static_cast<u32>(msg.param);
+        const bool isSingle = text.find(u';') == text.npos && m_row->centredText == TEXT_NONE;
+        if (isSingle) code = CHILD_CENTRED;
+        if (m_row->centredText == TEXT_NONE)  // another language may have had another count
+            Clear(isSingle ? CHILD_PAIRED : CHILD_CENTRED);
         for (const u32 end = code + MOST; !text.empty() && code < end;) {
             const std::u16string line(text.substr(0, text.find(u';')));
             text.remove_prefix(std::min(text.size(), line.size() + 1));
@@ -70,7 +75,7 @@ class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
     void SetLine(u32 code, const char16_t * text) {
         FrameId line = Child(code);
         if (!line) line = FrameCreate(Id(), 0, code, CtlTextProc);
-        CtlTextSetTextFlags(line, GR_FONT_OUTLINE);
+        CtlTextSetTextFlags(line, GR_FONT_GLOW);
         CtlTextSetText(line, text);
     }
 

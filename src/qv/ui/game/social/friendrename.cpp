@@ -65,7 +65,7 @@ private:
 
 void CFriendRename::OnCreate(FrameParam param) {
     constexpr TextId TEXT_RENAME{445}, TEXT_OLD{87531}, TEXT_NEW{87532};
-    constexpr u32 BTN = CTL_STYLE_TAB_STOP | CTLBTN_STYLE_PLAIN, RED = 0xFFFC423B;
+    constexpr u32 RED = 0xFFFC423B;
     if (!VERIFY(param.Is<FriendRecord>())) return;
     const auto & record = *param.As<FriendRecord>();
     m_account = record.account;
@@ -76,8 +76,9 @@ void CFriendRename::OnCreate(FrameParam param) {
         {CHILD_NEW_LABEL, nullptr, CtlTextProc, TEXT_NEW},
         {CHILD_NEW, nullptr, UiCtlEditProc, TEXT_EMPTY, CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME},
         {CHILD_ERROR, nullptr, CtlTextProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
-        {CHILD_OK, nullptr, UiCtlBtnProc, TEXT_RENAME, BTN | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED},
-        {CHILD_CANCEL, nullptr, UiCtlBtnProc, TextId{444}, BTN | CTLBTN_STYLE_CANCEL},
+        {CHILD_OK, nullptr, UiCtlBtnProc, TEXT_RENAME,
+         CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_DEFAULT | FRAME_STYLE_DISABLED},
+        {CHILD_CANCEL, nullptr, UiCtlBtnProc, TextId{444}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL},
     };
     if (!CreateChildren(children)) return;
     CtlEditSetText(Child(CHILD_OLD), record.accountName);

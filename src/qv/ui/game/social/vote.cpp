@@ -76,7 +76,6 @@ class CVote final : public UiCtlInstance {  // createParam: a VoteOpened
 
 void CVote::OnCreate(FrameParam param) {
     constexpr TextId TEXT_TITLE{77607}, TEXT_VOTE{77606}, TEXT_MAY_NOT{77612};
-    constexpr u32 BTN = CTL_STYLE_TAB_STOP | CTLBTN_STYLE_PLAIN;
     if (!VERIFY(param.Is<VoteOpened>())) return;
     const auto & opened = *param.As<VoteOpened>();
     m_player = opened.player;
@@ -87,8 +86,9 @@ void CVote::OnCreate(FrameParam param) {
         FrameCreate(Id(), CTLBTN_STYLE_RADIO | (i ? 0 : CTLBTN_STYLE_GROUP), i, UiCtlBtnProc,
                     TextEncode(REASONS[i].name));
     FrameCreate(Id(), 0, CHILD_ABOUT, CtlTextMlProc);
-    FrameCreate(Id(), BTN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
-    FrameCreate(Id(), BTN, CHILD_OK, UiCtlBtnProc, TextEncode(TEXT_VOTE));
+    FrameCreate(Id(), CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CANCEL, CHILD_CANCEL, UiCtlBtnProc,
+                TextEncode(TEXT_CANCEL));
+    FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_OK, UiCtlBtnProc, TextEncode(TEXT_VOTE));
     for (const u32 button : {CHILD_CANCEL, CHILD_OK})
         FrameSubclassFlags(Child(button), UiCtlBtnProc, UI_BTN_WIDE, 0);
     When(CHILD_CANCEL, &CVote::Go);
@@ -111,7 +111,7 @@ void CVote::OnCreate(FrameParam param) {
 void CVote::OnSize(const FrameMsgSize & msg) {
     const f32 font = FrameGetFontHeight(Id());
     GmPlace place(msg);
-    place.Add(Child(CHILD_SIGN), GM_PLACE_LEFT_TOP);
+    place.Add(Child(CHILD_SIGN), GM_PLACE_LEFT);
     place.AddSpace(font, FRAME_MARGIN_LEFT);
     place.Add(Child(CHILD_TITLE), GM_PLACE_TOP_ROW);
     for (u32 reason = 0; reason < CHAR_VOTES; ++reason) {
@@ -127,13 +127,17 @@ void CVote::OnSize(const FrameMsgSize & msg) {
 
 // As high as the longest description needs: it does not jump with the choice.
 void CVote::OnMeasure(FrameMsgMeasure & msg) {
-    constexpr f32 WIDTH = 450, SIGN = 64, ABOUT = 80, SPACES = 10;
-    const f32 font = FrameGetFontHeight(Id()), width = WIDTH - SIGN - font;
-    f32 height = FrameCalcSize(Child(CHILD_TITLE), {width, 0}).y;
-    for (u32 reason = 0; reason < CHAR_VOTES; ++reason) height += FrameCalcSize(Child(reason), {width, 0}).y;
-    height += std::max(ABOUT, FrameCalcSize(Child(CHILD_ABOUT), {width, 0}).y);
-    height += FrameCalcSize(Child(CHILD_OK), {0, 0}).y + SPACES * font / 2;
-    msg.size = {WIDTH, height};
+    constexpr f32 LEAST = 450, SIGN = 64, BESIDE = 56, ABOUT = 80, SPACES = 10;
+    const f32 font = FrameGetFontHeight(Id());
+    const Coord2f ok = FrameCalcSize(Child(CHILD_OK), {0, 0});
+    f32 width = std::max(LEAST, FrameCalcSize(Child(CHILD_CANCEL), {0, 0}).x + ok.x + font / 2);
+    for (u32 reason = 0; reason < CHAR_VOTES; ++reason)
+        width = std::max(width, FrameCalcSize(Child(reason), {0, 0}).x + 2 * font);
+    width += font / 2 + BESIDE;
+    const auto heightOf = [&](u32 child) { return FrameCalcSize(Child(child), {width - SIGN - font, 0}).y; };
+    f32 height = heightOf(CHILD_TITLE) + std::max(ABOUT, heightOf(CHILD_ABOUT)) + ok.y + SPACES * font / 2;
+    for (u32 reason = 0; reason < CHAR_VOTES; ++reason) height += heightOf(reason);
+    msg.size = {width, height};
 }
 
 }  // namespace

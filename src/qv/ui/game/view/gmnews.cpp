@@ -144,15 +144,10 @@ void CGmNews::OnHeroMode(const HeroModeChanged & mode) {
     if (mode.mode < ArrayLength(TEXT_MODES)) PostAs(NameOf(mode.agent), TextEncode(TEXT_MODES[mode.mode]));
 }
 
-// Alliances are for his guild's leader to answer.
-static bool IsHisToAnswer(const GuildInvitation & invitation) {
-    return invitation.kind != GUILD_INVITE_ALLIANCE || GuildCliGetPlayerRank() == GUILD_LEADER;
-}
-
 void CGmNews::OnGuildInvited(const GuildInvited & invited) {
     constexpr TextId TEXTS[] = {TextId{32919}, TextId{1844}, TextId{32920}};
     const GuildInvitation * invitation = invited.invitation;
-    if (!invitation || invitation->kind >= ArrayLength(TEXTS) || !IsHisToAnswer(*invitation)) return;
+    if (!invitation || invitation->kind >= ArrayLength(TEXTS)) return;
     const bool isToPlayer = invitation->kind == 0;
     const char16_t * const guild = invitation->guildName;
     CommPostCodedText(
@@ -169,8 +164,7 @@ void CGmNews::TellOfInvitations() {
                 {GUILD_INVITE_ALLIANCE, TextId{32921}},
                 {GUILD_INVITE_GUEST, TextId{32922}}};
     u32 counts[GUILD_INVITE_KINDS] = {}, cursor = 0;
-    while (const GuildInvitation * invitation = GuildCliNextInvitation(&cursor))
-        counts[invitation->kind] += IsHisToAnswer(*invitation);
+    while (const GuildInvitation * invitation = GuildCliNextInvitation(&cursor)) ++counts[invitation->kind];
     for (const auto & row : ROWS)
         if (const u32 count = counts[row.kind])
             CommPostCodedText(CHAT_NOTICE, TextEncode(row.text, {{TEXT_NUM1, count}}));

@@ -21,6 +21,7 @@
 #include "qv/param/param.h"
 #include "qv/ui/controls/menu/uictldistrict.h"
 #include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlplace.h"
 #include "qv/ui/game/agent/gmagentstatus.h"
 #include "qv/ui/game/agent/gmagentwindows.h"
 #include "qv/ui/game/agent/gmeffects.h"
@@ -128,7 +129,7 @@ constexpr HudRow HUD[] = {
     {GM_CHILD_DAMAGE_MONITOR, u"DamageMonitor", ALWAYS, TextId{51742}, GmDamageMonitorProc, 1},
     {GM_CHILD_DISTRICT, u"District", ALWAYS, TextId{736}, UiCtlDistrictProc, 0, UI_DISTRICT_TRAVELS},
     {GM_CHILD_DOWNLOADS, u"DnStat", ALWAYS, TextId{57883}, DnStatProc},
-    {GM_CHILD_CLOCK, u"StClock", ALWAYS, TextId{78872}, StClockProc, 9},
+    {GM_CHILD_CLOCK, u"StClock", ALWAYS, TextId{78872}, StClockProc, 9, UI_PLACE_NEVER_CENTRED},
     {GM_CHILD_MISSION_STATUS, u"MissionStatus", ALWAYS, TextId{59866}, UiPlacementContainerProc, 4},
     {GM_CHILD_NOTICES, u"NotifyText", ALWAYS, TextId{51771}, UiFrameQueueProc},
     {GM_CHILD_PERFORMANCE, u"Perf", ALWAYS, TEXT_NONE, HudPerformanceProc, 8},

@@ -178,7 +178,6 @@ void GmPostEffectShow(u32 effect, f32 amount) {
 
 void CGmView::OnFlash(const ScreenFlash & flash) {
     constexpr f32 FROM = 0.5f, SECONDS = 0.25f;
-    Drop(GM_CHILD_FLASH);
     const FrameId frame =
         Make(HudFlashProc, GM_CHILD_FLASH, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP, &flash);
     if (!frame) return;

@@ -48,7 +48,7 @@ TEST(StartMenu, OpensWindowsAndGivesItsSigns) {
     // One press: down on the button, up on the line.
     const Coord2i button = PixelOf(player.Find("StartMenuBar"));
     player.Click("StartMenuBar");
-    const Coord2i bags = PixelOf(FrameGetChild(menu(), START_MENU_ALL_BAGS));
+    const Coord2i bags = PixelOf(FrameGetChild(FrameGetChild(menu(), START_MENU_ALL_BAGS), 0));  // the sign
     const Coord2i disabled = PixelOf(FrameGetChild(menu(), START_MENU_SCORES));
     player.Click("StartMenuBar");
     Carry(player, button, bags);

@@ -8,6 +8,7 @@
 #include "qv/ui/game/panels/gmpanels.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/shared/uiframequeue.h"
 #include "testlib/player/gamebench.h"
 #include "testlib/player/town.h"
 #include "testlib/topicbench.h"
@@ -39,8 +40,11 @@ TEST(Panels, TellWhatIsUnlocked) {
                    {{GmUnlock::SKILL, 3}, "For your heroes"},
                    {{GmUnlock::ITEM, 1}, "New equipment"},
                    {{GmUnlock::MISSION, WILDS}, "A new place"}};
+    constexpr u32 PRIORITY = 0;
+    const FrameId queue = panels.Open(UiFrameQueueProc, {300, 200}, &PRIORITY);
     for (const auto & it : UNLOCKS) {
-        const FrameId blurb = panels.Open(UnlockBlurbProc, {0, 0}, &it.unlock);
+        const FrameId blurb = UiFrameQueueAdd(queue, {0, 0, UnlockBlurbProc, &it.unlock});
+        panels.Run(1500);
         EXPECT_TRUE(panels.Find(it.title));
         panels.Picture(it.title);
         if (FrameIsValid(blurb)) FrameDestroy(blurb);

@@ -13,6 +13,7 @@
 #include "qv/ui/game/controls/gmgroup.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/social/friendrename.h"
+#include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
 #include "testlib/player/town.h"
@@ -69,7 +70,9 @@ TEST(Social, TalksAndListens) {
     EXPECT_EQ(PrefGetValue(PREF_VALUE_VOTE), 4u);
 
     FrameBroadcast(CreditsOpen{});
+    GmCreditsShow(FrameGetChild(view, GM_CHILD_CREDITS_WINDOW), 3);
     player.Wait(100);
+    EXPECT_TRUE(player.Sees("Hanne Colby"));
     player.Picture("credits");
 
     // For developers. Those who never reported a movement disappear, too.
