@@ -260,11 +260,15 @@ void Evening::FightAndLoot() {
 
 void Evening::DieAndRise() {
     const auto isDead = [] { return AvGetCharFlags(CharCliAgentGetControlled()) & CHAR_STATUS_DEAD; };
+    m_player.Key(GmKeyOf(CONST_KEY_TARGET_NEAREST_FOE));
+    EXPECT_TRUE(AvSelectGetManualTarget());
     m_player.Key(OS_KEY_ENTER);
     m_player.Type("/death");
     m_player.Key(OS_KEY_ENTER);
     m_player.Until([=] { return isDead(); });
     m_player.Until([=] { return !isDead(); });
+    m_player.Wait(100);
+    EXPECT_FALSE(AvSelectGetManualTarget()) << "the next press would lead him back to who has felled him";
 }
 
 // --- and back

@@ -1,6 +1,5 @@
 // Who is there: players come and go, and are given their orders.
 #include "qv/char/chcli.h"
-#include "base/rtl/time.h"
 #include "engine/agent/agent.h"
 #include "qv/agentview/avchar.h"
 #include "qv/agentview/avkeys.h"
@@ -10,7 +9,6 @@
 #include "qv/state/msg/chcli.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamegrowth.h"
-#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemap.h"
 #include "sandbox/peer/game/gamematch.h"
@@ -140,8 +138,7 @@ static void OnWindows(GamePlayer & player) {
 }
 
 static void OnKeep(GamePlayer & player) {
-    if (player.isInside)
-        player.character->blocks[GAME_SEEN] = std::to_string(TimeGetRealTime() / GAME_MINUTE);
+    if (player.isInside) player.character->blocks[GAME_SEEN] = "1";
     const GameAgent * agent = GameAgentOf(player);
     if (!agent) return;
     const MapPos at = GamePointOf(*player.instance, *agent);

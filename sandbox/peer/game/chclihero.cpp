@@ -151,7 +151,7 @@ static std::string & BlockOf(GamePlayer & player, const char * name, u32 number)
     return player.character->blocks[name + std::to_string(number)];
 }
 constexpr char THINGS[] = "hero things ", SKILLS_OF[] = "hero skills ", ATTRIBS[] = "hero attributes ",
-               ORDERS[] = "hero orders ", REGISTRATION[] = "mercenary ", LEFT[] = "left things";
+               ORDERS[] = "hero orders ", REGISTRATION[] = "mercenary ";
 
 static std::string Pack(const GameOutfit & things) {
     std::string block;
@@ -218,15 +218,13 @@ static GameOutfit LoadWorn(GamePlayer & player, u32 number) {
 // What he was given comes back to the player, also out of his clothes; what he came with goes with him.
 static void LeaveThings(GamePlayer & player, const GameOutfit & worn, u32 profession) {
     const GameOutfit first = GameFirstGear(profession);
-    GameOutfit left;
     for (const GameThing & thing : worn) {
         const bool isOwn = std::ranges::count(first, thing.def, &GameThing::def) && !thing.upgrade;
         if (thing.worn <= EQUIP_OFF_HAND && !isOwn)
-            left.push_back(thing);
+            GameKeepFor(*player.character, thing);
         else if (thing.upgrade)
-            left.push_back({.def = thing.upgrade});
+            GameKeepFor(*player.character, {.def = thing.upgrade});
     }
-    player.character->blocks[LEFT] += Pack(left);
 }
 // Somebody else stands in his place, or nobody.
 static void LeaveMercenary(GamePlayer & player, u32 number) {
@@ -235,13 +233,6 @@ static void LeaveMercenary(GamePlayer & player, u32 number) {
     LeaveThings(player, Unpack(BlockOf(player, THINGS, number)), profession);
     for (const char * block : {THINGS, SKILLS_OF, ATTRIBS, ORDERS, REGISTRATION})
         BlockOf(player, block, number) = "";
-}
-static void GiveBack(GamePlayer & player) {
-    std::string & block = player.character->blocks[LEFT];
-    GameOutfit things = Unpack(block);
-    std::erase_if(things, [&](const GameThing & thing) { return GameGive(player, thing) != nullptr; });
-    block = Pack(things);
-    if (!things.empty()) GameTell(player, "Something of yours waits for you: your bags are full.");
 }
 
 static void Meet(GamePlayer & player, u32 number, const Hero & who, GameOutfit first) {
@@ -260,7 +251,7 @@ static void Meet(GamePlayer & player, u32 number, const Hero & who, GameOutfit f
     if (!IsMercenary(number))  // he was given clothes by mistake
         std::erase_if(worn, [&](const GameThing & thing) {
             const bool isOwn = std::ranges::count(first, thing.worn, &GameThing::worn);
-            if (thing.worn > EQUIP_OFF_HAND && !isOwn) player.character->blocks[LEFT] += Pack({thing});
+            if (thing.worn > EQUIP_OFF_HAND && !isOwn) GameKeepFor(*player.character, thing);
             return thing.worn > EQUIP_OFF_HAND && !isOwn;
         });
     for (GameThing thing : worn.empty() ? first : worn) {
@@ -445,7 +436,7 @@ static void Deactivate(GamePlayer & player, u32 number) {
 
 static void OnWindows(GamePlayer & player) {
     if (player.isScripted || player.isObserver) return;
-    GiveBack(player);
+    GameGiveKept(player);
     GameMindPet(player, {GameWho::HIMSELF});
     const std::string block = player.character->blocks["heroes"];
     for (const char letter : block) {
@@ -631,7 +622,7 @@ static void OnMercenary(GamePlayer & player, const HeroSetMercenary & ask) {
     else
         player.Send(HeroTellPoolGone{.hero = ask.hero});
     Remember(player);
-    GiveBack(player);
+    GameGiveKept(player);
 }
 static void OnKeep(GamePlayer & player) {
     for (const auto & [number, hero] : Of(player).all) SaveHero(player, number, hero);

@@ -191,23 +191,20 @@ static u32 FindUse(GameInstance & instance, const GameAgent & agent, u32 skill) 
 
 static void Finish(GameInstance & instance, GameAgent & agent);
 
-// At once, or later: when he is near enough, and on his feet. Whom he had chosen before he fell, or was bitten, may be far
-// away: he does not run there.
+// At once, or later: when he is near enough, and on his feet.
 GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 target) {
     const bool isDone =
         agent.cast.skill && static_cast<i32>(GameGetWorld(instance).time - agent.cast.endMs) >= 0;
     if (isDone) Finish(instance, agent);  // what takes no time keeps nobody from the next one
     if (const GameRefusal refusal = MayUse(instance, agent, slot, target)) return refusal;
     if (ConstSkillGet(agent.bar->slots[slot].skill).target == SKILL_TARGET_NONE) target = agent.id;
-    constexpr f32 FARTHEST = 1250;  // no key chooses anybody who is farther away
-    const f32 left =
-        GameWayTo(instance, agent, *GameFindAgent(instance, target)) - GameSkillRange(agent, slot);
-    if (left > FARTHEST) return REFUSED_TOO_FAR;
     const GameOrder before = agent.order;
     agent.order = {GameOrder::SKILL, target, slot, before.next};
     if (before.kind == GameOrder::ATTACK || (before.kind != GameOrder::SKILL && GameIsPlayed(agent)))
         agent.order.next = {before.kind, before.target};  // who is not played thinks anew of all but his foe
-    const bool isNow = left <= 0 && !agent.Lies(GameGetWorld(instance).time);
+    const bool isNear =
+        GameWayTo(instance, agent, *GameFindAgent(instance, target)) <= GameSkillRange(agent, slot);
+    const bool isNow = isNear && !agent.Lies(GameGetWorld(instance).time);
     const bool takesTime = SecondsOf(agent, ConstSkillGet(agent.bar->slots[slot].skill)) > 0;
     if (!isNow || takesTime) TellPending(agent, slot);
     if (isNow) GameBeginCast(instance, agent);
@@ -230,7 +227,7 @@ GameRefusal GameUseSkillAsTold(GameInstance & instance, GameAgent & agent, u32 s
     constexpr u32 STANDS_MS = 5000;  // then he may think of something else on the way
     GameRefusal refusal = GameUseSkill(instance, agent, slot, target);
     if (refusal == REFUSED_NO_FOE || refusal == REFUSED_NO_FRIEND || refusal == REFUSED_NOT_ON_HIM ||
-        refusal == REFUSED_GIVES_UP || refusal == REFUSED_TOO_EARLY || refusal == REFUSED_TOO_FAR)
+        refusal == REFUSED_GIVES_UP || refusal == REFUSED_TOO_EARLY)
         refusal =
             GameUseSkill(instance, agent, slot, FindMeant(instance, agent, agent.bar->slots[slot].skill));
     if (!refusal && agent.order.kind == GameOrder::SKILL)

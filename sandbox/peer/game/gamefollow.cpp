@@ -183,7 +183,7 @@ static void Decide(GameInstance & instance, GameFollower & follower, GameAgent &
         if (!fallen) GoToPost(instance, follower, agent, *post);
     } else if (way > NEAR || IsCrowded(instance, agent)) {
         agent.order = {GameOrder::FOLLOW, follower.leader};  // he finds a place of his own
-    } else if (!GameIsWalking(instance, agent)) {
+    } else if (!GameIsWalking(instance, agent) && !GameIsWalking(instance, *leader)) {
         agent.order = {};
     }
 }

@@ -191,6 +191,10 @@ bool GameTakeOff(GamePlayer & player, u32 slot, u32 hero = 0);  // into a bag th
 bool GameWearNew(GamePlayer & player, const GameThing & thing, u32 hero = 0);
 bool GameIsForMatches(const GamePlayer & player);  // he was made for them, and has their gear
 void GameSetGold(GamePlayer & player, u32 gold);
+// What is his, though he may be away. He gets it when he comes somewhere, as far as there is room in his bags.
+void GameKeepFor(GameCharacter & character, const GameThing & thing);
+void GameKeepGoldFor(GameCharacter & character, u32 gold);
+void GameGiveKept(GamePlayer & player);
 
 const CodedChar * GameThingName(const GameThing & thing);
 void GameTellThing(GamePlayer & player, const GameThing & thing);
@@ -215,11 +219,11 @@ u32 GameAttacksAMinute(u32 weapon);  // ItemType
 
 // On the ground; gives its agent. maker: the agent who drops it; owner: who alone may take it at first, or 0.
 u32 GameLayFind(GameInstance & instance, u32 def, const Coord2f & at, u32 maker, u32 owner);
-void GameTakeBack(GamePlayer & player);       // what he has laid down: he leaves the land
-u32 GameThingType(u32 def);                   // ItemType
-u32 GameThingFlags(u32 def);                  // ITEM_...
-u32 GameThingValue(u32 def);                  // in gold
-u32 GameThingValue(const GameThing & thing);  // to a merchant, with its upgrade; made for matches: nothing
+void GameGiveBackLaid(GameInstance & instance);  // to all of whose parties nobody is left there
+u32 GameThingType(u32 def);                      // ItemType
+u32 GameThingFlags(u32 def);                     // ITEM_...
+u32 GameThingValue(u32 def);                     // in gold
+u32 GameThingValue(const GameThing & thing);     // to a merchant, with its upgrade; made for matches: nothing
 std::span<const ItemModifier> GameThingModifiers(u32 def);
 u32 GameThingLook(u32 def);                     // as it is worn; 0: it is not
 u32 GameThingElement(u32 def);                  // ITEM_ELEMENTS: it is no material

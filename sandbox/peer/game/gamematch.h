@@ -39,7 +39,7 @@ void GameFollow(GamePlayer & player);  // who only watches, there or elsewhere, 
 TeamTellParty GameDescribeTeam(GameInstance * instance, u32 team);
 std::u16string GameTeamName(const GameParty & party);  // its leader's guild, or he
 
-constexpr u32 TOURNAMENT_PARTY = 4;             // at least
+constexpr u32 TOURNAMENT_PARTY = 4;
 constexpr u32 TOURNAMENT_WAITS = 60;            // seconds, for who has registered
 void GameTellTournaments(GamePlayer & player);  // and whether he takes part
 

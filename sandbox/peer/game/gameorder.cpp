@@ -75,6 +75,20 @@ static bool FightsClosely(const GameAgent & agent) {  // and chooses by himself 
     return agent.order.kind == GameOrder::ATTACK && !agent.arms.missile && !GameIsPlayed(agent);
 }
 
+// Whoever came along and rested behind him there would stand before the eye that looks at him.
+static bool HidesPlayer(GameInstance & instance, const GameAgent & agent, const GameAgent & target,
+                        const Coord2f & point) {
+    constexpr f32 NARROW = 0.85f;  // the cosine of half the angle
+    if (agent.order.kind != GameOrder::FOLLOW || GameIsPlayed(agent) || !GameIsPlayed(target)) return false;
+    AgentAdd his;
+    {
+        const PropContextScope scope(GameGetWorld(instance).context);
+        AgentDescribe(target.id, &his);
+    }
+    const Coord2f at = GameWhere(instance, target), way = {at.x - point.x, at.y - point.y};
+    return way.x * his.direction.x + way.y * his.direction.y > NARROW * std::hypot(way.x, way.y);
+}
+
 // Beside the others, on his own side of the target. False: there is no room. Players go no farther than to the next place:
 // behind a counter nobody is served.
 static bool FindSpot(GameInstance & instance, const GameAgent & agent, const GameAgent & target,
@@ -88,7 +102,8 @@ static bool FindSpot(GameInstance & instance, const GameAgent & agent, const Gam
     for (i32 i = 0; i < spots; ++i) {
         const f32 turn = own + BESIDE / away * static_cast<f32>(i % 2 ? -(i + 1) / 2 : i / 2);
         *spot = {at.x + away * std::cos(turn), at.y + away * std::sin(turn), at.plane};
-        if (GameIsFree(instance, *spot, agent)) return true;
+        if (GameIsFree(instance, *spot, agent) && !HidesPlayer(instance, agent, target, {spot->x, spot->y}))
+            return true;
     }
     return false;
 }
@@ -123,8 +138,10 @@ static bool StepsAside(GameInstance & instance, GameAgent & agent, const GameAge
     constexpr i32 PATIENCE_MS = 1000;
     const i32 idleMs = static_cast<i32>(GameGetWorld(instance).time - agent.nextBlow);
     if (hasChosen && !agent.legs.empty() && idleMs > PATIENCE_MS) return false;
+    const bool isInTheWay =
+        target.legs.empty() && HidesPlayer(instance, agent, target, GameWhere(instance, agent));
     if ((GameIsPlayed(agent) ? agent.legs.empty() : !comesAlong && !hasChosen) ||
-        GameIsFree(instance, GamePointOf(instance, agent), agent))
+        (!isInTheWay && GameIsFree(instance, GamePointOf(instance, agent), agent)))
         return false;
     const auto runsAt = [&](const Coord2f & at) {
         return WayBetween({agent.legs.back().x, agent.legs.back().y}, at) < GetReach(agent) / 2;

@@ -4,6 +4,26 @@
 #include "sandbox/peer/game/gamepeople.h"
 #include <cmath>
 
+// Who belongs together, in a land or on the way to one. pycli.cpp says what becomes of each.
+struct GameFellows {
+    enum Where : u8 {
+        HERE,       // where they are
+        CUT_OFF,    // he was with them last, and may come back there
+        CALLED,     // they have gone on, and he comes after them
+        ELSEWHERE,  // he has gone his own way
+    };
+    struct Member {
+        std::u16string name;  // of his character
+        bool isScripted = false;
+        Where where = HERE;
+        u64 left = 0;   // when he was with them last
+        u32 count = 0;  // so many they were then
+    };
+    GamePlace place;              // where they are, or are going
+    u32 call = 0;                 // the number of their journey there; 0: they have come together there
+    u32 mode = 0;                 // PARTY_HAS_MODE, if they have chosen it
+    std::vector<Member> members;  // who stands before others leads them
+};
 struct GameParty {
     struct Henchman {
         u32 kind;   // a row of the henchmen
@@ -13,13 +33,9 @@ struct GameParty {
         Coord2f point = {INFINITY, INFINITY};
         u32 plane = 0;
     };
-    struct Member {
-        std::u16string name;  // of his character
-        u64 left = 0;         // when; 0: he is here
-    };
     u32 id = 0;
     GameInstance * instance = nullptr;
-    std::vector<Member> members;        // also who was cut off, or is still on the way here
+    std::shared_ptr<GameFellows> fellows;
     std::vector<GamePlayer *> players;  // who is here, or loads, in that order; the first leads
     std::vector<Henchman> henchmen;
     std::vector<PartyHero> heroes;
@@ -77,8 +93,10 @@ void GameHenchmenGrow(GamePlayer & player);          // he has reached another l
 void GameRefuse(GamePlayer & player, const char16_t * text);  // in the middle of his screen
 // All of them. isOver: the match or the mission; who is still on the way there comes first, and has his part in it.
 void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate = 0, bool isOver = false);
-// Where his party has gone without him, in the last ten minutes; null: nowhere.
-const GamePlace * GameFindCall(PeerGame & game, const GameCharacter & character);
+// With whom he belongs, if they have gone on without him in the last ten minutes; else null.
+const GameFellows * GameFindCall(PeerGame & game, const GameCharacter & character);
+u32 GameLastCall(PeerGame & game);  // GameFellows::call of whoever has set out last
+bool GameIsPartyHere(GameInstance & instance, const std::u16string & name);  // somebody of that character's
 void GamePartyJoin(const GameParty & from, GameParty & to);
 void GamePartyLeave(GamePlayer & player);  // for good: whose line breaks comes back to them
 // Those who go somewhere together see it begin together, unless somebody takes very long.

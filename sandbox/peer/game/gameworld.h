@@ -105,7 +105,8 @@ struct GameAgent {
     f32 radius = 14;
     Coord2f home = {};
     bool isStroller = false;
-    const GameCharacter * laidBy = nullptr;  // of a thing: who has put it on the ground; null: nobody
+    std::u16string laidBy;                              // of a thing: the character who has put it down,
+    std::function<void(GameCharacter & him)> giveBack;  // so that he has it when he comes somewhere
 
     // How he fares (gamefight.cpp).
     GameOrder order;

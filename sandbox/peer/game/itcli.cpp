@@ -9,9 +9,11 @@
 #include "sandbox/content/books/files.h"
 #include "sandbox/content/items/files.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gamerefusal.h"
 #include <cstdio>
 #include <cstdlib>
+#include <set>
 
 namespace {
 
@@ -490,9 +492,11 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
                 FindHunter(instance, agent));
 }
 
-// The land ends with the last one who leaves it, and all that lies there with it.
+// A town ends with the last one who leaves it, and all that lies there with it.
 static void TellLaid(GamePlayer & player) {
-    GameTell(player, "It lies here for an hour, unless everybody leaves this place before.");
+    GameTell(player, GameIsOutpost(player.instance->place.map)
+                         ? "It lies here for an hour, unless everybody leaves this place before."
+                         : "It lies here for an hour, or until your party leaves: then you have it again.");
 }
 
 static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
@@ -506,8 +510,10 @@ static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
     dropped.quantity = ask.quantity;
     dropped.hero = 0;
     GameTake(player, ask.item, ask.quantity);
-    const u32 lying = Lay(*player.instance, dropped, GameWhere(*player.instance, *self));
-    GameFindAgent(*player.instance, lying)->laidBy = player.character;
+    GameAgent & lying =
+        *GameFindAgent(*player.instance, Lay(*player.instance, dropped, GameWhere(*player.instance, *self)));
+    lying.laidBy = player.character->name;
+    lying.giveBack = [=](GameCharacter & him) { GameKeepFor(him, dropped); };
     TellLaid(player);
 }
 
@@ -522,7 +528,8 @@ static void OnDropGold(GamePlayer & player, const ItemDropGold & ask) {
     lying.def = GAME_ITEM;
     lying.ownerData = GameNewThingId();
     PutDown(*player.instance, lying, GameWhere(*player.instance, *self));
-    lying.laidBy = player.character;
+    lying.laidBy = player.character->name;
+    lying.giveBack = [=](GameCharacter & him) { GameKeepGoldFor(him, gold); };
     lying.onSeen = [=](GamePlayer & seer, GameAgent & coins) {
         ItemTell tell = {.item = coins.ownerData,
                          .file = ITEM_PICTURE_BELT_POUCH,
@@ -547,17 +554,25 @@ static void OnDropGold(GamePlayer & player, const ItemDropGold & ask) {
     TellLaid(player);
 }
 
-// Outside, a friend's step into a gate takes him along, and the land may end behind them. In towns he leaves it to others.
-void GameTakeBack(GamePlayer & player) {
-    if (!player.isInside || GameIsOutpost(player.instance->place.map)) return;
-    std::vector<u32> his;
-    for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
-        if (agent.laidBy == player.character) his.push_back(id);
-    for (const u32 id : his) {
-        GameAgent & lying = *GameFindAgent(*player.instance, id);
-        const GameAgent::Proc take = lying.onPickUp;  // which ends with it
-        take(player, lying);
+// A friend's step into a gate takes all along, and the land may end behind them. In towns one leaves it to others.
+void GameGiveBackLaid(GameInstance & instance) {
+    if (GameIsOutpost(instance.place.map)) return;
+    std::vector<const GameAgent *> laid;
+    for (const auto & [id, agent] : GameGetWorld(instance).agents)
+        if (!agent.laidBy.empty() && !GameIsPartyHere(instance, agent.laidBy)) laid.push_back(&agent);
+    PeerGame & game = *GetPeerGame();
+    std::set<GamePlayer *> owners;  // who play elsewhere
+    for (const GameAgent * lying : laid) {
+        GamePlayer * const player = game.Find(lying->laidBy);
+        GameCharacter * const him = player            ? player->character
+                                    : game.findAbsent ? game.findAbsent(lying->laidBy)
+                                                      : nullptr;
+        if (!him) continue;
+        lying->giveBack(*him);
+        if (player && player->isInside && !player->isObserver) owners.insert(player);
+        GameRemove(instance, lying->id);
     }
+    for (GamePlayer * player : owners) GameGiveKept(*player);
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDrop>(), GameHandles<OnDropGold>()};

@@ -496,6 +496,29 @@ void GameSetGold(GamePlayer & player, u32 gold) {
     player.Send(InventoryTellGold{.inventory = GAME_INVENTORY, .gold = gold});
 }
 
+static constexpr char KEPT_THINGS[] = "left things", KEPT_GOLD[] = "left gold";  // for him
+
+void GameKeepFor(GameCharacter & character, const GameThing & thing) {
+    const GameStoredThing stored = GameStore(thing);
+    character.blocks[KEPT_THINGS].append(reinterpret_cast<const char *>(&stored), sizeof(stored));
+}
+void GameKeepGoldFor(GameCharacter & character, u32 gold) {
+    character.blocks[KEPT_GOLD] = std::to_string(GameNumberIn(character.blocks, KEPT_GOLD) + gold);
+}
+void GameGiveKept(GamePlayer & player) {
+    GameCharacter & character = *player.character;
+    if (const u32 gold = GameNumberIn(character.blocks, KEPT_GOLD))
+        GameSetGold(player, GameGetBelongings(player).gold + gold);
+    character.blocks.erase(KEPT_GOLD);
+    const std::string things = std::exchange(character.blocks[KEPT_THINGS], "");
+    for (usize at = 0; at + sizeof(GameStoredThing) <= things.size(); at += sizeof(GameStoredThing)) {
+        const GameThing thing = GameRestore(MemLoad<GameStoredThing>(things.data() + at));
+        if (!GameGive(player, thing)) GameKeepFor(character, thing);
+    }
+    if (!character.blocks[KEPT_THINGS].empty())
+        GameTell(player, "Something of yours waits for you: your bags are full.");
+}
+
 bool GameWear(GamePlayer & player, u32 item, u32 hero) {
     GameThing * const thing = GameFindThing(player, item);
     const u32 slot = thing ? ItemCliTypeGetEquipSlot(GameThingType(thing->def)) : ITEM_EQUIP_SLOTS;

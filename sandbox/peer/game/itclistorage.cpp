@@ -101,10 +101,14 @@ std::shared_ptr<GameStorage> Load(GamePlayer & player) {
 }  // namespace
 
 u32 GameStoragePages(const GamePlayer & player) {
-    constexpr u32 MOST_FREE = 4, PANES = 100, MOST_PANES = 9;
+    constexpr u32 MOST_FREE = 4, PANES = 100, MOST_PANES = 9, FIRST_GOODS = 7;  // a bit: the first chapter's
     if (!player.account) return PAGES;
+    const auto has = [&](u32 chapter) {  // or may fight others with what belongs to it
+        return player.account->HasChapter(chapter) ||
+               player.account->access2 & STORE_GOODS & u64{1} << (FIRST_GOODS + chapter - 1);
+    };
     u32 chapters = 0;
-    for (u32 chapter = 1; chapter < CHAPTERS; ++chapter) chapters += player.account->HasChapter(chapter);
+    for (u32 chapter = 1; chapter < CHAPTERS; ++chapter) chapters += has(chapter);
     return std::min(chapters + 1, MOST_FREE) + std::min(GameCountFeature(*player.account, PANES), MOST_PANES);
 }
 

@@ -97,7 +97,7 @@ inline u32 GameNumberIn(const GameBlocks & blocks, const std::string & name) {  
     return found == blocks.end() ? 0 : static_cast<u32>(std::strtoul(found->second.c_str(), nullptr, 10));
 }
 
-constexpr char GAME_SEEN[] = "seen";  // when he was last in the game, in minutes
+constexpr char GAME_SEEN[] = "seen";  // he has been in the game
 constexpr char GAME_HOME[] = "home";  // a character's last map that was no guild's hall, match or mission
 
 struct GameCharacter {
@@ -177,6 +177,8 @@ public:
 
     // Somebody who was there last may come back; null: nobody.
     std::function<bool(const GamePlace &)> isAwaited;
+    // Whom nobody plays now; null: there is none of that name.
+    std::function<GameCharacter *(const std::u16string & name)> findAbsent;
     GameStates states;           // of what all instances share
     bool areBeastsCalm = false;  // they strike back, and do not begin: a test wants to be left alone
 

@@ -68,16 +68,11 @@ struct Parties {
     GameScripted strangers[ArrayLength(STRANGERS)];
 };
 
-struct Journey {  // of a party, to where some of it have not arrived yet
-    GamePlace place;
-    std::vector<GameParty::Member> members;
-    u32 state;
-    bool isThere = false;  // somebody is: they are a party there
-};
-struct Journeys {  // of the whole game
+struct AllFellows {  // of the whole game: they outlive the lands where they were
     static constexpr Topic TOPIC = TOPIC_PYCLI;
 
-    std::list<Journey> all;  // the newest first
+    std::list<std::shared_ptr<GameFellows>> all;  // the newest first
+    u32 lastCall = 0;
 };
 
 }  // namespace
@@ -184,9 +179,16 @@ void GamePartySetState(GameParty & party, u32 state) {
     party.state = state;
     GameSendParty(party, PartyTellState{.state = state});
 }
-// Whoever leads next has not heard between which battles they choose.
 static void Unlock(GameParty & party) {
     if (party.state & PARTY_IS_LOCKED) GamePartySetState(party, party.state & ~u32{PARTY_IS_LOCKED});
+}
+// Another one leads. He has not heard between which battles they choose; and before they set out, they go the harder way only
+// if he could choose it, and so sees that they do.
+static void FollowLeader(GameParty & party) {
+    const bool isDecided = !GameIsOutpost(party.instance->place.map);
+    const u32 mode = isDecided || GameMayGoHard(*party.players[0]) ? party.fellows->mode : 0;
+    const u32 state = (party.state & ~u32{PARTY_IS_LOCKED | PARTY_HAS_MODE}) | mode;
+    if (state != party.state) GamePartySetState(party, state);
 }
 
 static constexpr char STAYS_ALONE[] = "declines strangers";
@@ -212,14 +214,87 @@ static void Refresh(GameInstance & instance, const GameParty & party) {
     GameListingRefresh(instance, party.id);
 }
 
+// --- who belongs together
+//
+//                        HERE      CUT_OFF                      CALLED      ELSEWHERE
+// He leaves their land:  CUT_OFF   -                            -           -
+// He comes to it:        -         HERE, if his place is free   HERE        HERE, if his place is free
+// He comes elsewhere:    -         ELSEWHERE; but if nobody of  ELSEWHERE   -
+//                                  them is left there, all the
+//                                  others are CALLED after him
+// They go on:            CALLED    CALLED                       CALLED      forgotten
+//
+// He leaves their land also when his line breaks, when he logs out where no parties come together, and to watch a match. Who
+// takes leave is forgotten, and who has been away for ten minutes counts as that.
+
+static AllFellows & All(PeerGame & game) { return game.states.Get<AllFellows>(); }
+
+static bool IsAwaited(const GameFellows::Member & member) {
+    return member.where != GameFellows::HERE && TimeGetRealTime() - member.left < 10 * GAME_MINUTE;
+}
+static auto FindMember(GameFellows & fellows, const GameCharacter & character) {
+    return std::ranges::find(fellows.members, character.name, &GameFellows::Member::name);
+}
+static const GameFellows::Member * FindAwaited(GameFellows & fellows, const GameCharacter & character) {
+    const auto member = FindMember(fellows, character);
+    return member != fellows.members.end() && IsAwaited(*member) ? &*member : nullptr;
+}
+static void Forget(GameFellows & fellows, const GameCharacter & character) {
+    std::erase_if(fellows.members, [&](const auto & one) { return one.name == character.name; });
+}
+
+static std::shared_ptr<GameFellows> NewFellows(const GameFellows & fellows) {
+    auto & all = All(*GetPeerGame()).all;
+    std::erase_if(all, [](const auto & one) {
+        return one.use_count() == 1 && std::ranges::none_of(one->members, IsAwaited);
+    });
+    return all.emplace_front(std::make_shared<GameFellows>(fellows));
+}
+// They are the same there, whoever of them comes first. Whom nobody plays stays behind.
+static std::shared_ptr<GameFellows> SetOut(GameFellows & former, const GamePlace & place) {
+    const auto goes = [](const GameFellows::Member & member) {
+        return !member.isScripted && member.where != GameFellows::ELSEWHERE;
+    };
+    GameFellows next = {.place = place, .call = ++All(*GetPeerGame()).lastCall, .mode = former.mode};
+    std::ranges::copy_if(former.members, std::back_inserter(next.members), goes);
+    std::erase_if(former.members, goes);
+    for (GameFellows::Member & member : next.members)
+        if (std::exchange(member.where, GameFellows::CALLED) == GameFellows::HERE)
+            member.left = TimeGetRealTime();
+    return NewFellows(next);
+}
+
+const GameFellows * GameFindCall(PeerGame & game, const GameCharacter & character) {
+    for (const auto & fellows : All(game).all)
+        if (const auto * member = FindAwaited(*fellows, character);
+            member && member->where == GameFellows::CALLED)
+            return fellows.get();
+    return nullptr;
+}
+u32 GameLastCall(PeerGame & game) { return All(game).lastCall; }
+
 // --- members
 
-static GameParty & NewParty(GameInstance & instance) {
+static GameParty & NewParty(GameInstance & instance, std::shared_ptr<GameFellows> fellows = nullptr) {
     Parties & all = In(instance);
     GameParty & party = all.parties[++all.lastId];
     party.id = all.lastId;
     party.instance = &instance;
+    party.fellows = fellows ? fellows : NewFellows({.place = instance.place});
+    party.state = party.fellows->mode;
     return party;
+}
+static GameParty * FindParty(GameInstance & instance, const GameFellows & fellows) {
+    for (auto & [id, party] : In(instance).parties)
+        if (party.fellows.get() == &fellows && !party.players.empty()) return &party;
+    return nullptr;
+}
+bool GameIsPartyHere(GameInstance & instance, const std::u16string & name) {
+    return std::ranges::any_of(In(instance).parties, [&](const auto & each) {
+        const GameParty & party = each.second;
+        return !party.players.empty() &&
+               std::ranges::count(party.fellows->members, name, &GameFellows::Member::name);
+    });
 }
 static void TellInvite(const GameParty & party, u32 other, PartyInvite invite, bool isGone) {
     GameSendParty(party, PartyTellInvite{.party = other, .invite = invite, .isGone = isGone});
@@ -248,41 +323,23 @@ static void EndParty(GameParty & party) {
     for (const auto & [from, to] : invites)
         if (from == party.id || to == party.id) EndInvite(here, from, to);
     TellAbout(party, PartyTellEnd{.party = party.id});
-    party.henchmen.clear();
-    party.contestMs = 0;
     GameListingRefresh(here, party.id);
-}
-
-template <class Party>  // or a journey
-static auto FindMember(Party & party, const GameCharacter & character) {
-    return std::ranges::find(party.members, character.name, &GameParty::Member::name);
-}
-template <class Party>
-static void Forget(Party & party, const GameCharacter & character) {
-    std::erase_if(party.members, [&](const auto & one) { return one.name == character.name; });
-}
-static bool IsAwaited(const GameParty::Member & member) {
-    return member.left && TimeGetRealTime() - member.left < 10 * GAME_MINUTE;
-}
-template <class Party>
-static bool IsAwaited(Party & party, const GameCharacter & character) {
-    const auto member = FindMember(party, character);
-    return member != party.members.end() && IsAwaited(*member);
 }
 
 // Who led them leads them again when he is back. Clients have them in the order in which they hear of them: those behind him
 // are told anew.
 static void Take(GameParty & party, GamePlayer & player) {
     if (party.players.empty()) TellAbout(party, PartyTellBegin{.party = party.id});
-    if (FindMember(party, *player.character) == party.members.end())
-        party.members.push_back({player.character->name});
-    FindMember(party, *player.character)->left = 0;
-    const auto rank = [&](const GamePlayer * one) { return FindMember(party, *one->character); };
+    GameFellows & fellows = *party.fellows;
+    if (FindMember(fellows, *player.character) == fellows.members.end())
+        fellows.members.push_back({player.character->name, player.isScripted});
+    FindMember(fellows, *player.character)->where = GameFellows::HERE;
+    const auto rank = [&](const GamePlayer * one) { return FindMember(fellows, *one->character); };
     auto place =
         party.players.insert(std::ranges::upper_bound(party.players, rank(&player), {}, rank), &player);
     As(player).party = &party;
     TellAbout(party, Describe(party, player));
-    if (place == party.players.begin()) Unlock(party);
+    if (place == party.players.begin()) FollowLeader(party);
     while (++place != party.players.end()) {
         GamePlayer & behind = **place;
         TellAbout(party,
@@ -301,7 +358,6 @@ static GameParty Drop(GameParty & party, GamePlayer & player) {
     const bool led = party.players[0] == &player;
     if (led) {  // his word goes with him
         GamePartyFlag(player, {INFINITY, INFINITY}, 0);
-        Unlock(party);
         const auto invites = In(*player.instance).invites;
         for (const auto & [from, to] : invites)
             if (from == party.id) EndInvite(*player.instance, from, to);
@@ -323,8 +379,13 @@ static GameParty Drop(GameParty & party, GamePlayer & player) {
         return true;
     });
     gone(PARTY_MEMBER_PLAYER, player.number);
-    if (const auto member = FindMember(party, *player.character); member != party.members.end())
-        member->left = TimeGetRealTime();  // else he has got another name since
+    if (led && !party.players.empty()) FollowLeader(party);
+    const auto member = FindMember(*party.fellows, *player.character);
+    if (member != party.fellows->members.end()) {  // else they have gone on, or he has got another name since
+        member->where = GameFellows::CUT_OFF;
+        member->left = TimeGetRealTime();
+        member->count = party.Size() + 1 + HeroesToCome(player);
+    }
     const bool commandsNobody = party.heroes.empty() && party.henchmen.empty();
     if (!led && commandsNobody && std::isfinite(party.flag.point.x))
         GamePartyFlag(*party.players[0], {INFINITY, INFINITY}, 0);
@@ -355,8 +416,8 @@ static void Move(GamePlayer & player, GameParty & to) {
             player.Send(PartyTellEnd{.party = others});
         }
     const GameParty his = Drop(from, player);
-    Forget(from, *player.character);
-    Forget(to, *player.character);  // if he led them once, he is a guest now
+    Forget(*from.fellows, *player.character);
+    Forget(*to.fellows, *player.character);  // if he led them once, he is a guest now
     As(player).flags &= PARTY_PLAYER_PRESENT;
     Take(to, player);
     Bring(to, his);
@@ -364,8 +425,11 @@ static void Move(GamePlayer & player, GameParty & to) {
     if (from.players.empty()) {
         EndParty(from);
     } else {
-        if (led) GameListingEnd(here, from.id);  // these two were his word
-        if (led) GamePartySetState(from, from.state & ~u32{PARTY_HAS_MODE});
+        if (led) {  // these two were his word
+            GameListingEnd(here, from.id);
+            from.fellows->mode = 0;
+            FollowLeader(from);
+        }
         Refresh(here, from);
     }
     if (isTold) player.Send(PartyTellEnd{.party = from.id});
@@ -556,29 +620,41 @@ static void AddHenchman(GamePlayer & leader, u32 kind, u32 agent) {
 
 // --- coming and going
 
-const GamePlace * GameFindCall(PeerGame & game, const GameCharacter & character) {
-    const auto & journeys = game.states.Get<Journeys>().all;
-    const auto his =
-        std::ranges::find_if(journeys, [&](const Journey & one) { return IsAwaited(one, character); });
-    return his == journeys.end() ? nullptr : &his->place;
+// Who comes after them has his place; another one, as long as they are no more than they were with him.
+static bool HasPlace(GamePlayer & player, GameFellows & fellows) {
+    const GameFellows::Member * const self = FindAwaited(fellows, *player.character);
+    if (!self || self->where == GameFellows::CALLED) return self != nullptr;
+    GameInstance & here = *player.instance;
+    const GameParty * const party = FindParty(here, fellows);
+    const u32 others = party ? party->Size() : 0;
+    return others + 1 + HeroesToCome(player) <= std::max(MostIn(here), self->count);
 }
-
-// Who comes where his party goes, or comes back to it, belongs to it.
+// He is where they are, or they follow him; else he begins anew.
+static std::shared_ptr<GameFellows> FellowsFor(GamePlayer & player) {
+    const GamePlace & place = player.instance->place;
+    const auto isLeft = [](const GameFellows::Member & member) {
+        return !member.isScripted && member.where == GameFellows::HERE;
+    };
+    const auto & all = All(*GetPeerGame()).all;
+    for (const auto & fellows : all)
+        if (fellows->place == place && HasPlace(player, *fellows)) return fellows;
+    for (const auto & fellows : all)
+        if (const auto * self = FindAwaited(*fellows, *player.character);
+            self && self->where == GameFellows::CUT_OFF && fellows->place != place &&
+            std::ranges::none_of(fellows->members, isLeft))
+            return SetOut(*fellows, place);
+    return NewFellows({.place = place});
+}
 static GameParty & PartyFor(GamePlayer & player) {
     GameInstance & here = *player.instance;
-    const GameCharacter & character = *player.character;
-    Journey * journey = nullptr;
-    for (Journey & one : GetPeerGame()->states.Get<Journeys>().all)
-        if (!journey && one.place == here.place && IsAwaited(one, character)) journey = &one;
-    if (journey && !std::exchange(journey->isThere, true)) {
-        GameParty & party = NewParty(here);
-        party.members = journey->members, party.state = journey->state;
-    }
-    if (journey) Forget(*journey, character);
-    for (auto & [id, party] : std::views::reverse(In(here).parties))
-        if (IsAwaited(party, character) && !GamePartyIsFull(party, here, 1 + HeroesToCome(player)))
-            return party;
-    return NewParty(here);
+    if (player.isScripted) return NewParty(here);  // he is in many places at once
+    const std::shared_ptr<GameFellows> own = FellowsFor(player);
+    for (const auto & others : All(*GetPeerGame()).all)
+        if (const auto self = FindMember(*others, *player.character);
+            others != own && self != others->members.end())
+            self->where = GameFellows::ELSEWHERE;
+    GameParty * const party = FindParty(here, *own);
+    return party ? *party : NewParty(here, own);
 }
 
 // From here on he is one of them, though his map does not stand yet.
@@ -640,6 +716,7 @@ static void OnLeaveMap(GamePlayer & player) {
         for (const GameParty::Henchman & henchman : party->henchmen)
             GameRemoveFollower(*player.instance, henchman.agent);
         EndParty(*party);
+        GameGiveBackLaid(*player.instance);
     } else {
         Refresh(*player.instance, *party);
     }
@@ -655,8 +732,8 @@ static std::u16string WhoIsOnTheWay(const GameParty & party) {
     const auto add = [&](const std::u16string & name) { names += (names.empty() ? u"" : u", ") + name; };
     for (const GamePlayer * player : party.players)
         if (!player->isInside) add(player->character->name);
-    for (const GameParty::Member & member : party.members)
-        if (IsAwaited(member)) add(member.name);
+    for (const GameFellows::Member & member : party.fellows->members)
+        if (member.where != GameFellows::ELSEWHERE && IsAwaited(member)) add(member.name);
     return names.empty() ? names : u"Still on the way: " + names + u".";
 }
 bool GameHaveAllCome(GameInstance & instance) {
@@ -683,43 +760,26 @@ static void SayToTeam(GamePlayer & player, const char16_t * text) {
     GameSendTeam(player, line);
 }
 
-// They are the same party there, whoever of them comes first. Out there one may leave the others: who plays elsewhere by now
-// is not called away from there.
-static Journey & SetOut(const GameParty & party, const GamePlace & place) {
-    auto & journeys = GetPeerGame()->states.Get<Journeys>().all;
-    const GameCharacter & leader = *party.players[0]->character;
-    for (Journey & one : journeys)
-        if (one.place == place && IsAwaited(one, leader)) return one;  // they were called once already
-    std::erase_if(journeys, [](const Journey & one) {
-        return std::ranges::none_of(one.members, [](const auto & member) { return IsAwaited(member); });
-    });
-    Journey & journey = journeys.emplace_front(Journey{place, party.members, party.state & PARTY_HAS_MODE});
-    std::erase_if(journey.members, [&](const GameParty::Member & member) {
-        const GamePlayer * const away = member.left ? GetPeerGame()->Find(member.name) : nullptr;
-        return away && !away->isObserver && away->instance->place != place;
-    });
-    for (GameParty::Member & member : journey.members)
-        if (!member.left) member.left = TimeGetRealTime();
-    return journey;
-}
-
-// Where the first of them finds a place, all go; also who is still on the way to this map.
+// Where the first of them finds a place, all go; also who is still on the way to this map. Who comes too late, goes after the
+// others.
 void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate, bool isOver) {
     const std::vector<GamePlayer *> players = party.players;
-    const auto first = std::ranges::find_if(players, [](const GamePlayer * one) { return one->peer; });
-    GamePlace place = {.map = target.map};
+    const GamePlayer & first =
+        **std::ranges::find_if(players, [](const GamePlayer * one) { return !one->isScripted; });
+    const GameFellows * const call = GameFindCall(*GetPeerGame(), *first.character);
+    GamePlace place = call ? call->place : GamePlace{.map = target.map};
     const bool isRefused =
-        first != players.end() &&
-        ((*first)->refusal ||
-         (*first)->peer->FindPlace(*(*first)->account, *(*first)->character, target, &place));
-    Journey * const journey = isRefused ? nullptr : &SetOut(party, place);
+        !call && first.peer &&
+        (first.refusal || first.peer->FindPlace(*first.account, *first.character, target, &place));
+    if (!call && !isRefused) {
+        party.fellows->mode = party.state & PARTY_HAS_MODE;
+        SetOut(*party.fellows, place);
+    }
     for (GamePlayer * player : players) {
         if (player->isScripted) {
-            if (journey) Forget(*journey, *player->character);
             SayToTeam(*player, u"Go without me: I have something to do here.");
             continue;
         }
-        if (!isRefused) GameTakeBack(*player);
         if (!player->peer || (!player->isInside && isOver)) continue;
         player->isTravelling = true;
         isRefused ? GameTravel(*player, target) : GameSendTo(*player, place, gate);  // he reads why not
@@ -886,7 +946,8 @@ bool GamePartyMakeRoom(GameParty & party, u32 more) {
 static void OnMode(GamePlayer & player, const PartySetMode & ask) {
     GameParty * const party = LedBy(player);
     if (!party || !GameMayGoHard(player)) return;
-    GamePartySetState(*party, (party->state & ~PARTY_HAS_MODE) | (ask.isOn ? PARTY_HAS_MODE : 0));
+    party->fellows->mode = ask.isOn ? PARTY_HAS_MODE : 0;
+    GamePartySetState(*party, (party->state & ~PARTY_HAS_MODE) | party->fellows->mode);
     GameListingRefresh(*player.instance, party->id);
 }
 static void OnReady(GamePlayer & player, const PartySetReady & ask) {

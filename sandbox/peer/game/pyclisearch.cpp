@@ -107,7 +107,7 @@ void GameListingRefresh(GameInstance & instance, u32 party) {
     const auto found = In(instance).listings.find(party);
     if (found == In(instance).listings.end()) return;
     const GameParty * const its = GameFindParty(instance, party);
-    if (!its || its->players.empty()) return GameListingEnd(instance, party);
+    if (!its) return GameListingEnd(instance, party);
     PartyListing listing = found->second;
     listing.size = static_cast<u32>(its->players.size() + its->heroes.size());
     listing.henchmen = static_cast<u32>(its->henchmen.size());

@@ -60,6 +60,10 @@ Peer::Peer(const PeerOptions & options)
     m_game.isAwaited = [this](const GamePlace & place) {
         return std::ranges::count(m_tickets, place, &PeerTicket::place) != 0;
     };
+    m_game.findAbsent = [this](const std::u16string & name) {
+        PeerAccount * const owner = m_accounts.FindOwner(name);
+        return owner ? owner->Find(name) : nullptr;
+    };
     m_listener.Serve();  // not before all that was kept is read: it would be written over
 }
 
@@ -174,8 +178,8 @@ u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character
     constexpr u32 START_MAP = 5, ANY_LANGUAGE = ~0u;
     const bool isNew = !character.place.map;
     const i32 wanted = static_cast<i32>(target.territory);
-    const GamePlace * const call = GameFindCall(m_game, character);
-    if (call && !target.map && target.key == NetKey{}) return *place = *call, NET_SUCCESS;  // to his party
+    const GameFellows * const call = GameFindCall(m_game, character);
+    if (call && !target.map && target.key == NetKey{}) return *place = call->place, NET_SUCCESS;
     *place = isNew ? GamePlace{START_MAP, static_cast<i32>(account.territory), 1, 0} : character.place;
     // Into a hall leads its guild's key, and the way back from what was begun there.
     const bool hasKey = !(target.key == NetKey{}),
@@ -244,7 +248,8 @@ const PeerTicket & Peer::AddTicket(PeerAccount & account, GameCharacter & charac
     if (std::ranges::count_if(m_tickets, isHis) >= MOST)
         m_tickets.erase(std::ranges::find_if(m_tickets, isHis));
     const std::vector<u8> tokens = PeerRandom(8);
-    m_tickets.push_back({0, 0, &account, &character, place, m_listener.GetTimeMs() + TICKET_MS, gate});
+    m_tickets.push_back(
+        {0, 0, &account, &character, place, m_listener.GetTimeMs() + TICKET_MS, gate, GameLastCall(m_game)});
     std::memcpy(&m_tickets.back().tokenA, tokens.data(), sizeof(u32));
     std::memcpy(&m_tickets.back().tokenB, tokens.data() + 4, sizeof(u32));
     return m_tickets.back();
@@ -455,11 +460,11 @@ void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
         client.Send(MissionTellTravel{.result = NET_AWAY_TOO_LONG});
         return client.Close();
     }
-    const GamePlace * const call = GameFindCall(m_game, *ticket->character);
-    if (call && ticket->wasUsed && *call != ticket->place) {  // he was cut off, and has not heard it
-        const PeerTicket & next = AddTicket(*ticket->account, *ticket->character, *call);
+    const GameFellows * const call = GameFindCall(m_game, *ticket->character);
+    if (call && call->call > ticket->lastCall && call->place != ticket->place) {  // he has not heard it
+        const PeerTicket & next = AddTicket(*ticket->account, *ticket->character, call->place);
         return client.Send(MissionTellTravel{
-            .map = call->map, .server = GetAddress(), .tokenA = next.tokenA, .tokenB = next.tokenB});
+            .map = call->place.map, .server = GetAddress(), .tokenA = next.tokenA, .tokenB = next.tokenB});
     }
     Leave(*ticket->character);
     player.peer = this;

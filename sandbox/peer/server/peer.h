@@ -50,6 +50,7 @@ struct PeerTicket {  // a place in the game that waits for its player
     GamePlace place;
     u64 untilMs;
     u32 gate = 0;          // GamePlayer::gate
+    u32 lastCall = 0;      // GameLastCall, when it was made: he does not know of later ones
     bool wasUsed = false;  // he has been there
 };
 

@@ -277,6 +277,7 @@ void MissionCliOnLeave() {
     KeepWayBack(NET_SUCCESS);  // at once: when the program ends, nobody hears of the game's end any more
 }
 
+// From the first step on the way until he has left: also all the time that he plays.
 bool MissionCliIsConnecting() { return State().stage != Stage::NOWHERE; }
 
 bool MissionCliGetServerAddress(NetAddr * address) {

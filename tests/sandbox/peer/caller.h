@@ -121,7 +121,8 @@ private:
                  TellFeature, TellDone<AskFriendAdd::ID>, TellDone<AskFriendRemove::ID>,
                  TellDone<AskFriendStatus::ID>, TellShopPurchase<AskShopPurchase::ID>>());
         RegisterAll<GamePing, GameEnter, MissionLeave, ChatSay>(
-            MSG_PROTOCOL_GAME, Kept<GamePong, MissionTellInstance, MissionTellValue, MissionTellFiles>());
+            MSG_PROTOCOL_GAME,
+            Kept<GamePong, MissionTellInstance, MissionTellValue, MissionTellFiles, MissionTellTravel>());
     }
 
     static void Post(u32 code, const void * data, u32 bytes) {

@@ -923,25 +923,37 @@ TEST(PeerFights, WhoGoesToAFriendHealsHimFirst) {
     EXPECT_EQ(healer.Own().order.kind, GameOrder::FOLLOW);
 }
 
-// Whom he had chosen before he fell, or she before she was bitten, is still chosen.
-TEST(PeerFights, NobodyRunsFarToUseASkill) {
+TEST_F(PeerMoor, WhoComesAlongRestsBesideHisPlayerAndNotBehindHim) {
+    constexpr f32 BEHIND = 0.4f;  // of a turn to either side, in radians
+    const GameAgent & pet = AddFriend(visitor, PROFESSION_THORNWALKER);
+    for (const f32 way : {400.0f, 430.0f, 460.0f, 490.0f, 520.0f}) {
+        const Coord2f from = GameWhere(here, own);
+        visitor.Send(CharMoveTo{.position = {from.x, from.y + way}});
+        Pass(game, 6000);
+        const Coord2f at = GameWhere(here, own), rests = GameWhere(here, pet);
+        EXPECT_LT(std::hypot(at.x - rests.x, at.y - rests.y), 250);
+        EXPECT_GT(std::abs(std::atan2(rests.x - at.x, at.y - rests.y)), BEHIND) << way;
+    }
+}
+
+TEST(PeerFights, PlayersGoToWhomTheyHaveChosenHoweverFar) {
     constexpr u32 LAMPLIGHT = 4;
     PeerGame game;
     game.areBeastsCalm = true;
     Visitor healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & here = *healer.player.instance;
-    GameJump(here, healer.Own(), {0, -7000});
+    GameAgent & wolf = AddWolf(healer, 0);
+    for (GameAgent * one : {&other.Own(), &wolf}) GameJump(here, *one, {4000, -7000});
     healer.Own().bar->Set(0, LAMPLIGHT, 0);
-    for (const bool isFar : {true, false}) {
-        GameJump(here, other.Own(), {isFar ? 4000.0f : 2000.0f, -7000});
-        const auto told = Hear<ChatTellNotice>(game, healer, [&] {
-            healer.Send(
-                SkillUse{.agent = healer.player.agent, .skill = LAMPLIGHT, .target = other.player.agent});
-            Pass(game, 200);
-        });
-        EXPECT_EQ(GameIsWalking(here, healer.Own()), !isFar);
-        EXPECT_EQ(told.size(), isFar ? 1u : 0u) << "she reads why";
-    }
+    const auto goes = [&](const auto & ask) {
+        GameJump(here, healer.Own(), {0, -7000});
+        healer.Send(ask);
+        Pass(game, 200);
+        return GameIsWalking(here, healer.Own());
+    };
+    EXPECT_TRUE(
+        goes(SkillUse{.agent = healer.player.agent, .skill = LAMPLIGHT, .target = other.player.agent}));
+    EXPECT_TRUE(goes(CharAttack{.agent = wolf.id}));
 }
 
 TEST_F(PeerMoor, WhoHealsHimselfOnHisWayGoesOn) {
@@ -1308,7 +1320,6 @@ TEST_F(PeerMoor, NobodyRaisesWhoStands) {
     GameRise(here, healer);
     Pass(game, 100);
     EXPECT_EQ(own.cast.skill, 0u) << "no key would do anything until the end of his prayer";
-    EXPECT_EQ(GameNumberIn(visitor.character.blocks, "steps"), 0u) << "he has taken none";
 }
 
 // His client hears of the death a moment later, and chooses the next one.

@@ -1042,6 +1042,8 @@ TEST(Hoard, AChestHoldsWhatItsOwnerHasBoughtRoomFor) {
     EXPECT_EQ(move(hood, BAG_STORAGE + CHESTS - 1), BAG_STORAGE + CHESTS - 1);
     const u32 kept = GamePutNew(one.player, {.def = GAME_ITEM_HAT}, FORMER, 0).id;
     EXPECT_EQ(move(kept, BAG_BACKPACK), u32{BAG_BACKPACK}) << "what lies there already is his";
+    servers.account.access2 = STORE_GOODS;
+    EXPECT_EQ(move(hood, BAG_STORAGE + 3), BAG_STORAGE + 3) << "as his client counts them";
 }
 
 TEST(Hoard, AStackHasAnEnd) {

@@ -230,7 +230,12 @@ TEST(PeerMatches, TournamentsAreToldToWhoJoinsInThatMinute) {
     EXPECT_EQ(late->Heard<StatusTellWait>().back().text[0], 0) << "he waits for nothing any more";
     Pass(game, 1000 * TOURNAMENT_WAITS);
     EXPECT_FALSE(takesPart(*leader)) << "it has begun";
+}
 
+TEST(PeerMatches, AreChosenByWhoLeadsNow) {
+    PeerGame game;
+    const auto leader = Come(game, {.name = u"Maren Tal"}, TIDETURN),
+               late = Come(game, {.name = u"Oda Fen"}, TIDETURN);
     late->Join(*leader);
     leader->Send(PartyLock{});
     EXPECT_TRUE(late->Heard<PartyTellState>().back().state & PARTY_IS_LOCKED);

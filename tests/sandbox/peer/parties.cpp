@@ -157,7 +157,7 @@ TEST(PeerParties, WaitForWhoWasCutOffAndForNobodyElse) {
                heir = Come(game, {.name = u"Sorrel Reed"}, TOWN);
     heir->Join(*former);
     kept = former->Leave();
-    heir->Party().members[0].left = 1;  // that was long ago
+    heir->Party().fellows->members[0].left = 1;  // that was long ago
     const auto guest = Come(game, kept, TOWN, TOWN);
     guest->Join(*heir);
     EXPECT_EQ(heir->Mates(), (Players{&heir->player, &guest->player})) << "whom they invite leads nobody";
@@ -209,24 +209,157 @@ TEST(PeerParties, TakeBackWhoHasWatchedAMatch) {
     EXPECT_LT(std::hypot(where().x - aside.x, where().y - aside.y), 60) << "where he stood with them";
 }
 
-// The land ends behind them, and a friend's step into a gate takes all along.
-TEST(PeerParties, LeaveNothingOfTheirsOutside) {
-    for (const u32 map : {WILDS, TOWN}) {
-        PeerGame game;
-        const auto one = Come(game, {.name = u"Maren Tal"}, map),
-                   other = Come(game, {.name = u"Oda Fen"}, map);
-        one->Join(*other);
-        GameBelongings & has = GameGetBelongings(one->player);
-        const auto bread = std::ranges::find(has.things, GAME_ITEM_BREAD, &GameThing::def);
-        const u32 gold = has.gold, loaves = bread->quantity;
-        one->Send(ItemDrop{.item = bread->id, .quantity = loaves});
-        one->Send(ItemDropGold{.gold = gold});
-        EXPECT_EQ(has.gold, 0u);
-        game.Run([&] { GamePartyTravel(other->Party(), GameTravelTo(OUTPOST)); });
-        const auto back = std::ranges::find(has.things, GAME_ITEM_BREAD, &GameThing::def);
-        EXPECT_EQ(back == has.things.end() ? 0 : back->quantity, map == WILDS ? loaves : 0);
-        EXPECT_EQ(has.gold, map == WILDS ? gold : 0);
+namespace {
+
+struct Friends {  // on the moor; where they leave, the land waits for them as their tickets make it
+    static constexpr u32 BREADS = 12;  // as everybody begins with
+
+    Friends() {
+        game.areBeastsCalm = true;
+        game.isAwaited = [](const GamePlace &) { return true; };
+        game.findAbsent = [this](const std::u16string & name) {
+            const auto found = std::ranges::find(kept, name, &GameCharacter::name);
+            return found == kept.end() ? nullptr : &*found;
+        };
+        he->Join(*she);
     }
+    void Leave(std::unique_ptr<Mate> & who) { (who == he ? kept[0] : kept[1]) = who->Leave(); }
+    void Come(std::unique_ptr<Mate> & who, u32 map) {
+        GameCharacter & character = who == he ? kept[0] : kept[1];
+        const u32 from = std::exchange(character.place.map, map);
+        who = ::Come(game, character, map, from);
+    }
+    void Return(std::unique_ptr<Mate> & who) {  // after a break: where they are, or where he was
+        const GameCharacter & character = who == he ? kept[0] : kept[1];
+        const GameFellows * const call = GameFindCall(game, character);
+        Come(who, call ? call->place.map : character.place.map);
+    }
+    void Go(std::unique_ptr<Mate> & who, u32 map, bool isParty) {
+        if (isParty) game.Run([&] { GamePartyTravel(who->Party(), GameTravelTo(map)); });
+        Leave(who);
+        Come(who, map);
+    }
+    std::pair<u32, u32> Has(const std::unique_ptr<Mate> & who) const {  // gold, and loaves
+        const GameBelongings & has = GameGetBelongings(who->player);
+        const auto bread = std::ranges::find(has.things, GAME_ITEM_BREAD, &GameThing::def);
+        return {has.gold, bread == has.things.end() ? 0 : bread->quantity};
+    }
+    void LayDownAll(const std::unique_ptr<Mate> & who) {
+        const GameBelongings & has = GameGetBelongings(who->player);
+        const auto bread = std::ranges::find(has.things, GAME_ITEM_BREAD, &GameThing::def);
+        who->Send(ItemDrop{.item = bread->id, .quantity = bread->quantity});
+        who->Send(ItemDropGold{.gold = has.gold});
+        EXPECT_EQ(Has(who), std::pair(0u, 0u));
+    }
+    void ExpectTogether() {
+        EXPECT_EQ(&he->Party(), &she->Party());
+        EXPECT_EQ(he->Mates().size(), 2u);
+    }
+
+    PeerGame game;
+    std::vector<GameCharacter> kept = {{.name = u"Maren Tal", .place = {.map = WILDS}},
+                                       {.name = u"Oda Fen", .place = {.map = WILDS}}};
+    std::unique_ptr<Mate> he = ::Come(game, kept[0], WILDS), she = ::Come(game, kept[1], WILDS);
+};
+
+}  // namespace
+
+// Whose line breaks finds the others, wherever they have gone meanwhile, and all that was laid down outside.
+TEST(PeerParties, LoseNobodyAndNothingOnTheWay) {
+    constexpr std::pair<u32, u32> ALL = {1250, Friends::BREADS};
+    for (const bool isByGate :
+         {true, false})  // else by the world's map, on which one who is alone goes alone
+        for (const bool leads : {true, false}) {
+            Friends friends;
+            auto &goes = leads ? friends.she : friends.he, &breaks = leads ? friends.he : friends.she;
+            for (const auto * one : {&goes, &breaks}) friends.LayDownAll(*one);
+            friends.Leave(breaks);
+            friends.Go(goes, TOWN, isByGate);
+            EXPECT_EQ(friends.Has(goes), ALL);
+            friends.Return(breaks);
+            friends.ExpectTogether();
+            EXPECT_EQ(friends.Has(breaks), ALL);
+            friends.Leave(breaks);
+            friends.Return(breaks);
+            EXPECT_EQ(breaks->player.instance->place.map, TOWN) << "not back to the moor";
+            friends.Go(goes, OUTPOST, false);  // a party that stands in a town: he leaves it
+            friends.Leave(breaks);
+            EXPECT_FALSE(GameFindCall(friends.game, breaks->character)) << "she stays where she is";
+        }
+}
+
+// What lies there is for who is left, as long as a friend is.
+TEST(PeerParties, HaveAgainWhatNobodyOfThemIsLeftToFind) {
+    constexpr std::pair<u32, u32> NOTHING = {0, 0}, ALL = {1250, Friends::BREADS};
+    Friends friends;
+    friends.LayDownAll(friends.he);
+    friends.Go(friends.he, TOWN, false);
+    EXPECT_EQ(friends.Has(friends.he), NOTHING);
+    friends.she->Send(MissionLeave{});
+    friends.Leave(friends.she);
+    EXPECT_EQ(friends.Has(friends.he), ALL) << "he plays already";
+
+    friends.Return(friends.she);
+    friends.LayDownAll(friends.she);
+    friends.Leave(friends.she);
+    friends.game.isAwaited = nullptr;
+    friends.game.Tick(50);  // the moor has ended
+    friends.Come(friends.she, TOWN);
+    EXPECT_EQ(friends.Has(friends.she), ALL);
+    friends.LayDownAll(friends.she);
+    friends.Leave(friends.she);
+    friends.Come(friends.she, WILDS);
+    EXPECT_EQ(friends.Has(friends.she), NOTHING) << "in a town it is for others";
+}
+
+// A camp has room for more than a town.
+TEST(PeerParties, ComeHomeTogetherAsManyAsTheyAre) {
+    for (const bool sheIsFirst : {true, false}) {
+        Friends friends;
+        friends.Leave(friends.she);
+        friends.kept[1].blocks["heroes"] = {'A' + HERO, 'A' + OTHER_HERO, 'A' + 3};
+        friends.Return(friends.she);
+        friends.ExpectTogether();
+        EXPECT_EQ(friends.he->Party().Size(), 5u);
+        friends.game.Run([&] { GamePartyTravel(friends.he->Party(), GameTravelTo(TOWN)); });
+        auto &first = sheIsFirst ? friends.she : friends.he, &second = sheIsFirst ? friends.he : friends.she;
+        for (auto * one : {&first, &second}) friends.Leave(*one), friends.Come(*one, TOWN);
+        friends.ExpectTogether();
+        for (auto * one : {&first, &second}) {
+            friends.Leave(*one), friends.Return(*one);
+            friends.ExpectTogether();
+        }
+    }
+}
+
+// She is still between two servers when they leave the place to which they have called her.
+TEST(PeerParties, LeadWhoComesLateAfterThem) {
+    Peer peer({.keys = TestPeerKeys()});
+    std::unique_ptr<Mate> leader, member;
+    MissionTellTravel first = {};
+    peer.Run([&] {
+        PeerAccount & account = *peer.Accounts().Find("player@sandbox.invalid");
+        const GamePlace town = {TOWN, TERRITORY_EUROPE, 1, 0};
+        leader = Come(peer.Game(), {.name = u"Maren Tal", .place = town}, TOWN);
+        member = Come(peer.Game(), {.name = u"Oda Fen", .place = town}, TOWN);
+        for (Mate * one : {leader.get(), member.get()})
+            one->player.peer = &peer, one->player.account = &account;
+        member->Join(*leader);
+        Travel(peer.Game(), leader->Party(), WILDS);
+        first = member->Heard<MissionTellTravel>().at(0);
+        const GamePlace moor = GameFindCall(peer.Game(), leader->character)->place;
+        leader->Leave();
+        leader->player.account = &account;
+        peer.Game().Enter(&leader->player, leader->character.place = moor);
+        leader->Show();
+        Travel(peer.Game(), leader->Party(), OUTPOST);
+        member->Leave();
+    });
+    Caller game(peer, MSG_PROTOCOL_GAME);
+    const auto next = game.Ask<MissionTellTravel>(GameEnter{.tokenA = first.tokenA, .tokenB = first.tokenB});
+    EXPECT_EQ(next.result, NET_SUCCESS);
+    EXPECT_EQ(next.map, OUTPOST);
+    peer.Run([&] { leader.reset(), member.reset(); });
 }
 
 TEST(PeerParties, GoIntoTheWildsAsTheyHaveGathered) {
@@ -373,7 +506,7 @@ TEST(PeerParties, WaitOutsideAlsoForWhoLogsOut) {
     member->Send(MissionLeave{});
     for (const bool isLate : {false, true}) {
         const GameCharacter kept = member->Leave();
-        if (isLate) leader->Party().members[1].left = 1;
+        if (isLate) leader->Party().fellows->members[1].left = 1;
         member = Come(game, kept, WILDS, WILDS);
         EXPECT_EQ(member->Mates().size(), isLate ? 1u : 2u);
     }
@@ -394,14 +527,18 @@ TEST(PeerParties, AreStillLedByWhoOnlyLoads) {
 TEST(PeerParties, GoTheHarderWayOnlyWithWhoHasChosenIt) {
     constexpr u32 MOST = 10000000;
     PeerGame game;
-    const auto leader = Come(game, {.name = u"Maren Tal"}, OUTPOST),
-               member = Come(game, {.name = u"Oda Fen"}, OUTPOST);
+    auto leader = Come(game, {.name = u"Maren Tal"}, OUTPOST);
+    const auto member = Come(game, {.name = u"Oda Fen"}, OUTPOST);
     game.Run([&] { GameGainExperience(leader->player, MOST); });
     member->Join(*leader);
     leader->Send(PartyPostListing{.category = 1});
     leader->Send(PartySetMode{.isOn = 1});
     EXPECT_EQ(member->Heard<PartyTellListing>().back().listing.flags, u32{PARTY_LISTING_HARD});
     EXPECT_TRUE(member->Party().state & PARTY_HAS_MODE);
+    const GameCharacter kept = leader->Leave();
+    EXPECT_FALSE(member->Party().state & PARTY_HAS_MODE) << "she could not turn it off";
+    leader = Come(game, kept, OUTPOST, OUTPOST);
+    EXPECT_TRUE(member->Party().state & PARTY_HAS_MODE) << "he is back";
     leader->Send(PartyLeave{});
     EXPECT_FALSE(member->Party().state & PARTY_HAS_MODE);
 

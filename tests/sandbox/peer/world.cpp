@@ -108,8 +108,8 @@ TEST(PeerWorld, PartiesFindEachOtherAgain) {
     EXPECT_EQ(GamePartyOf(member->player)->players.size(), 1u) << "she has gone home alone";
     are(1);
     Travel(game, *GamePartyOf(leader->player), TOWN);
-    EXPECT_EQ(GameFindCall(game, leader->character)->map, TOWN);
-    EXPECT_EQ(GameFindCall(game, member->character)->map, TOWN) << "also who is away";
+    EXPECT_EQ(GameFindCall(game, leader->character)->place.map, TOWN);
+    EXPECT_FALSE(GameFindCall(game, member->character));
 }
 
 TEST(PeerWorld, NobodyComesBackToWhereNoFloorIsAnyMore) {

@@ -142,6 +142,9 @@ void CGmView::OnRose() {
     CamSetMode(CAM_MODE_DEAD, false);
     GmWalkStopAutoRun();
     if (m_isObserver) return;
+    // He may have got up far from whom he fought: the next press would lead him back into the pack.
+    const u32 chosen = AvSelectGetManualTarget(), side = chosen ? AvGetAllegiance(chosen) : 0;
+    if (side == CHAR_ANIMAL || side == CHAR_ENEMY) AvSelectSetTarget(0);
     PostProcEffectsEnd(FADE);
     PlayUi(SOUND_RISEN);
 }
