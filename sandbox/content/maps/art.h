@@ -19,6 +19,11 @@ enum Ground : u32 {
     GROUND_GRASS,
     GROUND_ASH,
     GROUND_SNOW,
+    // Between them
+    GROUND_SCREE,
+    GROUND_HEATH,
+    GROUND_MEADOW,
+    GROUND_THAW,
 };
 extern const std::vector<MapGround> GROUNDS;
 
@@ -40,6 +45,12 @@ MapWeather MoonNight(const MapWeather & day);
 // Surf where the land ends around a place, or the water; from one direction to another, in degrees. The water lies on the left:
 // around land clockwise, around a lake the other way.
 MapShore ShoreAround(const Coord2f & middle, f32 from, f32 to, const MapFile::HeightAt & height);
+
+f32 SlopeAt(f32 x, f32 y, const MapFile::HeightAt & height);
+// Where water runs down the hills: 0 in its beds, 1 between them.
+f32 Gullies(f32 x, f32 y);
+// What covers a slope: from grass in the valleys over heath to rock, so that neighbours differ little.
+u32 GrowthAt(f32 x, f32 y, f32 height, f32 slope);
 
 // How far a place is from a line through these points.
 f32 WayFrom(const Coord2f & place, const std::vector<Coord2f> & line);

@@ -25,20 +25,19 @@ u32 TypeAt(f32 x, f32 y) {
     const f32 height = HeightAt(x, y);
     if (height < 42 + 26 * Hills(x, y, 260, 2, 64)) return GROUND_SAND;
     if (height < 80) return GROUND_DRY_GRASS;
-    if (height > GROUND + 60 && Hills(x, y, 350, 2, 62) > 0.35f) return GROUND_ROCK;
-    return Hills(x, y, 900, 3, 63) > 0.15f ? GROUND_DRY_GRASS : GROUND_GRASS;
+    return GrowthAt(x, y, height, SlopeAt(x, y, HeightAt));
 }
 
 void Build(MapFile * map) {
     Settlement isle(map);
-    map->Add(PROP_WELL, {0, 0});
-    map->Add(PROP_HOUSE, {0, 640}, 180, 1.9f, -4), map->AddShadow({0, 640}, {160, 114}, 180, 285);
+    isle.Put(PROP_WELL, {0, 0});
+    isle.Put(PROP_HOUSE, {0, 640}, 180, 1.9f, -4);
     for (const f32 side : {1.0f, -1.0f}) {
         isle.House({side * 260, 600}, 180 + side * 24, 1.1f);
         isle.House({side * 500, 30}, side > 0 ? 270.0f : 90.0f);
         isle.Tower({side * 210, -880}, 180);
-        for (const f32 y : {360.0f, 200.0f, -480.0f, -700.0f}) map->Add(PROP_BANNER, {side * 130, y}, 180);
-        for (u32 i = 0; i < 5; ++i) map->Add(PROP_FENCE, {side * (290 + 94 * static_cast<f32>(i)), -860}, 0);
+        for (const f32 y : {360.0f, 200.0f, -480.0f, -700.0f}) isle.Put(PROP_BANNER, {side * 130, y}, 180);
+        for (u32 i = 0; i < 5; ++i) isle.Put(PROP_FENCE, {side * (290 + 94 * static_cast<f32>(i)), -860}, 0);
     }
     for (const f32 y : {290.0f, 130.0f, -550.0f, -770.0f}) isle.Lanterns({112, y}, {-112, y});
     isle.Fire({-230, 250});

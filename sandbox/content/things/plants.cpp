@@ -277,19 +277,21 @@ void WriteCover(u32 fileId, u32 cards, f32 width, f32 height, const Picture & pi
     model.Write();
 }
 
+// A tuft: the blades in its middle are the highest, those at its ends lean out.
 Picture Blades(const Paint & color, const std::vector<Paint> & petals) {
     return PicturePaint(
         128, 64,
         [=](f32 u, f32 v) {
             Paint paint = {color.r * 0.7f, color.g * 0.7f, color.b * 0.7f, 0};
             for (u32 i = 0; i < 40; ++i) {
-                const f32 root = (static_cast<f32>(i) + 0.5f) / 40, high = 0.45f + 0.5f * HashShare(i, 1, 6),
-                          up = (1 - v) / high, lean = (HashShare(i, 2, 6) - 0.5f) * 0.16f;
-                const f32 x = std::fabs(u - (0.04f + root * 0.92f) - lean * up * up);
+                const f32 side = (static_cast<f32>(i) + 0.5f) / 20 - 1, root = 0.5f + 0.36f * side,
+                          high = (0.5f + 0.45f * HashShare(i, 1, 6)) * (1 - 0.65f * side * side),
+                          up = (1 - v) / high, lean = 0.12f * side + (HashShare(i, 2, 6) - 0.5f) * 0.16f;
+                const f32 x = std::fabs(u - root - lean * up * up);
                 if (up < 1 && x < 0.011f * (1.1f - up))
                     paint = color * (0.45f + 0.75f * up + 0.3f * HashShare(i, 3, 6)), paint.a = 1;
                 if (!petals.empty() && i % 4 == 1) {
-                    const f32 far = std::hypot((u - (0.04f + root * 0.92f) - lean) * 2, v - (1 - high));
+                    const f32 far = std::hypot((u - root - lean) * 2, v - (1 - high));
                     if (far < 0.085f)
                         paint = far < 0.03f ? Paint{0.85f, 0.66f, 0.2f}
                                             : petals[i / 4 % petals.size()] * (0.8f + far * 3),
@@ -305,7 +307,7 @@ Picture Blades(const Paint & color, const std::vector<Paint> & petals) {
 
 void PlantsWrite() {
     WriteOak(), WritePine(), WriteBush(), WriteRock(), WriteStone();
-    WriteCover(PROP_GRASS, 3, 40, 17, Blades({0.34f, 0.46f, 0.16f}, {}));
+    WriteCover(PROP_GRASS, 3, 46, 17, Blades({0.35f, 0.44f, 0.17f}, {}));
     WriteCover(
         PROP_FLOWERS, 3, 36, 19,
         Blades({0.30f, 0.42f, 0.16f}, {{0.86f, 0.84f, 0.78f}, {0.72f, 0.22f, 0.26f}, {0.46f, 0.36f, 0.74f}}));
