@@ -3,6 +3,7 @@
 #include "engine/map/terrain/terrain.h"
 #include "sandbox/builder/picture.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/content/things/files.h"
 #include <algorithm>
 
 // Surfaces: what one hears and leaves behind there.
@@ -60,6 +61,11 @@ u32 GrowthAt(f32 x, f32 y, f32 height, f32 slope) {
            : dry > 0.15f ? GROUND_DRY_GRASS
            : dry > -0.1f ? GROUND_MEADOW
                          : GROUND_GRASS;
+}
+
+std::vector<MapPlant> Meadow(f32 flowers) {
+    constexpr u32 PATCHES = 1;
+    return {{{PROP_GRASS}, 2, 2, 0, PATCHES}, {{PROP_GRASS}, 2, 0.6f}, {{PROP_FLOWERS}, 4, flowers}};
 }
 
 MapWeather MoonNight(const MapWeather & day) {

@@ -22,6 +22,7 @@ f32 HeightAt(f32 x, f32 y) {
 
 u32 TypeAt(f32 x, f32 y) {
     if (WayFrom({x, y}, WAY) < 90 || std::hypot(x, y) < 260) return GROUND_PAVING;
+    if (IsAtChest(x, y, TOWN_PLACE[PLACE_ARRIVAL].point)) return GROUND_DIRT;
     const f32 height = HeightAt(x, y);
     if (height < 42 + 26 * Hills(x, y, 260, 2, 64)) return GROUND_SAND;
     if (height < 80) return GROUND_DRY_GRASS;
@@ -78,10 +79,8 @@ void IsleWrite(const std::function<void(const MapFile &)> & paint) {
         {{0, 0, -240},
          true,
          SkyLook({0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}, {0.32f, 0.34f, 0.22f})}};
-    map.growth = {{{{{PROP_GRASS}, 6, 1.6f}, {{PROP_FLOWERS}, 8, 0.25f}},
-                   {{-1300, 1300}, {-170, 1300}, {-170, -1300}, {-1300, -1300}}},
-                  {{{{PROP_GRASS}, 6, 1.6f}, {{PROP_FLOWERS}, 8, 0.25f}},
-                   {{170, 1300}, {1300, 1300}, {1300, -1300}, {170, -1300}}}};
+    map.growth = {{Meadow(0.25f), {{-1300, 1300}, {-170, 1300}, {-170, -1300}, {-1300, -1300}}},
+                  {Meadow(0.25f), {{170, 1300}, {1300, 1300}, {1300, -1300}, {170, -1300}}}};
     map.Write(MAP_ISLE);
     paint(map);
 }

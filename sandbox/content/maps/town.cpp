@@ -142,15 +142,20 @@ void Town::Woods() {
                                {850, 1120}})
         if (std::fabs(at.x) > 110)
             Tree(PROP_OAK, at, 0.8f + 0.4f * HashShare(static_cast<u32>(at.x + 5000), 3, 3));
-    u32 left = 260;  // on the slopes
-    for (u32 i = 0; i < 6000 && left; ++i) {
+    std::vector<Coord2f> trees;  // on the slopes
+    for (u32 i = 0; i < 9000 && trees.size() < 260; ++i) {
         const Coord2f at = {(HashShare(i, 1, 7) - 0.5f) * 7600, -1300 + HashShare(i, 2, 7) * 5600};
         const f32 height = m_map->HeightOf(at);
         const bool isTown = std::hypot(at.x * 0.8f, at.y - 100) < 1350;
         if (isTown || height < 90 || height > 900 || WayFrom(at, ROAD) < 260 ||
             Hills(at.x, at.y, 700, 2, 19) < 0.05f)
             continue;
-        --left;
+        constexpr f32 APART = 170;  // who walks between them sees himself
+        if (std::any_of(trees.begin(), trees.end(), [&](const Coord2f & tree) {
+                return std::hypot(tree.x - at.x, tree.y - at.y) < APART;
+            }))
+            continue;
+        trees.push_back(at);
         Tree(i % 4 ? PROP_PINE : PROP_OAK, at, 0.8f + 0.5f * HashShare(i, 3, 7));
     }
     for (u32 i = 0; i < 60; ++i) {
@@ -175,7 +180,7 @@ void TownWrite(const std::function<void(const MapFile &)> & paint) {
 
     MapWeather & evening = map.weather;
     evening.fog = {0.72f, 0.60f, 0.52f};
-    evening.fogStart = 1500, evening.fogEnd = 9000;
+    evening.fogStart = 2600, evening.fogEnd = 13000;
     evening.ambient = {0.72f, 0.72f, 0.92f, 0.72f};
     evening.sun = {1, 0.80f, 0.56f, 0.85f};
     evening.bloom = 0.25f;
@@ -196,10 +201,8 @@ void TownWrite(const std::function<void(const MapFile &)> & paint) {
          true,
          SkyLook({0.24f, 0.32f, 0.50f}, {0.72f, 0.60f, 0.52f}, {1, 0.76f, 0.46f}, {0.34f, 0.31f, 0.26f})}};
 
-    map.growth = {{{{{PROP_GRASS}, 6, 1.6f}, {{PROP_FLOWERS}, 8, 0.15f}},
-                   {{-1900, 1700}, {-300, 1700}, {-200, -1300}, {-1900, -1300}}},
-                  {{{{PROP_GRASS}, 6, 1.6f}, {{PROP_FLOWERS}, 8, 0.15f}},
-                   {{200, 1700}, {1900, 1700}, {1900, -1300}, {200, -1300}}}};
+    map.growth = {{Meadow(0.15f), {{-1900, 1700}, {-300, 1700}, {-200, -1300}, {-1900, -1300}}},
+                  {Meadow(0.15f), {{200, 1700}, {1900, 1700}, {1900, -1300}, {200, -1300}}}};
     map.Write(MAP_TOWN);
     paint(map);
 }

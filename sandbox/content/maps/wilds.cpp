@@ -16,6 +16,7 @@ const std::vector<Coord2f> RIVER = {{-13000, -3600}, {-8200, -2500}, {-4600, -30
 const std::vector<Coord2f> WOODS = {{3200, 8800}, {9000, 8800}, {9000, 1200}, {3800, -600}};
 constexpr Coord2f LAKE = {8300, -5600}, SISTERS = {5376, 3072};  // where the world's map has them
 constexpr Coord2f BURNT = {-6250, 2760};                         // land, where the side road ends
+constexpr Coord2f ARRIVAL = {0, -8500};                          // around it the game puts its own things
 constexpr f32 BRIDGE_Y = -2000, RIVER_HALF = 95;
 
 f32 HeightAt(f32 x, f32 y) {
@@ -45,7 +46,7 @@ u32 TypeAt(f32 x, f32 y) {
     constexpr f32 WAY_HOME = -8900;  // there the road ends: who runs to where he sees it end is at home
     const f32 road = std::hypot(WayFrom({x, y}, ROAD), std::max(WAY_HOME - y, 0.0f));
     // Two whole tiles: a road of another width would lose one of them here and there, and have notches.
-    if (std::min(road, WayFrom({x, y}, SIDE_ROAD)) < MAP_TILE) return GROUND_DIRT;
+    if (std::min(road, WayFrom({x, y}, SIDE_ROAD)) < MAP_TILE || IsAtChest(x, y, ARRIVAL)) return GROUND_DIRT;
     if (std::hypot(x - BURNT.x, y - BURNT.y) < 600 + 400 * Hills(x, y, 500, 3, 23)) return GROUND_ASH;
     const f32 snow = height - 2000 - 600 * Hills(x, y, 1100, 3, 24) - 300 * std::max(slope - 0.7f, 0.0f);
     if (slope < 1.1f && snow > -160) return snow > 0 ? GROUND_SNOW : GROUND_THAW;
@@ -59,7 +60,6 @@ void Plant(MapFile * map) {
         const Coord2f at = {(HashShare(i, 1, 9) - 0.5f) * 24000, (HashShare(i, 2, 9) - 0.5f) * 24000};
         const f32 height = map->HeightOf(at);
         const f32 road = std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD));
-        constexpr Coord2f ARRIVAL = {0, -8500};  // around it the game puts its own things
         if (std::hypot(at.x - ARRIVAL.x, at.y - ARRIVAL.y) < 700) continue;
         if (std::hypot(at.x - SISTERS.x, at.y - SISTERS.y) < 260) continue;
         if (height < 60 || height > 1500 || road < 230 || Hills(at.x, at.y, 2200, 2, 25) < 0.12f) continue;
@@ -121,7 +121,8 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     map.cameraTarget = {300, -1500, 150};
 
     MapWeather & morning = map.weather;
-    morning.fog = {0.66f, 0.72f, 0.76f};
+    morning.fog = {0.60f, 0.71f, 0.82f};
+    morning.fogStart = 4000, morning.fogEnd = 28000;
     morning.ambient = {0.72f, 0.80f, 0.95f, 0.72f};
     morning.sun = {1, 0.95f, 0.82f, 0.85f};
     morning.sky = SKY_MORNING, morning.clouds = SKY_CLOUDS, morning.sunDisc = SKY_SUN;
@@ -152,7 +153,7 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
          true,
          SkyLook({0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}, {0.32f, 0.34f, 0.22f})}};
 
-    const std::vector<MapPlant> meadow = {{{PROP_GRASS}, 6, 1.6f}, {{PROP_FLOWERS}, 8, 0.12f}};
+    const std::vector<MapPlant> meadow = Meadow(0.12f);
     std::vector<MapPlant> woods = meadow;  // far from the roads, with undergrowth
     woods.push_back({{PROP_OAK, PROP_PINE}, 64, 1.6f, 20, 1});
     woods.push_back({{PROP_BUSH}, 24, 0.5f, 6, 2});
