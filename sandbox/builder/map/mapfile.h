@@ -65,6 +65,7 @@ struct MapPlant {  // grows in an area
     f32 density;  // 0 to 1
     f32 clearance = 0;
     u32 pattern = 0;
+    u32 flags = 0;  // ZONE_...: where it grows
 };
 struct MapGrowth {  // corners run clockwise
     std::vector<MapPlant> plants;

@@ -1,6 +1,7 @@
 // The ground's pictures, skies and water.
 #include "sandbox/content/maps/art.h"
 #include "engine/map/terrain/terrain.h"
+#include "engine/map/zones/zonedata.h"
 #include "sandbox/builder/picture.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/things/files.h"
@@ -50,13 +51,13 @@ f32 Gullies(f32 x, f32 y) {
 u32 GrowthAt(f32 x, f32 y, f32 height, f32 slope) {
     // Noise lies along its axes: turned, it makes no patches along the rows of tiles.
     const auto patches = [=](f32 size, u32 seed) {
-        return Hills(0.8f * x + 0.6f * y, 0.8f * y - 0.6f * x, size, 3, seed);
+        return Hills(0.8f * x + 0.6f * y, 0.8f * y - 0.6f * x, size, 2, seed);
     };
     const f32 fine = patches(280, 35);  // down to single tiles: no border runs straight
     const f32 steep = slope - 0.9f - 0.5f * patches(640, 31) - 0.2f * fine;
     if (steep > 0.1f) return GROUND_ROCK;
     if (steep > -0.12f) return GROUND_SCREE;
-    const f32 dry = patches(1700, 22) + 0.4f * fine + height / 2000 + 0.25f * Gullies(x, y) - 0.5f;
+    const f32 dry = patches(2200, 22) + 0.15f * fine + height / 2000 - 0.3f;
     return dry > 0.45f   ? GROUND_HEATH
            : dry > 0.15f ? GROUND_DRY_GRASS
            : dry > -0.1f ? GROUND_MEADOW
@@ -65,7 +66,9 @@ u32 GrowthAt(f32 x, f32 y, f32 height, f32 slope) {
 
 std::vector<MapPlant> Meadow(f32 flowers) {
     constexpr u32 PATCHES = 1;
-    return {{{PROP_GRASS}, 2, 2, 0, PATCHES}, {{PROP_GRASS}, 2, 0.6f}, {{PROP_FLOWERS}, 4, flowers}};
+    return {{{PROP_GRASS}, 2, 1, 0, PATCHES, ZONE_ON_PLANTED},
+            {{PROP_GRASS}, 2, 0.2f},
+            {{PROP_FLOWERS}, 4, flowers}};
 }
 
 MapWeather MoonNight(const MapWeather & day) {

@@ -57,7 +57,7 @@ f32 Gullies(f32 x, f32 y);
 // What covers a slope: from grass in the valleys over heath to rock, so that neighbours differ little.
 u32 GrowthAt(f32 x, f32 y, f32 height, f32 slope);
 
-// Grass in patches, with flowers.
+// Grass, in patches where the ground is green, with flowers.
 std::vector<MapPlant> Meadow(f32 flowers);
 
 // How far a place is from a line through these points.

@@ -316,7 +316,7 @@ Picture Blades(const Paint & color, const std::vector<Paint> & petals) {
 
 void PlantsWrite() {
     WriteOak(), WritePine(), WriteBush(), WriteRock(), WriteStone();
-    WriteCover(PROP_GRASS, {5, 26, 17, 24}, Blades({0.35f, 0.44f, 0.17f}, {}));
+    WriteCover(PROP_GRASS, {4, 27, 16, 24}, Blades({0.35f, 0.44f, 0.17f}, {}));
     WriteCover(
         PROP_FLOWERS, {3, 30, 19, 12},
         Blades({0.30f, 0.42f, 0.16f}, {{0.86f, 0.84f, 0.78f}, {0.72f, 0.22f, 0.26f}, {0.46f, 0.36f, 0.74f}}));
