@@ -21,7 +21,7 @@ f32 HeightAt(f32 x, f32 y) {
 }
 
 u32 TypeAt(f32 x, f32 y) {
-    if (WayFrom({x, y}, WAY) < 90 || std::hypot(x, y) < 260) return GROUND_PAVING;
+    if (WayFrom({x, y}, WAY) < 100 || std::hypot(x, y) < 260) return GROUND_PAVING;
     if (IsAtChest(x, y, TOWN_PLACE[PLACE_ARRIVAL].point)) return GROUND_DIRT;
     const f32 height = HeightAt(x, y);
     if (height < 42 + 26 * Hills(x, y, 260, 2, 64)) return GROUND_SAND;
@@ -37,10 +37,10 @@ void Build(MapFile * map) {
         isle.House({side * 260, 600}, 180 + side * 24, 1.1f);
         isle.House({side * 500, 30}, side > 0 ? 270.0f : 90.0f);
         isle.Tower({side * 210, -880}, 180);
-        for (const f32 y : {360.0f, 200.0f, -480.0f, -700.0f}) isle.Put(PROP_BANNER, {side * 130, y}, 180);
+        for (const f32 y : {360.0f, 200.0f, -720.0f, -840.0f}) isle.Put(PROP_BANNER, {side * 130, y}, 180);
         for (u32 i = 0; i < 5; ++i) isle.Put(PROP_FENCE, {side * (290 + 94 * static_cast<f32>(i)), -860}, 0);
     }
-    for (const f32 y : {290.0f, 130.0f, -550.0f, -770.0f}) isle.Lanterns({112, y}, {-112, y});
+    for (const f32 y : {290.0f, 130.0f, -670.0f, -780.0f}) isle.Lanterns({112, y}, {-112, y});
     isle.Fire({-230, 250});
     for (u32 i = 0, left = 130; i < 4000 && left; ++i) {
         const Coord2f at = {(HashShare(i, 1, 6) - 0.5f) * 3400, (HashShare(i, 2, 6) - 0.5f) * 3400};

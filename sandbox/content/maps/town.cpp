@@ -143,7 +143,7 @@ void Town::Woods() {
         if (std::fabs(at.x) > 110)
             Tree(PROP_OAK, at, 0.8f + 0.4f * HashShare(static_cast<u32>(at.x + 5000), 3, 3));
     std::vector<Coord2f> trees;  // on the slopes
-    for (u32 i = 0; i < 9000 && trees.size() < 260; ++i) {
+    for (u32 i = 0; i < 9000 && trees.size() < 225; ++i) {
         const Coord2f at = {(HashShare(i, 1, 7) - 0.5f) * 7600, -1300 + HashShare(i, 2, 7) * 5600};
         const f32 height = m_map->HeightOf(at);
         const bool isTown = std::hypot(at.x * 0.8f, at.y - 100) < 1350;
