@@ -75,6 +75,7 @@ MapWeather MoonNight(const MapWeather & day) {
     MapWeather night = day;
     night.sky = SKY_NIGHT, night.clouds = SKY_STARS, night.sunDisc = 0;
     night.fog = {0.15f, 0.18f, 0.29f};
+    night.fogStart = 2000, night.fogEnd = 14000;  // far hills sink into the dark
     night.ambient = {0.58f, 0.66f, 0.95f, 0.72f};
     night.sun = {0.74f, 0.82f, 1, 0.68f};
     return night;

@@ -26,7 +26,7 @@ u32 TypeAt(f32 x, f32 y) {
     const f32 height = HeightAt(x, y);
     if (height < 42 + 26 * Hills(x, y, 260, 2, 64)) return GROUND_SAND;
     if (height < 80) return GROUND_DRY_GRASS;
-    return GrowthAt(x, y, height, SlopeAt(x, y, HeightAt));
+    return GrowthAt(x, y, height, SlopeAt(x, y, HeightAt) * 0.7f);  // the trees hold the soil
 }
 
 void Build(MapFile * map) {

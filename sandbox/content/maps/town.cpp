@@ -180,7 +180,7 @@ void TownWrite(const std::function<void(const MapFile &)> & paint) {
 
     MapWeather & evening = map.weather;
     evening.fog = {0.72f, 0.60f, 0.52f};
-    evening.fogStart = 2600, evening.fogEnd = 13000;
+    evening.fogStart = 2000, evening.fogEnd = 12000;
     evening.ambient = {0.72f, 0.72f, 0.92f, 0.72f};
     evening.sun = {1, 0.80f, 0.56f, 0.85f};
     evening.bloom = 0.25f;
