@@ -155,7 +155,7 @@ void WriteTiles() {
         return Blades(u, v, look, {0.29f, 0.29f, 0.14f}, {0.52f, 0.50f, 0.27f}, 81);
     };
     const auto heath = [](f32 u, f32 v, u32 look) {  // in bloom here and there
-        const Paint twigs = Blades(u, v, look, {0.23f, 0.225f, 0.12f}, {0.44f, 0.40f, 0.23f}, 131);
+        const Paint twigs = Blades(u, v, look, {0.25f, 0.245f, 0.125f}, {0.47f, 0.43f, 0.24f}, 131);
         return Mix(twigs, {0.44f, 0.33f, 0.38f},
                    0.6f * Smooth(0.62f, 0.78f, MapTileGrains(u, v, look, 48, 1, 132)));
     };
