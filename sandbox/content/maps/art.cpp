@@ -57,7 +57,7 @@ u32 GrowthAt(f32 x, f32 y, f32 height, f32 slope) {
     const f32 steep = slope - 0.9f - 0.5f * patches(640, 31) - 0.2f * fine;
     if (steep > 0.1f) return GROUND_ROCK;
     if (steep > -0.12f) return GROUND_SCREE;
-    const f32 dry = patches(2200, 22) + 0.15f * fine + height / 2000 - 0.3f;
+    const f32 dry = 0.75f * patches(2200, 22) + 0.15f * fine + 0.75f * Smooth(250, 1500, height) - 0.22f;
     return dry > 0.45f   ? GROUND_HEATH
            : dry > 0.15f ? GROUND_DRY_GRASS
            : dry > -0.1f ? GROUND_MEADOW
