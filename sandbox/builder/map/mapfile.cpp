@@ -18,7 +18,7 @@ MapFile::MapFile(Coord2u chunks, const std::vector<MapGround> & types, u32 flags
       m_flags(flags), m_types(types) {
     m_ground.Create({chunks.x * MAP_CHUNK_TILES, chunks.y * MAP_CHUNK_TILES});
     m_ground.sunAngle = 45 * DEGREE;
-    m_ground.shadowColor = 0x2128;  // a dark blue
+    m_ground.shadowColor = 0;  // nothing but the light of the sky
     for (const MapGround & type : types) {
         m_ground.priorities.Add(type.priority);
         m_ground.kinds.Add(type.kind);

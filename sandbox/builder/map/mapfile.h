@@ -65,6 +65,7 @@ struct MapPlant {  // grows in an area
     f32 density;  // 0 to 1
     f32 clearance = 0;
     u32 pattern = 0;
+    u32 flags = 0;  // ZONE_...: where it grows
 };
 struct MapGrowth {  // corners run clockwise
     std::vector<MapPlant> plants;
@@ -170,6 +171,12 @@ private:
     std::vector<std::array<Coord3f, 4>> m_screens;
 };
 
-// The texture of a type of ground: 96 units a side, which repeat. u, v: 0 to 1; look: 0 to 3, alike at the edges.
+// The texture of a type of ground: 96 units a side, which repeat. u, v: 0 to 1; look: 0 to 3, alike at the edges. What is
+// larger than a tenth of it shows from afar, again and again.
 void MapTileWrite(u32 fileId, const std::function<Paint(f32 u, f32 v, u32 look)> & paint,
                   const ContentPlace & place = ContentPlace::current());
+
+// What it is painted with: 0 at its edges, 1 a fifth of it further in; and noise that makes the four looks alike there, also
+// where one of them is turned round.
+f32 MapTileInside(f32 u, f32 v);
+f32 MapTileGrains(f32 u, f32 v, u32 look, u32 cells, u32 octaves, u32 seed);

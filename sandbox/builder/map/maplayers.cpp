@@ -161,7 +161,8 @@ void MapWriteGrowth(const std::vector<MapGrowth> & growth, LayerWriter * layer) 
         for (const MapPlant & plant : area.plants)
             for (usize i = 0; i < plant.files.size(); ++i)
                 layer->Put(static_cast<f32>(i + 1) / static_cast<f32>(plant.files.size()));
-        for (u32 i = 0; i < files; ++i) layer->Put(0u);
+        for (const MapPlant & plant : area.plants)
+            for (usize i = 0; i < plant.files.size(); ++i) layer->Put(plant.flags);
         for (const MapPlant & plant : area.plants)
             for (const u32 file : plant.files) {
                 layer->AddName(file);

@@ -28,7 +28,9 @@ void MapFile::PaintOn(Picture * world, Coord2u corner, const std::vector<Paint> 
             if (here < 0) paint = Mix({0.42f, 0.58f, 0.60f}, {0.16f, 0.30f, 0.38f}, Clamp(-here / 300));
             put(static_cast<i32>(x), static_cast<i32>(y), paint);
         }
+    constexpr f32 LOWEST = 86;  // of what one sees from so high: walls, not what stands on the market
     for (const Shadow & shadow : m_shadows) {
+        if (shadow.top - HeightOf(shadow.centre) < LOWEST) continue;
         const Coord2f at = Tile(shadow.centre);
         const bool isTree = !(shadow.half.y > 0);
         const i32 x = static_cast<i32>(at.x), y = static_cast<i32>(at.y);

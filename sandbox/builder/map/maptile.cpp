@@ -1,17 +1,27 @@
 #include "engine/gr/img/grimage.h"
 #include "engine/map/terrain/terrain.h"
 #include "sandbox/builder/map/mapfile.h"
+#include <algorithm>
 
-// How much of a tile its type covers when it holds two corners or one of them: each quarter of the picture ends in its own
-// way, in the middle of the tile's sides, and ragged between them. Two quarters make three corners: they overlap a little,
-// or what lies below would show between them.
+f32 MapTileInside(f32 u, f32 v) { return Smooth(0.02f, 0.22f, std::min({u, 1 - u, v, 1 - v})); }
+
+f32 MapTileGrains(f32 u, f32 v, u32 look, u32 cells, u32 octaves, u32 seed) {
+    const f32 both = Clouds(u, v, cells, octaves, seed) + Clouds(1 - u, 1 - v, cells, octaves, seed);
+    return Mix(0.5f + 0.7f * (both - 1), Clouds(u, v, cells, octaves, seed + 40 + look * 11),
+               MapTileInside(u, v));
+}
+
+// How much of a tile its type covers where it holds two corners or one of them. From afar a border is as soft as the light of
+// a slope between two corners: any other one shows the squares of the tiles. Near by the type ends in tufts, which join those
+// of the tile beside it, also of one that is turned round. A type spreads a little farther than half the way, so that two
+// quarters make three corners without a gap.
 static f32 Cover(u32 quarter, f32 x, f32 y) {
-    constexpr f32 OVERLAP = 0.04f;
-    const f32 edges[] = {y, 1 - std::hypot(1 - x, y), 1 - x,
-                         1 - std::hypot(1 - x, 1 - y)};  // below, the upper right, the left, the lower right
-    const f32 middle = 16 * x * (1 - x) * y * (1 - y);
-    const f32 ragged = 0.34f * (Clouds(x, y, 5, 3, 77 + quarter) - 0.5f) * middle;
-    return Clamp((edges[quarter] - 0.5f + OVERLAP + ragged) * 9 + 0.5f);
+    constexpr f32 SOFT = 0.16f;
+    const auto spread = [](f32 way) { return 1 - (1 - way) * (1 - way); };
+    const f32 shares[] = {spread(y), spread(x) * spread(1 - y), spread(1 - x),
+                          spread(x) * spread(y)};  // below, the upper right, the left, the lower right
+    const f32 tufts = Smooth(0.28f, 0.72f, MapTileGrains(x, y, quarter, 11, 2, 77));
+    return Smooth(-SOFT, SOFT, Mix(-SOFT, 1 + SOFT, shares[quarter]) - tufts);
 }
 
 void MapTileWrite(u32 fileId, const std::function<Paint(f32 u, f32 v, u32 look)> & paint,

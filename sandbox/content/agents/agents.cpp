@@ -25,7 +25,8 @@ static Paint Pointer(f32 u, f32 v) {  // downward
                 Smooth(0, 0.04f, depth));
 }
 
-static Paint Blob(f32 u, f32 v) { return Gray(0.85f * Smooth(1, 0.25f, std::hypot(u - 0.5f, v - 0.5f) * 2)); }
+// Below people who have no shadow of their own shape. It reaches out on the side that the sun does not see, the east.
+static Paint Blob(f32 u, f32 v) { return Gray(Smooth(0.82f, 0.52f, std::hypot(u - 0.59f, v - 0.5f) * 2)); }
 
 static Paint Ring(f32 u, f32 v, bool isOfFoe) {
     const f32 x = u - 0.5f, y = v - 0.5f, far = std::hypot(x, y) * 2, turn = std::atan2(y, x);

@@ -1,8 +1,10 @@
 // The ground's pictures, skies and water.
 #include "sandbox/content/maps/art.h"
 #include "engine/map/terrain/terrain.h"
+#include "engine/map/zones/zonedata.h"
 #include "sandbox/builder/picture.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/content/things/files.h"
 #include <algorithm>
 
 // Surfaces: what one hears and leaves behind there.
@@ -14,10 +16,14 @@ const std::vector<MapGround> GROUNDS = {
     {TILE_PAVING, SURFACE_STONE | TRN_KIND_BARE, 2},
     {TILE_DIRT, SURFACE_DIRT | TRN_KIND_BARE, 3},
     {TILE_ROCK, SURFACE_STONE | TRN_KIND_BARE, 4},
-    {TILE_DRY_GRASS, SURFACE_GRASS, 5},
-    {TILE_GRASS, SURFACE_GRASS | TRN_KIND_PLANTED, 6},
-    {TILE_ASH, SURFACE_ASH | TRN_KIND_BARE, 7},
-    {TILE_SNOW, SURFACE_SNOW | TRN_KIND_BARE, 8},
+    {TILE_DRY_GRASS, SURFACE_GRASS, 6},
+    {TILE_GRASS, SURFACE_GRASS | TRN_KIND_PLANTED, 9},
+    {TILE_ASH, SURFACE_ASH | TRN_KIND_BARE, 10},
+    {TILE_SNOW, SURFACE_SNOW | TRN_KIND_BARE, 12},
+    {TILE_SCREE, SURFACE_GRASS, 5},
+    {TILE_HEATH, SURFACE_GRASS, 7},
+    {TILE_MEADOW, SURFACE_GRASS | TRN_KIND_PLANTED, 8},
+    {TILE_THAW, SURFACE_GRASS | TRN_KIND_BARE, 11},
 };
 
 f32 WayFrom(const Coord2f & place, const std::vector<Coord2f> & line) {
@@ -31,10 +37,45 @@ f32 WayFrom(const Coord2f & place, const std::vector<Coord2f> & line) {
     return nearest;
 }
 
+f32 SlopeAt(f32 x, f32 y, const MapFile::HeightAt & height) {
+    constexpr f32 STEP = 60;
+    return std::hypot(height(x + STEP, y) - height(x - STEP, y), height(x, y + STEP) - height(x, y - STEP)) /
+           (2 * STEP);
+}
+
+f32 Gullies(f32 x, f32 y) {
+    const f32 bend = 220 * Hills(x, y, 900, 2, 37);
+    return Smooth(0, 0.55f, std::fabs(Hills(x + bend, y - bend, 760, 2, 36)));
+}
+
+u32 GrowthAt(f32 x, f32 y, f32 height, f32 slope) {
+    // Noise lies along its axes: turned, it makes no patches along the rows of tiles.
+    const auto patches = [=](f32 size, u32 seed) {
+        return Hills(0.8f * x + 0.6f * y, 0.8f * y - 0.6f * x, size, 2, seed);
+    };
+    const f32 fine = patches(280, 35);  // down to single tiles: no border runs straight
+    const f32 steep = slope - 0.9f - 0.5f * patches(640, 31) - 0.2f * fine;
+    if (steep > 0.1f) return GROUND_ROCK;
+    if (steep > -0.12f) return GROUND_SCREE;
+    const f32 dry = 0.75f * patches(2200, 22) + 0.15f * fine + 0.75f * Smooth(250, 1500, height) - 0.22f;
+    return dry > 0.45f   ? GROUND_HEATH
+           : dry > 0.15f ? GROUND_DRY_GRASS
+           : dry > -0.1f ? GROUND_MEADOW
+                         : GROUND_GRASS;
+}
+
+std::vector<MapPlant> Meadow(f32 flowers) {
+    constexpr u32 PATCHES = 1;
+    return {{{PROP_GRASS}, 2, 1, 0, PATCHES, ZONE_ON_PLANTED},
+            {{PROP_GRASS}, 2, 0.2f},
+            {{PROP_FLOWERS}, 4, flowers}};
+}
+
 MapWeather MoonNight(const MapWeather & day) {
     MapWeather night = day;
     night.sky = SKY_NIGHT, night.clouds = SKY_STARS, night.sunDisc = 0;
     night.fog = {0.15f, 0.18f, 0.29f};
+    night.fogStart = 2000, night.fogEnd = 14000;  // far hills sink into the dark
     night.ambient = {0.58f, 0.66f, 0.95f, 0.72f};
     night.sun = {0.74f, 0.82f, 1, 0.68f};
     return night;
@@ -68,28 +109,21 @@ std::function<Paint(const Coord3f &)> SkyLook(const Paint & high, const Paint & 
 
 namespace {
 
-f32 Inside(f32 u, f32 v) { return Smooth(0.02f, 0.22f, std::min({u, 1 - u, v, 1 - v})); }
-
-// The four looks of a tile are alike at its edges, also when one of them is turned round.
-f32 Grains(f32 u, f32 v, u32 look, u32 cells, u32 octaves, u32 seed) {
-    const f32 both = Clouds(u, v, cells, octaves, seed) + Clouds(1 - u, 1 - v, cells, octaves, seed);
-    return Mix(0.5f + 0.7f * (both - 1), Clouds(u, v, cells, octaves, seed + 40 + look * 11), Inside(u, v));
-}
-
 Paint Blades(f32 u, f32 v, u32 look, const Paint & dark, const Paint & light, u32 seed) {
-    const f32 blades = Grains(u, v, look, 28, 2, seed), tufts = Grains(u, v, look, 5, 3, seed + 9);
-    return Mix(dark, light, Clamp(0.15f + 0.65f * blades + 0.9f * (tufts - 0.45f)));
+    const f32 blades = MapTileGrains(u, v, look, 28, 2, seed),
+              tufts = MapTileGrains(u, v, look, 13, 2, seed + 9);
+    return Mix(dark, light, Clamp(0.15f + 0.65f * blades + 0.6f * (tufts - 0.45f)));
 }
 
 Paint Stones(f32 u, f32 v, u32 look) {  // laid in rows, each of its own grey
     constexpr f32 ROWS = 8, COLUMNS = 6;
-    const f32 bend = 0.08f * Inside(u, v) * (Grains(u, v, 0, 6, 2, 5) - 0.5f);
+    const f32 bend = 0.08f * MapTileInside(u, v) * (MapTileGrains(u, v, 0, 6, 2, 5) - 0.5f);
     const f32 y = (v + bend) * ROWS, row = std::floor(y);
     const f32 x = u * COLUMNS + (static_cast<i32>(row) % 2 ? 0.5f : 0), column = std::floor(x);
     const f32 edge = std::min(std::min(x - column, column + 1 - x) * 1.3f, std::min(y - row, row + 1 - y));
     const u32 cx = static_cast<u32>(column) % 6, cy = static_cast<u32>(row + 8) % 8;
     const bool isInner = cx > 0 && cx < 5 && cy > 0 && cy < 7;
-    const f32 own = HashShare(cx, cy, isInner ? 3 + look : 3), grain = Grains(u, v, look, 24, 3, 21);
+    const f32 own = HashShare(cx, cy, isInner ? 3 + look : 3), grain = MapTileGrains(u, v, look, 24, 3, 21);
     const Paint stone = Mix({0.44f, 0.42f, 0.39f}, {0.60f, 0.57f, 0.52f}, own) * (0.72f + 0.5f * grain);
     return Mix(Paint{0.27f, 0.25f, 0.21f}, stone, Smooth(0.03f, 0.13f, edge)) *
            (0.92f + 0.16f * Smooth(0.4f, 0.1f, edge));
@@ -97,39 +131,62 @@ Paint Stones(f32 u, f32 v, u32 look) {  // laid in rows, each of its own grey
 
 void WriteTiles() {
     MapTileWrite(TILE_SAND, [](f32 u, f32 v, u32 look) {
-        const f32 ripple = std::cos((v * 6 + 0.6f * Inside(u, v) * Grains(u, v, 0, 4, 2, 3)) * 6.2832f);
+        const f32 ripple =
+            std::cos((v * 8 + 0.6f * MapTileInside(u, v) * MapTileGrains(u, v, 0, 4, 2, 3)) * 6.2832f);
         return Mix({0.60f, 0.52f, 0.38f}, {0.76f, 0.68f, 0.51f},
-                   Clamp(0.5f + 0.12f * ripple + 0.9f * (Grains(u, v, look, 20, 3, 4) - 0.5f)));
+                   Clamp(0.5f + 0.12f * ripple + 0.9f * (MapTileGrains(u, v, look, 20, 3, 4) - 0.5f)));
     });
     MapTileWrite(TILE_PAVING, Stones);
     MapTileWrite(TILE_DIRT, [](f32 u, f32 v, u32 look) {
-        const f32 pebble = Smooth(0.70f, 0.80f, Grains(u, v, look, 52, 1, 61));
-        const f32 soil = Grains(u, v, look, 7, 4, 60);
+        const f32 pebble = Smooth(0.70f, 0.80f, MapTileGrains(u, v, look, 52, 1, 61));
+        const f32 soil = MapTileGrains(u, v, look, 12, 3, 60);
         return Mix(Mix({0.36f, 0.30f, 0.21f}, {0.52f, 0.44f, 0.32f}, soil), {0.48f, 0.42f, 0.33f},
                    pebble * 0.45f);
     });
-    MapTileWrite(TILE_ROCK, [](f32 u, f32 v, u32 look) {
-        const f32 layers = std::cos((v * 5 + 1.6f * Inside(u, v) * Grains(u, v, 0, 4, 3, 71)) * 6.2832f);
-        const f32 cracks = Smooth(0.0f, 0.16f, std::fabs(Grains(u, v, look, 9, 3, 72) - 0.5f));
-        return Mix({0.36f, 0.33f, 0.28f}, {0.50f, 0.46f, 0.39f},
-                   Clamp(0.5f + 0.16f * layers + 0.8f * (Grains(u, v, look, 9, 4, 73) - 0.5f))) *
-               (0.86f + 0.14f * cracks);
-    });
-    MapTileWrite(TILE_DRY_GRASS, [](f32 u, f32 v, u32 look) {
-        return Blades(u, v, look, {0.29f, 0.30f, 0.14f}, {0.52f, 0.51f, 0.27f}, 81);
+    const auto rock = [](f32 u, f32 v, u32 look) {
+        const f32 layers =
+            std::cos((v * 8 + 1.6f * MapTileInside(u, v) * MapTileGrains(u, v, 0, 4, 3, 71)) * 6.2832f);
+        const f32 cracks = Smooth(0.0f, 0.16f, std::fabs(MapTileGrains(u, v, look, 12, 3, 72) - 0.5f));
+        return Mix({0.31f, 0.29f, 0.25f}, {0.49f, 0.46f, 0.39f},
+                   Clamp(0.5f + 0.09f * layers + 0.9f * (MapTileGrains(u, v, look, 12, 3, 73) - 0.5f))) *
+               (0.82f + 0.18f * cracks);
+    };
+    const auto dry = [](f32 u, f32 v, u32 look) {
+        return Blades(u, v, look, {0.29f, 0.29f, 0.14f}, {0.52f, 0.50f, 0.27f}, 81);
+    };
+    const auto heath = [](f32 u, f32 v, u32 look) {  // in bloom here and there
+        const Paint twigs = Blades(u, v, look, {0.25f, 0.245f, 0.125f}, {0.47f, 0.43f, 0.24f}, 131);
+        return Mix(twigs, {0.44f, 0.33f, 0.38f},
+                   0.6f * Smooth(0.62f, 0.78f, MapTileGrains(u, v, look, 48, 1, 132)));
+    };
+    const auto snow = [](f32 u, f32 v, u32 look) {  // bluish where the wind has hollowed it
+        const f32 drifts = MapTileGrains(u, v, look, 11, 3, 111),
+                  crystals = MapTileGrains(u, v, look, 52, 1, 112);
+        return Mix({0.62f, 0.64f, 0.68f}, {0.76f, 0.76f, 0.74f},
+                   Clamp(0.5f + 0.9f * (drifts - 0.5f) + 0.25f * (crystals - 0.5f)));
+    };
+    const auto between = [](const auto & one, const auto & other, u32 seed) {  // patches of both
+        return [=](f32 u, f32 v, u32 look) {
+            return Mix(one(u, v, look), other(u, v, look),
+                       Smooth(0.42f, 0.56f, MapTileGrains(u, v, look, 14, 2, seed)));
+        };
+    };
+    MapTileWrite(TILE_ROCK, rock);
+    MapTileWrite(TILE_SCREE, between(rock, dry, 121));
+    MapTileWrite(TILE_DRY_GRASS, dry);
+    MapTileWrite(TILE_HEATH, heath);
+    MapTileWrite(TILE_MEADOW, [](f32 u, f32 v, u32 look) {
+        return Blades(u, v, look, {0.24f, 0.28f, 0.12f}, {0.46f, 0.49f, 0.24f}, 86);
     });
     MapTileWrite(TILE_GRASS, [](f32 u, f32 v, u32 look) {
-        return Blades(u, v, look, {0.20f, 0.26f, 0.10f}, {0.42f, 0.48f, 0.21f}, 91);
+        return Blades(u, v, look, {0.19f, 0.25f, 0.10f}, {0.41f, 0.47f, 0.21f}, 91);
     });
+    MapTileWrite(TILE_THAW, between(heath, snow, 141));
+    MapTileWrite(TILE_SNOW, snow);
     MapTileWrite(TILE_ASH, [](f32 u, f32 v, u32 look) {  // soot with pale flakes
-        const f32 flake = Smooth(0.68f, 0.82f, Grains(u, v, look, 48, 1, 101));
-        return Mix(Mix({0.15f, 0.135f, 0.12f}, {0.38f, 0.35f, 0.31f}, Grains(u, v, look, 5, 5, 102)),
+        const f32 flake = Smooth(0.68f, 0.82f, MapTileGrains(u, v, look, 48, 1, 101));
+        return Mix(Mix({0.15f, 0.135f, 0.12f}, {0.38f, 0.35f, 0.31f}, MapTileGrains(u, v, look, 11, 4, 102)),
                    {0.44f, 0.41f, 0.37f}, flake * 0.5f);
-    });
-    MapTileWrite(TILE_SNOW, [](f32 u, f32 v, u32 look) {  // bluish where the wind has hollowed it
-        const f32 drifts = Grains(u, v, look, 4, 4, 111), crystals = Grains(u, v, look, 52, 1, 112);
-        return Mix({0.62f, 0.64f, 0.68f}, {0.76f, 0.76f, 0.74f},
-                   Clamp(0.5f + 1.4f * (drifts - 0.5f) + 0.25f * (crystals - 0.5f)));
     });
 }
 

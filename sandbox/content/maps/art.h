@@ -19,6 +19,11 @@ enum Ground : u32 {
     GROUND_GRASS,
     GROUND_ASH,
     GROUND_SNOW,
+    // Between them
+    GROUND_SCREE,
+    GROUND_HEATH,
+    GROUND_MEADOW,
+    GROUND_THAW,
 };
 extern const std::vector<MapGround> GROUNDS;
 
@@ -40,6 +45,20 @@ MapWeather MoonNight(const MapWeather & day);
 // Surf where the land ends around a place, or the water; from one direction to another, in degrees. The water lies on the left:
 // around land clockwise, around a lake the other way.
 MapShore ShoreAround(const Coord2f & middle, f32 from, f32 to, const MapFile::HeightAt & height);
+
+// The game puts a chest there: around it nothing grows that would stick out of it.
+inline bool IsAtChest(f32 x, f32 y, const Coord2f & start) {
+    return std::hypot(start.x - 330 - x, start.y + 330 - y) < 60;
+}
+
+f32 SlopeAt(f32 x, f32 y, const MapFile::HeightAt & height);
+// Where water runs down the hills: 0 in its beds, 1 between them.
+f32 Gullies(f32 x, f32 y);
+// What covers a slope: from grass in the valleys over heath to rock, so that neighbours differ little.
+u32 GrowthAt(f32 x, f32 y, f32 height, f32 slope);
+
+// Grass, in patches where the ground is green, with flowers.
+std::vector<MapPlant> Meadow(f32 flowers);
 
 // How far a place is from a line through these points.
 f32 WayFrom(const Coord2f & place, const std::vector<Coord2f> & line);

@@ -34,6 +34,10 @@ enum MapFileId : u32 {
     TILE_SNOW,
 
     WATER_RIPPLES = 3200140,  // 32 of them
+    TILE_SCREE = 3200172,
+    TILE_HEATH,
+    TILE_MEADOW,
+    TILE_THAW,
 
     // Fireworks: when the game says so, on any map
     SPARK_FLASH = 3200120,

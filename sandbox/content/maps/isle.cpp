@@ -21,26 +21,26 @@ f32 HeightAt(f32 x, f32 y) {
 }
 
 u32 TypeAt(f32 x, f32 y) {
-    if (WayFrom({x, y}, WAY) < 90 || std::hypot(x, y) < 260) return GROUND_PAVING;
+    if (WayFrom({x, y}, WAY) < 100 || std::hypot(x, y) < 260) return GROUND_PAVING;
+    if (IsAtChest(x, y, TOWN_PLACE[PLACE_ARRIVAL].point)) return GROUND_DIRT;
     const f32 height = HeightAt(x, y);
     if (height < 42 + 26 * Hills(x, y, 260, 2, 64)) return GROUND_SAND;
     if (height < 80) return GROUND_DRY_GRASS;
-    if (height > GROUND + 60 && Hills(x, y, 350, 2, 62) > 0.35f) return GROUND_ROCK;
-    return Hills(x, y, 900, 3, 63) > 0.15f ? GROUND_DRY_GRASS : GROUND_GRASS;
+    return GrowthAt(x, y, height, SlopeAt(x, y, HeightAt) * 0.7f);  // the trees hold the soil
 }
 
 void Build(MapFile * map) {
     Settlement isle(map);
-    map->Add(PROP_WELL, {0, 0});
-    map->Add(PROP_HOUSE, {0, 640}, 180, 1.9f, -4), map->AddShadow({0, 640}, {160, 114}, 180, 285);
+    isle.Put(PROP_WELL, {0, 0});
+    isle.Put(PROP_HOUSE, {0, 640}, 180, 1.9f, -4);
     for (const f32 side : {1.0f, -1.0f}) {
         isle.House({side * 260, 600}, 180 + side * 24, 1.1f);
         isle.House({side * 500, 30}, side > 0 ? 270.0f : 90.0f);
         isle.Tower({side * 210, -880}, 180);
-        for (const f32 y : {360.0f, 200.0f, -480.0f, -700.0f}) map->Add(PROP_BANNER, {side * 130, y}, 180);
-        for (u32 i = 0; i < 5; ++i) map->Add(PROP_FENCE, {side * (290 + 94 * static_cast<f32>(i)), -860}, 0);
+        for (const f32 y : {360.0f, 200.0f, -720.0f, -840.0f}) isle.Put(PROP_BANNER, {side * 130, y}, 180);
+        for (u32 i = 0; i < 5; ++i) isle.Put(PROP_FENCE, {side * (290 + 94 * static_cast<f32>(i)), -860}, 0);
     }
-    for (const f32 y : {290.0f, 130.0f, -550.0f, -770.0f}) isle.Lanterns({112, y}, {-112, y});
+    for (const f32 y : {290.0f, 130.0f, -670.0f, -780.0f}) isle.Lanterns({112, y}, {-112, y});
     isle.Fire({-230, 250});
     for (u32 i = 0, left = 130; i < 4000 && left; ++i) {
         const Coord2f at = {(HashShare(i, 1, 6) - 0.5f) * 3400, (HashShare(i, 2, 6) - 0.5f) * 3400};
@@ -79,10 +79,8 @@ void IsleWrite(const std::function<void(const MapFile &)> & paint) {
         {{0, 0, -240},
          true,
          SkyLook({0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}, {0.32f, 0.34f, 0.22f})}};
-    map.growth = {{{{{PROP_GRASS}, 6, 1.6f}, {{PROP_FLOWERS}, 8, 0.25f}},
-                   {{-1300, 1300}, {-170, 1300}, {-170, -1300}, {-1300, -1300}}},
-                  {{{{PROP_GRASS}, 6, 1.6f}, {{PROP_FLOWERS}, 8, 0.25f}},
-                   {{170, 1300}, {1300, 1300}, {1300, -1300}, {170, -1300}}}};
+    map.growth = {{Meadow(0.25f), {{-1300, 1300}, {-170, 1300}, {-170, -1300}, {-1300, -1300}}},
+                  {Meadow(0.25f), {{170, 1300}, {1300, 1300}, {1300, -1300}, {170, -1300}}}};
     map.Write(MAP_ISLE);
     paint(map);
 }

@@ -33,7 +33,8 @@ u32 TypeAt(f32 x, f32 y) {
         return isYard ? GROUND_PAVING : GROUND_DIRT;
     if (out > -70) return GROUND_ROCK;
     if (isYard) return Hills(x, y, 420, 2, 33) > 0 ? GROUND_DIRT : GROUND_DRY_GRASS;
-    return HeightAt(x, y) > 500 ? GROUND_ROCK : GROUND_DRY_GRASS;
+    constexpr f32 WIND = 300;  // keeps it as bare as higher land
+    return GrowthAt(x, y, HeightAt(x, y) + WIND, SlopeAt(x, y, HeightAt));
 }
 
 class Mole : public Settlement {
@@ -52,22 +53,22 @@ void Mole::Walls() {
     for (const f32 side : {1.0f, -1.0f}) {
         for (u32 i = 0; i < 4; ++i) {  // parapets along the neck
             const Coord2f at = {side * 350, 520 + WALL_LENGTH * static_cast<f32>(i)};
-            m_map->Add(PROP_WALL, at, side > 0 ? 90 : 270, 1, -44);
+            Put(PROP_WALL, at, side > 0 ? 90 : 270, 1, -44);
         }
         Tower({side * 350, 1230}, side * 90);
     }
 }
 
 void Mole::Yard() {
-    m_map->Add(PROP_WELL, {0, 0});
+    Put(PROP_WELL, {0, 0});
     House({-500, 30}, 90), House({470, 290}, 242), House({-440, -330}, 60);
     Tower({430, -420}, 300), Fire({430, -420}, 216, 1.7f);  // what ships look out for
     for (const f32 y : {430.0f, 670.0f, 890.0f, 1120.0f, -560.0f}) Lanterns({112, y}, {-112, y});
-    for (const f32 x : {150.0f, -150.0f}) m_map->Add(PROP_BANNER, {x, 385}, 180);
+    for (const f32 x : {150.0f, -150.0f}) Put(PROP_BANNER, {x, 385}, 180);
     for (const Coord2f & at :
          {Coord2f{-290, 560}, {280, 740}, {-270, 960}, {420, 20}, {-180, -840}, {200, -820}}) {
-        m_map->Add(PROP_CRATE, at, at.x), m_map->Add(PROP_CRATE, {at.x + 26, at.y + 24}, at.y);
-        m_map->Add(PROP_BARREL, {at.x - 30, at.y + 14}, at.x);
+        Put(PROP_CRATE, at, at.x), Put(PROP_CRATE, {at.x + 26, at.y + 24}, at.y);
+        Put(PROP_BARREL, {at.x - 30, at.y + 14}, at.x);
     }
     Fire({-230, 250}), Fire({0, -720});
 }
@@ -77,7 +78,7 @@ void Mole::Rocks() {  // heaped up against the waves
         const Coord2f at = {(HashShare(i, 1, 8) - 0.5f) * 1700, -1200 + HashShare(i, 2, 8) * 3300};
         if (std::fabs(FromLand(at.x, at.y) - 30) > 50 || std::fabs(at.y - TOWN_WALL_Y) < 60) continue;
         --left;
-        m_map->Add(PROP_ROCK, at, HashShare(i, 3, 8) * 360, 0.9f + 0.9f * HashShare(i, 4, 8), -8);
+        Put(PROP_ROCK, at, HashShare(i, 3, 8) * 360, 0.9f + 0.9f * HashShare(i, 4, 8), -8);
     }
     for (u32 i = 0, left = 60; i < 3000 && left; ++i) {  // the woods of the mainland
         const Coord2f at = {(HashShare(i, 5, 8) - 0.5f) * 6000, 3800 + HashShare(i, 6, 8) * 1800};

@@ -7,9 +7,30 @@ static f32 ShareOf(const Coord2f & at, u32 seed) {  // 0 to 1, always the same a
     return HashShare(static_cast<u32>(at.x + ABOVE), static_cast<u32>(at.y + ABOVE), seed);
 }
 
+// As boxes. A post is thinner than a shadow can be: it counts as wide as that.
+static const struct {
+    u32 file;
+    Coord2f half;
+    f32 height;
+} THROWS_SHADOW[] = {
+    {PROP_HOUSE, {84, 60}, 150},      {PROP_HOUSE_OCHRE, {84, 60}, 150}, {PROP_HOUSE_GREY, {84, 60}, 150},
+    {PROP_TOWER, {46, 46}, 205},      {PROP_WALL, {96, 14}, 92},         {PROP_STALL, {54, 34}, 84},
+    {PROP_WELL, {30, 26}, 70},        {PROP_CRATE, {16, 16}, 30},        {PROP_BARREL, {12, 12}, 32},
+    {PROP_LANTERN, {6.1f, 6.1f}, 84}, {PROP_BANNER, {16, 6.1f}, 84},     {PROP_SIGNPOST, {6.1f, 6.1f}, 84},
+    {PROP_FENCE, {48, 6.1f}, 26},     {PROP_ROCK, {36, 28}, 30},         {PROP_BUSH, {24, 24}, 26},
+    {PROP_STONE, {18, 11}, 84},
+};
+
+void Settlement::Put(u32 file, const Coord2f & at, f32 degrees, f32 scale, f32 lift) {
+    m_map->Add(file, at, degrees, scale, lift);
+    for (const auto & thing : THROWS_SHADOW)
+        if (thing.file == file)
+            m_map->AddShadow(at, {thing.half.x * scale, thing.half.y * scale}, degrees,
+                             thing.height * scale + lift);
+}
+
 void Settlement::House(const Coord2f & at, f32 degrees, f32 scale) {
-    m_map->Add(PROP_HOUSES[m_houses++ % std::size(PROP_HOUSES)], at, degrees, scale, -2);
-    m_map->AddShadow(at, {84 * scale, 60 * scale}, degrees, 150 * scale);
+    Put(PROP_HOUSES[m_houses++ % std::size(PROP_HOUSES)], at, degrees, scale, -2);
 }
 
 void Settlement::Tree(u32 file, const Coord2f & at, f32 scale) {
@@ -17,14 +38,11 @@ void Settlement::Tree(u32 file, const Coord2f & at, f32 scale) {
     m_map->AddShadow(at, (file == PROP_OAK ? 88 : 50) * scale, 240 * scale);
 }
 
-void Settlement::Tower(const Coord2f & at, f32 degrees) {
-    m_map->Add(PROP_TOWER, at, degrees, 1, -4);
-    m_map->AddShadow(at, {46, 46}, 0, 205);
-}
+void Settlement::Tower(const Coord2f & at, f32 degrees) { Put(PROP_TOWER, at, degrees, 1, -4); }
 
 // A piece of ground is lit by seven lights at most. Where more reach it, some streets stay dark, others each time.
 void Settlement::Lanterns(const Coord2f & one, const Coord2f & other) {
-    for (const Coord2f & at : {one, other}) m_map->Add(PROP_LANTERN, at);
+    for (const Coord2f & at : {one, other}) Put(PROP_LANTERN, at);
     m_map->AddLight({(one.x + other.x) / 2, (one.y + other.y) / 2}, 110, {1, 0.72f, 0.38f}, 3.2f, 320);
 }
 
@@ -39,8 +57,7 @@ void Settlement::GateWall(u32 pieces) {
         m_map->AddShadow({side * 70, TOWN_WALL_Y}, {26, 14}, 0, 148);
         for (u32 i = 0; i < pieces; ++i) {
             const Coord2f at = {side * WALL_LENGTH * (static_cast<f32>(i) + 1), TOWN_WALL_Y};
-            m_map->Add(PROP_WALL, at, side > 0 ? 0 : 180, 1, -4);
-            m_map->AddShadow(at, {96, 14}, 0, 92);
+            Put(PROP_WALL, at, side > 0 ? 0 : 180, 1, -4);
         }
         Tower({side * (WALL_LENGTH * 0.5f + 48), TOWN_WALL_Y + 8}, side * 90);
     }

@@ -13,6 +13,7 @@ class Settlement {
 public:
     explicit Settlement(MapFile * map) : m_map(map) {}
 
+    void Put(u32 file, const Coord2f & at, f32 degrees = 0, f32 scale = 1, f32 lift = 0);
     void House(const Coord2f & at, f32 degrees, f32 scale = 1);  // another kind than the one before
     void Tree(u32 file, const Coord2f & at, f32 scale = 1);
     void Tower(const Coord2f & at, f32 degrees);

@@ -28,8 +28,10 @@ f32 HeightAt(f32 x, f32 y) {
               back = Smooth(1700, 4800, y) * Smooth(170, 1500, WayFrom({x, y}, ROAD));
     const f32 ridge = 1150 + 620 * Hills(x, y, 2300, 4, 8);
     const f32 end = Smooth(4000, 5200, y) * 900;
-    const f32 hills = (std::max(std::max(side, back) * ridge, end) + 160 * Smooth(1700, 3400, y)) *
-                      Smooth(-300, 3200, fromShore);
+    const f32 walls = std::max(side, back) * ridge;
+    const f32 gullies = 120 * (Gullies(x, y) - 1) * Smooth(200, 700, walls);
+    const f32 hills =
+        (std::max(walls, end) + gullies + 160 * Smooth(1700, 3400, y)) * Smooth(-300, 3200, fromShore);
     const f32 isTown = Smooth(1500, 1000, std::hypot(x * 0.9f, y));
     const f32 land = GROUND + hills + lumps * (1 - isTown) * Smooth(60, 260, WayFrom({x, y}, ROAD));
     if (std::fabs(x) == STATUE_X && y == STATUE_Y) return GROUND + STATUE_HEIGHT;
@@ -38,9 +40,6 @@ f32 HeightAt(f32 x, f32 y) {
 
 u32 TypeAt(f32 x, f32 y) {
     const f32 height = HeightAt(x, y);
-    const f32 slope =
-        std::hypot(HeightAt(x + 60, y) - HeightAt(x - 60, y), HeightAt(x, y + 60) - HeightAt(x, y - 60)) /
-        120;
     const auto isNear = [&](const std::vector<Coord2f> & way, f32 reach) {
         return WayFrom({x, y}, way) < reach + 16 * Hills(x, y, 200, 1, 30);
     };
@@ -51,8 +50,7 @@ u32 TypeAt(f32 x, f32 y) {
     if (std::hypot(WayFrom({x, y}, ROAD), std::max(y - WAY_OUT, 0.0f)) <= MAP_TILE) return GROUND_DIRT;
     for (const auto & lane : LANES)
         if (isNear(lane, 66)) return GROUND_DIRT;
-    if (slope > 0.98f + 0.75f * Hills(x, y, 420, 3, 31)) return GROUND_ROCK;
-    return Hills(x, y, 900, 3, 33) + height / 2600 > 0.12f ? GROUND_DRY_GRASS : GROUND_GRASS;
+    return GrowthAt(x, y, height, SlopeAt(x, y, HeightAt));
 }
 
 class Town : public Settlement {
@@ -78,26 +76,26 @@ void Town::Walls() {
         // A hedge goes on where the wall ends
         constexpr f32 HEDGE = END + 80, HEDGE_END = HEDGE + 420, HALF = 26;
         for (f32 x = HEDGE; x <= HEDGE_END; x += 34)
-            m_map->Add(PROP_BUSH, {side * x, TOWN_WALL_Y + std::fmod(x * 7, 18.0f) - 9}, x * 3, 1.1f, -3);
+            Put(PROP_BUSH, {side * x, TOWN_WALL_Y + std::fmod(x * 7, 18.0f) - 9}, x * 3, 1.1f, -3);
         m_map->AddWall({{side * HEDGE, TOWN_WALL_Y - HALF},
                         {side * HEDGE_END, TOWN_WALL_Y - HALF},
                         {side * HEDGE_END, TOWN_WALL_Y + HALF},
                         {side * HEDGE, TOWN_WALL_Y + HALF}});
     }
-    m_map->Add(PROP_SIGNPOST, {190, 1830}, 225);  // where the road leaves the town's land
+    Put(PROP_SIGNPOST, {190, 1830}, 225);  // where the road leaves the town's land
 }
 
 void Town::Square() {
-    m_map->Add(PROP_WELL, {0, 0});
+    Put(PROP_WELL, {0, 0});
     // Stalls and what stands around them: each looks to its trader's place
     const struct {
         Coord2f at;
         f32 degrees;
     } STALLS[] = {{{-200, 160}, 180}, {{200, 160}, 180}, {{-200, -190}, 0}, {{200, -190}, 0}};
     for (const auto & stall : STALLS) {
-        m_map->Add(PROP_STALL, stall.at, stall.degrees);
-        m_map->Add(PROP_CRATE, {stall.at.x + 74, stall.at.y + 8}, 20);
-        m_map->Add(PROP_BARREL, {stall.at.x - 72, stall.at.y - 6}, 50);
+        Put(PROP_STALL, stall.at, stall.degrees);
+        Put(PROP_CRATE, {stall.at.x + 74, stall.at.y + 8}, 20);
+        Put(PROP_BARREL, {stall.at.x - 72, stall.at.y - 6}, 50);
     }
     for (const f32 side : {1.0f, -1.0f}) {
         const f32 turn = side > 0 ? 270.0f : 90.0f;  // doors look to the square
@@ -110,8 +108,8 @@ void Town::Square() {
         House({side * 620, 900}, 180, 1.1f), House({side * 1000, 780}, 180 - side * 20);
         House({side * 700, -880}, 0), House({side * 1080, -900}, side * 12);
         Lanterns({side * 330, 130}, {side * 330, -120});
-        m_map->Add(PROP_BANNER, {side * 150, 385}, 180), m_map->Add(PROP_BANNER, {side * 150, -385}, 0);
-        for (u32 i = 0; i < 4; ++i) m_map->Add(PROP_FENCE, {side * (560 + 94 * static_cast<f32>(i)), 560}, 0);
+        Put(PROP_BANNER, {side * 150, 385}, 180), Put(PROP_BANNER, {side * 150, -385}, 0);
+        for (u32 i = 0; i < 4; ++i) Put(PROP_FENCE, {side * (560 + 94 * static_cast<f32>(i)), 560}, 0);
     }
     for (const f32 y : {430.0f, 670.0f, 890.0f, 1120.0f, -440.0f, -670.0f, -960.0f})
         Lanterns({112, y}, {-112, y});
@@ -120,8 +118,8 @@ void Town::Square() {
 void Town::Quay() {
     const f32 edge = SHORE + 60;
     for (const f32 x : {-400.0f, -270.0f, 270.0f, 400.0f}) {
-        m_map->Add(PROP_CRATE, {x, edge + 40}, x), m_map->Add(PROP_CRATE, {x + 24, edge + 66}, x / 2);
-        m_map->Add(PROP_BARREL, {x - 34, edge + 52}, x);
+        Put(PROP_CRATE, {x, edge + 40}, x), Put(PROP_CRATE, {x + 24, edge + 66}, x / 2);
+        Put(PROP_BARREL, {x - 34, edge + 52}, x);
     }
     for (const f32 side : {1.0f, -1.0f}) Lanterns({side * 430, edge + 14}, {side * 150, edge + 14});
     Fire({330, -1240});
@@ -144,22 +142,27 @@ void Town::Woods() {
                                {850, 1120}})
         if (std::fabs(at.x) > 110)
             Tree(PROP_OAK, at, 0.8f + 0.4f * HashShare(static_cast<u32>(at.x + 5000), 3, 3));
-    u32 left = 260;  // on the slopes
-    for (u32 i = 0; i < 6000 && left; ++i) {
+    std::vector<Coord2f> trees;  // on the slopes
+    for (u32 i = 0; i < 9000 && trees.size() < 225; ++i) {
         const Coord2f at = {(HashShare(i, 1, 7) - 0.5f) * 7600, -1300 + HashShare(i, 2, 7) * 5600};
         const f32 height = m_map->HeightOf(at);
         const bool isTown = std::hypot(at.x * 0.8f, at.y - 100) < 1350;
         if (isTown || height < 90 || height > 900 || WayFrom(at, ROAD) < 260 ||
             Hills(at.x, at.y, 700, 2, 19) < 0.05f)
             continue;
-        --left;
+        constexpr f32 APART = 170;  // who walks between them sees himself
+        if (std::any_of(trees.begin(), trees.end(), [&](const Coord2f & tree) {
+                return std::hypot(tree.x - at.x, tree.y - at.y) < APART;
+            }))
+            continue;
+        trees.push_back(at);
         Tree(i % 4 ? PROP_PINE : PROP_OAK, at, 0.8f + 0.5f * HashShare(i, 3, 7));
     }
     for (u32 i = 0; i < 60; ++i) {
         const f32 turn = HashShare(i, 4, 7) * 6.2832f, far = 1150 + HashShare(i, 5, 7) * 900;
         const Coord2f at = {std::cos(turn) * far, std::sin(turn) * far};
         if (at.y < -1250 || WayFrom(at, ROAD) < 200 || std::fabs(at.y - TOWN_WALL_Y) < 90) continue;
-        m_map->Add(i % 3 ? PROP_BUSH : PROP_ROCK, at, turn * 57, 0.7f + 0.7f * HashShare(i, 6, 7), -3);
+        Put(i % 3 ? PROP_BUSH : PROP_ROCK, at, turn * 57, 0.7f + 0.7f * HashShare(i, 6, 7), -3);
     }
 }
 
@@ -177,7 +180,7 @@ void TownWrite(const std::function<void(const MapFile &)> & paint) {
 
     MapWeather & evening = map.weather;
     evening.fog = {0.72f, 0.60f, 0.52f};
-    evening.fogStart = 1500, evening.fogEnd = 9000;
+    evening.fogStart = 2000, evening.fogEnd = 12000;
     evening.ambient = {0.72f, 0.72f, 0.92f, 0.72f};
     evening.sun = {1, 0.80f, 0.56f, 0.85f};
     evening.bloom = 0.25f;
@@ -198,10 +201,8 @@ void TownWrite(const std::function<void(const MapFile &)> & paint) {
          true,
          SkyLook({0.24f, 0.32f, 0.50f}, {0.72f, 0.60f, 0.52f}, {1, 0.76f, 0.46f}, {0.34f, 0.31f, 0.26f})}};
 
-    map.growth = {{{{{PROP_GRASS}, 6, 1.6f}, {{PROP_FLOWERS}, 8, 0.15f}},
-                   {{-1900, 1700}, {-300, 1700}, {-200, -1300}, {-1900, -1300}}},
-                  {{{{PROP_GRASS}, 6, 1.6f}, {{PROP_FLOWERS}, 8, 0.15f}},
-                   {{200, 1700}, {1900, 1700}, {1900, -1300}, {200, -1300}}}};
+    map.growth = {{Meadow(0.15f), {{-1900, 1700}, {-300, 1700}, {-200, -1300}, {-1900, -1300}}},
+                  {Meadow(0.15f), {{200, 1700}, {1900, 1700}, {1900, -1300}, {200, -1300}}}};
     map.Write(MAP_TOWN);
     paint(map);
 }

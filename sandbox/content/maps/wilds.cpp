@@ -16,6 +16,7 @@ const std::vector<Coord2f> RIVER = {{-13000, -3600}, {-8200, -2500}, {-4600, -30
 const std::vector<Coord2f> WOODS = {{3200, 8800}, {9000, 8800}, {9000, 1200}, {3800, -600}};
 constexpr Coord2f LAKE = {8300, -5600}, SISTERS = {5376, 3072};  // where the world's map has them
 constexpr Coord2f BURNT = {-6250, 2760};                         // land, where the side road ends
+constexpr Coord2f ARRIVAL = {0, -8500};                          // around it the game puts its own things
 constexpr f32 BRIDGE_Y = -2000, RIVER_HALF = 95;
 
 f32 HeightAt(f32 x, f32 y) {
@@ -24,7 +25,7 @@ f32 HeightAt(f32 x, f32 y) {
     const f32 rolling = 330 + 360 * Hills(x, y, 3600, 3, 5) + 36 * Hills(x, y, 620, 3, 6);
     f32 land = rolling + rim * (1500 + 900 * Hills(x, y, 2800, 4, 7));
     const f32 cliff = Smooth(-120, 60, x * 0.3f + y - 6100 + 500 * Hills(x, y, 1900, 2, 9)) * 620;
-    land += cliff * Smooth(400, 2000, WayFrom(at, ROAD));
+    land += cliff * Smooth(400, 2000, WayFrom(at, ROAD)) + 180 * rim * (Gullies(x, y) - 1);
     const f32 road = std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD));
     land = Mix(210 + rim * 120, land, Smooth(60, 1500, road));
     // The banks beside the bridge lie level, so that its ends rest on them
@@ -40,40 +41,38 @@ f32 HeightAt(f32 x, f32 y) {
 
 u32 TypeAt(f32 x, f32 y) {
     const f32 height = HeightAt(x, y);
-    const f32 slope =
-        std::hypot(HeightAt(x + 60, y) - HeightAt(x - 60, y), HeightAt(x, y + 60) - HeightAt(x, y - 60)) /
-        120;
+    const f32 slope = SlopeAt(x, y, HeightAt);
     if (height < 20) return GROUND_SAND;
     constexpr f32 WAY_HOME = -8900;  // there the road ends: who runs to where he sees it end is at home
     const f32 road = std::hypot(WayFrom({x, y}, ROAD), std::max(WAY_HOME - y, 0.0f));
     // Two whole tiles: a road of another width would lose one of them here and there, and have notches.
-    if (std::min(road, WayFrom({x, y}, SIDE_ROAD)) < MAP_TILE) return GROUND_DIRT;
-    if (slope > 0.98f + 0.75f * Hills(x, y, 420, 3, 31)) return GROUND_ROCK;
+    if (std::min(road, WayFrom({x, y}, SIDE_ROAD)) < MAP_TILE || IsAtChest(x, y, ARRIVAL)) return GROUND_DIRT;
     if (std::hypot(x - BURNT.x, y - BURNT.y) < 600 + 400 * Hills(x, y, 500, 3, 23)) return GROUND_ASH;
-    if (height > 2000 + 600 * Hills(x, y, 1100, 3, 24)) return GROUND_SNOW;
-    return Hills(x, y, 1500, 3, 22) + height / 3200 > 0.14f ? GROUND_DRY_GRASS : GROUND_GRASS;
+    const f32 snow = height - 2000 - 600 * Hills(x, y, 1100, 3, 24) - 300 * std::max(slope - 0.7f, 0.0f);
+    if (slope < 1.1f && snow > -160) return snow > 0 ? GROUND_SNOW : GROUND_THAW;
+    return GrowthAt(x, y, height, slope);
 }
 
 void Plant(MapFile * map) {
+    Settlement wilds(map);
     u32 left = 900;
     for (u32 i = 0; i < 30000 && left; ++i) {
         const Coord2f at = {(HashShare(i, 1, 9) - 0.5f) * 24000, (HashShare(i, 2, 9) - 0.5f) * 24000};
         const f32 height = map->HeightOf(at);
         const f32 road = std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD));
-        constexpr Coord2f ARRIVAL = {0, -8500};  // around it the game puts its own things
         if (std::hypot(at.x - ARRIVAL.x, at.y - ARRIVAL.y) < 700) continue;
         if (std::hypot(at.x - SISTERS.x, at.y - SISTERS.y) < 260) continue;
         if (height < 60 || height > 1500 || road < 230 || Hills(at.x, at.y, 2200, 2, 25) < 0.12f) continue;
         --left;
         const bool isOak = height < 420 && i % 3;
         const f32 scale = 0.8f + 0.6f * HashShare(i, 3, 9);
-        Settlement(map).Tree(isOak ? PROP_OAK : PROP_PINE, at, scale);
+        wilds.Tree(isOak ? PROP_OAK : PROP_PINE, at, scale);
     }
     for (u32 i = 0; i < 260; ++i) {
         const Coord2f at = {(HashShare(i, 5, 9) - 0.5f) * 21000, (HashShare(i, 6, 9) - 0.5f) * 21000};
         if (map->HeightOf(at) < 20 || std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD)) < 160) continue;
-        map->Add(i % 2 ? PROP_ROCK : PROP_BUSH, at, HashShare(i, 7, 9) * 360,
-                 0.8f + 1.1f * HashShare(i, 8, 9), -4);
+        wilds.Put(i % 2 ? PROP_ROCK : PROP_BUSH, at, HashShare(i, 7, 9) * 360,
+                  0.8f + 1.1f * HashShare(i, 8, 9), -4);
     }
 }
 
@@ -81,20 +80,20 @@ void Settle(MapFile * map) {  // a camp, a watch tower, a farm, a landmark
     Settlement wilds(map);
     for (const Coord2f & fire : {Coord2f{520, -3700}, {-4300, 2050}, {2050, 5300}}) {
         wilds.Fire(fire);
-        map->Add(PROP_CRATE, {fire.x + 90, fire.y + 40}, 30),
-            map->Add(PROP_BARREL, {fire.x + 70, fire.y - 50}, 0);
+        wilds.Put(PROP_CRATE, {fire.x + 90, fire.y + 40}, 30),
+            wilds.Put(PROP_BARREL, {fire.x + 70, fire.y - 50}, 0);
     }
     wilds.Tower({420, -2820}, 90);
     wilds.House({-4650, 2050}, 120);
-    map->Add(PROP_WELL, {-4450, 1900});
-    for (u32 i = 0; i < 6; ++i) map->Add(PROP_FENCE, {-4900 + 94 * static_cast<f32>(i), 2400}, 0);
-    map->Add(PROP_SIGNPOST, {240, -8760}, 315);  // the way back to the town
-    map->Add(PROP_STONE, {SISTERS.x + 20, SISTERS.y - 135}, 20, 1.7f);
-    map->Add(PROP_STONE, {SISTERS.x + 100, SISTERS.y - 40}, 340, 1.6f);
-    map->Add(PROP_STONE, {SISTERS.x, SISTERS.y + 90}, 75, 1.2f);  // the youngest
+    wilds.Put(PROP_WELL, {-4450, 1900});
+    for (u32 i = 0; i < 6; ++i) wilds.Put(PROP_FENCE, {-4900 + 94 * static_cast<f32>(i), 2400}, 0);
+    wilds.Put(PROP_SIGNPOST, {240, -8760}, 315);  // the way back to the town
+    wilds.Put(PROP_STONE, {SISTERS.x + 20, SISTERS.y - 135}, 20, 1.7f);
+    wilds.Put(PROP_STONE, {SISTERS.x + 100, SISTERS.y - 40}, 340, 1.6f);
+    wilds.Put(PROP_STONE, {SISTERS.x, SISTERS.y + 90}, 75, 1.2f);  // the youngest
     for (u32 i = 0; i < 5; ++i) {
         const f32 along = static_cast<f32>(i);
-        map->Add(PROP_LANTERN, {110, -9000 + 900 * along});
+        wilds.Put(PROP_LANTERN, {110, -9000 + 900 * along});
     }
     // Along the lake's western shore, always a little further on
     for (const Coord2f & lamp : {Coord2f{6380, -4300},
@@ -104,7 +103,7 @@ void Settle(MapFile * map) {  // a camp, a watch tower, a farm, a landmark
                                  {5830, -6030},
                                  {6200, -6560},
                                  {6720, -7000}}) {
-        map->Add(PROP_REED_LAMP, lamp, lamp.y);
+        wilds.Put(PROP_REED_LAMP, lamp, lamp.y);
         map->AddLight(lamp, 41, {0.45f, 0.72f, 1}, 2.4f, 280);
     }
 }
@@ -122,7 +121,8 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     map.cameraTarget = {300, -1500, 150};
 
     MapWeather & morning = map.weather;
-    morning.fog = {0.66f, 0.72f, 0.76f};
+    morning.fog = {0.60f, 0.71f, 0.82f};
+    morning.fogStart = 4000, morning.fogEnd = 28000;
     morning.ambient = {0.72f, 0.80f, 0.95f, 0.72f};
     morning.sun = {1, 0.95f, 0.82f, 0.85f};
     morning.sky = SKY_MORNING, morning.clouds = SKY_CLOUDS, morning.sunDisc = SKY_SUN;
@@ -153,7 +153,7 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
          true,
          SkyLook({0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}, {0.32f, 0.34f, 0.22f})}};
 
-    const std::vector<MapPlant> meadow = {{{PROP_GRASS}, 6, 1.6f}, {{PROP_FLOWERS}, 8, 0.12f}};
+    const std::vector<MapPlant> meadow = Meadow(0.12f);
     std::vector<MapPlant> woods = meadow;  // far from the roads, with undergrowth
     woods.push_back({{PROP_OAK, PROP_PINE}, 64, 1.6f, 20, 1});
     woods.push_back({{PROP_BUSH}, 24, 0.5f, 6, 2});

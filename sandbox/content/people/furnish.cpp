@@ -12,6 +12,7 @@ void PeopleFurnish(ModelFile * model, Sex sex, u32 firstPainSound) {
     const Coord3f * at = RIGS[sex].at;
     for (ModelCylinder & cylinder : model->file.header.cylinders)
         cylinder = {14, sex == MALE ? 73.0f : 70.0f, 0};
+    model->file.header.cylinders[1].radius = 16;  // wider than any clothes: so far the shadow reaches
     model->file.header.framingRadius = 36;
     const f32 eyes = sex == MALE ? 67.2f : 64.6f;
     model->AddPoint(AV_ATTACH_CHEST, BONE_CHEST, at[BONE_CHEST] + At(0, 0.6f, 3));

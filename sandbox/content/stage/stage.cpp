@@ -253,6 +253,15 @@ f32 LandHeight(f32 x, f32 y) {
     return hill + rough + mountains + shore;
 }
 
+// The last light comes from behind the figure, the moon from the other side.
+Paint LandLight(const Paint & ground, const Coord3f & normal) {
+    const f32 dusk = std::max(0.0f, MathDot3(normal, Unit({-0.2f, -0.9f, -0.28f}))),
+              moon = std::max(0.0f, MathDot3(normal, Unit({0.5f, 0.7f, -0.6f})));
+    return {ground.r * (0.55f + 1.25f * dusk + 0.35f * moon),
+            ground.g * (0.60f + 0.75f * dusk + 0.48f * moon),
+            ground.b * (0.78f + 0.42f * dusk + 0.72f * moon)};
+}
+
 Paint LandColor(f32 x, f32 y) {
     const f32 h = LandHeight(x, y), r = std::hypot(x, y);
     const f32 step = std::max(30.0f, r * 0.04f);  // smaller slopes would be streaks in what is seen from afar
@@ -266,13 +275,7 @@ Paint LandColor(f32 x, f32 y) {
     ground = Mix(ground, {0.42f, 0.48f, 0.60f},
                  Smooth(760, 1150, h + 500 * (Grain({x * 0.004f, y * 0.004f, 1}) - 0.5f)) *
                      Smooth(0.5f, 0.25f, steep));
-    // The last light comes from behind the figure, the moon from the other side.
-    const f32 dusk = std::max(0.0f, MathDot3(normal, Unit({-0.2f, -0.9f, -0.28f}))),
-              moon = std::max(0.0f, MathDot3(normal, Unit({0.5f, 0.7f, -0.6f})));
-    const Paint light = {0.55f + 1.25f * dusk + 0.35f * moon, 0.60f + 0.75f * dusk + 0.48f * moon,
-                         0.78f + 0.42f * dusk + 0.72f * moon};
-    const f32 near = Mix(1.0f, 0.8f, Smooth(300, 900, r));
-    return {ground.r * light.r * near, ground.g * light.g * near, ground.b * light.b * near};
+    return LandLight(ground, normal) * Mix(1.0f, 0.8f, Smooth(300, 900, r));
 }
 
 Coord2f LandPlace(f32 u, f32 v) {  // u around, v outward
@@ -331,6 +334,50 @@ Skin Castle() {
     });
 }
 
+constexpr f32 GRAIN_SIZE = 120;
+
+// Clefts, around a middle grey: what the picture of so wide a land is too coarse for.
+Picture Clefts() {
+    return PicturePaint(256, 256, [](f32 u, f32 v) {
+        const f32 cleft = std::fabs(Clouds(u, v, 6, 5, 15) - 0.5f), fine = Clouds(u, v, 24, 3, 19);
+        const f32 light = 0.30f + 0.20f * Smooth(0, 0.12f, cleft) + 0.30f * (fine - 0.5f);
+        return Paint{light, light, light};
+    });
+}
+
+// As they are seen from the terrace, alike near and far, on a plain and on a slope.
+void LayClefts(Skin * land) {
+    constexpr f32 AROUND = 14 * GRAIN_SIZE;
+    for (SkinVertex & vertex : land->vertices) {
+        const f32 r = std::hypot(vertex.at.x, vertex.at.y);
+        vertex.flat = {vertex.art.x * AROUND, (std::log(r) - vertex.at.z / r) * AROUND / 6.2831853f};
+    }
+}
+
+// The rock that the castle stands on.
+Skin Island() {
+    const auto place = [](f32 u, f32 v) {
+        const f32 a = u * 6.2831853f;
+        const Coord3f way = {std::sin(a), std::cos(a), 0};
+        const f32 coast = 0.75f + 0.6f * Noise(way * 1.9f + Coord3f{4, 9, 0}), r = 60 + 230 * v * coast;
+        const f32 rough = Grain({way.x * 3 + 7, way.y * 3 + 7, v * 3}) - 0.5f;
+        return At(CASTLE.x + way.x * r, CASTLE.y - way.y * r,
+                  LAKE + 74 - 104 * std::pow(Smooth(0.18f, 1.05f, v), 0.8f) +
+                      70 * rough * Smooth(0.1f, 0.5f, v));
+    };
+    Skin island = SkinSheet(48, 12, place);
+    island.under = PicturePaint(256, 64, [&](f32 u, f32 v) {
+        const Coord3f at = place(u, v),
+                      normal = Unit(Cross(place(u, v + 0.04f) - at, place(u + 0.02f, v) - at));
+        const f32 steep = 1 - std::fabs(normal.z), wet = Smooth(LAKE + 9, LAKE + 2, -at.z);
+        const Paint ground = Mix(Paint{0.10f, 0.13f, 0.10f}, Paint{0.20f, 0.19f, 0.21f},
+                                 Smooth(0.08f, 0.3f, steep + 0.3f * (Clouds(u, v, 16, 3, 4) - 0.5f)));
+        return Mix(LandLight(ground, normal.z > 0 ? normal * -1.0f : normal), {0.16f, 0.11f, 0.12f}, 0.3f) *
+               (1 - 0.5f * wet);  // far away
+    });
+    return island;
+}
+
 void WriteLandscape() {
     ModelFile model(FILE_LANDSCAPE, {{MDL_NONE, {}}});
     Skin land, pine, castle;
@@ -343,9 +390,9 @@ void WriteLandscape() {
                           const Coord2f p = LandPlace(u, v);
                           return LandColor(p.x, p.y);
                       });
+                      LayClefts(&land);
                   },
                   [&] { pine = Pine(); }, [&] { castle = Castle(); }});
-    model.AddSkin(land, FINISH_PAINTED);
     Skin wood = pine;
     wood.vertices.clear(), wood.indices.clear();
     for (u32 i = 0; i < 90; ++i) {  // denser to the sides than towards the lake
@@ -360,18 +407,9 @@ void WriteLandscape() {
     model.AddSkin(wood, FINISH_PAINTED);
     SkinPlace(&castle, At(CASTLE.x, CASTLE.y, LAKE + 62), 14, 1.25f);
     model.AddSkin(castle, FINISH_PAINTED);
-    // The hill that it stands on
-    Skin hill = SkinSheet(20, 6, [](f32 u, f32 v) {
-        const f32 a = u * 6.2831853f, r = 40 + 420 * v,
-                  rough = 26 * (Noise({std::sin(a) * 3, std::cos(a) * 3, v * 4}) - 0.5f);
-        return At(CASTLE.x + std::sin(a) * r, CASTLE.y - std::cos(a) * r,
-                  LAKE + 74 - 120 * Smooth(0.15f, 1, v) + rough);
-    });
-    hill.under = PicturePaint(128, 64, [](f32 u, f32 v) {
-        return Mix(Paint{0.07f, 0.085f, 0.095f}, Paint{0.11f, 0.11f, 0.125f}, Clouds(u, v, 8, 3, 3)) *
-               (1 + 0.7f * std::max(0.0f, std::cos((u) * 6.2831853f)));
-    });
-    model.AddSkin(hill, FINISH_PAINTED);
+    model.SetGrain(Clefts(), GRAIN_SIZE);
+    model.AddSkin(land, FINISH_PAINTED);
+    model.AddSkin(Island(), FINISH_PAINTED);
     model.Write();
 }
 

@@ -95,7 +95,7 @@ void WriteStall() {
     Solid stall;
     for (const f32 x : {46.0f, -46.0f})
         for (const f32 y : {24.0f, -24.0f})
-            stall.Add(FormBox(At(x, y, y > 0 ? 38 : 44), {2.2f, 2.2f, y > 0 ? 41.0f : 48.0f}, 0.4f));
+            stall.Add(FormBox(At(x, y, y > 0 ? 36 : 41), {2.2f, 2.2f, y > 0 ? 40.0f : 45.0f}, 0.4f));
     stall.Add(FormBox(At(0, 16, 30), {48, 16, 2}, 0.5f));
     stall.Add(FormBox(At(0, 29, 16), {46, 1.4f, 13}, 0.4f));
     for (u32 i = 0; i < 3; ++i) {  // baskets

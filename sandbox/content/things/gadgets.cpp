@@ -58,9 +58,7 @@ void WriteChest() {
                   band = std::max({Band(x, 17.6f, 21), Band(x, 7.6f, 10),
                                    Band(-s.at.z, -1, 1.8f) * (std::fabs(s.normal.z) < 0.5f ? 1 : 0)});
         if (s.at.y > 12.7f && x < 3.3f && -s.at.z > 12) return Coat{Metal(s, GOLD)};
-        const f32 inside = -s.at.z < 5 && s.normal.z < -0.5f ? 1 : 0;
-        return Coat{Mix(Mix(Wood(s, {0.40f, 0.24f, 0.14f}, VEC_RIGHT), Metal(s, IRON), band),
-                        Metal(s, GOLD * 1.1f) * (0.5f + Noise(s.at * 1.9f)), inside)};
+        return Coat{Mix(Wood(s, {0.40f, 0.24f, 0.14f}, VEC_RIGHT), Metal(s, IRON), band)};
     };
     ModelFile model(GADGET_CHEST, {{MDL_NONE, {}}, {0, hinge}});
     model.AddSkin(Carve(box, {{-22, -15, -19}, {22, 15, 2}}, {1.2f, 170, 128, 128, false, paint}),

@@ -256,18 +256,26 @@ void WriteStone() {
     model.Write();
 }
 
-// Crossed cards that stand on the ground. Their light is that of the ground.
-void WriteCover(u32 fileId, u32 cards, f32 width, f32 height, const Picture & picture) {
+// Cards that stand on the ground, here and there: crossed in one place they would be a star. Their light is that of the
+// ground.
+struct Cover {
+    u32 cards;
+    f32 width, height;
+    f32 reach;  // how far from the middle the last one stands
+};
+void WriteCover(u32 fileId, const Cover & plan, const Picture & picture) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
     Skin cover;
-    for (u32 i = 0; i < cards; ++i) {
-        const f32 turn = (static_cast<f32>(i) + 0.3f * HashShare(i, 1, 2)) * 3.1415927f /
-                         static_cast<f32>(cards),
-                  off = (HashShare(i, 2, 2) - 0.5f) * width * 0.4f;
-        Skin card = SkinSheet(1, 1, [=](f32 u, f32 v) {
-            const f32 x = (u - 0.5f) * width, y = off + (1 - v) * height * 0.16f;
-            return At(x * std::cos(turn) - y * std::sin(turn), x * std::sin(turn) + y * std::cos(turn),
-                      (1 - v) * height);
+    for (u32 i = 0; i < plan.cards; ++i) {
+        constexpr f32 APART = 2.399963f;  // of directions that never meet
+        const f32 along = static_cast<f32>(i), size = 0.8f + 0.4f * HashShare(i, 1, 2);
+        const f32 far = plan.reach * std::sqrt(along / static_cast<f32>(plan.cards)), way = along * APART;
+        const f32 turn = HashShare(i, 2, 2) * 3.1415927f;
+        Skin card = SkinSheet(1, 1, [=, &plan](f32 u, f32 v) {
+            const f32 x = (u - 0.5f) * plan.width * size, high = (1 - v) * plan.height * size,
+                      y = high * 0.16f;
+            return At(far * std::cos(way) + x * std::cos(turn) - y * std::sin(turn),
+                      far * std::sin(way) + x * std::sin(turn) + y * std::cos(turn), high);
         });
         for (SkinVertex & v : card.vertices) v.normal = VEC_UP;
         SkinAppend(&cover, card);
@@ -277,19 +285,22 @@ void WriteCover(u32 fileId, u32 cards, f32 width, f32 height, const Picture & pi
     model.Write();
 }
 
+// A tuft: the blades in its middle are the highest, those at its ends lean out.
 Picture Blades(const Paint & color, const std::vector<Paint> & petals) {
     return PicturePaint(
         128, 64,
         [=](f32 u, f32 v) {
+            constexpr u32 BLADES = 26;
             Paint paint = {color.r * 0.7f, color.g * 0.7f, color.b * 0.7f, 0};
-            for (u32 i = 0; i < 40; ++i) {
-                const f32 root = (static_cast<f32>(i) + 0.5f) / 40, high = 0.45f + 0.5f * HashShare(i, 1, 6),
-                          up = (1 - v) / high, lean = (HashShare(i, 2, 6) - 0.5f) * 0.16f;
-                const f32 x = std::fabs(u - (0.04f + root * 0.92f) - lean * up * up);
-                if (up < 1 && x < 0.011f * (1.1f - up))
+            for (u32 i = 0; i < BLADES; ++i) {
+                const f32 side = (static_cast<f32>(i) + 0.5f) / BLADES * 2 - 1, root = 0.5f + 0.30f * side,
+                          high = (0.5f + 0.45f * HashShare(i, 1, 6)) * (1 - 0.6f * side * side),
+                          up = (1 - v) / high, lean = 0.18f * side + (HashShare(i, 2, 6) - 0.5f) * 0.2f;
+                const f32 x = std::fabs(u - root - lean * up * up);
+                if (up < 1 && x < 0.018f * (1.1f - up))
                     paint = color * (0.45f + 0.75f * up + 0.3f * HashShare(i, 3, 6)), paint.a = 1;
                 if (!petals.empty() && i % 4 == 1) {
-                    const f32 far = std::hypot((u - (0.04f + root * 0.92f) - lean) * 2, v - (1 - high));
+                    const f32 far = std::hypot((u - root - lean) * 2, v - (1 - high));
                     if (far < 0.085f)
                         paint = far < 0.03f ? Paint{0.85f, 0.66f, 0.2f}
                                             : petals[i / 4 % petals.size()] * (0.8f + far * 3),
@@ -305,8 +316,8 @@ Picture Blades(const Paint & color, const std::vector<Paint> & petals) {
 
 void PlantsWrite() {
     WriteOak(), WritePine(), WriteBush(), WriteRock(), WriteStone();
-    WriteCover(PROP_GRASS, 3, 40, 17, Blades({0.34f, 0.46f, 0.16f}, {}));
+    WriteCover(PROP_GRASS, {4, 27, 16, 24}, Blades({0.35f, 0.44f, 0.17f}, {}));
     WriteCover(
-        PROP_FLOWERS, 3, 36, 19,
+        PROP_FLOWERS, {3, 30, 19, 12},
         Blades({0.30f, 0.42f, 0.16f}, {{0.86f, 0.84f, 0.78f}, {0.72f, 0.22f, 0.26f}, {0.46f, 0.36f, 0.74f}}));
 }
