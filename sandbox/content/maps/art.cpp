@@ -66,7 +66,7 @@ u32 GrowthAt(f32 x, f32 y, f32 height, f32 slope) {
 
 std::vector<MapPlant> Meadow(f32 flowers) {
     constexpr u32 PATCHES = 1;
-    return {{{PROP_GRASS}, 2, 1, 0, PATCHES, ZONE_ON_PLANTED},
+    return {{{PROP_GRASS}, 2, 0.85f, 0, PATCHES, ZONE_ON_PLANTED},
             {{PROP_GRASS}, 2, 0.2f},
             {{PROP_FLOWERS}, 4, flowers}};
 }
