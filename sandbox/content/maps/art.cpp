@@ -66,7 +66,7 @@ u32 GrowthAt(f32 x, f32 y, f32 height, f32 slope) {
 
 std::vector<MapPlant> Meadow(f32 flowers) {
     constexpr u32 PATCHES = 1;
-    return {{{PROP_GRASS}, 2, 1, 0, PATCHES, ZONE_ON_PLANTED},
+    return {{{PROP_GRASS}, 2, 0.85f, 0, PATCHES, ZONE_ON_PLANTED},
             {{PROP_GRASS}, 2, 0.2f},
             {{PROP_FLOWERS}, 4, flowers}};
 }
@@ -165,14 +165,14 @@ void WriteTiles() {
         return Mix({0.62f, 0.64f, 0.68f}, {0.76f, 0.76f, 0.74f},
                    Clamp(0.5f + 0.9f * (drifts - 0.5f) + 0.25f * (crystals - 0.5f)));
     };
-    const auto between = [](const auto & one, const auto & other, u32 seed) {  // patches of both
+    const auto between = [](const auto & one, const auto & other, f32 soft, u32 seed) {  // patches of both
         return [=](f32 u, f32 v, u32 look) {
             return Mix(one(u, v, look), other(u, v, look),
-                       Smooth(0.42f, 0.56f, MapTileGrains(u, v, look, 14, 2, seed)));
+                       Smooth(0.49f - soft, 0.49f + soft, MapTileGrains(u, v, look, 14, 3, seed)));
         };
     };
     MapTileWrite(TILE_ROCK, rock);
-    MapTileWrite(TILE_SCREE, between(rock, dry, 121));
+    MapTileWrite(TILE_SCREE, between(rock, dry, 0.07f, 121));
     MapTileWrite(TILE_DRY_GRASS, dry);
     MapTileWrite(TILE_HEATH, heath);
     MapTileWrite(TILE_MEADOW, [](f32 u, f32 v, u32 look) {
@@ -181,7 +181,7 @@ void WriteTiles() {
     MapTileWrite(TILE_GRASS, [](f32 u, f32 v, u32 look) {
         return Blades(u, v, look, {0.19f, 0.25f, 0.10f}, {0.41f, 0.47f, 0.21f}, 91);
     });
-    MapTileWrite(TILE_THAW, between(heath, snow, 141));
+    MapTileWrite(TILE_THAW, between(heath, snow, 0.3f, 141));
     MapTileWrite(TILE_SNOW, snow);
     MapTileWrite(TILE_ASH, [](f32 u, f32 v, u32 look) {  // soot with pale flakes
         const f32 flake = Smooth(0.68f, 0.82f, MapTileGrains(u, v, look, 48, 1, 101));
