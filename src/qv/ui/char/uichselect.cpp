@@ -429,7 +429,10 @@ void CSelect::OnChanged(const GcCharacterChanged & changed) {
 void CSelect::OnOffer(const GcShopOffer & offer) {
     if (offer.result) return;
     m_offer = offer.flags;
-    if (!Child(CHILD_OFFER)) FrameCreate(Id(), 0, CHILD_OFFER, UiCharOfferProc, nullptr, u"Purchase");
+    if (!Child(CHILD_OFFER)) {
+        FrameCreate(Id(), 0, CHILD_OFFER, UiCharOfferProc, nullptr, u"Purchase");
+        FrameSetDepth(Child(CHILD_OFFER), -2);  // a high picture leaves lists and cards free
+    }
     UiCharOfferSetFlags(Child(CHILD_OFFER), m_offer);
     FrameSetForm(Id(), u"UiCharSelect");
 }

@@ -391,12 +391,14 @@ void CPhone::TakeQuote(const GcShopPhoneQuote & quote) {
 // --- what slides where
 
 void CPhone::Aim(bool isAtOnce) {
-    constexpr f32 SMOOTH = 0.25f, ASIDE = 10;
+    constexpr f32 SMOOTH = 0.25f, ASIDE = 10, GAP = 4;
     const f32 beside = m_hasChoice ? ASIDE + TILE.x + ASIDE : 0;  // in the middle, if the tiles leave room
+    // In a low window they stand closer to its edges, but not on each other.
+    const f32 apart = std::max(m_size.y, (COUNTRIES_SOLD + 1) * (TILE.y + GAP));
     for (u32 country = 0; country < COUNTRIES_SOLD; ++country) {
         const f32 third = static_cast<f32>(country + 1) / (COUNTRIES_SOLD + 1);
         m_springs[CHILD_TILES + country].target =
-            m_isQuoted ? Coord2f{ASIDE, m_size.y * third - TILE.y / 2}
+            m_isQuoted ? Coord2f{ASIDE, (m_size.y - TILE.y) / 2 + apart * (third - 0.5f)}
                        : Coord2f{m_size.x * third - TILE.x / 2, (m_size.y - TILE.y) / 2};
         const bool isIn = m_isQuoted && m_country == country;
         m_springs[CHILD_ENTRIES + country].target = {std::max((m_size.x - CEntry::SIZE.x) / 2, beside),
