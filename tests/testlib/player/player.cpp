@@ -26,7 +26,6 @@
 #include "qv/const/consttext.h"
 #include "qv/main/maincli.h"
 #include "qv/param/param.h"
-#include "qv/pref/prapi.h"
 #include "testlib/byhand.h"
 #include "testlib/path.h"
 #include "testlib/player/undrawn.h"
@@ -243,9 +242,6 @@ Player::Player(const PlayerOptions & options) : m_guest(options.guest), m_screen
     MainStartup();  // goes to the program's folder
     std::filesystem::current_path(top);
     Step(0);
-    // For looking at all windows at once: another screen and other letters than the tests ask for.
-    if (const char * screen = getenv("TEST_SCREEN")) sscanf(screen, "%ux%u", &m_screen.x, &m_screen.y);
-    if (const char * letters = getenv("TEST_LETTERS")) PrefSetEnum(PREF_ENUM_UI_SCALE, atoi(letters));
     Resize(m_screen);
     if (s_isUp) UndrawnSet(true);
 }
