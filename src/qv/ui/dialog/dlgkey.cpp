@@ -175,7 +175,8 @@ void CKeyPage::Describe() {
     m_layout.AddFrame(CHILD_KEYS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT).SetMinSize({0, KEYS_HEIGHT});
     m_layout.End();
     m_layout.BeginColumn().SetMargins({0, 0, 2 * GAP, 0});
-    m_layout.AddFrame(CHILD_ACTIONS_LABEL, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
+    m_layout.AddFrame(CHILD_ACTIONS_LABEL, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP)
+        .SetMargins({0, GAP / 2, 0, 0});
     m_layout.AddFrame(CHILD_DESCRIPTION, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_BOTTOM)
         .SetExactSize({0, DESCRIPTION})
         .SetMargins({0, 0, 0, GAP});
