@@ -17,6 +17,7 @@
 #include "qv/ui/account/account.h"
 #include "qv/ui/account/actform.h"
 #include "qv/ui/account/actsteps.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictllink.h"
 #include "qv/ui/controls/uictllist.h"
@@ -108,7 +109,7 @@ private:
 
 void CDlgLogin::OnCreate(FrameParam) {
     constexpr f32 LIST_HEIGHT = 100;
-    constexpr u32 COLOR = 0xFFFFEAB8, HOVER = 0xFFFFF5DF;
+    constexpr u32 HOVER = 0xFFFFF5DF;
     static constexpr u32 LINK_SUPPORT = 13;
     const bool isKnown = PrefGetFlag(PREF_FLAG_EMAIL_ADDRESS);
     const auto First = [&](u32 param, PrefString pref) {
@@ -140,7 +141,7 @@ void CDlgLogin::OnCreate(FrameParam) {
     if (!CreateChildren(children, u"ActDlgLogin")) return;
     FrameSetTextStyle(Child(CHILD_LOGIN), CONST_STYLE_EMPHASIS);
     for (const u32 link : {CHILD_CREATE, CHILD_FORGOT, CHILD_DIAGNOSE}) {
-        CtlTextBtnSetColor(Child(link), COLOR);
+        CtlTextBtnSetColor(Child(link), UI_CREAM);
         CtlTextBtnSetHoverColor(Child(link), HOVER);
     }
     CtlDropListSetListExtent(Child(CHILD_TERRITORY), LIST_HEIGHT);

@@ -6,6 +6,7 @@
 #include "qv/ui/account/actform.h"
 #include "qv/ui/account/actsteps.h"
 #include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/controls/uictltext.h"
@@ -42,7 +43,7 @@ private:
 }  // namespace
 
 void CMail::OnCreate(FrameParam param) {
-    constexpr u32 COLOR = 0xFFF0F0F0, LINK = 0xFFFFEAB8, HOVER = 0xFFFFF5DF;
+    constexpr u32 HOVER = 0xFFFFF5DF;
     if (!VERIFY(param.Is<ActMailProblem>())) return;
     const LoginReply & reply = *param.As<ActMailProblem>()->reply;
     const CodedChar * text =
@@ -58,8 +59,8 @@ void CMail::OnCreate(FrameParam param) {
     const f32 gap = FrameGetFontHeight(Id());
     m_layout.BeginColumn();
     for (const u32 child : {CHILD_TEXT, CHILD_CHANGE, CHILD_AGAIN, CHILD_GO_ON}) {
-        CtlTextMlSetColor(Child(child), COLOR);
-        CtlTextMlSetLinkColor(Child(child), LINK);
+        CtlTextMlSetColor(Child(child), UI_OFF_WHITE);
+        CtlTextMlSetLinkColor(Child(child), UI_CREAM);
         CtlTextMlSetLinkHoverColor(Child(child), HOVER);
         m_layout.AddFrame(child, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
         m_layout.AddSpace(gap);
@@ -121,7 +122,7 @@ private:
 }  // namespace
 
 void CChangeMail::OnCreate(FrameParam) {
-    constexpr u32 COLOR = 0xFFFFEAB8, EDIT = CTL_EDIT_STYLE_NO_WHITESPACE;
+    constexpr u32 EDIT = CTL_EDIT_STYLE_NO_WHITESPACE;
     char16_t account[ACCOUNT_NAME_CHARS];
     GcGetAccountName(account, ArrayLength(account));
     const CodedChar * title = TextEncode(TextId{310}, {{TEXT_STR1, account}});
@@ -138,7 +139,7 @@ void CChangeMail::OnCreate(FrameParam) {
     };
     if (!CreateChildren(children, u"ActCtlChangeEmail")) return;
     for (const u32 label : {CHILD_ADDRESS_LABEL, CHILD_REPEATED_LABEL, CHILD_PASSWORD_LABEL})
-        CtlTextSetColor(Child(label), COLOR);
+        CtlTextSetColor(Child(label), UI_CREAM);
     CtlEditSetMaxChars(Child(CHILD_ADDRESS), ACCOUNT_NAME_CHARS);
     CtlEditSetMaxChars(Child(CHILD_REPEATED), ACCOUNT_NAME_CHARS);
     CtlEditSetMaxChars(Child(CHILD_PASSWORD), ACT_PASSWORD_CHARS);

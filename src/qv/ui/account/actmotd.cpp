@@ -23,6 +23,7 @@
 #include "qv/const/constuisound.h"
 #include "qv/net/cli/gc.h"
 #include "qv/ui/account/actsteps.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltext.h"
@@ -87,7 +88,7 @@ private:
         if (!CreateChildren(children)) return;
         const bool isPlain = TextGetLanguage() == TEXT_CHINESE_TRADITIONAL;
         FrameSetTextStyle(Child(CHILD_HEADER), isPlain ? CONST_STYLE_EMPHASIS : CONST_STYLE_HEADER_1);
-        CtlTextMlSetColor(Child(CHILD_HEADER), isPlain ? 0xFFFFFFFF : 0xFFF0F0F0);
+        CtlTextMlSetColor(Child(CHILD_HEADER), isPlain ? 0xFFFFFFFF : UI_OFF_WHITE);
         CtlTextMlSetTextFlags(Child(CHILD_HEADER), GR_FONT_UNDERLINE | GR_FONT_SHADOW);
         FrameSetMouseFlags(Child(CHILD_HEADER), FRAME_MOUSE_LEFT, FRAME_MOUSE_NONE);
         for (const u32 child : {CHILD_HEADER, CHILD_OPEN}) FrameSetCursor(Child(child), FRAME_CURSOR_HAND);

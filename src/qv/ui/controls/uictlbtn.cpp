@@ -1,11 +1,10 @@
 #include "qv/ui/controls/uictlbtn.h"
 #include "engine/gr/fnt/grfont.h"
 #include "engine/text/text.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
-
-static constexpr u32 DISABLED = 0xFFA0A0A0;
 
 static bool IsDown(FrameId btn) { return CtlBtnIsPushed(btn) || CtlBtnIsChecked(btn); }
 
@@ -51,7 +50,7 @@ static void DrawCaption(const FrameMsg & msg, const CtlBtnMsgText & caption) {
     constexpr u32 COLOR = 0xFFFFFFFF;
     FrameText text = caption.text;
     text.fontFlags |= GR_FONT_GLOW;
-    text.color = caption.isHidden || !FrameIsEnabled(msg.frame) ? DISABLED : COLOR;
+    text.color = caption.isHidden || !FrameIsEnabled(msg.frame) ? UI_GREY : COLOR;
     FrameContentAddText(msg.frame, text);
 }
 

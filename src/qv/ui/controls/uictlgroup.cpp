@@ -2,6 +2,7 @@
 #include "engine/controls/ctltextbtn.h"
 #include "engine/gr/fnt/grfont.h"
 #include "qv/const/consttext.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
 
@@ -26,14 +27,14 @@ class CGroupHeader final : public UiCtlInstance {
 }  // namespace
 
 void CGroupHeader::OnCreate(FrameParam param) {
-    constexpr u32 COLOR = 0xFFFFEAB8, HOVER = 0xFFFFF5DF;
+    constexpr u32 HOVER = 0xFFFFF5DF;
     const UiChild children[] = {
         {CHILD_OPEN, u"CheckOpen", UiCtlBtnExpandProc},
         {.code = CHILD_NAME, .name = u"TxtName", .proc = CtlTextBtnProc, .param = param},
     };
     if (!CreateChildren(children)) return;
     const FrameId name = Child(CHILD_NAME);
-    CtlTextBtnSetColor(name, COLOR);
+    CtlTextBtnSetColor(name, UI_CREAM);
     CtlTextBtnSetHoverColor(name, HOVER);
     CtlTextBtnSetTextFlags(name, GR_FONT_SHADOW);
     FrameSetTextStyle(name, CONST_STYLE_HEADER_2);

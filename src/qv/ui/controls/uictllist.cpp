@@ -1,9 +1,10 @@
 #include "qv/ui/controls/uictllist.h"
 #include "engine/gr/fnt/grfont.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlscroll.h"
 #include "qv/ui/uiart.h"
 
-static constexpr u32 WHITE = 0xFFFFFFFF, PLAIN = 0xFFF0F0F0, SELECTED = 0xFFFFEAB8, DISABLED = 0xFFA0A0A0;
+static constexpr u32 WHITE = 0xFFFFFFFF;
 
 // --- list
 
@@ -24,7 +25,7 @@ void UiCtlListProc(const FrameMsg & msg) {
     }
     if (const auto * cell = msg.As<CtlListMsgText>()) {
         FrameText text = cell->text;
-        if (!text.color) text.color = cell->isDisabled ? DISABLED : cell->isSelected ? SELECTED : PLAIN;
+        if (!text.color) text.color = cell->isDisabled ? UI_GREY : cell->isSelected ? UI_CREAM : UI_OFF_WHITE;
         text.fontFlags |= GR_FONT_SHADOW;
         return FrameContentAddText(msg.frame, text);
     }
@@ -57,7 +58,7 @@ void UiCtlDropListProc(const FrameMsg & msg) {
     if (auto * popup = msg.As<CtlDropListMsgPopup>()) *popup = {UiCtlDropListPopupProc, 4, -4, 5, -5};
     if (const auto * choice = msg.As<CtlDropListMsgText>()) {
         FrameText text = choice->text;
-        text.color = FrameIsEnabled(msg.frame) ? WHITE : DISABLED;
+        text.color = FrameIsEnabled(msg.frame) ? WHITE : UI_GREY;
         text.layout = text.layout | FRAME_TEXT_MIDDLE;
         text.fontFlags |= GR_FONT_SHADOW;
         return FrameContentAddText(msg.frame, text);

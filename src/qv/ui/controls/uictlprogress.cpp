@@ -9,6 +9,7 @@
 #include "engine/gr/view/grtrans.h"
 #include "qv/const/constcolor.h"
 #include "qv/ui/controls/uibarfill.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include <algorithm>
 #include <cmath>
@@ -36,7 +37,6 @@ protected:
     }
     void DrawText(const char16_t * text, const Rect2f & client, f32 overhang, u32 fontFlags, FrameLayer layer,
                   UiModels * models) {
-        constexpr u32 COLOR = 0xFFF0F0F0;
         TArray<HGrModel> made;
         FrameContentAddText(
             Id(),
@@ -44,7 +44,7 @@ protected:
              .rect = {client.x0 - overhang, client.y0 - 1, client.x1 + overhang, client.y1 - 1},
              .layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE,
              .fontFlags = fontFlags,
-             .color = COLOR},
+             .color = UI_OFF_WHITE},
             layer, &made);
         for (const HGrModel model : made) models->Add(model);
     }

@@ -2,12 +2,11 @@
 #include "engine/controls/ctlimagelist.h"
 #include "engine/gr/fnt/grfont.h"
 #include "qv/const/consttext.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
-
-static constexpr u32 PLAIN = 0xFFF0F0F0, GOLDEN = 0xFFFFEAB8, DISABLED = 0xFFA0A0A0;
 
 // --- labels
 
@@ -53,7 +52,9 @@ void UiCtlTitleProc(const FrameMsg & msg) {
 // --- lines that can be chosen
 
 static void DrawSelectableText(FrameId item, FrameText text, u32 fontFlags) {
-    text.color = !FrameIsEnabled(item) ? DISABLED : CtlTextSelectableIsSelected(item) ? GOLDEN : PLAIN;
+    text.color = !FrameIsEnabled(item)               ? UI_GREY
+                 : CtlTextSelectableIsSelected(item) ? UI_CREAM
+                                                     : UI_OFF_WHITE;
     text.layout = text.layout | FRAME_TEXT_MIDDLE;
     text.fontFlags |= fontFlags;
     FrameContentAddText(item, text);
@@ -130,7 +131,7 @@ void UiCtlStatValueProc(const FrameMsg & msg) {
         return;
     }
     case FrameMsgCreate::ID:
-        CtlTextSetColor(msg.frame, PLAIN);
+        CtlTextSetColor(msg.frame, UI_OFF_WHITE);
         CtlTextSetTextFlags(msg.frame, GR_FONT_GLOW);
         FrameSubclass(msg.frame, [](const FrameMsg & panel) {
             if (panel.id != FrameMsgClassQuery::ID) UiCtlPanelSkinProc(panel);
@@ -162,7 +163,7 @@ class CStat final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
         const FrameId name =
             FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE | FRAME_STYLE_SIZED, CHILD_NAME, CtlTextProc);
-        CtlTextSetColor(name, GOLDEN);
+        CtlTextSetColor(name, UI_CREAM);
         const FrameId value = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_VALUE, UiCtlStatValueProc);
         for (const FrameId frame : {name, value}) FrameIgnoreMouse(frame);
     }

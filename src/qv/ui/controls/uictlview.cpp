@@ -2,6 +2,7 @@
 #include "engine/controls/view/ctltextml.h"
 #include "engine/gr/fnt/grfont.h"
 #include "engine/text/text.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlscroll.h"
 #include "qv/ui/uiart.h"
@@ -48,7 +49,7 @@ static void TabProc(const FrameMsg & msg) {
     }
     if (const auto * caption = msg.As<CtlBtnMsgText>()) {
         FrameText text = caption->text;
-        text.color = FrameIsEnabled(msg.frame) ? 0xFFFFFFFF : 0xFFA0A0A0;
+        text.color = FrameIsEnabled(msg.frame) ? 0xFFFFFFFF : UI_GREY;
         text.fontFlags |= GR_FONT_GLOW;
         return FrameContentAddText(msg.frame, text);
     }

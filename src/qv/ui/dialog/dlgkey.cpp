@@ -4,6 +4,7 @@
 #include "qv/const/consttext.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/controls/uictllist.h"
@@ -147,7 +148,7 @@ void CKeyPage::OnCreate(FrameParam) {
     FrameSubclass(Child(CHILD_CAPTURE), UiCtlInstanceProc<CKeyCapture>);
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
     for (const u32 text : {CHILD_ACTIONS_LABEL, CHILD_KEYS_LABEL, CHILD_CAPTURE_LABEL, CHILD_STATUS})
-        CtlTextSetColor(Child(text), 0xFFFFEAB8);
+        CtlTextSetColor(Child(text), UI_CREAM);
     Describe();
     FillActions();
     ShowAction(CONST_KEY_FIRST);

@@ -4,6 +4,7 @@
 #include "qv/const/consttext.h"
 #include "qv/param/param.h"
 #include "qv/pref/prapi.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictllist.h"
 #include "qv/ui/controls/uictlscroll.h"
@@ -126,9 +127,8 @@ void COptDetails::OnCreate(FrameParam) {
     if (GrDeviceGetInterface(nullptr) == GR_INTERFACE_DX9)
         FrameCreate(Id(), PART, CHILD_INTERFACE, CtlTextProc,
                     TextEncode(TEXT_INTERFACE, {{TEXT_CODED1, TextEncode(TEXT_DIRECT3D)}}), u"TxtInterface");
-    constexpr u32 GOLDEN = 0xFFFFEAB8;
-    CtlTextSetColor(Child(CHILD_GAMMA_LABEL), GOLDEN);
-    for (u32 i = 0; i < std::size(LISTS); ++i) CtlTextSetColor(Child(CHILD_LABELS + i), GOLDEN);
+    CtlTextSetColor(Child(CHILD_GAMMA_LABEL), UI_CREAM);
+    for (u32 i = 0; i < std::size(LISTS); ++i) CtlTextSetColor(Child(CHILD_LABELS + i), UI_CREAM);
     FrameSetTextStyle(Child(CHILD_HEADER), CONST_STYLE_HEADER_2);
     FrameSetTextStyle(Child(CHILD_INTERFACE), CONST_STYLE_DEEMPHASIS);
     Refresh();

@@ -14,6 +14,7 @@
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/gr/view/grtrans.h"
 #include "qv/const/constuisound.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/shared/uicardmesh.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
@@ -271,7 +272,7 @@ void Cards::SetLabel(u32 index, const CodedChar * text, bool isUpright) {
 // Letters have their size on the screen, or less where the card is too narrow. Chinese is written downwards, other
 // scripts are turned. The text stands on the edge that Place puts it to.
 void Cards::BuildLabel(Card * card) const {
-    constexpr u32 ENABLED = 0xFFFFFFFF, DISABLED = 0xFFA0A0A0;
+    constexpr u32 ENABLED = 0xFFFFFFFF;
     constexpr f32 ROOM = 1000;
     std::u16string text = card->caption.Text();
     const bool isDown = card->isUpright && IsWrittenDown();
@@ -286,7 +287,7 @@ void Cards::BuildLabel(Card * card) const {
                      .layout = isDown ? FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE
                                       : FRAME_TEXT_CENTRE | FRAME_TEXT_BOTTOM | FRAME_TEXT_SINGLE_LINE,
                      .fontFlags = GR_FONT_OUTLINE,
-                     .color = card->isEnabled ? ENABLED : DISABLED},
+                     .color = card->isEnabled ? ENABLED : UI_GREY},
                     &params, &card->label);
     card->labelLength = std::max(1.0f, isDown ? bounds.y1 - bounds.y0 : bounds.x1 - bounds.x0);
 }

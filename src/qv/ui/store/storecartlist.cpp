@@ -2,6 +2,7 @@
 #include "base/rtl/str.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/controls/uictltext.h"
@@ -109,8 +110,8 @@ u32 CCartEntry::TypedCount() const {
 }
 
 void CCartEntry::ShowCount(u32 count) {
-    constexpr u32 NORMAL = 0xFFF0F0F0, MISSING = 0xFFFF0000;
-    CtlTextSetColor(Child(CHILD_NAME), count ? NORMAL : MISSING);
+    constexpr u32 MISSING = 0xFFFF0000;
+    CtlTextSetColor(Child(CHILD_NAME), count ? UI_OFF_WHITE : MISSING);
     if (CtlEditGetTextLength(Child(CHILD_COUNT)) && TypedCount() == count) return;
     if (!count && FrameHasFocus(Child(CHILD_COUNT))) return;  // he has emptied it and types on
     char16_t text[12];

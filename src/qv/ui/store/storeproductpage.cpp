@@ -5,6 +5,7 @@
 #include "engine/controls/ctltext.h"
 #include "engine/controls/view/ctltextml.h"
 #include "qv/const/consttext.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -78,7 +79,6 @@ private:
 
 void CDetails::OnCreate(FrameParam) {
     constexpr TextId TEXT_ADD{32948}, TEXT_PHONE{71948}, TEXT_NOT_AVAILABLE{54242}, TEXT_SKILLS{54218};
-    constexpr u32 RED = 0xFFFC423B;
     const StoreCart * cart = StoreGetCart();
     StorePrice price;
     price.currency = cart ? cart->GetCurrency() : 0;
@@ -93,7 +93,7 @@ void CDetails::OnCreate(FrameParam) {
     const FrameId reason =
         FrameCreate(Id(), HIDDEN, CHILD_REASON, CtlTextProc, TextEncode(TEXT_NOT_AVAILABLE));
     FrameSetTextStyle(reason, CONST_STYLE_HEADER_1);
-    CtlTextSetColor(reason, RED);
+    CtlTextSetColor(reason, UI_RED);
     FrameSetTextStyle(FrameCreate(Id(), HIDDEN, CHILD_PRICE, StorePriceTextProc, &price),
                       CONST_STYLE_HEADER_1);
     FrameCreate(Id(), HIDDEN, CHILD_BADGE, StoreCaptionBadgeProc);

@@ -8,6 +8,7 @@
 #include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
 #include "qv/const/consttext.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/shared/uiicon.h"
@@ -102,14 +103,14 @@ void CSkillRow::OnCreate(FrameParam) {
 }
 
 void CSkillRow::SetSkills(std::span<const Skill> skills) {
-    constexpr u32 GOLDEN = 0xFFE6B932, NORMAL = 0xFFF0F0F0;
+    constexpr u32 GOLDEN = 0xFFE6B932;
     for (u32 half = 0; half < HALVES; ++half) {
         const Skill * skill = half < skills.size() ? &skills[half] : nullptr;
         m_skills[half] = skill ? skill->id : 0;
         m_hasIcon[half] = false;
         CtlTextSetText(Child(half), skill ? skill->name.c_str() : u"");
         const bool isElite = skill && (ConstSkillGet(skill->id).flags & SKILL_ELITE);
-        CtlTextSetColor(Child(half), isElite ? GOLDEN : NORMAL);
+        CtlTextSetColor(Child(half), isElite ? GOLDEN : UI_OFF_WHITE);
     }
     FrameContentClear(Id());
     FrameSubscribe<FrameMsgTime>(Id());
@@ -205,11 +206,10 @@ private:
 
 void CSkillList::OnCreate(FrameParam) {
     constexpr TextId TEXT_SKILLS{353};
-    constexpr u32 GOLDEN = 0xFFFFEAB8;
     static constexpr CtlViewPage ROWS = {0, CtlFrameListProc};
     const FrameId caption = FrameCreate(Id(), 0, CHILD_CAPTION, CtlTextProc, TextEncode(TEXT_SKILLS));
     FrameSetTextStyle(caption, CONST_STYLE_HEADER_2);
-    CtlTextSetColor(caption, GOLDEN);
+    CtlTextSetColor(caption, UI_CREAM);
     CtlTextSetTextFlags(caption, GR_FONT_SHADOW);
     FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &ROWS);
     FrameSubscribe<FrameMsgLanguage>(Id());

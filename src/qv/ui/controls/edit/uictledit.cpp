@@ -5,6 +5,7 @@
 #include "engine/gr/fnt/grfont.h"
 #include "engine/text/text.h"
 #include "qv/ui/controls/edit/uictlime.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlscroll.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictltip.h"
@@ -28,7 +29,7 @@ static void DrawInput(const FrameMsg & msg, const FrameMsgContent & part) {
 }
 
 static bool DrawPart(const FrameMsg & msg, const FrameMsgContent & part) {
-    constexpr u32 CARET = 0xFFF0F0F0, SELECTION = 0x60A096DC;
+    constexpr u32 SELECTION = 0x60A096DC;
     switch (part.kind) {
     case CTL_EDIT_PART_GROUND: {
         const bool isTypedInto = FrameHasFocus(msg.frame) && !CtlEditIsReadOnly(msg.frame);
@@ -37,7 +38,7 @@ static bool DrawPart(const FrameMsg & msg, const FrameMsgContent & part) {
         return true;
     }
     case CTL_EDIT_PART_CARET:
-        FrameContentAddColor(msg.frame, part.rect, CARET, part.layer, part.model);
+        FrameContentAddColor(msg.frame, part.rect, UI_OFF_WHITE, part.layer, part.model);
         return true;
     case CTL_EDIT_PART_SELECTION:
         FrameContentAddColor(msg.frame, part.rect, SELECTION, part.layer, part.model);
@@ -48,7 +49,6 @@ static bool DrawPart(const FrameMsg & msg, const FrameMsgContent & part) {
 }
 
 void UiCtlEditBoxProc(const FrameMsg & msg) {
-    constexpr u32 COLOR = 0xFFF0F0F0, PALE = 0xFFA0A0A0;
     constexpr TextId TEXT_CAPS_LOCK{42};
     switch (msg.id) {
     case FrameMsgClassInit::ID: s_input.Open(); return;
@@ -61,7 +61,7 @@ void UiCtlEditBoxProc(const FrameMsg & msg) {
     }
     if (const auto * line = msg.As<CtlEditMsgText>()) {
         FrameText text = line->text;
-        text.color = FrameIsEnabled(msg.frame) && !line->isHint ? COLOR : PALE;
+        text.color = FrameIsEnabled(msg.frame) && !line->isHint ? UI_OFF_WHITE : UI_GREY;
         return FrameContentAddText(msg.frame, text);
     }
     if (auto * warning = msg.As<CtlEditMsgCapsLock>()) *warning = {TextEncode(TEXT_CAPS_LOCK), UiCtlTipProc};

@@ -3,6 +3,7 @@
 #include "engine/controls/ctltext.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/gr/fnt/grfont.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictltip.h"
@@ -113,10 +114,9 @@ void CDropMenuEntry::OnCreate(FrameParam param) {
 }
 
 void CDropMenuEntry::Refresh() {
-    constexpr u32 NORMAL = 0xFFF0F0F0, HOT = 0xFFFFEAB8, DISABLED = 0xFFA0A0A0;
     const bool isEnabled = FrameIsEnabled(Id()), isHot = isEnabled && FrameHasMouseFocus(Id());
     if (const FrameId label = Child(CHILD_LABEL))
-        CtlTextSetColor(label, !isEnabled ? DISABLED : isHot ? HOT : NORMAL);
+        CtlTextSetColor(label, !isEnabled ? UI_GREY : isHot ? UI_CREAM : UI_OFF_WHITE);
     if (const FrameId icon = Child(CHILD_ICON)) CtlCall(icon, &CDropMenuBtn::SetHot, isHot);
     FrameContentClear(Id());
 }

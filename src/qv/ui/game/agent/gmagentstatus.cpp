@@ -5,6 +5,7 @@
 #include "qv/char/chclicall.h"
 #include "qv/mission/mscli.h"
 #include "qv/party/pycli.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlprogress.h"
 #include "qv/ui/game/agent/agentart.h"
@@ -289,12 +290,11 @@ void CAgentStatus::ShowHighlight() {
 }
 
 void CAgentStatus::ShowColor() {
-    constexpr u32 PLAIN = 0xFFFFFFFF, DISABLED = 0xFF808080, DEAD = 0xFFA0A0A0, ABSENT = 0xFFC0C0C0,
-                  SELECTED = 0xFFFFEB46;
+    constexpr u32 PLAIN = 0xFFFFFFFF, DISABLED = 0xFF808080, ABSENT = 0xFFC0C0C0, SELECTED = 0xFFFFEB46;
     const bool isMarked = m_isSelected && Has(GM_AGENT_STATUS_HIGHLIGHT);
     Tell(CHILD_NAME, GmAgentNameSetColor,
          !m_isEnabled ? DISABLED
-         : m_isDead   ? DEAD
+         : m_isDead   ? UI_GREY
          : m_isAbsent ? ABSENT
          : isMarked   ? SELECTED
                       : PLAIN);

@@ -7,6 +7,7 @@
 #include "qv/const/constchar.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictltext.h"
@@ -126,14 +127,14 @@ void DrawStep(const FrameMsg & msg, const FrameMsgContent & part) {
 
 // The number lies on the picture's face, which moves when it is pressed.
 void DrawCost(const FrameMsg & msg, FrameText text) {
-    constexpr u32 PLAIN = 0xFFF0F0F0, HOT = 0xFFFFF5DF, DISABLED = 0xFFA0A0A0;
+    constexpr u32 HOT = 0xFFFFF5DF;
     const bool isEnabled = FrameIsEnabled(msg.frame), isUp = msg.classFlags & IS_UP;
     const f32 x = (IsHot(msg.frame) ? -1.0f : 0) - (isEnabled ? 0 : 1);
     const f32 y = !isUp ? -1.0f : (CtlBtnIsPushed(msg.frame) ? -3.0f : -2.0f) - (isEnabled ? 0 : 1);
     text.rect = {text.rect.x0 + x, text.rect.y0 + y, text.rect.x1 + x, text.rect.y1 + y};
     text.layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE | FRAME_TEXT_SINGLE_LINE;
     text.fontFlags |= GR_FONT_GLOW;
-    text.color = !isEnabled ? DISABLED : IsHot(msg.frame) ? HOT : PLAIN;
+    text.color = !isEnabled ? UI_GREY : IsHot(msg.frame) ? HOT : UI_OFF_WHITE;
     FrameContentAddText(msg.frame, text);
 }
 
@@ -179,7 +180,6 @@ private:
 };
 
 void CAttribRow::OnCreate(FrameParam param) {
-    constexpr u32 GOLDEN = 0xFFFFEAB8;
     constexpr FrameTipAnchor BESIDE = FRAME_TIP_RIGHT | FRAME_TIP_BOTTOM;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_DECREASE, u"BtnDec", StepProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},
@@ -191,7 +191,7 @@ void CAttribRow::OnCreate(FrameParam param) {
     if (!CreateChildren(CHILDREN, u"Attributes-ListItem")) return;
     for (const u32 child : {CHILD_LEVEL, CHILD_NAME})
         FrameSetMouseFlags(Child(child), FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
-    CtlTextSetColor(Child(CHILD_NAME), GOLDEN);
+    CtlTextSetColor(Child(CHILD_NAME), UI_CREAM);
     CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(ConstAttribGetName(m_key.attribute)));
     SetTip(Child(CHILD_NAME), TIP_NAME, m_key, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM, 0);
     SetTip(Child(CHILD_LEVEL), TIP_LEVEL, m_key, BESIDE, 79);
@@ -205,7 +205,7 @@ void CAttribRow::OnCreate(FrameParam param) {
 }
 
 void CAttribRow::Refresh() {
-    constexpr u32 LOWERED = 0xFFE65046, RAISED = 0xFF4BB3F6, PLAIN = 0xFFF0F0F0;
+    constexpr u32 LOWERED = 0xFFE65046, RAISED = 0xFF4BB3F6;
     const AttribRecord * found = CharCliAttribGet(m_key.agent, m_key.attribute);
     if (!found) return;
     const AttribRecord record = *found;
@@ -222,7 +222,9 @@ void CAttribRow::Refresh() {
 
     const u32 level = static_cast<u32>(std::max(record.level, 0));
     CtlTextSetCodedText(Child(CHILD_LEVEL), number(level));
-    CtlTextSetColor(Child(CHILD_LEVEL), level < record.base ? LOWERED : level > record.base ? RAISED : PLAIN);
+    CtlTextSetColor(Child(CHILD_LEVEL), level < record.base   ? LOWERED
+                                        : level > record.base ? RAISED
+                                                              : UI_OFF_WHITE);
 }
 
 // --- The list ---------------------------------------------------------------------------------------

@@ -1,5 +1,6 @@
 #include "qv/ui/game/attributes/attribpages.h"
 #include "engine/controls/ctltext.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlview.h"
 #include <algorithm>
@@ -25,12 +26,11 @@ void AttribRowsMarkEdges(FrameId list) {
 }
 
 void AttribRow::OnCreate(FrameParam) {
-    constexpr u32 GOLDEN = 0xFFFFEAB8;
     const FrameId bar = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_BAR, UiCtlProgressStatProc);
     UiCtlProgressStatSetSkin(bar, UI_STAT_TITLE);
     FrameIgnoreMouse(bar);
     CtlTextSetColor(FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_SINGLE_LINE, CHILD_NAME, CtlTextProc),
-                    GOLDEN);
+                    UI_CREAM);
 }
 
 void AttribRow::SetEdges(bool isFirst, bool isLast) {

@@ -7,6 +7,7 @@
 #include "qv/const/consttext.h"
 #include "qv/const/consttime.h"
 #include "qv/mission/msclitourn.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlview.h"
@@ -164,7 +165,7 @@ class CLine final : public GmRow {
         Refresh();
     }
     void OnSelected(bool isSelected) override {
-        CtlTextSetColor(Child(CHILD_NAME), isSelected ? 0xFFFFEAB8 : 0xFFF0F0F0);
+        CtlTextSetColor(Child(CHILD_NAME), isSelected ? UI_CREAM : UI_OFF_WHITE);
     }
     void Refresh();
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, 32}; }

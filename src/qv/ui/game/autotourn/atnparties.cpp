@@ -7,6 +7,7 @@
 #include "qv/mission/msclitourn.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/menu/uictldropmenu.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictllist.h"
@@ -152,11 +153,10 @@ private:
 void CParty::OnCreate(FrameParam param) {
     constexpr TextId TEXT_TAGGED{2654}, TEXT_SEEDED{61757}, TEXT_UNSEEDED{64873}, TEXT_NO_RANK{63455},
         TEXT_RECORD{59857}, TEXT_RATING{59855};
-    constexpr u32 GREY = 0xFFA0A0A0, COLOR = 0xFFF0F0F0;
     if (!VERIFY(param.Is<Row>())) return;
     const Row & row = *param.As<Row>();
     const TournamentParty & party = *row.party;
-    const u32 color = row.group == GROUP_FINAL && row.stage == STAGE_FINALS ? GREY : COLOR;
+    const u32 color = row.group == GROUP_FINAL && row.stage == STAGE_FINALS ? UI_GREY : UI_OFF_WHITE;
     m_pair = row.pair;
     m_isPale = row.isPale;
     FrameIgnoreMouse(Id());

@@ -12,6 +12,7 @@
 #include "qv/const/constuisound.h"
 #include "qv/item/itcli.h"
 #include "qv/ui/char/uipregame.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictllaidout.h"
 #include "qv/ui/controls/uictlscroll.h"
@@ -228,7 +229,7 @@ private:
         static constexpr GmNameKind KIND = NAME_KIND_CHARACTER;
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_LABEL, CtlTextProc, TextEncode(TextId{359}));
         FrameSetTextStyle(Child(CHILD_LABEL), CONST_STYLE_HEADER_1);
-        CtlTextSetColor(Child(CHILD_LABEL), 0xFFFFEAB8);
+        CtlTextSetColor(Child(CHILD_LABEL), UI_CREAM);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, UiNameCreatorProc, &KIND, u"NewName");
         m_layout.BeginColumn().SetMargins({14, 12, 14, 12});
         m_layout.AddFrame(CHILD_LABEL, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({0, 8, 0, 0});

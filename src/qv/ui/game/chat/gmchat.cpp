@@ -9,6 +9,7 @@
 #include "qv/net/cli/gc.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlview.h"
@@ -120,7 +121,7 @@ void TabProc(const FrameMsg & msg) {
     }
     if (const auto * caption = msg.As<CtlBtnMsgText>()) {
         FrameText text = caption->text;
-        text.color = !FrameIsEnabled(msg.frame) ? 0xFF808080 : 0xFFF0F0F0;
+        text.color = !FrameIsEnabled(msg.frame) ? 0xFF808080 : UI_OFF_WHITE;
         return FrameContentAddText(msg.frame, text);
     }
     FrameCallBaseProc(msg);

@@ -8,6 +8,7 @@
 #include "qv/const/consttext.h"
 #include "qv/mission/mscli.h"
 #include "qv/mission/msclifeat.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictltip.h"
@@ -158,13 +159,12 @@ private:
 
     void OnCreate(FrameParam param) override;
     void AddText(u32 code, const CodedChar * text) {
-        constexpr u32 COLOR = 0xFFF0F0F0;
         constexpr u32 STYLES = CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_CENTRE;
         const FrameId child = FrameCreate(Id(), STYLES, code, CtlTextProc, text);
         FrameSetTextStyle(child, !m_place.rank          ? CONST_STYLE_HEADER_2
                                  : m_place.rank < ICONS ? CONST_STYLE_HEADER_1
                                                         : CONST_STYLE_BODY);
-        CtlTextSetColor(child, COLOR);
+        CtlTextSetColor(child, UI_OFF_WHITE);
         FrameIgnoreMouse(child);
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {20, 4, 20, 4}; }

@@ -4,6 +4,7 @@
 #include "qv/const/consttext.h"
 #include "qv/const/consttime.h"
 #include "qv/mission/mscli.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltext.h"
@@ -16,8 +17,6 @@
 #include "qv/ui/shared/uitabard.h"
 #include "qv/ui/uievents.h"
 #include <string_view>
-
-constexpr u32 PALE = 0xFFFFEAB8, LIGHT = 0xFFF0F0F0;
 
 // --- One guild --------------------------------------------------------------------------------------
 
@@ -37,7 +36,7 @@ private:
 
     void OnCreate(FrameParam param) override;
     void OnSelected(bool isSelected) override {
-        CtlTextMlSetColor(Child(CHILD_TITLE), isSelected ? PALE : LIGHT);
+        CtlTextMlSetColor(Child(CHILD_TITLE), isSelected ? UI_CREAM : UI_OFF_WHITE);
     }
 
     u32 m_guild = 0;

@@ -10,6 +10,7 @@
 #include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
 #include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlpanel.h"
@@ -22,8 +23,6 @@
 #include "qv/ui/game/inventory/gmgold.h"
 #include "qv/ui/uierror.h"
 #include <algorithm>
-
-constexpr u32 PALE = 0xFFFFEAB8, LIGHT = 0xFFF0F0F0;
 
 // --- One invitation ---------------------------------------------------------------------------------
 
@@ -40,7 +39,8 @@ private:
     void OnCreate(FrameParam param) override;
     void OnSelected(bool isSelected) override {
         for (const u32 child : {CHILD_GUILD, CHILD_INVITER, CHILD_TIME})
-            if (const FrameId text = Child(child)) CtlTextMlSetColor(text, isSelected ? PALE : LIGHT);
+            if (const FrameId text = Child(child))
+                CtlTextMlSetColor(text, isSelected ? UI_CREAM : UI_OFF_WHITE);
     }
     void OnTimer(const FrameMsgTimer &) override { ShowTime(); }
     void ShowTime();
@@ -234,7 +234,7 @@ class CInvites final : public UiCtlInstance {
         if (!CreateChildren(ALWAYS) || (!hasGuild && !CreateChildren(WITHOUT_GUILD))) return;
         if (const FrameId title = Child(CHILD_CREATE_TITLE)) {
             FrameSetTextStyle(title, CONST_STYLE_HEADER_2);
-            CtlTextSetColor(title, PALE);
+            CtlTextSetColor(title, UI_CREAM);
         }
         FrameSetForm(Id(), hasGuild ? u"GuildInviteIncoming-Guilded" : u"GuildInviteIncoming-Unguilded");
     }

@@ -6,6 +6,7 @@
 #include "qv/friend/friend.h"
 #include "qv/mission/mscli.h"
 #include "qv/ui/controls/menu/uictldropmenu.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/game/controls/gmgrouplist.h"
@@ -22,8 +23,6 @@
 #include <array>
 #include <cstring>
 #include <string_view>
-
-constexpr u32 PALE = 0xFFFFEAB8, GREY = 0xFFA0A0A0;
 
 constexpr u32 WHISPER = GUILD_REQUESTS;  // in the menu, beside the requests
 
@@ -113,7 +112,7 @@ void CMember::Show() {
     const u32 rank = GuildCliGetPlayerRank();
     const bool isHere = member->status != FRIEND_OFFLINE;
     const bool isGuest = member->rank == GUILD_GUEST;
-    const u32 color = isHere || isGuest ? PALE : GREY;
+    const u32 color = isHere || isGuest ? UI_CREAM : UI_GREY;
     const CodedChar * status =
         TextEncode(TextId{STATUS[std::min<u32>(member->status, ArrayLength(STATUS) - 1)]});
     const CodedChar * away =

@@ -10,6 +10,7 @@
 #include "qv/char/chcliskill.h"
 #include "qv/const/consttext.h"
 #include "qv/mission/msclistatus.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/controls/gmplace.h"
@@ -28,7 +29,6 @@ class CNotice final : public GmQueuedText {
     static constexpr u32 CHILD_TEXT = 0;
 
     void OnCreate(FrameParam param) override {
-        constexpr u32 COLOR = 0xFFF0F0F0;
         GmQueuedText::OnCreate(param);
         if (!VERIFY(param.Is<NotifyText>())) return;
         const NotifyText & notice = *param.As<NotifyText>();
@@ -42,7 +42,7 @@ class CNotice final : public GmQueuedText {
                                          CHILD_TEXT, CtlTextProc);
         FrameSetTextStyle(text, CONST_STYLE_HEADER_2);
         CtlTextSetTextFlags(text, GR_FONT_OUTLINE);
-        CtlTextSetColor(text, COLOR);
+        CtlTextSetColor(text, UI_OFF_WHITE);
         CtlTextSetCodedText(text, notice.text);
     }
     void OnMeasure(FrameMsgMeasure & measure) override {

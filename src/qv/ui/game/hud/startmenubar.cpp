@@ -9,6 +9,7 @@
 #include "engine/gr/model/grmodel.h"
 #include "qv/const/constkey.h"
 #include "qv/const/consttext.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlpanel.h"
@@ -75,12 +76,11 @@ constexpr f32 LINE = 24, ICON = 21, NAME = 28;
 constexpr f32 KEY = 26;  // as wide as most of them, which stand in a column
 
 void CMenuLine::AddText(u32 code, const CodedChar * text) {
-    constexpr u32 USABLE = 0xFFFFEAB8, GREY = 0xFFA0A0A0;
     const FrameId child =
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_MIDDLE, code, CtlTextProc, text);
     FrameSetTextStyle(child, CONST_STYLE_HEADER_1);
     CtlTextSetTextFlags(child, GR_FONT_SHADOW);
-    CtlTextSetColor(child, StartMenuItemIsUsable(m_item) ? USABLE : GREY);
+    CtlTextSetColor(child, StartMenuItemIsUsable(m_item) ? UI_CREAM : UI_GREY);
 }
 
 void CMenuLine::OnCreate(FrameParam param) {
@@ -348,10 +348,9 @@ void CStartMenuBar::OnContent(const FrameMsgContent & part) {
 
 void CStartMenuBar::PaintCaption(const CtlBtnMsgText & caption) {
     constexpr f32 SIGN = 22, MARGIN = 9;
-    constexpr u32 COLOR = 0xFFF0F0F0;
     FrameText text = caption.text;
     text.fontFlags |= GR_FONT_GLOW;
-    text.color = COLOR;
+    text.color = UI_OFF_WHITE;
     text.style = CONST_STYLE_HEADER_1;
     const f32 sign = std::clamp(text.rect.x1 - MARGIN - FrameMeasureText(Id(), text).x, 0.0f, SIGN);
     text.rect.x0 = m_isRight ? MARGIN : sign;

@@ -7,6 +7,7 @@
 #include "engine/gr/fnt/grfont.h"
 #include "qv/item/itcliinv.h"
 #include "qv/item/itclistorage.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlscroll.h"
 #include "qv/ui/game/controls/gmdrag.h"
@@ -154,14 +155,13 @@ void CGold::ShowNumber(u32 text, u32 coin, bool isShown, u32 number) {
 }
 
 void CGold::Show(u32 amount) {
-    constexpr u32 PLAIN = 0xFFFFEAB8, TOO_MUCH = 0xFFFC423B;
     const bool isOne = Has(GM_GOLD_ONE_NUMBER);
     m_amount = amount;
     u32 has = amount;
     if (Has(GM_GOLD_AFFORDABLE | GM_GOLD_AFFORDABLE_ALL)) has = ItemCliGetGold();
     if (Has(GM_GOLD_AFFORDABLE_ALL)) has += ItemCliGetStorageGold();
     for (const u32 code : {CHILD_GOLD_TEXT, CHILD_PLATINUM_TEXT, CHILD_LABEL})
-        if (Child(code)) CtlTextSetColor(Child(code), has < amount ? TOO_MUCH : PLAIN);
+        if (Child(code)) CtlTextSetColor(Child(code), has < amount ? UI_RED : UI_CREAM);
     const u32 platinum = amount / GOLD_PER_PLATINUM;
     ShowNumber(CHILD_PLATINUM_TEXT, CHILD_PLATINUM, !isOne && (platinum || Has(GM_GOLD_PLATINUM)), platinum);
     ShowNumber(CHILD_GOLD_TEXT, CHILD_GOLD, true, isOne ? amount : amount % GOLD_PER_PLATINUM);

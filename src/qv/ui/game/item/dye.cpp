@@ -8,6 +8,7 @@
 #include "qv/item/itcliinv.h"
 #include "qv/item/itclitool.h"
 #include "qv/state/msg/itclitool.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlpanel.h"
@@ -222,7 +223,6 @@ class CDye final : public UiCtlInstance {  // createParam: a DyeOpen
 
 void CDye::OnCreate(FrameParam param) {
     constexpr TextId TEXT_APPLY{56283};
-    constexpr u32 RED = 0xFFFC423B;
     constexpr Coord2f LEAST = {320, 360}, MOST = {500, 640};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_APPLY, u"Apply", UiCtlBtnProc, TEXT_APPLY, CTLBTN_STYLE_PLAIN},
@@ -239,7 +239,7 @@ void CDye::OnCreate(FrameParam param) {
     FrameSubclass(Child(CHILD_PREVIEW), UiCtlPanelSkinProc, UI_PANEL_RIM);
     FrameSetMinSize(Id(), LEAST);
     FrameSetMaxSize(Id(), MOST);
-    CtlTextSetColor(Child(CHILD_WARNING), RED);
+    CtlTextSetColor(Child(CHILD_WARNING), UI_RED);
     When(CHILD_APPLY, &CDye::Apply);
     When(CHILD_CANCEL, &CDye::Go);
     When(CHILD_PREVIEW, &CDye::OnItem);

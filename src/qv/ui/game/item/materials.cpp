@@ -3,6 +3,7 @@
 #include "engine/gr/model/grmodel.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/controls/gmdrag.h"
 #include "qv/ui/game/controls/gmitemimage.h"
@@ -35,11 +36,11 @@ public:
     static void OnClassShutdown() { s_signs.Close(); }
 
     void Refresh() {
-        constexpr u32 SOME = 0xFFFFEAB8, NONE = 0xFFA0A0A0, LIT = 0xFFFFFFFF;
+        constexpr u32 LIT = 0xFFFFFFFF;
         const u32 item = ItemOf(m_element), count = item ? ItemCliGetQuantity(item) : 0;
         if (std::exchange(m_item, item) != item) ShowTip();
         CtlTextSetCodedText(Child(CHILD_COUNT), TextEncode(TEXT_NUMBER, {{TEXT_NUM1, count}}));
-        CtlTextSetColor(Child(CHILD_COUNT), m_isLit ? LIT : count ? SOME : NONE);
+        CtlTextSetColor(Child(CHILD_COUNT), m_isLit ? LIT : count ? UI_CREAM : UI_GREY);
         FrameContentClear(Id());
     }
     void SetLit(bool isLit) {

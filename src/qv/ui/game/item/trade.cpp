@@ -9,6 +9,7 @@
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/trade/trdcli.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlview.h"
@@ -207,7 +208,6 @@ void CTrade::OnCreate(FrameParam param) {
 
 void CTrade::CreateOffers() {
     constexpr TextId TEXT_ACCEPT{35}, TEXT_HIS{1104}, TEXT_OWN{1106}, TEXT_CHANGED{40466};
-    constexpr u32 RED = 0xFFFC423B;
     const UiChild children[] = {
         {CHILD_SUBMIT, u"BtnModify", UiCtlBtnProc, TEXT_EMPTY, CTLBTN_STYLE_PLAIN},
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN},
@@ -223,7 +223,7 @@ void CTrade::CreateOffers() {
     };
     if (!CreateChildren(children)) return;
     CtlTextSetCodedText(Child(CHILD_PARTNER_NAME), TextEncode(TEXT_HIS, {{TEXT_STR1, m_name.c_str()}}));
-    CtlTextSetColor(Child(CHILD_WARNING), RED);
+    CtlTextSetColor(Child(CHILD_WARNING), UI_RED);
     TradeCartShow(Child(CHILD_OWN_CART), TradeCliGetPlayerOffer());
     RefreshPartner();
     Refresh();

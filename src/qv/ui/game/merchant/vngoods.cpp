@@ -5,6 +5,7 @@
 #include "qv/char/chclistat.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlview.h"
@@ -15,7 +16,6 @@
 
 void VnGoodsTab::OnCreate(FrameParam offer) {
     constexpr TextId TEXT_EXIT{967};
-    constexpr u32 GOLDEN = 0xFFFFEAB8;
     static constexpr CtlViewPage ROWS = {CTLFRAMELIST_STYLE_KEEP_SELECTION | CTLFRAMELIST_STYLE_AUTO_SELECT,
                                          CtlFrameListSelProc};
     const VnInventory carried = {m_names.kind, m_names.showsEquipment};
@@ -39,7 +39,7 @@ void VnGoodsTab::OnCreate(FrameParam offer) {
     Add(m_names.inventory, {CHILD_SOURCE, nullptr, VnInventoryProc, TEXT_EMPTY, 0, 0, &carried});
     if (!CreateChildren(children.data(), children.size(), m_names.form)) return;
     if (m_names.list) FrameSubclass(Child(CHILD_SOURCE), UiCtlPanelSkinProc);
-    if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), GOLDEN);
+    if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), UI_CREAM);
     Listen<GoldChanged>(&VnGoodsTab::RefreshSoon);
     Listen<ItemPlaced>(&VnGoodsTab::RefreshSoon);
     Listen<ItemRemoved>(&VnGoodsTab::OnGone);

@@ -3,6 +3,7 @@
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictltext.h"
@@ -51,7 +52,6 @@ private:
 
 void CVnInventory::OnCreate(FrameParam param) {
     constexpr TextId TEXT_GOLD{1043};
-    constexpr u32 GOLDEN = 0xFFFFEAB8;
     static constexpr CtlViewPage LIST = {0, CtlFrameListProc};
     if (!VERIFY(param.Is<VnInventory>())) return;
     const auto & inventory = *param.As<VnInventory>();
@@ -64,7 +64,7 @@ void CVnInventory::OnCreate(FrameParam param) {
         {CHILD_LIST, u"ListItems", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &LIST}};
     if (!CreateChildren(children, u"VnPlayerInventory")) return;
     FrameSubclass(Child(CHILD_LIST), UiCtlPanelSkinProc);
-    CtlTextSetColor(Child(CHILD_GOLD_LABEL), GOLDEN);
+    CtlTextSetColor(Child(CHILD_GOLD_LABEL), UI_CREAM);
     constexpr u32 HEADING = CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_CENTRE;
     for (const u32 group : GROUPS) {
         CtlFrameListAddItem(Child(CHILD_LIST), HEADING, HEADINGS + group, UiCtlLabelProc);

@@ -6,6 +6,7 @@
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/item/itcliset.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/controls/gmitemimage.h"
@@ -70,7 +71,6 @@ private:
 };
 
 void CVnItem::OnCreate(FrameParam param) {
-    constexpr u32 GOLDEN = 0xFFFFEAB8, QUIET = 0xFFA0A0A0;
     constexpr u32 RIGHT = CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE;
     if (!VERIFY(param.Is<VnItemKind>())) return;
     m_kind = param.As<VnItemKind>();
@@ -106,8 +106,8 @@ void CVnItem::OnCreate(FrameParam param) {
     if (!IsPane() && Child(CHILD_GOLD))
         for (const FrameId coin : FrameGetChildren(Child(CHILD_GOLD))) FrameIgnoreMouse(coin);
     if (Child(CHILD_CUSTOMIZED)) FrameSetTextStyle(Child(CHILD_CUSTOMIZED), CONST_STYLE_DEEMPHASIS);
-    if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), QUIET);
-    if (Child(CHILD_COUNT)) CtlTextSetColor(Child(CHILD_COUNT), GOLDEN);
+    if (Child(CHILD_GOLD_LABEL)) CtlTextSetColor(Child(CHILD_GOLD_LABEL), UI_GREY);
+    if (Child(CHILD_COUNT)) CtlTextSetColor(Child(CHILD_COUNT), UI_CREAM);
     When(CHILD_QUANTITY, &CVnItem::OnQuantity);
     Listen<ItemChanged>(&CVnItem::OnItem);
     if (IsPane()) FrameShow(Id(), false);
@@ -142,7 +142,6 @@ void CVnItem::Show(const VnGoods & goods) {
 }
 
 void CVnItem::ShowItem() {
-    constexpr u32 PLAIN = 0xFFF0F0F0, CUSTOMIZED = 0xFFA0A0A0;
     const bool isUsed =
         ItemCliGetEquippedSlot(m_goods.item) < ITEM_EQUIP_SLOTS || ItemCliGetEquipSetMask(m_goods.item);
     const CodedChar *name = nullptr, *text = nullptr;
@@ -155,7 +154,7 @@ void CVnItem::ShowItem() {
     CtlTextMlSetCodedText(Child(CHILD_NAME), name);
     if (Child(CHILD_TEXT)) UiCtlViewSetText(Child(CHILD_TEXT), text);
     if (Child(CHILD_CUSTOMIZED)) {
-        CtlTextMlSetColor(Child(CHILD_NAME), ItemCliHasDetailText(m_goods.item) ? CUSTOMIZED : PLAIN);
+        CtlTextMlSetColor(Child(CHILD_NAME), ItemCliHasDetailText(m_goods.item) ? UI_GREY : UI_OFF_WHITE);
         ShowPart(CHILD_CUSTOMIZED, ItemCliHasDetailText(m_goods.item));
     }
     ShowPart(CHILD_UNLOCKED, !ItemCliGetUnlockCost(m_goods.item));
@@ -171,7 +170,6 @@ void CVnItem::ShowItem() {
 
 void CVnItem::ShowPrice() {
     constexpr TextId TEXT_COUNT{1044};
-    constexpr u32 GOLDEN = 0xFFFFEAB8, RED = 0xFFFC423B;
     const bool isKnown = m_goods.price != VN_NO_PRICE;
     if (Child(CHILD_GOLD)) {
         ShowPart(CHILD_GOLD, isKnown);
@@ -181,7 +179,7 @@ void CVnItem::ShowPrice() {
     if (Child(CHILD_COUNT)) {
         ShowPart(CHILD_COUNT, m_goods.count > 1 || m_goods.lot > 1 || m_goods.isShort);
         CtlTextSetCodedText(Child(CHILD_COUNT), TextEncode(TEXT_COUNT, {{TEXT_NUM1, m_goods.count}}));
-        CtlTextSetColor(Child(CHILD_COUNT), m_goods.isShort ? RED : GOLDEN);
+        CtlTextSetColor(Child(CHILD_COUNT), m_goods.isShort ? UI_RED : UI_CREAM);
     }
     if (Child(CHILD_QUANTITY)) {
         VnQuantitySetMax(Child(CHILD_QUANTITY), m_goods.most);

@@ -3,6 +3,7 @@
 #include "engine/text/text.h"
 #include "qv/char/chclistat.h"
 #include "qv/item/itcliinv.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/merchant/vnart.h"
 #include "qv/ui/uiart.h"
@@ -55,7 +56,7 @@ private:
     void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_COST{2506}, TEXT_ENOUGH{973}, TEXT_MISSING{974};
         // Of materials, and of skill points: of too little, and of enough.
-        constexpr u32 COLORS[2][2] = {{0xFFFC423B, 0xFFFFEAB8}, {0xFFFF0000, 0xFFFFFFFF}};
+        constexpr u32 COLORS[2][2] = {{UI_RED, UI_CREAM}, {0xFFFF0000, 0xFFFFFFFF}};
         if (!VERIFY(param.Is<Cost>())) return;
         const Cost & cost = *param.As<Cost>();
         m_element = cost.element;

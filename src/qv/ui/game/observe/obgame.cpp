@@ -5,6 +5,7 @@
 #include "qv/const/constmission.h"
 #include "qv/const/consttext.h"
 #include "qv/const/consttime.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/game/controls/gmselection.h"
 #include "qv/ui/game/observe/obart.h"
 #include "qv/ui/game/observe/observe.h"
@@ -13,7 +14,6 @@
 #include "qv/ui/uiart.h"
 
 static constexpr TextId TEXT_NO_TEAM{834}, TEXT_AGAINST{835};
-static constexpr u32 LIGHT = 0xFFF0F0F0, LIT = 0xFFFFEAB8;
 static constexpr u32 ICON_NONE = ~0u;
 
 static const CodedChar * TeamsText(const ObserveGame & game) {
@@ -67,7 +67,7 @@ private:
         OnSelected(false);
     }
     void OnSelected(bool isSelected) override {
-        if (Child(CHILD_TITLE)) CtlTextMlSetColor(Child(CHILD_TITLE), isSelected ? LIT : LIGHT);
+        if (Child(CHILD_TITLE)) CtlTextMlSetColor(Child(CHILD_TITLE), isSelected ? UI_CREAM : UI_OFF_WHITE);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 SIDE = 24, LEFT = 4;
@@ -131,7 +131,8 @@ private:
         constexpr u32 NO_TEAM = 7;
         const u32 color = team ? team->color : 0;
         CtlTextMlSetCodedText(Child(CHILD_TEAM + which), team ? team->name : TextEncode(TEXT_NO_TEAM));
-        CtlTextMlSetColor(Child(CHILD_TEAM + which), color ? ConstColorGetTeamColorLight(color) : LIGHT);
+        CtlTextMlSetColor(Child(CHILD_TEAM + which),
+                          color ? ConstColorGetTeamColorLight(color) : UI_OFF_WHITE);
         UiCtlTabardSet(Child(CHILD_TABARD + which),
                        {color ? color : NO_TEAM, team && team->hasTabard ? &team->tabard : nullptr});
     }

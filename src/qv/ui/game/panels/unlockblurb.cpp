@@ -10,6 +10,7 @@
 #include "qv/const/constmission.h"
 #include "qv/const/constskill.h"
 #include "qv/const/consttext.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/game/controls/gmitemimage.h"
@@ -82,7 +83,6 @@ bool IsKnown(const GmUnlock & unlock) {
 void UnlockBlurbProc(const FrameMsg & msg) { UiCtlInstanceProc<CUnlockBlurb>(msg); }
 
 void CUnlockBlurb::OnCreate(FrameParam param) {
-    constexpr u32 NAME_COLOR = 0xFFFFEAB8;
     GmQueuedText::OnCreate(param);
     if (!VERIFY(param.Is<GmUnlock>())) return;
     const auto & unlock = *param.As<GmUnlock>();
@@ -102,7 +102,7 @@ void CUnlockBlurb::OnCreate(FrameParam param) {
     When<TextDecoded>(CHILD_TEXT, &CUnlockBlurb::OnTextThere);
     AddLine(CHILD_TITLE, CONST_STYLE_BANNER_SUB, TextEncode(words.title));
     AddLine(CHILD_NAME, CONST_STYLE_HEADER_2, words.name);
-    CtlTextMlSetColor(Child(CHILD_NAME), NAME_COLOR);
+    CtlTextMlSetColor(Child(CHILD_NAME), UI_CREAM);
     if (m_hasText) AddLine(CHILD_TEXT, CONST_STYLE_BODY, words.text);
 }
 

@@ -7,6 +7,7 @@
 #include "qv/char/chcli.h"
 #include "qv/char/chclihero.h"
 #include "qv/party/pycli.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/agent/gmagentname.h"
 #include "qv/ui/game/agent/gmagentstatus.h"
@@ -73,7 +74,7 @@ private:
         KeepFromBase();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr u32 DISABLED = 0xFFA0A0A0, HOT = 0xFFFFFF00, NORMAL = 0xFFFFFFFF;
+        constexpr u32 HOT = 0xFFFFFF00, NORMAL = 0xFFFFFFFF;
         const bool isHot = FrameHasMouseFocus(Id());
         KeepFromBase();
         if (draw.Has(FRAME_LAYER_GROUND))
@@ -83,7 +84,7 @@ private:
             FrameContentAddText(Id(), {.text = CtlBtnGetText(Id()),
                                        .rect = MathRectAdd(draw.client, {0, 1, 0, -1}),
                                        .layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE,
-                                       .color = !FrameIsEnabled(Id()) ? DISABLED
+                                       .color = !FrameIsEnabled(Id()) ? UI_GREY
                                                 : isHot               ? HOT
                                                                       : NORMAL});
     }
@@ -291,7 +292,7 @@ class CPartyEntry final : public UiCtlInstance {
         SetColor(select.selection.isSelected);
     }
     void SetColor(bool isSelected) {
-        const u32 color = isSelected ? 0xFFFFEAB8 : 0xFFF0F0F0;
+        const u32 color = isSelected ? UI_CREAM : UI_OFF_WHITE;
         GmAgentNameSetColor(Child(CHILD_NAME), color);
         CtlTextSetColor(Child(CHILD_COUNT), color);
     }

@@ -10,6 +10,7 @@
 #include "qv/party/pycli.h"
 #include "qv/party/pyclisearch.h"
 #include "qv/pref/prapi.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/game/agent/gmagentname.h"
 #include "qv/ui/game/controls/gmgrouplist.h"
@@ -173,7 +174,7 @@ private:
     void OnMoved(const FrameMsgMoved &) override { GmTipPlaceBeside(Id()); }
     void OnSelected(bool) override { ShowColors(); }
     void ShowColors() {
-        constexpr u32 COLORS[2][2] = {{0xFFF0F0F0, 0xFFFFEAB8}, {0xFFA0A0A0, 0xFFB4B4B4}};
+        constexpr u32 COLORS[2][2] = {{UI_OFF_WHITE, UI_CREAM}, {UI_GREY, 0xFFB4B4B4}};
         const u32 color = COLORS[m_listing == PartyCliGetOwnSearchId()][IsSelected()];
         for (u32 column = 0; column < COLUMNS; ++column) CtlTextMlSetColor(Child(column), color);
     }

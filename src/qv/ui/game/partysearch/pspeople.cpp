@@ -8,6 +8,7 @@
 #include "qv/const/constchar.h"
 #include "qv/party/pycli.h"
 #include "qv/party/pyclisearch.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/game/agent/gmagentname.h"
@@ -91,7 +92,7 @@ private:
 
 template <class People>
 void CPerson<People>::Show() {
-    constexpr u32 NAME[2][2] = {{0xFFF0F0F0, 0xFFFFEAB8}, {0xFFA0A0A0, 0xFFB4B4B4}};
+    constexpr u32 NAME[2][2] = {{UI_OFF_WHITE, UI_CREAM}, {UI_GREY, 0xFFB4B4B4}};
     const bool isWithUs = People::IsWithUs(m_id);
     CtlTextMlSetCodedText(Child(CHILD_NAME), People::Name(m_id));
     CtlTextMlSetColor(Child(CHILD_NAME), NAME[isWithUs][IsSelected()]);

@@ -12,6 +12,7 @@
 #include "qv/item/itcliinv.h"
 #include "qv/item/itclipvp.h"
 #include "qv/mission/mscli.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlview.h"
@@ -126,8 +127,7 @@ private:
     }
     void Show() {
         constexpr TextId TEXT_NOTHING{410}, TEXT_NEEDS_CHAPTER{373};
-        constexpr u32 NAME = 0xFFFFEAB8, TEXT = 0xFFF0F0F0, PALE_TEXT = 0xFFACACAC, OFF_NAME = 0xFFB4B4B4,
-                      OFF_TEXT = 0xFFA0A0A0;
+        constexpr u32 PALE_TEXT = 0xFFACACAC, OFF_NAME = 0xFFB4B4B4;
         const CodedChar *name = TextEncode(m_own.row ? m_row.name : TEXT_NOTHING), *text = nullptr;
         if (m_own.row) text = TextEncode(m_row.description);
         if (!m_own.row && m_own.worn) ItemCliGetDescription(m_own.worn, &name, &text);
@@ -135,8 +135,8 @@ private:
         const bool isOff = m_row.isLocked || lacksChapter;
         CtlTextSetCodedText(Child(CHILD_NAME), name);
         CtlTextSetCodedText(Child(CHILD_TEXT), text);
-        CtlTextSetColor(Child(CHILD_NAME), isOff ? OFF_NAME : NAME);
-        CtlTextSetColor(Child(CHILD_TEXT), isOff ? OFF_TEXT : m_row.isPale ? PALE_TEXT : TEXT);
+        CtlTextSetColor(Child(CHILD_NAME), isOff ? OFF_NAME : UI_CREAM);
+        CtlTextSetColor(Child(CHILD_TEXT), isOff ? UI_GREY : m_row.isPale ? PALE_TEXT : UI_OFF_WHITE);
         FrameEnable(Id(), !isOff);
         if (!lacksChapter) return;
         UiTipSet(Id(), TextEncode(TEXT_NEEDS_CHAPTER,

@@ -5,6 +5,7 @@
 #include "qv/char/chcliquest.h"
 #include "qv/const/constmission.h"
 #include "qv/mission/mscli.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictltext.h"
@@ -83,7 +84,6 @@ bool SortGroups(FrameId a, FrameId b) {
 
 class CQuestRow final : public GmRow {
     static constexpr u32 CHILD_NAME = 0;
-    static constexpr u32 PLAIN = 0xFFF0F0F0, CHOSEN = 0xFFFFEAB8;
     static constexpr UiChild CHILDREN[] = {
         {CHILD_NAME, u"TxtName", CtlTextMlProc, TEXT_EMPTY, CTLTEXTML_STYLE_SINGLE_LINE}};
 
@@ -91,7 +91,7 @@ class CQuestRow final : public GmRow {
         GmRow::OnCreate(nullptr);
         if (!CreateChildren(CHILDREN, u"GmQuestLog-Entry")) return;
         FrameIgnoreMouse(Child(CHILD_NAME));
-        CtlTextMlSetColor(Child(CHILD_NAME), PLAIN);
+        CtlTextMlSetColor(Child(CHILD_NAME), UI_OFF_WHITE);
         When<TextDecoded>(CHILD_NAME, &CQuestRow::OnNamed);
         Listen<QuestMarkerSet>(&CQuestRow::OnChanged<QuestMarkerSet>);
         Listen<QuestAdded>(&CQuestRow::OnChanged<QuestAdded>);
@@ -112,7 +112,7 @@ class CQuestRow final : public GmRow {
                                                      : info.name);
     }
     void OnSelected(bool isSelected) override {
-        CtlTextMlSetColor(Child(CHILD_NAME), isSelected ? CHOSEN : PLAIN);
+        CtlTextMlSetColor(Child(CHILD_NAME), isSelected ? UI_CREAM : UI_OFF_WHITE);
     }
 
 public:

@@ -4,6 +4,7 @@
 #include "engine/gr/fnt/grfont.h"
 #include "qv/char/chcliquest.h"
 #include "qv/const/constmission.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/game/controls/gmplace.h"
@@ -27,8 +28,7 @@ class CTask final : public GmPlaced {
 public:
     void SetText(const CodedChar * text) { CtlTextMlSetCodedText(Child(CHILD_TEXT), text); }
     void ShowDone(bool isDone) {
-        constexpr u32 OPEN = 0xFFF0F0F0, DONE = 0xFFA0A0A0;
-        CtlTextMlSetColor(Child(CHILD_TEXT), isDone ? DONE : OPEN);
+        CtlTextMlSetColor(Child(CHILD_TEXT), isDone ? UI_GREY : UI_OFF_WHITE);
         CtlTextMlSetTextFlags(Child(CHILD_TEXT), isDone ? GR_FONT_STRIKE : 0);
         if (Child(CHILD_BULLET)) UiCtlBulletSetDone(Child(CHILD_BULLET), isDone);
     }
@@ -83,11 +83,10 @@ class CQuestPage final : public GmPlaced {
 };
 
 void CQuestPage::OnCreate(FrameParam param) {
-    constexpr u32 GOLDEN = 0xFFFFEAB8;
     if (!VERIFY(param.Is<u32>())) return;
     m_quest = *param.As<u32>();
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TASKS, CtlFrameListProc);
-    CtlTextSetColor(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PLACE, CtlTextProc), GOLDEN);
+    CtlTextSetColor(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PLACE, CtlTextProc), UI_CREAM);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_DESCRIPTION, CtlTextMlProc);
     FrameSubscribe<FrameMsgLanguage>(Id());
     Listen<QuestDetailChanged>(&CQuestPage::OnDetail);

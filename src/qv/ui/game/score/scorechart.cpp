@@ -13,6 +13,7 @@
 #include "qv/const/constcolor.h"
 #include "qv/const/consttext.h"
 #include "qv/mission/mscliscore.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictllist.h"
 #include "qv/ui/controls/uictlscroll.h"
@@ -80,7 +81,7 @@ void CHistory::DrawGrid(const Coord2f & size) {
 }
 
 void CHistory::DrawTimes(const Coord2f & size) {
-    constexpr u32 COLOR = 0xFFFFEAB8, SECONDS = 30, EACH = 2;  // columns
+    constexpr u32 SECONDS = 30, EACH = 2;  // columns
     const f32 first = std::floor(m_left / (EACH * COLUMN)) * EACH;
     for (f32 column = first; column * COLUMN < m_left + size.x; column += EACH) {
         char16_t text[16];
@@ -92,7 +93,7 @@ void CHistory::DrawTimes(const Coord2f & size) {
         FrameText label;
         label.text = text;
         label.rect = {column * COLUMN - m_left + 2, 0, column * COLUMN - m_left + EACH * COLUMN, FOOT};
-        label.color = COLOR;
+        label.color = UI_CREAM;
         label.style = CONST_STYLE_DEEMPHASIS;
         FrameContentAddText(Id(), label);
     }

@@ -6,6 +6,7 @@
 #include "qv/const/constkey.h"
 #include "qv/const/constskill.h"
 #include "qv/pref/prapi.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/game/controls/gmhud.h"
@@ -52,7 +53,6 @@ private:
 void GmSkillTipProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillTip>(msg); }
 
 void CSkillTip::OnCreate(FrameParam param) {
-    constexpr u32 NAME_COLOR = 0xFFFFEAB8, TEXT_COLOR = 0xFFF0F0F0;
     if (!VERIFY(param.Is<GmSkillTip>())) return;
     m_tip = *param.As<GmSkillTip>();
     if (!VERIFY(m_tip.skill && m_tip.skill < SKILLS)) return;
@@ -64,8 +64,8 @@ void CSkillTip::OnCreate(FrameParam param) {
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc);
     FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_NAME, CtlTextMlProc,
                 TextEncode(ConstSkillGet(m_tip.skill).nameText));
-    CtlTextMlSetColor(Child(CHILD_TEXT), TEXT_COLOR);
-    CtlTextMlSetColor(Child(CHILD_NAME), NAME_COLOR);
+    CtlTextMlSetColor(Child(CHILD_TEXT), UI_OFF_WHITE);
+    CtlTextMlSetColor(Child(CHILD_NAME), UI_CREAM);
     Refresh();
     if (m_tip.power == GmSkillTip::POWER_OF_AGENT) {
         Listen<AttribChanged>(&CSkillTip::OnAttribute);

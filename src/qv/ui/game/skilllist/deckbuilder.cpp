@@ -12,6 +12,7 @@
 #include "qv/const/consttext.h"
 #include "qv/mission/mscli.h"
 #include "qv/pref/prapi.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlgroup.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictllist.h"
@@ -131,7 +132,7 @@ void DeckBuilderProc(const FrameMsg & msg) { UiCtlInstanceProc<CDeckBuilder>(msg
 
 void CDeckBuilder::OnCreate(FrameParam param) {
     constexpr TextId TEXT_PROFESSION{44161};
-    constexpr u32 LAID = FRAME_STYLE_RELAYOUT_PARENT, LABEL_COLOR = 0xFFFFEAB8;
+    constexpr u32 LAID = FRAME_STYLE_RELAYOUT_PARENT;
     const u32 others = MissionCliIsChapter5Map() ? FRAME_STYLE_HIDDEN : 0;  // bars are fixed there
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     FrameSubclass(FrameCreate(Id(), LAID | others, CHILD_ATTRIBUTES, UiCtlInstanceProc<CAttributes>),
@@ -141,7 +142,7 @@ void CDeckBuilder::OnCreate(FrameParam param) {
     FrameCreate(Id(), LAID | others, CHILD_LINE, UiCtlSeparatorProc);
     const FrameId label =
         FrameCreate(Id(), LAID | others, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_PROFESSION));
-    CtlTextSetColor(label, LABEL_COLOR);
+    CtlTextSetColor(label, UI_CREAM);
     CtlTextSetTextFlags(label, GR_FONT_SHADOW);
     FrameSetTextStyle(label, CONST_STYLE_HEADER_2);
     FrameCreate(Id(), LAID | others, CHILD_POSSE, GmPosseProc);

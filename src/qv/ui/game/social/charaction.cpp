@@ -2,6 +2,7 @@
 #include "engine/controls/ctltext.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/text/text.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltip.h"
@@ -14,7 +15,7 @@ class CEntry final : public UiCtlInstance {  // createParam: its text
 public:
     void SetHot(bool isHot) {
         m_isHot = isHot;
-        CtlTextSetColor(Child(CHILD_TEXT), m_isHot ? HOT : PLAIN);
+        CtlTextSetColor(Child(CHILD_TEXT), m_isHot ? UI_CREAM : UI_OFF_WHITE);
         FrameContentClear(Id());
     }
 
@@ -23,7 +24,7 @@ private:
 
     void OnCreate(FrameParam param) override {
         constexpr u32 STYLES = FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT | CTLTEXT_STYLE_SINGLE_LINE;
-        CtlTextSetColor(FrameCreate(Id(), STYLES, CHILD_TEXT, CtlTextProc, param), PLAIN);
+        CtlTextSetColor(FrameCreate(Id(), STYLES, CHILD_TEXT, CtlTextProc, param), UI_OFF_WHITE);
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {4, 1, 4, 2}; }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = FrameCalcSize(Child(CHILD_TEXT), msg.limit); }
@@ -36,7 +37,6 @@ private:
             UiArtDrawHighlight(Id(), draw.client, FRAME_LAYER_IMAGE, false, m_isHot);
     }
 
-    static constexpr u32 PLAIN = 0xFFF0F0F0, HOT = 0xFFFFEAB8;
     bool m_isHot = false;
 };
 

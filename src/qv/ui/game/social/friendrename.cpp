@@ -6,6 +6,7 @@
 #include "qv/friend/friend.h"
 #include "qv/net/cli/gc.h"
 #include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -65,7 +66,6 @@ private:
 
 void CFriendRename::OnCreate(FrameParam param) {
     constexpr TextId TEXT_RENAME{445}, TEXT_OLD{87531}, TEXT_NEW{87532};
-    constexpr u32 RED = 0xFFFC423B;
     if (!VERIFY(param.Is<FriendRecord>())) return;
     const auto & record = *param.As<FriendRecord>();
     m_account = record.account;
@@ -84,7 +84,7 @@ void CFriendRename::OnCreate(FrameParam param) {
     CtlEditSetText(Child(CHILD_OLD), record.accountName);
     CtlEditSetReadOnly(Child(CHILD_OLD), true);
     CtlEditSetMaxChars(Child(CHILD_NEW), NAME_CHARS);
-    CtlTextSetColor(Child(CHILD_ERROR), RED);
+    CtlTextSetColor(Child(CHILD_ERROR), UI_RED);
     When<EditChanged>(CHILD_NEW, &CFriendRename::OnType);
     When(CHILD_OK, &CFriendRename::OnOk);
     When(CHILD_CANCEL, &CFriendRename::Go);

@@ -9,6 +9,7 @@
 #include "qv/friend/friend.h"
 #include "qv/mission/mscli.h"
 #include "qv/net/cli/gc.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictllist.h"
 #include "qv/ui/controls/uictlview.h"
@@ -48,16 +49,16 @@ struct GroupRow {
 };
 constexpr GroupRow GROUP[GROUPS] = {
     {FRIEND_FRIEND, TextId{486},
-     ACTIONS({CHAR_ACTION_WHISPER, CHAR_ACTION_REMOVE, CHAR_ACTION_IGNORE, CHAR_ACTION_RENAME}), 0xFFFFEAB8,
+     ACTIONS({CHAR_ACTION_WHISPER, CHAR_ACTION_REMOVE, CHAR_ACTION_IGNORE, CHAR_ACTION_RENAME}), UI_CREAM,
      100, TextId{497}},
     {FRIEND_FRIEND, TextId{487}, ACTIONS({CHAR_ACTION_REMOVE, CHAR_ACTION_IGNORE, CHAR_ACTION_RENAME}),
-     0xFFA0A0A0},
+     UI_GREY},
     {FRIEND_IGNORED, TextId{488}, ACTIONS({CHAR_ACTION_ADD, CHAR_ACTION_REMOVE_IGNORED, CHAR_ACTION_RENAME}),
-     0xFFF0F0F0, 20, TextId{498}},
+     UI_OFF_WHITE, 20, TextId{498}},
     {FRIEND_MET, TextId{59771}, ACTIONS({CHAR_ACTION_WHISPER, CHAR_ACTION_ADD, CHAR_ACTION_IGNORE}),
-     0xFFF0F0F0},
+     UI_OFF_WHITE},
     {FRIEND_TRADED, TextId{59772}, ACTIONS({CHAR_ACTION_WHISPER, CHAR_ACTION_ADD, CHAR_ACTION_IGNORE}),
-     0xFFF0F0F0},
+     UI_OFF_WHITE},
 };
 
 Group GroupOf(const FriendRecord & record) {  // GROUPS: in none
@@ -164,14 +165,13 @@ void CFriend::OnCreate(FrameParam param) {
 
 void CFriend::Show(const FriendRecord & record) {
     constexpr TextId TEXT_BUSY{496}, TEXT_AWAY{495};
-    constexpr u32 COLOR = 0xFFF0F0F0;
     CtlTextSetCodedText(Child(CHILD_NAME), NameOf(record));
     Drop(CHILD_STATUS);
     FrameInvalidateLayout(Id());
     if (record.status != FRIEND_BUSY && record.status != FRIEND_AWAY) return;
     const FrameId status = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_STATUS, CtlTextProc,
                                        TextEncode(record.status == FRIEND_BUSY ? TEXT_BUSY : TEXT_AWAY));
-    CtlTextSetColor(status, COLOR);
+    CtlTextSetColor(status, UI_OFF_WHITE);
 }
 
 // The field to add somebody stands before all names.
@@ -191,7 +191,6 @@ class COwnStatus final : public UiCtlInstance {
     };
 
     void OnCreate(FrameParam) override {
-        constexpr u32 COLOR = 0xFFFFEAB8;
         constexpr TextId TEXT_STATUS{490};
         static constexpr UiChild CHILDREN[] = {
             {CHILD_NAME, u"CharName", CtlTextProc},
@@ -201,7 +200,7 @@ class COwnStatus final : public UiCtlInstance {
         if (!CreateChildren(CHILDREN, u"FriendsListStatus")) return;
         const char16_t * name = CharCliPlayerGetName(MissionCliGetPlayerId());
         FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
-        CtlTextSetColor(Child(CHILD_NAME), COLOR);
+        CtlTextSetColor(Child(CHILD_NAME), UI_CREAM);
         CtlTextSetText(Child(CHILD_NAME), name ? name : u"");
         for (const auto & [text, status] : STATUS) {
             CtlDropListAddItem(Child(CHILD_LIST), TextEncode(text), status);

@@ -5,6 +5,7 @@
 #include "engine/controls/view/ctltextml.h"
 #include "qv/char/chclidialog.h"
 #include "qv/const/consttext.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictltip.h"
@@ -30,13 +31,12 @@ private:
     };
 
     void OnCreate(FrameParam param) override {
-        constexpr u32 TITLE_COLOR = 0xFFFFEAB8;
         if (!VERIFY(param.Is<CharNotice>())) return;
         const auto & notice = *param.As<CharNotice>();
         const FrameId text = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc);
         FrameIgnoreMouse(text);
         FrameSetTextStyle(text, notice.isTitle ? CONST_STYLE_HEADER_2 : CONST_STYLE_HEADER_1);
-        if (notice.isTitle) CtlTextMlSetColor(text, TITLE_COLOR);
+        if (notice.isTitle) CtlTextMlSetColor(text, UI_CREAM);
         CtlTextMlSetCodedText(text, notice.text);
         if (!notice.isTitle)
             UiCtlBulletSetDone(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_BULLET, UiCtlBulletProc), false);

@@ -5,6 +5,7 @@
 #include "qv/char/chclidialog.h"
 #include "qv/const/consttext.h"
 #include "qv/gadget/gdcli.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlview.h"
@@ -235,7 +236,6 @@ private:
 };
 
 void CTalkBody::OnCreate(FrameParam param) {
-    constexpr u32 COLOR = 0xFFF0F0F0;
     if (!VERIFY(param.Is<DialogOpened>())) return;
     const auto & opened = *param.As<DialogOpened>();
     m_isGadget = opened.isGadget;
@@ -247,7 +247,7 @@ void CTalkBody::OnCreate(FrameParam param) {
     Listen<PageRefused>(&CTalkBody::OnPage);
     const FrameId text =
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXTML_STYLE_HAND_OUT_LINKS, CHILD_TEXT, CtlTextMlProc);
-    CtlTextMlSetColor(text, COLOR);
+    CtlTextMlSetColor(text, UI_OFF_WHITE);
     CtlTextMlSetCodedText(text, opened.text);
 }
 

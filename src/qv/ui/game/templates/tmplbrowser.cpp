@@ -1,5 +1,6 @@
 #include "qv/ui/game/templates/tmplbrowser.h"
 #include "engine/controls/ctltext.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/game/controls/gmplace.h"
@@ -46,13 +47,12 @@ void CTmplBrowser::PressAct() {
 }
 
 void CTmplBrowser::ShowNotice(const CodedChar * text) {
-    constexpr u32 COLOR = 0xFFFC423B;
     if (Child(CHILD_NOTICE)) return;
     const FrameId notice =
         FrameCreate(Id(), CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE | FRAME_STYLE_FILL_PARENT, CHILD_NOTICE,
                     CtlTextProc, text);
     FrameSubclass(notice, UiCtlTipProc);
-    CtlTextSetColor(notice, COLOR);
+    CtlTextSetColor(notice, UI_RED);
     FrameSetDepth(notice, 1);
 }
 

@@ -6,6 +6,7 @@
 #include "engine/controls/list/ctlframelist.h"
 #include "qv/char/chcli.h"
 #include "qv/const/consttext.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlview.h"
@@ -105,7 +106,7 @@ private:
         if (wasPale != isPale) Notify(LineFits{});
     }
     void ShowColor() {
-        constexpr u32 COLORS[2][2] = {{0xFFF0F0F0, 0xFFFFEAB8}, {0xFFA0A0A0, 0xFFB4B4B4}};
+        constexpr u32 COLORS[2][2] = {{UI_OFF_WHITE, UI_CREAM}, {UI_GREY, 0xFFB4B4B4}};
         CtlTextSetColor(Child(CHILD_NAME), COLORS[m_isPale][IsSelected()]);
     }
 

@@ -6,6 +6,7 @@
 #include "qv/comm/comm.h"
 #include "qv/item/itclipvp.h"
 #include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/inventory/invmove.h"
@@ -56,7 +57,6 @@ void TmplSaveProc(const FrameMsg & msg) { UiCtlInstanceProc<CSave>(msg); }
 
 void CSave::OnCreate(FrameParam param) {
     constexpr TextId TEXT_NAME{50801};
-    constexpr u32 LABEL_COLOR = 0xFFFFEAB8;
     if (!VERIFY(param.Is<TemplateSave>())) return;
     const auto & save = *param.As<TemplateSave>();
     m_type = static_cast<TemplateType>(save.type);
@@ -73,7 +73,7 @@ void CSave::OnCreate(FrameParam param) {
     CreateBrowser(m_type, TEXT_SAVE);
     CtlTextSetColor(
         FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_LABEL, CtlTextProc, TextEncode(TEXT_NAME)),
-        LABEL_COLOR);
+        UI_CREAM);
     CtlEditSetMaxChars(FrameCreate(Id(), CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME, CHILD_NAME,
                                    GmEditProc, nullptr, u"EdtName"),
                        NAME_CHARS);

@@ -6,6 +6,7 @@
 #include "qv/const/constitem.h"
 #include "qv/const/constskill.h"
 #include "qv/const/consttext.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/controls/uictltip.h"
@@ -98,10 +99,9 @@ void TmplSummarySetBuild(FrameId summary, const TemplateBuild & build) {
 void TmplSummarySetTemplate(FrameId summary, u32 id) { CtlCall(summary, &CSummary::SetTemplate, id); }
 
 void CSummary::OnCreate(FrameParam) {
-    constexpr u32 TITLE_COLOR = 0xFFFFEAB8;
     FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, CHILD_TITLE, CtlTextProc);
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_1);
-    CtlTextSetColor(Child(CHILD_TITLE), TITLE_COLOR);
+    CtlTextSetColor(Child(CHILD_TITLE), UI_CREAM);
     for (const u32 child : {CHILD_PROFESSIONS, CHILD_ATTRIBUTES, CHILD_ERROR})
         FrameIgnoreMouse(FrameCreate(Id(), 0, child, CtlTextMlProc));
     if (Has(TMPL_SUMMARY_CODE)) {

@@ -18,6 +18,7 @@
 #include "qv/net/cli/gc.h"
 #include "qv/party/pycli.h"
 #include "qv/ui/controls/menu/uictldistrict.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/game/book/bkbook.h"
@@ -499,7 +500,7 @@ void CGmView::OnAgentSpoke(const AgentSpoke & spoke) {
 
 // What went wrong stands in the middle of the screen for a moment.
 void CGmView::OnNotice(const ChatNotice & notice) {
-    constexpr u32 STYLE = 8, COLOR = 0xFFFC423B, SHADOW = 8, SOUND = 230194;
+    constexpr u32 STYLE = 8, SHADOW = 8, SOUND = 230194;
     constexpr f32 SHOWN_SECONDS = 1.5f;
     if (notice.channel != CHAT_ERROR) return;
     Drop(GM_CHILD_ERROR);
@@ -510,7 +511,7 @@ void CGmView::OnNotice(const ChatNotice & notice) {
     FrameIgnoreMouse(text);
     FrameSetDepth(text, 1);
     FrameSetTextStyle(text, STYLE);
-    CtlTextSetColor(text, COLOR);
+    CtlTextSetColor(text, UI_RED);
     CtlTextSetTextFlags(text, SHADOW);
     FrameSetTimer(Id(), TIMER_ERROR, SHOWN_SECONDS);
     FrameSetForm(Id(), u"GmView-Popup");

@@ -4,6 +4,7 @@
 #include "qv/const/consttext.h"
 #include "qv/guild/gldcli.h"
 #include "qv/item/itcliinv.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/game/controls/gmplace.h"
@@ -43,10 +44,9 @@ private:
         AddField(CHILD_TAG_LABEL, TEXT_TAG, CHILD_TAG, NAME_KIND_TAG);
     }
     void AddField(u32 label, TextId question, u32 field, GmNameKind kind) {
-        constexpr u32 GOLDEN = 0xFFFFEAB8;
         FrameCreate(Id(), FRAME_STYLE_SIZED, label, CtlTextProc, TextEncode(question));
         FrameSetTextStyle(Child(label), CONST_STYLE_HEADER_1);
-        CtlTextSetColor(Child(label), GOLDEN);
+        CtlTextSetColor(Child(label), UI_CREAM);
         FrameCreate(Id(), FRAME_STYLE_SIZED, field, UiNameCreatorProc, &kind);
         When<NameChecked>(field, &CNames::OnChecked);
     }

@@ -9,6 +9,7 @@
 #include "qv/const/consttext.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlview.h"
@@ -95,8 +96,7 @@ private:
         for (const FrameId coin : FrameGetChildren(Child(CHILD_PRICE))) FrameIgnoreMouse(coin);
     }
     void OnSelected(bool isSelected) override {
-        constexpr u32 PLAIN = 0xFFF0F0F0, GOLDEN = 0xFFFFEAB8;
-        CtlTextSetColor(Child(CHILD_NAME), isSelected ? GOLDEN : PLAIN);
+        CtlTextSetColor(Child(CHILD_NAME), isSelected ? UI_CREAM : UI_OFF_WHITE);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {msg.limit.x, std::max(2 * FrameGetFontHeight(Id()), 24.0f) + 4};

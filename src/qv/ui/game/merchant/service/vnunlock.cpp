@@ -3,6 +3,7 @@
 #include "qv/char/chclistat.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/uiaccountfeature.h"
 #include <vector>
@@ -74,9 +75,8 @@ static const CodedChar * CostText(VnUnlock unlock, u32 points) {
 }
 
 void VnUnlockShowCost(FrameId text, VnUnlock unlock, u32 points) {
-    constexpr u32 GOLDEN = 0xFFFFEAB8, RED = 0xFFFC423B;
     CtlTextSetCodedText(text, CostText(unlock, points));
-    CtlTextSetColor(text, VnUnlockCanPay(unlock, points) ? GOLDEN : RED);
+    CtlTextSetColor(text, VnUnlockCanPay(unlock, points) ? UI_CREAM : UI_RED);
 }
 
 const CodedChar * VnCostGetText(u32 gold, u32 skillPoints) {

@@ -10,6 +10,7 @@
 #include "qv/composite/cps.h"
 #include "qv/const/constchar.h"
 #include "qv/const/consttext.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictlview.h"
@@ -23,11 +24,9 @@
 
 namespace {
 
-constexpr u32 PLAIN = 0xFFF0F0F0, GOLDEN = 0xFFFFEAB8, QUIET = 0xFFA0A0A0, RED = 0xFFFC423B;
-
 u32 ColorOf(const HeroOffer & offer) {
-    if (offer.isUnlocked) return QUIET;
-    return CharCliStatGet(CHAR_STAT_FACTION_C) < ConstHeroGet(offer.hero).cost ? RED : PLAIN;
+    if (offer.isUnlocked) return UI_GREY;
+    return CharCliStatGet(CHAR_STAT_FACTION_C) < ConstHeroGet(offer.hero).cost ? UI_RED : UI_OFF_WHITE;
 }
 
 class CHeroRow final : public GmRow {
@@ -58,7 +57,7 @@ private:
         FrameCreate(Id(), STYLES | CTLTEXT_STYLE_RIGHT, CHILD_COST, CtlTextProc);
     }
     void OnSelected(bool isSelected) override {
-        CtlTextSetColor(Child(CHILD_NAME), isSelected ? GOLDEN : PLAIN);
+        CtlTextSetColor(Child(CHILD_NAME), isSelected ? UI_CREAM : UI_OFF_WHITE);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {msg.limit.x, 2 * FrameGetFontHeight(Id()) + 6};
@@ -141,7 +140,7 @@ void CUnlockHero::OnCreate(FrameParam param) {
     FrameSubclass(Child(CHILD_HEROES), UiCtlPanelSkinProc);
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
     FrameSetTextStyle(Child(CHILD_PROFESSION), CONST_STYLE_HEADER_1);
-    CtlTextSetColor(Child(CHILD_POINTS), GOLDEN);
+    CtlTextSetColor(Child(CHILD_POINTS), UI_CREAM);
     GmDollSetCamera(Child(CHILD_DOLL), true, true, DOLL_VIEW_WHOLE);
     Listen<ServiceHeroes>(&CUnlockHero::OnHeroes);
     Listen<StatChanged>(&CUnlockHero::Refresh);
