@@ -220,10 +220,12 @@ u32 GameAttacksAMinute(u32 weapon);  // ItemType
 // On the ground; gives its agent. maker: the agent who drops it; owner: who alone may take it at first, or 0.
 u32 GameLayFind(GameInstance & instance, u32 def, const Coord2f & at, u32 maker, u32 owner);
 void GameGiveBackLaid(GameInstance & instance);  // to all of whose parties nobody is left there
-u32 GameThingType(u32 def);                      // ItemType
-u32 GameThingFlags(u32 def);                     // ITEM_...
-u32 GameThingValue(u32 def);                     // in gold
-u32 GameThingValue(const GameThing & thing);     // to a merchant, with its upgrade; made for matches: nothing
+// It is his under another name, too.
+void GameRenameLaid(PeerGame & game, const std::u16string & former, const std::u16string & name);
+u32 GameThingType(u32 def);                   // ItemType
+u32 GameThingFlags(u32 def);                  // ITEM_...
+u32 GameThingValue(u32 def);                  // in gold
+u32 GameThingValue(const GameThing & thing);  // to a merchant, with its upgrade; made for matches: nothing
 std::span<const ItemModifier> GameThingModifiers(u32 def);
 u32 GameThingLook(u32 def);                     // as it is worn; 0: it is not
 u32 GameThingElement(u32 def);                  // ITEM_ELEMENTS: it is no material

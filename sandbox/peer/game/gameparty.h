@@ -20,6 +20,7 @@ struct GameFellows {
         u32 count = 0;  // so many they were then
     };
     GamePlace place;              // where they are, or are going
+    u32 gate = 0;                 // GamePlayer::gate of who comes after them
     u32 call = 0;                 // the number of their journey there; 0: they have come together there
     u32 mode = 0;                 // PARTY_HAS_MODE, if they have chosen it
     std::vector<Member> members;  // who stands before others leads them
@@ -36,7 +37,7 @@ struct GameParty {
     u32 id = 0;
     GameInstance * instance = nullptr;
     std::shared_ptr<GameFellows> fellows;
-    std::vector<GamePlayer *> players;  // who is here, or loads, in that order; the first leads
+    std::vector<GamePlayer *> players;  // who is here, or loads: the first leads, the last ends it
     std::vector<Henchman> henchmen;
     std::vector<PartyHero> heroes;
     std::vector<u32> teamAgents;

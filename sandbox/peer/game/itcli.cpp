@@ -572,7 +572,15 @@ void GameGiveBackLaid(GameInstance & instance) {
         if (player && player->isInside && !player->isObserver) owners.insert(player);
         GameRemove(instance, lying->id);
     }
-    for (GamePlayer * player : owners) GameGiveKept(*player);
+    for (GamePlayer * player : owners) {
+        GameTell(*player, "What you had laid down is yours again: nobody of your party is left there.");
+        GameGiveKept(*player);
+    }
+}
+void GameRenameLaid(PeerGame & game, const std::u16string & former, const std::u16string & name) {
+    for (GameInstance & instance : game.Instances())
+        for (auto & [id, agent] : GameGetWorld(instance).agents)
+            if (agent.laidBy == former) agent.laidBy = name;
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDrop>(), GameHandles<OnDropGold>()};

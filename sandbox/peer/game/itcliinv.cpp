@@ -516,7 +516,7 @@ void GameGiveKept(GamePlayer & player) {
         if (!GameGive(player, thing)) GameKeepFor(character, thing);
     }
     if (!character.blocks[KEPT_THINGS].empty())
-        GameTell(player, "Something of yours waits for you: your bags are full.");
+        GameTell(player, "Your bags are full. What is left of yours comes with your next journey.");
 }
 
 bool GameWear(GamePlayer & player, u32 item, u32 hero) {

@@ -55,7 +55,8 @@ static void Make(GamePlayer & player, const PvpCreate & ask) {
             thing.unlocks[i] = static_cast<u16>(ask.unlocks.items[i]);
     if (!ask.item) {  // the piece stays, with other upgrades
         GameThing * const worn = GameGetBelongings(player).Worn(ask.slot, hero);
-        if (!worn || ask.slot >= ITEM_EQUIP_SLOTS || !(worn->isPvp || hero)) return;
+        if (!worn || ask.slot >= ITEM_EQUIP_SLOTS || !(worn->isPvp || hero))  // heroes' armour is no thing
+            return GameTell(player, "What is worn there takes no upgrades.");
         std::ranges::copy(thing.unlocks, worn->unlocks);
         return GameThingChanged(player, *worn);
     }

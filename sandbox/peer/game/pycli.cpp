@@ -82,7 +82,7 @@ static GameMember & As(GamePlayer & player) { return player.states.Get<GameMembe
 
 GameParty * GameFindParty(GameInstance & instance, u32 id) {
     const auto found = In(instance).parties.find(id);
-    return found == In(instance).parties.end() || found->second.players.empty() ? nullptr : &found->second;
+    return found == In(instance).parties.end() ? nullptr : &found->second;
 }
 GameParty * GamePartyOf(const GamePlayer & player) { return As(const_cast<GamePlayer &>(player)).party; }
 static u32 HeroesToCome(const GamePlayer & player) {
@@ -224,8 +224,8 @@ static void Refresh(GameInstance & instance, const GameParty & party) {
 //                                  others are CALLED after him
 // They go on:            CALLED    CALLED                       CALLED      forgotten
 //
-// He leaves their land also when his line breaks, when he logs out where no parties come together, and to watch a match. Who
-// takes leave is forgotten, and who has been away for ten minutes counts as that.
+// He leaves their land also when his line breaks, when he logs out in the wilds, and to watch a match. Who takes leave is
+// forgotten, as who logs out elsewhere does, and who has been away for ten minutes counts as that.
 
 static AllFellows & All(PeerGame & game) { return game.states.Get<AllFellows>(); }
 
@@ -251,11 +251,12 @@ static std::shared_ptr<GameFellows> NewFellows(const GameFellows & fellows) {
     return all.emplace_front(std::make_shared<GameFellows>(fellows));
 }
 // They are the same there, whoever of them comes first. Whom nobody plays stays behind.
-static std::shared_ptr<GameFellows> SetOut(GameFellows & former, const GamePlace & place) {
+static std::shared_ptr<GameFellows> SetOut(GameFellows & former, const GamePlace & place, u32 gate) {
     const auto goes = [](const GameFellows::Member & member) {
         return !member.isScripted && member.where != GameFellows::ELSEWHERE;
     };
-    GameFellows next = {.place = place, .call = ++All(*GetPeerGame()).lastCall, .mode = former.mode};
+    GameFellows next = {
+        .place = place, .gate = gate, .call = ++All(*GetPeerGame()).lastCall, .mode = former.mode};
     std::ranges::copy_if(former.members, std::back_inserter(next.members), goes);
     std::erase_if(former.members, goes);
     for (GameFellows::Member & member : next.members)
@@ -286,14 +287,12 @@ static GameParty & NewParty(GameInstance & instance, std::shared_ptr<GameFellows
 }
 static GameParty * FindParty(GameInstance & instance, const GameFellows & fellows) {
     for (auto & [id, party] : In(instance).parties)
-        if (party.fellows.get() == &fellows && !party.players.empty()) return &party;
+        if (party.fellows.get() == &fellows) return &party;
     return nullptr;
 }
 bool GameIsPartyHere(GameInstance & instance, const std::u16string & name) {
     return std::ranges::any_of(In(instance).parties, [&](const auto & each) {
-        const GameParty & party = each.second;
-        return !party.players.empty() &&
-               std::ranges::count(party.fellows->members, name, &GameFellows::Member::name);
+        return std::ranges::count(each.second.fellows->members, name, &GameFellows::Member::name) != 0;
     });
 }
 static void TellInvite(const GameParty & party, u32 other, PartyInvite invite, bool isGone) {
@@ -323,7 +322,9 @@ static void EndParty(GameParty & party) {
     for (const auto & [from, to] : invites)
         if (from == party.id || to == party.id) EndInvite(here, from, to);
     TellAbout(party, PartyTellEnd{.party = party.id});
-    GameListingRefresh(here, party.id);
+    const u32 id = party.id;
+    In(here).parties.erase(id);
+    GameListingRefresh(here, id);
 }
 
 // Who led them leads them again when he is back. Clients have them in the order in which they hear of them: those behind him
@@ -382,9 +383,13 @@ static GameParty Drop(GameParty & party, GamePlayer & player) {
     if (led && !party.players.empty()) FollowLeader(party);
     const auto member = FindMember(*party.fellows, *player.character);
     if (member != party.fellows->members.end()) {  // else they have gone on, or he has got another name since
+        member->count = party.Size() + 1 + HeroesToCome(player);
+        // As many as with whoever else is away, and comes back, too
+        for (const GameFellows::Member & other : party.fellows->members)
+            if (other.where == GameFellows::CUT_OFF && IsAwaited(other))
+                member->count = std::max(member->count, other.count);
         member->where = GameFellows::CUT_OFF;
         member->left = TimeGetRealTime();
-        member->count = party.Size() + 1 + HeroesToCome(player);
     }
     const bool commandsNobody = party.heroes.empty() && party.henchmen.empty();
     if (!led && commandsNobody && std::isfinite(party.flag.point.x))
@@ -422,6 +427,7 @@ static void Move(GamePlayer & player, GameParty & to) {
     Take(to, player);
     Bring(to, his);
     if (isTold) TellOwn(player), GameTellOwnListing(player), GameTellTournaments(player);
+    const u32 former = from.id;
     if (from.players.empty()) {
         EndParty(from);
     } else {
@@ -432,7 +438,7 @@ static void Move(GamePlayer & player, GameParty & to) {
         }
         Refresh(here, from);
     }
-    if (isTold) player.Send(PartyTellEnd{.party = from.id});
+    if (isTold) player.Send(PartyTellEnd{.party = former});
     Refresh(here, to);
 }
 // Whom nobody plays has come for the leader's sake, and does not become one.
@@ -442,10 +448,15 @@ static void SendOffScripted(const GameParty & party, const GamePlayer & leader) 
         if (other->isScripted) Move(*other, NewParty(*party.instance));
 }
 void GamePartyLeave(GamePlayer & player) {
-    const GameParty * const party = GamePartyOf(player);
+    GameParty * const party = GamePartyOf(player);
     if (!party) return;
     SendOffScripted(*party, player);
-    if (party->players.size() > 1) Move(player, NewParty(*player.instance));
+    if (party->players.size() > 1) return Move(player, NewParty(*player.instance));
+    // Whose line is broken comes back without him, and neither waits for the other.
+    Forget(*party->fellows, *player.character);
+    party->fellows = NewFellows({.place = party->fellows->place,
+                                 .mode = party->fellows->mode,
+                                 .members = {{player.character->name, player.isScripted}}});
 }
 void GamePartyJoin(const GameParty & from, GameParty & to) {
     EndInvite(*to.instance, to.id, from.id);  // also who has found them otherwise
@@ -642,7 +653,7 @@ static std::shared_ptr<GameFellows> FellowsFor(GamePlayer & player) {
         if (const auto * self = FindAwaited(*fellows, *player.character);
             self && self->where == GameFellows::CUT_OFF && fellows->place != place &&
             std::ranges::none_of(fellows->members, isLeft))
-            return SetOut(*fellows, place);
+            return SetOut(*fellows, place, player.gate);
     return NewFellows({.place = place});
 }
 static GameParty & PartyFor(GamePlayer & player) {
@@ -692,12 +703,10 @@ static void OnAgents(GamePlayer & player) {
 // Who watches is in none, and knows all of them, once there are any: some come to fight because he is there.
 static void TellObservers(GameInstance & instance) {
     const auto & parties = In(instance).parties;
-    const auto isHere = [](const auto & each) { return !each.second.players.empty(); };
     for (GamePlayer * player : instance.players) {
-        if (!player->isObserver || !player->isInside || std::ranges::none_of(parties, isHere)) continue;
+        if (!player->isObserver || !player->isInside || parties.empty()) continue;
         if (std::exchange(As(*player).isTold, true)) continue;
-        for (const auto & each : parties)
-            if (isHere(each)) TellAll(*player, each.second);
+        for (const auto & [id, party] : parties) TellAll(*player, party);
         player->Send(PartyTellState{.state = PARTY_IS_OBSERVED});
     }
 }
@@ -712,6 +721,7 @@ static void OnLeaveMap(GamePlayer & player) {
     const GameParty his = Drop(*party, player);
     for (const u32 agent : his.teamAgents) GameRemoveFollower(*player.instance, agent);
     for (const PartyHero & hero : his.heroes) GameRemoveFollower(*player.instance, hero.agent);
+    As(player).party = nullptr;
     if (party->players.empty()) {
         for (const GameParty::Henchman & henchman : party->henchmen)
             GameRemoveFollower(*player.instance, henchman.agent);
@@ -773,7 +783,7 @@ void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate, bool
         (first.refusal || first.peer->FindPlace(*first.account, *first.character, target, &place));
     if (!call && !isRefused) {
         party.fellows->mode = party.state & PARTY_HAS_MODE;
-        SetOut(*party.fellows, place);
+        SetOut(*party.fellows, place, gate);
     }
     for (GamePlayer * player : players) {
         if (player->isScripted) {

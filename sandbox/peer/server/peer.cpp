@@ -247,6 +247,8 @@ const PeerTicket & Peer::AddTicket(PeerAccount & account, GameCharacter & charac
     const auto isHis = [&](const PeerTicket & one) { return one.account == &account; };
     if (std::ranges::count_if(m_tickets, isHis) >= MOST)
         m_tickets.erase(std::ranges::find_if(m_tickets, isHis));
+    if (const GameFellows * const call = GameFindCall(m_game, character); call && call->place == place)
+        gate = call->gate;
     const std::vector<u8> tokens = PeerRandom(8);
     m_tickets.push_back(
         {0, 0, &account, &character, place, m_listener.GetTimeMs() + TICKET_MS, gate, GameLastCall(m_game)});

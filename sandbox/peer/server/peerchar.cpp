@@ -3,6 +3,7 @@
 #include "net/gamelib/gmname.h"
 #include "net/gamelib/gmterritory.h"
 #include "qv/mission/mscli.h"
+#include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/server/peer.h"
 #include "sandbox/peer/server/peerlogin.h"
@@ -64,6 +65,7 @@ static void OnRename(LoginSession & session, const AskRenameCharacter & ask) {
         if (const u32 fault = PeerCheckName(session.peer, name)) return fault;
         PeerFreeName(session.peer, *session.account, name);
         paid -= ask.isPaid;
+        session.peer.Game().Run([&] { GameRenameLaid(session.peer.Game(), character->name, name); });
         character->name = name;
         character->restriction = 0;
         session.peer.Accounts().Changed();

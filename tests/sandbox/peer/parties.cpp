@@ -147,6 +147,17 @@ TEST(PeerParties, WaitForWhoWasCutOffAndForNobodyElse) {
     EXPECT_EQ(leader->Mates(), Players{&leader->player}) << "he had taken leave";
     EXPECT_EQ(member->Mates()[0], &member->player);
 
+    auto friendOfHis = Come(game, {.name = u"Tilda Moor"}, TOWN);
+    friendOfHis->Join(*leader);
+    kept = friendOfHis->Leave();
+    leader->Send(MissionLeave{});
+    const GameCharacter leaders = leader->Leave();
+    friendOfHis = Come(game, kept, TOWN, TOWN);
+    friendOfHis->Send(PartyEnterMap{.asksFirst = 1});
+    EXPECT_TRUE(friendOfHis->Heard<PartyTellNotFormed>().empty()) << "he had, though her line was broken";
+    leader = Come(game, leaders, TOWN, TOWN);
+    EXPECT_EQ(leader->Mates(), Players{&leader->player});
+
     leader->Join(*member);
     kept = leader->Leave();
     for (const u32 hero : {HERO, OTHER_HERO}) GamePartyAddHero(member->player, hero, 1000 + hero, 1);
@@ -298,6 +309,7 @@ TEST(PeerParties, HaveAgainWhatNobodyOfThemIsLeftToFind) {
     friends.she->Send(MissionLeave{});
     friends.Leave(friends.she);
     EXPECT_EQ(friends.Has(friends.he), ALL) << "he plays already";
+    EXPECT_TRUE(friends.he->Reads(u"yours again"));
 
     friends.Return(friends.she);
     friends.LayDownAll(friends.she);
@@ -310,6 +322,15 @@ TEST(PeerParties, HaveAgainWhatNobodyOfThemIsLeftToFind) {
     friends.Leave(friends.she);
     friends.Come(friends.she, WILDS);
     EXPECT_EQ(friends.Has(friends.she), NOTHING) << "in a town it is for others";
+
+    Friends others;
+    others.LayDownAll(others.he);
+    others.Leave(others.he);
+    GameRenameLaid(others.game, u"Maren Tal", u"Maren Quill");
+    others.kept[0].name = u"Maren Quill";
+    others.Leave(others.she);
+    others.Come(others.he, TOWN);
+    EXPECT_EQ(others.Has(others.he), ALL) << "under another name";
 }
 
 // A camp has room for more than a town.
@@ -329,6 +350,9 @@ TEST(PeerParties, ComeHomeTogetherAsManyAsTheyAre) {
             friends.Leave(*one), friends.Return(*one);
             friends.ExpectTogether();
         }
+        for (auto * one : {&first, &second}) friends.Leave(*one);  // both are away at the same time
+        for (auto * one : {&first, &second}) friends.Return(*one);
+        friends.ExpectTogether();
     }
 }
 
