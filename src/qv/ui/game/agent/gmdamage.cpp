@@ -117,8 +117,12 @@ void CLine::OnSize(const FrameMsgSize & msg) {
     GmPlace place(msg);
     place.AddSpace(air, FRAME_MARGIN_BOTTOM);
     place.AddSpace(air + ICON, start);
-    place.Add(Child(CHILD_COUNT), isRight ? GM_PLACE_RIGHT : GM_PLACE_LEFT, GmPlace::LeastWidth(COUNT_WIDTH));
-    place.AddSpace(air, start);
+    if (FrameIsShown(Child(CHILD_COUNT)))
+        place.Add(Child(CHILD_COUNT), isRight ? GM_PLACE_RIGHT : GM_PLACE_LEFT,
+                  GmPlace::LeastWidth(COUNT_WIDTH));
+    else
+        place.AddSpace(COUNT_WIDTH, start);  // the name stands still at the second blow
+    place.AddSpace(2 * air, start);
     const bool hasRoom = place.Free().x1 - place.Free().x0 >= LEAST_NAME;
     FrameShow(Child(CHILD_NAME), hasRoom);
     if (hasRoom) place.Add(Child(CHILD_NAME), start | FRAME_MARGIN_CENTRE);

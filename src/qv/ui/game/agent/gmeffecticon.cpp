@@ -187,11 +187,14 @@ void CSkillEffect::ShowTip() {
 }
 
 void CSkillEffect::Press(bool isDouble) {
-    u32 source = 0;  // who brought it last, of those that are there
-    for (const BuffTarget & buff : CharCliAgentGetBuffs(m_effect.agent))
-        if (buff.skill == m_effect.id && AvValidate(buff.source)) source = buff.source;
     constexpr u32 SELECTS = SELECT_BY_CLICK | SELECT_NO_ACTION;
-    if (source) FrameBroadcast(AgentSelect{isDouble ? SELECTS | SELECT_DOUBLE_CLICK : SELECTS, source});
+    const BuffTarget * strongest = nullptr;  // the first of them, if its caster is there
+    for (const BuffTarget & buff : CharCliAgentGetBuffs(m_effect.agent))
+        if (buff.skill == m_effect.id && AvValidate(buff.source) &&
+            (!strongest || buff.level > strongest->level))
+            strongest = &buff;
+    if (strongest)
+        FrameBroadcast(AgentSelect{isDouble ? SELECTS | SELECT_DOUBLE_CLICK : SELECTS, strongest->source});
 }
 
 void CSkillEffect::Call() {
@@ -226,9 +229,10 @@ class CUpkeep final : public CEffectIcon {
         const CodedChar * target = AvGetType(m_upkeep.target) == AV_TYPE_CHAR
                                        ? CharCliAgentGetName(m_upkeep.target)
                                        : TextEncode(TEXT_SOMEBODY);
-        SetTip(TextEncode(TEXT_TIP, {{TEXT_CODED1, TextEncode(ConstSkillGet(m_upkeep.skill).nameText)},
-                                     {TEXT_CODED2, target},
-                                     {TEXT_CODED3, TextEncode(TEXT_HOW_TO_END)}}));
+        UiTipSet(Id(),
+                 TextEncode(TEXT_TIP, {{TEXT_CODED1, TextEncode(ConstSkillGet(m_upkeep.skill).nameText)},
+                                       {TEXT_CODED2, target},
+                                       {TEXT_CODED3, TextEncode(TEXT_HOW_TO_END)}}));
     }
     void Press(bool isDouble) override {
         if (isDouble)

@@ -1,5 +1,6 @@
 // Bars show how an agent is, and what acts on him follows the state.
 #include "engine/controls/ctlprogress.h"
+#include "engine/controls/list/ctlframelist.h"
 #include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
@@ -242,6 +243,21 @@ TEST_F(Effects, LookAsTheyAre) {
     for (const u32 skill : {7u, 8u, 7u}) FrameBroadcast(PlayerHurt{12, skill});
     m_bench.Run(1200);
     m_bench.Picture("agents");
+}
+
+// A second blow is counted beside the name that one reads.
+TEST_F(Effects, NamesOfWhatHurtsStandStill) {
+    constexpr u32 NAME = 1;
+    const FrameId monitor = FrameCreate(FRAME_ROOT, 0, 1, GmDamageMonitorProc);
+    FrameSetRect(monitor, {20, 250}, {240, 160});
+    const auto hit = [&] {
+        FrameBroadcast(PlayerHurt{12, 7});
+        m_bench.Run(50);
+        const FrameId line = CtlFrameListGetItemFrameId(FrameGetChild(monitor, 0), 0);
+        return FrameGetGeometry(FrameGetChild(line, NAME)).position.x;
+    };
+    const f32 first = hit();
+    EXPECT_EQ(hit(), first);
 }
 
 TEST_F(Effects, AreWatchedAsLongAsOneCanRead) {
