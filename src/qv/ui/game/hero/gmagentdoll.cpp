@@ -159,13 +159,10 @@ void CAgentDoll::Bind(u32 agent) {
 // --- how he looks ---------------------------------------------------------------------------------------
 
 void CAgentDoll::Dress() {
-    constexpr u32 WEAPONS = 0x3, ALL = 0x1FF, LOW = 0xFFFF;
+    constexpr u32 WEAPONS = 0x3, ALL = 0x1FF;
     const CharOverride * const disguise = CharCliAgentGetModelOverride(m_agent);
     GmDressSetItems(Child(CHILD_DOLL), GmItemAgentGetInventory(m_agent), disguise ? WEAPONS : ALL);
-    for (u32 i = 0; disguise && i < ArrayLength(disguise->items); ++i)
-        if (disguise->items[i] & LOW)
-            GmDollSetCostume(Child(CHILD_DOLL), disguise->items[i] & LOW, disguise->items[i] >> 16,
-                             disguise->dyes[i]);
+    if (disguise) GmDressSetDisguise(Child(CHILD_DOLL), *disguise);
 }
 
 void CAgentDoll::ShowLook() {

@@ -25,6 +25,13 @@ void GmDressSetItems(FrameId doll, u32 inventory, u32 slots) {
     }
 }
 
+void GmDressSetDisguise(FrameId doll, const CharOverride & disguise) {
+    constexpr u32 LOW = 0xFFFF;
+    for (u32 i = 0; i < ArrayLength(disguise.items); ++i)
+        if (disguise.items[i] & LOW)
+            GmDollSetCostume(doll, disguise.items[i] & LOW, disguise.items[i] >> 16, disguise.dyes[i]);
+}
+
 void GmDressSetCapeAndMore(FrameId doll, bool isPlayer) {
     constexpr u32 FLAGS[DISPLAY_PIECES] = {DOLL_FLAG_OWN_COLORS, DOLL_FLAG_HIDE_HEAD, DOLL_FLAG_HIDE_COSTUME,
                                            DOLL_FLAG_HIDE_COSTUME_HEAD};

@@ -6,6 +6,7 @@
 u32 GmDressGetOwnLook();  // the player's character's appearance, also when he is disguised
 // What is worn there, in these slots; else nothing.
 void GmDressSetItems(FrameId doll, u32 inventory, u32 slots);
+void GmDressSetDisguise(FrameId doll, const struct CharOverride & disguise);  // its clothes
 void GmDressSetCapeAndMore(FrameId doll, bool isPlayer);  // what the player wants to be seen where he is
 
 constexpr u32 DRESS_COLOR_CHOSEN = 0xFFF0D050, DRESS_COLOR = 0xFF100060, DRESS_COLOR_EMPTY = 0xFF50607A;

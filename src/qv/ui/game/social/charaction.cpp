@@ -26,7 +26,7 @@ private:
         constexpr u32 STYLES = FRAME_STYLE_FILL_PARENT | FRAME_STYLE_SIZE_PARENT | CTLTEXT_STYLE_SINGLE_LINE;
         CtlTextSetColor(FrameCreate(Id(), STYLES, CHILD_TEXT, CtlTextProc, param), UI_OFF_WHITE);
     }
-    void OnInsets(FrameMsgInsets & msg) override { msg.insets = {4, 1, 4, 2}; }
+    void OnInsets(FrameMsgInsets & msg) override { msg.insets = {1, 0, 1, 2}; }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = FrameCalcSize(Child(CHILD_TEXT), msg.limit); }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override { SetHot(focus.hasFocus); }
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {

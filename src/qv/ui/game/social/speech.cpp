@@ -2,14 +2,16 @@
 #include "base/rtl/owner.h"
 #include "base/rtl/time.h"
 #include "engine/controls/view/ctltextml.h"
+#include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclidialog.h"
 #include "qv/comm/comm.h"
 #include "qv/const/consttext.h"
 #include "qv/ui/controls/uictlinstance.h"
+#include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/game/controls/gmplace.h"
-#include "qv/ui/game/panels/gmdoll.h"
+#include "qv/ui/game/hero/gmdress.h"
 #include "qv/ui/game/social/socialwindows.h"
 #include "qv/ui/game/view/gmcontext.h"
 #include "qv/ui/shared/uiframequeue.h"
@@ -24,7 +26,10 @@ constexpr f32 FADE = 1;
 
 class CSpeech final : public GmPlaced {  // createParam: an AgentSpoke
 public:
-    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlTipProc; }
+    static void OnClass(FrameMsgClassQuery & query) {
+        query.baseProc = UiCtlTipProc;
+        query.baseFlags = UI_TIP_CLOSE;
+    }
 
 private:
     enum ChildCode : u32 {
@@ -66,13 +71,14 @@ private:
 
     void Place(GmPlace & place) override {
         constexpr Coord2f FACE = {70, 70};
-        constexpr f32 BETWEEN = 6;
+        constexpr f32 BETWEEN = 4;
         const bool isRight = FrameTestStyles(Id(), SPEECH_RIGHT) != 0;
         if (const FrameId face = Child(CHILD_FACE)) {
             place.Add(face, isRight ? GM_PLACE_RIGHT_TOP : GM_PLACE_LEFT_TOP, FACE);
             place.AddSpace(BETWEEN, isRight ? FRAME_MARGIN_RIGHT : FRAME_MARGIN_LEFT);
         }
         place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+        place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
     }
 
@@ -104,16 +110,25 @@ void CSpeech::OnCreate(FrameParam param) {
     CreateFace();
 }
 
-// Whoever is far away has no face.
+// As he looks in the world. Whoever is far away has no face.
 void CSpeech::CreateFace() {
-    const CharClass * kind = CharCliAgentGetClassData(m_agent);
-    if (!kind || Child(CHILD_FACE)) return;
-    const HandleOwner<HComposite> composite(CpsCreateMonsterById(m_agent, kind->id, {}, nullptr, nullptr));
+    if (Child(CHILD_FACE)) return;
+    HModel copy = nullptr;
+    HComposite body = nullptr;
+    AvCharGetDollModels(m_agent, &copy, &body);
+    const HandleOwner<HModel> model(copy);
+    const HandleOwner<HComposite> composite(body);
     if (!composite) return;
     const FrameId face = FrameCreate(Id(), DOLL_STYLE_RICH_BACKGROUND, CHILD_FACE, GmDollProc);
+    FrameSubclass(face, UiCtlPanelSkinProc, UI_PANEL_RIM);
     GmDollSetCamera(face, false, false, DOLL_VIEW_WHOLE);
     FrameIgnoreMouse(face);
-    GmDollSetComposite(face, composite);
+    if (const CharOverride * const disguise = CharCliAgentGetModelOverride(m_agent)) {
+        GmDollSetAppearance(face, disguise->look);
+        GmDressSetDisguise(face, *disguise);
+    } else {
+        GmDollSetComposite(face, composite);
+    }
     GmDollSetView(face, DOLL_VIEW_FITTED, true);
     GmDollSetAlpha(face, FrameGetOpacity(Id()));
     FrameSubscribe<FrameMsgTime>(Id());

@@ -135,9 +135,8 @@ private:
         msg.size.y = std::max(msg.size.y, LEAST);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.outer, SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
-        if (draw.Has(FRAME_LAYER_GROUND_2) && m_isHot)
-            UiArtDraw(Id(), draw.outer, SKIN_ROW_HOT, FRAME_LAYER_GROUND_2);
+        if (draw.Has(FRAME_LAYER_GROUND))
+            UiArtDraw(Id(), draw.outer, m_isHot ? SKIN_PANEL_WELL : SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
     }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
         m_isHot = focus.hasFocus;
@@ -326,7 +325,7 @@ class CTalk final : public UiCtlInstance {
         const Coord2f footer = FooterSize(LEAST);
         const FrameMargins row = GM_PLACE_TOP_ROW;
         place.Add(Child(CHILD_NAME), GM_PLACE_TOP);
-        if (Child(CHILD_NAME)) place.AddSpace(FrameGetFontHeight(Id()) / 2, FRAME_MARGIN_TOP);
+        if (Child(CHILD_NAME)) place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
         if (place.IsMeasure()) {
             place.Add(Child(CHILD_BODY), row, GmPlace::MostHeight(bodyHeight));
             if (footer.y > 0) place.AddSpace(footer.y + BETWEEN, FRAME_MARGIN_BOTTOM);

@@ -13,6 +13,7 @@
 #include "qv/ui/game/controls/gmgroup.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/social/friendrename.h"
+#include "qv/ui/game/social/socialwindows.h"
 #include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
@@ -53,6 +54,14 @@ TEST(Social, TalksAndListens) {
     player.Picture("speech");
     player.Wait(8000);
     player.Until([&] { return player.Sees("They are still waiting for her"); });
+    const FrameId speech = FindFrame(SpeechProc);
+    const FrameGeometry at = FrameGetGeometry(speech);
+    const Coord2f end = {at.position.x + at.size.x, at.position.y + at.size.y},
+                  corner = FrameMapPoint(FrameGetParent(speech), end, FRAME_ROOT);
+    constexpr f32 TO_BOX = 12, HEIGHT = 768;
+    Press(player, {static_cast<i32>(corner.x - TO_BOX), static_cast<i32>(HEIGHT - corner.y + TO_BOX)},
+          FRAME_BUTTON_LEFT, 50);
+    EXPECT_FALSE(FrameIsValid(speech)) << "he has read enough";
 
     Say(player, u"/news");
     player.Until([&] { return player.Sees("Lanterns cost half"); });
