@@ -178,7 +178,7 @@ void CStylist::OnCreate(FrameParam) {
 
 void CStylist::FillPickers() {
     for (u32 i = 0; i < ArrayLength(PICKED); ++i) {
-        m_pickers[i] = {PICKED[i], m_look};
+        m_pickers[i] = {PICKED[i], With(m_former, CHAR_APPEARANCE_SEX, Get(CHAR_APPEARANCE_SEX))};
         GmPortraitsSet(Child(CHILD_PICKERS + i),
                        {Count(PICKED[i]), DressPortrait, reinterpret_cast<uptr>(&m_pickers[i])});
         Choose(i, Get(PICKED[i]), true);
