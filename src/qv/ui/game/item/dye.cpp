@@ -1,4 +1,5 @@
 // Mixes up to four dyes, and shows on the character how the item would look in them.
+#include "base/rtl/rtlmath.h"
 #include "base/services/color.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctltext.h"
@@ -54,6 +55,8 @@ private:
         GmItemImageSetFlags(Id(), GM_ITEM_IMAGE_NO_TIP);
         GmItemImageSetSize(Id(), PICTURE);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+        FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT,
+                             {-20, -20});
         Handle<FrameMsgDragOver>(&CDyeSlot::OnDragOver);
         Handle<FrameMsgDragTarget>(&CDyeSlot::OnDragTarget);
         Handle<FrameMsgDrop>(&CDyeSlot::OnDrop);
@@ -111,16 +114,19 @@ private:
 
 u32 MixColor(u32 mix) {  // as a light behind him
     constexpr u32 GREY = 0xFF808080;
-    constexpr f32 TURN = 6.2831853f, LIGHT = 0.35f, STRONG = 0.7f;
+    constexpr f32 TURN = 360, LEAST_LIGHT = 0.25f;
     if (!mix) return GREY;
-    const GrColorAdjustment shift = ConstItemColorGetShift(mix, ITEM_FLAG_DYEABLE);
-    const f32 hue = shift.hue / TURN;
-    f32 rgb[3];
-    ColorHslToRgb(hue < 0 ? hue + 1 : hue, std::min(shift.saturation * STRONG, 1.0f),
-                  std::min(shift.value * LIGHT, 0.7f), &rgb[0], &rgb[1], &rgb[2]);
-    u32 color = 0xFF;
-    for (const f32 part : rgb) color = color << 8 | static_cast<u32>(std::clamp(part, 0.0f, 1.0f) * 255);
-    return color;
+    u8 colors[ITEM_DYE_MIX_MAX][3], color[3];
+    u32 count = 0;
+    for (; mix && count < ITEM_DYE_MIX_MAX; mix >>= COLOR_BITS, ++count) {
+        const ConstItemColor & dye = ConstItemColorGet(mix & COLOR_MASK);
+        f32 rgb[3];
+        ColorHslToRgb(dye.hue / TURN, std::min(dye.saturation, 1.0f), LEAST_LIGHT + dye.value / 4, &rgb[0],
+                      &rgb[1], &rgb[2]);
+        for (u32 i = 0; i < 3; ++i) colors[count][i] = static_cast<u8>(MathRoundToUnsigned(rgb[i] * 255));
+    }
+    ColorAverage(count, colors, color);
+    return 0xFF000000u | u32{color[0]} << 16 | u32{color[1]} << 8 | color[2];
 }
 
 struct DyedItemChanged {
@@ -223,7 +229,7 @@ class CDye final : public UiCtlInstance {  // createParam: a DyeOpen
 
 void CDye::OnCreate(FrameParam param) {
     constexpr TextId TEXT_APPLY{56283};
-    constexpr Coord2f LEAST = {320, 360}, MOST = {500, 640};
+    constexpr Coord2f LEAST = {320, 360}, MOST = {400, 600};
     static constexpr UiChild CHILDREN[] = {
         {CHILD_APPLY, u"Apply", UiCtlBtnProc, TEXT_APPLY, CTLBTN_STYLE_PLAIN},
         {CHILD_CANCEL, u"Cancel", UiCtlBtnProc, TEXT_CANCEL, CTLBTN_STYLE_PLAIN},

@@ -1,6 +1,8 @@
 // The storage's page of materials: a line for each, with how much there is of it.
+#include "base/rtl/owner.h"
 #include "engine/controls/ctltext.h"
-#include "engine/gr/model/grmodel.h"
+#include "engine/frame/draw/frmodel.h"
+#include "engine/gr/tex/grtex2d.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/ui/controls/uicolor.h"
@@ -70,14 +72,17 @@ private:
         FrameSetRect(Child(CHILD_COUNT), {0, 0}, {msg.size.x - msg.size.y - 4, msg.size.y});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr u32 PALE = 0x60FFFFFF;
+        constexpr GrColorAdjustment LIT = {.value = 1.25f}, NONE = {.saturation = 0.3f, .value = 0.8f};
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
-        HGrModel model = nullptr;
         const Rect2f at = {draw.size.x - draw.size.y, 0, draw.size.x, draw.size.y};
-        s_signs.Draw(Id(), at, m_element, FRAME_LAYER_IMAGE, &model);
-        if (!model) return;
-        if (!m_isLit && !ItemOf(m_element)) GrModelSetColor(model, PALE);
-        HandleClose(model);
+        if (!m_isLit && ItemOf(m_element)) return s_signs.Draw(Id(), at, m_element, FRAME_LAYER_IMAGE);
+        FrameTexels texels;
+        const HandleOwner<HGrTexture> sign(FrameImageListCopyToTexture(s_signs.Get(), m_element, &texels));
+        if (!sign) return;
+        GrTextureAdjustColor(sign, m_isLit ? LIT : NONE);
+        const HandleOwner<HGrMaterial> material(
+            FrameMaterialCreate(sign, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES));
+        FrameContentAddMaterial(Id(), at, material, texels, FRAME_LAYER_IMAGE);
     }
 
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
@@ -98,7 +103,7 @@ private:
     void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
     void OnDragEnd() { GmDragEnd(Id()); }
 
-    static inline UiArtList s_signs{ITEM_ART_MATERIALS, UI_ART_COLORED};
+    static inline UiArtList s_signs{ITEM_ART_MATERIALS};
 
     GmDragSource m_drag;
     u32 m_element = 0;

@@ -15,8 +15,11 @@
 #include "qv/ui/game/controls/gmitemimage.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmselection.h"
+#include "qv/ui/game/inventory/invart.h"
+#include "qv/ui/game/inventory/invslot.h"
 #include "qv/ui/game/item/itemart.h"
 #include "qv/ui/game/item/itemwindows.h"
+#include "qv/ui/game/panels/gmtipitem.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uievents.h"
@@ -28,11 +31,18 @@ namespace {
 constexpr u32 MATERIALS = 3;  // as an option; below: components
 
 class COption final : public GmPlacedOn<GmRow> {  // createParam: const u32 *, a component, or 0
+public:
+    static void OnClassInit() { s_grounds.Open(); }
+    static void OnClassShutdown() { s_grounds.Close(); }
+
+private:
     enum ChildCode : u32 {
         CHILD_PICTURE,
         CHILD_NAME,
         CHILD_ABOUT,
     };
+    static constexpr Coord2f PICTURE = {39, 48};
+    static inline UiArtList s_grounds{INV_ART_SLOTS};
 
     void OnCreate(FrameParam param) override {
         constexpr TextId TEXT_MATERIALS{44176};
@@ -43,7 +53,9 @@ class COption final : public GmPlacedOn<GmRow> {  // createParam: const u32 *, a
         if (item) {
             ItemCliGetDescription(item, &name, &about);
             const GmItemImage image = {.item = item};
-            FrameCreate(Id(), 0, CHILD_PICTURE, GmItemImageProc, &image);
+            FrameIgnoreMouse(FrameCreate(Id(), 0, CHILD_PICTURE, GmItemImageProc, &image));
+            const GmTipItem tip = {item};
+            FrameSetTip(Id(), 0, GmTipItemProc, &tip, sizeof tip);
         }
         for (const auto & [code, text] : {std::pair{CHILD_NAME, name}, std::pair{CHILD_ABOUT, about}})
             if (text) {
@@ -51,14 +63,20 @@ class COption final : public GmPlacedOn<GmRow> {  // createParam: const u32 *, a
                 FrameIgnoreMouse(made);
             }
     }
+    void OnSelected(bool isSelected) override {
+        GmItemImageSetFlags(Child(CHILD_PICTURE), isSelected ? GM_ITEM_IMAGE_NO_GROUND : GM_ITEM_IMAGE_PLAIN);
+        FrameContentClear(Id());
+    }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 SIDE = 40;
+        if (Child(CHILD_PICTURE) && IsSelected() && draw.Has(FRAME_LAYER_GROUND))
+            s_grounds.Draw(Id(), {0, draw.size.y - PICTURE.y, PICTURE.x, draw.size.y}, INV_SLOT_OPEN_BAG,
+                           FRAME_LAYER_GROUND);
         if (!Child(CHILD_PICTURE) && draw.Has(FRAME_LAYER_IMAGE))
             UiArtDraw(Id(), {0, (draw.size.y - SIDE) / 2, SIDE, (draw.size.y + SIDE) / 2}, ITEM_ART_SALVAGE,
                       FRAME_LAYER_IMAGE);
     }
     void Place(GmPlace & place) override {
-        constexpr Coord2f PICTURE = {39, 48};
         constexpr f32 GAP = 8;
         if (Child(CHILD_PICTURE))
             place.Add(Child(CHILD_PICTURE), GM_PLACE_LEFT_TOP, PICTURE);
@@ -206,7 +224,12 @@ void CSalvage::OnSalvage() {
         ItemCliSalvageComponent(m_option);
         return FrameDestroy(Id());
     }
-    if (!m_hasComponent) return TakeMaterials();
+    if (!m_hasComponent) {
+        if (ItemCliGetQuantity(m_salvage.salvaged) < 2) return TakeMaterials();
+        ItemCliSalvageMaterials();
+        FrameEnable(Id(), false);  // the server goes on to the next piece, or ends it
+        return;
+    }
     UiMessageCreate(Id(), CHILD_QUESTION, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     TextEncode(TEXT_LOSES_COMPONENTS));
 }

@@ -241,7 +241,8 @@ void CTrade::RefreshPartner() {
                                    {{TEXT_STR1, m_name.c_str()}, {TEXT_NUM1, m_partnerItems}}));
     FrameShow(Child(CHILD_PARTNER_WAITS), !hasOffer);
     FrameShow(Child(CHILD_WARNING), hasOffer && m_hasChanged);
-    FrameShow(Child(CHILD_PARTNER_GOLD), hasOffer);
+    for (const u32 child : {CHILD_PARTNER_NAME, CHILD_PARTNER_GOLD, CHILD_PARTNER_CART})
+        FrameShow(Child(child), hasOffer);
     const TradeOffer offer = TradeCliGetPartnerOffer();
     GmGoldSetAmount(Child(CHILD_PARTNER_GOLD), offer.gold);
     TradeCartShow(Child(CHILD_PARTNER_CART), offer);
@@ -385,7 +386,9 @@ void CTrade::Place(GmPlace & place) {
     place.Add(Child(CHILD_WARNING), GM_PLACE_TOP_ROW);
     if (!FrameIsShown(Child(CHILD_PARTNER_WAITS)) && !FrameIsShown(Child(CHILD_WARNING)))
         place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);  // the buttons stay under the pointer
-    place.Add(Child(CHILD_PARTNER_CART), GM_PLACE_TOP_ROW);
+    const FrameId cart = Child(CHILD_PARTNER_CART);
+    place.Add(cart, GM_PLACE_TOP_ROW);
+    if (!FrameIsShown(cart)) place.AddSpace(FrameCalcSize(cart, {0, 0}).y, FRAME_MARGIN_TOP);
     place.AddSpace(half, FRAME_MARGIN_TOP);
     row(CHILD_OWN_NAME, CHILD_OWN_GOLD);
     place.Add(Child(CHILD_OWN_CART), GM_PLACE_TOP_ROW);

@@ -124,9 +124,13 @@ void CWeaponSet::OnCreate(FrameParam param) {
 
 void CWeaponSet::ShowTip() {
     const WeaponSet held = ItemCliGetWeaponSet(m_set);
-    if (!held.mainHand && !held.offHand) return FrameClearTip(Id());
-    const GmTipItemPair tip = {{held.mainHand, held.offHand}};
-    FrameSetTip(Id(), 0, GmTipItemPairProc, &tip, sizeof tip);
+    const GmTipItemPair both = {{held.mainHand, held.offHand}};
+    const GmTipItem one = {held.mainHand ? held.mainHand : held.offHand};
+    if (!one.id) return FrameClearTip(Id());
+    if (held.mainHand && held.offHand)
+        FrameSetTip(Id(), 0, GmTipItemPairProc, &both, sizeof both);
+    else
+        FrameSetTip(Id(), 0, GmTipItemProc, &one, sizeof one);
 }
 
 void CWeaponSet::DrawItem(u32 item, const Rect2f & rect, FrameLayer layer) {
@@ -141,7 +145,7 @@ void CWeaponSet::DrawItem(u32 item, const Rect2f & rect, FrameLayer layer) {
 
 // What lies in one layer may be painted in any order: what lies over something has the next one.
 void CWeaponSet::OnDraw(const FrameMsgDraw & draw) {
-    constexpr f32 WIDTH = 52.0f / 64, KEY = 0.46f, APART = 0.1f;
+    constexpr f32 WIDTH = 52.0f / 64, KEY = 0.46f;
     const f32 side = draw.size.x * m_scale, border = (draw.size.x - side) / 2;
     const Rect2f all = {border, border, border + side, border + side};
     s_grounds.Draw(Id(), all, 0, FRAME_LAYER_GROUND_2);
@@ -154,11 +158,10 @@ void CWeaponSet::OnDraw(const FrameMsgDraw & draw) {
     }
 
     const WeaponSet held = ItemCliGetWeaponSet(m_set);
-    const f32 width = side * WIDTH, by = held.mainHand && held.offHand ? side * APART : 0;
-    const f32 left = all.x0 + (side - width) / 2;
-    const auto rect = [&](f32 x) { return Rect2f{x, all.y0, x + width, all.y1}; };
-    if (held.offHand) DrawItem(held.offHand, rect(left + by), FRAME_LAYER_FACE);
-    if (held.mainHand) DrawItem(held.mainHand, rect(left - by), FRAME_LAYER_IMAGE);
+    const f32 width = side * WIDTH, left = all.x0 + (side - width) / 2;
+    const Rect2f rect = {left, all.y0, left + width, all.y1};
+    if (held.offHand) DrawItem(held.offHand, rect, FRAME_LAYER_FACE);
+    if (held.mainHand) DrawItem(held.mainHand, rect, FRAME_LAYER_IMAGE);
 
     const u32 label = GmKeyGetLabel(GmKeyOf(CONST_KEY_WEAPON_SET1 + m_set));
     if (label != GM_KEY_NO_LABEL)
