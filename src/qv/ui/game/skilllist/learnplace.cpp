@@ -79,15 +79,17 @@ void CPlace::OnCreate(FrameParam param) {
         {CHILD_NO_ROOM, u"TxtNoRoom", CtlTextProc, text(872, 56177)},
         {CHILD_PLACE, u"BtnEquip", UiCtlBtnProc, text(874, 56175), CTLBTN_STYLE_PLAIN | FRAME_STYLE_DISABLED},
         {CHILD_CANCEL, u"BtnCancel", UiCtlBtnProc, text(875, 24), CTLBTN_STYLE_PLAIN},
-        {CHILD_BORDER, u"IconBorder", UiCtlTitledPanelProc},
+        {CHILD_BORDER, u"IconBorder", UiCtlPanelSkinProc},
         {CHILD_NEW, nullptr, GmSkillImageProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
     };
     if (!CreateChildren(children)) return;
     if (isOwned) FrameCreate(Id(), 0, CHILD_LATER, CtlTextProc, TextEncode(TextId{873}), u"TxtLater");
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
         const std::u16string name = u"SkillIcon" + std::u16string(1, static_cast<char16_t>(u'1' + slot));
-        FrameSubclass(FrameCreate(Id(), 0, CHILD_SLOT + slot, GmSkillImageProc, nullptr, name.c_str()),
-                      PlaceIconProc);
+        const FrameId icon = FrameCreate(Id(), 0, CHILD_SLOT + slot, GmSkillImageProc, nullptr, name.c_str());
+        FrameSubclass(icon, PlaceIconProc);
+        FrameSetTipPlacement(icon, FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT,
+                             {-4, -4});
     }
     FrameSetForm(Id(), isOwned ? u"GmSkillPlace" : u"GmSkillPlace-NotOwned");
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
