@@ -145,8 +145,9 @@ static void OnGuild(const GuildTellGuild & message) {
     if (before.status != now.status) FrameBroadcast(GuildStatusChanged{now.guild, now.status});
     if (std::memcmp(&before.tabard, &now.tabard, sizeof now.tabard))
         FrameBroadcast(GuildTabardChanged{now.guild});
-    if (now.guild == State().own && !std::ranges::equal(before.name, now.name))
-        FrameBroadcast(GuildNameChanged{});
+    const bool isRenamed =
+        !std::ranges::equal(before.name, now.name) || !std::ranges::equal(before.tag, now.tag);
+    if (now.guild == State().own && isRenamed) FrameBroadcast(GuildNameChanged{});
     if (hallBefore != GuildCliGetHallMap()) FrameBroadcast(GuildHallChanged{});
     FrameBroadcast(GuildDataChanged{now.guild});
 }

@@ -112,6 +112,15 @@ void CMotd::Submit() {
 
 namespace {
 
+void HistoryLineProc(const FrameMsg & msg) {
+    if (msg.Is<FrameMsgClassQuery>())
+        msg.Data<FrameMsgClassQuery>().baseProc = CtlTextMlProc;
+    else if (msg.Is<FrameMsgInsets>())
+        msg.Data<FrameMsgInsets>().insets = {0, 4, 0, 4};
+    else
+        FrameCallBaseProc(msg);
+}
+
 class CHistory final : public UiCtlInstance {
 private:
     enum Part : u32 {
@@ -138,7 +147,7 @@ private:
         const CodedChar * line = TextEncode(
             TEXT_ENTRY, {{TEXT_CODED1, ConstTimeFormatDate(time, CONST_DATE_LONG)}, {TEXT_CODED2, text}});
         const u32 code = m_count++;
-        CtlFrameListAddItem(Child(CHILD_EVENTS), 0, code, CtlTextMlProc, line);
+        CtlFrameListAddItem(Child(CHILD_EVENTS), 0, code, HistoryLineProc, line);
         CtlFrameListMoveItem(Child(CHILD_EVENTS), code, CTLFRAMELIST_FIRST);
         constexpr u32 MOST = 1024;  // as many as are remembered
         if (code >= MOST) CtlFrameListRemoveItem(Child(CHILD_EVENTS), code - MOST);
