@@ -139,7 +139,7 @@ static const Ramp SLATE = {Hex(0x46566A), Hex(0x1E2733)}, MOSS = {Hex(0x56683E),
 
 static const PlaceSign PLATES[] = {
     {LOCATION_GUILD_HALL, HALL, NIGHT},
-    {LOCATION_PORT, ANCHOR, SEA, 0.62},
+    {LOCATION_PORT, ANCHOR, SEA, 0.75},
     {LOCATION_PORT_FAR, ANCHOR, SEA},
     {LOCATION_DEPTHS, CAVE, EARTH},
     {LOCATION_CAPITAL, CROWN, WINE},
@@ -170,9 +170,10 @@ static const PlaceSign PLATES[] = {
     {LOCATION_HARD_DONE, CROWN, WINE, 0.6},
 };
 
-// In contested land the middle belongs to those who hold the place: what it is stands above that.
-static bool IsContested(LocationList list) {
-    return list >= LOCATION_FACTION_FORT && list <= LOCATION_FACTION_TOWN;
+// In contested land the middle belongs to those who hold the place, in a port to the kind of place: the sign stands
+// above that.
+static bool HasSignAbove(LocationList list) {
+    return list == LOCATION_PORT || (list >= LOCATION_FACTION_FORT && list <= LOCATION_FACTION_TOWN);
 }
 
 static void WritePlate(const PlaceSign & plate) {
@@ -185,7 +186,7 @@ static void WritePlate(const PlaceSign & plate) {
         b.Disc({middle.x, middle.y + 1}, radius, OUTLINE);
         b.Disc(middle, radius - 0.5, cell ? GOLD_RIM : BRONZE_RIM);
         b.Disc(middle, radius * 0.86, plate.face);
-        if (!IsContested(plate.list)) return Sign(b, middle, radius * 0.80).Draw(plate.glyph);
+        if (!HasSignAbove(plate.list)) return Sign(b, middle, radius * 0.80).Draw(plate.glyph);
         const Spot above = {middle.x, middle.y - radius * 0.72};
         b.Disc(above, radius * 0.46, OUTLINE);
         b.Disc(above, radius * 0.42, plate.face);

@@ -156,7 +156,7 @@ void Chooser::AddCommon() {
     case MISSION_TYPE_LANDMARK: return AddLandmark(LOCATION_LANDMARK, LOCATION_HARD_LANDMARK);
     case MISSION_TYPE_LANDMARK_2: return AddLandmark(LOCATION_LANDMARK_2, LOCATION_HARD_LANDMARK_2);
     default:
-        if (!(m_row.flags & MISSION_USES_PORTS) && !AddByType(SIGNS)) AddOther(LocationImage::UNKNOWN);
+        if (!AddByType(SIGNS)) AddOther(LocationImage::UNKNOWN);
     }
 }
 

@@ -218,8 +218,7 @@ void CWorldMap::CreateParts() {
     if (HasLocal()) CreateChildren(LOCAL);
     FrameSubclass(Child(CHILD_TITLE), UiCtlTipProc);
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
-    if (m_canZoom) title = TextAppend(TextAppend(title, TEXT_LINE), TEXT_HELP);
-    CtlTextSetCodedText(Child(CHILD_TITLE), title);
+    CtlTextSetCodedText(Child(CHILD_TITLE), TextAppend(TextAppend(title, TEXT_LINE), TEXT_HELP));
     FrameSetDepth(Child(CHILD_ARROW), 1);
     for (const u32 child : {CHILD_CLOSE, CHILD_LEAVE_HALL, CHILD_LOCAL_BUTTON, CHILD_TITLE})
         if (const FrameId frame = Child(child)) FrameSetDepth(frame, 2);
