@@ -199,7 +199,7 @@ private:
     void OnLocked(const PartyLocked & locked);
     void OnRefused() {
         m_battle = 0;
-        SetAsked(false, false);
+        SetAsked(m_isWaiting, false);
     }
     void OnNotFormed(const FormationRefused & refused);
     void OnMembersLocked(const PartyMembersLocked & locked) {
@@ -356,7 +356,7 @@ void CFormation::OnLocked(const PartyLocked & locked) {
 }
 
 void CFormation::OnNotFormed(const FormationRefused & refused) {
-    SetAsked(false, false);
+    SetAsked(m_isWaiting, false);
     if (!PartyCliIsLeader() || refused.reason == FORMATION_SAYS_WHY || !refused.text) return;
     UiMessageCreate(Id(), CHILD_REFUSED, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     refused.text);

@@ -87,12 +87,13 @@ private:
     void OnInvited(const PartyInvited & it) {
         constexpr u32 SOUND_ASKED = 134899;
         UiPlaySound(SOUND_ASKED);
-        Add(GROUP_INVITES_IN, it.party), SelectFirstInvite();
+        AddInvite(GROUP_INVITES_IN, it.party), SelectFirstInvite();
     }
-    void OnInviteSent(const PartyInviteSent & it) {
-        Add(GROUP_INVITES_OUT, it.party);
-        if (PtIsMember(it.party, AvSelectGetTarget()))  // whom he has asked: he can take it back
-            Select({PT_MEMBER_INVITE_OUT, true, it.party});
+    void OnInviteSent(const PartyInviteSent & it) { AddInvite(GROUP_INVITES_OUT, it.party); }
+    void AddInvite(Group group, u32 party) {
+        Add(group, party);
+        if (PtIsMember(party, AvSelectGetTarget()))  // the next button means whom he has chosen
+            Select({ROWS[group].type, true, party});
     }
     void OnInviteGone(const PartyInviteGone & it) {
         Remove(it.kind % 2 ? GROUP_INVITES_OUT : GROUP_INVITES_IN, it.party);

@@ -9,7 +9,9 @@
 #include "qv/party/pycli.h"
 #include "qv/state/msg/chclihero.h"
 #include "qv/state/msg/pycli.h"
+#include "qv/ui/game/party/ptroster.h"
 #include "qv/ui/game/party/ptrows.h"
+#include "qv/ui/game/view/gmwindows.h"
 #include "testlib/player/town.h"
 #include <map>
 
@@ -225,9 +227,9 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     EXPECT_LT(height(), whole);
 }
 
-// Whom he has just asked is his target still.
-TEST(PartyWindow, LetsHimTakeBackWhatHeHasJustAsked) {
-    constexpr u32 THEIRS = 900;
+// The next button is for his target: it takes back what he has just asked, and answers her, not whoever came before.
+TEST(PartyWindow, MeansWhomHeHasChosen) {
+    constexpr u32 THEIRS = 900, STRANGERS = 901, HERS = 902;
     Player player;
     EnterTown(player);
     player.Until([] { return CharCliPlayerFindByName(u"Wren Hallow") != 0; });
@@ -236,13 +238,40 @@ TEST(PartyWindow, LetsHimTakeBackWhatHeHasJustAsked) {
     AvSelectSetTarget(CharCliPlayerGetAgent(wren));
     player.Wait(100);
     EXPECT_FALSE(FrameIsEnabled(player.Find("Party/Remove")));
+    const auto invite = [&](u32 party, PlayerId member, PartyInvite kind) {
+        player.Servers().Run([&] {
+            GamePlayer & own = *player.Servers().Game().Find(u"Sorrel Vane");
+            own.Send(PartyTellBegin{.party = party});
+            own.Send(PartyTellPlayer{.party = party, .player = member});
+            own.Send(PartyTellInvite{.party = party, .invite = kind});
+        });
+    };
+    invite(THEIRS, wren, PARTY_INVITE_OUT);
+    player.Until([&] { return FrameIsEnabled(player.Find("Party/Remove")); });
+    const auto chosen = [] {
+        return PtRosterGetSelection(FindFrame(
+            PtRosterProc, [](FrameId roster) { return FrameTestStyles(roster, PT_ROSTER_INVITES_IN) != 0; }));
+    };
+    invite(STRANGERS, PlayerId{STRANGERS}, PARTY_INVITE_IN);
+    player.Until([&] { return chosen().id == STRANGERS; });
+    invite(HERS, wren, PARTY_INVITE_IN);
+    player.Until([&] { return chosen().id == HERS; });
+}
+
+// What is refused meanwhile is something else. A second press would empty the choice.
+TEST(PartyWindow, RestsWhileHeChoosesAMission) {
+    constexpr u32 CROSSED_OARS = 63;
+    Player player;
+    EnterTown(player);
+    GoTo(player, CROSSED_OARS);
+    player.Click("Find opponents");
+    player.Until([] { return GmViewGetWindow(GameView(), GM_WINDOW_MISSIONS) != FRAME_NONE; });
     player.Servers().Run([&] {
         GamePlayer & own = *player.Servers().Game().Find(u"Sorrel Vane");
-        own.Send(PartyTellBegin{.party = THEIRS});
-        own.Send(PartyTellPlayer{.party = THEIRS, .player = wren});
-        own.Send(PartyTellInvite{.party = THEIRS, .invite = PARTY_INVITE_OUT});
+        own.Send(PartyTellRefused{}), own.Send(PartyTellNotFormed{.reason = FORMATION_SAYS_WHY});
     });
-    player.Until([&] { return FrameIsEnabled(player.Find("Party/Remove")); });
+    player.Wait(300);
+    EXPECT_FALSE(FrameIsEnabled(player.Find("Find opponents")));
 }
 
 // A friend's invitation takes the place of the strangers', and he was just about to decline theirs.
