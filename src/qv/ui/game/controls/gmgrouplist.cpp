@@ -156,7 +156,7 @@ void GmGroupListSelect(FrameId list, u32 code) { CtlCall(list, &CGroupList::Sele
 void GmGroupListSelectFirst(FrameId list) {
     CtlFrameListItem first;
     ForEachGroup(list, [&](const CtlFrameListItem & group) {
-        if (FrameIsShown(group.frame) && GmGroupIsOpen(group.frame))
+        if (FrameIsShown(group.frame))
             first = CtlFrameListGetShownItem(GmGroupGetList(group.frame), CTLFRAMELIST_FIRST);
         return !first.frame;
     });

@@ -253,16 +253,17 @@ void CObSelect::RefreshPicker() {
 }
 
 void CObSelect::OnSize(const FrameMsgSize & msg) {
-    const f32 gap = FrameGetFontHeight(Id()) / 2;
+    const f32 line = FrameGetFontHeight(Id());
     const GmPlace::Params WIDE = GmPlace::LeastWidth(120);
     GmPlace row(msg), place(msg);
     for (const u32 btn : {CHILD_WATCH, CHILD_CLOSE}) row.Add(Child(btn), GM_PLACE_RIGHT_BOTTOM, WIDE);
-    place.AddSpace(FrameCalcSize(Child(CHILD_WATCH), {0, 0}).y + gap, FRAME_MARGIN_BOTTOM);
+    place.AddSpace(FrameCalcSize(Child(CHILD_WATCH), {0, 0}).y + line / 2, FRAME_MARGIN_BOTTOM);
     place.Add(Child(CHILD_HEAD), GM_PLACE_TOP_ROW);
-    place.AddSpace(gap, FRAME_MARGIN_TOP);
+    place.AddSpace(line, FRAME_MARGIN_TOP);
     place.Add(Child(CHILD_AUTO), GM_PLACE_TOP_LEFT);
+    if (FrameIsShown(Child(CHILD_COUNTDOWN))) place.AddSpace(line, FRAME_MARGIN_TOP);
     place.Add(Child(CHILD_COUNTDOWN), GM_PLACE_TOP_ROW);
-    place.AddSpace(gap, FRAME_MARGIN_TOP);
+    place.AddSpace(line, FRAME_MARGIN_TOP);
     place.Add(Child(CHILD_EMPTY), GM_PLACE_TOP_ROW);
 
     // The card has no more than half of it.

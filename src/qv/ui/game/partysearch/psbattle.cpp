@@ -226,7 +226,6 @@ void CBattleGuide::OnCreate(FrameParam) {
     constexpr CtlViewPage PAGE = {0, CtlFrameListSelProc};
     const FrameId list = FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &PAGE);
     FrameSubclass(list, UiCtlPanelSkinProc);
-    CtlFrameListSetSortHandler(list, SortBattles);
     CtlEditSetMaxChars(Child(CHILD_NAME), IsInHall() ? HALL_NAME_CHARS : NAME_CHARS);
     FrameSetTitle(Id(), TextEncode(IsInHall() ? TITLE_HALL : TITLE));
 
@@ -242,7 +241,6 @@ void CBattleGuide::OnCreate(FrameParam) {
     When<ListSelected>(CHILD_LIST, &CBattleGuide::Refresh);
     When<ListDeselected>(CHILD_LIST, &CBattleGuide::Refresh);
     Listen<BattlesChanged>(&CBattleGuide::OnBattles);
-    Listen<TournamentChanged>(&CBattleGuide::OnBattles);
 
     Fill();
     if (GmContext * const context = GmContextGet()) {
@@ -263,11 +261,13 @@ void CBattleGuide::Fill() {
     const u32 former = selected ? selected->id : 0;
     const FrameId list = Child(CHILD_LIST);
     CtlFrameListClear(list);
+    CtlFrameListSetSortHandler(list, nullptr);
     u32 cursor = 0;
     while (const PartyBattle * const battle = PartyCliEnumBattles(&cursor)) {
         const u32 id = battle->id;
         if (RowOf(*battle).IsKnown()) CtlFrameListAddItem(list, 0, id, UiCtlInstanceProc<CBattle>, &id);
     }
+    CtlFrameListSetSortHandler(list, SortBattles);  // those of one rank as they came
     if (CtlFrameListGetItemFrameId(list, former)) CtlFrameListSetSelection(list, former);
 }
 void CBattleGuide::OnBattles() {

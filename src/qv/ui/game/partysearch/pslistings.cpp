@@ -12,9 +12,11 @@
 #include "qv/pref/prapi.h"
 #include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlpanel.h"
+#include "qv/ui/controls/uictltip.h"
 #include "qv/ui/game/agent/gmagentname.h"
 #include "qv/ui/game/controls/gmgrouplist.h"
 #include "qv/ui/game/controls/gmhud.h"
+#include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmselection.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/party/ptrows.h"
@@ -22,7 +24,6 @@
 #include "qv/ui/game/partysearch/pssearch.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uievents.h"
-#include "qv/ui/uitip.h"
 
 static u32 AsksOf(u32 listing) {  // 1 they, 2 we
     return (PartyCliSearchRequestedUs(listing) ? 1 : 0) | (PartyCliSearchWeRequested(listing) ? 2 : 0);
@@ -81,35 +82,60 @@ static const CodedChar * LeaderText(const PartyListing & listing) {
 
 namespace {
 
-class CListingTip final : public UiTipContent {
+class CListingTip final : public GmPlaced {  // createParam: const u32 *
 public:
-    explicit CListingTip(u32 listing) : m_listing(listing) {}
-    static std::unique_ptr<UiTipContent> Make(uptr listing) {
-        return std::make_unique<CListingTip>(static_cast<u32>(listing));
-    }
+    static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlTipProc; }
 
 private:
-    void Subscribe(FrameId tip) override { FrameSubscribe<ListingChanged>(tip); }
-    bool OnMsg(const FrameMsg & msg) override {
-        return msg.Is<ListingChanged>() && msg.Data<ListingChanged>().listing->id == m_listing;
+    enum ChildCode : u32 {
+        CHILD_LEADER,
+        CHILD_ASKS,
+        CHILD_MEMBERS,
+        CHILD_DISTRICT,
+        CHILD_DESCRIPTION,
+    };
+
+    void OnCreate(FrameParam param) override {
+        if (!VERIFY(param.Is<u32>())) return;
+        m_listing = *param.As<u32>();
+        Listen(
+            UiEvents<ListingChanged, ListingAskedUs, ListingWeAsked, ListingAsksCleared, OwnListingChanged>(),
+            &CListingTip::Show);
+        Show();
     }
-    const CodedChar * GetCodedText() override {
+    void Show() {
         constexpr TextId ASKS[] = {TEXT_EMPTY, TextId{57770}, TextId{57771}, TextId{57772}};
         constexpr TextId MEMBERS{57778}, DISTRICT{57776}, DESCRIPTION{57775};
         const PartyListing * const listing = PartyCliGetSearchParty(m_listing);
-        if (!listing) return nullptr;
-        const CodedChar * text = LeaderText(*listing);
-        const auto Add = [&](TextId id, TextCoded which, const CodedChar * part) {
-            if (part) text = TextConcat(TextAppend(text, TEXT_LINE_BREAK), TextEncode(id, {{which, part}}));
-        };
-        if (const u32 asks = AsksOf(m_listing)) Add(ASKS[asks], TEXT_CODED1, GmQuote(listing->leader));
-        Add(MEMBERS, TEXT_CODED1, MembersText(*listing, true));
-        Add(DISTRICT, TEXT_CODED1, DistrictText(*listing, true));
-        Add(DESCRIPTION, TEXT_CODED1, DescriptionText(*listing));
-        return text;
+        if (!listing) return;
+        const u32 asks = AsksOf(m_listing);
+        ShowLine(CHILD_LEADER, LeaderText(*listing));
+        FrameSetTextStyle(Child(CHILD_LEADER), CONST_STYLE_HEADER_2);
+        ShowLine(CHILD_ASKS,
+                 asks ? TextEncode(ASKS[asks], {{TEXT_CODED1, GmQuote(listing->leader)}}) : nullptr);
+        ShowLine(CHILD_MEMBERS, TextEncode(MEMBERS, {{TEXT_CODED1, MembersText(*listing, true)}}));
+        ShowLine(CHILD_DISTRICT, TextEncode(DISTRICT, {{TEXT_CODED1, DistrictText(*listing, true)}}));
+        const CodedChar * const what = DescriptionText(*listing);
+        ShowLine(CHILD_DESCRIPTION, what ? TextEncode(DESCRIPTION, {{TEXT_CODED1, what}}) : nullptr);
+    }
+    void ShowLine(u32 child, const CodedChar * text) {  // null: there is none
+        if (!Child(child)) FrameCreate(Id(), FRAME_STYLE_SIZED, child, CtlTextMlProc);
+        FrameShow(Child(child), text != nullptr);
+        CtlTextMlSetCodedText(Child(child), text);
+    }
+    void Place(GmPlace & place) override {
+        for (const u32 child : {CHILD_LEADER, CHILD_ASKS}) place.Add(Child(child), GM_PLACE_TOP_LEFT);
+        place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
+        for (const u32 child : {CHILD_MEMBERS, CHILD_DISTRICT, CHILD_DESCRIPTION})
+            place.Add(Child(child), GM_PLACE_TOP_LEFT);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override {
+        constexpr f32 WIDEST = 400;
+        msg.limit.x = WIDEST;
+        GmPlaced::OnMeasure(msg);
     }
 
-    u32 m_listing;
+    u32 m_listing = 0;
 };
 
 // --- the columns, from the left: the children of the heads, and of each row
@@ -165,8 +191,7 @@ private:
         m_listing = *param.As<u32>();
         for (u32 column = 0; column < COLUMNS; ++column)
             FrameIgnoreMouse(FrameCreate(Id(), LINE, column, CtlTextMlProc));
-        const UiTipSource tip = {CListingTip::Make, m_listing};
-        FrameSetTip(Id(), 0, UiTipFactoryProc, &tip, sizeof tip);
+        FrameSetTip(Id(), 0, UiCtlInstanceProc<CListingTip>, &m_listing, sizeof m_listing);
         Show();
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, 24}; }
@@ -266,7 +291,16 @@ class CParties final : public UiCtlInstance {
         u32 cursor = 0;
         while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor)) Add(*listing);
         ShowNames();
-        GmGroupListSelectFirst(Child(CHILD_LIST));
+        SelectFirst();
+    }
+    void SelectFirst() {  // by the categories' codes, whatever their order
+        const FrameId list = Child(CHILD_LIST);
+        for (u32 category = 0; category < PT_SEARCH_CATEGORIES; ++category) {
+            const FrameId group = GmGroupListGetGroup(list, category);
+            if (!group) continue;
+            const u32 first = CtlFrameListGetShownItem(GmGroupGetList(group), CTLFRAMELIST_FIRST).code;
+            if (first) return GmGroupListSelect(list, first);
+        }
     }
     void Add(const PartyListing & listing) {
         const u32 id = listing.id, category = listing.category;
@@ -301,7 +335,7 @@ class CParties final : public UiCtlInstance {
         Add(*added.listing);
         ShowName(added.listing->category);
         if (GmGroupListGetSelection(Child(CHILD_LIST))) return;
-        GmGroupListSelectFirst(Child(CHILD_LIST));  // as for who opens the window later
+        SelectFirst();  // as for who opens the window later
         TellChosen();
     }
     void TellChosen() { Notify(ListSelected{GmGroupListGetSelection(Child(CHILD_LIST))}); }

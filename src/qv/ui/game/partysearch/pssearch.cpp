@@ -359,7 +359,7 @@ void CSearch::Refresh() {
 }
 
 void CSearch::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 OWN_WIDTH = 340, GAP = 4;
+    constexpr f32 OWN_WIDTH = 400, GAP = 4;
     const GmPlace::Params WIDE = GmPlace::LeastWidth(100);
     const f32 line = FrameGetFontHeight(Id());
     constexpr FrameMargins LEFT_BOTTOM = FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_BOTTOM;
@@ -372,7 +372,7 @@ void CSearch::OnSize(const FrameMsgSize & msg) {
     GmPlace place(msg);
     place.AddSpace(FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y + GAP, FRAME_MARGIN_BOTTOM);
     place.Add(Child(CHILD_HEAD), GM_PLACE_TOP_ROW);
-    place.AddSpace(line / 2, FRAME_MARGIN_TOP);
+    place.AddSpace(line, FRAME_MARGIN_TOP);
     if (FrameIsShown(Child(CHILD_LIST_US))) {
         const Coord2f check = FrameCalcSize(Child(CHILD_LIST_US), {0, 0}),
                       category = FrameCalcSize(Child(CHILD_CATEGORY), {0, 0});
@@ -386,6 +386,7 @@ void CSearch::OnSize(const FrameMsgSize & msg) {
         place.AddSpace(height + GAP, FRAME_MARGIN_TOP);
     }
     place.Add(Child(CHILD_ALL_LANGUAGES), GM_PLACE_TOP_LEFT);
+    if (FrameIsShown(Child(CHILD_ALL_LANGUAGES))) place.AddSpace(line, FRAME_MARGIN_TOP);
     place.Add(Child(CHILD_PAGES), GM_PLACE_REST);
 }
 
