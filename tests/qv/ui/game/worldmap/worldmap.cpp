@@ -233,7 +233,7 @@ TEST_F(WorldMap, SignsTellWhatIsDone) {
     tell(PROGRESS_MEDALS, DYKE, 2, 2);
     EXPECT_EQ(Signs(DYKE, near()), "L16.0 F.0 E.0 L18.0 L19.0");
     EXPECT_EQ(Signs(MILLRACE, near(true)), "L23.1 F.1 E.1");
-    EXPECT_EQ(Signs(FERRY, near()), "L3.0");
+    EXPECT_EQ(Signs(FERRY, near()), "L3.0 L12.0");
     EXPECT_EQ(Signs(TOWN, near()), "L13.0");
     EXPECT_EQ(Signs(TOWN, {true, false, false}), "L1.5") << "from afar";
     EXPECT_EQ(Signs(FERRY, {true, false, false}), "L4.0");
