@@ -333,7 +333,7 @@ void CWorldMap::OnSize(const FrameMsgSize & size) {
     const FrameId title = Child(CHILD_TITLE);
     const Coord2f own = FrameCalcSize(title, {0, 0});
     const f32 left = (size.size.x - own.x) / 2;
-    const f32 above = left + own.x > right ? FrameGetGeometry(Child(CHILD_CLOSE)).size.y + 2 * EDGE : EDGE;
+    const f32 above = left + own.x > right ? FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y + 2 * EDGE : EDGE;
     FrameSetRect(title, {left, above}, own);
 }
 
