@@ -73,8 +73,10 @@ u32 AvPick(AvMask mask, const Coord2f & screen) {
             }
         }
         if (best) continue;
-        const f32 score = penalty * PENALTY + DistanceToShapes(*view, ray, length);
-        if (score == INFINITE || std::min(score, length) <= leastOfShape || score > bestShapeScore) continue;
+        const f32 far = DistanceToShapes(*view, ray, length);
+        if (far == INFINITE) continue;
+        const f32 score = std::min(penalty * PENALTY + far, length);
+        if (score <= leastOfShape || score > bestShapeScore) continue;
         bestShape = agent;
         bestShapeScore = score;
     }

@@ -63,6 +63,13 @@ bool MapQueryTerrainLine(const Coord2f & from, const Coord2f & to, TArray<Coord3
     }
     return true;
 }
+bool MapQueryTerrainRay(const Coord3f & origin, const Coord3f & direction, f32 * length) {
+    for (f32 far = 0; far < *length; ++far) {
+        const Coord3f at = origin + direction * far;
+        if (at.z >= Ground(at.x, at.y)) return *length = far, true;
+    }
+    return false;
+}
 u32 MapQuerySurface(const MapPos &) { return g_world.surface; }
 f32 MapGetWaterHeight() { return g_world.water; }
 MapEnvLight MapGetEnvLight(MapLightKind) { return {0xFF607088, 0.2f, 0xFFFFF0E0, 1, 0.9f}; }

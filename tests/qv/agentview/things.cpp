@@ -226,6 +226,16 @@ TEST_F(Things, ThePointerFindsWhoStandsThere) {
     Look(eye, {0, 0, -20});
     EXPECT_NE(AvPick(AV_TYPE_CHAR, {0, 0}), 101u);
 
+    constexpr u32 FRIEND = 2;  // he falls on his back
+    const Coord3f breast = {-150, 165, -5};
+    g_world.classes[1].flags |= CHAR_CLASS_TARGET_WHEN_DEAD;
+    Add(FRIEND, 1, {-150, 200});
+    AvCharStatus(FRIEND, CHAR_STATUS_DEAD);
+    AvSetCamera(eye, breast);
+    Run(3);
+    Look(eye, breast);
+    EXPECT_EQ(AvPick(AV_TYPE_CHAR | AV_MASK_DEAD_LAST, {0, 0}), FRIEND);
+
     const u32 own = AvGetFocusAgent();  // he looks through his own eyes at whoever stands right before him
     ASSERT_TRUE(own);
     const Coord3f at = AvGetPosition(own), eyes = {at.x, at.y, at.z - 60};

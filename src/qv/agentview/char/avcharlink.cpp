@@ -172,7 +172,7 @@ void AvCharPollGhosts() {
 }
 void AvCharForgetRequests(const CAvChar * owner) {
     for (AvGhostRequest * request : s_requests)
-        if (request->owner == owner) Forget(request);
+        if (request->owner == owner || (owner->Agent() && request->other == owner->Agent())) Forget(request);
 }
 
 void CAvChar::MakeGhost(const AvGhostRequest & request) {

@@ -7,6 +7,7 @@
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/gr/view/grtrans.h"
+#include "qv/agentview/avapi.h"
 #include <algorithm>
 #include <cmath>
 #include <utility>
@@ -119,7 +120,8 @@ void AvShadowShutdown() {
     s_pool.isOn = false;
 }
 
-f32 AvShadowMaxDistance() { return s_pool.detail == AV_SHADOW_DETAILS - 1 ? 2500 : 1500; }
+// By the player's wish: a scene lowers the detail for a while, not how far one sees shadows.
+f32 AvShadowMaxDistance() { return AvPrefGet(AV_PREF_SHADOWS) == AV_SHADOW_DETAILS - 1 ? 2500 : 1500; }
 
 u32 AvShadowGetDetail() { return s_pool.detail; }
 void AvShadowSetDetail(u32 detail) {
