@@ -171,9 +171,12 @@ private:
     bool HasTab(ChatTab tab) const { return CtlPageIsPageEnabled(Child(CHILD_TABS), static_cast<i32>(tab)); }
     ChatTab ChooseTab(ChatTab tab) const;
     ChatTab FirstTab() const;
-    // By the player's own hand: it holds on the next map too. Who watches a match has other tabs there than at home.
-    void Choose(State state, ChatTab tab) {
+    // It holds on the next map too. Who watches a match has other tabs there than at home.
+    static void Keep(ChatTab tab) {
         if (!MissionCliIsObserver()) PrefSetValue(PREF_VALUE_CHAT_TAB, tab);
+    }
+    void Choose(State state, ChatTab tab) {  // by the player's own hand
+        Keep(tab);
         Set(state, tab);
     }
     bool ShowsFirstHint() const {
@@ -225,7 +228,7 @@ private:
     ChatTab m_tab = CHAT_TABS;
     ChatTab m_pressed = CHAT_TABS;  // by its key; what that writes may mean another one
     u32 m_failures = 0;             // of the text: it cannot be sent
-    bool m_isInGuild = GuildCliGetPlayerGuildId() != 0;
+    bool m_isInGuild = !GuildCliHasData() || GuildCliGetPlayerGuildId() != 0;
 };
 
 }  // namespace
@@ -489,7 +492,10 @@ void CGmChat::Send() {
     if (!line.empty()) {
         ChatEditAddHistory(text.c_str());
         const bool isDone = ChatRunCommand(m_tab, name.c_str(), text.c_str());
-        if (!isDone) CommSendChat(line.c_str(), text[0] == '/' ? AvSelectGetManualTarget() : 0);
+        if (!isDone) {
+            CommSendChat(line.c_str(), text[0] == '/' ? AvSelectGetManualTarget() : 0);
+            Keep(m_tab);
+        }
         if (IsGone()) return;
         if (ShowsFirstHint()) {
             PrefSetFlag(PREF_FLAG_FIRST_CHAT, false);

@@ -30,7 +30,6 @@ void ChatFilterApply(char16_t * text, u32 level) {  // "moss" is not said
 MissionMap MissionCliGetMap() { return MISSION_MAP_GAME; }
 u32 CharCliPlayerGetAgent(PlayerId player) { return player; }
 PlayerId CharCliPlayerFindByName(const char16_t *) { return PlayerId{3}; }
-u32 GuildCliGetPlayerGuildId() { return 1; }
 
 // --- what players wrote
 
@@ -318,6 +317,13 @@ TEST_F(Chat, HeSeesToWhomALineGoes) {
     Write(u"@at the gate");
     m_bench.Key(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"@at the gate") << "nor when he is used to begin so";
+
+    FrameDestroy(m_chat);  // he has a guild again on the next map
+    m_bench.Run(50);
+    Open();
+    Write(u"all here?");
+    m_bench.Key(OS_KEY_ENTER);
+    EXPECT_EQ(s_sent.back(), u"!all here?") << "as the last line";
 }
 
 TEST_F(Chat, WhatCannotBeReadIsNotSent) {
