@@ -1,6 +1,6 @@
 // Numbers and words that rise over an agent and fade: harm, healing, names of skills. A new one steps aside of those that
 // are there.
-#include "base/archive/filepath.h"
+#include "base/rtl/owner.h"
 #include "engine/gr/fnt/grfont.h"
 #include "qv/agentview/avchar.h"
 #include "qv/pref/prapi.h"
@@ -9,7 +9,7 @@
 #include "qv/ui/game/agenttext/atcurve.h"
 #include "qv/ui/game/agenttext/attexts.h"
 #include "qv/ui/game/view/gmwindows.h"
-#include "qv/ui/uiapi.h"
+#include "qv/ui/shared/uiicon.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uitext.h"
 #include <algorithm>
@@ -30,7 +30,8 @@ public:
     void Apply() override;
 
 protected:
-    void Begin(u32 agent, const AtMotion & motion, f32 spacing, Height height);
+    // lower: than the motion says, at any scale.
+    void Begin(u32 agent, const AtMotion & motion, f32 spacing, Height height, f32 lower = 0);
     void OnTick(const FrameMsgTick & tick) override;
     void OnDraw(const FrameMsgDraw & draw) override { Paint(draw, m_scale); }
 
@@ -50,16 +51,17 @@ private:
     static inline bool s_goesLeft = false;
 
     const AtMotion * m_motion = nullptr;
-    f32 m_spacing = 0, m_elapsed = 0, m_baseScale = 1, m_scale = 1;
+    f32 m_spacing = 0, m_lower = 0, m_elapsed = 0, m_baseScale = 1, m_scale = 1;
     bool m_hasPlace = false;
 };
 
 }  // namespace
 
-void CFloat::Begin(u32 agent, const AtMotion & motion, f32 spacing, Height height) {
+void CFloat::Begin(u32 agent, const AtMotion & motion, f32 spacing, Height height, f32 lower) {
     m_agent = agent;
     m_motion = &motion;
     m_spacing = spacing;
+    m_lower = lower;
     m_height = height;
     m_baseScale = motion.isScaled ? BaseScale() : 1;
     m_scale = m_baseScale * AtCurveGet(motion.scale, 0);
@@ -84,7 +86,7 @@ void CFloat::OnTick(const FrameMsgTick & tick) {
     m_elapsed += tick.seconds;
     if (!(m_elapsed <= m_motion->seconds)) return FrameDestroy(Id());
     const f32 scale = m_baseScale * std::max(AtCurveGet(m_motion->scale, m_elapsed), 0.0f);
-    m_offset.y = m_baseScale * AtCurveGet(m_motion->rise, m_elapsed);
+    m_offset.y = m_baseScale * AtCurveGet(m_motion->rise, m_elapsed) - m_lower;
     FrameSetOpacity(Id(), std::clamp(AtCurveGet(m_motion->alpha, m_elapsed), 0.0f, 1.0f));
     if (std::exchange(m_scale, scale) != scale) FrameContentClear(Id());
 }
@@ -221,7 +223,7 @@ private:
 
     std::vector<u32> m_cells;
     Look m_look = PLAIN;
-    u32 m_icon = 0;  // a file
+    HandleOwner<HFrameImageList> m_icon;  // none: without one
 };
 
 }  // namespace
@@ -229,7 +231,7 @@ private:
 void CFloatNumber::OnCreate(FrameParam param) {
     constexpr u32 MOST_DIGITS = 5, GAIN = 2, WITH_ICON = 1, WITH_NAME = 2;
     constexpr u32 YELLOW = 0xFFFFFF00, RED = 0xFFFF8080;
-    constexpr f32 SPACING = 10;
+    constexpr f32 SPACING = 10, LOWER = 20;
     if (!VERIFY(param.Is<FloatNumber>())) return;
     const auto & event = *param.As<FloatNumber>();
     const bool isByOthers = !AvValidate(event.source) || AvGetAllegiance(event.source) == CHAR_ENEMY;
@@ -241,14 +243,16 @@ void CFloatNumber::OnCreate(FrameParam param) {
     while ((rest /= 10) && m_cells.size() < MOST_DIGITS);
     if (event.number) m_cells.insert(m_cells.begin(), event.number < 0 ? AT_DIGIT_MINUS : AT_DIGIT_PLUS);
 
-    if (event.skill && event.extra == WITH_ICON) m_icon = UiSkillGetIconFileId(event.skill);
-    Begin(event.agent, event.number > 0 ? AT_MOTION_GAIN : AT_MOTION_LOSS, SPACING, AT_BREAST);
+    if (event.skill && event.extra == WITH_ICON) {
+        m_icon = UiIconCreate(1);
+        UiIconDrawSkill(m_icon, 0, event.skill);
+    }
+    Begin(event.agent, event.number > 0 ? AT_MOTION_GAIN : AT_MOTION_LOSS, SPACING, AT_BREAST, LOWER);
     if (event.skill && event.extra == WITH_NAME && event.caption)
         Write(event.caption, isByOthers ? RED : YELLOW, event.style);
 }
 
 void CFloatNumber::Paint(const FrameMsgDraw & draw, f32 scale) {
-    constexpr Coord2u ICON_DIMS = {64, 64};
     const f32 width = Size().x, icon = m_icon ? ICON_GAP + ICON : 0;
     f32 x = (width - DigitsWidth() - icon) / 2;
     const auto square = [&](f32 left) {
@@ -259,8 +263,7 @@ void CFloatNumber::Paint(const FrameMsgDraw & draw, f32 scale) {
                               m_cells[i], FRAME_LAYER_IMAGE);
     x += DigitsWidth() + ICON_GAP;
     if (m_icon && draw.Has(FRAME_LAYER_FACE))
-        FrameContentAddArt(Id(), square(x), {FilePath(m_icon), ICON_DIMS}, {{0, 0}, ICON_DIMS},
-                           FRAME_LAYER_FACE);
+        FrameContentAddImage(Id(), square(x), m_icon, 0, FRAME_LAYER_FACE);
     if (!m_text.empty() && draw.Has(FRAME_LAYER_TEXT)) PaintText({(width - m_size.x) / 2, 0}, scale);
 }
 

@@ -179,7 +179,7 @@ public:
 
 private:
     static inline UiArtList s_icons{AT_ART_PARTY};
-    static constexpr f32 ICON = 16, ICON_GAP = 3, AROUND = 2;
+    static constexpr f32 ICON = 16, ICON_GAP = 1, AROUND = 2;
 
     void OnCreate(FrameParam param) override;
     void OnNotify(const FrameNotifyMsg &) override { m_size = {0, 0}; }

@@ -9,6 +9,7 @@
 #include "qv/ui/game/agenttext/attexts.h"
 #include "qv/ui/game/camera/gmcam.h"
 #include "qv/ui/game/view/gmview.h"
+#include "qv/ui/shared/uiicon.h"
 #include "qv/ui/uievents.h"
 #include "testlib/uibench.h"
 #include <algorithm>
@@ -101,9 +102,13 @@ protected:
             if (msg.Is<FrameMsgTick>()) AgentTextUpdate();
             FrameCallBaseProc(msg);
         });
+        UiIconCreateOverlays();
         m_bench.Settle();
     }
-    ~AgentTextFrames() override { FrameDestroy(m_view); }
+    ~AgentTextFrames() override {
+        FrameDestroy(m_view);
+        UiIconClearAll();
+    }
 
     FrameId Make(FrameProc proc, FrameParam param) { return FrameCreate(m_view, 0, ++m_code, proc, param); }
     FrameId MakePlate(u32 agent, const char16_t * name, const char16_t * more = nullptr,
