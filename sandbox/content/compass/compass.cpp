@@ -47,7 +47,7 @@ static Paint Shade(f32 u, f32 v) {  // 0.5 changes nothing
     const f32 far = Far(u, v);
     if (far > MAP + 0.01f) return {0.5f, 0.5f, 0.5f};
     const f32 light = 0.5f + 0.05f * Smooth(0.7f, 0, std::hypot(u - 0.42f, v - 0.36f) * 2) -
-                      0.28f * Smooth(0.55f, MAP, far) - 0.08f * Smooth(MAP - 0.05f, MAP, far);
+                      0.14f * Smooth(0.55f, MAP, far) - 0.08f * Smooth(MAP - 0.05f, MAP, far);
     return {light, light, light * 0.98f};
 }
 

@@ -13,7 +13,7 @@ CompassAgents::CompassAgents()
 
 void CompassAgents::AddContent(FrameId frame) const {
     const HGrModel dots[] = {m_dots.Model(), m_target.Model()}, marks[] = {m_mark.Model(), m_arrow.Model()};
-    FrameContentAddModels(frame, ArrayLength(dots), dots, FRAME_LAYER_TEXT);
+    FrameContentAddModels(frame, ArrayLength(dots), dots, FRAME_LAYER_FACE);
     FrameContentAddModels(frame, ArrayLength(marks), marks, FRAME_LAYER_OVER);
 }
 
@@ -77,14 +77,16 @@ void CompassAgents::ShowQuest(const CompassView & view, f32 seconds) {
 }
 
 void CompassAgents::Update(const CompassView & view, const Coord2f & look, bool isLocked, f32 seconds) {
-    constexpr f32 ARROW = 9.6f;
+    constexpr f32 ARROW = 9.6f, AHEAD = 2.7f;  // its middle lies before him
     const u32 focus = AvGetFocusAgent();
     ShowDots(view, isLocked);
     ShowQuest(view, seconds);
     if (isLocked && focus && AvValidate(focus)) {
         const Coord3f place = AvGetPosition(focus);
-        m_arrow.Add(view.Point(view.Offset({place.x, place.y})), view.Pixels(ARROW), 0xFFFFFFFF, {0, 0, 1, 1},
-                    -std::atan2(look.x, look.y));
+        const Coord2f at = view.Point(view.Offset({place.x, place.y}));
+        const f32 ahead = view.Pixels(AHEAD);
+        m_arrow.Add({at.x + look.x * ahead, at.y + look.y * ahead}, view.Pixels(ARROW), 0xFFFFFFFF,
+                    {0, 0, 1, 1}, -std::atan2(look.x, look.y));
     }
     m_dots.Show(), m_target.Show(), m_mark.Show(), m_arrow.Show();
 }

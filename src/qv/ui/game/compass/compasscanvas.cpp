@@ -7,6 +7,7 @@
 #include "qv/ui/game/compass/compassart.h"
 #include "qv/ui/uiart.h"
 #include <algorithm>
+#include <numbers>
 
 constexpr u32 WHITE = 0xFFFFFFFF, RED = 0xFFFF0000, PALE_YELLOW = 0xFFFFFF20;
 constexpr u32 ROUTE = ~0u;
@@ -19,11 +20,11 @@ constexpr u32 MOST_PINGS = 8, MOST_POINTS = 8000;
 
 CompassCanvas::CompassCanvas(FrameId frame)
     : m_frame(frame), m_ribbon(COMPASS_ART_DOTS), m_dots(COMPASS_ART_PING, GR_TEXOP_ADD_BY_ALPHA),
-      m_waves(COMPASS_ART_WAVE, GR_TEXOP_ADD_BY_ALPHA) {}
+      m_waves(COMPASS_ART_WAVE, GR_TEXOP_ADD_BY_ALPHA, GR_TEXTURE_NO_MIPS) {}  // else its edge is not clear
 
 void CompassCanvas::AddContent() const {
     const HGrModel ribbon = m_ribbon.Model(), pings[] = {m_waves.Model(), m_dots.Model()};
-    FrameContentAddModels(m_frame, 1, &ribbon, FRAME_LAYER_TEXT);
+    FrameContentAddModels(m_frame, 1, &ribbon, FRAME_LAYER_FACE);
     FrameContentAddModels(m_frame, ArrayLength(pings), pings, FRAME_LAYER_OVER);
 }
 
@@ -172,19 +173,36 @@ void CompassCanvas::ShowLine(const CompassView & view, const Line & line) {
     }
 }
 
+// A ring around a place that may lie beyond the disc, at whose edge it is cut. share: of the disc, that it fills.
+void CompassCanvas::AddWave(const CompassView & view, const Coord2f & offset, f32 share, u32 color) {
+    constexpr u32 SEGMENTS = 16;
+    constexpr f32 TURN = 2 * std::numbers::pi_v<f32> / SEGMENTS;
+    const u32 middle = m_waves.VertexCount();
+    const auto add = [&](f32 x, f32 y) {
+        const f32 scale = 1 / (2 * COMPASS_RADIUS * share);
+        m_waves.AddVertex(view.Point({x, y}), color,
+                          {0.5f + (x - offset.x) * scale, 0.5f + (y - offset.y) * scale});
+    };
+    add(0, 0);
+    for (u32 i = 0; i < SEGMENTS; ++i) {
+        const f32 angle = TURN * static_cast<f32>(i);
+        add(COMPASS_RADIUS * std::cos(angle), COMPASS_RADIUS * std::sin(angle));
+        m_waves.AddTriangle(middle, middle + 1 + i, middle + 1 + (i + 1) % SEGMENTS);
+    }
+}
+
 void CompassCanvas::ShowPings(const CompassView & view) {
-    constexpr f32 DOT = 9.6f, DOT_FADES = 2, FIRST_SIZE = COMPASS_RADIUS * 0.8f,
-                  NEXT_SIZE = FIRST_SIZE * 0.4f;
+    constexpr f32 DOT = 9.6f, DOT_FADES = 2, LATER = 0.4f, FOLLOWING = 0.5f, LEAST = 0.001f;
     for (const Ping & ping : m_pings) {
         const f32 part = ping.age - std::floor(ping.age), left = 1 - part * part;
-        const Coord2f at = view.Point(CompassPullIn(view.Offset(ping.place), REACH));
+        const Coord2f offset = view.Offset(ping.place);
         const auto color = [&](f32 strength) {
             return (ping.color & 0xFFFFFF) | static_cast<u32>(static_cast<f32>(ping.color >> 24) * strength)
                                                  << 24;
         };
-        const f32 size = (ping.age > 1 ? NEXT_SIZE : FIRST_SIZE) * (ping.agent ? 0.5f : 1);
-        m_waves.Add(at, std::max(part * size * view.Size(), 1.0f), color(left));
-        m_dots.Add(at, DOT, color(ping.age > DOT_FADES ? left : 1));
+        const f32 share = part * (ping.age > 1 ? LATER : 1) * (ping.agent ? FOLLOWING : 1);
+        AddWave(view, offset, std::max(share, LEAST), color(left));
+        m_dots.Add(view.Point(CompassPullIn(offset, REACH)), DOT, color(ping.age > DOT_FADES ? left : 1));
     }
 }
 

@@ -46,6 +46,7 @@ private:
     void Queue(const Coord2f & place);
     bool HasRoom() const;
     void ShowLine(const CompassView & view, const Line & line);
+    void AddWave(const CompassView & view, const Coord2f & offset, f32 share, u32 color);
     void ShowPings(const CompassView & view);
     Line & Own() { return m_lines[{0, m_ownPath}]; }
 

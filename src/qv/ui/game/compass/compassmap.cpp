@@ -147,7 +147,7 @@ void CompassMap::Fill(const Coord2i & corner) {
 
 void CompassMap::AddContent(FrameId frame) const {
     const HGrModel disc = m_disc, face[] = {m_shade.Model(), m_rim.Model()}, rose = m_rose.Model();
-    FrameContentAddModels(frame, 1, &disc, FRAME_LAYER_FACE);
+    FrameContentAddModels(frame, 1, &disc, FRAME_LAYER_GROUND_3);
     FrameContentAddModels(frame, ArrayLength(face), face, FRAME_LAYER_IMAGE);
     FrameContentAddModels(frame, 1, &rose, FRAME_LAYER_TEXT);
 }

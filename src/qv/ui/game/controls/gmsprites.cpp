@@ -12,9 +12,9 @@
 constexpr GrFvf FORMAT = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1);
 constexpr u32 MOST_VERTICES = 0xFFFF;
 
-GmSprites::GmSprites(u32 file, GrTexOp op, u32 team) : m_set(GrDynasetCreate(FORMAT, 0)) {
+GmSprites::GmSprites(u32 file, GrTexOp op, u32 team, u32 textureFlags) : m_set(GrDynasetCreate(FORMAT, 0)) {
     const HandleOwner<HGrTexture> texture =
-        GrTextureCreateFromFile(FilePath(file), team ? GR_TEXTURE_ENABLE_MODIFICATION : 0);
+        GrTextureCreateFromFile(FilePath(file), textureFlags | (team ? GR_TEXTURE_ENABLE_MODIFICATION : 0));
     if (team) GrTextureAdjustColor(texture, ConstColorGetTeamShift(team));
     const HandleOwner<HGrMaterial> material =
         FrameMaterialCreate(texture, op,

@@ -12,9 +12,10 @@ public:
         u32 color;
         Coord2f texture;
     };
-    // op: GR_TEXOP_...; color: of a team.
-    explicit GmSprites(u32 file, GrTexOp op = GR_TEXOP_BLEND_ALPHA, u32 team = 0);
-    explicit GmSprites(const SkinArt & art, GrTexOp op = GR_TEXOP_BLEND_ALPHA) : GmSprites(art.file, op) {}
+    // op: GR_TEXOP_...; color: of a team; textureFlags: GR_TEXTURE_...
+    explicit GmSprites(u32 file, GrTexOp op = GR_TEXOP_BLEND_ALPHA, u32 team = 0, u32 textureFlags = 0);
+    explicit GmSprites(const SkinArt & art, GrTexOp op = GR_TEXOP_BLEND_ALPHA, u32 textureFlags = 0)
+        : GmSprites(art.file, op, 0, textureFlags) {}
 
     HGrModel Model() const { return m_model; }
 
