@@ -405,11 +405,10 @@ static bool IsUnderWay() {
     return State().hasAsked && ExeTimeDiff(ExeTimeGetMs(), State().askedMs) < PARTY_PATIENCE_MS;
 }
 template <class Record>
-static bool SendToGo(const Record & record) {
+static bool SendToGo(const Record & record, ChatChannel refusal = CHAT_ERROR) {
     constexpr TextId TEXT_UNDER_WAY{26900};
     if (IsUnderWay()) {
-        const CodedChar * const text = TextEncode(TEXT_UNDER_WAY);
-        CommPostCodedText(CHAT_ERROR, text);
+        CommPostCodedText(refusal, TextEncode(TEXT_UNDER_WAY));
         FrameBroadcast(PartyRefused{0, nullptr});
         return false;
     }
@@ -436,7 +435,7 @@ bool PartyCliLeave() {
     const bool hasOthers = PartyCliGetPlayerCount() + PartyCliGetHenchmanCount() + PartyCliGetHeroCount() > 1;
     return hasOthers && TopicSend(PartyLeave{});
 }
-bool PartyCliSendStateRequest() { return SendToGo(PartyBeginState{}); }
+bool PartyCliSendStateRequest() { return SendToGo(PartyBeginState{}, CHAT_NOTICE); }
 bool PartyCliEnterMap(bool asksFirst) { return SendToGo(PartyEnterMap{.asksFirst = asksFirst}); }
 bool PartyCliEnterMission(u32 mission, u32 foe) {
     return VERIFY(mission < MISSIONS) && SendToGo(PartyEnterMission{.mission = mission, .foe = foe});

@@ -92,7 +92,7 @@ void CPanel::AddButton(u32 code, u32 text) {
 }
 
 void CPanel::OnCreate(FrameParam param) {
-    constexpr u32 TEXT_FORMATION = 1210, TEXT_CANCEL = 24, TEXT_TOURNAMENT = 63139;
+    constexpr u32 TEXT_JOIN = 1210, TEXT_CANCEL = 24, TEXT_TOURNAMENT = 63139;
     constexpr u32 RED = 0x40FF0000;
     if (!VERIFY(param.Is<PanelParams>())) return;
     m_params = *param.As<PanelParams>();
@@ -106,7 +106,7 @@ void CPanel::OnCreate(FrameParam param) {
         FrameBroadcast(asked);
         FrameEnable(Child(CHILD_TOURNAMENT), !asked.answer);
     }
-    if (m_params.hasFormation) AddButton(CHILD_FORMATION, TEXT_FORMATION);
+    if (m_params.hasFormation) AddButton(CHILD_FORMATION, TEXT_JOIN);
     if (m_params.hasStart) AddButton(CHILD_START, TEXT_CANCEL);
     When(CHILD_FORMATION, &CPanel::OnFormation);
     When(CHILD_START, &CPanel::OnStart);
@@ -189,7 +189,10 @@ class CMissionStatus final : public UiCtlInstance {
     void OnClockGone() { Remove(CHILD_CLOCK); }
     void OnRedirect(const RedirectNotice & notice);
     void OnTournament(const TournamentWait & wait);
-    void OnLocked() { ShowLeader(); }
+    void OnLocked(const PartyLocked & lock) {
+        if (!lock.isLocked && !PartyCliIsLeader()) Remove(CHILD_REDIRECT);
+        ShowLeader();
+    }
     void OnPartyWaits(const PartyWaits & wait) {
         if (wait.isWaiting) return;
         Remove(CHILD_REDIRECT);
@@ -229,7 +232,7 @@ void CMissionStatus::OnCreate(FrameParam) {
     Listen<RedirectNotice>(&CMissionStatus::OnRedirect);
     Listen<TournamentWait>(&CMissionStatus::OnTournament);
     Listen<PartyLocked>(&CMissionStatus::OnLocked);
-    Listen<PartyLeaderChanged>(&CMissionStatus::OnLocked);
+    Listen<PartyLeaderChanged>(&CMissionStatus::ShowLeader);
     Listen<PartyWaits>(&CMissionStatus::OnPartyWaits);
 }
 

@@ -186,11 +186,14 @@ void CScene::ShowBars(bool isOn) {
 
 void CScene::ShowColor(u32 color, f32 seconds) {
     constexpr i32 BELOW_ALL = -1;
+    const f32 former = Child(CHILD_COLOR) ? FrameGetOpacity(Child(CHILD_COLOR)) : 0;
     Drop(CHILD_COLOR);
     const FrameId layer = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_COLOR, ColorProc, &color);
     if (!layer) return;
     FrameSetDepth(layer, BELOW_ALL);
-    if (seconds > 0) FrameFadeOpacity(layer, 0, 1, seconds, FRAME_FADE_FROM_SOURCE);
+    if (!(seconds > 0)) return;
+    FrameSetOpacity(layer, former);  // where the one before stands, the picture does not shine through
+    FrameFadeOpacity(layer, 0, 1, seconds);
 }
 
 void CScene::FadeColorAway(f32 seconds) {

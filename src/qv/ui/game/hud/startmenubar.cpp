@@ -102,7 +102,7 @@ void CMenuLine::OnMeasure(FrameMsgMeasure & measure) {
     constexpr f32 GAP = 4;
     const FrameId key = Child(CHILD_KEY);
     const f32 width = key ? FrameCalcSize(key, {0, 0}).x : 0;
-    measure.size = {NAME + FrameCalcSize(Child(CHILD_NAME), {0, 0}).x + GAP +
+    measure.size = {NAME + FrameCalcSize(Child(CHILD_NAME), {0, 0}).x +
                         (width <= KEY ? KEY + GAP : width + 2 * GAP),
                     LINE};
 }
