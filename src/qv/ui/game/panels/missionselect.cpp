@@ -151,11 +151,11 @@ class CMissionSelect final : public UiCtlInstance {
 };
 
 void CMissionSelect::OnCreate(FrameParam param) {
-    constexpr TextId TEXT_PLAY{31436};
+    constexpr TextId TEXT_ENTER{31436};
     const auto * choice = param.As<MissionChoice>();
     if (!VERIFY(choice && choice->missionCount && choice->foeCount)) return;
     m_maps.assign(choice->missions, choice->missions + choice->missionCount);
-    FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_OK, UiCtlBtnProc, TextEncode(TEXT_PLAY));
+    FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_OK, UiCtlBtnProc, TextEncode(TEXT_ENTER));
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_CANCEL, UiCtlBtnProc, TextEncode(TEXT_CANCEL));
     FrameCreate(Id(), 0, CHILD_FOES, UiCtlInstanceProc<CFoes>, choice);
     const CtlViewPage page = {CTLFRAMELIST_STYLE_AUTO_SELECT | CTLFRAMELIST_STYLE_KEEP_SELECTION,

@@ -70,9 +70,9 @@ class CQuestDone final : public UiCtlInstance {
     void OnLogged(const RewardEarnedLogged & won) { Show(TROPHY_LOGGED, won.reward, true); }
     void OnProgress(const ProgressReward & won) { Show(TROPHY_PROGRESS, won.reward, true); }
     void OnMedal(const MissionMedal & won) { Show(TrophyOf(won), won.reward, true); }
-    void OnMission(const MissionDone & won);
+    void OnMission(const MissionDone & won) { Show(TrophyOf(won), won.reward, true, won.gained); }
 
-    void Show(const Trophy & trophy, const Reward & reward, bool isLogged);
+    void Show(const Trophy & trophy, const Reward & reward, bool isLogged, u32 aims = 0);
     void ShowTrophy(const Trophy & trophy);
     void ShowPanel(u32 code, const CodedChar * text);
     void Remove(u32 code) {
@@ -95,18 +95,14 @@ void CQuestDone::OnCreate(FrameParam) {
     FrameSetTimer(Id(), TIMER_CHECK, 1);
 }
 
-void CQuestDone::OnMission(const MissionDone & won) {
+void CQuestDone::Show(const Trophy & trophy, const Reward & reward, bool isLogged, u32 aims) {
     constexpr TextId TEXT_FIRST{1235}, TEXT_SECOND{1236};
-    Show(TrophyOf(won), won.reward, true);
-    if (won.gained & AIM_FIRST) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_FIRST));
-    if (won.gained & AIM_SECOND) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_SECOND));
-}
-
-void CQuestDone::Show(const Trophy & trophy, const Reward & reward, bool isLogged) {
     constexpr TextId TEXT_HEADING{33631}, TEXT_LINE{33630}, TEXT_LOGGED{33632};
     ShowTrophy(trophy);
     ShowPanel(CHILD_NOTES, reward.notes);
     if (reward.notes) CommPostCodedText(CHAT_NOTICE, reward.notes);
+    if (aims & AIM_FIRST) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_FIRST));
+    if (aims & AIM_SECOND) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_SECOND));
     if (!reward.count) return Remove(CHILD_REWARDS);
     if (reward.lines->medal == REWARD_SIMPLE) {
         const CodedChar * const text = TextOf(*reward.lines);

@@ -1,7 +1,8 @@
 // Tells what has just been unlocked: a hero, a thing, a skill or a place.
 #include "base/rtl/owner.h"
+#include "engine/controls/ctlimg.h"
 #include "engine/controls/view/ctltextml.h"
-#include "engine/frame/frame.h"
+#include "engine/frame/draw/frmodel.h"
 #include "qv/account/acctcliunlock.h"
 #include "qv/comm/comm.h"
 #include "qv/composite/cps.h"
@@ -13,7 +14,6 @@
 #include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/controls/uictltip.h"
-#include "qv/ui/game/controls/gmitemimage.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmqueuedtext.h"
 #include "qv/ui/game/panels/gmdoll.h"
@@ -21,6 +21,7 @@
 #include "qv/ui/game/skill/gmskillimage.h"
 #include "qv/ui/game/skill/gmskilltext.h"
 #include "qv/ui/game/view/gmwindows.h"
+#include "qv/ui/shared/uiicon.h"
 #include "qv/ui/shared/uimapthumb.h"
 #include <algorithm>
 
@@ -135,9 +136,13 @@ CUnlockBlurb::Words CUnlockBlurb::ShowHero(const GmUnlock & unlock) {
 
 CUnlockBlurb::Words CUnlockBlurb::ShowItem(const GmUnlock & unlock) {
     m_iconSize.x = 52;
-    const GmItemImage image = {
-        .flags = GM_ITEM_IMAGE_NO_TIP, .item = unlock.id, .type = GM_ITEM_IMAGE_PVP_UNLOCK};
-    FrameCreate(Id(), 0, CHILD_ICON, GmItemImageProc, &image);
+    if (unlock.id) {
+        const HandleOwner<HGrTexture> texture = UiIconGetUnlockTexture(unlock.id);
+        const HandleOwner<HGrMaterial> material =
+            FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
+        const CtlImage image = {material, m_iconSize, {{0, 0}, {m_iconSize.x / m_iconSize.y, 1}}};
+        FrameCreate(Id(), 0, CHILD_ICON, CtlImgProc, &image);
+    }
     Words words = {TextId{1154}, TextId{1157}};
     AcctCliGetUnlockDescription(unlock.id, &words.name, &words.text);
     return words;
