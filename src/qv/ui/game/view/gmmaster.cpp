@@ -156,7 +156,7 @@ void CGmMaster::TogglePostEffect() {  // one after the other, then none
 void CGmMaster::ReportProp() {
     const Coord2f cursor = GmViewGetCursor(View());
     const Coord3f from = GrTransformViewToWorldPoint(cursor.x, cursor.y, false);
-    f32 length = 0;
+    f32 length = 25000;  // how far he looks
     u32 prop = 0;
     if (!MapQueryPropRay(from, GrTransformViewToWorld(cursor.x, cursor.y), &length, &prop))
         return LogMsg(LOG_NOTICE, "No prop intersection found");

@@ -118,7 +118,6 @@ void CGmNews::OnCreate(FrameParam) {
 }
 
 static constexpr TextId TEXT_MODES[] = {TextId{56359}, TextId{56360}, TextId{56361}};  // by HeroEntry's mode
-static constexpr u32 MODE_AVOID = 2;  // kept from former days, and easily forgotten
 
 void CGmNews::TellOfHero(const HeroEntry & hero) {
     constexpr TextId TEXT_NO_SKILLS{56560}, TEXT_NO_WEAPON{56561};
@@ -131,7 +130,6 @@ void CGmNews::TellOfHero(const HeroEntry & hero) {
         if (hero.inventory && !ItemCliInventoryGetEquipped(hero.inventory, 0, &isShown))
             PostAs(HeroName(hero),
                    TextEncode(TEXT_NO_WEAPON, {{TEXT_CODED1, KeyName(CONST_KEY_OPEN_INVENTORY)}}));
-        if (hero.mode == MODE_AVOID) PostAs(HeroName(hero), TextEncode(TEXT_MODES[MODE_AVOID]));
     }
     WarnOfMercenary(hero.hero);
 }
@@ -155,7 +153,7 @@ void CGmNews::OnGuildInvited(const GuildInvited & invited) {
                                 {{TEXT_STR1, isToPlayer ? guild : invitation->inviter}, {TEXT_STR2, guild}}));
 }
 
-// Who comes to a town reads how many wait for his answer.
+// Who comes to a town reads how many invitations there are, to him and to his guild.
 void CGmNews::TellOfInvitations() {
     constexpr struct {
         GuildInviteKind kind;

@@ -200,19 +200,17 @@ void CGmThings::DropGold() {
 void CGmThings::OnSalvageAccepted() { ItemCliSalvageAccept(); }
 
 void CGmThings::OnSalvageOffered(const SalvageOffered & offered) {
-    constexpr u32 EXPERT = 3;
     constexpr TextId TEXT_CANNOT{2516}, TEXT_LOSES_ALL{31618}, TEXT_IS_LOST{44178};
     if (!ItemCliValidate(offered.item)) return;
     const u32 flags = ItemCliGetData(offered.item).flags;
-    const bool isMaterial = ItemCliHasMaterials(offered.item),
-               isMissed = ItemCliWouldBeMissed(offered.item) || flags & ITEM_HAS_PARTS;
+    const bool isMaterial = ItemCliHasMaterials(offered.item), isMissed = ItemCliWouldBeMissed(offered.item);
     if (!isMaterial && !(flags & ITEM_HAS_PARTS)) {
         CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_CANNOT));
         ItemCliSalvageCancel();
         return;
     }
     const CodedChar * name = ItemCliGetName(offered.item);
-    if (ItemCliGetGrip(ItemCliGetWork().tool) == EXPERT) {
+    if (ItemCliGetUsageKind(ItemCliGetWork().tool) == ITEM_USAGE_SALVAGE_MATERIALS) {
         if (!(flags & ITEM_IS_WORTHY) && !isMissed)
             ItemCliSalvageMaterials();
         else

@@ -197,11 +197,10 @@ void CGmView::OnHurt(const PlayerHurt &) {  // the world's map hides all else th
 void CGmView::OnTargetChanged(const TargetChanged & target) {
     RefreshTradeButton();
     // Whom he has chosen is singled out until the pointer moves. What is taken for him is not: its tip would lie over him.
-    if (target.hasChanged || target.hasManualChanged) {
-        m_hasCursorMoved = false;
-        AvSelectSetHover(AvValidate(target.manual) ? target.manual : 0);
-    }
-    if (target.hasManualChanged) CamSetLookAtAgent(0);
+    if (!target.hasManualChanged) return;
+    m_hasCursorMoved = false;
+    AvSelectSetHover(AvValidate(target.manual) ? target.manual : 0);
+    CamSetLookAtAgent(0);
 }
 
 void CGmView::OnStopped() {
@@ -397,7 +396,8 @@ void CGmView::OnCreditsWindow() {
 
 void CGmView::OnAnimMonitor(const AnimMonitorAdd & add) {
     if (Living(GM_CHILD_ANIM_MONITOR)) return;
-    const FrameId frame = Make(AnimMonitorProc, GM_CHILD_ANIM_MONITOR, 0, nullptr, u"AnimMonitor");
+    const FrameId frame =
+        Make(AnimMonitorProc, GM_CHILD_ANIM_MONITOR, FRAME_STYLE_POPUP, nullptr, u"AnimMonitor");
     if (!frame) return;
     FrameSetForm(Id(), u"GmView");
     FrameSend(frame, add);

@@ -324,8 +324,6 @@ TEST_F(Town, SaysWhyNoSkillIsUsedThere) {
 // Who stands behind a window is not what the pointer on it is about.
 TEST_F(Town, SinglesOutNobodyBehindAWindow) {
     constexpr f32 LEFT = 300, RIGHT = 724, TOP = 150, BOTTOM = 500;  // no window lies there
-    PrefSetFlag(PREF_FLAG_AUTO_TARGET_PEACE,
-                false);  // else the pointer counts no more when somebody strolls past
     TArray<u32> people;
     AvEnumAgents(AV_TYPE_CHAR, &people);
     for (const u32 agent : people) {
@@ -353,7 +351,7 @@ TEST_F(Town, SinglesOutWhatHeHasChosenByKeys) {
     ASSERT_TRUE(CommSendChat(u"/gold 20", 0));
     m_player.Until([] { return CharCliDropGold(10); });
     m_player.Until([&] { return isFind(AvSelectGetAutoTarget()); });
-    EXPECT_FALSE(AvSelectGetHover());
+    EXPECT_FALSE(isFind(AvSelectGetHover()));
     m_player.Key(SEMICOLON);
     EXPECT_TRUE(isFind(AvSelectGetHover()));
 }
