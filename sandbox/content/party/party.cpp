@@ -76,7 +76,6 @@ void Team(const Brush & b, u32 cell) {
     const Ramp & rim = cell == PT_TEAM_CHOSEN ? GOLD_RIM : cell == PT_TEAM_HOT ? BRONZE_RIM : DULL_RIM;
     b.Rim(b.All(), {OUTLINE, OUTLINE}, 4, 1);
     b.Rim(b.All().Inset(1), rim, 4, cell == PT_TEAM_CHOSEN ? 3 : 2);
-    if (cell == PT_TEAM_PRESSED) b.InnerShadow(b.All().Inset(2), 5, 0.6, 3);
 }
 
 }  // namespace

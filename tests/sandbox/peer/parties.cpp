@@ -212,7 +212,6 @@ TEST(PeerParties, TakeBackWhoHasWatchedAMatch) {
         [&] { GameJump(*member->player.instance, *GameAgentOf(member->player), {aside.x, aside.y, 0}); });
     GameCharacter kept = member->Leave();
     kept.blocks["watches"] = "1", kept.blocks[GAME_HOME] = std::to_string(TOWN);
-    kept.blocks[GAME_SEEN] = "1";  // it was a long match
     kept = Come(game, kept, ARENA, TOWN)->Leave();
     kept.blocks.erase("watches");
     member = Come(game, kept, TOWN, ARENA);

@@ -32,7 +32,7 @@ public:
         FrameRelayout(Id());
     }
     void SetSelected(bool isSelected) {
-        m_isSelected = isSelected && m_own.showsSelected;
+        m_isSelected = isSelected;
         ShowSelected();
     }
 

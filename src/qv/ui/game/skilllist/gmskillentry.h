@@ -13,7 +13,6 @@ struct GmSkillListEntry {  // createParam
     FrameId list;  // the whole one
     u32 agent;
     GmSkillView view;
-    bool showsSelected;
 };
 void GmSkillEntryProc(const FrameMsg & msg);
 

@@ -292,7 +292,7 @@ void CSkillList::Remove(u32 skill) {
 
 void CSkillList::Insert(const Entry & entry) {
     Group & group = GroupFor(entry.entry.skill);
-    const GmSkillListEntry made = {entry.entry, Id(), m_agent, m_view, !IsPlain()};
+    const GmSkillListEntry made = {entry.entry, Id(), m_agent, m_view};
     CtlFrameListAddItem(GmGroupGetList(group.frame), 0, CodeOf(entry), GmSkillEntryProc, &made);
     ++group.count;
     Recount(&group);

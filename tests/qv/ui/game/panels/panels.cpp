@@ -96,7 +96,7 @@ TEST(Panels, HelpKnowsWhatThePlayerHasToDoWith) {
 TEST(Panels, LeaderChoosesAMissionAndItsFoe) {
     static GmMissionChosen s_chosen;
     static constexpr u32 MAPS[] = {6, 7};
-    static const MissionFoe FOES[] = {{11, TextId{1210}, TextId{839}}, {12, TextId{1151}, TextId{840}}};
+    static const MissionFoe FOES[] = {{11, TextId{26930}, TextId{26932}}, {12, TextId{26931}, TextId{26933}}};
     const MissionChoice choice = {ArrayLength(MAPS), MAPS, ArrayLength(FOES), FOES};
     Panels panels;
     FrameSubclass(panels.Open(MissionSelectProc, {400, 400}, &choice), [](const FrameMsg & msg) {

@@ -49,7 +49,7 @@ static FrameParam ParamOf(GmWindow window) {
         return &s_param;
     };
     static constexpr u32 MAPS[] = {WILDS};
-    static constexpr MissionFoe FOES[] = {{11, TextId{1210}, TextId{839}}};
+    static constexpr MissionFoe FOES[] = {{11, TextId{26930}, TextId{26932}}};
     if (window >= GM_WINDOW_PET && window <= GM_WINDOW_HERO_PET7) return Keep(own);
     switch (window) {
     case GM_WINDOW_ANNOUNCEMENT: return TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"The ferry goes at noon."}});
