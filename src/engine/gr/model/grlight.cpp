@@ -119,8 +119,9 @@ static u32 TakeSlot(GrDevice * device, GrLight * light, u32 usedSlots) {
     GrLightSlot * slot = &s_slots.slot[light->slot];
     if (slot->owner == light && usedSlots >> light->slot & 1) return 1u << light->slot;
     if (slot->owner != light) {
-        for (slot = s_slots.byUse.Head(); slot; slot = s_slots.byUse.Next(slot))
+        for (slot = slot->owner ? s_slots.byUse.Head() : slot; slot; slot = s_slots.byUse.Next(slot)) {
             if (!(usedSlots >> (slot - s_slots.slot) & 1)) break;
+        }
         if (!slot) return 0;
         slot->owner = light;
         light->slot = static_cast<u32>(slot - s_slots.slot);

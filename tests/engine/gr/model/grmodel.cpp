@@ -201,6 +201,10 @@ TEST(GrModel, LightsAreSentWhenTheyTakeASlot) {
     EXPECT_EQ(sentByDrawing(), 0u);
     GrLightSetPosition(lights[0], {0, 0, 1}, false);
     EXPECT_EQ(sentByDrawing(), 1u);
+    const u32 slot = world.ddi.Last<DdiCmdLight>()->slot;
+    GrDeviceEndSubFrame(nullptr);
+    EXPECT_EQ(sentByDrawing(), 1u);
+    EXPECT_EQ(world.ddi.Last<DdiCmdLight>()->slot, slot) << "it has its slot again in the next picture";
     while (lights.size() <= GR_LIGHT_SLOTS) lights.push_back(GrLightCreate(GR_LIGHT_OMNI, ~0u, 1));
     EXPECT_EQ(sentByDrawing(), GR_LIGHT_SLOTS - 1);
     EXPECT_EQ(world.ddi.All<DdiCmdBatch>().size(), 2u);
