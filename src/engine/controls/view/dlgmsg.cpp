@@ -145,9 +145,7 @@ void DlgMsg::Lay(const Coord2f & size) {
         FrameMarginsParams params = {.inputMask =
                                          FrameMarginsParams::WIDTH_IS | FrameMarginsParams::HEIGHT_IS,
                                      .given = {ICON_SIDE, ICON_SIDE}};
-        Rect2f below = room;
-        FrameMarginsInset(TOP_GAP, FRAME_MARGIN_TOP, &below);
-        FrameMarginsPlace(icon, FRAME_MARGIN_TOP | FRAME_MARGIN_LEFT, &below, &params);
+        FrameMarginsPlace(icon, FRAME_MARGIN_TOP | FRAME_MARGIN_LEFT, &room, &params);
     }
     if (Child(CHILD_ICON)) FrameMarginsInset(ICON_SIDE + ICON_GAP, FRAME_MARGIN_LEFT, &room);
     if (const FrameId check = Child(DLGMSG_BTN_CHECK)) {
