@@ -47,8 +47,7 @@ void CtlList::OnPress(const FrameMouse & mouse) {
 }
 
 void CtlList::OnRelease(const FrameMouse & mouse) {
-    const CtlListPlace place = PlaceOf(mouse);
-    if (!mouse.isInside || m_selection == CTLLIST_NONE || place.row != m_selection) return;
+    if (!mouse.isInside || m_selection == CTLLIST_NONE) return;
     if (mouse.button == FRAME_BUTTON_LEFT) CtlListActivate(Id(), m_selection, mouse.point);
     if (mouse.button == FRAME_BUTTON_RIGHT) CtlListRightClick(Id(), m_selection, mouse.point);
 }

@@ -64,7 +64,7 @@ void CtlList::Lay(const Coord2f & size) {
     const FrameId scroll = Scroll();
     m_metrics = AskMetrics();
     const FrameInsets & borders = m_metrics.borders;
-    const f32 spacing = m_metrics.columnSpacing * static_cast<f32>(m_widths.size() - 1);
+    const f32 spacing = m_metrics.columnSpacing * static_cast<f32>(m_widths.size());
     m_area = {borders.left, borders.bottom, size.x - borders.right - spacing, size.y - borders.top};
     m_pageRows = CountPageRows();
     if (IsGone()) return;
