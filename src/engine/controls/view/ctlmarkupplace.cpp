@@ -121,7 +121,7 @@ void Placing::UseFormat(const CtlMarkupFormat & format) {
 // --- text ---------------------------------------------------------------------------------------------
 
 static u32 FontFlagsOf(const CtlMarkupFormat & format) {
-    return format.fontFlags | (format.isLink ? format.linkFontFlags : 0);
+    return format.isLink ? format.linkFontFlags : format.fontFlags;
 }
 
 u32 Placing::PlaceLines(std::u16string_view text) {

@@ -171,7 +171,7 @@ void CtlTextMl::MakeLinks() {
         const FrameId piece =
             format.isLink ? MakeChild(styles, CHILD_TEXT, CtlTextBtnProc, format) : FRAME_NONE;
         if (!piece) continue;
-        CtlTextBtnSetTextFlags(piece, format.fontFlags | format.linkFontFlags);
+        CtlTextBtnSetTextFlags(piece, format.linkFontFlags);
         CtlTextBtnSetColor(piece, format.linkColor);
         CtlTextBtnSetHoverColor(piece, format.linkHoverColor);
         CtlTextBtnSetText(piece, line.text.data(), static_cast<u32>(line.text.size()));
