@@ -48,6 +48,9 @@ void CtlEdit::Refresh(Change change) {
 }
 
 void CtlEdit::OnFocus(bool hasFocus) {
+    const bool isMulti = Has(CTL_EDIT_STYLE_MULTILINE);
+    if (isMulti)
+        Lines();  // they stay where they are, also when the end of all that is selected lies elsewhere
     m_hasFocus = hasFocus;
     if (hasFocus) {
         ShowCapsLock();
@@ -59,7 +62,8 @@ void CtlEdit::OnFocus(bool hasFocus) {
         if (wasOpen && !Notify(EditChanged{})) return;
         if (!Has(CTL_EDIT_STYLE_KEEP_SELECTION)) m_text.MoveTo(m_text.Caret(), false);
     }
-    Refresh(CHANGED_CARET);
+    Refresh(isMulti ? CHANGED_LOOK : CHANGED_CARET);
+    FrameShowCaret(Id());
     if (Notify(EditFocused{hasFocus}) && m_hasFocus) OpenIme();
 }
 

@@ -142,10 +142,12 @@ void CtlEdit::OnKey(const FrameKey & key) {
 
 void CtlEdit::OnPress(const FrameMouse & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
+    const bool wasComposing = m_isComposing;
     FinishComposing();
     m_press = PlaceAt(mouse.point);
     m_isDragged = false;
-    if (mouse.isDouble) {
+    if (wasComposing) {  // the press meant the composition, and no place
+    } else if (mouse.isDouble) {
         const bool isBehindWord = m_press.at == m_text.Length() || CtlEditIsBlank(m_text.Data()[m_press.at]);
         const u32 start = m_text.WordLeft(isBehindWord ? m_press.at : m_press.at + 1);
         MoveTo({start}, false);

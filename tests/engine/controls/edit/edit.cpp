@@ -211,6 +211,19 @@ TEST(CtlEdit, IsWorkedByTheMouse) {
     bench.Release();
     bench.Type(u"!");
     EXPECT_EQ(text(), "z!");
+
+    const FrameId many = FrameCreate(FRAME_ROOT, CTL_EDIT_STYLE_MULTILINE, 2, CtlEditProc);
+    FrameSetRect(many, {100, 200}, {400, 60});
+    CtlEditSetText(many, u"1\n2\n3\n4\n5\n6\n7\n8\n9");
+    bench.Step();
+    for (u32 i = 0; i < 2; ++i) {  // the first press brings the keyboard
+        bench.Click({400, 250});
+        bench.Step();
+    }
+    bench.Type(u"st");
+    char16_t now[64];
+    CtlEditGetText(many, now, 64);
+    EXPECT_EQ(Narrow(now).substr(0, 5), "1st\n2") << "its first line is still where it was";
 }
 
 // --- the hint -----------------------------------------------------------------------------------------
