@@ -56,7 +56,7 @@ static void Read(HProfile profile, const char16_t * name) {
         return std::clamp(ProfileGetInt(profile, name, key, usual), low, high);
     };
     SndCategory * const category = FindOrCreate(SndPackName(name));
-    category->volume = read(u"Volume", 0, SND_SILENT, 0);
+    category->volume = read(u"Volume", 0, SND_SILENT, -SND_SILENT);
     category->effects = read(u"Effects", SND_SILENT, SND_SILENT, 0);
     category->minSounds = read(u"MinSounds", LEAST, 0, SOUNDS);
     category->limit = category->maxSounds = read(u"MaxSounds", MOST, 0, SOUNDS);
