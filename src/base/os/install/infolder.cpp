@@ -53,11 +53,12 @@ void InFolderTest(u32 chars, char16_t * path, char * reason, u32 reasonBytes) {
                           static_cast<u32>(megabytes));
     }
     if (error) {
-        const bool isName = error == HOST_ERROR_PATH_NOT_FOUND || error == HOST_ERROR_NAME;
         char16_t text[256];
         OsGetErrorText(error, ArrayLength(text), text);
-        StrPrintfA(reason, reasonBytes, "%s %S (%lu)",
-                   InStrGet(isName ? IN_TEXT_INVALID_FOLDER : IN_TEXT_CREATE_ERROR), text, error);
+        StrPrintfA(
+            reason, reasonBytes, "%s %S (%lu)",
+            InStrGet(error == HOST_ERROR_PATH_NOT_FOUND ? IN_TEXT_INVALID_FOLDER : IN_TEXT_CREATE_ERROR),
+            text, error);
     }
     if (!*reason) StrCopy(path, full, chars);
 }
