@@ -94,6 +94,8 @@ public:
 
     AudioResult ReadData(void * buffer, u32 bytes, u32 * bytesRead);  // decoded, from any thread
     AudioResult SeekData(u32 position);
+    u32 GetFrameBytes() const;  // a sample of each channel; of packed data any byte
+    u32 GetPieceBytes() const;  // that are read at once: whole frames
     template <class... Values>
     AudioResult ControlCodec(Values... values) {  // as the codec has it
         const CritSectGuard guard(&codecLock);

@@ -79,7 +79,7 @@ public:
 protected:
     void OnChange(u32 index) override {
         if (index == MAX_CHANNELS_VALUE) m_values[index] = std::trunc(m_values[index]);
-        const u32 own = static_cast<u32>(m_values[MAX_CHANNELS_VALUE]);
+        const u32 own = index == MAX_CHANNELS_VALUE ? static_cast<u32>(m_values[index]) : 0;
         const u32 channels = own ? own : m_system->settings.outputChannels;
         const u32 frames = std::max(static_cast<u32>(m_values[DELAY] * GetRate()) / 1000, 1u);
         if (frames != m_history.GetFrames() || channels != m_history.GetChannels())

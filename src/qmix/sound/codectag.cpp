@@ -84,7 +84,7 @@ void CodecTags::ReadV2(u32 start, const u8 * header) {
         if (bytes > end - at) return;
         char name[5] = {};
         std::memcpy(name, head, idBytes);
-        const bool named = std::all_of(name, name + idBytes, [](char c) { return c >= 32; });
+        const bool named = std::all_of(name, name + idBytes, [](char c) { return c >= 32 || !c; });
         if (named && bytes && bytes <= MAX_FRAME) {
             std::vector<u8> frame(bytes);
             if (!ReadAll(frame.data(), bytes)) return;

@@ -41,6 +41,7 @@ private:
     static constexpr u32 MAX_DEPTH = 8, MAX_CUES = 65536;
 
     bool ReadAll(void * buffer, u32 bytes);
+    AudioResult ReadHead();
     AudioResult Skip(u32 position);
     AudioResult ReadChunks(u32 end, u32 depth);
     AudioResult ReadChunk(u32 id, u32 bytes, u32 depth);
@@ -50,7 +51,8 @@ private:
     AudioResult ReadFormat();
     AudioResult DecodeBlock();
 
-    std::vector<u8> m_header;  // the format chunk
+    AudioResult m_failure = RESULT_OK;  // of the file, while its head was read
+    std::vector<u8> m_header;           // the format chunk
     std::vector<Cue> m_cues;
     u32 m_dataStart = 0;
     u32 m_dataBytes = 0;
@@ -68,7 +70,9 @@ private:
 
 bool CodecWav::ReadAll(void * buffer, u32 bytes) {
     u32 got = 0;
-    return !file->Read(buffer, bytes, &got) || got == bytes;
+    const AudioResult result = file->Read(buffer, bytes, &got);
+    if (result && result != RESULT_FILE_END) m_failure = result;
+    return got == bytes;
 }
 
 // Where a file cannot be moved in, what lies between is read.
@@ -187,6 +191,11 @@ AudioResult CodecWav::ReadFormat() {
 }
 
 AudioResult CodecWav::Open(u32, const AudioExtraInfo *) {
+    const AudioResult result = ReadHead();
+    return m_failure ? m_failure : result;
+}
+
+AudioResult CodecWav::ReadHead() {
     u8 head[12];
     if (file->Seek(0) || !ReadAll(head, sizeof(head))) return RESULT_BAD_FORMAT;
     if (ReadU32(head) != Id("RIFF") || ReadU32(head + 8) != Id("WAVE")) return RESULT_BAD_FORMAT;
@@ -199,8 +208,8 @@ AudioResult CodecWav::Open(u32, const AudioExtraInfo *) {
     result = ReadFormat();
     if (result) return result;
     m_format.lengthBytes = m_dataBytes;
-    if (m_format.loopStart >= m_format.loopEnd || m_format.loopEnd >= m_format.length)
-        m_format.loopStart = m_format.loopEnd = 0;
+    m_format.loopEnd = std::min(m_format.loopEnd, m_format.length - 1);
+    if (m_format.loopStart >= m_format.loopEnd) m_format.loopStart = m_format.loopEnd = 0;
     m_left = m_isPacked ? m_format.length * m_frameBytes : 0;
     return file->Seek(m_dataStart);
 }

@@ -79,16 +79,14 @@ static std::string FindName(SoundI & sound, const void * name, u32 mode) {
 
 // Whole, into its own memory: decoded, or as the file has it.
 static AudioResult FillSample(SampleSound * sample) {
-    constexpr u32 PIECE = 65536;
     const bool isPacked = sample->mode & AUDIO_COMPRESSED;
-    const u32 frame = isPacked ? 1 : FormatBits(sample->format) / 8 * sample->channels,
-              piece = std::max(PIECE / frame, 1u) * frame;
+    const u32 frame = sample->GetFrameBytes();
     if (isPacked)
         if (const AudioResult result = sample->codec->file->Seek(0)) return result;
     for (u32 at = 0; at < sample->lengthBytes;) {
         void * data[2];
         u32 bytes[2], got = 0;
-        const u32 wanted = std::min(sample->lengthBytes - at, piece);
+        const u32 wanted = std::min(sample->lengthBytes - at, sample->GetPieceBytes());
         AudioResult result = sample->Lock(at, wanted, &data[0], &data[1], &bytes[0], &bytes[1]);
         if (result) return result;
         result = isPacked ? sample->codec->file->Read(data[0], bytes[0], &got)

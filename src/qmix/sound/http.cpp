@@ -52,7 +52,7 @@ std::string_view HttpTrim(std::string_view text) {
 }
 
 AudioResult UrlParse(std::string_view text, HttpUrl * url) {
-    constexpr usize MAX_HOST = 255, MAX_URL = 4096;
+    constexpr usize MAX_HOST = 255, MAX_URL = 8192 - 16;
     constexpr u32 HTTP_SCHEMES = 2;
     text = HttpTrim(text);
     const u32 scheme = FindScheme(text);

@@ -222,20 +222,35 @@ AudioResult SoundI::DeleteSyncPoint(SyncPoint * point) {
 
 // --- its data ---------------------------------------------------------------------------------------------
 
+u32 SoundI::GetFrameBytes() const {
+    return mode & AUDIO_COMPRESSED ? 1 : std::max(FormatBits(format) / 8 * channels, 1u);
+}
+
+u32 SoundI::GetPieceBytes() const {
+    constexpr u32 PIECE = 16384;
+    const u32 frame = GetFrameBytes();
+    return std::max(PIECE / frame, 1u) * frame;
+}
+
 AudioResult SoundI::ReadData(void * buffer, u32 bytes, u32 * bytesRead) {
-    u32 got = 0;
-    if (!bytesRead) bytesRead = &got;
+    u32 got = 0, all = 0;
+    if (!bytesRead) bytesRead = &all;
     *bytesRead = 0;
     if (!codec) return RESULT_NO_PLUGIN;
     if (!buffer) return RESULT_BAD_ARGUMENT;
     if (!codec->file && !read) return RESULT_NO_CALLBACK;
     ++reading;
-    AudioResult result;
+    AudioResult result = RESULT_OK;
     {
         const CritSectGuard guard(&codecLock);
-        result = mode & AUDIO_COMPRESSED ? codec->file->Read(buffer, bytes, bytesRead)
-                                         : codec->Read(buffer, bytes, bytesRead);
-        if (read && *bytesRead) read(this, buffer, *bytesRead);
+        do {
+            u8 * const to = static_cast<u8 *>(buffer) + *bytesRead;
+            const u32 wanted = std::min(bytes - *bytesRead, GetPieceBytes());
+            result =
+                mode & AUDIO_COMPRESSED ? codec->file->Read(to, wanted, &got) : codec->Read(to, wanted, &got);
+            if (read && got) read(this, to, got);
+            *bytesRead += got;
+        } while (!result && got && *bytesRead < bytes);
     }
     --reading;
     return result;

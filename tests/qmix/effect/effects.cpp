@@ -162,6 +162,7 @@ TEST_F(Effects, EchoesComeBack) {
                  {DSP_IT_ECHO, {50, 50, 100, 100}, 0.5f, 0.5f, 0.25f}};
     for (const auto & [type, values, dry, first, second] : cases) {
         const std::unique_ptr<DSPI> unit = Create(type, values);
+        unit->SetParameter(2, values[2]);  // how many channels holds until another value is set
         const std::vector<f32> out = Pass(unit.get(), Click(12000, 2), 2);
         for (u32 channel = 0; channel < 2; ++channel) {
             EXPECT_NEAR(out[channel], dry, 1e-4) << type;

@@ -9,12 +9,17 @@
 
 using namespace qmix;
 
-// Answers each connection by the next of its texts, and tells what it was asked. A silent one answers when it may,
-// and then says nothing more.
+enum ServerEnd {
+    ENDS_WELL,
+    BREAKS_OFF,
+    FALLS_SILENT,  // answers when it may, and then says nothing more
+};
+
+// Answers each connection by the next of its texts, and tells what it was asked.
 class Server {
 public:
-    explicit Server(std::vector<std::string> answers, bool silent = false)
-        : port(TestFreePort()), mayAnswer(!silent), m_silent(silent) {
+    explicit Server(std::vector<std::string> answers, ServerEnd end = ENDS_WELL)
+        : port(TestFreePort()), mayAnswer(end != FALLS_SILENT), m_end(end) {
         sockaddr_in address = {};
         address.sin_family = AF_INET;
         address.sin_port = htons(port);
@@ -61,12 +66,15 @@ private:
             sent += static_cast<usize>(part);
         }
         waiting = true;
-        if (m_silent) recv(connection, buffer, sizeof(buffer), 0);  // until the other side has enough of it
+        // Until the other side has enough of it.
+        if (m_end == FALLS_SILENT) recv(connection, buffer, sizeof(buffer), 0);
+        const linger atOnce = {1, 0};
+        if (m_end == BREAKS_OFF) setsockopt(connection, SOL_SOCKET, SO_LINGER, &atOnce, sizeof(atOnce));
         close(connection);
     }
 
     int m_socket = -1;
-    const bool m_silent;
+    const ServerEnd m_end;
     std::thread m_thread;
 };
 
@@ -150,16 +158,18 @@ TEST(Servers, WhatTheyRefuse) {
     const struct {
         std::string answer;
         AudioResult result;
+        ServerEnd end = ENDS_WELL;
     } cases[] = {{"HTTP/1.1 404 Not Found\r\n\r\n", RESULT_FILE_NOT_FOUND},
                  {"HTTP/1.1 403 Forbidden\r\n\r\n", RESULT_HTTP_FORBIDDEN},
                  {"HTTP/1.0 503 Busy\r\n\r\n", RESULT_HTTP_SERVER_FAILED},
                  {"HTTP/1.1 302 Found\r\nLocation: https://other.invalid/\r\n\r\n", RESULT_NO_CALLBACK},
                  {"SSH-2.0-server\r\n\r\n", RESULT_BAD_ARGUMENT},
                  {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello", RESULT_BAD_FORMAT},
+                 {"HTTP/1.1 200 OK\r\n\r\nRIFF", RESULT_SOCKET_FAILED, BREAKS_OFF},
                  {"", RESULT_FILE_END}};
     Mixer mixer;
-    for (const auto & [answer, result] : cases) {
-        Server server({answer});
+    for (const auto & [answer, result, end] : cases) {
+        Server server({answer}, end);
         AudioSound * sound = nullptr;
         EXPECT_EQ(
             AudioSystemCreateSound(mixer.system, server.Url("/").c_str(), AUDIO_STREAM, nullptr, &sound),
@@ -176,7 +186,7 @@ TEST(Servers, WhatTheyRefuse) {
 TEST(Servers, ASilentOneHoldsUpNobody) {
     const std::string head = "HTTP/1.1 200 OK\r\n\r\n";
     for (const std::string & answer : {std::string(), head + Header(1 << 20) + std::string(100000, 'x')}) {
-        Server server({answer}, true);
+        Server server({answer}, FALLS_SILENT);
         Mixer mixer;
         AudioSound * sound = nullptr;
         ASSERT_EQ(AudioSystemCreateSound(mixer.system, server.Url("/").c_str(),
