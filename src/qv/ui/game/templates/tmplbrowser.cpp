@@ -4,6 +4,7 @@
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictltip.h"
 #include "qv/ui/game/controls/gmplace.h"
+#include <cmath>
 
 constexpr TextId TEXT_UP{27}, TEXT_OPEN{59775}, TEXT_REFRESH{59046};
 
@@ -71,4 +72,14 @@ void CTmplBrowser::PlaceButtons(GmPlace & place, std::initializer_list<u32> butt
         height = std::max(height, size.y);
     }
     place.AddSpace(height + GAP, edge);
+}
+
+void CTmplBrowser::PlaceSummaryAndList(GmPlace & place, const FrameMsgSize & msg) {
+    constexpr f32 GAP = 3, LEAST_LIST = 120;
+    const f32 rim = msg.outer.y1 - msg.outer.y0 - msg.size.y;
+    const f32 summary = FrameCalcSize(Child(CHILD_SUMMARY), {msg.size.x, 0}).y;
+    FrameSetMinSize(Id(), {0, std::ceil(rim + place.Free().y0 + summary + GAP + LEAST_LIST)});
+    place.Add(Child(CHILD_SUMMARY), GM_PLACE_BOTTOM_ROW);
+    place.AddSpace(GAP, FRAME_MARGIN_BOTTOM);
+    place.Add(List(), GM_PLACE_REST);
 }

@@ -35,6 +35,8 @@ protected:
     void PlaceButtons(GmPlace & place, std::initializer_list<u32> buttons = BUTTONS,
                       FrameMargins edge = FRAME_MARGIN_BOTTOM);
     void Leave() { FrameDestroy(Id()); }
+    // In what is left, which has room for both at least.
+    void PlaceSummaryAndList(GmPlace & place, const FrameMsgSize & msg);
     FrameId List() const { return Child(CHILD_LIST); }
 
 private:

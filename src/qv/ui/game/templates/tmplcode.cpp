@@ -60,6 +60,7 @@ class CCode final : public UiCtlInstance {
     TemplateType m_type = TEMPLATE_NONE;
     TemplateBuild m_build;
     u32 m_agent = 0;
+    bool m_isAwaited = false;  // what he wears; a code that is typed meanwhile takes its place
 };
 
 }  // namespace
@@ -98,8 +99,10 @@ void CCode::OnCreate(FrameParam param) {
     Listen<PvpItemsReady>(&CCode::OnEquipment);
     Listen<PartyMembersLocked>(&CCode::ShowButtons);
     TmplSummarySetAgent(Child(CHILD_SUMMARY), m_agent);
+    const u32 own = CharCliAgentGetControlled();
+    if (m_type == TEMPLATE_EQUIPMENT && m_agent != own) TmplNeedWorn(own);
     if (m_agent && m_type == TEMPLATE_EQUIPMENT) {
-        ItemCliPvpRequest(GmItemAgentGetInventory(m_agent));
+        m_isAwaited = ItemCliPvpRequest(GmItemAgentGetInventory(m_agent));
         return ShowButtons();
     }
     if (m_agent) {
@@ -112,8 +115,8 @@ void CCode::OnCreate(FrameParam param) {
 }
 
 void CCode::OnEquipment(const PvpItemsReady & event) {
-    if (m_build.type != TEMPLATE_NONE || !m_agent || event.inventory != GmItemAgentGetInventory(m_agent))
-        return;
+    if (!m_isAwaited || event.inventory != GmItemAgentGetInventory(m_agent)) return;
+    m_isAwaited = false;
     if (TmplCaptureEquipment(m_agent, &m_build)) ShowAgent();
 }
 
@@ -136,6 +139,7 @@ void CCode::ShowAgent() {
 // A code of the other type is none here. Blanks come along when one is copied, and are not seen.
 void CCode::OnTyped() {
     std::u16string code = TextOf(CHILD_CODE);
+    m_isAwaited = m_isAwaited && code.empty();
     std::erase(code, u' ');
     if (!AcctCliTemplateDecode(code.c_str(), &m_build) || m_build.type != m_type) m_build = {};
     const std::u16string name = TextOf(CHILD_NAME);
@@ -167,7 +171,7 @@ void CCode::Link() {
 }
 
 void CCode::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 BUTTON = 100, GAP = 4;
+    constexpr f32 BUTTON = 100, GAP = 4, SKILLS = 300;
     f32 x = msg.size.x, height = 0;
     for (const u32 button : {CHILD_CLOSE, CHILD_SAVE, CHILD_LOAD, CHILD_LINK}) {
         const Coord2f size = FrameCalcSize(Child(button), {0, 0});
@@ -188,5 +192,6 @@ void CCode::OnSize(const FrameMsgSize & msg) {
     addRow(CHILD_CODE_LABEL, CHILD_CODE);
     addRow(CHILD_NAME_LABEL, CHILD_NAME);
     y += GAP;
-    FrameSetRect(Child(CHILD_SUMMARY), {0, y}, {msg.size.x, std::max(msg.size.y - y, 1.0f)});
+    const f32 width = m_type == TEMPLATE_SKILLS ? std::min(msg.size.x, SKILLS) : msg.size.x;
+    FrameSetRect(Child(CHILD_SUMMARY), {0, y}, {width, std::max(msg.size.y - y, 1.0f)});
 }

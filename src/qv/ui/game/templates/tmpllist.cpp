@@ -181,7 +181,7 @@ private:
     void OnSize(const FrameMsgSize & msg) override {
         GmPlace place(msg);
         place.Add(Child(CHILD_PATH), GM_PLACE_TOP_ROW);
-        place.AddSpace(FrameGetFontHeight(Id()) / 4, FRAME_MARGIN_TOP);
+        place.AddSpace(FrameGetFontHeight(Id()) / 2, FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_LINES), GM_PLACE_REST);
     }
 

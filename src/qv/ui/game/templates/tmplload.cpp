@@ -2,11 +2,9 @@
 #include "qv/char/chcli.h"
 #include "qv/char/chclihero.h"
 #include "qv/comm/comm.h"
-#include "qv/item/itclipvp.h"
 #include "qv/party/pycli.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmtext.h"
-#include "qv/ui/game/inventory/invmove.h"
 #include "qv/ui/game/templates/tmplbrowser.h"
 #include "qv/ui/game/templates/tmplrules.h"
 #include "qv/ui/game/templates/tmplsummary.h"
@@ -52,8 +50,7 @@ void CLoad::OnCreate(FrameParam param) {
     FrameCreate(Id(), TMPL_SUMMARY_CODE, CHILD_SUMMARY, TmplSummaryProc);
     TmplListSetAgent(List(), m_agent);
     TmplSummarySetAgent(Child(CHILD_SUMMARY), m_agent);
-    if (m_type == TEMPLATE_EQUIPMENT)
-        ItemCliPvpRequest(GmItemAgentGetInventory(m_agent));  // TmplApply wants it
+    if (m_type == TEMPLATE_EQUIPMENT) TmplNeedWorn(m_agent);
     Listen<HeroDeactivated>(&CLoad::OnHeroLeft);
     Listen<PartyMembersLocked>(&CLoad::OnLocked);
     ShowButtons();
@@ -104,7 +101,5 @@ void CLoad::OnHeroLeft(const HeroDeactivated & event) {
 void CLoad::OnSize(const FrameMsgSize & msg) {
     GmPlace place(msg);
     PlaceButtons(place);
-    place.Add(Child(CHILD_SUMMARY), GM_PLACE_BOTTOM_ROW);
-    place.AddSpace(3, FRAME_MARGIN_BOTTOM);
-    place.Add(List(), GM_PLACE_REST);
+    PlaceSummaryAndList(place, msg);
 }

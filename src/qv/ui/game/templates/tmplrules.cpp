@@ -123,6 +123,21 @@ static bool ApplySkills(u32 agent, const TemplateSkills & skills) {
     return true;
 }
 
+void TmplNeedWorn(u32 agent) {
+    const u32 inventory = GmItemAgentGetInventory(agent);
+    if (IsOwn(agent) && !ItemCliPvpGet(inventory)) ItemCliPvpRequest(inventory);
+}
+
+// Its row, as far as it is known: he may have changed weapons since he was asked about.
+static u32 WornRow(u32 inventory, u32 slot, u32 item) {
+    if (const TemplateEquipment * worn = ItemCliPvpGet(inventory))
+        for (u32 i = 0; i < worn->count; ++i)
+            if (worn->pieces[i].slot == slot &&
+                ConstItemPvpGetItem(worn->pieces[i].item).file == ItemCliGetData(item).file)
+                return worn->pieces[i].item;
+    return 0;
+}
+
 // What he owns himself stays where it is.
 static bool ApplyEquipment(u32 agent, const TemplateEquipment & equipment) {
     const u32 inventory = GmItemAgentGetInventory(agent);
@@ -133,10 +148,7 @@ static bool ApplyEquipment(u32 agent, const TemplateEquipment & equipment) {
         bool isWorn = false;
         const u32 present = ItemCliInventoryGetEquipped(inventory, piece.slot, &isWorn);
         if (present && !(ItemCliGetData(present).flags & ITEM_IS_PVP)) continue;
-        if (!piece.item && present && isOwn)
-            if (const TemplateEquipment * worn = ItemCliPvpGet(inventory))
-                for (u32 one = 0; one < worn->count; ++one)
-                    if (worn->pieces[one].slot == piece.slot) piece.item = worn->pieces[one].item;
+        if (!piece.item && present && isOwn) piece.item = WornRow(inventory, piece.slot, present);
         if (piece.item || !isOwn) hasAsked |= ItemCliPvpCreate(inventory, piece, PVP_ITEM_KEEP);
     }
     return hasAsked;

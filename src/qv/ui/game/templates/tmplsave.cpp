@@ -177,7 +177,5 @@ void CSave::OnSize(const FrameMsgSize & msg) {
     FrameSetRect(Child(CHILD_NAME), {label.x + GAP, low},
                  {std::max(msg.size.x - label.x - GAP, 1.0f), name.y});
     place.AddSpace(name.y + 3, FRAME_MARGIN_BOTTOM);
-    place.Add(Child(CHILD_SUMMARY), GM_PLACE_BOTTOM_ROW);
-    place.AddSpace(3, FRAME_MARGIN_BOTTOM);
-    place.Add(List(), GM_PLACE_REST);
+    PlaceSummaryAndList(place, msg);
 }

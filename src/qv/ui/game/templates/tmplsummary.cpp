@@ -83,7 +83,8 @@ private:
 
     u32 m_agent = 0, m_template = 0;
     TemplateBuild m_build;
-    std::u16string m_title;  // coded
+    TemplateEquipment m_pieces;  // that have their pictures
+    std::u16string m_title;      // coded
 };
 
 }  // namespace
@@ -219,6 +220,7 @@ void CSummary::ShowSkills() {
 
 void CSummary::ShowPieces() {
     const TemplateEquipment none, &equipment = m_build.type == TEMPLATE_EQUIPMENT ? m_build.equipment : none;
+    if (!CtlChange(&m_pieces, equipment)) return;  // else a tip that is open would go
     for (u32 i = 0; i < TEMPLATE_PIECES; ++i) {
         const TemplatePiece & piece = equipment.pieces[i];
         const bool isShown = i < equipment.count && piece.item && piece.slot < EQUIP_COSTUME;
@@ -226,10 +228,11 @@ void CSummary::ShowPieces() {
             const u32 code = CHILD_PIECE + i * PIECE_CHILDREN + part;
             Drop(code);
             if (!isShown || part > piece.unlockCount) continue;
-            const GmItemImage image =
-                part ? GmItemImage{GM_ITEM_IMAGE_PLAIN, 0, piece.unlocks[part - 1], GM_ITEM_IMAGE_PVP_UNLOCK}
-                     : GmItemImage{GM_ITEM_IMAGE_PLAIN, piece.dye, piece.item, GM_ITEM_IMAGE_PVP_ITEM};
-            FrameCreate(Id(), 0, code, GmItemImageProc, &image);
+            const FrameId image = FrameCreate(Id(), 0, code, GmItemImageProc);
+            if (part)
+                GmItemImageSetItem(image, piece.unlocks[part - 1], GM_ITEM_IMAGE_PVP_UNLOCK);
+            else
+                GmItemImageSetItem(image, piece.item, GM_ITEM_IMAGE_PVP_ITEM, piece.dye);
         }
     }
 }
@@ -237,7 +240,7 @@ void CSummary::ShowPieces() {
 // --- place --------------------------------------------------------------------------------------------------------
 
 f32 CSummary::Place(f32 width, bool moves, f32 top) {
-    constexpr f32 GAP = 2, SMALL = 32, LARGE = 52, PIECE = 36;
+    constexpr f32 GAP = 2, SMALL = 32, PIECE = 36;
     f32 used = 0;
     const auto addRow = [&](u32 child) {
         if (!Child(child) || !FrameIsShown(Child(child))) return;
@@ -250,8 +253,7 @@ f32 CSummary::Place(f32 width, bool moves, f32 top) {
     addRow(CHILD_PROFESSIONS);
     addRow(CHILD_ATTRIBUTES);
     if (m_build.type == TEMPLATE_SKILLS) {
-        const f32 side =
-            Has(TMPL_SUMMARY_READ_ONLY) ? SMALL : std::clamp(width / TEMPLATE_SKILL_SLOTS, SMALL, LARGE);
+        const f32 side = Has(TMPL_SUMMARY_READ_ONLY) ? SMALL : width / TEMPLATE_SKILL_SLOTS;
         for (u32 slot = 0; moves && slot < TEMPLATE_SKILL_SLOTS; ++slot)
             FrameSetRect(Child(CHILD_SKILL + slot), {static_cast<f32>(slot) * side, top - used - side},
                          {side, side});
@@ -286,16 +288,19 @@ public:
 private:
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<TmplTip>())) return;
+        constexpr f32 EQUIPMENT = 400, SKILLS = 270;
         const auto & tip = *param.As<TmplTip>();
+        m_width = AcctCliTemplateGetType(tip.id) == TEMPLATE_EQUIPMENT ? EQUIPMENT : SKILLS;
         const FrameId summary =
             FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | TMPL_SUMMARY_READ_ONLY, 0, TmplSummaryProc);
         TmplSummarySetAgent(summary, tip.agent);
         TmplSummarySetTemplate(summary, tip.id);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        constexpr f32 WIDTH = 270;
-        msg.size = {WIDTH, FrameCalcSize(Child(0), {WIDTH, 0}).y};
+        msg.size = {m_width, FrameCalcSize(Child(0), {m_width, 0}).y};
     }
+
+    f32 m_width = 0;
 };
 
 }  // namespace

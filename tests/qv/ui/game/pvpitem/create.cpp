@@ -57,4 +57,11 @@ TEST(PvpItems, AreMadeAndWorn) {
     player.Click("Make it");
     player.Until([=] { return worn() != spear; });
     EXPECT_EQ(ItemCliGetModifier(worn(), UPGRADE, 0), 0u) << "he chose it for the spear";
+
+    const u32 sword = worn(), look = ItemCliGetData(sword).file;  // upgrades alone
+    const TemplatePiece blade = {.slot = EQUIP_MAIN_HAND, .unlockCount = 1, .unlocks = {LONG_WATCH}};
+    EXPECT_TRUE(TmplApply(own, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {blade}}}));
+    player.Until([=] { return worn() != sword; });
+    EXPECT_EQ(ItemCliGetData(worn()).file, look);
+    EXPECT_EQ(ItemCliGetModifier(worn(), UPGRADE, 0), LONG_WATCH);
 }

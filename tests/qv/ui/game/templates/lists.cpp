@@ -2,6 +2,7 @@
 #include "base/os/system/appinfo.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "host/system/file.h"
+#include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/game/templates/tmpllist.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "qv/ui/uievents.h"
@@ -54,6 +55,29 @@ TEST(TemplateLists, AllFollowTheDisk) {
     EXPECT_EQ(Lines(lists[1]), 3u);
     ASSERT_EQ(AcctCliTemplateSave(u"\\", u"Arena\\Spear", build), TEMPLATE_DONE);
     EXPECT_EQ(Lines(lists[1]), 4u) << "its folder is new, too";
+}
+
+TEST(TemplateSummaries, TellOfEquipmentAndLeaveRoomForTheList) {
+    constexpr u32 SUMMARY = 5, FIRST_PIECE = 32;
+    TestFolder folder;
+    GameBench bench({});
+    OsSetDataFolder(Inside(folder.Path()).c_str());
+    TemplateBuild build = {.type = TEMPLATE_EQUIPMENT, .equipment = {.count = TEMPLATE_PIECES}};
+    for (u32 i = 0; i < TEMPLATE_PIECES; ++i)
+        build.equipment.pieces[i] = {.slot = i, .item = 8 + i, .unlockCount = 1, .unlocks = {2 + i}};
+    ASSERT_EQ(AcctCliTemplateSave(u"\\", u"Harbour watch", build), TEMPLATE_DONE);
+    const TemplateSave opened = {TEMPLATE_EQUIPMENT, 0, &build};
+    const FrameId window = FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 1, TmplSaveProc, &opened);
+    FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE);
+    FrameSetRect(window, {200, 200}, {420, 200});
+    bench.Settle();
+    bench.ClickOn("Harbour watch");
+    bench.Picture("template summary");
+    EXPECT_TRUE(FrameIsEnabled(bench.Find("Replace"))) << "it was chosen";
+    for (const u32 part : {0, 1}) {
+        const FrameId picture = FrameGetChild(FrameGetChild(window, SUMMARY), FIRST_PIECE + part);
+        EXPECT_TRUE(FrameHasTip(picture)) << part;
+    }
 }
 
 TEST(TemplateCodes, AreTakenWithTheBlanksAroundThem) {
