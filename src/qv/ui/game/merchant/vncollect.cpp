@@ -70,7 +70,7 @@ void CCollect::OnCreate(FrameParam param) {
     if (IsGone()) return;
     FrameCreate(Id(), 0, CHILD_TEXT, CtlTextMlProc, offer.text);
     if (m_trophy) {
-        const GmItemImage image = {.item = m_trophy};
+        const GmItemImage image = {.flags = GM_ITEM_IMAGE_NO_GROUND, .item = m_trophy};
         FrameCreate(Id(), 0, CHILD_TROPHY, GmItemImageProc, &image);
         FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE, CHILD_COUNT, CtlTextProc,
                     TextEncode(TEXT_NUMBER, {{TEXT_NUM1, m_wanted}}));

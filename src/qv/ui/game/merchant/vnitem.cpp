@@ -150,7 +150,7 @@ void CVnItem::ShowItem() {
     name = ItemCliNameSome(name, m_goods.lot);
     GmItemImageSetItem(Child(CHILD_IMAGE), m_goods.item);
     GmItemImageSetFlags(Child(CHILD_IMAGE),
-                        GM_ITEM_IMAGE_NO_TIP | (isUsed ? GM_ITEM_IMAGE_BADGE : GM_ITEM_IMAGE_PLAIN));
+                        GM_ITEM_IMAGE_NO_GROUND | (isUsed ? GM_ITEM_IMAGE_BADGE : GM_ITEM_IMAGE_PLAIN));
     CtlTextMlSetCodedText(Child(CHILD_NAME), name);
     if (Child(CHILD_TEXT)) UiCtlViewSetText(Child(CHILD_TEXT), text);
     if (Child(CHILD_CUSTOMIZED)) {

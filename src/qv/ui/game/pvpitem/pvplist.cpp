@@ -94,7 +94,7 @@ private:
         m_own = *param.As<EntryParam>();
         m_row = Read();
         const GmItemImage image = {
-            GM_ITEM_IMAGE_NO_TIP |
+            GM_ITEM_IMAGE_NO_GROUND |
                 (m_row.isLocked && !m_own.isOfPieces ? GM_ITEM_IMAGE_GENERIC : GM_ITEM_IMAGE_PLAIN),
             0, m_own.row ? m_own.row : m_own.worn,
             !m_own.row         ? GM_ITEM_IMAGE_ITEM
@@ -210,7 +210,7 @@ private:
     void OnSize(const FrameMsgSize & msg) override {
         GmPlace place(msg);
         place.Add(Child(CHILD_TITLE), GM_PLACE_TOP_ROW);
-        place.AddSpace(4, FRAME_MARGIN_TOP);
+        place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_ENTRIES), GM_PLACE_REST);
     }
 

@@ -89,6 +89,19 @@ TEST_F(Deals, AClickOnThePriceChoosesItsRow) {
     }
 }
 
+TEST_F(Deals, TheChosenThingTellsOfItself) {
+    constexpr u32 IMAGE = 0;  // of the pane
+    Call(PEER_CHCLIVENDOR, "0");
+    bench.ClickOn("Green draught");
+    bench.Move({0, 0});  // the row has a tip of its own
+    const FrameId image = FrameGetChild(FrameGetChild(Tab(0), PANE), IMAGE),
+                  name = bench.Find("Green draught");
+    bench.Move(FrameMapPoint(image, {10, 10}, FRAME_ROOT));
+    bench.Run(2000);
+    EXPECT_NE(bench.Find("Green draught"), name) << "in its tip, too";
+    bench.Picture("vendor-pane-tip");
+}
+
 TEST_F(Deals, AllOfAStackIsOfferedForSale) {
     const u32 draughts = GameGive(bench.Player(), {.def = GAME_ITEM_DRAUGHT})->quantity;
     Call(PEER_CHCLIVENDOR, "0");
