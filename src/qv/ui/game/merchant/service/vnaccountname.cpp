@@ -1,7 +1,6 @@
 // The account's name, as other players see it: that of one of its characters.
 #include "base/rtl/str.h"
 #include "engine/controls/ctltext.h"
-#include "engine/controls/ctltextselectable.h"
 #include "engine/controls/edit/ctledit.h"
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctltextml.h"
@@ -12,12 +11,13 @@
 #include "qv/mission/mscli.h"
 #include "qv/net/cli/gc.h"
 #include "qv/ui/controls/edit/uictledit.h"
+#include "qv/ui/controls/uicolor.h"
 #include "qv/ui/controls/uictlbtn.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/controls/uictlpanel.h"
-#include "qv/ui/controls/uictltext.h"
 #include "qv/ui/controls/uictlview.h"
 #include "qv/ui/game/controls/gmplace.h"
+#include "qv/ui/game/controls/gmselection.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/merchant/service/vnservices.h"
 #include "qv/ui/game/merchant/vntab.h"
@@ -87,6 +87,27 @@ private:
     }
 
     std::u16string m_name;
+};
+
+// --- one that can be chosen
+
+class CNameRow final : public GmRow {  // createParam: its text, coded
+    static constexpr u32 CHILD_NAME = 0;
+
+    void OnCreate(FrameParam text) override {
+        constexpr u32 STYLES = CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE;
+        GmRow::OnCreate(text);
+        FrameCreate(Id(), STYLES, CHILD_NAME, CtlTextProc, text.As<CodedChar>());
+        OnSelected(false);
+    }
+    void OnSelected(bool isSelected) override {
+        CtlTextSetColor(Child(CHILD_NAME), isSelected ? UI_CREAM : UI_OFF_WHITE);
+    }
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, 32}; }
+    void OnSize(const FrameMsgSize & msg) override {
+        constexpr f32 AIR = 6;
+        FrameSetRect(Child(CHILD_NAME), {AIR, 0}, {std::max(msg.size.x - 2 * AIR, 1.0f), msg.size.y});
+    }
 };
 
 // --- the tab
@@ -177,7 +198,7 @@ void CAccountName::Fill() {
         const CodedChar * name = TextEncode(TEXT_PLAIN, {{TEXT_STR1, m_names[i].c_str()}});
         if (m_names[i] == Current())
             name = TextAppend(TextAppend(name, TEXT_PLAIN, {{TEXT_STR1, u" "}}), TEXT_CURRENT);
-        CtlFrameListAddItem(Child(CHILD_NAMES), 0, i, UiCtlTextSelectableProc, name);
+        CtlFrameListAddItem(Child(CHILD_NAMES), 0, i, UiCtlInstanceProc<CNameRow>, name);
     }
     if (!m_names.empty()) CtlFrameListSetSelection(Child(CHILD_NAMES), 0);
     ShowButton();

@@ -89,6 +89,7 @@ public:
 
 private:
     void OnCreate(FrameParam param) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnHeroes(const ServiceHeroes & heroes);
     void OnUnlock();
     void OnDone() override { m_offers[m_asked].isUnlocked = true; }
@@ -104,6 +105,7 @@ private:
     std::map<u32, HeroOffer> m_offers;
     u32 m_chosen = 0;
     u32 m_asked = 0;
+    bool m_hasRoom = true;  // for more about the chosen one
 };
 
 void CUnlockHero::OnCreate(FrameParam param) {
@@ -112,7 +114,6 @@ void CUnlockHero::OnCreate(FrameParam param) {
     constexpr FrameFormBits LEFT = FRAME_FORM_LEFT | FRAME_FORM_BOTTOM;
     static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 40, TOP},
                                                 {CHILD_POINTS, 4, 44, 368, 20, TOP},
-                                                {CHILD_HEROES, 0, 68, 376, 178, TOP | FRAME_FORM_BOTTOM},
                                                 {CHILD_DOLL, 0, 250, 120, 146, LEFT},
                                                 {CHILD_NAME, 128, 250, 244, 26, WIDE},
                                                 {CHILD_PROFESSION, 128, 276, 244, 24, WIDE},
@@ -147,6 +148,15 @@ void CUnlockHero::OnCreate(FrameParam param) {
     Refresh();
 }
 
+void CUnlockHero::OnSize(const FrameMsgSize & msg) {
+    constexpr f32 ABOVE = 68, BELOW = 60, DETAILS = 146, GAP = 4;
+    const f32 room = msg.size.y - ABOVE - BELOW;
+    m_hasRoom = DETAILS <= room / 2;
+    const f32 list = m_hasRoom ? room - DETAILS - GAP : room;
+    FrameSetRect(Child(CHILD_HEROES), {0, msg.size.y - ABOVE - list}, {msg.size.x, std::max(list, 1.0f)});
+    ShowCost();
+}
+
 void CUnlockHero::OnHeroes(const ServiceHeroes & heroes) {
     if (heroes.service != SERVICE_UNLOCK_HERO) return;
     for (u32 i = 0; i < heroes.count; ++i) {
@@ -170,8 +180,9 @@ void CUnlockHero::ShowCost() {
     constexpr TextId TEXT_COST{54516}, TEXT_IS_UNLOCKED{54559};
     const auto offer = m_offers.find(m_chosen);
     const bool isThere = offer != m_offers.end();
-    for (const u32 child : {CHILD_COST, CHILD_DOLL, CHILD_NAME, CHILD_PROFESSION, CHILD_STORY})
-        FrameShow(Child(child), isThere);
+    FrameShow(Child(CHILD_COST), isThere);
+    for (const u32 child : {CHILD_DOLL, CHILD_NAME, CHILD_PROFESSION, CHILD_STORY})
+        FrameShow(Child(child), isThere && m_hasRoom);
     const u32 cost = isThere ? ConstHeroGet(m_chosen).cost : 0;
     FrameEnable(Child(CHILD_UNLOCK), isThere && !m_asked && !offer->second.isUnlocked &&
                                          CharCliStatGet(CHAR_STAT_FACTION_C) >= cost);

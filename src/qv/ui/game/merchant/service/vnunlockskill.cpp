@@ -16,6 +16,7 @@
 #include "qv/ui/game/merchant/vnprofession.h"
 #include "qv/ui/game/merchant/vntab.h"
 #include "qv/ui/game/skilllist/gmskilllist.h"
+#include <algorithm>
 
 namespace {
 
@@ -36,6 +37,7 @@ public:
 
 private:
     void OnCreate(FrameParam param) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void ShowTitle(u32 profession);
     void ShowProfession(u32 profession);
     void Show();
@@ -50,6 +52,8 @@ private:
         return ConstSkillGet(entry.skill).flags & SKILL_ELITE ? VN_UNLOCK_ELITE : VN_UNLOCK_SKILL;
     }
     static u32 CostOf(VnUnlock type) { return type == VN_UNLOCK_ELITE ? 3000 : 1000; }
+
+    bool m_hasRoom = true;  // for what was bought
 };
 
 void CUnlockSkill::OnCreate(FrameParam param) {
@@ -58,7 +62,6 @@ void CUnlockSkill::OnCreate(FrameParam param) {
     constexpr FrameFormBits BTN = FRAME_FORM_LEFT | FRAME_FORM_TOP;
     static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 40, TOP},
                                                 {CHILD_POINTS, 4, 44, 368, 20, TOP},
-                                                {CHILD_SKILLS, 0, 104, 376, 266, TOP | FRAME_FORM_BOTTOM},
                                                 {CHILD_BOUGHT, 4, 374, 368, 18, WIDE},
                                                 {CHILD_COST, 4, 396, 368, 22, WIDE},
                                                 {CHILD_UNLOCK, 160, 426, 114, 28, LOW},
@@ -96,6 +99,15 @@ void CUnlockSkill::OnCreate(FrameParam param) {
     Show();
 }
 
+void CUnlockSkill::OnSize(const FrameMsgSize & msg) {
+    constexpr f32 ABOVE = 104, BELOW = 62, BOUGHT = 24, LEAST = 250;
+    const f32 room = msg.size.y - ABOVE - BELOW;
+    m_hasRoom = room - BOUGHT >= LEAST;
+    const f32 skills = m_hasRoom ? room - BOUGHT : room;
+    FrameSetRect(Child(CHILD_SKILLS), {0, msg.size.y - ABOVE - skills}, {msg.size.x, std::max(skills, 1.0f)});
+    Show();
+}
+
 void CUnlockSkill::ShowTitle(u32 profession) {
     constexpr TextId TEXT_OF{58902};
     GmSkillListSetTitle(
@@ -114,7 +126,7 @@ void CUnlockSkill::Show() {
     const VnUnlock type = TypeOf(GmSkillListGetSelection(Child(CHILD_SKILLS)));
     const CodedChar * bought = VnUnlockGetBoughtText(type);
     CtlTextSetCodedText(Child(CHILD_POINTS), VnUnlockGetPointsText());
-    FrameShow(Child(CHILD_BOUGHT), bought != nullptr);
+    FrameShow(Child(CHILD_BOUGHT), bought && m_hasRoom);
     CtlTextMlSetCodedText(Child(CHILD_BOUGHT), bought);
     VnUnlockShowCost(Child(CHILD_COST), type, CostOf(type));
     FrameEnable(Child(CHILD_UNLOCK), !IsWaiting() && VnUnlockCanPay(type, CostOf(type)));
