@@ -68,7 +68,7 @@ void CHistory::OnDraw(const FrameMsgDraw & draw) {
 }
 
 void CHistory::DrawGrid(const Coord2f & size) {
-    constexpr u32 GREY = 0xFF606060, WHITE = 0xFFFFFFFF;
+    constexpr u32 GREY = 0xFF808080, WHITE = 0xFFFFFFFF;
     constexpr f32 DASH = 4, PARTS = 4, TICK = 5;
     for (f32 part = 1; part < PARTS; ++part) {
         const f32 y = std::round(FOOT + (size.y - FOOT) * part / PARTS);
@@ -210,7 +210,7 @@ void CScoreChart::Follow(u32 samples) {
     const i32 end = static_cast<i32>(STEP * static_cast<f32>(samples) + COLUMN),
               before = CtlScrollGetRange(scroll).max;
     const i32 page = std::max(1, static_cast<i32>(m_width));
-    const bool isAtEnd = CtlScrollGetPos(scroll) + page >= before;
+    const bool isAtEnd = CtlScrollGetPos(scroll) + page + static_cast<i32>(COLUMN) > before;
     CtlScrollSetPage(scroll, static_cast<u32>(page));
     CtlScrollSetRange(scroll, {0, std::max(end, page) - 1});
     if (isAtEnd) CtlScrollSetPos(scroll, std::max(0, end - page));
