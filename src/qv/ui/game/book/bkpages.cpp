@@ -228,8 +228,8 @@ void CLeftPage::OnPage(const BkSetPage & msg) {
 // --- the right half: its text; or that it is missing
 
 void PortraitProc(const FrameMsg & msg) {  // an empty frame
-    constexpr Coord2u SIZE = {101, 103};
-    if (msg.id == FrameMsgMeasure::ID) msg.Data<FrameMsgMeasure>().size = {SIZE.x, SIZE.y};
+    constexpr Coord2u SIZE = {101, 103};   // of the picture's own part
+    if (msg.id == FrameMsgMeasure::ID) msg.Data<FrameMsgMeasure>().size = {128, 128};
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
         UiArtDrawPart(msg.frame, msg.Data<FrameMsgDraw>().outer, BOOK_ART_PORTRAIT, {{0, 0}, SIZE},
                       FRAME_LAYER_GROUND);

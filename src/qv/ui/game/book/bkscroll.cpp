@@ -86,7 +86,9 @@ private:
     static constexpr Coord2f SIZE = {64, 64};
 
     void OnCreate(FrameParam) override {
-        FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PICTURE, BkPictureProc), -1);
+        const FrameId picture = FrameCreate(Id(), 0, CHILD_PICTURE, BkPictureProc);
+        FrameSetRect(picture, {6, 0}, {52, 64});
+        FrameSetDepth(picture, -1);
         Handle<BkSetPage>(&COffer::OnPage);
         Handle<FrameMsgDragMove>(&COffer::OnDragMove);
         Handle<FrameMsgDragEnd>(&COffer::OnDragEnd);
@@ -247,7 +249,6 @@ private:
     u32 m_offer = 0;
     u32 m_page = BK_CONTENTS;  // that it shall hold
     bool m_isOpen = true;
-    f32 m_waits = 0;                   // seconds, for the server
     MathSpring m_roll = {1, 1, 1, 0};  // 0: all of it is on the roller
 };
 
@@ -317,7 +318,6 @@ void CScrollBook::OnRequest(const BkRequest & request) {
 void CScrollBook::RollUp(u32 page) {
     m_page = page;
     m_isOpen = false;
-    m_waits = 0;
     m_roll.target = 0;
     Ctl3dModelPlay(Child(CHILD_ROLLER), BOOK_ROLLER_ROLLS, MODEL_PLAY_ONCE);
     for (const u32 holder : {CHILD_CHOICE, CHILD_PAGE}) FrameEnable(Child(holder), false);
@@ -334,11 +334,10 @@ void CScrollBook::Unroll() {
 }
 
 void CScrollBook::OnTime(const FrameMsgTime & time) {
-    constexpr f32 ROLLED = 0.1f, PATIENCE = 5;  // then the server has refused
+    constexpr f32 ROLLED = 0.1f;
     const f32 before = m_roll.value;
     MathSmoothDamp(&m_roll, time.seconds);
-    m_waits += time.seconds;
-    if (!m_isOpen && m_roll.value < ROLLED && (!m_page == !Held() || m_waits > PATIENCE)) Unroll();
+    if (!m_isOpen && m_roll.value < ROLLED && !m_page == !Held()) Unroll();
     if (m_roll.value != before) Place();
 }
 

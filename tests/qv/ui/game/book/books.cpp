@@ -73,11 +73,9 @@ TEST(Books, ScrollRollsUpWhileTheServerThinks) {
     EXPECT_TRUE(reader.Find("Drop a leaf with half a verse here"));
     BkAsk(BkRequest::INSERT, 1);
     reader.Forget();  // it never hears of that
-    reader.Run(1500);
+    reader.Run(6000);
     EXPECT_FALSE(FrameIsEnabledInTree(reader.Find("Drop a leaf with half a verse here")))
         << "it is under way";
-    reader.Run(6000);
-    EXPECT_TRUE(FrameIsEnabledInTree(reader.Find("Drop a leaf with half a verse here")));
 }
 
 TEST(Books, AlbumAndLetterHaveTheirOwnSize) {
