@@ -70,7 +70,7 @@ private:
         for (u32 code = 0; code < CHILDREN; ++code) {
             if (!FrameIsShown(Child(code))) continue;
             place.Add(Child(code), GM_PLACE_TOP_ROW);
-            place.AddSpace(code == CHILD_ABOUT ? FrameGetFontHeight(Id()) / 2 : GAP, FRAME_MARGIN_TOP);
+            place.AddSpace(code == CHILD_ABOUT ? FrameGetFontHeight(Id()) : GAP, FRAME_MARGIN_TOP);
         }
     }
 
@@ -282,8 +282,8 @@ void CList::OnSize(const FrameMsgSize & msg) {
     buttons.Add(Child(CHILD_VIEW), GM_PLACE_RIGHT, BUTTON);
     GmPlace place(msg);
     place.Add(Child(CHILD_HEADING), GM_PLACE_TOP_ROW);
-    place.AddSpace(font / 2, FRAME_MARGIN_TOP);
-    place.AddSpace(height + font / 2, FRAME_MARGIN_BOTTOM);
+    place.AddSpace(font, FRAME_MARGIN_TOP);
+    place.AddSpace(height + font, FRAME_MARGIN_BOTTOM);
     const Rect2f room = place.Free();
     const FrameId detail = Child(CHILD_DETAIL);
     const f32 wanted = FrameCalcSize(detail, {room.x1 - room.x0, 0}).y;
@@ -291,7 +291,7 @@ void CList::OnSize(const FrameMsgSize & msg) {
     FrameShow(detail, fits);
     if (fits) {
         FrameSetRect(detail, {room.x0, room.y0}, {room.x1 - room.x0, wanted});
-        place.AddSpace(wanted + font / 2, FRAME_MARGIN_BOTTOM);
+        place.AddSpace(wanted + font, FRAME_MARGIN_BOTTOM);
     }
     place.Add(Child(CHILD_LINES), GM_PLACE_REST);
 }

@@ -462,13 +462,14 @@ void CParties::OnGroup(const ItemNotified & notify) {
 
 void CParties::OnSize(const FrameMsgSize & msg) {
     constexpr GmPlace::Params BUTTON = GmPlace::LeastWidth(120);
-    const f32 half = FrameGetFontHeight(Id()) / 2, foot = FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y;
+    const f32 font = FrameGetFontHeight(Id()), half = font / 2;
+    const f32 foot = FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y;
     GmPlace buttons(FrameMsgSize{{msg.size.x, foot}});
     buttons.Add(Child(CHILD_CLOSE), GM_PLACE_RIGHT, BUTTON);
     buttons.Add(Child(CHILD_BACK), GM_PLACE_RIGHT, BUTTON);
     GmPlace place(msg);
     place.Add(Child(CHILD_DETAIL), GM_PLACE_TOP_ROW);
-    place.AddSpace(half, FRAME_MARGIN_TOP);
+    place.AddSpace(font, FRAME_MARGIN_TOP);
     const f32 top = place.Free().y1;
     f32 height = 0;
     for (const u32 code : {CHILD_STATE, CHILD_INSTANCES, CHILD_SORT})
@@ -482,7 +483,7 @@ void CParties::OnSize(const FrameMsgSize & msg) {
         right = x - half;
     }
     place.AddSpace(height + half, FRAME_MARGIN_TOP);
-    place.AddSpace(foot + half, FRAME_MARGIN_BOTTOM);
+    place.AddSpace(foot + font, FRAME_MARGIN_BOTTOM);
     for (const u32 code : {CHILD_PARTIES, CHILD_NOBODY}) place.Add(Child(code), GM_PLACE_REST);
 }
 

@@ -134,7 +134,7 @@ f32 CFeatTip::Place(f32 width, f32 top, bool isMoved) {
         top -= row + BETWEEN;
         x = row = 0;
     }
-    top -= FrameGetFontHeight(Id()) / 2;
+    top -= FrameGetFontHeight(Id());
     for (u32 i = 0; i < m_others; ++i) put(Child(CHILD_OTHERS + i), Child(CHILD_BULLETS + i));
     return begin - (top - row);
 }
