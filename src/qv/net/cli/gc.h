@@ -31,7 +31,7 @@ void GcShutdown();                               // first sends what waits; also
 void GcLoginPortal(const char16_t * account, const char16_t * password, const char16_t * character,
                    const char16_t * securityCharacter);
 void GcSetPasswordLength(u32 chars);                                      // as typed
-bool GcGetGameAccounts(u32 index, char16_t (&name)[ACCOUNT_NAME_CHARS]);  // false behind the last
+bool GcGetGameAccounts(u32 index, char16_t (&name)[ACCOUNT_NAME_CHARS]);  // by name; false behind the last
 void GcChooseGameAccount(const char16_t * name);
 void GcSendSecurityCode(const char16_t * code, bool remember);
 void GcSendMatrixAnswer(const char16_t * answer);  // GC_EVENT_MATRIX_CARD

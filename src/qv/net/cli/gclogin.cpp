@@ -262,6 +262,9 @@ static void OnGameAccounts(const TellGameAccounts & message) {
         GcCleanName(name.text);
         if (!StrCmp(name.text, s_account.name)) return GcChooseGameAccount(name.text);  // he is playing it
     }
+    std::ranges::sort(s_account.choices, [](const GameAccountName & a, const GameAccountName & b) {
+        return StrCmpI(a.text, b.text) < 0;
+    });
     GcTransactionsAwaitPerson(true);
     GcPost(GC_EVENT_GAME_ACCOUNTS, GcGameAccounts{message.names.count});
 }

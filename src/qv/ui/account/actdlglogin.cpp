@@ -270,10 +270,7 @@ private:
         MissionCliResetChapterMasks();
         Notify(AccountDone{});
     }
-    void OnBack() override {
-        ActFormSetPassword(Child(CHILD_FORM), u"");
-        ActFormFocus(Child(CHILD_FORM));
-    }
+    void OnBack() override { ActFormFocus(Child(CHILD_FORM)); }
     void OnRetry() override { Submit(); }
 };
 

@@ -126,6 +126,8 @@ void CEdit::OnCreate(FrameParam) {
     When<StoreWanted>(CHILD_CONTENT, &CEdit::OpenStore);
     When<EditEnter>(CHILD_RESET_PAGE, &CEdit::Reset);
     Begin(CHILDREN, PAGE_ROWS, FirstPage());
+    if (const FrameId explain = this->Child(CHILD_EXPLAIN))
+        FrameSubclass(explain, ActDecorProc, ACT_DECOR_COLD);
 }
 
 u32 CEdit::FirstPage() const {

@@ -21,6 +21,7 @@
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
 #include "qv/ui/uievents.h"
+#include "qv/ui/uimessage.h"
 
 namespace {
 
@@ -65,6 +66,7 @@ private:
         CHILD_RATING_REASON,
         CHILD_MOTD,
         CHILD_OPTIONS,
+        CHILD_MAIL_SENT,
         CHILD_RATING_TEXT = 9,
     };
     static constexpr u32 CHILD_STEPS = 10;
@@ -150,6 +152,7 @@ void CLogin::OnCreate(FrameParam) {
     When<MailChange>(CHILD_STEPS + STEP_MAIL, &CLogin::ChangeMail);
     When<MailSent>(CHILD_STEPS + STEP_MAIL, &CLogin::OnMailSent);
     When<StepDone>(CHILD_STEPS + STEP_MAIL, &CLogin::CheckEula);
+    When<DlgOk>(CHILD_MAIL_SENT, &CLogin::CheckEula);
     When(CHILD_STEPS + STEP_CHANGE_MAIL, &CLogin::OnMailChanged);
     When(CHILD_STEPS + STEP_EULA, &CLogin::OnEula);
     When<StepDone>(CHILD_STEPS + STEP_MATRIX, &CLogin::Finish);
@@ -221,7 +224,7 @@ void CLogin::OnAppEvent(const FrameMsgAppEvent & msg) {
 void CLogin::Open(Step step, FrameParam param) {
     EndStep();
     FrameShow(Login(), false);
-    FrameShow(Child(CHILD_MOTD), false);
+    FrameShow(Child(CHILD_MOTD), step == STEP_MAIL || step == STEP_CHANGE_MAIL);
     m_step = FrameCreate(Id(), 0, CHILD_STEPS + step, STEPS[step].proc, param, STEPS[step].name);
     if (!m_step) return BackToLogin();
     FrameSubclass(m_step, UiCtlDlgProc);
@@ -253,9 +256,10 @@ void CLogin::OnLoggedIn(const ActLoginDone & done) {
 
 void CLogin::OnMailSent() {
     constexpr TextId TEXT_MAIL_SENT{338};
-    LogOut();
-    ActDlgLoginTell(Login(), TextEncode(TEXT_MAIL_SENT, {{TEXT_STR1, m_login.accountName},
-                                                         {TEXT_NUM1, StrLen(m_login.accountName)}}));
+    BackToLogin();
+    UiMessageCreate(Id(), CHILD_MAIL_SENT, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE,
+                    TextEncode(TEXT_MAIL_SENT,
+                               {{TEXT_STR1, m_login.accountName}, {TEXT_NUM1, StrLen(m_login.accountName)}}));
 }
 
 void CLogin::OnMailChanged(const GcEmailChanged & changed) {

@@ -151,6 +151,7 @@ private:
         if (!CreateChildren(CHILDREN, u"Motd")) return;
         FrameSubscribe<FrameMsgLanguage>(Id());
         FrameSubscribe<FrameMsgAppEvent>(Id());
+        FrameSetOpacity(Id(), 0);
         Rebuild();
     }
     void OnLanguage(const FrameMsgLanguage &) override { Rebuild(); }
@@ -176,7 +177,7 @@ private:
 
 void CMotd::Rebuild() {
     constexpr f32 FADE_SECONDS = 0.25f;
-    FrameSetOpacity(Id(), 0);
+    FrameFadeOpacity(Id(), 1, 0, FADE_SECONDS);
     i32 territory = 0;
     if (GcGetAuthTerritory(&territory) < 0) return;  // it is connecting, and will say when it has
     territory = std::clamp(territory, 0, static_cast<i32>(TERRITORIES) - 1);

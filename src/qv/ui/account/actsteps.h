@@ -34,7 +34,7 @@ struct ActMailProblem {  // createParam
     u32 status;
 };
 struct MailChange {};  // he wants another address
-struct MailSent {};    // he will answer the mail first
+struct MailSent {};    // once more; then he goes on
 void ActDlgMailProc(const FrameMsg & msg);
 void ActDlgChangeMailProc(const FrameMsg & msg);  // no createParam. Tells GcEmailChanged
 

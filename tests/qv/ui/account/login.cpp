@@ -56,6 +56,13 @@ TEST(Login, AsksForWhatIsMissing) {
         {"licence", "The agreement of the sandbox", "I do not accept", [&] { player.Click("I accept"); }},
         {"mail", "We could not send a mail", "Cancel",
          [&] { player.Click("Go on, and decide another time"); }},
+        {"mail", "We could not send a mail", "Cancel",
+         [&] {
+             player.Click("Send the mail again");
+             player.Until([&] { return player.Sees("We have sent a mail"); });
+             player.Picture("login_mail_sent");
+             player.Click("OK");
+         }},
         {"card", "marked cells", "Cancel",
          [&] {
              for (const char digit : std::string("245518")) player.Click(std::string(1, digit));
