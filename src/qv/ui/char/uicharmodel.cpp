@@ -91,5 +91,6 @@ void UiCharModelSetSlot(HComposite composite, HModel model, const u32 (&items)[C
     const bool needsBoth = inMain && ItemCliGetData(inMain).flags & ITEM_TWO_HANDS;
     set(CPS_SLOT_OFF_HAND, needsBoth ? 0 : inOff);
     set(CPS_SLOT_MAIN_HAND, inMain);
-    UiCharModelPlayStance(model, inMain ? inMain : inOff, flags & UI_CHAR_MODEL_CUT);
+    UiCharModelPlayStance(model, slot == CPS_SLOT_MAIN_HAND || inMain ? inMain : inOff,
+                          flags & UI_CHAR_MODEL_CUT);
 }

@@ -175,10 +175,8 @@ void COffer::OnCreate(FrameParam) {
         {CHILD_BUY, u"BtnBuy", UiCtlBtnProc, TextId{60}, CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER},
     };
     CreateChildren(CHILDREN);
-    for (const u32 text : {CHILD_HEADLINE, CHILD_LINE}) {
-        CtlTextSetColor(Child(text), 0xFFFFFFFF);
-        CtlTextSetTextFlags(Child(text), GR_FONT_OUTLINE);
-    }
+    CtlTextSetColor(Child(CHILD_HEADLINE), 0xFFFFFFFF);
+    CtlTextSetTextFlags(Child(CHILD_HEADLINE), GR_FONT_OUTLINE);
     FrameShow(Child(CHILD_BUY), false);
     When(CHILD_BUY, &COffer::Open);
 }
@@ -209,6 +207,8 @@ void COffer::SetFlags(u32 flags) {
                    : text(m_look->headline));
     CtlTextSetCodedText(Child(CHILD_LINE), text(m_look->line));
     const bool isLineLarger = m_look->headline == 82397;
+    CtlTextSetColor(Child(CHILD_LINE), isLineLarger ? 0 : 0xFFFFFFFF);
+    CtlTextSetTextFlags(Child(CHILD_LINE), isLineLarger ? 0 : GR_FONT_OUTLINE);
     FrameSetTextStyle(Child(CHILD_HEADLINE), isLineLarger ? CONST_STYLE_HEADER_1 : CONST_STYLE_BANNER_SUB);
     FrameSetTextStyle(Child(CHILD_LINE), isLineLarger ? CONST_STYLE_BANNER_SUB : CONST_STYLE_HEADER_1);
     FrameShow(Child(CHILD_BUY), true);

@@ -44,6 +44,9 @@ protected:
         if (Child(CHILD_NEW_NAME)) FrameEnable(Child(CHILD_NEW_NAME), msg.isEnabled);
         Refresh();
     }
+    void OnNotify(const FrameNotifyMsg & notify) override {
+        if (!notify.Is<DlgCancel>()) UiAsking::OnNotify(notify);  // a new name is not taken back
+    }
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
     void OnGranted(const FrameMsgAppEvent &) override {}
     void OnBack() override {}

@@ -121,6 +121,7 @@ private:
     void OnAccountChanged();
     void Refresh();  // what can be done now
     void ShowRestriction();
+    void Fade(u32 child, bool isSeen) { FrameFadeOpacity(Child(child), !isSeen, isSeen, FADE); }
 
     // Who is chosen, or null.
     const CharacterSummary * Chosen() const {
@@ -196,7 +197,7 @@ void CSelect::OnCreate(FrameParam) {
         {CHILD_SELECTOR, nullptr, UiCharSelectorProc},
         {CHILD_TITLE, u"Title", UiCtlTitleProc, TextId{452}, CTLTEXT_STYLE_CENTRE},
         {CHILD_ACCOUNT_RESTRICTED, u"TxtAcctRestrict", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
-        {CHILD_CHARACTER_RESTRICTED, u"TxtCharRestrict", CtlTextProc, TEXT_EMPTY, FRAME_STYLE_HIDDEN},
+        {CHILD_CHARACTER_RESTRICTED, u"TxtCharRestrict", CtlTextProc},
         {CHILD_INFO, u"Info", UiCharInfoProc},
         {CHILD_PLAY, u"Play", UiCtlBtnProc, TEXT_PLAY, FIRST},
         {CHILD_PLAY_NOBODY, u"PlayNoChar", UiCtlBtnProc, TEXT_PLAY, BTN},
@@ -219,6 +220,7 @@ void CSelect::OnCreate(FrameParam) {
     FrameSetTextStyle(Child(CHILD_SORT_LABEL), CONST_STYLE_HEADER_2);
     for (const u32 restriction : {CHILD_ACCOUNT_RESTRICTED, CHILD_CHARACTER_RESTRICTED})
         FrameSubclass(Child(restriction), UiCtlHintProc, UI_HINT_WARNING);
+    for (const u32 child : {CHILD_CHARACTER_RESTRICTED, CHILD_INFO}) FrameSetOpacity(Child(child), 0);
     CreateLists();
     FrameSetForm(Id(), u"UiCharSelect");
 
@@ -288,13 +290,11 @@ void CSelect::List() {
 
 void CSelect::Choose(u32 place) {
     m_place = place;
-    const FrameId info = Child(CHILD_INFO);
     if (Chosen()) {
-        UiCharInfoSetName(info, Chosen()->name);
+        UiCharInfoSetName(Child(CHILD_INFO), Chosen()->name);
         SpeakOfChosen();
-        if (!FrameIsShown(info)) FrameFadeOpacity(info, 0, 1, FADE, FRAME_FADE_FROM_SOURCE);
     }
-    FrameShow(info, Chosen() != nullptr);
+    Fade(CHILD_INFO, Chosen() != nullptr);
     ShowRestriction();
     Refresh();
     Notify(UiCharChosen{Chosen() ? place : UI_CARD_NONE});
@@ -310,8 +310,8 @@ void CSelect::ShowRestriction() {
     CharSummary summary;
     const bool isKnown = Chosen() && UiCharInfoGetSummary(Child(CHILD_INFO), &summary);
     const CodedChar * text = isKnown && HasCampaign() ? CharacterRestrictText(summary) : nullptr;
-    CtlTextSetCodedText(Child(CHILD_CHARACTER_RESTRICTED), text);
-    FrameShow(Child(CHILD_CHARACTER_RESTRICTED), text != nullptr);
+    if (text) CtlTextSetCodedText(Child(CHILD_CHARACTER_RESTRICTED), text);
+    Fade(CHILD_CHARACTER_RESTRICTED, text != nullptr);
 }
 
 void CSelect::Refresh() {

@@ -46,7 +46,8 @@ TEST_F(CharSelect, ChoosesByKeysAndPlays) {
     u32 seen = 0;
     for (u32 i = 0; i < 6; ++i) {
         m_player.Key(OS_KEY_RIGHT);
-        m_player.Wait(100);
+        m_player.Wait(400);
+        if (!FrameGetOpacity(m_player.Find("Info"))) continue;  // an empty place
         for (const std::string & name : names) {
             if (!m_player.Sees(name)) continue;
             ++seen;
