@@ -39,7 +39,7 @@ struct Card {
 
     bool isEnabled;
     bool isHot = false;
-    bool isChosen = false;
+    bool isChosen = false;   // by the player: it is the largest
     bool isUpright = false;  // its label
     bool isSeen = false;
     bool hasCome = false;
@@ -61,7 +61,10 @@ public:
     void Clear();
     void Enable(u32 index, bool isEnabled);
     void Begin();  // all cards come anew
-    void Mark(u32 index);
+    void Select(u32 index) {
+        m_selected = index;
+        ScrollTo(index);
+    }
     u32 Selected() const { return m_selected; }
     bool IsVisible(u32 index) const {
         return index < m_cards.size() && TrackOf(index) >= 0 && TrackOf(index) <= 1;
@@ -97,7 +100,7 @@ private:
     u32 CardAt(const Coord2f & point) const;
     void LookAtTrack() const;  // within a GrSceneScope
     void Render() const;
-    void Draw(const Card & card) const;
+    void Draw(const Card & card, bool isSelected) const;
 
     UiCardSelectParams m_params = {};
     HandleOwner<HGrGeoset> m_rimGeoset, m_glowGeoset;
@@ -250,13 +253,9 @@ u32 Cards::NextEnabled(u32 from, i32 step) const {
 void Cards::Choose(u32 index, bool isDouble) {
     UiPlaySound(UI_SOUND_SELECT);
     m_selected = index;
-    if (Notify(CardChosen{index, isDouble}) && !isDouble) Mark(index);
-}
-
-void Cards::Mark(u32 index) {
-    m_selected = index;
+    if (!Notify(CardChosen{index, isDouble}) || isDouble) return;
     for (u32 i = 0; i < m_cards.size(); ++i) m_cards[i]->isChosen = i == index;
-    ScrollTo(index);
+    Select(index);
 }
 
 // --- labels ---------------------------------------------------------------------------------------------
@@ -402,7 +401,7 @@ u32 Cards::CardAt(const Coord2f & point) const {
 void Cards::Hover() {
     const u32 under = FrameHasMouseFocus(Id()) ? CardAt(m_mouse) : UI_CARD_NONE;
     for (u32 i = 0; i < m_cards.size(); ++i) {
-        const bool isHot = i == under || (under == UI_CARD_NONE && i == m_selected);
+        const bool isHot = i == under || i == m_selected;
         if (!CtlChange(&m_cards[i]->isHot, isHot)) continue;
         if (m_pictures > 2) UiPlaySound(UI_SOUND_CARD_HOVER);
         if (!Notify(CardHovered{i, i == under})) return;
@@ -433,7 +432,7 @@ void Cards::LookAtTrack() const {
 }
 
 // What lies higher comes later: none of it asks for the depth.
-void Cards::Draw(const Card & card) const {
+void Cards::Draw(const Card & card, bool isSelected) const {
     const auto draw = [](u32 count, const HGrModel * models) {
         GrModelsCaptureTransform(count, models);
         GrDeviceDrawModels(nullptr, count, models, 0);
@@ -441,7 +440,7 @@ void Cards::Draw(const Card & card) const {
     const HGrModel picture = card.picture, rim = card.rim, glow = card.glow;
     if (picture) draw(1, &picture);
     if (rim) draw(1, &rim);
-    if (glow && card.isChosen) draw(1, &glow);
+    if (glow && isSelected) draw(1, &glow);
     if (!card.label.IsEmpty()) draw(card.label.Count(), card.label.Data());
 }
 
@@ -453,7 +452,8 @@ void Cards::Render() const {
     const GrSceneScope scope;
     LookAtTrack();
     GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
-    for (const Card * card : seen) Draw(*card);
+    const Card * selected = m_selected < m_cards.size() ? m_cards[m_selected].get() : nullptr;
+    for (const Card * card : seen) Draw(*card, card == selected);
 }
 
 // --- messages -------------------------------------------------------------------------------------------
@@ -506,7 +506,7 @@ void UiCardSelectSetMaterial(FrameId cards, u32 card, HGrMaterial material) {
 void UiCardSelectSetLabel(FrameId cards, u32 card, const CodedChar * text, bool isUpright) {
     CtlCall(cards, &Cards::SetLabel, card, text, isUpright);
 }
-void UiCardSelectSelect(FrameId cards, u32 card) { CtlCall(cards, &Cards::Mark, card); }
+void UiCardSelectSelect(FrameId cards, u32 card) { CtlCall(cards, &Cards::Select, card); }
 u32 UiCardSelectGetSelected(FrameId cards) { return CtlCall(cards, &Cards::Selected); }
 bool UiCardSelectIsVisible(FrameId cards, u32 card) { return CtlCall(cards, &Cards::IsVisible, card); }
 void UiCardSelectFadeIn(FrameId cards) { CtlCall(cards, &Cards::Begin); }
