@@ -99,6 +99,10 @@ private:
     void AwaitNames() { FrameSetTimer(Id(), 0, 0.1f); }
     void ShowAction(u32 action);
     void ShowKeys();
+    void AddKey(u32 key) {
+        const CtlListCell cell = {.text = ConstKeyGetName(key), .value = key};
+        CtlListInsertRow(Child(CHILD_KEYS), &cell);
+    }
     void ShowStatus(u32 key);
     void Store();
 
@@ -213,10 +217,8 @@ void CKeyPage::ShowAction(u32 action) {
 void CKeyPage::ShowKeys() {
     CtlListClear(Child(CHILD_KEYS));
     FrameEnable(Child(CHILD_REMOVE), false);
-    for (u32 key = 0; key < OS_KEYS; ++key) {
-        const CtlListCell cell = {.text = ConstKeyGetName(key), .value = key};
-        if (m_map[key] == m_action) CtlListInsertRow(Child(CHILD_KEYS), &cell);
-    }
+    for (u32 key = 0; key < OS_KEYS; ++key)
+        if (m_map[key] == m_action) AddKey(key);
 }
 
 // What the key that was pressed does until now.
@@ -235,14 +237,14 @@ void CKeyPage::ShowStatus(u32 key) {
 }
 
 void CKeyPage::Store() {
-    ShowKeys();
     ShowStatus(m_key);
     PrefSetKeyMap(OS_KEYS, m_map);
 }
 
 void CKeyPage::Assign() {
     if (m_key >= OS_KEY_UNKNOWN) return;
-    m_map[std::exchange(m_key, KEY_NONE)] = m_action;
+    m_map[m_key] = m_action;
+    AddKey(std::exchange(m_key, KEY_NONE));
     CtlEditSetText(Child(CHILD_CAPTURE), u"");
     Store();
 }
@@ -253,11 +255,13 @@ void CKeyPage::Remove() {
     const uptr key = CtlListGetCell(Child(CHILD_KEYS), row).value;
     if (!VERIFY(key < OS_KEYS)) return;
     m_map[key] = static_cast<u32>(key);  // its own code: it does nothing
+    CtlListDeleteRow(Child(CHILD_KEYS), row);
     Store();
 }
 
 void CKeyPage::SetMap(const u32 * map) {
     std::copy_n(map, OS_KEYS, m_map);
+    ShowKeys();
     Store();
 }
 

@@ -53,7 +53,7 @@ void COptions::OnCreate(FrameParam) {
     char16_t build[16];  // as it stands, without the dots of a number
     StrPrintf(build, ArrayLength(build), u"%u", ProductGetBuild());
     FrameCreate(Id(), 0, CHILD_VERSION, CtlTextProc,
-                TextEncode(TEXT_VERSION, {{TEXT_STR1, ProductGetName()}, {TEXT_STR2, build}}));
+                TextEncode(TEXT_VERSION, {{TEXT_STR1, ProductGetShortName()}, {TEXT_STR2, build}}));
     CtlTextSetTextFlags(Child(CHILD_VERSION), GR_FONT_SHADOW);
     FrameCreate(Id(), CTLPAGE_STYLE_ROWS, CHILD_PAGES, UiCtlPageProc);
     When(CHILD_PAGES, &COptions::OnPage);
