@@ -70,6 +70,8 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     const CharacterSummary made = UiCharSlotsGet(UI_CHAR_SORT_PLACE)[1];
     CharSummary summary;
     EXPECT_EQ(Narrow(made.name), "Maren Holt");
+    EXPECT_EQ(Narrow(PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME)), "Maren Holt")
+        << "the next login asks for it";
     ASSERT_TRUE(CharSummaryRead(made.summaryBytes, made.summary, &summary));
     EXPECT_TRUE(summary.isPvp);
     EXPECT_EQ(ShownWeaponSets(), (std::vector<u32>{0, 1}));

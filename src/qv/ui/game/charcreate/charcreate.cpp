@@ -10,6 +10,7 @@
 #include "qv/item/itcliinv.h"
 #include "qv/mission/msclicreate.h"
 #include "qv/net/cli/gc.h"
+#include "qv/pref/prapi.h"
 #include "qv/ui/char/uichslots.h"
 #include "qv/ui/char/uipregame.h"
 #include "qv/ui/controls/uictlbtn.h"
@@ -247,6 +248,8 @@ void CCharCreate::OnMade(const CharCreated & made) {
     m_context->SetMade();
     m_isMade = true;
     UiCharSlotsAdd(made.name, UiPregameGetCreationSlot(m_context->Scene()));
+    if (PrefGetFlag(PREF_FLAG_EMAIL_ADDRESS))  // the next login asks for it
+        PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, made.name);
     StrCopy(m_record.name, made.name, CHARACTER_NAME_CHARS);
     MemCopy(&m_record.key, made.key, sizeof m_record.key);
     m_record.summaryBytes = std::min(made.summaryBytes, SUMMARY_BYTES);

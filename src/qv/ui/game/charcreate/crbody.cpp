@@ -6,6 +6,7 @@
 #include "engine/controls/ctlslider.h"
 #include "engine/controls/ctltext.h"
 #include "engine/frame/draw/frmodel.h"
+#include "engine/gr/fnt/grfont.h"
 #include "engine/text/text.h"
 #include "qv/const/constpregame.h"
 #include "qv/const/consttext.h"
@@ -19,6 +20,8 @@
 #include "qv/ui/game/charcreate/crpages.h"
 #include "qv/ui/game/controls/gmcolorpick.h"
 #include "qv/ui/game/controls/gmitemimage.h"
+#include "qv/ui/shared/uiartframes.h"
+#include "qv/ui/shared/uiicon.h"
 #include "qv/ui/shared/uinamecreator.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uiart.h"
@@ -141,6 +144,7 @@ class CColorsPage final : public UiCtlLaidOutOn<CPage> {
         }
         m_layout.End();
         Listen<CrItemChanged>(&CColorsPage::OnItem);
+        Listen<CrSexChanged>(&CColorsPage::OnSex);
         for (const u32 slot : SLOTS) OnItem({slot});
         FrameSubscribe<FrameMsgMouseFocusMoved>(Id());
         Handle<FrameMsgMouseFocusMoved>(&CColorsPage::OnPointer);
@@ -205,6 +209,12 @@ class CColorsPage final : public UiCtlLaidOutOn<CPage> {
         const auto at = std::ranges::find(m_colors, m_context->Color(changed.slot));
         GmColorPickSetColors(Child(CHILD_COLORS + changed.slot), m_colors.data(),
                              static_cast<u32>(at - m_colors.begin()));
+    }
+    void OnSex() {  // women's clothes have pictures of their own
+        for (const u32 slot : SLOTS) {
+            UiIconForgetItem(m_context->Item(slot));
+            OnItem({slot});
+        }
     }
 
     std::vector<u32> m_colors;
@@ -276,6 +286,9 @@ class CCameraHelp final : public UiCtlInstance {
                                                {1, u"ImgHelp", MouseProc}};
         FrameIgnoreMouse(Id());
         CreateChildren(CHILDREN, u"CharCreate-CameraHelp");
+        CtlTextSetColor(Child(0), 0xFFFFFFFF);
+        CtlTextSetTextFlags(Child(0), GR_FONT_SHADOW);
+        FrameSubclass(Id(), UiPanelProc);
     }
 };
 

@@ -211,6 +211,7 @@ private:
         UiCharModelAddLightRef();
         CCardPage::OnCreate(createParam);
         Listen<CrProfessionChanged>(&CSexPage::Dress);
+        Listen<CrSexChanged>(&CSexPage::Dress);
         FrameSubscribe<FrameMsgBeforeRender>(Id());
     }
     void OnDestroy() override { UiCharModelReleaseLightRef(); }
@@ -232,7 +233,7 @@ private:
         const u32 chapter = std::max(m_context->Chapter(), 1u);
         for (u32 sex = 0; sex < 2; ++sex) {
             m_figures[sex]->SetAppearance(m_context->LookOf(sex));
-            m_figures[sex]->DressStarter(chapter, m_context->Color(EQUIP_CHEST));
+            m_figures[sex]->DressStarter(chapter, m_context->Color(EQUIP_HEAD));
         }
     }
     void OnBeforeRender(const FrameMsgBeforeRender & msg) override {

@@ -117,7 +117,7 @@ void CrContext::SetChapter(u32 chapter) {
     m_chapter = chapter;
     m_race = chapter - 1;
     const u32 home = ConstCharGetProfessionChapter(m_profession);
-    SetProfession(!home || home == FIRST || home == chapter ? m_profession : u32{PROFESSION_SHIELDSWORN});
+    SetProfession(home == FIRST || home == chapter ? m_profession : u32{PROFESSION_SHIELDSWORN});
     FrameBroadcast(CrChapterChanged{});
 }
 
@@ -129,6 +129,7 @@ void CrContext::SetProfession(u32 profession) {
 
 void CrContext::SetColor(u32 slot, u32 color) {
     if (!VERIFY(slot < ITEM_EQUIP_SLOTS) || std::exchange(m_colors[slot], color) == color) return;
+    if (m_isPvp && !Item(slot)) return Change([&] { m_waitingColors &= ~(1u << slot); });
     Change([&] { m_waitingColors |= 1u << slot; });
     PutOff(&m_colorMs, COLOR_REST_MS);
 }

@@ -8,6 +8,8 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/charcreate/crpages.h"
 #include "qv/ui/game/controls/gmitemimage.h"
+#include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -25,9 +27,7 @@ class CDownload final : public UiCtlInstance {
         FrameSubscribe<FrameMsgTime>(Id());
     }
     void OnTime(const FrameMsgTime & time) override {
-        constexpr f32 LOOK_SECONDS = 0.5f;
-        m_sinceLook += time.seconds;
-        if (m_sinceLook >= LOOK_SECONDS && FrameIsVisible(Id())) Look();
+        if (FrameIsVisible(Id())) Look();
         Glide(time.seconds);
     }
 
@@ -43,9 +43,10 @@ class CDownload final : public UiCtlInstance {
     }
     void Look() {
         const bool wasWaiting = IsWaiting();
-        m_sinceLook = 0;
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
-            const u32 item = m_context->Item(slot), awaited = item && !Fetch(item) ? item : 0;
+            const u32 item = m_context->Item(slot);
+            const bool isAwaited = item && !Fetch(item) && slot > EQUIP_OFF_HAND;  // weapons come unseen
+            const u32 awaited = isAwaited ? item : 0;
             if (std::exchange(m_awaited[slot], awaited) == awaited) continue;
             awaited ? Show(slot) : FrameFadeOpacity(Child(slot), 1, 0, FADE_SECONDS, FRAME_FADE_DESTROY);
         }
@@ -61,7 +62,7 @@ class CDownload final : public UiCtlInstance {
         FrameCreate(Id(), 0, slot, GmItemImageProc, &image);
         FrameIgnoreMouse(Child(slot));
         FrameFadeOpacity(Child(slot), 0, 1, FADE_SECONDS, FRAME_FADE_FROM_SOURCE);
-        m_places[slot] = {.smoothTime = 0.2f, .value = PlaceOf(slot)};
+        m_places[slot] = {.to = PlaceOf(slot)};
     }
 
     // One behind the other; where one has come, the rest move up.
@@ -69,15 +70,16 @@ class CDownload final : public UiCtlInstance {
         constexpr f32 GAP = 4;
         f32 x = FrameGetGeometry(Child(CHILD_TEXT)).size.x + GAP;
         for (u32 before = 0; before < slot; ++before)
-            if (m_awaited[before]) x += WIDTH + GAP;
+            if (m_awaited[before]) x += SIDE + GAP;
         return x;
     }
     void Glide(f32 seconds) {
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
             if (!m_awaited[slot]) continue;
-            m_places[slot].target = PlaceOf(slot);
-            MathSmoothDamp(&m_places[slot], seconds);
-            FrameSetRect(Child(slot), {m_places[slot].value, 0}, {WIDTH, HEIGHT});
+            Place & place = m_places[slot];
+            if (const f32 to = PlaceOf(slot); to != place.to) place = {place.Now(), to, 0};
+            place.seconds = std::min(1.0f, place.seconds + seconds);
+            FrameSetRect(Child(slot), {place.Now() + (SIDE - WIDTH) / 2, 0}, {WIDTH, SIDE});
         }
     }
     void OnSize(const FrameMsgSize & msg) override {
@@ -85,11 +87,15 @@ class CDownload final : public UiCtlInstance {
         FrameSetRect(Child(CHILD_TEXT), {0, (msg.size.y - text.y) / 2}, text);
     }
 
-    static constexpr f32 WIDTH = 26, HEIGHT = 32;  // of a piece
+    struct Place {
+        f32 from = 0, to = 0;
+        f32 seconds = 1;  // on its way, which takes one
+        f32 Now() const { return std::lerp(from, to, seconds); }
+    };
+    static constexpr f32 SIDE = 24, WIDTH = 19.5f;  // of a place, and of the picture in it
     const CrContext * m_context = nullptr;
     u32 m_awaited[ITEM_EQUIP_SLOTS] = {};  // items
-    MathSpring m_places[ITEM_EQUIP_SLOTS] = {};
-    f32 m_sinceLook = 0;
+    Place m_places[ITEM_EQUIP_SLOTS];
 };
 
 }  // namespace

@@ -35,6 +35,7 @@ struct PickerLeft {  // by Tab
 class CPicker final : public UiCtlInstance {
 public:
     void Open(bool isOpen);
+    void Appear() { m_presence = 0; }  // its heads come anew
 
 private:
     enum ChildCode : u32 {
@@ -50,9 +51,9 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnKeyDown(const FrameMsgKeyDown & msg) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
+    void OnTimer(const FrameMsgTimer &) override { Fill(); }
     void OnTime(const FrameMsgTime & time) override {
         if (!m_isOpen) return FrameUnsubscribe<FrameMsgTime>(Id());
-        Fill();
         Come(time.seconds);
         Grow(time.seconds);
     }
@@ -64,7 +65,7 @@ private:
             Refill();
     }
     void Refill();
-    void Fill();  // a head each picture
+    void Fill();  // one head, and soon the next one
     void Come(f32 seconds);
     void Grow(f32 seconds);
 
@@ -111,7 +112,8 @@ void CPicker::Open(bool isOpen) {
     for (u32 i = 0; i < MOST_HEADS; ++i)
         if (Child(CHILD_HEADS + i)) FrameShow(Child(CHILD_HEADS + i), m_isOpen && i < Count());
     if (m_isOpen) {
-        m_presence = 0;
+        Appear();
+        Fill();
         m_mark.value = PlaceOf(Chosen());
         FrameSubscribe<FrameMsgTime>(Id());
         FrameSetFocus(Id());
@@ -125,12 +127,15 @@ void CPicker::Refill() {
     m_filled = 0;
     for (u32 i = Count(); i < MOST_HEADS; ++i)
         if (Child(CHILD_HEADS + i)) FrameShow(Child(CHILD_HEADS + i), false);
+    Fill();
     FrameRecalcSize(Id());
 }
 
 void CPicker::Fill() {
     constexpr u32 FACE_AND_HAIR = 1u << CPS_PART_FACE | 1u << CPS_PART_HAIR;
-    if (m_filled >= Count()) return;
+    constexpr f32 STEP_SECONDS = 0.03125f;
+    if (!m_isOpen || m_filled >= Count()) return;
+    FrameSetTimer(Id(), 0, STEP_SECONDS);
     const u32 code = CHILD_HEADS + m_filled;
     const u32 cleared =
         CharCliAppearanceMakeSlot(m_param.slot, ~0u) | CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u);
@@ -144,6 +149,7 @@ void CPicker::Fill() {
     GmDollSetAppearance(Child(code), look);
     GmDollSetHiddenParts(Child(code), ~FACE_AND_HAIR);
     GmDollSetView(Child(code), m_param.view, true);
+    GmDollSetAlpha(Child(code), m_presence);
     FrameShow(Child(code), true);
     ++m_filled;
 }
@@ -255,7 +261,9 @@ class CLookPage final : public UiCtlInstance {
         OpenOnly((m_opened + (left.isBack ? CHILDREN - 1 : 1)) % CHILDREN);
     }
     void OnShow(const FrameMsgShow & msg) override {  // hidden, it has lost the keys
-        if (msg.isShown && Child(m_opened)) FrameSetFocus(Child(m_opened));
+        if (!msg.isShown || !Child(m_opened)) return;
+        CtlCall(Child(m_opened), &CPicker::Appear);
+        FrameSetFocus(Child(m_opened));
     }
     void OnPointer(const FrameMsgMouseFocusMoved & moved) {
         if (!moved.now) return;
