@@ -112,11 +112,10 @@ u32 CCartEntry::TypedCount() const {
 void CCartEntry::ShowCount(u32 count) {
     constexpr u32 MISSING = 0xFFFF0000;
     CtlTextSetColor(Child(CHILD_NAME), count ? UI_OFF_WHITE : MISSING);
-    if (CtlEditGetTextLength(Child(CHILD_COUNT)) && TypedCount() == count) return;
-    if (!count && FrameHasFocus(Child(CHILD_COUNT))) return;  // he has emptied it and types on
-    char16_t text[12];
+    char16_t text[12], shown[12];
     StrPrintf(text, ArrayLength(text), u"%u", count);
-    CtlEditSetText(Child(CHILD_COUNT), text);
+    CtlEditGetText(Child(CHILD_COUNT), shown, ArrayLength(shown));
+    if (StrCmp(shown, text)) CtlEditSetText(Child(CHILD_COUNT), text);  // else the caret would jump
 }
 
 void CCartEntry::TakeCount() {

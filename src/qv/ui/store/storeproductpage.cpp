@@ -176,7 +176,7 @@ void CDetails::Show(u32 product) {
     ShowControls();
     if (const StoreCart * cart = StoreGetCart())
         StorePriceTextSet(Child(CHILD_PRICE), cart->GetDetailsPrice(m_product));
-    if (!isNew) return;
+    if (!isNew) return HideSkills();
     m_files = 0;
     for (u32 i = 0; i < ArrayLength(Row().files); ++i) m_files |= u32{StoreFileRequest(Row().files[i])} << i;
     const bool hasSkills = Row().layout == LAYOUT_SKILLS;
