@@ -60,6 +60,8 @@ TEST(SandboxProgram, SaysWhyItCannotRun) {
     } CASES[] = {
         {"./Qv.exe", "SDL_VIDEODRIVER=offscreen"},
         {"SDL_VIDEODRIVER=offscreen MESA_GL_VERSION_OVERRIDE=2.1 ./Qv.exe", "OpenGL 3.3"},
+        {"SDL_VIDEODRIVER=offscreen MESA_EXTENSION_OVERRIDE=-GL_EXT_texture_compression_s3tc ./Qv.exe",
+         "S3TC"},
         {"rm Qv.dat; ./Qv.exe", "content is missing"},
         {"rm Qv.dat; mkdir Qv.dat; ./Qv.exe", "/Qv.dat\nYou may not write"},
         {"flock Qv.dat ./Qv.exe", "Another program is using it"},

@@ -127,7 +127,8 @@ void Direct3DSetCreate(Direct3DCreateProc proc) { s_create = proc; }
 
 IDirect3D9 * Direct3DCreate9(u32 sdkVersion) {
     if (s_create) return s_create(sdkVersion);
-    return sdkVersion == D3D_SDK_VERSION && GlGetInfo().works ? new GlObject : nullptr;
+    return sdkVersion == D3D_SDK_VERSION && !GlGetInfo().lacks ? new GlObject : nullptr;
 }
 
+const char * HostDriverLacks() { return GlGetInfo().lacks; }
 u32 HostVideoMemoryMegabytes() { return GlGetInfo().megabytes; }

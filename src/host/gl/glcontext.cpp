@@ -106,10 +106,12 @@ bool GlHasCard() {
 }
 
 static GlInfo ReadInfo() {
-    GlInfo info = {};
+    GlInfo info = {.lacks = "OpenGL 3.3 or later"};
     GlContext context;
     if (!context.Create()) return info;
-    info.works = epoxy_gl_version() >= 33 && epoxy_has_gl_extension("GL_EXT_texture_compression_s3tc");
+    if (epoxy_gl_version() >= 33)
+        info.lacks = epoxy_has_gl_extension("GL_EXT_texture_compression_s3tc") ? nullptr
+                                                                               : "compressed textures (S3TC)";
     info.renderer = reinterpret_cast<const char *>(glGetString(GL_RENDERER));
     info.hasCard = GlHasCard();
     GLint value = 0;

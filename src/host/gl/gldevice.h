@@ -44,8 +44,8 @@ constexpr GLenum GL_EDIT_UNIT = GL_TEXTURE0 + DEVICE_SAMPLERS;
 // Fewer are not worth it that the processor begins with them.
 constexpr u32 GL_ENOUGH_VERTICES = 80'000;
 
-struct GlInfo {  // read once
-    bool works;  // OpenGL 3.3 with compressed textures
+struct GlInfo {          // read once
+    const char * lacks;  // what the driver must have, and has not; null: it has all
     std::string renderer;
     bool hasCard;
     u32 textureSize;

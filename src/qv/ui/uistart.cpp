@@ -13,6 +13,7 @@
 #include "engine/map/map.h"
 #include "engine/model/model.h"
 #include "engine/model/post/postproc.h"
+#include "host/device/device.h"
 #include "qv/agentview/avapi.h"
 #include "qv/alert/alert.h"
 #include "qv/const/constemb.h"
@@ -31,6 +32,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <string>
 #include <vector>
 
 static constexpr u32 FORMS_FILE = 96337;
@@ -51,6 +53,15 @@ static bool Refuse(const char * why, HelpPage help) {
     AlertSetFailed();
     EventQuit();
     return false;
+}
+
+static bool RefuseDriver() {
+    const char * lacks = HostDriverLacks();
+    const std::string why = std::string("The game cannot draw here: it needs a graphics driver with ") +
+                            (lacks ? lacks : "OpenGL 3.3 or later") +
+                            ". If it was updated just now, restart the machine first. Without such a card, "
+                            "start it by:\n\nLIBGL_ALWAYS_SOFTWARE=1 ./run";
+    return Refuse(why.c_str(), HELP_DISPLAY);
 }
 
 // --- the window ---------------------------------------------------------------------------------------
@@ -268,11 +279,7 @@ bool UiInitialize(const StartRecord & record) {
     if (!HasDisplay()) return false;
     const HandleOwner<HGrDevice> device = GrDeviceCreate(GR_INTERFACE_BEST, 0, nullptr);
     if (device) GrDeviceSetDefault(device);
-    if (!device || !OpenWindow(device))
-        return Refuse("The game cannot draw here: it needs a graphics driver with OpenGL 3.3 or later. If it "
-                      "was updated just now, restart the machine first. Without such a card, start it by:\n\n"
-                      "LIBGL_ALWAYS_SOFTWARE=1 ./run",
-                      HELP_DISPLAY);
+    if (!device || !OpenWindow(device)) return RefuseDriver();
     if (!AcceptCard(device)) {
         EventQuit();
         return false;
