@@ -168,9 +168,8 @@ void GrFont::Load(GrFontRange * range) {
         range->state = GrFontRange::LOADED;
         SetData(range, static_cast<const u8 *>(data), bytes);
     } else {
-        if (range->state != GrFontRange::AWAITED)
-            LogMsg(LOG_ERROR, "Failed to load font range 0x%x - 0x%x", range->first, range->term);
         const bool mayCome = !file && ExtractArchiveFileId(range->filename.Data());
+        if (!mayCome) LogMsg(LOG_ERROR, "Failed to load font range 0x%x - 0x%x", range->first, range->term);
         range->state = mayCome ? GrFontRange::AWAITED : GrFontRange::FAILED;
         range->lastTry = s_frameTime;
     }
