@@ -5,6 +5,12 @@ cd "$(dirname "$0")"
 mkdir -p ../build
 exec 9>../build/setup.lock
 flock 9 # apt refuses the second of two
+if ! command -v dpkg-query >/dev/null; then
+    echo "This system has no Debian packages. If something is missing below, install what Debian calls:"
+    for group in "$@"; do awk -v group="$group" '$1 == group { printf " %s", $2 }' packages.txt; done
+    echo
+    exit 0
+fi
 missing=
 for group in "$@"; do
     for package in $(awk -v group="$group" '$1 == group { print $2 }' packages.txt); do

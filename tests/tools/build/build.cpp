@@ -105,3 +105,16 @@ TEST(Setup, FinishesWhatAPowerCutHasInterrupted) {
                        {"STATE=" + folder.Path()});
     EXPECT_EQ(script.Wait(), 0) << script.Output();
 }
+
+// There cmake says what is missing.
+TEST(Setup, LeavesASystemWithoutAptToItsOwner) {
+    const TestFolder folder;
+    std::filesystem::copy("tools", folder.File("tools"));
+    std::filesystem::create_directory(folder.File("bin"));
+    for (const std::string program : {"awk", "dirname", "flock", "mkdir", "sh"})
+        std::filesystem::create_symlink("/usr/bin/" + program, folder.Path() + "/bin/" + program);
+    TestProcess script("export PATH=$STATE/bin; exec sh $STATE/tools/setup.sh run",
+                       {"STATE=" + folder.Path()});
+    EXPECT_EQ(script.Wait(), 0) << script.Output();
+    EXPECT_NE(script.Output().find("libsdl2-dev"), std::string::npos) << script.Output();
+}
