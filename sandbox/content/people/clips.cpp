@@ -61,17 +61,17 @@ Stance Curve(const std::vector<Key> & keys, f32 seconds, bool isLoop, f32 time) 
 
 // --- standing
 
-Stance Relaxed(Sex sex) {
+Stance Relaxed(Sex sex) {  // on the right leg, the other one beside it and before it
+    const bool isMan = sex == MALE;
     Stance s;
-    s.pelvis = {0.5f, 0.2f, -0.45f};
-    s.hips = {-1, sex == MALE ? 1.5f : 3.0f, 4};
-    s.chest = {2, sex == MALE ? -2.0f : -4.0f, -5};
-    s.head = {1, 1, 1};
-    s.arms[0].hand = {0.17f, 0.08f, -0.955f}, s.arms[1].hand = {0.20f, 0.12f, -0.945f};
-    s.arms[0].elbow = s.arms[1].elbow = {0.7f, -1, 0};
-    s.legs[0].foot = {-1.9f, -0.6f, 0}, s.legs[1].foot = {-1.2f, 1.6f, 0};
-    s.legs[0].out = 8, s.legs[1].out = 14;
-    if (sex == FEMALE) s.legs[0].foot.x = -2.4f, s.legs[1].foot.x = -1.9f, s.legs[1].knee = 2;
+    s.pelvis = {1.3f, 0.2f, -0.75f};
+    s.hips = {-1, isMan ? 3.0f : 5.0f, 7};
+    s.chest = {2, isMan ? -3.5f : -6.0f, -10};
+    s.head = {1, 1.5f, 5};
+    s.arms[0].hand = {0.21f, 0.08f, -0.925f}, s.arms[1].hand = {0.25f, 0.20f, -0.875f};
+    s.arms[0].elbow = {0.8f, -1, 0}, s.arms[1].elbow = {0.9f, -1, 0};
+    s.legs[0].foot = {isMan ? -0.8f : -2.0f, -0.8f, 0}, s.legs[1].foot = {isMan ? 0.9f : -0.3f, 2.4f, 0};
+    s.legs[0].out = 12, s.legs[1].out = 24, s.legs[1].knee = isMan ? 14 : 6;
     return s;
 }
 

@@ -32,7 +32,7 @@ void FaceAdd(Solid * solid, Sex sex, const Face & f) {
         return Section{h * s, side * s, front * s, back * s, 0, corner};
     };
     solid->Add(egg(0, -0.55f, 5.6f, 3.1f, 4.1f, 4.0f), 0.5f, BONE_HEAD);  // skull
-    const f32 jaw = f.jaw * (1 - 0.08f * soft);
+    const f32 jaw = f.jaw * (1 - 0.14f * soft);
     solid->Add(
         FormLoft(head.chin, p(0, 0, 9), VEC_FRONT,
                  {section(0.75f, 1.15f * jaw, 3.1f, 0.6f, 2.1f), section(1.6f, 1.95f * jaw, 3.5f, 1.2f, 2),
@@ -68,12 +68,16 @@ void FaceAdd(Solid * solid, Sex sex, const Face & f) {
 
 static f32 MouthAt(f32 x) { return 1.94f + 0.05f * x * x; }
 
-// Where a beard grows, 0 to 1: around the mouth, over the chin, and up the cheeks.
+// Where a beard grows, 0 to 1: around the mouth, over the chin, and along the jaw. Below the ears there is none.
 static f32 BeardAt(const Coord3f & p) {
-    const f32 x = std::fabs(p.x), edge = 2.65f + 1.5f * Smooth(1.6f, 2.8f, x);
+    const f32 x = std::fabs(p.x), edge = 2.6f - 0.35f * Smooth(1.0f, 2.4f, x);
     const f32 free = Smooth(0.55f, 0.8f, std::hypot((p.z - MouthAt(x) + 0.1f) * 1.7f, x * 0.75f));
     return Smooth(edge + 0.35f, edge - 0.35f, p.z) * free * Smooth(-0.8f, 0.3f, p.z) *
-           Smooth(0.6f, 1.6f, p.y);
+           Smooth(0.9f, 2.1f, p.y);
+}
+static f32 StubbleAt(const Coord3f & p) {  // and what the knife has left around it, up to the ears
+    const f32 x = std::fabs(p.x), edge = 2.5f + 1.6f * Smooth(1.6f, 2.8f, x);
+    return Smooth(edge + 0.5f, edge - 0.6f, p.z) * Smooth(-1.3f, -0.3f, p.z) * Smooth(1.0f, 2.4f, p.y);
 }
 
 Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
@@ -89,9 +93,22 @@ Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
                 (color.g * share + over.g * over.a * (1 - share)) / all,
                 (color.b * share + over.b * over.a * (1 - share)) / all, all};
     };
+    if (p.z < -1.5f) {  // collarbones, and the hollow between them
+        const f32 bone = p.z + 4.1f - 0.28f * x;
+        skin *= 1 + (0.05f * Smooth(0.35f, 0.05f, std::fabs(bone - 0.25f)) -
+                     0.13f * Smooth(0.45f, 0.05f, std::fabs(bone + 0.3f))) *
+                        Smooth(0.4f, 0.9f, x) * Smooth(4.2f, 2.5f, x);
+        skin *= 1 - 0.16f * Smooth(0.7f, 0.1f, std::hypot(x, (p.z + 4.2f) * 0.8f)) -
+                0.12f * Smooth(0.5f, 0.05f, x) * Smooth(-5.6f, -7.2f, p.z);
+    }
+    // Fine hair before the hairline, and where heads are shaven
+    const f32 out = std::hypot(x / 2.85f, (p.y - 4.1f) / 3.3f, (p.z - 3.9f) / 3.8f);
+    lay({0.17f, 0.12f, 0.09f}, (sex == MALE ? 0.40f : 0.24f) *
+                                   Smooth(0.93f, 1.16f, out + 0.10f * Noise({x * 6, p.y * 3, p.z * 2})) *
+                                   Smooth(4.6f, 5.8f, p.z));
     if (p.y > 1) {
         // Blood under the skin: cheeks, nose, lids
-        lay({0.62f, 0.25f, 0.2f}, 0.16f * Smooth(1.3f, 0.2f, std::hypot(x - 1.9f, p.z - 3.2f)));
+        lay({0.62f, 0.25f, 0.2f}, 0.13f * Smooth(1.3f, 0.2f, std::hypot(x - 1.9f, p.z - 3.2f)));
         lay({0.62f, 0.25f, 0.2f}, 0.12f * Smooth(0.9f, 0.1f, std::hypot(x, p.z - 3.3f)));
         // Lips, the line between them, the corners
         const f32 soft = sex == MALE ? 0 : 1, middle = MouthAt(x);
@@ -100,11 +117,12 @@ Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
         const f32 wide = Smooth(1.05f, 0.8f, x);
         const f32 lip = p.z > middle ? Smooth(upper + 0.08f, upper - 0.05f, p.z - middle)
                                      : Smooth(lower + 0.08f, lower - 0.05f, middle - p.z);
-        lay(Mix(Paint{0.58f, 0.30f, 0.26f}, Paint{0.64f, 0.30f, 0.28f}, soft) * light,
-            wide * lip * (0.5f + 0.10f * soft));
+        lay(Mix(Paint{0.58f, 0.30f, 0.26f}, Paint{0.66f, 0.27f, 0.26f}, soft) * light,
+            wide * lip * (0.5f + 0.25f * soft));
         lay({0.16f, 0.06f, 0.05f},
             0.9f * Smooth(1.1f, 0.95f, x) * Smooth(0.10f, 0.03f, std::fabs(p.z - middle)));
         skin *= 1 - 0.35f * f.beard * BeardAt(p);  // the shadow that a beard lies in
+        lay({0.20f, 0.14f, 0.11f}, (sex == MALE ? 0.09f + 0.3f * f.beard : 0) * StubbleAt(p));
         // Eyes: the opening is an almond between the lids
         const f32 ex = x - EYE_X, ez = p.z - EYE_H, along = ex / (0.82f * f.eyes);
         const f32 open = Clamp(1 - along * along), tilt = 0.06f * ex;
@@ -139,7 +157,7 @@ Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
                   arch = 5.62f + 0.32f * std::sin(t * 2.3f) - 0.16f * t + 0.1f * soft;
         const f32 thick = (0.20f - 0.13f * t) * f.browWidth * (1 - 0.35f * soft);
         if (x > 0.45f && x < 2.4f) {
-            const f32 hairs = 0.8f + 0.2f * std::sin(x * 34 + p.z * 20);
+            const f32 hairs = 0.92f + 0.08f * std::sin(x * 34 + p.z * 20);
             lay({0.13f, 0.09f, 0.07f}, 0.92f * hairs *
                                            Smooth(thick + 0.07f, thick - 0.06f, std::fabs(p.z - arch)) *
                                            Smooth(0.45f, 0.6f, x) * Smooth(2.4f, 2.2f, x));
@@ -176,7 +194,8 @@ static Skin BeardMake(Sex sex, const Face & look, const Solid & face) {
     beard.Swell([=](const Coord3f & at) {
         const Coord3f p = head.Local(at);
         // Short on the cheeks, long at the chin
-        const f32 full = 0.45f * Smooth(4.2f, 2.4f, p.z) + 0.55f * Smooth(1.5f, 0, p.z);
+        const f32 full =
+            (0.30f * Smooth(4.2f, 2.4f, p.z) + 0.75f * Smooth(1.5f, 0, p.z)) * Smooth(0.8f, 3.0f, p.y);
         const f32 length = 0.1f + look.beard * full + 0.2f * full * strand(p, 4);
         return BeardAt(p) * (BELOW + length) - BELOW;
     });
@@ -193,8 +212,8 @@ static Skin BeardMake(Sex sex, const Face & look, const Solid & face) {
     plan.paint = [=](const Spot & spot) {
         const Coord3f p = head.Local(spot.at);
         const f32 light =
-            (0.4f + 0.6f * spot.open) * spot.relief * (0.55f + 0.4f * strand(p, 5) + 0.25f * strand(p, 11));
-        return Coat{{light, light, light}};
+            (0.4f + 0.6f * spot.open) * spot.relief * (0.30f + 0.45f * strand(p, 5) + 0.35f * strand(p, 13));
+        return Coat{{light, light * (0.9f + 0.1f * light), light * (0.8f + 0.2f * light)}};
     };
     return SkinMake(surface, plan);
 }
@@ -205,10 +224,18 @@ Skin FaceMake(Sex sex, u32 face, Skin * beard) {
     FaceAdd(&solid, sex, look);
     if (look.beard > 0) *beard = BeardMake(sex, look, solid);
     const f32 neck = sex == MALE ? 59.8f : 57.8f;  // a collar hides the end
-    const auto weight = [](const Coord3f & p) { return p.y > 2 ? 2.5f : 1.0f; };
-    Surface surface = SurfaceMake(solid, {{-1, -9, -74}, {8, 8, -neck + 1}}, 0.22f,
-                                  {SURFACE_MIDDLE, {At(0, 0, neck), {0, 0, 1}}});
-    SurfaceThin(&surface, 330, weight);
+    const auto weight = [=](const Coord3f & p) { return -p.z < neck ? 0.6f : p.y > 2 ? 2.5f : 1.0f; };
+    std::vector<SurfaceBorder> borders = {SURFACE_MIDDLE, {At(0, 0, neck), {0, 0, 1}}};
+    if (sex == FEMALE) {  // gowns show some of the breast; where nothing is worn it lies below the skin
+        solid.Swell([=](const Coord3f & p) { return -0.15f * Smooth(neck + 1, neck - 2.5f, -p.z); });
+        borders = {SURFACE_MIDDLE,
+                   {At(0, -3.5f, neck), Unit({0, -0.9f, 1})},
+                   {At(3.6f, 1, 54.2f), {1, 0, 0}, 4.6f},
+                   {At(0, 0, neck - 5.2f), {0, 0, 1}}};
+    }
+    Surface surface =
+        SurfaceMake(solid, {{-1, -9, -74}, {8, 8, -neck + (sex == FEMALE ? 7.5f : 1)}}, 0.22f, borders);
+    SurfaceThin(&surface, sex == FEMALE ? 360 : 330, weight);
     SkinPlan plan = {};
     plan.solid = plan.body = &solid;
     plan.mirrorBones = BONE_TWINS;

@@ -96,10 +96,12 @@ void ContentMake() {
     std::vector<std::function<void()>> jobs;
     for (Job & job : skins) jobs.push_back([&job] { job.skin = job.make(&job.hairs); });
     ModelMakeAll(jobs);
+    std::map<std::vector<u32>, u32> locks;
     for (const Job & job : skins) {
         // Whose own has not come yet wears the first one: nobody is without a head.
         ContentUseSet(job.fileId == FaceFile(job.sex, 0) ? CONTENT_START : CONTENT_BASE);
         ModelFile model(job.fileId, PeopleBones(job.sex));
+        if (job.finish == FINISH_HAIR) model.Share(&locks);
         // What lies close on another skin stays there from afar, too.
         constexpr f32 CLOSE = 0.4f;
         model.AddSkin(job.skin, job.finish, 0, job.piece == PIECES ? SkinThin(job.skin, CLOSE) : Skin());
