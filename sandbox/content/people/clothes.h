@@ -11,3 +11,9 @@ constexpr bool ClothesAreSkin(Outfit outfit, Piece piece) {
 }
 
 Skin ClothesMake(Sex sex, Outfit outfit, Piece piece);
+constexpr bool TradeHas(Sex sex, Trade trade, Piece piece) {  // the rest is that of an outfit
+    return piece == HEADGEAR ? trade != BANNERS
+           : piece == LEGS   ? trade == ASHES || (trade == WORK && sex == FEMALE)
+                             : piece == TORSO && trade != LANTERNS;
+}
+Skin TradeMake(Sex sex, Trade trade, Piece piece);

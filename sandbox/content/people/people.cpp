@@ -92,6 +92,11 @@ void ContentMake() {
                     skins.push_back({ClothesFile(sex, outfit, piece), outfit == BARE ? PIECES : piece, sex,
                                      ClothesAreSkin(outfit, piece) ? FINISH_SKIN : FINISH_DYED,
                                      [=](Skin *) { return ClothesMake(sex, outfit, piece); }});
+        for (u32 i = 0; i < TRADES; ++i)
+            for (const Piece piece : {TORSO, LEGS, HEADGEAR})
+                if (const auto trade = static_cast<Trade>(i); TradeHas(sex, trade, piece))
+                    skins.push_back({TradeFile(sex, trade, piece), piece, sex, FINISH_DYED,
+                                     [=](Skin *) { return TradeMake(sex, trade, piece); }});
     }
     std::vector<std::function<void()>> jobs;
     for (Job & job : skins) jobs.push_back([&job] { job.skin = job.make(&job.hairs); });

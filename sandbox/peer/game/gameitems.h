@@ -81,7 +81,8 @@ enum GameItemDef : u32 {
     GAME_ITEM_BOTTLED_SHIP,  // curiosities
     GAME_ITEM_WHALE_TOOTH,
     GAME_ITEM_MUSIC_BOX,
-    GAME_ITEM_DEFS,
+    GAME_ITEM_OF_PROFESSIONS,  // what some wear that nobody else does
+    GAME_ITEM_DEFS = GAME_ITEM_OF_PROFESSIONS + 14,
 };
 
 enum GameModifier : u16 {  // of things, as clients put them into words

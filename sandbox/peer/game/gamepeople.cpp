@@ -1,9 +1,13 @@
 #include "sandbox/peer/game/gamepeople.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constchar.h"
+#include "qv/const/constcomposite.h"
+#include "qv/const/constitem.h"
+#include "qv/item/itcli.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/comm.h"
+#include "qv/state/msg/itcli.h"
 #include "sandbox/content/creatures/files.h"
 #include "sandbox/content/maps/townthings.h"
 #include "sandbox/content/people/files.h"
@@ -113,6 +117,57 @@ static u32 NumberOf(std::u16string_view name) {
     u32 number = 0;
     for (const char16_t letter : name) number = number * 31 + letter;
     return number;
+}
+
+// All who wear the same see one thing, whose number nobody else's reaches.
+static void TellWorn(GamePlayer & seer, u32 agent, u32 composite, u32 dyes) {
+    constexpr u32 FIRST_ITEM = 100000, DYES = 256;
+    const u32 slot = ConstCompositeGet(composite).slot, item = FIRST_ITEM + composite * DYES + dyes;
+    seer.Send(ItemTell{.item = item,
+                       .file = composite,
+                       .type = ITEM_TYPE_CHEST,
+                       .material = CPS_MATERIAL_DEFAULT,
+                       .color = dyes,
+                       .flags = ITEM_COMPOSITE | ITEM_DYEABLE,
+                       .quantity = 1,
+                       .profession = CHAR_PROFESSIONS,
+                       .formula = ITEM_NO_FORMULA,
+                       .element = ITEM_ELEMENTS,
+                       .usage = ITEM_USAGES,
+                       .target = ITEM_TYPES});
+    seer.Send(CharTellWorn{.agent = agent, .slot = slot, .item = item});
+}
+
+void GameDressFolk(GamePlayer & seer, const GameAgent & agent) {
+    enum : u32 {
+        BOOTS = 3,
+        HELMET = 10,
+        WRAPS = 14,
+        STRAW_HAT = 41,
+        SHIRT = 50,
+        SKIRT,
+        CAP
+    };
+    // Two dyes each, mostly with grey or brown among them: of poor people, and of those who sell something
+    constexpr u32 DULL[] = {0x82, 0x93, 0x94, 0x96, 0x88, 0x97, 0x95, 0x8A},
+                  RICH[] = {0x72, 0x83, 0x54, 0x76, 0x22};
+    constexpr u32 BROWNS[] = {0x88, 0xB8, 0x98, 0x99};
+    const u32 look = agent.ownerData - FIRST_LOOK, number = NumberOf(agent.name);
+    if (agent.ownerData == CHAR_OF_CLASS + CLASS_GUARD && !agent.master)
+        return TellWorn(seer, agent.id, HELMET, 0x99);
+    if (agent.ownerData < FIRST_LOOK || look >= LOOKS) return;
+    const bool isWoman = look % 2;
+    const u32 dye =
+        agent.calling.empty() ? DULL[number % ArrayLength(DULL)] : RICH[number % ArrayLength(RICH)];
+    const u32 other =
+        isWoman ? DULL[(number / 8 + number) % ArrayLength(DULL)] : BROWNS[number / 8 % ArrayLength(BROWNS)];
+    TellWorn(seer, agent.id, SHIRT, dye);
+    TellWorn(seer, agent.id, SKIRT, other);
+    TellWorn(seer, agent.id, BOOTS, 0x88);
+    TellWorn(seer, agent.id, WRAPS, 0);
+    const u32 hat = number / 16 % 4;
+    if (hat < 2) return TellWorn(seer, agent.id, hat || isWoman ? CAP : STRAW_HAT, dye);
+    seer.Send(CharTellWorn{.agent = agent.id, .slot = EQUIP_HEAD});  // not that of his class
 }
 
 static GameAgent Make(GameClass kind, const Coord2f & point, u32 level) {

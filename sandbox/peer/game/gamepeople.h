@@ -14,7 +14,8 @@ enum GameClass : u32 {
     CLASSES,
 };
 void GameTellClasses(GamePlayer & player);
-u32 GameModelOf(GameClass kind);  // 0: a person
+void GameDressFolk(GamePlayer & seer, const GameAgent & agent);  // for work, if he lives in a town
+u32 GameModelOf(GameClass kind);                                 // 0: a person
 
 struct CharTellPlayer GameDescribe(const GamePlayer & player);
 

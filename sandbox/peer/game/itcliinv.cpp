@@ -11,6 +11,7 @@
 #include "qv/state/msg/itclibook.h"
 #include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gamerefusal.h"
 #include "sandbox/peer/game/gameskills.h"
 #include <algorithm>
@@ -292,7 +293,8 @@ static void OnView(GamePlayer & player) {
 }
 
 static void OnAgent(GamePlayer & seer, const GameAgent & agent) {
-    if (agent.player && agent.player->character) TellLook(seer, *agent.player, agent.id);
+    if (agent.player && agent.player->character) return TellLook(seer, *agent.player, agent.id);
+    GameDressFolk(seer, agent);
 }
 
 static void OnKeep(GamePlayer & player) {
