@@ -17,10 +17,8 @@ static u32 FirstTexture(u32 fileId) {
 }
 
 u32 ModelFile::AddTexture(const Picture & picture, PictureKind kind) {
-    const u32 own = FirstTexture(m_fileId) + file.textures.Count();
-    const u32 known = m_written ? m_written->try_emplace(picture.argb, own).first->second : own;
-    file.textures.Add(known);
-    if (known == own) PictureWrite(own, picture, kind);
+    file.textures.Add(FirstTexture(m_fileId) + file.textures.Count());
+    PictureWrite(file.textures[file.textures.Count() - 1], picture, kind);
     return file.textures.Count() - 1;
 }
 

@@ -11,7 +11,6 @@
 #include "sandbox/builder/content.h"
 #include "sandbox/builder/model/pose.h"
 #include "sandbox/builder/model/skin.h"
-#include <map>
 
 enum Finish : u32 {
     FINISH_PLAIN,
@@ -41,8 +40,6 @@ public:
     // For what takes its texture from elsewhere; gives the material's index.
     u32 AddMaterial(const MdlMaterial & material, const std::vector<MdlLayer> & layers);
     u32 AddTexture(const Picture & picture, PictureKind kind = PICTURE_SURFACE);  // gives its index
-    // Pictures that other models of this topic have written: what is alike is not written again.
-    void Share(std::map<std::vector<u32>, u32> * written) { m_written = written; }
     void AddPoint(u32 key, u32 bone, const Coord3f & place, const Coord3f & direction = VEC_FRONT);
     void AddSound(u32 key, u32 soundFile) { file.sounds.Add({key, soundFile}); }
 
@@ -83,7 +80,6 @@ private:
     void AddSmaller(const Skin & skin, u32 material);
 
     u32 m_fileId;
-    std::map<std::vector<u32>, u32> * m_written = nullptr;
     u32 m_grain = MDL_NONE;  // its texture
     f32 m_grainSize = 1;
 };

@@ -75,7 +75,7 @@ void ContentMake() {
         Finish finish;
         std::function<Skin(Skin *)> make;
         Skin skin = {};
-        Skin hairs = {};  // strands that lie on it, or a beard
+        Skin beard = {};
     };
     ContentUseSet(CONTENT_BASE);
     std::vector<Job> skins;
@@ -84,8 +84,8 @@ void ContentMake() {
             skins.push_back({FaceFile(sex, i), PIECES, sex, FINISH_SKIN,
                              [=](Skin * beard) { return FaceMake(sex, i, beard); }});
         for (u32 i = 0; i < HAIR_STYLES; ++i)
-            skins.push_back({HairFile(sex, i), PIECES, sex, FINISH_HAIR,
-                             [=](Skin * strands) { return HairMake(sex, i, strands); }});
+            skins.push_back(
+                {HairFile(sex, i), PIECES, sex, FINISH_STRANDS, [=](Skin *) { return HairMake(sex, i); }});
         for (const Outfit outfit : {BARE, LEATHER, PLATE, ROBE})
             for (const Piece piece : {TORSO, LEGS, FEET, HANDS, HEADGEAR})
                 if (outfit != BARE || piece != HEADGEAR)
@@ -99,23 +99,16 @@ void ContentMake() {
                                      [=](Skin *) { return TradeMake(sex, trade, piece); }});
     }
     std::vector<std::function<void()>> jobs;
-    for (Job & job : skins) jobs.push_back([&job] { job.skin = job.make(&job.hairs); });
+    for (Job & job : skins) jobs.push_back([&job] { job.skin = job.make(&job.beard); });
     ModelMakeAll(jobs);
-    std::map<std::vector<u32>, u32> locks;
     for (const Job & job : skins) {
         // Whose own has not come yet wears the first one: nobody is without a head.
         ContentUseSet(job.fileId == FaceFile(job.sex, 0) ? CONTENT_START : CONTENT_BASE);
         ModelFile model(job.fileId, PeopleBones(job.sex));
-        if (job.finish == FINISH_HAIR) model.Share(&locks);
         // What lies close on another skin stays there from afar, too.
         constexpr f32 CLOSE = 0.4f;
         model.AddSkin(job.skin, job.finish, 0, job.piece == PIECES ? SkinThin(job.skin, CLOSE) : Skin());
-        if (!job.hairs.vertices.empty()) {
-            if (job.finish == FINISH_HAIR)
-                model.AddSkin(job.hairs, FINISH_STRANDS, MDL_MESH_NEAR);
-            else
-                model.AddSkin(job.hairs, FINISH_HAIR);
-        }
+        if (!job.beard.vertices.empty()) model.AddSkin(job.beard, FINISH_HAIR);
         model.Write();
         if (job.piece != PIECES)
             IconWrite(job.fileId, job.piece == HANDS ? RightOne(job.skin) : job.skin, job.finish,

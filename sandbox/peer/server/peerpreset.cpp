@@ -10,12 +10,11 @@ static constexpr u32 FEATURE_LOOKS = 101, FEATURE_SELVES = 102;  // of the styli
 static constexpr u32 FEATURE_MERCENARIES = 119;
 
 static u32 Looks(Profession profession, u32 sex, u32 choice) {
-    constexpr u32 HAIR_COLORS[] = {1, 0, 5};  // each far from the colour of the skin
     return CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession) |
            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, sex) |
            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, choice) |
            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, choice) |
-           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, HAIR_COLORS[choice % 3]) |
+           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, choice + 1) |
            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SKIN_COLOR, choice + 1);
 }
 
