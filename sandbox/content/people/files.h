@@ -29,6 +29,8 @@ enum Trade : u8 {
     STORMS,
     REEDS,
     BANNERS,
+    SCARVES,
+    FRINGES,
     WORK,
     TRADES
 };
