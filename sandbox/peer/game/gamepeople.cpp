@@ -72,7 +72,7 @@ static void TellLook(GamePlayer & player, u32 look) {
     constexpr Profession CLOTHES[] = {PROFESSION_THORNWALKER, PROFESSION_LAMPBEARER,  PROFESSION_ASHREADER,
                                       PROFESSION_DUSKHAND,    PROFESSION_STORMCALLER, PROFESSION_REEDKEEPER,
                                       PROFESSION_KITHSINGER,  PROFESSION_MIRRORWRIGHT};
-    constexpr u32 CHOICES = 5, COLORS = 7;
+    constexpr u32 CHOICES = 5, COLORS = 7, HEIGHTS = 9;  // around the usual one
     const PeopleElsewhere * const other = Elsewhere(*player.instance);
     const u32 one = look / 2,
               profession = other ? other->clothes[one % 3] : CLOTHES[one % ArrayLength(CLOTHES)],
@@ -84,6 +84,7 @@ static void TellLook(GamePlayer & player, u32 look) {
                       CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, one * 2 % CHOICES) |
                       CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, (one * 3 + look) % CHOICES) |
                       CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, one * 5 % COLORS) |
+                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, one * 7 % HEIGHTS - HEIGHTS / 2) |
                       CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SKIN_COLOR, skin),
         .flags = CHAR_CLASS_NEUTRAL,
         .profession = profession,
@@ -120,12 +121,12 @@ static u32 NumberOf(std::u16string_view name) {
 }
 
 // All who wear the same see one thing, whose number nobody else's reaches.
-static void TellWorn(GamePlayer & seer, u32 agent, u32 composite, u32 dyes) {
+static void TellWorn(GamePlayer & seer, u32 agent, u32 composite, u32 dyes, ItemType type = ITEM_TYPE_CHEST) {
     constexpr u32 FIRST_ITEM = 100000, DYES = 256;
     const u32 slot = ConstCompositeGet(composite).slot, item = FIRST_ITEM + composite * DYES + dyes;
     seer.Send(ItemTell{.item = item,
                        .file = composite,
-                       .type = ITEM_TYPE_CHEST,
+                       .type = type,
                        .material = CPS_MATERIAL_DEFAULT,
                        .color = dyes,
                        .flags = ITEM_COMPOSITE | ITEM_DYEABLE,
@@ -142,27 +143,37 @@ void GameDressFolk(GamePlayer & seer, const GameAgent & agent) {
     enum : u32 {
         BOOTS = 3,
         HELMET = 10,
+        GOWN,
+        GOWN_SKIRT,
         WRAPS = 14,
         STRAW_HAT = 41,
         SHIRT = 50,
         SKIRT,
-        CAP
+        CAP,
+        JACKET = 55,
+        SHAWL = 65,
+        SPEAR = 136
     };
+    constexpr u32 TORSOS[] = {SHIRT, JACKET, SHIRT, SHAWL, GOWN};
     // Two dyes each, mostly with grey or brown among them: of poor people, and of those who sell something
     constexpr u32 DULL[] = {0x82, 0x93, 0x94, 0x96, 0x88, 0x97, 0x95, 0x8A},
                   RICH[] = {0x72, 0x83, 0x54, 0x76, 0x22};
     constexpr u32 BROWNS[] = {0x88, 0xB8, 0x98, 0x99};
     const u32 look = agent.ownerData - FIRST_LOOK, number = NumberOf(agent.name);
-    if (agent.ownerData == CHAR_OF_CLASS + CLASS_GUARD && !agent.master)
+    if (agent.ownerData == CHAR_OF_CLASS + CLASS_GUARD && !agent.master) {
+        TellWorn(seer, agent.id, SPEAR, 2, ITEM_TYPE_SPEAR);
         return TellWorn(seer, agent.id, HELMET, 0x99);
+    }
     if (agent.ownerData < FIRST_LOOK || look >= LOOKS) return;
     const bool isWoman = look % 2;
     const u32 dye =
         agent.calling.empty() ? DULL[number % ArrayLength(DULL)] : RICH[number % ArrayLength(RICH)];
     const u32 other =
         isWoman ? DULL[(number / 8 + number) % ArrayLength(DULL)] : BROWNS[number / 8 % ArrayLength(BROWNS)];
-    TellWorn(seer, agent.id, SHIRT, dye);
-    TellWorn(seer, agent.id, SKIRT, other);
+    const u32 torso = TORSOS[number / 4 % ArrayLength(TORSOS)];
+    const bool isGown = torso == GOWN || torso == SHAWL;
+    TellWorn(seer, agent.id, torso, dye);
+    TellWorn(seer, agent.id, isGown ? GOWN_SKIRT : SKIRT, isGown ? dye : other);
     TellWorn(seer, agent.id, BOOTS, 0x88);
     TellWorn(seer, agent.id, WRAPS, 0);
     const u32 hat = number / 16 % 4;
