@@ -13,7 +13,7 @@ struct Style {
     f32 line;              // how high the forehead is
     bool hangs;            // to both sides of the face, from a parting
     f32 nape;              // how far down it grows behind, or where what hangs is cut
-    f32 tieBack, tieHigh;  // where it is combed to; or 0, and a parting at this place
+    f32 tieBack, tieHigh;  // where it is combed to; 0: away from a parting, or from the crown
     bool showsEars = false;
     f32 quiff = 0;  // thicker above the forehead
     f32 waves = 0;
@@ -39,7 +39,7 @@ constexpr Style STYLES[] = {
     {0.65f, 0.70f, 0.80f, 8.2f, true, -2.6f, 0, 0, false, 0, 0, 0.08f, 320},
     {0.50f, 0.30f, 0.35f, 7.8f, false, 1.4f, -5.2f, 6.6f, true},
     {0, 0, 0, 0, false, 2.4f, -9, 7},
-    {0.75f, 0.80f, 0.85f, 8.1f, true, 0.5f, 0, -1.1f, false, 0, 0, 0.08f, 300},
+    {0.75f, 0.80f, 0.85f, 8.1f, true, 0.5f, 0, 0, false, 0, 0, 0.08f, 300},
     {0.70f, 0.70f, 0.80f, 8.2f, true, -9.5f, 0, 0, false, 0, 0, 0.12f, 360},
     {0.60f, 0.40f, 0.45f, 7.8f, false, 1.5f, -5.6f, 4.6f, false, 0.2f},
     {0.60f, 0.60f, 0.50f, 7.8f, false, 0.8f, -5.0f, 2.8f, false, 0.2f, 0, 0.08f, 320},
@@ -72,7 +72,9 @@ public:
     Skin Make();
 
 private:
-    f32 Grows(const Coord3f & p) const;  // how far inside of its edge a place lies
+    // How far inside of its edge a place lies: above the forehead and behind the cheeks, and what lies on the skin, not
+    // below the ears either.
+    f32 Grows(const Coord3f & p) const;
     f32 GrowsOnSkin(const Coord3f & p) const;
     f32 EdgeAt(const Coord3f & p) const;
     f32 Thick(const Coord3f & p) const;
@@ -102,7 +104,7 @@ f32 Hair::Grows(const Coord3f & p) const {
     const f32 near = std::max(1.8f - std::fabs(above - behind), 0.0f);
     return std::max(above, behind) + near * near / 7;
 }
-f32 Hair::GrowsOnSkin(const Coord3f & p) const {  // and not below the ears, nor on them
+f32 Hair::GrowsOnSkin(const Coord3f & p) const {
     const Coord3f q = m_head.Local(p);
     const f32 low = Hangs() ? 0.5f : Mix(m_style.nape, 3.1f, Smooth(-2, 0, q.y));
     const f32 in = std::min(Grows(p), q.z - low);
@@ -187,7 +189,7 @@ f32 Hair::Across(const Coord3f & at) const {
     const Coord3f q = m_head.Local(at);
     if (m_cut == CREST) return 9 * std::atan2(q.y + 0.6f, q.z - 5.6f);  // it stands
     if (m_style.tieBack < 0) return q.y < m_style.tieBack ? q.x : 9 * std::atan2(q.x, q.z - m_style.tieHigh);
-    const f32 x = q.x - m_style.tieHigh, y = q.y + 1.8f, front = m_cut == CROP ? 0 : 5.4f;
+    const f32 x = m_cut == BOB ? q.x + 1.1f : q.x, y = q.y + 1.8f, front = m_cut == CROP ? 0 : 5.4f;
     if (y > front) return 20 + 3.2f * std::atan2(x, y - front);
     if (y > 0) return std::copysign(40 + y, x);
     return 60 + 3.2f * std::atan2(y, x);
@@ -218,16 +220,16 @@ Skin Hair::Make() {
     plan.softness = 0.7f;
     plan.paint = [this](const Spot & spot) {
         const f32 streak =
-            0.2f * Strand(spot.at, 1.7f) + 0.35f * Strand(spot.at, 5.1f) + 0.45f * Strand(spot.at, 11.3f);
+            0.2f * Strand(spot.at, 2.3f) + 0.35f * Strand(spot.at, 6.7f) + 0.45f * Strand(spot.at, 14.3f);
         const f32 ring = Band(-spot.normal.z + 0.25f * (streak - 0.5f), 0.40f, 0.68f, 0.2f);
-        const f32 light = (0.34f + 0.5f * Smooth(0.25f, 0.75f, streak) + 0.26f * ring * (0.4f + streak)) *
+        const f32 light = (0.42f + 0.40f * Smooth(0.22f, 0.78f, streak) + 0.26f * ring * (0.4f + streak)) *
                           (0.5f + 0.5f * spot.open) * spot.relief;
         Paint paint = HairPaint(light);
         const f32 teeth = 0.6f * Strand(spot.at, 4.3f) + 0.4f * Strand(spot.at, 12.7f) - 0.5f;
         const Coord3f q = m_head.Local(spot.at);
         bool isThere = EdgeAt(spot.at) > (m_cut == CROP ? 1.3f : 0.7f) * teeth;
         if (Hangs()) isThere = isThere && q.z - m_style.nape > 3.2f * teeth;
-        if (m_cut == CREST) isThere = isThere && m_face.Distance(spot.at) < Crest(q) * (0.85f + 1.0f * teeth);
+        if (m_cut == CREST) isThere = isThere && m_face.Distance(spot.at) < Crest(q) * (0.85f + teeth);
         paint.a = isThere ? 1 : 0;
         return Coat{paint};
     };
