@@ -252,8 +252,8 @@ public:
         hip.head.z = -8;
         Rest('u', 13, hip);
         Stance hold = left;  // the other arm
-        hold.arms[1] = {{-0.50f, 0.34f, -0.56f}, {0.9f, -0.5f, -0.5f}, {-0.1f, -0.2f, 1}};
-        hold.arms[0].hand = {0.04f, 0.16f, -0.92f};
+        hold.arms[1] = {{-0.66f, 0.34f, -0.60f}, {0.9f, -0.3f, -0.6f}, {-0.2f, 0.3f, 1}};
+        hold.arms[0].hand = {-0.02f, 0.26f, -0.90f};
         hold.chest.x = 4, hold.head = {5, 2, 6};
         Rest('u', 12, hold);
 

@@ -210,7 +210,7 @@ void Robe(const Wearer & w, Garment * g) {
         const Coord3f & p = s.at;
         const f32 h = Wearer::Height(p), arm = w.Arm(p), x = std::fabs(p.x), top = mantle(p);
         if (arm > 1.9f && std::fabs(s.normal.x) * along.x + s.normal.z * along.z > 0.8f)
-            return Coat{Paint{0.05f, 0.04f, 0.05f}, {0, 0, 0, 0}};  // into the sleeve
+            return Coat{Cloth(s, NIGHT * 0.75f), {0, 0, 0, 0}};  // into the sleeve
         const f32 cuff = Smooth(1.74f, 1.76f, arm);
         const Paint night = Cloth(s, NIGHT), gold = Cloth(s, GOLD * 1.1f);
         Paint over = Cloth(s, DYE), under = night;
