@@ -40,9 +40,7 @@ LandscapePainter::LandscapePainter(const Landscape & land)
             const u32 seed = land.seed + range * 31;
             const f32 hill = Ridge(u * (2.2f + 2 * near), seed) - 0.45f;
             const f32 top = 0.60f - 0.46f * near + land.steepness * (0.30f - 0.18f * near) * hill;
-            const f32 share = !land.hasFirs   ? 0
-                              : land.lake > 0 ? Smooth(land.lake, land.lake + 0.012f, top)
-                                              : 1;
+            const f32 share = land.lake > 0 ? Smooth(land.lake, land.lake + 0.012f, top) : 1;
             m_tops[range].push_back(top + share * FIRS[range] * Firs(u, PER_PICTURE[range], seed));
         }
 }
@@ -63,47 +61,6 @@ Paint LandscapePainter::Sky(f32 u, f32 height) const {
     return color;
 }
 
-// A row of gables on the shore, with a light in most of them.
-void LandscapePainter::AddHouses(f32 u, f32 height, Paint * color) const {
-    constexpr f32 APART = 0.018f;
-    constexpr i32 FIRST = 2, LAST = 11;
-    const f32 from = (u - m_land.harbour) / APART;
-    const i32 house = static_cast<i32>(std::floor(from));
-    if (house < FIRST || house > LAST) return;
-    const u32 which = static_cast<u32>(house);
-    const f32 side = std::fabs(from - static_cast<f32>(house) - 0.5f), up = height - m_land.lake,
-              eaves = 0.014f + 0.016f * HashShare(which, 1, m_land.seed),
-              wide = 0.36f + 0.1f * HashShare(which, 2, m_land.seed);
-    if (up < 0 || up > eaves + 0.018f * (1 - side / 0.5f) || (up < eaves && side > wide)) return;
-    const bool isLit =
-        side < 0.09f && std::fabs(up - eaves * 0.62f) < 0.0032f && HashShare(which, 3, m_land.seed) > 0.25f;
-    *color = isLit        ? Hex(0xFFCF7A)
-             : up < eaves ? Mix(m_land.ground, Hex(0x6E6450), 0.35f + 0.3f * HashShare(which, 4, m_land.seed))
-                          : Mix(m_land.ground, Hex(0x3A2220), 0.7f);
-}
-
-// White walls, a gallery, and the lamp under its roof; its light goes out to both sides.
-void LandscapePainter::AddLighthouse(f32 u, f32 height, Paint * color) const {
-    constexpr f32 GALLERY = 0.140f, LAMP = 0.148f, ROOF = 0.164f, HIGH = 0.184f;
-    const f32 up = height - m_land.lake, side = u - m_land.harbour, across = std::fabs(side);
-    const f32 wide = up < GALLERY ? 0.0085f - 0.024f * up
-                     : up < LAMP  ? 0.0080f
-                     : up < ROOF  ? 0.0042f
-                                  : 0.0064f * (HIGH - up) / (HIGH - ROOF);
-    if (up >= 0 && up < HIGH) {
-        const f32 light = 0.42f - 10 * side * (m_sun > m_land.harbour ? -1.0f : 1.0f);
-        const Paint wall = up < GALLERY ? Mix(m_land.ground, Hex(0xF2E2CC), light)
-                           : up < LAMP  ? Hex(0x1A1C24)
-                           : up < ROOF  ? Hex(0xFFEFBC)
-                                        : Hex(0x4A2420);
-        *color = Mix(*color, wall, Smooth(wide + 0.0006f, wide - 0.0006f, across));
-    }
-    const f32 away = up - (LAMP + ROOF) / 2,
-              beam = Smooth(0.004f + 0.07f * across, 0, std::fabs(away)) * Smooth(0.42f, 0, across);
-    *color = Mix(*color, Hex(0xFFE2A0),
-                 Clamp(0.8f * std::exp(-std::hypot(side, away * 0.5f) * 70) + 0.30f * beam));
-}
-
 Paint LandscapePainter::Land(f32 u, f32 height) const {
     constexpr i32 FINE = 4;  // columns of a texel
     Paint color = Sky(u, height);
@@ -121,7 +78,6 @@ Paint LandscapePainter::Land(f32 u, f32 height) const {
                            0.4f * Noise(u * 90, height * 300, 512, m_land.seed + range);
         color = Mix(color, hill * (1 + (0.04f + 0.14f * near) * (meadow - 0.5f)), cover);
     }
-    if (m_land.harbour > 0) AddHouses(u, height, &color), AddLighthouse(u, height, &color);
     return color;
 }
 

@@ -39,9 +39,7 @@ void ModelFile::SetGrain(const Picture & picture, f32 size) {
 }
 
 void ModelFile::AddSkin(const Skin & skin, Finish finish, u32 meshFlags, const Skin & small) {
-    // Between blocks' clear texels, which are black, light strands would have dark seams.
-    const PictureKind kind = finish == FINISH_STRANDS ? PICTURE_LEVELS : PICTURE_SURFACE;
-    std::vector<MdlLayer> layers = {{AddTexture(skin.under, kind), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}};
+    std::vector<MdlLayer> layers = {{AddTexture(skin.under), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}};
     if (m_grain != MDL_NONE) layers.push_back({m_grain, MDL_NONE, GR_TEXOP_MODULATE_2X, 0, 0, 1, {}});
     const bool shines = finish == FINISH_GLOWING, isTinted = finish == FINISH_SKIN || finish == FINISH_HAIR;
     if (skin.over.width) {

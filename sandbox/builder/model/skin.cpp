@@ -208,7 +208,10 @@ public:
             u32 mean = picture == &m_under ? 0xFF000000 : 0;
             for (u32 i = 0; i < 3; ++i) mean |= static_cast<u32>(sum[i] / count) << 8 * i;
             for (usize i = 0; i < picture->argb.size(); ++i)
-                if (m_outside[i] > MARGIN || !(picture->argb[i] >> 24)) picture->argb[i] = mean;
+                if (m_outside[i] > MARGIN)
+                    picture->argb[i] = mean;
+                else if (!(picture->argb[i] >> 24))  // a hole
+                    picture->argb[i] = mean & 0xFFFFFF;
         }
     }
 

@@ -9,7 +9,7 @@ constexpr f32 Band(f32 value, f32 low, f32 high, f32 soft = 0.1f) {  // 1 betwee
     return Smooth(low - soft, low + soft, value) * Smooth(high + soft, high - soft, value);
 }
 
-constexpr Paint DYE = {0.62f, 0.13f, 0.11f}, HIDE = {0.33f, 0.21f, 0.13f}, DARK_HIDE = {0.17f, 0.115f, 0.08f};
+constexpr Paint DYE = {0.55f, 0.20f, 0.17f}, HIDE = {0.33f, 0.21f, 0.13f}, DARK_HIDE = {0.17f, 0.115f, 0.08f};
 constexpr Paint GOLD = {0.74f, 0.56f, 0.25f}, LINEN = {0.66f, 0.60f, 0.50f}, STEEL = {0.60f, 0.62f, 0.66f};
 constexpr Paint WOOD = {0.40f, 0.27f, 0.16f};
 

@@ -26,7 +26,9 @@ static Paint Pointer(f32 u, f32 v) {  // downward
 }
 
 // Below people who have no shadow of their own shape. It reaches out on the side that the sun does not see, the east.
-static Paint Blob(f32 u, f32 v) { return Gray(Smooth(0.82f, 0.52f, std::hypot(u - 0.59f, v - 0.5f) * 2)); }
+static Paint Blob(f32 u, f32 v) {
+    return Gray(Smooth(1, 0.66f, std::hypot((u - 0.52f) / 0.47f, (v - 0.5f) / 0.47f)));
+}
 
 static Paint Ring(f32 u, f32 v, bool isOfFoe) {
     const f32 x = u - 0.5f, y = v - 0.5f, far = std::hypot(x, y) * 2, turn = std::atan2(y, x);

@@ -107,7 +107,8 @@ void Effect::AddLight(u32 color, f32 size, f32 begin, f32 top, f32 end, const Co
                 }),
                 color));
     const u32 bone = AddBone(at);
-    Skin card = Card(at, Coord3f{-size, 0, 0}, Coord3f{0, 0, size});
+    // Before whatever it lights: inside a body, one half of it would stay dark.
+    Skin card = Card(at + Coord3f{0, size * 0.7f, 0}, Coord3f{-size, 0, 0}, Coord3f{0, 0, size});
     Tint(&card, bone);
     Fade(model.file.meshes.Count(), begin, top, end);
     model.AddMesh(card, material, MDL_MESH_BILLBOARD);
@@ -126,6 +127,14 @@ void Effect::AddPillar(u32 color, f32 width, f32 height, f32 begin, f32 top, f32
     Tint(&card, bone);
     Fade(model.file.meshes.Count(), begin, top, end);
     model.AddMesh(card, material, MDL_MESH_UPRIGHT);
+}
+
+void Effect::AddSolid(Skin skin, f32 begin, f32 end) {
+    const u32 bone = AddBone({});
+    Tint(&skin, bone);
+    model.AddSkin(skin, FINISH_GLOWING);
+    motion.tracks.push_back(
+        {MDL_TRACK_SIZE, bone, {{begin, 0.05f}, {begin + 0.12f, 1}, {end - 0.3f, 0.94f}, {end, 0.01f}}});
 }
 
 void Effect::Write(const ContentPlace & place) {

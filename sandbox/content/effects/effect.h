@@ -36,6 +36,8 @@ public:
     void AddRing(u32 color, f32 from, f32 to, f32 begin, f32 end, const Coord3f & at = At(0, 0, 1),
                  const Coord3f & out = VEC_UP);
     void AddLight(u32 color, f32 size, f32 begin, f32 top, f32 end, const Coord3f & at = {});
+    // Springs up, and sinks back.
+    void AddSolid(Skin skin, f32 begin, f32 end);
     void AddPillar(u32 color, f32 width, f32 height, f32 begin, f32 top, f32 end);
     void Write(const ContentPlace & place = ContentPlace::current());
 

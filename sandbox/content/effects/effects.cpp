@@ -11,7 +11,28 @@ constexpr Glow GOLDEN = {0xFFF4C8, 0xFFC850, 0xA04808}, GREEN = {0xE8FFD0, 0x78E
                RED = {0xFFD0B0, 0xF04028, 0x600808}, BLUE = {0xE0F4FF, 0x58A8FF, 0x102880};
 constexpr Glow FIRE = {0xFFF0B0, 0xFF8828, 0x801808}, ICE = {0xFFFFFF, 0xA0DCFF, 0x3060A0},
                STEELY = {0xFFFFFF, 0xFFE0A0, 0x904010};
-constexpr Glow PALE = {0xFFFFFF, 0xFFF4C0, 0x807040}, DUSKY = {0xD8C0FF, 0x7048C0, 0x201040};
+constexpr Glow PALE = {0xFFFFFF, 0xFFF4C0, 0x807040}, DUSKY = {0xD8C0FF, 0x7048C0, 0x201040},
+               STORMY = {0xFFFFFF, 0xB0A8FF, 0x4028A0};
+
+Skin Icicles() {  // a ring of them, around the feet
+    Solid ice;
+    for (u32 i = 0; i < 11; ++i) {
+        const f32 turn = static_cast<f32>(i) * 0.571f + 0.5f * HashShare(i, 1, 4),
+                  high = 14 + 40 * HashShare(i, 2, 4), far = 22 + 12 * HashShare(i, 3, 4), x = std::sin(turn),
+                  y = std::cos(turn);
+        ice.Add(FormCone(At(x * far, y * far, -4), At(x * (far + high * 0.4f), y * (far + high * 0.4f), high),
+                         3 + high * 0.06f, 0.2f));
+    }
+    return Carve(ice, {{-58, -58, -58}, {58, 58, 6}},
+                 {1.8f, 280, 128, 128, false, [](const Spot & s) {
+                      const f32 up = Clamp(-s.at.z / 42), crack = Noise(s.at * 0.3f),
+                                side = Clamp(0.5f + 0.5f * s.normal.x - 0.3f * s.normal.z);
+                      const Paint color =
+                          Mix(Mix(Paint{0.13f, 0.30f, 0.42f}, Paint{0.50f, 0.74f, 0.84f}, side),
+                              Paint{0.92f, 0.98f, 1}, 0.7f * up * up);
+                      return Coat{color * (0.65f + 0.6f * crack), color * (0.35f * up * crack)};
+                  }});
+}
 
 void Fights() {
     Effect hit(AV_FILE_SPARK, 0.5f);
@@ -55,29 +76,57 @@ void Fights() {
         Glow glow;
         f32 spark;
         f32 pull;  // down; smoke and light rise
+        f32 foot;  // how far below the blast the victim stands, where it burns, freezes or sinks on
         u32 sound;
-    } BLASTS[] = {{EFFECT_FLAME, FIRE, 9, -60, SOUND_FIRE},
-                  {EFFECT_FROST, ICE, 5, 60, SOUND_COLD},
-                  {EFFECT_GLARE, PALE, 5, -20, SOUND_LIGHT},
-                  {EFFECT_SHADE, DUSKY, 9, 30, SOUND_DARK}};
-    for (const auto & [file, glow, spark, pull, sound] : BLASTS) {
-        Effect blast(file, 1.2f, AV_ATTACH_CHEST);
-        blast.AddSparks(glow, {60, spark, 0.7f, 55, 6, {}, {0, 0, pull}, 0, 0.18f});
-        blast.AddSparks(glow, {26, 2, 0.9f, 120, 2, {}, {0, 0, 130}});
-        blast.AddLight(glow.grown, 58, 0, 0.08f, 0.6f), blast.AddRing(glow.grown, 8, 50, 0, 0.5f);
+    } BLASTS[] = {{EFFECT_FLAME, FIRE, 11, -70, 34, SOUND_FIRE},
+                  {EFFECT_FROST, ICE, 6, 60, 0, SOUND_COLD},
+                  {EFFECT_GLARE, PALE, 6, -20, 34, SOUND_LIGHT},
+                  {EFFECT_SHADE, DUSKY, 11, 30, 34, SOUND_DARK}};
+    for (const auto & [file, glow, spark, pull, foot, sound] : BLASTS) {
+        const Coord3f heart = At(0, 0, foot ? 0 : 38), feet = At(0, 0, foot ? -foot : 2);
+        Effect blast(file, 1.5f, foot ? AV_ATTACH_CHEST : AV_ATTACH_GROUND);
+        blast.AddSparks(glow, {70, spark, 0.8f, 62, 9, {}, {0, 0, pull}, 0, 0.2f, heart});
+        blast.AddSparks(glow, {34, 2.4f, 0.9f, 130, 2, {}, {0, 0, 130}, 0, 0.06f, heart});
+        blast.AddLight(glow.grown, 74, 0, 0.08f, 0.7f, heart);
+        blast.AddRing(glow.grown, 22, 82, 0, 0.6f, feet);
+        if (file == EFFECT_FLAME)  // it burns on
+            blast.AddSparks(glow, {110, 15, 0.6f, 10, 26, {0, 0, -70}, {0, 0, -60}, 0.05f, 0.9f, feet, true});
+        if (file == EFFECT_FROST) blast.AddSolid(Icicles(), 0, 1.4f);
+        if (file == EFFECT_GLARE) blast.AddPillar(glow.grown, 54, 130, 0, 0.1f, 0.8f);
+        if (file == EFFECT_SHADE)  // drawn in from all around
+            blast.AddSparks(glow, {80, 12, 0.6f, 6, 30, {0, 0, -46}, {0, 0, 20}, 0.05f, 0.8f, feet, true});
         blast.model.AddSound(AV_SOUND_IMPACT, sound);
         blast.Write();
     }
 }
 
 void Magic() {
-    for (const auto & [file, seconds] : {std::pair(u32{EFFECT_CAST}, 1.2f), {u32{EFFECT_CAST_LONG}, 5.5f}}) {
+    constexpr struct {
+        u32 file;
+        Glow glow;
+        f32 seconds = 1.2f;
+        f32 spark = 2.6f, speed = 13;
+        f32 pull = -14;  // down
+    } CASTS[] = {{EFFECT_CAST, BLUE},
+                 {EFFECT_CAST_LONG, BLUE, 5.5f},
+                 {EFFECT_CAST_FLAME, FIRE, 1.2f, 5.5f, 7, -90},
+                 {EFFECT_CAST_FROST, ICE, 1.2f, 2.8f, 12, 60},
+                 {EFFECT_CAST_STORM, STORMY, 1.2f, 1.8f, 70, 0},
+                 {EFFECT_CAST_GLARE, GOLDEN, 1.2f, 2.8f, 16, -30},
+                 {EFFECT_CAST_SHADE, DUSKY, 1.2f, 5.5f, 10, 40}};
+    for (const auto & [file, glow, seconds, spark, speed, pull] : CASTS) {
         Effect cast(file, seconds, AV_ATTACH_BOTH_HANDS);  // one is shown on each hand
-        const u32 sparks = static_cast<u32>(42 * seconds);
-        cast.AddSparks(BLUE, {sparks, 2.4f, 0.5f, 13, 3, {}, {0, 0, -14}, 0, seconds - 0.1f}),
-            cast.AddLight(0x70B0FF, 13, 0, seconds - 0.9f, seconds);
+        const u32 sparks = static_cast<u32>(48 * seconds);
+        cast.AddSparks(glow, {sparks, spark, 0.5f, speed, 3, {}, {0, 0, pull}, 0, seconds - 0.1f}),
+            cast.AddLight(glow.grown, 20, 0, seconds - 0.9f, seconds);
         cast.Write();
     }
+    Effect jolt(EFFECT_JOLT, 0.9f, AV_ATTACH_CHEST);
+    jolt.AddSparks(STORMY, {50, 2, 0.4f, 110, 10, {}, {0, 0, 90}, 0, 0.4f});
+    for (const f32 begin : {0.0f, 0.16f, 0.34f})  // it flickers
+        jolt.AddLight(STORMY.grown, 66 - 60 * begin, begin, begin + 0.03f, begin + 0.16f);
+    jolt.AddRing(STORMY.grown, 20, 70, 0, 0.4f, At(0, 0, -34));
+    jolt.Write();
     Effect bless(EFFECT_BLESS, 2);
     bless.AddSparks(GOLDEN, {70, 2.6f, 1.1f, 4, 19, {0, 0, 42}, {}, 0, 1.2f, At(0, 0, 92), true});
     bless.AddPillar(0xFFE0A0, 48, 130, 0, 0.35f, 1.7f), bless.AddRing(0xFFD880, 30, 10, 0.2f, 1.3f);
@@ -113,7 +162,7 @@ void Magic() {
     bolt.file.header.flags = MDL_FLAG_BEAM | MDL_FLAG_NO_SHADOW | MDL_FLAG_NEVER_FADES;
     bolt.file.lightnings.Add({light,
                               0,
-                              {0, {0.12f, 0.22f}, 24, 14, 2, 60, 2.2f, 0.07f, GR_LIGHTNING_RANDOM_PHASE},
+                              {0, {0.12f, 0.22f}, 24, 14, 2, 60, 3.6f, 0.09f, GR_LIGHTNING_RANDOM_PHASE},
                               0.05f,
                               end,
                               end,

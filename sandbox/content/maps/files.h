@@ -8,8 +8,10 @@
 enum MapFileId : u32 {
     MAP_TOWN = 3200000,  // Hollow Quay
     MAP_WILDS = 3200001,
-    MAP_MOLE,  // Breakwater, the outpost and the mission
-    MAP_ISLE,  // where guilds have their halls
+    MAP_MOLE,   // Breakwater, the outpost and the mission
+    MAP_ISLE,   // where guilds have their halls
+    MAP_AMBER,  // Amber Stair
+    MAP_TARN,   // High Tarn
 
     // What only maps need
     TILE_SAND = 3200100,
@@ -38,6 +40,9 @@ enum MapFileId : u32 {
     TILE_HEATH,
     TILE_MEADOW,
     TILE_THAW,
+    TILE_SANDSTONE,
+    TILE_STEPS,
+    TILE_STEPS_GOLD,
 
     // Fireworks: when the game says so, on any map
     SPARK_FLASH = 3200120,
@@ -52,8 +57,8 @@ struct MapGroundOf {  // many places share one
 };
 constexpr MapGroundOf MAP_GROUNDS[] = {
     {5, MAP_TOWN},  {6, MAP_WILDS},  {21, MAP_TOWN},  {22, MAP_MOLE},  {23, MAP_TOWN}, {24, MAP_TOWN},
-    {25, MAP_TOWN}, {26, MAP_TOWN},  {29, MAP_ISLE},  {30, MAP_WILDS}, {31, MAP_TOWN}, {40, MAP_TOWN},
-    {42, MAP_TOWN}, {43, MAP_TOWN},  {44, MAP_TOWN},  {45, MAP_TOWN},  {46, MAP_TOWN}, {47, MAP_TOWN},
+    {25, MAP_TOWN}, {26, MAP_TOWN},  {29, MAP_ISLE},  {30, MAP_WILDS}, {31, MAP_TOWN}, {40, MAP_AMBER},
+    {42, MAP_TOWN}, {43, MAP_TOWN},  {44, MAP_TARN},  {45, MAP_TOWN},  {46, MAP_TOWN}, {47, MAP_TOWN},
     {48, MAP_TOWN}, {49, MAP_WILDS}, {50, MAP_TOWN},  {60, MAP_WILDS}, {61, MAP_ISLE}, {62, MAP_TOWN},
     {63, MAP_TOWN}, {7, MAP_WILDS},  {823, MAP_TOWN}, {64, MAP_MOLE},
 };
@@ -107,8 +112,8 @@ enum TownPlaceName : u32 {
     TOWN_PLACES,
 };
 constexpr TownPlace TOWN_PLACE[TOWN_PLACES] = {
-    {{0, -260}, 0},     {{-110, 1230}, 180}, {{110, 1230}, 180}, {{60, 40}, 120},    {{-200, 105}, 180},
-    {{200, 105}, 180},  {{-200, -135}, 0},   {{200, -135}, 0},   {{-395, 30}, 90},   {{395, 30}, 270},
+    {{0, -260}, 0},     {{-110, 1230}, 180}, {{110, 1230}, 180}, {{60, 40}, 120},    {{-201, 122}, 165},
+    {{207, 140}, 205},  {{-217, -122}, 60},  {{165, -161}, 350}, {{-395, 30}, 90},   {{395, 30}, 270},
     {{-395, 270}, 120}, {{395, 270}, 240},   {{-395, -230}, 60}, {{395, -230}, 300}, {{-130, 560}, 90},
     {{130, 560}, 270},  {{-130, 780}, 90},   {{130, 780}, 270},  {{-130, 1000}, 90}, {{80, 1000}, 270},
     {{-160, -1180}, 0}, {{160, -1240}, 180}, {{-120, -700}, 90}, {{-100, 20}, 170},
@@ -123,4 +128,6 @@ struct MapGroundFile {
 constexpr MapGroundFile MAP_GROUND_FILES[] = {{MAP_TOWN, TOWN_PLACE[PLACE_ARRIVAL].point, {60, 2000}, 6, 49},
                                               {MAP_WILDS, {0, -8500}, {90, -8900}, 5, 40},
                                               {MAP_MOLE, TOWN_PLACE[PLACE_ARRIVAL].point, {60, 2000}, 6, 49},
-                                              {MAP_ISLE, TOWN_PLACE[PLACE_ARRIVAL].point, {}, 0, 0}};
+                                              {MAP_ISLE, TOWN_PLACE[PLACE_ARRIVAL].point, {}, 0, 0},
+                                              {MAP_AMBER, {0, -1500}, {60, 2000}, 6, 49},
+                                              {MAP_TARN, {0, -620}, {60, 2000}, 6, 49}};

@@ -1,5 +1,6 @@
 // The wilds beyond the gate: a road through woods and over a river, a lake shore, a marsh, burnt land, and hills
 // with snow on them all round.
+#include "engine/map/zones/zonedata.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/settle.h"
 #include "sandbox/content/sounds/files.h"
@@ -11,13 +12,48 @@ namespace {
 const std::vector<Coord2f> ROAD = {{0, -9600}, {150, -8200}, {-300, -6200}, {0, -4000},   {0, -2600},
                                    {0, -1400}, {500, 400},   {1800, 2200},  {1500, 4800}, {2600, 7600}};
 const std::vector<Coord2f> SIDE_ROAD = {{500, 400}, {-1800, 1500}, {-4300, 1700}, {-6200, 3200}};
-const std::vector<Coord2f> RIVER = {{-13000, -3600}, {-8200, -2500}, {-4600, -3000}, {-1500, -2000},
-                                    {1500, -2000},   {4200, -1300},  {6400, -2400},  {7600, -4400}};
+// Runs smoothly through these points.
+std::vector<Coord2f> Bends(const std::vector<Coord2f> & points) {
+    constexpr u32 PIECES = 5;
+    std::vector<Coord2f> line;
+    for (usize i = 0; i + 1 < points.size(); ++i) {
+        const Coord2f &a = points[i ? i - 1 : 0], &b = points[i], &c = points[i + 1],
+                      &d = points[std::min(i + 2, points.size() - 1)];
+        for (u32 k = 0; k < PIECES; ++k) {
+            const f32 t = static_cast<f32>(k) / PIECES;
+            const auto mix = [t](f32 p, f32 q, f32 r, f32 s) {
+                return q + 0.5f * t * (r - p + t * (2 * p - 5 * q + 4 * r - s + t * (3 * (q - r) + s - p)));
+            };
+            line.push_back({mix(a.x, b.x, c.x, d.x), mix(a.y, b.y, c.y, d.y)});
+        }
+    }
+    line.push_back(points.back());
+    return line;
+}
+const std::vector<Coord2f> RIVER = Bends({{-13000, -3600},
+                                          {-8200, -2500},
+                                          {-5200, -3100},
+                                          {-3100, -1900},
+                                          {-1900, -2650},
+                                          {-1000, -2420},
+                                          {-330, -2000},
+                                          {330, -2000},
+                                          {1000, -1620},
+                                          {1900, -1760},
+                                          {2900, -2350},
+                                          {4200, -1500},
+                                          {6400, -2400},
+                                          {7600, -4400}});
 const std::vector<Coord2f> WOODS = {{3200, 8800}, {9000, 8800}, {9000, 1200}, {3800, -600}};
 constexpr Coord2f LAKE = {8300, -5600}, SISTERS = {5376, 3072};  // where the world's map has them
 constexpr Coord2f BURNT = {-6250, 2760};                         // land, where the side road ends
 constexpr Coord2f ARRIVAL = {0, -8500};                          // around it the game puts its own things
 constexpr f32 BRIDGE_Y = -2000, RIVER_HALF = 95;
+
+f32 FromRiver(f32 x, f32 y) {  // from its middle; it has bays and narrows, but for the bridge
+    return WayFrom({x, y}, RIVER) +
+           70 * Hills(x, y, 620, 2, 14) * Smooth(250, 700, std::hypot(x, y - BRIDGE_Y));
+}
 
 f32 HeightAt(f32 x, f32 y) {
     const Coord2f at = {x, y};
@@ -29,7 +65,7 @@ f32 HeightAt(f32 x, f32 y) {
     const f32 road = std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD));
     land = Mix(210 + rim * 120, land, Smooth(60, 1500, road));
     // The banks beside the bridge lie level, so that its ends rest on them
-    const f32 river = WayFrom(at, RIVER), bridge = std::hypot(x, y - BRIDGE_Y);
+    const f32 river = FromRiver(x, y), bridge = std::hypot(x, y - BRIDGE_Y);
     land = Mix(42, land, Smooth(RIVER_HALF + 110, 1500, river));
     const f32 bed = -70 - 50 * Smooth(RIVER_HALF, 0, river);
     if (bridge > 330 || river < RIVER_HALF)
@@ -42,7 +78,8 @@ f32 HeightAt(f32 x, f32 y) {
 u32 TypeAt(f32 x, f32 y) {
     const f32 height = HeightAt(x, y);
     const f32 slope = SlopeAt(x, y, HeightAt);
-    if (height < 20) return GROUND_SAND;
+    const bool isBank = FromRiver(x, y) < RIVER_HALF + 70;  // grown over, steep as it is
+    if (height < 20 && !isBank) return GROUND_SAND;
     constexpr f32 WAY_HOME = -8900;  // there the road ends: who runs to where he sees it end is at home
     const f32 road = std::hypot(WayFrom({x, y}, ROAD), std::max(WAY_HOME - y, 0.0f));
     // Two whole tiles: a road of another width would lose one of them here and there, and have notches.
@@ -50,7 +87,11 @@ u32 TypeAt(f32 x, f32 y) {
     if (std::hypot(x - BURNT.x, y - BURNT.y) < 600 + 400 * Hills(x, y, 500, 3, 23)) return GROUND_ASH;
     const f32 snow = height - 2000 - 600 * Hills(x, y, 1100, 3, 24) - 300 * std::max(slope - 0.7f, 0.0f);
     if (slope < 1.1f && snow > -160) return snow > 0 ? GROUND_SNOW : GROUND_THAW;
-    return GrowthAt(x, y, height, slope);
+    if (isBank) return Hills(x, y, 300, 1, 28) > 0 ? GROUND_DRY_GRASS : GROUND_MEADOW;
+    // Heath grows as on heights, and along the river
+    const f32 moor = 1800 * std::max(Smooth(-0.3f, 0.2f, Hills(x, y, 1300, 3, 29)),
+                                     0.8f * Smooth(900, 200, FromRiver(x, y)));
+    return GrowthAt(x, y, height + moor, slope);
 }
 
 void Plant(MapFile * map) {
@@ -67,6 +108,15 @@ void Plant(MapFile * map) {
         const bool isOak = height < 420 && i % 3;
         const f32 scale = 0.8f + 0.6f * HashShare(i, 3, 9);
         wilds.Tree(isOak ? PROP_OAK : PROP_PINE, at, scale);
+    }
+    for (u32 i = 0, stones = 110; i < 12000 && stones; ++i) {  // in the river and on its banks, in heaps
+        const Coord2f at = {(HashShare(i, 1, 11) - 0.5f) * 15000, -3400 + HashShare(i, 2, 11) * 2400};
+        const f32 river = FromRiver(at.x, at.y) - RIVER_HALF;
+        if (river < -50 || river > 70 || WayFrom(at, ROAD) < 150 || Hills(at.x, at.y, 380, 1, 27) < 0.1f)
+            continue;
+        --stones;
+        wilds.Put(PROP_ROCK, at, HashShare(i, 3, 11) * 360, 0.25f + 0.6f * HashShare(i, 4, 11),
+                  river < 0 ? std::max(0.0f, -10 - map->HeightOf(at)) : -5);
     }
     for (u32 i = 0; i < 260; ++i) {
         const Coord2f at = {(HashShare(i, 5, 9) - 0.5f) * 21000, (HashShare(i, 6, 9) - 0.5f) * 21000};
@@ -106,6 +156,45 @@ void Settle(MapFile * map) {  // a camp, a watch tower, a farm, a landmark
         wilds.Put(PROP_REED_LAMP, lamp, lamp.y);
         map->AddLight(lamp, 41, {0.45f, 0.72f, 1}, 2.4f, 280);
     }
+}
+
+// Reeds stand in the shallows: strips along both banks, but for the bridge and what is far from the road.
+std::vector<MapGrowth> Reeds() {
+    constexpr f32 IN = 42, OUT = 26, STEP = 6, APART = 90, BRIDGE = 80, FAR = 4500;
+    constexpr u32 PIECE = 16;
+    std::vector<MapGrowth> strips;
+    for (const f32 side : {1.0f, -1.0f}) {
+        std::vector<Coord2f> wet, dry;
+        const auto end = [&] {  // clockwise: along the northern edge to the east, and back
+            std::vector<Coord2f> corners = side > 0 ? dry : wet;
+            const std::vector<Coord2f> & south = side > 0 ? wet : dry;
+            corners.insert(corners.end(), south.rbegin(), south.rend());
+            if (wet.size() > 1) strips.push_back({{{{PROP_REEDS}, 4, 4, 0, 1, ZONE_AT_ANY_HEIGHT}}, corners});
+            wet.clear(), dry.clear();
+        };
+        for (usize i = 0; i + 1 < RIVER.size(); ++i) {
+            const Coord2f from = RIVER[i], way = {RIVER[i + 1].x - from.x, RIVER[i + 1].y - from.y};
+            const f32 length = std::hypot(way.x, way.y);
+            for (f32 along = 0; along < length; along += APART) {
+                const auto at = [&](f32 far) {
+                    return Coord2f{from.x + (way.x * along - way.y * far * side) / length,
+                                   from.y + (way.y * along + way.x * far * side) / length};
+                };
+                f32 far = 0;
+                while (far < 2.5f * RIVER_HALF && HeightAt(at(far).x, at(far).y) < 0) far += STEP;
+                if (std::fabs(at(far).x) < BRIDGE || std::fabs(at(far).x) > FAR) {
+                    end();
+                    continue;
+                }
+                wet.push_back(at(far - IN)), dry.push_back(at(far + OUT));
+                if (wet.size() <= PIECE) continue;
+                const Coord2f lastWet = wet.back(), lastDry = dry.back();
+                end(), wet.push_back(lastWet), dry.push_back(lastDry);
+            }
+        }
+        end();
+    }
+    return strips;
 }
 
 }  // namespace
@@ -153,14 +242,22 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
          true,
          SkyLook({0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}, {0.32f, 0.34f, 0.22f})}};
 
-    const std::vector<MapPlant> meadow = Meadow(0.12f);
+    std::vector<MapPlant> meadow = Meadow(0.12f);
+    meadow.insert(meadow.begin() + 1, {{PROP_HEATHER}, 2, 0.9f, 0, 1});  // where the grass leaves it room
+    meadow[2].density = 0.08f;
+    // Beside the river, whose picture costs enough as it is
+    const std::vector<MapPlant> banks = {{{PROP_HEATHER}, 2, 0.6f, 0, 1}, {{PROP_GRASS}, 2, 0.08f}};
     std::vector<MapPlant> woods = meadow;  // far from the roads, with undergrowth
     woods.push_back({{PROP_OAK, PROP_PINE}, 64, 1.6f, 20, 1});
     woods.push_back({{PROP_BUSH}, 24, 0.5f, 6, 2});
-    map.growth = {{meadow, {{-9000, 9000}, {9000, 9000}, {9000, -1500}, {-9000, -1500}}},
-                  {meadow, {{-9000, -2500}, {6000, -2500}, {6000, -9000}, {-9000, -9000}}},
-                  {woods, WOODS},
-                  {woods, {{-9000, -4200}, {-1800, -4200}, {-1800, -8800}, {-9000, -8800}}}};
+    map.growth = Reeds();
+    for (const MapGrowth & growth :
+         {MapGrowth{meadow, {{-9000, 9000}, {9000, 9000}, {9000, -1500}, {-9000, -1500}}},
+          {banks, {{-9000, -1500}, {9000, -1500}, {6000, -2500}, {-9000, -2500}}},
+          {meadow, {{-9000, -2500}, {6000, -2500}, {6000, -9000}, {-9000, -9000}}},
+          {woods, WOODS},
+          {woods, {{-9000, -4200}, {-1800, -4200}, {-1800, -8800}, {-9000, -8800}}}})
+        map.growth.push_back(growth);
     map.Write(MAP_WILDS);
     paint(map);
 }

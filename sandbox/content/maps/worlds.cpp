@@ -2,6 +2,7 @@
 #include "qv/const/constmission.h"
 #include "sandbox/builder/palette.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/content/maps/ink.h"
 #include <algorithm>
 #include <cmath>
 
@@ -39,6 +40,8 @@ class Heights {
 public:
     explicit Heights(const World & world) {
         const ConstWorld & row = ConstWorldGet(world.index);
+        for (const u32 map : ConstWorldGetMissions(world.index))
+            m_places.push_back(ConstMissionGet(map).location);
         m_columns = row.chunks.x * CHUNK / STEP + 2, m_rows = row.chunks.y * CHUNK / STEP + 2;
         m_heights.resize(usize{m_columns} * m_rows);
         for (u32 y = 0; y < m_rows; ++y)
@@ -64,19 +67,26 @@ private:
             sum += weight * (2 * Noise(x / size, y / size, 1024, seed + i) - 1);
         return sum / total;
     }
-    static f32 Find(const World & world, f32 x, f32 y) {
+    f32 Find(const World & world, f32 x, f32 y) const {
         f32 inside = -1;
         for (const Mass & mass : world.land) {
             const f32 u = (x - mass.middle.x) / mass.half.x, v = (y - mass.middle.y) / mass.half.y;
             inside = std::max(inside, 1 - std::sqrt(u * u + v * v));
         }
-        const f32 coast = inside * 1.6f + 0.34f * Wave(x, y, 2 * world.hills, 4, 70);
+        // Bays and headlands, but for where people live: their towns know the sea on one side.
+        f32 toPlace = 1e9f;
+        for (const ConstPoint & place : m_places)
+            toPlace =
+                std::min(toPlace, std::hypot(static_cast<f32>(place.x) - x, static_cast<f32>(place.y) - y));
+        const f32 coast = inside * 1.6f + 0.34f * Wave(x, y, 2 * world.hills, 4, 70) +
+                          0.95f * Smooth(140, 460, toPlace) * Wave(x, y, 2.2f * world.hills, 5, 90);
         const f32 ridge = 1 - std::fabs(Wave(x, y, 1.5f * world.hills, 5, 80));
         return coast < 0 ? coast : std::min(coast, 0.25f) + Clamp(coast) * ridge * ridge * 0.9f;
     }
 
     u32 m_columns = 0, m_rows = 0;
     std::vector<f32> m_heights;
+    std::vector<ConstPoint> m_places;
 };
 
 }  // namespace
@@ -107,29 +117,65 @@ static Paint FromAbove(const Heights & heights, f32 x, f32 y) {
     return Mix(detail, {light, light * 0.98f, light * 0.92f}, 0.25f);
 }
 
-static Paint Drawing(const Heights & heights, f32 x, f32 y, f32 pixel) {
-    const f32 height = heights.At(x, y);
-    Paint paper = Mix(Hex(0xD9C79A), Hex(0xC0A774), Noise(x / 90, y / 90, 1024, 9));
-    paper = Mix(paper, Hex(0xB59A64), 0.35f * Noise(x / 17, y / 17, 1024, 10));
-    if (height < 0) {  // lines along the coast
-        const f32 line = std::fabs(std::sin(height * 60)) < 0.22f && height > -0.22f ? 0.35f : 0;
-        return Mix(Mix(paper, Hex(0x8FA59A), 0.28f), Hex(0x5A6B62), line * Smooth(-0.22f, 0, height));
-    }
-    const f32 shade = Clamp(-3 * Slope(heights, x, y, 10));
-    paper = Mix(paper, Hex(0x6B4F2C), 0.75f * shade * Smooth(0.3f, 0.6f, height));
-    paper = Mix(paper, Hex(0x8C8A4E), 0.20f * Smooth(0.1f, 0.3f, height) * Smooth(0.6f, 0.4f, height));
-    const f32 across = height / std::max(std::fabs(heights.At(x + pixel, y) - height) +
-                                             std::fabs(heights.At(x, y + pixel) - height),
-                                         0.004f);  // texels to the coast
-    return Mix(Hex(0x4A331A), paper, Smooth(1.6f, 4.5f, across));
+static Picture PaintPart(u32 width, u32 height, const std::function<Paint(f32 x, f32 y)> & paint,
+                         bool hasNoise = true) {
+    const f32 wide = static_cast<f32>(width), high = static_cast<f32>(height);
+    return PicturePaint(width, height, [&](f32 u, f32 v) { return paint(u * wide, v * high); }, hasNoise);
+}
+
+// Texels to the coast of each texel, on land and at sea.
+static std::vector<f32> CoastDistances(const std::vector<f32> & heights, u32 width) {
+    constexpr f32 ASLANT = 1.4142f;
+    const u32 height = static_cast<u32>(heights.size()) / width;
+    std::vector<f32> far(heights.size(), 1e6f);
+    const auto near = [&](usize at, usize beside, f32 step) {
+        const bool isAcross = (heights[at] < 0) != (heights[beside] < 0);  // the coast lies between them
+        far[at] = std::min(far[at], isAcross ? step * heights[at] / (heights[at] - heights[beside])
+                                             : far[beside] + step);
+    };
+    for (u32 y = 1; y < height; ++y)
+        for (u32 x = 1; x + 1 < width; ++x) {
+            const usize at = usize{y} * width + x;
+            near(at, at - 1, 1), near(at, at - width, 1), near(at, at - width - 1, ASLANT),
+                near(at, at - width + 1, ASLANT);
+        }
+    for (u32 y = height - 1; y-- > 0;)
+        for (u32 x = width - 1; x-- > 1;) {
+            const usize at = usize{y} * width + x;
+            near(at, at + 1, 1), near(at, at + width, 1), near(at, at + width + 1, ASLANT),
+                near(at, at + width - 1, ASLANT);
+        }
+    return far;
+}
+
+// Paper with washes of colour, and the coast in ink; InkDraw adds the rest.
+static Picture Drawing(const Heights & heights, u32 width, u32 height, f32 step) {
+    std::vector<f32> all;
+    for (u32 y = 0; y < height; ++y)
+        for (u32 x = 0; x < width; ++x)
+            all.push_back(heights.At(static_cast<f32>(x) * step, static_cast<f32>(y) * step));
+    const std::vector<f32> far = CoastDistances(all, width);
+    return PaintPart(
+        width, height,
+        [&](f32 x, f32 y) {
+            const usize at = static_cast<usize>(y) * width + static_cast<usize>(x);
+            Paint paper = Mix(Hex(0xDFCFA4), Hex(0xCBB585), Noise(x / 90, y / 90, 1024, 9));
+            if (all[at] < 0) {
+                paper = Mix(paper, Hex(0x7F9C98), 0.30f + 0.30f * Smooth(46, 0, far[at]));
+                for (f32 line = 1; line < 5; ++line)  // along the coast, fainter and fainter
+                    paper = Mix(paper, Hex(0x3F5A58),
+                                Smooth(1.2f, 0.3f, std::fabs(far[at] - (5.5f + 0.5f * line) * line)) *
+                                    (0.60f - 0.12f * line));
+            } else {
+                paper = Mix(paper, Hex(0xB08A50), 0.45f * Smooth(26, 0, far[at]));
+                paper = Mix(paper, Hex(0xA9A368), 0.22f * Noise(x / 150, y / 130, 1024, 12));
+            }
+            return Mix(Hex(0x3A2612), paper, Smooth(0.8f, 2.4f, far[at]));
+        },
+        false);
 }
 
 // --- Their files ------------------------------------------------------------------------------------
-
-static Picture PaintPart(u32 side, const std::function<Paint(f32 x, f32 y)> & paint) {
-    const f32 texels = static_cast<f32>(side);
-    return PicturePaint(side, side, [&](f32 u, f32 v) { return paint(u * texels, v * texels); });
-}
 
 static void WriteFar(const World & world, const Heights & heights) {
     const ConstWorld & row = ConstWorldGet(world.index);
@@ -139,16 +185,25 @@ static void WriteFar(const World & world, const Heights & heights) {
         for (u32 y = 0; y < count.y; ++y)
             for (u32 x = 0; x < count.x; ++x) write(Coord2u{x, y});
     };
-    tiles(row.parchments, [&](Coord2u tile) {  // neighbours share a row and a column
-        const f32 side = static_cast<f32>(row.parchmentSize - 1) * step;
-        const f32 left = static_cast<f32>(tile.x) * side, top = static_cast<f32>(tile.y) * side;
-        PictureWrite(ConstWorldMapGetParchmentFile(world.index, tile),
-                     PaintPart(row.parchmentSize,
-                               [&](f32 x, f32 y) {
-                                   return Drawing(heights, left + (x - 0.5f) * step, top + (y - 0.5f) * step,
-                                                  step);
-                               }),
-                     PICTURE_SURFACE);
+    const u32 side = row.parchmentSize - 1;  // neighbours share a row and a column
+    Picture sheet = Drawing(heights, row.parchments.x * side + 1, row.parchments.y * side + 1, step);
+    InkSheet ink = {&sheet,
+                    {static_cast<f32>(row.bounds.x1) / step, static_cast<f32>(row.bounds.y1) / step},
+                    [&](f32 x, f32 y) { return heights.At(x * step, y * step); },
+                    {}};
+    ink.shown = {std::min(ink.shown.x, static_cast<f32>(sheet.width)),
+                 std::min(ink.shown.y, static_cast<f32>(sheet.height))};
+    for (const u32 map : ConstWorldGetMissions(world.index))
+        if (const ConstPoint & at = ConstMissionGet(map).location; at.x)
+            ink.places.push_back({static_cast<f32>(at.x) / step, static_cast<f32>(at.y) / step});
+    InkDraw(ink);
+    tiles(row.parchments, [&](Coord2u tile) {
+        Picture part = {row.parchmentSize, row.parchmentSize, {}};
+        for (u32 y = 0; y <= side; ++y)
+            for (u32 x = 0; x <= side; ++x)
+                part.argb.push_back(0xFF000000 |
+                                    sheet.argb[usize{tile.y * side + y} * sheet.width + tile.x * side + x]);
+        PictureWrite(ConstWorldMapGetParchmentFile(world.index, tile), part, PICTURE_SURFACE);
     });
     const u32 texels = row.chunks.x * CHUNK / 8 / row.satellites.x;
     tiles(row.satellites, [&](Coord2u tile) {
@@ -156,7 +211,8 @@ static void WriteFar(const World & world, const Heights & heights) {
         const f32 left = static_cast<f32>(tile.x) * side, top = static_cast<f32>(tile.y) * side;
         PictureWrite(
             ConstWorldMapGetSatelliteFile(world.index, tile),
-            PaintPart(texels, [&](f32 x, f32 y) { return FromAbove(heights, left + x * 8, top + y * 8); }),
+            PaintPart(texels, texels,
+                      [&](f32 x, f32 y) { return FromAbove(heights, left + x * 8, top + y * 8); }),
             PICTURE_SURFACE);  // the map keeps blocks: texels would be packed each time that it opens
     });
 }
@@ -183,7 +239,7 @@ static void WriteChunk(const World & world, const Heights & heights, Coord2u chu
                        const WorldsGrounds & grounds) {
     const Coord2f corner = {static_cast<f32>(chunk.x * CHUNK), static_cast<f32>(chunk.y * CHUNK)};
     Picture picture =
-        PaintPart(CHUNK, [&](f32 x, f32 y) { return Detail(heights, corner.x + x, corner.y + y); });
+        PaintPart(CHUNK, CHUNK, [&](f32 x, f32 y) { return Detail(heights, corner.x + x, corner.y + y); });
     for (const auto & [map, file] : MAP_GROUNDS) {
         const ConstMission & row = ConstMissionGet(map);
         const ConstRect & rect = row.outpostRect.x1 ? row.outpostRect : row.gameRect;

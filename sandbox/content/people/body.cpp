@@ -22,20 +22,20 @@ static const Build BUILDS[SEXES] = {{{{0.5f, 5.0f, 3.4f, 3.9f, -0.2f},
                                      1,
                                      1,
                                      1},
-                                    {{{0.5f, 5.0f, 3.3f, 4.0f, -0.2f},
-                                      {4, 6.5f, 3.7f, 4.5f, -0.2f},
-                                      {9.5f, 4.6f, 3.3f, 2.8f, 0.2f},
-                                      {12, 4.7f, 3.3f, 2.9f, 0.1f},
-                                      {16, 5.5f, 3.6f, 3.5f, -0.3f, 2.1f},
-                                      {19.5f, 6.0f, 3.5f, 4.0f, -0.7f, 2.2f},
-                                      {21.7f, 5.2f, 2.8f, 3.6f, -0.9f, 2.1f},
-                                      {23.5f, 3.0f, 2.0f, 2.7f, -1.2f}},
-                                     2.05f,
-                                     1.8f,
-                                     0.8f,
-                                     0.83f,
-                                     0.98f,
-                                     0.9f}};
+                                    {{{2.4f, 5.9f, 3.4f, 4.4f, -0.2f},
+                                      {4, 6.5f, 3.6f, 4.6f, -0.2f},
+                                      {8, 5.0f, 3.1f, 3.3f, 0.1f},
+                                      {10.8f, 3.9f, 2.8f, 2.5f, 0.2f},
+                                      {15, 4.7f, 3.2f, 3.1f, -0.1f, 2.1f},
+                                      {19.3f, 5.2f, 3.0f, 3.5f, -0.7f, 2.2f},
+                                      {21.7f, 4.6f, 2.2f, 3.3f, -0.9f, 2.1f},
+                                      {23.0f, 3.2f, 1.8f, 2.9f, -1.0f}},
+                                     1.95f,
+                                     1.7f,
+                                     0.7f,
+                                     0.76f,
+                                     0.97f,
+                                     0.88f}};
 
 void AddBoth(Solid * solid, const Form & form, f32 blend, u8 bone) {
     solid->Add(form, blend, bone);
@@ -55,7 +55,8 @@ Solid BodySolid(Sex sex) {
     const Coord3f * at = RIGS[sex].at;
     const bool isMale = sex == MALE;
     Solid body;
-    const Form trunk = FormLoft(At(0, 0, TRUNK_FOOT), At(0, 0, 60), VEC_FRONT, build.trunk, 0.3f);
+    const Form trunk =
+        FormLoft(At(0, 0, TRUNK_FOOT), At(0, 0, 60), VEC_FRONT, build.trunk, isMale ? 0.3f : 0.8f);
     body.Add(trunk);
     body.Guide(FormBoth(trunk, FormSlab(30, -at[BONE_SPINE].z - 1.5f)), BONE_PELVIS);
     body.Guide(FormBoth(trunk, FormSlab(-at[BONE_SPINE].z - 1.5f, -at[BONE_CHEST].z - 2)), BONE_SPINE);
@@ -63,7 +64,7 @@ Solid BodySolid(Sex sex) {
     if (isMale) {
         AddBoth(&body, FormEgg(At(3.3f, 2.9f, 53.3f), {3.5f, 1.4f, 2.5f}, {0, 0.25f, 0}), 1.3f, BONE_CHEST);
     } else {
-        AddBoth(&body, FormEgg(At(2.5f, 2.9f, 50.4f), {2.3f, 2.3f, 2.2f}), 1.0f, BONE_CHEST);
+        AddBoth(&body, FormEgg(At(2.3f, 2.7f, 50.2f), {2.3f, 2.5f, 2.3f}), 1.1f, BONE_CHEST);
     }
     AddBoth(&body,
             FormEgg(At(3.0f, -2.7f, -at[BONE_THIGH_R].z + 0.8f),

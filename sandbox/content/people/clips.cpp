@@ -8,7 +8,6 @@
 namespace {
 
 constexpr f32 PI = 3.1415927f;
-constexpr f32 RATE = 20;  // keys a second
 
 // --- key poses with eased curves between them
 
@@ -17,9 +16,10 @@ struct Key {
     Stance stance;
 };
 
-Motion Sampled(u32 id, f32 seconds, const Rig & rig, const std::function<Stance(f32)> & at) {
+// rate: keys a second
+Motion Sampled(u32 id, f32 seconds, const Rig & rig, const std::function<Stance(f32)> & at, f32 rate = 20) {
     Motion motion = {id, seconds};
-    const u32 steps = static_cast<u32>(std::ceil(seconds * RATE));
+    const u32 steps = static_cast<u32>(std::ceil(seconds * rate));
     for (u32 i = 0; i <= steps; ++i) {
         motion.keys.emplace_back();
         StanceSolve(rig, at(seconds * static_cast<f32>(i) / static_cast<f32>(steps)), &motion.keys.back());
@@ -61,17 +61,28 @@ Stance Curve(const std::vector<Key> & keys, f32 seconds, bool isLoop, f32 time) 
 
 // --- standing
 
+// On the right leg, the other one beside it and before it. What carries is higher: the hips lean to the free leg, the
+// shoulders back over the one that stands.
 Stance Relaxed(Sex sex) {
+    const bool isMan = sex == MALE;
     Stance s;
-    s.pelvis = {0.5f, 0.2f, -0.45f};
-    s.hips = {-1, sex == MALE ? 1.5f : 3.0f, 4};
-    s.chest = {2, sex == MALE ? -2.0f : -4.0f, -5};
-    s.head = {1, 1, 1};
-    s.arms[0].hand = {0.17f, 0.08f, -0.955f}, s.arms[1].hand = {0.20f, 0.12f, -0.945f};
-    s.arms[0].elbow = s.arms[1].elbow = {0.7f, -1, 0};
-    s.legs[0].foot = {-1.9f, -0.6f, 0}, s.legs[1].foot = {-1.2f, 1.6f, 0};
-    s.legs[0].out = 8, s.legs[1].out = 14;
-    if (sex == FEMALE) s.legs[0].foot.x = -2.4f, s.legs[1].foot.x = -1.9f, s.legs[1].knee = 2;
+    s.pelvis = {1.4f, 0.2f, -0.7f};
+    s.hips = {-1, isMan ? -2.5f : -4.5f, 6};
+    s.chest = {2, isMan ? 4.0f : 7.0f, -9};
+    s.head = {2, -2.5f, 4};
+    const f32 beside = isMan ? 0.09f : 0.13f;  // of the hips
+    s.arms[0].hand = {beside, 0.10f, -0.955f}, s.arms[1].hand = {beside, 0.15f, -0.93f};
+    for (ArmStance & arm : s.arms) arm.elbow = {0.45f, -1, 0}, arm.thumb = {-0.35f, 1, -0.1f};
+    s.legs[0].foot = {isMan ? -1.4f : -2.4f, -0.8f, 0}, s.legs[1].foot = {isMan ? 0.4f : -0.8f, 2.2f, 0};
+    s.legs[0].out = 12, s.legs[1].out = 24, s.legs[1].knee = isMan ? 14 : 6;
+    return s;
+}
+// The same with the weight on the left leg; the feet stay where they are.
+Stance Shifted(Sex sex) {
+    Stance s = Relaxed(sex);
+    s.pelvis = {-1.2f, 0.5f, -0.8f};
+    for (Coord3f * part : {&s.hips, &s.chest, &s.head}) part->y = -part->y;
+    s.hips.z = -4, s.chest.z = 3, s.head.z = -9;
     return s;
 }
 
@@ -217,24 +228,71 @@ public:
 
     void Standing() {
         const Stance s = Relaxed(m_sex);
-        Stance in = s, shifted = s;
-        in.chest.x -= 1.6f, in.head.x += 1.2f, in.pelvis.z += 0.06f;
-        in.arms[0].hand.x += 0.015f, in.arms[1].hand.x += 0.015f;
-        shifted.pelvis.x -= 0.25f, shifted.hips.y -= 0.8f, shifted.chest.y += 0.8f, shifted.head.z -= 4,
-            shifted.head.x += 1;
-        Stance out = shifted;
-        out.chest.x -= 1.6f;
-        const std::vector<Key> breath = {{0, s}, {1.3f, in}, {2.6f, shifted}, {3.9f, out}};
-        Loop(AvSeqKey(AV_SEQ_IDLE, 'u'), 5.2f, breath);
-        Loop(AV_SEQ_FIRST, 5.2f, breath);
+        Rest('u', 6, s);
         // Looks around, and stretches a shoulder
-        Stance look = s, roll = s, back = s;
-        look.head = {2, 2, 34}, look.chest.z += 8, look.pelvis.x += 0.4f;
-        roll.head = {-4, -4, -26}, roll.chest = {-3, 2, -12}, roll.arms[0].hand = {0.10f, 0.30f, -0.70f},
+        Stance turn = s, roll = s, back = s;
+        turn.head = {2, 2, 34}, turn.chest.z += 8, turn.pelvis.x -= 0.5f;
+        roll.head = {-4, -4, -26}, roll.chest = {-3, 2, -12}, roll.arms[0].hand = {0.06f, 0.30f, -0.70f},
         roll.arms[0].thumb = {-0.5f, 0.7f, 0.5f};
-        back.arms[0].hand = {0.28f, 0.02f, -0.86f};
+        back.arms[0].hand = {0.20f, 0.02f, -0.88f};
         Once(AvSeqKey(AV_SEQ_IDLE_FIDGET, 'u'), 4,
-             {{0, s}, {0.8f, look}, {1.5f, look}, {2.2f, roll}, {2.8f, roll}, {3.4f, back}, {4, s}});
+             {{0, s}, {0.8f, turn}, {1.5f, turn}, {2.2f, roll}, {2.8f, roll}, {3.4f, back}, {4, s}});
+        Loop(AV_SEQ_FIRST, 4, {{0, s}, {2, Breath(s)}});
+    }
+
+    // Idles of one kind follow each other by chance, in any order: each begins and ends on the right leg. What the right
+    // hand holds needs room.
+    void Resting() {
+        const Stance s = Relaxed(m_sex), left = Shifted(m_sex);
+        Stance look = left;
+        look.head.z = 16, look.head.x = 4;
+        Rest('u', 11, look);
+        Stance hip = s;  // a hand on it
+        hip.arms[1] = {{m_sex == MALE ? 0.06f : 0.10f, 0.04f, -0.60f}, {1, -0.45f, 0}, {-0.3f, -0.7f, 0.6f}};
+        hip.head.z = -8;
+        Rest('u', 13, hip);
+        Stance hold = left;  // the other arm
+        hold.arms[1] = {{-0.66f, 0.34f, -0.60f}, {0.9f, -0.3f, -0.6f}, {-0.2f, 0.3f, 1}};
+        hold.arms[0].hand = {-0.02f, 0.26f, -0.90f};
+        hold.chest.x = 4, hold.head = {5, 2, 6};
+        Rest('u', 12, hold);
+
+        // A weapon hangs beside the leg; what is as long as a man stands on the ground.
+        Stance low = s, away = left, upright = s, other = left;
+        for (Stance * each : {&low, &away}) each->arms[0].thumb = {0.1f, 0.85f, -0.55f};
+        const Coord3f * at = RIGS[m_sex].at;
+        const f32 reach =
+            Length(at[BONE_FOREARM_R] - at[BONE_ARM_R]) + Length(at[BONE_HAND_R] - at[BONE_FOREARM_R]);
+        for (Stance * each : {&upright, &other})
+            each->arms[0] = {
+                {0.26f, 0.40f, (-at[BONE_ARM_R].z - 40) / -reach}, {0.7f, -1, -0.2f}, {0, 0.06f, 1}};
+        other.head.z = 14;
+        for (const char letter : {'s', 'c', 'a'}) {
+            const bool isLong = letter != 's';
+            Rest(letter, 14, isLong ? other : away, isLong ? upright : low);
+            Stance around = isLong ? upright : low;
+            around.head = {0, 0, 30}, around.chest.z += 6;
+            Once(AvSeqKey(AV_SEQ_IDLE_FIDGET, letter), 3,
+                 {{0, isLong ? upright : low}, {0.9f, around}, {1.8f, around}, {3, isLong ? upright : low}});
+        }
+    }
+    void Rest(char letter, f32 seconds, const Stance & stance) {
+        Rest(letter, seconds, stance, Relaxed(m_sex));
+    }
+    void Rest(char letter, f32 seconds, const Stance & stance, const Stance & first) {
+        constexpr f32 SHIFT = 1.1f, BREATH = 2.1f;
+        std::vector<Key> keys = {{0, first}, {0.3f, first}};
+        bool isIn = false;
+        for (f32 time = SHIFT + 0.3f; time < seconds - SHIFT; time += BREATH, isIn = !isIn)
+            keys.push_back({time, isIn ? Breath(stance) : stance});
+        m_motions.push_back(Sampled(
+            AvSeqKey(AV_SEQ_IDLE, letter), seconds, RIGS[m_sex],
+            [&](f32 t) { return Curve(keys, seconds, true, std::fmod(t, seconds)); }, 6));
+    }
+    static Stance Breath(Stance s) {
+        s.chest.x -= 1.6f, s.head.x += 1.2f, s.pelvis.z += 0.06f;
+        for (ArmStance & arm : s.arms) arm.hand.x += 0.012f;
+        return s;
     }
 
     void Fighting(char letter) {
@@ -517,10 +575,11 @@ private:
 
 }  // namespace
 
-std::vector<Motion> PeopleMotions(Sex sex) {
+std::vector<Motion> PeopleMotions(Sex sex, bool isBeast) {
     std::vector<Motion> motions;
     Maker maker(sex, &motions);
     maker.Standing();
+    if (!isBeast) maker.Resting();
     for (const char letter : {'u', 's', 'w', 'h', 'b', 'c', 'r', 'a'}) maker.Fighting(letter);
     maker.Gaits(), maker.Casting(), maker.Falling(), maker.Sitting(), maker.Emotes();
     return motions;

@@ -1,77 +1,20 @@
 #include "sandbox/content/people/clothes.h"
-#include "sandbox/builder/model/stuff.h"
 #include <algorithm>
 
 namespace {
 
-// --- where on the body
-
-struct Wearer {
-    Sex sex;
-    const Coord3f * at;
-    Solid body;
-
-    explicit Wearer(Sex s) : sex(s), at(RIGS[s].at), body(BodySolid(s)) {}
-
-    static f32 Height(const Coord3f & p) { return -p.z; }
-    // Along the arm: 0 the shoulder, 1 the elbow, 2 the wrist; below -1 on the trunk.
-    f32 Arm(Coord3f p) const {
-        p.x = std::fabs(p.x);
-        const Coord3f upper = at[BONE_FOREARM_R] - at[BONE_ARM_R],
-                      lower = at[BONE_HAND_R] - at[BONE_FOREARM_R];
-        const f32 low = MathDot3(p - at[BONE_FOREARM_R], lower) / MathDot3(lower, lower);
-        const f32 high = MathDot3(p - at[BONE_ARM_R], upper) / MathDot3(upper, upper);
-        const Coord3f axis = low > 0 ? at[BONE_FOREARM_R] + lower * low : at[BONE_ARM_R] + upper * high;
-        if (Length(p - axis) > 4.2f + 1.4f * Smooth(0.5f, 0.2f, high) * (p.x > at[BONE_ARM_R].x ? 1 : 0) ||
-            high < -0.5f)
-            return -9;
-        return low > 0 ? 1 + low : std::min(high, 1.0f);
-    }
-    f32 Hip() const { return -at[BONE_THIGH_R].z; }
-    f32 Waist() const { return -at[BONE_SPINE].z + 1.2f; }
-    f32 Knee() const { return -at[BONE_SHIN_R].z; }
-    f32 Ankle() const { return -at[BONE_FOOT_R].z; }
-    f32 Neck() const { return -at[BONE_NECK].z; }
-};
-
-Form BodyForm(const Solid & body, f32 grown) {
-    return {[body, grown](const Coord3f & p) { return body.Distance(p) - grown; }, At(0, 0, 36), 60};
-}
-
-struct Garment {
-    Solid solid;
-    Solid guide;  // where its bones differ from the body's
-    SurfaceBox box;
-    std::vector<SurfaceBorder> borders = {SURFACE_MIDDLE};
-    f32 cell = 0.5f;
-    u32 triangles = 400;  // of the right half
-    u32 width = 256;
-    u32 height = 256;
-    f32 softness = 0.8f;
-    f32 smooth = 0.4f;
-    Painter paint;
-
-    void Border(const Coord3f & point, const Coord3f & out, f32 reach = 1e6f) {  // open there
-        borders.push_back({point, Unit(out), reach});
-    }
-};
-
-// Folds that run down from where the cloth hangs.
-f32 Folds(const Coord3f & p, f32 count, f32 depth) {
-    const f32 around = std::atan2(std::fabs(p.x), p.y + 0.5f);
-    return depth *
-           std::sin(around * count + 1.6f * Noise({std::fabs(p.x) * 0.3f, p.y * 0.3f, p.z * 0.12f}) * 2);
-}
-f32 Wrinkles(const Coord3f & p, f32 depth) {  // across a sleeve or a leg, where it bends
-    return depth * (std::sin(p.z * 1.9f + 3 * Noise({std::fabs(p.x) * 0.5f, p.y * 0.5f, p.z * 0.3f})) * 0.5f +
-                    Noise({std::fabs(p.x), p.y, p.z * 0.8f}) - 0.5f);
+f32 AtNeck(const Coord3f & p, f32 from, f32 wide) {  // 1 on a collar that begins at this height
+    return Smooth(from - 0.1f, from + 0.1f, Wearer::Height(p)) *
+           Smooth(wide + 0.1f, wide - 0.1f, std::hypot(p.x, p.y + 1));
 }
 
 f32 IntoGlove(f32 arm, f32 swelling) {  // a sleeve lies close to the wrist
     return Mix(0.04f, swelling, Smooth(1.93f, 1.84f, arm));
 }
 
-// --- the pieces
+Form BodyForm(const Solid & body, f32 grown) {
+    return {[body, grown](const Coord3f & p) { return body.Distance(p) - grown; }, At(0, 0, 36), 60};
+}
 
 void BareTorso(const Wearer & w, Garment * g) {
     const f32 neck = w.Neck(), hip = w.Hip();
@@ -87,213 +30,336 @@ void BareTorso(const Wearer & w, Garment * g) {
 
 void LeatherCoat(const Wearer & w, f32 skirt, Garment * g) {
     const f32 waist = w.Waist(), neck = w.Neck(), hip = w.Hip();
-    // Collar, shoulder pads, bracers' ends
+    const bool isWoman = w.IsWoman();
+    // Shoulder pads, collar, pouches
     AddBoth(&g->solid,
-            FormEgg(w.at[BONE_ARM_R] + At(0.6f, 0, 0.9f),
-                    Coord3f{3.3f, 3.4f, 2.6f} * (w.sex == MALE ? 1 : 0.84f), {0, 0.7f, 0}),
-            0.1f, BONE_ARM_R);
-    g->solid.Add(FormRing(At(0, -1.0f, neck + 0.4f), {0, 0.25f, -1}, w.sex == MALE ? 3.1f : 2.5f, 0.65f),
-                 0.6f);
+            FormEgg(w.at[BONE_ARM_R] + At(isWoman ? -0.2f : 0.5f, 0, isWoman ? 0.4f : 0.5f),
+                    isWoman ? Coord3f{2.4f, 2.5f, 1.7f} : Coord3f{3.5f, 3.4f, 1.9f}, {0, 0.75f, 0}),
+            0.15f, BONE_ARM_R);
+    if (!isWoman) g->solid.Add(FormRing(At(0, -1.0f, neck + 0.4f), {0, 0.25f, -1}, 3.1f, 0.65f), 0.6f);
+    const Coord3f pouch = At(isWoman ? 5.0f : 5.6f, 2.6f, waist - 2.6f);
+    AddBoth(&g->solid, FormBox(pouch, {1.3f, 1.2f, 1.4f}, 0.4f, {0, 0, -0.7f}), 0.1f, BONE_PELVIS);
     g->solid.Swell([=](const Coord3f & p) {
         const f32 h = Wearer::Height(p), arm = w.Arm(p);
         if (arm > 0.35f)
-            return IntoGlove(arm, 0.3f + Wrinkles(p, arm < 1.55f ? 0.35f : 0.05f) +
+            return IntoGlove(arm, 0.3f + Wrinkles(p, arm < 1.55f ? 0.2f : 0.05f) +
                                       0.25f * Band(arm, 0.35f, 0.42f, 0.02f));
         const f32 belt = Band(h, waist - 1.3f, waist + 0.5f, 0.4f),
                   hem = Band(h, 0, hip - skirt + 3.0f, 0.4f);
-        return 0.35f + 0.5f * belt + 0.15f * hem + (h < waist - 1 ? Folds(p, 9, 0.22f) : Wrinkles(p, 0.12f));
+        return 0.35f + (isWoman ? 0.25f : 0.45f) * belt + 0.15f * hem +
+               (h < waist - 1 ? Folds(p, 9, 0.25f) : Wrinkles(p, 0.1f));
     });
+    const Form neckline = w.Neckline();
     g->paint = [=](const Spot & s) {
         const Coord3f & p = s.at;
         const f32 h = Wearer::Height(p), arm = w.Arm(p), x = std::fabs(p.x);
-        if (arm > 0.39f) return Coat{Cloth(s, LINEN)};
-        if (arm > -0.6f) {  // the pad: two rows of stitches
-            const f32 rim = Band(arm, 0.29f, 0.39f, 0.02f);
-            return Coat{Leather(s, Mix(HIDE, DARK_HIDE, rim))};
+        if (arm > 0.39f) {
+            const f32 strap = std::max(Band(arm, 0.62f, 0.68f, 0.01f), Band(arm, 0.80f, 0.86f, 0.01f));
+            return Coat{Mix(Cloth(s, LINEN * 0.9f), Leather(s, HIDE), strap)};
+        }
+        if (arm > (isWoman ? -0.25f : -0.6f)) {  // the pad: its rim, a seam, studs
+            const f32 rim = Band(arm, 0.28f, 0.39f, 0.02f), seam = Band(arm, 0.20f, 0.215f, 0.008f);
+            const f32 stud =
+                Smooth(0.3f, 0.2f, std::hypot((arm - 0.245f) * 10, std::fmod(p.y + 20, 1.5f) - 0.75f));
+            return Coat{Mix(Leather(s, Mix(HIDE, DARK_HIDE, rim)) * (1 - 0.6f * seam), Metal(s, GOLD), stud)};
         }
         const f32 belt = Band(h, waist - 1.35f, waist + 0.55f, 0.08f);
         const f32 buckle = Band(h, waist - 1.2f, waist + 0.4f) * Smooth(1.3f, 1.1f, x) * (p.y > 0 ? 1 : 0) *
                            (1 - Band(h, waist - 0.8f, waist) * Smooth(0.8f, 0.6f, x));
         const f32 hem = Smooth(hip - skirt + 3.1f, hip - skirt + 2.9f, h),
-                  collar = Smooth(neck - 0.8f, neck - 0.6f, h);
-        const f32 lace = p.y > 0 && h > waist + 1 ? Smooth(0.75f, 0.6f, x) : 0;
+                  collar = isWoman ? Smooth(0.45f, 0.35f, neckline.distance(p))
+                                   : Smooth(neck - 0.8f, neck - 0.6f, h);
+        const f32 bag = Length(Coord3f{x, p.y, p.z} - pouch) < 2.3f && h < waist - 1.3f ? 1 : 0;
+        // A woman's bodice is leather up to the breast, and laced all the way; a man's coat has a placket.
+        const f32 bodice = isWoman ? Band(h, waist, waist + 5.0f + 0.25f * x, 0.08f) : 0;
+        const f32 laced = isWoman ? bodice : p.y > 0 && h > waist + 1 ? 1.0f : 0.0f;
+        const f32 lace = p.y > 0 ? laced * Smooth(0.75f, 0.6f, x) : 0;
         const f32 cross = lace * (std::fabs(std::fmod(h, 1.6f) - 0.8f - x) < 0.16f ? 1 : 0);
-        const f32 hide = std::max({belt, hem, collar, lace * 0.999f});
-        Paint under = Leather(s, Mix(HIDE, DARK_HIDE, std::max(belt, lace)));
+        const f32 slit = p.y > 0 && h < waist - 1.4f ? Smooth(0.22f, 0.1f, x) : 0;
+        const f32 hide = std::max({belt, hem, collar, bodice, bag, lace * 0.999f});
+        Paint under = Leather(s, Mix(HIDE, DARK_HIDE, std::max({belt, lace, hem * 0.6f})));
+        if (isWoman) under = Mix(under, Cloth(s, LINEN), collar);
         under = Mix(under, LINEN * Light(s), cross);
         under = Mix(under, Metal(s, GOLD), buckle);
-        const f32 seam = Band(x, 4.1f, 4.2f, 0.06f) * (h > waist + 1 ? 1 : 0);
-        Paint over = Leather(s, DYE * 1.05f) * (1 - 0.5f * seam);
+        const f32 seam =
+            h > waist + 1 ? Band(x, 4.1f, 4.2f, 0.06f) : Band(std::fmod(x, 2.4f), 1.2f, 1.3f, 0.06f) * 0.7f;
+        const f32 rib = bodice * Band(std::fmod(x + 0.6f, 1.3f), 0.6f, 0.7f, 0.05f);
+        Paint over = Leather(s, DYE * 1.05f) * ((1 - 0.5f * seam) * (1 - 0.8f * slit));
         over.a = 1 - hide;
-        return Coat{under, over};
+        return Coat{under * (1 - 0.45f * rib), over};
     };
 }
 
 void PlateCoat(const Wearer & w, f32 skirt, Garment * g) {
     const f32 waist = w.Waist(), neck = w.Neck(), hip = w.Hip();
+    const bool isWoman = w.IsWoman();
     g->triangles = 700;
-    const f32 s = w.sex == MALE ? 1 : 0.86f;
+    const f32 s = isWoman ? 0.72f : 0.9f;
     const Coord3f shoulder = w.at[BONE_ARM_R], down = Unit(w.at[BONE_FOREARM_R] - shoulder);
-    g->solid.Add(FormEgg(At(0, 0.6f, neck - 7.5f), Coord3f{7.2f, 5.0f, 6.6f} * s),
-                 1.0f);  // the breastplate's swell
-    for (u32 i = 0; i < 3; ++i) {
+    if (!isWoman)
+        g->solid.Add(FormEgg(At(0, 0.6f, neck - 7.5f), {7.2f, 5.0f, 6.6f}), 1.0f);  // the breastplate's swell
+    for (u32 i = 0; i < 3; ++i) {  // each plate comes out below the one above it
         const f32 k = static_cast<f32>(i);
         AddBoth(&g->solid,
-                FormBoth(FormEgg(shoulder + At(-0.2f, 0, 0.5f) + down * (k * 1.5f),
-                                 Coord3f{4.3f - 0.35f * k, 4.2f - 0.3f * k, 3.6f} * s, {0, 0.72f, 0}),
-                         FormPlane(shoulder + down * (1.2f + k * 1.5f), down)),
+                FormBoth(FormEgg(shoulder + At(-0.3f, 0, -0.1f) + down * (k * 1.7f * s),
+                                 Coord3f{4.6f - 0.5f * k, 4.1f - 0.35f * k, 2.4f} * s, {0, 0.80f, 0}),
+                         FormPlane(shoulder + down * ((0.9f + k * 1.7f) * s), down)),
                 0, BONE_ARM_R);
     }
-    AddBoth(&g->solid, FormEgg(w.at[BONE_FOREARM_R] + At(0.3f, -0.4f, 0), Coord3f{2.4f, 2.6f, 2.4f} * s),
-            0.1f, BONE_FOREARM_R);
-    g->solid.Add(FormRing(At(0, -1.0f, neck + 0.2f), {0, 0.25f, -1}, w.sex == MALE ? 3.3f : 2.7f, 0.7f),
-                 0.3f);
+    AddBoth(
+        &g->solid,
+        FormEgg(w.at[BONE_FOREARM_R] + At(0.3f, -0.4f, 0), Coord3f{2.3f, 2.5f, 2.0f} * (isWoman ? 0.8f : 1)),
+        0.1f, BONE_FOREARM_R);
+    g->solid.Add(
+        FormRing(At(0, -1.0f, neck + 0.2f), {0, 0.25f, -1}, isWoman ? 2.5f : 3.3f, isWoman ? 0.5f : 0.65f),
+        0.3f);
+    const f32 fauld = hip + (isWoman ? 1.2f : 0.4f);  // plates over the hips, down to here
+    const auto edge = [=](const Coord3f & p) { return fauld - 0.22f * std::fabs(p.x); };
     g->solid.Swell([=](const Coord3f & p) {
         const f32 h = Wearer::Height(p), arm = w.Arm(p);
         if (arm > 0.2f)
             return IntoGlove(arm,
                              0.35f + 0.2f * Band(arm, 1.1f, 1.2f, 0.03f) + 0.25f * Smooth(1.75f, 1.8f, arm));
         const f32 belt = Band(h, waist - 1.2f, waist + 0.3f, 0.4f);
-        if (h < waist - 1) return 0.35f + 0.4f * belt + Folds(p, 8, 0.3f);
-        return 0.4f + 0.4f * belt + 0.18f * Smooth(0.5f, 0.15f, std::fabs(p.x)) * (p.y > 0 ? 1 : 0);
+        if (h < edge(p)) return 0.3f + Folds(p, 8, 0.35f);
+        if (h < waist - 1) return 0.55f + 0.3f * belt - 0.07f * std::fmod(h + 20, 1.5f);
+        const f32 ridge =
+            (isWoman ? 0.1f : 0.3f) * Smooth(0.9f, 0.1f, std::fabs(p.x)) * (p.y > 0 ? 1.0f : 0.0f);
+        return 0.4f + (isWoman ? 0.2f : 0.4f) * belt + ridge;
     });
-    g->paint = [=](const Spot & s) {
-        const Coord3f & p = s.at;
+    g->paint = [=](const Spot & spot) {
+        const Coord3f & p = spot.at;
         const f32 h = Wearer::Height(p), arm = w.Arm(p), x = std::fabs(p.x);
-        if (arm > -0.6f && (arm > 0.1f || x > shoulder.x - 2.6f)) {
-            const Coord3f fromShoulder = p - shoulder;
-            const f32 t = MathDot3(
-                {std::fabs(fromShoulder.x + shoulder.x) - shoulder.x, fromShoulder.y, fromShoulder.z}, down);
-            const f32 rim = arm < 0.55f ? std::max({Band(t, 0.85f, 1.3f, 0.05f), Band(t, 2.35f, 2.8f, 0.05f),
-                                                    Band(t, 3.85f, 4.3f, 0.05f)})
-                                        : Smooth(1.76f, 1.8f, arm);
-            if (arm > 0.5f && arm < 0.82f) return Coat{Leather(s, DARK_HIDE)};
-            return Coat{Mix(Metal(s, STEEL), Metal(s, GOLD), rim)};
+        if (arm > -0.6f && (arm > 0.1f || x > shoulder.x - 2.6f * s)) {
+            const f32 t = MathDot3({x - shoulder.x, p.y - shoulder.y, p.z - shoulder.z}, down) / s;
+            if (arm > 0.5f && arm < 0.82f) return Coat{Leather(spot, DARK_HIDE)};
+            Paint plate = Forged(spot, STEEL);
+            if (arm < 0.55f)
+                for (const f32 rim : {0.6f, 2.3f, 4.0f}) plate = Trimmed(spot, plate, t, rim, 0.26f);
+            else
+                plate = Trimmed(spot, plate, arm, 1.8f, 0.03f);
+            return Coat{plate};
         }
-        const f32 belt = Band(h, waist - 1.25f, waist + 0.35f, 0.06f),
-                  collar = Smooth(neck - 1.1f, neck - 0.9f, h);
-        if (h < waist - 1.2f) {  // the skirt: dyed cloth with a golden hem
-            const f32 hem = Band(h, hip - skirt + 2.5f, hip - skirt + 3.1f, 0.06f);
-            Paint over = Cloth(s, DYE);
+        const f32 belt = Band(h, waist - 1.25f, waist + 0.35f, 0.06f);
+        if (h < waist - 1.2f) {
+            if (h > edge(p)) {
+                const f32 row = std::fmod(h + 20, 1.5f);
+                return Coat{Trimmed(spot, Forged(spot, STEEL) * (0.55f + 0.45f * Smooth(0, 0.9f, row)),
+                                    h - edge(p), 0.35f, 0.25f)};
+            }
+            const f32 hem =
+                Band(h, hip - skirt + 2.4f, hip - skirt + 3.2f, 0.06f);  // dyed cloth with a golden hem
+            Paint over = Cloth(spot, DYE);
             over.a = 1 - hem;
-            return Coat{Metal(s, GOLD), over};
+            return Coat{Metal(spot, GOLD * 0.9f), over};
         }
-        const f32 ridge = Band(h, neck - 9.7f, neck - 9.3f, 0.06f) * (p.y > 0 ? 1 : 0);
-        Paint under = Mix(Metal(s, STEEL), Metal(s, GOLD), std::max(collar, ridge));
-        under = Mix(under, Leather(s, DARK_HIDE), belt);
-        // A dyed field on the breast
-        const f32 field =
-            p.y > 0 ? Smooth(0.1f, -0.1f, std::fabs(x) * 0.55f + std::fabs(h - neck + 5.2f) * 0.5f - 1.7f)
-                    : 0;
-        const f32 edge =
-            p.y > 0 ? Smooth(0.1f, -0.1f, std::fabs(x) * 0.55f + std::fabs(h - neck + 5.2f) * 0.5f - 2.0f)
-                    : 0;
-        under = Mix(under, Metal(s, GOLD), edge);
-        Paint over = Cloth(s, DYE * 1.1f);
-        over.a = field;
+        Paint under = Forged(spot, STEEL);
+        Paint over = Cloth(spot, DYE * 1.05f);
+        over.a = 0;
+        if (p.y > 0) {
+            // A man has a dyed field down to the belt; a woman's plate is engraved along its curve.
+            const f32 field =
+                isWoman ? h - (neck - 4.6f + 0.16f * x * x) : 2.3f - x + 0.12f * std::max(0.0f, h - neck + 6);
+            under = Trimmed(spot, under, field, 0, 0.3f);
+            if (isWoman)
+                under = Trimmed(spot, under, x - 0.14f * (h - waist) * (h - waist) * 0.3f, 2.3f, 0.14f);
+            over.a = Smooth(0.2f, 0.35f, field) * (isWoman ? Smooth(neck - 1.0f, neck - 1.2f, h) : 1);
+        }
+        const f32 collar = AtNeck(p, neck - 1.0f, isWoman ? 3.7f : 4.5f);
+        under = Mix(under, Trimmed(spot, Forged(spot, STEEL * 1.1f), h, neck + 0.3f, 0.3f), collar);
+        under = Mix(under, Leather(spot, DARK_HIDE), belt);
+        const f32 buckle = belt * (p.y > 0 ? Band(x, 0.7f, 1.3f, 0.06f) : 0);
+        under = Mix(under, Metal(spot, GOLD), buckle);
+        over.a *= (1 - belt) * (1 - collar);
         return Coat{under, over};
     };
 }
 
 void Robe(const Wearer & w, Garment * g) {
     const f32 waist = w.Waist(), neck = w.Neck();
+    const bool isWoman = w.IsWoman();
     const Coord3f wrist = w.at[BONE_HAND_R], along = Unit(wrist - w.at[BONE_FOREARM_R]);
     const Coord3f elbow = w.at[BONE_FOREARM_R];
-    const f32 s = w.sex == MALE ? 1 : 0.85f;
-    AddBoth(&g->solid, FormCone(elbow - along * 4.0f, wrist + At(-0.2f, -0.6f, -0.8f), 2.1f * s, 3.1f * s),
+    AddBoth(&g->solid,
+            FormCone(elbow - along * (isWoman ? 1.0f : 4.0f), wrist + At(-0.2f, -0.6f, -0.8f),
+                     isWoman ? 1.3f : 2.1f, isWoman ? 3.2f : 3.1f),
             1.2f,
             BONE_FOREARM_R);  // wide sleeves
-    g->solid.Add(FormRing(At(0, -1.0f, neck + 0.2f), {0, 0.3f, -1}, w.sex == MALE ? 3.1f : 2.5f, 0.6f), 0.6f);
+    if (!isWoman) g->solid.Add(FormRing(At(0, -1.0f, neck + 0.2f), {0, 0.3f, -1}, 3.1f, 0.6f), 0.6f);
+    // A man wears a mantle over his shoulders, which ends in a point before and behind.
+    const auto mantle = [=](const Coord3f & p) {  // above 0 on it
+        const f32 x = std::fabs(p.x), arm = w.Arm(p);
+        return isWoman ? -9.0f : std::min(Wearer::Height(p) - (neck - 9.5f + 0.42f * x), (0.42f - arm) * 8);
+    };
+    const f32 girdle = isWoman ? 0.9f : 1.5f;
+    const auto sashAt = [=](const Coord3f & p) {  // a woman's hangs lower before
+        return Wearer::Height(p) - waist + 0.4f +
+               (isWoman && p.y > 0 ? 0.3f * std::max(0.0f, 3 - std::fabs(p.x)) : 0);
+    };
     g->solid.Swell([=](const Coord3f & p) {
         const f32 h = Wearer::Height(p), arm = w.Arm(p);
-        if (arm > 0.3f) return 0.35f + Wrinkles(p, 0.4f);
-        const f32 sash = Band(h, waist - 1.9f, waist + 1.1f, 0.4f);
-        const f32 stole = Band(std::fabs(p.x), 1.4f, 3.2f, 0.06f) * (h > waist ? 1 : 0);
-        return 0.45f + 0.35f * sash + 0.2f * stole + Folds(p, 10, h < waist ? 0.3f : 0.1f);
+        const f32 over = 0.4f * Smooth(-0.1f, 0.1f, mantle(p));
+        if (arm > 0.3f) return 0.3f + over + Wrinkles(p, isWoman ? 0.15f : 0.25f);
+        const f32 sash = Band(sashAt(p), -girdle, girdle, 0.3f);
+        return (h < waist - 1.5f ? -0.3f : 0.4f) + over + (isWoman ? 0.3f : 0.45f) * sash +
+               (isWoman && h > waist ? 0 : Folds(p, 10, 0.1f));
     });
     g->solid.Cut(FormBoth(FormPole(wrist, along, 6), FormPlane(wrist + along * 0.4f, along * -1.0f)));
-    g->paint = [=](const Spot & s2) {
-        const Coord3f & p = s2.at;
-        const f32 h = Wearer::Height(p), arm = w.Arm(p), x = std::fabs(p.x);
-        const f32 sash = arm < -1 ? Band(h, waist - 1.95f, waist + 1.15f, 0.06f) : 0;
-        const f32 stole = arm < -1 && h > waist + 1 ? Band(x, 1.35f, 3.25f, 0.05f) : 0,
-                  trim = arm < -1 && h > waist + 1
-                             ? std::max(Band(x, 1.3f, 1.6f, 0.05f), Band(x, 3.0f, 3.3f, 0.05f))
-                             : 0;
-        if (arm > 1.9f && std::fabs(s2.normal.x) * along.x + s2.normal.z * along.z > 0.8f)
-            return Coat{Paint{0.05f, 0.04f, 0.05f}, {0, 0, 0, 0}};  // into the sleeve
-        const f32 cuff = Smooth(1.78f, 1.82f, arm), cuffTrim = Band(arm, 1.76f, 1.82f, 0.015f),
-                  collar = Smooth(neck - 0.9f, neck - 0.7f, h);
-        const f32 knots =
-            stole * (std::fabs(std::fmod(h, 3.0f) - 1.5f) + std::fabs(x - 2.3f) < 0.45f ? 1 : 0);
-        Paint under = Cloth(s2, Mix(LINEN * 1.15f, Paint{0.20f, 0.17f, 0.22f}, std::max(sash, cuff)));
-        under = Mix(under, Cloth(s2, GOLD * 1.1f), std::max({trim, cuffTrim, collar, knots}));
-        Paint over = Cloth(s2, DYE);
-        over.a = 1 - std::max({sash, stole, trim, cuff, cuffTrim, collar});
+    const Form neckline = w.Neckline();
+    g->paint = [=](const Spot & s) {
+        const Coord3f & p = s.at;
+        const f32 h = Wearer::Height(p), arm = w.Arm(p), x = std::fabs(p.x), top = mantle(p);
+        if (arm > 1.9f && std::fabs(s.normal.x) * along.x + s.normal.z * along.z > 0.8f)
+            return Coat{Cloth(s, NIGHT * 0.75f), {0, 0, 0, 0}};  // into the sleeve
+        const f32 cuff = Smooth(1.74f, 1.76f, arm);
+        const Paint night = Cloth(s, NIGHT), gold = Cloth(s, GOLD * 1.1f);
+        Paint over = Cloth(s, DYE), under = night;
+        if (cuff > 0) {
+            under =
+                Mix(night, gold, std::max(Band(arm, 1.74f, 1.77f, 0.01f), Band(arm, 1.93f, 1.96f, 0.01f)));
+            over.a = 1 - cuff;
+            return Coat{under, over};
+        }
+        if (top > 0) {
+            const f32 edge = std::max(Band(top, 0, 0.3f, 0.06f), Band(top, 1.3f, 1.5f, 0.05f));
+            const f32 sewn = Sewn(x, (top - 0.8f) * 1.1f), collar = AtNeck(p, neck + 0.1f, 4.3f);
+            under = Mix(night, gold, std::max({edge, sewn, collar}));
+            return Coat{under, {0, 0, 0, 0}};
+        }
+        const bool isTrunk = arm < -1;
+        const f32 sash = isTrunk ? Band(sashAt(p), -girdle, girdle, 0.06f) : 0,
+                  rim = isTrunk ? Band(std::fabs(sashAt(p)), girdle - 0.3f, girdle, 0.05f) : 0;
+        if (isWoman) {  // a panel from the breast to the girdle, laced; a band around the upper arm
+            const f32 wide = 0.7f + 0.16f * std::max(0.0f, h - waist),
+                      open = isTrunk && p.y > 0 && h > waist ? 1 : 0;
+            const f32 panel = open * Smooth(wide + 0.05f, wide - 0.05f, x),
+                      edge = open * Band(x, wide, wide + 0.35f, 0.05f);
+            const f32 lace = panel * (std::fabs(std::fmod(h, 1.3f) - 0.65f) < 0.13f ? 1 : 0);
+            const f32 border = Smooth(0.42f, 0.34f, neckline.distance(p)),
+                      band = Band(arm, 0.58f, 0.66f, 0.01f);
+            under = Mix(Cloth(s, LINEN * 1.1f), gold, std::max({edge, lace, border, band, sash}));
+            under = Mix(under, night, sash * (1 - rim) * (1 - Sewn(x, sashAt(p) * 1.2f)));
+            over.a = 1 - std::max({panel, edge, border, band, sash});
+            return Coat{under, over};
+        }
+        under = Mix(night, gold, rim);
+        over.a = 1 - sash;
+        return Coat{under, over};
+    };
+}
+
+// A shirt, a waistcoat, and an apron over both
+void Smock(const Wearer & w, Garment * g) {
+    const f32 neck = w.Neck(), waist = w.Waist();
+    const bool isWoman = w.IsWoman();
+    g->solid.Swell([=](const Coord3f & p) {
+        const f32 h = Wearer::Height(p), arm = w.Arm(p);
+        if (arm > 0.1f)  // sleeves, rolled up below the elbow
+            return (arm > 1.45f ? -0.2f : 0.55f + Wrinkles(p, 0.3f) + 0.5f * Band(arm, 1.22f, 1.45f, 0.02f));
+        const f32 belt = Band(h, waist - 0.6f, waist + 0.5f, 0.3f);
+        return 0.4f + 0.35f * belt + (h < waist ? Folds(p, 9, 0.3f) : Wrinkles(p, 0.12f));
+    });
+    g->paint = [=](const Spot & s) {
+        const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x), arm = w.Arm(s.at);
+        const Paint linen = Cloth(s, LINEN * 0.92f);
+        if (arm > 1.45f) return Coat{Cloth(s, LINEN * 0.8f)};
+        if (arm > -0.2f) return Coat{linen};
+        const f32 belt = Band(h, waist - 0.6f, waist + 0.5f, 0.08f);
+        const f32 open = s.at.y > 0 ? Smooth(0.1f, 0, x - 0.5f - 0.24f * std::max(0.0f, h - waist - 2)) : 0;
+        const f32 lace = open * (std::fabs(std::fmod(h, 1.5f) - 0.75f) < 0.13f && h < neck - 6 ? 1 : 0);
+        const f32 apron = s.at.y > -1 && h < waist ? Smooth(4.7f, 4.6f, x) : 0;
+        Paint under = Mix(linen, Leather(s, HIDE), std::max(belt, lace));
+        under = Mix(under, isWoman ? Cloth(s, LINEN * 1.05f) : Cloth(s, LINEN * 0.95f), apron * (1 - belt));
+        under = under * (1 - 0.4f * (h < waist ? Band(x, 4.6f, 4.8f, 0.06f) : 0));
+        Paint over = Cloth(s, DYE * 0.8f);
+        over.a = (1 - belt) * (1 - apron) * (1 - open);
         return Coat{under, over};
     };
 }
 
 // What is left open for the neck
-void OpenNeck(const Wearer & w, Garment * g) {
+void OpenNeck(const Wearer & w, bool hasNeckline, Garment * g) {
     const f32 neck = w.Neck();
     const Coord3f throat = At(0, -1.2f, neck + 0.2f),
                   up = Unit(w.at[BONE_HEAD] - w.at[BONE_NECK] + At(0, 0.3f, 0)), top = throat + up * 1.2f;
     g->solid.Cut(FormBoth(FormPole(throat, up, 4.3f), FormPlane(top, up * -1.0f)));
-    g->solid.Cut(FormBoth(FormPole(throat, up, w.sex == MALE ? 2.8f : 2.25f), FormPlane(throat, up * -1.0f)));
+    g->solid.Cut(FormBoth(FormPole(throat, up, w.sex == MALE ? 2.8f : 1.95f), FormPlane(throat, up * -1.0f)));
     g->solid.Cut(FormPlane(At(0, 0, neck + 3), {0, 0, 1}));
+    if (hasNeckline) g->solid.Cut(w.Neckline());
 }
 
-void Torso(const Wearer & w, Outfit outfit, Garment * g) {
+}  // namespace
+
+void ClothesCoat(const Wearer & w, Outfit outfit, f32 skirt, Garment * g, bool isSmock) {
     const Coord3f wrist = w.at[BONE_HAND_R], along = Unit(wrist - w.at[BONE_FOREARM_R]);
     const f32 neck = w.Neck(), hip = w.Hip();
     if (outfit != ROBE) g->Border(wrist + along * 0.4f, along, 5);
-    g->box = {{-1, -9, -(neck + 6)}, {25, 9, -28}};
+    g->box = {{-1, -9, -(neck + 6)}, {25, 9, std::max(-28.0f, skirt - hip - 1)}};
     g->triangles = 620;
     g->width = 512;
     g->smooth = 0.5f;
     if (outfit == BARE) return BareTorso(w, g);
 
     // The coat: the body, a little wider, with a skirt over the hips
-    const f32 skirt = outfit == LEATHER ? 8.5f : outfit == PLATE ? 7 : 3;
     g->solid.Add(BodyForm(w.body, 0));
-    const f32 wide = w.sex == MALE ? 6.9f : 7.0f, flare = outfit == LEATHER ? 0.6f : 0.9f;
+    const f32 wide = outfit == ROBE ? 6.1f : 6.9f,
+              deep = outfit == ROBE ? -0.9f : 0;  // under a robe's own skirt
+    const f32 flare = (outfit == ROBE      ? 0.2f
+                       : w.IsWoman()       ? 1.5f
+                       : outfit == LEATHER ? 0.6f
+                                           : 0.9f) +
+                      0.09f * std::max(0.0f, skirt - 10);
     const Form hang = FormLoft(At(0, -0.2f, hip - skirt), At(0, 0, hip + 9), VEC_FRONT,  // cut off at its hem
-                               {{0, wide + flare, 4.9f + flare, 6.1f + flare},
-                                {skirt, wide + 0.5f, 4.8f, 6.0f},
-                                {skirt + 9, 2.6f, 1.6f, 1.5f}},
+                               {{0, wide + flare, 4.9f + deep + flare, 6.1f + deep + flare},
+                                {skirt, wide + (w.IsWoman() ? 0.1f : 0.5f), 4.8f + deep, 6.0f + deep},
+                                {skirt + (w.IsWoman() ? 7 : 9), 2.6f, 1.6f, 1.5f}},
                                0.1f);
     g->solid.Add(hang, 0.8f);
-    if (outfit == LEATHER)
+    if (isSmock)
+        Smock(w, g);
+    else if (outfit == LEATHER)
         LeatherCoat(w, skirt, g);
     else if (outfit == PLATE)
         PlateCoat(w, skirt, g);
     else
         Robe(w, g);
     g->solid.Keep(FormPlane(At(0, 0, hip - skirt + 2), {0, 0, 1}));
-    OpenNeck(w, g);
+    OpenNeck(w, w.IsWoman() && outfit != PLATE && !g->isClosed, g);
 }
 
-f32 Tucked(f32 height, f32 hip) {
+static void Torso(const Wearer & w, Outfit outfit, Garment * g) {
+    ClothesCoat(w, outfit, outfit == LEATHER ? 8.5f : outfit == PLATE ? 7 : 3, g);
+}
+
+static f32 Tucked(f32 height, f32 hip) {
     return 0.15f - 0.8f * Smooth(hip - 5.5f, hip - 3.5f, height);
 }  // under a coat
 
-void Legs(const Wearer & w, Outfit outfit, Garment * g) {
+void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g) {
     const f32 hip = w.Hip(), knee = w.Knee(), ankle = w.Ankle();
-    const Wearer wearer = w;
-    g->box = {{-1, -9, -(hip + 6)}, {12, 9, 0.5f}};
-    g->Border(At(0, 0, hip + 4.5f), {0, 0, -1});
+    g->box = {{-1, -11, -(hip + 8)}, {13, 10, 0.5f}};
+    g->Border(At(0, 0, hip + (outfit == ROBE ? 6 : 4.5f)), {0, 0, -1});
     g->triangles = 360;
     if (outfit == ROBE) {
-        g->solid.Add(FormLoft(At(0, -0.2f, 2.2f), At(0, -0.1f, hip + 6), VEC_FRONT,
-                              {{0, 9.8f, 7.4f, 8.2f},
-                               {hip * 0.5f, 8.2f, 5.9f, 6.4f},
-                               {hip - 3, 7.0f, 4.5f, 5.0f},
-                               {hip + 3, w.sex == MALE ? 5.6f : 4.9f, 3.8f, 3.7f}},
-                              0.1f));
+        constexpr f32 HEM = 2.2f;
+        const bool isWoman = w.IsWoman();
+        g->solid.Add(isWoman ? FormLoft(At(0, -0.2f, HEM), At(0, -0.1f, hip + 8), VEC_FRONT,
+                                        {{0, 11.0f, 8.6f, 9.6f},
+                                         {hip * 0.5f, 9.0f, 6.5f, 7.4f},
+                                         {hip - HEM, 6.8f, 4.2f, 5.6f},
+                                         {hip + 3.5f - HEM, 5.7f, 3.4f, 4.1f},
+                                         {hip + 6.3f - HEM, 3.9f, 2.7f, 2.6f}},
+                                        0.1f)
+                             : FormLoft(At(0, -0.2f, HEM), At(0, -0.1f, hip + 8), VEC_FRONT,
+                                        {{0, 9.4f, 7.2f, 8.0f},
+                                         {hip * 0.5f, 8.3f, 6.0f, 6.6f},
+                                         {hip - HEM, 6.7f, 4.2f, 5.5f},
+                                         {hip + 3.5f - HEM, 5.9f, 3.8f, 3.9f},
+                                         {hip + 6.3f - HEM, 5.2f, 3.2f, 2.9f}},
+                                        0.1f));
         g->solid.Swell(
-            [=](const Coord3f & p) { return Folds(p, 9, 0.15f + 0.6f * Smooth(hip, 0, Wearer::Height(p))); });
-        g->solid.Keep(FormPlane(At(0, 0, 2.2f), {0, 0, 1}));
+            [=](const Coord3f & p) { return Folds(p, 9, 0.12f + 0.7f * Smooth(hip, 0, Wearer::Height(p))); });
+        g->solid.Keep(FormPlane(At(0, 0, HEM), {0, 0, 1}));
         // It hangs from the hips and thighs, and is pushed by the shins.
         const Coord3f * at = w.at;
         g->guide.Guide(FormSlab(hip - 1, hip + 9), BONE_PELVIS);
@@ -303,14 +369,23 @@ void Legs(const Wearer & w, Outfit outfit, Garment * g) {
         }
         g->softness = 2.6f;
         g->paint = [=](const Spot & s) {
-            const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x),
-                      trim = std::max(Band(h, 4.6f, 5.1f, 0.06f), Band(h, 3.0f, 3.4f, 0.06f));
-            const f32 panel = s.at.y > 0 ? Smooth(2.5f, 2.35f, x) : 0,
-                      edge = s.at.y > 0 ? Band(x, 2.35f, 2.75f, 0.05f) : 0;
-            const f32 hem = Smooth(5.15f, 5.0f, h);
-            Paint under = Cloth(s, Mix(LINEN * 1.1f, Paint{0.20f, 0.17f, 0.22f}, hem));
-            under = Mix(under, Cloth(s, GOLD * 1.1f), std::max(trim, edge * (1 - hem)));
-            Paint over = Cloth(s, DYE);
+            const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x), around = 6 * std::atan2(x, s.at.y);
+            const f32 trim = std::max(Band(h, 5.6f, 6.0f, 0.06f), Band(h, 2.6f, 3.0f, 0.06f)),
+                      hem = Smooth(6.05f, 5.9f, h);
+            // A woman's opens downwards over a light one; a man's has the ends of his sash before it.
+            const f32 wide = isWoman ? 0.5f + 0.13f * (hip + 5 - h) : 1.9f;
+            const f32 before = s.at.y > 0 && (isWoman || h > 11) ? 1 : 0;
+            const f32 panel = before * Smooth(wide + 0.05f, wide - 0.05f, x),
+                      edge = before * Band(x, wide, wide + 0.4f, 0.05f);
+            const Paint night = Cloth(s, NIGHT), gold = Cloth(s, GOLD * 1.1f);
+            const f32 end =
+                isWoman ? 0 : panel * std::max(Band(h, 11, 11.5f, 0.06f), Band(h, 13.5f, 13.8f, 0.06f));
+            Paint under = Mix(night, isWoman ? Cloth(s, LINEN * 1.05f) : night, panel);
+            under = Mix(under, gold,
+                        std::max({edge, end, hem * Sewn(around, (h - 4.3f) * 0.5f),
+                                  isWoman ? 0 : panel * Sewn(x + 0.8f, (h - 12.5f) * 0.9f)}));
+            under = Mix(under, gold, trim);
+            Paint over = Cloth(s, DYE) * (0.78f + 0.22f * Smooth(2, 24, h));
             over.a = 1 - std::max({hem, panel, edge});
             return Coat{under, over};
         };
@@ -330,16 +405,17 @@ void Legs(const Wearer & w, Outfit outfit, Garment * g) {
             const f32 h = Wearer::Height(p);
             return Tucked(h, hip) +
                    Smooth(hip - 3, hip - 7, h) *
-                       (0.2f + 0.22f * Band(h, knee - 2, knee + 3.2f, 0.15f) + Wrinkles(p, 0.3f));
+                       (0.2f + 0.22f * Band(h, knee - 2, knee + 3.2f, 0.15f) + Wrinkles(p, 0.18f));
         });
         g->paint = [=](const Spot & s) {
             const f32 h = Wearer::Height(s.at),
                       patch = Band(h, knee - 2, knee + 3.2f, 0.08f) * (s.at.y > -0.6f ? 1 : 0);
             const f32 seam =
                 Band(h, knee + 2.8f, knee + 2.95f, 0.06f) + Band(h, knee - 1.75f, knee - 1.6f, 0.06f);
-            Paint over = Leather(s, DYE) * (1 - 0.5f * seam);
-            over.a = patch;
-            return Coat{Cloth(s, Paint{0.30f, 0.26f, 0.21f}), over};
+            const f32 side = Smooth(0.15f, 0.05f, std::fabs(s.at.y + 0.2f));
+            Paint over = Cloth(s, DYE * 0.52f) * (1 - 0.35f * side);
+            over.a = 1 - patch;
+            return Coat{Leather(s, HIDE * 0.9f) * (1 - 0.5f * std::min(seam, 1.0f)), over};
         };
     } else {
         g->triangles = 400;
@@ -354,25 +430,22 @@ void Legs(const Wearer & w, Outfit outfit, Garment * g) {
                    0.2f * greave * Smooth(0.6f, 0.1f, std::fabs(std::fabs(p.x) - 4.6f)) * (p.y > 0 ? 1 : 0);
         });
         g->paint = [=](const Spot & s) {
-            const f32 h = Wearer::Height(s.at), cuisse = Band(h, knee + 2.6f, hip - 6, 0.05f),
+            const f32 h = Wearer::Height(s.at), cuisse = Band(h, knee + 2.6f, hip - 7.1f, 0.05f),
                       greave = Smooth(knee - 2, knee - 2.2f, h);
-            const f32 cup = Length(s.at - Coord3f{std::copysign(wearer.at[BONE_SHIN_R].x, s.at.x), 1.0f,
-                                                  -knee - 0.3f}) < 2.95f &&
-                                    s.at.y > 0
-                                ? 1
-                                : 0;
-            const f32 rim =
-                std::max(Band(h, knee + 2.6f, knee + 3.1f, 0.05f), Band(h, knee - 2.6f, knee - 2.1f, 0.05f));
-            Paint over = Cloth(s, DYE * 1.1f);
-            over.a = cup;
-            return Coat{Mix(Leather(s, DARK_HIDE), Mix(Metal(s, STEEL), Metal(s, GOLD), rim),
-                            std::max(cuisse, greave)),
-                        over};
+            const f32 cup =
+                s.at.y > 0.6f ? std::hypot(std::fabs(s.at.x) - w.at[BONE_SHIN_R].x, h - knee - 0.3f) : 9;
+            Paint plate =
+                Trimmed(s, Trimmed(s, Forged(s, STEEL), h, knee + 3.0f, 0.3f), h, knee - 2.5f, 0.3f);
+            if (cup < 2.5f) plate = Trimmed(s, Forged(s, STEEL), cup, 1.9f, 0.25f);
+            Paint over = Cloth(s, DYE * 0.8f);  // what shows between the plates is quilted
+            over = over * (0.75f + 0.25f * Smooth(0.02f, 0.2f, std::fabs(std::fmod(h, 1.2f) - 0.6f)));
+            over.a = 1 - std::max({cuisse, greave, cup < 2.5f ? 1.0f : 0.0f});
+            return Coat{plate, over};
         };
     }
 }
 
-void Feet(const Wearer & w, Outfit outfit, Garment * g) {
+static void Feet(const Wearer & w, Outfit outfit, Garment * g) {
     const f32 knee = w.Knee(), ankle = w.Ankle(),
               top = outfit == BARE    ? ankle + 1.2f
                     : outfit == ROBE  ? ankle + 5
@@ -400,7 +473,7 @@ void Feet(const Wearer & w, Outfit outfit, Garment * g) {
         const f32 lames =
             outfit == PLATE && h < ankle + 1 ? 0.14f * std::fabs(std::fmod(p.y + 20, 1.5f) - 0.75f) : 0;
         return 0.35f + 0.45f * leg + 0.3f * cuff + 0.15f * sole + lames +
-               (outfit == PLATE ? 0 : Wrinkles(p, 0.25f) * leg);
+               (outfit == PLATE ? 0 : Wrinkles(p, 0.15f) * leg);
     });
     g->solid.Keep(FormPlane(At(0, 0, 0), {0, 0, 1}));
     g->solid.Keep(FormPlane(At(0, 0, top), {0, 0, -1}));
@@ -409,17 +482,17 @@ void Feet(const Wearer & w, Outfit outfit, Garment * g) {
                   sole = Smooth(0.6f, 0.45f, h);
         const f32 strap = Band(h, ankle + 0.6f, ankle + 1.5f, 0.08f);
         const f32 between = std::fabs(std::fmod(s.at.y + 20, 1.5f) - 0.75f);  // the lames
-        const Paint steel = Metal(s, STEEL * 0.55f) * (0.6f + 0.4f * Smooth(0.05f, 0.3f, between));
-        const Paint boot = outfit == PLATE ? Mix(steel, Metal(s, GOLD), cuff)
+        const Paint steel = Forged(s, STEEL * 0.85f) * (0.6f + 0.4f * Smooth(0.05f, 0.3f, between));
+        const Paint boot = outfit == PLATE ? Trimmed(s, steel, h, top - 0.6f, 0.3f)
                                            : Leather(s, outfit == ROBE ? Mix(DARK_HIDE, HIDE, 0.3f)
                                                                        : Mix(HIDE, HIDE * 1.25f, cuff));
         Paint over = Leather(s, DYE);
-        over.a = outfit == LEATHER ? strap : cuff;
+        over.a = outfit == LEATHER ? strap : outfit == PLATE ? Band(h, top - 2.0f, top - 1.2f, 0.06f) : cuff;
         return Coat{Mix(boot, Leather(s, DARK_HIDE * 0.7f), sole * (s.at.y < toe + 9 ? 1 : 0)), over};
     };
 }
 
-void Hands(const Wearer & w, Outfit outfit, Garment * g) {
+static void Hands(const Wearer & w, Outfit outfit, Garment * g) {
     const Coord3f wrist = w.at[BONE_HAND_R], along = Unit(wrist - w.at[BONE_FOREARM_R]);
     const f32 cuffs = outfit == BARE ? 0.2f : outfit == ROBE ? 0.5f : 4.6f;
     g->solid = w.body;
@@ -460,95 +533,9 @@ void Hands(const Wearer & w, Outfit outfit, Garment * g) {
     };
 }
 
-void Headgear(const Wearer & w, Outfit outfit, Garment * g) {
-    const f32 s = w.sex == MALE ? 1 : 0.95f;
-    const Coord3f chin = At(0, 0, w.sex == MALE ? 62.4f : 60.1f);
-    const auto p = [=](f32 x, f32 y, f32 h) { return chin + At(x, y, h) * s; };
-    g->box = {{-1, -8, chin.z - 13 * s}, {8, 8, chin.z + 5}};
-    g->cell = 0.35f;
-    g->triangles = 230;
-    const auto height = [=](const Coord3f & q) { return (chin.z - q.z) / s; };
-    if (outfit == PLATE) {
-        g->solid.Add(FormEgg(p(0, -0.3f, 5.3f), Coord3f{3.85f, 4.9f, 5.3f} * s));
-        g->solid.Add(FormLoft(p(0, -0.3f, -0.6f), p(0, -0.3f, 5), VEC_FRONT,
-                              {{0, 3.9f * s, 4.7f * s, 4.6f * s}, {5 * s, 3.85f * s, 4.8f * s, 4.9f * s}},
-                              0.1f),
-                     0.4f);
-        g->solid.Add(FormBox(p(0, -0.5f, 8.6f), Coord3f{0.35f, 4.4f, 2.4f} * s, 0.3f), 0.3f);  // the comb
-        // An opening for the face, with a bar over the nose
-        g->solid.Cut(FormBox(p(0, 5, 1.6f), Coord3f{1.1f, 3.4f, 3.4f} * s, 0.3f));
-        g->solid.Cut(FormBox(p(0, 5, 4.7f), Coord3f{2.9f, 3.4f, 0.85f} * s, 0.4f));
-        g->solid.Cut(FormEgg(p(0, -0.2f, 3.6f), Coord3f{3.4f, 4.35f, 5.9f} * s));
-        g->solid.Add(FormBox(p(0, 4.45f, 4.8f), Coord3f{0.38f, 0.3f, 1.9f} * s, 0.15f), 0.1f);
-        g->paint = [=](const Spot & spot) {
-            const Coord3f & q = spot.at;
-            const f32 h = height(q), comb = std::fabs(q.x) < 0.42f * s && h > 8 ? 1 : 0;
-            const f32 rim = std::max({Smooth(0.1f, 0, h), Band(h, 5.8f, 6.4f, 0.05f), comb * 0.0f});
-            Paint over = Cloth(spot, DYE * 1.1f);
-            over.a = comb * (h > 9.7f ? 1 : 0);
-            return Coat{Mix(Metal(spot, STEEL), Metal(spot, GOLD), rim), over};
-        };
-    } else if (outfit == LEATHER) {  // a hood that lies open around the face
-        g->solid.Add(FormEgg(p(0, -0.8f, 5.4f), Coord3f{4.0f, 5.0f, 5.0f} * s));
-        g->solid.Add(FormCone(p(0, -2.4f, 6.6f), p(0, -5.4f, 6.9f), 2.8f * s, 0.6f * s), 1.5f);
-        g->solid.Add(FormLoft(p(0, -1.2f, -3.0f), p(0, -0.8f, 3), VEC_FRONT,
-                              {{0, 5.6f * s, 3.8f * s, 4.4f * s},
-                               {2.4f * s, 3.7f * s, 3.4f * s, 3.9f * s},
-                               {6 * s, 3.7f * s, 4.0f * s, 4.4f * s}},
-                              0.1f),
-                     1);
-        g->solid.Cut(FormEgg(p(0, 3.6f, 3.9f), Coord3f{2.75f, 3.6f, 4.0f} * s), 0.3f);
-        g->solid.Cut(FormEgg(p(0, -0.4f, 4.6f), Coord3f{3.45f, 4.4f, 4.6f} * s));
-        g->solid.Swell([=](const Coord3f & q) { return Wrinkles(q, 0.35f); });
-        g->paint = [=](const Spot & spot) {
-            const f32 rim =
-                Smooth(0.35f, 0.25f,
-                       std::fabs(Length({spot.at.x / 2.75f, (spot.at.y - chin.y - 3.6f * s) / 3.6f,
-                                         (spot.at.z - chin.z + 3.9f * s) / 4.0f}) -
-                                 s) *
-                           3);
-            Paint over = Cloth(spot, DYE);
-            over.a = 1 - rim;
-            return Coat{Leather(spot, HIDE), over};
-        };
-    } else {  // a circlet with a stone
-        g->solid.Add(FormBoth(FormShell(FormEgg(p(0, -0.4f, 5.8f), Coord3f{3.45f, 4.45f, 4.6f} * s), 0.35f),
-                              FormSlab(-chin.z + 6.6f * s, -chin.z + 7.3f * s)));
-        g->solid.Add(FormEgg(p(0, 3.95f, 7.0f), Coord3f{0.65f, 0.45f, 0.85f} * s), 0.1f);
-        g->cell = 0.2f;
-        g->triangles = 140;
-        g->width = g->height = 64;
-        g->paint = [=](const Spot & spot) {
-            const f32 stone = Length(spot.at - p(0, 4.1f, 7.0f)) < 0.72f * s ? 1 : 0;
-            Paint over = DYE * (0.8f + 0.9f * Smooth(0.2f, 0.9f, -spot.normal.z + spot.normal.y * 0.4f));
-            over.a = stone;
-            return Coat{Metal(spot, GOLD), over};
-        };
-    }
-}
-
-}  // namespace
-
 Skin ClothesMake(Sex sex, Outfit outfit, Piece piece) {
-    const Wearer wearer(sex);
-    Solid guide = wearer.body;
-    BodyAddFoot(&guide, sex);
-    BodyAddHand(&guide, sex);
-    guide.Add(FormBall(At(0, 0, sex == MALE ? 67.5f : 65), 3.8f), 0, BONE_HEAD);
-    Garment garment;
-    constexpr void (*MAKERS[PIECES])(const Wearer &, Outfit, Garment *) = {Torso, Legs, Feet, Hands,
-                                                                           Headgear};
-    MAKERS[piece](wearer, outfit, &garment);
-    Surface surface = SurfaceMake(garment.solid, garment.box, garment.cell, garment.borders);
-    const Coord3f throat = At(0, -1, wearer.Neck() + 0.5f);
-    SurfaceThin(&surface, garment.triangles, [&](const Coord3f & p) {
-        return piece == TORSO && Length(p - throat) < 4.6f ? 6.0f : 1.0f;  // faces are seen from near
-    });
-    SkinPlan plan = {};
-    plan.solid = &garment.solid, plan.body = garment.guide.IsEmpty() ? &guide : &garment.guide,
-    plan.softness = garment.softness;
-    plan.smooth = garment.smooth;
-    plan.width = garment.width, plan.height = garment.height;
-    plan.paint = garment.paint, plan.mirrorBones = BONE_TWINS;
-    return SkinMake(surface, plan);
+    constexpr void (*MAKERS[PIECES])(const Wearer &, Outfit, Garment *) = {Torso, ClothesLegs, Feet, Hands,
+                                                                           HeadgearOf};
+    return Sew(sex,
+               [=](const Wearer & wearer, Garment * garment) { MAKERS[piece](wearer, outfit, garment); });
 }

@@ -1,13 +1,22 @@
-// clothes.h - what people wear: five pieces an outfit, each made on the body that wears it.
-//
-// What can be dyed is painted in the second layer, in red: a turn of its hue by so many degrees gives the colour
-// at that place of the colour wheel.
+// clothes.h - what people wear: outfits of five pieces, each made on the body that wears it, and what professions have
+// in place of some of them.
 #pragma once
-#include "sandbox/content/people/body.h"
 #include "sandbox/content/people/files.h"
+#include "sandbox/content/people/garment.h"
 
 constexpr bool ClothesAreSkin(Outfit outfit, Piece piece) {
     return outfit == BARE || (outfit == ROBE && piece == HANDS);
 }
-
 Skin ClothesMake(Sex sex, Outfit outfit, Piece piece);
+
+constexpr bool TradeHas(Sex sex, Trade trade, Piece piece) {  // the rest is that of an outfit
+    return piece == TORSO || (piece == HEADGEAR && trade != BANNERS) ||
+           (piece == LEGS && (trade == ASHES || (sex == FEMALE && (trade == FRINGES || trade == WORK))));
+}
+Skin TradeMake(Sex sex, Trade trade, Piece piece);
+
+// Of which the others are made. skirt: how far it hangs below the hips.
+void ClothesCoat(const Wearer & w, Outfit outfit, f32 skirt, Garment * g, bool isSmock = false);
+void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g);
+void HeadgearOf(const Wearer & w, Outfit outfit, Garment * g);
+void HeadgearOfTrade(const Wearer & w, Trade trade, Garment * g);

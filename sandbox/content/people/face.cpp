@@ -1,83 +1,82 @@
 #include "sandbox/content/people/face.h"
 #include "sandbox/builder/model/stuff.h"
+#include "sandbox/content/people/head.h"
 #include <algorithm>
-
-// A head is measured from the chin; a man's is 9.6 high.
-struct HeadFrame {
-    Coord3f chin;
-    f32 scale;
-
-    explicit HeadFrame(Sex sex)
-        : chin(At(0, 0, sex == MALE ? 62.4f : 60.1f)), scale(sex == MALE ? 1 : 0.95f) {}
-    Coord3f Place(f32 x, f32 y, f32 h) const { return chin + At(x, y, h) * scale; }
-    Coord3f Local(const Coord3f & p) const {  // x to the side, y forward, z up
-        const Coord3f q = (p - chin) * (1 / scale);
-        return {q.x, q.y, -q.z};
-    }
-};
 
 constexpr f32 EYE_X = 1.34f, EYE_Y = 2.42f, EYE_H = 4.8f, EYE_RADIUS = 0.8f;
 
 void FaceAdd(Solid * solid, Sex sex, const Face & f) {
-    const HeadFrame head(sex);
+    const Head head(sex);
     const f32 s = head.scale, soft = sex == MALE ? 0 : 1;
-    const auto p = [&](f32 x, f32 y, f32 h) { return head.Place(x, y, h); };
-    const auto egg = [&](f32 x, f32 y, f32 h, f32 rx, f32 ry, f32 rz, const Coord3f & turn = {}) {
-        return FormEgg(p(x, y, h), Coord3f{rx, ry, rz} * s, turn);
-    };
-    const auto cone = [&](const Coord3f & a, const Coord3f & b, f32 ra, f32 rb) {
-        return FormCone(a, b, ra * s, rb * s);
-    };
     const auto section = [&](f32 h, f32 side, f32 front, f32 back, f32 corner) {
         return Section{h * s, side * s, front * s, back * s, 0, corner};
     };
-    solid->Add(egg(0, -0.55f, 5.6f, 3.1f, 4.1f, 4.0f), 0.5f, BONE_HEAD);  // skull
-    const f32 jaw = f.jaw * (1 - 0.08f * soft);
+    solid->Add(head.Skull(), 0.5f, BONE_HEAD);
+    const f32 jaw = f.jaw * (1 - 0.14f * soft);
     solid->Add(
-        FormLoft(head.chin, p(0, 0, 9), VEC_FRONT,
+        FormLoft(head.chin, head.At(0, 0, 9), VEC_FRONT,
                  {section(0.75f, 1.15f * jaw, 3.1f, 0.6f, 2.1f), section(1.6f, 1.95f * jaw, 3.5f, 1.2f, 2),
                   section(2.9f, 2.5f * jaw, 3.65f, 2.0f, 2), section(4.2f, 2.75f, 3.6f, 2.0f, 2.1f),
                   section(6.0f, 2.75f, 3.5f, 2.0f, 2.2f), section(7.4f, 2.2f, 2.7f, 1.8f, 2.1f)},
                  0.5f),
         0.8f, BONE_HEAD);
-    AddBoth(solid, cone(p(2.45f * jaw, -0.1f, 3.1f), p(1.2f * jaw, 2.3f, 0.95f), 0.5f, 0.55f), 0.9f,
+    AddBoth(solid,
+            head.Cone(head.At(2.45f * jaw, -0.1f, 3.1f), head.At(1.2f * jaw, 2.3f, 0.95f), 0.5f, 0.55f), 0.9f,
             BONE_HEAD);
-    solid->Add(egg(0, 2.9f + f.chin, 0.8f, 0.95f - 0.15f * soft, 0.72f, 0.7f), 0.6f, BONE_HEAD);
-    solid->Guide(FormBoth(cone(p(-1.6f, 1.6f, 0.9f), p(1.6f, 1.6f, 0.9f), 2.2f, 2.2f),
+    solid->Add(head.Egg(0, 2.9f + f.chin, 0.8f, 0.95f - 0.15f * soft, 0.72f, 0.7f), 0.6f, BONE_HEAD);
+    solid->Guide(FormBoth(head.Cone(head.At(-1.6f, 1.6f, 0.9f), head.At(1.6f, 1.6f, 0.9f), 2.2f, 2.2f),
                           FormSlab(50, -head.chin.z + 1.85f * s)),
                  BONE_JAW);
-    AddBoth(solid, egg(1.85f * jaw, 1.5f, 2.6f, 0.75f, 1.2f, 1.3f), 1.0f, BONE_HEAD);  // the cheeks' flesh
-    AddBoth(solid, egg(1.95f, 2.2f, 3.75f, 0.75f + f.cheek, 0.8f, 0.6f, {0, -0.4f, 0}), 0.9f, BONE_HEAD);
+    AddBoth(solid, head.Egg(1.85f * jaw, 1.5f, 2.6f, 0.75f, 1.2f, 1.3f), 1.0f,
+            BONE_HEAD);  // the cheeks' flesh
+    AddBoth(solid, head.Egg(1.95f, 2.2f, 3.75f, 0.75f + f.cheek, 0.8f, 0.6f, {0, -0.4f, 0}), 0.9f, BONE_HEAD);
     // Brow, sockets, eyes
     const f32 brow = f.brow * (1 - 0.45f * soft);
-    AddBoth(solid, cone(p(0.7f, 3.3f, 5.7f), p(2.1f, 2.55f, 5.85f), 0.36f * brow, 0.28f * brow), 0.7f,
-            BONE_HEAD);
-    for (const f32 side : {1.0f, -1.0f}) solid->Cut(egg(side * 1.35f, 3.95f, 4.8f, 1.0f, 0.75f, 0.55f), 0.7f);
-    AddBoth(solid, FormBall(p(EYE_X, EYE_Y, EYE_H), EYE_RADIUS * f.eyes * s), 0.1f, BONE_HEAD);
+    AddBoth(solid,
+            head.Cone(head.At(0.7f, 3.3f, 5.7f), head.At(2.1f, 2.55f, 5.85f), 0.36f * brow, 0.28f * brow),
+            0.7f, BONE_HEAD);
+    for (const f32 side : {1.0f, -1.0f})
+        solid->Cut(head.Egg(side * 1.35f, 3.95f, 4.8f, 1.0f, 0.75f, 0.55f), 0.7f);
+    AddBoth(solid, FormBall(head.At(EYE_X, EYE_Y, EYE_H), EYE_RADIUS * f.eyes * s), 0.1f, BONE_HEAD);
     // Nose and mouth
     const f32 nose = f.nose * (1 - 0.14f * soft);
-    solid->Add(cone(p(0, 3.35f, 5.3f), p(0, 4.2f, 3.35f + f.noseTip), 0.3f * nose, 0.42f * nose), 0.55f,
-               BONE_HEAD);
-    AddBoth(solid, FormBall(p(0.42f * nose, 3.85f, 3.12f + f.noseTip * 0.6f), 0.3f * nose * s), 0.3f,
+    solid->Add(
+        head.Cone(head.At(0, 3.35f, 5.3f), head.At(0, 4.2f, 3.35f + f.noseTip), 0.3f * nose, 0.42f * nose),
+        0.55f, BONE_HEAD);
+    AddBoth(solid, FormBall(head.At(0.42f * nose, 3.85f, 3.12f + f.noseTip * 0.6f), 0.3f * nose * s), 0.3f,
             BONE_HEAD);
     const f32 lips = f.lips * (1 + 0.25f * soft);
-    solid->Add(egg(0, 3.42f, 2.16f, 0.95f, 0.42f, 0.22f * lips), 0.3f, BONE_HEAD);
-    solid->Add(egg(0, 3.36f, 1.70f, 0.78f, 0.42f, 0.25f * lips), 0.22f, BONE_HEAD);
-    AddBoth(solid, egg(2.95f, -0.15f, 4.35f, 0.26f, 0.75f, 1.15f, {0.2f, 0.2f, 0.4f}), 0.25f, BONE_HEAD);
+    solid->Add(head.Egg(0, 3.42f, 2.16f, 0.95f, 0.42f, 0.22f * lips), 0.3f, BONE_HEAD);
+    solid->Add(head.Egg(0, 3.36f, 1.70f, 0.78f, 0.42f, 0.25f * lips), 0.22f, BONE_HEAD);
+}
+
+static void AddEars(Solid * solid, Sex sex) {
+    const Head head(sex);
+    // A shell that stands off behind, with a hollow in it and a lobe below
+    const Coord3f turn = {0.22f, 0, -0.32f};
+    AddBoth(solid, head.Egg(3.05f, -0.45f, 4.5f, 0.34f, 0.95f, 1.35f, turn), 0.15f, BONE_HEAD);
+    for (const f32 side : {1.0f, -1.0f})
+        solid->Cut(head.Egg(side * 3.42f, -0.25f, 4.65f, 0.26f, 0.55f, 0.85f, {turn.x, 0, turn.z * side}),
+                   0.12f);
+    AddBoth(solid, head.Egg(2.95f, 0.0f, 3.35f, 0.28f, 0.38f, 0.5f), 0.2f, BONE_HEAD);
 }
 
 static f32 MouthAt(f32 x) { return 1.94f + 0.05f * x * x; }
 
-// Where a beard grows, 0 to 1: around the mouth, over the chin, and up the cheeks.
+// Where a beard grows, 0 to 1: around the mouth, over the chin, and along the jaw. Below the ears there is none.
 static f32 BeardAt(const Coord3f & p) {
-    const f32 x = std::fabs(p.x), edge = 2.65f + 1.5f * Smooth(1.6f, 2.8f, x);
+    const f32 x = std::fabs(p.x), edge = 2.6f - 0.35f * Smooth(1.0f, 2.4f, x);
     const f32 free = Smooth(0.55f, 0.8f, std::hypot((p.z - MouthAt(x) + 0.1f) * 1.7f, x * 0.75f));
     return Smooth(edge + 0.35f, edge - 0.35f, p.z) * free * Smooth(-0.8f, 0.3f, p.z) *
-           Smooth(0.6f, 1.6f, p.y);
+           Smooth(0.9f, 2.1f, p.y);
+}
+static f32 StubbleAt(const Coord3f & p) {  // and what the knife has left around it, up to the ears
+    const f32 x = std::fabs(p.x), edge = 2.5f + 1.6f * Smooth(1.6f, 2.8f, x);
+    return Smooth(edge + 0.5f, edge - 0.6f, p.z) * Smooth(-1.3f, -0.3f, p.z) * Smooth(1.0f, 2.4f, p.y);
 }
 
 Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
-    const Coord3f p = HeadFrame(sex).Local(spot.at);
+    const Coord3f p = Head(sex).Local(spot.at);
     const f32 x = std::fabs(p.x), light = (0.66f + 0.34f * spot.open) * spot.relief;
     f32 skin = 0.86f * light;
     Paint over = {0, 0, 0, 0};
@@ -89,9 +88,22 @@ Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
                 (color.g * share + over.g * over.a * (1 - share)) / all,
                 (color.b * share + over.b * over.a * (1 - share)) / all, all};
     };
+    if (p.z < -1.5f) {  // collarbones, and the hollow between them
+        const f32 bone = p.z + 4.1f - 0.28f * x;
+        skin *= 1 + (0.05f * Smooth(0.35f, 0.05f, std::fabs(bone - 0.25f)) -
+                     0.13f * Smooth(0.45f, 0.05f, std::fabs(bone + 0.3f))) *
+                        Smooth(0.4f, 0.9f, x) * Smooth(4.2f, 2.5f, x);
+        skin *= 1 - 0.16f * Smooth(0.7f, 0.1f, std::hypot(x, (p.z + 4.2f) * 0.8f)) -
+                0.12f * Smooth(0.5f, 0.05f, x) * Smooth(-5.6f, -7.2f, p.z);
+    }
+    // Fine hair before the hairline, and where heads are shaven
+    const f32 out = std::hypot(x / 2.85f, (p.y - 4.1f) / 3.3f, (p.z - 3.9f) / 3.8f);
+    lay({0.17f, 0.12f, 0.09f}, (sex == MALE ? 0.40f : 0.24f) *
+                                   Smooth(0.93f, 1.16f, out + 0.10f * Noise({x * 6, p.y * 3, p.z * 2})) *
+                                   Smooth(4.6f, 5.8f, p.z));
     if (p.y > 1) {
         // Blood under the skin: cheeks, nose, lids
-        lay({0.62f, 0.25f, 0.2f}, 0.16f * Smooth(1.3f, 0.2f, std::hypot(x - 1.9f, p.z - 3.2f)));
+        lay({0.62f, 0.25f, 0.2f}, 0.13f * Smooth(1.3f, 0.2f, std::hypot(x - 1.9f, p.z - 3.2f)));
         lay({0.62f, 0.25f, 0.2f}, 0.12f * Smooth(0.9f, 0.1f, std::hypot(x, p.z - 3.3f)));
         // Lips, the line between them, the corners
         const f32 soft = sex == MALE ? 0 : 1, middle = MouthAt(x);
@@ -100,11 +112,12 @@ Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
         const f32 wide = Smooth(1.05f, 0.8f, x);
         const f32 lip = p.z > middle ? Smooth(upper + 0.08f, upper - 0.05f, p.z - middle)
                                      : Smooth(lower + 0.08f, lower - 0.05f, middle - p.z);
-        lay(Mix(Paint{0.58f, 0.30f, 0.26f}, Paint{0.64f, 0.30f, 0.28f}, soft) * light,
-            wide * lip * (0.5f + 0.10f * soft));
+        lay(Mix(Paint{0.58f, 0.30f, 0.26f}, Paint{0.66f, 0.27f, 0.26f}, soft) * light,
+            wide * lip * (0.5f + 0.25f * soft));
         lay({0.16f, 0.06f, 0.05f},
             0.9f * Smooth(1.1f, 0.95f, x) * Smooth(0.10f, 0.03f, std::fabs(p.z - middle)));
         skin *= 1 - 0.35f * f.beard * BeardAt(p);  // the shadow that a beard lies in
+        lay({0.20f, 0.14f, 0.11f}, (sex == MALE ? 0.09f + 0.3f * f.beard : 0) * StubbleAt(p));
         // Eyes: the opening is an almond between the lids
         const f32 ex = x - EYE_X, ez = p.z - EYE_H, along = ex / (0.82f * f.eyes);
         const f32 open = Clamp(1 - along * along), tilt = 0.06f * ex;
@@ -139,7 +152,7 @@ Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
                   arch = 5.62f + 0.32f * std::sin(t * 2.3f) - 0.16f * t + 0.1f * soft;
         const f32 thick = (0.20f - 0.13f * t) * f.browWidth * (1 - 0.35f * soft);
         if (x > 0.45f && x < 2.4f) {
-            const f32 hairs = 0.8f + 0.2f * std::sin(x * 34 + p.z * 20);
+            const f32 hairs = 0.92f + 0.08f * std::sin(x * 34 + p.z * 20);
             lay({0.13f, 0.09f, 0.07f}, 0.92f * hairs *
                                            Smooth(thick + 0.07f, thick - 0.06f, std::fabs(p.z - arch)) *
                                            Smooth(0.45f, 0.6f, x) * Smooth(2.4f, 2.2f, x));
@@ -168,7 +181,7 @@ static const Face LOOKS[SEXES][FACES] = {
 // Close over the skin, in grey: it has the colour of the hair.
 static Skin BeardMake(Sex sex, const Face & look, const Solid & face) {
     constexpr f32 BELOW = 0.3f;  // the skin, where none grows
-    const HeadFrame head(sex);
+    const Head head(sex);
     const auto strand = [](const Coord3f & p, f32 fine) {
         return Noise({p.x * fine, p.y * fine, p.z * 0.8f});
     };
@@ -176,11 +189,12 @@ static Skin BeardMake(Sex sex, const Face & look, const Solid & face) {
     beard.Swell([=](const Coord3f & at) {
         const Coord3f p = head.Local(at);
         // Short on the cheeks, long at the chin
-        const f32 full = 0.45f * Smooth(4.2f, 2.4f, p.z) + 0.55f * Smooth(1.5f, 0, p.z);
+        const f32 full =
+            (0.30f * Smooth(4.2f, 2.4f, p.z) + 0.75f * Smooth(1.5f, 0, p.z)) * Smooth(0.8f, 3.0f, p.y);
         const f32 length = 0.1f + look.beard * full + 0.2f * full * strand(p, 4);
         return BeardAt(p) * (BELOW + length) - BELOW;
     });
-    const Coord3f low = head.Place(-1, 0, 4.8f), high = head.Place(4.5f, 6, -1.8f);
+    const Coord3f low = head.At(-1, 0, 4.8f), high = head.At(4.5f, 6, -1.8f);
     Surface surface = SurfaceMake(beard, {low, high}, 0.2f, {SURFACE_MIDDLE});
     SurfaceDrop(&surface, [&](const Coord3f & at) { return face.Distance(at) < -0.1f; });
     SurfaceThin(&surface, 150, [&](const Coord3f & at) {
@@ -193,8 +207,8 @@ static Skin BeardMake(Sex sex, const Face & look, const Solid & face) {
     plan.paint = [=](const Spot & spot) {
         const Coord3f p = head.Local(spot.at);
         const f32 light =
-            (0.4f + 0.6f * spot.open) * spot.relief * (0.55f + 0.4f * strand(p, 5) + 0.25f * strand(p, 11));
-        return Coat{{light, light, light}};
+            (0.4f + 0.6f * spot.open) * spot.relief * (0.30f + 0.45f * strand(p, 5) + 0.35f * strand(p, 13));
+        return Coat{{light, light * (0.9f + 0.1f * light), light * (0.8f + 0.2f * light)}};
     };
     return SkinMake(surface, plan);
 }
@@ -203,12 +217,26 @@ Skin FaceMake(Sex sex, u32 face, Skin * beard) {
     const Face & look = LOOKS[sex][face];
     Solid solid = BodySolid(sex);
     FaceAdd(&solid, sex, look);
+    AddEars(&solid, sex);
     if (look.beard > 0) *beard = BeardMake(sex, look, solid);
     const f32 neck = sex == MALE ? 59.8f : 57.8f;  // a collar hides the end
-    const auto weight = [](const Coord3f & p) { return p.y > 2 ? 2.5f : 1.0f; };
-    Surface surface = SurfaceMake(solid, {{-1, -9, -74}, {8, 8, -neck + 1}}, 0.22f,
-                                  {SURFACE_MIDDLE, {At(0, 0, neck), {0, 0, 1}}});
-    SurfaceThin(&surface, 330, weight);
+    const Coord3f ear = Head(sex).At(3.1f, -0.4f, 4.5f);
+    const auto weight = [=](const Coord3f & p) {
+        return -p.z < neck                                                         ? 0.6f
+               : p.y > 2 || Length(Coord3f{std::fabs(p.x), p.y, p.z} - ear) < 1.8f ? 2.5f
+                                                                                   : 1.0f;
+    };
+    std::vector<SurfaceBorder> borders = {SURFACE_MIDDLE, {At(0, 0, neck), {0, 0, 1}}};
+    if (sex == FEMALE) {  // gowns show some of the breast; where nothing is worn it lies below the skin
+        solid.Swell([=](const Coord3f & p) { return -0.15f * Smooth(neck + 1, neck - 2.5f, -p.z); });
+        borders = {SURFACE_MIDDLE,
+                   {At(0, -3.5f, neck), Unit({0, -0.9f, 1})},
+                   {At(3.6f, 1, 54.2f), {1, 0, 0}, 4.6f},
+                   {At(0, 0, neck - 5.2f), {0, 0, 1}}};
+    }
+    Surface surface =
+        SurfaceMake(solid, {{-1, -9, -74}, {8, 8, -neck + (sex == FEMALE ? 7.5f : 1)}}, 0.22f, borders);
+    SurfaceThin(&surface, sex == FEMALE ? 360 : 330, weight);
     SkinPlan plan = {};
     plan.solid = plan.body = &solid;
     plan.mirrorBones = BONE_TWINS;

@@ -19,5 +19,5 @@ struct Face {  // factors and offsets around an even face
 
 Skin FaceMake(Sex sex, u32 face, Skin * beard);  // which stays empty for who has none
 
-void FaceAdd(Solid * solid, Sex sex, const Face & face);
+void FaceAdd(Solid * solid, Sex sex, const Face & face);        // without ears: hair lies on it
 Coat FacePaint(Sex sex, const Face & face, const Spot & spot);  // the skin is grey, the rest in colour

@@ -21,6 +21,19 @@ enum Piece : u8 {
     HEADGEAR,
     PIECES
 };
+// What tells professions apart that share an outfit: each has some pieces of its own. WORK is what townsfolk wear.
+enum Trade : u8 {
+    LANTERNS,
+    ASHES,
+    MIRRORS,
+    STORMS,
+    REEDS,
+    BANNERS,
+    SCARVES,
+    FRINGES,
+    WORK,
+    TRADES
+};
 constexpr u32 FACES = 5;  // of each sex
 constexpr u32 HAIR_STYLES = 5;
 
@@ -31,6 +44,9 @@ constexpr u32 FaceFile(Sex sex, u32 face) { return FILE_PEOPLE + 1000 + sex * 50
 constexpr u32 HairFile(Sex sex, u32 style) { return FILE_PEOPLE + 2000 + sex * 500 + style * 10; }
 constexpr u32 ClothesFile(Sex sex, Outfit outfit, Piece piece) {
     return FILE_PEOPLE + 3000 + sex * 500 + outfit * 100 + piece * 10;
+}
+constexpr u32 TradeFile(Sex sex, Trade trade, Piece piece) {
+    return FILE_PEOPLE + 7000 + sex * 500 + trade * 50 + piece * 10;
 }
 constexpr u32 CapeFile(Sex sex) { return FILE_PEOPLE + 4000 + sex * 10; }
 constexpr u32 WeaponFile(u32 itemType) { return FILE_PEOPLE + 5000 + itemType * 10; }

@@ -1,6 +1,7 @@
 #include "sandbox/content/people/furnish.h"
 #include "qv/agentview/avkeys.h"
 #include "sandbox/content/people/clips.h"
+#include "sandbox/content/people/head.h"
 
 std::vector<MdlBone> PeopleBones(Sex sex) {
     std::vector<MdlBone> bones;
@@ -8,15 +9,14 @@ std::vector<MdlBone> PeopleBones(Sex sex) {
     return bones;
 }
 
-void PeopleFurnish(ModelFile * model, Sex sex, u32 firstPainSound) {
+void PeopleFurnish(ModelFile * model, Sex sex, u32 firstPainSound, bool isBeast) {
     const Coord3f * at = RIGS[sex].at;
     for (ModelCylinder & cylinder : model->file.header.cylinders)
         cylinder = {14, sex == MALE ? 73.0f : 70.0f, 0};
     model->file.header.cylinders[1].radius = 16;  // wider than any clothes: so far the shadow reaches
     model->file.header.framingRadius = 36;
-    const f32 eyes = sex == MALE ? 67.2f : 64.6f;
     model->AddPoint(AV_ATTACH_CHEST, BONE_CHEST, at[BONE_CHEST] + At(0, 0.6f, 3));
-    model->AddPoint(AV_ATTACH_HEAD, BONE_HEAD, At(0, 0, eyes));
+    model->AddPoint(AV_ATTACH_HEAD, BONE_HEAD, Head(sex).At(0, 0, 4.8f));
     model->AddPoint(AV_ATTACH_GROUND, BONE_ROOT, {});
     for (const f32 side : {1.0f, -1.0f}) {
         const bool isRight = side > 0;
@@ -39,5 +39,5 @@ void PeopleFurnish(ModelFile * model, Sex sex, u32 firstPainSound) {
                 model->AddSound(AvStepKey(tile, step, foot), AV_FILE_STEP_SOUNDS + tile);
     model->AddSound(AV_SOUND_FIST, AV_FILE_FIST_SOUND);
     for (u32 i = 0; i < 4; ++i) model->AddSound(AV_SOUND_PAINS[i], firstPainSound + i);
-    MotionsWrite(PeopleMotions(sex), &model->file);
+    MotionsWrite(PeopleMotions(sex, isBeast), &model->file);
 }

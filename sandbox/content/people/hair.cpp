@@ -1,263 +1,241 @@
 #include "sandbox/content/people/hair.h"
-#include "sandbox/builder/model/fur.h"
 #include "sandbox/builder/model/stuff.h"
+#include "sandbox/content/people/face.h"
+#include "sandbox/content/people/head.h"
 #include <algorithm>
 
 namespace {
 
-// A head, and what grows on it. Places count from the chin, in units that are a man's.
+// Hair is the head itself, grown by what lies on it, with what hangs from it. Where it ends it thins out strand by strand:
+// there its picture is clear. All places are the head's own.
+struct Style {
+    f32 top, side, back;   // how thick it lies
+    f32 line;              // how high the forehead is
+    bool hangs;            // to both sides of the face, from a parting
+    f32 nape;              // how far down it grows behind, or where what hangs is cut
+    f32 tieBack, tieHigh;  // where it is combed to; 0: away from a parting, or from the crown
+    bool showsEars = false;
+    f32 quiff = 0;  // thicker above the forehead
+    f32 waves = 0;
+    f32 groove = 0.08f;
+    u32 triangles = 260;  // of the right half
+};
+
+enum Cut : u8 {
+    CROP,
+    SWEPT,
+    LOOSE,
+    TAIL,
+    CREST,
+    BOB,
+    LONG,
+    BUN,
+    BRAID,
+    CURLS
+};
+constexpr Style STYLES[] = {
+    {0.75f, 0.38f, 0.50f, 7.2f, false, 1.3f, 0, 0, true},
+    {0.75f, 0.42f, 0.55f, 7.7f, false, 1.0f, -7.5f, 3.0f, true, 0.45f},
+    {0.65f, 0.70f, 0.80f, 8.2f, true, -2.6f, 0, 0, false, 0, 0, 0.08f, 320},
+    {0.50f, 0.30f, 0.35f, 7.8f, false, 1.4f, -5.2f, 6.6f, true},
+    {0, 0, 0, 0, false, 2.4f, -9, 7},
+    {0.75f, 0.80f, 0.85f, 8.1f, true, 0.5f, 0, 0, false, 0, 0, 0.08f, 300},
+    {0.70f, 0.70f, 0.80f, 8.2f, true, -9.5f, 0, 0, false, 0, 0, 0.12f, 360},
+    {0.60f, 0.40f, 0.45f, 7.8f, false, 1.5f, -5.6f, 4.6f, false, 0.2f},
+    {0.60f, 0.60f, 0.50f, 7.8f, false, 0.8f, -5.0f, 2.8f, false, 0.2f, 0, 0.08f, 320},
+    {1.10f, 1.20f, 1.20f, 7.9f, true, -1.0f, 0, 0, false, 0, 0.15f, 0.3f, 380},
+};
+
+// Darker than skin, and warmer where it is dark; light strands where hair gleams: a ring around the head.
+Paint HairPaint(f32 light) {
+    const f32 dark = Clamp(1 - light);
+    return {light, light * (1 - 0.16f * dark), light * (1 - 0.27f * dark)};
+}
+
 class Hair {
 public:
     Hair(Sex sex, u32 style)
-        : m_sex(sex), m_style(style), m_scale(sex == MALE ? 1.0f : 0.95f),
-          m_chin(At(0, 0, sex == MALE ? 62.4f : 60.1f)) {
-        static constexpr void (Hair::* SHAPES[2][5])() = {
-            {&Hair::Crop, &Hair::Swept, &Hair::Loose, &Hair::Tail, &Hair::Crest},
-            {&Hair::Bob, &Hair::Long, &Hair::Bun, &Hair::Braid, &Hair::Curls}};
-        m_shape = SHAPES[sex == MALE ? 0 : 1][std::min(style, 4u)];
-        (this->*m_shape)();
+        : m_sex(sex), m_cut(static_cast<Cut>(style + (sex == MALE ? CROP : BOB))), m_style(STYLES[m_cut]),
+          m_head(sex), m_ears(m_head.Egg(3.0f, 0.6f, 3.7f, 1.5f, 1.7f, 2.1f)) {
+        m_face = BodySolid(sex);
+        FaceAdd(&m_face, sex, {});
+        m_hair.Add({[this](const Coord3f & p) {
+                        return std::max(m_face.Distance(p) - Thick(p), -GrowsOnSkin(p) - 0.7f);
+                    },
+                    m_head.At(0, 0, 5), 16});
+        Hang();
+        m_hair.Swell([this](const Coord3f & p) {
+            return m_style.groove * (2 * Strand(p, 1.1f) - 1 + 0.8f * Strand(p, 3.3f) - 0.4f) *
+                   Smooth(0.3f, 1.5f, Grows(p));
+        });
     }
     Skin Make();
-    bool HasLocks() const { return !Is(&Hair::Crest) && !Is(&Hair::Curls); }
-    // What lies on it and ends beyond it, so that it does not look like a cap.
-    Skin Locks(const Skin & skin) const;
 
 private:
-    Coord3f Point(f32 x, f32 y, f32 h) const { return m_chin + At(x, y, h) * m_scale; }
-    Form Egg(f32 x, f32 y, f32 h, f32 rx, f32 ry, f32 rz, const Coord3f & turn = {}) const {
-        return FormEgg(Point(x, y, h), Coord3f{rx, ry, rz} * m_scale, turn);
-    }
-    Form Cone(const Coord3f & a, const Coord3f & b, f32 ra, f32 rb) const {
-        return FormCone(a, b, ra * m_scale, rb * m_scale);
-    }
-    void Cap(f32 by, f32 nape) {  // over the skull, down to the nape
-        m_hair.Add(Egg(0, -0.65f, 5.75f, 3.15f + by, 4.15f + by, 4.0f + by));
-        m_hair.Add(Egg(0, -2.1f, 3.6f, 2.75f + by * 0.8f, 2.2f + by, 3.6f - nape), 0.8f);
-    }
-    void Face(f32 line, f32 wide) {  // keeps the face free; line: of the hair on the forehead
-        m_hair.Cut(Egg(0, 4.1f, line - 3.8f, wide, 3.3f, 3.9f), 0.35f);
-    }
-    Coord3f Crown() const { return Point(0, -1.8f, 9.5f); }
-    bool Is(void (Hair::*shape)()) const { return m_shape == shape; }
-
-    // For men, then for women
-    void Crop();
-    void Swept();
-    void Loose();
-    void Tail();
-    void Crest();
-    void Bob();
-    void Long();
-    void Bun();
-    void Braid();
-    void Curls();
+    // How far inside of its edge a place lies: above the forehead and behind the cheeks, and what lies on the skin, not
+    // below the ears either.
+    f32 Grows(const Coord3f & p) const;
+    f32 GrowsOnSkin(const Coord3f & p) const;
+    f32 EdgeAt(const Coord3f & p) const;
+    f32 Thick(const Coord3f & p) const;
+    static f32 AboveFace(const Coord3f & q);
+    static f32 Crest(const Coord3f & q);
+    bool Hangs() const { return m_style.hangs; }
+    void Hang();
+    f32 Strand(const Coord3f & at, f32 fine) const;  // 0 to 1, alike along each strand
+    f32 Across(const Coord3f & at) const;
 
     const Sex m_sex;
-    const u32 m_style;
-    const f32 m_scale;
-    const Coord3f m_chin;
-    void (Hair::*m_shape)();
-    Solid m_hair;
-    f32 m_low = 2, m_groove = 0.10f;
-    u32 m_triangles = 170;
+    const Cut m_cut;
+    const Style & m_style;
+    const Head m_head;
+    const Form m_ears;
+    Solid m_face, m_hair;
 };
 
-void Hair::Crop() {
-    m_groove = 0.07f;
-    Cap(0.22f, 0.8f), Face(7.5f, 2.95f);
-    AddBoth(&m_hair, Cone(Point(2.75f, 0.9f, 4.9f), Point(2.65f, 1.0f, 3.6f), 0.35f, 0.2f), 0.3f, BONE_HEAD);
-    m_hair.Cut(Egg(0, 0, 1.3f, 4, 3.0f, 2.4f), 0.3f);
+f32 Hair::Grows(const Coord3f & p) const {
+    const Coord3f q = m_head.Local(p);
+    const f32 x = std::fabs(q.x);
+    if (m_cut == CREST) return std::min(AboveFace(q), 1.2f - x);
+    const f32 turn = std::atan2(x, q.y + 0.9f);  // 0 at the nose, 0.8 at the temples, 1.4 at the ears
+    const f32 fall =
+        Hangs() ? 3.2f * std::pow(turn, 1.5f) : 3.2f * std::pow(std::max(turn - 0.35f, 0.0f), 1.6f);
+    const f32 above = q.z - m_style.line + fall, behind = 3.2f * (turn - 1.02f);
+    const f32 near = std::max(1.8f - std::fabs(above - behind), 0.0f);
+    return std::max(above, behind) + near * near / 7;
+}
+f32 Hair::GrowsOnSkin(const Coord3f & p) const {
+    const Coord3f q = m_head.Local(p);
+    const f32 low = Hangs() ? 0.5f : Mix(m_style.nape, 3.1f, Smooth(-2, 0, q.y));
+    const f32 in = std::min(Grows(p), q.z - low);
+    return m_style.showsEars ? std::min(in, m_ears.distance({std::fabs(p.x), p.y, p.z})) : in;
 }
 
-void Hair::Swept() {
-    Cap(0.5f, 0.4f), Face(7.7f, 2.9f);
-    for (i32 i = -3; i <= 3; ++i) {
-        const f32 x = static_cast<f32>(i) * 0.75f;
-        m_hair.Add(Cone(Point(x * 0.85f, 2.6f, 8.9f - 0.08f * x * x),
-                        Point(x * 1.25f, -3.2f, 9.0f - 0.2f * x * x), 0.75f, 0.7f),
-                   0.5f);
-    }
-    AddBoth(&m_hair, Cone(Point(2.9f, 1.2f, 5.6f), Point(2.85f, -1.5f, 3.3f), 0.55f, 0.7f), 0.6f, BONE_HEAD);
+f32 Hair::EdgeAt(const Coord3f & p) const {
+    return m_face.Distance(p) < 0.9f && !Hangs() ? GrowsOnSkin(p) : Grows(p);
 }
 
-void Hair::Loose() {
-    m_low = -3.5f, m_triangles = 230, m_groove = 0.16f;
-    Cap(0.6f, 0), Face(7.6f, 2.75f);
-    m_hair.Add(FormLoft(Point(0, -2.0f, -2.6f), Point(0, -1.2f, 5), VEC_FRONT,
-                        {{0, 2.9f * m_scale, 0.7f * m_scale, 1.6f * m_scale, -1.6f},
-                         {3 * m_scale, 3.3f * m_scale, 1.2f * m_scale, 2.6f * m_scale, -0.9f},
-                         {6 * m_scale, 3.5f * m_scale, 1.8f * m_scale, 3.1f * m_scale, -0.2f}},
-                        0.4f),
-               0.8f);
-    AddBoth(&m_hair, Cone(Point(2.6f, 1.9f, 7.3f), Point(3.4f, 0.6f, 1.0f), 0.6f, 0.5f), 0.5f, BONE_HEAD);
+f32 Hair::AboveFace(const Coord3f & q) { return q.z - 7.6f + 5 * Smooth(2.5f, 0, q.y); }
+f32 Hair::Crest(const Coord3f & q) {                       // how high it stands: the most over the crown
+    const f32 along = std::atan2(q.y + 0.6f, q.z - 5.6f);  // 0 above, more to the front
+    return 3.6f - 1.6f * Smooth(0.1f, 0.9f, along) - 2.2f * Smooth(-0.5f, -2, along);
+}
+f32 Hair::Thick(const Coord3f & p) const {
+    const Coord3f q = m_head.Local(p);
+    const f32 in = GrowsOnSkin(p);
+    if (m_cut == CREST)
+        return 0.15f + Crest(q) * Smooth(0, 0.6f, 1.2f - std::fabs(q.x)) * Smooth(0, 2, AboveFace(q));
+    const f32 up = Smooth(5, 8.5f, q.z), back = Smooth(0.5f, -3, q.y);
+    const f32 quiff = m_style.quiff * Smooth(7.2f, 8.6f, q.z) * Smooth(-2.5f, 1.5f, q.y);
+    return 0.2f +
+           (Mix(Mix(m_style.side, m_style.back, back), m_style.top, up) + quiff - 0.2f) * Smooth(0, 1.3f, in);
 }
 
-void Hair::Tail() {
-    m_low = -5, m_triangles = 220;
-    Cap(0.32f, 0.4f), Face(7.7f, 2.95f);
-    m_hair.Add(Egg(0, -4.9f, 6.6f, 0.85f, 0.8f, 0.7f), 0.3f);
-    m_hair.Add(Cone(Point(0, -5.3f, 6.6f), Point(0, -6.1f, 3.6f), 0.75f, 1.15f), 0.4f);
-    m_hair.Add(Cone(Point(0, -6.1f, 3.6f), Point(0, -5.2f, -2.2f), 1.15f, 0.3f), 0.4f);
-}
-
-void Hair::Crest() {  // over shaven sides
-    m_triangles = 150;
-    m_hair.Add(Egg(0, -0.6f, 5.85f, 1.5f, 4.35f, 4.2f));
-    for (i32 i = 0; i < 7; ++i) {
-        const f32 a = 0.62f - static_cast<f32>(i) * 0.36f, c = std::sin(a), h = std::cos(a);
-        m_hair.Add(Cone(Point(0, -0.6f + 3.9f * c, 5.8f + 3.7f * h),
-                        Point(0, -0.9f + 5.3f * c, 6.0f + 5.3f * h), 0.75f, 0.3f),
-                   0.3f);
-    }
-    Face(7.8f, 2.9f);
-    m_hair.Keep(FormPlane(Point(0, 0, 2.6f), {0, 0.3f, 1}));
-}
-
-void Hair::Bob() {
-    m_low = -0.5f, m_triangles = 220, m_groove = 0.12f;
-    Cap(0.55f, 0), Face(7.2f, 2.7f);
-    m_hair.Add(FormLoft(Point(0, -0.8f, 0.6f), Point(0, -0.8f, 6), VEC_FRONT,
-                        {{0, 3.5f * m_scale, 1.6f * m_scale, 3.2f * m_scale},
-                         {2 * m_scale, 3.9f * m_scale, 2.2f * m_scale, 3.9f * m_scale},
-                         {5.4f * m_scale, 3.6f * m_scale, 2.4f * m_scale, 3.9f * m_scale}},
-                        0.3f),
-               0.6f);
-    m_hair.Cut(Egg(0, 3.6f, 1.6f, 2.75f, 4.2f, 5.0f), 0.3f);
-    m_hair.Add(Cone(Point(-1.2f, 3.15f, 8.2f), Point(2.7f, 2.2f, 6.3f), 0.55f, 0.45f),
-               0.4f);  // a lock across the forehead
-}
-
-void Hair::Long() {
-    m_low = -11, m_triangles = 290, m_groove = 0.18f;
-    Cap(0.6f, 0), Face(7.5f, 2.7f);
-    m_hair.Add(FormLoft(Point(0, -2.6f, -9.5f), Point(0, -1.2f, 5), VEC_FRONT,
-                        {{0, 1.6f * m_scale, 0.5f * m_scale, 0.6f * m_scale, -2.0f},
-                         {4 * m_scale, 3.0f * m_scale, 0.8f * m_scale, 1.1f * m_scale, -2.0f},
-                         {9 * m_scale, 3.4f * m_scale, 1.0f * m_scale, 2.0f * m_scale, -1.2f},
-                         {13.5f * m_scale, 3.5f * m_scale, 1.8f * m_scale, 3.0f * m_scale, -0.2f}},
-                        0.4f),
-               0.9f);
-    AddBoth(&m_hair, Cone(Point(2.5f, 2.0f, 7.3f), Point(3.3f, 0.9f, 0.5f), 0.6f, 0.55f), 0.5f, BONE_HEAD);
-    AddBoth(&m_hair, Cone(Point(3.3f, 0.9f, 0.5f), Point(3.1f, 2.0f, -5.5f), 0.6f, 0.25f), 0.5f, BONE_HEAD);
-}
-
-void Hair::Bun() {
-    Cap(0.35f, 0.4f), Face(7.6f, 2.85f);
-    m_hair.Add(Egg(0, -4.6f, 8.0f, 2.0f, 1.7f, 1.8f), 0.3f);
-    m_hair.Add(FormRing(Point(0, -3.9f, 7.5f), {0, -0.8f, -0.6f}, 1.5f * m_scale, 0.4f * m_scale), 0.2f);
-    AddBoth(&m_hair, Cone(Point(2.7f, 1.6f, 6.0f), Point(2.95f, 1.5f, 1.8f), 0.3f, 0.14f), 0.3f, BONE_HEAD);
-}
-
-void Hair::Braid() {
-    m_low = -12, m_triangles = 280;
-    Cap(0.4f, 0.2f), Face(7.5f, 2.85f);
-    for (i32 i = 0; i < 9; ++i) {
-        const f32 k = static_cast<f32>(i), side = i % 2 ? 0.28f : -0.28f;
-        m_hair.Add(Egg(side, -4.7f - 0.5f * std::sin(k * 0.45f), 2.6f - k * 1.45f, 0.95f - 0.055f * k,
-                       0.8f - 0.04f * k, 1.05f, {0, side * 1.4f, 0}),
-                   0.15f);
-    }
-}
-
-void Hair::Curls() {
-    m_low = -2, m_triangles = 260, m_groove = 0.05f;
-    Cap(0.7f, 0), Face(7.3f, 2.75f);
-    for (u32 i = 0; i < 40; ++i) {  // curls all over
-        const f32 turn = static_cast<f32>(i) * 2.399963f, h = 9.6f - static_cast<f32>(i) * 0.235f;
-        const f32 wide = std::sqrt(std::max(0.0f, 1 - (h - 5.4f) * (h - 5.4f) / 21)) * (h < 5 ? 1.05f : 1);
-        const f32 x = std::sin(turn) * 3.7f * wide, y = -0.8f + std::cos(turn) * 4.5f * wide;
-        if (y > 1.6f && h < 7.6f) continue;
+void Hair::Hang() {
+    const auto at = [this](f32 x, f32 y, f32 h) { return m_head.At(x, y, h); };
+    switch (m_cut) {
+    case LOOSE:
         m_hair.Add(
-            FormBall(Point(x, y, h), (1.0f + 0.25f * Noise({static_cast<f32>(i) * 3.7f, 0, 0})) * m_scale),
-            0.25f);
+            m_head.Loft(
+                at(0, -2.0f, -3.2f), at(0, -1.2f, 5),
+                {{0, 3.0f, 0.7f, 1.5f, -1.8f}, {4, 3.3f, 1.2f, 2.6f, -0.9f}, {7, 3.5f, 1.8f, 3.2f, -0.2f}}),
+            0.8f);
+        break;
+    case TAIL:
+        m_hair.Add(m_head.Egg(0, -5.0f, 6.6f, 0.85f, 0.8f, 0.7f), 0.3f);
+        m_hair.Add(m_head.Cone(at(0, -5.4f, 6.6f), at(0, -6.3f, 3.6f), 0.75f, 1.15f), 0.4f);
+        m_hair.Add(m_head.Cone(at(0, -6.3f, 3.6f), at(0, -5.4f, -2.2f), 1.15f, 0.3f), 0.4f);
+        break;
+    case BOB:
+        m_hair.Add(m_head.Loft(at(0, -0.8f, 0.2f), at(0, -0.8f, 6),
+                               {{0, 3.5f, 1.6f, 3.2f}, {2.7f, 3.9f, 2.2f, 3.9f}, {5.8f, 3.6f, 2.4f, 4.0f}}),
+                   0.6f);
+        break;
+    case LONG:
+        m_hair.Add(m_head.Loft(at(0, -2.8f, -10), at(0, -1.2f, 5),
+                               {{0, 3.0f, 0.5f, 0.6f, -2.4f},
+                                {7, 3.4f, 0.8f, 1.2f, -2.2f},
+                                {11, 3.4f, 1.0f, 2.2f, -1.2f},
+                                {14.5f, 3.6f, 1.8f, 3.2f, -0.2f}}),
+                   0.9f);
+        break;
+    case BUN:  // low: hats have no room for it
+        m_hair.Add(m_head.Egg(0, -5.3f, 4.2f, 1.9f, 1.4f, 1.7f), 0.25f);
+        m_hair.Add(FormRing(at(0, -4.7f, 4.3f), {0, -1, -0.1f}, 1.4f * m_head.scale, 0.4f * m_head.scale),
+                   0.2f);
+        break;
+    case BRAID:
+        for (i32 i = 0; i < 9; ++i) {
+            const f32 k = static_cast<f32>(i), side = i % 2 ? 0.28f : -0.28f;
+            m_hair.Add(m_head.Egg(side, -4.8f - 0.5f * std::sin(k * 0.45f), 2.6f - k * 1.45f,
+                                  0.95f - 0.055f * k, 0.8f - 0.04f * k, 1.05f, {0, side * 1.4f, 0}),
+                       0.15f);
+        }
+        break;
+    case CURLS:
+        m_hair.Add(m_head.Loft(at(0, -1.6f, -1.4f), at(0, -1.2f, 5),
+                               {{0, 3.4f, 0.9f, 2.2f, -1.2f},
+                                {3.3f, 4.1f, 1.5f, 3.2f, -0.6f},
+                                {6, 4.0f, 2.0f, 3.6f, -0.2f}}),
+                   0.8f);
+        break;
+    default: break;
     }
+    if (Hangs()) m_hair.Cut(m_head.Egg(0, 4.4f, 2.4f, 2.7f, 4.6f, 5.0f), 0.4f);  // passes the face
+}
+
+// In units across it
+f32 Hair::Across(const Coord3f & at) const {
+    const Coord3f q = m_head.Local(at);
+    if (m_cut == CREST) return 9 * std::atan2(q.y + 0.6f, q.z - 5.6f);  // it stands
+    if (m_style.tieBack < 0) return q.y < m_style.tieBack ? q.x : 9 * std::atan2(q.x, q.z - m_style.tieHigh);
+    const f32 x = m_cut == BOB ? q.x + 1.1f : q.x, y = q.y + 1.8f, front = m_cut == CROP ? 0 : 5.4f;
+    if (y > front) return 20 + 3.2f * std::atan2(x, y - front);
+    if (y > 0) return std::copysign(40 + y, x);
+    return 60 + 3.2f * std::atan2(y, x);
+}
+f32 Hair::Strand(const Coord3f & at, f32 fine) const {
+    const f32 along = Length(at - m_head.At(0, -1.8f, 9.5f));
+    return Noise({(Across(at) + 3 * m_style.waves * std::sin(along * 2.2f)) * fine, along * 0.16f,
+                  fine + 7.0f * static_cast<f32>(m_cut)});
 }
 
 Skin Hair::Make() {
-    const Coord3f crown = Crown();
-    const u32 style = m_style;
-    const f32 groove = m_groove;
-    const auto strand = [=](const Coord3f & at, f32 fine) {  // runs out from the crown and down
-        const Coord3f q = at - crown;
-        return Noise({std::atan2(q.x, q.y) * fine, Length(q) * 0.22f, style * 7.0f});
-    };
-    m_hair.Swell([=](const Coord3f & at) {
-        return groove * (strand(at, 7) * 2 - 1) + 0.5f * groove * (strand(at, 17) * 2 - 1);
-    });
-
-    const bool isEven = !Is(&Hair::Bob) && !Is(&Hair::Curls) && !Is(&Hair::Braid);
-    SurfaceBox box = {{isEven ? -1.0f : -7.0f, -10, m_chin.z - 13 * m_scale},
-                      {7, 7, m_chin.z - m_low * m_scale + 1}};
+    const bool isEven = m_cut != BOB && m_cut != BRAID;
+    const f32 low = m_cut == BRAID || m_cut == LONG ? -12.0f : -5.0f;
+    const SurfaceBox box = {{isEven ? -1.0f : -7.0f, -10, m_head.chin.z - 16 * m_head.scale},
+                            {7, 7, m_head.chin.z - low * m_head.scale}};
     Surface surface =
-        SurfaceMake(m_hair, box, 0.34f,
+        SurfaceMake(m_hair, box, m_cut == CREST ? 0.22f : 0.32f,
                     isEven ? std::vector<SurfaceBorder>{SURFACE_MIDDLE} : std::vector<SurfaceBorder>{});
-    Solid head;  // what hides its inside
-    head.Add(Egg(0, -0.55f, 5.5f, 2.9f, 3.85f, 3.75f));
-    SurfaceDrop(&surface, [&](const Coord3f & at) { return head.Distance(at) < 0; });
-    SurfaceThin(&surface, isEven ? m_triangles : m_triangles * 2, [](const Coord3f &) { return 1.0f; });
+    SurfaceDrop(&surface, [&](const Coord3f & p) { return m_face.Distance(p) < 0 || EdgeAt(p) < -0.55f; });
+    SurfaceThin(&surface, isEven ? m_style.triangles : m_style.triangles * 2,
+                [&](const Coord3f & p) { return EdgeAt(p) < 0.8f ? 2.5f : 1.0f; });
 
     Solid guide = BodySolid(m_sex);
-    guide.Add(Egg(0, -0.6f, 5, 3.8f, 4.6f, 5.2f), 0, BONE_HEAD);
+    guide.Add(m_head.Egg(0, -0.6f, 5, 3.8f, 4.6f, 5.2f), 0, BONE_HEAD);
     SkinPlan plan = {};
     plan.solid = &m_hair, plan.body = &guide, plan.mirrorBones = BONE_TWINS, plan.isMirrored = isEven;
-    plan.width = 128, plan.height = isEven ? 128 : 256;
+    plan.width = 512, plan.height = isEven ? 256 : 512;
     plan.softness = 0.7f;
-    plan.paint = [=](const Spot & spot) {
+    plan.paint = [this](const Spot & spot) {
         const f32 streak =
-            0.5f * strand(spot.at, 9) + 0.3f * strand(spot.at, 23) + 0.2f * strand(spot.at, 49);
-        const f32 shine = Smooth(0.35f, 0.8f, -spot.normal.z * 0.8f + spot.normal.y * 0.3f) * 0.22f;
-        const f32 light = (0.30f + 0.70f * spot.open) * spot.relief * (0.50f + 0.62f * streak + shine);
-        return Coat{{light, light, light}};
+            0.2f * Strand(spot.at, 2.3f) + 0.35f * Strand(spot.at, 6.7f) + 0.45f * Strand(spot.at, 14.3f);
+        const f32 ring = Band(-spot.normal.z + 0.25f * (streak - 0.5f), 0.40f, 0.68f, 0.2f);
+        const f32 light = (0.42f + 0.40f * Smooth(0.22f, 0.78f, streak) + 0.26f * ring * (0.4f + streak)) *
+                          (0.5f + 0.5f * spot.open) * spot.relief;
+        Paint paint = HairPaint(light);
+        const f32 teeth = 0.6f * Strand(spot.at, 4.3f) + 0.4f * Strand(spot.at, 12.7f) - 0.5f;
+        const Coord3f q = m_head.Local(spot.at);
+        bool isThere = EdgeAt(spot.at) > (m_cut == CROP ? 1.3f : 0.7f) * teeth;
+        if (Hangs()) isThere = isThere && q.z - m_style.nape > 3.2f * teeth;
+        if (m_cut == CREST) isThere = isThere && m_face.Distance(spot.at) < Crest(q) * (0.85f + teeth);
+        paint.a = isThere ? 1 : 0;
+        return Coat{paint};
     };
     return SkinMake(surface, plan);
 }
 
-Skin Hair::Locks(const Skin & skin) const {
-    const bool isTied = Is(&Hair::Tail) || Is(&Hair::Bun) || Is(&Hair::Braid), isShort = Is(&Hair::Crop);
-    const Coord3f crown = Crown();
-    Solid skull, ground = m_hair;
-    skull.Add(Egg(0, -0.6f, 5.5f, 3.2f, 4.2f, 4.2f)), ground.Add(Egg(0, -0.6f, 5.5f, 3.2f, 4.2f, 4.2f));
-    constexpr f32 WIDTH = 0.56f;
-    Fur fur(m_hair, skin, {{0.74f, 0.74f, 0.74f}, {0.82f, 0.82f, 0.82f}}, &ground,
-            {.spread = 0.15f, .rise = 0.15f, .taper = 0.3f});
-    const f32 length = (isShort ? 1.9f : isTied ? 2.6f : 3.4f) * m_scale;
-    constexpr u32 LOCKS = 120;
-    for (u32 i = 0; i < LOCKS; ++i) {  // none on the crown, where they point nowhere
-        const f32 up = 0.70f - 1.08f * (static_cast<f32>(i) + 0.5f) / LOCKS, flat = std::sqrt(1 - up * up),
-                  turn = static_cast<f32>(i) * 2.399963f, ahead = flat * std::cos(turn);
-        const Coord3f out = {flat * std::sin(turn), ahead, -up}, middle = Point(0, -0.6f, 5.2f),
-                      from = middle + out * 4;
-        const Coord3f along =
-            isTied ? Point(0, -5.5f, 6) - from : Coord3f{from.x - crown.x, from.y - crown.y, 2.5f};
-        const f32 share = isTied ? 1 : 1 - 0.5f * Smooth(0.3f, 0.7f, ahead);  // free of the eyes
-        fur.Grow({middle, out, along, length * share, isTied ? 0.02f : 0.06f, i % 2, WIDTH});
-    }
-    for (i32 i = -7; i <= 7; ++i) {  // the edge above the forehead
-        const f32 turn = static_cast<f32>(i) * 0.17f;
-        const Coord3f middle = Point(0, -0.6f, 5.2f);
-        Coord3f out = {}, at;
-        for (f32 pitch = 1.4f; pitch > 0.1f; pitch -= 0.04f) {
-            const Coord3f way = {std::cos(pitch) * std::sin(turn), std::cos(pitch) * std::cos(turn),
-                                 -std::sin(pitch)};
-            if (!fur.Meet(middle, way, &at) || skull.Distance(at) < 0.06f) break;
-            out = way;
-        }
-        if (out.z == 0) continue;
-        fur.Grow({middle, out, isTied ? At(0, -1, 0.4f) : At(0.2f * static_cast<f32>(i % 3), 0.3f, -1),
-                  (isTied    ? 2.2f
-                   : isShort ? 1.1f
-                             : 1.7f) *
-                      m_scale,
-                  0.03f, static_cast<u32>(i & 1), WIDTH});
-    }
-    return std::move(fur.skin);
-}
-
 }  // namespace
 
-Skin HairMake(Sex sex, u32 style, Skin * strands) {
-    Hair hair(sex, style);
-    const Skin skin = hair.Make();
-    if (hair.HasLocks()) *strands = hair.Locks(skin);
-    return skin;
-}
+Skin HairMake(Sex sex, u32 style) { return Hair(sex, style).Make(); }

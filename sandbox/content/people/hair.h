@@ -3,4 +3,4 @@
 #include "sandbox/content/people/body.h"
 #include "sandbox/content/people/files.h"
 
-Skin HairMake(Sex sex, u32 style, Skin * strands);  // strands: locks that lie on it, or nothing
+Skin HairMake(Sex sex, u32 style);

@@ -21,7 +21,7 @@ void Write(u32 fileId, const Solid & body, const Solid & guide, u32 triangles, f
     plan.width = 512, plan.smooth = 0.35f, plan.shadow = 3;
     ModelFile model(fileId, PeopleBones(MALE));
     model.AddSkin(SkinMake(surface, plan), FINISH_GLOWING);
-    PeopleFurnish(&model, MALE, AV_FILE_BEAST_SOUNDS + voice * 10);
+    PeopleFurnish(&model, MALE, AV_FILE_BEAST_SOUNDS + voice * 10, true);
     model.AddPoint(AV_ATTACH_PORTRAIT, BONE_HEAD, At(0, 0, 66));
     model.file.header.framingRadius = 20;
     model.Write();

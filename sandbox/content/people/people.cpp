@@ -75,7 +75,7 @@ void ContentMake() {
         Finish finish;
         std::function<Skin(Skin *)> make;
         Skin skin = {};
-        Skin hairs = {};  // strands that lie on it, or a beard
+        Skin beard = {};
     };
     ContentUseSet(CONTENT_BASE);
     std::vector<Job> skins;
@@ -84,17 +84,22 @@ void ContentMake() {
             skins.push_back({FaceFile(sex, i), PIECES, sex, FINISH_SKIN,
                              [=](Skin * beard) { return FaceMake(sex, i, beard); }});
         for (u32 i = 0; i < HAIR_STYLES; ++i)
-            skins.push_back({HairFile(sex, i), PIECES, sex, FINISH_HAIR,
-                             [=](Skin * strands) { return HairMake(sex, i, strands); }});
+            skins.push_back(
+                {HairFile(sex, i), PIECES, sex, FINISH_STRANDS, [=](Skin *) { return HairMake(sex, i); }});
         for (const Outfit outfit : {BARE, LEATHER, PLATE, ROBE})
             for (const Piece piece : {TORSO, LEGS, FEET, HANDS, HEADGEAR})
                 if (outfit != BARE || piece != HEADGEAR)
                     skins.push_back({ClothesFile(sex, outfit, piece), outfit == BARE ? PIECES : piece, sex,
                                      ClothesAreSkin(outfit, piece) ? FINISH_SKIN : FINISH_DYED,
                                      [=](Skin *) { return ClothesMake(sex, outfit, piece); }});
+        for (u32 i = 0; i < TRADES; ++i)
+            for (const Piece piece : {TORSO, LEGS, HEADGEAR})
+                if (const auto trade = static_cast<Trade>(i); TradeHas(sex, trade, piece))
+                    skins.push_back({TradeFile(sex, trade, piece), piece, sex, FINISH_DYED,
+                                     [=](Skin *) { return TradeMake(sex, trade, piece); }});
     }
     std::vector<std::function<void()>> jobs;
-    for (Job & job : skins) jobs.push_back([&job] { job.skin = job.make(&job.hairs); });
+    for (Job & job : skins) jobs.push_back([&job] { job.skin = job.make(&job.beard); });
     ModelMakeAll(jobs);
     for (const Job & job : skins) {
         // Whose own has not come yet wears the first one: nobody is without a head.
@@ -103,12 +108,7 @@ void ContentMake() {
         // What lies close on another skin stays there from afar, too.
         constexpr f32 CLOSE = 0.4f;
         model.AddSkin(job.skin, job.finish, 0, job.piece == PIECES ? SkinThin(job.skin, CLOSE) : Skin());
-        if (!job.hairs.vertices.empty()) {
-            if (job.finish == FINISH_HAIR)
-                model.AddSkin(job.hairs, FINISH_STRANDS, MDL_MESH_NEAR);
-            else
-                model.AddSkin(job.hairs, FINISH_HAIR);
-        }
+        if (!job.beard.vertices.empty()) model.AddSkin(job.beard, FINISH_HAIR);
         model.Write();
         if (job.piece != PIECES)
             IconWrite(job.fileId, job.piece == HANDS ? RightOne(job.skin) : job.skin, job.finish,

@@ -116,9 +116,9 @@ Weapon Bow() {  // the tips lean towards the archer, -z; the string runs between
 }
 
 Weapon Staff() {
-    Weapon w = {{}, {-32, 33}};
+    Weapon w = {{}, {-40, 33}};  // who rests on it has his hand 40 above the ground
     w.width = 5, w.cell = 0.34f, w.triangles = 200, w.finish = FINISH_GLOWING;
-    w.solid.Add(FormCone(Y(-31), Y(25), 0.55f, 0.8f));
+    w.solid.Add(FormCone(Y(-38.6f), Y(25), 0.55f, 0.8f));
     w.solid.Add(FormBall(Y(29.2f), 1.7f));
     for (const f32 z : {1.0f, -1.0f}) {
         w.solid.Add(FormCone(Y(24.5f), Y(28.2f, 2.5f * z), 0.7f, 0.45f), 0.3f);
@@ -180,9 +180,9 @@ Weapon LeftDagger() {
 }
 
 Weapon Scythe() {
-    Weapon w = {{}, {-24, 30}};
+    Weapon w = {{}, {-40, 30}};
     w.width = 22, w.cell = 0.36f, w.triangles = 220;
-    w.solid.Add(FormCone(Y(-23), Y(28), 0.55f, 0.65f));
+    w.solid.Add(FormCone(Y(-38.6f), Y(28), 0.55f, 0.65f));
     for (u32 i = 0; i < 6; ++i) {
         const f32 k = static_cast<f32>(i), t0 = k / 6, t1 = (k + 1) / 6;
         w.solid.Add(FormBoth(FormCone(Y(27.5f - 8 * t0 * t0, 19 * t0), Y(27.5f - 8 * t1 * t1, 19 * t1),
@@ -199,9 +199,9 @@ Weapon Scythe() {
 }
 
 Weapon Spear() {
-    Weapon w = {{}, {-27, 36}};
+    Weapon w = {{}, {-40, 36}};
     w.width = 3, w.cell = 0.28f, w.triangles = 150;
-    w.solid.Add(FormCone(Y(-26), Y(27), 0.5f, 0.52f));
+    w.solid.Add(FormCone(Y(-38.6f), Y(27), 0.5f, 0.52f));
     w.solid.Add(FormLoft(Y(26), Y(35), {0, 0, 1},
                          {{0, 0.5f, 0.6f, 0.6f, 0, 1.4f},
                           {2.2f, 0.36f, 1.5f, 1.5f, 0, 1.3f},

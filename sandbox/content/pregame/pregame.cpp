@@ -1,6 +1,8 @@
 // The pictures of the select screen, and of the cards for what kind of character is made.
 #include "qv/const/constpregame.h"
 #include "sandbox/builder/landscape.h"
+#include "sandbox/builder/view.h"
+#include "sandbox/content/pregame/figures.h"
 #include <cmath>
 
 // Dark glass that fades out to the right, with a fine line at its left: the scene goes on below.
@@ -32,46 +34,39 @@ static void PaintEmpty(const Brush & b, u32) {
     }
 }
 
-// Fills a card, smaller than it was drawn.
-static void Within(const Brush & b, const Spot & middle, f64 size, const std::function<void()> & paint) {
-    cairo_save(b.Cairo());
-    cairo_translate(b.Cairo(), middle.x * (1 - size), middle.y * (1 - size));
-    cairo_scale(b.Cairo(), size, size);
-    paint();
-    cairo_restore(b.Cairo());
+static void Lay(const Brush & b, const Picture & picture) {
+    for (u32 y = 0; y < picture.height; ++y)
+        for (u32 x = 0; x < picture.width; ++x)
+            if (const u32 argb = picture.argb[usize{y} * picture.width + x]; argb >> 24)
+                b.Fill({static_cast<f64>(x), static_cast<f64>(y), 1, 1},
+                       Hex(argb & 0xFFFFFF, static_cast<f32>(argb >> 24) / 255));
 }
 
 // The harbour where most journeys begin.
 static void PaintWorld(const Brush & b, u32) {
-    LandscapePainter(LANDSCAPES[1]).Fill(b);
+    constexpr u32 HOLLOW_QUAY = 5;
+    Lay(b, ViewsPaint({HOLLOW_QUAY}, 256, 256)[0]);
     b.InnerShadow(b.All(), 40, 0.5);
 }
 
-static void Sword(const Brush & b, f64 side) {  // leans to that side; they cross in the middle
-    const auto at = [&](f64 x, f64 y) { return Spot{128 + side * x, y}; };
-    b.Stroke({at(-62, 196), at(60, 52)}, OUTLINE, 10);
-    b.Stroke({at(-58, 191), at(59, 53)}, Hex(0xC9D3DE), 6);
-    b.Stroke({at(-56, 192), at(60, 55)}, Hex(0x7C8998), 1.5);
-    b.Stroke({at(-60, 166), at(-30, 192)}, OUTLINE, 8);
-    b.Stroke({at(-59, 167), at(-31, 191)}, GOLD, 4);
-    b.Stroke({at(-47, 179), at(-70, 206)}, OUTLINE, 8);
-    b.Stroke({at(-48, 180), at(-69, 205)}, Hex(0x6B3A24), 5);
-    b.Disc(at(-72, 208), 6, GOLD_RIM);
-}
-
-// Two swords before the arena's lights.
+// Two who fight, in the arena's lights.
 static void PaintArena(const Brush & b, u32) {
     b.Fill({0, 0, 257, 257}, Ramp{Hex(0x2A1216), Hex(0x7E2B22)});
-    b.Light({128, 120}, 130, Hex(0xFFB060, 0.65f));
+    b.Light({128, 110}, 130, Hex(0xFFB060, 0.65f));
     for (u32 arch = 0; arch < 5; ++arch) {
         const f64 x = 8 + 50.0 * arch;
         b.Fill({x, 20, 40, 46}, Ramp{Hex(0x150A0C), Hex(0x35181A)}, 18);
         b.Fill({x, 44, 40, 26}, Hex(0x35181A));
     }
     b.Fill({0, 70, 257, 5}, BRONZE_RIM);
-    b.Fill({0, 218, 257, 39}, Ramp{Hex(0x8A6A45), Hex(0x3F2D1C)});
-    Sword(b, 1);
-    Sword(b, -1);
+    b.Fill({0, 176, 257, 81}, Ramp{Hex(0x8A6A45), Hex(0x3F2D1C)});
+    for (const f64 x : {70.0, 186.0}) {
+        cairo_save(b.Cairo());
+        cairo_translate(b.Cairo(), x, 212), cairo_scale(b.Cairo(), 1, 0.22);
+        b.Light({0, 0}, 46, Hex(0x05070A, 0.9f));
+        cairo_restore(b.Cairo());
+    }
+    for (const Picture & fighter : DuelPaint()) Lay(b, fighter);
     b.InnerShadow(b.All(), 60, 0.8);
 }
 
@@ -91,37 +86,44 @@ static void PaintOffer(const Brush & b, u32 file) {
 
 // --- the making of a character --------------------------------------------------------------------------------
 
-// Embers over dark hills; islands in the evening; dunes with a caravan's lamp.
+// The gate of Ashgate with embers in the wind; the long ship; the stair of the south.
 static void PaintChapter(const Brush & b, u32 chapter) {
-    constexpr u32 LANDS[] = {2, 7, 6};
-    LandscapePainter(LANDSCAPES[LANDS[chapter]]).Fill(b);
+    constexpr u32 MAPS[] = {42, 41, 40};
+    Lay(b, ViewsPaint({MAPS[chapter]}, 256, 256)[0]);
     if (chapter == 0)
         for (u32 i = 0; i < 26; ++i)
             b.Light({20 + std::fmod(i * 61.0, 220), 60 + std::fmod(i * 37.0, 150)}, 2 + i % 3,
                     Hex(0xFFB050, 0.9f));
-    if (chapter == 1)
-        Within(b, {70, 196}, 0.66, [&] {
-            b.Shape({{74, 212}, {128, 212}, {120, 222}, {82, 222}}, Ramp{Hex(0x2A1B12), Hex(0x120B07)});
-            b.Shape({{100, 208}, {100, 166}, {130, 204}}, Ramp{Hex(0xFFF4DC), Hex(0xB89A70)});
-        });
-    if (chapter == 2)
-        Within(b, {118, 200}, 0.66, [&] {
-            b.Stroke({{118, 216}, {118, 176}}, Hex(0x2A180E), 4);
-            b.Light({118, 172}, 34, Hex(0xFFE9A8));
-            b.Disc({118, 172}, 4, Hex(0xFFF8E0));
-        });
     b.InnerShadow(b.All(), 40, 0.5);
 }
 
-// A banner in the profession's colour, with its sign.
-static void PaintProfession(const Brush & b, u32 profession) {
-    constexpr Paint CLOTHS[] = {Hex(0x8A6A2C), Hex(0x3F7A3A), Hex(0x9DB4CC), Hex(0x3C6A50), Hex(0x7A3C8A),
-                                Hex(0xA8402C), Hex(0x4A4458), Hex(0x2E7F86), Hex(0xB88A2E), Hex(0x587A9C)};
-    const Paint cloth = CLOTHS[profession - 1];
-    b.Fill({0, 0, 129, 513}, Ramp{cloth, Hex(0x0E1116)});
-    b.InnerShadow({0, 0, 128, 512}, 26, 0.7);
-    b.Light({64, 80}, 70, Hex(0xFFF0C8, 0.35f));
-    b.Ring({64, 80}, 46, GOLD_RIM, 4);
+constexpr Paint PROFESSION_CLOTHS[] = {Hex(0x8A6A2C), Hex(0x3F7A3A), Hex(0x9DB4CC), Hex(0x3C6A50),
+                                       Hex(0x7A3C8A), Hex(0xA8402C), Hex(0x4A4458), Hex(0x2E7F86),
+                                       Hex(0xB88A2E), Hex(0x587A9C)};
+
+// Who has learned it, before an evening in the profession's colour, below its sign.
+static void PaintProfession(const Brush & b, u32 profession, const Picture & figure) {
+    const Paint cloth = PROFESSION_CLOTHS[profession - 1];
+    LandscapePainter({Mix(cloth, Hex(0x0E1116), 0.45f), Mix(cloth, Hex(0xFFE8C0), 0.35f),
+                      Mix(cloth, Hex(0x10141A), 0.72f), 0.8f, 0, 40 + profession * 17})
+        .Fill(b);
+    b.Light({68, 270}, 150, Hex(0xFFF0C8, 0.40f));
+    b.Fill({0, 420, 129, 93}, Ramp{Hex(0x0A0C10, 0), Hex(0x0A0C10, 0.85f)});
+    b.Fill({0, 0, 129, 130}, Ramp{Hex(0x0A0C10, 0.55f), Hex(0x0A0C10, 0)});
+    cairo_save(b.Cairo());
+    cairo_translate(b.Cairo(), 68, 490), cairo_scale(b.Cairo(), 1, 0.16);
+    b.Light({0, 0}, 66, Hex(0x05070A, 0.95f));
+    cairo_restore(b.Cairo());
+    Lay(b, figure);
+    b.InnerShadow({0, 0, 128, 512}, 20, 0.6);
+    cairo_save(b.Cairo());  // behind the name
+    cairo_translate(b.Cairo(), 26, 254), cairo_scale(b.Cairo(), 0.24, 1);
+    b.Light({0, 0}, 130, Hex(0x05070A, 0.9f));
+    cairo_restore(b.Cairo());
+    cairo_save(b.Cairo());
+    cairo_translate(b.Cairo(), 18, 4), cairo_scale(b.Cairo(), 0.56, 0.56);
+    b.Disc({64, 80}, 46, Ramp{Mix(cloth, Hex(0x0E1116), 0.35f), Mix(cloth, Hex(0x0E1116), 0.75f)});
+    b.Ring({64, 80}, 46, GOLD_RIM, 5);
     const auto line = [&](std::initializer_list<Spot> points) {
         b.Stroke(points, OUTLINE, 12);
         b.Stroke(points, Hex(0xF6E3AE), 6);
@@ -138,6 +140,7 @@ static void PaintProfession(const Brush & b, u32 profession) {
     case 9: line({{48, 112}, {48, 50}, {86, 64}, {48, 78}}); break;
     default: line({{84, 56}, {56, 54}, {44, 74}}), line({{78, 50}, {62, 112}}); break;
     }
+    cairo_restore(b.Cairo());
 }
 
 static void PaintNiche(const Brush & b, u32 sex) {
@@ -203,9 +206,12 @@ static void WriteCreation() {
     WriteClouds(122670, 1.9f);
     for (u32 i = 0; i < std::size(PREGAME_CHAPTERS); ++i)
         ArtWrite(PREGAME_CHAPTERS[i], [=](const Brush & b, u32) { PaintChapter(b, i); });
-    for (u32 profession = 1; profession <= 10; ++profession)
-        ArtWrite(PregameProfession(profession),
-                 [=](const Brush & b, u32) { PaintProfession(b, profession); });
+    const std::vector<Picture> figures = FiguresPaint();
+    for (u32 i = 0; i < figures.size(); ++i)
+        PictureWrite(PregameProfession(i + 1).file,
+                     ArtPaint(PregameProfession(i + 1),
+                              [&](const Brush & b, u32) { PaintProfession(b, i + 1, figures[i]); }),
+                     PICTURE_SURFACE);  // small on most screens: it needs levels
     for (u32 sex = 0; sex < 2; ++sex)
         ArtWrite(PREGAME_SEX[sex], [=](const Brush & b, u32) { PaintNiche(b, sex); });
     ArtWrite(PREGAME_MOUSE, PaintMouse);

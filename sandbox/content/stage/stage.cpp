@@ -302,36 +302,153 @@ Skin Pine() {
     });
 }
 
+struct Tower {
+    f32 x;
+    f32 y;
+    f32 wide;
+    f32 high;  // of its eaves
+};
+constexpr Tower TOWERS[] = {
+    {0, 0, 22, 190}, {70, 20, 17, 110}, {-74, 16, 18, 126}, {34, -34, 13, 150}, {-30, 44, 12, 84}};
+
+// How far along its wall, or around its tower, a place lies: courses and windows run on over corners.
+f32 AlongWall(const Spot & s) {
+    for (const Tower & tower : TOWERS) {
+        const f32 x = s.at.x - tower.x, y = s.at.y - tower.y, r = std::hypot(x, y);
+        if (std::fabs(r - tower.wide * 1.06f) < tower.wide * 0.12f && -s.at.z < tower.high + 2 &&
+            (s.normal.x * x + s.normal.y * y) > 0.9f * r)
+            return std::atan2(x, y) * tower.wide + 400;
+    }
+    return (std::fabs(s.normal.x) > std::fabs(s.normal.y) ? s.at.y : s.at.x) + 407;
+}
+
+// The side towards the terrace lies in the dusk: the moon on the one hand, the last red on the other.
+Paint CastleLight(const Spot & s, const Paint & color) {
+    const f32 moon = std::max(0.0f, MathDot3(s.normal, Unit({0.75f, 0.55f, -0.35f}))),
+              dusk = std::max(0.0f, MathDot3(s.normal, Unit({-0.9f, 0.05f, -0.25f}))),
+              open = 0.45f + 0.55f * s.open;
+    return Paint{color.r * (0.46f + 0.56f * moon + 1.20f * dusk),
+                 color.g * (0.46f + 0.60f * moon + 0.78f * dusk),
+                 color.b * (0.47f + 0.66f * moon + 0.52f * dusk)} *
+           open;
+}
+
+Coat CastleWall(const Spot & s) {
+    constexpr f32 COURSE = 5, STONE_WIDE = 9, STOREY = 34, APART = 17;
+    const f32 h = -s.at.z + 200, along = AlongWall(s);
+    const f32 row = std::floor(h / COURSE), in = h / COURSE - row,
+              wide = along / STONE_WIDE + 0.5f * std::fmod(row, 2.0f), stone = std::floor(wide);
+    const f32 own = HashShare(static_cast<u32>(row), static_cast<u32>(stone), 4);
+    const f32 gap =
+        std::min(std::min(in, 1 - in) * COURSE, std::min(wide - stone, stone + 1 - wide) * STONE_WIDE);
+    const f32 streak = Noise({along * 0.16f, h * 0.025f, 3});
+    Paint wall = Mix(Paint{0.40f, 0.36f, 0.34f}, Paint{0.25f, 0.25f, 0.25f}, Smooth(0.35f, 0.75f, streak));
+    wall = CastleLight(s, wall * ((0.68f + 0.40f * own) * Mix(0.62f, 1.0f, Smooth(0.2f, 1.1f, gap))));
+    if (s.normal.y > 0.8f && s.at.y > 26 && s.at.y < 32) {  // the gate, with a torch on each side
+        constexpr f32 GATE = 14;
+        const f32 x = std::fabs(s.at.x - GATE), y = -s.at.z, top = 30 - 0.12f * x * x;
+        if (x < 8 && y < top) {
+            const f32 bars = std::min(std::fabs(std::remainder(x, 4.0f)), std::fabs(std::remainder(y, 5.0f)));
+            return Coat{
+                Mix(Paint{0.20f, 0.13f, 0.10f}, Paint{0.05f, 0.035f, 0.045f}, Smooth(0.4f, 1.2f, bars))};
+        }
+        const f32 torch = std::hypot(x - 13, (y - 24) * 0.7f);
+        if (torch < 1.3f) return Coat{{1.0f, 0.84f, 0.50f}};
+        if (x < 21 && y < 44)
+            return Coat{wall * (x < 10.5f && y < top + 3 ? 1.35f : 1) +
+                        Paint{0.60f, 0.30f, 0.10f} * std::exp(-torch * 0.18f)};
+    }
+    // Windows, lit and dark, and what falls from them on the stones around
+    const f32 column = std::floor(along / APART), storey = std::floor(h / STOREY),
+              x = std::fabs(along - (column + 0.5f) * APART), y = h - (storey + 0.5f) * STOREY;
+    const f32 chance = HashShare(static_cast<u32>(column), static_cast<u32>(storey), 11);
+    if (chance < 0.45f || std::fabs(s.normal.z) > 0.3f) return Coat{wall};
+    const f32 high = 5.2f - 0.55f * x * x;  // an arch
+    if (x < 2.1f && y > -5 && y < high)
+        return Coat{chance > 0.62f
+                        ? Mix(Paint{1.0f, 0.80f, 0.42f}, Paint{0.95f, 0.50f, 0.16f}, Smooth(-4, 5, y))
+                        : Paint{0.05f, 0.05f, 0.08f}};
+    if (chance < 0.62f) return Coat{wall};
+    const f32 light = std::exp(-std::max(0.0f, std::hypot(x, y * 0.6f) - 2) * 0.34f);
+    return Coat{wall + Paint{0.42f, 0.22f, 0.08f} * light};
+}
+
+Coat CastleRoof(const Spot & s) {  // rows of tiles, each over the next lower one
+    constexpr f32 ROW = 5, TILE = 5;
+    const f32 h = -s.at.z + 200, row = std::floor(h / ROW), in = h / ROW - row;
+    const Tower * under = TOWERS;
+    for (const Tower & tower : TOWERS)
+        if (std::hypot(s.at.x - tower.x, s.at.y - tower.y) < std::hypot(s.at.x - under->x, s.at.y - under->y))
+            under = &tower;
+    const f32 x = s.at.x - under->x, y = s.at.y - under->y,
+              tile = std::atan2(x, y) * std::hypot(x, y) / TILE + 40 + 0.5f * std::fmod(row, 2.0f);
+    const f32 own = HashShare(static_cast<u32>(row), static_cast<u32>(tile), 6),
+              edge = Smooth(0.02f, 0.30f, in) * (0.8f + 0.2f * Smooth(0.05f, 0.2f, tile - std::floor(tile)));
+    return Coat{CastleLight(s, Mix(Paint{0.28f, 0.15f, 0.14f}, Paint{0.20f, 0.16f, 0.19f}, own) *
+                                   (0.45f + 0.75f * edge))};
+}
+
+// A row of flat merlons along the front of a wall, in the greyest colour that is found on it: no window's.
+void AddBattlements(Skin * castle, f32 from, f32 to, f32 front, f32 top) {
+    constexpr f32 APART = 12, HALF = 3.6f, HIGH = 8;
+    Coord2f art = {};
+    i32 least = 256;
+    for (usize i = 0; i + 2 < castle->indices.size(); i += 3) {
+        const auto corner = [&](usize n) -> const SkinVertex & {
+            return castle->vertices[castle->indices[i + n % 3]];
+        };
+        const auto isThere = [&](const SkinVertex & v) {
+            return v.normal.y > 0.8f && std::fabs(v.at.y - front) < 2;
+        };
+        if (!isThere(corner(0)) || !isThere(corner(1)) || !isThere(corner(2))) continue;
+        for (usize n = 0; n < 3; ++n) {
+            const Coord2f &a = corner(n).art, &b = corner(n + 1).art, &c = corner(n + 2).art;
+            const Coord2f at = {a.x * 0.5f + b.x * 0.3f + c.x * 0.2f, a.y * 0.5f + b.y * 0.3f + c.y * 0.2f};
+            const u32 x = static_cast<u32>(at.x * static_cast<f32>(castle->under.width)),
+                      y = static_cast<u32>(at.y * static_cast<f32>(castle->under.height)),
+                      argb = castle->under.argb[usize{y} * castle->under.width + x];
+            const i32 warm = static_cast<i32>(argb >> 16 & 0xFF) - static_cast<i32>(argb & 0xFF);
+            if (std::abs(warm) < least) least = std::abs(warm), art = at;
+        }
+    }
+    for (f32 x = from + HALF; x < to; x += APART) {
+        Skin merlon = SkinSheet(
+            1, 1, [=](f32 u, f32 v) { return At(x + HALF - 2 * HALF * u, front, top - 1 + HIGH * (1 - v)); });
+        for (SkinVertex & vertex : merlon.vertices) vertex.art = art;
+        SkinAppend(castle, merlon);
+    }
+}
+
 Skin Castle() {
     Solid solid;
-    const auto tower = [&](f32 x, f32 y, f32 wide, f32 high) {
-        solid.Add(FormLoft(At(x, y, -60), At(x, y, high), VEC_FRONT,
-                           {{0, wide * 1.12f, wide * 1.12f, wide * 1.12f}, {high + 60, wide, wide, wide}},
-                           0.001f));
-        solid.Add(FormLoft(At(x, y, high - 3), At(x, y, high + wide * 2.6f), VEC_FRONT,
-                           {{0, wide * 1.3f, wide * 1.3f, wide * 1.3f}, {wide * 2.6f, 0.6f, 0.6f, 0.6f}},
-                           0.001f));
-    };
-    tower(0, 0, 22, 190), tower(70, 20, 17, 110), tower(-74, 16, 18, 126), tower(34, -34, 13, 150),
-        tower(-30, 44, 12, 84);
+    for (const Tower & t : TOWERS) {
+        solid.Add(FormLoft(
+            At(t.x, t.y, -60), At(t.x, t.y, t.high), VEC_FRONT,
+            {{0, t.wide * 1.12f, t.wide * 1.12f, t.wide * 1.12f}, {t.high + 60, t.wide, t.wide, t.wide}},
+            0.001f));
+        solid.Add(FormLoft(
+            At(t.x, t.y, t.high - 3), At(t.x, t.y, t.high + t.wide * 2.6f), VEC_FRONT,
+            {{0, t.wide * 1.3f, t.wide * 1.3f, t.wide * 1.3f}, {t.wide * 2.6f, 0.6f, 0.6f, 0.6f}}, 0.001f));
+    }
     solid.Add(FormBox(At(0, 12, 25), {84, 16, 58}, 1));
     solid.Add(FormBox(At(8, 6, 62), {40, 24, 56}, 1));
-    return Carved(solid, {{-110, -70, -270}, {110, 80, 64}}, 5, 420, 256, 256, [](const Spot & s) {
-        constexpr f32 STOREY = 34;
-        const f32 h = -s.at.z, around = s.at.x * 0.11f + s.at.y * 0.07f;
+    Surface surface = SurfaceMake(solid, {{-110, -70, -270}, {110, 80, 64}}, 5, {});
+    SurfaceThin(&surface, 420, [](const Coord3f &) { return 1.0f; });
+    SkinPlan plan = {};
+    plan.solid = &solid, plan.width = 512, plan.height = 512, plan.isMirrored = false;
+    plan.smooth = 1.75f, plan.shadow = 25;
+    // Nobody sees its back, nor what lies in the rock.
+    plan.detail = [](const Coord3f & p) { return p.z > 12 || p.y < -20 ? 0.35f : 1.0f; };
+    plan.paint = [](const Spot & s) {
         const bool isRoof = s.normal.z < -0.25f && s.normal.z > -0.97f;
-        const f32 dusk = std::max(0.0f, -s.normal.y);
-        const f32 column = std::fabs(std::fmod(around + 40, 1.0f) - 0.5f),
-                  row = std::fabs(std::fmod(h + 100, STOREY) - STOREY / 2);
-        const bool isWindow = !isRoof && std::fabs(s.normal.z) < 0.3f && column < 0.07f && row < 4.2f &&
-                              Noise({std::floor(around) * 5, std::floor((h + 100) / STOREY) * 3, 1}) > 0.56f;
-        if (isWindow) return Coat{{1.0f, 0.66f, 0.26f}};
-        const Paint wall = isRoof ? Paint{0.13f, 0.14f, 0.23f} : Paint{0.27f, 0.26f, 0.30f};
-        const Paint lit = Paint{wall.r * (0.75f + 1.1f * dusk), wall.g * (0.78f + 0.6f * dusk),
-                                wall.b * (0.9f + 0.3f * dusk)} *
-                          (0.5f + 0.5f * s.open);
-        return Coat{Mix(lit, Paint{0.22f, 0.14f, 0.20f}, 0.28f)};  // far away
-    });
+        Coat coat = isRoof ? CastleRoof(s) : CastleWall(s);
+        coat.under = Mix(coat.under, Paint{0.17f, 0.14f, 0.15f}, 0.16f);  // far away
+        return coat;
+    };
+    Skin castle = SkinMake(surface, plan);
+    AddBattlements(&castle, -84, 84, 28, 83);
+    AddBattlements(&castle, -32, 48, 30, 118);
+    return castle;
 }
 
 constexpr f32 GRAIN_SIZE = 120;

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr Paint BEAM = {0.27f, 0.18f, 0.11f};
+constexpr Paint BEAM = {0.27f, 0.18f, 0.11f}, SANDSTONE = {0.70f, 0.57f, 0.38f};
 
 Paint Tiles(const Spot & s, const Paint & color, f32 along) {  // in rows that overlap
     const f32 row = (-s.at.z + 400) / 4.6f, line = std::floor(row), out = row - line,
@@ -29,6 +29,8 @@ public:
         Paint plaster, tiles;
         u32 floors;  // above the stone one
         f32 side;    // of the door; the chimney stands on the other one
+        Paint stone = STONE;
+        bool hasBeams = true;  // else plaster alone
     };
     explicit House(const Look & look)
         : m_look(look), m_high(LOW + FLOOR * static_cast<f32>(look.floors)), m_ridge(m_high + 76),
@@ -89,7 +91,7 @@ Coat House::StoneFloor(const Spot & s, f32 across, bool isFront) const {
     if (s.at.y > D && h < 60 && fromDoor < 18) return {Wood(s, BEAM * 1.2f, VEC_UP), DARK};
     const f32 x = isFront && s.at.y > 0 ? across - m_windowX : across, fromMiddle = h - 33;
     if (IsWithin(x, fromMiddle, 9)) return Window(x, fromMiddle, {0.55f, 0.36f, 0.13f});
-    return {IsWithin(x, fromMiddle, 11.5f) ? Wood(s, BEAM, VEC_UP) : Masonry(s, STONE, 15), DARK};
+    return {IsWithin(x, fromMiddle, 11.5f) ? Wood(s, BEAM, VEC_UP) : Masonry(s, m_look.stone, 15), DARK};
 }
 
 // Sills, posts, and braces between them, alike on each floor; above them the gable
@@ -103,6 +105,7 @@ Coat House::UpperFloor(const Spot & s, f32 across, bool isFront) const {
     f32 beam =
         std::max({Edge(post, 2.4f), Edge(h - SILL, 3),
                   isGable ? Edge(h - 34, 2.4f) : std::max(Edge(h - FLOOR + SILL, 3), Edge(brace, 2.1f))});
+    if (!m_look.hasBeams) beam = 0.6f * Edge(h - SILL, 3);
     const f32 x = isFront ? std::fabs(across) - 30 : across, fromMiddle = h - (isGable ? 16 : MIDDLE + 1);
     if (!isGable || !isFront) {
         if (IsWithin(x, fromMiddle, 8)) return Window(x, fromMiddle, {0.60f, 0.40f, 0.15f});
@@ -117,7 +120,7 @@ Coat House::Color(const Spot & s) const {
     const f32 h = -s.at.z;
     const bool isFront = std::fabs(s.normal.y) > std::fabs(s.normal.x);
     if (std::fabs(s.at.x - m_chimneyX) < 11 && std::fabs(s.at.y + 20) < 11 && h > m_high + 38)
-        return {Masonry(s, STONE * 0.9f, 9)};
+        return {Masonry(s, m_look.stone * 0.9f, 9)};
     if (s.normal.z < -0.3f && h > m_high - 12) return {Tiles(s, m_look.tiles, s.at.x)};
     if (s.normal.z > 0.35f) return {Wood(s, BEAM, VEC_RIGHT)};  // under the eaves
     const f32 across = isFront ? s.at.x : s.at.y;
@@ -146,7 +149,7 @@ void House::Write() const {
     model.Write();
 }
 
-void WriteTower() {
+void WriteTower(u32 file, const Paint & stone) {
     Solid tower;
     tower.Add(FormLoft(At(0, 0, -10), At(0, 0, 214), VEC_FRONT,
                        {{0, 52, 52, 52}, {20, 46, 46, 46}, {180, 40, 40, 40}, {224, 40, 40, 40}}, 0.001f));
@@ -159,7 +162,7 @@ void WriteTower() {
     tower.Keep(FormPole({}, VEC_UP, 53));
     tower.Add(FormBox(At(0, 44, 30), {18, 7, 34}, 1));
     tower.Cut(FormBox(At(0, 50, 27), {13, 6, 30}, 6));
-    const Painter paint = [](const Spot & s) {
+    const Painter paint = [=](const Spot & s) {
         const f32 h = -s.at.z, turn = std::atan2(s.at.x, s.at.y),
                   slit = std::fabs(std::remainder(turn + 0.5f, 1.5708f)) * 40;
         if (s.at.y > 42 && std::fabs(s.at.x) < 13.5f && h < 57 && s.normal.y > 0.4f)
@@ -167,9 +170,9 @@ void WriteTower() {
                         (0.6f + 0.4f * Smooth(0.3f, 0.7f, std::fabs(std::fmod(s.at.x + 50, 5.0f) - 2.5f)))};
         if (slit < 1.8f && std::fabs(std::remainder(h - 100, 56)) < 9 && h > 80 && h < 175)
             return Coat{{0.05f, 0.05f, 0.06f}};
-        return Coat{Masonry(s, STONE, 17, true)};
+        return Coat{Masonry(s, stone, 17, true)};
     };
-    ModelFile model(PROP_TOWER, {{MDL_NONE, {}}});
+    ModelFile model(file, {{MDL_NONE, {}}});
     model.AddSkin(Carve(tower, {{-54, -54, -220}, {54, 56, 12}}, {3.6f, 620, 512, 256, false, paint}),
                   FINISH_PLAIN);
     model.AddRound(50, 12);
@@ -178,17 +181,17 @@ void WriteTower() {
     model.Write();
 }
 
-void WriteWall() {
+void WriteWall(u32 file, const Paint & stone) {
     Solid wall;
     wall.Add(FormBox(At(0, 0, 40), {96, 12, 50}, 0.3f));
     wall.Add(FormBox(At(0, 0, 2), {96, 15, 12}, 0.6f));
     wall.Add(FormBox(At(0, 0, 86), {96, 14, 4}, 0.5f));
     for (i32 i = -2; i <= 2; ++i)
         wall.Add(FormBox(At(static_cast<f32>(i) * 38.4f, 9, 97), {10.5f, 4.6f, 10}, 0.5f));
-    ModelFile model(PROP_WALL, {{MDL_NONE, {}}});
+    ModelFile model(file, {{MDL_NONE, {}}});
     model.AddSkin(
         Carve(wall, {{-98, -17, -108}, {98, 17, 11}},
-              {2.8f, 260, 512, 256, false, [](const Spot & s) { return Coat{Masonry(s, STONE, 16)}; }}),
+              {2.8f, 260, 512, 256, false, [=](const Spot & s) { return Coat{Masonry(s, stone, 16)}; }}),
         FINISH_PLAIN);
     model.AddObstacle({{-96, -16}, {96, -16}, {96, 16}, {-96, 16}});
     model.file.radii.Add({0, 98});
@@ -329,5 +332,9 @@ void BuildingsWrite() {
     House({PROP_HOUSE, {0.72f, 0.66f, 0.54f}, {0.48f, 0.23f, 0.15f}, 1, -1}).Write();
     House({PROP_HOUSE_OCHRE, {0.62f, 0.48f, 0.31f}, {0.36f, 0.22f, 0.15f}, 1, 1}).Write();
     House({PROP_HOUSE_GREY, {0.66f, 0.64f, 0.58f}, {0.28f, 0.31f, 0.37f}, 2, 1}).Write();
-    WriteTower(), WriteWall(), WriteBridge(), WriteBlock(), WriteSignpost();
+    House({PROP_HOUSE_GOLD, {0.86f, 0.66f, 0.38f}, {0.62f, 0.32f, 0.18f}, 1, 1, SANDSTONE, false}).Write();
+    House({PROP_HOUSE_WHITE, {0.88f, 0.84f, 0.74f}, {0.66f, 0.37f, 0.20f}, 2, -1, SANDSTONE, false}).Write();
+    WriteTower(PROP_TOWER, STONE), WriteTower(PROP_TOWER_GOLD, SANDSTONE);
+    WriteWall(PROP_WALL, STONE), WriteWall(PROP_WALL_GOLD, SANDSTONE);
+    WriteBridge(), WriteBlock(), WriteSignpost();
 }

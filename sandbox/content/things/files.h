@@ -28,6 +28,14 @@ enum PropFile : u32 {  // their fronts look along +y
     PROP_SIGNPOST = 3100220,
     PROP_STONE = 3100230,  // stands upright
     PROP_REED_LAMP = 3100240,
+    // Of sandstone and plaster, as in the south
+    PROP_HOUSE_GOLD = 3100250,
+    PROP_HOUSE_WHITE = 3100260,  // with one floor more
+    PROP_TOWER_GOLD = 3100270,
+    PROP_WALL_GOLD = 3100280,
+    PROP_BOAT = 3100290,   // 160 long, along y; its origin lies on the water
+    PROP_REEDS = 3100300,  // these two are ground cover
+    PROP_HEATHER = 3100310,
 };
 constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GREY};
 constexpr u32 BRIDGE_HALF_LENGTH = 144, BRIDGE_HALF_WIDTH = 30;

@@ -349,9 +349,53 @@ void WriteReedLamp() {  // hangs from one of three reeds
     model.Write();
 }
 
+void WriteBoat() {  // with one mast, its sail furled
+    constexpr f32 RIM = 16, DECK = 4, YARD = 100;
+    const auto hull = [](f32 wall, f32 top, f32 deep) {
+        return FormLoft(At(0, -78, RIM), At(0, 80, RIM), VEC_UP,
+                        {{wall, 15 - wall, top, 18 * deep},
+                         {36, 24 - wall, top, 25 * deep},
+                         {86, 25 - wall, top, 25 * deep},
+                         {130, 15 - wall, top, 22 * deep},
+                         {158 - wall, 2, top, 12 * deep}},
+                        0.05f);
+    };
+    Solid boat;
+    boat.Add(hull(0, 1, 1)), boat.Cut(hull(2.8f, 20, (RIM - DECK) / 25));
+    boat.Add(FormCone(At(0, 79, 2), At(0, 89, 38), 2.6f, 2.0f), 1);    // the stem
+    boat.Add(FormCone(At(0, -77, 4), At(0, -81, 27), 2.6f, 2.0f), 1);  // and the stern
+    for (const f32 y : {-46.0f, -6.0f, 44.0f}) boat.Add(FormBox(At(0, y, 12), {21, 4.5f, 1.2f}, 0.3f));
+    boat.Add(FormCone(At(0, 16, 2), At(0, 16, 122), 2.6f, 1.5f));
+    boat.Add(FormCone(At(3, -34, YARD - 22), At(3, 62, YARD + 12), 1.5f, 1.2f));
+    boat.Add(FormCone(At(3, -30, YARD - 27), At(3, 56, YARD + 4), 3.4f, 4.6f));
+    boat.Swell([](const Coord3f & p) { return -p.z > YARD - 34 ? 1.2f * (Noise(p * 0.2f) - 0.5f) : 0.0f; });
+    for (const f32 side : {1.0f, -1.0f})  // what holds the mast
+        boat.Add(FormCone(At(0, 16, 118), At(side * 22, 2, RIM), 1.1f, 1.1f));
+    boat.Add(FormCone(At(0, 16, 118), At(0, 88, 36), 1.1f, 1.1f));
+    boat.Add(FormCone(At(14, -62, 16), At(6, 34, 17), 1, 1));  // an oar
+    ModelFile model(PROP_BOAT, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(boat, {{-46, -86, -126}, {46, 94, 12}},
+                        {1.7f, 900, 256, 256, false,
+                         [](const Spot & s) {
+                             const f32 h = -s.at.z, plank = std::fabs(std::remainder(h, 5.2f));
+                             if (const f32 below = YARD - 10 + 0.354f * s.at.y - h;
+                                 below > 1 && below < 14 && s.at.x > -2.5f)
+                                 return Coat{Cloth(s, {0.80f, 0.73f, 0.60f}) *
+                                             (std::fabs(std::remainder(s.at.y, 13.0f)) < 1 ? 0.55f : 1.0f)};
+                             if (h > 24) return Coat{Wood(s, WOOD * 1.05f, VEC_UP)};
+                             if (h > 11.5f && std::fabs(s.normal.z) < 0.6f)
+                                 return Coat{Wood(s, {0.20f, 0.33f, 0.40f}, VEC_FRONT)};
+                             return Coat{Wood(s, WOOD * (h < 2 ? 0.55f : 0.95f), VEC_FRONT) *
+                                         (0.6f + 0.4f * Smooth(0.1f, 0.7f, plank))};
+                         }}),
+                  FINISH_PLAIN);
+    model.AddView(70, 120);
+    model.Write();
+}
+
 }  // namespace
 
 void FurnitureWrite() {
     WriteFence(), WriteWell(), WriteStall(), WriteBanner(), WriteCampfire(), WriteBarrel(), WriteCrate(),
-        WriteLantern(), WriteReedLamp();
+        WriteLantern(), WriteReedLamp(), WriteBoat();
 }

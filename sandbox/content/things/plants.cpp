@@ -312,6 +312,39 @@ Picture Blades(const Paint & color, const std::vector<Paint> & petals) {
         false);
 }
 
+// Stalks whose upper part is something else: a reed's head, or the blossoms of heather.
+struct Stalks {
+    Paint leaf, head;
+    f32 from;       // of its height
+    f32 half;       // of the head's width
+    u32 every;      // so many stalks have a head
+    f32 low, lean;  // the lowest one's height; how far those at the ends lean out
+};
+Picture Sheaf(const Stalks & plan) {
+    return PicturePaint(
+        128, 64,
+        [=](f32 u, f32 v) {
+            constexpr u32 STALKS = 24;
+            Paint paint = {plan.leaf.r * 0.7f, plan.leaf.g * 0.7f, plan.leaf.b * 0.7f, 0};
+            for (u32 i = 0; i < STALKS; ++i) {
+                const f32 side = (static_cast<f32>(i) + 0.5f) / STALKS * 2 - 1, root = 0.5f + 0.36f * side,
+                          high = Mix(plan.low, 0.97f, HashShare(i, 1, 8)) * (1 - 0.25f * side * side),
+                          up = (1 - v) / high, lean = plan.lean * side + (HashShare(i, 2, 8) - 0.5f) * 0.12f;
+                const f32 x = std::fabs(u - root - lean * up * up);
+                if (up >= 1) continue;
+                const bool isHead = i % plan.every == 0 && up > plan.from;
+                if (isHead && x < plan.half * (0.6f + 0.6f * HashShare(i, static_cast<u32>(v * 32), 8)))
+                    paint = plan.head *
+                            (0.7f + 0.6f * HashShare(static_cast<u32>(u * 64), static_cast<u32>(v * 32), i)),
+                    paint.a = 1;
+                else if (!isHead && x < 0.015f * (1.15f - up))
+                    paint = plan.leaf * (0.5f + 0.6f * up + 0.3f * HashShare(i, 3, 8)), paint.a = 1;
+            }
+            return paint;
+        },
+        false);
+}
+
 }  // namespace
 
 void PlantsWrite() {
@@ -320,4 +353,8 @@ void PlantsWrite() {
     WriteCover(
         PROP_FLOWERS, {3, 30, 19, 12},
         Blades({0.30f, 0.42f, 0.16f}, {{0.86f, 0.84f, 0.78f}, {0.72f, 0.22f, 0.26f}, {0.46f, 0.36f, 0.74f}}));
+    WriteCover(PROP_REEDS, {3, 50, 46, 20},
+               Sheaf({{0.44f, 0.46f, 0.22f}, {0.34f, 0.21f, 0.11f}, 0.76f, 0.012f, 4, 0.55f, 0.08f}));
+    WriteCover(PROP_HEATHER, {3, 34, 15, 18},
+               Sheaf({{0.29f, 0.28f, 0.16f}, {0.40f, 0.27f, 0.35f}, 0.52f, 0.020f, 1, 0.4f, 0.2f}));
 }

@@ -141,8 +141,8 @@ static void Say(GamePlayer & player, const GameAgent & who, const std::u16string
     GameSay(player, who, Utf8(text.c_str()), {{DIALOG_BYE, "Farewell."}});
 }
 
-// Where somebody is, if he is here; else the way to him, if there is one. The same people stand in each town, and the same
-// beasts (null) come to all of the wilds.
+// Where somebody is, if he is here; else the way to him, if there is one. The same people stand in each town that looks like
+// theirs, and the same beasts (null) come to all of the wilds.
 static QuestPlace Find(GamePlayer & player, const char16_t * whom) {
     const u32 here = player.instance->place.map;
     for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
@@ -150,7 +150,9 @@ static QuestPlace Find(GamePlayer & player, const char16_t * whom) {
     if (!whom && GameIsWild(here)) return {NOWHERE, 0, here};
     const auto camp = std::ranges::find(GAME_MISSIONS, here, &GameMissionOf::outpost);
     if (!whom && camp != std::end(GAME_MISSIONS) && GameIsWild(camp->map)) return {NOWHERE, 0, camp->map};
-    const GameRoute route = GameFindRoute(here, whom ? GameIsTown : GameIsWild);
+    const GameRoute route =
+        GameFindRoute(here, whom ? [](u32 map) { return GameIsTown(map) && GameGetMap(map).file == MAP_TOWN; }
+                                 : GameIsWild);
     return {route.portal ? route.portal->point : NOWHERE, 0, route.portal ? route.map : whom ? TOWN : WILDS};
 }
 

@@ -40,13 +40,13 @@ std::string & Saved(GamePlayer & player, const char * block) {
 
 // --- what they offer
 
-static const GameAgent * Find(GamePlayer & player, const char16_t * name) {
+static const GameAgent * Find(GamePlayer & player, const char16_t * calling) {
     for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
-        if (agent.name == name) return &agent;
+        if (agent.calling == calling) return &agent;
     return nullptr;
 }
 
-constexpr char16_t TRAINER[] = u"Aldis Thorne";
+constexpr char16_t TRAINER[] = u"Trainer";
 static void TalkToTrainer(GamePlayer & player) {
     ServiceTellOffer offer = {.service = SERVICE_LEARN_SKILL, .lot = 1};
     const std::vector<u32> skills = GameSkillsToLearn(player);
@@ -130,7 +130,7 @@ static void TalkToClerk(GamePlayer & player) {
 }
 // His window is one of its own. Who leads a guild that stands by nobody yet is asked first.
 constexpr u32 SALT_COURT = 0;
-constexpr char16_t ENVOY[] = u"Envoy Corso Brand";
+constexpr char16_t ENVOY[] = u"Salt Court";
 static void TalkToEnvoy(GamePlayer & player) {
     const GameAgent * const envoy = Find(player, ENVOY);
     if (!envoy || !GameGuildMayChooseFaction(player))
@@ -311,11 +311,11 @@ static void OnSetName(GamePlayer & player, const AccountSetName & ask) {
 // --- who stands where
 
 static constexpr GameMerchant MERCHANTS[] = {
-    {PLACE_TRAINER, CLASS_TOWNSMAN, TRAINER, u"Trainer", TalkToTrainer},
+    {PLACE_TRAINER, CLASS_TOWNSMAN, u"Aldis Thorne", TRAINER, TalkToTrainer},
     {PLACE_RUNE_TRADER, CLASS_TOWNSWOMAN, u"Keeper Ilvane", u"Archive", TalkToUnlocker},
     {PLACE_STALL_CLOTH, CLASS_TOWNSMAN, u"Clerk Pomfrey Dunn", u"Guilds", TalkToClerk},
     {PLACE_STALL_HERBS, CLASS_TOWNSWOMAN, u"Scribe Nettle", u"Names and scrolls", TalkToRegistrar},
-    {PLACE_TAILOR, CLASS_TOWNSMAN, ENVOY, u"Salt Court", TalkToEnvoy}};
+    {PLACE_TAILOR, CLASS_TOWNSMAN, u"Envoy Corso Brand", ENVOY, TalkToEnvoy}};
 
 static void OnInstance(GameInstance & instance) {
     if (GameIsTown(instance.place.map))

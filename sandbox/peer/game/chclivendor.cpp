@@ -98,7 +98,7 @@ void GameVendorAdd(GameInstance & instance, const GameMerchant & merchant) {
 void GameVendorCall(GamePlayer & player, const GameMerchant & merchant) {
     u32 id = 1;
     for (const auto & [number, agent] : GameGetWorld(*player.instance).agents)
-        if (agent.name == merchant.name) id = number;
+        if (agent.calling == merchant.calling) id = number;
     GameVendorBegin(player, id);
     Of(player).isCalled = true;
     merchant.offer(player);

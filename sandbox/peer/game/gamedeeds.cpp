@@ -223,6 +223,8 @@ static void Show(GameInstance & instance, const GameAgent & agent, const GameAge
     const u32 effect = row.effects[0] ? row.effects[0] : usual;
     const bool joins = effect == GAME_EFFECT_LIGHTNING;
     GameUpdate(instance, joins ? CHAR_UPDATE_EFFECT : CHAR_UPDATE_EFFECT_ALONE, one.id, agent.id, effect);
+    for (u32 i = 1; i < ArrayLength(row.effects) && row.effects[i]; ++i)
+        GameUpdate(instance, CHAR_UPDATE_EFFECT_ALONE, one.id, agent.id, row.effects[i]);
 }
 
 static void Wound(GameInstance & instance, GameAgent & agent, GameAgent & one, u32 skill, i32 points) {

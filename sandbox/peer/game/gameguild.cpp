@@ -101,7 +101,7 @@ GameGuilds::GameGuilds() {
          17460,
          1,
          510,
-         {Color(6, 8), Color(9, 12), Color(2, 12), 2, 3, 12, 0}},
+         {Color(6, 4), Color(6, 3), Color(2, 8), 2, 3, 12, 0}},
         {u"The Long Tide",
          u"TIDE",
          GUILD_HAS_HALL,

@@ -81,7 +81,8 @@ enum GameItemDef : u32 {
     GAME_ITEM_BOTTLED_SHIP,  // curiosities
     GAME_ITEM_WHALE_TOOTH,
     GAME_ITEM_MUSIC_BOX,
-    GAME_ITEM_DEFS,
+    GAME_ITEM_OF_PROFESSIONS,  // what some wear that nobody else does
+    GAME_ITEM_DEFS = GAME_ITEM_OF_PROFESSIONS + 17,
 };
 
 enum GameModifier : u16 {  // of things, as clients put them into words
@@ -233,7 +234,6 @@ u32 GameThingFormula(u32 def);                  // ITEM_NO_FORMULA: it cannot be
 u32 GameThingFormula(const GameThing & thing);  // or nothing comes of it when it is taken apart
 u32 GameThingUsage(u32 def);                    // ItemUsage
 u32 GameThingTarget(u32 def);                   // of an upgrade: ItemType
-constexpr u32 GAME_HEADGEAR = 4;  // the last piece of an outfit, from the first one, which lies on the chest
-u32 GameThingOf(u32 composite);   // the kind that it is; GAME_ITEM_NONE
-u32 GameThingBook(u32 def);       // ITEM_BOOKS: it is none
-u32 GameThingPage(u32 def);       // as ConstBookPage::itemDef; 0: it is none
+u32 GameThingOf(u32 composite);                 // the kind that it is; GAME_ITEM_NONE
+u32 GameThingBook(u32 def);                     // ITEM_BOOKS: it is none
+u32 GameThingPage(u32 def);                     // as ConstBookPage::itemDef; 0: it is none

@@ -1,15 +1,20 @@
 #include "sandbox/peer/game/gamepeople.h"
 #include "qv/char/chcli.h"
 #include "qv/const/constchar.h"
+#include "qv/const/constcomposite.h"
+#include "qv/const/constitem.h"
+#include "qv/item/itcli.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chclimove.h"
 #include "qv/state/msg/comm.h"
+#include "qv/state/msg/itcli.h"
 #include "sandbox/content/creatures/files.h"
-#include "sandbox/content/maps/files.h"
+#include "sandbox/content/maps/townthings.h"
 #include "sandbox/content/people/files.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/game/gametalk.h"
 #include <cmath>
+#include <ranges>
 
 struct ClassRow {
     const char16_t * name;
@@ -38,12 +43,40 @@ static constexpr ClassRow ROWS[CLASSES] = {
 // Townsfolk: as many looks of men, and of women.
 constexpr u32 LOOKS = 32, FIRST_LOOK = CHAR_OF_CLASS + 400;
 
+// Where other people do the work of those in Hollow Quay, and look and dress otherwise
+struct PeopleElsewhere {
+    u32 ground;
+    Profession clothes[3];
+    u32 skin;                               // the palest of three
+    const char16_t * names[PLACE_INN + 1];  // by TownPlaceName; null: the same, or nobody
+};
+static constexpr PeopleElsewhere ELSEWHERE[] = {
+    {MAP_AMBER,
+     {PROFESSION_LAMPBEARER, PROFESSION_REEDKEEPER, PROFESSION_KITHSINGER},
+     4,
+     {nullptr,          nullptr,          nullptr,
+      nullptr,          u"Zafira Quince", u"Clerk Basil Orrane",
+      u"Cato Verrin",   u"Scribe Oriane", u"Keeper Maruna",
+      u"Dario Furnel",  u"Lucan Fayre",   u"Envoy Tamas Sel",
+      u"Yara Solenne",  u"Master Ilario", u"Keeper Sabela",
+      u"Noor Saffrane", u"Old Marcan",    u"Registrar Otho",
+      u"Herald Cale",   u"Fulk Marjoram"}}};
+
+static u32 GroundOf(const GameInstance & instance) { return GameGetMap(instance.place.map).file; }
+static const PeopleElsewhere * Elsewhere(const GameInstance & instance) {
+    const auto found = std::ranges::find(ELSEWHERE, GroundOf(instance), &PeopleElsewhere::ground);
+    return found == std::end(ELSEWHERE) ? nullptr : found;
+}
+
 static void TellLook(GamePlayer & player, u32 look) {
     constexpr Profession CLOTHES[] = {PROFESSION_THORNWALKER, PROFESSION_LAMPBEARER,  PROFESSION_ASHREADER,
                                       PROFESSION_DUSKHAND,    PROFESSION_STORMCALLER, PROFESSION_REEDKEEPER,
                                       PROFESSION_KITHSINGER,  PROFESSION_MIRRORWRIGHT};
-    constexpr u32 CHOICES = 5, COLORS = 7;
-    const u32 one = look / 2, profession = CLOTHES[one % ArrayLength(CLOTHES)];
+    constexpr u32 CHOICES = 5, COLORS = 7, HEIGHTS = 9;  // around the usual one
+    const PeopleElsewhere * const other = Elsewhere(*player.instance);
+    const u32 one = look / 2,
+              profession = other ? other->clothes[one % 3] : CLOTHES[one % ArrayLength(CLOTHES)],
+              skin = other ? other->skin + one % 3 : one % CHOICES;
     player.Send(CharTellClass{
         .classId = FIRST_LOOK + look,
         .appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession) |
@@ -51,7 +84,8 @@ static void TellLook(GamePlayer & player, u32 look) {
                       CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, one * 2 % CHOICES) |
                       CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, (one * 3 + look) % CHOICES) |
                       CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, one * 5 % COLORS) |
-                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SKIN_COLOR, one % CHOICES),
+                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, one * 7 % HEIGHTS - HEIGHTS / 2) |
+                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SKIN_COLOR, skin),
         .flags = CHAR_CLASS_NEUTRAL,
         .profession = profession,
         .level = ROWS[CLASS_TOWNSMAN].level,
@@ -80,6 +114,73 @@ void GameTellClasses(GamePlayer & player) {
 
 u32 GameModelOf(GameClass kind) { return ROWS[kind].model; }
 
+static u32 NumberOf(std::u16string_view name) {
+    u32 number = 0;
+    for (const char16_t letter : name) number = number * 31 + letter;
+    return number;
+}
+
+// All who wear the same see one thing, whose number nobody else's reaches.
+static void TellWorn(GamePlayer & seer, u32 agent, u32 composite, u32 dyes, ItemType type = ITEM_TYPE_CHEST) {
+    constexpr u32 FIRST_ITEM = 100000, DYES = 256;
+    const u32 slot = ConstCompositeGet(composite).slot, item = FIRST_ITEM + composite * DYES + dyes;
+    seer.Send(ItemTell{.item = item,
+                       .file = composite,
+                       .type = type,
+                       .material = CPS_MATERIAL_DEFAULT,
+                       .color = dyes,
+                       .flags = ITEM_COMPOSITE | ITEM_DYEABLE,
+                       .quantity = 1,
+                       .profession = CHAR_PROFESSIONS,
+                       .formula = ITEM_NO_FORMULA,
+                       .element = ITEM_ELEMENTS,
+                       .usage = ITEM_USAGES,
+                       .target = ITEM_TYPES});
+    seer.Send(CharTellWorn{.agent = agent, .slot = slot, .item = item});
+}
+
+void GameDressFolk(GamePlayer & seer, const GameAgent & agent) {
+    enum : u32 {
+        BOOTS = 3,
+        HELMET = 10,
+        GOWN,
+        GOWN_SKIRT,
+        WRAPS = 14,
+        STRAW_HAT = 41,
+        SHIRT = 50,
+        SKIRT,
+        CAP,
+        JACKET = 55,
+        SHAWL = 65,
+        SPEAR = 136
+    };
+    constexpr u32 TORSOS[] = {SHIRT, JACKET, SHIRT, SHAWL, GOWN};
+    // Two dyes each, mostly with grey or brown among them: of poor people, and of those who sell something
+    constexpr u32 DULL[] = {0x82, 0x93, 0x94, 0x96, 0x88, 0x97, 0x95, 0x8A},
+                  RICH[] = {0x72, 0x83, 0x54, 0x76, 0x22};
+    constexpr u32 BROWNS[] = {0x88, 0xB8, 0x98, 0x99};
+    const u32 look = agent.ownerData - FIRST_LOOK, number = NumberOf(agent.name);
+    if (agent.ownerData == CHAR_OF_CLASS + CLASS_GUARD && !agent.master) {
+        TellWorn(seer, agent.id, SPEAR, 2, ITEM_TYPE_SPEAR);
+        return TellWorn(seer, agent.id, HELMET, 0x99);
+    }
+    if (agent.ownerData < FIRST_LOOK || look >= LOOKS) return;
+    const bool isWoman = look % 2;
+    const u32 dye =
+        agent.calling.empty() ? DULL[number % ArrayLength(DULL)] : RICH[number % ArrayLength(RICH)];
+    const u32 other =
+        isWoman ? DULL[(number / 8 + number) % ArrayLength(DULL)] : BROWNS[number / 8 % ArrayLength(BROWNS)];
+    const u32 torso = TORSOS[number / 4 % ArrayLength(TORSOS)];
+    const bool isGown = torso == GOWN || torso == SHAWL;
+    TellWorn(seer, agent.id, torso, dye);
+    TellWorn(seer, agent.id, isGown ? GOWN_SKIRT : SKIRT, isGown ? dye : other);
+    TellWorn(seer, agent.id, BOOTS, 0x88);
+    TellWorn(seer, agent.id, WRAPS, 0);
+    const u32 hat = number / 16 % 4;
+    if (hat < 2) return TellWorn(seer, agent.id, hat || isWoman ? CAP : STRAW_HAT, dye);
+    seer.Send(CharTellWorn{.agent = agent.id, .slot = EQUIP_HEAD});  // not that of his class
+}
+
 static GameAgent Make(GameClass kind, const Coord2f & point, u32 level) {
     const ClassRow & row = ROWS[kind];
     GameAgent agent;
@@ -107,17 +208,25 @@ GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & poin
     GameAgent agent = Make(kind, point, ROWS[kind].level);
     agent.name = name;
     agent.calling = calling;
-    u32 look = 0;
-    for (const char16_t letter : agent.name) look = look * 31 + letter;
+    constexpr u32 GREY = 8;  // the first look with such hair
+    const bool isOld = agent.name.starts_with(u"Old ") || agent.name.starts_with(u"Grandmother ");
+    const u32 look = NumberOf(agent.name);
     if (kind == CLASS_TOWNSMAN || kind == CLASS_TOWNSWOMAN)
-        agent.ownerData = FIRST_LOOK + look % LOOKS / 2 * 2 + ROWS[kind].sex;
+        agent.ownerData = FIRST_LOOK + (isOld ? GREY : look % LOOKS / 2 * 2) + ROWS[kind].sex;
     return agent;
+}
+
+const char16_t * GameNameThere(const GameInstance & instance, u32 townPlace, const char16_t * name) {
+    const PeopleElsewhere * const other = Elsewhere(instance);
+    return other && townPlace < ArrayLength(other->names) && other->names[townPlace] ? other->names[townPlace]
+                                                                                     : name;
 }
 
 GameAgent & GameAddPerson(GameInstance & instance, u32 townPlace, GameClass kind, const char16_t * name,
                           const char16_t * calling) {
-    const auto & [point, degrees] = TOWN_PLACE[townPlace];
-    GameAgent & agent = GameAdd(instance, GamePerson(kind, name, point, calling));
+    const auto & [point, degrees] = TownPlaceOf(GroundOf(instance), townPlace);
+    GameAgent & agent =
+        GameAdd(instance, GamePerson(kind, GameNameThere(instance, townPlace, name), point, calling));
     const f32 turn = degrees * 3.1415927f / 180;
     GameFace(instance, agent, {point.x + 100 * std::sin(turn), point.y + 100 * std::cos(turn)});
     return agent;
@@ -135,11 +244,13 @@ bool GameIsOutOfTheWay(GameInstance & instance, const Coord2f & point) {
     const auto isNear = [&](const Coord2f & other, f32 apart) {
         return std::hypot(other.x - point.x, other.y - point.y) < apart;
     };
-    const auto isPlace = [&](const TownPlace & place) { return isNear(place.point, APART); };
+    const auto isPlace = [&](u32 place) {
+        return isNear(TownPlaceOf(GroundOf(instance), place).point, APART);
+    };
     const auto isPlayer = [&](const auto & each) {
         return each.second.player && isNear(GameWhere(instance, each.second), BEFORE_PLAYER);
     };
-    return std::ranges::none_of(TOWN_PLACE, isPlace) &&
+    return std::ranges::none_of(std::views::iota(0u, u32{TOWN_PLACES}), isPlace) &&
            std::ranges::none_of(GameGetWorld(instance).agents, isPlayer) &&
            GameIsFree(instance, {point.x, point.y});
 }
@@ -171,7 +282,7 @@ static void Greet(GamePlayer & player, GameAgent & self) {
     GameInstance & here = *player.instance;
     GameHalt(here, self);
     GameFace(here, self, GameWhere(here, *GameAgentOf(player)));
-    const u32 count = ArrayLength(LINES) - (GameIsTown(here.place.map) ? 0 : OF_TOWNS);
+    const u32 count = ArrayLength(LINES) - (GameIsTown(here.place.map) && !Elsewhere(here) ? 0 : OF_TOWNS);
     GameSpeak(player, self, LINES[GameRandom(here, count)]);
 }
 
@@ -200,6 +311,7 @@ void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead) {
 // --- townsfolk
 
 struct Folk {
+    u32 ground;
     TownPlaceName place;
     GameClass kind;
     const char16_t * name;
@@ -211,7 +323,8 @@ struct Folk {
     } topics[2];
 };
 static constexpr Folk FOLK[] = {
-    {PLACE_GATE_WEST,
+    {MAP_TOWN,
+     PLACE_GATE_WEST,
      CLASS_GUARD,
      u"Warden Holt",
      "Wolves beyond the gate. They strike back, and they are not alone.",
@@ -221,14 +334,16 @@ static constexpr Folk FOLK[] = {
       {DIALOG_TRAVEL, "Where does the road lead?",
        "Into the marsh. Step through the gate and you are there. I do not recommend it, and I am paid to say "
        "so."}}},
-    {PLACE_GATE_EAST,
+    {MAP_TOWN,
+     PLACE_GATE_EAST,
      CLASS_GUARD,
      u"Warden Ines Marrow",
      "Keep to the road until the bridge.",
      {{DIALOG_ASK, "And behind the bridge?",
        "Behind the bridge the road forks. I have not missed either half."},
       {}}},
-    {PLACE_WELL,
+    {MAP_TOWN,
+     PLACE_WELL,
      CLASS_TOWNSWOMAN,
      u"Old Temmy Fenn",
      "This water comes from the hills. The sea does not know.",
@@ -236,7 +351,8 @@ static constexpr Folk FOLK[] = {
        "I came for the <c=#FFEAB8>Lantern Fair</c>, one summer. Nobody has told me which way the coach "
        "went."},
       {DIALOG_CRAFT, "Can you mend my clothes?", "I can. I do not."}}},
-    {PLACE_QUAY_MASTER,
+    {MAP_TOWN,
+     PLACE_QUAY_MASTER,
      CLASS_TOWNSMAN,
      u"Harbour Master Quill",
      "No ship today. Nor yesterday, come to think of it.",
@@ -244,16 +360,57 @@ static constexpr Folk FOLK[] = {
        "Nothing larger than a ferry leaves from here. A ship lies off the coast, and takes whoever wants to "
        "go across the strait: look for the anchor on your map of the world."},
       {}}},
-    {PLACE_LANTERN_KEEPER,
+    {MAP_TOWN,
+     PLACE_LANTERN_KEEPER,
      CLASS_TOWNSWOMAN,
      u"Sanna Wick",
      "Somebody has to light them all, and it is always me.",
      {{DIALOG_ASK, "How many are there?", "Fifty-two. Fifty-one, when the wind is from the sea."}, {}}},
-    {PLACE_STORYTELLER,
+    {MAP_TOWN,
+     PLACE_STORYTELLER,
      CLASS_TOWNSMAN,
      u"Bram Oddly",
      "Have you heard how the marsh got its lights?",
      {{DIALOG_ASK, "Tell me.", ""}, {}}},
+    {MAP_AMBER,
+     PLACE_QUAY_MASTER,
+     CLASS_TOWNSMAN,
+     u"Harbour Master Sorio",
+     "Two hundred and twelve steps. Whatever you carry, sell it down here.",
+     {{DIALOG_ASK, "Who counted them?", "Everybody does, once. On the way down nobody counts."},
+      {DIALOG_TRAVEL, "How do I get back north?",
+       "The Long Ship lies off the coast: look for the anchor on your map of the world."}}},
+    {MAP_AMBER,
+     PLACE_FERRY,
+     CLASS_TOWNSWOMAN,
+     u"Netmaker Alba",
+     "Amber comes up in the nets after a storm. Fish, less so.",
+     {{DIALOG_ASK, "May I see some?", "The smith deals in it. I only untangle it."}, {}}},
+    {MAP_AMBER,
+     PLACE_WELL,
+     CLASS_TOWNSWOMAN,
+     u"Grandmother Issa",
+     "They dug this well from the top down to the sea. Then they had to dig another one.",
+     {{DIALOG_ASK, "Is it always this hot?", "Hot? Wait for the afternoon."}, {}}},
+    {MAP_AMBER,
+     PLACE_GATE_WEST,
+     CLASS_GUARD,
+     u"Warden Rasco",
+     "Behind us lie the Sedge Fells. The wind is free, everything else bites.",
+     {{DIALOG_FIGHT, "Is it worse than the north?", "The wolves are thinner. That is not good news."}, {}}},
+    {MAP_AMBER, PLACE_GATE_EAST, CLASS_GUARD, u"Warden Pia Corvo", "No gate, no lever. We are the gate.", {}},
+    {MAP_AMBER,
+     PLACE_LANTERN_KEEPER,
+     CLASS_TOWNSWOMAN,
+     u"Lume Tessaro",
+     "At night ships steer by the stair. One dark lamp, and they steer by the rocks.",
+     {}},
+    {MAP_AMBER,
+     PLACE_STORYTELLER,
+     CLASS_TOWNSMAN,
+     u"Ser Quillo",
+     "The first step was laid by a giant. The second one by his accountant.",
+     {}},
 };
 
 // It comes in pieces, while the player goes on.
@@ -281,8 +438,9 @@ static void Talk(GamePlayer & player, GameAgent & self, const Folk & folk, const
 // Whoever keeps a shop or a service comes with its own topic, and takes one of these places.
 static void AddTownsfolk(GameInstance & instance) {
     for (const Folk & folk : FOLK)
-        GameAddPerson(instance, folk.place, folk.kind, folk.name).onTalk =
-            [&folk](GamePlayer & player, GameAgent & self) { Talk(player, self, folk, folk.says); };
+        if (folk.ground == GroundOf(instance))
+            GameAddPerson(instance, folk.place, folk.kind, folk.name).onTalk =
+                [&folk](GamePlayer & player, GameAgent & self) { Talk(player, self, folk, folk.says); };
 }
 
 // Whoever went there for a fight or its loot would travel.
@@ -309,6 +467,7 @@ static void AddBeasts(GameInstance & instance) {
     constexpr f32 ALONE = 900, APART = 600;
     constexpr GameClass KINDS[] = {CLASS_SPIDER, CLASS_WOLF,   CLASS_WOLF, CLASS_SKELETON,
                                    CLASS_BRUTE,  CLASS_SPIDER, CLASS_WOLF, CLASS_WOLF};
+    constexpr u32 NEAR_KINDS = 4;  // brutes live beyond the river
     const GameMap & map = GameGetMap(instance.place.map);
     const Coord2f middle = map.spawn;
     std::vector<std::pair<Coord2f, f32>> homes;  // and how far others keep from them
@@ -329,7 +488,8 @@ static void AddBeasts(GameInstance & instance) {
                 };
                 if (std::ranges::any_of(homes, isNear)) continue;
                 homes.emplace_back(point, isSingle ? ALONE : APART);
-                const GameClass kind = isSingle ? CLASS_WOLF : KINDS[i % ArrayLength(KINDS)];
+                const GameClass kind =
+                    isSingle ? CLASS_WOLF : KINDS[i % (ring.level ? ArrayLength(KINDS) : NEAR_KINDS)];
                 GameAdd(instance,
                         GameBeast(kind, point, isSingle ? 0 : ring.level + i * ring.levels / ring.beasts));
                 break;

@@ -14,13 +14,16 @@ enum GameClass : u32 {
     CLASSES,
 };
 void GameTellClasses(GamePlayer & player);
-u32 GameModelOf(GameClass kind);  // 0: a person
+void GameDressFolk(GamePlayer & seer, const GameAgent & agent);  // for work, if he lives in a town
+u32 GameModelOf(GameClass kind);                                 // 0: a person
 
 struct CharTellPlayer GameDescribe(const GamePlayer & player);
 
 // For GameAdd. Townsfolk look as their names will have it; their calling stands behind the name.
 GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & point,
                      const char16_t * calling = u"");
+// Of who does in this town what somebody of this name does in Hollow Quay.
+const char16_t * GameNameThere(const GameInstance & instance, u32 townPlace, const char16_t * name);
 // In a town, at this place of it, and looking where one who stands there does.
 GameAgent & GameAddPerson(GameInstance & instance, u32 townPlace, GameClass kind, const char16_t * name,
                           const char16_t * calling = u"");

@@ -89,6 +89,14 @@ constexpr Def Clothes(u32 name, bool isForHead = false, Costume kind = ROBE) {  
             .type = isForHead ? ITEM_TYPE_COSTUME_HEAD : ITEM_TYPE_COSTUME,
             .flags = WORN};
 }
+constexpr Def Own(u32 name, u32 file, ItemType type, u16 armour) {  // of a profession
+    return {.name = TextId{name},
+            .file = file,
+            .type = type,
+            .flags = WORN,
+            .value = 20,
+            .modifiers = {Armor(armour)}};
+}
 constexpr Def DEFS[GAME_ITEM_DEFS] = {
     {},
     {TextId{26230},
@@ -291,6 +299,23 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
     Curiosity(26274, ITEM_PICTURE_BOTTLED_SHIP, 35),
     Curiosity(26275, ITEM_PICTURE_WHALE_TOOTH, 20),
     Curiosity(26276, ITEM_PICTURE_MUSIC_BOX, 50),
+    Own(26277, 20, ITEM_TYPE_CHEST, 10),
+    Own(26278, 21, ITEM_TYPE_HELM, 8),
+    Own(26279, 25, ITEM_TYPE_CHEST, 10),
+    Own(26280, 26, ITEM_TYPE_LEGS, 8),
+    Own(26281, 27, ITEM_TYPE_HELM, 8),
+    Own(26282, 30, ITEM_TYPE_CHEST, 10),
+    Own(26283, 31, ITEM_TYPE_HELM, 8),
+    Own(26284, 35, ITEM_TYPE_CHEST, 10),
+    Own(26285, 36, ITEM_TYPE_HELM, 8),
+    Own(26286, 40, ITEM_TYPE_CHEST, 15),
+    Own(26287, 41, ITEM_TYPE_HELM, 12),
+    Own(26288, 45, ITEM_TYPE_CHEST, 30),
+    Own(26289, 60, ITEM_TYPE_CHEST, 15),
+    Own(26291, 61, ITEM_TYPE_HELM, 12),
+    Own(26292, 65, ITEM_TYPE_CHEST, 10),
+    Own(26293, 66, ITEM_TYPE_LEGS, 8),
+    Own(26294, 67, ITEM_TYPE_HELM, 8),
 };
 
 }  // namespace

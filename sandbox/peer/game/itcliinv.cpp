@@ -11,6 +11,7 @@
 #include "qv/state/msg/itclibook.h"
 #include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
+#include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gamerefusal.h"
 #include "sandbox/peer/game/gameskills.h"
 #include <algorithm>
@@ -150,16 +151,8 @@ static void Begin(GamePlayer & player) {  // a new character
     };
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
     const std::string & dyes = player.character->blocks["dyes"];  // as he was made; a letter for each slot
-    const auto WearFirst = [&](u32 composite, u32 color) {
-        const u32 def = GameThingOf(composite), slot = ItemCliTypeGetEquipSlot(GameThingType(def));
-        if (def) Wear(def, slot < dyes.size() ? static_cast<u32>(dyes[slot] - 'a') : color);
-    };
-    for (u32 type = 0; profession && type < STARTERS; ++type) {
-        u32 color;
-        const u32 composite = ConstItemGetStarter(1, profession, static_cast<ConstStarterType>(type), &color);
-        WearFirst(composite, color);
-        if (composite && type == STARTER_TORSO) WearFirst(composite + GAME_HEADGEAR, color);
-    }
+    for (const GameThing & thing : GameFirstGear(profession))
+        Wear(thing.def, thing.worn < dyes.size() ? static_cast<u32>(dyes[thing.worn] - 'a') : thing.color);
     for (const u32 def : {GAME_ITEM_SWORD, GAME_ITEM_SHIELD, GAME_ITEM_JERKIN, GAME_ITEM_TROUSERS,
                           GAME_ITEM_BOOTS, GAME_ITEM_GLOVES})
         if (!profession) Wear(def, 0);
@@ -292,7 +285,8 @@ static void OnView(GamePlayer & player) {
 }
 
 static void OnAgent(GamePlayer & seer, const GameAgent & agent) {
-    if (agent.player && agent.player->character) TellLook(seer, *agent.player, agent.id);
+    if (agent.player && agent.player->character) return TellLook(seer, *agent.player, agent.id);
+    GameDressFolk(seer, agent);
 }
 
 static void OnKeep(GamePlayer & player) {

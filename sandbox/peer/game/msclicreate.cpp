@@ -32,6 +32,7 @@ ItemType TypeOf(ConstStarterType type) {
     case STARTER_LEGS: return ITEM_TYPE_LEGS;
     case STARTER_FEET: return ITEM_TYPE_BOOTS;
     case STARTER_HANDS: return ITEM_TYPE_GLOVES;
+    case STARTER_HEAD: return ITEM_TYPE_HELM;
     case STARTER_OFF_HAND: return ITEM_TYPE_SHIELD;
     default: return ITEM_TYPE_SWORD;
     }
@@ -68,12 +69,11 @@ static void OnProfession(GamePlayer & player, const CreateProfession & ask) {
         if (item.item) player.Send(ItemTellGone{.item = item.item});
         item = {};
     }
-    for (const ConstStarterType type :
-         {STARTER_MAIN_HAND, STARTER_OFF_HAND, STARTER_TORSO, STARTER_LEGS, STARTER_FEET, STARTER_HANDS}) {
+    for (u32 i = 0; i < STARTERS; ++i) {
+        const auto type = static_cast<ConstStarterType>(i);
         u32 color;
         const u32 composite = ConstItemGetStarter(figure.chapter, ask.profession, type, &color);
         if (composite) Wear(player, composite, TypeOf(type));
-        if (composite && type == STARTER_TORSO) Wear(player, composite + GAME_HEADGEAR, ITEM_TYPE_HELM);
     }
     player.Send(CreateTellProfession{.profession = ask.profession});
 }

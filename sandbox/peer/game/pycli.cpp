@@ -599,10 +599,12 @@ static void OnInstance(GameInstance & instance) {
     constexpr f32 APART = 65;
     if (!GameIsOutpost(instance.place.map)) return;
     const Coord2f at = GameGetMap(instance.place.map).spawn;
-    for (u32 kind = 0; kind < ArrayLength(HENCHMEN); ++kind)
-        GameAdd(instance,
-                MakeHenchman(kind, {at.x + FIRST.x, at.y + FIRST.y + APART * static_cast<f32>(kind)}))
-            .onTalk = [kind](GamePlayer & player, GameAgent & self) { OfferHimself(player, self, kind); };
+    for (u32 kind = 0; kind < ArrayLength(HENCHMEN); ++kind) {
+        const Coord2f point = {at.x + FIRST.x, at.y + FIRST.y + APART * static_cast<f32>(kind)};
+        GameAgent & henchman = GameAdd(instance, MakeHenchman(kind, point));
+        GameFace(instance, henchman, {at.x, point.y - APART});  // whoever comes along the road
+        henchman.onTalk = [kind](GamePlayer & player, GameAgent & self) { OfferHimself(player, self, kind); };
+    }
     if (instance.place.map != TOWN) return;
     GameAdd(instance,
             GamePerson(CLASS_TOWNSWOMAN, u"Ferrywoman Dell", TOWN_PLACE[PLACE_FERRY].point, u"Ferry"))

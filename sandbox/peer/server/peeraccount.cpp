@@ -84,7 +84,7 @@ static std::vector<u8> FirstSummary(u32 appearance, const u32 * colors, u32 chap
     CharSummary summary = {
         .appearance = appearance, .chapter = chapter, .level = isPvp ? HIGHEST : LEVEL, .isPvp = isPvp};
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance);
-    for (const ConstStarterType type : {STARTER_TORSO, STARTER_LEGS, STARTER_FEET, STARTER_HANDS}) {
+    for (const ConstStarterType type : STARTER_CLOTHES) {
         u32 color;
         const u32 composite = ConstItemGetStarter(chapter, profession, type, &color);
         if (composite && colors) color = colors[ConstCompositeGet(composite).slot];

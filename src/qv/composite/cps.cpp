@@ -50,10 +50,11 @@ HComposite CpsCreateMonster(u32 modelFile, u32 dyeTexture, const Coord3f & posit
 }
 
 static void DressAs(CComposite * person, u32 profession) {
-    for (const ConstStarterType type : {STARTER_TORSO, STARTER_LEGS, STARTER_FEET, STARTER_HANDS}) {
+    for (u32 type = STARTER_TORSO; type < STARTERS; ++type) {
         CpsItem item;
         item.flags = ITEM_DYEABLE;
-        item.compositeId = ConstItemGetStarter(1, profession, type, &item.color);
+        item.compositeId =
+            ConstItemGetStarter(1, profession, static_cast<ConstStarterType>(type), &item.color);
         person->SetItem(ConstCompositeGet(item.compositeId).slot, item);
     }
 }

@@ -117,12 +117,13 @@ GrColorAdjustment ConstColorGetDyeShift(i8 hue, i8 saturation, i8 value) {
 
 // --- people
 
+// None is a skin's: who draws both by chance is not bald.
 static constexpr ConstBodyColor HAIR[CONST_RACES][8] = {
     {{0xFF2A1D14, true},
      {0xFF4A2F1B, true},
-     {0xFF7A4E28, true},
-     {0xFFB98A4A, true},
-     {0xFFDCC07E, true},
+     {0xFF5E361C, true},
+     {0xFFCF9A3E, true},
+     {0xFFE6CC86, true},
      {0xFF8C3A1C, true},
      {0xFF8E8A84, false},
      {0xFFE8E4DA, false}},
@@ -137,8 +138,8 @@ static constexpr ConstBodyColor HAIR[CONST_RACES][8] = {
     {{0xFF2B221D, true},
      {0xFF3B281E, true},
      {0xFF46281A, true},
-     {0xFF6B3E22, true},
-     {0xFF94602E, true},
+     {0xFF552C18, true},
+     {0xFFC08C34, true},
      {0xFFB0562A, false},
      {0xFF77706A, false},
      {0xFFD8D2C6, false}},

@@ -86,8 +86,10 @@ enum ConstStarterType : u32 {
     STARTER_LEGS,
     STARTER_FEET,
     STARTER_HANDS,
+    STARTER_HEAD,
     STARTERS,
 };
+constexpr ConstStarterType STARTER_CLOTHES[] = {STARTER_TORSO, STARTER_LEGS, STARTER_FEET, STARTER_HANDS};
 // A composite's id, 0 for none; `color` gets its dye.
 u32 ConstItemGetStarter(u32 chapter, u32 profession, ConstStarterType type, u32 * color);
 

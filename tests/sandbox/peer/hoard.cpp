@@ -444,7 +444,7 @@ TEST(Hoard, TheDyerHasWhatOneCanBeginWith) {
         EXPECT_TRUE(colors.contains(color)) << color;
 }
 
-TEST(Hoard, NobodyBeginsWithTheSamePieceTwice) {
+TEST(Hoard, EverybodyBeginsWithOnePieceOfEach) {
     PeerGame game;
     PeerAccount account;
     for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
@@ -454,6 +454,8 @@ TEST(Hoard, NobodyBeginsWithTheSamePieceTwice) {
         for (const GameThing & thing : one.Has().things)
             if (!thing.hero && ItemCliTypeGetEquipSlot(GameThingType(thing.def)) < ITEM_EQUIP_SLOTS)
                 EXPECT_TRUE(gear.insert(thing.def).second) << profession << " has twice " << thing.def;
+        for (const u32 slot : {EQUIP_CHEST, EQUIP_LEGS, EQUIP_HEAD, EQUIP_FEET, EQUIP_HANDS})
+            EXPECT_TRUE(one.Has().Worn(slot)) << profession << " has nothing for " << slot;
     }
 }
 

@@ -816,7 +816,7 @@ TEST(PeerTravel, BringsHisClothes) {
     game.Send(GameEnter{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
     EXPECT_EQ(game.Hear<MissionTellInstance>().map, 5u);
     const auto files = game.Hear<MissionTellFiles>().files;
-    const u32 robe = ClothesFile(FEMALE, ROBE, TORSO), hair = HairFile(FEMALE, 0);
+    const u32 robe = TradeFile(FEMALE, LANTERNS, TORSO), hair = HairFile(FEMALE, 0);
     for (const u32 wanted : {u32{MAP_TOWN}, robe, robe + 1, robe + 2})
         EXPECT_EQ(std::ranges::count(files, wanted), 1) << wanted;
     EXPECT_TRUE(std::ranges::any_of(

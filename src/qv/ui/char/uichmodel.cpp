@@ -66,7 +66,7 @@ void UiCharPreviewModel::DressStarter(u32 chapter, u32 color) {
     if (known == colors && colors) color = ConstItemColorGetChoice(RandomRange(0, colors));
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, m_appearance);
     ClearItems();
-    for (const ConstStarterType type : {STARTER_TORSO, STARTER_LEGS, STARTER_FEET, STARTER_HANDS}) {
+    for (const ConstStarterType type : STARTER_CLOTHES) {
         u32 own;
         const u32 composite = ConstItemGetStarter(chapter, profession, type, &own);
         if (composite) EquipItem({composite, color, CPS_MATERIAL_DEFAULT});

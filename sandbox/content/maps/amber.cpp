@@ -1,0 +1,28 @@
+// Amber Stair: the harbour of the south. A stair climbs from the quay over four terraces, in the noon sun.
+#include "sandbox/content/maps/files.h"
+#include "sandbox/content/maps/town.h"
+
+TownPlan AmberPlan() {
+    TownPlan plan = {.file = MAP_AMBER};
+    plan.road = {{0, -1700}, {0, 1500}, {60, 2000}, {-120, 2600}, {40, 3300}, {0, 3900}};
+    plan.ground = 40, plan.shore = -1800, plan.quayHalf = 660;
+    plan.steps = {{-960, 130}, {-480, 130}, {0, 130}, {480, 130}};
+    plan.square = {0, 860}, plan.wall = PROP_WALL_GOLD;
+    plan.hills = 0.7f, plan.bare = 500;
+    plan.tree = PROP_OAK, plan.trees = 90;
+    plan.tiles = {{GROUND_PAVING, TILE_SANDSTONE}, {GROUND_STEPS, TILE_STEPS_GOLD}};
+    plan.instead = {
+        {GROUND_GRASS, GROUND_DRY_GRASS}, {GROUND_MEADOW, GROUND_DRY_GRASS}, {GROUND_HEATH, GROUND_SAND}};
+    MapWeather & noon = plan.light;
+    noon.fog = {0.60f, 0.71f, 0.82f};
+    noon.fogStart = 4000, noon.fogEnd = 22000;
+    noon.ambient = {0.80f, 0.80f, 0.90f, 0.74f};
+    noon.sun = {1, 0.88f, 0.62f, 1};
+    noon.bloom = 0.2f;
+    noon.sky = SKY_MORNING, noon.clouds = SKY_CLOUDS, noon.sunDisc = SKY_SUN;
+    noon.waterPattern = WATER_PATTERN;
+    noon.water = {0.05f, 0.36f, 0.42f, 0.78f};
+    plan.mirror =
+        SkyLook({0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}, {0.42f, 0.36f, 0.24f});
+    return plan;
+}

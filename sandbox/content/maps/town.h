@@ -1,0 +1,35 @@
+// town.h - towns by the sea: TownWrite makes one of its plan. What a plan does not say is as in Hollow Quay.
+//
+// A new town is a plan in a file beside this one, its houses in townthings.h, a number and a row each in files.h, and a line
+// in maps.cpp.
+#pragma once
+#include "sandbox/content/maps/settle.h"
+#include "sandbox/content/maps/townthings.h"
+
+struct TownStep {  // north of here the ground is so much higher: a wall holds it, and a stair leads up
+    f32 y, rise;
+};
+constexpr f32 TOWN_SHORE = -1480;
+
+struct TownPlan {
+    u32 file;
+    std::vector<Coord2f> road = {{0, -1300}, {0, 1500}, {60, 2000}, {-120, 2600}, {40, 3300}, {0, 3900}};
+    std::vector<std::vector<Coord2f>> lanes = {};
+    f32 ground = 72, shore = TOWN_SHORE, quayHalf = 460;
+    Coord2f square = {0, 0};
+    std::vector<TownStep> steps = {};
+    PropFile wall = PROP_WALL;  // of the steps
+    f32 hills = 1, bare = 0;    // a share of their height; what grows there counts it as so much higher
+    std::vector<std::pair<Ground, Ground>> instead = {};  // of the first one lies the second one there
+    std::vector<std::pair<Ground, u32>> tiles = {};       // their pictures, which no other type has
+    PropFile tree = PROP_PINE;                            // three of four
+    u32 trees = 225;
+    std::function<void(MapFile *)> build = {};  // what is no row of TOWN_THINGS
+    MapWeather light = {};
+    std::function<Paint(const Coord3f &)> mirror = {};
+};
+void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)> & paint);
+
+TownPlan HollowPlan();
+TownPlan AmberPlan();
+TownPlan TarnPlan();

@@ -1,0 +1,111 @@
+// townthings.h - what stands in a town, and who has his place before it: the builder (town.cpp) and the sandbox's game read
+// the same rows. Hollow Quay's people stand where TOWN_PLACE says.
+#pragma once
+#include "sandbox/content/maps/files.h"
+#include "sandbox/content/things/files.h"
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+struct TownThing {
+    u32 file;  // PropFile
+    Coord2f at;
+    f32 degrees;
+    TownPlaceName who = TOWN_PLACES;  // he looks away from it; TOWN_PLACES: nobody
+};
+
+// Houses look to the sea, their backs to the next terrace.
+constexpr TownThing AMBER_THINGS[] = {
+    {0, {0, -1500}, 0, PLACE_ARRIVAL},
+    // The quay
+    {PROP_STALL, {-270, -1110}, 180, PLACE_STALL_FRUIT},
+    {PROP_STALL, {270, -1110}, 180, PLACE_STALL_CLOTH},
+    {PROP_STALL, {-450, -1110}, 180, PLACE_STALL_IRON},
+    {PROP_STALL, {450, -1110}, 180, PLACE_STALL_HERBS},
+    {PROP_HOUSE_GOLD, {-560, -1380}, 90, PLACE_STORAGE},
+    {PROP_HOUSE_GOLD, {560, -1380}, 270, PLACE_INN},
+    {PROP_CRATE, {-300, -1690}, 20, PLACE_QUAY_MASTER},
+    {PROP_BARREL, {300, -1690}, 340, PLACE_FERRY},
+    {PROP_CRATE, {-330, -1670}, 50},
+    {PROP_CRATE, {-318, -1715}, 5},
+    {PROP_BARREL, {-270, -1705}, 0},
+    {PROP_CRATE, {336, -1668}, 70},
+    {PROP_CRATE, {520, -1640}, 25},
+    {PROP_BARREL, {552, -1662}, 0},
+    {PROP_CRATE, {-540, -1645}, 60},
+    {PROP_CRATE, {185, -1090}, 15},
+    {PROP_BARREL, {-190, -1094}, 0},
+    {PROP_BANNER, {-205, -985}, 180},
+    {PROP_BANNER, {205, -985}, 180},
+    {PROP_OAK, {-330, -1345}, 40},
+    {PROP_OAK, {350, -1300}, 200},
+    // The terraces, from below
+    {PROP_HOUSE_GOLD, {-270, -564}, 180, PLACE_SMITHY},
+    {PROP_HOUSE_GOLD, {270, -564}, 180, PLACE_TAILOR},
+    {PROP_HOUSE_WHITE, {-480, -564}, 180},
+    {PROP_HOUSE_GOLD, {480, -564}, 180, PLACE_DYE_TRADER},
+    {PROP_HOUSE_GOLD, {-690, -564}, 180},
+    {PROP_OAK, {690, -594}, 180},
+    {PROP_HOUSE_WHITE, {890, -564}, 180},
+    {PROP_HOUSE_WHITE, {-270, -84}, 180, PLACE_TRAINER},
+    {PROP_HOUSE_GOLD, {270, -84}, 180, PLACE_RUNE_TRADER},
+    {PROP_OAK, {-480, -114}, 80},
+    {PROP_HOUSE_WHITE, {480, -84}, 180, PLACE_STYLIST},
+    {PROP_HOUSE_GOLD, {-690, -84}, 180},
+    {PROP_HOUSE_GOLD, {690, -84}, 180},
+    {PROP_HOUSE_GOLD, {-890, -84}, 180},
+    {PROP_HOUSE_GOLD, {-270, 396}, 180, PLACE_COLLECTOR},
+    {PROP_HOUSE_GOLD, {270, 396}, 180, PLACE_GUILD_HOUSE},
+    {PROP_HOUSE_GOLD, {-480, 396}, 180, PLACE_HERO_STEPS},
+    {PROP_OAK, {480, 366}, 180, PLACE_ARENA},
+    {PROP_HOUSE_WHITE, {690, 396}, 180},
+    {PROP_HOUSE_WHITE, {-700, 396}, 180},
+    // The square at the top
+    {PROP_WELL, {0, 860}, 180, PLACE_WELL},
+    {PROP_HOUSE_WHITE, {-400, 820}, 90},
+    {PROP_HOUSE_GOLD, {400, 820}, 270},
+    {PROP_BANNER, {-200, 800}, 180, PLACE_STORYTELLER},
+    {PROP_BANNER, {200, 800}, 180, PLACE_LANTERN_KEEPER},
+    {PROP_WALL_GOLD, {-310, 1150}, 0},
+    {PROP_WALL_GOLD, {310, 1150}, 0},
+    {PROP_WALL_GOLD, {-500, 1150}, 0},
+    {PROP_WALL_GOLD, {500, 1150}, 0},
+    {PROP_TOWER_GOLD, {-170, 1150}, 180, PLACE_GATE_WEST},
+    {PROP_TOWER_GOLD, {170, 1150}, 180, PLACE_GATE_EAST},
+};
+
+// High Tarn: a fort on a rock over the lake
+constexpr TownThing TARN_THINGS[] = {
+    {0, {0, -620}, 0, PLACE_ARRIVAL},    {PROP_TOWER, {-170, 40}, 180},
+    {PROP_TOWER, {170, 40}, 180},        {PROP_TOWER, {-940, 40}, 180},
+    {PROP_TOWER, {940, 40}, 180},        {PROP_HOUSE_GREY, {0, 620}, 180},
+    {PROP_HOUSE_GREY, {-330, 420}, 110}, {PROP_HOUSE_GREY, {330, 420}, 250},
+    {PROP_HOUSE_GREY, {-600, 330}, 180}, {PROP_HOUSE_GREY, {600, 330}, 180},
+    {PROP_BANNER, {-130, 300}, 180},     {PROP_BANNER, {130, 300}, 180},
+    {PROP_WELL, {-220, 210}, 0},         {PROP_HOUSE_GREY, {-500, -330}, 90, PLACE_STORAGE},
+    {PROP_STALL, {360, -600}, 270},      {PROP_CRATE, {330, -500}, 20},
+    {PROP_BARREL, {300, -480}, 0},       {PROP_PINE, {-420, -620}, 0},
+    {PROP_PINE, {520, -330}, 0},         {PROP_PINE, {640, -560}, 0},
+    {PROP_PINE, {-680, -420}, 0},        {PROP_BANNER, {150, -330}, 180},
+    {PROP_BANNER, {-150, -330}, 180},
+};
+
+inline std::span<const TownThing> TownThingsOf(u32 ground) {
+    switch (ground) {
+    case MAP_AMBER: return AMBER_THINGS;
+    case MAP_TARN: return TARN_THINGS;
+    default: return {};
+    }
+}
+// Where somebody stands in a town on this ground, a step before his house or his stall.
+inline TownPlace TownPlaceOf(u32 ground, u32 place) {
+    const std::span<const TownThing> things = TownThingsOf(ground);
+    const auto thing = std::ranges::find(things, place, &TownThing::who);
+    if (thing == things.end()) return TOWN_PLACE[place];
+    const f32 away = !thing->file                     ? 0
+                     : thing->file == PROP_STALL      ? 55
+                     : thing->file == PROP_TOWER_GOLD ? 80
+                                                      : 105,
+              turn = thing->degrees * 3.1415927f / 180;
+    return {{thing->at.x + away * std::sin(turn), thing->at.y + away * std::cos(turn)}, thing->degrees};
+}

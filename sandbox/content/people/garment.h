@@ -1,0 +1,79 @@
+// garment.h - how clothes are cut: on whose body, of which stuff, and where they are open.
+//
+// What can be dyed is painted in the second layer, in red: a turn of its hue by so many degrees gives the colour at
+// that place of the colour wheel.
+#pragma once
+#include "sandbox/builder/model/stuff.h"
+#include "sandbox/content/people/body.h"
+#include "sandbox/content/people/head.h"
+
+struct Wearer {
+    Sex sex;
+    const Coord3f * at;
+    Solid body;
+    Head head;
+
+    explicit Wearer(Sex s) : sex(s), at(RIGS[s].at), body(BodySolid(s)), head(s) {}
+
+    static f32 Height(const Coord3f & p) { return -p.z; }
+    // Along the arm: 0 the shoulder, 1 the elbow, 2 the wrist; below -1 on the trunk.
+    f32 Arm(Coord3f p) const {
+        p.x = std::fabs(p.x);
+        const Coord3f upper = at[BONE_FOREARM_R] - at[BONE_ARM_R],
+                      lower = at[BONE_HAND_R] - at[BONE_FOREARM_R];
+        const f32 low = MathDot3(p - at[BONE_FOREARM_R], lower) / MathDot3(lower, lower);
+        const f32 high = MathDot3(p - at[BONE_ARM_R], upper) / MathDot3(upper, upper);
+        const Coord3f axis = low > 0 ? at[BONE_FOREARM_R] + lower * low : at[BONE_ARM_R] + upper * high;
+        if (Length(p - axis) > 4.2f + 1.4f * Smooth(0.5f, 0.2f, high) * (p.x > at[BONE_ARM_R].x ? 1 : 0) ||
+            high < -0.5f)
+            return -9;
+        return low > 0 ? 1 + low : std::min(high, 1.0f);
+    }
+    f32 Hip() const { return -at[BONE_THIGH_R].z; }
+    f32 Waist() const { return -at[BONE_SPINE].z + 1.2f; }
+    f32 Knee() const { return -at[BONE_SHIN_R].z; }
+    f32 Ankle() const { return -at[BONE_FOOT_R].z; }
+    f32 Neck() const { return -at[BONE_NECK].z; }
+    bool IsWoman() const { return sex == FEMALE; }
+    Form Neckline() const {  // of a woman's coat or gown
+        return FormEgg(At(0, 3.3f, Neck() - 1.1f), {3.0f, 3.6f, 3.3f});
+    }
+};
+
+struct Garment {
+    Solid solid;
+    Solid guide;  // where its bones differ from the body's
+    std::vector<std::pair<Form, u8>> attached;
+    SurfaceBox box;
+    std::vector<SurfaceBorder> borders = {SURFACE_MIDDLE};
+    bool isClosed = false;  // up to the throat, on women too
+    f32 cell = 0.5f;
+    u32 triangles = 400;  // of the right half
+    u32 width = 256;
+    u32 height = 256;
+    f32 softness = 0.8f;
+    f32 smooth = 0.4f;
+    Painter paint;
+
+    void Border(const Coord3f & point, const Coord3f & out, f32 reach = 1e6f) {  // open there
+        borders.push_back({point, Unit(out), reach});
+    }
+    // Stands off the body, follows one bone, and has a paint of its own. Alike on both sides.
+    void Attach(const Form & form, f32 blend, u8 bone, const Painter & own);
+};
+
+// Folds that run down from where the cloth hangs, and wrinkles across a sleeve or a leg, where it bends
+f32 Folds(const Coord3f & p, f32 count, f32 depth);
+f32 Wrinkles(const Coord3f & p, f32 depth);
+
+constexpr Paint NIGHT = {0.17f, 0.15f, 0.20f};  // what robes are lined and edged with
+constexpr Paint ASH = {0.30f, 0.29f, 0.29f}, BONE = {0.72f, 0.67f, 0.56f}, STRAW = {0.68f, 0.54f, 0.28f};
+constexpr Paint SILVER = {0.74f, 0.77f, 0.82f}, SKY = {0.62f, 0.72f, 0.80f};
+
+// Forged plates: darker than what they mirror, with hammered dents and a bright worn edge
+Paint Forged(const Spot & s, const Paint & color);
+// A golden line with a dark one on each side, as engraved or sewn on
+Paint Trimmed(const Spot & s, const Paint & ground, f32 value, f32 middle, f32 wide);
+f32 Sewn(f32 along, f32 height);  // 1 on a row of diamonds along a hem, of height 1 around 0
+
+Skin Sew(Sex sex, const std::function<void(const Wearer & wearer, Garment * garment)> & cut);

@@ -1,0 +1,39 @@
+// head.h - where things lie on a head: what it is made of, what grows on it, and what is worn on it.
+//
+// Places count from the chin, {to the side, forward, up}, in units that are a man's: his head is 9.6 high.
+#pragma once
+#include "sandbox/builder/model/solid.h"
+#include "sandbox/content/people/rig.h"
+
+struct Head {
+    Coord3f chin;
+    f32 scale;
+
+    explicit Head(Sex sex)
+        : chin(::At(0, 0, sex == MALE ? 62.4f : 60.1f)), scale(sex == MALE ? 1.07f : 1.02f) {}
+
+    Coord3f At(f32 x, f32 y, f32 h) const { return chin + ::At(x, y, h) * scale; }
+    Coord3f Local(const Coord3f & p) const {  // {x, y, h} of a place in the model
+        const Coord3f q = (p - chin) * (1 / scale);
+        return {q.x, q.y, -q.z};
+    }
+    f32 Height(const Coord3f & p) const { return (chin.z - p.z) / scale; }
+
+    Form Egg(f32 x, f32 y, f32 h, f32 rx, f32 ry, f32 rz, const Coord3f & turn = {}) const {
+        return FormEgg(At(x, y, h), Coord3f{rx, ry, rz} * scale, turn);
+    }
+    Form Cone(const Coord3f & a, const Coord3f & b, f32 ra, f32 rb) const {  // a, b: of At
+        return FormCone(a, b, ra * scale, rb * scale);
+    }
+    Form Loft(const Coord3f & from, const Coord3f & to, std::vector<Section> sections,
+              f32 ends = 0.4f) const {
+        for (Section & s : sections)
+            for (f32 Section::* field :
+                 {&Section::at, &Section::side, &Section::front, &Section::back, &Section::shift})
+                s.*field *= scale;
+        return FormLoft(from, to, VEC_FRONT, sections, ends);
+    }
+    Form Skull(f32 grown = 0) const { return Egg(0, -0.55f, 5.6f, 3.1f + grown, 4.1f + grown, 4.0f + grown); }
+    // What lies on it follows its bone.
+    void Guide(Solid * solid) const { solid->Guide(Egg(0, 0, 5, 3.8f, 3.8f, 3.8f), BONE_HEAD); }
+};

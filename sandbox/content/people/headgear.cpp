@@ -1,0 +1,248 @@
+// What is worn on the head. It leaves room for hair: the thickest lies 1 above the skull.
+#include "sandbox/content/people/clothes.h"
+#include <algorithm>
+
+namespace {
+
+void AddBand(const Head & head, f32 low, f32 high, Garment * g) {  // around the hair
+    g->solid.Add(FormBoth(FormShell(head.Egg(0, -0.4f, 5.8f, 3.75f, 4.75f, 4.9f), 0.5f),
+                          FormSlab(-head.chin.z + low * head.scale, -head.chin.z + high * head.scale)));
+}
+
+void Helm(const Wearer & w, Garment * g) {
+    const Head head = w.head;
+    const f32 s = head.scale;
+    g->solid.Add(head.Egg(0, -0.3f, 5.3f, 3.85f, 4.9f, 5.3f));
+    g->solid.Add(FormLoft(head.At(0, -0.3f, -0.6f), head.At(0, -0.3f, 5), VEC_FRONT,
+                          {{0, 3.9f * s, 4.7f * s, 4.6f * s}, {5 * s, 3.85f * s, 4.8f * s, 4.9f * s}}, 0.1f),
+                 0.4f);
+    g->solid.Add(FormBoth(head.Egg(0, -0.6f, 5.6f, 4.5f, 5.6f, 6.0f),
+                          FormBox(head.At(0, -1, 9), Coord3f{0.4f, 6, 4} * s, 0.3f)),
+                 0.4f);  // the comb
+    // An opening for the face, with a bar over the nose
+    g->solid.Cut(FormBox(head.At(0, 5, 1.6f), Coord3f{1.1f, 3.4f, 3.4f} * s, 0.3f));
+    g->solid.Cut(FormBox(head.At(0, 5, 4.7f), Coord3f{2.9f, 3.4f, 0.85f} * s, 0.4f));
+    g->solid.Cut(head.Egg(0, -0.2f, 3.6f, 3.4f, 4.35f, 5.9f));
+    g->solid.Add(FormBox(head.At(0, 4.45f, 4.8f), Coord3f{0.38f, 0.3f, 1.9f} * s, 0.15f), 0.1f);
+    g->paint = [=](const Spot & spot) {
+        const f32 h = head.Height(spot.at), rim = std::max(Smooth(0.1f, 0, h), Band(h, 5.8f, 6.4f, 0.05f));
+        Paint over = Cloth(spot, DYE * 1.1f);
+        over.a = std::fabs(spot.at.x) < 0.5f * s && head.Skull(1.35f).distance(spot.at) > 0 && h > 4 ? 1 : 0;
+        return Coat{Mix(Forged(spot, STEEL * 1.2f), Metal(spot, GOLD), rim), over};
+    };
+}
+
+void Hood(const Wearer & w, Garment * g) {  // lies open around the face
+    const Head head = w.head;
+    const f32 s = head.scale;
+    g->solid.Add(head.Egg(0, -0.8f, 5.4f, 4.0f, 5.0f, 5.0f));
+    g->solid.Add(head.Cone(head.At(0, -2.4f, 6.6f), head.At(0, -5.4f, 6.9f), 2.8f, 0.6f), 1.5f);
+    g->solid.Add(FormLoft(head.At(0, -1.2f, -3.0f), head.At(0, -0.8f, 3), VEC_FRONT,
+                          {{0, 5.6f * s, 3.8f * s, 4.4f * s},
+                           {2.4f * s, 3.7f * s, 3.4f * s, 3.9f * s},
+                           {6 * s, 3.7f * s, 4.0f * s, 4.4f * s}},
+                          0.1f),
+                 1);
+    const Form opening = head.Egg(0, 3.6f, 3.9f, 2.75f, 3.6f, 4.0f);
+    g->solid.Cut(opening, 0.3f);
+    g->solid.Cut(head.Egg(0, -0.4f, 4.6f, 3.45f, 4.4f, 4.6f));
+    g->solid.Swell([](const Coord3f & q) { return Wrinkles(q, 0.35f); });
+    g->paint = [=](const Spot & spot) {
+        Paint over = Cloth(spot, DYE);
+        over.a = 1 - Smooth(0.65f, 0.5f, std::fabs(opening.distance(spot.at)));
+        return Coat{Leather(spot, HIDE), over};
+    };
+}
+
+void Circlet(const Wearer & w, Garment * g) {
+    const Head head = w.head;
+    const Coord3f stone = head.At(0, 4.1f, 7.0f);
+    g->solid.Add(FormBoth(FormShell(head.Egg(0, -0.4f, 5.8f, 3.45f, 4.45f, 4.6f), 0.35f),
+                          FormSlab(-head.chin.z + 6.6f * head.scale, -head.chin.z + 7.3f * head.scale)));
+    g->solid.Add(head.Egg(0, 3.95f, 7.0f, 0.65f, 0.45f, 0.85f), 0.1f);
+    g->cell = 0.2f;
+    g->triangles = 140;
+    g->width = g->height = 64;
+    g->paint = [=](const Spot & spot) {
+        Paint over = DYE * (0.8f + 0.9f * Smooth(0.2f, 0.9f, -spot.normal.z + spot.normal.y * 0.4f));
+        over.a = Length(spot.at - stone) < 0.72f * head.scale ? 1 : 0;
+        return Coat{Metal(spot, GOLD), over};
+    };
+}
+
+void Sun(const Wearer & w, Garment * g) {  // behind the head
+    const Head head = w.head;
+    const f32 s = head.scale;
+    const Coord3f middle = head.At(0, -4.9f, 8.4f);
+    AddBand(head, 6.6f, 7.6f, g);
+    g->solid.Add(FormRing(middle, {0, 1, 0}, 5.6f * s, 0.5f * s), 0.1f);
+    for (u32 i = 0; i < 6; ++i) {
+        const f32 turn = -0.35f + static_cast<f32>(i) * 0.32f, reach = i % 2 ? 8.0f : 9.6f;
+        const Coord3f way = At(std::cos(turn), 0, std::sin(turn));
+        g->solid.Add(head.Cone(middle + way * (5.6f * s), middle + way * (reach * s), 0.62f, 0.18f), 0.1f);
+    }
+    g->paint = [=](const Spot & spot) {
+        Paint over = DYE * 1.3f;
+        over.a = Length(spot.at - middle) < 5.5f * s && head.Height(spot.at) > 7.8f ? 1 : 0;
+        return Coat{Metal(spot, GOLD * 1.15f), over};
+    };
+}
+
+void Horns(const Wearer & w, Garment * g) {
+    const Head head = w.head;
+    const Coord3f way[] = {head.At(3.2f, -0.6f, 7.4f), head.At(6.2f, -1.6f, 8.6f),
+                           head.At(8.0f, -1.2f, 11.6f), head.At(7.2f, 0.4f, 15.2f)};
+    constexpr f32 THICK[] = {1.35f, 1.15f, 0.8f, 0.2f};
+    AddBand(head, 6.4f, 7.8f, g);
+    for (u32 i = 0; i < 3; ++i) g->solid.Add(head.Cone(way[i], way[i + 1], THICK[i], THICK[i + 1]), 0.3f);
+    g->paint = [=](const Spot & spot) {
+        const f32 h = head.Height(spot.at), ring = 0.75f + 0.25f * std::sin(h * 7 + spot.at.x * 3);
+        Paint over = Leather(spot, DYE * 0.7f);
+        over.a = spot.at.x > 3.9f * head.scale ? 0 : 1;
+        return Coat{Cloth(spot, Mix(BONE * 1.2f, ASH * 0.5f, Smooth(11, 15.5f, h))) * ring, over};
+    };
+}
+
+void FanOfGlass(const Wearer & w, Garment * g) {
+    constexpr f32 FOOT = 6.6f;
+    const Head head = w.head;
+    AddBand(head, FOOT, 7.5f, g);
+    const auto turn = [=](const Coord3f & q) {
+        return std::atan2(std::fabs(q.x), (head.Height(q) - FOOT) * head.scale);
+    };
+    const auto reach = [=](const Coord3f & q) { return std::hypot(q.x / head.scale, head.Height(q) - FOOT); };
+    g->solid.Add({[=](const Coord3f & q) {
+                      const f32 rim = 7.9f - 0.8f * turn(q) + 0.55f * std::fabs(std::cos(turn(q) * 4.2f));
+                      const f32 deep =
+                          std::fabs(q.y - 1.4f * head.scale + 0.18f * (head.Height(q) - FOOT)) - 0.32f;
+                      return std::max(
+                          {0.8f * (reach(q) - rim) * head.scale, deep, (7.2f - head.Height(q)) * head.scale});
+                  },
+                  head.At(0, 0, 10), 12},
+                 0.05f);
+    g->paint = [=](const Spot & spot) {
+        const f32 h = head.Height(spot.at), out = reach(spot.at), at = turn(spot.at) * 4.2f / 3.1415927f;
+        const f32 blade = std::fabs(at - std::floor(at + 0.5f));  // 0 in the middle of one
+        const f32 glass = h > 7.6f && out > 4.6f
+                              ? Smooth(0.36f, 0.30f, blade) * Smooth(7.7f, 7.4f, out + 0.8f * turn(spot.at))
+                              : 0;
+        const f32 gleam = Band(std::fmod(spot.at.x * 0.8f + h + 20, 3.1f), 0.4f, 1.0f, 0.15f);
+        Paint over = DYE;
+        over.a = Band(h, 6.8f, 7.3f, 0.05f);
+        return Coat{Mix(Metal(spot, SILVER),
+                        Mix(Paint{0.36f, 0.50f, 0.62f}, Paint{0.95f, 0.98f, 1.0f}, gleam), glass),
+                    over};
+    };
+}
+
+void WeatherHat(const Wearer & w, Garment * g) {  // the wind has bent its point
+    const Head head = w.head;
+    const Coord3f way[] = {head.At(0, -0.5f, 8.2f), head.At(0, -1.2f, 13.5f), head.At(0, -3.8f, 17.5f),
+                           head.At(0, -7.6f, 18.6f)};
+    constexpr f32 THICK[] = {4.7f, 2.9f, 1.6f, 0.4f};
+    g->solid.Add(head.Egg(0, -0.5f, 7.6f, 8.6f, 9.2f, 0.75f, {0.06f, 0, 0}));
+    for (u32 i = 0; i < 3; ++i) g->solid.Add(head.Cone(way[i], way[i + 1], THICK[i], THICK[i + 1]), 0.5f);
+    g->solid.Cut(head.Egg(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.0f));
+    g->solid.Swell([=](const Coord3f & q) { return head.Height(q) > 9 ? Wrinkles(q, 0.4f) : 0; });
+    g->paint = [=](const Spot & spot) {
+        const f32 h = head.Height(spot.at), out = std::hypot(spot.at.x, spot.at.y + 0.5f) / head.scale;
+        const f32 ribbon = Band(h, 8.6f, 10.0f, 0.06f), rim = Smooth(7.7f, 7.9f, out);
+        Paint over = Cloth(spot, DYE * 0.9f);
+        over.a = 1 - std::max(ribbon, rim);
+        return Coat{Mix(Cloth(spot, SKY), Metal(spot, GOLD), rim), over};
+    };
+}
+
+void StrawHat(const Wearer & w, Garment * g) {
+    const Head head = w.head;
+    g->solid.Add(head.Cone(head.At(0, -0.4f, 7.9f), head.At(0, -0.4f, 10.2f), 4.4f, 3.2f));
+    g->solid.Add(head.Egg(0, -0.4f, 7.6f, 10.6f, 11.0f, 1.5f), 0.8f);
+    g->solid.Cut(head.Egg(0, -0.4f, 5.4f, 9.6f, 10.0f, 2.0f));
+    g->solid.Cut(head.Egg(0, -0.4f, 5.6f, 3.9f, 4.9f, 5.2f));
+    g->paint = [=](const Spot & spot) {
+        const f32 out = std::hypot(spot.at.x, spot.at.y + 0.4f) / head.scale;
+        const f32 weave = 0.8f + 0.2f * std::sin(out * 9) * std::sin(std::atan2(spot.at.x, spot.at.y) * 40);
+        Paint over = Cloth(spot, DYE);
+        over.a = Band(head.Height(spot.at), 8.9f, 10.2f, 0.06f) * (out < 5.5f ? 1 : 0);
+        return Coat{Cloth(spot, STRAW * 1.1f) * weave, over};
+    };
+}
+
+void Mask(const Wearer & w, Garment * g) {  // a cloth over nose and mouth, tied behind
+    const Head head = w.head;
+    const f32 s = head.scale;
+    const auto top = [=](const Coord3f & q) {
+        return 4.3f + 0.12f * (q.y / s - 2);
+    };  // above the nose, below the ears
+    g->solid.Add(head.Egg(0, -0.2f, 3.0f, 3.55f, 4.55f, 4.6f));
+    g->solid.Add(head.Cone(head.At(0, 3.6f, 3.6f), head.At(0, 3.0f, 0.4f), 1.1f, 1.3f), 1);
+    g->solid.Swell([](const Coord3f & q) { return Wrinkles(q, 0.18f); });
+    g->solid.Keep({[=](const Coord3f & q) { return (head.Height(q) - top(q)) * s; }, head.At(0, 0, 4), 20});
+    g->solid.Cut(FormPlane(head.At(0, 0, -1.2f), Unit(At(0, 0.5f, 1))));
+    g->solid.Cut(head.Egg(0, -0.4f, 2.6f, 3.1f, 4.1f, 5.2f));
+    g->solid.Add(head.Egg(0, -5.2f, 3.4f, 1.3f, 0.8f, 0.9f), 0.4f);
+    g->solid.Add(head.Cone(head.At(0.5f, -5.3f, 3.2f), head.At(1.5f, -6.2f, -1.5f), 0.5f, 0.7f), 0.2f);
+    g->paint = [=](const Spot & spot) {
+        const f32 hem = std::fabs(head.Height(spot.at) - top(spot.at) + 0.5f);
+        Paint over = Cloth(spot, DYE * 0.85f) * (1 - 0.35f * Smooth(0.14f, 0.06f, hem));
+        return Coat{{}, over};
+    };
+}
+
+void Veil(const Wearer & w, Garment * g) {  // from a band of coins down to the shoulders
+    const Head head = w.head;
+    const f32 s = head.scale;
+    g->solid.Add(head.Egg(0, -0.8f, 6.0f, 4.2f, 5.1f, 4.9f));
+    g->solid.Add(FormLoft(head.At(0, -2.4f, -5.5f), head.At(0, -1.2f, 6), VEC_FRONT,
+                          {{0, 7.4f * s, 1.6f * s, 4.0f * s},
+                           {5.5f * s, 5.4f * s, 2.6f * s, 4.2f * s},
+                           {11.5f * s, 4.1f * s, 4.0f * s, 4.2f * s}},
+                          0.1f),
+                 0.6f);
+    g->solid.Swell([](const Coord3f & q) { return Folds(q, 12, 0.22f); });
+    g->solid.Cut(FormBoth(FormPlane(head.At(0, 1.4f, 0), {0, -1, 0}),
+                          FormPlane(head.At(0, 0, 7.2f), Unit(At(0, 0.2f, 1)))));
+    g->solid.Cut(head.Egg(0, -0.5f, 4.6f, 3.85f, 4.75f, 5.4f));
+    g->solid.Cut(FormLoft(head.At(0, -2.2f, -7), head.At(0, -1.2f, 4), VEC_FRONT,
+                          {{0, 7.0f * s, 4 * s, 3.4f * s}, {11 * s, 3.9f * s, 4 * s, 3.9f * s}}, 0.1f));
+    g->paint = [=](const Spot & spot) {
+        const f32 h = head.Height(spot.at), around = std::atan2(spot.at.x, spot.at.y + 0.6f);
+        const f32 band = Band(h, 7.0f, 8.3f, 0.06f),
+                  coin = Smooth(0.42f, 0.34f,
+                                std::hypot((std::fmod(around * 4 + 40, 1.0f) - 0.5f) * 1.1f, h - 7.65f));
+        Paint over = Cloth(spot, DYE * 1.05f);
+        over.a = 1 - std::max(band, Smooth(-4.3f, -4.6f, h));
+        return Coat{Mix(Cloth(spot, BONE * 0.5f), Metal(spot, GOLD * 1.2f), std::max(coin, 1 - band)), over};
+    };
+}
+
+void LinenCap(const Wearer & w, Garment * g) {
+    const Head head = w.head;
+    g->solid.Add(head.Egg(0, -0.7f, 6.2f, 4.6f, 5.6f, 5.5f));
+    g->solid.Swell([=](const Coord3f & q) {
+        return 0.3f * std::sin(std::atan2(q.x, q.y) * 11) * Smooth(6, 9, head.Height(q));
+    });
+    g->solid.Cut(FormPlane(head.At(0, 3.6f, 7.9f), Unit(At(0, -0.9f, 1))));
+    g->solid.Cut(head.Skull(1.1f));
+    g->paint = [](const Spot & spot) { return Coat{Cloth(spot, LINEN)}; };
+}
+
+}  // namespace
+
+void HeadgearOf(const Wearer & w, Outfit outfit, Garment * g) {
+    g->box = {{-1, -8, w.head.chin.z - 13 * w.head.scale}, {8, 8, w.head.chin.z + 5}};
+    g->cell = 0.35f;
+    g->triangles = 230;
+    outfit == PLATE ? Helm(w, g) : outfit == LEATHER ? Hood(w, g) : Circlet(w, g);
+}
+
+void HeadgearOfTrade(const Wearer & w, Trade trade, Garment * g) {
+    // Whose torso has a banner wears a helm.
+    constexpr void (*MAKERS[TRADES])(const Wearer &, Garment *) = {
+        Sun, Horns, FanOfGlass, WeatherHat, StrawHat, Helm, Mask, Veil, LinenCap};
+    g->box = {{-1, -13, w.head.chin.z - 24 * w.head.scale}, {14, 13, w.head.chin.z + 7}};
+    g->cell = 0.32f;
+    g->triangles = 180;
+    g->width = g->height = 128;
+    MAKERS[trade](w, g);
+}

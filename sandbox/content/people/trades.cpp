@@ -1,0 +1,288 @@
+#include "sandbox/content/people/clothes.h"
+#include <algorithm>
+
+namespace {
+
+constexpr Paint GLOW = {1.0f, 0.84f, 0.46f};
+
+// A robe, and from each shoulder a hook with a lantern on it
+void Lanterns(const Wearer & w, Garment * g) {
+    ClothesCoat(w, ROBE, 3, g);
+    const f32 neck = w.Neck(), small = w.IsWoman() ? 0.88f : 1;
+    const auto at = [=](f32 x, f32 y, f32 h) { return At(x * small, y * small, neck + h * small); };
+    const auto gold = [](const Spot & s) { return Coat{Metal(s, GOLD)}; };
+    const Coord3f hook[] = {at(4.6f, -3.4f, -2.2f), at(6.4f, -5.6f, 4.2f), at(8.8f, -5.4f, 7.8f),
+                            at(11.2f, -4.8f, 7.4f)};
+    for (u32 i = 0; i < 3; ++i)
+        g->Attach(FormCone(hook[i], hook[i + 1], 0.42f, 0.36f), 0.1f, BONE_CHEST, gold);
+    const Coord3f middle = at(11.2f, -4.8f, 3.4f);
+    g->Attach(FormBox(middle, Coord3f{1.35f, 1.35f, 2.0f} * small, 0.4f), 0, BONE_CHEST, [=](const Spot & s) {
+        const Coord3f q = (Coord3f{std::fabs(s.at.x), s.at.y, s.at.z} - middle) * (1 / small);
+        const f32 pane = Smooth(0.95f, 0.8f, std::min(std::fabs(q.x), std::fabs(q.y))) *
+                         Smooth(1.7f, 1.5f, std::fabs(q.z));
+        return Coat{Mix(Metal(s, GOLD * 0.8f), GLOW * (1 - 0.12f * std::fabs(q.z)), pane)};
+    });
+    g->Attach(FormCone(middle + At(0, 0, 2.2f * small), middle + At(0, 0, 4.0f * small), 1.5f * small, 0.25f),
+              0, BONE_CHEST, gold);
+}
+
+// A heavy cowl, its hood on the back, and a shawl in tatters down to the breast
+void Ashes(const Wearer & w, Garment * g) {
+    ClothesCoat(w, ROBE, 3, g);
+    const f32 neck = w.Neck(), small = w.IsWoman() ? 0.86f : 1;
+    g->paint = [=, before = g->paint](const Spot & s) {
+        const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x);
+        const f32 edge = neck - 10.5f + 0.55f * x + 1.3f * std::fabs(std::sin(x * 2.1f + s.at.y));
+        return h > edge && w.Arm(s.at) < 0.35f
+                   ? Coat{Cloth(s, ASH * (0.75f + 0.25f * Smooth(edge, edge + 1, h)))}
+                   : before(s);
+    };
+    const auto ash = [](const Spot & s) { return Coat{Cloth(s, ASH)}; };
+    g->Attach(FormRing(At(0, -0.9f, neck - 0.3f), Unit(At(0, 0.35f, 1)), 4.6f * small, 1.55f * small), 0.8f,
+              BONE_CHEST, ash);
+    g->Attach(FormEgg(At(0, -6.4f * small, neck - 4.2f), Coord3f{4.9f, 2.3f, 5.2f} * small, {0.25f, 0, 0}),
+              1.2f, BONE_CHEST, ash);
+}
+
+// A long coat, open before the legs, silver lines on dark cloth, and a collar like a fan
+void Mirrors(const Wearer & w, Garment * g) {
+    ClothesCoat(w, LEATHER, 19, g);
+    const f32 neck = w.Neck(), hip = w.Hip(), waist = w.Waist(), small = w.IsWoman() ? 0.86f : 1;
+    g->softness = 1.6f;
+    g->paint = [=, before = g->paint](const Spot & s) {
+        const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x), arm = w.Arm(s.at);
+        const f32 slit = 0.5f + 0.13f * std::max(0.0f, hip + 2 - h);
+        Coat coat = before(s);
+        if (arm > 0.39f) {
+            coat = {Cloth(s, NIGHT), Cloth(s, DYE * 0.9f)};
+            coat.over.a = 1 - std::max(Band(arm, 0.39f, 0.46f, 0.01f), Smooth(1.7f, 1.72f, arm));
+            coat.under = Mix(coat.under, Metal(s, SILVER),
+                             std::max(Band(arm, 0.43f, 0.46f, 0.01f), Band(arm, 1.7f, 1.74f, 0.01f)));
+        } else if (arm > -0.25f) {
+            coat = {Mix(Cloth(s, NIGHT), Metal(s, SILVER), Band(arm, 0.3f, 0.36f, 0.01f))};
+        } else if (h < waist - 1.3f) {
+            const f32 rim = std::max(s.at.y > 0 ? Band(x, slit, slit + 0.5f, 0.06f) : 0,
+                                     Band(h, hip - 14.4f, hip - 13.8f, 0.06f));
+            const f32 open = s.at.y > 0 ? Smooth(slit + 0.05f, slit - 0.05f, x) : 0;
+            coat = {Mix(Cloth(s, NIGHT), Metal(s, SILVER), rim * (1 - open)), Cloth(s, DYE)};
+            coat.over.a = 1 - std::max({open, rim, Smooth(hip - 13.9f, hip - 14.1f, h)});
+        }
+        return coat;
+    };
+    const Form fan = FormBoth(
+        FormShell(FormLoft(At(0, -0.8f, neck - 2.0f), At(0, -3.4f, neck + 7.2f), VEC_FRONT,
+                           {{0, 3.6f * small, 3.4f, 3.4f},
+                            {4, 5.4f * small, 3.6f, 3.8f},
+                            {10, 8.4f * small, 4.6f, 4.6f}},
+                           0.1f),
+                  0.7f),
+        FormBoth(FormPlane(At(0, -0.6f, 0), Unit(At(0, 1, -0.25f))), FormSlab(neck - 1.5f, neck + 6.4f)));
+    g->Attach(fan, 0.2f, BONE_CHEST, [=](const Spot & s) {
+        const f32 h = Wearer::Height(s.at),
+                  rib = std::fabs(std::fmod(std::atan2(s.at.x, -s.at.y - 1) * 9 + 60, 2.0f) - 1);
+        Paint over = Cloth(s, DYE);
+        over.a = Smooth(neck + 5.6f, neck + 5.4f, h) * Smooth(0.18f, 0.3f, rib);
+        return Coat{Metal(s, SILVER), over};
+    });
+}
+
+void Storms(const Wearer & w, Garment * g) {  // shoulders like wings
+    ClothesCoat(w, ROBE, 3, g);
+    const Coord3f shoulder = w.at[BONE_ARM_R];
+    const f32 small = w.IsWoman() ? 0.86f : 1;
+    for (u32 i = 0; i < 5; ++i) {
+        const f32 turn = 0.1f + 0.28f * static_cast<f32>(i),
+                  reach = (10.5f - 0.9f * static_cast<f32>(i)) * small;
+        const Coord3f root = shoulder + At(-1.8f + 0.45f * static_cast<f32>(i), -1.0f, 0.6f),
+                      tip = root + At(std::sin(turn) * reach, -0.35f * reach, std::cos(turn) * reach);
+        g->Attach(FormCone(root, tip, 0.95f * small, 0.3f), 0.2f, BONE_COLLAR_R, [=](const Spot & s) {
+            const f32 out = Length(Coord3f{std::fabs(s.at.x), s.at.y, s.at.z} - root) / reach;
+            return Coat{Mix(Cloth(s, SKY) * (1.1f - 0.3f * Band(out, 0.55f, 0.75f, 0.05f)), Metal(s, GOLD),
+                            Smooth(0.84f, 0.88f, out))};
+        });
+    }
+}
+
+// What lies over shoulders and upper arms, and ends in tufts
+f32 Cape(const Wearer & w, const Coord3f & p, f32 low, f32 tuft) {  // above 0 on it
+    const f32 x = std::fabs(p.x), end = tuft * std::fabs(std::sin(x * 2.6f + p.y * 2.2f));
+    return std::min(Wearer::Height(p) - (w.Neck() - low + 0.3f * x + end), (0.72f - w.Arm(p)) * 8 - end);
+}
+
+void Reeds(const Wearer & w, Garment * g) {  // a cape of straw
+    g->isClosed = true;
+    ClothesCoat(w, LEATHER, 8.5f, g);
+    const auto cape = [=](const Coord3f & p) { return Cape(w, p, 11.5f, 0.9f); };
+    g->solid.Swell([=](const Coord3f & p) {
+        const f32 on = cape(p);
+        return Smooth(-0.1f, 0.1f, on) * (1.5f - 0.09f * std::min(on, 10.0f));
+    });
+    g->paint = [=, before = g->paint](const Spot & s) {
+        const f32 on = cape(s.at);
+        if (on < 0) return before(s);
+        const f32 blade = 0.5f + 0.5f * std::sin(std::atan2(s.at.y, std::fabs(s.at.x)) * 52 + s.at.z * 0.4f);
+        const f32 cord = Band(on, 3.9f, 4.4f, 0.06f) + Band(on, 7.9f, 8.4f, 0.06f);
+        return Coat{Mix(Cloth(s, STRAW) * (0.62f + 0.5f * blade), Cloth(s, HIDE), std::min(cord, 1.0f))};
+    };
+}
+
+// Plates over a surcoat to the knees, in two colours, and a banner over each shoulder
+void Banners(const Wearer & w, Garment * g) {
+    constexpr f32 SKIRT = 19;
+    ClothesCoat(w, PLATE, SKIRT, g);
+    const f32 neck = w.Neck(), hip = w.Hip(), small = w.IsWoman() ? 0.86f : 1;
+    g->softness = 1.6f;
+    g->paint = [=, before = g->paint](const Spot & s) {
+        const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x);
+        Coat coat = before(s);
+        if (h > hip - 2.0f || w.Arm(s.at) > -1) return coat;
+        const f32 wide = 2.6f, hem = Smooth(hip - SKIRT + 4.3f, hip - SKIRT + 4.1f, h);
+        const f32 strip = Smooth(wide + 0.05f, wide - 0.05f, x), edge = Band(x, wide, wide + 0.4f, 0.05f);
+        const f32 sign = Smooth(1.7f, 1.6f, x + std::fabs(h - hip + 8.5f) * 0.6f);
+        coat.under = Mix(Cloth(s, LINEN * 1.2f), Cloth(s, GOLD * 1.1f), std::max({edge, sign, hem}));
+        coat.over = Cloth(s, DYE);
+        coat.over.a = 1 - std::max({strip, edge, hem});
+        return coat;
+    };
+    const Coord3f foot = At(4.3f * small, -4.2f, neck - 3),
+                  top = At(7.8f * small, -8.4f, neck + 17);  // over a cape
+    g->Attach(FormCone(foot, top, 0.5f, 0.42f), 0.1f, BONE_CHEST,
+              [](const Spot & s) { return Coat{Mix(Cloth(s, WOOD * 0.7f), Metal(s, GOLD), 0.3f)}; });
+    const Coord3f end = Mix(foot, top, 0.80f), out = At(2.9f, -0.2f, 0);
+    g->Attach(FormBoth(FormBox(end + out, {2.9f, 0.3f, 5.0f}, 0.1f, {-0.1f, 0.11f, 0}),
+                       FormPlane(end + out + At(0, 0, -3.6f), Unit(At(0.75f, 0, -1)))),
+              0.05f, BONE_CHEST, [=](const Spot & s) {
+                  Paint over = Cloth(s, DYE);
+                  over.a = 1 - Band(std::fabs(s.at.x), end.x + 2.2f, end.x + 3.6f, 0.08f);
+                  return Coat{Cloth(s, LINEN * 1.2f), over};
+              });
+}
+
+// A dark jacket with crossed straps, and a scarf that is wound twice and hangs down the back
+void Scarves(const Wearer & w, Garment * g) {
+    g->isClosed = true;
+    ClothesCoat(w, LEATHER, 5, g);
+    const f32 neck = w.Neck(), waist = w.Waist(), small = w.IsWoman() ? 0.84f : 1;
+    g->paint = [=, before = g->paint](const Spot & s) {
+        const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x), arm = w.Arm(s.at);
+        if (arm > 0.39f) {  // bound sleeves
+            const f32 turn = std::fabs(std::fmod(arm * 11 + 0.3f * s.at.y, 1.0f) - 0.5f);
+            return Coat{Cloth(s, NIGHT * (0.9f + 0.5f * turn))};
+        }
+        if (h < waist + 0.6f) return before(s);
+        const f32 strap = Band(h - waist - 1 - 1.05f * x, -0.8f, 0.8f, 0.08f) * (arm < -0.25f ? 1 : 0);
+        const f32 ring = Smooth(1.1f, 1.0f, std::hypot(x, h - waist - 1)) * (s.at.y > 0 ? 1 : 0);
+        const f32 stitch = Band(std::fmod(h + 0.5f * x + 40, 2.6f), 0, 0.16f, 0.05f);
+        return Coat{Mix(Mix(Leather(s, NIGHT * 1.15f) * (1 - 0.4f * stitch), Leather(s, HIDE), strap),
+                        Metal(s, SILVER), ring)};
+    };
+    const auto wool = [=](const Spot & s) {
+        const f32 rib = 0.86f + 0.14f * std::sin(Wearer::Height(s.at) * 5 + s.at.x * 1.5f);
+        return Coat{{}, Cloth(s, DYE) * rib};
+    };
+    const Coord3f axis = Unit(At(0, 0.28f, 1));
+    g->Attach(FormRing(At(0, -0.5f, neck - 0.6f), axis, 3.9f * small, 1.45f * small), 0.3f, BONE_CHEST, wool);
+    g->Attach(FormRing(At(0, -0.7f, neck + 1.3f), axis, 3.2f * small, 1.25f * small), 0.1f, BONE_CHEST, wool);
+    g->Attach(FormBox(At(2.1f * small, -6.1f * small, neck - 10.5f), Coord3f{1.5f * small, 0.42f, 10}, 0.3f,
+                      {0.04f, -0.08f, 0}),
+              0.2f, BONE_CHEST, wool);
+}
+
+// A shawl with a fringe, and chains of coins over it
+void Fringes(const Wearer & w, Garment * g) {
+    g->isClosed = true;
+    ClothesCoat(w, ROBE, 3, g);
+    const f32 neck = w.Neck();
+    const auto shawl = [=](const Coord3f & p) { return Cape(w, p, 14.5f - 0.35f * std::fabs(p.x), 0.5f); };
+    g->solid.Swell([=](const Coord3f & p) {
+        const f32 on = shawl(p);
+        return Smooth(-0.1f, 0.1f, on) * (1.1f - 0.05f * std::min(on, 10.0f));
+    });
+    g->paint = [=, before = g->paint](const Spot & s) {
+        const f32 on = shawl(s.at), x = std::fabs(s.at.x), h = Wearer::Height(s.at);
+        if (on < 0) return before(s);
+        const f32 thread = 0.5f + 0.5f * std::sin(std::atan2(s.at.y, x) * 60 + s.at.z * 0.3f);
+        const f32 fringe = Smooth(2.3f, 2.1f, on),
+                  row = std::max(Band(on, 2.3f, 2.8f, 0.06f), Band(on, 5.6f, 6.0f, 0.06f));
+        const f32 coin =
+            Smooth(0.55f, 0.45f,
+                   std::hypot(std::fmod(x + 0.9f, 1.8f) - 0.9f, (h - neck + 4.6f - 0.09f * x * x) * 1.0f)) *
+            (s.at.y > 0 ? 1 : 0);
+        Paint over = Cloth(s, DYE * (0.9f + 0.1f * thread));
+        over.a = 1 - std::max({fringe, row, coin, Sewn(x + s.at.y, (on - 4.2f) * 0.8f)});
+        return Coat{Mix(Mix(Cloth(s, LINEN * 1.1f) * (0.55f + 0.5f * thread), Cloth(s, GOLD), row),
+                        Metal(s, GOLD * 1.15f), coin),
+                    over};
+    };
+}
+
+void Work(const Wearer & w, Garment * g) {  // a shirt, a waistcoat, and an apron over both
+    ClothesCoat(w, LEATHER, w.IsWoman() ? 3 : 15, g, true);
+}
+
+// --- skirts
+
+void Tatters(const Wearer & w, Garment * g) {
+    ClothesLegs(w, ROBE, g);
+    const auto edge = [](const Coord3f & p) {
+        return 3.2f + 3.4f * std::fabs(std::sin(std::atan2(std::fabs(p.x), p.y) * 5.5f));
+    };
+    g->solid.Keep({[=](const Coord3f & p) { return 0.6f * (edge(p) + p.z); }, At(0, 0, 36), 60});
+    g->paint = [](const Spot & s) {
+        const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x);
+        const f32 burnt = Smooth(15, 5, h + 3 * Noise({x * 0.6f, s.at.y * 0.6f, h * 0.2f}));
+        const f32 end = s.at.y > 0 ? Smooth(2.2f, 2.1f, x) : 0;
+        Paint over = Cloth(s, DYE) * (0.85f - 0.3f * burnt);
+        over.a = (1 - 0.85f * burnt) * (1 - end);
+        return Coat{Mix(Cloth(s, ASH * 0.55f), Cloth(s, ASH), end), over};
+    };
+}
+
+void Tiers(const Wearer & w, Garment * g) {  // three, each over the next
+    constexpr f32 TIER = 11.5f;
+    ClothesLegs(w, ROBE, g);
+    const f32 hip = w.Hip();
+    const auto below = [=](const Coord3f & p) {  // how far above the hem of its tier
+        return std::fmod(Wearer::Height(p) + 0.4f * std::sin(std::atan2(p.x, p.y) * 14) + TIER - 2, TIER);
+    };
+    g->solid.Swell([=](const Coord3f & p) {
+        const f32 h = Wearer::Height(p);
+        return (0.9f - 0.16f * below(p)) * Smooth(hip, hip - 6, h);
+    });
+    g->paint = [=](const Spot & s) {
+        const f32 on = below(s.at), around = std::atan2(s.at.x, s.at.y);
+        const f32 thread = 0.5f + 0.5f * std::sin(around * 70);
+        const f32 fringe = Smooth(1.9f, 1.7f, on), row = Band(on, 1.9f, 2.4f, 0.06f);
+        Paint over = Cloth(s, DYE) * (0.72f + 0.28f * Smooth(TIER, TIER - 3, on));
+        over.a = 1 - std::max({fringe, row, Sewn(around * 12, (on - 4) * 0.8f)});
+        return Coat{Mix(Cloth(s, LINEN * 1.1f) * (0.55f + 0.5f * thread), Cloth(s, GOLD), row), over};
+    };
+}
+
+void Apron(const Wearer & w, Garment * g) {  // over a plain skirt
+    ClothesLegs(w, ROBE, g);
+    const f32 hip = w.Hip();
+    g->paint = [=](const Spot & s) {
+        const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x);
+        const f32 apron = s.at.y > 0 && h > 14 ? Smooth(5.0f, 4.9f, x) : 0;
+        const f32 seam = apron * (Band(x, 4.5f, 4.65f, 0.05f) + Band(h, 14.8f, 15.0f, 0.05f));
+        Paint over =
+            Cloth(s, DYE * 0.8f) * (0.8f + 0.2f * Smooth(2, hip, h)) * (1 - 0.25f * Band(h, 4, 4.4f, 0.06f));
+        over.a = 1 - apron;
+        return Coat{Cloth(s, LINEN * 1.05f) * (1 - 0.3f * std::min(seam, 1.0f)), over};
+    };
+}
+
+}  // namespace
+
+Skin TradeMake(Sex sex, Trade trade, Piece piece) {
+    constexpr void (*TORSOS[TRADES])(const Wearer &, Garment *) = {Lanterns, Ashes,   Mirrors, Storms, Reeds,
+                                                                   Banners,  Scarves, Fringes, Work};
+    return Sew(sex, [=](const Wearer & w, Garment * g) {
+        if (piece == HEADGEAR) return HeadgearOfTrade(w, trade, g);
+        if (piece == LEGS)
+            return trade == ASHES ? Tatters(w, g) : trade == FRINGES ? Tiers(w, g) : Apron(w, g);
+        TORSOS[trade](w, g);
+        if (trade != WORK) g->box.min = {-1, -12, -(w.Neck() + (trade == BANNERS ? 19 : 12))};
+    });
+}
