@@ -89,14 +89,14 @@ u32 TypeAt(f32 x, f32 y) {
     if (slope < 1.1f && snow > -160) return snow > 0 ? GROUND_SNOW : GROUND_THAW;
     if (isBank) return GROUND_MEADOW;
     // Drier grass grows as on heights, and along the river
-    const f32 moor = 850 * std::max(Smooth(-0.3f, 0.2f, Hills(x, y, 1300, 3, 29)),
+    const f32 moor = 850 * std::max(Smooth(-0.3f, 0.2f, Hills(x, y, 2600, 2, 29)),
                                     0.8f * Smooth(900, 200, FromRiver(x, y)));
     return GrowthAt(x, y, height + moor, slope);
 }
 
 void Plant(MapFile * map) {
     Settlement wilds(map);
-    u32 left = 900;
+    u32 left = 800;
     for (u32 i = 0; i < 30000 && left; ++i) {
         const Coord2f at = {(HashShare(i, 1, 9) - 0.5f) * 24000, (HashShare(i, 2, 9) - 0.5f) * 24000};
         const f32 height = map->HeightOf(at);
@@ -247,7 +247,7 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
          SkyLook({0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}, {0.32f, 0.34f, 0.22f})}};
 
     std::vector<MapPlant> meadow = Meadow(0.12f);
-    meadow.insert(meadow.begin() + 1, {{PROP_HEATHER}, 2, 0.75f, 0, 1});  // where the grass leaves it room
+    meadow.insert(meadow.begin() + 1, {{PROP_HEATHER}, 2, 0.55f, 0, 1});  // where the grass leaves it room
     meadow[2].density = 0.08f;
     // Beside the river, whose picture costs enough as it is
     const std::vector<MapPlant> banks = {{{PROP_HEATHER}, 2, 0.4f, 0, 1}, {{PROP_GRASS}, 2, 0.05f}};

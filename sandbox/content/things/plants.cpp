@@ -139,9 +139,9 @@ void WriteOak() {
     const auto twigs = [&](u32 count, f32 size) {
         return Twigs(crown, At(0, 0, 264), {104, 104, 74}, count, size, 1);
     };
-    Skin many = twigs(60, 66);
+    Skin many = twigs(44, 64);
     many.under = Twig(LEAF * 0.95f);
-    const Skin few = twigs(26, 88);
+    const Skin few = twigs(20, 86);
     // No more of it is seen than what is between the twigs.
     crown.Swell([](const Coord3f &) { return -6.0f; });
     Tree(PROP_OAK, trunk, {{-60, -62, -262}, {64, 44, 10}}, crown, {{-112, -116, -354}, {116, 112, -184}},
@@ -149,11 +149,12 @@ void WriteOak() {
 }
 
 constexpr f32 FIR_LOW = 200, FIR_HIGH = 405;  // of the boughs' roots
-Skin Boughs(u32 tiers, f32 wide) {            // the lower ones hang, the highest ones reach up
+// The lower ones hang, the highest ones reach up.
+Skin Boughs(u32 tiers, f32 wide) {
     Skin boughs;
     for (u32 tier = 0; tier < tiers; ++tier) {
-        const f32 k = static_cast<f32>(tier) / static_cast<f32>(tiers - 1),
-                  height = Mix(FIR_LOW, FIR_HIGH, k),
+        const f32 left = 1 - static_cast<f32>(tier) / static_cast<f32>(tiers - 1),
+                  k = 1 - std::pow(left, 1.35f), height = Mix(FIR_LOW, FIR_HIGH, k),
                   reach = 74 * (1 - k) * (0.92f + 0.08f * (tier % 2)) + 12;
         const u32 count = 9 - tier * 13 / (tiers - 1) / 3;
         for (u32 i = 0; i < count; ++i) {
@@ -178,14 +179,16 @@ Skin Boughs(u32 tiers, f32 wide) {            // the lower ones hang, the highes
 
 void WritePine() {
     Solid trunk, crown;
-    trunk.Add(FormCone(At(0, 0, -8), At(0, 0, 420), 11, 0.4f));
-    crown.Add(FormLoft(At(0, 0, 190), At(0, 0, 380), VEC_FRONT,
-                       {{0, 20, 20, 20}, {12, 26, 26, 26}, {190, 1, 1, 1}}, 0.02f));
-    crown.Swell([](const Coord3f & p) { return 8 * (Noise(p * 0.12f) - 0.6f); });
-    Skin boughs = Boughs(14, 0.36f);
+    trunk.Add(FormCone(At(0, 0, -8), At(0, 0, 230), 11, 7));
+    crown.Add(FormLoft(At(0, 0, 190), At(0, 0, 418), VEC_FRONT,
+                       {{0, 20, 20, 20}, {12, 26, 26, 26}, {228, 0.5f, 0.5f, 0.5f}}, 0.02f));
+    crown.Swell([](const Coord3f & p) {  // not its tip: that would be a knob
+        return 8 * (Noise(p * 0.12f) - 0.6f) * Smooth(-410, -290, p.z);
+    });
+    Skin boughs = Boughs(13, 0.38f);
     boughs.under = Bough(NEEDLE * 1.45f);
-    Tree(PROP_PINE, trunk, {{-13, -13, -424}, {13, 13, 10}}, crown, {{-34, -34, -390}, {34, 34, -180}},
-         boughs, Boughs(8, 0.55f), NEEDLE * 0.6f, 52, 10, 420);
+    Tree(PROP_PINE, trunk, {{-13, -13, -240}, {13, 13, 10}}, crown, {{-34, -34, -424}, {34, 34, -180}},
+         boughs, Boughs(7, 0.55f), NEEDLE * 0.6f, 52, 10, 420);
 }
 
 void WriteBush() {
