@@ -148,8 +148,7 @@ void Hollow::Quay() {
 }
 
 void Hollow::Trees() {
-    for (const Coord2f & at : {Coord2f{-345, 510},
-                               {330, 430},
+    for (const Coord2f & at : {Coord2f{330, 430},
                                {-640, 20},
                                {660, -70},
                                {-1050, 300},
@@ -169,7 +168,7 @@ TownPlan HollowPlan() {
     TownPlan plan = {.file = MAP_TOWN};
     plan.road = {{0, -1300}, {0, 330},   {-80, 660},   {80, 960},  {0, 1240},
                  {0, 1500},  {60, 2000}, {-120, 2600}, {40, 3300}, {0, 3900}};
-    plan.quayHalf = 430;
+    plan.quayHalf = 430, plan.trees = 160;
     plan.lanes = {{{-420, -40}, {-900, 100}, {-1300, 520}},
                   {{-130, 470}, {-170, 760}, {-40, 1040}},  // trodden, along the street
                   {{100, 480}, {80, 740}, {180, 930}, {120, 1180}},
