@@ -131,6 +131,11 @@ void Hollow::Quay() {
             wall({side * along, -1440 - KERB}, 180);
             wall({side * (EDGE + KERB), -1470 + along}, side * 90);
         }
+    for (const f32 side : {1.0f, -1.0f}) {  // rocks at its corners, where the beach begins
+        Put(PROP_ROCK, {side * 432, -1468}, side * 70, 1.5f, -14);
+        Put(PROP_ROCK, {side * 446, -1412}, side * 200, 1.1f, -10);
+        Put(PROP_ROCK, {side * 404, -1508}, side * 140, 1.3f, -4);
+    }
     const f32 edge = TOWN_SHORE + 60;
     for (const f32 x : {-300.0f, -190.0f, 330.0f}) {
         Put(PROP_CRATE, {x, edge + 40}, x), Put(PROP_CRATE, {x + 24, edge + 66}, x / 2);
