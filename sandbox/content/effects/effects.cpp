@@ -71,30 +71,36 @@ void Fights() {
     strike.AddSparks(STEELY, {14, 1.3f, 0.35f, 20, 2, {}, {}, 0, 0.3f}),
         strike.AddLight(0xFFE8C0, 12, 0, 0.15f, 0.5f);
     strike.Write();
+}
+
+void Blasts() {  // around whoever is struck; then he burns, freezes, shines or sinks on
+    static constexpr Coord3f HEART = At(0, 0, 38), FEET = At(0, 0, 2);
     constexpr struct {
         u32 file;
         Glow glow;
         f32 spark;
         f32 pull;  // down; smoke and light rise
-        f32 foot;  // how far below the blast the victim stands, where it burns, freezes or sinks on
         u32 sound;
-    } BLASTS[] = {{EFFECT_FLAME, FIRE, 11, -70, 34, SOUND_FIRE},
-                  {EFFECT_FROST, ICE, 6, 60, 0, SOUND_COLD},
-                  {EFFECT_GLARE, PALE, 6, -20, 34, SOUND_LIGHT},
-                  {EFFECT_SHADE, DUSKY, 11, 30, 34, SOUND_DARK}};
-    for (const auto & [file, glow, spark, pull, foot, sound] : BLASTS) {
-        const Coord3f heart = At(0, 0, foot ? 0 : 38), feet = At(0, 0, foot ? -foot : 2);
-        Effect blast(file, 1.5f, foot ? AV_ATTACH_CHEST : AV_ATTACH_GROUND);
-        blast.AddSparks(glow, {70, spark, 0.8f, 62, 9, {}, {0, 0, pull}, 0, 0.2f, heart});
-        blast.AddSparks(glow, {34, 2.4f, 0.9f, 130, 2, {}, {0, 0, 130}, 0, 0.06f, heart});
-        blast.AddLight(glow.grown, 74, 0, 0.08f, 0.7f, heart);
-        blast.AddRing(glow.grown, 22, 82, 0, 0.6f, feet);
-        if (file == EFFECT_FLAME)  // it burns on
-            blast.AddSparks(glow, {110, 15, 0.6f, 10, 26, {0, 0, -70}, {0, 0, -60}, 0.05f, 0.9f, feet, true});
-        if (file == EFFECT_FROST) blast.AddSolid(Icicles(), 0, 1.4f);
-        if (file == EFFECT_GLARE) blast.AddPillar(glow.grown, 54, 130, 0, 0.1f, 0.8f);
-        if (file == EFFECT_SHADE)  // drawn in from all around
-            blast.AddSparks(glow, {80, 12, 0.6f, 6, 30, {0, 0, -46}, {0, 0, 20}, 0.05f, 0.8f, feet, true});
+        void (*goOn)(Effect * blast);
+    } BLASTS[] = {
+        {EFFECT_FLAME, FIRE, 11, -70, SOUND_FIRE,
+         [](Effect * blast) {
+             blast->AddSparks(FIRE,
+                              {110, 15, 0.6f, 10, 26, {0, 0, -70}, {0, 0, -60}, 0.05f, 0.9f, FEET, true});
+         }},
+        {EFFECT_FROST, ICE, 6, 60, SOUND_COLD, [](Effect * blast) { blast->AddSolid(Icicles(), 0, 1.4f); }},
+        {EFFECT_GLARE, PALE, 6, -20, SOUND_LIGHT,
+         [](Effect * blast) { blast->AddPillar(PALE.grown, 54, 130, 0, 0.1f, 0.8f); }},
+        {EFFECT_SHADE, DUSKY, 11, 30, SOUND_DARK, [](Effect * blast) {  // drawn in from all around
+             blast->AddSparks(DUSKY, {80, 12, 0.6f, 6, 30, {0, 0, -46}, {0, 0, 20}, 0.05f, 0.8f, FEET, true});
+         }}};
+    for (const auto & [file, glow, spark, pull, sound, goOn] : BLASTS) {
+        Effect blast(file, 1.5f, AV_ATTACH_GROUND);
+        blast.AddSparks(glow, {70, spark, 0.8f, 62, 9, {}, {0, 0, pull}, 0, 0.2f, HEART});
+        blast.AddSparks(glow, {34, 2.4f, 0.9f, 130, 2, {}, {0, 0, 130}, 0, 0.06f, HEART});
+        blast.AddLight(glow.grown, 74, 0, 0.08f, 0.7f, HEART);
+        blast.AddRing(glow.grown, 22, 82, 0, 0.6f, FEET);
+        goOn(&blast);
         blast.model.AddSound(AV_SOUND_IMPACT, sound);
         blast.Write();
     }
@@ -421,5 +427,5 @@ void Arrow() {
 
 void ContentMake() {
     ContentUseSet(CONTENT_BASE);
-    Fights(), Magic(), Ground(), Markers(), Flags(), Feats(), Arrow();
+    Fights(), Blasts(), Magic(), Ground(), Markers(), Flags(), Feats(), Arrow();
 }

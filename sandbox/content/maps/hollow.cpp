@@ -9,11 +9,12 @@ namespace {
 class Hollow : public Settlement {
 public:
     using Settlement::Settlement;
-    void Build() { Walls(), Square(), Quay(), Trees(); }
+    void Build() { Walls(), Square(), Houses(), Quay(), Trees(); }
 
 private:
     void Walls();
     void Square();
+    void Houses();
     void Quay();
     void Trees();
 };
@@ -42,94 +43,118 @@ void Hollow::Square() {
     Put(PROP_WELL, {0, 0});
     // Stalls and what stands around them: each looks to its trader's place
     const struct {
+        PropFile file;
         Coord2f at;
         f32 degrees;
-        u32 beside;
-    } STALLS[] = {{{-215, 175}, 165, PROP_CRATE},
-                  {{230, 190}, 205, PROP_BARREL},
-                  {{-265, -150}, 60, PROP_BARREL},
-                  {{175, -215}, 350, PROP_CRATE}};
-    for (const auto & [at, degrees, beside] : STALLS) {
-        Put(PROP_STALL, at, degrees);
+        PropFile beside;
+    } STALLS[] = {{PROP_STALL, {-215, 175}, 165, PROP_CRATE},
+                  {PROP_STALL_CLOTH, {250, 262}, 222, PROP_BARREL},
+                  {PROP_STALL_IRON, {-265, -150}, 60, PROP_BARREL},
+                  {PROP_STALL_HERBS, {175, -215}, 350, PROP_CRATE}};
+    for (const auto & [file, at, degrees, beside] : STALLS) {
+        Put(file, at, degrees);
         Put(beside, {at.x + 78, at.y - 14}, degrees + 20);
     }
-    Put(PROP_BARREL, {-318, 205}), Put(PROP_CRATE, {-296, 232}, 40), Put(PROP_CRATE, {330, 205}, 65);
-    // Doors look to the square and to the road. Nobody has built as his neighbour did.
+    Put(PROP_BARREL, {-318, 205}), Put(PROP_CRATE, {-296, 232}, 40), Put(PROP_CRATE, {470, 30}, 65);
+    Lanterns({345, 150}, {330, -120}), Lanterns({-345, 75}, {-318, -70});
+    Put(PROP_BANNER, {-150, 385}, 170), Put(PROP_BANNER, {168, -400}, 8), Put(PROP_BANNER, {455, 215}, 250);
+}
+
+// Doors look to the square and to the streets. Nobody has built as his neighbour did.
+void Hollow::Houses() {
     const struct {
+        PropFile file;
         Coord2f at;
         f32 degrees, scale = 1;
-    } HOUSES[] = {{{512, 26}, 263, 1.12f},
-                  {{-500, 30}, 90},
-                  {{-512, 350}, 124, 1.08f},
-                  {{496, 342}, 240},
-                  {{-490, -310}, 60},
-                  {{502, -318}, 304, 1.1f},
-                  // To the gate
-                  {{250, 548}, 266, 1.1f},
-                  {{-240, 570}, 94},
-                  {{-262, 790}, 86, 1.15f},
-                  {{240, 772}, 275},
-                  {{-246, 1012}, 97},
-                  {{238, 1010}, 267, 1.05f},
-                  // To the quay
-                  {{-240, -545}, 86, 1.1f},
-                  {{-250, -805}, 97},
-                  {{262, -640}, 281, 1.12f},
+    } HOUSES[] = {{PROP_HOUSE_BOARDS, {545, 135}, 258, 1.05f},
+                  {PROP_HOUSE, {450, 340}, 233},
+                  {PROP_HOUSE_OCHRE, {525, -215}, 292, 1.05f},
+                  {PROP_HOUSE_OCHRE, {-420, 385}, 135, 1.05f},
+                  {PROP_HOUSE_GREY, {-540, 150}, 102},
+                  {PROP_HOUSE, {-500, -235}, 65, 1.1f},
+                  // To the gate the street bends around them
+                  {PROP_HOUSE_LOW, {212, 505}, 262},
+                  {PROP_HOUSE_GREY, {-265, 590}, 96, 1.05f},
+                  {PROP_HOUSE_OCHRE, {182, 700}, 277},
+                  {PROP_HOUSE_LOW, {-430, 800}, 80, 1.1f},
+                  {PROP_HOUSE, {280, 900}, 266, 1.05f},
+                  {PROP_HOUSE_BOARDS, {-190, 985}, 84},
+                  {PROP_HOUSE_LOW, {262, 1095}, 275},
+                  // To the quay, and on it
+                  {PROP_HOUSE, {-240, -545}, 86, 1.1f},
+                  {PROP_HOUSE_BOARDS, {-250, -805}, 97},
+                  {PROP_HOUSE_GREY, {262, -640}, 281, 1.08f},
+                  {PROP_HOUSE_LOW, {-330, -1120}, 172},
                   // Behind them
-                  {{845, 250}, 150},
-                  {{-800, 330}, 245, 1.1f},
-                  {{910, -390}, 40, 1.1f},
-                  {{-900, -270}, 340},
-                  {{560, 930}, 195, 1.15f},
-                  {{-690, 850}, 170},
-                  {{1060, 720}, 165},
-                  {{-1010, 820}, 215, 1.1f},
-                  {{720, -830}, 350},
-                  {{-660, -900}, 15, 1.1f},
-                  {{-1090, -860}, 330}};
-    for (const auto & [at, degrees, scale] : HOUSES) House(at, degrees, scale);
-    Lanterns({330, 130}, {330, -120}), Lanterns({-345, 105}, {-318, -70});
-    Put(PROP_BANNER, {-150, 385}, 170), Put(PROP_BANNER, {168, -400}, 8), Put(PROP_BANNER, {398, 142}, 250);
+                  {PROP_HOUSE_GREY, {845, 250}, 150},
+                  {PROP_HOUSE, {-800, 330}, 245, 1.1f},
+                  {PROP_HOUSE_LOW, {910, -390}, 40, 1.1f},
+                  {PROP_HOUSE_OCHRE, {-900, -270}, 340},
+                  {PROP_HOUSE, {560, 930}, 195, 1.15f},
+                  {PROP_HOUSE_OCHRE, {-690, 850}, 170},
+                  {PROP_HOUSE_GREY, {1060, 720}, 165},
+                  {PROP_HOUSE_LOW, {-1010, 820}, 215, 1.1f},
+                  {PROP_HOUSE, {720, -830}, 350},
+                  {PROP_HOUSE_OCHRE, {-660, -900}, 15, 1.1f},
+                  {PROP_HOUSE_LOW, {-1090, -860}, 330}};
+    for (const auto & [file, at, degrees, scale] : HOUSES) Put(file, at, degrees, scale, -2);
     for (u32 i = 0; i < 4; ++i) {
         const f32 along = static_cast<f32>(i);
-        Put(PROP_FENCE, {560 + 94 * along, 560});
+        Put(PROP_FENCE, {590 + 94 * along, 560});
         Put(PROP_BUSH, {-500 - 58 * along, 590 + 9 * along}, 80 * along, 1.2f, -3);
     }
-    // Where a house is missing: a garden with an old tree
+    // Where a house is missing: a garden with an old tree, and a yard with another one
     for (u32 i = 0; i < 3; ++i) Put(PROP_FENCE, {172, -790 - 94 * static_cast<f32>(i)}, 90);
-    for (const Coord2f & at : {Coord2f{225, -985}, {300, -1000}, {236, -800}})
+    for (const Coord2f & at : {Coord2f{225, -985}, {300, -1000}, {236, -800}, {-330, 700}})
         Put(PROP_BUSH, at, at.x, 1, -3);
-    Tree(PROP_OAK, {300, -890}, 1.1f);
-    bool isEast = false;  // posts do not face each other
-    for (const f32 y : {430.0f, 670.0f, 890.0f, 1120.0f, -440.0f, -670.0f, -960.0f}) {
-        const f32 shift = isEast ? 42 : -42;
-        Lanterns({112, y + shift}, {-112, y - shift}), isEast = !isEast;
-    }
+    Tree(PROP_OAK, {300, -890}), Tree(PROP_OAK, {-270, 795});
+    Put(PROP_CRATE, {-300, 880}, 15), Put(PROP_BARREL, {-270, 886}), Put(PROP_BARREL, {128, 590});
+    for (const Coord2f & lamp : {Coord2f{-135, 460},
+                                 {88, 612},
+                                 {-165, 735},
+                                 {158, 1015},
+                                 {-85, 1120},
+                                 {112, -470},
+                                 {-118, -665},
+                                 {118, -900}})
+        Lantern(lamp, lamp.x > 0 ? 270 : 90);
 }
 
 void Hollow::Quay() {
+    constexpr f32 EDGE = 384, KERB = 14, PIECE = 192, GROUND = TOWN_SHORE + 80;  // where the land ends
+    const auto wall = [this](const Coord2f & at, f32 degrees) {
+        Put(PROP_QUAY, at, degrees, 1, m_map->HeightOf({0, GROUND}) - m_map->HeightOf(at));
+    };
+    for (const f32 side : {1.0f, -1.0f})
+        for (u32 i = 0; i < 2; ++i) {
+            const f32 along = PIECE * (static_cast<f32>(i) + 0.5f);
+            wall({side * along, -1440 - KERB}, 180);
+            wall({side * (EDGE + KERB), -1470 + along}, side * 90);
+        }
+    for (const f32 side : {1.0f, -1.0f}) {  // rocks at its corners, where the beach begins
+        Put(PROP_ROCK, {side * 432, -1468}, side * 70, 1.5f, -14);
+        Put(PROP_ROCK, {side * 446, -1412}, side * 200, 1.1f, -10);
+        Put(PROP_ROCK, {side * 404, -1508}, side * 140, 1.3f, -4);
+    }
     const f32 edge = TOWN_SHORE + 60;
-    for (const f32 x : {-400.0f, -270.0f, 330.0f}) {
+    for (const f32 x : {-300.0f, -190.0f, 330.0f}) {
         Put(PROP_CRATE, {x, edge + 40}, x), Put(PROP_CRATE, {x + 24, edge + 66}, x / 2);
         Put(PROP_BARREL, {x - 34, edge + 52}, x);
     }
-    for (const f32 side : {1.0f, -1.0f}) Lanterns({side * 430, edge + 14}, {side * 150, edge + 14});
+    for (const f32 side : {1.0f, -1.0f}) Lanterns({side * 350, edge + 14}, {side * 110, edge + 14});
     Fire({330, -1240});
     const struct {
         Coord2f at;
         f32 degrees, scale;
     } BOATS[] = {{{225, -1548}, 93, 1.7f},  // the ferry
-                 {{-330, -1514}, 262, 0.9f},
+                 {{-330, -1524}, 262, 0.9f},
                  {{-820, -1960}, 40, 1.3f}};
     for (const auto & [at, degrees, scale] : BOATS) Put(PROP_BOAT, at, degrees, scale, -m_map->HeightOf(at));
 }
 
 void Hollow::Trees() {
-    for (const Coord2f & at : {Coord2f{-330, 400},
-                               {385, 470},
-                               {-90, -520},
-                               {95, 470},
-                               {-640, 130},
+    for (const Coord2f & at : {Coord2f{330, 430},
+                               {-640, 20},
                                {660, -70},
                                {-1050, 300},
                                {980, 420},
@@ -139,15 +164,19 @@ void Hollow::Trees() {
                                {560, -560},
                                {-820, 1100},
                                {850, 1120}})
-        if (std::fabs(at.x) > 110)
-            Tree(PROP_OAK, at, 0.8f + 0.4f * HashShare(static_cast<u32>(at.x + 5000), 3, 3));
+        Tree(PROP_OAK, at, 0.95f + 0.25f * HashShare(static_cast<u32>(at.x + 5000), 3, 3));
 }
 
 }  // namespace
 
 TownPlan HollowPlan() {
     TownPlan plan = {.file = MAP_TOWN};
-    plan.lanes = {{{-420, 20}, {-900, 140}, {-1300, 520}},
+    plan.road = {{0, -1300}, {0, 330},   {-80, 660},   {80, 960},  {0, 1240},
+                 {0, 1500},  {60, 2000}, {-120, 2600}, {40, 3300}, {0, 3900}};
+    plan.quayHalf = 430, plan.trees = 160;
+    plan.lanes = {{{-420, -40}, {-900, 100}, {-1300, 520}},
+                  {{-130, 470}, {-170, 760}, {-40, 1040}},  // trodden, along the street
+                  {{100, 480}, {80, 740}, {180, 930}, {120, 1180}},
                   {{420, 20}, {860, -120}, {1260, -420}},
                   {{0, -900}, {-600, -1040}, {-1150, -1080}},
                   {{0, -900}, {640, -1010}, {1150, -1060}}};

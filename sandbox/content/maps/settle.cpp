@@ -13,13 +13,15 @@ static const struct {
     Coord2f half;
     f32 height;
 } THROWS_SHADOW[] = {
-    {PROP_HOUSE, {84, 60}, 150},      {PROP_HOUSE_OCHRE, {84, 60}, 150}, {PROP_HOUSE_GREY, {84, 60}, 150},
-    {PROP_TOWER, {46, 46}, 205},      {PROP_WALL, {96, 14}, 92},         {PROP_STALL, {54, 34}, 84},
-    {PROP_WELL, {30, 26}, 70},        {PROP_CRATE, {16, 16}, 30},        {PROP_BARREL, {12, 12}, 32},
-    {PROP_LANTERN, {6.1f, 6.1f}, 84}, {PROP_BANNER, {16, 6.1f}, 84},     {PROP_SIGNPOST, {6.1f, 6.1f}, 84},
-    {PROP_FENCE, {48, 6.1f}, 26},     {PROP_ROCK, {36, 28}, 30},         {PROP_BUSH, {24, 24}, 26},
-    {PROP_STONE, {18, 11}, 84},       {PROP_HOUSE_GOLD, {84, 60}, 150},  {PROP_HOUSE_WHITE, {84, 60}, 150},
-    {PROP_TOWER_GOLD, {46, 46}, 205}, {PROP_WALL_GOLD, {96, 14}, 92},
+    {PROP_HOUSE, {84, 60}, 150},        {PROP_HOUSE_OCHRE, {84, 60}, 150}, {PROP_HOUSE_GREY, {84, 60}, 150},
+    {PROP_TOWER, {46, 46}, 205},        {PROP_WALL, {96, 14}, 92},         {PROP_STALL, {54, 34}, 84},
+    {PROP_WELL, {30, 26}, 70},          {PROP_CRATE, {16, 16}, 30},        {PROP_BARREL, {12, 12}, 32},
+    {PROP_LANTERN, {6.1f, 6.1f}, 84},   {PROP_BANNER, {16, 6.1f}, 84},     {PROP_SIGNPOST, {6.1f, 6.1f}, 84},
+    {PROP_FENCE, {48, 6.1f}, 26},       {PROP_ROCK, {36, 28}, 30},         {PROP_BUSH, {24, 24}, 26},
+    {PROP_STONE, {18, 11}, 84},         {PROP_HOUSE_GOLD, {84, 60}, 150},  {PROP_HOUSE_WHITE, {84, 60}, 150},
+    {PROP_TOWER_GOLD, {46, 46}, 205},   {PROP_WALL_GOLD, {96, 14}, 92},    {PROP_HOUSE_LOW, {84, 60}, 105},
+    {PROP_HOUSE_BOARDS, {84, 60}, 170}, {PROP_STALL_CLOTH, {54, 34}, 84},  {PROP_STALL_IRON, {54, 34}, 84},
+    {PROP_STALL_HERBS, {54, 34}, 84},
 };
 
 void Settlement::Put(u32 file, const Coord2f & at, f32 degrees, f32 scale, f32 lift) {
@@ -36,15 +38,23 @@ void Settlement::House(const Coord2f & at, f32 degrees, f32 scale) {
 
 void Settlement::Tree(u32 file, const Coord2f & at, f32 scale) {
     m_map->Add(file, at, ShareOf(at, 1) * 360, scale, -3);
-    m_map->AddShadow(at, (file == PROP_OAK ? 88 : 50) * scale, 240 * scale);
+    m_map->AddShadow(at, (file == PROP_OAK ? 100 : 50) * scale, 330 * scale);
 }
 
 void Settlement::Tower(const Coord2f & at, f32 degrees) { Put(PROP_TOWER, at, degrees, 1, -4); }
 
 // A piece of ground is lit by seven lights at most. Where more reach it, some streets stay dark, others each time.
+static void LightStreet(MapFile * map, const Coord2f & at) {
+    map->AddLight(at, 110, {1, 0.72f, 0.38f}, 3.2f, 320);
+}
+
+void Settlement::Lantern(const Coord2f & at, f32 degrees) {
+    Put(PROP_LANTERN, at, degrees), LightStreet(m_map, at);
+}
+
 void Settlement::Lanterns(const Coord2f & one, const Coord2f & other) {
     for (const Coord2f & at : {one, other}) Put(PROP_LANTERN, at);
-    m_map->AddLight({(one.x + other.x) / 2, (one.y + other.y) / 2}, 110, {1, 0.72f, 0.38f}, 3.2f, 320);
+    LightStreet(m_map, {(one.x + other.x) / 2, (one.y + other.y) / 2});
 }
 
 void Settlement::Fire(const Coord2f & at, f32 height, f32 scale) {

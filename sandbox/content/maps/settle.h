@@ -17,6 +17,7 @@ public:
     void House(const Coord2f & at, f32 degrees, f32 scale = 1);  // another kind than the one before
     void Tree(u32 file, const Coord2f & at, f32 scale = 1);
     void Tower(const Coord2f & at, f32 degrees);
+    void Lantern(const Coord2f & at, f32 degrees);
     void Lanterns(const Coord2f & one, const Coord2f & other);  // with one light between them
     void Fire(const Coord2f & at, f32 height = 0, f32 scale = 1);
     // TOWN_GATE between two towers, and so many pieces of wall to each side of it.

@@ -52,7 +52,7 @@ constexpr f32 BRIDGE_Y = -2000, RIVER_HALF = 95;
 
 f32 FromRiver(f32 x, f32 y) {  // from its middle; it has bays and narrows, but for the bridge
     return WayFrom({x, y}, RIVER) +
-           70 * Hills(x, y, 620, 2, 14) * Smooth(250, 700, std::hypot(x, y - BRIDGE_Y));
+           70 * Hills(x, y, 620, 2, 14) * Smooth(110, 420, std::hypot(x, y - BRIDGE_Y));
 }
 
 f32 HeightAt(f32 x, f32 y) {
@@ -71,7 +71,7 @@ f32 HeightAt(f32 x, f32 y) {
     if (bridge > 330 || river < RIVER_HALF)
         land = Mix(bed, land, Smooth(RIVER_HALF - 60, RIVER_HALF + 40, river));
     const f32 lake = std::hypot((x - LAKE.x) / 1.4f, y - LAKE.y) + 260 * Hills(x, y, 1300, 2, 12);
-    land = Mix(6, land, Smooth(1700, 3000, lake));
+    land = Mix(3, land, Smooth(1700, 3000, lake));
     return DropFromWading(Mix(-420, land, Smooth(700, 1800, lake)));
 }
 
@@ -87,16 +87,16 @@ u32 TypeAt(f32 x, f32 y) {
     if (std::hypot(x - BURNT.x, y - BURNT.y) < 600 + 400 * Hills(x, y, 500, 3, 23)) return GROUND_ASH;
     const f32 snow = height - 2000 - 600 * Hills(x, y, 1100, 3, 24) - 300 * std::max(slope - 0.7f, 0.0f);
     if (slope < 1.1f && snow > -160) return snow > 0 ? GROUND_SNOW : GROUND_THAW;
-    if (isBank) return Hills(x, y, 300, 1, 28) > 0 ? GROUND_DRY_GRASS : GROUND_MEADOW;
-    // Heath grows as on heights, and along the river
-    const f32 moor = 1800 * std::max(Smooth(-0.3f, 0.2f, Hills(x, y, 1300, 3, 29)),
-                                     0.8f * Smooth(900, 200, FromRiver(x, y)));
+    if (isBank) return GROUND_MEADOW;
+    // Drier grass grows as on heights, and along the river
+    const f32 moor = 850 * std::max(Smooth(-0.3f, 0.2f, Hills(x, y, 2600, 2, 29)),
+                                    0.8f * Smooth(900, 200, FromRiver(x, y)));
     return GrowthAt(x, y, height + moor, slope);
 }
 
 void Plant(MapFile * map) {
     Settlement wilds(map);
-    u32 left = 900;
+    u32 left = 800;
     for (u32 i = 0; i < 30000 && left; ++i) {
         const Coord2f at = {(HashShare(i, 1, 9) - 0.5f) * 24000, (HashShare(i, 2, 9) - 0.5f) * 24000};
         const f32 height = map->HeightOf(at);
@@ -106,10 +106,10 @@ void Plant(MapFile * map) {
         if (height < 60 || height > 1500 || road < 230 || Hills(at.x, at.y, 2200, 2, 25) < 0.12f) continue;
         --left;
         const bool isOak = height < 420 && i % 3;
-        const f32 scale = 0.8f + 0.6f * HashShare(i, 3, 9);
+        const f32 scale = 0.95f + 0.4f * HashShare(i, 3, 9);
         wilds.Tree(isOak ? PROP_OAK : PROP_PINE, at, scale);
     }
-    for (u32 i = 0, stones = 110; i < 12000 && stones; ++i) {  // in the river and on its banks, in heaps
+    for (u32 i = 0, stones = 70; i < 12000 && stones; ++i) {  // in the river and on its banks, in heaps
         const Coord2f at = {(HashShare(i, 1, 11) - 0.5f) * 15000, -3400 + HashShare(i, 2, 11) * 2400};
         const f32 river = FromRiver(at.x, at.y) - RIVER_HALF;
         if (river < -50 || river > 70 || WayFrom(at, ROAD) < 150 || Hills(at.x, at.y, 380, 1, 27) < 0.1f)
@@ -159,8 +159,8 @@ void Settle(MapFile * map) {  // a camp, a watch tower, a farm, a landmark
 }
 
 // Reeds stand in the shallows: strips along both banks, but for the bridge and what is far from the road.
-std::vector<MapGrowth> Reeds() {
-    constexpr f32 IN = 42, OUT = 26, STEP = 6, APART = 90, BRIDGE = 80, FAR = 4500;
+std::vector<MapGrowth> Reeds(const MapFile & map) {
+    constexpr f32 DEEPEST = -14, HIGHEST = 12, STEP = 4, APART = 90, BRIDGE = 80, FAR = 4500;
     constexpr u32 PIECE = 16;
     std::vector<MapGrowth> strips;
     for (const f32 side : {1.0f, -1.0f}) {
@@ -180,13 +180,17 @@ std::vector<MapGrowth> Reeds() {
                     return Coord2f{from.x + (way.x * along - way.y * far * side) / length,
                                    from.y + (way.y * along + way.x * far * side) / length};
                 };
-                f32 far = 0;
-                while (far < 2.5f * RIVER_HALF && HeightAt(at(far).x, at(far).y) < 0) far += STEP;
-                if (std::fabs(at(far).x) < BRIDGE || std::fabs(at(far).x) > FAR) {
+                const auto edge = [&](f32 height) {
+                    f32 far = 0;
+                    while (far < 2.5f * RIVER_HALF && map.HeightOf(at(far)) < height) far += STEP;
+                    return at(far);
+                };
+                const Coord2f shallow = edge(DEEPEST);
+                if (std::fabs(shallow.x) < BRIDGE || std::fabs(shallow.x) > FAR) {
                     end();
                     continue;
                 }
-                wet.push_back(at(far - IN)), dry.push_back(at(far + OUT));
+                wet.push_back(shallow), dry.push_back(edge(HIGHEST));
                 if (wet.size() <= PIECE) continue;
                 const Coord2f lastWet = wet.back(), lastDry = dry.back();
                 end(), wet.push_back(lastWet), dry.push_back(lastDry);
@@ -236,21 +240,21 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
     map.sounds = {{SOUND_SHORE, LAKE, 900, 3200}};
     for (u32 i = 0; i < 32; ++i) map.ripples.push_back(WATER_RIPPLES + i);
-    map.wetness = {WET_GROUND, 8, 420, 1.4f};
+    map.wetness = {WET_GROUND, 4, 420, 1.4f};
     map.mirrors = {
         {{0, 0, -300},
          true,
          SkyLook({0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}, {0.32f, 0.34f, 0.22f})}};
 
     std::vector<MapPlant> meadow = Meadow(0.12f);
-    meadow.insert(meadow.begin() + 1, {{PROP_HEATHER}, 2, 0.9f, 0, 1});  // where the grass leaves it room
+    meadow.insert(meadow.begin() + 1, {{PROP_HEATHER}, 2, 0.55f, 0, 1});  // where the grass leaves it room
     meadow[2].density = 0.08f;
     // Beside the river, whose picture costs enough as it is
-    const std::vector<MapPlant> banks = {{{PROP_HEATHER}, 2, 0.6f, 0, 1}, {{PROP_GRASS}, 2, 0.08f}};
+    const std::vector<MapPlant> banks = {{{PROP_HEATHER}, 2, 0.4f, 0, 1}, {{PROP_GRASS}, 2, 0.05f}};
     std::vector<MapPlant> woods = meadow;  // far from the roads, with undergrowth
     woods.push_back({{PROP_OAK, PROP_PINE}, 64, 1.6f, 20, 1});
     woods.push_back({{PROP_BUSH}, 24, 0.5f, 6, 2});
-    map.growth = Reeds();
+    map.growth = Reeds(map);
     for (const MapGrowth & growth :
          {MapGrowth{meadow, {{-9000, 9000}, {9000, 9000}, {9000, -1500}, {-9000, -1500}}},
           {banks, {{-9000, -1500}, {9000, -1500}, {6000, -2500}, {-9000, -2500}}},

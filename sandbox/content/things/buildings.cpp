@@ -19,6 +19,12 @@ Paint Tiles(const Spot & s, const Paint & color, f32 along) {  // in rows that o
                     (0.72f + 0.28f * Smooth(0.2f, 0.8f, gap)) * (0.85f + 0.3f * Grain(s.at * 0.2f)));
 }
 
+Paint Straw(const Spot & s, const Paint & color) {  // in layers, each with a ragged edge
+    const f32 stalk = Noise({s.at.x * 1.2f, s.at.y * 0.1f, s.at.z * 0.1f}),
+              layer = (-s.at.z + 400 + 4 * stalk) / 17, out = layer - std::floor(layer);
+    return color * (Light(s) * (0.55f + 0.75f * stalk) * (0.7f + 0.3f * Smooth(0, 0.25f, out)));
+}
+
 f32 Edge(f32 value, f32 half) { return Smooth(half + 0.35f, half - 0.35f, std::fabs(value)); }
 
 // A stone floor, upper floors of beams and plaster that stand out, a steep roof along x.
@@ -30,7 +36,12 @@ public:
         u32 floors;  // above the stone one
         f32 side;    // of the door; the chimney stands on the other one
         Paint stone = STONE;
-        bool hasBeams = true;  // else plaster alone
+        enum : u8 {
+            BEAMS,
+            PLASTER,
+            BOARDS
+        } wall = BEAMS;
+        bool hasStraw = false;  // in place of tiles
     };
     explicit House(const Look & look)
         : m_look(look), m_high(LOW + FLOOR * static_cast<f32>(look.floors)), m_ridge(m_high + 76),
@@ -105,14 +116,21 @@ Coat House::UpperFloor(const Spot & s, f32 across, bool isFront) const {
     f32 beam =
         std::max({Edge(post, 2.4f), Edge(h - SILL, 3),
                   isGable ? Edge(h - 34, 2.4f) : std::max(Edge(h - FLOOR + SILL, 3), Edge(brace, 2.1f))});
-    if (!m_look.hasBeams) beam = 0.6f * Edge(h - SILL, 3);
+    if (m_look.wall != Look::BEAMS) beam = 0.6f * Edge(h - SILL, 3);
     const f32 x = isFront ? std::fabs(across) - 30 : across, fromMiddle = h - (isGable ? 16 : MIDDLE + 1);
     if (!isGable || !isFront) {
         if (IsWithin(x, fromMiddle, 8)) return Window(x, fromMiddle, {0.60f, 0.40f, 0.15f});
         if (IsWithin(x, fromMiddle, 10.5f)) beam = 1;
     }
-    const Paint wall = m_look.plaster * (Light(s) * (0.80f + 0.28f * Grain(s.at * 0.09f)) *
-                                         (0.82f + 0.18f * Smooth(LOW, LOW + 14, -s.at.z)));
+    Paint wall = m_look.plaster * (Light(s) * (0.80f + 0.28f * Grain(s.at * 0.09f)) *
+                                   (0.82f + 0.18f * Smooth(LOW, LOW + 14, -s.at.z)));
+    if (m_look.wall == Look::BOARDS) {
+        constexpr f32 WIDE = 7.5f;
+        const f32 board = across / WIDE + 40, gap = std::fabs(std::remainder(board, 1.0f)) * WIDE;
+        wall = Wood(s, m_look.plaster * (0.8f + 0.35f * HashShare(static_cast<u32>(board + 0.5f), 1, 3)),
+                    VEC_UP) *
+               (0.5f + 0.5f * Smooth(3.7f, 3.1f, gap));
+    }
     return {Mix(wall, Wood(s, BEAM, VEC_UP), beam), {0, 0, 0}};
 }
 
@@ -121,7 +139,8 @@ Coat House::Color(const Spot & s) const {
     const bool isFront = std::fabs(s.normal.y) > std::fabs(s.normal.x);
     if (std::fabs(s.at.x - m_chimneyX) < 11 && std::fabs(s.at.y + 20) < 11 && h > m_high + 38)
         return {Masonry(s, m_look.stone * 0.9f, 9)};
-    if (s.normal.z < -0.3f && h > m_high - 12) return {Tiles(s, m_look.tiles, s.at.x)};
+    if (s.normal.z < -0.3f && h > m_high - 12)
+        return {m_look.hasStraw ? Straw(s, m_look.tiles) : Tiles(s, m_look.tiles, s.at.x)};
     if (s.normal.z > 0.35f) return {Wood(s, BEAM, VEC_RIGHT)};  // under the eaves
     const f32 across = isFront ? s.at.x : s.at.y;
     return h < LOW - 1 ? StoneFloor(s, across, isFront) : UpperFloor(s, across, isFront);
@@ -215,6 +234,29 @@ void WriteBlock() {
     model.AddObstacle({{-HALF, -HALF}, {HALF, -HALF}, {HALF, HALF}, {-HALF, HALF}});
     model.file.radii.Add({0, HALF * 1.4f});
     model.AddView(HALF, 8);
+    model.Write();
+}
+
+// Its kerb stands out of the ground; boats rub against the posts.
+void WriteQuay() {
+    constexpr f32 KERB = 12, DEEP = 120, THICK = 16;
+    Solid quay;
+    quay.Add(FormBox(At(0, 0, (KERB - DEEP) / 2), {96, THICK - 2, (KERB + DEEP) / 2}, 0.4f));
+    quay.Add(FormBox(At(0, 0, KERB - 4), {96, THICK, 4}, 1));
+    for (const f32 x : {-48.0f, 48.0f})
+        quay.Add(FormBox(At(x, THICK + 1, -DEEP / 2 - 4), {4.5f, 4.5f, DEEP / 2}, 1.2f));
+    const auto paint = [](const Spot & s) {
+        if (s.at.y > THICK + 0.3f || (s.at.y > THICK - 1.7f && -s.at.z < 0 && std::fabs(s.normal.x) > 0.7f))
+            return Coat{Wood(s, BEAM * 1.2f, VEC_UP)};
+        const f32 weed = Smooth(-50, -64, -s.at.z);  // below high water
+        return Coat{Mix(Masonry(s, STONE, 20), Paint{0.16f, 0.20f, 0.12f} * Light(s), 0.7f * weed)};
+    };
+    ModelFile model(PROP_QUAY, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(quay, {{-98, -20, -KERB - 4}, {98, 25, DEEP + 4}}, {3, 140, 256, 256, false, paint}),
+                  FINISH_PLAIN);
+    model.AddObstacle({{-96, -THICK}, {96, -THICK}, {96, THICK}, {-96, THICK}});
+    model.file.radii.Add({0, 98});
+    model.AddView(96, KERB);
     model.Write();
 }
 
@@ -332,9 +374,35 @@ void BuildingsWrite() {
     House({PROP_HOUSE, {0.72f, 0.66f, 0.54f}, {0.48f, 0.23f, 0.15f}, 1, -1}).Write();
     House({PROP_HOUSE_OCHRE, {0.62f, 0.48f, 0.31f}, {0.36f, 0.22f, 0.15f}, 1, 1}).Write();
     House({PROP_HOUSE_GREY, {0.66f, 0.64f, 0.58f}, {0.28f, 0.31f, 0.37f}, 2, 1}).Write();
-    House({PROP_HOUSE_GOLD, {0.86f, 0.66f, 0.38f}, {0.62f, 0.32f, 0.18f}, 1, 1, SANDSTONE, false}).Write();
-    House({PROP_HOUSE_WHITE, {0.88f, 0.84f, 0.74f}, {0.66f, 0.37f, 0.20f}, 2, -1, SANDSTONE, false}).Write();
+    House({PROP_HOUSE_GOLD,
+           {0.86f, 0.66f, 0.38f},
+           {0.62f, 0.32f, 0.18f},
+           1,
+           1,
+           SANDSTONE,
+           House::Look::PLASTER})
+        .Write();
+    House({PROP_HOUSE_WHITE,
+           {0.88f, 0.84f, 0.74f},
+           {0.66f, 0.37f, 0.20f},
+           2,
+           -1,
+           SANDSTONE,
+           House::Look::PLASTER})
+        .Write();
+    House({PROP_HOUSE_LOW,
+           {0.50f, 0.42f, 0.31f},
+           {0.56f, 0.46f, 0.28f},
+           0,
+           1,
+           STONE,
+           House::Look::PLASTER,
+           true})
+        .Write();
+    House(
+        {PROP_HOUSE_BOARDS, {0.36f, 0.27f, 0.19f}, {0.36f, 0.33f, 0.30f}, 2, -1, STONE, House::Look::BOARDS})
+        .Write();
     WriteTower(PROP_TOWER, STONE), WriteTower(PROP_TOWER_GOLD, SANDSTONE);
     WriteWall(PROP_WALL, STONE), WriteWall(PROP_WALL_GOLD, SANDSTONE);
-    WriteBridge(), WriteBlock(), WriteSignpost();
+    WriteBridge(), WriteBlock(), WriteQuay(), WriteSignpost();
 }

@@ -7,12 +7,12 @@ enum PropFile : u32 {  // their fronts look along +y
     PROP_PINE = 3100010,
     PROP_BUSH = 3100020,
     PROP_ROCK = 3100030,
-    PROP_HOUSE = 3100040,  // 168 wide, 120 deep; the door is in front. Two others are as large
+    PROP_HOUSE = 3100040,  // 168 wide, 120 deep; the door is in front. Others are as large
     PROP_TOWER = 3100050,
     PROP_WALL = 3100060,   // 192 long, along x
     PROP_FENCE = 3100070,  // 96 long
     PROP_WELL = 3100080,
-    PROP_STALL = 3100090,
+    PROP_STALL = 3100090,  // with fruit; others sell other things
     PROP_BANNER = 3100100,
     PROP_CAMPFIRE = 3100110,
     PROP_BRIDGE = 3100120,  // 288 long, along y, its ends on the ground; a deck to walk on
@@ -36,8 +36,15 @@ enum PropFile : u32 {  // their fronts look along +y
     PROP_BOAT = 3100290,   // 160 long, along y; its origin lies on the water
     PROP_REEDS = 3100300,  // these two are ground cover
     PROP_HEATHER = 3100310,
+    PROP_STALL_CLOTH = 3100320,
+    PROP_STALL_IRON = 3100330,
+    PROP_STALL_HERBS = 3100340,
+    PROP_HOUSE_LOW = 3100350,     // of stone, under straw
+    PROP_HOUSE_BOARDS = 3100360,  // with one floor more
+    PROP_QUAY = 3100370,          // a wall below ground, 192 long, along x: its front holds the land
 };
-constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GREY};
+constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GREY, PROP_HOUSE_LOW,
+                                    PROP_HOUSE_BOARDS};
 constexpr u32 BRIDGE_HALF_LENGTH = 144, BRIDGE_HALF_WIDTH = 30;
 
 enum GadgetFile : u32 {

@@ -91,44 +91,113 @@ void WriteWell() {
     model.Write();
 }
 
-void WriteStall() {
+// --- stalls: one frame for all, with wares and an awning of its own each
+
+constexpr f32 TABLE = 32;
+
+struct Stall {
+    PropFile file;
+    Paint stripes;  // between pale ones
+    void (*lay)(Solid * stall);
+    Paint (*paint)(const Spot & s);  // what lies there
+};
+
+constexpr f32 BASKETS[] = {-28, -1, 26};
+void LayFruit(Solid * stall) {
+    for (const f32 x : BASKETS) {
+        stall->Add(
+            FormLoft(At(x, 16, TABLE), At(x, 16, 39), VEC_FRONT, {{0, 8, 8, 8}, {7, 10, 10, 10}}, 0.05f));
+        for (u32 i = 0; i < 7; ++i) {
+            const f32 turn = static_cast<f32>(i) * 1.05f, far = i ? 6.2f : 0;
+            stall->Add(FormBall(At(x + far * std::sin(turn), 16 + far * std::cos(turn), 40), 3.3f));
+        }
+    }
+}
+Paint PaintFruit(const Spot & s) {
+    constexpr Paint FRUIT[] = {{0.66f, 0.16f, 0.10f}, {0.78f, 0.52f, 0.14f}, {0.36f, 0.50f, 0.16f}};
+    const u32 basket = s.at.x < -14 ? 0 : s.at.x < 13 ? 1 : 2;
+    const f32 weave = std::fabs(std::sin(s.at.z * 2.2f)) * 0.4f + 0.6f;
+    return -s.at.z > 39.2f ? FRUIT[basket] * (Light(s) * (0.85f + 0.3f * Noise(s.at)))
+                           : Wood(s, {0.55f, 0.42f, 0.25f}, VEC_RIGHT) * weave;
+}
+
+constexpr f32 BOLT = 13;  // of cloth, from one to the next
+void LayCloth(Solid * stall) {
+    const auto bolt = [&](f32 x, f32 height) {
+        stall->Add(FormCone(At(x * BOLT, 7, height), At(x * BOLT, 26, height), 5.6f, 5.6f));
+    };
+    for (i32 i = -2; i <= 3; ++i) bolt(static_cast<f32>(i) - 0.5f, TABLE + 5);
+    for (const f32 x : {-2.0f, -1.0f, 1.0f}) bolt(x, TABLE + 14.5f);
+}
+Paint PaintCloth(const Spot & s) {
+    constexpr Paint DYES[] = {{0.16f, 0.26f, 0.46f}, {0.62f, 0.18f, 0.14f}, {0.74f, 0.60f, 0.26f},
+                              {0.22f, 0.40f, 0.26f}, {0.70f, 0.66f, 0.56f}, {0.40f, 0.20f, 0.36f}};
+    const bool isUpper = -s.at.z > TABLE + 10;
+    const f32 bolt = s.at.x / BOLT + (isUpper ? 2 : 2.5f);
+    return Cloth(s, DYES[(static_cast<u32>(bolt + 1.5f) + isUpper * 3) % std::size(DYES)]);
+}
+
+void LayIron(Solid * stall) {  // bars, a kettle, boards
+    for (u32 row = 0; row < 3; ++row)
+        for (u32 i = 0; i + row < 3; ++i)
+            stall->Add(FormBox(At(-36 + 9.0f * static_cast<f32>(i) + 4.5f * static_cast<f32>(row), 16,
+                                  TABLE + 2.6f + 5 * static_cast<f32>(row)),
+                               {3.9f, 11, 2.3f}, 0.6f));
+    stall->Add(FormEgg(At(2, 16, TABLE + 8), {10, 10, 9}));
+    stall->Cut(FormEgg(At(2, 16, TABLE + 16), {7.5f, 7.5f, 9}));
+    for (u32 i = 0; i < 3; ++i)
+        stall->Add(FormBox(At(29, 16 + static_cast<f32>(i), TABLE + 1.6f + 3.2f * static_cast<f32>(i)),
+                           {12, 9, 1.4f}, 0.3f, {0, 0, 0.12f * static_cast<f32>(i)}));
+}
+Paint PaintIron(const Spot & s) {
+    return s.at.x < -12  ? Metal(s, {0.58f, 0.36f, 0.22f})
+           : s.at.x < 14 ? Metal(s, IRON)
+                         : Wood(s, {0.62f, 0.46f, 0.28f}, VEC_RIGHT);
+}
+
+void LayHerbs(Solid * stall) {  // scrolls, and jars of them
+    for (u32 row = 0; row < 3; ++row)
+        for (u32 i = 0; i + row < 5; ++i) {
+            const f32 x = -37 + 5.6f * static_cast<f32>(i) + 2.8f * static_cast<f32>(row),
+                      height = TABLE + 2.5f + 4.6f * static_cast<f32>(row);
+            stall->Add(FormCone(At(x, 7, height), At(x, 25, height), 2.6f, 2.6f));
+        }
+    for (const f32 x : {2.0f, 14.0f, 26.0f, 37.0f}) {
+        stall->Add(FormLoft(At(x, 16, TABLE), At(x, 16, TABLE + 9), VEC_FRONT,
+                            {{0, 3.4f, 3.4f, 3.4f}, {4, 4.6f, 4.6f, 4.6f}, {9, 3, 3, 3}}, 0.05f));
+        stall->Add(FormEgg(At(x, 16, TABLE + 12.5f), {4.2f, 4.2f, 3.6f}));
+    }
+}
+Paint PaintHerbs(const Spot & s) {
+    if (s.at.x < -7) return Cloth(s, {0.78f, 0.70f, 0.52f});
+    return -s.at.z > TABLE + 9.2f ? Paint{0.30f, 0.42f, 0.18f} * (Light(s) * (0.5f + Noise(s.at * 0.9f)))
+                                  : Rock(s, {0.56f, 0.34f, 0.22f});
+}
+
+constexpr Stall STALLS[] = {{PROP_STALL, {0.58f, 0.14f, 0.12f}, LayFruit, PaintFruit},
+                            {PROP_STALL_CLOTH, {0.16f, 0.26f, 0.42f}, LayCloth, PaintCloth},
+                            {PROP_STALL_IRON, {0.42f, 0.30f, 0.17f}, LayIron, PaintIron},
+                            {PROP_STALL_HERBS, {0.24f, 0.38f, 0.20f}, LayHerbs, PaintHerbs}};
+
+void WriteStall(const Stall & look) {
     Solid stall;
     for (const f32 x : {46.0f, -46.0f})
         for (const f32 y : {24.0f, -24.0f})
             stall.Add(FormBox(At(x, y, y > 0 ? 36 : 41), {2.2f, 2.2f, y > 0 ? 40.0f : 45.0f}, 0.4f));
-    stall.Add(FormBox(At(0, 16, 30), {48, 16, 2}, 0.5f));
+    stall.Add(FormBox(At(0, 16, TABLE - 2), {48, 16, 2}, 0.5f));
     stall.Add(FormBox(At(0, 29, 16), {46, 1.4f, 13}, 0.4f));
-    for (u32 i = 0; i < 3; ++i) {  // baskets
-        const f32 x = -28 + 27 * static_cast<f32>(i);
-        stall.Add(FormLoft(At(x, 16, 32), At(x, 16, 39), VEC_FRONT, {{0, 8, 8, 8}, {7, 10, 10, 10}}, 0.05f));
-        for (u32 k = 0; k < 7; ++k)
-            stall.Add(FormBall(At(x + 6.2f * std::sin(static_cast<f32>(k) * 1.05f) * (k ? 1 : 0),
-                                  16 + 6.2f * std::cos(static_cast<f32>(k) * 1.05f) * (k ? 1 : 0), 40),
-                               3.3f));
-    }
-    ModelFile model(PROP_STALL, {{MDL_NONE, {}}});
-    model.AddSkin(
-        Carve(stall, {{-51, -29, -94}, {51, 33, 5}},
-              {1.9f, 620, 256, 256, false,
-               [](const Spot & s) {
-                   const f32 h = -s.at.z;
-                   if (h > 32.5f && h < 48 && std::fabs(s.at.x) < 43 && s.at.y > -8) {
-                       constexpr Paint FRUIT[3] = {
-                           {0.66f, 0.16f, 0.10f}, {0.78f, 0.52f, 0.14f}, {0.36f, 0.50f, 0.16f}};
-                       const u32 basket = s.at.x < -14 ? 0 : s.at.x < 13 ? 1 : 2;
-                       const f32 weave = std::fabs(std::sin(h * 2.2f)) * 0.4f + 0.6f;
-                       return Coat{h > 39.2f ? FRUIT[basket] * (Light(s) * (0.85f + 0.3f * Noise(s.at)))
-                                             : Wood(s, {0.55f, 0.42f, 0.25f}, VEC_RIGHT) * weave};
-                   }
-                   return Coat{
-                       Wood(s, WOOD,
-                            std::fabs(s.at.x) > 43 && std::fabs(s.at.z + 30) > 2.5f ? VEC_UP : VEC_RIGHT) *
-                       (s.at.y > 27 && h < 29
-                            ? 0.6f +
-                                  0.4f * Smooth(0.2f, 0.6f, std::fabs(std::fmod(s.at.x + 100, 7.6f) - 3.8f))
-                            : 1.0f)};
-               }}),
-        FINISH_PLAIN);
+    look.lay(&stall);
+    const auto paint = [&](const Spot & s) {
+        const f32 h = -s.at.z;
+        if (h > TABLE + 0.5f && h < 54 && std::fabs(s.at.x) < 43 && s.at.y > -8) return Coat{look.paint(s)};
+        const bool isPost = std::fabs(s.at.x) > 43 && std::fabs(h - 30) > 2.5f;
+        const f32 plank = std::fabs(std::fmod(s.at.x + 100, 7.6f) - 3.8f);
+        return Coat{Wood(s, WOOD, isPost ? VEC_UP : VEC_RIGHT) *
+                    (s.at.y > 27 && h < 29 ? 0.6f + 0.4f * Smooth(0.2f, 0.6f, plank) : 1.0f)};
+    };
+    ModelFile model(look.file, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(stall, {{-51, -29, -94}, {51, 33, 5}}, {1.9f, 620, 256, 256, false, paint}),
+                  FINISH_PLAIN);
     // The awning: striped cloth that may have a colour of its own
     Skin awning = SkinSheet(8, 5, [](f32 u, f32 v) {
         const f32 x = (0.5f - u) * 108, y = -33 + 74 * std::min(v / 0.88f, 1.0f),
@@ -137,10 +206,9 @@ void WriteStall() {
     });
     const u32 stripes = model.AddTexture(PicturePaint(
         128, 64,
-        [](f32 u, f32 v) {
-            const bool isRed = std::fmod(u * 9, 2.0f) < 1;
+        [&](f32 u, f32 v) {
             const f32 scallop = v > 0.88f ? std::fabs(std::sin(u * 28.27f)) : 1;
-            Paint color = (isRed ? Paint{0.58f, 0.14f, 0.12f} : Paint{0.78f, 0.72f, 0.60f}) *
+            Paint color = (std::fmod(u * 9, 2.0f) < 1 ? look.stripes : Paint{0.78f, 0.72f, 0.60f}) *
                           (0.86f + 0.2f * Noise({u * 80, v * 40, 0})) *
                           (v > 0.87f && v < 0.89f ? 0.6f : 1.0f);
             color.a = v > 0.93f + 0.06f * scallop ? 0 : 1;
@@ -396,6 +464,7 @@ void WriteBoat() {  // with one mast, its sail furled
 }  // namespace
 
 void FurnitureWrite() {
-    WriteFence(), WriteWell(), WriteStall(), WriteBanner(), WriteCampfire(), WriteBarrel(), WriteCrate(),
-        WriteLantern(), WriteReedLamp(), WriteBoat();
+    WriteFence(), WriteWell(), WriteBanner(), WriteCampfire(), WriteBarrel(), WriteCrate(), WriteLantern(),
+        WriteReedLamp(), WriteBoat();
+    for (const Stall & stall : STALLS) WriteStall(stall);
 }

@@ -4,6 +4,7 @@
 #include "sandbox/content/things/files.h"
 #include "sandbox/content/things/things.h"
 #include <algorithm>
+#include <functional>
 
 namespace {
 
@@ -95,7 +96,8 @@ Skin Twigs(const Solid & crown, const Coord3f & middle, const Coord3f & radii, u
     return twigs;
 }
 
-// A wood has hundreds of them: few triangles each, and one picture for the trunk and the crown.
+// A wood has hundreds of them: few triangles each, and one picture for the trunk and the crown. Whoever walks below one has
+// the camera 160 over the ground behind him: crowns begin above that.
 void Tree(u32 fileId, const Solid & trunk, const SurfaceBox & trunkBox, const Solid & crown,
           const SurfaceBox & crownBox, const Skin & twigs, const Skin & smallTwigs, const Paint & color,
           f32 radius, f32 trunkRadius, f32 height) {
@@ -119,46 +121,48 @@ void Tree(u32 fileId, const Solid & trunk, const SurfaceBox & trunkBox, const So
 
 void WriteOak() {
     Solid trunk, crown;
-    trunk.Add(FormLoft(At(0, 0, -8), At(4, 2, 96), VEC_FRONT,
-                       {{0, 15, 15, 15}, {12, 11, 11, 11}, {50, 8.5f, 8.5f, 8.5f}, {104, 7, 7, 7}}, 0.3f));
+    trunk.Add(FormLoft(At(0, 0, -8), At(4, 2, 176), VEC_FRONT,
+                       {{0, 17, 17, 17}, {16, 12.5f, 12.5f, 12.5f}, {80, 10, 10, 10}, {184, 9, 9, 9}}, 0.3f));
     for (u32 i = 0; i < 5; ++i) {  // roots
         const f32 turn = static_cast<f32>(i) * 1.2566f + 0.3f;
-        trunk.Add(FormCone(At(0, 0, 9), At(std::sin(turn) * 21, std::cos(turn) * 21, -5), 6, 2.5f), 5);
+        trunk.Add(FormCone(At(0, 0, 9), At(std::sin(turn) * 24, std::cos(turn) * 24, -5), 7, 2.5f), 5);
     }
     constexpr Coord3f BOUGHS[] = {
-        {46, 12, 150}, {-42, 26, 146}, {-18, -46, 152}, {28, -34, 168}, {4, 30, 182}};
-    for (const Coord3f & b : BOUGHS) trunk.Add(FormCone(At(4, 2, 90), At(b.x, b.y, b.z - 10), 6.5f, 2.6f), 3);
-    constexpr f32 BLOBS[][4] = {{52, 14, 152, 38},  {-48, 30, 148, 38}, {-22, -52, 154, 38},
-                                {34, -40, 170, 38}, {2, 30, 194, 42},   {-14, -8, 212, 36},
-                                {0, 0, 168, 52},    {18, 56, 152, 30}};
+        {56, 14, 222}, {-50, 30, 218}, {-22, -54, 224}, {32, -40, 240}, {4, 34, 254}};
+    for (const Coord3f & b : BOUGHS) trunk.Add(FormCone(At(4, 2, 164), At(b.x, b.y, b.z), 7, 2.6f), 3);
+    constexpr f32 BLOBS[][4] = {{66, 16, 236, 42},  {-60, 36, 230, 42}, {-26, -66, 238, 42},
+                                {42, -50, 258, 42}, {4, 38, 286, 46},   {-18, -12, 306, 42},
+                                {0, 0, 254, 58},    {22, 68, 238, 36}};
     for (const auto & b : BLOBS) crown.Add(FormEgg(At(b[0], b[1], b[2]), {b[3], b[3], b[3] * 0.82f}), 6);
     crown.Swell(
         [](const Coord3f & p) { return 6 * (Noise(p * 0.075f) - 0.5f) + 2.5f * (Noise(p * 0.2f) - 0.5f); });
     const auto twigs = [&](u32 count, f32 size) {
-        return Twigs(crown, At(0, 0, 174), {88, 88, 66}, count, size, 1);
+        return Twigs(crown, At(0, 0, 264), {104, 104, 74}, count, size, 1);
     };
-    Skin many = twigs(60, 58);
+    Skin many = twigs(44, 64);
     many.under = Twig(LEAF * 0.95f);
-    const Skin few = twigs(26, 76);
+    const Skin few = twigs(20, 86);
     // No more of it is seen than what is between the twigs.
     crown.Swell([](const Coord3f &) { return -6.0f; });
-    Tree(PROP_OAK, trunk, {{-52, -54, -190}, {56, 40, 10}}, crown, {{-96, -98, -256}, {98, 94, -104}}, many,
-         few, LEAF, 88, 11, 250);
+    Tree(PROP_OAK, trunk, {{-60, -62, -262}, {64, 44, 10}}, crown, {{-112, -116, -354}, {116, 112, -184}},
+         many, few, LEAF, 104, 13, 348);
 }
 
+constexpr f32 FIR_LOW = 200, FIR_HIGH = 405;  // of the boughs' roots
+// The lower ones hang, the highest ones reach up.
 Skin Boughs(u32 tiers, f32 wide) {
-    constexpr f32 HIGHEST = 13.0f / 14;  // of the way to the tip
     Skin boughs;
     for (u32 tier = 0; tier < tiers; ++tier) {
-        const f32 k = HIGHEST * static_cast<f32>(tier) / static_cast<f32>(tiers - 1), height = 52 + 205 * k,
-                  reach = 74 * (1 - k) * (0.92f + 0.08f * (tier % 2)) + 7;
+        const f32 left = 1 - static_cast<f32>(tier) / static_cast<f32>(tiers - 1),
+                  k = 1 - std::pow(left, 1.35f), height = Mix(FIR_LOW, FIR_HIGH, k),
+                  reach = 74 * (1 - k) * (0.92f + 0.08f * (tier % 2)) + 12;
         const u32 count = 9 - tier * 13 / (tiers - 1) / 3;
         for (u32 i = 0; i < count; ++i) {
             const f32 turn = (static_cast<f32>(i) + 0.5f * HashShare(tier, i, 1)) * 6.2831853f /
                                  static_cast<f32>(count) +
                              static_cast<f32>(tier) * 2.4f,
                       length = reach * (0.85f + 0.3f * HashShare(tier, i, 2)),
-                      drop = length * (0.34f + 0.2f * HashShare(tier, i, 3));
+                      drop = length * (0.34f + 0.2f * HashShare(tier, i, 3) - 1.6f * k * k * k);
             const Coord3f out = {std::sin(turn), std::cos(turn), 0},
                           side = {std::cos(turn), -std::sin(turn), 0};
             Skin bough = SkinSheet(1, 1, [&](f32 u, f32 v) {
@@ -175,14 +179,16 @@ Skin Boughs(u32 tiers, f32 wide) {
 
 void WritePine() {
     Solid trunk, crown;
-    trunk.Add(FormCone(At(0, 0, -8), At(0, 0, 240), 9, 1.2f));
-    crown.Add(FormLoft(At(0, 0, 42), At(0, 0, 250), VEC_FRONT,
-                       {{0, 20, 20, 20}, {12, 26, 26, 26}, {206, 1, 1, 1}}, 0.02f));
-    crown.Swell([](const Coord3f & p) { return 8 * (Noise(p * 0.12f) - 0.6f); });
-    Skin boughs = Boughs(14, 0.36f);
+    trunk.Add(FormCone(At(0, 0, -8), At(0, 0, 230), 11, 7));
+    crown.Add(FormLoft(At(0, 0, 190), At(0, 0, 418), VEC_FRONT,
+                       {{0, 20, 20, 20}, {12, 26, 26, 26}, {228, 0.5f, 0.5f, 0.5f}}, 0.02f));
+    crown.Swell([](const Coord3f & p) {  // not its tip: that would be a knob
+        return 8 * (Noise(p * 0.12f) - 0.6f) * Smooth(-410, -290, p.z);
+    });
+    Skin boughs = Boughs(13, 0.38f);
     boughs.under = Bough(NEEDLE * 1.45f);
-    Tree(PROP_PINE, trunk, {{-11, -11, -244}, {11, 11, 10}}, crown, {{-34, -34, -254}, {34, 34, -34}}, boughs,
-         Boughs(8, 0.55f), NEEDLE * 0.6f, 52, 8, 268);
+    Tree(PROP_PINE, trunk, {{-13, -13, -240}, {13, 13, 10}}, crown, {{-34, -34, -424}, {34, 34, -180}},
+         boughs, Boughs(7, 0.55f), NEEDLE * 0.6f, 52, 10, 420);
 }
 
 void WriteBush() {
@@ -285,76 +291,77 @@ void WriteCover(u32 fileId, const Cover & plan, const Picture & picture) {
     model.Write();
 }
 
-// A tuft: the blades in its middle are the highest, those at its ends lean out.
-Picture Blades(const Paint & color, const std::vector<Paint> & petals) {
+// Stalks side by side: those in the middle are the highest, those at the ends lean out.
+struct Tuft {
+    Paint leaf;
+    f32 low;   // the lowest stalk's height
+    f32 fall;  // how much lower those at the ends are
+    f32 lean;
+};
+struct Stalk {
+    u32 index;
+    f32 up;     // of its height
+    f32 aside;  // from its middle
+    f32 fromTip;
+};
+using Heads = std::function<Paint(const Stalk &)>;  // clear where there is none
+Picture Stalks(const Tuft & tuft, const Heads & head) {
     return PicturePaint(
         128, 64,
         [=](f32 u, f32 v) {
-            constexpr u32 BLADES = 26;
-            Paint paint = {color.r * 0.7f, color.g * 0.7f, color.b * 0.7f, 0};
-            for (u32 i = 0; i < BLADES; ++i) {
-                const f32 side = (static_cast<f32>(i) + 0.5f) / BLADES * 2 - 1, root = 0.5f + 0.30f * side,
-                          high = (0.5f + 0.45f * HashShare(i, 1, 6)) * (1 - 0.6f * side * side),
-                          up = (1 - v) / high, lean = 0.18f * side + (HashShare(i, 2, 6) - 0.5f) * 0.2f;
-                const f32 x = std::fabs(u - root - lean * up * up);
-                if (up < 1 && x < 0.018f * (1.1f - up))
-                    paint = color * (0.45f + 0.75f * up + 0.3f * HashShare(i, 3, 6)), paint.a = 1;
-                if (!petals.empty() && i % 4 == 1) {
-                    const f32 far = std::hypot((u - root - lean) * 2, v - (1 - high));
-                    if (far < 0.085f)
-                        paint = far < 0.03f ? Paint{0.85f, 0.66f, 0.2f}
-                                            : petals[i / 4 % petals.size()] * (0.8f + far * 3),
-                        paint.a = 1;
-                }
+            constexpr u32 COUNT = 25;
+            Paint paint = {tuft.leaf.r * 0.7f, tuft.leaf.g * 0.7f, tuft.leaf.b * 0.7f, 0};
+            for (u32 i = 0; i < COUNT; ++i) {
+                const f32 side = (static_cast<f32>(i) + 0.5f) / COUNT * 2 - 1, root = 0.5f + 0.33f * side,
+                          high = Mix(tuft.low, 0.96f, HashShare(i, 1, 6)) * (1 - tuft.fall * side * side),
+                          up = (1 - v) / high, lean = tuft.lean * side + (HashShare(i, 2, 6) - 0.5f) * 0.16f;
+                const Stalk stalk = {i, up, std::fabs(u - root - lean * up * up),
+                                     std::hypot((u - root - lean) * 2, v - (1 - high))};
+                if (up < 1 && stalk.aside < 0.017f * (1.1f - up))
+                    paint = tuft.leaf * (0.48f + 0.68f * up + 0.3f * HashShare(i, 3, 6)), paint.a = 1;
+                if (const Paint color = head(stalk); color.a > 0) paint = color;
             }
             return paint;
         },
         false);
 }
 
-// Stalks whose upper part is something else: a reed's head, or the blossoms of heather.
-struct Stalks {
-    Paint leaf, head;
-    f32 from;       // of its height
-    f32 half;       // of the head's width
-    u32 every;      // so many stalks have a head
-    f32 low, lean;  // the lowest one's height; how far those at the ends lean out
-};
-Picture Sheaf(const Stalks & plan) {
-    return PicturePaint(
-        128, 64,
-        [=](f32 u, f32 v) {
-            constexpr u32 STALKS = 24;
-            Paint paint = {plan.leaf.r * 0.7f, plan.leaf.g * 0.7f, plan.leaf.b * 0.7f, 0};
-            for (u32 i = 0; i < STALKS; ++i) {
-                const f32 side = (static_cast<f32>(i) + 0.5f) / STALKS * 2 - 1, root = 0.5f + 0.36f * side,
-                          high = Mix(plan.low, 0.97f, HashShare(i, 1, 8)) * (1 - 0.25f * side * side),
-                          up = (1 - v) / high, lean = plan.lean * side + (HashShare(i, 2, 8) - 0.5f) * 0.12f;
-                const f32 x = std::fabs(u - root - lean * up * up);
-                if (up >= 1) continue;
-                const bool isHead = i % plan.every == 0 && up > plan.from;
-                if (isHead && x < plan.half * (0.6f + 0.6f * HashShare(i, static_cast<u32>(v * 32), 8)))
-                    paint = plan.head *
-                            (0.7f + 0.6f * HashShare(static_cast<u32>(u * 64), static_cast<u32>(v * 32), i)),
-                    paint.a = 1;
-                else if (!isHead && x < 0.015f * (1.15f - up))
-                    paint = plan.leaf * (0.5f + 0.6f * up + 0.3f * HashShare(i, 3, 8)), paint.a = 1;
-            }
-            return paint;
-        },
-        false);
+Heads Flowers(const std::vector<Paint> & petals) {
+    return [=](const Stalk & stalk) {
+        if (stalk.index % 4 != 1 || stalk.fromTip >= 0.085f) return Paint{0, 0, 0, 0};
+        Paint color = petals[stalk.index / 4 % petals.size()] * (0.8f + stalk.fromTip * 3);
+        if (stalk.fromTip < 0.03f) color = {0.85f, 0.66f, 0.2f};
+        color.a = 1;
+        return color;
+    };
+}
+
+// The upper part of every so many stalks: of reeds, and of heather in bloom.
+Heads Spikes(const Paint & color, u32 every, f32 from, f32 half) {
+    return [=](const Stalk & stalk) {
+        const u32 ring = static_cast<u32>(stalk.up * 24);
+        if (stalk.index % every || stalk.up < from || stalk.up > 1 ||
+            stalk.aside > half * (0.6f + 0.6f * HashShare(stalk.index, ring, 8)))
+            return Paint{0, 0, 0, 0};
+        Paint paint = color * (0.7f + 0.6f * HashShare(stalk.index, ring, 9));
+        paint.a = 1;
+        return paint;
+    };
 }
 
 }  // namespace
 
 void PlantsWrite() {
     WriteOak(), WritePine(), WriteBush(), WriteRock(), WriteStone();
-    WriteCover(PROP_GRASS, {4, 27, 16, 24}, Blades({0.35f, 0.44f, 0.17f}, {}));
+    const Heads none = [](const Stalk &) { return Paint{0, 0, 0, 0}; };
+    WriteCover(PROP_GRASS, {4, 27, 16, 24}, Stalks({{0.35f, 0.44f, 0.17f}, 0.5f, 0.6f, 0.18f}, none));
+    WriteCover(PROP_FLOWERS, {3, 30, 19, 12},
+               Stalks({{0.30f, 0.42f, 0.16f}, 0.5f, 0.6f, 0.18f},
+                      Flowers({{0.86f, 0.84f, 0.78f}, {0.72f, 0.22f, 0.26f}, {0.46f, 0.36f, 0.74f}})));
+    WriteCover(PROP_REEDS, {3, 42, 46, 9},
+               Stalks({{0.44f, 0.46f, 0.22f}, 0.55f, 0.25f, 0.08f},
+                      Spikes({0.34f, 0.21f, 0.11f}, 4, 0.76f, 0.012f)));
     WriteCover(
-        PROP_FLOWERS, {3, 30, 19, 12},
-        Blades({0.30f, 0.42f, 0.16f}, {{0.86f, 0.84f, 0.78f}, {0.72f, 0.22f, 0.26f}, {0.46f, 0.36f, 0.74f}}));
-    WriteCover(PROP_REEDS, {3, 50, 46, 20},
-               Sheaf({{0.44f, 0.46f, 0.22f}, {0.34f, 0.21f, 0.11f}, 0.76f, 0.012f, 4, 0.55f, 0.08f}));
-    WriteCover(PROP_HEATHER, {3, 34, 15, 18},
-               Sheaf({{0.29f, 0.28f, 0.16f}, {0.40f, 0.27f, 0.35f}, 0.52f, 0.020f, 1, 0.4f, 0.2f}));
+        PROP_HEATHER, {3, 34, 15, 18},
+        Stalks({{0.29f, 0.28f, 0.16f}, 0.4f, 0.25f, 0.2f}, Spikes({0.40f, 0.27f, 0.35f}, 1, 0.52f, 0.020f)));
 }

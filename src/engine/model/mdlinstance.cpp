@@ -79,7 +79,7 @@ u32 CModel::Glow() const {
     } LIGHTS[] = {{MODEL_EFFECT_STATUS, 0x182C18},
                   {MODEL_EFFECT_PREVIEW, 0x302C20},
                   {MODEL_EFFECT_HOVER, 0x161614},
-                  {MODEL_EFFECT_HIT, 0x341408}};
+                  {MODEL_EFFECT_HIT, 0x1A0A04}};
     static constexpr u32 COLOR_SHARE = 3;  // of the full colour, so that the body stays to be seen
     u32 sum = 0;
     for (const auto & light : LIGHTS) {

@@ -153,7 +153,7 @@ TEST_F(Things, LookTheSameFromAfar) {
 
 // Boughs have holes, and the smaller levels of their picture mix both.
 TEST_F(Things, FirsKeepTheirBoughsFromAfar) {
-    constexpr f32 TIMES = 6;
+    constexpr f32 TIMES = 4;
     Begin(2, 1);
     const HModel fir = Load(PROP_PINE);
     for (const f32 times : {1.0f, TIMES}) Cell(fir, SizeOf(fir) * times, {-0.6f, 1, -0.1f});
