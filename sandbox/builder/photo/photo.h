@@ -50,7 +50,7 @@ public:
              const std::vector<PhotoSurface> & dress);
     void AddGround(PhotoMesh && ground);
 
-    Picture Take(const PhotoLight & light) const;
+    Picture Take(const PhotoLight & light);
 
 private:
     struct Piece {

@@ -55,6 +55,7 @@ Paint PhotoArt::At(const Coord3f & place, u32 level) const {
         return PaintOf(
             levels[level][usize{(top + dy) & (size.y - 1)} * size.x + ((left + dx) & (size.x - 1))]);
     };
+    if (level) return texel(u > 0.5f, v > 0.5f);  // smaller than what is seen of it
     return Mix(Mix(texel(0, 0), texel(1, 0), u), Mix(texel(0, 1), texel(1, 1), u), v);
 }
 

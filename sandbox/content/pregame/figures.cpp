@@ -20,16 +20,16 @@ struct Person {
 };
 constexpr u32 READY = AV_SEQ_COMBAT_IDLE, STRIKES = AV_SEQ_ATTACK;
 constexpr Person PEOPLE[] = {
-    {PROFESSION_SHIELDSWORN, false, 0, 0, 2, 1, AvSeqKey(READY, 's'), 0, 20},
-    {PROFESSION_THORNWALKER, true, 1, 1, 4, 2, AvSeqKey(READY, 'b'), 0, 20},
-    {PROFESSION_LAMPBEARER, true, 2, 2, 1, 0, AvSeqKey(READY, 'c'), 0, 20},
-    {PROFESSION_ASHREADER, false, 3, 1, 6, 3, AvSeqKey(READY, 'r'), 0, 20},
-    {PROFESSION_MIRRORWRIGHT, true, 4, 3, 0, 1, AvSeqKey(READY, 'c'), 0, 20},
-    {PROFESSION_STORMCALLER, false, 2, 2, 0, 4, AvSeqKey(READY, 'r'), 0, 20},
-    {PROFESSION_DUSKHAND, true, 0, 4, 3, 2, AvSeqKey(READY, 'u'), 0, 20},
-    {PROFESSION_KITHSINGER, false, 1, 3, 5, 3, AvSeqKey(READY, 'c'), 0, 20},
-    {PROFESSION_BANNERLING, false, 4, 4, 1, 2, AvSeqKey(READY, 'a'), 0, 20},
-    {PROFESSION_REEDKEEPER, true, 3, 0, 2, 3, AvSeqKey(READY, 'h'), 0, 20},
+    {PROFESSION_SHIELDSWORN, false, 0, 0, 2, 1, AvSeqKey(STRIKES, 's'), 0.22f, -8},
+    {PROFESSION_THORNWALKER, true, 1, 1, 4, 2, AvSeqKey(READY, 'b'), 0, 14},
+    {PROFESSION_LAMPBEARER, true, 2, 2, 1, 0, AvSeqKey(READY, 'c'), 0, -20},
+    {PROFESSION_ASHREADER, false, 3, 1, 6, 3, AvSeqKey(AV_SEQ_CAST_SELF_LOOP, 'u'), 0, 0},
+    {PROFESSION_MIRRORWRIGHT, true, 4, 3, 0, 1, AvSeqKey(AV_SEQ_CAST_SELF_LOOP, 'u'), 0, -10},
+    {PROFESSION_STORMCALLER, false, 2, 2, 0, 1, AvSeqKey(AV_SEQ_CAST_OTHER_LOOP, 'u'), 0, -30},
+    {PROFESSION_DUSKHAND, true, 0, 4, 3, 2, AvSeqKey(READY, 'u'), 0, -34},
+    {PROFESSION_KITHSINGER, false, 1, 3, 5, 3, AvSeqKey(READY, 'c'), 0, -16},
+    {PROFESSION_BANNERLING, false, 4, 4, 1, 2, AvSeqKey(READY, 'c'), 0, -30},
+    {PROFESSION_REEDKEEPER, true, 3, 0, 2, 2, AvSeqKey(READY, 'c'), 0, -30},
 };
 
 // As the game puts people together (qv/composite).
@@ -97,16 +97,16 @@ Picture Taken(const Person & who, u32 width, u32 height, const Coord2f & middle,
                        .sunlight = {0.95f, 0.86f, 0.72f},
                        .ambient = {0.46f, 0.50f, 0.60f},
                        .edge = {0.50f, 0.42f, 0.32f},
-                       .shadowReach = 60});
+                       .shadowReach = 400});
 }
 
 }  // namespace
 
-Picture FigurePaint(u32 profession) { return Taken(PEOPLE[profession - 1], 128, 512, {-2, 44}, 110); }
+Picture FigurePaint(u32 profession) { return Taken(PEOPLE[profession - 1], 128, 512, {-4, 50}, 124); }
 
 std::vector<Picture> DuelPaint() {
     Person left = PEOPLE[0], right = PEOPLE[8];
     left.turn = -60, right.turn = 60;
-    left.sequence = AvSeqKey(STRIKES, 's'), left.seconds = 0.3f;
+    left.seconds = 0.3f, right.sequence = AvSeqKey(READY, 'a');
     return {Taken(left, 256, 256, {24, 40}, 100), Taken(right, 256, 256, {-24, 40}, 100)};
 }

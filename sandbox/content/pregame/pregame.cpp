@@ -89,12 +89,12 @@ static void PaintProfession(const Brush & b, u32 profession) {
     LandscapePainter({Mix(cloth, Hex(0x0E1116), 0.45f), Mix(cloth, Hex(0xFFE8C0), 0.35f),
                       Mix(cloth, Hex(0x10141A), 0.72f), 0.8f, 0, 40 + profession * 17})
         .Fill(b);
-    b.Light({68, 270}, 150, Hex(0xFFF0C8, 0.40f));
+    b.Light({80, 300}, 150, Hex(0xFFF0C8, 0.40f));
     b.Fill({0, 420, 129, 93}, Ramp{Hex(0x0A0C10, 0), Hex(0x0A0C10, 0.85f)});
     b.Fill({0, 0, 129, 130}, Ramp{Hex(0x0A0C10, 0.55f), Hex(0x0A0C10, 0)});
     cairo_save(b.Cairo());
-    cairo_translate(b.Cairo(), 68, 490), cairo_scale(b.Cairo(), 1, 0.16);
-    b.Light({0, 0}, 66, Hex(0x05070A, 0.95f));
+    cairo_translate(b.Cairo(), 80, 464), cairo_scale(b.Cairo(), 1, 0.16);
+    b.Light({0, 0}, 54, Hex(0x05070A, 0.95f));
     cairo_restore(b.Cairo());
     Lay(b, FigurePaint(profession));
     b.InnerShadow({0, 0, 128, 512}, 20, 0.6);
