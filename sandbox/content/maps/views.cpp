@@ -10,44 +10,41 @@
 static constexpr u32 ON_THE_WAY[] = {5, 40, 44, 6, 60, 25, 29, 22, 31, 49, 21};
 
 // Where one stands to see a place, and where one looks; heights count from the ground or the water. Who is not listed has what
-// his ground's file says. Nobody travels to some of them: they show another place that suits them.
+// his map says. Some that nobody travels to show a land that suits them better than their own.
 static constexpr struct Place {
     u32 map;
-    u32 ground;
     Coord3f eye, target;
+    u32 ground = 0;  // 0: its own
     u32 weather = MAP_WEATHER_USUAL;
 } PLACES[] = {
-    {5, MAP_TOWN, {-1050, -2250, 420}, {60, -300, 50}},
-    {20, MAP_TOWN, {640, -2050, 90}, {225, -1548, 70}},
-    {21, MAP_TOWN, {-1700, -1900, 220}, {-900, -900, 30}},
-    {24, MAP_TOWN, {560, -1760, 150}, {0, -1250, 20}},
-    {25, MAP_TOWN, {900, -2300, 300}, {0, -1200, 30}},
-    {31, MAP_TOWN, {0, -460, 120}, {0, 200, 70}, MAP_WEATHER_DUSK},
-    {42, MAP_TOWN, {-330, 1960, 110}, {20, 1300, 70}, MAP_WEATHER_DUSK},
-    {62, MAP_TOWN, {420, -420, 160}, {-200, 160, 30}},
-    {63, MAP_TOWN, {-620, -1800, 130}, {-330, -1400, 30}},
-    {823, MAP_TOWN, {60, -330, 100}, {-230, -60, 40}},
-    {6, MAP_WILDS, {-1100, -3300, 260}, {300, -1700, 60}},
-    {7, MAP_WILDS, {5500, -4300, 160}, {6300, -5600, 0}},
-    {23, MAP_WILDS, {5200, -5000, 140}, {6900, -5700, 0}},
-    {26, MAP_WILDS, {-2600, 4300, 300}, {-1500, 6600, 100}},
-    {28, MAP_WILDS, {5150, 2500, 90}, {5420, 3090, 60}},
-    {30, MAP_WILDS, {-5300, 2000, 160}, {-6300, 2800, 0}},
-    {43, MAP_WILDS, {520, -2560, 130}, {0, -2000, 0}},
-    {45, MAP_WILDS, {-2300, -2900, 130}, {-1500, -2500, 0}},
-    {46, MAP_WILDS, {900, -3300, 190}, {420, -2820, 100}},
-    {48, MAP_WILDS, {2600, 5600, 200}, {5400, 10500, 0}},
-    {49, MAP_WILDS, {-700, -7700, 160}, {900, -5600, 0}},
-    {50, MAP_WILDS, {-7000, 3600, 200}, {-6200, 2700, 0}, MAP_WEATHER_DUSK},
-    {60, MAP_WILDS, {900, -4200, 150}, {500, -3680, 40}},
-    {22, MAP_MOLE, {-1250, -1500, 330}, {60, 60, 30}},
-    {27, MAP_MOLE, {900, -1300, 160}, {430, -420, 140}, MAP_WEATHER_DUSK},
-    {47, MAP_MOLE, {900, 1900, 260}, {-100, 1100, 0}},
-    {29, MAP_ISLE, {-1300, -2500, 520}, {0, 100, 40}},
-    {61, MAP_ISLE, {-260, -420, 140}, {60, 640, 100}},
-    {40, MAP_AMBER, {-1300, -2900, 640}, {0, -300, 60}},
-    {41, MAP_AMBER, {-900, -3000, 140}, {500, -1700, 80}},
-    {44, MAP_TARN, {-700, -1900, 420}, {0, -100, 60}},
+    {5, {-1050, -2250, 420}, {60, -300, 50}},
+    {6, {-1100, -3300, 260}, {300, -1700, 60}},
+    {7, {5500, -4300, 160}, {6300, -5600, 0}},
+    {20, {640, -2050, 90}, {225, -1548, 70}, MAP_TOWN},
+    {21, {-560, -1500, 190}, {20, -430, 40}},
+    {22, {-1250, -1500, 330}, {60, 60, 30}},
+    {23, {5200, -5000, 140}, {6900, -5700, 0}, MAP_WILDS},
+    {24, {560, -1760, 150}, {0, -1250, 20}},
+    {27, {900, -1300, 160}, {430, -420, 140}, MAP_MOLE, MAP_WEATHER_DUSK},
+    {28, {5150, 2500, 90}, {5420, 3090, 60}, MAP_WILDS},
+    {29, {-1300, -2500, 520}, {0, 100, 40}},
+    {30, {-5300, 2000, 160}, {-6300, 2800, 0}},
+    {31, {0, -460, 120}, {0, 200, 70}, 0, MAP_WEATHER_DUSK},
+    {40, {-1300, -2900, 640}, {0, -300, 60}},
+    {41, {-900, -3000, 140}, {500, -1700, 80}, MAP_AMBER},
+    {42, {-330, 1960, 110}, {20, 1300, 70}, 0, MAP_WEATHER_DUSK},
+    {43, {520, -2560, 130}, {0, -2000, 0}, MAP_WILDS},
+    {44, {-700, -1900, 420}, {0, -100, 60}},
+    {45, {-2300, -2900, 130}, {-1500, -2500, 0}, MAP_WILDS},
+    {46, {900, -3300, 190}, {420, -2820, 100}, MAP_WILDS},
+    {47, {900, 1900, 260}, {-100, 1100, 0}, MAP_MOLE},
+    {48, {2600, 5600, 200}, {5400, 10500, 0}, MAP_WILDS},
+    {50, {-7000, 3600, 200}, {-6200, 2700, 0}, MAP_WILDS, MAP_WEATHER_DUSK},
+    {60, {-430, -1180, 170}, {0, -330, 30}},
+    {61, {-260, -420, 140}, {60, 640, 100}},
+    {62, {420, -420, 160}, {-200, 160, 30}},
+    {63, {-620, -1800, 130}, {-330, -1400, 30}},
+    {823, {60, -330, 100}, {-230, -60, 40}},
 };
 
 // A square as high as the picture, from its middle. wide, high: of its texels that become one.
@@ -84,14 +81,14 @@ void ViewsTake(u32 ground, const MapFile & map, Views * views) {
         return At(at.x, at.y, std::max(map.HeightOf({at.x, at.y}), 0.0f) + at.z);
     };
     for (const Place & place : PLACES) {
-        if (place.ground != ground) continue;
+        const auto own = std::ranges::find(MAP_GROUNDS, place.map, &MapGroundOf::map);
+        if ((place.ground ? place.ground : own->file) != ground) continue;
         const auto region = std::ranges::find(map.regions, place.weather, &MapRegion::tag);
         take(place.map, {above(place.eye), above(place.target)},
              place.weather && region != map.regions.end() ? region->weather : map.weather);
     }
     for (const MapGroundOf & row : MAP_GROUNDS)
-        if (row.file == ground && std::ranges::find(PLACES, row.map, &Place::map) == std::end(PLACES) &&
-            ConstMissionGet(row.map).thumbnailFile)
+        if (row.file == ground && std::ranges::find(PLACES, row.map, &Place::map) == std::end(PLACES))
             take(row.map,
                  {At(map.camera.x, map.camera.y, map.camera.z),
                   At(map.cameraTarget.x, map.cameraTarget.y, map.cameraTarget.z)},
@@ -102,7 +99,7 @@ void ViewsWrite(const Views & views) {
     constexpr u32 FILES[] = {134767, 134771, 134773, 134769, 134763, 134775, 134765, 164522, 164516,
                              164520, 164518, 205497, 205495, 205491, 205493, 205499, 283969, 283975,
                              283971, 283973, 293929, 337363, 337357, 337361, 337359, 369352};
-    constexpr u32 FIRST = 5, CAMPAIGNS[] = {22, 29, 40};
+    constexpr u32 FIRST = 5, CAMPAIGNS[] = {27, 29, 40};
     ContentUseSet(CONTENT_START);  // where nobody asks for them: on cards, and behind portraits
     PictureWrite(PREGAME_CARD_PVE.file, views.at(FIRST).square, PICTURE_SURFACE);
     for (u32 i = 0; i < std::size(CAMPAIGNS); ++i)
