@@ -42,8 +42,8 @@ class Photo {
 public:
     Photo(const PhotoCamera & camera, u32 width, u32 height);
 
-    f32 Find(const Coord3f & at,
-             f32 radius) const;  // texels that it is high; 0: neither it nor its shadow is seen
+    // How many texels it is high; 0: neither it nor its shadow is seen.
+    f32 Find(const Coord3f & at, f32 radius) const;
     void Add(const PhotoModel & model, const GrMatrix & place);
     // On its bones. The dress is needed until the picture is taken.
     void Add(const PhotoModel & model, const std::vector<GrMatrix> & bones,

@@ -36,7 +36,7 @@ constexpr Person PEOPLE[] = {
 class Figure {
 public:
     Figure(Photo * photo, const Person & who)
-        : m_photo(*photo), m_who(who), m_files(ConstBodyGet(who.isWoman)), m_body(PhotoModelOf(m_files.file)),
+        : m_photo(*photo), m_files(ConstBodyGet(who.isWoman)), m_body(PhotoModelOf(m_files.file)),
           m_bones(PhotoPose(m_body, who.sequence, who.seconds, PhotoPlace({}, TurnAbout(VEC_UP, who.turn)))) {
         const auto colorOf = [](const ConstBodyColors & colors, u32 i) {
             return colors.colors[i % colors.count].argb;
@@ -78,7 +78,6 @@ private:
     }
 
     Photo & m_photo;
-    const Person & m_who;
     const ConstBody & m_files;
     const PhotoModel & m_body;
     std::vector<GrMatrix> m_bones;
@@ -86,8 +85,8 @@ private:
     std::list<std::vector<PhotoSurface>> m_clothes;
 };
 
-Picture Taken(const Person & who, u32 width, u32 height, const Coord2f & middle,
-              f32 high) {  // units that are seen
+// middle: what lies there, to the right and upward; high: units from the lower edge to the upper one.
+Picture Taken(const Person & who, u32 width, u32 height, const Coord2f & middle, f32 high) {
     constexpr f32 FAR = 420;
     Photo photo({At(-middle.x, FAR, middle.y + 24), At(-middle.x, 0, middle.y),
                  2 * std::atan(high / 2 / FAR) * 57.29578f, 0, 4},
