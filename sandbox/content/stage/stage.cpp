@@ -392,7 +392,7 @@ Coat CastleRoof(const Spot & s) {  // rows of tiles, each over the next lower on
 void AddBattlements(Skin * castle, f32 from, f32 to, f32 front, f32 top) {
     constexpr f32 APART = 12, HALF = 3.6f, HIGH = 8, ELSEWHERE = 1000;
     const auto fromCorner = [=](const SkinVertex & v) {
-        return Length(v.at - At(from, front, top)) + (v.normal.y > 0.8f ? 0 : ELSEWHERE);
+        return Length(v.at - At(to, front, top)) + (v.normal.y > 0.8f ? 0 : ELSEWHERE);
     };
     const Coord2f art = std::ranges::min_element(castle->vertices, {}, fromCorner)->art;
     for (f32 x = from + HALF; x < to; x += APART) {
