@@ -12,6 +12,7 @@
 
 static std::filesystem::path s_sources;
 static std::filesystem::path s_out;
+static std::vector<std::string> s_others;
 static ContentSet s_set = CONTENT_START;
 static std::map<StreamId, ContentListLine> s_written;
 
@@ -75,18 +76,26 @@ void ContentLink(u32 fileId, u32 toFileId, const ContentPlace & place) {
 
 std::string ContentSourceFolder() { return s_sources; }
 
-std::string ContentSource(const char * name) {
-    const std::filesystem::path path = s_sources / name;
+static std::string Read(const std::filesystem::path & path) {
     std::ifstream in(path, std::ios::binary);
     std::ostringstream text;
     text << in.rdbuf();
     if (!in) ContentFail(path.c_str(), 0, "cannot be read");
     return text.str();
 }
+std::string ContentSource(const char * name) { return Read(s_sources / name); }
 
-void ContentBegin(const char * sources, const char * out) {
+std::string ContentMade(u32 fileId) {
+    const std::string name = ToText({fileId, 0});
+    for (const std::filesystem::path folder : s_others)
+        if (std::filesystem::exists(folder / name)) return Read(folder / name);
+    return Read(s_out / name);
+}
+
+void ContentBegin(const char * sources, const char * out, std::vector<std::string> others) {
     s_sources = sources;
     s_out = out;
+    s_others = std::move(others);
     std::filesystem::remove_all(s_out);
     std::filesystem::create_directories(s_out);
 }

@@ -18,6 +18,7 @@
 #pragma once
 #include "host/types.h"
 #include <string>
+#include <vector>
 
 struct ContentPlace {  // the line that gave an id
     const char * file;
@@ -38,7 +39,8 @@ enum ContentSet : u8 {
 void ContentMake();  // the topic's own
 
 // Around it, by the builder: what is written goes into the folder `out`.
-void ContentBegin(const char * sources, const char * out);
+// others: the folders of topics that were made before this one.
+void ContentBegin(const char * sources, const char * out, std::vector<std::string> others = {});
 void ContentEnd();
 
 // The set of every file that is written from here on; CONTENT_START until the first call.
@@ -59,6 +61,7 @@ void ContentLink(u32 fileId, u32 toFileId,  // a second id of a file that this t
 // Sources, by their names in the topic's folder.
 std::string ContentSourceFolder();
 std::string ContentSource(const char * name);  // the whole file
+std::string ContentMade(u32 fileId);  // what this topic has written, or one that topics.cmake makes before it
 
 [[noreturn, gnu::format(printf, 3, 4)]] void ContentFail(const char * file, u32 line, const char * format,
                                                          ...);

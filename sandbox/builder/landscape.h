@@ -1,6 +1,6 @@
 // landscape.h - a country in the evening: one range of hills behind the other, with firs on the near ones.
 //
-// It lies behind the places that one sees (view.h), behind who stands on cards, and in the shop.
+// It lies behind who stands on cards, in the shop, and between two places until their pictures are there.
 #pragma once
 #include "sandbox/builder/brush.h"
 #include <array>
@@ -19,9 +19,6 @@ class LandscapePainter {
 public:
     explicit LandscapePainter(const Landscape & land);
     Paint operator()(f32 u, f32 v) const;  // from the top left of a picture twice as wide as high
-
-    // How high the nearest range stands out, 0 to 1: a dark frame before other pictures.
-    f32 NearTop(f32 u) const { return Top(RANGES - 1, static_cast<i32>(u * COLUMNS)); }
 
     void Fill(const Brush & b) const;  // with its middle, as much as has room
 

@@ -12,8 +12,14 @@ function(steady_program TARGET OUT)
     VERBATIM)
 endfunction()
 
+# Who takes pictures of what others make comes after them.
+set(maps_after things)
+set(pregame_after people)
+
 # topic NAME, the folder of its sources, what they are; its code is all of CODE.
 function(topic NAME FOLDER SOURCES CODE)
+  list(TRANSFORM ${NAME}_after PREPEND ${topics}/ OUTPUT_VARIABLE others)
+  list(TRANSFORM others APPEND .list OUTPUT_VARIABLE made)
   add_executable(topic.${NAME} ${CODE})
   target_link_libraries(topic.${NAME} PRIVATE sandbox.builder)
   steady_program(topic.${NAME} ${topics}/${NAME}.program)
@@ -21,8 +27,8 @@ function(topic NAME FOLDER SOURCES CODE)
   file(CONFIGURE OUTPUT ${topics}/${NAME}.sources CONTENT "${SOURCES}")
   add_custom_command(
     OUTPUT ${topics}/${NAME}.list
-    COMMAND ${topics}/${NAME}.program ${FOLDER} ${topics}/${NAME}
-    DEPENDS ${topics}/${NAME}.program ${topics}/${NAME}.sources ${SOURCES}
+    COMMAND ${topics}/${NAME}.program ${FOLDER} ${topics}/${NAME} ${others}
+    DEPENDS ${topics}/${NAME}.program ${topics}/${NAME}.sources ${SOURCES} ${made}
     WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}
     COMMENT "Making the sandbox's ${NAME}"
     VERBATIM)

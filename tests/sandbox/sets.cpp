@@ -1,4 +1,5 @@
-// What a client has before its first screen: all that is opened without being asked for first.
+// What the archive has, and when clients get it.
+#include "qv/const/constmission.h"
 #include "qv/ui/game/skill/skillart.h"
 #include "sandbox/content/people/files.h"
 #include "testlib/test.h"
@@ -6,12 +7,28 @@
 #include <fstream>
 #include <map>
 
-TEST(Sets, SlowLinesBringFirstWhatOthersStandOn) {
+static std::map<u32, std::string> ReadSets() {
     const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
     std::ifstream list(built / "sandbox.list");
     std::map<u32, std::string> sets;
     std::string set, rest;
     for (u32 file = 0; list >> file >> set && std::getline(list, rest);) sets[file] = set;
+    return sets;
+}
+
+TEST(Sets, SlowLinesBringFirstWhatOthersStandOn) {
+    auto sets = ReadSets();
     for (const u32 file : {SKILL_ART_READY.file, SKILL_ART_HOT.file, FaceFile(MALE, 0), FaceFile(FEMALE, 0)})
         EXPECT_EQ(sets[file], "start") << file;
+}
+
+TEST(Sets, EachPlaceHasItsPicture) {
+    const auto sets = ReadSets();
+    std::map<u32, u32> places;  // by their pictures
+    for (u32 map = 0; map < MISSIONS; ++map)
+        if (const ConstMission & row = ConstMissionGet(map); row.nameText != TEXT_NONE) {
+            EXPECT_TRUE(sets.contains(row.thumbnailFile)) << map;
+            EXPECT_TRUE(places.emplace(row.thumbnailFile, map).second)
+                << map << " " << places[row.thumbnailFile];
+        }
 }

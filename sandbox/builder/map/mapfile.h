@@ -130,6 +130,7 @@ public:
     void PaintOn(Picture * world, Coord2u corner, const std::vector<Paint> & colors) const;
 
 private:
+    friend class MapPhotographer;
     struct Prop {
         u32 file;
         Coord3f position;

@@ -4,6 +4,7 @@
 #include "sandbox/content/maps/art.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/town.h"
+#include "sandbox/content/maps/views.h"
 #include "sandbox/content/maps/worlds.h"
 #include <algorithm>
 #include <bit>
@@ -28,11 +29,14 @@ static void WriteOwn(u32 file, const Picture & ground) {
 void ContentMake() {
     ContentUseSet(CONTENT_DEMAND);
     WorldsGrounds grounds;
-    const auto paint = [&grounds](u32 file, const ConstRect & rect) {
+    Views views;
+    const auto paint = [&](u32 file, const ConstRect & rect) {
         const u32 width = static_cast<u32>(rect.x1 - rect.x0), height = static_cast<u32>(rect.y1 - rect.y0);
         Picture & ground = grounds[file];
         ground = {width, height, std::vector<u32>(usize{width} * height)};
-        return [&ground](const MapFile & map) { map.PaintOn(&ground, {0, 0}, COLORS); };
+        return [&, file](const MapFile & map) {
+            map.PaintOn(&ground, {0, 0}, COLORS), ViewsTake(file, map, &views);
+        };
     };
     ArtWrite();
     for (const TownPlan & plan : {HollowPlan(), AmberPlan(), TarnPlan()}) {
@@ -46,4 +50,5 @@ void ContentMake() {
     WriteOwn(ConstMissionGet(TOWN).imageFile, grounds[MAP_TOWN]);
     WriteOwn(ConstMissionGet(WILDS).imageFile, grounds[MAP_WILDS]);
     WorldsWrite(grounds);
+    ViewsWrite(views);
 }

@@ -1,6 +1,6 @@
-// figures.h - who stands on the cards of professions: headgear, dress and weapon of each, large.
+// figures.h - who stands on cards: people of the game, in the clothes and with the weapon that a new character gets.
 #pragma once
 #include "sandbox/builder/picture.h"
 
-std::vector<Picture> FiguresPaint();  // profession by profession, as large as their cards; clear around them
+Picture FigurePaint(u32 profession);  // as large as its card; clear around them
 std::vector<Picture> DuelPaint();     // two who face each other, each on a clear square of 256

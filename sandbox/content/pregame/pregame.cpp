@@ -1,7 +1,7 @@
 // The pictures of the select screen, and of the cards for what kind of character is made.
+#include "qv/const/constchar.h"
 #include "qv/const/constpregame.h"
 #include "sandbox/builder/landscape.h"
-#include "sandbox/builder/view.h"
 #include "sandbox/content/pregame/figures.h"
 #include <cmath>
 
@@ -42,13 +42,6 @@ static void Lay(const Brush & b, const Picture & picture) {
                        Hex(argb & 0xFFFFFF, static_cast<f32>(argb >> 24) / 255));
 }
 
-// The harbour where most journeys begin.
-static void PaintWorld(const Brush & b, u32) {
-    constexpr u32 HOLLOW_QUAY = 5;
-    Lay(b, ViewsPaint({HOLLOW_QUAY}, 256, 256)[0]);
-    b.InnerShadow(b.All(), 40, 0.5);
-}
-
 // Two who fight, in the arena's lights.
 static void PaintArena(const Brush & b, u32) {
     b.Fill({0, 0, 257, 257}, Ramp{Hex(0x2A1216), Hex(0x7E2B22)});
@@ -86,35 +79,24 @@ static void PaintOffer(const Brush & b, u32 file) {
 
 // --- the making of a character --------------------------------------------------------------------------------
 
-// The gate of Ashgate with embers in the wind; the long ship; the stair of the south.
-static void PaintChapter(const Brush & b, u32 chapter) {
-    constexpr u32 MAPS[] = {42, 41, 40};
-    Lay(b, ViewsPaint({MAPS[chapter]}, 256, 256)[0]);
-    if (chapter == 0)
-        for (u32 i = 0; i < 26; ++i)
-            b.Light({20 + std::fmod(i * 61.0, 220), 60 + std::fmod(i * 37.0, 150)}, 2 + i % 3,
-                    Hex(0xFFB050, 0.9f));
-    b.InnerShadow(b.All(), 40, 0.5);
-}
-
 constexpr Paint PROFESSION_CLOTHS[] = {Hex(0x8A6A2C), Hex(0x3F7A3A), Hex(0x9DB4CC), Hex(0x3C6A50),
                                        Hex(0x7A3C8A), Hex(0xA8402C), Hex(0x4A4458), Hex(0x2E7F86),
                                        Hex(0xB88A2E), Hex(0x587A9C)};
 
 // Who has learned it, before an evening in the profession's colour, below its sign.
-static void PaintProfession(const Brush & b, u32 profession, const Picture & figure) {
+static void PaintProfession(const Brush & b, u32 profession) {
     const Paint cloth = PROFESSION_CLOTHS[profession - 1];
     LandscapePainter({Mix(cloth, Hex(0x0E1116), 0.45f), Mix(cloth, Hex(0xFFE8C0), 0.35f),
                       Mix(cloth, Hex(0x10141A), 0.72f), 0.8f, 0, 40 + profession * 17})
         .Fill(b);
-    b.Light({68, 270}, 150, Hex(0xFFF0C8, 0.40f));
+    b.Light({80, 300}, 150, Hex(0xFFF0C8, 0.40f));
     b.Fill({0, 420, 129, 93}, Ramp{Hex(0x0A0C10, 0), Hex(0x0A0C10, 0.85f)});
     b.Fill({0, 0, 129, 130}, Ramp{Hex(0x0A0C10, 0.55f), Hex(0x0A0C10, 0)});
     cairo_save(b.Cairo());
-    cairo_translate(b.Cairo(), 68, 490), cairo_scale(b.Cairo(), 1, 0.16);
-    b.Light({0, 0}, 66, Hex(0x05070A, 0.95f));
+    cairo_translate(b.Cairo(), 80, 464), cairo_scale(b.Cairo(), 1, 0.16);
+    b.Light({0, 0}, 54, Hex(0x05070A, 0.95f));
     cairo_restore(b.Cairo());
-    Lay(b, figure);
+    Lay(b, FigurePaint(profession));
     b.InnerShadow({0, 0, 128, 512}, 20, 0.6);
     cairo_save(b.Cairo());  // behind the name
     cairo_translate(b.Cairo(), 26, 254), cairo_scale(b.Cairo(), 0.24, 1);
@@ -204,13 +186,9 @@ static void WriteCreation() {
     ArtWrite(SkinOwn(122693, {32, 32}), PaintTurnCursor);
     WriteClouds(122669, 0.4f);
     WriteClouds(122670, 1.9f);
-    for (u32 i = 0; i < std::size(PREGAME_CHAPTERS); ++i)
-        ArtWrite(PREGAME_CHAPTERS[i], [=](const Brush & b, u32) { PaintChapter(b, i); });
-    const std::vector<Picture> figures = FiguresPaint();
-    for (u32 i = 0; i < figures.size(); ++i)
-        PictureWrite(PregameProfession(i + 1).file,
-                     ArtPaint(PregameProfession(i + 1),
-                              [&](const Brush & b, u32) { PaintProfession(b, i + 1, figures[i]); }),
+    for (u32 i = 1; i < CHAR_PROFESSIONS; ++i)
+        PictureWrite(PregameProfession(i).file,
+                     ArtPaint(PregameProfession(i), [=](const Brush & b, u32) { PaintProfession(b, i); }),
                      PICTURE_SURFACE);  // small on most screens: it needs levels
     for (u32 sex = 0; sex < 2; ++sex)
         ArtWrite(PREGAME_SEX[sex], [=](const Brush & b, u32) { PaintNiche(b, sex); });
@@ -224,7 +202,6 @@ void ContentMake() {
     ArtWrite(PREGAME_INFO, PaintInfo);
     ArtWrite(PREGAME_BAND, PaintBand);
     ArtWrite(PREGAME_CARD_EMPTY, PaintEmpty);
-    ArtWrite(PREGAME_CARD_PVE, PaintWorld);
     ArtWrite(PREGAME_CARD_PVP, PaintArena);
     for (const u32 file : PREGAME_OFFERS)
         ArtWrite(PregameOfferArt(file), [&](const Brush & b, u32) { PaintOffer(b, file); });

@@ -1,7 +1,6 @@
-// Pictures of maps, as lists and blurbs show them: what one sees first of each place, before its country.
-#include "qv/const/constmission.h"
+// The picture of the whole world, as lists and blurbs show it beside those of places (maps/views.cpp).
 #include "sandbox/builder/palette.h"
-#include "sandbox/builder/view.h"
+#include "sandbox/builder/picture.h"
 #include "sandbox/content/shared/icons.h"
 
 namespace {
@@ -23,10 +22,6 @@ Paint World(f32 u, f32 v) {
 
 void IconsWriteMaps() {
     constexpr u32 WHOLE_WORLD = 164483;
-    ContentUseSet(CONTENT_BASE);  // who shows one asks for it
-    const std::vector<u32> maps = ViewMaps();
-    const std::vector<Picture> views = ViewsPaint(maps, SIDE, SIDE);
-    for (usize i = 0; i < maps.size(); ++i)
-        PictureWrite(ConstMissionGet(maps[i]).thumbnailFile, views[i], PICTURE_SURFACE);
+    ContentUseSet(CONTENT_BASE);  // who shows it asks for it
     PictureWrite(WHOLE_WORLD, PicturePaint(SIDE, SIDE, World));
 }

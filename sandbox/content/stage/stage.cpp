@@ -388,29 +388,13 @@ Coat CastleRoof(const Spot & s) {  // rows of tiles, each over the next lower on
                                    (0.45f + 0.75f * edge))};
 }
 
-// A row of flat merlons along the front of a wall, in the greyest colour that is found on it: no window's.
+// A row of flat merlons along the front of a wall, in the colour of its corner: there are no windows.
 void AddBattlements(Skin * castle, f32 from, f32 to, f32 front, f32 top) {
-    constexpr f32 APART = 12, HALF = 3.6f, HIGH = 8;
-    Coord2f art = {};
-    i32 least = 256;
-    for (usize i = 0; i + 2 < castle->indices.size(); i += 3) {
-        const auto corner = [&](usize n) -> const SkinVertex & {
-            return castle->vertices[castle->indices[i + n % 3]];
-        };
-        const auto isThere = [&](const SkinVertex & v) {
-            return v.normal.y > 0.8f && std::fabs(v.at.y - front) < 2;
-        };
-        if (!isThere(corner(0)) || !isThere(corner(1)) || !isThere(corner(2))) continue;
-        for (usize n = 0; n < 3; ++n) {
-            const Coord2f &a = corner(n).art, &b = corner(n + 1).art, &c = corner(n + 2).art;
-            const Coord2f at = {a.x * 0.5f + b.x * 0.3f + c.x * 0.2f, a.y * 0.5f + b.y * 0.3f + c.y * 0.2f};
-            const u32 x = static_cast<u32>(at.x * static_cast<f32>(castle->under.width)),
-                      y = static_cast<u32>(at.y * static_cast<f32>(castle->under.height)),
-                      argb = castle->under.argb[usize{y} * castle->under.width + x];
-            const i32 warm = static_cast<i32>(argb >> 16 & 0xFF) - static_cast<i32>(argb & 0xFF);
-            if (std::abs(warm) < least) least = std::abs(warm), art = at;
-        }
-    }
+    constexpr f32 APART = 12, HALF = 3.6f, HIGH = 8, ELSEWHERE = 1000;
+    const auto fromCorner = [=](const SkinVertex & v) {
+        return Length(v.at - At(to, front, top)) + (v.normal.y > 0.8f ? 0 : ELSEWHERE);
+    };
+    const Coord2f art = std::ranges::min_element(castle->vertices, {}, fromCorner)->art;
     for (f32 x = from + HALF; x < to; x += APART) {
         Skin merlon = SkinSheet(
             1, 1, [=](f32 u, f32 v) { return At(x + HALF - 2 * HALF * u, front, top - 1 + HIGH * (1 - v)); });

@@ -1,0 +1,26 @@
+// mapphoto.h - takes pictures of a map: its ground, what stands and grows there, its water and its sky.
+#pragma once
+#include "engine/map/zones/zonefield.h"
+#include "sandbox/builder/map/mapfile.h"
+#include "sandbox/builder/photo/photo.h"
+
+class MapPhotographer {
+public:
+    explicit MapPhotographer(const MapFile & map);  // which was written, as were the pictures that it names
+    ~MapPhotographer();
+    MapPhotographer(const MapPhotographer &) = delete;
+
+    Picture Take(const PhotoCamera & camera, u32 width, u32 height, const MapWeather & weather);
+
+private:
+    void AddGround(Photo * photo) const;
+    void AddThings(Photo * photo) const;
+    void AddPlants(Photo * photo, const Coord3f & eye);
+    Paint GroundAt(const Coord3f & at, f32 size) const;
+
+    const MapFile & m_map;
+    std::vector<PhotoArt> m_tiles;  // one a type of ground
+    ZoneData m_zones;
+    TerrainRecord * m_terrain;
+    ZoneField m_field;
+};

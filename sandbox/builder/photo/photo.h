@@ -1,0 +1,69 @@
+// photo.h - pictures of the game's own models, taken while its content is made: a card shows whom one will be, and the way to
+// a place what one will see there.
+//
+//     Photo photo({{0, -900, -200}, {0, 0, -80}, 50}, 512, 512);
+//     photo.Add(PhotoModelOf(PROP_HOUSE), PhotoPlace({0, 0, 0}));
+//     Picture picture = photo.Take(light);
+//
+// No device draws them: they are the same everywhere. A topic that takes some comes after those that made the models
+// (topics.cmake). Space is the world's: z counts down.
+#pragma once
+#include "sandbox/builder/photo/photomodel.h"
+#include <functional>
+
+struct PhotoCamera {
+    Coord3f eye;
+    Coord3f target;
+    f32 degrees = 40;  // that are seen from the upper edge to the lower one
+    f32 shape = 0;     // how much wider than high the picture is shown; 0: its texels are square
+    u32 fine = 2;      // rays a texel, along each side
+};
+
+struct PhotoLamp {
+    Coord3f at;
+    Paint color;
+    f32 reach;
+};
+struct PhotoLight {
+    Coord3f sun;  // the way to it
+    Paint sunlight;
+    Paint ambient;
+    Paint edge = {0, 0, 0};  // from behind, along the edges of what stands there
+    f32 shadowReach = 100;   // around the camera's target
+    std::vector<PhotoLamp> lamps = {};
+    Paint fog = {};
+    f32 fogStart = 1e9f, fogEnd = 2e9f;
+    Paint water = {0, 0, 0, 0};                                      // at height 0; clear: there is none
+    std::function<Paint(const Coord3f & way)> sky = {};              // none: the picture is clear there
+    std::function<Paint(const Coord3f & at, f32 size)> ground = {};  // size: units that a ray stands for
+};
+
+class Photo {
+public:
+    Photo(const PhotoCamera & camera, u32 width, u32 height);
+
+    // How many texels it is high; 0: neither it nor its shadow is seen.
+    f32 Find(const Coord3f & at, f32 radius) const;
+    void Add(const PhotoModel & model, const GrMatrix & place);
+    // On its bones. The dress is needed until the picture is taken.
+    void Add(const PhotoModel & model, const std::vector<GrMatrix> & bones,
+             const std::vector<PhotoSurface> & dress);
+    void AddGround(PhotoMesh && ground);
+
+    Picture Take(const PhotoLight & light);
+
+private:
+    struct Piece {
+        const PhotoSurface * surface;  // null: the ground
+        std::vector<PhotoVertex> vertices;
+        const std::vector<u32> * indices;
+    };
+    friend class PhotoLab;
+
+    PhotoCamera m_camera;
+    Coord2u m_dims;
+    Coord3f m_right, m_up, m_ahead;
+    Coord2f m_scale;  // texels that one unit has one unit away
+    std::vector<Piece> m_pieces;
+    PhotoMesh m_ground;
+};
