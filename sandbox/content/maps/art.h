@@ -23,11 +23,8 @@ enum Ground : u32 {
     GROUND_HEATH,
     GROUND_MEADOW,
     GROUND_THAW,
-    // In towns on terraces alone
-    GROUND_STEPS,
 };
 extern const std::vector<MapGround> GROUNDS;
-extern const MapGround STEPS;
 
 // Hills and lumps, -1 to 1, about one every `size` units.
 inline f32 Hills(f32 x, f32 y, f32 size, u32 octaves, u32 seed) {

@@ -41,8 +41,6 @@ enum MapFileId : u32 {
     TILE_MEADOW,
     TILE_THAW,
     TILE_SANDSTONE,
-    TILE_STEPS,
-    TILE_STEPS_GOLD,
 
     // Fireworks: when the game says so, on any map
     SPARK_FLASH = 3200120,

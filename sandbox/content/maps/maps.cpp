@@ -10,11 +10,10 @@
 
 constexpr u32 TOWN = 5, WILDS = 6, BREAKWATER = 22, GUILD_HALL = 29;
 
-static const std::vector<Paint> COLORS = {{0.80f, 0.72f, 0.53f}, {0.58f, 0.55f, 0.50f}, {0.55f, 0.46f, 0.32f},
-                                          {0.50f, 0.47f, 0.44f}, {0.50f, 0.51f, 0.29f}, {0.34f, 0.43f, 0.21f},
-                                          {0.30f, 0.28f, 0.27f}, {0.90f, 0.91f, 0.90f}, {0.50f, 0.49f, 0.36f},
-                                          {0.42f, 0.37f, 0.27f}, {0.42f, 0.47f, 0.25f}, {0.68f, 0.66f, 0.60f},
-                                          {0.64f, 0.55f, 0.40f}};
+static const std::vector<Paint> COLORS = {
+    {0.80f, 0.72f, 0.53f}, {0.58f, 0.55f, 0.50f}, {0.55f, 0.46f, 0.32f}, {0.50f, 0.47f, 0.44f},
+    {0.50f, 0.51f, 0.29f}, {0.34f, 0.43f, 0.21f}, {0.30f, 0.28f, 0.27f}, {0.90f, 0.91f, 0.90f},
+    {0.50f, 0.49f, 0.36f}, {0.42f, 0.37f, 0.27f}, {0.42f, 0.47f, 0.25f}, {0.68f, 0.66f, 0.60f}};
 
 // For those who watch: the map alone, on a ground whose sides are powers of two.
 static void WriteOwn(u32 file, const Picture & ground) {

@@ -30,6 +30,17 @@ void Settlement::Put(u32 file, const Coord2f & at, f32 degrees, f32 scale, f32 l
                              thing.height * scale + lift);
 }
 
+void Settlement::Set(u32 file, const Coord2f & at, f32 degrees) {
+    switch (file) {
+    case PROP_OAK:
+    case PROP_PINE: return Tree(file, at);
+    case PROP_CAMPFIRE: return Fire(at);
+    case PROP_BOAT: return Put(file, at, degrees, 1, -m_map->HeightOf(at));
+    case PROP_REED_LAMP: m_map->AddLight(at, 41, {0.45f, 0.72f, 1}, 2.4f, 280);
+    }
+    Put(file, at, degrees);
+}
+
 void Settlement::House(const Coord2f & at, f32 degrees, f32 scale) {
     Put(PROP_HOUSES[m_houses++ % std::size(PROP_HOUSES)], at, degrees, scale, -2);
 }

@@ -16,7 +16,6 @@ struct TownThing {
 
 // Houses look to the sea, their backs to the next terrace.
 constexpr TownThing AMBER_THINGS[] = {
-    {0, {0, -1500}, 0, PLACE_ARRIVAL},
     // The quay
     {PROP_STALL, {-270, -1110}, 180, PLACE_STALL_FRUIT},
     {PROP_STALL, {270, -1110}, 180, PLACE_STALL_CLOTH},
@@ -76,18 +75,28 @@ constexpr TownThing AMBER_THINGS[] = {
 
 // High Tarn: a fort on a rock over the lake
 constexpr TownThing TARN_THINGS[] = {
-    {0, {0, -620}, 0, PLACE_ARRIVAL},    {PROP_TOWER, {-170, 40}, 180},
-    {PROP_TOWER, {170, 40}, 180},        {PROP_TOWER, {-940, 40}, 180},
-    {PROP_TOWER, {940, 40}, 180},        {PROP_HOUSE_GREY, {0, 620}, 180},
-    {PROP_HOUSE_GREY, {-330, 420}, 110}, {PROP_HOUSE_GREY, {330, 420}, 250},
-    {PROP_HOUSE_GREY, {-600, 330}, 180}, {PROP_HOUSE_GREY, {600, 330}, 180},
-    {PROP_BANNER, {-130, 300}, 180},     {PROP_BANNER, {130, 300}, 180},
-    {PROP_WELL, {-220, 210}, 0},         {PROP_HOUSE_GREY, {-500, -330}, 90, PLACE_STORAGE},
-    {PROP_STALL, {360, -600}, 270},      {PROP_CRATE, {330, -500}, 20},
-    {PROP_BARREL, {300, -480}, 0},       {PROP_PINE, {-420, -620}, 0},
-    {PROP_PINE, {520, -330}, 0},         {PROP_PINE, {640, -560}, 0},
-    {PROP_PINE, {-680, -420}, 0},        {PROP_BANNER, {150, -330}, 180},
-    {PROP_BANNER, {-150, -330}, 180},
+    {PROP_TOWER, {-170, 40}, 180},
+    {PROP_TOWER, {170, 40}, 180},
+    {PROP_TOWER, {-940, 40}, 180},
+    {PROP_TOWER, {940, 40}, 180},
+    {PROP_HOUSE_GREY, {0, 620}, 180, PLACE_LANTERN_KEEPER},
+    {PROP_HOUSE_GREY, {-330, 420}, 110},
+    {PROP_HOUSE_GREY, {330, 420}, 250},
+    {PROP_HOUSE_GREY, {-600, 330}, 180},
+    {PROP_HOUSE_GREY, {600, 330}, 180},
+    {PROP_BANNER, {-130, 300}, 180},
+    {PROP_BANNER, {130, 300}, 180},
+    {PROP_WELL, {-220, 260}, 180, PLACE_WELL},
+    {PROP_HOUSE_GREY, {-500, -330}, 90, PLACE_STORAGE},
+    {PROP_STALL, {360, -600}, 270},
+    {PROP_CRATE, {330, -500}, 20},
+    {PROP_BARREL, {300, -480}, 0},
+    {PROP_PINE, {-420, -620}, 0},
+    {PROP_PINE, {520, -330}, 0},
+    {PROP_PINE, {640, -560}, 0},
+    {PROP_PINE, {-680, -420}, 0},
+    {PROP_BANNER, {150, -330}, 180},
+    {PROP_BANNER, {-150, -330}, 180, PLACE_GATE_WEST},
 };
 
 inline std::span<const TownThing> TownThingsOf(u32 ground) {
@@ -99,6 +108,8 @@ inline std::span<const TownThing> TownThingsOf(u32 ground) {
 }
 // Where somebody stands in a town on this ground, a step before his house or his stall.
 inline TownPlace TownPlaceOf(u32 ground, u32 place) {
+    const auto file = std::ranges::find(MAP_GROUND_FILES, ground, &MapGroundFile::file);
+    if (place == PLACE_ARRIVAL && file != std::end(MAP_GROUND_FILES)) return {file->start, 0};
     const std::span<const TownThing> things = TownThingsOf(ground);
     const auto thing = std::ranges::find(things, place, &TownThing::who);
     if (thing == things.end()) return TOWN_PLACE[place];

@@ -36,8 +36,12 @@ enum PropFile : u32 {  // their fronts look along +y
     PROP_BOAT = 3100290,   // 160 long, along y; its origin lies on the water
     PROP_REEDS = 3100300,  // these two are ground cover
     PROP_HEATHER = 3100310,
+    // Of single places
+    PROP_STAIR = 3100400,  // a piece that joins the next one; the ground rises below its steps
+    PROP_STAIR_GOLD = 3100410,
 };
 constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GREY};
+constexpr f32 STAIR_HALF = 96, STAIR_LENGTH = 96, STAIR_RISE = 130.0f / 3;
 constexpr u32 BRIDGE_HALF_LENGTH = 144, BRIDGE_HALF_WIDTH = 30;
 
 enum GadgetFile : u32 {
