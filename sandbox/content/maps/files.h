@@ -61,6 +61,8 @@ constexpr MapGroundOf MAP_GROUNDS[] = {
     {63, MAP_TOWN}, {7, MAP_WILDS},  {823, MAP_TOWN}, {64, MAP_MOLE},
 };
 constexpr u32 MAP_BREAKWATER = 64;  // a mission
+// Nobody travels there: a place that is offered has a ground and people of its own.
+constexpr u32 MAPS_NOT_OFFERED[] = {23, 24, 26, 30, 31, 42, 43, 45, 46, 47, 48, 50, 61, 62, 63, 823};
 
 enum MapWeatherTag : u32 {
     MAP_WEATHER_USUAL,
