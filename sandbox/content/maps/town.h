@@ -37,3 +37,4 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
 TownPlan HollowPlan();
 TownPlan AmberPlan();
 TownPlan TarnPlan();
+TownPlan ReedgatePlan();

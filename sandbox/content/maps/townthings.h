@@ -99,10 +99,39 @@ constexpr TownThing TARN_THINGS[] = {
     {PROP_BANNER, {-150, -330}, 180, PLACE_GATE_WEST},
 };
 
+// Reedgate Camp: tents around fires
+constexpr TownThing REEDGATE_THINGS[] = {
+    {PROP_CAMPFIRE, {-40, -250}, 0},
+    {PROP_TENT, {-250, -90}, 140, PLACE_STORAGE},
+    {PROP_TENT, {280, -90}, 215, PLACE_WELL},
+    {PROP_TENT, {-430, -430}, 85},
+    {PROP_TENT, {410, -400}, 275, PLACE_STORYTELLER},
+    {PROP_TENT, {-270, -690}, 40, PLACE_FERRY},
+    {PROP_TENT, {340, -690}, 320},
+    {PROP_TENT, {-560, -110}, 120},
+    {PROP_TENT, {590, 60}, 235},
+    {PROP_CAMPFIRE, {-560, -620}, 0},
+    {PROP_CAMPFIRE, {460, 200}, 0},
+    {PROP_CRATE, {-190, -230}, 25},
+    {PROP_BARREL, {-160, -250}, 0},
+    {PROP_CRATE, {230, -230}, 60},
+    {PROP_BANNER, {-130, 120}, 180, PLACE_GATE_WEST},
+    {PROP_BANNER, {130, 120}, 180},
+    {PROP_FENCE, {-230, 140}, 5},
+    {PROP_FENCE, {-330, 130}, 12},
+    {PROP_FENCE, {230, 140}, 355},
+    {PROP_FENCE, {330, 150}, 350},
+    {PROP_BOAT, {150, -1190}, 80},
+    {PROP_REED_LAMP, {120, -930}, 0},
+    {PROP_REED_LAMP, {-130, 420}, 0},
+    {PROP_REED_LAMP, {140, 760}, 0},
+};
+
 inline std::span<const TownThing> TownThingsOf(u32 ground) {
     switch (ground) {
     case MAP_AMBER: return AMBER_THINGS;
     case MAP_TARN: return TARN_THINGS;
+    case MAP_REEDGATE: return REEDGATE_THINGS;
     default: return {};
     }
 }

@@ -76,6 +76,11 @@ constexpr struct {
       {u"Sunniva", PROFESSION_ASHREADER, 1, 4},
       {u"Old Ketil", PROFESSION_LAMPBEARER, 0, 3},
       {u"Eira Fell", PROFESSION_THORNWALKER, 1, 0}}},
+    {MAP_REEDGATE,
+     {{u"Dag Hollin", PROFESSION_REEDKEEPER, 0, 1},
+      {u"Maeve Torrin", PROFESSION_LAMPBEARER, 1, 1},
+      {u"Pike", PROFESSION_THORNWALKER, 0, 3},
+      {u"Ulla Renn", PROFESSION_ASHREADER, 1, 2}}},
 };
 constexpr u32 HENCHMEN = OFFERED * ArrayLength(OFFERS);
 constexpr const Person & HenchmanOf(u32 kind) { return OFFERS[kind / OFFERED].people[kind % OFFERED]; }
