@@ -34,7 +34,7 @@ void ContentMake() {
         return [&ground](const MapFile & map) { map.PaintOn(&ground, {0, 0}, COLORS); };
     };
     ArtWrite();
-    for (const TownPlan & plan : {HollowPlan(), AmberPlan(), TarnPlan(), ReedgatePlan()}) {
+    for (const TownPlan & plan : {HollowPlan(), AmberPlan(), TarnPlan(), HeronPlan(), ReedgatePlan()}) {
         const auto first = std::ranges::find(MAP_GROUNDS, plan.file, &MapGroundOf::file);
         TownWrite(plan, paint(plan.file, ConstMissionGet(first->map).outpostRect));
     }

@@ -37,4 +37,5 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
 TownPlan HollowPlan();
 TownPlan AmberPlan();
 TownPlan TarnPlan();
+TownPlan HeronPlan();
 TownPlan ReedgatePlan();

@@ -99,6 +99,34 @@ constexpr TownThing TARN_THINGS[] = {
     {PROP_BANNER, {-150, -330}, 180, PLACE_GATE_WEST},
 };
 
+// Heron Weir: huts in the river, around a deck
+constexpr TownThing HERON_THINGS[] = {
+    {PROP_HUT, {-398, -754}, 50, PLACE_STORAGE},
+    {PROP_HUT, {398, -754}, 310, PLACE_FERRY},
+    {PROP_HUT, {-520, -420}, 90},
+    {PROP_HUT, {520, -420}, 270, PLACE_STALL_IRON},
+    {PROP_HUT, {-398, -86}, 130, PLACE_STORYTELLER},
+    {PROP_HUT, {398, -86}, 230, PLACE_WELL},
+    {PROP_HUT, {-330, 330}, 100},
+    {PROP_HUT, {340, 420}, 265},
+    {PROP_HUT, {-930, -190}, 140},
+    {PROP_HUT, {900, -640}, 300},
+    {PROP_CAMPFIRE, {-120, -240}, 0},
+    {PROP_BOAT, {-150, -930}, 80},
+    {PROP_BOAT, {210, -1020}, 250},
+    {PROP_BOAT, {700, -900}, 20},
+    {PROP_CRATE, {-60, -180}, 20},
+    {PROP_BARREL, {190, -700}, 0},
+    {PROP_CRATE, {215, -665}, 35},
+    {PROP_FENCE, {165, -712}, 205},
+    {PROP_FENCE, {-165, -712}, 155},
+    {PROP_REED_LAMP, {330, -540}, 0},
+    {PROP_REED_LAMP, {-325, -560}, 90},
+    {PROP_REED_LAMP, {118, -10}, 200},
+    {PROP_REED_LAMP, {-118, 230}, 30},
+    {PROP_REED_LAMP, {118, 520}, 140},
+};
+
 // Reedgate Camp: tents around fires
 constexpr TownThing REEDGATE_THINGS[] = {
     {PROP_CAMPFIRE, {-40, -250}, 0},
@@ -131,6 +159,7 @@ inline std::span<const TownThing> TownThingsOf(u32 ground) {
     switch (ground) {
     case MAP_AMBER: return AMBER_THINGS;
     case MAP_TARN: return TARN_THINGS;
+    case MAP_HERON: return HERON_THINGS;
     case MAP_REEDGATE: return REEDGATE_THINGS;
     default: return {};
     }
@@ -145,6 +174,7 @@ inline TownPlace TownPlaceOf(u32 ground, u32 place) {
     const f32 away = !thing->file                     ? 0
                      : thing->file == PROP_STALL      ? 55
                      : thing->file == PROP_TOWER_GOLD ? 80
+                     : thing->file == PROP_HUT        ? 190
                                                       : 105,
               turn = thing->degrees * 3.1415927f / 180;
     return {{thing->at.x + away * std::sin(turn), thing->at.y + away * std::cos(turn)}, thing->degrees};

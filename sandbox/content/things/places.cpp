@@ -46,6 +46,51 @@ void WriteStair(u32 file, const Paint & stone) {
     model.Write();
 }
 
+// On eight posts, of planks and reeds; a ladder leads up to its door.
+void WriteHut() {
+    constexpr f32 FLOOR = 62, EAVES = 112, RIDGE = 176, W = 52, D = 60;
+    Solid hut;
+    hut.Add(Ridge(W + 22, D + 18, EAVES - 16, RIDGE));
+    hut.Cut(Ridge(W + 12, D + 30, EAVES - 30, RIDGE - 14));
+    for (const f32 x : {-60.0f, 60.0f})
+        for (const f32 y : {-70.0f, -24.0f, 24.0f, 70.0f})
+            hut.Add(FormCone(At(x * 1.08f, y, -70), At(x, y, FLOOR + (y > 60 ? 24 : 0)), 4, 3.2f));
+    hut.Add(FormBox(At(0, 6, FLOOR - 3), {70, 80, 3}, 0.3f));
+    hut.Add(FormBox(At(0, -8, (FLOOR + EAVES) / 2), {W, D, (EAVES - FLOOR) / 2 + 2}, 0.4f));
+    hut.Cut(FormBox(At(0, D - 8, FLOOR + 24), {13, 5, 23}, 0.3f));
+    hut.Add(Ridge(W, D - 6, EAVES - 2, RIDGE - 12));
+    hut.Add(FormCone(At(-60, 78, FLOOR + 22), At(60, 78, FLOOR + 22), 1.6f, 1.6f));
+    hut.Cut(FormBox(At(0, 78, FLOOR + 22), {16, 5, 6}, 0.3f));
+    for (const f32 x : {-12.0f, 12.0f}) hut.Add(FormCone(At(x, 112, -30), At(x, 84, FLOOR + 8), 2, 1.8f));
+    for (u32 i = 0; i < 6; ++i) {
+        const f32 share = 0.12f + 0.15f * static_cast<f32>(i);
+        hut.Add(FormCone(At(-12, 112 - 28 * share, -30 + 100 * share),
+                         At(12, 112 - 28 * share, -30 + 100 * share), 1.5f, 1.5f));
+    }
+    const Painter paint = [](const Spot & s) {
+        const f32 h = -s.at.z, across = std::fabs(s.at.x);
+        if (h > EAVES - 18 && s.at.y < 74 && across * 64 / 74 + h > RIDGE - 16 - (h > RIDGE - 14 ? 40 : 0) &&
+            std::fabs(s.normal.y) < 0.8f) {  // reeds, in layers
+            const f32 layer = std::fmod(h * 1.1f + 2 * Noise(s.at * 0.2f), 11.0f);
+            return Coat{Wood(s, {0.58f, 0.49f, 0.29f}, {0.7f, 0, 0.7f}) *
+                        (0.62f + 0.4f * Smooth(0, 5, layer))};
+        }
+        if (s.at.y > D - 15 && s.at.y < D - 9 && across < 13.5f && h > FLOOR && h < FLOOR + 47)
+            return Coat{{0.07f, 0.055f, 0.045f}};
+        const f32 plank = std::fabs(std::remainder(s.normal.x * s.normal.x > 0.5f ? s.at.y : s.at.x, 9.0f));
+        return Coat{Wood(s, WOOD * (h < FLOOR - 7 ? 0.75f : 1.05f), VEC_UP) *
+                    (h > FLOOR + 1 && h < RIDGE ? 0.55f + 0.45f * Smooth(4.5f, 4.1f, plank) : 1.0f)};
+    };
+    ModelFile model(PROP_HUT, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(hut, {{-2, -82, -RIDGE - 4}, {80, 118, 76}}, {2.2f, 380, 512, 256, true, paint}),
+                  FINISH_PLAIN);
+    model.AddObstacle({{-84, -88}, {84, -88}, {84, 92}, {-84, 92}});
+    model.file.radii.Add({0, 124});
+    model.AddView(80, RIDGE);
+    model.AddBlock(At(0, 0, 110), {72, 78, 56});
+    model.Write();
+}
+
 void WriteTent() {
     constexpr f32 HALF = 54, D = 62, HIGH = 92, CLOTH = 4;
     Solid tent;
@@ -78,4 +123,6 @@ void WriteTent() {
 
 }  // namespace
 
-void PlacesWrite() { WriteStair(PROP_STAIR, STONE), WriteStair(PROP_STAIR_GOLD, SANDSTONE), WriteTent(); }
+void PlacesWrite() {
+    WriteStair(PROP_STAIR, STONE), WriteStair(PROP_STAIR_GOLD, SANDSTONE), WriteHut(), WriteTent();
+}
