@@ -34,7 +34,8 @@ void ContentMake() {
         return [&ground](const MapFile & map) { map.PaintOn(&ground, {0, 0}, COLORS); };
     };
     ArtWrite();
-    for (const TownPlan & plan : {HollowPlan(), AmberPlan(), TarnPlan(), HeronPlan(), ReedgatePlan()}) {
+    for (const TownPlan & plan :
+         {HollowPlan(), AmberPlan(), TarnPlan(), HeronPlan(), TideturnPlan(), ReedgatePlan()}) {
         const auto first = std::ranges::find(MAP_GROUNDS, plan.file, &MapGroundOf::file);
         TownWrite(plan, paint(plan.file, ConstMissionGet(first->map).outpostRect));
     }

@@ -20,7 +20,7 @@ static const struct {
     {PROP_FENCE, {48, 6.1f}, 26},     {PROP_ROCK, {36, 28}, 30},         {PROP_BUSH, {24, 24}, 26},
     {PROP_STONE, {18, 11}, 84},       {PROP_HOUSE_GOLD, {84, 60}, 150},  {PROP_HOUSE_WHITE, {84, 60}, 150},
     {PROP_TOWER_GOLD, {46, 46}, 205}, {PROP_WALL_GOLD, {96, 14}, 92},    {PROP_HUT, {74, 78}, 160},
-    {PROP_TENT, {54, 62}, 80},
+    {PROP_TENT, {54, 62}, 80},        {PROP_STANDS, {104, 60}, 90},
 };
 
 void Settlement::Put(u32 file, const Coord2f & at, f32 degrees, f32 scale, f32 lift) {

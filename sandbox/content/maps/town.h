@@ -38,4 +38,5 @@ TownPlan HollowPlan();
 TownPlan AmberPlan();
 TownPlan TarnPlan();
 TownPlan HeronPlan();
+TownPlan TideturnPlan();
 TownPlan ReedgatePlan();

@@ -127,6 +127,26 @@ constexpr TownThing HERON_THINGS[] = {
     {PROP_REED_LAMP, {118, 520}, 140},
 };
 
+// Tideturn Yard: who waits for his match before the stands
+constexpr TownThing TIDETURN_THINGS[] = {
+    {0, {-300, 240}, 130, PLACE_STORAGE},
+    {0, {300, 230}, 230, PLACE_ARENA},
+    {0, {-90, 330}, 170, PLACE_STORYTELLER},
+    {0, {110, -390}, 330, PLACE_QUAY_MASTER},
+    {PROP_CRATE, {-345, 200}, 20},
+    {PROP_CRATE, {-350, 232}, 50},
+    {PROP_BARREL, {340, 190}, 0},
+    {PROP_BARREL, {352, 220}, 0},
+    {PROP_CAMPFIRE, {-330, -170}, 0},
+    {PROP_CAMPFIRE, {330, -170}, 0},
+    {PROP_SIGNPOST, {170, 760}, 20},
+    {PROP_BOAT, {-420, -1010}, 70},
+    {PROP_BOAT, {380, -1040}, 110},
+    {PROP_TENT, {-700, -420}, 60},
+    {PROP_TENT, {730, -380}, 290},
+    {PROP_TENT, {-820, -120}, 80},
+};
+
 // Reedgate Camp: tents around fires
 constexpr TownThing REEDGATE_THINGS[] = {
     {PROP_CAMPFIRE, {-40, -250}, 0},
@@ -160,6 +180,7 @@ inline std::span<const TownThing> TownThingsOf(u32 ground) {
     case MAP_AMBER: return AMBER_THINGS;
     case MAP_TARN: return TARN_THINGS;
     case MAP_HERON: return HERON_THINGS;
+    case MAP_TIDETURN: return TIDETURN_THINGS;
     case MAP_REEDGATE: return REEDGATE_THINGS;
     default: return {};
     }

@@ -39,7 +39,8 @@ enum PropFile : u32 {  // their fronts look along +y
     // Of single places
     PROP_STAIR = 3100400,  // a piece that joins the next one; the ground rises below its steps
     PROP_STAIR_GOLD = 3100410,
-    PROP_HUT = 3100430,  // on stilts: it stands in water up to 60 deep
+    PROP_STANDS = 3100420,  // 208 wide
+    PROP_HUT = 3100430,     // on stilts: it stands in water up to 60 deep
     PROP_TENT = 3100440,
 };
 constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GREY};

@@ -46,6 +46,55 @@ void WriteStair(u32 file, const Paint & stone) {
     model.Write();
 }
 
+void WriteStands() {  // benches under an awning
+    constexpr u32 ROWS = 5;
+    constexpr f32 HALF = 104, FRONT = 62, BACK = -68, HIGH = 18, DEEP = (FRONT - BACK) / ROWS, AWNING = 176;
+    Solid stands;
+    for (u32 i = 0; i < ROWS; ++i) {
+        const f32 edge = FRONT - DEEP * static_cast<f32>(i), top = HIGH * static_cast<f32>(i + 1);
+        stands.Add(FormBox(At(0, (edge + BACK) / 2, top - 11), {HALF, (edge - BACK) / 2, 11}, 0.4f));
+        stands.Add(FormBox(At(0, edge - 3, top - 1), {HALF + 2, 5, 1.6f}, 0.3f));
+    }
+    stands.Add(FormBox(At(0, BACK + 2, 60), {HALF, 2, 72}, 0.3f));
+    for (const f32 x : {-HALF + 4, HALF - 4})
+        for (const f32 y : {BACK + 3, 22.0f})
+            stands.Add(FormBox(At(x, y, AWNING / 2 - 8), {2.6f, 2.6f, AWNING / 2 + (y < 0 ? 6 : -8)}, 0.3f));
+    const Painter paint = [](const Spot & s) {
+        constexpr Paint RED = {0.46f, 0.15f, 0.12f}, LIME = {0.66f, 0.60f, 0.48f};
+        const f32 h = -s.at.z, plank = std::fabs(std::remainder(s.at.x, 13.0f));
+        if (std::fabs(s.normal.z) > 0.6f) return Coat{Wood(s, WOOD * 1.3f, VEC_RIGHT)};
+        if (h > HIGH * ROWS + 3 && s.at.y > BACK + 5) return Coat{Wood(s, WOOD, VEC_UP)};
+        const bool isRed = static_cast<i32>(std::floor(h / HIGH)) % 2 == 0;
+        return Coat{Wood(s, isRed ? RED : LIME, VEC_UP) * (0.6f + 0.4f * Smooth(0.3f, 0.9f, plank))};
+    };
+    ModelFile model(PROP_STANDS, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(stands, {{-2, BACK - 3, -AWNING - 4}, {HALF + 4, FRONT + 5, 24}},
+                        {2, 130, 256, 256, true, paint}),
+                  FINISH_PLAIN);
+    Skin awning = SkinSheet(8, 4, [](f32 u, f32 v) {
+        return At((0.5f - u) * 2 * (HALF + 5), BACK - 4 + 100 * std::min(v / 0.86f, 1.0f),
+                  AWNING - 20 * v - 5 * std::sin(u * 12.57f) * std::sin(u * 12.57f) -
+                      (v > 0.9f ? 12.0f : 0.0f));
+    });
+    awning.under = PicturePaint(
+        128, 64,
+        [](f32 u, f32 v) {
+            Paint cloth =
+                (std::fmod(u * 13, 2.0f) < 1 ? Paint{0.16f, 0.27f, 0.44f} : Paint{0.80f, 0.75f, 0.63f}) *
+                (0.86f + 0.2f * Noise({u * 80, v * 40, 0}));
+            cloth.a = v > 0.93f + 0.06f * std::fabs(std::sin(u * 40.84f)) ? 0 : 1;
+            return cloth;
+        },
+        false);
+    model.AddSkin(awning, FINISH_CUT);
+    model.AddObstacle(
+        {{-HALF - 6, BACK - 12}, {HALF + 6, BACK - 12}, {HALF + 6, FRONT + 12}, {-HALF - 6, FRONT + 12}});
+    model.file.radii.Add({0, 130});
+    model.AddView(HALF, AWNING);
+    model.AddBlock(At(0, BACK / 2, 50), {HALF, -BACK / 2, 50});
+    model.Write();
+}
+
 // On eight posts, of planks and reeds; a ladder leads up to its door.
 void WriteHut() {
     constexpr f32 FLOOR = 62, EAVES = 112, RIDGE = 176, W = 52, D = 60;
@@ -124,5 +173,6 @@ void WriteTent() {
 }  // namespace
 
 void PlacesWrite() {
-    WriteStair(PROP_STAIR, STONE), WriteStair(PROP_STAIR_GOLD, SANDSTONE), WriteHut(), WriteTent();
+    WriteStair(PROP_STAIR, STONE), WriteStair(PROP_STAIR_GOLD, SANDSTONE), WriteStands(), WriteHut(),
+        WriteTent();
 }
