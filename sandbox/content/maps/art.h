@@ -6,6 +6,7 @@ void ArtWrite();
 void SkyWrite();
 // paint: onto the map of the world
 void WildsWrite(const std::function<void(const MapFile &)> & paint);
+void FellsWrite(const std::function<void(const MapFile &)> & paint);
 void MoleWrite(const std::function<void(const MapFile &)> & paint);
 void IsleWrite(const std::function<void(const MapFile &)> & paint);
 

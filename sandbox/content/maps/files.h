@@ -15,6 +15,7 @@ enum MapFileId : u32 {
     MAP_HERON,  // Heron Weir
     MAP_TIDETURN,
     MAP_REEDGATE,
+    MAP_FELLS,  // Sedge Fells
 
     // What only maps need
     TILE_SAND = 3200100,
@@ -61,7 +62,7 @@ constexpr MapGroundOf MAP_GROUNDS[] = {
     {5, MAP_TOWN},      {6, MAP_WILDS},  {21, MAP_HERON}, {22, MAP_MOLE},     {23, MAP_TOWN}, {24, MAP_TOWN},
     {25, MAP_TIDETURN}, {26, MAP_TOWN},  {29, MAP_ISLE},  {30, MAP_WILDS},    {31, MAP_TOWN}, {40, MAP_AMBER},
     {42, MAP_TOWN},     {43, MAP_TOWN},  {44, MAP_TARN},  {45, MAP_TOWN},     {46, MAP_TOWN}, {47, MAP_TOWN},
-    {48, MAP_TOWN},     {49, MAP_WILDS}, {50, MAP_TOWN},  {60, MAP_REEDGATE}, {61, MAP_ISLE}, {62, MAP_TOWN},
+    {48, MAP_TOWN},     {49, MAP_FELLS}, {50, MAP_TOWN},  {60, MAP_REEDGATE}, {61, MAP_ISLE}, {62, MAP_TOWN},
     {63, MAP_TOWN},     {7, MAP_WILDS},  {823, MAP_TOWN}, {64, MAP_MOLE},
 };
 constexpr u32 MAP_BREAKWATER = 64;  // a mission
@@ -137,4 +138,5 @@ constexpr MapGroundFile MAP_GROUND_FILES[] = {{MAP_TOWN, TOWN_PLACE[PLACE_ARRIVA
                                               {MAP_TARN, {0, -620}, {60, 2000}, 6, 49},
                                               {MAP_HERON, {0, -700}, {60, 2000}, 6, 49},
                                               {MAP_TIDETURN, {0, -260}, {60, 2000}, 6, 49},
-                                              {MAP_REEDGATE, {0, -620}, {60, 2000}, 6, 49}};
+                                              {MAP_REEDGATE, {0, -620}, {60, 2000}, 6, 49},
+                                              {MAP_FELLS, {0, -8500}, {90, -8900}, 5, 40}};

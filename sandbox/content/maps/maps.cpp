@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <bit>
 
-constexpr u32 TOWN = 5, WILDS = 6, BREAKWATER = 22, GUILD_HALL = 29;
+constexpr u32 TOWN = 5, WILDS = 6, BREAKWATER = 22, GUILD_HALL = 29, FELLS = 49;
 
 static const std::vector<Paint> COLORS = {
     {0.80f, 0.72f, 0.53f}, {0.58f, 0.55f, 0.50f}, {0.55f, 0.46f, 0.32f}, {0.50f, 0.47f, 0.44f},
@@ -40,6 +40,7 @@ void ContentMake() {
         TownWrite(plan, paint(plan.file, ConstMissionGet(first->map).outpostRect));
     }
     WildsWrite(paint(MAP_WILDS, ConstMissionGet(WILDS).gameRect));
+    FellsWrite(paint(MAP_FELLS, ConstMissionGet(FELLS).gameRect));
     MoleWrite(paint(MAP_MOLE, ConstMissionGet(BREAKWATER).outpostRect));
     IsleWrite(paint(MAP_ISLE, ConstMissionGet(GUILD_HALL).outpostRect));
     ContentUseSet(CONTENT_BASE);
