@@ -21,7 +21,7 @@ Paint Wood(const Spot & spot, const Paint & color, const Coord3f & along);
 Paint Rock(const Spot & spot, const Paint & color);
 // Stones of about this size, laid in courses; round things have them around their middle.
 Paint Masonry(const Spot & spot, const Paint & color, f32 size, bool isRound = false);
-constexpr Paint STONE = {0.50f, 0.48f, 0.46f};
+constexpr Paint STONE = {0.50f, 0.48f, 0.46f}, SANDSTONE = {0.70f, 0.57f, 0.38f};
 
 // What is carved from a solid and follows one bone.
 struct CarvePlan {

@@ -2,15 +2,22 @@
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/maps/town.h"
 
+static void Groves(MapFile * map) {  // of young trees in rows, beside the terraces
+    Settlement slopes(map);
+    for (f32 y = -900; y < 900; y += 260)
+        for (f32 x = 1200; x < 2000; x += 230)
+            for (const f32 side : {1.0f, -1.0f}) slopes.Tree(PROP_OAK, {side * x, y + 0.12f * x}, 0.55f);
+}
+
 TownPlan AmberPlan() {
     TownPlan plan = {.file = MAP_AMBER};
     plan.road = {{0, -1700}, {0, 1500}, {60, 2000}, {-120, 2600}, {40, 3300}, {0, 3900}};
     plan.ground = 40, plan.shore = -1800, plan.quayHalf = 660;
     plan.steps = {{-960, 130}, {-480, 130}, {0, 130}, {480, 130}};
-    plan.square = {0, 860}, plan.wall = PROP_WALL_GOLD;
+    plan.square = {0, 860}, plan.wall = PROP_WALL_GOLD, plan.stair = PROP_STAIR_GOLD;
     plan.hills = 0.7f, plan.bare = 500;
     plan.tree = PROP_OAK, plan.trees = 90;
-    plan.tiles = {{GROUND_PAVING, TILE_SANDSTONE}, {GROUND_STEPS, TILE_STEPS_GOLD}};
+    plan.paving = TILE_SANDSTONE, plan.build = Groves;
     plan.instead = {
         {GROUND_GRASS, GROUND_DRY_GRASS}, {GROUND_MEADOW, GROUND_DRY_GRASS}, {GROUND_HEATH, GROUND_SAND}};
     MapWeather & noon = plan.light;

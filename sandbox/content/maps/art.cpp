@@ -26,8 +26,6 @@ const std::vector<MapGround> GROUNDS = {
     {TILE_THAW, SURFACE_GRASS | TRN_KIND_BARE, 11},
 };
 
-const MapGround STEPS = {TILE_STEPS, SURFACE_STONE | TRN_KIND_BARE, 13};
-
 f32 WayFrom(const Coord2f & place, const std::vector<Coord2f> & line) {
     f32 nearest = 1e9f;
     for (usize i = 0; i + 1 < line.size(); ++i) {
@@ -139,21 +137,19 @@ void WriteTiles() {
                    Clamp(0.5f + 0.12f * ripple + 0.9f * (MapTileGrains(u, v, look, 20, 3, 4) - 0.5f)));
     });
     MapTileWrite(TILE_PAVING, Stones);
-    const auto sandstone = [](f32 u, f32 v, u32 look) {
+    MapTileWrite(TILE_SANDSTONE, [](f32 u, f32 v, u32 look) {
         const Paint stone = Stones(u, v, look);
         return Paint{stone.r * 1.28f, stone.g * 1.08f, stone.b * 0.78f, 1};
-    };
-    MapTileWrite(TILE_SANDSTONE, sandstone);
-    const auto steps = [](const Paint & color, const auto & stones) {
-        return [=](f32 u, f32 v, u32 look) {
-            constexpr f32 A_TILE = 4;
-            const f32 tread = v * A_TILE - std::floor(v * A_TILE);  // from its edge to the next one's foot
-            return Mix(color, stones(u, v, look), 0.5f) *
-                   (tread < 0.34f ? 0.55f : 0.9f + 0.25f * Smooth(1, 0.4f, tread));
-        };
-    };
-    MapTileWrite(TILE_STEPS, steps(Paint{0.52f, 0.50f, 0.46f}, Stones));
-    MapTileWrite(TILE_STEPS_GOLD, steps(Paint{0.62f, 0.53f, 0.37f}, sandstone));
+    });
+    MapTileWrite(TILE_PLANKS, [](f32 u, f32 v, u32 look) {
+        constexpr f32 PLANKS = 8;
+        const u32 plank = static_cast<u32>(v * PLANKS);
+        const f32 gap = std::fabs(std::remainder(v * PLANKS, 1.0f));
+        const f32 grain = MapTileGrains(u * 0.25f, v, look, 40, 2, 151), own = HashShare(plank % 8, 3, 152);
+        return Mix({0.33f, 0.26f, 0.18f}, {0.56f, 0.47f, 0.35f},
+                   Clamp(0.2f + 0.5f * own + 0.6f * (grain - 0.3f))) *
+               (0.35f + 0.65f * Smooth(0.02f, 0.09f, gap));
+    });
     MapTileWrite(TILE_DIRT, [](f32 u, f32 v, u32 look) {
         const f32 pebble = Smooth(0.70f, 0.80f, MapTileGrains(u, v, look, 52, 1, 61));
         const f32 soil = MapTileGrains(u, v, look, 12, 3, 60);

@@ -6,6 +6,7 @@ void ArtWrite();
 void SkyWrite();
 // paint: onto the map of the world
 void WildsWrite(const std::function<void(const MapFile &)> & paint);
+void FellsWrite(const std::function<void(const MapFile &)> & paint);
 void MoleWrite(const std::function<void(const MapFile &)> & paint);
 void IsleWrite(const std::function<void(const MapFile &)> & paint);
 
@@ -23,11 +24,8 @@ enum Ground : u32 {
     GROUND_HEATH,
     GROUND_MEADOW,
     GROUND_THAW,
-    // In towns on terraces alone
-    GROUND_STEPS,
 };
 extern const std::vector<MapGround> GROUNDS;
-extern const MapGround STEPS;
 
 // Hills and lumps, -1 to 1, about one every `size` units.
 inline f32 Hills(f32 x, f32 y, f32 size, u32 octaves, u32 seed) {

@@ -12,6 +12,10 @@ enum MapFileId : u32 {
     MAP_ISLE,   // where guilds have their halls
     MAP_AMBER,  // Amber Stair
     MAP_TARN,   // High Tarn
+    MAP_HERON,  // Heron Weir
+    MAP_TIDETURN,
+    MAP_REEDGATE,
+    MAP_FELLS,  // Sedge Fells
 
     // What only maps need
     TILE_SAND = 3200100,
@@ -41,8 +45,7 @@ enum MapFileId : u32 {
     TILE_MEADOW,
     TILE_THAW,
     TILE_SANDSTONE,
-    TILE_STEPS,
-    TILE_STEPS_GOLD,
+    TILE_PLANKS,
 
     // Fireworks: when the game says so, on any map
     SPARK_FLASH = 3200120,
@@ -56,13 +59,15 @@ struct MapGroundOf {  // many places share one
     u32 file;
 };
 constexpr MapGroundOf MAP_GROUNDS[] = {
-    {5, MAP_TOWN},  {6, MAP_WILDS},  {21, MAP_TOWN},  {22, MAP_MOLE},  {23, MAP_TOWN}, {24, MAP_TOWN},
-    {25, MAP_TOWN}, {26, MAP_TOWN},  {29, MAP_ISLE},  {30, MAP_WILDS}, {31, MAP_TOWN}, {40, MAP_AMBER},
-    {42, MAP_TOWN}, {43, MAP_TOWN},  {44, MAP_TARN},  {45, MAP_TOWN},  {46, MAP_TOWN}, {47, MAP_TOWN},
-    {48, MAP_TOWN}, {49, MAP_WILDS}, {50, MAP_TOWN},  {60, MAP_WILDS}, {61, MAP_ISLE}, {62, MAP_TOWN},
-    {63, MAP_TOWN}, {7, MAP_WILDS},  {823, MAP_TOWN}, {64, MAP_MOLE},
+    {5, MAP_TOWN},      {6, MAP_WILDS},  {21, MAP_HERON}, {22, MAP_MOLE},     {23, MAP_TOWN}, {24, MAP_TOWN},
+    {25, MAP_TIDETURN}, {26, MAP_TOWN},  {29, MAP_ISLE},  {30, MAP_WILDS},    {31, MAP_TOWN}, {40, MAP_AMBER},
+    {42, MAP_TOWN},     {43, MAP_TOWN},  {44, MAP_TARN},  {45, MAP_TOWN},     {46, MAP_TOWN}, {47, MAP_TOWN},
+    {48, MAP_TOWN},     {49, MAP_FELLS}, {50, MAP_TOWN},  {60, MAP_REEDGATE}, {61, MAP_ISLE}, {62, MAP_TOWN},
+    {63, MAP_TOWN},     {7, MAP_WILDS},  {823, MAP_TOWN}, {64, MAP_MOLE},
 };
 constexpr u32 MAP_BREAKWATER = 64;  // a mission
+// Nobody travels there: a place that is offered has a ground and people of its own.
+constexpr u32 MAPS_NOT_OFFERED[] = {23, 24, 26, 30, 31, 42, 43, 45, 46, 47, 48, 50, 61, 62, 63, 823};
 
 enum MapWeatherTag : u32 {
     MAP_WEATHER_USUAL,
@@ -130,4 +135,8 @@ constexpr MapGroundFile MAP_GROUND_FILES[] = {{MAP_TOWN, TOWN_PLACE[PLACE_ARRIVA
                                               {MAP_MOLE, TOWN_PLACE[PLACE_ARRIVAL].point, {60, 2000}, 6, 49},
                                               {MAP_ISLE, TOWN_PLACE[PLACE_ARRIVAL].point, {}, 0, 0},
                                               {MAP_AMBER, {0, -1500}, {60, 2000}, 6, 49},
-                                              {MAP_TARN, {0, -620}, {60, 2000}, 6, 49}};
+                                              {MAP_TARN, {0, -620}, {60, 2000}, 6, 49},
+                                              {MAP_HERON, {0, -700}, {60, 2000}, 6, 49},
+                                              {MAP_TIDETURN, {0, -260}, {60, 2000}, 6, 49},
+                                              {MAP_REEDGATE, {0, -620}, {60, 2000}, 6, 49},
+                                              {MAP_FELLS, {0, -8500}, {90, -8900}, 5, 40}};

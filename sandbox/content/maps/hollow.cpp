@@ -180,6 +180,9 @@ TownPlan HollowPlan() {
                   {{420, 20}, {860, -120}, {1260, -420}},
                   {{0, -900}, {-600, -1040}, {-1150, -1080}},
                   {{0, -900}, {640, -1010}, {1150, -1060}}};
+    plan.shape = [ground = plan.ground](f32 x, f32 y, f32 land) {  // the paving rises to the statues' blocks
+        return std::fabs(x) == STATUE_X && y == STATUE_Y ? ground + 14 : land;
+    };
     plan.build = [](MapFile * map) { Hollow(map).Build(); };
     MapWeather & evening = plan.light;
     evening.fog = {0.72f, 0.60f, 0.52f};

@@ -9,13 +9,12 @@
 #include <algorithm>
 #include <bit>
 
-constexpr u32 TOWN = 5, WILDS = 6, BREAKWATER = 22, GUILD_HALL = 29;
+constexpr u32 TOWN = 5, WILDS = 6, BREAKWATER = 22, GUILD_HALL = 29, FELLS = 49;
 
-static const std::vector<Paint> COLORS = {{0.80f, 0.72f, 0.53f}, {0.58f, 0.55f, 0.50f}, {0.55f, 0.46f, 0.32f},
-                                          {0.50f, 0.47f, 0.44f}, {0.50f, 0.51f, 0.29f}, {0.34f, 0.43f, 0.21f},
-                                          {0.30f, 0.28f, 0.27f}, {0.90f, 0.91f, 0.90f}, {0.50f, 0.49f, 0.36f},
-                                          {0.42f, 0.37f, 0.27f}, {0.42f, 0.47f, 0.25f}, {0.68f, 0.66f, 0.60f},
-                                          {0.64f, 0.55f, 0.40f}};
+static const std::vector<Paint> COLORS = {
+    {0.80f, 0.72f, 0.53f}, {0.58f, 0.55f, 0.50f}, {0.55f, 0.46f, 0.32f}, {0.50f, 0.47f, 0.44f},
+    {0.50f, 0.51f, 0.29f}, {0.34f, 0.43f, 0.21f}, {0.30f, 0.28f, 0.27f}, {0.90f, 0.91f, 0.90f},
+    {0.50f, 0.49f, 0.36f}, {0.42f, 0.37f, 0.27f}, {0.42f, 0.47f, 0.25f}, {0.68f, 0.66f, 0.60f}};
 
 // For those who watch: the map alone, on a ground whose sides are powers of two.
 static void WriteOwn(u32 file, const Picture & ground) {
@@ -39,11 +38,13 @@ void ContentMake() {
         };
     };
     ArtWrite();
-    for (const TownPlan & plan : {HollowPlan(), AmberPlan(), TarnPlan()}) {
+    for (const TownPlan & plan :
+         {HollowPlan(), AmberPlan(), TarnPlan(), HeronPlan(), TideturnPlan(), ReedgatePlan()}) {
         const auto first = std::ranges::find(MAP_GROUNDS, plan.file, &MapGroundOf::file);
         TownWrite(plan, paint(plan.file, ConstMissionGet(first->map).outpostRect));
     }
     WildsWrite(paint(MAP_WILDS, ConstMissionGet(WILDS).gameRect));
+    FellsWrite(paint(MAP_FELLS, ConstMissionGet(FELLS).gameRect));
     MoleWrite(paint(MAP_MOLE, ConstMissionGet(BREAKWATER).outpostRect));
     IsleWrite(paint(MAP_ISLE, ConstMissionGet(GUILD_HALL).outpostRect));
     ContentUseSet(CONTENT_BASE);

@@ -21,7 +21,8 @@ static const struct {
     {PROP_STONE, {18, 11}, 84},         {PROP_HOUSE_GOLD, {84, 60}, 150},  {PROP_HOUSE_WHITE, {84, 60}, 150},
     {PROP_TOWER_GOLD, {46, 46}, 205},   {PROP_WALL_GOLD, {96, 14}, 92},    {PROP_HOUSE_LOW, {84, 60}, 105},
     {PROP_HOUSE_BOARDS, {84, 60}, 170}, {PROP_STALL_CLOTH, {54, 34}, 84},  {PROP_STALL_IRON, {54, 34}, 84},
-    {PROP_STALL_HERBS, {54, 34}, 84},
+    {PROP_STALL_HERBS, {54, 34}, 84},   {PROP_HUT, {74, 78}, 160},         {PROP_TENT, {54, 62}, 80},
+    {PROP_STANDS, {104, 60}, 90},
 };
 
 void Settlement::Put(u32 file, const Coord2f & at, f32 degrees, f32 scale, f32 lift) {
@@ -30,6 +31,17 @@ void Settlement::Put(u32 file, const Coord2f & at, f32 degrees, f32 scale, f32 l
         if (thing.file == file)
             m_map->AddShadow(at, {thing.half.x * scale, thing.half.y * scale}, degrees,
                              thing.height * scale + lift);
+}
+
+void Settlement::Set(u32 file, const Coord2f & at, f32 degrees) {
+    switch (file) {
+    case PROP_OAK:
+    case PROP_PINE: return Tree(file, at);
+    case PROP_CAMPFIRE: return Fire(at);
+    case PROP_BOAT: return Put(file, at, degrees, 1, -m_map->HeightOf(at));
+    case PROP_REED_LAMP: m_map->AddLight(at, 41, {0.45f, 0.72f, 1}, 2.4f, 280);
+    }
+    Put(file, at, degrees);
 }
 
 void Settlement::House(const Coord2f & at, f32 degrees, f32 scale) {

@@ -14,6 +14,8 @@ public:
     explicit Settlement(MapFile * map) : m_map(map) {}
 
     void Put(u32 file, const Coord2f & at, f32 degrees = 0, f32 scale = 1, f32 lift = 0);
+    // With what belongs to it: a fire gives light, a boat lies on the water.
+    void Set(u32 file, const Coord2f & at, f32 degrees);
     void House(const Coord2f & at, f32 degrees, f32 scale = 1);  // another kind than the one before
     void Tree(u32 file, const Coord2f & at, f32 scale = 1);
     void Tower(const Coord2f & at, f32 degrees);

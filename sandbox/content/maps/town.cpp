@@ -7,9 +7,7 @@
 
 namespace {
 
-constexpr f32 STATUE_HEIGHT = 14;  // of the blocks below them: the paving rises to them
-// Of terraces: the stair's half width, and how far from it they end in the slope
-constexpr f32 STAIR = MAP_TILE, TERRACE = 1000, SLOPE = 1250;
+constexpr f32 TERRACE = 1000, SLOPE = 1250;  // how far from the stair terraces end, and their slope does
 
 class Land {
 public:
@@ -29,7 +27,7 @@ f32 Land::StepsAt(f32 x, f32 y) const {
     f32 height = 0;
     for (const TownStep & step : m_plan.steps) {
         const f32 way = (y - step.y) / MAP_TILE;
-        const f32 built = Clamp(std::fabs(x) <= STAIR ? (way + 1) / 3 : way);
+        const f32 built = Clamp(std::fabs(x) <= STAIR_HALF ? (way + 1) / 3 : way);
         height += step.rise * Mix(built, Clamp((way + 2) / 5), Smooth(TERRACE, SLOPE, std::fabs(x)));
     }
     return height;
@@ -53,9 +51,8 @@ f32 Land::HeightAt(f32 x, f32 y) const {
     const f32 isTown = Smooth(1500, 1000, std::hypot(x * 0.9f, y));
     const f32 land =
         m_plan.ground + hills * m_plan.hills + StepsAt(x, y) + lumps * (1 - isTown) * Smooth(60, 260, toRoad);
-    if (m_plan.file == MAP_TOWN && std::fabs(x) == STATUE_X && y == STATUE_Y)
-        return m_plan.ground + STATUE_HEIGHT;
-    return isQuay ? land : Mix(2, land, Smooth(0, 420, fromShore));
+    const f32 beach = isQuay ? land : Mix(2, land, Smooth(0, 420, fromShore));
+    return m_plan.shape ? m_plan.shape(x, y, beach) : beach;
 }
 
 u32 Land::TypeAt(f32 x, f32 y) const {
@@ -65,14 +62,14 @@ u32 Land::TypeAt(f32 x, f32 y) const {
     };
     for (const TownStep & step : m_plan.steps) {
         const f32 way = (y - step.y) / MAP_TILE, beside = std::fabs(x);
-        if (beside <= STAIR && way >= -1 && way <= 1) return GROUND_STEPS;
+        if (beside <= STAIR_HALF && way >= -1 && way <= 1) return GROUND_PAVING;
         if (beside < TERRACE && way >= 0 && way <= 1) return GROUND_GRASS;
         if (beside < TERRACE && way > 1 && way < 3.4f) return GROUND_PAVING;
         if (beside < TERRACE && way > 1 && way < 5) return GROUND_DIRT;
     }
     const f32 quayEnd = m_plan.steps.empty() ? m_plan.shore + 330 : m_plan.steps[0].y;
     const bool isQuay = std::fabs(x) < m_plan.quayHalf && y > m_plan.shore - 20 && y < quayEnd;
-    if (isQuay || std::hypot(x - m_plan.square.x, y - m_plan.square.y) < 430 ||
+    if (isQuay || std::hypot(x - m_plan.square.x, y - m_plan.square.y) < m_plan.squareReach ||
         (isNear(m_plan.road, 100) && y < TOWN_WALL_Y + 60))
         return GROUND_PAVING;
     if (height < 26) return GROUND_SAND;
@@ -96,9 +93,9 @@ private:
     const Land & m_land;
 };
 
-// Walls hold the ground, and hedges grow behind them.
+// Walls hold the ground, and something grows behind them.
 void Town::Terraces() {
-    constexpr f32 HIGH = 88, BEGIN = STAIR + 34;  // of a piece of wall
+    constexpr f32 HIGH = 88, BEGIN = STAIR_HALF + 34;  // of a piece of wall
     constexpr f32 NOOKS = 110;  // between it and houses: nobody goes there, the camera would have no room
     for (const TownStep & step : m_plan.steps) {
         const f32 scale = step.rise / HIGH, length = WALL_LENGTH * scale;
@@ -109,10 +106,14 @@ void Town::Terraces() {
                             {side * BEGIN, step.y}});
             for (f32 x = BEGIN + length / 2; x < TERRACE; x += length)
                 Put(m_plan.wall, {side * x, step.y + 8}, 180, scale, -4);
-            for (f32 x = BEGIN + 30; x < TERRACE; x += 116)
-                Put(PROP_BUSH, {side * x, step.y + 56}, x * 3, 1.95f, 26);
+            for (f32 x = BEGIN + 150; x < TERRACE; x += 190)
+                Put(m_plan.bush, {side * x, step.y + 52}, x * 3, 1.8f, 22);
         }
-        Lanterns({STAIR + 26, step.y - 70}, {-STAIR - 26, step.y - 70});
+        for (f32 way = -0.5f; way < 2; ++way) {
+            const Coord2f at = {0, step.y + way * STAIR_LENGTH};
+            m_map->Add(m_plan.stair, at, 180);
+        }
+        Lanterns({STAIR_HALF + 26, step.y - 70}, {-STAIR_HALF - 26, step.y - 70});
     }
 }
 
@@ -131,13 +132,13 @@ void Town::Woods() {
             }))
             continue;
         trees.push_back(at);
-        Tree(i % 4 ? m_plan.tree : PROP_OAK, at, 0.8f + 0.5f * HashShare(i, 3, 7));
+        Tree(i % 4 ? m_plan.tree : m_plan.otherTree, at, 0.8f + 0.5f * HashShare(i, 3, 7));
     }
     for (u32 i = 0; i < 60; ++i) {
         const f32 turn = HashShare(i, 4, 7) * 6.2832f, far = 1150 + HashShare(i, 5, 7) * 900;
         const Coord2f at = {std::cos(turn) * far, std::sin(turn) * far};
         if (at.y < -1250 || WayFrom(at, m_plan.road) < 200 || std::fabs(at.y - TOWN_WALL_Y) < 90) continue;
-        Put(i % 3 ? PROP_BUSH : PROP_ROCK, at, turn * 57, 0.7f + 0.7f * HashShare(i, 6, 7), -3);
+        Put(i % 3 ? m_plan.bush : PROP_ROCK, at, turn * 57, 0.7f + 0.7f * HashShare(i, 6, 7), -3);
     }
 }
 
@@ -145,8 +146,7 @@ void Town::Woods() {
 
 void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)> & paint) {
     std::vector<MapGround> grounds = GROUNDS;
-    if (!plan.steps.empty()) grounds.push_back(STEPS);
-    for (const auto & [type, file] : plan.tiles) grounds[type].file = file;
+    grounds[GROUND_PAVING].file = plan.paving;
     const Land land(plan);
     MapFile map({4, 4}, grounds);
     map.MakeGround([&](f32 x, f32 y) { return land.HeightAt(x, y); },
@@ -159,10 +159,7 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
     if (plan.build) plan.build(&map);
     Town town(&map, plan, land);
     for (const auto & [file, at, degrees, who] : TownThingsOf(plan.file))
-        if (file == PROP_OAK || file == PROP_PINE)
-            town.Tree(file, at);
-        else if (file)
-            town.Put(file, at, degrees);
+        if (file) town.Set(file, at, degrees);
     town.Terraces(), town.Woods();
     map.starts = {{0, -300}};
     map.camera = {-900, -2300, 620};
@@ -174,7 +171,7 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
     MapShore east = {.texture = SHORE_SURF}, west = east;  // from east to west: the sea lies in the south
     for (f32 x = 6000; x > plan.quayHalf + 60; x -= 110) east.points.push_back({x, land.ShoreAt(x) - 6});
     for (f32 x = -plan.quayHalf - 90; x > -6000; x -= 110) west.points.push_back({x, land.ShoreAt(x) - 6});
-    map.shores = {east, west};
+    if (!plan.light.isStill) map.shores = {east, west};
     map.ambience = SOUND_TOWN, map.music = SOUND_WORLD_MUSIC;
     const Coord2f market = TownPlaceOf(plan.file, PLACE_WELL).point;
     map.sounds = {{SOUND_MARKET, plan.file == MAP_TOWN ? Coord2f{0, -15} : market, 120, 650},
@@ -182,8 +179,10 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
                   {SOUND_SHORE, {0, plan.shore - 20}, 300, 1000}};
     map.mirrors = {{{0, 0, -160}, true, plan.mirror}};
 
-    map.growth = {{Meadow(0.15f), {{-1900, 1700}, {-300, 1700}, {-200, -1300}, {-1900, -1300}}},
-                  {Meadow(0.15f), {{200, 1700}, {1900, 1700}, {1900, -1300}, {200, -1300}}}};
+    if (plan.light.isStill)
+        for (u32 i = 0; i < 32; ++i) map.ripples.push_back(WATER_RIPPLES + i);
+    map.growth = {{plan.plants, {{-1900, 1700}, {-300, 1700}, {-200, -1300}, {-1900, -1300}}},
+                  {plan.plants, {{200, 1700}, {1900, 1700}, {1900, -1300}, {200, -1300}}}};
     map.Write(plan.file);
     paint(map);
 }

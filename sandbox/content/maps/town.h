@@ -1,7 +1,7 @@
 // town.h - towns by the sea: TownWrite makes one of its plan. What a plan does not say is as in Hollow Quay.
 //
-// A new town is a plan in a file beside this one, its houses in townthings.h, a number and a row each in files.h, and a line
-// in maps.cpp.
+// A new town is a plan in a file beside this one, its houses in townthings.h, a number and a row each in files.h, a line in
+// maps.cpp, and people in sandbox/peer/game/gamefolk.cpp.
 #pragma once
 #include "sandbox/content/maps/settle.h"
 #include "sandbox/content/maps/townthings.h"
@@ -17,14 +17,18 @@ struct TownPlan {
     std::vector<std::vector<Coord2f>> lanes = {};
     f32 ground = 72, shore = TOWN_SHORE, quayHalf = 460;
     Coord2f square = {0, 0};
+    f32 squareReach = 430;
+    std::function<f32(f32 x, f32 y, f32 land)> shape = {};  // what the ground does there besides
     std::vector<TownStep> steps = {};
-    PropFile wall = PROP_WALL;  // of the steps
-    f32 hills = 1, bare = 0;    // a share of their height; what grows there counts it as so much higher
+    PropFile wall = PROP_WALL, stair = PROP_STAIR;  // of the steps
+    PropFile bush = PROP_BUSH;                      // behind them, and here and there
+    f32 hills = 1, bare = 0;   // a share of their height; what grows there counts it as so much higher
+    u32 paving = TILE_PAVING;  // its picture
     std::vector<std::pair<Ground, Ground>> instead = {};  // of the first one lies the second one there
-    std::vector<std::pair<Ground, u32>> tiles = {};       // their pictures, which no other type has
-    PropFile tree = PROP_PINE;                            // three of four
+    std::vector<MapPlant> plants = Meadow(0.15f);
+    PropFile tree = PROP_PINE, otherTree = PROP_OAK;  // one of four
     u32 trees = 225;
-    std::function<void(MapFile *)> build = {};  // what is no row of TOWN_THINGS
+    std::function<void(MapFile *)> build = {};  // what is no row of townthings.h
     MapWeather light = {};
     std::function<Paint(const Coord3f &)> mirror = {};
 };
@@ -33,3 +37,6 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
 TownPlan HollowPlan();
 TownPlan AmberPlan();
 TownPlan TarnPlan();
+TownPlan HeronPlan();
+TownPlan TideturnPlan();
+TownPlan ReedgatePlan();

@@ -16,7 +16,6 @@ struct TownThing {
 
 // Houses look to the sea, their backs to the next terrace.
 constexpr TownThing AMBER_THINGS[] = {
-    {0, {0, -1500}, 0, PLACE_ARRIVAL},
     // The quay
     {PROP_STALL, {-270, -1110}, 180, PLACE_STALL_FRUIT},
     {PROP_STALL, {270, -1110}, 180, PLACE_STALL_CLOTH},
@@ -76,35 +75,127 @@ constexpr TownThing AMBER_THINGS[] = {
 
 // High Tarn: a fort on a rock over the lake
 constexpr TownThing TARN_THINGS[] = {
-    {0, {0, -620}, 0, PLACE_ARRIVAL},    {PROP_TOWER, {-170, 40}, 180},
-    {PROP_TOWER, {170, 40}, 180},        {PROP_TOWER, {-940, 40}, 180},
-    {PROP_TOWER, {940, 40}, 180},        {PROP_HOUSE_GREY, {0, 620}, 180},
-    {PROP_HOUSE_GREY, {-330, 420}, 110}, {PROP_HOUSE_GREY, {330, 420}, 250},
-    {PROP_HOUSE_GREY, {-600, 330}, 180}, {PROP_HOUSE_GREY, {600, 330}, 180},
-    {PROP_BANNER, {-130, 300}, 180},     {PROP_BANNER, {130, 300}, 180},
-    {PROP_WELL, {-220, 210}, 0},         {PROP_HOUSE_GREY, {-500, -330}, 90, PLACE_STORAGE},
-    {PROP_STALL, {360, -600}, 270},      {PROP_CRATE, {330, -500}, 20},
-    {PROP_BARREL, {300, -480}, 0},       {PROP_PINE, {-420, -620}, 0},
-    {PROP_PINE, {520, -330}, 0},         {PROP_PINE, {640, -560}, 0},
-    {PROP_PINE, {-680, -420}, 0},        {PROP_BANNER, {150, -330}, 180},
-    {PROP_BANNER, {-150, -330}, 180},
+    {PROP_TOWER, {-170, 40}, 180},
+    {PROP_TOWER, {170, 40}, 180},
+    {PROP_TOWER, {-940, 40}, 180},
+    {PROP_TOWER, {940, 40}, 180},
+    {PROP_HOUSE_GREY, {0, 620}, 180, PLACE_LANTERN_KEEPER},
+    {PROP_HOUSE_GREY, {-330, 420}, 110},
+    {PROP_HOUSE_GREY, {330, 420}, 250},
+    {PROP_HOUSE_GREY, {-600, 330}, 180},
+    {PROP_HOUSE_GREY, {600, 330}, 180},
+    {PROP_BANNER, {-130, 300}, 180},
+    {PROP_BANNER, {130, 300}, 180},
+    {PROP_WELL, {-220, 260}, 180, PLACE_WELL},
+    {PROP_HOUSE_GREY, {-500, -330}, 90, PLACE_STORAGE},
+    {PROP_STALL, {360, -600}, 270},
+    {PROP_CRATE, {330, -500}, 20},
+    {PROP_BARREL, {300, -480}, 0},
+    {PROP_PINE, {-420, -620}, 0},
+    {PROP_PINE, {520, -330}, 0},
+    {PROP_PINE, {640, -560}, 0},
+    {PROP_PINE, {-680, -420}, 0},
+    {PROP_BANNER, {150, -330}, 180},
+    {PROP_BANNER, {-150, -330}, 180, PLACE_GATE_WEST},
+};
+
+// Heron Weir: huts in the river, around a deck
+constexpr TownThing HERON_THINGS[] = {
+    {PROP_HUT, {-398, -754}, 50, PLACE_STORAGE},
+    {PROP_HUT, {398, -754}, 310, PLACE_FERRY},
+    {PROP_HUT, {-520, -420}, 90},
+    {PROP_HUT, {520, -420}, 270, PLACE_STALL_IRON},
+    {PROP_HUT, {-398, -86}, 130, PLACE_STORYTELLER},
+    {PROP_HUT, {398, -86}, 230, PLACE_WELL},
+    {PROP_HUT, {-330, 330}, 100},
+    {PROP_HUT, {340, 420}, 265},
+    {PROP_HUT, {-930, -190}, 140},
+    {PROP_HUT, {900, -640}, 300},
+    {PROP_CAMPFIRE, {-120, -240}, 0},
+    {PROP_BOAT, {-150, -930}, 80},
+    {PROP_BOAT, {210, -1020}, 250},
+    {PROP_BOAT, {700, -900}, 20},
+    {PROP_CRATE, {-60, -180}, 20},
+    {PROP_BARREL, {190, -700}, 0},
+    {PROP_CRATE, {215, -665}, 35},
+    {PROP_FENCE, {165, -712}, 205},
+    {PROP_FENCE, {-165, -712}, 155},
+    {PROP_REED_LAMP, {330, -540}, 0},
+    {PROP_REED_LAMP, {-325, -560}, 90},
+    {PROP_REED_LAMP, {118, -10}, 200},
+    {PROP_REED_LAMP, {-118, 230}, 30},
+    {PROP_REED_LAMP, {118, 520}, 140},
+};
+
+// Tideturn Yard: who waits for his match before the stands
+constexpr TownThing TIDETURN_THINGS[] = {
+    {0, {-300, 240}, 130, PLACE_STORAGE},
+    {0, {300, 230}, 230, PLACE_ARENA},
+    {0, {-90, 330}, 170, PLACE_STORYTELLER},
+    {0, {110, -390}, 330, PLACE_QUAY_MASTER},
+    {PROP_CRATE, {-345, 200}, 20},
+    {PROP_CRATE, {-350, 232}, 50},
+    {PROP_BARREL, {340, 190}, 0},
+    {PROP_BARREL, {352, 220}, 0},
+    {PROP_CAMPFIRE, {-330, -170}, 0},
+    {PROP_CAMPFIRE, {330, -170}, 0},
+    {PROP_SIGNPOST, {170, 760}, 20},
+    {PROP_BOAT, {-420, -1010}, 70},
+    {PROP_BOAT, {380, -1040}, 110},
+    {PROP_TENT, {-700, -420}, 60},
+    {PROP_TENT, {730, -380}, 290},
+    {PROP_TENT, {-820, -120}, 80},
+};
+
+// Reedgate Camp: tents around fires
+constexpr TownThing REEDGATE_THINGS[] = {
+    {PROP_CAMPFIRE, {-40, -250}, 0},
+    {PROP_TENT, {-250, -90}, 140, PLACE_STORAGE},
+    {PROP_TENT, {280, -90}, 215, PLACE_WELL},
+    {PROP_TENT, {-430, -430}, 85},
+    {PROP_TENT, {410, -400}, 275, PLACE_STORYTELLER},
+    {PROP_TENT, {-270, -690}, 40, PLACE_FERRY},
+    {PROP_TENT, {340, -690}, 320},
+    {PROP_TENT, {-560, -110}, 120},
+    {PROP_TENT, {590, 60}, 235},
+    {PROP_CAMPFIRE, {-560, -620}, 0},
+    {PROP_CAMPFIRE, {460, 200}, 0},
+    {PROP_CRATE, {-190, -230}, 25},
+    {PROP_BARREL, {-160, -250}, 0},
+    {PROP_CRATE, {230, -230}, 60},
+    {PROP_BANNER, {-130, 120}, 180, PLACE_GATE_WEST},
+    {PROP_BANNER, {130, 120}, 180},
+    {PROP_FENCE, {-230, 140}, 5},
+    {PROP_FENCE, {-330, 130}, 12},
+    {PROP_FENCE, {230, 140}, 355},
+    {PROP_FENCE, {330, 150}, 350},
+    {PROP_BOAT, {150, -1190}, 80},
+    {PROP_REED_LAMP, {120, -930}, 0},
+    {PROP_REED_LAMP, {-130, 420}, 0},
+    {PROP_REED_LAMP, {140, 760}, 0},
 };
 
 inline std::span<const TownThing> TownThingsOf(u32 ground) {
     switch (ground) {
     case MAP_AMBER: return AMBER_THINGS;
     case MAP_TARN: return TARN_THINGS;
+    case MAP_HERON: return HERON_THINGS;
+    case MAP_TIDETURN: return TIDETURN_THINGS;
+    case MAP_REEDGATE: return REEDGATE_THINGS;
     default: return {};
     }
 }
 // Where somebody stands in a town on this ground, a step before his house or his stall.
 inline TownPlace TownPlaceOf(u32 ground, u32 place) {
+    const auto file = std::ranges::find(MAP_GROUND_FILES, ground, &MapGroundFile::file);
+    if (place == PLACE_ARRIVAL && file != std::end(MAP_GROUND_FILES)) return {file->start, 0};
     const std::span<const TownThing> things = TownThingsOf(ground);
     const auto thing = std::ranges::find(things, place, &TownThing::who);
     if (thing == things.end()) return TOWN_PLACE[place];
     const f32 away = !thing->file                     ? 0
                      : thing->file == PROP_STALL      ? 55
                      : thing->file == PROP_TOWER_GOLD ? 80
+                     : thing->file == PROP_HUT        ? 190
                                                       : 105,
               turn = thing->degrees * 3.1415927f / 180;
     return {{thing->at.x + away * std::sin(turn), thing->at.y + away * std::cos(turn)}, thing->degrees};

@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr Paint BEAM = {0.27f, 0.18f, 0.11f}, SANDSTONE = {0.70f, 0.57f, 0.38f};
+constexpr Paint BEAM = {0.27f, 0.18f, 0.11f};
 
 Paint Tiles(const Spot & s, const Paint & color, f32 along) {  // in rows that overlap
     const f32 row = (-s.at.z + 400) / 4.6f, line = std::floor(row), out = row - line,

@@ -4,5 +4,5 @@
 
 void ContentMake() {
     ContentUseSet(CONTENT_BASE);
-    PlantsWrite(), BuildingsWrite(), FurnitureWrite(), GadgetsWrite(), ItemsWrite();
+    PlantsWrite(), BuildingsWrite(), FurnitureWrite(), GadgetsWrite(), ItemsWrite(), PlacesWrite();
 }

@@ -6,3 +6,4 @@ void BuildingsWrite();
 void FurnitureWrite();
 void GadgetsWrite();
 void ItemsWrite();
+void PlacesWrite();

@@ -5,6 +5,7 @@
 #include "qv/state/msg/chcliprogress.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gamemission.h"
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -43,7 +44,6 @@ static void Save(GamePlayer & player) {
 }
 
 static void OnView(GamePlayer & player) {
-    constexpr u32 LOCKED = 26;
     Done & done = player.states.Get<Done>();
     const std::string & saved = player.character->blocks[BLOCK];
     if (saved.size() == sizeof(done.sets)) {
@@ -58,7 +58,8 @@ static void OnView(GamePlayer & player) {
     } else {
         for (u32 map = 0; map < MISSIONS; ++map)
             done.Set(PROGRESS_UNLOCKED, map, 1,
-                     ConstMissionGet(map).type != MISSION_TYPE_HIDDEN && map != LOCKED);
+                     ConstMissionGet(map).type != MISSION_TYPE_HIDDEN &&
+                         !std::ranges::count(MAPS_NOT_OFFERED, map));
     }
     done.Set(PROGRESS_UNLOCKED, player.instance->place.map, 1, 1);
     Save(player);

@@ -101,10 +101,10 @@ u32 GameRankOfTitle(const GamePlayer & player, u32 title) {
 // --- the lands that he has seen
 
 static u32 ShareOfLandsIn(const std::string & seen) {  // in thousandths
-    constexpr u32 WHOLE = 1000, NO_WAY_TO[] = {26, 30, 61, 62, 63, 823};
+    constexpr u32 WHOLE = 1000;
     u32 lands = 0, known = 0;
     for (const MapGroundOf & land : MAP_GROUNDS) {
-        if (std::ranges::count(NO_WAY_TO, land.map)) continue;
+        if (std::ranges::count(MAPS_NOT_OFFERED, land.map)) continue;
         ++lands;
         known += seen.find("," + std::to_string(land.map) + ",") != seen.npos;
     }

@@ -24,7 +24,7 @@ static GamePortal RoadOf(const MapGroundOf & place, const MapGroundFile & ground
     const ConstMission & row = ConstMissionGet(place.map);
     if (place.map == MAP_BREAKWATER) return {NOWHERE, 0, 22};
     if (row.type == MISSION_TYPE_MATCH || !ground.leadsTo) return {NOWHERE, 0, 5};
-    return {ground.road, GameIsOutpost(place.map) && place.file != MAP_WILDS ? WIDE : NARROW,
+    return {ground.road, GameIsOutpost(place.map) ? WIDE : NARROW,
             row.world == SOUTH ? ground.leadsToInSouth : ground.leadsTo};
 }
 static std::vector<GameMap> MakeMaps() {

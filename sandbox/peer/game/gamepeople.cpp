@@ -11,6 +11,7 @@
 #include "sandbox/content/creatures/files.h"
 #include "sandbox/content/maps/townthings.h"
 #include "sandbox/content/people/files.h"
+#include "sandbox/peer/game/gamefolk.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/game/gametalk.h"
 #include <cmath>
@@ -43,40 +44,16 @@ static constexpr ClassRow ROWS[CLASSES] = {
 // Townsfolk: as many looks of men, and of women.
 constexpr u32 LOOKS = 32, FIRST_LOOK = CHAR_OF_CLASS + 400;
 
-// Where other people do the work of those in Hollow Quay, and look and dress otherwise
-struct PeopleElsewhere {
-    u32 ground;
-    Profession clothes[3];
-    u32 skin;                               // the palest of three
-    const char16_t * names[PLACE_INN + 1];  // by TownPlaceName; null: the same, or nobody
-};
-static constexpr PeopleElsewhere ELSEWHERE[] = {
-    {MAP_AMBER,
-     {PROFESSION_LAMPBEARER, PROFESSION_REEDKEEPER, PROFESSION_KITHSINGER},
-     4,
-     {nullptr,          nullptr,          nullptr,
-      nullptr,          u"Zafira Quince", u"Clerk Basil Orrane",
-      u"Cato Verrin",   u"Scribe Oriane", u"Keeper Maruna",
-      u"Dario Furnel",  u"Lucan Fayre",   u"Envoy Tamas Sel",
-      u"Yara Solenne",  u"Master Ilario", u"Keeper Sabela",
-      u"Noor Saffrane", u"Old Marcan",    u"Registrar Otho",
-      u"Herald Cale",   u"Fulk Marjoram"}}};
-
 static u32 GroundOf(const GameInstance & instance) { return GameGetMap(instance.place.map).file; }
-static const PeopleElsewhere * Elsewhere(const GameInstance & instance) {
-    const auto found = std::ranges::find(ELSEWHERE, GroundOf(instance), &PeopleElsewhere::ground);
-    return found == std::end(ELSEWHERE) ? nullptr : found;
-}
 
 static void TellLook(GamePlayer & player, u32 look) {
     constexpr Profession CLOTHES[] = {PROFESSION_THORNWALKER, PROFESSION_LAMPBEARER,  PROFESSION_ASHREADER,
                                       PROFESSION_DUSKHAND,    PROFESSION_STORMCALLER, PROFESSION_REEDKEEPER,
                                       PROFESSION_KITHSINGER,  PROFESSION_MIRRORWRIGHT};
     constexpr u32 CHOICES = 5, COLORS = 7, HEIGHTS = 9;  // around the usual one
-    const PeopleElsewhere * const other = Elsewhere(*player.instance);
-    const u32 one = look / 2,
-              profession = other ? other->clothes[one % 3] : CLOTHES[one % ArrayLength(CLOTHES)],
-              skin = other ? other->skin + one % 3 : one % CHOICES;
+    const GameFolk & folk = GameFolkOf(*player.instance);
+    const u32 one = look / 2, profession = CLOTHES[one % ArrayLength(CLOTHES)],
+              skin = folk.skin + one % folk.skins;
     player.Send(CharTellClass{
         .classId = FIRST_LOOK + look,
         .appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession) |
@@ -146,18 +123,12 @@ void GameDressFolk(GamePlayer & seer, const GameAgent & agent) {
         GOWN,
         GOWN_SKIRT,
         WRAPS = 14,
-        STRAW_HAT = 41,
-        SHIRT = 50,
-        SKIRT,
+        SKIRT = 51,
         CAP,
         JACKET = 55,
         SHAWL = 65,
         SPEAR = 136
     };
-    constexpr u32 TORSOS[] = {SHIRT, JACKET, SHIRT, SHAWL, GOWN};
-    // Two dyes each, mostly with grey or brown among them: of poor people, and of those who sell something
-    constexpr u32 DULL[] = {0x82, 0x93, 0x94, 0x96, 0x88, 0x97, 0x95, 0x8A},
-                  RICH[] = {0x72, 0x83, 0x54, 0x76, 0x22};
     constexpr u32 BROWNS[] = {0x88, 0xB8, 0x98, 0x99};
     const u32 look = agent.ownerData - FIRST_LOOK, number = NumberOf(agent.name);
     if (agent.ownerData == CHAR_OF_CLASS + CLASS_GUARD && !agent.master) {
@@ -166,18 +137,20 @@ void GameDressFolk(GamePlayer & seer, const GameAgent & agent) {
     }
     if (agent.ownerData < FIRST_LOOK || look >= LOOKS) return;
     const bool isWoman = look % 2;
-    const u32 dye =
-        agent.calling.empty() ? DULL[number % ArrayLength(DULL)] : RICH[number % ArrayLength(RICH)];
-    const u32 other =
-        isWoman ? DULL[(number / 8 + number) % ArrayLength(DULL)] : BROWNS[number / 8 % ArrayLength(BROWNS)];
-    const u32 torso = TORSOS[number / 4 % ArrayLength(TORSOS)];
+    const GameFolk & folk = GameFolkOf(*seer.instance);
+    const u32 dye = agent.calling.empty() ? folk.dyes[number % ArrayLength(folk.dyes)]
+                                          : folk.bright[number % ArrayLength(folk.bright)];
+    const u32 other = isWoman ? folk.dyes[(number / 8 + number) % ArrayLength(folk.dyes)]
+                              : BROWNS[number / 8 % ArrayLength(BROWNS)];
+    const u32 torsos[] = {folk.torso, JACKET, folk.torso, SHAWL, GOWN},
+              torso = torsos[number / 4 % ArrayLength(torsos)];
     const bool isGown = torso == GOWN || torso == SHAWL;
     TellWorn(seer, agent.id, torso, dye);
     TellWorn(seer, agent.id, isGown ? GOWN_SKIRT : SKIRT, isGown ? dye : other);
     TellWorn(seer, agent.id, BOOTS, 0x88);
     TellWorn(seer, agent.id, WRAPS, 0);
     const u32 hat = number / 16 % 4;
-    if (hat < 2) return TellWorn(seer, agent.id, hat || isWoman ? CAP : STRAW_HAT, dye);
+    if (hat < 2) return TellWorn(seer, agent.id, hat || isWoman ? CAP : folk.hat, dye);
     seer.Send(CharTellWorn{.agent = agent.id, .slot = EQUIP_HEAD});  // not that of his class
 }
 
@@ -214,12 +187,6 @@ GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & poin
     if (kind == CLASS_TOWNSMAN || kind == CLASS_TOWNSWOMAN)
         agent.ownerData = FIRST_LOOK + (isOld ? GREY : look % LOOKS / 2 * 2) + ROWS[kind].sex;
     return agent;
-}
-
-const char16_t * GameNameThere(const GameInstance & instance, u32 townPlace, const char16_t * name) {
-    const PeopleElsewhere * const other = Elsewhere(instance);
-    return other && townPlace < ArrayLength(other->names) && other->names[townPlace] ? other->names[townPlace]
-                                                                                     : name;
 }
 
 GameAgent & GameAddPerson(GameInstance & instance, u32 townPlace, GameClass kind, const char16_t * name,
@@ -274,31 +241,19 @@ static Coord2f SomePoint(GameInstance & instance, u32 reach, bool isAhead) {
 }
 
 static void Greet(GamePlayer & player, GameAgent & self) {
-    constexpr u32 OF_TOWNS = 2;  // the last ones, about people who live there
-    static constexpr const char * LINES[] = {
-        "Good day. Mind the wet stones.", "I would stay and talk, but the bread will not fetch itself.",
-        "Fog again tonight, if you ask my knee.", "The wardens at the gate know more than I do.",
-        "Old Temmy at the well has seen it all. Ask her."};
     GameInstance & here = *player.instance;
     GameHalt(here, self);
     GameFace(here, self, GameWhere(here, *GameAgentOf(player)));
-    const u32 count = ArrayLength(LINES) - (GameIsTown(here.place.map) && !Elsewhere(here) ? 0 : OF_TOWNS);
-    GameSpeak(player, self, LINES[GameRandom(here, count)]);
+    const auto & lines = GameFolkOf(here).greetings;
+    GameSpeak(player, self, lines[GameRandom(here, ArrayLength(lines))]);
 }
 
 void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead) {
     constexpr u32 REACH = 1000;
-    static constexpr const char16_t * NAMES[] = {
-        u"Dorrin Vail",  u"Junia Frome",  u"Odo Lint",      u"Greta Thole", u"Ansel Wherry", u"Imke Sallow",
-        u"Jory Tamsett", u"Nessa Farrow", u"Bertold Quirn", u"Alwen Prust", u"Pim Harrol",   u"Mirren Dowse",
-        u"Corrin Meade", u"Thea Wickett", u"Hob Larrow",    u"Sunna Prew",  u"Edrik Pole",   u"Maud Tarrish",
-        u"Lorn Askew",   u"Brid Callow",  u"Tobin Ferrel",  u"Ysa Marl",    u"Gil Drover",   u"Oona Threave"};
-    constexpr u32 OTHERS = 8;  // in the next place
-    const u32 first = (instance.place.map + 1) % 3 * OTHERS;
     for (u32 i = 0; i < count; ++i) {
         const GameClass kind = i % 2 ? CLASS_TOWNSWOMAN : CLASS_TOWNSMAN;
         GameAgent agent =
-            GamePerson(kind, NAMES[(first + i) % ArrayLength(NAMES)], SomePoint(instance, REACH, isAhead));
+            GamePerson(kind, GameStrollerName(instance, i), SomePoint(instance, REACH, isAhead));
         agent.isStroller = true;
         agent.onTalk = Greet;
         GameAgent & added = GameAdd(instance, std::move(agent));
@@ -306,141 +261,6 @@ void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead) {
         const f32 turn = static_cast<f32>(i);  // each looks elsewhere
         GameFace(instance, added, {at.x + 100 * std::cos(turn), at.y + 100 * std::sin(turn)});
     }
-}
-
-// --- townsfolk
-
-struct Folk {
-    u32 ground;
-    TownPlaceName place;
-    GameClass kind;
-    const char16_t * name;
-    const char * says;
-    struct {
-        DialogKind kind;
-        const char * question;
-        const char * reply;
-    } topics[2];
-};
-static constexpr Folk FOLK[] = {
-    {MAP_TOWN,
-     PLACE_GATE_WEST,
-     CLASS_GUARD,
-     u"Warden Holt",
-     "Wolves beyond the gate. They strike back, and they are not alone.",
-     {{DIALOG_FIGHT, "How does one fight them?",
-       "Choose one, and strike. Your skills lie below: each has its key. If it goes badly, run back through "
-       "the gate."},
-      {DIALOG_TRAVEL, "Where does the road lead?",
-       "Into the marsh. Step through the gate and you are there. I do not recommend it, and I am paid to say "
-       "so."}}},
-    {MAP_TOWN,
-     PLACE_GATE_EAST,
-     CLASS_GUARD,
-     u"Warden Ines Marrow",
-     "Keep to the road until the bridge.",
-     {{DIALOG_ASK, "And behind the bridge?",
-       "Behind the bridge the road forks. I have not missed either half."},
-      {}}},
-    {MAP_TOWN,
-     PLACE_WELL,
-     CLASS_TOWNSWOMAN,
-     u"Old Temmy Fenn",
-     "This water comes from the hills. The sea does not know.",
-     {{DIALOG_ASK, "Have you lived here long?",
-       "I came for the <c=#FFEAB8>Lantern Fair</c>, one summer. Nobody has told me which way the coach "
-       "went."},
-      {DIALOG_CRAFT, "Can you mend my clothes?", "I can. I do not."}}},
-    {MAP_TOWN,
-     PLACE_QUAY_MASTER,
-     CLASS_TOWNSMAN,
-     u"Harbour Master Quill",
-     "No ship today. Nor yesterday, come to think of it.",
-     {{DIALOG_TRAVEL, "When does the next one leave?",
-       "Nothing larger than a ferry leaves from here. A ship lies off the coast, and takes whoever wants to "
-       "go across the strait: look for the anchor on your map of the world."},
-      {}}},
-    {MAP_TOWN,
-     PLACE_LANTERN_KEEPER,
-     CLASS_TOWNSWOMAN,
-     u"Sanna Wick",
-     "Somebody has to light them all, and it is always me.",
-     {{DIALOG_ASK, "How many are there?", "Fifty-two. Fifty-one, when the wind is from the sea."}, {}}},
-    {MAP_TOWN,
-     PLACE_STORYTELLER,
-     CLASS_TOWNSMAN,
-     u"Bram Oddly",
-     "Have you heard how the marsh got its lights?",
-     {{DIALOG_ASK, "Tell me.", ""}, {}}},
-    {MAP_AMBER,
-     PLACE_QUAY_MASTER,
-     CLASS_TOWNSMAN,
-     u"Harbour Master Sorio",
-     "Two hundred and twelve steps. Whatever you carry, sell it down here.",
-     {{DIALOG_ASK, "Who counted them?", "Everybody does, once. On the way down nobody counts."},
-      {DIALOG_TRAVEL, "How do I get back north?",
-       "The Long Ship lies off the coast: look for the anchor on your map of the world."}}},
-    {MAP_AMBER,
-     PLACE_FERRY,
-     CLASS_TOWNSWOMAN,
-     u"Netmaker Alba",
-     "Amber comes up in the nets after a storm. Fish, less so.",
-     {{DIALOG_ASK, "May I see some?", "The smith deals in it. I only untangle it."}, {}}},
-    {MAP_AMBER,
-     PLACE_WELL,
-     CLASS_TOWNSWOMAN,
-     u"Grandmother Issa",
-     "They dug this well from the top down to the sea. Then they had to dig another one.",
-     {{DIALOG_ASK, "Is it always this hot?", "Hot? Wait for the afternoon."}, {}}},
-    {MAP_AMBER,
-     PLACE_GATE_WEST,
-     CLASS_GUARD,
-     u"Warden Rasco",
-     "Behind us lie the Sedge Fells. The wind is free, everything else bites.",
-     {{DIALOG_FIGHT, "Is it worse than the north?", "The wolves are thinner. That is not good news."}, {}}},
-    {MAP_AMBER, PLACE_GATE_EAST, CLASS_GUARD, u"Warden Pia Corvo", "No gate, no lever. We are the gate.", {}},
-    {MAP_AMBER,
-     PLACE_LANTERN_KEEPER,
-     CLASS_TOWNSWOMAN,
-     u"Lume Tessaro",
-     "At night ships steer by the stair. One dark lamp, and they steer by the rocks.",
-     {}},
-    {MAP_AMBER,
-     PLACE_STORYTELLER,
-     CLASS_TOWNSMAN,
-     u"Ser Quillo",
-     "The first step was laid by a giant. The second one by his accountant.",
-     {}},
-};
-
-// It comes in pieces, while the player goes on.
-static void TellStory(GamePlayer & player, GameAgent & self) {
-    GameEndTalk(player);
-    for (const char * line :
-         {"Once a lamplighter lost her way in the marsh, and hung her lamps on the reeds.",
-          "In the morning she was home. The lamps were not.",
-          "They are still waiting for her. Do not follow them: they take everybody for her."})
-        GameSpeak(player, self, line);
-}
-
-static void Talk(GamePlayer & player, GameAgent & self, const Folk & folk, const char * says) {
-    std::vector<GameAnswer> answers;
-    for (const auto & topic : folk.topics)
-        if (topic.question && topic.reply != says)
-            answers.push_back({topic.kind, topic.question,
-                               [&folk, reply = topic.reply](GamePlayer & who, GameAgent & speaker) {
-                                   *reply ? Talk(who, speaker, folk, reply) : TellStory(who, speaker);
-                               }});
-    answers.push_back({DIALOG_BYE, "Farewell."});
-    GameSay(player, self, says, std::move(answers));
-}
-
-// Whoever keeps a shop or a service comes with its own topic, and takes one of these places.
-static void AddTownsfolk(GameInstance & instance) {
-    for (const Folk & folk : FOLK)
-        if (folk.ground == GroundOf(instance))
-            GameAddPerson(instance, folk.place, folk.kind, folk.name).onTalk =
-                [&folk](GamePlayer & player, GameAgent & self) { Talk(player, self, folk, folk.says); };
 }
 
 // Whoever went there for a fight or its loot would travel.
@@ -500,7 +320,7 @@ static void AddBeasts(GameInstance & instance) {
 void GameAddPeople(GameInstance & instance) {
     constexpr u32 STROLLERS = 8;
     if (GameIsOutpost(instance.place.map)) {
-        if (GameIsTown(instance.place.map)) AddTownsfolk(instance);
+        GameAddFolk(instance);
         return GameAddCrowd(instance, STROLLERS, true);
     }
     if (GameIsWild(instance.place.map)) AddBeasts(instance);

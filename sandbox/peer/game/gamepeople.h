@@ -22,8 +22,6 @@ struct CharTellPlayer GameDescribe(const GamePlayer & player);
 // For GameAdd. Townsfolk look as their names will have it; their calling stands behind the name.
 GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & point,
                      const char16_t * calling = u"");
-// Of who does in this town what somebody of this name does in Hollow Quay.
-const char16_t * GameNameThere(const GameInstance & instance, u32 townPlace, const char16_t * name);
 // In a town, at this place of it, and looking where one who stands there does.
 GameAgent & GameAddPerson(GameInstance & instance, u32 townPlace, GameClass kind, const char16_t * name,
                           const char16_t * calling = u"");

@@ -91,7 +91,7 @@ static bool HasGate(const GameInstance & instance) {
 static bool IsDark(u32 map) {
     const u32 ground = GameGetMap(map).file;
     const bool isShared = ground == MAP_TOWN || ground == MAP_WILDS;
-    return isShared ? !GameIsTown(map) && !GameIsWild(map) : !GameIsOutpost(map);
+    return !GameIsWild(map) && (isShared ? !GameIsTown(map) : !GameIsOutpost(map));
 }
 
 static void OnView(GamePlayer & player) {

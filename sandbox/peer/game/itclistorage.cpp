@@ -3,7 +3,7 @@
 #include "qv/const/constmission.h"
 #include "qv/const/conststore.h"
 #include "qv/state/msg/itcliinv.h"
-#include "sandbox/content/maps/townthings.h"
+#include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamepeople.h"
@@ -176,14 +176,9 @@ void OnGold(GamePlayer & player, const StorageChangeGold & ask) {
 
 void OnInstance(GameInstance & instance) {
     if (!GameIsOutpost(instance.place.map)) return;
-    const auto & [map, ground, spawn, facing, portals] = GameGetMap(instance.place.map);
-    const Coord2f arrival = TownPlaceOf(ground, PLACE_ARRIVAL).point,
-                  place = TownPlaceOf(ground, PLACE_STORAGE).point;
-    const Coord2f at = {spawn.x + place.x - arrival.x, spawn.y + place.y - arrival.y};  // as in the town
-    GameAgent & keeper = GameAdd(
-        instance, GamePerson(CLASS_TOWNSWOMAN, GameNameThere(instance, PLACE_STORAGE, u"Keeper Isolde Tarn"),
-                             at, u"Storage"));
-    GameFace(instance, keeper, spawn);
+    GameAgent & keeper =
+        GameAddPerson(instance, PLACE_STORAGE, CLASS_TOWNSWOMAN, u"Keeper Isolde Tarn", u"Storage");
+    GameFace(instance, keeper, GameGetMap(instance.place.map).spawn);
     keeper.onTalk = [](GamePlayer & player, GameAgent & self) {
         const auto open = [](GamePlayer & who, GameAgent & speaker) {
             GameEndTalk(who);

@@ -51,12 +51,49 @@ constexpr Person STRANGERS[] = {
     {u"Corrie Vane", PROFESSION_SHIELDSWORN, 1, 3},
     {u"Bertil Oake", PROFESSION_LAMPBEARER, 0, 1},
 };
-constexpr Person HENCHMEN[] = {
-    {u"Alden Frew", PROFESSION_SHIELDSWORN, 0, 2},
-    {u"Sister Oona", PROFESSION_LAMPBEARER, 1, 4},
-    {u"Kestrin", PROFESSION_THORNWALKER, 1, 1},
-    {u"Mottle", PROFESSION_ASHREADER, 0, 3},
+constexpr u32 OFFERED = 4;  // in each place: those of its ground, or of the first one
+constexpr struct {
+    u32 ground;
+    Person people[OFFERED];
+} OFFERS[] = {
+    {MAP_TOWN,
+     {{u"Alden Frew", PROFESSION_SHIELDSWORN, 0, 2},
+      {u"Sister Oona", PROFESSION_LAMPBEARER, 1, 4},
+      {u"Kestrin", PROFESSION_THORNWALKER, 1, 1},
+      {u"Mottle", PROFESSION_ASHREADER, 0, 3}}},
+    {MAP_HERON,
+     {{u"Brida Flint", PROFESSION_REEDKEEPER, 1, 2},
+      {u"Osk", PROFESSION_THORNWALKER, 0, 4},
+      {u"Brother Wend", PROFESSION_LAMPBEARER, 0, 0},
+      {u"Tarra Sedge", PROFESSION_DUSKHAND, 1, 3}}},
+    {MAP_MOLE,
+     {{u"Harl Stonecrop", PROFESSION_SHIELDSWORN, 0, 4},
+      {u"Merrin Gale", PROFESSION_STORMCALLER, 1, 0},
+      {u"Sister Pell", PROFESSION_LAMPBEARER, 1, 2},
+      {u"Grist", PROFESSION_DUSKHAND, 0, 1}}},
+    {MAP_TIDETURN,
+     {{u"Kit Barrow", PROFESSION_DUSKHAND, 0, 2},
+      {u"Ravenna Shaw", PROFESSION_SHIELDSWORN, 1, 1},
+      {u"Silvan Moth", PROFESSION_MIRRORWRIGHT, 0, 3},
+      {u"Orla Quick", PROFESSION_LAMPBEARER, 1, 0}}},
+    {MAP_AMBER,
+     {{u"Ramiro Sole", PROFESSION_KITHSINGER, 0, 1},
+      {u"Ines Calvarre", PROFESSION_SHIELDSWORN, 1, 3},
+      {u"Father Lumo", PROFESSION_LAMPBEARER, 0, 4},
+      {u"Zuleika Marr", PROFESSION_STORMCALLER, 1, 2}}},
+    {MAP_TARN,
+     {{u"Hakkon Dray", PROFESSION_SHIELDSWORN, 0, 0},
+      {u"Sunniva", PROFESSION_ASHREADER, 1, 4},
+      {u"Old Ketil", PROFESSION_LAMPBEARER, 0, 3},
+      {u"Eira Fell", PROFESSION_THORNWALKER, 1, 0}}},
+    {MAP_REEDGATE,
+     {{u"Dag Hollin", PROFESSION_REEDKEEPER, 0, 1},
+      {u"Maeve Torrin", PROFESSION_LAMPBEARER, 1, 1},
+      {u"Pike", PROFESSION_THORNWALKER, 0, 3},
+      {u"Ulla Renn", PROFESSION_ASHREADER, 1, 2}}},
 };
+constexpr u32 HENCHMEN = OFFERED * ArrayLength(OFFERS);
+constexpr const Person & HenchmanOf(u32 kind) { return OFFERS[kind / OFFERED].people[kind % OFFERED]; }
 constexpr u32 HENCHMAN_CLASS = CHAR_OF_CLASS + 200;
 
 struct Parties {
@@ -136,7 +173,7 @@ static PartyTellPlayer Describe(const GameParty & party, GamePlayer & player) {
     return {.party = party.id, .player = player.number, .flags = As(player).flags};
 }
 static PartyTellHenchman Describe(const GameParty & party, const GameParty::Henchman & henchman) {
-    const Person & row = HENCHMEN[henchman.kind];
+    const Person & row = HenchmanOf(henchman.kind);
     PartyTellHenchman tell = {.party = party.id,
                               .agent = henchman.agent,
                               .profession = row.profession,
@@ -315,9 +352,15 @@ static void EndStrangersInvite(const GameParty & party) {
     if (const GameParty * const theirs = GamePartyOf(In(*party.instance).strangers[0].player))
         EndInvite(*party.instance, theirs->id, party.id);
 }
+// Who lives here stays; the others are gone.
+static void SendHome(GameParty & party) {
+    for (const GameParty::Henchman & henchman : std::exchange(party.henchmen, {}))
+        GameRemoveFollower(*party.instance, henchman.agent);
+}
 // Nobody of them is here any more. Some may come back.
 static void EndParty(GameParty & party) {
     GameInstance & here = *party.instance;
+    SendHome(party);
     const auto invites = In(here).invites;
     for (const auto & [from, to] : invites)
         if (from == party.id || to == party.id) EndInvite(here, from, to);
@@ -500,25 +543,25 @@ static GameParty * LedBy(GamePlayer & player);  // null: somebody else leads it
 // --- henchmen: they stand in towns, and go along outside
 
 static GameAgent MakeHenchman(u32 kind, const Coord2f & point) {
-    GameAgent agent = GamePerson(CLASS_GUARD, HENCHMEN[kind].name, point);
+    GameAgent agent = GamePerson(CLASS_GUARD, HenchmanOf(kind).name, point);
     agent.ownerData = HENCHMAN_CLASS + kind;
     agent.level = GAME_LEVEL_OF_SEER;
     return agent;
 }
 static u32 TakeAlong(GamePlayer & leader, u32 kind) {
     GameAgent agent = MakeHenchman(kind, {});
-    agent.bar = GameBarOf(HENCHMEN[kind].profession);
+    agent.bar = GameBarOf(HenchmanOf(kind).profession);
     agent.level = GameLevelOf(leader);
     GameAgent & added = GameAddFollower(leader, agent);
-    GameArm(*leader.instance, added, GameFirstGear(HENCHMEN[kind].profession));
+    GameArm(*leader.instance, added, GameFirstGear(HenchmanOf(kind).profession));
     return added.id;
 }
 // Their clothes are those of their profession; what they hold has numbers that nobody else's things reach.
 static void TellHands(GamePlayer & seer, const GameAgent & agent) {
     constexpr u32 FIRST_ITEM = 90000;
     const u32 kind = agent.ownerData - HENCHMAN_CLASS;
-    if (kind >= ArrayLength(HENCHMEN)) return;
-    for (GameThing thing : GameFirstGear(HENCHMEN[kind].profession)) {
+    if (kind >= HENCHMEN) return;
+    for (GameThing thing : GameFirstGear(HenchmanOf(kind).profession)) {
         if (thing.worn > EQUIP_OFF_HAND) continue;
         thing.id = FIRST_ITEM + 2 * kind + thing.worn;
         GameTellThing(seer, thing);
@@ -526,8 +569,8 @@ static void TellHands(GamePlayer & seer, const GameAgent & agent) {
     }
 }
 static void TellHenchmanClasses(GamePlayer & player) {
-    for (u32 kind = 0; kind < ArrayLength(HENCHMEN); ++kind) {
-        const Person & row = HENCHMEN[kind];
+    for (u32 kind = 0; kind < HENCHMEN; ++kind) {
+        const Person & row = HenchmanOf(kind);
         CharTellClass tell = {.classId = HENCHMAN_CLASS + kind,
                               .appearance = row.Appearance(),
                               .flags = CHAR_CLASS_HENCHMAN | CHAR_CLASS_TARGET_WHEN_DEAD,
@@ -541,13 +584,14 @@ static void TellHenchmanClasses(GamePlayer & player) {
 std::vector<u32> GameHenchmenOnOffer(GameInstance & instance) {
     std::vector<u32> agents;
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (agent.ownerData >= HENCHMAN_CLASS && agent.ownerData < HENCHMAN_CLASS + ArrayLength(HENCHMEN))
+        if (agent.ownerData >= HENCHMAN_CLASS && agent.ownerData < HENCHMAN_CLASS + HENCHMEN &&
+            !GameFindFollower(instance, id))
             agents.push_back(id);
     return agents;
 }
 static u32 FindOnOffer(GameInstance & instance, u32 kind) {
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (agent.ownerData == HENCHMAN_CLASS + kind) return id;
+        if (agent.ownerData == HENCHMAN_CLASS + kind && !GameFindFollower(instance, id)) return id;
     return 0;
 }
 // They are as good as their leader; who waits, as whoever looks at him.
@@ -572,7 +616,7 @@ void GameHenchmenGrow(GamePlayer & player) {
         if (!GameFindFollower(*player.instance, henchman.agent)) continue;
         agent->level = GameLevelOf(player);
         GameUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent->id, 0, agent->level);
-        GameArm(*player.instance, *agent, GameFirstGear(HENCHMEN[henchman.kind].profession));
+        GameArm(*player.instance, *agent, GameFirstGear(HenchmanOf(henchman.kind).profession));
     }
 }
 
@@ -599,8 +643,12 @@ static void OnInstance(GameInstance & instance) {
     constexpr f32 APART = 65;
     if (!GameIsOutpost(instance.place.map)) return;
     const Coord2f at = GameGetMap(instance.place.map).spawn;
-    for (u32 kind = 0; kind < ArrayLength(HENCHMEN); ++kind) {
-        const Coord2f point = {at.x + FIRST.x, at.y + FIRST.y + APART * static_cast<f32>(kind)};
+    u32 first = 0;
+    for (u32 i = 0; i < ArrayLength(OFFERS); ++i)
+        if (OFFERS[i].ground == GameGetMap(instance.place.map).file) first = i * OFFERED;
+    for (u32 i = 0; i < OFFERED; ++i) {
+        const u32 kind = first + i;
+        const Coord2f point = {at.x + FIRST.x, at.y + FIRST.y + APART * static_cast<f32>(i)};
         GameAgent & henchman = GameAdd(instance, MakeHenchman(kind, point));
         GameFace(instance, henchman, {at.x, point.y - APART});  // whoever comes along the road
         henchman.onTalk = [kind](GamePlayer & player, GameAgent & self) { OfferHimself(player, self, kind); };
@@ -689,15 +737,15 @@ static void OnAgents(GamePlayer & player) {
     for (const char kind : henchmen) {
         const u32 which = static_cast<u32>(kind - '0');
         const bool isThere = std::ranges::count(party.henchmen, which, &GameParty::Henchman::kind) != 0;
-        if (which >= ArrayLength(HENCHMEN) || isThere) continue;
+        if (which >= HENCHMEN || isThere) continue;
         if (GamePartyIsFull(party, here, 1 + HeroesToCome(player))) {
-            const std::u16string_view name = HENCHMEN[which].name;
+            const std::u16string_view name = HenchmanOf(which).name;
             left += (left.empty() ? "" : ", ") + std::string(name.begin(), name.end());
             continue;
         }
-        party.henchmen.push_back(
-            {which, GameIsOutpost(here.place.map) ? FindOnOffer(here, which) : TakeAlong(player, which)});
-        if (party.henchmen.back().agent) TellAbout(party, Describe(party, party.henchmen.back()));
+        const u32 own = GameIsOutpost(here.place.map) ? FindOnOffer(here, which) : 0;  // he lives there
+        party.henchmen.push_back({which, own ? own : TakeAlong(player, which)});
+        TellAbout(party, Describe(party, party.henchmen.back()));
     }
     if (!left.empty()) GameTell(player, "There is no room for all of you here. Left behind: " + left + ".");
     Refresh(here, party);
@@ -725,8 +773,6 @@ static void OnLeaveMap(GamePlayer & player) {
     for (const PartyHero & hero : his.heroes) GameRemoveFollower(*player.instance, hero.agent);
     As(player).party = nullptr;
     if (party->players.empty()) {
-        for (const GameParty::Henchman & henchman : party->henchmen)
-            GameRemoveFollower(*player.instance, henchman.agent);
         EndParty(*party);
         GameGiveBackLaid(*player.instance);
     } else {
@@ -866,10 +912,9 @@ static void OnInviteByName(GamePlayer & player, const PartyInviteByName & ask) {
     if (!LedBy(player)) return;
     for (GamePlayer * other : player.instance->players)  // who nobody plays has the same name in each town
         if (GameIsSameName(ask.name, other->character->name)) return Invite(player, *other);
-    for (u32 kind = 0; kind < ArrayLength(HENCHMEN); ++kind)
+    for (u32 kind = 0; kind < HENCHMEN; ++kind)
         if (const u32 agent = FindOnOffer(*player.instance, kind);
-            agent && !GameFindFollower(*player.instance, agent) &&
-            GameIsSameName(ask.name, HENCHMEN[kind].name))
+            agent && GameIsSameName(ask.name, HenchmanOf(kind).name))
             return AddHenchman(player, kind, agent);
     const GamePlayer * const away = GetPeerGame()->Find(ask.name);
     const GamePlace & here = player.instance->place;
@@ -883,7 +928,7 @@ static void OnInviteByName(GamePlayer & player, const PartyInviteByName & ask) {
 static void OnInviteAgent(GamePlayer & player, const PartyInviteAgent & ask) {
     const GameAgent * const agent = GameFindAgent(*player.instance, ask.agent);
     const u32 kind = agent ? agent->ownerData - HENCHMAN_CLASS : ~0u;
-    if (LedBy(player) && kind < ArrayLength(HENCHMEN)) AddHenchman(player, kind, ask.agent);
+    if (LedBy(player) && kind < HENCHMEN) AddHenchman(player, kind, ask.agent);
 }
 // The strangers have somewhere to go, and stay together.
 static void EndCompany(GameInstance & here) {
@@ -929,7 +974,7 @@ static void OnLeave(GamePlayer & player, const PartyLeave &) {
     if (!party) return;
     GamePartyLeave(player);
     if (GamePartyOf(player) != party) return;
-    if (GameIsOutpost(player.instance->place.map)) party->henchmen.clear();
+    if (GameIsOutpost(player.instance->place.map)) SendHome(*party);
     TellAbout(*party, PartyTellGone{.party = party->id, .member = PARTY_MEMBER_HENCHMEN});
     Refresh(*player.instance, *party);
 }
@@ -943,6 +988,7 @@ static void OnKickPlayer(GamePlayer & player, const PartyKickPlayer & ask) {
 }
 static void DropHenchman(GameParty & party, u32 agent) {
     if (!std::erase_if(party.henchmen, [=](const auto & one) { return one.agent == agent; })) return;
+    GameRemoveFollower(*party.instance, agent);
     TellAbout(party, PartyTellGone{.party = party.id, .member = PARTY_MEMBER_HENCHMAN, .which = agent});
     Refresh(*party.instance, party);
 }

@@ -5,6 +5,7 @@
 #include "qv/agentview/avkeys.h"
 #include "sandbox/content/maps/files.h"
 #include "testlib/contentstage.h"
+#include <algorithm>
 #include <set>
 
 class Maps : public ContentStage {
@@ -72,6 +73,25 @@ TEST_F(Maps, Town) {
     EXPECT_NEAR(lightAtGate(), light, 3) << "whichever way one comes, the same lanterns light the street";
     for (const TownPlace & place : TOWN_PLACE)
         EXPECT_TRUE(MapIsOnPath({place.point.x, place.point.y})) << place.point.x << " " << place.point.y;
+}
+
+TEST_F(Maps, EachPlaceIsItself) {
+    const struct {
+        u32 file;
+        const char * name;
+        Coord2f from;  // above
+    } PLACES[] = {{MAP_AMBER, "amber", {-1500, -2900}},       {MAP_TARN, "tarn", {-1900, -2300}},
+                  {MAP_HERON, "heron", {-1300, -2100}},       {MAP_TIDETURN, "tideturn", {-1300, -1700}},
+                  {MAP_REEDGATE, "reedgate", {-1200, -1900}}, {MAP_FELLS, "fells", {-1500, -9000}}};
+    for (const auto & [file, name, from] : PLACES) {
+        Enter(file);
+        const Coord2f start = std::ranges::find(MAP_GROUND_FILES, file, &MapGroundFile::file)->start;
+        See(("map_" + std::string(name)).c_str(), At(start.x, start.y - 260, 130),
+            At(start.x, start.y + 500, 90));
+        See(("map_" + std::string(name) + "_above").c_str(), At(from.x, from.y, 1200),
+            At(start.x, start.y + 600, 0));
+        MapDestroy();
+    }
 }
 
 TEST_F(Maps, TheTownsGateKeepsPeopleOut) {

@@ -1100,10 +1100,10 @@ TEST(Hoard, ClothesFromTheShopAreForEachCharacter) {
 }
 
 TEST(Hoard, TitlesCanBeReached) {
-    constexpr u32 WHOLE = 1000, NO_WAY_TO[] = {26, 30, 61, 62, 63, 823};
+    constexpr u32 WHOLE = 1000;
     Servers servers;
     for (const MapGroundOf & land : MAP_GROUNDS)
-        if (land.map != WILDS && !std::ranges::count(NO_WAY_TO, land.map))
+        if (land.map != WILDS && !std::ranges::count(MAPS_NOT_OFFERED, land.map))
             servers.owners[0]->character.blocks["seen maps"] += "," + std::to_string(land.map) + ",";
     servers.Travel(0);
     EXPECT_EQ(GameNumberIn(servers.owners[0]->character.blocks, "title0"), WHOLE);

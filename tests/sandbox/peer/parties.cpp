@@ -732,6 +732,21 @@ TEST(PeerParties, AskForNobodyWhoHasGone) {
     EXPECT_EQ(member->Mates(), (Players{&member->player}));
 }
 
+TEST(PeerParties, HenchmenComeAlongToWhereOthersLive) {
+    PeerGame game;
+    auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
+    leader->Send(PartyInviteAgent{.agent = GameHenchmenOnOffer(*leader->player.instance)[0]});
+    const GameCharacter kept = leader->Leave();
+    leader = Come(game, kept, TIDETURN, TOWN);
+    GameInstance & here = *leader->player.instance;
+    ASSERT_EQ(leader->Party().henchmen.size(), 1u);
+    const u32 guest = leader->Party().henchmen[0].agent;
+    ASSERT_TRUE(GameFindAgent(here, guest));
+    EXPECT_EQ(GameHenchmenOnOffer(here).size(), 4u) << "he does not live there";
+    leader->Send(PartyKickHenchman{.agent = guest});
+    EXPECT_FALSE(GameFindAgent(here, guest)) << "he has gone home";
+}
+
 TEST(PeerParties, HenchmenMakeRoomForWhoIsWelcome) {
     PeerGame game;
     const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),

@@ -1,0 +1,46 @@
+// Tideturn Yard: a ring of stands on the beach, open to the sea and to the road.
+#include "sandbox/content/maps/files.h"
+#include "sandbox/content/maps/town.h"
+
+static void Stands(MapFile * map) {
+    constexpr u32 SECTIONS = 14;
+    constexpr f32 REACH = 520, STEP = 6.2832f / SECTIONS;
+    Settlement yard(map);
+    for (u32 i = 0; i < SECTIONS; ++i) {
+        const f32 turn = STEP * static_cast<f32>(i), between = turn + STEP / 2;
+        yard.Put(PROP_BANNER, {REACH * std::sin(between), REACH * std::cos(between)},
+                 between * 57.2958f + 180);
+        if (i % (SECTIONS / 2))  // ways lead out to the north and the south
+            yard.Put(PROP_STANDS, {REACH * std::sin(turn), REACH * std::cos(turn)}, turn * 57.2958f + 180);
+    }
+    for (const f32 y : {650.0f, -650.0f}) yard.Lanterns({130, y}, {-130, y});
+}
+
+TownPlan TideturnPlan() {
+    TownPlan plan = {.file = MAP_TIDETURN};
+    plan.ground = 44, plan.shore = -900, plan.quayHalf = 0;
+    plan.road[0] = {0, 0};
+    plan.shape = [=](f32 x, f32 y, f32 land) {  // a bank among flats that the tide has just left
+        const f32 flats = 6 + 22 * Hills(x, y, 560, 2, 74) - 0.14f * std::max(0.0f, std::fabs(x) - 1500);
+        const f32 isBank = Smooth(1000, 720, std::hypot(x, y));
+        return Mix(Mix(DropFromWading(flats), land, Smooth(1000, 2100, y) * Smooth(5200, 3600, std::fabs(x))),
+                   plan.ground, isBank);
+    };
+    plan.bare = 300, plan.plants = {};
+    plan.instead = {{GROUND_PAVING, GROUND_SAND},
+                    {GROUND_GRASS, GROUND_SAND},
+                    {GROUND_MEADOW, GROUND_SAND},
+                    {GROUND_DIRT, GROUND_SAND}};
+    plan.trees = 40, plan.build = Stands;
+    MapWeather & breeze = plan.light;
+    breeze.fog = {0.70f, 0.78f, 0.84f};
+    breeze.fogStart = 3000, breeze.fogEnd = 16000;
+    breeze.ambient = {0.76f, 0.84f, 0.96f, 0.76f};
+    breeze.sun = {1, 0.93f, 0.80f, 0.95f};
+    breeze.wind = 500, breeze.waveHeight = 2;
+    breeze.sky = SKY_MORNING, breeze.clouds = SKY_CLOUDS, breeze.sunDisc = SKY_SUN;
+    breeze.waterPattern = WATER_PATTERN, breeze.water = {0.08f, 0.30f, 0.36f, 0.80f};
+    plan.mirror =
+        SkyLook({0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}, {0.46f, 0.42f, 0.32f});
+    return plan;
+}

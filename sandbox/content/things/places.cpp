@@ -1,0 +1,178 @@
+// What single places are built of: stairs and stands, huts on stilts, tents.
+#include "sandbox/builder/model/modelfile.h"
+#include "sandbox/builder/model/stuff.h"
+#include "sandbox/content/things/files.h"
+#include "sandbox/content/things/things.h"
+#include <algorithm>
+
+namespace {
+
+// A roof or a tent: its ridge lies along y.
+Form Ridge(f32 half, f32 halfLength, f32 low, f32 high) {
+    const f32 rise = high - low, slant = std::hypot(half, rise);
+    return {[=](const Coord3f & p) {
+                const f32 up = -p.z - low;
+                return std::max({(std::fabs(p.x) * rise + up * half - half * rise) / slant,
+                                 std::fabs(p.y) - halfLength, -up});
+            },
+            At(0, 0, (low + high) / 2), half + halfLength + rise};
+}
+
+void WriteStair(u32 file, const Paint & stone) {
+    constexpr u32 STEPS = 8;
+    constexpr f32 HALF = STAIR_LENGTH / 2, DEEP = STAIR_LENGTH / STEPS, HIGH = STAIR_RISE / STEPS;
+    constexpr f32 SIDE = 17;  // half as wide as what holds the steps on both sides
+    Solid stair;
+    for (u32 i = 0; i < STEPS; ++i) {
+        const f32 edge = HALF - DEEP * static_cast<f32>(i),
+                  top = HIGH * (static_cast<f32>(i) + 1.1f - STEPS / 2.0f);
+        stair.Add(FormBox(At(0, (edge - HALF) / 2, top - 12), {STAIR_HALF + 1, (edge + HALF) / 2, 12}, 0.4f));
+    }
+    const f32 pitch = std::atan2(STAIR_RISE, STAIR_LENGTH);
+    for (const f32 side : {1.0f, -1.0f})
+        stair.Add(FormBox(At(side * (STAIR_HALF + SIDE), 0, -12), {SIDE, 2 * HALF, 30}, 0.5f, {pitch, 0, 0}));
+    for (const f32 end : {1.0f, -1.0f}) stair.Keep(FormPlane(At(0, end * HALF, 0), {0, end, 0}));
+    const Painter paint = [=](const Spot & s) {
+        if (std::fabs(s.at.x) > STAIR_HALF + 1) return Coat{Masonry(s, stone, 19)};
+        const f32 slab = std::fabs(std::remainder(s.at.x + 13 * std::floor(s.at.y / DEEP), 32.0f));
+        return Coat{stone * ((0.85f + 0.35f * Grain(s.at * 0.22f)) * (s.normal.y > 0.5f ? 0.78f : 1.1f) *
+                             (0.6f + 0.4f * Smooth(0.2f, 1.2f, slab)))};  // no moss where people walk
+    };
+    ModelFile model(file, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(stair, {{-2, -HALF - 2, -60}, {STAIR_HALF + 2 * SIDE + 2, HALF + 2, 75}},
+                        {1.7f, 80, 256, 256, true, paint}),
+                  FINISH_PLAIN);
+    model.AddView(STAIR_HALF, STAIR_RISE);
+    model.Write();
+}
+
+void WriteStands() {  // benches under an awning
+    constexpr u32 ROWS = 5;
+    constexpr f32 HALF = 104, FRONT = 62, BACK = -68, HIGH = 18, DEEP = (FRONT - BACK) / ROWS, AWNING = 176;
+    Solid stands;
+    for (u32 i = 0; i < ROWS; ++i) {
+        const f32 edge = FRONT - DEEP * static_cast<f32>(i), top = HIGH * static_cast<f32>(i + 1);
+        stands.Add(FormBox(At(0, (edge + BACK) / 2, top - 11), {HALF, (edge - BACK) / 2, 11}, 0.4f));
+        stands.Add(FormBox(At(0, edge - 3, top - 1), {HALF + 2, 5, 1.6f}, 0.3f));
+    }
+    stands.Add(FormBox(At(0, BACK + 2, 60), {HALF, 2, 72}, 0.3f));
+    for (const f32 x : {-HALF + 4, HALF - 4})
+        for (const f32 y : {BACK + 3, 22.0f})
+            stands.Add(FormBox(At(x, y, AWNING / 2 - 8), {2.6f, 2.6f, AWNING / 2 + (y < 0 ? 6 : -8)}, 0.3f));
+    const Painter paint = [](const Spot & s) {
+        constexpr Paint RED = {0.46f, 0.15f, 0.12f}, LIME = {0.66f, 0.60f, 0.48f};
+        const f32 h = -s.at.z, plank = std::fabs(std::remainder(s.at.x, 13.0f));
+        if (std::fabs(s.normal.z) > 0.6f) return Coat{Wood(s, WOOD * 1.3f, VEC_RIGHT)};
+        if (h > HIGH * ROWS + 3 && s.at.y > BACK + 5) return Coat{Wood(s, WOOD, VEC_UP)};
+        const bool isRed = static_cast<i32>(std::floor(h / HIGH)) % 2 == 0;
+        return Coat{Wood(s, isRed ? RED : LIME, VEC_UP) * (0.6f + 0.4f * Smooth(0.3f, 0.9f, plank))};
+    };
+    ModelFile model(PROP_STANDS, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(stands, {{-2, BACK - 3, -AWNING - 4}, {HALF + 4, FRONT + 5, 24}},
+                        {2, 130, 256, 256, true, paint}),
+                  FINISH_PLAIN);
+    Skin awning = SkinSheet(8, 4, [](f32 u, f32 v) {
+        return At((0.5f - u) * 2 * (HALF + 5), BACK - 4 + 100 * std::min(v / 0.86f, 1.0f),
+                  AWNING - 20 * v - 5 * std::sin(u * 12.57f) * std::sin(u * 12.57f) -
+                      (v > 0.9f ? 12.0f : 0.0f));
+    });
+    awning.under = PicturePaint(
+        128, 64,
+        [](f32 u, f32 v) {
+            Paint cloth =
+                (std::fmod(u * 13, 2.0f) < 1 ? Paint{0.16f, 0.27f, 0.44f} : Paint{0.80f, 0.75f, 0.63f}) *
+                (0.86f + 0.2f * Noise({u * 80, v * 40, 0}));
+            cloth.a = v > 0.93f + 0.06f * std::fabs(std::sin(u * 40.84f)) ? 0 : 1;
+            return cloth;
+        },
+        false);
+    model.AddSkin(awning, FINISH_CUT);
+    model.AddObstacle(
+        {{-HALF - 6, BACK - 12}, {HALF + 6, BACK - 12}, {HALF + 6, FRONT + 12}, {-HALF - 6, FRONT + 12}});
+    model.file.radii.Add({0, 130});
+    model.AddView(HALF, AWNING);
+    model.AddBlock(At(0, BACK / 2, 50), {HALF, -BACK / 2, 50});
+    model.Write();
+}
+
+// On eight posts, of planks and reeds; a ladder leads up to its door.
+void WriteHut() {
+    constexpr f32 FLOOR = 62, EAVES = 112, RIDGE = 176, W = 52, D = 60;
+    Solid hut;
+    hut.Add(Ridge(W + 22, D + 18, EAVES - 16, RIDGE));
+    hut.Cut(Ridge(W + 12, D + 30, EAVES - 30, RIDGE - 14));
+    for (const f32 x : {-60.0f, 60.0f})
+        for (const f32 y : {-70.0f, -24.0f, 24.0f, 70.0f})
+            hut.Add(FormCone(At(x * 1.08f, y, -70), At(x, y, FLOOR + (y > 60 ? 24 : 0)), 4, 3.2f));
+    hut.Add(FormBox(At(0, 6, FLOOR - 3), {70, 80, 3}, 0.3f));
+    hut.Add(FormBox(At(0, -8, (FLOOR + EAVES) / 2), {W, D, (EAVES - FLOOR) / 2 + 2}, 0.4f));
+    hut.Cut(FormBox(At(0, D - 8, FLOOR + 24), {13, 5, 23}, 0.3f));
+    hut.Add(Ridge(W, D - 6, EAVES - 2, RIDGE - 12));
+    hut.Add(FormCone(At(-60, 78, FLOOR + 22), At(60, 78, FLOOR + 22), 1.6f, 1.6f));
+    hut.Cut(FormBox(At(0, 78, FLOOR + 22), {16, 5, 6}, 0.3f));
+    for (const f32 x : {-12.0f, 12.0f}) hut.Add(FormCone(At(x, 112, -30), At(x, 84, FLOOR + 8), 2, 1.8f));
+    for (u32 i = 0; i < 6; ++i) {
+        const f32 share = 0.12f + 0.15f * static_cast<f32>(i);
+        hut.Add(FormCone(At(-12, 112 - 28 * share, -30 + 100 * share),
+                         At(12, 112 - 28 * share, -30 + 100 * share), 1.5f, 1.5f));
+    }
+    const Painter paint = [](const Spot & s) {
+        const f32 h = -s.at.z, across = std::fabs(s.at.x);
+        if (h > EAVES - 18 && s.at.y < 74 && across * 64 / 74 + h > RIDGE - 16 - (h > RIDGE - 14 ? 40 : 0) &&
+            std::fabs(s.normal.y) < 0.8f) {  // reeds, in layers
+            const f32 layer = std::fmod(h * 1.1f + 2 * Noise(s.at * 0.2f), 11.0f);
+            return Coat{Wood(s, {0.58f, 0.49f, 0.29f}, {0.7f, 0, 0.7f}) *
+                        (0.62f + 0.4f * Smooth(0, 5, layer))};
+        }
+        if (s.at.y > D - 15 && s.at.y < D - 9 && across < 13.5f && h > FLOOR && h < FLOOR + 47)
+            return Coat{{0.07f, 0.055f, 0.045f}};
+        const f32 plank = std::fabs(std::remainder(s.normal.x * s.normal.x > 0.5f ? s.at.y : s.at.x, 9.0f));
+        return Coat{Wood(s, WOOD * (h < FLOOR - 7 ? 0.75f : 1.05f), VEC_UP) *
+                    (h > FLOOR + 1 && h < RIDGE ? 0.55f + 0.45f * Smooth(4.5f, 4.1f, plank) : 1.0f)};
+    };
+    ModelFile model(PROP_HUT, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(hut, {{-2, -82, -RIDGE - 4}, {80, 118, 76}}, {2.2f, 380, 512, 256, true, paint}),
+                  FINISH_PLAIN);
+    model.AddObstacle({{-84, -88}, {84, -88}, {84, 92}, {-84, 92}});
+    model.file.radii.Add({0, 124});
+    model.AddView(80, RIDGE);
+    model.AddBlock(At(0, 0, 110), {72, 78, 56});
+    model.Write();
+}
+
+void WriteTent() {
+    constexpr f32 HALF = 54, D = 62, HIGH = 92, CLOTH = 4;
+    Solid tent;
+    tent.Add(Ridge(HALF, D, -8, HIGH));
+    tent.Cut(Ridge(HALF - CLOTH, D - CLOTH, -20, HIGH - CLOTH));
+    tent.Cut(FormBoth(Ridge(24, D + 9, -20, HIGH - 18), FormPlane({}, {0, -1, 0})));  // its door
+    tent.Add(FormCone(At(0, D + 3, -8), At(0, D + 3, HIGH + 9), 2, 1.6f));
+    tent.Add(FormCone(At(0, -D - 3, -8), At(0, -D - 3, HIGH + 9), 2, 1.6f));
+    tent.Add(
+        FormLoft(At(26, -46, 5), At(26, 36, 5), VEC_UP, {{0, 17, 5, 5}, {82, 17, 4, 4}}, 0.2f));  // a bed
+    const Painter paint = [](const Spot & s) {
+        const f32 h = -s.at.z;
+        if (std::fabs(s.at.y) > D + 0.6f) return Coat{Wood(s, WOOD, VEC_UP)};
+        if (h < 12 && s.at.x > 8 && std::fabs(s.at.y) < D - 8) return Coat{Cloth(s, {0.36f, 0.22f, 0.16f})};
+        const f32 seam = std::fabs(std::remainder(s.at.y, 31.0f)), worn = 0.84f + 0.26f * Grain(s.at * 0.07f);
+        const Paint canvas = Mix(Paint{0.70f, 0.61f, 0.44f}, {0.36f, 0.40f, 0.26f}, Band(h, 16, 27, 1));
+        return Coat{Cloth(s, canvas) *
+                    (worn * (seam < 0.9f ? 0.7f : 1.0f) * (0.7f + 0.3f * Smooth(-4, 12, h)))};
+    };
+    ModelFile model(PROP_TENT, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(tent, {{-HALF - 8, -D - 8, -HIGH - 12}, {HALF + 8, D + 8, 12}},
+                        {2, 240, 256, 256, false, paint}),
+                  FINISH_PLAIN);
+    model.AddObstacle({{-HALF - 8, -D - 8}, {HALF + 8, -D - 8}, {HALF + 8, D + 8}, {-HALF - 8, D + 8}});
+    model.file.radii.Add({0, 90});
+    model.AddView(HALF, HIGH);
+    model.AddBlock(At(0, 0, 30), {HALF - 12, D, 30});
+    model.Write();
+}
+
+}  // namespace
+
+void PlacesWrite() {
+    WriteStair(PROP_STAIR, STONE), WriteStair(PROP_STAIR_GOLD, SANDSTONE), WriteStands(), WriteHut(),
+        WriteTent();
+}

@@ -1,0 +1,372 @@
+#include "sandbox/peer/game/gamefolk.h"
+#include "qv/state/msg/chclidialog.h"
+#include "sandbox/content/maps/files.h"
+#include "sandbox/peer/game/gamepeople.h"
+#include "sandbox/peer/game/gametalk.h"
+#include <algorithm>
+
+namespace {
+
+enum : u32 {  // src/qv/const/composite
+    STRAW_HAT = 41,
+    SHIRT = 50,
+    CAP = 52,
+    JACKET = 55
+};
+
+}  // namespace
+
+static constexpr GameFolk FOLK[] = {
+    {MAP_TOWN,  // and wherever nobody else lives
+     0,
+     5,
+     SHIRT,
+     STRAW_HAT,
+     {0x82, 0x93, 0x94, 0x96, 0x88, 0x97, 0x95, 0x8A},
+     {0x72, 0x83, 0x54, 0x76},
+     {u"Dorrin Vail", u"Junia Frome", u"Odo Lint", u"Greta Thole", u"Ansel Wherry", u"Imke Sallow",
+      u"Jory Tamsett", u"Nessa Farrow"},
+     {"Good day. Mind the wet stones.", "I would stay and talk, but the bread will not fetch itself.",
+      "Fog again tonight, if you ask my knee.", "Old Temmy at the well has seen it all. Ask her."}},
+    {MAP_HERON,
+     1,
+     3,
+     JACKET,
+     STRAW_HAT,
+     {0x84, 0x94, 0x85, 0x48, 0x98, 0x88, 0x44, 0x95},
+     {0x54, 0x85, 0x45, 0x84},
+     {u"Bertold Quirn", u"Alwen Prust", u"Pim Harrol", u"Mirren Dowse", u"Corrin Meade", u"Thea Wickett",
+      u"Hob Larrow", u"Sunna Prew"},
+     {"Quiet. You wake the fish.", "Out of the mist, into the mist. That was my day.",
+      "If you fall in, fall in flat. It is not deep.", "Dry feet? Ask somewhere else."}},
+    {MAP_MOLE,
+     0,
+     4,
+     SHIRT,
+     STRAW_HAT,
+     {0xD9, 0xB9, 0xDB, 0x96, 0xB6, 0x9D, 0x69, 0xB8},
+     {0xD6, 0x6D, 0xDB, 0x96},
+     {u"Edrik Pole", u"Maud Tarrish", u"Lorn Askew", u"Brid Callow", u"Tobin Ferrel", u"Ysa Marl",
+      u"Gil Drover", u"Oona Threave"},
+     {"One more stone on the wall, and one more wave behind it.", "Louder! The sea is talking.",
+      "Whoever built this could not swim.", "It was here yesterday. The wall, I mean."}},
+    {MAP_TIDETURN,  // half of them for each team
+     0,
+     6,
+     SHIRT,
+     STRAW_HAT,
+     {0x22, 0x66, 0xA2, 0xA6, 0x22, 0x66, 0x2A, 0x6A},
+     {0x33, 0xD3, 0x3A, 0xDD},
+     {u"Fenner Bray", u"Lisk Odell", u"Rafe Tolly", u"Winna Strake", u"Dob Carraway", u"Hesper Lyle",
+      u"Marl Tunney", u"Ottilie Crane"},
+     {"Red! Or blue. I have to look at my shirt first.", "Sit at the top: the sand flies.",
+      "I came for one match. That was in spring.", "Did you see that? No? Then I will tell you."}},
+    {MAP_AMBER,
+     4,
+     3,
+     SHIRT,
+     STRAW_HAT,
+     {0xA3, 0xAD, 0xA2, 0xA5, 0xDA, 0xA9, 0x3D, 0xAC},
+     {0x32, 0x53, 0x22, 0x52},
+     {u"Tavi Corrente", u"Mirella Sorn", u"Beno Lascar", u"Ondina Vey", u"Paolo Brisk", u"Carmela Dust",
+      u"Iacopo Sarto", u"Selvia Oro"},
+     {"Up or down? Down is friendlier.", "In the shade there is talk, in the sun there is work.",
+      "My mother lives on the fourth terrace. I write to her.",
+      "Salt, oil, amber. The rest is conversation."}},
+    {MAP_TARN,
+     0,
+     2,
+     JACKET,
+     CAP,
+     {0x96, 0xB6, 0x99, 0xB9, 0x69, 0x98, 0xB8, 0x66},
+     {0x26, 0x62, 0x72, 0x92},
+     {u"Halvar Stenn", u"Ingra Froste", u"Eskil Brand", u"Runa Tjorn", u"Sten Oxby", u"Gudrin Vale",
+      u"Torvil Kase", u"Yrsa Lund"},
+     {"Close the gate. Not for the enemy, for the draught.", "Summer was on a Tuesday.",
+      "Snow keeps. One can say that for it.", "Stamp your feet. It helps, and we hear you coming."}},
+    {MAP_REEDGATE,
+     1,
+     4,
+     JACKET,
+     STRAW_HAT,
+     {0x88, 0x8B, 0x48, 0x98, 0xB8, 0x84, 0x89, 0x28},
+     {0x28, 0x82, 0x38, 0x83},
+     {u"Cobb Marrick", u"Tilda Fenwright", u"Joss Harker", u"Wenna Pike", u"Abel Rushen", u"Nan Culver",
+      u"Dirk Sedley", u"Ros Ottery"},
+     {"Sit down. The fire is free.", "Two went out this morning. We keep their soup warm.",
+      "Do not count the lights in the reeds.", "Sharp blade, dry socks. In the other order."}}};
+
+struct Elsewhere {
+    u32 ground;
+    TownPlaceName place;
+    const char16_t * name;
+};
+static constexpr Elsewhere NAMES_THERE[] = {
+    {MAP_AMBER, PLACE_STALL_FRUIT, u"Zafira Quince"},
+    {MAP_AMBER, PLACE_STALL_CLOTH, u"Clerk Basil Orrane"},
+    {MAP_AMBER, PLACE_STALL_IRON, u"Cato Verrin"},
+    {MAP_AMBER, PLACE_STALL_HERBS, u"Scribe Oriane"},
+    {MAP_AMBER, PLACE_STORAGE, u"Keeper Maruna"},
+    {MAP_AMBER, PLACE_SMITHY, u"Dario Furnel"},
+    {MAP_AMBER, PLACE_STYLIST, u"Lucan Fayre"},
+    {MAP_AMBER, PLACE_TAILOR, u"Envoy Tamas Sel"},
+    {MAP_AMBER, PLACE_GUILD_HOUSE, u"Yara Solenne"},
+    {MAP_AMBER, PLACE_TRAINER, u"Master Ilario"},
+    {MAP_AMBER, PLACE_RUNE_TRADER, u"Keeper Sabela"},
+    {MAP_AMBER, PLACE_DYE_TRADER, u"Noor Saffrane"},
+    {MAP_AMBER, PLACE_COLLECTOR, u"Old Marcan"},
+    {MAP_AMBER, PLACE_HERO_STEPS, u"Registrar Otho"},
+    {MAP_AMBER, PLACE_ARENA, u"Herald Cale"},
+    {MAP_AMBER, PLACE_INN, u"Fulk Marjoram"},
+    {MAP_HERON, PLACE_STORAGE, u"Keeper Marit Osier"},
+    {MAP_MOLE, PLACE_STORAGE, u"Keeper Gwenna Stroud"},
+    {MAP_TIDETURN, PLACE_STORAGE, u"Keeper Tansy Holm"},
+    {MAP_TARN, PLACE_STORAGE, u"Keeper Sigrid Ashby"},
+    {MAP_REEDGATE, PLACE_STORAGE, u"Keeper Rhoda Finch"},
+};
+
+static u32 IndexOf(const GameInstance & instance) {
+    const auto found = std::ranges::find(FOLK, GameGetMap(instance.place.map).file, &GameFolk::ground);
+    return found == std::end(FOLK) ? 0 : static_cast<u32>(found - FOLK);
+}
+const GameFolk & GameFolkOf(const GameInstance & instance) { return FOLK[IndexOf(instance)]; }
+const char16_t * GameStrollerName(const GameInstance & instance, u32 index) {
+    constexpr u32 EACH = ArrayLength(FOLK[0].strollers);
+    return FOLK[(IndexOf(instance) + index / EACH) % ArrayLength(FOLK)].strollers[index % EACH];
+}
+const char16_t * GameNameThere(const GameInstance & instance, u32 townPlace, const char16_t * name) {
+    for (const Elsewhere & one : NAMES_THERE)
+        if (one.ground == GameGetMap(instance.place.map).file && one.place == townPlace) return one.name;
+    return name;
+}
+
+// --- who stands there
+
+struct Talker {
+    u32 ground;
+    TownPlaceName place;
+    GameClass kind;
+    const char16_t * name;
+    const char * says;
+    struct {
+        DialogKind kind;
+        const char * question;
+        const char * reply;
+    } topics[2];
+};
+static constexpr Talker TALKERS[] = {
+    {MAP_TOWN,
+     PLACE_GATE_WEST,
+     CLASS_GUARD,
+     u"Warden Holt",
+     "Wolves beyond the gate. They strike back, and they are not alone.",
+     {{DIALOG_FIGHT, "How does one fight them?",
+       "Choose one, and strike. Your skills lie below: each has its key. If it goes badly, run back through "
+       "the gate."},
+      {DIALOG_TRAVEL, "Where does the road lead?",
+       "Into the marsh. Step through the gate and you are there. I do not recommend it, and I am paid to say "
+       "so."}}},
+    {MAP_TOWN,
+     PLACE_GATE_EAST,
+     CLASS_GUARD,
+     u"Warden Ines Marrow",
+     "Keep to the road until the bridge.",
+     {{DIALOG_ASK, "And behind the bridge?",
+       "Behind the bridge the road forks. I have not missed either half."},
+      {}}},
+    {MAP_TOWN,
+     PLACE_WELL,
+     CLASS_TOWNSWOMAN,
+     u"Old Temmy Fenn",
+     "This water comes from the hills. The sea does not know.",
+     {{DIALOG_ASK, "Have you lived here long?",
+       "I came for the <c=#FFEAB8>Lantern Fair</c>, one summer. Nobody has told me which way the coach "
+       "went."},
+      {DIALOG_CRAFT, "Can you mend my clothes?", "I can. I do not."}}},
+    {MAP_TOWN,
+     PLACE_QUAY_MASTER,
+     CLASS_TOWNSMAN,
+     u"Harbour Master Quill",
+     "No ship today. Nor yesterday, come to think of it.",
+     {{DIALOG_TRAVEL, "When does the next one leave?",
+       "Nothing larger than a ferry leaves from here. A ship lies off the coast, and takes whoever wants to "
+       "go across the strait: look for the anchor on your map of the world."},
+      {}}},
+    {MAP_TOWN,
+     PLACE_LANTERN_KEEPER,
+     CLASS_TOWNSWOMAN,
+     u"Sanna Wick",
+     "Somebody has to light them all, and it is always me.",
+     {{DIALOG_ASK, "How many are there?", "Fifty-two. Fifty-one, when the wind is from the sea."}, {}}},
+    {MAP_TOWN,
+     PLACE_STORYTELLER,
+     CLASS_TOWNSMAN,
+     u"Bram Oddly",
+     "Have you heard how the marsh got its lights?",
+     {{DIALOG_ASK, "Tell me.", ""}, {}}},
+    {MAP_AMBER,
+     PLACE_QUAY_MASTER,
+     CLASS_TOWNSMAN,
+     u"Harbour Master Sorio",
+     "Ninety-six steps. Whatever you carry, sell it down here.",
+     {{DIALOG_ASK, "Who counted them?", "Everybody does, once. On the way down nobody counts."},
+      {DIALOG_TRAVEL, "How do I get back north?",
+       "The Long Ship lies off the coast: look for the anchor on your map of the world."}}},
+    {MAP_AMBER,
+     PLACE_FERRY,
+     CLASS_TOWNSWOMAN,
+     u"Netmaker Alba",
+     "Amber comes up in the nets after a storm. Fish, less so.",
+     {{DIALOG_ASK, "May I see some?", "The smith deals in it. I only untangle it."}, {}}},
+    {MAP_AMBER,
+     PLACE_WELL,
+     CLASS_TOWNSWOMAN,
+     u"Grandmother Issa",
+     "They dug this well from the top down to the sea. Then they had to dig another one.",
+     {{DIALOG_ASK, "Is it always this hot?", "Hot? Wait for the afternoon."}, {}}},
+    {MAP_AMBER,
+     PLACE_GATE_WEST,
+     CLASS_GUARD,
+     u"Warden Rasco",
+     "Behind us lie the Sedge Fells. The wind is free, everything else bites.",
+     {{DIALOG_FIGHT, "Is it worse than the north?", "The wolves are thinner. That is not good news."}, {}}},
+    {MAP_AMBER, PLACE_GATE_EAST, CLASS_GUARD, u"Warden Pia Corvo", "No gate, no lever. We are the gate.", {}},
+    {MAP_AMBER,
+     PLACE_LANTERN_KEEPER,
+     CLASS_TOWNSWOMAN,
+     u"Lume Tessaro",
+     "At night ships steer by the stair. One dark lamp, and they steer by the rocks.",
+     {}},
+    {MAP_AMBER,
+     PLACE_STORYTELLER,
+     CLASS_TOWNSMAN,
+     u"Ser Quillo",
+     "The first step was laid by a giant. The second one by his accountant.",
+     {}},
+    {MAP_HERON,
+     PLACE_WELL,
+     CLASS_TOWNSMAN,
+     u"Old Brannock",
+     "The river does not stop here. It only thinks.",
+     {{DIALOG_ASK, "Why do you live on stilts?",
+       "Twice a year the river comes in. It has never wiped its feet."},
+      {}}},
+    {MAP_HERON,
+     PLACE_FERRY,
+     CLASS_TOWNSWOMAN,
+     u"Reedcutter Elin",
+     "Mind the third plank. It minds you.",
+     {{DIALOG_TRAVEL, "Where do the planks lead?",
+       "To the road, and the road to Gannet Moor. There is nothing to stand on there, either."},
+      {}}},
+    {MAP_HERON,
+     PLACE_STALL_IRON,
+     CLASS_TOWNSMAN,
+     u"Hunter Garrin Sloe",
+     "Sleep by day. At night one hears them drink.",
+     {{DIALOG_FIGHT, "Whom?", "Wolves, upstream. Therefore I drink something else."}, {}}},
+    {MAP_HERON,
+     PLACE_STORYTELLER,
+     CLASS_TOWNSWOMAN,
+     u"Dunna Reave",
+     "I have counted the herons for thirty years. One.",
+     {{DIALOG_ASK, "Only one?", "Always the same one. He counts me, too."}, {}}},
+    {MAP_TIDETURN,
+     PLACE_ARENA,
+     CLASS_GUARD,
+     u"Marshal Dorn Ebbing",
+     "Two teams, and the tide between them. It waits for no applause.",
+     {{DIALOG_FIGHT, "How does one take part?",
+       "Who leads a party chooses a battle, below its names. All others say that they are ready. Four can "
+       "fight."},
+      {}}},
+    {MAP_TIDETURN,
+     PLACE_STORYTELLER,
+     CLASS_TOWNSWOMAN,
+     u"Pinch Amory",
+     "Two to one on whoever is taller.",
+     {{DIALOG_ASK, "And on me?", "Let me see your boots. Three to one."}, {}}},
+    {MAP_TIDETURN,
+     PLACE_QUAY_MASTER,
+     CLASS_TOWNSMAN,
+     u"Raker Wyll",
+     "I rake the sand after each match. You would not believe what people leave here.",
+     {{DIALOG_ASK, "What, for example?", "Teeth. Courage. Once, a boot with a foot's worth of gold in it."},
+      {}}},
+    {MAP_REEDGATE,
+     PLACE_STORYTELLER,
+     CLASS_GUARD,
+     u"Captain Ysolt Renn",
+     "Behind these fires nobody lights one.",
+     {{DIALOG_FIGHT, "What is out there?",
+       "Gannet Moor, and all in it that is no gannet. Go with a party: who leads it enters, below its "
+       "names."},
+      {}}},
+    {MAP_REEDGATE,
+     PLACE_WELL,
+     CLASS_TOWNSMAN,
+     u"Cook Barnaby Thrush",
+     "Eel soup. Yesterday was eel soup as well, but today I have washed the pot.",
+     {}},
+    {MAP_REEDGATE,
+     PLACE_FERRY,
+     CLASS_TOWNSWOMAN,
+     u"Ferrywoman Hale",
+     "My sister brings them here. I count who comes back.",
+     {{DIALOG_TRAVEL, "How do I get back?",
+       "By your map of the world, dry. Or along the road behind the camp, and over the moor."},
+      {}}},
+    {MAP_REEDGATE,
+     PLACE_GATE_WEST,
+     CLASS_GUARD,
+     u"Watchman Moll",
+     "The reeds move. Mostly it is the wind.",
+     {}},
+    {MAP_TARN,
+     PLACE_GATE_WEST,
+     CLASS_GUARD,
+     u"Sergeant Brynn Tolver",
+     "It is our flag today. The other one is in my bag, ironed.",
+     {{DIALOG_FIGHT, "Who attacks a fort in the snow?", "Whoever has none. One gets cold out there."}, {}}},
+    {MAP_TARN,
+     PLACE_WELL,
+     CLASS_TOWNSWOMAN,
+     u"Grandmother Signa",
+     "This well has been frozen since I was a girl. We drink the tarn.",
+     {}},
+    {MAP_TARN,
+     PLACE_LANTERN_KEEPER,
+     CLASS_TOWNSMAN,
+     u"Stoker Ulf Carrow",
+     "Coal up, ash down. The stair is the same both ways, my knees are not.",
+     {}},
+};
+
+// It comes in pieces, while the player goes on.
+static void TellStory(GamePlayer & player, GameAgent & self) {
+    GameEndTalk(player);
+    for (const char * line :
+         {"Once a lamplighter lost her way in the marsh, and hung her lamps on the reeds.",
+          "In the morning she was home. The lamps were not.",
+          "They are still waiting for her. Do not follow them: they take everybody for her."})
+        GameSpeak(player, self, line);
+}
+
+static void Talk(GamePlayer & player, GameAgent & self, const Talker & folk, const char * says) {
+    std::vector<GameAnswer> answers;
+    for (const auto & topic : folk.topics)
+        if (topic.question && topic.reply != says)
+            answers.push_back({topic.kind, topic.question,
+                               [&folk, reply = topic.reply](GamePlayer & who, GameAgent & speaker) {
+                                   *reply ? Talk(who, speaker, folk, reply) : TellStory(who, speaker);
+                               }});
+    answers.push_back({DIALOG_BYE, "Farewell."});
+    GameSay(player, self, says, std::move(answers));
+}
+
+void GameAddFolk(GameInstance & instance) {
+    for (const Talker & one : TALKERS)
+        if (one.ground == GameGetMap(instance.place.map).file)
+            GameAddPerson(instance, one.place, one.kind, one.name).onTalk =
+                [&one](GamePlayer & player, GameAgent & self) { Talk(player, self, one, one.says); };
+}
