@@ -112,7 +112,6 @@ TEST_F(Characters, TheDeadLieAlongTheGround) {
 TEST_F(Characters, KeepStepHoweverManyPicturesThereAre) {
     g_world.classes[1].flags = CHAR_CLASS_NEUTRAL;  // nothing else moves him
     Add(1, 1, {0, 0}, {0, 1});
-    Add(100, 3, {30, 0});
     FakeAgent & runner = g_world.agents[1];
     runner.velocity = {0, 288};
     const auto count = [&](f32 seconds, f32 pictures) {
@@ -128,6 +127,7 @@ TEST_F(Characters, KeepStepHoweverManyPicturesThereAre) {
     count(1, 12);
     EXPECT_NEAR(count(LONG, 12), count(LONG, 60), 1);
     EXPECT_LT(count(0.1f, 1700), 8) << "he stumbles";
+    Add(100, 3, {30, 0});
     AvCharAttack(1, 100);
     count(2, 60);
     EXPECT_GT(count(2, 60), 2) << "he is not heard in a fight";
