@@ -436,7 +436,7 @@ TEST_F(Town, HasRoomForWhatStandsOpenTogether) {
 
 // Who stands behind a house sees his own side of it, not its roof.
 TEST_F(Town, HasHousesThatStopTheCamera) {
-    constexpr Coord2f HOUSE = {500, 30};
+    constexpr Coord2f HOUSE = {-540, 150};
     constexpr f32 HEAD = 70 + 66, BESIDE = 110, FAR = 400, PITCHES[] = {0, 0.2f, 0.4f, 0.6f};
     for (u32 i = 0; i < 16; ++i)
         for (const f32 pitch : PITCHES) {
