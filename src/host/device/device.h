@@ -616,10 +616,9 @@ public:
 
 constexpr u32 D3D_SDK_VERSION = 32;
 
-IDirect3D9 *
-Direct3DCreate9(u32 sdkVersion);  // null where the driver lacks something, or for another version
-const char * HostDriverLacks();   // null: nothing
-u32 HostVideoMemoryMegabytes();   // of the first adapter; 0 when nobody knows
+IDirect3D9 * Direct3DCreate9(u32 sdkVersion);  // null: another version, or the driver lacks something
+const char * HostDriverLacks();                // what that is; null: nothing
+u32 HostVideoMemoryMegabytes();                // of the first adapter; 0 when nobody knows
 
 // Tests put the recording device in place of the real one; null brings that back.
 using Direct3DCreateProc = IDirect3D9 * (*)(u32 sdkVersion);
