@@ -47,16 +47,14 @@ constexpr u32 LOOKS = 32, FIRST_LOOK = CHAR_OF_CLASS + 400;
 static u32 GroundOf(const GameInstance & instance) { return GameGetMap(instance.place.map).file; }
 
 static void TellLook(GamePlayer & player, u32 look) {
-    constexpr Profession CLOTHES[] = {PROFESSION_THORNWALKER, PROFESSION_LAMPBEARER,  PROFESSION_ASHREADER,
-                                      PROFESSION_DUSKHAND,    PROFESSION_STORMCALLER, PROFESSION_REEDKEEPER,
-                                      PROFESSION_KITHSINGER,  PROFESSION_MIRRORWRIGHT};
     constexpr u32 CHOICES = 5, COLORS = 7, HEIGHTS = 9;  // around the usual one
     const GameFolk & folk = GameFolkOf(*player.instance);
-    const u32 one = look / 2, profession = CLOTHES[one % ArrayLength(CLOTHES)],
-              skin = folk.skin + one % folk.skins;
+    // In portraits, and where what he wears has not come yet
+    constexpr Profession CLOTHES = PROFESSION_REEDKEEPER;
+    const u32 one = look / 2, skin = folk.skin + one % folk.skins;
     player.Send(CharTellClass{
         .classId = FIRST_LOOK + look,
-        .appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession) |
+        .appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, CLOTHES) |
                       CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, look % 2) |
                       CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, one * 2 % CHOICES) |
                       CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, (one * 3 + look) % CHOICES) |
@@ -64,7 +62,7 @@ static void TellLook(GamePlayer & player, u32 look) {
                       CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, one * 7 % HEIGHTS - HEIGHTS / 2) |
                       CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SKIN_COLOR, skin),
         .flags = CHAR_CLASS_NEUTRAL,
-        .profession = profession,
+        .profession = CLOTHES,
         .level = ROWS[CLASS_TOWNSMAN].level,
         .scale = 1});
 }
@@ -116,19 +114,24 @@ static void TellWorn(GamePlayer & seer, u32 agent, u32 composite, u32 dyes, Item
     seer.Send(CharTellWorn{.agent = agent, .slot = slot, .item = item});
 }
 
+enum : u32 {  // src/qv/const/composite
+    BOOTS = 3,
+    HELMET = 10,
+    GOWN,
+    GOWN_SKIRT,
+    WRAPS = 14,
+    SKIRT = 51,
+    CAP,
+    JACKET = 55,
+    SHAWL = 65,
+    SPEAR = 136
+};
+
+std::vector<u32> GameFolkWears(const GameInstance & instance) {
+    const GameFolk & folk = GameFolkOf(instance);
+    return {BOOTS, GOWN, GOWN_SKIRT, WRAPS, SKIRT, CAP, JACKET, SHAWL, folk.torso, folk.hat};
+}
 void GameDressFolk(GamePlayer & seer, const GameAgent & agent) {
-    enum : u32 {
-        BOOTS = 3,
-        HELMET = 10,
-        GOWN,
-        GOWN_SKIRT,
-        WRAPS = 14,
-        SKIRT = 51,
-        CAP,
-        JACKET = 55,
-        SHAWL = 65,
-        SPEAR = 136
-    };
     constexpr u32 BROWNS[] = {0x88, 0xB8, 0x98, 0x99};
     const u32 look = agent.ownerData - FIRST_LOOK, number = NumberOf(agent.name);
     if (agent.ownerData == CHAR_OF_CLASS + CLASS_GUARD && !agent.master) {

@@ -15,6 +15,7 @@ enum GameClass : u32 {
 };
 void GameTellClasses(GamePlayer & player);
 void GameDressFolk(GamePlayer & seer, const GameAgent & agent);  // for work, if he lives in a town
+std::vector<u32> GameFolkWears(const GameInstance & instance);   // composites
 u32 GameModelOf(GameClass kind);                                 // 0: a person
 
 struct CharTellPlayer GameDescribe(const GamePlayer & player);

@@ -24,6 +24,11 @@ static u32 GetFlags(const GamePlayer & player) {
                 : 0);
 }
 
+static void AddPieces(u32 composite, bool isWoman, std::vector<u32> * models) {
+    const ConstComposite & worn = ConstCompositeGet(composite);
+    const auto & pieces = (isWoman ? worn.women : worn.men).pieces;
+    models->insert(models->end(), std::begin(pieces), std::end(pieces));
+}
 static std::vector<u32> LookOf(const PeerCharacter & character) {
     const auto choose = [&](CharAppearance slot, const auto & choices) {
         return choices[CharCliAppearanceGetSlot(slot, character.appearance) % ArrayLength(choices)];
@@ -34,23 +39,24 @@ static std::vector<u32> LookOf(const PeerCharacter & character) {
                                choose(CHAR_APPEARANCE_HAIR_STYLE, body.hairStyles)};
     CharSummary summary;
     CharSummaryRead(static_cast<u32>(character.summary.size()), character.summary.data(), &summary);
-    for (u32 i = 0; i < summary.itemCount; ++i) {
-        const ConstComposite & worn = ConstCompositeGet(summary.items[i].compositeId);
-        const auto & pieces = (isWoman ? worn.women : worn.men).pieces;
-        models.insert(models.end(), std::begin(pieces), std::end(pieces));
-    }
+    for (u32 i = 0; i < summary.itemCount; ++i) AddPieces(summary.items[i].compositeId, isWoman, &models);
     return models;
 }
 
-// The map's, and what else he sees at once: himself, and who bites. What is first asked for when it is drawn comes behind
-// all others' things.
+// The map's, and what else he sees at once: himself, what people wear in a town, and who bites elsewhere. What is first asked
+// for when it is drawn comes behind all others' things.
 static std::vector<u32> FilesFor(GamePlayer & player) {
     const u32 map = player.instance->place.map;
     std::vector<u32> files = GameMapFiles(map);
     if (files.empty() || !player.peer) return files;
     std::vector<u32> models = LookOf(*player.account->Find(player.character->name));
-    for (u32 kind = 1; kind < CLASSES && !GameIsOutpost(map); ++kind)
-        models.push_back(GameModelOf(static_cast<GameClass>(kind)));
+    if (GameIsOutpost(map)) {
+        for (const u32 composite : GameFolkWears(*player.instance))
+            for (const bool isWoman : {false, true}) AddPieces(composite, isWoman, &models);
+    } else {
+        for (u32 kind = 1; kind < CLASSES; ++kind)
+            models.push_back(GameModelOf(static_cast<GameClass>(kind)));
+    }
     for (const u32 model : models)
         for (u32 file = model; model && file <= model + MODEL_PICTURES; ++file)
             if (!player.peer->Files().GetHash(file).empty()) files.push_back(file);
