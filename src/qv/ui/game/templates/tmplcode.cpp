@@ -60,7 +60,7 @@ class CCode final : public UiCtlInstance {
     TemplateType m_type = TEMPLATE_NONE;
     TemplateBuild m_build;
     u32 m_agent = 0;
-    bool m_isAwaited = false;  // what he wears; a code that is typed meanwhile takes its place
+    bool m_isAwaited = false;  // what he wears; whatever is typed meanwhile takes its place
 };
 
 }  // namespace
@@ -97,7 +97,7 @@ void CCode::OnCreate(FrameParam param) {
     When(CHILD_SAVE, &CCode::Save);
     When(CHILD_LINK, &CCode::Link);
     Listen<PvpItemsReady>(&CCode::OnEquipment);
-    Listen<PartyMembersLocked>(&CCode::ShowButtons);
+    Listen<PartyMembersLocked>(&CCode::OnTyped);
     TmplSummarySetAgent(Child(CHILD_SUMMARY), m_agent);
     const u32 own = CharCliAgentGetControlled();
     if (m_type == TEMPLATE_EQUIPMENT && m_agent != own) TmplNeedWorn(own);
@@ -139,7 +139,7 @@ void CCode::ShowAgent() {
 // A code of the other type is none here. Blanks come along when one is copied, and are not seen.
 void CCode::OnTyped() {
     std::u16string code = TextOf(CHILD_CODE);
-    m_isAwaited = m_isAwaited && code.empty();
+    m_isAwaited = false;
     std::erase(code, u' ');
     if (!AcctCliTemplateDecode(code.c_str(), &m_build) || m_build.type != m_type) m_build = {};
     const std::u16string name = TextOf(CHILD_NAME);
