@@ -8,15 +8,22 @@
 #include "sandbox/content/maps/worlds.h"
 #include <algorithm>
 #include <bit>
+#include <set>
 
-constexpr u32 TOWN = 5, WILDS = 6, BREAKWATER = 22, GUILD_HALL = 29, FELLS = 49;
+constexpr u32 WILDS = 6, BREAKWATER = 22, GUILD_HALL = 29, FELLS = 49;
 
 static const std::vector<Paint> COLORS = {
     {0.80f, 0.72f, 0.53f}, {0.58f, 0.55f, 0.50f}, {0.55f, 0.46f, 0.32f}, {0.50f, 0.47f, 0.44f},
     {0.50f, 0.51f, 0.29f}, {0.34f, 0.43f, 0.21f}, {0.30f, 0.28f, 0.27f}, {0.90f, 0.91f, 0.90f},
     {0.50f, 0.49f, 0.36f}, {0.42f, 0.37f, 0.27f}, {0.42f, 0.47f, 0.25f}, {0.68f, 0.66f, 0.60f}};
 
-// For those who watch: the map alone, on a ground whose sides are powers of two.
+// The same on the world's map: washes of colour on paper, and roads that stand out.
+static const std::vector<Paint> WASHES = {
+    {0.90f, 0.86f, 0.74f}, {0.70f, 0.66f, 0.62f}, {0.64f, 0.50f, 0.38f}, {0.76f, 0.72f, 0.65f},
+    {0.86f, 0.84f, 0.70f}, {0.80f, 0.83f, 0.67f}, {0.50f, 0.48f, 0.46f}, {1, 1, 1},
+    {0.81f, 0.78f, 0.69f}, {0.87f, 0.82f, 0.72f}, {0.83f, 0.84f, 0.69f}, {0.92f, 0.91f, 0.86f}};
+
+// For the compass, and for those who watch: the map alone, on a ground whose sides are powers of two.
 static void WriteOwn(u32 file, const Picture & ground) {
     const u32 side = std::bit_ceil(std::max(ground.width, ground.height));
     Picture all = {side, side, std::vector<u32>(usize{side} * side, 0xFF000000)};
@@ -31,10 +38,15 @@ void ContentMake() {
     Views views;
     const auto paint = [&](u32 file, const ConstRect & rect) {
         const u32 width = static_cast<u32>(rect.x1 - rect.x0), height = static_cast<u32>(rect.y1 - rect.y0);
-        Picture & ground = grounds[file];
-        ground = {width, height, std::vector<u32>(usize{width} * height)};
-        return [&, file](const MapFile & map) {
-            map.PaintOn(&ground, {0, 0}, COLORS), ViewsTake(file, map, &views);
+        WorldsGround & ground = grounds[file];
+        ground.above = ground.washes = {width, height, std::vector<u32>(usize{width} * height)};
+        return [&, file, width, height](const MapFile & map) {
+            for (u32 i = 0; i < width * height; ++i)
+                ground.heights.push_back(map.HeightOf(
+                    {(static_cast<f32>(i % width) + 0.5f - static_cast<f32>(width) / 2) * MAP_TILE,
+                     (static_cast<f32>(height) / 2 - 0.5f - static_cast<f32>(i / width)) * MAP_TILE}));
+            map.PaintOn(&ground.above, {0, 0}, COLORS), map.PaintOn(&ground.washes, {0, 0}, WASHES);
+            ViewsTake(file, map, &views);
         };
     };
     ArtWrite();
@@ -48,8 +60,10 @@ void ContentMake() {
     MoleWrite(paint(MAP_MOLE, ConstMissionGet(BREAKWATER).outpostRect));
     IsleWrite(paint(MAP_ISLE, ConstMissionGet(GUILD_HALL).outpostRect));
     ContentUseSet(CONTENT_BASE);
-    WriteOwn(ConstMissionGet(TOWN).imageFile, grounds[MAP_TOWN]);
-    WriteOwn(ConstMissionGet(WILDS).imageFile, grounds[MAP_WILDS]);
+    std::set<u32> written;
+    for (const MapGroundOf & row : MAP_GROUNDS)
+        if (const u32 file = ConstMissionGet(row.map).imageFile; written.insert(file).second)
+            WriteOwn(file, grounds[row.file].above);
     WorldsWrite(grounds);
     ViewsWrite(views);
 }

@@ -35,10 +35,66 @@ const World WORLDS_SHOWN[] = {
      260},
 };
 
+// A map that lies in the world: its edges are lost in the land around it.
+struct Laid {
+    ConstRect rect;
+    const WorldsGround * ground;
+
+    // round: 2 an ellipse, more is squarer
+    f32 Share(f32 x, f32 y, f32 round) const {
+        const f32 u = std::fabs(2 * (x - static_cast<f32>(rect.x0)) / static_cast<f32>(rect.x1 - rect.x0) -
+                                1),
+                  v = std::fabs(2 * (y - static_cast<f32>(rect.y0)) / static_cast<f32>(rect.y1 - rect.y0) -
+                                1);
+        const f32 ragged = 0.22f * Noise(x / 30, y / 30, 1024, 15) + 0.08f * Noise(x / 9, y / 9, 1024, 16);
+        return u < 1 && v < 1
+                   ? Smooth(1, 0.6f, std::pow(std::pow(u, round) + std::pow(v, round), 1 / round) + ragged)
+                   : 0;
+    }
+    usize At(f32 x, f32 y) const {  // the nearest pixel
+        const f32 right = static_cast<f32>(rect.x1 - rect.x0 - 1),
+                  down = static_cast<f32>(rect.y1 - rect.y0 - 1);
+        return static_cast<usize>(std::clamp(y - static_cast<f32>(rect.y0), 0.0f, down)) *
+                   ground->above.width +
+               static_cast<usize>(std::clamp(x - static_cast<f32>(rect.x0), 0.0f, right));
+    }
+    // 1 where the world's sea should reach a harbour in the south
+    f32 Approach(f32 x, f32 y) const {
+        constexpr f32 WIDE = 60, FAR = 150;
+        const f32 middle = static_cast<f32>(rect.x0 + rect.x1) / 2, end = static_cast<f32>(rect.y1);
+        if (Height(middle, end) > 0 || y < end - WIDE) return 0;
+        return Smooth(WIDE, 0, std::fabs(x - middle)) * Smooth(FAR, WIDE, y - end);
+    }
+    f32 Height(f32 x, f32 y) const {  // as a world's; without brooks
+        f32 sum = 0;
+        for (i32 i = 0; i < 25; ++i)
+            sum += std::clamp(ground->heights[At(x + static_cast<f32>(i % 5 - 2) * 3,
+                                                 y + static_cast<f32>(i / 5 - 2) * 3)] /
+                                  400,
+                              -0.3f, 0.3f);
+        return sum / 25;
+    }
+};
+
+std::vector<Laid> LaidIn(u32 world, const WorldsGrounds & grounds) {
+    std::vector<Laid> all;
+    for (const auto & [map, file] : MAP_GROUNDS) {
+        const ConstMission & row = ConstMissionGet(map);
+        const ConstRect & rect = row.outpostRect.x1 ? row.outpostRect : row.gameRect;
+        const WorldsGround & ground = grounds.at(file);
+        const bool isShown =
+            rect.x1 - rect.x0 == static_cast<i32>(ground.above.width);  // not in small, or nowhere
+        if (row.world == world && isShown && !(row.flags & MISSION_IS_TEAM_MAP) &&
+            std::ranges::count(MAPS_NOT_OFFERED, map) == 0)
+            all.push_back({rect, &ground});
+    }
+    return all;
+}
+
 // Above 0: land. Known on a coarse grid, and smooth between its points.
 class Heights {
 public:
-    explicit Heights(const World & world) {
+    Heights(const World & world, const std::vector<Laid> & laid) : m_laid(laid) {
         const ConstWorld & row = ConstWorldGet(world.index);
         for (const u32 map : ConstWorldGetMissions(world.index))
             m_places.push_back(ConstMissionGet(map).location);
@@ -78,44 +134,27 @@ private:
         for (const ConstPoint & place : m_places)
             toPlace =
                 std::min(toPlace, std::hypot(static_cast<f32>(place.x) - x, static_cast<f32>(place.y) - y));
-        const f32 coast = inside * 1.6f + 0.34f * Wave(x, y, 2 * world.hills, 4, 70) +
+        f32 harbours = 0;
+        for (const Laid & map : m_laid) harbours = std::max(harbours, map.Approach(x, y));
+        const f32 coast = inside * 1.6f - 0.22f * harbours + 0.34f * Wave(x, y, 2 * world.hills, 4, 70) +
                           0.95f * Smooth(140, 460, toPlace) * Wave(x, y, 2.2f * world.hills, 5, 90);
         const f32 ridge = 1 - std::fabs(Wave(x, y, 1.5f * world.hills, 5, 80));
-        return coast < 0 ? coast : std::min(coast, 0.25f) + Clamp(coast) * ridge * ridge * 0.9f;
+        f32 height = coast < 0 ? coast : std::min(coast, 0.25f) + Clamp(coast) * ridge * ridge * 0.9f;
+        for (const Laid & map : m_laid)
+            if (const f32 share = map.Share(x, y, 2); share > 0)
+                height = Mix(height, map.Height(x, y), share);
+        return height;
     }
 
     u32 m_columns = 0, m_rows = 0;
     std::vector<f32> m_heights;
     std::vector<ConstPoint> m_places;
+    const std::vector<Laid> & m_laid;
 };
 
 }  // namespace
 
-// --- Three looks ------------------------------------------------------------------------------------
-
-static f32 Slope(const Heights & heights, f32 x, f32 y, f32 step) {  // towards the light, upper left
-    return heights.At(x + step, y + step) - heights.At(x - step, y - step);
-}
-
-static Paint Detail(const Heights & heights, f32 x, f32 y) {
-    const f32 height = heights.At(x, y),
-              grain = HashShare(static_cast<u32>(x), static_cast<u32>(y), 5) - 0.5f;
-    if (height < 0) {
-        const f32 ripple = 0.02f * std::sin(x * 0.21f + y * 0.13f + 3 * std::sin(y * 0.04f));
-        return Mix(Hex(0x6E9CA0), Hex(0x25465C), Smooth(0, 0.5f, -height)) * (1 + ripple + 0.02f * grain);
-    }
-    Paint ground = Mix(Hex(0xC9B583), Hex(0x7F8A47), Smooth(0.02f, 0.08f, height));
-    ground = Mix(ground, Hex(0x4C6730), Smooth(0.16f, 0.34f, height));
-    ground = Mix(ground, Hex(0x85796A), Smooth(0.55f, 0.80f, height));
-    ground = Mix(ground, Hex(0xE6E8E6), Smooth(0.95f, 1.08f, height));
-    return ground * std::clamp(1 + 2.2f * Slope(heights, x, y, 6) + 0.10f * grain, 0.45f, 1.4f);
-}
-
-static Paint FromAbove(const Heights & heights, f32 x, f32 y) {
-    const Paint detail = Detail(heights, x, y);
-    const f32 light = (detail.r + detail.g + detail.b) / 3;
-    return Mix(detail, {light, light * 0.98f, light * 0.92f}, 0.25f);
-}
+// --- The drawing --------------------------------------------------------------------------------------
 
 static Picture PaintPart(u32 width, u32 height, const std::function<Paint(f32 x, f32 y)> & paint,
                          bool hasNoise = true) {
@@ -175,80 +214,133 @@ static Picture Drawing(const Heights & heights, u32 width, u32 height, f32 step)
         false);
 }
 
-// --- Their files ------------------------------------------------------------------------------------
+// What a map adds to the paper where it lies: washes of colour for its hills and roads, and brooks in ink. Wider waters are
+// the paper's own.
+struct Washes {
+    Laid map;
+    std::vector<Paint> tints;  // a: of ink
 
-static void WriteFar(const World & world, const Heights & heights) {
-    const ConstWorld & row = ConstWorldGet(world.index);
-    const f32 width = static_cast<f32>(row.chunks.x * CHUNK);
-    const f32 step = width / static_cast<f32>(row.parchments.x * row.parchmentSize);
-    const auto tiles = [](Coord2u count, const auto & write) {
-        for (u32 y = 0; y < count.y; ++y)
-            for (u32 x = 0; x < count.x; ++x) write(Coord2u{x, y});
-    };
-    const u32 side = row.parchmentSize - 1;  // neighbours share a row and a column
-    Picture sheet = Drawing(heights, row.parchments.x * side + 1, row.parchments.y * side + 1, step);
-    InkSheet ink = {&sheet,
-                    {static_cast<f32>(row.bounds.x1) / step, static_cast<f32>(row.bounds.y1) / step},
-                    [&](f32 x, f32 y) { return heights.At(x * step, y * step); },
+    explicit Washes(const Laid & laid) : map(laid) {
+        const WorldsGround & ground = *laid.ground;
+        const u32 width = ground.above.width;
+        std::vector<f32> heights;
+        for (u32 i = 0; i < ground.heights.size(); ++i) {
+            const f32 x = static_cast<f32>(map.rect.x0) + static_cast<f32>(i % width),
+                      y = static_cast<f32>(map.rect.y0) + static_cast<f32>(i / width);
+            heights.push_back(map.Height(x, y) < 0 ? 1 : ground.heights[i]);
+        }
+        const std::vector<f32> far = CoastDistances(heights, width);
+        for (usize i = 0; i < heights.size(); ++i) {
+            constexpr Paint WATER = {0.66f, 0.80f, 0.96f};
+            const Paint wash = Hex(ground.washes.argb[i]) * 1.2f;
+            const auto tint = [](f32 share) { return std::clamp(share, 0.6f, 1.12f); };  // trees are no holes
+            Paint paint = {tint(wash.r), tint(wash.g), tint(wash.b)};
+            if (ground.heights[i] < 0) paint = heights[i] < 0 ? WATER : Paint{1, 1, 1};
+            paint.a = 0.7f * Smooth(1.1f, 0.3f, far[i]);
+            tints.push_back(paint);
+        }
+    }
+};
+
+// All of a world, in the pixels of its map.
+class Sheet {
+public:
+    Sheet(u32 world, const Heights & heights, const std::vector<Laid> & laid);
+    void WriteParchments() const;
+    void WriteSatellites() const;
+    void WriteChunk(Coord2u chunk) const;
+
+private:
+    Paint Known(f32 x, f32 y) const;  // to whoever was there
+
+    u32 m_world;
+    const ConstWorld & m_row;
+    f32 m_step;  // pixels of the map to one of the paper
+    Picture m_paper;
+    std::vector<Washes> m_maps;
+};
+
+Sheet::Sheet(u32 world, const Heights & heights, const std::vector<Laid> & laid)
+    : m_world(world), m_row(ConstWorldGet(world)),
+      m_step(static_cast<f32>(m_row.chunks.x * CHUNK) /
+             static_cast<f32>(m_row.parchments.x * m_row.parchmentSize)) {
+    const u32 side = m_row.parchmentSize - 1;  // neighbours share a row and a column
+    m_paper = Drawing(heights, m_row.parchments.x * side + 1, m_row.parchments.y * side + 1, m_step);
+    InkSheet ink = {&m_paper,
+                    {static_cast<f32>(m_row.bounds.x1) / m_step, static_cast<f32>(m_row.bounds.y1) / m_step},
+                    [&](f32 x, f32 y) { return heights.At(x * m_step, y * m_step); },
                     {}};
-    ink.shown = {std::min(ink.shown.x, static_cast<f32>(sheet.width)),
-                 std::min(ink.shown.y, static_cast<f32>(sheet.height))};
-    for (const u32 map : ConstWorldGetMissions(world.index))
+    ink.shown = {std::min(ink.shown.x, static_cast<f32>(m_paper.width)),
+                 std::min(ink.shown.y, static_cast<f32>(m_paper.height))};
+    for (const u32 map : ConstWorldGetMissions(world))
         if (const ConstPoint & at = ConstMissionGet(map).location; at.x)
-            ink.places.push_back({static_cast<f32>(at.x) / step, static_cast<f32>(at.y) / step});
+            ink.places.push_back({static_cast<f32>(at.x) / m_step, static_cast<f32>(at.y) / m_step});
     InkDraw(ink);
-    tiles(row.parchments, [&](Coord2u tile) {
-        Picture part = {row.parchmentSize, row.parchmentSize, {}};
+    for (const Laid & map : laid) m_maps.emplace_back(map);
+}
+
+Paint Sheet::Known(f32 x, f32 y) const {
+    const auto at = [](const Picture & from, u32 column, u32 row) {
+        return Hex(
+            from.argb[usize{std::min(row, from.height - 1)} * from.width + std::min(column, from.width - 1)]);
+    };
+    const f32 u = std::max(x / m_step - 0.5f, 0.0f), v = std::max(y / m_step - 0.5f, 0.0f);
+    const u32 column = static_cast<u32>(u), row = static_cast<u32>(v);
+    const f32 right = u - static_cast<f32>(column), down = v - static_cast<f32>(row);
+    Paint paint = Mix(Mix(at(m_paper, column, row), at(m_paper, column + 1, row), right),
+                      Mix(at(m_paper, column, row + 1), at(m_paper, column + 1, row + 1), right), down);
+    for (const auto & [map, tints] : m_maps)
+        if (const f32 share = map.Share(x, y, 5); share > 0) {
+            const Paint & tint = tints[map.At(x, y)];
+            paint = Mix(paint, {paint.r * tint.r, paint.g * tint.g, paint.b * tint.b}, share);
+            paint = Mix(paint, Hex(0x3A2612), tint.a * share);
+        }
+    return paint;
+}
+
+static void ForTiles(Coord2u count, const std::function<void(Coord2u tile)> & write) {
+    for (u32 y = 0; y < count.y; ++y)
+        for (u32 x = 0; x < count.x; ++x) write(Coord2u{x, y});
+}
+
+void Sheet::WriteParchments() const {
+    const u32 side = m_row.parchmentSize - 1;
+    ForTiles(m_row.parchments, [&](Coord2u tile) {
+        Picture part = {m_row.parchmentSize, m_row.parchmentSize, {}};
         for (u32 y = 0; y <= side; ++y)
             for (u32 x = 0; x <= side; ++x)
-                part.argb.push_back(0xFF000000 |
-                                    sheet.argb[usize{tile.y * side + y} * sheet.width + tile.x * side + x]);
-        PictureWrite(ConstWorldMapGetParchmentFile(world.index, tile), part, PICTURE_SURFACE);
-    });
-    const u32 texels = row.chunks.x * CHUNK / 8 / row.satellites.x;
-    tiles(row.satellites, [&](Coord2u tile) {
-        const f32 side = static_cast<f32>(texels * 8);
-        const f32 left = static_cast<f32>(tile.x) * side, top = static_cast<f32>(tile.y) * side;
-        PictureWrite(
-            ConstWorldMapGetSatelliteFile(world.index, tile),
-            PaintPart(texels, texels,
-                      [&](f32 x, f32 y) { return FromAbove(heights, left + x * 8, top + y * 8); }),
-            PICTURE_SURFACE);  // the map keeps blocks: texels would be packed each time that it opens
+                part.argb.push_back(
+                    0xFF000000 | m_paper.argb[usize{tile.y * side + y} * m_paper.width + tile.x * side + x]);
+        PictureWrite(ConstWorldMapGetParchmentFile(m_world, tile), part, PICTURE_SURFACE);
     });
 }
 
-static void Lay(Picture * chunk, Coord2i corner, const Picture & map) {
-    constexpr i32 SOFT = 26, SIDE = CHUNK;
-    const i32 width = static_cast<i32>(map.width), height = static_cast<i32>(map.height);
-    for (i32 y = std::max(0, -corner.y); y < std::min(height, SIDE - corner.y); ++y)
-        for (i32 x = std::max(0, -corner.x); x < std::min(width, SIDE - corner.x); ++x) {
-            const i32 edge = std::min({x, y, width - 1 - x, height - 1 - y});
-            const f32 share = Smooth(0, SOFT, static_cast<f32>(edge));
-            const u32 from = map.argb[static_cast<usize>(y * width + x)];
-            u32 & to = chunk->argb[static_cast<usize>((corner.y + y) * SIDE + corner.x + x)];
-            u32 mixed = 0xFF000000;
-            for (const u32 shift : {0u, 8u, 16u})
-                mixed |= static_cast<u32>(Mix(static_cast<f32>(to >> shift & 0xFF),
-                                              static_cast<f32>(from >> shift & 0xFF), share))
-                         << shift;
-            to = mixed;
-        }
+void Sheet::WriteSatellites() const {
+    constexpr u32 PIXELS = 8;  // of the map, a texel
+    const u32 texels = m_row.chunks.x * CHUNK / PIXELS / m_row.satellites.x;
+    ForTiles(m_row.satellites, [&](Coord2u tile) {
+        const auto paint = [&](f32 x, f32 y) {
+            Paint sum = {0, 0, 0};
+            for (u32 i = 0; i < PIXELS * PIXELS; ++i)
+                sum = sum + Known((static_cast<f32>(tile.x * texels) + x) * PIXELS +
+                                      static_cast<f32>(i % PIXELS) - 3.5f,
+                                  (static_cast<f32>(tile.y * texels) + y) * PIXELS +
+                                      static_cast<f32>(i / PIXELS) - 3.5f) *
+                                (1.0f / (PIXELS * PIXELS));
+            return sum;
+        };
+        // The map keeps blocks: texels would be packed each time that it opens.
+        PictureWrite(ConstWorldMapGetSatelliteFile(m_world, tile), PaintPart(texels, texels, paint),
+                     PICTURE_SURFACE);
+    });
 }
 
-static void WriteChunk(const World & world, const Heights & heights, Coord2u chunk,
-                       const WorldsGrounds & grounds) {
-    const Coord2f corner = {static_cast<f32>(chunk.x * CHUNK), static_cast<f32>(chunk.y * CHUNK)};
-    Picture picture =
-        PaintPart(CHUNK, CHUNK, [&](f32 x, f32 y) { return Detail(heights, corner.x + x, corner.y + y); });
-    for (const auto & [map, file] : MAP_GROUNDS) {
-        const ConstMission & row = ConstMissionGet(map);
-        const ConstRect & rect = row.outpostRect.x1 ? row.outpostRect : row.gameRect;
-        const Picture & ground = grounds.at(file);
-        const bool isShown = rect.x1 - rect.x0 == static_cast<i32>(ground.width);  // not in small, or nowhere
-        if (row.world != world.index || !isShown) continue;
-        Lay(&picture, {rect.x0 - static_cast<i32>(corner.x), rect.y0 - static_cast<i32>(corner.y)}, ground);
-    }
-    PictureWrite(ConstWorldMapGetChunkFile(world.index, chunk), picture, PICTURE_SURFACE);
+void Sheet::WriteChunk(Coord2u chunk) const {
+    const f32 left = static_cast<f32>(chunk.x * CHUNK), top = static_cast<f32>(chunk.y * CHUNK);
+    PictureWrite(ConstWorldMapGetChunkFile(m_world, chunk),
+                 PaintPart(
+                     CHUNK, CHUNK, [&](f32 x, f32 y) { return Known(left + x, top + y); }, false),
+                 PICTURE_SURFACE);
 }
 
 // The open sea looks alike: one file serves all of it.
@@ -264,19 +356,20 @@ static bool IsOpenSea(const Heights & heights, Coord2u chunk) {
 
 void WorldsWrite(const WorldsGrounds & grounds) {
     for (const World & world : WORLDS_SHOWN) {
-        const Heights heights(world);
-        WriteFar(world, heights);
-        const Coord2u chunks = ConstWorldGet(world.index).chunks;
+        const std::vector<Laid> laid = LaidIn(world.index, grounds);
+        const Heights heights(world, laid);
+        const Sheet sheet(world.index, heights, laid);
+        sheet.WriteParchments(), sheet.WriteSatellites();
         u32 sea = 0;
-        for (u32 y = 0; y < chunks.y; ++y)
-            for (u32 x = 0; x < chunks.x; ++x) {
-                const u32 file = ConstWorldMapGetChunkFile(world.index, {x, y});
-                if (sea && IsOpenSea(heights, {x, y})) {
-                    ContentLink(file, sea);
-                    continue;
-                }
-                if (IsOpenSea(heights, {x, y})) sea = file;
-                WriteChunk(world, heights, {x, y}, grounds);
+        ForTiles(ConstWorldGet(world.index).chunks, [&](Coord2u chunk) {
+            const u32 file = ConstWorldMapGetChunkFile(world.index, chunk);
+            const bool isSea = IsOpenSea(heights, chunk);
+            if (isSea && sea) {
+                ContentLink(file, sea);
+                return;
             }
+            if (isSea) sea = file;
+            sheet.WriteChunk(chunk);
+        });
     }
 }

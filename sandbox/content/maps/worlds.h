@@ -1,11 +1,14 @@
 // worlds.h - the pictures of whole worlds: what players see when they open the map.
 //
-// The same land is painted three times: as an old drawing, from far above, and in detail. All three ask one height, so
-// that they lie over each other exactly.
+// One drawing serves all of them. Who was somewhere sees that map itself there, by the same hand.
 #pragma once
 #include "sandbox/builder/picture.h"
 #include <map>
 
-// Grounds, a pixel for 96 units, by their files. Each map lies on its own, with soft edges onto the world around it.
-using WorldsGrounds = std::map<u32, Picture>;
+struct WorldsGround {  // a pixel for 96 units
+    Picture above;
+    Picture washes;            // what it is like on paper: the paper's own colour, times this
+    std::vector<f32> heights;  // below 0: water
+};
+using WorldsGrounds = std::map<u32, WorldsGround>;  // by their files
 void WorldsWrite(const WorldsGrounds & grounds);
