@@ -65,7 +65,7 @@ void WriteWell() {
         well.Add(FormBox(At(0, side * 13, 84), {33, 17, 1.7f}, 0.4f, {side * 0.62f, 0, 0}));
     }
     well.Add(FormCone(At(-24, 0, 62), At(24, 0, 62), 3, 3));
-    well.Add(FormCone(At(0, 0, 60), At(0, 0, 42), 0.7f, 0.7f));
+    well.Add(FormCone(At(0, 0, 60), At(0, 0, 40), 1.4f, 1.4f));  // a rope
     well.Add(FormLoft(At(0, 0, 30), At(0, 0, 41), VEC_FRONT, {{0, 5, 5, 5}, {11, 6.2f, 6.2f, 6.2f}}, 0.05f));
     ModelFile model(PROP_WELL, {{MDL_NONE, {}}});
     model.AddSkin(
@@ -79,6 +79,7 @@ void WriteWell() {
                        return Coat{Wood(s, {0.42f, 0.25f, 0.17f}, VEC_FRONT) *
                                    (0.6f + 0.4f * Smooth(0.2f, 0.7f,
                                                          std::fabs(std::fmod(s.at.x + 100, 5.6f) - 2.8f)))};
+                   if (r < 2.4f && h > 41 && h < 59) return Coat{Cloth(s, {0.62f, 0.54f, 0.38f})};
                    if (r < 7.5f && h < 42)
                        return Coat{
                            Mix(Wood(s, WOOD, VEC_UP), Metal(s, IRON), Band(h, 32, 34) + Band(h, 38, 40))};
@@ -225,13 +226,15 @@ void WriteStall(const Stall & look) {
 }
 
 void WriteBanner() {
+    constexpr f32 POLE = -3.4f;  // the cloth hangs before it
     Solid pole;
-    pole.Add(FormCone(At(0, 0, -4), At(0, 0, 124), 1.9f, 1.4f));
+    pole.Add(FormCone(At(0, POLE, -4), At(0, POLE, 124), 1.9f, 1.4f));
     pole.Add(FormCone(At(-19, 0, 118), At(19, 0, 118), 1.2f, 1.2f), 0.3f);
-    pole.Add(FormEgg(At(0, 0, 128), {2, 2, 4}), 0.3f);
-    pole.Add(FormBox(At(0, 0, 2), {7, 7, 4}, 1));
+    pole.Add(FormCone(At(0, POLE, 118), At(0, 0, 118), 1.3f, 1.3f), 0.3f);
+    pole.Add(FormEgg(At(0, POLE, 128), {2, 2, 4}), 0.3f);
+    pole.Add(FormBox(At(0, POLE, 2), {7, 7, 4}, 1));
     ModelFile model(PROP_BANNER, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(pole, {{-1, -8, -134}, {21, 8, 5}},
+    model.AddSkin(Carve(pole, {{-1, -12, -134}, {21, 5, 5}},
                         {1.3f, 110, 64, 128, true,
                          [](const Spot & s) {
                              const f32 h = -s.at.z;
