@@ -83,8 +83,9 @@ void FellsWrite(const std::function<void(const MapFile &)> & paint) {
                             {0.34f, 0.30f, 0.26f})}};
     const std::vector<MapPlant> heath = {{{PROP_GRASS}, 2, 0.5f, 0, 1, ZONE_ON_PLANTED},
                                          {{PROP_HEATHER}, 2, 0.9f, 0, 1}};
-    map.growth = {{heath, {{-9000, 9000}, {9000, 9000}, {9000, 0}, {-9000, 0}}},
-                  {heath, {{-9000, 0}, {9000, 0}, {9000, -9000}, {-9000, -9000}}}};
+    constexpr f32 EDGE = 12000;  // farther than anybody sees heather
+    map.growth = {{heath, {{-EDGE, EDGE}, {EDGE, EDGE}, {EDGE, 0}, {-EDGE, 0}}},
+                  {heath, {{-EDGE, 0}, {EDGE, 0}, {EDGE, -EDGE}, {-EDGE, -EDGE}}}};
     map.Write(MAP_FELLS);
     paint(map);
 }

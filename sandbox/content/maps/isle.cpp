@@ -16,8 +16,8 @@ f32 HeightAt(f32 x, f32 y) {
     const f32 far = FromMiddle(x, y);
     // A meadow, the slope to the beach, and a wooded hill that keeps the north wind away
     const f32 hill = 420 * Smooth(620, 1250, y) * Smooth(1900, 1300, far) * Smooth(1500, 700, std::fabs(x));
-    const f32 beach = Mix(GROUND + hill, 8, Smooth(1150, 1750, far));
-    return DropFromWading(Mix(beach, SEABED, Smooth(1800, 2500, far)));
+    const f32 beach = BeachHeight(1866 - far);
+    return DropFromWading(std::max(Mix(GROUND + hill, beach, Smooth(1150, 1750, far)), SEABED));
 }
 
 u32 TypeAt(f32 x, f32 y) {

@@ -9,6 +9,10 @@ inline f32 DropFromWading(f32 height) {
     return height > DEEPEST ? height : std::min(height, BELOW);
 }
 
+// By the way from the shore, above 0 on land. Even on both sides of it: between tiles the water's edge bends no more than it
+// should.
+constexpr f32 BeachHeight(f32 fromShore) { return 0.28f * fromShore; }
+
 class Settlement {
 public:
     explicit Settlement(MapFile * map) : m_map(map) {}

@@ -8,7 +8,7 @@ TownPlan TarnPlan() {
     plan.ground = 44, plan.shore = -1150, plan.quayHalf = 130;
     plan.square = {0, 420}, plan.steps = {{0, 130}};
     plan.hills = 1.4f, plan.trees = 300;
-    plan.otherTree = PROP_PINE, plan.bush = PROP_ROCK;
+    plan.otherTree = PROP_PINE, plan.bush = PROP_ROCK, plan.hasHedges = false;
     plan.instead = {{GROUND_GRASS, GROUND_SNOW},     {GROUND_MEADOW, GROUND_SNOW},
                     {GROUND_DRY_GRASS, GROUND_THAW}, {GROUND_HEATH, GROUND_THAW},
                     {GROUND_SCREE, GROUND_ROCK},     {GROUND_SAND, GROUND_ROCK}};

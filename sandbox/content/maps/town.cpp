@@ -37,7 +37,8 @@ f32 Land::HeightAt(f32 x, f32 y) const {
     const f32 fromShore = y - ShoreAt(x);
     const f32 lumps = 14 * Hills(x, y, 420, 3, 4);
     const bool isQuay = std::fabs(x) < m_plan.quayHalf;
-    if (fromShore < 0) return DropFromWading(std::max(-700.0f, (isQuay ? -130.0f : 0) + fromShore * 0.32f));
+    if (fromShore < 0)
+        return DropFromWading(std::max(-700.0f, (isQuay ? -130.0f : 0) + BeachHeight(fromShore)));
     // Walls of hills round the town, with a valley for the road
     const f32 toRoad = WayFrom({x, y}, m_plan.road);
     const f32 side = Smooth(1500, 4300, std::fabs(x) - 0.12f * std::max(y, 0.0f)),
@@ -51,7 +52,7 @@ f32 Land::HeightAt(f32 x, f32 y) const {
     const f32 isTown = Smooth(1500, 1000, std::hypot(x * 0.9f, y));
     const f32 land =
         m_plan.ground + hills * m_plan.hills + StepsAt(x, y) + lumps * (1 - isTown) * Smooth(60, 260, toRoad);
-    const f32 beach = isQuay ? land : Mix(2, land, Smooth(0, 420, fromShore));
+    const f32 beach = isQuay ? land : Mix(BeachHeight(fromShore), land, Smooth(40, 420, fromShore));
     return m_plan.shape ? m_plan.shape(x, y, beach) : beach;
 }
 
@@ -70,7 +71,7 @@ u32 Land::TypeAt(f32 x, f32 y) const {
     const f32 quayEnd = m_plan.steps.empty() ? m_plan.shore + 330 : m_plan.steps[0].y;
     const bool isQuay = std::fabs(x) < m_plan.quayHalf && y > m_plan.shore - 20 && y < quayEnd;
     if (isQuay || std::hypot(x - m_plan.square.x, y - m_plan.square.y) < m_plan.squareReach ||
-        (isNear(m_plan.road, 100) && y < TOWN_WALL_Y + 60))
+        (isNear(m_plan.road, m_plan.roadReach) && y < m_plan.pavedTo))
         return GROUND_PAVING;
     if (height < 26) return GROUND_SAND;
     constexpr f32 WAY_OUT = 2000;  // there the road ends: who runs to where he sees it end is outside
@@ -105,8 +106,8 @@ void Town::Terraces() {
                             {side * TERRACE, step.y},
                             {side * BEGIN, step.y}});
             for (f32 x = BEGIN + length / 2; x < TERRACE; x += length)
-                Put(m_plan.wall, {side * x, step.y + 8}, 180, scale, -4);
-            for (f32 x = BEGIN + 150; x < TERRACE; x += 190)
+                Put(m_plan.wall, {side * x, step.y - 2}, 180, scale, -4);
+            for (f32 x = BEGIN + 150; m_plan.hasHedges && x < TERRACE; x += 190)
                 Put(m_plan.bush, {side * x, step.y + 52}, x * 3, 1.8f, 22);
         }
         for (f32 way = -0.5f; way < 2; ++way) {
@@ -156,12 +157,12 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
                                                             [](const auto & pair) { return pair.first; });
                        return other == plan.instead.end() ? type : other->second;
                    });
+    map.starts = {{0, -300}};
     if (plan.build) plan.build(&map);
     Town town(&map, plan, land);
     for (const auto & [file, at, degrees, who] : TownThingsOf(plan.file))
         if (file) town.Set(file, at, degrees);
     town.Terraces(), town.Woods();
-    map.starts = {{0, -300}};
     map.camera = {-900, -2300, 620};
     map.cameraTarget = {100, 200, 160};
     map.weather = plan.light;
@@ -181,8 +182,8 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
 
     if (plan.light.isStill)
         for (u32 i = 0; i < 32; ++i) map.ripples.push_back(WATER_RIPPLES + i);
-    map.growth = {{plan.plants, {{-1900, 1700}, {-300, 1700}, {-200, -1300}, {-1900, -1300}}},
-                  {plan.plants, {{200, 1700}, {1900, 1700}, {1900, -1300}, {200, -1300}}}};
+    map.growth = {{plan.plants, {{-2800, 3000}, {-300, 3000}, {-200, -1300}, {-2800, -1300}}},
+                  {plan.plants, {{200, 3000}, {2800, 3000}, {2800, -1300}, {200, -1300}}}};
     map.Write(plan.file);
     paint(map);
 }

@@ -14,6 +14,7 @@ constexpr f32 TOWN_SHORE = -1480;
 struct TownPlan {
     u32 file;
     std::vector<Coord2f> road = {{0, -1300}, {0, 1500}, {60, 2000}, {-120, 2600}, {40, 3300}, {0, 3900}};
+    f32 roadReach = 100, pavedTo = TOWN_WALL_Y + 60;  // half its width, and where its paving ends
     std::vector<std::vector<Coord2f>> lanes = {};
     f32 ground = 72, shore = TOWN_SHORE, quayHalf = 460;
     Coord2f square = {0, 0};
@@ -21,7 +22,8 @@ struct TownPlan {
     std::function<f32(f32 x, f32 y, f32 land)> shape = {};  // what the ground does there besides
     std::vector<TownStep> steps = {};
     PropFile wall = PROP_WALL, stair = PROP_STAIR;  // of the steps
-    PropFile bush = PROP_BUSH;                      // behind them, and here and there
+    PropFile bush = PROP_BUSH;                      // here and there
+    bool hasHedges = true;                          // behind the steps' walls
     f32 hills = 1, bare = 0;   // a share of their height; what grows there counts it as so much higher
     u32 paving = TILE_PAVING;  // its picture
     std::vector<std::pair<Ground, Ground>> instead = {};  // of the first one lies the second one there

@@ -71,8 +71,9 @@ f32 HeightAt(f32 x, f32 y) {
     if (bridge > 330 || river < RIVER_HALF)
         land = Mix(bed, land, Smooth(RIVER_HALF - 60, RIVER_HALF + 40, river));
     const f32 lake = std::hypot((x - LAKE.x) / 1.4f, y - LAKE.y) + 260 * Hills(x, y, 1300, 2, 12);
-    land = Mix(3, land, Smooth(1700, 3000, lake));
-    return DropFromWading(Mix(-420, land, Smooth(700, 1800, lake)));
+    const f32 beach = BeachHeight(lake - 1746);
+    return DropFromWading(
+        Mix(std::min(beach, 9 + 0.1f * beach), land, Smooth(1790, 3000, lake)));  // flat: a marsh
 }
 
 u32 TypeAt(f32 x, f32 y) {
@@ -254,11 +255,12 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     std::vector<MapPlant> woods = meadow;  // far from the roads, with undergrowth
     woods.push_back({{PROP_OAK, PROP_PINE}, 64, 1.6f, 20, 1});
     woods.push_back({{PROP_BUSH}, 24, 0.5f, 6, 2});
+    constexpr f32 EDGE = 12000;  // farther than anybody sees grass
     map.growth = Reeds(map);
     for (const MapGrowth & growth :
-         {MapGrowth{meadow, {{-9000, 9000}, {9000, 9000}, {9000, -1500}, {-9000, -1500}}},
-          {banks, {{-9000, -1500}, {9000, -1500}, {6000, -2500}, {-9000, -2500}}},
-          {meadow, {{-9000, -2500}, {6000, -2500}, {6000, -9000}, {-9000, -9000}}},
+         {MapGrowth{meadow, {{-EDGE, EDGE}, {EDGE, EDGE}, {EDGE, -1500}, {-EDGE, -1500}}},
+          {banks, {{-EDGE, -1500}, {EDGE, -1500}, {6000, -2500}, {-EDGE, -2500}}},
+          {meadow, {{-EDGE, -2500}, {6000, -2500}, {6000, -EDGE}, {-EDGE, -EDGE}}},
           {woods, WOODS},
           {woods, {{-9000, -4200}, {-1800, -4200}, {-1800, -8800}, {-9000, -8800}}}})
         map.growth.push_back(growth);
