@@ -22,7 +22,7 @@ static const struct {
     {PROP_TOWER_GOLD, {46, 46}, 205},   {PROP_WALL_GOLD, {96, 14}, 92},    {PROP_HOUSE_LOW, {84, 60}, 105},
     {PROP_HOUSE_BOARDS, {84, 60}, 170}, {PROP_STALL_CLOTH, {54, 34}, 84},  {PROP_STALL_IRON, {54, 34}, 84},
     {PROP_STALL_HERBS, {54, 34}, 84},   {PROP_HUT, {74, 78}, 160},         {PROP_TENT, {54, 62}, 80},
-    {PROP_STANDS, {104, 60}, 90},
+    {PROP_STANDS, {104, 60}, 90},       {PROP_STATUE, {20, 16}, 140},
 };
 
 void Settlement::Put(u32 file, const Coord2f & at, f32 degrees, f32 scale, f32 lift) {
@@ -38,8 +38,16 @@ void Settlement::Set(u32 file, const Coord2f & at, f32 degrees) {
     case PROP_OAK:
     case PROP_PINE: return Tree(file, at);
     case PROP_CAMPFIRE: return Fire(at);
-    case PROP_BOAT: return Put(file, at, degrees, 1, -m_map->HeightOf(at));
-    case PROP_REED_LAMP: m_map->AddLight(at, 41, {0.45f, 0.72f, 1}, 2.4f, 280);
+    case PROP_BOAT:
+    case PROP_HUT: return Put(file, at, degrees, 1, -m_map->HeightOf(at));
+    case PROP_REED_LAMP: {  // at the edge of a deck it stands on that
+        constexpr f32 EDGE = 26;
+        const f32 own = m_map->HeightOf(at), lift = std::max({own, m_map->HeightOf({at.x - EDGE, at.y}),
+                                                              m_map->HeightOf({at.x + EDGE, at.y})}) -
+                                                    own;
+        m_map->AddLight(at, lift + 41, {0.45f, 0.72f, 1}, 2.4f, 280);
+        return Put(file, at, degrees, 1, lift);
+    }
     }
     Put(file, at, degrees);
 }

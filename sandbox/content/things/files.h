@@ -42,16 +42,20 @@ enum PropFile : u32 {  // their fronts look along +y
     PROP_HOUSE_LOW = 3100350,     // of stone, under straw
     PROP_HOUSE_BOARDS = 3100360,  // with one floor more
     PROP_QUAY = 3100370,          // a wall below ground, 192 long, along x: its front holds the land
+    PROP_STATUE = 3100380,        // 160 high
     // Of single places
     PROP_STAIR = 3100400,  // a piece that joins the next one; the ground rises below its steps
     PROP_STAIR_GOLD = 3100410,
     PROP_STANDS = 3100420,  // 208 wide
-    PROP_HUT = 3100430,     // on stilts: it stands in water up to 60 deep
+    PROP_HUT = 3100430,     // on stilts; its origin lies on the water
     PROP_TENT = 3100440,
+    PROP_DECK = 3100450,         // the edge of a deck, 96 long, along x; its front looks to the water
+    PROP_DECK_CORNER = 3100460,  // the same across half a tile
 };
 constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GREY, PROP_HOUSE_LOW,
                                     PROP_HOUSE_BOARDS};
 constexpr f32 STAIR_HALF = 96, STAIR_LENGTH = 96, STAIR_RISE = 130.0f / 3;
+constexpr f32 DECK_HEIGHT = 36;  // over the water
 constexpr u32 BRIDGE_HALF_LENGTH = 144, BRIDGE_HALF_WIDTH = 30;
 
 enum GadgetFile : u32 {

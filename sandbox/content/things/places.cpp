@@ -95,27 +95,18 @@ void WriteStands() {  // benches under an awning
     model.Write();
 }
 
-// On eight posts, of planks and reeds; a ladder leads up to its door.
+// On eight posts, of planks and reeds. Its floor lies so high over the water as a deck does.
 void WriteHut() {
-    constexpr f32 FLOOR = 62, EAVES = 112, RIDGE = 176, W = 52, D = 60;
+    constexpr f32 FLOOR = DECK_HEIGHT, EAVES = FLOOR + 50, RIDGE = FLOOR + 114, W = 52, D = 60, PORCH = 106;
     Solid hut;
     hut.Add(Ridge(W + 22, D + 18, EAVES - 16, RIDGE));
     hut.Cut(Ridge(W + 12, D + 30, EAVES - 30, RIDGE - 14));
-    for (const f32 x : {-60.0f, 60.0f})
-        for (const f32 y : {-70.0f, -24.0f, 24.0f, 70.0f})
-            hut.Add(FormCone(At(x * 1.08f, y, -70), At(x, y, FLOOR + (y > 60 ? 24 : 0)), 4, 3.2f));
-    hut.Add(FormBox(At(0, 6, FLOOR - 3), {70, 80, 3}, 0.3f));
+    for (const f32 y : {-70.0f, -12.0f, 46.0f, PORCH - 6})
+        hut.Add(FormBox(At(62, y, (FLOOR - 130) / 2), {3.4f, 3.4f, (FLOOR + 130) / 2 - 3}, 0.3f));
+    hut.Add(FormBox(At(0, (PORCH - 76) / 2, FLOOR - 3), {70, (PORCH + 76) / 2, 3}, 0.3f));
     hut.Add(FormBox(At(0, -8, (FLOOR + EAVES) / 2), {W, D, (EAVES - FLOOR) / 2 + 2}, 0.4f));
     hut.Cut(FormBox(At(0, D - 8, FLOOR + 24), {13, 5, 23}, 0.3f));
     hut.Add(Ridge(W, D - 6, EAVES - 2, RIDGE - 12));
-    hut.Add(FormCone(At(-60, 78, FLOOR + 22), At(60, 78, FLOOR + 22), 1.6f, 1.6f));
-    hut.Cut(FormBox(At(0, 78, FLOOR + 22), {16, 5, 6}, 0.3f));
-    for (const f32 x : {-12.0f, 12.0f}) hut.Add(FormCone(At(x, 112, -30), At(x, 84, FLOOR + 8), 2, 1.8f));
-    for (u32 i = 0; i < 6; ++i) {
-        const f32 share = 0.12f + 0.15f * static_cast<f32>(i);
-        hut.Add(FormCone(At(-12, 112 - 28 * share, -30 + 100 * share),
-                         At(12, 112 - 28 * share, -30 + 100 * share), 1.5f, 1.5f));
-    }
     const Painter paint = [](const Spot & s) {
         const f32 h = -s.at.z, across = std::fabs(s.at.x);
         if (h > EAVES - 18 && s.at.y < 74 && across * 64 / 74 + h > RIDGE - 16 - (h > RIDGE - 14 ? 40 : 0) &&
@@ -128,15 +119,68 @@ void WriteHut() {
             return Coat{{0.07f, 0.055f, 0.045f}};
         const f32 plank = std::fabs(std::remainder(s.normal.x * s.normal.x > 0.5f ? s.at.y : s.at.x, 9.0f));
         return Coat{Wood(s, WOOD * (h < FLOOR - 7 ? 0.75f : 1.05f), VEC_UP) *
-                    (h > FLOOR + 1 && h < RIDGE ? 0.55f + 0.45f * Smooth(4.5f, 4.1f, plank) : 1.0f)};
+                    (h > FLOOR - 1 && h < RIDGE ? 0.55f + 0.45f * Smooth(4.5f, 4.1f, plank) : 1.0f)};
     };
+    // A rail on both sides of the way in, and a ladder to the boats
+    Solid rails;
+    for (const f32 side : {1.0f, -1.0f}) {
+        for (const f32 x : {24.0f, 64.0f})
+            rails.Add(FormBox(At(side * x, PORCH - 5, FLOOR + 12), {2, 2, 13}, 0.2f));
+        for (const f32 h : {12.0f, 23.0f})
+            rails.Add(FormBox(At(side * 44, PORCH - 5, FLOOR + h), {23, 1.5f, 1.8f}, 0.2f));
+    }
+    constexpr f32 LEAN = 0.16f, LADDER = 74;  // its foot stands farther out
+    for (const f32 y : {72.0f, 92.0f})
+        rails.Add(FormBox(At(LADDER + 6, y, FLOOR - 32), {1.8f, 1.8f, 47}, 0.2f, {0, LEAN, 0}));
+    for (f32 h = -56; h < 12; h += 13)
+        rails.Add(FormBox(At(LADDER + 6 - (h + 32) * LEAN, 82, FLOOR + h), {1.5f, 11, 1.5f}, 0.2f));
     ModelFile model(PROP_HUT, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(hut, {{-2, -82, -RIDGE - 4}, {80, 118, 76}}, {2.2f, 380, 512, 256, true, paint}),
+    model.AddSkin(
+        Carve(hut, {{-2, -82, -RIDGE - 4}, {80, PORCH + 4, 134}}, {2.2f, 230, 512, 256, true, paint}),
+        FINISH_PLAIN);
+    model.AddSkin(Carve(rails, {{-70, 68, -FLOOR - 30}, {94, PORCH + 2, 46}},
+                        {1.3f, 330, 128, 128, false,
+                         [](const Spot & s) {
+                             return Coat{Wood(s, WOOD * 1.1f, -s.at.z > FLOOR + 9 ? VEC_RIGHT : VEC_UP)};
+                         }}),
                   FINISH_PLAIN);
-    model.AddObstacle({{-84, -88}, {84, -88}, {84, 92}, {-84, 92}});
-    model.file.radii.Add({0, 124});
+    model.AddObstacle({{-84, -88}, {84, -88}, {84, 108}, {-84, 108}});
+    model.file.radii.Add({0, 130});
     model.AddView(80, RIDGE);
-    model.AddBlock(At(0, 0, 110), {72, 78, 56});
+    model.AddBlock(At(0, -8, FLOOR + 48), {72, 70, 56});
+    model.Write();
+}
+
+// What ends a deck: a beam on piles, behind which the ground drops. isCorner: it runs from corner to corner of a tile, and
+// planks lie over the half behind it.
+void WriteDeck(u32 file, bool isCorner) {
+    constexpr f32 WIDE = 24, TOP = 2, DEEP = 10, MORE = 10;  // beams meet at half a right angle
+    const f32 half = isCorner ? 48 * 1.4142f : 48;
+    Solid deck;
+    if (isCorner) {
+        deck.Add(FormBox(At(0, -half / 2, -1), {half, half / 2, 2}, 0.2f));
+        for (const f32 side : {1.0f, -1.0f})
+            deck.Keep(FormPlane(At(side * half, 0, 0), {side * 0.7071f, -0.7071f, 0}));
+    }
+    deck.Add(
+        FormBox(At(0, WIDE / 2 - 1, (TOP - DEEP) / 2), {half + MORE, WIDE / 2 + 1, (TOP + DEEP) / 2}, 0.3f));
+    deck.Add(FormBox(At(half - 20, WIDE - 7, -60), {5, 5, 52}, 0.3f));
+    const Painter paint = [](const Spot & s) {
+        const f32 h = -s.at.z, plank = std::fabs(std::remainder(s.at.y - 1, 12.0f));
+        const bool isTop = s.normal.z < -0.7f, isPile = h < -DEEP - 0.5f;
+        const f32 along = isPile ? h : s.at.x, across = isPile ? s.at.x : s.at.y + h,
+                  grain = Noise({along * 0.04f, across * 0.9f, std::floor(s.at.y / 12)});
+        return Coat{Mix(Paint{0.33f, 0.26f, 0.18f}, {0.56f, 0.47f, 0.35f}, grain) *
+                    (Light(s) * (isTop    ? 0.5f + 0.5f * Smooth(0.3f, 1.1f, plank)
+                                 : isPile ? 0.7f
+                                          : 0.85f))};
+    };
+    ModelFile model(file, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(deck, {{-half - MORE - 2, -half - 2, -TOP - 3}, {half + MORE + 2, WIDE + 3, 115}},
+                        {2, 44, 128, 128, false, paint}),
+                  FINISH_PLAIN);
+    model.file.radii.Add({0, half + MORE});
+    model.AddView(half, TOP);
     model.Write();
 }
 
@@ -174,5 +218,5 @@ void WriteTent() {
 
 void PlacesWrite() {
     WriteStair(PROP_STAIR, STONE), WriteStair(PROP_STAIR_GOLD, SANDSTONE), WriteStands(), WriteHut(),
-        WriteTent();
+        WriteDeck(PROP_DECK, false), WriteDeck(PROP_DECK_CORNER, true), WriteTent();
 }
