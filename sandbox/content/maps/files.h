@@ -82,7 +82,6 @@ constexpr MapWeatherTag MAP_WEATHERS_OF_DAY[] = {MAP_WEATHER_USUAL, MAP_WEATHER_
 constexpr f32 TOWN_WALL_Y = 1320;
 constexpr u32 TOWN_GATE = 1;  // the prop's id; it stands in the middle of the wall
 constexpr Coord2f GATE_LEVER = {140, TOWN_WALL_Y - 120};
-constexpr f32 STATUE_X = 192, STATUE_Y = 1248;  // east and west of the gate; a corner of the ground's tiles
 
 // Degrees count clockwise, 0 looks north. All stand on the town's paving or close to it, a step from their house.
 struct TownPlace {

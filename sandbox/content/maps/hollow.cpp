@@ -6,6 +6,8 @@
 
 namespace {
 
+constexpr f32 STATUE_X = 192, STATUE_Y = 1248;  // east and west of the gate; a corner of the ground's tiles
+
 class Hollow : public Settlement {
 public:
     using Settlement::Settlement;
@@ -27,6 +29,7 @@ void Hollow::Walls() {
         m_map->AddScreen({side * WALL_LENGTH * 0.5f, TOWN_WALL_Y}, {side * END, TOWN_WALL_Y}, 80);
         Tower({side * (END + 30), TOWN_WALL_Y + 8}, side * 90);
         m_map->Add(PROP_BLOCK, {side * STATUE_X, STATUE_Y});
+        Put(PROP_STATUE, {side * STATUE_X, STATUE_Y}, 180);
         // A hedge goes on where the wall ends
         constexpr f32 HEDGE = END + 80, HEDGE_END = HEDGE + 420, HALF = 26;
         for (f32 x = HEDGE; x <= HEDGE_END; x += 34)

@@ -237,6 +237,58 @@ void WriteBlock() {
     model.Write();
 }
 
+// An old keeper of the gate in his hood: an oar in one hand, a lamp in the other that is still lit.
+void WriteStatue() {
+    constexpr f32 LAMP_X = -22, LAMP_Y = 19, LAMP = 50, OAR_X = 25, OAR_Y = 13;
+    Solid keeper;
+    keeper.Add(FormLoft(At(0, 0, -2), At(0, 0, 116), VEC_FRONT,
+                        {{0, 25, 21, 22},
+                         {22, 20, 17, 18},
+                         {64, 16, 13, 14},
+                         {92, 20, 12, 14},
+                         {108, 13, 10, 12},
+                         {118, 8, 8, 9}},
+                        0.2f));
+    keeper.Swell([](const Coord3f & p) {  // folds
+        return 1.5f * std::sin(11 * std::atan2(p.x, p.y) + 0.02f * p.z) * Smooth(86, 20, -p.z);
+    });
+    keeper.Add(FormRing(At(0, 1, 66), VEC_UP, 15, 2), 1);
+    for (const f32 side : {1.0f, -1.0f}) {
+        const Coord3f elbow = At(side * 24, 3, 76),
+                      hand = side > 0 ? At(OAR_X, OAR_Y, 84) : At(LAMP_X, LAMP_Y, LAMP + 16);
+        keeper.Add(FormCone(At(side * 15, 0, 99), elbow, 7.5f, 7), 3);
+        keeper.Add(FormCone(elbow, hand, 7, 5.5f), 2);
+        keeper.Add(FormCone(elbow + At(0, 3, -5), hand + At(0, -4, -13), 4, 3), 5);  // a wide sleeve
+        keeper.Add(FormBall(hand + At(0, 2, 0), 4.2f), 0.5f);
+    }
+    keeper.Add(FormEgg(At(0, 0, 126), {11.5f, 12.5f, 15}, {-0.15f, 0, 0}), 3);
+    const Form face = FormEgg(At(0, 12, 123), {7.4f, 12, 11});  // lies in the dark
+    keeper.Cut(face);
+    keeper.Add(FormEgg(At(0, 9, 109), {6, 4.5f, 11}), 1);  // his beard
+    keeper.Add(FormCone(At(OAR_X, OAR_Y, 0), At(OAR_X, OAR_Y, 122), 2.2f, 2.2f));
+    keeper.Add(FormBox(At(OAR_X, OAR_Y, 140), {6.5f, 1.8f, 21}, 1.5f), 2);
+    keeper.Add(FormBox(At(LAMP_X, LAMP_Y, LAMP), {5, 5, 7}, 0.6f));
+    keeper.Add(FormCone(At(LAMP_X, LAMP_Y, LAMP + 7), At(LAMP_X, LAMP_Y, LAMP + 13), 4.5f, 1.5f));
+    const Painter paint = [=](const Spot & s) {
+        const f32 h = -s.at.z, x = std::fabs(s.at.x - LAMP_X), y = std::fabs(s.at.y - LAMP_Y);
+        if (std::fabs(h - LAMP) < 5 && std::max(x, y) > 4.6f && std::min(x, y) < 3.4f &&
+            std::max(x, y) < 5.6f)
+            return Coat{{0.9f, 0.6f, 0.25f}, {0.9f, 0.58f, 0.22f}};
+        const f32 moss = Smooth(0.55f, 0.75f, Grain(s.at * 0.11f)) * Smooth(70, 0, h),
+                  isInside = Smooth(0.6f, -0.4f, face.distance(s.at)) * Smooth(112, 116, h);
+        return Coat{Mix(Rock(s, STONE * 1.15f), Paint{0.27f, 0.32f, 0.18f} * Light(s), 0.4f * moss) *
+                        (1 - 0.8f * isInside),
+                    {0, 0, 0}};
+    };
+    ModelFile model(PROP_STATUE, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(keeper, {{-36, -26, -166}, {38, 30, 5}}, {1.7f, 900, 512, 512, false, paint}),
+                  FINISH_GLOWING);
+    model.AddRound(28, 8);
+    model.AddView(30, 160);
+    model.AddPillar({}, 22, 130);
+    model.Write();
+}
+
 // Its kerb stands out of the ground; boats rub against the posts.
 void WriteQuay() {
     constexpr f32 KERB = 12, DEEP = 120, THICK = 16;
@@ -404,5 +456,5 @@ void BuildingsWrite() {
         .Write();
     WriteTower(PROP_TOWER, STONE), WriteTower(PROP_TOWER_GOLD, SANDSTONE);
     WriteWall(PROP_WALL, STONE), WriteWall(PROP_WALL_GOLD, SANDSTONE);
-    WriteBridge(), WriteBlock(), WriteQuay(), WriteSignpost();
+    WriteBridge(), WriteBlock(), WriteStatue(), WriteQuay(), WriteSignpost();
 }

@@ -7,7 +7,6 @@
 #include "qv/const/constchar.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
-#include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemap.h"
@@ -118,22 +117,7 @@ void GameTellFocus(GamePlayer & player, u32 agent) {
     player.Send(AgentNotice{.agent = agent, .param = IS_CONTROLLED});
 }
 
-// Two men of iron guard the town's gate, pale as tin.
-static void TellStatues(GamePlayer & player) {
-    constexpr u32 PEWTER = 9, PALEST = 7, ARMOUR[] = {6, 7, 8, 9, 10, 127, 124};
-    for (u32 i = 0; i < 2; ++i) {
-        CharTellStatue statue = {.statue = i,
-                                 .appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SKIN_COLOR, PALEST),
-                                 .position = {i ? STATUE_X : -STATUE_X, STATUE_Y},
-                                 .facing = {0, -1},
-                                 .dye = PEWTER};
-        for (const u32 piece : ARMOUR) statue.items.items[statue.items.count++] = piece;
-        player.Send(statue);
-    }
-}
-
 static void OnWindows(GamePlayer & player) {
-    if (GameGetMap(player.instance->place.map).file == MAP_TOWN) TellStatues(player);
     player.agent ? GameTellFocus(player, player.agent) : GameFollow(player);
 }
 
