@@ -49,10 +49,7 @@ f32 Gullies(f32 x, f32 y) {
 }
 
 u32 GrowthAt(f32 x, f32 y, f32 height, f32 slope) {
-    // Noise lies along its axes: turned, it makes no patches along the rows of tiles.
-    const auto patches = [=](f32 size, u32 seed) {
-        return Hills(0.8f * x + 0.6f * y, 0.8f * y - 0.6f * x, size, 2, seed);
-    };
+    const auto patches = [=](f32 size, u32 seed) { return Patches(x, y, size, 2, seed); };
     const f32 fine = patches(280, 35);  // down to single tiles: no border runs straight
     const f32 steep = slope - 0.9f - 0.5f * patches(640, 31) - 0.2f * fine;
     if (steep > 0.1f) return GROUND_ROCK;

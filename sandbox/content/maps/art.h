@@ -35,6 +35,11 @@ inline f32 Hills(f32 x, f32 y, f32 size, u32 octaves, u32 seed) {
     return sum / total;
 }
 
+// The same, turned: noise lies along its axes, and would run along the rows of tiles.
+inline f32 Patches(f32 x, f32 y, f32 size, u32 octaves, u32 seed) {
+    return Hills(0.8f * x + 0.6f * y, 0.8f * y - 0.6f * x, size, octaves, seed);
+}
+
 // The sky over a land, for what mirrors it: the sun stands in the west.
 std::function<Paint(const Coord3f &)> SkyLook(const Paint & high, const Paint & low, const Paint & glow,
                                               const Paint & land);

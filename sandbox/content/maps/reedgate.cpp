@@ -10,10 +10,12 @@ TownPlan ReedgatePlan() {
                  {0, 1400},  {60, 2000},  {-120, 2600}, {40, 3300}};
     plan.square = {0, -350}, plan.squareReach = 280;
     plan.shape = [=](f32 x, f32 y, f32 land) {  // pools, but for where people live and walk
-        const f32 dry = std::min(std::hypot(x, y + 300) - 640, WayFrom({x, y}, plan.road) - 190);
-        const f32 pool = Smooth(0.02f, 0.2f, Hills(x, y, 460, 2, 73)) * Smooth(0, 160, dry) *
-                         Smooth(200, 600, y - plan.shore) * Smooth(2100, 1500, y);
-        return Mix(land, std::min(land, -16.0f), pool);
+        constexpr f32 DEEPEST = -24;
+        const f32 dry = std::min(std::hypot(x, y + 300) - 640, WayFrom({x, y}, plan.road) - 190),
+                  share = Smooth(0, 260, dry) * Smooth(200, 600, y - plan.shore) * Smooth(2100, 1500, y);
+        // Their beds go on falling behind the water's edge: between tiles it bends no more than it should.
+        const f32 pool = land - 300 * share * std::max(0.0f, Patches(x, y, 520, 1, 73) + 0.02f);
+        return std::max(pool, std::min(land, DEEPEST));
     };
     plan.hills = 0.4f, plan.trees = 90;
     plan.instead = {{GROUND_PAVING, GROUND_DIRT}, {GROUND_SAND, GROUND_DRY_GRASS}};

@@ -21,10 +21,11 @@ TownPlan TideturnPlan() {
     plan.ground = 44, plan.shore = -900, plan.quayHalf = 0;
     plan.road[0] = {0, 0};
     plan.shape = [=](f32 x, f32 y, f32 land) {  // a bank among flats that the tide has just left
-        const f32 flats = 6 + 22 * Hills(x, y, 560, 2, 74) - 0.14f * std::max(0.0f, std::fabs(x) - 1500);
+        const f32 flats = 20 + 40 * Patches(x, y, 760, 1, 74) - 0.14f * std::max(0.0f, std::fabs(x) - 1500);
         const f32 isBank = Smooth(1000, 720, std::hypot(x, y));
-        return Mix(Mix(DropFromWading(flats), land, Smooth(1000, 2100, y) * Smooth(5200, 3600, std::fabs(x))),
-                   plan.ground, isBank);
+        return Mix(Mix(DropFromWading(std::min(flats, land)), land,
+                       Smooth(1000, 2100, y) * Smooth(5200, 3600, std::fabs(x))),
+                   std::min(plan.ground, land), isBank);
     };
     plan.bare = 300, plan.plants = {};
     plan.instead = {{GROUND_PAVING, GROUND_SAND},
