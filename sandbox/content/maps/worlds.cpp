@@ -42,14 +42,13 @@ struct Laid {
 
     // round: 2 an ellipse, more is squarer
     f32 Share(f32 x, f32 y, f32 round) const {
-        const f32 u = std::fabs(2 * (x - static_cast<f32>(rect.x0)) / static_cast<f32>(rect.x1 - rect.x0) -
-                                1),
-                  v = std::fabs(2 * (y - static_cast<f32>(rect.y0)) / static_cast<f32>(rect.y1 - rect.y0) -
-                                1);
+        const auto fromMiddle = [](f32 at, i32 low, i32 high) {
+            return std::fabs(2 * (at - static_cast<f32>(low)) / static_cast<f32>(high - low) - 1);
+        };
+        const f32 u = fromMiddle(x, rect.x0, rect.x1), v = fromMiddle(y, rect.y0, rect.y1);
+        if (u >= 1 || v >= 1) return 0;
         const f32 ragged = 0.22f * Noise(x / 30, y / 30, 1024, 15) + 0.08f * Noise(x / 9, y / 9, 1024, 16);
-        return u < 1 && v < 1
-                   ? Smooth(1, 0.6f, std::pow(std::pow(u, round) + std::pow(v, round), 1 / round) + ragged)
-                   : 0;
+        return Smooth(1, 0.6f, std::pow(std::pow(u, round) + std::pow(v, round), 1 / round) + ragged);
     }
     usize At(f32 x, f32 y) const {  // the nearest pixel
         const f32 right = static_cast<f32>(rect.x1 - rect.x0 - 1),
