@@ -226,16 +226,16 @@ void WriteStall(const Stall & look) {
 }
 
 void WriteBanner() {
-    constexpr f32 POLE = -3.4f;  // the cloth hangs before it
+    constexpr f32 POLE = -20;  // beside the cloth: one sees all of it from both sides
     Solid pole;
-    pole.Add(FormCone(At(0, POLE, -4), At(0, POLE, 124), 1.9f, 1.4f));
-    pole.Add(FormCone(At(-19, 0, 118), At(19, 0, 118), 1.2f, 1.2f), 0.3f);
-    pole.Add(FormCone(At(0, POLE, 118), At(0, 0, 118), 1.3f, 1.3f), 0.3f);
-    pole.Add(FormEgg(At(0, POLE, 128), {2, 2, 4}), 0.3f);
-    pole.Add(FormBox(At(0, POLE, 2), {7, 7, 4}, 1));
+    pole.Add(FormCone(At(POLE, 0, -4), At(POLE, 0, 124), 1.9f, 1.4f));
+    pole.Add(FormCone(At(POLE, 0, 118), At(18, 0, 118), 1.2f, 1.2f), 0.3f);
+    pole.Add(FormCone(At(POLE, 0, 104), At(POLE + 12, 0, 117), 1, 1), 0.3f);
+    pole.Add(FormEgg(At(POLE, 0, 128), {2, 2, 4}), 0.3f);
+    pole.Add(FormBox(At(POLE, 0, 2), {7, 7, 4}, 1));
     ModelFile model(PROP_BANNER, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(pole, {{-1, -12, -134}, {21, 5, 5}},
-                        {1.3f, 110, 64, 128, true,
+    model.AddSkin(Carve(pole, {{POLE - 9, -9, -134}, {21, 9, 5}},
+                        {1.3f, 200, 64, 128, false,
                          [](const Spot & s) {
                              const f32 h = -s.at.z;
                              return Coat{h > 122.5f ? Metal(s, GOLD)
@@ -266,7 +266,8 @@ void WriteBanner() {
                     [](f32 u, f32 v) { return Coord2f{1 - v, u}; },
                     {{GR_CLOTH_PLANE, 0, {0, 1.4f, 0}, {0, 1, 0}, 0}},
                     12});
-    model.AddRound(9, 6);
+    model.AddObstacle({{POLE - 9, -9}, {POLE + 9, -9}, {POLE + 9, 9}, {POLE - 9, 9}});
+    model.file.radii.Add({0, 30});
     model.AddView(20, 130);
     model.Write();
 }
