@@ -32,9 +32,11 @@ protected:
         MapDestroy();
         ContentStage::TearDown();
     }
-    // Places as people say them: heights count from the ground below.
+    // Places as people say them: heights count from the ground or the water below.
     using ContentStage::At;
-    Coord3f At(f32 x, f32 y, f32 height) { return {x, y, MapGetAltitude({x, y}, 0) - height}; }
+    Coord3f At(f32 x, f32 y, f32 height) {
+        return {x, y, std::min(MapGetAltitude({x, y}, 0), 0.0f) - height};
+    }
     void See(const char * name, const Coord3f & eye, const Coord3f & target) {
         constexpr u32 FRAMES = 14;  // until all is there
         for (u32 i = 0; i < FRAMES; ++i) {
