@@ -158,8 +158,8 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
                    });
     if (plan.build) plan.build(&map);
     Town town(&map, plan, land);
-    for (const auto & [file, at, degrees, who] : TownThingsOf(plan.file))
-        if (file) town.Set(file, at, degrees);
+    for (const TownThing & thing : TownThingsOf(plan.file))
+        if (thing.file) town.Set(thing.file, thing.at, thing.degrees);
     town.Terraces(), town.Woods();
     map.starts = {{0, -300}};
     map.camera = {-900, -2300, 620};
