@@ -217,7 +217,11 @@ constexpr TownThing MOLE_THINGS[] = {
 };
 
 // Where guilds have their halls
-constexpr TownThing ISLE_THINGS[] = {{0, {230, 330}, 0, PLACE_CHEST}};
+constexpr TownThing ISLE_THINGS[] = {
+    {0, {230, 330}, 0, PLACE_CHEST},         {0, {-85, 235}, 90, PLACE_HENCHMEN},
+    {0, {85, 235}, 270, PLACE_HENCHMEN + 1}, {0, {-85, 405}, 90, PLACE_HENCHMEN + 2},
+    {0, {85, 405}, 270, PLACE_HENCHMEN + 3},
+};
 
 // Gannet Moor: whoever comes from the town can use its catapult at once
 constexpr TownThing WILDS_THINGS[] = {

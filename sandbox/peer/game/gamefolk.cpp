@@ -178,7 +178,7 @@ static constexpr Talker TALKERS[] = {
      PLACE_WELL,
      CLASS_TOWNSWOMAN,
      u"Old Temmy Fenn",
-     "Sweet water, all the way from the hills. Do not tell the sea.",
+     "This water comes all the way from the hills. Do not tell the sea.",
      {{DIALOG_ASK, "Have you lived here long?",
        "I came for the <c=#FFEAB8>Lantern Fair</c>, one summer. Nobody has told me which way the coach "
        "went."},

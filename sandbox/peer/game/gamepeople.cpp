@@ -225,19 +225,15 @@ bool GameIsOutOfTheWay(GameInstance & instance, const Coord2f & point) {
     const auto isPlayer = [&](const auto & each) {
         return each.second.player && isNear(GameWhere(instance, each.second), BEFORE_PLAYER);
     };
-    const bool isFree = std::ranges::none_of(std::views::iota(0u, u32{TOWN_PLACES}), isPlace) &&
-                        std::ranges::none_of(GameGetWorld(instance).agents, isPlayer) &&
-                        GameIsFree(instance, {point.x, point.y});
-    if (!isFree) return false;
-    const Coord2f start = GameGetMap(instance.place.map).spawn;  // below a house there is ground, too
-    const PropContextScope scope(GameGetWorld(instance).context);
-    const MapPos end = GameFindPath({start.x, start.y}, {point.x, point.y}).back();
-    return std::hypot(end.x - point.x, end.y - point.y) < 1;
+    const bool isDry = GameGround(instance, point) <= 0;
+    return isDry && std::ranges::none_of(std::views::iota(0u, u32{TOWN_PLACES}), isPlace) &&
+           std::ranges::none_of(GameGetWorld(instance).agents, isPlayer) &&
+           GameIsFree(instance, {point.x, point.y});
 }
 
 // Around the place where players arrive. Who is ahead of them, but not right before them, hides nothing in their first view.
 static Coord2f SomePoint(GameInstance & instance, u32 reach, bool isAhead) {
-    constexpr u32 TRIES = 50;
+    constexpr u32 TRIES = 400;  // much may be water
     constexpr f32 RIGHT_BEFORE = 200;
     const GameMap & map = GameGetMap(instance.place.map);
     const Coord2f middle = map.spawn, view = {std::cos(map.facing), std::sin(map.facing)};

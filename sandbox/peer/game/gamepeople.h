@@ -38,7 +38,8 @@ bool GameIsIgnored(const GamePlayer & player, const std::u16string & name, const
 
 std::u16string GameNameOf(const GameAgent & agent);
 
-// For who only strolls there: nobody has his place there, some come later, and players have room around them.
+// For who only strolls there: the ground is dry, nobody has his place there, some come later, and players have room around
+// them.
 bool GameIsOutOfTheWay(GameInstance & instance, const Coord2f & point);
 void GameAddPeople(GameInstance & instance);  // strollers in a town, beasts outside
 void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead = false);  // or on all sides
