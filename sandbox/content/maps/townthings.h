@@ -117,8 +117,8 @@ constexpr TownThing TARN_THINGS[] = {
 
 // Heron Weir: huts in the river, around a deck
 constexpr TownThing HERON_THINGS[] = {
-    {0, {120, -690}, 325, PLACE_ARRIVAL},
-    {0, {130, -330}, 200, PLACE_CHEST},
+    {0, {20, -640}, 325, PLACE_ARRIVAL},
+    {0, {90, -330}, 200, PLACE_CHEST},
     {0, {-190, -225}, 110, PLACE_HENCHMEN, true},
     {0, {-125, -165}, 180, PLACE_HENCHMEN + 1, true},
     {0, {-50, -230}, 270, PLACE_HENCHMEN + 2, true},
@@ -204,7 +204,7 @@ constexpr TownThing REEDGATE_THINGS[] = {
     {PROP_FENCE, {230, 140}, 355},
     {PROP_FENCE, {330, 150}, 350},
     {PROP_BOAT, {150, -1190}, 80},
-    {PROP_REED_LAMP, {120, -930}, 0},
+    {PROP_REED_LAMP, {-150, -930}, 0},
     {PROP_REED_LAMP, {-130, 420}, 0},
     {PROP_REED_LAMP, {140, 760}, 0},
 };
