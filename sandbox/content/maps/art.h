@@ -1,6 +1,7 @@
 // art.h - what all maps are painted with.
 #pragma once
 #include "sandbox/builder/map/mapfile.h"
+#include "sandbox/content/maps/townthings.h"
 
 void ArtWrite();
 void SkyWrite();
@@ -52,8 +53,9 @@ MapWeather MoonNight(const MapWeather & day);
 MapShore ShoreAround(const Coord2f & middle, f32 from, f32 to, const MapFile::HeightAt & height);
 
 // The game puts a chest there: around it nothing grows that would stick out of it.
-inline bool IsAtChest(f32 x, f32 y, const Coord2f & start) {
-    return std::hypot(start.x - 330 - x, start.y + 330 - y) < 60;
+inline bool IsAtChest(f32 x, f32 y, u32 ground) {
+    const Coord2f chest = TownPlaceOf(ground, PLACE_CHEST).point;
+    return std::hypot(chest.x - x, chest.y - y) < 60;
 }
 
 f32 SlopeAt(f32 x, f32 y, const MapFile::HeightAt & height);

@@ -9,7 +9,7 @@ namespace {
 
 const std::vector<Coord2f> ROAD = {{0, -9600},   {150, -8200}, {-500, -6300}, {-100, -4300}, {500, -2400},
                                    {-200, -300}, {-900, 2200}, {300, 4700},   {1200, 7600}};
-constexpr Coord2f ARRIVAL = {0, -8500}, RING = {620, -6900};  // of stones
+constexpr Coord2f RING = {60, -8290};  // of stones: there one arrives
 
 f32 HeightAt(f32 x, f32 y) {
     const f32 rim =
@@ -25,20 +25,20 @@ u32 TypeAt(f32 x, f32 y) {
     constexpr f32 WAY_HOME = -8900,
                   WIND = 1500;  // there the road ends; the wind keeps the land as bare as heights
     const f32 road = std::hypot(WayFrom({x, y}, ROAD), std::max(WAY_HOME - y, 0.0f));
-    if (road < MAP_TILE || IsAtChest(x, y, ARRIVAL)) return GROUND_DIRT;
+    if (road < MAP_TILE || IsAtChest(x, y, MAP_FELLS)) return GROUND_DIRT;
     const u32 growth = GrowthAt(x, y, HeightAt(x, y) + WIND * Smooth(-0.4f, 0.1f, Hills(x, y, 1500, 3, 88)),
                                 SlopeAt(x, y, HeightAt));
     return growth == GROUND_GRASS ? GROUND_HEATH : growth == GROUND_MEADOW ? GROUND_DRY_GRASS : growth;
 }
 
 void Build(MapFile * map) {
-    constexpr u32 STONES = 11;
+    constexpr u32 STONES = 15;
     Settlement fells(map);
     for (u32 i = 0; i < STONES; ++i) {  // one has fallen
         const f32 turn = 6.2832f * static_cast<f32>(i) / STONES;
-        if (i == 4) continue;
-        fells.Put(PROP_STONE, {RING.x + 340 * std::sin(turn), RING.y + 340 * std::cos(turn)}, turn * 57.3f,
-                  1.2f + 0.5f * HashShare(i, 1, 81), -8);
+        const Coord2f at = {RING.x + 340 * std::sin(turn), RING.y + 340 * std::cos(turn)};
+        if (i != 5 && WayFrom(at, ROAD) > 200)
+            fells.Put(PROP_STONE, at, turn * 57.3f, 1.2f + 0.5f * HashShare(i, 1, 81), -8);
     }
     for (i32 i = -26; i <= 26; ++i) {  // a frontier, from hill to hill
         const f32 along = static_cast<f32>(i) * 330;
@@ -51,7 +51,7 @@ void Build(MapFile * map) {
     }
     for (u32 i = 0; i < 420; ++i) {
         const Coord2f at = {(HashShare(i, 3, 81) - 0.5f) * 21000, (HashShare(i, 4, 81) - 0.5f) * 21000};
-        if (WayFrom(at, ROAD) < 170 || std::hypot(at.x - ARRIVAL.x, at.y - ARRIVAL.y) < 700) continue;
+        if (WayFrom(at, ROAD) < 170 || std::hypot(at.x - RING.x, at.y - RING.y) < 700) continue;
         fells.Put(PROP_ROCK, at, HashShare(i, 5, 81) * 360, 0.6f + 1.5f * HashShare(i, 6, 81), -6);
     }
     for (const Coord2f & at : {Coord2f{560, -4300}, {-700, 1500}})
@@ -66,8 +66,8 @@ void FellsWrite(const std::function<void(const MapFile &)> & paint) {
     map.MakeGround(HeightAt, TypeAt);
     Build(&map);
     map.starts = {{0, -3000}};
-    map.camera = {-700, -8600, 800};
-    map.cameraTarget = {500, -6700, 250};
+    map.camera = {-1100, -9900, 800};
+    map.cameraTarget = {0, -8100, 250};
     MapWeather & wind = map.weather;
     wind.fog = {0.60f, 0.71f, 0.82f};
     wind.fogStart = 2500, wind.fogEnd = 20000;

@@ -86,7 +86,8 @@ constexpr Coord2f GATE_LEVER = {140, TOWN_WALL_Y - 120};
 // Degrees count clockwise, 0 looks north. All stand on the town's paving or close to it, a step from their house.
 struct TownPlace {
     Coord2f point;
-    f32 degrees;
+    f32 degrees = 0;
+    bool sits = false;
 };
 enum TownPlaceName : u32 {
     PLACE_ARRIVAL,
@@ -113,29 +114,32 @@ enum TownPlaceName : u32 {
     PLACE_FERRY,
     PLACE_LANTERN_KEEPER,
     PLACE_STORYTELLER,
-    TOWN_PLACES,
+    PLACE_CHEST,
+    PLACE_HENCHMEN,  // four of them
+    TOWN_PLACES = PLACE_HENCHMEN + 4,
+
+    // Outside
+    PLACE_CATAPULT = TOWN_PLACES,
+    PLACE_CATAPULT_LEVER,
+    PLACE_TEACHER,  // who teaches whoever wins
 };
 constexpr TownPlace TOWN_PLACE[TOWN_PLACES] = {
     {{0, -260}, 0},     {{-110, 1230}, 180}, {{110, 1230}, 180}, {{60, 40}, 120},    {{-201, 122}, 165},
     {{213, 221}, 222},  {{-217, -122}, 60},  {{165, -161}, 350}, {{-428, 112}, 102}, {{425, 108}, 258},
     {{-342, 307}, 135}, {{366, 277}, 233},   {{-395, -186}, 65}, {{423, -174}, 292}, {{-152, 578}, 110},
     {{108, 490}, 240},  {{-190, 800}, 130},  {{75, 705}, 290},   {{-86, 996}, 70},   {{170, 905}, 255},
-    {{-160, -1180}, 0}, {{160, -1240}, 180}, {{-120, -700}, 90}, {{-100, 20}, 170},
+    {{-160, -1180}, 0}, {{160, -1240}, 180}, {{-120, -700}, 90}, {{-100, 20}, 170},  {{-330, 70}, 0},
+    {{120, -60}, 225},  {{120, 5}, 225},     {{120, 70}, 225},   {{120, 135}, 225},
 };
 
-// Who came by no road arrives at the start. The road leads to one of these maps: on this side of the strait, or beyond it.
+// The road leads to one of these maps: on this side of the strait, or beyond it.
 struct MapGroundFile {
     u32 file;
-    Coord2f start, road;
+    Coord2f road;
     u32 leadsTo, leadsToInSouth;
 };
-constexpr MapGroundFile MAP_GROUND_FILES[] = {{MAP_TOWN, TOWN_PLACE[PLACE_ARRIVAL].point, {60, 2000}, 6, 49},
-                                              {MAP_WILDS, {0, -8500}, {90, -8900}, 5, 40},
-                                              {MAP_MOLE, TOWN_PLACE[PLACE_ARRIVAL].point, {60, 2000}, 6, 49},
-                                              {MAP_ISLE, TOWN_PLACE[PLACE_ARRIVAL].point, {}, 0, 0},
-                                              {MAP_AMBER, {0, -1500}, {60, 2000}, 6, 49},
-                                              {MAP_TARN, {0, -620}, {60, 2000}, 6, 49},
-                                              {MAP_HERON, {0, -700}, {60, 2000}, 6, 49},
-                                              {MAP_TIDETURN, {0, -260}, {60, 2000}, 6, 49},
-                                              {MAP_REEDGATE, {0, -620}, {60, 2000}, 6, 49},
-                                              {MAP_FELLS, {0, -8500}, {90, -8900}, 5, 40}};
+constexpr MapGroundFile MAP_GROUND_FILES[] = {
+    {MAP_TOWN, {60, 2000}, 6, 49},  {MAP_WILDS, {90, -8900}, 5, 40},   {MAP_MOLE, {60, 2000}, 6, 49},
+    {MAP_ISLE, {}, 0, 0},           {MAP_AMBER, {60, 2000}, 6, 49},    {MAP_TARN, {60, 2000}, 6, 49},
+    {MAP_HERON, {60, 2000}, 6, 49}, {MAP_TIDETURN, {60, 2000}, 6, 49}, {MAP_REEDGATE, {60, 2000}, 6, 49},
+    {MAP_FELLS, {90, -8900}, 5, 40}};

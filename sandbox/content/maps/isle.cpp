@@ -22,7 +22,7 @@ f32 HeightAt(f32 x, f32 y) {
 
 u32 TypeAt(f32 x, f32 y) {
     if (WayFrom({x, y}, WAY) < 100 || std::hypot(x, y) < 260) return GROUND_PAVING;
-    if (IsAtChest(x, y, TOWN_PLACE[PLACE_ARRIVAL].point)) return GROUND_DIRT;
+    if (IsAtChest(x, y, MAP_ISLE)) return GROUND_DIRT;
     const f32 height = HeightAt(x, y);
     if (height < 42 + 26 * Hills(x, y, 260, 2, 64)) return GROUND_SAND;
     if (height < 80) return GROUND_DRY_GRASS;

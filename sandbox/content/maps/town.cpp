@@ -160,8 +160,8 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
     map.starts = {{0, -300}};
     if (plan.build) plan.build(&map);
     Town town(&map, plan, land);
-    for (const auto & [file, at, degrees, who] : TownThingsOf(plan.file))
-        if (file) town.Set(file, at, degrees);
+    for (const TownThing & thing : TownThingsOf(plan.file))
+        if (thing.file) town.Set(thing.file, thing.at, thing.degrees);
     town.Terraces(), town.Woods();
     map.camera = {-900, -2300, 620};
     map.cameraTarget = {100, 200, 160};

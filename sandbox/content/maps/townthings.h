@@ -1,5 +1,8 @@
-// townthings.h - what stands in a town, and who has his place before it: the builder (town.cpp) and the sandbox's game read
-// the same rows. Hollow Quay's people stand where TOWN_PLACE says.
+// townthings.h - what stands in a place, and who has his place before it: the builder (town.cpp) and the sandbox's game read
+// the same rows. What a place does not say is where TOWN_PLACE has it, as in Hollow Quay.
+//
+// Each place has an arrival of its own: where one comes in, what one sees first, and where in that picture the chest is and
+// those who would come along.
 #pragma once
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/things/files.h"
@@ -11,11 +14,18 @@ struct TownThing {
     u32 file;  // PropFile
     Coord2f at;
     f32 degrees;
-    TownPlaceName who = TOWN_PLACES;  // he looks away from it; TOWN_PLACES: nobody
+    u32 who = TOWN_PLACES;  // TownPlaceName; he looks away from it. TOWN_PLACES: nobody
+    bool sits = false;
 };
 
 // Houses look to the sea, their backs to the next terrace.
 constexpr TownThing AMBER_THINGS[] = {
+    {0, {0, -1500}, 0, PLACE_ARRIVAL},
+    {0, {150, -1150}, 200, PLACE_CHEST},
+    {0, {-72, -1010}, 170, PLACE_HENCHMEN, true},
+    {0, {74, -950}, 190, PLACE_HENCHMEN + 1, true},
+    {0, {-70, -880}, 160, PLACE_HENCHMEN + 2, true},
+    {0, {125, -1085}, 220, PLACE_HENCHMEN + 3},
     // The quay
     {PROP_STALL, {-270, -1110}, 180, PLACE_STALL_FRUIT},
     {PROP_STALL, {270, -1110}, 180, PLACE_STALL_CLOTH},
@@ -75,6 +85,12 @@ constexpr TownThing AMBER_THINGS[] = {
 
 // High Tarn: a fort on a rock over the lake
 constexpr TownThing TARN_THINGS[] = {
+    {0, {250, -760}, 328, PLACE_ARRIVAL},
+    {0, {235, -140}, 180, PLACE_CHEST},
+    {0, {-195, -480}, 90, PLACE_HENCHMEN},
+    {0, {-130, -545}, 0, PLACE_HENCHMEN + 1},
+    {0, {-65, -480}, 270, PLACE_HENCHMEN + 2},
+    {0, {-130, -415}, 180, PLACE_HENCHMEN + 3},
     {PROP_TOWER, {-170, 40}, 180},
     {PROP_TOWER, {170, 40}, 180},
     {PROP_TOWER, {-940, 40}, 180},
@@ -88,11 +104,11 @@ constexpr TownThing TARN_THINGS[] = {
     {PROP_BANNER, {130, 300}, 180},
     {PROP_WELL, {-220, 260}, 180, PLACE_WELL},
     {PROP_HOUSE_GREY, {-500, -330}, 90, PLACE_STORAGE},
-    {PROP_STALL, {360, -600}, 270},
-    {PROP_CRATE, {330, -500}, 20},
-    {PROP_BARREL, {300, -480}, 0},
+    {PROP_STALL, {480, -450}, 270},
+    {PROP_CRATE, {-150, -470}, 20},
+    {PROP_BARREL, {-118, -492}, 0},
     {PROP_PINE, {-420, -620}, 0},
-    {PROP_PINE, {520, -330}, 0},
+    {PROP_PINE, {560, -290}, 0},
     {PROP_PINE, {640, -560}, 0},
     {PROP_PINE, {-680, -420}, 0},
     {PROP_BANNER, {150, -330}, 180},
@@ -101,6 +117,12 @@ constexpr TownThing TARN_THINGS[] = {
 
 // Heron Weir: huts in the river, around a deck
 constexpr TownThing HERON_THINGS[] = {
+    {0, {20, -640}, 340, PLACE_ARRIVAL},
+    {0, {90, -330}, 200, PLACE_CHEST},
+    {0, {-190, -225}, 110, PLACE_HENCHMEN, true},
+    {0, {-125, -165}, 180, PLACE_HENCHMEN + 1, true},
+    {0, {-50, -230}, 270, PLACE_HENCHMEN + 2, true},
+    {0, {-300, -480}, 270, PLACE_HENCHMEN + 3},
     {PROP_HUT, {-398, -754}, 50, PLACE_STORAGE},
     {PROP_HUT, {398, -754}, 310, PLACE_FERRY},
     {PROP_HUT, {-520, -420}, 90},
@@ -129,9 +151,15 @@ constexpr TownThing HERON_THINGS[] = {
 
 // Tideturn Yard: who waits for his match before the stands
 constexpr TownThing TIDETURN_THINGS[] = {
-    {0, {-300, 240}, 130, PLACE_STORAGE},
-    {0, {300, 230}, 230, PLACE_ARENA},
-    {0, {-90, 330}, 170, PLACE_STORYTELLER},
+    {0, {0, 430}, 180, PLACE_ARRIVAL},
+    {0, {-210, -30}, 60, PLACE_CHEST},
+    {0, {300, -115}, 200, PLACE_HENCHMEN, true},
+    {0, {395, -200}, 290, PLACE_HENCHMEN + 1, true},
+    {0, {-300, -310}, 330, PLACE_HENCHMEN + 2},
+    {0, {-235, -350}, 300, PLACE_HENCHMEN + 3},
+    {0, {-260, 90}, 60, PLACE_STORAGE},
+    {0, {250, 130}, 310, PLACE_ARENA},
+    {0, {-150, 250}, 40, PLACE_STORYTELLER},
     {0, {110, -390}, 330, PLACE_QUAY_MASTER},
     {PROP_CRATE, {-345, 200}, 20},
     {PROP_CRATE, {-350, 232}, 50},
@@ -149,6 +177,12 @@ constexpr TownThing TIDETURN_THINGS[] = {
 
 // Reedgate Camp: tents around fires
 constexpr TownThing REEDGATE_THINGS[] = {
+    {0, {110, -800}, 350, PLACE_ARRIVAL},
+    {0, {150, -470}, 250, PLACE_CHEST},
+    {0, {-110, -270}, 80, PLACE_HENCHMEN, true},
+    {0, {-55, -180}, 170, PLACE_HENCHMEN + 1, true},
+    {0, {30, -215}, 240, PLACE_HENCHMEN + 2, true},
+    {0, {30, -300}, 300, PLACE_HENCHMEN + 3, true},
     {PROP_CAMPFIRE, {-40, -250}, 0},
     {PROP_TENT, {-250, -90}, 140, PLACE_STORAGE},
     {PROP_TENT, {280, -90}, 215, PLACE_WELL},
@@ -170,13 +204,45 @@ constexpr TownThing REEDGATE_THINGS[] = {
     {PROP_FENCE, {230, 140}, 355},
     {PROP_FENCE, {330, 150}, 350},
     {PROP_BOAT, {150, -1190}, 80},
-    {PROP_REED_LAMP, {120, -930}, 0},
+    {PROP_REED_LAMP, {-150, -930}, 0},
     {PROP_REED_LAMP, {-130, 420}, 0},
     {PROP_REED_LAMP, {140, 760}, 0},
 };
 
+// Breakwater: the yard's people wait around its well
+constexpr TownThing MOLE_THINGS[] = {
+    {0, {0, -260}, 330, PLACE_ARRIVAL},     {0, {-330, -60}, 120, PLACE_CHEST},
+    {0, {-75, 35}, 110, PLACE_HENCHMEN},    {0, {15, 85}, 190, PLACE_HENCHMEN + 1},
+    {0, {88, 20}, 260, PLACE_HENCHMEN + 2}, {0, {-175, 215}, 300, PLACE_HENCHMEN + 3, true},
+};
+
+// Where guilds have their halls
+constexpr TownThing ISLE_THINGS[] = {
+    {0, {230, 330}, 0, PLACE_CHEST},         {0, {-85, 235}, 90, PLACE_HENCHMEN},
+    {0, {85, 235}, 270, PLACE_HENCHMEN + 1}, {0, {-85, 405}, 90, PLACE_HENCHMEN + 2},
+    {0, {85, 405}, 270, PLACE_HENCHMEN + 3},
+};
+
+// Gannet Moor: whoever comes from the town can use its catapult at once
+constexpr TownThing WILDS_THINGS[] = {
+    {0, {0, -8500}, 0, PLACE_ARRIVAL},      {0, {-330, -8170}, 0, PLACE_CHEST},
+    {0, {-220, -7900}, 0, PLACE_CATAPULT},  {0, {-300, -7960}, 0, PLACE_CATAPULT_LEVER},
+    {0, {5560, -5120}, 270, PLACE_TEACHER},  // behind the lamps on the lake's shore
+};
+
+// Sedge Fells: one comes in among old stones; the catapult is left from the frontier
+constexpr TownThing FELLS_THINGS[] = {
+    {0, {0, -8500}, 0, PLACE_ARRIVAL},      {0, {190, -8230}, 0, PLACE_CHEST},
+    {0, {200, -5200}, 0, PLACE_CATAPULT},   {0, {120, -5260}, 0, PLACE_CATAPULT_LEVER},
+    {0, {4200, -3600}, 270, PLACE_TEACHER},
+};
+
 inline std::span<const TownThing> TownThingsOf(u32 ground) {
     switch (ground) {
+    case MAP_MOLE: return MOLE_THINGS;
+    case MAP_ISLE: return ISLE_THINGS;
+    case MAP_WILDS: return WILDS_THINGS;
+    case MAP_FELLS: return FELLS_THINGS;
     case MAP_AMBER: return AMBER_THINGS;
     case MAP_TARN: return TARN_THINGS;
     case MAP_HERON: return HERON_THINGS;
@@ -187,16 +253,16 @@ inline std::span<const TownThing> TownThingsOf(u32 ground) {
 }
 // Where somebody stands in a town on this ground, a step before his house or his stall.
 inline TownPlace TownPlaceOf(u32 ground, u32 place) {
-    const auto file = std::ranges::find(MAP_GROUND_FILES, ground, &MapGroundFile::file);
-    if (place == PLACE_ARRIVAL && file != std::end(MAP_GROUND_FILES)) return {file->start, 0};
     const std::span<const TownThing> things = TownThingsOf(ground);
     const auto thing = std::ranges::find(things, place, &TownThing::who);
-    if (thing == things.end()) return TOWN_PLACE[place];
+    if (thing == things.end()) return place < TOWN_PLACES ? TOWN_PLACE[place] : TownPlace{};
     const f32 away = !thing->file                     ? 0
                      : thing->file == PROP_STALL      ? 55
                      : thing->file == PROP_TOWER_GOLD ? 80
                      : thing->file == PROP_HUT        ? 190
                                                       : 105,
               turn = thing->degrees * 3.1415927f / 180;
-    return {{thing->at.x + away * std::sin(turn), thing->at.y + away * std::cos(turn)}, thing->degrees};
+    return {{thing->at.x + away * std::sin(turn), thing->at.y + away * std::cos(turn)},
+            thing->degrees,
+            thing->sits};
 }

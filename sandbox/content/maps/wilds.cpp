@@ -84,7 +84,8 @@ u32 TypeAt(f32 x, f32 y) {
     constexpr f32 WAY_HOME = -8900;  // there the road ends: who runs to where he sees it end is at home
     const f32 road = std::hypot(WayFrom({x, y}, ROAD), std::max(WAY_HOME - y, 0.0f));
     // Two whole tiles: a road of another width would lose one of them here and there, and have notches.
-    if (std::min(road, WayFrom({x, y}, SIDE_ROAD)) < MAP_TILE || IsAtChest(x, y, ARRIVAL)) return GROUND_DIRT;
+    if (std::min(road, WayFrom({x, y}, SIDE_ROAD)) < MAP_TILE || IsAtChest(x, y, MAP_WILDS))
+        return GROUND_DIRT;
     if (std::hypot(x - BURNT.x, y - BURNT.y) < 600 + 400 * Hills(x, y, 500, 3, 23)) return GROUND_ASH;
     const f32 snow = height - 2000 - 600 * Hills(x, y, 1100, 3, 24) - 300 * std::max(slope - 0.7f, 0.0f);
     if (slope < 1.1f && snow > -160) return snow > 0 ? GROUND_SNOW : GROUND_THAW;

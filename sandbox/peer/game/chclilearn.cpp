@@ -9,6 +9,7 @@
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chclilearn.h"
 #include "qv/state/msg/chclimap.h"
+#include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
@@ -144,18 +145,12 @@ void GameLearnSkill(GamePlayer & player, u32 skill) {
 // --- coming and going ---------------------------------------------------------------------------------------
 
 static void OnInstance(GameInstance & instance) {
-    constexpr f32 AWAY = 2400;
     constexpr u32 MORE_LEVELS = 4;
     if (!GameIsWild(instance.place.map)) return;
-    const Coord2f spawn = GameGetMap(instance.place.map).spawn;
-    GameAgent boss = GameBeast(CLASS_BRUTE, {spawn.x + AWAY, spawn.y}, MORE_LEVELS);
+    GameAgent boss = GameBeast(CLASS_BRUTE, {}, MORE_LEVELS);
     boss.name = TEACHER;
     boss.bar = GameBarOf(PROFESSION_STORMCALLER);
-    {
-        const PropContextScope scope(GameGetWorld(instance).context);
-        if (!GameIsOpen({boss.point.x, boss.point.y})) boss.point = boss.home = spawn;
-    }
-    GameAdd(instance, boss);
+    GameAddAt(instance, PLACE_TEACHER, std::move(boss));
 }
 
 static void OnAgents(GamePlayer & player) {

@@ -76,7 +76,7 @@ constexpr QuestRow QUEST_ROWS[] = {
      u"Thank you. Forty lanterns to go.", u"Tell Warden Ines Marrow at the gate about the lantern.",
      u"Sanna Wick lights every lantern in town, each evening, alone. She has no time to walk to the gate and "
      u"back.",
-     u"Warden Ines Marrow", u"At last! One guards the dark so badly without one.", CLASSES, "", 1, 40, 150},
+     u"Warden Ines Marrow", u"At last! It is hard to guard what you cannot see.", CLASSES, "", 1, 40, 150},
 };
 constexpr u32 QUEST_FIRST = 101;  // their numbers
 constexpr u32 QUEST_COUNT = ArrayLength(QUEST_ROWS);

@@ -6,7 +6,7 @@
 #include "engine/map/path/pathint.h"
 #include "engine/map/terrain/terrain.h"
 #include "qv/const/constmission.h"
-#include "sandbox/content/maps/files.h"
+#include "sandbox/content/maps/townthings.h"
 #include "sandbox/peer/game/peergame.h"
 #include <algorithm>
 #include <cmath>
@@ -32,7 +32,9 @@ static std::vector<GameMap> MakeMaps() {
     std::vector<GameMap> maps;
     for (const MapGroundOf & place : MAP_GROUNDS) {
         const MapGroundFile & ground = *std::ranges::find(MAP_GROUND_FILES, place.file, &MapGroundFile::file);
-        maps.push_back({place.map, place.file, ground.start, NORTHWARD, {RoadOf(place, ground)}});
+        const TownPlace arrival = TownPlaceOf(place.file, PLACE_ARRIVAL);
+        const f32 facing = NORTHWARD - arrival.degrees * 3.1415927f / 180;
+        maps.push_back({place.map, place.file, arrival.point, facing, {RoadOf(place, ground)}});
     }
     return maps;
 }

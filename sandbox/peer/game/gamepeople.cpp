@@ -192,14 +192,19 @@ GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & poin
     return agent;
 }
 
+GameAgent & GameAddAt(GameInstance & instance, u32 townPlace, GameAgent agent) {
+    const auto & [point, degrees, sits] = TownPlaceOf(GroundOf(instance), townPlace);
+    agent.point = agent.home = point;
+    if (sits) agent.status |= CHAR_STATUS_SITS;
+    GameAgent & added = GameAdd(instance, std::move(agent));
+    const f32 turn = degrees * 3.1415927f / 180;
+    GameFace(instance, added, {point.x + 100 * std::sin(turn), point.y + 100 * std::cos(turn)});
+    return added;
+}
 GameAgent & GameAddPerson(GameInstance & instance, u32 townPlace, GameClass kind, const char16_t * name,
                           const char16_t * calling) {
-    const auto & [point, degrees] = TownPlaceOf(GroundOf(instance), townPlace);
-    GameAgent & agent =
-        GameAdd(instance, GamePerson(kind, GameNameThere(instance, townPlace, name), point, calling));
-    const f32 turn = degrees * 3.1415927f / 180;
-    GameFace(instance, agent, {point.x + 100 * std::sin(turn), point.y + 100 * std::cos(turn)});
-    return agent;
+    return GameAddAt(instance, townPlace,
+                     GamePerson(kind, GameNameThere(instance, townPlace, name), {}, calling));
 }
 
 GameAgent GameBeast(GameClass kind, const Coord2f & point, u32 moreLevels) {
@@ -220,14 +225,15 @@ bool GameIsOutOfTheWay(GameInstance & instance, const Coord2f & point) {
     const auto isPlayer = [&](const auto & each) {
         return each.second.player && isNear(GameWhere(instance, each.second), BEFORE_PLAYER);
     };
-    return std::ranges::none_of(std::views::iota(0u, u32{TOWN_PLACES}), isPlace) &&
+    const bool isDry = GameGround(instance, point) <= 0;
+    return isDry && std::ranges::none_of(std::views::iota(0u, u32{TOWN_PLACES}), isPlace) &&
            std::ranges::none_of(GameGetWorld(instance).agents, isPlayer) &&
            GameIsFree(instance, {point.x, point.y});
 }
 
 // Around the place where players arrive. Who is ahead of them, but not right before them, hides nothing in their first view.
 static Coord2f SomePoint(GameInstance & instance, u32 reach, bool isAhead) {
-    constexpr u32 TRIES = 50;
+    constexpr u32 TRIES = 400;  // much may be water
     constexpr f32 RIGHT_BEFORE = 200;
     const GameMap & map = GameGetMap(instance.place.map);
     const Coord2f middle = map.spawn, view = {std::cos(map.facing), std::sin(map.facing)};
@@ -358,8 +364,8 @@ void GameArrive(GameInstance & instance, GameScripted & who, const char16_t * na
 
 void GameCompanionTick(GameInstance & instance) {
     static constexpr const char16_t * LINES[] = {
-        u"!Has anybody seen my other boot?", u"!The gate is open. Mind the wolves.",
-        u"!The lake is quiet today.", u"$Selling a lantern, hardly used."};
+        u"!Has anybody seen my other boot?", u"!Outside there are wolves again. Mind your heels.",
+        u"!Does anybody know a good place for supper?", u"$Selling a lantern, hardly used."};
     constexpr u32 PAUSE_MS = 45000, LINE_MS = 300000, REACH = 600;
     if (!GameIsVisited(instance.place.map)) return;
     Companion & companion = instance.states.Get<Companion>();

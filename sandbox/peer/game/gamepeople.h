@@ -23,7 +23,8 @@ struct CharTellPlayer GameDescribe(const GamePlayer & player);
 // For GameAdd. Townsfolk look as their names will have it; their calling stands behind the name.
 GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & point,
                      const char16_t * calling = u"");
-// In a town, at this place of it, and looking where one who stands there does.
+// At this place of the town, and looking where one who stands there does.
+GameAgent & GameAddAt(GameInstance & instance, u32 townPlace, GameAgent agent);
 GameAgent & GameAddPerson(GameInstance & instance, u32 townPlace, GameClass kind, const char16_t * name,
                           const char16_t * calling = u"");
 GameAgent GameBeast(GameClass kind, const Coord2f & point, u32 moreLevels = 0);
@@ -37,7 +38,8 @@ bool GameIsIgnored(const GamePlayer & player, const std::u16string & name, const
 
 std::u16string GameNameOf(const GameAgent & agent);
 
-// For who only strolls there: nobody has his place there, some come later, and players have room around them.
+// For who only strolls there: the ground is dry, nobody has his place there, some come later, and players have room around
+// them.
 bool GameIsOutOfTheWay(GameInstance & instance, const Coord2f & point);
 void GameAddPeople(GameInstance & instance);  // strollers in a town, beasts outside
 void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead = false);  // or on all sides

@@ -7,7 +7,7 @@
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/gdcli.h"
 #include "qv/state/msg/itcli.h"
-#include "sandbox/content/maps/files.h"
+#include "sandbox/content/maps/townthings.h"
 #include "sandbox/content/sounds/files.h"
 #include "sandbox/content/things/files.h"
 #include "sandbox/peer/game/gameitems.h"
@@ -237,11 +237,11 @@ static void OnInstance(GameInstance & instance) {
                     player.agent);
     };
     instance.states.Get<Gadgets>().isDark = IsDark(instance.place.map);
-    const Coord2f spawn = GameGetMap(instance.place.map).spawn;
-    const auto at = [&](f32 x, f32 y) { return Coord2f{spawn.x + x, spawn.y + y}; };
+    const GameMap & map = GameGetMap(instance.place.map);
+    const auto at = [&](u32 place) { return TownPlaceOf(map.file, place).point; };
     // In a match both teams fight with what they bring.
     if (ConstMissionGet(instance.place.map).type != MISSION_TYPE_MATCH)
-        Add(instance, GADGET_KIND_CHEST, at(-330, 330)).onUse = find;
+        Add(instance, GADGET_KIND_CHEST, at(PLACE_CHEST)).onUse = find;
     if (HasGate(instance)) {
         GameAgent & lever = Add(instance, GADGET_KIND_LEVER, GATE_LEVER, u"Gate Lever");
         GateOf(instance).lever = lever.id;
@@ -253,20 +253,21 @@ static void OnInstance(GameInstance & instance) {
         };
     }
     if (!GameIsWild(instance.place.map)) return;
-    Add(instance, GADGET_KIND_GATE, at(-200, 7150)).onUse = open;  // not in sight of the way home
-    const u32 catapult = Add(instance, GADGET_KIND_CATAPULT, at(-220, 600)).id;
+    Add(instance, GADGET_KIND_GATE, {map.spawn.x - 200, map.spawn.y + 7150}).onUse =
+        open;  // not in sight of the way home
+    const u32 catapult = Add(instance, GADGET_KIND_CATAPULT, at(PLACE_CATAPULT)).id;
     GameFindAgent(instance, catapult)->onUse = [](GamePlayer & player, GameAgent &) {
         GameTellRefused(player, REFUSED_LEVER);
     };
-    Add(instance, GADGET_KIND_LEVER, at(-300, 540), u"Catapult Lever").onUse = [catapult](GamePlayer & player,
-                                                                                          GameAgent & self) {
-        constexpr u32 DOWN_MS = 2000;
-        GameAgent * const arm = GameFindAgent(*player.instance, catapult);
-        if (!arm || !MayFire(player, *arm)) return;
-        Open(*player.instance, self.id, DOWN_MS);
-        if (!Fire(*player.instance, *arm, player.agent, GAME_EFFECT_STONE))
-            GameTell(player, "It throws at beasts that attack somebody. Now none does.");
-    };
+    Add(instance, GADGET_KIND_LEVER, at(PLACE_CATAPULT_LEVER), u"Catapult Lever").onUse =
+        [catapult](GamePlayer & player, GameAgent & self) {
+            constexpr u32 DOWN_MS = 2000;
+            GameAgent * const arm = GameFindAgent(*player.instance, catapult);
+            if (!arm || !MayFire(player, *arm)) return;
+            Open(*player.instance, self.id, DOWN_MS);
+            if (!Fire(*player.instance, *arm, player.agent, GAME_EFFECT_STONE))
+                GameTell(player, "It throws at beasts that attack somebody. Now none does.");
+        };
 }
 
 // Who has a pot of fire need not pull the lever.

@@ -91,12 +91,13 @@ static void OnInstance(GameInstance & instance) {
     seller.onTalk = [](GamePlayer & player, GameAgent & self) {
         const auto gift = std::ranges::find_if(GIFTS, [&](const Gift & one) { return !Has(player, one); });
         if (gift == std::end(GIFTS))
-            return GameSay(player, self, "You have all that I have. Which did you like?");
+            return GameSay(player, self,
+                           "You have everything that was on my shelf. Which one did you like best?");
         if (!Give(player, *gift)) return GameTellRefused(player, REFUSED_NO_ROOM);
         GameSay(player, self,
                 GameThingPage(gift->def)
-                    ? "It is in your bag. It belongs into a book: open that, and put it in."
-                    : "It is in your bag. Look at it, then bring it back, or don't.");
+                    ? "Here is a page that was missing in your book. Open the book, and put it in."
+                    : "Here, this is for you. Look into it when you have time: it is in your bag.");
     };
 }
 

@@ -185,9 +185,10 @@ void OnInstance(GameInstance & instance) {
             Deliver(who);
             who.Send(StorageTellOpen{.agent = speaker.id, .hasMaterials = 1});
         };
-        GameSay(player, self,
-                "What you leave here, all of your characters find again. I count it every night.",
-                {{DIALOG_STORAGE, "Show me my chests.", open}, {DIALOG_BYE, "Farewell."}});
+        GameSay(
+            player, self,
+            "Whatever you leave here is safe, and all of your characters can use it. I count it every night.",
+            {{DIALOG_STORAGE, "Show me my chests.", open}, {DIALOG_BYE, "Farewell."}});
     };
 }
 

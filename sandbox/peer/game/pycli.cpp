@@ -1,5 +1,5 @@
 // Parties: everybody begins in one of his own. They travel together, and wait ten minutes for who was cut off. Two strangers
-// in the town invite whoever is alone, and leave him again after a while; the player's companion accepts any invitation, and
+// in each town invite whoever is alone, and leave him again after a while; the player's companion accepts any invitation, and
 // they decline.
 #include "qv/party/pycli.h"
 #include "base/rtl/time.h"
@@ -47,53 +47,57 @@ struct Person {
                CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, hair);
     }
 };
-constexpr Person STRANGERS[] = {
-    {u"Corrie Vane", PROFESSION_SHIELDSWORN, 1, 3},
-    {u"Bertil Oake", PROFESSION_LAMPBEARER, 0, 1},
-};
-constexpr u32 OFFERED = 4;  // in each place: those of its ground, or of the first one
-constexpr struct {
+constexpr u32 STRANGERS = 2, OFFERED = 4;
+constexpr struct Company {  // in each place: that of its ground, or the first one
     u32 ground;
-    Person people[OFFERED];
-} OFFERS[] = {
+    Person strangers[STRANGERS];
+    Person people[OFFERED];  // henchmen
+} COMPANIES[] = {
     {MAP_TOWN,
+     {{u"Corrie Vane", PROFESSION_SHIELDSWORN, 1, 3}, {u"Bertil Oake", PROFESSION_LAMPBEARER, 0, 1}},
      {{u"Alden Frew", PROFESSION_SHIELDSWORN, 0, 2},
       {u"Sister Oona", PROFESSION_LAMPBEARER, 1, 4},
       {u"Kestrin", PROFESSION_THORNWALKER, 1, 1},
       {u"Mottle", PROFESSION_ASHREADER, 0, 3}}},
     {MAP_HERON,
+     {{u"Wat Ollery", PROFESSION_THORNWALKER, 0, 2}, {u"Hanne Tide", PROFESSION_REEDKEEPER, 1, 0}},
      {{u"Brida Flint", PROFESSION_REEDKEEPER, 1, 2},
       {u"Osk", PROFESSION_THORNWALKER, 0, 4},
       {u"Brother Wend", PROFESSION_LAMPBEARER, 0, 0},
       {u"Tarra Sedge", PROFESSION_DUSKHAND, 1, 3}}},
     {MAP_MOLE,
+     {{u"Jessamy Crake", PROFESSION_STORMCALLER, 1, 4}, {u"Torben Rill", PROFESSION_SHIELDSWORN, 0, 1}},
      {{u"Harl Stonecrop", PROFESSION_SHIELDSWORN, 0, 4},
       {u"Merrin Gale", PROFESSION_STORMCALLER, 1, 0},
       {u"Sister Pell", PROFESSION_LAMPBEARER, 1, 2},
       {u"Grist", PROFESSION_DUSKHAND, 0, 1}}},
     {MAP_TIDETURN,
+     {{u"Quentin Sparr", PROFESSION_DUSKHAND, 0, 4}, {u"Idony Marsh", PROFESSION_MIRRORWRIGHT, 1, 2}},
      {{u"Kit Barrow", PROFESSION_DUSKHAND, 0, 2},
       {u"Ravenna Shaw", PROFESSION_SHIELDSWORN, 1, 1},
       {u"Silvan Moth", PROFESSION_MIRRORWRIGHT, 0, 3},
       {u"Orla Quick", PROFESSION_LAMPBEARER, 1, 0}}},
     {MAP_AMBER,
+     {{u"Fiora Calend", PROFESSION_KITHSINGER, 1, 0}, {u"Dante Moraine", PROFESSION_ASHREADER, 0, 2}},
      {{u"Ramiro Sole", PROFESSION_KITHSINGER, 0, 1},
       {u"Ines Calvarre", PROFESSION_SHIELDSWORN, 1, 3},
       {u"Father Lumo", PROFESSION_LAMPBEARER, 0, 4},
       {u"Zuleika Marr", PROFESSION_STORMCALLER, 1, 2}}},
     {MAP_TARN,
+     {{u"Orm Haldane", PROFESSION_SHIELDSWORN, 0, 3}, {u"Vigdis Rowe", PROFESSION_STORMCALLER, 1, 1}},
      {{u"Hakkon Dray", PROFESSION_SHIELDSWORN, 0, 0},
       {u"Sunniva", PROFESSION_ASHREADER, 1, 4},
       {u"Old Ketil", PROFESSION_LAMPBEARER, 0, 3},
       {u"Eira Fell", PROFESSION_THORNWALKER, 1, 0}}},
     {MAP_REEDGATE,
+     {{u"Sibley Crane", PROFESSION_REEDKEEPER, 1, 3}, {u"Lewin Ash", PROFESSION_LAMPBEARER, 0, 4}},
      {{u"Dag Hollin", PROFESSION_REEDKEEPER, 0, 1},
       {u"Maeve Torrin", PROFESSION_LAMPBEARER, 1, 1},
       {u"Pike", PROFESSION_THORNWALKER, 0, 3},
       {u"Ulla Renn", PROFESSION_ASHREADER, 1, 2}}},
 };
-constexpr u32 HENCHMEN = OFFERED * ArrayLength(OFFERS);
-constexpr const Person & HenchmanOf(u32 kind) { return OFFERS[kind / OFFERED].people[kind % OFFERED]; }
+constexpr u32 HENCHMEN = OFFERED * ArrayLength(COMPANIES);
+constexpr const Person & HenchmanOf(u32 kind) { return COMPANIES[kind / OFFERED].people[kind % OFFERED]; }
 constexpr u32 HENCHMAN_CLASS = CHAR_OF_CLASS + 200;
 
 struct Parties {
@@ -102,7 +106,7 @@ struct Parties {
     std::map<u32, GameParty> parties;
     std::set<std::pair<u32, u32>> invites;  // from, to
     u32 lastId = 0;
-    GameScripted strangers[ArrayLength(STRANGERS)];
+    GameScripted strangers[STRANGERS];
 };
 
 struct AllFellows {  // of the whole game: they outlive the lands where they were
@@ -114,6 +118,10 @@ struct AllFellows {  // of the whole game: they outlive the lands where they wer
 
 }  // namespace
 
+static u32 CompanyOf(const GameInstance & instance) {
+    const auto found = std::ranges::find(COMPANIES, GameGetMap(instance.place.map).file, &Company::ground);
+    return found == std::end(COMPANIES) ? 0 : static_cast<u32>(found - COMPANIES);
+}
 static Parties & In(GameInstance & instance) { return instance.states.Get<Parties>(); }
 static GameMember & As(GamePlayer & player) { return player.states.Get<GameMember>(); }
 
@@ -624,7 +632,7 @@ static void AddHenchman(GamePlayer & leader, u32 kind, u32 agent);
 static void OfferHimself(GamePlayer & player, GameAgent & self, u32 kind) {
     const GameParty * const party = GamePartyOf(player);
     if (party && std::ranges::count(party->henchmen, kind, &GameParty::Henchman::kind))
-        return GameSay(player, self, "I am ready. Go ahead, I follow.");
+        return GameSay(player, self, "I am ready. Lead on, I will follow.");
     if (!LedBy(player)) return GameSay(player, self, "I would come, if the leader of your party asked me.");
     if (GamePartyIsFull(*party, *player.instance))
         return GameSay(player, self, "Your party is full. If somebody stays here, I will come.");
@@ -637,20 +645,12 @@ static void OfferHimself(GamePlayer & player, GameAgent & self, u32 kind) {
              {DIALOG_BYE, "Not now."}});
 }
 
-// In a row that leads away from where players arrive, past the stalls.
 static void OnInstance(GameInstance & instance) {
-    constexpr Coord2f FIRST = {120, 200};
-    constexpr f32 APART = 65;
     if (!GameIsOutpost(instance.place.map)) return;
-    const Coord2f at = GameGetMap(instance.place.map).spawn;
-    u32 first = 0;
-    for (u32 i = 0; i < ArrayLength(OFFERS); ++i)
-        if (OFFERS[i].ground == GameGetMap(instance.place.map).file) first = i * OFFERED;
+    const u32 first = CompanyOf(instance) * OFFERED;
     for (u32 i = 0; i < OFFERED; ++i) {
         const u32 kind = first + i;
-        const Coord2f point = {at.x + FIRST.x, at.y + FIRST.y + APART * static_cast<f32>(i)};
-        GameAgent & henchman = GameAdd(instance, MakeHenchman(kind, point));
-        GameFace(instance, henchman, {at.x, point.y - APART});  // whoever comes along the road
+        GameAgent & henchman = GameAddAt(instance, PLACE_HENCHMEN + i, MakeHenchman(kind, {}));
         henchman.onTalk = [kind](GamePlayer & player, GameAgent & self) { OfferHimself(player, self, kind); };
     }
     if (instance.place.map != TOWN) return;
@@ -934,7 +934,7 @@ static void OnInviteAgent(GamePlayer & player, const PartyInviteAgent & ask) {
 static void EndCompany(GameInstance & here) {
     GamePlayer &one = In(here).strangers[0].player, &other = In(here).strangers[1].player;
     const GameParty * const party = GamePartyOf(one);
-    if (!party || party->players.size() <= ArrayLength(In(here).strangers)) return;
+    if (!party || party->players.size() <= STRANGERS) return;
     SayToTeam(one, u"We are expected elsewhere. Farewell, and mind the wolves!");
     Move(one, NewParty(here));
     if (GamePartyOf(other) == party) Move(other, *GamePartyOf(one));
@@ -1114,9 +1114,10 @@ static void OnTravelBack(GamePlayer & player, const PartyAskTravelBack &) {
 // --- strangers
 
 std::u16string GameFindStranger(const std::u16string & name) {
-    const auto found =
-        std::ranges::find_if(STRANGERS, [&](const Person & one) { return GameIsSameName(name, one.name); });
-    return found == std::end(STRANGERS) ? u"" : found->name;
+    for (const Company & company : COMPANIES)
+        for (const Person & one : company.strangers)
+            if (GameIsSameName(name, one.name)) return one.name;
+    return u"";
 }
 
 static void Approach(GameInstance & instance) {
@@ -1124,8 +1125,10 @@ static void Approach(GameInstance & instance) {
     Parties & all = In(instance);
     if (!GameIsVisited(instance.place.map)) return;
     if (!all.strangers[0].player.instance) {
-        for (u32 i = 0; i < ArrayLength(STRANGERS); ++i)
-            GameArrive(instance, all.strangers[i], STRANGERS[i].name, STRANGERS[i].Appearance());
+        for (u32 i = 0; i < STRANGERS; ++i) {
+            const Person & one = COMPANIES[CompanyOf(instance)].strangers[i];
+            GameArrive(instance, all.strangers[i], one.name, one.Appearance());
+        }
         Move(all.strangers[1].player, *GamePartyOf(all.strangers[0].player));
         return;
     }

@@ -3,25 +3,49 @@
 #include "sandbox/peer/game/gamemap.h"
 #include "tests/sandbox/peer/visitor.h"
 
+// Strollers, too, of whom some go anywhere; and those who are played by nobody.
 TEST(Folk, EverybodyCanBeReachedAndLivesInOnePlace) {
+    constexpr u32 CROWD = 200, SECONDS = 3;
     GameMapsUse("build/release/topics/prepared");
     PeerGame game;
     std::map<std::u16string, u32> homes;
     for (const MapGroundOf & place : MAP_GROUNDS) {
-        if (std::ranges::count(MAPS_NOT_OFFERED, place.map) || !GameIsVisited(place.map)) continue;
+        const bool isWild = GameIsWild(place.map);
+        if (std::ranges::count(MAPS_NOT_OFFERED, place.map) || !(isWild || GameIsVisited(place.map)))
+            continue;
         Visitor visitor(game, u"Maren Tal", place.map);
         GameInstance & here = *visitor.player.instance;
-        const Coord2f start = GameGetMap(place.map).spawn;
+        for (u32 i = 0; i < SECONDS; ++i) game.Tick(1000);
+        const auto livesHere = [&](const std::u16string & name) {
+            EXPECT_TRUE(homes.emplace(name, place.map).second)
+                << std::string(name.begin(), name.end()) << " in " << place.map;
+        };
+        for (const auto & [id, agent] : GameGetWorld(here).agents)
+            if (agent.def == GAME_CHAR && !agent.player && !isWild) livesHere(agent.name);
+        for (const GamePlayer * player : here.players)
+            if (player->isScripted && player->character->name != u"Wren Hallow")  // she goes wherever he does
+                livesHere(player->character->name);
+        if (!isWild) GameAddCrowd(here, CROWD);
+        const GameMap & map = GameGetMap(place.map);
+        const std::vector<u32> henchmen = GameHenchmenOnOffer(here);
         const PropContextScope scope(GameGetWorld(here).context);
         for (const auto & [id, agent] : GameGetWorld(here).agents) {
-            if (agent.player) continue;
-            const std::string who =
-                std::string(agent.name.begin(), agent.name.end()) + " in " + std::to_string(place.map);
-            const MapPos end = GameFindPath({start.x, start.y}, {agent.home.x, agent.home.y}).back();
-            const f32 reach = agent.def == GAME_CHAR ? 1.0f : 40.0f;  // things are no ground
-            EXPECT_LT(std::hypot(end.x - agent.home.x, end.y - agent.home.y), reach)
-                << who << ": " << agent.home.x << " " << agent.home.y;
-            if (agent.def == GAME_CHAR) EXPECT_TRUE(homes.emplace(agent.name, place.map).second) << who;
+            const bool isPerson = agent.def == GAME_CHAR;
+            if (agent.player || (isWild && isPerson && agent.name.empty())) continue;
+            const std::string who = std::string(agent.name.begin(), agent.name.end()) + " in " +
+                                    std::to_string(place.map) + ": " + std::to_string(agent.home.x) + " " +
+                                    std::to_string(agent.home.y);
+            const MapPos end = GameFindPath({map.spawn.x, map.spawn.y}, {agent.home.x, agent.home.y}).back();
+            const f32 reach = isPerson ? 1.0f : 40.0f;  // things are no ground
+            EXPECT_LT(std::hypot(end.x - agent.home.x, end.y - agent.home.y), reach) << who;
+            EXPECT_LE(GameGroundAt(agent.home), 0) << who << " is under water";
+            const bool isChest = !isPerson && agent.name.empty() && !isWild;
+            if (!isChest && !std::ranges::count(henchmen, id)) continue;
+            constexpr f32 CAMERA = 300, VIEW = 0.6f;  // behind him; half as wide as it is far
+            const Coord2f to = {agent.home.x - map.spawn.x, agent.home.y - map.spawn.y};
+            const f32 ahead = to.x * std::cos(map.facing) + to.y * std::sin(map.facing),
+                      side = to.x * std::sin(map.facing) - to.y * std::cos(map.facing);
+            EXPECT_LT(std::fabs(side), VIEW * (ahead + CAMERA)) << who << " is not in the first view";
         }
     }
     GameMapsUse("");

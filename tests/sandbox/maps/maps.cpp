@@ -3,7 +3,7 @@
 #include "engine/map/map.h"
 #include "engine/model/model.h"
 #include "qv/agentview/avkeys.h"
-#include "sandbox/content/maps/files.h"
+#include "sandbox/content/maps/townthings.h"
 #include "testlib/contentstage.h"
 #include <algorithm>
 #include <set>
@@ -87,7 +87,7 @@ TEST_F(Maps, EachPlaceIsItself) {
                   {MAP_REEDGATE, "reedgate", {-1200, -1900}}, {MAP_FELLS, "fells", {-1500, -9000}}};
     for (const auto & [file, name, from] : PLACES) {
         Enter(file);
-        const Coord2f start = std::ranges::find(MAP_GROUND_FILES, file, &MapGroundFile::file)->start;
+        const Coord2f start = TownPlaceOf(file, PLACE_ARRIVAL).point;
         See(("map_" + std::string(name)).c_str(), At(start.x, start.y - 260, 130),
             At(start.x, start.y + 500, 90));
         See(("map_" + std::string(name) + "_above").c_str(), At(from.x, from.y, 1200),

@@ -194,6 +194,8 @@ TEST(PeerLearning, TheFallenTeachWhenTheFightIsOver) {
         for (const auto & [id, agent] : GameGetWorld(here).agents)
             if (agent.name == u"Harrow of the Fen") teacher = id;
         ASSERT_TRUE(teacher);
+        const Coord2f lair = GameFindAgent(here, teacher)->home;
+        GameJump(here, visitor.Own(), {lair.x - 100, lair.y});
         const u32 bitten =
             isBehind ? GameAddFollower(visitor.player, GamePerson(CLASS_GUARD, u"Alden Frew", {})).id
                      : visitor.player.agent;
