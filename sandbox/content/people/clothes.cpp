@@ -206,24 +206,25 @@ void Robe(const Wearer & w, Garment * g) {
     });
     g->solid.Cut(FormBoth(FormPole(wrist, along, 6), FormPlane(wrist + along * 0.4f, along * -1.0f)));
     const Form neckline = w.Neckline();
+    const Paint lining = g->lining;
     g->paint = [=](const Spot & s) {
         const Coord3f & p = s.at;
         const f32 h = Wearer::Height(p), arm = w.Arm(p), x = std::fabs(p.x), top = mantle(p);
         if (arm > 1.9f && std::fabs(s.normal.x) * along.x + s.normal.z * along.z > 0.8f)
-            return Coat{Cloth(s, NIGHT * 0.75f), {0, 0, 0, 0}};  // into the sleeve
+            return Coat{Cloth(s, lining * 0.75f), {0, 0, 0, 0}};  // into the sleeve
         const f32 cuff = Smooth(1.74f, 1.76f, arm);
-        const Paint night = Cloth(s, NIGHT), gold = Cloth(s, GOLD * 1.1f);
-        Paint over = Cloth(s, DYE), under = night;
+        const Paint lined = Cloth(s, lining), gold = Cloth(s, GOLD * 1.1f);
+        Paint over = Cloth(s, DYE), under = lined;
         if (cuff > 0) {
             under =
-                Mix(night, gold, std::max(Band(arm, 1.74f, 1.77f, 0.01f), Band(arm, 1.93f, 1.96f, 0.01f)));
+                Mix(lined, gold, std::max(Band(arm, 1.74f, 1.77f, 0.01f), Band(arm, 1.93f, 1.96f, 0.01f)));
             over.a = 1 - cuff;
             return Coat{under, over};
         }
         if (top > 0) {
             const f32 edge = std::max(Band(top, 0, 0.3f, 0.06f), Band(top, 1.3f, 1.5f, 0.05f));
             const f32 sewn = Sewn(x, (top - 0.8f) * 1.1f), collar = AtNeck(p, neck + 0.1f, 4.3f);
-            under = Mix(night, gold, std::max({edge, sewn, collar}));
+            under = Mix(lined, gold, std::max({edge, sewn, collar}));
             return Coat{under, {0, 0, 0, 0}};
         }
         const bool isTrunk = arm < -1;
@@ -238,11 +239,11 @@ void Robe(const Wearer & w, Garment * g) {
             const f32 border = Smooth(0.42f, 0.34f, neckline.distance(p)),
                       band = Band(arm, 0.58f, 0.66f, 0.01f);
             under = Mix(Cloth(s, LINEN * 1.1f), gold, std::max({edge, lace, border, band, sash}));
-            under = Mix(under, night, sash * (1 - rim) * (1 - Sewn(x, sashAt(p) * 1.2f)));
+            under = Mix(under, lined, sash * (1 - rim) * (1 - Sewn(x, sashAt(p) * 1.2f)));
             over.a = 1 - std::max({panel, edge, border, band, sash});
             return Coat{under, over};
         }
-        under = Mix(night, gold, rim);
+        under = Mix(lined, gold, rim);
         over.a = 1 - sash;
         return Coat{under, over};
     };
@@ -372,19 +373,13 @@ void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g) {
             const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x), around = 6 * std::atan2(x, s.at.y);
             const f32 trim = std::max(Band(h, 5.6f, 6.0f, 0.06f), Band(h, 2.6f, 3.0f, 0.06f)),
                       hem = Smooth(6.05f, 5.9f, h);
-            // A woman's opens downwards over a light one; a man's has the ends of his sash before it.
-            const f32 wide = isWoman ? 0.5f + 0.13f * (hip + 5 - h) : 1.9f;
-            const f32 before = s.at.y > 0 && (isWoman || h > 11) ? 1 : 0;
+            // A woman's opens downwards over a light one.
+            const f32 wide = 0.5f + 0.13f * (hip + 5 - h), before = isWoman && s.at.y > 0 ? 1 : 0;
             const f32 panel = before * Smooth(wide + 0.05f, wide - 0.05f, x),
                       edge = before * Band(x, wide, wide + 0.4f, 0.05f);
-            const Paint night = Cloth(s, NIGHT), gold = Cloth(s, GOLD * 1.1f);
-            const f32 end =
-                isWoman ? 0 : panel * std::max(Band(h, 11, 11.5f, 0.06f), Band(h, 13.5f, 13.8f, 0.06f));
-            Paint under = Mix(night, isWoman ? Cloth(s, LINEN * 1.05f) : night, panel);
-            under = Mix(under, gold,
-                        std::max({edge, end, hem * Sewn(around, (h - 4.3f) * 0.5f),
-                                  isWoman ? 0 : panel * Sewn(x + 0.8f, (h - 12.5f) * 0.9f)}));
-            under = Mix(under, gold, trim);
+            Paint under = Mix(Cloth(s, NIGHT), Cloth(s, LINEN * 1.05f), panel);
+            under = Mix(under, Cloth(s, GOLD * 1.1f),
+                        std::max({edge, trim, hem * Sewn(around, (h - 4.3f) * 0.5f)}));
             Paint over = Cloth(s, DYE) * (0.78f + 0.22f * Smooth(2, 24, h));
             over.a = 1 - std::max({hem, panel, edge});
             return Coat{under, over};

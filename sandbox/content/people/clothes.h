@@ -10,8 +10,12 @@ constexpr bool ClothesAreSkin(Outfit outfit, Piece piece) {
 Skin ClothesMake(Sex sex, Outfit outfit, Piece piece);
 
 constexpr bool TradeHas(Sex sex, Trade trade, Piece piece) {  // the rest is that of an outfit
-    return piece == TORSO || (piece == HEADGEAR && trade != BANNERS) ||
-           (piece == LEGS && (trade == ASHES || (sex == FEMALE && (trade == FRINGES || trade == WORK))));
+    switch (piece) {
+    case TORSO: return trade != OFFICE || sex == MALE;  // all officials are men
+    case LEGS:
+        return trade == ASHES || trade == STORMS || trade == FRINGES || (trade == WORK && sex == FEMALE);
+    default: return piece == HEADGEAR;
+    }
 }
 Skin TradeMake(Sex sex, Trade trade, Piece piece);
 

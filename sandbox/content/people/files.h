@@ -21,7 +21,8 @@ enum Piece : u8 {
     HEADGEAR,
     PIECES
 };
-// What tells professions apart that share an outfit: each has some pieces of its own. WORK is what townsfolk wear.
+// What tells professions apart that share an outfit: each has some pieces of its own. The last three are
+// what townsfolk wear, guards, and officials.
 enum Trade : u8 {
     LANTERNS,
     ASHES,
@@ -32,6 +33,8 @@ enum Trade : u8 {
     SCARVES,
     FRINGES,
     WORK,
+    WATCH,
+    OFFICE,
     TRADES
 };
 constexpr u32 FACES = 5;  // of each sex
@@ -46,7 +49,7 @@ constexpr u32 ClothesFile(Sex sex, Outfit outfit, Piece piece) {
     return FILE_PEOPLE + 3000 + sex * 500 + outfit * 100 + piece * 10;
 }
 constexpr u32 TradeFile(Sex sex, Trade trade, Piece piece) {
-    return FILE_PEOPLE + 7000 + sex * 500 + trade * 50 + piece * 10;
+    return FILE_PEOPLE + 7000 + sex * 1000 + trade * 50 + piece * 10;
 }
 constexpr u32 CapeFile(Sex sex) { return FILE_PEOPLE + 4000 + sex * 10; }
 constexpr u32 WeaponFile(u32 itemType) { return FILE_PEOPLE + 5000 + itemType * 10; }

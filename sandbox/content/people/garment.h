@@ -7,6 +7,10 @@
 #include "sandbox/content/people/body.h"
 #include "sandbox/content/people/head.h"
 
+constexpr Paint NIGHT = {0.17f, 0.15f, 0.20f};
+constexpr Paint ASH = {0.30f, 0.29f, 0.29f}, BONE = {0.72f, 0.67f, 0.56f}, STRAW = {0.68f, 0.54f, 0.28f};
+constexpr Paint SILVER = {0.74f, 0.77f, 0.82f}, SKY = {0.62f, 0.72f, 0.80f};
+
 struct Wearer {
     Sex sex;
     const Coord3f * at;
@@ -41,6 +45,7 @@ struct Wearer {
 };
 
 struct Garment {
+    Paint lining = NIGHT;  // a robe's second colour
     Solid solid;
     Solid guide;  // where its bones differ from the body's
     std::vector<std::pair<Form, u8>> attached;
@@ -65,10 +70,6 @@ struct Garment {
 // Folds that run down from where the cloth hangs, and wrinkles across a sleeve or a leg, where it bends
 f32 Folds(const Coord3f & p, f32 count, f32 depth);
 f32 Wrinkles(const Coord3f & p, f32 depth);
-
-constexpr Paint NIGHT = {0.17f, 0.15f, 0.20f};  // what robes are lined and edged with
-constexpr Paint ASH = {0.30f, 0.29f, 0.29f}, BONE = {0.72f, 0.67f, 0.56f}, STRAW = {0.68f, 0.54f, 0.28f};
-constexpr Paint SILVER = {0.74f, 0.77f, 0.82f}, SKY = {0.62f, 0.72f, 0.80f};
 
 // Forged plates: darker than what they mirror, with hammered dents and a bright worn edge
 Paint Forged(const Spot & s, const Paint & color);

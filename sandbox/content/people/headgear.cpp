@@ -216,6 +216,54 @@ void Veil(const Wearer & w, Garment * g) {  // from a band of coins down to the 
     };
 }
 
+void Crest(const Wearer & w, Garment * g) {  // a helm that leaves the face free, with a brush from ear to ear
+    const Head head = w.head;
+    const f32 s = head.scale;
+    const Form brush = FormBoth(head.Egg(0, -0.8f, 7.6f, 7.4f, 9, 8.0f),
+                                FormBox(head.At(0, -0.8f, 13), Coord3f{12, 1.2f, 6} * s, 0.3f));
+    const Form cap = head.Egg(0, -0.5f, 5.4f, 4.6f, 5.6f, 5.7f);
+    g->solid.Add(cap);
+    g->solid.Add(brush, 0.1f);
+    g->solid.Keep(FormPlane(head.At(0, 0, 5.6f), Unit(At(0, 0.35f, -1))));  // higher before
+    g->solid.Cut(head.Egg(0, -0.4f, 5.0f, 3.9f, 4.9f, 5.4f));
+    g->paint = [=](const Spot & spot) {
+        const f32 h = head.Height(spot.at), turn = std::atan2(std::fabs(spot.at.x), h - 6.4f);
+        if (cap.distance(spot.at) < 0.3f)
+            return Coat{Mix(Forged(spot, STEEL * 1.2f), Metal(spot, GOLD), Band(h, 6.6f, 7.4f, 0.05f))};
+        Paint over = Cloth(spot, DYE * 1.1f) * (0.85f + 0.15f * std::sin(turn * 40));
+        over.a = 1 - Band(std::fmod(turn * 2.2f, 1.0f), 0.3f, 0.65f, 0.03f);
+        return Coat{Cloth(spot, LINEN * 1.25f), over};
+    };
+}
+
+void KettleHat(const Wearer & w, Garment * g) {  // of steel, with a brim against arrows and rain
+    const Head head = w.head;
+    g->solid.Add(head.Egg(0, -0.5f, 6.6f, 4.4f, 5.4f, 4.9f));
+    g->solid.Add(head.Egg(0, -0.5f, 7.0f, 7.8f, 8.4f, 1.0f), 0.6f);
+    g->solid.Cut(head.Egg(0, -0.5f, 5.0f, 7.2f, 7.8f, 1.9f));
+    g->solid.Cut(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 5.4f));
+    g->paint = [=](const Spot & spot) {
+        const f32 h = head.Height(spot.at), out = std::hypot(spot.at.x, spot.at.y + 0.5f) / head.scale;
+        Paint over = Cloth(spot, DYE * 1.1f);
+        over.a = Band(h, 8.2f, 9.3f, 0.06f) * (out < 5.6f ? 1 : 0);
+        return Coat{Forged(spot, STEEL * 1.25f), over};
+    };
+}
+
+void Beret(const Wearer & w, Garment * g) {  // wide and soft, on a golden band
+    const Head head = w.head;
+    g->solid.Add(head.Egg(0, -0.4f, 5.6f, 4.6f, 5.6f, 5.6f));
+    g->solid.Keep(FormPlane(head.At(0, 0, 6.6f), {0, 0, 1}));
+    g->solid.Add(head.Egg(0, -1.2f, 10, 7.6f, 8.0f, 2.2f, {0.16f, 0, 0}), 0.4f);
+    g->solid.Cut(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 4.6f));
+    g->paint = [=](const Spot & spot) {
+        const f32 h = head.Height(spot.at), fold = std::sin(std::atan2(spot.at.x, spot.at.y + 1) * 14);
+        Paint over = Cloth(spot, DYE * 0.9f) * (0.9f + 0.1f * fold);
+        over.a = Smooth(7.8f, 8, h + 0.16f * spot.at.y / head.scale);
+        return Coat{Metal(spot, GOLD * 1.1f), over};
+    };
+}
+
 void LinenCap(const Wearer & w, Garment * g) {
     const Head head = w.head;
     g->solid.Add(head.Egg(0, -0.7f, 6.2f, 4.6f, 5.6f, 5.5f));
@@ -237,9 +285,8 @@ void HeadgearOf(const Wearer & w, Outfit outfit, Garment * g) {
 }
 
 void HeadgearOfTrade(const Wearer & w, Trade trade, Garment * g) {
-    // Whose torso has a banner wears a helm.
     constexpr void (*MAKERS[TRADES])(const Wearer &, Garment *) = {
-        Sun, Horns, FanOfGlass, WeatherHat, StrawHat, Helm, Mask, Veil, LinenCap};
+        Sun, Horns, FanOfGlass, WeatherHat, StrawHat, Crest, Mask, Veil, LinenCap, KettleHat, Beret};
     g->box = {{-1, -13, w.head.chin.z - 24 * w.head.scale}, {14, 13, w.head.chin.z + 7}};
     g->cell = 0.32f;
     g->triangles = 180;

@@ -74,6 +74,7 @@ void ContentMake() {
         Sex sex;
         Finish finish;
         std::function<Skin(Skin *)> make;
+        bool isForPlayers = true;  // the rest never lies in bags either
         Skin skin = {};
         Skin beard = {};
     };
@@ -96,7 +97,7 @@ void ContentMake() {
             for (const Piece piece : {TORSO, LEGS, HEADGEAR})
                 if (const auto trade = static_cast<Trade>(i); TradeHas(sex, trade, piece))
                     skins.push_back({TradeFile(sex, trade, piece), piece, sex, FINISH_DYED,
-                                     [=](Skin *) { return TradeMake(sex, trade, piece); }});
+                                     [=](Skin *) { return TradeMake(sex, trade, piece); }, trade < WORK});
     }
     std::vector<std::function<void()>> jobs;
     for (Job & job : skins) jobs.push_back([&job] { job.skin = job.make(&job.beard); });
@@ -110,7 +111,7 @@ void ContentMake() {
         model.AddSkin(job.skin, job.finish, 0, job.piece == PIECES ? SkinThin(job.skin, CLOSE) : Skin());
         if (!job.beard.vertices.empty()) model.AddSkin(job.beard, FINISH_HAIR);
         model.Write();
-        if (job.piece != PIECES)
+        if (job.piece != PIECES && job.isForPlayers)
             IconWrite(job.fileId, job.piece == HANDS ? RightOne(job.skin) : job.skin, job.finish,
                       TurnAbout(VEC_UP, 20));
     }

@@ -3,10 +3,12 @@
 
 namespace {
 
-constexpr Paint GLOW = {1.0f, 0.84f, 0.46f};
+constexpr Paint GLOW = {1.0f, 0.84f, 0.46f}, EMBER = {0.95f, 0.42f, 0.12f};
+constexpr Paint CREAM = {0.80f, 0.74f, 0.62f}, SLATE = {0.30f, 0.36f, 0.45f}, MAIL = {0.40f, 0.42f, 0.46f};
 
 // A robe, and from each shoulder a hook with a lantern on it
 void Lanterns(const Wearer & w, Garment * g) {
+    g->lining = CREAM;
     ClothesCoat(w, ROBE, 3, g);
     const f32 neck = w.Neck(), small = w.IsWoman() ? 0.88f : 1;
     const auto at = [=](f32 x, f32 y, f32 h) { return At(x * small, y * small, neck + h * small); };
@@ -34,7 +36,7 @@ void Ashes(const Wearer & w, Garment * g) {
         const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x);
         const f32 edge = neck - 10.5f + 0.55f * x + 1.3f * std::fabs(std::sin(x * 2.1f + s.at.y));
         return h > edge && w.Arm(s.at) < 0.35f
-                   ? Coat{Cloth(s, ASH * (0.75f + 0.25f * Smooth(edge, edge + 1, h)))}
+                   ? Coat{Mix(Cloth(s, ASH), EMBER * 0.9f, Smooth(edge + 0.9f, edge + 0.2f, h))}
                    : before(s);
     };
     const auto ash = [](const Spot & s) { return Coat{Cloth(s, ASH)}; };
@@ -87,9 +89,18 @@ void Mirrors(const Wearer & w, Garment * g) {
 }
 
 void Storms(const Wearer & w, Garment * g) {  // shoulders like wings
+    g->lining = SLATE;
     ClothesCoat(w, ROBE, 3, g);
     const Coord3f shoulder = w.at[BONE_ARM_R];
-    const f32 small = w.IsWoman() ? 0.86f : 1;
+    const f32 neck = w.Neck(), small = w.IsWoman() ? 0.86f : 1;
+    if (w.IsWoman())  // a man has a mantle there
+        g->paint = [=, before = g->paint](const Spot & s) {
+            const f32 yoke = std::min(Wearer::Height(s.at) - neck + 3.5f + 0.35f * std::fabs(s.at.x),
+                                      (0.40f - w.Arm(s.at)) * 8);
+            return yoke < 0 || w.Neckline().distance(s.at) < 0.42f
+                       ? before(s)
+                       : Coat{Mix(Cloth(s, SLATE), Cloth(s, GOLD * 1.1f), Smooth(0.4f, 0.3f, yoke))};
+        };
     for (u32 i = 0; i < 5; ++i) {
         const f32 turn = 0.1f + 0.28f * static_cast<f32>(i),
                   reach = (10.5f - 0.9f * static_cast<f32>(i)) * small;
@@ -130,18 +141,18 @@ void Reeds(const Wearer & w, Garment * g) {  // a cape of straw
 void Banners(const Wearer & w, Garment * g) {
     constexpr f32 SKIRT = 19;
     ClothesCoat(w, PLATE, SKIRT, g);
-    const f32 neck = w.Neck(), hip = w.Hip(), small = w.IsWoman() ? 0.86f : 1;
+    const f32 neck = w.Neck(), waist = w.Waist(), hip = w.Hip(), small = w.IsWoman() ? 0.86f : 1;
     g->softness = 1.6f;
     g->paint = [=, before = g->paint](const Spot & s) {
-        const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x);
-        Coat coat = before(s);
-        if (h > hip - 2.0f || w.Arm(s.at) > -1) return coat;
-        const f32 wide = 2.6f, hem = Smooth(hip - SKIRT + 4.3f, hip - SKIRT + 4.1f, h);
-        const f32 strip = Smooth(wide + 0.05f, wide - 0.05f, x), edge = Band(x, wide, wide + 0.4f, 0.05f);
-        const f32 sign = Smooth(1.7f, 1.6f, x + std::fabs(h - hip + 8.5f) * 0.6f);
-        coat.under = Mix(Cloth(s, LINEN * 1.2f), Cloth(s, GOLD * 1.1f), std::max({edge, sign, hem}));
-        coat.over = Cloth(s, DYE);
-        coat.over.a = 1 - std::max({strip, edge, hem});
+        const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x), arm = w.Arm(s.at);
+        if (arm > 0.5f)
+            return Coat{Cloth(s, LINEN * (1.15f - 0.25f * Band(std::fmod(arm * 8, 1.0f), 0, 0.2f)))};
+        if (arm > -1 || h > neck - 1.5f || std::fabs(h - waist + 0.45f) < 0.85f) return before(s);
+        const f32 row = std::fmod(h - 0.75f * x + 90, 9.0f),
+                  hem = Smooth(hip - SKIRT + 3.3f, hip - SKIRT + 3.1f, h);
+        const f32 light = Band(row, 0, 3.6f, 0.06f), edge = Band(row, 3.6f, 4.1f, 0.05f);
+        Coat coat = {Mix(Cloth(s, LINEN * 1.25f), Cloth(s, GOLD * 1.1f), std::max(edge, hem)), Cloth(s, DYE)};
+        coat.over.a = 1 - std::max({light, edge, hem});
         return coat;
     };
     const Coord3f foot = At(4.3f * small, -4.2f, neck - 3),
@@ -216,6 +227,64 @@ void Fringes(const Wearer & w, Garment * g) {
     };
 }
 
+// Mail, and over it a tabard with the ring that is on the town's banners
+void Watch(const Wearer & w, Garment * g) {
+    constexpr f32 SKIRT = 18;
+    g->isClosed = true;
+    ClothesCoat(w, LEATHER, SKIRT, g, true);
+    const f32 neck = w.Neck(), waist = w.Waist(), hip = w.Hip(), small = w.IsWoman() ? 0.86f : 1;
+    g->softness = 1.6f;
+    g->width = 256;
+    const auto tabard = [=](const Coord3f & p) {  // above 0 on it: wider over the shoulders, and below
+        const f32 h = Wearer::Height(p), x = std::fabs(p.x);
+        const f32 wide =
+            (5.2f + 0.05f * std::max(0.0f, waist - h) + 3.4f * Smooth(neck - 6, neck - 3, h)) * small;
+        return std::min(wide - x, (0.28f - w.Arm(p)) * 8);
+    };
+    g->solid.Swell([=](const Coord3f & p) { return 0.5f * Smooth(-0.1f, 0.1f, tabard(p)); });
+    g->solid.Add(FormRing(At(0, -0.9f, neck + 0.2f), Unit(At(0, 0.3f, 1)), 3.7f * small, 1.1f * small), 0.6f);
+    g->paint = [=](const Spot & s) {
+        const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x), on = tabard(s.at);
+        if (std::fabs(h - waist) < 0.8f && w.Arm(s.at) < -0.2f)
+            return Coat{Mix(Leather(s, DARK_HIDE), Metal(s, GOLD), s.at.y > 0 ? Smooth(1.2f, 1.1f, x) : 0)};
+        if (on < 0 || h > neck - 0.6f) {
+            const f32 link = std::sin(h * 6) * std::sin((x + s.at.y) * 6);
+            return Coat{Metal(s, MAIL) * (0.8f + 0.3f * link)};
+        }
+        const f32 hem = std::max(Smooth(0.8f, 0.7f, on), Smooth(hip - SKIRT + 3.2f, hip - SKIRT + 3, h)),
+                  ring = Band(std::hypot(x, h - neck + 7.5f), 2, 3.1f, 0.06f);
+        Paint over = Cloth(s, DYE);
+        over.a = 1 - std::max(hem, ring);
+        return Coat{Cloth(s, CREAM), over};
+    };
+}
+
+// A long coat with ermine over the shoulders, and a golden chain
+void Office(const Wearer & w, Garment * g) {
+    constexpr f32 SKIRT = 21;
+    g->isClosed = true;
+    ClothesCoat(w, LEATHER, SKIRT, g, true);
+    const f32 neck = w.Neck(), hip = w.Hip();
+    g->softness = 1.6f;
+    g->width = 256;
+    const auto fur = [=](const Coord3f & p) {
+        return std::max(Cape(w, p, 7.5f, 0.2f), hip - SKIRT + 5 - Wearer::Height(p));
+    };
+    g->solid.Swell([=](const Coord3f & p) { return 1.1f * Smooth(-0.2f, 0.2f, fur(p)); });
+    g->paint = [=](const Spot & s) {
+        const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x), on = fur(s.at);
+        const f32 chain = s.at.y > 0 ? Band(h - neck + 12.5f - 0.2f * x * x, -0.6f, 0.6f, 0.08f) : 0;
+        if (chain > 0.5f && x < 6) return Coat{Metal(s, GOLD * 1.2f)};
+        if (on > 0 || w.Arm(s.at) > 1.72f) {
+            const f32 tail = Smooth(
+                0.35f, 0.25f, std::hypot(std::fmod(x + 60, 2.4f) - 1.2f, (std::fmod(h, 2.6f) - 1.3f) * 0.6f));
+            return Coat{Cloth(s, Mix(CREAM * 1.15f, DARK_HIDE, tail))};
+        }
+        const f32 open = s.at.y > 0 ? Band(x, 0, 0.25f, 0.05f) : 0;
+        return Coat{{}, Cloth(s, DYE * 0.85f) * (1 - 0.6f * open)};
+    };
+}
+
 void Work(const Wearer & w, Garment * g) {  // a shirt, a waistcoat, and an apron over both
     ClothesCoat(w, LEATHER, w.IsWoman() ? 3 : 15, g, true);
 }
@@ -228,13 +297,13 @@ void Tatters(const Wearer & w, Garment * g) {
         return 3.2f + 3.4f * std::fabs(std::sin(std::atan2(std::fabs(p.x), p.y) * 5.5f));
     };
     g->solid.Keep({[=](const Coord3f & p) { return 0.6f * (edge(p) + p.z); }, At(0, 0, 36), 60});
-    g->paint = [](const Spot & s) {
+    g->paint = [=](const Spot & s) {
         const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x);
         const f32 burnt = Smooth(15, 5, h + 3 * Noise({x * 0.6f, s.at.y * 0.6f, h * 0.2f}));
-        const f32 end = s.at.y > 0 ? Smooth(2.2f, 2.1f, x) : 0;
+        const f32 glow = Smooth(2.6f, 0.4f, h - edge(s.at)) * Noise({x, s.at.y, h * 0.5f});
         Paint over = Cloth(s, DYE) * (0.85f - 0.3f * burnt);
-        over.a = (1 - 0.85f * burnt) * (1 - end);
-        return Coat{Mix(Cloth(s, ASH * 0.55f), Cloth(s, ASH), end), over};
+        over.a = (1 - 0.85f * burnt) * (1 - Smooth(0.1f, 0.3f, glow));
+        return Coat{Mix(Cloth(s, ASH * 0.45f), EMBER, Smooth(0.2f, 0.5f, glow)), over};
     };
 }
 
@@ -259,6 +328,60 @@ void Tiers(const Wearer & w, Garment * g) {  // three, each over the next
     };
 }
 
+// Legs that show below what is left of a robe: from `top` down, so far off the skin
+Form LegsBelow(const Wearer & w, f32 top, f32 grown, Garment * g) {
+    const f32 ankle = w.Ankle();
+    g->Border(At(0, 0, ankle - 0.8f), {0, 0, 1});
+    g->triangles = 460;
+    const auto legs = [body = w.body, grown](const Coord3f & p) { return body.Distance(p) - grown; };
+    return FormBoth({legs, At(0, 0, 36), 60}, FormSlab(ankle - 3, top));
+}
+
+void Gusts(const Wearer & w, Garment * g) {  // the wind has torn it to points, which hang lower behind
+    ClothesLegs(w, ROBE, g);
+    const f32 hip = w.Hip(), knee = w.Knee();
+    const auto above = [=](const Coord3f & p) {  // its hem
+        const f32 around = std::atan2(std::fabs(p.x), p.y);
+        return Wearer::Height(p) - knee - 3 + 2.6f * around + 7 * std::fabs(std::cos(around * 2.5f));
+    };
+    const Form inside = FormLoft(At(0, -0.2f, 0), At(0, -0.1f, hip - 5), VEC_FRONT,
+                                 {{0, 8.6f, 6.4f, 7.4f}, {hip - 5, 5.6f, 3.2f, 4.4f}}, 0.1f);
+    g->solid.Keep({[=](const Coord3f & p) { return -0.5f * above(p); }, At(0, 0, 36), 60});
+    g->solid.Cut(inside);
+    const Form legs = LegsBelow(w, hip - 2, 0.35f, g);
+    g->solid.Add(legs);
+    g->paint = [=](const Spot & s) {
+        const f32 h = Wearer::Height(s.at), on = above(s.at);
+        if (h < hip - 3 && legs.distance(s.at) < 0.3f) return Coat{Cloth(s, SLATE * 0.62f)};
+        if (h < hip - 3 && inside.distance(s.at) < 0.25f) return Coat{Cloth(s, SLATE * 0.5f)};
+        const f32 rim = Smooth(0.9f, 0.8f, on), band = Band(on, 2, 5, 0.06f);
+        Paint over = Cloth(s, DYE) * (0.8f + 0.2f * Smooth(0, 12, on));
+        over.a = 1 - std::max(rim, band);
+        return Coat{Mix(Cloth(s, SLATE), Cloth(s, GOLD * 1.1f), rim), over};
+    };
+}
+
+void Trousers(const Wearer & w, Garment * g) {  // wide and striped, gathered at the ankles
+    ClothesLegs(w, ROBE, g);
+    const f32 hip = w.Hip(), ankle = w.Ankle();
+    const Coord3f * at = w.at;
+    g->solid.Keep(FormSlab(hip - 3, hip + 9));
+    g->solid.Add(LegsBelow(w, hip, 0.5f, g), 0.5f);
+    const Coord3f thigh = at[BONE_THIGH_R] + At(0.6f, 0, -2), knee = at[BONE_SHIN_R] + At(1.2f, 0.2f, 0),
+                  low = Mix(at[BONE_SHIN_R], at[BONE_FOOT_R], 0.55f) + At(1.0f, 0, 0);
+    AddBoth(&g->solid, FormCone(thigh, knee, 4.6f, 4.9f), 1.5f, BONE_THIGH_R);
+    AddBoth(&g->solid, FormCone(knee, low, 4.9f, 4.3f), 1.0f, BONE_SHIN_R);
+    g->paint = [=](const Spot & s) {
+        const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x);
+        const f32 stripe =
+            std::fabs(std::fmod(std::atan2(x - knee.x, s.at.y) * 12 / 3.1415927f + 24, 2.0f) - 1);
+        const f32 sash = Smooth(hip - 0.2f, hip, h), cuff = Smooth(ankle + 3.2f, ankle + 3, h);
+        Paint over = Cloth(s, DYE) * (1 - 0.3f * sash);
+        over.a = 1 - std::max(Smooth(0.3f, 0.25f, stripe) * (1 - sash), cuff);
+        return Coat{Mix(Cloth(s, CREAM), Cloth(s, GOLD), cuff), over};
+    };
+}
+
 void Apron(const Wearer & w, Garment * g) {  // over a plain skirt
     ClothesLegs(w, ROBE, g);
     const f32 hip = w.Hip();
@@ -276,13 +399,17 @@ void Apron(const Wearer & w, Garment * g) {  // over a plain skirt
 }  // namespace
 
 Skin TradeMake(Sex sex, Trade trade, Piece piece) {
-    constexpr void (*TORSOS[TRADES])(const Wearer &, Garment *) = {Lanterns, Ashes,   Mirrors, Storms, Reeds,
-                                                                   Banners,  Scarves, Fringes, Work};
+    constexpr void (*TORSOS[TRADES])(const Wearer &, Garment *) = {
+        Lanterns, Ashes, Mirrors, Storms, Reeds, Banners, Scarves, Fringes, Work, Watch, Office};
     return Sew(sex, [=](const Wearer & w, Garment * g) {
         if (piece == HEADGEAR) return HeadgearOfTrade(w, trade, g);
         if (piece == LEGS)
-            return trade == ASHES ? Tatters(w, g) : trade == FRINGES ? Tiers(w, g) : Apron(w, g);
+            return trade == ASHES    ? Tatters(w, g)
+                   : trade == STORMS ? Gusts(w, g)
+                   : trade == WORK   ? Apron(w, g)
+                   : w.IsWoman()     ? Tiers(w, g)
+                                     : Trousers(w, g);
         TORSOS[trade](w, g);
-        if (trade != WORK) g->box.min = {-1, -12, -(w.Neck() + (trade == BANNERS ? 19 : 12))};
+        if (trade < WORK) g->box.min = {-1, -12, -(w.Neck() + (trade == BANNERS ? 19 : 12))};
     });
 }

@@ -27,9 +27,9 @@ constexpr Person PEOPLE[] = {
     {PROFESSION_MIRRORWRIGHT, true, 4, 3, 0, 1, AvSeqKey(AV_SEQ_CAST_SELF_LOOP, 'u'), 0, -10},
     {PROFESSION_STORMCALLER, false, 2, 2, 0, 1, AvSeqKey(AV_SEQ_CAST_OTHER_LOOP, 'u'), 0, -30},
     {PROFESSION_DUSKHAND, true, 0, 4, 3, 2, AvSeqKey(READY, 'u'), 0, -34},
-    {PROFESSION_KITHSINGER, false, 1, 3, 5, 3, AvSeqKey(READY, 'c'), 0, -16},
+    {PROFESSION_KITHSINGER, true, 1, 3, 5, 3, AvSeqKey(READY, 'c'), 0, -16},
     {PROFESSION_BANNERLING, false, 4, 4, 1, 2, AvSeqKey(READY, 'c'), 0, -30},
-    {PROFESSION_REEDKEEPER, true, 3, 0, 2, 2, AvSeqKey(READY, 'c'), 0, -30},
+    {PROFESSION_REEDKEEPER, false, 1, 0, 2, 2, AvSeqKey(READY, 'c'), 0, -30},
 };
 
 // As the game puts people together (qv/composite).

@@ -79,7 +79,7 @@ static void PaintOffer(const Brush & b, u32 file) {
 
 // --- the making of a character --------------------------------------------------------------------------------
 
-constexpr Paint PROFESSION_CLOTHS[] = {Hex(0x8A6A2C), Hex(0x3F7A3A), Hex(0x9DB4CC), Hex(0x3C6A50),
+constexpr Paint PROFESSION_CLOTHS[] = {Hex(0x6C7480), Hex(0x3F7A3A), Hex(0x9DB4CC), Hex(0xA88A6C),
                                        Hex(0x7A3C8A), Hex(0xA8402C), Hex(0x4A4458), Hex(0x2E7F86),
                                        Hex(0xB88A2E), Hex(0x587A9C)};
 
@@ -114,7 +114,9 @@ static void PaintProfession(const Brush & b, u32 profession) {
     case 1: line({{42, 54}, {86, 54}, {84, 90}, {64, 112}, {44, 90}, {42, 54}}); break;
     case 2: line({{46, 50}, {74, 80}, {46, 110}}), line({{40, 80}, {92, 80}}); break;
     case 3: line({{64, 50}, {64, 110}}), line({{40, 72}, {88, 72}}); break;
-    case 4: line({{64, 50}, {84, 84}, {64, 110}, {44, 84}, {64, 50}}); break;
+    case 4:  // a flame
+        line({{68, 44}, {84, 76}, {80, 100}, {64, 112}, {48, 100}, {46, 76}, {58, 84}, {68, 44}});
+        break;
     case 5: line({{40, 80}, {64, 56}, {88, 80}, {64, 104}, {40, 80}}), line({{64, 74}, {64, 86}}); break;
     case 6: line({{72, 46}, {50, 82}, {76, 80}, {56, 114}}); break;
     case 7: line({{44, 54}, {84, 106}}), line({{84, 54}, {44, 106}}); break;

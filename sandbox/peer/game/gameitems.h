@@ -82,7 +82,7 @@ enum GameItemDef : u32 {
     GAME_ITEM_WHALE_TOOTH,
     GAME_ITEM_MUSIC_BOX,
     GAME_ITEM_OF_PROFESSIONS,  // what some wear that nobody else does
-    GAME_ITEM_DEFS = GAME_ITEM_OF_PROFESSIONS + 17,
+    GAME_ITEM_DEFS = GAME_ITEM_OF_PROFESSIONS + 19,
 };
 
 enum GameModifier : u16 {  // of things, as clients put them into words

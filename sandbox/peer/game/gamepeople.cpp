@@ -14,6 +14,7 @@
 #include "sandbox/peer/game/gamefolk.h"
 #include "sandbox/peer/game/gameskills.h"
 #include "sandbox/peer/game/gametalk.h"
+#include <array>
 #include <cmath>
 #include <ranges>
 
@@ -39,6 +40,7 @@ static constexpr ClassRow ROWS[CLASSES] = {
     {u"Loom Spider", PROFESSION_NONE, 0, CREATURE_SPIDER, 2, 1, 200, 4, 8, 0.5f, 8},
     {u"Bog Brute", PROFESSION_NONE, 0, MONSTER_BRUTE, 4, 1, 180, 7, 14, 1},
     {u"Bone Sentry", PROFESSION_NONE, 0, MONSTER_SKELETON, 3, 1, 200, 5, 9, 0.7f, 7},
+    {u"Guard", PROFESSION_SHIELDSWORN, 1, 0, 15, 1, 235},
 };
 
 // Townsfolk: as many looks of men, and of women.
@@ -115,45 +117,74 @@ static void TellWorn(GamePlayer & seer, u32 agent, u32 composite, u32 dyes, Item
 }
 
 enum : u32 {  // src/qv/const/composite
-    BOOTS = 3,
-    HELMET = 10,
-    GOWN,
+    TROUSERS = 2,
+    BOOTS,
+    GLOVES,
+    GOWN = 11,
     GOWN_SKIRT,
     WRAPS = 14,
-    SKIRT = 51,
+    SHIRT = 50,
+    SKIRT,
     CAP,
     JACKET = 55,
+    TABARD,
+    KETTLE_HAT,
+    COAT_OF_OFFICE,
+    BERET,
     SHAWL = 65,
+    SWORD = 127,
     SPEAR = 136
 };
 
 std::vector<u32> GameFolkWears(const GameInstance & instance) {
-    const GameFolk & folk = GameFolkOf(instance);
-    return {BOOTS, GOWN, GOWN_SKIRT, WRAPS, SKIRT, CAP, JACKET, SHAWL, folk.torso, folk.hat};
+    return {TROUSERS, BOOTS,  GLOVES, GOWN,       GOWN_SKIRT,     WRAPS, SHIRT, SKIRT,
+            CAP,      JACKET, TABARD, KETTLE_HAT, COAT_OF_OFFICE, BERET, SHAWL, GameFolkOf(instance).hat};
 }
+
+// Guards have the colour of the towns' banners, and captains no brim; who only writes lists wears ermine.
+static void DressForDuty(GamePlayer & seer, const GameAgent & agent) {
+    constexpr u32 BANNERS = 6, OFFICE = 2, HERALD = 7;
+    const bool isOfficial = !agent.calling.empty(),
+               leads = agent.name.starts_with(u"Captain ") || agent.name.starts_with(u"Marshal ");
+    const u32 dye = !isOfficial ? BANNERS : agent.name.starts_with(u"Herald ") ? HERALD : OFFICE;
+    TellWorn(seer, agent.id, isOfficial ? COAT_OF_OFFICE : TABARD, dye);
+    TellWorn(seer, agent.id, isOfficial || leads ? BERET : KETTLE_HAT, dye);
+    TellWorn(seer, agent.id, TROUSERS, dye);
+    TellWorn(seer, agent.id, BOOTS, 0x88);
+    TellWorn(seer, agent.id, isOfficial ? WRAPS : GLOVES, 0);
+    if (!isOfficial)
+        TellWorn(seer, agent.id, leads ? SWORD : SPEAR, 2, leads ? ITEM_TYPE_SWORD : ITEM_TYPE_SPEAR);
+}
+
+static bool IsFolk(const GameAgent & agent) {
+    return agent.ownerData >= FIRST_LOOK && agent.ownerData < FIRST_LOOK + LOOKS;
+}
+
 void GameDressFolk(GamePlayer & seer, const GameAgent & agent) {
-    constexpr u32 BROWNS[] = {0x88, 0xB8, 0x98, 0x99};
-    const u32 look = agent.ownerData - FIRST_LOOK, number = NumberOf(agent.name);
-    if (agent.ownerData == CHAR_OF_CLASS + CLASS_GUARD && !agent.master) {
-        TellWorn(seer, agent.id, SPEAR, 2, ITEM_TYPE_SPEAR);
-        return TellWorn(seer, agent.id, HELMET, 0x99);
-    }
-    if (agent.ownerData < FIRST_LOOK || look >= LOOKS) return;
-    const bool isWoman = look % 2;
+    constexpr u32 BROWNS[] = {0x88, 0xB8, 0x98, 0x99}, CUTS = 4;
+    const u32 kind = agent.ownerData - CHAR_OF_CLASS;
+    if ((kind == CLASS_GUARD || kind == CLASS_GUARDSWOMAN) && !agent.master) return DressForDuty(seer, agent);
+    if (!IsFolk(agent)) return;
+    // One after the other has another cut and colour, and each round of them other pairs, skirts and hats: at a market no
+    // two are alike.
+    const bool isWoman = (agent.ownerData - FIRST_LOOK) % 2, sells = !agent.calling.empty();
+    u32 turn = 0;
+    for (const auto & [id, other] : GameGetWorld(*seer.instance).agents)
+        turn += id < agent.id && IsFolk(other) && other.calling.empty() != sells;
+    const u32 round = turn / CUTS, color = turn + 2 * round;
     const GameFolk & folk = GameFolkOf(*seer.instance);
-    const u32 dye = agent.calling.empty() ? folk.dyes[number % ArrayLength(folk.dyes)]
-                                          : folk.bright[number % ArrayLength(folk.bright)];
-    const u32 other = isWoman ? folk.dyes[(number / 8 + number) % ArrayLength(folk.dyes)]
-                              : BROWNS[number / 8 % ArrayLength(BROWNS)];
-    const u32 torsos[] = {folk.torso, JACKET, folk.torso, SHAWL, GOWN},
-              torso = torsos[number / 4 % ArrayLength(torsos)];
+    const u32 torso = std::array<u32, CUTS>{folk.torso, GOWN, folk.torso == JACKET ? SHIRT : JACKET,
+                                            SHAWL}[(turn + round) % CUTS];
+    const u32 dye =
+        sells ? folk.bright[color % ArrayLength(folk.bright)] : folk.dyes[color % ArrayLength(folk.dyes)];
+    const u32 other =
+        isWoman ? folk.dyes[(color + 3) % ArrayLength(folk.dyes)] : BROWNS[color % ArrayLength(BROWNS)];
     const bool isGown = torso == GOWN || torso == SHAWL;
     TellWorn(seer, agent.id, torso, dye);
-    TellWorn(seer, agent.id, isGown ? GOWN_SKIRT : SKIRT, isGown ? dye : other);
+    TellWorn(seer, agent.id, isGown ? GOWN_SKIRT : SKIRT, isGown && round < 2 ? dye : other);
     TellWorn(seer, agent.id, BOOTS, 0x88);
     TellWorn(seer, agent.id, WRAPS, 0);
-    const u32 hat = number / 16 % 4;
-    if (hat < 2) return TellWorn(seer, agent.id, hat || isWoman ? CAP : folk.hat, dye);
+    if (round % 2 == 0) return TellWorn(seer, agent.id, round % 4 || isWoman ? CAP : folk.hat, dye);
     seer.Send(CharTellWorn{.agent = agent.id, .slot = EQUIP_HEAD});  // not that of his class
 }
 

@@ -11,6 +11,7 @@ enum GameClass : u32 {
     CLASS_SPIDER,
     CLASS_BRUTE,
     CLASS_SKELETON,
+    CLASS_GUARDSWOMAN,
     CLASSES,
 };
 void GameTellClasses(GamePlayer & player);

@@ -316,6 +316,8 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
     Own(26292, 65, ITEM_TYPE_CHEST, 10),
     Own(26293, 66, ITEM_TYPE_LEGS, 8),
     Own(26294, 67, ITEM_TYPE_HELM, 8),
+    Own(26295, 37, ITEM_TYPE_LEGS, 8),
+    Own(26296, 46, ITEM_TYPE_HELM, 12),
 };
 
 }  // namespace

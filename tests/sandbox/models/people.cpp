@@ -3,6 +3,9 @@
 #include "engine/gr/img/grimage.h"
 #include "qv/agentview/char/avanimation.h"
 #include "qv/composite/cps.h"
+#include "qv/const/constchar.h"
+#include "qv/const/constcomposite.h"
+#include "qv/const/constitem.h"
 #include "sandbox/content/people/clips.h"
 #include "sandbox/content/people/files.h"
 #include "sheet.h"
@@ -172,6 +175,30 @@ TEST_F(People, LookLikePeople) {
                 HandleClose(person);
             }
     End("models_people");
+}
+
+// Whatever a composite names is there; and what new characters wear, hats aside, before it is dyed.
+TEST_F(People, ClothesAreWhereTheirTableSays) {
+    constexpr u32 PROFESSIONS = CHAR_PROFESSIONS - 1, COLORS[] = {0xFFE0A47C, 0xFF302018};
+    for (u32 id = 0; id < CPS_COMPOSITES; ++id)
+        for (const ConstCompositeFiles & files : {ConstCompositeGet(id).men, ConstCompositeGet(id).women})
+            for (const u32 file : files.pieces)
+                if (file) HandleClose(Load(file));
+    Begin(PROFESSIONS, 2);
+    for (const Sex sex : {MALE, FEMALE})
+        for (u32 profession = 1; profession <= PROFESSIONS; ++profession) {
+            const HModel person = Dressed(sex, LEATHER, 1, 2);
+            for (const ConstStarterType type : STARTER_CLOTHES) {
+                u32 dye;
+                const ConstComposite & piece =
+                    ConstCompositeGet(ConstItemGetStarter(1, profession, type, &dye));
+                const u32 file = (sex == MALE ? piece.men : piece.women).pieces[0];
+                ModelSetSkin(person, type - STARTER_TORSO, PathOf(file).c_str(), 2, COLORS);
+            }
+            Cell(person, 84, {-0.2f, 1, 0});
+            HandleClose(person);
+        }
+    End("models_professions");
 }
 
 // White and black, from near and as he is drawn from afar.

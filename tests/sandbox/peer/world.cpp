@@ -38,6 +38,25 @@ f32 MapQueryPathObstacle(const MapPos &, const Coord2f &, f32, const Rect2f &, C
     return INFINITY;
 }
 
+TEST(PeerWorld, NoTwoWhoOfferSomethingAreDressedAlike) {
+    constexpr u32 HOLLOW_QUAY = 5, AMBER_STAIR = 40;
+    for (const u32 map : {HOLLOW_QUAY, AMBER_STAIR}) {
+        PeerGame game;
+        Visitor one(game, u"Maren Tal", map);
+        std::map<std::vector<u32>, u32> dressed;  // whose it is
+        for (const auto & [id, agent] : GameGetWorld(*one.player.instance).agents) {
+            if (agent.calling.empty()) continue;
+            std::vector<u32> items;
+            for (const CharTellWorn & worn :
+                 Hear<CharTellWorn>(game, one, [&, &who = agent] { GameDressFolk(one.player, who); }))
+                items.push_back(worn.item);
+            const auto [other, isNew] = dressed.try_emplace(items, id);
+            EXPECT_TRUE(isNew) << map << ": " << id << " and " << other->second;
+        }
+        EXPECT_GT(dressed.size(), 12u);
+    }
+}
+
 TEST(PeerWorld, ClientsKnowWhereEverybodyIs) {
     LogLines lines;
     PeerGame game;
