@@ -15,8 +15,8 @@ struct Style {
     f32 nape;              // how far down it grows behind, or where what hangs is cut
     f32 tieBack, tieHigh;  // where it is combed to; 0: away from a parting, or from the crown
     bool showsEars = false;
-    f32 quiff = 0;  // thicker above the forehead
-    f32 waves = 0;
+    f32 quiff = 0;     // thicker above the forehead
+    f32 ringlets = 0;  // how wide one is
     f32 groove = 0.08f;
     u32 triangles = 260;  // of the right half
 };
@@ -38,12 +38,12 @@ constexpr Style STYLES[] = {
     {0.75f, 0.42f, 0.55f, 7.7f, false, 1.0f, -7.5f, 3.0f, true, 0.45f},
     {0.65f, 0.70f, 0.80f, 8.2f, true, -2.6f, 0, 0, false, 0, 0, 0.08f, 320},
     {0.50f, 0.30f, 0.35f, 7.8f, false, 1.4f, -5.2f, 6.6f, true},
-    {0, 0, 0, 0, false, 2.4f, -9, 7},
+    {0.45f, 0.45f, 0.45f, 0, false, 2.4f, -9, 7},
     {0.75f, 0.80f, 0.85f, 8.1f, true, 0.5f, 0, 0, false, 0, 0, 0.08f, 300},
     {0.70f, 0.70f, 0.80f, 8.2f, true, -9.5f, 0, 0, false, 0, 0, 0.12f, 360},
     {0.60f, 0.40f, 0.45f, 7.8f, false, 1.5f, -5.6f, 4.6f, false, 0.2f},
     {0.60f, 0.60f, 0.50f, 7.8f, false, 0.8f, -5.0f, 2.8f, false, 0.2f, 0, 0.08f, 320},
-    {1.10f, 1.20f, 1.20f, 7.9f, true, -1.0f, 0, 0, false, 0, 0.15f, 0.3f, 380},
+    {1.10f, 1.20f, 1.20f, 7.9f, true, -1.0f, 0, 0, false, 0, 0.95f, 0.08f, 380},
 };
 
 // Darker than skin, and warmer where it is dark; light strands where hair gleams: a ring around the head.
@@ -65,7 +65,9 @@ public:
                     m_head.At(0, 0, 5), 16});
         Hang();
         m_hair.Swell([this](const Coord3f & p) {
-            return m_style.groove * (2 * Strand(p, 1.1f) - 1 + 0.8f * Strand(p, 3.3f) - 0.4f) *
+            return (m_style.groove * (2 * Strand(p, 1.1f) - 1 + 0.8f * Strand(p, 3.3f) - 0.4f) +
+                    (m_style.ringlets > 0 ? 0.15f * Ringlet(p) + 0.7f * Noise(p * 0.6f) - 0.4f : 0) -
+                    0.3f * Parting(p)) *
                    Smooth(0.3f, 1.5f, Grows(p));
         });
     }
@@ -79,11 +81,14 @@ private:
     f32 EdgeAt(const Coord3f & p) const;
     f32 Thick(const Coord3f & p) const;
     static f32 AboveFace(const Coord3f & q);
-    static f32 Crest(const Coord3f & q);
     bool Hangs() const { return m_style.hangs; }
     void Hang();
     f32 Strand(const Coord3f & at, f32 fine) const;  // 0 to 1, alike along each strand
     f32 Across(const Coord3f & at) const;
+    f32 Along(const Coord3f & at) const;
+    f32 Ringlet(const Coord3f & at) const;     // 0 between them, 1 where one turns to the light
+    f32 FromParting(const Coord3f & q) const;  // to the right
+    f32 Parting(const Coord3f & at) const;     // 1 on it
 
     const Sex m_sex;
     const Cut m_cut;
@@ -96,7 +101,7 @@ private:
 f32 Hair::Grows(const Coord3f & p) const {
     const Coord3f q = m_head.Local(p);
     const f32 x = std::fabs(q.x);
-    if (m_cut == CREST) return std::min(AboveFace(q), 1.2f - x);
+    if (m_cut == CREST) return std::min(AboveFace(q), 1.45f - x);
     const f32 turn = std::atan2(x, q.y + 0.9f);  // 0 at the nose, 0.8 at the temples, 1.4 at the ears
     const f32 fall =
         Hangs() ? 3.2f * std::pow(turn, 1.5f) : 3.2f * std::pow(std::max(turn - 0.35f, 0.0f), 1.6f);
@@ -112,21 +117,17 @@ f32 Hair::GrowsOnSkin(const Coord3f & p) const {
 }
 
 f32 Hair::EdgeAt(const Coord3f & p) const {
-    return m_face.Distance(p) < 0.9f && !Hangs() ? GrowsOnSkin(p) : Grows(p);
+    if (m_face.Distance(p) < 0.9f) return Hangs() ? Grows(p) : GrowsOnSkin(p);
+    return m_cut == CREST ? 1 : Grows(p);
 }
 
 f32 Hair::AboveFace(const Coord3f & q) { return q.z - 7.6f + 5 * Smooth(2.5f, 0, q.y); }
-f32 Hair::Crest(const Coord3f & q) {                       // how high it stands: the most over the crown
-    const f32 along = std::atan2(q.y + 0.6f, q.z - 5.6f);  // 0 above, more to the front
-    return 3.6f - 1.6f * Smooth(0.1f, 0.9f, along) - 2.2f * Smooth(-0.5f, -2, along);
-}
 f32 Hair::Thick(const Coord3f & p) const {
     const Coord3f q = m_head.Local(p);
     const f32 in = GrowsOnSkin(p);
-    if (m_cut == CREST)
-        return 0.15f + Crest(q) * Smooth(0, 0.6f, 1.2f - std::fabs(q.x)) * Smooth(0, 2, AboveFace(q));
     const f32 up = Smooth(5, 8.5f, q.z), back = Smooth(0.5f, -3, q.y);
-    const f32 quiff = m_style.quiff * Smooth(7.2f, 8.6f, q.z) * Smooth(-2.5f, 1.5f, q.y);
+    const f32 quiff =
+        m_style.quiff * Smooth(7.2f, 8.6f, q.z) * Smooth(-2.5f, 1.5f, q.y) * Smooth(3.8f, 1, std::fabs(q.x));
     return 0.2f +
            (Mix(Mix(m_style.side, m_style.back, back), m_style.top, up) + quiff - 0.2f) * Smooth(0, 1.3f, in);
 }
@@ -145,6 +146,20 @@ void Hair::Hang() {
         m_hair.Add(m_head.Egg(0, -5.0f, 6.6f, 0.85f, 0.8f, 0.7f), 0.3f);
         m_hair.Add(m_head.Cone(at(0, -5.4f, 6.6f), at(0, -6.3f, 3.6f), 0.75f, 1.15f), 0.4f);
         m_hair.Add(m_head.Cone(at(0, -6.3f, 3.6f), at(0, -5.4f, -2.2f), 1.15f, 0.3f), 0.4f);
+        break;
+    case CREST:
+        // Locks that stand, the longest over the crown; every other one is a pair.
+        for (u32 i = 0; i < 17; ++i) {
+            const f32 turn = 0.92f - 0.19f * static_cast<f32>(i), side = i % 2 ? 0.5f : 0.0f;
+            const f32 length =
+                (i % 2 ? 2.6f : 3.4f) - 1.0f * Smooth(0.1f, 0.9f, turn) - 1.6f * Smooth(-0.5f, -2, turn);
+            const auto out = [&](f32 x, f32 angle, f32 far) {  // angle: 0 above, more to the front
+                return at(x, -0.6f + (far + 0.1f) * std::sin(angle), 5.6f + far * std::cos(angle));
+            };
+            m_hair.Add(m_head.Cone(out(side, turn, 3.6f), out(2 * side, turn - 0.14f, 4.0f + length),
+                                   1.1f - side, 0.15f),
+                       0.25f);
+        }
         break;
     case BOB:
         m_hair.Add(m_head.Loft(at(0, -0.8f, 0.2f), at(0, -0.8f, 6),
@@ -184,20 +199,35 @@ void Hair::Hang() {
     if (Hangs()) m_hair.Cut(m_head.Egg(0, 4.4f, 2.4f, 2.7f, 4.6f, 5.0f), 0.4f);  // passes the face
 }
 
+f32 Hair::FromParting(const Coord3f & q) const { return m_cut == BOB ? q.x + 1.1f : q.x; }
+f32 Hair::Parting(const Coord3f & at) const {
+    const Coord3f q = m_head.Local(at);
+    if (!Hangs()) return 0;
+    return Smooth(0.35f, 0.05f, std::fabs(FromParting(q))) * Smooth(-1.5f, 0, q.y) * Smooth(6.5f, 7.5f, q.z);
+}
+
 // In units across it
 f32 Hair::Across(const Coord3f & at) const {
     const Coord3f q = m_head.Local(at);
-    if (m_cut == CREST) return 9 * std::atan2(q.y + 0.6f, q.z - 5.6f);  // it stands
+    if (m_cut == CREST) return 2 * std::atan2(q.y + 0.6f, q.z - 5.6f) + 2.5f * q.x;  // it stands
     if (m_style.tieBack < 0) return q.y < m_style.tieBack ? q.x : 9 * std::atan2(q.x, q.z - m_style.tieHigh);
-    const f32 x = m_cut == BOB ? q.x + 1.1f : q.x, y = q.y + 1.8f, front = m_cut == CROP ? 0 : 5.4f;
-    if (y > front) return 20 + 3.2f * std::atan2(x, y - front);
-    if (y > 0) return std::copysign(40 + y, x);
-    return 60 + 3.2f * std::atan2(y, x);
+    const f32 x = FromParting(q), y = q.y + 1.8f;
+    if (y < 0) return 60 + 3.2f * std::atan2(y, x);
+    if (!Hangs()) return 20 + 3.2f * std::atan2(x, y);
+    // From the parting along the forehead, and down beside the face
+    return std::copysign(40 + 0.85f * (y - Grows(at)) - 1.3f * (std::fabs(x) - 4) * Smooth(7, 4.5f, q.z), x);
 }
+f32 Hair::Along(const Coord3f & at) const { return Length(at - m_head.At(0, -1.8f, 9.5f)); }
 f32 Hair::Strand(const Coord3f & at, f32 fine) const {
-    const f32 along = Length(at - m_head.At(0, -1.8f, 9.5f));
-    return Noise({(Across(at) + 3 * m_style.waves * std::sin(along * 2.2f)) * fine, along * 0.16f,
-                  fine + 7.0f * static_cast<f32>(m_cut)});
+    return Noise({Across(at) * fine, Along(at) * 0.16f, fine + 7.0f * static_cast<f32>(m_cut)});
+}
+f32 Hair::Ringlet(const Coord3f & at) const {
+    if (m_style.ringlets <= 0) return 0.6f;
+    const f32 along = Along(at) / m_style.ringlets;
+    const f32 across = Across(at) / m_style.ringlets + 0.4f * std::sin(along * 2.3f),
+              which = std::floor(across), in = across - which;
+    const f32 wound = std::sin(6.2831853f * (0.6f * along + in + Noise({which * 5.3f, 0, 0})));
+    return std::sqrt(std::max(4 * in * (1 - in), 0.0f)) * (0.78f + 0.22f * wound);
 }
 
 Skin Hair::Make() {
@@ -219,18 +249,19 @@ Skin Hair::Make() {
     plan.width = 512, plan.height = isEven ? 256 : 512;
     plan.softness = 0.7f;
     plan.paint = [this](const Spot & spot) {
-        const f32 streak =
-            0.2f * Strand(spot.at, 2.3f) + 0.35f * Strand(spot.at, 6.7f) + 0.45f * Strand(spot.at, 14.3f);
-        const f32 ring = Band(-spot.normal.z + 0.25f * (streak - 0.5f), 0.40f, 0.68f, 0.2f);
-        const f32 light = (0.42f + 0.40f * Smooth(0.22f, 0.78f, streak) + 0.26f * ring * (0.4f + streak)) *
-                          (0.5f + 0.5f * spot.open) * spot.relief;
+        const f32 streak = 0.2f * Strand(spot.at, 2.3f) + 0.35f * Strand(spot.at, 6.7f) +
+                           0.45f * Strand(spot.at, m_cut == LONG ? 9.1f : 14.3f);
+        const f32 ring = Band(-spot.normal.z + 0.25f * (streak - 0.5f), 0.40f, 0.68f, 0.3f);
+        const f32 light = (0.56f + 0.30f * Smooth(0.22f, 0.78f, streak) + 0.10f * ring * (0.4f + streak)) *
+                          (0.55f + 0.45f * spot.open) * Mix(1, spot.relief, 0.5f) *
+                          (0.64f + 0.6f * Ringlet(spot.at)) * (1 - 0.5f * Parting(spot.at));
         Paint paint = HairPaint(light);
         const f32 teeth = 0.6f * Strand(spot.at, 4.3f) + 0.4f * Strand(spot.at, 12.7f) - 0.5f;
-        const Coord3f q = m_head.Local(spot.at);
-        bool isThere = EdgeAt(spot.at) > (m_cut == CROP ? 1.3f : 0.7f) * teeth;
-        if (Hangs()) isThere = isThere && q.z - m_style.nape > 3.2f * teeth;
-        if (m_cut == CREST) isThere = isThere && m_face.Distance(spot.at) < Crest(q) * (0.85f + teeth);
-        paint.a = isThere ? 1 : 0;
+        bool isThere = EdgeAt(spot.at) > (m_cut == CROP ? 1.3f : 0.35f) * teeth;
+        if (Hangs()) isThere = isThere && m_head.Height(spot.at) - m_style.nape > 3.2f * teeth;
+        constexpr f32 CLEAR =
+            0.25f;  // with 0 it would be stored without its colour, and edge white hair with black
+        paint.a = isThere ? 1 : CLEAR;
         return Coat{paint};
     };
     return SkinMake(surface, plan);
