@@ -36,18 +36,27 @@ static void WriteCape(Sex sex) {
     const auto round = [&](Bone bone, f32 y, f32 height, f32 radius) {  // y: of its hindmost point
         return GrClothCollider{GR_CLOTH_SPHERE, bone, At(0, y + radius, height), {}, radius};
     };
-    cape.AddCloth({7,
-                   10,
-                   BONE_CHEST,
-                   material,
-                   place,
-                   [](f32 u, f32 v) { return Coord2f{1 - v, u}; },
-                   {round(BONE_CHEST, back + 0.4f, -at[BONE_CHEST].z + 3, 15),
-                    round(BONE_SPINE, back + 0.2f, -at[BONE_SPINE].z, 12),
-                    round(BONE_PELVIS, back - 1, -at[BONE_PELVIS].z - 2, 10),
-                    {GR_CLOTH_SPHERE, BONE_SHIN_R, at[BONE_SHIN_R], {}, 5},
-                    {GR_CLOTH_SPHERE, BONE_SHIN_L, at[BONE_SHIN_L], {}, 5}},
-                   10});
+    // Skirts reach out farther below the hips, and go along with the legs.
+    constexpr f32 SKIRT = 9.6f, ROUND = 12;
+    const auto joint = [&](Bone bone, f32 radius) {
+        return GrClothCollider{GR_CLOTH_SPHERE, bone, at[bone], {}, radius};
+    };
+    cape.AddCloth(
+        {7,
+         10,
+         BONE_CHEST,
+         material,
+         place,
+         [](f32 u, f32 v) { return Coord2f{1 - v, u}; },
+         {round(BONE_CHEST, back + 0.4f, -at[BONE_CHEST].z + 3, 15),
+          round(BONE_SPINE, back + 0.2f, -at[BONE_SPINE].z, 12),
+          round(BONE_PELVIS, back - 1, -at[BONE_PELVIS].z - 2, 10),
+          {GR_CLOTH_CYLINDER, BONE_PELVIS, At(0, ROUND - SKIRT, -at[BONE_PELVIS].z), {0, 0, 1}, ROUND},
+          joint(BONE_SHIN_R, 5),
+          joint(BONE_SHIN_L, 5),
+          joint(BONE_FOOT_R, 7),
+          joint(BONE_FOOT_L, 7)},
+         10});
     cape.Write();
 }
 
