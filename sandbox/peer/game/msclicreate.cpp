@@ -26,31 +26,20 @@ struct Figure {
 };
 constexpr u32 AGENT = 1, INVENTORY = 1, FIRST_MAP = 5, NO_PLACE_LEFT = 17;  // a NetResult
 
-ItemType TypeOf(ConstStarterType type) {
-    switch (type) {
-    case STARTER_TORSO: return ITEM_TYPE_CHEST;
-    case STARTER_LEGS: return ITEM_TYPE_LEGS;
-    case STARTER_FEET: return ITEM_TYPE_BOOTS;
-    case STARTER_HANDS: return ITEM_TYPE_GLOVES;
-    case STARTER_HEAD: return ITEM_TYPE_HELM;
-    case STARTER_OFF_HAND: return ITEM_TYPE_SHIELD;
-    default: return ITEM_TYPE_SWORD;
-    }
-}
-
 }  // namespace
 
-static void Wear(GamePlayer & player, u32 composite, ItemType type) {
+static void Wear(GamePlayer & player, u32 composite) {
     Figure & figure = player.states.Get<Figure>();
     const u32 slot = ConstCompositeGet(composite).slot;
     if (slot >= ITEM_EQUIP_SLOTS) return;
+    const u32 def = GameThingOf(composite);
     ItemTell & item = figure.worn[slot];
     item = {.item = ++figure.lastItem,
             .file = composite,
-            .type = type,
+            .type = GameThingType(def),
             .material = CPS_MATERIAL_DEFAULT,
             .color = figure.colors[slot],
-            .flags = ITEM_COMPOSITE | ITEM_DYEABLE | (GameThingFlags(GameThingOf(composite)) & ITEM_NO_DYE),
+            .flags = ITEM_COMPOSITE | ITEM_DYEABLE | (GameThingFlags(def) & ITEM_NO_DYE),
             .quantity = 1,
             .profession = CHAR_PROFESSIONS,
             .formula = ITEM_NO_FORMULA,
@@ -70,10 +59,10 @@ static void OnProfession(GamePlayer & player, const CreateProfession & ask) {
         item = {};
     }
     for (u32 i = 0; i < STARTERS; ++i) {
-        const auto type = static_cast<ConstStarterType>(i);
         u32 color;
-        const u32 composite = ConstItemGetStarter(figure.chapter, ask.profession, type, &color);
-        if (composite) Wear(player, composite, TypeOf(type));
+        const u32 composite =
+            ConstItemGetStarter(figure.chapter, ask.profession, static_cast<ConstStarterType>(i), &color);
+        if (composite) Wear(player, composite);
     }
     player.Send(CreateTellProfession{.profession = ask.profession});
 }

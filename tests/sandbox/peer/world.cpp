@@ -15,6 +15,7 @@
 #include "qv/state/msg/itcli.h"
 #include "qv/state/msg/itcliinv.h"
 #include "qv/state/msg/itcliset.h"
+#include "qv/state/msg/msclicreate.h"
 #include "qv/state/msg/trdcli.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamefollow.h"
@@ -842,6 +843,20 @@ TEST(PeerWorld, AHerosArmourIsNotToBeSalvaged) {
         worn += !isWeapon;
     }
     EXPECT_GT(worn, 0u);
+}
+
+// By its type he takes up his stance.
+TEST(PeerWorld, WhoIsMadeHoldsHisWeaponAsWhatItIs) {
+    PeerGame game;
+    Visitor visitor(game, u"", GAME_CREATION_MAP);
+    for (const auto & [profession, weapon] :
+         {std::pair{PROFESSION_SHIELDSWORN, ITEM_TYPE_SWORD}, {PROFESSION_KITHSINGER, ITEM_TYPE_STAFF}}) {
+        const CreateProfession ask = {.campaign = 2, .profession = static_cast<u8>(profession)};
+        u32 held = ITEM_TYPES;
+        for (const ItemTell & told : Hear<ItemTell>(game, visitor, [&] { visitor.Send(ask); }))
+            if (ItemCliTypeGetEquipSlot(told.type) == EQUIP_MAIN_HAND) held = told.type;
+        EXPECT_EQ(held, weapon);
+    }
 }
 
 TEST(PeerWorld, AQuestIsFromWhereItsGiverLives) {
