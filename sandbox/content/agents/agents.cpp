@@ -50,22 +50,20 @@ static Paint Streak(f32 u, f32 v, bool isFire) {
     return {1, 0.35f + 0.6f * heat * heat, 0.1f + 0.5f * heat * heat * heat, heat};
 }
 
-// A sole and a heel, toes up: how high the ground is after the step.
+// A broad sole and a heel, toes up: how high the ground is after the step. Its sides lean gently, else one sees their
+// outline alone.
 static f32 Trodden(f32 u, f32 v, f32 column, f32 row) {
     const f32 x = (u * 4 - column) * 2 - 1, y = (v * 2 - row) * 2 - 1;
-    const bool isWoman = column >= 2, isWorn = static_cast<u32>(column) & 1;
-    const f32 wide = isWoman ? 0.48f : 0.58f;
+    const f32 wide = column >= 2 ? 0.56f : 0.68f;  // a woman's, a man's
     const auto egg = [=](f32 cx, f32 cy, f32 rx, f32 ry) {
-        return 1 - std::hypot((x - cx) / rx, (y - cy) / ry);
+        return 1 - std::hypot((x - cx) / (rx * wide), (y - cy) / ry);
     };
-    const f32 sole = egg(0.04f, -0.28f, wide, 0.5f), waist = egg(0.06f, 0.2f, wide * 0.62f, 0.42f),
-              heel = egg(0, 0.58f, wide * (isWoman ? 0.6f : 0.75f), 0.28f);
-    const f32 depth = std::max({sole, isWoman ? waist - 0.25f : waist, heel});
-    const f32 grain = 0.06f * (Noise(u * 32, v * 32, 32, 3) - 0.5f);
-    const f32 tread = isWorn ? 0 : 0.05f * std::sin(y * 34) * Smooth(0.1f, 0.3f, depth);
-    const f32 pressed = 0.19f * Smooth(0, 0.22f, depth),
-              pushed = 0.07f * Smooth(0.16f, 0.02f, std::fabs(depth + 0.1f));
-    return pushed - pressed + (tread + grain) * Smooth(-0.1f, 0.1f, depth);
+    const f32 sole = std::max(egg(0, -0.30f, 1, 0.46f), egg(0.16f, -0.46f, 0.76f, 0.42f)),
+              heel = egg(0.02f, 0.56f, 0.74f, 0.30f);
+    const f32 arch = static_cast<u32>(column) & 1 ? -1 : egg(-0.12f, 0.14f, 0.5f, 0.5f) - 0.3f;
+    const f32 depth = std::max({sole, heel, arch}), grain = Noise(u * 32, v * 32, 32, 3) - 0.5f;
+    return 0.015f * Smooth(0.25f, 0, std::fabs(depth + 0.2f)) - 0.17f * Smooth(-0.1f, 0.85f, depth) +
+           0.04f * grain * Smooth(-0.1f, 0.2f, depth);
 }
 
 // Grey changes nothing: darker is pressed in, lighter is pushed up around it.
