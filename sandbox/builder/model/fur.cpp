@@ -2,6 +2,7 @@
 #include <algorithm>
 
 // Strands on a clear ground, their roots at the top, in each of the colours side by side.
+constexpr f32 CLEAR = 0.25f;  // with 0 it would be stored without its colour, and edge the strands with black
 static Picture Strands(const std::vector<Paint> & colors, const FurStrands & look) {
     constexpr u32 COUNT = 13;
     return PicturePaint(
@@ -10,7 +11,7 @@ static Picture Strands(const std::vector<Paint> & colors, const FurStrands & loo
             const f32 place = u * static_cast<f32>(colors.size()), x = place - std::floor(place);
             const Paint & color = colors[std::min(static_cast<usize>(place), colors.size() - 1)];
             Paint paint = color * 0.8f;
-            paint.a = 0;
+            paint.a = CLEAR;
             for (u32 i = 0; i < COUNT; ++i) {
                 const f32 root = 0.08f + 0.84f * (static_cast<f32>(i) + 0.5f) / COUNT;
                 const f32 begin = 0.15f * HashShare(i, 4, 7),

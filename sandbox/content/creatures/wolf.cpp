@@ -109,15 +109,22 @@ Solid Body() {
     return wolf;
 }
 
+Paint CoatColor(f32 down) {  // -1 on the back, 1 on the belly
+    const Paint color =
+        Mix(Paint{0.54f, 0.48f, 0.40f}, Paint{0.27f, 0.25f, 0.23f}, 0.8f * Smooth(0.25f, -0.7f, down));
+    return Mix(color, {0.72f, 0.66f, 0.56f}, 0.8f * Smooth(0.2f, 0.8f, down));
+}
+
 Coat Pelt(const Spot & s) {
     const Coord3f & p = s.at;
-    const f32 h = -p.z, x = std::fabs(p.x),
-              hair = 0.58f + 0.34f * Noise({p.x * 0.5f, p.y * 0.2f, p.z * 0.4f}) +
-                     0.34f * Noise({p.x * 1.6f, p.y * 0.24f, p.z * 1.5f + p.y * 0.3f}) +
-                     0.24f * Noise({p.x * 3.3f, p.y * 0.5f, p.z * 3.1f + p.y * 0.6f});
-    const f32 back = Smooth(0.25f, -0.7f, s.normal.z), belly = Smooth(0.2f, 0.8f, s.normal.z);
-    Paint color = Mix(Paint{0.54f, 0.48f, 0.40f}, Paint{0.27f, 0.25f, 0.23f}, back * 0.8f);
-    color = Mix(color, {0.72f, 0.66f, 0.56f}, std::max(belly * 0.8f, Smooth(16, 8, h) * 0.45f));
+    const f32 h = -p.z, x = std::fabs(p.x), leg = Smooth(27, 20, h);  // where it lies downwards
+    const auto strands = [&](f32 fine) {
+        const f32 drop = p.z + p.y * 0.3f;
+        return Mix(Noise({p.x * fine, p.y * 0.22f, drop * fine}),
+                   Noise({p.x * fine, p.y * fine, p.z * 0.22f}), leg);
+    };
+    const f32 hair = 0.66f + 0.14f * strands(0.5f) + 0.26f * strands(1.7f) + 0.36f * strands(4.1f);
+    Paint color = Mix(CoatColor(s.normal.z), {0.72f, 0.66f, 0.56f}, Smooth(16, 8, h) * 0.45f);
     Paint over = {0, 0, 0, 1};
     if (p.y > 34) {  // the face
         color = Mix(color, {0.74f, 0.68f, 0.58f}, Smooth(49.5f, 47, h) * 0.85f);
@@ -136,8 +143,16 @@ Coat Pelt(const Spot & s) {
 
 // Fur that stands out from the back, the mane and the tail.
 Skin Tufts(const Solid & wolf, const Skin & coat) {
-    Fur fur(wolf, coat,  // from the back's colour to the belly's
-            {{0.27f, 0.25f, 0.23f}, {0.36f, 0.33f, 0.29f}, {0.47f, 0.42f, 0.36f}, {0.62f, 0.57f, 0.49f}});
+    constexpr u32 COLORS = 8;
+    std::vector<Paint> colors;  // from the back's to the belly's, as the coat has them where they grow
+    for (u32 i = 0; i < COLORS; ++i) {
+        const f32 down = -1 + 2 * static_cast<f32>(i) / (COLORS - 1);
+        colors.push_back(CoatColor(down) * (0.94f + 0.1f * Smooth(-0.2f, 0.8f, down)));
+    }
+    const auto colorAt = [](f32 down) {
+        return static_cast<u32>(std::lround((Clamp(down, -1, 1) + 1) / 2 * (COLORS - 1)));
+    };
+    Fur fur(wolf, coat, colors, nullptr, {0.26f, 0.25f, 0.8f});
     for (i32 row = -6; row <= 7; ++row) {
         const f32 y = static_cast<f32>(row) * 4.4f, mane = Smooth(2, 14, y);
         const i32 wide = mane > 0.4f ? 4 : 2;
@@ -147,22 +162,22 @@ Skin Tufts(const Solid & wolf, const Skin & coat) {
                       {std::sin(turn), 0, -std::cos(turn)},
                       At(0, -1, -0.25f - 0.5f * std::fabs(std::sin(turn))),
                       5.5f + 3.5f * mane,
-                      0.24f,
-                      static_cast<u32>(std::min(std::fabs(turn) * 1.3f, 3.0f))});
+                      0.12f + 0.1f * mane,
+                      colorAt(-std::cos(turn))});
         }
     }
     const Coord3f along = Unit(At(0, -0.55f, -0.83f)), up = Unit(Cross(VEC_RIGHT, along));
     for (u32 i = 0; i < 24; ++i) {  // the tail
         const f32 ring = static_cast<f32>(i / 4), turn = static_cast<f32>(i) * 1.5708f + ring * 0.7f;
         fur.Grow({Mix(At(0, -30, 37), At(0, -43.5f, 20), ring / 5),
-                  VEC_RIGHT * std::sin(turn) + up * std::cos(turn), along, 7, 0.24f,
-                  std::cos(turn) < 0.2f ? 0u : 2u});
+                  VEC_RIGHT * std::sin(turn) + up * std::cos(turn), along, 7, 0.2f,
+                  colorAt(-std::cos(turn))});
     }
     for (const f32 side : {1.0f, -1.0f})  // the cheeks
         for (u32 i = 0; i < 3; ++i) {
             const f32 k = static_cast<f32>(i);
             fur.Grow({At(0, 35 - k * 1.3f, 49 - k * 1.6f), Unit({side, 0.1f, 0.2f}), At(0, -1, -0.7f), 5.5f,
-                      0.24f, 3 - i / 2});
+                      0.2f, colorAt(0.2f)});
         }
     return fur.skin;
 }
