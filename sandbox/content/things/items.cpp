@@ -142,6 +142,16 @@ void WriteMissiles() {
                                 Mix(Paint{1, 0.45f, 0.12f}, Paint{1, 0.9f, 0.6f}, Smooth(-2, 4, s.at.y))};
                         }}),
                  FINISH_GLOWING, 4, true, 0);
+    Solid gleam;  // of a spear's point: the spear itself stays in the hand
+    gleam.Add(FormCone({0, -10, 0}, {0, 3, 0}, 0.15f, 0.8f));
+    WriteMissile(MISSILE_GLEAM,
+                 Carve(gleam, {{-2, -12, -2}, {2, 5, 2}},
+                       {0.3f, 60, 32, 32, false,
+                        [](const Spot & s) {
+                            return Coat{{0.5f, 0.48f, 0.42f},
+                                        Paint{0.85f, 0.80f, 0.62f} * Smooth(-10, 2, s.at.y)};
+                        }}),
+                 FINISH_GLOWING, 4, false, 0);
     Solid stone;
     stone.Add(FormEgg({}, {7, 7.6f, 6.4f}));
     stone.Swell([](const Coord3f & p) { return 1.5f * (Noise(p * 0.3f) - 0.5f); });

@@ -19,6 +19,7 @@ enum GameEffect : u32 {  // rows of ConstEffectGet
     GAME_EFFECT_FIREBALL = 626,
     GAME_EFFECT_LIGHTNING = 627,  // joins two bodies
     GAME_EFFECT_SHADE = 630,
+    GAME_EFFECT_GLEAM = 638,  // leaves a spear
 };
 
 struct GameBar {

@@ -100,7 +100,7 @@ TEST_F(Things, GadgetsItemsAndMissilesWork) {
         IndexOf(item, AV_SEQ_ITEM);
         HandleClose(item);
     }
-    for (const u32 file : {MISSILE_ARROW, MISSILE_FIRE, MISSILE_STONE}) {
+    for (const u32 file : {MISSILE_ARROW, MISSILE_FIRE, MISSILE_STONE, MISSILE_GLEAM}) {
         const HModel missile = Load(file);
         IndexOf(missile, AV_SEQ_MISSILE);
         HandleClose(missile);
