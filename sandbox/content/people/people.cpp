@@ -29,8 +29,8 @@ static void WriteCape(Sex sex) {
     const f32 wide = sex == MALE ? 17.5f : 14.5f, back = sex == MALE ? -7.7f : -6.7f;
     const auto place = [=](f32 u, f32 v) {
         const f32 x = u * 2 - 1;
-        return At(x * (wide / 2 + 3.5f * v), back + 1.8f * x * x * (1 - v) + 0.9f * (1 - v) - 1.2f * v,
-                  -at[BONE_NECK].z - 0.6f - 2.4f * x * x * (1 - v) - 47 * v);
+        return At(x * (wide / 2 + 2.8f * v), back + 1.8f * x * x * (1 - v) + 0.9f * (1 - v) - 1.2f * v,
+                  -at[BONE_NECK].z - 0.6f - 2.4f * x * x * (1 - v) - 38 * v);
     };
     // It lies on the back's curve, and falls where that ends: also over one who bends down.
     const auto round = [&](Bone bone, f32 y, f32 height, f32 radius) {  // y: of its hindmost point
