@@ -32,6 +32,12 @@ protected:
             if (file - AV_FILE_PAIN_SOUNDS < 20) cries.push_back((file - AV_FILE_PAIN_SOUNDS) % 10);
         return cries;
     }
+    static u32 InPortrait(u32 agent, u32 slot) {
+        HandleOwner<HModel> model;
+        HandleOwner<HComposite> composite;
+        AvCharGetDollModels(agent, model.Out(), composite.Out());
+        return CpsGetSlotItem(composite, slot);
+    }
     void Blow(u32 attacker, u32 victim, f32 amount) {  // as the server tells of one
         AvCharAttack(attacker, victim);
         Run(0.6f);
@@ -184,14 +190,20 @@ TEST_F(Characters, FallWithTheirWeapons) {
     const auto inHand = [&](u32 status) {
         AvCharStatus(1, status);
         Run(0.5f);
-        HandleOwner<HModel> model;
-        HandleOwner<HComposite> composite;
-        AvCharGetDollModels(1, model.Out(), composite.Out());
-        return CpsGetSlotItem(composite, CPS_SLOT_MAIN_HAND);
+        return InPortrait(1, CPS_SLOT_MAIN_HAND);
     };
     EXPECT_EQ(inHand(0), SWORD);
     EXPECT_EQ(inHand(CHAR_STATUS_EDGE), 0u);
     EXPECT_EQ(inHand(CHAR_STATUS_EDGE | CHAR_STATUS_DEAD), SWORD);
+}
+
+// Townsfolk, too, whom nobody plays: their class alone would dress them as somebody else.
+TEST_F(Characters, WearTheirClothesInPortraits) {
+    constexpr u32 COAT = 1;
+    Add(2, 1, {0, 0});
+    AvCharEquip(2, CPS_SLOT_TORSO, COAT);
+    Run(0.1f);
+    EXPECT_EQ(InPortrait(2, CPS_SLOT_TORSO), COAT);
 }
 
 // The arm that comes down after the former shot does not set free what the next one is to do.

@@ -137,14 +137,12 @@ void CAvChar::Untransform() {
 }
 
 void CAvChar::GetDoll(HModel * model, HComposite * composite) {
-    if (m_transformClass || !m_player) {
-        *composite =
-            CpsCreateMonsterById(m_agent, m_transformClass ? m_transformClass : m_class, {}, model, nullptr);
-    } else {
-        *composite = CpsCreatePlayer(Class().appearance, {}, model, nullptr);
-        for (u32 slot = 0; slot < CPS_SLOTS; ++slot)
-            CpsSetSlotItem(*composite, slot, CpsGetSlotItem(m_composite, slot), 0);
-    }
+    *composite = m_player && !m_transformClass
+                     ? CpsCreatePlayer(Class().appearance, {}, model, nullptr)
+                     : CpsCreateMonsterById(m_agent, m_transformClass ? m_transformClass : m_class, {}, model,
+                                            nullptr);
+    for (u32 slot = 0; slot < CPS_SLOTS && !m_transformClass; ++slot)
+        if (const u32 item = CpsGetSlotItem(m_composite, slot)) CpsSetSlotItem(*composite, slot, item, 0);
     ModelSeqPlay(*model, AV_SEQ_KEY_IDLE, 0);
 }
 
