@@ -97,10 +97,13 @@ static u32 NumberOf(std::u16string_view name) {
     return number;
 }
 
+constexpr u32 BARE_HEAD = 0;  // no composite, in place of the hat of his class
+
 // All who wear the same see one thing, whose number nobody else's reaches.
 static void TellWorn(GamePlayer & seer, u32 agent, u32 composite, u32 dyes, ItemType type = ITEM_TYPE_CHEST) {
     constexpr u32 FIRST_ITEM = 100000, DYES = 256;
-    const u32 slot = ConstCompositeGet(composite).slot, item = FIRST_ITEM + composite * DYES + dyes;
+    const u32 slot = composite == BARE_HEAD ? u32{EQUIP_HEAD} : ConstCompositeGet(composite).slot,
+              item = FIRST_ITEM + composite * DYES + dyes;
     seer.Send(ItemTell{.item = item,
                        .file = composite,
                        .type = type,
@@ -185,7 +188,7 @@ void GameDressFolk(GamePlayer & seer, const GameAgent & agent) {
     TellWorn(seer, agent.id, BOOTS, 0x88);
     TellWorn(seer, agent.id, WRAPS, 0);
     if (round % 2 == 0) return TellWorn(seer, agent.id, round % 4 || isWoman ? CAP : folk.hat, dye);
-    seer.Send(CharTellWorn{.agent = agent.id, .slot = EQUIP_HEAD});  // not that of his class
+    TellWorn(seer, agent.id, BARE_HEAD, 0, ITEM_TYPE_HELM);
 }
 
 static GameAgent Make(GameClass kind, const Coord2f & point, u32 level) {
