@@ -8,9 +8,9 @@
 namespace {
 
 enum : u32 {  // src/qv/const/composite
+    HOOD = 5,
     STRAW_HAT = 41,
     SHIRT = 50,
-    CAP = 52,
     JACKET = 55
 };
 
@@ -22,6 +22,7 @@ static constexpr GameFolk FOLK[] = {
      5,
      SHIRT,
      STRAW_HAT,
+     6,
      {0x82, 0x93, 0x94, 0x96, 0x88, 0x97, 0x95, 0x8A},
      {0x72, 0x83, 0x54, 0x76},
      {u"Dorrin Vail", u"Junia Frome", u"Odo Lint", u"Greta Thole", u"Ansel Wherry", u"Imke Sallow",
@@ -33,6 +34,7 @@ static constexpr GameFolk FOLK[] = {
      3,
      JACKET,
      STRAW_HAT,
+     4,
      {0x84, 0x94, 0x85, 0x48, 0x98, 0x88, 0x44, 0x95},
      {0x54, 0x85, 0x45, 0x84},
      {u"Bertold Quirn", u"Alwen Prust", u"Pim Harrol", u"Mirren Dowse", u"Corrin Meade", u"Thea Wickett",
@@ -44,6 +46,7 @@ static constexpr GameFolk FOLK[] = {
      4,
      SHIRT,
      STRAW_HAT,
+     6,
      {0xD9, 0xB9, 0xDB, 0x96, 0xB6, 0x9D, 0x69, 0xB8},
      {0xD6, 0x6D, 0xDB, 0x96},
      {u"Edrik Pole", u"Maud Tarrish", u"Lorn Askew", u"Brid Callow", u"Tobin Ferrel", u"Ysa Marl",
@@ -55,6 +58,7 @@ static constexpr GameFolk FOLK[] = {
      6,
      SHIRT,
      STRAW_HAT,
+     3,
      {0x22, 0x66, 0xA2, 0xA6, 0x22, 0x66, 0x2A, 0x6A},
      {0x33, 0xD3, 0x3A, 0xDD},
      {u"Fenner Bray", u"Lisk Odell", u"Rafe Tolly", u"Winna Strake", u"Dob Carraway", u"Hesper Lyle",
@@ -66,6 +70,7 @@ static constexpr GameFolk FOLK[] = {
      3,
      SHIRT,
      STRAW_HAT,
+     2,
      {0xA3, 0xAD, 0xA2, 0xA5, 0xDA, 0xA9, 0x3D, 0xAC},
      {0x32, 0x53, 0x22, 0x52},
      {u"Tavi Corrente", u"Mirella Sorn", u"Beno Lascar", u"Ondina Vey", u"Paolo Brisk", u"Carmela Dust",
@@ -77,7 +82,8 @@ static constexpr GameFolk FOLK[] = {
      0,
      2,
      JACKET,
-     CAP,
+     HOOD,
+     0xB,
      {0x96, 0xB6, 0x99, 0xB9, 0x69, 0x98, 0xB8, 0x66},
      {0x26, 0x62, 0x72, 0x92},
      {u"Halvar Stenn", u"Ingra Froste", u"Eskil Brand", u"Runa Tjorn", u"Sten Oxby", u"Gudrin Vale",
@@ -89,6 +95,7 @@ static constexpr GameFolk FOLK[] = {
      4,
      JACKET,
      STRAW_HAT,
+     4,
      {0x88, 0x8B, 0x48, 0x98, 0xB8, 0x84, 0x89, 0x28},
      {0x28, 0x82, 0x38, 0x83},
      {u"Cobb Marrick", u"Tilda Fenwright", u"Joss Harker", u"Wenna Pike", u"Abel Rushen", u"Nan Culver",
@@ -125,14 +132,14 @@ static constexpr Elsewhere NAMES_THERE[] = {
     {MAP_REEDGATE, PLACE_STORAGE, u"Keeper Rhoda Finch"},
 };
 
-static u32 IndexOf(const GameInstance & instance) {
+u32 GameFolkNumber(const GameInstance & instance) {
     const auto found = std::ranges::find(FOLK, GameGetMap(instance.place.map).file, &GameFolk::ground);
     return found == std::end(FOLK) ? 0 : static_cast<u32>(found - FOLK);
 }
-const GameFolk & GameFolkOf(const GameInstance & instance) { return FOLK[IndexOf(instance)]; }
+const GameFolk & GameFolkOf(const GameInstance & instance) { return FOLK[GameFolkNumber(instance)]; }
 const char16_t * GameStrollerName(const GameInstance & instance, u32 index) {
     constexpr u32 EACH = ArrayLength(FOLK[0].strollers);
-    return FOLK[(IndexOf(instance) + index / EACH) % ArrayLength(FOLK)].strollers[index % EACH];
+    return FOLK[(GameFolkNumber(instance) + index / EACH) % ArrayLength(FOLK)].strollers[index % EACH];
 }
 const char16_t * GameNameThere(const GameInstance & instance, u32 townPlace, const char16_t * name) {
     for (const Elsewhere & one : NAMES_THERE)

@@ -10,11 +10,13 @@ struct GameFolk {
     u32 ground;
     u32 skin, skins;                // the first one, and how many there are
     u32 torso, hat;                 // composites
+    u32 guards;                     // the dye of their tabards, as banners have it there
     u32 dyes[8], bright[4];         // two each; the others are for who sells something
     const char16_t * strollers[8];  // a man, a woman, ...
     const char * greetings[4];      // of those
 };
 const GameFolk & GameFolkOf(const GameInstance & instance);
+u32 GameFolkNumber(const GameInstance & instance);  // which row that is
 // Many go for a walk: after this place's people come those of others.
 const char16_t * GameStrollerName(const GameInstance & instance, u32 index);
 // Of who does in this town what somebody of this name does in Hollow Quay.

@@ -43,29 +43,43 @@ static constexpr ClassRow ROWS[CLASSES] = {
     {u"Guard", PROFESSION_SHIELDSWORN, 1, 0, 15, 1, 235},
 };
 
-// Townsfolk: as many looks of men, and of women.
-constexpr u32 LOOKS = 32, FIRST_LOOK = CHAR_OF_CLASS + 400;
+// Looks of townsfolk, as many of men as of women; each place tells other ones.
+struct Looks {
+    u32 first, count;
+
+    bool Has(u32 look) const { return look - first < count; }
+};
+constexpr Looks OLD_LOOKS = {0, 1}, USUAL_LOOKS = {1, 14}, GUARD_LOOKS = {15, 6};
+constexpr u32 LOOKS = GUARD_LOOKS.first + GUARD_LOOKS.count, FIRST_LOOK = CHAR_OF_CLASS + 400;
+
+static u32 LookOf(const GameAgent & agent) { return (agent.ownerData - FIRST_LOOK) / 2; }
+static bool IsGuard(const GameAgent & agent) { return GUARD_LOOKS.Has(LookOf(agent)); }
+static bool IsFolk(const GameAgent & agent) { return LookOf(agent) < GUARD_LOOKS.first; }
+static u32 SexOf(const GameAgent & agent) { return (agent.ownerData - FIRST_LOOK) % 2; }
 
 static u32 GroundOf(const GameInstance & instance) { return GameGetMap(instance.place.map).file; }
 
-static void TellLook(GamePlayer & player, u32 look) {
-    constexpr u32 CHOICES = 5, COLORS = 7, HEIGHTS = 9;  // around the usual one
+static void TellLook(GamePlayer & player, u32 look, u32 sex) {
+    // Whoever is of one sex has a face and hair that nobody else has in any place: STEP goes through all that there are.
+    constexpr u32 FACES = 5, STYLES = 5, COLORS = 6, GREY = COLORS, STEP = 13, HEIGHTS = 9;
     const GameFolk & folk = GameFolkOf(*player.instance);
+    const u32 mix = (GameFolkNumber(*player.instance) * LOOKS + look) * STEP % (FACES * STYLES * COLORS);
+    const bool isGuard = GUARD_LOOKS.Has(look);
     // In portraits, and where what he wears has not come yet
-    constexpr Profession CLOTHES = PROFESSION_REEDKEEPER;
-    const u32 one = look / 2, skin = folk.skin + one % folk.skins;
+    const Profession clothes = isGuard ? PROFESSION_SHIELDSWORN : PROFESSION_REEDKEEPER;
     player.Send(CharTellClass{
-        .classId = FIRST_LOOK + look,
-        .appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, CLOTHES) |
-                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, look % 2) |
-                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, one * 2 % CHOICES) |
-                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, (one * 3 + look) % CHOICES) |
-                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, one * 5 % COLORS) |
-                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, one * 7 % HEIGHTS - HEIGHTS / 2) |
-                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SKIN_COLOR, skin),
+        .classId = FIRST_LOOK + 2 * look + sex,
+        .appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, clothes) |
+                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, sex) |
+                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, mix % FACES) |
+                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, mix / FACES % STYLES) |
+                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR,
+                                                OLD_LOOKS.Has(look) ? GREY : mix / (FACES * STYLES)) |
+                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, look * 7 % HEIGHTS - HEIGHTS / 2) |
+                      CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SKIN_COLOR, folk.skin + look % folk.skins),
         .flags = CHAR_CLASS_NEUTRAL,
-        .profession = CLOTHES,
-        .level = ROWS[CLASS_TOWNSMAN].level,
+        .profession = clothes,
+        .level = ROWS[isGuard ? CLASS_GUARD : CLASS_TOWNSMAN].level,
         .scale = 1});
 }
 
@@ -86,7 +100,8 @@ void GameTellClasses(GamePlayer & player) {
         GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, row.name}}));
         player.Send(tell);
     }
-    for (u32 look = 0; look < LOOKS; ++look) TellLook(player, look);
+    for (u32 look = 0; look < LOOKS; ++look)
+        for (const u32 sex : {0, 1}) TellLook(player, look, sex);
 }
 
 u32 GameModelOf(GameClass kind) { return ROWS[kind].model; }
@@ -144,51 +159,64 @@ std::vector<u32> GameFolkWears(const GameInstance & instance) {
             CAP,      JACKET, TABARD, KETTLE_HAT, COAT_OF_OFFICE, BERET, SHAWL, GameFolkOf(instance).hat};
 }
 
-// Guards have the colour of the towns' banners, and captains no brim; who only writes lists wears ermine.
-static void DressForDuty(GamePlayer & seer, const GameAgent & agent) {
-    constexpr u32 BANNERS = 6, OFFICE = 2, HERALD = 7;
-    const bool isOfficial = !agent.calling.empty(),
-               leads = agent.name.starts_with(u"Captain ") || agent.name.starts_with(u"Marshal ");
-    const u32 dye = !isOfficial ? BANNERS : agent.name.starts_with(u"Herald ") ? HERALD : OFFICE;
-    TellWorn(seer, agent.id, isOfficial ? COAT_OF_OFFICE : TABARD, dye);
-    TellWorn(seer, agent.id, isOfficial || leads ? BERET : KETTLE_HAT, dye);
-    TellWorn(seer, agent.id, TROUSERS, dye);
-    TellWorn(seer, agent.id, BOOTS, 0x88);
-    TellWorn(seer, agent.id, isOfficial ? WRAPS : GLOVES, 0);
-    if (!isOfficial)
-        TellWorn(seer, agent.id, leads ? SWORD : SPEAR, 2, leads ? ITEM_TYPE_SWORD : ITEM_TYPE_SPEAR);
+// So many of his kind, as `isLike` has it, were there before him.
+template <class IsLike>
+static u32 TurnOf(const GamePlayer & seer, const GameAgent & agent, IsLike isLike) {
+    return static_cast<u32>(
+        std::ranges::count_if(GameGetWorld(*seer.instance).agents, [&](const auto & each) {
+            return each.first < agent.id && isLike(each.second);
+        }));
 }
 
-static bool IsFolk(const GameAgent & agent) {
-    return agent.ownerData >= FIRST_LOOK && agent.ownerData < FIRST_LOOK + LOOKS;
+// Who only writes lists wears ermine.
+static void DressOfficial(GamePlayer & seer, const GameAgent & agent) {
+    constexpr u32 OFFICE = 2, HERALD = 7;
+    const u32 dye = agent.name.starts_with(u"Herald ") ? HERALD : OFFICE;
+    for (const u32 piece : {COAT_OF_OFFICE, BERET, TROUSERS}) TellWorn(seer, agent.id, piece, dye);
+    TellWorn(seer, agent.id, BOOTS, 0x88);
+    TellWorn(seer, agent.id, WRAPS, 0);
+}
+
+// Guards have the colour of their town's banners. Captains wear no brim; of the others each second one wears no hat.
+static void DressGuard(GamePlayer & seer, const GameAgent & agent) {
+    const u32 dye = GameFolkOf(*seer.instance).guards;
+    const bool leads = agent.name.starts_with(u"Captain ") || agent.name.starts_with(u"Marshal ");
+    const u32 turn =
+        TurnOf(seer, agent, [](const GameAgent & other) { return IsGuard(other) && other.calling.empty(); });
+    for (const u32 piece : {TABARD, TROUSERS}) TellWorn(seer, agent.id, piece, dye);
+    TellWorn(seer, agent.id, BOOTS, 0x88);
+    TellWorn(seer, agent.id, GLOVES, 0);
+    const u32 hats[] = {KETTLE_HAT, BARE_HEAD}, hat = leads ? u32{BERET} : hats[turn % 2];
+    TellWorn(seer, agent.id, hat, dye, ITEM_TYPE_HELM);
+    TellWorn(seer, agent.id, leads ? SWORD : SPEAR, 2, leads ? ITEM_TYPE_SWORD : ITEM_TYPE_SPEAR);
 }
 
 void GameDressFolk(GamePlayer & seer, const GameAgent & agent) {
     constexpr u32 BROWNS[] = {0x88, 0xB8, 0x98, 0x99}, CUTS = 4;
-    const u32 kind = agent.ownerData - CHAR_OF_CLASS;
-    if ((kind == CLASS_GUARD || kind == CLASS_GUARDSWOMAN) && !agent.master) return DressForDuty(seer, agent);
+    if (IsGuard(agent) && !agent.master)
+        return agent.calling.empty() ? DressGuard(seer, agent) : DressOfficial(seer, agent);
     if (!IsFolk(agent)) return;
-    // One after the other has another cut and colour, and each round of them other pairs, skirts and hats: at a market no
-    // two are alike.
-    const bool isWoman = (agent.ownerData - FIRST_LOOK) % 2, sells = !agent.calling.empty();
-    u32 turn = 0;
-    for (const auto & [id, other] : GameGetWorld(*seer.instance).agents)
-        turn += id < agent.id && IsFolk(other) && other.calling.empty() != sells;
-    const u32 round = turn / CUTS, color = turn + 2 * round;
+    // Among men, and among women, one after the other has another cut. Who has the same one, in a later round, has other
+    // colours above and below.
+    const u32 sex = SexOf(agent);
+    const u32 turn =
+        TurnOf(seer, agent, [&](const GameAgent & other) { return IsFolk(other) && SexOf(other) == sex; });
     const GameFolk & folk = GameFolkOf(*seer.instance);
-    const u32 torso = std::array<u32, CUTS>{folk.torso, GOWN, folk.torso == JACKET ? SHIRT : JACKET,
-                                            SHAWL}[(turn + round) % CUTS];
-    const u32 dye =
-        sells ? folk.bright[color % ArrayLength(folk.bright)] : folk.dyes[color % ArrayLength(folk.dyes)];
+    const u32 cut = turn % CUTS, round = turn / CUTS, color = round + 2 * cut;
+    const u32 torso =
+        std::array<u32, CUTS>{folk.torso, GOWN, folk.torso == JACKET ? SHIRT : JACKET, SHAWL}[cut];
+    const u32 dye = agent.calling.empty() ? folk.dyes[(color + 4 * sex) % ArrayLength(folk.dyes)]
+                                          : folk.bright[(round + cut) % ArrayLength(folk.bright)];
     const u32 other =
-        isWoman ? folk.dyes[(color + 3) % ArrayLength(folk.dyes)] : BROWNS[color % ArrayLength(BROWNS)];
+        sex ? folk.dyes[(color + 3) % ArrayLength(folk.dyes)] : BROWNS[(round + cut) % ArrayLength(BROWNS)];
     const bool isGown = torso == GOWN || torso == SHAWL;
     TellWorn(seer, agent.id, torso, dye);
     TellWorn(seer, agent.id, isGown ? GOWN_SKIRT : SKIRT, isGown && round < 2 ? dye : other);
     TellWorn(seer, agent.id, BOOTS, 0x88);
     TellWorn(seer, agent.id, WRAPS, 0);
-    if (round % 2 == 0) return TellWorn(seer, agent.id, round % 4 || isWoman ? CAP : folk.hat, dye);
-    TellWorn(seer, agent.id, BARE_HEAD, 0, ITEM_TYPE_HELM);
+    const u32 womensHats[] = {CAP, BARE_HEAD, folk.hat}, mensHats[] = {folk.hat, BARE_HEAD};
+    const u32 hat = sex ? womensHats[(cut + round) % 3] : mensHats[(cut + round) % 2];
+    TellWorn(seer, agent.id, hat, dye, ITEM_TYPE_HELM);
 }
 
 static GameAgent Make(GameClass kind, const Coord2f & point, u32 level) {
@@ -218,18 +246,34 @@ GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & poin
     GameAgent agent = Make(kind, point, ROWS[kind].level);
     agent.name = name;
     agent.calling = calling;
-    constexpr u32 GREY = 8;  // the first look with such hair
-    const bool isOld = agent.name.starts_with(u"Old ") || agent.name.starts_with(u"Grandmother ");
-    const u32 look = NumberOf(agent.name);
-    if (kind == CLASS_TOWNSMAN || kind == CLASS_TOWNSWOMAN)
-        agent.ownerData = FIRST_LOOK + (isOld ? GREY : look % LOOKS / 2 * 2) + ROWS[kind].sex;
+    const bool isOld = agent.name.starts_with(u"Old ") || agent.name.starts_with(u"Grandmother "),
+               isGuard = kind == CLASS_GUARD || kind == CLASS_GUARDSWOMAN;
+    const Looks & looks = isGuard ? GUARD_LOOKS : isOld ? OLD_LOOKS : USUAL_LOOKS;
+    if (isGuard || kind == CLASS_TOWNSMAN || kind == CLASS_TOWNSWOMAN)
+        agent.ownerData =
+            FIRST_LOOK + 2 * (looks.first + NumberOf(agent.name) % looks.count) + ROWS[kind].sex;
     return agent;
+}
+
+// While there are enough of them, nobody shares his look with somebody who was there before him.
+static void ChooseLook(GameInstance & instance, GameAgent * agent) {
+    const auto isTaken = [&] {
+        return std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & each) {
+            return each.second.def == GAME_CHAR && each.second.ownerData == agent->ownerData;
+        });
+    };
+    for (const Looks & looks : {USUAL_LOOKS, GUARD_LOOKS})
+        for (u32 i = 0; i < looks.count && looks.Has(LookOf(*agent)) && isTaken(); ++i) {
+            const u32 next = (LookOf(*agent) - looks.first + 1) % looks.count;
+            agent->ownerData = FIRST_LOOK + 2 * (looks.first + next) + SexOf(*agent);
+        }
 }
 
 GameAgent & GameAddAt(GameInstance & instance, u32 townPlace, GameAgent agent) {
     const auto & [point, degrees, sits] = TownPlaceOf(GroundOf(instance), townPlace);
     agent.point = agent.home = point;
     if (sits) agent.status |= CHAR_STATUS_SITS;
+    ChooseLook(instance, &agent);
     GameAgent & added = GameAdd(instance, std::move(agent));
     const f32 turn = degrees * 3.1415927f / 180;
     GameFace(instance, added, {point.x + 100 * std::sin(turn), point.y + 100 * std::cos(turn)});
@@ -297,6 +341,7 @@ void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead) {
         const GameClass kind = i % 2 ? CLASS_TOWNSWOMAN : CLASS_TOWNSMAN;
         GameAgent agent =
             GamePerson(kind, GameStrollerName(instance, i), SomePoint(instance, REACH, isAhead));
+        ChooseLook(instance, &agent);
         agent.isStroller = true;
         agent.onTalk = Greet;
         GameAgent & added = GameAdd(instance, std::move(agent));

@@ -654,18 +654,18 @@ static void OnInstance(GameInstance & instance) {
         henchman.onTalk = [kind](GamePlayer & player, GameAgent & self) { OfferHimself(player, self, kind); };
     }
     if (instance.place.map != TOWN) return;
-    GameAdd(instance,
-            GamePerson(CLASS_TOWNSWOMAN, u"Ferrywoman Dell", TOWN_PLACE[PLACE_FERRY].point, u"Ferry"))
-        .onTalk = [](GamePlayer & player, GameAgent & self) {
-        if (!LedBy(player)) return GameSay(player, self, "I wait for a word from the leader of your party.");
-        GameSay(player, self, "The ferry goes to Reedgate Camp, for the whole party. Shall I cast off?",
-                {{DIALOG_TRAVEL, "Cast off.",
-                  [](GamePlayer & leader, GameAgent &) {
-                      GameEndTalk(leader);
-                      if (GameParty * const party = LedBy(leader)) Go(*party, CAMP);
-                  }},
-                 {DIALOG_BYE, "Not now."}});
-    };
+    GameAddPerson(instance, PLACE_FERRY, CLASS_TOWNSWOMAN, u"Ferrywoman Dell", u"Ferry").onTalk =
+        [](GamePlayer & player, GameAgent & self) {
+            if (!LedBy(player))
+                return GameSay(player, self, "I wait for a word from the leader of your party.");
+            GameSay(player, self, "The ferry goes to Reedgate Camp, for the whole party. Shall I cast off?",
+                    {{DIALOG_TRAVEL, "Cast off.",
+                      [](GamePlayer & leader, GameAgent &) {
+                          GameEndTalk(leader);
+                          if (GameParty * const party = LedBy(leader)) Go(*party, CAMP);
+                      }},
+                     {DIALOG_BYE, "Not now."}});
+        };
 }
 
 static void AddHenchman(GamePlayer & leader, u32 kind, u32 agent) {

@@ -2,6 +2,7 @@
 #include "qv/char/chclicall.h"
 #include "qv/comm/comm.h"
 #include "qv/const/constchar.h"
+#include "qv/const/constcomposite.h"
 #include "qv/const/constskill.h"
 #include "qv/state/msg/chcliattrib.h"
 #include "qv/state/msg/chclicall.h"
@@ -39,22 +40,42 @@ f32 MapQueryPathObstacle(const MapPos &, const Coord2f &, f32, const Rect2f &, C
     return INFINITY;
 }
 
-TEST(PeerWorld, NoTwoWhoOfferSomethingAreDressedAlike) {
-    constexpr u32 HOLLOW_QUAY = 5, AMBER_STAIR = 40;
-    for (const u32 map : {HOLLOW_QUAY, AMBER_STAIR}) {
+// Whoever has a name and a place. From some steps away one sees the cut, the colour of the legs, and the hat.
+TEST(PeerWorld, NoTwoAreDressedAlikeOrHaveTheSameHead) {
+    std::map<u32, std::string> heads;  // whose they are, wherever he lives
+    for (const MapGroundOf & place : MAP_GROUNDS) {
+        if (std::ranges::count(MAPS_NOT_OFFERED, place.map) || !GameIsVisited(place.map)) continue;
         PeerGame game;
-        Visitor one(game, u"Maren Tal", map);
-        std::map<std::vector<u32>, u32> dressed;  // whose it is
+        Visitor one(game, u"Maren Tal", place.map);
+        std::map<u32, u32> appearances;
+        for (const CharTellClass & tell :
+             Hear<CharTellClass>(game, one, [&] { GameTellClasses(one.player); }))
+            appearances[tell.classId] = tell.appearance;
+        std::map<std::array<u32, 4>, std::string> dressed;
         for (const auto & [id, agent] : GameGetWorld(*one.player.instance).agents) {
-            if (agent.calling.empty()) continue;
-            std::vector<u32> items;
-            for (const CharTellWorn & worn :
-                 Hear<CharTellWorn>(game, one, [&, &who = agent] { GameDressFolk(one.player, who); }))
-                items.push_back(worn.item);
-            const auto [other, isNew] = dressed.try_emplace(items, id);
-            EXPECT_TRUE(isNew) << map << ": " << id << " and " << other->second;
+            if (agent.def != GAME_CHAR || agent.name.empty() || agent.isStroller) continue;
+            std::array<u32, 4> seen = {};
+            for (const ItemTell & item :
+                 Hear<ItemTell>(game, one, [&, &who = agent] { GameDressFolk(one.player, who); })) {
+                const u32 slot = ConstCompositeGet(item.file).slot;
+                if (slot == CPS_SLOT_TORSO) seen[0] = item.file;
+                if (slot == CPS_SLOT_LEGS) seen[1] = item.file, seen[2] = item.color;
+                if (slot == CPS_SLOT_HEAD) seen[3] = item.file;
+            }
+            if (!seen[0]) continue;  // he would go along, and wears what his profession does
+            const auto isNew = [&](auto & all, const auto & look) {
+                const std::string name(agent.name.begin(), agent.name.end());
+                const auto [other, isFirst] = all.try_emplace(look, name);
+                EXPECT_TRUE(isFirst) << place.map << ": " << name << " and " << other->second;
+            };
+            isNew(dressed, seen);
+            u32 head = 0;
+            for (const CharAppearance slot : {CHAR_APPEARANCE_SEX, CHAR_APPEARANCE_FACE,
+                                              CHAR_APPEARANCE_HAIR_STYLE, CHAR_APPEARANCE_HAIR_COLOR})
+                head = head * 16 + CharCliAppearanceGetSlot(slot, appearances[agent.ownerData]);
+            isNew(heads, head);
         }
-        EXPECT_GT(dressed.size(), 12u);
+        EXPECT_FALSE(dressed.empty()) << place.map;
     }
 }
 
