@@ -1121,7 +1121,8 @@ std::u16string GameFindStranger(const std::u16string & name) {
 }
 
 static void Approach(GameInstance & instance) {
-    constexpr u32 PAUSE_MS = 20000;
+    constexpr u32 PAUSE_MS = 20000, PAUSE_ELSEWHERE_MS = 240000;  // who travels is left alone for a while
+    const u32 pause = instance.place.map == TOWN ? PAUSE_MS : PAUSE_ELSEWHERE_MS;
     Parties & all = In(instance);
     if (!GameIsVisited(instance.place.map)) return;
     if (!all.strangers[0].player.instance) {
@@ -1140,7 +1141,7 @@ static void Approach(GameInstance & instance) {
         const bool isAlone =
             party && party->Size() == 1 && !player->isScripted && As(*player).isTold && !isInvited;
         if (!isAlone || As(*player).wasInvited || player->character->blocks.contains(STAYS_ALONE) ||
-            GameGetWorld(instance).time - As(*player).enteredMs < PAUSE_MS)
+            GameGetWorld(instance).time - As(*player).enteredMs < pause)
             continue;
         As(*player).wasInvited = true;
         Invite(all.strangers[0].player, *player);

@@ -458,6 +458,12 @@ TEST(PeerParties, StrangersAskWhoIsAloneAsLongAsHeIs) {
     ASSERT_EQ(guest->Heard<PartyTellInvite>().size(), 1u);
     guest->Send(PartyInviteAgent{.agent = GameHenchmenOnOffer(*guest->player.instance)[0]});
     EXPECT_TRUE(guest->Heard<PartyTellInvite>().back().isGone) << "with them she would lose him";
+
+    const auto traveller = Come(game, {.name = u"Tilda Roe"}, OUTPOST);
+    Pass(game, 3 * 60000);
+    EXPECT_TRUE(traveller->Heard<PartyTellInvite>().empty()) << "elsewhere one may look around first";
+    Pass(game, 2 * 60000);
+    EXPECT_EQ(traveller->Heard<PartyTellInvite>().size(), 1u);
 }
 
 // What one has written, and been asked, is for no one else.
