@@ -1,4 +1,5 @@
 // Orders: whoever has one walks into reach, and does it there. Beasts give themselves theirs.
+#include "qv/char/chcli.h"
 #include "qv/state/msg/chcli.h"
 #include "sandbox/peer/game/gamemission.h"
 #include "sandbox/peer/game/gameskills.h"
@@ -66,7 +67,12 @@ static void Act(GameInstance & instance, GameAgent & agent, GameAgent & target) 
                                  : kind == GameOrder::PICK_UP ? target.onPickUp
                                                               : target.onUse;
     if (kind == GameOrder::PICK_UP) GameUpdate(instance, CHAR_UPDATE_PICK_UP, agent.id);
-    if (agent.player && proc) proc(*agent.player, target);  // it may remove the target
+    if (!agent.player || !proc) return;
+    if (kind == GameOrder::TALK && !(target.status & CHAR_STATUS_SITS)) {  // he looks at who speaks to him
+        if (target.isStroller) GameHalt(instance, target);
+        GameFace(instance, target, GameWhere(instance, agent));
+    }
+    proc(*agent.player, target);  // it may remove the target
 }
 
 // --- on the way

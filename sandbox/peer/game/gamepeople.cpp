@@ -328,11 +328,8 @@ static Coord2f SomePoint(GameInstance & instance, u32 reach, bool isAhead) {
 }
 
 static void Greet(GamePlayer & player, GameAgent & self) {
-    GameInstance & here = *player.instance;
-    GameHalt(here, self);
-    GameFace(here, self, GameWhere(here, *GameAgentOf(player)));
-    const auto & lines = GameFolkOf(here).greetings;
-    GameSpeak(player, self, lines[GameRandom(here, ArrayLength(lines))]);
+    const auto & lines = GameFolkOf(*player.instance).greetings;
+    GameSpeak(player, self, lines[GameRandom(*player.instance, ArrayLength(lines))]);
 }
 
 void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead) {

@@ -192,6 +192,25 @@ TEST(PeerWorld, WhoTalksWalksThereFirst) {
     EXPECT_GT(visitor.Where(visitor.player.agent).x, 400);
 }
 
+TEST(PeerWorld, WhoIsSpokenToLooksAtHimUnlessHeSits) {
+    for (const bool sits : {false, true}) {
+        PeerGame game;
+        Visitor visitor(game, u"Maren Tal", 5);
+        GameInstance & here = *visitor.player.instance;
+        GameAgent person = GamePerson(CLASS_MERCHANT, u"Dorrin Vail", {600, 0});
+        if (sits) person.status |= CHAR_STATUS_SITS;
+        person.onTalk = [](GamePlayer &, GameAgent &) {};
+        GameAgent & keeper = GameAdd(here, std::move(person));
+        GameFace(here, keeper, {900, 0});
+        visitor.Send(CharTalk{.agent = keeper.id});
+        Pass(game, 8000);
+        const PropContextScope scope(GameGetWorld(here).context);
+        AgentAdd now;
+        ASSERT_TRUE(AgentDescribe(keeper.id, &now));
+        EXPECT_EQ(now.direction.x < 0, !sits);
+    }
+}
+
 TEST(PeerWorld, ASceneInATownHoldsUpNobody) {
     PeerGame game;
     Visitor teller(game, u"Maren Tal", 5);
