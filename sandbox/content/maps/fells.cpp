@@ -28,7 +28,9 @@ u32 TypeAt(f32 x, f32 y) {
     if (road < MAP_TILE || IsAtChest(x, y, MAP_FELLS)) return GROUND_DIRT;
     const u32 growth = GrowthAt(x, y, HeightAt(x, y) + WIND * Smooth(-0.4f, 0.1f, Hills(x, y, 1500, 3, 88)),
                                 SlopeAt(x, y, HeightAt));
-    return growth == GROUND_GRASS ? GROUND_HEATH : growth == GROUND_MEADOW ? GROUND_DRY_GRASS : growth;
+    return growth == GROUND_DRY_GRASS                          ? GROUND_HEATH
+           : growth == GROUND_MEADOW || growth == GROUND_GRASS ? GROUND_DRY_GRASS
+                                                               : growth;
 }
 
 void Build(MapFile * map) {

@@ -93,7 +93,10 @@ u32 TypeAt(f32 x, f32 y) {
     // Drier grass grows as on heights, and along the river
     const f32 moor = 850 * std::max(Smooth(-0.3f, 0.2f, Hills(x, y, 2600, 2, 29)),
                                     0.8f * Smooth(900, 200, FromRiver(x, y)));
-    return GrowthAt(x, y, height + moor, slope);
+    const u32 growth = GrowthAt(x, y, height + moor, slope);
+    constexpr f32 HEATH = 900;  // grows on heights alone
+    return growth == GROUND_HEATH && height + 300 * Hills(x, y, 700, 2, 30) < HEATH ? GROUND_DRY_GRASS
+                                                                                    : growth;
 }
 
 void Plant(MapFile * map) {
@@ -249,10 +252,10 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
          SkyLook({0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}, {0.32f, 0.34f, 0.22f})}};
 
     std::vector<MapPlant> meadow = Meadow(0.12f);
-    meadow.insert(meadow.begin() + 1, {{PROP_HEATHER}, 2, 0.55f, 0, 1});  // where the grass leaves it room
+    meadow.insert(meadow.begin() + 1, {{PROP_COTTON}, 2, 0.42f, 0, 1});  // where the grass leaves it room
     meadow[2].density = 0.08f;
     // Beside the river, whose picture costs enough as it is
-    const std::vector<MapPlant> banks = {{{PROP_HEATHER}, 2, 0.4f, 0, 1}, {{PROP_GRASS}, 2, 0.05f}};
+    const std::vector<MapPlant> banks = {{{PROP_COTTON}, 2, 0.4f, 0, 1}, {{PROP_GRASS}, 2, 0.05f}};
     std::vector<MapPlant> woods = meadow;  // far from the roads, with undergrowth
     woods.push_back({{PROP_OAK, PROP_PINE}, 64, 1.6f, 20, 1});
     woods.push_back({{PROP_BUSH}, 24, 0.5f, 6, 2});

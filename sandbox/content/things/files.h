@@ -51,6 +51,7 @@ enum PropFile : u32 {  // their fronts look along +y
     PROP_TENT = 3100440,
     PROP_DECK = 3100450,         // the edge of a deck, 96 long, along x; its front looks to the water
     PROP_DECK_CORNER = 3100460,  // the same across half a tile
+    PROP_COTTON = 3100520,       // cotton grass: ground cover
 };
 constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GREY, PROP_HOUSE_LOW,
                                     PROP_HOUSE_BOARDS};

@@ -336,6 +336,17 @@ Heads Flowers(const std::vector<Paint> & petals) {
     };
 }
 
+// Of cotton grass: a tuft of wool at the end of every so many stalks.
+Heads Wool(const Paint & color, u32 every) {
+    return [=](const Stalk & stalk) {
+        const f32 size = 0.06f + 0.04f * HashShare(stalk.index, 1, 10);
+        if (stalk.index % every || stalk.fromTip > size) return Paint{0, 0, 0, 0};
+        Paint paint = color * Mix(1, 0.72f, stalk.fromTip / size);
+        paint.a = 1;
+        return paint;
+    };
+}
+
 // The upper part of every so many stalks: of reeds, and of heather in bloom.
 Heads Spikes(const Paint & color, u32 every, f32 from, f32 half) {
     return [=](const Stalk & stalk) {
@@ -361,6 +372,8 @@ void PlantsWrite() {
     WriteCover(PROP_REEDS, {3, 42, 46, 9},
                Stalks({{0.44f, 0.46f, 0.22f}, 0.55f, 0.25f, 0.08f},
                       Spikes({0.34f, 0.21f, 0.11f}, 4, 0.76f, 0.012f)));
+    WriteCover(PROP_COTTON, {3, 34, 18, 18},
+               Stalks({{0.42f, 0.42f, 0.20f}, 0.5f, 0.45f, 0.2f}, Wool({0.80f, 0.79f, 0.72f}, 4)));
     WriteCover(
         PROP_HEATHER, {3, 34, 15, 18},
         Stalks({{0.29f, 0.28f, 0.16f}, 0.4f, 0.25f, 0.2f}, Spikes({0.40f, 0.27f, 0.35f}, 1, 0.52f, 0.020f)));
