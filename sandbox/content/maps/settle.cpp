@@ -13,16 +13,23 @@ static const struct {
     Coord2f half;
     f32 height;
 } THROWS_SHADOW[] = {
-    {PROP_HOUSE, {84, 60}, 150},        {PROP_HOUSE_OCHRE, {84, 60}, 150}, {PROP_HOUSE_GREY, {84, 60}, 150},
-    {PROP_TOWER, {46, 46}, 205},        {PROP_WALL, {96, 14}, 92},         {PROP_STALL, {54, 34}, 84},
-    {PROP_WELL, {30, 26}, 70},          {PROP_CRATE, {16, 16}, 30},        {PROP_BARREL, {12, 12}, 32},
-    {PROP_LANTERN, {6.1f, 6.1f}, 84},   {PROP_BANNER, {16, 6.1f}, 84},     {PROP_SIGNPOST, {6.1f, 6.1f}, 84},
-    {PROP_FENCE, {48, 6.1f}, 26},       {PROP_ROCK, {36, 28}, 30},         {PROP_BUSH, {24, 24}, 26},
-    {PROP_STONE, {18, 11}, 84},         {PROP_HOUSE_GOLD, {84, 60}, 150},  {PROP_HOUSE_WHITE, {84, 60}, 150},
-    {PROP_TOWER_GOLD, {46, 46}, 205},   {PROP_WALL_GOLD, {96, 14}, 92},    {PROP_HOUSE_LOW, {84, 60}, 105},
-    {PROP_HOUSE_BOARDS, {84, 60}, 170}, {PROP_STALL_CLOTH, {54, 34}, 84},  {PROP_STALL_IRON, {54, 34}, 84},
-    {PROP_STALL_HERBS, {54, 34}, 84},   {PROP_HUT, {74, 78}, 160},         {PROP_TENT, {54, 62}, 80},
-    {PROP_STANDS, {104, 60}, 90},       {PROP_STATUE, {20, 16}, 140},
+    {PROP_HOUSE, {84, 60}, 150},        {PROP_HOUSE_OCHRE, {84, 60}, 150},
+    {PROP_HOUSE_GREY, {84, 60}, 150},   {PROP_TOWER, {46, 46}, 205},
+    {PROP_WALL, {96, 14}, 92},          {PROP_STALL, {54, 34}, 84},
+    {PROP_WELL, {30, 26}, 70},          {PROP_CRATE, {16, 16}, 30},
+    {PROP_BARREL, {12, 12}, 32},        {PROP_LANTERN, {6.1f, 6.1f}, 84},
+    {PROP_BANNER, {16, 6.1f}, 84},      {PROP_SIGNPOST, {6.1f, 6.1f}, 84},
+    {PROP_FENCE, {48, 6.1f}, 26},       {PROP_ROCK, {36, 28}, 30},
+    {PROP_BUSH, {24, 24}, 26},          {PROP_STONE, {18, 11}, 84},
+    {PROP_HOUSE_GOLD, {84, 60}, 150},   {PROP_HOUSE_WHITE, {84, 60}, 150},
+    {PROP_TOWER_GOLD, {46, 46}, 205},   {PROP_WALL_GOLD, {96, 14}, 92},
+    {PROP_HOUSE_LOW, {84, 60}, 105},    {PROP_HOUSE_BOARDS, {84, 60}, 170},
+    {PROP_STALL_CLOTH, {54, 34}, 84},   {PROP_STALL_IRON, {54, 34}, 84},
+    {PROP_STALL_HERBS, {54, 34}, 84},   {PROP_HUT, {74, 78}, 160},
+    {PROP_TENT, {54, 62}, 80},          {PROP_STANDS, {104, 60}, 90},
+    {PROP_STATUE, {20, 16}, 140},       {PROP_BANNER_SUN, {16, 6.1f}, 84},
+    {PROP_BANNER_PEAK, {16, 6.1f}, 84}, {PROP_BANNER_REED, {16, 6.1f}, 84},
+    {PROP_BANNER_WAVE, {16, 6.1f}, 84},
 };
 
 void Settlement::Put(u32 file, const Coord2f & at, f32 degrees, f32 scale, f32 lift) {

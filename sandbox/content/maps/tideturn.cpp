@@ -8,7 +8,7 @@ static void Stands(MapFile * map) {
     Settlement yard(map);
     for (u32 i = 0; i < SECTIONS; ++i) {
         const f32 turn = STEP * static_cast<f32>(i), between = turn + STEP / 2;
-        yard.Put(PROP_BANNER, {REACH * std::sin(between), REACH * std::cos(between)},
+        yard.Put(PROP_BANNER_WAVE, {REACH * std::sin(between), REACH * std::cos(between)},
                  between * 57.2958f + 180);
         if (i % (SECTIONS / 2))  // ways lead out to the north and the south
             yard.Put(PROP_STANDS, {REACH * std::sin(turn), REACH * std::cos(turn)}, turn * 57.2958f + 180);

@@ -12,8 +12,8 @@ enum PropFile : u32 {  // their fronts look along +y
     PROP_WALL = 3100060,   // 192 long, along x
     PROP_FENCE = 3100070,  // 96 long
     PROP_WELL = 3100080,
-    PROP_STALL = 3100090,  // with fruit; others sell other things
-    PROP_BANNER = 3100100,
+    PROP_STALL = 3100090,   // with fruit; others sell other things
+    PROP_BANNER = 3100100,  // of Hollow Quay and what belongs to it; others have their own colours
     PROP_CAMPFIRE = 3100110,
     PROP_BRIDGE = 3100120,  // 288 long, along y, its ends on the ground; a deck to walk on
     PROP_BARREL = 3100130,
@@ -51,6 +51,10 @@ enum PropFile : u32 {  // their fronts look along +y
     PROP_TENT = 3100440,
     PROP_DECK = 3100450,         // the edge of a deck, 96 long, along x; its front looks to the water
     PROP_DECK_CORNER = 3100460,  // the same across half a tile
+    PROP_BANNER_SUN = 3100480,   // madder red
+    PROP_BANNER_PEAK = 3100490,  // white
+    PROP_BANNER_REED = 3100500,  // moss green
+    PROP_BANNER_WAVE = 3100510,  // amber
     PROP_COTTON = 3100520,       // cotton grass: ground cover
 };
 constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GREY, PROP_HOUSE_LOW,

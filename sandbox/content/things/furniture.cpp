@@ -225,7 +225,32 @@ void WriteStall(const Stall & look) {
     model.Write();
 }
 
-void WriteBanner() {
+// How much of a banner's sign is there, counted from the sign's middle; it reaches to 0.33.
+using Sign = f32 (*)(f32 x, f32 y);
+
+f32 Ring(f32 x, f32 y) { return Band(std::hypot(x, y), 0.13f, 0.19f, 0.012f); }
+f32 Sun(f32 x, f32 y) {
+    constexpr f32 RAYS = 8;
+    const f32 far = std::hypot(x, y), ray = std::cos(std::atan2(y, x) * RAYS);
+    return std::max(Smooth(0.15f, 0.13f, far),
+                    Band(far, 0.19f, 0.33f, 0.012f) * Smooth(0.2f, 0.5f, ray - far));
+}
+f32 Peaks(f32 x, f32 y) {  // a mountain before another one
+    const f32 high = std::max(0.26f - 1.3f * std::fabs(x + 0.07f), 0.10f - 1.3f * std::fabs(x - 0.15f));
+    return Band(y, -0.2f, high, 0.012f);
+}
+f32 Reeds(f32 x, f32 y) {
+    const f32 stalk = std::round(std::clamp(x / 0.14f, -1.0f, 1.0f)), high = 0.28f - 0.12f * std::fabs(stalk),
+              aside = std::fabs(x - 0.14f * stalk);
+    return Band(y, -0.3f, high, 0.012f) *
+           Smooth(0.012f, 0, aside - (std::fabs(y - high + 0.14f) < 0.08f ? 0.042f : 0.018f));
+}
+f32 Waves(f32 x, f32 y) {
+    const f32 from = y - 0.035f * std::cos(x * 22), wave = std::round(std::clamp(from / 0.15f, -1.0f, 1.0f));
+    return Smooth(0.045f, 0.033f, std::fabs(from - 0.15f * wave)) * Smooth(0.32f, 0.3f, std::fabs(x));
+}
+
+void WriteBanner(u32 file, const Paint & dye, const Paint & thread, Sign sign) {
     constexpr f32 POLE = -20;  // beside the cloth: one sees all of it from both sides
     Solid pole;
     pole.Add(FormCone(At(POLE, 0, -4), At(POLE, 0, 124), 1.9f, 1.4f));
@@ -233,7 +258,7 @@ void WriteBanner() {
     pole.Add(FormCone(At(POLE, 0, 104), At(POLE + 12, 0, 117), 1, 1), 0.3f);
     pole.Add(FormEgg(At(POLE, 0, 128), {2, 2, 4}), 0.3f);
     pole.Add(FormBox(At(POLE, 0, 2), {7, 7, 4}, 1));
-    ModelFile model(PROP_BANNER, {{MDL_NONE, {}}});
+    ModelFile model(file, {{MDL_NONE, {}}});
     model.AddSkin(Carve(pole, {{POLE - 9, -9, -134}, {21, 9, 5}},
                         {1.3f, 200, 64, 128, false,
                          [](const Spot & s) {
@@ -244,19 +269,17 @@ void WriteBanner() {
                          }}),
                   FINISH_PLAIN);
     // A guild's tabard may take the place of its picture, which lies on its side.
-    const u32 cloth = model.AddTexture(
-        PicturePaint(
-            128, 64,
-            [](f32 u, f32 v) {
-                const f32 x = std::fabs(v - 0.5f) * 2, down = 1 - u,
-                          star = std::hypot(v - 0.5f, (down - 0.36f) * 1.9f),
-                          trim = std::max(Band(x, 0.82f, 0.9f, 0.02f), Band(down, 0.94f, 0.97f, 0.006f));
-                return Mix(Mix(Paint{0.13f, 0.24f, 0.42f}, Paint{0.09f, 0.15f, 0.28f},
-                               Smooth(0.6f, 0.62f, down)),
-                           Paint{0.84f, 0.78f, 0.62f}, std::max(trim, Band(star, 0.13f, 0.19f, 0.012f))) *
-                       (0.86f + 0.2f * Noise({u * 120, v * 60, 0}));
-            }),
-        PICTURE_LEVELS);
+    const u32 cloth =
+        model.AddTexture(PicturePaint(128, 64,
+                                      [&](f32 u, f32 v) {
+                                          const f32 x = std::fabs(v - 0.5f) * 2, down = 1 - u,
+                                                    trim = std::max(Band(x, 0.82f, 0.9f, 0.02f),
+                                                                    Band(down, 0.94f, 0.97f, 0.006f));
+                                          return Mix(dye * Mix(1, 0.67f, Smooth(0.6f, 0.62f, down)), thread,
+                                                     std::max(trim, sign(v - 0.5f, (0.36f - down) * 1.9f))) *
+                                                 (0.86f + 0.2f * Noise({u * 120, v * 60, 0}));
+                                      }),
+                         PICTURE_LEVELS);
     model.AddCloth({5,
                     8,
                     0,
@@ -468,7 +491,12 @@ void WriteBoat() {  // with one mast, its sail furled
 }  // namespace
 
 void FurnitureWrite() {
-    WriteFence(), WriteWell(), WriteBanner(), WriteCampfire(), WriteBarrel(), WriteCrate(), WriteLantern(),
-        WriteReedLamp(), WriteBoat();
+    WriteBanner(PROP_BANNER, {0.13f, 0.24f, 0.42f}, {0.84f, 0.78f, 0.62f}, Ring);
+    WriteBanner(PROP_BANNER_SUN, {0.46f, 0.12f, 0.10f}, {0.90f, 0.70f, 0.32f}, Sun);
+    WriteBanner(PROP_BANNER_PEAK, {0.80f, 0.80f, 0.78f}, {0.20f, 0.23f, 0.28f}, Peaks);
+    WriteBanner(PROP_BANNER_REED, {0.33f, 0.41f, 0.17f}, {0.88f, 0.82f, 0.60f}, Reeds);
+    WriteBanner(PROP_BANNER_WAVE, {0.74f, 0.45f, 0.12f}, {0.94f, 0.88f, 0.72f}, Waves);
+    WriteFence(), WriteWell(), WriteCampfire(), WriteBarrel(), WriteCrate(), WriteLantern(), WriteReedLamp(),
+        WriteBoat();
     for (const Stall & stall : STALLS) WriteStall(stall);
 }
