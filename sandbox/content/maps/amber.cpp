@@ -14,7 +14,8 @@ TownPlan AmberPlan() {
     plan.road = {{0, -1700}, {0, 1500}, {60, 2000}, {-120, 2600}, {40, 3300}, {0, 3900}};
     plan.ground = 40, plan.shore = -1800, plan.quayHalf = 660;
     plan.steps = {{-960, 130}, {-480, 130}, {0, 130}, {480, 130}};
-    plan.square = {0, 860}, plan.wall = PROP_WALL_GOLD, plan.stair = PROP_STAIR_GOLD;
+    plan.square = {0, 860}, plan.wall = PROP_WALL_GOLD, plan.stair = PROP_STAIR_GOLD,
+    plan.quay = PROP_QUAY_GOLD;
     plan.hills = 0.7f, plan.bare = 500;
     plan.tree = PROP_OAK, plan.trees = 90;
     plan.paving = TILE_SANDSTONE, plan.build = Groves;

@@ -124,16 +124,6 @@ void Hollow::Houses() {
 }
 
 void Hollow::Quay() {
-    constexpr f32 EDGE = 384, KERB = 14, PIECE = 192, GROUND = TOWN_SHORE + 80;  // where the land ends
-    const auto wall = [this](const Coord2f & at, f32 degrees) {
-        Put(PROP_QUAY, at, degrees, 1, m_map->HeightOf({0, GROUND}) - m_map->HeightOf(at));
-    };
-    for (const f32 side : {1.0f, -1.0f})
-        for (u32 i = 0; i < 2; ++i) {
-            const f32 along = PIECE * (static_cast<f32>(i) + 0.5f);
-            wall({side * along, -1440 - KERB}, 180);
-            wall({side * (EDGE + KERB), -1470 + along}, side * 90);
-        }
     for (const f32 side : {1.0f, -1.0f}) {  // rocks at its corners, where the beach begins
         Put(PROP_ROCK, {side * 432, -1468}, side * 70, 1.5f, -14);
         Put(PROP_ROCK, {side * 446, -1412}, side * 200, 1.1f, -10);

@@ -86,6 +86,7 @@ class Town : public Settlement {
 public:
     Town(MapFile * map, const TownPlan & plan, const Land & land)
         : Settlement(map), m_plan(plan), m_land(land) {}
+    void Quay();
     void Terraces();
     void Woods();
 
@@ -93,6 +94,21 @@ private:
     const TownPlan & m_plan;
     const Land & m_land;
 };
+
+// A wall holds its land against the sea, and a little on both sides, down to the beach.
+void Town::Quay() {
+    constexpr f32 PIECE = 2 * MAP_TILE, KERB = 14, INLAND = 40;
+    const f32 end = std::ceil(m_plan.shore / MAP_TILE) * MAP_TILE,
+              half = std::floor(m_plan.quayHalf / PIECE) * PIECE;  // the ground ends at the edge of its tiles
+    const auto wall = [&](const Coord2f & at, f32 degrees) {
+        Put(m_plan.quay, at, degrees, 1, m_map->HeightOf({0, end + INLAND}) - m_map->HeightOf(at));
+    };
+    for (const f32 side : {1.0f, -1.0f})
+        for (f32 along = PIECE / 2; along < half; along += PIECE) {
+            wall({side * along, end - KERB}, 180);
+            if (along < 2 * PIECE) wall({side * (half + KERB), end - 30 + along}, side * 90);
+        }
+}
 
 // Walls hold the ground, and something grows behind them.
 void Town::Terraces() {
@@ -162,7 +178,7 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
     Town town(&map, plan, land);
     for (const TownThing & thing : TownThingsOf(plan.file))
         if (thing.file) town.Set(thing.file, thing.at, thing.degrees);
-    town.Terraces(), town.Woods();
+    town.Quay(), town.Terraces(), town.Woods();
     map.camera = {-900, -2300, 620};
     map.cameraTarget = {100, 200, 160};
     map.weather = plan.light;

@@ -22,6 +22,7 @@ struct TownPlan {
     std::function<f32(f32 x, f32 y, f32 land)> shape = {};  // what the ground does there besides
     std::vector<TownStep> steps = {};
     PropFile wall = PROP_WALL, stair = PROP_STAIR;  // of the steps
+    PropFile quay = PROP_QUAY;                      // its wall, where it is wide enough for one
     PropFile bush = PROP_BUSH;                      // here and there
     bool hasHedges = true;                          // behind the steps' walls
     f32 hills = 1, bare = 0;   // a share of their height; what grows there counts it as so much higher

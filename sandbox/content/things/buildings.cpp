@@ -290,20 +290,20 @@ void WriteStatue() {
 }
 
 // Its kerb stands out of the ground; boats rub against the posts.
-void WriteQuay() {
+void WriteQuay(u32 file, const Paint & stone) {
     constexpr f32 KERB = 12, DEEP = 120, THICK = 16;
     Solid quay;
     quay.Add(FormBox(At(0, 0, (KERB - DEEP) / 2), {96, THICK - 2, (KERB + DEEP) / 2}, 0.4f));
     quay.Add(FormBox(At(0, 0, KERB - 4), {96, THICK, 4}, 1));
     for (const f32 x : {-48.0f, 48.0f})
         quay.Add(FormBox(At(x, THICK + 1, -DEEP / 2 - 4), {4.5f, 4.5f, DEEP / 2}, 1.2f));
-    const auto paint = [](const Spot & s) {
+    const auto paint = [&](const Spot & s) {
         if (s.at.y > THICK + 0.3f || (s.at.y > THICK - 1.7f && -s.at.z < 0 && std::fabs(s.normal.x) > 0.7f))
             return Coat{Wood(s, BEAM * 1.2f, VEC_UP)};
         const f32 weed = Smooth(-50, -64, -s.at.z);  // below high water
-        return Coat{Mix(Masonry(s, STONE, 20), Paint{0.16f, 0.20f, 0.12f} * Light(s), 0.7f * weed)};
+        return Coat{Mix(Masonry(s, stone, 20), Paint{0.16f, 0.20f, 0.12f} * Light(s), 0.7f * weed)};
     };
-    ModelFile model(PROP_QUAY, {{MDL_NONE, {}}});
+    ModelFile model(file, {{MDL_NONE, {}}});
     model.AddSkin(Carve(quay, {{-98, -20, -KERB - 4}, {98, 25, DEEP + 4}}, {3, 140, 256, 256, false, paint}),
                   FINISH_PLAIN);
     model.AddObstacle({{-96, -THICK}, {96, -THICK}, {96, THICK}, {-96, THICK}});
@@ -456,5 +456,6 @@ void BuildingsWrite() {
         .Write();
     WriteTower(PROP_TOWER, STONE), WriteTower(PROP_TOWER_GOLD, SANDSTONE);
     WriteWall(PROP_WALL, STONE), WriteWall(PROP_WALL_GOLD, SANDSTONE);
-    WriteBridge(), WriteBlock(), WriteStatue(), WriteQuay(), WriteSignpost();
+    WriteBridge(), WriteBlock(), WriteStatue(), WriteSignpost();
+    WriteQuay(PROP_QUAY, STONE), WriteQuay(PROP_QUAY_GOLD, SANDSTONE);
 }

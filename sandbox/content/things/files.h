@@ -51,6 +51,7 @@ enum PropFile : u32 {  // their fronts look along +y
     PROP_TENT = 3100440,
     PROP_DECK = 3100450,         // the edge of a deck, 96 long, along x; its front looks to the water
     PROP_DECK_CORNER = 3100460,  // the same across half a tile
+    PROP_QUAY_GOLD = 3100470,
     PROP_BANNER_SUN = 3100480,   // madder red
     PROP_BANNER_PEAK = 3100490,  // white
     PROP_BANNER_REED = 3100500,  // moss green
