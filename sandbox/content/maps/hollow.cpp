@@ -53,7 +53,7 @@ void Hollow::Square() {
     } STALLS[] = {{PROP_STALL, {-215, 175}, 165, PROP_CRATE},
                   {PROP_STALL_CLOTH, {250, 262}, 222, PROP_BARREL},
                   {PROP_STALL_IRON, {-265, -150}, 60, PROP_BARREL},
-                  {PROP_STALL_HERBS, {175, -215}, 350, PROP_CRATE}};
+                  {PROP_STALL_HERBS, {175, -215}, 290, PROP_CRATE}};
     for (const auto & [file, at, degrees, beside] : STALLS) {
         Put(file, at, degrees);
         Put(beside, {at.x + 78, at.y - 14}, degrees + 20);
