@@ -251,11 +251,11 @@ public:
         hip.arms[1] = {{m_sex == MALE ? 0.06f : 0.10f, 0.04f, -0.60f}, {1, -0.45f, 0}, {-0.3f, -0.7f, 0.6f}};
         hip.head.z = -8;
         Rest('u', 13, hip);
-        Stance hold = left;  // the other arm
-        hold.arms[1] = {{-0.66f, 0.34f, -0.60f}, {0.9f, -0.3f, -0.6f}, {-0.2f, 0.3f, 1}};
-        hold.arms[0].hand = {-0.02f, 0.26f, -0.90f};
-        hold.chest.x = 4, hold.head = {5, 2, 6};
-        Rest('u', 12, hold);
+        Stance fold = left;  // the hands before him, one over the other
+        fold.arms[0] = {{-0.28f, 0.30f, -0.88f}, {1, -0.5f, 0}, {-0.9f, 0.1f, 0.4f}};
+        fold.arms[1] = {{-0.26f, 0.39f, -0.85f}, {1, -0.5f, 0}, {-0.9f, 0.1f, 0.4f}};
+        fold.chest.x = 4, fold.head = {5, 2, 6};
+        Rest('u', 12, fold);
 
         // A weapon hangs beside the leg; what is as long as a man stands on the ground.
         Stance low = s, away = left, upright = s, other = left;
