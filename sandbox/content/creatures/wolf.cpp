@@ -147,7 +147,7 @@ Skin Tufts(const Solid & wolf, const Skin & coat) {
     std::vector<Paint> colors;  // from the back's to the belly's, as the coat has them where they grow
     for (u32 i = 0; i < COLORS; ++i) {
         const f32 down = -1 + 2 * static_cast<f32>(i) / (COLORS - 1);
-        colors.push_back(CoatColor(down) * (0.94f + 0.1f * Smooth(-0.2f, 0.8f, down)));
+        colors.push_back(CoatColor(down) * (0.94f - 0.1f * Smooth(-0.2f, 0.8f, down)));
     }
     const auto colorAt = [](f32 down) {
         return static_cast<u32>(std::lround((Clamp(down, -1, 1) + 1) / 2 * (COLORS - 1)));
@@ -171,7 +171,7 @@ Skin Tufts(const Solid & wolf, const Skin & coat) {
         const f32 ring = static_cast<f32>(i / 4), turn = static_cast<f32>(i) * 1.5708f + ring * 0.7f;
         fur.Grow({Mix(At(0, -30, 37), At(0, -43.5f, 20), ring / 5),
                   VEC_RIGHT * std::sin(turn) + up * std::cos(turn), along, 7, 0.2f,
-                  colorAt(-std::cos(turn))});
+                  colorAt(-0.4f * std::cos(turn))});
     }
     for (const f32 side : {1.0f, -1.0f})  // the cheeks
         for (u32 i = 0; i < 3; ++i) {
