@@ -564,11 +564,12 @@ static u32 TakeAlong(GamePlayer & leader, u32 kind) {
     GameArm(*leader.instance, added, GameFirstGear(HenchmanOf(kind).profession));
     return added.id;
 }
-// Their clothes are those of their profession; what they hold has numbers that nobody else's things reach.
+// Their clothes are those of their profession; what they hold has numbers that nobody else's things reach. Who sits has
+// put it away.
 static void TellHands(GamePlayer & seer, const GameAgent & agent) {
     constexpr u32 FIRST_ITEM = 90000;
     const u32 kind = agent.ownerData - HENCHMAN_CLASS;
-    if (kind >= HENCHMEN) return;
+    if (kind >= HENCHMEN || agent.status & CHAR_STATUS_SITS) return;
     for (GameThing thing : GameFirstGear(HenchmanOf(kind).profession)) {
         if (thing.worn > EQUIP_OFF_HAND) continue;
         thing.id = FIRST_ITEM + 2 * kind + thing.worn;

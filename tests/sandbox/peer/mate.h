@@ -33,7 +33,7 @@ public:
                           ChatTellAgent, TeamTellParty, ScoreTellSamples, ScoreTellTimer, StatusTellTitle,
                           ObserveTellGame, TournTell, TournTellParty, ObjectiveTell, SceneTellStop,
                           MapTellPing, StatusTellClock, StatusTellWait, AgentNotice, PartyTellBattles,
-                          PartyTellBattle, RewardTell>();
+                          PartyTellBattle, RewardTell, CharTellWorn>();
             PeerMessage message;
             if (PeerDecode(TABLE, wire, &message) > 0) m_heard.push_back(message);
         };

@@ -749,6 +749,12 @@ TEST(PeerParties, HenchmenComeAlongToWhereOthersLive) {
     const u32 guest = leader->Party().henchmen[0].agent;
     ASSERT_TRUE(GameFindAgent(here, guest));
     EXPECT_EQ(GameHenchmenOnOffer(here).size(), 4u) << "he does not live there";
+    std::vector<u32> all = GameHenchmenOnOffer(here), armed;
+    all.push_back(guest);
+    for (const CharTellWorn & worn : leader->Heard<CharTellWorn>()) armed.push_back(worn.agent);
+    for (const u32 one : all)
+        EXPECT_EQ(std::ranges::count(armed, one) != 0, !(GameFindAgent(here, one)->status & CHAR_STATUS_SITS))
+            << "who sits has put it away";
     leader->Send(PartyKickHenchman{.agent = guest});
     EXPECT_FALSE(GameFindAgent(here, guest)) << "he has gone home";
 }
