@@ -510,13 +510,22 @@ static u32 FindHunter(GameInstance & instance, const GameAgent & fallen) {
     return hunters.empty() ? 0 : hunters[turn++ % hunters.size()]->agent;
 }
 
+// Beside who falls: he lies the way that he faced, and would hide it.
+static Coord2f FindBeside(GameInstance & instance, const GameAgent & fallen) {
+    constexpr f32 ASIDE = 34;
+    AgentAdd now;
+    const Coord2f at = GameWhere(instance, fallen);
+    const PropContextScope scope(GameGetWorld(instance).context);
+    if (!AgentDescribe(fallen.id, &now)) return at;
+    return {at.x + ASIDE * now.direction.y, at.y - ASIDE * now.direction.x};
+}
+
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 LOOT[] = {GAME_ITEM_BREAD,   GAME_ITEM_IRON, GAME_ITEM_CLOTH, GAME_ITEM_PLANK,
                             GAME_ITEM_DRAUGHT, GAME_ITEM_DYE,  GAME_ITEM_KEY};
     if (agent.team != GAME_TEAM_BEASTS || agent.player) return;
-    const Coord2f at = GameWhere(instance, agent);
-    GameLayFind(instance, LOOT[GameRandom(instance, ArrayLength(LOOT))], at, agent.id,
-                FindHunter(instance, agent));
+    GameLayFind(instance, LOOT[GameRandom(instance, ArrayLength(LOOT))], FindBeside(instance, agent),
+                agent.id, FindHunter(instance, agent));
 }
 
 // A town ends with the last one who leaves it, and all that lies there with it.

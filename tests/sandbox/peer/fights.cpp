@@ -242,8 +242,10 @@ TEST(PeerFights, WhatOneFellsIsHisPartys) {
         for (u32 i = 0; i < WOLVES; ++i) {
             GameAgent & wolf = AddWolf(hunter, 100);
             for (const ItemTellLying & find :
-                 Hear<ItemTellLying>(game, hunter, [&] { GameHurt(here, wolf, 1, hunter.player.agent); }))
+                 Hear<ItemTellLying>(game, hunter, [&] { GameHurt(here, wolf, 1, hunter.player.agent); })) {
                 owners.insert(find.owner);
+                EXPECT_GT(GameWayTo(here, wolf, *GameFindAgent(here, find.agent)), 30) << "he lies on it";
+            }
         }
         return owners;
     };
