@@ -181,10 +181,10 @@ Stance Step(const Gait & g, Sex sex, f32 phase) {
                               (g.bent > 0.5f ? 42 : 14) * std::sin(PI * std::min(u * 1.5f, 1.0f)));
         }
         along *= sign;
-        const f32 narrow = sex == MALE ? -3.2f : -3.9f;
         // Where the body heads, seen from where it looks
         const f32 x = std::sin(angle) * along, y = std::cos(angle) * along;
-        const f32 rest = 5.5f + narrow;  // of the foot beside the middle, turned with the hips
+        // Of the foot beside the middle, turned with the hips. Any nearer, boots come through the other side of a gown.
+        const f32 rest = 3.4f;
         leg.foot = {hand * x - 5.5f + rest * std::cos(turned), y - hand * rest * std::sin(turned) + 1.2f, up};
         leg.pitch = pitch;
         leg.out = 3 + hand * g.twist;

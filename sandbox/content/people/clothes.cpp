@@ -361,14 +361,14 @@ void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g) {
         g->solid.Swell(
             [=](const Coord3f & p) { return Folds(p, 9, 0.12f + 0.7f * Smooth(hip, 0, Wearer::Height(p))); });
         g->solid.Keep(FormPlane(At(0, 0, HEM), {0, 0, 1}));
-        // It hangs from the hips and thighs, and is pushed by the shins.
+        // It hangs from the hips and thighs, and is pushed by the shins: each half by its own.
         const Coord3f * at = w.at;
         g->guide.Guide(FormSlab(hip - 1, hip + 9), BONE_PELVIS);
         for (const u8 thigh : {BONE_THIGH_R, BONE_THIGH_L}) {
             g->guide.Guide(FormCone(at[thigh], at[thigh + 1], 4, 3.4f), thigh);
             g->guide.Guide(FormCone(at[thigh + 1], at[thigh + 2], 3.4f, 3), static_cast<u8>(thigh + 1));
         }
-        g->softness = 2.6f;
+        g->softness = 0.6f;
         g->paint = [=](const Spot & s) {
             const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x), around = 6 * std::atan2(x, s.at.y);
             const f32 trim = std::max(Band(h, 5.6f, 6.0f, 0.06f), Band(h, 2.6f, 3.0f, 0.06f)),
