@@ -117,7 +117,7 @@ constexpr TownThing TARN_THINGS[] = {
 
 // Heron Weir: huts in the river, around a deck
 constexpr TownThing HERON_THINGS[] = {
-    {0, {20, -640}, 340, PLACE_ARRIVAL},
+    {0, {0, 60}, 185, PLACE_ARRIVAL},
     {0, {90, -330}, 200, PLACE_CHEST},
     {0, {-190, -225}, 110, PLACE_HENCHMEN, true},
     {0, {-125, -165}, 180, PLACE_HENCHMEN + 1, true},
