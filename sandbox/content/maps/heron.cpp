@@ -59,8 +59,8 @@ TownPlan HeronPlan() {
     plan.build = BuildEdge;
     plan.hills = 0.5f, plan.paving = TILE_PLANKS;
     plan.instead = {{GROUND_SAND, GROUND_DRY_GRASS}};
-    plan.plants = {{{PROP_REEDS}, 4, 0.25f, 0, 1, ZONE_AT_ANY_HEIGHT}, {{PROP_GRASS}, 2, 0.3f}};
-    plan.tree = PROP_OAK, plan.trees = 60;
+    plan.plants = {{{PROP_REEDS}, 4, 0.12f, 0, 1, ZONE_AT_ANY_HEIGHT}, {{PROP_GRASS}, 2, 0.3f}};
+    plan.tree = PROP_OAK, plan.trees = 30;
     MapWeather & mist = plan.light;
     mist.fog = {0.70f, 0.74f, 0.72f};
     mist.fogStart = 300, mist.fogEnd = 4800;

@@ -19,7 +19,7 @@ TownPlan ReedgatePlan() {
     };
     plan.hills = 0.4f, plan.trees = 90;
     plan.instead = {{GROUND_PAVING, GROUND_DIRT}, {GROUND_SAND, GROUND_DRY_GRASS}};
-    plan.plants = {{{PROP_REEDS}, 4, 0.6f, 0, 1, ZONE_AT_ANY_HEIGHT}, {{PROP_GRASS}, 2, 0.5f}};
+    plan.plants = {{{PROP_REEDS}, 4, 0.36f, 0, 1, ZONE_AT_ANY_HEIGHT}, {{PROP_GRASS}, 2, 0.30f}};
     MapWeather & dusk = plan.light;
     dusk.fog = {0.36f, 0.36f, 0.44f};
     dusk.fogStart = 700, dusk.fogEnd = 8000;
