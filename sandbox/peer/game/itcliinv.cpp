@@ -68,7 +68,7 @@ GameThing * GameFindThing(GamePlayer & player, u32 item) {
 }
 
 u32 GameNewThingId() {
-    constexpr u32 FIRST = 100000;  // below it are those of henchmen (pycli.cpp)
+    constexpr u32 FIRST = 1000000;  // henchmen (pycli.cpp) and townsfolk (gamepeople.cpp) have those below
     static std::atomic<u32> s_last = FIRST;
     return ++s_last;
 }
