@@ -14,7 +14,7 @@ constexpr bool TradeHas(Sex sex, Trade trade, Piece piece) {  // the rest is tha
     case TORSO: return trade != OFFICE || sex == MALE;  // all officials are men
     case LEGS:
         return trade == ASHES || trade == STORMS || trade == FRINGES || (trade == WORK && sex == FEMALE);
-    default: return piece == HEADGEAR;
+    default: return piece == HEADGEAR && trade <= OFFICE;
     }
 }
 Skin TradeMake(Sex sex, Trade trade, Piece piece);

@@ -21,8 +21,8 @@ enum Piece : u8 {
     HEADGEAR,
     PIECES
 };
-// What tells professions apart that share an outfit: each has some pieces of its own. The last three are
-// what townsfolk wear, guards, and officials.
+// What tells professions apart that share an outfit: each has some pieces of its own. From WORK on it is what townsfolk
+// wear, guards, and officials.
 enum Trade : u8 {
     LANTERNS,
     ASHES,
@@ -35,6 +35,10 @@ enum Trade : u8 {
     WORK,
     WATCH,
     OFFICE,
+    CRAFT,
+    LEISURE,
+    WINTER,
+    LETTERS,
     TRADES
 };
 constexpr u32 FACES = 5;  // of each sex

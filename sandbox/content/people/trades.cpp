@@ -289,6 +289,137 @@ void Work(const Wearer & w, Garment * g) {  // a shirt, a waistcoat, and an apro
     ClothesCoat(w, LEATHER, w.IsWoman() ? 3 : 15, g, true);
 }
 
+// Who works with fire, lye or knives: over a shirt an apron of hide, up to the breast
+void Craft(const Wearer & w, Garment * g) {
+    g->isClosed = true;
+    ClothesCoat(w, LEATHER, 19, g, true);
+    const f32 neck = w.Neck(), waist = w.Waist(), small = w.IsWoman() ? 0.86f : 1;
+    const auto bib = [=](const Coord3f & p) {  // above 0 on it
+        const f32 h = Wearer::Height(p), x = std::fabs(p.x);
+        const f32 wide = h > waist ? 4.4f - 0.10f * (h - waist) : 4.4f + 0.30f * (waist - h);
+        return p.y > -0.5f ? std::min(wide * small - x, neck - 5.5f - h) : -9;
+    };
+    g->solid.Swell([=](const Coord3f & p) { return 0.45f * Smooth(-0.1f, 0.1f, bib(p)); });
+    g->paint = [=](const Spot & s) {
+        const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x), arm = w.Arm(s.at), on = bib(s.at);
+        if (arm > 1.45f) return Coat{Cloth(s, LINEN * 0.8f)};
+        if (arm > -0.2f) return Coat{{}, Cloth(s, DYE * 0.8f)};
+        const f32 pocket = Band(h, waist - 7.5f, waist - 7.1f, 0.06f) * Smooth(3.1f, 3.0f, x) +
+                           Band(x, 2.9f, 3.1f, 0.06f) * Band(h, waist - 12, waist - 7.1f, 0.06f);
+        const f32 strings = Band(h, waist - 0.5f, waist + 0.4f, 0.08f);
+        if (on > 0) {
+            const f32 seam = Band(on, 0.45f, 0.6f, 0.05f) + pocket, worn = Noise(s.at * 0.35f);
+            return Coat{Mix(Leather(s, HIDE * (0.85f + 0.4f * worn)) * (1 - 0.5f * std::min(seam, 1.0f)),
+                            Leather(s, DARK_HIDE), strings)};
+        }
+        // Behind, what holds it is crossed.
+        const f32 middle = s.at.y > 0 ? 2.6f * small : 0.42f * (h - waist);
+        const f32 strap = h > waist ? Band(x, middle - 0.55f, middle + 0.55f, 0.07f) : 0;
+        Paint over = Cloth(s, DYE * 0.8f);
+        over.a = 1 - std::max(strap, strings);
+        return Coat{Leather(s, DARK_HIDE * 1.2f), over};
+    };
+}
+
+// To the knees, with a broad border at the neck and at its hem. A woman has a kerchief, crossed over the breast, and no
+// hem: a gown goes on there.
+void Leisure(const Wearer & w, Garment * g) {
+    const bool isWoman = w.IsWoman();
+    const f32 skirt = isWoman ? 3 : 16;
+    g->isClosed = true;
+    ClothesCoat(w, LEATHER, skirt, g, true);
+    const f32 neck = w.Neck(), waist = w.Waist(), hip = w.Hip();
+    const auto kerchief = [=](const Coord3f & p) {  // above 0 on it: a band from each shoulder to the belt
+        const f32 h = Wearer::Height(p), x = std::fabs(p.x), arm = w.Arm(p);
+        if (!isWoman || arm > 0.12f) return -9.0f;
+        if (p.y < 0) return h - neck + 9.5f - 0.9f * x;
+        return 2.3f - std::fabs(x - 0.42f * (h - waist) - 0.2f);
+    };
+    g->solid.Swell([=](const Coord3f & p) { return 0.55f * Smooth(-0.1f, 0.1f, kerchief(p)); });
+    g->paint = [=](const Spot & s) {
+        const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x), arm = w.Arm(s.at), on = kerchief(s.at);
+        const f32 belt = arm < -0.2f ? Band(h, waist - 0.7f, waist + 0.6f, 0.08f) : 0;
+        if (belt > 0.5f)
+            return Coat{
+                Mix(Leather(s, DARK_HIDE), Metal(s, GOLD), s.at.y > 0 ? Band(x, 0.5f, 1.1f, 0.05f) : 0)};
+        if (on > 0) {
+            const f32 check = std::max(Band(std::fmod(h + x + 60, 2.2f), 0, 0.35f, 0.06f),
+                                       Band(std::fmod(h - x + 60, 2.2f), 0, 0.35f, 0.06f));
+            return Coat{Cloth(s, Mix(CREAM, HIDE, 0.6f * check))};
+        }
+        // The ring around the neck has a point before it.
+        const f32 ring = h - neck + 3.6f + (s.at.y > 0 ? std::max(0.0f, 3.0f - 1.5f * x) : 0);
+        const f32 trunk = isWoman ? -1 : std::max(ring, hip - skirt + 5 - h);
+        const f32 at = arm > 1 ? (arm - 1.72f) * 8 : arm > -0.2f ? -1 : trunk;
+        const f32 border = Smooth(-0.05f, 0.05f, at), line = Band(at, 0, 0.4f, 0.06f);
+        const f32 along = arm > 1 ? s.at.y : x + s.at.y;
+        Paint over = Cloth(s, DYE * 0.9f);
+        over.a = 1 - border;
+        return Coat{
+            Mix(Cloth(s, CREAM), Cloth(s, NIGHT * 1.6f), std::max(line, Sewn(along, (at - 1.5f) * 0.8f))),
+            over};
+    };
+}
+
+// A warm jacket, stitched crosswise, with a high collar and a row of buttons
+void Winter(const Wearer & w, Garment * g) {
+    const bool isWoman = w.IsWoman();
+    const f32 skirt = isWoman ? 7 : 11;
+    g->isClosed = true;
+    ClothesCoat(w, LEATHER, skirt, g, true);
+    const f32 neck = w.Neck(), waist = w.Waist(), hip = w.Hip(), small = isWoman ? 0.86f : 1;
+    const auto seam = [=](const Coord3f & p) {  // 0 in a furrow, 1 on the wool between them
+        const f32 h = Wearer::Height(p), around = 5.2f * std::atan2(std::fabs(p.x), p.y);
+        return std::min(std::fabs(std::fmod(h + around + 60, 3.2f) - 1.6f),
+                        std::fabs(std::fmod(h - around + 60, 3.2f) - 1.6f)) /
+               0.8f;
+    };
+    g->solid.Swell([=](const Coord3f & p) { return w.Arm(p) < 1.45f ? 0.5f : 0.3f; });
+    g->solid.Add(FormRing(At(0, -0.9f, neck + 0.6f), Unit(At(0, 0.3f, 1)), 3.4f * small, 1.0f * small), 0.6f);
+    g->paint = [=](const Spot & s) {
+        const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x), arm = w.Arm(s.at);
+        const f32 fur =
+            std::max({arm > 1 ? Smooth(1.72f, 1.75f, arm) : 0, Smooth(neck - 0.9f, neck - 0.6f, h),
+                      Smooth(hip - skirt + 3.4f, hip - skirt + 3.1f, h)});
+        if (fur > 0.5f) return Coat{Cloth(s, STRAW * (0.55f + 0.35f * Noise(s.at * 2.6f)))};
+        const f32 belt = arm < -0.2f ? Band(h, waist - 0.7f, waist + 0.6f, 0.08f) : 0,
+                  open = arm < -0.2f && s.at.y > 0 ? Smooth(0.2f, 0.1f, x) : 0;
+        const f32 button =
+            s.at.y > 0 ? Smooth(0.5f, 0.4f, std::hypot(x - 0.9f, std::fmod(h, 2.6f) - 1.3f)) : 0;
+        Paint over =
+            Cloth(s, DYE * 0.75f) * (0.62f + 0.38f * Smooth(0.05f, 0.45f, seam(s.at))) * (1 - 0.6f * open);
+        over.a = 1 - std::max(belt, button);
+        return Coat{Mix(Leather(s, HIDE), Metal(s, GOLD), button * (1 - belt)), over};
+    };
+}
+
+// Who writes for others: dark cloth, buttons down to the sash, and a white ruff
+void Letters(const Wearer & w, Garment * g) {
+    g->isClosed = true;
+    g->lining = CREAM;
+    ClothesCoat(w, ROBE, 3, g);
+    const f32 neck = w.Neck(), waist = w.Waist(), small = w.IsWoman() ? 0.84f : 1;
+    g->paint = [=, before = g->paint](const Spot & s) {
+        const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x), arm = w.Arm(s.at);
+        if (arm > 1.6f || (arm < -1 && h < waist + 1.2f)) return before(s);
+        const f32 button = s.at.y > 0 && arm < -0.2f
+                               ? Smooth(0.5f, 0.4f, std::hypot(x, std::fmod(h - waist + 60, 2.4f) - 1.2f))
+                               : 0;
+        const f32 seam = s.at.y > 0 ? Band(x, 3.0f, 3.25f, 0.06f) : 0;
+        Paint over = Cloth(s, DYE * 0.62f) * (1 - 0.4f * seam);
+        over.a = 1 - button;
+        return Coat{Metal(s, GOLD * 1.1f), over};
+    };
+    const Coord3f axis = Unit(At(0, 0.22f, 1)), middle = At(0, -0.6f, neck + 0.9f);
+    g->Attach(FormBoth(FormRing(middle, axis, 4.5f * small, 2.1f * small),
+                       FormBoth(FormPlane(middle + axis * 0.7f, axis),
+                                FormPlane(middle - axis * 0.7f, axis * -1.0f))),
+              0.05f, BONE_CHEST, [=](const Spot & s) {
+                  const f32 fold = std::sin(std::atan2(s.at.x, s.at.y + 0.6f) * 22 + s.at.z * 2);
+                  return Coat{Cloth(s, CREAM * 1.2f) * (0.84f + 0.16f * fold)};
+              });
+}
+
 // --- skirts
 
 void Tatters(const Wearer & w, Garment * g) {
@@ -400,7 +531,8 @@ void Apron(const Wearer & w, Garment * g) {  // over a plain skirt
 
 Skin TradeMake(Sex sex, Trade trade, Piece piece) {
     constexpr void (*TORSOS[TRADES])(const Wearer &, Garment *) = {
-        Lanterns, Ashes, Mirrors, Storms, Reeds, Banners, Scarves, Fringes, Work, Watch, Office};
+        Lanterns, Ashes, Mirrors, Storms, Reeds,   Banners, Scarves, Fringes,
+        Work,     Watch, Office,  Craft,  Leisure, Winter,  Letters};
     return Sew(sex, [=](const Wearer & w, Garment * g) {
         if (piece == HEADGEAR) return HeadgearOfTrade(w, trade, g);
         if (piece == LEGS)

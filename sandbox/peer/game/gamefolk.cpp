@@ -11,7 +11,7 @@ enum : u32 {  // src/qv/const/composite
     HOOD = 5,
     STRAW_HAT = 41,
     SHIRT = 50,
-    JACKET = 55
+    QUILT = 55
 };
 
 }  // namespace
@@ -32,7 +32,7 @@ static constexpr GameFolk FOLK[] = {
     {MAP_HERON,
      1,
      3,
-     JACKET,
+     QUILT,
      STRAW_HAT,
      4,
      {0x84, 0x94, 0x85, 0x48, 0x98, 0x88, 0x44, 0x95},
@@ -81,7 +81,7 @@ static constexpr GameFolk FOLK[] = {
     {MAP_TARN,
      0,
      2,
-     JACKET,
+     QUILT,
      HOOD,
      0xB,
      {0x96, 0xB6, 0x99, 0xB9, 0x69, 0x98, 0xB8, 0x66},
@@ -93,7 +93,7 @@ static constexpr GameFolk FOLK[] = {
     {MAP_REEDGATE,
      1,
      4,
-     JACKET,
+     QUILT,
      STRAW_HAT,
      4,
      {0x88, 0x8B, 0x48, 0x98, 0xB8, 0x84, 0x89, 0x28},

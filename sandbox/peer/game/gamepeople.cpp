@@ -138,25 +138,41 @@ enum : u32 {  // src/qv/const/composite
     TROUSERS = 2,
     BOOTS,
     GLOVES,
-    GOWN = 11,
-    GOWN_SKIRT,
+    GOWN_SKIRT = 12,
     WRAPS = 14,
+    ROBE_OF_LETTERS = 48,
     SHIRT = 50,
     SKIRT,
     CAP,
-    JACKET = 55,
+    APRON,
+    TUNIC,
+    QUILT,
     TABARD,
     KETTLE_HAT,
     COAT_OF_OFFICE,
     BERET,
-    SHAWL = 65,
     SWORD = 127,
     SPEAR = 136
 };
 
 std::vector<u32> GameFolkWears(const GameInstance & instance) {
-    return {TROUSERS, BOOTS,  GLOVES, GOWN,       GOWN_SKIRT,     WRAPS, SHIRT, SKIRT,
-            CAP,      JACKET, TABARD, KETTLE_HAT, COAT_OF_OFFICE, BERET, SHAWL, GameFolkOf(instance).hat};
+    return {TROUSERS,
+            BOOTS,
+            GLOVES,
+            GOWN_SKIRT,
+            WRAPS,
+            ROBE_OF_LETTERS,
+            SHIRT,
+            SKIRT,
+            CAP,
+            APRON,
+            TUNIC,
+            QUILT,
+            TABARD,
+            KETTLE_HAT,
+            COAT_OF_OFFICE,
+            BERET,
+            GameFolkOf(instance).hat};
 }
 
 // So many of his kind, as `isLike` has it, were there before him.
@@ -191,27 +207,53 @@ static void DressGuard(GamePlayer & seer, const GameAgent & agent) {
     TellWorn(seer, agent.id, leads ? SWORD : SPEAR, 2, leads ? ITEM_TYPE_SWORD : ITEM_TYPE_SPEAR);
 }
 
+// What somebody does shows in his clothes.
+enum Dress : u8 {
+    DRESS_ANY,
+    DRESS_CRAFT,
+    DRESS_DESK
+};
+static Dress DressOf(const GameAgent & agent) {
+    static constexpr struct {
+        std::u16string_view calling;
+        Dress dress;
+    } ROWS[] = {{u"Smith", DRESS_CRAFT},
+                {u"Materials", DRESS_CRAFT},
+                {u"Dyer", DRESS_CRAFT},
+                {u"Archive", DRESS_DESK},
+                {u"Names and scrolls", DRESS_DESK},
+                {u"Guilds", DRESS_DESK},
+                {u"Runes", DRESS_DESK},
+                {u"Books", DRESS_DESK}};
+    for (const auto & row : ROWS)
+        if (agent.calling == row.calling) return row.dress;
+    return DRESS_ANY;
+}
+
 void GameDressFolk(GamePlayer & seer, const GameAgent & agent) {
-    constexpr u32 BROWNS[] = {0x88, 0xB8, 0x98, 0x99}, CUTS = 4;
+    constexpr u32 BROWNS[] = {0x88, 0xB8, 0x98, 0x99}, ANY_CUTS = 3;
     if (IsGuard(agent) && !agent.master)
         return agent.calling.empty() ? DressGuard(seer, agent) : DressOfficial(seer, agent);
     if (!IsFolk(agent)) return;
-    // Among men, and among women, one after the other has another cut. Who has the same one, in a later round, has other
-    // colours above and below.
+    // Who has no clothes by his trade has, among men and among women, one after the other another cut. Who has the same
+    // one, in a later round, has other colours above and below.
     const u32 sex = SexOf(agent);
-    const u32 turn =
-        TurnOf(seer, agent, [&](const GameAgent & other) { return IsFolk(other) && SexOf(other) == sex; });
+    const Dress dress = DressOf(agent);
+    const u32 turn = TurnOf(seer, agent, [&](const GameAgent & other) {
+        return IsFolk(other) && SexOf(other) == sex && DressOf(other) == dress;
+    });
     const GameFolk & folk = GameFolkOf(*seer.instance);
-    const u32 cut = turn % CUTS, round = turn / CUTS, color = round + 2 * cut;
-    const u32 torso =
-        std::array<u32, CUTS>{folk.torso, GOWN, folk.torso == JACKET ? SHIRT : JACKET, SHAWL}[cut];
+    const u32 torsos[] = {folk.torso, TUNIC, folk.torso == QUILT ? SHIRT : QUILT, APRON, ROBE_OF_LETTERS};
+    const u32 cuts = dress ? 1 : ANY_CUTS, cut = dress ? ANY_CUTS - 1 + dress : turn % cuts,
+              round = turn / cuts, color = round + 2 * cut, torso = torsos[cut];
     const u32 dye = agent.calling.empty() ? folk.dyes[(color + 4 * sex) % ArrayLength(folk.dyes)]
                                           : folk.bright[(round + cut) % ArrayLength(folk.bright)];
     const u32 other =
         sex ? folk.dyes[(color + 3) % ArrayLength(folk.dyes)] : BROWNS[(round + cut) % ArrayLength(BROWNS)];
-    const bool isGown = torso == GOWN || torso == SHAWL;
+    const bool isGown = torso == ROBE_OF_LETTERS || (sex && torso == TUNIC);
+    const u32 legs = isGown ? GOWN_SKIRT : torso == APRON ? TROUSERS : SKIRT;
     TellWorn(seer, agent.id, torso, dye);
-    TellWorn(seer, agent.id, isGown ? GOWN_SKIRT : SKIRT, isGown && round < 2 ? dye : other);
+    TellWorn(seer, agent.id, legs, isGown && round < 2 ? dye : other);
     TellWorn(seer, agent.id, BOOTS, 0x88);
     TellWorn(seer, agent.id, WRAPS, 0);
     const u32 womensHats[] = {CAP, BARE_HEAD, folk.hat}, mensHats[] = {folk.hat, BARE_HEAD};

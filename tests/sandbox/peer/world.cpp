@@ -51,10 +51,11 @@ TEST(PeerWorld, NoTwoAreDressedAlikeOrHaveTheSameHead) {
         for (const CharTellClass & tell :
              Hear<CharTellClass>(game, one, [&] { GameTellClasses(one.player); }))
             appearances[tell.classId] = tell.appearance;
-        std::map<std::array<u32, 4>, std::string> dressed;
+        std::map<std::array<u32, 5>, std::string> dressed;
         for (const auto & [id, agent] : GameGetWorld(*one.player.instance).agents) {
             if (agent.def != GAME_CHAR || agent.name.empty() || agent.isStroller) continue;
-            std::array<u32, 4> seen = {};
+            const u32 sex = CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, appearances[agent.ownerData]);
+            std::array<u32, 5> seen = {0, 0, 0, 0, sex};
             for (const ItemTell & item :
                  Hear<ItemTell>(game, one, [&, &who = agent] { GameDressFolk(one.player, who); })) {
                 const u32 slot = ConstCompositeGet(item.file).slot;
