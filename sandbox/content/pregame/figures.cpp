@@ -29,7 +29,7 @@ constexpr Person PEOPLE[] = {
     {PROFESSION_DUSKHAND, true, 0, 4, 3, 2, AvSeqKey(READY, 'u'), 0, -34},
     {PROFESSION_KITHSINGER, true, 1, 3, 5, 3, AvSeqKey(READY, 'c'), 0, -16},
     {PROFESSION_BANNERLING, false, 4, 4, 1, 2, AvSeqKey(READY, 'c'), 0, -30},
-    {PROFESSION_REEDKEEPER, false, 1, 0, 2, 2, AvSeqKey(READY, 'c'), 0, -30},
+    {PROFESSION_REEDKEEPER, false, 1, 0, 2, 2, AvSeqKey(STRIKES, 'c'), 0.15f, 0},
 };
 
 // As the game puts people together (qv/composite).
