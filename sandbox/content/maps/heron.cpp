@@ -66,7 +66,6 @@ TownPlan HeronPlan() {
     mist.fogStart = 300, mist.fogEnd = 4800;
     mist.ambient = {0.76f, 0.84f, 0.88f, 0.80f};
     mist.sun = {1, 0.96f, 0.84f, 0.55f};
-    mist.saturation = 0.9f;
     mist.sky = SKY_MARSH, mist.clouds = SKY_CLOUDS_MARSH;
     mist.isStill = true;
     mist.waterPattern = WATER_PATTERN, mist.water = {0.12f, 0.20f, 0.17f, 0.80f};
