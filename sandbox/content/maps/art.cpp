@@ -4,6 +4,7 @@
 #include "engine/map/zones/zonedata.h"
 #include "sandbox/builder/picture.h"
 #include "sandbox/content/maps/files.h"
+#include "sandbox/content/things/deck.h"
 #include "sandbox/content/things/files.h"
 #include <algorithm>
 
@@ -138,15 +139,7 @@ void WriteTiles() {
         const Paint stone = Stones(u, v, look);
         return Paint{stone.r * 1.28f, stone.g * 1.08f, stone.b * 0.78f, 1};
     });
-    MapTileWrite(TILE_PLANKS, [](f32 u, f32 v, u32 look) {
-        constexpr f32 PLANKS = 8;
-        const u32 plank = static_cast<u32>(v * PLANKS);
-        const f32 gap = std::fabs(std::remainder(v * PLANKS, 1.0f));
-        const f32 grain = MapTileGrains(u * 0.25f, v, look, 40, 2, 151), own = HashShare(plank % 8, 3, 152);
-        return Mix({0.33f, 0.26f, 0.18f}, {0.56f, 0.47f, 0.35f},
-                   Clamp(0.2f + 0.5f * own + 0.6f * (grain - 0.3f))) *
-               (0.35f + 0.65f * Smooth(0.02f, 0.09f, gap));
-    });
+    MapTileWrite(TILE_PLANKS, DeckPlanks);
     MapTileWrite(TILE_DIRT, [](f32 u, f32 v, u32 look) {
         const f32 pebble = Smooth(0.70f, 0.80f, MapTileGrains(u, v, look, 52, 1, 61));
         const f32 soil = MapTileGrains(u, v, look, 12, 3, 60);

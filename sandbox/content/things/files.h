@@ -49,8 +49,7 @@ enum PropFile : u32 {  // their fronts look along +y
     PROP_STANDS = 3100420,  // 208 wide
     PROP_HUT = 3100430,     // on stilts; its origin lies on the water
     PROP_TENT = 3100440,
-    PROP_DECK = 3100450,         // the edge of a deck, 96 long, along x; its front looks to the water
-    PROP_DECK_CORNER = 3100460,  // the same across half a tile
+    PROP_DECK = 3100450,  // the whole edge of Heron Weir's deck
     PROP_QUAY_GOLD = 3100470,
     PROP_BANNER_SUN = 3100480,   // madder red
     PROP_BANNER_PEAK = 3100490,  // white
@@ -61,7 +60,6 @@ enum PropFile : u32 {  // their fronts look along +y
 constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GREY, PROP_HOUSE_LOW,
                                     PROP_HOUSE_BOARDS};
 constexpr f32 STAIR_HALF = 96, STAIR_LENGTH = 96, STAIR_RISE = 130.0f / 3;
-constexpr f32 DECK_HEIGHT = 36;  // over the water
 constexpr u32 BRIDGE_HALF_LENGTH = 144, BRIDGE_HALF_WIDTH = 30;
 
 enum GadgetFile : u32 {

@@ -1,6 +1,7 @@
 // What single places are built of: stairs and stands, huts on stilts, tents.
 #include "sandbox/builder/model/modelfile.h"
 #include "sandbox/builder/model/stuff.h"
+#include "sandbox/content/things/deck.h"
 #include "sandbox/content/things/files.h"
 #include "sandbox/content/things/things.h"
 #include <algorithm>
@@ -151,39 +152,6 @@ void WriteHut() {
     model.Write();
 }
 
-// What ends a deck: a beam on piles, behind which the ground drops. isCorner: it runs from corner to corner of a tile, and
-// planks lie over the half behind it.
-void WriteDeck(u32 file, bool isCorner) {
-    constexpr f32 WIDE = 24, TOP = 2, DEEP = 10, MORE = 10;  // beams meet at half a right angle
-    const f32 half = isCorner ? 48 * 1.4142f : 48;
-    Solid deck;
-    if (isCorner) {
-        deck.Add(FormBox(At(0, -half / 2, -1), {half, half / 2, 2}, 0.2f));
-        for (const f32 side : {1.0f, -1.0f})
-            deck.Keep(FormPlane(At(side * half, 0, 0), {side * 0.7071f, -0.7071f, 0}));
-    }
-    deck.Add(
-        FormBox(At(0, WIDE / 2 - 1, (TOP - DEEP) / 2), {half + MORE, WIDE / 2 + 1, (TOP + DEEP) / 2}, 0.3f));
-    deck.Add(FormBox(At(half - 20, WIDE - 7, -60), {5, 5, 52}, 0.3f));
-    const Painter paint = [](const Spot & s) {
-        const f32 h = -s.at.z, plank = std::fabs(std::remainder(s.at.y - 1, 12.0f));
-        const bool isTop = s.normal.z < -0.7f, isPile = h < -DEEP - 0.5f;
-        const f32 along = isPile ? h : s.at.x, across = isPile ? s.at.x : s.at.y + h,
-                  grain = Noise({along * 0.04f, across * 0.9f, std::floor(s.at.y / 12)});
-        return Coat{Mix(Paint{0.33f, 0.26f, 0.18f}, {0.56f, 0.47f, 0.35f}, grain) *
-                    (Light(s) * (isTop    ? 0.5f + 0.5f * Smooth(0.3f, 1.1f, plank)
-                                 : isPile ? 0.7f
-                                          : 0.85f))};
-    };
-    ModelFile model(file, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(deck, {{-half - MORE - 2, -half - 2, -TOP - 3}, {half + MORE + 2, WIDE + 3, 115}},
-                        {2, 44, 128, 128, false, paint}),
-                  FINISH_PLAIN);
-    model.file.radii.Add({0, half + MORE});
-    model.AddView(half, TOP);
-    model.Write();
-}
-
 void WriteTent() {
     constexpr f32 HALF = 54, D = 62, HIGH = 92, CLOTH = 4;
     Solid tent;
@@ -218,5 +186,5 @@ void WriteTent() {
 
 void PlacesWrite() {
     WriteStair(PROP_STAIR, STONE), WriteStair(PROP_STAIR_GOLD, SANDSTONE), WriteStands(), WriteHut(),
-        WriteDeck(PROP_DECK, false), WriteDeck(PROP_DECK_CORNER, true), WriteTent();
+        WriteTent();
 }

@@ -4,5 +4,6 @@
 
 void ContentMake() {
     ContentUseSet(CONTENT_BASE);
-    PlantsWrite(), BuildingsWrite(), FurnitureWrite(), GadgetsWrite(), ItemsWrite(), PlacesWrite();
+    PlantsWrite(), BuildingsWrite(), FurnitureWrite(), GadgetsWrite(), ItemsWrite(), PlacesWrite(),
+        DeckWrite();
 }

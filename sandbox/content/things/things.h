@@ -7,3 +7,4 @@ void FurnitureWrite();
 void GadgetsWrite();
 void ItemsWrite();
 void PlacesWrite();
+void DeckWrite();
