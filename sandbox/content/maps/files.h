@@ -121,6 +121,7 @@ enum TownPlaceName : u32 {
     // Outside
     PLACE_CATAPULT = TOWN_PLACES,
     PLACE_CATAPULT_LEVER,
+    PLACE_LONE_GATE,
     PLACE_TEACHER,  // who teaches whoever wins
 };
 constexpr TownPlace TOWN_PLACE[TOWN_PLACES] = {

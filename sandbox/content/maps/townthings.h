@@ -225,15 +225,17 @@ constexpr TownThing ISLE_THINGS[] = {
 
 // Gannet Moor: whoever comes from the town can use its catapult at once
 constexpr TownThing WILDS_THINGS[] = {
-    {0, {0, -8500}, 0, PLACE_ARRIVAL},      {0, {-330, -8170}, 0, PLACE_CHEST},
-    {0, {-220, -7900}, 0, PLACE_CATAPULT},  {0, {-300, -7960}, 0, PLACE_CATAPULT_LEVER},
-    {0, {5560, -5120}, 270, PLACE_TEACHER},  // behind the lamps on the lake's shore
+    {0, {0, -8500}, 0, PLACE_ARRIVAL},       {0, {-330, -8170}, 0, PLACE_CHEST},
+    {0, {-220, -7900}, 0, PLACE_CATAPULT},   {0, {-300, -7960}, 0, PLACE_CATAPULT_LEVER},
+    {0, {-200, -1350}, 90, PLACE_LONE_GATE},  // behind the bridge, beside the road
+    {0, {5560, -5120}, 270, PLACE_TEACHER},   // behind the lamps on the lake's shore
 };
 
 // Sedge Fells: one comes in among old stones; the catapult is left from the frontier
 constexpr TownThing FELLS_THINGS[] = {
     {0, {0, -8500}, 0, PLACE_ARRIVAL},      {0, {190, -8230}, 0, PLACE_CHEST},
     {0, {200, -5200}, 0, PLACE_CATAPULT},   {0, {120, -5260}, 0, PLACE_CATAPULT_LEVER},
+    {0, {-430, -4900}, 0, PLACE_LONE_GATE},  // of the frontier, beside the road
     {0, {4200, -3600}, 270, PLACE_TEACHER},
 };
 

@@ -390,67 +390,13 @@ void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead) {
     }
 }
 
-// Whoever went there for a fight or its loot would travel.
-static bool IsBehindPortal(const GameMap & map, const Coord2f & point) {
-    const auto isOnTheWay = [&](const GamePortal & portal) {
-        return (point.x - map.spawn.x) * (portal.point.x - map.spawn.x) +
-                   (point.y - map.spawn.y) * (portal.point.y - map.spawn.y) >
-               0;
-    };
-    return std::ranges::any_of(map.portals, isOnTheWay);
-}
-
-// The farther out, the stronger. Nobody lurks where players come in, and the first ones that they meet are wolves, each by
-// itself: a newcomer can fight them alone. Nor do the others stand so near each other that all of them come at once.
-static void AddBeasts(GameInstance & instance) {
-    struct Ring {  // around the arrival
-        f32 nearest, farthest;
-        u32 beasts, singles;
-        u32 level, levels;  // more than their kind has: at its inner edge, and from there to the outer one
-    };
-    constexpr Ring RINGS[] = {{950, 4000, 24, 6, 0, 8},
-                              {7000, 15000, 32, 0, 8, 3}};  // the river is between them
-    constexpr u32 TRIES = 40, WHOLE_TURN = 628;
-    constexpr f32 ALONE = 900, APART = 600;
-    constexpr GameClass KINDS[] = {CLASS_SPIDER, CLASS_WOLF,   CLASS_WOLF, CLASS_SKELETON,
-                                   CLASS_BRUTE,  CLASS_SPIDER, CLASS_WOLF, CLASS_WOLF};
-    constexpr u32 NEAR_KINDS = 4;  // brutes live beyond the river
-    const GameMap & map = GameGetMap(instance.place.map);
-    const Coord2f middle = map.spawn;
-    std::vector<std::pair<Coord2f, f32>> homes;  // and how far others keep from them
-    for (const Ring & ring : RINGS)
-        for (u32 i = 0; i < ring.beasts; ++i) {
-            const f32 part = static_cast<f32>(i) / static_cast<f32>(ring.beasts);
-            const f32 way = ring.nearest + (ring.farthest - ring.nearest) * part;
-            const bool isSingle = i < ring.singles;
-            for (u32 tries = 0; tries < TRIES; ++tries) {
-                const f32 turn = 0.01f * static_cast<f32>(GameRandom(instance, WHOLE_TURN));
-                const Coord2f point = {middle.x + way * std::cos(turn), middle.y + way * std::sin(turn)};
-                {
-                    const PropContextScope scope(GameGetWorld(instance).context);
-                    if (!GameIsOpen({point.x, point.y}) || IsBehindPortal(map, point)) continue;
-                }
-                const auto isNear = [&](const auto & home) {
-                    return std::hypot(home.first.x - point.x, home.first.y - point.y) < home.second;
-                };
-                if (std::ranges::any_of(homes, isNear)) continue;
-                homes.emplace_back(point, isSingle ? ALONE : APART);
-                const GameClass kind =
-                    isSingle ? CLASS_WOLF : KINDS[i % (ring.level ? ArrayLength(KINDS) : NEAR_KINDS)];
-                GameAdd(instance,
-                        GameBeast(kind, point, isSingle ? 0 : ring.level + i * ring.levels / ring.beasts));
-                break;
-            }
-        }
-}
-
 void GameAddPeople(GameInstance & instance) {
     constexpr u32 STROLLERS = 8;
     if (GameIsOutpost(instance.place.map)) {
         GameAddFolk(instance);
         return GameAddCrowd(instance, STROLLERS, true);
     }
-    if (GameIsWild(instance.place.map)) AddBeasts(instance);
+    if (GameIsWild(instance.place.map)) GameAddBeasts(instance);
 }
 
 // --- the companion

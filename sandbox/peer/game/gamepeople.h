@@ -43,6 +43,7 @@ std::u16string GameNameOf(const GameAgent & agent);
 // them.
 bool GameIsOutOfTheWay(GameInstance & instance, const Coord2f & point);
 void GameAddPeople(GameInstance & instance);  // strollers in a town, beasts outside
+void GameAddBeasts(GameInstance & instance);  // where its land has them (gamebeasts.cpp)
 void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead = false);  // or on all sides
 
 struct GameScripted {  // a player whom nobody plays

@@ -12,6 +12,7 @@
 #include "sandbox/content/things/files.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemission.h"
+#include "sandbox/peer/game/gamepeople.h"
 #include "sandbox/peer/game/gamerefusal.h"
 #include "sandbox/peer/game/gameskills.h"
 #include <cmath>
@@ -33,7 +34,7 @@ static constexpr struct {
 } KINDS[GADGET_KINDS] = {
     {},
     {u"Driftwood Chest", GADGET_CHEST, GADGET_SELECTABLE},
-    {u"Bridge Gate", GADGET_GATE, GADGET_SELECTABLE},
+    {u"Old Gate", GADGET_GATE, GADGET_SELECTABLE},
     {u"Lever", GADGET_LEVER, GADGET_SELECTABLE},
     {u"Old Catapult", GADGET_CATAPULT, GADGET_SELECTABLE | GADGET_TAKES_THINGS},
 };
@@ -196,14 +197,17 @@ static bool Fire(GameInstance & instance, GameAgent & catapult, u32 by, GameEffe
     return target;
 }
 
-static GameAgent & Add(GameInstance & instance, GadgetKind kind, const Coord2f & at,
-                       const char16_t * name = u"") {
+static GameAgent Make(GadgetKind kind, const Coord2f & at = {}, const char16_t * name = u"") {
     GameAgent gadget;
     gadget.name = name;
     gadget.def = GAME_GADGET;
     gadget.ownerData = kind;
     gadget.point = gadget.home = at;
-    return GameAdd(instance, std::move(gadget));
+    return gadget;
+}
+static GameAgent & Add(GameInstance & instance, GadgetKind kind, const Coord2f & at,
+                       const char16_t * name = u"") {
+    return GameAdd(instance, Make(kind, at, name));
 }
 
 // Who comes later finds the lever as it stands.
@@ -253,8 +257,7 @@ static void OnInstance(GameInstance & instance) {
         };
     }
     if (!GameIsWild(instance.place.map)) return;
-    Add(instance, GADGET_KIND_GATE, {map.spawn.x - 200, map.spawn.y + 7150}).onUse =
-        open;  // not in sight of the way home
+    GameAddAt(instance, PLACE_LONE_GATE, Make(GADGET_KIND_GATE)).onUse = open;
     const u32 catapult = Add(instance, GADGET_KIND_CATAPULT, at(PLACE_CATAPULT)).id;
     GameFindAgent(instance, catapult)->onUse = [](GamePlayer & player, GameAgent &) {
         GameTellRefused(player, REFUSED_LEVER);

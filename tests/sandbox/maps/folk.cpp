@@ -50,3 +50,34 @@ TEST(Folk, EverybodyCanBeReachedAndLivesInOnePlace) {
     }
     GameMapsUse("");
 }
+
+// In each land there are those whom quests ask for; who comes to the other one meets others, elsewhere.
+TEST(Folk, EachLandHasBeastsOfItsOwn) {
+    constexpr f32 LURKS = 900, SAME = 400;
+    GameMapsUse("build/release/topics/prepared");
+    PeerGame game;
+    std::vector<Coord2f> others;
+    for (const u32 land : {6, 49}) {
+        Visitor visitor(game, u"Maren Tal", land);
+        GameInstance & here = *visitor.player.instance;
+        const Coord2f arrival = GameGetMap(land).spawn;
+        std::map<u32, u32> kinds;
+        std::vector<Coord2f> homes;
+        for (const auto & [id, agent] : GameGetWorld(here).agents) {
+            if (agent.team != GAME_TEAM_BEASTS || !agent.name.empty()) continue;
+            ++kinds[agent.ownerData - CHAR_OF_CLASS];
+            homes.push_back(agent.home);
+            EXPECT_GT(std::hypot(agent.home.x - arrival.x, agent.home.y - arrival.y), LURKS) << land;
+        }
+        EXPECT_GE(kinds[CLASS_WOLF], 5u) << land;
+        EXPECT_GE(kinds[CLASS_SPIDER], 5u) << land;
+        const auto isOld = [&](const Coord2f & home) {
+            return std::ranges::any_of(others, [&](const Coord2f & other) {
+                return std::hypot(home.x - other.x, home.y - other.y) < SAME;
+            });
+        };
+        EXPECT_LT(std::ranges::count_if(homes, isOld), homes.size() / 4) << land;
+        others = homes;
+    }
+    GameMapsUse("");
+}
