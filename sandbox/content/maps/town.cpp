@@ -114,6 +114,7 @@ void Town::Quay() {
 void Town::Terraces() {
     constexpr f32 HIGH = 88, BEGIN = STAIR_HALF + 34;  // of a piece of wall
     constexpr f32 NOOKS = 110;  // between it and houses: nobody goes there, the camera would have no room
+    constexpr f32 SKIRT = 16;
     for (const TownStep & step : m_plan.steps) {
         const f32 scale = step.rise / HIGH, length = WALL_LENGTH * scale;
         for (const f32 side : {1.0f, -1.0f}) {
@@ -121,6 +122,11 @@ void Town::Terraces() {
                             {side * TERRACE, step.y - NOOKS},
                             {side * TERRACE, step.y},
                             {side * BEGIN, step.y}});
+            // Nor in what holds the steps, not even with his skirt
+            m_map->AddWall({{side * (STAIR_HALF - SKIRT), step.y - STAIR_LENGTH},
+                            {side * BEGIN, step.y - STAIR_LENGTH},
+                            {side * BEGIN, step.y + 2 * STAIR_LENGTH},
+                            {side * (STAIR_HALF - SKIRT), step.y + 2 * STAIR_LENGTH}});
             for (f32 x = BEGIN + length / 2; x < TERRACE; x += length)
                 Put(m_plan.wall, {side * x, step.y - 2}, 180, scale, -4);
             for (f32 x = BEGIN + 150; m_plan.hasHedges && x < TERRACE; x += 190)

@@ -22,9 +22,9 @@ struct TownThing {
 constexpr TownThing AMBER_THINGS[] = {
     {0, {0, -1500}, 0, PLACE_ARRIVAL},
     {0, {150, -1150}, 200, PLACE_CHEST},
-    {0, {-72, -1010}, 170, PLACE_HENCHMEN, true},
-    {0, {74, -950}, 190, PLACE_HENCHMEN + 1, true},
-    {0, {-70, -880}, 160, PLACE_HENCHMEN + 2, true},
+    {0, {-62, -1000}, 120, PLACE_HENCHMEN},  // these two on the steps
+    {0, {62, -925}, 205, PLACE_HENCHMEN + 1},
+    {0, {-118, -1150}, 135, PLACE_HENCHMEN + 2, true},
     {0, {125, -1085}, 220, PLACE_HENCHMEN + 3},
     // The quay
     {PROP_STALL, {-270, -1110}, 180, PLACE_STALL_FRUIT},

@@ -5,6 +5,7 @@
 #include "sandbox/content/things/things.h"
 #include <algorithm>
 #include <functional>
+#include <span>
 
 namespace {
 
@@ -69,17 +70,22 @@ Picture Bough(const Paint & color) {
         false);
 }
 
-// Cards with twigs all over a crown, lit as if they were round.
-Skin Twigs(const Solid & crown, const Coord3f & middle, const Coord3f & radii, u32 count, f32 size,
-           u32 seed) {
+struct Bulge {  // of a crown
+    Coord3f middle, radii;
+};
+// Cards with twigs on all bulges of a crown, lit as if these were round.
+Skin Twigs(const Solid & crown, std::span<const Bulge> bulges, u32 each, f32 size, u32 seed) {
     Skin twigs;
-    for (u32 i = 0; i < count; ++i) {
-        const f32 up = 1 - 1.75f * (static_cast<f32>(i) + 0.5f) / static_cast<f32>(count),
+    for (u32 i = 0; i < each * bulges.size(); ++i) {
+        const Bulge & bulge = bulges[i / each];
+        const f32 up = 1 - 1.75f * (static_cast<f32>(i % each) + 0.5f) / static_cast<f32>(each),
                   turn = static_cast<f32>(i) * 2.399963f;
         const f32 flat = std::sqrt(std::max(0.0f, 1 - up * up));
-        const Coord3f out = {std::sin(turn) * flat, std::cos(turn) * flat, -up};
-        Coord3f at = middle + Coord3f{out.x * radii.x, out.y * radii.y, out.z * radii.z} * 1.3f;
-        for (u32 step = 0; step < 12; ++step) at = at - out * Clamp(crown.Distance(at), -20, 20);
+        const Coord3f out = {std::sin(turn) * flat, std::cos(turn) * flat, -up},
+                      at = bulge.middle +
+                           Coord3f{out.x * bulge.radii.x, out.y * bulge.radii.y, out.z * bulge.radii.z};
+        constexpr f32 HIDDEN = 0.1f;  // inside another one
+        if (crown.Distance(at) < -HIDDEN * bulge.radii.x) continue;
         const Coord3f normal = Unit(out + VEC_UP * 0.25f),
                       side = Unit(
                           Cross(normal, At(HashShare(i, 1, seed) - 0.5f, HashShare(i, 2, seed) - 0.5f, 1))),
@@ -107,7 +113,7 @@ void Tree(u32 fileId, const Solid & trunk, const SurfaceBox & trunkBox, const So
                       wood = Carve(trunk, trunkBox,
                                    {3.2f, 80, 64, 128, false, [](const Spot & s) { return Coat{Bark(s)}; }});
                   },
-                  [&] { leaves = Carve(crown, crownBox, {7, 130, 192, 128, false, Foliage(color)}); }});
+                  [&] { leaves = Carve(crown, crownBox, {7, 122, 192, 128, false, Foliage(color)}); }});
     SkinJoin(&leaves, wood);
     constexpr f32 HIDDEN = 4;  // of the shape, beneath the twigs
     model.AddSkin(leaves, FINISH_PLAIN, 0, SkinThin(leaves, HIDDEN));
@@ -133,17 +139,16 @@ void WriteOak() {
     constexpr f32 BLOBS[][4] = {{66, 16, 236, 42},  {-60, 36, 230, 42}, {-26, -66, 238, 42},
                                 {42, -50, 258, 42}, {4, 38, 286, 46},   {-18, -12, 306, 42},
                                 {0, 0, 254, 58},    {22, 68, 238, 36}};
-    for (const auto & b : BLOBS) crown.Add(FormEgg(At(b[0], b[1], b[2]), {b[3], b[3], b[3] * 0.82f}), 6);
+    std::vector<Bulge> bulges;
+    for (const auto & b : BLOBS) bulges.push_back({At(b[0], b[1], b[2]), {b[3], b[3], b[3] * 0.82f}});
+    for (const Bulge & b : bulges) crown.Add(FormEgg(b.middle, b.radii), 6);
     crown.Swell(
         [](const Coord3f & p) { return 6 * (Noise(p * 0.075f) - 0.5f) + 2.5f * (Noise(p * 0.2f) - 0.5f); });
-    const auto twigs = [&](u32 count, f32 size) {
-        return Twigs(crown, At(0, 0, 264), {104, 104, 74}, count, size, 1);
-    };
-    Skin many = twigs(44, 64);
+    Skin many = Twigs(crown, bulges, 8, 66, 1);
     many.under = Twig(LEAF * 0.95f);
-    const Skin few = twigs(20, 86);
+    const Skin few = Twigs(crown, bulges, 4, 88, 1);
     // No more of it is seen than what is between the twigs.
-    crown.Swell([](const Coord3f &) { return -6.0f; });
+    crown.Swell([](const Coord3f &) { return -10.0f; });
     Tree(PROP_OAK, trunk, {{-60, -62, -262}, {64, 44, 10}}, crown, {{-112, -116, -354}, {116, 112, -184}},
          many, few, LEAF, 104, 13, 348);
 }
@@ -193,17 +198,19 @@ void WritePine() {
 
 void WriteBush() {
     Solid crown;
-    for (const auto & b : {Coord3f{0, 0, 17}, {15, 6, 13}, {-14, 8, 14}, {3, -14, 12}})
-        crown.Add(FormEgg(At(b.x, b.y, b.z), {18, 18, 16}), 4);
+    constexpr Coord3f SIZE = {18, 18, 16};
+    constexpr Bulge BULGES[] = {
+        {{0, 0, -17}, SIZE}, {{15, 6, -13}, SIZE}, {{-14, 8, -14}, SIZE}, {{3, -14, -12}, SIZE}};
+    for (const Bulge & b : BULGES) crown.Add(FormEgg(b.middle, b.radii), 4);
     crown.Swell([](const Coord3f & p) { return 3.5f * (Noise(p * 0.16f) - 0.5f); });
     ModelFile model(PROP_BUSH, {{MDL_NONE, {}}});
     const Paint color = {0.30f, 0.39f, 0.17f};
     model.AddSkin(
         Carve(crown, {{-38, -38, -40}, {38, 38, 4}}, {3.6f, 130, 128, 128, false, Foliage(color * 0.8f)}),
         FINISH_PLAIN);
-    Skin twigs = Twigs(crown, At(0, 0, 15), {28, 28, 19}, 52, 24, 3);
+    Skin twigs = Twigs(crown, BULGES, 18, 24, 3);
     twigs.under = Twig(color);
-    model.AddSkin(twigs, FINISH_CUT, 0, Twigs(crown, At(0, 0, 15), {28, 28, 19}, 26, 33, 3));
+    model.AddSkin(twigs, FINISH_CUT, 0, Twigs(crown, BULGES, 8, 33, 3));
     model.AddView(30, 34);
     model.Write();
 }
