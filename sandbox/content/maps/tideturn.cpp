@@ -4,11 +4,11 @@
 
 static void Stands(MapFile * map) {
     constexpr u32 SECTIONS = 14;
-    constexpr f32 REACH = 520, STEP = 6.2832f / SECTIONS;
+    constexpr f32 REACH = 520, BANNERS = 455, STEP = 6.2832f / SECTIONS;
     Settlement yard(map);
     for (u32 i = 0; i < SECTIONS; ++i) {
         const f32 turn = STEP * static_cast<f32>(i), between = turn + STEP / 2;
-        yard.Put(PROP_BANNER_WAVE, {REACH * std::sin(between), REACH * std::cos(between)},
+        yard.Put(PROP_BANNER_WAVE, {BANNERS * std::sin(between), BANNERS * std::cos(between)},
                  between * 57.2958f + 180);
         if (i % (SECTIONS / 2))  // ways lead out to the north and the south
             yard.Put(PROP_STANDS, {REACH * std::sin(turn), REACH * std::cos(turn)}, turn * 57.2958f + 180);
@@ -18,13 +18,15 @@ static void Stands(MapFile * map) {
 
 TownPlan TideturnPlan() {
     TownPlan plan = {.file = MAP_TIDETURN};
-    plan.ground = 44, plan.shore = -900, plan.quayHalf = 0;
+    plan.ground = 44, plan.shore = -900, plan.quayHalf = 0, plan.isSpit = true;
     plan.road[0] = {0, 0};
-    plan.shape = [=](f32 x, f32 y, f32 land) {  // a bank among flats that the tide has just left
-        const f32 flats = 20 + 40 * Patches(x, y, 760, 1, 74) - 0.14f * std::max(0.0f, std::fabs(x) - 1500);
+    plan.shape = [=](f32 x, f32 y, f32 land) {  // a spit that the tide has just left
+        // No coast of it is straight
+        const f32 bend = 500 * Hills(x, y, 1500, 2, 75), beside = std::fabs(x) + bend;
+        const f32 flats = 26 + 18 * Patches(x, y, 760, 1, 74) - 0.14f * std::max(0.0f, beside - 1500);
         const f32 isBank = Smooth(1000, 720, std::hypot(x, y));
         return Mix(Mix(DropFromWading(std::min(flats, land)), land,
-                       Smooth(1000, 2100, y) * Smooth(5200, 3600, std::fabs(x))),
+                       Smooth(1000, 2100, y + bend) * Smooth(5200, 3600, beside)),
                    std::min(plan.ground, land), isBank);
     };
     plan.bare = 300, plan.plants = {};

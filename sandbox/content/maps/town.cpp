@@ -161,7 +161,9 @@ void Town::Woods() {
         const f32 turn = HashShare(i, 4, 7) * 6.2832f, far = 1150 + HashShare(i, 5, 7) * 900;
         const Coord2f at = {std::cos(turn) * far, std::sin(turn) * far};
         if (at.y < -1250 || WayFrom(at, m_plan.road) < 200 || std::fabs(at.y - TOWN_WALL_Y) < 90) continue;
-        Put(i % 3 ? m_plan.bush : PROP_ROCK, at, turn * 57, 0.7f + 0.7f * HashShare(i, 6, 7), -3);
+        const PropFile file = i % 3 ? m_plan.bush : PROP_ROCK;
+        if (file == PROP_BUSH && m_map->HeightOf(at) < 0) continue;
+        Put(file, at, turn * 57, 0.7f + 0.7f * HashShare(i, 6, 7), -3);
     }
 }
 
@@ -194,7 +196,10 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
     MapShore east = {.texture = SHORE_SURF}, west = east;  // from east to west: the sea lies in the south
     for (f32 x = 6000; x > plan.quayHalf + 60; x -= 110) east.points.push_back({x, land.ShoreAt(x) - 6});
     for (f32 x = -plan.quayHalf - 90; x > -6000; x -= 110) west.points.push_back({x, land.ShoreAt(x) - 6});
-    if (!plan.light.isStill) map.shores = {east, west};
+    if (plan.isSpit)
+        map.shores = {ShoreAround({0, 0}, 60, 300, [&](f32 x, f32 y) { return land.HeightAt(x, y); })};
+    else if (!plan.light.isStill)
+        map.shores = {east, west};
     map.ambience = SOUND_TOWN, map.music = SOUND_WORLD_MUSIC;
     const Coord2f market = TownPlaceOf(plan.file, PLACE_WELL).point;
     map.sounds = {{SOUND_MARKET, plan.file == MAP_TOWN ? Coord2f{0, -15} : market, 120, 650},
