@@ -207,11 +207,13 @@ void WriteWall(u32 file, const Paint & stone) {
     wall.Add(FormBox(At(0, 0, 86), {96, 14, 4}, 0.5f));
     for (i32 i = -2; i <= 2; ++i)
         wall.Add(FormBox(At(static_cast<f32>(i) * 38.4f, 9, 97), {10.5f, 4.6f, 10}, 0.5f));
+    Skin skin =
+        Carve(wall, {{-2, -17, -108}, {98, 17, 11}},
+              {2.8f, 130, 256, 256, true, [=](const Spot & s) { return Coat{Masonry(s, stone, 16)}; }});
+    // The next piece goes on where this one ends: both ends are alike, and no light comes round their corners.
+    for (SkinVertex & v : skin.vertices) v.normal = Unit({0, v.normal.y, v.normal.z});
     ModelFile model(file, {{MDL_NONE, {}}});
-    model.AddSkin(
-        Carve(wall, {{-98, -17, -108}, {98, 17, 11}},
-              {2.8f, 260, 512, 256, false, [=](const Spot & s) { return Coat{Masonry(s, stone, 16)}; }}),
-        FINISH_PLAIN);
+    model.AddSkin(skin, FINISH_PLAIN);
     model.AddObstacle({{-96, -16}, {96, -16}, {96, 16}, {-96, 16}});
     model.file.radii.Add({0, 98});
     model.AddView(96, 100);
