@@ -80,7 +80,8 @@ enum MapWeatherTag : u32 {
 constexpr MapWeatherTag MAP_WEATHERS_OF_DAY[] = {MAP_WEATHER_USUAL, MAP_WEATHER_MARSH, MAP_WEATHER_WOODS};
 
 constexpr f32 TOWN_WALL_Y = 1320;
-constexpr u32 TOWN_GATE = 1;  // the prop's id; it stands in the middle of the wall
+constexpr u32 TOWN_GATE = 1;     // the prop's id; it stands in the middle of the wall
+constexpr u32 ISLE_BANNERS = 8;  // ids from 1: they show whose isle it is
 constexpr Coord2f GATE_LEVER = {140, TOWN_WALL_Y - 120};
 
 // Degrees count clockwise, 0 looks north. All stand on the town's paving or close to it, a step from their house.

@@ -33,11 +33,13 @@ void Build(MapFile * map) {
     Settlement isle(map);
     isle.Put(PROP_WELL, {0, 0});
     isle.Put(PROP_HOUSE, {0, 640}, 180, 1.9f, -4);
+    u16 banner = 0;
     for (const f32 side : {1.0f, -1.0f}) {
         isle.House({side * 260, 600}, 180 + side * 24, 1.1f);
         isle.House({side * 500, 30}, side > 0 ? 270.0f : 90.0f);
         isle.Tower({side * 210, -880}, 180);
-        for (const f32 y : {360.0f, 200.0f, -720.0f, -840.0f}) isle.Put(PROP_BANNER, {side * 130, y}, 180);
+        for (const f32 y : {360.0f, 200.0f, -720.0f, -840.0f})
+            map->SetId(isle.Put(PROP_BANNER, {side * 130, y}, 180), ++banner);
         for (u32 i = 0; i < 5; ++i) isle.Put(PROP_FENCE, {side * (290 + 94 * static_cast<f32>(i)), -860}, 0);
     }
     for (const f32 y : {290.0f, 130.0f, -670.0f, -780.0f}) isle.Lanterns({112, y}, {-112, y});

@@ -32,31 +32,32 @@ static const struct {
     {PROP_BANNER_WAVE, {16, 6.1f}, 84},
 };
 
-void Settlement::Put(u32 file, const Coord2f & at, f32 degrees, f32 scale, f32 lift) {
-    m_map->Add(file, at, degrees, scale, lift);
+u32 Settlement::Put(u32 file, const Coord2f & at, f32 degrees, f32 scale, f32 lift) {
+    const u32 prop = m_map->Add(file, at, degrees, scale, lift);
     for (const auto & thing : THROWS_SHADOW)
         if (thing.file == file)
             m_map->AddShadow(at, {thing.half.x * scale, thing.half.y * scale}, degrees,
                              thing.height * scale + lift);
+    return prop;
 }
 
 void Settlement::Set(u32 file, const Coord2f & at, f32 degrees) {
+    f32 lift = 0;
     switch (file) {
     case PROP_OAK:
     case PROP_PINE: return Tree(file, at);
     case PROP_CAMPFIRE: return Fire(at);
     case PROP_BOAT:
-    case PROP_HUT: return Put(file, at, degrees, 1, -m_map->HeightOf(at));
+    case PROP_HUT: lift = -m_map->HeightOf(at); break;
     case PROP_REED_LAMP: {  // at the edge of a deck it stands on that
         constexpr f32 EDGE = 26;
-        const f32 own = m_map->HeightOf(at), lift = std::max({own, m_map->HeightOf({at.x - EDGE, at.y}),
-                                                              m_map->HeightOf({at.x + EDGE, at.y})}) -
-                                                    own;
+        const f32 own = m_map->HeightOf(at);
+        lift =
+            std::max({own, m_map->HeightOf({at.x - EDGE, at.y}), m_map->HeightOf({at.x + EDGE, at.y})}) - own;
         m_map->AddLight(at, lift + 41, {0.45f, 0.72f, 1}, 2.4f, 280);
-        return Put(file, at, degrees, 1, lift);
     }
     }
-    Put(file, at, degrees);
+    Put(file, at, degrees, 1, lift);
 }
 
 void Settlement::House(const Coord2f & at, f32 degrees, f32 scale) {

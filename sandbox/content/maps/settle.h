@@ -17,7 +17,7 @@ class Settlement {
 public:
     explicit Settlement(MapFile * map) : m_map(map) {}
 
-    void Put(u32 file, const Coord2f & at, f32 degrees = 0, f32 scale = 1, f32 lift = 0);
+    u32 Put(u32 file, const Coord2f & at, f32 degrees = 0, f32 scale = 1, f32 lift = 0);  // its number
     // With what belongs to it: a fire gives light, a boat lies on the water.
     void Set(u32 file, const Coord2f & at, f32 degrees);
     void House(const Coord2f & at, f32 degrees, f32 scale = 1);  // another kind than the one before

@@ -268,9 +268,9 @@ void WriteBanner(u32 file, const Paint & dye, const Paint & thread, Sign sign) {
                                                     : Wood(s, WOOD * 0.85f, h > 116 ? VEC_RIGHT : VEC_UP)};
                          }}),
                   FINISH_PLAIN);
-    // A guild's tabard may take the place of its picture, which lies on its side.
+    // A guild's tabard may take the place of its picture, which is as large, and lies on its side.
     const u32 cloth =
-        model.AddTexture(PicturePaint(128, 64,
+        model.AddTexture(PicturePaint(256, 128,
                                       [&](f32 u, f32 v) {
                                           const f32 x = std::fabs(v - 0.5f) * 2, down = 1 - u,
                                                     trim = std::max(Band(x, 0.82f, 0.9f, 0.02f),

@@ -5,7 +5,10 @@
 #include "qv/const/constguild.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
+#include "qv/state/msg/gdcli.h"
 #include "qv/state/msg/gldcli.h"
+#include "qv/state/msg/mscliteam.h"
+#include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamematch.h"
@@ -332,6 +335,19 @@ static void TellOfChange(GamePlayer & player) {
         GameTell(player, RankText(rank));
 }
 
+// On its own isle all banners have its emblem: they are painted as a team's.
+static void TellBanners(GamePlayer & player) {
+    const GamePlace & place = player.instance->place;
+    const GameGuild * const guild = place.map == GAME_HALL_MAP ? All().Find(place.district) : nullptr;
+    if (!guild) return;
+    TeamTellParty tell = {
+        .team = GAME_TEAM_TOWN, .party = guild->id, .hasTabard = true, .tabard = guild->tabard};
+    GamePut(tell.name, guild->name.c_str());
+    player.Send(tell);
+    for (u32 banner = 1; banner <= ISLE_BANNERS; ++banner)
+        player.Send(MapTellProp{.prop = banner, .act = MAP_ACT_TEAM_COLOR, .value = tell.team});
+}
+
 static void OnView(GamePlayer & player) {
     if (player.isScripted) return;
     GameGuild * const first = First();
@@ -341,6 +357,7 @@ static void OnView(GamePlayer & player) {
     if (KnowsTheWorld(player)) Greet(player);
     TellAll(player);
     TellOfChange(player);
+    TellBanners(player);
     for (GameGuild & guild : All().all)
         if (GameGuildMember * const member = guild.Find(AccountOf(player))) {
             Name(*member, player);
@@ -410,7 +427,8 @@ u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard) {
             ForEachOnline(*guild, [&](GamePlayer & member) { TellInvitation(member, guild->offers.back()); });
         }
     }
-    ForEachPlayer([&](GamePlayer & seer) { TellGuild(seer, *guild), GameTellTowns(seer); });
+    ForEachPlayer(
+        [&](GamePlayer & seer) { TellGuild(seer, *guild), GameTellTowns(seer), TellBanners(seer); });
     ForEachOnline(*guild, [&](GamePlayer & member) {
         GameUpdate(*member.instance, CHAR_UPDATE_GUILD_TABARD, member.agent, 0, guild->id);
     });

@@ -17,10 +17,12 @@
 #include "qv/state/msg/itcliinv.h"
 #include "qv/state/msg/itcliset.h"
 #include "qv/state/msg/msclicreate.h"
+#include "qv/state/msg/mscliteam.h"
 #include "qv/state/msg/trdcli.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/peer/game/gamefollow.h"
 #include "sandbox/peer/game/gamegrowth.h"
+#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "sandbox/peer/game/gamemap.h"
@@ -1149,4 +1151,29 @@ TEST(PeerWorld, AChestThatStandsOpenIsNotOpenedAgain) {
             if (act.agent == gadget->id) acts.push_back(act.act);
         EXPECT_EQ(acts, (std::vector<u32>{GADGET_ACT_ACTIVATE, GADGET_ACT_IDLE})) << kind;
     }
+}
+
+TEST(PeerWorld, AnIsleFliesItsOwnersBanners) {
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 5);
+    const GuildTabard wanted = game.states.Get<GameGuilds>().Find(GAME_FIRST_GUILD)->tabard;
+    u32 team = 0;
+    const auto arrive = [&](u32 map, u32 district) {
+        game.Leave(&visitor.player);
+        game.Enter(&visitor.player, {.map = map, .district = district});
+        game.Show(&visitor.player);
+    };
+    for (const auto & tell :
+         Hear<TeamTellParty>(game, visitor, [&] { arrive(GAME_HALL_MAP, GAME_FIRST_GUILD); })) {
+        EXPECT_TRUE(tell.hasTabard);
+        EXPECT_EQ(std::memcmp(&tell.tabard, &wanted, sizeof(wanted)), 0);
+        team = tell.team;
+    }
+    ASSERT_TRUE(team);
+    std::set<u32> banners;
+    for (const auto & tell :
+         Hear<MapTellProp>(game, visitor, [&] { arrive(GAME_HALL_MAP, GAME_FIRST_GUILD); }))
+        if (tell.act == MAP_ACT_TEAM_COLOR && tell.value == team) banners.insert(tell.prop);
+    EXPECT_EQ(banners.size(), ISLE_BANNERS);
+    EXPECT_TRUE(Hear<TeamTellParty>(game, visitor, [&] { arrive(5, 1); }).empty());
 }
