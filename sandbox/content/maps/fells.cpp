@@ -75,7 +75,7 @@ void FellsWrite(const std::function<void(const MapFile &)> & paint) {
     wind.fogStart = 2500, wind.fogEnd = 20000;
     wind.ambient = {0.74f, 0.78f, 0.94f, 0.76f};
     wind.sun = {1, 0.90f, 0.76f, 0.75f};
-    wind.saturation = 0.9f, wind.wind = 600;
+    wind.wind = 600;
     wind.sky = SKY_MORNING, wind.clouds = SKY_CLOUDS_EVENING, wind.cloudScroll = 0.05f;
     map.regions = {{MoonNight(wind), {}, 0, 0, MAP_WEATHER_DUSK}, {wind, {}, 0, 0, MAP_WEATHER_DAY}};
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;

@@ -17,7 +17,6 @@ TownPlan TarnPlan() {
     cold.fogStart = 900, cold.fogEnd = 8000;
     cold.ambient = {0.74f, 0.82f, 0.96f, 0.80f};
     cold.sun = {0.90f, 0.94f, 1, 0.60f};
-    cold.saturation = 0.85f;
     cold.sky = SKY_MARSH, cold.clouds = SKY_CLOUDS_MARSH;
     cold.waterPattern = WATER_PATTERN, cold.water = {0.06f, 0.14f, 0.20f, 0.92f};
     plan.mirror =
