@@ -480,21 +480,24 @@ public:
              {{0, s}, {0.35f, hurt}, {0.55f, hurt}, {1.1f, sit}, {1.5f, flat}, {1.9f, flat}});
     }
 
-    void Sitting() {
+    void Sitting() {  // on the heels: a gown lies around whoever does
         const Stance s = Relaxed(m_sex);
         Stance low = s, sit = s;
-        sit.pelvis = {0, -5, -33.2f}, sit.hips = {-12, 0, 0}, sit.chest = {16, 0, 0}, sit.head = {2, 0, 0};
-        sit.legs[0] = {{-6.4f, 9.0f, 1.4f}, 6, 62, 0, 62}, sit.legs[1] = {{-6.8f, 12.0f, 0.6f}, 6, 66, 0, 62};
-        sit.arms[0] = {{0.16f, 0.52f, -0.66f}, {0.9f, -0.6f, -0.2f}, {-0.7f, 0.6f, 0}},
-        sit.arms[1] = {{0.10f, 0.52f, -0.68f}, {0.9f, -0.6f, -0.2f}, {-0.7f, 0.6f, 0}};
+        sit.pelvis = {0, -7, -28.5f}, sit.hips = {2, 0, 0}, sit.chest = {2, 0, 0}, sit.head = {2, 0, 0};
+        sit.legs[0] = sit.legs[1] = {{-1.5f, -15.5f, 1.0f}, 150, 4, 0, 6};
+        sit.arms[0] = {{0.02f, 0.42f, -0.74f}, {0.9f, -0.6f, -0.2f}, {-0.7f, 0.6f, 0}},
+        sit.arms[1] = {{0.02f, 0.42f, -0.74f}, {0.9f, -0.6f, -0.2f}, {-0.7f, 0.6f, 0}};
         low.pelvis = {0, -5, -18}, low.hips = {24, 0, 0}, low.chest = {18, 0, 0}, low.head = {-14, 0, 0};
         low.legs[0].foot = {-1.5f, 1, 0}, low.legs[1].foot = {-1.5f, 3, 0},
         low.arms[0].hand = {0.30f, 0.30f, -0.82f}, low.arms[1].hand = {0.30f, 0.35f, -0.82f};
-        Stance breath = sit;
+        Stance kneel = low, breath = sit;  // on the toes
+        kneel.pelvis = {0, -5, -19}, kneel.hips.x = 10;
+        kneel.legs[0] = kneel.legs[1] = {{-1.5f, -15, 0.5f}, 80, 4, 70, 6};
         breath.chest.x -= 2, breath.head.z = 5;
         Loop(AvSeqKey(AV_SEQ_SIT, 'u'), 4, {{0, sit}, {2, breath}});
-        Once(AvSeqKey(AV_SEQ_SIT_DOWN, 'u'), 1.3f, {{0, s}, {0.55f, low}, {1.1f, sit}, {1.3f, sit}});
-        Once(AvSeqKey(AV_SEQ_STAND_UP, 'u'), 1.2f, {{0, sit}, {0.5f, low}, {1.2f, s}});
+        Once(AvSeqKey(AV_SEQ_SIT_DOWN, 'u'), 1.3f,
+             {{0, s}, {0.4f, low}, {0.8f, kneel}, {1.2f, sit}, {1.3f, sit}});
+        Once(AvSeqKey(AV_SEQ_STAND_UP, 'u'), 1.2f, {{0, sit}, {0.35f, kneel}, {0.7f, low}, {1.2f, s}});
         Stance stoop = low;
         stoop.pelvis = {0, -3, -15}, stoop.hips = {38, 0, 6}, stoop.chest = {28, 0, 6},
         stoop.head = {-10, 0, 0};
