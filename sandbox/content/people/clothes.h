@@ -13,7 +13,8 @@ constexpr bool TradeHas(Sex sex, Trade trade, Piece piece) {  // the rest is tha
     switch (piece) {
     case TORSO: return trade != OFFICE || sex == MALE;  // all officials are men
     case LEGS:
-        return trade == ASHES || trade == STORMS || trade == FRINGES || (trade == WORK && sex == FEMALE);
+        return trade == ASHES || trade == STORMS || trade == FRINGES || trade == LETTERS ||
+               (trade == WORK && sex == FEMALE);
     default: return piece == HEADGEAR && trade <= OFFICE;
     }
 }

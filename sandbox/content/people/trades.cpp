@@ -28,6 +28,17 @@ void Lanterns(const Wearer & w, Garment * g) {
               0, BONE_CHEST, gold);
 }
 
+// Ashen, whatever the dye: that has a strip down the front, and the sleeves from the elbows on.
+Coat Ashen(const Spot & s, const Coat & dyed, f32 arm) {
+    const f32 left = arm > -0.2f  ? Smooth(0.95f, 1.05f, arm)
+                     : s.at.y > 0 ? Smooth(2.7f, 2.6f, std::fabs(s.at.x))
+                                  : 0;
+    Coat coat = dyed;
+    coat.under = Mix(Cloth(s, ASH * 0.72f), dyed.under, std::max(left, 1 - dyed.over.a));
+    coat.over.a *= left;
+    return coat;
+}
+
 // A heavy cowl, its hood on the back, and a shawl in tatters down to the breast
 void Ashes(const Wearer & w, Garment * g) {
     ClothesCoat(w, ROBE, 3, g);
@@ -37,12 +48,12 @@ void Ashes(const Wearer & w, Garment * g) {
         const f32 edge = neck - 10.5f + 0.55f * x + 1.3f * std::fabs(std::sin(x * 2.1f + s.at.y));
         return h > edge && w.Arm(s.at) < 0.35f
                    ? Coat{Mix(Cloth(s, ASH), EMBER * 0.9f, Smooth(edge + 0.9f, edge + 0.2f, h))}
-                   : before(s);
+                   : Ashen(s, before(s), w.Arm(s.at));
     };
     const auto ash = [](const Spot & s) { return Coat{Cloth(s, ASH)}; };
     g->Attach(FormRing(At(0, -0.9f, neck - 0.3f), Unit(At(0, 0.35f, 1)), 4.6f * small, 1.55f * small), 0.8f,
               BONE_CHEST, ash);
-    g->Attach(FormEgg(At(0, -6.4f * small, neck - 4.2f), Coord3f{4.9f, 2.3f, 5.2f} * small, {0.25f, 0, 0}),
+    g->Attach(FormEgg(At(0, -5.0f * small, neck - 4.2f), Coord3f{4.9f, 1.8f, 5.2f} * small, {0.25f, 0, 0}),
               1.2f, BONE_CHEST, ash);
 }
 
@@ -434,7 +445,7 @@ void Tatters(const Wearer & w, Garment * g) {
         const f32 glow = Smooth(2.6f, 0.4f, h - edge(s.at)) * Noise({x, s.at.y, h * 0.5f});
         Paint over = Cloth(s, DYE) * (0.85f - 0.3f * burnt);
         over.a = (1 - 0.85f * burnt) * (1 - Smooth(0.1f, 0.3f, glow));
-        return Coat{Mix(Cloth(s, ASH * 0.45f), EMBER, Smooth(0.2f, 0.5f, glow)), over};
+        return Ashen(s, {Mix(Cloth(s, ASH * 0.45f), EMBER, Smooth(0.2f, 0.5f, glow)), over}, -9);
     };
 }
 
@@ -527,6 +538,13 @@ void Apron(const Wearer & w, Garment * g) {  // over a plain skirt
     };
 }
 
+void Gown(const Wearer & w, Garment * g) {  // all of one dark cloth, as what is worn over it
+    ClothesLegs(w, ROBE, g);
+    g->paint = [](const Spot & s) {
+        return Coat{{}, Cloth(s, DYE * 0.62f) * (1 - 0.45f * Band(Wearer::Height(s.at), 5, 5.4f, 0.06f))};
+    };
+}
+
 }  // namespace
 
 Skin TradeMake(Sex sex, Trade trade, Piece piece) {
@@ -536,11 +554,12 @@ Skin TradeMake(Sex sex, Trade trade, Piece piece) {
     return Sew(sex, [=](const Wearer & w, Garment * g) {
         if (piece == HEADGEAR) return HeadgearOfTrade(w, trade, g);
         if (piece == LEGS)
-            return trade == ASHES    ? Tatters(w, g)
-                   : trade == STORMS ? Gusts(w, g)
-                   : trade == WORK   ? Apron(w, g)
-                   : w.IsWoman()     ? Tiers(w, g)
-                                     : Trousers(w, g);
+            return trade == ASHES     ? Tatters(w, g)
+                   : trade == STORMS  ? Gusts(w, g)
+                   : trade == WORK    ? Apron(w, g)
+                   : trade == LETTERS ? Gown(w, g)
+                   : w.IsWoman()      ? Tiers(w, g)
+                                      : Trousers(w, g);
         TORSOS[trade](w, g);
         if (trade < WORK) g->box.min = {-1, -12, -(w.Neck() + (trade == BANNERS ? 19 : 12))};
     });

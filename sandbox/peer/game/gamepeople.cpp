@@ -140,7 +140,8 @@ enum : u32 {  // src/qv/const/composite
     GLOVES,
     GOWN_SKIRT = 12,
     WRAPS = 14,
-    ROBE_OF_LETTERS = 48,
+    DARK_ROBE = 48,
+    DARK_GOWN,
     SHIRT = 50,
     SKIRT,
     CAP,
@@ -156,23 +157,15 @@ enum : u32 {  // src/qv/const/composite
 };
 
 std::vector<u32> GameFolkWears(const GameInstance & instance) {
-    return {TROUSERS,
-            BOOTS,
-            GLOVES,
-            GOWN_SKIRT,
-            WRAPS,
-            ROBE_OF_LETTERS,
-            SHIRT,
-            SKIRT,
-            CAP,
-            APRON,
-            TUNIC,
-            QUILT,
-            TABARD,
-            KETTLE_HAT,
-            COAT_OF_OFFICE,
-            BERET,
-            GameFolkOf(instance).hat};
+    return {TROUSERS,   BOOTS,
+            GLOVES,     GOWN_SKIRT,
+            WRAPS,      DARK_ROBE,
+            DARK_GOWN,  SHIRT,
+            SKIRT,      CAP,
+            APRON,      TUNIC,
+            QUILT,      TABARD,
+            KETTLE_HAT, COAT_OF_OFFICE,
+            BERET,      GameFolkOf(instance).hat};
 }
 
 // So many of his kind, as `isLike` has it, were there before him.
@@ -243,21 +236,21 @@ void GameDressFolk(GamePlayer & seer, const GameAgent & agent) {
         return IsFolk(other) && SexOf(other) == sex && DressOf(other) == dress;
     });
     const GameFolk & folk = GameFolkOf(*seer.instance);
-    const u32 torsos[] = {folk.torso, TUNIC, folk.torso == QUILT ? SHIRT : QUILT, APRON, ROBE_OF_LETTERS};
+    const u32 torsos[] = {folk.torso, TUNIC, folk.torso == QUILT ? SHIRT : QUILT, APRON, DARK_ROBE};
     const u32 cuts = dress ? 1 : ANY_CUTS, cut = dress ? ANY_CUTS - 1 + dress : turn % cuts,
               round = turn / cuts, color = round + 2 * cut, torso = torsos[cut];
     const u32 dye = agent.calling.empty() ? folk.dyes[(color + 4 * sex) % ArrayLength(folk.dyes)]
                                           : folk.bright[(round + cut) % ArrayLength(folk.bright)];
     const u32 other =
         sex ? folk.dyes[(color + 3) % ArrayLength(folk.dyes)] : BROWNS[(round + cut) % ArrayLength(BROWNS)];
-    const bool isGown = torso == ROBE_OF_LETTERS || (sex && torso == TUNIC);
-    const u32 legs = isGown ? GOWN_SKIRT : torso == APRON ? TROUSERS : SKIRT;
+    const bool isDark = torso == DARK_ROBE, isGown = sex && torso == TUNIC;
+    const u32 legs = isDark ? DARK_GOWN : isGown ? GOWN_SKIRT : torso == APRON ? TROUSERS : SKIRT;
     TellWorn(seer, agent.id, torso, dye);
-    TellWorn(seer, agent.id, legs, isGown && round < 2 ? dye : other);
+    TellWorn(seer, agent.id, legs, isDark || (isGown && round < 2) ? dye : other);
     TellWorn(seer, agent.id, BOOTS, 0x88);
     TellWorn(seer, agent.id, WRAPS, 0);
     const u32 womensHats[] = {CAP, BARE_HEAD, folk.hat}, mensHats[] = {folk.hat, BARE_HEAD};
-    const u32 hat = sex ? womensHats[(cut + round) % 3] : mensHats[(cut + round) % 2];
+    const u32 hat = isDark ? BERET : sex ? womensHats[(cut + round) % 3] : mensHats[(cut + round) % 2];
     TellWorn(seer, agent.id, hat, dye, ITEM_TYPE_HELM);
 }
 
