@@ -53,7 +53,7 @@ void Hollow::Square() {
     } STALLS[] = {{PROP_STALL, {-215, 175}, 165, PROP_CRATE},
                   {PROP_STALL_CLOTH, {250, 262}, 222, PROP_BARREL},
                   {PROP_STALL_IRON, {-265, -150}, 60, PROP_BARREL},
-                  {PROP_STALL_HERBS, {175, -215}, 290, PROP_CRATE}};
+                  {PROP_STALL_SCROLLS, {175, -215}, 290, PROP_CRATE}};
     for (const auto & [file, at, degrees, beside] : STALLS) {
         Put(file, at, degrees);
         Put(beside, {at.x + 78, at.y - 14}, degrees + 20);
@@ -111,7 +111,8 @@ void Hollow::Houses() {
     for (const Coord2f & at : {Coord2f{225, -985}, {300, -1000}, {236, -800}, {-330, 700}})
         Put(PROP_BUSH, at, at.x, 1, -3);
     Tree(PROP_OAK, {300, -890}), Tree(PROP_OAK, {-270, 795});
-    Put(PROP_CRATE, {-300, 880}, 15), Put(PROP_BARREL, {-270, 886}), Put(PROP_BARREL, {128, 590});
+    Put(PROP_CRATE, {-300, 880}, 15), Put(PROP_BARREL, {-270, 886});
+    Put(PROP_BOOKCASE, {-200, 513}, 96);  // of the archive's keeper
     for (const Coord2f & lamp : {Coord2f{-135, 460},
                                  {88, 612},
                                  {-165, 735},

@@ -25,7 +25,7 @@ static const struct {
     {PROP_TOWER_GOLD, {46, 46}, 205},   {PROP_WALL_GOLD, {96, 14}, 92},
     {PROP_HOUSE_LOW, {84, 60}, 105},    {PROP_HOUSE_BOARDS, {84, 60}, 170},
     {PROP_STALL_CLOTH, {54, 34}, 84},   {PROP_STALL_IRON, {54, 34}, 84},
-    {PROP_STALL_HERBS, {54, 34}, 84},   {PROP_HUT, {74, 78}, 160},
+    {PROP_STALL_SCROLLS, {54, 34}, 84}, {PROP_HUT, {74, 78}, 160},
     {PROP_TENT, {54, 62}, 80},          {PROP_STANDS, {104, 60}, 90},
     {PROP_STATUE, {20, 16}, 140},       {PROP_BANNER_SUN, {16, 6.1f}, 84},
     {PROP_BANNER_PEAK, {16, 6.1f}, 84}, {PROP_BANNER_REED, {16, 6.1f}, 84},

@@ -28,9 +28,9 @@ constexpr TownThing AMBER_THINGS[] = {
     {0, {125, -1085}, 220, PLACE_HENCHMEN + 3},
     // The quay
     {PROP_STALL, {-270, -1110}, 180, PLACE_STALL_FRUIT},
-    {PROP_STALL, {270, -1110}, 180, PLACE_STALL_CLOTH},
-    {PROP_STALL, {-450, -1110}, 180, PLACE_STALL_IRON},
-    {PROP_STALL, {450, -1110}, 180, PLACE_STALL_HERBS},
+    {PROP_STALL_CLOTH, {270, -1110}, 180, PLACE_STALL_CLOTH},
+    {PROP_STALL_IRON, {-450, -1110}, 180, PLACE_STALL_IRON},
+    {PROP_STALL_SCROLLS, {450, -1110}, 180, PLACE_STALL_HERBS},
     {PROP_HOUSE_GOLD, {-560, -1380}, 90, PLACE_STORAGE},
     {PROP_HOUSE_GOLD, {560, -1380}, 270, PLACE_INN},
     {PROP_CRATE, {-300, -1690}, 20, PLACE_QUAY_MASTER},
@@ -258,8 +258,9 @@ inline TownPlace TownPlaceOf(u32 ground, u32 place) {
     const std::span<const TownThing> things = TownThingsOf(ground);
     const auto thing = std::ranges::find(things, place, &TownThing::who);
     if (thing == things.end()) return place < TOWN_PLACES ? TOWN_PLACE[place] : TownPlace{};
+    const bool isStall = std::ranges::find(PROP_STALLS, thing->file) != std::end(PROP_STALLS);
     const f32 away = !thing->file                     ? 0
-                     : thing->file == PROP_STALL      ? 55
+                     : isStall                        ? 55
                      : thing->file == PROP_TOWER_GOLD ? 80
                      : thing->file == PROP_HUT        ? 190
                                                       : 105,

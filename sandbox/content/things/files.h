@@ -38,11 +38,12 @@ enum PropFile : u32 {  // their fronts look along +y
     PROP_HEATHER = 3100310,
     PROP_STALL_CLOTH = 3100320,
     PROP_STALL_IRON = 3100330,
-    PROP_STALL_HERBS = 3100340,
-    PROP_HOUSE_LOW = 3100350,     // of stone, under straw
-    PROP_HOUSE_BOARDS = 3100360,  // with one floor more
-    PROP_QUAY = 3100370,          // a wall below ground, 192 long, along x: its front holds the land
-    PROP_STATUE = 3100380,        // 160 high
+    PROP_STALL_SCROLLS = 3100340,  // a scribe's
+    PROP_HOUSE_LOW = 3100350,      // of stone, under straw
+    PROP_HOUSE_BOARDS = 3100360,   // with one floor more
+    PROP_QUAY = 3100370,           // a wall below ground, 192 long, along x: its front holds the land
+    PROP_STATUE = 3100380,         // 160 high
+    PROP_BOOKCASE = 3100390,       // 38 wide
     // Of single places
     PROP_STAIR = 3100400,  // a piece that joins the next one; the ground rises below its steps
     PROP_STAIR_GOLD = 3100410,
@@ -59,6 +60,7 @@ enum PropFile : u32 {  // their fronts look along +y
 };
 constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GREY, PROP_HOUSE_LOW,
                                     PROP_HOUSE_BOARDS};
+constexpr PropFile PROP_STALLS[] = {PROP_STALL, PROP_STALL_CLOTH, PROP_STALL_IRON, PROP_STALL_SCROLLS};
 constexpr f32 STAIR_HALF = 96, STAIR_LENGTH = 96, STAIR_RISE = 130.0f / 3;
 constexpr u32 BRIDGE_HALF_LENGTH = 144, BRIDGE_HALF_WIDTH = 30;
 

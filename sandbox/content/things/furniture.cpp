@@ -156,29 +156,46 @@ Paint PaintIron(const Spot & s) {
                          : Wood(s, {0.62f, 0.46f, 0.28f}, VEC_RIGHT);
 }
 
-void LayHerbs(Solid * stall) {  // scrolls, and jars of them
-    for (u32 row = 0; row < 3; ++row)
-        for (u32 i = 0; i + row < 5; ++i) {
-            const f32 x = -37 + 5.6f * static_cast<f32>(i) + 2.8f * static_cast<f32>(row),
-                      height = TABLE + 2.5f + 4.6f * static_cast<f32>(row);
-            stall->Add(FormCone(At(x, 7, height), At(x, 25, height), 2.6f, 2.6f));
-        }
-    for (const f32 x : {2.0f, 14.0f, 26.0f, 37.0f}) {
-        stall->Add(FormLoft(At(x, 16, TABLE), At(x, 16, TABLE + 9), VEC_FRONT,
-                            {{0, 3.4f, 3.4f, 3.4f}, {4, 4.6f, 4.6f, 4.6f}, {9, 3, 3, 3}}, 0.05f));
-        stall->Add(FormEgg(At(x, 16, TABLE + 12.5f), {4.2f, 4.2f, 3.6f}));
-    }
+// A scribe's: a book lies open on a desk, a quill stands in its ink, and scrolls with red ribbons stand in a box.
+constexpr f32 DESK_X = -21, DESK_SLOPE = 0.6f, SCROLL = 2.8f;
+constexpr Coord2f SCROLLS[] = {{-7.4f, -4}, {0, -4}, {7.4f, -4}, {-3.7f, 3.5f}, {3.7f, 3.5f}};  // in the box
+constexpr Coord3f BOX = At(25, 15, TABLE + 5), BOOK = At(DESK_X, 17, TABLE + 12);
+void LayWriting(Solid * stall) {
+    stall->Add(FormBox(At(DESK_X, 14, TABLE + 5), {16, 9, 8}, 0.4f, {DESK_SLOPE, 0, 0}));
+    for (const f32 side : {1.0f, -1.0f})
+        stall->Add(FormBox(BOOK + Coord3f{side * 9, 0, 0}, {9.5f, 11.5f, 1.8f}, 0.4f,
+                           {DESK_SLOPE, side * -0.12f, 0}));
+    stall->Add(FormLoft(At(6, 19, TABLE), At(6, 19, TABLE + 7), VEC_FRONT,
+                        {{0, 4.2f, 4.2f, 4.2f}, {4, 4, 4, 4}, {7, 2.2f, 2.2f, 2.2f}}, 0.05f));
+    stall->Add(FormEgg(At(3.4f, 19, TABLE + 17), {2.9f, 1.3f, 12}, {0, 0.25f, 0}));
+    stall->Add(FormBox(BOX, {13, 9, 5.5f}, 0.4f));
+    for (const Coord2f & at : SCROLLS)
+        stall->Add(FormLoft(BOX + At(at.x, at.y, 0), BOX + At(at.x * 1.25f, at.y, 22 - at.y), VEC_FRONT,
+                            {{0, SCROLL, SCROLL, SCROLL}, {30, SCROLL, SCROLL, SCROLL}}, 0.001f));
 }
-Paint PaintHerbs(const Spot & s) {
-    if (s.at.x < -7) return Cloth(s, {0.78f, 0.70f, 0.52f});
-    return -s.at.z > TABLE + 9.2f ? Paint{0.30f, 0.42f, 0.18f} * (Light(s) * (0.5f + Noise(s.at * 0.9f)))
-                                  : Rock(s, {0.56f, 0.34f, 0.22f});
+Paint PaintWriting(const Spot & s) {
+    constexpr Paint PARCHMENT = {0.84f, 0.76f, 0.58f}, INK = {0.26f, 0.20f, 0.24f},
+                    RED = {0.62f, 0.09f, 0.08f};
+    const f32 h = -s.at.z - TABLE;
+    if (s.at.x > 11)
+        return h < 10.7f ? Wood(s, WOOD * 0.8f, VEC_RIGHT)
+                         : Cloth(s, Band(h, 17, 20.5f) > 0.5f ? RED : PARCHMENT);
+    if (s.at.x > -1.5f) return h < 7.5f ? Metal(s, {0.16f, 0.19f, 0.30f}) : Cloth(s, {0.90f, 0.90f, 0.88f});
+    const Coord3f from = s.at - BOOK;
+    const f32 above = from.y * std::sin(DESK_SLOPE) - from.z * std::cos(DESK_SLOPE),
+              down = from.y * std::cos(DESK_SLOPE) + from.z * std::sin(DESK_SLOPE),
+              across = std::fabs(from.x);
+    if (above < -0.6f) return above < -2.2f ? Wood(s, WOOD * 0.8f, VEC_RIGHT) : Leather(s, RED);
+    if (from.x > 11 && from.x < 16 && down < -4 && down > -9) return Cloth(s, RED);  // its first letter
+    const bool isLine = across > 2.6f && across < 16 && std::fabs(down) < 9.4f &&
+                        std::fabs(std::remainder(down, 3.1f)) < 0.75f;
+    return Cloth(s, isLine ? INK : PARCHMENT) * (0.7f + 0.3f * Smooth(0, 2, across));
 }
 
 constexpr Stall STALLS[] = {{PROP_STALL, {0.58f, 0.14f, 0.12f}, LayFruit, PaintFruit},
                             {PROP_STALL_CLOTH, {0.16f, 0.26f, 0.42f}, LayCloth, PaintCloth},
                             {PROP_STALL_IRON, {0.42f, 0.30f, 0.17f}, LayIron, PaintIron},
-                            {PROP_STALL_HERBS, {0.24f, 0.38f, 0.20f}, LayHerbs, PaintHerbs}};
+                            {PROP_STALL_SCROLLS, {0.30f, 0.19f, 0.38f}, LayWriting, PaintWriting}};
 
 void WriteStall(const Stall & look) {
     Solid stall;
@@ -190,7 +207,7 @@ void WriteStall(const Stall & look) {
     look.lay(&stall);
     const auto paint = [&](const Spot & s) {
         const f32 h = -s.at.z;
-        if (h > TABLE + 0.5f && h < 54 && std::fabs(s.at.x) < 43 && s.at.y > -8) return Coat{look.paint(s)};
+        if (h > TABLE + 0.5f && std::fabs(s.at.x) < 43 && s.at.y > -8) return Coat{look.paint(s)};
         const bool isPost = std::fabs(s.at.x) > 43 && std::fabs(h - 30) > 2.5f;
         const f32 plank = std::fabs(std::fmod(s.at.x + 100, 7.6f) - 3.8f);
         return Coat{Wood(s, WOOD, isPost ? VEC_UP : VEC_RIGHT) *
@@ -222,6 +239,45 @@ void WriteStall(const Stall & look) {
     model.AddObstacle({{-50, -4}, {50, -4}, {50, 33}, {-50, 33}});
     model.file.radii.Add({0, 52});
     model.AddView(54, 92);
+    model.Write();
+}
+
+void WriteBookcase() {
+    constexpr f32 HALF = 19, DEEP = 7, SHELF = 22, TOP = 2 * SHELF + 4, BACK = 2;
+    Solid bookcase;
+    bookcase.Add(FormBox(At(0, 0, TOP / 2 - 2), {HALF, DEEP, TOP / 2 + 2}, 0.3f));
+    for (const f32 floor : {3.0f, 3 + SHELF})
+        bookcase.Cut(FormBox(At(0, DEEP, floor + 9.5f), {HALF - 2.5f, BACK, 9.5f}, 0.1f));
+    bookcase.Add(FormBox(At(-6, 0, TOP + 2), {8, 5.5f, 2}, 0.3f, {0, 0, 0.2f}));
+    bookcase.Add(FormBox(At(-5, 0, TOP + 6), {7, 5, 2}, 0.3f, {0, 0, -0.15f}));
+    ModelFile model(PROP_BOOKCASE, {{MDL_NONE, {}}});
+    model.AddSkin(Carve(bookcase, {{-HALF - 3, -DEEP - 3, -TOP - 11}, {HALF + 3, DEEP + 3, 5}},
+                        {1.2f, 130, 128, 128, false,
+                         [](const Spot & s) {
+                             constexpr Paint BINDINGS[] = {{0.46f, 0.12f, 0.10f}, {0.14f, 0.22f, 0.40f},
+                                                           {0.60f, 0.44f, 0.18f}, {0.18f, 0.31f, 0.20f},
+                                                           {0.66f, 0.58f, 0.44f}, {0.33f, 0.17f, 0.32f}};
+                             const f32 h = -s.at.z;
+                             if (h > TOP + 0.3f) return Coat{Leather(s, BINDINGS[h > TOP + 4])};
+                             if (s.normal.y < 0.6f || s.at.y > DEEP - BACK / 2)
+                                 return Coat{Wood(s, WOOD, VEC_RIGHT)};
+                             // The backs of books, each of its own height
+                             constexpr f32 WIDE = 3.7f;
+                             const u32 row = h > 2 + SHELF, book = static_cast<u32>((s.at.x + HALF) / WIDE);
+                             const f32 up = h - 3 - SHELF * static_cast<f32>(row),
+                                       tall = 12.5f + 5 * HashShare(book, row, 1),
+                                       edge = std::fabs(std::remainder((s.at.x + HALF) / WIDE, 1.0f));
+                             if (up > tall) return Coat{WOOD * 0.25f};
+                             const Paint & binding =
+                                 BINDINGS[(book * 5 + row * 3 + book / 4) % std::size(BINDINGS)];
+                             return Coat{Mix(binding, GOLD, Band(up, tall - 4, tall - 2.6f, 0.3f)) *
+                                         (0.45f + 0.75f * Smooth(0, 0.3f, edge))};
+                         }}),
+                  FINISH_PLAIN);
+    model.AddObstacle(
+        {{-HALF - 2, -DEEP - 2}, {HALF + 2, -DEEP - 2}, {HALF + 2, DEEP + 2}, {-HALF - 2, DEEP + 2}});
+    model.file.radii.Add({0, 21});
+    model.AddView(HALF, TOP);
     model.Write();
 }
 
@@ -496,7 +552,7 @@ void FurnitureWrite() {
     WriteBanner(PROP_BANNER_PEAK, {0.80f, 0.80f, 0.78f}, {0.20f, 0.23f, 0.28f}, Peaks);
     WriteBanner(PROP_BANNER_REED, {0.33f, 0.41f, 0.17f}, {0.88f, 0.82f, 0.60f}, Reeds);
     WriteBanner(PROP_BANNER_WAVE, {0.74f, 0.45f, 0.12f}, {0.94f, 0.88f, 0.72f}, Waves);
-    WriteFence(), WriteWell(), WriteCampfire(), WriteBarrel(), WriteCrate(), WriteLantern(), WriteReedLamp(),
-        WriteBoat();
+    WriteFence(), WriteWell(), WriteCampfire(), WriteBarrel(), WriteCrate(), WriteBookcase(), WriteLantern(),
+        WriteReedLamp(), WriteBoat();
     for (const Stall & stall : STALLS) WriteStall(stall);
 }
