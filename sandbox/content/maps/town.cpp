@@ -130,7 +130,7 @@ void Town::Terraces() {
             for (f32 x = BEGIN + length / 2; x < TERRACE; x += length)
                 Put(m_plan.wall, {side * x, step.y - 2}, 180, scale, -4);
             for (f32 x = BEGIN + 150; m_plan.hasHedges && x < TERRACE; x += 190)
-                Put(m_plan.bush, {side * x, step.y + 52}, x * 3, 1.8f, 22);
+                Put(m_plan.bush, {side * x, step.y + 60}, x * 3, 1.5f, 18);
         }
         for (f32 way = -0.5f; way < 2; ++way) {
             const Coord2f at = {0, step.y + way * STAIR_LENGTH};
