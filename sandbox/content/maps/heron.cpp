@@ -7,7 +7,7 @@
 TownPlan HeronPlan() {
     constexpr f32 BANK = DECK_EDGE[0].y;  // there the way to the deck begins
     TownPlan plan = {.file = MAP_HERON};
-    plan.ground = DECK_HEIGHT, plan.quayHalf = 0;
+    plan.ground = DECK_HEIGHT, plan.quayHalf = 0, plan.hasSurf = false;
     plan.square = {0, -420}, plan.squareReach = 520;
     plan.road[0] = plan.square, plan.roadReach = 120, plan.pavedTo = BANK - DECK_END / 2;
     plan.shape = [=](f32 x, f32 y, f32 land) {

@@ -196,9 +196,13 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
     MapShore east = {.texture = SHORE_SURF}, west = east;  // from east to west: the sea lies in the south
     for (f32 x = 6000; x > plan.quayHalf + 60; x -= 110) east.points.push_back({x, land.ShoreAt(x) - 6});
     for (f32 x = -plan.quayHalf - 90; x > -6000; x -= 110) west.points.push_back({x, land.ShoreAt(x) - 6});
-    if (plan.isSpit)
-        map.shores = {ShoreAround({0, 0}, 60, 300, [&](f32 x, f32 y) { return land.HeightAt(x, y); })};
-    else if (!plan.light.isStill)
+    const auto around = [&](const Coord2f & middle, f32 from, f32 to) {
+        return ShoreAround(middle, from, to, [&](f32 x, f32 y) { return land.HeightAt(x, y); });
+    };
+    if (plan.isSpit)  // and the capes on both sides of it
+        map.shores = {around({0, 0}, 58, 307), around({-2700, 2600}, 138, 340),
+                      around({3000, 2600}, 20, 220)};
+    else if (plan.hasSurf)
         map.shores = {east, west};
     map.ambience = SOUND_TOWN, map.music = SOUND_WORLD_MUSIC;
     const Coord2f market = TownPlaceOf(plan.file, PLACE_WELL).point;

@@ -21,6 +21,7 @@ struct TownPlan {
     f32 squareReach = 430;
     std::function<f32(f32 x, f32 y, f32 land)> shape = {};  // what the ground does there besides
     bool isSpit = false;                                    // with the sea on three sides
+    bool hasSurf = true;
     std::vector<TownStep> steps = {};
     PropFile wall = PROP_WALL, stair = PROP_STAIR;  // of the steps
     PropFile quay = PROP_QUAY;                      // its wall, where it is wide enough for one
