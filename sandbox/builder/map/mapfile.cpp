@@ -39,8 +39,7 @@ void MapFile::MakeGround(const HeightAt & height, const TypeAt & type) {
             m_ground.heights.At(column, row) = -height(x, y);
             m_ground.tileIds.At(column, row) = static_cast<u8>(type(x, y));
         }
-    SeparateTypes();
-    m_ground.heights.Close(), m_ground.tileIds.Close();
+    m_ground.heights.Close();
     TrnDataRoundHeights(&m_ground);
 }
 
@@ -72,6 +71,14 @@ f32 MapFile::HeightOf(const Coord2f & point) const {
     const auto & heights = m_ground.heights;
     return -Mix(Mix(heights.At(column, row), heights.At(column + 1, row), u),
                 Mix(heights.At(column, row + 1), heights.At(column + 1, row + 1), u), v);
+}
+
+u8 & MapFile::TypeNear(const Coord2f & point) {
+    const Coord2f at = Tile(point);
+    const auto nearest = [](f32 tile, u32 count) {
+        return static_cast<u32>(std::clamp(std::round(tile), 0.0f, static_cast<f32>(count - 1)));
+    };
+    return m_ground.tileIds.At(nearest(at.x, m_ground.dims.x), nearest(at.y, m_ground.dims.y));
 }
 
 // --- What stands there ------------------------------------------------------------------------------
@@ -231,6 +238,8 @@ static void WriteVisibility(u32 chunks, LayerWriter * layer) {
 // --- The file ---------------------------------------------------------------------------------------
 
 void MapFile::Write(u32 fileId, const ContentPlace & place) {
+    SeparateTypes();
+    m_ground.tileIds.Close();
     GroundShadows shadows(m_ground);
     for (const Shadow & shadow : m_shadows) {
         const Coord2f at = Tile(shadow.centre);

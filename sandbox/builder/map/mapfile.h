@@ -97,6 +97,7 @@ public:
     using TypeAt = std::function<u32(f32 x, f32 y)>;
     void MakeGround(const HeightAt & height, const TypeAt & type);
     f32 HeightOf(const Coord2f & point) const;  // as it comes back from the file
+    u8 & TypeNear(const Coord2f & point);       // of the ground, at the nearest corner; it may be changed
 
     // Degrees count clockwise; 0 looks north. lift: above the ground.
     u32 Add(u32 file, const Coord2f & point, f32 degrees = 0, f32 scale = 1, f32 lift = 0, u32 flags = 0);

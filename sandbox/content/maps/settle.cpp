@@ -1,4 +1,5 @@
 #include "sandbox/content/maps/settle.h"
+#include "engine/map/terrain/terrain.h"
 #include "sandbox/content/maps/files.h"
 #include "sandbox/content/things/files.h"
 
@@ -34,6 +35,12 @@ static const struct {
 
 u32 Settlement::Put(u32 file, const Coord2f & at, f32 degrees, f32 scale, f32 lift) {
     const u32 prop = m_map->Add(file, at, degrees, scale, lift);
+    constexpr f32 BOULDER = 0.85f;                // smaller ones lie between reeds
+    if (file == PROP_ROCK && scale >= BOULDER) {  // nothing grows out of it
+        u8 & ground = m_map->TypeNear(at);
+        const bool isGrown = !(GROUNDS[ground].kind & TRN_KIND_BARE);
+        if (isGrown && ground != GROUND_SAND) ground = GROUND_DIRT;
+    }
     for (const auto & thing : THROWS_SHADOW)
         if (thing.file == file)
             m_map->AddShadow(at, {thing.half.x * scale, thing.half.y * scale}, degrees,
