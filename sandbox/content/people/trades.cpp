@@ -392,7 +392,7 @@ void Winter(const Wearer & w, Garment * g) {
         const f32 fur =
             std::max({arm > 1 ? Smooth(1.72f, 1.75f, arm) : 0, Smooth(neck - 0.9f, neck - 0.6f, h),
                       Smooth(hip - skirt + 3.4f, hip - skirt + 3.1f, h)});
-        if (fur > 0.5f) return Coat{Cloth(s, STRAW * (0.55f + 0.35f * Noise(s.at * 2.6f)))};
+        if (fur > 0.5f) return Coat{Cloth(s, DARK_HIDE * (0.8f + 0.9f * Noise(s.at * 2.6f)))};
         const f32 belt = arm < -0.2f ? Band(h, waist - 0.7f, waist + 0.6f, 0.08f) : 0,
                   open = arm < -0.2f && s.at.y > 0 ? Smooth(0.2f, 0.1f, x) : 0;
         const f32 button =

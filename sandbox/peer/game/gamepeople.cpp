@@ -138,7 +138,6 @@ enum : u32 {  // src/qv/const/composite
     TROUSERS = 2,
     BOOTS,
     GLOVES,
-    GOWN_SKIRT = 12,
     WRAPS = 14,
     DARK_ROBE = 48,
     DARK_GOWN,
@@ -157,15 +156,23 @@ enum : u32 {  // src/qv/const/composite
 };
 
 std::vector<u32> GameFolkWears(const GameInstance & instance) {
-    return {TROUSERS,   BOOTS,
-            GLOVES,     GOWN_SKIRT,
-            WRAPS,      DARK_ROBE,
-            DARK_GOWN,  SHIRT,
-            SKIRT,      CAP,
-            APRON,      TUNIC,
-            QUILT,      TABARD,
-            KETTLE_HAT, COAT_OF_OFFICE,
-            BERET,      GameFolkOf(instance).hat};
+    return {TROUSERS,
+            BOOTS,
+            GLOVES,
+            WRAPS,
+            DARK_ROBE,
+            DARK_GOWN,
+            SHIRT,
+            SKIRT,
+            CAP,
+            APRON,
+            TUNIC,
+            QUILT,
+            TABARD,
+            KETTLE_HAT,
+            COAT_OF_OFFICE,
+            BERET,
+            GameFolkOf(instance).hat};
 }
 
 // So many of his kind, as `isLike` has it, were there before him.
@@ -210,14 +217,9 @@ static Dress DressOf(const GameAgent & agent) {
     static constexpr struct {
         std::u16string_view calling;
         Dress dress;
-    } ROWS[] = {{u"Smith", DRESS_CRAFT},
-                {u"Materials", DRESS_CRAFT},
-                {u"Dyer", DRESS_CRAFT},
-                {u"Archive", DRESS_DESK},
-                {u"Names and scrolls", DRESS_DESK},
-                {u"Guilds", DRESS_DESK},
-                {u"Runes", DRESS_DESK},
-                {u"Books", DRESS_DESK}};
+    } ROWS[] = {{u"Smith", DRESS_CRAFT},  {u"Materials", DRESS_CRAFT}, {u"Dyer", DRESS_CRAFT},
+                {u"Archive", DRESS_DESK}, {u"Collector", DRESS_DESK},  {u"Names and scrolls", DRESS_DESK},
+                {u"Guilds", DRESS_DESK},  {u"Runes", DRESS_DESK},      {u"Books", DRESS_DESK}};
     for (const auto & row : ROWS)
         if (agent.calling == row.calling) return row.dress;
     return DRESS_ANY;
@@ -244,7 +246,7 @@ void GameDressFolk(GamePlayer & seer, const GameAgent & agent) {
     const u32 other =
         sex ? folk.dyes[(color + 3) % ArrayLength(folk.dyes)] : BROWNS[(round + cut) % ArrayLength(BROWNS)];
     const bool isDark = torso == DARK_ROBE, isGown = sex && torso == TUNIC;
-    const u32 legs = isDark ? DARK_GOWN : isGown ? GOWN_SKIRT : torso == APRON ? TROUSERS : SKIRT;
+    const u32 legs = isDark || isGown ? DARK_GOWN : torso == APRON ? TROUSERS : SKIRT;
     TellWorn(seer, agent.id, torso, dye);
     TellWorn(seer, agent.id, legs, isDark || (isGown && round < 2) ? dye : other);
     TellWorn(seer, agent.id, BOOTS, 0x88);

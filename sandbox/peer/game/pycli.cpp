@@ -39,12 +39,14 @@ constexpr u32 TOWN = 5, WILDS = 6, MATCH = 7, CAMP = 60,
 struct Person {
     const char16_t * name;
     Profession profession;
-    u32 sex, hair;
+    u32 sex, face, hair, hairColor;
 
     u32 Appearance() const {
         return CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession) |
                CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, sex) |
-               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, hair);
+               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, face) |
+               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, hair) |
+               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_COLOR, hairColor);
     }
 };
 constexpr u32 STRANGERS = 2, OFFERED = 4;
@@ -54,47 +56,54 @@ constexpr struct Company {  // in each place: that of its ground, or the first o
     Person people[OFFERED];  // henchmen
 } COMPANIES[] = {
     {MAP_TOWN,
-     {{u"Corrie Vane", PROFESSION_SHIELDSWORN, 1, 3}, {u"Bertil Oake", PROFESSION_LAMPBEARER, 0, 1}},
-     {{u"Alden Frew", PROFESSION_SHIELDSWORN, 0, 2},
-      {u"Sister Oona", PROFESSION_LAMPBEARER, 1, 4},
-      {u"Kestrin", PROFESSION_THORNWALKER, 1, 1},
-      {u"Mottle", PROFESSION_ASHREADER, 0, 3}}},
+     {{u"Corrie Vane", PROFESSION_SHIELDSWORN, 1, 0, 3, 0},
+      {u"Bertil Oake", PROFESSION_LAMPBEARER, 0, 1, 1, 1}},
+     {{u"Alden Frew", PROFESSION_SHIELDSWORN, 0, 0, 2, 2},
+      {u"Sister Oona", PROFESSION_LAMPBEARER, 1, 3, 4, 3},
+      {u"Kestrin", PROFESSION_THORNWALKER, 1, 1, 1, 4},
+      {u"Mottle", PROFESSION_ASHREADER, 0, 3, 3, 5}}},
     {MAP_HERON,
-     {{u"Wat Ollery", PROFESSION_THORNWALKER, 0, 2}, {u"Hanne Tide", PROFESSION_REEDKEEPER, 1, 0}},
-     {{u"Brida Flint", PROFESSION_REEDKEEPER, 1, 2},
-      {u"Osk", PROFESSION_THORNWALKER, 0, 4},
-      {u"Brother Wend", PROFESSION_LAMPBEARER, 0, 0},
-      {u"Tarra Sedge", PROFESSION_DUSKHAND, 1, 3}}},
+     {{u"Wat Ollery", PROFESSION_THORNWALKER, 0, 2, 2, 0},
+      {u"Hanne Tide", PROFESSION_REEDKEEPER, 1, 4, 0, 1}},
+     {{u"Brida Flint", PROFESSION_REEDKEEPER, 1, 2, 2, 2},
+      {u"Osk", PROFESSION_THORNWALKER, 0, 3, 4, 3},
+      {u"Brother Wend", PROFESSION_LAMPBEARER, 0, 1, 0, 4},
+      {u"Tarra Sedge", PROFESSION_DUSKHAND, 1, 0, 3, 5}}},
     {MAP_MOLE,
-     {{u"Jessamy Crake", PROFESSION_STORMCALLER, 1, 4}, {u"Torben Rill", PROFESSION_SHIELDSWORN, 0, 1}},
-     {{u"Harl Stonecrop", PROFESSION_SHIELDSWORN, 0, 4},
-      {u"Merrin Gale", PROFESSION_STORMCALLER, 1, 0},
-      {u"Sister Pell", PROFESSION_LAMPBEARER, 1, 2},
-      {u"Grist", PROFESSION_DUSKHAND, 0, 1}}},
+     {{u"Jessamy Crake", PROFESSION_STORMCALLER, 1, 3, 4, 0},
+      {u"Torben Rill", PROFESSION_SHIELDSWORN, 0, 4, 1, 1}},
+     {{u"Harl Stonecrop", PROFESSION_SHIELDSWORN, 0, 1, 4, 2},
+      {u"Merrin Gale", PROFESSION_STORMCALLER, 1, 1, 0, 3},
+      {u"Sister Pell", PROFESSION_LAMPBEARER, 1, 4, 2, 4},
+      {u"Grist", PROFESSION_DUSKHAND, 0, 0, 1, 5}}},
     {MAP_TIDETURN,
-     {{u"Quentin Sparr", PROFESSION_DUSKHAND, 0, 4}, {u"Idony Marsh", PROFESSION_MIRRORWRIGHT, 1, 2}},
-     {{u"Kit Barrow", PROFESSION_DUSKHAND, 0, 2},
-      {u"Ravenna Shaw", PROFESSION_SHIELDSWORN, 1, 1},
-      {u"Silvan Moth", PROFESSION_MIRRORWRIGHT, 0, 3},
-      {u"Orla Quick", PROFESSION_LAMPBEARER, 1, 0}}},
+     {{u"Quentin Sparr", PROFESSION_DUSKHAND, 0, 2, 4, 0},
+      {u"Idony Marsh", PROFESSION_MIRRORWRIGHT, 1, 2, 2, 1}},
+     {{u"Kit Barrow", PROFESSION_DUSKHAND, 0, 3, 2, 2},
+      {u"Ravenna Shaw", PROFESSION_SHIELDSWORN, 1, 0, 1, 3},
+      {u"Silvan Moth", PROFESSION_MIRRORWRIGHT, 0, 3, 3, 4},
+      {u"Orla Quick", PROFESSION_LAMPBEARER, 1, 3, 0, 5}}},
     {MAP_AMBER,
-     {{u"Fiora Calend", PROFESSION_KITHSINGER, 1, 0}, {u"Dante Moraine", PROFESSION_ASHREADER, 0, 2}},
-     {{u"Ramiro Sole", PROFESSION_KITHSINGER, 0, 1},
-      {u"Ines Calvarre", PROFESSION_SHIELDSWORN, 1, 3},
-      {u"Father Lumo", PROFESSION_LAMPBEARER, 0, 4},
-      {u"Zuleika Marr", PROFESSION_STORMCALLER, 1, 2}}},
+     {{u"Fiora Calend", PROFESSION_KITHSINGER, 1, 1, 0, 0},
+      {u"Dante Moraine", PROFESSION_ASHREADER, 0, 1, 2, 1}},
+     {{u"Ramiro Sole", PROFESSION_KITHSINGER, 0, 3, 1, 2},
+      {u"Ines Calvarre", PROFESSION_SHIELDSWORN, 1, 4, 3, 3},
+      {u"Father Lumo", PROFESSION_LAMPBEARER, 0, 1, 4, 4},
+      {u"Zuleika Marr", PROFESSION_STORMCALLER, 1, 2, 2, 5}}},
     {MAP_TARN,
-     {{u"Orm Haldane", PROFESSION_SHIELDSWORN, 0, 3}, {u"Vigdis Rowe", PROFESSION_STORMCALLER, 1, 1}},
-     {{u"Hakkon Dray", PROFESSION_SHIELDSWORN, 0, 0},
-      {u"Sunniva", PROFESSION_ASHREADER, 1, 4},
-      {u"Old Ketil", PROFESSION_LAMPBEARER, 0, 3},
-      {u"Eira Fell", PROFESSION_THORNWALKER, 1, 0}}},
+     {{u"Orm Haldane", PROFESSION_SHIELDSWORN, 0, 4, 3, 0},
+      {u"Vigdis Rowe", PROFESSION_STORMCALLER, 1, 0, 1, 1}},
+     {{u"Hakkon Dray", PROFESSION_SHIELDSWORN, 0, 1, 0, 2},
+      {u"Sunniva", PROFESSION_ASHREADER, 1, 3, 4, 3},
+      {u"Old Ketil", PROFESSION_LAMPBEARER, 0, 1, 3, 6},
+      {u"Eira Fell", PROFESSION_THORNWALKER, 1, 1, 0, 5}}},
     {MAP_REEDGATE,
-     {{u"Sibley Crane", PROFESSION_REEDKEEPER, 1, 3}, {u"Lewin Ash", PROFESSION_LAMPBEARER, 0, 4}},
-     {{u"Dag Hollin", PROFESSION_REEDKEEPER, 0, 1},
-      {u"Maeve Torrin", PROFESSION_LAMPBEARER, 1, 1},
-      {u"Pike", PROFESSION_THORNWALKER, 0, 3},
-      {u"Ulla Renn", PROFESSION_ASHREADER, 1, 2}}},
+     {{u"Sibley Crane", PROFESSION_REEDKEEPER, 1, 4, 3, 0},
+      {u"Lewin Ash", PROFESSION_LAMPBEARER, 0, 1, 4, 1}},
+     {{u"Dag Hollin", PROFESSION_REEDKEEPER, 0, 0, 1, 2},
+      {u"Maeve Torrin", PROFESSION_LAMPBEARER, 1, 2, 1, 3},
+      {u"Pike", PROFESSION_THORNWALKER, 0, 2, 3, 4},
+      {u"Ulla Renn", PROFESSION_ASHREADER, 1, 0, 2, 5}}},
 };
 constexpr u32 HENCHMEN = OFFERED * ArrayLength(COMPANIES);
 constexpr const Person & HenchmanOf(u32 kind) { return COMPANIES[kind / OFFERED].people[kind % OFFERED]; }
