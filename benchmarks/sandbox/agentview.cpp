@@ -76,7 +76,7 @@ static void MeasureViews() {
         if (frames % TICK_FRAMES == 0) AgentApply(AgentClockAdvance{.time = TICK_FRAMES * FRAME_MS});
         if (frames % WALK_FRAMES == 0)
             for (u32 id = 1; id <= PEOPLE; ++id) {
-                const MapPos at = AgentGetServerPoint(id);
+                const MapPos at = AgentGetServerPosition(id);
                 const f32 way = frames / WALK_FRAMES % 2 ? -300 : 300;
                 AgentApply(AgentMove{.agent = id, .position = {at.x, at.y + way}});
             }

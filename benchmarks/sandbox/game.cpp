@@ -24,7 +24,7 @@ BENCH(GameTick) {
     const auto start = std::chrono::steady_clock::now();
     for (u32 tick = 0; tick < TICKS; ++tick) {
         for (auto & [id, agent] : GameGetWorld(*player.instance).agents)
-            if (agent.legs.empty())
+            if (agent.waypoints.empty())
                 GameWalkTo(*player.instance, agent,
                            {static_cast<f32>(id * 37 % 1000), static_cast<f32>(tick * 91 % 1000)});
         game.Tick(TICK_MS);

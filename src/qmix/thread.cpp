@@ -4,10 +4,10 @@ namespace qmix {
 
 u32 ThreadObj::Run(void * param) {
     ThreadObj & thread = *static_cast<ThreadObj *>(param);
-    if (thread.m_urgent) HostThreadRaise();
+    if (thread.m_urgent) HostThreadRaisePriority();
     while (thread.m_running) {
         if (thread.m_periodMs) thread.m_body(thread.m_param);
-        thread.m_wake.Wait(thread.m_periodMs ? thread.m_periodMs : HOST_FOREVER);
+        thread.m_wake.Wait(thread.m_periodMs ? thread.m_periodMs : HOST_INFINITE);
         if (!thread.m_periodMs && thread.m_running) thread.m_body(thread.m_param);
     }
     return 0;
@@ -29,7 +29,7 @@ void ThreadObj::Stop() {
     if (!m_thread) return;
     m_running = false;
     m_wake.Set();
-    HostThreadWait(m_thread, HOST_FOREVER);
+    HostThreadWait(m_thread, HOST_INFINITE);
     HostThreadClose(m_thread);
     m_thread = nullptr;
 }

@@ -150,7 +150,7 @@ TEST_F(BadDayInTown, LeadsThroughTheGateAllTheSame) {
         GamePlayer & who = *player.Servers().Game().Find(u"Sorrel Vane");
         const Coord2f gate = GameGetMap(TOWN).portals[0].point;
         who.refusal = FULL;
-        GameJump(*who.instance, *GameAgentOf(who), {gate.x, gate.y});
+        GameTeleport(*who.instance, *GameFindPlayerAgent(who), {gate.x, gate.y});
         player.Servers().Game().Tick(TICK_MS);
         who.refusal = 0;
     });

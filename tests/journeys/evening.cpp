@@ -97,7 +97,7 @@ void Evening::Do(std::initializer_list<void (Evening::*)()> steps) {
 // --- before the game
 
 void Evening::MakeAccount() {
-    m_player.Click("Create an account");
+    m_player.Click("Create account");
     m_player.Type("NameFirstEdit", "Mira");
     m_player.Type("NameLastEdit", "Holt");
     m_player.Type("Address2Edit", "Mill Lane 3");
@@ -288,12 +288,12 @@ void Evening::Sell() {
 void Evening::ChangeOptions() {
     m_player.Key(GmKeyOf(CONST_KEY_OPEN_OPTIONS));
     m_player.Click("General");
-    m_player.Click("Times in the chat");
+    m_player.Click("Show chat timestamps");
     m_player.Click("Keys");
     m_player.Click("Interact");
     m_player.Click("EdtKey");
     m_player.Key('J');
-    m_player.Click("Use this key");
+    m_player.Click("Assign");
     m_player.Key(GmKeyOf(CONST_KEY_OPEN_OPTIONS));
 }
 

@@ -33,7 +33,7 @@ protected:
     void AtServer(const F & act) {
         m_player.Servers().Run([&] {
             GamePlayer * player = m_player.Servers().Game().Find(u"Sorrel Vane");
-            act(*player->instance, *GameAgentOf(*player));
+            act(*player->instance, *GameFindPlayerAgent(*player));
         });
     }
     // The first one who is more than that away; brought there, seen from where the player looks.
@@ -41,15 +41,17 @@ protected:
         u32 found = 0;
         const Coord2f look = AgentGetFacing(Own());
         AtServer([&](GameInstance & instance, const GameAgent & own) {
-            const MapPos at = GamePointOf(instance, own);
+            const MapPos at = GameGetMapPos(instance, own);
             const Coord2f to = {at.x + look.x * way.x - look.y * way.y,
                                 at.y + look.y * way.x + look.x * way.y};
             for (auto & [id, agent] : GameGetWorld(instance).agents) {
-                if (agent.def != GAME_CHAR || agent.team != team || agent.player || agent.IsDead()) continue;
+                if (agent.type != GAME_AGENT_CHARACTER || agent.team != team || agent.player ||
+                    agent.IsDead())
+                    continue;
                 agent.order = {};
-                agent.home = to;
-                agent.isStroller = false;
-                GameJump(instance, agent, {to.x, to.y, at.plane});
+                agent.spawnPoint = to;
+                agent.canWander = false;
+                GameTeleport(instance, agent, {to.x, to.y, at.plane});
                 found = id;
                 return;
             }
@@ -76,9 +78,9 @@ protected:
                 constexpr f32 NEAR = 1500;
                 own.health = 1;
                 for (const auto & [id, agent] : GameGetWorld(instance).agents)
-                    if (agent.def == GAME_CHAR &&
-                        Between(GameWhere(instance, agent), GameWhere(instance, own)) < NEAR)
-                        there[id] = GameWhere(instance, agent);
+                    if (agent.type == GAME_AGENT_CHARACTER &&
+                        Between(GameGetPosition(instance, agent), GameGetPosition(instance, own)) < NEAR)
+                        there[id] = GameGetPosition(instance, agent);
             });
             for (const auto & [id, point] : there) {
                 if (!AgentValidate(id)) continue;  // he has just come
@@ -94,7 +96,9 @@ protected:
     }
     void Rest(const char * what) {
         Watch(2000, what);
-        AtServer([&](GameInstance & instance, const GameAgent & own) { m_there = GameWhere(instance, own); });
+        AtServer([&](GameInstance & instance, const GameAgent & own) {
+            m_there = GameGetPosition(instance, own);
+        });
         EXPECT_LT(Between(m_there, AgentGetPosition(Own())), 2) << what;
     }
 
@@ -117,8 +121,8 @@ protected:
         constexpr i32 WIDTH = 1024, HEIGHT = 768, STEP = 6;
         for (i32 y = isName ? HEIGHT - STEP : 0; y >= 0 && y < HEIGHT; y += isName ? -STEP : STEP)
             for (i32 x = 0; x < WIDTH; x += STEP)
-                if (AvPick(AvMaskOf(CHAR_ENEMY), {2.0f * static_cast<f32>(x) / WIDTH - 1,
-                                                  1 - 2.0f * static_cast<f32>(y) / HEIGHT}) == agent)
+                if (AvPick(AvAllegianceMask(CHAR_ENEMY), {2.0f * static_cast<f32>(x) / WIDTH - 1,
+                                                          1 - 2.0f * static_cast<f32>(y) / HEIGHT}) == agent)
                     return {x, y};
         ADD_FAILURE() << "he is not in the picture";
         return {};
@@ -128,17 +132,17 @@ protected:
         AtServer([&](GameInstance & instance, GameAgent &) {
             std::vector<u32> beasts;
             for (const auto & [id, agent] : GameGetWorld(instance).agents)
-                if (agent.def == GAME_CHAR && agent.team == GAME_TEAM_BEASTS && !agent.player)
+                if (agent.type == GAME_AGENT_CHARACTER && agent.team == GAME_TEAM_MONSTERS && !agent.player)
                     beasts.push_back(id);
-            for (usize i = 1; i < beasts.size(); ++i) GameRemove(instance, beasts[i]);
+            for (usize i = 1; i < beasts.size(); ++i) GameRemoveAgent(instance, beasts[i]);
         });
     }
     // One whom the player can hurt at once, and who has not been.
     u32 PlaceFoe(const Coord2f & way) {
-        const u32 foe = Place(GAME_TEAM_BEASTS, way);
+        const u32 foe = Place(GAME_TEAM_MONSTERS, way);
         AtServer([&](GameInstance & instance, GameAgent & own) {
             GameFindAgent(instance, foe)->health = own.energy = 1;
-            for (GameBar::Slot & slot : own.bar->slots) slot.readyMs = 0;
+            for (GameSkillBar::Slot & slot : own.skillBar->slots) slot.readyMs = 0;
         });
         return foe;
     }
@@ -165,22 +169,22 @@ void Figure::PlayAll() {
     EXPECT_GT(Watch(1000, "walks"), 150);
     Release('W');
     Rest("stands");
-    const u32 folk = Place(GAME_TEAM_TOWN, {-700, 0});
+    const u32 folk = Place(GAME_TEAM_NEUTRAL, {-700, 0});
     Tap(CONST_KEY_INTERACT);
     EXPECT_GT(Watch(2500, "goes to talk"), 300);
-    Place(GAME_TEAM_TOWN, {500, 300});
+    Place(GAME_TEAM_NEUTRAL, {500, 300});
     CharCliFollow(folk);
     EXPECT_GT(Watch(2000, "follows"), 200);
     Rest("has followed");
 
     GoTo(m_player, WILDS);
-    Place(GAME_TEAM_BEASTS, {1500, 0});  // behind him is the gate
+    Place(GAME_TEAM_MONSTERS, {1500, 0});  // behind him is the gate
     Tap(CONST_KEY_INTERACT);
     EXPECT_GT(Watch(2500, "runs to attack"), 300);
-    Place(GAME_TEAM_BEASTS, {-300, 0});
+    Place(GAME_TEAM_MONSTERS, {-300, 0});
     Press('W');
     Watch(800, "runs past");
-    const u32 foe = Place(GAME_TEAM_BEASTS, {300, 300});
+    const u32 foe = Place(GAME_TEAM_MONSTERS, {300, 300});
     Tap(CONST_KEY_SKILL1);
     EXPECT_LT(Watch(2500, "casts, the key held"), 100);
     EXPECT_LT(AvGetHealth(foe).fraction, 1);
@@ -189,7 +193,7 @@ void Figure::PlayAll() {
 
     Press('W');
     Watch(500, "runs");
-    AtServer([](GameInstance & instance, GameAgent & own) { GameThrowDown(instance, own); });
+    AtServer([](GameInstance & instance, GameAgent & own) { GameKnockDown(instance, own); });
     Watch(2500, "lies");
     EXPECT_GT(Watch(1000, "runs on"), 150);
     AtServer([](GameInstance & instance, GameAgent & own) { GameHalt(instance, own); });
@@ -219,16 +223,16 @@ TEST_F(Figure, GoesHisOwnWayWhateverIsUnderWay) {
         EXPECT_LT(Watch(900, what), 60) << what << ": no key is down";
         Rest(what);
     };
-    Place(GAME_TEAM_BEASTS, {200, 1600});
+    Place(GAME_TEAM_MONSTERS, {200, 1600});
     Tap(CONST_KEY_SKILL1);  // out of reach: he would be led there
     walk("has asked for a skill");
     AtServer([](GameInstance & instance, GameAgent & own) {
-        const MapPos at = GamePointOf(instance, own);
+        const MapPos at = GameGetMapPos(instance, own);
         GameWalkTo(instance, own, {at.x + 500, at.y, at.plane});
     });
     walk("was led elsewhere");
     for (const u32 key : {'Q', 'E'}) {
-        Place(GAME_TEAM_BEASTS, {300, 0});
+        Place(GAME_TEAM_MONSTERS, {300, 0});
         Press(key);
         Watch(600, "steps aside");
         Release(key);
@@ -252,7 +256,7 @@ TEST_F(Figure, LooksRoundInAFight) {
     constexpr f32 SIXTY_DEGREES = 1.0472f;
     GoTo(m_player, WILDS);
     m_close = 60;
-    const u32 foe = Place(GAME_TEAM_BEASTS, {-80, 0});
+    const u32 foe = Place(GAME_TEAM_MONSTERS, {-80, 0});
     const auto heal = [&] {
         AtServer([&](GameInstance & instance, GameAgent &) { GameFindAgent(instance, foe)->health = 1; });
     };
@@ -286,7 +290,7 @@ TEST_F(Figure, LooksRoundInAFight) {
     yaw = Yaw();
     Tap(CONST_KEY_TURN_AROUND);
     for (u32 i = 0; i < 13; ++i) m_player.OneFrame();
-    Place(GAME_TEAM_BEASTS, {0, 80});
+    Place(GAME_TEAM_MONSTERS, {0, 80});
     Tap(CONST_KEY_TURN_AROUND);
     for (u32 i = 0; i < 13; ++i) m_player.OneFrame();
     Tap(CONST_KEY_INTERACT);  // the foe stands beside him
@@ -427,18 +431,18 @@ TEST_F(Figure, LeavesTheGatewaysFloorBehind) {
     constexpr MapPos GATEWAY = {0, TOWN_WALL_Y, 1}, BEFORE_IT = {0, TOWN_WALL_Y - 60, 0};
     constexpr Coord2f WAY = {0, -768};
     AtServer([&](GameInstance & instance, GameAgent & own) {
-        GameJump(instance, own, GATEWAY);
-        GameWalkAlong(instance, own, BEFORE_IT, WAY, 1, 1);
+        GameTeleport(instance, own, GATEWAY);
+        GameWalkBy(instance, own, BEFORE_IT, WAY, 1, 1);
     });
     m_player.Wait(1000);
     AtServer([](GameInstance & instance, GameAgent & own) {
         GameHalt(instance, own);
-        EXPECT_EQ(GamePointOf(instance, own).plane, 0u);
+        EXPECT_EQ(GameGetMapPos(instance, own).plane, 0u);
     });
     m_player.Wait(2000);
     AtServer([](GameInstance & instance, GameAgent & own) {  // whatever has led him there
-        const Coord2f at = GameWhere(instance, own);
-        GameJump(instance, own, {at.x, at.y, 1});
+        const Coord2f at = GameGetPosition(instance, own);
+        GameTeleport(instance, own, {at.x, at.y, 1});
     });
     m_player.Wait(2000);
     Press('W');
@@ -446,7 +450,7 @@ TEST_F(Figure, LeavesTheGatewaysFloorBehind) {
     Release('W');
 
     // By a click through it, which a key ends behind it.
-    AtServer([&](GameInstance & instance, GameAgent & own) { GameJump(instance, own, GATEWAY); });
+    AtServer([&](GameInstance & instance, GameAgent & own) { GameTeleport(instance, own, GATEWAY); });
     m_player.Wait(500);
     CharCliGoToPoint({0, TOWN_WALL_Y - 700, 0});
     m_player.Until([&] { return AgentGetPoint(Own()).y < BEFORE_IT.y - 40; });
@@ -455,7 +459,7 @@ TEST_F(Figure, LeavesTheGatewaysFloorBehind) {
     Release('W');
     m_player.Wait(3000);
     AtServer(
-        [](GameInstance & instance, GameAgent & own) { EXPECT_EQ(GamePointOf(instance, own).plane, 0u); });
+        [](GameInstance & instance, GameAgent & own) { EXPECT_EQ(GameGetMapPos(instance, own).plane, 0u); });
     EXPECT_EQ(AgentGetPoint(Own()).plane, 0u) << "at his client, too";
 }
 

@@ -31,8 +31,8 @@ static u32 PutBeast(Player & player, const Coord2f & at) {  // 0: there is none
     player.Servers().Run([&] {
         for (GameInstance & here : player.Servers().Game().Instances())
             for (auto & [id, agent] : GameGetWorld(here).agents)
-                if (!beast && !here.players.empty() && agent.team == GAME_TEAM_BEASTS)
-                    GameJump(here, agent, {at.x, at.y}), beast = id;
+                if (!beast && !here.players.empty() && agent.team == GAME_TEAM_MONSTERS)
+                    GameTeleport(here, agent, {at.x, at.y}), beast = id;
     });
     return beast;
 }
@@ -49,7 +49,7 @@ static void OpenByKey(Player & player, u32 chest) {
     player.Wait(1000);
     const Coord2f & ahead = AvGetCameraDir2d();
     const u32 beast = PutBeast(player, {at.x + BEHIND * ahead.x, at.y + BEHIND * ahead.y});
-    player.Until([] { return AvFilter(AvSelectGetAutoTarget(), AvMaskOf(CHAR_ENEMY)); });
+    player.Until([] { return AvFilter(AvSelectGetAutoTarget(), AvAllegianceMask(CHAR_ENEMY)); });
     player.Key(GmKeyOf(CONST_KEY_TARGET_NEAREST_ITEM));
     EXPECT_EQ(AvSelectGetTarget(), chest);
     player.Key(GmKeyOf(CONST_KEY_INTERACT));
@@ -73,7 +73,7 @@ TEST(Finds, FallOutOfChestsAndBeasts) {
     GoTo(player, WILDS);
     MakeStrong(player);
     OpenByKey(player, FindOne(AV_TYPE_GADGET));
-    const u32 beast = AvTargetNearest(AvMaskOf(CHAR_ANIMAL) | AvMaskOf(CHAR_ENEMY));
+    const u32 beast = AvTargetNearest(AvAllegianceMask(CHAR_ANIMAL) | AvAllegianceMask(CHAR_ENEMY));
     ASSERT_TRUE(beast);
     CharCliAttack(beast, false);
     player.Until([&] { return (item = FindOne(AV_TYPE_ITEM)) != 0; });

@@ -15,9 +15,10 @@ static bool IsInTheWorld(Peer & peer, Coord2f * place) {
     bool isThere = false;
     peer.Run([&] {
         GamePlayer * const player = peer.Game().Find(CHARACTER);
-        const GameAgent * const agent = player && player->isInside ? GameAgentOf(*player) : nullptr;
+        const GameAgent * const agent =
+            player && player->hasLoadedMap ? GameFindPlayerAgent(*player) : nullptr;
         isThere = agent != nullptr;
-        if (agent) *place = GameWhere(*player->instance, *agent);
+        if (agent) *place = GameGetPosition(*player->instance, *agent);
     });
     return isThere;
 }

@@ -141,7 +141,7 @@ TEST_F(SlowServers, BeginAnewWhileHeIsAway) {
         player.Wait(1000);
     };
     const auto logIn = [&] {
-        player.Until([&] { return player.Sees("Your session has ended"); });
+        player.Until([&] { return player.Sees("Your session has expired"); });
         player.Picture("anew_password");
         player.Type("sandbox");
         player.Key(OS_KEY_ENTER);

@@ -141,7 +141,7 @@ TEST(Journey, FriendsMeetAsManyAsTheyAre) {
         for (const GameInstance & instance : player.Servers().Game().Instances())
             if (instance.place.map == MATCH)
                 opponents = static_cast<u32>(
-                    std::ranges::count(instance.players, GAME_TEAM_BEASTS, &GamePlayer::team));
+                    std::ranges::count(instance.players, GAME_TEAM_MONSTERS, &GamePlayer::team));
     });
     EXPECT_EQ(opponents, 2u);
     guest.Await(player);

@@ -155,7 +155,8 @@ static std::string Have(Player & player) {
                 GamePlayer & one = *game.Find(name);
                 const GameBelongings & has = GameGetBelongings(one);
                 all += Narrow(name) + " in " + std::to_string(one.instance->place.map) + ", gold " +
-                       std::to_string(has.gold) + ", experience " + one.character->blocks["experience"] + ":";
+                       std::to_string(has.gold) + ", experience " + one.character->saveData["experience"] +
+                       ":";
                 std::set<std::string> things;
                 for (const GameThing & thing : has.things)
                     things.insert(' ' + std::to_string(thing.bag) + '/' + std::to_string(thing.place) + ' ' +

@@ -44,7 +44,7 @@ public:
         MapPos point;
         Servers().Run([&] {
             GamePlayer * player = Servers().Game().Find(u"Sorrel Vane");
-            point = GamePointOf(*player->instance, *GameAgentOf(*player));
+            point = GameGetMapPos(*player->instance, *GameFindPlayerAgent(*player));
         });
         return point;
     }
@@ -75,7 +75,8 @@ TEST(Walk, WhomAGuildHiresCanBeReached) {
     for (u32 service = 0; service < GUILD_SERVICES; ++service) GameVendorHire(hall, service);
     EXPECT_EQ(GameGetWorld(hall).agents.size(), 5u);
     for (const auto & [id, agent] : GameGetWorld(hall).agents)
-        EXPECT_TRUE(GameIsOpen({agent.home.x, agent.home.y})) << agent.home.x << ' ' << agent.home.y;
+        EXPECT_TRUE(GameIsWalkable({agent.spawnPoint.x, agent.spawnPoint.y}))
+            << agent.spawnPoint.x << ' ' << agent.spawnPoint.y;
     GameMapsUse("");
 }
 

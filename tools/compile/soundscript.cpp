@@ -7,7 +7,7 @@
 #include <map>
 #include <sstream>
 
-static constexpr const char * NAMES[SND_OPS] = {
+static constexpr const char * NAMES[SND_NUM_OPS] = {
     "push_var",       "store_var",    "push",
     "drop",           "add",          "sub",
     "less",           "jump_if_zero", "jump_if_not_zero",
@@ -36,14 +36,14 @@ struct Assembler {
 
     void Emit(u8 opcode, u32 operand = 0) {
         code.push_back(opcode);
-        for (u32 i = 0; i < SND_OP_BYTES[opcode]; ++i) code.push_back(static_cast<u8>(operand >> 8 * i));
+        for (u32 i = 0; i < SND_OPERAND_BYTES[opcode]; ++i) code.push_back(static_cast<u8>(operand >> 8 * i));
     }
     u32 Number(const std::string & word) const {
         char * end = nullptr;
         const u32 number = static_cast<u32>(std::strtoll(word.c_str(), &end, 0));
         if (!*end) return number;
         const auto file = files.find(word);
-        return file == files.end() ? SndPackName(word.c_str()) : static_cast<u32>(file->second);
+        return file == files.end() ? SndNameToId(word.c_str()) : static_cast<u32>(file->second);
     }
 
     std::string AddFile(std::istringstream & words) {
@@ -61,11 +61,11 @@ struct Assembler {
 
     std::string AddInstruction(const std::string & name, std::istringstream & words) {
         u8 opcode = 0;
-        while (opcode < SND_OPS && name != NAMES[opcode]) ++opcode;
-        if (opcode == SND_OPS) return "no such instruction: " + name;
+        while (opcode < SND_NUM_OPS && name != NAMES[opcode]) ++opcode;
+        if (opcode == SND_NUM_OPS) return "no such instruction: " + name;
         std::vector<std::string> arguments;
         for (std::string word; words >> word;) arguments.push_back(word);
-        if (SND_OP_BYTES[opcode]) {
+        if (SND_OPERAND_BYTES[opcode]) {
             if (arguments.size() != 1) return name + " needs one number";
             const bool isJump = opcode >= SND_OP_JUMP_IF_ZERO && opcode <= SND_OP_JUMP;
             if (isJump) jumps.emplace_back(static_cast<u32>(code.size() + 1), arguments[0]);
@@ -118,7 +118,7 @@ SoundScript SoundScriptCompile(const std::string & text) {
     }
     result.error = assembler.Link();
     if (!result.error.empty()) return result;
-    const HandleOwner<HRiff> riff = RiffCreate(RIFF_TYPE_SOUND);
+    const HandleOwner<HRiff> riff = RiffCreate(RIFF_TYPE_SOUND_SCRIPT);
     TArray<u8> image;
     WriteChunk(riff, SND_SCRIPT_STRINGS, assembler.strings.data(), assembler.strings.size() * 2);
     WriteChunk(riff, SND_SCRIPT_CODE, assembler.code.data(), assembler.code.size());

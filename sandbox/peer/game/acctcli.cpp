@@ -10,15 +10,15 @@ static void Tell(GamePlayer & player) {
     AccountTellUsed tell = {};
     if (player.account)
         for (const auto & [feature, count] : player.account->features)
-            if (const u32 used = GameNumberIn(player.account->blocks, BlockOf(feature)))
+            if (const u32 used = GameGetSavedNumber(player.account->saveData, BlockOf(feature)))
                 tell.used.items[tell.used.count++] = {feature, used};
     player.Send(tell);
 }
 
 void GameSettleFeatures(PeerAccount & account) {
     for (auto & [feature, count] : account.features) {
-        count -= std::min(count, GameNumberIn(account.blocks, BlockOf(feature)));
-        account.blocks.erase(BlockOf(feature));
+        count -= std::min(count, GameGetSavedNumber(account.saveData, BlockOf(feature)));
+        account.saveData.erase(BlockOf(feature));
     }
 }
 
@@ -28,9 +28,9 @@ u32 GameCountFeature(const PeerAccount & account, u32 feature) {
 }
 bool GameUseFeature(GamePlayer & player, u32 feature) {
     if (!player.account || player.account->role == PEER_ROLE_MASTER) return true;
-    const u32 used = GameNumberIn(player.account->blocks, BlockOf(feature));
+    const u32 used = GameGetSavedNumber(player.account->saveData, BlockOf(feature));
     if (used >= GameCountFeature(*player.account, feature)) return false;
-    player.account->blocks[BlockOf(feature)] = std::to_string(used + 1);
+    player.account->saveData[BlockOf(feature)] = std::to_string(used + 1);
     Tell(player);
     return true;
 }

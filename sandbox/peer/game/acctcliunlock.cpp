@@ -14,8 +14,8 @@
 
 static constexpr char BLOCK[] = "unlocked";  // "s17 h3 "
 
-static GameBlocks & KeptOf(GamePlayer & player) {  // without an account, as in tests, his own
-    return player.account ? player.account->blocks : player.character->blocks;
+static GameSaveData & KeptOf(GamePlayer & player) {  // without an account, as in tests, his own
+    return player.account ? player.account->saveData : player.character->saveData;
 }
 static std::string Word(u32 kind, u32 number) {
     constexpr char KINDS[] = {'p', 'h', 's', 'm'};  // by UnlockKind
@@ -39,7 +39,7 @@ bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 number) {
     if (kind == UNLOCK_SKILL) {
         const ConstSkill & row = ConstSkillGet(number);
         const auto isOnFirstBar = [&] {  // heroes begin with it
-            return GameBarOf(row.profession)->Find(number, 0) < SKILL_SLOTS;
+            return GameSkillBarOf(row.profession)->Find(number, 0) < SKILL_SLOTS;
         };
         return row.isUnlockable &&
                (!(row.flags & SKILL_ELITE) || HasBoughtSkills(player, row.chapter) || isOnFirstBar());
@@ -55,10 +55,10 @@ void GameUnlock(GamePlayer & player, u32 kind, u32 number) {
     for (GameInstance & instance : GetPeerGame()->Instances())
         for (GamePlayer * other : instance.players) {
             if (other != &player && (!player.account || other->account != player.account)) continue;
-            if (kind == UNLOCK_HERO && other->isInside && !GameHasHero(*other, number))
+            if (kind == UNLOCK_HERO && other->hasLoadedMap && !GameHasHero(*other, number))
                 GameMeetHero(*other, number);
             other->Send(tell);
-            if (kind == UNLOCK_SKILL && other->isInside && other->character->blocks.contains("matches"))
+            if (kind == UNLOCK_SKILL && other->hasLoadedMap && other->character->saveData.contains("matches"))
                 GameTellSkills(*other);
         }
 }
@@ -83,7 +83,7 @@ static void DoUnlock(GamePlayer & player, const std::string & what) {
     const auto next = [&](UnlockKind kind, u32 count, auto isThere) {
         for (u32 i = 1; i < count; ++i)
             if (isThere(i) && !GameHasUnlocked(player, kind, i)) return GameUnlock(player, kind, i);
-        GameTell(player, "You have them all.");
+        GameSendSystemText(player, "You have them all.");
     };
     if (what == "map") return player.Send(UnlockTell{.kind = UNLOCK_MAP, .number = WILDS});
     if (what == "hero")

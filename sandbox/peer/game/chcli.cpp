@@ -26,14 +26,14 @@ CharTellPlayer GameDescribe(const GamePlayer & player) {
                            .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance),
                            .secondary = GameProfessionsOf(player).secondary,
                            .level = GameLevelOf(player),
-                           .isPvp = player.character->blocks.contains("matches")};
+                           .isPvp = player.character->saveData.contains("matches")};
     GamePut(tell.name, player.character->name.c_str());
     return tell;
 }
 
 static void OnView(GamePlayer & player) {
-    player.Send(AgentClockSet{.time = GameGetWorld(*player.instance).time});
-    const std::string & prefs = player.character->blocks["prefs"];
+    player.Send(AgentClockSet{.time = GameGetWorld(*player.instance).nowMs});
+    const std::string & prefs = player.character->saveData["prefs"];
     CharTellPrefs tell = {};
     tell.record.count = static_cast<u32>(prefs.size());
     std::copy(prefs.begin(), prefs.end(), tell.record.items);
@@ -53,14 +53,14 @@ struct LastPlace {  // of who was cut off
 static bool IsFloorGone(GameInstance & instance, const LastPlace & last, const Coord2f & start) {
     const PropContextScope scope(GameGetWorld(instance).context);
     return MapIsInPathArea({start.x, start.y}) &&
-           !MapIsInPathArea(GameOnFloor({last.point.x, last.point.y, last.plane}));
+           !MapIsInPathArea(GameSnapToFloor({last.point.x, last.point.y, last.plane}));
 }
 static LastPlace FindStart(GamePlayer & player) {
     GameInstance & here = *player.instance;
     const u32 map = here.place.map;
-    const auto last = player.character->blocks.find("point");
+    const auto last = player.character->saveData.find("point");
     LastPlace place = {};
-    if (last != player.character->blocks.end())
+    if (last != player.character->saveData.end())
         std::memcpy(&place, last->second.data(), std::min(last->second.size(), sizeof(place)));
     const bool isBack =  // also from a match that he has only watched: else his last place is there
         map == place.map && (map == player.cameFrom || GameIsOfOneParty(player.cameFrom));
@@ -68,17 +68,17 @@ static LastPlace FindStart(GamePlayer & player) {
     if (isBack && !IsFloorGone(here, place, start)) {
         GameAgent self;
         self.player = &player;
-        const MapPos room = GameFindRoom(here, {place.point.x, place.point.y, place.plane}, self);
+        const MapPos room = GameFindFreePosition(here, {place.point.x, place.point.y, place.plane}, self);
         place.point = {room.x, room.y};
         return place;
     }
-    const MapPos room = GameFindRoom(here, {start.x, start.y});
+    const MapPos room = GameFindFreePosition(here, {start.x, start.y});
     return {map, {room.x, room.y}, isBack ? place.morale : MORALE_NEUTRAL};
 }
 
 // The others know him before his map stands: he may be of their party. Of who only watches nobody hears.
 static void OnEnter(GamePlayer & player) {
-    if (!player.isObserver) player.instance->SendInside(GameDescribe(player));
+    if (!player.isObserver) player.instance->Broadcast(GameDescribe(player));
 }
 static void OnAgents(GamePlayer & player) {
     GameInstance & instance = *player.instance;
@@ -91,23 +91,24 @@ static void OnAgents(GamePlayer & player) {
         own.team = player.team;
         own.player = &player;
         own.level = GameLevelOf(player);
-        own.point = own.home = start.point;
-        own.arrivedMs = own.actedMs = GameGetWorld(instance).time;
-        GameAgent & added = GameAdd(instance, own);
+        own.initialPosition = own.spawnPoint = start.point;
+        own.arrivedMs = own.lastOrderMs = GameGetWorld(instance).nowMs;
+        GameAgent & added = GameAddAgent(instance, own);
         player.agent = added.id;
         if (start.plane)  // on a bridge, not below it
-            GameJump(instance, added, {start.point.x, start.point.y, start.plane});
+            GameTeleport(instance, added, {start.point.x, start.point.y, start.plane});
         const f32 turn = GameGetSpawn(instance.place.map, player.gate).facing;
         const Coord2f way =
             start.facing == Coord2f{} ? Coord2f{std::cos(turn), std::sin(turn)} : start.facing;
-        GameFace(instance, added, {own.point.x + 100 * way.x, own.point.y + 100 * way.y});
+        GameTurnToward(instance, added,
+                       {own.initialPosition.x + 100 * way.x, own.initialPosition.y + 100 * way.y});
         GameArm(instance, added, GameOutfitOf(player));
         if (start.morale != MORALE_NEUTRAL) GameSetMorale(instance, added.id, start.morale);
     }
-    player.isInside = true;
+    player.hasLoadedMap = true;
     // Where there is no room elsewhere he arrives in a gate, and does not want to go again.
     player.isRefused = true;
-    if (player.agent) GameTellAgent(player, *GameAgentOf(player));
+    if (player.agent) GameTellAgent(player, *GameFindPlayerAgent(player));
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
         if (id != player.agent) GameTellAgent(player, agent);
 }
@@ -122,25 +123,25 @@ static void OnWindows(GamePlayer & player) {
 }
 
 static void OnKeep(GamePlayer & player) {
-    if (player.isInside) player.character->blocks[GAME_SEEN] = "1";
-    const GameAgent * agent = GameAgentOf(player);
+    if (player.hasLoadedMap) player.character->saveData[GAME_SEEN] = "1";
+    const GameAgent * agent = GameFindPlayerAgent(player);
     if (!agent) return;
-    const MapPos at = GamePointOf(*player.instance, *agent);
+    const MapPos at = GameGetMapPos(*player.instance, *agent);
     AgentAdd now;
     const PropContextScope scope(GameGetWorld(*player.instance).context);
-    AgentDescribe(agent->id, &now);
+    AgentGetState(agent->id, &now);
     const u32 map = player.instance->place.map;
     const u32 morale = GameMoraleOf(*player.instance, agent->id);
     LastPlace place = {map, {at.x, at.y}, morale, at.plane, now.direction};
     // Whoever gets up outside does so where the map begins: around his body stand those who have felled him.
     if (agent->IsDead() && ConstMissionGet(map).type == MISSION_TYPE_EXPLORABLE)
         place = {map, GameGetSpawn(map, 0).point, morale};
-    player.character->blocks["point"].assign(reinterpret_cast<const char *>(&place), sizeof(place));
+    player.character->saveData["point"].assign(reinterpret_cast<const char *>(&place), sizeof(place));
 }
 static void OnLeave(GamePlayer & player) {
-    player.isInside = false;
-    GameRemove(*player.instance, player.agent);
-    if (!player.isObserver) player.instance->SendInside(CharTellPlayerGone{.player = player.number});
+    player.hasLoadedMap = false;
+    GameRemoveAgent(*player.instance, player.agent);
+    if (!player.isObserver) player.instance->Broadcast(CharTellPlayerGone{.player = player.number});
 }
 
 // --- time
@@ -148,9 +149,9 @@ static void OnLeave(GamePlayer & player) {
 // All of a party go together, whoever of them is the first.
 static void TryPortals(GameInstance & instance) {
     for (GamePlayer * player : instance.players) {
-        const GameAgent * agent = GameAgentOf(*player);
+        const GameAgent * agent = GameFindPlayerAgent(*player);
         if (!agent || !player->peer || player->isTravelling) continue;
-        const Coord2f at = GameWhere(instance, *agent);
+        const Coord2f at = GameGetPosition(instance, *agent);
         bool isInGate = false;
         for (const GamePortal & portal : GameGetMap(instance.place.map).portals) {
             const f32 dx = at.x - portal.point.x, dy = at.y - portal.point.y;
@@ -159,7 +160,7 @@ static void TryPortals(GameInstance & instance) {
             if (player->isRefused) continue;  // he may try again when he has stepped out
             const AskTravel target = GameTravelTo(portal.map);
             player->isTravelling = true;
-            GameParty * const party = GamePartyOf(*player);
+            GameParty * const party = GameGetParty(*player);
             const u32 gate = instance.place.map;
             party ? GamePartyTravel(*party, target, gate) : GameTravel(*player, target, gate);
         }
@@ -171,15 +172,15 @@ static void TryPortals(GameInstance & instance) {
 static void CheckOne(GameInstance & instance) {
     constexpr u32 TICKS = 20;
     const GameWorld & world = GameGetWorld(instance);
-    if (world.agents.empty() || GameRandom(instance, TICKS)) return;
+    if (world.agents.empty() || GameRandomBelow(instance, TICKS)) return;
     const auto agent =
-        std::next(world.agents.begin(), GameRandom(instance, static_cast<u32>(world.agents.size())));
+        std::next(world.agents.begin(), GameRandomBelow(instance, static_cast<u32>(world.agents.size())));
     u32 sum;
     {
         const PropContextScope scope(world.context);
         sum = AgentGetServerChecksum(agent->first);
     }
-    instance.SendInside(AgentCheck{.agent = agent->first, .checksum = sum});
+    instance.Broadcast(AgentCheck{.agent = agent->first, .checksum = sum});
 }
 
 static void OnTick(GameInstance & instance, u32 ms) {
@@ -188,16 +189,16 @@ static void OnTick(GameInstance & instance, u32 ms) {
         world.stalledMs -= std::min(world.stalledMs, ms);
         return;
     }
-    world.time += ms;
-    GameDrive(instance, AgentClockAdvance{.time = ms});
+    world.nowMs += ms;
+    GameApplyAndBroadcast(instance, AgentClockAdvance{.time = ms});
     CheckOne(instance);
-    while (!world.timers.empty() && world.timers.begin()->first <= world.time) {
+    while (!world.timers.empty() && world.timers.begin()->first <= world.nowMs) {
         const auto proc = world.timers.extract(world.timers.begin()).mapped();
         proc();
     }
     GameWalkTick(instance);
     GameOrderTick(instance);
-    GameLifeTick(instance, ms);
+    GameHealthTick(instance, ms);
     GameCompanionTick(instance);
     TryPortals(instance);
 }
@@ -205,15 +206,16 @@ static void OnTick(GameInstance & instance, u32 ms) {
 // --- orders
 
 static void Order(GamePlayer & player, GameOrder::Kind kind, u32 target) {
-    GameAgent * agent = GameAgentOf(player);
+    GameAgent * agent = GameFindPlayerAgent(player);
     GameAgent * other = player.instance ? GameFindAgent(*player.instance, target) : nullptr;
     if (!agent || !other || agent == other || agent->IsDead()) return;
-    if (kind == GameOrder::ATTACK && other->isGoingHome) return GameTellRefused(player, REFUSED_GIVES_UP);
+    if (kind == GameOrder::ATTACK && other->isReturningToSpawn)
+        return GameSendRefusal(player, REFUSED_TARGET_RETURNING);
     if (kind == GameOrder::ATTACK && !GameIsFoe(*agent, *other)) return;
-    agent->actedMs = GameGetWorld(*player.instance).time;
+    agent->lastOrderMs = GameGetWorld(*player.instance).nowMs;
     // He strikes, or follows, as soon as he has used the skill that he is on his way with.
     const bool staysWithHim = kind == GameOrder::ATTACK || kind == GameOrder::FOLLOW;
-    if (staysWithHim && agent->order.kind == GameOrder::SKILL && agent->order.target == target)
+    if (staysWithHim && agent->order.kind == GameOrder::SKILL && agent->order.targetId == target)
         agent->order.next = {kind, target};
     else
         agent->order = {kind, target};
@@ -221,17 +223,18 @@ static void Order(GamePlayer & player, GameOrder::Kind kind, u32 target) {
 
 static void OnAttack(GamePlayer & player, const CharAttack & ask) {
     Order(player, GameOrder::ATTACK, ask.agent);
-    const GameAgent *const own = GameAgentOf(player), *const foe = GameFindAgent(*player.instance, ask.agent);
+    const GameAgent *const own = GameFindPlayerAgent(player), *const foe =
+                                                                  GameFindAgent(*player.instance, ask.agent);
     if (ask.isCalled && own && foe && GameIsFoe(*own, *foe)) GamePartyCall(player, ask.agent);
 }
 static void OnFollow(GamePlayer & player, const CharFollow & ask) {
     Order(player, GameOrder::FOLLOW, ask.agent);
     // With empty hands he goes to his foe, and stands there.
-    const GameAgent *const own = GameAgentOf(player), *const other =
-                                                          GameFindAgent(*player.instance, ask.agent);
+    const GameAgent *const own = GameFindPlayerAgent(player), *const other =
+                                                                  GameFindAgent(*player.instance, ask.agent);
     if (own && other && !own->IsDead() && !other->IsDead() && GameIsFoe(*own, *other) &&
         !GameGetBelongings(player).Worn(EQUIP_MAIN_HAND))
-        GameTellRefused(player, REFUSED_NO_WEAPON);
+        GameSendRefusal(player, REFUSED_NO_WEAPON);
 }
 template <class Ask, GameOrder::Kind KIND>
 static void OnGo(GamePlayer & player,
@@ -241,33 +244,33 @@ static void OnGo(GamePlayer & player,
 }
 
 static void OnCancel(GamePlayer & player, const CharCancel &) {
-    GameAgent * agent = GameAgentOf(player);
+    GameAgent * agent = GameFindPlayerAgent(player);
     if (!agent) return;
     agent->order = {};
     GameHalt(*player.instance, *agent);
     GameStopCast(*player.instance, *agent);
-    GameUpdate(*player.instance, CHAR_UPDATE_HALT, agent->id);
+    GameSendUpdate(*player.instance, CHAR_UPDATE_ACTION_STOP, agent->id);
 }
 
 static void OnDropBundle(GamePlayer & player, const CharDropBundle &) {
-    if (player.agent) player.instance->SendInside(CharTellBundle{.agent = player.agent});
+    if (player.agent) player.instance->Broadcast(CharTellBundle{.agent = player.agent});
 }
 
 static void OnPrefs(GamePlayer & player, const CharSavePrefs & message) {
-    player.character->blocks["prefs"].assign(message.record.begin(), message.record.end());
+    player.character->saveData["prefs"].assign(message.record.begin(), message.record.end());
 }
 
 // --- commands: what no rule causes
 
 // Of the nearest beast, or of himself when there is none.
 static GameAgent & Nearest(GamePlayer & player) {
-    GameAgent *own = GameAgentOf(player), *best = own;
+    GameAgent *own = GameFindPlayerAgent(player), *best = own;
     f32 least = INFINITY;
-    const auto at = GameWhere(*player.instance, *own);
+    const auto at = GameGetPosition(*player.instance, *own);
     for (auto & [id, agent] : GameGetWorld(*player.instance).agents) {
-        const Coord2f there = GameWhere(*player.instance, agent);
+        const Coord2f there = GameGetPosition(*player.instance, agent);
         const f32 way = std::hypot(there.x - at.x, there.y - at.y);
-        if (agent.def == GAME_CHAR && agent.team != own->team && !agent.IsDead() && way < least)
+        if (agent.type == GAME_AGENT_CHARACTER && agent.team != own->team && !agent.IsDead() && way < least)
             best = &agent, least = way;
     }
     return *best;
@@ -276,34 +279,34 @@ static GameAgent & Nearest(GamePlayer & player) {
 template <u32 KIND>
 static void DoUpdate(GamePlayer & player, const std::string & arguments) {
     if (!player.agent) return;
-    GameUpdate(*player.instance, KIND, player.agent, Nearest(player).id,
-               static_cast<u32>(std::atoi(arguments.c_str())));
+    GameSendUpdate(*player.instance, KIND, player.agent, Nearest(player).id,
+                   static_cast<u32>(std::atoi(arguments.c_str())));
 }
 
 // Whoever stands beside him sees it. Who lies, fights or walks has other things to do.
 static GameAgent * BeginGesture(GamePlayer & player) {
-    GameAgent * const own = GameAgentOf(player);
+    GameAgent * const own = GameFindPlayerAgent(player);
     const bool isFree = own && !own->IsDead() && (!own->order.kind || own->order.kind == GameOrder::FOLLOW) &&
                         !GameIsWalking(*player.instance, *own);
-    if (!isFree) return GameTell(player, "Stand still for that."), nullptr;
-    own->actedMs = GameGetWorld(*player.instance).time;
+    if (!isFree) return GameSendSystemText(player, "Stand still for that."), nullptr;
+    own->lastOrderMs = GameGetWorld(*player.instance).nowMs;
     return own;
 }
 template <u32 SEQUENCE>
 static void DoGreet(GamePlayer & player, const std::string &) {
     if (const GameAgent * const own = BeginGesture(player))
-        GameUpdate(*player.instance, CHAR_UPDATE_EMOTE, own->id, 0, SEQUENCE);
+        GameSendUpdate(*player.instance, CHAR_UPDATE_EMOTE, own->id, 0, SEQUENCE);
 }
 
 static void TellDance(GamePlayer & seer, const GameAgent & agent) {
-    if (agent.Dances())
+    if (agent.IsDancing())
         seer.Send(
             CharUpdate{.kind = CHAR_UPDATE_EMOTE_LOOPED, .agent = agent.id, .value = AV_SEQ_EMOTE_DANCE});
 }
 static void DoDance(GamePlayer & player, const std::string &) {
     GameAgent * const own = BeginGesture(player);
     if (!own) return;
-    own->dancedMs = own->actedMs;
+    own->danceStartMs = own->lastOrderMs;
     own->order = {};  // he stays here
     GameTellFact(player, TellDance);
 }
@@ -311,8 +314,8 @@ static void DoDance(GamePlayer & player, const std::string &) {
 static void DoTransform(GamePlayer & player, const std::string & arguments) {
     const u32 kind = static_cast<u32>(std::atoi(arguments.c_str()));
     if (!player.agent || kind >= CLASSES) return;
-    GameUpdate(*player.instance, kind ? CHAR_UPDATE_TRANSFORM : CHAR_UPDATE_TRANSFORM_END, player.agent, 0,
-               kind ? CHAR_OF_CLASS + kind : 0);
+    GameSendUpdate(*player.instance, kind ? CHAR_UPDATE_TRANSFORM : CHAR_UPDATE_TRANSFORM_END, player.agent,
+                   0, kind ? CHAR_OF_CLASS + kind : 0);
 }
 
 // He is dressed as one of that profession, in its first clothes.
@@ -326,7 +329,7 @@ static void DoDisguise(GamePlayer & player, const std::string & profession) {
         tell.items.items[tell.items.count++] = piece;
         tell.dyes.items[tell.dyes.count++] = PEWTER;
     }
-    player.instance->SendInside(tell);
+    player.instance->Broadcast(tell);
 }
 
 // He cannot have more of his health than that; it comes back slowly.
@@ -334,43 +337,44 @@ static void DoWound(GamePlayer & player, const std::string & percent) {
     constexpr f32 RATE = 0.02f;  // a second
     const f32 part = 0.01f * static_cast<f32>(std::clamp(std::atoi(percent.c_str()), 1, 100));
     if (player.agent)
-        player.instance->SendInside(
+        player.instance->Broadcast(
             CharTellStat{.agent = player.agent, .stat = AV_STAT_HEALTH, .value = part, .rate = RATE});
 }
 static void DoStatus(GamePlayer & player, const std::string & status) {
-    if (GameAgent * own = GameAgentOf(player))
+    if (GameAgent * own = GameFindPlayerAgent(player))
         GameSetStatus(*player.instance, *own,
                       static_cast<u32>(std::atoi(status.c_str())) & ~u32{CHAR_STATUS_DEAD});
 }
 static void DoMapEffect(GamePlayer & player, const std::string & effect) {
     constexpr f32 BESIDE = 120;
     if (!player.agent) return;
-    const Coord2f at = GameWhere(*player.instance, *GameAgentOf(player));
-    player.instance->SendInside(CharTellMapEffect{.effect = static_cast<u32>(std::atoi(effect.c_str())),
-                                                  .position = {at.x, at.y + BESIDE}});
+    const Coord2f at = GameGetPosition(*player.instance, *GameFindPlayerAgent(player));
+    player.instance->Broadcast(CharTellMapEffect{.effect = static_cast<u32>(std::atoi(effect.c_str())),
+                                                 .position = {at.x, at.y + BESIDE}});
 }
 static void DoAnyUpdate(GamePlayer & player, const std::string & arguments) {
     u32 kind = 0, value = 0;
     if (player.agent && std::sscanf(arguments.c_str(), "%u %u", &kind, &value))
-        GameUpdate(*player.instance, kind, player.agent, Nearest(player).id, value);
+        GameSendUpdate(*player.instance, kind, player.agent, Nearest(player).id, value);
 }
 static void DoAnyUpdateFloat(GamePlayer & player, const std::string & arguments) {
     u32 kind = 0;
     f32 value = 0;
     if (player.agent && std::sscanf(arguments.c_str(), "%u %f", &kind, &value))
-        GameUpdateFloat(*player.instance, kind, player.agent, Nearest(player).id, value);
+        GameSendUpdateFloat(*player.instance, kind, player.agent, Nearest(player).id, value);
 }
 
 static void DoDamage(GamePlayer & player, const std::string & percent) {
     const f32 part = percent.empty() ? 0.1f : 0.01f * static_cast<f32>(std::atoi(percent.c_str()));
-    if (GameAgent * own = GameAgentOf(player)) GameHurt(*player.instance, *own, part, Nearest(player).id);
+    if (GameAgent * own = GameFindPlayerAgent(player))
+        GameDamageOrHeal(*player.instance, *own, part, Nearest(player).id);
 }
 static void DoDeath(GamePlayer & player, const std::string & whose) {
-    if (GameAgent * own = GameAgentOf(player))
+    if (GameAgent * own = GameFindPlayerAgent(player))
         GameKill(*player.instance, whose == "other" ? Nearest(player) : *own);
 }
 static void DoKnockDown(GamePlayer & player, const std::string &) {
-    if (GameAgent * own = GameAgentOf(player)) GameThrowDown(*player.instance, *own);
+    if (GameAgent * own = GameFindPlayerAgent(player)) GameKnockDown(*player.instance, *own);
 }
 static void DoCrowd(GamePlayer & player, const std::string & count) {
     constexpr int MOST = 500;
@@ -400,12 +404,12 @@ static const GameCommand COMMANDS[] = {
     {"dance", "you dance, until you walk", DoDance},
     {"damage", "PERCENT: you are hurt", DoDamage},
     {"death", "you die, or the nearest beast: /death other", DoDeath},
-    {"cast", "SKILL: you begin to cast it", DoUpdate<CHAR_UPDATE_SKILL>},
-    {"interrupt", "your skill is interrupted", DoUpdate<CHAR_UPDATE_SKILL_INTERRUPT>},
+    {"cast", "SKILL: you begin to cast it", DoUpdate<CHAR_UPDATE_SKILL_BEGIN>},
+    {"interrupt", "your skill is interrupted", DoUpdate<CHAR_UPDATE_ATTACK_SKILL_STOP>},
     {"knockdown", "you fall, and get up again", DoKnockDown},
     {"aura", "AURA: begins", DoUpdate<CHAR_UPDATE_AURA>},
     {"auraend", "AURA: ends", DoUpdate<CHAR_UPDATE_AURA_END>},
-    {"effect", "EFFECT: between you and the nearest beast", DoUpdate<CHAR_UPDATE_EFFECT>},
+    {"effect", "EFFECT: between you and the nearest beast", DoUpdate<CHAR_UPDATE_BEAM_EFFECT>},
     {"emote", "ANIMATION: you play it", DoUpdate<CHAR_UPDATE_EMOTE>},
     {"transform", "CLASS: you look like it, 1 to 8; 0: like yourself", DoTransform},
     {"disguise", "PROFESSION: you are dressed as one of them, 1 to 10; 0: as yourself", DoDisguise},

@@ -19,9 +19,9 @@ static u32 TotalOf(const GamePlayer & player) {
 }
 
 GameProfessions GameProfessionsOf(const GamePlayer & player) {
-    const auto secondary = player.character->blocks.find("secondary");
+    const auto secondary = player.character->saveData.find("secondary");
     return {CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance),
-            secondary == player.character->blocks.end()
+            secondary == player.character->saveData.end()
                 ? u32{PROFESSION_NONE}
                 : static_cast<u32>(std::atoi(secondary->second.c_str()))};
 }
@@ -33,20 +33,20 @@ static bool IsOpen(const GameProfessions & professions, u32 attribute) {
 
 // --- what they were spent on
 
-static u32 PointsOf(const GameAttribs & attribs) {
+static u32 PointsOf(const GameAttributes & attribs) {
     u32 points = 0;
     for (const u32 base : attribs.bases)
         for (u32 step = 0; step < base; ++step) points += CharAttribGetCost(step);
     return points;
 }
-static bool Raise(GameAttribs & attribs, u32 attribute, u32 total) {  // false: he cannot
+static bool Raise(GameAttributes & attribs, u32 attribute, u32 total) {  // false: he cannot
     u32 & base = attribs.bases[attribute];
     if (base >= ATTRIB_MAX_BASE || PointsOf(attribs) + CharAttribGetCost(base) > total) return false;
     return ++base;
 }
 
 // Each in turn by a step, as far as the points reach: whoever is younger than a template has a part of everything.
-static void RaiseWanted(GameAttribs & attribs, const GameProfessions & his, u32 total) {
+static void RaiseWanted(GameAttributes & attribs, const GameProfessions & his, u32 total) {
     for (bool isRaised = true; isRaised;) {
         isRaised = false;
         for (u32 i = 0; i < ATTRIBUTES; ++i)
@@ -54,17 +54,17 @@ static void RaiseWanted(GameAttribs & attribs, const GameProfessions & his, u32 
     }
 }
 
-u32 GameAttribs::RankOf(u32 attribute) const {
+u32 GameAttributes::GetRank(u32 attribute) const {
     return attribute < ATTRIBUTES ? static_cast<u32>(std::max(static_cast<i32>(bases[attribute]) + bonus, 0))
                                   : 0;
 }
-std::string GameAttribs::Store() const {
+std::string GameAttributes::Store() const {
     std::string stored;
     for (const auto & values : {bases, wanted})
         for (u32 i = 0; i < ATTRIBUTES; ++i) stored += static_cast<char>('a' + values[i]);
     return stored;
 }
-void GameAttribs::Load(const std::string & stored) {
+void GameAttributes::Load(const std::string & stored) {
     isChosen = !stored.empty();
     for (u32 i = 0; i < std::min<usize>(stored.size(), 2 * ATTRIBUTES);
          ++i) {  // older servers kept half of it
@@ -73,24 +73,24 @@ void GameAttribs::Load(const std::string & stored) {
     }
 }
 
-static GameAttribs * Of(GamePlayer & player, const GameWho & who) {  // null: he has none
-    return who.kind == GameWho::HIMSELF ? &player.states.Get<GameAttribs>()
+static GameAttributes * Of(GamePlayer & player, const GameWho & who) {  // null: he has none
+    return who.kind == GameWho::HIMSELF ? &player.states.Get<GameAttributes>()
            : who.kind == GameWho::HERO  ? &GameHeroAttribs(player, who.hero)
                                         : nullptr;
 }
 
-const GameAttribs * GameAttribsOf(const GameAgent & agent) {
-    if (agent.player) return GameIsPlayed(agent) ? &agent.player->states.Get<GameAttribs>() : nullptr;
-    return agent.master ? Of(*agent.master, GameWhose(*agent.master, agent.id)) : nullptr;
+const GameAttributes * GameFindAttributes(const GameAgent & agent) {
+    if (agent.player) return GameIsRealPlayer(agent) ? &agent.player->states.Get<GameAttributes>() : nullptr;
+    return agent.controller ? Of(*agent.controller, GameWhose(*agent.controller, agent.id)) : nullptr;
 }
 
-static void Close(GameAttribs & attribs, const GameProfessions & his) {  // what he may take up again
+static void Close(GameAttributes & attribs, const GameProfessions & his) {  // what he may take up again
     for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
         if (!IsOpen(his, attribute)) attribs.bases[attribute] = 0;
 }
 static void Tell(GamePlayer & player, const GameWho & who, u32 sequence) {
     const GameProfessions professions = GameProfessionsOf(player, who);
-    GameAttribs & attribs = *Of(player, who);
+    GameAttributes & attribs = *Of(player, who);
     AttribTellAll tell = {.agent = who.hero ? GameHeroAgent(player, who.hero) : player.agent,
                           .sequence = sequence,
                           .total = TotalOf(player)};
@@ -110,7 +110,7 @@ static void Tell(GamePlayer & player, const GameWho & who, u32 sequence) {
 }
 // As he has spent them last: what a second profession had is there again when he comes back to it.
 void GameTellAttribs(GamePlayer & player) {
-    player.states.Get<GameAttribs>().Load(player.character->blocks[BLOCK]);
+    player.states.Get<GameAttributes>().Load(player.character->saveData[BLOCK]);
     Tell(player, {GameWho::HIMSELF}, 0);
 }
 
@@ -118,16 +118,16 @@ void GameTellAttribs(GamePlayer & player) {
 static void SpendAlone(GamePlayer & player, u32 hero) {
     const GameProfessions his = GameProfessionsOf(player, {GameWho::HERO, hero});
     std::set<u32> needed;
-    for (const GameBar::Slot & slot : GameHeroBar(player, hero).slots)
+    for (const GameSkillBar::Slot & slot : GameHeroBar(player, hero).slots)
         if (const u32 attribute = ConstSkillGet(slot.skill).attribute;
             attribute < ATTRIBUTES && IsOpen(his, attribute))
             needed.insert(attribute);
-    GameAttribs & attribs = GameHeroAttribs(player, hero) = {};
+    GameAttributes & attribs = GameHeroAttribs(player, hero) = {};
     for (u32 step = 0; step < ATTRIB_MAX_BASE; ++step)
         for (const u32 attribute : needed) Raise(attribs, attribute, TotalOf(player));
 }
 void GameTellHeroAttribs(GamePlayer & player, u32 hero) {
-    GameAttribs & attribs = GameHeroAttribs(player, hero);
+    GameAttributes & attribs = GameHeroAttribs(player, hero);
     if (!attribs.isChosen) SpendAlone(player, hero);
     const GameProfessions his = GameProfessionsOf(player, {GameWho::HERO, hero});
     Close(attribs, his);  // its points are free
@@ -138,14 +138,14 @@ void GameTellHeroAttribs(GamePlayer & player, u32 hero) {
 // --- requests: the answer is what he has then
 
 static void Chosen(GamePlayer & player, const GameWho & who, u32 sequence) {
-    GameAttribs & attribs = *Of(player, who);
+    GameAttributes & attribs = *Of(player, who);
     attribs.isChosen = true;
-    if (who.kind == GameWho::HIMSELF) player.character->blocks[BLOCK] = attribs.Store();
+    if (who.kind == GameWho::HIMSELF) player.character->saveData[BLOCK] = attribs.Store();
     Tell(player, who, sequence);
 }
 static void Change(GamePlayer & player, u32 agent, u32 attribute, bool isUp, u32 sequence) {
     const GameWho who = GameWhose(player, agent);
-    GameAttribs * const attribs = Of(player, who);
+    GameAttributes * const attribs = Of(player, who);
     if (!attribs) return;
     if (attribute < ATTRIBUTES && IsOpen(GameProfessionsOf(player, who), attribute)) {
         u32 & base = attribs->bases[attribute];
@@ -165,7 +165,7 @@ static void OnIncrease(GamePlayer & player, const AttribIncrease & ask) {
 }
 static void OnSetAll(GamePlayer & player, const AttribSetAll & ask) {
     const GameWho who = GameWhose(player, ask.agent);
-    GameAttribs * const attribs = Of(player, who);
+    GameAttributes * const attribs = Of(player, who);
     if (!attribs) return;
     std::ranges::fill(attribs->bases, 0u);
     std::ranges::fill(attribs->wanted, 0u);
@@ -180,7 +180,7 @@ static void OnSetAll(GamePlayer & player, const AttribSetAll & ask) {
 static void OnAgents(GamePlayer & player) { GameTellAttribs(player); }
 
 static void DoBless(GamePlayer & player, const std::string & by) {
-    player.states.Get<GameAttribs>().bonus = static_cast<i8>(std::clamp(std::atoi(by.c_str()), -20, 20));
+    player.states.Get<GameAttributes>().bonus = static_cast<i8>(std::clamp(std::atoi(by.c_str()), -20, 20));
     GameTellAttribs(player);
 }
 

@@ -32,9 +32,9 @@ struct Effects {  // of an instance
 
 Effects & Get(GameInstance & instance) { return instance.states.Get<Effects>(); }
 
-bool IsAilment(GameLasting what) {
-    return what == LASTS_LOSS || what == LASTS_BRAND || what == LASTS_BLIND || what == LASTS_SLOW ||
-           what == LASTS_DULL;
+bool IsAilment(GameBuffKind what) {
+    return what == BUFF_DAMAGE_OVER_TIME || what == BUFF_VULNERABLE || what == BUFF_BLIND ||
+           what == BUFF_SLOW || what == BUFF_SLOW_ACTIONS;
 }
 
 void ShowStatus(GameInstance & instance, GameAgent & agent) {
@@ -49,7 +49,7 @@ void ShowStatus(GameInstance & instance, GameAgent & agent) {
         case SKILL_TYPE_EDGE: status |= CHAR_STATUS_EDGE; break;
         case SKILL_TYPE_AILMENT: status |= CHAR_STATUS_AILMENT; break;
         default:
-            if (IsAilment(GameGetSkillLasts(buff.skill, buff.rank).what)) status |= CHAR_STATUS_AILMENT;
+            if (IsAilment(GameGetSkillBuff(buff.skill, buff.rank).kind)) status |= CHAR_STATUS_AILMENT;
         }
     }
     if (status != agent.status) GameSetStatus(instance, agent, status);
@@ -57,30 +57,29 @@ void ShowStatus(GameInstance & instance, GameAgent & agent) {
 
 f32 SpeedOf(const GameAgent & agent) {
     constexpr f32 SLOWER = 0.66f, FASTER = 1.25f;
-    return agent.maxSpeed * (agent.lasting[LASTS_SLOW] ? SLOWER : 1) *
-           (agent.lasting[LASTS_FAST] ? FASTER : 1);
+    return agent.maxSpeed * (agent.buffs[BUFF_SLOW] ? SLOWER : 1) * (agent.buffs[BUFF_FAST] ? FASTER : 1);
 }
 
 // What all of them together do to him.
 void Sum(GameInstance & instance, GameAgent & agent) {
     const f32 before = SpeedOf(agent);
-    std::ranges::fill(agent.lasting, 0u);
+    std::ranges::fill(agent.buffs, 0u);
     for (const Buff & buff : Get(instance).buffs) {
-        const GameSkillLasts lasts = GameGetSkillLasts(buff.skill, buff.rank);
-        if (buff.target != agent.id || lasts.what >= GAME_LASTINGS) continue;
-        u32 & sum = agent.lasting[lasts.what];
+        const GameSkillBuff lasts = GameGetSkillBuff(buff.skill, buff.rank);
+        if (buff.target != agent.id || lasts.kind >= GAME_BUFF_KINDS) continue;
+        u32 & sum = agent.buffs[lasts.kind];
         // Each keeps off its part of the blows that the others let through.
-        sum += lasts.what == LASTS_BLOCK ? lasts.amount * (100 - sum) / 100 : lasts.amount;
+        sum += lasts.kind == BUFF_BLOCK ? lasts.amount * (100 - sum) / 100 : lasts.amount;
     }
     if (const f32 now = SpeedOf(agent); now != before)
-        GameDrive(instance, AgentMaxSpeed{.agent = agent.id, .maxSpeed = now});
+        GameApplyAndBroadcast(instance, AgentMaxSpeed{.agent = agent.id, .maxSpeed = now});
     ShowStatus(instance, agent);
 }
 
 f32 SecondsLeft(GameInstance & instance, const Buff & buff) {
     return buff.isUpkeep
                ? 0
-               : 0.001f * static_cast<f32>(static_cast<i32>(buff.endTime - GameGetWorld(instance).time));
+               : 0.001f * static_cast<f32>(static_cast<i32>(buff.endTime - GameGetWorld(instance).nowMs));
 }
 
 BuffTell Describe(GameInstance & instance, const Buff & buff) {
@@ -102,11 +101,11 @@ void End(GameInstance & instance, Condition isOver) {
         }
         const Buff ended = *buff;
         buff = buffs.erase(buff);
-        instance.SendInside(BuffTellRemoved{.buff = ended.id});
+        instance.Broadcast(BuffTellRemoved{.buff = ended.id});
         const GameAgent * source = GameFindAgent(instance, ended.source);
-        if (ended.isUpkeep && source && source->master)
-            source->master->Send(BuffTellUpkeepEnded{.agent = ended.source, .buff = ended.id});
-        if (ended.isUpkeep && source) GameTellEnergyRate(instance, *source);
+        if (ended.isUpkeep && source && source->controller)
+            source->controller->Send(BuffTellUpkeepEnded{.agent = ended.source, .buff = ended.id});
+        if (ended.isUpkeep && source) GameSendEnergyRate(instance, *source);
         if (GameAgent * target = GameFindAgent(instance, ended.target)) Sum(instance, *target);
     }
 }
@@ -123,12 +122,12 @@ u32 GameMoraleOf(GameInstance & instance, u32 agent) {
 }
 void GameSetMorale(GameInstance & instance, u32 agent, u32 percent) {
     Get(instance).morale[agent] = percent;
-    instance.SendInside(BuffTellMorale{.agent = agent, .percent = percent});
+    instance.Broadcast(BuffTellMorale{.agent = agent, .percent = percent});
     GameAgent * const one = GameFindAgent(instance, agent);
     if (one && one->player) GameArm(instance, *one, GameOutfitOf(*one->player));
 }
 u32 GameCounterOf(GameInstance & instance, u32 agent) { return Lookup(Get(instance).counters, agent, 0); }
-u32 GameUpkeepsOf(GameInstance & instance, const GameAgent & agent) {
+u32 GameCountUpkeepBuffs(GameInstance & instance, const GameAgent & agent) {
     return static_cast<u32>(std::ranges::count_if(
         Get(instance).buffs, [&](const Buff & buff) { return buff.isUpkeep && buff.source == agent.id; }));
 }
@@ -136,24 +135,24 @@ u32 GameUpkeepsOf(GameInstance & instance, const GameAgent & agent) {
 void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 rank, const GameAgent & source) {
     const ConstSkill & row = ConstSkillGet(skill);
     const u32 endTime =
-        GameGetWorld(instance).time + 1000 * std::max(GameGetSkillLasts(skill, rank).seconds, 3u);
+        GameGetWorld(instance).nowMs + 1000 * std::max(GameGetSkillBuff(skill, rank).seconds, 3u);
     Effects & effects = Get(instance);
     for (Buff & buff : effects.buffs) {
         if (buff.skill != skill || buff.target != target.id || buff.source != source.id) continue;
         buff.endTime = endTime;
         buff.rank = rank;
-        instance.SendInside(
+        instance.Broadcast(
             BuffTellRenewed{.buff = buff.id, .level = rank, .seconds = SecondsLeft(instance, buff)});
         return Sum(instance, target);
     }
-    const bool isUpkeep = row.numbers[2].low == SKILL_IS_UPKEEP && source.master;
+    const bool isUpkeep = row.numbers[2].low == SKILL_IS_UPKEEP && source.controller;
     const Buff buff = {++effects.lastId, skill, rank, target.id, source.id, isUpkeep, endTime};
     effects.buffs.push_back(buff);
-    instance.SendInside(Describe(instance, buff));
+    instance.Broadcast(Describe(instance, buff));
     if (isUpkeep) {
-        source.master->Send(BuffTellUpkeep{
+        source.controller->Send(BuffTellUpkeep{
             .agent = source.id, .skill = skill, .value = rank, .buff = buff.id, .target = target.id});
-        GameTellEnergyRate(instance, source);
+        GameSendEnergyRate(instance, source);
     }
     Sum(instance, target);
 }
@@ -163,13 +162,13 @@ bool GameHasBuff(GameInstance & instance, const GameAgent & agent, u32 skill) {
         return buff.target == agent.id && buff.skill == skill;
     });
 }
-void GameEndBuffs(GameInstance & instance, const GameAgent & agent, GameLasting what) {
+void GameEndBuffsOfKind(GameInstance & instance, const GameAgent & agent, GameBuffKind what) {
     End(instance, [&](const Buff & buff) {
-        return buff.target == agent.id && GameGetSkillLasts(buff.skill, buff.rank).what == what;
+        return buff.target == agent.id && GameGetSkillBuff(buff.skill, buff.rank).kind == what;
     });
 }
 
-void GameEndForeignBuffs(GameInstance & instance, const GameAgent & agent) {
+void GameEndEnemyBuffs(GameInstance & instance, const GameAgent & agent) {
     End(instance, [&](const Buff & buff) {
         const GameAgent * const source = GameFindAgent(instance, buff.source);
         return buff.target == agent.id && (!source || source->team != agent.team);
@@ -205,7 +204,7 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
         return GameSetMorale(instance, agent.id,
                              std::max(GameMoraleOf(instance, agent.id) - LOSS, LEAST_MORALE));
     }
-    if (agent.team != GAME_TEAM_BEASTS) return;
+    if (agent.team != GAME_TEAM_MONSTERS) return;
     for (const auto & [id, percent] : std::map<u32, u32>(morale))
         if (percent < MORALE_NEUTRAL) GameSetMorale(instance, id, std::min(percent + GAIN, MORALE_NEUTRAL));
 }
@@ -217,7 +216,7 @@ static void OnLeave(GamePlayer & player) {
 }
 
 static void OnTick(GameInstance & instance, u32) {
-    const u32 now = GameGetWorld(instance).time;
+    const u32 now = GameGetWorld(instance).nowMs;
     End(instance, [&](const Buff & buff) {
         const GameAgent * const source = buff.isUpkeep ? GameFindAgent(instance, buff.source) : nullptr;
         return !GameFindAgent(instance, buff.target) ||
@@ -242,7 +241,7 @@ static u32 Number(const std::string & text, u32 usual) {
 static void DoBuff(GamePlayer & player, const std::string & skill) {
     constexpr u32 USUAL = 6, RANK = 8;
     const u32 id = Number(skill, USUAL);
-    GameAgent * own = GameAgentOf(player);
+    GameAgent * own = GameFindPlayerAgent(player);
     if (own && id && id < SKILLS) GameAddBuff(*player.instance, *own, id, RANK, *own);
 }
 static void DoMorale(GamePlayer & player, const std::string & percent) {
@@ -260,7 +259,7 @@ static void DoCounter(GamePlayer & player, const std::string & value) {
 static void DoTask(GamePlayer & player, const std::string & done) {
     constexpr u32 SKILL_MISSION = 1912, ALL = 10, RANK = 0;
     const u32 count = std::min(Number(done, 0), ALL);
-    GameAgent * own = GameAgentOf(player);
+    GameAgent * own = GameFindPlayerAgent(player);
     if (!own) return;
     player.Send(BuffTellObjective{.done = count, .left = ALL - count});
     GameAddBuff(*player.instance, *own, SKILL_MISSION, RANK, *own);

@@ -12,15 +12,15 @@
 #include "sandbox/peer/game/gameskills.h"
 
 static const CodedChar * NameOf(const GameAgent & agent) {
-    const GameWho who = agent.master ? GameWhose(*agent.master, agent.id) : GameWho{};
-    if (who.kind == GameWho::HERO) return GameHeroName(*agent.master, who.hero);
-    return TextEncode(TEXT_PLAIN, {{TEXT_STR1, GameNameOf(agent).c_str()}});
+    const GameWho who = agent.controller ? GameWhose(*agent.controller, agent.id) : GameWho{};
+    if (who.kind == GameWho::HERO) return GameHeroName(*agent.controller, who.hero);
+    return TextEncode(TEXT_PLAIN, {{TEXT_STR1, GameGetAgentName(agent).c_str()}});
 }
 
 // "I have 12 of 140 health" is said by whose health it is, if he goes along with the player.
 static void Call(GamePlayer & player, const CodedChar * text, u32 speaker = 0) {
     const GameAgent * const companion = GameFindAgent(*player.instance, speaker);
-    const bool isHis = companion && GameOwnerOf(*player.instance, *companion) == &player;
+    const bool isHis = companion && GameFindOwner(*player.instance, *companion) == &player;
     ChatTellAgent line = {.channel = CHAT_TEAM, .agent = isHis ? speaker : player.agent};
     GamePut(line.text, text);
     GamePut(line.sender, isHis ? NameOf(*companion)

@@ -24,7 +24,7 @@ void PutText(char16_t (&dest)[N], const std::string & text) {
 
 void GameSay(GamePlayer & player, const GameAgent & speaker, const std::string & text,
              std::vector<GameAnswer> answers) {
-    DialogTell tell = {.agent = speaker.id, .isGadget = speaker.def == GAME_GADGET};
+    DialogTell tell = {.agent = speaker.id, .isGadget = speaker.type == GAME_AGENT_GADGET};
     PutText(tell.text, text);
     player.Send(tell);
     for (u32 i = 0; i < answers.size(); ++i) {
@@ -73,8 +73,9 @@ static void OnGadgetAnswer(GamePlayer & player, const DialogAnswerGadget & messa
 }
 
 static void OnVote(GamePlayer & player, const DialogVote &) {
-    GameTell(player, "Nobody counts votes here. Who leads a party can remove somebody, and everybody can "
-                     "leave it. Whom you ignore in your friends' window you hear no more.");
+    GameSendSystemText(player,
+                       "Nobody counts votes here. Who leads a party can remove somebody, and everybody can "
+                       "leave it. Whom you ignore in your friends' window you hear no more.");
 }
 
 // --- commands

@@ -6,8 +6,8 @@
 
 static u32 FlagsOf(const GamePlayer & player) {
     constexpr u32 ALL = 0xFF;
-    const auto block = player.character->blocks.find("display");
-    return block == player.character->blocks.end() || block->second.empty()
+    const auto block = player.character->saveData.find("display");
+    return block == player.character->saveData.end() || block->second.empty()
                ? ALL
                : static_cast<u8>(block->second[0]);
 }
@@ -36,7 +36,7 @@ static void TellCape(GamePlayer & seer, const GameAgent & agent) {
 
 static void OnSet(GamePlayer & player, const DisplaySet & ask) {
     const u32 flags = (FlagsOf(player) & ~ask.mask) | (ask.flags & ask.mask);
-    player.character->blocks["display"].assign(1, static_cast<char>(flags));
+    player.character->saveData["display"].assign(1, static_cast<char>(flags));
     Tell(player);
     GameTellFact(player, TellCape);
     GameLooksDifferent(player);

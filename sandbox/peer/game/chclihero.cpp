@@ -38,10 +38,10 @@ struct Hero {       // as his player has him; what he wears is among the player'
     u32 look = 0;
     std::u16string name;   // empty: his usual one
     u32 registration = 0;  // of a mercenary
-    std::shared_ptr<GameBar> bar;
-    GameAttribs attribs;
+    std::shared_ptr<GameSkillBar> bar;
+    GameAttributes attribs;
 };
-struct Orders {  // that outlive a journey, with the skills that he shall not use (GameBar::disabled)
+struct Orders {  // that outlive a journey, with the skills that he shall not use (GameSkillBar::disabled)
     u32 mode = GAME_FOLLOW_GUARD;
     u32 petMode = GAME_FOLLOW_GUARD;
     u32 secondary = PROFESSION_NONE;
@@ -75,9 +75,9 @@ u32 GameHeroAgent(GamePlayer & player, u32 hero) {
     const auto found = Of(player).all.find(hero);
     return found == Of(player).all.end() ? 0 : found->second.agent;
 }
-GameBar & GameHeroBar(GamePlayer & player, u32 hero) { return *Of(player).all.at(hero).bar; }
+GameSkillBar & GameHeroBar(GamePlayer & player, u32 hero) { return *Of(player).all.at(hero).bar; }
 
-GameAttribs & GameHeroAttribs(GamePlayer & player, u32 hero) { return Of(player).all.at(hero).attribs; }
+GameAttributes & GameHeroAttribs(GamePlayer & player, u32 hero) { return Of(player).all.at(hero).attribs; }
 
 GameProfessions GameProfessionsOf(GamePlayer & player, const GameWho & who) {
     if (who.kind != GameWho::HERO) return GameProfessionsOf(player);
@@ -148,7 +148,7 @@ static void TellPool(GamePlayer & player, u32 number) {
 // --- what is kept of them with the character
 
 static std::string & BlockOf(GamePlayer & player, const char * name, u32 number) {
-    return player.character->blocks[name + std::to_string(number)];
+    return player.character->saveData[name + std::to_string(number)];
 }
 constexpr char THINGS[] = "hero things ", SKILLS_OF[] = "hero skills ", ATTRIBS[] = "hero attributes ",
                ORDERS[] = "hero orders ", REGISTRATION[] = "mercenary ";
@@ -188,7 +188,7 @@ static void SaveHero(GamePlayer & player, u32 number, const Hero & hero) {
 }
 static void SaveOrders(GamePlayer & player, u32 number, const Orders & orders) {
     const auto & all = Of(player).all;
-    const u32 disabled = all.contains(number) ? all.at(number).bar->disabled : 0;
+    const u32 disabled = all.contains(number) ? all.at(number).bar->disabledSlots : 0;
     BlockOf(player, ORDERS, number) = std::to_string(orders.mode) + " " + std::to_string(orders.petMode) +
                                       " " + std::to_string(disabled) + " " + std::to_string(orders.secondary);
 }
@@ -198,7 +198,7 @@ static void LoadOrders(GamePlayer & player, u32 number) {
     std::sscanf(BlockOf(player, ORDERS, number).c_str(), "%u %u %u %u", &orders.mode, &orders.petMode,
                 &disabled, &orders.secondary);
     if (orders.petMode == GAME_FOLLOW_FIGHT) orders.petMode = GAME_FOLLOW_GUARD;  // as older servers kept it
-    if (number) Of(player).all.at(number).bar->disabled = disabled;
+    if (number) Of(player).all.at(number).bar->disabledSlots = disabled;
 }
 
 static GameOutfit LoadWorn(GamePlayer & player, u32 number) {
@@ -241,9 +241,9 @@ static void Meet(GamePlayer & player, u32 number, const Hero & who, GameOutfit f
         BlockOf(player, REGISTRATION, number) != RegistrationOf(hero))
         LeaveMercenary(player, number);
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look);
-    hero.bar = GameBarOf(profession);
+    hero.bar = GameSkillBarOf(profession);
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)  // what no hero may have, he could not take up again
-        if (!ConstSkillIsForHeroes(hero.bar->slots[slot].skill)) hero.bar->Set(slot, 0, 0);
+        if (!ConstSkillIsForHeroes(hero.bar->slots[slot].skill)) hero.bar->SetSlot(slot, 0, 0);
     hero.bar->Load(BlockOf(player, SKILLS_OF, number));
     hero.attribs.Load(BlockOf(player, ATTRIBS, number));
     LoadOrders(player, number);
@@ -284,7 +284,7 @@ static void OnView(GamePlayer & player) {
     GameReadBelongings(player);
     Of(player) = {};
     for (u32 hero = 1; hero < ConstCharMercenaryHero(0); ++hero) {
-        const auto & blocks = player.character->blocks;  // on older servers everybody had met all
+        const auto & blocks = player.character->saveData;  // on older servers everybody had met all
         const bool isKnown =
             blocks.contains(THINGS + std::to_string(hero)) || blocks.contains("hero" + std::to_string(hero));
         if (!ConstHeroGet(hero).cost) continue;
@@ -336,10 +336,11 @@ void GamePetsGrow(GamePlayer & player) {
             follower ? GameFindAgent(*player.instance, follower->leader) : nullptr;
         if (!pet || !owner) continue;
         if (std::exchange(pet->level, level) != level)
-            GameUpdate(*player.instance, CHAR_UPDATE_LEVEL, id, 0, level);
-        pet->strength = 1 + A_RANK * static_cast<f32>(GameRankIn(*owner, COMPANIONSHIP));
+            GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL, id, 0, level);
+        pet->damageFactor = 1 + A_RANK * static_cast<f32>(GameGetAttributeRank(*owner, COMPANIONSHIP));
         const f32 health = static_cast<f32>(GameBeast(CLASS_WOLF, {}, level - 1).maxHealth);
-        GameSetMost(*player.instance, *pet, static_cast<u32>(pet->strength * health), pet->maxEnergy);
+        GameSetMaxHealthAndEnergy(*player.instance, *pet, static_cast<u32>(pet->damageFactor * health),
+                                  pet->maxEnergy);
     }
 }
 
@@ -360,7 +361,7 @@ static void AddPet(GamePlayer & player, u32 hero) {
     const u32 owner = hero ? GameHeroAgent(player, hero) : player.agent;
     GameAgent pet = GameBeast(CLASS_WOLF, {}, GameLevelOf(player) - 1);
     pet.name = NameOfPet(player, hero);
-    pet.master = &player;
+    pet.controller = &player;
     const u32 agent = GameAddFollower(player, pet, owner).id, mode = Of(player).orders[hero].petMode;
     GameFindFollower(*player.instance, agent)->mode = mode;
     Of(player).pets.push_back(agent);
@@ -396,7 +397,7 @@ void GameMindPet(GamePlayer & player, const GameWho & whose) {
 }
 
 static void Remember(GamePlayer & player) {
-    std::string & block = player.character->blocks["heroes"] = "";
+    std::string & block = player.character->saveData["heroes"] = "";
     for (const u32 number : Of(player).active) block += static_cast<char>('A' + number);
 }
 static void Activate(GamePlayer & player, u32 number) {
@@ -405,8 +406,8 @@ static void Activate(GamePlayer & player, u32 number) {
     GameAgent agent = GamePerson(CLASS_GUARD, u"", {});
     agent.ownerData = ClassOf(player, number);
     agent.level = GameLevelOf(player);
-    agent.bar = hero.bar;
-    agent.master = &player;
+    agent.skillBar = hero.bar;
+    agent.controller = &player;
     if (IsMercenary(number))
         agent.onSeen = [&player, number](GamePlayer & seer, GameAgent &) {
             TellClass(seer, player, number, Of(player).all.at(number));
@@ -435,10 +436,10 @@ static void Deactivate(GamePlayer & player, u32 number) {
 }
 
 static void OnWindows(GamePlayer & player) {
-    if (player.isScripted || player.isObserver) return;
+    if (player.isBot || player.isObserver) return;
     GameGiveKept(player);
     GameMindPet(player, {GameWho::HIMSELF});
-    const std::string block = player.character->blocks["heroes"];
+    const std::string block = player.character->saveData["heroes"];
     for (const char letter : block) {
         const u32 number = static_cast<u32>(letter - 'A');
         if (Of(player).all.contains(number)) Activate(player, number);
@@ -447,9 +448,9 @@ static void OnWindows(GamePlayer & player) {
 
 // Whoever comes later sees him dressed.
 static void OnAgent(GamePlayer & seer, const GameAgent & agent) {
-    if (!agent.master) return;
-    if (const auto * hero = FindHero(*agent.master, agent.id))
-        GameTellOutfit(seer, agent.id, GameOutfitOf(*agent.master, hero->first));
+    if (!agent.controller) return;
+    if (const auto * hero = FindHero(*agent.controller, agent.id))
+        GameTellOutfit(seer, agent.id, GameOutfitOf(*agent.controller, hero->first));
 }
 
 // They are as good as he is.
@@ -458,7 +459,7 @@ void GameHeroesGrow(GamePlayer & player) {
     for (const u32 number : Of(player).active) {
         GameAgent & agent = *GameFindAgent(*player.instance, GameHeroAgent(player, number));
         agent.level = level;
-        GameUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent.id, 0, level);
+        GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent.id, 0, level);
         GameArm(*player.instance, agent, GameOutfitOf(player, number));
         GameTellHeroAttribs(player, number);
     }
@@ -468,7 +469,7 @@ void GameHeroesGrow(GamePlayer & player) {
 // --- what the player asks for
 
 static void OnAdd(GamePlayer & player, const HeroAdd & ask) {
-    const GameParty * const party = GamePartyOf(player);
+    const GameParty * const party = GameGetParty(player);
     auto & all = Of(player).all;
     const auto isActive = [](const auto & each) { return each.second.agent != 0; };
     if (!party || player.refusal || !all.contains(ask.hero) || all[ask.hero].agent) return;
@@ -486,11 +487,11 @@ static void OnKick(GamePlayer & player, const HeroKick & ask) {
 }
 
 static void NoteCommand(GamePlayer & player) {  // who commands them is there himself, and may dance meanwhile
-    GameAgent * const own = GameAgentOf(player);
+    GameAgent * const own = GameFindPlayerAgent(player);
     if (!own) return;
-    const u32 now = GameGetWorld(*player.instance).time;
-    if (own->Dances()) own->dancedMs = now;
-    own->actedMs = now;
+    const u32 now = GameGetWorld(*player.instance).nowMs;
+    if (own->IsDancing()) own->danceStartMs = now;
+    own->lastOrderMs = now;
 }
 static GameFollower * His(GamePlayer & player, u32 agent) {  // a hero, or a pet
     return GameWhose(player, agent).kind >= GameWho::HERO ? GameFindFollower(*player.instance, agent)
@@ -515,7 +516,7 @@ static void OnLock(GamePlayer & player, const HeroLockTarget & ask) {
     player.Send(HeroTellTarget{.agent = ask.agent, .target = ask.target});
 }
 static void OnDropBundle(GamePlayer & player, const HeroDropBundle & ask) {
-    if (His(player, ask.agent)) player.instance->SendInside(CharTellBundle{.agent = ask.agent});
+    if (His(player, ask.agent)) player.instance->Broadcast(CharTellBundle{.agent = ask.agent});
 }
 
 static std::optional<Coord2f> PostAt(const Coord2f & point) {  // an infinite one takes it away
@@ -525,28 +526,28 @@ static void OnHeroFlag(GamePlayer & player, const MapHeroFlag & ask) {
     GameFollower * const follower = His(player, ask.agent);
     if (!follower) return;
     NoteCommand(player);
-    follower->post = PostAt(ask.point);
-    player.Send(MapTellFlag{.agent = ask.agent, .point = ask.point, .plane = ask.plane});
+    follower->flagPosition = PostAt(ask.point);
+    player.Send(MapFlagMsg{.agent = ask.agent, .point = ask.point, .plane = ask.plane});
 }
-void GamePartyFlag(GamePlayer & player, const Coord2f & point, u32 plane) {
-    GameParty * const party = GamePartyOf(player);
+void GameSetPartyFlag(GamePlayer & player, const Coord2f & point, u32 plane) {
+    GameParty * const party = GameGetParty(player);
     if (!party) return;
     const bool leads = party->players[0] == &player;
     if (leads) party->flag = {point, plane};
     const auto send = [&](u32 agent) {
         if (GameFollower * const follower = GameFindFollower(*player.instance, agent))
-            follower->partyPost = PostAt(point);
+            follower->partyFlagPosition = PostAt(point);
     };
     for (const PartyHero & hero : party->heroes)
         if (leads || hero.owner == player.number) send(hero.agent);
     for (const GameParty::Henchman & henchman : party->henchmen)
         if (leads) send(henchman.agent);
-    const MapTellFlag tell = {.point = point, .plane = plane};
+    const MapFlagMsg tell = {.point = point, .plane = plane};
     leads ? GameSendParty(*party, tell) : player.Send(tell);
 }
 static void OnPartyFlag(GamePlayer & player, const MapPartyFlag & ask) {
     NoteCommand(player);
-    GamePartyFlag(player, ask.point, ask.plane);
+    GameSetPartyFlag(player, ask.point, ask.plane);
 }
 
 // --- his skills
@@ -558,19 +559,19 @@ void GameHeroSetSecondary(GamePlayer & player, u32 hero, u32 profession) {
 static void OnToggle(GamePlayer & player, const HeroToggleSkill & ask) {
     auto * const hero = FindHero(player, ask.agent);
     if (!hero || ask.slot >= SKILL_SLOTS) return;
-    GameBar & bar = *hero->second.bar;
-    bar.disabled ^= 1u << ask.slot;
-    player.Send(
-        SkillTellDisabled{.agent = ask.agent, .slot = ask.slot, .isDisabled = bar.disabled >> ask.slot & 1});
+    GameSkillBar & bar = *hero->second.bar;
+    bar.disabledSlots ^= 1u << ask.slot;
+    player.Send(SkillTellDisabled{
+        .agent = ask.agent, .slot = ask.slot, .isDisabled = bar.disabledSlots >> ask.slot & 1});
 }
 static void OnUse(GamePlayer & player, const HeroUseSkill & ask) {
     auto * const hero = FindHero(player, ask.agent);
     GameAgent * const agent = hero ? GameFindAgent(*player.instance, ask.agent) : nullptr;
     if (!agent || player.refusal) return;
     NoteCommand(player);
-    const GameRefusal why =
-        GameUseSkillAsTold(*player.instance, *agent, agent->bar->Find(ask.skill, ask.copy), ask.target);
-    GameTellRefused(player, why, NameOf(hero->first, hero->second));
+    const GameRefusal why = GameUseSkillOnCommand(*player.instance, *agent,
+                                                  agent->skillBar->Find(ask.skill, ask.copy), ask.target);
+    GameSendRefusal(player, why, NameOf(hero->first, hero->second));
 }
 static void OnCancelSkill(GamePlayer & player, const HeroCancelSkill & ask) {
     GameAgent * const agent =
@@ -593,7 +594,7 @@ static void OnAppearance(GamePlayer & player, const CharSetAppearance & ask) {
         (isSame(CHAR_APPEARANCE_SEX) && GameUseFeature(player, LOOK)) || GameUseFeature(player, ALL);
     if (!isPaid) return;
     player.character->appearance = ask.appearance;
-    player.instance->SendInside(GameDescribe(player));
+    player.instance->Broadcast(GameDescribe(player));
 }
 static bool HasPlace(const GamePlayer & player, u32 slot) {
     constexpr u32 PLACES[] = {119, 120, 121};  // features of the account

@@ -68,10 +68,10 @@ u32 ChoicesOf(GamePlayer & player, const GameWho & who) {
 // account has unlocked.
 std::vector<u32> GameSkillsOf(GamePlayer & player) {
     constexpr u32 OF_EACH = 2;
-    const bool isForMatches = player.character->blocks.contains("matches");
+    const bool isForMatches = player.character->saveData.contains("matches");
     std::vector<u32> skills = player.states.Get<Learner>().saved.skills;
     std::erase_if(skills, [&](u32 skill) { return !MayUse(player, ConstSkillGet(skill)); });
-    const auto first = GameBarOf(PrimaryOf(player));
+    const auto first = GameSkillBarOf(PrimaryOf(player));
     std::map<std::pair<u32, u32>, u32> counts;  // by profession and attribute
     for (u32 skill = 1; skill < SKILLS; ++skill) {
         const ConstSkill & row = ConstSkillGet(skill);
@@ -88,9 +88,9 @@ static void Save(GamePlayer & player) {
     const Saved & saved = player.states.Get<Learner>().saved;
     std::vector<u32> words = {saved.secondary, static_cast<u32>(saved.skills.size())};
     words.insert(words.end(), saved.skills.begin(), saved.skills.end());
-    player.character->blocks[BLOCK].assign(reinterpret_cast<const char *>(words.data()),
-                                           words.size() * sizeof(u32));
-    player.character->blocks["secondary"] = std::to_string(saved.secondary);
+    player.character->saveData[BLOCK].assign(reinterpret_cast<const char *>(words.data()),
+                                             words.size() * sizeof(u32));
+    player.character->saveData["secondary"] = std::to_string(saved.secondary);
 }
 
 static void Learn(GamePlayer & player, u32 skill, u32 teacher) {
@@ -112,11 +112,11 @@ void GameTellSkills(GamePlayer & player) {
 }
 
 void GameTellProfessions(GamePlayer & seer, const GameAgent & agent) {
-    const GameWho who = agent.player   ? GameWho{GameWho::HIMSELF}
-                        : agent.master ? GameWhose(*agent.master, agent.id)
-                                       : GameWho{};
+    const GameWho who = agent.player       ? GameWho{GameWho::HIMSELF}
+                        : agent.controller ? GameWhose(*agent.controller, agent.id)
+                                           : GameWho{};
     if (who.kind != GameWho::HIMSELF && who.kind != GameWho::HERO) return;
-    GamePlayer & player = agent.player ? *agent.player : *agent.master;
+    GamePlayer & player = agent.player ? *agent.player : *agent.controller;
     const GameProfessions his = GameProfessionsOf(player, who);
     seer.Send(CharTellProfessions{.agent = agent.id,
                                   .primary = his.primary,
@@ -149,14 +149,14 @@ static void OnInstance(GameInstance & instance) {
     if (!GameIsWild(instance.place.map)) return;
     GameAgent boss = GameBeast(CLASS_BRUTE, {}, MORE_LEVELS);
     boss.name = TEACHER;
-    boss.bar = GameBarOf(PROFESSION_STORMCALLER);
+    boss.skillBar = GameSkillBarOf(PROFESSION_STORMCALLER);
     GameAddAt(instance, PLACE_TEACHER, std::move(boss));
 }
 
 static void OnAgents(GamePlayer & player) {
     if (player.isObserver) return;
     Learner & learner = player.states.Get<Learner>() = {};
-    const auto & block = player.character->blocks[BLOCK];
+    const auto & block = player.character->saveData[BLOCK];
     std::vector<u32> words(block.size() / sizeof(u32));
     if (words.size() >= 2) {
         std::memcpy(words.data(), block.data(), words.size() * sizeof(u32));
@@ -170,9 +170,9 @@ static void OnAgents(GamePlayer & player) {
 // Where decks are dealt, each character has one of his own.
 static void OnWindows(GamePlayer & player) {
     constexpr u32 SEEDS = 1000000;
-    std::string & seed = player.character->blocks["deck"];
+    std::string & seed = player.character->saveData["deck"];
     if (!ConstSealedDeckIsMap(player.instance->place.map) || player.isObserver) return;
-    if (seed.empty()) seed = std::to_string(1 + GameRandom(*player.instance, SEEDS));
+    if (seed.empty()) seed = std::to_string(1 + GameRandomBelow(*player.instance, SEEDS));
     player.Send(LearnTellDeck{.seed = static_cast<u32>(std::atoi(seed.c_str()))});
 }
 
@@ -186,7 +186,7 @@ static void Offer(GamePlayer & player, u32 teacher) {
     Learner & learner = player.states.Get<Learner>();
     LearnTellCapture tell = {.bosses = {1, {teacher}}};
     learner.offered = LessonsFor(player);
-    if (learner.offered.empty()) return GameTell(player, "There is nothing new to learn from him.");
+    if (learner.offered.empty()) return GameSendSystemText(player, "There is nothing new to learn from him.");
     for (const u32 skill : learner.offered) tell.skills.items[tell.skills.count++] = skill;
     player.Send(tell);
 }
@@ -198,16 +198,16 @@ static void OfferAfterFight(GameInstance & instance, u32 learner, u32 teacher) {
     const GameAgent * const agent = GameFindAgent(instance, learner);
     GameAgent * const fallen = GameFindAgent(instance, teacher);
     if (!agent || !fallen) return;
-    if (!agent->IsDead() && !GameIsFighting(*agent->player)) return Offer(*agent->player, teacher);
-    fallen->fallenMs = std::max(fallen->fallenMs, GameGetWorld(instance).time + 2 * AGAIN_MS);
-    GameAfter(instance, AGAIN_MS, [=, here = &instance] { OfferAfterFight(*here, learner, teacher); });
+    if (!agent->IsDead() && !GameIsInCombat(*agent->player)) return Offer(*agent->player, teacher);
+    fallen->downUntilMs = std::max(fallen->downUntilMs, GameGetWorld(instance).nowMs + 2 * AGAIN_MS);
+    GameRunAfter(instance, AGAIN_MS, [=, here = &instance] { OfferAfterFight(*here, learner, teacher); });
 }
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     if (agent.name != TEACHER) return;
-    for (GamePlayer * player : GameWhoTookPart(instance, agent)) {
-        if (GameIsFighting(*player) && !LessonsFor(*player).empty())
-            GameTell(*player,
-                     agent.name + u" has something to teach you. Stay here until the fight is over.");
+    for (GamePlayer * player : GameGetRewardedPlayers(instance, agent)) {
+        if (GameIsInCombat(*player) && !LessonsFor(*player).empty())
+            GameSendSystemText(
+                *player, agent.name + u" has something to teach you. Stay here until the fight is over.");
         OfferAfterFight(instance, player->agent, agent.id);
     }
 }
@@ -224,7 +224,7 @@ static void OnSecondary(GamePlayer & player, const LearnSetSecondary & ask) {
     if (isFree && ask.profession < CHAR_PROFESSIONS && choices >> ask.profession & 1) {
         if (isHero) {
             GameHeroSetSecondary(player, who.hero, ask.profession);
-            GameAttribs & attribs = GameHeroAttribs(player, who.hero);
+            GameAttributes & attribs = GameHeroAttribs(player, who.hero);
             for (u32 i = 0; i < ATTRIBUTES; ++i)  // all that is wanted has a part, and what he has is wanted
                 attribs.wanted[i] = std::max(attribs.wanted[i], std::exchange(attribs.bases[i], 0u));
         } else {
@@ -235,7 +235,7 @@ static void OnSecondary(GamePlayer & player, const LearnSetSecondary & ask) {
     GameTellFact(*player.instance, *agent, GameTellProfessions);
     GameMindPet(player, who);
     if (isHero) return GameTellHeroAttribs(player, who.hero);
-    if (const GameParty * const party = GamePartyOf(player)) GameListingRefresh(*player.instance, party->id);
+    if (const GameParty * const party = GameGetParty(player)) GameListingRefresh(*player.instance, party->id);
     GameTellSkills(player);
     GameTellAttribs(player);
 }

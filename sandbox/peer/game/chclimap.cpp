@@ -24,7 +24,7 @@ static u32 WorldOf(const GamePlayer & player) { return ConstMissionGet(player.in
 
 static std::string & SavedOf(const GamePlayer & player) {  // each world is explored by itself
     const u32 world = WorldOf(player);
-    return player.character->blocks[world ? "explored" + std::to_string(world) : "explored"];
+    return player.character->saveData[world ? "explored" + std::to_string(world) : "explored"];
 }
 
 static Coord2u BlocksOf(const GamePlayer & player) {
@@ -148,8 +148,8 @@ static void OnTick(GameInstance & instance, u32) {
         map = MapGetRect();
     }
     for (GamePlayer * player : instance.players)
-        if (const GameAgent * agent = player->isInside ? GameFindAgent(instance, player->agent) : nullptr)
-            Explore(*player, GameWhere(instance, *agent), map);
+        if (const GameAgent * agent = player->hasLoadedMap ? GameFindAgent(instance, player->agent) : nullptr)
+            Explore(*player, GameGetPosition(instance, *agent), map);
 }
 
 // --- lines
@@ -169,14 +169,14 @@ constexpr u32 PALE_BLUE = 0xFF40C0FF;
 void GamePartyShow(GamePlayer & player, u32 agent) {
     GameInstance & here = *player.instance;
     if (const GameAgent * const shown = GameFindAgent(here, agent))
-        GameSendTeam(player, MapTellPing{.knot = KnotAt(GameWhere(here, *shown)), .color = PALE_BLUE});
+        GameSendTeam(player, MapTellPing{.knot = KnotAt(GameGetPosition(here, *shown)), .color = PALE_BLUE});
 }
 // As if somebody beside him drew: a circle around him, then a ping.
 static void DoDraw(GamePlayer & player, const std::string &) {
     GameInstance & here = *player.instance;
     const GameAgent * self = GameFindAgent(here, player.agent);
     if (!self) return;
-    const Coord2f at = GameWhere(here, *self);
+    const Coord2f at = GameGetPosition(here, *self);
     for (u32 part = 0; part < 2; ++part) {
         MapTellDrawn tell = {.agent = player.agent, .path = 1};
         tell.knots.count = DRAW_KNOTS;

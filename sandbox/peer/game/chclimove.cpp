@@ -10,17 +10,17 @@ static constexpr f32 FULL_TURN_RATE = 2.0943952f;  // radians a second
 
 // Whoever walks by himself gives up what he was told to do. Null: he lies on the ground.
 static GameAgent * BeginWalk(GamePlayer & player, const Coord2f & point) {
-    GameAgent * agent = GameAgentOf(player);
+    GameAgent * agent = GameFindPlayerAgent(player);
     if (!agent || agent->IsDead() || !std::isfinite(point.x) || !std::isfinite(point.y)) return nullptr;
     agent->order = {};
-    agent->actedMs = GameGetWorld(*player.instance).time;
-    return agent->Lies(agent->actedMs) ? nullptr : agent;
+    agent->lastOrderMs = GameGetWorld(*player.instance).nowMs;
+    return agent->IsDown(agent->lastOrderMs) ? nullptr : agent;
 }
 
 // Where he says that he is: his client is ahead of us, but not by more than he walks while the line is silent.
 static MapPos Believe(GamePlayer & player, const GameAgent & agent, const MapPos & claimed) {
     constexpr f32 FARTHEST = 1000;
-    const MapPos at = GamePointOf(*player.instance, agent);
+    const MapPos at = GameGetMapPos(*player.instance, agent);
     return std::hypot(claimed.x - at.x, claimed.y - at.y) < FARTHEST ? claimed : at;
 }
 
@@ -30,7 +30,7 @@ static void OnDirection(GamePlayer & player, const CharMoveDirection & ask) {
     GameAgent * const agent = BeginWalk(player, {from.x + ask.direction.x, from.y + ask.direction.y});
     if (agent) from = Believe(player, *agent, from);
     if (agent)
-        GameWalkAlong(*player.instance, *agent, from, ask.direction, speed, ask.code - 1 < 8 ? ask.code : 1);
+        GameWalkBy(*player.instance, *agent, from, ask.direction, speed, ask.code - 1 < 8 ? ask.code : 1);
 }
 
 static void OnMoveTo(GamePlayer & player, const CharMoveTo & ask) {
@@ -41,7 +41,7 @@ static void OnMoveTo(GamePlayer & player, const CharMoveTo & ask) {
 static void OnReport(GamePlayer & player, const CharReport & ask) {
     constexpr u32 AS_BEFORE = 0;  // the last steps may lead him back: he does not turn round for them
     // Who lets a key go has not given up what he asked for since he pressed it.
-    const GameAgent * const own = GameAgentOf(player);
+    const GameAgent * const own = GameFindPlayerAgent(player);
     const bool isCasting = own && own->cast.skill && !GameIsWalking(*player.instance, *own);
     if (isCasting || (own && own->order.kind)) return;
     if (GameAgent * agent = BeginWalk(player, ask.position))
@@ -49,21 +49,21 @@ static void OnReport(GamePlayer & player, const CharReport & ask) {
 }
 
 static void OnTurn(GamePlayer & player, const CharTurn & ask) {
-    GameAgent * const agent = GameAgentOf(player);
+    GameAgent * const agent = GameFindPlayerAgent(player);
     if (!agent || std::isnan(ask.angle) || !std::isfinite(ask.rate)) return;
-    agent->actedMs = GameGetWorld(*player.instance).time;
+    agent->lastOrderMs = GameGetWorld(*player.instance).nowMs;
     if (ask.rate > 0)
-        GameDrive(*player.instance, AgentTurn{.agent = player.agent,
-                                              .targetAngle = ask.angle,
-                                              .rotationRate = ask.rate * FULL_TURN_RATE});
+        GameApplyAndBroadcast(*player.instance, AgentTurn{.agent = player.agent,
+                                                          .targetAngle = ask.angle,
+                                                          .rotationRate = ask.rate * FULL_TURN_RATE});
     else
-        GameDrive(*player.instance, AgentRotationHalt{.agent = player.agent});
+        GameApplyAndBroadcast(*player.instance, AgentRotationHalt{.agent = player.agent});
 }
 
 static void OnJump(GamePlayer & player, const CharJump & ask) {
     const bool mayJump = player.account && player.account->role == PEER_ROLE_MASTER;
     GameAgent * agent = mayJump ? BeginWalk(player, ask.position) : nullptr;
-    if (agent) GameJump(*player.instance, *agent, {ask.position.x, ask.position.y, ask.plane});
+    if (agent) GameTeleport(*player.instance, *agent, {ask.position.x, ask.position.y, ask.plane});
 }
 
 // Whoever has waited for the clock gets its next beat all the same.

@@ -40,12 +40,12 @@ static void Tell(GamePlayer & player, u32 set) {
 }
 static void Save(GamePlayer & player) {
     const Done & done = player.states.Get<Done>();
-    player.character->blocks[BLOCK].assign(reinterpret_cast<const char *>(done.sets), sizeof(done.sets));
+    player.character->saveData[BLOCK].assign(reinterpret_cast<const char *>(done.sets), sizeof(done.sets));
 }
 
 static void OnView(GamePlayer & player) {
     Done & done = player.states.Get<Done>();
-    const std::string & saved = player.character->blocks[BLOCK];
+    const std::string & saved = player.character->saveData[BLOCK];
     if (saved.size() == sizeof(done.sets)) {
         std::memcpy(done.sets, saved.data(), sizeof(done.sets));
         for (u32 map = 0; map < MISSIONS; ++map)  // older servers gave everybody an aim here, a medal there
@@ -97,12 +97,12 @@ void GameReachLandmark(GamePlayer & player, u32 map) {
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 ENOUGH = 40;
     const u32 map = instance.place.map;
-    if (agent.team != GAME_TEAM_BEASTS || agent.player || !GameIsWild(map)) return;
-    for (GamePlayer * player : GameWhoTookPart(instance, agent)) {
+    if (agent.team != GAME_TEAM_MONSTERS || agent.player || !GameIsWild(map)) return;
+    for (GamePlayer * player : GameGetRewardedPlayers(instance, agent)) {
         const std::string block = "felled" + std::to_string(map);
-        const u32 felled = GameNumberIn(player->character->blocks, block) + 1;
+        const u32 felled = GameGetSavedNumber(player->character->saveData, block) + 1;
         if (felled > ENOUGH) continue;
-        player->character->blocks[block] = std::to_string(felled);
+        player->character->saveData[block] = std::to_string(felled);
         if (felled < ENOUGH) continue;
         player->states.Get<Done>().Set(PROGRESS_CLEARED, map, 1, 1);
         Save(*player);

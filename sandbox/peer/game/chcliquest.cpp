@@ -105,15 +105,15 @@ static bool IsOffered(const Running & running, u32 row) {
 }
 
 static void Save(GamePlayer & player) {
-    std::string & block = player.character->blocks["quests"];
+    std::string & block = player.character->saveData["quests"];
     block = "," + std::to_string(Of(player).active);
     for (const auto & [row, progress] : Of(player).progress)
         block += "," + std::to_string(row) + "," + std::to_string(progress);
 }
 static bool Load(GamePlayer & player) {  // false: he has just come into the world
-    const auto saved = player.character->blocks.find("quests");
+    const auto saved = player.character->saveData.find("quests");
     Running & running = Of(player);
-    if (saved == player.character->blocks.end()) {
+    if (saved == player.character->saveData.end()) {
         if (!GameIsForMatches(player)) running.progress = {{BEGINNERS, 0}}, running.active = BEGINNERS;
         return false;
     }
@@ -146,7 +146,7 @@ static void Say(GamePlayer & player, const GameAgent & who, const std::u16string
 static QuestPlace Find(GamePlayer & player, const char16_t * whom) {
     const u32 here = player.instance->place.map;
     for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
-        if (whom && agent.name == whom) return {GameWhere(*player.instance, agent), 0, here};
+        if (whom && agent.name == whom) return {GameGetPosition(*player.instance, agent), 0, here};
     if (!whom && GameIsWild(here)) return {NOWHERE, 0, here};
     const auto camp = std::ranges::find(GAME_MISSIONS, here, &GameMissionOf::outpost);
     if (!whom && camp != std::end(GAME_MISSIONS) && GameIsWild(camp->map)) return {NOWHERE, 0, camp->map};
@@ -223,7 +223,7 @@ static void Begin(GamePlayer & player, u32 row) {
     TellQuest(player, row);
     const QuestPlace place = PlaceOf(player, row);
     player.Send(QuestTellActive{.quest = QUEST_FIRST + row, .place = place});
-    if (std::isfinite(place.point.x)) GameTell(player, "The star on your compass shows the way.");
+    if (std::isfinite(place.point.x)) GameSendSystemText(player, "The star on your compass shows the way.");
     Save(player);
     TellMarkers(player);
 }
@@ -233,11 +233,11 @@ static void Advance(GamePlayer & player, u32 row) {
     const QuestRow & quest = QUEST_ROWS[row];
     const u32 progress = ++Of(player).progress[row];
     if (quest.count > 1)
-        GameTell(player,
-                 quest.beasts + (": " + std::to_string(progress)) + " of " + std::to_string(quest.count));
+        GameSendSystemText(player, quest.beasts + (": " + std::to_string(progress)) + " of " +
+                                       std::to_string(quest.count));
     if (IsDone(Of(player), row)) {
         player.Send(QuestTellDone{.quest = QUEST_FIRST + row, .place = PlaceOf(player, row)});
-        GameTell(player, Utf8(quest.name) + " is done. Return to " + Utf8(quest.giver) + ".");
+        GameSendSystemText(player, Utf8(quest.name) + " is done. Return to " + Utf8(quest.giver) + ".");
     }
     TellDetail(player, row);
     Save(player);
@@ -319,16 +319,16 @@ static void Welcome(GamePlayer & player) {
             : std::u16string(QUEST_ROWS[BEGINNERS].task) + u" Your quest log says more.";
     GamePut(first.text, TextEncode(TEXT_SAYS, {{TEXT_CODED1, TextEncode(here)}, {TEXT_CODED2, Words(task)}}));
     player.Send(first);
-    GameTell(player,
-             "Click on people to talk to them. Those who wait for you have a golden sign above them.");
-    const bool hasSpent = !player.character->blocks["attributes"].empty();
-    if (!hasSpent) GameTell(player, "You have points for attributes: click on your skills.");
+    GameSendSystemText(
+        player, "Click on people to talk to them. Those who wait for you have a golden sign above them.");
+    const bool hasSpent = !player.character->saveData["attributes"].empty();
+    if (!hasSpent) GameSendSystemText(player, "You have points for attributes: click on your skills.");
 }
 
 // Before his windows are there: they would take each quest for a new one, and tell of guilds before a newcomer knows where he
 // is.
 static void OnView(GamePlayer & player) {
-    if (!Load(player) && !player.isScripted) Welcome(player);
+    if (!Load(player) && !player.isBot) Welcome(player);
     const u32 active = Of(player).active;
     for (const auto & [row, progress] : Of(player).progress) TellQuest(player, row);
     if (active < QUEST_COUNT)
@@ -337,8 +337,8 @@ static void OnView(GamePlayer & player) {
 }
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
-    if (agent.team != GAME_TEAM_BEASTS || agent.player) return;  // players are on that side in matches
-    for (GamePlayer * player : GameWhoTookPart(instance, agent)) {
+    if (agent.team != GAME_TEAM_MONSTERS || agent.player) return;  // players are on that side in matches
+    for (GamePlayer * player : GameGetRewardedPlayers(instance, agent)) {
         for (u32 row = 0; row < QUEST_COUNT; ++row)
             if (QUEST_ROWS[row].beast < CLASSES && agent.ownerData == CHAR_OF_CLASS + QUEST_ROWS[row].beast)
                 Advance(*player, row);

@@ -33,7 +33,7 @@ constexpr u32 REGISTERING = 100, CAPE = 2000, UPGRADE = 250;
 constexpr char HALL[] = "hall", NAME[] = "name";
 
 std::string & Saved(GamePlayer & player, const char * block) {
-    return player.account ? player.account->blocks[block] : player.character->blocks[block];
+    return player.account ? player.account->saveData[block] : player.character->saveData[block];
 }
 
 }  // namespace
@@ -159,8 +159,8 @@ static u32 LearnSkill(GamePlayer & player, u32 skill) {
     if (!GameSpend(player, CHAR_STAT_SKILL_POINTS, 1)) return VENDOR_NO_POINTS;
     GameSetGold(player, gold - price);
     GameLearnSkill(player, skill);
-    GameTell(player,
-             "It waits in your skills' window: drag it onto your bar there before you leave the town.");
+    GameSendSystemText(
+        player, "It waits in your skills' window: drag it onto your bar there before you leave the town.");
     return 0;
 }
 

@@ -19,13 +19,13 @@ namespace {
 struct Book {  // a player's; his agent has the same bar
     static constexpr Topic TOPIC = TOPIC_CHCLISKILL;
 
-    std::shared_ptr<GameBar> bar = std::make_shared<GameBar>();
+    std::shared_ptr<GameSkillBar> bar = std::make_shared<GameSkillBar>();
     bool isRead = false;
 };
 constexpr char BLOCK[] = "skills";
 
-GameBar & BarOf(GamePlayer & player) { return *player.states.Get<Book>().bar; }
-GameBar * BarOf(GamePlayer & player, u32 agent) {  // his own, or a hero's
+GameSkillBar & BarOf(GamePlayer & player) { return *player.states.Get<Book>().bar; }
+GameSkillBar * BarOf(GamePlayer & player, u32 agent) {  // his own, or a hero's
     const GameWho who = GameWhose(player, agent);
     return who.kind == GameWho::HIMSELF ? &BarOf(player)
            : who.kind == GameWho::HERO  ? &GameHeroBar(player, who.hero)
@@ -41,24 +41,24 @@ u32 WeaponOf(u32 profession) {  // that he starts with: SkillWeapon
 
 }  // namespace
 
-void GameTellBar(GamePlayer & player, u32 agent, const GameBar & bar, bool isAnswer) {
+void GameTellBar(GamePlayer & player, u32 agent, const GameSkillBar & bar, bool isAnswer) {
     SkillTellBar tell = {.agent = agent,
                          .isAnswer = isAnswer,
-                         .disabled = bar.disabled,
+                         .disabled = bar.disabledSlots,
                          .skills = {SKILL_SLOTS, {}},
                          .copies = {SKILL_SLOTS, {}}};
     for (u32 i = 0; i < SKILL_SLOTS; ++i) {
         tell.skills.items[i] = bar.slots[i].skill;
-        tell.copies.items[i] = bar.slots[i].copy;
+        tell.copies.items[i] = bar.slots[i].copyIndex;
     }
     player.Send(tell);
 }
 
 // Four against foes and four others that his weapon serves for: of his own profession as far as it has them, an elite one
 // only where there are no others, and then of those that everybody has.
-std::shared_ptr<GameBar> GameBarOf(u32 profession) {
+std::shared_ptr<GameSkillBar> GameSkillBarOf(u32 profession) {
     constexpr u32 HALF = SKILL_SLOTS / 2;
-    auto bar = std::make_shared<GameBar>();
+    auto bar = std::make_shared<GameSkillBar>();
     u32 counts[2] = {};
     bool hasElite = false;
     const u32 weapon = WeaponOf(profession);
@@ -72,25 +72,26 @@ std::shared_ptr<GameBar> GameBarOf(u32 profession) {
                 (row.weapons && !(row.weapons & weapon)) || counts[isHelp] == HALF)
                 continue;
             hasElite |= isElite;
-            bar->Set(HALF * isHelp + counts[isHelp]++, skill, 0);
+            bar->SetSlot(HALF * isHelp + counts[isHelp]++, skill, 0);
         }
     // What only works after another one stands behind it: a newcomer begins with the first.
     std::stable_partition(bar->slots, bar->slots + HALF,
-                          [](const GameBar::Slot & slot) { return !ConstSkillGet(slot.skill).combo; });
+                          [](const GameSkillBar::Slot & slot) { return !ConstSkillGet(slot.skill).combo; });
     return bar;
 }
 
 static void OnAgents(GamePlayer & player) {
     if (player.isObserver) return;
     Book & book = player.states.Get<Book>() = {.isRead = true};
-    if (!book.bar->Load(player.character->blocks[BLOCK]))
-        book.bar =
-            GameBarOf(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance));
-    if (GameAgent * agent = GameAgentOf(player)) agent->bar = book.bar, agent->master = &player;
+    if (!book.bar->Load(player.character->saveData[BLOCK]))
+        book.bar = GameSkillBarOf(
+            CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance));
+    if (GameAgent * agent = GameFindPlayerAgent(player))
+        agent->skillBar = book.bar, agent->controller = &player;
     GameTellBar(player, player.agent, BarOf(player), false);
 }
 static void OnKeep(GamePlayer & player) {
-    if (player.states.Get<Book>().isRead) player.character->blocks[BLOCK] = BarOf(player).Store();
+    if (player.states.Get<Book>().isRead) player.character->saveData[BLOCK] = BarOf(player).Store();
 }
 
 // --- the bar is changed, also a hero's
@@ -100,9 +101,9 @@ static bool MayChange(const GamePlayer & player) {
 }
 
 // A template, or a friend's code, may name any. What lies on his bar already may stay there.
-static bool MayHave(GamePlayer & player, u32 agent, const GameBar & present, u32 skill) {
+static bool MayHave(GamePlayer & player, u32 agent, const GameSkillBar & present, u32 skill) {
     const u32 map = player.instance->place.map;
-    const auto isIt = [=](const GameBar::Slot & slot) { return slot.skill == skill; };
+    const auto isIt = [=](const GameSkillBar::Slot & slot) { return slot.skill == skill; };
     if (!skill || std::ranges::any_of(present.slots, isIt)) return true;
     const GameWho who = GameWhose(player, agent);
     if (skill >= SKILLS || (who.kind == GameWho::HERO && !ConstSkillIsForHeroes(skill))) return false;
@@ -115,41 +116,41 @@ static bool MayHave(GamePlayer & player, u32 agent, const GameBar & present, u32
 }
 
 // A hero who spends his points himself spends them for what lies there now.
-static void Answer(GamePlayer & player, u32 agent, const GameBar & bar) {
+static void Answer(GamePlayer & player, u32 agent, const GameSkillBar & bar) {
     GameTellBar(player, agent, bar, true);
     const GameWho who = GameWhose(player, agent);
     if (who.kind == GameWho::HERO && MayChange(player)) GameTellHeroAttribs(player, who.hero);
 }
 
 static void OnSet(GamePlayer & player, const SkillSetSlot & ask) {
-    GameBar * const bar = BarOf(player, ask.agent);
+    GameSkillBar * const bar = BarOf(player, ask.agent);
     if (!bar) return;
     if (MayChange(player) && ask.slot < SKILL_SLOTS && MayHave(player, ask.agent, *bar, ask.skill))
-        bar->Set(ask.slot, ask.skill, ask.copy);
+        bar->SetSlot(ask.slot, ask.skill, ask.copy);
     Answer(player, ask.agent, *bar);
 }
 
 // What he is doing, or is going to do, goes on from the other slot.
 static void OnSwap(GamePlayer & player, const SkillSwapSlots & ask) {
-    GameBar * const bar = BarOf(player, ask.agent);
+    GameSkillBar * const bar = BarOf(player, ask.agent);
     const u32 one = ask.slot, other = ask.otherSlot;
     GameAgent * const agent = GameFindAgent(*player.instance, ask.agent);
     if (!bar) return;
     if (!player.refusal && one < SKILL_SLOTS && other < SKILL_SLOTS) {
         std::swap(bar->slots[one], bar->slots[other]);
-        const auto isIn = [&](u32 slot) { return bar->disabled >> slot & 1; };
-        if (isIn(one) != isIn(other)) bar->disabled ^= 1u << one | 1u << other;
+        const auto isIn = [&](u32 slot) { return bar->disabledSlots >> slot & 1; };
+        if (isIn(one) != isIn(other)) bar->disabledSlots ^= 1u << one | 1u << other;
         for (u32 * moved :
-             {agent ? &agent->cast.slot : nullptr, agent ? &agent->order.slot : nullptr, &bar->pending})
+             {agent ? &agent->cast.slot : nullptr, agent ? &agent->order.slot : nullptr, &bar->pendingSlot})
             if (moved && (*moved == one || *moved == other)) *moved = one + other - *moved;
     }
     GameTellBar(player, ask.agent, *bar, true);
 }
 
 static void OnLoad(GamePlayer & player, const SkillLoadBar & ask) {
-    GameBar * const bar = BarOf(player, ask.agent);
+    GameSkillBar * const bar = BarOf(player, ask.agent);
     if (!bar) return;
-    const GameBar present = *bar;
+    const GameSkillBar present = *bar;
     u32 skills[SKILL_SLOTS] = {}, missing = 0;
     for (u32 i = 0; i < SKILL_SLOTS && MayChange(player); ++i) {
         const u32 skill = i < ask.skills.count ? ask.skills.items[i] : 0;
@@ -158,35 +159,35 @@ static void OnLoad(GamePlayer & player, const SkillLoadBar & ask) {
         const auto copies = std::count(skills, skills + i, skill);
         if (isGood) skills[i] = skill;
         missing += skill && !isGood;
-        bar->Set(i, skills[i], isGood ? static_cast<u32>(copies) : 0);
+        bar->SetSlot(i, skills[i], isGood ? static_cast<u32>(copies) : 0);
     }
     Answer(player, ask.agent, *bar);
     if (missing)
-        GameTell(player, "Missing skills of this template: " + std::to_string(missing) +
-                             " (not learned yet, or at odds with the others).");
+        GameSendSystemText(player, "Missing skills of this template: " + std::to_string(missing) +
+                                       " (not learned yet, or at odds with the others).");
 }
 
 // An elite one takes the place of another, and so on: as the player could put it there himself.
 void GamePutSkill(GamePlayer & player, u32 slot, u32 skill) {
     if (slot >= SKILL_SLOTS || !skill || skill >= SKILLS) return;
-    GameBar & bar = BarOf(player);
+    GameSkillBar & bar = BarOf(player);
     u32 skills[SKILL_SLOTS];
     for (u32 i = 0; i < SKILL_SLOTS; ++i) skills[i] = bar.slots[i].skill;
     const u32 conflicts = ConstSkillGetHotKeyConflicts(skill, slot, skills);
     for (u32 i = 0; i < SKILL_SLOTS; ++i)
-        if (conflicts >> i & 1) bar.Set(i, 0, 0);
-    GameAgent * const own = GameAgentOf(player);  // he may be on his way with the one that was there
+        if (conflicts >> i & 1) bar.SetSlot(i, 0, 0);
+    GameAgent * const own = GameFindPlayerAgent(player);  // he may be on his way with the one that was there
     if (own && own->order.kind == GameOrder::SKILL && own->order.slot == slot) own->order = {};
-    bar.Set(slot, skill, 0);
+    bar.SetSlot(slot, skill, 0);
     GameTellBar(player, player.agent, bar, false);
 }
 void GameDropForeignSkills(GamePlayer & player, u32 agent) {
-    GameBar * const bar = BarOf(player, agent);
+    GameSkillBar * const bar = BarOf(player, agent);
     if (!bar) return;
     const GameProfessions his = GameProfessionsOf(player, GameWhose(player, agent));
     for (u32 i = 0; i < SKILL_SLOTS; ++i) {
         const u32 profession = ConstSkillGet(bar->slots[i].skill).profession;
-        if (profession && profession != his.primary && profession != his.secondary) bar->Set(i, 0, 0);
+        if (profession && profession != his.primary && profession != his.secondary) bar->SetSlot(i, 0, 0);
     }
     GameTellBar(player, agent, *bar, false);
 }
@@ -194,17 +195,17 @@ void GameDropForeignSkills(GamePlayer & player, u32 agent) {
 // --- and used
 
 static void OnUse(GamePlayer & player, const SkillUse & ask) {
-    GameAgent * const agent = GameAgentOf(player);
+    GameAgent * const agent = GameFindPlayerAgent(player);
     const u32 slot = BarOf(player).Find(ask.skill, ask.copy);
     if (ask.agent != player.agent || !agent || slot == SKILL_SLOTS || !ask.skill) return;
-    agent->actedMs = GameGetWorld(*player.instance).time;
+    agent->lastOrderMs = GameGetWorld(*player.instance).nowMs;
     const GameRefusal refusal =
         player.refusal ? REFUSED_SILENTLY : GameUseSkill(*player.instance, *agent, slot, ask.target);
     const GameAgent * const target = GameFindAgent(*player.instance, ask.target);
     if (refusal) {
-        GameTellSkillRefused(player, refusal, ask.target);
-        return player.Send(SkillTellPending{
-            .agent = player.agent, .skill = ask.skill, .copy = ask.copy, .isPending = false});
+        GameSendSkillRefusal(player, refusal, ask.target);
+        return player.Send(
+            SkillPendingMsg{.agent = player.agent, .skill = ask.skill, .copy = ask.copy, .isPending = false});
     }
     if (!ask.isCalled) return;
     if (target && GameIsFoe(*agent, *target))
@@ -216,4 +217,4 @@ static void OnUse(GamePlayer & player, const SkillUse & ask) {
 static const GameHandler HANDLERS[] = {GameHandles<OnUse>(), GameHandles<OnSet>(), GameHandles<OnSwap>(),
                                        GameHandles<OnLoad>()};
 const PeerTopic PEER_CHCLISKILL = {
-    .handlers = HANDLERS, .onAgents = OnAgents, .onKeep = OnKeep, .onTick = GameCastTick};
+    .handlers = HANDLERS, .onAgents = OnAgents, .onKeep = OnKeep, .onTick = GameSkillTick};

@@ -14,7 +14,7 @@ static const char BLOCK[] = "experience";
 constexpr u32 MOST_FACTION = 10000;  // points at a time
 
 static u32 ExperienceOf(const GamePlayer & player) {  // who is made for matches has learned all
-    const auto & blocks = player.character->blocks;
+    const auto & blocks = player.character->saveData;
     const u32 first = blocks.contains("matches") ? CharLevelGetExperience(CHAR_LEVELS) : 0;
     const auto saved = blocks.find(BLOCK);
     return std::max(first, saved == blocks.end()
@@ -30,12 +30,13 @@ u32 GameLevelOf(const GamePlayer & player) { return std::min(StepOf(player), CHA
 
 static std::string SpentBlock(u32 stat) { return "spent" + std::to_string(stat); }
 static std::string EarnedBlock(u32 stat) { return "earned" + std::to_string(stat); }
-static GameBlocks & KeptOf(const GamePlayer & player, u32 stat) {
-    return stat == CHAR_STAT_FACTION_C && player.account ? player.account->blocks : player.character->blocks;
+static GameSaveData & KeptOf(const GamePlayer & player, u32 stat) {
+    return stat == CHAR_STAT_FACTION_C && player.account ? player.account->saveData
+                                                         : player.character->saveData;
 }
 
 u32 GamePointsSpent(const GamePlayer & player, u32 stat) {
-    return GameNumberIn(KeptOf(player, stat), SpentBlock(stat));
+    return GameGetSavedNumber(KeptOf(player, stat), SpentBlock(stat));
 }
 
 static u32 AllPointsOf(const GamePlayer & player, u32 stat) {
@@ -44,7 +45,7 @@ static u32 AllPointsOf(const GamePlayer & player, u32 stat) {
                       : stat == CHAR_STAT_FACTION_C  ? REWARDS
                       : stat == CHAR_STAT_FACTION_A  ? FAVOUR
                                                      : 0;
-    return first + GameNumberIn(KeptOf(player, stat), EarnedBlock(stat));
+    return first + GameGetSavedNumber(KeptOf(player, stat), EarnedBlock(stat));
 }
 
 u32 GamePointsLeft(const GamePlayer & player, u32 stat) {
@@ -72,9 +73,9 @@ bool GameSpend(GamePlayer & player, u32 stat, u32 points) {
 void GameEarn(GamePlayer & player, u32 stat, u32 points) {
     const u32 left = GamePointsLeft(player, stat);
     if (left >= MOST_FACTION) return;
-    GameBlocks & kept = KeptOf(player, stat);
+    GameSaveData & kept = KeptOf(player, stat);
     kept[EarnedBlock(stat)] =
-        std::to_string(GameNumberIn(kept, EarnedBlock(stat)) + std::min(points, MOST_FACTION - left));
+        std::to_string(GameGetSavedNumber(kept, EarnedBlock(stat)) + std::min(points, MOST_FACTION - left));
     TellPointsToAll(player, stat);
 }
 
@@ -94,7 +95,7 @@ static void OnView(GamePlayer & player) {
 void GameGainExperience(GamePlayer & player, u32 amount) {
     constexpr u32 MOST = 1000000000;  // nobody's life is so long
     const u32 before = StepOf(player), now = std::min(ExperienceOf(player) + std::min(amount, MOST), MOST);
-    player.character->blocks[BLOCK] = std::to_string(now);
+    player.character->saveData[BLOCK] = std::to_string(now);
     player.Send(StatTell{.stat = CHAR_STAT_EXPERIENCE, .value = now});
     player.Send(CharTellNumber{.agent = player.agent, .kind = CHAR_NUMBER_GAIN, .number = amount});
     if (StepOf(player) == before) return;
@@ -102,13 +103,14 @@ void GameGainExperience(GamePlayer & player, u32 amount) {
     const bool isNewLevel = before < CHAR_LEVELS;
     if (isNewLevel) player.Send(StatTell{.stat = CHAR_STAT_LEVEL, .value = level});
     if (isNewLevel && level == CHAR_LEVELS)
-        GameTell(player, "Breakwater has a harder way for you now: choose it there, in your party's window.");
+        GameSendSystemText(
+            player, "Breakwater has a harder way for you now: choose it there, in your party's window.");
     TellPoints(player, CHAR_STAT_SKILL_POINTS);
-    if (!isNewLevel) GameTell(player, "You have gained a skill point.");
-    GameAgent * agent = isNewLevel ? GameAgentOf(player) : nullptr;
+    if (!isNewLevel) GameSendSystemText(player, "You have gained a skill point.");
+    GameAgent * agent = isNewLevel ? GameFindPlayerAgent(player) : nullptr;
     if (!agent) return;
     agent->level = level;
-    GameUpdate(*player.instance, CHAR_UPDATE_LEVEL_UP, agent->id, 0, level);
+    GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL_UP, agent->id, 0, level);
     GameArm(*player.instance, *agent, GameOutfitOf(player));
     GameTellAttribs(player);
     GameHeroesGrow(player);
@@ -117,9 +119,9 @@ void GameGainExperience(GamePlayer & player, u32 amount) {
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 A_LEVEL = 120, FAVOUR = 50;
-    if (agent.team != GAME_TEAM_BEASTS || agent.player) return;  // a match pays for itself
+    if (agent.team != GAME_TEAM_MONSTERS || agent.player) return;  // a match pays for itself
     const bool isBeyondStrait = ConstMissionGet(instance.place.map).flags & MISSION_SHOWS_FACTION;
-    for (GamePlayer * player : GameWhoTookPart(instance, agent)) {
+    for (GamePlayer * player : GameGetRewardedPlayers(instance, agent)) {
         GameGainExperience(*player, A_LEVEL * agent.level);
         if (isBeyondStrait) GameEarn(*player, CHAR_STAT_FACTION_A, FAVOUR * agent.level);
     }

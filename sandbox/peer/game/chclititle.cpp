@@ -36,7 +36,7 @@ constexpr u32 TierOf(u32 title, u32 step) { return 1 + title * ArrayLength(TITLE
 }  // namespace
 
 static std::string & BlockOf(const GamePlayer & player, const char * name, u32 title) {
-    return player.character->blocks[name + std::to_string(title)];
+    return player.character->saveData[name + std::to_string(title)];
 }
 static u32 PointsOf(const GamePlayer & player, u32 title) {
     return static_cast<u32>(std::atoi(BlockOf(player, "title", title).c_str()));
@@ -68,13 +68,13 @@ static void Tell(GamePlayer & player, u32 title) {
 }
 
 static u32 ShownBy(const GamePlayer & player) {
-    const auto shown = player.character->blocks.find("shown title");
-    if (shown == player.character->blocks.end()) return 0;
+    const auto shown = player.character->saveData.find("shown title");
+    if (shown == player.character->saveData.end()) return 0;
     const u32 title = static_cast<u32>(std::atoi(shown->second.c_str()));
     return title < GAME_TITLES ? TierOf(title, StepOf(title, PointsOf(player, title))) : 0;
 }
 static void TellShown(GamePlayer & player) {
-    player.instance->SendInside(TitleTellShown{.player = player.number, .tier = ShownBy(player)});
+    player.instance->Broadcast(TitleTellShown{.player = player.number, .tier = ShownBy(player)});
 }
 
 void GameGainTitle(GamePlayer & player, GameTitle title, u32 points) {
@@ -88,10 +88,11 @@ void GameGainTitle(GamePlayer & player, GameTitle title, u32 points) {
     if (step == StepOf(title, before)) return;
     TellShown(player);
     const std::u16string name = TITLES[title].steps[step].name;
-    GameTell(player, "You may call yourself \"" + std::string(name.begin(), name.end()) + "\" now.");
+    GameSendSystemText(player,
+                       "You may call yourself \"" + std::string(name.begin(), name.end()) + "\" now.");
 }
 
-u32 GameRankOfTitle(const GamePlayer & player, u32 title) {
+u32 GameGetTitleRank(const GamePlayer & player, u32 title) {
     constexpr u32 FULL = 30, MOST = 15;  // as clients show it
     if (title >= GAME_TITLES) return 0;
     const u32 last = ArrayLength(TITLES[title].steps) - 1;
@@ -111,7 +112,7 @@ static u32 ShareOfLandsIn(const std::string & seen) {  // in thousandths
     return WHOLE * known / lands;
 }
 static void See(GamePlayer & player) {
-    std::string & seen = player.character->blocks["seen maps"];
+    std::string & seen = player.character->saveData["seen maps"];
     const std::string map = "," + std::to_string(player.instance->place.map) + ",";
     if (seen.find(map) == seen.npos) seen += map;
     const u32 share = ShareOfLandsIn(seen), before = PointsOf(player, TITLE_PATHFINDER);
@@ -140,11 +141,11 @@ static void OnWindows(GamePlayer & player) {
 
 static void OnShow(GamePlayer & player, const TitleShow & ask) {
     if (ask.title >= GAME_TITLES || !StepOf(ask.title, PointsOf(player, ask.title))) return;
-    player.character->blocks["shown title"] = std::to_string(ask.title);
+    player.character->saveData["shown title"] = std::to_string(ask.title);
     TellShown(player);
 }
 static void OnHide(GamePlayer & player, const TitleHide &) {
-    player.character->blocks.erase("shown title");
+    player.character->saveData.erase("shown title");
     TellShown(player);
 }
 

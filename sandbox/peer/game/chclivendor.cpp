@@ -69,9 +69,10 @@ bool GameVendorOffers(GamePlayer & player, u32 service) {
     constexpr f32 REACH = 400;
     if (Of(player).isCalled) return Of(player).services.contains(service);
     const GameAgent * merchant = GameFindAgent(*player.instance, Of(player).merchant);
-    const GameAgent * self = GameAgentOf(player);
+    const GameAgent * self = GameFindPlayerAgent(player);
     if (!merchant || !self || !Of(player).services.contains(service)) return false;
-    const Coord2f a = GameWhere(*player.instance, *merchant), b = GameWhere(*player.instance, *self);
+    const Coord2f a = GameGetPosition(*player.instance, *merchant),
+                  b = GameGetPosition(*player.instance, *self);
     return std::hypot(a.x - b.x, a.y - b.y) < REACH;
 }
 
@@ -157,7 +158,7 @@ static u32 Buy(GamePlayer & player, const GameThing & good, u32 quantity, u64 pr
     const u32 count = isStack ? quantity : pieces;
     GameSetGold(player, gold - static_cast<u32>(price * count / quantity));
     TellGot(player, bought);
-    if (count < quantity) GameTellRefused(player, REFUSED_NO_ROOM);
+    if (count < quantity) GameSendRefusal(player, REFUSED_NO_ROOM);
     return 0;
 }
 
@@ -241,7 +242,7 @@ static u32 OnCraft(GamePlayer & player, const Deal & deal) {
     GameSetGold(player, gold - formula.gold * made);
     if (formula.skillPoints) GameSpend(player, CHAR_STAT_SKILL_POINTS, formula.skillPoints * made);
     TellGot(player, *good);
-    if (made < quantity) GameTellRefused(player, REFUSED_NO_ROOM);
+    if (made < quantity) GameSendRefusal(player, REFUSED_NO_ROOM);
     return 0;
 }
 

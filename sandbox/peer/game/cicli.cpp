@@ -16,12 +16,12 @@ struct SceneVotes {  // of the instance
 void GamePlayScene(GameInstance & here, const GameAgent & hero, const GameScene & scene) {
     constexpr f32 END = 12;
     constexpr u32 BLACK = 0xFF000000;
-    const Coord2f at = GameWhere(here, hero);
-    const Coord3f face = {at.x, at.y, GameGround(here, at) - 60};
+    const Coord2f at = GameGetPosition(here, hero);
+    const Coord3f face = {at.x, at.y, GameGetGroundZ(here, at) - 60};
     const auto look = [&](f32 time, const Coord3f & from, bool isGlide) {
         const Coord2f eye = {at.x + from.x, at.y + from.y};
-        const f32 z = std::min(GameGround(here, eye), GameGround(here, at)) + from.z;
-        here.SendInside(
+        const f32 z = std::min(GameGetGroundZ(here, eye), GameGetGroundZ(here, at)) + from.z;
+        here.Broadcast(
             SceneTellCamera{.time = time, .eye = {eye.x, eye.y, z}, .target = face, .isGlide = isGlide});
     };
     look(0, {-30, -760, -330}, false);  // along the street
@@ -31,16 +31,16 @@ void GamePlayScene(GameInstance & here, const GameAgent & hero, const GameScene 
     const auto tell = [&](f32 time, const char16_t * words) {
         SceneTellText text = {.time = time, .ms = 4500};
         GamePut(text.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, words}}));
-        here.SendInside(text);
+        here.Broadcast(text);
     };
     tell(1, scene.lines[0]);
     tell(6, scene.lines[1]);
     SceneTellTitle title = {.time = 2, .ms = 5000};
     GamePut(title.title, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.title}}));
     GamePut(title.subtitle, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.subtitle}}));
-    here.SendInside(title);
+    here.Broadcast(title);
     const auto act = [&](f32 time, SceneAct what, u32 value, f32 seconds) {
-        here.SendInside(
+        here.Broadcast(
             SceneTellAct{.time = time, .act = what, .agent = hero.id, .value = value, .seconds = seconds});
     };
     act(0, SCENE_ACT_BARS, 1, 0);
@@ -53,16 +53,16 @@ void GamePlayScene(GameInstance & here, const GameAgent & hero, const GameScene 
     act(6, SCENE_ACT_CLIP, AV_SEQ_EMOTE_CHEER, 0);
     act(END - 1, SCENE_ACT_FADE_OUT, BLACK, 0.8f);
     act(END, SCENE_ACT_END, 0, 0);
-    here.SendInside(SceneTellBegin{});
+    here.Broadcast(SceneTellBegin{});
     SceneVotes & votes = here.states.Get<SceneVotes>();
     votes = {{}, {}, true, votes.serial + 1};
     for (GamePlayer * player : here.players) {
-        if (!player->isInside || player->isScripted) continue;
+        if (!player->hasLoadedMap || player->isBot) continue;
         votes.audience.push_back(player);
-        if (GameAgent * const own = GameAgentOf(*player))
+        if (GameAgent * const own = GameFindPlayerAgent(*player))
             GameHalt(here, *own);  // his order goes on behind it
     }
-    GameAfter(here, static_cast<u32>(END * 1000), [&votes, serial = votes.serial] {
+    GameRunAfter(here, static_cast<u32>(END * 1000), [&votes, serial = votes.serial] {
         if (votes.serial == serial) votes.isRunning = false;
     });
 }
@@ -74,16 +74,16 @@ static void DoScene(GamePlayer & player, const std::string &) {
         u"The Lights in the Marsh",
         u"as Bram Oddly tells it",
         {u"They say the marsh remembers every step.", u"Then let us give it something to remember."}};
-    if (const GameAgent * own = GameAgentOf(player)) GamePlayScene(*player.instance, *own, SCENE);
+    if (const GameAgent * own = GameFindPlayerAgent(player)) GamePlayScene(*player.instance, *own, SCENE);
 }
 
 static void Count(GameInstance & here, SceneVotes & votes) {
     if (!votes.isRunning || votes.skippers.empty()) return;
-    here.SendInside(SceneTellVotes{.count = static_cast<u32>(votes.skippers.size()),
-                                   .total = static_cast<u32>(votes.audience.size())});
+    here.Broadcast(SceneTellVotes{.count = static_cast<u32>(votes.skippers.size()),
+                                  .total = static_cast<u32>(votes.audience.size())});
     if (votes.skippers.size() < votes.audience.size()) return;
     votes.isRunning = false;
-    here.SendInside(SceneTellStop{});
+    here.Broadcast(SceneTellStop{});
 }
 static void OnSkip(GamePlayer & player, const SceneSkip &) {
     SceneVotes & votes = player.instance->states.Get<SceneVotes>();

@@ -18,17 +18,17 @@ static void Notice(GamePlayer & player, ChatChannel channel, const CodedChar * t
 }
 
 constexpr u32 TOLD_CHARS = CHAT_NOTICE_CHARS / 2;  // some characters take two words there
-void GameTell(GamePlayer & player, const std::u16string & text) {
+void GameSendSystemText(GamePlayer & player, const std::u16string & text) {
     Notice(player, CHAT_NOTICE,
            TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.substr(0, TOLD_CHARS - 1).c_str()}}));
 }
-void GameTell(GamePlayer & player, const std::string & text) {
+void GameSendSystemText(GamePlayer & player, const std::string & text) {
     char16_t wide[TOLD_CHARS];
     StrFromUtf8(wide, text.c_str(), ArrayLength(wide));
-    GameTell(player, std::u16string(wide));
+    GameSendSystemText(player, std::u16string(wide));
 }
 
-void GameTellRefused(GamePlayer & player, GameRefusal why, const CodedChar * hero) {
+void GameSendRefusal(GamePlayer & player, GameRefusal why, const CodedChar * hero) {
     constexpr u32 FIRST = 27309;       // texts, in the order of GameRefusal
     constexpr TextId TEXT_SAYS{1864};  // %str1%: %str2%
     if (why <= REFUSED_SILENTLY) return;
@@ -48,23 +48,23 @@ static void ToTeam(GamePlayer & player, const char16_t * text) {
     GamePut(line.text, text);
     GameSendTeam(player, line);
     for (GamePlayer * other : player.instance->players)
-        if (!other->isInside && GameIsOneTeam(player, *other)) other->Send(named);
+        if (!other->hasLoadedMap && GameIsOneTeam(player, *other)) other->Send(named);
     const auto hears = [&](GamePlayer * other) { return other != &player && GameIsOneTeam(player, *other); };
     if (std::ranges::none_of(player.instance->players, hears))
-        GameTell(player, "You are alone in your party: nobody else reads that.");
+        GameSendSystemText(player, "You are alone in your party: nobody else reads that.");
 }
 static void ToInstance(GamePlayer & player, ChatChannel channel, const char16_t * text) {
     if (player.isObserver) return ToTeam(player, text);
     ChatTellPlayer line = {.channel = channel, .player = player.number};
     GamePut(line.text, text);
-    player.instance->SendInside(line);  // who is still loading does not know whose it is
-    const auto hears = [&](GamePlayer * other) { return other != &player && other->isInside; };
+    player.instance->Broadcast(line);  // who is still loading does not know whose it is
+    const auto hears = [&](GamePlayer * other) { return other != &player && other->hasLoadedMap; };
     if (std::ranges::none_of(player.instance->players, hears))
-        GameTell(player, "You are alone here: nobody else reads that.");
+        GameSendSystemText(player, "You are alone here: nobody else reads that.");
 }
 
 static void ToGuild(GamePlayer & player, ChatChannel channel, const char16_t * text) {  // wherever they are
-    if (!GameHasGuild(player)) return GameTell(player, "You have no guild: nobody has heard that.");
+    if (!GameHasGuild(player)) return GameSendSystemText(player, "You have no guild: nobody has heard that.");
     const auto hears = channel == CHAT_GUILD ? GameSharesGuild : GameSharesAlliance;
     ChatTellNamed line = {.channel = channel};
     GamePut(line.text, text);
@@ -75,7 +75,7 @@ static void ToGuild(GamePlayer & player, ChatChannel channel, const char16_t * t
         for (GamePlayer * other : instance.players)
             if (hears(player, *other)) other->Send(line), isHeard |= other != &player;
     }
-    if (!isHeard) GameTell(player, "Nobody has time to read that now.");
+    if (!isHeard) GameSendSystemText(player, "Nobody has time to read that now.");
 }
 
 static void Whisper(GamePlayer & player, const char16_t * text) {  // "name,text"
@@ -83,8 +83,7 @@ static void Whisper(GamePlayer & player, const char16_t * text) {  // "name,text
     if (!comma) return;
     const std::u16string name(text, comma);
     GamePlayer * const found = GetPeerGame()->Find(name);
-    GamePlayer * const other =
-        found && !found->isScripted ? found : nullptr;  // he answers as who is elsewhere
+    GamePlayer * const other = found && !found->isBot ? found : nullptr;  // he answers as who is elsewhere
     const std::u16string madeUp = other ? u"" : GameFindMadeUp(name);
     if (!other && madeUp.empty())
         return Notice(player, CHAT_WARNING, TextEncode(TEXT_NOT_HERE, {{TEXT_STR1, name.c_str()}}));
@@ -98,7 +97,7 @@ static void Whisper(GamePlayer & player, const char16_t * text) {  // "name,text
     Notice(player, CHAT_WHISPER,
            TextEncode(TEXT_WHISPERED, {{TEXT_STR1, whom.c_str()}, {TEXT_STR2, comma + 1}}));
     if (GameIsIgnored(player, whom, other ? other->account : nullptr))
-        return GameTell(player, u"You ignore " + whom + u": no answer will reach you.");
+        return GameSendSystemText(player, u"You ignore " + whom + u": no answer will reach you.");
     if (!other) send(player, madeUp, u"I have my hands full. Later!");
 }
 
@@ -114,7 +113,8 @@ static void OnHelp(GamePlayer & player, const std::string &) {
     for (const PeerTopic * topic : PEER_TOPICS)
         for (const GameCommand & command : topic->commands) {
             const bool takesMore = command.help[0] < 'a';  // "AMOUNT: so much you have"
-            GameTell(player, std::string("/") + command.name + (takesMore ? " " : ": ") + command.help);
+            GameSendSystemText(player,
+                               std::string("/") + command.name + (takesMore ? " " : ": ") + command.help);
         }
 }
 
@@ -129,10 +129,11 @@ static void Run(GamePlayer & player, const char16_t * text) {
             if (name == command.name)
                 return command.call(player, blank == line.npos ? "" : line.substr(blank + 1));
     const bool isAboutSomebody = name == "report" || name == "ignore";
-    GameTell(player,
-             "There is no command /" + name +
-                 (isAboutSomebody ? ". Whom you ignore in your friends' window you hear no more."
-                                  : ". You can /wave, /bow, /cheer and /dance; /commands lists all others."));
+    GameSendSystemText(player,
+                       "There is no command /" + name +
+                           (isAboutSomebody
+                                ? ". Whom you ignore in your friends' window you hear no more."
+                                : ". You can /wave, /bow, /cheer and /dance; /commands lists all others."));
 }
 
 static void OnSay(GamePlayer & player, const ChatSay & message) {

@@ -57,13 +57,13 @@ List FirstFriends() {
 }  // namespace
 
 u32 GameStatusOf(const GamePlayer & player) {
-    const std::string wish = player.account ? player.account->blocks["friendstatus"] : "";
+    const std::string wish = player.account ? player.account->saveData["friendstatus"] : "";
     return wish.empty() ? u32{FRIEND_ONLINE} : static_cast<u8>(wish[0]);
 }
 
 std::u16string GameFindMadeUp(const std::u16string & name, bool alsoAway) {
     const GamePlayer * const met = GetPeerGame()->Find(name);
-    if (met && met->isScripted) return met->character->name;
+    if (met && met->isBot) return met->character->name;
     for (const Known & known : FirstFriends())
         if ((alsoAway || known.status != FRIEND_OFFLINE) &&
             (GameIsSameName(name, known.name) || GameIsSameName(name, known.character)))
@@ -80,8 +80,8 @@ std::u16string GameFindMadeUp(const std::u16string & name, bool alsoAway) {
 namespace {
 
 List Load(const PeerAccount & account) {
-    const auto block = account.blocks.find("friends");
-    if (block == account.blocks.end()) return FirstFriends();
+    const auto block = account.saveData.find("friends");
+    if (block == account.saveData.end()) return FirstFriends();
     List list(block->second.size() / sizeof(Known));
     std::memcpy(list.data(), block->second.data(), list.size() * sizeof(Known));
     return list;
@@ -105,8 +105,8 @@ bool GameIsIgnored(const GamePlayer & player, const GamePlayer & other) {
 namespace {
 
 void Save(Peer & peer, PeerAccount & account, const List & list) {
-    account.blocks["friends"].assign(reinterpret_cast<const char *>(list.data()),
-                                     list.size() * sizeof(Known));
+    account.saveData["friends"].assign(reinterpret_cast<const char *>(list.data()),
+                                       list.size() * sizeof(Known));
     peer.Accounts().Changed();
 }
 void Save(LoginSession & session, const List & list) { Save(session.peer, *session.account, list); }
@@ -135,7 +135,7 @@ bool IsMadeUp(Peer & peer, const Known & known) {  // chance gives real ones any
 u32 MapOf(Peer & peer, const PeerAccount & asker, const Known & known) {
     const GamePlayer * const player = FindPlaying(peer, asker);
     const auto isHe = [&](const GamePlayer * one) {
-        return one->isScripted && GameIsSameName(one->character->name, known.character);
+        return one->isBot && GameIsSameName(one->character->name, known.character);
     };
     return player && std::ranges::any_of(player->instance->players, isHe) ? player->instance->place.map
                                                                           : known.map;
@@ -179,7 +179,7 @@ void TellMadeUp(Peer & peer, const PeerAccount & account) {
 void OnPresence(GamePlayer & player) {
     if (player.peer && player.account) TellOthers(*player.peer, *player.account);
     for (const GamePlayer * one : player.instance->players)  // he meets whom nobody plays, or is one
-        if ((one == &player || player.isScripted) && one->peer && one->account)
+        if ((one == &player || player.isBot) && one->peer && one->account)
             TellMadeUp(*one->peer, *one->account);
 }
 void OnLeave(GamePlayer & player) {  // he is still in his instance
@@ -199,7 +199,7 @@ void OnList(LoginSession & session, const AskFriends & ask) {
 
 void OnStatus(LoginSession & session, const AskFriendStatus & ask) {
     session.Done(ask, [&] {
-        session.account->blocks["friendstatus"].assign(1, static_cast<char>(ask.status));
+        session.account->saveData["friendstatus"].assign(1, static_cast<char>(ask.status));
         TellOthers(session.peer, *session.account);
         session.peer.Game().Run([&] { GameGuildTellPresence(session.account->name); });
         return NET_SUCCESS;

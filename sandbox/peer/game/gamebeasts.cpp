@@ -71,20 +71,20 @@ void GameAddBeasts(GameInstance & instance) {
             const f32 part = static_cast<f32>(i) / static_cast<f32>(haunt.beasts);
             const f32 way = haunt.nearest + (haunt.farthest - haunt.nearest) * part;
             for (u32 tries = 0; tries < TRIES; ++tries) {
-                const f32 turn = 0.01f * static_cast<f32>(GameRandom(instance, WHOLE_TURN));
+                const f32 turn = 0.01f * static_cast<f32>(GameRandomBelow(instance, WHOLE_TURN));
                 const Coord2f point = {haunt.middle.x + way * std::cos(turn),
                                        haunt.middle.y + way * std::sin(turn)};
                 {
                     const PropContextScope scope(GameGetWorld(instance).context);
-                    if (!GameIsOpen({point.x, point.y}) || IsBehindPortal(map, point)) continue;
+                    if (!GameIsWalkable({point.x, point.y}) || IsBehindPortal(map, point)) continue;
                 }
                 const auto isNear = [&](const auto & home) {
                     return std::hypot(home.first.x - point.x, home.first.y - point.y) < home.second;
                 };
                 if (std::ranges::any_of(homes, isNear)) continue;
                 homes.emplace_back(point, haunt.apart);
-                GameAdd(instance, GameBeast(haunt.kinds[i % haunt.kinds.size()], point,
-                                            haunt.level + i * haunt.levels / haunt.beasts));
+                GameAddAgent(instance, GameBeast(haunt.kinds[i % haunt.kinds.size()], point,
+                                                 haunt.level + i * haunt.levels / haunt.beasts));
                 break;
             }
         }

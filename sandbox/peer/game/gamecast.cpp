@@ -1,4 +1,4 @@
-// How skills are used, by players and by all others.
+// Using skills, by players and by the AI.
 #include "qv/char/chcli.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chcliskill.h"
@@ -9,431 +9,472 @@
 #include <cmath>
 #include <cstring>
 
-u32 GameBar::Find(u32 skill, u32 copy) const {
+u32 GameSkillBar::Find(u32 skill, u32 copy) const {
     u32 slot = 0;
-    while (slot < SKILL_SLOTS && (slots[slot].skill != skill || slots[slot].copy != copy)) ++slot;
+    while (slot < SKILL_SLOTS && (slots[slot].skill != skill || slots[slot].copyIndex != copy)) ++slot;
     return slot;
 }
-void GameBar::Set(u32 slot, u32 skill, u32 copy) {
-    if (slots[slot].skill != skill) disabled &= ~(1u << slot);  // the former one was meant
-    slots[slot] = {.skill = skill, .copy = copy};
+void GameSkillBar::SetSlot(u32 slot, u32 skill, u32 copy) {
+    if (slots[slot].skill != skill) disabledSlots &= ~(1u << slot);  // only the old skill was disabled
+    slots[slot] = {.skill = skill, .copyIndex = copy};
 }
 
-std::string GameBar::Store() const {
-    std::string stored;
+std::string GameSkillBar::Store() const {
+    std::string bytes;
     for (const Slot & slot : slots)
-        for (const u32 word : {slot.skill, slot.copy})
-            stored.append(reinterpret_cast<const char *>(&word), sizeof(word));
-    return stored;
+        for (const u32 word : {slot.skill, slot.copyIndex})
+            bytes.append(reinterpret_cast<const char *>(&word), sizeof(word));
+    return bytes;
 }
-bool GameBar::Load(const std::string & stored) {
+bool GameSkillBar::Load(const std::string & bytes) {
     u32 words[SKILL_SLOTS][2];
-    if (stored.size() != sizeof(words)) return false;
-    std::memcpy(words, stored.data(), sizeof(words));
-    for (u32 i = 0; i < SKILL_SLOTS; ++i) Set(i, words[i][0], words[i][1]);
+    if (bytes.size() != sizeof(words)) return false;
+    std::memcpy(words, bytes.data(), sizeof(words));
+    for (u32 i = 0; i < SKILL_SLOTS; ++i) SetSlot(i, words[i][0], words[i][1]);
     return true;
 }
 
-f32 GameEnergyRate(GameInstance & instance, const GameAgent & agent) {
-    constexpr f32 POINTS = 1;  // which each skill that he keeps up costs
-    const f32 upkeep = static_cast<f32>(GameUpkeepsOf(instance, agent));
-    return agent.IsDead() ? 0 : (POINTS - upkeep) / static_cast<f32>(agent.maxEnergy);
+f32 GameGetEnergyRate(GameInstance & instance, const GameAgent & agent) {
+    constexpr f32 ENERGY_PER_SECOND = 1;  // each upkeep costs the same
+    const f32 upkeepCount = static_cast<f32>(GameCountUpkeepBuffs(instance, agent));
+    return agent.IsDead() ? 0 : (ENERGY_PER_SECOND - upkeepCount) / static_cast<f32>(agent.maxEnergy);
 }
-void GameTellEnergyRate(GameInstance & instance, const GameAgent & agent) {
-    GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_NOW, agent.id, 0, agent.energy);
-    GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, 0, GameEnergyRate(instance, agent));
-}
-
-// --- who sees the bar hears how far it is
-
-static void TellPending(GameAgent & agent, u32 slot) {  // SKILL_SLOTS: nothing any more
-    const u32 before = std::exchange(agent.bar->pending, slot);
-    for (const auto & [which, isPending] : {std::pair{before, false}, std::pair{slot, true}})
-        if (which < SKILL_SLOTS && agent.master)
-            agent.master->Send(SkillTellPending{.agent = agent.id,
-                                                .skill = agent.bar->slots[which].skill,
-                                                .copy = agent.bar->slots[which].copy,
-                                                .isPending = isPending});
-}
-static void TellCasting(const GameAgent & agent, u32 slot) {
-    if (agent.master) agent.master->Send(SkillTellCasting{.agent = agent.id, .slot = slot});
-}
-static void TellAdrenaline(const GameAgent & agent, bool hasGained) {
-    SkillTellAdrenaline tell = {.agent = agent.id, .hasGained = hasGained, .values = {SKILL_SLOTS, {}}};
-    for (u32 i = 0; i < SKILL_SLOTS; ++i) tell.values.items[i] = agent.bar->slots[i].adrenaline;
-    if (agent.master) agent.master->Send(tell);
+void GameSendEnergyRate(GameInstance & instance, const GameAgent & agent) {
+    GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_ENERGY, agent.id, 0, agent.energy);
+    GameSendUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, 0, GameGetEnergyRate(instance, agent));
 }
 
-// --- whether he can
+// --- messages to the player who controls the skill bar
 
-// What is dearer than all that he can have, as after some falls, takes all of it: else no waiting would help.
-static f32 CostOf(const GameAgent & agent, const ConstSkill & row) {
-    return std::min(static_cast<f32>(ConstSkillGetEnergy(row.energy)) / static_cast<f32>(agent.maxEnergy),
+constexpr u32 NO_SLOT = SKILL_SLOTS;
+
+static void SetPendingSlot(GameAgent & agent, u32 slot) {
+    const u32 oldSlot = std::exchange(agent.skillBar->pendingSlot, slot);
+    for (const auto & [changedSlot, isPending] : {std::pair{oldSlot, false}, std::pair{slot, true}})
+        if (changedSlot < SKILL_SLOTS && agent.controller)
+            agent.controller->Send(SkillPendingMsg{.agent = agent.id,
+                                                   .skill = agent.skillBar->slots[changedSlot].skill,
+                                                   .copy = agent.skillBar->slots[changedSlot].copyIndex,
+                                                   .isPending = isPending});
+}
+static void SendCastingSlot(const GameAgent & agent, u32 slot) {
+    if (agent.controller) agent.controller->Send(SkillCastingMsg{.agent = agent.id, .slot = slot});
+}
+static void SendAdrenaline(const GameAgent & agent, bool hasGained) {
+    SkillAdrenalineMsg msg = {.agent = agent.id, .hasGained = hasGained, .values = {SKILL_SLOTS, {}}};
+    for (u32 i = 0; i < SKILL_SLOTS; ++i) msg.values.items[i] = agent.skillBar->slots[i].adrenaline;
+    if (agent.controller) agent.controller->Send(msg);
+}
+
+// --- conditions
+
+// Returns a fraction of maxEnergy. At most 1: a low maximum, as after some deaths, must not make a skill unusable.
+static f32 GetEnergyCostFraction(const GameAgent & agent, const ConstSkill & skillData) {
+    return std::min(static_cast<f32>(ConstSkillGetEnergyCost(skillData.energy)) /
+                        static_cast<f32>(agent.maxEnergy),
                     1.0f);
 }
-static bool Suffers(const GameAgent & target, u32 conditions) {
-    constexpr std::pair<SkillCondition, u32> BLOWS[] = {
+static bool MeetsTargetConditions(const GameAgent & target, u32 conditions) {
+    constexpr std::pair<SkillCondition, u32> COMBO_STEPS[] = {
         {SKILL_AFTER_FIRST, 1}, {SKILL_AFTER_SECOND, 2}, {SKILL_AFTER_THIRD, 3}};
-    for (const auto & [condition, blow] : BLOWS)
-        if (conditions & condition && target.combo != blow) return false;
+    for (const auto & [condition, step] : COMBO_STEPS)
+        if (conditions & condition && target.comboStep != step) return false;
     return (!(conditions & SKILL_AFTER_VOW) || target.status & CHAR_STATUS_VOW) &&
            (!(conditions & SKILL_AFTER_BANE) || target.status & CHAR_STATUS_BANE);
 }
-static bool IsFor(const ConstSkill & row, const GameAgent & agent, const GameAgent * other) {
-    const bool isFriend = other && other->def == GAME_CHAR && (other == &agent || other->team == agent.team);
-    switch (row.target) {
-    case SKILL_TARGET_FOE: return other && GameIsFoe(agent, *other) && Suffers(*other, row.combo);
-    case SKILL_TARGET_ALLY: return isFriend && !other->IsDead();
-    case SKILL_TARGET_OTHER_ALLY: return isFriend && other != &agent && !other->IsDead();
-    case SKILL_TARGET_FALLEN_ALLY: return isFriend && other->IsDead();
+static bool IsValidTarget(const ConstSkill & skillData, const GameAgent & agent, const GameAgent * target) {
+    const bool isAlly =
+        target && target->type == GAME_AGENT_CHARACTER && (target == &agent || target->team == agent.team);
+    switch (skillData.target) {
+    case SKILL_TARGET_FOE:
+        return target && GameIsFoe(agent, *target) && MeetsTargetConditions(*target, skillData.combo);
+    case SKILL_TARGET_ALLY: return isAlly && !target->IsDead();
+    case SKILL_TARGET_OTHER_ALLY: return isAlly && target != &agent && !target->IsDead();
+    case SKILL_TARGET_FALLEN_ALLY: return isAlly && target->IsDead();
     default: return true;
     }
 }
-static GameRefusal MayUse(GameInstance & instance, const GameAgent & agent, u32 number, u32 target) {
-    constexpr f32 ROUNDED = 0.001f;  // of a point: bars do not show it either
-    if (!agent.bar || number >= SKILL_SLOTS || !agent.bar->slots[number].skill || agent.IsDead())
+static GameRefusal CheckSkillUse(GameInstance & instance, const GameAgent & agent, u32 slotIndex,
+                                 u32 targetId) {
+    constexpr f32 ENERGY_TOLERANCE_POINTS = 0.001f;
+    if (!agent.skillBar || slotIndex >= SKILL_SLOTS || !agent.skillBar->slots[slotIndex].skill ||
+        agent.IsDead())
         return REFUSED_SILENTLY;
-    const GameBar::Slot & slot = agent.bar->slots[number];
-    const ConstSkill & row = ConstSkillGet(slot.skill);
-    const GameAgent * const other = GameFindAgent(instance, target);
-    if (agent.cast.skill) return agent.cast.slot == number ? REFUSED_SILENTLY : REFUSED_BUSY;
-    if (static_cast<i32>(slot.readyMs - GameGetWorld(instance).time) > 0) return REFUSED_NOT_READY;
-    const bool isArmed = agent.arms.weapon || !GameAttribsOf(agent);  // beasts strike without any
-    if (row.weapons && !isArmed) return REFUSED_NO_WEAPON;
-    if (row.weapons && agent.arms.weapon && !(row.weapons & agent.arms.weapon)) return REFUSED_WEAPON;
-    if (slot.adrenaline < row.adrenaline) return REFUSED_NO_ADRENALINE;
-    if (agent.energy + ROUNDED / static_cast<f32>(agent.maxEnergy) < CostOf(agent, row))
+    const GameSkillBar::Slot & slot = agent.skillBar->slots[slotIndex];
+    const ConstSkill & skillData = ConstSkillGet(slot.skill);
+    const GameAgent * const target = GameFindAgent(instance, targetId);
+    if (agent.cast.skill) return agent.cast.slot == slotIndex ? REFUSED_SILENTLY : REFUSED_BUSY;
+    if (static_cast<i32>(slot.readyMs - GameGetWorld(instance).nowMs) > 0) return REFUSED_RECHARGING;
+    const bool isArmed = agent.weapon.type || !GameFindAttributes(agent);  // monsters need no weapon
+    if (skillData.weapons && !isArmed) return REFUSED_NO_WEAPON;
+    if (skillData.weapons && agent.weapon.type && !(skillData.weapons & agent.weapon.type))
+        return REFUSED_WRONG_WEAPON;
+    if (slot.adrenaline < skillData.adrenaline) return REFUSED_NO_ADRENALINE;
+    if (agent.energy + ENERGY_TOLERANCE_POINTS / static_cast<f32>(agent.maxEnergy) <
+        GetEnergyCostFraction(agent, skillData))
         return REFUSED_NO_ENERGY;
-    if (IsFor(row, agent, other)) return REFUSED_NOT;
-    if (row.target == SKILL_TARGET_FOE) {
-        if (other && GameIsFoe(agent, *other)) return REFUSED_TOO_EARLY;
-        return other && other->isGoingHome ? REFUSED_GIVES_UP : REFUSED_NO_FOE;
+    if (IsValidTarget(skillData, agent, target)) return NOT_REFUSED;
+    if (skillData.target == SKILL_TARGET_FOE) {
+        if (target && GameIsFoe(agent, *target)) return REFUSED_NEEDS_COMBO;
+        return target && target->isReturningToSpawn ? REFUSED_TARGET_RETURNING : REFUSED_NEEDS_FOE;
     }
-    return other && other->team == agent.team ? REFUSED_NOT_ON_HIM : REFUSED_NO_FRIEND;
+    return target && target->team == agent.team ? REFUSED_INVALID_ALLY : REFUSED_NEEDS_ALLY;
 }
 
-f32 GameSkillRange(const GameAgent & agent, u32 slot) {
-    constexpr f32 TOUCH = 110, FAR = 1000;
-    const ConstSkill & row = ConstSkillGet(agent.bar->slots[slot].skill);
-    if (row.type == SKILL_TYPE_ATTACK) return agent.arms.range;
-    return row.flags & SKILL_TOUCH ? TOUCH : row.flags & SKILL_HALF_RANGE ? FAR / 2 : FAR;
+f32 GameGetSkillRange(const GameAgent & agent, u32 slot) {
+    constexpr f32 TOUCH_RANGE = 110, FULL_RANGE = 1000;
+    const ConstSkill & skillData = ConstSkillGet(agent.skillBar->slots[slot].skill);
+    if (skillData.type == SKILL_TYPE_ATTACK) return agent.weapon.range;
+    return skillData.flags & SKILL_TOUCH        ? TOUCH_RANGE
+           : skillData.flags & SKILL_HALF_RANGE ? FULL_RANGE / 2
+                                                : FULL_RANGE;
 }
 
-static f32 SecondsOf(const GameAgent & agent, const ConstSkill & row) {
-    constexpr f32 DULL = 2;            // how much longer
-    constexpr u32 QUICK_THOUGHT = 17;  // an attribute: each rank takes a part of it
-    constexpr f32 QUICKER = 0.02f;
-    const f32 slower = agent.lasting[LASTS_DULL] ? DULL : 1;
-    if (row.type == SKILL_TYPE_ATTACK)
-        return slower *
-               (row.activation > 0 ? row.activation : 0.001f * static_cast<f32>(agent.arms.intervalMs));
-    const f32 rank = GameAttribsOf(agent) ? static_cast<f32>(GameRankIn(agent, QUICK_THOUGHT)) : 0;
-    return slower * row.activation * (1 - QUICKER * rank);
+static f32 GetActivationSeconds(const GameAgent & agent, const ConstSkill & skillData) {
+    constexpr f32 SLOW_ACTIONS_FACTOR = 2;
+    constexpr u32 ATTRIBUTE_QUICK_THOUGHT = 17;  // attribute that shortens casting
+    constexpr f32 REDUCTION_PER_RANK = 0.02f;
+    const f32 durationFactor = agent.buffs[BUFF_SLOW_ACTIONS] ? SLOW_ACTIONS_FACTOR : 1;
+    if (skillData.type == SKILL_TYPE_ATTACK)
+        return durationFactor * (skillData.activation > 0
+                                     ? skillData.activation
+                                     : 0.001f * static_cast<f32>(agent.weapon.intervalMs));
+    const f32 rank = GameFindAttributes(agent)
+                         ? static_cast<f32>(GameGetAttributeRank(agent, ATTRIBUTE_QUICK_THOUGHT))
+                         : 0;
+    return durationFactor * skillData.activation * (1 - REDUCTION_PER_RANK * rank);
 }
-// When it does its work: a blow lands in the middle of its time, as clients show it.
-static f32 SecondsUntil(const GameAgent & agent, const ConstSkill & row) {
-    constexpr f32 LANDS = 0.5f;
-    return SecondsOf(agent, row) * (row.type == SKILL_TYPE_ATTACK ? LANDS : 1);
+static f32 GetSecondsUntilImpact(const GameAgent & agent, const ConstSkill & skillData) {
+    constexpr f32 ATTACK_IMPACT_FRACTION = 0.5f;  // as in the clients' animation
+    return GetActivationSeconds(agent, skillData) *
+           (skillData.type == SKILL_TYPE_ATTACK ? ATTACK_IMPACT_FRACTION : 1);
 }
 
-static bool IsAttacked(GameInstance & instance, const GameAgent & agent) {
-    return std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & other) {
-        return other.second.order.target == agent.id && GameIsFoe(agent, other.second);
+static bool IsUnderAttack(GameInstance & instance, const GameAgent & agent) {
+    return std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & entry) {
+        return entry.second.order.targetId == agent.id && GameIsFoe(agent, entry.second);
     });
 }
 
-// Who of his own needs it most: he has least of what it gives, or a foe attacks him. Null: nobody needs it.
-template <class Wanted>
-static const GameAgent * FindFriend(GameInstance & instance, const GameAgent & agent, u32 skill,
-                                    Wanted isWanted) {
-    constexpr f32 NEAR = 1000;
-    const auto has = [&](const GameAgent & one) {
-        switch (GameSkillUseOf(skill)) {
-        case GAME_SKILL_RAISES: return GameWayTo(instance, agent, one);
-        case GAME_SKILL_HEALS: return one.health;
-        case GAME_SKILL_GIVES_ENERGY: return one.energy;
-        default: return IsAttacked(instance, one) ? 0.0f : 1.0f;
+// Returns the ally who needs the skill most: the nearest to resurrect, the one with the least health or energy, or
+// one who is under attack. Null if there is no candidate.
+template <class Condition>
+static const GameAgent * FindNeediestAlly(GameInstance & instance, const GameAgent & agent, u32 skill,
+                                          Condition isCandidate) {
+    constexpr f32 MAX_DISTANCE = 1000;
+    const auto getScore = [&](const GameAgent & ally) {
+        switch (GameGetSkillPurpose(skill)) {
+        case SKILL_PURPOSE_RESURRECT: return GameGetDistance(instance, agent, ally);
+        case SKILL_PURPOSE_HEAL: return ally.health;
+        case SKILL_PURPOSE_GIVE_ENERGY: return ally.energy;
+        default: return IsUnderAttack(instance, ally) ? 0.0f : 1.0f;
         }
     };
-    const GameAgent * neediest = isWanted(agent) ? &agent : nullptr;
-    f32 least = neediest ? has(agent) : INFINITY;
-    for (const auto & [id, one] : GameGetWorld(instance).agents) {
-        if (id == agent.id || !isWanted(one) || GameWayTo(instance, agent, one) >= NEAR) continue;
-        if (const f32 part = has(one); part < least) neediest = &one, least = part;
+    const GameAgent * neediest = isCandidate(agent) ? &agent : nullptr;
+    f32 minScore = neediest ? getScore(agent) : INFINITY;
+    for (const auto & [id, ally] : GameGetWorld(instance).agents) {
+        if (id == agent.id || !isCandidate(ally) || GameGetDistance(instance, agent, ally) >= MAX_DISTANCE)
+            continue;
+        if (const f32 score = getScore(ally); score < minScore) neediest = &ally, minScore = score;
     }
     return neediest;
 }
 
-// On whom he would use it now; 0: on nobody. Only healing does not wait for a fight.
-static u32 FindUse(GameInstance & instance, const GameAgent & agent, u32 skill) {
-    const ConstSkill & row = ConstSkillGet(skill);
-    const u32 foe = agent.order.kind == GameOrder::ATTACK ? agent.order.target : 0;
-    if (!foe && GameSkillUseOf(skill) > GAME_SKILL_HEALS) return 0;
-    const auto worksOn = [&](const GameAgent & one) {
-        return IsFor(row, agent, &one) && GameSkillWorksOn(instance, one, skill) &&
-               (one.team != agent.team || GameIsWith(instance, agent, one));
+// Returns the AI's target for a skill; 0 if it would be wasted now. Out of combat the AI only heals and resurrects.
+static u32 ChooseAiSkillTarget(GameInstance & instance, const GameAgent & agent, u32 skill) {
+    const ConstSkill & skillData = ConstSkillGet(skill);
+    const u32 foeId = agent.order.kind == GameOrder::ATTACK ? agent.order.targetId : 0;
+    if (!foeId && GameGetSkillPurpose(skill) > SKILL_PURPOSE_HEAL) return 0;
+    const auto isUseful = [&](const GameAgent & target) {
+        return IsValidTarget(skillData, agent, &target) && GameIsSkillUseful(instance, target, skill) &&
+               (target.team != agent.team || GameIsInSameGroup(instance, agent, target));
     };
-    if (row.target == SKILL_TARGET_FOE) {
-        const GameAgent * const one = GameFindAgent(instance, foe);
-        if (!one || !worksOn(*one)) return 0;
-        // Blows begin where they land: on the way there he still hears what he is told.
-        return row.type == SKILL_TYPE_ATTACK && GameWayTo(instance, agent, *one) > agent.arms.range ? 0 : foe;
+    if (skillData.target == SKILL_TARGET_FOE) {
+        const GameAgent * const foe = GameFindAgent(instance, foeId);
+        if (!foe || !isUseful(*foe)) return 0;
+        // Attack skills only in range: an agent that is on its way to use a skill ignores its leader.
+        return skillData.type == SKILL_TYPE_ATTACK &&
+                       GameGetDistance(instance, agent, *foe) > agent.weapon.range
+                   ? 0
+                   : foeId;
     }
-    if (row.target == SKILL_TARGET_NONE) {
-        const std::vector<u32> befallen = GameSkillBefalls(instance, agent, skill, agent.id);
-        const bool isOfUse =
-            std::ranges::any_of(befallen, [&](u32 one) { return worksOn(*GameFindAgent(instance, one)); });
-        return isOfUse ? agent.id : 0;
+    if (skillData.target == SKILL_TARGET_NONE) {
+        const std::vector<u32> targetIds = GameGetSkillTargets(instance, agent, skill, agent.id);
+        const bool isUsefulForAny =
+            std::ranges::any_of(targetIds, [&](u32 id) { return isUseful(*GameFindAgent(instance, id)); });
+        return isUsefulForAny ? agent.id : 0;
     }
-    const GameAgent * const friendly = FindFriend(instance, agent, skill, worksOn);
-    return friendly ? friendly->id : 0;
+    const GameAgent * const ally = FindNeediestAlly(instance, agent, skill, isUseful);
+    return ally ? ally->id : 0;
 }
 
-static void Finish(GameInstance & instance, GameAgent & agent);
+static void FinishCast(GameInstance & instance, GameAgent & agent);
 
-// At once, or later: when he is near enough, and on his feet.
-GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 target) {
-    const bool isDone =
-        agent.cast.skill && static_cast<i32>(GameGetWorld(instance).time - agent.cast.endMs) >= 0;
-    if (isDone) Finish(instance, agent);  // what takes no time keeps nobody from the next one
-    if (const GameRefusal refusal = MayUse(instance, agent, slot, target)) return refusal;
-    if (ConstSkillGet(agent.bar->slots[slot].skill).target == SKILL_TARGET_NONE) target = agent.id;
-    const GameOrder before = agent.order;
-    agent.order = {GameOrder::SKILL, target, slot, before.next};
-    if (before.kind == GameOrder::ATTACK || (before.kind != GameOrder::SKILL && GameIsPlayed(agent)))
-        agent.order.next = {before.kind, before.target};  // who is not played thinks anew of all but his foe
-    const bool isNear =
-        GameWayTo(instance, agent, *GameFindAgent(instance, target)) <= GameSkillRange(agent, slot);
-    const bool isNow = isNear && !agent.Lies(GameGetWorld(instance).time);
-    const bool takesTime = SecondsOf(agent, ConstSkillGet(agent.bar->slots[slot].skill)) > 0;
-    if (!isNow || takesTime) TellPending(agent, slot);
-    if (isNow) GameBeginCast(instance, agent);
-    if (!isNow || takesTime) return REFUSED_NOT;
-    agent.order = before;  // he goes on with what he was about to do
-    if (before.kind == GameOrder::SKILL) TellPending(agent, before.slot);
-    return REFUSED_NOT;
+// Begins to cast immediately if the target is in range; otherwise the order makes the agent walk there first.
+GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 targetId) {
+    const bool isCastComplete =
+        agent.cast.skill && static_cast<i32>(GameGetWorld(instance).nowMs - agent.cast.endMs) >= 0;
+    if (isCastComplete) FinishCast(instance, agent);  // until the next tick it would block this skill
+    if (const GameRefusal refusal = CheckSkillUse(instance, agent, slot, targetId)) return refusal;
+    if (ConstSkillGet(agent.skillBar->slots[slot].skill).target == SKILL_TARGET_NONE) targetId = agent.id;
+    const GameOrder oldOrder = agent.order;
+    agent.order = {GameOrder::SKILL, targetId, slot, oldOrder.next};
+    if (oldOrder.kind == GameOrder::ATTACK || (oldOrder.kind != GameOrder::SKILL && GameIsRealPlayer(agent)))
+        agent.order.next = {oldOrder.kind, oldOrder.targetId};  // the AI only resumes attacks
+    const bool isInRange = GameGetDistance(instance, agent, *GameFindAgent(instance, targetId)) <=
+                           GameGetSkillRange(agent, slot);
+    const bool canCastNow = isInRange && !agent.IsDown(GameGetWorld(instance).nowMs);
+    const bool hasCastTime =
+        GetActivationSeconds(agent, ConstSkillGet(agent.skillBar->slots[slot].skill)) > 0;
+    if (!canCastNow || hasCastTime) SetPendingSlot(agent, slot);
+    if (canCastNow) GameBeginCast(instance, agent);
+    if (!canCastNow || hasCastTime) return NOT_REFUSED;
+    agent.order = oldOrder;  // instant skills don't interrupt it
+    if (oldOrder.kind == GameOrder::SKILL) SetPendingSlot(agent, oldOrder.slot);
+    return NOT_REFUSED;
 }
 
-// Whom he is to use it on who has told him so with somebody else before his eyes: himself, if he needs it.
-static u32 FindMeant(GameInstance & instance, const GameAgent & agent, u32 skill) {
-    if (ConstSkillGet(skill).target == SKILL_TARGET_FOE) return agent.order.target;
-    const GameAgent * const teller = agent.master ? GameAgentOf(*agent.master) : nullptr;
-    const bool isThere = teller && !teller->IsDead();
-    if (isThere && GameSkillUseOf(skill) == GAME_SKILL_HEALS && teller->health < 1) return teller->id;
-    const u32 own = FindUse(instance, agent, skill);
-    return own ? own : isThere ? teller->id : agent.id;
+// Returns the target when a player commands a skill, but has selected nobody whom it can be used on.
+static u32 ChooseCommandTarget(GameInstance & instance, const GameAgent & agent, u32 skill) {
+    if (ConstSkillGet(skill).target == SKILL_TARGET_FOE) return agent.order.targetId;
+    const GameAgent * const leader = agent.controller ? GameFindPlayerAgent(*agent.controller) : nullptr;
+    const bool isLeaderAlive = leader && !leader->IsDead();
+    if (isLeaderAlive && GameGetSkillPurpose(skill) == SKILL_PURPOSE_HEAL && leader->health < 1)
+        return leader->id;
+    const u32 aiTargetId = ChooseAiSkillTarget(instance, agent, skill);
+    return aiTargetId ? aiTargetId : isLeaderAlive ? leader->id : agent.id;
 }
-GameRefusal GameUseSkillAsTold(GameInstance & instance, GameAgent & agent, u32 slot, u32 target) {
-    constexpr u32 STANDS_MS = 5000;  // then he may think of something else on the way
-    GameRefusal refusal = GameUseSkill(instance, agent, slot, target);
-    if (refusal == REFUSED_NO_FOE || refusal == REFUSED_NO_FRIEND || refusal == REFUSED_NOT_ON_HIM ||
-        refusal == REFUSED_GIVES_UP || refusal == REFUSED_TOO_EARLY)
-        refusal =
-            GameUseSkill(instance, agent, slot, FindMeant(instance, agent, agent.bar->slots[slot].skill));
+GameRefusal GameUseSkillOnCommand(GameInstance & instance, GameAgent & agent, u32 slot, u32 targetId) {
+    constexpr u32 AI_PAUSE_MS = 5000;  // for so long the AI uses no other skill instead
+    GameRefusal refusal = GameUseSkill(instance, agent, slot, targetId);
+    if (refusal == REFUSED_NEEDS_FOE || refusal == REFUSED_NEEDS_ALLY || refusal == REFUSED_INVALID_ALLY ||
+        refusal == REFUSED_TARGET_RETURNING || refusal == REFUSED_NEEDS_COMBO)
+        refusal = GameUseSkill(instance, agent, slot,
+                               ChooseCommandTarget(instance, agent, agent.skillBar->slots[slot].skill));
     if (!refusal && agent.order.kind == GameOrder::SKILL)
-        agent.nextSkill = GameGetWorld(instance).time + STANDS_MS;
+        agent.nextAiSkillMs = GameGetWorld(instance).nowMs + AI_PAUSE_MS;
     return refusal;
 }
 
-void GameTellSkillRefused(GamePlayer & player, GameRefusal why, u32 target) {
-    const GameAgent * const foe = GameFindAgent(*player.instance, target);
-    const bool hasJustFallen = why == REFUSED_NO_FOE && foe && foe->IsDead();  // as he will see
-    if (!hasJustFallen) GameTellRefused(player, why);
+void GameSendSkillRefusal(GamePlayer & player, GameRefusal refusal, u32 targetId) {
+    const GameAgent * const target = GameFindAgent(*player.instance, targetId);
+    const bool isTargetDead = refusal == REFUSED_NEEDS_FOE && target && target->IsDead();
+    if (!isTargetDead) GameSendRefusal(player, refusal);
 }
 
-// --- from the first gesture to the end
+// --- casting
 
-// Energy, health, and what is lost for a while.
-static void Pay(GameInstance & instance, GameAgent & agent, const ConstSkill & row) {
-    constexpr u32 STRAINED_MS = 30000;
-    if (const f32 cost = CostOf(agent, row); cost > 0) {
-        agent.energy = std::max(agent.energy - cost, 0.0f);
-        GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_SPENT, agent.id, 0, -cost);
+static void PaySkillCost(GameInstance & instance, GameAgent & agent, const ConstSkill & skillData) {
+    constexpr u32 PENALTY_MS = 30000;
+    if (const f32 energyCost = GetEnergyCostFraction(agent, skillData); energyCost > 0) {
+        agent.energy = std::max(agent.energy - energyCost, 0.0f);
+        GameSendUpdateFloat(instance, CHAR_UPDATE_ENERGY_SPENT, agent.id, 0, -energyCost);
     }
-    if (row.sacrifice) {  // nobody dies of it
-        const f32 part = std::min(0.01f * static_cast<f32>(row.sacrifice),
-                                  agent.health - 1 / static_cast<f32>(agent.maxHealth));
-        agent.health -= std::max(part, 0.0f);
-        GameUpdateFloat(instance, CHAR_UPDATE_HEALTH_NOW, agent.id, 0, agent.health);
+    if (skillData.sacrifice) {  // one point of health remains
+        const f32 healthCost = std::min(0.01f * static_cast<f32>(skillData.sacrifice),
+                                        agent.health - 1 / static_cast<f32>(agent.maxHealth));
+        agent.health -= std::max(healthCost, 0.0f);
+        GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_HEALTH, agent.id, 0, agent.health);
     }
-    const auto strain = [](GameInstance & where, GameAgent & one, i32 points) {
-        one.strain += static_cast<u32>(points);
-        GameSetMost(where, one, one.maxHealth, one.maxEnergy - static_cast<u32>(points));
+    const auto changeMaxEnergyPenalty = [](GameInstance & instance, GameAgent & caster, i32 penaltyPoints) {
+        caster.maxEnergyPenalty += static_cast<u32>(penaltyPoints);
+        GameSetMaxHealthAndEnergy(instance, caster, caster.maxHealth,
+                                  caster.maxEnergy - static_cast<u32>(penaltyPoints));
     };
-    const i32 points = std::min<i32>(row.strain, static_cast<i32>(agent.maxEnergy) - 1);
-    if (!points) return;
-    strain(instance, agent, points);
-    GameAfter(instance, STRAINED_MS, [=, here = &instance, id = agent.id] {
-        if (GameAgent * const one = GameFindAgent(*here, id); one && one->strain)
-            strain(*here, *one, -points);
+    const i32 penaltyPoints = std::min<i32>(skillData.strain, static_cast<i32>(agent.maxEnergy) - 1);
+    if (!penaltyPoints) return;
+    changeMaxEnergyPenalty(instance, agent, penaltyPoints);
+    GameRunAfter(instance, PENALTY_MS, [=, &instance, id = agent.id] {
+        if (GameAgent * const caster = GameFindAgent(instance, id); caster && caster->maxEnergyPenalty)
+            changeMaxEnergyPenalty(instance, *caster, -penaltyPoints);
     });
 }
 
-constexpr u32 PAUSE_MS = 2500;  // between two that he uses by himself
+constexpr u32 AI_SKILL_INTERVAL_MS = 2500;
 
-// What takes no time does not hold up who runs. Whoever draws his bow lets that arrow go before he takes the next.
+// Instant skills don't stop a running agent. Attack skills wait until the current shot has left the bow.
 void GameBeginCast(GameInstance & instance, GameAgent & agent) {
-    const u32 skill = agent.bar->slots[agent.order.slot].skill;
-    const ConstSkill & row = ConstSkillGet(skill);
-    const bool isAttack = row.type == SKILL_TYPE_ATTACK;
-    if (isAttack && static_cast<i32>(GameGetWorld(instance).time - agent.drawnMs) < 0) return;
-    const GameOrder order = std::exchange(agent.order, {});
-    const u32 target = order.target;
-    // After all but a blow he turns to whom he struck before.
-    const GameAgent * const struck = isAttack ? GameFindAgent(instance, target) : nullptr;
-    const bool goesOn = struck && GameIsFoe(agent, *struck);
-    const GameOrder::Deed next = goesOn ? GameOrder::Deed{GameOrder::ATTACK, target} : order.next;
-    agent.order = {.kind = next.kind, .target = next.target, .hasLooked = true};
-    if (const GameRefusal refusal = MayUse(instance, agent, order.slot, target)) {
-        if (GameIsPlayed(agent)) GameTellSkillRefused(*agent.player, refusal, target);
-        return TellPending(agent, SKILL_SLOTS);
+    const u32 skill = agent.skillBar->slots[agent.order.slot].skill;
+    const ConstSkill & skillData = ConstSkillGet(skill);
+    const bool isAttack = skillData.type == SKILL_TYPE_ATTACK;
+    if (isAttack && static_cast<i32>(GameGetWorld(instance).nowMs - agent.shotReleaseMs) < 0) return;
+    const GameOrder skillOrder = std::exchange(agent.order, {});
+    const u32 targetId = skillOrder.targetId;
+    // Keep attacking the target of an attack skill. After other skills, resume the previous order.
+    const GameAgent * const attackTarget = isAttack ? GameFindAgent(instance, targetId) : nullptr;
+    const bool keepsAttacking = attackTarget && GameIsFoe(agent, *attackTarget);
+    const GameOrder::FollowUp nextOrder =
+        keepsAttacking ? GameOrder::FollowUp{GameOrder::ATTACK, targetId} : skillOrder.next;
+    agent.order = {.kind = nextOrder.kind, .targetId = nextOrder.targetId, .hasFacedTarget = true};
+    if (const GameRefusal refusal = CheckSkillUse(instance, agent, skillOrder.slot, targetId)) {
+        if (GameIsRealPlayer(agent)) GameSendSkillRefusal(*agent.player, refusal, targetId);
+        return SetPendingSlot(agent, NO_SLOT);
     }
-    const f32 seconds = SecondsOf(agent, row);
-    agent.nextSkill = GameGetWorld(instance).time + PAUSE_MS;
-    if (seconds > 0) {
+    const f32 castSeconds = GetActivationSeconds(agent, skillData);
+    agent.nextAiSkillMs = GameGetWorld(instance).nowMs + AI_SKILL_INTERVAL_MS;
+    if (castSeconds > 0) {
         GameHalt(instance, agent);
-        if (const GameAgent * other = GameFindAgent(instance, target); other && other != &agent)
-            GameFace(instance, agent, GameWhere(instance, *other));
-        GameUpdateFloat(instance, CHAR_UPDATE_SKILL_DURATION, agent.id, 0, seconds);
-        GameUpdate(instance, isAttack ? CHAR_UPDATE_SKILL_ATTACK : CHAR_UPDATE_SKILL, agent.id, target,
-                   skill);
+        if (const GameAgent * targetAgent = GameFindAgent(instance, targetId);
+            targetAgent && targetAgent != &agent)
+            GameTurnToward(instance, agent, GameGetPosition(instance, *targetAgent));
+        GameSendUpdateFloat(instance, CHAR_UPDATE_SKILL_DURATION, agent.id, 0, castSeconds);
+        GameSendUpdate(instance, isAttack ? CHAR_UPDATE_ATTACK_SKILL_BEGIN : CHAR_UPDATE_SKILL_BEGIN,
+                       agent.id, targetId, skill);
     } else {
-        GameUpdate(instance, CHAR_UPDATE_SKILL_USED, agent.id, 0, skill);
+        GameSendUpdate(instance, CHAR_UPDATE_INSTANT_SKILL, agent.id, 0, skill);
     }
-    Pay(instance, agent, row);  // told before the skill, it would belong to the shot that is still in the air
-    agent.cast = {skill, order.slot, target,
-                  GameGetWorld(instance).time + static_cast<u32>(1000 * SecondsUntil(agent, row))};
-    TellCasting(agent, order.slot);
-    TellPending(agent, SKILL_SLOTS);
+    // After the skill's own update, or clients would attribute the cost to a projectile that is still in the air.
+    PaySkillCost(instance, agent, skillData);
+    agent.cast = {skill, skillOrder.slot, targetId,
+                  GameGetWorld(instance).nowMs +
+                      static_cast<u32>(1000 * GetSecondsUntilImpact(agent, skillData))};
+    SendCastingSlot(agent, skillOrder.slot);
+    SetPendingSlot(agent, NO_SLOT);
 }
 
 void GameStopCast(GameInstance & instance, GameAgent & agent) {
     const u32 skill = std::exchange(agent.cast, {}).skill;
     if (!skill) return;
     const bool isAttack = ConstSkillGet(skill).type == SKILL_TYPE_ATTACK;
-    GameUpdate(instance, isAttack ? CHAR_UPDATE_SKILL_INTERRUPT : CHAR_UPDATE_SKILL_END, agent.id);
-    if (isAttack) GameUpdate(instance, CHAR_UPDATE_HALT, agent.id);  // also the arm that is only raised
-    TellCasting(agent, SKILL_SLOTS);
+    GameSendUpdate(instance, isAttack ? CHAR_UPDATE_ATTACK_SKILL_STOP : CHAR_UPDATE_SKILL_STOP, agent.id);
+    if (isAttack)
+        GameSendUpdate(instance, CHAR_UPDATE_ACTION_STOP, agent.id);  // stops the attack animation, too
+    SendCastingSlot(agent, NO_SLOT);
 }
 
-static void Finish(GameInstance & instance, GameAgent & agent) {
+static void FinishCast(GameInstance & instance, GameAgent & agent) {
     const GameCast cast = std::exchange(agent.cast, {});
-    GameBar::Slot & slot = agent.bar->slots[cast.slot];
-    const ConstSkill & row = ConstSkillGet(cast.skill);
-    const bool isAttack = row.type == SKILL_TYPE_ATTACK;
-    const bool isThere = slot.skill == cast.skill;  // another one may lie there by now: it is ready
-    TellCasting(agent, SKILL_SLOTS);
-    if (row.activation > 0 || isAttack)
-        GameUpdate(instance, isAttack ? CHAR_UPDATE_SKILL_IMPACT : CHAR_UPDATE_SKILL_HIT, agent.id);
-    if (isThere && row.recharge && row.recharge != SKILL_RECHARGE_NONE) {
-        const u32 ms = 1000 * row.recharge;
-        slot.readyMs = GameGetWorld(instance).time + ms;
-        if (agent.master)
-            agent.master->Send(
-                SkillTellRecharge{.agent = agent.id, .skill = slot.skill, .copy = slot.copy, .ms = ms});
+    GameSkillBar::Slot & slot = agent.skillBar->slots[cast.slot];
+    const ConstSkill & skillData = ConstSkillGet(cast.skill);
+    const bool isAttack = skillData.type == SKILL_TYPE_ATTACK;
+    const bool isStillInSlot = slot.skill == cast.skill;  // players can replace a skill while they cast it
+    SendCastingSlot(agent, NO_SLOT);
+    if (skillData.activation > 0 || isAttack)
+        GameSendUpdate(instance, isAttack ? CHAR_UPDATE_ATTACK_SKILL_IMPACT : CHAR_UPDATE_SKILL_IMPACT,
+                       agent.id);
+    if (isStillInSlot && skillData.recharge && skillData.recharge != SKILL_RECHARGE_NONE) {
+        const u32 rechargeMs = 1000 * skillData.recharge;
+        slot.readyMs = GameGetWorld(instance).nowMs + rechargeMs;
+        if (agent.controller)
+            agent.controller->Send(SkillRechargeMsg{
+                .agent = agent.id, .skill = slot.skill, .copy = slot.copyIndex, .ms = rechargeMs});
     }
-    if (isThere && row.adrenaline) {
+    if (isStillInSlot && skillData.adrenaline) {
         slot.adrenaline = 0;
-        TellAdrenaline(agent, false);
+        SendAdrenaline(agent, false);
     }
-    GameSkillWorks(instance, agent, cast.skill, cast.target);
+    GameApplySkill(instance, agent, cast.skill, cast.targetId);
 }
 
-// --- by himself: he cares for the fallen first, then for the wounded, and saves his energy for them
+// --- AI: resurrects first, then heals, and saves energy for both
 
-// What takes all the energy that returns, or costs health, he uses only when he is told to.
-static bool IsDear(const ConstSkill & row) { return row.sacrifice || row.numbers[2].low == SKILL_IS_UPKEEP; }
+// The AI uses skills that cost health or energy upkeep only on command.
+static bool IsUsedOnlyOnCommand(const ConstSkill & skillData) {
+    return skillData.sacrifice || skillData.numbers[2].low == SKILL_IS_UPKEEP;
+}
 
-// What he can do from where he stands comes first. Who is still on his way when the pause is over thinks anew: he may never
-// get there, or come too late. From a post, nobody goes anywhere.
-static void Think(GameInstance & instance, GameAgent & agent) {
-    struct Choice {
-        bool isFar;
-        u32 slot, target;
+// Uses the best skill, those with a target in range first. An agent still walking to a target when the interval has
+// passed chooses again: it may never get there, or too late. Agents at a flag never leave it for a skill.
+static void UseBestAiSkill(GameInstance & instance, GameAgent & agent) {
+    struct Candidate {
+        bool isOutOfRange;
+        u32 slot, targetId;
     };
-    const u32 now = GameGetWorld(instance).time;
-    const bool isBusy = agent.cast.skill || agent.Lies(now) || static_cast<i32>(now - agent.nextSkill) < 0;
+    const u32 now = GameGetWorld(instance).nowMs;
+    const bool isBusy =
+        agent.cast.skill || agent.IsDown(now) || static_cast<i32>(now - agent.nextAiSkillMs) < 0;
     if (isBusy || agent.IsDead()) return;
-    if (agent.order.kind == GameOrder::SKILL) agent.order = {agent.order.next.kind, agent.order.next.target};
-    const bool isPosted = GamePostOf(instance, agent.id).has_value();
-    f32 kept = 0;  // of his energy, for the next healing: who fights is soon wounded
-    for (u32 use = 0; use < GAME_SKILL_USES; ++use) {
-        std::vector<Choice> choices;
+    if (agent.order.kind == GameOrder::SKILL)
+        agent.order = {agent.order.next.kind, agent.order.next.targetId};
+    const bool mustHoldPosition = GameFindFlagPosition(instance, agent.id).has_value();
+    f32 healingReserve = 0;  // energy that attacks must leave for the cheapest healing skill
+    for (u32 purpose = 0; purpose < SKILL_PURPOSES; ++purpose) {
+        std::vector<Candidate> candidates;
         for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
-            const u32 skill = agent.bar->slots[slot].skill;
-            if (!skill || GameSkillUseOf(skill) != use || agent.bar->disabled >> slot & 1 ||
-                IsDear(ConstSkillGet(skill)))
+            const u32 skill = agent.skillBar->slots[slot].skill;
+            if (!skill || GameGetSkillPurpose(skill) != purpose ||
+                agent.skillBar->disabledSlots >> slot & 1 || IsUsedOnlyOnCommand(ConstSkillGet(skill)))
                 continue;
-            const f32 cost = CostOf(agent, ConstSkillGet(skill));
-            if (use == GAME_SKILL_HEALS && cost > 0) kept = kept > 0 ? std::min(kept, cost) : cost;
-            if (use == GAME_SKILL_FIGHTS && cost > 0 && agent.energy - cost < kept) continue;
-            const GameAgent * const target = GameFindAgent(instance, FindUse(instance, agent, skill));
-            const bool isFar = target && GameWayTo(instance, agent, *target) > GameSkillRange(agent, slot);
-            if (target && !(isFar && isPosted)) choices.push_back({isFar, slot, target->id});
+            const f32 energyCost = GetEnergyCostFraction(agent, ConstSkillGet(skill));
+            if (purpose == SKILL_PURPOSE_HEAL && energyCost > 0)
+                healingReserve = healingReserve > 0 ? std::min(healingReserve, energyCost) : energyCost;
+            if (purpose == SKILL_PURPOSE_FIGHT && energyCost > 0 &&
+                agent.energy - energyCost < healingReserve)
+                continue;
+            const GameAgent * const target =
+                GameFindAgent(instance, ChooseAiSkillTarget(instance, agent, skill));
+            const bool isOutOfRange =
+                target && GameGetDistance(instance, agent, *target) > GameGetSkillRange(agent, slot);
+            if (target && !(isOutOfRange && mustHoldPosition))
+                candidates.push_back({isOutOfRange, slot, target->id});
         }
-        std::ranges::stable_sort(choices, {}, [&](const Choice & one) {  // what only works now, before others
-            return std::pair{one.isFar, !ConstSkillGet(agent.bar->slots[one.slot].skill).combo};
-        });
-        bool isSaving = false;
-        for (const Choice & choice : choices) {
-            const GameRefusal refusal = GameUseSkill(instance, agent, choice.slot, choice.target);
-            if (!refusal) return (void)(agent.nextSkill = now + PAUSE_MS);
-            isSaving |= refusal == REFUSED_NO_ENERGY;
+        std::ranges::stable_sort(
+            candidates, {}, [&](const Candidate & candidate) {  // combo skills before others
+                return std::pair{candidate.isOutOfRange,
+                                 !ConstSkillGet(agent.skillBar->slots[candidate.slot].skill).combo};
+            });
+        bool lacksEnergy = false;
+        for (const Candidate & candidate : candidates) {
+            const GameRefusal refusal = GameUseSkill(instance, agent, candidate.slot, candidate.targetId);
+            if (!refusal) return (void)(agent.nextAiSkillMs = now + AI_SKILL_INTERVAL_MS);
+            lacksEnergy |= refusal == REFUSED_NO_ENERGY;
         }
-        if (isSaving && use <= GAME_SKILL_HEALS) return;
+        if (lacksEnergy && purpose <= SKILL_PURPOSE_HEAL) return;  // saves its energy
     }
 }
 
-// --- time
+// --- ticks
 
-// What is not full is lost when no other strike follows.
-static void LoseAdrenaline(GameAgent & agent, u32 now) {
-    constexpr u32 LASTS_MS = 25000;
-    GameBar & bar = *agent.bar;
-    if (!bar.gainedMs || now - bar.gainedMs < LASTS_MS) return;
-    bar.gainedMs = 0;
-    for (GameBar::Slot & slot : bar.slots)
+// Without further attacks, skills lose their adrenaline, except those that have enough to be used.
+static void DecayAdrenaline(GameAgent & agent, u32 now) {
+    constexpr u32 ADRENALINE_DURATION_MS = 25000;
+    GameSkillBar & skillBar = *agent.skillBar;
+    if (!skillBar.lastAdrenalineMs || now - skillBar.lastAdrenalineMs < ADRENALINE_DURATION_MS) return;
+    skillBar.lastAdrenalineMs = 0;
+    for (GameSkillBar::Slot & slot : skillBar.slots)
         if (slot.adrenaline < ConstSkillGet(slot.skill).adrenaline) slot.adrenaline = 0;
-    TellAdrenaline(agent, false);
+    SendAdrenaline(agent, false);
 }
 
-void GameWinAdrenaline(GameInstance & instance, GameAgent & agent) {
-    constexpr u32 STRIKE = 25;
+void GameGainAdrenaline(GameInstance & instance, GameAgent & agent) {
+    constexpr u32 ADRENALINE_PER_ATTACK = 25;
     bool hasGained = false;
-    for (GameBar::Slot & slot : agent.bar->slots) {
-        const u32 needed = ConstSkillGet(slot.skill).adrenaline;
-        hasGained |= slot.adrenaline < needed;
-        slot.adrenaline = std::min(needed, slot.adrenaline + STRIKE);
+    for (GameSkillBar::Slot & slot : agent.skillBar->slots) {
+        const u32 maxAdrenaline = ConstSkillGet(slot.skill).adrenaline;
+        hasGained |= slot.adrenaline < maxAdrenaline;
+        slot.adrenaline = std::min(maxAdrenaline, slot.adrenaline + ADRENALINE_PER_ATTACK);
     }
     if (!hasGained) return;
-    agent.bar->gainedMs = GameGetWorld(instance).time;
-    TellAdrenaline(agent, true);
+    agent.skillBar->lastAdrenalineMs = GameGetWorld(instance).nowMs;
+    SendAdrenaline(agent, true);
 }
 
-static bool IsInVain(GameInstance & instance, const GameAgent & agent) {  // somebody else has raised him
-    const GameAgent * const target = GameFindAgent(instance, agent.cast.target);
+static bool IsTargetAlreadyResurrected(GameInstance & instance, const GameAgent & agent) {
+    const GameAgent * const target = GameFindAgent(instance, agent.cast.targetId);
     return ConstSkillGet(agent.cast.skill).target == SKILL_TARGET_FALLEN_ALLY && target && !target->IsDead();
 }
 
-// Who walks away stops casting.
-void GameCastTick(GameInstance & instance, u32 ms) {
-    const u32 now = GameGetWorld(instance).time;
-    std::vector<u32> casters;  // what comes of a skill may change who is there
+void GameSkillTick(GameInstance & instance, u32 elapsedMs) {
+    const u32 now = GameGetWorld(instance).nowMs;
+    std::vector<u32> agentIds;  // skills may add or remove agents
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (agent.bar) casters.push_back(id);
-    for (const u32 id : casters) {
+        if (agent.skillBar) agentIds.push_back(id);
+    for (const u32 id : agentIds) {
         GameAgent * const agent = GameFindAgent(instance, id);
         if (!agent) continue;
-        const f32 rate = GameEnergyRate(instance, *agent);
-        agent->energy = std::clamp(agent->energy + 0.001f * static_cast<f32>(ms) * rate, 0.0f, 1.0f);
-        if (agent->order.kind != GameOrder::SKILL) TellPending(*agent, SKILL_SLOTS);
+        const f32 energyRate = GameGetEnergyRate(instance, *agent);
+        agent->energy =
+            std::clamp(agent->energy + 0.001f * static_cast<f32>(elapsedMs) * energyRate, 0.0f, 1.0f);
+        if (agent->order.kind != GameOrder::SKILL) SetPendingSlot(*agent, NO_SLOT);
         if (agent->cast.skill && static_cast<i32>(now - agent->cast.endMs) >= 0)
-            Finish(instance, *agent);
-        else if (agent->cast.skill && (GameIsWalking(instance, *agent) || IsInVain(instance, *agent)))
+            FinishCast(instance, *agent);
+        else if (agent->cast.skill &&
+                 (GameIsWalking(instance, *agent) || IsTargetAlreadyResurrected(instance, *agent)))
             GameStopCast(instance, *agent);
-        const bool hasStruck = std::exchange(agent->bar->lastBlow, agent->nextBlow) != agent->nextBlow;
-        if (hasStruck) GameWinAdrenaline(instance, *agent);
-        LoseAdrenaline(*agent, now);
-        if (!GameIsPlayed(*agent)) Think(instance, *agent);
+        const bool hasAttacked =
+            std::exchange(agent->skillBar->previousNextAttackMs, agent->nextAttackMs) != agent->nextAttackMs;
+        if (hasAttacked) GameGainAdrenaline(instance, *agent);
+        DecayAdrenaline(*agent, now);
+        if (!GameIsRealPlayer(*agent)) UseBestAiSkill(instance, *agent);
     }
 }

@@ -1,4 +1,4 @@
-// What comes of skills.
+// What skills do: their effects on targets.
 #include "qv/const/consteffect.h"
 #include "qv/state/msg/chcli.h"
 #include "sandbox/peer/game/gamefollow.h"
@@ -9,301 +9,338 @@
 
 namespace {
 
-enum Whom : u8 {  // besides whom it is used on
-    NOBODY_ELSE,
-    FRIENDS_NEAR,
-    FOES_NEAR,
-    NEXT_FOE,
+enum SkillArea : u8 {
+    AREA_TARGET_ONLY,
+    AREA_NEARBY_ALLIES,  // and the target
+    AREA_NEARBY_FOES,    // and the target, unless it is the caster
+    AREA_NEAREST_FOE,    // and the target
 };
-enum Deed : u8 {
-    NOTHING_ELSE,
-    FALLS,  // he is thrown down
-    STOPS,  // what he casts
-    RISES,
-    TURNS,  // on who uses it
-    GIVES_ADRENALINE,
-    STRIKES_AGAIN,
-    GIVES_ENERGY,  // from here on by the skill's first number
-    HARMS,
-    HEALS,
-    DRAINS,  // harms him, and heals who uses it
-    FREES,   // heals, and ends what foes have laid on him
+enum SkillAction : u8 {
+    ACTION_NONE,
+    ACTION_KNOCK_DOWN,
+    ACTION_INTERRUPT,
+    ACTION_RESURRECT,
+    ACTION_TAUNT,  // the target attacks the caster
+    ACTION_GIVE_ADRENALINE,
+    ACTION_EXTRA_ATTACK,
+    // Their strength is the skill's first number.
+    ACTION_GIVE_ENERGY,
+    ACTION_DAMAGE,
+    ACTION_HEAL,
+    ACTION_DRAIN_HEALTH,      // damages the target, heals the caster
+    ACTION_CLEANSE_AND_HEAL,  // heals, and removes buffs of foes
 };
-constexpr u8 ONE = 3, SIX = 4;  // in place of a number of the skill's
-struct Promise {
+constexpr u8 INDEX_OF_CONSTANT_1 = 3, INDEX_OF_CONSTANT_6 = 4;
+struct SkillBehaviour {
     u32 skill;
-    Whom whom = NOBODY_ELSE;
-    Deed deed = NOTHING_ELSE;
-    GameLasting lasts = GAME_LASTINGS;
-    u8 amount = ONE;  // of what lasts: which number says it,
-    u8 seconds = 0;   // and which, how long
+    SkillArea area = AREA_TARGET_ONLY;
+    SkillAction action = ACTION_NONE;
+    GameBuffKind buff = BUFF_NONE;
+    // Strength and duration of the buff: indices into ConstSkill::numbers, or INDEX_OF_CONSTANT_...
+    u8 amountIndex = INDEX_OF_CONSTANT_1;
+    u8 secondsIndex = 0;
 };
-constexpr Promise PROMISES[] = {
-    {.skill = 2, .deed = FALLS},
-    {.skill = 3, .deed = HEALS},
-    {.skill = 4, .deed = HEALS},
-    {.skill = 5, .lasts = LASTS_GLASS},
-    {.skill = 6, .lasts = LASTS_EMBERS, .amount = SIX},
-    {.skill = 7, .deed = HARMS},
-    {.skill = 8, .lasts = LASTS_DULL},
-    {.skill = 9, .whom = FRIENDS_NEAR, .lasts = LASTS_GAIN, .amount = 1},
-    {.skill = 10, .whom = FOES_NEAR, .lasts = LASTS_SLOW},
-    {.skill = 12, .deed = GIVES_ENERGY},
-    {.skill = 14, .lasts = LASTS_SLOW, .seconds = 1},
-    {.skill = 15, .deed = FALLS},
-    {.skill = 17, .lasts = LASTS_FIRM},
-    {.skill = 18, .lasts = LASTS_BLOCK, .amount = 1},
-    {.skill = 19, .whom = FRIENDS_NEAR, .lasts = LASTS_ARMOUR, .amount = 0, .seconds = 1},
-    {.skill = 20, .whom = FOES_NEAR, .deed = TURNS},
-    {.skill = 21, .deed = HEALS},
-    {.skill = 22, .deed = HEALS},
-    {.skill = 23, .lasts = LASTS_SHARP, .amount = 1},
-    {.skill = 24, .lasts = LASTS_BRAND, .amount = 1},
-    {.skill = 25, .whom = FRIENDS_NEAR, .lasts = LASTS_FAST},
-    {.skill = 26, .deed = GIVES_ADRENALINE},
-    {.skill = 27, .deed = HEALS},
-    {.skill = 28, .whom = FRIENDS_NEAR, .deed = HEALS},
-    {.skill = 29, .deed = RISES},
-    {.skill = 30, .lasts = LASTS_BLOCK, .amount = 1},
-    {.skill = 31, .lasts = LASTS_GAIN, .amount = 0},
-    {.skill = 32, .whom = FRIENDS_NEAR, .lasts = LASTS_ARMOUR, .amount = 0, .seconds = 1},
-    {.skill = 33, .lasts = LASTS_LOSS, .amount = 1},
-    {.skill = 34, .deed = HARMS},
-    {.skill = 35, .deed = HARMS, .lasts = LASTS_BLIND, .seconds = 1},
-    {.skill = 36, .deed = GIVES_ENERGY},
-    {.skill = 37, .whom = FRIENDS_NEAR, .deed = GIVES_ENERGY},
-    {.skill = 38, .lasts = LASTS_GAIN, .amount = 1},
-    {.skill = 39, .whom = FRIENDS_NEAR, .deed = HEALS},
-    {.skill = 40, .deed = STOPS},
-    {.skill = 41, .deed = HARMS},
-    {.skill = 42, .whom = FOES_NEAR, .deed = HARMS},
-    {.skill = 43, .deed = HARMS, .lasts = LASTS_LOSS, .amount = SIX, .seconds = 1},
-    {.skill = 44, .whom = NEXT_FOE, .deed = HARMS},
-    {.skill = 45, .deed = HARMS},
-    {.skill = 46, .lasts = LASTS_SLOW},
-    {.skill = 47, .whom = FOES_NEAR, .deed = FALLS},
-    {.skill = 48, .lasts = LASTS_ARMOUR, .amount = 1},
-    {.skill = 49, .lasts = LASTS_SPELLS_HEAL, .amount = 1},
-    {.skill = 50, .whom = FOES_NEAR, .lasts = LASTS_LOSS, .amount = 0, .seconds = 1},
-    {.skill = 51, .deed = FREES},
-    {.skill = 52, .lasts = LASTS_EMBERS, .amount = 1},
-    {.skill = 53, .whom = FRIENDS_NEAR, .lasts = LASTS_EMBERS, .amount = 1},
-    {.skill = 54, .whom = FOES_NEAR, .deed = STOPS, .lasts = LASTS_DULL},
-    {.skill = 58, .deed = HARMS},
-    {.skill = 59, .deed = HEALS},
-    {.skill = 60, .deed = HARMS},
-    {.skill = 61, .deed = HEALS},
-    {.skill = 62, .deed = GIVES_ENERGY},
-    {.skill = 63, .whom = FRIENDS_NEAR, .deed = RISES},
-    {.skill = 64, .lasts = LASTS_LOSS, .amount = 1},
-    {.skill = 65, .deed = STRIKES_AGAIN},
-    {.skill = 66, .lasts = LASTS_BLOCK, .amount = 1},
-    {.skill = 67, .whom = FRIENDS_NEAR, .deed = FREES},
-    {.skill = 68, .deed = DRAINS},
-    {.skill = 69, .whom = FRIENDS_NEAR, .lasts = LASTS_ARMOUR, .amount = 0, .seconds = 1},
-    {.skill = 70, .lasts = LASTS_SLOW, .seconds = 1},
-    {.skill = 71, .lasts = LASTS_LOSS, .amount = 1, .seconds = 2},
-    {.skill = 72, .deed = HEALS, .lasts = LASTS_GAIN, .amount = 1, .seconds = 2},
-    {.skill = 73, .deed = STOPS},
-    {.skill = 74, .deed = HEALS},
-    {.skill = 75, .whom = FOES_NEAR, .lasts = LASTS_BLIND},
-    {.skill = 76, .lasts = LASTS_LOSS, .amount = 1, .seconds = 2},
-    {.skill = 77, .lasts = LASTS_BRAND, .amount = 1},
-    {.skill = 78, .whom = FOES_NEAR, .deed = FALLS, .lasts = LASTS_LOSS, .amount = 0, .seconds = 1},
-    {.skill = 79, .deed = STRIKES_AGAIN},
+constexpr SkillBehaviour SKILL_BEHAVIOURS[] = {
+    {.skill = 2, .action = ACTION_KNOCK_DOWN},
+    {.skill = 3, .action = ACTION_HEAL},
+    {.skill = 4, .action = ACTION_HEAL},
+    {.skill = 5, .buff = BUFF_DODGE_NEXT},
+    {.skill = 6, .buff = BUFF_FIRE_DAMAGE, .amountIndex = INDEX_OF_CONSTANT_6},
+    {.skill = 7, .action = ACTION_DAMAGE},
+    {.skill = 8, .buff = BUFF_SLOW_ACTIONS},
+    {.skill = 9, .area = AREA_NEARBY_ALLIES, .buff = BUFF_HEAL_OVER_TIME, .amountIndex = 1},
+    {.skill = 10, .area = AREA_NEARBY_FOES, .buff = BUFF_SLOW},
+    {.skill = 12, .action = ACTION_GIVE_ENERGY},
+    {.skill = 14, .buff = BUFF_SLOW, .secondsIndex = 1},
+    {.skill = 15, .action = ACTION_KNOCK_DOWN},
+    {.skill = 17, .buff = BUFF_NO_KNOCK_DOWN},
+    {.skill = 18, .buff = BUFF_BLOCK, .amountIndex = 1},
+    {.skill = 19, .area = AREA_NEARBY_ALLIES, .buff = BUFF_ARMOUR, .amountIndex = 0, .secondsIndex = 1},
+    {.skill = 20, .area = AREA_NEARBY_FOES, .action = ACTION_TAUNT},
+    {.skill = 21, .action = ACTION_HEAL},
+    {.skill = 22, .action = ACTION_HEAL},
+    {.skill = 23, .buff = BUFF_BONUS_DAMAGE, .amountIndex = 1},
+    {.skill = 24, .buff = BUFF_VULNERABLE, .amountIndex = 1},
+    {.skill = 25, .area = AREA_NEARBY_ALLIES, .buff = BUFF_FAST},
+    {.skill = 26, .action = ACTION_GIVE_ADRENALINE},
+    {.skill = 27, .action = ACTION_HEAL},
+    {.skill = 28, .area = AREA_NEARBY_ALLIES, .action = ACTION_HEAL},
+    {.skill = 29, .action = ACTION_RESURRECT},
+    {.skill = 30, .buff = BUFF_BLOCK, .amountIndex = 1},
+    {.skill = 31, .buff = BUFF_HEAL_OVER_TIME, .amountIndex = 0},
+    {.skill = 32, .area = AREA_NEARBY_ALLIES, .buff = BUFF_ARMOUR, .amountIndex = 0, .secondsIndex = 1},
+    {.skill = 33, .buff = BUFF_DAMAGE_OVER_TIME, .amountIndex = 1},
+    {.skill = 34, .action = ACTION_DAMAGE},
+    {.skill = 35, .action = ACTION_DAMAGE, .buff = BUFF_BLIND, .secondsIndex = 1},
+    {.skill = 36, .action = ACTION_GIVE_ENERGY},
+    {.skill = 37, .area = AREA_NEARBY_ALLIES, .action = ACTION_GIVE_ENERGY},
+    {.skill = 38, .buff = BUFF_HEAL_OVER_TIME, .amountIndex = 1},
+    {.skill = 39, .area = AREA_NEARBY_ALLIES, .action = ACTION_HEAL},
+    {.skill = 40, .action = ACTION_INTERRUPT},
+    {.skill = 41, .action = ACTION_DAMAGE},
+    {.skill = 42, .area = AREA_NEARBY_FOES, .action = ACTION_DAMAGE},
+    {.skill = 43,
+     .action = ACTION_DAMAGE,
+     .buff = BUFF_DAMAGE_OVER_TIME,
+     .amountIndex = INDEX_OF_CONSTANT_6,
+     .secondsIndex = 1},
+    {.skill = 44, .area = AREA_NEAREST_FOE, .action = ACTION_DAMAGE},
+    {.skill = 45, .action = ACTION_DAMAGE},
+    {.skill = 46, .buff = BUFF_SLOW},
+    {.skill = 47, .area = AREA_NEARBY_FOES, .action = ACTION_KNOCK_DOWN},
+    {.skill = 48, .buff = BUFF_ARMOUR, .amountIndex = 1},
+    {.skill = 49, .buff = BUFF_SPELLS_HEAL, .amountIndex = 1},
+    {.skill = 50,
+     .area = AREA_NEARBY_FOES,
+     .buff = BUFF_DAMAGE_OVER_TIME,
+     .amountIndex = 0,
+     .secondsIndex = 1},
+    {.skill = 51, .action = ACTION_CLEANSE_AND_HEAL},
+    {.skill = 52, .buff = BUFF_FIRE_DAMAGE, .amountIndex = 1},
+    {.skill = 53, .area = AREA_NEARBY_ALLIES, .buff = BUFF_FIRE_DAMAGE, .amountIndex = 1},
+    {.skill = 54, .area = AREA_NEARBY_FOES, .action = ACTION_INTERRUPT, .buff = BUFF_SLOW_ACTIONS},
+    {.skill = 58, .action = ACTION_DAMAGE},
+    {.skill = 59, .action = ACTION_HEAL},
+    {.skill = 60, .action = ACTION_DAMAGE},
+    {.skill = 61, .action = ACTION_HEAL},
+    {.skill = 62, .action = ACTION_GIVE_ENERGY},
+    {.skill = 63, .area = AREA_NEARBY_ALLIES, .action = ACTION_RESURRECT},
+    {.skill = 64, .buff = BUFF_DAMAGE_OVER_TIME, .amountIndex = 1},
+    {.skill = 65, .action = ACTION_EXTRA_ATTACK},
+    {.skill = 66, .buff = BUFF_BLOCK, .amountIndex = 1},
+    {.skill = 67, .area = AREA_NEARBY_ALLIES, .action = ACTION_CLEANSE_AND_HEAL},
+    {.skill = 68, .action = ACTION_DRAIN_HEALTH},
+    {.skill = 69, .area = AREA_NEARBY_ALLIES, .buff = BUFF_ARMOUR, .amountIndex = 0, .secondsIndex = 1},
+    {.skill = 70, .buff = BUFF_SLOW, .secondsIndex = 1},
+    {.skill = 71, .buff = BUFF_DAMAGE_OVER_TIME, .amountIndex = 1, .secondsIndex = 2},
+    {.skill = 72, .action = ACTION_HEAL, .buff = BUFF_HEAL_OVER_TIME, .amountIndex = 1, .secondsIndex = 2},
+    {.skill = 73, .action = ACTION_INTERRUPT},
+    {.skill = 74, .action = ACTION_HEAL},
+    {.skill = 75, .area = AREA_NEARBY_FOES, .buff = BUFF_BLIND},
+    {.skill = 76, .buff = BUFF_DAMAGE_OVER_TIME, .amountIndex = 1, .secondsIndex = 2},
+    {.skill = 77, .buff = BUFF_VULNERABLE, .amountIndex = 1},
+    {.skill = 78,
+     .area = AREA_NEARBY_FOES,
+     .action = ACTION_KNOCK_DOWN,
+     .buff = BUFF_DAMAGE_OVER_TIME,
+     .amountIndex = 0,
+     .secondsIndex = 1},
+    {.skill = 79, .action = ACTION_EXTRA_ATTACK},
 };
-constexpr Promise PLAIN = {};
-constexpr f32 NEAR = 350;
+constexpr SkillBehaviour DEFAULT_BEHAVIOUR = {};
+constexpr f32 AREA_RADIUS = 350;
 
-const Promise & PromiseOf(u32 skill) {
-    const auto found = std::ranges::find(PROMISES, skill, &Promise::skill);
-    return found == std::end(PROMISES) ? PLAIN : *found;
+const SkillBehaviour & GetSkillBehaviour(u32 skill) {
+    const auto found = std::ranges::find(SKILL_BEHAVIOURS, skill, &SkillBehaviour::skill);
+    return found == std::end(SKILL_BEHAVIOURS) ? DEFAULT_BEHAVIOUR : *found;
 }
 
-u32 NumberOf(const ConstSkill & row, u32 number, u32 rank) {
-    constexpr u32 INSTEAD[] = {1, 6};
-    return number < ONE ? SkillScaleValue(rank, row.numbers[number].low, row.numbers[number].high)
-                        : INSTEAD[number - ONE];
+u32 GetSkillValue(const ConstSkill & skillData, u32 valueIndex, u32 rank) {
+    constexpr u32 CONSTANTS[] = {1, 6};
+    return valueIndex < INDEX_OF_CONSTANT_1
+               ? SkillScaleValue(rank, skillData.numbers[valueIndex].low, skillData.numbers[valueIndex].high)
+               : CONSTANTS[valueIndex - INDEX_OF_CONSTANT_1];
 }
 
 }  // namespace
 
-GameSkillLasts GameGetSkillLasts(u32 skill, u32 rank) {
-    const ConstSkill & row = ConstSkillGet(skill);
-    const Promise & promise = PromiseOf(skill);
-    return {promise.lasts, NumberOf(row, promise.amount, rank), NumberOf(row, promise.seconds, rank)};
+GameSkillBuff GameGetSkillBuff(u32 skill, u32 rank) {
+    const ConstSkill & skillData = ConstSkillGet(skill);
+    const SkillBehaviour & behaviour = GetSkillBehaviour(skill);
+    return {behaviour.buff, GetSkillValue(skillData, behaviour.amountIndex, rank),
+            GetSkillValue(skillData, behaviour.secondsIndex, rank)};
 }
 
-u32 GameRankIn(const GameAgent & agent, u32 attribute) {
-    const GameAttribs * const own = GameAttribsOf(agent);
-    return own ? own->RankOf(attribute) : GameRankAt(agent.level);
+u32 GameGetAttributeRank(const GameAgent & agent, u32 attribute) {
+    const GameAttributes * const attributes = GameFindAttributes(agent);
+    return attributes ? attributes->GetRank(attribute) : GameGetDefaultRank(agent.level);
 }
 
-// --- what it is good for
+// --- choosing skills and targets
 
-GameSkillUse GameSkillUseOf(u32 skill) {
-    switch (PromiseOf(skill).deed) {
-    case RISES: return GAME_SKILL_RAISES;
-    case HEALS:
-    case FREES: return GAME_SKILL_HEALS;
-    case GIVES_ENERGY: return GAME_SKILL_GIVES_ENERGY;
-    default: return GAME_SKILL_FIGHTS;
+GameSkillPurpose GameGetSkillPurpose(u32 skill) {
+    switch (GetSkillBehaviour(skill).action) {
+    case ACTION_RESURRECT: return SKILL_PURPOSE_RESURRECT;
+    case ACTION_HEAL:
+    case ACTION_CLEANSE_AND_HEAL: return SKILL_PURPOSE_HEAL;
+    case ACTION_GIVE_ENERGY: return SKILL_PURPOSE_GIVE_ENERGY;
+    default: return SKILL_PURPOSE_FIGHT;
     }
 }
 
-// There is nothing to stop, or he cannot be thrown down, and it does nothing else.
-static bool IsInVain(const GameAgent & one, u32 skill) {
-    const Promise & promise = PromiseOf(skill);
-    const bool isInVain =
-        (promise.deed == STOPS && !one.cast.skill) || (promise.deed == FALLS && one.lasting[LASTS_FIRM]);
-    return isInVain && promise.lasts == GAME_LASTINGS && ConstSkillGet(skill).type != SKILL_TYPE_ATTACK;
+// The skill only interrupts or knocks down, and that is impossible now.
+static bool WouldHaveNoEffect(const GameAgent & target, u32 skill) {
+    const SkillBehaviour & behaviour = GetSkillBehaviour(skill);
+    const bool isActionUseless = (behaviour.action == ACTION_INTERRUPT && !target.cast.skill) ||
+                                 (behaviour.action == ACTION_KNOCK_DOWN && target.buffs[BUFF_NO_KNOCK_DOWN]);
+    return isActionUseless && behaviour.buff == BUFF_NONE && ConstSkillGet(skill).type != SKILL_TYPE_ATTACK;
 }
 
-bool GameSkillWorksOn(GameInstance & instance, const GameAgent & one, u32 skill) {
-    constexpr f32 HURT = 0.6f, TIRED = 0.5f;
-    constexpr u32 NOTICED_MS = 2000;
-    const u32 lainMs = GameGetWorld(instance).time + GAME_LIES_MS - one.fallenMs;
-    const Promise & promise = PromiseOf(skill);
-    const bool onlyStays = promise.deed == NOTHING_ELSE && ConstSkillGet(skill).type != SKILL_TYPE_ATTACK;
-    switch (GameSkillUseOf(skill)) {
-    // It takes a moment to see that somebody has fallen, for him, too. All but players get up by themselves before a long
-    // prayer has ended.
-    case GAME_SKILL_RAISES:
-        return one.IsDead() && lainMs >= NOTICED_MS &&
-               (GameIsPlayed(one) || ConstSkillGet(skill).activation <= 0);
-    case GAME_SKILL_HEALS: return !one.IsDead() && one.health < HURT;
-    case GAME_SKILL_GIVES_ENERGY: return !one.IsDead() && one.energy < TIRED;
+bool GameIsSkillUseful(GameInstance & instance, const GameAgent & target, u32 skill) {
+    constexpr f32 LOW_HEALTH = 0.6f, LOW_ENERGY = 0.5f;
+    constexpr u32 AI_REACTION_MS = 2000;
+    const u32 msSinceDeath = GameGetWorld(instance).nowMs + GAME_CORPSE_DURATION_MS - target.downUntilMs;
+    const SkillBehaviour & behaviour = GetSkillBehaviour(skill);
+    const bool isBuffOnly = behaviour.action == ACTION_NONE && ConstSkillGet(skill).type != SKILL_TYPE_ATTACK;
+    switch (GameGetSkillPurpose(skill)) {
+    // Only players stay dead long enough for a resurrection with a casting time.
+    case SKILL_PURPOSE_RESURRECT:
+        return target.IsDead() && msSinceDeath >= AI_REACTION_MS &&
+               (GameIsRealPlayer(target) || ConstSkillGet(skill).activation <= 0);
+    case SKILL_PURPOSE_HEAL: return !target.IsDead() && target.health < LOW_HEALTH;
+    case SKILL_PURPOSE_GIVE_ENERGY: return !target.IsDead() && target.energy < LOW_ENERGY;
     default:
-        return !one.IsDead() && !(onlyStays && GameHasBuff(instance, one, skill)) && !IsInVain(one, skill);
+        return !target.IsDead() && !(isBuffOnly && GameHasBuff(instance, target, skill)) &&
+               !WouldHaveNoEffect(target, skill);
     }
 }
 
-f32 GameRaisesFrom(GameInstance & instance, const GameAgent & agent, const GameAgent & fallen) {
-    constexpr f32 FARTHEST = 2500;
-    if (!agent.bar || agent.IsDead() || !GameOwnerOf(instance, agent) || !GameOwnerOf(instance, fallen) ||
-        !GameIsWith(instance, agent, fallen) || GameWayTo(instance, agent, fallen) >= FARTHEST)
+f32 GameGetResurrectRange(GameInstance & instance, const GameAgent & agent, const GameAgent & deadAgent) {
+    constexpr f32 MAX_DISTANCE = 2500;
+    if (!agent.skillBar || agent.IsDead() || !GameFindOwner(instance, agent) ||
+        !GameFindOwner(instance, deadAgent) || !GameIsInSameGroup(instance, agent, deadAgent) ||
+        GameGetDistance(instance, agent, deadAgent) >= MAX_DISTANCE)
         return 0;
-    f32 reach = 0;
+    f32 maxRange = 0;
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
-        const u32 skill = agent.bar->slots[slot].skill;
-        const bool isUsed = GameIsPlayed(agent) || !(agent.bar->disabled >> slot & 1);
-        if (isUsed && GameSkillUseOf(skill) == GAME_SKILL_RAISES)
-            reach =
-                std::max(reach, PromiseOf(skill).whom == FRIENDS_NEAR ? NEAR : GameSkillRange(agent, slot));
+        const u32 skill = agent.skillBar->slots[slot].skill;
+        const bool canUseSlot = GameIsRealPlayer(agent) || !(agent.skillBar->disabledSlots >> slot & 1);
+        if (canUseSlot && GameGetSkillPurpose(skill) == SKILL_PURPOSE_RESURRECT)
+            maxRange = std::max(maxRange, GetSkillBehaviour(skill).area == AREA_NEARBY_ALLIES
+                                              ? AREA_RADIUS
+                                              : GameGetSkillRange(agent, slot));
     }
-    return reach;
+    return maxRange;
 }
 
-std::vector<u32> GameSkillBefalls(GameInstance & instance, const GameAgent & agent, u32 skill, u32 target) {
-    const Whom whom = PromiseOf(skill).whom;
-    const bool isForFoes = whom == FOES_NEAR || whom == NEXT_FOE;
-    const GameAgent * const first = GameFindAgent(instance, target);
-    std::vector<u32> befallen;
-    if (!first) return befallen;
-    if (target != agent.id || !isForFoes) befallen.push_back(target);
-    const auto isMeant = [&](const GameAgent & other) {
-        return isForFoes ? GameIsFoe(agent, other) : other.def == GAME_CHAR && other.team == agent.team;
+std::vector<u32> GameGetSkillTargets(GameInstance & instance, const GameAgent & caster, u32 skill,
+                                     u32 mainTargetId) {
+    const SkillArea area = GetSkillBehaviour(skill).area;
+    const bool affectsFoes = area == AREA_NEARBY_FOES || area == AREA_NEAREST_FOE;
+    const GameAgent * const mainTarget = GameFindAgent(instance, mainTargetId);
+    std::vector<u32> targetIds;
+    if (!mainTarget) return targetIds;
+    if (mainTargetId != caster.id || !affectsFoes) targetIds.push_back(mainTargetId);
+    const auto isAffected = [&](const GameAgent & other) {
+        return affectsFoes ? GameIsFoe(caster, other)
+                           : other.type == GAME_AGENT_CHARACTER && other.team == caster.team;
     };
-    if (whom == NEXT_FOE) {
-        if (const GameAgent * const next = GameNearest(instance, *first, NEAR, isMeant))
-            befallen.push_back(next->id);
-    } else if (whom != NOBODY_ELSE) {
+    if (area == AREA_NEAREST_FOE) {
+        if (const GameAgent * const nearestFoe =
+                GameFindNearestAgent(instance, *mainTarget, AREA_RADIUS, isAffected))
+            targetIds.push_back(nearestFoe->id);
+    } else if (area != AREA_TARGET_ONLY) {
         for (const auto & [id, other] : GameGetWorld(instance).agents)
-            if (id != target && isMeant(other) && GameWayTo(instance, *first, other) < NEAR)
-                befallen.push_back(id);
+            if (id != mainTargetId && isAffected(other) &&
+                GameGetDistance(instance, *mainTarget, other) < AREA_RADIUS)
+                targetIds.push_back(id);
     }
-    return befallen;
+    return targetIds;
 }
 
-// --- on one of those whom it befalls
+// --- effects on one target
 
-static void Show(GameInstance & instance, const GameAgent & agent, const GameAgent & one,
-                 const ConstSkill & row) {
-    const u32 usual = one.team == agent.team ? GAME_EFFECT_BLESSING : GAME_EFFECT_SHADE;
-    const u32 effect = row.effects[0] ? row.effects[0] : usual;
-    const bool joins = effect == GAME_EFFECT_LIGHTNING;
-    GameUpdate(instance, joins ? CHAR_UPDATE_EFFECT : CHAR_UPDATE_EFFECT_ALONE, one.id, agent.id, effect);
-    for (u32 i = 1; i < ArrayLength(row.effects) && row.effects[i]; ++i)
-        GameUpdate(instance, CHAR_UPDATE_EFFECT_ALONE, one.id, agent.id, row.effects[i]);
+static void SendVisualEffects(GameInstance & instance, const GameAgent & caster, const GameAgent & target,
+                              const ConstSkill & skillData) {
+    const u32 defaultEffect = target.team == caster.team ? GAME_EFFECT_BLESSING : GAME_EFFECT_SHADE;
+    const u32 effect = skillData.effects[0] ? skillData.effects[0] : defaultEffect;
+    const bool isBeam = effect == GAME_EFFECT_LIGHTNING;
+    GameSendUpdate(instance, isBeam ? CHAR_UPDATE_BEAM_EFFECT : CHAR_UPDATE_EFFECT, target.id, caster.id,
+                   effect);
+    for (u32 i = 1; i < ArrayLength(skillData.effects) && skillData.effects[i]; ++i)
+        GameSendUpdate(instance, CHAR_UPDATE_EFFECT, target.id, caster.id, skillData.effects[i]);
 }
 
-static void Wound(GameInstance & instance, GameAgent & agent, GameAgent & one, u32 skill, i32 points) {
-    const f32 part = static_cast<f32>(points) / static_cast<f32>(one.maxHealth);
-    if (!one.IsDead() && points)
-        GameHurt(instance, one, part > 0 ? part * agent.strength : part, agent.id, skill);
+// damagePoints: negative values heal.
+static void DamageOrHealByPoints(GameInstance & instance, GameAgent & caster, GameAgent & target, u32 skill,
+                                 i32 damagePoints) {
+    const f32 damageFraction = static_cast<f32>(damagePoints) / static_cast<f32>(target.maxHealth);
+    if (!target.IsDead() && damagePoints)
+        GameDamageOrHeal(instance, target,
+                         damageFraction > 0 ? damageFraction * caster.damageFactor : damageFraction,
+                         caster.id, skill);
 }
 
-struct Use {  // of a skill, as it began: he may bear other arms when an arrow lands
+struct SkillSnapshot {  // a copy: the caster may change its weapon before a projectile lands
     u32 skill, rank;
-    GameArms arms;
+    GameWeapon weapon;
 };
 
-static void Do(GameInstance & instance, GameAgent & agent, GameAgent & one, const Use & use, u32 amount) {
-    const u32 skill = use.skill;
+static void ApplySkillAction(GameInstance & instance, GameAgent & caster, GameAgent & target,
+                             const SkillSnapshot & snapshot, u32 amount) {
+    const u32 skill = snapshot.skill;
     const i32 points = static_cast<i32>(amount);
-    switch (PromiseOf(skill).deed) {
-    case NOTHING_ELSE: return;
-    case FALLS: return GameThrowDown(instance, one);
-    case STOPS: return GameStopCast(instance, one);
-    case RISES: return GameRise(instance, one);
-    case TURNS:
-        if (!GameIsPlayed(one)) one.order = {GameOrder::ATTACK, agent.id};
+    switch (GetSkillBehaviour(skill).action) {
+    case ACTION_NONE: return;
+    case ACTION_KNOCK_DOWN: return GameKnockDown(instance, target);
+    case ACTION_INTERRUPT: return GameStopCast(instance, target);
+    case ACTION_RESURRECT: return GameResurrect(instance, target);
+    case ACTION_TAUNT:
+        if (!GameIsRealPlayer(target)) target.order = {GameOrder::ATTACK, caster.id};
         return;
-    case GIVES_ENERGY: {
-        const f32 part = static_cast<f32>(amount) / static_cast<f32>(one.maxEnergy);
-        if (one.IsDead()) return;
-        one.energy = std::min(one.energy + part, 1.0f);
-        return GameUpdateFloat(instance, CHAR_UPDATE_ENERGY, one.id, agent.id, part);
+    case ACTION_GIVE_ENERGY: {
+        const f32 energyFraction = static_cast<f32>(amount) / static_cast<f32>(target.maxEnergy);
+        if (target.IsDead()) return;
+        target.energy = std::min(target.energy + energyFraction, 1.0f);
+        return GameSendUpdateFloat(instance, CHAR_UPDATE_ENERGY_GAIN, target.id, caster.id, energyFraction);
     }
-    case GIVES_ADRENALINE: return GameWinAdrenaline(instance, one);
-    case STRIKES_AGAIN: GameBlow(instance, agent, one, use.arms, 0, skill); return;
-    case DRAINS: Wound(instance, agent, agent, skill, -points); [[fallthrough]];
-    case HARMS: return Wound(instance, agent, one, skill, points);
-    case FREES: GameEndForeignBuffs(instance, one); [[fallthrough]];
-    case HEALS: return Wound(instance, agent, one, skill, -points);
+    case ACTION_GIVE_ADRENALINE: return GameGainAdrenaline(instance, target);
+    case ACTION_EXTRA_ATTACK: GameResolveAttack(instance, caster, target, snapshot.weapon, 0, skill); return;
+    case ACTION_DRAIN_HEALTH: DamageOrHealByPoints(instance, caster, caster, skill, -points); [[fallthrough]];
+    case ACTION_DAMAGE: return DamageOrHealByPoints(instance, caster, target, skill, points);
+    case ACTION_CLEANSE_AND_HEAL: GameEndEnemyBuffs(instance, target); [[fallthrough]];
+    case ACTION_HEAL: return DamageOrHealByPoints(instance, caster, target, skill, -points);
     }
 }
 
-static void Befall(GameInstance & instance, GameAgent & agent, GameAgent & one, const Use & use) {
-    const u32 skill = use.skill, rank = use.rank;
-    const bool isForFallen = PromiseOf(skill).deed == RISES;
-    if (one.team == agent.team && one.IsDead() != isForFallen) return;
-    const ConstSkill & row = ConstSkillGet(skill);
-    const u32 amount = NumberOf(row, 0, rank);
-    if (row.type == SKILL_TYPE_ATTACK) {
-        if (!GameBlow(instance, agent, one, use.arms, amount, skill)) return;
-    } else if (one.team != agent.team) {
-        if (one.isGoingHome) return GameMiss(instance, agent, one);
-        GameProvoke(instance, one, agent);
-        if (IsInVain(one, skill))
-            return GameUpdate(instance, CHAR_UPDATE_DEFENCE, one.id, agent.id, CHAR_DEFENCE_NO_EFFECT);
+static void ApplySkillToTarget(GameInstance & instance, GameAgent & caster, GameAgent & target,
+                               const SkillSnapshot & snapshot) {
+    const u32 skill = snapshot.skill, rank = snapshot.rank;
+    const bool requiresDeadTarget = GetSkillBehaviour(skill).action == ACTION_RESURRECT;
+    if (target.team == caster.team && target.IsDead() != requiresDeadTarget) return;
+    const ConstSkill & skillData = ConstSkillGet(skill);
+    const u32 amount = GetSkillValue(skillData, 0, rank);
+    if (skillData.type == SKILL_TYPE_ATTACK) {
+        if (!GameResolveAttack(instance, caster, target, snapshot.weapon, amount, skill)) return;
+    } else if (target.team != caster.team) {
+        if (target.isReturningToSpawn) return GameSendMiss(instance, caster, target);
+        GameProvoke(instance, target, caster);
+        if (WouldHaveNoEffect(target, skill))
+            return GameSendUpdate(instance, CHAR_UPDATE_DEFENCE_RESULT, target.id, caster.id,
+                                  CHAR_DEFENCE_NO_EFFECT);
     }
-    Do(instance, agent, one, use, amount);
-    if (PromiseOf(skill).lasts != GAME_LASTINGS && !one.IsDead())
-        GameAddBuff(instance, one, skill, rank, agent);
-    if (row.givesCombo) GameUpdate(instance, CHAR_UPDATE_COMBO, one.id, agent.id, one.combo = row.givesCombo);
-    Show(instance, agent, one, row);  // the last one: it is seen where a missile lands
+    ApplySkillAction(instance, caster, target, snapshot, amount);
+    if (GetSkillBehaviour(skill).buff != BUFF_NONE && !target.IsDead())
+        GameAddBuff(instance, target, skill, rank, caster);
+    if (skillData.givesCombo)
+        GameSendUpdate(instance, CHAR_UPDATE_COMBO, target.id, caster.id,
+                       target.comboStep = skillData.givesCombo);
+    SendVisualEffects(instance, caster, target, skillData);
 }
 
-void GameSkillWorks(GameInstance & instance, GameAgent & agent, u32 skill, u32 target) {
-    const ConstSkill & row = ConstSkillGet(skill);
-    const u32 rank = row.title < CONST_TITLES && agent.player ? GameRankOfTitle(*agent.player, row.title)
-                                                              : GameRankIn(agent, row.attribute);
-    const Use use = {skill, rank, agent.arms};
-    const auto works = [=, here = &instance](GameAgent & by, const GameAgent & first) {
-        const u32 id = by.id;
-        for (const u32 each : GameSkillBefalls(*here, by, skill, first.id)) {
-            GameAgent * const one = GameFindAgent(*here, each);
-            if (one && GameFindAgent(*here, id)) Befall(*here, by, *one, use);
+void GameApplySkill(GameInstance & instance, GameAgent & caster, u32 skill, u32 targetId) {
+    const ConstSkill & skillData = ConstSkillGet(skill);
+    const u32 rank = skillData.title < CONST_TITLES && caster.player
+                         ? GameGetTitleRank(*caster.player, skillData.title)
+                         : GameGetAttributeRank(caster, skillData.attribute);
+    const SkillSnapshot snapshot = {skill, rank, caster.weapon};
+    const auto applyToTargets = [=, &instance](GameAgent & source, const GameAgent & mainTarget) {
+        const u32 sourceId = source.id;
+        for (const u32 id : GameGetSkillTargets(instance, source, skill, mainTarget.id)) {
+            GameAgent * const target = GameFindAgent(instance, id);
+            if (target && GameFindAgent(instance, sourceId))
+                ApplySkillToTarget(instance, source, *target, snapshot);
         }
     };
-    if (row.type == SKILL_TYPE_SPELL && agent.lasting[LASTS_SPELLS_HEAL])
-        GameHurt(instance, agent,
-                 -static_cast<f32>(agent.lasting[LASTS_SPELLS_HEAL]) / static_cast<f32>(agent.maxHealth),
-                 agent.id);
-    const GameAgent * const first = GameFindAgent(instance, target);
-    if (!first) return;
-    const u32 own = row.projectile < CONST_EFFECTS ? row.projectile : 0,
-              missile = row.type == SKILL_TYPE_ATTACK ? agent.arms.missile : own;
-    missile ? GameShoot(instance, agent, *first, missile, 0, works) : works(agent, *first);
+    if (skillData.type == SKILL_TYPE_SPELL && caster.buffs[BUFF_SPELLS_HEAL])
+        GameDamageOrHeal(instance, caster,
+                         -static_cast<f32>(caster.buffs[BUFF_SPELLS_HEAL]) /
+                             static_cast<f32>(caster.maxHealth),
+                         caster.id);
+    const GameAgent * const mainTarget = GameFindAgent(instance, targetId);
+    if (!mainTarget) return;
+    const u32 skillProjectile = skillData.projectile < CONST_EFFECTS ? skillData.projectile : 0,
+              projectile = skillData.type == SKILL_TYPE_ATTACK ? caster.weapon.projectile : skillProjectile;
+    projectile ? GameLaunchProjectile(instance, caster, *mainTarget, projectile, 0, applyToTargets)
+               : applyToTargets(caster, *mainTarget);
 }

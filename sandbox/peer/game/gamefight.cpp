@@ -1,4 +1,4 @@
-// Blows, wounds, death and rising.
+// Combat: hits, damage, death and resurrection.
 #include "qv/char/chcli.h"
 #include "qv/const/constmission.h"
 #include "qv/state/msg/chcli.h"
@@ -16,427 +16,467 @@
 
 namespace {
 
-struct Hunters {  // who have done something against somebody, by his agent
+struct AttackLog {  // both maps: by the agent that was attacked
     static constexpr Topic TOPIC = TOPIC_CHCLIREWARD;
 
-    std::map<u32, std::set<u32>> parties;
-    std::map<u32, u32> last;  // an agent
+    std::map<u32, std::set<u32>> partiesByVictim;
+    std::map<u32, u32> lastAttackerByVictim;
 };
 
 }  // namespace
 
 bool GameAgent::IsDead() const { return status & CHAR_STATUS_DEAD; }
 
-void GameUpdate(GameInstance & instance, u32 kind, u32 agent, u32 other, u32 value) {
-    instance.SendInside(CharUpdate{.kind = kind, .agent = agent, .other = other, .value = value});
+void GameSendUpdate(GameInstance & instance, u32 kind, u32 agentId, u32 otherId, u32 value) {
+    instance.Broadcast(CharUpdate{.kind = kind, .agent = agentId, .other = otherId, .value = value});
 }
-void GameUpdateFloat(GameInstance & instance, u32 kind, u32 agent, u32 other, f32 value) {
-    instance.SendInside(CharUpdateFloat{.kind = kind, .agent = agent, .other = other, .value = value});
+void GameSendUpdateFloat(GameInstance & instance, u32 kind, u32 agentId, u32 otherId, f32 value) {
+    instance.Broadcast(CharUpdateFloat{.kind = kind, .agent = agentId, .other = otherId, .value = value});
 }
 
 bool GameIsFoe(const GameAgent & agent, const GameAgent & other) {
-    return other.def == GAME_CHAR && !other.IsDead() && !other.isGoingHome && other.team != agent.team &&
-           agent.team != GAME_TEAM_TOWN && other.team != GAME_TEAM_TOWN;
+    return other.type == GAME_AGENT_CHARACTER && !other.IsDead() && !other.isReturningToSpawn &&
+           other.team != agent.team && agent.team != GAME_TEAM_NEUTRAL && other.team != GAME_TEAM_NEUTRAL;
 }
-bool GameIsPlayed(const GameAgent & agent) { return agent.player && !agent.player->isScripted; }
-f32 GameWayTo(GameInstance & instance, const GameAgent & agent, const GameAgent & other) {
-    const Coord2f from = GameWhere(instance, agent), to = GameWhere(instance, other);
+bool GameIsRealPlayer(const GameAgent & agent) { return agent.player && !agent.player->isBot; }
+f32 GameGetDistance(GameInstance & instance, const GameAgent & agent, const GameAgent & other) {
+    const Coord2f from = GameGetPosition(instance, agent), to = GameGetPosition(instance, other);
     return std::hypot(to.x - from.x, to.y - from.y);
 }
 
 // --- health
 
-u32 GameHealthAt(u32 level) {
-    constexpr u32 FIRST = 120, A_LEVEL = 18;
-    return FIRST + A_LEVEL * (std::max(level, 1u) - 1);
+u32 GameMaxHealthAtLevel(u32 level) {
+    constexpr u32 HEALTH_AT_LEVEL_1 = 120, HEALTH_PER_LEVEL = 18;
+    return HEALTH_AT_LEVEL_1 + HEALTH_PER_LEVEL * (std::max(level, 1u) - 1);
 }
 
-// As clients count: points stay points, and what is added is full. Nobody loses his last one by it; but what he was forgiven
-// is taken off when points are added again, or he would mend himself by changing to and fro.
-static void SetMost(f32 * part, u32 * most, u32 now, f32 * forgiven) {
-    const f32 before = static_cast<f32>(*most), after = static_cast<f32>(now);
-    *most = now;
-    if (*part <= 0) return;  // he is dead
-    if (*part >= 1) *forgiven = 0;
-    const f32 has = before * *part + after - before - (after > before ? std::exchange(*forgiven, 0.0f) : 0);
-    *part = std::clamp(has, 1.0f, after) / after;
-    *forgiven += std::max(1 - has, 0.0f);
+// Changes a maximum as clients do: the number of missing points stays the same. At least one point always remains.
+// The points below it are a debt, which the next increase pays first: else players could heal themselves by
+// switching equipment.
+static void ChangeMaxStat(f32 * currentFraction, u32 * maxPoints, u32 newMaxPoints, f32 * debt) {
+    const f32 oldMax = static_cast<f32>(*maxPoints), newMax = static_cast<f32>(newMaxPoints);
+    *maxPoints = newMaxPoints;
+    if (*currentFraction <= 0) return;  // dead
+    if (*currentFraction >= 1) *debt = 0;
+    const f32 currentPoints =
+        oldMax * *currentFraction + newMax - oldMax - (newMax > oldMax ? std::exchange(*debt, 0.0f) : 0);
+    *currentFraction = std::clamp(currentPoints, 1.0f, newMax) / newMax;
+    *debt += std::max(1 - currentPoints, 0.0f);
 }
-void GameSetMost(GameInstance & instance, GameAgent & agent, u32 health, u32 energy) {
-    if (agent.maxHealth != health) {
-        const f32 forgiven = agent.forgivenHealth;
-        SetMost(&agent.health, &agent.maxHealth, health, &agent.forgivenHealth);
-        GameUpdate(instance, CHAR_UPDATE_MAX_HEALTH, agent.id, 0, health);
-        if (agent.forgivenHealth != forgiven)  // which clients do not know
-            GameUpdateFloat(instance, CHAR_UPDATE_HEALTH_NOW, agent.id, 0, agent.health);
+void GameSetMaxHealthAndEnergy(GameInstance & instance, GameAgent & agent, u32 maxHealth, u32 maxEnergy) {
+    if (agent.maxHealth != maxHealth) {
+        const f32 oldHealthDebt = agent.healthDebt;
+        ChangeMaxStat(&agent.health, &agent.maxHealth, maxHealth, &agent.healthDebt);
+        GameSendUpdate(instance, CHAR_UPDATE_MAX_HEALTH, agent.id, 0, maxHealth);
+        if (agent.healthDebt != oldHealthDebt)  // clients don't know the debt
+            GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_HEALTH, agent.id, 0, agent.health);
     }
-    if (agent.maxEnergy == energy) return;
-    SetMost(&agent.energy, &agent.maxEnergy, energy, &agent.forgivenEnergy);
-    GameUpdate(instance, CHAR_UPDATE_MAX_ENERGY, agent.id, 0, energy);
-    GameTellEnergyRate(instance, agent);
+    if (agent.maxEnergy == maxEnergy) return;
+    ChangeMaxStat(&agent.energy, &agent.maxEnergy, maxEnergy, &agent.energyDebt);
+    GameSendUpdate(instance, CHAR_UPDATE_MAX_ENERGY, agent.id, 0, maxEnergy);
+    GameSendEnergyRate(instance, agent);
 }
 
 void GameSetStatus(GameInstance & instance, GameAgent & agent, u32 status) {
     agent.status = status;
-    instance.SendInside(CharTellStatus{.agent = agent.id, .status = status});
+    instance.Broadcast(CharStatusMsg{.agent = agent.id, .status = status});
 }
 
-void GameMiss(GameInstance & instance, const GameAgent & agent, const GameAgent & target) {
-    const CharDefence why = target.isGoingHome           ? CHAR_DEFENCE_NO_EFFECT
-                            : agent.lasting[LASTS_BLIND] ? CHAR_DEFENCE_MISSED
-                                                         : CHAR_DEFENCE_BLOCKED;
-    GameUpdate(instance, CHAR_UPDATE_DEFENCE, target.id, agent.id, why);
+void GameSendMiss(GameInstance & instance, const GameAgent & attacker, const GameAgent & target) {
+    const CharDefenceResult result = target.isReturningToSpawn    ? CHAR_DEFENCE_NO_EFFECT
+                                     : attacker.buffs[BUFF_BLIND] ? CHAR_DEFENCE_MISSED
+                                                                  : CHAR_DEFENCE_BLOCKED;
+    GameSendUpdate(instance, CHAR_UPDATE_DEFENCE_RESULT, target.id, attacker.id, result);
 }
 
-static void NoteHunter(GameInstance & instance, const GameAgent & agent, const GameAgent & by) {
-    if (!GameIsFoe(by, agent)) return;
-    Hunters & hunters = instance.states.Get<Hunters>();
-    hunters.last[agent.id] = by.id;
-    const GamePlayer * const owner = GameOwnerOf(instance, by);
-    if (const GameParty * const party = owner ? GamePartyOf(*owner) : nullptr)
-        hunters.parties[agent.id].insert(party->id);
+static void RecordAttacker(GameInstance & instance, const GameAgent & victim, const GameAgent & attacker) {
+    if (!GameIsFoe(attacker, victim)) return;
+    AttackLog & attackLog = instance.states.Get<AttackLog>();
+    attackLog.lastAttackerByVictim[victim.id] = attacker.id;
+    const GamePlayer * const attackingPlayer = GameFindOwner(instance, attacker);
+    if (const GameParty * const party = attackingPlayer ? GameGetParty(*attackingPlayer) : nullptr)
+        attackLog.partiesByVictim[victim.id].insert(party->id);
 }
 
-// Whoever goes along with somebody chooses his foes himself (gamefollow.cpp).
-void GameProvoke(GameInstance & instance, GameAgent & agent, GameAgent & by) {
-    NoteHunter(instance, agent, by);  // also who has fallen while his arrow flew
-    if (agent.IsDead() || agent.isGoingHome || !GameIsFoe(agent, by)) return;
-    agent.foughtMs = by.foughtMs = GameGetWorld(instance).time;
-    if (agent.order.target != by.id) agent.provokedBy = by.id;
-    if (!GameIsPlayed(agent) && !agent.order.kind && !GameFindFollower(instance, agent.id))
-        agent.order = {GameOrder::ATTACK, by.id};
+// Heroes, henchmen and pets choose their targets elsewhere (gamefollow.cpp).
+void GameProvoke(GameInstance & instance, GameAgent & victim, GameAgent & attacker) {
+    RecordAttacker(instance, victim, attacker);  // also one that died while its arrow was in the air
+    if (victim.IsDead() || victim.isReturningToSpawn || !GameIsFoe(victim, attacker)) return;
+    victim.lastCombatMs = attacker.lastCombatMs = GameGetWorld(instance).nowMs;
+    if (victim.order.targetId != attacker.id) victim.provokedBy = attacker.id;
+    if (!GameIsRealPlayer(victim) && !victim.order.kind && !GameFindFollower(instance, victim.id))
+        victim.order = {GameOrder::ATTACK, attacker.id};
 }
 
-static void Wound(GameInstance & instance, GameAgent & agent, f32 part, u32 source, u32 skill,
-                  CharUpdateKind kind) {
-    GameAgent * const attacker = GameFindAgent(instance, source);
-    if (agent.IsDead()) return;
-    if (part > 0 && agent.isGoingHome) return attacker ? GameMiss(instance, *attacker, agent) : void();
-    if (skill) GameUpdate(instance, CHAR_UPDATE_SKILL_OF_DAMAGE, agent.id, source, skill);
-    agent.health = std::min(agent.health - part, 1.0f);
-    GameUpdateFloat(instance, kind, agent.id, source, -part);
-    if (part > 0) agent.foughtMs = GameGetWorld(instance).time;
-    if (attacker) GameProvoke(instance, agent, *attacker);
-    if (agent.health <= 0.001f) GameKill(instance, agent);
+static void ApplyDamage(GameInstance & instance, GameAgent & target, f32 damageFraction, u32 sourceId,
+                        u32 skill, CharUpdateKind updateKind) {
+    GameAgent * const source = GameFindAgent(instance, sourceId);
+    if (target.IsDead()) return;
+    if (damageFraction > 0 && target.isReturningToSpawn)
+        return source ? GameSendMiss(instance, *source, target) : void();
+    if (skill) GameSendUpdate(instance, CHAR_UPDATE_DAMAGE_SOURCE_SKILL, target.id, sourceId, skill);
+    target.health = std::min(target.health - damageFraction, 1.0f);
+    GameSendUpdateFloat(instance, updateKind, target.id, sourceId, -damageFraction);
+    if (damageFraction > 0) target.lastCombatMs = GameGetWorld(instance).nowMs;
+    if (source) GameProvoke(instance, target, *source);
+    if (target.health <= 0.001f) GameKill(instance, target);
 }
-void GameHurt(GameInstance & instance, GameAgent & agent, f32 part, u32 source, u32 skill) {
-    Wound(instance, agent, part, source, skill, part > 0 ? CHAR_UPDATE_DAMAGE : CHAR_UPDATE_HEALTH);
+void GameDamageOrHeal(GameInstance & instance, GameAgent & target, f32 damageFraction, u32 sourceId,
+                      u32 skill) {
+    ApplyDamage(instance, target, damageFraction, sourceId, skill,
+                damageFraction > 0 ? CHAR_UPDATE_DAMAGE : CHAR_UPDATE_HEALING);
 }
 
-constexpr u32 CALM_MS = 6000;
-// Also who stands behind his friends and heals them.
-bool GameIsFighting(GamePlayer & player) {
-    constexpr f32 BESIDE = 1500;
-    const GameAgent * const own = player.instance ? GameAgentOf(player) : nullptr;
-    if (!own) return false;
+constexpr u32 COMBAT_TIMEOUT_MS = 6000;
+// A healer behind the front line is in combat, too: any ally nearby counts.
+bool GameIsInCombat(GamePlayer & player) {
+    constexpr f32 NEAR_DISTANCE = 1500;
+    const GameAgent * const playerAgent = player.instance ? GameFindPlayerAgent(player) : nullptr;
+    if (!playerAgent) return false;
     const GameWorld & world = GameGetWorld(*player.instance);
-    return std::ranges::any_of(world.agents, [&](const auto & each) {
-        const GameAgent & one = each.second;
-        return one.foughtMs && world.time - one.foughtMs < CALM_MS &&
-               GameIsWith(*player.instance, *own, one) && GameWayTo(*player.instance, *own, one) < BESIDE;
+    return std::ranges::any_of(world.agents, [&](const auto & entry) {
+        const GameAgent & agent = entry.second;
+        return agent.lastCombatMs && world.nowMs - agent.lastCombatMs < COMBAT_TIMEOUT_MS &&
+               GameIsInSameGroup(*player.instance, *playerAgent, agent) &&
+               GameGetDistance(*player.instance, *playerAgent, agent) < NEAR_DISTANCE;
     });
 }
 
-bool GameIsArriving(GameInstance & instance, const GameAgent & agent) {
-    constexpr u32 LONGEST_MS = 10000;
-    const GamePlayer * const owner = GameOwnerOf(instance, agent);
-    const GameAgent * const own = owner ? GameFindAgent(instance, owner->agent) : nullptr;
-    const bool hasActed = own && own->actedMs != own->arrivedMs;  // else perhaps nobody sits there yet
-    if (!own || (hasActed && GameGetWorld(instance).time - own->arrivedMs >= LONGEST_MS)) return false;
-    const Coord2f at = GameWhere(instance, *own);
-    return std::hypot(at.x - own->home.x, at.y - own->home.y) < 1;
+bool GameHasSpawnProtection(GameInstance & instance, const GameAgent & agent) {
+    constexpr u32 MAX_PROTECTION_MS = 10000;
+    const GamePlayer * const owner = GameFindOwner(instance, agent);
+    const GameAgent * const playerAgent = owner ? GameFindAgent(instance, owner->agent) : nullptr;
+    // There is no time limit before the first order.
+    const bool hasGivenOrder = playerAgent && playerAgent->lastOrderMs != playerAgent->arrivedMs;
+    if (!playerAgent ||
+        (hasGivenOrder && GameGetWorld(instance).nowMs - playerAgent->arrivedMs >= MAX_PROTECTION_MS))
+        return false;
+    const Coord2f position = GameGetPosition(instance, *playerAgent);
+    return std::hypot(position.x - playerAgent->spawnPoint.x, position.y - playerAgent->spawnPoint.y) < 1;
 }
 
-// They close when he has not fought for a while.
-static void Recover(GameInstance & instance, GameAgent & agent, f32 seconds) {
-    constexpr f32 RATE = 0.04f;
-    const bool isCalm = GameGetWorld(instance).time - agent.foughtMs >= CALM_MS && !agent.lasting[LASTS_LOSS];
-    const f32 points =
-        static_cast<f32>(agent.lasting[LASTS_GAIN]) - static_cast<f32>(agent.lasting[LASTS_LOSS]);
-    f32 rate = points / static_cast<f32>(agent.maxHealth) + (isCalm ? RATE : 0);
-    if (rate > 0 && agent.health >= 1) rate = 0;
-    if (rate != agent.healthRate) {
-        if (agent.health >= 1) GameUpdateFloat(instance, CHAR_UPDATE_HEALTH_NOW, agent.id, 0, 1);
-        GameUpdateFloat(instance, CHAR_UPDATE_HEALTH_RATE, agent.id, 0, rate);
-        agent.healthRate = rate;
+static void UpdateHealth(GameInstance & instance, GameAgent & agent, f32 elapsedSeconds) {
+    constexpr f32 NATURAL_REGENERATION = 0.04f;  // fraction per second, out of combat
+    const bool regenerates = GameGetWorld(instance).nowMs - agent.lastCombatMs >= COMBAT_TIMEOUT_MS &&
+                             !agent.buffs[BUFF_DAMAGE_OVER_TIME];
+    const f32 pointsPerSecond = static_cast<f32>(agent.buffs[BUFF_HEAL_OVER_TIME]) -
+                                static_cast<f32>(agent.buffs[BUFF_DAMAGE_OVER_TIME]);
+    f32 healthRate =
+        pointsPerSecond / static_cast<f32>(agent.maxHealth) + (regenerates ? NATURAL_REGENERATION : 0);
+    if (healthRate > 0 && agent.health >= 1) healthRate = 0;
+    if (healthRate != agent.healthRate) {
+        if (agent.health >= 1) GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_HEALTH, agent.id, 0, 1);
+        GameSendUpdateFloat(instance, CHAR_UPDATE_HEALTH_RATE, agent.id, 0, healthRate);
+        agent.healthRate = healthRate;
     }
-    agent.health = std::min(agent.health + rate * seconds, 1.0f);
+    agent.health = std::min(agent.health + healthRate * elapsedSeconds, 1.0f);
     if (agent.health <= 0) GameKill(instance, agent);
 }
-void GameLifeTick(GameInstance & instance, u32 ms) {
-    const auto isOver = [&](const auto & hunted) {
-        const GameAgent * const agent = GameFindAgent(instance, hunted.first);
-        return !agent || agent->IsDead() || agent->isGoingHome;  // who comes back is anybody's again
+void GameHealthTick(GameInstance & instance, u32 elapsedMs) {
+    const auto isCombatOver = [&](const auto & entry) {
+        const GameAgent * const agent = GameFindAgent(instance, entry.first);
+        // A monster that returns to its spawn point is free for all again.
+        return !agent || agent->IsDead() || agent->isReturningToSpawn;
     };
-    std::erase_if(instance.states.Get<Hunters>().parties, isOver);
-    std::erase_if(instance.states.Get<Hunters>().last, isOver);
-    std::vector<u32> wounded;  // who dies may change who is there
+    std::erase_if(instance.states.Get<AttackLog>().partiesByVictim, isCombatOver);
+    std::erase_if(instance.states.Get<AttackLog>().lastAttackerByVictim, isCombatOver);
+    std::vector<u32> idsToUpdate;  // ids, because a death may add or remove agents
     for (auto & [id, agent] : GameGetWorld(instance).agents) {
-        if (agent.health >= 1) agent.forgivenHealth = 0;  // who is whole owes nothing
-        if (agent.energy >= 1) agent.forgivenEnergy = 0;
-        if (agent.def == GAME_CHAR && !agent.IsDead() &&
-            (agent.health < 1 || agent.healthRate != 0 || agent.lasting[LASTS_LOSS]))
-            wounded.push_back(id);
+        if (agent.health >= 1) agent.healthDebt = 0;
+        if (agent.energy >= 1) agent.energyDebt = 0;
+        if (agent.type == GAME_AGENT_CHARACTER && !agent.IsDead() &&
+            (agent.health < 1 || agent.healthRate != 0 || agent.buffs[BUFF_DAMAGE_OVER_TIME]))
+            idsToUpdate.push_back(id);
     }
-    for (const u32 id : wounded)
+    for (const u32 id : idsToUpdate)
         if (GameAgent * agent = GameFindAgent(instance, id); agent && !agent->IsDead())
-            Recover(instance, *agent, 0.001f * static_cast<f32>(ms));
+            UpdateHealth(instance, *agent, 0.001f * static_cast<f32>(elapsedMs));
 }
 
-// --- blows
+// --- hits
 
-// What is told behind the landing comes of it.
-void GameShoot(GameInstance & instance, const GameAgent & agent, const GameAgent & target, u32 missile,
-               u32 ms, GameLanding lands) {
-    constexpr f32 SPEED = 1200, LEAST = 0.1f;
-    constexpr u32 FIRE = 11;
-    const u32 shot = ++GameGetWorld(instance).lastShot;
-    const f32 seconds = std::max(GameWayTo(instance, agent, target) / SPEED, LEAST);
-    instance.SendInside(
-        CharTellShot{.agent = agent.id,
-                     .shot = shot,
-                     .seconds = seconds,
-                     .effect = missile,
-                     .target = GameWhereSoon(instance, target, 0.001f * static_cast<f32>(ms) + seconds),
-                     .plane = GamePointOf(instance, target).plane});
-    const u32 kind = missile == GAME_EFFECT_FIREBALL ? FIRE : 0;  // of harm: it is heard where it lands
-    GameAfter(instance, ms + static_cast<u32>(1000 * seconds),
-              [=, here = &instance, from = agent.id, to = target.id] {
-                  GameAgent *const by = GameFindAgent(*here, from), *const one = GameFindAgent(*here, to);
-                  if (!by || !one) return;
-                  here->SendInside(CharTellShotHits{.agent = from, .shot = shot, .value = kind});
-                  lands(*by, *one);
-              });
+// Clients attribute all that follows CharProjectileHitMsg to this projectile: call `onImpact` after it.
+void GameLaunchProjectile(GameInstance & instance, const GameAgent & attacker, const GameAgent & target,
+                          u32 projectileEffect, u32 launchDelayMs, GameImpactProc onImpact) {
+    constexpr f32 PROJECTILE_SPEED = 1200, MIN_FLIGHT_SECONDS = 0.1f;
+    constexpr u32 DAMAGE_TYPE_FIRE = 11;  // selects the impact sound
+    const u32 projectileId = ++GameGetWorld(instance).lastProjectile;
+    const f32 flightSeconds =
+        std::max(GameGetDistance(instance, attacker, target) / PROJECTILE_SPEED, MIN_FLIGHT_SECONDS);
+    instance.Broadcast(CharProjectileMsg{
+        .agent = attacker.id,
+        .projectileId = projectileId,
+        .seconds = flightSeconds,
+        .effect = projectileEffect,
+        .target =
+            GamePredictPosition(instance, target, 0.001f * static_cast<f32>(launchDelayMs) + flightSeconds),
+        .plane = GameGetMapPos(instance, target).plane});
+    const u32 damageType = projectileEffect == GAME_EFFECT_FIREBALL ? DAMAGE_TYPE_FIRE : 0;
+    GameRunAfter(instance, launchDelayMs + static_cast<u32>(1000 * flightSeconds),
+                 [=, &instance, attackerId = attacker.id, targetId = target.id] {
+                     GameAgent * const foundAttacker = GameFindAgent(instance, attackerId);
+                     GameAgent * const foundTarget = GameFindAgent(instance, targetId);
+                     if (!foundAttacker || !foundTarget) return;
+                     instance.Broadcast(CharProjectileHitMsg{
+                         .agent = attackerId, .projectileId = projectileId, .value = damageType});
+                     onImpact(*foundAttacker, *foundTarget);
+                 });
 }
 
-static bool Misses(GameInstance & instance, const GameAgent & agent, const GameAgent & target) {
-    constexpr u32 PERCENT = 100;
-    const u32 block = target.lasting[LASTS_BLOCK];
-    if (target.isGoingHome || agent.lasting[LASTS_BLIND] || (block && GameRandom(instance, PERCENT) < block))
+static bool RollForMiss(GameInstance & instance, const GameAgent & attacker, const GameAgent & target) {
+    constexpr u32 HUNDRED_PERCENT = 100;
+    const u32 blockPercent = target.buffs[BUFF_BLOCK];
+    if (target.isReturningToSpawn || attacker.buffs[BUFF_BLIND] ||
+        (blockPercent && GameRandomBelow(instance, HUNDRED_PERCENT) < blockPercent))
         return true;
-    if (!target.lasting[LASTS_GLASS]) return false;
-    GameEndBuffs(instance, target, LASTS_GLASS);
+    if (!target.buffs[BUFF_DODGE_NEXT]) return false;
+    GameEndBuffsOfKind(instance, target, BUFF_DODGE_NEXT);
     return true;
 }
 
-bool GameBlow(GameInstance & instance, GameAgent & agent, GameAgent & target, const GameArms & arms, u32 more,
-              u32 skill) {
-    constexpr f32 A_LEVEL = 0.05f, USUAL_ARMOUR = 100;  // which takes half of the harm
-    constexpr u32 HEAVY = 12;                           // one in so many
-    constexpr f32 HEAVIER = 1.5f;
+bool GameResolveAttack(GameInstance & instance, GameAgent & attacker, GameAgent & target,
+                       const GameWeapon & weapon, u32 bonusDamage, u32 skill) {
+    constexpr f32 DAMAGE_GAIN_PER_LEVEL = 0.05f;
+    constexpr f32 HALVING_ARMOUR = 100;           // armour that halves the damage
+    constexpr u32 ATTACKS_PER_CRITICAL_HIT = 12;  // one hit in 12
+    constexpr f32 CRITICAL_DAMAGE_FACTOR = 1.5f;
     if (target.IsDead()) return false;
-    if (Misses(instance, agent, target)) {
-        GameMiss(instance, agent, target);
-        GameProvoke(instance, target, agent);
+    if (RollForMiss(instance, attacker, target)) {
+        GameSendMiss(instance, attacker, target);
+        GameProvoke(instance, target, attacker);
         return false;
     }
-    const bool isHeavy = !GameRandom(instance, HEAVY);
-    const u32 points = arms.low + GameRandom(instance, arms.high - arms.low + 1);
-    const f32 armour = static_cast<f32>(target.armour + target.lasting[LASTS_ARMOUR]);
-    const f32 harm = static_cast<f32>(points) * arms.times *
-                         (1 + A_LEVEL * static_cast<f32>(agent.level - 1)) * (isHeavy ? HEAVIER : 1) *
-                         USUAL_ARMOUR / (USUAL_ARMOUR + armour) +
-                     static_cast<f32>(more + agent.lasting[LASTS_EMBERS] + agent.lasting[LASTS_SHARP] +
-                                      target.lasting[LASTS_BRAND]);
-    if (agent.lasting[LASTS_EMBERS])
-        GameUpdate(instance, CHAR_UPDATE_EFFECT_ALONE, target.id, target.id, GAME_EFFECT_FLAME);
-    Wound(instance, target, agent.strength * harm / static_cast<f32>(target.maxHealth), agent.id, skill,
-          isHeavy ? CHAR_UPDATE_DAMAGE_HEAVY : CHAR_UPDATE_DAMAGE);
+    const bool isCritical = !GameRandomBelow(instance, ATTACKS_PER_CRITICAL_HIT);
+    const u32 weaponDamage =
+        weapon.minDamage + GameRandomBelow(instance, weapon.maxDamage - weapon.minDamage + 1);
+    const f32 armour = static_cast<f32>(target.armour + target.buffs[BUFF_ARMOUR]);
+    const f32 totalDamage =
+        static_cast<f32>(weaponDamage) * weapon.damageFactor *
+            (1 + DAMAGE_GAIN_PER_LEVEL * static_cast<f32>(attacker.level - 1)) *
+            (isCritical ? CRITICAL_DAMAGE_FACTOR : 1) * HALVING_ARMOUR / (HALVING_ARMOUR + armour) +
+        static_cast<f32>(bonusDamage + attacker.buffs[BUFF_FIRE_DAMAGE] + attacker.buffs[BUFF_BONUS_DAMAGE] +
+                         target.buffs[BUFF_VULNERABLE]);
+    if (attacker.buffs[BUFF_FIRE_DAMAGE])
+        GameSendUpdate(instance, CHAR_UPDATE_EFFECT, target.id, target.id, GAME_EFFECT_FLAME);
+    ApplyDamage(instance, target, attacker.damageFactor * totalDamage / static_cast<f32>(target.maxHealth),
+                attacker.id, skill, isCritical ? CHAR_UPDATE_CRITICAL_DAMAGE : CHAR_UPDATE_DAMAGE);
     return true;
 }
 
-void GameThrowDown(GameInstance & instance, GameAgent & agent) {
-    constexpr u32 MS = 2000;
-    if (agent.IsDead() || agent.lasting[LASTS_FIRM]) return;
+void GameKnockDown(GameInstance & instance, GameAgent & agent) {
+    constexpr u32 KNOCK_DOWN_MS = 2000;
+    if (agent.IsDead() || agent.buffs[BUFF_NO_KNOCK_DOWN]) return;
     GameHalt(instance, agent);
     GameStopCast(instance, agent);
-    agent.fallenMs = GameGetWorld(instance).time + MS;
-    GameUpdateFloat(instance, CHAR_UPDATE_KNOCK_DOWN, agent.id, 0, 0.001f * MS);
-    if (!GameIsPlayed(agent)) return;
-    agent.player->Send(CharTellControl{.isLocked = 1});
-    GameAfter(instance, MS, [here = &instance, id = agent.id] {
-        const GameAgent * up = GameFindAgent(*here, id);
-        const bool isDown = up && !up->IsDead() && up->Lies(GameGetWorld(*here).time);
-        if (up && up->player && !isDown) up->player->Send(CharTellControl{});  // else he fell once more
+    agent.downUntilMs = GameGetWorld(instance).nowMs + KNOCK_DOWN_MS;
+    GameSendUpdateFloat(instance, CHAR_UPDATE_KNOCK_DOWN, agent.id, 0, 0.001f * KNOCK_DOWN_MS);
+    if (!GameIsRealPlayer(agent)) return;
+    agent.player->Send(CharControlMsg{.isLocked = 1});
+    GameRunAfter(instance, KNOCK_DOWN_MS, [&instance, id = agent.id] {
+        const GameAgent * agent = GameFindAgent(instance, id);
+        const bool isDownAgain = agent && !agent->IsDead() && agent->IsDown(GameGetWorld(instance).nowMs);
+        if (agent && agent->player && !isDownAgain) agent->player->Send(CharControlMsg{});
     });
 }
 
-// --- death and rising
+// --- death and resurrection
 
-// Nobody is attacked by whom he has just felled, while his wounds close. Who has a name is awaited there: he rests a little
-// longer, since he has just taught something, and comes as soon as all are whole and have chosen what they learn.
-static void ComeBack(GameInstance & instance, const GameAgent & beast) {
-    constexpr f32 NEAR = 1500;  // so far they come towards who shoots at them
-    constexpr u32 AGAIN_MS = 20000, RESTS_MS = 90000;
-    const bool isAwaited = !beast.name.empty() && GameGetWorld(instance).time - beast.fallenMs >= RESTS_MS;
-    const bool isWatched = std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & each) {
-        const Coord2f at = GameWhere(instance, each.second);
-        return GameIsPlayed(each.second) &&
-               (!isAwaited || each.second.health < 1 || GameIsFighting(*each.second.player) ||
-                GameIsChoosingSkill(*each.second.player)) &&
-               std::hypot(at.x - beast.home.x, at.y - beast.home.y) < NEAR;
+// Monsters respawn when no player is near. After BOSS_RESPAWN_DELAY_MS, bosses (they have names) also respawn near
+// players who are healed, out of combat, and not choosing a skill that the boss taught them.
+static void TryRespawnMonster(GameInstance & instance, const GameAgent & monster) {
+    constexpr f32 NEAR_DISTANCE = 1500;  // monsters come this far to attack an archer
+    constexpr u32 RETRY_MS = 20000, BOSS_RESPAWN_DELAY_MS = 90000;
+    const bool isBossReady =
+        !monster.name.empty() && GameGetWorld(instance).nowMs - monster.downUntilMs >= BOSS_RESPAWN_DELAY_MS;
+    const bool isBlockedByPlayer =
+        std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & entry) {
+            const Coord2f position = GameGetPosition(instance, entry.second);
+            return GameIsRealPlayer(entry.second) &&
+                   (!isBossReady || entry.second.health < 1 || GameIsInCombat(*entry.second.player) ||
+                    GameIsChoosingSkill(*entry.second.player)) &&
+                   std::hypot(position.x - monster.spawnPoint.x, position.y - monster.spawnPoint.y) <
+                       NEAR_DISTANCE;
+        });
+    if (!isBlockedByPlayer) return (void)GameAddAgent(instance, monster);
+    GameRunAfter(instance, RETRY_MS, [&instance, monster] { TryRespawnMonster(instance, monster); });
+}
+
+static void RemoveCorpseWhenDue(GameInstance & instance, u32 agentId) {  // at downUntilMs
+    const GameAgent * const corpse = GameFindAgent(instance, agentId);
+    const u32 now = GameGetWorld(instance).nowMs;
+    if (!corpse || !corpse->IsDown(now)) return GameRemoveAgent(instance, agentId);
+    GameRunAfter(instance, corpse->downUntilMs - now,
+                 [=, &instance] { RemoveCorpseWhenDue(instance, agentId); });
+}
+static void ScheduleMonsterRespawn(GameInstance & instance, const GameAgent & deadMonster) {
+    constexpr u32 RESPAWN_DELAY_MS = 20000;
+    GameInstance * instancePointer = &instance;
+    RemoveCorpseWhenDue(instance, deadMonster.id);
+    if (!deadMonster.canRespawn) return;
+    GameAgent newMonster = deadMonster;
+    newMonster.id = 0;
+    newMonster.health = newMonster.energy = 1;
+    newMonster.status = newMonster.comboStep = 0;
+    newMonster.maxEnergy += std::exchange(newMonster.maxEnergyPenalty, 0);
+    newMonster.order = {};
+    newMonster.provokedBy = 0;
+    newMonster.cast = {};
+    newMonster.initialPosition = newMonster.spawnPoint;
+    newMonster.waypoints.clear();
+    GameRunAfter(instance, GAME_CORPSE_DURATION_MS + RESPAWN_DELAY_MS,
+                 [instancePointer, newMonster] { TryRespawnMonster(*instancePointer, newMonster); });
+}
+
+// True while an ally casts a resurrection on the agent. Players also wait, up to MAX_WAIT_MS, for an ally who could.
+static bool IsResurrectionExpected(GameInstance & instance, const GameAgent & deadAgent) {
+    constexpr i32 MAX_WAIT_MS = 20000;
+    const bool canWaitForAlly =
+        deadAgent.canBeResurrected &&
+        static_cast<i32>(GameGetWorld(instance).nowMs - deadAgent.downUntilMs) < MAX_WAIT_MS;
+    return std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & entry) {
+        const GameCast & cast = entry.second.cast;
+        const bool isResurrecting =
+            cast.targetId == deadAgent.id && GameGetSkillPurpose(cast.skill) == SKILL_PURPOSE_RESURRECT;
+        return isResurrecting ||
+               (canWaitForAlly && GameGetResurrectRange(instance, entry.second, deadAgent) > 0);
     });
-    if (!isWatched) return (void)GameAdd(instance, beast);
-    GameAfter(instance, AGAIN_MS, [where = &instance, beast] { ComeBack(*where, beast); });
 }
 
-static void RemoveBody(GameInstance & instance, u32 id) {  // once he has lain long enough
-    const GameAgent * const body = GameFindAgent(instance, id);
-    const u32 now = GameGetWorld(instance).time;
-    if (!body || !body->Lies(now)) return GameRemove(instance, id);
-    GameAfter(instance, body->fallenMs - now, [=, where = &instance] { RemoveBody(*where, id); });
-}
-static void Return(GameInstance & instance, const GameAgent & former) {
-    constexpr u32 AWAY_MS = 20000;
-    GameInstance * where = &instance;
-    RemoveBody(instance, former.id);
-    if (!former.returns) return;
-    GameAgent again = former;
-    again.id = 0;
-    again.health = again.energy = 1;
-    again.status = again.combo = 0;
-    again.maxEnergy += std::exchange(again.strain, 0);
-    again.order = {};
-    again.provokedBy = 0;
-    again.cast = {};
-    again.point = again.home;
-    again.legs.clear();
-    GameAfter(instance, GAME_LIES_MS + AWAY_MS, [where, again] { ComeBack(*where, again); });
-}
-
-// Players wait for friends who can raise them, if they had any when they fell; and nobody gets up under a healer's hands.
-static bool IsAwaited(GameInstance & instance, const GameAgent & fallen) {
-    constexpr i32 PATIENCE_MS = 20000;
-    const bool isPatient =
-        fallen.hasHope && static_cast<i32>(GameGetWorld(instance).time - fallen.fallenMs) < PATIENCE_MS;
-    return std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & each) {
-        const GameCast & cast = each.second.cast;
-        const bool isAtIt = cast.target == fallen.id && GameSkillUseOf(cast.skill) == GAME_SKILL_RAISES;
-        return isAtIt || (isPatient && GameRaisesFrom(instance, each.second, fallen) > 0);
-    });
-}
-
-static bool IsOutside(const GameInstance & instance) {
+static bool IsExplorableArea(const GameInstance & instance) {
     return ConstMissionGet(instance.place.map).type == MISSION_TYPE_EXPLORABLE;
 }
 
-// Nobody runs after him through the whole land.
-static void LeaveAlone(GameInstance & instance, u32 id) {
-    const auto isAfterHim = [=](GameOrder::Kind kind, u32 target) {
-        return kind == GameOrder::FOLLOW && target == id;
+// Ends FOLLOW orders of players, who would otherwise run across the whole map after the respawned agent.
+static void CancelFollowOrders(GameInstance & instance, u32 targetId) {
+    const auto isFollowOfTarget = [=](GameOrder::Kind kind, u32 target) {
+        return kind == GameOrder::FOLLOW && target == targetId;
     };
-    for (auto & [number, other] : GameGetWorld(instance).agents) {
-        if (!GameIsPlayed(other)) continue;  // companions know whom they follow
-        if (isAfterHim(other.order.next.kind, other.order.next.target)) other.order.next = {};
-        if (!isAfterHim(other.order.kind, other.order.target)) continue;
+    for (auto & [otherId, other] : GameGetWorld(instance).agents) {
+        if (!GameIsRealPlayer(other)) continue;  // the AI chooses whom to follow
+        if (isFollowOfTarget(other.order.next.kind, other.order.next.targetId)) other.order.next = {};
+        if (!isFollowOfTarget(other.order.kind, other.order.targetId)) continue;
         other.order = {};
         GameHalt(instance, other);
     }
 }
 
-// In a match: nobody else of his team stands.
-static bool IsLast(GameInstance & instance, const GameAgent & fallen) {
-    const auto stands = [&](const auto & each) {
-        return each.first != fallen.id && each.second.team == fallen.team && !each.second.IsDead();
+static bool IsMatchTeamWiped(GameInstance & instance, const GameAgent & deadAgent) {
+    const auto isAliveTeammate = [&](const auto & entry) {
+        return entry.first != deadAgent.id && entry.second.team == deadAgent.team && !entry.second.IsDead();
     };
     return ConstMissionGet(instance.place.map).type == MISSION_TYPE_MATCH &&
-           std::ranges::none_of(GameGetWorld(instance).agents, stands);
+           std::ranges::none_of(GameGetWorld(instance).agents, isAliveTeammate);
 }
 
-static void MakeWhole(GameInstance & instance, GameAgent & agent) {
+static void RestoreHealthAndEnergy(GameInstance & instance, GameAgent & agent) {
     agent.health = agent.energy = 1;
-    GameUpdateFloat(instance, CHAR_UPDATE_HEALTH_NOW, agent.id, 0, 1);
-    GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_NOW, agent.id, 0, 1);
-    GameUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, 0, GameEnergyRate(instance, agent));
+    GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_HEALTH, agent.id, 0, 1);
+    GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_ENERGY, agent.id, 0, 1);
+    GameSendUpdateFloat(instance, CHAR_UPDATE_ENERGY_RATE, agent.id, 0, GameGetEnergyRate(instance, agent));
 }
 
-// Else he would run from his leader into the pack that has felled them, alone.
-static void EndFlags(GamePlayer & owner, u32 agent) {
-    constexpr Coord2f NOWHERE = {INFINITY, INFINITY};
-    GameFollower & follower = *GameFindFollower(*owner.instance, agent);
-    if (std::exchange(follower.post, std::nullopt)) owner.Send(MapTellFlag{.agent = agent, .point = NOWHERE});
-    if (follower.partyPost && GamePartyOf(owner)->players[0] == &owner) GamePartyFlag(owner, NOWHERE, 0);
+// Otherwise a respawned companion would run back to its flag, alone among the monsters that killed the party.
+static void ClearCompanionFlags(GamePlayer & owner, u32 agentId) {
+    constexpr Coord2f NO_FLAG = {INFINITY, INFINITY};
+    GameFollower & follower = *GameFindFollower(*owner.instance, agentId);
+    if (std::exchange(follower.flagPosition, std::nullopt))
+        owner.Send(MapFlagMsg{.agent = agentId, .point = NO_FLAG});
+    if (follower.partyFlagPosition && GameGetParty(owner)->players[0] == &owner)
+        GameSetPartyFlag(owner, NO_FLAG, 0);
 }
 
-// Outside, players go back to where the map begins. Who goes along with one whom nobody can raise gets up after him, and beside
-// him: else he would raise him amid the pack that has felled them. fallenMs: of this fall.
-static void RiseAlone(GameInstance & instance, u32 id, u32 fallenMs, bool hasWaited = false) {
-    constexpr u32 AGAIN_MS = 1000;
-    GameAgent * const agent = GameFindAgent(instance, id);
-    if (!agent || !agent->IsDead() || agent->fallenMs != fallenMs) return;
-    GamePlayer * const owner = GameOwnerOf(instance, *agent);
-    const GameAgent * const leader = owner && !agent->player ? GameAgentOf(*owner) : nullptr;
-    const bool waits = leader && leader->IsDead() && !IsAwaited(instance, *leader);
-    if (waits || IsAwaited(instance, *agent))
-        return GameAfter(instance, AGAIN_MS,
-                         [=, where = &instance] { RiseAlone(*where, id, fallenMs, waits); });
-    // The winners' wounds would give the next round to those who have lost this one.
-    if (IsLast(instance, *agent))
-        for (auto & [other, one] : GameGetWorld(instance).agents)
-            if (one.def == GAME_CHAR && !one.IsDead()) MakeWhole(instance, one);
-    const bool goesBack = IsOutside(instance) && (agent->player || (leader && hasWaited));
-    // Not before the gate by which he came: the next step might lead out, and all with him.
-    const Coord2f start = GameGetSpawn(instance.place.map, 0).point;
-    if (goesBack)  // while he lies: whoever has watched others meanwhile sees himself where he gets up
-        GameJump(instance, *agent, leader ? GamePointOf(instance, *leader) : MapPos{start.x, start.y});
-    GameRise(instance, *agent);
-    if (goesBack) agent->player ? LeaveAlone(instance, id) : EndFlags(*owner, id);
+// Resurrects an agent when no ally can. In explorable areas, players respawn at the start of the map. Their
+// companions wait for that and respawn beside them, or they would resurrect the player among the monsters that killed
+// the party. expectedDownUntilMs: identifies this death, since the agent may have been resurrected and killed again.
+static void TryRespawnPartyMember(GameInstance & instance, u32 agentId, u32 expectedDownUntilMs,
+                                  bool hasWaitedForLeader = false) {
+    constexpr u32 RETRY_MS = 1000;
+    GameAgent * const agent = GameFindAgent(instance, agentId);
+    if (!agent || !agent->IsDead() || agent->downUntilMs != expectedDownUntilMs) return;
+    GamePlayer * const owner = GameFindOwner(instance, *agent);
+    const GameAgent * const leader = owner && !agent->player ? GameFindPlayerAgent(*owner) : nullptr;
+    const bool waitsForLeader = leader && leader->IsDead() && !IsResurrectionExpected(instance, *leader);
+    if (waitsForLeader || IsResurrectionExpected(instance, *agent))
+        return GameRunAfter(instance, RETRY_MS, [=, &instance] {
+            TryRespawnPartyMember(instance, agentId, expectedDownUntilMs, waitsForLeader);
+        });
+    // Heal the winners of a round, or they would start the next one wounded.
+    if (IsMatchTeamWiped(instance, *agent))
+        for (auto & [otherId, other] : GameGetWorld(instance).agents)
+            if (other.type == GAME_AGENT_CHARACTER && !other.IsDead())
+                RestoreHealthAndEnergy(instance, other);
+    const bool respawnsAtStart =
+        IsExplorableArea(instance) && (agent->player || (leader && hasWaitedForLeader));
+    // Not at the portal that the party came through: one wrong step would take everybody back.
+    const Coord2f startPoint = GameGetSpawn(instance.place.map, 0).point;
+    if (respawnsAtStart)  // before the resurrection: a player who observed an ally then sees the new position only
+        GameTeleport(instance, *agent,
+                     leader ? GameGetMapPos(instance, *leader) : MapPos{startPoint.x, startPoint.y});
+    GameResurrect(instance, *agent);
+    if (respawnsAtStart)
+        agent->player ? CancelFollowOrders(instance, agentId) : ClearCompanionFlags(*owner, agentId);
 }
 
-std::vector<GamePlayer *> GameWhoTookPart(GameInstance & instance, const GameAgent & fallen) {
-    constexpr f32 NEAR = 2500;
-    constexpr u32 RECENT_MS = 180000;
-    const auto & parties = instance.states.Get<Hunters>().parties;
-    const auto hunters = parties.find(fallen.id);
-    const auto isHunter = [&](const GamePlayer & player) {
-        const GameParty * const party = GamePartyOf(player);
-        return hunters == parties.end() || (party && hunters->second.contains(party->id));
+std::vector<GamePlayer *> GameGetRewardedPlayers(GameInstance & instance, const GameAgent & victim) {
+    constexpr f32 MAX_REWARD_DISTANCE = 2500;
+    constexpr u32 MAX_IDLE_MS = 180000;
+    const auto & partiesByVictim = instance.states.Get<AttackLog>().partiesByVictim;
+    const auto attackingParties = partiesByVictim.find(victim.id);
+    const auto isEligible = [&](const GamePlayer & player) {
+        const GameParty * const party = GameGetParty(player);
+        return attackingParties == partiesByVictim.end() ||
+               (party && attackingParties->second.contains(party->id));
     };
     std::vector<GamePlayer *> players;
     for (GamePlayer * player : instance.players) {
-        const GameAgent * const agent =
-            player->isInside && !player->isScripted ? GameAgentOf(*player) : nullptr;
-        if (agent && isHunter(*player) && GameGetWorld(instance).time - agent->actedMs < RECENT_MS &&
-            GameWayTo(instance, *agent, fallen) < NEAR)
+        const GameAgent * const playerAgent =
+            player->hasLoadedMap && !player->isBot ? GameFindPlayerAgent(*player) : nullptr;
+        if (playerAgent && isEligible(*player) &&
+            GameGetWorld(instance).nowMs - playerAgent->lastOrderMs < MAX_IDLE_MS &&
+            GameGetDistance(instance, *playerAgent, victim) < MAX_REWARD_DISTANCE)
             players.push_back(player);
     }
     return players;
 }
 
-// In a match nobody waits for long for a team of whom nobody stands any more.
-static u32 LiesFor(GameInstance & instance, const GameAgent & fallen) {
-    constexpr u32 LAST_MS = 4000;
-    return IsLast(instance, fallen) ? LAST_MS : GAME_LIES_MS;
+static u32 GetCorpseDurationMs(GameInstance & instance, const GameAgent & deadAgent) {
+    constexpr u32 NEXT_ROUND_DELAY_MS = 4000;  // the whole team of a match is dead
+    return IsMatchTeamWiped(instance, deadAgent) ? NEXT_ROUND_DELAY_MS : GAME_CORPSE_DURATION_MS;
 }
 
-// A beast is one of its kind. Heroes have names that only clients know.
-static std::u16string Felling(GameInstance & instance, const GameAgent & by) {
-    if (by.player || !by.name.empty()) return GameNameOf(by);
-    const GamePlayer * const owner = GameOwnerOf(instance, by);
-    return owner ? u"A companion of " + owner->character->name : u"A " + GameNameOf(by);
+// "A Wolf", but "Dorrin Vail". The names of heroes are known only to clients.
+static std::u16string DescribeKiller(GameInstance & instance, const GameAgent & killer) {
+    if (killer.player || !killer.name.empty()) return GameGetAgentName(killer);
+    const GamePlayer * const owner = GameFindOwner(instance, killer);
+    return owner ? u"A companion of " + owner->character->name : u"A " + GameGetAgentName(killer);
 }
 
-// By whom: he may have fought somebody else. Newcomers would go back alone, and fall once more.
-static void TellOfFall(GameInstance & instance, const GameAgent & fallen) {
-    constexpr u32 TIMES = 3;
-    constexpr char BLOCK[] = "fallen alone";
-    GamePlayer & player = *fallen.player;
-    const GameAgent * const by = GameFindAgent(instance, instance.states.Get<Hunters>().last[fallen.id]);
-    const std::string level = by ? std::to_string(by->level) : "";
-    const std::u16string how = by ? Felling(instance, *by) + u", level " +
-                                        std::u16string(level.begin(), level.end()) + u", has felled you."
-                                  : u"You have fallen.";
-    GameTell(player,
-             how + (fallen.hasHope ? u" A friend can raise you; else you stand again within half a minute."
-                    : IsOutside(instance) ? u" In a moment you stand again, where you came in."
-                                          : u" In a moment you stand again."));
-    const GameParty * const party = GamePartyOf(player);
-    const u32 before = GameNumberIn(player.character->blocks, BLOCK);
-    if (!IsOutside(instance) || !party || party->Size() > 1 || before >= TIMES) return;
-    player.character->blocks[BLOCK] = std::to_string(before + 1);
-    GameTell(player,
-             "Companions come along for nothing: in any town, choose \"Party search\" in your party's "
-             "window.");
+// Names the killer, which may not be the player's target. Tells new players who died alone about companions.
+static void SendDeathMessage(GameInstance & instance, const GameAgent & deadAgent) {
+    constexpr u32 MAX_HINTS = 3;
+    constexpr char HINT_COUNT_KEY[] = "fallen alone";
+    GamePlayer & player = *deadAgent.player;
+    const GameAgent * const killer =
+        GameFindAgent(instance, instance.states.Get<AttackLog>().lastAttackerByVictim[deadAgent.id]);
+    const std::string killerLevel = killer ? std::to_string(killer->level) : "";
+    const std::u16string deathText = killer ? DescribeKiller(instance, *killer) + u", level " +
+                                                  std::u16string(killerLevel.begin(), killerLevel.end()) +
+                                                  u", has felled you."
+                                            : u"You have fallen.";
+    GameSendSystemText(player,
+                       deathText +
+                           (deadAgent.canBeResurrected
+                                ? u" A friend can raise you; else you stand again within half a minute."
+                            : IsExplorableArea(instance) ? u" In a moment you stand again, where you came in."
+                                                         : u" In a moment you stand again."));
+    const GameParty * const party = GameGetParty(player);
+    const u32 hintsShown = GameGetSavedNumber(player.character->saveData, HINT_COUNT_KEY);
+    if (!IsExplorableArea(instance) || !party || party->Size() > 1 || hintsShown >= MAX_HINTS) return;
+    player.character->saveData[HINT_COUNT_KEY] = std::to_string(hintsShown + 1);
+    GameSendSystemText(
+        player, "Companions come along for nothing: in any town, choose \"Party search\" in your party's "
+                "window.");
 }
 
 void GameKill(GameInstance & instance, GameAgent & agent) {
@@ -445,29 +485,31 @@ void GameKill(GameInstance & instance, GameAgent & agent) {
     GameStopCast(instance, agent);
     agent.order = {};
     agent.health = agent.energy = agent.healthRate = 0;
-    agent.combo = 0;
-    const u32 liesMs = LiesFor(instance, agent);
-    agent.fallenMs = GameGetWorld(instance).time + liesMs;
-    agent.isGoingHome = false;
+    agent.comboStep = 0;
+    const u32 corpseDurationMs = GetCorpseDurationMs(instance, agent);
+    agent.downUntilMs = GameGetWorld(instance).nowMs + corpseDurationMs;
+    agent.isReturningToSpawn = false;
     GameSetStatus(instance, agent, agent.status | CHAR_STATUS_DEAD);
-    GameDrive(instance, AgentFlags{.agent = agent.id, .flags = GameFlagsOf(agent)});
+    GameApplyAndBroadcast(instance, AgentFlags{.agent = agent.id, .flags = GameGetAgentFlags(agent)});
     for (const PeerTopic * topic : PEER_TOPICS)
         if (topic->onDeath) topic->onDeath(instance, agent);
-    if (agent.team == GAME_TEAM_BEASTS && !agent.player) return Return(instance, agent);
-    agent.hasHope = GameIsPlayed(agent);
-    agent.hasHope = IsAwaited(instance, agent);
-    if (GameIsPlayed(agent)) TellOfFall(instance, agent);
-    GameAfter(instance, liesMs, [where = &instance, id = agent.id, fallenMs = agent.fallenMs] {
-        RiseAlone(*where, id, fallenMs);
+    if (agent.team == GAME_TEAM_MONSTERS && !agent.player) return ScheduleMonsterRespawn(instance, agent);
+    agent.canBeResurrected = GameIsRealPlayer(agent);  // makes IsResurrectionExpected look for healers
+    agent.canBeResurrected = IsResurrectionExpected(instance, agent);
+    if (GameIsRealPlayer(agent)) SendDeathMessage(instance, agent);
+    GameRunAfter(instance, corpseDurationMs, [&instance, id = agent.id, downUntilMs = agent.downUntilMs] {
+        TryRespawnPartyMember(instance, id, downUntilMs);
     });
 }
 
-void GameRise(GameInstance & instance, GameAgent & agent) {
+void GameResurrect(GameInstance & instance, GameAgent & agent) {
     if (!agent.IsDead()) return;
-    const MapPos at = GamePointOf(instance, agent), room = GameFindRoom(instance, at, agent);
-    if (room.x != at.x || room.y != at.y) GameJump(instance, agent, room);  // his healer stands there
-    agent.fallenMs = GameGetWorld(instance).time;
+    const MapPos position = GameGetMapPos(instance, agent),
+                 freePosition = GameFindFreePosition(instance, position, agent);
+    if (freePosition.x != position.x || freePosition.y != position.y)
+        GameTeleport(instance, agent, freePosition);  // the healer may stand here
+    agent.downUntilMs = GameGetWorld(instance).nowMs;
     GameSetStatus(instance, agent, agent.status & ~u32{CHAR_STATUS_DEAD});
-    GameDrive(instance, AgentFlags{.agent = agent.id, .flags = GameFlagsOf(agent)});
-    MakeWhole(instance, agent);
+    GameApplyAndBroadcast(instance, AgentFlags{.agent = agent.id, .flags = GameGetAgentFlags(agent)});
+    RestoreHealthAndEnergy(instance, agent);
 }

@@ -19,18 +19,20 @@ constexpr f32 LOST_IN_TOWN = 900;
 GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leader) {
     GameInstance & here = *player.instance;
     auto & all = here.states.Get<Followers>().all;
-    agent.team = GameAgentOf(player)->team;
-    agent.isStroller = false;
-    const MapPos room = GameFindRoom(here, GamePointOf(here, *GameAgentOf(player)));
-    agent.point = agent.home = {room.x, room.y};
-    GameAgent & added = GameAdd(here, std::move(agent));
+    agent.team = GameFindPlayerAgent(player)->team;
+    agent.canWander = false;
+    const MapPos room = GameFindFreePosition(here, GameGetMapPos(here, *GameFindPlayerAgent(player)));
+    agent.initialPosition = agent.spawnPoint = {room.x, room.y};
+    GameAgent & added = GameAddAgent(here, std::move(agent));
     all[added.id] = {.leader = leader ? leader : player.agent};
     AgentAdd his;  // he looks where his player looks
     {
         const PropContextScope scope(GameGetWorld(here).context);
-        AgentDescribe(player.agent, &his);
+        AgentGetState(player.agent, &his);
     }
-    GameFace(here, added, {added.point.x + 100 * his.direction.x, added.point.y + 100 * his.direction.y});
+    GameTurnToward(
+        here, added,
+        {added.initialPosition.x + 100 * his.direction.x, added.initialPosition.y + 100 * his.direction.y});
     return added;
 }
 
@@ -41,27 +43,28 @@ GameFollower * GameFindFollower(GameInstance & instance, u32 agent) {
 }
 
 void GameRemoveFollower(GameInstance & instance, u32 agent) {
-    if (instance.states.Get<Followers>().all.erase(agent)) GameRemove(instance, agent);
+    if (instance.states.Get<Followers>().all.erase(agent)) GameRemoveAgent(instance, agent);
 }
 
-GamePlayer * GameOwnerOf(GameInstance & instance, const GameAgent & agent) {
+GamePlayer * GameFindOwner(GameInstance & instance, const GameAgent & agent) {
     const GameFollower * const follower = GameFindFollower(instance, agent.id);
     const GameAgent * const leader = follower ? GameFindAgent(instance, follower->leader) : nullptr;
-    return agent.player || !leader ? agent.player : GameOwnerOf(instance, *leader);
+    return agent.player || !leader ? agent.player : GameFindOwner(instance, *leader);
 }
 
-bool GameIsWith(GameInstance & instance, const GameAgent & agent, const GameAgent & other) {
-    const GamePlayer *const his = GameOwnerOf(instance, agent), *const owner = GameOwnerOf(instance, other);
-    return agent.team == other.team && (!his || !owner || GamePartyOf(*his) == GamePartyOf(*owner));
+bool GameIsInSameGroup(GameInstance & instance, const GameAgent & agent, const GameAgent & other) {
+    const GamePlayer *const his = GameFindOwner(instance, agent), *const owner =
+                                                                      GameFindOwner(instance, other);
+    return agent.team == other.team && (!his || !owner || GameGetParty(*his) == GameGetParty(*owner));
 }
 
 // A pet stands where it has to whom it follows.
-std::optional<Coord2f> GamePostOf(GameInstance & instance, u32 agent) {
+std::optional<Coord2f> GameFindFlagPosition(GameInstance & instance, u32 agent) {
     const GameFollower * const follower = GameFindFollower(instance, agent);
     if (!follower) return std::nullopt;
-    return follower->post        ? follower->post
-           : follower->partyPost ? follower->partyPost
-                                 : GamePostOf(instance, follower->leader);
+    return follower->flagPosition        ? follower->flagPosition
+           : follower->partyFlagPosition ? follower->partyFlagPosition
+                                         : GameFindFlagPosition(instance, follower->leader);
 }
 
 static bool IsSentTo(const GameFollower & follower, const Coord2f & post) {
@@ -73,36 +76,36 @@ static bool IsSentTo(const GameFollower & follower, const Coord2f & post) {
 static u32 FindFoe(GameInstance & instance, const GameFollower & follower, const GameAgent & agent,
                    const GameAgent & leader) {
     constexpr f32 HELPS = 1200, SEES = 600, GUARDS = 300;
-    const std::optional<Coord2f> post = GamePostOf(instance, agent.id);
+    const std::optional<Coord2f> post = GameFindFlagPosition(instance, agent.id);
     const bool isThere = post && IsSentTo(follower, *post) && follower.rests;
     const auto isFoe = [&](const GameAgent & other) {
         if (!GameIsFoe(agent, other) || !post) return GameIsFoe(agent, other);
-        const Coord2f at = GameWhere(instance, other);
+        const Coord2f at = GameGetPosition(instance, other);
         return isThere && (std::hypot(at.x - post->x, at.y - post->y) <= GUARDS ||
-                           GameWayTo(instance, agent, other) <= agent.arms.range);
+                           GameGetDistance(instance, agent, other) <= agent.weapon.range);
     };
     const GameAgent * const locked = GameFindAgent(instance, follower.target);
     if (locked && GameIsFoe(agent, *locked)) return locked->id;
     const f32 farthest = agent.order.kind == GameOrder::FOLLOW ? SEES : HELPS;
-    if (follower.mode == GAME_FOLLOW_AVOID || (!post && GameWayTo(instance, agent, leader) > farthest))
+    if (follower.mode == GAME_FOLLOW_AVOID || (!post && GameGetDistance(instance, agent, leader) > farthest))
         return 0;
-    for (const u32 target : {leader.order.next.target, leader.order.target, agent.order.target})
+    for (const u32 target : {leader.order.next.targetId, leader.order.targetId, agent.order.targetId})
         if (const GameAgent * const other = GameFindAgent(instance, target); other && isFoe(*other))
             return target;
     const auto isAttacking = [&](const GameAgent & other) {
-        const GameAgent * const whom = GameFindAgent(instance, other.order.target);
-        return isFoe(other) && whom && GameIsWith(instance, agent, *whom);
+        const GameAgent * const whom = GameFindAgent(instance, other.order.targetId);
+        return isFoe(other) && whom && GameIsInSameGroup(instance, agent, *whom);
     };
-    if (const GameAgent * foe = GameNearest(instance, agent, HELPS, isAttacking)) return foe->id;
-    if (follower.mode != GAME_FOLLOW_FIGHT || GameIsArriving(instance, leader)) return 0;
-    const GameAgent * const near = GameNearest(instance, agent, SEES, isFoe);
+    if (const GameAgent * foe = GameFindNearestAgent(instance, agent, HELPS, isAttacking)) return foe->id;
+    if (follower.mode != GAME_FOLLOW_FIGHT || GameHasSpawnProtection(instance, leader)) return 0;
+    const GameAgent * const near = GameFindNearestAgent(instance, agent, SEES, isFoe);
     return near ? near->id : 0;
 }
 
 // Whom he can raise. Only players lie there long enough for everybody to come.
 static const GameAgent * FindFallen(GameInstance & instance, const GameAgent & agent) {
-    return GameNearest(instance, agent, INFINITY, [&](const GameAgent & other) {
-        return other.IsDead() && GameIsPlayed(other) && GameRaisesFrom(instance, agent, other) > 0;
+    return GameFindNearestAgent(instance, agent, INFINITY, [&](const GameAgent & other) {
+        return other.IsDead() && GameIsRealPlayer(other) && GameGetResurrectRange(instance, agent, other) > 0;
     });
 }
 
@@ -111,37 +114,38 @@ static void LetGo(GameInstance & instance, GameFollower & follower, const GameAg
     const GameAgent * const target = GameFindAgent(instance, follower.target);
     if (!follower.target || (target && GameIsFoe(agent, *target))) return;
     follower.target = 0;
-    if (agent.master) agent.master->Send(HeroTellTarget{.agent = agent.id});
+    if (agent.controller) agent.controller->Send(HeroTellTarget{.agent = agent.id});
 }
 
 // Whoever was kept from where he wants to stand tries again now and then.
 static bool IsHisTurn(GameInstance & instance, const GameAgent & agent) {
     constexpr u32 EACH_MS = 1000, TICK_MS = 50;
-    return (GameGetWorld(instance).time / TICK_MS + agent.id) % (EACH_MS / TICK_MS) == 0;
+    return (GameGetWorld(instance).nowMs / TICK_MS + agent.id) % (EACH_MS / TICK_MS) == 0;
 }
 
 // Players stop where others stand, who then make room for them: else both would look like one. And who has gone round
 // somebody may have come too near to a wall.
 static bool IsCrowded(GameInstance & instance, const GameAgent & agent) {
-    return IsHisTurn(instance, agent) && !GameIsFree(instance, GamePointOf(instance, agent), agent);
+    return IsHisTurn(instance, agent) && !GameIsPositionFree(instance, GameGetMapPos(instance, agent), agent);
 }
 
 static void GoToPost(GameInstance & instance, GameFollower & follower, GameAgent & agent,
                      const Coord2f & post) {
     constexpr f32 STRAYED = 60, BESIDE = 200;
-    const Coord2f at = GameWhere(instance, agent);
+    const Coord2f at = GameGetPosition(instance, agent);
     const auto isFrom = [&](const Coord2f & point, f32 way) {
         return std::hypot(at.x - point.x, at.y - point.y) > way;
     };
     const bool isNew = !IsSentTo(follower, post);
-    if (!isNew && !agent.legs.empty()) return;
+    if (!isNew && !agent.waypoints.empty()) return;
     if (!isNew && !follower.rests && !isFrom(post, BESIDE)) follower.rests = at;
     const bool isCrowded = IsCrowded(instance, agent);
     const bool isThere = follower.rests && !isFrom(*follower.rests, STRAYED);
     if (!isNew && !isCrowded && (isThere || !IsHisTurn(instance, agent))) return;
     follower.sentTo = post;
     follower.rests.reset();
-    const MapPos to = isCrowded ? GameFindRoom(instance, {post.x, post.y}, agent) : MapPos{post.x, post.y};
+    const MapPos to =
+        isCrowded ? GameFindFreePosition(instance, {post.x, post.y}, agent) : MapPos{post.x, post.y};
     if (isFrom({to.x, to.y}, agent.radius)) GameWalkTo(instance, agent, to);
 }
 
@@ -150,14 +154,15 @@ static void GoToPost(GameInstance & instance, GameFollower & follower, GameAgent
 static void LetThrough(GameInstance & instance, GameAgent & agent) {
     constexpr f32 BESIDE = 150;
     const auto isOther = [&](const GameAgent & one) {
-        return one.def == GAME_CHAR && one.team != agent.team && !one.IsDead();
+        return one.type == GAME_AGENT_CHARACTER && one.team != agent.team && !one.IsDead();
     };
-    const GameAgent * const other =
-        agent.order.kind == GameOrder::ATTACK ? nullptr : GameNearest(instance, agent, BESIDE, isOther);
-    const bool isHeldUp = !agent.legs.empty() && !GameIsWalking(instance, agent);
-    const bool passes = other && (GameIsFoe(agent, *other) || isHeldUp || agent.passes);
-    if (std::exchange(agent.passes, passes) != passes)
-        GameDrive(instance, AgentFlags{.agent = agent.id, .flags = GameFlagsOf(agent)});
+    const GameAgent * const other = agent.order.kind == GameOrder::ATTACK
+                                        ? nullptr
+                                        : GameFindNearestAgent(instance, agent, BESIDE, isOther);
+    const bool isHeldUp = !agent.waypoints.empty() && !GameIsWalking(instance, agent);
+    const bool passes = other && (GameIsFoe(agent, *other) || isHeldUp || agent.canPassThrough);
+    if (std::exchange(agent.canPassThrough, passes) != passes)
+        GameApplyAndBroadcast(instance, AgentFlags{.agent = agent.id, .flags = GameGetAgentFlags(agent)});
 }
 
 static void Decide(GameInstance & instance, GameFollower & follower, GameAgent & agent) {
@@ -165,15 +170,17 @@ static void Decide(GameInstance & instance, GameFollower & follower, GameAgent &
     const GameAgent * const leader = GameFindAgent(instance, follower.leader);
     const bool isBusy = agent.cast.skill || agent.order.kind == GameOrder::SKILL;
     if (!leader || agent.IsDead() || isBusy) return;
-    const f32 way = GameWayTo(instance, agent, *leader);
-    const std::optional<Coord2f> post = GamePostOf(instance, agent.id);
+    const f32 way = GameGetDistance(instance, agent, *leader);
+    const std::optional<Coord2f> post = GameFindFlagPosition(instance, agent.id);
     const GameAgent * const fallen = FindFallen(instance, agent);
     if (way > (GameIsOutpost(instance.place.map) ? LOST_IN_TOWN : LOST) && !post) {  // he has risen elsewhere
         agent.order = {};
-        if (std::exchange(follower.target, 0u) && agent.master)  // he was sent too far
-            agent.master->Send(HeroTellTarget{.agent = agent.id});
-        GameJump(instance, agent, GameFindRoom(instance, GamePointOf(instance, *leader), agent));
-    } else if (fallen && GameWayTo(instance, agent, *fallen) >= GameRaisesFrom(instance, agent, *fallen)) {
+        if (std::exchange(follower.target, 0u) && agent.controller)  // he was sent too far
+            agent.controller->Send(HeroTellTarget{.agent = agent.id});
+        GameTeleport(instance, agent,
+                     GameFindFreePosition(instance, GameGetMapPos(instance, *leader), agent));
+    } else if (fallen &&
+               GameGetDistance(instance, agent, *fallen) >= GameGetResurrectRange(instance, agent, *fallen)) {
         agent.order = {GameOrder::FOLLOW, fallen->id};
     } else if (const u32 foe = FindFoe(instance, follower, agent, *leader)) {
         agent.order = {GameOrder::ATTACK, foe};
@@ -195,7 +202,7 @@ void GameFollowTick(GameInstance & instance) {
         if (agent) {
             LetGo(instance, each->second, *agent);
             Decide(instance, each->second, *agent);
-            if (!agent->legs.empty() || agent->passes) LetThrough(instance, *agent);
+            if (!agent->waypoints.empty() || agent->canPassThrough) LetThrough(instance, *agent);
         }
         each = agent ? std::next(each) : all.erase(each);
     }

@@ -16,20 +16,20 @@ u32 GameHeroClass(u32 hero);  // by which the client knows how he looks (CharTel
 struct GameFollower {  // what he was told
     u32 leader = 0;    // an agent
     u32 mode = GAME_FOLLOW_GUARD;
-    u32 target = 0;                    // locked on it, as long as it stands
-    std::optional<Coord2f> post;       // where he has to stand;
-    std::optional<Coord2f> partyPost;  // if nowhere: where his party has to
-    std::optional<Coord2f> sentTo;     // the post that he was last sent to,
-    std::optional<Coord2f> rests;      // and where he has come to rest: others stand there, too
+    u32 target = 0;                            // locked on it, as long as it stands
+    std::optional<Coord2f> flagPosition;       // where he has to stand;
+    std::optional<Coord2f> partyFlagPosition;  // if nowhere: where his party has to
+    std::optional<Coord2f> sentTo;             // the post that he was last sent to,
+    std::optional<Coord2f> rests;              // and where he has come to rest: others stand there, too
 };
 
 GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leader = 0);  // beside him; 0: himself
 GameFollower * GameFindFollower(GameInstance & instance, u32 agent);                // null: it is none
 void GameRemoveFollower(GameInstance & instance, u32 agent);
 // Whose he is: his own, or of whom he goes along with. Null: nobody's.
-GamePlayer * GameOwnerOf(GameInstance & instance, const GameAgent & agent);
+GamePlayer * GameFindOwner(GameInstance & instance, const GameAgent & agent);
 // Of one team, and of one party, if both have a player: strangers fight their own fights.
-bool GameIsWith(GameInstance & instance, const GameAgent & agent, const GameAgent & other);
-std::optional<Coord2f> GamePostOf(GameInstance & instance,
-                                  u32 agent);  // where he has to stand now, if anywhere
+bool GameIsInSameGroup(GameInstance & instance, const GameAgent & agent, const GameAgent & other);
+std::optional<Coord2f> GameFindFlagPosition(GameInstance & instance,
+                                            u32 agent);  // where he has to stand now, if anywhere
 void GameFollowTick(GameInstance & instance);

@@ -51,14 +51,14 @@ static constexpr ItemModifier OF_MATCHES[] = {
     {GAME_MODIFIER_ENERGY, 2},
 };
 
-static GameArms ArmsOf(u32 type, u32 * attribute) {
-    GameArms arms = {.weapon = ConstSkillWeaponOfItem(type)};
+static GameWeapon ArmsOf(u32 type, u32 * attribute) {
+    GameWeapon arms = {.type = ConstSkillWeaponOfItem(type)};
     *attribute = ATTRIBUTES;
     for (const auto & weapon : WEAPONS)
         if (weapon.type == type) {
             *attribute = weapon.attribute;
             arms.intervalMs = weapon.intervalMs;
-            arms.missile = weapon.missile;
+            arms.projectile = weapon.missile;
             if (weapon.range > 0) arms.range = weapon.range;
         }
     return arms;
@@ -87,13 +87,13 @@ void GameArm(GameInstance & instance, GameAgent & agent, const GameOutfit & outf
     const auto held = std::ranges::find(outfit, u32{EQUIP_MAIN_HAND}, &GameThing::worn);
     const u32 main = held == outfit.end() ? u32{GAME_ITEM_NONE} : held->def;
     u32 attribute;
-    GameArms arms = ArmsOf(GameThingType(main), &attribute);
-    u32 health = GameHealthAt(agent.level), energy = ENERGY, armour = 0, more = 0;
+    GameWeapon arms = ArmsOf(GameThingType(main), &attribute);
+    u32 health = GameMaxHealthAtLevel(agent.level), energy = ENERGY, armour = 0, more = 0;
     const auto add = [&](const ItemModifier & modifier, u32 times = 1) {
         const u32 value = modifier.value * times;
         switch (modifier.kind) {
         case GAME_MODIFIER_ARMOUR: armour += value; break;
-        case GAME_MODIFIER_DAMAGE: arms.low = value & 0xFF, arms.high = value >> 8; break;
+        case GAME_MODIFIER_DAMAGE: arms.minDamage = value & 0xFF, arms.maxDamage = value >> 8; break;
         case GAME_MODIFIER_HEALTH: health += value; break;
         case GAME_MODIFIER_ENERGY: energy += value; break;
         case GAME_MODIFIER_MORE_DAMAGE: more += value; break;
@@ -108,19 +108,19 @@ void GameArm(GameInstance & instance, GameAgent & agent, const GameOutfit & outf
         if (thing.worn == EQUIP_MAIN_HAND && agent.player && GameServesBetter(*agent.player, thing))
             more += MADE_FOR_HIM;
     }
-    if (GameAttribsOf(agent)) {
-        for (const auto & [which, aRank] : GROWTH) add(aRank, GameRankIn(agent, which));
-        more += A_RANK * GameRankIn(agent, attribute);
+    if (GameFindAttributes(agent)) {
+        for (const auto & [which, aRank] : GROWTH) add(aRank, GameGetAttributeRank(agent, which));
+        more += A_RANK * GameGetAttributeRank(agent, attribute);
     }
-    arms.times += static_cast<f32>(more) / PERCENT;
-    if (arms.intervalMs != agent.arms.intervalMs)
-        instance.SendInside(
+    arms.damageFactor += static_cast<f32>(more) / PERCENT;
+    if (arms.intervalMs != agent.weapon.intervalMs)
+        instance.Broadcast(
             CharTellAttackInterval{.agent = agent.id, .seconds = 0.001f * static_cast<f32>(arms.intervalMs)});
-    if (arms.weapon != agent.arms.weapon && ConstSkillGet(agent.cast.skill).type == SKILL_TYPE_ATTACK)
+    if (arms.type != agent.weapon.type && ConstSkillGet(agent.cast.skill).type == SKILL_TYPE_ATTACK)
         GameStopCast(instance, agent);  // it was begun with the other one
-    agent.arms = arms;
+    agent.weapon = arms;
     agent.armour = armour;
     const u32 morale = GameMoraleOf(instance, agent.id);
     health = std::max(health * morale / PERCENT, 1u), energy = energy * morale / PERCENT;
-    GameSetMost(instance, agent, health, energy - std::min(agent.strain, energy - 1));
+    GameSetMaxHealthAndEnergy(instance, agent, health, energy - std::min(agent.maxEnergyPenalty, energy - 1));
 }

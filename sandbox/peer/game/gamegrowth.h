@@ -21,7 +21,7 @@ struct GameProfessions {
     u32 secondary;  // PROFESSION_NONE
 };
 GameProfessions GameProfessionsOf(const GamePlayer & player);
-struct GameAttribs {  // what the points of a player's character, or of a hero, were spent on
+struct GameAttributes {  // what the points of a player's character, or of a hero, were spent on
     static constexpr Topic TOPIC = TOPIC_CHCLIATTRIB;
 
     u32 bases[ATTRIBUTES] = {};
@@ -29,7 +29,7 @@ struct GameAttribs {  // what the points of a player's character, or of a hero, 
     i8 bonus = 0;                 // on all, until he leaves
     bool isChosen = false;        // by the player: until then a hero spends them himself
 
-    u32 RankOf(u32 attribute) const;
+    u32 GetRank(u32 attribute) const;
     std::string Store() const;
     void Load(const std::string & stored);
 };
@@ -51,4 +51,4 @@ enum GameTitle : u32 {  // rows of ConstTitleGetName
     GAME_TITLES,
 };
 void GameGainTitle(GamePlayer & player, GameTitle title, u32 points);
-u32 GameRankOfTitle(const GamePlayer & player, u32 title);  // of the skills that grow with it
+u32 GameGetTitleRank(const GamePlayer & player, u32 title);  // of the skills that grow with it

@@ -148,16 +148,16 @@ static constexpr char BLOCK[] = "guilds", HIRED[] = "guild halls";
 static void Adopt(GameGuilds & guilds, PeerAccount & account) {
     constexpr char RANK[] = "guild", FOUNDED[] = "guild founded", CAPE[] = "guild cape",
                    PLAYED[] = "guild as";
-    const GameBlocks * kept = &account.blocks;
+    const GameSaveData * kept = &account.saveData;
     for (const PeerCharacter & character : account.characters)
-        if (!kept->contains(RANK) && character.blocks.contains(RANK)) kept = &character.blocks;
+        if (!kept->contains(RANK) && character.saveData.contains(RANK)) kept = &character.saveData;
     const auto text = [&](const char * block) {
         const auto found = kept->find(block);
         return found == kept->end() ? std::u16string()
                                     : std::u16string(found->second.begin(), found->second.end());
     };
     const bool leadsAtFirst = account.name == "player@sandbox.invalid";
-    u32 rank = kept->contains(RANK) ? GameNumberIn(*kept, RANK) : leadsAtFirst ? u32{GUILD_LEADER} : 0;
+    u32 rank = kept->contains(RANK) ? GameGetSavedNumber(*kept, RANK) : leadsAtFirst ? u32{GUILD_LEADER} : 0;
     if (rank < GUILD_MEMBER || rank >= GUILD_RANKS) return;
     const std::u16string founded = text(FOUNDED);  // its name, a line break, its tag
     const std::u16string name = founded.substr(0, founded.find(u'\n'));
@@ -176,7 +176,8 @@ static void Adopt(GameGuilds & guilds, PeerAccount & account) {
                               .since = now,
                               .seen = now});
     for (const PeerCharacter & character : account.characters)
-        guild->points += GameNumberIn(character.blocks, "spent" + std::to_string(CHAR_STAT_FACTION_A));
+        guild->points +=
+            GameGetSavedNumber(character.saveData, "spent" + std::to_string(CHAR_STAT_FACTION_A));
 }
 
 // Whoever named a leader whom nobody plays leads it again.
@@ -189,10 +190,10 @@ static void FindLeader(GameGuild & guild) {
 
 void GameGuildsRead(PeerGame & game, PeerAccounts & accounts) {
     GameGuilds & guilds = game.states.Get<GameGuilds>();
-    Stored stored(accounts.blocks[BLOCK]);
+    Stored stored(accounts.saveData[BLOCK]);
     GameGuilds kept;
     stored(kept);
-    Stored halls(accounts.blocks[HIRED]);
+    Stored halls(accounts.saveData[HIRED]);
     halls(kept.hired);
     if (halls.HasFailed()) kept.hired.clear();  // kept before anybody could be hired
     if (!stored.HasFailed()) {
@@ -209,8 +210,8 @@ void GameGuildsRead(PeerGame & game, PeerAccounts & accounts) {
 void GameGuildsKeep(PeerGame & game, PeerAccounts & accounts) {
     Stored stored;
     stored(game.states.Get<GameGuilds>());
-    accounts.blocks[BLOCK] = stored.Data();
+    accounts.saveData[BLOCK] = stored.Data();
     Stored halls;
     halls(game.states.Get<GameGuilds>().hired);
-    accounts.blocks[HIRED] = halls.Data();
+    accounts.saveData[HIRED] = halls.Data();
 }

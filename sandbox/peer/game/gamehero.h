@@ -5,7 +5,7 @@
 #include "sandbox/peer/game/gamegrowth.h"
 #include "sandbox/peer/game/gameworld.h"
 
-struct GameBar;
+struct GameSkillBar;
 
 struct GameWho {
     enum Kind : u32 {
@@ -23,20 +23,20 @@ u32 GameHeroAgent(GamePlayer & player, u32 hero);  // 0: he does not come along
 bool GameHasHero(GamePlayer & player, u32 hero);   // he waits, or comes along
 void GameMeetHero(GamePlayer & player, u32 hero);  // from now on he has him
 const CodedChar * GameHeroName(GamePlayer & player, u32 hero);
-GameBar & GameHeroBar(GamePlayer & player, u32 hero);
-GameAttribs & GameHeroAttribs(GamePlayer & player, u32 hero);
+GameSkillBar & GameHeroBar(GamePlayer & player, u32 hero);
+GameAttributes & GameHeroAttribs(GamePlayer & player, u32 hero);
 // Null: he is no player's, and as good as his level says.
-const GameAttribs * GameAttribsOf(const GameAgent & agent);
+const GameAttributes * GameFindAttributes(const GameAgent & agent);
 void GameHeroSetSecondary(GamePlayer & player, u32 hero, u32 profession);
 GameProfessions GameProfessionsOf(GamePlayer & player, const GameWho & who);  // his own, or a hero's
 
 // His heroes go there; from who leads, all of the party. An infinite point: they are free again.
-void GamePartyFlag(GamePlayer & player, const Coord2f & point, u32 plane);
+void GameSetPartyFlag(GamePlayer & player, const Coord2f & point, u32 plane);
 
 void GameHeroesGrow(GamePlayer & player);  // he has reached another level
 void GameMindPet(GamePlayer & player,
                  const GameWho & whose);  // he has another profession: he gets one, or loses it
 void GamePetsGrow(GamePlayer & player);   // each with whom it follows: his level, and what he has learned
-void GameTellHeroAttribs(GamePlayer & player, u32 hero);                               // chcliattrib.cpp
-void GameTellProfessions(GamePlayer & seer, const GameAgent & agent);                  // chclilearn.cpp
-void GameTellBar(GamePlayer & player, u32 agent, const GameBar & bar, bool isAnswer);  // chcliskill.cpp
+void GameTellHeroAttribs(GamePlayer & player, u32 hero);                                    // chcliattrib.cpp
+void GameTellProfessions(GamePlayer & seer, const GameAgent & agent);                       // chclilearn.cpp
+void GameTellBar(GamePlayer & player, u32 agent, const GameSkillBar & bar, bool isAnswer);  // chcliskill.cpp

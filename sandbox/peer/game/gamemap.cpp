@@ -141,7 +141,7 @@ std::deque<MapPos> GameFindPath(const MapPos & from, const MapPos & to) {
     return count ? std::deque<MapPos>(points, points + count) : std::deque<MapPos>{from};
 }
 
-std::deque<MapPos> GameFindWay(const MapPos & from, const Coord2f & way) {
+std::deque<MapPos> GameFindSlidingPath(const MapPos & from, const Coord2f & way) {
     constexpr u32 MOST = 64;
     MapPos points[MOST];
     u32 count = 0;
@@ -150,7 +150,7 @@ std::deque<MapPos> GameFindWay(const MapPos & from, const Coord2f & way) {
     return count ? std::deque<MapPos>(points, points + count) : std::deque<MapPos>{from};
 }
 
-f32 GameGroundAt(const Coord2f & point) {
+f32 GameGetMapGroundZ(const Coord2f & point) {
     return MapGetRecord()->terrain ? MapQueryTerrainAltitude(point, 0) : 0;
 }
 void GameSetFloor(const Coord2f & point, bool isOpen) {
@@ -158,11 +158,11 @@ void GameSetFloor(const Coord2f & point, bool isOpen) {
     for (u32 plane = 1; plane < path->planes.Count(); ++plane)
         if (PathIsPositionOpen(path, {point.x, point.y, plane})) PathSetPlaneEnabled(path, plane, isOpen);
 }
-MapPos GameOnFloor(const MapPos & point) {
+MapPos GameSnapToFloor(const MapPos & point) {
     PathState * const path = MapGetRecord()->path;
     if (PathIsPositionNear(path, point)) return point;
     for (u32 plane = 0; plane < path->planes.Count(); ++plane)
         if (PathIsPositionNear(path, {point.x, point.y, plane})) return {point.x, point.y, plane};
     return point;
 }
-bool GameIsOpen(const MapPos & point) { return !HasWalls() || MapIsOnPath(point); }
+bool GameIsWalkable(const MapPos & point) { return !HasWalls() || MapIsOnPath(point); }

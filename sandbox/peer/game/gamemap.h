@@ -49,8 +49,8 @@ void GameMapFree(MapRecord * map);
 
 // In a map's context: the points that lead there, at least one. The second goes as far as the way's length, along walls.
 std::deque<MapPos> GameFindPath(const MapPos & from, const MapPos & to);
-std::deque<MapPos> GameFindWay(const MapPos & from, const Coord2f & way);
+std::deque<MapPos> GameFindSlidingPath(const MapPos & from, const Coord2f & way);
 void GameSetFloor(const Coord2f & point, bool isOpen);  // of a thing: whether one can step onto it
-MapPos GameOnFloor(const MapPos & point);               // on one that is there, if its own is not
-bool GameIsOpen(const MapPos & point);
-f32 GameGroundAt(const Coord2f & point);  // its z
+MapPos GameSnapToFloor(const MapPos & point);           // on one that is there, if its own is not
+bool GameIsWalkable(const MapPos & point);
+f32 GameGetMapGroundZ(const Coord2f & point);  // its z

@@ -44,5 +44,5 @@ constexpr u32 TOURNAMENT_WAITS = 60;            // seconds, for who has register
 void GameTellTournaments(GamePlayer & player);  // and whether he takes part
 
 inline bool GameIsPlayer(const GamePlayer & player) {
-    return player.isInside && !player.isScripted && !player.isObserver;
+    return player.hasLoadedMap && !player.isBot && !player.isObserver;
 }

@@ -6,7 +6,7 @@
 constexpr char BLOCK[] = "mercenaries";
 
 static std::string & BlockOf(GamePlayer & player) {  // without an account, as in tests, his own
-    return player.account ? player.account->blocks[BLOCK] : player.character->blocks["own mercenaries"];
+    return player.account ? player.account->saveData[BLOCK] : player.character->saveData["own mercenaries"];
 }
 
 static void Save(GamePlayer & player, const GameMercenaries & all) {
@@ -38,7 +38,7 @@ static u32 NextNumber(const GameMercenaries & all) {
 
 // Older servers kept them with each character, a letter a place.
 static void TakeOver(GamePlayer & player, GameMercenaries * all) {
-    const std::string letters = std::exchange(player.character->blocks[BLOCK], "");
+    const std::string letters = std::exchange(player.character->saveData[BLOCK], "");
     for (const char letter : letters) {
         u32 slot = static_cast<u32>(letter - 'a');
         if (all->contains(slot))

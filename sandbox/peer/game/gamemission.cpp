@@ -53,7 +53,7 @@ void Tell(GamePlayer & player, const Mission & mission) {
 // What is to be done now. The aims stand in the quest log alone, which nobody opens while beasts are near.
 void Say(GamePlayer & player, const Mission & mission) {
     if (mission.hasBegun && !mission.isOver)
-        GameTell(player, mission.isShut ? std::string("The gate is shut. ") + DRIVE : SHUT);
+        GameSendSystemText(player, mission.isShut ? std::string("The gate is shut. ") + DRIVE : SHUT);
 }
 void Say(GameInstance & instance, const Mission & mission) {
     for (GamePlayer * player : instance.players)
@@ -63,20 +63,20 @@ void Say(GameInstance & instance, const Mission & mission) {
 void TellLeft(GameInstance & instance, const Mission & mission) {
     ObjectiveTellText tell = {.objective = DRIVE_OUT};
     GamePut(tell.text, Words(DRIVE_OUT, mission));
-    instance.SendInside(tell);
+    instance.Broadcast(tell);
 }
 
 u32 CountBeasts(GameInstance & instance) {  // whom a shut gate keeps out is driven out
     const bool isShut = GameIsGateShut(instance);
     u32 count = 0;
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        count += agent.team == GAME_TEAM_BEASTS && !agent.IsDead() &&
-                 !(isShut && GameWhere(instance, agent).y > TOWN_WALL_Y);
+        count += agent.team == GAME_TEAM_MONSTERS && !agent.IsDead() &&
+                 !(isShut && GameGetPosition(instance, agent).y > TOWN_WALL_Y);
     return count;
 }
 
 bool IsHard(const GamePlayer & player) {
-    const GameParty * const party = GamePartyOf(player);
+    const GameParty * const party = GameGetParty(player);
     return party && party->state & PARTY_HAS_MODE;
 }
 
@@ -88,17 +88,17 @@ void ComeIn(GameInstance & instance, const GameParty & party, u32 count) {
     for (u32 i = 0; i < count; ++i) {
         const f32 beside = APART * (static_cast<f32>(i) - 0.5f * static_cast<f32>(count - 1));
         GameAgent beast = GameBeast(i % 2 ? CLASS_SPIDER : CLASS_WOLF, {beside, OUTSIDE}, more + i % 2);
-        beast.home = ROAD;
-        beast.returns = false;
-        GameWalkTo(instance, GameAdd(instance, beast), {beside, ROAD.y});
+        beast.spawnPoint = ROAD;
+        beast.canRespawn = false;
+        GameWalkTo(instance, GameAddAgent(instance, beast), {beside, ROAD.y});
     }
 }
 
 // They gather what lies there, and look at it. One of them may have laid down all that he has.
 u32 StaysFor(GameInstance & instance) {
     constexpr u32 LEAST_MS = 15000, EACH_MS = 6000, MOST = 20;
-    const auto finds = std::ranges::count_if(GameGetWorld(instance).agents,
-                                             [](const auto & each) { return each.second.def == GAME_ITEM; });
+    const auto finds = std::ranges::count_if(
+        GameGetWorld(instance).agents, [](const auto & each) { return each.second.type == GAME_AGENT_ITEM; });
     return LEAST_MS + EACH_MS * std::min(static_cast<u32>(finds), MOST);
 }
 
@@ -117,7 +117,7 @@ void GameMissionView(GamePlayer & player) {
     if (player.instance->place.map != MAP_BREAKWATER) return;
     const Mission & mission = player.instance->states.Get<Mission>();
     Tell(player, mission), Say(player, mission);
-    if (GameIsInScene(*player.instance)) GameTell(player, "The others see how it began. A moment.");
+    if (GameIsInScene(*player.instance)) GameSendSystemText(player, "The others see how it began. A moment.");
 }
 
 void GameMissionTick(GameInstance & instance, u32) {
@@ -125,34 +125,34 @@ void GameMissionTick(GameInstance & instance, u32) {
     const auto player =
         std::ranges::find_if(instance.players, [](const GamePlayer * one) { return GameIsPlayer(*one); });
     Mission & mission = instance.states.Get<Mission>();
-    const u32 now = GameGetWorld(instance).time;
+    const u32 now = GameGetWorld(instance).nowMs;
     if (instance.place.map != MAP_BREAKWATER || player == instance.players.end()) return;
     if (mission.isOver) {
         const u32 staysMs = StaysFor(instance);
         if (GameEndTick(instance, mission.end, staysMs, GAME_BEFORE_BREAKWATER, Reward))
-            instance.SendInside(GameClock(u"You return", staysMs));
+            instance.Broadcast(GameClock(u"You return", staysMs));
         return;
     }
     if (!mission.hasBegun && !GameHaveAllCome(instance)) return;
     if (!std::exchange(mission.hasBegun, true)) {
         if (GameIsGateShut(instance)) GameMoveGate(instance, false);  // somebody could not wait
-        ComeIn(instance, *GamePartyOf(**player), FIRST);
+        ComeIn(instance, *GameGetParty(**player), FIRST);
         mission.nextMs = now + EACH_MS;
-        if (const GameAgent * hero = GameAgentOf(**player)) GamePlayScene(instance, *hero, SCENE);
+        if (const GameAgent * hero = GameFindPlayerAgent(**player)) GamePlayScene(instance, *hero, SCENE);
         Say(instance, mission);
     }
     if (!mission.isShut && GameIsGateShut(instance)) {
         mission.isShut = true;
-        instance.SendInside(ObjectiveTellDone{.objective = SHUT_GATE});
+        instance.Broadcast(ObjectiveTellDone{.objective = SHUT_GATE});
         Say(instance, mission);
     }
     const u32 left = CountBeasts(instance);
     if (!mission.isShut && static_cast<i32>(now - mission.nextMs) >= 0) {
         mission.nextMs = now + EACH_MS;
-        if (left < MOST) ComeIn(instance, *GamePartyOf(**player), MORE);
+        if (left < MOST) ComeIn(instance, *GameGetParty(**player), MORE);
     }
     if (std::exchange(mission.left, left) != left) TellLeft(instance, mission);
     if (!mission.isShut || left) return;
     mission.isOver = true;
-    instance.SendInside(ObjectiveTellDone{.objective = DRIVE_OUT});
+    instance.Broadcast(ObjectiveTellDone{.objective = DRIVE_OUT});
 }

@@ -7,13 +7,13 @@
 #include <cmath>
 
 static f32 WayBetween(const Coord2f & a, const Coord2f & b) { return std::hypot(b.x - a.x, b.y - a.y); }
-static bool IsBeast(const GameAgent & agent) { return agent.team == GAME_TEAM_BEASTS && !agent.player; }
+static bool IsBeast(const GameAgent & agent) { return agent.team == GAME_TEAM_MONSTERS && !agent.player; }
 
 static f32 GetReach(const GameAgent & agent) {
     constexpr f32 FOLLOW = 160, HANDS = 110;
     switch (agent.order.kind) {
-    case GameOrder::ATTACK: return agent.arms.range;
-    case GameOrder::SKILL: return GameSkillRange(agent, agent.order.slot);
+    case GameOrder::ATTACK: return agent.weapon.range;
+    case GameOrder::SKILL: return GameGetSkillRange(agent, agent.order.slot);
     case GameOrder::FOLLOW: return FOLLOW;
     default: return HANDS;
     }
@@ -22,41 +22,41 @@ static f32 GetReach(const GameAgent & agent) {
 // --- in reach
 
 static bool IsStriking(GameInstance & instance, const GameAgent & agent) {  // still
-    return static_cast<i32>(GameGetWorld(instance).time - agent.nextBlow) < 0;
+    return static_cast<i32>(GameGetWorld(instance).nowMs - agent.nextAttackMs) < 0;
 }
 
 static void Strike(GameInstance & instance, GameAgent & agent, GameAgent & target) {
     constexpr u32 DULL = 2;  // times as long
     if (IsStriking(instance, agent)) return;
-    const GameArms arms = agent.arms;
-    const u32 now = GameGetWorld(instance).time, drawsMs = arms.intervalMs / 2;  // as clients show it
+    const GameWeapon arms = agent.weapon;
+    const u32 now = GameGetWorld(instance).nowMs, drawsMs = arms.intervalMs / 2;  // as clients show it
     const auto lands = [=, here = &instance](GameAgent & by, GameAgent & one) {
-        GameBlow(*here, by, one, arms);
+        GameResolveAttack(*here, by, one, arms);
     };
-    agent.nextBlow = now + arms.intervalMs * (agent.lasting[LASTS_DULL] ? DULL : 1);
-    GameUpdate(instance, CHAR_UPDATE_ATTACK, agent.id,
-               target.id);  // it is told at once: clients play it in time
-    if (arms.missile) {
-        agent.drawnMs = now + drawsMs;
-        return GameShoot(instance, agent, target, arms.missile, drawsMs, lands);
+    agent.nextAttackMs = now + arms.intervalMs * (agent.buffs[BUFF_SLOW_ACTIONS] ? DULL : 1);
+    GameSendUpdate(instance, CHAR_UPDATE_ATTACK, agent.id,
+                   target.id);  // it is told at once: clients play it in time
+    if (arms.projectile) {
+        agent.shotReleaseMs = now + drawsMs;
+        return GameLaunchProjectile(instance, agent, target, arms.projectile, drawsMs, lands);
     }
-    GameUpdate(instance, CHAR_UPDATE_IMPACT, agent.id);
+    GameSendUpdate(instance, CHAR_UPDATE_IMPACT, agent.id);
     lands(agent, target);
 }
 
 // A double click is one talk, and one pull at a lever: the second one would pass over what he has just said, or undo it.
 static bool MayBegin(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
     constexpr u32 PAUSE_MS = 500;
-    const u32 now = GameGetWorld(instance).time;
-    if (agent.talked.first == target.id && now - agent.talked.second < PAUSE_MS) return false;
-    agent.talked = {target.id, now};
+    const u32 now = GameGetWorld(instance).nowMs;
+    if (agent.lastTalk.first == target.id && now - agent.lastTalk.second < PAUSE_MS) return false;
+    agent.lastTalk = {target.id, now};
     return true;
 }
 
 static void Act(GameInstance & instance, GameAgent & agent, GameAgent & target) {
     const GameOrder::Kind kind = agent.order.kind;
-    if (kind == GameOrder::FOLLOW && std::exchange(agent.order.hasLooked, true)) return;
-    GameFace(instance, agent, GameWhere(instance, target));
+    if (kind == GameOrder::FOLLOW && std::exchange(agent.order.hasFacedTarget, true)) return;
+    GameTurnToward(instance, agent, GameGetPosition(instance, target));
     if (kind == GameOrder::FOLLOW) return;
     if (kind == GameOrder::ATTACK) return Strike(instance, agent, target);
     if (kind == GameOrder::SKILL) return GameBeginCast(instance, agent);
@@ -66,11 +66,11 @@ static void Act(GameInstance & instance, GameAgent & agent, GameAgent & target) 
     const GameAgent::Proc proc = kind == GameOrder::TALK      ? target.onTalk
                                  : kind == GameOrder::PICK_UP ? target.onPickUp
                                                               : target.onUse;
-    if (kind == GameOrder::PICK_UP) GameUpdate(instance, CHAR_UPDATE_PICK_UP, agent.id);
+    if (kind == GameOrder::PICK_UP) GameSendUpdate(instance, CHAR_UPDATE_PICK_UP, agent.id);
     if (!agent.player || !proc) return;
-    if (kind == GameOrder::TALK && !(target.status & CHAR_STATUS_SITS)) {  // he looks at who speaks to him
-        if (target.isStroller) GameHalt(instance, target);
-        GameFace(instance, target, GameWhere(instance, agent));
+    if (kind == GameOrder::TALK && !(target.status & CHAR_STATUS_SITTING)) {  // he looks at who speaks to him
+        if (target.canWander) GameHalt(instance, target);
+        GameTurnToward(instance, target, GameGetPosition(instance, agent));
     }
     proc(*agent.player, target);  // it may remove the target
 }
@@ -78,20 +78,21 @@ static void Act(GameInstance & instance, GameAgent & agent, GameAgent & target) 
 // --- on the way
 
 static bool FightsClosely(const GameAgent & agent) {  // and chooses by himself where he stands
-    return agent.order.kind == GameOrder::ATTACK && !agent.arms.missile && !GameIsPlayed(agent);
+    return agent.order.kind == GameOrder::ATTACK && !agent.weapon.projectile && !GameIsRealPlayer(agent);
 }
 
 // Whoever came along and rested behind him there would stand before the eye that looks at him.
 static bool HidesPlayer(GameInstance & instance, const GameAgent & agent, const GameAgent & target,
                         const Coord2f & point) {
     constexpr f32 NARROW = 0.85f;  // the cosine of half the angle
-    if (agent.order.kind != GameOrder::FOLLOW || GameIsPlayed(agent) || !GameIsPlayed(target)) return false;
+    if (agent.order.kind != GameOrder::FOLLOW || GameIsRealPlayer(agent) || !GameIsRealPlayer(target))
+        return false;
     AgentAdd his;
     {
         const PropContextScope scope(GameGetWorld(instance).context);
-        AgentDescribe(target.id, &his);
+        AgentGetState(target.id, &his);
     }
-    const Coord2f at = GameWhere(instance, target), way = {at.x - point.x, at.y - point.y};
+    const Coord2f at = GameGetPosition(instance, target), way = {at.x - point.x, at.y - point.y};
     return way.x * his.direction.x + way.y * his.direction.y > NARROW * std::hypot(way.x, way.y);
 }
 
@@ -101,14 +102,15 @@ static bool FindSpot(GameInstance & instance, const GameAgent & agent, const Gam
                      MapPos * spot) {
     constexpr i32 SPOTS = 8, NEXT = 3;
     constexpr f32 NEARER = 8, BESIDE = 72;
-    const i32 spots = GameIsPlayed(agent) ? NEXT : SPOTS;
-    const Coord2f from = GameWhere(instance, agent);
-    const MapPos at = GamePointOf(instance, target);
+    const i32 spots = GameIsRealPlayer(agent) ? NEXT : SPOTS;
+    const Coord2f from = GameGetPosition(instance, agent);
+    const MapPos at = GameGetMapPos(instance, target);
     const f32 own = std::atan2(from.y - at.y, from.x - at.x), away = GetReach(agent) - NEARER;
     for (i32 i = 0; i < spots; ++i) {
         const f32 turn = own + BESIDE / away * static_cast<f32>(i % 2 ? -(i + 1) / 2 : i / 2);
         *spot = {at.x + away * std::cos(turn), at.y + away * std::sin(turn), at.plane};
-        if (GameIsFree(instance, *spot, agent) && !HidesPlayer(instance, agent, target, {spot->x, spot->y}))
+        if (GameIsPositionFree(instance, *spot, agent) &&
+            !HidesPlayer(instance, agent, target, {spot->x, spot->y}))
             return true;
     }
     return false;
@@ -117,21 +119,22 @@ static bool FindSpot(GameInstance & instance, const GameAgent & agent, const Gam
 static void Approach(GameInstance & instance, GameAgent & agent, const GameAgent & target) {
     constexpr f32 MOVED = 50;
     const bool comesToRest =
-        agent.order.kind == GameOrder::FOLLOW && !GameIsPlayed(agent) && target.legs.empty();
+        agent.order.kind == GameOrder::FOLLOW && !GameIsRealPlayer(agent) && target.waypoints.empty();
     // Beside somebody who stands; whoever runs after a place beside a runner never gets to strike.
-    const bool hasOwnSpot = (FightsClosely(agent) && target.legs.empty()) || comesToRest;
-    MapPos to = GamePointOf(instance, target);
+    const bool hasOwnSpot = (FightsClosely(agent) && target.waypoints.empty()) || comesToRest;
+    MapPos to = GameGetMapPos(instance, target);
     const f32 enough = hasOwnSpot ? GetReach(agent) : MOVED;
-    const f32 left =
-        agent.legs.empty() ? INFINITY : WayBetween({agent.legs.back().x, agent.legs.back().y}, {to.x, to.y});
+    const f32 left = agent.waypoints.empty()
+                         ? INFINITY
+                         : WayBetween({agent.waypoints.back().x, agent.waypoints.back().y}, {to.x, to.y});
     // The way to a runner leads to himself: when he stands, nobody goes on to there.
     const bool endsInHim = hasOwnSpot && !comesToRest && left < GetReach(agent) / 2;
     if (left <= enough && !endsInHim) return;  // he is coming
     if (hasOwnSpot && !FindSpot(instance, agent, target, &to) && endsInHim) return;
     // Who comes along falls back a little before he is there: else he would stop and set out again, as long as one runs.
     constexpr f32 NEAR = 200, SLOWER = 0.9f;
-    const bool keepsPace = agent.order.kind == GameOrder::FOLLOW && !GameIsPlayed(agent) &&
-                           GameWayTo(instance, agent, target) < NEAR;
+    const bool keepsPace = agent.order.kind == GameOrder::FOLLOW && !GameIsRealPlayer(agent) &&
+                           GameGetDistance(instance, agent, target) < NEAR;
     GameWalkTo(instance, agent, to, keepsPace ? SLOWER : 1);
 }
 
@@ -142,18 +145,19 @@ static bool StepsAside(GameInstance & instance, GameAgent & agent, const GameAge
     const bool comesAlong = agent.order.kind == GameOrder::FOLLOW, hasChosen = FightsClosely(agent);
     // Two friends may leave no room between them: he strikes all the same, and steps aside behind it.
     constexpr i32 PATIENCE_MS = 1000;
-    const i32 idleMs = static_cast<i32>(GameGetWorld(instance).time - agent.nextBlow);
-    if (hasChosen && !agent.legs.empty() && idleMs > PATIENCE_MS) return false;
+    const i32 idleMs = static_cast<i32>(GameGetWorld(instance).nowMs - agent.nextAttackMs);
+    if (hasChosen && !agent.waypoints.empty() && idleMs > PATIENCE_MS) return false;
     const bool isInTheWay =
-        target.legs.empty() && HidesPlayer(instance, agent, target, GameWhere(instance, agent));
-    if ((GameIsPlayed(agent) ? agent.legs.empty() : !comesAlong && !hasChosen) ||
-        (!isInTheWay && GameIsFree(instance, GamePointOf(instance, agent), agent)))
+        target.waypoints.empty() && HidesPlayer(instance, agent, target, GameGetPosition(instance, agent));
+    if ((GameIsRealPlayer(agent) ? agent.waypoints.empty() : !comesAlong && !hasChosen) ||
+        (!isInTheWay && GameIsPositionFree(instance, GameGetMapPos(instance, agent), agent)))
         return false;
     const auto runsAt = [&](const Coord2f & at) {
-        return WayBetween({agent.legs.back().x, agent.legs.back().y}, at) < GetReach(agent) / 2;
+        return WayBetween({agent.waypoints.back().x, agent.waypoints.back().y}, at) < GetReach(agent) / 2;
     };
-    const bool isAfterRunner = hasChosen && !target.legs.empty();
-    if (!agent.legs.empty() && (isAfterRunner || !runsAt(GameWhere(instance, target)))) return true;
+    const bool isAfterRunner = hasChosen && !target.waypoints.empty();
+    if (!agent.waypoints.empty() && (isAfterRunner || !runsAt(GameGetPosition(instance, target))))
+        return true;
     if (!FindSpot(instance, agent, target, &spot)) return false;
     GameWalkTo(instance, agent, spot);
     return true;
@@ -163,24 +167,24 @@ static bool StepsAside(GameInstance & instance, GameAgent & agent, const GameAge
 static void TurnOnNearest(GameInstance & instance, GameAgent & agent) {
     const auto isFoe = [&](const GameAgent & other) { return GameIsFoe(agent, other); };
     if (!FightsClosely(agent)) return;
-    if (const GameAgent * other = GameNearest(instance, agent, agent.arms.range, isFoe))
-        agent.order.target = other->id;
+    if (const GameAgent * other = GameFindNearestAgent(instance, agent, agent.weapon.range, isFoe))
+        agent.order.targetId = other->id;
 }
 
 // There it is whole again, and until then nobody hurts it.
 static void GoHome(GameInstance & instance, GameAgent & beast) {
     beast.order = {};
-    beast.isGoingHome = true;
-    GameEndForeignBuffs(instance, beast);
+    beast.isReturningToSpawn = true;
+    GameEndEnemyBuffs(instance, beast);
     beast.health = 1;
-    GameUpdateFloat(instance, CHAR_UPDATE_HEALTH_NOW, beast.id, 0, 1);
-    GameWalkTo(instance, beast, {beast.home.x, beast.home.y});
+    GameSendUpdateFloat(instance, CHAR_UPDATE_CURRENT_HEALTH, beast.id, 0, 1);
+    GameWalkTo(instance, beast, {beast.spawnPoint.x, beast.spawnPoint.y});
 }
 
 static const GameAgent * FindPrey(GameInstance & instance, const GameAgent & beast) {
     constexpr f32 SEES = 420;
-    return GameNearest(instance, beast, SEES, [&](const GameAgent & other) {
-        return GameIsFoe(beast, other) && !GameIsArriving(instance, other);
+    return GameFindNearestAgent(instance, beast, SEES, [&](const GameAgent & other) {
+        return GameIsFoe(beast, other) && !GameHasSpawnProtection(instance, other);
     });
 }
 
@@ -189,14 +193,15 @@ constexpr f32 FARTHEST = 1500;  // from home
 // Who has felled one of them goes on with the others, also with those who fight him from afar.
 static void TurnOnNext(GameInstance & instance, GameAgent & beast) {
     constexpr u32 BETWEEN_SPELLS_MS = 10000;  // and no longer than the fallen lie
-    const u32 now = GameGetWorld(instance).time;
+    const u32 now = GameGetWorld(instance).nowMs;
     const GameAgent * next = FindPrey(instance, beast);
     if (!next)
-        next = GameNearest(instance, beast, FARTHEST, [&](const GameAgent & other) {
+        next = GameFindNearestAgent(instance, beast, FARTHEST, [&](const GameAgent & other) {
             // Who only casts has no order between two spells.
-            const bool hasJustCast = other.id == beast.provokedBy && now - other.foughtMs < BETWEEN_SPELLS_MS;
+            const bool hasJustCast =
+                other.id == beast.provokedBy && now - other.lastCombatMs < BETWEEN_SPELLS_MS;
             const bool isAtIt =
-                hasJustCast || other.order.target == beast.id || other.order.next.target == beast.id;
+                hasJustCast || other.order.targetId == beast.id || other.order.next.targetId == beast.id;
             return isAtIt && GameIsFoe(beast, other);
         });
     if (next)
@@ -209,7 +214,7 @@ static void TurnOnNext(GameInstance & instance, GameAgent & beast) {
 // he hears so at once, not when he has got there.
 static bool IsInVain(const GameAgent & agent, const GameAgent & target) {
     if (agent.order.kind != GameOrder::SKILL) return false;
-    switch (ConstSkillGet(agent.bar->slots[agent.order.slot].skill).target) {
+    switch (ConstSkillGet(agent.skillBar->slots[agent.order.slot].skill).target) {
     case SKILL_TARGET_FOE: return !GameIsFoe(agent, target);
     case SKILL_TARGET_ALLY:
     case SKILL_TARGET_OTHER_ALLY: return target.IsDead();
@@ -219,19 +224,19 @@ static bool IsInVain(const GameAgent & agent, const GameAgent & target) {
 }
 
 static void Follow(GameInstance & instance, GameAgent & agent) {
-    const bool wasHeldUp = std::exchange(agent.isHeldUp, false);
+    const bool wasHeldUp = std::exchange(agent.isBlocked, false);
     if (wasHeldUp) TurnOnNearest(instance, agent);
-    GameAgent * const target = GameFindAgent(instance, agent.order.target);
+    GameAgent * const target = GameFindAgent(instance, agent.order.targetId);
     if (!target || (agent.order.kind == GameOrder::ATTACK && !GameIsFoe(agent, *target))) {
         agent.order = {};
         GameHalt(instance, agent);
         if (IsBeast(agent)) TurnOnNext(instance, agent);
         return;
     }
-    if (IsBeast(agent) && WayBetween(GameWhere(instance, agent), agent.home) > FARTHEST)
+    if (IsBeast(agent) && WayBetween(GameGetPosition(instance, agent), agent.spawnPoint) > FARTHEST)
         return GoHome(instance, agent);
-    if (GameWayTo(instance, agent, *target) > GetReach(agent) && !IsInVain(agent, *target)) {
-        agent.order.hasLooked = false;
+    if (GameGetDistance(instance, agent, *target) > GetReach(agent) && !IsInVain(agent, *target)) {
+        agent.order.hasFacedTarget = false;
         return Approach(instance, agent, *target);
     }
     if (!wasHeldUp && StepsAside(instance, agent, *target)) return;
@@ -244,9 +249,9 @@ static void Follow(GameInstance & instance, GameAgent & agent) {
 // They begin with whoever comes near.
 static void LookAround(GameInstance & instance, GameAgent & beast) {
     constexpr u32 EACH_MS = 250, TICK_MS = 50;
-    if (beast.isGoingHome) beast.isGoingHome = !beast.legs.empty();
-    if (beast.isGoingHome || beast.IsDead() || GetPeerGame()->areBeastsCalm) return;
-    if ((GameGetWorld(instance).time / TICK_MS + beast.id) % (EACH_MS / TICK_MS)) return;
+    if (beast.isReturningToSpawn) beast.isReturningToSpawn = !beast.waypoints.empty();
+    if (beast.isReturningToSpawn || beast.IsDead() || GetPeerGame()->areBeastsCalm) return;
+    if ((GameGetWorld(instance).nowMs / TICK_MS + beast.id) % (EACH_MS / TICK_MS)) return;
     if (const GameAgent * foe = FindPrey(instance, beast)) beast.order = {GameOrder::ATTACK, foe->id};
 }
 
@@ -254,7 +259,7 @@ void GameOrderTick(GameInstance & instance) {
     // It holds the players, too. In a town nobody bites them, and who comes in the middle does not see it.
     if (GameIsInScene(instance) && !GameIsOutpost(instance.place.map)) return;
     std::vector<u32> busy;  // whoever acts may add and remove others
-    const u32 now = GameGetWorld(instance).time;
+    const u32 now = GameGetWorld(instance).nowMs;
     for (auto & [id, agent] : GameGetWorld(instance).agents) {
         if (IsBeast(agent) && !agent.order.kind) LookAround(instance, agent);
         if (agent.order.kind) busy.push_back(id);
@@ -262,7 +267,7 @@ void GameOrderTick(GameInstance & instance) {
     for (const u32 id : busy) {
         GameAgent * const agent = GameFindAgent(instance, id);
         const bool isFree =
-            agent && agent->order.kind && !agent->IsDead() && !agent->cast.skill && !agent->Lies(now);
+            agent && agent->order.kind && !agent->IsDead() && !agent->cast.skill && !agent->IsDown(now);
         if (isFree) Follow(instance, *agent);
     }
 }

@@ -14,7 +14,7 @@ struct GameFellows {
     };
     struct Member {
         std::u16string name;  // of his character
-        bool isScripted = false;
+        bool isBot = false;
         Where where = HERE;
         u64 left = 0;   // when he was with them last
         u32 count = 0;  // so many they were then
@@ -58,7 +58,7 @@ struct GameMember {  // what a player is in his party
     u32 enteredMs = 0;
     bool wasInvited = false;  // by strangers, since he came
 };
-GameParty * GamePartyOf(const GamePlayer & player);  // null: he only watches
+GameParty * GameGetParty(const GamePlayer & player);  // null: he only watches
 GameParty * GameFindParty(GameInstance & instance, u32 id);
 bool GamePartyIsFull(const GameParty & party, const GameInstance & instance, u32 more = 1);
 bool GamePartyMakeRoom(GameParty & party, u32 more);  // in place of henchmen; false: even so there is none
@@ -74,7 +74,7 @@ bool GameIsOneTeam(const GamePlayer & speaker, const GamePlayer & other);
 template <class Record>
 void GameSendTeam(const GamePlayer & speaker, const Record & record, bool alsoHim = true) {
     for (GamePlayer * other : speaker.instance->players)
-        if (other->isInside && (alsoHim || other != &speaker) && GameIsOneTeam(speaker, *other) &&
+        if (other->hasLoadedMap && (alsoHim || other != &speaker) && GameIsOneTeam(speaker, *other) &&
             !GameIsIgnored(*other, speaker))
             other->Send(record);
 }

@@ -227,7 +227,7 @@ static Dress DressOf(const GameAgent & agent) {
 
 void GameDressFolk(GamePlayer & seer, const GameAgent & agent) {
     constexpr u32 BROWNS[] = {0x88, 0xB8, 0x98, 0x99}, ANY_CUTS = 3;
-    if (IsGuard(agent) && !agent.master)
+    if (IsGuard(agent) && !agent.controller)
         return agent.calling.empty() ? DressGuard(seer, agent) : DressOfficial(seer, agent);
     if (!IsFolk(agent)) return;
     // Who has no clothes by his trade has, among men and among women, one after the other another cut. Who has the same
@@ -260,19 +260,19 @@ static GameAgent Make(GameClass kind, const Coord2f & point, u32 level) {
     const ClassRow & row = ROWS[kind];
     GameAgent agent;
     agent.ownerData = CHAR_OF_CLASS + kind;
-    agent.point = agent.home = point;
+    agent.initialPosition = agent.spawnPoint = point;
     agent.maxSpeed = row.speed;
     agent.level = level;
-    agent.maxHealth = static_cast<u32>(row.health * static_cast<f32>(GameHealthAt(level)));
-    agent.arms.low = row.low;
-    agent.arms.high = row.high;
+    agent.maxHealth = static_cast<u32>(row.health * static_cast<f32>(GameMaxHealthAtLevel(level)));
+    agent.weapon.minDamage = row.low;
+    agent.weapon.maxDamage = row.high;
     if (!row.skill) return agent;
-    agent.bar = std::make_shared<GameBar>();
-    agent.bar->Set(0, row.skill, 0);
+    agent.skillBar = std::make_shared<GameSkillBar>();
+    agent.skillBar->SetSlot(0, row.skill, 0);
     return agent;
 }
 
-std::u16string GameNameOf(const GameAgent & agent) {
+std::u16string GameGetAgentName(const GameAgent & agent) {
     if (agent.player) return agent.player->character->name;
     if (!agent.name.empty()) return agent.name;
     const u32 kind = agent.ownerData - CHAR_OF_CLASS;
@@ -296,7 +296,7 @@ GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & poin
 static void ChooseLook(GameInstance & instance, GameAgent * agent) {
     const auto isTaken = [&] {
         return std::ranges::any_of(GameGetWorld(instance).agents, [&](const auto & each) {
-            return each.second.def == GAME_CHAR && each.second.ownerData == agent->ownerData;
+            return each.second.type == GAME_AGENT_CHARACTER && each.second.ownerData == agent->ownerData;
         });
     };
     for (const Looks & looks : {USUAL_LOOKS, GUARD_LOOKS})
@@ -308,12 +308,12 @@ static void ChooseLook(GameInstance & instance, GameAgent * agent) {
 
 GameAgent & GameAddAt(GameInstance & instance, u32 townPlace, GameAgent agent) {
     const auto & [point, degrees, sits] = TownPlaceOf(GroundOf(instance), townPlace);
-    agent.point = agent.home = point;
-    if (sits) agent.status |= CHAR_STATUS_SITS;
+    agent.initialPosition = agent.spawnPoint = point;
+    if (sits) agent.status |= CHAR_STATUS_SITTING;
     ChooseLook(instance, &agent);
-    GameAgent & added = GameAdd(instance, std::move(agent));
+    GameAgent & added = GameAddAgent(instance, std::move(agent));
     const f32 turn = degrees * 3.1415927f / 180;
-    GameFace(instance, added, {point.x + 100 * std::sin(turn), point.y + 100 * std::cos(turn)});
+    GameTurnToward(instance, added, {point.x + 100 * std::sin(turn), point.y + 100 * std::cos(turn)});
     return added;
 }
 GameAgent & GameAddPerson(GameInstance & instance, u32 townPlace, GameClass kind, const char16_t * name,
@@ -324,12 +324,12 @@ GameAgent & GameAddPerson(GameInstance & instance, u32 townPlace, GameClass kind
 
 GameAgent GameBeast(GameClass kind, const Coord2f & point, u32 moreLevels) {
     GameAgent agent = Make(kind, point, ROWS[kind].level + moreLevels);
-    agent.team = GAME_TEAM_BEASTS;
-    agent.isStroller = true;
+    agent.team = GAME_TEAM_MONSTERS;
+    agent.canWander = true;
     return agent;
 }
 
-bool GameIsOutOfTheWay(GameInstance & instance, const Coord2f & point) {
+bool GameCanStrollerStandAt(GameInstance & instance, const Coord2f & point) {
     constexpr f32 APART = 45, BEFORE_PLAYER = 180;
     const auto isNear = [&](const Coord2f & other, f32 apart) {
         return std::hypot(other.x - point.x, other.y - point.y) < apart;
@@ -338,12 +338,12 @@ bool GameIsOutOfTheWay(GameInstance & instance, const Coord2f & point) {
         return isNear(TownPlaceOf(GroundOf(instance), place).point, APART);
     };
     const auto isPlayer = [&](const auto & each) {
-        return each.second.player && isNear(GameWhere(instance, each.second), BEFORE_PLAYER);
+        return each.second.player && isNear(GameGetPosition(instance, each.second), BEFORE_PLAYER);
     };
-    const bool isDry = GameGround(instance, point) <= 0;
+    const bool isDry = GameGetGroundZ(instance, point) <= 0;
     return isDry && std::ranges::none_of(std::views::iota(0u, u32{TOWN_PLACES}), isPlace) &&
            std::ranges::none_of(GameGetWorld(instance).agents, isPlayer) &&
-           GameIsFree(instance, {point.x, point.y});
+           GameIsPositionFree(instance, {point.x, point.y});
 }
 
 // Around the place where players arrive. Who is ahead of them, but not right before them, hides nothing in their first view.
@@ -355,18 +355,18 @@ static Coord2f SomePoint(GameInstance & instance, u32 reach, bool isAhead) {
     Coord2f point = middle;
     for (u32 i = 0; i < TRIES; ++i) {
         for (f32 Coord2f::* axis : {&Coord2f::x, &Coord2f::y})
-            point.*axis =
-                middle.*axis + static_cast<f32>(GameRandom(instance, 2 * reach)) - static_cast<f32>(reach);
+            point.*axis = middle.*axis + static_cast<f32>(GameRandomBelow(instance, 2 * reach)) -
+                          static_cast<f32>(reach);
         const f32 ahead = (point.x - middle.x) * view.x + (point.y - middle.y) * view.y;
         if (isAhead && ahead < RIGHT_BEFORE) continue;
-        if (GameIsOutOfTheWay(instance, point)) return point;
+        if (GameCanStrollerStandAt(instance, point)) return point;
     }
     return middle;
 }
 
 static void Greet(GamePlayer & player, GameAgent & self) {
     const auto & lines = GameFolkOf(*player.instance).greetings;
-    GameSpeak(player, self, lines[GameRandom(*player.instance, ArrayLength(lines))]);
+    GameSpeak(player, self, lines[GameRandomBelow(*player.instance, ArrayLength(lines))]);
 }
 
 void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead) {
@@ -376,12 +376,12 @@ void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead) {
         GameAgent agent =
             GamePerson(kind, GameStrollerName(instance, i), SomePoint(instance, REACH, isAhead));
         ChooseLook(instance, &agent);
-        agent.isStroller = true;
+        agent.canWander = true;
         agent.onTalk = Greet;
-        GameAgent & added = GameAdd(instance, std::move(agent));
-        const Coord2f at = GameWhere(instance, added);
+        GameAgent & added = GameAddAgent(instance, std::move(agent));
+        const Coord2f at = GameGetPosition(instance, added);
         const f32 turn = static_cast<f32>(i);  // each looks elsewhere
-        GameFace(instance, added, {at.x + 100 * std::cos(turn), at.y + 100 * std::sin(turn)});
+        GameTurnToward(instance, added, {at.x + 100 * std::cos(turn), at.y + 100 * std::sin(turn)});
     }
 }
 
@@ -414,7 +414,7 @@ void GameArrive(GameInstance & instance, GameScripted & who, const char16_t * na
     who.character.name = name;
     who.character.appearance = appearance;
     who.player.character = &who.character;
-    who.player.isScripted = true;
+    who.player.isBot = true;
     who.player.gate = GameGetMap(instance.place.map).portals[0].map;  // not where the others arrive
     who.player.output = [](std::vector<u8>) {};
     GetPeerGame()->Enter(&who.player, instance.place);
@@ -428,7 +428,7 @@ void GameCompanionTick(GameInstance & instance) {
     constexpr u32 PAUSE_MS = 45000, LINE_MS = 300000, REACH = 600;
     if (!GameIsVisited(instance.place.map)) return;
     Companion & companion = instance.states.Get<Companion>();
-    const u32 now = GameGetWorld(instance).time;
+    const u32 now = GameGetWorld(instance).nowMs;
     if (static_cast<i32>(now - companion.nextMs) < 0) return;
     companion.nextMs = now + PAUSE_MS;
     if (!companion.player.instance)

@@ -21,7 +21,7 @@ u32 GameModelOf(GameClass kind);                                 // 0: a person
 
 struct CharTellPlayer GameDescribe(const GamePlayer & player);
 
-// For GameAdd. Townsfolk look as their names will have it; their calling stands behind the name.
+// For GameAddAgent. Townsfolk look as their names will have it; their calling stands behind the name.
 GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & point,
                      const char16_t * calling = u"");
 // At this place of the town, and looking where one who stands there does.
@@ -37,11 +37,11 @@ u32 GameStatusOf(const GamePlayer & player);  // FriendStatus: as he wants to be
 bool GameIsIgnored(const GamePlayer & player, const GamePlayer & other);  // by the first one
 bool GameIsIgnored(const GamePlayer & player, const std::u16string & name, const PeerAccount * account);
 
-std::u16string GameNameOf(const GameAgent & agent);
+std::u16string GameGetAgentName(const GameAgent & agent);
 
 // For who only strolls there: the ground is dry, nobody has his place there, some come later, and players have room around
 // them.
-bool GameIsOutOfTheWay(GameInstance & instance, const Coord2f & point);
+bool GameCanStrollerStandAt(GameInstance & instance, const Coord2f & point);
 void GameAddPeople(GameInstance & instance);  // strollers in a town, beasts outside
 void GameAddBeasts(GameInstance & instance);  // where its land has them (gamebeasts.cpp)
 void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead = false);  // or on all sides

@@ -7,19 +7,19 @@
 struct GamePlayer;
 
 enum GameRefusal : u32 {
-    REFUSED_NOT,            // it is done
+    NOT_REFUSED,            // it is done
     REFUSED_SILENTLY,       // he sees it himself, or cannot have meant it
     REFUSED_NO_ROOM,        // in his bags
     REFUSED_NO_ROOM_THERE,  // in the other one's
     REFUSED_NO_BAG,         // for another bag
     REFUSED_NO_ENERGY,
     REFUSED_NO_ADRENALINE,
-    REFUSED_NOT_READY,
+    REFUSED_RECHARGING,
     REFUSED_BUSY,
-    REFUSED_NO_FOE,
-    REFUSED_NO_FRIEND,
-    REFUSED_NOT_ON_HIM,
-    REFUSED_WEAPON,
+    REFUSED_NEEDS_FOE,
+    REFUSED_NEEDS_ALLY,
+    REFUSED_INVALID_ALLY,
+    REFUSED_WRONG_WEAPON,
     REFUSED_NO_WEAPON,
     REFUSED_PURSE,        // it is full
     REFUSED_PURSE_THERE,  // the other one's
@@ -31,12 +31,12 @@ enum GameRefusal : u32 {
     REFUSED_LEVER,  // there is one for that
     REFUSED_TOO_FAR,
     REFUSED_BEING_WOUND,
-    REFUSED_TRADES,     // with somebody else
-    REFUSED_CROWDED,    // nothing more is added here
-    REFUSED_TOO_EARLY,  // what the skill needs comes from another one
-    REFUSED_GIVES_UP,   // who goes home is not hurt
+    REFUSED_TRADES,            // with somebody else
+    REFUSED_CROWDED,           // nothing more is added here
+    REFUSED_NEEDS_COMBO,       // what the skill needs comes from another one
+    REFUSED_TARGET_RETURNING,  // who goes home is not hurt
     REFUSED_FALLEN,
     GAME_REFUSALS,
 };
 // comm.cpp: in the middle of his screen. hero: whom it is about, if it is not he himself.
-void GameTellRefused(GamePlayer & player, GameRefusal why, const CodedChar * hero = nullptr);
+void GameSendRefusal(GamePlayer & player, GameRefusal why, const CodedChar * hero = nullptr);

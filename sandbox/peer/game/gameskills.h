@@ -1,9 +1,9 @@
-// gameskills.h - skills in the sandbox: who has which, how they are used, and what comes of them.
+// gameskills.h - skills in the sandbox: skill bars, casting, and effects.
 //
-// Players, heroes, henchmen and some beasts have a bar. Players use its skills as they like, all others by themselves. Who
-// uses one goes near enough, casts, and must wait until he can use it again.
+// Players, heroes, henchmen and some monsters have a skill bar. Players choose which skills they use, the AI does it
+// for all others. An agent walks into range, casts, and can use the skill again after its recharge time.
 //
-// A blow does harm. What else the words of a skill promise stands in a table (gamedeeds.cpp), made of a few deeds.
+// What each skill does is in the table of gamedeeds.cpp.
 #pragma once
 #include "qv/char/chcliskill.h"
 #include "qv/const/constskill.h"
@@ -17,93 +17,95 @@ enum GameEffect : u32 {  // rows of ConstEffectGet
     GAME_EFFECT_FLAME = 623,
     GAME_EFFECT_STONE = 625,
     GAME_EFFECT_FIREBALL = 626,
-    GAME_EFFECT_LIGHTNING = 627,  // joins two bodies
+    GAME_EFFECT_LIGHTNING = 627,  // a beam between two agents
     GAME_EFFECT_SHADE = 630,
-    GAME_EFFECT_GLEAM = 638,  // leaves a spear
+    GAME_EFFECT_GLEAM = 638,  // projectile of a spear
 };
 
-struct GameBar {
+struct GameSkillBar {
     struct Slot {
         u32 skill = 0;
-        u32 copy = 0;
+        u32 copyIndex = 0;  // distinguishes slots with the same skill
         u32 adrenaline = 0;
-        u32 readyMs = 0;  // from when on
+        u32 readyMs = 0;  // end of the recharge
     };
     Slot slots[SKILL_SLOTS];
-    u32 disabled = 0;           // a bit a slot: he does not use it by himself
-    u32 pending = SKILL_SLOTS;  // that he is going to use, as the player was told
-    u32 lastBlow = 0;           // that has won him adrenaline,
-    u32 gainedMs = 0;           // and when
+    u32 disabledSlots = 0;          // one bit per slot: the AI must not use it
+    u32 pendingSlot = SKILL_SLOTS;  // slot that the client shows as pending
+    u32 previousNextAttackMs = 0;   // GameAgent::nextAttackMs at the last attack that gave adrenaline
+    u32 lastAdrenalineMs = 0;       // 0: there is none to lose
 
-    u32 Find(u32 skill, u32 copy) const;  // SKILL_SLOTS: it is not there
-    void Set(u32 slot, u32 skill, u32 copy);
+    u32 Find(u32 skill, u32 copy) const;  // returns SKILL_SLOTS if it is not on the bar
+    void SetSlot(u32 slot, u32 skill, u32 copy);
     std::string Store() const;
-    bool Load(const std::string & stored);  // false: it is none
+    bool Load(const std::string & stored);
 };
-std::shared_ptr<GameBar> GameBarOf(u32 profession);  // what one of them starts with
+std::shared_ptr<GameSkillBar> GameSkillBarOf(u32 profession);  // the one that new characters start with
 
-// --- use
+// --- using skills
 
-GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 target);
-// As somebody else tells him to: if it is not for that target, he finds one himself.
-GameRefusal GameUseSkillAsTold(GameInstance & instance, GameAgent & agent, u32 slot, u32 target);
-void GameTellSkillRefused(GamePlayer & player, GameRefusal why, u32 target);  // unless he sees it himself
-f32 GameSkillRange(const GameAgent & agent, u32 slot);
-void GameBeginCast(GameInstance & instance, GameAgent & agent);  // his order's, once he is near enough
+GameRefusal GameUseSkill(GameInstance & instance, GameAgent & agent, u32 slot, u32 targetId);
+// A player commands a hero. If the target is unsuitable, the hero chooses another.
+GameRefusal GameUseSkillOnCommand(GameInstance & instance, GameAgent & agent, u32 slot, u32 targetId);
+// Sends nothing if the target has just died: the player sees that.
+void GameSendSkillRefusal(GamePlayer & player, GameRefusal refusal, u32 targetId);
+f32 GameGetSkillRange(const GameAgent & agent, u32 slot);
+void GameBeginCast(GameInstance & instance, GameAgent & agent);  // the skill of its SKILL order
 void GameStopCast(GameInstance & instance, GameAgent & agent);
-void GameWinAdrenaline(GameInstance & instance, GameAgent & agent);  // by a strike
-void GameCastTick(GameInstance & instance, u32 ms);
-f32 GameEnergyRate(GameInstance & instance, const GameAgent & agent);  // the part that returns each second
-void GameTellEnergyRate(GameInstance & instance, const GameAgent & agent);
+void GameGainAdrenaline(GameInstance & instance, GameAgent & agent);  // as much as for one attack
+void GameSkillTick(GameInstance & instance, u32 elapsedMs);
+f32 GameGetEnergyRate(GameInstance & instance, const GameAgent & agent);  // fraction of maxEnergy per second
+void GameSendEnergyRate(GameInstance & instance, const GameAgent & agent);
 
-// --- what comes of it
+// --- effects of skills
 
-u32 GameRankIn(const GameAgent & agent, u32 attribute);
-inline u32 GameRankAt(u32 level) {  // of all who do not learn it as players do
-    constexpr u32 BEST = 12;
-    return std::min(level, BEST);
+u32 GameGetAttributeRank(const GameAgent & agent, u32 attribute);
+inline u32 GameGetDefaultRank(u32 level) {  // in all attributes, for agents that have no attribute points
+    constexpr u32 MAX_RANK = 12;
+    return std::min(level, MAX_RANK);
 }
-enum GameSkillUse : u32 {  // what it is good for; those who choose by themselves begin with the first
-    GAME_SKILL_RAISES,
-    GAME_SKILL_HEALS,
-    GAME_SKILL_GIVES_ENERGY,
-    GAME_SKILL_FIGHTS,
-    GAME_SKILL_USES,
+enum GameSkillPurpose : u32 {  // in the order of the AI's priorities
+    SKILL_PURPOSE_RESURRECT,
+    SKILL_PURPOSE_HEAL,
+    SKILL_PURPOSE_GIVE_ENERGY,
+    SKILL_PURPOSE_FIGHT,
+    SKILL_PURPOSES,
 };
-GameSkillUse GameSkillUseOf(u32 skill);
-bool GameSkillWorksOn(GameInstance & instance, const GameAgent & one,
-                      u32 skill);  // it is not wasted on him now
-// All whom it befalls when it is used on somebody.
-std::vector<u32> GameSkillBefalls(GameInstance & instance, const GameAgent & agent, u32 skill, u32 target);
-void GameSkillWorks(GameInstance & instance, GameAgent & agent, u32 skill, u32 target);
-constexpr u32 GAME_LIES_MS = 10000;  // whoever has fallen, at least, if nobody raises him
-// How near he must come to raise the fallen one. 0: he does not know how, or cannot come in time.
-f32 GameRaisesFrom(GameInstance & instance, const GameAgent & agent, const GameAgent & fallen);
-struct GameSkillLasts {
-    GameLasting what = GAME_LASTINGS;  // GAME_LASTINGS: nothing that counts
+GameSkillPurpose GameGetSkillPurpose(u32 skill);
+bool GameIsSkillUseful(GameInstance & instance, const GameAgent & target, u32 skill);  // for the AI
+// All agents that are affected when the skill is used on the main target.
+std::vector<u32> GameGetSkillTargets(GameInstance & instance, const GameAgent & caster, u32 skill,
+                                     u32 mainTargetId);
+void GameApplySkill(GameInstance & instance, GameAgent & caster, u32 skill, u32 targetId);
+constexpr u32 GAME_CORPSE_DURATION_MS = 10000;  // minimum time from death to respawning
+// The range from which `agent` can resurrect `deadAgent`; 0 if it has no such skill, or is too far away to help.
+f32 GameGetResurrectRange(GameInstance & instance, const GameAgent & agent, const GameAgent & deadAgent);
+struct GameSkillBuff {
+    GameBuffKind kind = BUFF_NONE;
     u32 amount = 0;
     u32 seconds = 0;
 };
-GameSkillLasts GameGetSkillLasts(u32 skill, u32 rank);
+GameSkillBuff GameGetSkillBuff(u32 skill, u32 rank);
 
 void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 rank, const GameAgent & source);
-u32 GameFindBuff(GameInstance & instance, u32 buff);                  // its skill; 0: it is over
-u32 GameUpkeepsOf(GameInstance & instance, const GameAgent & agent);  // how many he keeps up
-u32 GameMoraleOf(GameInstance & instance, u32 agent);                 // percent
+u32 GameFindBuff(GameInstance & instance, u32 buff);  // returns its skill, or 0 if it has ended
+u32 GameCountUpkeepBuffs(GameInstance & instance,
+                         const GameAgent & agent);     // how many buffs cost the agent energy
+u32 GameMoraleOf(GameInstance & instance, u32 agent);  // percent
 void GameSetMorale(GameInstance & instance, u32 agent, u32 percent);
 u32 GameCounterOf(GameInstance & instance, u32 agent);
 bool GameHasBuff(GameInstance & instance, const GameAgent & agent, u32 skill);
-void GameEndBuffs(GameInstance & instance, const GameAgent & agent, GameLasting what);
-void GameEndForeignBuffs(GameInstance & instance, const GameAgent & agent);  // that foes have laid on him
+void GameEndBuffsOfKind(GameInstance & instance, const GameAgent & agent, GameBuffKind kind);
+void GameEndEnemyBuffs(GameInstance & instance, const GameAgent & agent);  // those from other teams
 
-// --- what players know
+// --- skills of players
 
-void GamePutSkill(GamePlayer & player, u32 slot, u32 skill);  // on his bar
-// From his bar, or a hero's: those of professions that he has given up.
+void GamePutSkill(GamePlayer & player, u32 slot, u32 skill);  // on the player's own bar
+// Removes skills of professions that the player, or the hero, no longer has.
 void GameDropForeignSkills(GamePlayer & player, u32 agent);
-void GameLearnSkill(GamePlayer & player, u32 skill);  // he knows it
-std::vector<u32> GameSkillsOf(GamePlayer & player);   // all that he knows now
+void GameLearnSkill(GamePlayer & player, u32 skill);
+std::vector<u32> GameSkillsOf(GamePlayer & player);  // all that the character has learned
 void GameTellSkills(GamePlayer & player);
 std::vector<u32> GameSkillsToLearn(GamePlayer & player);  // from a trainer
-void GameOpenTome(GamePlayer & player, u32 item);         // offers what it can teach
-bool GameIsChoosingSkill(GamePlayer & player);            // one that he was offered, or a place for it
+void GameOpenTome(GamePlayer & player, u32 item);         // offers the skills that the tome can teach
+bool GameIsChoosingSkill(GamePlayer & player);            // an offered skill, or a slot for it

@@ -1,33 +1,35 @@
-// Walking: from point to point of a path. Everything else happens in the agents' world, here and at the clients alike.
+// Movement along paths. The agents themselves are moved by engine/agent, the same way here and in the clients.
 #include "sandbox/peer/game/gamepeople.h"
 #include <cmath>
 #include <numbers>
 
-MapPos GamePointOf(GameInstance & instance, const GameAgent & agent) {
+MapPos GameGetMapPos(GameInstance & instance, const GameAgent & agent) {
     const PropContextScope scope(GameGetWorld(instance).context);
-    return AgentGetServerPoint(agent.id);
+    return AgentGetServerPosition(agent.id);
 }
-Coord2f GameWhere(GameInstance & instance, const GameAgent & agent) {
-    const MapPos point = GamePointOf(instance, agent);
-    return {point.x, point.y};
+Coord2f GameGetPosition(GameInstance & instance, const GameAgent & agent) {
+    const MapPos mapPos = GameGetMapPos(instance, agent);
+    return {mapPos.x, mapPos.y};
 }
 
-Coord2f GameWhereSoon(GameInstance & instance, const GameAgent & agent, f32 seconds) {
-    const Coord2f at = GameWhere(instance, agent);
-    if (agent.legs.empty()) return at;
-    const f32 x = agent.legs.front().x - at.x, y = agent.legs.front().y - at.y, way = std::hypot(x, y);
-    f32 goes = agent.maxSpeed * agent.moveSpeed * seconds;
-    const GameAgent * const prey =
-        agent.order.kind == GameOrder::ATTACK ? GameFindAgent(instance, agent.order.target) : nullptr;
-    if (prey && prey->legs.empty())  // he stops where he can strike
-        goes = std::min(goes, std::max(GameWayTo(instance, agent, *prey) - agent.arms.range, 0.0f));
-    const f32 part = goes < way ? goes / way : 1;
-    return {at.x + part * x, at.y + part * y};
+Coord2f GamePredictPosition(GameInstance & instance, const GameAgent & agent, f32 secondsAhead) {
+    const Coord2f position = GameGetPosition(instance, agent);
+    if (agent.waypoints.empty()) return position;
+    const f32 dx = agent.waypoints.front().x - position.x, dy = agent.waypoints.front().y - position.y;
+    const f32 waypointDistance = std::hypot(dx, dy);
+    f32 distance = agent.maxSpeed * agent.moveSpeed * secondsAhead;
+    const GameAgent * const attackTarget =
+        agent.order.kind == GameOrder::ATTACK ? GameFindAgent(instance, agent.order.targetId) : nullptr;
+    if (attackTarget && attackTarget->waypoints.empty())  // the agent will stop in range of its target
+        distance = std::min(
+            distance, std::max(GameGetDistance(instance, agent, *attackTarget) - agent.weapon.range, 0.0f));
+    const f32 fraction = distance < waypointDistance ? distance / waypointDistance : 1;
+    return {position.x + fraction * dx, position.y + fraction * dy};
 }
 
-f32 GameGround(GameInstance & instance, const Coord2f & point) {
+f32 GameGetGroundZ(GameInstance & instance, const Coord2f & point) {
     const PropContextScope scope(GameGetWorld(instance).context);
-    return GameGroundAt(point);
+    return GameGetMapGroundZ(point);
 }
 
 bool GameIsWalking(GameInstance & instance, const GameAgent & agent) {
@@ -35,130 +37,144 @@ bool GameIsWalking(GameInstance & instance, const GameAgent & agent) {
     return AgentIsServerMoving(agent.id);
 }
 
-static void BeginLeg(GameInstance & instance, GameAgent & agent, u32 floor) {
-    const MapPos & to = agent.legs.front();
-    GameDrive(
-        instance,
-        AgentMove{.agent = agent.id, .position = {to.x, to.y}, .plane = to.plane, .currentPlane = floor});
+static void WalkToWaypoint(GameInstance & instance, GameAgent & agent, u32 currentPlane) {
+    const MapPos & waypoint = agent.waypoints.front();
+    GameApplyAndBroadcast(instance, AgentMove{.agent = agent.id,
+                                              .position = {waypoint.x, waypoint.y},
+                                              .plane = waypoint.plane,
+                                              .currentPlane = currentPlane});
 }
 
-// Until the end of a leg he is on the floor on which the leg begins: `from` is where the way does.
-template <class F>
-static void Begin(GameInstance & instance, GameAgent & agent, MapPos from, f32 moveSpeed, u32 facing,
-                  const F & findWay) {
+template <class PathFinder>
+static void StartPath(GameInstance & instance, GameAgent & agent, MapPos start, f32 moveSpeed, u32 facingCode,
+                      const PathFinder & findPath) {
     if (agent.IsDead()) return;
     {
         const PropContextScope scope(GameGetWorld(instance).context);
-        from = GameOnFloor(from);
-        agent.legs = findWay(from);
+        // The agent's plane only changes at waypoints, and may be out of date.
+        start = GameSnapToFloor(start);
+        agent.waypoints = findPath(start);
     }
-    if (agent.moveSpeed != moveSpeed || agent.facing != facing)
-        GameDrive(instance, AgentMoveSpeed{.agent = agent.id, .moveSpeed = moveSpeed, .facing = facing});
+    if (agent.moveSpeed != moveSpeed || agent.facingCode != facingCode)
+        GameApplyAndBroadcast(
+            instance, AgentMoveSpeed{.agent = agent.id, .moveSpeed = moveSpeed, .facing = facingCode});
     agent.moveSpeed = moveSpeed;
-    agent.facing = facing;
-    BeginLeg(instance, agent, from.plane);
+    agent.facingCode = facingCode;
+    WalkToWaypoint(instance, agent, start.plane);
 }
 
-void GameWalkTo(GameInstance & instance, GameAgent & agent, const MapPos & point, f32 moveSpeed, u32 facing) {
-    Begin(instance, agent, GamePointOf(instance, agent), moveSpeed, facing,
-          [&](const MapPos & from) { return GameFindPath(from, point); });
+void GameWalkTo(GameInstance & instance, GameAgent & agent, const MapPos & destination, f32 moveSpeed,
+                u32 facingCode) {
+    StartPath(instance, agent, GameGetMapPos(instance, agent), moveSpeed, facingCode,
+              [&](const MapPos & start) { return GameFindPath(start, destination); });
 }
 
-void GameWalkAlong(GameInstance & instance, GameAgent & agent, const MapPos & start, const Coord2f & way,
-                   f32 moveSpeed, u32 facing) {
-    Begin(instance, agent, start, moveSpeed, facing,
-          [&](const MapPos & from) { return GameFindWay(from, way); });
+void GameWalkBy(GameInstance & instance, GameAgent & agent, const MapPos & start, const Coord2f & delta,
+                f32 moveSpeed, u32 facingCode) {
+    StartPath(instance, agent, start, moveSpeed, facingCode,
+              [&](const MapPos & from) { return GameFindSlidingPath(from, delta); });
 }
 
 void GameHalt(GameInstance & instance, GameAgent & agent) {
-    agent.legs.clear();
-    if (GameIsWalking(instance, agent)) GameDrive(instance, AgentHalt{.agent = agent.id});
+    agent.waypoints.clear();
+    if (GameIsWalking(instance, agent)) GameApplyAndBroadcast(instance, AgentHalt{.agent = agent.id});
 }
 
-void GameFace(GameInstance & instance, GameAgent & agent, const Coord2f & point) {
-    constexpr f32 WELL_ENOUGH = 0.99f;
-    AgentAdd now;
+void GameTurnToward(GameInstance & instance, GameAgent & agent, const Coord2f & point) {
+    constexpr f32 ALIGNED_COSINE = 0.99f;  // smaller turns are skipped
+    AgentAdd agentState;
     {
         const PropContextScope scope(GameGetWorld(instance).context);
-        if (!AgentDescribe(agent.id, &now)) return;
+        if (!AgentGetState(agent.id, &agentState)) return;
     }
-    const Coord2f at = GameWhere(instance, agent);
-    const f32 dx = point.x - at.x, dy = point.y - at.y, way = std::hypot(dx, dy);
-    if (way < 1 || (dx * now.direction.x + dy * now.direction.y) / way > WELL_ENOUGH) return;
-    GameDrive(instance, AgentFacing{.agent = agent.id, .direction = {dx / way, dy / way}, .facing = 1});
+    const Coord2f position = GameGetPosition(instance, agent);
+    const f32 dx = point.x - position.x, dy = point.y - position.y, distance = std::hypot(dx, dy);
+    if (distance < 1 ||
+        (dx * agentState.direction.x + dy * agentState.direction.y) / distance > ALIGNED_COSINE)
+        return;
+    GameApplyAndBroadcast(
+        instance, AgentFacing{.agent = agent.id, .direction = {dx / distance, dy / distance}, .facing = 1});
 }
 
-void GameJump(GameInstance & instance, GameAgent & agent, const MapPos & point) {
-    agent.legs.clear();
-    GameDrive(instance, AgentPlace{.agent = agent.id, .position = {point.x, point.y}, .plane = point.plane});
+void GameTeleport(GameInstance & instance, GameAgent & agent, const MapPos & point) {
+    agent.waypoints.clear();
+    GameApplyAndBroadcast(
+        instance, AgentTeleport{.agent = agent.id, .position = {point.x, point.y}, .plane = point.plane});
 }
 
-// --- room
+// --- free positions
 
-bool GameIsFree(GameInstance & instance, const MapPos & point, const GameAgent & who) {
-    constexpr f32 APART = 45, BODY = 20;  // walls keep a person from themselves, but a wolf is longer
-    const auto isNear = [&](const auto & each) {
-        const GameAgent & other = each.second;
-        const bool isAfterWho = who.id && other.order.target == who.id;
-        const bool makesRoom = GameIsPlayed(who) && (!GameIsPlayed(other) || isAfterWho);
-        const bool isAtHim = who.order.kind != GameOrder::FOLLOW && who.order.target == other.id;
-        if (other.id == who.id || other.def != who.def || other.IsDead() || makesRoom || isAtHim)
+bool GameIsPositionFree(GameInstance & instance, const MapPos & position, const GameAgent & agent) {
+    constexpr f32 MIN_DISTANCE = 45;
+    constexpr f32 BODY_RADIUS = 20;  // paths leave room for a person beside walls, but not for a wolf
+    const auto isTooClose = [&](const auto & entry) {
+        const GameAgent & other = entry.second;
+        const bool isTargetingAgent = agent.id && other.order.targetId == agent.id;
+        const bool stepsAside = GameIsRealPlayer(agent) && (!GameIsRealPlayer(other) || isTargetingAgent);
+        const bool isTarget = agent.order.kind != GameOrder::FOLLOW && agent.order.targetId == other.id;
+        if (other.id == agent.id || other.type != agent.type || other.IsDead() || stepsAside || isTarget)
             return false;
-        const MapPos at = other.legs.empty() ? GamePointOf(instance, other) : other.legs.back();
-        return std::hypot(at.x - point.x, at.y - point.y) < APART;
+        const MapPos otherPosition =
+            other.waypoints.empty() ? GameGetMapPos(instance, other) : other.waypoints.back();
+        return std::hypot(otherPosition.x - position.x, otherPosition.y - position.y) < MIN_DISTANCE;
     };
-    if (std::ranges::any_of(GameGetWorld(instance).agents, isNear)) return false;
+    if (std::ranges::any_of(GameGetWorld(instance).agents, isTooClose)) return false;
     const PropContextScope scope(GameGetWorld(instance).context);
-    const f32 body = GameIsPlayed(who) ? 0 : BODY;
-    return GameIsOpen(point) && GameIsOpen({point.x - body, point.y, point.plane}) &&
-           GameIsOpen({point.x + body, point.y, point.plane}) &&
-           GameIsOpen({point.x, point.y - body, point.plane}) &&
-           GameIsOpen({point.x, point.y + body, point.plane});
+    const f32 bodyRadius = GameIsRealPlayer(agent) ? 0 : BODY_RADIUS;
+    return GameIsWalkable(position) &&
+           GameIsWalkable({position.x - bodyRadius, position.y, position.plane}) &&
+           GameIsWalkable({position.x + bodyRadius, position.y, position.plane}) &&
+           GameIsWalkable({position.x, position.y - bodyRadius, position.plane}) &&
+           GameIsWalkable({position.x, position.y + bodyRadius, position.plane});
 }
 
-MapPos GameFindRoom(GameInstance & instance, const MapPos & point, const GameAgent & who) {
-    constexpr f32 APART = 60;
-    constexpr u32 AROUND = 6, RINGS = 5;
+MapPos GameFindFreePosition(GameInstance & instance, const MapPos & center, const GameAgent & agent) {
+    constexpr f32 RING_SPACING = 60;
+    constexpr u32 POSITIONS_PER_RING = 6, RINGS = 5;  // 1, 6, 12, 18 ... positions
     for (u32 ring = 0; ring <= RINGS; ++ring)
-        for (u32 places = std::max(AROUND * ring, 1u), i = 0; i < places; ++i) {
-            const f32 away = APART * static_cast<f32>(ring),
-                      turn = static_cast<f32>(i) * 2 * std::numbers::pi_v<f32> / static_cast<f32>(places);
-            const MapPos at = {point.x + away * std::cos(turn), point.y + away * std::sin(turn), point.plane};
-            if (GameIsFree(instance, at, who)) return at;
+        for (u32 count = std::max(POSITIONS_PER_RING * ring, 1u), i = 0; i < count; ++i) {
+            const f32 radius = RING_SPACING * static_cast<f32>(ring),
+                      angle = static_cast<f32>(i) * 2 * std::numbers::pi_v<f32> / static_cast<f32>(count);
+            const MapPos candidate = {center.x + radius * std::cos(angle),
+                                      center.y + radius * std::sin(angle), center.plane};
+            if (GameIsPositionFree(instance, candidate, agent)) return candidate;
         }
-    return point;
+    return center;
 }
 
-// --- strollers
+// --- ticks
 
-// Whoever stops right before a player hides the world from him. Townsfolk know that: they choose places that are free, and
-// whom somebody holds up goes another way at once.
-static void Stroll(GameInstance & instance, GameAgent & agent) {
-    constexpr u32 STROLL = 400, PATIENCE = 200;  // units; ticks
-    constexpr f32 WALK = 80.0f / 235;
-    if (!agent.legs.empty() || agent.IsDead() || agent.order.kind) return;
-    const bool isPolite = agent.team == GAME_TEAM_TOWN;
-    if (!(isPolite && agent.isHeldUp) && GameRandom(instance, PATIENCE)) return;
-    const auto offset = [&] { return static_cast<f32>(GameRandom(instance, 2 * STROLL)) - STROLL; };
-    const Coord2f to = {agent.home.x + offset(), agent.home.y + offset()};
-    if (!isPolite || GameIsOutOfTheWay(instance, to)) GameWalkTo(instance, agent, {to.x, to.y}, WALK);
+// Townspeople must not stop right in front of a player, where they would fill the screen. They only choose
+// destinations that are out of the way, and choose another one immediately when they are blocked.
+static void Wander(GameInstance & instance, GameAgent & agent) {
+    constexpr u32 MAX_WANDER_DISTANCE = 400, AVERAGE_PAUSE_TICKS = 200;
+    constexpr f32 WALK_SPEED_FRACTION = 80.0f / 235;
+    if (!agent.waypoints.empty() || agent.IsDead() || agent.order.kind) return;
+    const bool isTownsperson = agent.team == GAME_TEAM_NEUTRAL;
+    if (!(isTownsperson && agent.isBlocked) && GameRandomBelow(instance, AVERAGE_PAUSE_TICKS)) return;
+    const auto randomOffset = [&] {
+        return static_cast<f32>(GameRandomBelow(instance, 2 * MAX_WANDER_DISTANCE)) - MAX_WANDER_DISTANCE;
+    };
+    const Coord2f destination = {agent.spawnPoint.x + randomOffset(), agent.spawnPoint.y + randomOffset()};
+    if (!isTownsperson || GameCanStrollerStandAt(instance, destination))
+        GameWalkTo(instance, agent, {destination.x, destination.y}, WALK_SPEED_FRACTION);
 }
 
-// Who has stopped short of his point, stood before somebody or something: he gives up.
-static void GoOn(GameInstance & instance, GameAgent & agent) {
-    constexpr f32 THERE = 2;
-    if (agent.legs.empty() || GameIsWalking(instance, agent)) return;
-    const Coord2f at = GameWhere(instance, agent);
-    const MapPos to = agent.legs.front();
-    agent.legs.pop_front();
-    agent.isHeldUp = std::hypot(to.x - at.x, to.y - at.y) > THERE;
-    if (agent.isHeldUp) agent.legs.clear();
-    if (!agent.legs.empty()) BeginLeg(instance, agent, GamePointOf(instance, agent).plane);
+// Gives up the path if the agent has stopped before the waypoint, blocked by another agent or an obstacle.
+static void ContinuePath(GameInstance & instance, GameAgent & agent) {
+    constexpr f32 ARRIVAL_TOLERANCE = 2;
+    if (agent.waypoints.empty() || GameIsWalking(instance, agent)) return;
+    const Coord2f position = GameGetPosition(instance, agent);
+    const MapPos waypoint = agent.waypoints.front();
+    agent.waypoints.pop_front();
+    agent.isBlocked = std::hypot(waypoint.x - position.x, waypoint.y - position.y) > ARRIVAL_TOLERANCE;
+    if (agent.isBlocked) agent.waypoints.clear();
+    if (!agent.waypoints.empty()) WalkToWaypoint(instance, agent, GameGetMapPos(instance, agent).plane);
 }
 
 void GameWalkTick(GameInstance & instance) {
     for (auto & [id, agent] : GameGetWorld(instance).agents) {
-        GoOn(instance, agent);
-        if (agent.isStroller) Stroll(instance, agent);
+        ContinuePath(instance, agent);
+        if (agent.canWander) Wander(instance, agent);
     }
 }

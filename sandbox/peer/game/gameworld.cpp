@@ -11,9 +11,9 @@ void GameWorld::Begin(u32 mapId) {
     const PropContextScope scope(context);
     map = GameMapLoad(mapId);
     AgentSetWorldBounds(map->params.rect);
-    for (const u32 def : {GAME_CHAR, GAME_GADGET, GAME_ITEM})
+    for (const u32 def : {GAME_AGENT_CHARACTER, GAME_AGENT_GADGET, GAME_AGENT_ITEM})
         AgentSetClassFactory(def, [](u32, u32, AgentClient *) {});
-    AgentApply(AgentClockSet{.time = time});
+    AgentApply(AgentClockSet{.time = nowMs});
 }
 GameWorld::~GameWorld() {
     if (!context) return;
@@ -30,13 +30,13 @@ GameWorld & GameGetWorld(GameInstance & instance) {
     return world;
 }
 
-u32 GameRandom(GameInstance & instance, u32 below) {
+u32 GameRandomBelow(GameInstance & instance, u32 below) {
     return static_cast<u32>(GameGetWorld(instance).random() >> 4) % below;
 }
 
-void GameAfter(GameInstance & instance, u32 ms, std::function<void()> proc) {
+void GameRunAfter(GameInstance & instance, u32 ms, std::function<void()> proc) {
     GameWorld & world = GameGetWorld(instance);
-    world.timers.emplace(world.time + ms, std::move(proc));
+    world.timers.emplace(world.nowMs + ms, std::move(proc));
 }
 
 // --- agents
@@ -47,26 +47,26 @@ GameAgent * GameFindAgent(GameInstance & instance, u32 id) {
     return found == agents.end() ? nullptr : &found->second;
 }
 
-GameAgent * GameAgentOf(GamePlayer & player) {
+GameAgent * GameFindPlayerAgent(GamePlayer & player) {
     return player.instance && player.agent ? GameFindAgent(*player.instance, player.agent) : nullptr;
 }
 
 bool GameIsCrowded(GamePlayer & player) {
     constexpr usize MOST = 1000;  // each costs all who are there
     const bool isCrowded = GameGetWorld(*player.instance).agents.size() >= MOST;
-    if (isCrowded) GameTellRefused(player, REFUSED_CROWDED);
+    if (isCrowded) GameSendRefusal(player, REFUSED_CROWDED);
     return isCrowded;
 }
 
 // Players do not bump into others: where one stands in another's way, their clients would see it otherwise than we do. Nor
 // do the dead: their friends have to get at who stands behind them; nor who leaves a fight.
-u32 GameFlagsOf(const GameAgent & agent) {
+u32 GameGetAgentFlags(const GameAgent & agent) {
     constexpr u32 BUMPS_INTO_OTHERS = 1;
-    const bool passes = agent.player || agent.IsDead() || agent.passes;
-    return agent.def == GAME_CHAR && !passes ? BUMPS_INTO_OTHERS : 0;
+    const bool passes = agent.player || agent.IsDead() || agent.canPassThrough;
+    return agent.type == GAME_AGENT_CHARACTER && !passes ? BUMPS_INTO_OTHERS : 0;
 }
 
-GameAgent & GameAdd(GameInstance & instance, GameAgent agent) {
+GameAgent & GameAddAgent(GameInstance & instance, GameAgent agent) {
     constexpr u32 LAST_ID = 65534;
     GameWorld & world = GameGetWorld(instance);
     do world.lastId = world.lastId % LAST_ID + 1;
@@ -77,11 +77,11 @@ GameAgent & GameAdd(GameInstance & instance, GameAgent agent) {
         const PropContextScope scope(world.context);
         AgentApply(AgentAdd{.agent = added.id,
                             .ownerData = added.ownerData,
-                            .def = added.def,
-                            .flags = GameFlagsOf(added),
-                            .position = added.point,
+                            .def = added.type,
+                            .flags = GameGetAgentFlags(added),
+                            .position = added.initialPosition,
                             .direction = {1, 0},
-                            .facing = added.facing,
+                            .facing = added.facingCode,
                             .maxSpeed = added.maxSpeed,
                             .moveSpeed = added.moveSpeed,
                             .boundingRadius = added.radius,
@@ -89,62 +89,65 @@ GameAgent & GameAdd(GameInstance & instance, GameAgent agent) {
                             .teamRadius = added.radius});
     }
     for (GamePlayer * player : instance.players)
-        if (player->isInside) GameTellAgent(*player, added);
+        if (player->hasLoadedMap) GameTellAgent(*player, added);
     return added;
 }
 
-void GameRemove(GameInstance & instance, u32 id) {
+void GameRemoveAgent(GameInstance & instance, u32 id) {
     if (!GameGetWorld(instance).agents.erase(id)) return;
-    GameDrive(instance, AgentRemove{.agent = id});
+    GameApplyAndBroadcast(instance, AgentRemove{.agent = id});
 }
 
 void GameTellFact(GameInstance & instance, const GameAgent & agent, GameFact tell) {
     for (GamePlayer * seer : instance.players)
-        if (seer->isInside) tell(*seer, agent);
+        if (seer->hasLoadedMap) tell(*seer, agent);
 }
 void GameTellFact(GamePlayer & player, GameFact tell) {
-    if (const GameAgent * const agent = GameAgentOf(player)) GameTellFact(*player.instance, *agent, tell);
+    if (const GameAgent * const agent = GameFindPlayerAgent(player))
+        GameTellFact(*player.instance, *agent, tell);
 }
 
 void GameTellAgent(GamePlayer & player, const GameAgent & agent) {
     AgentAdd add;
     {
         const PropContextScope scope(GameGetWorld(*player.instance).context);
-        if (!AgentDescribe(agent.id, &add)) return;
+        if (!AgentGetState(agent.id, &add)) return;
     }
     if (agent.onSeen) agent.onSeen(player, const_cast<GameAgent &>(agent));
     player.Send(add);
-    if (agent.def == GAME_GADGET && !agent.name.empty()) {
+    if (agent.type == GAME_AGENT_GADGET && !agent.name.empty()) {
         GadgetTellName name = {.agent = agent.id};
         GamePut(name.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, agent.name.c_str()}}));
         player.Send(name);
     }
     for (const PeerTopic * topic : PEER_TOPICS)
         if (topic->onAgent) topic->onAgent(player, agent);
-    if (agent.def != GAME_CHAR) return;
+    if (agent.type != GAME_AGENT_CHARACTER) return;
     if (!agent.name.empty()) {
         CharTellName name = {.agent = agent.id};
         const std::u16string calling = agent.calling.empty() ? u"" : u" [" + agent.calling + u"]";
         GamePut(name.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (agent.name + calling).c_str()}}));
         player.Send(name);
     }
-    player.Send(CharTellStatus{.agent = agent.id, .status = agent.status});
-    const u32 level = agent.level == GAME_LEVEL_OF_SEER ? GameLevelOf(player) : agent.level;
+    player.Send(CharStatusMsg{.agent = agent.id, .status = agent.status});
+    const u32 level = agent.level == GAME_LEVEL_OF_VIEWER ? GameLevelOf(player) : agent.level;
     player.Send(CharUpdate{.kind = CHAR_UPDATE_LEVEL, .agent = agent.id, .value = level});
     player.Send(CharUpdate{.kind = CHAR_UPDATE_MAX_ENERGY, .agent = agent.id, .value = agent.maxEnergy});
     player.Send(CharUpdate{.kind = CHAR_UPDATE_MAX_HEALTH, .agent = agent.id, .value = agent.maxHealth});
-    player.Send(CharUpdateFloat{.kind = CHAR_UPDATE_ENERGY_NOW, .agent = agent.id, .value = agent.energy});
+    player.Send(
+        CharUpdateFloat{.kind = CHAR_UPDATE_CURRENT_ENERGY, .agent = agent.id, .value = agent.energy});
     player.Send(CharUpdateFloat{.kind = CHAR_UPDATE_ENERGY_RATE,
                                 .agent = agent.id,
-                                .value = GameEnergyRate(*player.instance, agent)});
-    player.Send(CharUpdateFloat{.kind = CHAR_UPDATE_HEALTH_NOW, .agent = agent.id, .value = agent.health});
+                                .value = GameGetEnergyRate(*player.instance, agent)});
+    player.Send(
+        CharUpdateFloat{.kind = CHAR_UPDATE_CURRENT_HEALTH, .agent = agent.id, .value = agent.health});
     player.Send(
         CharUpdateFloat{.kind = CHAR_UPDATE_HEALTH_RATE, .agent = agent.id, .value = agent.healthRate});
-    if (agent.Lies(GameGetWorld(*player.instance).time) && !agent.IsDead())
+    if (agent.IsDown(GameGetWorld(*player.instance).nowMs) && !agent.IsDead())
         player.Send(CharUpdateFloat{
             .kind = CHAR_UPDATE_KNOCK_DOWN,
             .agent = agent.id,
-            .value = 0.001f * static_cast<f32>(agent.fallenMs - GameGetWorld(*player.instance).time)});
+            .value = 0.001f * static_cast<f32>(agent.downUntilMs - GameGetWorld(*player.instance).nowMs)});
     player.Send(CharTellAttackInterval{.agent = agent.id,
-                                       .seconds = 0.001f * static_cast<f32>(agent.arms.intervalMs)});
+                                       .seconds = 0.001f * static_cast<f32>(agent.weapon.intervalMs)});
 }

@@ -1,15 +1,15 @@
-// gameworld.h - what stands and moves in an instance: people, beasts, things that can be used, things to pick up.
+// gameworld.h - the agents of an instance: characters, monsters, gadgets and items on the ground.
 //
-// A topic puts in what it brings when an instance begins, and claims what players do with it:
+// A topic adds its agents when an instance begins, and sets callbacks for what players do with them:
 //
-//     GameAgent & keeper = GameAdd(instance, GamePerson(CLASS_TOWNSMAN, u"Dorrin Vail", {120, 80}));
+//     GameAgent & keeper = GameAddAgent(instance, GamePerson(CLASS_TOWNSMAN, u"Dorrin Vail", {120, 80}));
 //     keeper.onTalk = [](GamePlayer & player, GameAgent & self) { player.Send(StorageOpen{...}); };
 //
-// Whoever attacks, talks, picks up or uses walks there first. The rules are few: a blow each interval does the harm of the
-// weapon; who is struck strikes back; beasts attack who comes near, and give up who flees far: then the fight is over for
-// everybody. They return after a while, and players rise. What skills do, gameskills.h tells.
+// An agent first walks into range of what it attacks, talks to, picks up or uses. Combat is simple: each attack
+// interval deals the weapon's damage, and the target fights back. Monsters attack players who come near, and return
+// to their spawn point when these escape. The dead respawn after a while. Skills: gameskills.h.
 //
-// Time is the instance's own, in milliseconds; it goes by in ticks.
+// Times are milliseconds of the instance's own clock, which advances in ticks.
 #pragma once
 #include "engine/agent/agmsg.h"
 #include "sandbox/peer/game/gamemap.h"
@@ -17,15 +17,15 @@
 #include <algorithm>
 #include <random>
 
-enum GameDef : u32 {  // an agent's definition
-    GAME_CHAR = 1,
-    GAME_GADGET = 2,
-    GAME_ITEM = 4,
+enum GameAgentType : u32 {  // AgentAdd::def
+    GAME_AGENT_CHARACTER = 1,
+    GAME_AGENT_GADGET = 2,
+    GAME_AGENT_ITEM = 4,
 };
 enum GameTeam : u32 {
     GAME_TEAM_PLAYERS = 1,
-    GAME_TEAM_BEASTS = 2,
-    GAME_TEAM_TOWN = 0x6E6F6E63,  // nobody fights with these
+    GAME_TEAM_MONSTERS = 2,
+    GAME_TEAM_NEUTRAL = 0x6E6F6E63,  // neutral: neither attacks nor can be attacked
 };
 
 struct GameOrder {
@@ -38,117 +38,119 @@ struct GameOrder {
         USE,
         SKILL,
     };
-    struct Deed {
+    struct FollowUp {
         Kind kind = NONE;
-        u32 target = 0;
+        u32 targetId = 0;
     };
     Kind kind = NONE;
-    u32 target = 0;
-    u32 slot = 0;            // of the skill
-    Deed next;               // what he goes on with when it is used
-    bool hasLooked = false;  // at whom he follows, since he has come there: then he looks where he likes
+    u32 targetId = 0;
+    u32 slot = 0;                 // on the skill bar, for SKILL
+    FollowUp next;                // the order after SKILL
+    bool hasFacedTarget = false;  // FOLLOW turns to the target only once, on arrival
 };
 
-struct GameArms {           // what he fights with
-    u32 low = 3, high = 6;  // points of harm that a blow does
-    f32 times = 1;          // so many times as much, by what he has learned and what it is made of
+struct GameWeapon {
+    u32 minDamage = 3, maxDamage = 6;
+    f32 damageFactor = 1;  // from attributes and item modifiers
     u32 intervalMs = 1330;
-    f32 range = 100;  // nobody stands closer to a stranger than 84
-    u32 missile = 0;  // an effect, which flies; 0: he strikes
-    u32 weapon = 0;   // SkillWeapon; 0: whatever a skill needs
+    f32 range = 100;     // at least 84: agents of different teams keep that distance
+    u32 projectile = 0;  // GameEffect; 0 for melee weapons
+    u32 type = 0;        // SkillWeapon; 0: unarmed, and only monsters can use attack skills
 };
-enum GameLasting : u32 {  // what skills do to somebody for a time (gameskills.h)
-    LASTS_ARMOUR,
-    LASTS_GAIN,  // these two: health a second
-    LASTS_LOSS,
-    LASTS_SPELLS_HEAL,  // each of his own, him
-    LASTS_EMBERS,       // these two: so much more harm by each of his blows; the first ones burn
-    LASTS_SHARP,
-    LASTS_BRAND,  // so much more harm by each blow at him
-    LASTS_BLOCK,  // percent of the blows at him miss
-    LASTS_BLIND,  // these six: at all. His own blows miss
-    LASTS_SLOW,
-    LASTS_FAST,
-    LASTS_DULL,   // he casts and strikes slowly
-    LASTS_FIRM,   // nothing throws him down
-    LASTS_GLASS,  // the next blow misses him
-    GAME_LASTINGS,
+enum GameBuffKind : u32 {
+    BUFF_ARMOUR,
+    BUFF_HEAL_OVER_TIME,    // points per second
+    BUFF_DAMAGE_OVER_TIME,  // points per second
+    BUFF_SPELLS_HEAL,       // points that each spell heals its caster
+    BUFF_FIRE_DAMAGE,       // extra damage per hit, with a flame effect
+    BUFF_BONUS_DAMAGE,      // extra damage per hit
+    BUFF_VULNERABLE,        // extra damage per hit taken
+    BUFF_BLOCK,             // percent of attacks blocked
+    // The others are on or off.
+    BUFF_BLIND,  // all attacks miss
+    BUFF_SLOW,
+    BUFF_FAST,
+    BUFF_SLOW_ACTIONS,  // attacks and skills take twice as long
+    BUFF_NO_KNOCK_DOWN,
+    BUFF_DODGE_NEXT,  // the next attack misses, and ends the buff
+    GAME_BUFF_KINDS,
+    BUFF_NONE = GAME_BUFF_KINDS,
 };
-struct GameBar;  // gameskills.h
+struct GameSkillBar;  // gameskills.h
 struct GameCast {
-    u32 skill = 0;  // 0: he casts none
+    u32 skill = 0;  // 0: not casting
     u32 slot = 0;
-    u32 target = 0;
+    u32 targetId = 0;
     u32 endMs = 0;
 };
 
-constexpr u32 GAME_LEVEL_OF_SEER = 0;  // who waits to go along is as good as whoever looks at him
+constexpr u32 GAME_LEVEL_OF_VIEWER = 0;  // henchmen in towns show each player that player's own level
 struct GameAgent {
     using Proc = std::function<void(GamePlayer & player, GameAgent & self)>;
 
     u32 id = 0;
-    u32 def = GAME_CHAR;
-    u32 ownerData = 0;  // as CharTellClass says; of a thing, its number
-    u32 team = GAME_TEAM_TOWN;
+    u32 type = GAME_AGENT_CHARACTER;
+    u32 ownerData = 0;  // CHAR_OF_... plus a number; the kind of a gadget; the id of an item
+    u32 team = GAME_TEAM_NEUTRAL;
     GamePlayer * player = nullptr;
-    std::u16string name;     // empty: its class's
-    std::u16string calling;  // is seen behind it
+    std::u16string name;     // empty: the name of its class
+    std::u16string calling;  // shown in brackets after the name, such as [Merchant]
     Proc onTalk, onPickUp, onUse;
-    Proc onSeen;  // before a player's client hears of it: what else it must know
+    Proc onSeen;  // called before the agent is sent to a player: sends what that client needs first
 
-    // Where he comes, and how he walks (gamewalk.cpp). Where he is now, the world knows: GameWhere.
-    Coord2f point = {};
-    std::deque<MapPos> legs;  // still to go; the first is where he is going now
+    // Movement (gamewalk.cpp). For the current position call GameGetPosition.
+    Coord2f initialPosition = {};  // where it was added
+    std::deque<MapPos> waypoints;  // the first is the current destination
     f32 maxSpeed = 235;
-    f32 moveSpeed = 1;
-    u32 facing = 1;
+    f32 moveSpeed = 1;  // fraction of maxSpeed
+    u32 facingCode = 1;
     f32 radius = 14;
-    Coord2f home = {};
-    bool isStroller = false;
-    std::u16string laidBy;                              // of a thing: the character who has put it down,
-    std::function<void(GameCharacter & him)> giveBack;  // so that he has it when he comes somewhere
+    Coord2f spawnPoint = {};
+    bool canWander = false;
+    std::u16string droppedBy;                                  // character who dropped this item
+    std::function<void(GameCharacter & owner)> returnToOwner;  // called when that character has left the map
 
-    // How he fares (gamefight.cpp).
+    // Combat (gamefight.cpp).
     GameOrder order;
-    std::pair<u32, u32> talked;  // to whom last, and when
-    f32 health = 1;              // parts
-    f32 energy = 1;
-    f32 healthRate = 0;  // a second, as it was told
+    std::pair<u32, u32> lastTalk;  // agent, time
+    f32 health = 1;                // fraction of maxHealth
+    f32 energy = 1;                // fraction of maxEnergy
+    f32 healthRate = 0;            // fraction per second, as last sent to clients
     u32 maxHealth = 100;
     u32 maxEnergy = 20;
     u32 level = 1;
-    u32 status = 0;
+    u32 status = 0;  // CharStatus
     u32 armour = 0;
-    GameArms arms;
-    u32 lasting[GAME_LASTINGS] = {};
-    u32 strain = 0;    // points of his energy that are lost for a while
-    f32 strength = 1;  // all harm that he does is so many times as great
-    u32 nextBlow = 0;
-    u32 drawnMs = 0;     // until then he draws his bow, or whatever shoots
-    u32 foughtMs = 0;    // last
-    u32 provokedBy = 0;  // last, but for whom he fights
-    u32 arrivedMs = 0;   // these two of a player: when he came here, at his home,
-    u32 actedMs = 0;     // and when he last gave an order
-    u32 dancedMs = 0;    // when he began to, which any other order of his own ends; 0: never
-    u32 fallenMs = 0;    // until then he lies on the ground
-    u32 combo = 0;       // how far somebody's series of blows at him is: 1 to 3
-    bool isHeldUp = false;
-    bool passes = false;       // he does not fight, and nobody holds him up
-    bool isGoingHome = false;  // and minds nobody
-    bool returns = true;       // a beast that has fallen, after a while
-    bool hasHope = false;      // when he fell, somebody could raise him: he was told so
-    f32 forgivenHealth = 0;    // these two: points that he lacked when he lost more of them than he had
-    f32 forgivenEnergy = 0;
+    GameWeapon weapon;
+    u32 buffs[GAME_BUFF_KINDS] = {};  // sum of all active buffs of each kind
+    u32 maxEnergyPenalty = 0;         // points by which skills have lowered maxEnergy for a while
+    f32 damageFactor = 1;
+    u32 nextAttackMs = 0;
+    u32 shotReleaseMs = 0;  // the current shot leaves the bow then
+    u32 lastCombatMs = 0;
+    u32 provokedBy = 0;    // last attacker other than the order's target
+    u32 arrivedMs = 0;     // players only: when they entered the instance
+    u32 lastOrderMs = 0;   // players only: when they last gave an order
+    u32 danceStartMs = 0;  // 0: never danced
+    u32 downUntilMs = 0;   // end of a knock-down, or of the minimum time before respawning
+    u32 comboStep = 0;     // last step of a skill combo that hit this agent, 1 to 3
+    bool isBlocked = false;
+    bool canPassThrough = false;      // no collision with others while it does not fight
+    bool isReturningToSpawn = false;  // back to its spawn point; immune until it arrives
+    bool canRespawn = true;           // monsters only
+    bool canBeResurrected = false;    // an ally could resurrect this player at the time of death
+    f32 healthDebt = 0;  // points below 1 that a lower maximum would have taken; see ChangeMaxStat
+    f32 energyDebt = 0;
 
-    // His skills (gamecast.cpp).
-    std::shared_ptr<GameBar> bar;   // null: he has none
-    GamePlayer * master = nullptr;  // who sees the bar: the player himself, or whose hero he is
+    // Skills (gamecast.cpp).
+    std::shared_ptr<GameSkillBar> skillBar;  // null if it has no skills
+    GamePlayer * controller = nullptr;       // receives the state of the bar: the player, or the hero's owner
     GameCast cast;
-    u32 nextSkill = 0;  // that he uses by himself: not before
+    u32 nextAiSkillMs = 0;  // earliest time of the next skill that the AI uses
 
     bool IsDead() const;
-    bool Dances() const { return dancedMs && dancedMs >= std::max(actedMs, fallenMs); }
-    bool Lies(u32 now) const { return fallenMs && static_cast<i32>(now - fallenMs) < 0; }
+    bool IsDancing() const { return danceStartMs && danceStartMs >= std::max(lastOrderMs, downUntilMs); }
+    bool IsDown(u32 now) const { return downUntilMs && static_cast<i32>(now - downUntilMs) < 0; }
 };
 
 struct GameWorld {
@@ -159,117 +161,118 @@ struct GameWorld {
     void Begin(u32 mapId);
     GameWorld(const GameWorld &) = delete;
 
-    PropContext * context = nullptr;  // with the map's paths, and the same
-                                      // agents as the clients' (engine/agent)
+    PropContext * context = nullptr;  // the map's paths, and the same agents as in the clients (engine/agent)
     MapRecord * map = nullptr;
-    u32 time = 1000;
-    u32 stalledMs = 0;  // it stands still so long
+    u32 nowMs = 1000;
+    u32 stalledMs = 0;  // remaining time of a simulated server stall
     u32 lastId = 0;
-    u32 lastShot = 0;
+    u32 lastProjectile = 0;
     std::map<u32, GameAgent> agents;
     std::multimap<u32, std::function<void()>> timers;
-    std::minstd_rand random;  // the same each time
+    std::minstd_rand random;  // default seed: the same sequence in every instance
 };
 GameWorld & GameGetWorld(GameInstance & instance);
-u32 GameRandom(GameInstance & instance, u32 below);
-// What the procedure names may be gone then.
-void GameAfter(GameInstance & instance, u32 ms, std::function<void()> proc);
+u32 GameRandomBelow(GameInstance & instance, u32 below);
+// Agents may have been removed when `proc` runs: capture their ids, not references.
+void GameRunAfter(GameInstance & instance, u32 delayMs, std::function<void()> proc);
 
-// --- agents; references hold until the agent is removed
+// --- agents; references are valid until the agent is removed
 
-GameAgent & GameAdd(GameInstance & instance, GameAgent agent);
-u32 GameFlagsOf(const GameAgent & agent);  // AgentAdd::flags
-bool GameIsCrowded(GamePlayer & player);   // he is told that nothing more is added here at his wish
-void GameRemove(GameInstance & instance, u32 id);
-GameAgent * GameFindAgent(GameInstance & instance, u32 id);        // null: gone
-GameAgent * GameAgentOf(GamePlayer & player);                      // null: he is not there yet
-void GameTellAgent(GamePlayer & player, const GameAgent & agent);  // to who comes later
-void GameTellFocus(GamePlayer & player, u32 agent);                // his own, or whom he watches
+GameAgent & GameAddAgent(GameInstance & instance, GameAgent agent);
+u32 GameGetAgentFlags(const GameAgent & agent);  // AgentAdd::flags
+// Returns whether the instance has too many agents to add another. Notifies the player then.
+bool GameIsCrowded(GamePlayer & player);
+void GameRemoveAgent(GameInstance & instance, u32 id);
+GameAgent * GameFindAgent(GameInstance & instance, u32 id);        // null if it was removed
+GameAgent * GameFindPlayerAgent(GamePlayer & player);              // null while the player is loading the map
+void GameTellAgent(GamePlayer & player, const GameAgent & agent);  // sends its complete state
+void GameTellFocus(GamePlayer & player, u32 agent);                // sets the agent that the camera follows
 
-// A fact about somebody: `Tell` tells it to one who sees him. It is called here for all of them when it changes, and by its
-// topic's onAgent for who comes later.
-using GameFact = void (*)(GamePlayer & seer, const GameAgent & agent);
-void GameTellFact(GamePlayer & player, GameFact tell);  // about a player
+// Sends one property of an agent to one player. GameTellFact calls it for all players when the property changes; its
+// topic's onAgent calls it for those who arrive later.
+using GameFact = void (*)(GamePlayer & viewer, const GameAgent & agent);
+void GameTellFact(GamePlayer & player, GameFact tell);  // about the player's own agent
 void GameTellFact(GameInstance & instance, const GameAgent & agent, GameFact tell);
 
-// What drives agents goes to the instance's own world first, and then to all who see it.
+// Applies an agent message to the server's world, then sends it to all players.
 template <class Record>
-void GameDrive(GameInstance & instance, const Record & record) {
+void GameApplyAndBroadcast(GameInstance & instance, const Record & record) {
     {
         const PropContextScope scope(GameGetWorld(instance).context);
         AgentApply(record);
     }
-    instance.SendInside(record);
+    instance.Broadcast(record);
 }
 
-// --- walking
+// --- movement
 
 bool GameIsWalking(GameInstance & instance, const GameAgent & agent);
-Coord2f GameWhere(GameInstance & instance, const GameAgent & agent);
-Coord2f GameWhereSoon(GameInstance & instance, const GameAgent & agent, f32 seconds);  // if he goes on
-f32 GameGround(GameInstance & instance, const Coord2f & point);                        // its z
-// No wall is nearer than his body, and nobody else of his kind stands there, or will in a moment. It does not count whom he
-// deals with, nor, for a player, who makes room for him. who: none: somebody new.
-bool GameIsFree(GameInstance & instance, const MapPos & point, const GameAgent & who = {});
-MapPos GameFindRoom(GameInstance & instance, const MapPos & point,
-                    const GameAgent & who = {});  // there, or beside it
-MapPos GamePointOf(GameInstance & instance, const GameAgent & agent);
+Coord2f GameGetPosition(GameInstance & instance, const GameAgent & agent);
+MapPos GameGetMapPos(GameInstance & instance, const GameAgent & agent);
+Coord2f GamePredictPosition(GameInstance & instance, const GameAgent & agent, f32 secondsAhead);
+f32 GameGetGroundZ(GameInstance & instance, const Coord2f & point);  // negative is up
+// False near walls, and where another agent stands or is heading. Ignores the agent's target and, for players, NPCs,
+// which step aside. Without an agent: for a new one.
+bool GameIsPositionFree(GameInstance & instance, const MapPos & point, const GameAgent & agent = {});
+// The nearest free position around `point`, or `point` itself if there is none.
+MapPos GameFindFreePosition(GameInstance & instance, const MapPos & point, const GameAgent & agent = {});
 void GameWalkTo(GameInstance & instance, GameAgent & agent, const MapPos & point, f32 moveSpeed = 1,
-                u32 facing = 1);
-void GameWalkAlong(GameInstance & instance, GameAgent & agent, const MapPos & from, const Coord2f & way,
-                   f32 moveSpeed,
-                   u32 facing);  // and along walls, as far as the way is long
+                u32 facingCode = 1);
+// Walks by `delta`, sliding along walls.
+void GameWalkBy(GameInstance & instance, GameAgent & agent, const MapPos & from, const Coord2f & delta,
+                f32 moveSpeed, u32 facingCode);
 void GameHalt(GameInstance & instance, GameAgent & agent);
-void GameFace(GameInstance & instance, GameAgent & agent, const Coord2f & point);
-void GameJump(GameInstance & instance, GameAgent & agent, const MapPos & point);  // he is there at once
+void GameTurnToward(GameInstance & instance, GameAgent & agent, const Coord2f & point);
+void GameTeleport(GameInstance & instance, GameAgent & agent, const MapPos & point);
 void GameWalkTick(GameInstance & instance);
 
-// --- fights
+// --- combat
 
-// kind: a CharUpdateKind.
-void GameUpdate(GameInstance & instance, u32 kind, u32 agent, u32 other = 0, u32 value = 0);
-void GameUpdateFloat(GameInstance & instance, u32 kind, u32 agent, u32 other, f32 value);
+// Sends a change of an agent to all players. kind: CharUpdateKind.
+void GameSendUpdate(GameInstance & instance, u32 kind, u32 agentId, u32 otherId = 0, u32 value = 0);
+void GameSendUpdateFloat(GameInstance & instance, u32 kind, u32 agentId, u32 otherId, f32 value);
 
-// He can be fought: he is alive, and not on his way home.
-bool GameIsFoe(const GameAgent & agent, const GameAgent & other);
-bool GameIsPlayed(const GameAgent & agent);  // by somebody: he decides
-bool GameIsFighting(GamePlayer & player);    // or has, a moment ago
-// He, or whom he goes along with, has not taken a step since he came: he may still see the picture of his way here.
-bool GameIsArriving(GameInstance & instance, const GameAgent & agent);
-f32 GameWayTo(GameInstance & instance, const GameAgent & agent, const GameAgent & other);
-template <class Wanted>
-GameAgent * GameNearest(GameInstance & instance, const GameAgent & agent, f32 reach, Wanted isWanted) {
+bool GameIsFoe(const GameAgent & agent, const GameAgent & other);  // `other` can be attacked by `agent`
+bool GameIsRealPlayer(const GameAgent & agent);                    // neither a monster or NPC, nor a bot
+bool GameIsInCombat(GamePlayer & player);  // also shortly after it, and if only allies fight
+// The agent's player has not moved since arriving, and may still see the loading screen: monsters don't attack yet.
+bool GameHasSpawnProtection(GameInstance & instance, const GameAgent & agent);
+f32 GameGetDistance(GameInstance & instance, const GameAgent & agent, const GameAgent & other);
+template <class Condition>
+GameAgent * GameFindNearestAgent(GameInstance & instance, const GameAgent & agent, f32 maxDistance,
+                                 Condition isCandidate) {
     GameAgent * nearest = nullptr;
     for (auto & [id, other] : GameGetWorld(instance).agents) {
-        if (id == agent.id || !isWanted(other)) continue;
-        const f32 way = GameWayTo(instance, agent, other);
-        if (way < reach) nearest = &other, reach = way;
+        if (id == agent.id || !isCandidate(other)) continue;
+        const f32 distance = GameGetDistance(instance, agent, other);
+        if (distance < maxDistance) nearest = &other, maxDistance = distance;
     }
     return nearest;
 }
 
-u32 GameHealthAt(u32 level);
-void GameSetMost(GameInstance & instance, GameAgent & agent, u32 health, u32 energy);  // in points
-void GameSetStatus(GameInstance & instance, GameAgent & agent, u32 status);            // CharStatus
+u32 GameMaxHealthAtLevel(u32 level);
+void GameSetMaxHealthAndEnergy(GameInstance & instance, GameAgent & agent, u32 maxHealth, u32 maxEnergy);
+void GameSetStatus(GameInstance & instance, GameAgent & agent, u32 status);  // CharStatus
 
-// Harm takes a part of his health, and he may die of it; negative heals. source: who causes it, by which skill; or 0.
-void GameHurt(GameInstance & instance, GameAgent & agent, f32 part, u32 source = 0, u32 skill = 0);
-// It lands. arms: with which it was begun, for he may bear others by now. more: points. False: it missed, or he is dead.
-bool GameBlow(GameInstance & instance, GameAgent & agent, GameAgent & target, const GameArms & arms,
-              u32 more = 0, u32 skill = 0);
-void GameMiss(GameInstance & instance, const GameAgent & agent, const GameAgent & target);  // it is told
-// Somebody has done something against him: they fight now.
-void GameProvoke(GameInstance & instance, GameAgent & agent, GameAgent & by);
-// It leaves his hand after so many milliseconds, and `lands` does what comes of it, if both are still there.
-using GameLanding = std::function<void(GameAgent & agent, GameAgent & target)>;
-void GameShoot(GameInstance & instance, const GameAgent & agent, const GameAgent & target, u32 missile,
-               u32 ms, GameLanding lands);
-void GameThrowDown(GameInstance & instance, GameAgent & agent);  // he gets up again
+// damageFraction: of maxHealth; negative heals. sourceId: the agent that causes it, or 0.
+void GameDamageOrHeal(GameInstance & instance, GameAgent & target, f32 damageFraction, u32 sourceId = 0,
+                      u32 skill = 0);
+// Resolves an attack on impact. Returns false if it missed. weapon: as at the start of the attack.
+bool GameResolveAttack(GameInstance & instance, GameAgent & attacker, GameAgent & target,
+                       const GameWeapon & weapon, u32 bonusDamage = 0, u32 skill = 0);
+void GameSendMiss(GameInstance & instance, const GameAgent & attacker, const GameAgent & target);
+// Puts both agents into combat. Without other orders, the victim attacks the attacker.
+void GameProvoke(GameInstance & instance, GameAgent & victim, GameAgent & attacker);
+using GameImpactProc = std::function<void(GameAgent & attacker, GameAgent & target)>;
+// Launches after `launchDelayMs`. Calls `onImpact` if both agents still exist then.
+void GameLaunchProjectile(GameInstance & instance, const GameAgent & attacker, const GameAgent & target,
+                          u32 projectileEffect, u32 launchDelayMs, GameImpactProc onImpact);
+void GameKnockDown(GameInstance & instance, GameAgent & agent);
 void GameKill(GameInstance & instance, GameAgent & agent);
-void GameRise(GameInstance & instance, GameAgent & agent);
+void GameResurrect(GameInstance & instance, GameAgent & agent);
 
-// Players who were near, and have done something of late: what falls is theirs to be rewarded for.
-std::vector<GamePlayer *> GameWhoTookPart(GameInstance & instance, const GameAgent & fallen);
+// Players who are rewarded for a kill: near, active lately, and in a party that attacked the victim, if any did.
+std::vector<GamePlayer *> GameGetRewardedPlayers(GameInstance & instance, const GameAgent & victim);
 
-void GameLifeTick(GameInstance & instance, u32 ms);  // wounds close, or burn
+void GameHealthTick(GameInstance & instance, u32 elapsedMs);  // regeneration, and damage over time
 void GameOrderTick(GameInstance & instance);

@@ -76,7 +76,7 @@ static std::array<MapTellProp, 3> GateActs(bool isShut, u32 playFlags) {
 
 static void SetGate(GameInstance & instance, bool isShut) {
     GateOf(instance).isShut = isShut;
-    for (const MapTellProp & act : GateActs(isShut, 0)) instance.SendInside(act);
+    for (const MapTellProp & act : GateActs(isShut, 0)) instance.Broadcast(act);
     const PropContextScope scope(GameGetWorld(instance).context);
     GameSetFloor({0, TOWN_WALL_Y}, !isShut);
 }
@@ -110,24 +110,24 @@ static void OnView(GamePlayer & player) {
 }
 
 static void Act(GameInstance & instance, u32 agent, GadgetAct act, u32 value = 0) {
-    instance.SendInside(GadgetTellAct{.agent = agent, .act = act, .value = value});
+    instance.Broadcast(GadgetTellAct{.agent = agent, .act = act, .value = value});
 }
 
 // Nobody walks on through the wood, or stands in it: no way would lead out.
 static void KeepApart(GameInstance & instance) {
     constexpr f32 HALF_WIDTH = 50, DEPTH = 40;
     for (auto & [id, agent] : GameGetWorld(instance).agents) {
-        const Coord2f at = GameWhere(instance, agent);
+        const Coord2f at = GameGetPosition(instance, agent);
         const f32 beyond = at.y - TOWN_WALL_Y;
-        if (agent.team == GAME_TEAM_BEASTS && beyond > 0) GameHalt(instance, agent);
-        if (agent.def == GAME_CHAR && std::fabs(at.x) < HALF_WIDTH && std::fabs(beyond) < DEPTH)
-            GameJump(instance, agent, {at.x, TOWN_WALL_Y + std::copysign(DEPTH, beyond)});
+        if (agent.team == GAME_TEAM_MONSTERS && beyond > 0) GameHalt(instance, agent);
+        if (agent.type == GAME_AGENT_CHARACTER && std::fabs(at.x) < HALF_WIDTH && std::fabs(beyond) < DEPTH)
+            GameTeleport(instance, agent, {at.x, TOWN_WALL_Y + std::copysign(DEPTH, beyond)});
     }
 }
 
 void GameMoveGate(GameInstance & instance, bool isShut) {
     TownGate & gate = GateOf(instance);
-    gate.movedMs = GameGetWorld(instance).time;
+    gate.movedMs = GameGetWorld(instance).nowMs;
     Act(instance, gate.lever, isShut ? GADGET_ACT_ACTIVATE : GADGET_ACT_IDLE,
         isShut ? AV_GADGET_MOVES : AV_GADGET_RETURNS);
     SetGate(instance, isShut);
@@ -138,11 +138,11 @@ void GameMoveGate(GameInstance & instance, bool isShut) {
 // somebody else has only just done he has not seen anything.
 static void OnUse(GamePlayer & player, const CharUseGadget &) {
     constexpr u32 NEWS_MS = 1000;
-    const GameAgent * const own = GameAgentOf(player);
-    const bool isInside = own && GameWhere(*player.instance, *own).y < TOWN_WALL_Y;
+    const GameAgent * const own = GameFindPlayerAgent(player);
+    const bool isInside = own && GameGetPosition(*player.instance, *own).y < TOWN_WALL_Y;
     const TownGate & gate = GateOf(*player.instance);
     const bool isNews = gate.movedMs && gate.puller != player.agent &&
-                        GameGetWorld(*player.instance).time - gate.movedMs < NEWS_MS;
+                        GameGetWorld(*player.instance).nowMs - gate.movedMs < NEWS_MS;
     player.states.Get<Puller>().wantsItShut = isInside && gate.isShut == isNews;
 }
 
@@ -150,7 +150,7 @@ static void OnUse(GamePlayer & player, const CharUseGadget &) {
 static void Open(GameInstance & instance, u32 agent, u32 ms = 8000) {
     if (!instance.states.Get<Gadgets>().open.insert(agent).second) return;
     Act(instance, agent, GADGET_ACT_ACTIVATE, AV_GADGET_MOVES);
-    GameAfter(instance, ms, [=, where = &instance] {
+    GameRunAfter(instance, ms, [=, where = &instance] {
         where->states.Get<Gadgets>().open.erase(agent);
         Act(*where, agent, GADGET_ACT_IDLE, AV_GADGET_RETURNS);
     });
@@ -158,8 +158,8 @@ static void Open(GameInstance & instance, u32 agent, u32 ms = 8000) {
 
 static bool MayFire(GamePlayer & player,
                     const GameAgent & catapult) {  // the next stone lies in it; or he is told
-    const bool isWound = static_cast<i32>(GameGetWorld(*player.instance).time - catapult.nextBlow) >= 0;
-    if (!isWound) GameTellRefused(player, REFUSED_BEING_WOUND);
+    const bool isWound = static_cast<i32>(GameGetWorld(*player.instance).nowMs - catapult.nextAttackMs) >= 0;
+    if (!isWound) GameSendRefusal(player, REFUSED_BEING_WOUND);
     return isWound;
 }
 
@@ -167,32 +167,34 @@ static bool MayFire(GamePlayer & player,
 // nothing, so it only helps against those that attack somebody. False: it hits nobody.
 static bool Fire(GameInstance & instance, GameAgent & catapult, u32 by, GameEffect missile) {
     constexpr f32 REACH = 1500, USUAL = 600, SECONDS = 2, STONE_POINTS = 60, FIRE_POINTS = 120;
-    catapult.nextBlow = GameGetWorld(instance).time + static_cast<u32>(1000 * SECONDS);
+    catapult.nextAttackMs = GameGetWorld(instance).nowMs + static_cast<u32>(1000 * SECONDS);
     static u32 s_lastShot = 0;
     GameAgent * target = nullptr;
     f32 least = REACH;
     for (auto & [id, agent] : GameGetWorld(instance).agents) {
-        const Coord2f at = GameWhere(instance, agent);
-        const f32 way = std::hypot(at.x - catapult.home.x, at.y - catapult.home.y);
-        if (agent.team != GAME_TEAM_BEASTS || agent.IsDead() || agent.isGoingHome || way >= least) continue;
+        const Coord2f at = GameGetPosition(instance, agent);
+        const f32 way = std::hypot(at.x - catapult.spawnPoint.x, at.y - catapult.spawnPoint.y);
+        if (agent.team != GAME_TEAM_MONSTERS || agent.IsDead() || agent.isReturningToSpawn || way >= least)
+            continue;
         if (missile != GAME_EFFECT_FIREBALL && !agent.order.kind) continue;
         target = &agent;
         least = way;
     }
-    const Coord2f to = target ? GameWhereSoon(instance, *target, SECONDS)
-                              : Coord2f{catapult.home.x, catapult.home.y + USUAL};
+    const Coord2f to = target ? GamePredictPosition(instance, *target, SECONDS)
+                              : Coord2f{catapult.spawnPoint.x, catapult.spawnPoint.y + USUAL};
     const u32 shot = ++s_lastShot;
     Act(instance, catapult.id, GADGET_ACT_LAUNCH);
-    instance.SendInside(GadgetTellShot{
+    instance.Broadcast(GadgetTellShot{
         .agent = catapult.id, .shot = shot, .seconds = SECONDS, .effect = missile, .target = to});
     const u32 from = catapult.id, struck = target ? target->id : 0;
-    GameAfter(instance, static_cast<u32>(1000 * SECONDS), [=, here = &instance] {
-        here->SendInside(GadgetTellShotHits{.agent = from, .shot = shot});
+    GameRunAfter(instance, static_cast<u32>(1000 * SECONDS), [=, here = &instance] {
+        here->Broadcast(GadgetTellShotHits{.agent = from, .shot = shot});
         GameAgent * const one = GameFindAgent(*here, struck);
         if (!one || one->IsDead()) return;
         const bool burns = missile == GAME_EFFECT_FIREBALL;
-        if (burns) GameUpdate(*here, CHAR_UPDATE_EFFECT_ALONE, one->id, one->id, GAME_EFFECT_FLAME);
-        GameHurt(*here, *one, (burns ? FIRE_POINTS : STONE_POINTS) / static_cast<f32>(one->maxHealth), by);
+        if (burns) GameSendUpdate(*here, CHAR_UPDATE_EFFECT, one->id, one->id, GAME_EFFECT_FLAME);
+        GameDamageOrHeal(*here, *one, (burns ? FIRE_POINTS : STONE_POINTS) / static_cast<f32>(one->maxHealth),
+                         by);
     });
     return target;
 }
@@ -200,19 +202,20 @@ static bool Fire(GameInstance & instance, GameAgent & catapult, u32 by, GameEffe
 static GameAgent Make(GadgetKind kind, const Coord2f & at = {}, const char16_t * name = u"") {
     GameAgent gadget;
     gadget.name = name;
-    gadget.def = GAME_GADGET;
+    gadget.type = GAME_AGENT_GADGET;
     gadget.ownerData = kind;
-    gadget.point = gadget.home = at;
+    gadget.initialPosition = gadget.spawnPoint = at;
     return gadget;
 }
 static GameAgent & Add(GameInstance & instance, GadgetKind kind, const Coord2f & at,
                        const char16_t * name = u"") {
-    return GameAdd(instance, Make(kind, at, name));
+    return GameAddAgent(instance, Make(kind, at, name));
 }
 
 // Who comes later finds the lever as it stands.
 static void TellLever(GamePlayer & seer, const GameAgent & agent) {
-    if (agent.def == GAME_GADGET && agent.ownerData == GADGET_KIND_LEVER && GameIsGateShut(*seer.instance))
+    if (agent.type == GAME_AGENT_GADGET && agent.ownerData == GADGET_KIND_LEVER &&
+        GameIsGateShut(*seer.instance))
         seer.Send(GadgetTellAct{.agent = agent.id, .act = GADGET_ACT_ACTIVATE});
 }
 
@@ -226,19 +229,19 @@ static void OnInstance(GameInstance & instance) {
         constexpr f32 BESIDE = 70;
         GameInstance & here = *player.instance;
         Open(here, self.id);
-        const u32 now = GameGetWorld(here).time;
-        if (now < self.nextBlow) return GameTell(player, "It is empty.");
-        self.nextBlow = now + EMPTY_MS;
+        const u32 now = GameGetWorld(here).nowMs;
+        if (now < self.nextAttackMs) return GameSendSystemText(player, "It is empty.");
+        self.nextAttackMs = now + EMPTY_MS;
         // In turn: pages of his book lie nowhere else, and he shall not look for the last one for ever.
-        GameBlocks & blocks = player.character->blocks;
-        const u32 next = GameNumberIn(blocks, NEXT_FIND) % ArrayLength(FINDS);
+        GameSaveData & blocks = player.character->saveData;
+        const u32 next = GameGetSavedNumber(blocks, NEXT_FIND) % ArrayLength(FINDS);
         blocks[NEXT_FIND] = std::to_string(next + 1);
         // On his side: so it is nearer to him than the chest.
-        const Coord2f at = GameWhere(here, *GameAgentOf(player)),
-                      way = {at.x - self.home.x, at.y - self.home.y};
+        const Coord2f at = GameGetPosition(here, *GameFindPlayerAgent(player)),
+                      way = {at.x - self.spawnPoint.x, at.y - self.spawnPoint.y};
         const f32 share = BESIDE / std::max(std::hypot(way.x, way.y), 1.0f);
-        GameLayFind(here, FINDS[next], {self.home.x + way.x * share, self.home.y + way.y * share}, self.id,
-                    player.agent);
+        GameLayFind(here, FINDS[next], {self.spawnPoint.x + way.x * share, self.spawnPoint.y + way.y * share},
+                    self.id, player.agent);
     };
     instance.states.Get<Gadgets>().isDark = IsDark(instance.place.map);
     const GameMap & map = GameGetMap(instance.place.map);
@@ -260,7 +263,7 @@ static void OnInstance(GameInstance & instance) {
     GameAddAt(instance, PLACE_LONE_GATE, Make(GADGET_KIND_GATE)).onUse = open;
     const u32 catapult = Add(instance, GADGET_KIND_CATAPULT, at(PLACE_CATAPULT)).id;
     GameFindAgent(instance, catapult)->onUse = [](GamePlayer & player, GameAgent &) {
-        GameTellRefused(player, REFUSED_LEVER);
+        GameSendRefusal(player, REFUSED_LEVER);
     };
     Add(instance, GADGET_KIND_LEVER, at(PLACE_CATAPULT_LEVER), u"Catapult Lever").onUse =
         [catapult](GamePlayer & player, GameAgent & self) {
@@ -269,7 +272,7 @@ static void OnInstance(GameInstance & instance) {
             if (!arm || !MayFire(player, *arm)) return;
             Open(*player.instance, self.id, DOWN_MS);
             if (!Fire(*player.instance, *arm, player.agent, GAME_EFFECT_STONE))
-                GameTell(player, "It throws at beasts that attack somebody. Now none does.");
+                GameSendSystemText(player, "It throws at beasts that attack somebody. Now none does.");
         };
 }
 
@@ -277,13 +280,14 @@ static void OnInstance(GameInstance & instance) {
 static void OnDropOnAgent(GamePlayer & player, const ItemDropOnAgent & ask) {
     constexpr f32 REACH = 400;
     const GameThing * const thing = GameFindThing(player, ask.value);
-    GameAgent *const catapult = GameFindAgent(*player.instance, ask.agent), *const self = GameAgentOf(player);
-    if (!self || !catapult || catapult->def != GAME_GADGET || catapult->ownerData != GADGET_KIND_CATAPULT ||
-        !thing || thing->def != GAME_ITEM_FIRE_POT)
+    GameAgent *const catapult = GameFindAgent(*player.instance, ask.agent), *const self =
+                                                                                GameFindPlayerAgent(player);
+    if (!self || !catapult || catapult->type != GAME_AGENT_GADGET ||
+        catapult->ownerData != GADGET_KIND_CATAPULT || !thing || thing->def != GAME_ITEM_FIRE_POT)
         return;
-    const Coord2f at = GameWhere(*player.instance, *self);
-    if (std::hypot(at.x - catapult->home.x, at.y - catapult->home.y) > REACH)
-        return GameTellRefused(player, REFUSED_TOO_FAR);
+    const Coord2f at = GameGetPosition(*player.instance, *self);
+    if (std::hypot(at.x - catapult->spawnPoint.x, at.y - catapult->spawnPoint.y) > REACH)
+        return GameSendRefusal(player, REFUSED_TOO_FAR);
     if (!MayFire(player, *catapult)) return;
     GameTake(player, thing->id, 1);
     Fire(*player.instance, *catapult, player.agent, GAME_EFFECT_FIREBALL);
@@ -293,19 +297,20 @@ static void OnDropOnAgent(GamePlayer & player, const ItemDropOnAgent & ask) {
 
 static void DoGate(GamePlayer & player, const std::string &) {
     for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
-        if (agent.def == GAME_GADGET && agent.ownerData != GADGET_KIND_CATAPULT) Open(*player.instance, id);
+        if (agent.type == GAME_AGENT_GADGET && agent.ownerData != GADGET_KIND_CATAPULT)
+            Open(*player.instance, id);
     if (HasGate(*player.instance)) SetGate(*player.instance, false);
 }
 static void DoWeather(GamePlayer & player, const std::string & arguments) {
     MapTellWeather weather = {.seconds = 5};
     std::sscanf(arguments.c_str(), "%u %u %f", &weather.fromTag, &weather.toTag, &weather.seconds);
-    player.instance->SendInside(weather);
+    player.instance->Broadcast(weather);
 }
 
 static void DoDusk(GamePlayer & player, const std::string &) {
     player.instance->states.Get<Gadgets>().isDark = true;
     for (const u32 day : MAP_WEATHERS_OF_DAY)
-        player.instance->SendInside(MapTellWeather{.fromTag = day, .toTag = MAP_WEATHER_DUSK, .seconds = 5});
+        player.instance->Broadcast(MapTellWeather{.fromTag = day, .toTag = MAP_WEATHER_DUSK, .seconds = 5});
 }
 static void DoFireworks(GamePlayer & player, const std::string &) {
     constexpr u32 MS = 30000;
@@ -313,17 +318,17 @@ static void DoFireworks(GamePlayer & player, const std::string &) {
     MapTellFireworks show = {.isOn = true, .sound = SOUND_FIREWORKS, .sky = SKY_NIGHT};
     for (const u32 spark : {SPARK_FLASH, SPARK_BALL, SPARK_SMOKE, SPARK_STAR})
         show.sparks.items[show.sparks.count++] = spark;
-    here->SendInside(show);
-    GameAfter(*here, MS, [here] { here->SendInside(MapTellFireworks{}); });
+    here->Broadcast(show);
+    GameRunAfter(*here, MS, [here] { here->Broadcast(MapTellFireworks{}); });
 }
 
 // The gate's wood, by an angle on the wheel of colours.
 static void DoPaint(GamePlayer & player, const std::string & hue) {
-    player.instance->SendInside(MapTellPropColor{.prop = TOWN_GATE,
-                                                 .contrast = 1,
-                                                 .hue = static_cast<f32>(std::atof(hue.c_str())),
-                                                 .saturation = 1,
-                                                 .value = 1});
+    player.instance->Broadcast(MapTellPropColor{.prop = TOWN_GATE,
+                                                .contrast = 1,
+                                                .hue = static_cast<f32>(std::atof(hue.c_str())),
+                                                .saturation = 1,
+                                                .value = 1});
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDropOnAgent>(), GameHandles<OnUse>()};

@@ -30,7 +30,7 @@ static std::string AccountOf(const GamePlayer & player) {
     return player.account ? player.account->name : std::string(name.begin(), name.end());
 }
 static GameGuild * GuildOf(const GamePlayer & player) {  // null: none
-    return player.isScripted ? nullptr : All().FindOf(AccountOf(player));
+    return player.isBot ? nullptr : All().FindOf(AccountOf(player));
 }
 static u32 RankOf(const GamePlayer & player) {  // 0: he is in none
     GameGuild * const guild = GuildOf(player);
@@ -50,7 +50,7 @@ template <class Proc>  // void (GamePlayer & player)
 static void ForEachPlayer(Proc proc) {
     for (GameInstance & instance : GetPeerGame()->Instances())
         for (GamePlayer * player : instance.players)
-            if (!player->isScripted && player->isInside) proc(*player);
+            if (!player->isBot && player->hasLoadedMap) proc(*player);
 }
 template <class Proc>
 static void ForEachOnline(const GameGuild & guild, Proc proc) {
@@ -184,7 +184,9 @@ static void TellInvitation(GamePlayer & player, const GameGuildOffer & offer) {
 }
 
 // Whoever has just come into the world has enough to read: what the game itself asks him waits for his next map.
-static bool KnowsTheWorld(const GamePlayer & player) { return player.character->blocks.contains(GAME_SEEN); }
+static bool KnowsTheWorld(const GamePlayer & player) {
+    return player.character->saveData.contains(GAME_SEEN);
+}
 
 static void TellAll(GamePlayer & player) {
     const GameGuild * const guild = GuildOf(player);
@@ -201,15 +203,15 @@ static void TellAll(GamePlayer & player) {
 
 // The cape on a back, for one who sees it.
 static void TellCape(GamePlayer & seer, const GameAgent & agent) {
-    if (!agent.player || agent.player->isScripted) return;
+    if (!agent.player || agent.player->isBot) return;
     const GameGuild * const guild = GuildOf(*agent.player);
     if (guild && GuildOf(seer) != guild) TellGuild(seer, *guild);
     seer.Send(CharUpdate{.kind = CHAR_UPDATE_GUILD, .agent = agent.id, .value = guild ? guild->id : 0});
 }
 static void ShowCape(GamePlayer & player) {
-    const GameAgent * const agent = GameAgentOf(player);
+    const GameAgent * const agent = GameFindPlayerAgent(player);
     for (GamePlayer * seer : player.instance->players)
-        if (agent && seer->isInside) TellCape(*seer, *agent);
+        if (agent && seer->hasLoadedMap) TellCape(*seer, *agent);
 }
 
 // --- Coming and going -------------------------------------------------------------------------------
@@ -236,7 +238,7 @@ static void TellAnswer(GameGuild & guild, const std::u16string & inviter, const 
     Note(guild, text);
     ForEachPlayer([&](GamePlayer & player) {
         if (player.character->name == inviter || (player.account && player.account->Find(inviter)))
-            GameTell(player, text);
+            GameSendSystemText(player, text);
     });
 }
 static void Refuse(GameGuild & guild, const GameGuildMember & invited, const char16_t * what) {
@@ -255,7 +257,7 @@ static void SetRank(const GameGuild & guild, GameGuildMember & member, u32 rank)
     member.rank = rank;
     TellMembers(guild, member);
     ForEachOf(member.account,
-              [=](GamePlayer & player) { TellOwn(player), GameTell(player, RankText(rank)); });
+              [=](GamePlayer & player) { TellOwn(player), GameSendSystemText(player, RankText(rank)); });
 }
 
 static GameGuildMember & Add(GameGuild & guild, const std::string & account, const std::u16string & name,
@@ -295,7 +297,7 @@ static void Join(GamePlayer & player, GameGuild & guild, u32 rank, const std::u1
 static constexpr char DECLINES[] = "declines guilds";  // an account's: the game does not ask it again
 static void Greet(GamePlayer & player) {
     const std::string account = AccountOf(player);
-    const bool declines = player.account && player.account->blocks.contains(DECLINES);
+    const bool declines = player.account && player.account->saveData.contains(DECLINES);
     const auto invite = [&](GameGuild & guild, u32 rank, const char16_t * inviter) {
         if (!guild.Find(account))
             Add(guild, account, player.character->name, rank, inviter).isGreeting = true;
@@ -315,7 +317,7 @@ static void EndVisits() {
 
 // The account's name is that of any of its characters, whichever he plays: his own choice, or the first to come here.
 static void Name(GameGuildMember & member, GamePlayer & player) {
-    const std::string chosen = player.account ? player.account->blocks["name"] : "";
+    const std::string chosen = player.account ? player.account->saveData["name"] : "";
     member.character = player.character->name;
     const std::u16string name(chosen.begin(), chosen.end());
     if (player.account && player.account->Find(name)) member.name = name;  // he may have another name by now
@@ -330,9 +332,9 @@ static u32 MemberRankOf(const GamePlayer & player) {  // 0: he is no member
 }
 static void TellOfChange(GamePlayer & player) {
     const u32 rank = MemberRankOf(player);
-    if (player.account && player.account->blocks.contains(KNOWN_RANK) &&
-        GameNumberIn(player.account->blocks, KNOWN_RANK) != rank)
-        GameTell(player, RankText(rank));
+    if (player.account && player.account->saveData.contains(KNOWN_RANK) &&
+        GameGetSavedNumber(player.account->saveData, KNOWN_RANK) != rank)
+        GameSendSystemText(player, RankText(rank));
 }
 
 // On its own isle all banners have its emblem: they are painted as a team's.
@@ -341,7 +343,7 @@ static void TellBanners(GamePlayer & player) {
     const GameGuild * const guild = place.map == GAME_HALL_MAP ? All().Find(place.district) : nullptr;
     if (!guild) return;
     TeamTellParty tell = {
-        .team = GAME_TEAM_TOWN, .party = guild->id, .hasTabard = true, .tabard = guild->tabard};
+        .team = GAME_TEAM_NEUTRAL, .party = guild->id, .hasTabard = true, .tabard = guild->tabard};
     GamePut(tell.name, guild->name.c_str());
     player.Send(tell);
     for (u32 banner = 1; banner <= ISLE_BANNERS; ++banner)
@@ -349,7 +351,7 @@ static void TellBanners(GamePlayer & player) {
 }
 
 static void OnView(GamePlayer & player) {
-    if (player.isScripted) return;
+    if (player.isBot) return;
     GameGuild * const first = First();
     EndVisits();
     if (!player.account && first && !first->Leader())
@@ -371,22 +373,23 @@ void GameGuildTellPresence(const std::string & account) {
         if (const GameGuildMember * const member = guild.Find(account)) TellMembers(guild, *member);
 }
 static void OnEnter(GamePlayer & player) {
-    if (player.isScripted) return;
+    if (player.isBot) return;
     player.states.Get<Presence>().isHere = true;
     GameGuildTellPresence(AccountOf(player));
 }
 static void OnWindows(GamePlayer & player) {  // he may be another one of his account
-    if (!player.isScripted) GameGuildTellPresence(AccountOf(player));
+    if (!player.isBot) GameGuildTellPresence(AccountOf(player));
 }
 static void OnKeep(GamePlayer & player) {
     GameGuild * const guild = GuildOf(player);
     GameGuildMember * const member = guild ? guild->Find(AccountOf(player)) : nullptr;
-    if (player.account && !player.isScripted && player.isInside)
-        player.account->blocks[KNOWN_RANK] = std::to_string(MemberRankOf(player));
-    if (member && player.isInside && StatusOf(*member) != FRIEND_OFFLINE) member->seen = TimeGetRealTime();
+    if (player.account && !player.isBot && player.hasLoadedMap)
+        player.account->saveData[KNOWN_RANK] = std::to_string(MemberRankOf(player));
+    if (member && player.hasLoadedMap && StatusOf(*member) != FRIEND_OFFLINE)
+        member->seen = TimeGetRealTime();
 }
 static void OnLeave(GamePlayer & player) {
-    player.isInside = player.states.Get<Presence>().isHere = false;
+    player.hasLoadedMap = player.states.Get<Presence>().isHere = false;
     OnWindows(player);
 }
 
@@ -430,7 +433,7 @@ u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard) {
     ForEachPlayer(
         [&](GamePlayer & seer) { TellGuild(seer, *guild), GameTellTowns(seer), TellBanners(seer); });
     ForEachOnline(*guild, [&](GamePlayer & member) {
-        GameUpdate(*member.instance, CHAR_UPDATE_GUILD_TABARD, member.agent, 0, guild->id);
+        GameSendUpdate(*member.instance, CHAR_UPDATE_GUILD_TABARD, member.agent, 0, guild->id);
     });
     return 0;
 }
@@ -505,7 +508,7 @@ static void Expel(GamePlayer & player, u32 transaction, const char16_t * name) {
     ChangeMember(player, transaction, name, GUILD_OFFICER, [&](GameGuildMember & member) -> u32 {
         const std::u16string text = player.character->name + u" has removed you from the guild.";
         if (member.rank >= GUILD_MEMBER)
-            ForEachOf(member.account, [&](GamePlayer & gone) { GameTell(gone, text); });
+            ForEachOf(member.account, [&](GamePlayer & gone) { GameSendSystemText(gone, text); });
         return member.rank = 0;
     });
 }
@@ -520,8 +523,9 @@ static void OnSetLeader(GamePlayer & player, const GuildAskSetLeader & ask) {
     ChangeMember(player, ask.transaction, ask.name, GUILD_LEADER, [&](GameGuildMember & member) -> u32 {
         GameGuild & guild = *GuildOf(player);
         if (member.account.empty() && guild.id == GAME_FIRST_GUILD)
-            GameTell(player, "Nobody can lead the Lamplighters in your place. You can leave them all the "
-                             "same: type /rank 0");
+            GameSendSystemText(player,
+                               "Nobody can lead the Lamplighters in your place. You can leave them all the "
+                               "same: type /rank 0");
         if (member.rank < GUILD_MEMBER || member.account.empty()) return GUILD_RESULT_TOO_HIGH;
         SetRank(guild, *guild.Leader(), GUILD_OFFICER);
         member.rank = GUILD_LEADER;
@@ -541,7 +545,7 @@ static Invited FindPerson(const GamePlayer & asker, const char16_t * name) {
         return {account->name, account->Find(name)->name};
     const GamePlayer * const player = GetPeerGame()->Find(name);
     if (!player) return {};
-    return {player->isScripted ? "" : AccountOf(*player), player->character->name};
+    return {player->isBot ? "" : AccountOf(*player), player->character->name};
 }
 
 GameGuild * GameGuildOf(const GameParty & party) { return GuildOf(*party.players[0]); }
@@ -628,7 +632,7 @@ static u32 ReplyToGuild(GamePlayer & player, u32 index, bool accepts) {
         if (!invited || invited->id != index || invited->rank != GUILD_INVITED) continue;
         const std::u16string inviter = invited->inviter;
         if (accepts && GuildOf(player)) return GUILD_RESULT_IN_OTHER_GUILD;
-        if (!accepts && invited->isGreeting && player.account) player.account->blocks[DECLINES] = "1";
+        if (!accepts && invited->isGreeting && player.account) player.account->saveData[DECLINES] = "1";
         accepts ? Join(player, guild, GUILD_MEMBER, inviter)
                 : Refuse(guild, *invited, u" declined the guild's invitation.");
         return 0;
@@ -688,7 +692,7 @@ static void OnRemoveGuild(GamePlayer & player, const GuildAskRemoveGuild & ask) 
     if (isAlly) {
         Part(*other, u" was removed from the alliance.");
         ForEachOnline(*other, [&](GamePlayer & member) {
-            GameTell(member, own->name + u" removed your guild from the alliance.");
+            GameSendSystemText(member, own->name + u" removed your guild from the alliance.");
         });
     }
     Answer(player, ask.transaction, isAlly ? 0 : u32{GUILD_RESULT_ALLIED});
@@ -742,9 +746,11 @@ static void OnSetMotd(GamePlayer & player, const GuildAskSetMotd & ask) {
 static void DoRank(GamePlayer & player, const std::string & arguments) {
     const u32 rank = static_cast<u32>(std::strtoul(arguments.c_str(), nullptr, 10));
     GameGuild * const first = First();
-    if (arguments.empty()) return GameTell(player, "Which one? 0, or 3 to 5, among the Lamplighters.");
+    if (arguments.empty())
+        return GameSendSystemText(player, "Which one? 0, or 3 to 5, among the Lamplighters.");
     if (RankOf(player) == GUILD_LEADER && GuildOf(player) != first)
-        return GameTell(player, "You lead a guild of your own. Hand it to somebody else, or end it.");
+        return GameSendSystemText(player,
+                                  "You lead a guild of your own. Hand it to somebody else, or end it.");
     GameGuildMember * const leader = first ? first->Leader() : nullptr;
     const bool isLedByOther = leader && !leader->account.empty() && leader->account != AccountOf(player);
     if (!first || rank >= GUILD_RANKS || (rank == GUILD_LEADER && isLedByOther)) return;

@@ -437,26 +437,26 @@ struct Find {  // how it came there
 };
 static u32 OwnerOf(GameInstance & instance, const Find & find) {
     constexpr u32 RESERVED_MS = 60000;
-    const bool isReserved = GameGetWorld(instance).time - find.time < RESERVED_MS;
+    const bool isReserved = GameGetWorld(instance).nowMs - find.time < RESERVED_MS;
     // Who has gone comes back as another agent, and could not have it either.
     return isReserved && GameFindAgent(instance, find.owner) ? find.owner : 0;
 }
 
 // Beside what lies there already: one name does not hide the next.
 static void PutDown(GameInstance & instance, GameAgent & lying, const Coord2f & at) {
-    const MapPos room = GameFindRoom(instance, {at.x, at.y}, lying);
-    lying.point = lying.home = {room.x, room.y};
+    const MapPos room = GameFindFreePosition(instance, {at.x, at.y}, lying);
+    lying.initialPosition = lying.spawnPoint = {room.x, room.y};
 }
 
 static u32 Lay(GameInstance & instance, const GameThing & thing, const Coord2f & at, Find find = {}) {
     constexpr u32 FREE_MS = 60100, GONE_MS = 600000, LEFT_MS = 3600000;
     GameAgent lying;
-    find.time = GameGetWorld(instance).time;
-    lying.def = GAME_ITEM;
+    find.time = GameGetWorld(instance).nowMs;
+    lying.type = GAME_AGENT_ITEM;
     lying.ownerData = thing.id;
     PutDown(instance, lying, at);
     lying.onSeen = [=](GamePlayer & seer, GameAgent & self) {
-        const bool isNew = GameGetWorld(*seer.instance).time == find.time;
+        const bool isNew = GameGetWorld(*seer.instance).nowMs == find.time;
         GameTellThing(seer, thing);
         seer.Send(ItemTellLying{
             .agent = self.id, .maker = isNew ? find.maker : 0, .owner = OwnerOf(*seer.instance, find)});
@@ -465,21 +465,21 @@ static u32 Lay(GameInstance & instance, const GameThing & thing, const Coord2f &
         const u32 owner = OwnerOf(*finder.instance, find);
         GameThing found = thing;
         found.bag = ITEM_BAGS;
-        if (owner && owner != finder.agent) return GameTellRefused(finder, REFUSED_RESERVED);
-        if (!GameGive(finder, found)) return GameTellRefused(finder, REFUSED_NO_ROOM);
-        finder.instance->SendInside(ItemTellPickedUp{.agent = self.id, .taker = finder.agent});
-        GameRemove(*finder.instance, self.id);
+        if (owner && owner != finder.agent) return GameSendRefusal(finder, REFUSED_RESERVED);
+        if (!GameGive(finder, found)) return GameSendRefusal(finder, REFUSED_NO_ROOM);
+        finder.instance->Broadcast(ItemTellPickedUp{.agent = self.id, .taker = finder.agent});
+        GameRemoveAgent(*finder.instance, self.id);
     };
-    const u32 id = GameAdd(instance, lying).id;
+    const u32 id = GameAddAgent(instance, lying).id;
     const auto later = [&](u32 ms, auto proc) {
-        GameAfter(instance, ms, [here = &instance, id, item = thing.id, proc] {
+        GameRunAfter(instance, ms, [here = &instance, id, item = thing.id, proc] {
             const GameAgent * agent = GameFindAgent(*here, id);
-            if (agent && agent->def == GAME_ITEM && agent->ownerData == item) proc(*here, id);
+            if (agent && agent->type == GAME_AGENT_ITEM && agent->ownerData == item) proc(*here, id);
         });
     };
     if (find.owner)
-        later(FREE_MS, [](GameInstance & here, u32 it) { here.SendInside(ItemTellLying{.agent = it}); });
-    later(find.maker ? GONE_MS : LEFT_MS, GameRemove);  // nobody wants it
+        later(FREE_MS, [](GameInstance & here, u32 it) { here.Broadcast(ItemTellLying{.agent = it}); });
+    later(find.maker ? GONE_MS : LEFT_MS, GameRemoveAgent);  // nobody wants it
     return id;
 }
 
@@ -491,7 +491,7 @@ struct GameLoot {  // of an instance
 
 u32 GameLayFind(GameInstance & instance, u32 def, const Coord2f & at, u32 maker, u32 owner) {
     constexpr u32 FIRST = 2;  // no merchant has the grey before it
-    const u32 color = def == GAME_ITEM_DYE ? FIRST + GameRandom(instance, ITEM_COLORS - FIRST) : 0;
+    const u32 color = def == GAME_ITEM_DYE ? FIRST + GameRandomBelow(instance, ITEM_COLORS - FIRST) : 0;
     return Lay(instance, {.id = GameNewThingId(), .def = def, .color = color}, at,
                {.maker = maker, .owner = owner});
 }
@@ -500,10 +500,10 @@ u32 GameLayFind(GameInstance & instance, u32 def, const Coord2f & at, u32 maker,
 // even see it would only keep it from the others.
 static u32 FindHunter(GameInstance & instance, const GameAgent & fallen) {
     constexpr f32 NEAR = 1000;  // nobody strikes from farther away
-    std::vector<GamePlayer *> hunters = GameWhoTookPart(instance, fallen);
-    std::erase_if(hunters, [](GamePlayer * player) { return GameAgentOf(*player)->IsDead(); });
+    std::vector<GamePlayer *> hunters = GameGetRewardedPlayers(instance, fallen);
+    std::erase_if(hunters, [](GamePlayer * player) { return GameFindPlayerAgent(*player)->IsDead(); });
     const auto isFar = [&](GamePlayer * player) {
-        return GameWayTo(instance, *GameAgentOf(*player), fallen) > NEAR;
+        return GameGetDistance(instance, *GameFindPlayerAgent(*player), fallen) > NEAR;
     };
     if (!std::ranges::all_of(hunters, isFar)) std::erase_if(hunters, isFar);
     u32 & turn = instance.states.Get<GameLoot>().turn;
@@ -514,30 +514,31 @@ static u32 FindHunter(GameInstance & instance, const GameAgent & fallen) {
 static Coord2f FindBeside(GameInstance & instance, const GameAgent & fallen) {
     constexpr f32 ASIDE = 34;
     AgentAdd now;
-    const Coord2f at = GameWhere(instance, fallen);
+    const Coord2f at = GameGetPosition(instance, fallen);
     const PropContextScope scope(GameGetWorld(instance).context);
-    if (!AgentDescribe(fallen.id, &now)) return at;
+    if (!AgentGetState(fallen.id, &now)) return at;
     return {at.x + ASIDE * now.direction.y, at.y - ASIDE * now.direction.x};
 }
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 LOOT[] = {GAME_ITEM_BREAD,   GAME_ITEM_IRON, GAME_ITEM_CLOTH, GAME_ITEM_PLANK,
                             GAME_ITEM_DRAUGHT, GAME_ITEM_DYE,  GAME_ITEM_KEY};
-    if (agent.team != GAME_TEAM_BEASTS || agent.player) return;
-    GameLayFind(instance, LOOT[GameRandom(instance, ArrayLength(LOOT))], FindBeside(instance, agent),
+    if (agent.team != GAME_TEAM_MONSTERS || agent.player) return;
+    GameLayFind(instance, LOOT[GameRandomBelow(instance, ArrayLength(LOOT))], FindBeside(instance, agent),
                 agent.id, FindHunter(instance, agent));
 }
 
 // A town ends with the last one who leaves it, and all that lies there with it.
 static void TellLaid(GamePlayer & player) {
-    GameTell(player, GameIsOutpost(player.instance->place.map)
-                         ? "It lies here for an hour, unless everybody leaves this place before."
-                         : "It lies here for an hour, or until your party leaves: then you have it again.");
+    GameSendSystemText(player,
+                       GameIsOutpost(player.instance->place.map)
+                           ? "It lies here for an hour, unless everybody leaves this place before."
+                           : "It lies here for an hour, or until your party leaves: then you have it again.");
 }
 
 static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
     const GameThing * const thing = GameFindThing(player, ask.item);
-    const GameAgent * const self = GameAgentOf(player);
+    const GameAgent * const self = GameFindPlayerAgent(player);
     if (!self || !thing || GameIsBound(*thing) || GameIsStored(thing->bag) || !ask.quantity ||
         ask.quantity > thing->quantity || GameIsCrowded(player) || !GameLetGo(player, *thing))
         return;
@@ -546,10 +547,10 @@ static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
     dropped.quantity = ask.quantity;
     dropped.hero = 0;
     GameTake(player, ask.item, ask.quantity);
-    GameAgent & lying =
-        *GameFindAgent(*player.instance, Lay(*player.instance, dropped, GameWhere(*player.instance, *self)));
-    lying.laidBy = player.character->name;
-    lying.giveBack = [=](GameCharacter & him) { GameKeepFor(him, dropped); };
+    GameAgent & lying = *GameFindAgent(
+        *player.instance, Lay(*player.instance, dropped, GameGetPosition(*player.instance, *self)));
+    lying.droppedBy = player.character->name;
+    lying.returnToOwner = [=](GameCharacter & him) { GameKeepFor(him, dropped); };
     TellLaid(player);
 }
 
@@ -557,15 +558,15 @@ static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
 static void OnDropGold(GamePlayer & player, const ItemDropGold & ask) {
     constexpr TextId TEXT_GOLD{26220};
     const u32 had = GameGetBelongings(player).gold, gold = ask.gold;
-    const GameAgent * const self = GameAgentOf(player);
+    const GameAgent * const self = GameFindPlayerAgent(player);
     if (!self || !gold || gold > had || GameIsCrowded(player)) return;
     GameSetGold(player, had - gold);
     GameAgent lying;
-    lying.def = GAME_ITEM;
+    lying.type = GAME_AGENT_ITEM;
     lying.ownerData = GameNewThingId();
-    PutDown(*player.instance, lying, GameWhere(*player.instance, *self));
-    lying.laidBy = player.character->name;
-    lying.giveBack = [=](GameCharacter & him) { GameKeepGoldFor(him, gold); };
+    PutDown(*player.instance, lying, GameGetPosition(*player.instance, *self));
+    lying.droppedBy = player.character->name;
+    lying.returnToOwner = [=](GameCharacter & him) { GameKeepGoldFor(him, gold); };
     lying.onSeen = [=](GamePlayer & seer, GameAgent & coins) {
         ItemTell tell = {.item = coins.ownerData,
                          .file = ITEM_PICTURE_BELT_POUCH,
@@ -583,10 +584,10 @@ static void OnDropGold(GamePlayer & player, const ItemDropGold & ask) {
     };
     lying.onPickUp = [=](GamePlayer & finder, GameAgent & coins) {
         GameSetGold(finder, GameGetBelongings(finder).gold + gold);
-        finder.instance->SendInside(ItemTellPickedUp{.agent = coins.id, .taker = finder.agent});
-        GameRemove(*finder.instance, coins.id);
+        finder.instance->Broadcast(ItemTellPickedUp{.agent = coins.id, .taker = finder.agent});
+        GameRemoveAgent(*finder.instance, coins.id);
     };
-    GameAdd(*player.instance, lying);
+    GameAddAgent(*player.instance, lying);
     TellLaid(player);
 }
 
@@ -595,28 +596,29 @@ void GameGiveBackLaid(GameInstance & instance) {
     if (GameIsOutpost(instance.place.map)) return;
     std::vector<const GameAgent *> laid;
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (!agent.laidBy.empty() && !GameIsPartyHere(instance, agent.laidBy)) laid.push_back(&agent);
+        if (!agent.droppedBy.empty() && !GameIsPartyHere(instance, agent.droppedBy)) laid.push_back(&agent);
     PeerGame & game = *GetPeerGame();
     std::set<GamePlayer *> owners;  // who play elsewhere
     for (const GameAgent * lying : laid) {
-        GamePlayer * const player = game.Find(lying->laidBy);
+        GamePlayer * const player = game.Find(lying->droppedBy);
         GameCharacter * const him = player            ? player->character
-                                    : game.findAbsent ? game.findAbsent(lying->laidBy)
+                                    : game.findAbsent ? game.findAbsent(lying->droppedBy)
                                                       : nullptr;
         if (!him) continue;
-        lying->giveBack(*him);
-        if (player && player->isInside && !player->isObserver) owners.insert(player);
-        GameRemove(instance, lying->id);
+        lying->returnToOwner(*him);
+        if (player && player->hasLoadedMap && !player->isObserver) owners.insert(player);
+        GameRemoveAgent(instance, lying->id);
     }
     for (GamePlayer * player : owners) {
-        GameTell(*player, "What you had laid down is yours again: nobody of your party is left there.");
+        GameSendSystemText(*player,
+                           "What you had laid down is yours again: nobody of your party is left there.");
         GameGiveKept(*player);
     }
 }
 void GameRenameLaid(PeerGame & game, const std::u16string & former, const std::u16string & name) {
     for (GameInstance & instance : game.Instances())
         for (auto & [id, agent] : GameGetWorld(instance).agents)
-            if (agent.laidBy == former) agent.laidBy = name;
+            if (agent.droppedBy == former) agent.droppedBy = name;
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDrop>(), GameHandles<OnDropGold>()};
@@ -630,7 +632,7 @@ static void DoItem(GamePlayer & player, const std::string & arguments) {
 }
 static void DoGold(GamePlayer & player, const std::string & amount) {
     const std::string present = std::to_string(GameGetBelongings(player).gold);
-    if (amount.empty()) return GameTell(player, "You have " + present + " gold.");
+    if (amount.empty()) return GameSendSystemText(player, "You have " + present + " gold.");
     GameSetGold(player, static_cast<u32>(std::clamp(std::atoi(amount.c_str()), 0, 100000)));
 }
 static const GameCommand COMMANDS[] = {

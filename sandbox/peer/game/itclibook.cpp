@@ -37,7 +37,7 @@ static void OnMovePage(GamePlayer & player, const ItemMovePage & ask) {
     }
     if (!leaf) return;
     const GameThing * const page = GameGive(player, {.def = leaf});
-    if (!page) return GameTellRefused(player, REFUSED_NO_ROOM);
+    if (!page) return GameSendRefusal(player, REFUSED_NO_ROOM);
     book->color &= ~(1u << ask.page);
     GameThingChanged(player, *book);
     GamePutInto(player, page->id, ask.bag, ask.place);
@@ -46,7 +46,7 @@ static void OnMovePage(GamePlayer & player, const ItemMovePage & ask) {
 static void OnAct(GamePlayer & player, const BookAct & ask) {
     const GameThing * const book = GameFindThing(player, ask.item);
     if (book && GameThingBook(book->def) != ITEM_BOOKS)
-        GameTell(player, "Bram Oddly: A fine book. It is nearly as good as the way I tell it.");
+        GameSendSystemText(player, "Bram Oddly: A fine book. It is nearly as good as the way I tell it.");
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnInsert>(), GameHandles<OnMovePage>(),
@@ -93,7 +93,7 @@ static void OnInstance(GameInstance & instance) {
         if (gift == std::end(GIFTS))
             return GameSay(player, self,
                            "You have everything that was on my shelf. Which one did you like best?");
-        if (!Give(player, *gift)) return GameTellRefused(player, REFUSED_NO_ROOM);
+        if (!Give(player, *gift)) return GameSendRefusal(player, REFUSED_NO_ROOM);
         GameSay(player, self,
                 GameThingPage(gift->def)
                     ? "Here is a page that was missing in your book. Open the book, and put it in."

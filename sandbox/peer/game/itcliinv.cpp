@@ -125,7 +125,7 @@ struct StoredCarried {
 };
 
 // Whoever is made for matches begins with what he could make himself: templates put other pieces in its place.
-bool GameIsForMatches(const GamePlayer & player) { return player.character->blocks.contains("matches"); }
+bool GameIsForMatches(const GamePlayer & player) { return player.character->saveData.contains("matches"); }
 constexpr char GEAR_IS_MARKED[] = "2";  // that block; former servers wrote 1, and gave him ordinary things
 static bool IsFirstGear(const GamePlayer & player, const GameThing & worn) {
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
@@ -150,7 +150,7 @@ static void Begin(GamePlayer & player) {  // a new character
         thing.worn = slot, thing.isPvp = GameIsForMatches(player);
     };
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance);
-    const std::string & dyes = player.character->blocks["dyes"];  // as he was made; a letter for each slot
+    const std::string & dyes = player.character->saveData["dyes"];  // as he was made; a letter for each slot
     for (const GameThing & thing : GameFirstGear(profession))
         Wear(thing.def, thing.worn < dyes.size() ? static_cast<u32>(dyes[thing.worn] - 'a') : thing.color);
     for (const u32 def : {GAME_ITEM_SWORD, GAME_ITEM_SHIELD, GAME_ITEM_JERKIN, GAME_ITEM_TROUSERS,
@@ -177,12 +177,12 @@ static void Begin(GamePlayer & player) {  // a new character
 
 GameBelongings & GameReadBelongings(GamePlayer & player) {
     GameBelongings & has = GameGetBelongings(player);
-    const std::string & block = player.character->blocks["items"];
+    const std::string & block = player.character->saveData["items"];
     if (std::exchange(has.isRead, true) || !has.things.empty()) return has;
     const bool isNew = block.size() < sizeof(u32);
     bool isFormer = false;  // his things are marked once: what he gets from then on is his own
     if (GameIsForMatches(player))
-        isFormer = std::exchange(player.character->blocks["matches"], GEAR_IS_MARKED) != GEAR_IS_MARKED;
+        isFormer = std::exchange(player.character->saveData["matches"], GEAR_IS_MARKED) != GEAR_IS_MARKED;
     if (isNew) return Begin(player), has;
     std::memcpy(&has.gold, block.data(), sizeof(u32));
     for (usize at = sizeof(u32); at + sizeof(StoredCarried) <= block.size(); at += sizeof(StoredCarried)) {
@@ -202,7 +202,7 @@ bool GameIsStored(u32 bag) { return bag == BAG_MATERIALS || (bag >= BAG_STORAGE 
 bool GameIsCarried(const GameThing & thing) { return !thing.hero && !GameIsStored(thing.bag); }
 static void Save(GamePlayer & player) {
     GameBelongings & has = GameGetBelongings(player);
-    std::string & block = player.character->blocks["items"];
+    std::string & block = player.character->saveData["items"];
     block.assign(reinterpret_cast<const char *>(&has.gold), sizeof(u32));
     for (const GameThing & thing : has.things) {
         if (!GameIsCarried(thing)) continue;  // others keep that
@@ -268,7 +268,7 @@ void GameLooksDifferent(GamePlayer & player, u32 hero) {
     GameAgent * const agent = player.instance && id ? GameFindAgent(*player.instance, id) : nullptr;
     if (!agent) return;
     for (GamePlayer * seer : player.instance->players)
-        if (seer->isInside)
+        if (seer->hasLoadedMap)
             hero ? GameTellOutfit(*seer, id, GameOutfitOf(player, hero)) : TellLook(*seer, player, id);
     GameArm(*player.instance, *agent, GameOutfitOf(player, hero));
 }
@@ -393,11 +393,11 @@ static bool Put(GamePlayer & player, GameThing & thing, const Spot & spot) {
         spot.worn < ITEM_EQUIP_SLOTS ? has.Worn(spot.worn, spot.hero) : has.At(spot.bag, spot.place);
     const Spot from = SpotOf(thing);
     if (LeavesItsOwner(thing, spot.bag) || (other && LeavesItsOwner(*other, from.bag)))
-        return GameTellRefused(player, REFUSED_FOR_MATCHES), false;
+        return GameSendRefusal(player, REFUSED_FOR_MATCHES), false;
     if (other == &thing || !MayLie(player, thing, spot)) return false;
-    if (other && !MayLie(player, *other, from)) return GameTellRefused(player, REFUSED_STACK), false;
-    if ((IsArmour(spot) || IsArmour(from)) && GameIsFighting(player))
-        return GameTellRefused(player, REFUSED_FIGHTING), false;
+    if (other && !MayLie(player, *other, from)) return GameSendRefusal(player, REFUSED_STACK), false;
+    if ((IsArmour(spot) || IsArmour(from)) && GameIsInCombat(player))
+        return GameSendRefusal(player, REFUSED_FIGHTING), false;
     Set(player, thing, spot);
     if (other) {
         Set(player, *other, from);
@@ -428,7 +428,7 @@ static bool Merge(GamePlayer & player, u32 from, GameThing & onto, u32 quantity)
 }
 
 static void MergeOnto(GamePlayer & player, u32 from, GameThing & onto, u32 quantity) {  // as he asks for it
-    if (onto.quantity >= ITEM_STACK_MOST) return GameTellRefused(player, REFUSED_STACK);
+    if (onto.quantity >= ITEM_STACK_MOST) return GameSendRefusal(player, REFUSED_STACK);
     Merge(player, from, onto, quantity);
 }
 
@@ -494,23 +494,23 @@ static constexpr char KEPT_THINGS[] = "left things", KEPT_GOLD[] = "left gold"; 
 
 void GameKeepFor(GameCharacter & character, const GameThing & thing) {
     const GameStoredThing stored = GameStore(thing);
-    character.blocks[KEPT_THINGS].append(reinterpret_cast<const char *>(&stored), sizeof(stored));
+    character.saveData[KEPT_THINGS].append(reinterpret_cast<const char *>(&stored), sizeof(stored));
 }
 void GameKeepGoldFor(GameCharacter & character, u32 gold) {
-    character.blocks[KEPT_GOLD] = std::to_string(GameNumberIn(character.blocks, KEPT_GOLD) + gold);
+    character.saveData[KEPT_GOLD] = std::to_string(GameGetSavedNumber(character.saveData, KEPT_GOLD) + gold);
 }
 void GameGiveKept(GamePlayer & player) {
     GameCharacter & character = *player.character;
-    if (const u32 gold = GameNumberIn(character.blocks, KEPT_GOLD))
+    if (const u32 gold = GameGetSavedNumber(character.saveData, KEPT_GOLD))
         GameSetGold(player, GameGetBelongings(player).gold + gold);
-    character.blocks.erase(KEPT_GOLD);
-    const std::string things = std::exchange(character.blocks[KEPT_THINGS], "");
+    character.saveData.erase(KEPT_GOLD);
+    const std::string things = std::exchange(character.saveData[KEPT_THINGS], "");
     for (usize at = 0; at + sizeof(GameStoredThing) <= things.size(); at += sizeof(GameStoredThing)) {
         const GameThing thing = GameRestore(MemLoad<GameStoredThing>(things.data() + at));
         if (!GameGive(player, thing)) GameKeepFor(character, thing);
     }
-    if (!character.blocks[KEPT_THINGS].empty())
-        GameTell(player, "Your bags are full. What is left of yours comes with your next journey.");
+    if (!character.saveData[KEPT_THINGS].empty())
+        GameSendSystemText(player, "Your bags are full. What is left of yours comes with your next journey.");
 }
 
 bool GameWear(GamePlayer & player, u32 item, u32 hero) {
@@ -522,7 +522,7 @@ bool GameWear(GamePlayer & player, u32 item, u32 hero) {
 bool GameWearNew(GamePlayer & player, const GameThing & thing, u32 hero) {
     const Spot spot = {.worn = ItemCliTypeGetEquipSlot(GameThingType(thing.def)), .hero = hero};
     if (!Fits(player, thing, spot)) return false;
-    if (IsArmour(spot) && GameIsFighting(player)) return GameTellRefused(player, REFUSED_FIGHTING), false;
+    if (IsArmour(spot) && GameIsInCombat(player)) return GameSendRefusal(player, REFUSED_FIGHTING), false;
     if (GameThing * const former = GameGetBelongings(player).Worn(spot.worn, hero)) {
         Set(player, *former, {});  // nobody sees him without it
         GameTake(player, former->id, former->quantity);
@@ -537,7 +537,7 @@ static bool TakeOff(GamePlayer & player, u32 hero, u32 slot, u32 bag, u32 place)
     GameThing * const thing = slot < ITEM_EQUIP_SLOTS ? has.Worn(slot, hero) : nullptr;
     if (!thing || bag >= ITEM_BAGS) return false;
     if (place == ITEM_ANY_PLACE || has.At(bag, place)) place = has.FreePlace(bag);
-    if (place == ITEM_ANY_PLACE) return GameTellRefused(player, REFUSED_NO_ROOM), false;
+    if (place == ITEM_ANY_PLACE) return GameSendRefusal(player, REFUSED_NO_ROOM), false;
     return Put(player, *thing, {.bag = bag, .place = place});
 }
 bool GameTakeOff(GamePlayer & player, u32 slot, u32 hero) {
@@ -567,7 +567,7 @@ static void OnMove(GamePlayer & player, const ItemMoveTo & ask) {
                 return;
     const u32 place = PlaceFor(has, *thing, bag, ask.place);
     if (place == ITEM_ANY_PLACE || !SuitsBag(*thing, bag, place))
-        return GameTellRefused(player, REFUSED_STACK);
+        return GameSendRefusal(player, REFUSED_STACK);
     GameThing * const other = has.At(bag, place);
     if (other && CanMerge(*thing, *other))
         MergeOnto(player, thing->id, *other, thing->quantity);
@@ -590,7 +590,7 @@ static void OnSplit(GamePlayer & player, const ItemSplit & ask) {
     GameThing * const other = has.At(bag, place);
     if (place == ITEM_ANY_PLACE || !MayLie(player, *thing, {.bag = bag, .place = place}) ||
         (other && !CanMerge(*thing, *other)))
-        return GameTellRefused(player, REFUSED_STACK);
+        return GameSendRefusal(player, REFUSED_STACK);
     if (other) return MergeOnto(player, thing->id, *other, ask.quantity);
     GameThing part = *thing;
     part.quantity = ask.quantity;
@@ -618,21 +618,22 @@ static void OnDestroy(GamePlayer & player, const ItemDestroy & ask) {
 
 static void OnUse(GamePlayer & player, const ItemUse & ask) {  // food, drink, scrolls and books
     const GameThing * const thing = GameFindThing(player, ask.item);
-    GameAgent * const agent = GameAgentOf(player);
+    GameAgent * const agent = GameFindPlayerAgent(player);
     if (!thing) return;
     if (thing->def == GAME_ITEM_TOME) return GameOpenTome(player, thing->id);
     if (GameThingBook(thing->def) != ITEM_BOOKS) return player.Send(BookTellOpened{.item = ask.item});
     if (GameThingType(thing->def) != ITEM_TYPE_USABLE && GameThingType(thing->def) != ITEM_TYPE_SCROLL)
         return;
-    if (agent && agent->IsDead()) return GameTellRefused(player, REFUSED_FALLEN);
+    if (agent && agent->IsDead()) return GameSendRefusal(player, REFUSED_FALLEN);
     const auto modifiers = GameThingModifiers(thing->def);
     if (agent && agent->health >= 1 &&
         std::ranges::count(modifiers, GAME_MODIFIER_HEALS, &ItemModifier::kind))
-        return GameTellRefused(player, REFUSED_NOT_HURT);
+        return GameSendRefusal(player, REFUSED_NOT_HURT);
     for (const ItemModifier & modifier : modifiers)
         if (agent && modifier.kind == GAME_MODIFIER_HEALS)
-            GameHurt(*player.instance, *agent,
-                     -static_cast<f32>(modifier.value) / static_cast<f32>(agent->maxHealth), agent->id);
+            GameDamageOrHeal(*player.instance, *agent,
+                             -static_cast<f32>(modifier.value) / static_cast<f32>(agent->maxHealth),
+                             agent->id);
     GameTake(player, ask.item, 1);
 }
 
@@ -647,7 +648,7 @@ static void OnEquipBag(GamePlayer & player, const ItemEquipBag & ask) {
     if (slot == ITEM_ANY_PLACE)
         for (slot = BAG_BELT_POUCH; slot <= BAG_EQUIPMENT && has.bags[slot].size;) ++slot;
     if (!thing || GameThingType(thing->def) != ITEM_TYPE_BAG || IsBagInUse(has, ask.item)) return;
-    if (slot > BAG_EQUIPMENT) return GameTellRefused(player, REFUSED_NO_BAG);
+    if (slot > BAG_EQUIPMENT) return GameSendRefusal(player, REFUSED_NO_BAG);
     if (has.bags[slot].size) return;
     const Spot from = SpotOf(*thing);
     Set(player, *thing, {});
@@ -667,7 +668,7 @@ static void OnMoveBag(GamePlayer & player, const ItemMoveBag & ask) {
     const auto otherOf = [&](const GameThing & thing) { return ask.from + ask.to - thing.bag; };
     for (const GameThing & thing : has.things)
         if (isMoved(thing) && !SuitsBag(thing, otherOf(thing), thing.place))
-            return GameTellRefused(player, REFUSED_STACK);
+            return GameSendRefusal(player, REFUSED_STACK);
     std::swap(has.bags[ask.from], has.bags[ask.to]);
     for (GameThing & thing : has.things)
         if (isMoved(thing)) thing.bag = otherOf(thing);
@@ -700,7 +701,7 @@ static void OnBagAsItem(GamePlayer & player, const ItemMoveBagAsItem & ask) {
     if (place == ITEM_ANY_PLACE) place = has.FreePlace(bag);
     const Spot spot = {.bag = bag, .place = place};
     if (place == ITEM_ANY_PLACE || has.At(bag, place) || !Fits(player, *thing, spot))
-        return GameTellRefused(player, REFUSED_STACK);
+        return GameSendRefusal(player, REFUSED_STACK);
     if (TakeOffBag(player, ask.item)) Put(player, *thing, spot);
 }
 

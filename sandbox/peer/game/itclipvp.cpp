@@ -56,7 +56,7 @@ static void Make(GamePlayer & player, const PvpCreate & ask) {
     if (!ask.item) {  // the piece stays, with other upgrades
         GameThing * const worn = GameGetBelongings(player).Worn(ask.slot, hero);
         if (!worn || ask.slot >= ITEM_EQUIP_SLOTS || !(worn->isPvp || hero))  // heroes' armour is no thing
-            return GameTell(player, "What is worn there takes no upgrades.");
+            return GameSendSystemText(player, "What is worn there takes no upgrades.");
         std::ranges::copy(thing.unlocks, worn->unlocks);
         return GameThingChanged(player, *worn);
     }
@@ -64,7 +64,7 @@ static void Make(GamePlayer & player, const PvpCreate & ask) {
     if (!thing.def) return;
     const bool isToBeWorn = ask.slot < ITEM_EQUIP_SLOTS || ask.mode == PVP_ITEM_EQUIP;
     if (isToBeWorn && Wear(player, thing, hero)) return;
-    if (!GameGive(player, thing)) GameTellRefused(player, REFUSED_NO_ROOM);
+    if (!GameGive(player, thing)) GameSendRefusal(player, REFUSED_NO_ROOM);
 }
 
 static void OnCreate(GamePlayer & player, const PvpCreate & ask) {

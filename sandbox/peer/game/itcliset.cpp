@@ -45,13 +45,13 @@ constexpr char BLOCK[] = "weapon sets";
 void OnKeep(GamePlayer & player) {
     const Sets & state = player.states.Get<Sets>();
     if (!state.isTold) return;
-    std::string & block = player.character->blocks[BLOCK] = std::to_string(state.active);
+    std::string & block = player.character->saveData[BLOCK] = std::to_string(state.active);
     for (const WeaponSet & set : state.sets)
         for (const u32 item : {set.mainHand, set.offHand})
             block += ' ' + std::to_string(PlaceOf(player, item));
 }
 bool Load(GamePlayer & player, Sets * state) {
-    std::istringstream block(player.character->blocks[BLOCK]);
+    std::istringstream block(player.character->saveData[BLOCK]);
     block >> state->active;
     for (WeaponSet & set : state->sets) {
         u32 places[2] = {};

@@ -17,7 +17,7 @@ namespace {
 constexpr u32 PAGES = ITEM_BAGS - BAG_STORAGE, PAGE_SIZE = 25, MOST_GOLD = 1000000, MOST_PURSE = 100000;
 
 std::string & Block(GamePlayer & player) {  // without an account, as in tests, his own
-    return (player.account ? player.account->blocks : player.character->blocks)["storage"];
+    return (player.account ? player.account->saveData : player.character->saveData)["storage"];
 }
 
 // What was bought in the shop is found here: goods once, clothes by each character who has none of them, so that
@@ -48,7 +48,7 @@ bool Deliver(GamePlayer & player) {
     GameBelongings & has = GameGetBelongings(player);
     if (!player.account || !has.storage) return true;
     const auto & owned = player.account->features;
-    std::string & given = player.account->blocks["clothes"];
+    std::string & given = player.account->saveData["clothes"];
     bool isAllHere = true;
     const auto put = [&](const GameThing & thing) {
         u32 bag = BAG_STORAGE;
@@ -146,7 +146,7 @@ void OnView(GamePlayer & player) {
 
 void OnWindows(GamePlayer & player) {
     if (!Deliver(player))
-        GameTell(player, "What you have bought waits until there is room for it in your storage.");
+        GameSendSystemText(player, "What you have bought waits until there is room for it in your storage.");
 }
 
 void OnKeep(GamePlayer & player) {
@@ -178,7 +178,7 @@ void OnInstance(GameInstance & instance) {
     if (!GameIsOutpost(instance.place.map)) return;
     GameAgent & keeper =
         GameAddPerson(instance, PLACE_STORAGE, CLASS_TOWNSWOMAN, u"Keeper Isolde Tarn", u"Storage");
-    GameFace(instance, keeper, GameGetMap(instance.place.map).spawn);
+    GameTurnToward(instance, keeper, GameGetMap(instance.place.map).spawn);
     keeper.onTalk = [](GamePlayer & player, GameAgent & self) {
         const auto open = [](GamePlayer & who, GameAgent & speaker) {
             GameEndTalk(who);

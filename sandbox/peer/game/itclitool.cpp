@@ -84,7 +84,7 @@ void OnSalvageMaterials(GamePlayer & player, const SalvageMaterials &) {
             GameTake(player, thing->id, 1);
             GameGive(player, pieces);
         } else {
-            GameTellRefused(player, REFUSED_NO_ROOM);
+            GameSendRefusal(player, REFUSED_NO_ROOM);
         }
     }
     End(player);
@@ -96,8 +96,8 @@ void OnSalvageComponent(GamePlayer & player, const SalvageComponent & ask) {
     GameThing * const thing = GameFindThing(player, Of(player).item);
     if (thing && !ask.index && thing->upgrade) {
         if (!GameGive(player, {.def = thing->upgrade})) {
-            GameTellRefused(player, REFUSED_NO_ROOM);
-        } else if (!GameIsHerosOwn(*thing) && GameRandom(*player.instance, PERCENT) < RISK) {
+            GameSendRefusal(player, REFUSED_NO_ROOM);
+        } else if (!GameIsHerosOwn(*thing) && GameRandomBelow(*player.instance, PERCENT) < RISK) {
             GameTake(player, thing->id, thing->quantity);
         } else {
             thing->upgrade = GAME_ITEM_NONE;

@@ -68,8 +68,8 @@ static void OnEnter(GamePlayer & player) {
     const GameMap & map = GameGetMap(place.map);
     const GameSpawn spawn = GameGetSpawn(place.map, player.gate);
     const std::vector<u32> files = FilesFor(player);
-    const GameBlocks & blocks = player.character->blocks;
-    const u32 home = blocks.contains(GAME_HALL) ? GAME_HALL_MAP : GameNumberIn(blocks, GAME_HOME);
+    const GameSaveData & blocks = player.character->saveData;
+    const u32 home = blocks.contains(GAME_HALL) ? GAME_HALL_MAP : GameGetSavedNumber(blocks, GAME_HOME);
     player.Send(MissionTellInstance{
         .map = place.map,
         .ownMap = player.isObserver && home ? home : place.map,
@@ -94,7 +94,7 @@ static void OnEnter(GamePlayer & player) {
 }
 
 static void OnReady(GamePlayer & player, const MissionReady &) {
-    if (!player.isInside) GetPeerGame()->Show(&player);
+    if (!player.hasLoadedMap) GetPeerGame()->Show(&player);
 }
 
 static void OnLanguages(GamePlayer &, const MissionLanguages &) {}  // all that it says is coded

@@ -95,7 +95,7 @@ static void OnCreate(GamePlayer & player, const CreateCharacter & ask) {
     PeerFreeName(*player.peer, *player.account, name);
     PeerCharacter & made = player.account->AddCharacter(name, ask.appearance, figure.colors, figure.chapter,
                                                         player.account->newcomer.isPvp);
-    for (const u32 color : figure.colors) made.blocks["dyes"] += static_cast<char>('a' + color);
+    for (const u32 color : figure.colors) made.saveData["dyes"] += static_cast<char>('a' + color);
     player.peer->Accounts().Changed();
     player.peer->TellNewCharacter(*player.account, made);
     CreateTellMade tell = {.key = made.key, .map = FIRST_MAP};

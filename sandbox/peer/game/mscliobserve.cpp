@@ -57,9 +57,9 @@ static void TellMatch(GamePlayer & player, u32 district) {
     constexpr u32 MINUTE_MS = 60000, OF_PARTIES = 2;
     GameInstance * const match = FindMatch(district);
     const TeamTellParty first = GameDescribeTeam(match, GAME_TEAM_PLAYERS),
-                        second = GameDescribeTeam(match, GAME_TEAM_BEASTS);
+                        second = GameDescribeTeam(match, GAME_TEAM_MONSTERS);
     const i32 ms =
-        match ? static_cast<i32>(GameGetWorld(*match).time - match->states.Get<GameMatch>().startMs) : 0;
+        match ? static_cast<i32>(GameGetWorld(*match).nowMs - match->states.Get<GameMatch>().startMs) : 0;
     ObserveTellGame tell = {.key = district,
                             .map = ARENA,
                             .minutes = static_cast<u32>(std::max(ms, 0)) / MINUTE_MS,
@@ -86,7 +86,7 @@ static void OnWatch(GamePlayer & player, const ObserveAskGame & ask) {
     const u32 error = player.refusal ? player.refusal : !match && ask.key != GAME_WATCHED_DISTRICT;
     player.Send(ObserveTellAnswer{.error = error});
     if (error) return;
-    player.character->blocks["watches"] = "1";  // he comes there as one who watches
+    player.character->saveData["watches"] = "1";  // he comes there as one who watches
     AskTravel there = GameTravelTo(ARENA, ask.key);
     if (match)
         there.territory = static_cast<u32>(match->place.territory), there.language = match->place.language;
@@ -103,8 +103,8 @@ static void Begin(GameInstance & instance, u32 opponents, u32 level) {
         const u32 i = come % 2 * TEAM_SIZE + come / 2;
         if (!comes(i)) continue;
         GameScripted & fighter = match.fighters[i];
-        fighter.character.blocks["experience"] = std::to_string(CharLevelGetExperience(level));
-        fighter.player.team = i < TEAM_SIZE ? GAME_TEAM_PLAYERS : GAME_TEAM_BEASTS;
+        fighter.character.saveData["experience"] = std::to_string(CharLevelGetExperience(level));
+        fighter.player.team = i < TEAM_SIZE ? GAME_TEAM_PLAYERS : GAME_TEAM_MONSTERS;
         GameArrive(instance, fighter, FIGHTERS[i].name,
                    CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, FIGHTERS[i].profession) |
                        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, i % 2));
@@ -112,22 +112,22 @@ static void Begin(GameInstance & instance, u32 opponents, u32 level) {
     for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i) {  // face to face, in two rows
         constexpr f32 APART = 120, BETWEEN = 500;
         if (!comes(i)) continue;
-        GameAgent & agent = *GameAgentOf(match.fighters[i].player);
+        GameAgent & agent = *GameFindPlayerAgent(match.fighters[i].player);
         const Coord2f & start = GameGetMap(instance.place.map).spawn;
-        GameJump(instance, agent,
-                 {start.x + APART * static_cast<f32>(i % TEAM_SIZE),
-                  start.y + (i < TEAM_SIZE ? BETWEEN : 2 * BETWEEN), 0});
+        GameTeleport(instance, agent,
+                     {start.x + APART * static_cast<f32>(i % TEAM_SIZE),
+                      start.y + (i < TEAM_SIZE ? BETWEEN : 2 * BETWEEN), 0});
     }
     for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i)
         if (i % TEAM_SIZE && comes(i))
-            GamePartyJoin(*GamePartyOf(match.fighters[i].player),
-                          *GamePartyOf(match.fighters[i - i % TEAM_SIZE].player));
+            GamePartyJoin(*GameGetParty(match.fighters[i].player),
+                          *GameGetParty(match.fighters[i - i % TEAM_SIZE].player));
 }
 
 // Who lies dead sees with the eyes of his party, or with his own.
 static bool MayWatch(GamePlayer & player, u32 agent) {
-    const GameAgent * const own = GameAgentOf(player);
-    const GameParty * const party = GamePartyOf(player);
+    const GameAgent * const own = GameFindPlayerAgent(player);
+    const GameParty * const party = GameGetParty(player);
     if (player.isObserver || !own || !own->IsDead() || !party) return player.isObserver;
     const auto isHim = [=](const auto & member) { return member.agent == agent; };
     return std::ranges::any_of(party->players, [=](const auto * one) { return one->agent == agent; }) ||
@@ -135,7 +135,7 @@ static bool MayWatch(GamePlayer & player, u32 agent) {
 }
 
 static void Watch(GamePlayer & player, const GameAgent * agent) {
-    if (!agent || agent->def != GAME_CHAR || !MayWatch(player, agent->id)) return;
+    if (!agent || agent->type != GAME_AGENT_CHARACTER || !MayWatch(player, agent->id)) return;
     Watcher & watcher = player.states.Get<Watcher>();
     watcher.agent = agent->id;
     if (!GameFindAgent(*player.instance, watcher.chosen)) watcher.chosen = agent->id;
@@ -156,24 +156,25 @@ void GameFollow(GamePlayer & player) {
     if (watcher.follows && chosen && chosen != seen && !chosen->IsDead()) return Watch(player, chosen);
     if (seen && !(watcher.follows && seen->IsDead())) return;
     for (GamePlayer * fighter : instance.players)
-        if (const GameAgent * const agent = GameAgentOf(*fighter); agent && !agent->IsDead())
+        if (const GameAgent * const agent = GameFindPlayerAgent(*fighter); agent && !agent->IsDead())
             return Watch(player, agent);
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (!seen && agent.def == GAME_CHAR) return Watch(player, &agent);
+        if (!seen && agent.type == GAME_AGENT_CHARACTER) return Watch(player, &agent);
 }
 
 // One of the other team who stands; 0: nobody does.
 static u32 FindFoe(GameInstance & instance, u32 team) {
     std::vector<u32> foes;
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (agent.def == GAME_CHAR && agent.team != team && agent.team <= GAME_TEAM_BEASTS && !agent.IsDead())
+        if (agent.type == GAME_AGENT_CHARACTER && agent.team != team && agent.team <= GAME_TEAM_MONSTERS &&
+            !agent.IsDead())
             foes.push_back(id);
-    return foes.empty() ? 0 : foes[GameRandom(instance, static_cast<u32>(foes.size()))];
+    return foes.empty() ? 0 : foes[GameRandomBelow(instance, static_cast<u32>(foes.size()))];
 }
 
 // Who has risen sees with his own eyes again, and whoever saw with those of somebody who has gone.
 static void Wake(GamePlayer & player) {
-    const GameAgent * const own = GameAgentOf(player);
+    const GameAgent * const own = GameFindPlayerAgent(player);
     u32 & seen = player.states.Get<Watcher>().agent;
     if (player.isObserver || !own || !seen || (own->IsDead() && GameFindAgent(*player.instance, seen)))
         return;
@@ -182,7 +183,7 @@ static void Wake(GamePlayer & player) {
 }
 
 static void OnTick(GameInstance & instance, u32) {
-    const auto watches = [](const GamePlayer * one) { return one->isObserver && one->isInside; };
+    const auto watches = [](const GamePlayer * one) { return one->isObserver && one->hasLoadedMap; };
     const auto follow = [&] {
         for (GamePlayer * player : instance.players)
             if (watches(player)) GameFollow(*player);
@@ -198,7 +199,7 @@ static void OnTick(GameInstance & instance, u32) {
         return;
     if (!match.hasBegun) {
         if (isPlayed && !GameHaveAllCome(instance)) return;
-        const GameParty * const party = isPlayed ? GamePartyOf(**plays) : nullptr;
+        const GameParty * const party = isPlayed ? GameGetParty(**plays) : nullptr;
         const u32 opponents = party ? std::min(party->Size(), TEAM_SIZE) : 0;
         Begin(instance, opponents, party ? GameLevelOf(*party->players[0]) : CHAR_LEVELS);
         follow();  // who has nobody to look at has no windows yet that could show scores
@@ -206,17 +207,17 @@ static void OnTick(GameInstance & instance, u32) {
     }
     constexpr u32 PAUSE_MS = 15000;  // whoever still watches then, sees the next one
     const GameMatch & played = instance.states.Get<GameMatch>();
-    if (!played.enough && !played.isOn && GameGetWorld(instance).time - played.endMs >= PAUSE_MS)
+    if (!played.enough && !played.isOn && GameGetWorld(instance).nowMs - played.endMs >= PAUSE_MS)
         GameMatchBegin(instance, 0);
     const bool isOver = played.endMs && !played.isOn;
     const auto hasFought = [](GameScripted & fighter) {
-        const GameAgent * const agent = GameAgentOf(fighter.player);
-        return agent && agent->foughtMs;
+        const GameAgent * const agent = GameFindPlayerAgent(fighter.player);
+        return agent && agent->lastCombatMs;
     };
-    const bool isWaiting = played.isOn && GameGetWorld(instance).time < played.startMs &&
+    const bool isWaiting = played.isOn && GameGetWorld(instance).nowMs < played.startMs &&
                            std::ranges::none_of(match.fighters, hasFought);  // else one of them needs help
     for (GameScripted & fighter : match.fighters) {  // each has his opponent, and then the next one
-        GameAgent * const own = GameAgentOf(fighter.player);
+        GameAgent * const own = GameFindPlayerAgent(fighter.player);
         if (own && isOver) own->order = {};
         if (!own || own->IsDead() || own->order.kind || isOver || isWaiting) continue;
         if (const u32 foe = FindFoe(instance, own->team)) own->order = {GameOrder::ATTACK, foe};
@@ -231,7 +232,7 @@ static void OnWatchAgent(GamePlayer & player, const CharWatchAgent & ask) {
 }
 static void OnWatchPlayer(GamePlayer & player, const CharWatchPlayer & ask) {
     for (GamePlayer * other : player.instance->players)
-        if (other->number == ask.player) return Choose(player, GameAgentOf(*other));
+        if (other->number == ask.player) return Choose(player, GameFindPlayerAgent(*other));
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnList>(), GameHandles<OnWatch>(), GameHandles<OnFollow>(),

@@ -10,7 +10,7 @@
 #include <algorithm>
 
 constexpr u32 BOXES = 3;
-constexpr GameTeam TEAMS[] = {GAME_TEAM_PLAYERS, GAME_TEAM_BEASTS};
+constexpr GameTeam TEAMS[] = {GAME_TEAM_PLAYERS, GAME_TEAM_MONSTERS};
 constexpr u32 MATCH_MS = 180000, WATCHED_MS = 600000;
 
 static u32 OtherThan(u32 team) { return TEAMS[team == TEAMS[0]]; }
@@ -57,13 +57,13 @@ static void Sample(GameInstance & instance, GameMatch & match) {
     for (const u32 team : TEAMS) {
         match.history[team].push_back(static_cast<u8>(std::min(match.points[team] * point, TOP)));
         for (GamePlayer * player : instance.players)
-            if (player->isInside) TellHistory(*player, team, std::span(match.history[team]).last(1));
+            if (player->hasLoadedMap) TellHistory(*player, team, std::span(match.history[team]).last(1));
     }
 }
 
 void GameMatchBegin(GameInstance & instance, u32 opponents) {
     constexpr u32 EACH = 3, CARDS_MS = 12000;  // has to fall so often
-    const u32 now = GameGetWorld(instance).time, whole = opponents ? MATCH_MS : WATCHED_MS;
+    const u32 now = GameGetWorld(instance).nowMs, whole = opponents ? MATCH_MS : WATCHED_MS;
     GameMatch & match = instance.states.Get<GameMatch>();
     match = {.isOn = true,
              .enough = EACH * opponents,
@@ -71,24 +71,24 @@ void GameMatchBegin(GameInstance & instance, u32 opponents) {
              .endMs = now + whole,
              .sampledMs = now};
     for (GamePlayer * one : instance.players)
-        if (one->isInside) TellClock(*one, whole), TellPoints(*one, match);
+        if (one->hasLoadedMap) TellClock(*one, whole), TellPoints(*one, match);
     Sample(instance, match);
 }
 
 bool GameEndTick(GameInstance & instance, GameEnd & end, u32 staysMs, u32 map,
                  void (*tell)(GamePlayer & player)) {
-    const u32 now = GameGetWorld(instance).time;
+    const u32 now = GameGetWorld(instance).nowMs;
     bool isNews = false;
     for (GamePlayer * player : instance.players)
-        if (player->isInside && !player->isScripted && end.known.insert(player->character).second)
+        if (player->hasLoadedMap && !player->isBot && end.known.insert(player->character).second)
             tell(*player), isNews = true;
     if (isNews) end.homeMs = now + staysMs;
     if (static_cast<i32>(now - end.homeMs) < 0) return isNews;
     end.homeMs = now + staysMs;  // they are asked again then
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
-        GameParty * const party = GameIsPlayer(*player) ? GamePartyOf(*player) : nullptr;
+        GameParty * const party = GameIsPlayer(*player) ? GameGetParty(*player) : nullptr;
         if (party && party->players[0] == player) GamePartyTravel(*party, GameTravelTo(map), 0, true);
-        if (player->isInside && player->character->blocks.contains("watches"))
+        if (player->hasLoadedMap && player->character->saveData.contains("watches"))
             GameTravel(*player, GameTravelTo(0));
     }
     return isNews;
@@ -104,8 +104,8 @@ static void ShowEnd(GamePlayer & player, const std::u16string & title, const std
     player.Send(tell);
 }
 static void TellWinner(GamePlayer & player, const GameMatch & match) {  // to who watches
-    const u32 own = match.points[GAME_TEAM_PLAYERS], others = match.points[GAME_TEAM_BEASTS];
-    const u32 winner = own < others ? GAME_TEAM_BEASTS : GAME_TEAM_PLAYERS;
+    const u32 own = match.points[GAME_TEAM_PLAYERS], others = match.points[GAME_TEAM_MONSTERS];
+    const u32 winner = own < others ? GAME_TEAM_MONSTERS : GAME_TEAM_PLAYERS;
     const std::u16string title =
         own == others ? u"Nobody has won"
                       : std::u16string(u"Won by ") + GameDescribeTeam(player.instance, winner).name;
@@ -113,20 +113,20 @@ static void TellWinner(GamePlayer & player, const GameMatch & match) {  // to wh
 }
 static void Reward(GamePlayer & player, const GameMatch & match) {
     constexpr u32 EXPERIENCE = 400, GOLD = 100, POINTS = 500;
-    const u32 own = match.points[GAME_TEAM_PLAYERS], others = match.points[GAME_TEAM_BEASTS];
+    const u32 own = match.points[GAME_TEAM_PLAYERS], others = match.points[GAME_TEAM_MONSTERS];
     const std::string score = ScoreOf(match, GAME_TEAM_PLAYERS);
     if (own <= others) {
         ShowEnd(player, own < others ? u"Your team has lost" : u"Nobody has won", score);
-        return GameTell(player, (own < others ? "Your team has lost, " : "Nobody has won, ") + score +
-                                    ". You return in a moment.");
+        return GameSendSystemText(player, (own < others ? "Your team has lost, " : "Nobody has won, ") +
+                                              score + ". You return in a moment.");
     }
     const std::string why = "Your team has won, " + score + ". You return in a moment.";
     GameReward(player, std::u16string(why.begin(), why.end()), EXPERIENCE, GOLD);
     const u32 had = GamePointsLeft(player, CHAR_STAT_FACTION_C);
     GameEarn(player, CHAR_STAT_FACTION_C, POINTS);
     const u32 gained = GamePointsLeft(player, CHAR_STAT_FACTION_C) - had;
-    GameTell(player, gained ? "You have won " + std::to_string(gained) + " reward points."
-                            : "You have as many reward points as one can keep.");
+    GameSendSystemText(player, gained ? "You have won " + std::to_string(gained) + " reward points."
+                                      : "You have as many reward points as one can keep.");
 }
 static void TellEnd(GamePlayer & player) {
     const GameMatch & match = player.instance->states.Get<GameMatch>();
@@ -136,23 +136,24 @@ static void TellEnd(GamePlayer & player) {
 static void EndMatch(GameInstance & instance, GameMatch & match) {
     match.isOn = false;
     for (GamePlayer * one : instance.players)
-        if (one->isInside) TellClock(*one, 0);
+        if (one->hasLoadedMap) TellClock(*one, 0);
 }
 
 static void Score(GameInstance & instance, GameMatch & match, u32 team, u32 points) {
     match.points[team] = points;
     for (GamePlayer * player : instance.players)
-        if (player->isInside) TellPoints(*player, match);
+        if (player->hasLoadedMap) TellPoints(*player, match);
     if (points == match.enough) EndMatch(instance, match);
 }
 
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     GameMatch & match = instance.states.Get<GameMatch>();
     const auto isPet = [&](GamePlayer * player) {  // or a minion: these do not count
-        const GameParty * const party = GamePartyOf(*player);
+        const GameParty * const party = GameGetParty(*player);
         return party && std::ranges::count(party->teamAgents, agent.id);
     };
-    if (!match.isOn || agent.team > GAME_TEAM_BEASTS || std::ranges::any_of(instance.players, isPet)) return;
+    if (!match.isOn || agent.team > GAME_TEAM_MONSTERS || std::ranges::any_of(instance.players, isPet))
+        return;
     const u32 team = OtherThan(agent.team);
     Score(instance, match, team, match.points[team] + 1);
 }
@@ -160,8 +161,8 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
 static void OnWindows(GamePlayer & player) {
     const GameInstance & here = *player.instance;
     GameMatch & match = player.instance->states.Get<GameMatch>();
-    if (player.isScripted || ConstMissionGet(here.place.map).type != MISSION_TYPE_MATCH) return;
-    TellClock(player, match.isOn ? match.endMs - GameGetWorld(*player.instance).time : 0);
+    if (player.isBot || ConstMissionGet(here.place.map).type != MISSION_TYPE_MATCH) return;
+    TellClock(player, match.isOn ? match.endMs - GameGetWorld(*player.instance).nowMs : 0);
     for (const u32 team : TEAMS) TellHistory(player, team, match.history[team]);
     TellPoints(player, match);
 }
@@ -169,7 +170,7 @@ static void OnWindows(GamePlayer & player) {
 static void OnTick(GameInstance & instance, u32) {
     constexpr u32 STEP_MS = SCORE_SAMPLE_SECONDS * 1000, STAYS_MS = 10000;
     GameMatch & match = instance.states.Get<GameMatch>();
-    const u32 now = GameGetWorld(instance).time;
+    const u32 now = GameGetWorld(instance).nowMs;
     if (!match.isOn && match.endMs) GameEndTick(instance, match.end, STAYS_MS, 0, TellEnd);
     if (!match.isOn) return;
     if (now - match.sampledMs >= STEP_MS) match.sampledMs += STEP_MS, Sample(instance, match);

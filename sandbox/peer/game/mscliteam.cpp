@@ -35,10 +35,10 @@ TeamTellParty GameDescribeTeam(GameInstance * instance, u32 team) {
     const GameParty * party = nullptr;
     if (instance)
         for (const GamePlayer * player : instance->players)
-            if (player->team == team && !party) party = GamePartyOf(*player);
+            if (player->team == team && !party) party = GameGetParty(*player);
     if (!party) return tell;
     tell.party = party->id;
-    if (party->players[0]->isScripted) return tell;
+    if (party->players[0]->isBot) return tell;
     const GameGuild * const guild = GameGuildOf(*party);
     tell.rank = guild ? guild->place : 0;
     tell.rating = guild ? guild->rating : 0;
@@ -50,18 +50,18 @@ TeamTellParty GameDescribeTeam(GameInstance * instance, u32 team) {
 
 static void OnView(GamePlayer & player) {
     if (ConstMissionGet(player.instance->place.map).type != MISSION_TYPE_MATCH) return;
-    for (const u32 team : {GAME_TEAM_PLAYERS, GAME_TEAM_BEASTS})
+    for (const u32 team : {GAME_TEAM_PLAYERS, GAME_TEAM_MONSTERS})
         player.Send(GameDescribeTeam(player.instance, team));
 }
 
 // Who watches knows a team by its party. That is another one when all of it were away for a moment.
 static void OnWindows(GamePlayer & player) {
-    if (player.isScripted || player.isObserver ||
+    if (player.isBot || player.isObserver ||
         ConstMissionGet(player.instance->place.map).type != MISSION_TYPE_MATCH)
         return;
     for (GamePlayer * seer : player.instance->players) {
-        if (!seer->isObserver || !seer->isInside) continue;
-        for (const u32 team : {GAME_TEAM_PLAYERS, GAME_TEAM_BEASTS}) {  // both: clients keep their order
+        if (!seer->isObserver || !seer->hasLoadedMap) continue;
+        for (const u32 team : {GAME_TEAM_PLAYERS, GAME_TEAM_MONSTERS}) {  // both: clients keep their order
             seer->Send(TeamTellGone{.team = team});
             seer->Send(GameDescribeTeam(player.instance, team));
         }
@@ -69,7 +69,8 @@ static void OnWindows(GamePlayer & player) {
 }
 
 static void OnAgent(GamePlayer & seer, const GameAgent & agent) {
-    if (ConstMissionGet(seer.instance->place.map).type != MISSION_TYPE_MATCH || agent.team > GAME_TEAM_BEASTS)
+    if (ConstMissionGet(seer.instance->place.map).type != MISSION_TYPE_MATCH ||
+        agent.team > GAME_TEAM_MONSTERS)
         return;
     seer.Send(CharUpdate{.kind = CHAR_UPDATE_TEAM_COLOR, .agent = agent.id, .value = agent.team});
 }

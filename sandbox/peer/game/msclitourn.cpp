@@ -47,13 +47,13 @@ static std::array<Tournament, 3> All() {
 }
 
 void GameTellTournaments(GamePlayer & player) {
-    const GameParty * const party = GamePartyOf(player);
+    const GameParty * const party = GameGetParty(player);
     const bool takesPart = party && party->contestMs;
     for (const Tournament & it : All())
         player.Send(TournTell{.tournament = it, .ownInstance = takesPart && it.id == SIGNS_UP});
     StatusTellWait wait = {.tournament = SIGNS_UP};  // without a text for nothing
     if (takesPart) {
-        wait.seconds = (party->contestMs - GameGetWorld(*player.instance).time) / 1000;
+        wait.seconds = (party->contestMs - GameGetWorld(*player.instance).nowMs) / 1000;
         GamePut(wait.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Your party's tournament begins soon."}}));
     }
     player.Send(wait);
@@ -66,7 +66,7 @@ static void OnAsk(GamePlayer & player, const TournAskParties & ask) {
     const auto asked = std::ranges::find(all, ask.tournament, &Tournament::id);
     if (asked == all.end() || ask.instance > asked->instanceCount) return;
     const u32 count = ask.instance == 1 ? PARTY_COUNT : 0;
-    const GameParty * const own = GamePartyOf(player);
+    const GameParty * const own = GameGetParty(player);
     const bool takesPart = own && own->contestMs && ask.tournament == SIGNS_UP;
     const GameGuild * const guild = takesPart ? GameGuildOf(*own) : nullptr;
     for (u32 i = 0; i < count; ++i) {

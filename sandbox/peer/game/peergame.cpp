@@ -88,7 +88,7 @@ void PeerGame::Leave(GamePlayer * player) {
 }
 
 static bool IsDeserted(const GameInstance & instance) {
-    return std::ranges::all_of(instance.players, [](const GamePlayer * one) { return one->isScripted; });
+    return std::ranges::all_of(instance.players, [](const GamePlayer * one) { return one->isBot; });
 }
 void PeerGame::EndDeserted() {
     m_instances.remove_if([this](const GameInstance & each) {

@@ -91,8 +91,8 @@ struct GamePlace {
     auto operator<=>(const GamePlace &) const = default;
 };
 
-using GameBlocks = std::map<std::string, std::string>;                          // one a topic, as it likes
-inline u32 GameNumberIn(const GameBlocks & blocks, const std::string & name) {  // 0: it is not there
+using GameSaveData = std::map<std::string, std::string>;  // one a topic, as it likes
+inline u32 GameGetSavedNumber(const GameSaveData & blocks, const std::string & name) {  // 0: it is not there
     const auto found = blocks.find(name);
     return found == blocks.end() ? 0 : static_cast<u32>(std::strtoul(found->second.c_str(), nullptr, 10));
 }
@@ -105,21 +105,21 @@ struct GameCharacter {
     NetKey key = {};
     u32 appearance = 0;
     GamePlace place;  // where he was last
-    GameBlocks blocks;
+    GameSaveData saveData;
 
     template <class Stored>
     void Keep(Stored & it) {
-        it(name, key, appearance, place, blocks);
+        it(name, key, appearance, place, saveData);
     }
 };
 
 struct GamePlayer {
     u32 agent = 0;              // his character's; 0: not there yet
     u32 cameFrom = 0;           // a map
-    bool isInside = false;      // his map stands, and he hears what happens there
+    bool hasLoadedMap = false;  // his map stands, and he hears what happens there
     bool isTravelling = false;  // on his way to another server
     bool isRefused = false;     // there, while he still stands in the gate
-    bool isScripted = false;    // nobody's: the instance ends without him
+    bool isBot = false;         // nobody's: the instance ends without him
     u32 gate = 0;               // the map behind the gate that he came in by; 0: by none
     GameInstance * instance = nullptr;
     PlayerId number = {};  // in his instance, from 1
@@ -145,9 +145,9 @@ struct GameInstance {
     GameStates states;
 
     template <class Record>
-    void SendInside(const Record & record) {  // to all who hear what happens
+    void Broadcast(const Record & record) {  // to all who hear what happens
         for (GamePlayer * player : players)
-            if (player->isInside) player->Send(record);
+            if (player->hasLoadedMap) player->Send(record);
     }
 
     template <class Record>
@@ -201,8 +201,8 @@ void GameTravel(GamePlayer & player, const AskTravel & target, u32 gate = 0);
 void GameSendTo(GamePlayer & player, const GamePlace & place, u32 gate = 0);  // which was found for him
 
 // A line that only he reads.
-void GameTell(GamePlayer & player, const std::string & text);
-void GameTell(GamePlayer & player, const std::u16string & text);
+void GameSendSystemText(GamePlayer & player, const std::string & text);
+void GameSendSystemText(GamePlayer & player, const std::u16string & text);
 // As a message carries it.
 template <u32 N>
 void GamePut(char16_t (&dest)[N], const char16_t * text) {

@@ -138,14 +138,14 @@ GameParty * GameFindParty(GameInstance & instance, u32 id) {
     const auto found = In(instance).parties.find(id);
     return found == In(instance).parties.end() ? nullptr : &found->second;
 }
-GameParty * GamePartyOf(const GamePlayer & player) { return As(const_cast<GamePlayer &>(player)).party; }
+GameParty * GameGetParty(const GamePlayer & player) { return As(const_cast<GamePlayer &>(player)).party; }
 static u32 HeroesToCome(const GamePlayer & player) {
-    return static_cast<u32>(player.character->blocks["heroes"].size());
+    return static_cast<u32>(player.character->saveData["heroes"].size());
 }
 u32 GameParty::Movers() const {
     usize count = players.size() + heroes.size();
     for (const GamePlayer * player : players)
-        if (!player->isInside) count += HeroesToCome(*player);
+        if (!player->hasLoadedMap) count += HeroesToCome(*player);
     return static_cast<u32>(count);
 }
 // Into the wilds go all who have come together at one of their gates.
@@ -162,7 +162,7 @@ bool GameIsOneTeam(const GamePlayer & speaker, const GamePlayer & other) {
     if (speaker.isObserver || other.isObserver) return other.isObserver;
     if (ConstMissionGet(speaker.instance->place.map).type == MISSION_TYPE_MATCH)
         return speaker.team == other.team;
-    return &speaker == &other || (GamePartyOf(speaker) && GamePartyOf(speaker) == GamePartyOf(other));
+    return &speaker == &other || (GameGetParty(speaker) && GameGetParty(speaker) == GameGetParty(other));
 }
 
 void GameRefuse(GamePlayer & player, const char16_t * text) {
@@ -211,7 +211,7 @@ static void TellAll(GamePlayer & to, const GameParty & party) {
     for (const u32 agent : party.teamAgents) to.Send(PartyTellTeamAgent{.party = party.id, .agent = agent});
 }
 static void TellOwn(GamePlayer & player) {  // who comes, or has another one
-    const GameParty & party = *GamePartyOf(player);
+    const GameParty & party = *GameGetParty(player);
     TellAll(player, party);
     player.Send(PartyTellOwn{.party = party.id});
     player.Send(PartyTellState{.state = party.state});
@@ -226,7 +226,7 @@ static void TellOwn(GamePlayer & player) {  // who comes, or has another one
         player.Send(PartyTellInvite{.party = other->id,
                                     .invite = from == party.id ? PARTY_INVITE_OUT : PARTY_INVITE_IN});
     }
-    GamePartyFlag(player, party.flag.point, party.flag.plane);
+    GameSetPartyFlag(player, party.flag.point, party.flag.plane);
 }
 
 void GamePartySetState(GameParty & party, u32 state) {
@@ -249,7 +249,7 @@ static constexpr char STAYS_ALONE[] = "declines strangers";
 
 // Over the heads of leaders stands how many they are.
 static void TellLeader(GamePlayer & seer, const GameAgent & agent) {
-    const GameParty * const party = agent.player ? GamePartyOf(*agent.player) : nullptr;
+    const GameParty * const party = agent.player ? GameGetParty(*agent.player) : nullptr;
     if (!party) return;
     const bool leads = agent.player == party->players[0] && party->players.size() > 1;
     seer.Send(CharTellParty{.player = agent.player->number, .size = leads ? party->Size() : 0});
@@ -260,8 +260,8 @@ static void Refresh(GameInstance & instance, const GameParty & party) {
             follower->leader = party.players[0]->agent;
     for (GamePlayer * player : party.players) {
         GameTellFact(*player, TellLeader);
-        if (player->isTravelling || !player->isInside) continue;  // he brings those of before
-        std::string & henchmen = player->character->blocks["henchmen"] = "";
+        if (player->isTravelling || !player->hasLoadedMap) continue;  // he brings those of before
+        std::string & henchmen = player->character->saveData["henchmen"] = "";
         for (const GameParty::Henchman & henchman : party.henchmen)
             if (player == party.players[0]) henchmen += static_cast<char>('0' + henchman.kind);
     }
@@ -307,7 +307,7 @@ static std::shared_ptr<GameFellows> NewFellows(const GameFellows & fellows) {
 // They are the same there, whoever of them comes first. Whom nobody plays stays behind.
 static std::shared_ptr<GameFellows> SetOut(GameFellows & former, const GamePlace & place, u32 gate) {
     const auto goes = [](const GameFellows::Member & member) {
-        return !member.isScripted && member.where != GameFellows::ELSEWHERE;
+        return !member.isBot && member.where != GameFellows::ELSEWHERE;
     };
     GameFellows next = {
         .place = place, .gate = gate, .call = ++All(*GetPeerGame()).lastCall, .mode = former.mode};
@@ -366,7 +366,7 @@ static void EndInvite(GameInstance & instance, u32 from, u32 to) {
 }
 // They ask whoever is alone, and come between nobody and his company.
 static void EndStrangersInvite(const GameParty & party) {
-    if (const GameParty * const theirs = GamePartyOf(In(*party.instance).strangers[0].player))
+    if (const GameParty * const theirs = GameGetParty(In(*party.instance).strangers[0].player))
         EndInvite(*party.instance, theirs->id, party.id);
 }
 // Who lives here stays; the others are gone.
@@ -393,7 +393,7 @@ static void Take(GameParty & party, GamePlayer & player) {
     if (party.players.empty()) TellAbout(party, PartyTellBegin{.party = party.id});
     GameFellows & fellows = *party.fellows;
     if (FindMember(fellows, *player.character) == fellows.members.end())
-        fellows.members.push_back({player.character->name, player.isScripted});
+        fellows.members.push_back({player.character->name, player.isBot});
     FindMember(fellows, *player.character)->where = GameFellows::HERE;
     const auto rank = [&](const GamePlayer * one) { return FindMember(fellows, *one->character); };
     auto place =
@@ -418,7 +418,7 @@ static GameParty Drop(GameParty & party, GamePlayer & player) {
     };
     const bool led = party.players[0] == &player;
     if (led) {  // his word goes with him
-        GamePartyFlag(player, {INFINITY, INFINITY}, 0);
+        GameSetPartyFlag(player, {INFINITY, INFINITY}, 0);
         const auto invites = In(*player.instance).invites;
         for (const auto & [from, to] : invites)
             if (from == party.id) EndInvite(*player.instance, from, to);
@@ -453,7 +453,7 @@ static GameParty Drop(GameParty & party, GamePlayer & player) {
     }
     const bool commandsNobody = party.heroes.empty() && party.henchmen.empty();
     if (!led && commandsNobody && std::isfinite(party.flag.point.x))
-        GamePartyFlag(*party.players[0], {INFINITY, INFINITY}, 0);
+        GameSetPartyFlag(*party.players[0], {INFINITY, INFINITY}, 0);
     return his;
 }
 static void Bring(GameParty & party, const GameParty & his) {
@@ -469,7 +469,7 @@ static void Bring(GameParty & party, const GameParty & his) {
 
 static void Move(GamePlayer & player, GameParty & to) {
     GameInstance & here = *player.instance;
-    GameParty & from = *GamePartyOf(player);
+    GameParty & from = *GameGetParty(player);
     const bool isTold = std::exchange(As(player).isTold, false);  // else he hears it all when his map stands
     const bool led = from.players[0] == &player;
     for (const auto & [one, other] : In(here).invites)  // they are no longer his
@@ -503,12 +503,12 @@ static void Move(GamePlayer & player, GameParty & to) {
 }
 // Whom nobody plays has come for the leader's sake, and does not become one.
 static void SendOffScripted(const GameParty & party, const GamePlayer & leader) {
-    if (party.players[0] != &leader || leader.isScripted) return;
+    if (party.players[0] != &leader || leader.isBot) return;
     for (GamePlayer * other : std::vector(party.players))
-        if (other->isScripted) Move(*other, NewParty(*party.instance));
+        if (other->isBot) Move(*other, NewParty(*party.instance));
 }
 void GamePartyLeave(GamePlayer & player) {
-    GameParty * const party = GamePartyOf(player);
+    GameParty * const party = GameGetParty(player);
     if (!party) return;
     SendOffScripted(*party, player);
     if (party->players.size() > 1) return Move(player, NewParty(*player.instance));
@@ -516,7 +516,7 @@ void GamePartyLeave(GamePlayer & player) {
     Forget(*party->fellows, *player.character);
     party->fellows = NewFellows({.place = party->fellows->place,
                                  .mode = party->fellows->mode,
-                                 .members = {{player.character->name, player.isScripted}}});
+                                 .members = {{player.character->name, player.isBot}}});
 }
 void GamePartyJoin(const GameParty & from, GameParty & to) {
     EndInvite(*to.instance, to.id, from.id);  // also who has found them otherwise
@@ -527,22 +527,22 @@ void GamePartyJoin(const GameParty & from, GameParty & to) {
 void GamePartyAddHero(GamePlayer & player, u32 hero, u32 agent, u32 level) {
     GameParty his;
     his.heroes.push_back({agent, player.number, hero, level});
-    if (GameParty * party = GamePartyOf(player)) Bring(*party, his), Refresh(*player.instance, *party);
+    if (GameParty * party = GameGetParty(player)) Bring(*party, his), Refresh(*player.instance, *party);
 }
 void GamePartyAddTeamAgent(GamePlayer & player, u32 agent) {
     GameParty his;
     his.teamAgents.push_back(agent);
-    if (GameParty * party = GamePartyOf(player)) Bring(*party, his);
+    if (GameParty * party = GameGetParty(player)) Bring(*party, his);
 }
 void GamePartyRemoveHero(GamePlayer & player, u32 agent) {
-    GameParty * const party = GamePartyOf(player);
+    GameParty * const party = GameGetParty(player);
     if (!party || !std::erase_if(party->heroes, [=](const PartyHero & hero) { return hero.agent == agent; }))
         return;
     TellAbout(*party, PartyTellGone{.party = party->id, .member = PARTY_MEMBER_HERO, .which = agent});
     Refresh(*player.instance, *party);
 }
 void GamePartyRemoveTeamAgent(GamePlayer & player, u32 agent) {
-    GameParty * const party = GamePartyOf(player);
+    GameParty * const party = GameGetParty(player);
     if (party && std::erase(party->teamAgents, agent))
         TellAbout(*party,
                   PartyTellGone{.party = party->id, .member = PARTY_MEMBER_TEAM_AGENT, .which = agent});
@@ -550,7 +550,7 @@ void GamePartyRemoveTeamAgent(GamePlayer & player, u32 agent) {
 
 void GamePartyCall(GamePlayer & player, u32 agent) {  // 0: nobody any more
     As(player).called = agent;
-    if (const GameParty * party = GamePartyOf(player))
+    if (const GameParty * party = GameGetParty(player))
         GameSendParty(*party, PartyTellCalled{.player = player.number, .agent = agent});
 }
 
@@ -562,12 +562,12 @@ static GameParty * LedBy(GamePlayer & player);  // null: somebody else leads it
 static GameAgent MakeHenchman(u32 kind, const Coord2f & point) {
     GameAgent agent = GamePerson(CLASS_GUARD, HenchmanOf(kind).name, point);
     agent.ownerData = HENCHMAN_CLASS + kind;
-    agent.level = GAME_LEVEL_OF_SEER;
+    agent.level = GAME_LEVEL_OF_VIEWER;
     return agent;
 }
 static u32 TakeAlong(GamePlayer & leader, u32 kind) {
     GameAgent agent = MakeHenchman(kind, {});
-    agent.bar = GameBarOf(HenchmanOf(kind).profession);
+    agent.skillBar = GameSkillBarOf(HenchmanOf(kind).profession);
     agent.level = GameLevelOf(leader);
     GameAgent & added = GameAddFollower(leader, agent);
     GameArm(*leader.instance, added, GameFirstGear(HenchmanOf(kind).profession));
@@ -578,7 +578,7 @@ static u32 TakeAlong(GamePlayer & leader, u32 kind) {
 static void TellHands(GamePlayer & seer, const GameAgent & agent) {
     constexpr u32 FIRST_ITEM = 90000;
     const u32 kind = agent.ownerData - HENCHMAN_CLASS;
-    if (kind >= HENCHMEN || agent.status & CHAR_STATUS_SITS) return;
+    if (kind >= HENCHMEN || agent.status & CHAR_STATUS_SITTING) return;
     for (GameThing thing : GameFirstGear(HenchmanOf(kind).profession)) {
         if (thing.worn > EQUIP_OFF_HAND) continue;
         thing.id = FIRST_ITEM + 2 * kind + thing.worn;
@@ -614,10 +614,10 @@ static u32 FindOnOffer(GameInstance & instance, u32 kind) {
 }
 // They are as good as their leader; who waits, as whoever looks at him.
 void GameHenchmenGrow(GamePlayer & player) {
-    const GameParty * const party = GamePartyOf(player);
+    const GameParty * const party = GameGetParty(player);
     if (!party) return;
     for (const u32 id : GameHenchmenOnOffer(*player.instance))
-        if (GameFindAgent(*player.instance, id)->level == GAME_LEVEL_OF_SEER)
+        if (GameFindAgent(*player.instance, id)->level == GAME_LEVEL_OF_VIEWER)
             player.Send(CharUpdate{.kind = CHAR_UPDATE_LEVEL, .agent = id, .value = GameLevelOf(player)});
     for (const PartyHero & hero : party->heroes)
         if (hero.owner == player.number) {
@@ -633,14 +633,14 @@ void GameHenchmenGrow(GamePlayer & player) {
         TellAbout(*party, Describe(*party, henchman));
         if (!GameFindFollower(*player.instance, henchman.agent)) continue;
         agent->level = GameLevelOf(player);
-        GameUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent->id, 0, agent->level);
+        GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent->id, 0, agent->level);
         GameArm(*player.instance, *agent, GameFirstGear(HenchmanOf(henchman.kind).profession));
     }
 }
 
 static void AddHenchman(GamePlayer & leader, u32 kind, u32 agent);
 static void OfferHimself(GamePlayer & player, GameAgent & self, u32 kind) {
-    const GameParty * const party = GamePartyOf(player);
+    const GameParty * const party = GameGetParty(player);
     if (party && std::ranges::count(party->henchmen, kind, &GameParty::Henchman::kind))
         return GameSay(player, self, "I am ready. Lead on, I will follow.");
     if (!LedBy(player)) return GameSay(player, self, "I would come, if the leader of your party asked me.");
@@ -679,7 +679,7 @@ static void OnInstance(GameInstance & instance) {
 }
 
 static void AddHenchman(GamePlayer & leader, u32 kind, u32 agent) {
-    GameParty & party = *GamePartyOf(leader);
+    GameParty & party = *GameGetParty(leader);
     const bool isElsewhere = GameFindFollower(*leader.instance, agent) != nullptr;  // with somebody else
     if (isElsewhere || std::ranges::count(party.henchmen, kind, &GameParty::Henchman::kind)) return;
     if (GamePartyIsFull(party, *leader.instance)) return GameRefuse(leader, u"Your party is full.");
@@ -704,7 +704,7 @@ static bool HasPlace(GamePlayer & player, GameFellows & fellows) {
 static std::shared_ptr<GameFellows> FellowsFor(GamePlayer & player) {
     const GamePlace & place = player.instance->place;
     const auto isLeft = [](const GameFellows::Member & member) {
-        return !member.isScripted && member.where == GameFellows::HERE;
+        return !member.isBot && member.where == GameFellows::HERE;
     };
     const auto & all = All(*GetPeerGame()).all;
     for (const auto & fellows : all)
@@ -718,7 +718,7 @@ static std::shared_ptr<GameFellows> FellowsFor(GamePlayer & player) {
 }
 static GameParty & PartyFor(GamePlayer & player) {
     GameInstance & here = *player.instance;
-    if (player.isScripted) return NewParty(here);  // he is in many places at once
+    if (player.isBot) return NewParty(here);  // he is in many places at once
     const std::shared_ptr<GameFellows> own = FellowsFor(player);
     for (const auto & others : All(*GetPeerGame()).all)
         if (const auto self = FindMember(*others, *player.character);
@@ -738,12 +738,12 @@ static void OnEnter(GamePlayer & player) {
 static void OnAgents(GamePlayer & player) {
     if (player.isObserver) return;
     GameInstance & here = *player.instance;
-    GameParty & party = *GamePartyOf(player);
+    GameParty & party = *GameGetParty(player);
     std::string left;
     As(player).flags = PARTY_PLAYER_PRESENT;
-    As(player).enteredMs = GameGetWorld(here).time;
+    As(player).enteredMs = GameGetWorld(here).nowMs;
     TellAbout(party, Describe(party, player));
-    const std::string henchmen = player.character->blocks["henchmen"];
+    const std::string henchmen = player.character->saveData["henchmen"];
     for (const char kind : henchmen) {
         const u32 which = static_cast<u32>(kind - '0');
         const bool isThere = std::ranges::count(party.henchmen, which, &GameParty::Henchman::kind) != 0;
@@ -757,14 +757,15 @@ static void OnAgents(GamePlayer & player) {
         party.henchmen.push_back({which, own ? own : TakeAlong(player, which)});
         TellAbout(party, Describe(party, party.henchmen.back()));
     }
-    if (!left.empty()) GameTell(player, "There is no room for all of you here. Left behind: " + left + ".");
+    if (!left.empty())
+        GameSendSystemText(player, "There is no room for all of you here. Left behind: " + left + ".");
     Refresh(here, party);
 }
 // Who watches is in none, and knows all of them, once there are any: some come to fight because he is there.
 static void TellObservers(GameInstance & instance) {
     const auto & parties = In(instance).parties;
     for (GamePlayer * player : instance.players) {
-        if (!player->isObserver || !player->isInside || parties.empty()) continue;
+        if (!player->isObserver || !player->hasLoadedMap || parties.empty()) continue;
         if (std::exchange(As(*player).isTold, true)) continue;
         for (const auto & [id, party] : parties) TellAll(*player, party);
         player->Send(PartyTellState{.state = PARTY_IS_OBSERVED});
@@ -775,7 +776,7 @@ static void OnAgent(GamePlayer & player, const GameAgent & agent) {
     TellLeader(player, agent);
 }
 static void OnLeaveMap(GamePlayer & player) {
-    GameParty * const party = GamePartyOf(player);
+    GameParty * const party = GameGetParty(player);
     if (!party) return;
     SendOffScripted(*party, player);
     const GameParty his = Drop(*party, player);
@@ -799,17 +800,17 @@ static std::u16string WhoIsOnTheWay(const GameParty & party) {
     std::u16string names;
     const auto add = [&](const std::u16string & name) { names += (names.empty() ? u"" : u", ") + name; };
     for (const GamePlayer * player : party.players)
-        if (!player->isInside) add(player->character->name);
+        if (!player->hasLoadedMap) add(player->character->name);
     for (const GameFellows::Member & member : party.fellows->members)
         if (member.where != GameFellows::ELSEWHERE && IsAwaited(member)) add(member.name);
     return names.empty() ? names : u"Still on the way: " + names + u".";
 }
 bool GameHaveAllCome(GameInstance & instance) {
     const auto hasWaited = [&](GamePlayer * one) {
-        return one->isInside && GameGetWorld(instance).time - As(*one).enteredMs >= LONGEST_WAIT_MS;
+        return one->hasLoadedMap && GameGetWorld(instance).nowMs - As(*one).enteredMs >= LONGEST_WAIT_MS;
     };
     const auto isWhole = [](const GamePlayer * one) {
-        const GameParty * const party = GamePartyOf(*one);
+        const GameParty * const party = GameGetParty(*one);
         return !party || WhoIsOnTheWay(*party).empty();
     };
     return std::ranges::all_of(instance.players, isWhole) || std::ranges::any_of(instance.players, hasWaited);
@@ -817,9 +818,9 @@ bool GameHaveAllCome(GameInstance & instance) {
 static void OnWindows(GamePlayer & player) {
     if (player.isObserver) return;
     TellOwn(player);
-    const std::u16string missing = WhoIsOnTheWay(*GamePartyOf(player));
+    const std::u16string missing = WhoIsOnTheWay(*GameGetParty(player));
     const bool begins = GameIsOfOneParty(player.instance->place.map) && !GameHaveAllCome(*player.instance);
-    if (begins && !missing.empty()) GameTell(player, missing + BEGINS);
+    if (begins && !missing.empty()) GameSendSystemText(player, missing + BEGINS);
 }
 
 static void SayToTeam(GamePlayer & player, const char16_t * text) {
@@ -833,7 +834,7 @@ static void SayToTeam(GamePlayer & player, const char16_t * text) {
 void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate, bool isOver) {
     const std::vector<GamePlayer *> players = party.players;
     const GamePlayer & first =
-        **std::ranges::find_if(players, [](const GamePlayer * one) { return !one->isScripted; });
+        **std::ranges::find_if(players, [](const GamePlayer * one) { return !one->isBot; });
     const GameFellows * const call = GameFindCall(*GetPeerGame(), *first.character);
     GamePlace place = call ? call->place : GamePlace{.map = target.map};
     const bool isRefused =
@@ -844,11 +845,11 @@ void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate, bool
         SetOut(*party.fellows, place, gate);
     }
     for (GamePlayer * player : players) {
-        if (player->isScripted) {
+        if (player->isBot) {
             SayToTeam(*player, u"Go without me: I have something to do here.");
             continue;
         }
-        if (!player->peer || (!player->isInside && isOver)) continue;
+        if (!player->peer || (!player->hasLoadedMap && isOver)) continue;
         player->isTravelling = true;
         isRefused ? GameTravel(*player, target) : GameSendTo(*player, place, gate);  // he reads why not
     }
@@ -857,22 +858,22 @@ void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate, bool
 // --- what players ask for
 
 static GameParty * LedBy(GamePlayer & player) {
-    GameParty * const party = GamePartyOf(player);
+    GameParty * const party = GameGetParty(player);
     return party && party->players[0] == &player && !player.refusal ? party : nullptr;
 }
 
 static void Invite(GamePlayer & leader, GamePlayer & guest);
 
 static void TellDeclined(const GameParty & party, const GamePlayer & guest) {
-    GameTell(*party.players[0], guest.character->name + u" has declined.");
+    GameSendSystemText(*party.players[0], guest.character->name + u" has declined.");
 }
 static void TellNoRoom(const GameParty & party, const GamePlayer & guest) {
-    GameTell(*party.players[0], guest.character->name + u" wanted to join you: there is no room.");
+    GameSendSystemText(*party.players[0], guest.character->name + u" wanted to join you: there is no room.");
 }
 static void React(GamePlayer & guest, u32 from, bool accepts) {
     constexpr u32 THINKS_MS = 1000;
-    GameAfter(*guest.instance, THINKS_MS, [&guest, from, accepts] {
-        GameParty *const party = GamePartyOf(guest), *const other = GameFindParty(*guest.instance, from);
+    GameRunAfter(*guest.instance, THINKS_MS, [&guest, from, accepts] {
+        GameParty *const party = GameGetParty(guest), *const other = GameFindParty(*guest.instance, from);
         if (!party || !other || !In(*guest.instance).invites.contains({from, party->id})) return;
         EndInvite(*guest.instance, from, party->id);
         if (!accepts) return TellDeclined(*other, guest);
@@ -882,7 +883,7 @@ static void React(GamePlayer & guest, u32 from, bool accepts) {
 }
 static void Invite(GamePlayer & leader, GamePlayer & guest) {
     GameInstance & here = *leader.instance;
-    GameParty *const party = GamePartyOf(leader), *const other = GamePartyOf(guest);
+    GameParty *const party = GameGetParty(leader), *const other = GameGetParty(guest);
     if (!party || !other || party == other) return;
     if (!GameIsOutpost(here.place.map))  // elsewhere nobody has a window to accept it
         return GameRefuse(leader, u"Parties come together in towns.");
@@ -898,11 +899,11 @@ static void Invite(GamePlayer & leader, GamePlayer & guest) {
     TellInvite(*other, party->id, PARTY_INVITE_IN, false);
     GamePlayer & answers = *other->players[0];
     if (GameIsIgnored(answers, leader)) return;  // his client drops the invitation
-    GameTell(answers, leader.character->name + u" invites you into a party.");
-    if (!leader.isScripted) EndStrangersInvite(*other);
+    GameSendSystemText(answers, leader.character->name + u" invites you into a party.");
+    if (!leader.isBot) EndStrangersInvite(*other);
     const bool isStranger = std::ranges::any_of(
         In(here).strangers, [&](const GameScripted & one) { return &one.player == &answers; });
-    if (answers.isScripted) React(answers, party->id, !isStranger);
+    if (answers.isBot) React(answers, party->id, !isStranger);
 }
 
 static void OnInvitePlayer(GamePlayer & player, const PartyInvitePlayer & ask) {
@@ -928,11 +929,11 @@ static void OnInviteByName(GamePlayer & player, const PartyInviteByName & ask) {
             return AddHenchman(player, kind, agent);
     const GamePlayer * const away = GetPeerGame()->Find(ask.name);
     const GamePlace & here = player.instance->place;
-    if (away && !away->isScripted && GameIsVisited(here.map) && away->instance->place.map == here.map &&
+    if (away && !away->isBot && GameIsVisited(here.map) && away->instance->place.map == here.map &&
         GameStatusOf(*away) != FRIEND_OFFLINE)
-        return GameTell(player, away->character->name + u" is in " +
-                                    NameOfDistrict(here, away->instance->place) +
-                                    u": see the list above your party.");
+        return GameSendSystemText(player, away->character->name + u" is in " +
+                                              NameOfDistrict(here, away->instance->place) +
+                                              u": see the list above your party.");
     GameRefuse(player, (u"Nobody here is called " + std::u16string(ask.name) + u".").c_str());
 }
 static void OnInviteAgent(GamePlayer & player, const PartyInviteAgent & ask) {
@@ -943,11 +944,11 @@ static void OnInviteAgent(GamePlayer & player, const PartyInviteAgent & ask) {
 // The strangers have somewhere to go, and stay together.
 static void EndCompany(GameInstance & here) {
     GamePlayer &one = In(here).strangers[0].player, &other = In(here).strangers[1].player;
-    const GameParty * const party = GamePartyOf(one);
+    const GameParty * const party = GameGetParty(one);
     if (!party || party->players.size() <= STRANGERS) return;
     SayToTeam(one, u"We are expected elsewhere. Farewell, and mind the wolves!");
     Move(one, NewParty(here));
-    if (GamePartyOf(other) == party) Move(other, *GamePartyOf(one));
+    if (GameGetParty(other) == party) Move(other, *GameGetParty(one));
 }
 static void OnAccept(GamePlayer & player, const PartyAcceptInvite & ask) {
     GameParty *const own = LedBy(player), *const other = GameFindParty(*player.instance, ask.party);
@@ -960,11 +961,11 @@ static void OnAccept(GamePlayer & player, const PartyAcceptInvite & ask) {
     constexpr u32 STAYS_MS = 60000;
     GameInstance & here = *player.instance;
     GamePartyJoin(*own, *other);
-    if (GamePartyOf(In(here).strangers[0].player) == other)
-        GameAfter(here, STAYS_MS, [&here] { EndCompany(here); });
+    if (GameGetParty(In(here).strangers[0].player) == other)
+        GameRunAfter(here, STAYS_MS, [&here] { EndCompany(here); });
 }
 static void Decline(GamePlayer & guest, u32 from) {
-    const GameParty *const own = GamePartyOf(guest), *const other = GameFindParty(*guest.instance, from);
+    const GameParty *const own = GameGetParty(guest), *const other = GameFindParty(*guest.instance, from);
     if (!In(*guest.instance).invites.contains({from, own->id})) return;
     EndInvite(*guest.instance, from, own->id);
     if (other) TellDeclined(*other, guest);
@@ -972,18 +973,18 @@ static void Decline(GamePlayer & guest, u32 from) {
 static void OnDecline(GamePlayer & player, const PartyDeclineInvite & ask) {
     if (!LedBy(player)) return;
     const GamePlayer & stranger = In(*player.instance).strangers[0].player;
-    if (stranger.instance && GamePartyOf(stranger)->id == ask.party)
-        player.character->blocks[STAYS_ALONE] = "1";
+    if (stranger.instance && GameGetParty(stranger)->id == ask.party)
+        player.character->saveData[STAYS_ALONE] = "1";
     Decline(player, ask.party);
 }
 static void OnCancel(GamePlayer & player, const PartyCancelInvite & ask) {
     if (const GameParty * own = LedBy(player)) EndInvite(*player.instance, own->id, ask.party);
 }
 static void OnLeave(GamePlayer & player, const PartyLeave &) {
-    GameParty * const party = GamePartyOf(player);
+    GameParty * const party = GameGetParty(player);
     if (!party) return;
     GamePartyLeave(player);
-    if (GamePartyOf(player) != party) return;
+    if (GameGetParty(player) != party) return;
     if (GameIsOutpost(player.instance->place.map)) SendHome(*party);
     TellAbout(*party, PartyTellGone{.party = party->id, .member = PARTY_MEMBER_HENCHMEN});
     Refresh(*player.instance, *party);
@@ -992,7 +993,7 @@ static void OnKickPlayer(GamePlayer & player, const PartyKickPlayer & ask) {
     GameParty * const party = LedBy(player);
     for (GamePlayer * other : party ? party->players : std::vector<GamePlayer *>()) {
         if (other->number != ask.player || other == &player) continue;
-        GameTell(*other, player.character->name + u" has removed you from the party.");
+        GameSendSystemText(*other, player.character->name + u" has removed you from the party.");
         return GamePartyLeave(*other);
     }
 }
@@ -1020,14 +1021,15 @@ static void OnMode(GamePlayer & player, const PartySetMode & ask) {
 }
 static void OnReady(GamePlayer & player, const PartySetReady & ask) {
     As(player).flags = PARTY_PLAYER_PRESENT | (ask.isReady ? PARTY_PLAYER_READY : 0);
-    if (const GameParty * party = GamePartyOf(player)) TellAbout(*party, Describe(*party, player));
+    if (const GameParty * party = GameGetParty(player)) TellAbout(*party, Describe(*party, player));
 }
 std::u16string GameAskWhoIsNotReady(const GameParty & party) {
     std::u16string why;
     const GamePlayer & leader = *party.players[0];
     for (GamePlayer * one : party.players) {
-        if (one == &leader || one->isScripted || As(*one).flags & PARTY_PLAYER_READY) continue;
-        GameTell(*one, leader.character->name + u" waits for you: choose \"Ready\" beside your name.");
+        if (one == &leader || one->isBot || As(*one).flags & PARTY_PLAYER_READY) continue;
+        GameSendSystemText(*one,
+                           leader.character->name + u" waits for you: choose \"Ready\" beside your name.");
         why = u"Not everybody is ready.";
     }
     return why;
@@ -1040,7 +1042,7 @@ static std::u16string AskWhoIsMissing(const GameParty & party) {
 static void OnLock(GamePlayer & player, const PartyLock &) {
     GameParty * const party = LedBy(player);
     if (!party) return;
-    if (const std::u16string why = AskWhoIsMissing(*party); !why.empty()) GameTell(player, why);
+    if (const std::u16string why = AskWhoIsMissing(*party); !why.empty()) GameSendSystemText(player, why);
     GameTellBattles(player);
     GamePartySetState(*party, party->state | PARTY_IS_LOCKED);
 }
@@ -1140,18 +1142,18 @@ static void Approach(GameInstance & instance) {
             const Person & one = COMPANIES[CompanyOf(instance)].strangers[i];
             GameArrive(instance, all.strangers[i], one.name, one.Appearance());
         }
-        Move(all.strangers[1].player, *GamePartyOf(all.strangers[0].player));
+        Move(all.strangers[1].player, *GameGetParty(all.strangers[0].player));
         return;
     }
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
-        const GameParty * const party = GamePartyOf(*player);
+        const GameParty * const party = GameGetParty(*player);
         const bool isInvited = party && std::ranges::any_of(all.invites, [&](const auto & invite) {
                                    return invite.second == party->id;
                                });
         const bool isAlone =
-            party && party->Size() == 1 && !player->isScripted && As(*player).isTold && !isInvited;
-        if (!isAlone || As(*player).wasInvited || player->character->blocks.contains(STAYS_ALONE) ||
-            GameGetWorld(instance).time - As(*player).enteredMs < pause)
+            party && party->Size() == 1 && !player->isBot && As(*player).isTold && !isInvited;
+        if (!isAlone || As(*player).wasInvited || player->character->saveData.contains(STAYS_ALONE) ||
+            GameGetWorld(instance).nowMs - As(*player).enteredMs < pause)
             continue;
         As(*player).wasInvited = true;
         Invite(all.strangers[0].player, *player);
@@ -1163,7 +1165,7 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
         if (As(*player).called == agent.id) GamePartyCall(*player, 0);
 }
 static void OnTick(GameInstance & instance, u32) {
-    const auto isReal = [](const GamePlayer * one) { return !one->isScripted && one->isInside; };
+    const auto isReal = [](const GamePlayer * one) { return !one->isBot && one->hasLoadedMap; };
     if (std::ranges::any_of(instance.players, isReal)) Approach(instance);
     GameFollowTick(instance);
     TellObservers(instance);
@@ -1177,7 +1179,8 @@ static void DoInvite(GamePlayer & player, const std::string & name) {
     if (stranger.player.instance) Invite(stranger.player, player);
 }
 static void DoRedirect(GamePlayer & player, const std::string &) {
-    if (GameParty * party = GamePartyOf(player)) GamePartySetState(*party, party->state ^ PARTY_HAS_REDIRECT);
+    if (GameParty * party = GameGetParty(player))
+        GamePartySetState(*party, party->state ^ PARTY_HAS_REDIRECT);
 }
 static void DoPartyNotice(GamePlayer & player, const std::string & seconds) {
     constexpr int LONGEST = 3600;
@@ -1198,7 +1201,7 @@ static void DoPartyMessage(GamePlayer & player, const std::string &) {
     player.Send(tell);
 }
 static void DoOthers(GamePlayer & player, const std::string & count) {
-    if (const GameParty * party = GamePartyOf(player))
+    if (const GameParty * party = GameGetParty(player))
         player.Send(PartyTellExtra{.party = party->id,
                                    .count = static_cast<u32>(std::clamp(std::atoi(count.c_str()), 0, 12))});
 }

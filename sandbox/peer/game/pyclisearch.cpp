@@ -80,7 +80,7 @@ static void TellAsks(GameInstance & instance, u32 a, u32 b) {
 // His client forgets who asks whom whenever it hears of its own listing.
 void GameTellOwnListing(GamePlayer & player) {
     GameInstance & here = *player.instance;
-    const GameParty * const party = GamePartyOf(player);
+    const GameParty * const party = GameGetParty(player);
     const u32 own = party && In(here).listings.contains(party->id) ? party->id : 0;
     player.Send(PartyTellOwnListing{.listing = own});
     for (const auto & [from, to] : In(here).asks)
@@ -88,20 +88,20 @@ void GameTellOwnListing(GamePlayer & player) {
 }
 static void TellOwnListing(const GameParty & party) {
     for (GamePlayer * player : party.players)
-        if (player->isInside) GameTellOwnListing(*player);
+        if (player->hasLoadedMap) GameTellOwnListing(*player);
 }
 void GameListingEnd(GameInstance & instance, u32 listing) {
     Search & all = In(instance);
     if (!all.listings.erase(listing)) return;
     std::erase_if(all.asks, [=](const auto & ask) { return ask.first == listing || ask.second == listing; });
-    instance.SendInside(PartyTellListingGone{.listing = listing});
+    instance.Broadcast(PartyTellListingGone{.listing = listing});
     if (const GameParty * party = GameFindParty(instance, listing)) TellOwnListing(*party);
 }
 static void Post(GameInstance & instance, PartyListing listing) {
     PartyListing & known = In(instance).listings[listing.id];
     listing.order = known.order ? known.order : ++In(instance).lastOrder;
     known = listing;
-    instance.SendInside(PartyTellListing{.listing = listing});
+    instance.Broadcast(PartyTellListing{.listing = listing});
 }
 void GameListingRefresh(GameInstance & instance, u32 party) {
     const auto found = In(instance).listings.find(party);
@@ -163,7 +163,7 @@ static GameParty & Arrive(GameInstance & instance, u32 listing) {
                CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.primary) |
                    CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, listing % 4));
     GameListingEnd(instance, listing);
-    return *GamePartyOf(who.player);
+    return *GameGetParty(who.player);
 }
 static void Join(GameInstance & instance, u32 from, u32 to) {
     if (to >= FIRST_WRITTEN) std::swap(from, to);  // whom nobody plays leads nobody
@@ -191,13 +191,13 @@ static void Ask(GameInstance & instance, u32 from, u32 to) {
 }
 
 static GameParty * LedBy(GamePlayer & player) {
-    GameParty * const party = GamePartyOf(player);
+    GameParty * const party = GameGetParty(player);
     return party && party->players[0] == &player && !player.refusal ? party : nullptr;
 }
 static void Decline(GameInstance & instance, u32 asker, u32 own, const std::u16string & name) {
     const GameParty * const party = GameFindParty(instance, asker);  // null: nobody plays them
     if (In(instance).asks.erase({asker, own}) && party)
-        GameTell(*party->players[0], name + u" has declined.");
+        GameSendSystemText(*party->players[0], name + u" has declined.");
     TellAsks(instance, asker, own);
 }
 static void OnAsk(GamePlayer & player, const PartySearchAsk & ask) {
@@ -207,7 +207,7 @@ static void OnAsk(GamePlayer & player, const PartySearchAsk & ask) {
     if (!party || party->id == ask.listing || !In(here).listings.contains(ask.listing)) return;
     Ask(here, party->id, ask.listing);
     if (ask.listing < FIRST_WRITTEN || !In(here).listings.contains(ask.listing)) return;
-    GameAfter(here, THINKS_MS, [&here, own = party->id, listing = ask.listing] {
+    GameRunAfter(here, THINKS_MS, [&here, own = party->id, listing = ask.listing] {
         const auto & row = WRITTEN[listing - FIRST_WRITTEN];
         if (row.manner == DECLINES) return Decline(here, own, listing, row.leader);
         if (In(here).asks.contains({own, listing})) Ask(here, listing, own);
@@ -240,7 +240,7 @@ static void OnPost(GamePlayer & player, const PartyPostListing & ask) {
     if (!isNew) return;  // other words, or another category
     for (u32 row = 0; row < ArrayLength(WRITTEN); ++row)
         if (WRITTEN[row].manner == ASKS)
-            GameAfter(here, COMES_MS, [&here, own = listing.id, from = FIRST_WRITTEN + row] {
+            GameRunAfter(here, COMES_MS, [&here, own = listing.id, from = FIRST_WRITTEN + row] {
                 const Search & all = In(here);
                 if (all.listings.contains(own) && all.listings.contains(from) &&
                     !all.asks.contains({from, own}))
@@ -282,13 +282,13 @@ void GameTellBattles(GamePlayer & player) {
 static void SetContest(GameParty & party, u32 ms) {
     party.contestMs = ms;
     for (GamePlayer * player : party.players)
-        if (player->isInside) GameTellTournaments(*player);
+        if (player->hasLoadedMap) GameTellTournaments(*player);
 }
 static void Register(GameInstance & here, GameParty & party) {
     constexpr u32 WAITS_MS = 1000 * TOURNAMENT_WAITS;
     if (party.contestMs) return;
-    SetContest(party, GameGetWorld(here).time + WAITS_MS);
-    GameAfter(here, WAITS_MS, [&here, id = party.id] {
+    SetContest(party, GameGetWorld(here).nowMs + WAITS_MS);
+    GameRunAfter(here, WAITS_MS, [&here, id = party.id] {
         GameParty * const ready = GameFindParty(here, id);
         if (!ready || ready->players[0]->isTravelling) return;
         SetContest(*ready, 0);

@@ -73,8 +73,8 @@ bool CanTake(GamePlayer & player) {  // what he gets; else both hear why not
     const u32 had = GameGetBelongings(player).gold, gold = had - Of(player).gold + Of(other).gold;
     const bool hasRoom = HasRoom(player);
     if (hasRoom && gold <= std::max(PURSE, had)) return true;
-    GameTellRefused(player, hasRoom ? REFUSED_PURSE : REFUSED_NO_ROOM);
-    GameTellRefused(other, hasRoom ? REFUSED_PURSE_THERE : REFUSED_NO_ROOM_THERE);
+    GameSendRefusal(player, hasRoom ? REFUSED_PURSE : REFUSED_NO_ROOM);
+    GameSendRefusal(other, hasRoom ? REFUSED_PURSE_THERE : REFUSED_NO_ROOM_THERE);
     return false;
 }
 
@@ -105,7 +105,7 @@ void Submit(GamePlayer & player);
 // Calls it a little later, if both are still there then, and trade.
 void Later(GamePlayer & scripted, u32 ms, void (*what)(GamePlayer & scripted)) {
     GamePlayer *const self = &scripted, *const partner = Of(scripted).partner;
-    GameAfter(*scripted.instance, ms, [=, here = scripted.instance] {
+    GameRunAfter(*scripted.instance, ms, [=, here = scripted.instance] {
         const bool isThere = std::ranges::count(here->players, self) != 0;
         if (isThere && partner && Of(*self).partner == partner) what(*self);
     });
@@ -147,7 +147,7 @@ void Submit(GamePlayer & player) {
         tell.items.items[tell.items.count++] = one;
     }
     deal.isSubmitted = true;
-    deal.submittedMs = GameGetWorld(*player.instance).time;
+    deal.submittedMs = GameGetWorld(*player.instance).nowMs;
     deal.partner->Send(tell);
 }
 
@@ -155,8 +155,8 @@ void Accept(GamePlayer & player) {
     if (std::exchange(Of(player).isAccepted, true)) return;
     GamePlayer & partner = *Of(player).partner;
     if (!Of(partner).isAccepted)
-        return GameTell(partner,
-                        player.character->name + u" accepts the trade, and waits for your \"Accept\".");
+        return GameSendSystemText(partner, player.character->name +
+                                               u" accepts the trade, and waits for your \"Accept\".");
     for (GamePlayer * side : {&player, &partner}) side->Send(TradeTellLocked{});
     Later(player, 500, [](GamePlayer & self) { Exchange(self, *Of(self).partner); });
 }
@@ -176,12 +176,12 @@ void OnAsk(GamePlayer & player, const TradeAskPlayer & ask) {
     GamePlayer * other = agent ? agent->player : nullptr;
     if (!other || other == &player || Of(player).partner) return;
     // Whom he ignores, his client does not let him hear: his own wish would wait behind theirs.
-    if (Of(*other).partner || GameIsIgnored(*other, player)) return GameTellRefused(player, REFUSED_TRADES);
+    if (Of(*other).partner || GameIsIgnored(*other, player)) return GameSendRefusal(player, REFUSED_TRADES);
     Of(player).partner = other;
     Of(*other).partner = &player;
     other->Send(TradeTellAsked{.isInvited = 1, .player = player.number});
     player.Send(TradeTellAsked{.player = other->number});
-    if (other->isScripted) Later(*other, 1500, Offer);
+    if (other->isBot) Later(*other, 1500, Offer);
 }
 
 void OnCancel(GamePlayer & player, const TradeCancel &) {
@@ -220,7 +220,7 @@ void OnSubmit(GamePlayer & player, const TradeSubmit & ask) {
         if (!HasAll(player)) return false;
         Submit(player);
         GamePlayer & partner = *deal.partner;
-        if (partner.isScripted && !Of(partner).hasChanged) Later(partner, 2000, OfferMore);
+        if (partner.isBot && !Of(partner).hasChanged) Later(partner, 2000, OfferMore);
         return true;
     });
 }
@@ -240,7 +240,7 @@ void OnAccept(GamePlayer & player, const TradeAccept &) {
     bool isDone = false;
     Try(player, [&](Deal & deal) {
         const Deal & other = Of(*deal.partner);
-        const u32 stands = GameGetWorld(*player.instance).time - other.submittedMs;
+        const u32 stands = GameGetWorld(*player.instance).nowMs - other.submittedMs;
         return isDone = deal.isSubmitted && other.isSubmitted &&
                         (!other.hasChanged || stands >= TRADE_LOOK_MS) &&
                         CanTake(player);  // else he makes room, and accepts then
@@ -248,7 +248,7 @@ void OnAccept(GamePlayer & player, const TradeAccept &) {
     if (!isDone) return;
     GamePlayer & partner = *Of(player).partner;
     Accept(player);
-    if (partner.isScripted && Of(partner).partner) Later(partner, 1000, Accept);
+    if (partner.isBot && Of(partner).partner) Later(partner, 1000, Accept);
 }
 
 }  // namespace
@@ -280,7 +280,7 @@ const GameHandler HANDLERS[] = {
 
 void DoTrade(GamePlayer & player, const std::string &) {  // the scripted one asks
     for (GamePlayer * other : player.instance->players) {
-        if (!other->isScripted || Of(*other).partner || Of(player).partner) continue;
+        if (!other->isBot || Of(*other).partner || Of(player).partner) continue;
         Of(player).partner = other;
         Of(*other).partner = &player;
         player.Send(TradeTellAsked{.isInvited = 1, .player = other->number});

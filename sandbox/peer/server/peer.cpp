@@ -116,7 +116,7 @@ NetKey Peer::AddSession(PeerAccount & account) {
     constexpr usize MOST = 8;
     const NetKey token = NewToken();
     const std::string hash = HashOf(token);
-    std::string & sessions = account.blocks[SESSIONS];
+    std::string & sessions = account.saveData[SESSIONS];
     sessions = (hash + sessions).substr(0, MOST * hash.size());
     m_accounts.Changed();
     return token;
@@ -125,7 +125,7 @@ NetKey Peer::AddSession(PeerAccount & account) {
 PeerAccount * Peer::FindSession(const NetKey & token) {
     const std::string hash = HashOf(token);
     for (PeerAccount & account : m_accounts.All())
-        if (account.blocks[SESSIONS].find(hash) != std::string::npos) return &account;
+        if (account.saveData[SESSIONS].find(hash) != std::string::npos) return &account;
     return nullptr;
 }
 
@@ -133,7 +133,7 @@ void Peer::EndSession(const NetKey & token) {
     PeerAccount * const account = FindSession(token);
     if (!account) return;
     const std::string hash = HashOf(token);
-    std::string & sessions = account->blocks[SESSIONS];
+    std::string & sessions = account->saveData[SESSIONS];
     sessions.erase(sessions.find(hash), hash.size());
     m_accounts.Changed();
 }
@@ -163,12 +163,12 @@ static bool IsForAll(u32 map) {
 static constexpr char DISTRICT[] = "district";  // a character's own: territory, language
 
 static void FindDistrict(const PeerAccount & account, const GameCharacter & character, GamePlace * place) {
-    const auto own = character.blocks.find(DISTRICT);
+    const auto own = character.saveData.find(DISTRICT);
     if (IsForAll(place->map)) {
         place->territory = TERRITORY_INTERNATIONAL, place->language = 0;
-    } else if (IsForAll(character.place.map) || character.blocks.contains("watches")) {
+    } else if (IsForAll(character.place.map) || character.saveData.contains("watches")) {
         place->territory = static_cast<i32>(account.territory);
-        if (own != character.blocks.end())
+        if (own != character.saveData.end())
             sscanf(own->second.c_str(), "%d %u", &place->territory, &place->language);
     }
 }
@@ -184,7 +184,7 @@ u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character
     // Into a hall leads its guild's key, and the way back from what was begun there.
     const bool hasKey = !(target.key == NetKey{}),
                isBack = !hasKey && (!target.map || target.map == GAME_HALL_MAP);
-    const u32 last = isBack ? GameNumberIn(character.blocks, GAME_HALL) : 0,
+    const u32 last = isBack ? GameGetSavedNumber(character.saveData, GAME_HALL) : 0,
               hall = hasKey                                       ? GameGuildFindHall(m_game, target.key)
                      : m_game.states.Get<GameGuilds>().Find(last) ? last
                                                                   : 0,
@@ -195,7 +195,7 @@ u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character
         place->map = map;
     else if (!HasGround(place->map) || IsOfType(place->map, MISSION_TYPE_GUILD_HALL) ||
              GameIsOfOneParty(place->map)) {  // back to where he came from
-        const u32 home = GameNumberIn(character.blocks, GAME_HOME);
+        const u32 home = GameGetSavedNumber(character.saveData, GAME_HOME);
         place->map = home && !GameIsOfOneParty(home) ? home : START_MAP;  // former servers kept missions, too
     }
     if (!HasGround(place->map)) return NET_NO_PLACE;
@@ -263,17 +263,17 @@ static constexpr char KEPT[] = "ticket";
 void Peer::KeepTickets() {
     for (PeerAccount & account : m_accounts.All())
         for (PeerCharacter & character : account.characters) {
-            const auto kept = character.blocks.find(KEPT);
+            const auto kept = character.saveData.find(KEPT);
             PeerTicket ticket = {
                 0, 0, &account, &character, character.place, m_listener.GetTimeMs() + TICKET_MS};
-            if (kept != character.blocks.end() &&
+            if (kept != character.saveData.end() &&
                 sscanf(kept->second.c_str(), "%u %u", &ticket.tokenA, &ticket.tokenB) == 2)
                 m_tickets.push_back(ticket);
         }
 }
 
 void Peer::EndTickets(GameCharacter & character) {
-    character.blocks.erase(KEPT);
+    character.saveData.erase(KEPT);
     m_accounts.Changed();
     m_tickets.remove_if([&](const PeerTicket & ticket) { return ticket.character == &character; });
 }
@@ -354,8 +354,9 @@ void Peer::Save(u32 ms) {
     m_game.Run([this] {
         for (GameInstance & instance : m_game.Instances())
             for (GamePlayer * player : instance.players)
-                if (!player->isScripted)
-                    GameTell(*player, "What happens now cannot be saved. Is there still room on the disk?");
+                if (!player->isBot)
+                    GameSendSystemText(*player,
+                                       "What happens now cannot be saved. Is there still room on the disk?");
     });
 }
 
@@ -365,7 +366,7 @@ void Peer::EndSilentLines(u32 ms) {
     constexpr u32 PATIENCE_MS = 60000;
     for (PeerClient & client : m_listener.Clients()) {
         const GamePlayer * const player = GetPlayer(client);
-        client.unheardMs = player && player->isInside ? client.unheardMs + ms : 0;
+        client.unheardMs = player && player->hasLoadedMap ? client.unheardMs + ms : 0;
         if (client.unheardMs >= PATIENCE_MS) client.Reset();
     }
 }
@@ -380,7 +381,7 @@ void Peer::OnTime(u32 ms) {
         const GamePlayer * const player = FindPlaying(*ticket.character);
         if (player) ticket.untilMs = now + TICKET_MS;
         const bool hasLeft =
-            ticket.wasUsed && player && player->isInside && player->instance->place != ticket.place;
+            ticket.wasUsed && player && player->hasLoadedMap && player->instance->place != ticket.place;
         return hasLeft || ticket.untilMs < now;
     });
     Save(ms);
@@ -447,7 +448,7 @@ void Peer::Leave(const GameCharacter & character) {
 
 // A match, as mscliobserve.cpp says; elsewhere he plays again.
 static bool IsWatching(const PeerTicket & ticket) {
-    auto & blocks = ticket.character->blocks;
+    auto & blocks = ticket.character->saveData;
     if (!IsOfType(ticket.place.map, MISSION_TYPE_MATCH)) blocks.erase("watches");
     return blocks.contains("watches");
 }
@@ -479,19 +480,19 @@ void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
     ticket->wasUsed = true;
     if (player.cameFrom && player.cameFrom < MISSIONS &&
         !IsOfType(player.cameFrom, MISSION_TYPE_GUILD_HALL) && !GameIsOfOneParty(player.cameFrom))
-        player.character->blocks[GAME_HOME] = std::to_string(player.cameFrom);
+        player.character->saveData[GAME_HOME] = std::to_string(player.cameFrom);
     if (!GameIsOfOneParty(ticket->place.map))
-        player.character->blocks.erase(GAME_HALL);
+        player.character->saveData.erase(GAME_HALL);
     else if (IsOfType(player.cameFrom, MISSION_TYPE_GUILD_HALL))
-        player.character->blocks[GAME_HALL] = std::to_string(player.character->place.district);
+        player.character->saveData[GAME_HALL] = std::to_string(player.character->place.district);
     ticket->character->place = ticket->place;
     if (!IsForAll(ticket->place.map) && !player.isObserver)
-        player.character->blocks[DISTRICT] =
+        player.character->saveData[DISTRICT] =
             std::to_string(ticket->place.territory) + " " + std::to_string(ticket->place.language);
     if (ticket->place.map != GAME_CREATION_MAP)
-        ticket->account->blocks[PEER_PLAYED].assign(std::begin(player.character->key.bytes),
-                                                    std::end(player.character->key.bytes));
-    ticket->character->blocks[KEPT] = std::to_string(ticket->tokenA) + " " + std::to_string(ticket->tokenB);
+        ticket->account->saveData[PEER_PLAYED].assign(std::begin(player.character->key.bytes),
+                                                      std::end(player.character->key.bytes));
+    ticket->character->saveData[KEPT] = std::to_string(ticket->tokenA) + " " + std::to_string(ticket->tokenB);
     m_accounts.Changed();
     m_game.Enter(&player, ticket->place);
 }

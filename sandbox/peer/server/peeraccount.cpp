@@ -101,7 +101,7 @@ PeerCharacter & PeerAccount::AddCharacter(const std::u16string & character, u32 
     added.key = NewKey();
     added.appearance = appearance;
     added.summary = FirstSummary(appearance, colors, chapter, isPvp);
-    if (isPvp) added.blocks["matches"] = "1";
+    if (isPvp) added.saveData["matches"] = "1";
     return added;
 }
 
@@ -193,9 +193,9 @@ bool PeerAccounts::Read(const std::string & file) {
     if (stored.IsAtEnd())
         MoveFeatures(m_accounts);
     else
-        stored(blocks);
+        stored(saveData);
     const bool isWhole = !stored.HasFailed() && (hasSum || stored.IsAtEnd());
-    if (!isWhole) m_accounts.clear(), blocks.clear();
+    if (!isWhole) m_accounts.clear(), saveData.clear();
     return isWhole;
 }
 
@@ -280,7 +280,7 @@ bool PeerAccounts::Save() {
     const bool wasKept = !m_keeping.valid() || m_keeping.get();
     if (!wasKept) m_written.clear();
     Stored stored;
-    stored(m_accounts, blocks);
+    stored(m_accounts, saveData);
     if (stored.Data() == m_written) return true;
     const std::string sum = SumOf(stored.Data());
     FILE * file = fopen((m_path + ".new").c_str(), "wb");

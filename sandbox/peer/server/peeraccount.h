@@ -41,7 +41,7 @@ struct PeerAccount {
     std::map<u32, u32> features;
     std::vector<u8> prefs;
     std::list<PeerCharacter> characters;
-    GameBlocks blocks;       // of what all its characters share
+    GameSaveData saveData;   // of what all its characters share
     PeerCharacter newcomer;  // who is being made; not kept
     u32 purchases = 0;       // not kept, either
 
@@ -67,7 +67,7 @@ struct PeerAccount {
     template <class Stored>
     void Keep(Stored & it) {
         it(name, salt, hash, key, type, territory, access, access2, eulaVersion, role, features, prefs);
-        it(characters, mailStatus, suspendedMinutes, hasMatrixCard, securityCode, games, blocks);
+        it(characters, mailStatus, suspendedMinutes, hasMatrixCard, securityCode, games, saveData);
     }
 };
 
@@ -90,7 +90,7 @@ public:
     bool
     Save();  // when something has changed; false: it could not be written, or the former time not be kept
 
-    GameBlocks blocks;  // of what belongs to no account: the guilds
+    GameSaveData saveData;  // of what belongs to no account: the guilds
 
 private:
     bool Load();

@@ -70,7 +70,7 @@ static void Refuse(LoginSession & session, u32 result, u32 suspendedMinutes = 0)
 
 // The client takes him to be in the game that it can come back to.
 static PeerCharacter * WhoPlayedLast(PeerAccount & account) {
-    const std::string & played = account.blocks[PEER_PLAYED];
+    const std::string & played = account.saveData[PEER_PLAYED];
     const auto found = std::ranges::find_if(account.characters, [&](const PeerCharacter & one) {
         return played == std::string(std::begin(one.key.bytes), std::end(one.key.bytes));
     });

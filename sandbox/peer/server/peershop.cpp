@@ -28,7 +28,7 @@ static std::string Unseal(const LoginSession & session, const MsgArray<u8, SEALE
 
 static constexpr char PAYS[] = "pays";  // a block of an account that has another one in the shop
 static bool HasShopAccount(const PeerAccount & account) {
-    return account.blocks.contains(PAYS) || account.name == "player@sandbox.invalid";
+    return account.saveData.contains(PAYS) || account.name == "player@sandbox.invalid";
 }
 
 // --- what things cost, in cents
@@ -110,7 +110,7 @@ static void OnCreateAccount(LoginSession & session, const AskShopCreateAccount &
         std::string password = Unseal(session, ask.password);
         const bool isGood = password.size() >= LEAST && ask.login[0] && ask.city[0] && ask.email[0];
         OPENSSL_cleanse(password.data(), password.size());
-        if (isGood) session.account->blocks[PAYS] = "1";
+        if (isGood) session.account->saveData[PAYS] = "1";
         return isGood ? u32{NET_SUCCESS} : u32{NET_NAME_INCOMPLETE};
     });
 }
@@ -118,7 +118,7 @@ static void OnCreateAccount(LoginSession & session, const AskShopCreateAccount &
 static void OnLinkAccount(LoginSession & session, const AskShopLinkAccount & ask) {
     Answer(session, ask, [&]() -> u32 {
         const bool isRight = ask.login[0] && Unseal(session, ask.password) == "sandbox";
-        if (isRight) session.account->blocks[PAYS] = "1";
+        if (isRight) session.account->saveData[PAYS] = "1";
         return isRight ? NET_SUCCESS : NET_WRONG_PASSWORD;
     });
 }
@@ -180,9 +180,9 @@ static u32 NewOrder(LoginSession & session) {
     constexpr char BLOCK[] = "last order";
     u32 last = 3'000'000'000;  // numbers of that size are real
     for (const PeerAccount & account : session.peer.Accounts().All())
-        if (const auto order = account.blocks.find(BLOCK); order != account.blocks.end())
+        if (const auto order = account.saveData.find(BLOCK); order != account.saveData.end())
             last = std::max(last, static_cast<u32>(std::stoul(order->second)));
-    session.account->blocks[BLOCK] = std::to_string(++last);
+    session.account->saveData[BLOCK] = std::to_string(++last);
     return last;
 }
 

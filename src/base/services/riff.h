@@ -22,7 +22,7 @@ enum RiffType : u32 {
     RIFF_TYPE_CLIENT_MAP = 3,  // as it is downloaded, or prepared
     RIFF_TYPE_MISSION = 4,
     RIFF_TYPE_TERRAIN_TEXTURE = 7,
-    RIFF_TYPE_SOUND = 8,  // scripts and music
+    RIFF_TYPE_SOUND_SCRIPT = 8,
     RIFF_TYPES = 9,
 };
 

@@ -200,7 +200,7 @@ bool AgentApply(const AgentHalt & message) {
         if (!isOver) twins.async->Stop();
     });
 }
-bool AgentApply(const AgentPlace & message) {
+bool AgentApply(const AgentTeleport & message) {
     const AgentPoint point = {message.position.x, message.position.y, message.plane};
     return Change(message.agent, IsPlace(message.position) ? nullptr : "a place out of the world",
                   [&](const Twins & twins) {
@@ -234,7 +234,7 @@ bool AgentApply(const AgentTurn & message) {
 
 // --- a server's questions
 
-AgentPoint AgentGetServerPoint(u32 agent) {
+AgentPoint AgentGetServerPosition(u32 agent) {
     const CAgent * found = AgentFind(WORLD_SYNC, agent);
     return found ? found->PointAt(AgentGetTime()) : AgentPoint{};
 }
@@ -246,7 +246,7 @@ u32 AgentGetServerChecksum(u32 agent) {
     const CAgent * found = AgentFind(WORLD_SYNC, agent);
     return found ? found->PositionChecksum() : 0;
 }
-bool AgentDescribe(u32 agent, AgentAdd * message) {
+bool AgentGetState(u32 agent, AgentAdd * message) {
     const CAgent * found = AgentFind(WORLD_SYNC, agent);
     if (found) found->Describe(message);
     return found != nullptr;
@@ -269,7 +269,7 @@ void AgentRegister() {
         MsgReceived<OnRecord<AgentFlags>>(),        MsgReceived<OnRecord<AgentMaxSpeed>>(),
         MsgReceived<OnRecord<AgentHalt>>(),         MsgReceived<OnRecord<AgentMove>>(),
         MsgReceived<OnRecord<AgentMoveToAgent>>(),  MsgReceived<OnRecord<AgentMoveSpeed>>(),
-        MsgReceived<OnRecord<AgentPlace>>(),        MsgReceived<OnRecord<AgentRotationHalt>>(),
+        MsgReceived<OnRecord<AgentTeleport>>(),     MsgReceived<OnRecord<AgentRotationHalt>>(),
         MsgReceived<OnRecord<AgentTurn>>(),         MsgReceived<OnRecord<AgentTeam>>(),
     };
     MsgChannelRegister(MSG_PROTOCOL_GAME, 0, SENT, ArrayLength(SENT), RECEIVED, ArrayLength(RECEIVED));

@@ -30,15 +30,15 @@ bool AgentApply(const AgentHalt & message);
 bool AgentApply(const AgentMove & message);
 bool AgentApply(const AgentMoveToAgent & message);
 bool AgentApply(const AgentMoveSpeed & message);
-bool AgentApply(const AgentPlace & message);
+bool AgentApply(const AgentTeleport & message);
 bool AgentApply(const AgentRotationHalt & message);
 bool AgentApply(const AgentTurn & message);
 bool AgentApply(const AgentTeam & message);
 
 // A server's questions about its world; nobody is nowhere, and stands.
-MapPos AgentGetServerPoint(u32 agent);
+MapPos AgentGetServerPosition(u32 agent);
 bool AgentIsServerMoving(u32 agent);
 u32 AgentGetServerChecksum(u32 agent);              // for AgentCheck
-bool AgentDescribe(u32 agent, AgentAdd * message);  // as he is now, for who comes later
+bool AgentGetState(u32 agent, AgentAdd * message);  // as he is now, for who comes later
 
 f32 AgentClampRate(f32 rate);  // of a turn

@@ -106,7 +106,7 @@ struct AgentMoveSpeed {  // the move follows
     MSG_F32(moveSpeed);
     MSG_U8(facing);
 };
-struct AgentPlace {
+struct AgentTeleport {
     MSG_ID(0x2D);
     MSG_U32(agent);
     AGENT_POSITION(position);

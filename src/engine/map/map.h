@@ -129,9 +129,9 @@ f32 MapQueryPathObstacle(const MapPos & from, const Coord2f & velocity, f32 radi
 // --- Looking ----------------------------------------------------------------------------------------
 
 // What may be in the way; one bit each.
-constexpr u32 MAP_SIGHT_SIGHT = 0x4;     // what hides things
-constexpr u32 MAP_SIGHT_SHOT = 0x8;      // what stops arrows
-constexpr u32 MAP_SIGHT_TERRAIN = 0x10;  // the ground
+constexpr u32 MAP_OBSTACLE_SIGHT = 0x4;     // what hides things
+constexpr u32 MAP_OBSTACLE_SHOT = 0x8;      // what stops arrows
+constexpr u32 MAP_OBSTACLE_TERRAIN = 0x10;  // the ground
 
 // True: something is in the way, first at this fraction of the line.
 bool MapQueryLineOfSight(const Coord3f & from, const Coord3f & to, u32 mask, f32 * fraction, f32 radius = 0);

@@ -201,7 +201,7 @@ bool MapQueryLineOfSight(const Coord3f & from, const Coord3f & to, u32 mask, f32
     if (!map || from == to || !IsPlace(from) || !IsPlace(to)) return false;
     const bool isBlocked = SightQueryLine(map->sight, from, to, mask, fraction, radius);
     f32 ground;
-    if (!(mask & MAP_SIGHT_TERRAIN) || !TrnQuerySegment(map->terrain, from, to, &ground)) return isBlocked;
+    if (!(mask & MAP_OBSTACLE_TERRAIN) || !TrnQuerySegment(map->terrain, from, to, &ground)) return isBlocked;
     if (!isBlocked || ground < *fraction) *fraction = ground;
     return true;
 }

@@ -5,252 +5,260 @@
 #include "engine/sound/sndint.h"
 #include <utility>
 
-// What the same file is kept in more than one form for: the device makes different sounds of it.
-constexpr u32 FORM_FLAGS = SND_FLAG_PAN | SND_FLAG_PITCH | SND_FLAG_3D | SND_FLAG_AMPLITUDE;
-constexpr f32 HARDLY_AUDIBLE = 0.01f;
+// A file has an entry for each combination of these flags, because the device creates different sounds for them.
+constexpr u32 VARIANT_MASK = SND_FLAG_PAN | SND_FLAG_PITCH | SND_FLAG_3D | SND_FLAG_AMPLITUDE;
+constexpr f32 MIN_AUDIBLE_GAIN = 0.01f;
 
-enum class EntryState : u8 {
-    EMPTY,  // asked for again, it is read again
+enum class CacheState : u8 {
+    NOT_LOADED,  // not loaded; the next request tries again
     LOADING,
     DECODING,
-    SAMPLES,
-    STREAM,  // each sound decodes for itself
+    DECODED,
+    STREAMED,  // each sound has its own decoder
     SCRIPT,
-    BROKEN,
+    INVALID,
 };
 
-struct SndEntry {
+struct SndCacheEntry {
     THashLink link;
-    TLink inPending;  // while there is something to do
-    TLink inUnused;   // while no sound is
-    char16_t name[MAX_PATH];
-    u32 form = 0;
-    EntryState state = EntryState::EMPTY;
-    bool isReported = false;
-    HFile file = nullptr;  // while it loads
-    u32 openedMs = 0;      // or tried to
-    SndTaskRef task;
-    SndDeviceSound * master = nullptr;  // voices are duplicates of it
+    TLink pendingLink;  // while it loads or its sounds wait
+    TLink unusedLink;   // while it has no sounds
+    char16_t filename[MAX_PATH];
+    u32 variantFlags = 0;
+    CacheState state = CacheState::NOT_LOADED;
+    bool isErrorLogged = false;
+    HFile file = nullptr;       // only while it loads
+    u32 lastOpenAttemptMs = 0;  // time of the last attempt to open the file
+    DecodeTaskRef decodeTask;
+    SndDeviceSound * masterSound = nullptr;  // voices are duplicates of it
     SndWaveFormat format = {};
     u32 bytes = 0;
     std::shared_ptr<const SndScriptCode> script;
-    std::shared_ptr<SndFilter> filter;
+    std::shared_ptr<SndFilter> levelFilter;
     f32 amplitude = 0;
     u32 soundCount = 0;
-    TList<CSound, &CSound::inEntry> sounds;
+    TList<CSound, &CSound::entryLink> sounds;
 
-    ~SndEntry();
+    ~SndCacheEntry();
 };
 
-static THash<SndEntry, &SndEntry::link, &SndEntry::name> s_entries;
-static TList<SndEntry, &SndEntry::inPending> s_pending;
-static TList<SndEntry, &SndEntry::inUnused> s_unused;  // the longest unused first
-static u32 s_bytes, s_limit;
+static THash<SndCacheEntry, &SndCacheEntry::link, &SndCacheEntry::filename> s_cacheEntries;
+static TList<SndCacheEntry, &SndCacheEntry::pendingLink> s_pendingEntries;
+static TList<SndCacheEntry, &SndCacheEntry::unusedLink> s_unusedEntries;  // least recently used first
+static u32 s_cacheBytes, s_maxCacheBytes;
 
-static void SetBytes(SndEntry * entry, u32 bytes) {
-    s_bytes += bytes - entry->bytes;
+static void SetEntryBytes(SndCacheEntry * entry, u32 bytes) {
+    s_cacheBytes += bytes - entry->bytes;
     entry->bytes = bytes;
 }
 
-SndEntry::~SndEntry() {
+SndCacheEntry::~SndCacheEntry() {
     VERIFY(!soundCount);
-    if (master) SndGetDevice()->ReleaseSound(master);
-    SetBytes(this, 0);
+    if (masterSound) SndGetDevice()->ReleaseSound(masterSound);
+    SetEntryBytes(this, 0);
     HandleCloseSafe(file);
-    s_entries.Remove(this);
+    s_cacheEntries.Remove(this);
 }
 
 // --- Loading ------------------------------------------------------------------------------------------
 
-static void Report(SndEntry * entry, const char * what) {
+static void LogErrorOnce(SndCacheEntry * entry, const char * problem) {
     char16_t name[MAX_PATH];
-    if (std::exchange(entry->isReported, true)) return;
-    FileRefGetName(entry->name, name, MAX_PATH);
-    LogMsg(LOG_ERROR, "Sound '%S' %s", name, what);
+    if (std::exchange(entry->isErrorLogged, true)) return;
+    FileRefGetName(entry->filename, name, MAX_PATH);
+    LogMsg(LOG_ERROR, "Sound '%S' %s", name, problem);
 }
 
-static void Open(SndEntry * entry) {
-    entry->openedMs = SndGetNow();
-    entry->file = FileOpen(entry->name, FILE_OPEN_READ);
+static void OpenFile(SndCacheEntry * entry) {
+    entry->lastOpenAttemptMs = SndGetNow();
+    entry->file = FileOpen(entry->filename, FILE_OPEN_READ);
     if (entry->file)
-        entry->state = EntryState::LOADING;
+        entry->state = CacheState::LOADING;
     else
-        Report(entry, "not found");
+        LogErrorOnce(entry, "not found");
 }
 
-static void Break(SndEntry * entry) {
-    entry->state = EntryState::BROKEN;
-    Report(entry, "cannot be played");
+static void MarkInvalid(SndCacheEntry * entry) {
+    entry->state = CacheState::INVALID;
+    LogErrorOnce(entry, "cannot be played");
 }
 
-// A busy thread serves what lasts and what is said first; of the rest nobody misses one.
-static bool MayDecode(u32 flags) {
-    const SndType type = static_cast<SndType>(flags & SND_FLAG_TYPE);
+// Loops, music and dialogue are always decoded. Other sounds are skipped if they are inaudible or too many files are
+// being decoded.
+static bool IsDecodeAllowed(u32 flags) {
+    const SndType type = static_cast<SndType>(flags & SND_TYPE_MASK);
     if (flags & SND_FLAG_LOOPING || type == SND_TYPE_MUSIC || type == SND_TYPE_DIALOG) return true;
-    return SndGetVolume(type) >= HARDLY_AUDIBLE && SndDecodesRunning() < SndGetQualityRow().decodes;
+    return SndGetVolume(type) >= MIN_AUDIBLE_GAIN &&
+           SndGetActiveDecodeCount() < SndGetQualitySettings().maxActiveDecodes;
 }
 
-static void Decode(SndEntry * entry, bool isStream) {
-    if (entry->form & SND_FLAG_AMPLITUDE) entry->filter = std::make_shared<SndFilter>();
+static void StartDecoding(SndCacheEntry * entry, bool isStream) {
+    if (entry->variantFlags & SND_FLAG_AMPLITUDE) entry->levelFilter = std::make_shared<SndFilter>();
     if (isStream) {
-        entry->state = EntryState::STREAM;
+        entry->state = CacheState::STREAMED;
         return HandleClose(std::exchange(entry->file, nullptr));
     }
-    entry->task = SndDecodeWhole(std::exchange(entry->file, nullptr), entry->form, entry->filter);
-    entry->state = EntryState::DECODING;
+    entry->decodeTask =
+        SndDecodeFile(std::exchange(entry->file, nullptr), entry->variantFlags, entry->levelFilter);
+    entry->state = CacheState::DECODING;
 }
 
-static void Load(SndEntry * entry) {
+static void UpdateLoading(SndCacheEntry * entry) {
     if (!FileIsLoaded(entry->file)) return;
     u32 bytes;
     const void * const data = FileLock(entry->file, &bytes);
-    const bool isScript = RiffGetType(bytes, data) == RIFF_TYPE_SOUND;
-    const bool isStream = !isScript && SndShouldStream(data, bytes, entry->form);
-    if (isScript) entry->script = SndScriptCompile(entry->name, data, bytes);
+    const bool isScript = RiffGetType(bytes, data) == RIFF_TYPE_SOUND_SCRIPT;
+    const bool isStream = !isScript && SndShouldStream(data, bytes, entry->variantFlags);
+    if (isScript) entry->script = SndScriptLoad(entry->filename, data, bytes);
     FileUnlock(entry->file, data);
-    const CSound * const first = entry->sounds.Head();
-    if (!isScript && first && MayDecode(first->request.flags)) return Decode(entry, isStream);
+    const CSound * const firstSound = entry->sounds.Head();
+    if (!isScript && firstSound && IsDecodeAllowed(firstSound->request.flags))
+        return StartDecoding(entry, isStream);
     HandleClose(std::exchange(entry->file, nullptr));
-    entry->state = isScript ? EntryState::SCRIPT : EntryState::EMPTY;
-    if (isScript) SetBytes(entry, bytes);
+    entry->state = isScript ? CacheState::SCRIPT : CacheState::NOT_LOADED;
+    if (isScript) SetEntryBytes(entry, bytes);
 }
 
-static void TakeSamples(SndEntry * entry) {
-    if (!entry->task->IsReady()) return;
-    const SndTaskRef task = std::exchange(entry->task, nullptr);
-    if (!task->sound) return Break(entry);
-    entry->master = task->sound;
-    SndGetDevice()->AddRefSound(entry->master);
-    entry->format = task->format;
-    SetBytes(entry, task->bytes);
-    entry->state = EntryState::SAMPLES;
+static void UpdateDecoding(SndCacheEntry * entry) {
+    if (!entry->decodeTask->IsReady()) return;
+    const DecodeTaskRef finishedTask = std::exchange(entry->decodeTask, nullptr);
+    if (!finishedTask->sound) return MarkInvalid(entry);
+    entry->masterSound = finishedTask->sound;
+    SndGetDevice()->AddRefSound(entry->masterSound);
+    entry->format = finishedTask->format;
+    SetEntryBytes(entry, finishedTask->bytes);
+    entry->state = CacheState::DECODED;
 }
 
 // --- Starting -----------------------------------------------------------------------------------------
 
-static void SetPending(SndEntry * entry, bool isPending) {
+static void SetPending(SndCacheEntry * entry, bool isPending) {
     if (!isPending)
-        s_pending.Unlink(entry);
-    else if (!s_pending.IsLinked(entry))
-        s_pending.LinkTail(entry);
+        s_pendingEntries.Unlink(entry);
+    else if (!s_pendingEntries.IsLinked(entry))
+        s_pendingEntries.LinkTail(entry);
 }
 
-// What plays until somebody ends it begins when its file has been downloaded.
-static bool IsAwaited(const SndEntry & entry, const CSound & sound) {
-    return entry.state == EntryState::EMPTY && sound.request.flags & SND_FLAG_LOOPING &&
-           ExtractArchiveFileId(entry.name);
+// A loop whose archive file is missing starts when the file has been downloaded. Other sounds are dropped.
+static bool IsWaitingForDownload(const SndCacheEntry & entry, const CSound & sound) {
+    return entry.state == CacheState::NOT_LOADED && sound.request.flags & SND_FLAG_LOOPING &&
+           ExtractArchiveFileId(entry.filename);
 }
 
-// False: it waits on.
-static bool StartSound(SndEntry * entry, CSound * sound) {
-    if (IsAwaited(*entry, *sound)) return false;
-    if (entry->state == EntryState::SCRIPT) {
-        if (sound->isDropped)
+// False: the sound still waits for its file. True: it has started, or was deleted because it cannot play.
+static bool TryStartSound(SndCacheEntry * entry, CSound * sound) {
+    if (IsWaitingForDownload(*entry, *sound)) return false;
+    if (entry->state == CacheState::SCRIPT) {
+        if (sound->isHandleClosed)
             delete sound;
         else
             sound->RunScript(entry->script);
         return true;
     }
-    if (entry->state == EntryState::STREAM) {
+    if (entry->state == CacheState::STREAMED) {
         if (!sound->PrepareStream()) return false;
-        if (!sound->voice) Break(entry);
+        if (!sound->voice) MarkInvalid(entry);
     }
-    const bool hasData = entry->state == EntryState::SAMPLES || entry->state == EntryState::STREAM;
+    const bool hasData = entry->state == CacheState::DECODED || entry->state == CacheState::STREAMED;
     if (!hasData || !sound->Start()) delete sound;
     return true;
 }
 
-// Loads what the entry still lacks, and starts the sounds that wait for it.
-static void Process(SndEntry * entry) {
-    constexpr u32 PAUSE_MS = 1000;  // between looks for a file that is missing
-    if (entry->state == EntryState::EMPTY && SndGetNow() - entry->openedMs >= PAUSE_MS) Open(entry);
-    if (entry->state == EntryState::LOADING) Load(entry);
-    if (entry->state == EntryState::DECODING) TakeSamples(entry);
-    if (entry->state == EntryState::LOADING || entry->state == EntryState::DECODING)
+// Continues to load the entry, and starts its waiting sounds when it is ready.
+static void UpdateEntry(SndCacheEntry * entry) {
+    constexpr u32 RETRY_MS = 1000;  // for missing files
+    if (entry->state == CacheState::NOT_LOADED && SndGetNow() - entry->lastOpenAttemptMs >= RETRY_MS)
+        OpenFile(entry);
+    if (entry->state == CacheState::LOADING) UpdateLoading(entry);
+    if (entry->state == CacheState::DECODING) UpdateDecoding(entry);
+    if (entry->state == CacheState::LOADING || entry->state == CacheState::DECODING)
         return SetPending(entry, true);
     bool isPending = false;
-    TList<CSound, &CSound::inEntry> left;  // each may end while another starts
-    left.Splice(entry->sounds);
-    while (CSound * const sound = left.Head()) {
+    TList<CSound, &CSound::entryLink> remainingSounds;  // starting a sound can delete others
+    remainingSounds.Splice(entry->sounds);
+    while (CSound * const sound = remainingSounds.Head()) {
         entry->sounds.LinkTail(sound);
-        if (sound->IsWaiting()) isPending |= !StartSound(entry, sound);
+        if (sound->IsWaiting()) isPending |= !TryStartSound(entry, sound);
     }
     SetPending(entry, isPending);
 }
 
-void SndCachePlay(const char16_t * filename, CSoundHandle * handle, const SndRequest & request) {
-    const bool loops = request.flags & (SND_FLAG_LOOPING | SND_FLAG_TIMED);
-    const u32 form = (request.flags & FORM_FLAGS) | (loops ? SND_FLAG_LOOPING : 0);
-    SndEntry * entry = s_entries.Find(filename);
-    while (entry && entry->form != form) entry = s_entries.FindNext(entry);
+void SndCachePlay(const char16_t * filename, CSoundHandle * handle, const SndPlayRequest & request) {
+    const bool isLooping = request.flags & (SND_FLAG_LOOPING | SND_FLAG_TIMED);
+    const u32 variantFlags = (request.flags & VARIANT_MASK) | (isLooping ? SND_FLAG_LOOPING : 0);
+    SndCacheEntry * entry = s_cacheEntries.Find(filename);
+    while (entry && entry->variantFlags != variantFlags) entry = s_cacheEntries.FindNext(entry);
     if (entry && request.flags & SND_FLAG_UNIQUE && entry->soundCount) return;
     if (!entry) {
-        entry = new SndEntry;
-        StrCopy(entry->name, filename, MAX_PATH);
-        entry->form = form;
-        s_entries.Add(entry);
+        entry = new SndCacheEntry;
+        StrCopy(entry->filename, filename, MAX_PATH);
+        entry->variantFlags = variantFlags;
+        s_cacheEntries.Add(entry);
     }
-    if (entry->state == EntryState::EMPTY) Open(entry);
+    if (entry->state == CacheState::NOT_LOADED) OpenFile(entry);
     new CSound(entry, handle, request);
-    Process(entry);
+    UpdateEntry(entry);
 }
 
 void SndCacheUpdate() {
-    for (SndEntry * const entry : s_pending) Process(entry);
+    for (SndCacheEntry * const entry : s_pendingEntries) UpdateEntry(entry);
 }
 
-// --- What is kept -------------------------------------------------------------------------------------
+// --- Memory -------------------------------------------------------------------------------------------
 
 void SndCacheInit() {
-    constexpr u32 MIB = 1 << 20, SMALL = 272, MEDIUM = 400;
+    constexpr u32 MIB = 1 << 20, LOW_MEMORY_MIB = 272, MEDIUM_MEMORY_MIB = 400;
     MemSystemStatus memory;
     MemGetSystemStatus(&memory);
-    s_limit = (memory.totalPhysical < SMALL ? 16 : memory.totalPhysical < MEDIUM ? 32 : 64) * MIB;
+    s_maxCacheBytes = (memory.totalPhysical < LOW_MEMORY_MIB      ? 16
+                       : memory.totalPhysical < MEDIUM_MEMORY_MIB ? 32
+                                                                  : 64) *
+                      MIB;
 }
 
 void SndCacheEvict() {
-    while (s_bytes >= s_limit && !s_unused.IsEmpty()) delete s_unused.Head();
+    while (s_cacheBytes >= s_maxCacheBytes && !s_unusedEntries.IsEmpty()) delete s_unusedEntries.Head();
 }
 
 void SndCacheFlush() {
-    for (SndEntry * const entry : s_entries)
+    for (SndCacheEntry * const entry : s_cacheEntries)
         if (!entry->script) delete entry;
 }
 
 void SndCacheDestroy() {
-    for (SndEntry * const entry : s_entries) delete entry;
-    VERIFY(!s_bytes);
+    for (SndCacheEntry * const entry : s_cacheEntries) delete entry;
+    VERIFY(!s_cacheBytes);
 }
-u32 SndCacheGetBytes() { return s_bytes; }
+u32 SndCacheGetBytes() { return s_cacheBytes; }
 
-// --- For its sounds -----------------------------------------------------------------------------------
+// --- Functions for CSound -----------------------------------------------------------------------------
 
-void SndEntryAddSound(SndEntry * entry, CSound * sound) {
+void SndCacheAddSound(SndCacheEntry * entry, CSound * sound) {
     entry->sounds.LinkTail(sound);
     ++entry->soundCount;
-    s_unused.Unlink(entry);
+    s_unusedEntries.Unlink(entry);
 }
-void SndEntryRemoveSound(SndEntry * entry, CSound * sound) {
-    sound->inEntry.Unlink();
-    if (!--entry->soundCount) s_unused.LinkTail(entry);
-}
-
-SndDeviceSound * SndEntryCreateVoice(SndEntry * entry) {
-    return entry->master ? SndGetDevice()->DuplicateSound(entry->master) : nullptr;
+void SndCacheRemoveSound(SndCacheEntry * entry, CSound * sound) {
+    sound->entryLink.Unlink();
+    if (!--entry->soundCount) s_unusedEntries.LinkTail(entry);
 }
 
-SndTaskRef SndEntryCreateStream(const SndEntry * entry) {
-    const HFile file = FileOpen(entry->name, FILE_OPEN_READ);
-    return file ? SndDecodeStream(file, entry->form, entry->filter) : nullptr;
+SndDeviceSound * SndCacheCreateVoice(SndCacheEntry * entry) {
+    return entry->masterSound ? SndGetDevice()->DuplicateSound(entry->masterSound) : nullptr;
 }
 
-void SndEntrySetFormat(SndEntry * entry, const SndWaveFormat & format) { entry->format = format; }
-const SndWaveFormat & SndEntryGetFormat(const SndEntry * entry) { return entry->format; }
+DecodeTaskRef SndCacheCreateStream(const SndCacheEntry * entry) {
+    const HFile file = FileOpen(entry->filename, FILE_OPEN_READ);
+    return file ? SndStreamFile(file, entry->variantFlags, entry->levelFilter) : nullptr;
+}
 
-void SndEntryRewindFilter(SndEntry * entry) {
-    if (entry->filter) entry->filter->Reset();
+void SndCacheSetFormat(SndCacheEntry * entry, const SndWaveFormat & format) { entry->format = format; }
+const SndWaveFormat & SndCacheGetFormat(const SndCacheEntry * entry) { return entry->format; }
+
+void SndCacheResetAmplitude(SndCacheEntry * entry) {
+    if (entry->levelFilter) entry->levelFilter->Reset();
 }
-void SndEntryTickFilter(SndEntry * entry, u32 ms) {
-    if (entry->filter) entry->amplitude = entry->filter->GetLevel(ms);
+void SndCacheUpdateAmplitude(SndCacheEntry * entry, u32 ms) {
+    if (entry->levelFilter) entry->amplitude = entry->levelFilter->GetLevel(ms);
 }
-f32 SndEntryGetAmplitude(const SndEntry * entry) { return entry->amplitude; }
+f32 SndCacheGetAmplitude(const SndCacheEntry * entry) { return entry->amplitude; }

@@ -8,23 +8,24 @@
 #include <algorithm>
 #include <cstdlib>
 
-constexpr u32 NAME_CHARS = 7;
+constexpr u32 MAX_NAME_CHARS = 7;
 
-static_assert(SndPackName("default") == SND_CATEGORY_DEFAULT && SndPackName("music") == SND_CATEGORY_MUSIC);
+static_assert(SndNameToId("default") == SND_CATEGORY_DEFAULT && SndNameToId("music") == SND_CATEGORY_MUSIC);
 
 static THash<SndCategory, &SndCategory::link, &SndCategory::id> s_categories;
-static bool s_hasSolo;
-static bool s_hasFile;
+static bool s_hasSoloCategory;
+static bool s_hasCategoryFile;
 
-static SndCategory * FindOrCreate(u32 id) {
-    constexpr i32 LEAST = 4, MOST = 12, USUAL = 8;  // without a file
+static SndCategory * FindOrCreateCategory(u32 id) {
+    constexpr i32 DEFAULT_MIN_SOUNDS = 4, DEFAULT_MAX_SOUNDS = 12, DEFAULT_SOUND_LIMIT = 8;
     if (SndCategory * const found = s_categories.Find(id)) return found;
     SndCategory * const category = new SndCategory;
     category->id = id;
-    if (!s_hasFile) {
-        category->minSounds = LEAST;
-        category->maxSounds = MOST;
-        category->limit = USUAL;
+    // If there is a category file, the categories that it lacks are limited to 0 sounds.
+    if (!s_hasCategoryFile) {
+        category->minSounds = DEFAULT_MIN_SOUNDS;
+        category->maxSounds = DEFAULT_MAX_SOUNDS;
+        category->soundLimit = DEFAULT_SOUND_LIMIT;
     }
     s_categories.Add(category);
     return category;
@@ -32,57 +33,58 @@ static SndCategory * FindOrCreate(u32 id) {
 
 SndCategory * SndCategoryGet(u32 id) {
     SndCategory * const category = s_categories.Find(id);
-    return category ? category : FindOrCreate(SND_CATEGORY_DEFAULT);
+    return category ? category : FindOrCreateCategory(SND_CATEGORY_DEFAULT);
 }
 
-static void UpdateLimit(SndCategory * category) {
-    if ((s_hasSolo && !category->isSolo) || category->isMuted) {
-        category->limit = 0;
+static void UpdateSoundLimit(SndCategory * category) {
+    if ((s_hasSoloCategory && !category->isSolo) || category->isMuted) {
+        category->soundLimit = 0;
         return;
     }
-    const f32 room = static_cast<f32>(category->maxSounds - category->minSounds) * SndGetFreeVoices();
-    const i32 limit = category->minSounds + MathRoundToInt(room);
-    if (std::abs(limit - category->limit) > 1) category->limit = limit;
+    const f32 extraSounds =
+        static_cast<f32>(category->maxSounds - category->minSounds) * SndGetFreeVoiceFactor();
+    const i32 newLimit = category->minSounds + MathRoundToInt(extraSounds);
+    if (std::abs(newLimit - category->soundLimit) > 1) category->soundLimit = newLimit;
 }
 void SndCategoriesUpdateLimits() {
-    for (SndCategory * const category : s_categories) UpdateLimit(category);
+    for (SndCategory * const category : s_categories) UpdateSoundLimit(category);
 }
 
-static void Read(HProfile profile, const char16_t * name) {
-    static constexpr u32 FLAGS_3D[] = {0, SND_FLAG_3D | SND_FLAG_SCALE,
-                                       SND_FLAG_3D | SND_FLAG_SCALE | SND_FLAG_MOVING};
-    constexpr i32 LEAST = 4, MOST = 8, SOUNDS = 1024;
-    const auto read = [&](const char16_t * key, i32 usual, i32 low, i32 high) {
-        return std::clamp(ProfileGetInt(profile, name, key, usual), low, high);
+static void ReadCategory(HProfile profile, const char16_t * name) {
+    static constexpr u32 MODE_3D_FLAGS[] = {0, SND_FLAG_3D | SND_FLAG_SCALE,
+                                            SND_FLAG_3D | SND_FLAG_SCALE | SND_FLAG_MOVING};
+    constexpr i32 DEFAULT_MIN_SOUNDS = 4, DEFAULT_MAX_SOUNDS = 8, MAX_SOUNDS = 1024;
+    const auto readInt = [&](const char16_t * key, i32 defaultValue, i32 min, i32 max) {
+        return std::clamp(ProfileGetInt(profile, name, key, defaultValue), min, max);
     };
-    SndCategory * const category = FindOrCreate(SndPackName(name));
-    category->volume = read(u"Volume", 0, SND_SILENT, -SND_SILENT);
-    category->effects = read(u"Effects", SND_SILENT, SND_SILENT, 0);
-    category->minSounds = read(u"MinSounds", LEAST, 0, SOUNDS);
-    category->limit = category->maxSounds = read(u"MaxSounds", MOST, 0, SOUNDS);
-    category->type = static_cast<SndType>(read(u"SoundType", 0, 0, SND_TYPES - 1));
-    category->flags3d = FLAGS_3D[read(u"3DMode", 0, 0, 2)];
+    SndCategory * const category = FindOrCreateCategory(SndNameToId(name));
+    category->volume = readInt(u"Volume", 0, SND_SILENT, -SND_SILENT);
+    category->reverbLevel = readInt(u"Effects", SND_SILENT, SND_SILENT, 0);
+    category->minSounds = readInt(u"MinSounds", DEFAULT_MIN_SOUNDS, 0, MAX_SOUNDS);
+    category->soundLimit = category->maxSounds = readInt(u"MaxSounds", DEFAULT_MAX_SOUNDS, 0, MAX_SOUNDS);
+    category->type = static_cast<SndType>(readInt(u"SoundType", 0, 0, SND_NUM_TYPES - 1));
+    category->flags3d = MODE_3D_FLAGS[readInt(u"3DMode", 0, 0, 2)];
     category->isSolo = ProfileGetInt(profile, name, u"Solo", 0);
     category->isMuted = ProfileGetInt(profile, name, u"Mute", 0);
-    s_hasSolo |= category->isSolo;
-    UpdateLimit(category);
+    s_hasSoloCategory |= category->isSolo;
+    UpdateSoundLimit(category);
 }
 
 void SndLoadCategories(const char16_t * path) {
-    s_hasFile = path && path[0];
-    if (!s_hasFile) return;
+    s_hasCategoryFile = path && path[0];
+    if (!s_hasCategoryFile) return;
     const HandleOwner<HProfile> profile = ProfileCreate();
     if (!ProfileAddFile(profile, path)) {
         char16_t name[MAX_PATH];
         FileRefGetName(path, name, MAX_PATH);
         LogMsgW(LOG_ERROR, u"Sound: Failed to load category init file %s", name);
-        s_hasFile = false;
+        s_hasCategoryFile = false;
         return;
     }
     const HandleOwner<HProfSectionEnum> sections = ProfileEnumSections(profile);
     while (const char16_t * const name = ProfileEnumNext(sections)) {
-        if (StrLen(name) <= NAME_CHARS)
-            Read(profile, name);
+        if (StrLen(name) <= MAX_NAME_CHARS)
+            ReadCategory(profile, name);
         else
             LogMsgW(LOG_ERROR, u"Sound: Category name '%s' is longer than seven characters", name);
     }
@@ -93,5 +95,5 @@ void SndCategoriesDestroy() {
         s_categories.Remove(category);
         delete category;
     }
-    s_hasSolo = s_hasFile = false;
+    s_hasSoloCategory = s_hasCategoryFile = false;
 }

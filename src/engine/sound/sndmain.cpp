@@ -12,56 +12,56 @@
 #include <unordered_map>
 #include <utility>
 
-static constexpr u32 SOUND_KEY = HandleKey("asnd");
-static constexpr u32 QUALITY_AT_START = 2;
+static constexpr u32 SOUND_HANDLE_KEY = HandleKey("asnd");
+static constexpr u32 DEFAULT_QUALITY = 2;
 
-static constexpr SndQualityRow QUALITY_ROWS[SND_QUALITIES] = {
+static constexpr SndQualitySettings QUALITY_SETTINGS[SND_NUM_QUALITIES] = {
     {6, 80, 200, 100, 4, 36 * 36, 0.970296f},  //
     {8, 60, 150, 50, 6, 30 * 30, 0.97437f},    //
     {10, 40, 100, 0, 8, 24 * 24, 0.978148f},   //
     {12, 30, 50, 0, 10, 18 * 18, 0.981627f},   //
     {14, 20, 25, 0, 12, 12 * 12, 0.984808f},
 };
-static constexpr u32 VOICES[SND_QUALITIES] = {28, 36, 44, 60, 92};
+static constexpr u32 VOICE_BUDGETS[SND_NUM_QUALITIES] = {28, 36, 44, 60, 92};
 
 struct SndSettings {
-    i32 volumes[SND_TYPES];
-    u32 quality = QUALITY_AT_START;
-    std::atomic<bool> hardware3d = false;  // also asked on the thread that decodes
+    i32 typeVolumes[SND_NUM_TYPES];
+    u32 quality = DEFAULT_QUALITY;
+    std::atomic<bool> hardware3d = false;  // atomic, because the decode thread reads it
     bool environment = false;
     bool optimizeStereo = false;
     bool globalFocus = false;
     SndSettings() {
-        constexpr f32 VOLUME = 0.8f;
-        std::fill(std::begin(volumes), std::end(volumes), SndToLevel(VOLUME));
+        constexpr f32 DEFAULT_VOLUME = 0.8f;
+        std::fill(std::begin(typeVolumes), std::end(typeVolumes), SndGainToMillibels(DEFAULT_VOLUME));
     }
 };
 static SndSettings s_settings;
 static SndDeviceType s_deviceType;
-static SndDevice * s_device = SndDeviceNull();
+static SndDevice * s_device = SndNullDevice();
 static bool s_isAppActive = true;
-static SndFade s_fades[SND_TYPES];
+static SndLevelFade s_typeFades[SND_NUM_TYPES];
 
 static struct {
     Coord3f position = {};
     Coord3f forward = {0, 1, 0};
     bool hasMoved = false;
-    bool isDirty = false;  // sounds have moved
-    u32 committedMs = 0;
+    bool isDirty = false;  // the device needs an update
+    u32 lastUpdateMs = 0;
 } s_listener;
 
 static struct {
-    u32 now = 0;
+    u32 nowMs = 0;
     u32 frameMs = 0;
-    u32 fadeMs = 0;  // of the last step
-    bool isRunning = false;
-    f32 freeVoices = 1;
+    u32 lastFadeUpdateMs = 0;
+    bool isUpdating = false;
+    f32 freeVoiceFactor = 1;
 } s_frame;
 
 static struct {
-    f32 mostFactor = 100;
-    f32 usualScale = 1080;
-} s_range;
+    f32 maxDistanceFactor = 100;
+    f32 defaultDistanceScale = 1080;
+} s_distanceSettings;
 
 struct SndCallbackEntry {
     SndCallback callback;
@@ -71,110 +71,113 @@ static std::unordered_map<u32, SndCallbackEntry> & Callbacks() {
     static std::unordered_map<u32, SndCallbackEntry> callbacks;
     return callbacks;
 }
-static SndVars & Vars() {
+static SndVars & GlobalVars() {
     static SndVars vars;
     return vars;
 }
 
 // --- Levels -------------------------------------------------------------------------------------------
 
-i32 SndToLevel(f32 gain) {
-    constexpr f32 HARDLY_AUDIBLE = 0.01f;
-    if (!(gain >= HARDLY_AUDIBLE)) return SND_SILENT;
+i32 SndGainToMillibels(f32 gain) {
+    constexpr f32 MIN_AUDIBLE_GAIN = 0.01f;
+    if (!(gain >= MIN_AUDIBLE_GAIN)) return SND_SILENT;
     return std::min(static_cast<i32>(2000 * std::log10(std::min(gain, 1.0f))), 0);
 }
-f32 SndFromLevel(i32 level) { return std::pow(10.0f, static_cast<f32>(level) / 2000); }
+f32 SndMillibelsToGain(i32 millibels) { return std::pow(10.0f, static_cast<f32>(millibels) / 2000); }
 
-void SndFade::Start(f32 target, u32 ms) {
-    m_from = m_value;
-    m_target = target;
+void SndLevelFade::Start(f32 gain, u32 ms) {
+    m_startGain = m_gain;
+    m_targetGain = gain;
     m_startMs = ExeTimeGetMs();
     m_durationMs = ms;
     m_isActive = true;
 }
-void SndFade::SetMaster(f32 master) {
-    m_master = master;
-    m_level = SndToLevel(m_master * m_value);
-    m_isActive = true;  // for the sounds that play already
+void SndLevelFade::SetMasterGain(f32 gain) {
+    m_masterGain = gain;
+    m_millibels = SndGainToMillibels(m_masterGain * m_gain);
+    m_isActive = true;  // the next update reaches the sounds that are already playing
 }
-bool SndFade::Step() {
+bool SndLevelFade::Update() {
     if (!m_isActive) return false;
-    const u32 passed = static_cast<u32>(std::max(ExeTimeDiff(ExeTimeGetMs(), m_startMs), 0));
-    m_isActive = passed < m_durationMs;
-    const f32 share = m_isActive ? static_cast<f32>(passed) / static_cast<f32>(m_durationMs) : 1;
-    m_value = m_from + (m_target - m_from) * share;
-    m_level = SndToLevel(m_master * m_value);
+    const u32 elapsedMs = static_cast<u32>(std::max(ExeTimeDiff(ExeTimeGetMs(), m_startMs), 0));
+    m_isActive = elapsedMs < m_durationMs;
+    const f32 fraction = m_isActive ? static_cast<f32>(elapsedMs) / static_cast<f32>(m_durationMs) : 1;
+    m_gain = m_startGain + (m_targetGain - m_startGain) * fraction;
+    m_millibels = SndGainToMillibels(m_masterGain * m_gain);
     return true;
 }
 
-// Of what the program plays while nobody is at it, nothing is heard.
-i32 SndEffectiveVolume(const SndRequest & request) {
+// Everything is silent while another program has the focus, unless the player has turned this off.
+i32 SndEffectiveVolume(const SndPlayRequest & request) {
     if (!s_isAppActive && !s_settings.globalFocus) return SND_SILENT;
-    const u32 type = std::min<u32>(request.flags & SND_FLAG_TYPE, SND_TYPES - 1);
-    const i32 category = request.flags & SND_FLAG_CATEGORY ? SndCategoryGet(request.category)->volume : 0;
-    return std::clamp(s_fades[type].Level() + s_settings.volumes[type] + request.volume +
-                          request.volumeOffset + category,
+    const u32 type = std::min<u32>(request.flags & SND_TYPE_MASK, SND_NUM_TYPES - 1);
+    const i32 categoryVolume =
+        request.flags & SND_FLAG_CATEGORY ? SndCategoryGet(request.category)->volume : 0;
+    return std::clamp(s_typeFades[type].GetMillibels() + s_settings.typeVolumes[type] + request.volume +
+                          request.volumeOffset + categoryVolume,
                       SND_SILENT, 0);
 }
 
-// --- For the other parts ------------------------------------------------------------------------------
+// --- Interface for the other modules ------------------------------------------------------------------
 
 SndDevice * SndGetDevice() { return s_device; }
-const SndQualityRow & SndGetQualityRow() { return QUALITY_ROWS[s_settings.quality]; }
-u32 SndGetNow() { return s_frame.now; }
+const SndQualitySettings & SndGetQualitySettings() { return QUALITY_SETTINGS[s_settings.quality]; }
+u32 SndGetNow() { return s_frame.nowMs; }
 u32 SndGetFrameMs() { return s_frame.frameMs; }
-f32 SndGetFreeVoices() { return s_frame.freeVoices; }
-const Coord3f & SndGetListener() { return s_listener.position; }
-void SndMarkListener() { s_listener.isDirty = true; }
+f32 SndGetFreeVoiceFactor() { return s_frame.freeVoiceFactor; }
+const Coord3f & SndGetListenerPos() { return s_listener.position; }
+void SndMarkListenerDirty() { s_listener.isDirty = true; }
 
-f32 SndGetRangeSq(f32 distanceScale) {
-    const f32 range = s_range.mostFactor * (distanceScale > 0 ? distanceScale : s_range.usualScale);
+f32 SndGetAudibleRangeSq(f32 distanceScale) {
+    const f32 range = s_distanceSettings.maxDistanceFactor *
+                      (distanceScale > 0 ? distanceScale : s_distanceSettings.defaultDistanceScale);
     return range * range;
 }
 
 SndHardwareMode SndGetHardwareMode() {
-    constexpr u32 MANY_CHANNELS = 28;
+    constexpr u32 MIN_2D_CHANNELS = 28;
     if (!s_settings.hardware3d) return SND_HARDWARE_NONE;
-    return s_device->Get2dChannelCount() >= MANY_CHANNELS ? SND_HARDWARE_FULL : SND_HARDWARE_PARTIAL;
+    return s_device->Get2dChannelCount() >= MIN_2D_CHANNELS ? SND_HARDWARE_FULL : SND_HARDWARE_PARTIAL;
 }
 
-static u32 VoiceBudget() {
-    const u32 usual = VOICES[s_settings.quality];
+static u32 GetVoiceBudget() {
+    const u32 budget = VOICE_BUDGETS[s_settings.quality];
     switch (SndGetHardwareMode()) {
-    case SND_HARDWARE_FULL: return std::clamp(s_device->Get3dChannelCount(), 1u, usual);
-    case SND_HARDWARE_PARTIAL: return VOICES[0];
+    case SND_HARDWARE_FULL: return std::clamp(s_device->Get3dChannelCount(), 1u, budget);
+    case SND_HARDWARE_PARTIAL: return VOICE_BUDGETS[0];
     case SND_HARDWARE_NONE: break;
     }
-    return usual;
+    return budget;
 }
 
-// --- Life ---------------------------------------------------------------------------------------------
+// --- Lifecycle ----------------------------------------------------------------------------------------
 
 void SndSetDeviceType(SndDeviceType type) { s_deviceType = type; }
-void SndLoadEnvironments(const char16_t * path) { SndRoomsLoad(path); }
+void SndLoadEnvironments(const char16_t * path) { SndEnvLoadFile(path); }
 
-static SndDevice * ChooseDevice() {
+static SndDevice * SelectDevice() {
     switch (s_deviceType) {
-    case SND_DEVICE_AUTO: return s_settings.hardware3d ? SndDeviceDirect() : SndDeviceMixer();
-    case SND_DEVICE_MIXER: return SndDeviceMixer();
-    case SND_DEVICE_DSOUND: return SndDeviceDirect();
-    case SND_DEVICE_MUTE: return SndDeviceMute();
+    case SND_DEVICE_AUTO: return s_settings.hardware3d ? SndDirectSoundDevice() : SndMixerDevice();
+    case SND_DEVICE_MIXER: return SndMixerDevice();
+    case SND_DEVICE_DSOUND: return SndDirectSoundDevice();
+    case SND_DEVICE_MUTE: return SndMuteDevice();
     case SND_DEVICE_NONE: break;
     }
-    return SndDeviceNull();
+    return SndNullDevice();
 }
 
-static bool OpenDevice(SndDevice * device) {
+static bool InitDevice(SndDevice * device) {
     device->SetForceStereo(s_settings.optimizeStereo);
     return device->Init();
 }
 
-static void UseDevice(SndDevice * device) {
-    constexpr f32 ROLLOFF = 1, LEAST = 0.3f, MOST = 100, SCALE = 1080;
+static void ActivateDevice(SndDevice * device) {
+    constexpr f32 ROLLOFF = 1, MIN_DISTANCE_FACTOR = 0.3f, MAX_DISTANCE_FACTOR = 100,
+                  DEFAULT_DISTANCE_SCALE = 1080;
     s_device = device;
-    SndDecodeSetSteps(SndGetQualityRow().decodeSteps);
-    SndDecodeStart();
-    SndSet3dSettings(ROLLOFF, LEAST, MOST, SCALE);
+    SndDecodeSetFramesPerPass(SndGetQualitySettings().decodeFramesPerPass);
+    SndDecodeThreadStart();
+    SndSet3dSettings(ROLLOFF, MIN_DISTANCE_FACTOR, MAX_DISTANCE_FACTOR, DEFAULT_DISTANCE_SCALE);
     s_listener.position = {};
     s_listener.forward = {0, 1, 0};
     s_listener.isDirty = true;
@@ -182,175 +185,179 @@ static void UseDevice(SndDevice * device) {
 }
 
 void SndInit(u32 seed) {
-    s_frame.now = ExeTimeGetMs();
-    SndScriptsSeed(seed ? seed : RandomUnsigned());
+    s_frame.nowMs = ExeTimeGetMs();
+    SndScriptsSeedRandom(seed ? seed : RandomUnsigned());
     SndCacheInit();
-    for (SndFade & fade : s_fades) fade.Start(1, 0);
-    SndDevice * const device = ChooseDevice();
-    if (device == SndDeviceNull()) return;
-    if (!OpenDevice(device)) {
+    for (SndLevelFade & fade : s_typeFades) fade.Start(1, 0);
+    SndDevice * const device = SelectDevice();
+    if (device == SndNullDevice()) return;
+    if (!InitDevice(device)) {
         LogMsg(LOG_ERROR, "Sound failed to init");
         SndDestroy();
         return;
     }
-    UseDevice(device);
+    ActivateDevice(device);
     OsSetSoundDeviceInfo(s_device->GetDeviceName(), s_device->GetVendorName(), s_device->Get2dChannelCount(),
                          s_device->Get3dChannelCount(), s_device->GetEaxVersion());
     SndSetMusic(0, 0);
     SndSetMusicState(0);
 }
 
-static void StopDevice() {
+static void StopMusicAndDecoding() {
     SndMusicDestroyAll();
     s_device->ClearDeviceLost();
-    SndDecodeStop();
+    SndDecodeThreadStop();
 }
 
 void SndDestroy() {
     Callbacks().clear();
-    Vars() = {};
+    GlobalVars() = {};
     SndSoundsDestroyAll();
-    StopDevice();
+    StopMusicAndDecoding();
     SndCacheDestroy();
     s_device->Shutdown();
-    s_device = SndDeviceNull();
-    SndRoomsFree();
+    s_device = SndNullDevice();
+    SndEnvFree();
     SndCategoriesDestroy();
 }
 
-// Another device, or the same in another way. Scripts begin again on it, so that ambience and music return. While it
-// cannot be had, the mute one stands in for it.
-static void Reinit(SndDevice * opened = nullptr) {
+// Switches to this open device, or opens the one that the settings require. Scripts start again, so that ambience and
+// music return. If the device cannot be opened, the mute device takes its place until it can.
+static void ReinitDevice(SndDevice * initializedDevice = nullptr) {
     if (SndIsDisabled()) return;
-    SndSoundsReleaseVoices();
-    StopDevice();
+    SndSoundsReleaseForReinit();
+    StopMusicAndDecoding();
     SndCacheFlush();
     s_device->Shutdown();
-    SndDevice * device = opened ? opened : ChooseDevice();
-    if (!opened && !OpenDevice(device)) {
+    SndDevice * device = initializedDevice ? initializedDevice : SelectDevice();
+    if (!initializedDevice && !InitDevice(device)) {
         LogMsg(LOG_ERROR, "Sound failed to re-initialize");
-        device = SndDeviceMute();
+        device = SndMuteDevice();
         device->Init();
     }
-    UseDevice(device);
+    ActivateDevice(device);
 }
 
-// Another device takes the place of one that has gone, or the same when it is back.
-static void ReplaceLostDevice() {
-    constexpr u32 PAUSE_MS = 3000;
-    static u32 s_triedMs;
-    SndDevice * const wanted = ChooseDevice();
-    const bool isMissing = s_device != wanted;
-    if (!(isMissing || s_device->IsDeviceLost()) || s_frame.now - s_triedMs < PAUSE_MS) return;
-    s_triedMs = s_frame.now;
-    if (!HostAudioGetCount(HOST_AUDIO_PLAYBACK)) return;
-    if (isMissing && !OpenDevice(wanted)) return;  // what plays unheard goes on
-    LogMsg(LOG_NOTICE, "The sound device has gone: the next one is used");
-    Reinit(isMissing ? wanted : nullptr);
+// Opens the sound device again after it was lost, and replaces the mute device when the real one is available.
+static void RestoreDeviceIfLost() {
+    constexpr u32 RETRY_INTERVAL_MS = 3000;
+    static u32 s_lastAttemptMs;
+    SndDevice * const preferredDevice = SelectDevice();
+    const bool usesFallback = s_device != preferredDevice;
+    if (!(usesFallback || s_device->IsDeviceLost()) || s_frame.nowMs - s_lastAttemptMs < RETRY_INTERVAL_MS)
+        return;
+    s_lastAttemptMs = s_frame.nowMs;
+    if (!HostAudioGetDeviceCount(HOST_AUDIO_PLAYBACK)) return;
+    if (usesFallback && !InitDevice(preferredDevice)) return;  // keep the current device
+    LogMsg(LOG_NOTICE, "Reopening the sound device");
+    ReinitDevice(usesFallback ? preferredDevice : nullptr);
 }
 
-// --- The frame ----------------------------------------------------------------------------------------
+// --- Update -------------------------------------------------------------------------------------------
 
-static bool IsListenerDue() {
-    const SndQualityRow & row = SndGetQualityRow();
-    const u32 elapsed = s_frame.now - s_listener.committedMs;
-    const bool isHardware = s_settings.hardware3d;
-    if (s_device == SndDeviceMixer()) return true;
-    if (elapsed >= (isHardware ? row.listenerMsHardware : row.listenerMs)) s_listener.isDirty = true;
+static bool IsListenerUpdateDue() {
+    const SndQualitySettings & quality = SndGetQualitySettings();
+    const u32 elapsedMs = s_frame.nowMs - s_listener.lastUpdateMs;
+    const bool usesHardware = s_settings.hardware3d;
+    if (s_device == SndMixerDevice()) return true;
+    if (elapsedMs >= (usesHardware ? quality.hardwareListenerIntervalMs : quality.listenerIntervalMs))
+        s_listener.isDirty = true;
     return s_listener.isDirty && s_listener.hasMoved;
 }
 
-static void CommitListener() {
+static void UpdateListener() {
     s_device->UpdateListener(s_listener.position, s_listener.forward);
     s_listener.hasMoved = s_listener.isDirty = false;
-    s_listener.committedMs = s_frame.now;
-    SndRoomsUpdate();
+    s_listener.lastUpdateMs = s_frame.nowMs;
+    SndEnvUpdate();
     SndSoundsAssignVoices();
 }
 
-static void StepFades() {
-    if (s_frame.now - s_frame.fadeMs < SndGetQualityRow().stepMs) return;
-    s_frame.fadeMs = s_frame.now;
-    for (u32 type = 0; type < SND_TYPES; ++type) {
-        if (!s_fades[type].Step()) continue;
-        SndSoundsApplyType(static_cast<SndType>(type));
-        if (type == SND_TYPE_MUSIC) SndMusicApplyVolume();
+static void UpdateTypeFades() {
+    if (s_frame.nowMs - s_frame.lastFadeUpdateMs < SndGetQualitySettings().fadeIntervalMs) return;
+    s_frame.lastFadeUpdateMs = s_frame.nowMs;
+    for (u32 type = 0; type < SND_NUM_TYPES; ++type) {
+        if (!s_typeFades[type].Update()) continue;
+        SndSoundsUpdateTypeVolume(static_cast<SndType>(type));
+        if (type == SND_TYPE_MUSIC) SndMusicUpdateVolume();
     }
 }
 
-// Moves slowly to the share of voices that nobody needs.
-static void UpdateFreeVoices() {
-    constexpr f32 NEAR = 0.1f, RISE = 0.03f, FALL = 0.5f;
-    const f32 used = static_cast<f32>(SndSoundCount(SND_STAT_SOUNDS)) / static_cast<f32>(VoiceBudget());
-    const f32 target = 1 - std::min(used, 1.0f), seconds = static_cast<f32>(s_frame.frameMs) / 1000;
-    f32 & free = s_frame.freeVoices;
-    if (free + NEAR < target)
-        free += seconds * std::min(target - free, RISE);
-    else if (free - NEAR > target)
-        free -= seconds * std::min(free - target, FALL);
-    free = std::clamp(free, 0.0f, 1.0f);
+// Smooths the free-voice factor, so that the limits of the categories change slowly.
+static void UpdateFreeVoiceFactor() {
+    constexpr f32 HYSTERESIS = 0.1f, MAX_RISE_PER_SECOND = 0.03f, MAX_FALL_PER_SECOND = 0.5f;
+    const f32 usedFraction =
+        static_cast<f32>(SndGetVoiceCount(SND_STAT_SOUNDS)) / static_cast<f32>(GetVoiceBudget());
+    const f32 targetFactor = 1 - std::min(usedFraction, 1.0f),
+              seconds = static_cast<f32>(s_frame.frameMs) / 1000;
+    f32 & factor = s_frame.freeVoiceFactor;
+    if (factor + HYSTERESIS < targetFactor)
+        factor += seconds * std::min(targetFactor - factor, MAX_RISE_PER_SECOND);
+    else if (factor - HYSTERESIS > targetFactor)
+        factor -= seconds * std::min(factor - targetFactor, MAX_FALL_PER_SECOND);
+    factor = std::clamp(factor, 0.0f, 1.0f);
 }
 
 void SndUpdate() {
-    constexpr u32 LONGEST_FRAME = 200;
-    if (SndIsDisabled() || std::exchange(s_frame.isRunning, true)) return;
-    const u32 former = std::exchange(s_frame.now, ExeTimeGetMs());
-    s_frame.frameMs = std::min(s_frame.now - former, LONGEST_FRAME);
-    SndSoundsCheckEnds();
+    constexpr u32 MAX_FRAME_MS = 200;
+    if (SndIsDisabled() || std::exchange(s_frame.isUpdating, true)) return;
+    const u32 previousMs = std::exchange(s_frame.nowMs, ExeTimeGetMs());
+    s_frame.frameMs = std::min(s_frame.nowMs - previousMs, MAX_FRAME_MS);
+    SndCheckOneShots();
     SndCacheUpdate();
     SndScriptsRun();
-    if (IsListenerDue()) CommitListener();
-    SndSoundsTick();
+    if (IsListenerUpdateDue()) UpdateListener();
+    SndSoundsUpdate();
     SndMusicUpdate();
-    StepFades();
+    UpdateTypeFades();
     SndCacheEvict();
-    UpdateFreeVoices();
+    UpdateFreeVoiceFactor();
     SndCategoriesUpdateLimits();
     s_device->Update();
-    ReplaceLostDevice();
-    s_frame.isRunning = false;
+    RestoreDeviceIfLost();
+    s_frame.isUpdating = false;
 }
 
-// --- Playing ------------------------------------------------------------------------------------------
+// --- Playback -----------------------------------------------------------------------------------------
 
 static CSound * GetSound(HSound handle) {
-    const CSoundHandle * const object = HandleGetObject<CSoundHandle>(handle, SOUND_KEY);
-    return VERIFY(object) ? object->sound : nullptr;
+    const CSoundHandle * const handleObject = HandleGetObject<CSoundHandle>(handle, SOUND_HANDLE_KEY);
+    return VERIFY(handleObject) ? handleObject->sound : nullptr;
 }
 
-HSound SndPlayRequest(const char16_t * filename, SndRequest * request) {
-    CSoundHandle * object = nullptr;
+HSound SndPlayWithParams(const char16_t * filename, SndPlayRequest * request) {
+    CSoundHandle * handleObject = nullptr;
     HSound handle = nullptr;
     if (!VERIFY(filename)) return nullptr;
     if (request->flags & SND_FLAG_NO_HANDLE) {
         VERIFY(!(request->flags & SND_FLAG_LOOPING));
         request->flags = (request->flags & ~SND_FLAG_LOOPING) | SND_FLAG_HANDLELESS;
     } else {
-        handle = HandleCreate<HSound>(object = new CSoundHandle, SOUND_KEY);
+        handle = HandleCreate<HSound>(handleObject = new CSoundHandle, SOUND_HANDLE_KEY);
     }
     if (SndIsDisabled()) return handle;
     if (!(request->distanceScale > 0)) request->flags &= ~SND_FLAG_SCALE;
     if (request->flags & SND_FLAG_PAN) request->flags &= ~SND_FLAG_3D;
-    SndCachePlay(filename, object, *request);
+    SndCachePlay(filename, handleObject, *request);
     return handle;
 }
 
 HSound SndPlay(const char16_t * filename, u32 flags) {
     constexpr u32 NOT_ALLOWED = 0xF0001F80;
-    SndRequest request;
+    SndPlayRequest request;
     if (!VERIFY(!(flags & NOT_ALLOWED))) return nullptr;
     request.flags = flags;
-    return SndPlayRequest(filename, &request);
+    return SndPlayWithParams(filename, &request);
 }
 
 HSound SndPlay3d(const char16_t * filename, u32 flags, const Coord3f & position, f32 distanceScale) {
     constexpr u32 NOT_ALLOWED = 0xF0000380;
-    SndRequest request;
+    SndPlayRequest request;
     if (!VERIFY(!(flags & NOT_ALLOWED))) return nullptr;
     request.flags = flags | SND_FLAG_3D | SND_FLAG_SCALE;
     request.position = position;
     request.distanceScale = distanceScale;
-    return SndPlayRequest(filename, &request);
+    return SndPlayWithParams(filename, &request);
 }
 
 void SndSoundStop(HSound handle, u32 fadeMs) {
@@ -389,12 +396,13 @@ void SndStopAll(u32 fadeMs) {
     SndMusicDestroyAll();
 }
 
-// A reversed view turns nothing: left is then right, but it was a camera that jumped.
+// Ignores small moves and turns, and also a turn by 180 degrees, which is a camera cut.
 void SndSetListener(const Coord3f & position, const Coord3f & forward) {
-    const Coord3f way = MathSub3(position, s_listener.position);
-    const f32 turn = MathDot3(forward, s_listener.forward);
+    const Coord3f delta = MathSub3(position, s_listener.position);
+    const f32 turnCos = MathDot3(forward, s_listener.forward);
     s_listener.hasMoved = true;
-    if (MathDot3(way, way) <= SndGetQualityRow().moveSq && std::abs(turn) >= SndGetQualityRow().turnCos)
+    if (MathDot3(delta, delta) <= SndGetQualitySettings().moveThresholdSq &&
+        std::abs(turnCos) >= SndGetQualitySettings().turnThresholdCos)
         return;
     s_listener.position = position;
     s_listener.forward = forward;
@@ -403,49 +411,49 @@ void SndListenerInvalidate() { s_listener.isDirty = s_listener.hasMoved = true; 
 
 // --- Volumes and settings -----------------------------------------------------------------------------
 
-static void ApplyType(SndType type) {
-    SndSoundsApplyType(type);
-    if (type == SND_TYPE_MUSIC) SndMusicApplyVolume();
+static void UpdateTypeVolume(SndType type) {
+    SndSoundsUpdateTypeVolume(type);
+    if (type == SND_TYPE_MUSIC) SndMusicUpdateVolume();
 }
 
 void SndSetVolume(SndType type, f32 volume) {
-    if (!VERIFY(type < SND_TYPES)) return;
-    const i32 level = SndToLevel(volume);
-    if (std::exchange(s_settings.volumes[type], level) != level) ApplyType(type);
+    if (!VERIFY(type < SND_NUM_TYPES)) return;
+    const i32 level = SndGainToMillibels(volume);
+    if (std::exchange(s_settings.typeVolumes[type], level) != level) UpdateTypeVolume(type);
 }
 f32 SndGetVolume(SndType type) {
-    return VERIFY(type < SND_TYPES) ? SndFromLevel(s_settings.volumes[type]) : 0;
+    return VERIFY(type < SND_NUM_TYPES) ? SndMillibelsToGain(s_settings.typeVolumes[type]) : 0;
 }
 void SndSetMasterVolume(f32 volume) {
-    for (SndFade & fade : s_fades) fade.SetMaster(std::clamp(volume, 0.0f, 1.0f));
+    for (SndLevelFade & fade : s_typeFades) fade.SetMasterGain(std::clamp(volume, 0.0f, 1.0f));
 }
-void SndFadeType(SndType type, f32 scale, u32 ms) {
-    if (VERIFY(type < SND_TYPES && scale >= 0 && scale <= 1)) s_fades[type].Start(scale, ms);
+void SndFadeType(SndType type, f32 gain, u32 ms) {
+    if (VERIFY(type < SND_NUM_TYPES && gain >= 0 && gain <= 1)) s_typeFades[type].Start(gain, ms);
 }
 
 void SndSetQuality(u32 level) {
-    s_settings.quality = std::min(level, SND_QUALITIES - 1);
-    SndDecodeSetSteps(SndGetQualityRow().decodeSteps);
+    s_settings.quality = std::min(level, SND_NUM_QUALITIES - 1);
+    SndDecodeSetFramesPerPass(SndGetQualitySettings().decodeFramesPerPass);
 }
 u32 SndGetQuality() { return s_settings.quality; }
 
 void SndSetHardware3d(bool isOn) {
     if (!isOn) SndSetEnvironmentEnabled(false);
-    if (s_settings.hardware3d.exchange(isOn) != isOn) Reinit();
+    if (s_settings.hardware3d.exchange(isOn) != isOn) ReinitDevice();
 }
 bool SndGetHardware3d() { return s_settings.hardware3d; }
 
 void SndSetEnvironmentEnabled(bool isOn) {
     s_settings.environment = isOn;
     if (isOn)
-        SndRoomsSend();
+        SndEnvSendToDevice();
     else
-        SndRoomsDisable();
+        SndEnvDisable();
 }
 bool SndGetEnvironmentEnabled() { return s_settings.environment; }
 
 void SndSetOptimizeStereo(bool isOn) {
-    if (std::exchange(s_settings.optimizeStereo, isOn) != isOn) Reinit();
+    if (std::exchange(s_settings.optimizeStereo, isOn) != isOn) ReinitDevice();
 }
 bool SndGetOptimizeStereo() { return s_settings.optimizeStereo; }
 void SndSetGlobalFocus(bool isOn) { s_settings.globalFocus = isOn; }
@@ -453,73 +461,73 @@ bool SndGetGlobalFocus() { return s_settings.globalFocus; }
 
 void SndSetAppActive(bool isActive) {
     s_isAppActive = isActive;
-    SndSoundsApplyVolumes();
-    SndMusicApplyVolume();
+    SndSoundsUpdateVolumes();
+    SndMusicUpdateVolume();
 }
 
 void SndResetOptions() {
-    const SndSettings usual;
+    const SndSettings defaults;
     SndSetMasterVolume(1);
-    SndSetGlobalFocus(usual.globalFocus);
-    SndSetQuality(usual.quality);
-    SndSetHardware3d(usual.hardware3d);
-    SndSetEnvironmentEnabled(usual.environment);
-    SndSetOptimizeStereo(usual.optimizeStereo);
-    for (u32 type = 0; type < SND_TYPES; ++type)
-        SndSetVolume(static_cast<SndType>(type), SndFromLevel(usual.volumes[type]));
+    SndSetGlobalFocus(defaults.globalFocus);
+    SndSetQuality(defaults.quality);
+    SndSetHardware3d(defaults.hardware3d);
+    SndSetEnvironmentEnabled(defaults.environment);
+    SndSetOptimizeStereo(defaults.optimizeStereo);
+    for (u32 type = 0; type < SND_NUM_TYPES; ++type)
+        SndSetVolume(static_cast<SndType>(type), SndMillibelsToGain(defaults.typeVolumes[type]));
 }
 
-bool SndIsDisabled() { return s_device == SndDeviceNull(); }
+bool SndIsDisabled() { return s_device == SndNullDevice(); }
 bool SndIsEnvironmentSupported() { return s_device->GetEaxVersion(); }
 bool SndIsHardware3dSupported() {
-    constexpr u32 ENOUGH_CHANNELS = 16;
-    return s_device->Get3dChannelCount() >= ENOUGH_CHANNELS;
+    constexpr u32 MIN_3D_CHANNELS = 16;
+    return s_device->Get3dChannelCount() >= MIN_3D_CHANNELS;
 }
 u32 SndGetSpeakerMode() { return s_device->GetSpeakerMode(); }
-u32 SndGetPluginState() { return ComposerGetState(); }
+u32 SndGetPluginState() { return SndPluginGetState(); }
 
-void SndSet3dSettings(f32 rolloff, f32 minFactor, f32 maxFactor, f32 defaultScale) {
-    constexpr f32 MOST_ROLLOFF = 10;
-    if (!VERIFY(rolloff >= 0 && rolloff <= MOST_ROLLOFF)) return;
-    s_range = {maxFactor, defaultScale};
+void SndSet3dSettings(f32 rolloff, f32 minDistanceFactor, f32 maxDistanceFactor, f32 defaultDistanceScale) {
+    constexpr f32 MAX_ROLLOFF = 10;
+    if (!VERIFY(rolloff >= 0 && rolloff <= MAX_ROLLOFF)) return;
+    s_distanceSettings = {maxDistanceFactor, defaultDistanceScale};
     s_listener.isDirty = true;
-    s_device->Set3dSettings(rolloff, minFactor, maxFactor, defaultScale);
+    s_device->Set3dSettings(rolloff, minDistanceFactor, maxDistanceFactor, defaultDistanceScale);
 }
 
 u32 SndGetStat(SndStat stat) {
     switch (stat) {
     case SND_STAT_SOUNDS:
-    case SND_STAT_STREAMS: return SndSoundCount(stat);
-    case SND_STAT_SCRIPTS: return SndScriptsCount();
+    case SND_STAT_STREAMS: return SndGetVoiceCount(stat);
+    case SND_STAT_SCRIPTS: return SndScriptsGetCount();
     case SND_STAT_CACHE_BYTES: return SndCacheGetBytes();
-    case SND_STAT_DECODES: return SndDecodesRunning();
+    case SND_STAT_DECODES: return SndGetActiveDecodeCount();
     }
     return 0;
 }
 
-// --- What scripts ask ---------------------------------------------------------------------------------
+// --- Script variables and callbacks -------------------------------------------------------------------
 
 void SndVars::Set(u32 key, i32 value) {
-    constexpr usize MOST_VARS = 1024;
-    for (auto & [known, its] : all)
-        if (known == key) {
-            its = value;
+    constexpr usize MAX_VARS = 1024;
+    for (auto & [entryKey, entryValue] : entries)
+        if (entryKey == key) {
+            entryValue = value;
             return;
         }
-    if (all.size() < MOST_VARS) all.emplace_back(key, value);
+    if (entries.size() < MAX_VARS) entries.emplace_back(key, value);
 }
 i32 SndVars::Get(u32 key) const {
-    for (const auto & [known, value] : all)
-        if (known == key) return value;
+    for (const auto & [entryKey, value] : entries)
+        if (entryKey == key) return value;
     return 0;
 }
 
 i32 SndSetGlobalVar(u32 key, i32 value) {
-    Vars().Set(key, value);
-    SndMusicOnVar(key, value);
+    GlobalVars().Set(key, value);
+    SndMusicOnGlobalVar(key, value);
     return value;
 }
-i32 SndGetGlobalVar(u32 key) { return Vars().Get(key); }
+i32 SndGetGlobalVar(u32 key) { return GlobalVars().Get(key); }
 
 void SndSetMusic(i32 mode, i32 track) {
     SndSetGlobalVar(SND_VAR_MUSIC_MODE, mode);

@@ -11,16 +11,16 @@
 #include <utility>
 
 namespace {
-struct Field {
+struct EnvironmentField {
     const char16_t * key;
-    u32 index;  // of the key's values
-    bool isWhole;
-    f32 usual;
-    f32 least;  // also where a mixture of rooms begins
-    f32 most;
+    u32 valueIndex;  // in the key's list of values
+    bool isInteger;
+    f32 defaultValue;
+    f32 min;  // also the neutral value that blending starts from
+    f32 max;
 };
 }  // namespace
-static constexpr Field FIELDS[SND_ROOM_FIELDS] = {
+static constexpr EnvironmentField ENVIRONMENT_FIELDS[SND_NUM_ROOM_FIELDS] = {
     {u"RoomEffect", 0, true, -1000, -10000, 0},
     {u"RoomEffectHF", 0, true, -100, -10000, 0},
     {u"RoomEffectLF", 0, true, 0, -10000, 0},
@@ -46,23 +46,23 @@ static constexpr Field FIELDS[SND_ROOM_FIELDS] = {
     {u"AirAbsorptionHF", 0, false, -5, -100, 0},
 };
 
-static SndRoomEnvironment OpenAir() {
-    SndRoomEnvironment room;
-    for (u32 i = 0; i < SND_ROOM_FIELDS; ++i) room.fields[i] = FIELDS[i].usual;
-    room.fields[SND_ROOM_LEVEL] = SND_SILENT;
-    room.fields[SND_ROOM_LEVEL_HIGH] = 0;
-    return room;
+static SndRoomEnvironment MakeDryEnvironment() {
+    SndRoomEnvironment environment;
+    for (u32 i = 0; i < SND_NUM_ROOM_FIELDS; ++i) environment.fields[i] = ENVIRONMENT_FIELDS[i].defaultValue;
+    environment.fields[SND_ROOM_LEVEL] = SND_SILENT;
+    environment.fields[SND_ROOM_LEVEL_HIGH] = 0;
+    return environment;
 }
 
-static std::vector<SndRoomEnvironment> s_rooms;
-static SndRoomEnvironment s_current = OpenAir();
-static TList<CSound, &CSound::inEmitters> s_emitters;
-static SndFade s_occlusionLimit;
-static u32 s_checks;  // of the view to a sound, in this frame
+static std::vector<SndRoomEnvironment> s_roomPresets;
+static SndRoomEnvironment s_listenerEnvironment = MakeDryEnvironment();
+static TList<CSound, &CSound::emitterLink> s_roomEmitters;
+static SndLevelFade s_occlusionLimit;
+static u32 s_lineOfSightQueries;  // reset every frame
 
 // --- Rooms --------------------------------------------------------------------------------------------
 
-void SndRoomsLoad(const char16_t * path) {
+void SndEnvLoadFile(const char16_t * path) {
     s_occlusionLimit.Start(1, 0);
     if (!path) return;
     const HandleOwner<HProfile> profile = ProfileCreate();
@@ -73,85 +73,98 @@ void SndRoomsLoad(const char16_t * path) {
     }
     const HandleOwner<HProfSectionEnum> sections = ProfileEnumSections(profile);
     while (const char16_t * const name = ProfileEnumNext(sections)) {
-        SndRoomEnvironment & room = s_rooms.emplace_back();
-        for (u32 i = 0; i < SND_ROOM_FIELDS; ++i) {
-            const f32 value = ProfileGetFloat(profile, name, FIELDS[i].key, FIELDS[i].usual, FIELDS[i].index);
-            room.fields[i] = std::isfinite(value) ? value : FIELDS[i].usual;
+        SndRoomEnvironment & preset = s_roomPresets.emplace_back();
+        for (u32 i = 0; i < SND_NUM_ROOM_FIELDS; ++i) {
+            const f32 value =
+                ProfileGetFloat(profile, name, ENVIRONMENT_FIELDS[i].key, ENVIRONMENT_FIELDS[i].defaultValue,
+                                ENVIRONMENT_FIELDS[i].valueIndex);
+            preset.fields[i] = std::isfinite(value) ? value : ENVIRONMENT_FIELDS[i].defaultValue;
         }
     }
 }
-void SndRoomsFree() { s_rooms.clear(); }
+void SndEnvFree() { s_roomPresets.clear(); }
 
-void SndRoomsSend() { SndGetDevice()->SetEnvironment(s_current); }
-void SndRoomsDisable() {
-    s_current = OpenAir();
-    SndRoomsSend();
+void SndEnvSendToDevice() { SndGetDevice()->SetEnvironment(s_listenerEnvironment); }
+void SndEnvDisable() {
+    s_listenerEnvironment = MakeDryEnvironment();
+    SndEnvSendToDevice();
 }
 
-void SndRoomsAddEmitter(CSound * sound) { s_emitters.LinkTail(sound); }
+void SndEnvEmitterAdd(CSound * sound) { s_roomEmitters.LinkTail(sound); }
 
-// Sounds that bring a room with them are heard in it, the louder the more. It adds up from nothing.
-void SndRoomsUpdate() {
-    constexpr u32 MOST_ROOMS = 4;
-    if (s_rooms.empty() || s_emitters.IsEmpty()) return;
-    SndRoomEnvironment mixed;
-    for (u32 i = 0; i < SND_ROOM_FIELDS; ++i) mixed.fields[i] = FIELDS[i].least;
-    u32 count = 0;
-    for (const CSound * const emitter : s_emitters) {
-        const u32 room = static_cast<u32>(emitter->script->room);
-        if (room >= s_rooms.size()) continue;
-        if (count++ == MOST_ROOMS) break;
-        const f32 weight = SndFromLevel(emitter->request.volume);
-        for (u32 i = 0; i < SND_ROOM_FIELDS; ++i) {
-            const f32 part = weight * (s_rooms[room].fields[i] - FIELDS[i].least);
-            mixed.fields[i] += FIELDS[i].isWhole ? std::trunc(part) : part;
+// Blends the rooms that scripts have selected, weighted by volume. The weights are not normalized.
+void SndEnvUpdate() {
+    constexpr u32 MAX_BLENDED_ROOMS = 4;
+    if (s_roomPresets.empty() || s_roomEmitters.IsEmpty()) return;
+    SndRoomEnvironment blended;
+    for (u32 i = 0; i < SND_NUM_ROOM_FIELDS; ++i) blended.fields[i] = ENVIRONMENT_FIELDS[i].min;
+    u32 blendedRooms = 0;
+    for (const CSound * const emitter : s_roomEmitters) {
+        const u32 presetIndex = static_cast<u32>(emitter->script->roomPreset);
+        if (presetIndex >= s_roomPresets.size()) continue;
+        if (blendedRooms++ == MAX_BLENDED_ROOMS) break;
+        const f32 weight = SndMillibelsToGain(emitter->request.volume);
+        for (u32 i = 0; i < SND_NUM_ROOM_FIELDS; ++i) {
+            const f32 contribution =
+                weight * (s_roomPresets[presetIndex].fields[i] - ENVIRONMENT_FIELDS[i].min);
+            blended.fields[i] += ENVIRONMENT_FIELDS[i].isInteger ? std::trunc(contribution) : contribution;
         }
     }
-    for (u32 i = 0; i < SND_ROOM_FIELDS; ++i)
-        mixed.fields[i] = std::clamp(mixed.fields[i], FIELDS[i].least, FIELDS[i].most);
-    if (count && std::exchange(s_current, mixed) != mixed && SndGetEnvironmentEnabled()) SndRoomsSend();
+    for (u32 i = 0; i < SND_NUM_ROOM_FIELDS; ++i)
+        blended.fields[i] =
+            std::clamp(blended.fields[i], ENVIRONMENT_FIELDS[i].min, ENVIRONMENT_FIELDS[i].max);
+    if (blendedRooms && std::exchange(s_listenerEnvironment, blended) != blended &&
+        SndGetEnvironmentEnabled())
+        SndEnvSendToDevice();
 }
 
-// --- What lies between --------------------------------------------------------------------------------
+// --- Occlusion ----------------------------------------------------------------------------------------
 
-void SndRoomsSetOcclusionLimit(f32 gain, u32 ms) { s_occlusionLimit.Start(gain, ms); }
-void SndRoomsStartFrame() {
-    s_occlusionLimit.Step();
-    s_checks = 0;
+void SndSetOcclusionLimit(f32 gain, u32 ms) { s_occlusionLimit.Start(gain, ms); }
+void SndOcclusionFrameStart() {
+    s_occlusionLimit.Update();
+    s_lineOfSightQueries = 0;
 }
 
-// A gain. The line from the listener to a sound is looked at seldom, and for few sounds in a frame.
-static void CheckView(CSound * sound) {
-    constexpr u32 FINE_QUALITY = 3, MOST_CHECKS = 3, PAUSE_MS = 1500, PAUSE_SPREAD_MS = 500;
-    constexpr f32 NEAR_SQ = 240 * 240, FAR_SQ = 35942400, BEFORE_IT = 0.75f, WALL = 0.4f, DISTANCE = 0.2f;
-    constexpr u32 WALLS = 0x1C;
+// Tests whether the map blocks the line from the listener to the sound. To limit these queries, each sound is tested
+// only every 1.5 to 2 seconds, and few sounds per frame.
+static void UpdateOcclusionTargetGain(CSound * sound) {
+    constexpr u32 MIN_QUALITY = 3, MAX_QUERIES_PER_FRAME = 3, QUERY_INTERVAL_MS = 1500,
+                  MAX_RANDOM_DELAY_MS = 500;
+    constexpr f32 MIN_DISTANCE_SQ = 240 * 240, FAR_DISTANCE_SQ = 35942400, MAX_HIT_FRACTION = 0.75f,
+                  NEAR_GAIN = 0.4f, FAR_GAIN_LOSS = 0.2f;
+    constexpr u32 OBSTACLE_MASK = MAP_OBSTACLE_SIGHT | MAP_OBSTACLE_SHOT | MAP_OBSTACLE_TERRAIN;
     constexpr f32 EAR_HEIGHT = 120;
-    if (!sound->isChecked) sound->nextCheckMs = SndGetNow();
-    if (TimeIsBefore(SndGetNow(), sound->nextCheckMs)) return;
-    Coord3f ear = SndGetListener();
-    ear.z -= EAR_HEIGHT;
-    const Coord3f way = MathSub3(sound->request.position, ear);
-    const f32 distanceSq = MathDot3(way, way);
-    sound->occlusionTarget = 1;
-    if (!MapIsCreated() || !SndGetEnvironmentEnabled() || !(distanceSq > NEAR_SQ)) return;
-    if (SndGetQuality() < FINE_QUALITY || (s_checks >= MOST_CHECKS && sound->isChecked)) return;
-    f32 fraction = 1;
-    const bool isHit = MapQueryLineOfSight(ear, sound->request.position, WALLS, &fraction);
-    if (isHit && fraction < BEFORE_IT)
-        sound->occlusionTarget = WALL - DISTANCE * std::min(1.0f, distanceSq / FAR_SQ);
-    sound->nextCheckMs = SndGetNow() + PAUSE_MS + RandomRange(0, PAUSE_SPREAD_MS);
-    ++s_checks;
+    if (!sound->isOcclusionInitialized) sound->nextOcclusionQueryMs = SndGetNow();
+    if (TimeIsBefore(SndGetNow(), sound->nextOcclusionQueryMs)) return;
+    Coord3f earPosition = SndGetListenerPos();
+    earPosition.z -= EAR_HEIGHT;
+    const Coord3f delta = MathSub3(sound->request.position, earPosition);
+    const f32 distanceSq = MathDot3(delta, delta);
+    sound->occlusionTargetGain = 1;
+    if (!MapIsCreated() || !SndGetEnvironmentEnabled() || !(distanceSq > MIN_DISTANCE_SQ)) return;
+    if (SndGetQuality() < MIN_QUALITY ||
+        (s_lineOfSightQueries >= MAX_QUERIES_PER_FRAME && sound->isOcclusionInitialized))
+        return;
+    f32 hitFraction = 1;
+    const bool isBlocked =
+        MapQueryLineOfSight(earPosition, sound->request.position, OBSTACLE_MASK, &hitFraction);
+    if (isBlocked && hitFraction < MAX_HIT_FRACTION)
+        sound->occlusionTargetGain = NEAR_GAIN - FAR_GAIN_LOSS * std::min(1.0f, distanceSq / FAR_DISTANCE_SQ);
+    sound->nextOcclusionQueryMs = SndGetNow() + QUERY_INTERVAL_MS + RandomRange(0, MAX_RANDOM_DELAY_MS);
+    ++s_lineOfSightQueries;
 }
 
-void SndRoomsOcclude(CSound * sound) {
-    constexpr f32 PER_SECOND = 0.5f;
+void SndEnvUpdateSound(CSound * sound) {
+    constexpr f32 MAX_GAIN_CHANGE_PER_SECOND = 0.5f;
     SndSoundEnvironment & environment = sound->environment;
-    environment.room = SndGetEnvironmentEnabled() ? sound->category->effects : SND_SILENT;
-    CheckView(sound);
-    const f32 step = PER_SECOND * static_cast<f32>(SndGetFrameMs()) / 1000;
-    f32 & gain = sound->occlusion;
-    gain = sound->isChecked ? std::clamp(sound->occlusionTarget, gain - step, gain + step)
-                            : sound->occlusionTarget;
-    sound->isChecked = true;
-    environment.occlusion = std::min(SndToLevel(gain), s_occlusionLimit.Level());
+    environment.reverbLevel = SndGetEnvironmentEnabled() ? sound->category->reverbLevel : SND_SILENT;
+    UpdateOcclusionTargetGain(sound);
+    const f32 maxChange = MAX_GAIN_CHANGE_PER_SECOND * static_cast<f32>(SndGetFrameMs()) / 1000;
+    f32 & gain = sound->occlusionGain;
+    gain = sound->isOcclusionInitialized
+               ? std::clamp(sound->occlusionTargetGain, gain - maxChange, gain + maxChange)
+               : sound->occlusionTargetGain;
+    sound->isOcclusionInitialized = true;
+    environment.occlusionLevel = std::min(SndGainToMillibels(gain), s_occlusionLimit.GetMillibels());
 }

@@ -36,7 +36,7 @@ static u32 CountSystemDevices(bool capture) {
     return count ? static_cast<u32>(std::max(count, 0)) + 1 : 0;  // below 0: they cannot be listed
 }
 
-u32 HostAudioGetCount(HostAudioDirection direction) {
+u32 HostAudioGetDeviceCount(HostAudioDirection direction) {
     if (const HostAudioSimulation * const simulation = s_simulation) return simulation->counts[direction];
     u32 count = 0;
     if (StartAudio()) WindowHostRun([&] { count = CountSystemDevices(direction == HOST_AUDIO_CAPTURE); });
@@ -61,7 +61,7 @@ static void ReadSystemDevice(bool capture, u32 index, HostAudioDevice * device) 
 }
 
 bool HostAudioGetDevice(HostAudioDirection direction, u32 index, HostAudioDevice * device) {
-    if (index >= HostAudioGetCount(direction)) return false;
+    if (index >= HostAudioGetDeviceCount(direction)) return false;
     if (const HostAudioSimulation * const simulation = s_simulation)
         *device = simulation->devices[direction][index];
     else
@@ -119,7 +119,7 @@ static bool OpenSimulated(HostAudioStream * stream) {
 
 HostAudioStream * HostAudioOpen(HostAudioDirection direction, u32 index, const HostAudioFormat & format,
                                 HostAudioProc proc, void * param) {
-    if (index >= HostAudioGetCount(direction) || !format.rate || !format.channels ||
+    if (index >= HostAudioGetDeviceCount(direction) || !format.rate || !format.channels ||
         format.channels > HOST_AUDIO_MAX_CHANNELS)
         return nullptr;
     std::unique_ptr<HostAudioStream> stream(new HostAudioStream{direction, format, proc, param, 0, true, {}});

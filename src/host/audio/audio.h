@@ -33,7 +33,8 @@ struct HostAudioStream;
 // Fills the frames, or reads what was recorded.
 using HostAudioProc = void (*)(void * param, f32 * frames, u32 count);
 
-u32 HostAudioGetCount(HostAudioDirection direction);  // the first is always the one that the user has chosen
+u32 HostAudioGetDeviceCount(
+    HostAudioDirection direction);  // the first is always the one that the user has chosen
 bool HostAudioGetDevice(HostAudioDirection direction, u32 index, HostAudioDevice * device);
 
 // Paused at first. Null when the device refuses.

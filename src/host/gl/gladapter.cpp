@@ -1,17 +1,17 @@
-// What is asked before there is a device: the adapter, its modes, what it can do.
+// Adapter, display modes and device capabilities: all queries that need no device.
 #include "host/gl/gldevice.h"
 #include "host/window/windowhost.h"
 #include <algorithm>
 #include <cstring>
 
-// The caller keeps tables of other drivers' faults, by vendor, chip and version. None of them is
-// this driver's: it belongs to no vendor and is newer than all of them. But they rate what draws, too.
-constexpr u32 VENDOR_NONE = 0, DEVICE_CARD = 0, DEVICE_PROCESSOR = 1;
+// The engine has a table of driver faults by vendor, device and version (dx9chips.cpp). None of them applies here, so
+// the vendor is unknown and the version above all others. Device 1 selects its settings for software rendering.
+constexpr u32 VENDOR_NONE = 0, DEVICE_GPU = 0, DEVICE_SOFTWARE = 1;
 constexpr u64 DRIVER_VERSION = u64{32} << 48;
 
 namespace {
 
-D3DDISPLAYMODE Desktop() {
+D3DDISPLAYMODE GetDesktopMode() {
     const HostMonitor monitor = HostMonitorPrimary();
     return {static_cast<u32>(monitor.rect.Width()), static_cast<u32>(monitor.rect.Height()),
             monitor.refreshRate, D3DFMT_X8R8G8B8};
@@ -27,7 +27,7 @@ std::vector<D3DDISPLAYMODE> ReadModes() {
                              static_cast<u32>(mode.refresh_rate), D3DFMT_X8R8G8B8});
         }
     });
-    if (modes.empty()) modes.push_back(Desktop());  // without a screen, the only mode has no size
+    if (modes.empty()) modes.push_back(GetDesktopMode());  // no monitor: a single mode without a size
     const auto less = [](const D3DDISPLAYMODE & a, const D3DDISPLAYMODE & b) {
         return std::tie(a.Width, a.Height, a.RefreshRate) < std::tie(b.Width, b.Height, b.RefreshRate);
     };
@@ -39,7 +39,7 @@ std::vector<D3DDISPLAYMODE> ReadModes() {
     return modes;
 }
 
-class GlObject final : public IDirect3D9 {
+class GlAdapter final : public IDirect3D9 {
 public:
     u32 Release() override {
         delete this;
@@ -53,7 +53,7 @@ public:
                      sizeof identifier->Description - 1);
         identifier->DriverVersion = DRIVER_VERSION;
         identifier->VendorId = VENDOR_NONE;
-        identifier->DeviceId = GlGetInfo().hasCard ? DEVICE_CARD : DEVICE_PROCESSOR;
+        identifier->DeviceId = GlGetInfo().hasGpu ? DEVICE_GPU : DEVICE_SOFTWARE;
         return D3D_OK;
     }
     u32 GetAdapterModeCount(u32 adapter, D3DFORMAT format) override {
@@ -66,25 +66,26 @@ public:
         return D3D_OK;
     }
     HRESULT GetAdapterDisplayMode(u32 adapter, D3DDISPLAYMODE * mode) override {
-        *mode = Desktop();
+        *mode = GetDesktopMode();
         return adapter ? D3DERR_INVALIDCALL : D3D_OK;
     }
     HRESULT GetDeviceCaps(u32 adapter, u32 deviceType, D3DCAPS9 * caps) override;
 
     HRESULT CheckDeviceFormat(u32, u32, D3DFORMAT, u32 usage, u32, D3DFORMAT format) override {
-        const DeviceFormat * known = DeviceFormatGet(format);
+        const DeviceFormat * info = DeviceFormatGet(format);
         const u32 use = usage & D3DUSAGE_RENDERTARGET ? DEVICE_USE_TARGET : DEVICE_USE_TEXTURE;
-        return known && (known->uses & use) ? D3D_OK : D3DERR_NOTAVAILABLE;
+        return info && (info->uses & use) ? D3D_OK : D3DERR_NOTAVAILABLE;
     }
     HRESULT CheckDepthStencilMatch(u32, u32, D3DFORMAT, D3DFORMAT, D3DFORMAT depth) override {
-        const DeviceFormat * known = DeviceFormatGet(depth);
-        return known && (known->uses & DEVICE_USE_DEPTH) ? D3D_OK : D3DERR_NOTAVAILABLE;
+        const DeviceFormat * info = DeviceFormatGet(depth);
+        return info && (info->uses & DEVICE_USE_DEPTH) ? D3D_OK : D3DERR_NOTAVAILABLE;
     }
     HRESULT CheckDeviceMultiSampleType(u32, u32, D3DFORMAT, bool, u32 type, u32 * qualityLevels) override {
-        // Quality q stands for 2, 4, 8 ... samples.
+        // Quality level q means 2 << q samples.
         u32 levels = 0;
-        for (u32 samples = 2; samples <= GlGetInfo().samples; samples *= 2) ++levels;
-        const bool available = type == D3DMULTISAMPLE_NONMASKABLE ? levels > 0 : type <= GlGetInfo().samples;
+        for (u32 samples = 2; samples <= GlGetInfo().maxSamples; samples *= 2) ++levels;
+        const bool available =
+            type == D3DMULTISAMPLE_NONMASKABLE ? levels > 0 : type <= GlGetInfo().maxSamples;
         if (qualityLevels) *qualityLevels = !available ? 0 : type == D3DMULTISAMPLE_NONMASKABLE ? levels : 1;
         return available ? D3D_OK : D3DERR_NOTAVAILABLE;
     }
@@ -93,24 +94,24 @@ public:
         *device = nullptr;
         if (adapter || deviceType != D3DDEVTYPE_HAL) return D3DERR_INVALIDCALL;
         if (!parameters->hDeviceWindow) parameters->hDeviceWindow = focusWindow;
-        return GlDevice::Create(parameters, Desktop(), device);
+        return GlDevice::Create(parameters, GetDesktopMode(), device);
     }
 
 private:
     std::vector<D3DDISPLAYMODE> m_modes = ReadModes();
 };
 
-HRESULT GlObject::GetDeviceCaps(u32 adapter, u32 deviceType, D3DCAPS9 * caps) {
+HRESULT GlAdapter::GetDeviceCaps(u32 adapter, u32 deviceType, D3DCAPS9 * caps) {
     *caps = {};
     if (adapter || deviceType != D3DDEVTYPE_HAL) return D3DERR_NOTAVAILABLE;
     const GlInfo & info = GlGetInfo();
     caps->Caps2 = D3DCAPS2_FULLSCREENGAMMA;
     caps->DevCaps = D3DDEVCAPS_HWTRANSFORMANDLIGHT | D3DDEVCAPS_HWRASTERIZATION;
     caps->TextureFilterCaps = D3DPTFILTERCAPS_MIPFPOINT | D3DPTFILTERCAPS_MIPFLINEAR;
-    if (info.anisotropy > 1) caps->TextureFilterCaps |= D3DPTFILTERCAPS_MINFANISOTROPIC;
+    if (info.maxAnisotropy > 1) caps->TextureFilterCaps |= D3DPTFILTERCAPS_MINFANISOTROPIC;
     caps->CubeTextureFilterCaps = caps->TextureFilterCaps;
-    caps->MaxTextureWidth = caps->MaxTextureHeight = info.textureSize;
-    caps->MaxAnisotropy = static_cast<u32>(info.anisotropy);
+    caps->MaxTextureWidth = caps->MaxTextureHeight = info.maxTextureSize;
+    caps->MaxAnisotropy = static_cast<u32>(info.maxAnisotropy);
     caps->MaxTextureBlendStages = DEVICE_STAGES;
     caps->MaxSimultaneousTextures = DEVICE_SAMPLERS;
     caps->MaxVertexShaderConst = DEVICE_VERTEX_CONSTANTS;
@@ -121,14 +122,14 @@ HRESULT GlObject::GetDeviceCaps(u32 adapter, u32 deviceType, D3DCAPS9 * caps) {
 
 }  // namespace
 
-static Direct3DCreateProc s_create;
+static Direct3DCreateProc s_createOverride;
 
-void Direct3DSetCreate(Direct3DCreateProc proc) { s_create = proc; }
+void Direct3DSetCreate(Direct3DCreateProc proc) { s_createOverride = proc; }
 
 IDirect3D9 * Direct3DCreate9(u32 sdkVersion) {
-    if (s_create) return s_create(sdkVersion);
-    return sdkVersion == D3D_SDK_VERSION && !GlGetInfo().lacks ? new GlObject : nullptr;
+    if (s_createOverride) return s_createOverride(sdkVersion);
+    return sdkVersion == D3D_SDK_VERSION && !GlGetInfo().missingFeature ? new GlAdapter : nullptr;
 }
 
-const char * HostDriverLacks() { return GlGetInfo().lacks; }
-u32 HostVideoMemoryMegabytes() { return GlGetInfo().megabytes; }
+const char * HostDriverLacks() { return GlGetInfo().missingFeature; }
+u32 HostVideoMemoryMegabytes() { return GlGetInfo().videoMemoryMb; }

@@ -11,75 +11,75 @@ constexpr int MESA_VIDEO_MEGABYTES = 0x8187;
 
 bool GlContext::Create() {
     WindowHostRun([&] {
-        m_hidden = SDL_CreateWindow("", 0, 0, 16, 16, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
-        if (!m_hidden) return;
-        for (const int notice : {SDL_GL_CONTEXT_RESET_LOSE_CONTEXT, SDL_GL_CONTEXT_RESET_NO_NOTIFICATION}) {
-            SDL_GL_SetAttribute(SDL_GL_CONTEXT_RESET_NOTIFICATION, notice);  // some drivers refuse
-            m_context = SDL_GL_CreateContext(m_hidden);
+        m_hiddenWindow = SDL_CreateWindow("", 0, 0, 16, 16, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
+        if (!m_hiddenWindow) return;
+        for (const int strategy : {SDL_GL_CONTEXT_RESET_LOSE_CONTEXT, SDL_GL_CONTEXT_RESET_NO_NOTIFICATION}) {
+            SDL_GL_SetAttribute(SDL_GL_CONTEXT_RESET_NOTIFICATION, strategy);  // some drivers refuse
+            m_context = SDL_GL_CreateContext(m_hiddenWindow);
             if (m_context) break;
         }
-        SDL_GL_MakeCurrent(m_hidden, nullptr);
+        SDL_GL_MakeCurrent(m_hiddenWindow, nullptr);
     });
-    if (m_context && DrawTo(nullptr)) {
-        m_tellsOfResets = epoxy_has_gl_extension("GL_ARB_robustness");
-        m_sleptMs = HostClockSleptMs();
+    if (m_context && SetWindow(nullptr)) {
+        m_reportsResets = epoxy_has_gl_extension("GL_ARB_robustness");
+        m_initialSleptMs = HostClockSleptMs();
         return true;
     }
     Destroy();
     return false;
 }
 
-// A driver tells of a reset only until it is done with it, and of a sleep never.
+// m_isLost keeps the result: the driver reports a reset only until it has finished, and a sleep never.
 bool GlContext::IsLost() {
-    constexpr u32 SLEEP_MS = 500;
+    constexpr u32 MIN_SLEEP_MS = 500;
     Use();
     if (m_isLost) return true;
-    // Two clocks give what it has slept, so it may seem to shrink a little; the longest sleeps wrap around.
-    const u32 slept = HostClockSleptMs() - m_sleptMs;
-    m_isLost = (m_tellsOfResets && glGetGraphicsResetStatusARB() != GL_NO_ERROR) ||
-               (slept > SLEEP_MS && slept < 0u - SLEEP_MS);
+    // A difference of two clocks: it can shrink by a few ms. Any other change is a sleep, even one above 2^31 ms.
+    const u32 sleptMs = HostClockSleptMs() - m_initialSleptMs;
+    m_isLost = (m_reportsResets && glGetGraphicsResetStatusARB() != GL_NO_ERROR) ||
+               (sleptMs > MIN_SLEEP_MS && sleptMs < 0u - MIN_SLEEP_MS);
     return m_isLost;
 }
 
-bool GlContext::Renew() {
-    GlContext made;
-    const bool isMade = made.Create();
-    if (isMade) {
+bool GlContext::Recreate() {
+    GlContext replacement;
+    const bool isCreated = replacement.Create();
+    if (isCreated) {
         Destroy();
-        *this = made;
+        *this = replacement;
     }
-    return MakeCurrent() && isMade;
+    return MakeCurrent() && isCreated;
 }
 
 void GlContext::Destroy() {
     if (m_context) {
-        SDL_GL_MakeCurrent(m_hidden, nullptr);
+        SDL_GL_MakeCurrent(m_hiddenWindow, nullptr);
         SDL_GL_DeleteContext(m_context);
-        s_used = nullptr;
+        s_current = nullptr;
     }
     WindowHostRun([&] {
-        if (m_hidden) SDL_DestroyWindow(m_hidden);
+        if (m_hiddenWindow) SDL_DestroyWindow(m_hiddenWindow);
     });
-    m_context = m_current = m_hidden = nullptr;
+    m_context = m_targetWindow = m_hiddenWindow = nullptr;
 }
 
-bool GlContext::DrawTo(HWindow handle) {
+bool GlContext::SetWindow(HWindow handle) {
     const WindowRef window = WindowFind(handle);
-    SDL_Window * wanted = window && window->sdl ? window->sdl : m_hidden;
-    if (wanted == m_current && s_used == this) return true;
-    m_current = wanted;
+    SDL_Window * target = window && window->sdl ? window->sdl : m_hiddenWindow;
+    if (target == m_targetWindow && s_current == this) return true;
+    m_targetWindow = target;
     return MakeCurrent();
 }
 
 bool GlContext::MakeCurrent() {
-    const bool works = !SDL_GL_MakeCurrent(m_current, m_context);
-    s_used = works ? this : nullptr;
-    return works;
+    const bool isCurrent = !SDL_GL_MakeCurrent(m_targetWindow, m_context);
+    s_current = isCurrent ? this : nullptr;
+    return isCurrent;
 }
 
-void GlContext::Swap() { SDL_GL_SwapWindow(m_current); }
+void GlContext::SwapBuffers() { SDL_GL_SwapWindow(m_targetWindow); }
 
-static u32 ReadMegabytes() {
+static u32 ReadVideoMemoryMb() {
     GLint kilobytes[4] = {};
     if (epoxy_has_gl_extension("GL_NVX_gpu_memory_info")) {
         glGetIntegerv(NVX_DEDICATED_KILOBYTES, kilobytes);
@@ -92,40 +92,42 @@ static u32 ReadMegabytes() {
     const bool isX11 = !std::strcmp(SDL_GetCurrentVideoDriver(), "x11");
     unsigned megabytes = 0;
     if (isX11 && query && query(MESA_VIDEO_MEGABYTES, &megabytes) && megabytes) return megabytes;
-    // Graphics without memory of its own takes its part of the machine's.
+    // An integrated GPU uses system memory: assume half of it.
     const u64 bytes = static_cast<u64>(sysconf(_SC_PHYS_PAGES)) * static_cast<u64>(sysconf(_SC_PAGESIZE));
     return static_cast<u32>(bytes >> 21);
 }
 
-bool GlHasCard() {
-    static constexpr const char * PROCESSORS[] = {"llvmpipe", "softpipe", "Software Rasterizer",
-                                                  "SwiftShader"};
+bool GlHasGpu() {
+    static constexpr const char * SOFTWARE_RENDERERS[] = {"llvmpipe", "softpipe", "Software Rasterizer",
+                                                          "SwiftShader"};
     const char * renderer = reinterpret_cast<const char *>(glGetString(GL_RENDERER));
-    return std::none_of(std::begin(PROCESSORS), std::end(PROCESSORS),
+    return std::none_of(std::begin(SOFTWARE_RENDERERS), std::end(SOFTWARE_RENDERERS),
                         [=](const char * name) { return std::strstr(renderer, name); });
 }
 
 static GlInfo ReadInfo() {
-    GlInfo info = {.lacks = "OpenGL 3.3 or later"};
+    GlInfo info = {.missingFeature = "OpenGL 3.3 or later"};
     GlContext context;
     if (!context.Create()) return info;
     if (epoxy_gl_version() >= 33)
-        info.lacks = epoxy_has_gl_extension("GL_EXT_texture_compression_s3tc") ? nullptr
-                                                                               : "compressed textures (S3TC)";
+        info.missingFeature = epoxy_has_gl_extension("GL_EXT_texture_compression_s3tc")
+                                  ? nullptr
+                                  : "compressed textures (S3TC)";
     info.renderer = reinterpret_cast<const char *>(glGetString(GL_RENDERER));
-    info.hasCard = GlHasCard();
+    info.hasGpu = GlHasGpu();
     GLint value = 0;
     glGetIntegerv(GL_MAX_TEXTURE_SIZE, &value);
-    info.textureSize = std::min(static_cast<u32>(value), DEVICE_TEXTURE_MAX);
+    info.maxTextureSize = std::min(static_cast<u32>(value), DEVICE_TEXTURE_MAX);
     glGetIntegerv(GL_MAX_SAMPLES, &value);
-    info.samples = static_cast<u32>(value);
-    info.anisotropy = 1;
-    // The processor would read each texel up to sixteen times.
-    if (info.hasCard && epoxy_has_gl_extension("GL_EXT_texture_filter_anisotropic")) {
-        glGetFloatv(GL_MAX_TEXTURE_MAX_ANISOTROPY_EXT, &info.anisotropy);
+    info.maxSamples = static_cast<u32>(value);
+    info.maxAnisotropy = 1;
+    // Too slow in software: up to 16 reads per texel.
+    if (info.hasGpu && epoxy_has_gl_extension("GL_EXT_texture_filter_anisotropic")) {
+        glGetFloatv(GL_MAX_TEXTURE_MAX_ANISOTROPY_EXT, &info.maxAnisotropy);
     }
-    // Without a card each texture is kept twice, and once in 32 bits a texel: up to nine times what the budget counts.
-    info.megabytes = ReadMegabytes() / (info.hasCard ? 1 : 8);
+    // Software rendering keeps a texture twice, one copy decompressed to 32 bits per texel. For DXT1 that is nine
+    // times the size that the engine's texture budget counts.
+    info.videoMemoryMb = ReadVideoMemoryMb() / (info.hasGpu ? 1 : 8);
     context.Destroy();
     return info;
 }

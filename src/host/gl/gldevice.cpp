@@ -5,23 +5,23 @@
 
 HRESULT GlDevice::Create(D3DPRESENT_PARAMETERS * parameters, const D3DDISPLAYMODE & display,
                          IDirect3DDevice9 ** device) {
-    auto * made = new GlDevice;
-    made->m_display = display;
-    HRESULT result = made->Start() ? made->Reset(parameters) : D3DERR_NOTAVAILABLE;
+    auto * created = new GlDevice;
+    created->m_display = display;
+    HRESULT result = created->Start() ? created->Reset(parameters) : D3DERR_NOTAVAILABLE;
     if (FAILED(result)) {
-        made->End();
+        created->End();
     } else {
-        *device = made;
+        *device = created;
     }
     return result;
 }
 
-// An edge that runs through a pixel's centre belongs to the shape on its right, or below it. Most
-// graphics follow that rule; for the others edges keep a hair's breadth away from the centres, which
-// costs a trace of sharpness.
+// Direct3D's fill rule: an edge through the centre of a pixel belongs to the shape on its right or below it. Most
+// drivers agree. For the others, a shift of slightly less than half a pixel keeps edges off the centres, which makes
+// the image a little less sharp.
 static f32 ChoosePixelShift(GLuint framebuffer) {
-    constexpr f32 HALF = 1.0f, ALMOST_HALF = 127 / 128.0f;
-    // A triangle with its corner in the centre of the second of four pixels.
+    constexpr f32 HALF_PIXEL = 1.0f, ALMOST_HALF_PIXEL = 127 / 128.0f;
+    // Draw a triangle whose top left corner is the centre of pixel (1, 1), and read that pixel.
     const GLuint program = GlLink(GlCompile(GL_VERTEX_SHADER, R"(#version 330 core
         void main() {
             vec2 corner = vec2(gl_VertexID & 1, gl_VertexID >> 1) * 4.0;
@@ -44,46 +44,46 @@ static f32 ChoosePixelShift(GLuint framebuffer) {
     glReadPixels(1, 1, 1, 1, GL_RGBA, GL_UNSIGNED_BYTE, &pixel);
     glDeleteRenderbuffers(1, &target);
     glDeleteProgram(program);
-    return pixel ? HALF : ALMOST_HALF;
+    return pixel ? HALF_PIXEL : ALMOST_HALF_PIXEL;
 }
 
-// A driver takes megabytes from the heap in every frame and frees them at its end. If the heap gave them
-// back to the system each time, every page would fault again: that doubles the cost of a draw.
-static void KeepFreedMemory() {
-    constexpr int FROM_THE_HEAP = 8 << 20, KEPT = 64 << 20;  // bytes
-    mallopt(M_MMAP_THRESHOLD, FROM_THE_HEAP);
-    mallopt(M_TRIM_THRESHOLD, KEPT);
+// Drivers allocate megabytes in each frame and free them at its end. Returning them to the system each time would
+// cause a page fault per page, and double the cost of a draw.
+static void KeepFreedHeapMemory() {
+    constexpr int MMAP_THRESHOLD_BYTES = 8 << 20, TRIM_THRESHOLD_BYTES = 64 << 20;
+    mallopt(M_MMAP_THRESHOLD, MMAP_THRESHOLD_BYTES);
+    mallopt(M_TRIM_THRESHOLD, TRIM_THRESHOLD_BYTES);
 }
 
 bool GlDevice::Start() {
     if (!m_context.Create()) return false;
-    KeepFreedMemory();
-    Prepare();
+    KeepFreedHeapMemory();
+    InitContext();
     return true;
 }
 
-// What each context begins with.
-void GlDevice::Prepare() {
-    glGenFramebuffers(1, &m_drawTo);
-    glGenFramebuffers(1, &m_readFrom);
-    glGenFramebuffers(1, &m_copyTo);
-    glGenFramebuffers(1, &m_resolveTo);
+// Creates the objects and sets the states that every new context needs.
+void GlDevice::InitContext() {
+    glGenFramebuffers(1, &m_drawFramebuffer);
+    glGenFramebuffers(1, &m_readFramebuffer);
+    glGenFramebuffers(1, &m_copyFramebuffer);
+    glGenFramebuffers(1, &m_resolveFramebuffer);
     glGenVertexArrays(1, &m_vertexArray);
     glBindVertexArray(m_vertexArray);
-    glGenBuffers(1, &m_stream);
-    glGenTextures(2, m_white);
+    glGenBuffers(1, &m_streamBuffer);
+    glGenTextures(2, m_whiteTextures);
     const u32 white = 0xFFFFFFFF;
-    glBindTexture(GL_TEXTURE_2D, m_white[0]);
+    glBindTexture(GL_TEXTURE_2D, m_whiteTextures[0]);
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE, &white);
-    glBindTexture(GL_TEXTURE_CUBE_MAP, m_white[1]);
+    glBindTexture(GL_TEXTURE_CUBE_MAP, m_whiteTextures[1]);
     for (u32 face = 0; face < 6; ++face) {
         glTexImage2D(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face, 0, GL_RGBA8, 1, 1, 0, GL_RGBA, GL_UNSIGNED_BYTE,
                      &white);
     }
-    m_hasCard = GlHasCard();
-    m_pixelShift = ChoosePixelShift(m_drawTo);
+    m_hasGpu = GlHasGpu();
+    m_pixelShift = ChoosePixelShift(m_drawFramebuffer);
     glFrontFace(GL_CCW);
-    glEnable(GL_TEXTURE_CUBE_MAP_SEAMLESS);  // else a sampler that wraps blends in a face's opposite edge
+    glEnable(GL_TEXTURE_CUBE_MAP_SEAMLESS);  // else wrapping samplers blend opposite edges of a face
     glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
     glPixelStorei(GL_PACK_ALIGNMENT, 4);
     m_applied.multisample = m_applied.dither = true;
@@ -94,17 +94,17 @@ void GlDevice::Prepare() {
     m_applied.stencilWriteMask = 0xFF;
 }
 
-// All that was made in a context that is lost.
-void GlDevice::Forget() {
-    m_present = {.bends = m_present.bends};
+// After the context was lost: clears all names of its objects, and marks all data for another upload.
+void GlDevice::DiscardNativeObjects() {
+    m_present = {.usesGammaRamp = m_present.usesGammaRamp};
     m_resolved = {};
     m_applied = {};
     m_programs.clear();
-    m_vertexParts.clear();
-    m_pixelParts.clear();
+    m_vertexShaders.clear();
+    m_pixelShaders.clear();
     m_samplers.clear();
     m_program = nullptr;
-    m_streamAt = 0;
+    m_streamEnd = 0;
     for (DeviceObject * object : m_objects) {
         std::fill(std::begin(object->native), std::end(object->native), 0);
         if (object->kind == DeviceKind::Texture) static_cast<DeviceTexture *>(object)->AddDirtyAll();
@@ -114,37 +114,37 @@ void GlDevice::Forget() {
 
 void GlDevice::DoEnd() {
     WatchWindow(nullptr);
-    m_context.Destroy();  // and all that is in it
+    m_context.Destroy();  // also deletes all OpenGL objects
 }
 
 void GlDevice::Unbind() {
-    Show();  // the back buffer goes
+    ShowPendingFrame();  // while the back buffer exists
     DeviceCore::Unbind();
 }
 
-// The window may end before the device does.
-void GlDevice::OnWindowGone(void * device) {
+// The window can be destroyed before the device.
+void GlDevice::OnWindowDestroyed(void * device) {
     auto * self = static_cast<GlDevice *>(device);
     self->m_window = nullptr;
-    self->m_context.DrawTo(nullptr);
+    self->m_context.SetWindow(nullptr);
 }
 
 void GlDevice::WatchWindow(HWindow window) {
     if (m_window == window) return;
     if (m_window) WindowSetOnDestroy(m_window, nullptr, nullptr);
     m_window = window;
-    if (m_window) WindowSetOnDestroy(m_window, OnWindowGone, this);
+    if (m_window) WindowSetOnDestroy(m_window, OnWindowDestroyed, this);
 }
 
 HRESULT GlDevice::DoReset() {
     D3DPRESENT_PARAMETERS & p = m_presentation;
     WatchWindow(p.hDeviceWindow);
     if (m_context.IsLost()) {
-        if (!m_context.Renew()) return D3DERR_DEVICELOST;
-        Forget();
-        Prepare();
+        if (!m_context.Recreate()) return D3DERR_DEVICELOST;
+        DiscardNativeObjects();
+        InitContext();
     }
-    if (!m_context.DrawTo(m_window)) return D3DERR_NOTAVAILABLE;
+    if (!m_context.SetWindow(m_window)) return D3DERR_NOTAVAILABLE;
     const HostRect client = HostWindowGetClient(m_window);
     if (!p.BackBufferWidth) p.BackBufferWidth = static_cast<u32>(std::max(client.Width(), 1));
     if (!p.BackBufferHeight) p.BackBufferHeight = static_cast<u32>(std::max(client.Height(), 1));
@@ -156,10 +156,10 @@ HRESULT GlDevice::DoReset() {
     return D3D_OK;
 }
 
-// Clear knows no masks, and no pixels outside the viewport.
+// Direct3D's Clear ignores the write masks and is limited to the viewport.
 HRESULT GlDevice::DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) {
     m_context.Use();
-    Show();
+    ShowPendingFrame();
     ApplyTarget();
     const D3DVIEWPORT9 & v = m_state.viewport;
     glEnable(GL_SCISSOR_TEST);
@@ -172,16 +172,16 @@ HRESULT GlDevice::DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) {
         m_applied.colorMask = 15;
         glClearBufferfv(GL_COLOR, 0, color);
     }
-    if (flags & (D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL)) {  // in one call: cards keep both in one word
+    if (flags & (D3DCLEAR_ZBUFFER | D3DCLEAR_STENCIL)) {  // in one call: GPUs store both in one word
         glDepthMask(GL_TRUE);
         glStencilMask(0xFF);
         m_applied.depthWrite = true;
         m_applied.stencilWriteMask = 0xFF;
         glClearDepth(depth);
         glClearStencil(static_cast<GLint>(stencil & 0xFF));
-        const bool isWhole = v.Width == m_depth->width && v.Height == m_depth->height;
-        if (flags & D3DCLEAR_STENCIL && (isWhole || m_depth->stencil != (stencil & 0xFF)))
-            m_depth->stencil = isWhole ? stencil & 0xFF : DEVICE_MIXED_STENCIL;
+        const bool isFullClear = v.Width == m_depth->width && v.Height == m_depth->height;
+        if (flags & D3DCLEAR_STENCIL && (isFullClear || m_depth->stencil != (stencil & 0xFF)))
+            m_depth->stencil = isFullClear ? stencil & 0xFF : DEVICE_MIXED_STENCIL;
         glClear((flags & D3DCLEAR_ZBUFFER ? GL_DEPTH_BUFFER_BIT : 0) |
                 (flags & D3DCLEAR_STENCIL ? GL_STENCIL_BUFFER_BIT : 0));
     }
@@ -195,14 +195,14 @@ void GlDevice::FreeNative(DeviceObject & object) {
     GLuint name = object.native[0];
     switch (object.kind) {
     case DeviceKind::Texture:
-        for (auto & kind : m_applied.textures) {
-            std::replace(std::begin(kind), std::end(kind), name, GLuint{0});
+        for (auto & names : m_applied.textures) {
+            std::replace(std::begin(names), std::end(names), name, GLuint{0});
         }
         glDeleteTextures(1, &name);
         break;
     case DeviceKind::Target: glDeleteRenderbuffers(1, &name); break;
     case DeviceKind::Buffer: glDeleteBuffers(1, &name); break;
-    case DeviceKind::Program: ForgetProgram(object.number); break;
+    case DeviceKind::Program: DeleteShader(object.number); break;
     case DeviceKind::Query: glDeleteQueries(1, &name); break;
     default: break;
     }

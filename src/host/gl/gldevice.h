@@ -1,32 +1,30 @@
-// gldevice.h - the device over core OpenGL 3.3.
+// gldevice.h - the Direct3D device, implemented on core OpenGL 3.3.
 //
-// Everything is drawn into framebuffer objects of our own, the back buffer too, whose first row is
-// the top one: textures, targets and what is read back lie alike. Present copies the back buffer to
-// the window, turned over and scaled.
+// All draws go to framebuffer objects, the back buffer included. Their row 0 is the top one, as in textures and in
+// pixels read back. Present copies the back buffer to the window, flipped and scaled.
 //
-// The context is made on the thread that owns the windows and is current on the thread that made the
-// device, from CreateDevice on; with several devices, whichever is called. It draws to the device's window while that lives, else to a hidden
-// one, so that objects can be released at any time.
+// The thread that owns the windows creates the context. From CreateDevice on it is current on the device's thread;
+// with several devices there, each call makes its device's context current. It draws to the device's window, or to a
+// hidden one after that is destroyed, so that objects can still be released.
 //
-// Without a graphics card OpenGL draws with the processor. It sees the same calls and gives the same pictures, but some
-// ways are far shorter for it: unpacked textures, a stencil only where it is needed, a start before all is sent. It
-// still paints when Present returns, and the game computes its next step meanwhile: the picture reaches the window when
-// the next one begins, or before the thread rests.
+// Without a GPU, OpenGL renders on the CPU. To save time, textures are decompressed, the stencil test is used only
+// where needed, and draws are flushed early. Present then returns before the frame is complete: it is shown when the
+// next frame begins or before the thread sleeps.
 //
-// The driver may take everything away: it resets a card that hangs, and some let a sleeping card forget what it
-// holds. Present notices and says that the device is lost, and Reset begins again with a new context. The processor
-// has the pixels, vertices and programs of all that callers may keep then; each is made again when it is next drawn
-// with. Until that Reset the lost context takes every call and does nothing, which counts as done.
+// The context can be lost: the driver resets a GPU that hangs, and some GPUs lose their memory while the machine
+// sleeps. Present then returns D3DERR_DEVICELOST, and Reset creates a new context. System memory holds the pixels,
+// vertices and shaders of all objects that survive a Reset, so each is created again when a draw needs it. Until that
+// Reset, calls to OpenGL do nothing, and are reported as successful.
 //
-//   glcontext.cpp  the context, and what OpenGL can do here
-//   gladapter.cpp  what is asked before there is a device
-//   gldevice.cpp   life, clearing
-//   glpresent.cpp  from the back buffer to the window
+//   glcontext.cpp  context, capabilities of the driver
+//   gladapter.cpp  adapter, display modes, device capabilities
+//   gldevice.cpp   creation, reset, clear
+//   glpresent.cpp  presentation, gamma ramp
 //   gltexture.cpp  textures, surfaces, copies between them
-//   glunpack.cpp   compressed pixels, where no card reads them
-//   glprogram.cpp  programs, linked on their first use and kept
+//   glunpack.cpp   texture decompression on the CPU
+//   glprogram.cpp  cache of shaders and linked programs
 //   gldraw.cpp     states, vertices, draws
-//   glquery.cpp    whether a draw is seen
+//   glquery.cpp    occlusion queries
 #pragma once
 #include "host/device/devicecore.h"
 #include "host/gl/glsl.h"
@@ -38,68 +36,68 @@
 
 struct SDL_Window;
 
-// Textures are made and filled through a unit that no draw uses.
+// The texture unit for creating and filling textures. No draw uses it, so no binding of a draw is overwritten.
 constexpr GLenum GL_EDIT_UNIT = GL_TEXTURE0 + DEVICE_SAMPLERS;
 
-// Fewer are not worth it that the processor begins with them.
-constexpr u32 GL_ENOUGH_VERTICES = 80'000;
+// Software rendering: an early glFlush pays off from this many vertices on.
+constexpr u32 GL_FLUSH_VERTICES = 80'000;
 
-struct GlInfo {          // read once
-    const char * lacks;  // what the driver must have, and has not; null: it has all
+struct GlInfo {
+    const char * missingFeature;  // what the driver lacks, in words for the player; null: nothing
     std::string renderer;
-    bool hasCard;
-    u32 textureSize;
-    f32 anisotropy;  // 1: none
-    u32 samples;
-    u32 megabytes;  // of video memory; 0: unknown
+    bool hasGpu;
+    u32 maxTextureSize;
+    f32 maxAnisotropy;  // 1: not supported
+    u32 maxSamples;
+    u32 videoMemoryMb;  // 0: unknown
 };
 const GlInfo & GlGetInfo();
-bool GlHasCard();  // of the current context; else the processor draws
+bool GlHasGpu();  // of the current context; false: software rendering
 
 class GlContext {
 public:
     bool Create();
     void Destroy();
-    bool IsLost();                // to a reset or a sleep
-    bool Renew();                 // an empty context in the place of a lost one, which stays if there is none
-    bool DrawTo(HWindow window);  // null: the hidden one
-    void Swap();
-    void Use() {  // before any call of OpenGL
-        if (s_used != this) MakeCurrent();
+    bool IsLost();                   // after a GPU reset or a sleep of the machine
+    bool Recreate();                 // false: failed, and the lost context stays
+    bool SetWindow(HWindow window);  // null: the hidden window
+    void SwapBuffers();
+    void Use() {  // call this before any OpenGL function
+        if (s_current != this) MakeCurrent();
     }
 
 private:
     bool MakeCurrent();
 
-    static inline thread_local GlContext * s_used = nullptr;
+    static inline thread_local GlContext * s_current = nullptr;
 
-    SDL_Window * m_hidden = nullptr;
-    SDL_Window * m_current = nullptr;
+    SDL_Window * m_hiddenWindow = nullptr;
+    SDL_Window * m_targetWindow = nullptr;
     void * m_context = nullptr;
-    bool m_tellsOfResets = false;
+    bool m_reportsResets = false;
     bool m_isLost = false;
-    u32 m_sleptMs = 0;  // before it was made
+    u32 m_initialSleptMs = 0;  // HostClockSleptMs() at creation
 };
 
 struct GlFormat {
     D3DFORMAT format;
-    GLenum internal;
-    GLenum layout;  // of pixels in memory; 0: compressed
-    GLenum type;
-    GLint swizzle[4];  // what red, green, blue and alpha read; all 0: themselves
+    GLenum internalFormat;
+    GLenum pixelFormat;  // 0: compressed
+    GLenum pixelType;
+    GLint swizzle[4];  // sources of red, green, blue and alpha; all 0: unchanged
 };
-const GlFormat & GlFormatOf(u32 format);
-// Of blocks that lie without gaps: words of alpha, red, green and blue.
-void GlUnpack(D3DFORMAT format, const u8 * blocks, u32 width, u32 height, u32 * pixels);
+const GlFormat & GlGetFormat(u32 format);
+// Decompresses DXT blocks to ARGB pixels. The blocks must be contiguous.
+void GlDecompress(D3DFORMAT format, const u8 * blocks, u32 width, u32 height, u32 * pixels);
 
-GLuint GlCompile(GLenum kind, const std::string & text);  // 0: refused
-GLuint GlLink(GLuint vertex, GLuint pixel);               // they stay the caller's
+GLuint GlCompile(GLenum kind, const std::string & text);  // 0: failed
+GLuint GlLink(GLuint vertex, GLuint pixel);               // the caller still owns both shaders; 0: failed
 
-// Two parts that have been linked, and the values that its uniforms hold.
+// A linked program: locations of its uniforms (-1: unused), and the values or revisions that were last uploaded.
 struct GlProgram {
     GLuint name = 0;
-    GLint view = -1;
-    GLint screen = -1;
+    GLint positionOffset = -1;
+    GLint viewport = -1;
     GLint vertexConstants = -1;
     GLint vertexCounts = -1;
     GLint vertexFlags = -1;
@@ -109,33 +107,33 @@ struct GlProgram {
     GLint alphaReference = -1;
     GLint bump = -1;
     GLint luminance = -1;
-    u32 vertexCount = 0;  // registers that it reads
-    u32 vertexSeen = 0;   // the device's numbers for the values that it has
-    u32 pixelSeen = 0;
-    u32 stagesSeen = 0;
-    u32 factorSeen = 0;
-    u32 fogSeen = 0;
-    u32 referenceSeen = 0;
-    u32 viewSeen = 0;
+    u32 vertexConstantCount = 0;  // registers to upload
+    u32 vertexRevision = 0;
+    u32 pixelRevision = 0;
+    u32 stagesRevision = 0;
+    u32 factorValue = 0;
+    u32 fogColorValue = 0;
+    u32 alphaReferenceValue = 0;
+    u32 viewportRevision = 0;
 };
 
-struct GlPair {  // the key of linked programs
-    u64 vertex;  // the vertex program's number, or a way of placing
+struct GlProgramKey {
+    u64 vertex;  // ID of the vertex shader, or PASSTHROUGH with flags
     GlslPixelKey pixel;
-    bool operator==(const GlPair &) const = default;
+    bool operator==(const GlProgramKey &) const = default;
 };
 
-struct GlHash {  // of keys without gaps
+struct GlHash {  // for keys without padding
     template <class Key>
     usize operator()(const Key & key) const {
         static_assert(std::has_unique_object_representations_v<Key> && sizeof key % sizeof(u64) == 0);
-        return Words(reinterpret_cast<const u8 *>(&key), sizeof key / sizeof(u64));
+        return HashWords(reinterpret_cast<const u8 *>(&key), sizeof key / sizeof(u64));
     }
-    static usize Words(const u8 * words, usize count);
+    static usize HashWords(const u8 * words, usize count);
 };
 
 struct GlBlend {
-    GLenum from, to;
+    GLenum source, destination;
     bool operator==(const GlBlend &) const = default;
 };
 struct GlStencil {
@@ -153,32 +151,32 @@ public:
 private:
     friend class GlQuery;
 
-    // Life.
+    // Creation, reset, presentation.
     bool Start();
-    void Prepare();
-    void Forget();
+    void InitContext();
+    void DiscardNativeObjects();
     HRESULT DoReset() override;
     HRESULT DoPresent() override;
-    void Show();
+    void ShowPendingFrame();
     void Unbind() override;
     void SetGammaRamp(const D3DGAMMARAMP * ramp) override;
-    void PreparePresent();
-    void PresentDrawn(u32 width, u32 height);
+    void PrepareGammaPass();
+    void PresentWithGamma(u32 width, u32 height);
     void DoEnd() override;
     void FreeNative(DeviceObject & object) override;
-    static void OnWindowGone(void * device);
+    static void OnWindowDestroyed(void * device);
     void WatchWindow(HWindow window);
 
-    // Surfaces.
+    // Textures and surfaces.
     bool CanUse(const DeviceFormat & format, u32 use) override;
     bool CanSample(u32 multiSample, u32 quality) override;
-    HRESULT Made();
+    HRESULT CheckCreated();
     HRESULT DoCreate(DeviceTexture & texture) override;
     HRESULT DoCreate(DeviceSurface & surface) override;
     HRESULT DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) override;
     HRESULT DoCopy(DeviceSurface & from, DeviceSurface & to) override;
     HRESULT DoRead(DeviceSurface & from, DeviceSurface & to) override;
-    void Upload(DeviceTexture & from);  // what has changed
+    void UploadTexture(DeviceTexture & from);
     void UploadLevel(const DeviceTexture & from, u32 face, u32 level, const HostRect & area);
     void Attach(GLenum framebuffer, GLenum point, const DeviceSurface * surface);
     void BindTexture(u32 sampler, bool cube, GLuint name);
@@ -197,75 +195,75 @@ private:
     void ApplyConstants();
     void ApplyVertexConstants();
     void ApplyGeometry(const DeviceDraw & draw);
-    void Flush(DeviceBuffer & buffer, GLenum target);
-    GLuint SamplerFor(const u32 * state, bool hasLevels);
-    u32 StreamUser(const void * data, u32 bytes);  // gives its offset
+    void UploadBuffer(DeviceBuffer & buffer, GLenum target);
+    GLuint GetSampler(const u32 * state, bool hasLevels);
+    u32 StreamVertices(const void * data, u32 bytes);  // returns their offset in m_streamBuffer
     void SetCapability(GLenum capability, bool enabled, bool * current);
     bool NeedsStencil();
-    void StartEarly(u32 vertices);
+    void FlushEarly(u32 vertices);
 
-    // Programs.
-    GlProgram * FindProgram(const GlPair & pair);
-    GLuint VertexPart(u64 number, const DeviceVertexProgram * program);  // null: a way of placing
-    GLuint PixelPart(const GlslPixelKey & key, const DevicePixelProgram * program);
-    bool Accepts(const DeviceVertexProgram & program) override;
-    bool Accepts(const DevicePixelProgram & program) override;
-    void ForgetProgram(u64 number);
+    // Shaders.
+    GlProgram * GetProgram(const GlProgramKey & key);
+    GLuint GetVertexShader(u64 number, const DeviceVertexProgram * shader);  // null: passthrough
+    GLuint GetPixelShader(const GlslPixelKey & key, const DevicePixelProgram * shader);
+    bool Accepts(const DeviceVertexProgram & shader) override;
+    bool Accepts(const DevicePixelProgram & shader) override;
+    void DeleteShader(u64 number);
 
     GlContext m_context;
     HWindow m_window = nullptr;
-    GLuint m_drawTo = 0;  // framebuffer objects
-    GLuint m_readFrom = 0;
-    GLuint m_copyTo = 0;
-    GLuint m_resolveTo = 0;
+    GLuint m_drawFramebuffer = 0;
+    GLuint m_readFramebuffer = 0;
+    GLuint m_copyFramebuffer = 0;
+    GLuint m_resolveFramebuffer = 0;
     GLuint m_vertexArray = 0;
-    bool m_hasCard = true;
-    f32 m_pixelShift = 1;    // in halves of a pixel
-    GLuint m_white[2] = {};  // what unbound textures read: flat, cube
+    bool m_hasGpu = true;
+    f32 m_pixelShift = 1;            // in half pixels
+    GLuint m_whiteTextures[2] = {};  // bound where the caller has bound none: 2D, cube
 
-    struct {  // where samples are joined before they are copied; kept, since every frame needs it
+    struct {  // target for resolving multisampled surfaces; kept, because every frame needs it
         GLuint buffer;
         GLenum format;
         Coord2u size;
     } m_resolved = {};
 
-    struct {  // how pictures whose colours are bent reach the window
+    struct {  // presentation with a gamma ramp
         GLuint program;
-        GLuint vertexArray;  // empty: the draws' own may point at buffers that are gone
+        GLuint vertexArray;  // has no attributes: those of m_vertexArray may refer to deleted buffers
         GLuint textures[2];
         Coord2u size;
-        bool bends;
-        bool isRampNew;
-        bool isDrawn;  // and not in the window yet
+        bool usesGammaRamp;
+        bool isRampDirty;
+        bool isFramePending;  // Present was called, but the window does not show the frame yet
     } m_present = {};
 
-    // What OpenGL has now; it is told only what differs.
+    // OpenGL's current state. Only differences are sent.
     struct Applied {
         bool blend, depthTest, depthWrite, stencil, cull, dither, multisample, wireframe;
         GlBlend blendFactors;
         GlStencil stencilTest;
         u32 depthFunc, colorMask, cullMode, stencilWriteMask, stencilPass, depthBias;
-        GLuint textures[2][DEVICE_SAMPLERS];  // flat, cube
+        GLuint textures[2][DEVICE_SAMPLERS];  // 2D, cube
         GLuint samplers[DEVICE_SAMPLERS];
-        u32 attributes;  // bits of those that are on
+        u32 attributes;  // bits of the enabled ones
     };
     Applied m_applied = {};
 
-    // Made on first use and kept.
-    std::unordered_map<GlPair, std::unique_ptr<GlProgram>, GlHash> m_programs;
-    std::unordered_map<u64, GLuint> m_vertexParts;
-    std::unordered_map<GlslPixelKey, GLuint, GlHash> m_pixelParts;
+    // Caches, filled on first use.
+    std::unordered_map<GlProgramKey, std::unique_ptr<GlProgram>, GlHash> m_programs;
+    std::unordered_map<u64, GLuint> m_vertexShaders;
+    std::unordered_map<GlslPixelKey, GLuint, GlHash> m_pixelShaders;
     std::unordered_map<u64, GLuint> m_samplers;
 
     GlProgram * m_program = nullptr;
-    u32 m_cubes = 0;         // bits of samplers
-    u32 m_vertexSerial = 1;  // numbers of the present values, for the programs' uniforms
-    u32 m_pixelSerial = 1;
-    u32 m_stagesSerial = 1;
-    u32 m_viewSerial = 1;
-    u32 m_editsSeen = 0;
+    u32 m_cubeSamplers = 0;    // bits of the samplers with a cube map
+    u32 m_vertexRevision = 1;  // revisions of the current values, compared with those in GlProgram
+    u32 m_pixelRevision = 1;
+    u32 m_stagesRevision = 1;
+    u32 m_viewportRevision = 1;
+    u32 m_lastEdits = 0;  // Edits() at the last draw
 
-    GLuint m_stream = 0;  // vertices that lie with the caller
-    u32 m_streamAt = 0;
-    u32 m_waiting = 0;  // vertices that the processor may not have begun with
+    GLuint m_streamBuffer = 0;  // vertices of DrawPrimitiveUP
+    u32 m_streamEnd = 0;
+    u32 m_unflushedVertices = 0;  // software rendering: vertices since the last glFlush
 };

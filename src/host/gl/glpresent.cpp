@@ -1,5 +1,5 @@
-// From the back buffer to the window, whatever its size. A picture is copied, or a program bends its colours by the
-// gamma ramp. The ramp belongs to this window's pictures: the screen's own is left alone, also by a crash.
+// Copies the back buffer to the window and scales it to fit. If there is a gamma ramp, a shader applies it. The
+// monitor's own ramp is never changed, so a crash cannot leave it wrong.
 #include "host/gl/gldevice.h"
 #include "host/system/thread.h"
 #include <algorithm>
@@ -7,83 +7,85 @@
 #include <cstring>
 #include <utility>
 
+// Indices of m_present.textures, and texture units.
 enum : u32 {
     FRAME = 0,
     RAMP = 1
-};  // textures, and the units that they are read from
+};
 
-static bool Bends(const u16 * ramp) {
-    constexpr i32 ROUNDING = 128;
+static bool ChangesColors(const u16 * ramp) {
+    constexpr i32 TOLERANCE = 128;
     for (i32 i = 0; i < 256; ++i) {
-        if (std::abs(ramp[i] - i * 257) > ROUNDING) return true;
+        if (std::abs(ramp[i] - i * 257) > TOLERANCE) return true;
     }
     return false;
 }
 
 void GlDevice::SetGammaRamp(const D3DGAMMARAMP * ramp) {
     DeviceCore::SetGammaRamp(ramp);
-    m_present.bends = Bends(ramp->red) || Bends(ramp->green) || Bends(ramp->blue);
-    m_present.isRampNew = true;
+    m_present.usesGammaRamp =
+        ChangesColors(ramp->red) || ChangesColors(ramp->green) || ChangesColors(ramp->blue);
+    m_present.isRampDirty = true;
 }
 
 HRESULT GlDevice::DoPresent() {
-    Show();
+    ShowPendingFrame();
     if (!m_window) return D3D_OK;
-    if (m_context.IsLost()) return D3DERR_DEVICELOST;  // what was drawn last stays on the screen
-    m_present.isDrawn = true;
-    if (m_hasCard) {
-        Show();
+    if (m_context.IsLost()) return D3DERR_DEVICELOST;  // the window keeps the previous frame
+    m_present.isFramePending = true;
+    if (m_hasGpu) {
+        ShowPendingFrame();
     } else {
         glFlush();
-        m_waiting = 0;
-        HostPutOff([](void * device) { static_cast<GlDevice *>(device)->Show(); }, this);
+        m_unflushedVertices = 0;
+        HostPutOff([](void * device) { static_cast<GlDevice *>(device)->ShowPendingFrame(); }, this);
     }
     return D3D_OK;
 }
 
-// A picture that has been drawn, and is only in the back buffer so far. Waits until it is painted.
-void GlDevice::Show() {
-    if (!std::exchange(m_present.isDrawn, false)) return;
+// Shows the frame of the last Present, if that is still pending. In software rendering, waits until it is complete.
+void GlDevice::ShowPendingFrame() {
+    if (!std::exchange(m_present.isFramePending, false)) return;
     HostPutOff(nullptr, nullptr);
     if (!m_window) return;
     m_context.Use();
     const HostRect client = HostWindowGetClient(m_window);
     const u32 width = static_cast<u32>(std::max(client.Width(), 1));
     const u32 height = static_cast<u32>(std::max(client.Height(), 1));
-    if (m_present.bends) {
-        PresentDrawn(width, height);
+    if (m_present.usesGammaRamp) {
+        PresentWithGamma(width, height);
     } else {
         CopyPixels(*m_backBuffer.Get(), 0, width, height);
     }
-    m_context.Swap();
-    m_waiting = 0;
+    m_context.SwapBuffers();
+    m_unflushedVertices = 0;
 }
 
-// One triangle over the whole window, whose rows run from the bottom.
+// One triangle that covers the window. Flipped, because row 0 of a window is the bottom one.
 static const char s_vertexText[] = R"(#version 330 core
-out vec2 at;
+out vec2 uv;
 void main() {
     vec2 corner = vec2(gl_VertexID & 1, gl_VertexID >> 1) * 2.0;
-    at = vec2(corner.x, 1.0 - corner.y);
+    uv = vec2(corner.x, 1.0 - corner.y);
     gl_Position = vec4(corner * 2.0 - 1.0, 0.0, 1.0);
 }
 )";
 
 static const char s_pixelText[] = R"(#version 330 core
-in vec2 at;
+in vec2 uv;
 out vec4 result;
 uniform sampler2D frame;
 uniform sampler2D ramp;
-float bend(float value, int channel) {
+float applyRamp(float value, int channel) {
     return texelFetch(ramp, ivec2(int(value * 255.0 + 0.5), 0), 0)[channel];
 }
 void main() {
-    vec3 color = texture(frame, at).rgb;
-    result = vec4(bend(color.r, 0), bend(color.g, 1), bend(color.b, 2), 1.0);
+    vec3 color = texture(frame, uv).rgb;
+    result = vec4(applyRamp(color.r, 0), applyRamp(color.g, 1), applyRamp(color.b, 2), 1.0);
 }
 )";
 
-static void MakeTexture(GLuint texture, GLint filter) {
+static void InitTexture(GLuint texture, GLint filter) {
     glBindTexture(GL_TEXTURE_2D, texture);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, 0);
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, filter);
@@ -92,7 +94,7 @@ static void MakeTexture(GLuint texture, GLint filter) {
     glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
 }
 
-void GlDevice::PreparePresent() {
+void GlDevice::PrepareGammaPass() {
     glActiveTexture(GL_EDIT_UNIT);
     if (!m_present.program) {
         m_present.program =
@@ -102,9 +104,9 @@ void GlDevice::PreparePresent() {
         glUniform1i(glGetUniformLocation(m_present.program, "ramp"), RAMP);
         glGenVertexArrays(1, &m_present.vertexArray);
         glGenTextures(2, m_present.textures);
-        MakeTexture(m_present.textures[FRAME], GL_LINEAR);
-        MakeTexture(m_present.textures[RAMP], GL_NEAREST);
-        m_present.isRampNew = true;
+        InitTexture(m_present.textures[FRAME], GL_LINEAR);
+        InitTexture(m_present.textures[RAMP], GL_NEAREST);
+        m_present.isRampDirty = true;
     }
     const Coord2u size = {m_backBuffer->width, m_backBuffer->height};
     if (m_present.size != size) {
@@ -113,8 +115,8 @@ void GlDevice::PreparePresent() {
         glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, static_cast<GLsizei>(size.x), static_cast<GLsizei>(size.y),
                      0, GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
     }
-    if (!m_present.isRampNew) return;
-    m_present.isRampNew = false;
+    if (!m_present.isRampDirty) return;
+    m_present.isRampDirty = false;
     u16 ramp[256][4];
     for (u32 i = 0; i < 256; ++i) {
         const u16 entry[4] = {m_gamma.red[i], m_gamma.green[i], m_gamma.blue[i], 0xFFFF};
@@ -124,12 +126,12 @@ void GlDevice::PreparePresent() {
     glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA16, 256, 1, 0, GL_RGBA, GL_UNSIGNED_SHORT, ramp);
 }
 
-void GlDevice::PresentDrawn(u32 width, u32 height) {
-    PreparePresent();
-    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, m_copyTo);
+void GlDevice::PresentWithGamma(u32 width, u32 height) {
+    PrepareGammaPass();
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, m_copyFramebuffer);
     glFramebufferTexture2D(GL_DRAW_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D,
                            m_present.textures[FRAME], 0);
-    CopyPixels(*m_backBuffer.Get(), m_copyTo, m_backBuffer->width, m_backBuffer->height);
+    CopyPixels(*m_backBuffer.Get(), m_copyFramebuffer, m_backBuffer->width, m_backBuffer->height);
 
     glBindFramebuffer(GL_FRAMEBUFFER, 0);
     glViewport(0, 0, static_cast<GLsizei>(width), static_cast<GLsizei>(height));

@@ -1,15 +1,14 @@
-// Programs: parts are compiled when they are first needed, pairs linked, and both kept. A steady
-// frame makes none.
+// Shaders and linked programs. Both are created on first use and cached.
 #include "host/gl/gldevice.h"
 #include <algorithm>
 #include <cstring>
 
-// Vertices without a program: the vertex part's number.
-constexpr u64 PLACED = u64{1} << 63;
-constexpr u64 PLACED_SCREEN = 1;
-constexpr u64 PLACED_COLOR = 2;
+// IDs of the vertex shaders for vertices that need no transformation: PASSTHROUGH and any of the flags below it.
+constexpr u64 PASSTHROUGH = u64{1} << 63;
+constexpr u64 PASSTHROUGH_SCREEN = 1;
+constexpr u64 PASSTHROUGH_COLOR = 2;
 
-usize GlHash::Words(const u8 * words, usize count) {
+usize GlHash::HashWords(const u8 * words, usize count) {
     u64 hash = 0;
     for (usize i = 0; i < count; ++i) {
         u64 word;
@@ -20,11 +19,10 @@ usize GlHash::Words(const u8 * words, usize count) {
     return hash;
 }
 
-// Why a driver refuses a program, only its own words tell.
-static void Report(GLuint name, PFNGLGETSHADERINFOLOGPROC read) {
-    char words[1024] = {};
-    read(name, sizeof words, nullptr, words);
-    if (*words) VerifyReport(words, __FILE__, __LINE__);
+static void ReportInfoLog(GLuint name, PFNGLGETSHADERINFOLOGPROC getInfoLog) {
+    char log[1024] = {};
+    getInfoLog(name, sizeof log, nullptr, log);
+    if (*log) VerifyReport(log, __FILE__, __LINE__);
 }
 
 GLuint GlCompile(GLenum kind, const std::string & text) {
@@ -32,10 +30,10 @@ GLuint GlCompile(GLenum kind, const std::string & text) {
     const char * source = text.c_str();
     glShaderSource(shader, 1, &source, nullptr);
     glCompileShader(shader);
-    GLint works = 0;
-    glGetShaderiv(shader, GL_COMPILE_STATUS, &works);
-    if (works) return shader;
-    Report(shader, glGetShaderInfoLog);
+    GLint succeeded = 0;
+    glGetShaderiv(shader, GL_COMPILE_STATUS, &succeeded);
+    if (succeeded) return shader;
+    ReportInfoLog(shader, glGetShaderInfoLog);
     glDeleteShader(shader);
     return 0;
 }
@@ -46,47 +44,48 @@ GLuint GlLink(GLuint vertex, GLuint pixel) {
     glAttachShader(program, vertex);
     glAttachShader(program, pixel);
     glLinkProgram(program);
-    GLint works = 0;
-    glGetProgramiv(program, GL_LINK_STATUS, &works);
-    if (works) return program;
-    Report(program, glGetProgramInfoLog);
+    GLint succeeded = 0;
+    glGetProgramiv(program, GL_LINK_STATUS, &succeeded);
+    if (succeeded) return program;
+    ReportInfoLog(program, glGetProgramInfoLog);
     glDeleteProgram(program);
     return 0;
 }
 
-GLuint GlDevice::VertexPart(u64 number, const DeviceVertexProgram * program) {
-    const auto [found, isNew] = m_vertexParts.try_emplace(number, 0);
+GLuint GlDevice::GetVertexShader(u64 number, const DeviceVertexProgram * shader) {
+    const auto [found, isNew] = m_vertexShaders.try_emplace(number, 0);
     if (!isNew) return found->second;
-    const GlslPlaced way = number & PLACED_SCREEN ? GlslPlaced::Screen : GlslPlaced::Clip;
+    const GlslPositionSpace space =
+        number & PASSTHROUGH_SCREEN ? GlslPositionSpace::Screen : GlslPositionSpace::Clip;
     const std::string text =
-        program ? GlslVertex(program->code) : GlslVertexPlaced(way, number & PLACED_COLOR);
+        shader ? GlslVertex(shader->code) : GlslPassthroughVertex(space, number & PASSTHROUGH_COLOR);
     return found->second = GlCompile(GL_VERTEX_SHADER, text);
 }
 
-GLuint GlDevice::PixelPart(const GlslPixelKey & key, const DevicePixelProgram * program) {
-    const auto [found, isNew] = m_pixelParts.try_emplace(key, 0);
+GLuint GlDevice::GetPixelShader(const GlslPixelKey & key, const DevicePixelProgram * shader) {
+    const auto [found, isNew] = m_pixelShaders.try_emplace(key, 0);
     if (!isNew) return found->second;
-    return found->second = GlCompile(GL_FRAGMENT_SHADER, GlslPixel(key, program ? &program->code : nullptr));
+    return found->second = GlCompile(GL_FRAGMENT_SHADER, GlslPixel(key, shader ? &shader->code : nullptr));
 }
 
-// What OpenGL will not take is refused when it is made, not when it is first drawn with.
-bool GlDevice::Accepts(const DeviceVertexProgram & program) {
+// Compiles the shader immediately, so that its creation fails and not its first draw.
+bool GlDevice::Accepts(const DeviceVertexProgram & shader) {
     m_context.Use();
-    return VertexPart(program.number, &program) || m_context.IsLost();
+    return GetVertexShader(shader.number, &shader) || m_context.IsLost();
 }
 
-bool GlDevice::Accepts(const DevicePixelProgram & program) {
+bool GlDevice::Accepts(const DevicePixelProgram & shader) {
     m_context.Use();
     GlslPixelKey key = {};
-    key.program = program.number;
+    key.program = shader.number;
     key.alphaFunc = D3DCMP_ALWAYS;
-    return PixelPart(key, &program) || m_context.IsLost();
+    return GetPixelShader(key, &shader) || m_context.IsLost();
 }
 
 static void FindUniforms(GlProgram * program) {
     const GLuint name = program->name;
-    program->view = glGetUniformLocation(name, "view");
-    program->screen = glGetUniformLocation(name, "screen");
+    program->positionOffset = glGetUniformLocation(name, "positionOffset");
+    program->viewport = glGetUniformLocation(name, "viewport");
     program->vertexConstants = glGetUniformLocation(name, "c");
     program->vertexCounts = glGetUniformLocation(name, "counts");
     program->vertexFlags = glGetUniformLocation(name, "flags");
@@ -103,19 +102,20 @@ static void FindUniforms(GlProgram * program) {
     }
 }
 
-GlProgram * GlDevice::FindProgram(const GlPair & pair) {
-    std::unique_ptr<GlProgram> & program = m_programs[pair];
+GlProgram * GlDevice::GetProgram(const GlProgramKey & key) {
+    std::unique_ptr<GlProgram> & program = m_programs[key];
     if (program) return program.get();
     program = std::make_unique<GlProgram>();
-    const GLuint vertex = VertexPart(pair.vertex, m_vertexProgram.Get());
-    program->name = GlLink(vertex, PixelPart(pair.pixel, m_pixelProgram.Get()));
+    const GLuint vertex = GetVertexShader(key.vertex, m_vertexProgram.Get());
+    program->name = GlLink(vertex, GetPixelShader(key.pixel, m_pixelProgram.Get()));
     if (!VERIFY(program->name || m_context.IsLost())) return program.get();
-    if (!(pair.vertex & PLACED)) program->vertexCount = GlslVertexConstants(m_vertexProgram->code);
+    if (!(key.vertex & PASSTHROUGH))
+        program->vertexConstantCount = GlslCountVertexConstants(m_vertexProgram->code);
     FindUniforms(program.get());
     return program.get();
 }
 
-void GlDevice::ForgetProgram(u64 number) {
+void GlDevice::DeleteShader(u64 number) {
     for (auto at = m_programs.begin(); at != m_programs.end();) {
         if (at->first.vertex != number && at->first.pixel.program != number) {
             ++at;
@@ -125,36 +125,38 @@ void GlDevice::ForgetProgram(u64 number) {
         glDeleteProgram(at->second->name);
         at = m_programs.erase(at);
     }
-    if (const auto found = m_vertexParts.find(number); found != m_vertexParts.end()) {
+    if (const auto found = m_vertexShaders.find(number); found != m_vertexShaders.end()) {
         glDeleteShader(found->second);
-        m_vertexParts.erase(found);
+        m_vertexShaders.erase(found);
     }
-    std::erase_if(m_pixelParts, [number](const auto & part) {
-        if (part.first.program != number) return false;
-        glDeleteShader(part.second);
+    std::erase_if(m_pixelShaders, [number](const auto & shader) {
+        if (shader.first.program != number) return false;
+        glDeleteShader(shader.second);
         return true;
     });
 }
 
 void GlDevice::ApplyProgram() {
-    GlPair pair = {};
+    GlProgramKey key = {};
     if (m_vertexProgram) {
-        pair.vertex = m_vertexProgram->number;
+        key.vertex = m_vertexProgram->number;
     } else {
-        const bool screen = (m_fvf & D3DFVF_POSITION_MASK) == D3DFVF_XYZRHW;
-        pair.vertex = PLACED | (screen ? PLACED_SCREEN : 0) | (m_fvf & D3DFVF_DIFFUSE ? PLACED_COLOR : 0);
+        const bool isScreenSpace = (m_fvf & D3DFVF_POSITION_MASK) == D3DFVF_XYZRHW;
+        key.vertex = PASSTHROUGH | (isScreenSpace ? PASSTHROUGH_SCREEN : 0) |
+                     (m_fvf & D3DFVF_DIFFUSE ? PASSTHROUGH_COLOR : 0);
     }
     const u32 * render = m_state.render;
     const u32 alphaFunc = render[D3DRS_ALPHATESTENABLE] ? render[D3DRS_ALPHAFUNC] : D3DCMP_ALWAYS;
-    pair.pixel.alphaFunc = static_cast<u8>(alphaFunc - 1 < D3DCMP_ALWAYS ? alphaFunc : D3DCMP_ALWAYS);
-    pair.pixel.fog = render[D3DRS_FOGENABLE] != 0;
+    key.pixel.alphaFunc = static_cast<u8>(alphaFunc - 1 < D3DCMP_ALWAYS ? alphaFunc : D3DCMP_ALWAYS);
+    key.pixel.fog = render[D3DRS_FOGENABLE] != 0;
     if (m_pixelProgram) {
-        pair.pixel.program = m_pixelProgram->number;
-        if (m_pixelProgram->code.major == 1) GlslReadsFrom(m_state.stage, m_cubes, pair.pixel.stages);
+        key.pixel.program = m_pixelProgram->number;
+        if (m_pixelProgram->code.major == 1)
+            GlslSetStageTextures(m_state.stage, m_cubeSamplers, key.pixel.stages);
     } else {
-        GlslStagesFrom(m_state.stage, m_cubes, pair.pixel.stages);
+        GlslSetStages(m_state.stage, m_cubeSamplers, key.pixel.stages);
     }
-    GlProgram * program = FindProgram(pair);
+    GlProgram * program = GetProgram(key);
     if (program == m_program) return;
     m_program = program;
     glUseProgram(program->name);

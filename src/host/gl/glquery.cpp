@@ -1,4 +1,5 @@
-// Whether a draw is seen. A card has drawn before the answer would have come; the processor is spared much by it.
+// Occlusion queries, for software rendering only: there they save much work. A GPU finishes the draws before the
+// result would arrive.
 #include "host/gl/gldevice.h"
 
 class GlQuery final : public IDirect3DQuery9, public DeviceObject {
@@ -9,7 +10,7 @@ public:
 
     HRESULT Issue(u32 flags) override {
         m_device->m_context.Use();
-        if (!native[0]) glGenQueries(1, &native[0]);  // also after the context was lost
+        if (!native[0]) glGenQueries(1, &native[0]);  // new, or lost with its context
         if (flags & D3DISSUE_BEGIN) glBeginQuery(GL_SAMPLES_PASSED, native[0]);
         if (flags & D3DISSUE_END) glEndQuery(GL_SAMPLES_PASSED);
         return D3D_OK;
@@ -17,9 +18,9 @@ public:
     HRESULT GetData(u32 * pixels) override {
         if (!native[0]) return D3DERR_DEVICELOST;
         m_device->m_context.Use();
-        GLuint isKnown = 0;
-        glGetQueryObjectuiv(native[0], GL_QUERY_RESULT_AVAILABLE, &isKnown);
-        if (!isKnown) return S_FALSE;
+        GLuint isAvailable = 0;
+        glGetQueryObjectuiv(native[0], GL_QUERY_RESULT_AVAILABLE, &isAvailable);
+        if (!isAvailable) return S_FALSE;
         glGetQueryObjectuiv(native[0], GL_QUERY_RESULT, pixels);
         return D3D_OK;
     }
@@ -30,7 +31,7 @@ private:
 
 HRESULT GlDevice::CreateQuery(u32 type, IDirect3DQuery9 ** query) {
     *query = nullptr;
-    if (m_hasCard || type != D3DQUERYTYPE_OCCLUSION) return D3DERR_NOTAVAILABLE;
+    if (m_hasGpu || type != D3DQUERYTYPE_OCCLUSION) return D3DERR_NOTAVAILABLE;
     *query = new GlQuery(this);
     return D3D_OK;
 }

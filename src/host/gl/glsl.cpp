@@ -7,28 +7,28 @@
 #include <cstdio>
 #include <cstring>
 
-// Vertex parts.
+// Vertex shaders.
 
-u32 GlslAttribute(u32 usage, u32 usageIndex) {
+u32 GlslAttributeLocation(u32 usage, u32 usageIndex) {
     switch (usage) {
-    case D3DDECLUSAGE_POSITION: return usageIndex ? GLSL_NOWHERE : GLSL_POSITION;
-    case D3DDECLUSAGE_BLENDINDICES: return usageIndex ? GLSL_NOWHERE : GLSL_BLENDINDICES;
-    case D3DDECLUSAGE_NORMAL: return usageIndex ? GLSL_NOWHERE : GLSL_NORMAL;
-    case D3DDECLUSAGE_TANGENT: return usageIndex ? GLSL_NOWHERE : GLSL_TANGENT;
-    case D3DDECLUSAGE_BINORMAL: return usageIndex ? GLSL_NOWHERE : GLSL_BINORMAL;
-    case D3DDECLUSAGE_COLOR: return usageIndex < 2 ? GLSL_COLOR + usageIndex : GLSL_NOWHERE;
-    case D3DDECLUSAGE_TEXCOORD: return usageIndex < 8 ? GLSL_TEXCOORD + usageIndex : GLSL_NOWHERE;
-    default: return GLSL_NOWHERE;
+    case D3DDECLUSAGE_POSITION: return usageIndex ? GLSL_NO_ATTRIBUTE : GLSL_POSITION;
+    case D3DDECLUSAGE_BLENDINDICES: return usageIndex ? GLSL_NO_ATTRIBUTE : GLSL_BLENDINDICES;
+    case D3DDECLUSAGE_NORMAL: return usageIndex ? GLSL_NO_ATTRIBUTE : GLSL_NORMAL;
+    case D3DDECLUSAGE_TANGENT: return usageIndex ? GLSL_NO_ATTRIBUTE : GLSL_TANGENT;
+    case D3DDECLUSAGE_BINORMAL: return usageIndex ? GLSL_NO_ATTRIBUTE : GLSL_BINORMAL;
+    case D3DDECLUSAGE_COLOR: return usageIndex < 2 ? GLSL_COLOR + usageIndex : GLSL_NO_ATTRIBUTE;
+    case D3DDECLUSAGE_TEXCOORD: return usageIndex < 8 ? GLSL_TEXCOORD + usageIndex : GLSL_NO_ATTRIBUTE;
+    default: return GLSL_NO_ATTRIBUTE;
     }
 }
 
 static const char s_version[] = "#version 330 core\n";
 
-// view: half a pixel in x and y, depth bias. screen: the viewport's corner and size.
+// positionOffset: half a pixel in x and y, depth bias in z. viewport: position and size of the viewport in pixels.
 static const char s_vertexHead[] = R"(
 invariant gl_Position;
-uniform vec4 view;
-uniform vec4 screen;
+uniform vec4 positionOffset;
+uniform vec4 viewport;
 out vec4 D0;
 out vec4 D1;
 out vec4 T0;
@@ -47,40 +47,40 @@ static const char s_vertexTail[] = R"(
     D1 = clamp(oD1, 0.0, 1.0);
     fog = clamp(oFog.x, 0.0, 1.0);
     T0 = oT0; T1 = oT1; T2 = oT2; T3 = oT3; T4 = oT4; T5 = oT5; T6 = oT6; T7 = oT7;
-    gl_Position = vec4(oPos.x + oPos.w * view.x,
-                       oPos.w * view.y - oPos.y,
-                       2.0 * (oPos.z + oPos.w * view.z) - oPos.w,
+    gl_Position = vec4(oPos.x + oPos.w * positionOffset.x,
+                       oPos.w * positionOffset.y - oPos.y,
+                       2.0 * (oPos.z + oPos.w * positionOffset.z) - oPos.w,
                        oPos.w);
 }
 )";
 
-// What a program does not write: white, black, no fog.
+// Values of outputs that the shader does not write: white diffuse, black specular, no fog.
 static const char s_vertexOutputs[] = R"(
-const vec4 NOTHING = vec4(0.0, 0.0, 0.0, 1.0);
-vec4 oPos = NOTHING;
+const vec4 DEFAULT_OUTPUT = vec4(0.0, 0.0, 0.0, 1.0);
+vec4 oPos = DEFAULT_OUTPUT;
 vec4 oFog = vec4(1.0);
 vec4 oPts = vec4(1.0);
 vec4 oD0 = vec4(1.0);
 vec4 oD1 = vec4(0.0);
-vec4 oT0 = NOTHING, oT1 = NOTHING, oT2 = NOTHING, oT3 = NOTHING;
-vec4 oT4 = NOTHING, oT5 = NOTHING, oT6 = NOTHING, oT7 = NOTHING;
+vec4 oT0 = DEFAULT_OUTPUT, oT1 = DEFAULT_OUTPUT, oT2 = DEFAULT_OUTPUT, oT3 = DEFAULT_OUTPUT;
+vec4 oT4 = DEFAULT_OUTPUT, oT5 = DEFAULT_OUTPUT, oT6 = DEFAULT_OUTPUT, oT7 = DEFAULT_OUTPUT;
 )";
 
-// No result is infinite: 0 times it must stay 0.
+// rcp, rsq, lg2 and finitePow return finite values, because 0 times their result must be 0.
 static const char s_functions[] = R"(
-const float LARGEST = 3.402823466e+38;
-float rcp(float x) { return x == 0.0 ? LARGEST : clamp(1.0 / x, -LARGEST, LARGEST); }
-float rsq(float x) { return x == 0.0 ? LARGEST : min(inversesqrt(abs(x)), LARGEST); }
-float lg2(float x) { return x == 0.0 ? -LARGEST : log2(abs(x)); }
-float raised(float x, float y) { return min(exp2(y * lg2(x)), LARGEST); }
+const float MAX_FLOAT = 3.402823466e+38;
+float rcp(float x) { return x == 0.0 ? MAX_FLOAT : clamp(1.0 / x, -MAX_FLOAT, MAX_FLOAT); }
+float rsq(float x) { return x == 0.0 ? MAX_FLOAT : min(inversesqrt(abs(x)), MAX_FLOAT); }
+float lg2(float x) { return x == 0.0 ? -MAX_FLOAT : log2(abs(x)); }
+float finitePow(float x, float y) { return min(exp2(y * lg2(x)), MAX_FLOAT); }
 float dp3(vec4 a, vec4 b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
 float dp4(vec4 a, vec4 b) { return a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w; }
 vec4 expParts(float x) { return vec4(exp2(floor(x)), fract(x), exp2(x), 1.0); }
 vec4 logParts(float x) {
-    float whole = floor(lg2(x));
-    return vec4(whole, abs(x) * exp2(-whole), lg2(x), 1.0);
+    float exponent = floor(lg2(x));
+    return vec4(exponent, abs(x) * exp2(-exponent), lg2(x), 1.0);
 }
-vec3 mirrored(vec3 normal, vec3 eye) { return 2.0 * dot(normal, eye) * rcp(dot(normal, normal)) * normal - eye; }
+vec3 reflected(vec3 normal, vec3 eye) { return 2.0 * dot(normal, eye) * rcp(dot(normal, normal)) * normal - eye; }
 vec4 lit(vec4 s) {
     float power = clamp(s.w, -127.9961, 127.9961);
     return vec4(1.0, max(s.x, 0.0), s.x > 0.0 && s.y > 0.0 ? pow(s.y, power) : 0.0, 1.0);
@@ -89,39 +89,39 @@ vec4 lit(vec4 s) {
 
 namespace {
 
-// Digits that read back as the same float, in any locale. Not uintBitsToFloat: strict compilers do not take
-// that for a constant. What has no digits becomes the nearest number that has.
-std::string Literal(u32 bits) {
+// Decimal digits that convert back to the same float, in any locale. Not uintBitsToFloat: some compilers refuse it in
+// constants. NaN becomes 0, infinity the largest finite number.
+std::string FloatLiteral(u32 bits) {
     const f32 value = std::bit_cast<f32>(bits);
     const f32 finite = std::isnan(value) ? 0 : std::clamp(value, -FLT_MAX, FLT_MAX);
     char text[32];
     return {text, std::to_chars(text, std::end(text), finite, std::chars_format::scientific).ptr};
 }
 
-std::string Definition(const ShaderInstruction & i) {
+std::string DefinitionText(const ShaderInstruction & i) {
     if (i.op == SHADER_DEFB)
         return GlslFormat("const bool b%u = %s;\n", i.target.number, i.values[0] ? "true" : "false");
     std::string text = GlslFormat("const vec4 d%u = vec4(", i.target.number);
     for (u32 component = 0; component < 4; ++component)
-        text += Literal(i.values[component]) + (component < 3 ? ", " : ");\n");
+        text += FloatLiteral(i.values[component]) + (component < 3 ? ", " : ");\n");
     return text;
 }
 
-std::string Definitions(const ShaderProgram & program) {
+std::string DefinitionsText(const ShaderProgram & program) {
     std::string text;
-    std::vector<bool> defined(SHADER_FILES * DEVICE_VERTEX_CONSTANTS);
+    std::vector<bool> isDefined(SHADER_FILES * DEVICE_VERTEX_CONSTANTS);
     for (const ShaderInstruction & i : program.instructions) {
         if (i.op != SHADER_DEF && i.op != SHADER_DEFB) continue;
-        const usize place = i.target.file * DEVICE_VERTEX_CONSTANTS + i.target.number;
-        if (!defined[place]) text += Definition(i);
-        defined[place] = true;
+        const usize index = i.target.file * DEVICE_VERTEX_CONSTANTS + i.target.number;
+        if (!isDefined[index]) text += DefinitionText(i);
+        isDefined[index] = true;
     }
     return text;
 }
 
 }  // namespace
 
-u32 GlslVertexConstants(const ShaderProgram & program) {
+u32 GlslCountVertexConstants(const ShaderProgram & program) {
     u32 count = 0;
     for (const ShaderInstruction & i : program.instructions) {
         for (u32 s = 0; s < i.sources; ++s) {
@@ -134,62 +134,65 @@ u32 GlslVertexConstants(const ShaderProgram & program) {
     return std::min(count, DEVICE_VERTEX_CONSTANTS);
 }
 
-// Of two definitions of one register the first holds.
+// The first definition of a register wins, so they are applied in reverse order.
 template <class Value>
-static void Define(const ShaderProgram & program, ShaderOp op, Value (*registers)[4]) {
+static void ApplyDefinitions(const ShaderProgram & program, ShaderOp op, Value (*registers)[4]) {
     for (auto i = program.instructions.rbegin(); i != program.instructions.rend(); ++i) {
         if (i->op == op) std::memcpy(registers[i->target.number], i->values, sizeof i->values);
     }
 }
 
-void GlslDefine(const ShaderProgram & program, f32 (*constants)[4]) {
-    Define(program, SHADER_DEF, constants);
+void GlslApplyDefinitions(const ShaderProgram & program, f32 (*constants)[4]) {
+    ApplyDefinitions(program, SHADER_DEF, constants);
 }
-void GlslDefine(const ShaderProgram & program, i32 (*counts)[4]) { Define(program, SHADER_DEFI, counts); }
+void GlslApplyDefinitions(const ShaderProgram & program, i32 (*counts)[4]) {
+    ApplyDefinitions(program, SHADER_DEFI, counts);
+}
 
-// Each element of the vertex is declared once, also when several registers read it.
-static std::string Inputs(const ShaderProgram & program) {
+// Registers that read the same vertex element share one input.
+static std::string InputDeclarations(const ShaderProgram & program) {
     constexpr u32 REGISTERS = 16;
-    u32 places[REGISTERS];
-    std::fill_n(places, REGISTERS, GLSL_NOWHERE);
+    u32 locations[REGISTERS];
+    std::fill_n(locations, REGISTERS, GLSL_NO_ATTRIBUTE);
     for (const ShaderInstruction & i : program.instructions) {
-        if (i.op == SHADER_DCL) places[i.target.number] = GlslAttribute(i.usage, i.usageIndex);
+        if (i.op == SHADER_DCL) locations[i.target.number] = GlslAttributeLocation(i.usage, i.usageIndex);
     }
     std::string text;
     for (u32 i = 0; i < REGISTERS; ++i) {
-        const u32 first = static_cast<u32>(std::find(places, places + i, places[i]) - places);
-        if (places[i] == GLSL_NOWHERE) {
+        const u32 first = static_cast<u32>(std::find(locations, locations + i, locations[i]) - locations);
+        if (locations[i] == GLSL_NO_ATTRIBUTE) {
             text += GlslFormat("const vec4 v%u = vec4(0.0, 0.0, 0.0, 1.0);\n", i);
         } else if (first < i) {
             text += GlslFormat("#define v%u v%u\n", i, first);
         } else {
-            text += GlslFormat("layout(location = %u) in vec4 v%u;\n", places[i], i);
+            text += GlslFormat("layout(location = %u) in vec4 v%u;\n", locations[i], i);
         }
     }
     return text;
 }
 
 std::string GlslVertex(const ShaderProgram & program) {
-    std::string text = std::string(s_version) + s_vertexHead + s_functions + Inputs(program);
-    text += GlslFormat("uniform vec4 c[%u];\n", std::max(GlslVertexConstants(program), 1u));
-    text += "uniform int flags[16];\nuniform ivec4 counts[16];\n" + Definitions(program) + s_vertexOutputs;
+    std::string text = std::string(s_version) + s_vertexHead + s_functions + InputDeclarations(program);
+    text += GlslFormat("uniform vec4 c[%u];\n", std::max(GlslCountVertexConstants(program), 1u));
+    text +=
+        "uniform int flags[16];\nuniform ivec4 counts[16];\n" + DefinitionsText(program) + s_vertexOutputs;
     GlslWriter writer(program, nullptr);
-    text += writer.Registers() + "void program() {\n" + writer.Body();
+    text += writer.DeclarationsText() + "void program() {\n" + writer.StatementsText();
     return text + "}\nvoid main() {\n    program();" + s_vertexTail;
 }
 
-std::string GlslVertexPlaced(GlslPlaced placed, bool hasColor) {
+std::string GlslPassthroughVertex(GlslPositionSpace space, bool hasColor) {
     std::string text = std::string(s_version) + s_vertexHead;
     text += "layout(location = 0) in vec4 position;\n";
     if (hasColor) text += "layout(location = 5) in vec4 diffuse;\n";
     for (u32 i = 0; i < 8; ++i)
         text += GlslFormat("layout(location = %u) in vec4 t%u;\n", GLSL_TEXCOORD + i, i);
     text += std::string(s_vertexOutputs) + "void main() {\n";
-    if (placed == GlslPlaced::Screen) {
+    if (space == GlslPositionSpace::Screen) {
         text += R"(
     float w = position.w == 0.0 ? 1.0 : 1.0 / position.w;
-    vec2 at = (position.xy - screen.xy) / screen.zw;
-    oPos = vec4((at.x * 2.0 - 1.0) * w, (1.0 - at.y * 2.0) * w, position.z * w, w);
+    vec2 fraction = (position.xy - viewport.xy) / viewport.zw;
+    oPos = vec4((fraction.x * 2.0 - 1.0) * w, (1.0 - fraction.y * 2.0) * w, position.z * w, w);
 )";
     } else {
         text += "    oPos = vec4(position.xyz, 1.0);\n";
@@ -199,7 +202,7 @@ std::string GlslVertexPlaced(GlslPlaced placed, bool hasColor) {
            s_vertexTail;
 }
 
-// Pixel parts.
+// Pixel shaders.
 
 static const char s_pixelHead[] = R"(
 in vec4 D0;
@@ -221,14 +224,14 @@ uniform vec4 bump[8];
 uniform vec2 luminance[8];
 )";
 
-void GlslReadsFrom(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * stages) {
+void GlslSetStageTextures(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * stages) {
     for (u32 i = 0; i < DEVICE_STAGES; ++i) {
         stages[i].projected = states[i][D3DTSS_TEXTURETRANSFORMFLAGS] & D3DTTFF_PROJECTED;
         stages[i].cube = cubes >> i & 1;
     }
 }
 
-void GlslStagesFrom(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * stages) {
+void GlslSetStages(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * stages) {
     std::memset(stages, 0, sizeof(GlslStage) * DEVICE_STAGES);
     for (u32 i = 0; i < DEVICE_STAGES; ++i) {
         const u32 * state = states[i];
@@ -246,7 +249,7 @@ void GlslStagesFrom(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * st
     }
 }
 
-static std::string StageArgument(u8 argument) {
+static std::string StageArgumentText(u8 argument) {
     const char * name = "current";
     switch (argument & D3DTA_SELECTMASK) {
     case D3DTA_DIFFUSE: name = "D0"; break;
@@ -257,8 +260,8 @@ static std::string StageArgument(u8 argument) {
     return argument & D3DTA_COMPLEMENT ? std::string("(1.0 - ") + name + ")" : name;
 }
 
-// The operation on all four components; the caller keeps colour or alpha.
-static std::string StageValue(u8 op, const std::string & a, const std::string & b) {
+// The expression has four components. The caller uses its colour or its alpha.
+static std::string StageOperationText(u8 op, const std::string & a, const std::string & b) {
     switch (op) {
     case D3DTOP_SELECTARG1: return a;
     case D3DTOP_SELECTARG2: return b;
@@ -270,33 +273,33 @@ static std::string StageValue(u8 op, const std::string & a, const std::string & 
     case D3DTOP_BLENDTEXTUREALPHAPM: return a + " + " + b + " * (1.0 - texel.a)";
     case D3DTOP_BLENDCURRENTALPHA: return "mix(" + b + ", " + a + ", current.a)";
     case D3DTOP_MODULATEALPHA_ADDCOLOR: return a + " + " + a + ".a * " + b;
-    default: return "current";  // also the bump map, which only moves the next stage's texture
+    default: return "current";  // also BUMPENVMAP, which only shifts the next stage's texture coordinates
     }
 }
 
-static std::string StagesBody(const GlslPixelKey & key) {
+static std::string StagesText(const GlslPixelKey & key) {
     std::string text = "    vec4 current = D0;\n    vec4 texel;\n    vec2 shift = vec2(0.0);\n";
     for (u32 i = 0; i < DEVICE_STAGES && key.stages[i].colorOp; ++i) {
         const GlslStage & stage = key.stages[i];
-        const std::string over = stage.projected ? GlslFormat(" / T%u.w", i) : "";
+        const std::string division = stage.projected ? GlslFormat(" / T%u.w", i) : "";
         if (stage.cube) {
-            text += GlslFormat("    texel = texture(s%u, T%u.xyz%s);\n", i, i, over.c_str());
+            text += GlslFormat("    texel = texture(s%u, T%u.xyz%s);\n", i, i, division.c_str());
         } else {
-            text += GlslFormat("    texel = texture(s%u, T%u.xy%s + shift);\n", i, i, over.c_str());
+            text += GlslFormat("    texel = texture(s%u, T%u.xy%s + shift);\n", i, i, division.c_str());
         }
-        const std::string color =
-            StageValue(stage.colorOp, StageArgument(stage.colorArg1), StageArgument(stage.colorArg2));
-        const std::string alpha =
-            StageValue(stage.alphaOp, StageArgument(stage.alphaArg1), StageArgument(stage.alphaArg2));
+        const std::string color = StageOperationText(stage.colorOp, StageArgumentText(stage.colorArg1),
+                                                     StageArgumentText(stage.colorArg2));
+        const std::string alpha = StageOperationText(stage.alphaOp, StageArgumentText(stage.alphaArg1),
+                                                     StageArgumentText(stage.alphaArg2));
         text += "    current = clamp(vec4((" + color + ").rgb, (" + alpha + ").a), 0.0, 1.0);\n";
-        const bool moves = stage.colorOp == D3DTOP_BUMPENVMAP;
-        text += moves ? GlslFormat("    shift = texel.x * bump[%u].xy + texel.y * bump[%u].zw;\n", i, i)
-                      : "    shift = vec2(0.0);\n";
+        const bool isBumpMap = stage.colorOp == D3DTOP_BUMPENVMAP;
+        text += isBumpMap ? GlslFormat("    shift = texel.x * bump[%u].xy + texel.y * bump[%u].zw;\n", i, i)
+                          : "    shift = vec2(0.0);\n";
     }
     return text + "    vec4 color = current;\n";
 }
 
-static const char * AlphaFails(u8 function) {
+static const char * AlphaTestFailure(u8 function) {
     switch (function) {
     case D3DCMP_NEVER: return "true";
     case D3DCMP_LESS: return "alpha >= alphaReference";
@@ -309,10 +312,10 @@ static const char * AlphaFails(u8 function) {
     }
 }
 
-static std::string Samplers(const GlslPixelKey & key, const ShaderProgram * program) {
+static std::string SamplerDeclarations(const GlslPixelKey & key, const ShaderProgram * program) {
     u32 cubes = 0;
     for (u32 i = 0; i < DEVICE_STAGES; ++i) cubes |= u32{key.stages[i].cube} << i;
-    if (program && program->major > 1) {  // it declares them
+    if (program && program->major > 1) {  // it declares its samplers itself
         cubes = 0;
         for (const ShaderInstruction & i : program->instructions) {
             const bool cube =
@@ -329,15 +332,15 @@ static std::string Samplers(const GlslPixelKey & key, const ShaderProgram * prog
 
 std::string GlslPixel(const GlslPixelKey & key, const ShaderProgram * program) {
     std::string text = std::string(s_version) + s_pixelHead;
-    text += Samplers(key, program);
+    text += SamplerDeclarations(key, program);
     if (program) {
-        text +=
-            s_functions + GlslFormat("uniform vec4 p[%u];\n", DEVICE_PIXEL_CONSTANTS) + Definitions(*program);
+        text += s_functions + GlslFormat("uniform vec4 p[%u];\n", DEVICE_PIXEL_CONSTANTS) +
+                DefinitionsText(*program);
         text += "void main() {\n    vec4 color = vec4(0.0);\n    vec4 depth = vec4(gl_FragCoord.z);\n";
-        text += "    vec4 elsewhere;\n    bool killed = false;\n";
+        text += "    vec4 unusedTarget;\n    bool killed = false;\n";
         GlslWriter writer(*program, key.stages);
-        text += writer.Registers() + writer.Body();
-        // Not earlier: the neighbours of a pixel that has left cannot choose a texture's level any more.
+        text += writer.DeclarationsText() + writer.StatementsText();
+        // Not earlier: the neighbours of a discarded pixel could not select a mipmap level any more.
         text += "    if (killed) discard;\n";
         const bool writesDepth =
             std::any_of(program->instructions.begin(), program->instructions.end(), [](const auto & i) {
@@ -346,11 +349,11 @@ std::string GlslPixel(const GlslPixelKey & key, const ShaderProgram * program) {
             });
         if (writesDepth) text += "    gl_FragDepth = depth.x;\n";
     } else {
-        text += "void main() {\n" + StagesBody(key);
+        text += "void main() {\n" + StagesText(key);
     }
-    if (const char * fails = AlphaFails(key.alphaFunc)) {
+    if (const char * failure = AlphaTestFailure(key.alphaFunc)) {
         text += std::string("    int alpha = int(clamp(color.a, 0.0, 1.0) * 255.0 + 0.5);\n    if (") +
-                fails + ") discard;\n";
+                failure + ") discard;\n";
     }
     if (key.fog) text += "    color.rgb = mix(fogColor.rgb, clamp(color.rgb, 0.0, 1.0), fog);\n";
     return text + "    result = color;\n}\n";

@@ -1,18 +1,18 @@
-// glsl.h - programs for OpenGL, written from what the device model knows.
+// glsl.h - generates GLSL shaders from Direct3D shaders and states.
 //
-// A drawing needs a vertex part and a pixel part. The vertex part comes from a vertex program, or
-// passes on vertices that are placed already. The pixel part comes from a pixel program, or from the
-// texture stages. Any vertex part links with any pixel part: all hand over the same values.
+// Each draw needs a vertex shader and a pixel shader. The vertex shader is translated from the caller's, or passes
+// through vertices that are already transformed. The pixel shader is translated from the caller's, or computes the
+// texture stages. Any vertex shader links with any pixel shader: all have the same interface.
 //
-// Both parts bridge the conventions. Pixel centres lie on whole coordinates, rows run from the top
-// and depth from 0 to w, so the vertex part shifts by half a pixel, turns y over and stretches z.
-// Every program computes the position by the same expression: later passes test for equal depth.
+// Direct3D has pixel centres at whole coordinates, row 0 at the top and depth from 0 to w. So each vertex shader
+// shifts by half a pixel, flips y and scales z. All compute the position by the same expression, because later passes
+// test for equal depth.
 #pragma once
 #include "host/device/devicestate.h"
 #include "host/device/shader.h"
 #include <string>
 
-// Where a vertex's elements arrive, in every program.
+// Attribute locations of the vertex elements, in all shaders.
 enum : u32 {
     GLSL_POSITION = 0,
     GLSL_BLENDINDICES = 1,
@@ -21,12 +21,12 @@ enum : u32 {
     GLSL_BINORMAL = 4,
     GLSL_COLOR = 5,     // and 6
     GLSL_TEXCOORD = 7,  // to 14
-    GLSL_ATTRIBUTES = 15,
-    GLSL_NOWHERE = ~0u,
+    GLSL_ATTRIBUTE_COUNT = 15,
+    GLSL_NO_ATTRIBUTE = ~0u,
 };
-u32 GlslAttribute(u32 usage, u32 usageIndex);
+u32 GlslAttributeLocation(u32 usage, u32 usageIndex);
 
-struct GlslStage {  // one texture stage; all 0 behind the last
+struct GlslStage {  // a texture stage; all 0 after the last one
     u8 colorOp;
     u8 colorArg1;
     u8 colorArg2;
@@ -38,32 +38,33 @@ struct GlslStage {  // one texture stage; all 0 behind the last
     bool operator==(const GlslStage &) const = default;
 };
 
-struct GlslPixelKey {  // everything that decides on the pixel part's text
-    u64 program;       // the pixel program's number; 0: the stages
+struct GlslPixelKey {  // everything that the text of a pixel shader depends on
+    u64 program;       // ID of the pixel shader; 0: texture stages
     u8 alphaFunc;      // D3DCMP_...
     bool fog;
-    u8 unused[6];
+    u8 padding[6];
     GlslStage stages[DEVICE_STAGES];
     bool operator==(const GlslPixelKey &) const = default;
 };
 
-// Fills the stages' part of the key from the device's states. Cubes: bits of samplers.
-void GlslStagesFrom(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * stages);
-// Only how they read their textures: version 1 of pixel programs leaves that to the stages.
-void GlslReadsFrom(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * stages);
+// Fills the key's stages from the device's states. cubes: bits of the samplers with a cube map.
+void GlslSetStages(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * stages);
+// Fills only projected and cube, which pixel shaders 1.x take from the stages.
+void GlslSetStageTextures(const u32 (*states)[D3DTSS_COUNT], u32 cubes, GlslStage * stages);
 
-enum class GlslPlaced : u8 {
+// Coordinates of vertices that are already transformed.
+enum class GlslPositionSpace : u8 {
     Clip,
     Screen
-};  // how vertices without a program are placed
+};
 
 std::string GlslVertex(const ShaderProgram & program);
-std::string GlslVertexPlaced(GlslPlaced placed, bool hasColor);
+std::string GlslPassthroughVertex(GlslPositionSpace space, bool hasColor);
 std::string GlslPixel(const GlslPixelKey & key, const ShaderProgram * program);
-u32 GlslVertexConstants(const ShaderProgram & program);  // registers that it may read
+u32 GlslCountVertexConstants(const ShaderProgram & program);  // registers to upload
 
-// Puts a vertex program's definitions among the device's values. The constants, for programs that read
-// registers by a computed number; the counts always, since a driver that knows a loop's turns writes them
-// all out and may take minutes for it.
-void GlslDefine(const ShaderProgram & program, f32 (*constants)[4]);
-void GlslDefine(const ShaderProgram & program, i32 (*counts)[4]);
+// Overwrites the device's constants with those that a vertex shader defines. Floats: only needed for shaders with
+// relative addressing. Loop counts: always, because a driver that knows a count unrolls the loop, which can take
+// minutes.
+void GlslApplyDefinitions(const ShaderProgram & program, f32 (*constants)[4]);
+void GlslApplyDefinitions(const ShaderProgram & program, i32 (*counts)[4]);

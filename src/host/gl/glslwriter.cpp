@@ -11,12 +11,12 @@ static std::string MaskText(u8 mask) {
     return text;
 }
 
-std::string GlslWriter::Registers() const {
+std::string GlslWriter::DeclarationsText() const {
     std::string text;
     for (u32 i = 0; i < 32; ++i) {
-        if (UsesTemp(i) || (IsOldPixel() && !i)) text += GlslFormat("    vec4 r%u = vec4(0.0);\n", i);
+        if (UsesTemp(i) || (IsPs1() && !i)) text += GlslFormat("    vec4 r%u = vec4(0.0);\n", i);
     }
-    if (IsOldPixel()) text += "    vec4 t0 = T0, t1 = T1, t2 = T2, t3 = T3;\n    vec3 row = vec3(0.0);\n";
+    if (IsPs1()) text += "    vec4 t0 = T0, t1 = T1, t2 = T2, t3 = T3;\n    vec3 row = vec3(0.0);\n";
     if (!m_program.pixel) text += "    ivec4 a0 = ivec4(0);\n    int aL = 0;\n";
     for (const ShaderInstruction & i : m_program.instructions) {
         if (i.op == SHADER_LABEL) text += GlslFormat("void l%u();\n", i.source[0].number);
@@ -24,17 +24,17 @@ std::string GlslWriter::Registers() const {
     return text;
 }
 
-std::string GlslWriter::Body() {
+std::string GlslWriter::StatementsText() {
     const auto & instructions = m_program.instructions;
     for (usize i = 0; i < instructions.size(); ++i) {
-        // Two paired instructions read before either writes.
-        m_holds = i + 1 < instructions.size() && instructions[i + 1].paired;
+        // Both of two paired instructions read before either writes.
+        m_delaysWrites = i + 1 < instructions.size() && instructions[i + 1].paired;
         Write(instructions[i]);
-        if (m_holds) continue;
-        m_text += m_held;
-        m_held.clear();
+        if (m_delaysWrites) continue;
+        m_text += m_delayedWrites;
+        m_delayedWrites.clear();
     }
-    if (IsOldPixel()) m_text += "    color = r0;\n";
+    if (IsPs1()) m_text += "    color = r0;\n";
     return std::move(m_text);
 }
 
@@ -49,70 +49,70 @@ bool GlslWriter::UsesTemp(u32 number) const {
     return false;
 }
 
-std::string GlslWriter::Register(const ShaderOperand & operand, u32 row) const {
+std::string GlslWriter::RegisterText(const ShaderOperand & operand, u32 row) const {
     const u32 number = operand.number + row;
     switch (operand.file) {
     case SHADER_TEMP: return GlslFormat("r%u", number);
     case SHADER_INPUT: return GlslFormat(m_program.pixel ? "D%u" : "v%u", number);
-    case SHADER_CONST: return Constant(operand, row);
+    case SHADER_CONST: return ConstantText(operand, row);
     case SHADER_ADDRESS:
         if (!m_program.pixel) return "a0";
-        return GlslFormat(IsOldPixel() && m_program.minor < 4 ? "t%u" : "T%u", number);
+        return GlslFormat(IsPs1() && m_program.minor < 4 ? "t%u" : "T%u", number);
     case SHADER_RASTER:
         return number == SHADER_RASTER_POSITION ? "oPos" : number == SHADER_RASTER_FOG ? "oFog" : "oPts";
     case SHADER_COLOR: return GlslFormat("oD%u", number);
     case SHADER_TEXOUT: return GlslFormat("oT%u", number);
-    case SHADER_TARGET: return number ? "elsewhere" : "color";  // there is one target
+    case SHADER_TARGET: return number ? "unusedTarget" : "color";  // only one render target is supported
     case SHADER_DEPTH: return "depth";
     default: return "vec4(0.0)";
     }
 }
 
-// A definition belongs to the program and hides what the device holds in that register.
-std::string GlslWriter::Constant(const ShaderOperand & operand, u32 row) const {
+// A constant that the shader defines hides the device's value of that register.
+std::string GlslWriter::ConstantText(const ShaderOperand & operand, u32 row) const {
     const u32 number = operand.number + row;
     if (operand.relative) {
-        static constexpr const char * FROM[] = {"a0.x", "a0.y", "a0.z", "a0.w", "aL"};
-        return GlslFormat("c[clamp(%s + %u, 0, %u)]", FROM[operand.relativeComponent], number,
+        static constexpr const char * INDEX_REGISTERS[] = {"a0.x", "a0.y", "a0.z", "a0.w", "aL"};
+        return GlslFormat("c[clamp(%s + %u, 0, %u)]", INDEX_REGISTERS[operand.relativeComponent], number,
                           DEVICE_VERTEX_CONSTANTS - 1);
     }
-    const char * held = m_program.pixel ? "p[%u]" : "c[%u]";
-    const std::string name = GlslFormat(Defines(SHADER_DEF, number) ? "d%u" : held, number);
-    return IsOldPixel() ? "clamp(" + name + ", -1.0, 1.0)" : name;
+    const char * format = m_program.pixel ? "p[%u]" : "c[%u]";
+    const std::string name = GlslFormat(Defines(SHADER_DEF, number) ? "d%u" : format, number);
+    return IsPs1() ? "clamp(" + name + ", -1.0, 1.0)" : name;
 }
 
-std::string GlslWriter::Source(const ShaderOperand & source, u32 row) const {
-    std::string text = Register(source, row);
+std::string GlslWriter::SourceText(const ShaderOperand & source, u32 row) const {
+    std::string text = RegisterText(source, row);
     if (source.swizzle != SHADER_SWIZZLE_NONE) {
         text += ".";
         for (u32 i = 0; i < 4; ++i) text += s_components[source.swizzle >> i * 2 & 3];
     }
     if (source.modifier == SHADER_PLAIN) return text;
-    return source.modifier == SHADER_NEGATE ? "(-" + text + ")" : OldSource(text, source.modifier);
+    return source.modifier == SHADER_NEGATE ? "(-" + text + ")" : ModifiedText(text, source.modifier);
 }
 
 void GlslWriter::Assign(const ShaderInstruction & i, const std::string & value) {
     const std::string mask = MaskText(i.target.mask);
-    std::string whole = value;
+    std::string result = value;
     if (i.scale)
-        whole = "(" + whole + GlslFormat(") %c %d.0", i.scale > 0 ? '*' : '/', 1 << std::abs(i.scale));
-    if (i.saturate) whole = "clamp(" + whole + ", 0.0, 1.0)";
-    if (m_holds) {
-        const std::string name = GlslFormat("held%u", m_heldCount++);
-        m_text += "    vec4 " + name + " = " + whole + ";\n";
-        m_held += "    " + Register(i.target) + "." + mask + " = " + name + "." + mask + ";\n";
+        result = "(" + result + GlslFormat(") %c %d.0", i.scale > 0 ? '*' : '/', 1 << std::abs(i.scale));
+    if (i.saturate) result = "clamp(" + result + ", 0.0, 1.0)";
+    if (m_delaysWrites) {
+        const std::string name = GlslFormat("delayed%u", m_delayedCount++);
+        m_text += "    vec4 " + name + " = " + result + ";\n";
+        m_delayedWrites += "    " + RegisterText(i.target) + "." + mask + " = " + name + "." + mask + ";\n";
         return;
     }
-    m_text += "    " + Register(i.target) + "." + mask + " = (" + whole + ")." + mask + ";\n";
+    m_text += "    " + RegisterText(i.target) + "." + mask + " = (" + result + ")." + mask + ";\n";
 }
 
 void GlslWriter::WriteMatrix(const ShaderInstruction & i, const char * product) {
     const u32 rows = ShaderMatrixRows(i.op);
-    const std::string vector = Source(i.source[0]);
+    const std::string vector = SourceText(i.source[0]);
     std::string value = "vec4(";
     for (u32 row = 0; row < 4; ++row) {
-        value +=
-            row < rows ? std::string(product) + "(" + vector + ", " + Source(i.source[1], row) + ")" : "0.0";
+        value += row < rows ? std::string(product) + "(" + vector + ", " + SourceText(i.source[1], row) + ")"
+                            : "0.0";
         value += row < 3 ? ", " : ")";
     }
     Assign(i, value);
@@ -121,7 +121,7 @@ void GlslWriter::WriteMatrix(const ShaderInstruction & i, const char * product) 
 // MOV rounds down, MOVA to the nearest.
 void GlslWriter::WriteAddress(const ShaderInstruction & i) {
     const std::string mask = MaskText(i.target.mask);
-    const std::string rounded = "floor(" + Source(i.source[0]) + (i.op == SHADER_MOVA ? " + 0.5)" : ")");
+    const std::string rounded = "floor(" + SourceText(i.source[0]) + (i.op == SHADER_MOVA ? " + 0.5)" : ")");
     m_text += "    a0." + mask + " = ivec4(clamp(" + rounded + ", -1024.0, 1024.0))." + mask + ";\n";
 }
 
@@ -133,26 +133,26 @@ u32 GlslWriter::SamplerKind(u32 sampler) const {
     return SHADER_SAMPLER_2D;
 }
 
-std::string GlslWriter::Sampled(u32 sampler, bool cube, const std::string & at) const {
-    return GlslFormat("texture(s%u, ", sampler) + "(" + at + ")" + (cube ? ".xyz)" : ".xy)");
+std::string GlslWriter::SampleText(u32 sampler, bool cube, const std::string & coordinates) const {
+    return GlslFormat("texture(s%u, ", sampler) + "(" + coordinates + ")" + (cube ? ".xyz)" : ".xy)");
 }
 
 void GlslWriter::WriteSample(const ShaderInstruction & i) {
     const u32 sampler = i.source[1].number;
     const u32 kind = SamplerKind(sampler);
-    const std::string at = Source(i.source[0]);
+    const std::string coordinates = SourceText(i.source[0]);
     const bool cube = kind == SHADER_SAMPLER_CUBE;
-    if (sampler >= DEVICE_SAMPLERS || kind == SHADER_SAMPLER_VOLUME) {  // nothing can be bound there
+    if (sampler >= DEVICE_SAMPLERS || kind == SHADER_SAMPLER_VOLUME) {  // never bound: reads white
         Assign(i, "vec4(1.0)");
         return;
     }
     if (i.control == SHADER_TEXLD_PROJECT) {
-        Assign(i, Sampled(sampler, cube, at + " / " + at + ".w"));
+        Assign(i, SampleText(sampler, cube, coordinates + " / " + coordinates + ".w"));
     } else if (i.control == SHADER_TEXLD_BIAS) {
-        const std::string sampled = Sampled(sampler, cube, at);
-        Assign(i, sampled.substr(0, sampled.size() - 1) + ", " + at + ".w)");
+        const std::string sampled = SampleText(sampler, cube, coordinates);
+        Assign(i, sampled.substr(0, sampled.size() - 1) + ", " + coordinates + ".w)");
     } else {
-        Assign(i, Sampled(sampler, cube, at));
+        Assign(i, SampleText(sampler, cube, coordinates));
     }
 }
 
@@ -160,13 +160,13 @@ void GlslWriter::WriteKill(const std::string & coordinates) {
     m_text += "    killed = killed || any(lessThan(" + coordinates + ".xyz, vec3(0.0)));\n";
 }
 
-// What takes one number of a register takes the last, unless the swizzle names another.
+// Scalar operands use the last component, w, unless the swizzle selects another.
 void GlslWriter::Write(const ShaderInstruction & i) {
-    if (IsOldPixel() ? WriteOldTexture(i) : WriteFlow(i)) return;
-    const std::string a = i.sources > 0 ? Source(i.source[0]) : "";
-    const std::string b = i.sources > 1 ? Source(i.source[1]) : "";
-    const std::string c = i.sources > 2 ? Source(i.source[2]) : "";
-    const bool old = m_program.major == 1;
+    if (IsPs1() ? WritePs1Texture(i) : WriteFlow(i)) return;
+    const std::string a = i.sources > 0 ? SourceText(i.source[0]) : "";
+    const std::string b = i.sources > 1 ? SourceText(i.source[1]) : "";
+    const std::string c = i.sources > 2 ? SourceText(i.source[2]) : "";
+    const bool isVersion1 = m_program.major == 1;
     switch (i.op) {
     case SHADER_MOV:
     case SHADER_MOVA:
@@ -190,8 +190,8 @@ void GlslWriter::Write(const ShaderInstruction & i) {
     case SHADER_SGE: Assign(i, "vec4(greaterThanEqual(" + a + ", " + b + "))"); break;
     case SHADER_EXP: Assign(i, "vec4(exp2(" + a + ".w))"); break;
     case SHADER_LOG: Assign(i, "vec4(lg2(" + a + ".w))"); break;
-    case SHADER_EXPP: Assign(i, old ? "expParts(" + a + ".w)" : "vec4(exp2(" + a + ".w))"); break;
-    case SHADER_LOGP: Assign(i, old ? "logParts(" + a + ".w)" : "vec4(lg2(" + a + ".w))"); break;
+    case SHADER_EXPP: Assign(i, isVersion1 ? "expParts(" + a + ".w)" : "vec4(exp2(" + a + ".w))"); break;
+    case SHADER_LOGP: Assign(i, isVersion1 ? "logParts(" + a + ".w)" : "vec4(lg2(" + a + ".w))"); break;
     case SHADER_LIT: Assign(i, "lit(" + a + ")"); break;
     case SHADER_DST: Assign(i, "vec4(1.0, " + a + ".y * " + b + ".y, " + a + ".z, " + b + ".w)"); break;
     case SHADER_LRP: Assign(i, a + " * (" + b + " - " + c + ") + " + c); break;
@@ -201,7 +201,7 @@ void GlslWriter::Write(const ShaderInstruction & i) {
     case SHADER_M3X4:
     case SHADER_M3X3:
     case SHADER_M3X2: WriteMatrix(i, "dp3"); break;
-    case SHADER_POW: Assign(i, "vec4(raised(" + a + ".w, " + b + ".w))"); break;
+    case SHADER_POW: Assign(i, "vec4(finitePow(" + a + ".w, " + b + ".w))"); break;
     case SHADER_CRS: Assign(i, "vec4(cross(" + a + ".xyz, " + b + ".xyz), 0.0)"); break;
     case SHADER_SGN: Assign(i, "sign(" + a + ")"); break;
     case SHADER_ABS: Assign(i, "abs(" + a + ")"); break;
@@ -211,7 +211,7 @@ void GlslWriter::Write(const ShaderInstruction & i) {
     case SHADER_CND: Assign(i, "mix(" + c + ", " + b + ", greaterThan(" + a + ", vec4(0.5)))"); break;
     case SHADER_DP2ADD: Assign(i, "vec4(dot(" + a + ".xy, " + b + ".xy) + " + c + ".w)"); break;
     case SHADER_TEXLD: WriteSample(i); break;
-    case SHADER_TEXKILL: WriteKill(Register(i.target)); break;
-    default: break;  // declarations stand before the body
+    case SHADER_TEXKILL: WriteKill(RegisterText(i.target)); break;
+    default: break;  // declarations and definitions are written before the body
     }
 }

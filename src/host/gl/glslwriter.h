@@ -1,8 +1,8 @@
-// glslwriter.h - writes a program's instructions as statements for OpenGL.
+// glslwriter.h - translates the instructions of a shader to GLSL statements.
 //
-// The statements use the names that glsl.cpp declares around them: v, c, counts, flags (vertex program:
-// inputs, constants), D, T, p, s (pixel program: colours, coordinates, constants, samplers), d, b
-// (definitions), and for results oPos, oFog, oD, oT or color, depth, killed.
+// The statements use names that glsl.cpp declares. Vertex shaders: v (inputs), c (constants), counts, flags. Pixel
+// shaders: D (colours), T (texture coordinates), p (constants), s (samplers). Both: d, b (definitions). Results:
+// oPos, oFog, oD, oT or color, depth, killed.
 #pragma once
 #include "host/gl/glsl.h"
 #include <algorithm>
@@ -17,46 +17,46 @@ std::string GlslFormat(const char * format, auto... values) {
 
 class GlslWriter {
 public:
-    // Stages: what version 1 of pixel programs takes from the device's states.
+    // stages: for pixel shaders 1.x, else unused.
     GlslWriter(const ShaderProgram & program, const GlslStage * stages)
         : m_program(program), m_stages(stages) {}
-    std::string Registers() const;
-    std::string Body();  // after a label the text of a function of its own
+    std::string DeclarationsText() const;
+    std::string StatementsText();  // subroutines begin new functions; the last function is left open
 
 private:
-    bool IsOldPixel() const { return m_program.pixel && m_program.major == 1; }
+    bool IsPs1() const { return m_program.pixel && m_program.major == 1; }
     bool UsesTemp(u32 number) const;
-    std::string Register(const ShaderOperand & operand, u32 row = 0) const;
-    std::string Constant(const ShaderOperand & operand, u32 row) const;
-    std::string Source(const ShaderOperand & source, u32 row = 0) const;
-    std::string Sampled(u32 sampler, bool cube, const std::string & at) const;
+    std::string RegisterText(const ShaderOperand & operand, u32 row = 0) const;
+    std::string ConstantText(const ShaderOperand & operand, u32 row) const;
+    std::string SourceText(const ShaderOperand & source, u32 row = 0) const;
+    std::string SampleText(u32 sampler, bool cube, const std::string & coordinates) const;
     u32 SamplerKind(u32 sampler) const;
 
     void Write(const ShaderInstruction & i);
-    // Of four components; the mask picks.
+    // value: an expression with four components. The target's mask selects from them.
     void Assign(const ShaderInstruction & i, const std::string & value);
     void WriteMatrix(const ShaderInstruction & i, const char * product);
     void WriteAddress(const ShaderInstruction & i);
     void WriteSample(const ShaderInstruction & i);
     void WriteKill(const std::string & coordinates);
 
-    // Blocks and subroutines (glslwriterflow.cpp).
+    // Flow control (glslwriterflow.cpp).
     bool Defines(ShaderOp op, u32 number) const;
-    std::string Condition(const ShaderOperand & flag) const;
-    bool WriteFlow(const ShaderInstruction & i);  // false: no such instruction
+    std::string ConditionText(const ShaderOperand & flag) const;
+    bool WriteFlow(const ShaderInstruction & i);  // false: another instruction
 
-    // Version 1 of pixel programs (glslwriterps1.cpp).
-    std::string Coordinates(u32 stage) const;
-    std::string SampledByStage(u32 stage, const std::string & at) const;
-    std::string OldSource(std::string text, ShaderModifier modifier) const;
-    bool WriteOldTexture(const ShaderInstruction & i);  // false: no such instruction
-    void WriteOldMatrix(const ShaderInstruction & i);
+    // Pixel shaders 1.x (glslwriterps1.cpp).
+    std::string CoordinatesText(u32 stage) const;
+    std::string StageSampleText(u32 stage, const std::string & coordinates) const;
+    std::string ModifiedText(std::string text, ShaderModifier modifier) const;
+    bool WritePs1Texture(const ShaderInstruction & i);  // false: another instruction
+    void WritePs1Matrix(const ShaderInstruction & i);
 
     const ShaderProgram & m_program;
     const GlslStage * m_stages;
     std::string m_text;
-    std::string m_held;  // assignments that wait for the paired instruction
-    bool m_holds = false;
-    u32 m_heldCount = 0;  // each held value has a name of its own
-    u32 m_rows = 0;       // of a texture matrix, read so far
+    std::string m_delayedWrites;  // assignments that follow the paired instruction
+    bool m_delaysWrites = false;
+    u32 m_delayedCount = 0;  // makes the names of delayed values unique
+    u32 m_matrixRows = 0;    // rows of the texture matrix so far
 };

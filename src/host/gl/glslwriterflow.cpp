@@ -1,4 +1,4 @@
-// Blocks and subroutines. Each label begins a function; all registers lie outside of them.
+// Blocks and subroutines. Each label begins a function, so a vertex shader's registers are global variables.
 #include "host/gl/glslwriter.h"
 
 bool GlslWriter::Defines(ShaderOp op, u32 number) const {
@@ -6,7 +6,7 @@ bool GlslWriter::Defines(ShaderOp op, u32 number) const {
                        [=](const auto & i) { return i.op == op && i.target.number == number; });
 }
 
-std::string GlslWriter::Condition(const ShaderOperand & flag) const {
+std::string GlslWriter::ConditionText(const ShaderOperand & flag) const {
     const std::string text =
         GlslFormat(Defines(SHADER_DEFB, flag.number) ? "b%u" : "(flags[%u] != 0)", flag.number);
     return flag.modifier == SHADER_NOT ? "!" + text : text;
@@ -14,26 +14,26 @@ std::string GlslWriter::Condition(const ShaderOperand & flag) const {
 
 bool GlslWriter::WriteFlow(const ShaderInstruction & i) {
     switch (i.op) {
-    case SHADER_IF: m_text += "    if (" + Condition(i.source[0]) + ") {\n"; return true;
+    case SHADER_IF: m_text += "    if (" + ConditionText(i.source[0]) + ") {\n"; return true;
     case SHADER_ELSE: m_text += "    } else {\n"; return true;
     case SHADER_ENDIF:
     case SHADER_ENDREP:
     case SHADER_ENDLOOP: m_text += "    }\n"; return true;
     case SHADER_REP:
     case SHADER_LOOP: {
-        const bool counts = i.op == SHADER_LOOP;
-        const std::string loop = GlslFormat("counts[%u]", i.source[counts].number);
-        if (counts) m_text += "    aL = " + loop + ".y;\n";
+        const bool hasCounter = i.op == SHADER_LOOP;
+        const std::string loop = GlslFormat("counts[%u]", i.source[hasCounter].number);
+        if (hasCounter) m_text += "    aL = " + loop + ".y;\n";
         m_text += "    for (int n = clamp(" + loop + GlslFormat(".x, 0, %d); n > 0; --n", SHADER_TURNS_MAX);
-        m_text += (counts ? ", aL += " + loop + ".z" : "") + ") {\n";
+        m_text += (hasCounter ? ", aL += " + loop + ".z" : "") + ") {\n";
         return true;
     }
     case SHADER_CALL: m_text += GlslFormat("    l%u();\n", i.source[0].number); return true;
     case SHADER_CALLNZ:
-        m_text += "    if (" + Condition(i.source[1]) + GlslFormat(") l%u();\n", i.source[0].number);
+        m_text += "    if (" + ConditionText(i.source[1]) + GlslFormat(") l%u();\n", i.source[0].number);
         return true;
     case SHADER_LABEL: m_text += GlslFormat("}\nvoid l%u() {\n", i.source[0].number); return true;
-    case SHADER_RET: return true;  // stands only at a function's end
+    case SHADER_RET: return true;  // only at the end of a function
     default: return false;
     }
 }

@@ -11,5 +11,5 @@ HostLibrary * HostLibraryOpen(const char16_t * path) {
 HostLibrary * HostLibraryOpenShared(const char * name) {
     return static_cast<HostLibrary *>(dlopen(name, RTLD_NOW | RTLD_LOCAL));
 }
-void * HostLibraryFind(HostLibrary * library, const char * name) { return dlsym(library, name); }
+void * HostLibraryFindFunction(HostLibrary * library, const char * name) { return dlsym(library, name); }
 void HostLibraryClose(HostLibrary * library) { dlclose(library); }

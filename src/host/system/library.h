@@ -8,5 +8,5 @@ struct HostLibrary;
 
 HostLibrary * HostLibraryOpen(const char16_t * path);    // a full path; null: it is missing, or no library
 HostLibrary * HostLibraryOpenShared(const char * name);  // one of the system's own, as in "libfoo.so.1"
-void * HostLibraryFind(HostLibrary * library, const char * name);  // a function; null: it has none
+void * HostLibraryFindFunction(HostLibrary * library, const char * name);  // a function; null: it has none
 void HostLibraryClose(HostLibrary * library);

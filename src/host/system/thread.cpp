@@ -45,7 +45,7 @@ HostThread * HostThreadCreate(HostThreadProc proc, void * param, const char * na
         HostSetError(HostErrorFromSystem(error));
         return nullptr;
     }
-    start.isRead.Wait(HOST_FOREVER);
+    start.isRead.Wait(HOST_INFINITE);
     return thread;
 }
 
@@ -63,9 +63,9 @@ static timespec Later(clockid_t clock, u32 ms) {
 
 bool HostThreadWait(HostThread * thread, u32 ms) {
     if (thread->isJoined) return true;
-    const timespec end = Later(CLOCK_REALTIME, ms == HOST_FOREVER ? 0 : ms);
-    const int error = ms == HOST_FOREVER ? pthread_join(thread->handle, nullptr)
-                                         : pthread_timedjoin_np(thread->handle, nullptr, &end);
+    const timespec end = Later(CLOCK_REALTIME, ms == HOST_INFINITE ? 0 : ms);
+    const int error = ms == HOST_INFINITE ? pthread_join(thread->handle, nullptr)
+                                          : pthread_timedjoin_np(thread->handle, nullptr, &end);
     thread->isJoined = error == 0;
     return thread->isJoined;
 }
@@ -80,7 +80,7 @@ u32 HostThreadCurrentId() {
     return id;
 }
 
-void HostThreadRaise() { setpriority(PRIO_PROCESS, HostThreadCurrentId(), -10); }
+void HostThreadRaisePriority() { setpriority(PRIO_PROCESS, HostThreadCurrentId(), -10); }
 
 static thread_local struct {
     void (*proc)(void * param);
@@ -145,7 +145,7 @@ bool HostEvent::TakeSoon() {
 
 bool HostEvent::Wait(u32 ms) {
     if (ms && TakeSoon()) return true;
-    const timespec end = Later(CLOCK_MONOTONIC, ms == HOST_FOREVER ? 0 : ms);
+    const timespec end = Later(CLOCK_MONOTONIC, ms == HOST_INFINITE ? 0 : ms);
     bool isLate = ms == 0;
     u32 state = m_state.fetch_add(EVENT_SLEEPER) + EVENT_SLEEPER;
     for (;;) {
@@ -156,7 +156,7 @@ bool HostEvent::Wait(u32 ms) {
             continue;
         }
         const bool isWoken =
-            FutexCall(&m_state, FUTEX_WAIT_BITSET, state, ms == HOST_FOREVER ? nullptr : &end) ||
+            FutexCall(&m_state, FUTEX_WAIT_BITSET, state, ms == HOST_INFINITE ? nullptr : &end) ||
             errno != ETIMEDOUT;
         isLate = !isWoken;
         state = m_state.load(std::memory_order_acquire);

@@ -3,7 +3,7 @@
 #include "host/types.h"
 #include <atomic>
 
-constexpr u32 HOST_FOREVER = ~u32{0};
+constexpr u32 HOST_INFINITE = ~u32{0};
 
 struct HostThread;
 using HostThreadProc = u32 (*)(void * param);
@@ -14,8 +14,8 @@ HostThread * HostThreadCreate(HostThreadProc proc, void * param, const char * na
 bool HostThreadWait(HostThread * thread, u32 ms);  // false: it still runs
 void HostThreadClose(HostThread * thread);
 u32 HostThreadCurrentId();
-void HostThreadRaise();  // the calling thread goes before others, where the user may have that
-void HostSleep(u32 ms);  // 0 lets others run
+void HostThreadRaisePriority();  // the calling thread goes before others, where the user may have that
+void HostSleep(u32 ms);          // 0 lets others run
 
 // What the calling thread has put off: it is done before the thread next sleeps or waits for a message, once.
 void HostPutOff(void (*proc)(void * param), void * param);  // null: nothing any more

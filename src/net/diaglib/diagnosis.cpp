@@ -134,7 +134,7 @@ bool Diagnosis::Find(const char16_t * prefix, NetAddr * addr) {
     for (u32 waitedMs = 0; !answer.isThere.Wait(LOOK_MS); waitedMs += LOOK_MS) {
         if (!m_isEnding && waitedMs < PATIENCE_MS) continue;
         ExeLookupCancel(TAKE, id);
-        answer.isThere.Wait(HOST_FOREVER);  // it is told at once
+        answer.isThere.Wait(HOST_INFINITE);  // it is told at once
         break;
     }
     *addr = answer.addr;

@@ -282,7 +282,7 @@ static HostAudioDirection Direction(bool capture) {
     return capture ? HOST_AUDIO_CAPTURE : HOST_AUDIO_PLAYBACK;
 }
 
-u32 DsDevice::GetCount(bool capture) { return HostAudioGetCount(Direction(capture)); }
+u32 DsDevice::GetCount(bool capture) { return HostAudioGetDeviceCount(Direction(capture)); }
 
 bool DsDevice::GetName(bool capture, u32 index, char * name, u32 nameBytes, AudioGuid * guid) {
     HostAudioDevice device;

@@ -87,7 +87,7 @@ bool OpenAlLoad(OpenAlApi * api) {
     void * found[std::size(NAMES)];
     if (!library) return false;
     for (usize i = 0; i < std::size(NAMES); ++i)
-        if (!(found[i] = HostLibraryFind(library, NAMES[i]))) return false;
+        if (!(found[i] = HostLibraryFindFunction(library, NAMES[i]))) return false;
     std::memcpy(static_cast<void *>(api), found, sizeof(found));
     return true;
 }

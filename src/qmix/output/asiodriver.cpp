@@ -29,7 +29,7 @@ public:
         return ASIO_OK;
     }
     AsioResult GetChannels(u32 * inputs, u32 * outputs) override {
-        *inputs = HostAudioGetCount(HOST_AUDIO_CAPTURE) ? CHANNELS : 0;
+        *inputs = HostAudioGetDeviceCount(HOST_AUDIO_CAPTURE) ? CHANNELS : 0;
         *outputs = CHANNELS;
         return ASIO_OK;
     }
@@ -156,7 +156,7 @@ static AsioFactory FindFactory(const char16_t * classId) {
 
 AsioDriverList::AsioDriverList() {
     constexpr u32 CHARS = 256;
-    if (HostAudioGetCount(HOST_AUDIO_PLAYBACK))
+    if (HostAudioGetDeviceCount(HOST_AUDIO_PLAYBACK))
         m_entries.push_back({"Host Sound", []() -> AsioDriver * { return new AsioHostDriver; }});
     const HRegKey drivers = OsRegOpenKey(REG_LOCAL_MACHINE, u"Software\\ASIO", REG_READ);
     for (const std::u16string & name : OsRegEnumKeys(drivers)) {

@@ -10,7 +10,7 @@ const std::vector<u32> & HostDevices::List() {
     constexpr u32 MOST = 32;
     HostAudioDevice first, device;
     m_list.clear();
-    const u32 count = HostAudioGetCount(m_direction);
+    const u32 count = HostAudioGetDeviceCount(m_direction);
     if (!count || !HostAudioGetDevice(m_direction, 0, &first)) return m_list;
     m_list.push_back(0);
     for (u32 i = 1; i < count && m_list.size() < MOST; ++i)

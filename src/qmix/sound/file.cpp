@@ -63,7 +63,7 @@ bool File::WouldWait(u32 bytes) {
 
 void File::WaitForFill() {
     m_starving = m_filling.load();
-    while (m_filling) m_filled.Wait(HOST_FOREVER);
+    while (m_filling) m_filled.Wait(HOST_INFINITE);
     m_starving = false;
 }
 

@@ -85,7 +85,7 @@ void SoundLoader::Remove(SoundI * sound) {
             const CritSectGuard guard(&m_lock);
             if (m_current != sound) return;
         }
-        m_done.Wait(HOST_FOREVER);
+        m_done.Wait(HOST_INFINITE);
     }
 }
 

@@ -41,7 +41,7 @@ AudioResult NetSocket::FindAddress(const std::string & host, u16 port, HostSocke
         for (u32 waited = 0; !lookup.done.Wait(LOOK_MS); waited += LOOK_MS) {
             if (!m_cancelled && waited < SILENCE_MS) continue;
             ExeLookupCancel(OnLookup, id);
-            lookup.done.Wait(HOST_FOREVER);  // it calls also when it was cancelled
+            lookup.done.Wait(HOST_INFINITE);  // it calls also when it was cancelled
             return m_cancelled ? RESULT_FILE_CANCELLED : RESULT_BAD_URL;
         }
         if (!lookup.count) return RESULT_BAD_URL;

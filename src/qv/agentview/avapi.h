@@ -58,7 +58,7 @@ enum AvType : u32 {
 
 // Which views are meant: types, with the bits below.
 using AvMask = u32;
-constexpr AvMask AvMaskOf(CharAllegiance allegiance) {
+constexpr AvMask AvAllegianceMask(CharAllegiance allegiance) {
     return allegiance <= CHAR_ANIMAL ? 1u << (allegiance - 1)
            : allegiance <= CHAR_ALLY ? 1u << allegiance
                                      : 1u << (allegiance + 1);
@@ -74,8 +74,9 @@ constexpr AvMask AV_MASK_NO_FOREIGN_ITEMS = 0x1000000;
 constexpr AvMask AV_MASK_NO_FOCUS = 0x2000000;
 constexpr AvMask AV_MASK_DEAD_LAST = 0x4000000;  // these two: others are preferred
 constexpr AvMask AV_MASK_NEUTRAL_LAST = 0x8000000;
-static_assert((AvMaskOf(CHAR_SELF) | AvMaskOf(CHAR_ANIMAL) | AvMaskOf(CHAR_ENEMY) | AvMaskOf(CHAR_ALLY) |
-               AvMaskOf(CHAR_MINION) | AvMaskOf(CHAR_NEUTRAL)) == AV_TYPE_CHAR);
+static_assert((AvAllegianceMask(CHAR_SELF) | AvAllegianceMask(CHAR_ANIMAL) | AvAllegianceMask(CHAR_ENEMY) |
+               AvAllegianceMask(CHAR_ALLY) | AvAllegianceMask(CHAR_MINION) |
+               AvAllegianceMask(CHAR_NEUTRAL)) == AV_TYPE_CHAR);
 
 bool AvValidate(u32 agent);  // it has a view, and is still there
 AvType AvGetType(u32 agent);

@@ -77,7 +77,7 @@ void AvCharStatMax(u32 agent, AvStat stat, u32 max);
 void AvCharShownRate(u32 agent, AvStat stat, f32 rate);
 void AvCharEnergyChange(u32 agent, f32 change);
 void AvCharSetStatShown(u32 agent, AvStat stat, f32 value);
-void AvCharDefence(u32 agent, u32 source, u32 kind);  // CharDefence
+void AvCharDefence(u32 agent, u32 source, u32 kind);  // CharDefenceResult
 void AvCharStatus(u32 agent, u32 status);
 void AvCharStatus2(u32 agent, u32 status);  // the dead stand up only by the other one
 void AvCharFall(u32 agent, f32 seconds);    // knocked down

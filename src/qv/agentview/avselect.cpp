@@ -180,7 +180,7 @@ static u32 FindBest() {
     f32 bestScore = 0;
     static TArray<u32> agents;
     agents.Clear();
-    AvEnumAgents(AvMaskOf(CHAR_ENEMY) | AV_MASK_NO_DEAD, &agents);
+    AvEnumAgents(AvAllegianceMask(CHAR_ENEMY) | AV_MASK_NO_DEAD, &agents);
     for (const u32 agent : agents) {
         const f32 score = ScoreOf(ManagerFindAgent(agent)->Position() - ManagerGetFocusPoint());
         const f32 least = agent == s_select.targets.automatic  ? bestScore / keeps
@@ -199,7 +199,7 @@ static u32 FindNearest() {
     f32 least = FARTHEST * FARTHEST;
     static TArray<u32> agents;
     agents.Clear();
-    AvEnumAgents(AvMaskOf(CHAR_NEUTRAL) | AV_TYPE_GADGET | AV_TYPE_ITEM | AV_MASK_NO_DEAD |
+    AvEnumAgents(AvAllegianceMask(CHAR_NEUTRAL) | AV_TYPE_GADGET | AV_TYPE_ITEM | AV_MASK_NO_DEAD |
                      AV_MASK_NO_FOREIGN_ITEMS | AV_MASK_NO_FOCUS,
                  &agents);
     for (const u32 agent : agents) {

@@ -93,7 +93,7 @@ static void TakeControl(u32 agent) {
     if (!isOwn && CharCliAgentIsDead(State().controlled)) return AvSetFocus(agent);  // a friend's eyes
     if (!MissionCliIsObserver()) State().controlled = agent;
     FrameBroadcast(ControlTaken{});
-    FrameBroadcast(PlayerControlled{MissionCliGetPlayerId()});
+    FrameBroadcast(ControlledPlayerChanged{MissionCliGetPlayerId()});
     AvSetFocus(agent);
     if (MissionCliIsObserver()) OnTeam(agent);
 }
@@ -179,7 +179,7 @@ static void OnName(const CharTellName & message) {
     AvNameChanged(message.agent);
 }
 
-static void OnStatus(const CharTellStatus & message) {
+static void OnStatus(const CharStatusMsg & message) {
     KnownChar * const known = State().Find(message.agent);
     if (!known && AvIsCharKnown(message.agent))  // a friend who is out of sight
         return AvCharStatus(message.agent, message.status);
@@ -256,13 +256,13 @@ static void OnParty(const CharTellParty & message) {
     FrameBroadcast(PlayerPartyChanged{message.player});
 }
 
-static void OnShot(const CharTellShot & message) {
+static void OnShot(const CharProjectileMsg & message) {
     if (TOPIC_CHECK(std::isfinite(message.seconds) && TopicIsPoint(message.target)))
-        AvCharProjectile(message.agent, message.shot, message.seconds, message.effect,
+        AvCharProjectile(message.agent, message.projectileId, message.seconds, message.effect,
                          {message.target.x, message.target.y, message.plane});
 }
-static void OnShotHits(const CharTellShotHits & message) {
-    AvCharProjectileHit(message.agent, message.shot, message.value);
+static void OnShotHits(const CharProjectileHitMsg & message) {
+    AvCharProjectileHit(message.agent, message.projectileId, message.value);
 }
 static void OnMapEffect(const CharTellMapEffect & message) {
     if (TOPIC_CHECK(TopicIsPoint(message.position)))

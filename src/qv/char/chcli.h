@@ -29,7 +29,7 @@ enum CharStatus : u32 {  // what has befallen him, a bit each
     CHAR_STATUS_WITHERS = 0x400,
     CHAR_STATUS_BANE = 0x800,
     CHAR_STATUS_BURROWED = 0x1000,
-    CHAR_STATUS_SITS = 0x2000,
+    CHAR_STATUS_SITTING = 0x2000,
     CHAR_STATUS_KNEELS = 0x4000,
     CHAR_STATUS_EDGE = 0x8000,         // on his weapon
     CHAR_STATUS_CARRIES = 0x7FFF0000,  // what scenes and quests put into his hands: eight bits, and seven
@@ -102,7 +102,7 @@ bool CharSendPrefs(u32 bytes, const void * record);  // at most 256 bytes; false
 // --- Events
 
 struct ControlTaken {};  // the player's character is there: the game view is made
-struct PlayerControlled {
+struct ControlledPlayerChanged {
     PlayerId player;
 };
 struct BundleTaken {

@@ -86,7 +86,7 @@ static u32 FlagNumber(u32 agent) {
     return AV_FLAGS;
 }
 
-static void OnFlag(const MapTellFlag & message) {
+static void OnFlag(const MapFlagMsg & message) {
     const u32 number = FlagNumber(message.agent);
     if (!TOPIC_CHECK(IsFlagPoint(message.point)) || !TOPIC_CHECK(number < AV_FLAGS)) return;
     const MapPoint point = {message.point.x, message.point.y, message.plane};

@@ -123,7 +123,7 @@ void CharMoveOnAnswer(bool isPending) {
     if (isPending && State().hasAsked) CharMoveYield();
 }
 
-void CharMoveOnControl(const CharTellControl & message) {
+void CharMoveOnControl(const CharControlMsg & message) {
     const u32 agent = CharCliAgentGetControlled();
     State().isLocked = message.isLocked;
     if (!message.isLocked || !AgentValidate(agent)) return;
@@ -256,16 +256,16 @@ Coord2f CharCliGetControlledFacing() {
     return State().ahead.value_or(AgentGetFacing(agent));
 }
 bool CharCliControlledIsLocked() { return CharCliAgentGetControlled() && State().isLocked; }
-bool CharCliIsCarried() {
+bool CharCliIsAutoMoving() {
     const u32 agent = CharCliAgentGetControlled();
     return AgentValidate(agent) && IsMoving(agent) && !State().ahead;
 }
-bool CharCliIsPlayerLeading() { return !State().isOrdered && !State().isLocked; }
-void CharCliTakeLead() {
+bool CharCliAcceptsMoveInput() { return !State().isOrdered && !State().isLocked; }
+void CharCliOverrideOrder() {
     State().isOrdered = false;
     State().asked = 0;
 }
-bool CharCliAwaitsSkill() {
+bool CharCliIsSkillPending() {
     constexpr u32 LONGEST_MS = 1000;
     return State().asked && AgentGetTime() - State().asked < LONGEST_MS;
 }

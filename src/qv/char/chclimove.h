@@ -17,10 +17,10 @@ void CharCliReportPosition();
 void CharCliSetFacing(const Coord2f & facing);  // the server hears of it a little later
 Coord2f CharCliGetControlledFacing();        // where he is led, also along a wall; 0, 0 without a character
 bool CharCliControlledIsLocked();            // he cannot walk now
-bool CharCliIsCarried();                     // he moves, and not by the player's keys
-bool CharCliIsPlayerLeading();               // and may walk
-void CharCliTakeLead();                      // the player touches a key
-bool CharCliAwaitsSkill();                   // that he has asked for, and has touched no key since
+bool CharCliIsAutoMoving();                  // he moves, and not by the player's keys
+bool CharCliAcceptsMoveInput();              // and may walk
+void CharCliOverrideOrder();                 // the player touches a key
+bool CharCliIsSkillPending();                // that he has asked for, and has touched no key since
 void CharCliSetCameraHidden(bool isHidden);  // the camera is so near that he is not drawn
 
 // --- Events

@@ -132,7 +132,7 @@ static void OnBar(const SkillTellBar & message) {
     FrameBroadcast(SkillBarChanged{message.agent});
 }
 
-static void OnAdrenaline(const SkillTellAdrenaline & message) {
+static void OnAdrenaline(const SkillAdrenalineMsg & message) {
     constexpr f32 LASTS = 25;  // seconds, without another strike
     SkillBar * const bar = Find(message.agent);
     if (!TOPIC_CHECK(bar && message.values.count == SKILL_SLOTS)) return;
@@ -154,7 +154,7 @@ static SkillSlot * FindTold(u32 agent, u32 skill, u32 copy) {
     return TOPIC_CHECK(bar && IsSkill(skill, copy)) ? bar->Find(skill, copy) : nullptr;
 }
 
-static void OnPending(const SkillTellPending & message) {
+static void OnPending(const SkillPendingMsg & message) {
     SkillSlot * const slot = FindTold(message.agent, message.skill, message.copy);
     if (!slot) return;
     slot->isPending = message.isPending;
@@ -162,7 +162,7 @@ static void OnPending(const SkillTellPending & message) {
     FrameBroadcast(SkillPending{message.agent, message.skill, message.copy, message.isPending != 0});
 }
 
-static void OnCasting(const SkillTellCasting & message) {
+static void OnCasting(const SkillCastingMsg & message) {
     SkillBar * const bar = Find(message.agent);
     if (!TOPIC_CHECK(bar && message.slot <= SKILL_SLOTS)) return;
     if (message.slot < SKILL_SLOTS && message.agent == CharCliAgentGetControlled()) CharMoveOnAnswer(false);
@@ -174,7 +174,7 @@ static void OnCasting(const SkillTellCasting & message) {
     if (begins.skill) FrameBroadcast(SkillCasting{message.agent, begins.skill, begins.copy, true});
 }
 
-static void OnRecharge(const SkillTellRecharge & message) {
+static void OnRecharge(const SkillRechargeMsg & message) {
     if (!TOPIC_CHECK(message.ms <= SKILL_RECHARGE_ENDLESS)) return;
     SkillSlot * const slot = FindTold(message.agent, message.skill, message.copy);
     if (!slot) return;

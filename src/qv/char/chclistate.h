@@ -69,4 +69,4 @@ void CharMoveYield();                        // the server leads him from here o
 void CharMoveLookAt(u32 agent);              // whom he strikes or speaks to, unless the player turns him
 void CharMoveOnAsk();                        // for a skill
 void CharMoveOnAnswer(bool isPending);       // ... from the server: whether it leads him there
-void CharMoveOnControl(const CharTellControl & message);
+void CharMoveOnControl(const CharControlMsg & message);

@@ -38,7 +38,7 @@ void CharOnUpdate(const CharUpdate & update) {
     case CHAR_UPDATE_DYES: AvCharRedye(agent); break;
     case CHAR_UPDATE_IMPACT: AvCharImpact(agent); break;
     case CHAR_UPDATE_REACTION: AvCharReaction(agent); break;
-    case CHAR_UPDATE_HALT: AvCharStop(agent); break;
+    case CHAR_UPDATE_ACTION_STOP: AvCharStop(agent); break;
     case CHAR_UPDATE_ATTACK:
         faces();
         AvCharAttack(agent, other);
@@ -48,13 +48,15 @@ void CharOnUpdate(const CharUpdate & update) {
         break;
     case CHAR_UPDATE_AURA_END: AvCharAura(agent, value, false); break;
     case CHAR_UPDATE_PULSE: AvCharPulse(agent); break;
-    case CHAR_UPDATE_SKILL_OF_DAMAGE: state.skillOfDamage = TOPIC_CHECK(value < SKILLS) ? value : 0; break;
+    case CHAR_UPDATE_DAMAGE_SOURCE_SKILL:
+        state.skillOfDamage = TOPIC_CHECK(value < SKILLS) ? value : 0;
+        break;
     case CHAR_UPDATE_MARKER: AvCharSetMarker(agent, value); break;
     case CHAR_UPDATE_MARKER_END: AvCharClearMarker(agent); break;
     case CHAR_UPDATE_BIND: AvCharBindComposite(agent); break;
     case CHAR_UPDATE_SLOW_BLOW: AvCharSetPendingAttack(agent); break;
-    case CHAR_UPDATE_EFFECT: AvCharEffectGhost(agent, other, value); break;
-    case CHAR_UPDATE_EFFECT_ALONE: AvCharEffectGhost(agent, agent, value); break;
+    case CHAR_UPDATE_BEAM_EFFECT: AvCharEffectGhost(agent, other, value); break;
+    case CHAR_UPDATE_EFFECT: AvCharEffectGhost(agent, agent, value); break;
     case CHAR_UPDATE_EMOTE: Emote(state, agent, value, 0); break;
     case CHAR_UPDATE_EMOTE_LOOPED: Emote(state, agent, value, AV_EMOTE_REPEAT); break;
     case CHAR_UPDATE_EMOTE_FLAGS: state.emoteFlags = value; break;
@@ -78,29 +80,29 @@ void CharOnUpdate(const CharUpdate & update) {
     case CHAR_UPDATE_LEVEL_UP:
         if (TOPIC_CHECK(value < AV_LEVEL_UNKNOWN)) AvCharLevelUp(agent, value);
         break;
-    case CHAR_UPDATE_DEFENCE: AvCharDefence(agent, other, value); break;
+    case CHAR_UPDATE_DEFENCE_RESULT: AvCharDefence(agent, other, value); break;
     case CHAR_UPDATE_PICK_UP: AvCharPickUp(agent); break;
     case CHAR_UPDATE_MAX_ENERGY: AvCharStatMax(agent, AV_STAT_ENERGY, value); break;
     case CHAR_UPDATE_MAX_HEALTH: AvCharStatMax(agent, AV_STAT_HEALTH, value); break;
-    case CHAR_UPDATE_SKILL_IMPACT: AvCharSkillImpact(agent); break;
+    case CHAR_UPDATE_ATTACK_SKILL_IMPACT: AvCharSkillImpact(agent); break;
     case CHAR_UPDATE_SKILL_REACTION: AvCharSkillReaction(agent); break;
     case CHAR_UPDATE_SKILL_CANCEL:
         AvCharStop(agent);
         if (TOPIC_CHECK(value < SKILLS)) FrameBroadcast(SkillCanceled{agent, value});
         break;
-    case CHAR_UPDATE_SKILL_INTERRUPT: AvCharStopFlash(agent); break;
-    case CHAR_UPDATE_SKILL_ATTACK:
+    case CHAR_UPDATE_ATTACK_SKILL_STOP: AvCharStopFlash(agent); break;
+    case CHAR_UPDATE_ATTACK_SKILL_BEGIN:
         if (!TOPIC_CHECK(value < SKILLS)) break;
         faces();
         AvCharSkillAttack(agent, other, value);
         break;
-    case CHAR_UPDATE_SKILL_USED:
+    case CHAR_UPDATE_INSTANT_SKILL:
         if (TOPIC_CHECK(value < SKILLS)) FrameBroadcast(SkillUsed{agent, value});
         break;
     case CHAR_UPDATE_NUMBER: AvCharSecondValue(agent, value); break;
-    case CHAR_UPDATE_SKILL_HIT: AvCharSkillHit(agent); break;
-    case CHAR_UPDATE_SKILL_END: AvCharSkillEnd(agent); break;
-    case CHAR_UPDATE_SKILL:
+    case CHAR_UPDATE_SKILL_IMPACT: AvCharSkillHit(agent); break;
+    case CHAR_UPDATE_SKILL_STOP: AvCharSkillEnd(agent); break;
+    case CHAR_UPDATE_SKILL_BEGIN:
         if (!TOPIC_CHECK(value < SKILLS)) break;
         faces();
         AvCharSkillActivate(agent, other, value);
@@ -127,20 +129,21 @@ void CharOnUpdateFloat(const CharUpdateFloat & update) {
     };
     switch (update.kind) {
     case CHAR_UPDATE_DAMAGE: damage(0); break;
-    case CHAR_UPDATE_DAMAGE_HEAVY: damage(AV_HIT_HEAVY); break;
+    case CHAR_UPDATE_CRITICAL_DAMAGE: damage(AV_HIT_HEAVY); break;
     case CHAR_UPDATE_DAMAGE_SILENT: damage(AV_HIT_SILENT); break;
-    case CHAR_UPDATE_ENERGY_NOW: AvCharSetStatShown(agent, AV_STAT_ENERGY, value); break;
-    case CHAR_UPDATE_HEALTH_NOW: AvCharSetStatShown(agent, AV_STAT_HEALTH, value); break;
+    case CHAR_UPDATE_CURRENT_ENERGY: AvCharSetStatShown(agent, AV_STAT_ENERGY, value); break;
+    case CHAR_UPDATE_CURRENT_HEALTH: AvCharSetStatShown(agent, AV_STAT_HEALTH, value); break;
     case CHAR_UPDATE_ENERGY_RATE: AvCharShownRate(agent, AV_STAT_ENERGY, value); break;
     case CHAR_UPDATE_HEALTH_RATE: AvCharShownRate(agent, AV_STAT_HEALTH, value); break;
-    case CHAR_UPDATE_ENERGY:
-    case CHAR_UPDATE_ENERGY_SILENT:
-        AvCharStatChange(agent, other, AV_STAT_ENERGY, value, 0, update.kind == CHAR_UPDATE_ENERGY_SILENT);
+    case CHAR_UPDATE_ENERGY_GAIN:
+    case CHAR_UPDATE_ENERGY_GAIN_SILENT:
+        AvCharStatChange(agent, other, AV_STAT_ENERGY, value, 0,
+                         update.kind == CHAR_UPDATE_ENERGY_GAIN_SILENT);
         break;
-    case CHAR_UPDATE_HEALTH:
-    case CHAR_UPDATE_HEALTH_SILENT:
+    case CHAR_UPDATE_HEALING:
+    case CHAR_UPDATE_HEALING_SILENT:
         AvCharStatChange(agent, other, AV_STAT_HEALTH, value, std::exchange(state.skillOfDamage, 0),
-                         update.kind == CHAR_UPDATE_HEALTH_SILENT);
+                         update.kind == CHAR_UPDATE_HEALING_SILENT);
         break;
     case CHAR_UPDATE_SKILL_DURATION: AvCharSkillDuration(agent, value); break;
     case CHAR_UPDATE_ENERGY_SPENT: AvCharEnergyChange(agent, value); break;

@@ -98,7 +98,7 @@ static CameraKey WithoutKeys() {  // the player's own character
     return {0, at + Coord3f{-300, -300, -250}, at, USUAL_FOV, false};
 }
 
-bool CinematicCliGetCamera(SceneCamera * camera) {
+bool CinematicCliGetCamera(CinematicCamera * camera) {
     const Scene & state = State();
     if (!state.isRunning) return false;
     const auto next = std::find_if(state.keys.begin(), state.keys.end(),

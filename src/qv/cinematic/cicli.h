@@ -6,19 +6,19 @@
 #pragma once
 #include "qv/state/topictypes.h"
 
-struct SceneCamera {
+struct CinematicCamera {
     Coord3f eye;
     Coord3f target;
     f32 fov;  // radians; never 0
     bool hasEnded;
-    bool glides;  // to this place, instead of cutting
+    bool isSmooth;  // false: a cut
 };
 
 bool CinematicCliIsRunning();
-bool CinematicCliRequestSkip();                    // false: none runs
-bool CinematicCliGetCamera(SceneCamera * camera);  // where it stands now; false: no scene
-void CinematicCliTick(f32 seconds);                // each frame
-void CinematicCliStop();                           // the game connection ends
+bool CinematicCliRequestSkip();                        // false: none runs
+bool CinematicCliGetCamera(CinematicCamera * camera);  // where it stands now; false: no scene
+void CinematicCliTick(f32 seconds);                    // each frame
+void CinematicCliStop();                               // the game connection ends
 
 // --- Events
 

@@ -18,7 +18,7 @@ static u32 Linked(u32 skill, bool isVersion) {
 u32 ConstSkillGetVersion(u32 skill) { return Linked(skill, false); }
 u32 ConstSkillGetStored(u32 skill) { return Linked(skill, true); }
 
-u32 ConstSkillGetEnergy(u32 cost) {
+u32 ConstSkillGetEnergyCost(u32 cost) {
     static constexpr u8 POINTS[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 15, 25, 11, 12, 13, 14, 20, 30};
     return VERIFY(cost < ArrayLength(POINTS)) ? POINTS[cost] : 0;
 }

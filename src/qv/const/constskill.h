@@ -107,7 +107,7 @@ struct ConstSkill {
     u32 combo = 0;       // SkillCondition: what the target must suffer from
     u8 givesCombo = 0;   // 1 to 3
     u32 weapons = 0;     // SkillWeapon: those that serve; 0: any
-    u8 energy = 0;       // index into the costs, see ConstSkillGetEnergy
+    u8 energy = 0;       // index into the costs, see ConstSkillGetEnergyCost
     u8 sacrifice = 0;    // percent of health
     u16 adrenaline = 0;  // 25 a strike
     u8 strain = 0;
@@ -125,9 +125,9 @@ struct ConstSkill {
 constexpr u32 SKILL_RECHARGE_NONE = 0x7FFFFFFF;
 
 const ConstSkill & ConstSkillGet(u32 skill);
-u32 ConstSkillGetVersion(u32 skill);  // for fights between players; most are the same there
-u32 ConstSkillGetStored(u32 skill);   // and back: as it is learned
-u32 ConstSkillGetEnergy(u32 cost);    // points, of a row's `energy`
+u32 ConstSkillGetVersion(u32 skill);    // for fights between players; most are the same there
+u32 ConstSkillGetStored(u32 skill);     // and back: as it is learned
+u32 ConstSkillGetEnergyCost(u32 cost);  // points, of a row's `energy`
 bool ConstSkillIsForHeroes(u32 skill);
 
 // A number of a description at a rank from 0 to 15.

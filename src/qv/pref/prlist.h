@@ -105,7 +105,7 @@
     ROW(BAGS_RARITY,                   97,  ACCT,  0)                                                          \
     ROW(PLATES_OF_OTHERS,              98,  ACCT,  0)                                                          \
     ROW(PLATES_OF_TARGETS,             99,  ACCT,  0)                                                          \
-    ROW(CAMERA_STAYS,                  100, ACCT,  0)  /* it turns by the player's hand alone */               \
+    ROW(CAMERA_MANUAL_ONLY,            100, ACCT,  0)  /* it turns by the player's hand alone */               \
     ROW(COMPASS_LOCKED,                101, ACCT,  0)
 
 // One of a few options that follow each other. name, id, where it lives, default (which option), name in the

@@ -58,7 +58,7 @@ struct PlayerSelect {
 struct HoverPin {  // 0: no longer
     u32 agent;
 };
-struct CameraAsk {  // a question
+struct CameraQuery {  // a question
     Coord3f eye;
     Coord3f target;
     f32 fov = 0;

@@ -580,7 +580,7 @@ static UiPlayRecord RecordOf(const char16_t * name) {
 void CGame::ForgetCharacter() {
     MissionCliSetCharacterName(u"");
     PrefForgetCharacter();
-    CamLeaveHisEyes();
+    CamLeaveFirstPerson();
 }
 
 // From here on he plays this character, whatever way leads him into the world.

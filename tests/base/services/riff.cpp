@@ -63,13 +63,13 @@ TEST(Riff, WhatIsRead) {
 }
 
 TEST(Riff, WhatIsWritten) {
-    const HRiff riff = RiffCreate(RIFF_TYPE_SOUND);
+    const HRiff riff = RiffCreate(RIFF_TYPE_SOUND_SCRIPT);
     Write(riff, 1, "ten bytes.");
     Write(riff, 2, "");
     EXPECT_EQ(Save(riff).size(), 23u);
     Write(riff, 4, "four");
     Write(riff, 1, "again");
-    EXPECT_EQ(Save(riff), File(RIFF_TYPE_SOUND, {{1, "again"}, {4, "four"}}));
+    EXPECT_EQ(Save(riff), File(RIFF_TYPE_SOUND_SCRIPT, {{1, "again"}, {4, "four"}}));
 
     RiffWriteChunkBegin(riff, 4);
     EXPECT_EQ(RiffLockChunk(riff, 4), nullptr);

@@ -148,19 +148,19 @@ TEST(Agents, GoRoundEachOtherAndRoundTrees) {
     for (u32 i = 0; i < 200; ++i) {
         world.Apply(AgentClockAdvance{.time = 50});
         world.In([&] {
-            const AgentPoint at = AgentGetServerPoint(1);
-            nearest = std::min(nearest, Dist(at, AgentGetServerPoint(2)));
+            const AgentPoint at = AgentGetServerPosition(1);
+            nearest = std::min(nearest, Dist(at, AgentGetServerPosition(2)));
             nearestTree = std::min(nearestTree, Dist(at, {1000, 10}));
         });
     }
     EXPECT_GT(nearest, 83);  // their sizes, and what is kept between people
     EXPECT_GT(nearestTree, 53);
-    world.In([] { EXPECT_EQ(AgentGetServerPoint(1).x, 1500); });
+    world.In([] { EXPECT_EQ(AgentGetServerPosition(1).x, 1500); });
     s_heard.clear();
     world.Apply(AgentMoveToAgent{.agent = 1, .position = {500, 5}, .targetAgent = 2});
     s_trees.clear();
     Pass(world, 10000);
-    world.In([] { EXPECT_NEAR(Dist(AgentGetServerPoint(1), AgentGetServerPoint(2)), 84, 1); });
+    world.In([] { EXPECT_NEAR(Dist(AgentGetServerPosition(1), AgentGetServerPosition(2)), 84, 1); });
 }
 
 TEST(Agents, WalkThroughWhoHasBecomeInvisible) {
@@ -171,11 +171,11 @@ TEST(Agents, WalkThroughWhoHasBecomeInvisible) {
     world.Apply(AgentFlags{.agent = 2, .flags = INVISIBLE});
     world.Apply(To(1, 1000, 0));
     world.Apply(AgentClockAdvance{.time = 4000});
-    world.In([] { EXPECT_EQ(AgentGetServerPoint(1).y, 0); });
+    world.In([] { EXPECT_EQ(AgentGetServerPosition(1).y, 0); });
     world.Apply(AgentFlags{.agent = 2, .flags = 1});
     world.Apply(To(1, 0, 0));
     world.Apply(AgentClockAdvance{.time = 1800});
-    world.In([] { EXPECT_NE(AgentGetServerPoint(1).y, 0) << "he is there again"; });
+    world.In([] { EXPECT_NE(AgentGetServerPosition(1).y, 0) << "he is there again"; });
 }
 
 // Whose class has two radii, goes through all whom he does not see at level 2.
@@ -194,15 +194,16 @@ TEST(Agents, BumpIntoThoseWhomTheySeeWell) {
     world.Apply(Walker(OTHER, {500, 0}));
     const auto goesRound = [&] {
         f32 nearest = INFINITY;
-        world.Apply(AgentPlace{.agent = SEER, .position = {0, 0}});
+        world.Apply(AgentTeleport{.agent = SEER, .position = {0, 0}});
         world.Apply(To(SEER, 1000, 0));
         for (u32 i = 0; i < 100; ++i) {
             world.Apply(AgentClockAdvance{.time = 50});
             world.In([&] {
-                nearest = std::min(nearest, Dist(AgentGetServerPoint(SEER), AgentGetServerPoint(OTHER)));
+                nearest =
+                    std::min(nearest, Dist(AgentGetServerPosition(SEER), AgentGetServerPosition(OTHER)));
             });
         }
-        world.In([] { EXPECT_EQ(AgentGetServerPoint(SEER).x, 1000); });
+        world.In([] { EXPECT_EQ(AgentGetServerPosition(SEER).x, 1000); });
         return nearest > 27;  // both sizes
     };
     const auto see = [&](u32 agent, u32 level) {
@@ -250,7 +251,7 @@ TEST(Agents, GoWithWhomTheyAreBoundTo) {
     const auto putOff = [&](const auto & record) {
         world.In([&] { AgentGetContext().updates.emplace_back([record] { AgentApply(record); }); });
     };
-    const auto at = [&](u32 agent) { return world.In([=] { return AgentGetServerPoint(agent); }); };
+    const auto at = [&](u32 agent) { return world.In([=] { return AgentGetServerPosition(agent); }); };
     bind(RIDER, MOUNT);
     bind(SECOND, MOUNT);
     putOff(AgentHalt{.agent = MOUNT});
@@ -373,7 +374,7 @@ TEST(Agents, CatchUpWithTheServerThatLeadsThem) {
     world.Apply(To(OWN, 3000, 0));
     Pass(world, 400);
     const auto behind = [&] {
-        return world.In([] { return AgentGetServerPoint(OWN).x - AgentGetPoint(OWN).x; });
+        return world.In([] { return AgentGetServerPosition(OWN).x - AgentGetPoint(OWN).x; });
     };
     EXPECT_GT(behind(), CLOSE);
     world.In([] { AgentTrackRelease(OWN); });
@@ -478,7 +479,7 @@ TEST(Agents, GoTheSameWayHoweverTimeIsCut) {
         }
         for (u32 agent = 1; agent <= AGENTS; ++agent)
             world.In([&] {
-                const AgentPoint point = AgentGetServerPoint(agent);
+                const AgentPoint point = AgentGetServerPosition(agent);
                 sums[cut == 1    ? 0
                      : cut == 50 ? 1
                                  : 2]
@@ -552,7 +553,7 @@ TEST(Agents, ServerAndClientAgree) {
     EXPECT_EQ(lines.Take(), "");
     EXPECT_LT(jumps, 5u) << "only where the line stood still, or somebody in the server's way for long";
     for (u32 agent = 1; agent <= AGENTS; ++agent) {
-        const AgentPoint theirs = server.In([=] { return AgentGetServerPoint(agent); });
+        const AgentPoint theirs = server.In([=] { return AgentGetServerPosition(agent); });
         const AgentPoint ours = client.In([=] { return AgentGetPoint(agent); });
         EXPECT_LT(Dist(theirs, ours), 1) << agent;
     }
@@ -578,7 +579,7 @@ FUZZ_TARGET(AgentMessages) {
         ApplyBytes<AgentRemove>,       ApplyBytes<AgentNotice>,    ApplyBytes<AgentCheck>,
         ApplyBytes<AgentOwnerData>,    ApplyBytes<AgentFacing>,    ApplyBytes<AgentFlags>,
         ApplyBytes<AgentMaxSpeed>,     ApplyBytes<AgentHalt>,      ApplyBytes<AgentMove>,
-        ApplyBytes<AgentMoveToAgent>,  ApplyBytes<AgentMoveSpeed>, ApplyBytes<AgentPlace>,
+        ApplyBytes<AgentMoveToAgent>,  ApplyBytes<AgentMoveSpeed>, ApplyBytes<AgentTeleport>,
         ApplyBytes<AgentRotationHalt>, ApplyBytes<AgentTurn>,      ApplyBytes<AgentTeam>,
     };
     World world;

@@ -216,7 +216,7 @@ TEST_F(MapWorld, WhatTheGroundLeavesInViewIsVisible) {
             const u32 y = static_cast<u32>((3072 - at.y) / 192 - static_cast<f32>(first.y * 16));
             const bool isMarked = bits[y * MapVisWords(0) + x / 32] & 1u << x % 32;
             f32 fraction;
-            bool isFree = !MapQueryLineOfSight(eye, point, MAP_SIGHT_TERRAIN, &fraction);
+            bool isFree = !MapQueryLineOfSight(eye, point, MAP_OBSTACLE_TERRAIN, &fraction);
             for (f32 t = 0; isOutside && isFree && t < 1;
                  t += 0.005f) {  // nobody looks in from below the ground
                 const Coord3f on = MathLerp3(eye, point, t);
@@ -279,9 +279,9 @@ TEST_F(MapWorld, QuestionsAreAnsweredFromAnywhere) {
     EXPECT_EQ(altitude, MapGetAltitude({3071, -3067}));
     EXPECT_LT(normal.z, -0.9f);
     EXPECT_EQ(MapQuerySurface(south), 4u);
-    EXPECT_TRUE(MapQueryLineOfSight({0, 0, -400}, {0, 0, 200}, MAP_SIGHT_TERRAIN, &fraction));
+    EXPECT_TRUE(MapQueryLineOfSight({0, 0, -400}, {0, 0, 200}, MAP_OBSTACLE_TERRAIN, &fraction));
     EXPECT_NEAR(fraction, (400 + MapGetAltitude({0, 0})) / 600, 0.01f);
-    EXPECT_FALSE(MapQueryLineOfSight({0, 0, 5}, {0, 0, 5}, MAP_SIGHT_TERRAIN, &fraction));
+    EXPECT_FALSE(MapQueryLineOfSight({0, 0, 5}, {0, 0, 5}, MAP_OBSTACLE_TERRAIN, &fraction));
     Coord3f point;
     u32 plane;
     EXPECT_TRUE(MapQueryRayHit({100, 100, -2000}, {0, 0, 1}, &point, &plane));

@@ -3,7 +3,7 @@
 #include "engine/sound/sndformat.h"
 #include <cstring>
 
-struct ComposerParams {  // as the game gives it
+struct MusicPluginParams {  // as the game gives it
     u32 version;
     i32 mode;
     i32 state;
@@ -19,7 +19,7 @@ extern "C" {
 i32  ComposerInitialize() { return 1; }
 void ComposerDestroy() {}
 void ComposerSetLogging(i32) {}
-i32  ComposerStart(const ComposerParams * params) {
+i32  ComposerStart(const MusicPluginParams * params) {
      s_period = params->mode == 2 ? 100 : 50;
      s_left = params->mode == 3 ? RATE * 2 : ~0u;
      return 1;

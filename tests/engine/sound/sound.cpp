@@ -13,7 +13,7 @@
 #include <sstream>
 #include <thread>
 
-SndDevice * SndDeviceMute() {
+SndDevice * SndMuteDevice() {
     static Recorder * const device = [] {
         struct Access : SoundStage {
             static Recorder * Get() { return &s_device; }
@@ -56,7 +56,7 @@ TEST_F(SoundStage, ScriptsPlayWhatTheySay) {
         WriteScript(++file, text);
         s_device.startMs = ExeTimeGetMs();
         const HSound sound = SndPlay3d(PathOf(file).c_str(), SND_TYPE_EFFECT, {70, 0, 0}, 0);
-        SndSoundSetScriptVar(sound, SndPackName("asked"), 1);
+        SndSoundSetScriptVar(sound, SndNameToId("asked"), 1);
         EXPECT_TRUE(Until([] { return !s_device.plays.empty(); })) << text;
         Pass(1500);
         EXPECT_EQ(std::exchange(s_device.plays, {}), plays) << text;
@@ -142,7 +142,7 @@ TEST_F(SoundStage, AScriptThatNobodyHoldsAnyMoreDoesNotBegin) {
 TEST_F(SoundStage, AScriptOfTheArchiveNamesNoFileOnDisk) {
     Start();
     char16_t name[] = u"C:\\secret.mp3";
-    const HandleOwner<HRiff> riff = RiffCreate(RIFF_TYPE_SOUND);
+    const HandleOwner<HRiff> riff = RiffCreate(RIFF_TYPE_SOUND_SCRIPT);
     TArray<u8> image;
     RiffWriteChunkBegin(riff, SND_SCRIPT_STRINGS)->AddArray(reinterpret_cast<u8 *>(name), sizeof(name));
     RiffWriteChunkEnd(riff, SND_SCRIPT_STRINGS);
@@ -335,7 +335,7 @@ TEST_F(SoundStage, AStreamIsTheWholeFile) {
 TEST_F(SoundStage, MusicGivesWayToTheNext) {
     Start();
     const auto open = [](u32 tone) {
-        SndRequest request;
+        SndPlayRequest request;
         request.flags = SND_TYPE_MUSIC;
         return SndMusicOpen(PathOf(FILE_TONE + tone).c_str(), request);
     };
@@ -353,10 +353,10 @@ TEST_F(SoundStage, MusicGivesWayToTheNext) {
 
 TEST_F(SoundStage, MusicThatFadesInBeginsSoftly) {
     Start();
-    SndRequest request;
+    SndPlayRequest request;
     request.flags = SND_TYPE_MUSIC | SND_FLAG_VOLUME | SND_FLAG_VOLUME_ENVELOPE;
-    request.envelopes[SND_ENVELOPE_VOLUME].Add(-3000, 0);
-    request.envelopes[SND_ENVELOPE_VOLUME].Add(0, 1000);
+    request.envelopes[SND_ENVELOPE_VOLUME].AddKey(-3000, 0);
+    request.envelopes[SND_ENVELOPE_VOLUME].AddKey(0, 1000);
     SndMusicOpen(PathOf(FILE_TONE + 1).c_str(), request);
     EXPECT_TRUE(Until([] { return !s_device.plays.empty(); }));
     EXPECT_NE(s_device.plays.find("volume -3000"), std::string::npos) << s_device.plays;
@@ -369,20 +369,20 @@ TEST_F(SoundStage, AnInstalledPlayerMakesTheMusic) {
     const HRegKey key = OsRegCreateKey(REG_CURRENT_USER, u"Software\\LiveScore");
     OsRegSetString(key, u"MusicPath", Inside(m_folder.Path()).c_str());
     Start();
-    EXPECT_EQ(SndGetPluginState(), COMPOSER_READY);
-    SndRequest request;
+    EXPECT_EQ(SndGetPluginState(), SND_PLUGIN_READY);
+    SndPlayRequest request;
     request.flags = SND_TYPE_MUSIC;
     const u32 music = SndMusicOpen(PathOf(FILE_TONE + 1).c_str(), request);
     EXPECT_TRUE(Until([] { return !s_device.Heard().empty(); }));
-    EXPECT_EQ(SndGetPluginState(), COMPOSER_PLAYS);
+    EXPECT_EQ(SndGetPluginState(), SND_PLUGIN_PLAYING);
     EXPECT_EQ((*s_device.sounds.begin())->format.samplesPerSecond, 22050u);
     EXPECT_EQ((*s_device.sounds.begin())->volume, -100);
     SndMusicClose(music);
-    EXPECT_EQ(SndGetPluginState(), COMPOSER_READY);
+    EXPECT_EQ(SndGetPluginState(), SND_PLUGIN_READY);
     constexpr i32 SHORT = 3;
     SndSetMusic(SHORT, 0);
     const u32 piece = SndMusicOpen(PathOf(FILE_TONE + 1).c_str(), request);
-    EXPECT_TRUE(Until([] { return SndGetPluginState() == COMPOSER_PLAYS; }));
+    EXPECT_TRUE(Until([] { return SndGetPluginState() == SND_PLUGIN_PLAYING; }));
     EXPECT_TRUE(TestUntil([&] {
         Pass(100);
         return !SndMusicIsAlive(piece);
@@ -390,7 +390,7 @@ TEST_F(SoundStage, AnInstalledPlayerMakesTheMusic) {
     OsRegSetString(key, u"MusicPath", Inside(m_folder.File("elsewhere")).c_str());
     OsRegCloseKey(key);
     SndSetOptimizeStereo(!SndGetOptimizeStereo());  // a new device, and it is looked for again
-    EXPECT_EQ(SndGetPluginState(), COMPOSER_FAILED);
+    EXPECT_EQ(SndGetPluginState(), SND_PLUGIN_FAILED);
 }
 
 // Whatever happens in whatever order, at the end nothing is left, and every file still plays.
@@ -412,13 +412,13 @@ TEST_F(SoundStage, NothingIsLeftOver) {
         case 1:
         case 2:
             sounds.push_back(SndPlay3d(PathOf(files[random.Below(ArrayLength(files))]).c_str(),
-                                       random.Below(SND_TYPES) | (random.OneIn(3) ? SND_FLAG_LOOPING : 0) |
-                                           SND_FLAG_MOVING,
+                                       random.Below(SND_NUM_TYPES) |
+                                           (random.OneIn(3) ? SND_FLAG_LOOPING : 0) | SND_FLAG_MOVING,
                                        {x, 0, 0}, 5));
             break;
         case 3:
             SndPlay(PathOf(files[random.Below(ArrayLength(files))]).c_str(),
-                    random.Below(SND_TYPES) | SND_FLAG_NO_HANDLE);
+                    random.Below(SND_NUM_TYPES) | SND_FLAG_NO_HANDLE);
             break;
         case 4:
             if (sounds.empty()) break;
@@ -495,7 +495,7 @@ TEST_F(SoundStage, PlaysUnheardUntilADeviceOpens) {
     EXPECT_TRUE(Until([] { return !s_device.plays.empty(); }));
     machine.failingOpen = 0;
     Pass(4000);
-    EXPECT_EQ(SndGetDevice(), SndDeviceDirect());
+    EXPECT_EQ(SndGetDevice(), SndDirectSoundDevice());
     HandleClose(sound);
     SndDestroy();
     HostAudioSimulate(nullptr);
@@ -517,7 +517,7 @@ TEST_F(SoundStage, WithoutADeviceTheGameRunsSilent) {
 FUZZ_TARGET(SoundScript) {
     if (!bytes) return;
     const usize stringBytes = std::min<usize>(data[0], bytes - 1);
-    const HandleOwner<HRiff> riff = RiffCreate(RIFF_TYPE_SOUND);
+    const HandleOwner<HRiff> riff = RiffCreate(RIFF_TYPE_SOUND_SCRIPT);
     TArray<u8> image;
     RiffWriteChunkBegin(riff, SND_SCRIPT_STRINGS)->AddArray(data + 1, static_cast<u32>(stringBytes));
     RiffWriteChunkEnd(riff, SND_SCRIPT_STRINGS);
@@ -525,9 +525,9 @@ FUZZ_TARGET(SoundScript) {
         ->AddArray(data + 1 + stringBytes, static_cast<u32>(bytes - 1 - stringBytes));
     RiffWriteChunkEnd(riff, SND_SCRIPT_CODE);
     RiffSave(riff, &image);
-    SndRequest request;
+    SndPlayRequest request;
     for (const char16_t * const path : {u"\x101\x102", u"C:\\sounds\\a.script"}) {
-        SndScript script(SndScriptCompile(path, image.Data(), image.Count()), request);
+        SndScript script(SndScriptLoad(path, image.Data(), image.Count()), request);
         for (u32 i = 0; i < 20; ++i) script.Run();
     }
 }
@@ -545,9 +545,9 @@ FUZZ_TARGET(SoundFile) {
         void Decode(const std::vector<u8> & file) {
             Write(FILE_LONG, file);
             const auto open = [] { return FileOpen(PathOf(FILE_LONG).c_str(), FILE_OPEN_READ); };
-            const SndTaskRef tasks[] = {SndDecodeWhole(open(), 0, nullptr),
-                                        SndDecodeStream(open(), SND_FLAG_LOOPING, nullptr)};
-            for (const SndTaskRef & task : tasks)
+            const DecodeTaskRef tasks[] = {SndDecodeFile(open(), 0, nullptr),
+                                           SndStreamFile(open(), SND_FLAG_LOOPING, nullptr)};
+            for (const DecodeTaskRef & task : tasks)
                 while (!task->IsReady()) std::this_thread::yield();
         }
     } stage;
@@ -559,8 +559,8 @@ FUZZ_TARGET(SoundProfiles) {
     static const TestFolder folder;
     TestWriteFile(folder.File("any.ini"), data, bytes);
     SndLoadCategories(Inside(folder.File("any.ini")).c_str());
-    SndRoomsLoad(Inside(folder.File("any.ini")).c_str());
+    SndEnvLoadFile(Inside(folder.File("any.ini")).c_str());
     SndCategoriesUpdateLimits();
-    SndRoomsFree();
+    SndEnvFree();
     SndCategoriesDestroy();
 }

@@ -86,7 +86,7 @@ public:
         its.volume = params.effectiveVolume;
         its.played = 0;
         its.isPlaying = true;
-        its.loops = params.flags & SND_FLAGS_ROUND;
+        its.loops = params.flags & SND_LOOPING_MASK;
         plays += Describe(its) + "|";
     }
     bool IsPlaying(SndDeviceSound * sound) override {
@@ -104,7 +104,7 @@ public:
         static_cast<RecordedSound *>(sound)->loops = false;
     }
     void SetSoundEnvironment(SndDeviceSound *, const SndSoundEnvironment & environment) override {
-        occlusion = environment.occlusion;
+        occlusion = environment.occlusionLevel;
     }
     void SetVolume(SndDeviceSound * sound, i32 volume) override {
         const CritSectGuard guard(&lock);
@@ -196,7 +196,7 @@ protected:
             const f32 frames = static_cast<f32>(i * TONE_FRAMES - 1);
             Write(FILE_TONE + i, EncodeTone(frames * 1152 / TONE_RATE, 440 * static_cast<f32>(i)));
         }
-        for (u32 type = 0; type < SND_TYPES; ++type) SndSetVolume(static_cast<SndType>(type), 1);
+        for (u32 type = 0; type < SND_NUM_TYPES; ++type) SndSetVolume(static_cast<SndType>(type), 1);
     }
     void TearDown() override {
         SndDestroy();
@@ -256,9 +256,9 @@ protected:
             for (const u32 loop : {0u, SND_FLAG_LOOPING})
                 for (const u32 pitch : {0u, SND_FLAG_PITCH})
                     for (const u32 place : {0u, SND_FLAG_PAN, SND_FLAG_3D}) {
-                        SndRequest request;
+                        SndPlayRequest request;
                         request.flags = SND_TYPE_DIALOG | loop | pitch | place;
-                        m_decoding.push_back(SndPlayRequest(PathOf(FILE_TONE + tone).c_str(), &request));
+                        m_decoding.push_back(SndPlayWithParams(PathOf(FILE_TONE + tone).c_str(), &request));
                         ++count;
                     }
         ASSERT_TRUE(

@@ -30,7 +30,7 @@ TEST(HostAudio, PlaysWhatTheOwnerGives) {
     setenv("SDL_AUDIODRIVER", "disk", 1);
     setenv("SDL_DISKAUDIOFILE", file.c_str(), 1);
     setenv("SDL_DISKAUDIODELAY", "1", 1);
-    ASSERT_GE(HostAudioGetCount(HOST_AUDIO_PLAYBACK), 1u);
+    ASSERT_GE(HostAudioGetDeviceCount(HOST_AUDIO_PLAYBACK), 1u);
     HostAudioDevice device;
     ASSERT_TRUE(HostAudioGetDevice(HOST_AUDIO_PLAYBACK, 0, &device));
     EXPECT_TRUE(*device.name && device.format.rate && device.format.channels) << device.name;

@@ -13,7 +13,7 @@ TEST(HostEndRequests, OnlyALateOneEndsAProgramThatHangs) {
     const pid_t child = fork();
     if (!child) {
         HostWatchEndRequests([] {});
-        HostSleep(HOST_FOREVER);
+        HostSleep(HOST_INFINITE);
     }
     int status;
     for (; !waitpid(child, &status, WNOHANG); HostSleep(50)) kill(child, SIGTERM);

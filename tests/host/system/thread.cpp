@@ -24,11 +24,11 @@ TEST(HostEvent, EachSetLetsOneWaitThroughAndMayOutliveTheEvent) {
     for (u32 i = 0; i < 20000; ++i) {
         const auto event = std::make_unique<HostEvent>();
         turn.event = event.get();
-        ASSERT_TRUE(event->Wait(HOST_FOREVER));
+        ASSERT_TRUE(event->Wait(HOST_INFINITE));
         ASSERT_FALSE(event->Wait(0));
     }
     turn.end = true;
-    EXPECT_TRUE(HostThreadWait(setter, HOST_FOREVER));
+    EXPECT_TRUE(HostThreadWait(setter, HOST_INFINITE));
     HostThreadClose(setter);
 }
 
@@ -42,7 +42,7 @@ TEST(HostEvent, WakesOneOfSeveralSleepersForEachSet) {
     for (HostThread *& thread : threads)
         thread = HostThreadCreate(
             [](void * param) {
-                static_cast<Shared *>(param)->event.Wait(HOST_FOREVER);
+                static_cast<Shared *>(param)->event.Wait(HOST_INFINITE);
                 return static_cast<Shared *>(param)->awake++;
             },
             &shared, "sleeper");
@@ -52,7 +52,7 @@ TEST(HostEvent, WakesOneOfSeveralSleepersForEachSet) {
         EXPECT_EQ(shared.awake, i);
     }
     for (HostThread * thread : threads) {
-        EXPECT_TRUE(HostThreadWait(thread, HOST_FOREVER));
+        EXPECT_TRUE(HostThreadWait(thread, HOST_INFINITE));
         HostThreadClose(thread);
     }
 }

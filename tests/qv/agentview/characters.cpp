@@ -571,7 +571,7 @@ TEST_F(Characters, LieOrSitAsBeforeInAnotherBody) {
     Add(SITTING, 2, {200, 0}, {0, 1}, 1);
     Run(1);
     const f32 standing = HeadAboveGround(SITTING);
-    AvCharStatus(SITTING, CHAR_STATUS_SITS);
+    AvCharStatus(SITTING, CHAR_STATUS_SITTING);
     Run(5);
     wolf.Come();
     AvCharRedye(SITTING);
@@ -734,7 +734,7 @@ TEST_F(Characters, AreFoundUnderTheMouseAndOneAfterTheOther) {
     AvSetCamera(eye, target);
     Look(eye, target);
     Run(0.1f);
-    const AvMask foes = AvMaskOf(CHAR_ENEMY);
+    const AvMask foes = AvAllegianceMask(CHAR_ENEMY);
     u32 found = 0;
     for (f32 x = -0.99f; x < 1; x += 0.02f)
         for (f32 y = -0.3f; y < 0.3f; y += 0.03f)
@@ -743,12 +743,12 @@ TEST_F(Characters, AreFoundUnderTheMouseAndOneAfterTheOther) {
                 found |= 1u << (agent - 100);
             }
     EXPECT_EQ(found, 31u);
-    EXPECT_EQ(AvPick(AvMaskOf(CHAR_SELF) | AV_MASK_NO_FOCUS, {0, -0.3f}), 0u);
+    EXPECT_EQ(AvPick(AvAllegianceMask(CHAR_SELF) | AV_MASK_NO_FOCUS, {0, -0.3f}), 0u);
     EXPECT_EQ(AvTargetNearest(foes), 102u);
     std::set<u32> seen = {102};
     for (u32 i = 0; i < 4; ++i) seen.insert(AvTargetNext(foes));
     EXPECT_EQ(seen.size(), 5u);
     AvDestroyChar(102);
     EXPECT_NE(AvTargetNext(foes), 102u);
-    EXPECT_EQ(AvTargetNext(AvMaskOf(CHAR_MINION)), 0u);
+    EXPECT_EQ(AvTargetNext(AvAllegianceMask(CHAR_MINION)), 0u);
 }

@@ -162,7 +162,7 @@ TEST_F(Things, StoneHurtsWhereItLands) {
 
 // Near ones first, then round again; to the sides by what is on the screen.
 TEST_F(Things, TargetsComeOneAfterAnother) {
-    constexpr AvMask FOES = AvMaskOf(CHAR_ENEMY) | AV_MASK_NO_DEAD;
+    constexpr AvMask FOES = AvAllegianceMask(CHAR_ENEMY) | AV_MASK_NO_DEAD;
     Look({0, -300, -160}, {0, 0, -30});
     Add(101, 3, {-60, 100});
     Add(102, 3, {0, 200});
@@ -269,8 +269,8 @@ TEST_F(Things, ViewsComeAndGoWhileTheyAreMeant) {
         case 5: AvDestroyGadget(agent + 300); break;
         case 6: AvItemBind(agent + 200, random.Below(2) ? agent + 300 : agent + 100); break;
         case 7: AvItemBindPicker(agent + 200, agent + 100); break;
-        case 8: AvTargetNext(AvMaskOf(CHAR_ENEMY) | AV_TYPE_ITEM); break;
-        case 9: AvTargetLeft(AvMaskOf(CHAR_ENEMY) | AV_TYPE_ITEM); break;
+        case 8: AvTargetNext(AvAllegianceMask(CHAR_ENEMY) | AV_TYPE_ITEM); break;
+        case 9: AvTargetLeft(AvAllegianceMask(CHAR_ENEMY) | AV_TYPE_ITEM); break;
         case 10: AvGadgetActivate(agent + 300, AV_GADGET_MOVES); break;
         default: Step(); break;
         }

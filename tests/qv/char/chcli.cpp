@@ -101,8 +101,8 @@ TEST_F(Chars, ComeAreKnownAndGo) {
     m_bench.Receive(CharTellWorn{.agent = 9, .slot = 0, .item = 33});
     m_bench.Receive(CharTellWorn{.agent = 9, .slot = 20, .item = 33});  // ignored, as is nobody's
     m_bench.Receive(CharTellWorn{.agent = 10, .slot = 0, .item = 33});
-    m_bench.Receive(CharTellStatus{.agent = 9, .status = CHAR_STATUS_DEAD});
-    m_bench.Receive(CharTellStatus{.agent = 9, .status = 0});
+    m_bench.Receive(CharStatusMsg{.agent = 9, .status = CHAR_STATUS_DEAD});
+    m_bench.Receive(CharStatusMsg{.agent = 9, .status = 0});
     EXPECT_EQ(TakeCalls(),
               "Char 9 7; FadeTo 9 0 0; FadeTo 9 100 500; Equip 9 0 33; Status 9 16; Status2 9 0; ");
     EXPECT_EQ(CharCliAgentGetHandItem(9, 0), 33u);
@@ -173,7 +173,7 @@ TEST_F(Chars, AHeroKeepsWhatHeHasWhileNobodySeesHim) {
     m_bench.Receive(AttribTellAll{.agent = AGENT, .available = 5});
     remove();
     TakeCalls();
-    const CharTellStatus dies = {.agent = AGENT, .status = CHAR_STATUS_DEAD};
+    const CharStatusMsg dies = {.agent = AGENT, .status = CHAR_STATUS_DEAD};
     m_bench.Receive(dies);
     EXPECT_EQ(TakeCalls(), "") << "of a stranger";
     g_fakes.known = AGENT;
@@ -438,8 +438,8 @@ TEST_F(Chars, ThePlayerLooksAtWhomHeMeans) {
     AddClass(7, 0);
     Add(SOUTH, CHAR_OF_CLASS + 7, 2);
     Add(NORTH, CHAR_OF_CLASS + 7, 2);
-    m_bench.Receive(AgentPlace{.agent = SOUTH, .position = {0, -300}});
-    m_bench.Receive(AgentPlace{.agent = NORTH, .position = {0, 300}});
+    m_bench.Receive(AgentTeleport{.agent = SOUTH, .position = {0, -300}});
+    m_bench.Receive(AgentTeleport{.agent = NORTH, .position = {0, 300}});
     CharCliTalkTo(SOUTH, false);
     EXPECT_NEAR(CharCliGetControlledFacing().y, -1, 0.01f) << "to whom he speaks";
     m_bench.Receive(CharUpdate{.kind = CHAR_UPDATE_ATTACK, .agent = OWN, .other = NORTH});
@@ -456,7 +456,7 @@ TEST_F(Chars, OrdersNeedALivingCharacter) {
     EXPECT_FALSE(CharCliAttack(9, true)) << "nobody fights in a town";
     EXPECT_TRUE(CharCliTalkTo(9, false));
     EXPECT_EQ(stopped.Take(), 2u);
-    m_bench.Receive(CharTellStatus{.agent = OWN, .status = CHAR_STATUS_DEAD});
+    m_bench.Receive(CharStatusMsg{.agent = OWN, .status = CHAR_STATUS_DEAD});
     EXPECT_FALSE(CharCliTalkTo(9, false));
     g_fakes.sent.clear();
     CharCliMoveDirection({1, 0}, 300, 1, 0, true);

@@ -84,7 +84,7 @@ protected:
         for (const u32 end = m_now + ms; m_now < end;) Frame();
     }
     Coord2f Own() { return AgentGetPosition(CharCliAgentGetControlled()); }
-    Coord2f OwnAtServer() { return GameWhere(*m_player.instance, *GameAgentOf(m_player)); }
+    Coord2f OwnAtServer() { return GameGetPosition(*m_player.instance, *GameFindPlayerAgent(m_player)); }
 
     TopicBench m_bench;
     MsgDecoder m_decoder;
@@ -132,7 +132,7 @@ TEST_P(WalkOn, NothingJumpsAndBothAgreeAtRest) {
 
 TEST_F(Walk, WhoLiesOnTheGroundDoesNotTurn) {
     Enter(6);
-    GameThrowDown(*m_player.instance, *GameAgentOf(m_player));
+    GameKnockDown(*m_player.instance, *GameFindPlayerAgent(m_player));
     Run(500);
     ASSERT_TRUE(CharCliControlledIsLocked());
     const Coord2f facing = CharCliGetControlledFacing();

@@ -27,7 +27,7 @@ protected:
     Heard<SceneBegan> m_began;
     Heard<SceneEnded> m_ended;
     Heard<SceneText> m_text;
-    SceneCamera m_camera = {};
+    CinematicCamera m_camera = {};
 };
 
 TEST_F(Scenes, PlayTheirRowsInTime) {
@@ -43,7 +43,7 @@ TEST_F(Scenes, PlayTheirRowsInTime) {
     EXPECT_EQ(m_text.Take(), 1u);
     CinematicCliGetCamera(&m_camera);
     EXPECT_NEAR(m_camera.eye.x, 50, 0.1f);
-    EXPECT_FALSE(m_camera.glides) << "the view before this one was another: it is cut, not led there";
+    EXPECT_FALSE(m_camera.isSmooth) << "the view before this one was another: it is cut, not led there";
     CinematicCliTick(1.5f);
     CinematicCliGetCamera(&m_camera);
     EXPECT_EQ(m_camera.eye.x, 100);

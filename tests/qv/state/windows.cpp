@@ -169,7 +169,7 @@ static void OwnCharacter(u32 id) {
     AcctCliIsSkillUnlocked(id);
     AcctCliIsPvpUnlocked(id % ITEM_PVP_UNLOCKS);
     AcctCliFeatureGetAvailable(id);
-    SceneCamera camera;
+    CinematicCamera camera;
     CinematicCliTick(0.1f);
     CinematicCliGetCamera(&camera);
 }

@@ -21,28 +21,29 @@ TEST(Folk, EverybodyCanBeReachedAndLivesInOnePlace) {
                 << std::string(name.begin(), name.end()) << " in " << place.map;
         };
         for (const auto & [id, agent] : GameGetWorld(here).agents)
-            if (agent.def == GAME_CHAR && !agent.player && !isWild) livesHere(agent.name);
+            if (agent.type == GAME_AGENT_CHARACTER && !agent.player && !isWild) livesHere(agent.name);
         for (const GamePlayer * player : here.players)
-            if (player->isScripted && player->character->name != u"Wren Hallow")  // she goes wherever he does
+            if (player->isBot && player->character->name != u"Wren Hallow")  // she goes wherever he does
                 livesHere(player->character->name);
         if (!isWild) GameAddCrowd(here, CROWD);
         const GameMap & map = GameGetMap(place.map);
         const std::vector<u32> henchmen = GameHenchmenOnOffer(here);
         const PropContextScope scope(GameGetWorld(here).context);
         for (const auto & [id, agent] : GameGetWorld(here).agents) {
-            const bool isPerson = agent.def == GAME_CHAR;
+            const bool isPerson = agent.type == GAME_AGENT_CHARACTER;
             if (agent.player || (isWild && isPerson && agent.name.empty())) continue;
             const std::string who = std::string(agent.name.begin(), agent.name.end()) + " in " +
-                                    std::to_string(place.map) + ": " + std::to_string(agent.home.x) + " " +
-                                    std::to_string(agent.home.y);
-            const MapPos end = GameFindPath({map.spawn.x, map.spawn.y}, {agent.home.x, agent.home.y}).back();
+                                    std::to_string(place.map) + ": " + std::to_string(agent.spawnPoint.x) +
+                                    " " + std::to_string(agent.spawnPoint.y);
+            const MapPos end =
+                GameFindPath({map.spawn.x, map.spawn.y}, {agent.spawnPoint.x, agent.spawnPoint.y}).back();
             const f32 reach = isPerson ? 1.0f : 40.0f;  // things are no ground
-            EXPECT_LT(std::hypot(end.x - agent.home.x, end.y - agent.home.y), reach) << who;
-            EXPECT_LE(GameGroundAt(agent.home), 0) << who << " is under water";
+            EXPECT_LT(std::hypot(end.x - agent.spawnPoint.x, end.y - agent.spawnPoint.y), reach) << who;
+            EXPECT_LE(GameGetMapGroundZ(agent.spawnPoint), 0) << who << " is under water";
             const bool isChest = !isPerson && agent.name.empty() && !isWild;
             if (!isChest && !std::ranges::count(henchmen, id)) continue;
             constexpr f32 CAMERA = 300, VIEW = 0.6f;  // behind him; half as wide as it is far
-            const Coord2f to = {agent.home.x - map.spawn.x, agent.home.y - map.spawn.y};
+            const Coord2f to = {agent.spawnPoint.x - map.spawn.x, agent.spawnPoint.y - map.spawn.y};
             const f32 ahead = to.x * std::cos(map.facing) + to.y * std::sin(map.facing),
                       side = to.x * std::sin(map.facing) - to.y * std::cos(map.facing);
             EXPECT_LT(std::fabs(side), VIEW * (ahead + CAMERA)) << who << " is not in the first view";
@@ -64,10 +65,11 @@ TEST(Folk, EachLandHasBeastsOfItsOwn) {
         std::map<u32, u32> kinds;
         std::vector<Coord2f> homes;
         for (const auto & [id, agent] : GameGetWorld(here).agents) {
-            if (agent.team != GAME_TEAM_BEASTS || !agent.name.empty()) continue;
+            if (agent.team != GAME_TEAM_MONSTERS || !agent.name.empty()) continue;
             ++kinds[agent.ownerData - CHAR_OF_CLASS];
-            homes.push_back(agent.home);
-            EXPECT_GT(std::hypot(agent.home.x - arrival.x, agent.home.y - arrival.y), LURKS) << land;
+            homes.push_back(agent.spawnPoint);
+            EXPECT_GT(std::hypot(agent.spawnPoint.x - arrival.x, agent.spawnPoint.y - arrival.y), LURKS)
+                << land;
         }
         EXPECT_GE(kinds[CLASS_WOLF], 5u) << land;
         EXPECT_GE(kinds[CLASS_SPIDER], 5u) << land;

@@ -39,12 +39,12 @@ protected:
 
 TEST_F(PeerMoor, BeastsFightDieAndReturn) {
     auto & agents = GameGetWorld(here).agents;
-    for (auto & [id, agent] : agents) agent.isStroller = false;
+    for (auto & [id, agent] : agents) agent.canWander = false;
     u32 wolf = 0;
     for (auto & [id, agent] : agents)
-        if (agent.team == GAME_TEAM_BEASTS && !wolf) wolf = id;
+        if (agent.team == GAME_TEAM_MONSTERS && !wolf) wolf = id;
     const usize count = agents.size();
-    const Coord2f home = agents.at(wolf).home;
+    const Coord2f home = agents.at(wolf).spawnPoint;
     visitor.Send(CharAttack{.agent = own.id});  // nobody attacks himself
     EXPECT_EQ(own.order.kind, GameOrder::NONE);
     visitor.Send(CharAttack{.agent = wolf});
@@ -54,7 +54,7 @@ TEST_F(PeerMoor, BeastsFightDieAndReturn) {
     EXPECT_GT(visitor.damage, 0);  // it struck back
     u32 loot = 0;
     for (auto & [id, agent] : agents)
-        if (agent.def == GAME_ITEM) loot = id;
+        if (agent.type == GAME_AGENT_ITEM) loot = id;
     const auto carried = [&] {
         u32 sum = 0;
         for (const GameThing & thing : GameGetBelongings(visitor.player).things) sum += thing.quantity;
@@ -65,7 +65,7 @@ TEST_F(PeerMoor, BeastsFightDieAndReturn) {
     Pass(game, 10000);
     EXPECT_EQ(agents.size(), count - 1);  // both are gone
     EXPECT_EQ(carried(), before + 1);
-    GameJump(here, own, {home.x, home.y - 2000});
+    GameTeleport(here, own, {home.x, home.y - 2000});
     Pass(game, 21000);
     EXPECT_EQ(agents.size(), count);
 
@@ -77,8 +77,8 @@ TEST_F(PeerMoor, BeastsFightDieAndReturn) {
     EXPECT_FALSE(own.IsDead());
 
     GameKill(here, own);
-    GameRise(here, own);  // a friend did it: he fights on at once
-    const auto isBeast = [](const auto & one) { return one.second.team == GAME_TEAM_BEASTS; };
+    GameResurrect(here, own);  // a friend did it: he fights on at once
+    const auto isBeast = [](const auto & one) { return one.second.team == GAME_TEAM_MONSTERS; };
     visitor.Send(CharAttack{.agent = std::ranges::find_if(agents, isBeast)->first});
     Pass(game, 100);
     EXPECT_TRUE(GameIsWalking(here, own));
@@ -96,12 +96,13 @@ TEST(PeerFights, BeastsBeginAndGiveUpWhoFleesFar) {
     Pass(game, 5000);
     EXPECT_GT(visitor.damage, 0);
     EXPECT_LT(visitor.Own().health, 1);
-    const Coord2f home = GameFindAgent(here, wolf)->home;
-    GameJump(here, visitor.Own(), {home.x, home.y - FAR});
+    const Coord2f home = GameFindAgent(here, wolf)->spawnPoint;
+    GameTeleport(here, visitor.Own(), {home.x, home.y - FAR});
     Pass(game, 30000);
     const GameAgent & back = *GameFindAgent(here, wolf);
     EXPECT_EQ(back.order.kind, GameOrder::NONE);
-    EXPECT_LT(std::hypot(GameWhere(here, back).x - home.x, GameWhere(here, back).y - home.y), 100);
+    EXPECT_LT(std::hypot(GameGetPosition(here, back).x - home.x, GameGetPosition(here, back).y - home.y),
+              100);
     EXPECT_EQ(visitor.Own().health, 1) << "wounds close when nobody fights";
 }
 
@@ -114,12 +115,12 @@ TEST_F(PeerMoor, WhatOneWearsAndHasLearnedCounts) {
     EXPECT_EQ(own.health, 1);
 
     GameAgent & wolf = AddToughWolf(visitor, 700);
-    const Coord2f before = GameWhere(here, own);
+    const Coord2f before = GameGetPosition(here, own);
     wear({.def = GAME_ITEM_BOW});
     visitor.Send(CharAttack{.agent = wolf.id});
     Pass(game, 1800);
     EXPECT_LT(wolf.health, 1) << "a bow reaches him from here";
-    EXPECT_EQ(GameWhere(here, own).x, before.x);
+    EXPECT_EQ(GameGetPosition(here, own).x, before.x);
 
     visitor.character.appearance =
         CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
@@ -133,7 +134,7 @@ TEST_F(PeerMoor, WhatOneWearsAndHasLearnedCounts) {
     EXPECT_EQ(wolf.health, 1) << "it still flies";
     Pass(game, 700);
     const SkillRange & harm = ConstSkillGet(FIRE_BOLT).numbers[0];
-    const u32 rank = GameAttribsOf(own)->RankOf(attribute);
+    const u32 rank = GameFindAttributes(own)->GetRank(attribute);
     EXPECT_GT(rank, 0u);
     EXPECT_NEAR((1 - wolf.health) * STAYS, SkillScaleValue(rank, harm.low, harm.high), 1);
 }
@@ -149,10 +150,12 @@ TEST(PeerFights, AShotHurtsWhenItLands) {
         {"he falls", [](GameInstance & here, Visitor & one, GameAgent &) { GameKill(here, one.Own()); },
          true},
         {"he goes",
-         [](GameInstance & here, Visitor & one, GameAgent &) { GameRemove(here, one.player.agent); }, false},
-        {"it gives up", [](GameInstance &, Visitor &, GameAgent & wolf) { wolf.isGoingHome = true; }, false},
-        {"it has gone", [](GameInstance & here, Visitor &, GameAgent & wolf) { GameRemove(here, wolf.id); },
+         [](GameInstance & here, Visitor & one, GameAgent &) { GameRemoveAgent(here, one.player.agent); },
          false},
+        {"it gives up", [](GameInstance &, Visitor &, GameAgent & wolf) { wolf.isReturningToSpawn = true; },
+         false},
+        {"it has gone",
+         [](GameInstance & here, Visitor &, GameAgent & wolf) { GameRemoveAgent(here, wolf.id); }, false},
         {"it is healed", [](GameInstance &, Visitor &, GameAgent & wolf) { wolf.health = 1; }, false},
     };
     for (const auto & row : CASES) {
@@ -165,7 +168,7 @@ TEST(PeerFights, AShotHurtsWhenItLands) {
         GameFindAgent(here, id)->health = 0.01f;
         GameFindAgent(here, id)->order = {GameOrder::ATTACK, other.player.agent};
         Pass(game, 200);
-        const auto shots = Hear<CharTellShot>(game, shooter, [&] {
+        const auto shots = Hear<CharProjectileMsg>(game, shooter, [&] {
             shooter.Send(CharAttack{.agent = id});
             Pass(game, 500);
         });
@@ -177,7 +180,7 @@ TEST(PeerFights, AShotHurtsWhenItLands) {
         EXPECT_EQ(other.statuses[id] & CHAR_STATUS_DEAD, row.falls ? u32{CHAR_STATUS_DEAD} : 0) << row.name;
         if (!row.falls) continue;
         ASSERT_EQ(shots.size(), 1u);
-        const Coord2f at = GameWhere(here, *wolf), aim = shots[0].target;
+        const Coord2f at = GameGetPosition(here, *wolf), aim = shots[0].target;
         EXPECT_LT(std::hypot(at.x - aim.x, at.y - aim.y), 60) << "it bursts where the wolf falls";
     }
 }
@@ -187,14 +190,16 @@ TEST_F(PeerMoor, WhoDrawsHisBowLetsThatArrowGoFirst) {
     constexpr u32 ICEBREAKER = 73, STRONG = 50000;
     GameAgent & wolf = AddToughWolf(visitor, 600);
     GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_BOW})->id);
-    own.bar->Set(0, ICEBREAKER, 0);
+    own.skillBar->SetSlot(0, ICEBREAKER, 0);
     visitor.Send(CharAttack{.agent = wolf.id});
     Pass(game, 200);
     visitor.Send(SkillUse{.agent = own.id, .skill = ICEBREAKER, .target = wolf.id});
-    const auto shots = [&] { return std::ranges::count(visitor.updates, u32{CHAR_UPDATE_SKILL_ATTACK}); };
+    const auto shots = [&] {
+        return std::ranges::count(visitor.updates, u32{CHAR_UPDATE_ATTACK_SKILL_BEGIN});
+    };
     Pass(game, 600);
     EXPECT_EQ(shots(), 0);
-    own.arms.low = own.arms.high = STRONG;  // he takes up something else
+    own.weapon.minDamage = own.weapon.maxDamage = STRONG;  // he takes up something else
     Pass(game, 400);
     EXPECT_EQ(shots(), 1);
     Pass(game, 500);
@@ -214,11 +219,12 @@ TEST(PeerFights, AttackSkillsDoWhatTheySay) {
         GameAgent & wolf = AddWolf(visitor, 600);
         wolf.maxHealth = STAYS;
         GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_BOW})->id);
-        own.arms.low = own.arms.high = 1;
-        own.bar->Set(0, TWO_GEESE, 0);
-        own.lasting[LASTS_DULL] = isDull;
+        own.weapon.minDamage = own.weapon.maxDamage = 1;
+        own.skillBar->SetSlot(0, TWO_GEESE, 0);
+        own.buffs[BUFF_SLOW_ACTIONS] = isDull;
         visitor.Send(SkillUse{.agent = own.id, .skill = TWO_GEESE, .target = wolf.id});
-        while (!std::ranges::count(visitor.updates, u32{CHAR_UPDATE_SKILL_IMPACT}) && tookMs[isDull] < 10000)
+        while (!std::ranges::count(visitor.updates, u32{CHAR_UPDATE_ATTACK_SKILL_IMPACT}) &&
+               tookMs[isDull] < 10000)
             Pass(game, 50), tookMs[isDull] += 50;
         std::vector<f32> harm;
         for (const CharUpdateFloat & told : Hear<CharUpdateFloat>(game, visitor, [&] { Pass(game, 700); }))
@@ -241,24 +247,25 @@ TEST(PeerFights, WhatOneFellsIsHisPartys) {
         std::set<u32> owners;  // of what is found there
         for (u32 i = 0; i < WOLVES; ++i) {
             GameAgent & wolf = AddWolf(hunter, 100);
-            for (const ItemTellLying & find :
-                 Hear<ItemTellLying>(game, hunter, [&] { GameHurt(here, wolf, 1, hunter.player.agent); })) {
+            for (const ItemTellLying & find : Hear<ItemTellLying>(
+                     game, hunter, [&] { GameDamageOrHeal(here, wolf, 1, hunter.player.agent); })) {
                 owners.insert(find.owner);
-                EXPECT_GT(GameWayTo(here, wolf, *GameFindAgent(here, find.agent)), 30) << "he lies on it";
+                EXPECT_GT(GameGetDistance(here, wolf, *GameFindAgent(here, find.agent)), 30)
+                    << "he lies on it";
             }
         }
         return owners;
     };
-    const auto experience = [&] { return GameNumberIn(other.character.blocks, "experience"); };
+    const auto experience = [&] { return GameGetSavedNumber(other.character.saveData, "experience"); };
     const u32 before = experience();
     EXPECT_EQ(fell(), std::set<u32>{hunter.player.agent});
     EXPECT_EQ(experience(), before);
-    GamePartyJoin(*GamePartyOf(other.player), *GamePartyOf(hunter.player));
+    GamePartyJoin(*GameGetParty(other.player), *GameGetParty(hunter.player));
     EXPECT_EQ(fell(), (std::set<u32>{hunter.player.agent, other.player.agent}));
     EXPECT_GT(experience(), before);
 
-    const Coord2f at = GameWhere(here, hunter.Own());
-    GameJump(here, other.Own(), {at.x, at.y + 2000});
+    const Coord2f at = GameGetPosition(here, hunter.Own());
+    GameTeleport(here, other.Own(), {at.x, at.y + 2000});
     const u32 then = experience();
     EXPECT_EQ(fell(), std::set<u32>{hunter.player.agent}) << "the other one would not see it";
     EXPECT_GT(experience(), then);
@@ -274,16 +281,16 @@ TEST(PeerFights, WhoLeavesWhileHeLiesThereBeginsWhereTheMapDoes) {
         GameCharacter kept;
         {
             Visitor visitor(game, u"Maren Tal", 6);
-            GameJump(*visitor.player.instance, visitor.Own(), {start.x, start.y + FAR});
+            GameTeleport(*visitor.player.instance, visitor.Own(), {start.x, start.y + FAR});
             if (falls) game.Run([&] { GameKill(*visitor.player.instance, visitor.Own()); });
             game.Leave(&visitor.player);
             kept = visitor.character;
         }
         Visitor visitor(game, u"Maren Tal", 6, kept, 6);
-        const Coord2f at = GameWhere(*visitor.player.instance, visitor.Own());
+        const Coord2f at = GameGetPosition(*visitor.player.instance, visitor.Own());
         EXPECT_NEAR(std::hypot(at.x - start.x, at.y - start.y), falls ? 0 : FAR, 100) << falls;
         Visitor mate(game, u"Oda Fen", 6, kept, 6);
-        if (falls) EXPECT_GT(GameWayTo(*visitor.player.instance, visitor.Own(), mate.Own()), 25);
+        if (falls) EXPECT_GT(GameGetDistance(*visitor.player.instance, visitor.Own(), mate.Own()), 25);
     }
 }
 
@@ -298,13 +305,13 @@ TEST(PeerFights, NobodyGetsUpInsideAnother) {
         Pass(game, 40000);
         ASSERT_FALSE(visitor->Own().IsDead());
     }
-    EXPECT_GT(GameWayTo(here, one.Own(), other.Own()), 25);
+    EXPECT_GT(GameGetDistance(here, one.Own(), other.Own()), 25);
 }
 
 TEST_F(PeerMoor, NobodyMendsHimselfByDressing) {
     const u32 hood = GameGive(visitor.player, {.def = GAME_ITEM_HOOD, .upgrade = GAME_ITEM_RUNE_HEARTH})->id;
     ASSERT_TRUE(GameWear(visitor.player, hood));
-    game.Run([&] { GameHurt(here, own, 0.9f, AddWolf(visitor, 300).id); });
+    game.Run([&] { GameDamageOrHeal(here, own, 0.9f, AddWolf(visitor, 300).id); });
     const f32 health = own.health;
     EXPECT_FALSE(GameTakeOff(visitor.player, EQUIP_HEAD));
     EXPECT_EQ(own.health, health);
@@ -319,12 +326,12 @@ TEST(PeerFights, NobodyMendsHimselfByChangingWeapons) {
     Visitor visitor(game, u"Maren Tal", 6);
     GameInstance & here = *visitor.player.instance;
     GameAgent & own = visitor.Own();
-    GameSetMost(here, own, MORE, MORE);
+    GameSetMaxHealthAndEnergy(here, own, MORE, MORE);
     EXPECT_EQ(own.health, 1);
     own.health = own.energy = FEW / static_cast<f32>(MORE);
     for (u32 i = 0; i < 6; ++i) {
         const u32 most = i % 2 ? MORE : USUAL;
-        GameSetMost(here, own, most, most);
+        GameSetMaxHealthAndEnergy(here, own, most, most);
         for (const f32 part : {own.health, own.energy}) {
             EXPECT_GT(part, 0);
             EXPECT_LE(part * static_cast<f32>(most), FEW + 0.01f) << i;
@@ -337,25 +344,25 @@ TEST(PeerFights, NobodyMendsHimselfByChangingWeapons) {
 TEST_F(PeerMoor, EmptyHandsStrikeNobody) {
     constexpr u32 ARROW = 73;
     const u32 wolf = AddWolf(visitor, 300).id;
-    own.bar->Set(0, ARROW, 0);
+    own.skillBar->SetSlot(0, ARROW, 0);
     const auto use = [&] {
-        GameRefusal refusal = REFUSED_NOT;
+        GameRefusal refusal = NOT_REFUSED;
         game.Run([&] { refusal = GameUseSkill(here, own, 0, wolf); });
         return refusal;
     };
     GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_SWORD})->id);
-    EXPECT_EQ(use(), REFUSED_WEAPON);
+    EXPECT_EQ(use(), REFUSED_WRONG_WEAPON);
     GameTakeOff(visitor.player, EQUIP_MAIN_HAND);
     EXPECT_EQ(use(), REFUSED_NO_WEAPON);
     GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_BOW})->id);
-    EXPECT_EQ(use(), REFUSED_NOT);
+    EXPECT_EQ(use(), NOT_REFUSED);
 }
 
 TEST(PeerFights, WhoFallsAgainLiesLonger) {
     PeerGame game;
     Visitor visitor(game, u"Maren Tal", 6);
     for (u32 fall = 0; fall < 2; ++fall) {
-        GameThrowDown(*visitor.player.instance, visitor.Own());
+        GameKnockDown(*visitor.player.instance, visitor.Own());
         Pass(game, 1500);
         EXPECT_TRUE(visitor.isLocked) << fall;
     }
@@ -372,21 +379,21 @@ TEST(PeerFights, FriendsHelp) {
     std::vector<u32> helpers;
     for (u32 i = 0; i < HELPERS; ++i) {
         GameAgent helper = GamePerson(CLASS_GUARD, u"Alden Frew", {});
-        helper.bar = GameBarOf(PROFESSION_SHIELDSWORN);
+        helper.skillBar = GameSkillBarOf(PROFESSION_SHIELDSWORN);
         helpers.push_back(GameAddFollower(visitor.player, helper).id);
     }
     GameAgent & wolf = AddToughWolf(visitor, 300);
     visitor.updates.clear();
     Step(visitor);
     Pass(game, 12000);
-    EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_SKILL_ATTACK}), 0);
+    EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_ATTACK_SKILL_BEGIN}), 0);
     helpers.push_back(visitor.player.agent);
     for (const u32 one : helpers)
         for (const u32 other : helpers) {
             const GameAgent &a = *GameFindAgent(here, one), &b = *GameFindAgent(here, other);
-            if (one < other) EXPECT_GT(GameWayTo(here, a, b), 25) << one << ' ' << other;
+            if (one < other) EXPECT_GT(GameGetDistance(here, a, b), 25) << one << ' ' << other;
         }
-    for (u32 i = 0; i < HELPERS; ++i) EXPECT_EQ(GameFindAgent(here, helpers[i])->order.target, wolf.id);
+    for (u32 i = 0; i < HELPERS; ++i) EXPECT_EQ(GameFindAgent(here, helpers[i])->order.targetId, wolf.id);
 }
 
 TEST(PeerFights, EnergyIsSeenToFallAndReturn) {
@@ -395,7 +402,7 @@ TEST(PeerFights, EnergyIsSeenToFallAndReturn) {
     u32 skill = 1;
     while (skill < SKILLS &&
            (ConstSkillGet(skill).target != SKILL_TARGET_NONE || ConstSkillGet(skill).adrenaline ||
-            !ConstSkillGetEnergy(ConstSkillGet(skill).energy)))
+            !ConstSkillGetEnergyCost(ConstSkillGet(skill).energy)))
         ++skill;
     ASSERT_LT(skill, u32{SKILLS});
     GamePutSkill(visitor.player, 0, skill);
@@ -416,9 +423,9 @@ TEST(PeerFights, EnergyIsSeenToFallAndReturn) {
     constexpr u32 FURNACE_BREATH = 43;  // takes energy, and some of what he can have
     GameInstance & here = *visitor.player.instance;
     visitor.Own().energy = 0.8f;
-    GameTellEnergyRate(here, visitor.Own());
-    visitor.Own().bar->Set(0, FURNACE_BREATH, 0);
-    EXPECT_EQ(GameUseSkill(here, visitor.Own(), 0, AddWolf(visitor, 300).id), REFUSED_NOT);
+    GameSendEnergyRate(here, visitor.Own());
+    visitor.Own().skillBar->SetSlot(0, FURNACE_BREATH, 0);
+    EXPECT_EQ(GameUseSkill(here, visitor.Own(), 0, AddWolf(visitor, 300).id), NOT_REFUSED);
     EXPECT_FLOAT_EQ(visitor.energy, visitor.Own().energy);
 }
 
@@ -427,19 +434,21 @@ static GameAgent & LeverIn(GameInstance & here) {
     auto & agents = GameGetWorld(here).agents;
     return std::ranges::find_if(agents,
                                 [](const auto & each) {
-                                    return each.second.def == GAME_GADGET && each.second.ownerData == LEVER;
+                                    return each.second.type == GAME_AGENT_GADGET &&
+                                           each.second.ownerData == LEVER;
                                 })
         ->second;
 }
 static void PullLever(Visitor & visitor, f32 from = 0) {
     const GameAgent & lever = LeverIn(*visitor.player.instance);
-    GameJump(*visitor.player.instance, visitor.Own(), {lever.home.x, lever.home.y - from});
+    GameTeleport(*visitor.player.instance, visitor.Own(), {lever.spawnPoint.x, lever.spawnPoint.y - from});
     visitor.Send(CharUseGadget{.agent = lever.id});
 }
 static std::vector<u32> BeastsBehindTheWall(GameInstance & here) {
     std::vector<u32> beasts;
     for (const auto & [id, agent] : GameGetWorld(here).agents)
-        if (agent.team == GAME_TEAM_BEASTS && GameWhere(here, agent).y > TOWN_WALL_Y) beasts.push_back(id);
+        if (agent.team == GAME_TEAM_MONSTERS && GameGetPosition(here, agent).y > TOWN_WALL_Y)
+            beasts.push_back(id);
     return beasts;
 }
 constexpr u32 BREAKWATER = 64;
@@ -455,8 +464,9 @@ TEST(PeerFights, BreakwaterIsSafeBehindAShutGate) {
     const auto driveOut = [&] {
         std::vector<u32> beasts;
         for (const auto & [id, agent] : GameGetWorld(here).agents)
-            if (agent.team == GAME_TEAM_BEASTS && !agent.IsDead()) beasts.push_back(id);
-        for (const u32 beast : beasts) GameHurt(here, *GameFindAgent(here, beast), 1, visitor.player.agent);
+            if (agent.team == GAME_TEAM_MONSTERS && !agent.IsDead()) beasts.push_back(id);
+        for (const u32 beast : beasts)
+            GameDamageOrHeal(here, *GameFindAgent(here, beast), 1, visitor.player.agent);
         Pass(game, 1000);
         return beasts.size();
     };
@@ -466,8 +476,8 @@ TEST(PeerFights, BreakwaterIsSafeBehindAShutGate) {
     EXPECT_TRUE(BeastsBehindTheWall(here).empty()) << "they have come in";
     const Coord2f start = GameGetSpawn(BREAKWATER, 22).point;
     for (const auto & [id, agent] : GameGetWorld(here).agents)  // they stroll, and see far
-        if (agent.team == GAME_TEAM_BEASTS)
-            EXPECT_GT(std::hypot(agent.home.x - start.x, agent.home.y - start.y), 820)
+        if (agent.team == GAME_TEAM_MONSTERS)
+            EXPECT_GT(std::hypot(agent.spawnPoint.x - start.x, agent.spawnPoint.y - start.y), 820)
                 << "nobody lurks there";
     EXPECT_EQ(driveOut(), 4u);
     EXPECT_EQ(visitor.aims, Aims{});
@@ -475,13 +485,13 @@ TEST(PeerFights, BreakwaterIsSafeBehindAShutGate) {
     PullLever(visitor);
     Pass(game, 2000);
     EXPECT_EQ(visitor.aims, Aims{1});
-    GamePartyOf(visitor.player)->state |= PARTY_HAS_MODE;
+    GameGetParty(visitor.player)->state |= PARTY_HAS_MODE;
     EXPECT_EQ(driveOut(), 2u);
     for (const bool isOfFormerServers : {false, true}) {  // they kept only the way that he went
         constexpr u32 BYTES = PROGRESS_WORDS * sizeof(u32);
         if (isOfFormerServers)
             for (const u32 set : {PROGRESS_PRIMARY, PROGRESS_SECONDARY, PROGRESS_MEDALS})
-                visitor.character.blocks["progress"].replace(set * BYTES, BYTES, BYTES, '\0');
+                visitor.character.saveData["progress"].replace(set * BYTES, BYTES, BYTES, '\0');
         const auto told =
             Hear<ProgressTellSet>(game, visitor, [&] { PEER_CHCLIPROGRESS.onView(visitor.player); });
         const auto counts = [](const ProgressTellSet & tell, u32 way) {
@@ -501,11 +511,11 @@ TEST(PeerFights, NobodyIsShutIntoTheGateway) {
     PeerGame game;
     Visitor inside(game, u"Maren Tal", BREAKWATER), outside(game, u"Oda Fen", BREAKWATER);
     GameInstance & here = *inside.player.instance;
-    GameJump(here, inside.Own(), {10, TOWN_WALL_Y - 5});
-    GameJump(here, outside.Own(), {-10, TOWN_WALL_Y + 5});
+    GameTeleport(here, inside.Own(), {10, TOWN_WALL_Y - 5});
+    GameTeleport(here, outside.Own(), {-10, TOWN_WALL_Y + 5});
     game.Run([&] { GameMoveGate(here, true); });
-    EXPECT_LT(GameWhere(here, inside.Own()).y, TOWN_WALL_Y - WOOD);
-    EXPECT_GT(GameWhere(here, outside.Own()).y, TOWN_WALL_Y + WOOD);
+    EXPECT_LT(GameGetPosition(here, inside.Own()).y, TOWN_WALL_Y - WOOD);
+    EXPECT_GT(GameGetPosition(here, outside.Own()).y, TOWN_WALL_Y + WOOD);
 }
 
 TEST(PeerFights, NobodyShutsTheGateBehindHimself) {
@@ -530,7 +540,7 @@ TEST(PeerFights, WhoHasLearnedAllCanGoTheHarderWay) {
             Visitor visitor(game, u"Maren Tal", 22);
             if (isGrown) game.Run([&] { GameGainExperience(visitor.player, MOST); });
             visitor.Send(PartySetMode{.isOn = 1});
-            Travel(game, *GamePartyOf(visitor.player), BREAKWATER);
+            Travel(game, *GameGetParty(visitor.player), BREAKWATER);
             game.Leave(&visitor.player);
             kept = visitor.character;
         }
@@ -550,9 +560,9 @@ TEST(PeerFights, TheHarderWayStaysChosenWhoeverArrivesFirst) {
     {
         Visitor leader(game, u"Maren Tal", 22), newcomer(game, u"Oda Fen", 22);
         game.Run([&] { GameGainExperience(leader.player, MOST); });
-        GamePartyJoin(*GamePartyOf(newcomer.player), *GamePartyOf(leader.player));
+        GamePartyJoin(*GameGetParty(newcomer.player), *GameGetParty(leader.player));
         leader.Send(PartySetMode{.isOn = 1});
-        Travel(game, *GamePartyOf(leader.player), BREAKWATER);
+        Travel(game, *GameGetParty(leader.player), BREAKWATER);
         for (Visitor * one : {&leader, &newcomer}) game.Leave(&one->player);
         kept[0] = leader.character, kept[1] = newcomer.character;
     }
@@ -577,7 +587,7 @@ TEST(PeerFights, TwoWhoShutTheGateShutItOnce) {
     PullLever(near), PullLever(far, 500);
     Pass(game, 200);
     EXPECT_TRUE(GameIsGateShut(here));
-    for (const u32 beast : outside) GameJump(here, *GameFindAgent(here, beast), {0, TOWN_WALL_Y + 400});
+    for (const u32 beast : outside) GameTeleport(here, *GameFindAgent(here, beast), {0, TOWN_WALL_Y + 400});
     Pass(game, 100);
     EXPECT_EQ(near.aims, (std::set<u32>{1, 2})) << "whom it keeps out is driven out";
     Pass(game, 4000);
@@ -591,7 +601,7 @@ TEST(PeerFights, TwoWhoShutTheGateShutItOnce) {
 
 static GameAgent & AddFriend(Visitor & visitor, u32 profession) {
     GameAgent one = GamePerson(CLASS_GUARD, u"Alden Frew", {});
-    one.bar = GameBarOf(profession);
+    one.skillBar = GameSkillBarOf(profession);
     return GameAddFollower(visitor.player, one);
 }
 
@@ -604,25 +614,25 @@ TEST(PeerFights, FriendsHelpTheirOwn) {
     GameAgent & wolf = AddToughWolf(other, 100);
     wolf.order = {GameOrder::ATTACK, other.player.agent};
     Pass(game, 1000);
-    ASSERT_EQ(wolf.order.target, other.player.agent);
+    ASSERT_EQ(wolf.order.targetId, other.player.agent);
     EXPECT_NE(GameFindAgent(here, helper)->order.kind, GameOrder::ATTACK);
-    GamePartyJoin(*GamePartyOf(other.player), *GamePartyOf(leader.player));
+    GamePartyJoin(*GameGetParty(other.player), *GameGetParty(leader.player));
     Pass(game, 1000);
-    EXPECT_EQ(GameFindAgent(here, helper)->order.target, wolf.id);
+    EXPECT_EQ(GameFindAgent(here, helper)->order.targetId, wolf.id);
 }
 
 static std::vector<u32> Lasting(GameInstance & here) {
     std::vector<u32> all;
     for (const auto & [id, agent] : GameGetWorld(here).agents)
-        all.insert(all.end(), std::begin(agent.lasting), std::end(agent.lasting));
+        all.insert(all.end(), std::begin(agent.buffs), std::end(agent.buffs));
     return all;
 }
 
 // Whatever somebody can learn, something comes of it that he can see.
 TEST(PeerFights, EverySkillDoesSomething) {
     constexpr u32 LONG_MS = 100000,
-                  KINDS[] = {CHAR_UPDATE_DAMAGE, CHAR_UPDATE_DAMAGE_HEAVY, CHAR_UPDATE_HEALTH,
-                             CHAR_UPDATE_ENERGY, CHAR_UPDATE_KNOCK_DOWN,   CHAR_UPDATE_SKILL_END};
+                  KINDS[] = {CHAR_UPDATE_DAMAGE,      CHAR_UPDATE_CRITICAL_DAMAGE, CHAR_UPDATE_HEALING,
+                             CHAR_UPDATE_ENERGY_GAIN, CHAR_UPDATE_KNOCK_DOWN,      CHAR_UPDATE_SKILL_STOP};
     for (u32 skill = 1; skill < SKILLS; ++skill) {
         const ConstSkill & row = ConstSkillGet(skill);
         const bool isErrand = row.type == SKILL_TYPE_ERRAND;  // which does nothing
@@ -631,7 +641,7 @@ TEST(PeerFights, EverySkillDoesSomething) {
         game.areBeastsCalm = true;
         Visitor visitor(game, u"Maren Tal", 6);
         GameInstance & here = *visitor.player.instance;
-        const u32 now = GameGetWorld(here).time, own = visitor.player.agent;
+        const u32 now = GameGetWorld(here).nowMs, own = visitor.player.agent;
         u32 wolves[2], friends[2];
         for (u32 i = 0; i < 2; ++i) {  // they lie there, and have somebody to attack
             friends[i] = AddFriend(visitor, PROFESSION_SHIELDSWORN).id;
@@ -639,31 +649,31 @@ TEST(PeerFights, EverySkillDoesSomething) {
             GameAgent & wolf = AddWolf(visitor, 80.0f + 60 * static_cast<f32>(i));
             wolves[i] = wolf.id;
             wolf.maxHealth = STAYS;
-            wolf.fallenMs = now + LONG_MS;
+            wolf.downUntilMs = now + LONG_MS;
             wolf.order = {GameOrder::ATTACK, friends[0]};
-            wolf.bar = GameBarOf(PROFESSION_STORMCALLER);
+            wolf.skillBar = GameSkillBarOf(PROFESSION_STORMCALLER);
             wolf.cast = {.skill = 7, .endMs = now + LONG_MS};
             wolf.status |= CHAR_STATUS_BANE;
-            wolf.combo = row.combo & SKILL_AFTER_FIRST ? 1 : 2;
+            wolf.comboStep = row.combo & SKILL_AFTER_FIRST ? 1 : 2;
         }
         GameKill(here, *GameFindAgent(here, friends[1]));
         visitor.Own().health = visitor.Own().energy = 0.7f;
-        visitor.Own().arms.weapon = SKILL_WEAPONS_ANY;
-        visitor.Own().bar->Set(0, skill, 0);
-        visitor.Own().bar->slots[0].adrenaline = row.adrenaline;
-        visitor.Own().bar->Set(1, 13, 0);  // wants adrenaline
+        visitor.Own().weapon.type = SKILL_WEAPONS_ANY;
+        visitor.Own().skillBar->SetSlot(0, skill, 0);
+        visitor.Own().skillBar->slots[0].adrenaline = row.adrenaline;
+        visitor.Own().skillBar->SetSlot(1, 13, 0);  // wants adrenaline
         const auto lasting = Lasting(here);
         visitor.updates.clear();
         const u32 target = row.target == SKILL_TARGET_FOE           ? wolves[0]
                            : row.target == SKILL_TARGET_FALLEN_ALLY ? friends[1]
                            : row.target == SKILL_TARGET_OTHER_ALLY  ? friends[0]
                                                                     : own;
-        ASSERT_EQ(GameUseSkill(here, visitor.Own(), 0, target), REFUSED_NOT) << skill;
+        ASSERT_EQ(GameUseSkill(here, visitor.Own(), 0, target), NOT_REFUSED) << skill;
         Pass(game, static_cast<u32>(1000 * row.activation) + 800);
         bool isSeen = Lasting(here) != lasting || !GameFindAgent(here, friends[1])->IsDead() ||
-                      visitor.Own().bar->slots[1].adrenaline;
+                      visitor.Own().skillBar->slots[1].adrenaline;
         for (const u32 kind : KINDS) isSeen |= std::ranges::count(visitor.updates, kind) != 0;
-        for (const u32 wolf : wolves) isSeen |= GameFindAgent(here, wolf)->order.target == own;
+        for (const u32 wolf : wolves) isSeen |= GameFindAgent(here, wolf)->order.targetId == own;
         EXPECT_EQ(isSeen, !isErrand) << skill;
     }
 }
@@ -671,9 +681,9 @@ TEST(PeerFights, EverySkillDoesSomething) {
 // A newcomer has something to fight with, and what it asks for he has on the same bar.
 TEST(PeerFights, EveryProfessionBeginsWithAFight) {
     for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
-        const auto bar = GameBarOf(profession);
+        const auto bar = GameSkillBarOf(profession);
         u32 against = 0, asks = 0, gives = 0;
-        for (const GameBar::Slot & slot : bar->slots) {
+        for (const GameSkillBar::Slot & slot : bar->slots) {
             const ConstSkill & row = ConstSkillGet(slot.skill);
             against += row.target == SKILL_TARGET_FOE;
             asks |= row.combo & SKILL_AFTER_BANE;
@@ -700,14 +710,14 @@ TEST(PeerFights, ANewcomerWinsHisFirstFight) {
         u32 ms = 0;
         visitor.Send(CharAttack{.agent = wolf});
         for (; ms < 60000 && !GameFindAgent(here, wolf)->IsDead() && !visitor.Own().IsDead(); ms += 500) {
-            for (const GameBar::Slot & slot : visitor.Own().bar->slots) {
+            for (const GameSkillBar::Slot & slot : visitor.Own().skillBar->slots) {
                 const bool isForFoes = ConstSkillGet(slot.skill).target == SKILL_TARGET_FOE;
-                if (!isForFoes && GameSkillUseOf(slot.skill) < GAME_SKILL_FIGHTS &&
+                if (!isForFoes && GameGetSkillPurpose(slot.skill) < SKILL_PURPOSE_FIGHT &&
                     visitor.Own().health > 0.6f)
                     continue;
                 visitor.Send(SkillUse{.agent = visitor.player.agent,
                                       .skill = slot.skill,
-                                      .copy = slot.copy,
+                                      .copy = slot.copyIndex,
                                       .target = isForFoes ? wolf : visitor.player.agent});
                 if (visitor.Own().cast.skill) used.insert(visitor.Own().cast.skill);
             }
@@ -723,29 +733,29 @@ TEST_F(PeerMoor, SkillsLeaveAloneWhomTheyMiss) {
     constexpr u32 DAZZLE = 35, SCORCHED_NAME = 33, CRY = 17, MOTHS = 30, DROWNED_STEPS = 66, RANK = 8;
     const auto use = [&](u32 skill, u32 target) {
         own.energy = 1;
-        own.bar->Set(0, skill, 0);
+        own.skillBar->SetSlot(0, skill, 0);
         const GameRefusal refusal = GameUseSkill(here, own, 0, target);
         Pass(game, 1500);
         return refusal;
     };
     GameAgent & wolf = AddToughWolf(visitor, 400);
-    EXPECT_EQ(use(SCORCHED_NAME, wolf.id), REFUSED_NOT);
-    EXPECT_EQ(wolf.order.target, own.id) << "what burns it comes from somebody";
+    EXPECT_EQ(use(SCORCHED_NAME, wolf.id), NOT_REFUSED);
+    EXPECT_EQ(wolf.order.targetId, own.id) << "what burns it comes from somebody";
     Pass(game, 3000);
     visitor.damage = 0;
-    EXPECT_EQ(use(DAZZLE, wolf.id), REFUSED_NOT);
+    EXPECT_EQ(use(DAZZLE, wolf.id), NOT_REFUSED);
     EXPECT_EQ(visitor.damage, 0) << "it strikes, and sees nobody";
 
-    visitor.Send(CharMoveTo{.position = {wolf.home.x, wolf.home.y - 3000}});
-    const u32 bread = GameLayFind(here, GAME_ITEM_BREAD, GameWhere(here, wolf), 0, 0);
+    visitor.Send(CharMoveTo{.position = {wolf.spawnPoint.x, wolf.spawnPoint.y - 3000}});
+    const u32 bread = GameLayFind(here, GAME_ITEM_BREAD, GameGetPosition(here, wolf), 0, 0);
     visitor.Send(CharPickUp{.agent = bread});
-    EXPECT_EQ(use(CRY, own.id), REFUSED_NOT);
+    EXPECT_EQ(use(CRY, own.id), NOT_REFUSED);
     Pass(game, 5000);
     EXPECT_FALSE(GameFindAgent(here, bread)) << "a cry on the way keeps nobody from what he was about to do";
 
     for (const u32 skill : {MOTHS, DROWNED_STEPS}) GameAddBuff(here, own, skill, RANK, own);
-    EXPECT_GT(own.lasting[LASTS_BLOCK], 75u);
-    EXPECT_LT(own.lasting[LASTS_BLOCK], 100u) << "nobody can hit him";
+    EXPECT_GT(own.buffs[BUFF_BLOCK], 75u);
+    EXPECT_LT(own.buffs[BUFF_BLOCK], 100u) << "nobody can hit him";
 }
 
 TEST_F(PeerMoor, WhoDoesNoHarmSeesWhy) {
@@ -754,54 +764,56 @@ TEST_F(PeerMoor, WhoDoesNoHarmSeesWhy) {
     const auto words = [&](const auto & act) {
         std::vector<u32> defences;
         for (const CharUpdate & update : Hear<CharUpdate>(game, visitor, act))
-            if (update.kind == CHAR_UPDATE_DEFENCE) defences.push_back(update.value);
+            if (update.kind == CHAR_UPDATE_DEFENCE_RESULT) defences.push_back(update.value);
         return defences;
     };
-    const auto strike = [&] { GameBlow(here, own, wolf, own.arms); };
-    const auto lull = [&] { GameSkillWorks(here, own, LULL, wolf.id); };
+    const auto strike = [&] { GameResolveAttack(here, own, wolf, own.weapon); };
+    const auto lull = [&] { GameApplySkill(here, own, LULL, wolf.id); };
     using Words = std::vector<u32>;
     EXPECT_EQ(words(strike), Words{});
     EXPECT_EQ(words(lull), Words{CHAR_DEFENCE_NO_EFFECT}) << "there was nothing to end";
     wolf.cast.skill = FIRE_BOLT;
     EXPECT_EQ(words(lull), Words{});
     EXPECT_FALSE(wolf.cast.skill);
-    wolf.lasting[LASTS_BLOCK] = 100;
+    wolf.buffs[BUFF_BLOCK] = 100;
     EXPECT_EQ(words(strike), Words{CHAR_DEFENCE_BLOCKED});
-    own.lasting[LASTS_BLIND] = 1;
+    own.buffs[BUFF_BLIND] = 1;
     EXPECT_EQ(words(strike), Words{CHAR_DEFENCE_MISSED});
-    wolf.isGoingHome = true;
+    wolf.isReturningToSpawn = true;
     EXPECT_EQ(words(strike), Words{CHAR_DEFENCE_NO_EFFECT});
 }
 
 TEST_F(PeerMoor, WhoFallsReadsByWhomAndWhatHelps) {
-    const u32 wolf = AddWolf(visitor, 300).id, sentry = GameAdd(here, GameBeast(CLASS_SKELETON, {300, 0})).id;
+    const u32 wolf = AddWolf(visitor, 300).id,
+              sentry = GameAddAgent(here, GameBeast(CLASS_SKELETON, {300, 0})).id;
     const auto reads = [&](const auto & act) {
         std::u16string all;
         for (const ChatTellNotice & line : Hear<ChatTellNotice>(game, visitor, act)) all += line.text;
         Pass(game, 50);
-        GameRise(here, own);
+        GameResurrect(here, own);
         return all;
     };
     const auto has = [](const std::u16string & text, const char16_t * words) {
         return text.find(words) != text.npos;
     };
     for (u32 fall = 1; fall <= 4; ++fall) {
-        const std::u16string text = reads([&] { GameHurt(here, own, 1, wolf); });
+        const std::u16string text = reads([&] { GameDamageOrHeal(here, own, 1, wolf); });
         EXPECT_TRUE(has(text, u"A Marsh Wolf, level 1, has felled you."));
         EXPECT_EQ(has(text, u"Companions"), fall < 4) << fall;
     }
     const std::u16string text = reads([&] {
-        GameHurt(here, own, 0.5f, wolf);
+        GameDamageOrHeal(here, own, 0.5f, wolf);
         GameProvoke(here, own, *GameFindAgent(here, sentry));  // what burns him is its doing
         GameKill(here, own);
     });
     EXPECT_TRUE(has(text, u"Bone Sentry"));
     constexpr u32 HERO = 1;
-    Visitor other(game, u"Oda Fen", 6, {.blocks = {{"heroes", {'A' + HERO}}}});
+    Visitor other(game, u"Oda Fen", 6, {.saveData = {{"heroes", {'A' + HERO}}}});
     GameAgent & hero = *GameFindAgent(here, GameHeroAgent(other.player, HERO));
-    hero.team = GAME_TEAM_BEASTS;  // as in a match
-    EXPECT_TRUE(has(reads([&] { GameHurt(here, own, 1, hero.id); }), u"A companion of Oda Fen, level"));
-    EXPECT_TRUE(has(reads([&] { GameHurt(here, own, 1, own.id); }), u"You have fallen."));
+    hero.team = GAME_TEAM_MONSTERS;  // as in a match
+    EXPECT_TRUE(
+        has(reads([&] { GameDamageOrHeal(here, own, 1, hero.id); }), u"A companion of Oda Fen, level"));
+    EXPECT_TRUE(has(reads([&] { GameDamageOrHeal(here, own, 1, own.id); }), u"You have fallen."));
 }
 
 TEST_F(PeerMoor, WhatLastsStandsAtHisName) {
@@ -810,7 +822,7 @@ TEST_F(PeerMoor, WhatLastsStandsAtHisName) {
     GameAddBuff(here, wolf, DAZZLE, RANK, own);
     Pass(game, 1000);
     EXPECT_TRUE(visitor.statuses[wolf.id] & CHAR_STATUS_AILMENT);
-    Pass(game, 1000 * GameGetSkillLasts(DAZZLE, RANK).seconds);
+    Pass(game, 1000 * GameGetSkillBuff(DAZZLE, RANK).seconds);
     EXPECT_FALSE(visitor.statuses[wolf.id] & CHAR_STATUS_AILMENT);
 }
 
@@ -822,8 +834,8 @@ TEST_F(PeerMoor, SkillsShineWhereTheyHelp) {
     const auto shinesOn = [&](u32 skill) {
         std::set<u32> who;
         for (const CharUpdate & update :
-             Hear<CharUpdate>(game, visitor, [&] { GameSkillWorks(here, own, skill, own.id); }))
-            if (update.kind == CHAR_UPDATE_EFFECT_ALONE) who.insert(update.agent);
+             Hear<CharUpdate>(game, visitor, [&] { GameApplySkill(here, own, skill, own.id); }))
+            if (update.kind == CHAR_UPDATE_EFFECT) who.insert(update.agent);
         return who;
     };
     EXPECT_EQ(shinesOn(DAWN_OVER_ALL), std::set<u32>{own.id});
@@ -833,9 +845,9 @@ TEST_F(PeerMoor, SkillsShineWhereTheyHelp) {
 
 TEST_F(PeerMoor, WhatTakesNoTimeKeepsNobodyFromTheNext) {
     constexpr u32 BRACED_FEET = 17, HOLD_THE_LINE = 19;
-    own.bar->Set(0, BRACED_FEET, 0);
-    own.bar->Set(1, HOLD_THE_LINE, 0);
-    for (const u32 slot : {0u, 1u}) EXPECT_EQ(GameUseSkill(here, own, slot, own.id), REFUSED_NOT);
+    own.skillBar->SetSlot(0, BRACED_FEET, 0);
+    own.skillBar->SetSlot(1, HOLD_THE_LINE, 0);
+    for (const u32 slot : {0u, 1u}) EXPECT_EQ(GameUseSkill(here, own, slot, own.id), NOT_REFUSED);
     Pass(game, 100);
     for (const u32 skill : {BRACED_FEET, HOLD_THE_LINE}) EXPECT_TRUE(GameHasBuff(here, own, skill)) << skill;
 }
@@ -849,16 +861,16 @@ TEST(PeerFights, TheLastPointsAreEnoughForASkill) {
         Visitor visitor(game, u"Maren Tal", 6);
         GameInstance & here = *visitor.player.instance;
         GameAgent & own = visitor.Own();
-        GameSetMost(here, own, own.maxHealth, most);
-        own.bar->Set(0, EVERBURNING_WICK, 0);
-        own.bar->Set(1, LAMPLIGHT, 0);
+        GameSetMaxHealthAndEnergy(here, own, own.maxHealth, most);
+        own.skillBar->SetSlot(0, EVERBURNING_WICK, 0);
+        own.skillBar->SetSlot(1, LAMPLIGHT, 0);
         own.energy = 1;
-        ASSERT_EQ(GameUseSkill(here, own, 0, own.id), REFUSED_NOT);
+        ASSERT_EQ(GameUseSkill(here, own, 0, own.id), NOT_REFUSED);
         Pass(game, 2100);
         const f32 left = std::round(own.energy * static_cast<f32>(own.maxEnergy));
         for (f32 points = left; points >= 5; points -= 5) {
-            own.bar->slots[1].readyMs = 0;
-            EXPECT_EQ(GameUseSkill(here, own, 1, own.id), REFUSED_NOT) << points << " of " << most;
+            own.skillBar->slots[1].readyMs = 0;
+            EXPECT_EQ(GameUseSkill(here, own, 1, own.id), NOT_REFUSED) << points << " of " << most;
             Pass(game, 1100);
         }
         EXPECT_GE(own.energy, 0);
@@ -868,10 +880,10 @@ TEST(PeerFights, TheLastPointsAreEnoughForASkill) {
 // Also while his shot is in the air: what is told behind that belongs to it.
 TEST_F(PeerMoor, WhatASkillCostsIsToldWithTheSkill) {
     constexpr u32 FIRE_BOLT = 7;
-    own.bar->Set(0, FIRE_BOLT, 0);
+    own.skillBar->SetSlot(0, FIRE_BOLT, 0);
     visitor.updates.clear();
-    EXPECT_EQ(GameUseSkill(here, own, 0, AddWolf(visitor, 400).id), REFUSED_NOT);
-    const auto begins = std::ranges::find(visitor.updates, u32{CHAR_UPDATE_SKILL});
+    EXPECT_EQ(GameUseSkill(here, own, 0, AddWolf(visitor, 400).id), NOT_REFUSED);
+    const auto begins = std::ranges::find(visitor.updates, u32{CHAR_UPDATE_SKILL_BEGIN});
     EXPECT_TRUE(std::count(begins, visitor.updates.end(), u32{CHAR_UPDATE_ENERGY_SPENT}));
 }
 
@@ -881,15 +893,15 @@ TEST(PeerFights, WhoFollowsAFriendGoesOnWhenHeHasHealedHim) {
     game.areBeastsCalm = true;
     Visitor healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & here = *healer.player.instance;
-    healer.Own().bar->Set(0, LAMPLIGHT, 0);
+    healer.Own().skillBar->SetSlot(0, LAMPLIGHT, 0);
     healer.Send(CharFollow{.agent = other.player.agent});
     Pass(game, 500);
     healer.Send(SkillUse{.agent = healer.player.agent, .skill = LAMPLIGHT, .target = other.player.agent});
     Pass(game, 1500);
-    const Coord2f at = GameWhere(here, other.Own());
+    const Coord2f at = GameGetPosition(here, other.Own());
     other.Send(CharMoveTo{.position = {at.x, at.y + 600}});
     Pass(game, 5000);
-    EXPECT_LT(GameWayTo(here, healer.Own(), other.Own()), 200);
+    EXPECT_LT(GameGetDistance(here, healer.Own(), other.Own()), 200);
 }
 
 TEST(PeerFights, NobodyRunsAfterWhoHasRisenElsewhere) {
@@ -898,13 +910,13 @@ TEST(PeerFights, NobodyRunsAfterWhoHasRisenElsewhere) {
     Visitor follower(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & here = *follower.player.instance;
     const Coord2f start = GameGetSpawn(6, 0).point, far = {start.x, start.y + 3000};
-    for (Visitor * const one : {&follower, &other}) GameJump(here, one->Own(), {far.x, far.y});
+    for (Visitor * const one : {&follower, &other}) GameTeleport(here, one->Own(), {far.x, far.y});
     follower.Send(CharFollow{.agent = other.player.agent});
     Pass(game, 1000);
     game.Run([&] { GameKill(here, other.Own()); });
     Pass(game, 45000);
     ASSERT_FALSE(other.Own().IsDead());
-    const Coord2f at = GameWhere(here, follower.Own());
+    const Coord2f at = GameGetPosition(here, follower.Own());
     EXPECT_LT(std::hypot(at.x - far.x, at.y - far.y), 300);
 }
 
@@ -914,14 +926,14 @@ TEST(PeerFights, WhoGoesToAFriendHealsHimFirst) {
     game.areBeastsCalm = true;
     Visitor healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & here = *healer.player.instance;
-    const Coord2f at = GameWhere(here, healer.Own());
-    GameJump(here, other.Own(), {at.x + 600, at.y});
-    healer.Own().bar->Set(0, WARM_HANDS, 0);
+    const Coord2f at = GameGetPosition(here, healer.Own());
+    GameTeleport(here, other.Own(), {at.x + 600, at.y});
+    healer.Own().skillBar->SetSlot(0, WARM_HANDS, 0);
     healer.Send(SkillUse{.agent = healer.player.agent, .skill = WARM_HANDS, .target = other.player.agent});
     Pass(game, 200);
     healer.Send(CharFollow{.agent = other.player.agent});
     Pass(game, 5000);
-    EXPECT_EQ(std::ranges::count(healer.updates, u32{CHAR_UPDATE_SKILL_HIT}), 1);
+    EXPECT_EQ(std::ranges::count(healer.updates, u32{CHAR_UPDATE_SKILL_IMPACT}), 1);
     EXPECT_EQ(healer.Own().order.kind, GameOrder::FOLLOW);
 }
 
@@ -929,10 +941,10 @@ TEST_F(PeerMoor, WhoComesAlongRestsBesideHisPlayerAndNotBehindHim) {
     constexpr f32 BEHIND = 0.4f;  // of a turn to either side, in radians
     const GameAgent & pet = AddFriend(visitor, PROFESSION_THORNWALKER);
     for (const f32 way : {400.0f, 430.0f, 460.0f, 490.0f, 520.0f}) {
-        const Coord2f from = GameWhere(here, own);
+        const Coord2f from = GameGetPosition(here, own);
         visitor.Send(CharMoveTo{.position = {from.x, from.y + way}});
         Pass(game, 6000);
-        const Coord2f at = GameWhere(here, own), rests = GameWhere(here, pet);
+        const Coord2f at = GameGetPosition(here, own), rests = GameGetPosition(here, pet);
         EXPECT_LT(std::hypot(at.x - rests.x, at.y - rests.y), 250);
         EXPECT_GT(std::abs(std::atan2(rests.x - at.x, at.y - rests.y)), BEHIND) << way;
     }
@@ -945,10 +957,10 @@ TEST(PeerFights, PlayersGoToWhomTheyHaveChosenHoweverFar) {
     Visitor healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & here = *healer.player.instance;
     GameAgent & wolf = AddWolf(healer, 0);
-    for (GameAgent * one : {&other.Own(), &wolf}) GameJump(here, *one, {4000, -7000});
-    healer.Own().bar->Set(0, LAMPLIGHT, 0);
+    for (GameAgent * one : {&other.Own(), &wolf}) GameTeleport(here, *one, {4000, -7000});
+    healer.Own().skillBar->SetSlot(0, LAMPLIGHT, 0);
     const auto goes = [&](const auto & ask) {
-        GameJump(here, healer.Own(), {0, -7000});
+        GameTeleport(here, healer.Own(), {0, -7000});
         healer.Send(ask);
         Pass(game, 200);
         return GameIsWalking(here, healer.Own());
@@ -960,14 +972,14 @@ TEST(PeerFights, PlayersGoToWhomTheyHaveChosenHoweverFar) {
 
 TEST_F(PeerMoor, WhoHealsHimselfOnHisWayGoesOn) {
     constexpr u32 LAMPLIGHT = 4;
-    const Coord2f at = GameWhere(here, own);
+    const Coord2f at = GameGetPosition(here, own);
     const u32 bread = GameLayFind(here, GAME_ITEM_BREAD, {at.x + 600, at.y}, 0, 0);
-    own.bar->Set(0, LAMPLIGHT, 0);
+    own.skillBar->SetSlot(0, LAMPLIGHT, 0);
     visitor.Send(CharPickUp{.agent = bread});
     Pass(game, 500);
     visitor.Send(SkillUse{.agent = own.id, .skill = LAMPLIGHT, .target = own.id});
     Pass(game, 6000);
-    EXPECT_EQ(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_SKILL_HIT}), 1);
+    EXPECT_EQ(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_SKILL_IMPACT}), 1);
     EXPECT_FALSE(GameFindAgent(here, bread));
 }
 
@@ -977,9 +989,9 @@ TEST(PeerFights, WhatIsRenewedAtAHigherRankWorksSo) {
     Visitor visitor(game, u"Maren Tal", 6);
     GameAgent & own = visitor.Own();
     GameAddBuff(*visitor.player.instance, own, EVERBURNING_WICK, 1, own);
-    const u32 before = own.lasting[LASTS_GAIN];
+    const u32 before = own.buffs[BUFF_HEAL_OVER_TIME];
     GameAddBuff(*visitor.player.instance, own, EVERBURNING_WICK, 12, own);
-    EXPECT_GT(own.lasting[LASTS_GAIN], before);
+    EXPECT_GT(own.buffs[BUFF_HEAL_OVER_TIME], before);
 }
 
 TEST_F(PeerMoor, ATitlesSkillGrowsWithTheTitle) {
@@ -987,7 +999,7 @@ TEST_F(PeerMoor, ATitlesSkillGrowsWithTheTitle) {
     own.maxHealth = STAYS;
     const auto heals = [&] {
         own.health = 0.5f;
-        GameSkillWorks(here, own, THANKS, own.id);
+        GameApplySkill(here, own, THANKS, own.id);
         return (own.health - 0.5f) * STAYS;
     };
     const SkillRange & health = ConstSkillGet(THANKS).numbers[0];
@@ -1005,7 +1017,7 @@ TEST(PeerFights, NoCommandTakesMoraleOutOfItsBounds) {
         game.Run([&] { GameKill(*visitor.player.instance, visitor.Own()); });
         EXPECT_LE(visitor.Own().maxHealth, health);
         EXPECT_GT(visitor.Own().maxEnergy, 0u);
-        GameRise(*visitor.player.instance, visitor.Own());
+        GameResurrect(*visitor.player.instance, visitor.Own());
     }
 }
 
@@ -1013,9 +1025,9 @@ TEST(PeerFights, NoCommandTakesMoraleOutOfItsBounds) {
 TEST_F(PeerMoor, ASecondPressTakesNothingBack) {
     constexpr u32 FIRE_BOLT = 7, SURE_CUT = 1, LAMPLIGHT = 4;
     GameAgent & wolf = AddToughWolf(visitor, 600);
-    own.bar->Set(0, FIRE_BOLT, 0);
-    own.bar->Set(1, LAMPLIGHT, 0);
-    own.bar->Set(2, SURE_CUT, 0);
+    own.skillBar->SetSlot(0, FIRE_BOLT, 0);
+    own.skillBar->SetSlot(1, LAMPLIGHT, 0);
+    own.skillBar->SetSlot(2, SURE_CUT, 0);
     const auto use = [&](u32 skill) {
         const auto told = Hear<ChatTellNotice>(game, visitor, [&] {
             visitor.Send(SkillUse{.agent = own.id, .skill = skill, .target = wolf.id});
@@ -1026,8 +1038,8 @@ TEST_F(PeerMoor, ASecondPressTakesNothingBack) {
     Pass(game, 200);
     visitor.Send(CharAttack{.agent = wolf.id});  // with it, and then without
     Pass(game, 5000);
-    EXPECT_EQ(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_SKILL_ATTACK}), 1);
-    EXPECT_EQ(own.order.target, wolf.id);
+    EXPECT_EQ(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_ATTACK_SKILL_BEGIN}), 1);
+    EXPECT_EQ(own.order.targetId, wolf.id);
 
     EXPECT_EQ(use(FIRE_BOLT), 0u);
     Pass(game, 200);
@@ -1044,12 +1056,12 @@ TEST(PeerFights, ABlowAtAnotherFoeTurnsToHim) {
         Visitor visitor(game, u"Maren Tal", 6);
         GameAgent &own = visitor.Own(), &first = AddWolf(visitor, 80), &second = AddWolf(visitor, 200);
         first.maxHealth = second.maxHealth = 100000;
-        own.bar->Set(0, skill, 0);
+        own.skillBar->SetSlot(0, skill, 0);
         visitor.Send(CharAttack{.agent = first.id});
         Pass(game, 2000);
         visitor.Send(SkillUse{.agent = own.id, .skill = skill, .target = second.id});
         Pass(game, 5000);
-        EXPECT_EQ(own.order.target, skill == SURE_CUT ? second.id : first.id) << "a spell is soon over";
+        EXPECT_EQ(own.order.targetId, skill == SURE_CUT ? second.id : first.id) << "a spell is soon over";
     }
 }
 
@@ -1062,14 +1074,14 @@ TEST(PeerFights, WhoWalksOffEndsHisSkill) {
         GameInstance & here = *visitor.player.instance;
         const bool isBlow = skill == SURE_CUT;
         const GameAgent & wolf = AddWolf(visitor, isBlow ? 80 : 500);
-        visitor.Own().bar->Set(0, skill, 0);
-        EXPECT_EQ(GameUseSkill(here, visitor.Own(), 0, wolf.id), REFUSED_NOT);
-        visitor.Send(CharMoveTo{.position = {wolf.home.x - 900, wolf.home.y}});
+        visitor.Own().skillBar->SetSlot(0, skill, 0);
+        EXPECT_EQ(GameUseSkill(here, visitor.Own(), 0, wolf.id), NOT_REFUSED);
+        visitor.Send(CharMoveTo{.position = {wolf.spawnPoint.x - 900, wolf.spawnPoint.y}});
         Pass(game, 100);
         const auto isTold = [&](u32 kind) { return std::ranges::count(visitor.updates, kind) != 0; };
-        EXPECT_EQ(isTold(CHAR_UPDATE_SKILL_END), !isBlow);
-        EXPECT_EQ(isTold(CHAR_UPDATE_SKILL_INTERRUPT), isBlow);
-        EXPECT_EQ(isTold(CHAR_UPDATE_HALT), isBlow) << "he runs with his arm raised";
+        EXPECT_EQ(isTold(CHAR_UPDATE_SKILL_STOP), !isBlow);
+        EXPECT_EQ(isTold(CHAR_UPDATE_ATTACK_SKILL_STOP), isBlow);
+        EXPECT_EQ(isTold(CHAR_UPDATE_ACTION_STOP), isBlow) << "he runs with his arm raised";
     }
 }
 
@@ -1077,12 +1089,12 @@ TEST_F(PeerMoor, WhoTakesUpASwordShootsNoMore) {
     constexpr u32 AIMED_SHOT = 11;
     const auto wear = [&](u32 def) { GameWear(visitor.player, GameGive(visitor.player, {.def = def})->id); };
     const GameAgent & wolf = AddWolf(visitor, 800);
-    own.bar->Set(0, AIMED_SHOT, 0);
+    own.skillBar->SetSlot(0, AIMED_SHOT, 0);
     wear(GAME_ITEM_BOW);
-    EXPECT_EQ(GameUseSkill(here, own, 0, wolf.id), REFUSED_NOT);
+    EXPECT_EQ(GameUseSkill(here, own, 0, wolf.id), NOT_REFUSED);
     Pass(game, 200);
     wear(GAME_ITEM_SWORD);
-    EXPECT_EQ(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HALT}), 1) << "he lets the arrow go";
+    EXPECT_EQ(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_ACTION_STOP}), 1) << "he lets the arrow go";
     Pass(game, 2000);
     EXPECT_EQ(wolf.health, 1);
 }
@@ -1096,12 +1108,12 @@ TEST(PeerFights, NobodyIsBittenInAScene) {
     Pass(game, 3000);
     const f32 before = visitor.damage;
     EXPECT_GT(before, 0);
-    const Coord2f at = GameWhere(*visitor.player.instance, visitor.Own());
+    const Coord2f at = GameGetPosition(*visitor.player.instance, visitor.Own());
     visitor.Send(CharMoveTo{.position = {at.x, at.y - 1200}});
     GamePlayScene(*visitor.player.instance, visitor.Own(), {u"", u"", {u"", u""}});
     Pass(game, 11000);
     EXPECT_EQ(visitor.damage, before);
-    const Coord2f stands = GameWhere(*visitor.player.instance, visitor.Own());
+    const Coord2f stands = GameGetPosition(*visitor.player.instance, visitor.Own());
     EXPECT_LT(std::hypot(stands.x - at.x, stands.y - at.y), 50) << "it is about him";
     Pass(game, 4000);
     EXPECT_GT(visitor.damage, before);
@@ -1119,18 +1131,19 @@ TEST(PeerFights, NobodyRunsAfterWhoHasFallenOrGivenUp) {
             GameAgent & wolf = AddWolf(visitor, 700);
             GameAgent & one = isPlayer ? visitor.Own() : AddFriend(visitor, PROFESSION_SHIELDSWORN);
             one.order = {GameOrder::ATTACK, wolf.id};
-            for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) one.bar->Set(slot, slot ? 0 : SURE_CUT, 0);
-            if (isPlayer) EXPECT_EQ(GameUseSkill(here, one, 0, wolf.id), REFUSED_NOT);
+            for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
+                one.skillBar->SetSlot(slot, slot ? 0 : SURE_CUT, 0);
+            if (isPlayer) EXPECT_EQ(GameUseSkill(here, one, 0, wolf.id), NOT_REFUSED);
             Pass(game, 500);
             EXPECT_TRUE(GameIsWalking(here, one));
             if (falls) {
                 GameKill(here, wolf);
             } else {
-                wolf.isGoingHome = true;
-                GameWalkTo(here, wolf, {wolf.home.x + 900, wolf.home.y});
+                wolf.isReturningToSpawn = true;
+                GameWalkTo(here, wolf, {wolf.spawnPoint.x + 900, wolf.spawnPoint.y});
             }
             const auto told = Hear<ChatTellNotice>(game, visitor, [&] { Pass(game, 200); });
-            EXPECT_NE(one.order.target, wolf.id) << isPlayer << falls;
+            EXPECT_NE(one.order.targetId, wolf.id) << isPlayer << falls;
             EXPECT_EQ(told.size(), isPlayer && !falls ? 1u : 0u) << "that one has fallen he sees himself";
         }
 }
@@ -1142,15 +1155,15 @@ TEST(PeerFights, NobodyRunsToWhomHeCannotHelpAnyMore) {
         game.areBeastsCalm = true;
         Visitor healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
         GameInstance & here = *healer.player.instance;
-        GameJump(here, healer.Own(), {0, -7000});
-        GameJump(here, other.Own(), {1350, -7000});
+        GameTeleport(here, healer.Own(), {0, -7000});
+        GameTeleport(here, other.Own(), {1350, -7000});
         other.Own().health = 0.5f;
         if (skill == REKINDLE) GameKill(here, other.Own());
-        healer.Own().bar->Set(0, skill, 0);
-        EXPECT_EQ(GameUseSkill(here, healer.Own(), 0, other.player.agent), REFUSED_NOT);
+        healer.Own().skillBar->SetSlot(0, skill, 0);
+        EXPECT_EQ(GameUseSkill(here, healer.Own(), 0, other.player.agent), NOT_REFUSED);
         Pass(game, 500);
         EXPECT_TRUE(GameIsWalking(here, healer.Own()));
-        skill == REKINDLE ? GameRise(here, other.Own()) : GameKill(here, other.Own());
+        skill == REKINDLE ? GameResurrect(here, other.Own()) : GameKill(here, other.Own());
         Pass(game, 200);
         EXPECT_FALSE(GameIsWalking(here, healer.Own())) << skill;
     }
@@ -1158,9 +1171,9 @@ TEST(PeerFights, NobodyRunsToWhomHeCannotHelpAnyMore) {
 
 TEST_F(PeerMoor, ASkillThatTakesAnothersPlaceIsReady) {
     constexpr u32 FIRE_BOLT = 7, LAMPLIGHT = 4;
-    const GameBar::Slot & slot = own.bar->slots[0];
-    own.bar->Set(0, FIRE_BOLT, 0);
-    EXPECT_EQ(GameUseSkill(here, own, 0, AddWolf(visitor, 400).id), REFUSED_NOT);
+    const GameSkillBar::Slot & slot = own.skillBar->slots[0];
+    own.skillBar->SetSlot(0, FIRE_BOLT, 0);
+    EXPECT_EQ(GameUseSkill(here, own, 0, AddWolf(visitor, 400).id), NOT_REFUSED);
     Pass(game, 100);
     GamePutSkill(visitor.player, 0, LAMPLIGHT);
     Pass(game, 3000);
@@ -1179,15 +1192,15 @@ TEST(PeerFights, AttributesAndWhatIsMadeForOneServeHim) {
                   attribute = profession == PROFESSION_STORMCALLER ? DEEP_WELLS : SWORDCRAFT;
         GameThing & sword = *GameGive(visitor.player, {.def = GAME_ITEM_SWORD});
         GameWear(visitor.player, sword.id);
-        const f32 before = visitor.Own().arms.times;
+        const f32 before = visitor.Own().weapon.damageFactor;
         visitor.Send(AttribIncrease{.agent = visitor.player.agent, .attribute = attribute});
         GameThingChanged(visitor.player, sword);
         EXPECT_EQ(visitor.Own().maxEnergy, energy + (attribute == DEEP_WELLS));
-        const f32 trained = visitor.Own().arms.times;
+        const f32 trained = visitor.Own().weapon.damageFactor;
         EXPECT_EQ(trained > before, attribute == SWORDCRAFT);
         sword.owner = GameMarkOf(visitor.player);
         GameThingChanged(visitor.player, sword);
-        EXPECT_GT(visitor.Own().arms.times, trained);
+        EXPECT_GT(visitor.Own().weapon.damageFactor, trained);
         visitor.Send(ItemDrop{.item = sword.id, .quantity = 1});
     }
 }
@@ -1208,19 +1221,19 @@ TEST(PeerFights, FriendsRaiseWhoeverHasFallen) {
         Visitor visitor(game, u"Maren Tal", 6);
         visitor.player.gate = 5;
         GameInstance & here = *visitor.player.instance;
-        GameJump(here, visitor.Own(), {0, -7000});
+        GameTeleport(here, visitor.Own(), {0, -7000});
         Pass(game, 100);
         AddFriend(visitor, row.profession);
         GameAgent & wolf = AddToughWolf(visitor, 200);
         visitor.Send(CharAttack{.agent = wolf.id});
         Pass(game, 8000);  // until then his friend has used what he has
-        const Coord2f at = GameWhere(here, visitor.Own());
+        const Coord2f at = GameGetPosition(here, visitor.Own());
         GameKill(here, visitor.Own());
         u32 ms = 0;
         for (; visitor.Own().IsDead() && ms < 60000; ms += 50) game.Tick(50);
         EXPECT_GE(ms, row.fromMs) << row.profession;
         EXPECT_LE(ms, row.toMs) << row.profession;
-        const Coord2f risen = GameWhere(here, visitor.Own());
+        const Coord2f risen = GameGetPosition(here, visitor.Own());
         EXPECT_EQ(std::hypot(risen.y - at.y, 0) < 100, row.isRaised) << row.profession;
         for (const GamePortal & road : GameGetMap(6).portals)
             EXPECT_GT(std::hypot(risen.x - road.point.x, risen.y - road.point.y) - road.radius, 235)
@@ -1235,11 +1248,11 @@ TEST(PeerFights, FriendsComeToRaiseWhoeverHasFallen) {
         game.areBeastsCalm = true;
         Visitor visitor(game, u"Maren Tal", 6);
         GameInstance & here = *visitor.player.instance;
-        const Coord2f at = GameWhere(here, visitor.Own());
+        const Coord2f at = GameGetPosition(here, visitor.Own());
         GameAgent & archer = AddFriend(visitor, PROFESSION_THORNWALKER);
-        archer.arms.range = 900;
-        GameJump(here, archer, {at.x - 600, at.y});
-        if (isPosted) GameFindFollower(here, archer.id)->partyPost = Coord2f{at.x - 600, at.y};
+        archer.weapon.range = 900;
+        GameTeleport(here, archer, {at.x - 600, at.y});
+        if (isPosted) GameFindFollower(here, archer.id)->partyFlagPosition = Coord2f{at.x - 600, at.y};
         GameAgent & wolf = AddToughWolf(visitor, 100);
         archer.order = {GameOrder::ATTACK, wolf.id};
         GameKill(here, visitor.Own());
@@ -1256,12 +1269,12 @@ TEST(PeerFights, WhoHadNobodyToRaiseHimGetsUpWhereHeCameIn) {
         game.areBeastsCalm = true;
         Visitor visitor(game, u"Maren Tal", 6), mate(game, u"Oda Fen", 6);
         GameInstance & here = *visitor.player.instance;
-        const Coord2f start = GameWhere(here, visitor.Own()), far = {start.x, start.y + 1000};
-        if (isFriendPlayed) GamePartyJoin(*GamePartyOf(mate.player), *GamePartyOf(visitor.player));
+        const Coord2f start = GameGetPosition(here, visitor.Own()), far = {start.x, start.y + 1000};
+        if (isFriendPlayed) GamePartyJoin(*GameGetParty(mate.player), *GameGetParty(visitor.player));
         GameAgent & other = isFriendPlayed ? mate.Own() : AddFriend(visitor, PROFESSION_THORNWALKER);
-        if (isFriendPlayed) other.bar->Set(0, REKINDLE, 0);
-        GameJump(here, visitor.Own(), {far.x, far.y});
-        GameJump(here, other, {far.x + 50, far.y});
+        if (isFriendPlayed) other.skillBar->SetSlot(0, REKINDLE, 0);
+        GameTeleport(here, visitor.Own(), {far.x, far.y});
+        GameTeleport(here, other, {far.x + 50, far.y});
         game.Run([&] { GameKill(here, other); });
         Pass(game, 2000);
         game.Run([&] { GameKill(here, visitor.Own()); });
@@ -1269,9 +1282,9 @@ TEST(PeerFights, WhoHadNobodyToRaiseHimGetsUpWhereHeCameIn) {
         EXPECT_TRUE(visitor.Own().IsDead()) << isFriendPlayed;
         Pass(game, 2500);
         EXPECT_FALSE(visitor.Own().IsDead()) << isFriendPlayed;
-        EXPECT_LT(GameWhere(here, visitor.Own()).y, start.y + 500) << isFriendPlayed;
+        EXPECT_LT(GameGetPosition(here, visitor.Own()).y, start.y + 500) << isFriendPlayed;
         EXPECT_FALSE(other.IsDead()) << isFriendPlayed;
-        EXPECT_LT(GameWayTo(here, other, visitor.Own()), 500) << isFriendPlayed;
+        EXPECT_LT(GameGetDistance(here, other, visitor.Own()), 500) << isFriendPlayed;
     }
 }
 
@@ -1281,11 +1294,11 @@ TEST_F(PeerMoor, WhatIsDearerThanAllTakesAll) {
     GameAgent & fallen = AddFriend(visitor, PROFESSION_SHIELDSWORN);
     visitor.Say(u"/morale 40");
     GameKill(here, fallen);
-    own.bar->Set(0, REKINDLE, 0);
+    own.skillBar->SetSlot(0, REKINDLE, 0);
     own.energy = 0.9f;
     EXPECT_EQ(GameUseSkill(here, own, 0, fallen.id), REFUSED_NO_ENERGY);
     own.energy = 1;
-    EXPECT_EQ(GameUseSkill(here, own, 0, fallen.id), REFUSED_NOT);
+    EXPECT_EQ(GameUseSkill(here, own, 0, fallen.id), NOT_REFUSED);
     EXPECT_EQ(own.energy, 0);
 }
 
@@ -1296,8 +1309,8 @@ TEST_F(PeerMoor, NobodyGetsUpUnderAHealersHands) {
     GameKill(here, fallen);
     EXPECT_EQ(GameMoraleOf(here, own.id), 85u) << "nobody takes heart when a friend falls";
     Pass(game, 6000);
-    own.bar->Set(0, REKINDLE, 0);
-    EXPECT_EQ(GameUseSkill(here, own, 0, fallen.id), REFUSED_NOT);
+    own.skillBar->SetSlot(0, REKINDLE, 0);
+    EXPECT_EQ(GameUseSkill(here, own, 0, fallen.id), NOT_REFUSED);
     Pass(game, 5500);
     EXPECT_TRUE(fallen.IsDead());
     Pass(game, 1000);
@@ -1310,16 +1323,16 @@ TEST_F(PeerMoor, NobodyRaisesWhoStands) {
     GameKill(here, own);
     Pass(game, 4000);
     EXPECT_EQ(healer.cast.skill, REKINDLE);
-    GameRise(here, own);
+    GameResurrect(here, own);
     Pass(game, 100);
     EXPECT_EQ(healer.cast.skill, 0u);
 
-    own.bar->Set(0, REKINDLE, 0);
+    own.skillBar->SetSlot(0, REKINDLE, 0);
     GameKill(here, healer);
-    EXPECT_EQ(GameUseSkill(here, own, 0, healer.id), REFUSED_NOT);
+    EXPECT_EQ(GameUseSkill(here, own, 0, healer.id), NOT_REFUSED);
     Pass(game, 1000);
     EXPECT_EQ(own.cast.skill, REKINDLE);
-    GameRise(here, healer);
+    GameResurrect(here, healer);
     Pass(game, 100);
     EXPECT_EQ(own.cast.skill, 0u) << "no key would do anything until the end of his prayer";
 }
@@ -1328,7 +1341,7 @@ TEST_F(PeerMoor, NobodyRaisesWhoStands) {
 TEST_F(PeerMoor, WhoseFoeHasJustFallenIsNotToldToChooseOne) {
     constexpr u32 FIRE_BOLT = 7;
     GameAgent & wolf = AddWolf(visitor, 200);
-    own.bar->Set(0, FIRE_BOLT, 0);
+    own.skillBar->SetSlot(0, FIRE_BOLT, 0);
     GameKill(here, wolf);
     for (const u32 target : {wolf.id, 0u}) {
         const auto told = Hear<ChatTellNotice>(game, visitor, [&] {
@@ -1344,32 +1357,32 @@ TEST_F(PeerMoor, HeroesUseWhatTheyAreTold) {
     GameAgent & wolf = AddToughWolf(visitor, 300);
     hero.order = {GameOrder::ATTACK, wolf.id};
     for (const auto & [skill, target] : {std::pair{LAMPLIGHT, wolf.id}, {BEAM, 0u}}) {
-        const u32 slot = hero.bar->Find(skill, 0);
+        const u32 slot = hero.skillBar->Find(skill, 0);
         ASSERT_LT(slot, u32{SKILL_SLOTS});
         hero.cast = {};
         hero.energy = 1;
-        EXPECT_EQ(GameUseSkillAsTold(here, hero, slot, target), REFUSED_NOT) << skill;
-        EXPECT_EQ(hero.cast.target, skill == LAMPLIGHT ? hero.id : wolf.id);
+        EXPECT_EQ(GameUseSkillOnCommand(here, hero, slot, target), NOT_REFUSED) << skill;
+        EXPECT_EQ(hero.cast.targetId, skill == LAMPLIGHT ? hero.id : wolf.id);
         hero.order = {GameOrder::ATTACK, wolf.id};
     }
-    hero.master = &visitor.player;
+    hero.controller = &visitor.player;
     hero.cast = {};
     hero.energy = 1;
     own.health = 0.7f;
-    const u32 slot = hero.bar->Find(LAMPLIGHT, 0);
-    hero.bar->slots[slot].readyMs = 0;
-    EXPECT_EQ(GameUseSkillAsTold(here, hero, slot, wolf.id), REFUSED_NOT);
-    EXPECT_EQ(hero.cast.target, own.id) << "he wants it for himself";
+    const u32 slot = hero.skillBar->Find(LAMPLIGHT, 0);
+    hero.skillBar->slots[slot].readyMs = 0;
+    EXPECT_EQ(GameUseSkillOnCommand(here, hero, slot, wolf.id), NOT_REFUSED);
+    EXPECT_EQ(hero.cast.targetId, own.id) << "he wants it for himself";
 }
 
 // What he keeps up takes all the energy that returns: he does so only when he is told to.
 TEST_F(PeerMoor, AHealerHealsForAsLongAsTheFightLasts) {
     constexpr u32 LAMPLIGHT = 4, EVERBURNING_WICK = 31;
     GameAgent & hero = AddFriend(visitor, PROFESSION_LAMPBEARER);
-    hero.master = &visitor.player;
-    hero.bar = std::make_shared<GameBar>();
-    hero.bar->Set(0, LAMPLIGHT, 0);
-    hero.bar->Set(1, EVERBURNING_WICK, 0);
+    hero.controller = &visitor.player;
+    hero.skillBar = std::make_shared<GameSkillBar>();
+    hero.skillBar->SetSlot(0, LAMPLIGHT, 0);
+    hero.skillBar->SetSlot(1, EVERBURNING_WICK, 0);
     GameAgent & wolf = AddWolf(visitor, 80);
     wolf.maxHealth = own.maxHealth = 1000000;
     own.health = 0.5f;
@@ -1377,7 +1390,7 @@ TEST_F(PeerMoor, AHealerHealsForAsLongAsTheFightLasts) {
     Pass(game, 50000);
     visitor.updates.clear();
     Pass(game, 10000);
-    EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HEALTH}), 0);
+    EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HEALING}), 0);
 }
 
 // However long she has fought before.
@@ -1393,7 +1406,7 @@ TEST_F(PeerMoor, AHealerHasSomethingLeftForEachWound) {
         own.health = 0.5f;
         visitor.updates.clear();
         Pass(game, 4000);
-        EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HEALTH}), 0) << ms;
+        EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HEALING}), 0) << ms;
     }
 }
 
@@ -1404,18 +1417,18 @@ TEST(PeerFights, AHealerHealsWhoRunsAway) {
         PeerGame game;
         game.areBeastsCalm = true;
         Visitor visitor(game, u"Maren Tal", 6);
-        GameJump(*visitor.player.instance, visitor.Own(), {0, -7000});
+        GameTeleport(*visitor.player.instance, visitor.Own(), {0, -7000});
         GameAgent & hero = AddFriend(visitor, PROFESSION_LAMPBEARER);
-        hero.bar = std::make_shared<GameBar>();
-        hero.bar->Set(isTouchFirst, LAMPLIGHT, 0);
-        hero.bar->Set(!isTouchFirst, WARM_HANDS, 0);
+        hero.skillBar = std::make_shared<GameSkillBar>();
+        hero.skillBar->SetSlot(isTouchFirst, LAMPLIGHT, 0);
+        hero.skillBar->SetSlot(!isTouchFirst, WARM_HANDS, 0);
         visitor.updates.clear();
         visitor.Send(CharMoveTo{.position = {4000, -7000}});
         for (u32 ms = 0; ms < 15000; ms += HALF) {
             visitor.Own().health = 0.5f;
             Pass(game, HALF);
         }
-        EXPECT_GE(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HEALTH}), 3) << isTouchFirst;
+        EXPECT_GE(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HEALING}), 3) << isTouchFirst;
     }
 }
 
@@ -1428,11 +1441,11 @@ TEST(PeerFights, HealersServeTheirOwn) {
     GameInstance & here = *visitor.player.instance;
     GameAgent & healer = AddFriend(visitor, PROFESSION_LAMPBEARER);
     GameAgent & other = AddFriend(visitor, PROFESSION_SHIELDSWORN);
-    other.bar = std::make_shared<GameBar>();
-    const Coord2f at = GameWhere(here, healer);
-    GameJump(here, other, {at.x + 30, at.y});
-    GameJump(here, stranger.Own(), {at.x - 30, at.y});
-    GameJump(here, visitor.Own(), {at.x, at.y + 200});
+    other.skillBar = std::make_shared<GameSkillBar>();
+    const Coord2f at = GameGetPosition(here, healer);
+    GameTeleport(here, other, {at.x + 30, at.y});
+    GameTeleport(here, stranger.Own(), {at.x - 30, at.y});
+    GameTeleport(here, visitor.Own(), {at.x, at.y + 200});
     GameAgent & wolf = AddWolf(visitor, 90);
     wolf.maxHealth = visitor.Own().maxHealth = 1000000;
     wolf.order = {GameOrder::ATTACK, visitor.player.agent};
@@ -1440,13 +1453,13 @@ TEST(PeerFights, HealersServeTheirOwn) {
         stranger.Own().health = 0.1f;
         visitor.Own().health = 0.2f;
         other.health = 0.5f;
-        healer.bar = std::make_shared<GameBar>();
-        healer.bar->Set(0, skill, 0);
+        healer.skillBar = std::make_shared<GameSkillBar>();
+        healer.skillBar->SetSlot(0, skill, 0);
         healer.cast = {};
-        healer.nextSkill = 0;
+        healer.nextAiSkillMs = 0;
         Pass(game, 200);
         EXPECT_EQ(healer.cast.skill, skill);
-        EXPECT_EQ(healer.cast.target, visitor.player.agent) << skill;
+        EXPECT_EQ(healer.cast.targetId, visitor.player.agent) << skill;
     }
 }
 
@@ -1458,32 +1471,32 @@ TEST(PeerFights, NobodyKeepsAHealerFromWhomSheHeals) {
         game.areBeastsCalm = true;
         Visitor visitor(game, u"Maren Tal", 6);
         GameInstance & here = *visitor.player.instance;
-        const Coord2f at = GameWhere(here, visitor.Own());
+        const Coord2f at = GameGetPosition(here, visitor.Own());
         GameAgent & healer = AddFriend(visitor, PROFESSION_LAMPBEARER);
-        healer.bar = std::make_shared<GameBar>();
-        healer.bar->Set(0, WARM_HANDS, 0);
-        GameJump(here, healer, {at.x + 400, at.y});
+        healer.skillBar = std::make_shared<GameSkillBar>();
+        healer.skillBar->SetSlot(0, WARM_HANDS, 0);
+        GameTeleport(here, healer, {at.x + 400, at.y});
         isFoe ? (void)AddWolf(visitor, 80)
-              : (void)GameAdd(here, GamePerson(CLASS_TOWNSMAN, u"Bram Oddly", {at.x + 80, at.y}));
+              : (void)GameAddAgent(here, GamePerson(CLASS_TOWNSMAN, u"Bram Oddly", {at.x + 80, at.y}));
         visitor.Own().maxHealth = 1000000;
         visitor.Own().health = 0.3f;
         visitor.updates.clear();
         Pass(game, 5000);
-        EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HEALTH}), 0) << isFoe;
+        EXPECT_GT(std::ranges::count(visitor.updates, u32{CHAR_UPDATE_HEALING}), 0) << isFoe;
     }
 }
 
 TEST_F(PeerMoor, NobodyStopsASpellThatIsNone) {
     constexpr u32 LULL = 40;
     GameAgent & hero = AddFriend(visitor, PROFESSION_LAMPBEARER);
-    hero.bar = std::make_shared<GameBar>();
-    hero.bar->Set(0, LULL, 0);
+    hero.skillBar = std::make_shared<GameSkillBar>();
+    hero.skillBar->SetSlot(0, LULL, 0);
     GameAgent & wolf = AddToughWolf(visitor, 200);
     visitor.Send(CharAttack{.agent = wolf.id});
     Pass(game, 5000);
-    ASSERT_EQ(hero.order.target, wolf.id);
+    ASSERT_EQ(hero.order.targetId, wolf.id);
     EXPECT_EQ(hero.energy, 1);
-    wolf.cast = {.skill = 7, .endMs = GameGetWorld(here).time + 100000};
+    wolf.cast = {.skill = 7, .endMs = GameGetWorld(here).nowMs + 100000};
     Pass(game, 200);
     EXPECT_LT(hero.energy, 1);
 }
@@ -1491,8 +1504,8 @@ TEST_F(PeerMoor, NobodyStopsASpellThatIsNone) {
 TEST_F(PeerMoor, TheDeadAreInNobodysWay) {
     GameAgent &near = AddWolf(visitor, 400), &far = AddWolf(visitor, 470);
     GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
-    hero.bar = std::make_shared<GameBar>();
-    GameJump(here, hero, {near.home.x - 92, near.home.y});
+    hero.skillBar = std::make_shared<GameSkillBar>();
+    GameTeleport(here, hero, {near.spawnPoint.x - 92, near.spawnPoint.y});
     GameFindFollower(here, hero.id)->target = far.id;
     far.maxHealth = 100000;
     GameKill(here, near);
@@ -1518,46 +1531,46 @@ TEST_F(PeerMoor, ABeastFightsUntilNobodyFightsIt) {
     GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_BOW})->id);
     GameAgent & wolf = AddToughWolf(visitor, FAR);
     GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
-    GameJump(here, hero, {wolf.home.x - 90, wolf.home.y});
+    GameTeleport(here, hero, {wolf.spawnPoint.x - 90, wolf.spawnPoint.y});
     wolf.order = {GameOrder::ATTACK, hero.id};
     visitor.Send(CharAttack{.agent = wolf.id});
     Pass(game, 3000);
     GameKill(here, hero);
     Pass(game, 200);
     EXPECT_LT(wolf.health, 1) << "it is not over while somebody shoots";
-    EXPECT_EQ(wolf.order.target, own.id);
+    EXPECT_EQ(wolf.order.targetId, own.id);
 
     constexpr u32 FIRE_BOLT = 7;
     GameAgent & other = AddFriend(visitor, PROFESSION_SHIELDSWORN);
-    GameJump(here, other, {wolf.home.x - 90, wolf.home.y});
+    GameTeleport(here, other, {wolf.spawnPoint.x - 90, wolf.spawnPoint.y});
     wolf.order = {GameOrder::ATTACK, other.id};
     visitor.Send(CharCancel{});
-    own.bar->Set(0, FIRE_BOLT, 0);
+    own.skillBar->SetSlot(0, FIRE_BOLT, 0);
     visitor.Send(SkillUse{.agent = own.id, .skill = FIRE_BOLT, .target = wolf.id});
     Pass(game, 4000);
     ASSERT_FALSE(own.order.kind) << "he rests between two spells";
     GameKill(here, other);
     Pass(game, 200);
-    EXPECT_EQ(wolf.order.target, own.id);
+    EXPECT_EQ(wolf.order.targetId, own.id);
     GameAgent & third = AddFriend(visitor, PROFESSION_SHIELDSWORN);
     third.maxHealth = STAYS;
-    GameJump(here, third, {wolf.home.x - 90, wolf.home.y});
+    GameTeleport(here, third, {wolf.spawnPoint.x - 90, wolf.spawnPoint.y});
     wolf.order = {GameOrder::ATTACK, third.id};
     Pass(game, 15000);
     for (GameAgent * const mate : {&hero, &other, &third})  // some have risen
         if (!mate->IsDead()) GameKill(here, *mate);
     Pass(game, 200);
-    EXPECT_TRUE(wolf.isGoingHome) << "it has forgotten him";
-    wolf.isGoingHome = false;
+    EXPECT_TRUE(wolf.isReturningToSpawn) << "it has forgotten him";
+    wolf.isReturningToSpawn = false;
     wolf.order = {GameOrder::ATTACK, own.id};
 
-    GameJump(here, own, {wolf.home.x, wolf.home.y + 3000});
-    GameJump(here, wolf, {wolf.home.x, wolf.home.y + 1600});
+    GameTeleport(here, own, {wolf.spawnPoint.x, wolf.spawnPoint.y + 3000});
+    GameTeleport(here, wolf, {wolf.spawnPoint.x, wolf.spawnPoint.y + 1600});
     GameAddBuff(here, wolf, 33, 12, own);  // it burns
     visitor.Send(CharAttack{.agent = wolf.id});
     Pass(game, 100);
-    EXPECT_TRUE(wolf.isGoingHome);
-    EXPECT_EQ(wolf.lasting[LASTS_LOSS], 0u);
+    EXPECT_TRUE(wolf.isReturningToSpawn);
+    EXPECT_EQ(wolf.buffs[BUFF_DAMAGE_OVER_TIME], 0u);
     EXPECT_EQ(own.order.kind, GameOrder::NONE) << "nobody runs after who has given up";
 }
 
@@ -1567,18 +1580,18 @@ TEST(PeerFights, WhoRestsWhereHeHasWonIsLeftInPeace) {
     GameInstance & here = *visitor.player.instance;
     const auto count = [&] {
         return std::ranges::count_if(GameGetWorld(here).agents,
-                                     [](const auto & one) { return one.second.team == GAME_TEAM_BEASTS; });
+                                     [](const auto & one) { return one.second.team == GAME_TEAM_MONSTERS; });
     };
     Step(visitor);
     GameAgent & wolf = AddWolf(visitor, 300);
-    const Coord2f home = wolf.home;
+    const Coord2f home = wolf.spawnPoint;
     const auto all = count();
     GameKill(here, wolf);
     Pass(game, 60000);
     EXPECT_EQ(visitor.damage, 0);
     EXPECT_LT(count(), all);
     for (const f32 away : {1400.0f, 1600.0f}) {  // from where one shoots at it, and farther
-        GameJump(here, visitor.Own(), {home.x, home.y + away});
+        GameTeleport(here, visitor.Own(), {home.x, home.y + away});
         Pass(game, 21000);
         EXPECT_EQ(count() == all, away > 1500) << away;
     }
@@ -1596,32 +1609,34 @@ TEST(PeerFights, NobodyAttacksWhoHasJustArrived) {
         Pass(game, AWAY_MS);
         EXPECT_EQ(visitor.damage, 0);
         EXPECT_EQ(hero.health, 1) << "nor who goes along with him";
-        isCommanding ? visitor.Send(MapPartyFlag{.point = hero.point}) : Step(visitor);
+        isCommanding ? visitor.Send(MapPartyFlag{.point = hero.initialPosition}) : Step(visitor);
         Pass(game, 5000);
         EXPECT_LT(visitor.Own().health + hero.health, 2) << isCommanding;
     }
 }
 
 TEST_F(PeerMoor, FriendsAtAFlagComeToRest) {
-    const Coord2f at = GameWhere(here, own), flag = {at.x + 400, at.y};
+    const Coord2f at = GameGetPosition(here, own), flag = {at.x + 400, at.y};
     for (u32 i = 0; i < 3; ++i)
-        GameFindFollower(here, AddFriend(visitor, PROFESSION_SHIELDSWORN).id)->partyPost = flag;
+        GameFindFollower(here, AddFriend(visitor, PROFESSION_SHIELDSWORN).id)->partyFlagPosition = flag;
     Pass(game, 500);
     for (auto & [id, agent] : GameGetWorld(here).agents)
         if (GameFindFollower(here, id)) GameHalt(here, agent);  // something stops them on the way
     Pass(game, 10000);
     for (const auto & [id, agent] : GameGetWorld(here).agents)
         if (GameFindFollower(here, id)) {
-            EXPECT_TRUE(agent.legs.empty()) << id;
-            EXPECT_LT(std::hypot(GameWhere(here, agent).x - flag.x, GameWhere(here, agent).y - flag.y), 100);
+            EXPECT_TRUE(agent.waypoints.empty()) << id;
+            EXPECT_LT(
+                std::hypot(GameGetPosition(here, agent).x - flag.x, GameGetPosition(here, agent).y - flag.y),
+                100);
         }
-    GameJump(here, own, {flag.x, flag.y});  // he comes there, too
+    GameTeleport(here, own, {flag.x, flag.y});  // he comes there, too
     Pass(game, 5000);
     for (const auto & [id, agent] : GameGetWorld(here).agents)
         if (GameFindFollower(here, id)) {
-            EXPECT_TRUE(agent.legs.empty()) << id;
-            EXPECT_GT(GameWayTo(here, agent, own), 25) << id;
-            EXPECT_LT(GameWayTo(here, agent, own), 150) << id;
+            EXPECT_TRUE(agent.waypoints.empty()) << id;
+            EXPECT_GT(GameGetDistance(here, agent, own), 25) << id;
+            EXPECT_LT(GameGetDistance(here, agent, own), 150) << id;
         }
 }
 
@@ -1632,40 +1647,41 @@ TEST(PeerFights, FriendsAtAFlagFightThereAlone) {
         game.areBeastsCalm = true;
         Visitor visitor(game, u"Maren Tal", 6);
         GameInstance & here = *visitor.player.instance;
-        const Coord2f at = GameWhere(here, visitor.Own()), flag = {at.x - 400, at.y};
+        const Coord2f at = GameGetPosition(here, visitor.Own()), flag = {at.x - 400, at.y};
         const GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
         GameAgent & healer = AddFriend(visitor, PROFESSION_LAMPBEARER);
-        healer.bar = std::make_shared<GameBar>();
-        healer.bar->Set(0, WARM_HANDS, 0);
+        healer.skillBar = std::make_shared<GameSkillBar>();
+        healer.skillBar->SetSlot(0, WARM_HANDS, 0);
         visitor.Own().health = 0.1f;
-        for (const u32 one : {hero.id, healer.id}) GameFindFollower(here, one)->partyPost = flag;
+        for (const u32 one : {hero.id, healer.id}) GameFindFollower(here, one)->partyFlagPosition = flag;
         GameAgent & wolf = AddToughWolf(visitor, isNear ? -500 : 600);
         visitor.Send(CharAttack{.agent = wolf.id});
         Pass(game, 5000);
-        EXPECT_EQ(hero.order.target == wolf.id, isNear);
+        EXPECT_EQ(hero.order.targetId == wolf.id, isNear);
         for (const u32 one : {hero.id, healer.id}) {
-            const Coord2f where = GameWhere(here, *GameFindAgent(here, one));
+            const Coord2f where = GameGetPosition(here, *GameFindAgent(here, one));
             if (!isNear) EXPECT_LT(std::hypot(where.x - flag.x, where.y - flag.y), 100) << one;
         }
     }
 }
 
 TEST_F(PeerMoor, WhoStepsBackIsHelpedAndFollowed) {
-    const Coord2f at = GameWhere(here, own);
+    const Coord2f at = GameGetPosition(here, own);
     GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
-    GameAgent & brute = GameAdd(here, GameBeast(CLASS_BRUTE, {at.x, at.y + 90}));  // slower than they are
-    GameAgent & wolf = GameAdd(here, GameBeast(CLASS_WOLF, {at.x + 90, at.y}));
-    GameJump(here, hero, {brute.home.x, brute.home.y + 90});
+    GameAgent & brute =
+        GameAddAgent(here, GameBeast(CLASS_BRUTE, {at.x, at.y + 90}));  // slower than they are
+    GameAgent & wolf = GameAddAgent(here, GameBeast(CLASS_WOLF, {at.x + 90, at.y}));
+    GameTeleport(here, hero, {brute.spawnPoint.x, brute.spawnPoint.y + 90});
     for (GameAgent * const beast : {&brute, &wolf}) {
         beast->maxHealth = 1000000;
         beast->order = {GameOrder::ATTACK, own.id};
     }
     visitor.Send(CharMoveTo{.position = {at.x, at.y - 1200}});
-    u32 blows = 0, bites = 0, lastBlow = hero.nextBlow, lastBite = wolf.nextBlow;
+    u32 blows = 0, bites = 0, lastAttackMs = hero.nextAttackMs, lastBite = wolf.nextAttackMs;
     for (u32 ms = 0; ms < 5000; ms += 50) {
         Pass(game, 50);
-        blows += std::exchange(lastBlow, hero.nextBlow) != hero.nextBlow;
-        bites += std::exchange(lastBite, wolf.nextBlow) != wolf.nextBlow;
+        blows += std::exchange(lastAttackMs, hero.nextAttackMs) != hero.nextAttackMs;
+        bites += std::exchange(lastBite, wolf.nextAttackMs) != wolf.nextAttackMs;
     }
     EXPECT_GE(blows, 3u);
     EXPECT_GE(bites, 2u);
@@ -1673,23 +1689,23 @@ TEST_F(PeerMoor, WhoStepsBackIsHelpedAndFollowed) {
 
 TEST_F(PeerMoor, NobodyStandsInWhoHasRunFromHim) {
     GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_BOW})->id);
-    const Coord2f at = GameWhere(here, own);
+    const Coord2f at = GameGetPosition(here, own);
     std::vector<u32> wolves;
     for (const f32 behind : {150.0f, 190.0f, 230.0f}) {
-        GameAgent & wolf = GameAdd(here, GameBeast(CLASS_WOLF, {at.x, at.y + behind}));
+        GameAgent & wolf = GameAddAgent(here, GameBeast(CLASS_WOLF, {at.x, at.y + behind}));
         wolf.maxHealth = 1000000;
         wolf.order = {GameOrder::ATTACK, own.id};
         wolves.push_back(wolf.id);
     }
     visitor.Send(CharMoveTo{.position = {at.x, at.y - 600}});
     Pass(game, 1000);
-    const auto shots = Hear<CharTellShot>(game, visitor, [&] {
+    const auto shots = Hear<CharProjectileMsg>(game, visitor, [&] {
         visitor.Send(CharAttack{.agent = wolves[0]});
         Pass(game, 4500);
     });
-    for (const u32 wolf : wolves) EXPECT_GT(GameWayTo(here, *GameFindAgent(here, wolf), own), 60);
+    for (const u32 wolf : wolves) EXPECT_GT(GameGetDistance(here, *GameFindAgent(here, wolf), own), 60);
     ASSERT_FALSE(shots.empty());
-    const Coord2f feet = GameWhere(here, own), aim = shots[0].target;
+    const Coord2f feet = GameGetPosition(here, own), aim = shots[0].target;
     EXPECT_GT(std::hypot(aim.x - feet.x, aim.y - feet.y), 60) << "he does not shoot at his own feet";
 }
 
@@ -1698,26 +1714,27 @@ TEST_F(PeerMoor, FriendsLeaveAFightThatTheirLeaderHasLeft) {
     GameAgent & wolf = AddToughWolf(visitor, 200);
     visitor.Send(CharAttack{.agent = wolf.id});
     Pass(game, 2000);
-    ASSERT_EQ(hero.order.target, wolf.id);
+    ASSERT_EQ(hero.order.targetId, wolf.id);
     visitor.Send(CharCancel{});
-    GameJump(here, own, {wolf.home.x, wolf.home.y + 1800});
+    GameTeleport(here, own, {wolf.spawnPoint.x, wolf.spawnPoint.y + 1800});
     Pass(game, 500);
-    EXPECT_EQ(hero.order.target, own.id);
+    EXPECT_EQ(hero.order.targetId, own.id);
 
-    GameJump(here, own, {wolf.home.x - 500, wolf.home.y});  // he calls them back by a flag
+    GameTeleport(here, own, {wolf.spawnPoint.x - 500, wolf.spawnPoint.y});  // he calls them back by a flag
     Pass(game, 2000);
     wolf.order = {GameOrder::ATTACK, hero.id};
     Pass(game, 1000);
-    ASSERT_EQ(hero.order.target, wolf.id);
-    const Coord2f at = GameWhere(here, hero), flag = {wolf.home.x - 700, wolf.home.y};
+    ASSERT_EQ(hero.order.targetId, wolf.id);
+    const Coord2f at = GameGetPosition(here, hero), flag = {wolf.spawnPoint.x - 700, wolf.spawnPoint.y};
     for (const f32 x : {-90.0f, 90.0f})
         for (const f32 y : {-90.0f, 0.0f, 90.0f}) {  // they stand all around him
             GameAgent other = GameBeast(CLASS_WOLF, {at.x + x, at.y + y});
             other.order = {GameOrder::ATTACK, hero.id};
-            GameAdd(here, other).maxHealth = 1000000;
+            GameAddAgent(here, other).maxHealth = 1000000;
         }
     Pass(game, 1000);
-    GameFindFollower(here, hero.id)->partyPost = flag;
+    GameFindFollower(here, hero.id)->partyFlagPosition = flag;
     Pass(game, 4000);
-    EXPECT_LT(std::hypot(GameWhere(here, hero).x - flag.x, GameWhere(here, hero).y - flag.y), 200);
+    EXPECT_LT(std::hypot(GameGetPosition(here, hero).x - flag.x, GameGetPosition(here, hero).y - flag.y),
+              200);
 }

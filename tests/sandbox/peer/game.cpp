@@ -41,7 +41,7 @@ TEST(PeerGame, ChatReachesWhomItIsFor) {
     game.Enter(&maren.player, {.map = 1});
     game.Enter(&oda.player, {.map = 1});
     game.Enter(&far.player, {.map = 2});
-    for (Client * client : {&maren, &oda, &far}) client->player.isInside = true;
+    for (Client * client : {&maren, &oda, &far}) client->player.hasLoadedMap = true;
     EXPECT_EQ(game.Instances().size(), 2u);
     EXPECT_EQ(oda.player.number, 2u);
 

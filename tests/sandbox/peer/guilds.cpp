@@ -17,7 +17,7 @@ public:
         player.account = accounts.Find(account + std::string("@sandbox.invalid"));
         player.character =
             character.empty() ? &player.account->characters.front() : player.account->Find(character);
-        player.character->blocks[GAME_SEEN] = "1";  // he has been here before
+        player.character->saveData[GAME_SEEN] = "1";  // he has been here before
         player.output = [this](const std::vector<u8> & wire) { Hear(wire); };
         game.Enter(&player, {.map = 5});
         game.Show(&player);
@@ -323,11 +323,11 @@ TEST_F(PeerGuilds, LeaveNewcomersAlone) {
     const auto leader = Come("player"), other = Come("friend");
     for (Member * member : {leader.get(), other.get()})
         for (const bool isNew : {true, false}) {
-            if (isNew) member->player.character->blocks.erase(GAME_SEEN);
+            if (isNew) member->player.character->saveData.erase(GAME_SEEN);
             member->invitations.clear();
             m_game->Run([&] { PEER_GLDCLI.onView(member->player); });
             EXPECT_EQ(member->invitations.empty(), isNew) << member->own.rank;
-            member->player.character->blocks[GAME_SEEN] = "1";
+            member->player.character->saveData[GAME_SEEN] = "1";
         }
 }
 
@@ -450,18 +450,18 @@ TEST_F(PeerGuilds, KnowAnAccountByOneName) {
     for (const char16_t * const character : {u"Sorrel Vane", u"Josk Tarrow"}) {
         const auto player = Come("player", character);
         EXPECT_EQ(mate->WhoPlays(u"Sorrel Vane"), character);
-        player->player.account->blocks["name"] = "Hedda Quill";  // as the registrar does
+        player->player.account->saveData["name"] = "Hedda Quill";  // as the registrar does
         m_game->Run([&] { GameGuildRename(player->player); });
         EXPECT_EQ(mate->WhoPlays(u"Hedda Quill"), character);
-        player->player.account->blocks["name"] = "Sorrel Vane";
+        player->player.account->saveData["name"] = "Sorrel Vane";
     }
 }
 
 // Before there were records, each account said for itself what it was.
 TEST_F(PeerGuilds, AreMadeOfWhatFormerServersKept) {
     const GuildTabard cape = {.emblem = 9};
-    const auto say = [&](const char * account, u32 rank, const char * founded) -> GameBlocks & {
-        GameBlocks & blocks = m_accounts->Find(account + std::string("@sandbox.invalid"))->blocks;
+    const auto say = [&](const char * account, u32 rank, const char * founded) -> GameSaveData & {
+        GameSaveData & blocks = m_accounts->Find(account + std::string("@sandbox.invalid"))->saveData;
         blocks["guild"] = std::to_string(rank);
         if (founded) blocks["guild founded"] = founded;
         return blocks;
@@ -472,7 +472,7 @@ TEST_F(PeerGuilds, AreMadeOfWhatFormerServersKept) {
     say("concise", GUILD_LEADER, "Quay Cats\nCATS");
     say("arena", 0, nullptr);
     m_game = std::make_unique<PeerGame>();
-    m_accounts->blocks.clear();
+    m_accounts->saveData.clear();
     GameGuildsRead(*m_game, *m_accounts);
     auto first = Come("player"), second = Come("friend"), third = Come("concise"), none = Come("arena");
     EXPECT_EQ(first->own.rank, u32{GUILD_LEADER});

@@ -188,14 +188,14 @@ public:
     void Save() {  // as Peer does it
         game->Keep();
         for (u32 who : {0, 1}) m_written[who] = owners[who]->character;
-        m_writtenAccount = account.blocks;
+        m_writtenAccount = account.saveData;
         m_writtenTotal = Count();
     }
     void EndAndBeginAnew() {
         for (auto & owner : owners) owner.reset();
         game = std::make_unique<PeerGame>();
         for (u32 who : {0, 1}) kept[who] = m_written[who];
-        account.blocks = m_writtenAccount;
+        account.saveData = m_writtenAccount;
         for (u32 who : {0, 1}) Come(who, TOWN);
         ASSERT_EQ(Count(), m_writtenTotal);
     }
@@ -263,7 +263,7 @@ TEST(Hoard, NothingIsLostOrDoubled) {
                              BAG_MATERIALS, BAG_STORAGE,    BAG_STORAGE + 1};
         const u32 bag = one.Has().bags[slots[random.Below(std::size(slots))]].id;
         const u32 place = random.OneIn(2) ? ITEM_ANY_PLACE : random.Below(25);
-        const GameParty * const party = GamePartyOf(one.player);
+        const GameParty * const party = GameGetParty(one.player);
         const u32 hero = party && !party->heroes.empty() ? party->heroes[0].agent : 0;
         const Total before = servers.Count();
         i64 gold = 0;
@@ -349,7 +349,7 @@ TEST(Hoard, MercenariesBelongToTheAccount) {
     for (u32 journey : {0, 1}) servers.Travel(1), (void)journey;  // he hears of it on his way
     Owner & other = *servers.owners[1];
     other.Send(HeroAdd{.hero = hero});
-    const GameParty & party = *GamePartyOf(other.player);
+    const GameParty & party = *GameGetParty(other.player);
     ASSERT_EQ(party.heroes.size(), 1u);
     const u32 hammer = GameGive(other.player, {.def = GAME_ITEM_HAMMER, .upgrade = GAME_ITEM_POMMEL})->id;
     other.Send(CharHeroEquip{.agent = party.heroes[0].agent, .item = hammer});
@@ -366,7 +366,7 @@ TEST(Hoard, MercenariesBelongToTheAccount) {
     EXPECT_EQ(std::ranges::count_if(servers.owners[1]->Has().things, isIt), 1);
     EXPECT_EQ(
         std::ranges::count(servers.owners[1]->Has().things, u32{GAME_ITEM_RUNE_HEARTH}, &GameThing::def), 1);
-    EXPECT_TRUE(GamePartyOf(servers.owners[1]->player)->heroes.empty());
+    EXPECT_TRUE(GameGetParty(servers.owners[1]->player)->heroes.empty());
 }
 
 // He is dressed as he is seen on the way: nobody takes his clothes off him again.
@@ -470,7 +470,7 @@ TEST(Hoard, WhatAHeroHoldsIsInNoSetOfHisPlayer) {
     Owner & one = *servers.owners[0];
     const u32 bow = Carried(one, GAME_ITEM_BOW).id;
     one.Send(HeroAdd{.hero = HERO});
-    one.Send(CharHeroEquip{.agent = GamePartyOf(one.player)->heroes.at(0).agent, .item = bow});
+    one.Send(CharHeroEquip{.agent = GameGetParty(one.player)->heroes.at(0).agent, .item = bow});
     ASSERT_EQ(one.Has().Find(bow)->hero, HERO);
     servers.game->Tick(50);
     one.Send(WeaponSetTake{.set = BOW_SET});
@@ -717,10 +717,10 @@ TEST(Hoard, WhatIsMadeForOneStaysHis) {
     EXPECT_TRUE(servesBetter(one));
 
     one.Send(HeroAdd{.hero = HERO});
-    const u32 hero = GamePartyOf(one.player)->heroes.at(0).agent;
+    const u32 hero = GameGetParty(one.player)->heroes.at(0).agent;
     const auto harmWith = [&](u32 item) {
         one.Send(CharHeroEquip{.agent = hero, .item = item});
-        return GameFindAgent(*one.player.instance, hero)->arms.times;
+        return GameFindAgent(*one.player.instance, hero)->weapon.damageFactor;
     };
     EXPECT_EQ(harmWith(sword), harmWith(GameGive(one.player, {.def = GAME_ITEM_SWORD})->id));
 }
@@ -734,8 +734,8 @@ TEST(Hoard, ThingsLieBesideEachOther) {
     for (u32 i = 0; i < LOAVES; ++i) one.Send(ItemDrop{.item = bread, .quantity = 1});
     std::vector<Coord2f> places;
     for (const auto & [id, agent] : GameGetWorld(here).agents) {
-        if (agent.def != GAME_ITEM) continue;
-        const Coord2f at = GameWhere(here, agent);
+        if (agent.type != GAME_AGENT_ITEM) continue;
+        const Coord2f at = GameGetPosition(here, agent);
         for (const Coord2f & other : places) EXPECT_GT(std::hypot(at.x - other.x, at.y - other.y), 20);
         places.push_back(at);
     }
@@ -780,7 +780,7 @@ TEST(Hoard, WhatIsMadeForMatchesHasWhatIsUnlocked) {
     servers.game->Run([&] { GameUnlock(one.player, UNLOCK_ITEM, KEEN); });
     const auto harmWith = [&](u32 upgrade) {
         one.Send(PvpCreate{.inventory = GAME_INVENTORY, .mode = 1, .item = SWORD, .unlocks = {1, {upgrade}}});
-        return GameAgentOf(one.player)->arms.times;
+        return GameFindPlayerAgent(one.player)->weapon.damageFactor;
     };
     const f32 usual = harmWith(BITING);
     EXPECT_GT(harmWith(KEEN), usual) << "else nobody would unlock it";
@@ -794,7 +794,7 @@ TEST(Hoard, NothingIsUsedUpForNothing) {
     one.Send(ItemUse{.item = bread.id});
     EXPECT_EQ(bread.quantity, loaves) << "he is not hurt";
     EXPECT_EQ(one.refusals, 1u);
-    GameAgentOf(one.player)->health = 0.5f;
+    GameFindPlayerAgent(one.player)->health = 0.5f;
     one.Send(ItemUse{.item = bread.id});
     EXPECT_EQ(bread.quantity, loaves - 1);
 
@@ -888,7 +888,7 @@ TEST(Hoard, EachDyeHasAColour) {
     Owner & one = *servers.owners[0];
     GameInstance & here = *one.player.instance;
     servers.game->Run([&] {
-        const Coord2f at = GameWhere(here, *GameAgentOf(one.player));
+        const Coord2f at = GameGetPosition(here, *GameFindPlayerAgent(one.player));
         GameAgent & find = *GameFindAgent(here, GameLayFind(here, GAME_ITEM_DYE, at, one.player.agent, 0));
         const auto pickUp = find.onPickUp;
         pickUp(one.player, find);
@@ -1104,9 +1104,9 @@ TEST(Hoard, TitlesCanBeReached) {
     Servers servers;
     for (const MapGroundOf & land : MAP_GROUNDS)
         if (land.map != WILDS && !std::ranges::count(MAPS_NOT_OFFERED, land.map))
-            servers.owners[0]->character.blocks["seen maps"] += "," + std::to_string(land.map) + ",";
+            servers.owners[0]->character.saveData["seen maps"] += "," + std::to_string(land.map) + ",";
     servers.Travel(0);
-    EXPECT_EQ(GameNumberIn(servers.owners[0]->character.blocks, "title0"), WHOLE);
+    EXPECT_EQ(GameGetSavedNumber(servers.owners[0]->character.saveData, "title0"), WHOLE);
 }
 
 TEST(Hoard, NobodyBuysSkillsThatHeHas) {

@@ -50,7 +50,7 @@ TEST(PeerLearning, WhoIsMadeForMatchesKnowsWhatIsUnlocked) {
     for (const bool isForMatches : {false, true}) {
         PeerGame game;
         GameCharacter kept = Make(PROFESSION_LAMPBEARER);
-        if (isForMatches) kept.blocks["matches"] = "1";
+        if (isForMatches) kept.saveData["matches"] = "1";
         Visitor visitor(game, u"Maren Tal", TOWN, kept);
         const auto first = Hear<LearnTellSkills>(game, visitor, [&] { GameTellSkills(visitor.player); });
         for (u32 skill = 1; skill < SKILLS; ++skill)
@@ -134,7 +134,7 @@ TEST(PeerLearning, ABarHoldsWhatHeHasLearned) {
     EXPECT_EQ(load(player.agent, {unknown, HEALS, OTHER_ELITE}), (Skills{unknown, HEALS, 0}));
 
     visitor.Send(HeroAdd{.hero = HERO});
-    const u32 hero = GamePartyOf(player)->heroes.at(0).agent;
+    const u32 hero = GameGetParty(player)->heroes.at(0).agent;
     EXPECT_EQ(load(hero, {OTHER_ELITE, unknown}), (Skills{0, unknown}));
     game.Run([&] {
         for (const u32 skill : {OTHER_ELITE, GREAT_DRAUGHT}) GameUnlock(player, UNLOCK_SKILL, skill);
@@ -143,7 +143,7 @@ TEST(PeerLearning, ABarHoldsWhatHeHasLearned) {
     EXPECT_EQ(load(hero, {OTHER_ELITE, unknown}), (Skills{OTHER_ELITE, unknown}));
 
     visitor.Send(HeroAdd{.hero = ARCHER});  // what she has begun with comes back
-    const u32 archer = GamePartyOf(player)->heroes.at(1).agent;
+    const u32 archer = GameGetParty(player)->heroes.at(1).agent;
     EXPECT_EQ(load(archer, {}), Skills{});
     EXPECT_EQ(load(archer, {HER_ELITE}), Skills{HER_ELITE});
 }
@@ -154,10 +154,10 @@ TEST(PeerLearning, AFirstBarIsOfHisLands) {
     for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession)
         for (u32 chapter = 1; chapter < ADDITION; ++chapter) {
             const u32 own = ConstCharGetProfessionChapter(profession);
-            const auto bar = GameBarOf(profession);
+            const auto bar = GameSkillBarOf(profession);
             if (own && own != chapter) continue;
             EXPECT_FALSE(ConstSkillGet(bar->slots[0].skill).combo) << profession << " begins with a refusal";
-            for (const GameBar::Slot & slot : bar->slots)
+            for (const GameSkillBar::Slot & slot : bar->slots)
                 if (const u32 of = ConstSkillGet(slot.skill).chapter; of != ADDITION)
                     EXPECT_TRUE(!of || of == chapter) << profession << ": " << slot.skill;
         }
@@ -172,7 +172,7 @@ TEST(PeerLearning, HeroesComeWithWhatTheyMayHave) {
         game.Run([&] {
             if (!GameHasHero(visitor.player, hero)) GameMeetHero(visitor.player, hero);
         });
-        const GameBar & bar = GameHeroBar(visitor.player, hero);
+        const GameSkillBar & bar = GameHeroBar(visitor.player, hero);
         for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
             const u32 skill = bar.slots[slot].skill;
             const ConstSkill & row = ConstSkillGet(skill);
@@ -194,12 +194,12 @@ TEST(PeerLearning, TheFallenTeachWhenTheFightIsOver) {
         for (const auto & [id, agent] : GameGetWorld(here).agents)
             if (agent.name == u"Harrow of the Fen") teacher = id;
         ASSERT_TRUE(teacher);
-        const Coord2f lair = GameFindAgent(here, teacher)->home;
-        GameJump(here, visitor.Own(), {lair.x - 100, lair.y});
+        const Coord2f lair = GameFindAgent(here, teacher)->spawnPoint;
+        GameTeleport(here, visitor.Own(), {lair.x - 100, lair.y});
         const u32 bitten =
             isBehind ? GameAddFollower(visitor.player, GamePerson(CLASS_GUARD, u"Alden Frew", {})).id
                      : visitor.player.agent;
-        const auto bite = [&] { GameHurt(here, *GameFindAgent(here, bitten), 0.01f, 0); };
+        const auto bite = [&] { GameDamageOrHeal(here, *GameFindAgent(here, bitten), 0.01f, 0); };
         const auto told = Hear<ChatTellNotice>(game, visitor, [&] {
             bite();
             GameKill(here, *GameFindAgent(here, teacher));
@@ -231,7 +231,7 @@ TEST(PeerLearning, ASecondProfessionKeepsItsPoints) {
     u32 mending = 0;  // a Lampbearer's, also for others
     while (ConstAttribGet(mending).profession != PROFESSION_LAMPBEARER || ConstAttribGet(mending).isPrimary)
         ++mending;
-    for (const u32 agent : {visitor.player.agent, GamePartyOf(visitor.player)->heroes.at(0).agent}) {
+    for (const u32 agent : {visitor.player.agent, GameGetParty(visitor.player)->heroes.at(0).agent}) {
         const auto choose = [&](Profession profession) {
             const auto told = Hear<AttribTellAll>(game, visitor, [&] {
                 visitor.Send(LearnSetSecondary{.agent = agent, .profession = profession});
@@ -262,7 +262,7 @@ TEST(PeerLearning, AHerosPointsGoWhereTheyServe) {
     Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_STORMCALLER));
     game.Run([&] { GameUnlock(visitor.player, UNLOCK_SKILL, HEALS_SOME); });
     visitor.Send(HeroAdd{.hero = HERO});
-    const u32 hero = GamePartyOf(visitor.player)->heroes.at(0).agent;
+    const u32 hero = GameGetParty(visitor.player)->heroes.at(0).agent;
     const auto hear = [&](const auto & ask) {
         return SpentOn(Hear<AttribTellAll>(game, visitor, [&] { visitor.Send(ask); }));
     };
@@ -298,8 +298,8 @@ TEST(PeerLearning, ATeacherComesBackToWhoWaitsForHim) {
             return he == agents.end() ? nullptr : &he->second;
         };
         ASSERT_TRUE(find());
-        const Coord2f home = find()->home;
-        GameJump(here, visitor.Own(), {home.x, home.y});
+        const Coord2f home = find()->spawnPoint;
+        GameTeleport(here, visitor.Own(), {home.x, home.y});
         game.Run([&] { GameKill(here, *find()); });
         for (u32 ms = 0; ms < AWAY_MS; ms += STEP_MS) visitor.Own().health = health, Pass(game, STEP_MS);
         EXPECT_FALSE(find()) << "nobody is attacked while his wounds close";

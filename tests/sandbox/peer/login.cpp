@@ -473,7 +473,7 @@ TEST_F(PeerLogin, TravelLeadsIntoAnInstance) {
         u32 count = 0;
         m_peer->Run([&] {
             for (const GameInstance & instance : m_peer->Game().Instances())
-                for (const GamePlayer * player : instance.players) count += !player->isScripted;
+                for (const GamePlayer * player : instance.players) count += !player->isBot;
         });
         return count;
     };
@@ -507,7 +507,7 @@ TEST_F(PeerLogin, TravelLeadsIntoAnInstance) {
     }
     EXPECT_TRUE(TestUntil([&] { return players() == 0; }));
     m_peer->Run([&] {
-        const auto & blocks = m_peer->Accounts().FindOwner(u"Sorrel Vane")->Find(u"Sorrel Vane")->blocks;
+        const auto & blocks = m_peer->Accounts().FindOwner(u"Sorrel Vane")->Find(u"Sorrel Vane")->saveData;
         EXPECT_FALSE(blocks.contains("ticket"));
     });
 
@@ -571,7 +571,7 @@ TEST_F(PeerLogin, WhatAPlayerHasOutlivesAKill) {
         game.Ask<GamePong>(GamePing{});  // else his line ends, and that saves him
         m_peer->Advance(30000);
         PeerAccounts left(m_folder.File("accounts"));
-        const std::string & items = left.FindOwner(u"Sorrel Vane")->Find(u"Sorrel Vane")->blocks["items"];
+        const std::string & items = left.FindOwner(u"Sorrel Vane")->Find(u"Sorrel Vane")->saveData["items"];
         return items.size() >= sizeof(GOLD) && MemLoad<u32>(items.data()) == GOLD;
     }));
 }
@@ -732,7 +732,7 @@ TEST_F(PeerLogin, AMissionBelongsToWhoGoesThere) {
             isInScene = GameIsInScene(*player.instance);
             std::vector<u32> beasts;
             for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
-                if (agent.team == GAME_TEAM_BEASTS && !agent.IsDead()) beasts.push_back(id);
+                if (agent.team == GAME_TEAM_MONSTERS && !agent.IsDead()) beasts.push_back(id);
             game.Run([&] { GameKill(*player.instance, *GameFindAgent(*player.instance, beasts.at(0))); });
             game.Leave(&player);
             return beasts.size();

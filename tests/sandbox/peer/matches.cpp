@@ -10,15 +10,15 @@
 
 static constexpr u32 TOWN = 5, ARENA = 7, TIDETURN = 25;
 
-static GameCharacter Watcher(const char16_t * name) { return {.name = name, .blocks = {{"watches", "1"}}}; }
+static GameCharacter Watcher(const char16_t * name) { return {.name = name, .saveData = {{"watches", "1"}}}; }
 static GameAgent & Opponent(const Mate & mate) {
     const auto & all = mate.player.instance->players;
-    return *GameAgentOf(**std::ranges::find(all, GAME_TEAM_BEASTS, &GamePlayer::team));
+    return *GameFindPlayerAgent(**std::ranges::find(all, GAME_TEAM_MONSTERS, &GamePlayer::team));
 }
 static void Fell(PeerGame & game, const Mate & by) {
     GameAgent & opponent = Opponent(by);
     game.Run([&] {
-        GameRise(*by.player.instance, opponent);
+        GameResurrect(*by.player.instance, opponent);
         GameKill(*by.player.instance, opponent);
     });
 }
@@ -55,7 +55,7 @@ TEST(PeerMatches, AreTheSameForWhoeverWatches) {
     player->Enter(ARENA, ARENA);
     player->Show();
     const auto told = first->Heard<TeamTellParty>();
-    EXPECT_EQ(told.back().team, u32{GAME_TEAM_BEASTS}) << "the buttons of both stay where they are";
+    EXPECT_EQ(told.back().team, u32{GAME_TEAM_MONSTERS}) << "the buttons of both stay where they are";
     EXPECT_EQ(told.end()[-2].party, player->Party().id);
     EXPECT_EQ(first->Heard<PartyTellPlayer>().back().party, player->Party().id);
 
@@ -76,7 +76,7 @@ TEST(PeerMatches, AreFoughtWithWhatEachBrings) {
     PeerGame game;
     const auto player = Come(game, {.name = u"Maren Tal"}, ARENA);
     for (const auto & [id, agent] : GameGetWorld(*player->player.instance).agents)
-        EXPECT_NE(agent.def, GAME_GADGET) << "a chest beside the start";
+        EXPECT_NE(agent.type, GAME_AGENT_GADGET) << "a chest beside the start";
 }
 
 TEST(PeerMatches, WhoWatchesAlwaysSeesSomebody) {
@@ -101,11 +101,11 @@ TEST(PeerMatches, WhoWatchesAlwaysSeesSomebody) {
                friendly = Come(game, Watcher(u"Asha Reed"), ARENA);
     Pass(game, 500);
     EXPECT_EQ(sees(*friendly), fighter->player.agent);
-    game.Run([&] { GameKill(*fighter->player.instance, *GameAgentOf(fighter->player)); });
+    game.Run([&] { GameKill(*fighter->player.instance, *GameFindPlayerAgent(fighter->player)); });
     Pass(game, 100);
     EXPECT_EQ(sees(*friendly), Opponent(*fighter).id);
     Pass(game, 5000);
-    ASSERT_FALSE(GameAgentOf(fighter->player)->IsDead());
+    ASSERT_FALSE(GameFindPlayerAgent(fighter->player)->IsDead());
     EXPECT_EQ(sees(*friendly), fighter->player.agent) << "whom he came to see";
 }
 
@@ -117,7 +117,9 @@ TEST(PeerMatches, RewardAlsoWhoWasAwayWhenTheyWereWon) {
     Pass(game, 500);
     member->Leave();
     Win(game, *leader);
-    const auto gained = [](const Mate & mate) { return GameNumberIn(mate.character.blocks, "experience"); };
+    const auto gained = [](const Mate & mate) {
+        return GameGetSavedNumber(mate.character.saveData, "experience");
+    };
     EXPECT_EQ(gained(*member), 0u);
     const auto comeBack = [&] {
         member->Enter(ARENA, ARENA);
@@ -140,8 +142,8 @@ TEST(PeerMatches, WhoHasLostKnowsThatHeGoesHome) {
     GameInstance & here = *player->player.instance;
     while (here.states.Get<GameMatch>().isOn)
         game.Run([&] {
-            GameRise(here, *GameAgentOf(player->player));
-            GameKill(here, *GameAgentOf(player->player));
+            GameResurrect(here, *GameFindPlayerAgent(player->player));
+            GameKill(here, *GameFindPlayerAgent(player->player));
         });
     Pass(game, 100);
     EXPECT_TRUE(player->Reads(u"Your team has lost"));
@@ -153,16 +155,17 @@ TEST(PeerMatches, NobodyWaitsLongForTheOnlyOneOfATeam) {
     const auto player = Come(game, {.name = u"Maren Tal"}, ARENA);
     Pass(game, 500);
     GameInstance & here = *player->player.instance;
-    const GameAgent & own = *GameAgentOf(player->player);
-    game.Run([&] { GameHurt(here, *GameAgentOf(player->player), 0.8f); });
+    const GameAgent & own = *GameFindPlayerAgent(player->player);
+    game.Run([&] { GameDamageOrHeal(here, *GameFindPlayerAgent(player->player), 0.8f); });
     Fell(game, *player);
     EXPECT_TRUE(Opponent(*player).IsDead());
-    EXPECT_EQ(GameNumberIn(player->player.character->blocks, "experience"), 0u) << "that is for the end";
+    EXPECT_EQ(GameGetSavedNumber(player->player.character->saveData, "experience"), 0u)
+        << "that is for the end";
     Pass(game, 5000);
     EXPECT_FALSE(Opponent(*player).IsDead());
     EXPECT_EQ(here.states.Get<GameMatch>().points[GAME_TEAM_PLAYERS], 1u);
     EXPECT_EQ(own.health, 1) << "the next round begins alike for both";
-    game.Run([&] { GameKill(here, *GameAgentOf(player->player)); });
+    game.Run([&] { GameKill(here, *GameFindPlayerAgent(player->player)); });
     EXPECT_EQ(GameMoraleOf(here, own.id), MORALE_NEUTRAL);
 }
 
@@ -171,12 +174,12 @@ TEST(PeerMatches, OpponentsEndTheirSeriesOfBlows) {
     PeerGame game;
     const auto player = Come(game, {.name = u"Maren Tal"}, ARENA);
     Pass(game, 500);
-    GameAgent & own = *GameAgentOf(player->player);
+    GameAgent & own = *GameFindPlayerAgent(player->player);
     u32 most = 0;
     for (u32 ms = 0; ms < 60000; ms += 50) {
         Pass(game, 50);
         own.health = 1;
-        most = std::max(most, own.combo);
+        most = std::max(most, own.comboStep);
     }
     EXPECT_EQ(most, LAST);
 }
@@ -190,11 +193,11 @@ TEST(PeerMatches, OpponentsStandByEachOther) {
     GameInstance & here = *leader->player.instance;
     const auto busy = [&] {
         return std::ranges::count_if(here.players, [](GamePlayer * one) {
-            return one->team == GAME_TEAM_BEASTS && GameAgentOf(*one)->order.kind;
+            return one->team == GAME_TEAM_MONSTERS && GameFindPlayerAgent(*one)->order.kind;
         });
     };
     EXPECT_EQ(busy(), 0) << "the cards of both teams are seen";
-    game.Run([&] { GameHurt(here, Opponent(*leader), 0.1f, leader->player.agent); });
+    game.Run([&] { GameDamageOrHeal(here, Opponent(*leader), 0.1f, leader->player.agent); });
     Pass(game, 100);
     EXPECT_EQ(busy(), 2);
     Win(game, *leader);
@@ -275,7 +278,7 @@ TEST(PeerMatches, AMissionBeginsWithoutWhoLoadsTooLong) {
         GameMoveGate(here, true);
         std::vector<u32> beasts;
         for (const auto & [id, agent] : GameGetWorld(here).agents)
-            if (agent.team == GAME_TEAM_BEASTS) beasts.push_back(id);
+            if (agent.team == GAME_TEAM_MONSTERS) beasts.push_back(id);
         for (const u32 beast : beasts) GameKill(here, *GameFindAgent(here, beast));
     });
     EXPECT_TRUE(slow.Heard<StatusTellClock>().empty());

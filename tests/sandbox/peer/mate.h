@@ -23,12 +23,12 @@ public:
     // Whose character has the block "watches", only watches.
     Mate(PeerGame & game, const GameCharacter & kept, u32 map, u32 from = 0) : character(kept), m_game(game) {
         player.character = &character;
-        player.isObserver = character.blocks.contains("watches");
+        player.isObserver = character.saveData.contains("watches");
         player.output = [this](const std::vector<u8> & wire) {
             static const PeerTable TABLE =
                 MakeTable<PartyTellBegin, PartyTellPlayer, PartyTellNotFormed, PartyTellInvite, PartyTellEnd,
                           PartyTellState, PartyTellListing, PartyTellListingGone, PartyTellOwnListing,
-                          PartyTellListingAsks, PartyTellRefused, MapTellFlag, AttribTellAll,
+                          PartyTellListingAsks, PartyTellRefused, MapFlagMsg, AttribTellAll,
                           MissionTellTravel, CharTellClass, CharUpdate, ChatTellNamed, ChatTellNotice,
                           ChatTellAgent, TeamTellParty, ScoreTellSamples, ScoreTellTimer, StatusTellTitle,
                           ObserveTellGame, TournTell, TournTellParty, ObjectiveTell, SceneTellStop,
@@ -76,7 +76,7 @@ public:
         });
     }
     void Forget() { m_heard.clear(); }
-    GameParty & Party() { return *GamePartyOf(player); }
+    GameParty & Party() { return *GameGetParty(player); }
     void Join(Mate & other) { GamePartyJoin(Party(), other.Party()); }
     std::vector<GamePlayer *> Mates() { return Party().players; }
 

@@ -38,13 +38,13 @@ constexpr u32 TOWN = 5, WILDS = 6, ARENA = 7, OUTPOST = 22, TIDETURN = 25, CAPIT
 
 GameCharacter WithHeroes(const char16_t * name, std::initializer_list<u32> heroes) {
     GameCharacter character = {.name = name};
-    for (const u32 hero : heroes) character.blocks["heroes"] += static_cast<char>('A' + hero);
+    for (const u32 hero : heroes) character.saveData["heroes"] += static_cast<char>('A' + hero);
     return character;
 }
 using Players = std::vector<GamePlayer *>;
 
 i64 CountOpponents(const Mate & mate) {
-    return std::ranges::count(mate.player.instance->players, GAME_TEAM_BEASTS, &GamePlayer::team);
+    return std::ranges::count(mate.player.instance->players, GAME_TEAM_MONSTERS, &GamePlayer::team);
 }
 
 }  // namespace
@@ -108,10 +108,11 @@ TEST(PeerParties, MeetInMatchesWhoIsAsGoodAsTheirLeader) {
     for (const u32 level : {1u, 7u, CHAR_LEVELS}) {
         PeerGame game;
         GameCharacter kept = {.name = u"Maren Tal"};
-        kept.blocks["experience"] = std::to_string(CharLevelGetExperience(level));
+        kept.saveData["experience"] = std::to_string(CharLevelGetExperience(level));
         const auto player = Come(game, kept, ARENA);
         Pass(game, 100);
-        for (GamePlayer * one : player->player.instance->players) EXPECT_EQ(GameAgentOf(*one)->level, level);
+        for (GamePlayer * one : player->player.instance->players)
+            EXPECT_EQ(GameFindPlayerAgent(*one)->level, level);
         EXPECT_EQ(CountOpponents(*player), 1);
     }
 }
@@ -206,14 +207,17 @@ TEST(PeerParties, TakeBackWhoHasWatchedAMatch) {
     const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
     auto member = Come(game, {.name = u"Oda Fen"}, TOWN);
     member->Join(*leader);
-    const auto where = [&] { return GameWhere(*member->player.instance, *GameAgentOf(member->player)); };
+    const auto where = [&] {
+        return GameGetPosition(*member->player.instance, *GameFindPlayerAgent(member->player));
+    };
     const Coord2f start = where(), aside = {start.x + 500, start.y};
-    game.Run(
-        [&] { GameJump(*member->player.instance, *GameAgentOf(member->player), {aside.x, aside.y, 0}); });
+    game.Run([&] {
+        GameTeleport(*member->player.instance, *GameFindPlayerAgent(member->player), {aside.x, aside.y, 0});
+    });
     GameCharacter kept = member->Leave();
-    kept.blocks["watches"] = "1", kept.blocks[GAME_HOME] = std::to_string(TOWN);
+    kept.saveData["watches"] = "1", kept.saveData[GAME_HOME] = std::to_string(TOWN);
     kept = Come(game, kept, ARENA, TOWN)->Leave();
-    kept.blocks.erase("watches");
+    kept.saveData.erase("watches");
     member = Come(game, kept, TOWN, ARENA);
     EXPECT_EQ(member->Mates(), (Players{&leader->player, &member->player}));
     EXPECT_LT(std::hypot(where().x - aside.x, where().y - aside.y), 60) << "where he stood with them";
@@ -337,7 +341,7 @@ TEST(PeerParties, ComeHomeTogetherAsManyAsTheyAre) {
     for (const bool sheIsFirst : {true, false}) {
         Friends friends;
         friends.Leave(friends.she);
-        friends.kept[1].blocks["heroes"] = {'A' + HERO, 'A' + OTHER_HERO, 'A' + 3};
+        friends.kept[1].saveData["heroes"] = {'A' + HERO, 'A' + OTHER_HERO, 'A' + 3};
         friends.Return(friends.she);
         friends.ExpectTogether();
         EXPECT_EQ(friends.he->Party().Size(), 5u);
@@ -389,7 +393,7 @@ TEST(PeerParties, GoIntoTheWildsAsTheyHaveGathered) {
     constexpr u32 CAMP = 60;
     PeerGame game;
     GameCharacter kept = WithHeroes(u"Maren Tal", {HERO, OTHER_HERO, 3});
-    kept.blocks["henchmen"] = "0123";
+    kept.saveData["henchmen"] = "0123";
     EXPECT_EQ(Come(game, kept, CAMP)->Party().Size(), 8u);
     const auto leader = Come(game, kept, WILDS, CAMP), other = Come(game, {.name = u"Oda Fen"}, WILDS);
     EXPECT_EQ(leader->Party().Size(), 8u);
@@ -403,7 +407,7 @@ TEST(PeerParties, FindThemselvesAsTheyWereCutOff) {
     auto player = Come(game, {.name = u"Maren Tal"}, WILDS);
     const auto member = Come(game, {.name = u"Oda Fen"}, WILDS);
     const auto morale = [&] { return GameMoraleOf(*player->player.instance, player->player.agent); };
-    game.Run([&] { GameKill(*player->player.instance, *GameAgentOf(player->player)); });
+    game.Run([&] { GameKill(*player->player.instance, *GameFindPlayerAgent(player->player)); });
     const u32 fallen = morale();
     EXPECT_LT(fallen, MORALE_NEUTRAL);
     player = Come(game, player->Leave(), WILDS, WILDS);
@@ -418,7 +422,7 @@ TEST(PeerParties, AreLedByWhoIsPlayed) {
     const auto member = Come(game, {.name = u"Oda Fen"}, TOWN);
     GameScripted stranger;
     game.Run([&] { GameArrive(*leader->player.instance, stranger, u"Asha Reed", 0); });
-    GamePartyJoin(*GamePartyOf(stranger.player), leader->Party());
+    GamePartyJoin(*GameGetParty(stranger.player), leader->Party());
     member->Join(*leader);
     leader.reset();
     EXPECT_EQ(member->Mates(), Players{&member->player});
@@ -474,7 +478,7 @@ TEST(PeerParties, LeaveNothingToWhomNobodyPlays) {
                    other = Come(game, {.name = u"Oda Fen"}, TOWN);
         GameScripted company;
         game.Run([&] { GameArrive(*leader->player.instance, company, u"Asha Reed", 0); });
-        GamePartyJoin(*GamePartyOf(company.player), leader->Party());
+        GamePartyJoin(*GameGetParty(company.player), leader->Party());
         leader->Send(PartyPostListing{.category = 1});
         other->Send(PartyInvitePlayer{.player = leader->player.number});
         const u32 party = leader->Party().id;
@@ -585,7 +589,7 @@ TEST(PeerParties, ShowEachOtherWhereTheyGo) {
     member->Join(*leader);
     const auto & agents = GameGetWorld(*leader->player.instance).agents;
     const auto chest =
-        std::ranges::find_if(agents, [](const auto & each) { return each.second.def == GAME_GADGET; });
+        std::ranges::find_if(agents, [](const auto & each) { return each.second.type == GAME_AGENT_GADGET; });
     ASSERT_NE(chest, agents.end());
     for (const u8 isCalled : {0, 1}) leader->Send(CharUseGadget{.agent = chest->first, .isCalled = isCalled});
     EXPECT_EQ(member->Heard<MapTellPing>().size(), 1u);
@@ -753,7 +757,8 @@ TEST(PeerParties, HenchmenComeAlongToWhereOthersLive) {
     all.push_back(guest);
     for (const CharTellWorn & worn : leader->Heard<CharTellWorn>()) armed.push_back(worn.agent);
     for (const u32 one : all)
-        EXPECT_EQ(std::ranges::count(armed, one) != 0, !(GameFindAgent(here, one)->status & CHAR_STATUS_SITS))
+        EXPECT_EQ(std::ranges::count(armed, one) != 0,
+                  !(GameFindAgent(here, one)->status & CHAR_STATUS_SITTING))
             << "who sits has put it away";
     leader->Send(PartyKickHenchman{.agent = guest});
     EXPECT_FALSE(GameFindAgent(here, guest)) << "he has gone home";
@@ -889,7 +894,7 @@ TEST(PeerParties, HearWhomHeHelps) {
     healer->Say(u"#hello");
     EXPECT_FALSE(healer->Reads(u"You are alone in your party"));
 
-    GameAgentOf(healer->player)->bar->Set(0, LAMPLIGHT, 0);
+    GameFindPlayerAgent(healer->player)->skillBar->SetSlot(0, LAMPLIGHT, 0);
     healer->Send(SkillUse{
         .agent = healer->player.agent, .skill = LAMPLIGHT, .target = other->player.agent, .isCalled = 1});
     const auto heard = other->Heard<ChatTellAgent>();
@@ -907,22 +912,22 @@ TEST(PeerParties, AFlagGoesWithWhoHasPutItDown) {
     member->Join(*leader);
     const u32 hero = GameHeroAgent(member->player, HERO);
     const auto isPosted = [&] {
-        return GameFindFollower(*member->player.instance, hero)->partyPost.has_value();
+        return GameFindFollower(*member->player.instance, hero)->partyFlagPosition.has_value();
     };
     leader->Send(MapPartyFlag{.point = {100, -7000}});
     EXPECT_TRUE(isPosted());
-    EXPECT_EQ(member->Heard<MapTellFlag>().back().point.x, 100);
+    EXPECT_EQ(member->Heard<MapFlagMsg>().back().point.x, 100);
     member->Send(PartyLeave{});
     EXPECT_FALSE(isPosted());
-    EXPECT_TRUE(std::isinf(member->Heard<MapTellFlag>().back().point.x));
-    EXPECT_TRUE(std::isinf(leader->Heard<MapTellFlag>().back().point.x)) << "it commands nobody any more";
+    EXPECT_TRUE(std::isinf(member->Heard<MapFlagMsg>().back().point.x));
+    EXPECT_TRUE(std::isinf(leader->Heard<MapFlagMsg>().back().point.x)) << "it commands nobody any more";
     leader->Send(MapPartyFlag{.point = {200, -7000}});
     member->Join(*leader);
     EXPECT_TRUE(isPosted()) << "it stands already";
-    EXPECT_EQ(member->Heard<MapTellFlag>().back().point.x, 200);
+    EXPECT_EQ(member->Heard<MapFlagMsg>().back().point.x, 200);
     leader.reset();
     EXPECT_FALSE(isPosted());
-    EXPECT_TRUE(std::isinf(member->Heard<MapTellFlag>().back().point.x));
+    EXPECT_TRUE(std::isinf(member->Heard<MapFlagMsg>().back().point.x));
 }
 
 TEST(PeerParties, NobodyGoesBackToTheFlagWhereAllHaveFallen) {
@@ -931,22 +936,24 @@ TEST(PeerParties, NobodyGoesBackToTheFlagWhereAllHaveFallen) {
     const auto leader = Come(game, WithHeroes(u"Maren Tal", {HERO, OTHER_HERO}), WILDS);
     GameInstance & here = *leader->player.instance;
     const u32 heroes[] = {GameHeroAgent(leader->player, HERO), GameHeroAgent(leader->player, OTHER_HERO)};
-    const Coord2f start = GameWhere(here, *GameAgentOf(leader->player)), far = {start.x, start.y + 1000};
+    const Coord2f start = GameGetPosition(here, *GameFindPlayerAgent(leader->player)),
+                  far = {start.x, start.y + 1000};
     leader->Send(MapPartyFlag{.point = far});
     leader->Send(MapHeroFlag{.agent = heroes[0], .point = far});
     game.Run([&] {
         for (const u32 agent : {heroes[0], heroes[1], leader->player.agent}) {
-            GameJump(here, *GameFindAgent(here, agent), {far.x, far.y});
+            GameTeleport(here, *GameFindAgent(here, agent), {far.x, far.y});
             GameKill(here, *GameFindAgent(here, agent));
         }
     });
     Pass(game, 18000);
     for (const u32 hero : heroes) {
         EXPECT_FALSE(GameFindAgent(here, hero)->IsDead());
-        EXPECT_LT(GameWayTo(here, *GameFindAgent(here, hero), *GameAgentOf(leader->player)), 500);
+        EXPECT_LT(GameGetDistance(here, *GameFindAgent(here, hero), *GameFindPlayerAgent(leader->player)),
+                  500);
     }
     std::map<u32, Coord2f> flags;  // as his client shows them
-    for (const MapTellFlag & tell : leader->Heard<MapTellFlag>()) flags[tell.agent] = tell.point;
+    for (const MapFlagMsg & tell : leader->Heard<MapFlagMsg>()) flags[tell.agent] = tell.point;
     EXPECT_EQ(flags.size(), 2u);
     for (const auto & [agent, point] : flags) EXPECT_TRUE(std::isinf(point.x)) << agent;
 }
@@ -956,14 +963,14 @@ TEST(PeerParties, WhoIsFetchedStandsBesideHisLeader) {
     game.areBeastsCalm = true;
     const auto leader = Come(game, WithHeroes(u"Maren Tal", {HERO, OTHER_HERO}), WILDS);
     GameInstance & here = *leader->player.instance;
-    GameJump(here, *GameAgentOf(leader->player), {3000, -4000});
+    GameTeleport(here, *GameFindPlayerAgent(leader->player), {3000, -4000});
     Pass(game, 100);
     const u32 all[] = {leader->player.agent, GameHeroAgent(leader->player, HERO),
                        GameHeroAgent(leader->player, OTHER_HERO)};
     for (const u32 one : all)
         for (const u32 other : all) {
             if (one >= other) continue;
-            const f32 way = GameWayTo(here, *GameFindAgent(here, one), *GameFindAgent(here, other));
+            const f32 way = GameGetDistance(here, *GameFindAgent(here, one), *GameFindAgent(here, other));
             EXPECT_GT(way, 25) << one << ' ' << other;
             EXPECT_LT(way, 500) << one << ' ' << other;
         }
@@ -975,7 +982,7 @@ TEST(PeerParties, HearWhichHeroCannot) {
     const auto owner = Come(game, WithHeroes(u"Maren Tal", {HERO}), WILDS);
     GameAgent & hero = *GameFindAgent(*owner->player.instance, GameHeroAgent(owner->player, HERO));
     hero.energy = 0;
-    const auto & slots = hero.bar->slots;
+    const auto & slots = hero.skillBar->slots;
     const auto skill =
         std::ranges::find_if(slots, [](const auto & slot) { return ConstSkillGet(slot.skill).energy; });
     ASSERT_NE(skill, std::end(slots));
@@ -996,7 +1003,7 @@ TEST(PeerParties, HeroesKeepWhatTheyWereTold) {
     const auto ranks = [&](u32 hero) {
         u32 sum = 0;
         for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
-            sum += GameHeroAttribs(owner->player, hero).RankOf(attribute);
+            sum += GameHeroAttribs(owner->player, hero).GetRank(attribute);
         return sum;
     };
     EXPECT_GT(ranks(HERO), 0u) << "nobody has to spend his points for him";
@@ -1018,7 +1025,7 @@ TEST(PeerParties, HeroesKeepWhatTheyWereTold) {
     owner = Come(game, owner->Leave(), WILDS, TOWN);
     EXPECT_EQ(ranks(HERO), RANK + 1);
     const GameAgent & self = *GameFindAgent(*owner->player.instance, GameHeroAgent(owner->player, HERO));
-    EXPECT_EQ(GameRankIn(self, attribute), RANK + 1) << "his skills go by it";
+    EXPECT_EQ(GameGetAttributeRank(self, attribute), RANK + 1) << "his skills go by it";
     EXPECT_EQ(GameProfessionsOf(owner->player, {GameWho::HERO, HERO}).secondary, secondary);
     EXPECT_GT(ranks(OTHER_HERO), RANK + 1);
 
@@ -1050,14 +1057,14 @@ TEST(PeerParties, TravelToOnePlace) {
             EXPECT_EQ(peer.FindPlace(account, character, GameTravelTo(to), &place), NET_SUCCESS);
             return std::pair{place.territory, place.language};
         };
-        character.blocks["district"] = "2 2";
+        character.saveData["district"] = "2 2";
         EXPECT_EQ(find(WILDS, CAPITAL), (std::pair{i32{TERRITORY_INTERNATIONAL}, 0u})) << "all meet there";
         EXPECT_EQ(find(CAPITAL, WILDS), (std::pair{i32{TERRITORY_EUROPE}, GERMAN})) << "his own again";
         EXPECT_EQ(find(TOWN, WILDS), (std::pair{i32{TERRITORY_EUROPE}, GERMAN}));
 
         const auto visitor = [&](const char16_t * name, u32 home, u32 map) {
             GameCharacter kept = {.name = name, .place = {map, TERRITORY_EUROPE, 1, 0}};
-            kept.blocks[GAME_HOME] = std::to_string(home);
+            kept.saveData[GAME_HOME] = std::to_string(home);
             auto mate = Come(game, kept, map);
             mate->player.peer = &peer, mate->player.account = &account;
             return mate;
@@ -1065,7 +1072,7 @@ TEST(PeerParties, TravelToOnePlace) {
         const auto leader = visitor(u"Maren Tal", TOWN, GAME_HALL_MAP),
                    member = visitor(u"Oda Fen", OUTPOST, GAME_HALL_MAP);
         member->Join(*leader);
-        leader->character.blocks["district"] = "2 0", member->character.blocks["district"] = "2 2";
+        leader->character.saveData["district"] = "2 0", member->character.saveData["district"] = "2 2";
         leader->Send(PartyAskTravelBack{});
         for (Mate * one : {leader.get(), member.get()}) {
             const auto travels = one->Heard<MissionTellTravel>();
@@ -1084,7 +1091,8 @@ TEST(PeerParties, TravelToOnePlace) {
         const auto home = visitor(u"Sorrel Reed", TOWN, WILDS);
         const Coord2f gate = GameGetMap(WILDS).portals[0].point;
         const auto stand = [&](f32 away) {
-            GameJump(*home->player.instance, *GameAgentOf(home->player), {gate.x, gate.y + away, 0});
+            GameTeleport(*home->player.instance, *GameFindPlayerAgent(home->player),
+                         {gate.x, gate.y + away, 0});
         };
         stand(90);
         home->Leave();

@@ -65,7 +65,7 @@ TEST(PeerShop, WhatIsBoughtIsFoundWhereItBelongs) {
                 account.features.clear();
                 account.characters.clear();
                 account.AddCharacter(u"Tilly Ferrow", 1);
-                account.blocks = {{"pays", "1"}};
+                account.saveData = {{"pays", "1"}};
             }
             found = Look(peer, account);
         });

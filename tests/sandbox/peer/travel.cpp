@@ -127,7 +127,7 @@ TEST(Journey, EachTravelEndsSomewhere) {
         peer.Run([&] {
             for (GameInstance & instance : peer.Game().Instances())
                 for (GamePlayer * one : instance.players)
-                    if (instance.place.map == 5 && !one->isInside && !isSent)
+                    if (instance.place.map == 5 && !one->hasLoadedMap && !isSent)
                         peer.Game().Run([&] { GameTravel(*one, GameTravelTo(22)); }), isSent = true;
         });
         return isSent;

@@ -61,10 +61,10 @@ public:
         GamePut(say.text, text);
         Send(say);
     }
-    GameAgent & Own() { return *GameAgentOf(player); }
+    GameAgent & Own() { return *GameFindPlayerAgent(player); }
     Coord2f Where(u32 id) {
         const PropContextScope scope(m_context);
-        const MapPos point = AgentGetServerPoint(id);
+        const MapPos point = AgentGetServerPosition(id);
         return {point.x, point.y};
     }
 
@@ -95,18 +95,18 @@ private:
     void Hear(const std::vector<u8> & wire) {
         static const PeerTable TABLE =
             MakeTable<AgentClockSet, AgentClockAdvance, AgentAdd, AgentRemove, AgentMove, AgentMoveSpeed,
-                      AgentHalt, AgentPlace, AgentFacing, AgentFlags, AgentCheck, CharTellStatus, CharUpdate,
-                      CharUpdateFloat, CharTellControl, ObjectiveTellDone, QuestTellActive, PartyTellBegin,
-                      PartyTellPlayer, PartyTellGone, PartyTellOwn>();
+                      AgentHalt, AgentTeleport, AgentFacing, AgentFlags, AgentCheck, CharStatusMsg,
+                      CharUpdate, CharUpdateFloat, CharControlMsg, ObjectiveTellDone, QuestTellActive,
+                      PartyTellBegin, PartyTellPlayer, PartyTellGone, PartyTellOwn>();
         PeerMessage message;
         if (PeerDecode(TABLE, wire, &message) <= 0) return;
         ApplyAll<AgentClockSet, AgentClockAdvance, AgentAdd, AgentRemove, AgentMove, AgentMoveSpeed,
-                 AgentHalt, AgentPlace, AgentFacing, AgentFlags, AgentCheck>(message);
+                 AgentHalt, AgentTeleport, AgentFacing, AgentFlags, AgentCheck>(message);
         if (const auto * add = message.As<AgentAdd>()) EXPECT_TRUE(seen.insert(add->agent).second);
         if (const auto * remove = message.As<AgentRemove>()) EXPECT_EQ(seen.erase(remove->agent), 1u);
-        if (const auto * status = message.As<CharTellStatus>()) statuses[status->agent] = status->status;
+        if (const auto * status = message.As<CharStatusMsg>()) statuses[status->agent] = status->status;
         if (const auto * update = message.As<CharUpdate>()) updates.push_back(update->kind);
-        if (const auto * control = message.As<CharTellControl>()) isLocked = control->isLocked;
+        if (const auto * control = message.As<CharControlMsg>()) isLocked = control->isLocked;
         if (const auto * done = message.As<ObjectiveTellDone>()) aims.insert(done->objective);
         if (const auto * active = message.As<QuestTellActive>()) quest = active->quest;
         if (message.As<PartyTellBegin>()) mates.clear();
@@ -120,8 +120,8 @@ private:
             updates.push_back(update->kind);
             if (update->agent != player.agent) return;
             if (update->kind == CHAR_UPDATE_DAMAGE) damage -= update->value;
-            if (update->kind == CHAR_UPDATE_HEALTH_NOW) health = update->value;
-            if (update->kind == CHAR_UPDATE_ENERGY_NOW) energy = update->value;
+            if (update->kind == CHAR_UPDATE_CURRENT_HEALTH) health = update->value;
+            if (update->kind == CHAR_UPDATE_CURRENT_ENERGY) energy = update->value;
             if (update->kind == CHAR_UPDATE_ENERGY_SPENT) energy += update->value;
             if (update->kind == CHAR_UPDATE_ENERGY_RATE) energyRate = update->value;
         }
@@ -151,15 +151,15 @@ inline void Pass(PeerGame & game, u32 ms) {
 }
 
 inline void Step(Visitor & visitor) {  // until then he is only arriving
-    const Coord2f at = GameWhere(*visitor.player.instance, visitor.Own());
+    const Coord2f at = GameGetPosition(*visitor.player.instance, visitor.Own());
     visitor.Send(CharMoveTo{.position = {at.x, at.y + 5}});
 }
 
 inline GameAgent & AddWolf(Visitor & visitor, f32 beside) {  // so far from the player
-    const Coord2f at = GameWhere(*visitor.player.instance, visitor.Own());
+    const Coord2f at = GameGetPosition(*visitor.player.instance, visitor.Own());
     GameAgent wolf = GameBeast(CLASS_WOLF, {at.x + beside, at.y});
-    wolf.isStroller = false;
-    return GameAdd(*visitor.player.instance, wolf);
+    wolf.canWander = false;
+    return GameAddAgent(*visitor.player.instance, wolf);
 }
 
 inline void Travel(PeerGame & game, GameParty & party,

@@ -55,7 +55,7 @@ TEST(PeerWorld, NoTwoAreDressedAlikeOrHaveTheSameHead) {
             appearances[tell.classId] = tell.appearance;
         std::map<std::array<u32, 5>, std::string> dressed;
         for (const auto & [id, agent] : GameGetWorld(*one.player.instance).agents) {
-            if (agent.def != GAME_CHAR || agent.name.empty() || agent.isStroller) continue;
+            if (agent.type != GAME_AGENT_CHARACTER || agent.name.empty() || agent.canWander) continue;
             const u32 sex = CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, appearances[agent.ownerData]);
             std::array<u32, 5> seen = {0, 0, 0, 0, sex};
             for (const ItemTell & item :
@@ -102,7 +102,7 @@ TEST(PeerWorld, ClientsKnowWhereEverybodyIs) {
         Pass(game, 50 * random.Below(60));
         ASSERT_EQ(one.seen, other.seen);
         for (auto & [id, agent] : GameGetWorld(*one.player.instance).agents) {
-            const Coord2f real = GameWhere(*one.player.instance, agent);
+            const Coord2f real = GameGetPosition(*one.player.instance, agent);
             for (Visitor * visitor : {&one, &other}) {
                 const Coord2f seen = visitor->Where(id);
                 ASSERT_LT(std::hypot(real.x - seen.x, real.y - seen.y), 1) << id << " in step " << i;
@@ -128,18 +128,18 @@ TEST(PeerWorld, PartiesFindEachOtherAgain) {
     PeerGame game;
     auto leader = std::make_unique<Visitor>(game, u"Maren Tal", TOWN),
          member = std::make_unique<Visitor>(game, u"Oda Fen", TOWN);
-    GamePartyJoin(*GamePartyOf(member->player), *GamePartyOf(leader->player));
+    GamePartyJoin(*GameGetParty(member->player), *GameGetParty(leader->player));
     const auto comes = [&](std::unique_ptr<Visitor> & who, u32 map, u32 from) {
         game.Leave(&who->player);
         const GameCharacter kept = who->character;
         who = std::make_unique<Visitor>(game, kept.name.c_str(), map, kept, from);
     };
     const auto are = [&](usize count) {
-        const GameParty & party = *GamePartyOf(leader->player);
+        const GameParty & party = *GameGetParty(leader->player);
         EXPECT_EQ(party.players[0], &leader->player);
         EXPECT_EQ(party.players.size(), count);
     };
-    Travel(game, *GamePartyOf(leader->player), WILDS);
+    Travel(game, *GameGetParty(leader->player), WILDS);
     comes(member, WILDS, TOWN);
     const u32 parties = member->parties;
     comes(leader, WILDS, TOWN);
@@ -149,9 +149,9 @@ TEST(PeerWorld, PartiesFindEachOtherAgain) {
     comes(leader, WILDS, WILDS);
     are(2);
     comes(member, TOWN, WILDS);
-    EXPECT_EQ(GamePartyOf(member->player)->players.size(), 1u) << "she has gone home alone";
+    EXPECT_EQ(GameGetParty(member->player)->players.size(), 1u) << "she has gone home alone";
     are(1);
-    Travel(game, *GamePartyOf(leader->player), TOWN);
+    Travel(game, *GameGetParty(leader->player), TOWN);
     EXPECT_EQ(GameFindCall(game, leader->character)->place.map, TOWN);
     EXPECT_FALSE(GameFindCall(game, member->character));
 }
@@ -165,12 +165,12 @@ TEST(PeerWorld, NobodyComesBackToWhereNoFloorIsAnyMore) {
         GameCharacter kept;
         {
             Visitor visitor(game, u"Maren Tal", 6);
-            GameJump(*visitor.player.instance, visitor.Own(), {last.x, last.y});
+            GameTeleport(*visitor.player.instance, visitor.Own(), {last.x, last.y});
             game.Leave(&visitor.player);
             kept = visitor.character;
         }
         Visitor visitor(game, u"Maren Tal", 6, kept, 6);
-        const Coord2f here = GameWhere(*visitor.player.instance, visitor.Own());
+        const Coord2f here = GameGetPosition(*visitor.player.instance, visitor.Own());
         const Coord2f & wanted = last == BEHIND_THE_END ? start : last;
         EXPECT_LT(std::hypot(here.x - wanted.x, here.y - wanted.y), 150);
     }
@@ -182,10 +182,10 @@ TEST(PeerWorld, WhoTalksWalksThereFirst) {
     Visitor visitor(game, u"Maren Tal", 5);
     u32 talks = 0;
     GameAgent & keeper =
-        GameAdd(*visitor.player.instance, GamePerson(CLASS_MERCHANT, u"Dorrin Vail", {600, 0}));
+        GameAddAgent(*visitor.player.instance, GamePerson(CLASS_MERCHANT, u"Dorrin Vail", {600, 0}));
     keeper.onTalk = [&](GamePlayer & player, GameAgent & self) {
         ++talks;
-        GameRemove(*player.instance, self.id);
+        GameRemoveAgent(*player.instance, self.id);
     };
     visitor.Send(CharTalk{.agent = keeper.id});
     Pass(game, 1000);
@@ -201,15 +201,15 @@ TEST(PeerWorld, WhoIsSpokenToLooksAtHimUnlessHeSits) {
         Visitor visitor(game, u"Maren Tal", 5);
         GameInstance & here = *visitor.player.instance;
         GameAgent person = GamePerson(CLASS_MERCHANT, u"Dorrin Vail", {600, 0});
-        if (sits) person.status |= CHAR_STATUS_SITS;
+        if (sits) person.status |= CHAR_STATUS_SITTING;
         person.onTalk = [](GamePlayer &, GameAgent &) {};
-        GameAgent & keeper = GameAdd(here, std::move(person));
-        GameFace(here, keeper, {900, 0});
+        GameAgent & keeper = GameAddAgent(here, std::move(person));
+        GameTurnToward(here, keeper, {900, 0});
         visitor.Send(CharTalk{.agent = keeper.id});
         Pass(game, 8000);
         const PropContextScope scope(GameGetWorld(here).context);
         AgentAdd now;
-        ASSERT_TRUE(AgentDescribe(keeper.id, &now));
+        ASSERT_TRUE(AgentGetState(keeper.id, &now));
         EXPECT_EQ(now.direction.x < 0, !sits);
     }
 }
@@ -221,7 +221,7 @@ TEST(PeerWorld, ASceneInATownHoldsUpNobody) {
     Visitor visitor(game, u"Oda Fen", 5);
     u32 talks = 0;
     GameAgent & keeper =
-        GameAdd(*visitor.player.instance, GamePerson(CLASS_MERCHANT, u"Dorrin Vail", {300, 0}));
+        GameAddAgent(*visitor.player.instance, GamePerson(CLASS_MERCHANT, u"Dorrin Vail", {300, 0}));
     keeper.onTalk = [&](GamePlayer &, GameAgent &) { ++talks; };
     visitor.Send(CharTalk{.agent = keeper.id});
     Pass(game, 5000);
@@ -241,22 +241,22 @@ TEST(PeerWorld, FriendsWhoDoTheSameStandSideBySide) {
         game.areBeastsCalm = true;
         Visitor one(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6), leader(game, u"Ilmar", 6);
         GameInstance & here = *one.player.instance;
-        const Coord2f start = GameWhere(here, one.Own());
-        GameJump(here, other.Own(), {start.x, start.y});
+        const Coord2f start = GameGetPosition(here, one.Own());
+        GameTeleport(here, other.Own(), {start.x, start.y});
         u32 talks = 0;
         GameAgent & keeper =
-            GameAdd(here, GamePerson(CLASS_MERCHANT, u"Dorrin Vail", {start.x + 600, start.y}));
+            GameAddAgent(here, GamePerson(CLASS_MERCHANT, u"Dorrin Vail", {start.x + 600, start.y}));
         keeper.onTalk = [&](GamePlayer &, GameAgent &) { ++talks; };
         GameAgent & wolf = AddWolf(one, -600);
         wolf.maxHealth = 1000000;
-        GameJump(here, leader.Own(), {start.x, start.y + 600});
+        GameTeleport(here, leader.Own(), {start.x, start.y + 600});
         for (Visitor * who : {&one, &other}) {
             if (deed == TALKS) who->Send(CharTalk{.agent = keeper.id});
             if (deed == FIGHTS) who->Send(CharAttack{.agent = wolf.id});
             if (deed == FOLLOWS) who->Send(CharFollow{.agent = leader.player.agent});
         }
         Pass(game, 6000);
-        EXPECT_GT(GameWayTo(here, one.Own(), other.Own()), 40) << deed;
+        EXPECT_GT(GameGetDistance(here, one.Own(), other.Own()), 40) << deed;
         EXPECT_FALSE(GameIsWalking(here, one.Own()) || GameIsWalking(here, other.Own())) << deed;
         EXPECT_EQ(talks, deed == TALKS ? 2u : 0u);
         EXPECT_EQ(wolf.health < 1, deed == FIGHTS);
@@ -268,7 +268,7 @@ TEST(PeerWorld, WhoComesBackLooksWhereHeLooked) {
     GameCharacter kept;
     {
         Visitor visitor(game, u"Maren Tal", 6);
-        const Coord2f at = GameWhere(*visitor.player.instance, visitor.Own());
+        const Coord2f at = GameGetPosition(*visitor.player.instance, visitor.Own());
         visitor.Send(CharMoveTo{.position = {at.x - 300, at.y}});
         Pass(game, 3000);
         game.Leave(&visitor.player);
@@ -277,7 +277,7 @@ TEST(PeerWorld, WhoComesBackLooksWhereHeLooked) {
     Visitor visitor(game, u"Maren Tal", 6, kept, 6);
     const PropContextScope scope(GameGetWorld(*visitor.player.instance).context);
     AgentAdd now;
-    ASSERT_TRUE(AgentDescribe(visitor.player.agent, &now));
+    ASSERT_TRUE(AgentGetState(visitor.player.agent, &now));
     EXPECT_LT(now.direction.x, -0.9f);
 }
 
@@ -286,7 +286,7 @@ static GameAgent & AddCompanion(Visitor & visitor) {
 }
 static const GameAgent * FindPet(Visitor & visitor) {
     for (const auto & [id, agent] : GameGetWorld(*visitor.player.instance).agents)
-        if (agent.master == &visitor.player && !agent.player) return &agent;
+        if (agent.controller == &visitor.player && !agent.player) return &agent;
     return nullptr;
 }
 
@@ -298,17 +298,17 @@ TEST(PeerWorld, CompanionsMakeRoomForWhomTheyFollow) {
     GameInstance & here = *visitor.player.instance;
     for (u32 i = 0; i < COMPANIONS; ++i) AddCompanion(visitor);
     Pass(game, 2000);
-    const Coord2f start = GameWhere(here, visitor.Own());
+    const Coord2f start = GameGetPosition(here, visitor.Own());
     const GameAgent & keeper =
-        GameAdd(here, GamePerson(CLASS_MERCHANT, u"Dorrin Vail", {start.x + FAR, start.y}));
+        GameAddAgent(here, GamePerson(CLASS_MERCHANT, u"Dorrin Vail", {start.x + FAR, start.y}));
     visitor.Send(CharTalk{.agent = keeper.id});
     f32 aside = 0;
     for (u32 ms = 0; ms < 5000; ms += 50) {
         game.Tick(50);
-        aside = std::max(aside, std::fabs(GameWhere(here, visitor.Own()).y - start.y));
+        aside = std::max(aside, std::fabs(GameGetPosition(here, visitor.Own()).y - start.y));
     }
     EXPECT_LT(aside, 5) << "he goes straight on";
-    EXPECT_LT(GameWayTo(here, visitor.Own(), keeper), 200);
+    EXPECT_LT(GameGetDistance(here, visitor.Own(), keeper), 200);
 }
 
 // Where he stops, and also where one of them has stood.
@@ -321,7 +321,7 @@ TEST(PeerWorld, CompanionsStandBesideEachOther) {
     GameInstance & here = *visitor.player.instance;
     std::vector<const GameAgent *> all = {&visitor.Own()};
     for (u32 i = 0; i < COMPANIONS; ++i) all.push_back(&AddCompanion(visitor));
-    Coord2f to = GameWhere(here, visitor.Own());
+    Coord2f to = GameGetPosition(here, visitor.Own());
     to.x -= FAR;
     for (u32 stop = 0; stop < 2; ++stop) {
         visitor.Send(CharMoveTo{.position = to});
@@ -329,8 +329,8 @@ TEST(PeerWorld, CompanionsStandBesideEachOther) {
         for (const GameAgent * one : all)
             for (const GameAgent * other : all)
                 if (one->id < other->id)
-                    EXPECT_GT(GameWayTo(here, *one, *other), WIDE) << stop << one->id << other->id;
-        to = GameWhere(here, *all.back());
+                    EXPECT_GT(GameGetDistance(here, *one, *other), WIDE) << stop << one->id << other->id;
+        to = GameGetPosition(here, *all.back());
     }
 }
 
@@ -345,7 +345,7 @@ TEST(PeerWorld, CompanionsKeepPaceAndStandApart) {
     GameInstance & here = *visitor.player.instance;
     const GameAgent * const pet = FindPet(visitor);
     ASSERT_TRUE(pet);
-    const Coord2f start = GameWhere(here, visitor.Own());
+    const Coord2f start = GameGetPosition(here, visitor.Own());
     mate.Send(CharFollow{.agent = visitor.player.agent});
     visitor.Send(CharMoveTo{.position = {start.x - FAR, start.y}});
     Pass(game, 2000);
@@ -356,7 +356,7 @@ TEST(PeerWorld, CompanionsKeepPaceAndStandApart) {
     }
     EXPECT_EQ(rests, 0u);
     Pass(game, 6000);
-    EXPECT_GT(GameWayTo(here, *pet, mate.Own()), 30);
+    EXPECT_GT(GameGetDistance(here, *pet, mate.Own()), 30);
 }
 
 TEST(PeerWorld, WhoWasOnABridgeComesBackOntoIt) {
@@ -364,12 +364,12 @@ TEST(PeerWorld, WhoWasOnABridgeComesBackOntoIt) {
     GameCharacter kept;
     {
         Visitor visitor(game, u"Maren Tal", 6);
-        GameJump(*visitor.player.instance, visitor.Own(), {0, -2000, 1});
+        GameTeleport(*visitor.player.instance, visitor.Own(), {0, -2000, 1});
         game.Leave(&visitor.player);
         kept = visitor.character;
     }
     Visitor visitor(game, u"Maren Tal", 6, kept, 6);
-    const MapPos at = GamePointOf(*visitor.player.instance, visitor.Own());
+    const MapPos at = GameGetMapPos(*visitor.player.instance, visitor.Own());
     EXPECT_EQ(at.y, -2000);
     EXPECT_EQ(at.plane, 1u);
 }
@@ -381,8 +381,8 @@ TEST(PeerWorld, GesturesAreSeenByWhoeverIsThere) {
     const auto hears = [](Visitor & who, u32 kind) {
         return std::ranges::count(std::exchange(who.updates, {}), kind) != 0;
     };
-    const Coord2f at = GameWhere(here, other.Own());
-    GameJump(here, one.Own(), {at.x + 60, at.y});
+    const Coord2f at = GameGetPosition(here, other.Own());
+    GameTeleport(here, one.Own(), {at.x + 60, at.y});
     one.Send(CharFollow{.agent = other.player.agent});
     Pass(game, 1000);
     one.Say(u"/wave");
@@ -392,7 +392,7 @@ TEST(PeerWorld, GesturesAreSeenByWhoeverIsThere) {
     AgentAdd now;
     {
         const PropContextScope scope(GameGetWorld(here).context);
-        AgentDescribe(one.player.agent, &now);
+        AgentGetState(one.player.agent, &now);
     }
     EXPECT_NEAR(std::atan2(now.direction.y, now.direction.x), 1.5f, 0.1f) << "he may look away from him";
 
@@ -457,14 +457,14 @@ TEST(PeerWorld, APotOfFireGoesIntoTheCatapult) {
     ASSERT_EQ(pot.quantity, POTS);
     const GameAgent * catapult = nullptr;
     for (const auto & [id, agent] : GameGetWorld(here).agents)
-        if (agent.def == GAME_GADGET && agent.ownerData == CATAPULT) catapult = &agent;
+        if (agent.type == GAME_AGENT_GADGET && agent.ownerData == CATAPULT) catapult = &agent;
     ASSERT_TRUE(catapult);
-    const Coord2f at = catapult->home;
-    const u32 beast = GameAdd(here, GameBeast(CLASS_WOLF, {at.x, at.y + 20})).id;
+    const Coord2f at = catapult->spawnPoint;
+    const u32 beast = GameAddAgent(here, GameBeast(CLASS_WOLF, {at.x, at.y + 20})).id;
     const auto drop = [&](u32 item) { visitor.Send(ItemDropOnAgent{.agent = catapult->id, .value = item}); };
     drop(pot.id);
     EXPECT_EQ(pot.quantity, POTS) << "from far away";
-    GameJump(here, visitor.Own(), {at.x + 90, at.y});
+    GameTeleport(here, visitor.Own(), {at.x + 90, at.y});
     drop(has.things.front().id);
     drop(4711);
     EXPECT_EQ(GameFindAgent(here, beast)->health, 1);
@@ -506,7 +506,7 @@ TEST(PeerWorld, ThingsStayAsTheyAreWhoeverHasThem) {
         return thing.def == GAME_ITEM_SWORD && thing.upgrade == GAME_ITEM_POMMEL && thing.owner == MARK &&
                thing.unlocks[2] == UNLOCK;
     };
-    const auto heroOf = [](Visitor & visitor) { return GamePartyOf(visitor.player)->heroes.at(0).agent; };
+    const auto heroOf = [](Visitor & visitor) { return GameGetParty(visitor.player)->heroes.at(0).agent; };
     {
         Visitor visitor(game, u"Maren Tal", 5);
         const GameBelongings & has = GameGetBelongings(visitor.player);
@@ -553,11 +553,11 @@ TEST(PeerWorld, HeroesOfFormerCharactersHaveTheirThings) {
     given.place = EQUIP_MAIN_HAND;
     GameCharacter kept;
     const auto keep = [&](const std::string & block, const auto & things) {
-        kept.blocks[block].assign(reinterpret_cast<const char *>(&things), sizeof(things));
+        kept.saveData[block].assign(reinterpret_cast<const char *>(&things), sizeof(things));
     };
     keep("hero" + std::to_string(HERO), FORMER);
     keep("hero things " + std::to_string(mercenary), given);
-    kept.blocks["mercenaries"] = "a";
+    kept.saveData["mercenaries"] = "a";
     PeerGame game;
     Visitor visitor(game, u"Maren Tal", 5, kept);
     GameBelongings & has = GameGetBelongings(visitor.player);
@@ -601,7 +601,8 @@ TEST(PeerWorld, WhatIsDroppedIsNotTakenForAnythingElse) {
     Visitor visitor(game, u"Maren Tal", 5, kept);
     for (u32 i = 0; i < MORE; ++i) GameGive(visitor.player, {.def = GAME_ITEM_HOOD});
     for (const auto & [id, agent] : GameGetWorld(*visitor.player.instance).agents)
-        if (agent.def == GAME_ITEM) EXPECT_FALSE(GameGetBelongings(visitor.player).Find(agent.ownerData));
+        if (agent.type == GAME_AGENT_ITEM)
+            EXPECT_FALSE(GameGetBelongings(visitor.player).Find(agent.ownerData));
 }
 
 TEST(PeerWorld, WeaponSetsTravelAsTheyAre) {
@@ -734,12 +735,12 @@ TEST(PeerWorld, HeroesAreMeantWhereTheyAreNamed) {
     {
         Visitor visitor(game, u"Maren Tal", 5, kept);
         visitor.Send(HeroAdd{.hero = HERO});
-        const u32 hero = GamePartyOf(visitor.player)->heroes.at(0).agent;
+        const u32 hero = GameGetParty(visitor.player)->heroes.at(0).agent;
         const u32 attribute = ConstSkillGet(FIRE_BOLT).attribute;
         visitor.Send(AttribIncrease{.agent = visitor.player.agent, .attribute = attribute});
         visitor.Send(AttribSetAll{.agent = hero});  // as a template saved from one has it
         visitor.Send(AttribDecrease{.agent = hero, .attribute = attribute});
-        EXPECT_EQ(GameAttribsOf(visitor.Own())->RankOf(attribute), 1u);
+        EXPECT_EQ(GameFindAttributes(visitor.Own())->GetRank(attribute), 1u);
 
         const u32 hood = Take(visitor, {.def = GAME_ITEM_HOOD}).id,
                   sword = Take(visitor, {.def = GAME_ITEM_BOW}).id;
@@ -753,9 +754,9 @@ TEST(PeerWorld, HeroesAreMeantWhereTheyAreNamed) {
         kept = visitor.character;
     }
     Visitor visitor(game, u"Maren Tal", 6, kept);
-    const u32 hero = GamePartyOf(visitor.player)->heroes.at(0).agent;
+    const u32 hero = GameGetParty(visitor.player)->heroes.at(0).agent;
     EXPECT_EQ(GameFindFollower(*visitor.player.instance, hero)->mode, GAME_FOLLOW_AVOID);
-    EXPECT_EQ(GameFindAgent(*visitor.player.instance, hero)->bar->disabled, 1u << 2);
+    EXPECT_EQ(GameFindAgent(*visitor.player.instance, hero)->skillBar->disabledSlots, 1u << 2);
     EXPECT_EQ(GameFindAgent(*visitor.player.instance, hero)->level, GameLevelOf(visitor.player));
 }
 
@@ -768,11 +769,11 @@ TEST(PeerWorld, APetIsAsStrongAsItsOwnerHasLearned) {
     const GameAgent * const pet = FindPet(visitor);
     ASSERT_TRUE(pet);
     const u32 health = pet->maxHealth;
-    const f32 strength = pet->strength;
+    const f32 strength = pet->damageFactor;
     for (u32 i = 0; i < 3; ++i)
         visitor.Send(AttribIncrease{.agent = visitor.player.agent, .attribute = COMPANIONSHIP});
     EXPECT_GT(pet->maxHealth, health);
-    EXPECT_GT(pet->strength, strength);
+    EXPECT_GT(pet->damageFactor, strength);
 }
 
 TEST(PeerWorld, APetComesAndGoesWithWhatHeHasLearned) {
@@ -782,7 +783,7 @@ TEST(PeerWorld, APetComesAndGoesWithWhatHeHasLearned) {
     Visitor visitor(game, u"Maren Tal", 5, kept);
     const auto pets = [&] {
         return std::ranges::count_if(GameGetWorld(*visitor.player.instance).agents, [&](const auto & one) {
-            return one.second.master == &visitor.player && !one.second.player;
+            return one.second.controller == &visitor.player && !one.second.player;
         });
     };
     for (const auto & [profession, count] :
@@ -815,11 +816,11 @@ TEST(PeerWorld, APetThatIsSentAtOneFoeAttacksNobodyElse) {
     visitor.Send(HeroLockTarget{.agent = pet->id, .target = wolf.id});
     visitor.Send(HeroSetMode{.agent = pet->id, .mode = GAME_FOLLOW_FIGHT});
     Pass(game, 1000);
-    EXPECT_EQ(pet->order.target, wolf.id);
+    EXPECT_EQ(pet->order.targetId, wolf.id);
     game.Run([&] { GameKill(here, wolf); });
     const u32 other = AddWolf(visitor, 400).id;
     Pass(game, 2000);
-    EXPECT_NE(pet->order.target, other);
+    EXPECT_NE(pet->order.targetId, other);
 }
 
 TEST(PeerWorld, AFindIsKeptForWhoHasEarnedIt) {
@@ -829,7 +830,7 @@ TEST(PeerWorld, AFindIsKeptForWhoHasEarnedIt) {
     u32 find = 0;
     const auto lay = [&] {
         game.Run([&] {
-            find = GameLayFind(here, GAME_ITEM_PLANK, GameWhere(here, other.Own()), hunter.player.agent,
+            find = GameLayFind(here, GAME_ITEM_PLANK, GameGetPosition(here, other.Own()), hunter.player.agent,
                                hunter.player.agent);
         });
     };
@@ -863,13 +864,14 @@ TEST(PeerWorld, BeastsLiveOnBothSidesOfTheRiver) {
     std::vector<Coord2f> homes;
     u32 behind = 0;
     for (const auto & [id, agent] : GameGetWorld(here).agents) {
-        if (agent.team != GAME_TEAM_BEASTS || !agent.name.empty()) continue;
-        near[GameWayTo(here, visitor.Own(), agent)] = agent.level;
+        if (agent.team != GAME_TEAM_MONSTERS || !agent.name.empty()) continue;
+        near[GameGetDistance(here, visitor.Own(), agent)] = agent.level;
         for (const Coord2f & other : homes)
-            EXPECT_GE(std::hypot(other.x - agent.home.x, other.y - agent.home.y), TOGETHER) << agent.level;
-        homes.push_back(agent.home);
-        behind += agent.point.y > RIVER;
-        if (agent.point.y > RIVER) EXPECT_GT(agent.level, 8u);
+            EXPECT_GE(std::hypot(other.x - agent.spawnPoint.x, other.y - agent.spawnPoint.y), TOGETHER)
+                << agent.level;
+        homes.push_back(agent.spawnPoint);
+        behind += agent.initialPosition.y > RIVER;
+        if (agent.initialPosition.y > RIVER) EXPECT_GT(agent.level, 8u);
     }
     EXPECT_GE(behind, 5u);
     EXPECT_EQ(near.begin()->second, 1u);
@@ -921,7 +923,7 @@ TEST(PeerWorld, AQuestIsFromWhereItsGiverLives) {
 TEST(PeerWorld, WhoWasPaidIsAskedAgainWhenHeComesBack) {
     constexpr u32 TOWN = 5, ASKS = 0;
     PeerGame game;
-    GameCharacter kept = {.blocks = {{"quests", ",1,1,3"}}};  // three wolves have fallen
+    GameCharacter kept = {.saveData = {{"quests", ",1,1,3"}}};  // three wolves have fallen
     for (const bool isBack : {false, true}) {
         Visitor visitor(game, u"Maren Tal", TOWN, kept);
         auto & agents = GameGetWorld(*visitor.player.instance).agents;
@@ -943,7 +945,7 @@ TEST(PeerWorld, WhoWasPaidIsAskedAgainWhenHeComesBack) {
 TEST(PeerWorld, WhoIsMadeForMatchesFollowsNoStoryteller) {
     constexpr u32 STRANGER = 101;
     PeerGame game;
-    Visitor one(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5, {.blocks = {{"matches", "1"}}});
+    Visitor one(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5, {.saveData = {{"matches", "1"}}});
     EXPECT_EQ(one.quest, STRANGER);
     EXPECT_EQ(other.quest, 0u);
 }
@@ -962,9 +964,9 @@ TEST(PeerWorld, HisMapShowsWhatHeHasDoneOutside) {
     };
     const auto pass = [&] { Pass(game, 100); };
     EXPECT_FALSE(shows(PROGRESS_PRIMARY, SISTERS, pass));
-    GameJump(here, visitor.Own(), {5376, 2900});
+    GameTeleport(here, visitor.Own(), {5376, 2900});
     EXPECT_TRUE(shows(PROGRESS_PRIMARY, SISTERS, pass)) << "he stands before them";
-    const auto fell = [&] { GameHurt(here, AddWolf(visitor, 100), 1, visitor.player.agent); };
+    const auto fell = [&] { GameDamageOrHeal(here, AddWolf(visitor, 100), 1, visitor.player.agent); };
     for (u32 i = 1; i <= MANY; ++i) EXPECT_EQ(shows(PROGRESS_CLEARED, WILDS, fell), i == MANY) << i;
 }
 
@@ -1001,7 +1003,7 @@ TEST(PeerWorld, WhatHeCallsIsWhatHisBarSays) {
 TEST(PeerWorld, CompanionsCallTheirOwnHealth) {
     constexpr u32 HERO = 1;
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6, {.blocks = {{"heroes", {'A' + HERO}}}});
+    Visitor visitor(game, u"Maren Tal", 6, {.saveData = {{"heroes", {'A' + HERO}}}});
     const u32 hero = GameHeroAgent(visitor.player, HERO);
     ASSERT_TRUE(hero);
     const auto told = Hear<ChatTellAgent>(
@@ -1085,13 +1087,13 @@ TEST(PeerWorld, AllFindsComeInTheirTurn) {
         Visitor visitor(game, u"Maren Tal", 6, kept);
         auto & agents = GameGetWorld(*visitor.player.instance).agents;
         const auto chest = std::ranges::find_if(agents, [](const auto & one) {
-            return one.second.def == GAME_GADGET && one.second.ownerData == CHEST;
+            return one.second.type == GAME_AGENT_GADGET && one.second.ownerData == CHEST;
         });
         ASSERT_NE(chest, agents.end());
         const auto open = [&] { chest->second.onUse(visitor.player, chest->second); };
         EXPECT_TRUE(Hear<ChatTellNotice>(game, visitor, open).empty());
         for (const auto & [id, agent] : agents)
-            if (agent.def == GAME_ITEM) found.insert(agent.ownerData);
+            if (agent.type == GAME_AGENT_ITEM) found.insert(agent.ownerData);
         EXPECT_EQ(Hear<ChatTellNotice>(game, visitor, open).size(), 1u) << "he reads that it is empty";
         game.Leave(&visitor.player);
         kept = visitor.character;
@@ -1105,7 +1107,7 @@ TEST(PeerWorld, ACatapultIsFiredByItsLever) {
     Visitor visitor(game, u"Maren Tal", 6);
     GameAgent * catapult = nullptr;
     for (auto & [id, agent] : GameGetWorld(*visitor.player.instance).agents)
-        if (agent.def == GAME_GADGET && agent.ownerData == CATAPULT) catapult = &agent;
+        if (agent.type == GAME_AGENT_GADGET && agent.ownerData == CATAPULT) catapult = &agent;
     ASSERT_TRUE(catapult && catapult->onUse);
     const auto told =
         Hear<ChatTellNotice>(game, visitor, [&] { catapult->onUse(visitor.player, *catapult); });
@@ -1126,7 +1128,7 @@ TEST(PeerWorld, ACatapultIsFiredByItsLever) {
         for (u32 ms = 0; ms < LONG_MS; ms += BETWEEN_MS) pull(), Pass(game, BETWEEN_MS);
     });
     EXPECT_EQ(shots.size(), 2u);
-    EXPECT_EQ(visitor.player.character->blocks["experience"], "") << "it fells whom nobody fights";
+    EXPECT_EQ(visitor.player.character->saveData["experience"], "") << "it fells whom nobody fights";
 }
 
 TEST(PeerWorld, AChestThatStandsOpenIsNotOpenedAgain) {
@@ -1137,7 +1139,7 @@ TEST(PeerWorld, AChestThatStandsOpenIsNotOpenedAgain) {
     for (const u32 kind : {CHEST, LEVER}) {
         GameAgent * gadget = nullptr;
         for (auto & [id, agent] : GameGetWorld(*visitor.player.instance).agents)
-            if (agent.def == GAME_GADGET && agent.ownerData == kind) gadget = &agent;
+            if (agent.type == GAME_AGENT_GADGET && agent.ownerData == kind) gadget = &agent;
         ASSERT_TRUE(gadget);
         std::vector<u32> acts;
         const auto use = [&] { gadget->onUse(visitor.player, *gadget); };

@@ -51,7 +51,7 @@ void MakeStrong(Player & player) {
     player.Servers().Run([&] {
         for (GameInstance & instance : player.Servers().Game().Instances())
             for (GamePlayer * each : instance.players)
-                if (GameAgent * agent = GameAgentOf(*each)) agent->strength = STRENGTH;
+                if (GameAgent * agent = GameFindPlayerAgent(*each)) agent->damageFactor = STRENGTH;
     });
 }
 

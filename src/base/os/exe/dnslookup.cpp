@@ -114,7 +114,7 @@ static u32 LookupMain(void *) {
     while (!isLast) {
         isLast = s_isEnding;  // then one more round completes the rest
         while (Lookup * const lookup = TakeOver()) Complete(lookup);
-        if (!isLast) s_wake.Wait(HOST_FOREVER);
+        if (!isLast) s_wake.Wait(HOST_INFINITE);
     }
     return 0;
 }

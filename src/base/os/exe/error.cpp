@@ -209,7 +209,7 @@ static void EnterOnce() {
         return;
     }
     if (none == self) GoOn();
-    for (;;) HostSleep(HOST_FOREVER);
+    for (;;) HostSleep(HOST_INFINITE);
 }
 
 static void BeginReport(const Failure & failure) {

@@ -84,7 +84,7 @@ static HostThread * s_watchdog;  // no part of the list that it reports
 static HostEvent s_watchdogEvent;
 
 static u32 WatchdogMain(void *) {
-    HostThreadRaise();  // what it looks for may leave the others no time
+    HostThreadRaisePriority();  // what it looks for may leave the others no time
     for (;;) {
         s_watchdogEvent.Wait(WATCHDOG_STEP_MS);
         if (s_watchdogEnds) return 0;

@@ -19,7 +19,7 @@ using ExeThreadProc = u32 (*)(void * param);  // the result is the thread's exit
 
 // The name's first 15 characters.
 HostThread * ThreadCreate(ExeThreadProc proc, void * param, const char16_t * name);
-void ExeThreadWaitAndClose(HostThread * thread, u32 ms = HOST_FOREVER);
+void ExeThreadWaitAndClose(HostThread * thread, u32 ms = HOST_INFINITE);
 void ExeShutdownThreads(u32 ms);  // at exit: waits ten seconds, then reports who still lives
 
 constexpr u32 WATCHDOG_KEYS = 1;  // the keys ask for a deadlock report

@@ -296,7 +296,7 @@ bool WorkWait(u32 id, u32 ms) {
         if (!item) return true;
         if (!ms) return false;
         AssertCanWait();  // its own queue's later items would wait for this notification
-        isOurs = ms == HOST_FOREVER && QueueBeginAlone(item->queue, item);
+        isOurs = ms == HOST_INFINITE && QueueBeginAlone(item->queue, item);
         if (!isOurs) {
             waiter.next = item->waiters;
             item->waiters = &waiter;
@@ -419,5 +419,5 @@ bool WorkerHasQuit() { return s_isQuitting; }
 
 void WorkerRun() {
     WorkerWake();
-    while (s_workers[0].thread && !s_isQuitting) s_quitEvent.Wait(HOST_FOREVER);
+    while (s_workers[0].thread && !s_isQuitting) s_quitEvent.Wait(HOST_INFINITE);
 }

@@ -11,7 +11,7 @@
 static HNamedLock s_lock;
 
 static void OsPatchLock() {
-    if (!s_lock) s_lock = NamedLockEnter(u"VL-Mutex-OsPatch", HOST_FOREVER);
+    if (!s_lock) s_lock = NamedLockEnter(u"VL-Mutex-OsPatch", HOST_INFINITE);
 }
 
 static bool WriteNew(const char16_t * path, const void * data, u32 bytes) {

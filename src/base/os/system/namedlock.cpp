@@ -29,7 +29,7 @@ HNamedLock NamedLockEnter(const char16_t * name, u32 waitMs) {
         if (HostError() != HOST_ERROR_SHARED || !waitMs) return nullptr;
         const u32 step = std::min(waitMs, STEP_MS);
         HostSleep(step);
-        if (waitMs != HOST_FOREVER) waitMs -= step;
+        if (waitMs != HOST_INFINITE) waitMs -= step;
     }
 }
 

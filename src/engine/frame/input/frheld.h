@@ -5,12 +5,14 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-bool FrameHasPress(FrameId frame, u32 key);  // it got this OsKey or action, and the player has not let go yet
-bool FrameIsKeyDown(u32 key);                // an OsKey, whoever got it; also the extra buttons of a mouse
+// Returns true while this OsKey or action is held, if the frame received the press.
+bool FrameOwnsKeyPress(FrameId frame, u32 key);
+bool FrameIsKeyDown(u32 key);  // an OsKey, whoever got it; also the extra buttons of a mouse
 
-// Likewise, and what a frame had got that has gone since is this one's from now on: its release, too.
-bool FrameInheritsPress(FrameId frame, u32 action);
-bool FrameInheritsMouse(FrameId frame, u32 button);  // ... of the mouse: tells it of the press, once more
+// If the frame that received a press has been destroyed, this frame owns the press from now on, and receives its
+// release. Returns true if this frame owns it.
+bool FrameTakeOverKeyPress(FrameId frame, u32 action);
+bool FrameTakeOverMousePress(FrameId frame, u32 button);  // also sends the press again
 
 struct ModalCame {};  // an event: nothing outside of a modal frame gets input from now on
 

@@ -216,21 +216,21 @@ static void Press(const EventKey & event, const Target & target) {
     FrameTell<FrameMsgKeyDown>(target.frame, {{target.sent, event.repeat != 0, target.modifiers}});
 }
 
-bool FrameHasPress(FrameId id, u32 key) {
+bool FrameOwnsKeyPress(FrameId id, u32 key) {
     return std::any_of(s_held.begin(), s_held.end(),
                        [&](const Held & held) { return held.frame->id == id && held.sent == key; });
 }
 
 bool FrameIsKeyDown(u32 key) { return VERIFY(key < OS_KEYS) && s_isDown[key]; }
 
-bool FrameInheritsPress(FrameId id, u32 action) {
+bool FrameTakeOverKeyPress(FrameId id, u32 action) {
     Frame * frame = FrameFind(id);
     for (u32 key = 0; frame && key < OS_KEYS; ++key) {
         const auto isHeld = [=](const Held & held) { return held.key == key; };
         if (s_isDown[key] && s_map.keys[key] == action && std::ranges::none_of(s_held, isHeld))
             s_held.push_back({frame, key, action});
     }
-    return FrameHasPress(id, action);
+    return FrameOwnsKeyPress(id, action);
 }
 
 void FramePressKey(const EventKey & event) {

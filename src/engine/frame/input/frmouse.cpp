@@ -334,7 +334,7 @@ static void PressOn(Frame * frame, const EventMouse & event) {
     if (!frame->IsDead()) FrameTellParent(frame, ChildPressed{mouse});
 }
 
-bool FrameInheritsMouse(FrameId id, u32 button) {
+bool FrameTakeOverMousePress(FrameId id, u32 button) {
     Frame * const frame = FrameFind(id);
     const auto press = std::ranges::find(s_presses, button, &Press::button);
     const bool isOthers = press != s_presses.end() && press->frame != frame;

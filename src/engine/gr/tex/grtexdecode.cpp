@@ -24,7 +24,7 @@ public:
     }
 
     GrFilePicture Take() {
-        WorkWait(m_item, HOST_FOREVER);
+        WorkWait(m_item, HOST_INFINITE);
         const GrFilePicture picture = m_picture;
         WorkRelease(this);
         return picture;

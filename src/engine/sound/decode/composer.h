@@ -1,33 +1,33 @@
-// composer.h - music that another program makes while the game is played.
+// composer.h - the music plug-in, an optional library that composes music while the game is played.
 //
-// A player may have its player installed: a library in the folder that it has written to the registry. It is told
-// how the game stands, and gives samples; without it the game plays its own pieces.
+// Players install it separately; the registry has its folder. It receives the state of the game and returns samples.
+// Without it, the game plays its own music files.
 //
-// It is loaded and dropped while no decode thread runs. The decode thread fetches the format and the samples, all
-// else belongs to the event thread.
+// Load and unload it only while the decode thread is not running. The decode thread calls SndPluginGetFormat and
+// SndPluginGetData, the event thread all other functions.
 #pragma once
 #include "engine/sound/sndformat.h"
 
-enum ComposerState : u32 {
-    COMPOSER_NONE,
-    COMPOSER_FAILED,  // it is installed, and cannot be used
-    COMPOSER_READY,
-    COMPOSER_PLAYS,
+enum SndPluginState : u32 {
+    SND_PLUGIN_NONE,
+    SND_PLUGIN_FAILED,  // installed, but not usable
+    SND_PLUGIN_READY,
+    SND_PLUGIN_PLAYING,
 };
 
-struct ComposerParams {  // the library reads it where it lies
+struct MusicPluginParams {  // the plug-in keeps a pointer to it
     u32 version = 1;
     i32 mode = 0;
     i32 state = 0;
-    i32 values[3] = {};  // of the script that plays it
+    i32 values[3] = {};  // set by the sound script
 };
 
-bool ComposerLoad();
-void ComposerUnload();
-ComposerState ComposerGetState();
-// An instance, which ends the one before; 0: it does not want to.
-u32 ComposerStart(const ComposerParams * params);
-void ComposerStop(u32 instance);
-bool ComposerGetFormat(u32 instance, SndWaveFormat * format);
-u32 ComposerGetData(u32 instance, void * data, u32 bytes);  // as many bytes as it had
-i32 ComposerGetVolume(u32 instance);
+bool SndPluginLoad();
+void SndPluginUnload();
+SndPluginState SndPluginGetState();
+// Returns the id of the new instance, which replaces the previous one, or 0 if the plug-in does not start.
+u32 SndPluginStart(const MusicPluginParams * params);
+void SndPluginStop(u32 instance);
+bool SndPluginGetFormat(u32 instance, SndWaveFormat * format);
+u32 SndPluginGetData(u32 instance, void * data, u32 bytes);  // returns the bytes written
+i32 SndPluginGetVolume(u32 instance);

@@ -11,75 +11,76 @@
 #include <cstring>
 #include <vector>
 
-static std::atomic<u32> s_decodes;
-static std::atomic<u32> s_steps = 8;
+static std::atomic<u32> s_activeDecodes;
+static std::atomic<u32> s_framesPerPass = 8;
 
-SndTask::~SndTask() noexcept(false) {
+DecodeTask::~DecodeTask() noexcept(false) {
     if (sound) SndGetDevice()->ReleaseSound(sound);
 }
 
-// --- A file that is being read ------------------------------------------------------------------------
+// --- MP3 files ----------------------------------------------------------------------------------------
 
-// Behind this mark stand two counts: samples that the encoder put before and behind the sound, so that a loop has no gap.
-constexpr u32 AMP_BYTES = 11;
+constexpr u32 AMP_HEADER_BYTES = 11;  // "AMP" and an AmpHeader
 
-struct Amp {
-    u32 lead = 0;
-    u32 trail = 0;
+struct AmpHeader {  // padding added by the encoder; it is cut off, so that loops have no gap
+    u32 leadSamples = 0;
+    u32 trailSamples = 0;
 };
-static bool ReadAmp(const void * data, u32 bytes, Amp * amp) {
-    if (bytes < AMP_BYTES || std::memcmp(data, "AMP", 3) != 0) return false;
-    std::memcpy(amp, static_cast<const u8 *>(data) + 3, sizeof(*amp));
+static bool ReadAmpHeader(const void * data, u32 bytes, AmpHeader * header) {
+    if (bytes < AMP_HEADER_BYTES || std::memcmp(data, "AMP", 3) != 0) return false;
+    std::memcpy(header, static_cast<const u8 *>(data) + 3, sizeof(*header));
     return true;
 }
 
 bool SndShouldStream(const void * data, u32 bytes, u32 flags) {
-    constexpr u32 SHORT_BYTES = 0x40000;
-    Amp amp;
-    if (bytes <= SHORT_BYTES) return false;
-    const bool isExact = ReadAmp(data, bytes, &amp) && (amp.lead || amp.trail);
-    return !(isExact && flags & (SND_FLAG_LOOPING | SND_FLAG_TIMED));
+    constexpr u32 MAX_BUFFERED_BYTES = 0x40000;
+    AmpHeader header;
+    if (bytes <= MAX_BUFFERED_BYTES) return false;
+    const bool needsTrimming =
+        ReadAmpHeader(data, bytes, &header) && (header.leadSamples || header.trailSamples);
+    return !(needsTrimming && flags & (SND_FLAG_LOOPING | SND_FLAG_TIMED));
 }
 
-class Source {  // used by the decode thread alone
+class Mp3Source {  // only used on the decode thread
 public:
-    explicit Source(HFile file) : m_file(file) {}
-    ~Source() {
+    explicit Mp3Source(HFile file) : m_file(file) {}
+    ~Mp3Source() {
         if (m_data) FileUnlock(m_file, m_data);
     }
 
-    bool Open(SndWaveFormat * format) {  // again: from the beginning
+    bool Open(SndWaveFormat * format) {  // can be called again to restart
         if (!m_data) m_data = FileLock(m_file, &m_bytes);
-        const u32 skipped = ReadAmp(m_data, m_bytes, &m_amp) ? AMP_BYTES : 0;
-        return Mp3Open(&m_stream, static_cast<const u8 *>(m_data) + skipped, m_bytes - skipped, format);
+        const u32 headerBytes = ReadAmpHeader(m_data, m_bytes, &m_ampHeader) ? AMP_HEADER_BYTES : 0;
+        return Mp3Open(&m_stream, static_cast<const u8 *>(m_data) + headerBytes, m_bytes - headerBytes,
+                       format);
     }
-    u32 Decode(u8 * dest) {  // a frame: its bytes, 0 at the end
-        u8 * end = dest;
-        u32 room = MP3_MAX_FRAME_BYTES;
-        return Mp3Decode(&m_stream, &end, &room) == MP3_DECODED ? static_cast<u32>(end - dest) : 0;
+    u32 DecodeFrame(u8 * dest) {  // returns the size of the samples in bytes; 0: end of file
+        u8 * output = dest;
+        u32 freeBytes = MP3_MAX_FRAME_BYTES;
+        return Mp3Decode(&m_stream, &output, &freeBytes) == MP3_DECODED ? static_cast<u32>(output - dest) : 0;
     }
-    const Amp & GetAmp() const { return m_amp; }
+    const AmpHeader & GetAmpHeader() const { return m_ampHeader; }
 
 private:
     HandleOwner<HFile> m_file;
     const void * m_data = nullptr;
     u32 m_bytes = 0;
-    Amp m_amp;
+    AmpHeader m_ampHeader;
     Mp3Stream m_stream = {};
 };
 
 // --- Whole files --------------------------------------------------------------------------------------
 
-class WholeTask : public SndTask {
+class Mp3BufferDecodeTask : public DecodeTask {
 public:
-    WholeTask(HFile file, u32 flags, const std::shared_ptr<SndFilter> & filter)
+    Mp3BufferDecodeTask(HFile file, u32 flags, const std::shared_ptr<SndFilter> & filter)
         : m_source(file), m_flags(flags), m_filter(filter) {
-        ++s_decodes;
+        ++s_activeDecodes;
     }
-    ~WholeTask() override { --s_decodes; }
+    ~Mp3BufferDecodeTask() override { --s_activeDecodes; }
 
 private:
-    static constexpr u32 MOST_BYTES = 64 << 20;
+    static constexpr u32 MAX_SAMPLE_BYTES = 64 << 20;
 
     u32 GetIntervalMs() const override { return 1; }
     bool Run() override {
@@ -87,36 +88,37 @@ private:
             if (!m_source.Open(&format)) return Finish();
             m_isOpen = true;
         }
-        for (u32 steps = s_steps; steps; --steps) {
-            if (m_samples.Count() > MOST_BYTES - MP3_MAX_FRAME_BYTES) return Finish();
-            const u32 former = m_samples.Count();
-            const u32 got = m_source.Decode(m_samples.AddUninit(MP3_MAX_FRAME_BYTES));
-            m_samples.SetCount(former + got);
-            if (!got) return Finish();
+        for (u32 framesLeft = s_framesPerPass; framesLeft; --framesLeft) {
+            if (m_samples.Count() > MAX_SAMPLE_BYTES - MP3_MAX_FRAME_BYTES) return Finish();
+            const u32 oldBytes = m_samples.Count();
+            const u32 frameBytes = m_source.DecodeFrame(m_samples.AddUninit(MP3_MAX_FRAME_BYTES));
+            m_samples.SetCount(oldBytes + frameBytes);
+            if (!frameBytes) return Finish();
         }
         return true;
     }
 
     bool Finish() {
-        const Amp & amp = m_source.GetAmp();
-        const u64 frame = std::max<u32>(format.blockAlign, 1);
-        const u64 lead = u64{amp.lead} * 2 / frame * frame, trail = u64{amp.trail} * 2 / frame * frame;
-        if (m_isOpen && lead + trail < m_samples.Count()) {
-            u8 * const first = m_samples.Data() + lead;
-            bytes = static_cast<u32>(m_samples.Count() - lead - trail);
+        const AmpHeader & header = m_source.GetAmpHeader();
+        const u64 blockBytes = std::max<u32>(format.blockAlign, 1);
+        const u64 leadBytes = u64{header.leadSamples} * 2 / blockBytes * blockBytes,
+                  trailBytes = u64{header.trailSamples} * 2 / blockBytes * blockBytes;
+        if (m_isOpen && leadBytes + trailBytes < m_samples.Count()) {
+            u8 * const samples = m_samples.Data() + leadBytes;
+            bytes = static_cast<u32>(m_samples.Count() - leadBytes - trailBytes);
             if (m_filter) {
                 m_filter->Configure(format, bytes / 2 / std::max(format.samplesPerSecond / 1000, 1u) + 2);
-                m_filter->Process(first, bytes);
+                m_filter->Process(samples, bytes);
             }
-            // What has two channels stands nowhere.
+            // Stereo sounds have no position.
             const u32 flags = format.channels > 1 ? m_flags & ~SND_FLAG_3D : m_flags;
-            sound = SndGetDevice()->CreateSound(flags, format, bytes, first);
+            sound = SndGetDevice()->CreateSound(flags, format, bytes, samples);
         }
         m_samples.SetAlloc(0);
         return false;
     }
 
-    Source m_source;
+    Mp3Source m_source;
     u32 m_flags;
     std::shared_ptr<SndFilter> m_filter;
     bool m_isOpen = false;
@@ -125,19 +127,20 @@ private:
 
 // --- Streams ------------------------------------------------------------------------------------------
 
-// Writes samples into a device sound that plays round and round, always ahead of what is heard.
-class StreamTask : public SndTask {
+// Streams through a looping device sound, used as a ring buffer. New samples are written ahead of the play position.
+class StreamTask : public DecodeTask {
 protected:
-    static constexpr u32 INTERVAL_MS = 166, DISTANCE = 32;  // bytes that stay between writing and hearing
+    static constexpr u32 INTERVAL_MS = 166,
+                         CURSOR_GAP_BYTES = 32;  // kept between the write and the play position
 
     StreamTask(u32 flags, const std::shared_ptr<SndFilter> & filter)
         : m_flags(flags | SND_FLAG_STREAMING), m_filter(filter) {}
 
-    virtual bool Open() = 0;                         // sets format, bytes and m_step
-    virtual u32 Fill(u8 * data, u32 dataBytes) = 0;  // less than that: it has no more
+    virtual bool Open() = 0;                         // sets format, bytes and m_granularity
+    virtual u32 Fill(u8 * data, u32 dataBytes) = 0;  // returns the bytes written; fewer: end of the source
 
     u32 m_flags;
-    u32 m_step = 0;  // no shorter piece is written
+    u32 m_granularity = 0;  // bytes; writes are a multiple of it
 
 private:
     u32 GetIntervalMs() const override { return INTERVAL_MS; }
@@ -148,90 +151,94 @@ private:
         sound = SndGetDevice()->CreateSound(flags, format, bytes, nullptr);
         if (!sound) return false;
         if (m_filter) m_filter->Configure(format, bytes);
-        const bool isFilled = Write(bytes);
+        const bool isFilled = WriteSamples(bytes);
         if (!isFilled) SndGetDevice()->ReleaseSound(std::exchange(sound, nullptr));
         m_isReady = true;
         return isFilled;
     }
 
     bool Refill() {
-        u32 play = 0;
+        u32 playPosition = 0;
         if (!SndGetDevice()->IsPlaying(sound))
-            return !m_hasPlayed;  // its owner has not begun, or it was stopped
-        m_hasPlayed = true;
-        if (!SndGetDevice()->GetPlayPosition(sound, &play)) return true;
-        const u32 cursor = static_cast<u32>(m_written % bytes);
-        const u32 free = play < cursor ? play + bytes - cursor : play - cursor;
-        if (free > m_step + DISTANCE && !Write((free - DISTANCE) / m_step * m_step)) return false;
-        // Silence follows the last sample up to the end of this round, and is heard in the place of old sound.
-        if (!m_isAtEnd || m_written < (m_lastSound + bytes - 1) / bytes * bytes) return true;
+            return !m_hasStartedPlaying;  // true: the owner has not started it yet
+        m_hasStartedPlaying = true;
+        if (!SndGetDevice()->GetPlayPosition(sound, &playPosition)) return true;
+        const u32 writePosition = static_cast<u32>(m_writtenBytes % bytes);
+        const u32 freeBytes = playPosition < writePosition ? playPosition + bytes - writePosition
+                                                           : playPosition - writePosition;
+        if (freeBytes > m_granularity + CURSOR_GAP_BYTES &&
+            !WriteSamples((freeBytes - CURSOR_GAP_BYTES) / m_granularity * m_granularity))
+            return false;
+        // Continue until the rest of the buffer is filled with silence, which overwrites samples already played.
+        if (!m_hasSourceEnded || m_writtenBytes < (m_sourceEndBytes + bytes - 1) / bytes * bytes) return true;
         SndGetDevice()->StopLooping(sound);
         return false;
     }
 
-    bool Write(u32 count) {
+    bool WriteSamples(u32 bytesToWrite) {
         SndRegions regions;
-        if (!SndGetDevice()->LockSound(sound, static_cast<u32>(m_written % bytes), count, &regions))
+        if (!SndGetDevice()->LockSound(sound, static_cast<u32>(m_writtenBytes % bytes), bytesToWrite,
+                                       &regions))
             return false;
         WriteRegion(static_cast<u8 *>(regions.data1), regions.bytes1);
         if (regions.data2) WriteRegion(static_cast<u8 *>(regions.data2), regions.bytes2);
         SndGetDevice()->UnlockSound(sound, regions);
         return true;
     }
-    void WriteRegion(u8 * data, u32 count) {
-        const u32 got = m_isAtEnd ? 0 : Fill(data, count);
-        std::memset(data + got, 0, count - got);
-        if (got) m_lastSound = m_written + got;
-        m_written += count;
-        const bool isRoundOver = m_written > bytes && m_written % bytes == 0;
-        m_isAtEnd |= IsLive() ? !got && isRoundOver : got < count;
-        if (m_filter) m_filter->Process(data, count);
+    void WriteRegion(u8 * data, u32 bytesToWrite) {
+        const u32 filledBytes = m_hasSourceEnded ? 0 : Fill(data, bytesToWrite);
+        std::memset(data + filledBytes, 0, bytesToWrite - filledBytes);
+        if (filledBytes) m_sourceEndBytes = m_writtenBytes + filledBytes;
+        m_writtenBytes += bytesToWrite;
+        const bool isBufferEnd = m_writtenBytes > bytes && m_writtenBytes % bytes == 0;
+        m_hasSourceEnded |= IsLiveSource() ? !filledBytes && isBufferEnd : filledBytes < bytesToWrite;
+        if (m_filter) m_filter->Process(data, bytesToWrite);
     }
-    virtual bool IsLive() const { return false; }  // a pause ends it with the round alone
+    virtual bool IsLiveSource() const { return false; }  // may have no data for a while
 
     std::shared_ptr<SndFilter> m_filter;
-    bool m_hasPlayed = false;
-    bool m_isAtEnd = false;
-    u64 m_written = 0;  // all in all
-    u64 m_lastSound = 0;
+    bool m_hasStartedPlaying = false;
+    bool m_hasSourceEnded = false;
+    u64 m_writtenBytes = 0;  // in total, not wrapped at the end of the buffer
+    u64 m_sourceEndBytes = 0;
 };
 
-class FileStreamTask : public StreamTask {
+class Mp3StreamTask : public StreamTask {
 public:
-    FileStreamTask(HFile file, u32 flags, const std::shared_ptr<SndFilter> & filter)
+    Mp3StreamTask(HFile file, u32 flags, const std::shared_ptr<SndFilter> & filter)
         : StreamTask(flags, filter), m_source(file) {}
 
 private:
     bool Open() override {
-        constexpr u32 FRAMES = 152;  // about four seconds
+        constexpr u32 BUFFER_FRAMES = 152;  // about four seconds
         if (!m_source.Open(&format)) return false;
-        m_step = Mp3GetFrameBytes(format.samplesPerSecond, format.channels, 2);
-        bytes = FRAMES * m_step;
-        return m_step != 0;
+        m_granularity = Mp3GetFrameBytes(format.samplesPerSecond, format.channels, 2);
+        bytes = BUFFER_FRAMES * m_granularity;
+        return m_granularity != 0;
     }
 
     u32 Fill(u8 * data, u32 dataBytes) override {
-        u32 done = 0;
-        while (done < dataBytes) {
-            if (m_frameAt == m_frameBytes && !NextFrame()) break;
-            const u32 count = std::min(dataBytes - done, m_frameBytes - m_frameAt);
-            std::memcpy(data + done, m_frame + m_frameAt, count);
-            done += count;
-            m_frameAt += count;
+        u32 filledBytes = 0;
+        while (filledBytes < dataBytes) {
+            if (m_frameOffset == m_frameBytes && !DecodeNextFrame()) break;
+            const u32 copiedBytes = std::min(dataBytes - filledBytes, m_frameBytes - m_frameOffset);
+            std::memcpy(data + filledBytes, m_frame + m_frameOffset, copiedBytes);
+            filledBytes += copiedBytes;
+            m_frameOffset += copiedBytes;
         }
-        return done;
+        return filledBytes;
     }
-    bool NextFrame() {
-        m_frameAt = 0;
-        if ((m_frameBytes = m_source.Decode(m_frame))) return true;
-        const bool loops = m_flags & (SND_FLAG_LOOPING | SND_FLAG_TIMED);
-        return loops && m_source.Open(&format) && (m_frameBytes = m_source.Decode(m_frame));
+    bool DecodeNextFrame() {
+        m_frameOffset = 0;
+        if ((m_frameBytes = m_source.DecodeFrame(m_frame))) return true;
+        const bool isLooping = m_flags & (SND_FLAG_LOOPING | SND_FLAG_TIMED);
+        return isLooping && m_source.Open(&format) && (m_frameBytes = m_source.DecodeFrame(m_frame));
     }
 
-    Source m_source;
+    Mp3Source m_source;
     u8 m_frame[MP3_MAX_FRAME_BYTES];
     u32 m_frameBytes = 0;
-    u32 m_frameAt = 0;
+    u32 m_frameOffset = 0;
 };
 
 class PluginStreamTask : public StreamTask {
@@ -240,132 +247,134 @@ public:
 
 private:
     bool Open() override {
-        constexpr u32 SECONDS = 4, STEPS = 100;
-        if (!ComposerGetFormat(m_instance, &format)) return false;
-        bytes = format.bytesPerSecond * SECONDS;
-        m_step = bytes / STEPS / format.blockAlign * format.blockAlign;
+        constexpr u32 BUFFER_SECONDS = 4, BLOCKS_PER_BUFFER = 100;
+        if (!SndPluginGetFormat(m_instance, &format)) return false;
+        bytes = format.bytesPerSecond * BUFFER_SECONDS;
+        m_granularity = bytes / BLOCKS_PER_BUFFER / format.blockAlign * format.blockAlign;
         return true;
     }
-    u32 Fill(u8 * data, u32 dataBytes) override { return ComposerGetData(m_instance, data, dataBytes); }
-    bool IsLive() const override { return true; }
+    u32 Fill(u8 * data, u32 dataBytes) override { return SndPluginGetData(m_instance, data, dataBytes); }
+    bool IsLiveSource() const override { return true; }
 
     u32 m_instance;
 };
 
 // --- Fades --------------------------------------------------------------------------------------------
 
-class FadeTask : public SndTask {
+class FadeOutTask : public DecodeTask {
 public:
-    FadeTask(SndDeviceSound * faded, u32 ms, i32 volume)
-        : m_startMs(ExeTimeGetMs()), m_ms(ms), m_volume(volume) {
-        SndGetDevice()->AddRefSound(faded);
-        sound = faded;
+    FadeOutTask(SndDeviceSound * fadedSound, u32 durationMs, i32 startVolume)
+        : m_startMs(ExeTimeGetMs()), m_durationMs(durationMs), m_startVolume(startVolume) {
+        SndGetDevice()->AddRefSound(fadedSound);
+        sound = fadedSound;
     }
 
 private:
     u32 GetIntervalMs() const override { return 50; }
     bool Run() override {
-        const u32 passed = static_cast<u32>(std::max(ExeTimeDiff(ExeTimeGetMs(), m_startMs), 0));
-        const f32 left = passed < m_ms ? 1 - static_cast<f32>(passed) / static_cast<f32>(m_ms) : 0;
-        SndGetDevice()->SetVolume(sound, m_volume + SndToLevel(left));
-        return left > 0;
+        const u32 elapsedMs = static_cast<u32>(std::max(ExeTimeDiff(ExeTimeGetMs(), m_startMs), 0));
+        const f32 gain =
+            elapsedMs < m_durationMs ? 1 - static_cast<f32>(elapsedMs) / static_cast<f32>(m_durationMs) : 0;
+        SndGetDevice()->SetVolume(sound, m_startVolume + SndGainToMillibels(gain));
+        return gain > 0;
     }
 
     u32 m_startMs;
-    u32 m_ms;
-    i32 m_volume;
+    u32 m_durationMs;
+    i32 m_startVolume;
 };
 
 // --- The thread ---------------------------------------------------------------------------------------
 
-struct SndTaskQueue {
+struct DecodeTaskQueue {
     CritSect lock;
-    std::vector<SndTaskRef> tasks;
-    HostEvent wake;
+    std::vector<DecodeTaskRef> tasks;
+    HostEvent wakeEvent;
     HostThread * thread = nullptr;
     std::atomic<bool> isRunning = false;
 
-    static u32 Thread(void * param) {
-        SndTaskQueue * const queue = static_cast<SndTaskQueue *>(param);
-        HostThreadRaise();
-        for (u32 wait = HOST_FOREVER; queue->isRunning; wait = queue->RunAll()) queue->wake.Wait(wait);
+    static u32 ThreadMain(void * param) {
+        DecodeTaskQueue * const queue = static_cast<DecodeTaskQueue *>(param);
+        HostThreadRaisePriority();
+        for (u32 timeoutMs = HOST_INFINITE; queue->isRunning; timeoutMs = queue->RunPass())
+            queue->wakeEvent.Wait(timeoutMs);
         return 0;
     }
 
-    // What its owner keeps: with the last copy the task is not wanted any more.
-    static SndTaskRef MakeRef(const SndTaskRef & task) {
-        return {task.get(), [task](SndTask *) { task->m_isWanted = false; }};
+    // The reference for the task's owner. Releasing the last copy cancels the task.
+    static DecodeTaskRef MakeOwnerRef(const DecodeTaskRef & task) {
+        return {task.get(), [task](DecodeTask *) { task->m_isReferenced = false; }};
     }
 
-    static bool RunOne(const SndTaskRef & task) {
-        if (task->m_isWanted && task->Run()) return true;
+    static bool RunTask(const DecodeTaskRef & task) {
+        if (task->m_isReferenced && task->Run()) return true;
         task->m_isReady = true;
         return false;
     }
 
-    u32 RunAll() {
-        u32 wait = HOST_FOREVER;
-        std::vector<SndTaskRef> turn;
+    u32 RunPass() {
+        u32 timeoutMs = HOST_INFINITE;
+        std::vector<DecodeTaskRef> currentTasks;
         {
             const CritSectGuard guard(&lock);
-            turn = tasks;
+            currentTasks = tasks;
         }
-        for (SndTaskRef & task : turn) {
+        for (DecodeTaskRef & task : currentTasks) {
             if (!isRunning) break;
-            if (RunOne(task)) {
-                wait = std::min(wait, task->GetIntervalMs());
+            if (RunTask(task)) {
+                timeoutMs = std::min(timeoutMs, task->GetIntervalMs());
                 continue;
             }
             const CritSectGuard guard(&lock);
             std::erase(tasks, task);
         }
-        return wait;
+        return timeoutMs;
     }
 
-    void Add(SndTaskRef task) {
+    void Add(DecodeTaskRef task) {
         {
             const CritSectGuard guard(&lock);
             tasks.push_back(std::move(task));
         }
-        wake.Set();
+        wakeEvent.Set();
     }
 };
-static SndTaskQueue s_queue;
+static DecodeTaskQueue s_taskQueue;
 
-void SndDecodeStart() {
-    if (!VERIFY(!s_queue.thread)) return;
+void SndDecodeThreadStart() {
+    if (!VERIFY(!s_taskQueue.thread)) return;
     Mp3Startup();
-    ComposerLoad();
-    s_queue.isRunning = true;
-    s_queue.thread = ThreadCreate(SndTaskQueue::Thread, &s_queue, u"DsDecodeThread");
+    SndPluginLoad();
+    s_taskQueue.isRunning = true;
+    s_taskQueue.thread = ThreadCreate(DecodeTaskQueue::ThreadMain, &s_taskQueue, u"DsDecodeThread");
 }
 
-void SndDecodeStop() {
-    if (s_queue.thread) {
-        s_queue.isRunning = false;
-        s_queue.wake.Set();
-        ExeThreadWaitAndClose(std::exchange(s_queue.thread, nullptr));
+void SndDecodeThreadStop() {
+    if (s_taskQueue.thread) {
+        s_taskQueue.isRunning = false;
+        s_taskQueue.wakeEvent.Set();
+        ExeThreadWaitAndClose(std::exchange(s_taskQueue.thread, nullptr));
     }
-    s_queue.tasks.clear();
-    ComposerUnload();
+    s_taskQueue.tasks.clear();
+    SndPluginUnload();
 }
 
 template <class T, class... Args>
-static SndTaskRef Add(Args... args) {
-    const SndTaskRef task = std::make_shared<T>(args...);
-    s_queue.Add(task);
-    return SndTaskQueue::MakeRef(task);
+static DecodeTaskRef AddTask(Args... args) {
+    const DecodeTaskRef task = std::make_shared<T>(args...);
+    s_taskQueue.Add(task);
+    return DecodeTaskQueue::MakeOwnerRef(task);
 }
-SndTaskRef SndDecodeWhole(HFile file, u32 flags, const std::shared_ptr<SndFilter> & filter) {
-    return Add<WholeTask>(file, flags, filter);
+DecodeTaskRef SndDecodeFile(HFile file, u32 flags, const std::shared_ptr<SndFilter> & filter) {
+    return AddTask<Mp3BufferDecodeTask>(file, flags, filter);
 }
-SndTaskRef SndDecodeStream(HFile file, u32 flags, const std::shared_ptr<SndFilter> & filter) {
-    return Add<FileStreamTask>(file, flags, filter);
+DecodeTaskRef SndStreamFile(HFile file, u32 flags, const std::shared_ptr<SndFilter> & filter) {
+    return AddTask<Mp3StreamTask>(file, flags, filter);
 }
-SndTaskRef SndDecodePlugin(u32 instance) { return Add<PluginStreamTask>(instance); }
-void SndFadeOut(SndDeviceSound * sound, u32 ms, i32 volume) {
-    s_queue.Add(std::make_shared<FadeTask>(sound, ms, volume));
+DecodeTaskRef SndStreamPlugin(u32 instance) { return AddTask<PluginStreamTask>(instance); }
+void SndFadeOut(SndDeviceSound * sound, u32 durationMs, i32 startVolume) {
+    s_taskQueue.Add(std::make_shared<FadeOutTask>(sound, durationMs, startVolume));
 }
 
-u32 SndDecodesRunning() { return s_decodes; }
-void SndDecodeSetSteps(u32 frames) { s_steps = frames; }
+u32 SndGetActiveDecodeCount() { return s_activeDecodes; }
+void SndDecodeSetFramesPerPass(u32 frames) { s_framesPerPass = frames; }

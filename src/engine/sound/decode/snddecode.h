@@ -1,12 +1,12 @@
-// snddecode.h - the thread that makes samples of files, so that the game never waits for them.
+// snddecode.h - the decode thread. It decodes sound files and fills streams, so that the game never waits for them.
 //
-// It works off tasks, a little of each in turn: a whole file becomes one device sound, a long one or the music
-// plug-in's fills a device sound that plays round and round, and a voice fades away. Who has asked keeps the task,
-// and looks now and then whether it is ready. Who drops it needs it no more: the thread gives up on it.
+// The thread runs a queue of tasks, each for a short time per pass. A task decodes a whole file into a device sound,
+// streams a file or the music plug-in through a looping device sound, or fades a sound out. The caller keeps the
+// returned reference and checks IsReady from time to time. Releasing the reference cancels the task.
 //
-//     SndTaskRef task = SndDecodeWhole(file, flags, nullptr);  // takes the file
+//     DecodeTaskRef task = SndDecodeFile(file, flags, nullptr);  // takes ownership of the file
 //     ...
-//     if (task->IsReady()) device->DuplicateSound(task->sound);  // null: the file holds no sound
+//     if (task->IsReady()) device->DuplicateSound(task->sound);  // sound: null if decoding has failed
 #pragma once
 #include "base/archive/file.h"
 #include "engine/sound/device/snddevice.h"
@@ -14,33 +14,33 @@
 
 class SndFilter;
 
-class SndTask {
+class DecodeTask {
 public:
-    virtual ~SndTask() noexcept(false);
+    virtual ~DecodeTask() noexcept(false);
 
-    bool IsReady() const { return m_isReady; }  // then the rest stays as it is
+    bool IsReady() const { return m_isReady; }  // after that, the members below are constant
 
-    SndDeviceSound * sound = nullptr;  // belongs to the task
+    SndDeviceSound * sound = nullptr;  // owned by the task
     u32 bytes = 0;
     SndWaveFormat format = {};
 
 protected:
-    friend struct SndTaskQueue;
-    virtual bool Run() = 0;  // false: it is done
+    friend struct DecodeTaskQueue;
+    virtual bool Run() = 0;  // false: the task has ended
     virtual u32 GetIntervalMs() const = 0;
 
-    std::atomic<bool> m_isWanted = true;
+    std::atomic<bool> m_isReferenced = true;
     std::atomic<bool> m_isReady = false;
 };
-using SndTaskRef = std::shared_ptr<SndTask>;
+using DecodeTaskRef = std::shared_ptr<DecodeTask>;
 
-void SndDecodeStart();  // when the device is there
-void SndDecodeStop();   // what is left undone stays so
+void SndDecodeThreadStart();  // requires an initialised device
+void SndDecodeThreadStop();   // drops all tasks; unfinished ones never become ready
 
 bool SndShouldStream(const void * data, u32 bytes, u32 flags);
-SndTaskRef SndDecodeWhole(HFile file, u32 flags, const std::shared_ptr<SndFilter> & filter);
-SndTaskRef SndDecodeStream(HFile file, u32 flags, const std::shared_ptr<SndFilter> & filter);
-SndTaskRef SndDecodePlugin(u32 instance);
-void SndFadeOut(SndDeviceSound * sound, u32 ms, i32 volume);  // from this volume; keeps the sound meanwhile
-u32 SndDecodesRunning();                                      // of whole files
-void SndDecodeSetSteps(u32 frames);                           // of a file, before others have their turn
+DecodeTaskRef SndDecodeFile(HFile file, u32 flags, const std::shared_ptr<SndFilter> & filter);
+DecodeTaskRef SndStreamFile(HFile file, u32 flags, const std::shared_ptr<SndFilter> & filter);
+DecodeTaskRef SndStreamPlugin(u32 instance);
+void SndFadeOut(SndDeviceSound * sound, u32 durationMs, i32 startVolume);  // adds a reference until the end
+u32 SndGetActiveDecodeCount();                                             // without streams
+void SndDecodeSetFramesPerPass(u32 frames);  // MP3 frames of a file until the next task runs

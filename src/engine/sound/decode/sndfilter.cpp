@@ -4,53 +4,56 @@
 #include <cstdlib>
 #include <cstring>
 
-constexpr u32 AHEAD = 200;  // lips open before one hears it
+constexpr u32 READ_AHEAD_SLOTS = 200;  // lips open before the sound is heard
 constexpr u32 MIN_SLOTS = 256;
 
 void SndFilter::Configure(const SndWaveFormat & format, u32 slots) {
     const CritSectGuard guard(&m_lock);
     m_levels.assign(std::max(slots, MIN_SLOTS), 0);
-    m_window = std::max(format.samplesPerSecond / 1000, 1u);
-    m_read = AHEAD;
-    m_write = m_seen = 0;
-    m_loudest = 0;
+    m_samplesPerWindow = std::max(format.samplesPerSecond / 1000, 1u);
+    m_readIndex = READ_AHEAD_SLOTS;
+    m_writeIndex = m_samplesInWindow = 0;
+    m_windowPeak = 0;
     m_level = m_velocity = 0;
 }
 
 void SndFilter::Process(const void * data, u32 bytes) {
-    constexpr f32 SHARE = 0.9f / 32768, FALL = -0.00004f, RISE = 0.00009f, MOST = 0.4f;
+    constexpr f32 PEAK_TO_LEVEL = 0.9f / 32768, MIN_VELOCITY_CHANGE = -0.00004f,
+                  MAX_VELOCITY_CHANGE = 0.00009f, MAX_LEVEL = 0.4f;
     const CritSectGuard guard(&m_lock);
     if (m_levels.empty()) return;
-    for (u32 at = 0; at + 2 <= bytes; at += 2) {
-        if (m_seen == m_window) {
-            const f32 target = static_cast<f32>(m_loudest) * SHARE;
-            m_velocity += std::clamp(target - m_level - m_velocity, FALL, RISE);
+    for (u32 offset = 0; offset + 2 <= bytes; offset += 2) {
+        if (m_samplesInWindow == m_samplesPerWindow) {
+            const f32 targetLevel = static_cast<f32>(m_windowPeak) * PEAK_TO_LEVEL;
+            m_velocity +=
+                std::clamp(targetLevel - m_level - m_velocity, MIN_VELOCITY_CHANGE, MAX_VELOCITY_CHANGE);
             m_level += m_velocity;
-            if (m_level < 0 || m_level > MOST) {
-                m_level = std::clamp(m_level, 0.0f, MOST);
+            if (m_level < 0 || m_level > MAX_LEVEL) {
+                m_level = std::clamp(m_level, 0.0f, MAX_LEVEL);
                 m_velocity = 0;
             }
-            m_levels[m_write] = m_level;
-            m_write = (m_write + 1) % static_cast<u32>(m_levels.size());
-            m_seen = 0;
-            m_loudest = 0;
+            m_levels[m_writeIndex] = m_level;
+            m_writeIndex = (m_writeIndex + 1) % static_cast<u32>(m_levels.size());
+            m_samplesInWindow = 0;
+            m_windowPeak = 0;
         }
         i16 sample;
-        std::memcpy(&sample, static_cast<const u8 *>(data) + at, sizeof(sample));
-        m_loudest = std::max(m_loudest, std::abs(i32{sample}));
-        ++m_seen;
+        std::memcpy(&sample, static_cast<const u8 *>(data) + offset, sizeof(sample));
+        m_windowPeak = std::max(m_windowPeak, std::abs(i32{sample}));
+        ++m_samplesInWindow;
     }
 }
 
 void SndFilter::Reset() {
     const CritSectGuard guard(&m_lock);
-    m_read = AHEAD;
+    m_readIndex = READ_AHEAD_SLOTS;
 }
 
-f32 SndFilter::GetLevel(u32 ms) {
+f32 SndFilter::GetLevel(u32 elapsedMs) {
     const CritSectGuard guard(&m_lock);
-    if (m_levels.empty() || m_read == m_write) return 0;
-    const f32 level = m_levels[m_read];
-    for (; ms && m_read != m_write; --ms) m_read = (m_read + 1) % static_cast<u32>(m_levels.size());
+    if (m_levels.empty() || m_readIndex == m_writeIndex) return 0;
+    const f32 level = m_levels[m_readIndex];
+    for (; elapsedMs && m_readIndex != m_writeIndex; --elapsedMs)
+        m_readIndex = (m_readIndex + 1) % static_cast<u32>(m_levels.size());
     return level;
 }

@@ -1,7 +1,7 @@
-// sndfilter.h - how loud a sound is at each moment, so that a speaker's lips can follow it.
+// sndfilter.h - measures the amplitude of a sound over time, for lip sync.
 //
-// The decode thread shows it all samples; it keeps a smoothed level for each millisecond. The owner of the sound
-// reads the levels back at the pace of the play.
+// The decode thread passes in all samples, and the filter stores a smoothed level for each window of a millisecond.
+// The sound's owner reads the levels while the sound plays.
 #pragma once
 #include "base/os/system/lock.h"
 #include "engine/sound/sndformat.h"
@@ -11,17 +11,17 @@ class SndFilter {
 public:
     void Configure(const SndWaveFormat & format, u32 slots);
     void Process(const void * data, u32 bytes);
-    void Reset();          // the sound begins anew
-    f32 GetLevel(u32 ms);  // 0 to 0.4; ms: since it was last asked
+    void Reset();                 // playback starts from the beginning
+    f32 GetLevel(u32 elapsedMs);  // 0 to 0.4; elapsedMs: since the last call
 
 private:
     CritSect m_lock;
-    std::vector<f32> m_levels;  // a ring
-    u32 m_read = 0;
-    u32 m_write = 0;
-    u32 m_window = 1;  // samples of a millisecond
-    u32 m_seen = 0;
-    i32 m_loudest = 0;
+    std::vector<f32> m_levels;  // ring buffer
+    u32 m_readIndex = 0;
+    u32 m_writeIndex = 0;
+    u32 m_samplesPerWindow = 1;  // a millisecond in mono, half of it in stereo
+    u32 m_samplesInWindow = 0;
+    i32 m_windowPeak = 0;
     f32 m_level = 0;
     f32 m_velocity = 0;
 };

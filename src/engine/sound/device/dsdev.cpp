@@ -116,7 +116,7 @@ public:
             Get(sound).buffer->Set3D(place, false);
         }
         IsOk(Get(sound).buffer->SetPosition(0));
-        IsOk(Get(sound).buffer->Play(params.flags & SND_FLAGS_ROUND ? DS_PLAY_LOOPING : 0));
+        IsOk(Get(sound).buffer->Play(params.flags & SND_LOOPING_MASK ? DS_PLAY_LOOPING : 0));
     }
     bool IsPlaying(SndDeviceSound * sound) override {
         u32 status = 0;
@@ -308,9 +308,9 @@ void DirectDevice::SetSoundEnvironment(SndDeviceSound * sound, const SndSoundEnv
     constexpr u32 FLAGS = 7;
     if (!m_eaxUsed || !Get(sound).Has(DS_CAPS_3D | DS_CAPS_HARDWARE)) return;
     ReverbChannelProperties properties;
-    properties.room = properties.roomHf = environment.room;
+    properties.room = properties.roomHf = environment.reverbLevel;
     properties.obstructionLfRatio = 0.25f;
-    properties.occlusion = environment.occlusion;
+    properties.occlusion = environment.occlusionLevel;
     properties.dopplerFactor = 1;
     properties.airAbsorptionFactor = 0;
     properties.flags = FLAGS;
@@ -324,7 +324,7 @@ void DirectDevice::SetSoundEnvironment(SndDeviceSound * sound, const SndSoundEnv
     buffer.SetProperty(EAX2_BUFFER, EAX_ALL, &record, sizeof(record));
 }
 
-SndDevice * SndDeviceDirect() {
+SndDevice * SndDirectSoundDevice() {
     static DirectDevice device;
     return &device;
 }

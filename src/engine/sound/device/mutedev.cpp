@@ -25,7 +25,7 @@ public:
         if (!VERIFY(bytes)) return nullptr;
         MuteSound * const sound = new MuteSound;
         sound->format = format;
-        sound->loops = flags & SND_FLAGS_ROUND;
+        sound->loops = flags & SND_LOOPING_MASK;
         sound->samples.resize(bytes);
         const CritSectGuard guard(&m_lock);
         m_sounds.LinkTail(sound);
@@ -95,7 +95,7 @@ private:
     u32 m_last = 0;
 };
 
-SndDevice * SndDeviceMute() {
+SndDevice * SndMuteDevice() {
     static MuteDevice device;
     return &device;
 }

@@ -59,7 +59,7 @@ public:
         info.format = AUDIO_FORMAT_PCM16;
         const u32 mode = AUDIO_RAW | AUDIO_MEMORY | AUDIO_SOFTWARE |
                          (flags & SND_FLAG_3D ? AUDIO_3D : AUDIO_2D) |
-                         (flags & SND_FLAGS_ROUND ? AUDIO_LOOP_NORMAL : AUDIO_LOOP_OFF);
+                         (flags & SND_LOOPING_MASK ? AUDIO_LOOP_NORMAL : AUDIO_LOOP_OFF);
         AudioSound * samples = nullptr;
         if (AudioSystemCreateSound(m_system, data ? data : silence.data(), mode, &info, &samples))
             return nullptr;
@@ -101,7 +101,7 @@ public:
         if (AudioSystemPlaySound(m_system, AUDIO_ANY_CHANNEL, Get(sound).samples.get(), true, &channel))
             return;
         SetVolume(sound, params.effectiveVolume);
-        if (params.flags & SND_FLAGS_ROUND) AudioChannelSetLoopCount(channel, AUDIO_LOOP_FOREVER);
+        if (params.flags & SND_LOOPING_MASK) AudioChannelSetLoopCount(channel, AUDIO_LOOP_FOREVER);
         if (params.flags & SND_FLAG_PAN) SetPan(sound, params.pan);
         if (params.flags & SND_FLAG_PITCH)
             AudioChannelSetFrequency(channel, static_cast<f32>(format.samplesPerSecond) * params.pitchScale);
@@ -179,8 +179,8 @@ private:
         AudioSystemSetSoftwareChannels(m_system, CHANNELS);
         AudioSystemSetSpeakerMode(m_system, m_forceStereo ? AUDIO_SPEAKERS_STEREO : speakers);
         // Better quality answers sooner.
-        static constexpr u32 BLOCKS[SND_QUALITIES] = {8, 8, 6, 4, 4};
-        u32 blocks = BLOCKS[std::min(SndGetQuality(), SND_QUALITIES - 1)];
+        static constexpr u32 BLOCKS[SND_NUM_QUALITIES] = {8, 8, 6, 4, 4};
+        u32 blocks = BLOCKS[std::min(SndGetQuality(), SND_NUM_QUALITIES - 1)];
         if (SndGetGlobalVar(SND_VAR_FAST_BUFFER)) blocks = 4;
         if (caps & AUDIO_CAPS_EMULATED || SndGetGlobalVar(SND_VAR_WINMM)) blocks = 10;
         AudioSystemSetMixBuffer(m_system, BLOCK_SAMPLES, blocks);
@@ -202,7 +202,7 @@ private:
     u32 m_channels3d = 0;
 };
 
-SndDevice * SndDeviceMixer() {
+SndDevice * SndMixerDevice() {
     static MixerDevice device;
     return &device;
 }

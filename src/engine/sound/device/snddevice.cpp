@@ -3,7 +3,7 @@
 #include "base/rtl/str.h"
 #include <utility>
 
-SndDevice * SndDeviceNull() {
+SndDevice * SndNullDevice() {
     static SndDevice device;
     return &device;
 }

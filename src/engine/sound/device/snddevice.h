@@ -16,7 +16,7 @@ constexpr u32 SND_FLAG_PITCH = 0x200;
 constexpr u32 SND_FLAG_SCALE = 0x1000;          // has a distance scale of its own
 constexpr u32 SND_FLAG_TIMED = 0x4000;          // plays round and round for a time
 constexpr u32 SND_FLAG_STREAMING = 0x40000000;  // its samples are written while it plays
-constexpr u32 SND_FLAGS_ROUND = SND_FLAG_LOOPING | SND_FLAG_TIMED | SND_FLAG_STREAMING;
+constexpr u32 SND_LOOPING_MASK = SND_FLAG_LOOPING | SND_FLAG_TIMED | SND_FLAG_STREAMING;
 
 constexpr i32 SND_SILENT = -10000;  // hundredths of a decibel, as all levels here; 0 is the loudest
 
@@ -49,15 +49,15 @@ enum SndRoomField : u32 {  // levels in hundredths of a decibel, times in second
     SND_ROOM_REVERB_PAN,  // x, y, z
     SND_ROOM_DIFFUSION = SND_ROOM_REVERB_PAN + 3,
     SND_ROOM_AIR_ABSORPTION,
-    SND_ROOM_FIELDS,
+    SND_NUM_ROOM_FIELDS,
 };
 struct SndRoomEnvironment {  // how the room sounds around the listener
-    f32 fields[SND_ROOM_FIELDS];
+    f32 fields[SND_NUM_ROOM_FIELDS];
     bool operator==(const SndRoomEnvironment &) const = default;
 };
 struct SndSoundEnvironment {  // and what lies between him and a sound
-    i32 room = 0;             // how much of it the room gives back
-    i32 occlusion = 0;
+    i32 reverbLevel = 0;      // how much of it the room gives back
+    i32 occlusionLevel = 0;
 };
 
 class SndDeviceSound {
@@ -122,10 +122,10 @@ public:
     virtual const char * GetVendorName() { return "Unknown Vendor"; }
 };
 
-SndDevice * SndDeviceNull();
-SndDevice * SndDeviceMute();
-SndDevice * SndDeviceMixer();
-SndDevice * SndDeviceDirect();  // has rooms and walls
+SndDevice * SndNullDevice();
+SndDevice * SndMuteDevice();
+SndDevice * SndMixerDevice();
+SndDevice * SndDirectSoundDevice();  // has rooms and walls
 
 // For a crash report. description: of the device, or null.
 void SndDeviceReport(SndDevice & device, u32 deviceCount, const char * description);

@@ -47,7 +47,7 @@ static u32 CombatIdle() {
 u32 CAvChar::FindIdle() const {
     if (m_isDead) return ANIM_DEAD;
     if (m_shown.status & CHAR_STATUS_KNEELS) return ANIM_KNEEL;
-    if (m_shown.status & CHAR_STATUS_SITS) return ANIM_SIT;
+    if (m_shown.status & CHAR_STATUS_SITTING) return ANIM_SIT;
     const bool isRestless = Class().flags & CHAR_CLASS_RESTLESS && (RandomUnsigned() & 3) == 3;
     return m_isInCombat || isRestless ? CombatIdle() : u32{ANIM_IDLE};
 }
@@ -215,7 +215,7 @@ void CAvChar::ApplyPostures(u32 changed) {
         else if (!m_hasStance)
             Play(ANIM_EMERGE);
     }
-    if (changed & CHAR_STATUS_SITS) Play(status & CHAR_STATUS_SITS ? ANIM_SIT_DOWN : ANIM_STAND_UP);
+    if (changed & CHAR_STATUS_SITTING) Play(status & CHAR_STATUS_SITTING ? ANIM_SIT_DOWN : ANIM_STAND_UP);
     if (changed & CHAR_STATUS_KNEELS) Play(status & CHAR_STATUS_KNEELS ? ANIM_KNEEL_DOWN : ANIM_KNEEL_UP);
 }
 

@@ -157,8 +157,8 @@ void CAvChar::RecolorBar() { m_bar.SetColor(NameColor(false)); }
 bool CAvChar::Filter(AvMask mask, f32 * penalty) {
     *penalty = 0;
     const bool isKnown = m_allegiance >= CHAR_SELF && m_allegiance <= CHAR_NEUTRAL;
-    const bool isMeant = (isKnown && mask & AvMaskOf(m_allegiance)) || (mask & AV_MASK_PLAYERS && m_player) ||
-                         (mask & AV_MASK_MARKED && m_hasMarker);
+    const bool isMeant = (isKnown && mask & AvAllegianceMask(m_allegiance)) ||
+                         (mask & AV_MASK_PLAYERS && m_player) || (mask & AV_MASK_MARKED && m_hasMarker);
     const bool isExcluded =
         isKnown && mask & (m_isDead ? AvMaskNoDead(m_allegiance) : AvMaskNoLiving(m_allegiance));
     // Most are not: their class is not looked up.

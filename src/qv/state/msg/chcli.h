@@ -62,7 +62,7 @@ struct CharUpdateFloat {
     MSG_U32(other);
     MSG_F32(value);
 };
-enum CharDefence : u32 {
+enum CharDefenceResult : u32 {
     CHAR_DEFENCE_BLOCKED,
     CHAR_DEFENCE_EVADED,
     CHAR_DEFENCE_MISSED,
@@ -71,23 +71,23 @@ enum CharDefence : u32 {
     CHAR_DEFENCE_FAILED,
 };
 enum CharUpdateKind : u32 {
-    CHAR_UPDATE_LOOK = 0,      // his class has changed
-    CHAR_UPDATE_IMPACT = 1,    // the blow lands
-    CHAR_UPDATE_REACTION = 2,  // he shrinks
-    CHAR_UPDATE_HALT = 3,      // his attack or skill ends early
-    CHAR_UPDATE_ATTACK = 4,    // other: whom
+    CHAR_UPDATE_LOOK = 0,         // his class has changed
+    CHAR_UPDATE_IMPACT = 1,       // the blow lands
+    CHAR_UPDATE_REACTION = 2,     // he shrinks
+    CHAR_UPDATE_ACTION_STOP = 3,  // his attack or skill ends early
+    CHAR_UPDATE_ATTACK = 4,       // other: whom
     CHAR_UPDATE_AURA = 6,
     CHAR_UPDATE_AURA_END = 7,
-    CHAR_UPDATE_PULSE = 9,             // the camera shakes near him
-    CHAR_UPDATE_SKILL_OF_DAMAGE = 10,  // the next damage comes from this skill
-    CHAR_UPDATE_MARKER = 11,           // over his head
+    CHAR_UPDATE_PULSE = 9,                 // the camera shakes near him
+    CHAR_UPDATE_DAMAGE_SOURCE_SKILL = 10,  // the next damage comes from this skill
+    CHAR_UPDATE_MARKER = 11,               // over his head
     CHAR_UPDATE_MARKER_END = 12,
     CHAR_UPDATE_BIND = 13,  // what he wears is his own
     CHAR_UPDATE_CLOTHES = 14,
     CHAR_UPDATE_DYES = 15,
-    CHAR_UPDATE_SLOW_BLOW = 19,  // his next one
-    CHAR_UPDATE_EFFECT = 20,     // other: a second body, which it joins him with
-    CHAR_UPDATE_EFFECT_ALONE = 21,
+    CHAR_UPDATE_SLOW_BLOW = 19,    // his next one
+    CHAR_UPDATE_BEAM_EFFECT = 20,  // other: a second body, which it joins him with
+    CHAR_UPDATE_EFFECT = 21,
     CHAR_UPDATE_EMOTE = 22,
     CHAR_UPDATE_EMOTE_FLAGS = 23,          // these five say how the next emote is: AV_EMOTE_...,
     CHAR_UPDATE_EMOTE_VARIANT = 24,        // one of several,
@@ -102,20 +102,20 @@ enum CharUpdateKind : u32 {
     CHAR_UPDATE_STAGGER = 35,
     CHAR_UPDATE_LEVEL = 36,
     CHAR_UPDATE_LEVEL_UP = 37,
-    CHAR_UPDATE_DEFENCE = 38,  // nothing comes of it: CharDefence
+    CHAR_UPDATE_DEFENCE_RESULT = 38,  // nothing comes of it: CharDefenceResult
     CHAR_UPDATE_PICK_UP = 39,
     CHAR_UPDATE_MAX_ENERGY = 41,
     CHAR_UPDATE_MAX_HEALTH = 42,
-    CHAR_UPDATE_SKILL_IMPACT = 46,
+    CHAR_UPDATE_ATTACK_SKILL_IMPACT = 46,
     CHAR_UPDATE_SKILL_REACTION = 47,
     CHAR_UPDATE_SKILL_CANCEL = 48,
-    CHAR_UPDATE_SKILL_INTERRUPT = 49,
-    CHAR_UPDATE_SKILL_ATTACK = 50,  // other: whom
-    CHAR_UPDATE_SKILL_USED = 51,    // without an activation
-    CHAR_UPDATE_NUMBER = 54,        // is seen over him
-    CHAR_UPDATE_SKILL_HIT = 58,
-    CHAR_UPDATE_SKILL_END = 59,
-    CHAR_UPDATE_SKILL = 60,  // other: whom
+    CHAR_UPDATE_ATTACK_SKILL_STOP = 49,
+    CHAR_UPDATE_ATTACK_SKILL_BEGIN = 50,  // other: whom
+    CHAR_UPDATE_INSTANT_SKILL = 51,       // without an activation
+    CHAR_UPDATE_NUMBER = 54,              // is seen over him
+    CHAR_UPDATE_SKILL_IMPACT = 58,
+    CHAR_UPDATE_SKILL_STOP = 59,
+    CHAR_UPDATE_SKILL_BEGIN = 60,  // other: whom
     CHAR_UPDATE_TEAM_COLOR = 65,
     CHAR_UPDATE_STANCE = 66,
     CHAR_UPDATE_TRANSFORM = 70,  // value: a class
@@ -124,22 +124,22 @@ enum CharUpdateKind : u32 {
     CHAR_UPDATE_COLORS = 73,  // whether guild and team are seen on him
     // These with a float.
     CHAR_UPDATE_DAMAGE = 16,  // a part of his health, negative
-    CHAR_UPDATE_DAMAGE_HEAVY = 17,
+    CHAR_UPDATE_CRITICAL_DAMAGE = 17,
     CHAR_UPDATE_DAMAGE_SILENT = 18,  // without a number
-    CHAR_UPDATE_ENERGY_NOW = 33,
-    CHAR_UPDATE_HEALTH_NOW = 34,
+    CHAR_UPDATE_CURRENT_ENERGY = 33,
+    CHAR_UPDATE_CURRENT_HEALTH = 34,
     CHAR_UPDATE_ENERGY_RATE = 43,
     CHAR_UPDATE_HEALTH_RATE = 44,
-    CHAR_UPDATE_ENERGY = 52,
-    CHAR_UPDATE_ENERGY_SILENT = 53,
-    CHAR_UPDATE_HEALTH = 55,  // healing
-    CHAR_UPDATE_HEALTH_SILENT = 56,
+    CHAR_UPDATE_ENERGY_GAIN = 52,
+    CHAR_UPDATE_ENERGY_GAIN_SILENT = 53,
+    CHAR_UPDATE_HEALING = 55,  // healing
+    CHAR_UPDATE_HEALING_SILENT = 56,
     CHAR_UPDATE_SKILL_DURATION = 61,  // seconds, of the next skill
     CHAR_UPDATE_ENERGY_SPENT = 62,
     CHAR_UPDATE_KNOCK_DOWN = 63,  // seconds
 };
 
-struct CharTellStatus {
+struct CharStatusMsg {
     MSG_ID(TopicMsg(TOPIC_CHCLI, 6));
     MSG_U32(agent);
     MSG_U32(status);
@@ -162,19 +162,19 @@ struct CharTellWorn {  // in a slot of CpsSlot
     MSG_U8(slot);
     MSG_U32(item);  // 0: nothing
 };
-struct CharTellShot {
+struct CharProjectileMsg {
     MSG_ID(TopicMsg(TOPIC_CHCLI, 10));
     MSG_U32(agent);
-    MSG_U32(shot);
+    MSG_U32(projectileId);
     MSG_F32(seconds);  // of its flight
     MSG_U32(effect);
     MSG_POINT(target);
     MSG_U16(plane);
 };
-struct CharTellShotHits {
+struct CharProjectileHitMsg {
     MSG_ID(TopicMsg(TOPIC_CHCLI, 11));
     MSG_U32(agent);
-    MSG_U32(shot);
+    MSG_U32(projectileId);
     MSG_U32(value);
 };
 struct CharTellMapEffect {
@@ -212,7 +212,7 @@ struct CharTellDisguise {  // he is dressed as somebody else; look 0: no more
     MSG_ARRAY(u32, items, PIECES);
     MSG_ARRAY(u32, dyes, PIECES);
 };
-struct CharTellControl {  // of the player's own character
+struct CharControlMsg {  // of the player's own character
     MSG_ID(TopicMsg(TOPIC_CHCLI, 19));
     MSG_U8(isLocked);  // he can neither walk nor turn
 };

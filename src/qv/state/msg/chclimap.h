@@ -27,7 +27,7 @@ struct MapTellMarkerGone {
     MSG_ID(TopicMsg(TOPIC_CHCLIMAP, 2));
     MSG_U16(marker);
 };
-struct MapTellFlag {  // where somebody shall stand; an infinite point takes it away
+struct MapFlagMsg {  // where somebody shall stand; an infinite point takes it away
     MSG_ID(TopicMsg(TOPIC_CHCLIMAP, 3));
     MSG_U32(agent);  // a hero; 0: the party
     MSG_POINT(point);

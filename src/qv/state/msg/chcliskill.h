@@ -14,7 +14,7 @@ struct SkillTellBar {
     MSG_ARRAY(u32, skills, SKILL_SLOTS);
     MSG_ARRAY(u32, copies, SKILL_SLOTS);
 };
-struct SkillTellAdrenaline {
+struct SkillAdrenalineMsg {
     MSG_ID(TopicMsg(TOPIC_CHCLISKILL, 1));
     MSG_U32(agent);
     MSG_U8(hasGained);
@@ -26,19 +26,19 @@ struct SkillTellDisabled {
     MSG_U8(slot);
     MSG_U8(isDisabled);
 };
-struct SkillTellPending {  // the server has taken the order; or he uses it now, or never
+struct SkillPendingMsg {  // the server has taken the order; or he uses it now, or never
     MSG_ID(TopicMsg(TOPIC_CHCLISKILL, 3));
     MSG_U32(agent);
     MSG_U32(skill);
     MSG_U32(copy);
     MSG_U8(isPending);
 };
-struct SkillTellCasting {
+struct SkillCastingMsg {
     MSG_ID(TopicMsg(TOPIC_CHCLISKILL, 4));
     MSG_U32(agent);
     MSG_U8(slot);  // SKILL_SLOTS: none any more
 };
-struct SkillTellRecharge {
+struct SkillRechargeMsg {
     MSG_ID(TopicMsg(TOPIC_CHCLISKILL, 5));
     MSG_U32(agent);
     MSG_U32(skill);

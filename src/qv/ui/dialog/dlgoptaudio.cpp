@@ -94,7 +94,7 @@ private:
 };
 
 void COptAudio::OnCreate(FrameParam) {
-    constexpr CtlRange PERCENT = {0, 100}, QUALITY = {0, SND_QUALITIES - 1};
+    constexpr CtlRange PERCENT = {0, 100}, QUALITY = {0, SND_NUM_QUALITIES - 1};
     constexpr u32 BOX = PART | CTLBTN_STYLE_TOGGLE;
     const UiChild CHILDREN[] = {
         {CHILD_HEADER, nullptr, CtlTextProc, TextId{1410}, PART},

@@ -307,7 +307,7 @@ TEST(NamedLock, EndsWithItsProcess) {
         kill(other, SIGKILL);
         waitpid(other, nullptr, 0);
     });
-    const HNamedLock lock = NamedLockEnter(u"a name/with a slash", HOST_FOREVER);
+    const HNamedLock lock = NamedLockEnter(u"a name/with a slash", HOST_INFINITE);
     killer.join();
     ASSERT_NE(lock, nullptr);
     NamedLockLeave(lock);

@@ -182,9 +182,9 @@ TEST_F(FrameInput, ActionsLeaveTheirKeysToText) {
     FrameUnregisterKeys(b);
     FrameRegisterKey(b, ACTION, FRAME_KEY_ANY_MODIFIERS);
     bench.Press(THUMB);
-    EXPECT_TRUE(FrameIsKeyDown(THUMB_KEY) && FrameHasPress(b, ACTION) && !FrameHasPress(a, ACTION));
+    EXPECT_TRUE(FrameIsKeyDown(THUMB_KEY) && FrameOwnsKeyPress(b, ACTION) && !FrameOwnsKeyPress(a, ACTION));
     bench.Release(THUMB);
-    EXPECT_FALSE(FrameIsKeyDown(THUMB_KEY) || FrameHasPress(b, ACTION));
+    EXPECT_FALSE(FrameIsKeyDown(THUMB_KEY) || FrameOwnsKeyPress(b, ACTION));
     EXPECT_EQ(Log(), "B presses 150, B releases 150");
 
     FrameSetFocus(FRAME_NONE);
@@ -304,11 +304,11 @@ TEST_F(FrameInput, WhoHasOnePressHasTheNextOne) {
     bench.Step();
     EXPECT_EQ(press(), "A over, A down 0, A up 0");
 
-    EXPECT_FALSE(FrameInheritsMouse(b, FRAME_BUTTON_RIGHT)) << "somebody has it";
-    EXPECT_TRUE(FrameInheritsMouse(a, FRAME_BUTTON_RIGHT));
+    EXPECT_FALSE(FrameTakeOverMousePress(b, FRAME_BUTTON_RIGHT)) << "somebody has it";
+    EXPECT_TRUE(FrameTakeOverMousePress(a, FRAME_BUTTON_RIGHT));
     FrameDestroy(a);
-    EXPECT_FALSE(FrameInheritsMouse(b, FRAME_BUTTON_LEFT)) << "it is up";
-    EXPECT_TRUE(FrameInheritsMouse(b, FRAME_BUTTON_RIGHT));
+    EXPECT_FALSE(FrameTakeOverMousePress(b, FRAME_BUTTON_LEFT)) << "it is up";
+    EXPECT_TRUE(FrameTakeOverMousePress(b, FRAME_BUTTON_RIGHT));
     EXPECT_EQ(press(), "B over, B down 0, B up 0 outside");
     bench.Release(FRAME_BUTTON_RIGHT);
     EXPECT_EQ(Log(), "B up 2 outside, B out");

@@ -15,7 +15,7 @@ TEST(SndDevice, MuteSoundsKeepTheTime) {
     source.utc = [] { return u64{0}; };
     source.counter = [] { return u64{0}; };
     ExeTimeSetSource(&source);
-    SndDevice & device = *SndDeviceMute();
+    SndDevice & device = *SndMuteDevice();
     ASSERT_TRUE(device.Init());
     const struct {
         u32 flags, ms, position;
@@ -37,7 +37,7 @@ TEST(SndDevice, MuteSoundsKeepTheTime) {
         device.ReleaseSound(sound);
     }
     ExeTimeSetSource(nullptr);
-    EXPECT_FALSE(SndDeviceNull()->CreateSound(0, MONO, 2000, nullptr));
+    EXPECT_FALSE(SndNullDevice()->CreateSound(0, MONO, 2000, nullptr));
 }
 
 // Facing +y with -z up, +x is on the right.
@@ -84,15 +84,15 @@ static void PlayAround(SndDevice & device) {
     device.Shutdown();
     HostAudioSimulate(nullptr);
 }
-TEST(SndDevice, TheMixerPlaysAroundTheListener) { PlayAround(*SndDeviceMixer()); }
-TEST(SndDevice, TheDirectDevicePlaysAroundTheListener) { PlayAround(*SndDeviceDirect()); }
+TEST(SndDevice, TheMixerPlaysAroundTheListener) { PlayAround(*SndMixerDevice()); }
+TEST(SndDevice, TheDirectDevicePlaysAroundTheListener) { PlayAround(*SndDirectSoundDevice()); }
 
 // Who wants two loudspeakers hears what is behind him from the front, whichever device plays.
 TEST(SndDevice, StereoCanBeWantedOnEveryDevice) {
     const HostAudioDevice speakers = {"Loudspeakers", {48000, 6}};
     const HostAudioSimulation simulation = {{&speakers, nullptr}, {1, 0}, 0, false};
     HostAudioSimulate(&simulation);
-    for (SndDevice * const device : {SndDeviceMixer(), SndDeviceDirect()})
+    for (SndDevice * const device : {SndMixerDevice(), SndDirectSoundDevice()})
         for (const bool forced : {false, true}) {
             device->SetForceStereo(forced);
             ASSERT_TRUE(device->Init());
@@ -127,7 +127,7 @@ TEST(SndDevice, TheDirectDeviceHasRoomsAndWalls) {
     const HostAudioSimulation simulation = {{&speakers, nullptr}, {1, 0}, 0, false};
     HostAudioSimulate(&simulation);
     SndSetHardware3d(true);
-    SndDevice & device = *SndDeviceDirect();
+    SndDevice & device = *SndDirectSoundDevice();
     ASSERT_TRUE(device.Init());
     EXPECT_EQ(device.GetEaxVersion(), 3u);
     constexpr SndWaveFormat FORMAT = {SND_FORMAT_PCM, 1, 44100, 88200, 2, 16, 0};

@@ -54,12 +54,11 @@ TEST(Login, AsksForWhatIsMissing) {
         std::function<void()> yes;
     } CASES[] = {
         {"licence", "The agreement of the sandbox", "I do not accept", [&] { player.Click("I accept"); }},
-        {"mail", "We could not send a mail", "Cancel",
-         [&] { player.Click("Go on, and decide another time"); }},
-        {"mail", "We could not send a mail", "Cancel",
+        {"mail", "We could not send an e-mail", "Cancel", [&] { player.Click("Continue and decide later"); }},
+        {"mail", "We could not send an e-mail", "Cancel",
          [&] {
-             player.Click("Send the mail again");
-             player.Until([&] { return player.Sees("We have sent a mail"); });
+             player.Click("Send again");
+             player.Until([&] { return player.Sees("We have sent an e-mail"); });
              player.Picture("login_mail_sent");
              player.Click("OK");
          }},
@@ -68,7 +67,7 @@ TEST(Login, AsksForWhatIsMissing) {
              for (const char digit : std::string("245518")) player.Click(std::string(1, digit));
              player.Click("Send");
          }},
-        {"code", "We have sent a code", "Cancel",
+        {"code", "Enter the code that we have sent", "Cancel",
          [&] {
              player.Type("EditCode", "123456");
              player.Key(ENTER);
@@ -124,11 +123,11 @@ TEST(Login, EndsWhileACodeIsAsked) {
     Player player;
     Stage stage(ActFrLoginProc);
     LogIn(player, "code");
-    player.Until([&] { return player.Sees("We have sent a code"); });
+    player.Until([&] { return player.Sees("Enter the code that we have sent"); });
     player.Servers().Run([&] { player.Servers().Listener().Clients().back().Reset(); });
     player.Click("OK");
     player.Await("EditPassword");
-    EXPECT_FALSE(player.Sees("We have sent a code"));
+    EXPECT_FALSE(player.Sees("Enter the code that we have sent"));
     LogIn(player, "player");
     player.Until([&] { return stage.Heard<LoggedIn>(); });
 }

@@ -2,7 +2,7 @@
 //
 //     Player player;
 //     Stage  stage(ActFrLoginProc);
-//     player.Click("Create an account");
+//     player.Click("Create account");
 //     EXPECT_TRUE(stage.Heard<AccountWanted>());
 #pragma once
 #include "testlib/player/player.h"

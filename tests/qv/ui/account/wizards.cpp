@@ -66,12 +66,12 @@ TEST(EditAccount, LeadsOn) {
     stage.Show(ActFrEditProc);
     player.Wait(300);
     EXPECT_FALSE(FrameIsEnabled(player.Find("BtnNext")));
-    player.Click("The password");
+    player.Click("Password");
     player.Picture("account_edit");
     player.Click("Next");
     EXPECT_TRUE(player.Sees("This opens a page in your browser"));
     player.Key(ESCAPE);
-    EXPECT_TRUE(player.Sees("What do you want to change?"));
+    EXPECT_TRUE(player.Sees("Select what to change."));
     player.Click("Cancel");
     player.Until([&] { return !FrameIsValid(stage.screen); });
     EXPECT_TRUE(stage.Heard<AccountDone>());
@@ -79,14 +79,14 @@ TEST(EditAccount, LeadsOn) {
     stage.Show(ActFrEditProc, nullptr, ACT_EDIT_STYLE_CONTENT);
     player.Wait(300);
     player.Picture("account_content");
-    player.Click("Look for more in the shop");
+    player.Click("Browse the store");
     EXPECT_TRUE(stage.Heard<StoreWanted>());
 
     stage.Show(ActFrEditProc, nullptr, ACT_EDIT_STYLE_PASSWORD);
     player.Wait(300);
     player.Picture("account_reset");
     player.Click("Send");
-    player.Until([&] { return player.Sees("We have sent a mail"); });
+    player.Until([&] { return player.Sees("We have sent an e-mail"); });
     player.Click("OK");
     player.Until([&] { return !FrameIsValid(stage.screen); });  // the mail says how it goes on
 }
@@ -97,7 +97,7 @@ TEST(SkillOffer, IsMadeOnce) {
     Stage stage(ActSkillOfferProc, nullptr, Stage::OWN_SIZE);
     player.Wait(300);
     player.Picture("skill_offer");
-    player.Click("Short texts, please");
+    player.Click("Use short descriptions");
     EXPECT_TRUE(PrefGetFlag(PREF_FLAG_CONCISE_SKILLS));
     EXPECT_FALSE(PrefGetFlag(PREF_FLAG_OFFER_CONCISE_SKILLS));
     EXPECT_FALSE(FrameIsValid(stage.screen));

@@ -36,7 +36,7 @@ protected:
 
 TEST_F(CharSelect, ChoosesByKeysAndPlays) {
     LogIn("player");
-    EXPECT_TRUE(m_player.Sees("3 of 6 places"));
+    EXPECT_TRUE(m_player.Sees("3 of 6 slots"));
     for (const Coord2u screen : {Coord2u{3840, 2160}, Coord2u{1024, 768}, Coord2u{800, 600}}) {
         m_player.Resize(screen);
         m_player.Wait(600);
@@ -126,7 +126,7 @@ TEST_F(CharSelect, SeesWhatIsDoneAfterAll) {
     EXPECT_EQ(UiCharSlotsGetCharacters(), 3u);
     m_player.Until([&] { return UiCharSlotsGetCharacters() == 2; });
     m_player.Wait(600);
-    EXPECT_TRUE(m_player.Sees("2 of 6 places"));
+    EXPECT_TRUE(m_player.Sees("2 of 6 slots"));
     EXPECT_EQ(NameAt(1), others[0]);
     EXPECT_EQ(NameAt(2), others[1]);
 }

@@ -15,7 +15,7 @@ TEST(Keys, DoInEachWindowWhatTheyShall) {
     Player player;
     EnterTown(player);
     ASSERT_TRUE(CommSendChat(u"/storage", 0));
-    player.Click("Put in gold");
+    player.Click("Deposit");
     player.Await("BtnMax");
 
     const auto refuseCampaign = [&] {

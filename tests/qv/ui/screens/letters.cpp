@@ -59,7 +59,7 @@ TEST(Letters, AreReadOverHeadsAndInTheChat) {
                 GameArrive(town, s_people[i], NAMES[i], 0);
                 ChatTellPlayer line = {.channel = CHAT_ALL, .player = s_people[i].player.number};
                 GamePut(line.text, NAMES[i]);
-                town.SendInside(line);
+                town.Broadcast(line);
             }
         });
     });

@@ -32,7 +32,7 @@ TEST(Options, EveryPageIsSeen) {
     FrameBroadcast(OptionsOpen{});
     player.Click("Graphics");
     player.Click(player.Find("DropScale"));
-    EXPECT_TRUE(player.Sees("In a larger window you can choose"));
+    EXPECT_TRUE(player.Sees("Enlarge the window to change this"));
     player.Picture("options_small");
     FrameBroadcast(OptionsOpen{});
     player.Resize({3840, 2160});
@@ -76,29 +76,29 @@ TEST(Options, KeysAreBoundAndFreed) {
     player.Picture("options_keys");
     const u32 before = PrefGetKeyMap()[KEY_J];
     player.Click("Interact");
-    EXPECT_FALSE(FrameIsEnabledInTree(player.Find("Use this key"))) << "no key was pressed";
+    EXPECT_FALSE(FrameIsEnabledInTree(player.Find("Assign"))) << "no key was pressed";
     player.Click("EdtKey");
     player.Key(KEY_J);
-    player.Click("Use this key");
+    player.Click("Assign");
     EXPECT_EQ(PrefGetKeyMap()[KEY_J], u32{CONST_KEY_INTERACT});
     player.Picture("options_keys_bound");
     const auto shownKey = [&] { return std::u16string(FrameGetHotkey(options)); };
     EXPECT_EQ(shownKey(), u"F11");
     player.Click("EdtKey");
     player.Key(KEY_F11);
-    player.Click("Use this key");
+    player.Click("Assign");
     player.OneFrame();
     EXPECT_EQ(shownKey(), u"") << "it opens them no longer";
     player.Click("EdtKey");
     player.Key(OS_KEY_PRINT_SCREEN);
-    EXPECT_TRUE(FrameIsEnabledInTree(player.Find("Use this key"))) << "no picture is taken in its place";
+    EXPECT_TRUE(FrameIsEnabledInTree(player.Find("Assign"))) << "no picture is taken in its place";
     player.Click("Undo changes");
-    EXPECT_TRUE(FrameIsEnabledInTree(player.Find("Use this key"))) << "the field still shows it";
+    EXPECT_TRUE(FrameIsEnabledInTree(player.Find("Assign"))) << "the field still shows it";
     EXPECT_EQ(PrefGetKeyMap()[KEY_J], before);
     player.Click("EdtKey");
     player.Key(OS_KEY_BACKSPACE);
     player.Key(OS_KEY_ESCAPE);
-    player.Click("Use this key");
+    player.Click("Assign");
     EXPECT_EQ(PrefGetKeyMap()[OS_KEY_ESCAPE], u32{CONST_KEY_INTERACT});
     player.Click("Undo changes");
     player.Click("Windows");
@@ -122,10 +122,10 @@ TEST(Options, OutliveARestart) {
              [&](Player & player) {
                  player.Key(KEY_F11);
                  player.Click("Graphics");
-                 player.Choose("CboShadowQlty", "Round");
-                 player.Choose("CboReflectQlty", "The sky alone");
+                 player.Choose("CboShadowQlty", "Simple");
+                 player.Choose("CboReflectQlty", "Sky only");
                  player.Click("Sound");
-                 player.Click("Silent while I use another program");
+                 player.Click("Mute in background");
                  const FrameId label = player.Find("Music");
                  for (u32 i = 0; i < 5; ++i)
                      player.Click(FrameGetChild(FrameGetParent(label), FrameGetChildId(label) + 1));

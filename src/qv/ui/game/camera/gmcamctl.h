@@ -1,26 +1,26 @@
-// gmcamctl.h - the ways in which the camera moves. Each frame the one in charge says where to look, from which side and how
-// far away, and lets the solver lead the eye there.
+// gmcamctl.h - camera controllers. Each frame, the active controller decides the look-at point, yaw, pitch and
+// distance, and calls the solver (gmcamsolve.h), which moves the eye there.
 #pragma once
 #include "qv/ui/game/camera/gmcamsolve.h"
 #include <memory>
 
-enum CamKind : u32 {
-    CAM_KIND_FOLLOW,   // the usual one: behind him while he turns by keys, else wherever the player turned it
-    CAM_KIND_SCENE,    // plays the scene's camera
-    CAM_KIND_ORBIT,    // slowly around him
-    CAM_KIND_FREE,     // flies
-    CAM_KIND_FACING,   // behind him, unless the player turns it
-    CAM_KIND_HEADING,  // turns where he will go
-    CAM_KIND_TRAIL,    // trails behind him
-    CAM_KIND_OBSERVE,  // an agent or a place, from above
-    CAM_KIND_DIRECTOR,  // ... with those around, and those whom they meet
-    CAM_KIND_PAIR,      // he and his enemy
+enum CamControllerType : u32 {
+    CAM_CONTROLLER_FOLLOW,  // default: turned by the player; swings behind the character while keys turn it
+    CAM_CONTROLLER_CINEMATIC,  // plays the camera track of a cinematic
+    CAM_CONTROLLER_ORBIT,      // circles slowly around the character
+    CAM_CONTROLLER_FREE,       // flies, steered by keys
+    CAM_CONTROLLER_FACING,     // stays behind the character unless the player turns the camera
+    CAM_CONTROLLER_HEADING,    // turns to where the character is about to go
+    CAM_CONTROLLER_TRAIL,      // trails behind the character; the player cannot turn it
+    CAM_CONTROLLER_OBSERVE,    // shows an agent or a marker from above
+    CAM_CONTROLLER_DIRECTOR,   // frames a group and its opponents
+    CAM_CONTROLLER_PAIR,       // frames the character and an enemy
 };
 
 struct CamSubject {
     u32 agent;
-    u32 lookAtAgent;  // another one towards whom it turns; 0: none
-    u32 marker;
+    u32 lookAtAgent;  // the camera turns towards this second agent; 0: none
+    u32 marker;       // map marker that observers see when there is no agent; 0: none
 };
 struct CamSettings {
     f32 fov = 1.3089970f;  // 75 degrees
@@ -31,25 +31,28 @@ const CamSettings & CamGetSettings();
 class CamController {
 public:
     virtual ~CamController() = default;
-    virtual bool Update(CamState * state, f32 seconds, u32 agent) = 0;  // false: there is nothing to see
-    virtual void OnEffect(u32 /*skill*/, bool /*isOn*/) {}              // on the player's character
-    virtual void Detach(CamState *) {}                                  // another one comes: its limits go
+    virtual bool Update(CamState * state, f32 seconds, u32 agent) = 0;  // returns false if nothing is shown
+    virtual void OnEffectChanged(u32 /*skill*/, bool /*isActive*/) {}   // a buff of the player's character
+    virtual void Detach(CamState *) {}  // restores limits and flags before the next controller starts
     virtual void OnDrag(CamState * state, u32 buttons, const Coord2f & delta);
     virtual void OnZoom(CamState * state, i32 steps);
 };
 
-// gmcamfollow.cpp: the player's own character. gmcamwatch.cpp: the others.
-std::unique_ptr<CamController> CamMakeFollow(CamKind kind, CamState * state, const CamSubject & subject);
-std::unique_ptr<CamController> CamMakeWatch(CamKind kind, CamState * state, const CamSubject & subject);
+// gmcamfollow.cpp: controllers for the player's own character. gmcamwatch.cpp: all others.
+std::unique_ptr<CamController> CamCreateFollowController(CamControllerType type, CamState * state,
+                                                         const CamSubject & subject);
+std::unique_ptr<CamController> CamCreateSpectatorController(CamControllerType type, CamState * state,
+                                                            const CamSubject & subject);
 
-constexpr u32 CAM_SKILL_FAR = 2504;  // these two change how his character is followed
-constexpr u32 CAM_SKILL_RAISED = 3401;
+// Effects of these skills change how the camera follows the character.
+constexpr u32 CAM_SKILL_FAR_VIEW = 2504;
+constexpr u32 CAM_SKILL_RAISED_VIEW = 3401;
 
-// --- What several of them do with the goals. isNow: without a way there.
-void CamStartOwnView(CamState * state);  // from where the player looked last
+// --- Goals, shared by the controllers. isImmediate: the current value changes, too, without smoothing.
+void CamRestorePersistentView(CamState * state);  // continues with the view that the player chose last
 void CamSetYawGoal(CamState * state, f32 yaw);
-void CamAddYaw(CamState * state, f32 delta, bool isNow);
-void CamAddPitch(CamState * state, f32 delta, bool isNow);
-void CamAddDistance(CamState * state, f32 delta, bool isNow);
+void CamAddYaw(CamState * state, f32 delta, bool isImmediate);
+void CamAddPitch(CamState * state, f32 delta, bool isImmediate);
+void CamAddDistance(CamState * state, f32 delta, bool isImmediate);
 f32 CamClampPitch(f32 pitch);
-f32 CamGetShownYaw(const CamState & state);  // in which it is seen now
+f32 CamGetViewYaw(const CamState & state);  // yaw of the view as last shown, with smoothing

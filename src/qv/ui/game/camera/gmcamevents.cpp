@@ -1,5 +1,4 @@
-// What happens to the camera without the player: whom he follows goes, the ground shakes, an effect lies on him. A frame
-// without a picture hears of it.
+// An invisible frame that receives game events for the camera: destroyed agents, shakes, effects on the character.
 #include "base/rtl/rtlmath.h"
 #include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
@@ -15,34 +14,34 @@
 
 namespace {
 
-void ShakeFrom(f32 magnitude, f32 seconds, f32 distance) {  // less from far away
-    constexpr f32 LOST_A_UNIT = 0.0032f;
-    const f32 felt = magnitude - LOST_A_UNIT * distance;
-    if (felt > 0) CamShake(felt, seconds);
+void ShakeWithFalloff(f32 magnitude, f32 seconds, f32 distance) {
+    constexpr f32 FALLOFF_PER_UNIT = 0.0032f;
+    const f32 attenuated = magnitude - FALLOFF_PER_UNIT * distance;
+    if (attenuated > 0) CamShake(attenuated, seconds);
 }
 
 class CCamEvents final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
-        Listen<AgentViewDestroyed>(&CCamEvents::OnViewGone);
-        Listen<MarkerFocused>(&CCamEvents::OnMarker);
-        Listen<CameraAsk>(&CCamEvents::TellCamera);
+        Listen<AgentViewDestroyed>(&CCamEvents::OnAgentViewDestroyed);
+        Listen<MarkerFocused>(&CCamEvents::OnMarkerFocused);
+        Listen<CameraQuery>(&CCamEvents::OnCameraQuery);
         Listen<CameraShake>(&CCamEvents::OnShake);
         Listen<CameraShakeSmooth>(&CCamEvents::OnShakeSmooth);
         Listen<CameraShakeAtAgent>(&CCamEvents::OnShakeAtAgent);
         Listen<CameraShakeAtPoint>(&CCamEvents::OnShakeAtPoint);
         Listen<BuffAdded>(&CCamEvents::OnBuffAdded);
         Listen<BuffRemoved>(&CCamEvents::OnBuffRemoved);
-        Listen<PlayerControlled>(&CCamEvents::OnControlled);
+        Listen<ControlledPlayerChanged>(&CCamEvents::OnControlledPlayerChanged);
     }
 
-    void OnViewGone(const AgentViewDestroyed & gone) { CamAgentGone(gone.agent); }
-    void OnMarker(const MarkerFocused & focus) { CamFollowMarker(focus.marker); }
-    void TellCamera(CameraAsk & ask) {
+    void OnAgentViewDestroyed(const AgentViewDestroyed & destroyed) { CamAgentGone(destroyed.agent); }
+    void OnMarkerFocused(const MarkerFocused & focused) { CamFollowMarker(focused.marker); }
+    void OnCameraQuery(CameraQuery & query) {
         const CamView view = CamGetView();
-        ask.eye = view.eye;
-        ask.target = view.target;
-        ask.fov = view.fov;
+        query.eye = view.eye;
+        query.target = view.target;
+        query.fov = view.fov;
     }
 
     void OnShake(const CameraShake & shake) { CamShake(shake.magnitude, shake.seconds); }
@@ -50,16 +49,17 @@ class CCamEvents final : public UiCtlInstance {
         CamShakeSmooth(shake.magnitude, shake.period, shake.seconds);
     }
     void OnShakeAtAgent(const CameraShakeAtAgent & shake) {
-        const u32 focus = AvGetFocusAgent();
-        if (!AvValidate(focus) || !AvValidate(shake.agent)) return;
-        const Coord3f d = MathSub3(AvGetPosition(shake.agent), AvGetPosition(focus));
-        ShakeFrom(shake.magnitude, shake.seconds, std::sqrt(MathDot3(d, d)));
+        const u32 focusAgent = AvGetFocusAgent();
+        if (!AvValidate(focusAgent) || !AvValidate(shake.agent)) return;
+        const Coord3f d = MathSub3(AvGetPosition(shake.agent), AvGetPosition(focusAgent));
+        ShakeWithFalloff(shake.magnitude, shake.seconds, std::sqrt(MathDot3(d, d)));
     }
     void OnShakeAtPoint(const CameraShakeAtPoint & shake) {
-        const u32 focus = AvGetFocusAgent();
-        if (!AvValidate(focus)) return;
-        const Coord3f here = AvGetPosition(focus);
-        ShakeFrom(shake.magnitude, shake.seconds, std::hypot(shake.point.x - here.x, shake.point.y - here.y));
+        const u32 focusAgent = AvGetFocusAgent();
+        if (!AvValidate(focusAgent)) return;
+        const Coord3f focusPosition = AvGetPosition(focusAgent);
+        ShakeWithFalloff(shake.magnitude, shake.seconds,
+                         std::hypot(shake.point.x - focusPosition.x, shake.point.y - focusPosition.y));
     }
 
     void OnBuffAdded(const BuffAdded & added) {
@@ -67,13 +67,13 @@ class CCamEvents final : public UiCtlInstance {
             CamAddEffect(added.buff->skill, added.buff->buff);
     }
     void OnBuffRemoved(const BuffRemoved & removed) { CamRemoveEffect(removed.buff); }
-    void OnControlled(const PlayerControlled & controlled) {
+    void OnControlledPlayerChanged(const ControlledPlayerChanged & changed) {
         if (MissionCliIsObserver()) return;
-        GmWalkSetPlayer(controlled.player);
-        GmWalkTakeHeldKeys(true);  // he has come running
+        GmWalkSetPlayer(changed.player);
+        GmWalkApplyHeldKeys(true);  // the player may have held them since the previous map
         CamClearEffects();
-        for (const BuffTarget & buff : CharCliAgentGetBuffs(CharCliAgentGetControlled()))
-            CamAddEffect(buff.skill, buff.buff);
+        for (const BuffTarget & effect : CharCliAgentGetBuffs(CharCliAgentGetControlled()))
+            CamAddEffect(effect.skill, effect.buff);
     }
 };
 

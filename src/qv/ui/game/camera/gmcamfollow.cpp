@@ -1,4 +1,4 @@
-// The player's own character: the usual camera, and those for each way of steering him.
+// Camera controllers for the player's own character: the default one, and one for each way to steer the character.
 #include "engine/agent/agent.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chclimove.h"
@@ -8,398 +8,414 @@
 
 namespace {
 
-constexpr f32 TURN_PER_UNIT = 0.0013962634f, ZOOM_STEP = 93.75f, NEAREST = 25, FARTHEST = 900;
-constexpr f32 HEAD = 0.92f;  // of his height
-constexpr f32 TOUCHED_SECONDS = 0.25f;
-constexpr f32 TRAILING = 0.8f;  // a tension: slowly behind him
+constexpr f32 RADIANS_PER_PIXEL = 0.0013962634f, DISTANCE_PER_ZOOM_STEP = 93.75f;
+constexpr f32 MIN_DISTANCE = 25, MAX_DISTANCE = 900;
+constexpr f32 HEAD_HEIGHT_FRACTION = 0.92f;  // of the character's height
+constexpr f32 RECENT_INPUT_SECONDS = 0.25f;
+constexpr f32 TRAIL_TENSION = 0.8f;
 
-// Looking with his eyes. Whoever zooms as near as it goes gets there, and leaves by three quick steps back.
+// First-person view: starts when the player zooms in to the minimum distance, ends after three quick steps out.
 struct FirstPerson {
-    bool isOn = false;
-    f32 stepsBack = 0;
+    bool isActive = false;
+    f32 zoomOutSteps = 0;  // decays over time
 } s_firstPerson;
 
-void FaceYaw(const CamState & state) { CharCliSetFacing({std::cos(state.yawGoal), std::sin(state.yawGoal)}); }
-
-bool IsUntouched(const CamState & state) {
-    return state.sinceInput >= TOUCHED_SECONDS && state.age >= TOUCHED_SECONDS;
+void TurnCharacterToYawGoal(const CamState & state) {
+    CharCliSetFacing({std::cos(state.yawGoal), std::sin(state.yawGoal)});
 }
 
-// He was turned by keys after the player last touched the camera or clicked somewhere.
-bool IsLedByKeys(const CamState & state) {
-    return state.sinceInput > state.sinceMove && state.sinceClick > state.sinceMove;
+bool HasNoRecentInput(const CamState & state) {
+    return state.inputTimer >= RECENT_INPUT_SECONDS && state.ageTimer >= RECENT_INPUT_SECONDS;
 }
 
-bool IsBehindHim(const CamState & state) {
-    constexpr f32 DEGREE = 0.017453292f;
-    return std::abs(CamWrapAngle(state.yawGoal - CamYawOf(CharCliGetControlledFacing()))) <= DEGREE;
+// The player's last input was to turn the character by keys, not to move the camera or to click.
+bool IsTurningByKeys(const CamState & state) {
+    return state.inputTimer > state.moveTimer && state.clickTimer > state.moveTimer;
+}
+
+bool IsBehindCharacter(const CamState & state) {
+    constexpr f32 MAX_ANGLE = 0.017453292f;  // 1 degree
+    return std::abs(CamWrapAngle(state.yawGoal - CamDirectionToYaw(CharCliGetControlledFacing()))) <=
+           MAX_ANGLE;
 }
 
 }  // namespace
 
-static bool s_isAnotherOne = false;  // who has not come so near to himself
+static bool s_isDistanceResetPending = false;
 
-void CamLeaveHisEyes() {
+void CamLeaveFirstPerson() {
     s_firstPerson = {};
-    s_isAnotherOne = true;
+    s_isDistanceResetPending = true;
 }
 
 // --- goals --------------------------------------------------------------------------------------------
 
-void CamStartOwnView(CamState * state) {
-    constexpr f32 IS_SEEN = 65, USUAL = 400;
-    if (std::exchange(s_isAnotherOne, false) && state->ownDistance < IS_SEEN) state->ownDistance = USUAL;
-    state->flags |= CAM_FLAG_PERSISTS;
-    state->yawGoal = state->ownYaw;
-    state->distanceGoal = state->ownDistance;
-    state->pitchGoal = state->ownPitch;  // whoever has lain dead was seen from above
-    state->isPitchFree = true;
+void CamRestorePersistentView(CamState * state) {
+    constexpr f32 MIN_VISIBLE_DISTANCE = 65, DEFAULT_DISTANCE = 400;
+    // A new character must be visible, even if the player looked through the eyes of the previous one.
+    if (std::exchange(s_isDistanceResetPending, false) && state->persistentDistance < MIN_VISIBLE_DISTANCE)
+        state->persistentDistance = DEFAULT_DISTANCE;
+    state->flags |= CAM_FLAG_PERSIST_VIEW;
+    state->yawGoal = state->persistentYaw;
+    state->distanceGoal = state->persistentDistance;
+    state->pitchGoal = state->persistentPitch;  // other controllers change it: the orbit looks down
+    state->isPitchManual = true;
     CamUnwrapYaw(state);
 }
 
 void CamSetYawGoal(CamState * state, f32 yaw) {
     state->yawGoal = yaw;
-    if (state->flags & CAM_FLAG_PERSISTS) state->ownYaw = yaw;
+    if (state->flags & CAM_FLAG_PERSIST_VIEW) state->persistentYaw = yaw;
     CamUnwrapYaw(state);
 }
 
-void CamAddYaw(CamState * state, f32 delta, bool isNow) {
+void CamAddYaw(CamState * state, f32 delta, bool isImmediate) {
     CamSetYawGoal(state, CamWrapAngle(state->yawGoal + delta));
-    if (isNow) state->yaw = state->yawGoal;
+    if (isImmediate) state->yaw = state->yawGoal;
 }
 
 f32 CamClampPitch(f32 pitch) {
-    constexpr f32 MOST = 0.9424779f;  // 54 degrees
-    return std::fmin(std::fmax(pitch, -MOST), MOST);
+    constexpr f32 MAX_PITCH = 0.9424779f;  // 54 degrees
+    return std::fmin(std::fmax(pitch, -MAX_PITCH), MAX_PITCH);
 }
 
-void CamAddPitch(CamState * state, f32 delta, bool isNow) {
-    state->isPitchFree = true;
+void CamAddPitch(CamState * state, f32 delta, bool isImmediate) {
+    state->isPitchManual = true;
     state->pitchGoal = CamClampPitch(state->pitchGoal + delta);
-    if (state->flags & CAM_FLAG_PERSISTS) state->ownPitch = state->pitchGoal;
-    if (isNow) state->pitch = state->pitchGoal;
+    if (state->flags & CAM_FLAG_PERSIST_VIEW) state->persistentPitch = state->pitchGoal;
+    if (isImmediate) state->pitch = state->pitchGoal;
 }
 
-void CamAddDistance(CamState * state, f32 delta, bool isNow) {
+void CamAddDistance(CamState * state, f32 delta, bool isImmediate) {
     state->distanceGoal =
         std::fmin(std::fmax(state->distanceGoal + delta, state->minDistance), state->maxDistance);
-    if (state->flags & CAM_FLAG_PERSISTS) state->ownDistance = state->distanceGoal;
-    if (isNow) state->distance = state->distanceGoal;
+    if (state->flags & CAM_FLAG_PERSIST_VIEW) state->persistentDistance = state->distanceGoal;
+    if (isImmediate) state->distance = state->distanceGoal;
 }
 
-f32 CamGetShownYaw(const CamState & state) {
+f32 CamGetViewYaw(const CamState & state) {
     const Coord3f look = MathSub3(state.target.current, state.eye.current);
-    return std::isfinite(look.x) && std::isfinite(look.y) ? CamYawOf({look.x, look.y}) : 0;
+    return std::isfinite(look.x) && std::isfinite(look.y) ? CamDirectionToYaw({look.x, look.y}) : 0;
 }
 
-static void TurnByDrag(CamState * state, const Coord2f & delta, bool isNow) {
-    const f32 turn = -CamGetSettings().rotateSpeed * TURN_PER_UNIT;
-    if (delta.x != 0) CamAddYaw(state, turn * delta.x, isNow);
-    if (delta.y != 0) CamAddPitch(state, turn * delta.y, isNow);
+static void RotateByDrag(CamState * state, const Coord2f & delta, bool isImmediate) {
+    const f32 radiansPerPixel = -CamGetSettings().rotateSpeed * RADIANS_PER_PIXEL;
+    if (delta.x != 0) CamAddYaw(state, radiansPerPixel * delta.x, isImmediate);
+    if (delta.y != 0) CamAddPitch(state, radiansPerPixel * delta.y, isImmediate);
 }
 
 void CamController::OnDrag(CamState * state, u32 buttons, const Coord2f & delta) {
-    constexpr f32 PER_SCREEN = 750, LEAST = 0.2f, SLOWS_AT = 375;
-    if (buttons & CAM_DRAG_ROTATE) return TurnByDrag(state, delta, true);
+    constexpr f32 DISTANCE_PER_SCREEN = 750, MIN_SPEED_FACTOR = 0.2f, SLOWDOWN_RANGE = 375;
+    if (buttons & CAM_DRAG_ROTATE) return RotateByDrag(state, delta, true);
     if (!(buttons & CAM_DRAG_ZOOM) || delta.y == 0) return;
-    // Slower as it comes near.
-    const f32 near = std::fmax(LEAST, std::fmin(1, (state->distanceGoal - NEAREST) / SLOWS_AT));
-    CamAddDistance(state, -delta.y * PER_SCREEN * (delta.y > 0 ? near : 1), true);
-    state->sinceZoom = 0;
+    // Zooming in slows down near the character.
+    const f32 speedFactor =
+        std::fmax(MIN_SPEED_FACTOR, std::fmin(1, (state->distanceGoal - MIN_DISTANCE) / SLOWDOWN_RANGE));
+    CamAddDistance(state, -delta.y * DISTANCE_PER_SCREEN * (delta.y > 0 ? speedFactor : 1), true);
+    state->zoomTimer = 0;
 }
 
 void CamController::OnZoom(CamState * state, i32 steps) {
     if (!steps) return;
-    CamAddDistance(state, -static_cast<f32>(steps) * ZOOM_STEP, true);
-    state->sinceZoom = 0;
+    CamAddDistance(state, -static_cast<f32>(steps) * DISTANCE_PER_ZOOM_STEP, true);
+    state->zoomTimer = 0;
 }
 
-// --- what the four that follow him share --------------------------------------------------------------
+// --- base of the controllers that follow the character ------------------------------------------------
 
 namespace {
 
-class Follower : public CamController {
+class FollowControllerBase : public CamController {
 public:
-    void OnEffect(u32 skill, bool isOn) override {
-        if (skill == CAM_SKILL_FAR) m_isFar = isOn;
-        if (skill == CAM_SKILL_RAISED) m_isRaised = isOn;
+    void OnEffectChanged(u32 skill, bool isActive) override {
+        if (skill == CAM_SKILL_FAR_VIEW) m_isFarView = isActive;
+        if (skill == CAM_SKILL_RAISED_VIEW) m_isRaisedView = isActive;
     }
-    void Detach(CamState * state) override { SetLimits(state, false); }
+    void Detach(CamState * state) override { SetDistanceLimits(state, false); }
 
 protected:
-    void SetLimits(CamState * state, bool isFirstPerson) const {
-        constexpr f32 EYES_NEAR = 1, EYES_FAR = 2, FAR_VIEW_NEAR = 400, FAR_VIEW_FAR = 550;
-        state->minDistance = isFirstPerson ? EYES_NEAR : m_isFar ? FAR_VIEW_NEAR : NEAREST;
-        state->maxDistance = isFirstPerson ? EYES_FAR : m_isFar ? FAR_VIEW_FAR : FARTHEST;
+    void SetDistanceLimits(CamState * state, bool isFirstPerson) const {
+        constexpr f32 FIRST_PERSON_MIN = 1, FIRST_PERSON_MAX = 2, FAR_VIEW_MIN = 400, FAR_VIEW_MAX = 550;
+        state->minDistance = isFirstPerson ? FIRST_PERSON_MIN : m_isFarView ? FAR_VIEW_MIN : MIN_DISTANCE;
+        state->maxDistance = isFirstPerson ? FIRST_PERSON_MAX : m_isFarView ? FAR_VIEW_MAX : MAX_DISTANCE;
     }
 
-    Coord3f LookAt(u32 agent, f32 share = HEAD) const {
-        constexpr f32 AHEAD = 150, FAR_LIFT = 180, RAISED_LIFT = 80;
+    Coord3f GetLookAtPoint(u32 agent, f32 heightFraction = HEAD_HEIGHT_FRACTION) const {
+        constexpr f32 FAR_VIEW_FORWARD_OFFSET = 150, FAR_VIEW_HEIGHT = 180, RAISED_VIEW_HEIGHT = 80;
         Coord3f point = AvGetPosition(agent);
-        if (m_isFar) {
+        if (m_isFarView) {
             const Coord2f facing = AvGetFacing(agent);
-            return {point.x + facing.x * AHEAD, point.y + facing.y * AHEAD, point.z - FAR_LIFT};
+            return {point.x + facing.x * FAR_VIEW_FORWARD_OFFSET,
+                    point.y + facing.y * FAR_VIEW_FORWARD_OFFSET, point.z - FAR_VIEW_HEIGHT};
         }
-        point.z -= m_isRaised ? RAISED_LIFT : share * AvGetHeight(agent);
+        point.z -= m_isRaisedView ? RAISED_VIEW_HEIGHT : heightFraction * AvGetHeight(agent);
         return point;
     }
 
     bool Solve(CamState * state, f32 seconds, f32 tension, const Coord3f & lookAt,
                const Coord2f & direction) const {
-        SetLimits(state, s_firstPerson.isOn);
+        SetDistanceLimits(state, s_firstPerson.isActive);
         CamSolve(state, seconds, tension, lookAt, direction, CamGetSettings().fov);
         return true;
     }
 
-    // True: the step belongs to the first person.
-    bool TakesStepBack(i32 steps) const {
-        if (s_firstPerson.isOn && steps < 0) s_firstPerson.stepsBack -= static_cast<f32>(steps);
-        return s_firstPerson.isOn;
+    // Returns true in first person, where zooming does not change the distance.
+    bool HandleFirstPersonZoom(i32 steps) const {
+        if (s_firstPerson.isActive && steps < 0) s_firstPerson.zoomOutSteps -= static_cast<f32>(steps);
+        return s_firstPerson.isActive;
     }
     void UpdateFirstPerson(CamState * state, f32 seconds) {
-        constexpr f32 STEPS_OUT = 2, FORGOTTEN_A_SECOND = 0.5f;
-        if (!s_firstPerson.isOn) return;
-        if (s_firstPerson.stepsBack > STEPS_OUT) {
+        constexpr f32 MAX_ZOOM_OUT_STEPS = 2, DECAY_PER_SECOND = 0.5f;
+        if (!s_firstPerson.isActive) return;
+        if (s_firstPerson.zoomOutSteps > MAX_ZOOM_OUT_STEPS) {
             s_firstPerson = {};
-            SetLimits(state, false);
+            SetDistanceLimits(state, false);
             OnZoom(state, -1);
         } else {
-            s_firstPerson.stepsBack = std::fmax(s_firstPerson.stepsBack - seconds * FORGOTTEN_A_SECOND, 0);
+            s_firstPerson.zoomOutSteps =
+                std::fmax(s_firstPerson.zoomOutSteps - seconds * DECAY_PER_SECOND, 0);
         }
     }
 
-    // After a minute without a touch it comes nearer, for who never chose a distance.
-    static void CreepNear(CamState * state, f32 seconds) {
-        constexpr f32 MINUTE = 60, COZY = 275, SPEED = 5;
-        if (state->sinceSelect >= MINUTE && state->sinceClick >= MINUTE && state->sinceZoom == CAM_NOWHERE &&
-            state->distanceGoal > COZY)
-            CamAddDistance(state, std::fmax(-SPEED * seconds, COZY - state->distanceGoal), false);
+    // Moves slowly closer after a minute without clicks, unless the player has ever zoomed.
+    static void ZoomInWhenIdle(CamState * state, f32 seconds) {
+        constexpr f32 IDLE_SECONDS = 60, IDLE_DISTANCE = 275, DISTANCE_PER_SECOND = 5;
+        if (state->selectTimer >= IDLE_SECONDS && state->clickTimer >= IDLE_SECONDS &&
+            state->zoomTimer == CAM_UNSET && state->distanceGoal > IDLE_DISTANCE)
+            CamAddDistance(
+                state, std::fmax(-DISTANCE_PER_SECOND * seconds, IDLE_DISTANCE - state->distanceGoal), false);
     }
 
-    static bool TurnToAgent(CamState * state, u32 agent, u32 other, f32 * tension) {
-        constexpr f32 TURNING = 3;
-        if (!other || !AvValidate(other)) return false;
-        const Coord3f from = AvGetPosition(agent), to = AvGetPosition(other);
-        CamSetYawGoal(state, CamYawOf({to.x - from.x, to.y - from.y}));
-        *tension = TURNING;
+    static bool TurnToAgent(CamState * state, u32 agent, u32 targetAgent, f32 * tension) {
+        constexpr f32 TURN_TENSION = 3;
+        if (!targetAgent || !AvValidate(targetAgent)) return false;
+        const Coord3f position = AvGetPosition(agent), targetPosition = AvGetPosition(targetAgent);
+        CamSetYawGoal(state,
+                      CamDirectionToYaw({targetPosition.x - position.x, targetPosition.y - position.y}));
+        *tension = TURN_TENSION;
         return true;
     }
 
-    // So that the next one begins where the player looks.
-    static void TakeShownYaw(CamState * state) {
-        CamSetYawGoal(state, CamGetShownYaw(*state));
+    // Stops turning at the yaw that is shown, so that whatever turns the camera next starts there.
+    static void SnapYawToView(CamState * state) {
+        CamSetYawGoal(state, CamGetViewYaw(*state));
         state->yaw = state->yawGoal;
     }
 
 private:
-    bool m_isFar = false;
-    bool m_isRaised = false;
+    bool m_isFarView = false;
+    bool m_isRaisedView = false;
 };
 
-// --- the usual one
+// --- default
 
-class Follow final : public Follower {
+class CamFollowCtl final : public FollowControllerBase {
 public:
-    Follow(CamState * state, u32 lookAtAgent) : m_lookAtAgent(lookAtAgent) {
-        CamStartOwnView(state);
-        if (IsUntouched(*state) && state->IsPlaced() && !CharCliIsCarried())
-            CamSetYawGoal(state, CamYawOf(CharCliGetControlledFacing()));
+    CamFollowCtl(CamState * state, u32 lookAtAgent) : m_lookAtAgent(lookAtAgent) {
+        CamRestorePersistentView(state);
+        if (HasNoRecentInput(*state) && state->HasPosition() && !CharCliIsAutoMoving())
+            CamSetYawGoal(state, CamDirectionToYaw(CharCliGetControlledFacing()));
     }
     bool Update(CamState * state, f32 seconds, u32 agent) override {
-        constexpr u32 IS_LOW = 0x2000;
-        constexpr f32 TENSION = 6, LOW = 0.33f;
+        constexpr u32 SITTING = CHAR_STATUS_SITTING;
+        constexpr f32 TENSION = 6, SITTING_HEIGHT_FRACTION = 0.33f;
         if (!AvValidate(agent)) return false;
         UpdateFirstPerson(state, seconds);
-        const Coord3f lookAt = LookAt(agent, AvGetCharFlags(agent) & IS_LOW ? LOW : HEAD);
+        const Coord3f lookAt = GetLookAtPoint(agent, AvGetCharFlags(agent) & SITTING ? SITTING_HEIGHT_FRACTION
+                                                                                     : HEAD_HEIGHT_FRACTION);
         const Coord2f facing = AvGetFacing(agent);
         f32 tension = TENSION;
         if (!TurnToAgent(state, agent, m_lookAtAgent, &tension)) {
-            const bool isLed = IsLedByKeys(*state);
-            m_isBehind = (isLed && m_isBehind) || IsBehindHim(*state);
-            // It comes round behind while he runs; for a blow he turns alone.
-            if (isLed && m_isBehind && Runs(agent)) {
-                CamSetYawGoal(state, CamYawOf(CharCliGetControlledFacing()));
-                tension = TRAILING;
+            const bool isTurningByKeys = IsTurningByKeys(*state);
+            m_isBehindCharacter = (isTurningByKeys && m_isBehindCharacter) || IsBehindCharacter(*state);
+            // Only while the character runs: turning to attack does not turn the camera.
+            if (isTurningByKeys && m_isBehindCharacter && IsRunning(agent)) {
+                CamSetYawGoal(state, CamDirectionToYaw(CharCliGetControlledFacing()));
+                tension = TRAIL_TENSION;
             }
         }
         return Solve(state, seconds, tension, lookAt, facing);
     }
     void OnDrag(CamState * state, u32 buttons, const Coord2f & delta) override {
         CamController::OnDrag(state, buttons, delta);
-        if (!(state->flags & CAM_FLAG_HOLD)) FaceYaw(*state);
+        if (!(state->flags & CAM_FLAG_HOLD_FACING)) TurnCharacterToYawGoal(*state);
     }
     void OnZoom(CamState * state, i32 steps) override {
-        if (TakesStepBack(steps)) return;
+        if (HandleFirstPersonZoom(steps)) return;
         CamController::OnZoom(state, steps);
-        FaceYaw(*state);
-        if (state->distanceGoal == NEAREST && steps > 0) s_firstPerson.isOn = true;
+        TurnCharacterToYawGoal(*state);
+        if (state->distanceGoal == MIN_DISTANCE && steps > 0) s_firstPerson.isActive = true;
     }
 
 private:
-    static bool Runs(u32 agent) {  // and does not only step aside
-        constexpr f32 SLOWEST = 100;
-        const Coord2f way = AgentGetVelocity(agent);
-        return std::hypot(way.x, way.y) >= SLOWEST;
+    static bool IsRunning(u32 agent) {
+        constexpr f32 MIN_RUN_SPEED = 100;  // small side steps are slower
+        const Coord2f velocity = AgentGetVelocity(agent);
+        return std::hypot(velocity.x, velocity.y) >= MIN_RUN_SPEED;
     }
 
     u32 m_lookAtAgent;
-    bool m_isBehind = true;
+    bool m_isBehindCharacter = true;
 };
 
-// --- while a stick steers him
+// --- while a stick steers the character
 
-class Facing final : public Follower {
+class CamFacingCtl final : public FollowControllerBase {
 public:
-    Facing(CamState * state, u32 lookAtAgent) : m_lookAtAgent(lookAtAgent) {
-        CamStartOwnView(state);
-        m_isSteered = IsSteered(*state);
+    CamFacingCtl(CamState * state, u32 lookAtAgent) : m_lookAtAgent(lookAtAgent) {
+        CamRestorePersistentView(state);
+        m_wasManual = IsCameraManual(*state);
     }
     bool Update(CamState * state, f32 seconds, u32 agent) override {
-        constexpr f32 BEHIND = 0.7f, STEERED = 8;
+        constexpr f32 AUTO_TENSION = 0.7f, MANUAL_TENSION = 8;
         if (!AvValidate(agent)) return false;
         const Coord2f facing = AvGetFacing(agent);
-        f32 tension = BEHIND;
+        f32 tension = AUTO_TENSION;
         if (!TurnToAgent(state, agent, m_lookAtAgent, &tension)) {
-            const bool isSteered = IsSteered(*state);
-            if (isSteered) {
-                if (!m_isSteered) TakeShownYaw(state);
-                tension = STEERED;
+            const bool isManual = IsCameraManual(*state);
+            if (isManual) {
+                if (!m_wasManual) SnapYawToView(state);
+                tension = MANUAL_TENSION;
             } else {
-                CamSetYawGoal(state, CamYawOf(facing));
+                CamSetYawGoal(state, CamDirectionToYaw(facing));
             }
-            m_isSteered = isSteered;
+            m_wasManual = isManual;
         }
-        return Solve(state, seconds, tension, LookAt(agent), facing);
+        return Solve(state, seconds, tension, GetLookAtPoint(agent), facing);
     }
     void OnDrag(CamState * state, u32, const Coord2f & delta) override {
-        if (!m_lookAtAgent) TurnByDrag(state, delta, false);
+        if (!m_lookAtAgent) RotateByDrag(state, delta, false);
     }
     void OnZoom(CamState *, i32) override {}
     void Detach(CamState * state) override {
-        TakeShownYaw(state);
-        Follower::Detach(state);
+        SnapYawToView(state);
+        FollowControllerBase::Detach(state);
     }
 
 private:
-    static bool IsSteered(const CamState & state) {
-        return PrefGetFlag(PREF_FLAG_CAMERA_STAYS) || state.sinceInput < 1 || state.age < 1;
+    static bool IsCameraManual(const CamState & state) {
+        return PrefGetFlag(PREF_FLAG_CAMERA_MANUAL_ONLY) || state.inputTimer < 1 || state.ageTimer < 1;
     }
 
     u32 m_lookAtAgent;
-    bool m_isSteered = false;
+    bool m_wasManual = false;
 };
 
-// --- while keys move him
+// --- while keys move the character
 
-class Heading final : public Follower {
+class CamHeadingCtl final : public FollowControllerBase {
 public:
-    explicit Heading(CamState * state) { CamStartOwnView(state); }
+    explicit CamHeadingCtl(CamState * state) { CamRestorePersistentView(state); }
     bool Update(CamState * state, f32 seconds, u32 agent) override {
         constexpr f32 TENSION = 8;
         if (!AvValidate(agent)) return false;
         UpdateFirstPerson(state, seconds);
         const Coord2f heading = CharCliGetControlledFacing();
-        // Whom he turned to look round may run after his foe meanwhile: the view is not thrown there.
-        if (IsUntouched(*state) && !(state->flags & CAM_FLAG_HOLD) && !CharCliIsCarried())
-            CamSetYawGoal(state, CamYawOf(heading));
-        CreepNear(state, seconds);
-        return Solve(state, seconds, TENSION, LookAt(agent), heading);
+        // The camera stays while the character is moved by something else, such as the pursuit of a target.
+        if (HasNoRecentInput(*state) && !(state->flags & CAM_FLAG_HOLD_FACING) && !CharCliIsAutoMoving())
+            CamSetYawGoal(state, CamDirectionToYaw(heading));
+        ZoomInWhenIdle(state, seconds);
+        return Solve(state, seconds, TENSION, GetLookAtPoint(agent), heading);
     }
     void OnDrag(CamState * state, u32 buttons, const Coord2f & delta) override {
         CamController::OnDrag(state, buttons, delta);
-        if (!(state->flags & CAM_FLAG_HOLD)) FaceYaw(*state);
+        if (!(state->flags & CAM_FLAG_HOLD_FACING)) TurnCharacterToYawGoal(*state);
     }
     void OnZoom(CamState * state, i32 steps) override {
-        if (!TakesStepBack(steps)) CamController::OnZoom(state, steps);
+        if (!HandleFirstPersonZoom(steps)) CamController::OnZoom(state, steps);
     }
 };
 
-// --- while he goes where the pointer is
+// --- while the character follows the cursor
 
-class Trail final : public Follower {
+class CamTrailCtl final : public FollowControllerBase {
 public:
-    explicit Trail(CamState * state) { CamStartOwnView(state); }
+    explicit CamTrailCtl(CamState * state) { CamRestorePersistentView(state); }
     bool Update(CamState * state, f32 seconds, u32 agent) override {
         if (!AvValidate(agent)) return false;
         const Coord2f facing = AvGetFacing(agent);
-        if (IsUntouched(*state)) CamSetYawGoal(state, CamYawOf(facing));
-        CreepNear(state, seconds);
-        return Solve(state, seconds, TRAILING, LookAt(agent), facing);
+        if (HasNoRecentInput(*state)) CamSetYawGoal(state, CamDirectionToYaw(facing));
+        ZoomInWhenIdle(state, seconds);
+        return Solve(state, seconds, TRAIL_TENSION, GetLookAtPoint(agent), facing);
     }
     void OnDrag(CamState *, u32, const Coord2f &) override {}
     void OnZoom(CamState *, i32) override {}
     void Detach(CamState * state) override {
-        TakeShownYaw(state);
-        Follower::Detach(state);
+        SnapYawToView(state);
+        FollowControllerBase::Detach(state);
     }
 };
 
-// --- he and his enemy
+// --- the character and an enemy
 
-class Pair final : public CamController {
+class CamPairCtl final : public CamController {
 public:
-    explicit Pair(CamState * state) {
-        CamStartOwnView(state);
-        state->minDistance = NEAREST;
-        state->maxDistance = FARTHEST;
+    explicit CamPairCtl(CamState * state) {
+        CamRestorePersistentView(state);
+        state->minDistance = MIN_DISTANCE;
+        state->maxDistance = MAX_DISTANCE;
     }
     bool Update(CamState * state, f32 seconds, u32 agent) override {
-        constexpr f32 TENSION = 6, ANGLE = -0.20071286f, NEAR = 600, FAR = 800;
+        constexpr f32 TENSION = 6, YAW_OFFSET = -0.20071286f, PAIR_MIN_DISTANCE = 600,
+                      PAIR_MAX_DISTANCE = 800;
         if (!AvValidate(agent)) return false;
-        const f32 lift = HEAD * AvGetHeight(agent);
+        const f32 headHeight = HEAD_HEIGHT_FRACTION * AvGetHeight(agent);
         const Coord2f facing = AvGetFacing(agent);
         Coord3f lookAt = AvGetPosition(agent);
-        lookAt.z -= lift;
-        const u32 other = FindOther();
-        if (!other) {
-            state->minDistance = NEAREST;
-            state->maxDistance = FARTHEST;
+        lookAt.z -= headHeight;
+        const u32 enemy = FindEnemy();
+        if (!enemy) {
+            state->minDistance = MIN_DISTANCE;
+            state->maxDistance = MAX_DISTANCE;
             CamSolve(state, seconds, TENSION, lookAt, facing, CamGetSettings().fov);
             return true;
         }
-        state->minDistance = NEAR;
-        state->maxDistance = FAR;
-        Coord3f to = AvGetPosition(other);
-        to.z -= lift;
-        const Coord3f d = MathSub3(to, lookAt);
-        const Coord2f across = {d.x * std::cos(ANGLE) - d.y * std::sin(ANGLE),
-                                d.x * std::sin(ANGLE) + d.y * std::cos(ANGLE)};
-        if (IsLedByKeys(*state) && IsUntouched(*state)) CamSetYawGoal(state, CamYawOf(across));
-        CamSolve(state, seconds, TENSION, CamAdd(lookAt, d, 0.5f), across, CamGetSettings().fov);
+        state->minDistance = PAIR_MIN_DISTANCE;
+        state->maxDistance = PAIR_MAX_DISTANCE;
+        Coord3f enemyHead = AvGetPosition(enemy);
+        enemyHead.z -= headHeight;
+        const Coord3f toEnemy = MathSub3(enemyHead, lookAt);
+        const Coord2f direction = {toEnemy.x * std::cos(YAW_OFFSET) - toEnemy.y * std::sin(YAW_OFFSET),
+                                   toEnemy.x * std::sin(YAW_OFFSET) + toEnemy.y * std::cos(YAW_OFFSET)};
+        if (IsTurningByKeys(*state) && HasNoRecentInput(*state))
+            CamSetYawGoal(state, CamDirectionToYaw(direction));
+        CamSolve(state, seconds, TENSION, CamAddScaled(lookAt, toEnemy, 0.5f), direction,
+                 CamGetSettings().fov);
         return true;
     }
     void OnDrag(CamState * state, u32 buttons, const Coord2f & delta) override {
-        state->isPitchFree = true;
+        state->isPitchManual = true;
         CamController::OnDrag(state, buttons, delta);
     }
     void OnZoom(CamState * state, i32 steps) override {
-        state->isPitchFree = true;
+        state->isPitchManual = true;
         CamController::OnZoom(state, steps);
     }
 
 private:
-    // One of nobody's team comes first.
-    u32 FindOther() {
-        m_found.Clear();
-        AvEnumAgents(AvMaskOf(CHAR_NEUTRAL), &m_found);
-        for (const u32 agent : m_found)
+    // Prefers a neutral agent without a team. Returns 0 if there is no enemy either.
+    u32 FindEnemy() {
+        m_agents.Clear();
+        AvEnumAgents(AvAllegianceMask(CHAR_NEUTRAL), &m_agents);
+        for (const u32 agent : m_agents)
             if (TeamTokenIsNonTeam(AgentGetTeamToken(agent))) return agent;
-        m_found.Clear();
-        AvEnumAgents(AvMaskOf(CHAR_ENEMY), &m_found);
-        return m_found.IsEmpty() ? 0 : m_found[0];
+        m_agents.Clear();
+        AvEnumAgents(AvAllegianceMask(CHAR_ENEMY), &m_agents);
+        return m_agents.IsEmpty() ? 0 : m_agents[0];
     }
 
-    TArray<u32> m_found;
+    TArray<u32> m_agents;
 };
 
 }  // namespace
 
-std::unique_ptr<CamController> CamMakeFollow(CamKind kind, CamState * state, const CamSubject & subject) {
-    switch (kind) {
-    case CAM_KIND_FACING: return std::make_unique<Facing>(state, subject.lookAtAgent);
-    case CAM_KIND_HEADING: return std::make_unique<Heading>(state);
-    case CAM_KIND_TRAIL: return std::make_unique<Trail>(state);
-    case CAM_KIND_PAIR: return std::make_unique<Pair>(state);
-    default: return std::make_unique<Follow>(state, subject.lookAtAgent);
+std::unique_ptr<CamController> CamCreateFollowController(CamControllerType type, CamState * state,
+                                                         const CamSubject & subject) {
+    switch (type) {
+    case CAM_CONTROLLER_FACING: return std::make_unique<CamFacingCtl>(state, subject.lookAtAgent);
+    case CAM_CONTROLLER_HEADING: return std::make_unique<CamHeadingCtl>(state);
+    case CAM_CONTROLLER_TRAIL: return std::make_unique<CamTrailCtl>(state);
+    case CAM_CONTROLLER_PAIR: return std::make_unique<CamPairCtl>(state);
+    default: return std::make_unique<CamFollowCtl>(state, subject.lookAtAgent);
     }
 }

@@ -4,17 +4,17 @@
 
 namespace {
 
-constexpr f32 PI = 3.14159265f, USUAL_TENSION = 6, SHOWN_RATE = 10;
-constexpr f32 CEILING = -20;  // the lowest that anything stands; z points down
+constexpr f32 PI = 3.14159265f, DEFAULT_TENSION = 6, SMOOTHING_RATE = 10;
+constexpr f32 MAX_Z = -20;  // the lowest position of eyes and target: z points down
 
-f32 Lerp(f32 from, f32 to, f32 share) { return from + (to - from) * share; }
+f32 Lerp(f32 from, f32 to, f32 t) { return from + (to - from) * t; }
 
-f32 LerpAngle(f32 from, f32 to, f32 share) {
+f32 LerpAngle(f32 from, f32 to, f32 t) {
     f32 a = CamWrapAngle(from);
     const f32 b = CamWrapAngle(to);
     if (b - a > PI) a += 2 * PI;
     if (a - b > PI) a -= 2 * PI;
-    return Lerp(a, b, share);
+    return Lerp(a, b, t);
 }
 
 f32 DistSq(const Coord3f & a, const Coord3f & b) {
@@ -22,14 +22,15 @@ f32 DistSq(const Coord3f & a, const Coord3f & b) {
     return MathDot3(d, d);
 }
 
-bool IsJump(const Coord3f & from, const Coord3f & to) {
-    constexpr f32 FAR = 500;
-    return !(DistSq(from, to) < FAR * FAR);  // from nowhere too
+// Also true if one of them is CAM_UNSET.
+bool IsTeleport(const Coord3f & from, const Coord3f & to) {
+    constexpr f32 MIN_TELEPORT_DISTANCE = 500;
+    return !(DistSq(from, to) < MIN_TELEPORT_DISTANCE * MIN_TELEPORT_DISTANCE);
 }
 
-Coord3f Behind(const Coord3f & target, f32 distance, const Coord2f & direction, f32 pitch) {
-    const f32 level = distance * std::cos(pitch);
-    return {target.x - direction.x * level, target.y - direction.y * level,
+Coord3f ComputeEyePosition(const Coord3f & target, f32 distance, const Coord2f & direction, f32 pitch) {
+    const f32 horizontal = distance * std::cos(pitch);
+    return {target.x - direction.x * horizontal, target.y - direction.y * horizontal,
             target.z - distance * std::sin(pitch)};
 }
 
@@ -43,66 +44,66 @@ f32 CamWrapAngle(f32 angle) {
 }
 
 void CamUnwrapYaw(CamState * state) {
-    if (state->yaw == CAM_NOWHERE || state->yawGoal == CAM_NOWHERE) return;
+    if (state->yaw == CAM_UNSET || state->yawGoal == CAM_UNSET) return;
     if (state->yaw - state->yawGoal > PI)
         state->yaw -= 2 * PI;
     else if (state->yawGoal - state->yaw > PI)
         state->yaw += 2 * PI;
 }
 
-// --- points that follow -------------------------------------------------------------------------------
+// --- smoothed points ----------------------------------------------------------------------------------
 
-void CamSmoothPoint::Follow(f32 seconds, f32 maxSpeed, f32 rate, const Coord3f & newGoal, bool hasCuts) {
-    if (current.x == CAM_NOWHERE || (hasCuts && IsJump(goal, newGoal))) return Set(newGoal);
+void CamSmoothPoint::SmoothTowards(f32 seconds, f32 maxSpeed, f32 rate, const Coord3f & newGoal,
+                                   bool allowSnap) {
+    if (current.x == CAM_UNSET || (allowSnap && IsTeleport(goal, newGoal))) return SnapTo(newGoal);
     goal = newGoal;
-    const Coord3f step = MathSub3(MathLerp3(current, goal, CamShare(rate, seconds)), current);
-    const f32 length = std::sqrt(MathDot3(step, step)), most = seconds * maxSpeed;
-    current = CamAdd(current, step, length > most ? most / length : 1);
+    const Coord3f step = MathSub3(MathLerp3(current, goal, CamLerpWeight(rate, seconds)), current);
+    const f32 length = std::sqrt(MathDot3(step, step)), maxLength = seconds * maxSpeed;
+    current = CamAddScaled(current, step, length > maxLength ? maxLength / length : 1);
 }
 
-void CamSmoothPoint::FollowAround(f32 seconds, const Coord3f & newGoal, const Coord3f & centre) {
-    struct Place {
+void CamSmoothPoint::OrbitTowards(f32 seconds, const Coord3f & newGoal, const Coord3f & centre) {
+    struct Spherical {
         f32 radius, azimuth, elevation;
     };
-    const auto PlaceOf = [&](const Coord3f & point) -> Place {
+    const auto ToSpherical = [&](const Coord3f & point) -> Spherical {
         const Coord3f d = MathSub3(point, centre);
         const f32 radius = std::sqrt(MathDot3(d, d));
         return {radius, std::atan2(d.y, d.x),
                 radius > 0 ? std::asin(std::fmin(1.0f, std::fmax(-1.0f, d.z / radius))) : 0.0f};
     };
-    if (current.x == CAM_NOWHERE || IsJump(goal, newGoal)) return Set(newGoal);
+    if (current.x == CAM_UNSET || IsTeleport(goal, newGoal)) return SnapTo(newGoal);
     goal = newGoal;
-    const Place from = PlaceOf(current), to = PlaceOf(goal);
-    const f32 share = CamShare(SHOWN_RATE, seconds);
-    const f32 radius = Lerp(from.radius, to.radius, share),
-              azimuth = LerpAngle(from.azimuth, to.azimuth, share);
-    const f32 elevation = Lerp(from.elevation, to.elevation, share), level = radius * std::cos(elevation);
-    current = {centre.x + level * std::cos(azimuth), centre.y + level * std::sin(azimuth),
+    const Spherical from = ToSpherical(current), to = ToSpherical(goal);
+    const f32 t = CamLerpWeight(SMOOTHING_RATE, seconds);
+    const f32 radius = Lerp(from.radius, to.radius, t), azimuth = LerpAngle(from.azimuth, to.azimuth, t);
+    const f32 elevation = Lerp(from.elevation, to.elevation, t), horizontal = radius * std::cos(elevation);
+    current = {centre.x + horizontal * std::cos(azimuth), centre.y + horizontal * std::sin(azimuth),
                centre.z + radius * std::sin(elevation)};
 }
 
 void CamStateReset(CamState * state, f32 fov) {
-    state->flags &= ~u32{CAM_FLAG_HOLD};
-    state->yaw = state->ownYaw = CAM_NOWHERE;
-    state->tension = USUAL_TENSION;
-    state->age = state->heightGoal = 0;
+    state->flags &= ~u32{CAM_FLAG_HOLD_FACING};
+    state->yaw = state->persistentYaw = CAM_UNSET;
+    state->tension = DEFAULT_TENSION;
+    state->ageTimer = state->heightGoal = 0;
     state->fov = state->fovGoal = fov;
     state->eye = state->reverseEye = state->target = {};
 }
 
-// From near and level to far and high: steeply at first.
+// Interpolates from nearPitch to farPitch. The pitch changes most at short distances.
 f32 CamPitchForDistance(const CamState & state, f32 distance) {
     constexpr f32 EXPONENT = 0.35f;
-    const auto Bend = [&](f32 d) { return std::pow(std::fmax(d + 1 - state.nearDistance, 1), EXPONENT); };
-    const f32 here = Bend(distance) - 1, all = Bend(state.farDistance) - 1;
-    const f32 share = all > 0 ? std::fmin(here / all, 1) : here > 0 ? 1 : 0;
-    return Lerp(state.nearPitch, state.farPitch, share);
+    const auto Ease = [&](f32 d) { return std::pow(std::fmax(d + 1 - state.nearDistance, 1), EXPONENT); };
+    const f32 eased = Ease(distance) - 1, easedFar = Ease(state.farDistance) - 1;
+    const f32 t = easedFar > 0 ? std::fmin(eased / easedFar, 1) : eased > 0 ? 1 : 0;
+    return Lerp(state.nearPitch, state.farPitch, t);
 }
 
-// --- over hills ---------------------------------------------------------------------------------------
+// --- pitch limit over hills ---------------------------------------------------------------------------
 //
-// The line of sight is z = slope * h, with h counted from the target towards the eye. It shall pass over the ground, and
-// ever more so towards the eye.
+// The line of sight is z = slope * h, where h is the horizontal distance from the target. It must pass above the
+// terrain, with a clearance that grows towards the eye.
 
 namespace {
 
@@ -111,232 +112,248 @@ struct ProfilePoint {
     f32 z;
 };
 
-// Where the ground, a line between two points, is as far from the target as the eye: the slope to there.
-f32 SlopeAtCircle(const ProfilePoint & a, const ProfilePoint & b, f32 slope, f32 distance) {
-    const f32 m = (b.z - a.z) / (b.h - a.h), offset = a.z - m * a.h, far = distance * distance;
-    const f32 crossing = slope == m ? b.h : offset / (slope - m);
-    if (crossing * crossing * (1 + slope * slope) >= far) return slope;
-    const f32 p = 2 * m * offset, q = 1 + m * m, root = p * p - 4 * q * (offset * offset - far);
-    const f32 h = root >= 0 ? (std::sqrt(root) - p) / (2 * q) : 0;
-    return h > 0 ? (m * h + offset) / h : slope;
+// Returns the slope to the point between `from` and `to` where the terrain is as far from the target as the eye, or
+// `slope` if that line is still above the terrain there.
+f32 GetSlopeAtEyeDistance(const ProfilePoint & from, const ProfilePoint & to, f32 slope, f32 distance) {
+    const f32 terrainSlope = (to.z - from.z) / (to.h - from.h), intercept = from.z - terrainSlope * from.h,
+              distanceSq = distance * distance;
+    const f32 crossing = slope == terrainSlope ? to.h : intercept / (slope - terrainSlope);
+    if (crossing * crossing * (1 + slope * slope) >= distanceSq) return slope;
+    const f32 linear = 2 * terrainSlope * intercept, quadratic = 1 + terrainSlope * terrainSlope,
+              discriminant = linear * linear - 4 * quadratic * (intercept * intercept - distanceSq);
+    const f32 h = discriminant >= 0 ? (std::sqrt(discriminant) - linear) / (2 * quadratic) : 0;
+    return h > 0 ? (terrainSlope * h + intercept) / h : slope;
 }
 
-f32 LimitSlope(CamState * state, const Coord2f & away, f32 slope, f32 distance, const Coord3f & target) {
-    constexpr f32 CLEARANCE = 40, NEAREST = 25;
-    TArray<Coord3f> & profile = state->profile;
+f32 LimitSlope(CamState * state, const Coord2f & towardsEye, f32 slope, f32 distance,
+               const Coord3f & target) {
+    constexpr f32 CLEARANCE = 40, MIN_HORIZONTAL_DISTANCE = 25;
+    TArray<Coord3f> & profile = state->terrainProfile;
     profile.Clear();
     if (!MapQueryTerrainLine({target.x, target.y},
-                             {target.x + away.x * distance, target.y + away.y * distance}, &profile) ||
+                             {target.x + towardsEye.x * distance, target.y + towardsEye.y * distance},
+                             &profile) ||
         profile.Count() < 2)
         return slope;
-    const auto At = [&](u32 i) -> ProfilePoint {
+    const auto GetPoint = [&](u32 i) -> ProfilePoint {
         const Coord3f & point = profile[i];
         const f32 h = std::hypot(point.x - target.x, point.y - target.y);
         return {h, point.z - CLEARANCE * h / distance - target.z};
     };
-    ProfilePoint before = At(0);
-    const f32 wanted = slope;
+    ProfilePoint previous = GetPoint(0);
+    const f32 requestedSlope = slope;
     for (u32 i = 1; i < profile.Count(); ++i) {
-        ProfilePoint point = At(i);
-        const f32 z = std::fmin(wanted * point.h, point.z);
+        ProfilePoint point = GetPoint(i);
+        const f32 z = std::fmin(requestedSlope * point.h, point.z);
         if (point.h * point.h + z * z >= distance * distance) {
-            while (!(point.h > before.h)) {
+            while (!(point.h > previous.h)) {
                 if (++i == profile.Count()) return slope;
-                point = At(i);
+                point = GetPoint(i);
             }
-            return slope * point.h <= point.z ? slope : SlopeAtCircle(before, point, slope, distance);
+            return slope * point.h <= point.z ? slope
+                                              : GetSlopeAtEyeDistance(previous, point, slope, distance);
         }
-        if (point.h >= NEAREST) slope = std::fmin(slope, point.z / point.h);
-        before = point;
+        if (point.h >= MIN_HORIZONTAL_DISTANCE) slope = std::fmin(slope, point.z / point.h);
+        previous = point;
     }
     return slope;
 }
 
-// Raises the eye as far as the ground behind it asks for. direction: in which the camera looks.
+// Raises the pitch until the terrain no longer hides the target. direction: from the eye to the target.
 f32 LimitPitch(CamState * state, const Coord2f & direction, f32 pitch, f32 distance, const Coord3f & target) {
     if (!(distance > 0)) return pitch;
-    const f32 wanted = -std::tan(pitch);
-    const f32 slope = LimitSlope(state, {-direction.x, -direction.y}, wanted, distance, target);
-    return slope == wanted || !std::isfinite(slope) ? pitch : -std::atan(slope);
+    const f32 requestedSlope = -std::tan(pitch);
+    const f32 slope = LimitSlope(state, {-direction.x, -direction.y}, requestedSlope, distance, target);
+    return slope == requestedSlope || !std::isfinite(slope) ? pitch : -std::atan(slope);
 }
 
-// --- out of the ground --------------------------------------------------------------------------------
+// --- terrain clearance --------------------------------------------------------------------------------
 
-// How far a ball falls until it touches a corner or an edge; infinite: it misses.
-f32 DropOnPoint(const Coord3f & centre, f32 radius, const Coord3f & point) {
+// These functions sweep a sphere straight down and return the distance at which it touches a point, an edge or a
+// triangle. If it misses, the first two return infinity, the last one maxDistance.
+f32 SweepSphereDownToPoint(const Coord3f & centre, f32 radius, const Coord3f & point) {
     const Coord3f d = MathSub3(point, centre);
-    const f32 root = radius * radius - d.x * d.x - d.y * d.y;
-    return root >= 0 ? d.z - std::sqrt(root) : INFINITY;
+    const f32 heightSq = radius * radius - d.x * d.x - d.y * d.y;
+    return heightSq >= 0 ? d.z - std::sqrt(heightSq) : INFINITY;
 }
 
-f32 DropOnEdge(const Coord3f & centre, f32 radius, const Coord3f & from, const Coord3f & to) {
-    const Coord3f edge = MathSub3(to, from), m = MathSub3(centre, from), down = {0, 0, 1};
+f32 SweepSphereDownToEdge(const Coord3f & centre, f32 radius, const Coord3f & from, const Coord3f & to) {
+    const Coord3f edge = MathSub3(to, from), fromToCentre = MathSub3(centre, from), down = {0, 0, 1};
     const f32 length = std::sqrt(MathDot3(edge, edge));
-    const Coord3f along = {edge.x / length, edge.y / length, edge.z / length};
-    const Coord3f aside = MathVecCross(m, along), fall = MathVecCross(down, along);
-    const f32 a = MathDot3(fall, fall), b = MathDot3(aside, fall),
-              c = MathDot3(aside, aside) - radius * radius;
-    const f32 root = b * b - a * c;
-    f32 first = std::fmin(DropOnPoint(centre, radius, from), DropOnPoint(centre, radius, to));
-    if (!(a > 0) || root < 0) return first;
-    const f32 t = (-b - std::sqrt(root)) / a, place = MathDot3(m, along) + t * along.z;
-    return place >= 0 && place <= length ? std::fmin(first, t) : first;
+    const Coord3f edgeDirection = {edge.x / length, edge.y / length, edge.z / length};
+    const Coord3f centreCross = MathVecCross(fromToCentre, edgeDirection),
+                  downCross = MathVecCross(down, edgeDirection);
+    const f32 a = MathDot3(downCross, downCross), b = MathDot3(centreCross, downCross),
+              c = MathDot3(centreCross, centreCross) - radius * radius;
+    const f32 discriminant = b * b - a * c;
+    f32 endpointDistance =
+        std::fmin(SweepSphereDownToPoint(centre, radius, from), SweepSphereDownToPoint(centre, radius, to));
+    if (!(a > 0) || discriminant < 0) return endpointDistance;
+    const f32 edgeDistance = (-b - std::sqrt(discriminant)) / a,
+              edgePosition = MathDot3(fromToCentre, edgeDirection) + edgeDistance * edgeDirection.z;
+    return edgePosition >= 0 && edgePosition <= length ? std::fmin(endpointDistance, edgeDistance)
+                                                       : endpointDistance;
 }
 
-f32 DropOnTriangle(const Coord3f & centre, f32 radius, const Coord3f (&corners)[3], f32 most) {
-    const Coord3f side = MathSub3(corners[1], corners[0]), other = MathSub3(corners[2], corners[0]);
-    const Coord3f normal = MathNormalizeCopy(MathVecCross(side, other));
-    const f32 above = MathDot3(normal, MathSub3(centre, corners[0])), fall = -normal.z;
-    if (above < radius || !(fall > 0)) return most;
-    const f32 length = (above - radius) / fall;
-    if (!(length < most)) return most;
-    Coord3f contact = CamAdd(centre, normal, -radius);
-    contact.z += length;
-    // Its place by the two sides: all of this lies over the ground, so x and y tell.
+f32 SweepSphereDownToTriangle(const Coord3f & centre, f32 radius, const Coord3f (&corners)[3],
+                              f32 maxDistance) {
+    const Coord3f edge1 = MathSub3(corners[1], corners[0]), edge2 = MathSub3(corners[2], corners[0]);
+    const Coord3f normal = MathNormalizeCopy(MathVecCross(edge1, edge2));
+    const f32 planeDistance = MathDot3(normal, MathSub3(centre, corners[0])), approachRate = -normal.z;
+    if (planeDistance < radius || !(approachRate > 0)) return maxDistance;
+    const f32 distance = (planeDistance - radius) / approachRate;
+    if (!(distance < maxDistance)) return maxDistance;
+    Coord3f contact = CamAddScaled(centre, normal, -radius);
+    contact.z += distance;
+    // Barycentric coordinates. x and y are enough, because terrain triangles are never vertical.
     const Coord3f d = MathSub3(contact, corners[0]);
-    const f32 area = side.x * other.y - side.y * other.x;
-    const f32 u = (d.x * other.y - d.y * other.x) / area, w = (side.x * d.y - side.y * d.x) / area;
-    if (u >= 0 && w >= 0 && u + w < 1) return length;
+    const f32 area = edge1.x * edge2.y - edge1.y * edge2.x;
+    const f32 u = (d.x * edge2.y - d.y * edge2.x) / area, w = (edge1.x * d.y - edge1.y * d.x) / area;
+    if (u >= 0 && w >= 0 && u + w < 1) return distance;
     for (u32 i = 0; i < 3; ++i)
-        most = std::fmin(most, DropOnEdge(centre, radius, corners[i], corners[(i + 1) % 3]));
-    return most;
+        maxDistance =
+            std::fmin(maxDistance, SweepSphereDownToEdge(centre, radius, corners[i], corners[(i + 1) % 3]));
+    return maxDistance;
 }
 
 }  // namespace
 
 Coord3f CamClearTerrain(const Coord3f & point, f32 radius) {
-    constexpr f32 ABOVE = 10000;
-    const Rect2f map = MapGetRect();
-    if (!(point.x >= map.x0 && point.x < map.x1 && point.y >= map.y0 && point.y < map.y1)) return point;
-    const GrRectu all = MapGetTerrainVertexRect();
-    if (all.x1 < all.x0 + 2 || all.y1 < all.y0 + 2) return point;
-    const auto Cells = [&](f32 place, u32 first, u32 vertexTerm, u32 * from,
-                           u32 * to) {  // tiles that the ball is over
-        *from = std::max(first, MathFloorToUnsigned((place - radius) / MAP_TILE));
-        *to = std::min(vertexTerm - 1, MathCeilToUnsigned((place + radius) / MAP_TILE));
+    constexpr f32 SWEEP_HEIGHT = 10000;
+    const Rect2f mapRect = MapGetRect();
+    if (!(point.x >= mapRect.x0 && point.x < mapRect.x1 && point.y >= mapRect.y0 && point.y < mapRect.y1))
+        return point;
+    const GrRectu vertexRect = MapGetTerrainVertexRect();
+    if (vertexRect.x1 < vertexRect.x0 + 2 || vertexRect.y1 < vertexRect.y0 + 2) return point;
+    // The range of tiles below the sphere, along one axis.
+    const auto GetTileRange = [&](f32 position, u32 firstVertex, u32 endVertex, u32 * from, u32 * to) {
+        *from = std::max(firstVertex, MathFloorToUnsigned((position - radius) / MAP_TILE));
+        *to = std::min(endVertex - 1, MathCeilToUnsigned((position + radius) / MAP_TILE));
         return *from < *to;
     };
     u32 x0, y0, x1, y1;
-    if (!Cells(point.x - map.x0, all.x0, all.x1, &x0, &x1) ||
-        !Cells(map.y1 - point.y, all.y0, all.y1, &y0, &y1))
+    if (!GetTileRange(point.x - mapRect.x0, vertexRect.x0, vertexRect.x1, &x0, &x1) ||
+        !GetTileRange(mapRect.y1 - point.y, vertexRect.y0, vertexRect.y1, &y0, &y1))
         return point;
 
-    constexpr u32 MOST = 8;  // corners a side: enough for a ball of three tiles
-    x1 = std::min(x1, x0 + MOST - 1);
-    y1 = std::min(y1, y0 + MOST - 1);
-    Coord3f corners[MOST][MOST];
+    constexpr u32 MAX_CORNERS = 8;  // per side: enough for a radius of three tiles
+    x1 = std::min(x1, x0 + MAX_CORNERS - 1);
+    y1 = std::min(y1, y0 + MAX_CORNERS - 1);
+    Coord3f corners[MAX_CORNERS][MAX_CORNERS];
     auto height = MapQueryTerrainGrid({x0, y0, x1 + 1, y1 + 1});
     for (u32 y = y0; y <= y1; ++y)
         for (u32 x = x0; x <= x1; ++x, ++height)
-            corners[y - y0][x - x0] = {map.x0 + static_cast<f32>(x) * MAP_TILE,
-                                       map.y1 - static_cast<f32>(y) * MAP_TILE, *height};
+            corners[y - y0][x - x0] = {mapRect.x0 + static_cast<f32>(x) * MAP_TILE,
+                                       mapRect.y1 - static_cast<f32>(y) * MAP_TILE, *height};
 
-    const Coord3f top = {point.x, point.y, point.z - ABOVE};
-    f32 fall = ABOVE;
+    const Coord3f start = {point.x, point.y, point.z - SWEEP_HEIGHT};
+    f32 distance = SWEEP_HEIGHT;
     for (u32 y = 0; y < y1 - y0; ++y)
         for (u32 x = 0; x < x1 - x0; ++x) {
             const Coord3f upper[3] = {corners[y][x], corners[y][x + 1], corners[y + 1][x]};
             const Coord3f lower[3] = {corners[y][x + 1], corners[y + 1][x + 1], corners[y + 1][x]};
-            fall = std::fmin(fall, DropOnTriangle(top, radius, upper, fall));
-            fall = std::fmin(fall, DropOnTriangle(top, radius, lower, fall));
+            distance = std::fmin(distance, SweepSphereDownToTriangle(start, radius, upper, distance));
+            distance = std::fmin(distance, SweepSphereDownToTriangle(start, radius, lower, distance));
         }
-    return {point.x, point.y, top.z + fall};
+    return {point.x, point.y, start.z + distance};
 }
 
-// --- one step -----------------------------------------------------------------------------------------
+// --- solver -------------------------------------------------------------------------------------------
 
 namespace {
 
 void MoveToGoals(CamState * state, f32 seconds) {
-    constexpr f32 DEEPEST = 60, LEAST_SINE = 0.001f;
-    const f32 share = CamShare(state->tension, seconds);
+    constexpr f32 MAX_DEPTH_BELOW_TARGET = 60, MIN_SINE = 0.001f;
+    const f32 t = CamLerpWeight(state->tension, seconds);
     state->distanceGoal = std::fmin(std::fmax(state->distanceGoal, state->minDistance), state->maxDistance);
-    if (!state->isPitchFree) state->pitchGoal = CamPitchForDistance(*state, state->distanceGoal);
-    state->yaw = LerpAngle(state->yaw, state->yawGoal, share);
-    state->pitch = LerpAngle(state->pitch, state->pitchGoal, share);
-    state->distance = Lerp(state->distance, state->distanceGoal, share);
-    state->height = Lerp(state->height, state->heightGoal, share);
-    if (state->isPitchFree && state->pitch < 0) {  // from below: never deep in the ground
-        const f32 most = DEEPEST / std::fmax(LEAST_SINE, -std::sin(state->pitch));
-        state->distance = std::fmax(std::fmin(most, state->distance), state->minDistance);
+    if (!state->isPitchManual) state->pitchGoal = CamPitchForDistance(*state, state->distanceGoal);
+    state->yaw = LerpAngle(state->yaw, state->yawGoal, t);
+    state->pitch = LerpAngle(state->pitch, state->pitchGoal, t);
+    state->distance = Lerp(state->distance, state->distanceGoal, t);
+    state->height = Lerp(state->height, state->heightGoal, t);
+    if (state->isPitchManual && state->pitch < 0) {  // looks up: limits how far the eye is below the target
+        const f32 maxDistance = MAX_DEPTH_BELOW_TARGET / std::fmax(MIN_SINE, -std::sin(state->pitch));
+        state->distance = std::fmax(std::fmin(maxDistance, state->distance), state->minDistance);
     }
 }
 
-void Shift(f32 * deepest, const Coord3f & eye) { *deepest = std::fmin(*deepest, CEILING - eye.z); }
+// Extends the shift to what lifts this eye to MAX_Z.
+void ExtendUpwardShift(f32 * shiftZ, const Coord3f & eye) { *shiftZ = std::fmin(*shiftZ, MAX_Z - eye.z); }
 
-// What is so near is not drawn: before a wall, his own eyes would see through it.
-void StepBack(Coord3f * eye, Coord3f * target, f32 distance) {
-    constexpr f32 ROOM = 60;
-    const Coord3f ahead = MathLerp3(*eye, *target, ROOM / distance), way = MathSub3(ahead, *eye);
-    f32 seen = 1;
-    MapQueryLineOfSight(*eye, ahead, MAP_SIGHT_SHOT, &seen);
-    for (Coord3f * each : {eye, target}) *each = CamAdd(*each, way, seen - 1);
+// Moves both points away from a wall in front of the eye. Otherwise the near clipping plane would cut a hole into it.
+void BackAwayFromWall(Coord3f * eye, Coord3f * target, f32 distance) {
+    constexpr f32 CLEARANCE = 60;
+    const Coord3f clearPoint = MathLerp3(*eye, *target, CLEARANCE / distance),
+                  delta = MathSub3(clearPoint, *eye);
+    f32 freeFraction = 1;
+    MapQueryLineOfSight(*eye, clearPoint, MAP_OBSTACLE_SHOT, &freeFraction);
+    for (Coord3f * point : {eye, target}) *point = CamAddScaled(*point, delta, freeFraction - 1);
 }
 
-// As if there were no walls.
-void PlaceEyes(CamState * state, const Coord3f & lookAt, Coord3f * eye, Coord3f * reverseEye,
-               Coord3f * target) {
-    constexpr f32 ABOVE_GROUND = 100;
+// Ignores walls.
+void ComputeUnobstructedView(CamState * state, const Coord3f & lookAt, Coord3f * eye, Coord3f * reverseEye,
+                             Coord3f * target) {
+    constexpr f32 GROUND_CLEARANCE = 100;
     const f32 distance = state->distance;
     const Coord2f direction = {std::cos(state->yaw), std::sin(state->yaw)},
-                  back = {-direction.x, -direction.y};
-    const bool hasGround = !(state->flags & CAM_FLAG_NO_GROUND),
-               isClamped = state->flags & CAM_FLAG_GROUND_CLAMP;
+                  reverseDirection = {-direction.x, -direction.y};
+    const bool avoidsTerrain = !(state->flags & CAM_FLAG_IGNORE_TERRAIN),
+               clampsToGround = state->flags & CAM_FLAG_GROUND_CLAMP;
 
-    *target = {lookAt.x, lookAt.y, std::fmin(lookAt.z + state->height, CEILING)};
+    *target = {lookAt.x, lookAt.y, std::fmin(lookAt.z + state->height, MAX_Z)};
     f32 pitch = state->pitch, reversePitch = pitch;
-    if (hasGround && !isClamped) {
+    if (avoidsTerrain && !clampsToGround) {
         pitch = LimitPitch(state, direction, pitch, distance, *target);
-        reversePitch = LimitPitch(state, back, reversePitch, distance, *target);
+        reversePitch = LimitPitch(state, reverseDirection, reversePitch, distance, *target);
     }
-    *eye = Behind(*target, distance, direction, pitch);
-    *reverseEye = Behind(*target, distance, back, reversePitch);
-    if (hasGround && isClamped)
-        for (Coord3f * each : {eye, reverseEye})
-            each->z = std::fmin(each->z, MapGetAltitude({each->x, each->y}) - ABOVE_GROUND);
+    *eye = ComputeEyePosition(*target, distance, direction, pitch);
+    *reverseEye = ComputeEyePosition(*target, distance, reverseDirection, reversePitch);
+    if (avoidsTerrain && clampsToGround)
+        for (Coord3f * point : {eye, reverseEye})
+            point->z = std::fmin(point->z, MapGetAltitude({point->x, point->y}) - GROUND_CLEARANCE);
 
-    f32 shift = 0;
-    Shift(&shift, *eye);
-    Shift(&shift, *reverseEye);
-    for (Coord3f * each : {eye, reverseEye, target}) each->z += shift;
+    f32 shiftZ = 0;
+    ExtendUpwardShift(&shiftZ, *eye);
+    ExtendUpwardShift(&shiftZ, *reverseEye);
+    for (Coord3f * point : {eye, reverseEye, target}) point->z += shiftZ;
 }
 
-void MindWalls(const CamState & state, Coord3f * eye, Coord3f * target) {
-    constexpr f32 PULLED_FROM = 55, BALL = 50;
-    if (state.flags & CAM_FLAG_NO_PULL || !(state.distance > 0)) return;
-    if (state.distance <= PULLED_FROM) return StepBack(eye, target, state.distance);
-    f32 seen = 1;
-    MapQueryLineOfSight(*target, *eye, MAP_SIGHT_SIGHT, &seen);
-    *eye = CamClearTerrain(MathLerp3(*target, *eye, seen), BALL);
+void AvoidWalls(const CamState & state, Coord3f * eye, Coord3f * target) {
+    constexpr f32 MIN_PULL_IN_DISTANCE = 55, EYE_RADIUS = 50;
+    if (state.flags & CAM_FLAG_IGNORE_WALLS || !(state.distance > 0)) return;
+    if (state.distance <= MIN_PULL_IN_DISTANCE) return BackAwayFromWall(eye, target, state.distance);
+    f32 visibleFraction = 1;
+    MapQueryLineOfSight(*target, *eye, MAP_OBSTACLE_SIGHT, &visibleFraction);
+    *eye = CamClearTerrain(MathLerp3(*target, *eye, visibleFraction), EYE_RADIUS);
 }
 
 }  // namespace
 
-void CamSolve(CamState * state, f32 seconds, f32 tension, const Coord3f & lookAt, const Coord2f & direction,
-              f32 fov) {
-    if (state->yawGoal == CAM_NOWHERE) state->yawGoal = CamYawOf(direction);
-    if (state->yaw == CAM_NOWHERE) state->yaw = state->yawGoal;
-    if (state->ownYaw == CAM_NOWHERE) state->ownYaw = state->yawGoal;
-    // The usual tension comes back slowly, others hold at once.
-    if (tension == USUAL_TENSION)
-        state->tension += CamShare(1, seconds) * (USUAL_TENSION - state->tension);
+void CamSolve(CamState * state, f32 seconds, f32 tension, const Coord3f & lookAt,
+              const Coord2f & defaultDirection, f32 fov) {
+    if (state->yawGoal == CAM_UNSET) state->yawGoal = CamDirectionToYaw(defaultDirection);
+    if (state->yaw == CAM_UNSET) state->yaw = state->yawGoal;
+    if (state->persistentYaw == CAM_UNSET) state->persistentYaw = state->yawGoal;
+    // The default tension returns gradually. Others apply immediately.
+    if (tension == DEFAULT_TENSION)
+        state->tension += CamLerpWeight(1, seconds) * (DEFAULT_TENSION - state->tension);
     else
         state->tension = tension;
 
     MoveToGoals(state, seconds);
     Coord3f eye, reverseEye, target;
-    PlaceEyes(state, lookAt, &eye, &reverseEye, &target);
-    const Coord3f wanted = eye;
-    MindWalls(*state, &eye, &target);
-    // A wall that comes between or goes is no jump, however far away the eye is.
-    if (IsJump(state->eye.goal, wanted)) state->eye.Set(eye);
-    state->eye.Follow(seconds, INFINITY, SHOWN_RATE, eye, false);
-    state->eye.goal = wanted;
-    state->reverseEye.Follow(seconds, INFINITY, SHOWN_RATE, reverseEye, true);
-    state->target.Follow(seconds, INFINITY, SHOWN_RATE, target, true);
+    ComputeUnobstructedView(state, lookAt, &eye, &reverseEye, &target);
+    const Coord3f unobstructedEye = eye;
+    AvoidWalls(*state, &eye, &target);
+    // eye.goal stores the unobstructed eye, because an eye that moves far only due to a wall must not snap.
+    if (IsTeleport(state->eye.goal, unobstructedEye)) state->eye.SnapTo(eye);
+    state->eye.SmoothTowards(seconds, INFINITY, SMOOTHING_RATE, eye, false);
+    state->eye.goal = unobstructedEye;
+    state->reverseEye.SmoothTowards(seconds, INFINITY, SMOOTHING_RATE, reverseEye, true);
+    state->target.SmoothTowards(seconds, INFINITY, SMOOTHING_RATE, target, true);
     state->fovGoal = fov;
-    state->fov = Lerp(state->fov, fov, CamShare(SHOWN_RATE, seconds));
-    for (f32 * timer : {&state->sinceMove, &state->sinceInput, &state->sinceClick, &state->sinceSelect,
-                        &state->sinceZoom, &state->age})
+    state->fov = Lerp(state->fov, fov, CamLerpWeight(SMOOTHING_RATE, seconds));
+    for (f32 * timer : {&state->moveTimer, &state->inputTimer, &state->clickTimer, &state->selectTimer,
+                        &state->zoomTimer, &state->ageTimer})
         *timer += seconds;
 }

@@ -14,372 +14,397 @@
 namespace {
 
 constexpr f32 INF = INFINITY, PI = 3.14159265f;
-constexpr f32 FAR_AHEAD = 768;  // a direction is a walk to a point there
+constexpr f32 DIRECTION_LENGTH = 768;  // a direction is sent as a destination at this distance
 constexpr u32 BUTTON_LEFT = 1u << FRAME_BUTTON_LEFT, BUTTON_RIGHT = 1u << FRAME_BUTTON_RIGHT;
-constexpr u32 BUTTONS = 7, BOTH = BUTTON_LEFT | BUTTON_RIGHT;
+constexpr u32 BUTTON_MASK = 7, BUTTON_LEFT_AND_RIGHT = BUTTON_LEFT | BUTTON_RIGHT;
 
-FrameId s_view;  // that hears the keys
+FrameId s_viewFrame;  // receives the keys
 
-struct HeldKey {
+struct MoveKey {
     u32 action;
-    bool counts = false;    // its press was for walking
-    bool isTapped = false;  // since the last picture: it counts for one, though it may be up again
+    bool isEnabled = false;            // false: has no effect until it is pressed again
+    bool wasPressedThisFrame = false;  // has effect for one frame, even if released again
 
-    bool IsDown() const { return isTapped || (counts && FrameHasPress(s_view, action)); }
+    bool IsActive() const {
+        return wasPressedThisFrame || (isEnabled && FrameOwnsKeyPress(s_viewFrame, action));
+    }
 };
-enum Way : u32 {
-    AHEAD,
-    ASIDE,
-    ROUND,
-    WAYS,
+enum MoveAxis : u32 {
+    AXIS_FORWARD,
+    AXIS_STRAFE,
+    AXIS_TURN,
+    AXIS_COUNT,
 };
-// Of two opposite keys the later one wins. When it is let go, the other one counts again.
-struct Opposites {
-    HeldKey keys[2];
-    u32 later = 0;
+// Two opposite keys. The one that was pressed last wins; when it is released, the other one has effect again.
+struct KeyAxis {
+    MoveKey keys[2];
+    u32 lastPressed = 0;
 
     void Press(u32 index) {
-        keys[index].counts = keys[index].isTapped = keys[1 - index].counts = true;
-        later = index;
+        keys[index].isEnabled = keys[index].wasPressedThisFrame = keys[1 - index].isEnabled = true;
+        lastPressed = index;
     }
-    i32 Read() const {  // 1 for the first key, -1 for the second
-        const i32 sign = later ? -1 : 1;
-        return keys[later].IsDown() ? sign : keys[1 - later].IsDown() ? -sign : 0;
+    i32 GetValue() const {  // 1 for the first key, -1 for the second, 0 for none
+        const i32 sign = lastPressed ? -1 : 1;
+        return keys[lastPressed].IsActive() ? sign : keys[1 - lastPressed].IsActive() ? -sign : 0;
     }
 };
 
-enum Left : u32 {  // what the left button is down for
-    LEFT_NONE,     // nothing that walks
-    LEFT_CLICK,    // he goes where it went down
-    LEFT_LEADS,    // he goes where the pointer is
-    LEFT_RUNS,     // with the right one: straight on
+enum MouseMoveMode : u32 {  // how the held left button moves the character
+    MOUSE_MOVE_NONE,
+    MOUSE_MOVE_TO_POINT,   // the character walks to the clicked point
+    MOUSE_MOVE_TO_CURSOR,  // the character follows the cursor
+    MOUSE_MOVE_FORWARD,    // the right button is held, too: the character runs straight ahead
 };
 struct Mouse {
-    u32 down = 0;  // buttons, on whatever
-    Left left = LEFT_NONE;
-    Coord2f point = {0, 0};
-    u32 ledMs = 0;  // when it last led him: by a click, the pointer, or the right button's press; 0: never
+    u32 buttons = 0;  // bit flags of all held buttons, wherever they were pressed
+    MouseMoveMode moveMode = MOUSE_MOVE_NONE;
+    Coord2f cursor = {0, 0};
+    u32 lastCommandMs = 0;  // time of the last click, cursor update or press of the second button; 0: none
 };
 
-struct Steps {  // what the keys asked for in the last frame
-    i32 forward = 0;
-    i32 strafe = 0;
-    f32 turn = 0;
-    bool IsNone() const { return !forward && !strafe && turn == 0; }
+struct MoveInput {    // what the movement keys and buttons request
+    i32 forward = 0;  // negative: backward
+    i32 strafe = 0;   // positive: right
+    f32 turn = 0;     // -1 to 1; positive: left
+    bool IsZero() const { return !forward && !strafe && turn == 0; }
 };
 
 constexpr MapPoint NO_DEST = {INF, INF, 0};
-constexpr u32 PLANE_OF_DIRECTIONS = ~0u;
+constexpr u32 DIRECTION_PLANE = ~0u;  // marks a destination that stands for a direction
 
 struct Walk {
     PlayerId player = {};
-    bool hasDoubleTap = false;
+    bool isDoubleTapEnabled = false;
 
-    Opposites keys[WAYS] = {{{{CONST_KEY_MOVE_FORWARD}, {CONST_KEY_MOVE_BACKWARD}}},
-                            {{{CONST_KEY_STRAFE_RIGHT}, {CONST_KEY_STRAFE_LEFT}}},
-                            {{{CONST_KEY_TURN_LEFT}, {CONST_KEY_TURN_RIGHT}}}};
-    bool runsOn = false;
-    u32 tapped = 0;  // the key that may mean something else when it goes down again,
-    u32 tappedMs = 0;
+    KeyAxis axes[AXIS_COUNT] = {{{{CONST_KEY_MOVE_FORWARD}, {CONST_KEY_MOVE_BACKWARD}}},
+                                {{{CONST_KEY_STRAFE_RIGHT}, {CONST_KEY_STRAFE_LEFT}}},
+                                {{{CONST_KEY_TURN_LEFT}, {CONST_KEY_TURN_RIGHT}}}};
+    bool isAutoRunning = false;
+    u32 lastTapAction = 0;  // for double taps; 0: none
+    u32 lastTapMs = 0;
     Mouse mouse;
-    Coord2f steer = {0, 0};
-    u32 steerSent = 0;  // ms; 0: not yet
-    bool isTurnAsked = false;
-    u32 turnAsked = 0;  // ms; 0: long ago
+    Coord2f stick = {0, 0};   // analog stick: x is right, y is away from the camera
+    u32 lastStickSendMs = 0;  // 0: not sent yet
+    bool isTurnAroundPending = false;
+    u32 turnAroundRequestMs = 0;  // 0: none, or long ago
 
-    MapPoint dest = NO_DEST;  // these three: as the character's client was told
-    f32 rotation = 0;
-    u32 sent = 0;                // ms
-    MapPoint clicked = NO_DEST;  // the last one,
-    u32 clickedMs = 0;           // and when; 0: long ago
+    // Last values sent to the character client.
+    MapPoint lastDest = NO_DEST;
+    f32 lastTurnRate = 0;
+    u32 lastSendMs = 0;
 
-    Steps last;
-    f32 turnHeld = 0;  // seconds; infinite when he stood as he began to turn
+    MapPoint clickedPoint = NO_DEST;
+    u32 clickedMs = 0;  // 0: no click since the last key press
 
-    bool isCamKeys = false;  // these two: modes of the camera that stand
-    bool isCamSteered = false;
+    MoveInput lastInput;
+    f32 turnSeconds = 0;  // duration of the current turn; infinite if the character stood when it began
+
+    // Camera modes that this module has switched on.
+    bool isKeyboardModeOn = false;
+    bool isStickModeOn = false;
 } s_walk;
 
-u32 Now() {  // never 0
+u32 NowMs() {  // never 0
     const u32 now = TimeGetMs();
     return now ? now : 1;
 }
 
-Coord2f CameraDir() {
+Coord2f GetCameraDir() {
     const Coord3f look = CamGetLookDir();
     return MathNormalizeCopy2({look.x, look.y});
 }
 
-void AskTurnAround() {
-    if (s_walk.mouse.down) return;
-    s_walk.isTurnAsked = true;
-    s_walk.turnAsked = Now();
+void RequestTurnAround() {
+    if (s_walk.mouse.buttons) return;
+    s_walk.isTurnAroundPending = true;
+    s_walk.turnAroundRequestMs = NowMs();
 }
 
-// --- what he is told
+// --- commands to the character client
 
-void SendDirection(const Coord2f & from, const Coord2f & towards, f32 length, i32 forward, i32 strafe,
-                   bool sends) {
-    if (CharCliAwaitsSkill()) sends = false;  // it would end the skill, and nobody has wished for it since
-    const Coord2f direction = MathNormalizeCopy2(towards);
-    if (!(direction.x != 0 || direction.y != 0) || !std::isfinite(direction.x))
-        return;  // the pointer is on his feet
-    const MapPoint dest = {from.x + direction.x * length, from.y + direction.y * length, PLANE_OF_DIRECTIONS};
-    if (dest.x == s_walk.dest.x && dest.y == s_walk.dest.y && s_walk.dest.plane == PLANE_OF_DIRECTIONS)
+void MoveInDirection(const Coord2f & position, const Coord2f & direction, f32 length, i32 forward, i32 strafe,
+                     bool sendToServer) {
+    // A move would cancel the skill that the player requested last.
+    if (CharCliIsSkillPending()) sendToServer = false;
+    const Coord2f unitDirection = MathNormalizeCopy2(direction);
+    if (!(unitDirection.x != 0 || unitDirection.y != 0) || !std::isfinite(unitDirection.x))
+        return;  // the cursor is exactly at the character's position
+    const MapPoint dest = {position.x + unitDirection.x * length, position.y + unitDirection.y * length,
+                           DIRECTION_PLANE};
+    if (dest.x == s_walk.lastDest.x && dest.y == s_walk.lastDest.y &&
+        s_walk.lastDest.plane == DIRECTION_PLANE)
         return;
-    if (sends) s_walk.dest = dest;
-    CharCliMoveDirection(direction, length, forward, strafe, sends);
+    if (sendToServer) s_walk.lastDest = dest;
+    CharCliMoveDirection(unitDirection, length, forward, strafe, sendToServer);
 }
 
-void GoTo(const MapPoint & point) {
-    if (point.x == s_walk.dest.x && point.y == s_walk.dest.y && point.plane == s_walk.dest.plane) return;
-    s_walk.dest = CharCliControlledIsLocked() ? NO_DEST : point;  // once he is up, the same click counts
+void GoToPoint(const MapPoint & point) {
+    if (point.x == s_walk.lastDest.x && point.y == s_walk.lastDest.y && point.plane == s_walk.lastDest.plane)
+        return;
+    // The same click must work after the lock.
+    s_walk.lastDest = CharCliControlledIsLocked() ? NO_DEST : point;
     CharCliGoToPoint(point);
 }
 
-void SetRotation(f32 rotation) {
-    if (rotation == s_walk.rotation) return;
-    s_walk.rotation = rotation;
-    CharCliSetRotation(rotation);
+void SetTurnRate(f32 rate) {
+    if (rate == s_walk.lastTurnRate) return;
+    s_walk.lastTurnRate = rate;
+    CharCliSetRotation(rate);
 }
 
 void Stop() {
-    s_walk.dest = NO_DEST;
+    s_walk.lastDest = NO_DEST;
     CharCliReportPosition();
 }
 
-bool FindGround(const Coord2f & point, Coord3f * hit, u32 * plane) {
-    if (!std::isfinite(point.x) || !std::isfinite(point.y)) return false;
-    const Coord3f near = GrTransformViewToWorldPoint(point.x, point.y, false);
-    const Coord3f far = GrTransformViewToWorldPoint(point.x, point.y, true);
+bool RaycastGround(const Coord2f & viewPoint, Coord3f * hit, u32 * plane) {
+    if (!std::isfinite(viewPoint.x) || !std::isfinite(viewPoint.y)) return false;
+    const Coord3f near = GrTransformViewToWorldPoint(viewPoint.x, viewPoint.y, false);
+    const Coord3f far = GrTransformViewToWorldPoint(viewPoint.x, viewPoint.y, true);
     return MapQueryRayHit(near, MathNormalizeCopy(MathSub3(far, near)), hit, plane);
 }
 
-// --- a frame: who steers him ----------------------------------------------------------------------------
+// --- update: cursor, turn-around and stick --------------------------------------------------------------
 
-bool UpdateCursor(const Coord2f & from, f32 seconds) {
-    constexpr i32 HELD_MS = 750, AGAIN_MS = 100;
-    constexpr f32 LONG_PICTURE = 0.25f;  // he may have let go in it: that comes after this
+bool UpdateCursorSteering(const Coord2f & position, f32 seconds) {
+    constexpr i32 HOLD_MS = 750, REPEAT_MS = 100;
+    constexpr f32 MAX_FRAME_SECONDS = 0.25f;  // the release of the button may not have been handled yet
     Mouse & mouse = s_walk.mouse;
-    if (mouse.down != BUTTON_LEFT || !mouse.left || !mouse.ledMs) return false;
-    const i32 held = static_cast<i32>(Now() - mouse.ledMs);
-    if (held < (mouse.left == LEFT_LEADS ? AGAIN_MS : HELD_MS) || seconds > LONG_PICTURE)
-        return s_walk.last.IsNone();  // what the keys have begun comes to its end first
+    if (mouse.buttons != BUTTON_LEFT || !mouse.moveMode || !mouse.lastCommandMs) return false;
+    const i32 elapsedMs = static_cast<i32>(NowMs() - mouse.lastCommandMs);
+    if (elapsedMs < (mouse.moveMode == MOUSE_MOVE_TO_CURSOR ? REPEAT_MS : HOLD_MS) ||
+        seconds > MAX_FRAME_SECONDS)
+        return s_walk.lastInput.IsZero();  // false: UpdateKeyMovement must still end a movement by keys
     Coord3f hit;
     u32 plane;
-    if (CharCliIsPlayerLeading() && FindGround(mouse.point, &hit, &plane))
-        SendDirection(from, {hit.x - from.x, hit.y - from.y}, FAR_AHEAD, 1, 0, true);
-    if (std::exchange(mouse.left, LEFT_LEADS) != LEFT_LEADS) CamSetMode(CAM_MODE_CURSOR, true);
-    mouse.ledMs = Now();
+    if (CharCliAcceptsMoveInput() && RaycastGround(mouse.cursor, &hit, &plane))
+        MoveInDirection(position, {hit.x - position.x, hit.y - position.y}, DIRECTION_LENGTH, 1, 0, true);
+    if (std::exchange(mouse.moveMode, MOUSE_MOVE_TO_CURSOR) != MOUSE_MOVE_TO_CURSOR)
+        CamSetMode(CAM_MODE_CURSOR_MOVE, true);
+    mouse.lastCommandMs = NowMs();
     return true;
 }
 
-bool UpdateTurnAround(const Coord2f & from) {
-    constexpr f32 STEP = 2;
-    if (!s_walk.isTurnAsked) return false;
-    s_walk.isTurnAsked = false;
-    const Coord2f look = CameraDir(), face = {-look.x, -look.y};
-    SetRotation(0);
-    SendDirection(from, face, STEP, 1, 0, true);
-    CharCliSetFacing(face);
+bool UpdateTurnAround(const Coord2f & position) {
+    constexpr f32 STEP_LENGTH = 2;
+    if (!s_walk.isTurnAroundPending) return false;
+    s_walk.isTurnAroundPending = false;
+    const Coord2f cameraDir = GetCameraDir(), facing = {-cameraDir.x, -cameraDir.y};
+    SetTurnRate(0);
+    MoveInDirection(position, facing, STEP_LENGTH, 1, 0, true);
+    CharCliSetFacing(facing);
     return true;
 }
 
-bool UpdateSteer(const Coord2f & from) {
-    constexpr i32 LEAST_MS = 16;
-    const Coord2f & steer = s_walk.steer;
-    const bool isNone = steer.x == 0 && steer.y == 0;
-    if (isNone && !s_walk.isCamSteered) return false;
-    const bool isDue = !s_walk.steerSent || static_cast<i32>(Now() - s_walk.steerSent) >= LEAST_MS;
-    if (CharCliIsPlayerLeading() && isDue && !isNone) {
-        const Coord2f look = CameraDir();
-        const f32 angle = std::atan2(look.y, look.x) + std::atan2(steer.y, steer.x) - PI / 2;
-        SendDirection(from, {std::cos(angle), std::sin(angle)}, FAR_AHEAD, 1, 0, true);
-        s_walk.steerSent = Now();
+bool UpdateStickMovement(const Coord2f & position) {
+    constexpr i32 MIN_INTERVAL_MS = 16;
+    const Coord2f & stick = s_walk.stick;
+    const bool isCentred = stick.x == 0 && stick.y == 0;
+    if (isCentred && !s_walk.isStickModeOn) return false;
+    const bool isDue =
+        !s_walk.lastStickSendMs || static_cast<i32>(NowMs() - s_walk.lastStickSendMs) >= MIN_INTERVAL_MS;
+    if (CharCliAcceptsMoveInput() && isDue && !isCentred) {
+        const Coord2f cameraDir = GetCameraDir();
+        const f32 angle = std::atan2(cameraDir.y, cameraDir.x) + std::atan2(stick.y, stick.x) - PI / 2;
+        MoveInDirection(position, {std::cos(angle), std::sin(angle)}, DIRECTION_LENGTH, 1, 0, true);
+        s_walk.lastStickSendMs = NowMs();
     }
-    if (!s_walk.isCamSteered) {
-        CamSetMode(CAM_MODE_STEERED, true);
-        s_walk.isCamSteered = true;
-    } else if (isNone) {
-        CharCliSetFacing(CameraDir());
-        CamSetMode(CAM_MODE_STEERED, false);
+    if (!s_walk.isStickModeOn) {
+        CamSetMode(CAM_MODE_STICK_MOVE, true);
+        s_walk.isStickModeOn = true;
+    } else if (isCentred) {
+        CharCliSetFacing(GetCameraDir());
+        CamSetMode(CAM_MODE_STICK_MOVE, false);
         Stop();
-        s_walk.isCamSteered = false;
-        s_walk.steerSent = 0;
+        s_walk.isStickModeOn = false;
+        s_walk.lastStickSendMs = 0;
     }
     return true;
 }
 
-// --- ... the keys, and both buttons
+// --- update: keys and both mouse buttons
 
-// Whichever of them came first. Only a click that the next press overlaps is still a click.
-void UpdateButtons() {
-    constexpr u32 CLICK_MS = 100;
+// Both buttons together run straight ahead, in whichever order they were pressed. After a click they must be held for
+// MAX_CLICK_MS, because its release may merely come after the next press.
+void UpdateTwoButtonRun() {
+    constexpr u32 MAX_CLICK_MS = 100;
     Mouse & mouse = s_walk.mouse;
-    const bool isClick = mouse.ledMs && Now() - mouse.ledMs < CLICK_MS;
-    if ((mouse.down & BOTH) != BOTH || mouse.left == LEFT_RUNS || isClick) return;
-    mouse.left = LEFT_RUNS;
-    mouse.ledMs = 0;
+    const bool isRecentClick = mouse.lastCommandMs && NowMs() - mouse.lastCommandMs < MAX_CLICK_MS;
+    if ((mouse.buttons & BUTTON_LEFT_AND_RIGHT) != BUTTON_LEFT_AND_RIGHT ||
+        mouse.moveMode == MOUSE_MOVE_FORWARD || isRecentClick)
+        return;
+    mouse.moveMode = MOUSE_MOVE_FORWARD;
+    mouse.lastCommandMs = 0;
     s_walk.clickedMs = 0;
-    s_walk.isTurnAsked = false;
-    s_walk.turnAsked = 0;
-    s_walk.runsOn = false;
-    CharCliTakeLead();
+    s_walk.isTurnAroundPending = false;
+    s_walk.turnAroundRequestMs = 0;
+    s_walk.isAutoRunning = false;
+    CharCliOverrideOrder();
 }
 
-Steps ReadKeys(u32 agent) {
-    if (CinematicCliIsRunning()) return {};  // he does not run out of a film
-    const bool turnsStrafe = (s_walk.mouse.down & BUTTON_RIGHT) && !CamIsHoldSet();
-    const i32 turn = s_walk.keys[ROUND].Read(), ahead = s_walk.keys[AHEAD].Read();
-    Steps steps;
-    steps.forward = i32{ahead > 0 || s_walk.runsOn || s_walk.mouse.left == LEFT_RUNS} - i32{ahead < 0};
-    steps.strafe = s_walk.keys[ASIDE].Read() - (turnsStrafe ? turn : 0);
-    if (turnsStrafe || !turn) return steps;
-    // While something else carries him he does not turn on the spot.
-    const bool isStanding = !steps.forward && !steps.strafe;
-    const bool isCarried =
+MoveInput ReadMoveInput(u32 agent) {
+    if (CinematicCliIsRunning()) return {};  // keys do not move the character
+    const bool turnKeysStrafe = (s_walk.mouse.buttons & BUTTON_RIGHT) && !CamIsHoldSet();
+    const i32 turn = s_walk.axes[AXIS_TURN].GetValue(), forward = s_walk.axes[AXIS_FORWARD].GetValue();
+    MoveInput input;
+    input.forward = i32{forward > 0 || s_walk.isAutoRunning || s_walk.mouse.moveMode == MOUSE_MOVE_FORWARD} -
+                    i32{forward < 0};
+    input.strafe = s_walk.axes[AXIS_STRAFE].GetValue() - (turnKeysStrafe ? turn : 0);
+    if (turnKeysStrafe || !turn) return input;
+    // A character that something else moves cannot turn on the spot.
+    const bool isStanding = !input.forward && !input.strafe;
+    const bool isTurnBlocked =
         isStanding && (AvGetVelocity(agent) != Coord3f{0, 0, 0} || CharCliControlledIsLocked());
-    steps.turn = isCarried ? 0 : static_cast<f32>(turn);
-    return steps;
+    input.turn = isTurnBlocked ? 0 : static_cast<f32>(turn);
+    return input;
 }
 
-// Slowly at first while he runs, so that a short press corrects his way.
-f32 ScaleTurn(const Steps & steps, f32 seconds) {
+// While the character runs, a turn starts slowly, so that a short press is a small correction.
+f32 UpdateTurnRate(const MoveInput & input, f32 seconds) {
     static constexpr struct {
-        f32 until, rate;
+        f32 untilSeconds, rate;
     } RATES[] = {{0.5f, 0.425f}, {0.75f, 0.565f}, {1, 0.752f}};
-    if (steps.turn == 0) {
-        s_walk.turnHeld = 0;
+    if (input.turn == 0) {
+        s_walk.turnSeconds = 0;
         return 0;
     }
-    if (!steps.forward && !steps.strafe) {
-        s_walk.turnHeld = INF;
-        return steps.turn;
+    if (!input.forward && !input.strafe) {
+        s_walk.turnSeconds = INF;
+        return input.turn;
     }
     f32 rate = 1;
     for (u32 i = ArrayLength(RATES); i--;)
-        if (s_walk.turnHeld < RATES[i].until) rate = RATES[i].rate;
-    s_walk.turnHeld += seconds;
-    return steps.turn * rate;
+        if (s_walk.turnSeconds < RATES[i].untilSeconds) rate = RATES[i].rate;
+    s_walk.turnSeconds += seconds;
+    return input.turn * rate;
 }
 
-Coord2f DirectionOf(const Steps & steps, const Coord2f & facing) {
-    const f32 forward = static_cast<f32>(steps.forward), strafe = static_cast<f32>(steps.strafe);
-    const Coord2f ahead = {facing.x * forward, facing.y * forward},
-                  aside = {facing.y * strafe, -facing.x * strafe};
-    if (!steps.forward) return MathNormalizeCopy2(aside);
-    if (!steps.strafe) return ahead;
-    const f32 lean = steps.forward > 0 ? 2.0f : 1.0f;  // forward counts more than the side
-    return MathNormalizeCopy2({ahead.x * lean + aside.x, ahead.y * lean + aside.y});
+Coord2f GetMoveDirection(const MoveInput & input, const Coord2f & facing) {
+    const f32 forward = static_cast<f32>(input.forward), strafe = static_cast<f32>(input.strafe);
+    const Coord2f forwardVector = {facing.x * forward, facing.y * forward},
+                  sideVector = {facing.y * strafe, -facing.x * strafe};
+    if (!input.forward) return MathNormalizeCopy2(sideVector);
+    if (!input.strafe) return forwardVector;
+    const f32 forwardWeight = input.forward > 0 ? 2.0f : 1.0f;
+    return MathNormalizeCopy2(
+        {forwardVector.x * forwardWeight + sideVector.x, forwardVector.y * forwardWeight + sideVector.y});
 }
 
-f32 MissOf(const Coord2f & direction, const Coord2f & from) {  // how far he has left the way that was told
-    if (!std::isfinite(s_walk.dest.x) || !std::isfinite(s_walk.dest.y)) return INF;
-    const Coord2f told = MathNormalizeCopy2({s_walk.dest.x - from.x, s_walk.dest.y - from.y});
-    const f32 x = direction.x - told.x, y = direction.y - told.y;
-    return x * x + y * y;
+// Squared difference between this direction and the last one that was sent; infinite if none was sent.
+f32 GetDeviationSq(const Coord2f & direction, const Coord2f & position) {
+    if (!std::isfinite(s_walk.lastDest.x) || !std::isfinite(s_walk.lastDest.y)) return INF;
+    const Coord2f lastDirection =
+        MathNormalizeCopy2({s_walk.lastDest.x - position.x, s_walk.lastDest.y - position.y});
+    const f32 dx = direction.x - lastDirection.x, dy = direction.y - lastDirection.y;
+    return dx * dx + dy * dy;
 }
-constexpr f32 SMALL_MISS = 0.0003f;
+constexpr f32 SMALL_DEVIATION_SQ = 0.0003f;
 
-bool MustSend(const Steps & steps, const Coord2f & direction, const Coord2f & from) {
-    constexpr f32 ARRIVING = 256, LARGE_MISS = 0.268f;
-    constexpr u32 SOON_MS = 250, LATER_MS = 500;
-    const Steps & last = s_walk.last;
-    if (steps.forward != last.forward || steps.strafe != last.strafe || (last.turn != 0 && steps.turn == 0))
+bool NeedsServerUpdate(const MoveInput & input, const Coord2f & direction, const Coord2f & position) {
+    constexpr f32 MIN_DEST_DISTANCE = 256, LARGE_DEVIATION_SQ = 0.268f;
+    constexpr u32 LARGE_DEVIATION_MS = 250, SMALL_DEVIATION_MS = 500;
+    const MoveInput & previous = s_walk.lastInput;
+    if (input.forward != previous.forward || input.strafe != previous.strafe ||
+        (previous.turn != 0 && input.turn == 0))
         return true;
-    if (!steps.forward && !steps.strafe) return false;
-    if (steps.turn != s_walk.rotation) return true;
-    const f32 x = s_walk.dest.x - from.x, y = s_walk.dest.y - from.y;
-    if (!(x * x + y * y >= ARRIVING * ARRIVING)) return true;
-    const u32 passed = Now() - s_walk.sent;
-    const f32 miss = MissOf(direction, from);
-    return miss == INF || (passed >= LATER_MS && miss >= SMALL_MISS) ||
-           (passed >= SOON_MS && miss >= LARGE_MISS);
+    if (!input.forward && !input.strafe) return false;
+    if (input.turn != s_walk.lastTurnRate) return true;
+    const f32 dx = s_walk.lastDest.x - position.x, dy = s_walk.lastDest.y - position.y;
+    if (!(dx * dx + dy * dy >= MIN_DEST_DISTANCE * MIN_DEST_DISTANCE)) return true;
+    const u32 elapsedMs = NowMs() - s_walk.lastSendMs;
+    const f32 deviationSq = GetDeviationSq(direction, position);
+    return deviationSq == INF || (elapsedMs >= SMALL_DEVIATION_MS && deviationSq >= SMALL_DEVIATION_SQ) ||
+           (elapsedMs >= LARGE_DEVIATION_MS && deviationSq >= LARGE_DEVIATION_SQ);
 }
 
-void TellSteps(const Steps & steps, const Coord2f & direction, const Coord2f & from) {
-    constexpr u32 CORRECT_MS = 50, HAND_OVER_MS = 300;
-    const bool mustSend = MustSend(steps, direction, from), isTurnNew = steps.turn != s_walk.rotation;
-    const bool isMoving = steps.forward || steps.strafe, hasMoved = s_walk.last.forward || s_walk.last.strafe;
-    if (mustSend && !isMoving && hasMoved) {  // who has only looked round goes on with what he does
+void SendMoveInput(const MoveInput & input, const Coord2f & direction, const Coord2f & position) {
+    constexpr u32 CORRECTION_INTERVAL_MS = 50, MAX_CLICK_AGE_MS = 300;
+    const bool needsServerUpdate = NeedsServerUpdate(input, direction, position),
+               hasTurnChanged = input.turn != s_walk.lastTurnRate;
+    const bool isMoving = input.forward || input.strafe,
+               wasMoving = s_walk.lastInput.forward || s_walk.lastInput.strafe;
+    // A turn on the spot must not interrupt the current action.
+    if (needsServerUpdate && !isMoving && wasMoving) {
         Stop();
-        // Hands that change from the keys to the mouse click before they let go.
-        const bool isClicked = s_walk.clickedMs && Now() - s_walk.clickedMs < HAND_OVER_MS;
-        if (isClicked && !CharCliAwaitsSkill()) {
-            GoTo(s_walk.clicked);
-            CharCliTakeLead();
+        // Players who change from the keys to the mouse may click before they release the key.
+        const bool hasRecentClick = s_walk.clickedMs && NowMs() - s_walk.clickedMs < MAX_CLICK_AGE_MS;
+        if (hasRecentClick && !CharCliIsSkillPending()) {
+            GoToPoint(s_walk.clickedPoint);
+            CharCliOverrideOrder();
         }
-        if (steps.turn != 0) s_walk.rotation = 0;  // the walk has ended his turn
+        if (input.turn != 0) s_walk.lastTurnRate = 0;  // walking has ended the rotation: send it again
     }
-    SetRotation(steps.turn);
-    if (mustSend && isMoving)
-        SendDirection(from, direction, FAR_AHEAD, steps.forward, steps.strafe, true);
-    else if (isMoving && Now() - s_walk.sent >= CORRECT_MS && MissOf(direction, from) >= SMALL_MISS)
-        SendDirection(from, direction, FAR_AHEAD, steps.forward, steps.strafe, false);
-    if (mustSend || isTurnNew) s_walk.sent = Now();
+    SetTurnRate(input.turn);
+    if (needsServerUpdate && isMoving)
+        MoveInDirection(position, direction, DIRECTION_LENGTH, input.forward, input.strafe, true);
+    else if (isMoving && NowMs() - s_walk.lastSendMs >= CORRECTION_INTERVAL_MS &&
+             GetDeviationSq(direction, position) >= SMALL_DEVIATION_SQ)
+        MoveInDirection(position, direction, DIRECTION_LENGTH, input.forward, input.strafe, false);
+    if (needsServerUpdate || hasTurnChanged) s_walk.lastSendMs = NowMs();
 }
 
-// False: the keys did nothing, and did nothing before.
-bool UpdateKeys(u32 agent, const Coord2f & from, f32 seconds, bool * isMoving) {
-    constexpr f32 TURN_A_SECOND = 2.0943952f;  // 120 degrees
-    constexpr u32 AGAIN_MS = 500;
-    Steps steps = ReadKeys(agent);
-    if (steps.IsNone() && s_walk.last.IsNone()) return false;
-    if (steps.turn != 0 && s_walk.last.turn == 0) CamResetMoveTimer();
-    const bool leads = CharCliIsPlayerLeading();
-    *isMoving = leads && !steps.IsNone();
+// Returns false if the keys request nothing and requested nothing in the last frame.
+bool UpdateKeyMovement(u32 agent, const Coord2f & position, f32 seconds, bool * isMoving) {
+    constexpr f32 TURN_RADIANS_PER_SECOND = 2.0943952f;  // 120 degrees
+    constexpr u32 RETRY_MS = 500;
+    MoveInput input = ReadMoveInput(agent);
+    if (input.IsZero() && s_walk.lastInput.IsZero()) return false;
+    if (input.turn != 0 && s_walk.lastInput.turn == 0) CamResetMoveTimer();
+    const bool canMove = CharCliAcceptsMoveInput();
+    *isMoving = canMove && !input.IsZero();
     Coord2f facing = CharCliGetControlledFacing();
-    // He may have turned to his foe by himself: the keys begin where the player looks.
-    const bool begins = *isMoving && !s_walk.isCamKeys && !CamIsHoldSet();
-    if (begins) {
-        facing = CameraDir();
+    // The character may face its target. A movement by keys starts in the direction of the camera.
+    const bool isStarting = *isMoving && !s_walk.isKeyboardModeOn && !CamIsHoldSet();
+    if (isStarting) {
+        facing = GetCameraDir();
         CharCliSetFacing(facing);
     }
-    steps.turn = ScaleTurn(steps, seconds);
-    if (leads && steps.turn != 0 && (steps.forward || steps.strafe)) {
-        const f32 angle = std::atan2(facing.y, facing.x) + steps.turn * seconds * TURN_A_SECOND;
+    input.turn = UpdateTurnRate(input, seconds);
+    if (canMove && input.turn != 0 && (input.forward || input.strafe)) {
+        const f32 angle = std::atan2(facing.y, facing.x) + input.turn * seconds * TURN_RADIANS_PER_SECOND;
         facing = {std::cos(angle), std::sin(angle)};
         CharCliSetFacing(facing);
     }
-    // Somebody or something has stopped him, and the key is still down.
-    const bool isHeldUp = (steps.forward || steps.strafe) && AgentGetVelocity(agent) == Coord2f{0, 0};
-    if (isHeldUp && Now() - s_walk.sent >= AGAIN_MS) s_walk.dest = NO_DEST;
-    if (leads) TellSteps(steps, DirectionOf(steps, facing), from);
-    if (begins)
-        CharCliSetFacing(facing);  // whom the server led until now looks there only as he goes his own way
-    s_walk.last = steps;
+    // Something has stopped the character while the key is held: send the direction again.
+    const bool isBlocked = (input.forward || input.strafe) && AgentGetVelocity(agent) == Coord2f{0, 0};
+    if (isBlocked && NowMs() - s_walk.lastSendMs >= RETRY_MS) s_walk.lastDest = NO_DEST;
+    if (canMove) SendMoveInput(input, GetMoveDirection(input, facing), position);
+    if (isStarting)
+        CharCliSetFacing(facing);  // again: it has no effect while the server still moves the character
+    s_walk.lastInput = input;
     return true;
 }
 
-void FollowWithCamera(bool isMoving) {
-    constexpr u32 TURNING_MS = 500;
-    if (s_walk.turnAsked) {  // until an order turns him to somebody else
-        if (CharCliIsPlayerLeading() && Now() - s_walk.turnAsked < TURNING_MS)
+void UpdateCameraMode(bool isMoving) {
+    constexpr u32 TURN_AROUND_MS = 500;
+    if (s_walk.turnAroundRequestMs) {  // ends early if an order moves the character
+        if (CharCliAcceptsMoveInput() && NowMs() - s_walk.turnAroundRequestMs < TURN_AROUND_MS)
             isMoving = true;
         else
-            s_walk.turnAsked = 0;
+            s_walk.turnAroundRequestMs = 0;
     }
-    if (isMoving != s_walk.isCamKeys) CamSetMode(CAM_MODE_KEYS, isMoving);
-    s_walk.isCamKeys = isMoving;
+    if (isMoving != s_walk.isKeyboardModeOn) CamSetMode(CAM_MODE_KEYBOARD_MOVE, isMoving);
+    s_walk.isKeyboardModeOn = isMoving;
 }
 
-void EndCursor() {
-    if (s_walk.mouse.left != LEFT_LEADS) return;
-    s_walk.mouse.left = LEFT_CLICK;
-    CamSetMode(CAM_MODE_CURSOR, false);
-    if (!CharCliIsPlayerLeading()) return;
-    CharCliSetFacing(CameraDir());
+void EndCursorSteering() {
+    if (s_walk.mouse.moveMode != MOUSE_MOVE_TO_CURSOR) return;
+    s_walk.mouse.moveMode = MOUSE_MOVE_TO_POINT;
+    CamSetMode(CAM_MODE_CURSOR_MOVE, false);
+    if (!CharCliAcceptsMoveInput()) return;
+    CharCliSetFacing(GetCameraDir());
     Stop();
 }
 
 void Reset() {
-    if (s_walk.isCamKeys) CamSetMode(CAM_MODE_KEYS, false);
-    if (s_walk.mouse.left == LEFT_LEADS) CamSetMode(CAM_MODE_CURSOR, false);
-    if (s_walk.isCamSteered) CamSetMode(CAM_MODE_STEERED, false);
+    if (s_walk.isKeyboardModeOn) CamSetMode(CAM_MODE_KEYBOARD_MOVE, false);
+    if (s_walk.mouse.moveMode == MOUSE_MOVE_TO_CURSOR) CamSetMode(CAM_MODE_CURSOR_MOVE, false);
+    if (s_walk.isStickModeOn) CamSetMode(CAM_MODE_STICK_MOVE, false);
     s_walk = {.player = s_walk.player,
-              .hasDoubleTap = s_walk.hasDoubleTap,
-              .rotation = s_walk.rotation,
-              .last = s_walk.last};
+              .isDoubleTapEnabled = s_walk.isDoubleTapEnabled,
+              .lastTurnRate = s_walk.lastTurnRate,
+              .lastInput = s_walk.lastInput};
 }
 
 }  // namespace
@@ -388,24 +413,25 @@ static void Update(f32 seconds) {
     if (!s_walk.player) return;
     const u32 agent = CharCliPlayerGetAgent(s_walk.player);
     if (!AvValidate(agent)) return;
-    const Coord2f from = AgentGetPosition(agent);
+    const Coord2f position = AgentGetPosition(agent);
     bool isMoving = false;
-    UpdateButtons();
-    if (UpdateCursor(from, seconds) || UpdateTurnAround(from) || UpdateSteer(from) ||
-        UpdateKeys(agent, from, seconds, &isMoving) || s_walk.turnAsked)
-        FollowWithCamera(isMoving);
+    UpdateTwoButtonRun();
+    if (UpdateCursorSteering(position, seconds) || UpdateTurnAround(position) ||
+        UpdateStickMovement(position) || UpdateKeyMovement(agent, position, seconds, &isMoving) ||
+        s_walk.turnAroundRequestMs)
+        UpdateCameraMode(isMoving);
 }
 
 void GmWalkUpdate(f32 seconds) {
     Update(seconds);
-    for (Opposites & pair : s_walk.keys)
-        for (HeldKey & key : pair.keys) {
-            key.isTapped = false;
-            key.counts = key.IsDown();
+    for (KeyAxis & axis : s_walk.axes)
+        for (MoveKey & key : axis.keys) {
+            key.wasPressedThisFrame = false;
+            key.isEnabled = key.IsActive();
         }
 }
 
-// --- life ---------------------------------------------------------------------------------------------
+// --- lifetime -----------------------------------------------------------------------------------------
 
 void GmWalkSetPlayer(PlayerId player) {
     Reset();
@@ -417,158 +443,164 @@ void GmWalkShutdown() {
     s_walk = {};
 }
 
-void GmWalkSetDoubleTap(bool isOn) { s_walk.hasDoubleTap = isOn; }
+void GmWalkSetDoubleTap(bool isOn) { s_walk.isDoubleTapEnabled = isOn; }
 
-static void Leave() {  // what he does by the keys
-    s_walk.runsOn = false;
+static void EndKeyMovement() {
+    s_walk.isAutoRunning = false;
     GmWalkUpdate(0);
-    SetRotation(0);
+    SetTurnRate(0);
 }
 
 void GmWalkSuspend() {
-    Leave();
-    s_walk.dest = NO_DEST;  // who wants to go there again is heard
+    EndKeyMovement();
+    s_walk.lastDest = NO_DEST;  // a click on the same point must work again
 }
 
-void GmWalkStopAutoRun() { s_walk.runsOn = false; }
+void GmWalkStopAutoRun() { s_walk.isAutoRunning = false; }
 
 void GmWalkApproach(const MapPoint & point) {
     if (!s_walk.player) return;
-    Leave();
-    GoTo(point);
+    EndKeyMovement();
+    GoToPoint(point);
 }
 
 void GmWalkMoveToScreenPoint(const Coord2f & point) {
     Coord3f hit;
     u32 plane;
-    if (s_walk.player && FindGround(point, &hit, &plane)) CharCliMoveToPoint({hit.x, hit.y, plane});
+    if (s_walk.player && RaycastGround(point, &hit, &plane)) CharCliMoveToPoint({hit.x, hit.y, plane});
 }
 
 void GmWalkMoveToLocation(u32 index) {
-    constexpr u32 STARTS = 1;
-    const MapStart * start = s_walk.player ? MapMissionGetStart(STARTS, index) : nullptr;
+    constexpr u32 START_TYPE = 1;
+    const MapStart * start = s_walk.player ? MapMissionGetStart(START_TYPE, index) : nullptr;
     if (start) CharCliMoveToPoint({start->x, start->y, 0});
 }
 
 // --- keys ---------------------------------------------------------------------------------------------
 
-static constexpr u32 HELD_ACTIONS[] = {CONST_KEY_STRAFE_LEFT,   CONST_KEY_STRAFE_RIGHT,
+static constexpr u32 MOVE_ACTIONS[] = {CONST_KEY_STRAFE_LEFT,   CONST_KEY_STRAFE_RIGHT,
                                        CONST_KEY_TURN_LEFT,     CONST_KEY_TURN_RIGHT,
                                        CONST_KEY_MOVE_BACKWARD, CONST_KEY_MOVE_FORWARD};
 
 void GmWalkRegisterKeys(FrameId frame) {
-    s_view = frame;
-    for (const u32 action : HELD_ACTIONS) FrameRegisterKey(frame, action, FRAME_KEY_ANY_MODIFIERS);
+    s_viewFrame = frame;
+    for (const u32 action : MOVE_ACTIONS) FrameRegisterKey(frame, action, FRAME_KEY_ANY_MODIFIERS);
     for (const u32 action : {CONST_KEY_TURN_AROUND, CONST_KEY_AUTORUN})
         FrameRegisterKey(frame, action, FRAME_KEY_ANY_MODIFIERS);
 }
 
-void GmWalkTakeHeldKeys(bool hasArrived) {
-    for (const u32 action : HELD_ACTIONS)
-        if (!(hasArrived && action == CONST_KEY_MOVE_BACKWARD) && FrameInheritsPress(s_view, action))
+void GmWalkApplyHeldKeys(bool ignoreBackward) {
+    for (const u32 action : MOVE_ACTIONS)
+        if (!(ignoreBackward && action == CONST_KEY_MOVE_BACKWARD) &&
+            FrameTakeOverKeyPress(s_viewFrame, action))
             GmWalkKeyDown(action);
-    // He steers, or runs by both. The left one alone would be a click on the ground.
-    if (FrameInheritsMouse(s_view, FRAME_BUTTON_RIGHT)) FrameInheritsMouse(s_view, FRAME_BUTTON_LEFT);
+    // The left button only together with the right one: alone, it would be a click on the ground.
+    if (FrameTakeOverMousePress(s_viewFrame, FRAME_BUTTON_RIGHT))
+        FrameTakeOverMousePress(s_viewFrame, FRAME_BUTTON_LEFT);
 }
 
-static bool IsTappedTwice(u32 action) {
-    constexpr u32 WINDOW_MS = 200;
-    const bool isSecond =
-        s_walk.hasDoubleTap && s_walk.tapped == action && Now() - s_walk.tappedMs < WINDOW_MS;
-    s_walk.tapped = isSecond ? 0 : action;
-    s_walk.tappedMs = Now();
-    return isSecond;
+// Returns true for the second tap of a double tap.
+static bool RegisterTap(u32 action) {
+    constexpr u32 DOUBLE_TAP_MS = 200;
+    const bool isDoubleTap = s_walk.isDoubleTapEnabled && s_walk.lastTapAction == action &&
+                             NowMs() - s_walk.lastTapMs < DOUBLE_TAP_MS;
+    s_walk.lastTapAction = isDoubleTap ? 0 : action;
+    s_walk.lastTapMs = NowMs();
+    return isDoubleTap;
 }
 
-// Twice forward he runs on, twice backward he turns round; but who steers by the mouse steps back each time.
-static void PressWalk(u32 index) {
-    HeldKey & key = s_walk.keys[AHEAD].keys[index];
-    if (key.counts && s_walk.keys[AHEAD].later == index) return;  // another key of his holds it
+// A double tap of forward starts auto-run, one of backward turns around. While a mouse button is held, backward
+// always steps back.
+static void PressForwardOrBackward(u32 index) {
+    MoveKey & key = s_walk.axes[AXIS_FORWARD].keys[index];
+    if (key.isEnabled && s_walk.axes[AXIS_FORWARD].lastPressed == index) return;  // held by another key
     const bool isForward = index == 0,
-               isTwice = (isForward || !s_walk.mouse.down) && IsTappedTwice(key.action);
-    if (isTwice && !isForward) return AskTurnAround();
-    s_walk.runsOn = isTwice;
-    s_walk.keys[AHEAD].Press(index);
-    if (isTwice) key.counts = key.isTapped = false;
+               isDoubleTap = (isForward || !s_walk.mouse.buttons) && RegisterTap(key.action);
+    if (isDoubleTap && !isForward) return RequestTurnAround();
+    s_walk.isAutoRunning = isDoubleTap;
+    s_walk.axes[AXIS_FORWARD].Press(index);
+    if (isDoubleTap) key.isEnabled = key.wasPressedThisFrame = false;
 }
 
 bool GmWalkKeyDown(u32 action) {
     switch (action) {
-    case CONST_KEY_STRAFE_RIGHT: s_walk.keys[ASIDE].Press(0); break;
-    case CONST_KEY_STRAFE_LEFT: s_walk.keys[ASIDE].Press(1); break;
-    case CONST_KEY_TURN_LEFT: s_walk.keys[ROUND].Press(0); break;
-    case CONST_KEY_TURN_RIGHT: s_walk.keys[ROUND].Press(1); break;
-    case CONST_KEY_MOVE_FORWARD: PressWalk(0); break;
-    case CONST_KEY_MOVE_BACKWARD: PressWalk(1); break;
-    case CONST_KEY_TURN_AROUND: AskTurnAround(); break;
+    case CONST_KEY_STRAFE_RIGHT: s_walk.axes[AXIS_STRAFE].Press(0); break;
+    case CONST_KEY_STRAFE_LEFT: s_walk.axes[AXIS_STRAFE].Press(1); break;
+    case CONST_KEY_TURN_LEFT: s_walk.axes[AXIS_TURN].Press(0); break;
+    case CONST_KEY_TURN_RIGHT: s_walk.axes[AXIS_TURN].Press(1); break;
+    case CONST_KEY_MOVE_FORWARD: PressForwardOrBackward(0); break;
+    case CONST_KEY_MOVE_BACKWARD: PressForwardOrBackward(1); break;
+    case CONST_KEY_TURN_AROUND: RequestTurnAround(); break;
     case CONST_KEY_AUTORUN:
-        for (HeldKey & key : s_walk.keys[AHEAD].keys) key.counts = key.isTapped = false;
-        s_walk.runsOn = !s_walk.runsOn;
+        for (MoveKey & key : s_walk.axes[AXIS_FORWARD].keys) key.isEnabled = key.wasPressedThisFrame = false;
+        s_walk.isAutoRunning = !s_walk.isAutoRunning;
         break;
     default: return false;
     }
     s_walk.clickedMs = 0;
-    CharCliTakeLead();
+    CharCliOverrideOrder();
     return true;
 }
 
-void GmWalkKeyUp(u32 action) {  // a second press may come before the next picture
-    for (Opposites & pair : s_walk.keys)
-        for (HeldKey & key : pair.keys)
-            if (key.action == action) key.counts &= FrameHasPress(s_view, action);
+// Does not wait for the next update, because the key may be pressed again before it.
+void GmWalkKeyUp(u32 action) {
+    for (KeyAxis & axis : s_walk.axes)
+        for (MoveKey & key : axis.keys)
+            if (key.action == action) key.isEnabled &= FrameOwnsKeyPress(s_viewFrame, action);
 }
 
 void GmWalkSetSteer(const Coord2f & direction) {
     if (!std::isfinite(direction.x) || !std::isfinite(direction.y)) return;
-    s_walk.steer = direction;
-    CharCliTakeLead();
+    s_walk.stick = direction;
+    CharCliOverrideOrder();
 }
 
 // --- the mouse ----------------------------------------------------------------------------------------
 
 void GmWalkMouseDown(const Coord2f & point) {
     if (!s_walk.player) return;
-    Leave();
-    s_walk.mouse.left = LEFT_CLICK;
-    s_walk.mouse.ledMs = Now();
-    s_walk.mouse.point = point;
-    s_walk.isTurnAsked = false;
-    s_walk.turnAsked = 0;
+    EndKeyMovement();
+    s_walk.mouse.moveMode = MOUSE_MOVE_TO_POINT;
+    s_walk.mouse.lastCommandMs = NowMs();
+    s_walk.mouse.cursor = point;
+    s_walk.isTurnAroundPending = false;
+    s_walk.turnAroundRequestMs = 0;
     Coord3f hit;
     u32 plane;
-    if (FindGround(point, &hit, &plane)) {
-        const MapPos place = {hit.x, hit.y, plane};
-        AvSelectSetCursor(&place);
-        s_walk.clicked = {hit.x, hit.y, plane};
-        s_walk.clickedMs = Now();
-        GoTo(s_walk.clicked);
+    if (RaycastGround(point, &hit, &plane)) {
+        const MapPos position = {hit.x, hit.y, plane};
+        AvSelectSetCursor(&position);
+        s_walk.clickedPoint = {hit.x, hit.y, plane};
+        s_walk.clickedMs = NowMs();
+        GoToPoint(s_walk.clickedPoint);
     }
-    CharCliTakeLead();
+    CharCliOverrideOrder();
 }
 
 void GmWalkMouseMove(const Coord2f & point) {
-    constexpr f32 STILL_SQ = 0.001f;
+    constexpr f32 MIN_CURSOR_MOVE_SQ = 0.001f;
     Mouse & mouse = s_walk.mouse;
-    const f32 x = point.x - mouse.point.x, y = point.y - mouse.point.y;
-    if (!(x * x + y * y >= STILL_SQ)) return;
-    mouse.point = point;
-    if (mouse.down != BUTTON_LEFT || !mouse.left) return;
-    if (!mouse.ledMs) mouse.ledMs = Now();
-    s_walk.runsOn = false;
+    const f32 dx = point.x - mouse.cursor.x, dy = point.y - mouse.cursor.y;
+    if (!(dx * dx + dy * dy >= MIN_CURSOR_MOVE_SQ)) return;
+    mouse.cursor = point;
+    if (mouse.buttons != BUTTON_LEFT || !mouse.moveMode) return;
+    if (!mouse.lastCommandMs) mouse.lastCommandMs = NowMs();
+    s_walk.isAutoRunning = false;
 }
 
 void GmWalkMouseButtons(u32 buttons) {
     Mouse & mouse = s_walk.mouse;
-    const bool isClick = mouse.down == BUTTON_LEFT && mouse.left != LEFT_LEADS,
-               areBoth = (buttons & BOTH) == BOTH;
-    mouse.down = buttons & BUTTONS;
-    if (areBoth) mouse.ledMs = isClick ? Now() : 0;
-    if (!areBoth && mouse.left == LEFT_RUNS) mouse.left = buttons & BUTTON_LEFT ? LEFT_CLICK : LEFT_NONE;
-    if (mouse.down & ~BUTTON_LEFT) EndCursor();
+    const bool wasClicking = mouse.buttons == BUTTON_LEFT && mouse.moveMode != MOUSE_MOVE_TO_CURSOR,
+               areBothHeld = (buttons & BUTTON_LEFT_AND_RIGHT) == BUTTON_LEFT_AND_RIGHT;
+    mouse.buttons = buttons & BUTTON_MASK;
+    if (areBothHeld) mouse.lastCommandMs = wasClicking ? NowMs() : 0;
+    if (!areBothHeld && mouse.moveMode == MOUSE_MOVE_FORWARD)
+        mouse.moveMode = buttons & BUTTON_LEFT ? MOUSE_MOVE_TO_POINT : MOUSE_MOVE_NONE;
+    if (mouse.buttons & ~BUTTON_LEFT) EndCursorSteering();
 }
 
 void GmWalkMouseUp() {
-    EndCursor();
-    if (s_walk.mouse.left != LEFT_RUNS) s_walk.mouse.left = LEFT_NONE;
-    s_walk.mouse.ledMs = 0;
+    EndCursorSteering();
+    if (s_walk.mouse.moveMode != MOUSE_MOVE_FORWARD) s_walk.mouse.moveMode = MOUSE_MOVE_NONE;
+    s_walk.mouse.lastCommandMs = 0;
 }

@@ -1,34 +1,39 @@
-// gmwalk.h - walking: what keys, the mouse and sticks make of the player's character.
+// gmwalk.h - movement input: keys, mouse and analog sticks move the player's character.
 //
-// Keys walk and turn him; a click goes to a place, a held one follows the pointer, both buttons run straight on. Each
-// frame the module makes one direction of all that, which the character's client (chclimove.h) walks and tells to the
-// server; it is told no more often than needed. The camera learns how he is steered.
+// Keys walk and turn. A click goes to a point on the ground, a held click follows the cursor, and both mouse buttons
+// run straight ahead. Each frame, the module combines all input into one direction for the character client
+// (chclimove.h), which walks there. The server is notified only if the direction has changed enough. The module also
+// sets the camera mode for the kind of steering.
 //
-// While an order leads him, the keys that are down mean nothing: they count again when the player touches one.
+// While an order moves the character, held keys have no effect until the player presses one again.
 //
-// Points are the view's: -1 to 1 each way. Event thread.
+// Points are view coordinates: -1 to 1 on both axes. All functions run on the event thread.
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/state/topictypes.h"
 
 void GmWalkRegisterKeys(FrameId frame);
-void GmWalkSetPlayer(PlayerId player);  // whom he steers; 0: nobody
+void GmWalkSetPlayer(PlayerId player);  // the player whose character is moved; 0: none
 void GmWalkShutdown();
-void GmWalkSetDoubleTap(bool isOn);  // forward twice runs on, backward twice turns around
-void GmWalkUpdate(f32 seconds);      // each frame
+void GmWalkSetDoubleTap(bool isOn);  // a double tap of forward starts auto-run, one of backward turns around
+void GmWalkUpdate(f32 seconds);      // must be called each frame
 
-bool GmWalkKeyDown(u32 action);  // true: it was a key of his
+bool GmWalkKeyDown(u32 action);  // returns true for movement keys
 void GmWalkKeyUp(u32 action);
-// What went down while he could not walk. Who has just arrived does not go back out of the gate behind him.
-void GmWalkTakeHeldKeys(bool hasArrived = false);
-void GmWalkSetSteer(const Coord2f & direction);  // x right, y away from the camera
-void GmWalkMouseDown(const Coord2f & point);     // the left button, on open ground
+// Applies keys that were pressed while the character could not walk. ignoreBackward: after a map change, the backward
+// key would lead back through the portal.
+void GmWalkApplyHeldKeys(bool ignoreBackward = false);
+void GmWalkSetSteer(const Coord2f & direction);  // x is right, y is away from the camera
+void GmWalkMouseDown(const Coord2f & point);     // left button, on open ground
 void GmWalkMouseMove(const Coord2f & point);
-void GmWalkMouseButtons(u32 buttons);  // that are down now, on whatever
+void GmWalkMouseButtons(u32 buttons);  // all buttons that are held, as bit flags
 void GmWalkMouseUp();
 
-void GmWalkSuspend();
+void GmWalkSuspend();  // ends the movement by keys
 void GmWalkStopAutoRun();
-void GmWalkApproach(const MapPoint & point);          // goes to a target
-void GmWalkMoveToScreenPoint(const Coord2f & point);  // these two are there at once: game masters
-void GmWalkMoveToLocation(u32 index);                 // a place where one begins
+void GmWalkApproach(const MapPoint & point);  // walks to a target
+
+// --- Game master commands: these teleport the character.
+
+void GmWalkMoveToScreenPoint(const Coord2f & point);
+void GmWalkMoveToLocation(u32 index);  // one of the map's start points

@@ -27,7 +27,7 @@ bool GmSkillHasStat(u32 skill, GmSkillStatType type) {
     constexpr u32 HAS_STRAIN = 0x1;
     switch (type) {
     case GM_SKILL_STAT_ADRENALINE: return row.adrenaline;
-    case GM_SKILL_STAT_ENERGY: return ConstSkillGetEnergy(row.energy);
+    case GM_SKILL_STAT_ENERGY: return ConstSkillGetEnergyCost(row.energy);
     case GM_SKILL_STAT_SACRIFICE: return row.sacrifice;
     case GM_SKILL_STAT_ACTIVATION: return row.activation != 0;
     case GM_SKILL_STAT_RECHARGE: return row.recharge && row.recharge != SKILL_RECHARGE_NONE;
@@ -46,7 +46,7 @@ static const CodedChar * ValueOf(const GmSkillStat & stat) {
     switch (stat.type) {
     case GM_SKILL_STAT_ADRENALINE: return number((row.adrenaline + STRIKE - 1) / STRIKE);
     case GM_SKILL_STAT_FIVE: return percent(5);
-    case GM_SKILL_STAT_ENERGY: return number(ConstSkillGetEnergy(row.energy));
+    case GM_SKILL_STAT_ENERGY: return number(ConstSkillGetEnergyCost(row.energy));
     case GM_SKILL_STAT_SACRIFICE: return percent(row.sacrifice);
     case GM_SKILL_STAT_ACTIVATION: return GmSkillFormatSeconds(row.activation);
     case GM_SKILL_STAT_RECHARGE: return number(row.recharge);

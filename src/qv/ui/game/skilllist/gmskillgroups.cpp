@@ -31,7 +31,7 @@ static u32 GroupOfType(const ConstSkill & row) {  // one for each line that head
 
 static u32 GroupOfCost(const ConstSkill & row) {
     constexpr u32 ENERGY = 0x20000, ADRENALINE = 0x10000, STRIKE = 25;
-    if (const u32 energy = ConstSkillGetEnergy(row.energy)) return ENERGY + energy;
+    if (const u32 energy = ConstSkillGetEnergyCost(row.energy)) return ENERGY + energy;
     return row.adrenaline ? ADRENALINE + (row.adrenaline + STRIKE - 1) / STRIKE : 0;
 }
 

@@ -36,8 +36,8 @@ private:
     void ChooseAny();
     void CycleParty(bool isForward);
     AvMask Foes() const {
-        return m_isGameMap ? AvMaskOf(CHAR_ENEMY) | AvMaskNoDead(CHAR_ENEMY)
-                           : AvMaskOf(CHAR_SELF) | AV_MASK_NO_FOCUS;
+        return m_isGameMap ? AvAllegianceMask(CHAR_ENEMY) | AvMaskNoDead(CHAR_ENEMY)
+                           : AvAllegianceMask(CHAR_SELF) | AV_MASK_NO_FOCUS;
     }
     AvMask NotHimself() const { return m_isObserver ? 0 : AV_MASK_NO_FOCUS; }
     void ShowNamesNear();
@@ -83,7 +83,7 @@ void CGmTargets::OnPref(const PrefMsgFlag & pref) {
 // As he has chosen in the options, or the other way while a key is down.
 void CGmTargets::ShowNames() {
     constexpr AvMask OTHERS = 0x6A0, OTHERS_IN_GAME = 0x693 | AV_MASK_NEUTRAL_LAST;
-    const auto isHeld = [this](u32 action) { return FrameHasPress(FrameGetParent(Id()), action); };
+    const auto isHeld = [this](u32 action) { return FrameOwnsKeyPress(FrameGetParent(Id()), action); };
     const auto areShown = [&](PrefFlag pref, u32 action) {
         return isHeld(CONST_KEY_SHOW_ALL) || isHeld(action) != (PrefGetFlag(pref) != 0);
     };

@@ -73,7 +73,7 @@ void CGmView::OnSceneBegan() {
     ShowWorld();
     const FrameId focus = FrameGetFocus(), chat = Living(GM_CHILD_CHAT);
     if (!m_isInScene) m_writing = focus && chat && FrameIsDescendant(chat, focus) ? focus : FRAME_NONE;
-    CamSetMode(CAM_MODE_SCENE, true);
+    CamSetMode(CAM_MODE_CINEMATIC, true);
     GmWalkMouseUp();
     if (!m_isObserver) GmWalkSuspend();
     ShowAll(false, GM_HIDE_SCENE);
@@ -83,7 +83,7 @@ void CGmView::OnSceneBegan() {
 
 void CGmView::OnSceneEnded() {
     ShowWorld();  // also when the scene began before he came
-    CamSetMode(CAM_MODE_SCENE, false);
+    CamSetMode(CAM_MODE_CINEMATIC, false);
     ShowAll(true, GM_HIDE_SCENE);
     if (const FrameId writing = std::exchange(m_writing, FRAME_NONE);
         FrameIsValid(writing) && !FrameGetFocus())
@@ -91,7 +91,7 @@ void CGmView::OnSceneEnded() {
     if (!m_hasMatchStarted) MatchDisplayStart(Id(), GM_CHILD_MATCH);
     m_hasMatchStarted = true;
     if (std::exchange(m_isInScene, false)) AvShow();
-    if (!m_isObserver) GmWalkTakeHeldKeys();
+    if (!m_isObserver) GmWalkApplyHeldKeys();
     if (!m_holdsLabel) return;
     m_holdsLabel = false;
     ShowMapName();

@@ -243,7 +243,7 @@ bool CGmView::TakesPlayerKey(u32 action, bool isBackward) {
 // A lesson that is closed is declined: nobody wants that who only stops his spell.
 void CGmView::CancelLesson() {
     const u32 own = CharCliAgentGetControlled();
-    bool isCasting = CharCliAwaitsSkill();
+    bool isCasting = CharCliIsSkillPending();
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
         isCasting |= CharCliSkillIsCasting(own, slot) || CharCliSkillIsPending(own, slot);
     const FrameId lesson = Window(GM_WINDOW_SKILL_CAPTURE);

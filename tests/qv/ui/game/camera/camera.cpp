@@ -64,7 +64,7 @@ void AvEnumAgents(AvMask, TArray<u32> * agents) { agents->Add(2); }
 void AvEnumAgentsInRect(const Rect2f &, AvMask, TArray<u32> * agents) { agents->Add(2); }
 Coord2f CharCliGetControlledFacing() { return s_facing; }
 void CharCliSetFacing(const Coord2f &) {}
-bool CharCliIsCarried() { return false; }
+bool CharCliIsAutoMoving() { return false; }
 void CharCliSetCameraHidden(bool) {}
 u32 PrefGetFlag(PrefFlag) { return 0; }
 
@@ -84,7 +84,7 @@ static void MakeHills(TestRandom * random) {
 static f64 DistanceTo(const Coord3f & point, const Coord3f (&t)[3]) {
     const Coord3f normal = MathNormalizeCopy(MathVecCross(MathSub3(t[1], t[0]), MathSub3(t[2], t[0])));
     const f32 height = MathDot3(MathSub3(point, t[0]), normal);
-    const Coord3f foot = CamAdd(point, normal, -height);
+    const Coord3f foot = CamAddScaled(point, normal, -height);
     bool isInside = true;
     f64 best = INFINITY;
     for (u32 i = 0; i < 3; ++i) {
@@ -142,8 +142,8 @@ TEST(Camera, AlwaysHasAView) {
     for (u32 i = 0; i < 40000; ++i) {
         if (i % 500 == 0) MakeHills(&random);
         switch (random.Below(20)) {
-        case 0: CamSetMode(static_cast<CamMode>(random.Below(CAM_MODES)), random.OneIn(2)); break;
-        case 1: CamSetMode(static_cast<CamMode>(random.Below(CAM_MODES)), false); break;
+        case 0: CamSetMode(static_cast<CamMode>(random.Below(CAM_MODE_COUNT)), random.OneIn(2)); break;
+        case 1: CamSetMode(static_cast<CamMode>(random.Below(CAM_MODE_COUNT)), false); break;
         case 2: CamDrag(random.Below(8), {Any(), Any()}); break;
         case 3: CamDrag(CAM_DRAG_ROTATE, {random.Unit() * 200 - 100, random.Unit() * 200 - 100}); break;
         case 4: CamZoom(static_cast<i32>(random.Below(9)) - 4); break;

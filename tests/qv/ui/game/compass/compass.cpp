@@ -78,7 +78,7 @@ protected:
         s_map = MISSION_MAP_GAME, s_look = {0, 1, 0};
         GamePlayer & player = m_bench.Player();
         player.instance->place.map = WILDS;
-        player.isInside = true;
+        player.hasLoadedMap = true;
         PEER_CHCLIMAP.onView(player);
         m_bench.Answer();
         m_ground = FrameCreate(FRAME_ROOT, 0, 2, [](const FrameMsg & msg) {  // in the place of the world
@@ -132,8 +132,8 @@ TEST_F(Compass, ShowsWhatIsNear) {
     MapMarker bridge;
     ASSERT_TRUE(CharCliMarkerGet(1, &bridge));
     EXPECT_NE(bridge.name, nullptr);
-    TopicBench::Receive(MapTellFlag{.point = {1500, -4200}});
-    TopicBench::Receive(MapTellFlag{.agent = 201, .point = {-1800, -2400}});
+    TopicBench::Receive(MapFlagMsg{.point = {1500, -4200}});
+    TopicBench::Receive(MapFlagMsg{.agent = 201, .point = {-1800, -2400}});
     MapTellDrawn drawn = {.agent = 5, .path = 3};
     drawn.knots.count = DRAW_KNOTS;
     for (u32 i = 0; i < DRAW_KNOTS; ++i) {
@@ -181,7 +181,7 @@ TEST_F(Compass, FlagsStandWhereTheyWerePut) {
     constexpr Coord2f HIGHER = {-1500, -1500}, PLACE = {1500, -4200};
     constexpr u32 WIDTH = 1024, HEIGHT = 768;
     const auto put = [&](const Coord2f & place) {
-        TopicBench::Receive(MapTellFlag{.point = place});
+        TopicBench::Receive(MapFlagMsg{.point = place});
         m_bench.Run(200);
         return m_bench.Picture("compass-flag");
     };
@@ -272,7 +272,7 @@ protected:
         m_bench.Game().Show(&player);
         for (const HeroEntry & hero : s_heroes) TopicSend(HeroAdd{.hero = hero.hero});
         m_bench.Answer();
-        const std::vector<PartyHero> & heroes = GamePartyOf(player)->heroes;
+        const std::vector<PartyHero> & heroes = GameGetParty(player)->heroes;
         for (u32 i = 0; i < HEROES; ++i) s_heroes[i].agent = heroes.at(i).agent;
     }
     static MapPoint FlagOfFirst() { return CharCliHeroFlagGet(s_heroes[0].agent); }
@@ -363,8 +363,8 @@ TEST_F(CompassOrders, AreExplainedAsTheyStand) {
 
 TEST_F(Compass, BelievesNoWildMessage) {
     LogLines log;
-    TopicBench::Receive(MapTellFlag{.agent = 999, .point = {1, 1}});
-    TopicBench::Receive(MapTellFlag{.point = {NAN, 1}});
+    TopicBench::Receive(MapFlagMsg{.agent = 999, .point = {1, 1}});
+    TopicBench::Receive(MapFlagMsg{.point = {NAN, 1}});
     TopicBench::Receive(MapTellMarker{.marker = 7, .point = {INFINITY, 0}});
     TopicBench::Receive(MapTellMarker{.marker = 60000});
     MapTellExplored explored = {.first = 60000};

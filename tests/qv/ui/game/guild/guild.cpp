@@ -31,7 +31,7 @@ class Guild : public testing::Test {
 protected:
     Guild() {
         s_gold = 5000;
-        m_bench.Player().isInside = true;  // his guild sees him
+        m_bench.Player().hasLoadedMap = true;  // his guild sees him
         GmContextCreate();
         m_window = FrameCreate(FRAME_ROOT, 0, 1, GuildWindowProc);
         FrameSetRect(m_window, {100, 60}, {500, 440});

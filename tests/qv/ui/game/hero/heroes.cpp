@@ -46,11 +46,11 @@ static void SendPet(Player & player, u32 pet) {
         game.areBeastsCalm = true;
         for (GameInstance & instance : game.Instances())
             if (instance.place.map == WILDS) here = &instance;
-        const Coord2f at = GameWhere(*here, *GameFindAgent(*here, pet));
+        const Coord2f at = GameGetPosition(*here, *GameFindAgent(*here, pet));
         for (u32 & foe : foes) {
             GameAgent wolf = GameBeast(CLASS_WOLF, {at.x + 100, at.y});
             wolf.maxHealth = STRONG;
-            foe = GameAdd(*here, wolf).id;
+            foe = GameAddAgent(*here, wolf).id;
         }
     });
     player.Until([&] { return AvValidate(foes[0]) && AvValidate(foes[1]); });
@@ -64,7 +64,7 @@ static void SendPet(Player & player, u32 pet) {
     player.Click(fight);
     player.Until([&] { return CharCliPetGet(pet)->target == foes[1]; });
     player.Servers().Run([&] {
-        for (const u32 foe : foes) GameRemove(*here, foe);
+        for (const u32 foe : foes) GameRemoveAgent(*here, foe);
     });
     player.Until([&] { return !CharCliPetGet(pet)->target; });
 }

@@ -446,7 +446,7 @@ struct Partner {  // of the player: he does what the test says
     explicit Partner(GameBench * bench) : bench(*bench) {
         character.name = u"Ode Farrow";
         player.character = &character;
-        player.isScripted = true;  // so that he is the one who asks
+        player.isBot = true;  // so that he is the one who asks
         player.output = [](const std::vector<u8> &) {};
         bench->Game().Enter(&player, bench->Player().instance->place);
         GameGetBelongings(player).AddBag(BAG_BACKPACK, 20, 0);  // no deal comes about without room for it

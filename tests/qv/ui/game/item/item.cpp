@@ -44,7 +44,7 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
         player.Await("Decline");
         isOnItsWay ? player.Click("Decline") : tell(TradeTellEnded{});
         player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
-        EXPECT_FALSE(player.Sees("The trade is over")) << "there was none";
+        EXPECT_FALSE(player.Sees("Trade cancelled")) << "there was none";
         player.Wait(500);
     }
     ASSERT_TRUE(CommSendChat(u"/trade", 0));
@@ -53,11 +53,11 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
         GamePlayer & self = *player.Servers().Game().Find(u"Sorrel Vane");
         self.Send(TradeTellCount{.count = 7}), self.Send(TradeTellChanges{});
     });
-    player.Until([&] { return player.Sees("In it so far: 7"); });
+    player.Until([&] { return player.Sees("Items so far: 7"); });
     EXPECT_TRUE(TradeCliAddItem(potion, 1));
     FrameClose(GmViewGetWindow(view, GM_WINDOW_TRADE));  // he goes as soon as that has been answered
     player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
-    player.Until([&] { return player.Sees("The trade is over"); });
+    player.Until([&] { return player.Sees("Trade cancelled"); });
     player.Wait(500);
     ASSERT_TRUE(CommSendChat(u"/trade", 0));
     player.Click("Trade");
@@ -105,13 +105,13 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.Servers().Run([&] {  // he offers what was made for somebody else
         const GamePlayer & self = *player.Servers().Game().Find(u"Sorrel Vane");
         for (GamePlayer * other : self.instance->players)
-            if (other->isScripted)
+            if (other->isBot)
                 for (GameThing & thing : GameGetBelongings(*other).things) thing.owner = GameMarkOf(self) ^ 1;
     });
     player.Click("Submit");
 
     // He changes his offer. Whoever accepts sees that first, and a click that was on its way takes nothing.
-    player.Until([&] { return player.Sees("In it so far: 2"); });
+    player.Until([&] { return player.Sees("Items so far: 2"); });
     player.Until([] { return TradeCliGetPartnerOffer().items.size() == 2; });
     EXPECT_FALSE(FrameIsEnabled(player.Find("Accept")));
     EXPECT_TRUE(TradeCliAccept());
@@ -126,7 +126,7 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.Picture("trade_changed");
     player.Click("Accept");
     player.Await("Yes");
-    EXPECT_TRUE(player.Sees("like any other in other hands"));
+    EXPECT_TRUE(player.Sees("Customised for another player"));
     player.Picture("trade_asked");
     player.Click("Yes");
     player.Wait(1500);
@@ -143,8 +143,8 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     // The storage: gold, chests, materials.
     ASSERT_TRUE(CommSendChat(u"/storage", 0));
     const u32 gold = ItemCliGetGold(), stored = ItemCliGetStorageGold();
-    player.Click("Put in gold");
-    player.Await("How much gold do you put into the storage?");
+    player.Click("Deposit");
+    player.Await("How much gold do you want to deposit?");
     player.Picture("storage_gold");
     player.Type("10");
     player.Key(OS_KEY_ENTER);

@@ -80,7 +80,7 @@ protected:
         s_map = map;
         GamePlayer & player = m_bench.Player();
         player.instance->place.map = map;
-        player.isInside = true;
+        player.hasLoadedMap = true;
         for (const PeerTopic * topic : {&PEER_CHCLIMAP, &PEER_CHCLIPROGRESS}) topic->onView(player);
         m_bench.Answer();
         m_window = FrameCreate(FRAME_ROOT, 0, 1, GmMapWindowProc);
@@ -109,7 +109,7 @@ protected:
 TEST_F(Map, ShowsWhatIsAroundThePlayer) {
     Open(WILDS);
     Explore(3);
-    TopicBench::Receive(MapTellFlag{.point = {2500, -4200}});
+    TopicBench::Receive(MapFlagMsg{.point = {2500, -4200}});
     FrameBroadcast(QuestAdded{{3, {9000, 2000, 0}, WILDS, 0}});
     m_bench.Run(400);
     m_bench.Picture("map-wilds");
@@ -132,7 +132,7 @@ TEST_F(Map, ShowsFlagsOfHeroesWhoComeLater) {
     m_bench.Run(400);
     ASSERT_EQ(m_bench.Picture("map-flag"), before) << "nothing moves by itself";
     s_heroes = 1;
-    TopicBench::Receive(MapTellFlag{.point = {5000, -8000}});
+    TopicBench::Receive(MapFlagMsg{.point = {5000, -8000}});
     m_bench.Run(400);
     EXPECT_NE(m_bench.Picture("map-flag"), before);
 }

@@ -86,7 +86,7 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
         HERO_UNLOCK = 4
     };
     constexpr u32 MET = 1, NEW = 4;
-    bench.Player().isInside = true;
+    bench.Player().hasLoadedMap = true;
     bench.Game().Run([&] { GameMeetHero(bench.Player(), MET); });
     Call(PEER_CHCLISERVICE, "1");
     const FrameId skills = Tab(0), items = Tab(1), heroes = Tab(2);
@@ -150,7 +150,7 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
 // Enter may be meant for a line of chat, and Space for a fight.
 TEST_F(Services, OnlyItsButtonFoundsAGuild) {
     constexpr u32 REGISTER = 0;
-    bench.Player().isInside = true;
+    bench.Player().hasLoadedMap = true;
     bench.Say("rank 0");
     GameSetGold(bench.Player(), 5000);
     bench.Answer();
@@ -174,7 +174,7 @@ TEST_F(Services, AGuildHasOneCapeForItsPrice) {
         SHUFFLE,
         EXIT
     };
-    bench.Player().isInside = true;
+    bench.Player().hasLoadedMap = true;
     Begin(PEER_CHCLISERVICE, "2");
     const FrameId buy = FrameGetChild(Tab(0), BUY);
     const u32 gold = ItemCliGetGold();

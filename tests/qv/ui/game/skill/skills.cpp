@@ -46,8 +46,8 @@ protected:
         GameAgent own;
         own.team = GAME_TEAM_PLAYERS;
         own.player = &player;
-        s_own = player.agent = GameAdd(*player.instance, own).id;
-        player.isInside = true;
+        s_own = player.agent = GameAddAgent(*player.instance, own).id;
+        player.hasLoadedMap = true;
         PEER_CHCLISKILL.onAgents(player);
         m_bench.Answer();
     }
@@ -57,14 +57,14 @@ protected:
         s_map = MISSION_MAP_GAME;
         m_bench.Player().instance->place.map = WILDS;
         GameAgent foe;
-        foe.team = GAME_TEAM_BEASTS;
-        s_foe = GameAdd(*m_bench.Player().instance, foe).id;
+        foe.team = GAME_TEAM_MONSTERS;
+        s_foe = GameAddAgent(*m_bench.Player().instance, foe).id;
     }
     void Pass(u32 ms) {
         constexpr u32 TICK = 50;
         GameInstance & here = *m_bench.Player().instance;
         for (u32 t = 0; t < ms; t += TICK) {
-            GameGetWorld(here).time += TICK;
+            GameGetWorld(here).nowMs += TICK;
             PEER_CHCLISKILL.onTick(here, TICK);
         }
         m_bench.Answer();
@@ -130,7 +130,7 @@ TEST_F(Skills, TheBarIsTheServersAfterAnything) {
         if (random.OneIn(3)) continue;  // late answers
         m_bench.Answer();
         m_bench.Player().refusal = 0;
-        const std::string & kept = m_bench.Player().character->blocks["skills"];
+        const std::string & kept = m_bench.Player().character->saveData["skills"];
         for (u32 k = 0; k < SKILL_SLOTS && !kept.empty(); ++k) {
             u32 theirs[2], skill = 0, copy = 0;
             std::memcpy(theirs, kept.data() + k * sizeof(theirs), sizeof(theirs));
@@ -145,7 +145,7 @@ TEST_F(Skills, AreUsedFromTheFirstClickToTheLastSecond) {
     for (const u32 skill : {7u, 13u}) GamePutSkill(m_bench.Player(), skill == 13, skill);
     m_bench.Answer();
     EnterGame();
-    GameAgentOf(m_bench.Player())->arms.weapon = SKILL_WEAPONS_ANY;
+    GameFindPlayerAgent(m_bench.Player())->weapon.type = SKILL_WEAPONS_ANY;
     Heard<SkillCasting> casting;
     Heard<SkillPending> pending;
     Heard<SkillRecharging> recharging;
@@ -167,7 +167,7 @@ TEST_F(Skills, AreUsedFromTheFirstClickToTheLastSecond) {
     m_bench.Answer();
     EXPECT_EQ(casting.Take(), 0u);
     for (u32 blow = 1; blow <= 4; ++blow) {
-        GameAgentOf(m_bench.Player())->nextBlow = blow;
+        GameFindPlayerAgent(m_bench.Player())->nextAttackMs = blow;
         Pass(50);
     }
     EXPECT_EQ(CharCliSkillGetAdrenaline(s_own, 1), 100u);
@@ -186,10 +186,10 @@ TEST_F(Skills, IgnoreWhatIsNoSkillAndNoSlot) {
     TopicBench::Receive(bar);
     bar.skills = {3, {1, 2, 3}};
     TopicBench::Receive(bar);
-    TopicBench::Receive(SkillTellCasting{.agent = s_own, .slot = 9});
+    TopicBench::Receive(SkillCastingMsg{.agent = s_own, .slot = 9});
     TopicBench::Receive(SkillTellDisabled{.agent = s_own, .slot = 8});
-    TopicBench::Receive(SkillTellRecharge{.agent = s_own, .skill = before, .ms = ~0u});
-    TopicBench::Receive(SkillTellPending{.agent = 4711, .skill = before});
+    TopicBench::Receive(SkillRechargeMsg{.agent = s_own, .skill = before, .ms = ~0u});
+    TopicBench::Receive(SkillPendingMsg{.agent = 4711, .skill = before});
     EXPECT_EQ(changed.Take(), 0u);
     EXPECT_EQ(SkillIn(0), before);
     EXPECT_EQ(CharCliSkillGetRechargeMs(s_own, 0), 0u);
@@ -274,11 +274,10 @@ TEST_F(Skills, ShowHowFarTheyAre) {
     m_bench.Forget();
     EnterGame();
     const FrameId bar = AddBar(GM_SKILL_BAR_USES | GM_SKILL_BAR_GROUND);
-    TopicBench::Receive(SkillTellRecharge{.agent = s_own, .skill = 7, .ms = 3500});
-    TopicBench::Receive(
-        SkillTellAdrenaline{.agent = s_own, .hasGained = 1, .values = {SKILL_SLOTS, {0, 50}}});
-    TopicBench::Receive(SkillTellPending{.agent = s_own, .skill = 28, .isPending = 1});
-    TopicBench::Receive(SkillTellCasting{.agent = s_own, .slot = 5});
+    TopicBench::Receive(SkillRechargeMsg{.agent = s_own, .skill = 7, .ms = 3500});
+    TopicBench::Receive(SkillAdrenalineMsg{.agent = s_own, .hasGained = 1, .values = {SKILL_SLOTS, {0, 50}}});
+    TopicBench::Receive(SkillPendingMsg{.agent = s_own, .skill = 28, .isPending = 1});
+    TopicBench::Receive(SkillCastingMsg{.agent = s_own, .slot = 5});
     TopicBench::Receive(SkillTellDisabled{.agent = s_own, .slot = 6, .isDisabled = 1});
     const FrameId upright = FrameCreate(FRAME_ROOT, GM_SKILL_BAR_GROUND, 2, GmSkillBarProc);
     FrameSetRect(upright, {940, 150}, {52, 416});
@@ -314,9 +313,9 @@ static std::string Read(GameBench & bench, const CodedChar * text) {
 TEST_F(Skills, AreDescribedForEachRank) {
     constexpr u32 HAIL = 41, TOUCH = 27;  // 12 to 60
     EXPECT_EQ(Read(m_bench, GmSkillGetDescription(HAIL, 5, 5, true)),
-              "Spell. Does <c=#8fff8f>28</c> cold damage.<br><c=#a0a8b4>Attribute: Frostwork</c>");
+              "Spell. Deals <c=#8fff8f>28</c> cold damage.<br><c=#a0a8b4>Attribute: Frostwork</c>");
     EXPECT_EQ(Read(m_bench, GmSkillGetDescriptionFullConcise(HAIL, true)).find("12 to 50"),
-              std::string("Spell. Does <c=#8fff8f>").size());
+              std::string("Spell. Deals <c=#8fff8f>").size());
     PrefSetFlag(PREF_FLAG_CONCISE_SKILLS, false);
     EXPECT_EQ(GmSkillGetTypeText(TOUCH, false), TextId{960}) << "long descriptions tell of it themselves";
     PrefSetFlag(PREF_FLAG_CONCISE_SKILLS, true);

@@ -117,7 +117,7 @@ TEST(GameView, ShowsWhatHasBefallenHimBefore) {
     const u32 own = CharCliAgentGetControlled();
     const auto arrive = [&] {
         CamReset();
-        FrameBroadcast(PlayerControlled{MissionCliGetPlayerId()});
+        FrameBroadcast(ControlledPlayerChanged{MissionCliGetPlayerId()});
         AvSetFocus(own);
     };
     const auto lift = [&] {  // how high above his feet the camera looks

@@ -223,7 +223,7 @@ TEST_F(Town, IsWalkedThroughByClicksHoweverLongAPictureTakes) {
     OsInputPostEvent({OS_INPUT_BUTTON_UP, 560, 620, FRAME_BUTTON_LEFT, 0, nullptr});
     m_player.OneFrame();
     m_player.SetStep(16);
-    EXPECT_FALSE(CamGetMode(CAM_MODE_CURSOR));
+    EXPECT_FALSE(CamGetMode(CAM_MODE_CURSOR_MOVE));
     m_player.Wait(2000);
     EXPECT_GT(From(at), 40) << "he goes there";
 }
@@ -318,7 +318,7 @@ TEST_F(Town, GivesOnceWhatIsClickedTwice) {
 
 TEST_F(Town, SaysWhyNoSkillIsUsedThere) {
     m_player.Key('1');
-    m_player.Until([&] { return m_player.Sees("Nobody fights here."); });
+    m_player.Until([&] { return m_player.Sees("You cannot fight here."); });
 }
 
 // Who stands behind a window is not what the pointer on it is about.
@@ -444,7 +444,7 @@ TEST_F(Town, HasHousesThatStopTheCamera) {
             const Coord3f head = {HOUSE.x + BESIDE * x, HOUSE.y + BESIDE * y, -HEAD};
             const Coord3f eye = {head.x - FAR * x, head.y - FAR * y, head.z - FAR * std::tan(pitch)};
             f32 fraction = 1;
-            EXPECT_TRUE(MapQueryLineOfSight(head, eye, MAP_SIGHT_SIGHT, &fraction)) << i << " " << pitch;
+            EXPECT_TRUE(MapQueryLineOfSight(head, eye, MAP_OBSTACLE_SIGHT, &fraction)) << i << " " << pitch;
             EXPECT_LT(fraction * FAR, BESIDE) << i << " " << pitch;
         }
 }
@@ -484,9 +484,9 @@ TEST_F(Town, IsSeenFromAllSidesByMouse) {
 
     OsInputPostEvent({OS_INPUT_BUTTON_DOWN, 520, 300, FRAME_BUTTON_LEFT, 0, nullptr});
     m_player.Wait(1500);
-    EXPECT_TRUE(CamGetMode(CAM_MODE_CURSOR));
+    EXPECT_TRUE(CamGetMode(CAM_MODE_CURSOR_MOVE));
     FrameBroadcast(PlayerStopped{});  // an order, by a key
     OsInputPostEvent({OS_INPUT_BUTTON_UP, 520, 300, FRAME_BUTTON_LEFT, 0, nullptr});
     m_player.Wait(100);
-    EXPECT_FALSE(CamGetMode(CAM_MODE_CURSOR)) << "the wheel works again";
+    EXPECT_FALSE(CamGetMode(CAM_MODE_CURSOR_MOVE)) << "the wheel works again";
 }
