@@ -44,8 +44,14 @@ public:
             GmDollSetBackgroundColor(Child(CHILD_DOLL), color, !m_agent);
         if (!m_agent) GmDollSetHiddenParts(Child(CHILD_DOLL), ~0u);
     }
-    void SetChosen(bool isOn) { m_isChosen = isOn, FrameContentClear(Id()); }
-    void SetHot(bool isOn) { m_isHot = isOn, FrameContentClear(Id()); }
+    void SetChosen(bool isOn) {
+        m_isChosen = isOn;
+        ShowRims();
+    }
+    void SetHot(bool isOn) {
+        m_isHot = isOn;
+        ShowRims();
+    }
 
 private:
     enum ChildCode : u32 {
@@ -63,6 +69,10 @@ private:
     void ShowComposite();
     void ShowTabard();
     void ShowFlags();
+    void ShowRims() {
+        FrameSetDepth(Id(), m_isHot ? 2 : m_isChosen);  // The rims overlap the neighbouring figures.
+        FrameContentClear(Id());
+    }
 
     // --- what happens to the agent
     void OnViewCreated(const AgentViewCreated & it) {
@@ -152,7 +162,7 @@ void CAgentDoll::Bind(u32 agent) {
         FrameTestStyles(Id(), GM_AGENT_DOLL_NAME_TIP) ? CharCliAgentGetName(agent) : nullptr;
     if (name) {
         UiTipSet(Child(CHILD_DOLL), name);
-        FrameSetTipPlacement(Child(CHILD_DOLL), FRAME_TIP_BOTTOM, FRAME_TIP_TOP);
+        FrameSetTipPlacement(Child(CHILD_DOLL), FRAME_TIP_RIGHT, FRAME_TIP_LEFT);
     }
 }
 
