@@ -213,21 +213,22 @@ class CHeroCommander final : public CCommander {
 
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {290, 86}; }
     void OnSize(const FrameMsgSize & msg) override {
-        constexpr f32 FLAG = 32, GAP = 3;
-        const f32 w = msg.size.x, h = msg.size.y;
-        const Coord2f skills = FrameCalcSize(Child(CHILD_SKILLS), {std::max(w - FLAG - GAP, 1.0f), 0});
-        const f32 low = std::max(FLAG, skills.y), high = std::max(h - low - GAP, 8.0f);
+        constexpr f32 FLAG = 32, FLAG_GAP = 2, ROW_GAP = 3, DOLL_LEFT = 3, INSET = 2, STATUS_GAP = 4;
+        const f32 w = msg.size.x, h = msg.size.y, skillsLeft = FLAG + FLAG_GAP;
+        const Coord2f skills = FrameCalcSize(Child(CHILD_SKILLS), {std::max(w - skillsLeft, 1.0f), 0});
+        const f32 low = std::max(FLAG, skills.y), high = std::max(h - low - ROW_GAP, 8.0f);
         FrameSetRect(Child(CHILD_FLAG), {0, (low - FLAG) / 2}, {FLAG, FLAG});
-        FrameSetRect(Child(CHILD_SKILLS), {FLAG + GAP, (low - skills.y) / 2}, {w - FLAG - GAP, skills.y});
-        FrameSetRect(Child(CHILD_DOLL), {0, h - high}, {high, high});
-        const f32 side = std::clamp(high - 4, 1.0f, 32.0f);
+        FrameSetRect(Child(CHILD_SKILLS), {skillsLeft, (low - skills.y) / 2}, {w - skillsLeft, skills.y});
+        FrameSetRect(Child(CHILD_DOLL), {DOLL_LEFT, h - high}, {high, high});
+        const f32 inner = high - 2 * INSET, side = std::max(inner - 4, 1.0f);
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)
             FrameSetRect(Child(CHILD_MODES + mode),
-                         {w - side * static_cast<f32>(CHAR_AI_MODES - mode), h - high + (high - side) / 2},
+                         {w - side * static_cast<f32>(CHAR_AI_MODES - mode), h - (high + side) / 2},
                          {side, side});
-        const f32 left = high + 4, width = std::max(w - left - side * CHAR_AI_MODES - 2, 1.0f);
-        FrameSetRect(Child(CHILD_HEALTH), {left, h - high / 2}, {width, high / 2});
-        FrameSetRect(Child(CHILD_ENERGY), {left, h - high}, {width, high / 2});
+        const f32 left = DOLL_LEFT + high + STATUS_GAP,
+                  width = std::max(w - left - side * CHAR_AI_MODES - INSET, 1.0f);
+        FrameSetRect(Child(CHILD_HEALTH), {left, h - high / 2}, {width, inner / 2});
+        FrameSetRect(Child(CHILD_ENERGY), {left, h - high + INSET}, {width, inner / 2});
         PlaceEffects(w, low);
     }
 
