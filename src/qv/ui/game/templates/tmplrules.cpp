@@ -123,12 +123,7 @@ static bool ApplySkills(u32 agent, const TemplateSkills & skills) {
     return true;
 }
 
-void TmplNeedWorn(u32 agent) {
-    const u32 inventory = GmItemAgentGetInventory(agent);
-    if (IsOwn(agent) && !ItemCliPvpGet(inventory)) ItemCliPvpRequest(inventory);
-}
-
-// Its row, as far as it is known: he may have changed weapons since he was asked about.
+// An equipped item's row in the table of PvP items. 0: the server's last record does not contain the item.
 static u32 WornRow(u32 inventory, u32 slot, u32 item) {
     if (const TemplateEquipment * worn = ItemCliPvpGet(inventory))
         for (u32 i = 0; i < worn->count; ++i)
@@ -136,6 +131,19 @@ static u32 WornRow(u32 inventory, u32 slot, u32 item) {
                 ConstItemPvpGetItem(worn->pieces[i].item).file == ItemCliGetData(item).file)
                 return worn->pieces[i].item;
     return 0;
+}
+
+void TmplNeedWorn(u32 agent) {
+    const u32 inventory = GmItemAgentGetInventory(agent);
+    if (!IsOwn(agent)) return;
+    bool isComplete = ItemCliPvpGet(inventory) != nullptr;
+    for (u32 slot = 0; slot < EQUIP_COSTUME; ++slot) {
+        bool isActive = false;
+        const u32 item = ItemCliInventoryGetEquipped(inventory, slot, &isActive);
+        if (item && ItemCliGetData(item).flags & ITEM_IS_PVP)
+            isComplete &= WornRow(inventory, slot, item) != 0;
+    }
+    if (!isComplete) ItemCliPvpRequest(inventory);
 }
 
 // What he owns himself stays where it is.

@@ -25,7 +25,8 @@ const CodedChar * TmplGetFaultText(u32 agent, const TmplFit & fit);  // null: no
 const CodedChar * TmplGetTypeName(TemplateType type);
 const CodedChar * TmplGetShownPath(std::u16string path);  // for notices: below the folder of all templates
 
-// The player's own equipment, before TmplApply can change its upgrades alone: asks for it where it has not come yet.
+// Requests the record of the player's own PvP equipment if it is missing or lacks an item that is equipped now.
+// TmplApply needs it for templates that only change upgrades.
 void TmplNeedWorn(u32 agent);
 // False: nothing was asked for, since it does not fit, or he wears only what he has found or bought himself.
 bool TmplApply(u32 agent, const TemplateBuild & build);

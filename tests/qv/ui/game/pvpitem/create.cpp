@@ -64,4 +64,17 @@ TEST(PvpItems, AreMadeAndWorn) {
     player.Until([=] { return worn() != sword; });
     EXPECT_EQ(ItemCliGetData(worn()).file, look);
     EXPECT_EQ(ItemCliGetModifier(worn(), UPGRADE, 0), LONG_WATCH);
+
+    // The same for a weapon from the bags, which the server's last record lacks.
+    constexpr u32 BANNER_SPEAR = 7;
+    EXPECT_TRUE(ItemCliPvpCreate(inventory, {.slot = ITEM_EQUIP_SLOTS, .item = BANNER_SPEAR}, PVP_ITEM_KEEP));
+    player.Until([] { return FindItem(ITEM_TYPE_SPEAR) != 0; });
+    player.Wait(200);
+    const u32 upgraded = worn();
+    ASSERT_TRUE(CharCliEquipItem(FindItem(ITEM_TYPE_SPEAR)));
+    player.Until([=] { return worn() != upgraded; });
+    TmplNeedWorn(own);
+    player.Until([=] { return ItemCliPvpGet(inventory); });
+    EXPECT_TRUE(TmplApply(own, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {blade}}}));
+    player.Until([=] { return ItemCliGetModifier(worn(), UPGRADE, 0) == LONG_WATCH; });
 }
