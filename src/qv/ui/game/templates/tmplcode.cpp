@@ -146,7 +146,9 @@ void CCode::OnTyped() {
     if (!m_agent)  // else it says whose build it is
         TmplSummarySetTitle(Child(CHILD_SUMMARY),
                             name.empty() ? nullptr : TextEncode(TEXT_PLAIN, {{TEXT_STR1, name.c_str()}}));
-    TmplSummarySetBuild(Child(CHILD_SUMMARY), m_build);
+    TemplateBuild shown = m_build;
+    shown.type = m_type;  // An invalid code shows an empty build.
+    TmplSummarySetBuild(Child(CHILD_SUMMARY), shown);
     ShowButtons();
 }
 
@@ -171,7 +173,8 @@ void CCode::Link() {
 }
 
 void CCode::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 BUTTON = 100, GAP = 4, SKILLS = 300;
+    constexpr f32 BUTTON = 100, GAP = 4, SKILLS = 300, EDIT = 300;
+    const f32 half = FrameGetFontHeight(Id()) / 2;
     f32 x = msg.size.x, height = 0;
     for (const u32 button : {CHILD_CLOSE, CHILD_SAVE, CHILD_LOAD, CHILD_LINK}) {
         const Coord2f size = FrameCalcSize(Child(button), {0, 0});
@@ -180,18 +183,17 @@ void CCode::OnSize(const FrameMsgSize & msg) {
         x -= width + GAP;
         height = std::max(height, size.y);
     }
-    f32 y = height + FrameGetFontHeight(Id()) / 2;
+    f32 y = height + half;
     const f32 labels = std::max(FrameCalcSize(Child(CHILD_CODE_LABEL), {0, 0}).x,
                                 FrameCalcSize(Child(CHILD_NAME_LABEL), {0, 0}).x);
     const auto addRow = [&](u32 label, u32 edit) {
         const Coord2f name = FrameCalcSize(Child(label), {0, 0}), field = FrameCalcSize(Child(edit), {0, 0});
         FrameSetRect(Child(label), {0, y + (field.y - name.y) / 2}, name);
-        FrameSetRect(Child(edit), {labels + GAP, y}, {std::max(msg.size.x - labels - GAP, 1.0f), field.y});
-        y += field.y + GAP;
+        FrameSetRect(Child(edit), {labels + GAP, y}, {EDIT, field.y});
+        y += field.y + half;
     };
     addRow(CHILD_CODE_LABEL, CHILD_CODE);
     addRow(CHILD_NAME_LABEL, CHILD_NAME);
-    y += GAP;
     const f32 width = m_type == TEMPLATE_SKILLS ? std::min(msg.size.x, SKILLS) : msg.size.x;
     FrameSetRect(Child(CHILD_SUMMARY), {0, y}, {width, std::max(msg.size.y - y, 1.0f)});
 }

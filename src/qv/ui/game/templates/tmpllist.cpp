@@ -85,6 +85,15 @@ private:
         const f32 height = FrameCalcSize(Child(CHILD_NAME), {0, 0}).y;
         FrameSetRect(Child(CHILD_NAME), {TEXT, (msg.size.y - height) / 2},
                      {std::max(msg.size.x - TEXT, 1.0f), height});
+        PlaceTip(msg.size.x);
+    }
+    // Above the line. If there is enough space, the tip leaves the names of the other templates visible.
+    void PlaceTip(f32 width) {
+        constexpr f32 INDENT = 250;
+        const bool isWide = width >= INDENT;
+        FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_LEFT,
+                             FRAME_TIP_BOTTOM | (isWide ? FRAME_TIP_LEFT : FRAME_TIP_RIGHT),
+                             {isWide ? INDENT : 0, 0});
     }
 
     void OnTemplate(const TemplateChanged & event) {
@@ -97,7 +106,6 @@ private:
         if (m_what.kind != TmplSelection::TEMPLATE) return ShowColor();
         const TmplTip tip = {m_what.id, m_agent};
         FrameSetTip(Id(), 0, TmplTipProc, &tip, sizeof(tip));
-        FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_RIGHT, FRAME_TIP_TOP | FRAME_TIP_LEFT);
         TemplateBuild build;
         const bool isPale = m_agent && (AcctCliTemplateGet(m_what.id, &build) != TEMPLATE_DONE ||
                                         TmplCheck(m_agent, build).faults);

@@ -241,6 +241,7 @@ void CSummary::ShowPieces() {
 
 f32 CSummary::Place(f32 width, bool moves, f32 top) {
     constexpr f32 GAP = 2, SMALL = 32, PIECE = 36;
+    const f32 half = FrameGetFontHeight(Id()) / 2;
     f32 used = 0;
     const auto addRow = [&](u32 child) {
         if (!Child(child) || !FrameIsShown(Child(child))) return;
@@ -267,10 +268,11 @@ f32 CSummary::Place(f32 width, bool moves, f32 top) {
                 FrameSetRect(image, {static_cast<f32>(part) * PIECE, top - used - PIECE}, {PIECE, PIECE});
         used += PIECE;
     }
+    if (FrameIsShown(Child(CHILD_ERROR))) used += half;
     addRow(CHILD_ERROR);
     if (const FrameId code = Child(CHILD_CODE); code && FrameIsShown(code)) {
         const Coord2f size = FrameCalcSize(code, {0, 0});
-        used += GAP;
+        used += half;
         if (moves) FrameSetRect(code, {0, top - used - size.y}, size);
         used += size.y + GAP;
     }

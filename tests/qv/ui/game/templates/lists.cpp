@@ -1,6 +1,7 @@
 // The lists of templates: several windows show one at the same time, and each can look at the disk again.
 #include "base/os/system/appinfo.h"
 #include "engine/controls/list/ctlframelist.h"
+#include "engine/frame/frameint.h"
 #include "host/system/file.h"
 #include "qv/ui/controls/uictldlg.h"
 #include "qv/ui/game/templates/tmpllist.h"
@@ -16,6 +17,13 @@ static u32 Lines(FrameId list) {
     for (CtlFrameListItem line = CtlFrameListGetItem(lines, CTLFRAMELIST_FIRST); line.frame; ++count)
         line = CtlFrameListGetItem(lines, CTLFRAMELIST_AFTER, line.code);
     return count;
+}
+
+static TemplateBuild FullEquipment() {
+    TemplateBuild build = {.type = TEMPLATE_EQUIPMENT, .equipment = {.count = TEMPLATE_PIECES}};
+    for (u32 i = 0; i < TEMPLATE_PIECES; ++i)
+        build.equipment.pieces[i] = {.slot = i, .item = 8 + i, .unlockCount = 1, .unlocks = {2 + i}};
+    return build;
 }
 
 TEST(TemplateLists, AllFollowTheDisk) {
@@ -44,6 +52,12 @@ TEST(TemplateLists, AllFollowTheDisk) {
     EXPECT_EQ(TmplListGetSelection(lists[0]).id, first);
     bench.Settle();
     bench.Picture("template lists");
+    const FrameId line = CtlFrameListGetItemFrameId(FrameGetChild(lists[1], 0), 2 * first + 1);
+    bench.Move(FrameMapPoint(line, {40, 8}, FRAME_ROOT));
+    bench.Run(1000);
+    bench.Picture("template tip");
+    ASSERT_TRUE(FrameGetTip());
+    EXPECT_GE(FrameGetTip()->outer.y0, FrameFind(line)->outer.y1) << "above the line";
 
     u32 ferry = 0;
     ASSERT_TRUE(AcctCliTemplateNextFolder(TEMPLATE_SKILLS, u"\\", &ferry));
@@ -62,9 +76,7 @@ TEST(TemplateSummaries, TellOfEquipmentAndLeaveRoomForTheList) {
     TestFolder folder;
     GameBench bench({});
     OsSetDataFolder(Inside(folder.Path()).c_str());
-    TemplateBuild build = {.type = TEMPLATE_EQUIPMENT, .equipment = {.count = TEMPLATE_PIECES}};
-    for (u32 i = 0; i < TEMPLATE_PIECES; ++i)
-        build.equipment.pieces[i] = {.slot = i, .item = 8 + i, .unlockCount = 1, .unlocks = {2 + i}};
+    const TemplateBuild build = FullEquipment();
     ASSERT_EQ(AcctCliTemplateSave(u"\\", u"Harbour watch", build), TEMPLATE_DONE);
     const TemplateSave opened = {TEMPLATE_EQUIPMENT, 0, &build};
     const FrameId window = FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 1, TmplSaveProc, &opened);
@@ -90,6 +102,25 @@ TEST(TemplateCodes, AreTakenWithTheBlanksAroundThem) {
         FrameSetRect(window, {100, 100}, {500, 400});
         bench.Settle();
         EXPECT_EQ(FrameIsEnabled(bench.Find("Save")), isCode);
+        constexpr u32 SUMMARY = 6, FIRST_SKILL = 16;
+        EXPECT_TRUE(FrameGetChild(FrameGetChild(window, SUMMARY), FIRST_SKILL)) << "empty, if it is no code";
         FrameDestroy(window);
     }
+}
+
+TEST(TemplateCodeWindow, ShowsSevenPieces) {
+    constexpr u32 SUMMARY = 6, LAST_PIECE = 32 + 4 * (TEMPLATE_PIECES - 1);
+    GameBench bench({});
+    const std::u16string equipment = AcctCliTemplateEncode(FullEquipment());
+    const TemplateCode opened = {0, TEMPLATE_EQUIPMENT, equipment.c_str(), u"Harbour watch"},
+                       invalid = {0, TEMPLATE_SKILLS, u"no code", u"Night walk"};
+    const FrameId windows[] = {FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 1, TmplCodeProc, &opened),
+                               FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 2, TmplCodeProc, &invalid)};
+    for (const FrameId window : windows) FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE);
+    FrameSetRect(windows[0], {20, 100}, {460, 440});
+    FrameSetRect(windows[1], {500, 100}, {460, 300});
+    bench.Settle();
+    bench.Picture("template codes");
+    const FrameId summary = FrameGetChild(windows[0], SUMMARY);
+    EXPECT_GE(FrameGetGeometry(FrameGetChild(summary, LAST_PIECE)).position.y, 0);
 }
