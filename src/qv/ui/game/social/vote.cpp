@@ -101,6 +101,8 @@ void CVote::OnCreate(FrameParam param) {
         const CodedChar * why = TextEncode(TEXT_MAY_NOT);
         FrameEnable(Child(LEECH), false);
         UiTipSet(Child(LEECH), why);
+        FrameSetTipPlacement(Child(LEECH), FRAME_TIP_TOP | FRAME_TIP_LEFT,
+                             FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT);
         if (chosen == LEECH) chosen = 0;
     }
     if (chosen == CHAR_VOTES) chosen = 0;
