@@ -114,10 +114,10 @@ void TabardFrame::OnCreate(FrameParam param) {
     }
 }
 
-void UiTabardDrawUpright(FrameId frame, const Rect2f & rect, HGrMaterial picture) {
+void UiTabardDrawUpright(FrameId frame, const Rect2f & rect, HGrMaterial picture, FrameLayer layer) {
     constexpr f32 UPRIGHT[3][4] = {{0, -1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}};
     HGrModel model;
-    FrameContentAddMaterial(frame, rect, picture, {}, FRAME_LAYER_IMAGE, &model);
+    FrameContentAddMaterial(frame, rect, picture, {}, layer, &model);
     if (!model) return;
     GrTransformPush(GR_TRANSFORM_TEXTURE);
     GrTransformIdentity(GR_TRANSFORM_TEXTURE);

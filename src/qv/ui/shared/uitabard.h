@@ -17,4 +17,5 @@ void UiCtlTabardSet(FrameId frame, const UiTabard & tabard);
 
 // Pictures of emblems and tabards lie on their side, and are turned as they are drawn. Their material has
 // GR_TEXFLAG_TRANSFORM.
-void UiTabardDrawUpright(FrameId frame, const Rect2f & rect, HGrMaterial picture);
+void UiTabardDrawUpright(FrameId frame, const Rect2f & rect, HGrMaterial picture,
+                         FrameLayer layer = FRAME_LAYER_IMAGE);

@@ -253,6 +253,7 @@ void CFormation::OnCreate(FrameParam) {
     Handle<PtGetListHeight>(&CFormation::TellListHeight);
     if (PtMapHasEnterButton()) {
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_ENTER, UiCtlBtnProc);
+        FrameSubclassFlags(Child(CHILD_ENTER), UiCtlBtnProc, UI_BTN_LIGHT | UI_BTN_WIDE, 0);
         When(CHILD_ENTER, &CFormation::Press);
         When<DlgYes>(CHILD_ASK_SIZE, &CFormation::RequestAnyway);
         When<DlgYes>(CHILD_REFUSED, &CFormation::RequestAgain);

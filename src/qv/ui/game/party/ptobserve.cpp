@@ -1,6 +1,14 @@
 #include "qv/ui/game/party/ptobserve.h"
+#include "base/archive/filepath.h"
+#include "base/rtl/owner.h"
 #include "engine/controls/ctlbtn.h"
+#include "engine/frame/draw/frmodel.h"
+#include "engine/gr/model/grbuild.h"
+#include "engine/gr/tex/grtex2d.h"
 #include "qv/agentview/avapi.h"
+#include "qv/const/constcolor.h"
+#include "qv/const/constguild.h"
+#include "qv/guild/gldcli.h"
 #include "qv/mission/mscliobserve.h"
 #include "qv/mission/mscliteam.h"
 #include "qv/party/pycli.h"
@@ -22,33 +30,52 @@
 
 namespace {
 
-// --- a team: its colour and its emblem
+// --- Team buttons
+
+// The emblem of the party's guild, if it has one, on the colour of the team.
+HGrMaterial CreateTeamMaterial(u32 party) {
+    constexpr u32 NO_TEAM = 7, RED = 0xFFFF0000;
+    constexpr f32 BACKGROUND_BRIGHTNESS = -0.3f, EMBLEM_BRIGHTNESS = 0.6f;
+    constexpr u32 FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION;
+    const u32 color = MissionCliGetPartyTeamColor(party);
+    const auto adjustColor = [&](HGrTexture texture, f32 brightness) {
+        GrColorAdjustment shift = ConstColorGetTeamShift(color ? color : NO_TEAM);
+        shift.brightness += brightness;
+        GrTextureAdjustColor(texture, shift);
+    };
+    const HandleOwner<HGrTexture> background = GrTextureCreateSolidEx(RED, FLAGS);
+    adjustColor(background, BACKGROUND_BRIGHTNESS);
+    HandleOwner<HGrTexture> emblem;
+    if (const GuildTabard * const tabard = MissionCliGetPartyTabard(party)) {
+        emblem = GrTextureCreateFromFile(FilePath(ConstGuildGetEmblem(tabard->emblem)), FLAGS);
+        adjustColor(emblem, EMBLEM_BRIGHTNESS);
+    }
+    const HGrTexture textures[] = {background, emblem};
+    constexpr GrTexOp OPS[] = {GR_TEXOP_BLEND_ALPHA, GR_TEXOP_BLEND_ALPHA};
+    constexpr u32 TEX_FLAGS[] = {FRAME_TEXFLAGS_FADES, FRAME_TEXFLAGS_FADES | GR_TEXFLAG_TRANSFORM};
+    return GrMaterialCreate(emblem ? 2 : 1, textures, OPS, TEX_FLAGS, nullptr, nullptr, FRAME_MATERIAL_FLAGS,
+                            GR_SORT_DEFAULT);
+}
 
 class CTeamBtn final : public GmBareBtn {  // createParam: const u32 *, its party; 0: opens another window
-    enum ChildCode : u32 {
-        CHILD_TABARD
-    };
-
 public:
     static void OnClassInit() { s_art.Open(); }
     static void OnClassShutdown() { s_art.Close(); }
 
 private:
     void OnCreate(FrameParam param) override {
-        constexpr u32 NO_TEAM = 7;
         constexpr TextId TEXT_ANOTHER{1234};
         m_party = VERIFY(param.Is<u32>()) ? *param.As<u32>() : 0;
         UiTipSet(Id(), m_party ? PtGetTeamPartyName(m_party) : TextEncode(TEXT_ANOTHER));
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP, FRAME_TIP_BOTTOM);
-        if (!m_party) return;
-        const u32 color = MissionCliGetPartyTeamColor(m_party);
-        const UiTabard tabard = {color ? color : NO_TEAM, MissionCliGetPartyTabard(m_party)};
-        FrameIgnoreMouse(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | UI_TABARD_SMALL, CHILD_TABARD,
-                                     UiCtlTabardProc, &tabard));
+        if (m_party) m_material = CreateTeamMaterial(m_party);
     }
     void OnInsets(FrameMsgInsets & msg) override {
         KeepFromBase();
-        msg.insets = m_party ? FrameInsets{2, 2, 2, 2} : FrameInsets{0, 0, 0, 0};
+        const bool isDown = CtlBtnIsPushed(Id()) || CtlBtnIsChecked(Id());
+        msg.insets = !m_party ? FrameInsets{0, 0, 0, 0}
+                     : isDown ? FrameInsets{2, 1, 2, 3}
+                              : FrameInsets{2, 2, 2, 2};
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         KeepFromBase();
@@ -59,18 +86,22 @@ private:
         const bool isPushed = CtlBtnIsPushed(Id()), isHot = FrameHasMouseFocus(Id());
         const bool isChosen = m_party && CtlBtnIsChecked(Id());
         const f32 by = isChosen ? CHOSEN_GROWS : 0;
+        const Rect2f outer = MathRectAdd(draw.outer, {-by, -by, by, by}),
+                     rim = MathRectAdd(draw.client, {-by, -by, by, by});
         const u32 cell = !m_party   ? (isPushed ? PT_TEAM_MORE_PRESSED : PT_TEAM_MORE)
                          : isChosen ? PT_TEAM_CHOSEN
                          : isHot    ? PT_TEAM_HOT
                                     : PT_TEAM;
-        if (draw.Has(FRAME_LAYER_TOP))
-            s_art.Draw(Id(), MathRectAdd(draw.outer, {-by, -by, by, by}), cell, FRAME_LAYER_TOP);
-        if (draw.Has(FRAME_LAYER_OVER) && isHot) GmIconDrawHot(Id(), draw.client, FRAME_LAYER_OVER);
+        if (draw.Has(FRAME_LAYER_GROUND) && m_material)
+            UiTabardDrawUpright(Id(), outer, m_material, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_GROUND_2)) s_art.Draw(Id(), rim, cell, FRAME_LAYER_GROUND_2);
+        if (draw.Has(FRAME_LAYER_GROUND_3) && isHot) GmIconDrawHot(Id(), outer, FRAME_LAYER_GROUND_3);
     }
 
     static inline UiArtList s_art{PT_ART_TEAMS};
 
     u32 m_party = 0;
+    HandleOwner<HGrMaterial> m_material;
 };
 
 // --- all teams, and one button for another window

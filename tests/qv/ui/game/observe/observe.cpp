@@ -17,7 +17,7 @@
 #include "qv/ui/game/chat/chatline.h"
 #include "qv/ui/game/chat/gmchat.h"
 #include "qv/ui/game/controls/gmhud.h"
-#include "qv/ui/shared/uitabard.h"
+#include "qv/ui/game/party/ptobserve.h"
 #include "qv/ui/uievents.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "testlib/player/town.h"
@@ -89,9 +89,8 @@ TEST(Observe, WatchesAMatch) {
     // Somebody's line breaks for a moment, and he comes back as another party.
     constexpr u32 ANOTHER = 77;
     const auto button = [](u32 party) {
-        return FindFrame(UiCtlTabardProc, [=](FrameId tabard) {
-            return FrameGetChildId(FrameGetParent(tabard)) == 1 + party;
-        });
+        constexpr u32 TEAMS = 0;
+        return FrameGetChild(FrameGetChild(FindFrame(PtObserveProc), TEAMS), 1 + party);
     };
     const u32 team = teams[0], other = teams[1], former = MissionCliGetTeamPartyId(team, 0);
     EXPECT_TRUE(button(former));
