@@ -109,8 +109,8 @@ private:
         return FrameCalcSize(Child(child), {std::max(width - ICON - 3 * Gap(), 1.0f), 0}).y;
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        const f32 width = msg.limit.x, texts = Height(CHILD_NAME, width) + Height(CHILD_TEXT, width) + Gap();
-        msg.size = {width, 2 * Gap() + std::max(ICON, texts)};
+        const f32 width = msg.limit.x, texts = Height(CHILD_NAME, width) + Height(CHILD_TEXT, width);
+        msg.size = {width, 3 * Gap() + std::max(ICON, texts)};
     }
     void OnSize(const FrameMsgSize & msg) override {
         const f32 gap = Gap(), x = 2 * gap + ICON, width = std::max(msg.size.x - x - gap, 1.0f);
@@ -318,7 +318,7 @@ void CBattleGuide::Confirm(const PartyBattle & battle) {
 }
 
 void CBattleGuide::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 GAP = 3;
+    constexpr f32 GAP = 3, LABEL_GAP = 5;
     const GmPlace::Params WIDE = GmPlace::LeastWidth(100);
     GmPlace row(msg), place(msg);
     for (const u32 btn : {CHILD_CANCEL, CHILD_START, CHILD_DETAILS})
@@ -327,7 +327,7 @@ void CBattleGuide::OnSize(const FrameMsgSize & msg) {
     place.AddSpace(buttons, FRAME_MARGIN_BOTTOM);
     if (FrameIsShown(Child(CHILD_NAME))) {
         const Coord2f label = FrameCalcSize(Child(CHILD_LABEL), {0, 0});
-        const f32 x = label.x + GAP, width = std::max(msg.size.x - x, 1.0f),
+        const f32 x = label.x + LABEL_GAP, width = std::max(msg.size.x - x, 1.0f),
                   name = FrameCalcSize(Child(CHILD_NAME), {width, 0}).y, height = std::max(label.y, name);
         FrameSetRect(Child(CHILD_LABEL), {0, buttons + (height - label.y) / 2}, label);
         FrameSetRect(Child(CHILD_NAME), {x, buttons + (height - name) / 2}, {width, name});
