@@ -116,7 +116,7 @@ void CMember::Show() {
     const CodedChar * status =
         TextEncode(TextId{STATUS[std::min<u32>(member->status, ArrayLength(STATUS) - 1)]});
     const CodedChar * away =
-        isHere || SecondsAway(*member) < A_MINUTE ? nullptr : ConstTimeFormatElapsed(SecondsAway(*member));
+        isHere || !SecondsAway(*member) ? nullptr : ConstTimeFormatElapsed(SecondsAway(*member));
     CtlTextSetText(Child(CHILD_NAME), member->accountName);
     CtlTextSetCodedText(Child(CHILD_STATUS), isGuest ? TextEncode(TEXT_EMPTY) : away ? away : status);
     CtlTextSetColor(Child(CHILD_NAME), isGuest ? 0 : color);
