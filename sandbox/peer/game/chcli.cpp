@@ -411,7 +411,7 @@ static const GameCommand COMMANDS[] = {
     {"auraend", "AURA: ends", DoUpdate<CHAR_UPDATE_AURA_END>},
     {"effect", "EFFECT: between you and the nearest beast", DoUpdate<CHAR_UPDATE_BEAM_EFFECT>},
     {"emote", "ANIMATION: you play it", DoUpdate<CHAR_UPDATE_EMOTE>},
-    {"transform", "CLASS: you look like it, 1 to 8; 0: like yourself", DoTransform},
+    {"transform", "CLASS: you look like it, 1 to 9; 0: like yourself", DoTransform},
     {"disguise", "PROFESSION: you are dressed as one of them, 1 to 10; 0: as yourself", DoDisguise},
     {"wound", "PERCENT: no more of your health can be had for a while", DoWound},
     {"status", "BITS: what has befallen you; 1 poison, 32 a wound that stays, 64 lost blood", DoStatus},

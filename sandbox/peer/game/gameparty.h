@@ -27,8 +27,8 @@ struct GameFellows {
 };
 struct GameParty {
     struct Henchman {
-        u32 kind;   // a row of the henchmen
-        u32 agent;  // 0: not in this instance
+        u32 kind;  // a row of the henchmen
+        u32 agent;
     };
     struct Flag {  // where its leader wants all to stand; an infinite point: nowhere
         Coord2f point = {INFINITY, INFINITY};

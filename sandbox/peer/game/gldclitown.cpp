@@ -17,9 +17,8 @@ static void TellOwner(GamePlayer & player, u32 map, const char16_t * name) {
     player.Send(tell);
 }
 void GameTellTowns(GamePlayer & player) {
-    constexpr u32 MILLRACE = 43, HIGH_TARN = 44;
-    TellOwner(player, MILLRACE, u"Lamplighters");
-    TellOwner(player, HIGH_TARN, GAME_STRANGERS);
+    constexpr u32 HIGH_TARN = 44;
+    TellOwner(player, HIGH_TARN, u"Lamplighters");
 }
 static void OnView(GamePlayer & player) {
     player.Send(TownTellBalance{.balance = BALANCE});

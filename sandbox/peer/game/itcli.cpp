@@ -636,7 +636,7 @@ static void DoGold(GamePlayer & player, const std::string & amount) {
     GameSetGold(player, static_cast<u32>(std::clamp(std::atoi(amount.c_str()), 0, 100000)));
 }
 static const GameCommand COMMANDS[] = {
-    {"item", "KIND QUANTITY: you have it, 1 to 84", DoItem},
+    {"item", "KIND QUANTITY: you have it, 1 to 103", DoItem},
     {"gold", "AMOUNT: so much you have", DoGold},
 };
 const PeerTopic PEER_ITCLI = {.handlers = HANDLERS, .commands = COMMANDS, .onDeath = OnDeath};

@@ -205,8 +205,7 @@ static PartyTellHero Describe(const GameParty & party, const PartyHero & hero) {
 static void TellAll(GamePlayer & to, const GameParty & party) {
     to.Send(PartyTellBegin{.party = party.id});
     for (GamePlayer * player : party.players) to.Send(Describe(party, *player));
-    for (const GameParty::Henchman & henchman : party.henchmen)
-        if (henchman.agent) to.Send(Describe(party, henchman));
+    for (const GameParty::Henchman & henchman : party.henchmen) to.Send(Describe(party, henchman));
     for (const PartyHero & hero : party.heroes) to.Send(Describe(party, hero));
     for (const u32 agent : party.teamAgents) to.Send(PartyTellTeamAgent{.party = party.id, .agent = agent});
 }
@@ -921,7 +920,8 @@ static std::u16string NameOfDistrict(const GamePlace & here, const GamePlace & t
 }
 static void OnInviteByName(GamePlayer & player, const PartyInviteByName & ask) {
     if (!LedBy(player)) return;
-    for (GamePlayer * other : player.instance->players)  // who nobody plays has the same name in each town
+    // This instance first: a character that no player controls may be in several instances at once.
+    for (GamePlayer * other : player.instance->players)
         if (GameIsSameName(ask.name, other->character->name)) return Invite(player, *other);
     for (u32 kind = 0; kind < HENCHMEN; ++kind)
         if (const u32 agent = FindOnOffer(*player.instance, kind);
