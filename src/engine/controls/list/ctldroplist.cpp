@@ -297,7 +297,7 @@ bool CtlDropList::OnKey(const FrameKey & key) {
     switch (key.key) {
     case OS_KEY_ENTER:
     case OS_KEY_PAD_ENTER:
-        if (isOpen && selection != Selection()) return Choose(selection), true;
+        if (isOpen && selection != Selection() && CanChoose(selection)) return Choose(selection), true;
         if (isOpen) ClosePopup();
         return isOpen;
     case OS_KEY_DOWN:

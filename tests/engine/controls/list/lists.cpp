@@ -366,6 +366,14 @@ TEST_F(DropList, KeysOnlyMarkWhereNoFormIs) {
     hand.bench.Key(OS_KEY_ENTER);
     EXPECT_EQ(hand.Heard(), "select:2 close ");
     EXPECT_EQ(Selected(), 3u);
+    // The pointer is over a disabled row, so no row is marked.
+    CtlDropListOpen(list);
+    hand.bench.Step();
+    const Coord2f corner = FrameMapPoint(list, {0, 0}, FRAME_ROOT);
+    hand.bench.Move({corner.x + 5, corner.y - 1.5f * FrameGetFontHeight(list)});
+    hand.bench.Key(OS_KEY_ENTER);
+    EXPECT_EQ(hand.Heard(), "close ");
+    EXPECT_EQ(Selected(), 3u);
 }
 
 // As with half a line in the chat.
