@@ -349,7 +349,6 @@ void SndInterpreter::ExecuteGlobalInstruction(u8 opcode) {
     case SND_OP_MUSIC_STOP_ALL: return SndMusicStopAll();
     case SND_OP_MUSIC_FADE_ALL: return SndMusicFadeOutAll(PopMs());
     case SND_OP_WAIT_SOUNDS:
-        script.CloseEndedSounds();
         if (!script.HasActiveSounds()) return;
         waitMs = SOUNDS_CHECK_INTERVAL_MS;
         --programCounter;

@@ -42,6 +42,8 @@ TEST_F(SoundStage, ScriptsPlayWhatTheySay) {
         {"play tone1\n wait 0\n play tone2", "1|"},  // a pause that is none ends it
         {"play tone1\n again:\n jump again", "1|"},
         {"play tone1\n wait_sounds\n play tone2", "1|2 +500|"},
+        // No sound of this category can start, but the script waits all the same.
+        {"play tone1\n wait 300\n category refused\n play tone1\n wait_sounds\n play tone2", "1|2 +800|"},
         {"play tone3\n set_var speed 7\n get_var speed\n equal 7\n jump_if_zero end\n play tone1\n end:",
          "3|1|"},
         {"play tone1\n random_other 0 1 0\n play", "1|2|"},
@@ -49,7 +51,7 @@ TEST_F(SoundStage, ScriptsPlayWhatTheySay) {
         {"play tone1\n get_var asked\n jump_if_zero end\n play tone2\n end:", "1|2|"},
     };
     Start("[default]\nMaxSounds=300\nMinSounds=300\n[steps]\nSoundType=1\n3DMode=1\nVolume=-300\nMaxSounds="
-          "9\n");
+          "9\n[refused]\nMinSounds=0\nMaxSounds=0\n");
     DecodeAll();
     u32 file = FILE_SCRIPT;
     for (const auto & [text, plays] : CASES) {
