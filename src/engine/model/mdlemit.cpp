@@ -25,9 +25,13 @@ static void Scale(f32 (&range)[2], f32 scale) {
     range[1] *= scale;
 }
 
-// What lives in the space of a bone grows with it; the rest is made larger here.
-static GrCloudEmitterDef ScaleEmitter(GrCloudEmitterDef def, f32 scale) {
-    Scale(def.extent, scale);
+// Only for clouds in world space: those in the space of a bone are scaled by its matrix. That matrix also scales the
+// flat shapes of emitters that are attached to a bone.
+static GrCloudEmitterDef ScaleEmitter(const MdlEmitter & emitter, f32 scale) {
+    GrCloudEmitterDef def = emitter.def;
+    const bool isFlat = def.shape == GR_CLOUD_SHAPE_DISC || def.shape == GR_CLOUD_SHAPE_LINE ||
+                        def.shape == GR_CLOUD_SHAPE_RECT;
+    if (!isFlat || emitter.bone == MDL_NONE) Scale(def.extent, scale);
     Scale(def.randomVelocity, scale);
     def.velocity = def.velocity * scale;
     return def;
@@ -44,8 +48,7 @@ void MdlEmission::CreateCloud(const MdlCloud & cloud, const MdlEmitter * emitter
                       {cloud.lifetime[0], cloud.lifetime[1]},
                       cloud.flags};
     const HGrCloud handle = GrCloudCreate(def);
-    for (u32 i = 0; i < cloud.emitterCount; ++i)
-        GrCloudAddEmitter(handle, ScaleEmitter(emitters[i].def, scale));
+    for (u32 i = 0; i < cloud.emitterCount; ++i) GrCloudAddEmitter(handle, ScaleEmitter(emitters[i], scale));
     if (cloud.pictureCount)
         GrCloudSetFlipbook(handle, cloud.columns, cloud.rows, cloud.firstPicture, cloud.pictureCount,
                            cloud.picturesPerSecond);
@@ -74,6 +77,8 @@ void MdlEmission::Create(const ModelData & data, f32 scale) {
         SplitKeys(colors, cloud.colorCount, &MdlColorKey::color, &times, &tints);
         if (cloud.colorCount) GrCloudSetColorRamp(handle, cloud.colorCount, times.Data(), tints.Data());
         SplitKeys(scales, cloud.scaleCount, &MdlScaleKey::scale, &times, &sizes);
+        if (cloud.bone == MDL_NONE)
+            for (f32 & size : sizes) size *= scale;
         if (cloud.scaleCount) GrCloudSetScaleRamp(handle, cloud.scaleCount, times.Data(), sizes.Data());
         if (cloud.obstacleCount) GrCloudSetObstacles(handle, cloud.obstacleCount, obstacles);
         emitters += cloud.emitterCount;

@@ -249,6 +249,28 @@ TEST_F(Instances, EndTheirParticlesInTime) {
     HandleClose(parent);
 }
 
+// Two size keys, because the size of a cloud without a ramp takes another path.
+TEST_F(Instances, ParticlesGrowWithTheirModel) {
+    Figure smoke = Smoke(GR_CLOUD_SHAPE_DISC);
+    smoke.file.emitters[0].def.extent[0] = smoke.file.emitters[0].def.extent[1] = 10;
+    smoke.file.clouds[0].scaleCount = 2;
+    smoke.file.scales.Add({0, 5});
+    smoke.file.scales.Add({1, 5});
+    ModelFiles::Write(FILE_FIGURE + 3, smoke.Bytes());
+    f32 radii[2];
+    for (const f32 scale : {1.0f, 3.0f}) {
+        const HModel model = ModelLoad(ModelFiles::PathOf(FILE_FIGURE + 3).c_str(), {}, 0);
+        ModelSetScale(model, scale);
+        TArray<HGrModel> renderables;
+        for (u32 i = 0; i < 10; ++i) ModelAnimate(model, 0.05f, &renderables, 0);
+        GrModel * const drawn = GrModelOfHandle(renderables.Top());
+        ASSERT_TRUE(drawn && drawn->SubmodelCount() == 1 && drawn->Submodel(0)->dynaset);
+        radii[scale == 3] = drawn->Submodel(0)->dynaset->Bound().sphereRadius;
+        HandleClose(model);
+    }
+    EXPECT_NEAR(radii[1] / radii[0], 3, 0.3f);
+}
+
 // What rises from all of a body follows it while it is faded, and its picture goes on moving.
 TEST_F(Instances, AreFollowedByTheirParticles) {
     Figure figure = Smoke(GR_CLOUD_SHAPE_MODEL);
