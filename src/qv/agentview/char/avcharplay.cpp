@@ -282,7 +282,8 @@ void CAvChar::PlayEmote(AvAction * action) {
             m_hasProp = true;
             sequence = DANCE;
         }
-    } else if (flags & AV_EMOTE_PROP && !m_transformClass && !m_hasProp) {
+    }
+    if (sequence != DANCE && flags & AV_EMOTE_PROP && !m_transformClass && !m_hasProp) {
         Link(AV_LINK_PROP, 0, PROPS[own < ArrayLength(PROPS) ? own : 0], 1);
         m_hasProp = true;
     }

@@ -212,7 +212,7 @@ void CAvChar::UpdateWater() {
 
 void CAvChar::UpdateMovement() {
     const u32 movement = FindMovement();
-    const bool isMoving = m_velocity.x != 0 || m_velocity.y != 0;
+    const bool isMoving = movement != ANIMATIONS;  // includes turning on the spot
     if (AvGhost * wake = m_isInWater ? AvGhostFindWaterEffect(m_agent) : nullptr)
         AvGhostPlaySequence(wake, isMoving ? AV_SEQ_WAKE_MOVING : AV_SEQ_WAKE_STILL);
     if (movement == ANIMATIONS) {
