@@ -101,15 +101,22 @@ TEST(QMix, WhatIsBehindSoundsDull) {
     const std::vector<i16> noise = Noise(RATE);
     f64 heard[2];
     for (const bool behind : {false, true}) {
-        Mixer mixer(8, 16, AUDIO_INIT_REAR_LOWPASS);
+        Mixer mixer(1, 16, AUDIO_INIT_REAR_LOWPASS);
         AudioSound * const sound = mixer.Create(noise, 1, AUDIO_3D | AUDIO_LOOP_NORMAL);
         const AudioChannel channel = mixer.Play(sound, true);
         const Coord3f place = {0, 0, behind ? -1.0f : 1.0f};
         AudioChannelSet3DAttributes(channel, &place, nullptr);
         AudioChannelSetPaused(channel, false);
         mixer.Run(20);
-        heard[behind] = Loudness(mixer.Finish(), 0, BLOCK);
-        AudioSoundRelease(sound);
+        AudioChannelStop(channel);
+        AudioSound * const flat = mixer.Create(noise, 1, AUDIO_LOOP_NORMAL);  // plays on the same voice
+        mixer.Play(flat);
+        mixer.Run(20);
+        for (AudioSound * const each : {sound, flat}) AudioSoundRelease(each);
+        const std::vector<i16> all = mixer.Finish();
+        const auto middle = all.begin() + 20 * BLOCK * 2;
+        heard[behind] = Loudness({all.begin(), middle}, 0, BLOCK);
+        EXPECT_GT(Loudness({middle, all.end()}, 0, BLOCK), 3500) << "a sound without a position";
     }
     EXPECT_GT(heard[0], 3500);
     EXPECT_LT(heard[1], heard[0] / 2);

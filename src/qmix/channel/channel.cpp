@@ -172,9 +172,9 @@ AudioResult ChannelSlot::IsPlaying(bool * playing) {
 AudioResult ChannelSlot::MoveToVoices(Voice * const * newVoices, u32 count) {
     DSPI * const unit = voices[0]->dsp;
     const u32 mode = voices[0]->mode, start = voices[0]->loopStart, length = voices[0]->loopLength;
-    const i32 loops = voices[0]->loopCount;
     u32 at = 0;
     GetPosition(&at, AUDIO_UNIT_PCM);
+    const i32 loops = voices[0]->loopCount;  // GetPosition has updated it
     ForVoices([](Voice * voice) {
         const AudioResult result = voice->Stop(true);
         voice->sound = nullptr;

@@ -61,6 +61,7 @@ AudioResult VoiceSoftware::AllocSound(SoundI * newSound) {
     BeginPlay();
     sound = newSound;
     m_directLevel = 1;
+    m_angle = 0;
     minFrequency = -maxFrequency;  // backwards
     m_head->DisconnectAll(false, true);
     {
@@ -87,6 +88,7 @@ AudioResult VoiceSoftware::AllocDsp(DSPI * unit) {
     if (!unit || !channel || !channel->group || !m_head) return RESULT_BAD_ARGUMENT;
     BeginPlay();
     dsp = unit;
+    m_angle = 0;
     minFrequency = 0;
     m_head->DisconnectAll(false, true);
     {
@@ -293,6 +295,7 @@ AudioResult VoiceSoftware::GetPosition(u32 * out, AudioUnit unit) {
         const CritSectGuard guard(&system->graph.lock);
         position =
             static_cast<u32>(std::clamp<i64>(m_wave->play.position >> 32, 0, sound ? sound->length : 0));
+        loopCount = m_wave->play.loopCount;
     }
     return Voice::GetPosition(out, unit);
 }
@@ -452,22 +455,22 @@ AudioResult VoiceEmulated::Update(u32 elapsedMs) {
     const f64 rate = f64{channel->frequency} * f64{channel->dopplerPitch};
     i64 at = i64{position} + static_cast<i64>(rate * elapsedMs / 1000) * (m_backwards ? -1 : 1);
     const i64 start = loopStart, end = start + loopLength;
-    const bool loops = mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_BOTH_WAYS) && loopCount && loopLength;
-    const bool forwards = (rate > 0) != m_backwards;
-    if (!loops || (forwards ? at < end : at >= start)) {
-        position = static_cast<u32>(std::clamp<i64>(at, 0, sound->length));
-        if (!loops && (forwards ? at >= sound->length : at < 0)) flags &= ~VOICE_STARTED;
-        return RESULT_OK;
+    for (;;) {  // one update can pass the ends of a short loop several times
+        const bool loops = mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_BOTH_WAYS) && loopCount && loopLength;
+        const bool forwards = (rate > 0) != m_backwards;
+        if (!loops || (forwards ? at < end : at >= start)) {
+            position = static_cast<u32>(std::clamp<i64>(at, 0, sound->length));
+            if (!loops && (forwards ? at >= sound->length : at < 0)) flags &= ~VOICE_STARTED;
+            return RESULT_OK;
+        }
+        if (loopCount > 0) --loopCount;
+        if (mode & AUDIO_LOOP_BOTH_WAYS) {
+            m_backwards = !m_backwards;
+            at = 2 * (forwards ? end : start) - 1 - at;
+        } else {
+            at += forwards ? -i64{loopLength} : i64{loopLength};
+        }
     }
-    if (loopCount > 0) --loopCount;
-    const i64 over = (at - start) % i64{loopLength};
-    at = start + (over < 0 ? over + loopLength : over);
-    if (mode & AUDIO_LOOP_BOTH_WAYS) {
-        m_backwards = !m_backwards;
-        at = end - 1 - (at - start);
-    }
-    position = static_cast<u32>(at);
-    return RESULT_OK;
 }
 
 // Both outputs have voices and nothing else.

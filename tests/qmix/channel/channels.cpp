@@ -376,6 +376,30 @@ TEST(Channels, SilentOnesGiveTheirVoiceAway) {
     EXPECT_NEAR(heard[(5 * BLOCK + BLOCK / 2) * 2], 2828, 2);
 }
 
+TEST(Channels, LoopsAreCountedWithoutAVoice) {
+    const struct {
+        u32 frames;
+        i32 loops;
+    } cases[] = {{10 * BLOCK, 3}, {BLOCK / 4, 159}};
+    for (const auto & [frames, loops] : cases) {
+        Mixer mixer(1);
+        SoundI * const brief = mixer.Create(std::vector<i16>(frames, 4000), 1, AUDIO_LOOP_NORMAL);
+        SoundI * const loud = mixer.Create(std::vector<i16>(RATE, 0), 1, AUDIO_LOOP_NORMAL);
+        ASSERT_EQ(brief->SetLoopCount(loops), RESULT_OK);
+        const AudioChannel channel = mixer.Play(brief);
+        AudioChannelSetVolume(channel, 0.5f);
+        mixer.Run(12);
+        const AudioChannel other = mixer.Play(loud);  // takes the only voice
+        mixer.Run(10);
+        AudioChannelStop(other);
+        u32 blocks = 22;
+        for (bool isPlaying = true; blocks < 100 && !AudioChannelIsPlaying(channel, &isPlaying); ++blocks)
+            mixer.Run(1);
+        EXPECT_NEAR(blocks, 40, 3) << frames;
+        for (SoundI * const sound : {brief, loud}) sound->Release();
+    }
+}
+
 // Twenty sounds and four voices: the loudest four are heard. One that comes back is where it would be by now.
 TEST(Channels, TheLoudestHaveTheVoices) {
     Mixer mixer(4, 20);
