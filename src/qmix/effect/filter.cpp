@@ -41,7 +41,8 @@ static Sections ComputeItLowpass(const f32 * values, f64 rate) {
     const f64 damping = std::pow(10.0, -f64{values[1]} * 0.1875 * 0.05);
     const f64 e = std::min((1 - 2 * damping) * cutoff, 2.0);
     const f64 d = (2 * damping - e) / cutoff, square = 1 / (cutoff * cutoff), sum = 1 + d + square;
-    return {{{1 / sum, 0, 0}, {-(d + 2 * square) / sum, square / sum}}, {}};
+    const f64 gain = 1 / sum < 1e-5 ? 0 : 1 / sum;
+    return {{{gain, 0, 0}, {-(d + 2 * square) / sum, square / sum}}, {}};
 }
 
 // Two steps towards the newest sample, one behind the other.

@@ -35,7 +35,7 @@ TEST(Filters, LetTheirPitchesThrough) {
         {DSP_PARAM_EQ, {2000, 1, 2}, 2000, 4},    {DSP_PARAM_EQ, {2000, 1, 1}, 2000, 1},
         {DSP_PARAM_EQ, {2000, 0.2f, 2}, 100, 1},  {DSP_LOWPASS_SIMPLE, {22000}, 15000, 1},
         {DSP_LOWPASS_SIMPLE, {1000}, 1000, 0.47}, {DSP_IT_LOWPASS, {1000, 1}, 50, 1},
-        {DSP_IT_LOWPASS, {1000, 1}, 10000, 0.01},
+        {DSP_IT_LOWPASS, {1000, 1}, 10000, 0.01}, {DSP_IT_LOWPASS, {20, 1}, 5, 0},
     };
     for (const auto & [type, values, hertz, answer] : cases) {
         DSPI * unit = nullptr;
