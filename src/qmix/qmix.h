@@ -202,7 +202,7 @@ struct AudioFileCallbacks {  // instead of the disk; all four, or none
 
 struct AudioExtraInfo {
     u32 size = sizeof(AudioExtraInfo);
-    u32 length = 0;  // bytes of memory, or of what the caller writes
+    u32 length = 0;  // bytes of the memory block, fileOffset included, or of the data that the caller writes
     u32 fileOffset = 0;
     u32 channels = 0;  // of samples alone, with the next two
     u32 frequency = 0;

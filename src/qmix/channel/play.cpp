@@ -65,6 +65,7 @@ AudioResult SystemI::Play(i32 channelIndex, SoundI * sound, u32 mode, AudioChann
         channelIndex = AUDIO_ANY_CHANNEL;
     const AudioChannel kept = same ? *handle : AUDIO_NO_CHANNEL;
     if (handle) *handle = AUDIO_NO_CHANNEL;
+    if (sound && sound->IsStream()) StopSound(sound);  // a stream plays on one channel at a time
     AudioResult result = AllocateChannel(channelIndex, &channel);
     if (result) return result;
     Voice * voices[MAX_VOICES];
@@ -97,7 +98,6 @@ AudioResult SystemI::PlaySound(i32 channelIndex, SoundI * sound, bool paused, Au
         if (handle) *handle = AUDIO_NO_CHANNEL;
         return result;
     }
-    if (sound->IsStream()) StopSound(sound);  // it has one place at a time
     return Play(channelIndex, sound, sound->mode, handle,
                 [&](ChannelSlot * channel) { return channel->PlaySound(sound, paused, true, silent); });
 }

@@ -175,8 +175,10 @@ AudioResult SystemI::LoadStream(StreamSound * stream, u32 mode, const AudioExtra
 AudioResult SystemI::OpenSound(SoundI * sound, std::unique_ptr<File> * file, const void * name, u32 mode,
                                const AudioExtraInfo * info) {
     const u32 offset = info ? info->fileOffset : 0, length = info ? info->length : 0;
-    AudioResult result = (*file)->Open(mode & AUDIO_USER_DATA ? nullptr : name, length ? length + offset : 0,
-                                       mode & AUDIO_WIDE_NAME, info ? info->key : nullptr);
+    // The length of a memory block includes the offset, that of a file does not.
+    const u32 end = length && !(mode & IN_MEMORY) ? length + offset : length;
+    AudioResult result = (*file)->Open(mode & AUDIO_USER_DATA ? nullptr : name, end, mode & AUDIO_WIDE_NAME,
+                                       info ? info->key : nullptr);
     if (!result && offset) (*file)->SetStart(offset);
     if (!result) result = FindCodec(*this, file, mode, info, &sound->codec);
     if (result) return result;
@@ -194,6 +196,7 @@ AudioResult SystemI::OpenSound(SoundI * sound, std::unique_ptr<File> * file, con
     sound->speakerMask = wave.speakerMask;
     sound->minDistance = unitsPerMetre;
     sound->maxDistance = 10000 * unitsPerMetre;
+    if (sound->IsStream()) mode &= ~AUDIO_LOOP_BOTH_WAYS;  // streams cannot play backwards
     if (!(mode & LOOPS)) mode |= wave.loopEnd ? AUDIO_LOOP_NORMAL : AUDIO_LOOP_OFF;
     if (!(mode & (AUDIO_2D | AUDIO_3D))) mode |= AUDIO_2D;
     sound->mode = mode;

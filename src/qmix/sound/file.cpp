@@ -255,7 +255,7 @@ protected:
     AudioResult OnRead(void * buffer, u32 bytes, u32 * bytesRead) override {
         *bytesRead = static_cast<u32>(HostFileRead(m_file, m_at, buffer, bytes));
         m_at += *bytesRead;
-        return *bytesRead < bytes ? RESULT_FILE_END : RESULT_OK;
+        return *bytesRead == bytes ? RESULT_OK : HostError() ? RESULT_FILE_ERROR : RESULT_FILE_END;
     }
     AudioResult OnSeek(u32 position) override {
         m_at = position;

@@ -123,7 +123,7 @@ void HttpReadHeader(std::string_view line, HttpAnswer * answer, Metadata * tags)
         if (is(tag)) add(TAG_ICECAST, tag);
 }
 
-// Between quotes, up to what ends it.
+// The text between the quotes after a name; null without that name.
 static std::string_view FindTitle(std::string_view text, std::string_view name) {
     const usize start = text.find(name);
     if (start == text.npos) return {};
@@ -137,13 +137,13 @@ void HttpAddTitles(std::string_view text, Metadata * tags) {
     };
     constexpr std::string_view BETWEEN = " - ";
     const std::string_view title = FindTitle(text, "StreamTitle='");
-    if (!title.empty()) {
+    if (title.data()) {  // an empty one replaces the previous artist
         const usize end = title.find(BETWEEN);
         add("ARTIST", title.substr(0, end));
         if (end != title.npos) add("TITLE", title.substr(end + BETWEEN.size()));
     }
     const std::string_view url = FindTitle(text, "StreamUrl='");
-    if (!url.empty()) add("StreamUrl", url);
+    if (url.data()) add("StreamUrl", url);
 }
 
 }  // namespace qmix

@@ -10,7 +10,7 @@ void SoundLoader::Add(SoundI * sound, const void * nameOrData, u32 mode, const A
     Request request = {sound, {}, nameOrData, mode, info != nullptr, info ? *info : AudioExtraInfo()};
     usize bytes = 0;  // that the caller need not keep
     if (mode & AUDIO_MEMORY)
-        bytes = info ? info->fileOffset + info->length : 0;
+        bytes = info ? info->length : 0;
     else if (mode & AUDIO_WIDE_NAME)
         bytes = (TextLength(static_cast<const char16_t *>(nameOrData)) + 1) * sizeof(char16_t);
     else if (!(mode & (AUDIO_MEMORY_IN_PLACE | AUDIO_USER_DATA)))

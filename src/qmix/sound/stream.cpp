@@ -34,9 +34,7 @@ AudioResult StreamSound::Init(SystemI * newSystem, u32 newMode, const AudioExtra
     return ring->Init(system, wave, (newMode & ~OWN) | AUDIO_LOOP_NORMAL, nullptr);
 }
 
-bool StreamSound::IsLooping(i32 loops) const {
-    return mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_BOTH_WAYS) && loops && loopLength;
-}
+bool StreamSound::IsLooping(i32 loops) const { return mode & AUDIO_LOOP_NORMAL && loops && loopLength; }
 
 u32 StreamSound::GetEnd(i32 loops) const { return IsLooping(loops) ? loopStart + loopLength : length; }
 
@@ -229,7 +227,8 @@ AudioResult StreamVoice::Renew() {
     if (!m_stream->ring || m_finished) return RESULT_OK;
     Advance();
     if (!m_fresh && !m_jumps.back().end) return RESULT_OK;  // it is decoded soon enough
-    return MoveTo(position);
+    const AudioResult result = MoveTo(position);
+    return result == RESULT_FILE_NO_SEEK ? RESULT_OK : result;  // applies to what a broadcast sends next
 }
 
 AudioResult StreamVoice::AllocSound(SoundI * newSound) {

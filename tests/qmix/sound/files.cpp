@@ -303,6 +303,29 @@ TEST(Files, StreamsComeBackForwards) {
     other->Release();
 }
 
+TEST(Files, RestartedStreamKeepsItsHandle) {
+    Mixer mixer;
+    const std::vector<u8> file = MakeWav(Noise(20 * BLOCK), 1);
+    AudioExtraInfo info;
+    info.length = static_cast<u32>(file.size());
+    AudioSound * stream = nullptr;
+    ASSERT_EQ(AudioSystemCreateSound(mixer.system, file.data(),
+                                     AUDIO_STREAM | AUDIO_MEMORY | AUDIO_LOOP_BOTH_WAYS, &info, &stream),
+              RESULT_OK);
+    const AudioChannel first = mixer.Play(stream);
+    mixer.Run(15);
+    AudioChannel channel = first;
+    EXPECT_EQ(AudioSystemPlaySound(mixer.system, AUDIO_SAME_CHANNEL, stream, false, &channel), RESULT_OK);
+    EXPECT_EQ(channel, first);
+    mixer.Run(15);
+    bool isPlaying = false;
+    EXPECT_EQ(AudioChannelIsPlaying(channel, &isPlaying), RESULT_OK);
+    mixer.Run(15);
+    EXPECT_EQ(AudioChannelIsPlaying(channel, &isPlaying), RESULT_BAD_HANDLE)
+        << "streams never loop both ways";
+    AudioSoundRelease(stream);
+}
+
 // Parts of a sentence change while it plays: whoever hears a later one stays in it.
 TEST(Files, SamplesFollowEachOther) {
     Mixer mixer;
@@ -356,7 +379,7 @@ TEST(Files, TagsAroundTheSamples) {
     info.fileOffset = 1000;  // something else lies before
     const std::string file =
         std::string(info.fileOffset, 'x') + front + std::string(wav.begin(), wav.end()) + behind;
-    info.length = static_cast<u32>(file.size()) - info.fileOffset;
+    info.length = static_cast<u32>(file.size());
     AudioSound * sound = nullptr;
     ASSERT_EQ(AudioSystemCreateSound(mixer.system, file.data(), AUDIO_MEMORY, &info, &sound), RESULT_OK);
     EXPECT_EQ(sound->length, 5000u);
@@ -482,6 +505,23 @@ TEST(Files, UrlsAndWhatTheyAreRefusedFor) {
         EXPECT_TRUE(url.host == host && url.port == port && url.path == path &&
                     url.credentials == credentials)
             << text;
+    }
+}
+
+TEST(Files, EmptyStreamTitlesReplacePreviousOnes) {
+    Metadata tags;
+    const struct {
+        const char * text;
+        const char * artist;
+        const char * url;
+    } cases[] = {
+        {"StreamTitle='The Reeds';StreamUrl='http://reeds.invalid';", "The Reeds", "http://reeds.invalid"},
+        {"StreamUrl='';", "The Reeds", ""},
+        {"StreamTitle='';", "", ""}};
+    for (const auto & [text, artist, url] : cases) {
+        HttpAddTitles(text, &tags);
+        EXPECT_EQ(tags.GetText("ARTIST"), artist) << text;
+        EXPECT_EQ(tags.GetText("StreamUrl"), url) << text;
     }
 }
 

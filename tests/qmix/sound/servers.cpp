@@ -128,6 +128,7 @@ TEST(Servers, ABroadcastIsHeardWhole) {
     url.insert(7, "me:secret@");
     AudioSound * sound = nullptr;
     ASSERT_EQ(AudioSystemCreateSound(mixer.system, url.c_str(), AUDIO_STREAM, nullptr, &sound), RESULT_OK);
+    EXPECT_EQ(sound->SetLoopCount(0), RESULT_OK);
     mixer.Play(sound);
     mixer.Run(130);
     const struct {
