@@ -458,6 +458,13 @@ AudioResult VoiceEmulated::Update(u32 elapsedMs) {
     for (;;) {  // one update can pass the ends of a short loop several times
         const bool loops = mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_BOTH_WAYS) && loopCount && loopLength;
         const bool forwards = (rate > 0) != m_backwards;
+        if (loops) {  // Pairs of loops end where they began: after a suspend there may be billions of them.
+            const i64 excess = forwards ? at - end : start - 1 - at;
+            const i64 count = std::min(excess / loopLength, loopCount > 0 ? i64{loopCount} - 1 : INT64_MAX);
+            const i64 skipped = std::max<i64>(count, 0) & ~i64{1};
+            at -= (forwards ? skipped : -skipped) * i64{loopLength};
+            if (loopCount > 0) loopCount -= static_cast<i32>(skipped);
+        }
         if (!loops || (forwards ? at < end : at >= start)) {
             position = static_cast<u32>(std::clamp<i64>(at, 0, sound->length));
             if (!loops && (forwards ? at >= sound->length : at < 0)) flags &= ~VOICE_STARTED;
