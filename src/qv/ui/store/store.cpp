@@ -224,7 +224,6 @@ void CStore::OnCreate(FrameParam param) {
     FrameSubscribe<FrameMsgLanguage>(Id());
     FrameSubscribe<FrameMsgTime>(Id());
     ListenToPages();
-    m_backdrop.Choose(m_way.Get(), m_product);
     OpenShop();
     CheckLanguage();
 }

@@ -53,5 +53,4 @@ void StoreWarningProc(const FrameMsg & msg) {
     auto & query = msg.Data<FrameMsgClassQuery>();
     query.baseProc = CtlTextProc;
     query.baseParam = TextEncode(TEXT_WARNING);
-    *query.styles |= CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE;
 }

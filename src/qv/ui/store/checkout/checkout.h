@@ -27,7 +27,8 @@ void PayCheckoutForget(FrameId page);   // what was typed
 // Its two forms.
 void PayCardProc(const FrameMsg & msg);
 void PayCardOffer(FrameId form, const GcShopSubtotal & subtotal);  // the cards that may be used
-void PayCardReset(FrameId form);
+void PayCardReset(FrameId form);   // for the next purchase: all but the name on the card
+void PayCardForget(FrameId form);  // everything
 void PayAddressProc(const FrameMsg & msg);
 void PayAddressForget(FrameId form);
 

@@ -17,6 +17,10 @@ namespace {
 class CCard final : public PayForm {
 public:
     void Clear();
+    void Wipe() {
+        Forget({CHILD_NAME});
+        Clear();
+    }
     void Offer(const GcShopSubtotal & subtotal);
 
 private:
@@ -101,8 +105,9 @@ void CCard::OnCreate(FrameParam) {
     Clear();
 }
 
+// Keeps the name on the card.
 void CCard::Clear() {
-    Forget({CHILD_NAME, CHILD_NUMBER, CHILD_CODE, CHILD_EXTRA_0, CHILD_EXTRA_1, CHILD_EXTRA_2, CHILD_ISSUE});
+    Forget({CHILD_NUMBER, CHILD_CODE, CHILD_EXTRA_0, CHILD_EXTRA_1, CHILD_EXTRA_2, CHILD_ISSUE});
     CtlDropListClear(Child(CHILD_TYPE));
     FrameEnable(Child(CHILD_TYPE), false);
     for (const u32 list : {CHILD_EXPIRY_MONTH, CHILD_EXPIRY_YEAR, CHILD_START_MONTH, CHILD_START_YEAR})
@@ -216,3 +221,4 @@ void CCard::Write(const PayAsk<GcShopPayment> & ask) {
 void PayCardProc(const FrameMsg & msg) { UiCtlInstanceProc<CCard>(msg); }
 void PayCardOffer(FrameId form, const GcShopSubtotal & subtotal) { CtlCall(form, &CCard::Offer, subtotal); }
 void PayCardReset(FrameId form) { CtlCall(form, &CCard::Clear); }
+void PayCardForget(FrameId form) { CtlCall(form, &CCard::Wipe); }

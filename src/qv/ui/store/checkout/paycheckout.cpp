@@ -178,7 +178,7 @@ void CCheckout::Finish(const StorePurchaseDone & done) {
 }
 
 void CCheckout::Wipe() {
-    PayCardReset(Child(CHILD_CARD));
+    PayCardForget(Child(CHILD_CARD));
     PayAddressForget(Child(CHILD_ADDRESS));
     FrameKillTimer(Id(), TIMER_GONE);
 }

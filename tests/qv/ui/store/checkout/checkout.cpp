@@ -1,5 +1,6 @@
 // Buying in the shop, as a player does: the real client, its window over the select screen, and the sandbox's shop.
 #include "engine/controls/edit/ctledit.h"
+#include "engine/controls/list/ctldroplist.h"
 #include "engine/frame/frameint.h"
 #include "engine/frame/input/frinput.h"
 #include "qv/net/cli/gcshop.h"
@@ -113,15 +114,26 @@ TEST(Checkout, BuysByCard) {
     player.Type("CardNumber", GOOD_CARD);
     FrameTimersUpdate(500);
     player.Wait(300);
-    EXPECT_FALSE(player.Sees("The shop cannot go on")) << "it is not ten minutes since he typed";
+    EXPECT_FALSE(player.Sees("Nothing was bought")) << "it is not ten minutes since he typed";
     player.Click("CheckoutNext");
     player.Until([&] { return player.Sees("Your order has the number 30000000"); });
     player.Wait(500);
     player.Picture("store_done");
     EXPECT_EQ(Purchases(player, PLAYER), 1u);
     EXPECT_EQ(GcGetAccountFeatureCount(FEATURE_ROOM), before + 2);
-    player.Click("Leave the shop");
-    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+
+    player.Click("Go on shopping");
+    player.Await("StartPage");
+    Add(ROOM);
+    player.Wait(1000);
+    player.Click("Check out");
+    player.Await("CardNumber");
+    player.Until([&] { return CtlDropListGetCount(player.Find("CardType")) != 0; });
+    EXPECT_EQ(TypedIn(player, "CardName"), "Mira Holt");
+    EXPECT_EQ(TypedIn(player, "CardNumber"), "");
+    FrameTimersUpdate(700);  // seconds
+    player.Until([&] { return player.Sees("Nothing was bought"); });
+    EXPECT_EQ(TypedIn(player, "CardName"), "") << "nobody is there";
 }
 
 TEST(Checkout, GoesWithWhoLogsOut) {
