@@ -159,18 +159,29 @@ private:
 
 // --- a letter: one page
 
+constexpr Coord2u LETTER_SIZE = {400, 500};
+
+void LetterPaperProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgCreate::ID) FrameIgnoreMouse(msg.frame);
+    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
+        UiArtDrawPart(msg.frame, msg.Data<FrameMsgDraw>().client, BOOK_ART_LETTER, {{0, 0}, LETTER_SIZE},
+                      FRAME_LAYER_GROUND);
+    FrameCallBaseProc(msg);
+}
+
 class CLetter final : public BkView {
     enum ChildCode : u32 {
         CHILD_CLOSE,
         CHILD_TEXT,
+        CHILD_PAPER,
     };
-    static constexpr Coord2u SIZE = {400, 500};
 
     void OnCreate(FrameParam param) override {
         static const CtlViewPage PAGE = {0, BkTextProc};
         BkView::OnCreate(param);
-        FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, BkPaperViewProc, &PAGE);
-        FrameSetDepth(FrameCreate(Id(), 0, CHILD_CLOSE, BkCloseBtnProc), 1);
+        FrameCreate(Id(), 0, CHILD_CLOSE, BkCloseBtnProc);  // its left end is behind the paper
+        FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PAPER, LetterPaperProc), 1);
+        FrameSetDepth(FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, BkPaperViewProc, &PAGE), 2);
         When(CHILD_CLOSE, &CLetter::OnCloseBtn);
     }
     void OnCloseBtn() { BkAsk(BkRequest::CLOSE); }
@@ -178,16 +189,12 @@ class CLetter final : public BkView {
         const CodedChar * const body = BkGet().pageCount > 1 ? BkGetBody(BkGetPage(1)) : nullptr;
         CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_TEXT)), body);
     }
-    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {SIZE.x, SIZE.y}; }
+    void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {LETTER_SIZE.x, LETTER_SIZE.y}; }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr Coord2f CLOSE = {391, 450};
         constexpr f32 ENDS = 80, SIDES = 30;
         FrameSetRect(Child(CHILD_CLOSE), CLOSE, FrameCalcSize(Child(CHILD_CLOSE), {0, 0}));
         FrameSetRect(Child(CHILD_TEXT), {SIDES, ENDS}, {msg.size.x - 2 * SIDES, msg.size.y - 2 * ENDS});
-    }
-    void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND))
-            UiArtDrawPart(Id(), draw.client, BOOK_ART_LETTER, {{0, 0}, SIZE}, FRAME_LAYER_GROUND);
     }
 };
 
