@@ -231,8 +231,8 @@ private:
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<u32>())) return;
         m_list = *param.As<u32>();
-        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_CENTRE, CHILD_HEADER, UiCtlLabelProc,
-                    TextEncode(LISTS[m_list].header));
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE, CHILD_HEADER,
+                    UiCtlLabelProc, TextEncode(LISTS[m_list].header));
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ENTRIES, CtlFrameListProc);
     }
     void Place(GmPlace & place) override {

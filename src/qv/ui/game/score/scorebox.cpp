@@ -56,7 +56,9 @@ class CScoreBox final : public UiCtlInstance {
     void ShowTimer();
     FrameId Text(u32 code, const CodedChar * text, u32 color, u32 style);
     FrameId Words() const { return Child(CHILD_VALUE) ? Child(CHILD_VALUE) : Child(CHILD_TIMER); }
-    Coord2f RowSize() const;
+    f32 IconWidth() const { return Child(CHILD_ICON) ? ICON : 0; }
+    Coord2f WordsSize(f32 boxWidth) const;
+    Coord2f RowSize(f32 boxWidth) const;
 
     u32 m_display = SCORE_DISPLAYS;
     u32 m_frameClass = 0;  // its place among the frame's classes
@@ -135,17 +137,20 @@ void CScoreBox::ShowIcon(u32 icon, u32 team) {
 }
 
 // The caption; below it the value or the time, and the icon beside that.
-Coord2f CScoreBox::RowSize() const {
-    const Coord2f words = Words() ? FrameCalcSize(Words(), {0, 0}) : Coord2f{0, 0};
-    const f32 icon = Child(CHILD_ICON) ? ICON : 0;
-    return {words.x + icon, std::max(words.y, icon)};
+Coord2f CScoreBox::WordsSize(f32 boxWidth) const {
+    return Words() ? FrameCalcSize(Words(), {boxWidth - IconWidth(), 0}) : Coord2f{0, 0};
+}
+Coord2f CScoreBox::RowSize(f32 boxWidth) const {
+    const Coord2f words = WordsSize(boxWidth);
+    return {words.x + IconWidth(), std::max(words.y, IconWidth())};
 }
 
 constexpr f32 CAPTION_GAP = 4;
 
 void CScoreBox::OnMeasure(FrameMsgMeasure & msg) {
     const FrameId caption = Child(CHILD_CAPTION);
-    const Coord2f row = RowSize(), head = caption ? FrameCalcSize(caption, {msg.limit.x, 0}) : Coord2f{0, 0};
+    const Coord2f row = RowSize(msg.limit.x),
+                  head = caption ? FrameCalcSize(caption, {msg.limit.x, 0}) : Coord2f{0, 0};
     msg.size = {std::max(msg.limit.x, std::max(row.x, head.x)),
                 row.y + head.y + (caption && row.y > 0 ? CAPTION_GAP : 0)};
 }
@@ -157,11 +162,11 @@ void CScoreBox::OnSize(const FrameMsgSize & msg) {
         FrameSetRect(caption, {0, top - height}, {msg.size.x, height});
         top -= height + CAPTION_GAP;
     }
-    const Coord2f row = RowSize();
+    const Coord2f row = RowSize(msg.size.x);
     f32 x = (msg.size.x - row.x) / 2;
     for (const FrameId part : {Words(), Child(CHILD_ICON)}) {
         if (!part) continue;
-        const Coord2f size = part == Child(CHILD_ICON) ? Coord2f{ICON, ICON} : FrameCalcSize(part, {0, 0});
+        const Coord2f size = part == Child(CHILD_ICON) ? Coord2f{ICON, ICON} : WordsSize(msg.size.x);
         const Coord2f at = {x, top - (row.y + size.y) / 2};
         FrameSetRect(part, at, size);
         if (part == Child(CHILD_VALUE) && Child(CHILD_BURST)) FrameSetRect(Child(CHILD_BURST), at, size);

@@ -208,9 +208,10 @@ void CScoreChart::OnCreate(FrameParam) {
 void CScoreChart::Follow(u32 samples) {
     const FrameId scroll = Child(CHILD_SCROLL);
     const i32 end = static_cast<i32>(STEP * static_cast<f32>(samples) + COLUMN),
-              before = CtlScrollGetRange(scroll).max;
+              previousMax = CtlScrollGetRange(scroll).max;
     const i32 page = std::max(1, static_cast<i32>(m_width));
-    const bool isAtEnd = CtlScrollGetPos(scroll) + page + static_cast<i32>(COLUMN) > before;
+    const i32 previousPage = static_cast<i32>(CtlScrollGetPage(scroll));
+    const bool isAtEnd = CtlScrollGetPos(scroll) + previousPage + static_cast<i32>(COLUMN) > previousMax;
     CtlScrollSetPage(scroll, static_cast<u32>(page));
     CtlScrollSetRange(scroll, {0, std::max(end, page) - 1});
     if (isAtEnd) CtlScrollSetPos(scroll, std::max(0, end - page));

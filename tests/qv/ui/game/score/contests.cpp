@@ -3,7 +3,9 @@
 #include "qv/mission/mscliscore.h"
 #include "qv/mission/msclitourn.h"
 #include "qv/pref/prapi.h"
+#include "qv/state/msg/mscliscore.h"
 #include "qv/state/msg/msclitourn.h"
+#include "qv/ui/controls/uictlscroll.h"
 #include "qv/ui/game/score/gmscore.h"
 #include "qv/ui/game/view/gmwindows.h"
 #include "testlib/player/gamebench.h"
@@ -46,9 +48,30 @@ TEST(Contests, ScoresGrowInTheirBoxesAndTheirChart) {
     bench.Settle();
     EXPECT_TRUE(bench.Find("Lanterns"));
     EXPECT_GE(CharCliScoreGetHistory(1, 0).size(), 300u) << "what was played before he came";
-    Open(bench, ScoreChartProc, {600, 400});
+    constexpr u32 SCROLL = 2;
+    const FrameId chart = Open(bench, ScoreChartProc, {600, 400}), scroll = FrameGetChild(chart, SCROLL);
     bench.Run(300);
     bench.Picture("scores");
+
+    const auto isAtEnd = [&] {
+        return CtlScrollGetPos(scroll) + static_cast<i32>(CtlScrollGetPage(scroll)) >
+               CtlScrollGetRange(scroll).max;
+    };
+    EXPECT_TRUE(isAtEnd());
+    FrameSetSize(chart, {300, 400});
+    bench.Settle();
+    EXPECT_TRUE(isAtEnd()) << "after the window was narrowed";
+
+    constexpr u32 ICON = 3;
+    ScoreTellDisplay display = {.display = 3, .icon = ICON, .team = 1};
+    GamePut(display.value, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Both teams carry lanterns"}}));
+    bench.Player().Send(display);
+    bench.Answer();
+    bench.Settle();
+    const FrameId value = bench.Find("Both teams");
+    EXPECT_LE(FrameGetGeometry(value).size.x + 52, FrameGetGeometry(FrameGetParent(value)).size.x)
+        << "beside the icon";
+    bench.Picture("score box");
 }
 
 TEST(Contests, TournamentsSayHowFarTheyAre) {
