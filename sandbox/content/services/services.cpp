@@ -1,4 +1,4 @@
-// What upgrades are for, who works in a guild's hall, and arrows.
+// What upgrades are for, who works in a guild's hall, an emblem's tile, and arrows.
 #include "qv/ui/game/merchant/vnart.h"
 #include "sandbox/builder/brush.h"
 
@@ -129,6 +129,21 @@ static void PaintService(const Brush & b, u32 cell) {
     }
 }
 
+// --- the tile below an emblem to choose
+
+static void PaintEmblemTile(const Brush & b, u32 cell) {
+    constexpr f64 CORNER = 4;
+    const Box tile = b.All().Inset(1);
+    switch (cell) {
+    case VN_EMBLEM_RIM: b.Rim(tile, DULL_RIM, CORNER, 2); break;
+    case VN_EMBLEM_CHOSEN:
+        b.InnerGlow(tile.Inset(2), GOLD, 12, CORNER);
+        b.Rim(tile.Inset(2), GOLD_RIM, CORNER, 2);
+        break;
+    case VN_EMBLEM_BACKGROUND: b.Fill(tile, RAISED, CORNER); break;
+    }
+}
+
 // --- far left, left, right, far right, and a lens
 
 static void PaintArrow(const Brush & b, u32 cell) {
@@ -153,5 +168,6 @@ static void PaintArrow(const Brush & b, u32 cell) {
 void ContentMake() {
     ArtWrite(VN_ART_UPGRADES, PaintUpgrade);
     ArtWrite(VN_ART_GUILD_SERVICES, PaintService);
+    ArtWrite(VN_ART_EMBLEM_TILE, PaintEmblemTile);
     ArtWrite(VN_ART_ARROWS, PaintArrow);
 }

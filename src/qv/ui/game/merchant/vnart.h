@@ -28,4 +28,12 @@ constexpr SkinArt VN_ART_PROFESSION_HOT = SkinWhole(152639, {32, 32});
 // What they are for, plain and pressed.
 constexpr SkinArt VN_ART_UPGRADES = SkinCells(152635, {256, 128}, {32, 32}, 24);
 constexpr SkinArt VN_ART_GUILD_SERVICES = SkinCells(175137, {256, 256}, {64, 64}, 14);
+
+enum VnEmblemCell : u32 {
+    VN_EMBLEM_RIM,  // drawn over the emblem
+    VN_EMBLEM_CHOSEN,
+    VN_EMBLEM_BACKGROUND,
+    VN_EMBLEM_CELLS,
+};
+constexpr SkinArt VN_ART_EMBLEM_TILE = SkinCells(61201, {256, 64}, {64, 64}, VN_EMBLEM_CELLS);
 constexpr SkinArt VN_ART_ARROWS = SkinCells(111776, {128, 64}, {21, 21}, 10);  // plain and pressed

@@ -146,10 +146,22 @@ class CColors final : public CPicker {
 class CEmblem final : public GmRow {  // its code is the emblem
 public:
     ~CEmblem() noexcept override {}
+    static void OnClassInit() { s_tile.Open(); }
+    static void OnClassShutdown() { s_tile.Close(); }
 
 private:
+    static inline UiArtList s_tile{VN_ART_EMBLEM_TILE};
+
+    void OnCreate(FrameParam) override {}  // no highlight of a row: the tile shows the selection
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {64, 64}; }
+    void OnSelected(bool) override { FrameContentClear(Id()); }
     void OnDraw(const FrameMsgDraw & draw) override {
+        const auto drawCell = [&](VnEmblemCell cell, FrameLayer layer) {
+            if (draw.Has(layer)) s_tile.Draw(Id(), draw.client, cell, layer);
+        };
+        drawCell(VN_EMBLEM_BACKGROUND, FRAME_LAYER_FACE);
+        if (IsSelected()) drawCell(VN_EMBLEM_CHOSEN, FRAME_LAYER_TEXT);
+        drawCell(VN_EMBLEM_RIM, FRAME_LAYER_OVER);
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
         if (!m_picture) Paint();
         if (m_picture) UiTabardDrawUpright(Id(), draw.client, m_picture);
