@@ -202,9 +202,9 @@ static void PaintRim(const Brush & b, u32) {
     b.Rim(b.All().Inset(3), Fade(BLACK, 0.25), 0);
 }
 static void PaintGlow(const Brush & b, u32) {
-    const Box inner = b.All().Inset(6);
+    const Box inner = b.All().Inset(2);  // texts begin 4 units from the edge
     b.Fill(b.All(), BLACK);
-    b.Glow(inner, Fade(GOLD, 0.55), 6, 3);
+    b.Glow(inner, Fade(GOLD, 0.55), 2, 3);
     b.Fill(inner, Fade(GOLD, 0.22), 3);
 }
 

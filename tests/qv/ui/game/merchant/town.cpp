@@ -32,3 +32,31 @@ TEST(Vendors, AllWindowsOpenInTheTown) {
     }
     EXPECT_FALSE(GmViewGetWindow(view, GM_WINDOW_VENDOR)) << "its merchant has ended that talk";
 }
+
+TEST(Vendors, UnusedUnlocksAreListedWhereThereIsSpace) {
+    constexpr u32 SKILLS = 2, RUNES = 5;  // features of the account
+    constexpr char UNUSED[] = "Your account has";
+    Player player;
+    player.Servers().Run([&] {
+        std::map<u32, u32> & features = player.Servers().Accounts().Find("player@sandbox.invalid")->features;
+        features[SKILLS] = 3;
+        features[RUNES] = 1;
+    });
+    const FrameId view = EnterTown(player);
+    EXPECT_TRUE(CommSendChat(u"/service 1", 0));
+    player.Until([&] { return player.Sees(UNUSED); });
+    player.Picture("unlock_skills");
+    player.Click("Unlock upgrades");
+    player.Wait(500);
+    EXPECT_TRUE(player.Sees(UNUSED));
+    player.Picture("unlock_upgrades");
+
+    FrameSetSize(GmViewGetWindow(view, GM_WINDOW_VENDOR), {456, 460});
+    player.Wait(500);
+    EXPECT_TRUE(player.Sees(UNUSED));
+    player.Picture("unlock_upgrades_small");
+    player.Click("Unlock skills");
+    player.Wait(500);
+    EXPECT_FALSE(player.Sees(UNUSED)) << "the skills need the space";
+    player.Picture("unlock_skills_small");
+}

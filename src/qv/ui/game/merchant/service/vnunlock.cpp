@@ -1,5 +1,6 @@
 #include "qv/ui/game/merchant/service/vnunlock.h"
 #include "engine/controls/ctltext.h"
+#include "engine/controls/view/ctltextml.h"
 #include "qv/char/chclistat.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
@@ -33,7 +34,7 @@ static bool HasBought(VnUnlock unlock) {
 }
 
 // "2 of one kind, 1 of another, and 3 of a third"
-const CodedChar * VnUnlockGetBoughtText(VnUnlock current) {
+static const CodedChar * UnusedText(VnUnlock current) {
     constexpr TextId TEXT_ENTRY{1065}, TEXT_ALL{1066}, TEXT_TWO{1067}, TEXT_MORE{1068}, TEXT_LAST{1069};
     std::vector<const CodedChar *> entries;
     for (u32 i = UI_UNLOCK_TYPES; i--;) {
@@ -50,6 +51,21 @@ const CodedChar * VnUnlockGetBoughtText(VnUnlock current) {
         list = TextEncode(i + 2 == entries.size() ? last : TEXT_MORE,
                           {{TEXT_CODED1, entries[i]}, {TEXT_CODED2, list}});
     return TextEncode(TEXT_ALL, {{TEXT_CODED1, list}});
+}
+
+void VnUnlockShowUnused(FrameId panel, VnUnlock current) {
+    CtlTextMlSetCodedText(panel, UnusedText(current));
+}
+
+f32 VnUnlockPlaceUnused(FrameId panel, f32 width, f32 bottom, f32 maxTop) {
+    constexpr f32 SPACING = 2;
+    const f32 height = FrameCalcSize(panel, {width, 0}).y, top = bottom + height + SPACING;
+    u32 unused = 0;
+    for (u32 type = 0; type < UI_UNLOCK_TYPES; ++type)
+        unused += UiAccountFeatureGetCount(static_cast<UiUnlockType>(type));
+    if (!FrameShow(panel, unused && top <= maxTop)) return bottom;
+    FrameSetRect(panel, {0, bottom}, {width, height});
+    return top;
 }
 
 // --- points

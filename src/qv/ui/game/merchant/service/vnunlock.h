@@ -15,7 +15,12 @@ bool VnUnlockCanPay(VnUnlock unlock, u32 points);
 
 void VnUnlockShowCost(FrameId text, VnUnlock unlock, u32 points);  // a CtlText; red if he cannot pay
 
+// The account's unused unlocks, in a CtlTextMl on a panel. `current` is highlighted.
+void VnUnlockShowUnused(FrameId panel, VnUnlock current);
+// As high as its text, above `bottom`. Returns the upper edge. Hides the panel and returns `bottom` if nothing is left,
+// or if the panel would reach above `maxTop`.
+f32 VnUnlockPlaceUnused(FrameId panel, f32 width, f32 bottom, f32 maxTop);
+
 // These are coded; what he has too little of is red.
 const CodedChar * VnUnlockGetPointsText();                   // that the player has
-const CodedChar * VnUnlockGetBoughtText(VnUnlock current);   // null: nothing of it is left
 const CodedChar * VnCostGetText(u32 gold, u32 skillPoints);  // "1 skill point, 50 gold"

@@ -20,6 +20,7 @@
 #include "qv/ui/game/merchant/vnitem.h"
 #include "qv/ui/game/merchant/vnprofession.h"
 #include "qv/ui/game/merchant/vntab.h"
+#include <algorithm>
 #include <vector>
 
 namespace {
@@ -52,7 +53,7 @@ class CUnlockItem final : public VnTab {
         CHILD_POINTS,
         CHILD_ITEMS,
         CHILD_PANE,
-        CHILD_BOUGHT,
+        CHILD_UNUSED,
         CHILD_COST,
         CHILD_UNLOCK,
         CHILD_EXIT,
@@ -64,6 +65,7 @@ public:
 
 private:
     void OnCreate(FrameParam param) override;
+    void OnSize(const FrameMsgSize & msg) override;
     void OnItems(const ServiceItems & items);
     void OnReplaced(const ServiceItemReplaced & replaced);
     void OnUnlock();
@@ -93,9 +95,6 @@ void CUnlockItem::OnCreate(FrameParam param) {
     constexpr u32 BTN = 28, STEP = 31;
     std::vector<FrameFormControl> form = {{CHILD_HELP, 4, 2, 368, 40, TOP},
                                           {CHILD_POINTS, 4, 44, 368, 20, TOP},
-                                          {CHILD_ITEMS, 0, 100, 376, 184, TOP | FRAME_FORM_BOTTOM},
-                                          {CHILD_PANE, 0, 288, 376, 84, WIDE},
-                                          {CHILD_BOUGHT, 4, 376, 368, 18, WIDE},
                                           {CHILD_COST, 4, 398, 368, 22, WIDE},
                                           {CHILD_UNLOCK, 170, 426, 104, 28, LOW},
                                           {CHILD_EXIT, 280, 426, 94, 28, LOW}};
@@ -106,7 +105,7 @@ void CUnlockItem::OnCreate(FrameParam param) {
     std::vector<UiChild> children = {
         {CHILD_HELP, nullptr, CtlTextMlProc, TextId{1073}},
         {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
-        {CHILD_BOUGHT, nullptr, CtlTextMlProc},
+        {CHILD_UNUSED, nullptr, CtlTextMlProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT},
         {CHILD_COST, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
         {CHILD_PANE, nullptr, VnItemProc, TEXT_EMPTY, VN_ITEM_PANE, 0, &KIND},
         {CHILD_UNLOCK, nullptr, UiCtlBtnProc, TextId{1072}, CTLBTN_STYLE_PLAIN},
@@ -117,12 +116,23 @@ void CUnlockItem::OnCreate(FrameParam param) {
     if (!CreateChildren(children.data(), children.size(), nullptr)) return;
     FrameSetFormFromTable(Id(), u"VnUnlockItem", {376, 456}, static_cast<u32>(form.size()), form.data());
     FrameSubclass(Child(CHILD_ITEMS), UiCtlPanelSkinProc);
+    FrameSubclass(Child(CHILD_UNUSED), UiCtlPanelSkinProc, UI_PANEL_GLOW);
     CtlBtnSetChecked(Child(CHILD_TYPES), true);  // who unlocks them shows these by himself
     Listen<ServiceItems>(&CUnlockItem::OnItems);
     Listen<ServiceItemReplaced>(&CUnlockItem::OnReplaced);
     Listen<StatChanged>(&CUnlockItem::Show);
     Listen<AccountFeatureChanged>(&CUnlockItem::Show);
     Show();
+}
+
+void CUnlockItem::OnSize(const FrameMsgSize & msg) {
+    constexpr f32 ABOVE = 100, BELOW = 63, PANE_HEIGHT = 84, SPACING = 8, MIN_ITEMS_HEIGHT = 60;
+    const f32 top = msg.size.y - ABOVE;
+    const f32 pane = VnUnlockPlaceUnused(Child(CHILD_UNUSED), msg.size.x, BELOW,
+                                         top - MIN_ITEMS_HEIGHT - SPACING - PANE_HEIGHT);
+    const f32 items = pane + PANE_HEIGHT + SPACING;
+    FrameSetRect(Child(CHILD_PANE), {0, pane}, {msg.size.x, PANE_HEIGHT});
+    FrameSetRect(Child(CHILD_ITEMS), {0, items}, {msg.size.x, std::max(top - items, 1.0f)});
 }
 
 void CUnlockItem::Clear() {
@@ -185,10 +195,8 @@ void CUnlockItem::Choose(u32 item) {
 void CUnlockItem::Show() {
     const u32 points = ItemCliGetUnlockCost(m_chosen);
     const VnUnlock type = TypeOf(m_chosen);
-    const CodedChar * bought = VnUnlockGetBoughtText(type);
     CtlTextSetCodedText(Child(CHILD_POINTS), VnUnlockGetPointsText());
-    FrameShow(Child(CHILD_BOUGHT), bought != nullptr);
-    CtlTextMlSetCodedText(Child(CHILD_BOUGHT), bought);
+    VnUnlockShowUnused(Child(CHILD_UNUSED), type);
     VnUnlockShowCost(Child(CHILD_COST), type, points);
     FrameEnable(Child(CHILD_UNLOCK), !IsWaiting() && VnUnlockCanPay(type, points));
 }

@@ -10,6 +10,7 @@
 #include "qv/const/constchar.h"
 #include "qv/const/constskill.h"
 #include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/game/merchant/service/vnservices.h"
 #include "qv/ui/game/merchant/service/vnunlock.h"
 #include "qv/ui/game/merchant/vnart.h"
@@ -22,7 +23,7 @@ namespace {
 
 class CUnlockSkill final : public VnTab {
     enum : u32 {
-        CHILD_BOUGHT,
+        CHILD_UNUSED,
         CHILD_UNLOCK,
         CHILD_EXIT,
         CHILD_SKILLS,
@@ -52,8 +53,6 @@ private:
         return ConstSkillGet(entry.skill).flags & SKILL_ELITE ? VN_UNLOCK_ELITE : VN_UNLOCK_SKILL;
     }
     static u32 CostOf(VnUnlock type) { return type == VN_UNLOCK_ELITE ? 3000 : 1000; }
-
-    bool m_hasRoom = true;  // for what was bought
 };
 
 void CUnlockSkill::OnCreate(FrameParam param) {
@@ -62,7 +61,6 @@ void CUnlockSkill::OnCreate(FrameParam param) {
     constexpr FrameFormBits BTN = FRAME_FORM_LEFT | FRAME_FORM_TOP;
     static constexpr FrameFormControl FORM[] = {{CHILD_HELP, 4, 2, 368, 40, TOP},
                                                 {CHILD_POINTS, 4, 44, 368, 20, TOP},
-                                                {CHILD_BOUGHT, 4, 374, 368, 18, WIDE},
                                                 {CHILD_COST, 4, 396, 368, 22, WIDE},
                                                 {CHILD_UNLOCK, 160, 426, 114, 28, LOW},
                                                 {CHILD_EXIT, 280, 426, 94, 28, LOW},
@@ -76,17 +74,19 @@ void CUnlockSkill::OnCreate(FrameParam param) {
                                                 {CHILD_PROFESSIONS + 7, 264, 66, 32, 32, BTN},
                                                 {CHILD_PROFESSIONS + 8, 300, 66, 32, 32, BTN},
                                                 {CHILD_PROFESSIONS + 9, 336, 66, 32, 32, BTN}};
-    std::vector<UiChild> children = {{CHILD_HELP, nullptr, CtlTextMlProc, TextId{1079}},
-                                     {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
-                                     {CHILD_BOUGHT, nullptr, CtlTextMlProc},
-                                     {CHILD_COST, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
-                                     {CHILD_UNLOCK, nullptr, UiCtlBtnProc, TextId{1078}, CTLBTN_STYLE_PLAIN},
-                                     {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
-                                     {CHILD_SKILLS, nullptr, GmSkillListProc}};
+    std::vector<UiChild> children = {
+        {CHILD_HELP, nullptr, CtlTextMlProc, TextId{1079}},
+        {CHILD_POINTS, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
+        {CHILD_UNUSED, nullptr, CtlTextMlProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT},
+        {CHILD_COST, nullptr, CtlTextProc, TEXT_EMPTY, CTLTEXT_STYLE_RIGHT},
+        {CHILD_UNLOCK, nullptr, UiCtlBtnProc, TextId{1078}, CTLBTN_STYLE_PLAIN},
+        {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
+        {CHILD_SKILLS, nullptr, GmSkillListProc}};
     VnProfessionBtnsAdd(&children, CHILD_PROFESSIONS, VN_PROFESSION_BTNS - 1);  // no skill is for all
     VnTab::OnCreate(param);
     if (!CreateChildren(children.data(), children.size(), nullptr)) return;
     FrameSetFormFromTable(Id(), u"VnUnlockSkill", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
+    FrameSubclass(Child(CHILD_UNUSED), UiCtlPanelSkinProc, UI_PANEL_GLOW);
     GmSkillListSetAgent(Child(CHILD_SKILLS), CharCliAgentGetControlled());
     GmSkillListSetKind(Child(CHILD_SKILLS), GM_SKILL_LIST_UNLOCK);
     Listen<ServiceSkills>(&CUnlockSkill::OnSkills);
@@ -100,12 +100,10 @@ void CUnlockSkill::OnCreate(FrameParam param) {
 }
 
 void CUnlockSkill::OnSize(const FrameMsgSize & msg) {
-    constexpr f32 ABOVE = 104, BELOW = 62, BOUGHT = 24, LEAST = 250;
-    const f32 room = msg.size.y - ABOVE - BELOW;
-    m_hasRoom = room - BOUGHT >= LEAST;
-    const f32 skills = m_hasRoom ? room - BOUGHT : room;
-    FrameSetRect(Child(CHILD_SKILLS), {0, msg.size.y - ABOVE - skills}, {msg.size.x, std::max(skills, 1.0f)});
-    Show();
+    constexpr f32 ABOVE = 104, BELOW = 65, MIN_SKILLS_HEIGHT = 250;
+    const f32 top = msg.size.y - ABOVE;
+    const f32 bottom = VnUnlockPlaceUnused(Child(CHILD_UNUSED), msg.size.x, BELOW, top - MIN_SKILLS_HEIGHT);
+    FrameSetRect(Child(CHILD_SKILLS), {0, bottom}, {msg.size.x, std::max(top - bottom, 1.0f)});
 }
 
 void CUnlockSkill::ShowTitle(u32 profession) {
@@ -124,10 +122,8 @@ void CUnlockSkill::ShowProfession(u32 profession) {
 
 void CUnlockSkill::Show() {
     const VnUnlock type = TypeOf(GmSkillListGetSelection(Child(CHILD_SKILLS)));
-    const CodedChar * bought = VnUnlockGetBoughtText(type);
     CtlTextSetCodedText(Child(CHILD_POINTS), VnUnlockGetPointsText());
-    FrameShow(Child(CHILD_BOUGHT), bought && m_hasRoom);
-    CtlTextMlSetCodedText(Child(CHILD_BOUGHT), bought);
+    VnUnlockShowUnused(Child(CHILD_UNUSED), type);
     VnUnlockShowCost(Child(CHILD_COST), type, CostOf(type));
     FrameEnable(Child(CHILD_UNLOCK), !IsWaiting() && VnUnlockCanPay(type, CostOf(type)));
 }
