@@ -23,6 +23,11 @@ constexpr VnGoodsNames NAMES = {.form = nullptr,
                                 .deal = {u"BtnCollect", TextId{970}},
                                 .kind = &ITEM};
 
+constexpr Coord2u FORM_SIZE = {380, 456};
+constexpr char16_t FORM_NAME[] = u"VnCollect";
+constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP, WIDE = TOP | FRAME_FORM_RIGHT;
+constexpr FrameFormBits LOW = FRAME_FORM_BOTTOM | FRAME_FORM_RIGHT, LOW_WIDE = LOW | FRAME_FORM_LEFT;
+
 class CCollect final : public VnGoodsTab {
 public:
     CCollect() : VnGoodsTab(SERVICE_COLLECT, VN_SOUND_MAKE, NAMES) {}
@@ -55,8 +60,6 @@ private:
 
 void CCollect::OnCreate(FrameParam param) {
     constexpr TextId TEXT_TAKE{971};
-    constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP, WIDE = TOP | FRAME_FORM_RIGHT;
-    constexpr FrameFormBits LOW = FRAME_FORM_BOTTOM | FRAME_FORM_RIGHT, LOW_WIDE = LOW | FRAME_FORM_LEFT;
     static constexpr FrameFormControl FORM[] = {
         {CHILD_TROPHY, 4, 4, 52, 64, TOP},        {CHILD_COUNT, 4, 68, 52, 28, TOP},
         {CHILD_TEXT, 64, 4, 312, 86, WIDE},       {CHILD_SOURCE, 2, 98, 376, 190, WIDE | FRAME_FORM_BOTTOM},
@@ -81,7 +84,7 @@ void CCollect::OnCreate(FrameParam param) {
     } else {
         CtlBtnSetCodedText(Child(CHILD_DEAL), TextEncode(TEXT_TAKE));
     }
-    FrameSetFormFromTable(Id(), u"VnCollect", {380, 456}, ArrayLength(FORM), FORM);
+    FrameSetFormFromTable(Id(), FORM_NAME, FORM_SIZE, ArrayLength(FORM), FORM);
     AddGoods(offer.count, offer.items);
     ShowMissing();
 }
@@ -108,9 +111,17 @@ u32 CCollect::Missing() const {
     return missing;
 }
 
+// The missing count takes space only while it is shown.
 void CCollect::ShowMissing() {
     constexpr TextId TEXT_MISSING{969};  // %num1% of %str1%
+    static constexpr FrameFormControl NONE_MISSING[] = {
+        {CHILD_SOURCE, 2, 98, 376, 214, WIDE | FRAME_FORM_BOTTOM}, {CHILD_PANE, 2, 318, 376, 104, LOW_WIDE}};
     const u32 missing = Missing();
+    if (missing)
+        FrameSetForm(Id(), FORM_NAME);
+    else
+        FrameSetFormFromTable(Id(), u"VnCollect-NoneMissing", FORM_SIZE, ArrayLength(NONE_MISSING),
+                              NONE_MISSING);
     if (!Child(CHILD_MISSING)) return;
     FrameShow(Child(CHILD_MISSING), missing != 0);
     CtlTextSetCodedText(

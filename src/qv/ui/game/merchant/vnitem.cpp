@@ -153,7 +153,7 @@ void CVnItem::ShowItem() {
                         GM_ITEM_IMAGE_NO_GROUND | (isUsed ? GM_ITEM_IMAGE_BADGE : GM_ITEM_IMAGE_PLAIN));
     CtlTextMlSetCodedText(Child(CHILD_NAME), name);
     if (Child(CHILD_TEXT)) UiCtlViewSetText(Child(CHILD_TEXT), text);
-    if (Child(CHILD_CUSTOMIZED)) {
+    if (m_kind->parts & VN_ITEM_CUSTOMIZED) {
         CtlTextMlSetColor(Child(CHILD_NAME), ItemCliHasDetailText(m_goods.item) ? UI_GREY : UI_OFF_WHITE);
         ShowPart(CHILD_CUSTOMIZED, ItemCliHasDetailText(m_goods.item));
     }
@@ -161,7 +161,7 @@ void CVnItem::ShowItem() {
     if (IsPane()) return;
     const GmTipItem tip = {m_goods.item};
     const GmTipItemValue tipOfLot = {m_goods.item, m_goods.lot};
-    if (m_goods.lot > 1)
+    if (m_goods.lot > 1 && Child(CHILD_COUNT))  // the player sells whole lots
         FrameSetTip(Id(), 0, GmTipItemStackProc, &tipOfLot, sizeof tipOfLot);
     else
         FrameSetTip(Id(), 0, GmTipItemProc, &tip, sizeof tip);

@@ -48,7 +48,7 @@ private:
 
     void Deal(u32 item, u32) override {
         constexpr TextId TEXT_SURE{36303};
-        if (IsWaiting()) return;  // until the last one is gone, a second click would sell it once more
+        if (IsWaiting() && item == m_soldItem) return;  // a second click would sell it twice
         if (!ItemCliWouldBeMissed(item)) return Sell();
         const FrameId box =
             UiMessageCreate(Id(), CHILD_ASKS, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
@@ -61,9 +61,12 @@ private:
         if (!item || WhyNot(item, quantity)) return;
         TransactSide give;
         give.Add(item, quantity);
+        m_soldItem = item;
         Ask(CharCliTransact(SERVICE_SELL, give, {.gold = PriceOf(item, quantity)}));
     }
     void OnChosen() override { Drop(CHILD_ASKS); }  // it was about another thing
+
+    u32 m_soldItem = 0;  // of the last sale
 };
 
 }  // namespace

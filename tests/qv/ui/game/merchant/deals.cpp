@@ -69,6 +69,34 @@ TEST_F(Deals, BuysAndSellsWhileTheServerIsSlow) {
     ExpectSame();
 }
 
+TEST_F(Deals, OtherItemsCanBeSoldBeforeTheServerAnswers) {
+    Call(PEER_CHCLIVENDOR, "0");
+    CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
+    bench.Settle();
+    u32 sales = 0;
+    for (const char * name : {"Green draught", "Loaf of bread"}) {
+        bench.ClickOn(name);
+        for (u32 click = 0; click < 2; ++click) CtlBtnClick(FrameGetChild(Tab(1), DEAL));
+        EXPECT_EQ(bench.Asked(), ++sales) << name << ": one sale, however often the player clicks";
+    }
+    bench.Answer();
+    ExpectSame();
+}
+
+TEST_F(Deals, CollectorListFillsTheSpaceOfTheMissingCount) {
+    Call(PEER_CHCLIVENDOR, "2");
+    EXPECT_TRUE(bench.Find("more needed"));
+    bench.Picture("vendor-collect-missing");
+    const auto listHeight = [&] { return FrameGetGeometry(FrameGetChild(Tab(0), SOURCE)).size.y; };
+    const f32 before = listHeight();
+    GameGive(bench.Player(), {.def = GAME_ITEM_KEY, .quantity = 6});
+    bench.Answer();
+    bench.Settle();
+    EXPECT_FALSE(bench.Find("more needed"));
+    EXPECT_GT(listHeight(), before);
+    bench.Picture("vendor-collect");
+}
+
 TEST_F(Deals, AClickOnThePriceChoosesItsRow) {
     constexpr u32 PRICE = 3, FORMULA = 8, FIRST = 0;  // children of a row, and of these
     constexpr struct {

@@ -8,10 +8,12 @@
 #include "qv/guild/gldcli.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
+#include "qv/mission/mscli.h"
 #include "qv/state/msg/chclivendor.h"
 #include "qv/ui/game/controls/gmgroup.h"
 #include "qv/ui/game/skilllist/gmskilllist.h"
 #include "qv/ui/game/view/gmcontext.h"
+#include "sandbox/peer/game/gameguild.h"
 #include "sandbox/peer/game/gamehero.h"
 #include "sandbox/peer/game/gameitems.h"
 #include "testlib/topicbench.h"
@@ -192,6 +194,58 @@ TEST_F(Services, AGuildHasOneCapeForItsPrice) {
     EXPECT_EQ(ItemCliGetGold(), gold);
     EXPECT_NE(GuildCliGetTabard(0)->emblem, before.emblem);
     EXPECT_FALSE(Window());
+}
+
+TEST_F(Services, AccountNameIsTypedAgainAndThenMarked) {
+    enum : u32 {
+        SET = 3,
+        CONFIRM = 4,
+        CONFIRM_SET = 2  // in the dialog
+    };
+    CharGetState().players[MissionCliGetPlayerId()].charName = u"Rill Ode";
+    Call(PEER_CHCLISERVICE, "3");
+    CtlBtnClick(FrameGetChild(Tab(0), SET));
+    const FrameId confirm = FrameGetChild(FrameGetChild(Tab(0), CONFIRM), CONFIRM_SET);
+    bench.Type(u"Rill Od");
+    EXPECT_FALSE(FrameIsEnabled(confirm));
+    bench.Type(u"e");
+    ASSERT_TRUE(FrameIsEnabled(confirm));
+    CtlBtnClick(confirm);
+    bench.Answer();
+    EXPECT_FALSE(Window());
+    Call(PEER_CHCLISERVICE, "3");
+    EXPECT_TRUE(bench.Find("(now)"));
+    EXPECT_FALSE(FrameIsEnabled(FrameGetChild(Tab(0), SET)));
+    bench.Picture("service-name");
+}
+
+TEST_F(Services, FactionPointsAreGivenOnceTheNameIsTyped) {
+    enum : u32 {
+        GIVE = 2,
+        CONFIRM = 4,
+        NAME = 2  // in the panel
+    };
+    CharGetState().players[MissionCliGetPlayerId()].charName = u"Rill Ode";
+    bench.Player().hasLoadedMap = true;
+    bench.Say("rank 5");
+    bench.Game().Run([&] { GameGuildChooseFaction(bench.Player(), 0); });
+    Call(PEER_CHCLISERVICE, "4");
+    const FrameId give = FrameGetChild(Tab(0), GIVE), panel = FrameGetChild(Tab(0), CONFIRM);
+    ASSERT_TRUE(FrameIsVisible(panel));
+    FrameSetFocus(FrameGetChild(panel, NAME));
+    bench.Type(u"Rill Od");
+    bench.Key(OS_KEY_ENTER);
+    EXPECT_FALSE(FrameIsEnabled(give));
+    EXPECT_EQ(bench.Asked(), 0u);
+    FrameSetFocus(FrameGetChild(panel, NAME));
+    bench.Type(u"Rill Ode");
+    EXPECT_TRUE(FrameIsEnabled(give));
+    bench.Settle();
+    bench.Picture("service-faction");
+    bench.Key(OS_KEY_ENTER);
+    EXPECT_EQ(bench.Asked(), 1u);
+    bench.Answer();
+    EXPECT_FALSE(FrameIsVisible(panel)) << "too few points are left";
 }
 
 TEST_F(Services, AHallHiresEachPersonOnce) {

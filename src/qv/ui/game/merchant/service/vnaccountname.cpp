@@ -8,6 +8,7 @@
 #include "qv/char/chcliservice.h"
 #include "qv/chat/chat.h"
 #include "qv/comm/comm.h"
+#include "qv/const/consttext.h"
 #include "qv/mission/mscli.h"
 #include "qv/net/cli/gc.h"
 #include "qv/ui/controls/edit/uictledit.h"
@@ -91,13 +92,25 @@ private:
 
 // --- one that can be chosen
 
-class CNameRow final : public GmRow {  // createParam: its text, coded
-    static constexpr u32 CHILD_NAME = 0;
+class CNameRow final : public GmRow {  // createParam: the coded name
+    enum : u32 {
+        CHILD_NAME,
+        CHILD_CURRENT,
+    };
 
-    void OnCreate(FrameParam text) override {
+public:
+    static constexpr u32 STYLE_CURRENT = FRAME_STYLE_EX;  // the account's name now
+
+private:
+    void OnCreate(FrameParam name) override {
+        constexpr TextId TEXT_CURRENT{63278};
         constexpr u32 STYLES = CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE;
-        GmRow::OnCreate(text);
-        FrameCreate(Id(), STYLES, CHILD_NAME, CtlTextProc, text.As<CodedChar>());
+        GmRow::OnCreate(name);
+        FrameCreate(Id(), STYLES, CHILD_NAME, CtlTextProc, name.As<CodedChar>());
+        if (FrameTestStyles(Id(), STYLE_CURRENT))
+            FrameSetTextStyle(FrameCreate(Id(), STYLES | CTLTEXT_STYLE_RIGHT, CHILD_CURRENT, CtlTextProc,
+                                          TextEncode(TEXT_CURRENT)),
+                              CONST_STYLE_DEEMPHASIS);
         OnSelected(false);
     }
     void OnSelected(bool isSelected) override {
@@ -105,8 +118,10 @@ class CNameRow final : public GmRow {  // createParam: its text, coded
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, 32}; }
     void OnSize(const FrameMsgSize & msg) override {
-        constexpr f32 AIR = 6;
-        FrameSetRect(Child(CHILD_NAME), {AIR, 0}, {std::max(msg.size.x - 2 * AIR, 1.0f), msg.size.y});
+        constexpr f32 PADDING = 6;
+        const Coord2f size = {std::max(msg.size.x - 2 * PADDING, 1.0f), msg.size.y};
+        for (const u32 text : {CHILD_NAME, CHILD_CURRENT})
+            if (Child(text)) FrameSetRect(Child(text), {PADDING, 0}, size);
     }
 };
 
@@ -185,7 +200,6 @@ void CAccountName::OnCreate(FrameParam param) {
 }
 
 void CAccountName::Fill() {
-    constexpr TextId TEXT_CURRENT{63278};
     char16_t own[PUBLIC_NAME_CHARS] = {};
     CharacterSummary summary;
     const char16_t * playing = CharCliPlayerGetCharName(MissionCliGetPlayerId());
@@ -195,10 +209,9 @@ void CAccountName::Fill() {
     if (*own && std::ranges::find(m_names, own) == m_names.end()) m_names.push_back(own);
     std::ranges::sort(m_names);
     for (u32 i = 0; i < m_names.size(); ++i) {
-        const CodedChar * name = TextEncode(TEXT_PLAIN, {{TEXT_STR1, m_names[i].c_str()}});
-        if (m_names[i] == Current())
-            name = TextAppend(TextAppend(name, TEXT_PLAIN, {{TEXT_STR1, u" "}}), TEXT_CURRENT);
-        CtlFrameListAddItem(Child(CHILD_NAMES), 0, i, UiCtlInstanceProc<CNameRow>, name);
+        const u32 styles = m_names[i] == Current() ? CNameRow::STYLE_CURRENT : 0;
+        CtlFrameListAddItem(Child(CHILD_NAMES), styles, i, UiCtlInstanceProc<CNameRow>,
+                            TextEncode(TEXT_PLAIN, {{TEXT_STR1, m_names[i].c_str()}}));
     }
     if (!m_names.empty()) CtlFrameListSetSelection(Child(CHILD_NAMES), 0);
     ShowButton();

@@ -11,6 +11,7 @@
 #include "qv/guild/gldcli.h"
 #include "qv/mission/mscli.h"
 #include "qv/ui/controls/uictlbtn.h"
+#include "qv/ui/controls/uictlpanel.h"
 #include "qv/ui/game/controls/gmplace.h"
 #include "qv/ui/game/controls/gmtext.h"
 #include "qv/ui/game/merchant/service/vnservices.h"
@@ -30,6 +31,43 @@ constexpr Faction FACTIONS[] = {{CHAR_STAT_FACTION_A, TextId{1012}, TextId{1011}
                                  TextId{31192}, TextId{31193}, TextId{31194}, TextId{31195}, TextId{1022},
                                  TextId{1019}}};
 
+// --- the player confirms with the character's name
+
+class CConfirm final : public GmPlaced {  // createParam: the coded title
+public:
+    enum : u32 {
+        CHILD_TITLE,
+        CHILD_PROMPT,
+        CHILD_NAME,
+    };
+
+private:
+    void OnCreate(FrameParam title) override;
+    void OnNotify(const FrameNotifyMsg & notify) override { PassOn(notify); }
+    void Place(GmPlace & place) override {
+        constexpr f32 SPACING = 10;
+        place.Add(Child(CHILD_TITLE), GM_PLACE_TOP_ROW);
+        place.AddSpace(SPACING, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_PROMPT), GM_PLACE_TOP_ROW);
+        place.AddSpace(SPACING, FRAME_MARGIN_TOP);
+        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+    }
+};
+
+void CConfirm::OnCreate(FrameParam title) {
+    constexpr TextId TEXT_HINT{1009};
+    constexpr u32 EDIT = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC | CTL_EDIT_STYLE_MULTIWORD |
+                         CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE | CTL_EDIT_STYLE_ENABLE_IME;
+    FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TITLE, CtlTextMlProc, title.As<CodedChar>()),
+                      CONST_STYLE_HEADER_2);
+    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PROMPT, CtlTextMlProc);
+    FrameCreate(Id(), FRAME_STYLE_SIZED | EDIT, CHILD_NAME, GmEditProc);
+    CtlEditSetMaxChars(Child(CHILD_NAME), PUBLIC_NAME_CHARS);
+    CtlEditSetHintText(Child(CHILD_NAME), TextEncode(TEXT_HINT));
+}
+
+// --- the tab
+
 class CGuildFaction final : public GmPlacedOn<VnTab> {
     enum : u32 {
         CHILD_STATUS,
@@ -37,8 +75,6 @@ class CGuildFaction final : public GmPlacedOn<VnTab> {
         CHILD_GIVE,
         CHILD_EXIT,
         CHILD_CONFIRM,
-        CHILD_PROMPT,
-        CHILD_NAME,
     };
 
 public:
@@ -63,9 +99,11 @@ private:
         return GuildCliGetPlayerGuildId() && !IsOfOtherSide() && GuildCliGetSummary().faction == m_faction;
     }
     TextId StatusText() const;
+    FrameId Prompt() const { return FrameGetChild(Child(CHILD_CONFIRM), CConfirm::CHILD_PROMPT); }
+    FrameId NameField() const { return FrameGetChild(Child(CHILD_CONFIRM), CConfirm::CHILD_NAME); }
     bool IsNameTyped() const {
         char16_t text[PUBLIC_NAME_CHARS];
-        CtlEditGetText(Child(CHILD_NAME), text, ArrayLength(text));
+        CtlEditGetText(NameField(), text, ArrayLength(text));
         return *m_name && !StrCmp(text, m_name);
     }
 
@@ -76,9 +114,7 @@ private:
 };
 
 void CGuildFaction::OnCreate(FrameParam param) {
-    constexpr TextId TEXT_GIVE{1010}, TEXT_HINT{1009}, TEXT_EXIT{967};
-    constexpr u32 EDIT = CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC | CTL_EDIT_STYLE_MULTIWORD |
-                         CTL_EDIT_STYLE_LOWER_CASE | CTL_EDIT_STYLE_UPPER_CASE | CTL_EDIT_STYLE_ENABLE_IME;
+    constexpr TextId TEXT_GIVE{1010}, TEXT_EXIT{967};
     if (!VERIFY(param.Is<ServiceOffer>())) return;
     m_faction = param.As<ServiceOffer>()->faction;
     if (!VERIFY(m_faction < ArrayLength(FACTIONS))) return;
@@ -90,19 +126,15 @@ void CGuildFaction::OnCreate(FrameParam param) {
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_RIGHT, CHILD_TITLE, CtlTextProc,
                     TextEncode(FACTIONS[m_faction].title, {{TEXT_NUM1, GIFT}, {TEXT_NUM2, GIFT}})),
         CONST_STYLE_LABEL);
-    FrameSetTextStyle(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CONFIRM, CtlTextMlProc,
-                                  TextEncode(FACTIONS[m_faction].confirm)),
-                      CONST_STYLE_HEADER_2);
-    FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_PROMPT, CtlTextMlProc);
-    FrameCreate(Id(), FRAME_STYLE_SIZED | EDIT, CHILD_NAME, GmEditProc);
-    CtlEditSetMaxChars(Child(CHILD_NAME), PUBLIC_NAME_CHARS);
-    CtlEditSetHintText(Child(CHILD_NAME), TextEncode(TEXT_HINT));
+    FrameSubclass(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CONFIRM, UiCtlInstanceProc<CConfirm>,
+                              TextEncode(FACTIONS[m_faction].confirm)),
+                  UiCtlPanelSkinProc, UI_PANEL_INPUT);
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_GIVE, UiCtlBtnProc,
                 TextEncode(TEXT_GIVE));
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN, CHILD_EXIT, UiCtlBtnProc,
                 TextEncode(TEXT_EXIT));
-    When<EditChanged>(CHILD_NAME, &CGuildFaction::Show);
-    When<EditEnter>(CHILD_NAME, &CGuildFaction::OnGive);
+    When<EditChanged>(CHILD_CONFIRM, &CGuildFaction::Show);
+    When<EditEnter>(CHILD_CONFIRM, &CGuildFaction::OnGive);
     When(CHILD_GIVE, &CGuildFaction::OnGive);
     When(CHILD_EXIT, &CGuildFaction::Exit);
     Listen<StatChanged>(&CGuildFaction::Show);
@@ -130,19 +162,18 @@ void CGuildFaction::Show() {
                                                     {TEXT_NUM3, GIFT},
                                                     {TEXT_STR1, m_name},
                                                     {TEXT_CODED2, alliance}}));
-    CtlTextMlSetCodedText(Child(CHILD_PROMPT), TextEncode(FACTIONS[m_faction].prompt,
-                                                          {{TEXT_STR1, m_name}, {TEXT_CODED2, alliance}}));
+    CtlTextMlSetCodedText(
+        Prompt(), TextEncode(FACTIONS[m_faction].prompt, {{TEXT_STR1, m_name}, {TEXT_CODED2, alliance}}));
     FrameShow(Child(CHILD_TITLE), StandsWithUs());
-    for (const u32 child : {CHILD_CONFIRM, CHILD_PROMPT, CHILD_NAME, CHILD_GIVE})
-        FrameShow(Child(child), canGive);
-    FrameEnable(Child(CHILD_NAME), !IsWaiting());
+    for (const u32 child : {CHILD_CONFIRM, CHILD_GIVE}) FrameShow(Child(child), canGive);
+    FrameEnable(NameField(), !IsWaiting());
     FrameEnable(Child(CHILD_GIVE), !IsWaiting() && IsNameTyped());
     FrameInvalidateLayout(Id());
 }
 
 void CGuildFaction::Place(GmPlace & place) {
     constexpr f32 GAP = 10;
-    for (const u32 child : {CHILD_STATUS, CHILD_TITLE, CHILD_CONFIRM, CHILD_PROMPT, CHILD_NAME}) {
+    for (const u32 child : {CHILD_STATUS, CHILD_TITLE, CHILD_CONFIRM}) {
         if (!FrameIsShown(Child(child))) continue;
         place.Add(Child(child), GM_PLACE_TOP_ROW);
         place.AddSpace(GAP, FRAME_MARGIN_TOP);
