@@ -138,7 +138,8 @@ void CScoreBox::ShowIcon(u32 icon, u32 team) {
 
 // The caption; below it the value or the time, and the icon beside that.
 Coord2f CScoreBox::WordsSize(f32 boxWidth) const {
-    return Words() ? FrameCalcSize(Words(), {boxWidth - IconWidth(), 0}) : Coord2f{0, 0};
+    const f32 limit = boxWidth > 0 ? std::max(boxWidth - IconWidth(), 1.0f) : 0;  // 0: unlimited
+    return Words() ? FrameCalcSize(Words(), {limit, 0}) : Coord2f{0, 0};
 }
 Coord2f CScoreBox::RowSize(f32 boxWidth) const {
     const Coord2f words = WordsSize(boxWidth);
