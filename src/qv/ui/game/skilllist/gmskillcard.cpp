@@ -18,16 +18,17 @@ TextId GmSkillGetTag(u32 flags) {
     return flags & GM_SKILL_IS_KNOWN ? TEXT_KNOWN : flags & GM_SKILL_IS_UNLOCKED ? TEXT_UNLOCKED : TEXT_EMPTY;
 }
 
-void GmSkillDrag(FrameId asked, FrameId source, const GmSkillEntry & entry, u32 agent) {
+FrameId GmSkillDrag(FrameId asked, FrameId source, const GmSkillEntry & entry, u32 agent) {
     constexpr f32 SIDE = 56;
     SkillDragAsk ask = {{SIDE, SIDE}};
     FrameNotify(asked, ask);
-    if (!ask.isAllowed || !entry.skill || !FrameIsValid(source)) return;
+    if (!ask.isAllowed || !entry.skill || !FrameIsValid(source)) return FRAME_NONE;
     const GmDragSkill dragged = {.skill = entry.skill, .agent = agent, .slot = GM_DRAG_FROM_LIST};
     const FrameId image =
         FrameDragImageCreate(0, GmSkillImageProc, nullptr, ask.size, {ask.size.x / 2, ask.size.y / 2});
     GmSkillImageSetSkill(image, entry.skill);
     FrameDragStart(source, {.type = GM_DRAG_SKILL, .data = &dragged, .bytes = sizeof(dragged)});
+    return image;
 }
 
 namespace {

@@ -8,6 +8,6 @@ void GmSkillCardProc(const FrameMsg & msg);  // no createParam
 void GmSkillCardSetAgent(FrameId card, u32 agent);
 void GmSkillCardSetEntry(FrameId card, const GmSkillEntry & entry);
 
-// What entries and cards do when they are pressed: drags the skill, if `asked` is allowed to by its parent.
-void GmSkillDrag(FrameId asked, FrameId source, const GmSkillEntry & entry, u32 agent);
+// Starts to drag the skill out of `source`, if the parent of `asked` allows it. Returns the drag image, else FRAME_NONE.
+FrameId GmSkillDrag(FrameId asked, FrameId source, const GmSkillEntry & entry, u32 agent);
 TextId GmSkillGetTag(u32 flags);  // what is written beside its name; TEXT_EMPTY: nothing

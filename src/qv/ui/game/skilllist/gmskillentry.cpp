@@ -100,14 +100,19 @@ void CEntry::OnCreate(FrameParam param) {
 
 // --- what it shows ------------------------------------------------------------------------------------------
 
+// Also for the drag image.
+static void ShowAvailability(FrameId image, const GmSkillEntry & entry) {
+    GmSkillImageSetDimmed(image, !GmSkillIsAvailable(entry.skill));
+    GmSkillImageSetGrey(image, (entry.flags & GM_SKILL_PALE) != 0);
+}
+
 void CEntry::Build() {
     m_isBuilt = true;
     const GmSkillEntry & entry = m_own.entry;
     const FrameId image = FrameCreate(Id(), 0, CHILD_IMAGE, GmSkillImageProc);
     FrameIgnoreMouse(image);
-    GmSkillImageSetDimmed(image, !GmSkillIsAvailable(entry.skill));
-    GmSkillImageSetGrey(image, (entry.flags & GM_SKILL_PALE) != 0);
     GmSkillImageSetSkill(image, entry.skill);
+    ShowAvailability(image, entry);
     if (IsRow()) BuildRow();
     ShowSelected();
     PlaceTip();
@@ -177,7 +182,9 @@ void CEntry::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     const GmSkillListEntry own = m_own;
     GmSkillListPress(own.list, Id());
-    if (!IsGone()) GmSkillDrag(own.list, Id(), own.entry, own.agent);
+    if (IsGone()) return;
+    const FrameId image = GmSkillDrag(own.list, Id(), own.entry, own.agent);
+    if (image) ShowAvailability(image, own.entry);
 }
 
 void CEntry::OnMouseFocus(const FrameMsgMouseFocus & focus) {
