@@ -223,6 +223,10 @@ class CUpkeep final : public CEffectIcon {
         return found == upkeeps.end() ? nullptr : &*found;
     }
     GmEffectUpdate Update() override { return {.isGone = !Find()}; }
+    // The name of a target that was out of sight may be known by now.
+    void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
+        if (focus.hasFocus) ShowTip();
+    }
     void ShowTip() override {
         constexpr TextId TEXT_TIP{27100}, TEXT_SOMEBODY{704}, TEXT_HOW_TO_END{1114};
         if (!m_upkeep.skill) return;

@@ -8,7 +8,7 @@
 static u32 s_level = 12, s_secondary = 0;
 static const char16_t * s_name = u"Dorrin Vail";
 
-AvType AvGetType(u32 agent) { return agent == 5 ? AV_TYPE_CHAR : AV_TYPE_NONE; }
+AvType AvGetType(u32 agent) { return AvValidate(agent) ? AV_TYPE_CHAR : AV_TYPE_NONE; }
 u32 AvGetLevel(u32) { return s_level; }
 void AvGetProfessions(u32, u32 * primary, u32 * secondary) { *primary = 1, *secondary = s_secondary; }
 const CodedChar * CharCliAgentGetName(u32) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, s_name}}); }

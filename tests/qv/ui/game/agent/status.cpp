@@ -1,6 +1,8 @@
 // Bars show how an agent is, and what acts on him follows the state.
 #include "engine/controls/ctlprogress.h"
 #include "engine/controls/list/ctlframelist.h"
+#include "engine/controls/view/ctltextml.h"
+#include "engine/frame/frameint.h"
 #include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
 #include "qv/char/chcli.h"
@@ -21,13 +23,13 @@
 #include <map>
 
 static AvBar s_health;
-static u32 s_target, s_agentOfFriend, s_calls;
+static u32 s_target, s_agentOfFriend, s_calls, s_secondAgent;
 static MissionMap s_map = MISSION_MAP_GAME;
 
 AvBar AvGetHealth(u32) { return s_health; }
 AvBar AvGetEnergy(u32) { return {0.5f, 30, 0.033f, 1, 0}; }
 bool AvIsCharKnown(u32 agent) { return agent == 5; }
-bool AvValidate(u32 agent) { return agent == 5; }
+bool AvValidate(u32 agent) { return agent == 5 || (agent && agent == s_secondAgent); }
 u32 CharCliAgentGetControlled() { return 5; }
 u32 CharCliPlayerGetAgent(PlayerId) { return s_agentOfFriend; }
 u32 AvGetCharFlags(u32) { return s_health.status; }
@@ -208,6 +210,24 @@ TEST_F(Effects, StandSideBySideWhereOneSideIsLimited) {
     EXPECT_EQ(FrameCalcSize(window, {290, 0}), (Coord2f{96, 32}));
     EXPECT_EQ(FrameCalcSize(window, {70, 0}), (Coord2f{64, 64}));
     EXPECT_EQ(FrameCalcSize(window, {0, 290}), (Coord2f{32, 96}));
+}
+
+TEST_F(Effects, UpkeepTipNamesATargetThatCameIntoSight) {
+    constexpr u32 TARGET = 8;
+    const FrameId window = FrameCreate(FRAME_ROOT, GM_EFFECTS_UPKEEP | GM_EFFECTS_FILL, 1, GmEffectsProc);
+    FrameSetRect(window, {20, 500}, {50, 50});
+    FrameSend(window, GmSetAgent{5});
+    TopicBench::Receive(BuffTellUpkeep{.agent = 5, .skill = 6, .buff = 1, .target = TARGET});
+    const auto readTip = [&] {
+        m_bench.Move({300, 300});
+        m_bench.Move({45, 525});
+        m_bench.Run(500);
+        return std::u16string(CtlTextMlGetDecodedText(FrameGetChild(FrameGetTip()->id, 0)));
+    };
+    EXPECT_NE(readTip().find(u"Somebody"), std::u16string::npos);
+    s_secondAgent = TARGET;
+    EXPECT_EQ(readTip().find(u"Somebody"), std::u16string::npos);
+    s_secondAgent = 0;
 }
 
 TEST_F(Effects, LookAsTheyAre) {
