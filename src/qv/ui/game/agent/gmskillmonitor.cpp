@@ -76,11 +76,20 @@ class CMonitorAgent final : public UiCtlInstance {
     void Begin(u32 agent, u32 skill, f32 seconds) {
         if (agent != m_agent || !skill) return;
         Add(skill, seconds);
-        if (agent == AvSelectGetTarget()) HelpGuideNoteSkill(skill);
+        NotifyHelpGuide(agent, skill);
+    }
+    void NotifyHelpGuide(u32 agent, u32 skill) {
+        if (agent == m_agent && agent == AvSelectGetTarget()) HelpGuideNoteSkill(skill);
     }
     void OnCanceled(const SkillCanceled & event) { End(event.agent, GmSkillProgressInterrupted); }
-    void OnExecuted(const SkillExecuted & event) { End(event.agent, GmSkillProgressExecuted); }
-    void OnInterrupted(const SkillInterrupted & event) { End(event.agent, GmSkillProgressInterrupted); }
+    void OnExecuted(const SkillExecuted & event) {
+        End(event.agent, GmSkillProgressExecuted);
+        NotifyHelpGuide(event.agent, event.skill);
+    }
+    void OnInterrupted(const SkillInterrupted & event) {
+        End(event.agent, GmSkillProgressInterrupted);
+        NotifyHelpGuide(event.agent, event.skill);
+    }
     void End(u32 agent, void (*how)(FrameId)) {
         if (agent != m_agent || !m_running) return;
         if (const FrameId row = Child(std::exchange(m_running, 0))) how(row);
