@@ -40,14 +40,14 @@ public:
         query.baseParam = nullptr;
     }
     void SetOpen(bool isOpen) {
-        if (CtlChange(&m_isOpen, isOpen)) Light(false, false);
+        if (CtlChange(&m_isOpen, isOpen)) UpdateFlags();
     }
 
 private:
     void OnCreate(FrameParam) override {
         GmItemImageSetSize(Id(), PLACE);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
-        Light(false, false);
+        UpdateFlags();
         Handle<FrameMsgDragOver>(&CPlace::OnDragOver);
         Handle<FrameMsgDragTarget>(&CPlace::OnDragTarget);
         Handle<FrameMsgDrop>(&CPlace::OnDrop);
@@ -56,10 +56,10 @@ private:
     }
     u32 Item() { return GmItemImageGetItem(Id()); }
     u32 Count() { return GmItemImageGetCount(Id()); }
-    void Light(bool isTarget, bool isTaken) {
+    void UpdateFlags() {
         GmItemImageFlags flags = GM_ITEM_IMAGE_COUNT;
-        if (isTarget) flags = flags | GM_ITEM_IMAGE_HIGHLIGHT;
-        if (isTaken) flags = flags | GM_ITEM_IMAGE_TAKEN;
+        if (m_isDropTarget && m_isOpen) flags = flags | GM_ITEM_IMAGE_HIGHLIGHT;
+        if (m_isDragged) flags = flags | GM_ITEM_IMAGE_TAKEN;
         if (!m_isOpen) flags = flags | GM_ITEM_IMAGE_INACTIVE;
         GmItemImageSetFlags(Id(), flags);
     }
@@ -72,17 +72,22 @@ private:
     }
     void OnMouseUp(const FrameMsgMouseUp &) override { m_drag.Release(); }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
-        constexpr Coord2f IMAGE = {39, 48};
+        constexpr Coord2f SIZE = {39, 48};
+        constexpr auto FLAGS = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_GROUND | GM_ITEM_IMAGE_COUNT;
         if (!m_drag.Begins(mouse) || !Item()) return;
-        const GmItemImage image = {.flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_GROUND, .item = Item()};
-        Light(false, true);
-        GmDragStart(Id(), {.type = GM_DRAG_OFFER, .data = reinterpret_cast<void *>(uptr{Item()})}, IMAGE,
-                    GmItemImageProc, &image);
+        m_isDragged = true;
+        UpdateFlags();
+        const GmItemImage image = {.flags = FLAGS, .item = Item()};
+        const FrameId dragImage =
+            FrameDragImageCreate(0, GmItemImageProc, &image, SIZE, {SIZE.x / 2, SIZE.y / 2});
+        GmItemImageSetCount(dragImage, Count());  // the stack itself may have more
+        FrameDragStart(Id(), {.type = GM_DRAG_OFFER, .data = reinterpret_cast<void *>(uptr{Item()})});
         FrameDragPassWindows();
     }
     void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
     void OnDragEnd(const FrameMsgDragEnd & drag) {
-        Light(false, false);
+        m_isDragged = false;
+        UpdateFlags();
         GmDragEnd(Id());
         if (drag.result != GM_DROP_TAKE || !m_isOpen) return;
         for (const TradeItem & one : TradeCliGetPlayerOffer().items)  // another may have moved up meanwhile
@@ -95,20 +100,19 @@ private:
         return (drag.type == GM_DRAG_ITEM || drag.type == GM_DRAG_BAG) && m_isOpen &&
                MayOffer(static_cast<u32>(drag.data));
     }
-    void OnDragOver(FrameMsgDragOver & drag) {
-        drag.result = Takes(drag) ? GM_DROP_PLACE : GM_DROP_REFUSED;
-        Light(drag.result != GM_DROP_REFUSED, false);
-    }
+    void OnDragOver(FrameMsgDragOver & drag) { drag.result = Takes(drag) ? GM_DROP_PLACE : GM_DROP_REFUSED; }
     void OnDragTarget(const FrameMsgDragTarget & target) {
-        if (!target.isTarget) Light(false, false);
+        m_isDropTarget = target.isTarget;
+        UpdateFlags();
     }
     void OnDrop(const FrameMsgDrop & drop) {
-        Light(false, false);
         if (Takes(drop)) Notify(ItemDropped{static_cast<u32>(drop.data)});
     }
 
     GmDragSource m_drag;
     bool m_isOpen = false;
+    bool m_isDragged = false;
+    bool m_isDropTarget = false;
 };
 
 // --- the cart
