@@ -184,15 +184,12 @@ private:
 void CDyePreview::Set(u32 item, u32 mix) {
     constexpr u32 VIEWS[ITEM_EQUIP_SLOTS] = {7, 8, 9, 10, 11, 12, 13, 9, 11};
     const u32 slot = ItemCliTypeGetEquipSlot(ItemCliGetData(item).type);
-    const bool isOther = CtlChange(&m_item, item);
-    if (isOther) Dress(slot);
+    if (CtlChange(&m_item, item)) Dress(slot);
     if (slot < ITEM_EQUIP_SLOTS && m_item) {
         GmDollSetItem(Id(), m_item, slot, mix);
-        if (isOther) {
-            GmDollSetCamera(Id(), true, true, VIEWS[slot]);
-            GmDollSetView(Id(), VIEWS[slot], false);
-            FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
-        }
+        GmDollSetCamera(Id(), true, true, VIEWS[slot]);
+        GmDollSetView(Id(), VIEWS[slot], false);
+        FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);  // GmDollSetCamera has cleared it
     }
     GmDollSetBackgroundColor(Id(), MixColor(mix), false);
 }
