@@ -82,10 +82,7 @@ public:
 private:
     void OnCreate(FrameParam) override {
         GmDollSetBackgroundColor(Id(), DRESS_COLOR, true);
-        GmDollSetCamera(Id(), false, false, DOLL_VIEW_HEAD);
-        GmDollSetView(Id(), DOLL_VIEW_HEAD, true);
-        FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE,
-                           FRAME_MOUSE_MIDDLE | FRAME_MOUSE_WHEEL);  // it is for the row
+        GmDollSetCamera(Id(), false, false, DOLL_VIEW_WHOLE);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {84, 84};
@@ -133,7 +130,10 @@ public:
         for (; index < m_portraits.count; ++index)
             if (!Item(index)) CtlFrameListAddItem(Child(CHILD_LIST), 0, index, UiCtlInstanceProc<CPortrait>);
         for (; Item(index); ++index) CtlFrameListRemoveItem(Child(CHILD_LIST), index);
-        for (u32 i = 0; i < m_portraits.count; ++i) m_portraits.dress(Item(i), i, m_portraits.data);
+        for (u32 i = 0; i < m_portraits.count; ++i) {
+            m_portraits.dress(Item(i), i, m_portraits.data);
+            GmDollSetView(Item(i), DOLL_VIEW_FITTED, true);
+        }
         m_fade.Start(Id(), TIMER_FADE);
         ShowFade();
     }

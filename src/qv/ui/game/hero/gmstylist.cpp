@@ -192,6 +192,7 @@ void CStylist::Show(bool fades) {
     GmDressSetItems(preview, ItemCliInventoryGetPlayer(),
                     CtlBtnIsChecked(Child(CHILD_HELM)) ? ALL : ALL & ~HEADS);
     GmDressSetCapeAndMore(preview, true);
+    GmDollSetFlags(preview, DOLL_FLAG_HIDE_HEAD, 0);  // the check box alone decides
     GmDollSetAppearance(preview, m_look);
     if (fades) {
         m_fade.Start(Id(), TIMER_FADE);

@@ -189,6 +189,12 @@ TEST(Heroes, LooksAndMercenaries) {
         return player.Picture(name, player.Find("HairStyle/Preview"));
     };
     const auto head = stylist("hero_stylist_head");
+    CharCliSetDisplayFlags(0, DisplayBits(DISPLAY_HEAD, DISPLAY_IN_TOWNS));
+    player.Click("HairStyle/CheckboxHelm");
+    player.Wait(1500);
+    EXPECT_GT(ShareOfOthers(head, stylist("hero_stylist_helmet")), SOME) << "the box alone decides";
+    player.Click("HairStyle/CheckboxHelm");
+    player.Wait(1500);
     FrameNotify(player.Find("SizeSlider"), SliderChanged{15});
     player.Wait(1500);
     EXPECT_GT(ShareOfOthers(head, stylist("hero_stylist_tall")), 0.25f) << "all of him shows how tall he is";
