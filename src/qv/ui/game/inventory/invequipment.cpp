@@ -105,6 +105,8 @@ void CInvEquipment::OnCreate(FrameParam) {
     Listen<GuildCleared>(&CInvEquipment::ShowCape);
     Listen<GuildStatusChanged>(&CInvEquipment::OnGuildStatus);
     TmplMenuSetType(Child(CHILD_TEMPLATES), TEMPLATE_EQUIPMENT);
+    FrameSetTipPlacement(Child(CHILD_CAPE), FRAME_TIP_TOP | FRAME_TIP_LEFT,
+                         FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT);
     FrameShow(Child(CHILD_TEMPLATES), CharCliPlayerIsPvp());  // others wear what they have found
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
         InvSlotSetEquipMask(Child(WornCode(slot)), 1u << slot);

@@ -111,7 +111,7 @@ void CWeaponSet::OnCreate(FrameParam param) {
     m_scale = m_isActive ? 1 : REST;
     FrameSetDepth(Id(), m_isActive);
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
-    FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT);
+    FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT);
     Handle<WeaponSetTaken>(&CWeaponSet::OnTaken);  // from the bar
     Listen<WeaponSetChanged>(&CWeaponSet::OnChanged);
     Listen<ItemIconChanged>(&CWeaponSet::OnIcon);

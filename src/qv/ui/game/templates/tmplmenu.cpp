@@ -39,7 +39,9 @@ private:
         constexpr TextId TEXT_TEMPLATES{54203};
         const UiDropMenuIcon icon = {UiCtlInstanceProc<CIcon>, TMPL_MENU_BUTTON};
         FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, 0, UiCtlDropMenuProc, &icon);
-        UiTipSet(UiCtlDropMenuGetBtn(Child(0)), TextEncode(TEXT_TEMPLATES));
+        const FrameId button = UiCtlDropMenuGetBtn(Child(0));
+        FrameSetTipPlacement(button, FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT);
+        UiTipSet(button, TextEncode(TEXT_TEMPLATES));
         When<MenuOpened>(0, &CMenu::Fill);
         When(0, &CMenu::Choose);
         // What is open already cannot be opened again.
