@@ -23,7 +23,11 @@ void PlaceBags(GmPlace & place, u32 count, const FrameId * bags) {
     const bool areJoined = PrefGetFlag(PREF_FLAG_BAGS_COLLAPSED) != 0;
     for (u32 i = 0; i < count; ++i) {
         if (i && !areJoined) place.AddSpace(BETWEEN, FRAME_MARGIN_TOP);
+        const f32 top = place.Free().y1;
         place.Add(bags[i], GM_PLACE_TOP_LEFT);
+        // A joined bag without a row of its own is 1 high, which would leave a gap.
+        if (areJoined && !place.IsMeasure() && top - place.Free().y1 < 2)
+            place.AddSpace(-1, FRAME_MARGIN_TOP);
     }
 }
 
@@ -90,11 +94,12 @@ class CInvExtraBag final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_TAKE_ALL{803};
         for (const u32 item : ItemCliGetBagItems(BAG_AUXILIARY)) {
-            if (!item) continue;
-            const FrameId slot = FrameCreate(Id(), 0, CHILD_FIRST + m_count++, InvSlotProc);
+            const FrameId slot =
+                FrameCreate(Id(), 0, CHILD_FIRST + static_cast<u32>(m_slots.size()), InvSlotProc);
             InvSlotSetItem(slot, item);
             InvSlotSetFlags(slot, INV_SLOT_COUNT);
             m_slots.push_back(slot);
+            if (item) ++m_count;
         }
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_ALL, UiCtlBtnProc, TextEncode(TEXT_TAKE_ALL));
         When(CHILD_ALL, &CInvExtraBag::TakeAll);
@@ -125,7 +130,7 @@ class CInvExtraBag final : public UiCtlInstance {
     }
 
     std::vector<FrameId> m_slots;
-    u32 m_count = 0;  // that wait still
+    u32 m_count = 0;  // items, without empty slots
 };
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "engine/controls/list/ctlframelist.h"
 #include "engine/controls/view/ctlview.h"
 #include "engine/controls/view/dlgmsg.h"
+#include "engine/frame/input/frinput.h"
 #include "qv/char/chcli.h"
 #include "qv/char/chclidisplay.h"
 #include "qv/item/itcli.h"
@@ -378,6 +379,13 @@ TEST(Inventory, BagsStandInOneList) {
         .inventory = ItemCliInventoryGetPlayer(), .slot = BAG_SECOND, .bag = 77, .item = 999999, .size = 5});
     it.bench.Answer();
     EXPECT_TRUE(SlotOf(BAG_SECOND, 4));
+
+    // A bag without a row of its own takes no height: the next one continues its row.
+    it.bench.Player().Send(BagTell{
+        .inventory = ItemCliInventoryGetPlayer(), .slot = BAG_FIRST, .bag = 78, .item = 999998, .size = 1});
+    it.bench.Answer();
+    it.bench.Settle();
+    EXPECT_FLOAT_EQ(it.Middle(SlotOf(BAG_SECOND, 0)).y, it.Middle(SlotOf(BAG_FIRST, 0)).y);
 }
 
 TEST(Inventory, SaysWhereAPieceIsSeen) {
@@ -478,6 +486,26 @@ std::map<u32, u32> AllThings(std::initializer_list<GamePlayer *> players) {  // 
 }
 
 }  // namespace
+
+TEST(Trade, DragImageShowsTheOfferedCount) {
+    constexpr u32 OWN_CART = 8, OFFERED = 15;
+    Inventory it(InventoryProc, {1280, 800}, {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIDISPLAY, TOPIC_TRDCLI});
+    const Partner partner(&it.bench);
+    it.bench.Say("trade");
+    const TradeAsked asked = {0, partner.player.number};
+    const FrameId window = FrameCreate(it.view, FRAME_STYLE_POPUP, 9, TradeProc, &asked);
+    FrameSetRectAnchored(window, {700, 40}, {0, 0}, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP);
+    ASSERT_TRUE(TradeCliAddItem(it.Has().At(BAG_BACKPACK, it.Find(GAME_ITEM_IRON))->id, OFFERED));
+    it.bench.Answer();
+    it.bench.Run(500);
+    it.Lift(FrameGetChild(FrameGetChild(window, OWN_CART), 0));
+    it.bench.Move({1100, 100});
+    it.bench.Run(500);
+    it.bench.Picture("trade-drag");
+    const FrameId image = FrameGetChild(FRAME_ROOT, FRAME_CHILD_DRAG_IMAGE);
+    ASSERT_TRUE(image);
+    EXPECT_EQ(GmItemImageGetCount(image), OFFERED);
+}
 
 // Both do anything, in any order, and the server refuses some of it or is slow: the carts show what is on offer, nobody
 // accepts what he has not seen, and nothing is made or lost.
