@@ -27,19 +27,19 @@ void Tab(const Brush & b, u32 cell) {
     const auto * const sign = std::ranges::find(STORAGE_TAB_SIGNS, cell);
     const u32 number = static_cast<u32>(sign - STORAGE_TAB_SIGNS);
     if (number == MATERIALS) {
-        b.Shape({{6, 20}, {12, 12}, {20, 12}, {14, 20}}, {Hex(0xB7C4D4), Hex(0x66788C)});
-        b.Shape({{12, 26}, {18, 18}, {27, 18}, {21, 26}}, {Hex(0xFFE08A), Hex(0xB57B1C)});
-        b.Fill({5, 21, 9, 6}, TIMBER, 1);
+        b.Shape({{3, 16}, {9, 8}, {17, 8}, {11, 16}}, {Hex(0xB7C4D4), Hex(0x66788C)});
+        b.Shape({{9, 22}, {15, 14}, {24, 14}, {18, 22}}, {Hex(0xFFE08A), Hex(0xB57B1C)});
+        b.Fill({2, 17, 9, 6}, TIMBER, 1);
         return;
     }
     const Ramp & wood = number == LENT ? STEEL : TIMBER;
-    b.Fill({3, 8, 26, 19}, OUTLINE, 3);
-    b.Fill({4, 9, 24, 7}, wood, 3);
-    b.Fill({4, 17, 24, 9}, wood, 1);
+    b.Fill({0, 4, 26, 19}, OUTLINE, 3);
+    b.Fill({1, 5, 24, 7}, wood, 3);
+    b.Fill({1, 13, 24, 9}, wood, 1);
     for (u32 i = 0; i < (number + 1) % 8 && number < LENT; ++i)
-        b.Disc({7.5 + 5.6 * (i % 4), i < 4 ? 19.5 : 23.5}, 1.5, {Hex(0xFFF1CC)});
-    if (number == 7) b.Fill({8, 19, 16, 4}, GOLD_RIM, 1);
-    if (number >= 8 && number < LENT) b.Rim({4, 9, 24, 17}, GOLD_RIM, 3);
+        b.Disc({4.5 + 5.6 * (i % 4), i < 4 ? 15.5 : 19.5}, 1.5, {Hex(0xFFF1CC)});
+    if (number == 7) b.Fill({5, 15, 16, 4}, GOLD_RIM, 1);
+    if (number >= 8 && number < LENT) b.Rim({1, 5, 24, 17}, GOLD_RIM, 3);
 }
 
 // Heaps, bars, drops and leaves in colours that differ from their neighbours'.

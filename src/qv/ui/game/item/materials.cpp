@@ -69,7 +69,7 @@ private:
             FrameSetTip(Id(), 0, GmTipItemElementProc, &m_element, sizeof m_element);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        FrameSetRect(Child(CHILD_COUNT), {0, 0}, {msg.size.x - msg.size.y - 4, msg.size.y});
+        FrameSetRect(Child(CHILD_COUNT), {0, -3}, {msg.size.x - 23, msg.size.y + 3});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr GrColorAdjustment LIT = {.value = 1.25f}, NONE = {.saturation = 0.3f, .value = 0.8f};
@@ -115,8 +115,8 @@ private:
 
 class CMaterials final : public UiCtlInstance {
     static constexpr u32 COLUMNS = 3;
-    static constexpr Coord2f LINE = {64, 18};
-    static constexpr f32 STEP = 22;
+    static constexpr Coord2f LINE = {60, 16}, STEP = {70, 20};
+    static constexpr f32 MARGIN = 4;
 
     void OnCreate(FrameParam) override {
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
@@ -172,18 +172,22 @@ class CMaterials final : public UiCtlInstance {
             OnTake({static_cast<u32>(drop.data), (drop.modifiers & FRAME_MODIFIER_CTRL) != 0});
     }
 
+    void OnDraw(const FrameMsgDraw & draw) override {
+        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, SKIN_PANEL_WELL, FRAME_LAYER_GROUND);
+    }
     void OnSize(const FrameMsgSize & msg) override {
         for (u32 element = 0; element < ITEM_ELEMENTS; ++element) {
             if (!Child(element)) continue;
             const u32 line = ConstItemGetElement(element).line;
             FrameSetRect(Child(element),
-                         {(LINE.x + 6) * static_cast<f32>(line % COLUMNS),
-                          msg.size.y - STEP * static_cast<f32>(line / COLUMNS + 1)},
+                         {MARGIN + STEP.x * static_cast<f32>(line % COLUMNS),
+                          msg.size.y - STEP.y * static_cast<f32>(line / COLUMNS + 1)},
                          LINE);
         }
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = {(LINE.x + 6) * COLUMNS, STEP * static_cast<f32>((m_lines + COLUMNS - 1) / COLUMNS)};
+        constexpr f32 WIDTH = 208;
+        msg.size = {WIDTH, STEP.y * static_cast<f32>((m_lines + COLUMNS - 1) / COLUMNS) + MARGIN};
     }
 
     u32 m_lines = 0;

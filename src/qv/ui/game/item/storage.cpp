@@ -42,6 +42,7 @@ u32 CountOwn() {
 constexpr TextId TAB_TIPS[] = {TextId{47760},  TextId{47761},  TextId{47762},  TextId{47763},  TextId{87534},
                                TextId{87535},  TextId{87536},  TextId{87537},  TextId{87538},  TextId{100282},
                                TextId{100283}, TextId{100284}, TextId{100285}, TextId{100279}, TextId{18435}};
+constexpr Coord2f TAB_SIZE = {43, 32};
 static_assert(ArrayLength(TAB_TIPS) == PAGES + 1 && ArrayLength(STORAGE_TAB_SIGNS) == PAGES + 1);
 
 class CStorageTab final : public UiCtlInstance {
@@ -56,30 +57,28 @@ public:
     }
 
 private:
-    static constexpr f32 SIDE = 18;
-
     void OnCreate(FrameParam) override {
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
+        FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_RIGHT);
         Handle<FrameMsgDragOver>(&CStorageTab::OnDragOver);
         Handle<FrameMsgDragTarget>(&CStorageTab::OnDragTarget);
         Handle<FrameMsgDrop>(&CStorageTab::OnDrop);
     }
     u32 Page() const { return ~FrameGetChildId(Id()); }
     void OnInsets(FrameMsgInsets & msg) override {
-        msg.insets = CtlBtnIsChecked(Id()) ? FrameInsets{8, 6, 8, 6} : FrameInsets{8, 4, 8, 8};
+        msg.insets = {0, 0, 0, 0};
         KeepFromBase();
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        msg.size = {SIDE, SIDE};
+        msg.size = TAB_SIZE;
         KeepFromBase();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr u32 PALE = 0x80FFFFFF;
+        constexpr Rect2f ICON = {10, -4, 42, 28};
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
-        const f32 x = (draw.client.x0 + draw.client.x1 - SIDE) / 2,
-                  y = (draw.client.y0 + draw.client.y1 - SIDE) / 2;
         HGrModel model = nullptr;
-        s_signs.Draw(Id(), {x, y, x + SIDE, y + SIDE}, STORAGE_TAB_SIGNS[m_sign], FRAME_LAYER_IMAGE, &model);
+        s_signs.Draw(Id(), ICON, STORAGE_TAB_SIGNS[m_sign], FRAME_LAYER_IMAGE, &model);
         if (!model) return;
         if (!FrameIsEnabled(Id())) GrModelSetColor(model, PALE);
         HandleClose(model);
@@ -108,6 +107,10 @@ private:
     u32 m_sign = 0;  // also its tip's
 };
 
+void PagesProc(const FrameMsg & msg) {
+    FrameCallBaseProc(msg);
+    if (msg.Is<CtlPageMsgMetrics>()) msg.Data<CtlPageMsgMetrics>().height = TAB_SIZE.y;
+}
 void LockedPageProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
 
 // --- the window
@@ -121,6 +124,7 @@ class CStorage final : public GmPlaced {  // createParam: a StorageOpened
         CHILD_HOW_MUCH_IN,
         CHILD_HOW_MUCH_OUT,
     };
+    static constexpr f32 BTN_WIDTH = 120;
 
     void OnCreate(FrameParam param) override;
     void AddPages(const StorageOpened & opened);
@@ -146,7 +150,7 @@ class CStorage final : public GmPlaced {  // createParam: a StorageOpened
         if (!isDeposit && amount <= GmGoldGetMaxWithdraw()) ItemCliChangeGold(gold + amount, stored - amount);
     }
     void OnGoldDragged(const DragEnded & ended) {
-        if (ended.drag.result) Withdraw();
+        if (ended.drag.result) CtlBtnClick(Child(CHILD_WITHDRAW));
     }
     void OnDragOver(FrameMsgDragOver & drag) {
         drag.result = drag.type == GM_DRAG_GOLD && GmGoldGetMaxDeposit() ? GM_DROP_TAKE : GM_DROP_REFUSED;
@@ -156,18 +160,19 @@ class CStorage final : public GmPlaced {  // createParam: a StorageOpened
     }
 
     void Place(GmPlace & place) override {
-        constexpr Coord2f BTN = {104, 26};
-        constexpr f32 GOLD = 24, GAP = 6;
+        constexpr Coord2f BTN = {BTN_WIDTH, 26};
+        constexpr f32 GOLD = 24;
+        const f32 line = FrameGetFontHeight(Id());
         place.Add(Child(CHILD_GOLD), GM_PLACE_TOP_ROW, GmPlace::Height(GOLD));
-        place.AddSpace(GAP, FRAME_MARGIN_TOP);
+        place.AddSpace(line / 2, FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_DEPOSIT), FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP, BTN);  // beside the other one
         place.Add(Child(CHILD_WITHDRAW), FRAME_MARGIN_RIGHT | FRAME_MARGIN_TOP | FRAME_MARGIN_USE_HEIGHT,
                   BTN);
-        place.AddSpace(GAP, FRAME_MARGIN_TOP);
+        place.AddSpace(line, FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_PAGES), GM_PLACE_TOP_ROW);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        constexpr f32 WIDTH = 232;
+        constexpr f32 WIDTH = 2 * BTN_WIDTH;
         msg.limit = {WIDTH, 0};
         GmPlaced::OnMeasure(msg);
         msg.size.x = WIDTH;
@@ -177,7 +182,8 @@ class CStorage final : public GmPlaced {  // createParam: a StorageOpened
 void CStorage::OnCreate(FrameParam param) {
     constexpr TextId TEXT_DEPOSIT{796}, TEXT_WITHDRAW{799};
     if (!VERIFY(param.Is<StorageOpened>()) || !VERIFY(ItemCliGetStorageBagCount())) return;
-    FrameCreate(Id(), CTLPAGE_STYLE_ROWS | FRAME_STYLE_SIZED, CHILD_PAGES, UiCtlPageProc);
+    FrameSubclass(FrameCreate(Id(), CTLPAGE_STYLE_ROWS | FRAME_STYLE_SIZED, CHILD_PAGES, UiCtlPageProc),
+                  PagesProc);
     AddPages(*param.As<StorageOpened>());
     FrameCreate(Id(), GM_GOLD_OF_STORAGE, CHILD_GOLD, GmGoldProc);
     FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_DEPOSIT, UiCtlBtnProc, TextEncode(TEXT_DEPOSIT));
