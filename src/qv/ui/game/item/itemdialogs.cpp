@@ -78,25 +78,24 @@ class CUpgrade final : public GmPlaced {  // createParam: a GmUpgrade
         const Coord2f btn = {110, FrameCalcSize(Child(CHILD_KEEP), {0, 0}).y};
         place.Add(Child(CHILD_QUESTION), GM_PLACE_TOP_ROW);
         place.AddSpace(half, FRAME_MARGIN_TOP);
-        if (place.IsMeasure()) {
-            place.AddSpace(btn.y + half, FRAME_MARGIN_BOTTOM);
-        } else {
+        if (!place.IsMeasure()) {
             const Rect2f free = place.Free();
             FrameSetRect(Child(CHILD_REPLACE), {free.x1 - 2 * btn.x - half, 0}, btn);
             FrameSetRect(Child(CHILD_KEEP), {free.x1 - btn.x, 0}, btn);
-            place.AddSpace(btn.y + half, FRAME_MARGIN_BOTTOM);
         }
+        place.AddSpace(btn.y, FRAME_MARGIN_BOTTOM);
+        place.AddSpace(half, FRAME_MARGIN_EDGES);
         place.Add(Child(CHILD_PICTURE), GM_PLACE_LEFT_TOP, PICTURE);
         place.AddSpace(half, FRAME_MARGIN_LEFT);
         place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+        place.AddSpace(half, FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_ABOUT), GM_PLACE_TOP_ROW);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        constexpr f32 WIDTH = 340, PICTURE = 64;
+        constexpr f32 WIDTH = 340;
         msg.limit.x = WIDTH;
         GmPlaced::OnMeasure(msg);
-        const f32 below = FrameCalcSize(Child(CHILD_QUESTION), {WIDTH, 0}).y + PICTURE + 60;
-        msg.size = {WIDTH, std::max(msg.size.y, below)};
+        msg.size.x = WIDTH;
     }
 };
 

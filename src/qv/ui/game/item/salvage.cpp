@@ -69,28 +69,28 @@ private:
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 SIDE = 40;
+        const f32 left = Half(), top = draw.size.y - Half(), bottom = (draw.size.y - SIDE) / 2;
         if (Child(CHILD_PICTURE) && IsSelected() && draw.Has(FRAME_LAYER_GROUND))
-            s_grounds.Draw(Id(), {0, draw.size.y - PICTURE.y, PICTURE.x, draw.size.y}, INV_SLOT_OPEN_BAG,
+            s_grounds.Draw(Id(), {left, top - PICTURE.y, left + PICTURE.x, top}, INV_SLOT_OPEN_BAG,
                            FRAME_LAYER_GROUND);
         if (!Child(CHILD_PICTURE) && draw.Has(FRAME_LAYER_IMAGE))
-            UiArtDraw(Id(), {0, (draw.size.y - SIDE) / 2, SIDE, (draw.size.y + SIDE) / 2}, ITEM_ART_SALVAGE,
-                      FRAME_LAYER_IMAGE);
+            UiArtDraw(Id(), {left, bottom, left + SIDE, bottom + SIDE}, ITEM_ART_SALVAGE, FRAME_LAYER_IMAGE);
     }
+    f32 Half() const { return FrameGetFontHeight(Id()) / 2; }  // of a line
     void Place(GmPlace & place) override {
-        constexpr f32 GAP = 8;
+        place.AddSpace(Half(), FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
         if (Child(CHILD_PICTURE))
             place.Add(Child(CHILD_PICTURE), GM_PLACE_LEFT_TOP, PICTURE);
         else
             place.AddSpace(PICTURE.x, FRAME_MARGIN_LEFT);
-        place.AddSpace(GAP, FRAME_MARGIN_LEFT);
+        place.AddSpace(Half(), FRAME_MARGIN_LEFT);
         if (!Child(CHILD_PICTURE)) return place.Add(Child(CHILD_NAME), GM_PLACE_LEFT);
         place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
         place.Add(Child(CHILD_ABOUT), GM_PLACE_TOP_ROW);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        constexpr f32 LEAST = 52;
         GmPlacedOn::OnMeasure(msg);
-        msg.size = {msg.limit.x, std::max(msg.size.y, LEAST)};
+        msg.size = {msg.limit.x, std::max(msg.size.y, 2 * Half() + PICTURE.y)};
     }
 };
 
@@ -139,7 +139,8 @@ private:
         place.Add(Child(CHILD_OPTIONS), GM_PLACE_TOP_ROW);
         place.AddSpace(half, FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_HEAP), GM_PLACE_TOP_LEFT, HEAP);
-        place.Add(Child(CHILD_CHANCE), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_CHANCE), GM_PLACE_TOP_ROW,
+                  {.inputMask = GmPlace::Params::HEIGHT_AT_LEAST, .given = {0, 7 * half}});
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 340;

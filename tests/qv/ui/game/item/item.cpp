@@ -156,6 +156,10 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     player.Until([=] { return ItemCliGetBagItems(BAG_MATERIALS)[element] != 0; });
     player.Wait(300);
     player.Picture("storage");
+    constexpr u32 MATERIALS_TAB = ~14u;
+    player.Click(FrameGetChild(FrameGetChild(GmViewGetWindow(view, GM_WINDOW_STORAGE), 0), MATERIALS_TAB));
+    player.Wait(300);
+    player.Picture("storage_materials");
 
     // Weapons, and what he holds by hand.
     const u32 held = ItemCliGetActiveWeaponSet(), other = held ? 0 : 1;
@@ -222,6 +226,17 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     // The sword with a pommel once more; now for the iron in it, which costs the pommel.
     ASSERT_TRUE(ItemCliUpgradeStart(1, FindItem(ITEM_TYPE_UPGRADE), sword));
     player.Until([] { return !FindItem(ITEM_TYPE_UPGRADE); });
+
+    // Another pommel takes its place only if the player agrees.
+    ASSERT_TRUE(CommSendChat(u"/item 22", 0));
+    player.Until([] { return FindItem(ITEM_TYPE_UPGRADE) != 0; });
+    ASSERT_TRUE(ItemCliUpgradeStart(1, FindItem(ITEM_TYPE_UPGRADE), sword));
+    player.Until([&] { return GmViewGetWindow(view, GM_WINDOW_UPGRADE) != FRAME_NONE; });
+    player.Wait(300);
+    player.Picture("upgrade");
+    player.Key(OS_KEY_ESCAPE);
+    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_UPGRADE) && !ItemCliIsWorking(); });
+    EXPECT_TRUE(FindItem(ITEM_TYPE_UPGRADE));
     ASSERT_TRUE(ItemCliSalvageStart(tool, sword));
     player.Until([&] { return GmViewGetWindow(view, GM_WINDOW_SALVAGE) != FRAME_NONE; });
     player.Click("Materials");
