@@ -120,6 +120,7 @@ struct DistrictChanged {
 };
 struct GameLeft {  // the connection has ended; 0: by us
     u32 code;
+    NetAddr server = {};
 };
 struct TravelBegan {
     u32 map;

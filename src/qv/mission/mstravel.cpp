@@ -232,7 +232,7 @@ static void OnGameEnded(const GcGameConnection & event) {
         state.stage = Stage::NOWHERE;
     }
     CinematicCliStop();
-    FrameBroadcast(GameLeft{isLast ? result : u32{NET_SUCCESS}});
+    FrameBroadcast(GameLeft{isLast ? result : u32{NET_SUCCESS}, event.server});
     TopicsClear();
 }
 

@@ -708,7 +708,7 @@ void CGame::OnGameLeft(const GameLeft & left) {
     }
     isMaking && m_way != Way::TO_LOGIN ? EndCreation() : ReturnToPregame();
     if (left.code == NET_SUCCESS || left.code == NET_CANCELLED) return;
-    const GcGameConnection reply = {left.code, {}};
+    const GcGameConnection reply = {left.code, left.code == NET_CONNECTION_LOST ? left.server : NetAddr{}};
     UiErrorShowEvent(Id(), CHILD_GAME_ERROR, GC_EVENT_GAME_ENDED, &reply);
 }
 

@@ -99,7 +99,9 @@ protected:
     }
     void Lose(u32 result) {
         s_net.hasGame = false;
-        Post(GC_EVENT_GAME_ENDED, GcGameConnection{.result = result});
+        GcGameConnection ended = {.result = result};
+        AddrFromString(&ended.server, u"127.0.0.1:8", 0);
+        Post(GC_EVENT_GAME_ENDED, ended);
         bench.Step();
     }
     void Instance() {
@@ -193,6 +195,7 @@ TEST_F(Mission, EveryFailureHasAnEnd) {
     Instance();
     Lose(NET_CONNECTION_LOST);  // while it downloads: nobody waits for that any more
     EXPECT_FALSE(s_net.manifest);
+    EXPECT_EQ(AddrGetPort(left.last.server), 8u);
 }
 
 TEST_F(Mission, WhoIsCutOffComesBack) {

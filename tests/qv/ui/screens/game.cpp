@@ -38,11 +38,18 @@ TEST(Game, GoesIntoTheWorldAndBack) {
     player.Click("Choose another character");
     EXPECT_LE(UiGetState(), UI_STATE_PREGAME) << "no server has to let him go";
 
-    FrameBroadcast(TravelBegan{5, false});
-    Leave(NET_CONNECTION_LOST);
-    EXPECT_LE(UiGetState(), UI_STATE_PREGAME);
-    player.Click("OK");
-    EXPECT_FALSE(player.Sees("OK"));
+    GameLeft left = {};
+    AddrFromString(&left.server, u"127.0.0.1:6112", 0);
+    for (const u32 code : {NET_CONNECTION_LOST, NET_NO_CONNECTION}) {
+        FrameBroadcast(TravelBegan{5, false});
+        left.code = code;
+        FrameBroadcast(left);
+        EXPECT_LE(UiGetState(), UI_STATE_PREGAME);
+        player.Until([&] { return player.Sees("OK"); });
+        EXPECT_EQ(player.Sees("127.0.0.1:6112"), code == NET_CONNECTION_LOST);
+        player.Click("OK");
+        EXPECT_FALSE(player.Sees("OK"));
+    }
 }
 
 TEST(Game, EndsWithItsWindowAndKeepsWhatWasSet) {
