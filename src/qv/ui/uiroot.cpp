@@ -64,7 +64,7 @@ public:
         FrameSetTimer(Id(), 0, SHOWN_SECONDS);
         FrameIgnoreMouse(Id());
     }
-    void OnTimer(const FrameMsgTimer &) override { FrameFadeOpacity(Id(), 1, 0, 0.25f); }
+    void OnTimer(const FrameMsgTimer &) override { FrameFadeOpacity(Id(), 1, 0, 0.25f, FRAME_FADE_DESTROY); }
 };
 
 class CRoot : public UiCtlInstance {
