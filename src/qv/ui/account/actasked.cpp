@@ -24,6 +24,16 @@ static constexpr f32 BTN_WIDTH = 100;
 
 // --- one of several accounts
 
+static void AccountProc(const FrameMsg & msg) {
+    constexpr f32 HEIGHT = 30;  // the insets add 2
+    if (msg.id == FrameMsgClassQuery::ID) {
+        msg.Data<FrameMsgClassQuery>().baseProc = UiCtlTextSelectableProc;
+        return;
+    }
+    FrameCallBaseProc(msg);
+    if (msg.id == FrameMsgMeasure::ID) msg.Data<FrameMsgMeasure>().size.y = HEIGHT;
+}
+
 namespace {
 
 class CChoose final : public UiCtlLaidOut {
@@ -70,8 +80,7 @@ void CChoose::OnCreate(FrameParam) {
     When(CHILD_CANCEL, &CChoose::Cancel);
     char16_t name[ACCOUNT_NAME_CHARS];
     for (u32 i = 0; GcGetGameAccounts(i, name); ++i)
-        CtlFrameListAddItem(List(), 0, i, UiCtlTextSelectableProc,
-                            TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}));
+        CtlFrameListAddItem(List(), 0, i, AccountProc, TextEncode(TEXT_PLAIN, {{TEXT_STR1, name}}));
     FrameEnable(Child(CHILD_OK), !CtlFrameListIsEmpty(List()));
 
     const f32 gap = FrameGetFontHeight(Id());
@@ -117,7 +126,8 @@ private:
         if (!*code) return;
         GcSendSecurityCode(code, CtlBtnIsChecked(Child(CHILD_REMEMBER)));
         MemWipe(code, sizeof code);
-        Notify(StepDone{});
+        // The window stays until the login's result: a second code would be for no request.
+        for (const u32 child : {CHILD_SEND, CHILD_CODE}) FrameEnable(Child(child), false);
     }
     void Cancel() { Notify(DlgCancel{}); }
     void OpenPage() { UiOpenUrlId(PAGE_ACCOUNTS); }

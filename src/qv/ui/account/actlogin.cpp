@@ -148,7 +148,6 @@ void CLogin::OnCreate(FrameParam) {
     When(CHILD_STEPS + STEP_LOGIN, &CLogin::AskCode);
     When(CHILD_STEPS + STEP_LOGIN, &CLogin::OnLoggedIn);
     When(CHILD_STEPS + STEP_CHOOSE, &CLogin::OnAccountChosen);
-    When<StepDone>(CHILD_STEPS + STEP_CODE, &CLogin::ResumeLogin);
     When<MailChange>(CHILD_STEPS + STEP_MAIL, &CLogin::ChangeMail);
     When<MailSent>(CHILD_STEPS + STEP_MAIL, &CLogin::OnMailSent);
     When<StepDone>(CHILD_STEPS + STEP_MAIL, &CLogin::CheckEula);

@@ -26,7 +26,8 @@ struct AccountChosen {
     const char16_t * name;
 };
 void ActDlgChooseProc(const FrameMsg & msg);
-void ActDlgCodeProc(const FrameMsg & msg);  // createParam: the code's kind, as a word. It sends the code
+// Sends the code, and stays open until the login has a result. createParam: the code's kind, as a word.
+void ActDlgCodeProc(const FrameMsg & msg);
 
 // After the login.
 struct ActMailProblem {  // createParam

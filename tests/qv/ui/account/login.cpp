@@ -118,6 +118,24 @@ TEST(Login, LeadsToOneOfSeveralGames) {
     player.Until([&] { return stage.Heard<ErrorRetry>(); });
 }
 
+// Its answer may take long, and the player may give up.
+TEST(Login, CodeWindowStaysUntilTheResult) {
+    Player player;
+    Stage stage(ActFrLoginProc);
+    LogIn(player, "code");
+    player.Type("EditCode", "123456");
+    player.Servers().Run([&] { player.Servers().Fail({.message = AskSecurityCode::ID}); });
+    player.Key(ENTER);
+    player.Wait(500);
+    EXPECT_TRUE(player.Sees("Enter the code that we have sent"));
+    EXPECT_FALSE(FrameIsEnabled(player.Find("EditCode")));
+    player.Picture("login_code_sent");
+    player.Key(OS_KEY_ESCAPE);
+    player.Await("EditPassword");
+    LogIn(player, "player");
+    player.Until([&] { return stage.Heard<LoggedIn>(); });
+}
+
 // The connection ends while he looks up the code.
 TEST(Login, EndsWhileACodeIsAsked) {
     Player player;
