@@ -23,6 +23,15 @@ static bool IsBilledByRegion() {  // those have a page for that, in place of the
 
 // --- the lists
 
+static void LineProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgClassQuery::ID)
+        msg.Data<FrameMsgClassQuery>().baseProc = CtlTextProc;
+    else if (msg.id == FrameMsgInsets::ID)
+        msg.Data<FrameMsgInsets>().insets = {3, 3, 3, 3};
+    else
+        FrameCallBaseProc(msg);
+}
+
 namespace {
 
 class CContent final : public UiCtlInstance {
@@ -47,7 +56,7 @@ private:
     void OnCreate(FrameParam) override;
     void Add(u32 list, const CodedChar * text) {
         const FrameId page = CtlViewGetPage(Child(list));
-        CtlFrameListAddItem(page, 0, m_count++, UiCtlTextSelectableProc, text);
+        CtlFrameListAddItem(page, 0, m_count++, LineProc, text);
     }
     bool AddContent(u32 list, ConstContentTable table);  // whether anything of it is owned
     void AddFeatures();
@@ -157,11 +166,12 @@ private:
                 CONST_STYLE_EMPHASIS);
         }
         if (!m_count) FrameShow(Id(), false);
+        FrameSubclass(Id(), UiCtlPanelSkinProc, UI_PANEL_RIM);
     }
     f32 Gap() const { return FrameGetFontHeight(Id()) / 2; }
     Rect2f Emblem(u32 badge, f32 height) const {
-        const f32 top =
-            height - FrameCalcSize(Child(0), {0, 0}).y - Gap() - static_cast<f32>(badge) * (EMBLEM + Gap());
+        const f32 top = height - FrameCalcSize(Child(0), {0, 0}).y - 2 * Gap() -
+                        static_cast<f32>(badge) * (EMBLEM + Gap());
         return {Gap(), top - EMBLEM, Gap() + EMBLEM, top};
     }
     void OnMeasure(FrameMsgMeasure & msg) override {

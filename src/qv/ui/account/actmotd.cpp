@@ -72,7 +72,7 @@ private:
         CHILD_HEADER,
         CHILD_BODY,
     };
-    static constexpr f32 INDENT = 20, GAP = 6, ARROW = 16;
+    static constexpr f32 INDENT = 20, GAP = 10, ARROW = 16;
 
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<Announcement>())) return;
@@ -115,15 +115,15 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         const f32 width = msg.limit.x > 0 ? msg.limit.x : 330, body = SizeOf(CHILD_BODY, width).y;
-        msg.size = {width, SizeOf(CHILD_HEADER, width).y + GAP + (body > 0 ? body + GAP : 0)};
+        msg.size = {width, SizeOf(CHILD_HEADER, width).y + 2 * GAP + (body > 0 ? body + GAP : 0)};
     }
     void OnSize(const FrameMsgSize & msg) override {
-        const auto [width, height] = msg.size;
+        constexpr f32 ARROW_RAISE = 3;
+        const f32 width = msg.size.x, top = msg.size.y - GAP;
         const f32 header = SizeOf(CHILD_HEADER, width).y, body = SizeOf(CHILD_BODY, width).y;
-        FrameSetRect(Child(CHILD_OPEN), {0, height - ARROW}, {ARROW, ARROW});
-        FrameSetRect(Child(CHILD_HEADER), {INDENT, height - header}, {width - INDENT, header});
-        if (body > 0)
-            FrameSetRect(Child(CHILD_BODY), {INDENT, height - header - GAP - body}, {width - INDENT, body});
+        FrameSetRect(Child(CHILD_OPEN), {0, top + ARROW_RAISE - ARROW}, {ARROW, ARROW});
+        FrameSetRect(Child(CHILD_HEADER), {INDENT, top - header}, {width - INDENT, header});
+        if (body > 0) FrameSetRect(Child(CHILD_BODY), {INDENT, GAP}, {width - INDENT, body});
     }
 };
 
