@@ -49,15 +49,14 @@ private:
 };
 
 void CCharInfo::OnCreate(FrameParam createParam) {
-    constexpr f32 AIR = 16, WIDTH = 200;
+    constexpr f32 LEFT = 15, MIN_WIDTH = 256, MIN_HEIGHT = 140;
     constexpr u32 ORDER[] = {CHILD_NAME,  CHILD_PROFESSIONS, CHILD_KIND,   CHILD_CHAPTER,
                              CHILD_LEVEL, CHILD_LOCATION,    CHILD_UNKNOWN};
-    m_layout.BeginColumn().SetMargins({AIR, AIR, AIR, AIR});
+    const f32 gap = FrameGetFontHeight(Id()) / 2;
+    m_layout.BeginColumn().SetMargins({LEFT, gap, 0, 0}).SetMinSize({MIN_WIDTH - LEFT, MIN_HEIGHT - gap});
     for (const u32 code : ORDER) {
         FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextProc);
-        m_layout.AddFrame(code, CTLLAYOUT_LEFT, CTLLAYOUT_TOP)
-            .SetExactSize({WIDTH, 0})
-            .SetMargins({0, 0, 0, FrameGetFontHeight(Id()) / 4});
+        m_layout.AddFrame(code, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetMargins({0, 0, 0, gap});
     }
     m_layout.End();
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);

@@ -56,7 +56,7 @@ constexpr Rule RULES[] = {
     {.offer = 53, .owned2 = STORE_ADDITION, .limits = {{32}}},
     {.offer = 53, .feature = FEATURE_ANY_CAMPAIGN, .limits = {{32}}},
 };
-constexpr u32 OFFER_NONE = 100;
+constexpr u32 OFFER_NONE = 100, OFFER_HERO_SLOT = 87;
 
 bool Fits(const Rule & rule) {
     const u64 has = GcGetAccessMask(), has2 = GcGetAccessMask2();
@@ -206,7 +206,7 @@ void COffer::SetFlags(u32 flags) {
         namesEntry ? text(m_look->headline, {{TEXT_CODED1, TextEncode(ConstStoreGet(m_offer).nameText)}})
                    : text(m_look->headline));
     CtlTextSetCodedText(Child(CHILD_LINE), text(m_look->line));
-    const bool isLineLarger = m_look->headline == 82397;
+    const bool isLineLarger = m_offer == OFFER_HERO_SLOT;
     CtlTextSetColor(Child(CHILD_LINE), isLineLarger ? 0 : 0xFFFFFFFF);
     CtlTextSetTextFlags(Child(CHILD_LINE), isLineLarger ? 0 : GR_FONT_OUTLINE);
     FrameSetTextStyle(Child(CHILD_HEADLINE), isLineLarger ? CONST_STYLE_HEADER_1 : CONST_STYLE_BANNER_SUB);

@@ -60,9 +60,9 @@ protected:
 
     void Refresh();
     void Send();
-    void AddText(u32 code) {
-        m_layout.AddFrame(code, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({WIDTH, 0});
-        m_layout.AddSpace(FrameGetFontHeight(Id()) / 2);
+    void AddText(u32 code, f32 width = WIDTH) {
+        m_layout.AddFrame(code, CTLLAYOUT_LEFT, CTLLAYOUT_TOP).SetExactSize({width, 0});
+        m_layout.AddSpace(FrameGetFontHeight(Id()));
     }
 
     char16_t m_name[CHARACTER_NAME_CHARS] = {};  // the present one
@@ -210,9 +210,10 @@ void CPaidRename::CreateTexts() {
 }
 
 void CPaidRename::Describe() {
-    for (const u32 code :
-         {CHILD_TEXT, CHILD_LEFT, CHILD_PRESENT_TEXT, CHILD_PRESENT_NAME, CHILD_MATCH, CHILD_NEW_TEXT})
-        AddText(code);
+    constexpr f32 NAME_WIDTH = 250;
+    for (const u32 code : {CHILD_TEXT, CHILD_LEFT, CHILD_PRESENT_TEXT}) AddText(code);
+    AddText(CHILD_PRESENT_NAME, NAME_WIDTH);
+    for (const u32 code : {CHILD_MATCH, CHILD_NEW_TEXT}) AddText(code);
 }
 
 bool CPaidRename::IsPresentName() const {
