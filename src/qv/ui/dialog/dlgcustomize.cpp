@@ -130,7 +130,7 @@ void CCustomize::OnCreate(FrameParam) {
 }
 
 void CCustomize::Describe() {
-    constexpr f32 GAP = 8, RIGHT = 210;
+    constexpr f32 GAP = 8, RIGHT = 210, BTN_WIDTH = 140;
     m_layout.BeginColumn().SetMargins({GAP, GAP, GAP, GAP});
     m_layout.AddFrame(CHILD_HEADER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, GAP, 0, 0});
     m_layout.BeginRow();
@@ -138,7 +138,9 @@ void CCustomize::Describe() {
     for (const u32 child : {CHILD_NOTE, CHILD_NOTE_2})
         m_layout.AddFrame(child, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, 2 * GAP, 0, 0});
     for (const u32 child : {CHILD_DEFAULTS, CHILD_UNDO})
-        m_layout.AddFrame(child, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP).SetMargins({0, GAP, 0, 0});
+        m_layout.AddFrame(child, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP)
+            .SetMinSize({BTN_WIDTH, 0})
+            .SetMargins({0, GAP, 0, 0});
     m_layout.End();
     m_layout.AddFrame(CHILD_WINDOWS, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_FILL_HEIGHT)
         .SetMargins({0, 0, 2 * GAP, 0});
