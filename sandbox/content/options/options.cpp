@@ -1,9 +1,9 @@
-// Signs of the music plug-in: it does not work, it plays, and it rests.
+// Icons for the music plug-in's state. Their order: playing, failed, unused, ready.
 #include "sandbox/builder/brush.h"
 
 void ContentMake() {
     ArtWrite(SkinCells(153578, {128, 128}, {64, 64}, 4), [](const Brush & b, u32 cell) {
-        constexpr Paint COLORS[] = {RED, GREEN, BLUE, ORANGE};
+        constexpr Paint COLORS[] = {GREEN, RED, BLUE, ORANGE};
         b.Disc({32, 32}, 26, {COLORS[cell], BODY});
         b.Ring({32, 32}, 27, BRONZE_RIM, 2);
         b.Disc({26, 42}, 6, INK);
