@@ -211,7 +211,7 @@ private:
     static inline UiArtList s_digits[LOOKS] = {UiArtList(AT_ART_HEALED), UiArtList(AT_ART_GAINED),
                                                UiArtList(AT_ART_HURT_BY_FOE), UiArtList(AT_ART_HURT),
                                                UiArtList(AT_ART_PLAIN)};
-    static constexpr f32 ADVANCE = 16, CELL = 32, ICON = 32, ICON_GAP = 10;
+    static constexpr f32 ADVANCE = 16, CELL = 32, ICON = 32, ICON_GAP = 2;
 
     void OnCreate(FrameParam param) override;
     Coord2f Size() override {

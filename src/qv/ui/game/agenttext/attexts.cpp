@@ -25,7 +25,10 @@ class CAgentTexts final : public UiCtlInstance {
 
     void Make(FrameProc proc, Range range, u32 agent, FrameParam param, u32 styles = 0) {
         constexpr u32 AGENTS = 0x1000000;
-        if (VERIFY(agent < AGENTS)) FrameCreate(Id(), styles, range + agent, proc, param);
+        constexpr i32 BELOW_NAMES = -7;  // name plates set their own depth, -6 to -4
+        if (!VERIFY(agent < AGENTS)) return;
+        const FrameId frame = FrameCreate(Id(), styles, range + agent, proc, param);
+        if (frame && range != PLATES) FrameSetDepth(frame, BELOW_NAMES);
     }
     template <FrameProc PROC, class M>
     void OnFloat(const M & event) {

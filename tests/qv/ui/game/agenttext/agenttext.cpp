@@ -1,5 +1,6 @@
 // What is written over agents, in a view of its own: agents stand in the place of a world.
 #include "qv/ui/game/agenttext/agenttext.h"
+#include "engine/frame/frameint.h"
 #include "engine/gr/view/grtrans.h"
 #include "qv/agentview/avapi.h"
 #include "qv/agentview/avchar.h"
@@ -159,6 +160,23 @@ TEST_F(AgentTextFrames, LookRight) {
     m_bench.Picture("agent-texts");
     m_bench.Run(2000);
     EXPECT_EQ(FrameGetChild(m_view, m_code), FRAME_NONE) << "it has risen and faded";
+}
+
+TEST_F(AgentTextFrames, NamesAreAboveNumbersAndSpeech) {
+    constexpr u32 AGENT = 2;
+    const FrameId texts = FrameCreate(m_view, FRAME_STYLE_FILL_PARENT, 1, AgentTextsProc);
+    const auto create = [&](auto event) {
+        const std::vector<FrameId> before = FrameGetChildren(texts);
+        FrameBroadcast(event);
+        for (const FrameId child : FrameGetChildren(texts))
+            if (std::ranges::find(before, child) == before.end()) return FrameFind(child)->depth;
+        ADD_FAILURE() << "no text was created";
+        return 0;
+    };
+    const i32 name = create(NamePlateCreate{{.agent = AGENT, .text = Plain(u"Tarn Ovelle"), .depth = -6}});
+    EXPECT_EQ(name, -6);
+    EXPECT_LT(create(FloatNumber{.agent = AGENT, .number = -5}), name);
+    EXPECT_LT(create(BubbleShow{AGENT, Plain(u"Hm."), 60000, true}), name);
 }
 
 TEST_F(AgentTextFrames, FollowWhoeverIsSeen) {
