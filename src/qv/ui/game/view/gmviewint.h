@@ -213,7 +213,7 @@ private:
     void AskLeave();
     void ShowPartyWindow(bool isShown);
     void TogglePartyWindow();
-    void SpawnPartyWindow(const GmPartyWindow & party);
+    void SpawnPartyWindow(const GmPartyWindow & party, FrameId asker);
     void OnService(const ServiceOffered & offered);
     void OnTradeAsk(const TradeAsk & ask);
     void OnTradeAsked(const TradeAsked & asked);

@@ -196,16 +196,18 @@ void CGmView::TogglePartyWindow() {
     if (isShown && !isOpen) ShowPartyWindow(true);
 }
 
-// Observers look at several parties: each next window stands above the one that asked for it.
-void CGmView::SpawnPartyWindow(const GmPartyWindow & party) {
+// Observers look at several parties: each new window opens above the button that requested it.
+void CGmView::SpawnPartyWindow(const GmPartyWindow & party, FrameId asker) {
     const bool isMainShown = Living(GM_CHILD_PARTY) && !m_hidden[GM_CHILD_PARTY];
     if (!m_isObserver || m_spawnedParties + isMainShown >= MissionCliGetTeamCount()) return;
     const FrameId frame = Make(PtFrameProc, GM_CHILD_PARTY_SPAWNED, FRAME_STYLE_POPUP);
     if (!frame) return;
     ++m_spawnedParties;
     GmPartyObserve(frame, party.party);
-    const Coord2f size = FrameCalcSize(frame, {0, 0});
-    FrameSetRect(frame, {(party.beside.x0 + party.beside.x1 - size.x) / 2, party.beside.y1}, {0, 0});
+    const f32 width = FrameGetGeometry(asker).size.x;  // a roster has no natural width
+    const Coord2f size = {width, FrameCalcSize(frame, {width, 0}).y};
+    const Coord2f at = FrameMapPoint(asker, {(party.beside.x0 + party.beside.x1) / 2, party.beside.y1}, Id());
+    FrameSetRect(frame, {at.x - size.x / 2, at.y}, size);
 }
 
 // An observer's main window only hides.
@@ -383,7 +385,7 @@ void CGmView::OnNotify(const FrameNotifyMsg & notify) {
 
     if (const auto * mission = notify.As<GmMissionChosen>()) Tell(GM_CHILD_PARTY, GmPartyStart, *mission);
     if (const auto * choice = notify.As<MissionChoice>()) OpenWindow(GM_WINDOW_MISSIONS, choice);
-    if (const auto * party = notify.As<GmPartyWindow>()) SpawnPartyWindow(*party);
+    if (const auto * party = notify.As<GmPartyWindow>()) SpawnPartyWindow(*party, notify.frame);
     if (auto * closing = notify.As<ChildClosing>(); code == GM_CHILD_PARTY || code == GM_CHILD_PARTY_SPAWNED)
         if (closing) OnPartyClosing(code, *closing);
     if (const auto * flag = notify.As<GmMapFlagDropped>())

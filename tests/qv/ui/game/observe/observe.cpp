@@ -18,6 +18,7 @@
 #include "qv/ui/game/chat/gmchat.h"
 #include "qv/ui/game/controls/gmhud.h"
 #include "qv/ui/game/party/ptobserve.h"
+#include "qv/ui/game/view/gmviewint.h"
 #include "qv/ui/uievents.h"
 #include "sandbox/peer/game/gameguild.h"
 #include "testlib/player/town.h"
@@ -85,6 +86,21 @@ TEST(Observe, WatchesAMatch) {
     player.Wait(500);
     player.Picture("observe_party");
     EXPECT_GE(FrameGetGeometry(window).size.x, UiDlgGetTitleWidth(window)) << "the team's name is cut";
+
+    // One more party window opens above the button that requests it.
+    const FrameId another = FrameGetChild(FrameGetChild(FindFrame(PtObserveProc), 0), 0);
+    FrameMove(window, {300, 200});
+    player.Wait(100);
+    const Rect2f asker = FrameFind(another)->outer;
+    player.Click(another);
+    player.Wait(100);
+    const FrameId second = FrameGetChild(GameView(), GM_CHILD_PARTY_SPAWNED);
+    ASSERT_TRUE(second);
+    const Rect2f opened = FrameFind(second)->outer;
+    player.Picture("observe_second_party");
+    EXPECT_NEAR(opened.y0, asker.y1, 1);
+    EXPECT_NEAR(opened.x0 + opened.x1, asker.x0 + asker.x1, 2);
+    FrameClose(second);
 
     // Somebody's line breaks for a moment, and he comes back as another party.
     constexpr u32 ANOTHER = 77;
