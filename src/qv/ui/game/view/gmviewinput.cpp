@@ -6,6 +6,7 @@
 #include "qv/char/chcliskill.h"
 #include "qv/chat/chat.h"
 #include "qv/cinematic/cicli.h"
+#include "qv/const/constskill.h"
 #include "qv/item/itcli.h"
 #include "qv/item/itcliinv.h"
 #include "qv/mission/mscli.h"
@@ -272,7 +273,8 @@ void CGmView::UseHeroSkill(u32 position, u32 slot) {
     if (GmIsActionHeld(CONST_KEY_SUPPRESS_ACTION))
         CharCliHeroToggleSkill(hero->agent, slot);
     else if (m_isGameMap)
-        CharCliHeroUseSkill(hero->agent, slot, AvSelectGetTarget());
+        CharCliHeroUseSkill(hero->agent, slot,
+                            ConstSkillGet(skill).target == SKILL_TARGET_NONE ? 0 : AvSelectGetTarget());
 }
 
 // --- a key goes up ----------------------------------------------------------------------------------------
