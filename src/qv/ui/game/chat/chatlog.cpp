@@ -114,8 +114,17 @@ static void LineProc(const FrameMsg & msg) {
         FrameCallBaseProc(msg);
 }
 
+static void ListProc(const FrameMsg & msg) {
+    if (msg.id == FrameMsgClassQuery::ID)
+        msg.Data<FrameMsgClassQuery>().baseProc = CtlFrameListProc;
+    else if (msg.id == FrameMsgInsets::ID)
+        msg.Data<FrameMsgInsets>().insets = {12, 0, 0, 0};
+    else
+        FrameCallBaseProc(msg);
+}
+
 void CChatLog::OnCreate(FrameParam) {
-    static constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
+    static constexpr CtlViewPage PAGE = {0, ListProc};
     constexpr u32 STYLES = FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_ALIGN_BOTTOM | CTLVIEW_STYLE_SCROLL_LEFT |
                            CTLVIEW_STYLE_BARS_ALWAYS;
     m_lines.reserve(CHAT_LOG_SIZE);
