@@ -66,7 +66,6 @@ void CProgressEntry::Refresh() {
     CtlTextSetCodedText(Child(CHILD_CAPTION), progress.caption);
     UiTipSet(Id(), progress.tip);
     const FrameId bar = Child(CHILD_BAR);
-    m_shown.target = progress.fraction;
     if (MissionCliGetMapId() == SMOOTH_MAP)
         ShowFraction(m_shown.value, 0);
     else
@@ -84,6 +83,8 @@ void CProgressEntry::ShowFraction(f32 fraction, f32 rate) {
 }
 
 void CProgressEntry::OnTime(const FrameMsgTime & time) {
+    ProgressEntry progress;  // its fraction changes by its rate between two events
+    if (MissionCliGetProgress(m_entry, &progress)) m_shown.target = progress.fraction;
     MathSmoothDamp(&m_shown, time.seconds);
     ShowFraction(m_shown.value, 0);
 }

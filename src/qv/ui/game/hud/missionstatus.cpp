@@ -215,10 +215,7 @@ class CMissionStatus final : public UiCtlInstance {
         FrameRelayout(Id());
     }
     Coord2f ScoresSize(const Coord2f & limit) const { return FrameCalcSize(Child(CHILD_SCORES), limit); }
-    bool IsInRow(const Coord2f & limit) const {
-        const Coord2f scores = ScoresSize(limit);
-        return scores.x >= scores.y;
-    }
+    static bool IsInRow(const Coord2f & limit) { return limit.x >= limit.y; }  // as the scores' boxes
     Coord2f BandSize(bool isInRow) const;
 
     bool m_waitsForLeader = false;  // says the first panel
@@ -284,7 +281,7 @@ void CMissionStatus::ShowLeader() {
     m_waitsForLeader = true;
 }
 
-// --- places: beside each other, but one below the other where the scores are tall
+// --- layout: panels in a row, or stacked where the area is taller than wide
 
 Coord2f CMissionStatus::BandSize(bool isInRow) const {
     Coord2f band = {0, 0};
