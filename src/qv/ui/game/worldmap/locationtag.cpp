@@ -38,7 +38,7 @@ struct Shape {  // of one sign
     Coord2f dims, anchor, seen;
 };
 Shape ShapeOf(const LocationImage & image) {
-    constexpr Shape EMBLEM = {{24, 24}, {12, 12}, {24, 24}}, UNKNOWN = {{32, 32}, {16, 16}, {32, 32}};
+    constexpr Shape EMBLEM = {{24, 24}, {12, 12}, {24, 24}}, UNKNOWN = {{64, 64}, {32, 32}, {64, 64}};
     if (image.kind == LocationImage::EMBLEM) return EMBLEM;
     if (image.kind == LocationImage::UNKNOWN) return UNKNOWN;
     const u32 list = image.kind == LocationImage::SIGN ? image.list : u32{LOCATION_FACTION_GROUND};
@@ -119,7 +119,7 @@ static FrameLayer LayerOf(usize image) {
 
 static void DrawSign(FrameId frame, u32 map, const LocationImage & image, const Coord2f & middle,
                      FrameLayer layer) {
-    constexpr u32 NO_SIGN = 0xFFB000B0;
+    constexpr u32 NO_SIGN = 0xFFB000B0, NO_SIGN_HOVERED = 0xFFFF00FF;
     const Shape shape = ShapeOf(image);
     const f32 left = middle.x - shape.anchor.x, bottom = middle.y - shape.anchor.y;
     const Rect2f rect = {left, bottom, left + shape.dims.x, bottom + shape.dims.y};
@@ -138,7 +138,8 @@ static void DrawSign(FrameId frame, u32 map, const LocationImage & image, const 
         if (emblem) FrameContentAddMaterial(frame, rect, emblem, texels, layer);
         return;
     }
-    case LocationImage::UNKNOWN: return FrameContentAddColor(frame, rect, NO_SIGN, layer);
+    case LocationImage::UNKNOWN:
+        return FrameContentAddColor(frame, rect, image.image ? NO_SIGN_HOVERED : NO_SIGN, layer);
     }
 }
 

@@ -278,7 +278,7 @@ void CWorldMap::SetMode(Mode mode) {
     else if (mode == Mode::FAR || (mode == Mode::NEAR && m_canZoom))
         FrameSetCursorFile(Id(), FilePath((mode == Mode::FAR ? MAP_CURSOR_NEARER : MAP_CURSOR_FARTHER).file),
                            MAP_CURSOR_GLASS_SPOT);
-    else
+    else if (mode == Mode::NEAR)
         FrameClearCursor(Id());
     m_tags->Enable(IsAtRest());
 }
