@@ -63,7 +63,6 @@ void CtlEdit::OnFocus(bool hasFocus) {
         if (!Has(CTL_EDIT_STYLE_KEEP_SELECTION)) m_text.MoveTo(m_text.Caret(), false);
     }
     Refresh(isMulti ? CHANGED_LOOK : CHANGED_CARET);
-    FrameShowCaret(Id());
     if (Notify(EditFocused{hasFocus}) && m_hasFocus) OpenIme();
 }
 

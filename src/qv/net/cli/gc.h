@@ -48,7 +48,7 @@ enum GcRequest : u32 {  // what the player can cancel: it ends with NET_CANCELLE
     GC_REQUEST_PLAY = 17,
     GC_REQUEST_RENAME = 19,
     GC_REQUEST_TRAVEL = 64,
-    GC_REQUEST_NONE = 255,  // all others, which nobody waits for
+    GC_REQUEST_NONE = 255,  // all others: they cannot be cancelled
 };
 bool GcCancel(u32 request);  // false: none is under way, and no event comes
 

@@ -289,7 +289,7 @@ void CScrollBook::OnChanged(BkChange change) {
         m_isOpen = true;
         m_roll = {1, 1, 1, 0};
         ShowWhatIsThere();
-    } else if (m_isOpen && m_page != Held()) {  // the answer comes late
+    } else if (m_isOpen && m_page != Held()) {  // it has changed without being asked
         m_page = Held();
         ShowWhatIsThere();
     }
