@@ -1,12 +1,15 @@
 // The interface as a whole, as a player meets it: it starts, says what is wrong, and lets him out.
 #include "net/const/gamemsg.h"
+#include "net/gamelib/gmterritory.h"
 #include "qv/comm/comm.h"
+#include "qv/const/constaccount.h"
 #include "qv/mission/mscli.h"
 #include "qv/param/param.h"
 #include "qv/pref/prapi.h"
 #include "qv/ui/loading/ldframe.h"
 #include "qv/ui/uiapi.h"
 #include "qv/ui/uierror.h"
+#include "qv/ui/uievents.h"
 #include "qv/ui/uireconnect.h"
 #include "qv/ui/uiscreen.h"
 #include "testlib/player/town.h"
@@ -28,6 +31,29 @@ TEST(Loading, ShowsWhereOneGoes) {
     }
     LdFrameFadeOut(FrameGetParent(player.Find("Mission")));
     player.Until([&] { return !player.Find("Mission"); });  // it goes by itself
+}
+
+// --- the age rating, where the law requires it
+
+TEST(AgeRating, DisappearsEachTime) {
+    Player player;
+    player.Servers().Run([&] {
+        PeerAccount & account = *player.Servers().Accounts().Find("player@sandbox.invalid");
+        account.territory = TERRITORY_KOREA;
+        account.eulaVersion = ConstEulaGet(TERRITORY_KOREA).version;
+    });
+    player.Type("EditAccount", "player@sandbox.invalid");
+    player.Type("EditPassword", "sandbox");
+    player.Key(OS_KEY_ENTER);
+    player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
+    for (u32 hour = 0; hour < 2; ++hour) {
+        FrameBroadcast(LoginWaits{});  // restarts the timer: the notice appears after a second
+        player.Until([&] { return player.Find("RatingKorea") != FRAME_NONE; });
+        player.Wait(1000);
+        if (!hour) player.Picture("age_rating");
+        player.Wait(3000);
+        EXPECT_FALSE(player.Find("RatingKorea")) << hour;
+    }
 }
 
 // --- errors: each has a sentence of its own kind, and a way on
