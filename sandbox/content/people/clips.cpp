@@ -264,8 +264,9 @@ public:
         const f32 reach =
             Length(at[BONE_FOREARM_R] - at[BONE_ARM_R]) + Length(at[BONE_HAND_R] - at[BONE_FOREARM_R]);
         for (Stance * each : {&upright, &other})
-            each->arms[0] = {
-                {0.26f, 0.40f, (-at[BONE_ARM_R].z - 40) / -reach}, {0.7f, -1, -0.2f}, {0, 0.06f, 1}};
+            each->arms[0] = {{0.26f, 0.40f, (-at[BONE_ARM_R].z - RESTING_HAND_HEIGHT) / -reach},
+                             {0.7f, -1, -0.2f},
+                             {0, 0.06f, 1}};
         other.head.z = 14;
         for (const char letter : {'s', 'c', 'a'}) {
             const bool isLong = letter != 's';

@@ -23,6 +23,8 @@ enum Piece : u8 {
 };
 // What tells professions apart that share an outfit: each has some pieces of its own. From WORK on it is what townsfolk
 // wear, guards, and officials.
+// A new one needs its pieces in TradeHas (clothes.h), their makers in TradeMake (trades.cpp) and HeadgearOfTrade
+// (headgear.cpp), and rows in src/qv/const/composite.
 enum Trade : u8 {
     LANTERNS,
     ASHES,

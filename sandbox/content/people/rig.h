@@ -46,3 +46,5 @@ struct Rig {
     Coord3f at[BONES];
 };
 extern const Rig RIGS[SEXES];
+
+constexpr f32 RESTING_HAND_HEIGHT = 40;  // of a hand on a staff, scythe or spear that stands on the ground

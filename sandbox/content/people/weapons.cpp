@@ -22,6 +22,9 @@ struct Weapon {
 
 constexpr Coord3f Y(f32 y, f32 z = 0, f32 x = 0) { return {x, y, z}; }
 
+// The lower end of a staff, scythe or spear touches the ground when the hand rests on it.
+constexpr f32 SHAFT_FOOT = 1.4f - RESTING_HAND_HEIGHT;
+
 Paint Blade(Spot s, const Paint & color) {  // its sides mirror the sky, its edges the woods
     s.normal = {s.normal.y, s.normal.z, -std::fabs(s.normal.x)};
     return Metal(s, color);
@@ -116,9 +119,9 @@ Weapon Bow() {  // the tips lean towards the archer, -z; the string runs between
 }
 
 Weapon Staff() {
-    Weapon w = {{}, {-40, 33}};  // who rests on it has his hand 40 above the ground
+    Weapon w = {{}, {-RESTING_HAND_HEIGHT, 33}};
     w.width = 5, w.cell = 0.34f, w.triangles = 200, w.finish = FINISH_GLOWING;
-    w.solid.Add(FormCone(Y(-38.6f), Y(25), 0.55f, 0.8f));
+    w.solid.Add(FormCone(Y(SHAFT_FOOT), Y(25), 0.55f, 0.8f));
     w.solid.Add(FormBall(Y(29.2f), 1.7f));
     for (const f32 z : {1.0f, -1.0f}) {
         w.solid.Add(FormCone(Y(24.5f), Y(28.2f, 2.5f * z), 0.7f, 0.45f), 0.3f);
@@ -180,9 +183,9 @@ Weapon LeftDagger() {
 }
 
 Weapon Scythe() {
-    Weapon w = {{}, {-40, 30}};
+    Weapon w = {{}, {-RESTING_HAND_HEIGHT, 30}};
     w.width = 22, w.cell = 0.36f, w.triangles = 220;
-    w.solid.Add(FormCone(Y(-38.6f), Y(28), 0.55f, 0.65f));
+    w.solid.Add(FormCone(Y(SHAFT_FOOT), Y(28), 0.55f, 0.65f));
     for (u32 i = 0; i < 6; ++i) {
         const f32 k = static_cast<f32>(i), t0 = k / 6, t1 = (k + 1) / 6;
         w.solid.Add(FormBoth(FormCone(Y(27.5f - 8 * t0 * t0, 19 * t0), Y(27.5f - 8 * t1 * t1, 19 * t1),
@@ -199,9 +202,9 @@ Weapon Scythe() {
 }
 
 Weapon Spear() {
-    Weapon w = {{}, {-40, 36}};
+    Weapon w = {{}, {-RESTING_HAND_HEIGHT, 36}};
     w.width = 3, w.cell = 0.28f, w.triangles = 150;
-    w.solid.Add(FormCone(Y(-38.6f), Y(27), 0.5f, 0.52f));
+    w.solid.Add(FormCone(Y(SHAFT_FOOT), Y(27), 0.5f, 0.52f));
     w.solid.Add(FormLoft(Y(26), Y(35), {0, 0, 1},
                          {{0, 0.5f, 0.6f, 0.6f, 0, 1.4f},
                           {2.2f, 0.36f, 1.5f, 1.5f, 0, 1.3f},
