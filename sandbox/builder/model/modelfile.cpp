@@ -41,17 +41,16 @@ void ModelFile::SetGrain(const Picture & picture, f32 size) {
 void ModelFile::AddSkin(const Skin & skin, Finish finish, u32 meshFlags, const Skin & small) {
     std::vector<MdlLayer> layers = {{AddTexture(skin.under), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}};
     if (m_grain != MDL_NONE) layers.push_back({m_grain, MDL_NONE, GR_TEXOP_MODULATE_2X, 0, 0, 1, {}});
-    const bool shines = finish == FINISH_GLOWING, isTinted = finish == FINISH_SKIN || finish == FINISH_HAIR;
+    const bool shines = finish == FINISH_GLOWING, isTinted = finish == FINISH_SKIN;
     if (skin.over.width) {
         const u32 blit = finish == FINISH_DYED ? u32{MODEL_BLIT_DYE} : MDL_NONE;
         const u32 flags = shines ? MDL_LAYER_SHINES : isTinted ? MDL_LAYER_UNTINTED : 0;
         layers.push_back(
             {AddTexture(skin.over), blit, shines ? GR_TEXOP_ADD : GR_TEXOP_BLEND_ALPHA, flags, 0, 0, {}});
     }
-    const bool isHair = finish == FINISH_HAIR || finish == FINISH_STRANDS;
-    const u32 color = finish == FINISH_SKIN ? u32{MODEL_COLOR_SKIN}
-                      : isHair              ? u32{MODEL_COLOR_HAIR}
-                                            : MDL_NONE;
+    const u32 color = finish == FINISH_SKIN      ? u32{MODEL_COLOR_SKIN}
+                      : finish == FINISH_STRANDS ? u32{MODEL_COLOR_HAIR}
+                                                 : MDL_NONE;
     const bool isCut = finish == FINISH_CUT || finish == FINISH_STRANDS;
     const u32 material =
         AddMaterial({isCut ? GR_TEXOP_LOAD_IF_ALPHA : GR_TEXOP_LOAD, isCut ? GR_MATERIAL_DISABLE_CULLING : 0,

@@ -16,10 +16,9 @@ enum Finish : u32 {
     FINISH_PLAIN,
     FINISH_DYED,     // the second layer takes the dye
     FINISH_SKIN,     // the first layer takes the colour of the skin, MODEL_COLOR_SKIN; the second one its own
-    FINISH_HAIR,     // ... of the hair, MODEL_COLOR_HAIR
     FINISH_GLOWING,  // the second layer shines by itself
     FINISH_CUT,      // has holes where the picture is clear, and two sides
-    FINISH_STRANDS,  // the same in the colour of the hair
+    FINISH_STRANDS,  // the same in the colour of the hair, MODEL_COLOR_HAIR
     FINISH_PAINTED,  // light and shadow are in the picture
 };
 enum ModelColor : u32 {  // of those that ModelSetSkin is given

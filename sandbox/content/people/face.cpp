@@ -1,5 +1,6 @@
 #include "sandbox/content/people/face.h"
 #include "sandbox/builder/model/stuff.h"
+#include "sandbox/content/people/hair.h"
 #include "sandbox/content/people/head.h"
 #include <algorithm>
 
@@ -41,10 +42,11 @@ void FaceAdd(Solid * solid, Sex sex, const Face & f) {
     // Nose and mouth
     const f32 nose = f.nose * (1 - 0.14f * soft);
     solid->Add(
-        head.Cone(head.At(0, 3.35f, 5.3f), head.At(0, 4.2f, 3.35f + f.noseTip), 0.3f * nose, 0.42f * nose),
+        head.Cone(head.At(0, 3.35f, 5.3f), head.At(0, 3.95f, 3.6f + f.noseTip), 0.3f * nose, 0.4f * nose),
         0.55f, BONE_HEAD);
-    AddBoth(solid, FormBall(head.At(0.42f * nose, 3.85f, 3.12f + f.noseTip * 0.6f), 0.3f * nose * s), 0.3f,
-            BONE_HEAD);
+    solid->Add(FormBall(head.At(0, 4.05f, 3.32f + f.noseTip), 0.48f * nose * s), 0.3f, BONE_HEAD);
+    AddBoth(solid, head.Egg(0.46f * nose, 3.72f, 3.2f + f.noseTip * 0.7f, 0.32f * nose, 0.46f, 0.3f * nose),
+            0.25f, BONE_HEAD);
     const f32 lips = f.lips * (1 + 0.25f * soft);
     solid->Add(head.Egg(0, 3.42f, 2.16f, 0.95f, 0.42f, 0.22f * lips), 0.3f, BONE_HEAD);
     solid->Add(head.Egg(0, 3.36f, 1.70f, 0.78f, 0.42f, 0.25f * lips), 0.22f, BONE_HEAD);
@@ -61,14 +63,17 @@ static void AddEars(Solid * solid, Sex sex) {
     AddBoth(solid, head.Egg(2.95f, 0.0f, 3.35f, 0.28f, 0.38f, 0.5f), 0.2f, BONE_HEAD);
 }
 
-static f32 MouthAt(f32 x) { return 1.94f + 0.05f * x * x; }
+static f32 MouthAt(f32 x) { return 1.93f + 0.08f * x * x; }
 
-// Where a beard grows, 0 to 1: around the mouth, over the chin, and along the jaw. Below the ears there is none.
-static f32 BeardAt(const Coord3f & p) {
-    const f32 x = std::fabs(p.x), edge = 2.6f - 0.35f * Smooth(1.0f, 2.4f, x);
-    const f32 free = Smooth(0.55f, 0.8f, std::hypot((p.z - MouthAt(x) + 0.1f) * 1.7f, x * 0.75f));
-    return Smooth(edge + 0.35f, edge - 0.35f, p.z) * free * Smooth(-0.8f, 0.3f, p.z) *
-           Smooth(0.9f, 2.1f, p.y);
+// Distance from the edge of a full beard, positive inside: over the chin, along the jaw, and up to the hair before the ears.
+static f32 BeardEdge(const Coord3f & p) {
+    const f32 x = std::fabs(p.x), turn = std::atan2(x, p.y + 0.9f);  // 0 at the nose, 1.1 at the ears
+    const f32 top = 2.68f - 0.36f * Smooth(0.25f, 0.5f, turn) + 3.3f * Smooth(0.5f, 0.98f, turn);
+    return std::min(
+        {top - p.z, 3 * (1.09f - turn), p.z < 1.5f ? p.y - 1.2f - 1.3f * Smooth(1, 0, p.z) : 1.0f});
+}
+static f32 FromLips(const Coord3f & p) {  // positive outside
+    return 0.42f * (std::hypot((p.z - MouthAt(std::fabs(p.x)) + 0.06f) / 0.42f, p.x / 1.0f) - 1);
 }
 static f32 StubbleAt(const Coord3f & p) {  // and what the knife has left around it, up to the ears
     const f32 x = std::fabs(p.x), edge = 2.5f + 1.6f * Smooth(1.6f, 2.8f, x);
@@ -77,8 +82,10 @@ static f32 StubbleAt(const Coord3f & p) {  // and what the knife has left around
 
 Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
     const Coord3f p = Head(sex).Local(spot.at);
-    const f32 x = std::fabs(p.x), light = (0.66f + 0.34f * spot.open) * spot.relief;
-    f32 skin = 0.86f * light;
+    // Soft, with some light from above: dark folds would look like bruises from near.
+    const f32 x = std::fabs(p.x),
+              light = (0.78f + 0.22f * spot.open) * Mix(1, spot.relief, 0.25f) * (1 - 0.13f * spot.normal.z);
+    f32 skin = 0.86f * light, blush = 0;
     Paint over = {0, 0, 0, 0};
     const auto lay = [&](const Paint & color, f32 share) {
         share = Clamp(share);
@@ -98,13 +105,13 @@ Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
     }
     // Fine hair before the hairline, and where heads are shaven
     const f32 out = std::hypot(x / 2.85f, (p.y - 4.1f) / 3.3f, (p.z - 3.9f) / 3.8f);
-    lay({0.17f, 0.12f, 0.09f}, (sex == MALE ? 0.40f : 0.24f) *
-                                   Smooth(0.93f, 1.16f, out + 0.10f * Noise({x * 6, p.y * 3, p.z * 2})) *
-                                   Smooth(4.6f, 5.8f, p.z));
+    skin *= 1 - (sex == MALE ? 0.26f : 0.12f) *
+                    Smooth(0.93f, 1.16f, out + 0.10f * Noise({x * 6, p.y * 3, p.z * 2})) *
+                    Smooth(4.4f, 6.0f, p.z + 3 * Smooth(0.5f, -2, p.y));
     if (p.y > 1) {
-        // Blood under the skin: cheeks, nose, lids
-        lay({0.62f, 0.25f, 0.2f}, 0.13f * Smooth(1.3f, 0.2f, std::hypot(x - 1.9f, p.z - 3.2f)));
-        lay({0.62f, 0.25f, 0.2f}, 0.12f * Smooth(0.9f, 0.1f, std::hypot(x, p.z - 3.3f)));
+        // Blood under the skin: cheeks, nose
+        blush = std::max(Smooth(1.9f, 0.1f, std::hypot(x - 1.9f, p.z - 3.2f)),
+                         0.8f * Smooth(0.9f, 0.1f, std::hypot(x, p.z - 3.3f)));
         // Lips, the line between them, the corners
         const f32 soft = sex == MALE ? 0 : 1, middle = MouthAt(x);
         const f32 out = std::sqrt(std::max(0.0f, 1 - x * x));  // they run out to the corners
@@ -115,13 +122,12 @@ Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
         lay(Mix(Paint{0.58f, 0.30f, 0.26f}, Paint{0.66f, 0.27f, 0.26f}, soft) * light,
             wide * lip * (0.5f + 0.25f * soft));
         lay({0.16f, 0.06f, 0.05f},
-            0.9f * Smooth(1.1f, 0.95f, x) * Smooth(0.10f, 0.03f, std::fabs(p.z - middle)));
-        skin *= 1 - 0.35f * f.beard * BeardAt(p);  // the shadow that a beard lies in
-        lay({0.20f, 0.14f, 0.11f}, (sex == MALE ? 0.09f + 0.3f * f.beard : 0) * StubbleAt(p));
+            0.85f * Smooth(1.12f, 0.85f, x) * Smooth(0.10f - 0.03f * x, 0.03f, std::fabs(p.z - middle)));
+        lay({0.20f, 0.14f, 0.11f}, (sex == MALE ? 0.07f + 0.2f * f.beard : 0) * StubbleAt(p));
         // Eyes: the opening is an almond between the lids
         const f32 ex = x - EYE_X, ez = p.z - EYE_H, along = ex / (0.82f * f.eyes);
         const f32 open = Clamp(1 - along * along), tilt = 0.06f * ex;
-        const f32 top = tilt + 0.36f * f.eyes * std::pow(open, 0.6f),
+        const f32 top = tilt + 0.32f * f.eyes * std::pow(open, 0.6f),
                   bottom = tilt - 0.24f * f.eyes * std::pow(open, 0.8f);
         const f32 in =
             std::fabs(along) < 1 ? Smooth(-0.04f, 0.04f, top - ez) * Smooth(-0.04f, 0.04f, ez - bottom) : 0;
@@ -152,10 +158,10 @@ Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
                   arch = 5.62f + 0.32f * std::sin(t * 2.3f) - 0.16f * t + 0.1f * soft;
         const f32 thick = (0.20f - 0.13f * t) * f.browWidth * (1 - 0.35f * soft);
         if (x > 0.45f && x < 2.4f) {
-            const f32 hairs = 0.92f + 0.08f * std::sin(x * 34 + p.z * 20);
-            lay({0.13f, 0.09f, 0.07f}, 0.92f * hairs *
-                                           Smooth(thick + 0.07f, thick - 0.06f, std::fabs(p.z - arch)) *
-                                           Smooth(0.45f, 0.6f, x) * Smooth(2.4f, 2.2f, x));
+            const f32 hairs = 0.86f + 0.14f * Noise({x * 9 + p.z * 5, p.z * 2, 0});
+            lay({0.15f, 0.105f, 0.08f}, 0.88f * hairs *
+                                            Smooth(thick + 0.1f, thick - 0.08f, std::fabs(p.z - arch)) *
+                                            Smooth(0.42f, 0.75f, x) * Smooth(2.4f, 2.0f, x));
         }
         // Nostrils
         lay({0.14f, 0.06f, 0.05f},
@@ -163,7 +169,11 @@ Coat FacePaint(Sex sex, const Face & f, const Spot & spot) {
                 Smooth(0.14f, 0.05f, std::hypot((x - 0.3f) * 0.8f, (p.z - 2.98f - f.noseTip * 0.5f) * 1.4f)) *
                 (p.y > 3.5f ? 1 : 0));
     }
-    return {BodySkin(skin), over};
+    const f32 shade = Clamp(1 - light);  // warm: grey shadows look like bruises, too
+    Paint under = BodySkin(skin);
+    under.g *= (1 - 0.06f * blush) * (1 - 0.22f * shade),
+        under.b *= (1 - 0.05f * blush) * (1 - 0.36f * shade);
+    return {under, over};
 }
 
 static const Face LOOKS[SEXES][FACES] = {
@@ -174,41 +184,49 @@ static const Face LOOKS[SEXES][FACES] = {
      {1.0f, 0, 0.15f, 1.15f, 0, 1.0f, 1.0f, 1.3f, 1.1f, {0.20f, 0.14f, 0.09f}}},
     {{.iris = {0.25f, 0.45f, 0.3f}},
      {0.86f, -0.20f, 0.0f, 0.80f, 0.30f, 0.6f, 1.12f, 1.10f, 0.75f, {0.34f, 0.24f, 0.14f}},
-     {1.12f, 0.05f, 0.05f, 1.12f, -0.10f, 1.2f, 0.92f, 0.90f, 1.4f, {0.32f, 0.45f, 0.6f}},
+     {1.05f, 0.05f, 0.08f, 1.05f, -0.05f, 1.0f, 1.0f, 1.05f, 1.15f, {0.32f, 0.45f, 0.6f}},
      {1.00f, 0.00f, 0.15f, 1.05f, 0.05f, 0.9f, 1.02f, 1.40f, 1.15f, {0.20f, 0.14f, 0.09f}},
      {0.92f, 0.10f, 0.12f, 0.90f, 0.18f, 0.5f, 1.05f, 0.80f, 0.55f, {0.42f, 0.38f, 0.55f}}}};
 
-// Close over the skin, in grey: it has the colour of the hair.
+// Close over the skin, in grey: it takes the colour of the hair. It thins out strand by strand, as hair does.
 static Skin BeardMake(Sex sex, const Face & look, const Solid & face) {
-    constexpr f32 BELOW = 0.3f;  // the skin, where none grows
+    constexpr f32 BORDER = 0.3f;  // beyond the edge; transparent but for single strands
     const Head head(sex);
     const auto strand = [](const Coord3f & p, f32 fine) {
         return Noise({p.x * fine, p.y * fine, p.z * 0.8f});
     };
+    const auto edge = [&face, head](const Coord3f & at) {
+        return face.Distance(at) > 0.6f ? 1 : BeardEdge(head.Local(at));
+    };
     Solid beard = face;
-    beard.Swell([=](const Coord3f & at) {
+    beard.Add(head.Egg(0, 2.7f, 0.75f - 0.4f * look.beard, 1.35f, 1.1f, 0.7f + 0.45f * look.beard), 0.8f);
+    beard.Swell([=, &look](const Coord3f & at) {
         const Coord3f p = head.Local(at);
-        // Short on the cheeks, long at the chin
         const f32 full =
-            (0.30f * Smooth(4.2f, 2.4f, p.z) + 0.75f * Smooth(1.5f, 0, p.z)) * Smooth(0.8f, 3.0f, p.y);
-        const f32 length = 0.1f + look.beard * full + 0.2f * full * strand(p, 4);
-        return BeardAt(p) * (BELOW + length) - BELOW;
+            Mix(0.35f, 1, Smooth(2.4f, 1, std::fabs(p.x))) * Smooth(4.2f, 2.0f, p.z) * look.beard;
+        return 0.12f + (0.4f * full + 0.15f * (strand(p, 4) - 0.5f)) * Smooth(0, 0.9f, BeardEdge(p)) *
+                           Smooth(0, 0.4f, FromLips(p));
     });
-    const Coord3f low = head.At(-1, 0, 4.8f), high = head.At(4.5f, 6, -1.8f);
+    const Coord3f low = head.At(-1, 0, 6), high = head.At(4.5f, 6, -2.5f);
     Surface surface = SurfaceMake(beard, {low, high}, 0.2f, {SURFACE_MIDDLE});
-    SurfaceDrop(&surface, [&](const Coord3f & at) { return face.Distance(at) < -0.1f; });
-    SurfaceThin(&surface, 150, [&](const Coord3f & at) {
+    SurfaceDrop(&surface, [&](const Coord3f & at) {
+        return edge(at) < -0.4f * BORDER || FromLips(head.Local(at)) < -0.2f;
+    });
+    SurfaceThin(&surface, 200, [&](const Coord3f & at) {
         const Coord3f p = head.Local(at);
         return std::hypot(p.x, p.z - MouthAt(0)) < 1.5f ? 3.0f : 1.0f;
     });
     SkinPlan plan = {};
     plan.solid = &beard, plan.body = &face, plan.mirrorBones = BONE_TWINS;
-    plan.width = plan.height = 64;
+    plan.width = plan.height = 128;
     plan.paint = [=](const Spot & spot) {
         const Coord3f p = head.Local(spot.at);
-        const f32 light =
-            (0.4f + 0.6f * spot.open) * spot.relief * (0.30f + 0.45f * strand(p, 5) + 0.35f * strand(p, 13));
-        return Coat{{light, light * (0.9f + 0.1f * light), light * (0.8f + 0.2f * light)}};
+        const f32 streak = 0.5f * strand(p, 5) + 0.5f * strand(p, 13);
+        const f32 light = (0.6f + 0.4f * spot.open) * Mix(1, spot.relief, 0.5f) * (0.55f + 0.5f * streak);
+        Paint paint = HairPaint(light);
+        const f32 teeth = 2 * strand(p, 7) - 1;
+        if (edge(spot.at) < BORDER * teeth || FromLips(p) < 0.1f * teeth) paint.a = HAIR_CLEAR;
+        return Coat{paint};
     };
     return SkinMake(surface, plan);
 }
@@ -239,6 +257,7 @@ Skin FaceMake(Sex sex, u32 face, Skin * beard) {
     SurfaceThin(&surface, sex == FEMALE ? 360 : 330, weight);
     SkinPlan plan = {};
     plan.solid = plan.body = &solid;
+    plan.smooth = 0.9f, plan.crease = -1;  // no sharp edges
     plan.mirrorBones = BONE_TWINS;
     plan.detail = weight;
     plan.paint = [&](const Spot & spot) { return FacePaint(sex, look, spot); };

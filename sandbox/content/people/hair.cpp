@@ -4,6 +4,11 @@
 #include "sandbox/content/people/head.h"
 #include <algorithm>
 
+Paint HairPaint(f32 light) {
+    const f32 dark = Clamp(1 - light);
+    return {light, light * (1 - 0.16f * dark), light * (1 - 0.27f * dark)};
+}
+
 namespace {
 
 // Hair is the head itself, grown by what lies on it, with what hangs from it. Where it ends it thins out strand by strand:
@@ -41,22 +46,17 @@ constexpr Style STYLES[] = {
     {0.45f, 0.45f, 0.45f, 0, false, 2.4f, -9, 7},
     {0.75f, 0.80f, 0.85f, 8.1f, true, 0.5f, 0, 0, false, 0, 0, 0.08f, 300},
     {0.70f, 0.70f, 0.80f, 8.2f, true, -9.5f, 0, 0, false, 0, 0, 0.12f, 360},
-    {0.60f, 0.40f, 0.45f, 7.8f, false, 1.5f, -5.6f, 4.6f, false, 0.2f},
-    {0.60f, 0.60f, 0.50f, 7.8f, false, 0.8f, -5.0f, 2.8f, false, 0.2f, 0, 0.08f, 320},
+    {0.60f, 0.40f, 0.45f, 7.8f, false, 1.5f, -5.6f, 4.6f, true, 0.2f},
+    {0.60f, 0.60f, 0.50f, 7.8f, false, 0.8f, -5.0f, 2.8f, true, 0.2f, 0, 0.08f, 320},
     {1.10f, 1.20f, 1.20f, 7.9f, true, -1.0f, 0, 0, false, 0, 0.95f, 0.08f, 380},
 };
-
-// Darker than skin, and warmer where it is dark; light strands where hair gleams: a ring around the head.
-Paint HairPaint(f32 light) {
-    const f32 dark = Clamp(1 - light);
-    return {light, light * (1 - 0.16f * dark), light * (1 - 0.27f * dark)};
-}
 
 class Hair {
 public:
     Hair(Sex sex, u32 style)
         : m_sex(sex), m_cut(static_cast<Cut>(style + (sex == MALE ? CROP : BOB))), m_style(STYLES[m_cut]),
-          m_head(sex), m_ears(m_head.Egg(3.0f, 0.6f, 3.7f, 1.5f, 1.7f, 2.1f)) {
+          m_head(sex), m_ears(sex == MALE ? m_head.Egg(3.0f, 0.6f, 3.7f, 1.5f, 1.7f, 2.1f)
+                                          : m_head.Egg(3.0f, 0.1f, 4.0f, 1.5f, 1.6f, 1.9f)) {
         m_face = BodySolid(sex);
         FaceAdd(&m_face, sex, {});
         m_hair.Add({[this](const Coord3f & p) {
@@ -238,7 +238,11 @@ Skin Hair::Make() {
     Surface surface =
         SurfaceMake(m_hair, box, m_cut == CREST ? 0.22f : 0.32f,
                     isEven ? std::vector<SurfaceBorder>{SURFACE_MIDDLE} : std::vector<SurfaceBorder>{});
-    SurfaceDrop(&surface, [&](const Coord3f & p) { return m_face.Distance(p) < 0 || EdgeAt(p) < -0.55f; });
+    // What is transparent anyway: texels beside it would show as specks.
+    SurfaceDrop(&surface, [&](const Coord3f & p) {
+        return m_face.Distance(p) < 0 || EdgeAt(p) < (m_cut == CROP ? -0.55f : -0.3f) ||
+               (Hangs() && m_head.Height(p) - m_style.nape < -1.1f);
+    });
     SurfaceThin(&surface, isEven ? m_style.triangles : m_style.triangles * 2,
                 [&](const Coord3f & p) { return EdgeAt(p) < 0.8f ? 2.5f : 1.0f; });
 
@@ -258,10 +262,9 @@ Skin Hair::Make() {
         Paint paint = HairPaint(light);
         const f32 teeth = 0.6f * Strand(spot.at, 4.3f) + 0.4f * Strand(spot.at, 12.7f) - 0.5f;
         bool isThere = EdgeAt(spot.at) > (m_cut == CROP ? 1.3f : 0.35f) * teeth;
-        if (Hangs()) isThere = isThere && m_head.Height(spot.at) - m_style.nape > 3.2f * teeth;
-        constexpr f32 CLEAR =
-            0.25f;  // with 0 it would be stored without its colour, and edge white hair with black
-        paint.a = isThere ? 1 : CLEAR;
+        if (Hangs())
+            isThere = isThere && m_head.Height(spot.at) - m_style.nape > 3.2f * std::max(teeth, -0.3f);
+        paint.a = isThere ? 1 : HAIR_CLEAR;
         return Coat{paint};
     };
     return SkinMake(surface, plan);

@@ -118,7 +118,8 @@ void ContentMake() {
         // What lies close on another skin stays there from afar, too.
         constexpr f32 CLOSE = 0.4f;
         model.AddSkin(job.skin, job.finish, 0, job.piece == PIECES ? SkinThin(job.skin, CLOSE) : Skin());
-        if (!job.beard.vertices.empty()) model.AddSkin(job.beard, FINISH_HAIR);
+        if (!job.beard.vertices.empty())
+            model.AddSkin(job.beard, FINISH_STRANDS, 0, SkinThin(job.beard, CLOSE));
         model.Write();
         if (job.piece != PIECES && job.isForPlayers)
             IconWrite(job.fileId, job.piece == HANDS ? RightOne(job.skin) : job.skin, job.finish,

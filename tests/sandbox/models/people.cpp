@@ -16,6 +16,8 @@ class People : public ModelSheet {
 protected:
     static constexpr u32 SLOT_FACE = 8, SLOT_HAIR = 9, SLOT_CAPE = 10;
 
+    explicit People(const Coord2u & cell = {200, 260}) : ModelSheet(cell) {}
+
     static HModel Dressed(Sex sex, Outfit outfit, u32 face, u32 hair) {
         static constexpr u32 SKINS[] = {0xFFFFC29A, 0xFFE0A47C, 0xFFFFD0B0, 0xFFB47850, 0xFF7A4C34};
         static constexpr u32 HAIRS[] = {0xFF5A3820, 0xFF302018, 0xFFD8A050, 0xFF888078, 0xFF201810};
@@ -220,6 +222,55 @@ TEST_F(People, BeardsHaveTheColourOfTheHair) {
             EXPECT_EQ(CountDifferent(cell, cell + 2) < 1000, isShaven) << cell;
     }
     End("models_beards");
+}
+
+class FacesTest : public People {
+protected:
+    static constexpr Coord2u CELL = {300, 340};
+
+    FacesTest() : People(CELL) {}
+
+    HGrLight AddLight(HGrLightZone zone, const Coord3f & direction, u32 color, f32 intensity, u32 ambient = 0,
+                      f32 ambientIntensity = 0) {
+        const HGrLight light = GrLightCreateInZone(zone, GR_LIGHT_DIRECTIONAL, color, intensity);
+        GrLightSetDirection(light, MathNormalizeCopy(direction), false);
+        GrLightSetColorSecondary(light, ambient, ambientIntensity);
+        return light;
+    }
+};
+
+// From the front, obliquely and from the side; by day, and in the light that characters are made in.
+TEST_F(FacesTest, LookGoodFromNear) {
+    constexpr f32 HEAD = 13, ABOVE[] = {61, 58.5f};
+    const HandleOwner<HGrLightZone> zones[] = {
+        HandleOwner<HGrLightZone>(GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE)),
+        HandleOwner<HGrLightZone>(GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE))};
+    const HandleOwner<HGrLight> lights[] = {
+        HandleOwner<HGrLight>(AddLight(zones[0], {-0.6f, -0.5f, 0.62f}, 0xFFFFF0D8, 0.9f, 0xFFB8CCF2, 0.72f)),
+        HandleOwner<HGrLight>(
+            AddLight(zones[1], {-0.263263f, -0.801802f, -0.177177f}, 0xFF5792B7, 1.1f, 0xFF8B552B, 1)),
+        HandleOwner<HGrLight>(AddLight(zones[1], {0.5195122f, 0.8090923f, 0.2747301f}, 0xFF464950, 1.24f))};
+    constexpr u32 SKINS[] = {0xFFF2D6C2, 0xFFDDB294, 0xFFB98563, 0xFF84573C, 0xFFE9C5AB};
+    constexpr u32 HAIRS[] = {0xFF4A2F1B, 0xFF2A1D14, 0xFFCF9A3E, 0xFF2A1D14, 0xFF8C3A1C};
+    for (const Sex sex : {MALE, FEMALE}) {
+        Begin(6, FACES);
+        for (u32 face = 0; face < FACES; ++face) {
+            const HModel person = Dressed(sex, sex ? ROBE : LEATHER, face, face);
+            const u32 colors[] = {SKINS[face], HAIRS[face]};
+            for (const auto & [slot, file] :
+                 {std::pair{SLOT_FACE, FaceFile(sex, face)}, {SLOT_HAIR, HairFile(sex, face)}})
+                ModelSetSkin(person, slot, PathOf(file).c_str(), 2, colors);
+            ModelSetPositionDefault(person, {0, 0, ABOVE[sex]});
+            for (const auto & zone : zones) {
+                GrLightZoneSetCurrent(zone);
+                for (const Coord3f & eye : {Coord3f{0, 1, 0}, Coord3f{-0.7f, 1, -0.1f}, Coord3f{1, 0.15f, 0}})
+                    Cell(person, HEAD, eye);
+            }
+            GrLightZoneResetCurrent();
+            HandleClose(person);
+        }
+        End(sex ? "models_faces_women" : "models_faces_men");
+    }
 }
 
 // Beside each himself as he is drawn from afar, and from twice as far.
