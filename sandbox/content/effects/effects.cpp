@@ -406,16 +406,16 @@ void Feats() {
 void Arrow() {
     ModelFile model(AV_FILE_ARROW_IN_HAND, {{MDL_NONE, {}}});
     Solid arrow;
-    arrow.Add(FormCone({0, -4, 0}, {0, 24, 0}, 0.3f, 0.3f));
-    arrow.Add(FormCone({0, 23.5f, 0}, {0, 27.5f, 0}, 0.95f, 0.1f));
-    Skin skin = Carve(arrow, {{-2, -6, -2}, {2, 29, 2}},
+    arrow.Add(FormCone({0, -4, 0}, {0, 30, 0}, 0.3f, 0.3f));
+    arrow.Add(FormCone({0, 29.5f, 0}, {0, 33.5f, 0}, 0.95f, 0.1f));
+    Skin skin = Carve(arrow, {{-2, -6, -2}, {2, 35, 2}},
                       {0.3f, 50, 32, 32, false, [](const Spot & s) {
-                           return Coat{s.at.y > 23  ? Metal(s, STEEL)
+                           return Coat{s.at.y > 29  ? Metal(s, STEEL)
                                        : s.at.y < 1 ? Cloth(s, {0.74f, 0.70f, 0.62f})
                                                     : Wood(s, WOOD * 1.2f, VEC_FRONT)};
                        }});
-    // From the thumb's side it looks where the forearm looks, towards the bow.
-    const Turn turn = TurnTo(VEC_FRONT, {0, 0, 1}, Unit({-0.66f, 0.25f, -0.7f}), VEC_FRONT);
+    // Towards the bow while it is drawn, in the axes of the hand at rest
+    const Turn turn = TurnTo(VEC_FRONT, {0, 0, 1}, Unit({0.655f, -0.3f, 0.69f}), VEC_FRONT);
     for (SkinVertex & v : skin.vertices) v.at = turn * v.at, v.normal = turn * v.normal;
     model.AddSkin(skin, FINISH_PLAIN);
     model.file.header.attachKey = AV_ATTACH_HAND_RIGHT;

@@ -107,7 +107,7 @@ Weapon Bow() {  // the tips lean towards the archer, -z; the string runs between
             const f32 k = static_cast<f32>(i);
             w.solid.Add(FormCone(a, b, 0.78f - 0.1f * k, 0.68f - 0.1f * k), 0.2f);
         }
-    w.solid.Add(FormCone(Y(-22.4f, -5.7f), Y(22.4f, -5.7f), 0.13f, 0.13f));
+    w.solid.Add(FormCone(Y(-22.4f, -5.7f), Y(22.4f, -5.7f), 0.3f, 0.3f));
     w.paint = [](const Spot & s) {
         const f32 y = std::fabs(s.at.y);
         if (s.at.z < -5.3f && y < 21.5f) return Coat{LINEN * 0.9f};

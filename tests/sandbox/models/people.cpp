@@ -224,6 +224,32 @@ TEST_F(People, BeardsHaveTheColourOfTheHair) {
     End("models_beards");
 }
 
+// From the left: the first row with an arrow, the second one without.
+TEST_F(People, ArrowsPointFromTheHandToTheBow) {
+    constexpr u32 BOW = 5, MOMENTS = 8, DRAWN = 3, MIDDLE = 100;
+    Begin(MOMENTS, 2);
+    for (const bool hasArrow : {true, false}) {
+        const HModel archer = Dressed(FEMALE, LEATHER, 1, 2), bow = Load(WeaponFile(BOW)),
+                     arrow = Load(AV_FILE_ARROW_IN_HAND);
+        ModelLink(archer, ModelGetAttachKey(bow), bow, 0);
+        if (hasArrow) ModelLink(archer, ModelGetAttachKey(arrow), arrow, 0);
+        const u32 shot = IndexOf(archer, AvSeqKey(AV_SEQ_ATTACK, 'b'));
+        for (u32 i = 0; i < MOMENTS; ++i) {
+            ModelSeqPlayIndex(archer, shot, MODEL_PLAY_CUT | MODEL_PLAY_ONCE);
+            ModelAnimate(archer, 0.18f * static_cast<f32>(i), nullptr, 0);
+            Cell(archer, 84, {1, -0.2f, -0.1f});
+        }
+        for (const HModel model : {archer, bow, arrow}) HandleClose(model);
+    }
+    End("models_archers");
+    u32 behind = 0, ahead = 0;  // pixels of the arrow
+    for (u32 y = 0; y < 260; ++y)
+        for (u32 x = 0; x < 200; ++x)
+            if (Pixel(DRAWN, x, y) != Pixel(DRAWN + MOMENTS, x, y)) ++(x < MIDDLE ? behind : ahead);
+    EXPECT_GT(ahead, 20u);
+    EXPECT_GT(ahead, behind * 3) << "of the hand";
+}
+
 class FacesTest : public People {
 protected:
     static constexpr Coord2u CELL = {300, 340};
