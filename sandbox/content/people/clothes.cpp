@@ -361,14 +361,18 @@ void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g) {
         g->solid.Swell(
             [=](const Coord3f & p) { return Folds(p, 9, 0.12f + 0.7f * Smooth(hip, 0, Wearer::Height(p))); });
         g->solid.Keep(FormPlane(At(0, 0, HEM), {0, 0, 1}));
-        // It hangs from the hips and thighs, and is pushed by the shins: each half by its own.
-        const Coord3f * at = w.at;
-        g->guide.Guide(FormSlab(hip - 1, hip + 9), BONE_PELVIS);
-        for (const u8 thigh : {BONE_THIGH_R, BONE_THIGH_L}) {
-            g->guide.Guide(FormCone(at[thigh], at[thigh + 1], 4, 3.4f), thigh);
-            g->guide.Guide(FormCone(at[thigh + 1], at[thigh + 2], 3.4f, 3), static_cast<u8>(thigh + 1));
-        }
+        // Front and back follow bones of their own, and the sides both of them.
         g->softness = 0.6f;
+        g->guide.Guide(FormSlab(hip - 1, hip + 9), BONE_PELVIS);
+        const auto panel = [=](u8 bone, f32 front, f32 upper) {  // 1, or -1 for the other half
+            const auto distance = [=](const Coord3f & p) {
+                return 1.86f - 0.12f * front * Clamp(p.y, -8, 8) -
+                       0.15f * upper * Clamp(Wearer::Height(p) - knee, -6, 6);
+            };
+            g->guide.Guide({distance, At(0, 0, knee), 60}, bone);
+        };
+        panel(BONE_SKIRT_FRONT, 1, 1), panel(BONE_SKIRT_FRONT_LOW, 1, -1);
+        panel(BONE_SKIRT_BACK, -1, 1), panel(BONE_SKIRT_BACK_LOW, -1, -1);
         g->paint = [=](const Spot & s) {
             const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x), around = 6 * std::atan2(x, s.at.y);
             const f32 trim = std::max(Band(h, 5.6f, 6.0f, 0.06f), Band(h, 2.6f, 3.0f, 0.06f)),

@@ -1,10 +1,11 @@
 #include "sandbox/content/people/rig.h"
 
-const u8 BONE_PARENTS[BONES] = {BONE_ROOT,   BONE_ROOT,      BONE_PELVIS,   BONE_SPINE,   BONE_CHEST,
-                                BONE_NECK,   BONE_HEAD,      BONE_CHEST,    BONE_CHEST,   BONE_COLLAR_R,
-                                BONE_ARM_R,  BONE_FOREARM_R, BONE_PELVIS,   BONE_THIGH_R, BONE_SHIN_R,
-                                BONE_FOOT_R, BONE_CHEST,     BONE_COLLAR_L, BONE_ARM_L,   BONE_FOREARM_L,
-                                BONE_PELVIS, BONE_THIGH_L,   BONE_SHIN_L,   BONE_FOOT_L};
+const u8 BONE_PARENTS[BONES] = {
+    BONE_ROOT,   BONE_ROOT,        BONE_PELVIS, BONE_SPINE,     BONE_CHEST,  BONE_NECK,
+    BONE_HEAD,   BONE_CHEST,       BONE_CHEST,  BONE_COLLAR_R,  BONE_ARM_R,  BONE_FOREARM_R,
+    BONE_PELVIS, BONE_THIGH_R,     BONE_SHIN_R, BONE_FOOT_R,    BONE_CHEST,  BONE_COLLAR_L,
+    BONE_ARM_L,  BONE_FOREARM_L,   BONE_PELVIS, BONE_THIGH_L,   BONE_SHIN_L, BONE_FOOT_L,
+    BONE_PELVIS, BONE_SKIRT_FRONT, BONE_PELVIS, BONE_SKIRT_BACK};
 
 const u8 BONE_TWINS[32] = {BONE_ROOT,
                            BONE_PELVIS,
@@ -30,10 +31,10 @@ const u8 BONE_TWINS[32] = {BONE_ROOT,
                            BONE_SHIN_R,
                            BONE_FOOT_R,
                            BONE_TOES_R,
-                           24,
-                           25,
-                           26,
-                           27,
+                           BONE_SKIRT_FRONT,
+                           BONE_SKIRT_FRONT_LOW,
+                           BONE_SKIRT_BACK,
+                           BONE_SKIRT_BACK_LOW,
                            28,
                            29,
                            30,
@@ -50,6 +51,8 @@ static constexpr Rig MakeRig(const Coord3f (&middle)[8], const Side & s) {
         rig.at[BONE_COLLAR_R + i] = side[i];
         rig.at[BONE_COLLAR_L + i] = {-side[i].x, side[i].y, side[i].z};
     }
+    rig.at[BONE_SKIRT_FRONT] = rig.at[BONE_SKIRT_BACK] = {0, s.thigh.y, s.thigh.z};
+    rig.at[BONE_SKIRT_FRONT_LOW] = rig.at[BONE_SKIRT_BACK_LOW] = {0, s.shin.y, s.shin.z};
     return rig;
 }
 

@@ -29,6 +29,10 @@ enum Bone : u8 {
     BONE_SHIN_L,
     BONE_FOOT_L,
     BONE_TOES_L,
+    BONE_SKIRT_FRONT,  // of long skirts: down to the knees, and below them
+    BONE_SKIRT_FRONT_LOW,
+    BONE_SKIRT_BACK,
+    BONE_SKIRT_BACK_LOW,
     BONES,
 };
 constexpr u8 BONES_OF_SIDE = BONE_COLLAR_L - BONE_COLLAR_R;

@@ -20,6 +20,10 @@ public:
             SolveArm(side ? -1 : 1, s.arms[side], static_cast<u8>(BONE_COLLAR_R + side * BONES_OF_SIDE));
             SolveLeg(side ? -1 : 1, s.legs[side], static_cast<u8>(BONE_THIGH_R + side * BONES_OF_SIDE));
         }
+        SwingPanel(BONE_SKIRT_FRONT, BONE_SHIN_R, 1);
+        SwingPanel(BONE_SKIRT_FRONT_LOW, BONE_FOOT_R, 1);
+        SwingPanel(BONE_SKIRT_BACK, BONE_SHIN_R, -1);
+        SwingPanel(BONE_SKIRT_BACK_LOW, BONE_FOOT_R, -1);
     }
 
 private:
@@ -55,6 +59,19 @@ private:
               VEC_FRONT);
         Place(foot, turn);
         Place(toes, turn * TurnAbout(VEC_RIGHT, -leg.bend));
+    }
+
+    // Turns a panel of a skirt until it hangs clear of this joint of both legs. sign: 1 in front, -1 at the back
+    void SwingPanel(u8 panel, u8 rightJoint, f32 sign) {
+        const Turn pelvis = TurnOf(BONE_PELVIS);
+        Place(panel, pelvis);
+        const auto degrees = [](const Coord3f & v) { return std::atan2(v.y, v.z) / 0.017453293f; };
+        f32 swing = -180;
+        for (const u8 side : {u8{0}, BONES_OF_SIDE}) {
+            const Coord3f toJoint = Inverse(pelvis) * (At(static_cast<u8>(rightJoint + side)) - At(panel));
+            swing = std::max(swing, sign * (degrees(toJoint) - degrees(Rest(panel, rightJoint))));
+        }
+        Place(panel, pelvis * TurnAbout(VEC_RIGHT, -swing * sign));
     }
 
     const Rig & m_rig;

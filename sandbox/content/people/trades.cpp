@@ -475,6 +475,10 @@ Form LegsBelow(const Wearer & w, f32 top, f32 grown, Garment * g) {
     const f32 ankle = w.Ankle();
     g->Border(At(0, 0, ankle - 0.8f), {0, 0, 1});
     g->triangles = 460;
+    for (const u8 thigh : {BONE_THIGH_R, BONE_THIGH_L}) {
+        g->guide.Guide(FormCone(w.at[thigh], w.at[thigh + 1], 4, 3.4f), thigh);
+        g->guide.Guide(FormCone(w.at[thigh + 1], w.at[thigh + 2], 3.4f, 3), static_cast<u8>(thigh + 1));
+    }
     const auto legs = [body = w.body, grown](const Coord3f & p) { return body.Distance(p) - grown; };
     return FormBoth({legs, At(0, 0, 36), 60}, FormSlab(ankle - 3, top));
 }
@@ -494,7 +498,8 @@ void Gusts(const Wearer & w, Garment * g) {  // the wind has torn it to points, 
     g->solid.Add(legs);
     g->paint = [=](const Spot & s) {
         const f32 h = Wearer::Height(s.at), on = above(s.at);
-        if (h < hip - 3 && legs.distance(s.at) < 0.3f) return Coat{Cloth(s, SLATE * 0.62f)};
+        const bool isLeg = legs.distance(s.at) < 0.3f && (on < 0 || inside.distance(s.at) < -0.4f);
+        if (h < hip - 3 && isLeg) return Coat{Cloth(s, SLATE * 0.62f)};
         if (h < hip - 3 && inside.distance(s.at) < 0.25f) return Coat{Cloth(s, SLATE * 0.5f)};
         const f32 rim = Smooth(0.9f, 0.8f, on), band = Band(on, 2, 5, 0.06f);
         Paint over = Cloth(s, DYE) * (0.8f + 0.2f * Smooth(0, 12, on));
@@ -507,6 +512,8 @@ void Trousers(const Wearer & w, Garment * g) {  // wide and striped, gathered at
     ClothesLegs(w, ROBE, g);
     const f32 hip = w.Hip(), ankle = w.Ankle();
     const Coord3f * at = w.at;
+    g->guide = {};
+    g->guide.Guide(FormSlab(hip - 1, hip + 9), BONE_PELVIS);
     g->solid.Keep(FormSlab(hip - 3, hip + 9));
     g->solid.Add(LegsBelow(w, hip, 0.5f, g), 0.5f);
     const Coord3f thigh = at[BONE_THIGH_R] + At(0.6f, 0, -2), knee = at[BONE_SHIN_R] + At(1.2f, 0.2f, 0),

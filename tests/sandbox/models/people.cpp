@@ -224,6 +224,30 @@ TEST_F(People, BeardsHaveTheColourOfTheHair) {
     End("models_beards");
 }
 
+TEST_F(People, LongClothesSwingWithTheLegs) {
+    constexpr u32 MOMENTS = 8, COLORS[] = {0xFFE0A47C, 0xFF302018};
+    constexpr Trade TRADES_WITH_SKIRTS[] = {TRADES, ASHES, STORMS, FRINGES, LETTERS};  // TRADES: a plain robe
+    Begin(2 * MOMENTS, std::size(TRADES_WITH_SKIRTS) * SEXES);
+    for (const Trade trade : TRADES_WITH_SKIRTS)
+        for (const Sex sex : {MALE, FEMALE}) {
+            const HModel person = Dressed(sex, ROBE, 1, 2);
+            for (const Piece piece : {TORSO, LEGS})
+                if (trade != TRADES)
+                    ModelSetSkin(person, piece, PathOf(TradeFile(sex, trade, piece)).c_str(), 2, COLORS);
+            for (const u32 gait : {AV_SEQ_WALK, AV_SEQ_RUN}) {
+                const u32 index = IndexOf(person, AvSeqKey(gait, 'u'));
+                const f32 seconds = ModelSeqGetInfo(person, index).seconds;
+                for (u32 i = 0; i < MOMENTS; ++i) {
+                    ModelSeqPlayIndex(person, index, MODEL_PLAY_CUT | MODEL_PLAY_ONCE);
+                    ModelAnimate(person, seconds * static_cast<f32>(i) / MOMENTS, nullptr, 0);
+                    Cell(person, 84, {1, 0.4f, -0.1f});
+                }
+            }
+            HandleClose(person);
+        }
+    End("models_skirts");
+}
+
 // From the left: the first row with an arrow, the second one without.
 TEST_F(People, ArrowsPointFromTheHandToTheBow) {
     constexpr u32 BOW = 5, MOMENTS = 8, DRAWN = 3, MIDDLE = 100;
