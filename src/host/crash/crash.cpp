@@ -379,10 +379,8 @@ HostCrashFile HostCrashFileOpen(const char16_t * folder, const char * name, bool
     path[length] = '/';
     std::strcpy(path + length + 1, name);
     // What the program had in memory is its user's business alone.
-    const int file = open(path, O_WRONLY | O_CREAT | O_CLOEXEC | (append ? O_APPEND : O_TRUNC), 0600);
-    constexpr off_t MOST_BYTES = 1 << 20;  // then it begins anew: nobody reads so many reports
-    if (file >= 0 && lseek(file, 0, SEEK_END) > MOST_BYTES) (void)!ftruncate(file, 0);
-    return static_cast<HostCrashFile>(file);
+    return static_cast<HostCrashFile>(
+        open(path, O_WRONLY | O_CREAT | O_CLOEXEC | (append ? O_APPEND : O_TRUNC), 0600));
 }
 
 bool HostCrashFileWrite(HostCrashFile file, const void * data, usize bytes) {
