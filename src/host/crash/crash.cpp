@@ -1,5 +1,6 @@
 #include "host/crash/crash.h"
 #include "host/system/file.h"
+#include "host/system/process.h"
 #include "host/system/thread.h"
 #include <algorithm>
 #include <atomic>
@@ -402,7 +403,7 @@ void HostCrashFileClose(HostCrashFile file) {
     if (file != HostCrashFile::NONE) close(static_cast<int>(file));
 }
 
-bool HostCrashHandOver(const char * const * arguments, const void * input, usize bytes) {
+HOST_WITHOUT_ASAN bool HostCrashHandOver(const char * const * arguments, const void * input, usize bytes) {
     const int file = memfd_create("input", 0);
     if (file < 0) return false;
     const bool isWritten = HostCrashFileWriteAt(static_cast<HostCrashFile>(file), 0, input, bytes);

@@ -9,7 +9,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-void HostProcessEnd(int code) { _exit(code); }
+HOST_WITHOUT_ASAN void HostProcessEnd(int code) { _exit(code); }
 u32 HostProcessId() { return static_cast<u32>(getpid()); }
 
 static u32 AwaitChild(void * param) {  // or its entry would stay in the system's table

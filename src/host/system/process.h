@@ -2,7 +2,11 @@
 #pragma once
 #include "host/types.h"
 
-[[noreturn]] void HostProcessEnd(int code);  // at once: no at-exit procedure, no destructor
+// For functions that run after a crash and call one that does not return. The address sanitizer would make
+// them wait for a lock of the C library first, which the interrupted code may hold.
+#define HOST_WITHOUT_ASAN __attribute__((no_sanitize("address")))
+
+[[noreturn]] void HostProcessEnd(int code);  // immediately: no at-exit procedure, no destructor
 u32 HostProcessId();
 
 // Starts a program that goes on by itself. The arguments end in null; the first one names the program,

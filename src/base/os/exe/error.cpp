@@ -183,7 +183,7 @@ static void PlanExit() {
     Plan(SaveLastLines);
 }
 
-[[noreturn]] static void GoOn() {
+[[noreturn]] HOST_WITHOUT_ASAN static void GoOn() {
     while (s_nextStep < s_stepCount) {
         const Step & step = s_steps[s_nextStep];
         HostAlarmSet(step.patienceMs, GoOn);
@@ -193,14 +193,16 @@ static void PlanExit() {
     HostProcessEnd(1);
 }
 
-static void EndNow() {  // with what the report holds so far
-    HostDeadlineSet(LAST_MOMENT_MS, [] { HostProcessEnd(1); });
+HOST_WITHOUT_ASAN static void EndProcess() { HostProcessEnd(1); }
+
+HOST_WITHOUT_ASAN static void EndNow() {  // with what the report holds so far
+    HostDeadlineSet(LAST_MOMENT_MS, EndProcess);
     if (s_report.used) SaveReport();
     HostProcessEnd(1);
 }
 
 // The first thread that fails goes through, another one stops here.
-static void EnterOnce() {
+HOST_WITHOUT_ASAN static void EnterOnce() {
     const u32 self = HostThreadCurrentId();
     u32 none = 0;
     HostPutOff(nullptr, nullptr);  // the report waits now and then, and nothing else may run any more
@@ -220,7 +222,7 @@ static void BeginReport(const Failure & failure) {
     CrashPrint(&s_report, "*--> %s <--*\r\n", "Crash");
 }
 
-void ErrorAssert(const char * expression, const char * file, u32 line) {
+HOST_WITHOUT_ASAN void ErrorAssert(const char * expression, const char * file, u32 line) {
     HostCpuStorage storage;
     HostCpuState state;
     HostCpuStateGet(&state, &storage);
@@ -240,7 +242,8 @@ ErrorFilterResult ErrorSkipBreakpoint(const HostFault & fault, const HostCpuStat
     return next == RETURN || next == BREAKPOINT ? ERROR_NOT_OURS : ERROR_GO_ON;
 }
 
-ErrorFilterResult ErrorExceptionFilter(const HostFault & fault, const HostCpuState & state) {
+HOST_WITHOUT_ASAN ErrorFilterResult ErrorExceptionFilter(const HostFault & fault,
+                                                         const HostCpuState & state) {
     if (fault.code == HOST_FAULT_BREAKPOINT) return ERROR_GO_ON;
     const ErrorPlace place = {"Exception", __FILE__, __LINE__};
     BeginReport({&fault, &state, place});

@@ -52,6 +52,16 @@ static void FailHeap() {
     __libc_free(block);
 }
 
+// Nearly always while this thread holds the lock that the address sanitizer would take to end the process.
+static void FailInLock() {
+    std::thread([thread = pthread_self()] {
+        HostSleep(20);
+        pthread_kill(thread, SIGSEGV);
+    }).detach();
+    for (pthread_attr_t attributes;; pthread_attr_destroy(&attributes))
+        pthread_getattr_np(pthread_self(), &attributes);
+}
+
 static void FailInstruction() { asm volatile("ud2"); }
 static void FailTwice() {  // a second thread fails while the first one reports
     HostThreadCreate(
@@ -236,6 +246,14 @@ TEST_F(ErrorReport, AnyThreadAndAnyFaultEndInOneWholeReport) {
     ExpectWholeReport(OnMain, FailWrite, "Memory at address 0000000000000010 could not be written\r\n");
     ExpectWholeReport(OnDriver, FailInstruction, "Exception: c000001d \r\n");
     ExpectWholeReport(OnMain, FailTwice, "*--> Crash <--*\r\n");
+    ExpectWholeReport(OnMain, FailInLock, "Exception: c0000005 \r\n");
+}
+
+TEST_F(ErrorReport, FollowsEarlierReportsOfAnySize) {
+    const std::string earlier(2 << 20, 'x');
+    TestWriteFile(folder.File("Velloran.log"), earlier.data(), earlier.size());
+    EXPECT_EQ(RunChild(OnMain, FailAssert), 1);
+    EXPECT_EQ(TakeLog().find("*--> Crash <--*"), earlier.size());
 }
 
 // A section that waits for a lock costs the report nothing else, and a last step that never ends is cut short.
