@@ -182,7 +182,7 @@ if(TESTS)
         gtest_discover_tests(tests.${name}
           TEST_PREFIX "${name}/" WORKING_DIRECTORY ${CMAKE_SOURCE_DIR} DISCOVERY_MODE PRE_TEST
           DISCOVERY_TIMEOUT 300 # a busy machine needs more than the usual 5 seconds to start one
-          PROPERTIES TIMEOUT 1800
+          PROPERTIES TIMEOUT 600 # seconds: longer than a test waits before it reports what is missing (TestUntil)
             # The leak checker guesses where a loaded driver keeps its threads' variables, and crashes when it is wrong.
             ENVIRONMENT "ASAN_OPTIONS=detect_stack_use_after_return=0:allocator_may_return_null=1:intercept_tls_get_addr=0:allocator_release_to_os_interval_ms=-1:quarantine_size_mb=32:malloc_context_size=12"
             # A list in ENVIRONMENT is flattened on its way.
