@@ -134,26 +134,34 @@ static constexpr char UNINSTALL_ACTION[] = "Actions=uninstall;\n"
                                            "Name[zh_CN]=\u5378\u8f7d\n"
                                            "Name[zh_TW]=\u89e3\u9664\u5b89\u88dd\n";
 
-// Inside the quotes of a command a few characters are marked, and '%' is doubled; the file's own rules then
-// double each mark.
+// Inside the quotes of a command a few characters are escaped by a backslash, and '%' is doubled. The syntax of
+// the file then doubles each backslash.
+static std::string QuoteForEntry(const char * argument) {
+    std::string quoted = "\"";
+    for (const char * at = argument; *at; ++at) {
+        if (StrChrA("\"`$\\", *at)) quoted += "\\\\";
+        if (*at == '\\') quoted += '\\';
+        if (*at == '%') quoted += '%';
+        quoted += *at;
+    }
+    return quoted + "\"";
+}
+
+static std::string EntryStart(const char * name) {
+    return std::string("[Desktop Entry]\nType=Application\nCategories=Game;\nName=") + name + "\n";
+}
+
 static std::string EntryForProgram(const char * name, const char16_t * program) {
     char path[MAX_PATH * 4];
     if (!HostPathToSystem(path, sizeof(path), program)) return {};
-    std::string command;
-    for (const char * at = path; *at; ++at) {
-        if (StrChrA("\"`$\\", *at)) command += "\\\\";
-        if (*at == '\\') command += '\\';
-        if (*at == '%') command += '%';
-        command += *at;
-    }
-    const std::string exec = "Exec=\"" + command + "\"";
-    return std::string("[Desktop Entry]\nType=Application\nCategories=Game;\nStartupWMClass=" PRODUCT_NAME
-                       "\nName=") +
-           name + "\n" + exec + "\n" + UNINSTALL_ACTION + exec + " -uninstall\n";
+    const std::string exec = "Exec=" + QuoteForEntry(path);
+    return EntryStart(name) + "StartupWMClass=" PRODUCT_NAME "\n" + exec + "\n" + UNINSTALL_ACTION + exec +
+           " -uninstall\n";
 }
 
+// Not an entry of the type Link: most desktops leave those out of their menus.
 static std::string EntryForPage(const char * name, const char * address) {
-    return std::string("[Desktop Entry]\nType=Link\nName=") + name + "\nURL=" + address + "\n";
+    return EntryStart(name) + "Exec=xdg-open " + QuoteForEntry(address) + "\n";
 }
 
 struct Menu {

@@ -27,7 +27,7 @@ constexpr const char * TEXTS[IN_TEXTS] = {
     "C:\\usr",
     "Thalvenar Web Site",
     "Thalvenar Support",
-    "https://web.invalid/",
+    "https://web.invalid/a%20page?b=1&c=$d",
     "https://web.invalid/support",
     "%u %u",
     "Uninstall Successful",
@@ -172,23 +172,33 @@ TEST_F(Install, OnlyWhoMayRemovesIt) {
     EXPECT_FALSE(InGetInstallPath(MAX_PATH, path));
 }
 
-// The commands of a menu entry are quoted like those of the shell, with doubled marks and percent signs.
-TEST_F(Install, MenuEntryStartsAndUninstallsTheProgram) {
-    ASSERT_TRUE(Apply("#!/bin/sh\nprintf \"started $1\"\n"));
-    const std::string entry = Snapshot()["/share/applications/Thalvenar/Thalvenar.desktop"];
-    usize at = 0;
-    for (const char * expected : {"started ", "started -uninstall"}) {
-        std::string command;
-        for (at = entry.find("\nExec=", at) + 6; entry[at] != '\n'; ++at) {
-            if ((entry[at] == '\\' || entry[at] == '%') && entry[at + 1] == entry[at]) ++at;
-            command += entry[at];
+// The commands of a menu entry are quoted like those of the shell, with doubled backslashes and percent signs.
+TEST_F(Install, MenuEntriesStartAndUninstallTheProgramAndOpenPages) {
+    static constexpr char PROGRAM[] = "#!/bin/sh\necho \"started $1\"\n";
+    ASSERT_TRUE(Apply(PROGRAM));
+    TestWriteFile(m_folder.File("xdg-open"), PROGRAM, sizeof(PROGRAM) - 1);
+    std::filesystem::permissions(m_folder.File("xdg-open"), std::filesystem::perms::owner_all);
+    setenv("PATH", (m_folder.Path() + ":" + std::getenv("PATH")).c_str(), 1);
+    std::string outputs;
+    for (const char * name : {"Thalvenar", "Thalvenar Web Site", "Thalvenar Support"}) {
+        const std::string entry =
+            Snapshot()["/share/applications/Thalvenar/" + std::string(name) + ".desktop"];
+        EXPECT_NE(entry.find("\nType=Application\n"), entry.npos) << "menus pass over all other types";
+        for (usize at = 0; (at = entry.find("\nExec=", at)) != entry.npos;) {
+            std::string command;
+            for (at += 6; entry[at] != '\n'; ++at) {
+                if ((entry[at] == '\\' || entry[at] == '%') && entry[at + 1] == entry[at]) ++at;
+                command += entry[at];
+            }
+            FILE * output = popen(command.c_str(), "r");
+            char text[64] = {};
+            EXPECT_NE(std::fread(text, 1, sizeof(text) - 1, output), 0u);
+            pclose(output);
+            outputs += text;
         }
-        FILE * output = popen(command.c_str(), "r");
-        char text[32] = {};
-        EXPECT_NE(std::fread(text, 1, sizeof(text) - 1, output), 0u);
-        pclose(output);
-        EXPECT_STREQ(text, expected);
     }
+    EXPECT_EQ(outputs, "started \nstarted -uninstall\nstarted https://web.invalid/a%20page?b=1&c=$d\n"
+                       "started https://web.invalid/support\n");
     InUninstall();
 }
 
