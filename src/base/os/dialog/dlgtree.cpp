@@ -170,7 +170,7 @@ void CTree::PaintRow(const OsPicture & picture, const DialogTreeItem & item, i32
     const i32 x = m_rect.left + 6 + static_cast<i32>(item.level) * INDENT, top = y + (ROW - look::LINE) / 2;
     if (item.hasChildren)
         OsDrawText(picture, look::FONT, x, top, item.isOpen ? u"\u25BE" : u"\u25B8", 1, ARROW);
-    PaintFolder(picture, x + INDENT, y + 4, item.isOpen);
+    PaintFolder(picture, x + INDENT, y + 4, &item == m_selected);
     OsDrawText(picture, look::FONT, x + INDENT + 20, top, item.text.c_str(),
                static_cast<u32>(item.text.size()), look::TEXT);
 }

@@ -139,6 +139,17 @@ bool ExpandHome(char16_t (&path)[MAX_PATH]) {
     return length && length + below.size() < MAX_PATH;
 }
 
+bool HasFolders(const char16_t * path) {
+    bool found = false;
+    const HostFolderProc findFolder = [](const HostFileInfo & entry, void * param) {
+        const bool isFolder = (entry.kind & (HOST_KIND_FOLDER | HOST_KIND_HIDDEN)) == HOST_KIND_FOLDER;
+        *static_cast<bool *>(param) |= isFolder;
+        return !isFolder;
+    };
+    HostFolderList(path, findFolder, &found);
+    return found;
+}
+
 class CFolderDialog final : public OsDialog {
 public:
     explicit CFolderDialog(const char16_t * path) : m_opened(path) {
@@ -176,9 +187,10 @@ public:
 private:
     const char16_t * PathOf(uptr value) const { return m_paths[value - 1].c_str(); }
 
-    DialogTreeItem * AddFolder(DialogTreeItem * parent, const char16_t * folder, const char16_t * name) {
+    DialogTreeItem * AddFolder(DialogTreeItem * parent, const char16_t * folder, const char16_t * name,
+                               bool hasFolders = true) {
         m_paths.emplace_back(folder);
-        return AddItem(FOLDERS, parent, name, m_paths.size(), true);
+        return AddItem(FOLDERS, parent, name, m_paths.size(), hasFolders);
     }
 
     void AddPlaces(DialogTreeItem * machine) {
@@ -196,7 +208,8 @@ private:
         std::sort(found.begin(), found.end(),
                   [](const PathFound & a, const PathFound & b) { return StrCmpI(a.path, b.path) < 0; });
         for (const PathFound & entry : found)
-            if (HostDiskIsFixed(entry.path)) AddFolder(item, entry.path, PathGetFileName(entry.path));
+            if (HostDiskIsFixed(entry.path))
+                AddFolder(item, entry.path, PathGetFileName(entry.path), HasFolders(entry.path));
     }
 
     const char16_t * m_opened;
