@@ -4,6 +4,7 @@
 #include "qv/const/constcolor.h"
 #include "qv/const/constcredits.h"
 #include "qv/const/constdeck.h"
+#include "qv/const/constemb.h"
 #include "qv/const/constitem.h"
 #include "qv/const/constkey.h"
 #include "qv/const/constmission.h"
@@ -195,5 +196,23 @@ TEST(Const, WhatTheShopSellsStandsOnTheAccountsPage) {
         for (const StoreGain & gain : sold.feature ? StoreGetGains(sold.feature) : StoreGains{})
             isShown |= gain.count && ConstContentFeatureGet(gain.feature).nameText != TEXT_NONE;
         EXPECT_TRUE(isShown) << product;
+    }
+}
+
+TEST(Const, BuiltInTextsAreCompleteInEveryLanguage) {
+    setenv("LC_ALL", "C", 1);
+    const std::string english = ConstTextEmbGet(40);
+    for (const char * locale :
+         {"C", "ko_KR", "fr_FR", "de_DE", "it_IT", "es_ES", "zh_TW", "zh_CN", "ja_JP", "pl_PL", "ru_RU"}) {
+        SCOPED_TRACE(locale);
+        setenv("LC_ALL", locale, 1);
+        const std::string diskFull = ConstTextEmbGet(40);
+        EXPECT_EQ(diskFull == english, *locale == 'C');
+        const usize required = diskFull.find("%u"), available = diskFull.find("%u", required + 1);
+        EXPECT_NE(available, diskFull.npos);
+        EXPECT_EQ(diskFull.find('%', available + 1), diskFull.npos);
+        for (const u32 fileName : {27, 36, 37})
+            EXPECT_EQ(std::string(ConstTextEmbGet(fileName)).find('/'), std::string::npos);
+        EXPECT_STREQ(ConstTextEmbGet(CONST_TEXT_PRODUCT), ConstTextEmbGet(27)) << "names folders";
     }
 }

@@ -48,7 +48,7 @@ class CCrashDialog final : public OsDialog {
 public:
     explicit CCrashDialog(const CrashDialog & params) : m_params(params) {
         Create(params.program, SIZE, CONTROLS, ArrayLength(CONTROLS));
-        for (const TextRow & row : TEXTS) SetText(row.control, params.texts[row.text]);
+        for (const TextRow & row : TEXTS) SetText(row.control, ErrorGetText(row.text));
         SetText(REPORT, params.report);
         SetLimit(NOTES, NOTES_CHARS - 1);
         Check(INCLUDE_ADDRESS, true);
@@ -75,7 +75,7 @@ public:
         StopMail();
         Show(DIALOG_OK, false);
         const bool isSent = state == CRASH_MAIL_ACCEPTED;
-        OsMessageBox(m_params.program, m_params.texts[isSent ? ERROR_TEXT_SENT : ERROR_TEXT_NOT_SENT]);
+        OsMessageBox(m_params.program, ErrorGetText(isSent ? ERROR_TEXT_SENT : ERROR_TEXT_NOT_SENT));
         if (isSent)
             End(0);
         else
@@ -113,7 +113,7 @@ private:
         if (seconds == m_secondsShown) return;
         m_secondsShown = seconds;
         char text[64];
-        StrPrintfRawA(text, sizeof(text), m_params.texts[ERROR_TEXT_CANCEL], seconds);
+        StrPrintfRawA(text, sizeof(text), ErrorGetText(ERROR_TEXT_CANCEL), seconds);
         SetText(DIALOG_OK, text);
     }
 

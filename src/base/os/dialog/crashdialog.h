@@ -19,7 +19,6 @@ struct CrashMail {
 struct CrashDialog {
     const char * program;  // the title
     const char * report;
-    const char * const * texts;  // ERROR_TEXTS of them, see error.h
     CrashMail mail;
 };
 void CrashDialogShow(const CrashDialog & dialog);  // returns when the user is done with it

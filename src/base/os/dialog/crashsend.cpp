@@ -106,8 +106,6 @@ bool CrashSendRun() {
         return true;
     }
     if (!HostScreenExists()) return true;
-    const char * texts[ERROR_TEXTS];
-    for (u32 i = 0; i < ERROR_TEXTS; ++i) texts[i] = ErrorGetText(i);
-    CrashDialogShow({PROGRAM, s_letter->text, texts, {MailStartReport, MailPollReport, MailStopReport}});
+    CrashDialogShow({PROGRAM, s_letter->text, {MailStartReport, MailPollReport, MailStopReport}});
     return true;
 }

@@ -12,8 +12,7 @@ struct ProductMail;
 // In the process that failed: the procedure for ErrorInstall.
 void CrashSend(const ErrorPlace & place, const char * text, u32 bytes);
 
-// At the start of the program, when the texts of the dialog are set. True: this process was started for a
-// report, which the user has seen now; it ends.
+// At the start of the program. True: this process was started for a report, which the user has seen now; it ends.
 bool CrashSendRun();
 
 void CrashMailSetReplyAddress(const char16_t * address);  // the player's, where he may get an answer

@@ -6,7 +6,6 @@
 #include "base/os/system/path.h"
 #include "base/rtl/array.h"
 #include "base/rtl/log.h"
-#include "base/rtl/product.h"
 #include "host/crash/minidump.h"
 #include "host/system/process.h"
 #include "host/system/thread.h"
@@ -34,32 +33,6 @@ static ErrorSendProc s_send;
 static std::atomic<u32> s_failedThread;  // the first one that fails; 0: all is well
 static CrashReport s_report;  // its place is taken early: the failure may be that no memory is left
 static std::atomic<bool> s_isSaved;
-
-// --- the dialog's texts ---
-
-static constexpr char EXPLANATION[] =
-    "A serious error has occurred that prevents the program from continuing to run; however, your help can "
-    "help prevent this error from occurring in the future by reporting the error to " PRODUCT_MAKER
-    ". Please press "
-    "the send button to report this error. It travels openly, as plain mail.";
-static constexpr char THANKS[] =
-    "Your assistance in tracking this error is greatly appreciated, and your email address will not be used "
-    "for any purpose other than in relation to this error report.";
-
-static constexpr const char * TEXTS[ERROR_TEXTS] = {
-    "&Send report to " PRODUCT_MAKER,
-    "Don't send",
-    EXPLANATION,
-    THANKS,
-    "&Please enter any notes you think might be helpful to solving this problem.",
-    "&Include email reply address",
-    "Your error log has been sent to " PRODUCT_MAKER ". Your help is appreciated!",
-    "An error prevented your email from being sent to " PRODUCT_MAKER "!",
-    "Cancel send:%u",
-    "Sho&w details >>",
-};
-
-const char * ErrorGetText(u32 index) { return TEXTS[index]; }
 
 // --- what others add ---
 

@@ -58,7 +58,7 @@ template <class... Args>
     ErrorFatalText(text);
 }
 
-// The texts of the report dialog.
+// The texts of the report dialog, in the user's language.
 enum ErrorText : u32 {
     ERROR_TEXT_SEND,
     ERROR_TEXT_DONT_SEND,

@@ -197,6 +197,11 @@ static const LanguageRow & FindLanguage() {
 u32 OsGetUserLanguage() { return FindLanguage().language; }
 u32 OsGetCodePageId() { return FindLanguage().codePage; }
 
+const char * OsSelectTranslation(const OsTranslations & translations) {
+    const char * const text = translations[OsGetUserLanguage()];
+    return text ? text : translations[0];
+}
+
 i32 OsGetCountryGroup() {
     const HostLocale locale = HostGetLocale();
     const auto is = [&](const char * territory) { return !StrCmpA(locale.territory, territory); };

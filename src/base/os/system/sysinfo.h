@@ -72,9 +72,15 @@ OsFileVersion OsGetFileVersion(const char * module);
 bool OsVersionAtLeast(OsFileVersion version, u16 major, u16 minor, u16 build, u16 revision);
 
 // The program's own numbers for what the user's settings say.
-u32 OsGetUserLanguage();  // one of the languages of the texts; English when there is none
+constexpr u32 OS_LANGUAGES = 11;
+u32 OsGetUserLanguage();  // below OS_LANGUAGES; 0: English, or a language without texts
 u32 OsGetCodePageId();    // which typefaces suit the language; 0: none of the known
 i32 OsGetCountryGroup();  // 0 North America, 1 Korea, -1 elsewhere
+
+// A text in each language: English, Korean, French, German, Italian, Spanish, traditional and simplified Chinese,
+// Japanese, Polish, Russian. Null: as in English.
+using OsTranslations = const char * [OS_LANGUAGES];
+const char * OsSelectTranslation(const OsTranslations & translations);  // in the user's language
 
 void OsGetComputerName(u32 chars, char16_t * dest);  // empty when it is unknown
 void OsGetUserName(u32 chars, char16_t * dest);

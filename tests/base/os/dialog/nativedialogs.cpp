@@ -6,7 +6,9 @@
 #include "base/os/exe/ops.h"
 #include "base/os/install/infolder.h"
 #include "base/os/install/install.h"
+#include "base/os/system/ansi.h"
 #include "base/os/system/path.h"
+#include "base/rtl/array.h"
 #include "base/rtl/str.h"
 #include "host/system/file.h"
 #include "host/window/windowhost.h"
@@ -15,6 +17,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
+#include <set>
 #include <thread>
 
 namespace {
@@ -35,25 +38,6 @@ constexpr const char * INSTALL_TEXTS[IN_TEXTS] = {
     "https://web.invalid/support",
     "Required:  %u MB\nAvailable: %u MB",
     "Uninstall Successful",
-};
-
-constexpr const char * REPORT_TEXTS[ERROR_TEXTS] = {
-    "&Send report to Velloran",
-    "Don't send",
-    "A serious error has occurred that prevents the program from continuing to run; however, your help can "
-    "help "
-    "prevent this error from occurring in the future by reporting the error to Velloran. Please press the "
-    "send "
-    "button to report this error.",
-    "Your assistance in tracking this error is greatly appreciated, and your email address will not be used "
-    "for "
-    "any purpose other than in relation to this error report.",
-    "&Please enter any notes you think might be helpful to solving this problem.",
-    "&Include email reply address",
-    "Your error log has been sent to Velloran. Your help is appreciated!",
-    "An error prevented your email from being sent to Velloran!",
-    "Cancel send:%u",
-    "Sho&w details >>",
 };
 
 // The player's side, on a thread of its own, one step a line: "await TITLE" until such a window takes the keys
@@ -118,6 +102,7 @@ constexpr CrashMail MAIL = {
 };
 
 TEST(NativeDialogs, ACrashReportIsReadAnnotatedAndSent) {
+    setenv("LC_ALL", "C", 1);  // the keys below are the English ones
     const TestScreen screen;
     ASSERT_TRUE(screen.Works());
     std::string report =
@@ -128,10 +113,35 @@ TEST(NativeDialogs, ACrashReportIsReadAnnotatedAndSent) {
                                   "type crashed", "picture crash_dialog", "key alt+w",
                                   "picture crash_details", "key alt+i", "key alt+s", "picture crash_sending",
                                   "await Qv.exe", "picture crash_sent", "key Return"});
-    CrashDialogShow({"Qv.exe", report.c_str(), REPORT_TEXTS, MAIL});
+    CrashDialogShow({"Qv.exe", report.c_str(), MAIL});
     EXPECT_EQ(s_notes, "I pressed F1 & then it\ncrashed");
     EXPECT_FALSE(s_hasAddress);
     EXPECT_EQ(s_stops, 1u);
+}
+
+// Each control has a letter of its own. The pictures show whether the texts fit.
+TEST(NativeDialogs, CrashDialogSpeaksTheUsersLanguage) {
+    const TestScreen screen;
+    ASSERT_TRUE(screen.Works());
+    // Japanese comes first: the process breaks lines as its first language does.
+    for (const char * locale :
+         {"ja_JP", "ko_KR", "zh_TW", "zh_CN", "fr_FR", "de_DE", "it_IT", "es_ES", "pl_PL", "ru_RU"}) {
+        SCOPED_TRACE(locale);
+        setenv("LC_ALL", locale, 1);
+        std::set<char16_t> letters;
+        for (const ErrorText text :
+             {ERROR_TEXT_SEND, ERROR_TEXT_NOTES, ERROR_TEXT_INCLUDE_ADDRESS, ERROR_TEXT_DETAILS}) {
+            const TArray<char16_t> marked = StrAnsiToWide(ErrorGetText(text));
+            const char16_t * const mark = StrChr(marked.Data(), '&');
+            ASSERT_NE(mark, nullptr) << ErrorGetText(text);
+            EXPECT_TRUE(letters.insert(CharToLower(mark[1])).second) << ErrorGetText(text);
+            EXPECT_FALSE(mark[1] >= u'а' && mark[1] <= u'я') << "keys type capitals: " << ErrorGetText(text);
+        }
+        EXPECT_NE(std::string(ErrorGetText(ERROR_TEXT_CANCEL)).find("%u"), std::string::npos);
+        const CPlayer player(screen,
+                             {"await Qv.exe", std::string("picture crash_dialog_") + locale, "key Escape"});
+        CrashDialogShow({"Qv.exe", "", MAIL});
+    }
 }
 
 TEST(NativeDialogs, AFolderIsChosen) {
