@@ -65,9 +65,7 @@ static std::atomic<bool> s_isEnding;
 static void SocketRelease(IoSocket * socket) {
     if (--socket->references) return;
     HostSocketClose(socket->host);
-#ifndef __clang_analyzer__  // which does not count references
     delete socket;
-#endif
 }
 
 class SocketUse {  // what an id stands for, kept as long as it is used
