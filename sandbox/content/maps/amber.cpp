@@ -30,7 +30,6 @@ TownPlan AmberPlan() {
     noon.sky = SKY_MORNING, noon.clouds = SKY_CLOUDS, noon.sunDisc = SKY_SUN;
     noon.waterPattern = WATER_PATTERN;
     noon.water = {0.05f, 0.36f, 0.42f, 0.78f};
-    plan.mirror =
-        SkyLook({0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}, {0.42f, 0.36f, 0.24f});
+    plan.mirror = SkyLook(REFLECTED_MORNING, {0.42f, 0.36f, 0.24f});
     return plan;
 }

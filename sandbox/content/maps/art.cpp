@@ -96,12 +96,11 @@ MapShore ShoreAround(const Coord2f & middle, f32 from, f32 to, const MapFile::He
     return shore;
 }
 
-std::function<Paint(const Coord3f &)> SkyLook(const Paint & high, const Paint & low, const Paint & glow,
-                                              const Paint & land) {
+std::function<Paint(const Coord3f &)> SkyLook(const ReflectedSky & sky, const Paint & land) {
     return [=](const Coord3f & way) {
-        const Paint sky =
-            Mix(Mix(low, high, Smooth(0, 0.7f, -way.z)), glow, std::pow(Clamp(-way.x), 4.0f) * 0.8f);
-        return Mix(land * (1 - 0.5f * Clamp(way.z)), sky, Smooth(0.03f, -0.03f, way.z));
+        const Paint color = Mix(Mix(sky.low, sky.high, Smooth(0, 0.7f, -way.z)), sky.glow,
+                                std::pow(Clamp(-way.x), 4.0f) * 0.8f);
+        return Mix(land * (1 - 0.5f * Clamp(way.z)), color, Smooth(0.03f, -0.03f, way.z));
     };
 }
 

@@ -5,7 +5,7 @@
 
 void ArtWrite();
 void SkyWrite();
-// paint: onto the map of the world
+// paint: receives the finished map, for all images of it
 void WildsWrite(const std::function<void(const MapFile &)> & paint);
 void FellsWrite(const std::function<void(const MapFile &)> & paint);
 void MoleWrite(const std::function<void(const MapFile &)> & paint);
@@ -41,9 +41,14 @@ inline f32 Patches(f32 x, f32 y, f32 size, u32 octaves, u32 seed) {
     return Hills(0.8f * x + 0.6f * y, 0.8f * y - 0.6f * x, size, octaves, seed);
 }
 
-// The sky over a land, for what mirrors it: the sun stands in the west.
-std::function<Paint(const Coord3f &)> SkyLook(const Paint & high, const Paint & low, const Paint & glow,
-                                              const Paint & land);
+// Colours of the sky and the land that water reflects. The sun is in the west.
+struct ReflectedSky {
+    Paint high, low, glow;
+};
+constexpr ReflectedSky REFLECTED_MORNING = {{0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}},
+                       REFLECTED_MARSH = {
+                           {0.34f, 0.44f, 0.47f}, {0.56f, 0.62f, 0.58f}, {0.80f, 0.82f, 0.70f}};
+std::function<Paint(const Coord3f &)> SkyLook(const ReflectedSky & sky, const Paint & land);
 
 // The same land when the game makes it night: dark, but one sees who fights.
 MapWeather MoonNight(const MapWeather & day);

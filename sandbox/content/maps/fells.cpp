@@ -81,7 +81,7 @@ void FellsWrite(const std::function<void(const MapFile &)> & paint) {
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
     map.mirrors = {{{0, 0, -300},
                     true,
-                    SkyLook({0.22f, 0.40f, 0.66f}, {0.66f, 0.68f, 0.72f}, {0.96f, 0.90f, 0.80f},
+                    SkyLook({{0.22f, 0.40f, 0.66f}, {0.66f, 0.68f, 0.72f}, {0.96f, 0.90f, 0.80f}},
                             {0.34f, 0.30f, 0.26f})}};
     const std::vector<MapPlant> heath = {{{PROP_GRASS}, 2, 0.5f, 0, 1, ZONE_ON_PLANTED},
                                          {{PROP_HEATHER}, 2, 0.9f, 0, 1}};

@@ -120,7 +120,7 @@ enum TownPlaceName : u32 {
     TOWN_PLACES = PLACE_HENCHMEN + 4,
 
     // Outside
-    PLACE_CATAPULT = TOWN_PLACES,
+    PLACE_CATAPULT = TOWN_PLACES + 1,  // TOWN_PLACES: nobody
     PLACE_CATAPULT_LEVER,
     PLACE_LONE_GATE,
     PLACE_TEACHER,  // who teaches whoever wins

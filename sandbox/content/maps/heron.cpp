@@ -39,7 +39,6 @@ TownPlan HeronPlan() {
     mist.sky = SKY_MARSH, mist.clouds = SKY_CLOUDS_MARSH;
     mist.isStill = true;
     mist.waterPattern = WATER_PATTERN, mist.water = {0.12f, 0.20f, 0.17f, 0.80f};
-    plan.mirror =
-        SkyLook({0.34f, 0.44f, 0.47f}, {0.56f, 0.62f, 0.58f}, {0.80f, 0.82f, 0.70f}, {0.34f, 0.38f, 0.28f});
+    plan.mirror = SkyLook(REFLECTED_MARSH, {0.34f, 0.38f, 0.28f});
     return plan;
 }

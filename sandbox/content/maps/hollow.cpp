@@ -187,6 +187,6 @@ TownPlan HollowPlan() {
     evening.sky = SKY_EVENING, evening.clouds = SKY_CLOUDS_EVENING, evening.sunDisc = SKY_SUN;
     evening.waterPattern = WATER_PATTERN;
     plan.mirror =
-        SkyLook({0.24f, 0.32f, 0.50f}, {0.72f, 0.60f, 0.52f}, {1, 0.76f, 0.46f}, {0.34f, 0.31f, 0.26f});
+        SkyLook({{0.24f, 0.32f, 0.50f}, {0.72f, 0.60f, 0.52f}, {1, 0.76f, 0.46f}}, {0.34f, 0.31f, 0.26f});
     return plan;
 }

@@ -77,10 +77,7 @@ void IsleWrite(const std::function<void(const MapFile &)> & paint) {
     map.shores = {ShoreAround({0, 0}, 0, 360, HeightAt)};
     map.ambience = SOUND_WILDS, map.music = SOUND_WORLD_MUSIC;
     map.sounds = {{SOUND_SHORE, {0, -1700}, 500, 1200}};
-    map.mirrors = {
-        {{0, 0, -240},
-         true,
-         SkyLook({0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}, {0.32f, 0.34f, 0.22f})}};
+    map.mirrors = {{{0, 0, -240}, true, SkyLook(REFLECTED_MORNING, {0.32f, 0.34f, 0.22f})}};
     map.growth = {{Meadow(0.25f), {{-1300, 1300}, {-170, 1300}, {-170, -1300}, {-1300, -1300}}},
                   {Meadow(0.25f), {{170, 1300}, {1300, 1300}, {1300, -1300}, {170, -1300}}}};
     map.Write(MAP_ISLE);

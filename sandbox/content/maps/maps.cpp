@@ -1,4 +1,4 @@
-// Writes the sandbox's maps, the world's map on which both lie, and what only they need.
+// Writes the sandbox's maps, the world map that shows them, and the files that only maps use.
 #include "qv/const/constmission.h"
 #include "sandbox/builder/picture.h"
 #include "sandbox/content/maps/art.h"

@@ -119,10 +119,7 @@ void MoleWrite(const std::function<void(const MapFile &)> & paint) {
 
     map.shores = {ShoreAround({0, -50}, 40, 320, HeightAt)};
     map.ambience = SOUND_SHORE, map.music = SOUND_WORLD_MUSIC;
-    map.mirrors = {{{0, 0, -160},
-                    true,
-                    SkyLook({0.34f, 0.44f, 0.47f}, {0.56f, 0.62f, 0.58f}, {0.80f, 0.82f, 0.70f},
-                            {0.30f, 0.31f, 0.28f})}};
+    map.mirrors = {{{0, 0, -160}, true, SkyLook(REFLECTED_MARSH, {0.30f, 0.31f, 0.28f})}};
     map.Write(MAP_MOLE);
     paint(map);
 }

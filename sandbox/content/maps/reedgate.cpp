@@ -30,6 +30,6 @@ TownPlan ReedgatePlan() {
     dusk.isStill = true;
     dusk.waterPattern = WATER_PATTERN, dusk.water = {0.08f, 0.13f, 0.16f, 0.85f};
     plan.mirror =
-        SkyLook({0.24f, 0.32f, 0.50f}, {0.50f, 0.42f, 0.42f}, {1, 0.66f, 0.40f}, {0.24f, 0.24f, 0.20f});
+        SkyLook({{0.24f, 0.32f, 0.50f}, {0.50f, 0.42f, 0.42f}, {1, 0.66f, 0.40f}}, {0.24f, 0.24f, 0.20f});
     return plan;
 }

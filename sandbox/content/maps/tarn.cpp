@@ -19,7 +19,6 @@ TownPlan TarnPlan() {
     cold.sun = {0.90f, 0.94f, 1, 0.60f};
     cold.sky = SKY_MARSH, cold.clouds = SKY_CLOUDS_MARSH;
     cold.waterPattern = WATER_PATTERN, cold.water = {0.06f, 0.14f, 0.20f, 0.92f};
-    plan.mirror =
-        SkyLook({0.34f, 0.44f, 0.47f}, {0.56f, 0.62f, 0.58f}, {0.80f, 0.82f, 0.70f}, {0.50f, 0.52f, 0.54f});
+    plan.mirror = SkyLook(REFLECTED_MARSH, {0.50f, 0.52f, 0.54f});
     return plan;
 }

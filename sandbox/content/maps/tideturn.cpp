@@ -43,7 +43,6 @@ TownPlan TideturnPlan() {
     breeze.wind = 500, breeze.waveHeight = 2;
     breeze.sky = SKY_MORNING, breeze.clouds = SKY_CLOUDS, breeze.sunDisc = SKY_SUN;
     breeze.waterPattern = WATER_PATTERN, breeze.water = {0.08f, 0.30f, 0.36f, 0.80f};
-    plan.mirror =
-        SkyLook({0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}, {0.46f, 0.42f, 0.32f});
+    plan.mirror = SkyLook(REFLECTED_MORNING, {0.46f, 0.42f, 0.32f});
     return plan;
 }

@@ -1,7 +1,7 @@
 // town.h - towns by the sea: TownWrite makes one of its plan. What a plan does not say is as in Hollow Quay.
 //
 // A new town is a plan in a file beside this one, its houses in townthings.h, a number and a row each in files.h, a line in
-// maps.cpp, and people in sandbox/peer/game/gamefolk.cpp.
+// maps.cpp, people in sandbox/peer/game/gamefolk.cpp, and party members for hire in COMPANIES (pycli.cpp).
 #pragma once
 #include "sandbox/content/maps/settle.h"
 #include "sandbox/content/maps/townthings.h"

@@ -209,6 +209,8 @@ constexpr TownThing REEDGATE_THINGS[] = {
     {PROP_REED_LAMP, {140, 760}, 0},
 };
 
+// The rows below are positions only: the files of these maps build their props.
+
 // Breakwater: the yard's people wait around its well
 constexpr TownThing MOLE_THINGS[] = {
     {0, {0, -260}, 330, PLACE_ARRIVAL},     {0, {-330, -60}, 120, PLACE_CHEST},

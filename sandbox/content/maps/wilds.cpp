@@ -246,10 +246,7 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     map.sounds = {{SOUND_SHORE, LAKE, 900, 3200}};
     for (u32 i = 0; i < 32; ++i) map.ripples.push_back(WATER_RIPPLES + i);
     map.wetness = {WET_GROUND, 4, 420, 1.4f};
-    map.mirrors = {
-        {{0, 0, -300},
-         true,
-         SkyLook({0.22f, 0.40f, 0.66f}, {0.66f, 0.72f, 0.76f}, {1, 0.95f, 0.80f}, {0.32f, 0.34f, 0.22f})}};
+    map.mirrors = {{{0, 0, -300}, true, SkyLook(REFLECTED_MORNING, {0.32f, 0.34f, 0.22f})}};
 
     std::vector<MapPlant> meadow = Meadow(0.12f);
     meadow.insert(meadow.begin() + 1, {{PROP_COTTON}, 2, 0.42f, 0, 1});  // where the grass leaves it room
