@@ -149,7 +149,7 @@ Coat House::Color(const Spot & s) const {
 void House::Write() const {
     ModelFile model(m_look.file, {{MDL_NONE, {}}});
     model.AddSkin(Carve(Build(), {{-97, -76, -m_ridge - 26}, {97, 76, 14}},
-                        {3.4f, 900, 512, 512, false, [this](const Spot & s) { return Color(s); }}),
+                        {3.4f, 900, 1024, 1024, false, [this](const Spot & s) { return Color(s); }}),
                   FINISH_GLOWING);
     // Half a person from the wall: his head is in front of the upper floor, and the camera's solids stay behind him.
     constexpr f32 PERSON = 14, AROUND = 112;

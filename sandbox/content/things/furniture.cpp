@@ -325,17 +325,16 @@ void WriteBanner(u32 file, const Paint & dye, const Paint & thread, Sign sign) {
                          }}),
                   FINISH_PLAIN);
     // A guild's tabard may take the place of its picture, which is as large, and lies on its side.
-    const u32 cloth =
-        model.AddTexture(PicturePaint(256, 128,
-                                      [&](f32 u, f32 v) {
-                                          const f32 x = std::fabs(v - 0.5f) * 2, down = 1 - u,
-                                                    trim = std::max(Band(x, 0.82f, 0.9f, 0.02f),
-                                                                    Band(down, 0.94f, 0.97f, 0.006f));
-                                          return Mix(dye * Mix(1, 0.67f, Smooth(0.6f, 0.62f, down)), thread,
-                                                     std::max(trim, sign(v - 0.5f, (0.36f - down) * 1.9f))) *
-                                                 (0.86f + 0.2f * Noise({u * 120, v * 60, 0}));
-                                      }),
-                         PICTURE_LEVELS);
+    const u32 cloth = model.AddTexture(
+        PicturePaint(256, 128,
+                     [&](f32 u, f32 v) {
+                         const f32 x = std::fabs(v - 0.5f) * 2, down = 1 - u,
+                                   trim = std::max(Band(x, 0.82f, 0.9f, 0.02f),
+                                                   Band(down, 0.94f, 0.97f, 0.006f));
+                         return Mix(dye, thread, std::max(trim, sign(v - 0.5f, (0.36f - down) * 1.9f))) *
+                                (0.86f + 0.2f * Noise({u * 120, v * 60, 0}));
+                     }),
+        PICTURE_LEVELS);
     model.AddCloth({5,
                     8,
                     0,

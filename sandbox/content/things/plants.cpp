@@ -186,7 +186,7 @@ void WritePine() {
     Solid trunk, crown;
     trunk.Add(FormCone(At(0, 0, -8), At(0, 0, 230), 11, 7));
     crown.Add(FormLoft(At(0, 0, 190), At(0, 0, 418), VEC_FRONT,
-                       {{0, 20, 20, 20}, {12, 26, 26, 26}, {228, 0.5f, 0.5f, 0.5f}}, 0.02f));
+                       {{0, 8, 8, 8}, {60, 17, 17, 17}, {228, 0.5f, 0.5f, 0.5f}}, 0.02f));
     crown.Swell([](const Coord3f & p) {  // not its tip: that would be a knob
         return 8 * (Noise(p * 0.12f) - 0.6f) * Smooth(-410, -290, p.z);
     });
