@@ -1,14 +1,39 @@
-// The icons of skills: a sign on a coloured ground. Signs say what is done, colours by what: steel, light, fire, ice...
+// The icons of skills: a symbol in relief on a coloured background. Symbols show the action, colours its kind: steel, light,
+// fire, ice. The skills that a profession begins with (GameSkillBarOf) have different symbols.
 #include "qv/const/constskill.h"
 #include "qv/ui/game/skill/skillart.h"
+#include "sandbox/content/skills/relief.h"
 #include "sandbox/content/skills/skills.h"
 #include <cmath>
+#include <vector>
 
 namespace {
 
 using Sign = void (*)(const Brush & b, const Ramp & ink);
 
 constexpr f64 PI = 3.14159265;
+
+// A closed curve through these points, with a corner where one is given twice.
+void Curve(const Brush & b, const std::vector<Spot> & points, const Ramp & ramp) {
+    const auto point = [&](usize i) { return points[i % points.size()]; };
+    cairo_t * const to = b.Cairo();
+    cairo_new_path(to);
+    cairo_move_to(to, points[0].x, points[0].y);
+    for (usize i = 0; i < points.size(); ++i) {
+        const Spot before = point(i + points.size() - 1), from = point(i), end = point(i + 1),
+                   after = point(i + 2);
+        cairo_curve_to(to, from.x + (end.x - before.x) / 6, from.y + (end.y - before.y) / 6,
+                       end.x - (after.x - from.x) / 6, end.y - (after.y - from.y) / 6, end.x, end.y);
+    }
+    f64 left, top, right, bottom;
+    cairo_path_extents(to, &left, &top, &right, &bottom);
+    cairo_pattern_t * const colors = cairo_pattern_create_linear(0, top, 0, bottom);
+    cairo_pattern_add_color_stop_rgba(colors, 0, ramp.top.r, ramp.top.g, ramp.top.b, ramp.top.a);
+    cairo_pattern_add_color_stop_rgba(colors, 1, ramp.bottom.r, ramp.bottom.g, ramp.bottom.b, ramp.bottom.a);
+    cairo_set_source(to, colors);
+    cairo_pattern_destroy(colors);
+    cairo_fill(to);
+}
 
 // --- signs, in 64 texels a side
 
@@ -42,12 +67,25 @@ void Feet(const Brush & b, const Ramp & ink) {
     }
 }
 void Horn(const Brush & b, const Ramp & ink) {
-    b.Shape(
-        {{8, 15}, {14, 11}, {19, 25}, {30, 33}, {45, 32}, {56, 24}, {58, 47}, {41, 52}, {24, 47}, {13, 33}},
-        ink);
-    b.Stroke({{9, 16}, {15, 12}}, GOLD, 4);
-    b.Stroke({{23, 45}, {29, 33}}, GOLD, 3.4);
-    b.Stroke({{55, 25}, {57, 46}}, GOLD, 4);
+    Curve(b,
+          {{8, 15},
+           {8, 15},
+           {14, 11},
+           {14, 11},
+           {19, 25},
+           {30, 33},
+           {45, 32},
+           {56, 23},
+           {56, 23},
+           {59, 48},
+           {59, 48},
+           {41, 52},
+           {24, 47},
+           {13, 33}},
+          ink);
+    b.Stroke({{8, 17}, {15, 12}}, GOLD, 4.5);
+    b.Stroke({{22, 45}, {29, 33}}, GOLD, 3.4);
+    b.Stroke({{55, 24}, {58, 47}}, GOLD, 4.5);
 }
 void Flag(const Brush & b, const Ramp & ink) {
     b.Stroke({{17, 8}, {17, 57}}, Hex(0x6B4527), 4);
@@ -55,14 +93,27 @@ void Flag(const Brush & b, const Ramp & ink) {
     b.Disc({17, 8}, 3.5, GOLD_RIM);
 }
 void Flame(const Brush & b, const Ramp & ink) {
-    b.Shape(
-        {{33, 6}, {41, 21}, {48, 26}, {50, 41}, {42, 54}, {24, 55}, {14, 44}, {16, 30}, {24, 27}, {26, 16}},
-        ink);
-    b.Shape({{33, 27}, {40, 39}, {38, 50}, {28, 51}, {23, 43}, {29, 37}}, Ramp{Hex(0xFFF7C0), Hex(0xFFC850)});
+    Curve(b,
+          {{34, 5},
+           {34, 5},
+           {36, 17},
+           {45, 27},
+           {49, 19},
+           {49, 19},
+           {52, 38},
+           {44, 54},
+           {32, 58},
+           {20, 54},
+           {12, 41},
+           {17, 24},
+           {17, 24},
+           {22, 31},
+           {27, 18}},
+          ink);
+    b.Light({32, 46}, 17, Hex(0xFFF7C0));
 }
 void Drop(const Brush & b, const Ramp & ink) {
-    b.Shape({{32, 7}, {46, 30}, {47, 42}, {40, 53}, {24, 53}, {17, 42}, {18, 30}}, ink);
-    b.Disc({26, 40}, 4, Fade(WHITE, 0.8f));
+    Curve(b, {{32, 6}, {32, 6}, {43, 26}, {48, 40}, {43, 52}, {32, 56}, {21, 52}, {16, 40}, {21, 26}}, ink);
 }
 void Lamp(const Brush & b, const Ramp & ink) {
     b.Light({32, 34}, 26, Fade(ink.top, 0.8f));
@@ -89,17 +140,39 @@ void Hand(const Brush & b, const Ramp & ink) {
     b.Stroke({{45, 43}, {53, 30}}, ink.bottom, 6.5);
 }
 void Heart(const Brush & b, const Ramp & ink) {
-    b.Disc({23, 24}, 11.5, ink);
-    b.Disc({41, 24}, 11.5, ink);
-    b.Shape({{12.5, 29}, {51.5, 29}, {32, 54}}, Ramp{Mix(ink.top, ink.bottom, 0.5f), ink.bottom});
+    Curve(b,
+          {{32, 19},
+           {32, 19},
+           {40, 11},
+           {51, 14},
+           {54, 26},
+           {46, 41},
+           {32, 55},
+           {32, 55},
+           {18, 41},
+           {10, 26},
+           {13, 14},
+           {24, 11}},
+          ink);
 }
 void Moth(const Brush & b, const Ramp & ink) {
     for (const f64 s : {-1.0, 1.0}) {
-        b.Shape({{32, 26}, {32 + s * 23, 11}, {32 + s * 26, 28}, {32 + s * 7, 36}}, ink);
-        b.Shape({{32, 34}, {32 + s * 18, 36}, {32 + s * 14, 52}, {32 + s * 2, 42}}, ink);
-        b.Disc({32 + s * 17, 23}, 3, Fade(BLACK, 0.5f));
+        Curve(b,
+              {{32, 27},
+               {32, 27},
+               {32 + s * 11, 14},
+               {32 + s * 22, 11},
+               {32 + s * 24, 21},
+               {32 + s * 17, 33},
+               {32 + s * 5, 36}},
+              ink);
+        Curve(b,
+              {{32, 35}, {32, 35}, {32 + s * 12, 35}, {32 + s * 17, 42}, {32 + s * 12, 52}, {32 + s * 4, 46}},
+              Ramp{ink.bottom, ink.top});
+        b.Disc({32 + s * 16, 22}, 3, Fade(BLACK, 0.5f));
+        b.Stroke({{32, 20}, {32 + s * 7, 9}}, Hex(0x4A3A28), 1.6);
     }
-    b.Fill({29.5, 20, 5, 30}, Hex(0x2A2018), 2.5);
+    b.Fill({29, 19, 6, 31}, Hex(0x4A3A28), 3);
 }
 void Beam(const Brush & b, const Ramp & ink) {
     b.Shape({{8, 14}, {14, 8}, {57, 42}, {42, 57}}, Ramp{Fade(ink.top, 1), Fade(ink.bottom, 0.35f)});
@@ -107,10 +180,11 @@ void Beam(const Brush & b, const Ramp & ink) {
     b.Disc({12, 12}, 6, ink);
 }
 void Eye(const Brush & b, const Ramp & ink) {
-    b.Shape({{7, 32}, {20, 19}, {44, 19}, {57, 32}, {44, 45}, {20, 45}}, Ramp{Hex(0xF4F0E4), Hex(0xB8B0A0)});
-    b.Disc({32, 32}, 11, ink);
-    b.Disc({32, 32}, 5, BLACK);
-    b.Disc({29, 28}, 2.4, WHITE);
+    Curve(b,
+          {{7, 33}, {7, 33}, {18, 20}, {32, 16}, {46, 20}, {57, 33}, {57, 33}, {46, 44}, {32, 48}, {18, 44}},
+          Ramp{Hex(0xF4F0E4), Hex(0xB8B0A0)});
+    b.Disc({32, 32}, 12, ink);
+    b.Disc({32, 32}, 5.5, BLACK);
 }
 void Bolt(const Brush & b, const Ramp & ink) {
     b.Shape({{36, 6}, {17, 34}, {29, 34}, {22, 58}, {47, 26}, {34, 26}, {44, 6}}, ink);
@@ -256,6 +330,79 @@ void Book(const Brush & b, const Ramp & ink) {
         b.Stroke({{50, 23 + 6.0 * i}, {37, 25.5 + 6.0 * i}}, Fade(BLACK, 0.5f), 1.6);
     }
 }
+void Sweep(const Brush & b, const Ramp & ink) {  // a sword that is swung along the ground
+    cairo_t * const to = b.Cairo();
+    for (const f64 radius : {24.0, 31.0, 38.0}) {
+        cairo_new_path(to);
+        cairo_arc(to, 40, 11, radius, 0.22 * PI, 0.62 * PI);
+        cairo_set_source_rgba(to, 1, 1, 1, 0.35 + radius / 100);
+        cairo_set_line_width(to, radius / 11);
+        cairo_stroke(to);
+    }
+    b.Shape({{34, 22}, {27, 17}, {8, 43}, {7, 53}, {15, 48}}, ink);
+    b.Stroke({{31, 20}, {11, 48}}, Fade(BLACK, 0.4f), 1.4);
+    b.Stroke({{23, 13}, {39, 25}}, BRONZE, 5);
+    b.Stroke({{32, 18}, {39, 9}}, Hex(0x5A3A22), 5.5);
+    b.Disc({40, 8}, 3.6, GOLD_RIM);
+}
+void Fist(const Brush & b, const Ramp & ink) {  // in a gauntlet
+    b.Fill({16, 44, 32, 14}, BRONZE_RIM, 3);
+    b.Fill({10, 24, 44, 23}, ink, 8);
+    for (const f64 x : {10.0, 21.0, 32.0, 43.0}) b.Fill({x, 9, 11, 23}, ink, 5);
+    for (const f64 x : {21.0, 32.0, 43.0}) b.Stroke({{x, 14}, {x, 31}}, Fade(BLACK, 0.5f), 1.2);
+    b.Fill({10, 32, 25, 12}, Ramp{WHITE, Mix(ink.top, ink.bottom, 0.6f)}, 6);
+}
+void Bow(const Brush & b, const Ramp & ink) {
+    b.Stroke({{27, 5}, {12, 32}, {27, 59}}, WHITE, 1.5);
+    b.Stroke({{27, 5}, {37, 12}, {44, 23}, {46, 32}, {44, 41}, {37, 52}, {27, 59}}, Hex(0xA8733C), 5.5);
+    b.Stroke({{12, 32}, {50, 32}}, Hex(0xE8D2A0), 3);
+    b.Shape({{61, 32}, {48, 25}, {48, 39}}, ink);
+}
+void Flask(const Brush & b, const Ramp & ink) {
+    b.Fill({26, 12, 12, 18}, Ramp{Hex(0xD8E8E8), Hex(0x88A0A4)}, 2);
+    b.Disc({32, 40}, 18, Ramp{Hex(0xD8E8E8), Hex(0x88A0A4)});
+    b.Disc({32, 41}, 14, Ramp{Mix(ink.top, ink.bottom, 0.6f), ink.bottom * 0.7f});
+    b.Fill({25, 6, 14, 8}, Hex(0x8A6238), 2);
+}
+void Gust(const Brush & b, const Ramp & ink) {
+    cairo_t * const to = b.Cairo();
+    cairo_new_path(to);
+    cairo_move_to(to, 8, 27), cairo_arc_negative(to, 36, 18, 9, PI / 2, -PI);
+    cairo_move_to(to, 14, 36), cairo_arc_negative(to, 49, 29, 7, PI / 2, -PI);
+    cairo_move_to(to, 8, 45), cairo_arc(to, 33, 51, 6, -PI / 2, PI);
+    cairo_set_source_rgba(to, ink.top.r, ink.top.g, ink.top.b, 1);
+    cairo_set_line_width(to, 4.6);
+    cairo_stroke(to);
+}
+void Candle(const Brush & b, const Ramp & ink) {
+    b.Light({32, 19}, 26, Fade(ink.top, 0.8f));
+    b.Fill({14, 50, 36, 8}, BRONZE_RIM, 3);
+    b.Fill({24, 34, 16, 18}, Ramp{Hex(0xFFF4DC), Hex(0xB89C78)}, 2);
+    b.Stroke({{32, 35}, {32, 28}}, BLACK, 2);
+    Curve(b, {{33, 4}, {33, 4}, {39, 17}, {39, 26}, {32, 31}, {25, 26}, {26, 16}}, ink);
+    b.Light({32, 25}, 9, Hex(0xFFF7C0));
+}
+void Fireball(const Brush & b, const Ramp & ink) {
+    Curve(b,
+          {{59, 6},
+           {59, 6},
+           {49, 20},
+           {57, 25},
+           {57, 25},
+           {46, 33},
+           {44, 45},
+           {34, 56},
+           {18, 57},
+           {7, 46},
+           {8, 30},
+           {18, 21},
+           {30, 18},
+           {38, 6},
+           {38, 6},
+           {42, 15}},
+          Ramp{ink.bottom, ink.top});
+    b.Light({25, 40}, 20, Hex(0xFFF7C0));
+}
 
 // --- colours: of the ground, and of the sign
 
@@ -281,14 +428,14 @@ constexpr struct {
     Sign sign;
     const Tone & tone;
 } ICONS[] = {
-    {1, Blade, STEEL},    {2, Hammer, STEEL},  {3, Cup, WATER},      {4, Lamp, LIGHT},
-    {5, Shield, LIGHT},   {6, Flame, SUNNY},   {7, Flame, FIRE},     {8, Spiral, VIOLET},
-    {9, Beast, WATER},    {10, Cloud, MOSS},   {11, Arrow, MOSS},    {12, Feet, WATER},
-    {13, Log, BLOOD},     {14, Blade, BLOOD},  {15, Hammer, SUNNY},  {16, Blade, SUNNY},
+    {1, Blade, STEEL},    {2, Hammer, STEEL},  {3, Flask, WATER},    {4, Lamp, LIGHT},
+    {5, Shield, LIGHT},   {6, Flame, SUNNY},   {7, Fireball, FIRE},  {8, Spiral, VIOLET},
+    {9, Beast, WATER},    {10, Cloud, MOSS},   {11, Bow, MOSS},      {12, Gust, WATER},
+    {13, Log, BLOOD},     {14, Sweep, BLOOD},  {15, Hammer, SUNNY},  {16, Fist, SUNNY},
     {17, Feet, EARTH},    {18, Shield, MOSS},  {19, Horn, STEEL},    {20, Eye, BLOOD},
     {21, Heart, BLOOD},   {22, Seal, MOSS},    {23, Blade, SPARK},   {24, Shield, VIOLET},
     {25, Flag, BLOOD},    {26, Drop, BLOOD},   {27, Hand, LIGHT},    {28, Sun, SUNNY},
-    {29, Lamp, FIRE},     {30, Moth, LIGHT},   {31, Flame, LIGHT},   {32, Lamp, WATER},
+    {29, Candle, FIRE},   {30, Moth, LIGHT},   {31, Flame, LIGHT},   {32, Lamp, WATER},
     {33, Book, FIRE},     {34, Beam, SUNNY},   {35, Eye, SUNNY},     {36, Seal, SUNNY},
     {37, Notes, LIGHT},   {38, Mask, LIGHT},   {39, Lamp, VIOLET},   {40, Moth, VIOLET},
     {41, Crystal, NIGHT}, {42, Cloud, FIRE},   {43, Sun, FIRE},      {44, Bolt, SPARK},
@@ -304,30 +451,13 @@ constexpr struct {
     {1912, Flag, SUNNY},  {2854, Mask, NIGHT}, {3068, Book, SUNNY},
 };
 
-void PaintGround(const Brush & b, const Tone & tone, u32 seed) {
+void PaintBackground(const Brush & b, const Tone & tone, u32 seed) {
     b.Fill(b.All(), Ramp{tone.ground, tone.ground * 0.35f});
-    b.Light({20.0 + seed % 5 * 6, 16}, 40, Fade(tone.ink.bottom, 0.5f));
-    for (u32 i = 0; i < 7; ++i)  // streaks, so that no two grounds are alike
-        b.Stroke({{HashShare(i, 1, seed) * 64.0, 0}, {HashShare(i, 2, seed) * 64.0, 64}},
-                 Fade(i % 2 ? BLACK : tone.ink.top, 0.07f), 3 + 6 * HashShare(i, 3, seed));
-}
-
-// Below the sign lies its shadow: the same sign, black, a little lower.
-void PaintIcon(const Brush & b, Sign sign, const Tone & tone, u32 seed) {
-    PaintGround(b, tone, seed);
-    cairo_t * to = b.Cairo();
-    for (const f64 way : {3.0, 1.5}) {
-        cairo_save(to);
-        cairo_push_group(to);
-        cairo_translate(to, way / 2, way);
-        sign(b, Ramp{BLACK});
-        cairo_pattern_t * shape = cairo_pop_group(to);
-        cairo_set_source_rgba(to, 0, 0, 0, 0.4);
-        cairo_mask(to, shape);
-        cairo_pattern_destroy(shape);
-        cairo_restore(to);
-    }
-    sign(b, tone.ink);
+    for (u32 i = 0; i < 18; ++i)  // patches, different on each icon
+        b.Light({HashShare(i, 1, seed) * 64.0, HashShare(i, 2, seed) * 64.0}, 8 + 14 * HashShare(i, 3, seed),
+                Fade(i % 2 ? BLACK : tone.ink.bottom, 0.22f));
+    b.Light({28, 26}, 36, Fade(tone.ink.bottom, 0.5f));
+    b.InnerShadow(b.All(), 12, 0.5);
 }
 
 }  // namespace
@@ -337,7 +467,10 @@ void SkillsWriteIcons() {
     for (const auto & icon : ICONS) {
         ContentUseSet(icon.skill == ON_SERVER ? CONTENT_DEMAND : CONTENT_BASE);
         ArtWrite(SkinWhole(ConstSkillGet(icon.skill).iconFile, {SKILL_ICON_SIDE, SKILL_ICON_SIDE}),
-                 [&](const Brush & b, u32) { PaintIcon(b, icon.sign, icon.tone, icon.skill); });
+                 [&](const Brush & b, u32) {
+                     PaintBackground(b, icon.tone, icon.skill);
+                     SkillsPaintRelief(b, [&](const Brush & relief) { icon.sign(relief, icon.tone.ink); });
+                 });
     }
     ContentUseSet(CONTENT_START);  // what lies on and around them: without it they are black
     ArtWrite(SKILL_ART_EMPTY, [](const Brush & b, u32) {
