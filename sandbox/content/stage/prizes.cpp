@@ -21,52 +21,70 @@ enum PrizeId : u32 {  // the sequences of prizes: which of their parts they show
     PRIZE_OTHER_OF_BOTH = 0xB23844D1,
 };
 
-// Seen from far in front; a hundred units high. One gem fills its middle, several are set around it.
-Skin Medal(const Paint & metal, u32 points, u32 gems) {
-    const f32 far = gems > 1 ? 17.0f : 0, size = gems > 1 ? 4.5f : 8;
-    const auto place = [=](u32 gem) {
-        const f32 turn = static_cast<f32>(gem) * 6.2831853f / static_cast<f32>(gems);
-        return At(far * std::sin(turn), 4, far * std::cos(turn));
+// A coin in a laurel wreath, with a bow below it: 80 units high. A single gem is in the middle, several are around it.
+Skin Medal(const Paint & metal, const Paint & ribbon, u32 points, u32 gems) {
+    constexpr f32 COIN = 23, WREATH = 31, BOW = -35;
+    const f32 gemDistance = gems > 1 ? 12.5f : 0, gemSize = gems > 1 ? 2.8f : 5;
+    const auto onCircle = [](f32 radius, f32 turn) {  // turn: 0 to 1, clockwise from the top
+        return At(radius * std::sin(turn * 6.2831853f), 0, radius * std::cos(turn * 6.2831853f));
+    };
+    const auto gemAt = [=](u32 i) {
+        return onCircle(gemDistance, static_cast<f32>(i) / static_cast<f32>(gems)) + VEC_FRONT * 3;
     };
     Solid medal;
-    medal.Add(FormBoth(FormPole({}, VEC_FRONT, 36), FormBox({}, {40, 5, 40}, 1)));
-    for (u32 i = 0; i < points; ++i) {
-        const f32 turn = static_cast<f32>(i) * 6.2831853f / static_cast<f32>(points);
-        medal.Add(FormBoth(FormCone({}, At(56 * std::sin(turn), 0, 56 * std::cos(turn)), 15, 1.5f),
-                           FormBox({}, {60, 4, 60}, 1)),
-                  1);
+    medal.Add(FormBoth(FormPole({}, VEC_FRONT, COIN), FormBox({}, {COIN + 2, 2.2f, COIN + 2}, 0.3f)));
+    medal.Add(FormRing({}, VEC_FRONT, COIN - 1.2f, 3), 0.3f);
+    for (u32 i = 0; i < points; ++i)
+        medal.Add(
+            FormBoth(FormCone({}, onCircle(17, static_cast<f32>(i) / static_cast<f32>(points)), 5, 2.4f),
+                     FormBox({}, {20, 3.6f, 20}, 0.3f)),
+            0.4f);
+    for (u32 i = 0; i < gems; ++i) medal.Add(FormEgg(gemAt(i), {gemSize, 2.4f, gemSize}), 0.3f);
+    constexpr u32 LEAVES = 9;
+    constexpr f32 BOTTOM = 0.48f, TOP = 0.07f, APART = (BOTTOM - TOP) / LEAVES;
+    for (u32 i = 0; i < LEAVES; ++i) {  // of the right branch; the left one is its mirror image
+        const f32 turn = BOTTOM - APART * static_cast<f32>(i);
+        const Coord3f root = onCircle(WREATH, turn);
+        medal.Add(FormCone(root, onCircle(WREATH, turn - APART), 0.9f, 0.9f));
+        for (const f32 radius : {WREATH - 4.5f, WREATH + 5.5f})
+            medal.Add(FormCone(Mix(root, onCircle(radius, turn - 1.1f * APART), 0.45f),
+                               onCircle(radius, turn - 1.5f * APART), 2.1f, 0.4f),
+                      0.3f);
     }
-    medal.Cut(FormRing(At(0, 5.4f, 0), VEC_FRONT, 29, 3), 0.5f);
-    medal.Cut(FormRing(At(0, -5.4f, 0), VEC_FRONT, 29, 3), 0.5f);
-    for (u32 i = 0; i < gems; ++i) {
-        medal.Add(FormEgg(place(i), {size, 5, size}), 0.4f);
-        if (gems > 1) medal.Add(FormRing(place(i) + At(0, 1, 0), VEC_FRONT, size + 1.5f, 1.2f), 0.3f);
-    }
-    return Carve(medal, {{-60, -8, -60}, {60, 11, 60}},
-                 {1.4f, 1500, 512, 512, false, [=](const Spot & s) {
+    medal.Add(FormBall(At(0, 0, BOW), 3.4f));
+    medal.Add(FormEgg(At(8.5f, 0, BOW - 0.5f), {7, 2.4f, 3.8f}), 0.5f);
+    medal.Add(FormCone(At(1, 0, BOW - 2), At(9, 0, BOW - 13), 1.8f, 2.8f), 0.5f);
+    return Carve(medal, {{-1, -7, -42}, {42, 7, 54}},
+                 {0.9f, 1000, 512, 512, true, [=](const Spot & s) {
+                      if (-s.at.z < BOW + 4.2f && s.at.x < 17) {
+                          const Paint cloth = Cloth(s, ribbon);
+                          return Coat{cloth, cloth * 0.15f};
+                      }
                       for (u32 i = 0; i < gems; ++i)
-                          if (s.at.y > 4.6f && Length(s.at - place(i)) < size + 0.6f) {
+                          if (s.at.y > 3.2f && Length(s.at - gemAt(i)) < gemSize + 0.5f) {
                               const f32 shine =
                                   0.45f + 0.9f * Smooth(0.2f, 0.95f, s.normal.y * 0.5f - s.normal.z * 0.8f);
                               return Coat{Paint{0.38f, 0.05f, 0.10f} * shine,
                                           Paint{0.20f, 0.03f, 0.05f} * shine};
                           }
-                      const f32 r = std::hypot(s.at.x, s.at.z),
-                                rays = std::fabs(std::sin(std::atan2(s.at.x, s.at.z) * 12));
-                      return Coat{Metal(s, metal) * (r < 25 ? 0.86f + 0.16f * rays : 1.0f), metal * 0.10f};
+                      const bool isField = std::hypot(s.at.x, s.at.z) < COIN - 4 && std::fabs(s.at.y) < 2.6f;
+                      return Coat{Metal(s, metal) * (isField ? 0.7f : 1.0f), metal * 0.10f};
                   }});
 }
 
+// Between the notes at the upper edge and the people in the middle of the screen, which is 194 units high there.
+constexpr f32 PRIZE_SIZE = 0.42f, PRIZE_HEIGHT = 42;
+
 // It comes out of the light, turns, and goes.
 Motion Shown(u32 id, u32 parts, u32 shown) {
-    constexpr f32 SECONDS = 5.2f, RATE = 10;
+    constexpr f32 SECONDS = 3.6f, RATE = 10;
     Motion motion = {id, SECONDS};
     for (u32 i = 0; i <= static_cast<u32>(SECONDS * RATE); ++i) {
         const f32 t = static_cast<f32>(i) / RATE, in = Smooth(0, 1.1f, t);
         std::vector<MotionBone> key(parts + 1);
         for (u32 part = 1; part <= parts; ++part)
             key[part] = {TurnAbout({0, 0, 1}, (1 - in) * 540 + 26 * std::sin(t * 1.4f)),
-                         At(0, 0, -34 * (1 - in) + 2 * std::sin(t * 2))};
+                         At(0, 0, -12 * (1 - in) + std::sin(t * 2))};
         motion.keys.push_back(key);
     }
     for (u32 part = 1; part <= parts; ++part)
@@ -74,10 +92,10 @@ Motion Shown(u32 id, u32 parts, u32 shown) {
                                  part == shown ? std::vector<std::pair<f32, f32>>{{0, 0.05f},
                                                                                   {0.7f, 1.12f},
                                                                                   {1, 1},
-                                                                                  {4.7f, 1},
-                                                                                  {5.2f, 0.05f}}
+                                                                                  {SECONDS - 0.5f, 1},
+                                                                                  {SECONDS, 0.05f}}
                                                : std::vector<std::pair<f32, f32>>{{0, 0.001f}}});
-    motion.tracks.push_back({MDL_TRACK_SWITCH, 0, {{0, 0}, {0.35f, 1}, {2.6f, 0}}});
+    motion.tracks.push_back({MDL_TRACK_SWITCH, 0, {{0, 0}, {0.35f, 1}, {1.8f, 0}}});
     return motion;
 }
 
@@ -91,30 +109,30 @@ void WritePrize(const Prize & prize) {
     ModelFile model(prize.file, {{MDL_NONE, {}}});
     model.file.header.flags = MDL_FLAG_NO_SHADOW;
     for (u32 i = 0; i < prize.parts.size(); ++i) {
-        model.file.bones.Add({0, {}});
+        const Coord3f middle = At(0, 0, PRIZE_HEIGHT);
+        model.file.bones.Add({0, middle});
         Skin part = prize.parts[i];
-        SkinPlace(&part, {}, 0, 1, static_cast<u8>(i + 1));
+        SkinPlace(&part, middle, 0, PRIZE_SIZE, static_cast<u8>(i + 1));
         model.AddSkin(part, FINISH_GLOWING);
     }
-    model.AddCloud(
-        {model.AddGlow(PicturePaint(32, 32,
-                                    [](f32 u, f32 v) {
-                                        return Paint{
-                                            1, 1, 1,
-                                            std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 1.6f)};
-                                    })),
-         MDL_NONE,
-         4,
-         {},
-         {0, 0, 60},
-         0.3f,
-         {0.9f, 1.7f},
-         GR_CLOUD_QUAD_GEOMETRY},
-        {{0,
-          {},
-          0,
-          {GR_CLOUD_SHAPE_BALL, 0.012f, {10, 46}, {0, 0, -40}, {0, 0}, {0.4f, 1}, {0, 40}, {1, 1}}}},
-        {{0, 0xFFFFF0C0}, {0.6f, 0xD0FFC050}, {1.7f, 0x00A05010}}, {{0, 5}, {1.7f, 1.5f}});
+    model.AddCloud({model.AddGlow(PicturePaint(
+                        32, 32,
+                        [](f32 u, f32 v) {
+                            return Paint{1, 1, 1,
+                                         std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 1.6f)};
+                        })),
+                    MDL_NONE,
+                    4,
+                    {},
+                    {0, 0, 60},
+                    0.3f,
+                    {0.9f, 1.7f},
+                    GR_CLOUD_QUAD_GEOMETRY},
+                   {{0,
+                     At(0, 0, PRIZE_HEIGHT),
+                     0,
+                     {GR_CLOUD_SHAPE_BALL, 0.02f, {5, 18}, {0, 0, -15}, {0, 0}, {0.4f, 1}, {0, 15}, {1, 1}}}},
+                   {{0, 0xFFFFF0C0}, {0.6f, 0xD0FFC050}, {1.7f, 0x00A05010}}, {{0, 2.4f}, {1.7f, 0.8f}});
     std::vector<Motion> motions;
     for (const auto & [id, part] : prize.shows)
         motions.push_back(Shown(id, static_cast<u32>(prize.parts.size()), part));
@@ -126,10 +144,10 @@ void WritePrize(const Prize & prize) {
 
 void PrizesWrite() {
     Skin bronze, silver, gold, laurel, twin;
-    ModelMakeAll({[&] { bronze = Medal(BRONZE, 5, 1); }, [&] { silver = Medal(SILVER, 8, 1); },
-                  [&] { gold = Medal(RICH, 12, 3); },
-                  [&] { laurel = Medal(Mix(RICH, Paint{0.42f, 0.62f, 0.30f}, 0.5f), 16, 1); },
-                  [&] { twin = Medal(Mix(SILVER, Paint{0.40f, 0.55f, 0.85f}, 0.5f), 6, 5); }});
+    constexpr Paint RED = {0.55f, 0.10f, 0.10f}, BLUE = {0.14f, 0.26f, 0.55f}, GREEN = {0.16f, 0.40f, 0.18f};
+    ModelMakeAll({[&] { bronze = Medal(BRONZE, GREEN, 5, 1); }, [&] { silver = Medal(SILVER, BLUE, 8, 1); },
+                  [&] { gold = Medal(RICH, RED, 12, 3); }, [&] { laurel = Medal(RICH, GREEN, 8, 1); },
+                  [&] { twin = Medal(SILVER, RED, 6, 5); }});
     WritePrize({301094, {laurel}, {{0, 1}, {PRIZE_SIMPLE, 1}}});
     WritePrize({301107, {twin}, {{0, 1}, {PRIZE_SIMPLE, 1}}});
     const std::vector<Skin> medals = {bronze, silver, gold};
