@@ -324,7 +324,7 @@ Skin SkinSheet(u32 columns, u32 rows, const std::function<Coord3f(f32, f32)> & p
         const Coord3f at = place(u, v),
                       right = place(std::min(u + STEP, 1.0f), v) - place(std::max(u - STEP, 0.0f), v);
         const Coord3f down = place(u, std::min(v + STEP, 1.0f)) - place(u, std::max(v - STEP, 0.0f));
-        skin.vertices.push_back({at, Unit(Cross(down, right)), {u, v}, {at.x, at.y}, {}});
+        skin.vertices.push_back({at, Unit(Cross(right, down)), {u, v}, {at.x, at.y}, {}});
     }
     for (u32 row = 0; row < rows; ++row)
         for (u32 column = 0; column < columns; ++column) {

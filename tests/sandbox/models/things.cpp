@@ -152,6 +152,19 @@ TEST_F(Things, LookTheSameFromAfar) {
     for (u32 i = 0; i < std::size(FILES); ++i) EXPECT_LT(CountDifferent(2 * i, 2 * i + 1), MOST) << FILES[i];
 }
 
+// Seen from above, most of a stall is its awning, a sheet with white stripes.
+TEST_F(Things, SheetsAreLitOnTheirVisibleSide) {
+    constexpr u32 SIDE = 200, BRIGHT = 0x60;
+    Begin(1, 1);
+    const HModel stall = Load(PROP_STALL);
+    Cell(stall, SizeOf(stall), {0, 0.1f, -1});
+    HandleClose(stall);
+    End("models_awning");
+    u32 bright = 0;
+    for (u32 at = 0; at < SIDE * SIDE; ++at) bright += (Pixel(0, at % SIDE, at / SIDE) >> 8 & 0xFF) > BRIGHT;
+    EXPECT_GT(bright, SIDE * SIDE / 10);
+}
+
 // Boughs have holes, and the smaller levels of their picture mix both.
 TEST_F(Things, FirsKeepTheirBoughsFromAfar) {
     constexpr f32 TIMES = 4;
