@@ -262,11 +262,11 @@ Paint LandLight(const Paint & ground, const Coord3f & normal) {
             ground.b * (0.78f + 0.42f * dusk + 0.72f * moon)};
 }
 
-Paint LandColor(f32 x, f32 y) {
-    const f32 h = LandHeight(x, y), r = std::hypot(x, y);
-    const f32 step = std::max(30.0f, r * 0.04f);  // smaller slopes would be streaks in what is seen from afar
+// step: of the slopes that it shows. In what is seen from afar, smaller ones would be streaks.
+Paint LandColor(f32 x, f32 y, f32 (*heightAt)(f32 x, f32 y), f32 step) {
+    const f32 h = heightAt(x, y), r = std::hypot(x, y);
     const Coord3f normal =
-        Unit(Cross(At(0, step, LandHeight(x, y + step) - h), At(step, 0, LandHeight(x + step, y) - h)));
+        Unit(Cross(At(0, step, heightAt(x, y + step) - h), At(step, 0, heightAt(x + step, y) - h)));
     const f32 steep = 1 + normal.z;
     const f32 wood = Noise({x * 0.02f, y * 0.02f, 2}) * 0.5f + Noise({x * 0.006f, y * 0.006f, 4}) * 0.5f;
     Paint ground =
@@ -278,9 +278,90 @@ Paint LandColor(f32 x, f32 y) {
     return LandLight(ground, normal) * Mix(1.0f, 0.8f, Smooth(300, 900, r));
 }
 
+constexpr f32 LAND_END = 3600;     // farther away are the mountains' panorama
 Coord2f LandPlace(f32 u, f32 v) {  // u around, v outward
-    const f32 r = 236 * std::pow(7600.0f / 236, v), a = u * 6.2831853f;
+    const f32 r = 236 * std::pow(LAND_END / 236, v), a = u * 6.2831853f;
     return {std::sin(a) * r, -std::cos(a) * r};
+}
+
+// What lies beyond the land, as it is seen from the terrace: a ring whose upper edge is the mountains' outline. Slopes are given
+// as height per distance from the eye.
+class Panorama {
+public:
+    Panorama();
+    Skin skin;
+
+private:
+    static constexpr u32 COLUMNS = 720, TEXELS = 2048;
+    static constexpr f32 EYE = 60, LOWEST = -0.2f, FARTHEST = 7600;
+    struct Sight {
+        f32 slope;
+        f32 distance;
+    };
+
+    static Coord2f PointAt(f32 u, f32 distance) {
+        const f32 turn = u * -6.2831853f;
+        return {std::sin(turn) * distance, -std::cos(turn) * distance};
+    }
+    static f32 HeightAt(f32 x, f32 y);
+    static std::vector<Sight> Look(f32 u);
+    f32 TopAt(f32 u) const;
+    Paint ColorAt(f32 u, f32 v) const;
+
+    std::vector<std::vector<Sight>> m_sights;  // by texel; each higher and farther away than the one before
+};
+
+f32 Panorama::HeightAt(f32 x, f32 y) {  // with crags that the land's triangles are too large for
+    f32 crags = 0, size = 620, strength = 110;
+    for (u32 i = 0; i < 5; ++i, size *= 0.47f, strength *= 0.5f)
+        crags +=
+            strength * (0.5f - std::fabs(Noise({(0.8f * x + 0.6f * y) / size, (0.8f * y - 0.6f * x) / size,
+                                                static_cast<f32>(i) * 7.3f}) *
+                                             2 -
+                                         1));
+    return LandHeight(x, y) + crags * Smooth(LAND_END - 200, LAND_END + 900, std::hypot(x, y));
+}
+
+std::vector<Panorama::Sight> Panorama::Look(f32 u) {
+    std::vector<Sight> sights = {{LOWEST, LAND_END}};
+    for (f32 r = LAND_END; r < FARTHEST; r *= 1.003f) {
+        const Coord2f point = PointAt(u, r);
+        const f32 slope = (HeightAt(point.x, point.y) - EYE) / r;
+        if (slope > sights.back().slope) sights.push_back({slope, r});
+    }
+    return sights;
+}
+
+f32 Panorama::TopAt(f32 u) const {  // between the ring's corners it is straight
+    const f32 column = u * COLUMNS, left = std::min(std::floor(column), COLUMNS - 1.0f);
+    const auto top = [this](f32 corner) {
+        return m_sights[static_cast<usize>(corner / COLUMNS * TEXELS) % TEXELS].back().slope;
+    };
+    return Mix(top(left), top(left + 1), column - left);
+}
+
+Paint Panorama::ColorAt(f32 u, f32 v) const {
+    const std::vector<Sight> & sights = m_sights[static_cast<usize>(u * TEXELS)];
+    const f32 slope = Mix(TopAt(u), LOWEST, v);
+    const auto above = std::ranges::lower_bound(sights, slope, {}, &Sight::slope);
+    const f32 r = above == sights.end() ? sights.back().distance
+                  : above == sights.begin()
+                      ? LAND_END
+                      : Mix(above[-1].distance, above->distance,
+                            (slope - above[-1].slope) / (above->slope - above[-1].slope));
+    const Coord2f point = PointAt(u, r);
+    constexpr Paint HAZE = {0.15f, 0.13f, 0.20f};
+    return Mix(LandColor(point.x, point.y, HeightAt, 14), HAZE, 0.45f * Smooth(LAND_END, FARTHEST, r));
+}
+
+Panorama::Panorama() {
+    constexpr f32 RADIUS = 5200;
+    for (u32 i = 0; i < TEXELS; ++i) m_sights.push_back(Look((static_cast<f32>(i) + 0.5f) / TEXELS));
+    skin = SkinSheet(COLUMNS, 1, [this](f32 u, f32 v) {
+        const Coord2f point = PointAt(u, RADIUS);
+        return At(point.x, point.y, EYE + RADIUS * Mix(TopAt(u), LOWEST, v));
+    });
+    skin.under = PicturePaint(TEXELS, 256, [this](f32 u, f32 v) { return ColorAt(u, v); });
 }
 
 Skin Pine() {
@@ -481,19 +562,20 @@ Skin Island() {
 
 void WriteLandscape() {
     ModelFile model(FILE_LANDSCAPE, {{MDL_NONE, {}}});
-    Skin land, pine, castle;
+    Skin land, mountains, pine, castle;
     ModelMakeAll({[&] {
-                      land = SkinSheet(120, 48, [](f32 u, f32 v) {
+                      land = SkinSheet(120, 38, [](f32 u, f32 v) {
                           const Coord2f p = LandPlace(u, v);
                           return At(p.x, p.y, v == 0 ? -20 : LandHeight(p.x, p.y));
                       });
                       land.under = PicturePaint(1024, 512, [](f32 u, f32 v) {
                           const Coord2f p = LandPlace(u, v);
-                          return LandColor(p.x, p.y);
+                          return LandColor(p.x, p.y, LandHeight,
+                                           std::max(30.0f, std::hypot(p.x, p.y) * 0.04f));
                       });
                       LayClefts(&land);
                   },
-                  [&] { pine = Pine(); }, [&] { castle = Castle(); }});
+                  [&] { mountains = Panorama().skin; }, [&] { pine = Pine(); }, [&] { castle = Castle(); }});
     Skin wood = pine;
     wood.vertices.clear(), wood.indices.clear();
     for (u32 i = 0; i < 90; ++i) {  // denser to the sides than towards the lake
@@ -506,6 +588,7 @@ void WriteLandscape() {
         SkinAppend(&wood, next);
     }
     model.AddSkin(wood, FINISH_PAINTED);
+    model.AddSkin(mountains, FINISH_PAINTED);
     SkinPlace(&castle, At(CASTLE.x, CASTLE.y, LAKE + 62), 14, 1.25f);
     model.AddSkin(castle, FINISH_PAINTED);
     model.SetGrain(Clefts(), GRAIN_SIZE);
