@@ -141,7 +141,8 @@ Coat House::Color(const Spot & s) const {
         return {Masonry(s, m_look.stone * 0.9f, 9)};
     if (s.normal.z < -0.3f && h > m_high - 12)
         return {m_look.hasStraw ? Straw(s, m_look.tiles) : Tiles(s, m_look.tiles, s.at.x)};
-    if (s.normal.z > 0.35f) return {Wood(s, BEAM, VEC_RIGHT)};  // under the eaves
+    const bool isRoofEdge = h > LOW && (std::fabs(s.at.x) > W + 5.6f || std::fabs(s.at.y) > D + 5.6f);
+    if (s.normal.z > 0.35f || isRoofEdge) return {Wood(s, BEAM, VEC_RIGHT)};
     const f32 across = isFront ? s.at.x : s.at.y;
     return h < LOW - 1 ? StoneFloor(s, across, isFront) : UpperFloor(s, across, isFront);
 }

@@ -86,12 +86,13 @@ Skin Twigs(const Solid & crown, std::span<const Bulge> bulges, u32 each, f32 siz
                            Coord3f{out.x * bulge.radii.x, out.y * bulge.radii.y, out.z * bulge.radii.z};
         constexpr f32 HIDDEN = 0.1f;  // inside another one
         if (crown.Distance(at) < -HIDDEN * bulge.radii.x) continue;
-        const Coord3f normal = Unit(out + VEC_UP * 0.25f),
+        // Steep on top of the crown, too: from the side, flat ones would be strips above it.
+        const Coord3f normal = Unit(out + VEC_UP * 0.25f), facing = Unit({out.x, out.y, out.z * 0.4f}),
                       side = Unit(
-                          Cross(normal, At(HashShare(i, 1, seed) - 0.5f, HashShare(i, 2, seed) - 0.5f, 1))),
-                      down = Cross(side, normal);
+                          Cross(facing, At(HashShare(i, 1, seed) - 0.5f, HashShare(i, 2, seed) - 0.5f, 1))),
+                      down = Cross(side, facing);
         const f32 half = size * (0.7f + 0.6f * HashShare(i, 3, seed)) / 2;
-        const Coord3f tip = normal * (half * 0.55f);
+        const Coord3f tip = facing * (half * 0.55f);
         Skin card = SkinSheet(1, 1, [&](f32 u, f32 v) {
             return at + side * ((u * 2 - 1) * half) + down * ((v * 2 - 1) * half) +
                    tip * (v < 0.5f ? 1.0f : -0.4f);
@@ -102,19 +103,54 @@ Skin Twigs(const Solid & crown, std::span<const Bulge> bulges, u32 each, f32 siz
     return twigs;
 }
 
+struct TrunkRing {
+    f32 height;
+    f32 radius;
+    f32 roots = 0;  // how much farther they reach than the radius, as a fraction of it
+};
+
+// From the top down. Five roots spread where it meets the ground.
+Skin Trunk(const std::vector<TrunkRing> & rings) {
+    constexpr f32 ROOTS = 5, MARGIN = 0.05f;  // of the texture, whose neighbour is green
+    const auto pointAt = [&](f32 u, f32 v) {
+        const f32 row = v * static_cast<f32>(rings.size() - 1), turn = u * -6.2831853f,
+                  root = std::cos(turn * ROOTS);
+        const usize above = std::min(static_cast<usize>(row), rings.size() - 2);
+        const TrunkRing &from = rings[above], &to = rings[above + 1];
+        const f32 share = row - static_cast<f32>(above),
+                  radius =
+                      Mix(from.radius * (1 + from.roots * root), to.radius * (1 + to.roots * root), share);
+        return At(std::sin(turn) * radius, std::cos(turn) * radius, Mix(from.height, to.height, share));
+    };
+    Skin trunk = SkinSheet(2 * static_cast<u32>(ROOTS), static_cast<u32>(rings.size() - 1), pointAt);
+    for (SkinVertex & vertex : trunk.vertices) vertex.art.x = Mix(MARGIN, 1 - MARGIN, vertex.art.x);
+    trunk.under = PicturePaint(64, 128, [&](f32 u, f32 v) {
+        const Coord3f at = pointAt((u - MARGIN) / (1 - 2 * MARGIN), v);
+        return Bark({at, {}, Smooth(-10, 30, -at.z), 1});
+    });
+    return trunk;
+}
+
+void AddBough(Skin * trunk, const Coord3f & from, const Coord3f & to, f32 radius) {
+    const Coord3f side = Unit(Cross(to - from, VEC_FRONT)), front = Unit(Cross(side, to - from));
+    Skin bough = SkinSheet(3, 1, [&](f32 u, f32 v) {
+        const f32 turn = u * 6.2831853f;
+        return Mix(to, from, v) +
+               (side * std::sin(turn) + front * std::cos(turn)) * (radius * Mix(0.35f, 1, v));
+    });
+    for (SkinVertex & vertex : bough.vertices)
+        vertex.art = {Mix(0.1f, 0.6f, vertex.art.x), vertex.art.y * 0.3f};
+    SkinAppend(trunk, bough);
+}
+
 // A wood has hundreds of them: few triangles each, and one picture for the trunk and the crown. Whoever walks below one has
 // the camera 160 over the ground behind him: crowns begin above that.
-void Tree(u32 fileId, const Solid & trunk, const SurfaceBox & trunkBox, const Solid & crown,
-          const SurfaceBox & crownBox, const Skin & twigs, const Skin & smallTwigs, const Paint & color,
-          f32 radius, f32 trunkRadius, f32 height) {
+void Tree(u32 fileId, const Skin & trunk, const Solid & crown, const SurfaceBox & crownBox,
+          const Skin & twigs, const Skin & smallTwigs, const Paint & color, f32 radius, f32 trunkRadius,
+          f32 height) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
-    Skin wood, leaves;
-    ModelMakeAll({[&] {
-                      wood = Carve(trunk, trunkBox,
-                                   {3.2f, 80, 64, 128, false, [](const Spot & s) { return Coat{Bark(s)}; }});
-                  },
-                  [&] { leaves = Carve(crown, crownBox, {7, 122, 192, 128, false, Foliage(color)}); }});
-    SkinJoin(&leaves, wood);
+    Skin leaves = Carve(crown, crownBox, {7, 122, 192, 128, false, Foliage(color)});
+    SkinJoin(&leaves, trunk);
     constexpr f32 HIDDEN = 4;  // of the shape, beneath the twigs
     model.AddSkin(leaves, FINISH_PLAIN, 0, SkinThin(leaves, HIDDEN));
     model.AddSkin(twigs, FINISH_CUT, 0, smallTwigs);
@@ -126,16 +162,11 @@ void Tree(u32 fileId, const Solid & trunk, const SurfaceBox & trunkBox, const So
 }
 
 void WriteOak() {
-    Solid trunk, crown;
-    trunk.Add(FormLoft(At(0, 0, -8), At(4, 2, 176), VEC_FRONT,
-                       {{0, 17, 17, 17}, {16, 12.5f, 12.5f, 12.5f}, {80, 10, 10, 10}, {184, 9, 9, 9}}, 0.3f));
-    for (u32 i = 0; i < 5; ++i) {  // roots
-        const f32 turn = static_cast<f32>(i) * 1.2566f + 0.3f;
-        trunk.Add(FormCone(At(0, 0, 9), At(std::sin(turn) * 24, std::cos(turn) * 24, -5), 7, 2.5f), 5);
-    }
+    Skin trunk = Trunk({{180, 9}, {46, 11}, {9, 16, 0.15f}, {-8, 27, 0.35f}});
     constexpr Coord3f BOUGHS[] = {
         {56, 14, 222}, {-50, 30, 218}, {-22, -54, 224}, {32, -40, 240}, {4, 34, 254}};
-    for (const Coord3f & b : BOUGHS) trunk.Add(FormCone(At(4, 2, 164), At(b.x, b.y, b.z), 7, 2.6f), 3);
+    for (const Coord3f & b : BOUGHS) AddBough(&trunk, At(0, 0, 164), At(b.x, b.y, b.z), 7);
+    Solid crown;
     constexpr f32 BLOBS[][4] = {{66, 16, 236, 42},  {-60, 36, 230, 42}, {-26, -66, 238, 42},
                                 {42, -50, 258, 42}, {4, 38, 286, 46},   {-18, -12, 306, 42},
                                 {0, 0, 254, 58},    {22, 68, 238, 36}};
@@ -148,9 +179,8 @@ void WriteOak() {
     many.under = Twig(LEAF * 0.95f);
     const Skin few = Twigs(crown, bulges, 4, 88, 1);
     // No more of it is seen than what is between the twigs.
-    crown.Swell([](const Coord3f &) { return -10.0f; });
-    Tree(PROP_OAK, trunk, {{-60, -62, -262}, {64, 44, 10}}, crown, {{-112, -116, -354}, {116, 112, -184}},
-         many, few, LEAF, 104, 13, 348);
+    crown.Swell([](const Coord3f &) { return -4.0f; });
+    Tree(PROP_OAK, trunk, crown, {{-112, -116, -354}, {116, 112, -184}}, many, few, LEAF, 104, 13, 348);
 }
 
 constexpr f32 FIR_LOW = 200, FIR_HIGH = 405;  // of the boughs' roots
@@ -183,17 +213,16 @@ Skin Boughs(u32 tiers, f32 wide) {
 }
 
 void WritePine() {
-    Solid trunk, crown;
-    trunk.Add(FormCone(At(0, 0, -8), At(0, 0, 230), 11, 7));
+    Solid crown;
     crown.Add(FormLoft(At(0, 0, 190), At(0, 0, 418), VEC_FRONT,
-                       {{0, 8, 8, 8}, {60, 17, 17, 17}, {228, 0.5f, 0.5f, 0.5f}}, 0.02f));
+                       {{0, 9, 9, 9}, {50, 19, 19, 19}, {228, 0.5f, 0.5f, 0.5f}}, 0.02f));
     crown.Swell([](const Coord3f & p) {  // not its tip: that would be a knob
         return 8 * (Noise(p * 0.12f) - 0.6f) * Smooth(-410, -290, p.z);
     });
     Skin boughs = Boughs(13, 0.38f);
     boughs.under = Bough(NEEDLE * 1.45f);
-    Tree(PROP_PINE, trunk, {{-13, -13, -240}, {13, 13, 10}}, crown, {{-34, -34, -424}, {34, 34, -180}},
-         boughs, Boughs(7, 0.55f), NEEDLE * 0.6f, 52, 10, 420);
+    Tree(PROP_PINE, Trunk({{230, 7}, {40, 10}, {8, 13, 0.12f}, {-8, 20, 0.3f}}), crown,
+         {{-34, -34, -424}, {34, 34, -180}}, boughs, Boughs(7, 0.55f), NEEDLE * 1.3f, 52, 10, 420);
 }
 
 void WriteBush() {
