@@ -55,7 +55,7 @@ Skin Medal(const Paint & metal, const Paint & ribbon, u32 points, u32 gems) {
     medal.Add(FormEgg(At(8.5f, 0, BOW - 0.5f), {7, 2.4f, 3.8f}), 0.5f);
     medal.Add(FormCone(At(1, 0, BOW - 2), At(9, 0, BOW - 13), 1.8f, 2.8f), 0.5f);
     return Carve(medal, {{-1, -7, -42}, {42, 7, 54}},
-                 {0.9f, 1000, 512, 512, true, [=](const Spot & s) {
+                 {0.9f, 800, 256, 256, true, [=](const Spot & s) {
                       if (-s.at.z < BOW + 4.2f && s.at.x < 17) {
                           const Paint cloth = Cloth(s, ribbon);
                           return Coat{cloth, cloth * 0.15f};

@@ -208,6 +208,8 @@ void WriteWall(u32 file, const Paint & stone) {
     wall.Add(FormBox(At(0, 0, 86), {96, 14, 4}, 0.5f));
     for (i32 i = -2; i <= 2; ++i)
         wall.Add(FormBox(At(static_cast<f32>(i) * 38.4f, 9, 97), {10.5f, 4.6f, 10}, 0.5f));
+    // Pieces are 190 apart (Settlement::WALL_LENGTH): where they overlap, their faces would flicker.
+    for (const f32 side : {1.0f, -1.0f}) wall.Keep(FormPlane(At(side * 95.05f, 0, 0), VEC_RIGHT * side));
     Skin skin =
         Carve(wall, {{-2, -17, -108}, {98, 17, 11}},
               {2.8f, 130, 256, 256, true, [=](const Spot & s) { return Coat{Masonry(s, stone, 16)}; }});

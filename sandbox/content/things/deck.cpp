@@ -19,7 +19,8 @@ constexpr f32 ArtOfEdge(f32 around) { return Mix(PLANKS, 1, around / AROUND); }
 
 Paint PaintDeck(f32 u, f32 v) {
     const f32 down = (v / PLANKS - MARGIN) / (1 - 2 * MARGIN);
-    if (v < PLANKS) return DeckPlanks(u, down - std::floor(down), 0);
+    constexpr f32 BRIGHTER = 1.24f;  // than the ground's planks, since models get less light than the ground
+    if (v < PLANKS) return DeckPlanks(u, down - std::floor(down), 0) * BRIGHTER;
     const f32 around = (v - PLANKS) / (1 - PLANKS) * AROUND;
     const bool isBeam = around < BEAM;
     const f32 joint = isBeam ? std::min(u, 1 - u) * 60 : std::fabs(std::remainder(u * 8, 1.0f)) * 12,

@@ -22,11 +22,14 @@ constexpr bool IsOnDeck(f32 x, f32 y) {
 
 constexpr Paint DECK_DARK = {0.33f, 0.26f, 0.18f}, DECK_LIGHT = {0.56f, 0.47f, 0.35f};
 
-inline Paint DeckPlanks(f32 u, f32 v, u32 look) {  // of a tile, see MapTileWrite
+// Planks of a tile (see MapTileWrite). They meet those of the next tile, also when one of the two is turned round.
+inline Paint DeckPlanks(f32 u, f32 v, u32 look) {
     constexpr f32 PLANKS = 8;
     const u32 plank = static_cast<u32>(v * PLANKS);
     const f32 gap = std::fabs(std::remainder(v * PLANKS, 1.0f));
-    const f32 grain = MapTileGrains(u * 0.25f, v, look, 40, 2, 151), own = HashShare(plank % 8, 3, 152);
+    const f32 along = 0.125f * (1 - std::fabs(2 * u - 1));
+    const f32 grain = MapTileGrains(along, v, look, 40, 2, 151),
+              own = HashShare(std::min(plank, 7 - plank), 3, 152);
     return Mix(DECK_DARK, DECK_LIGHT, Clamp(0.2f + 0.5f * own + 0.6f * (grain - 0.3f))) *
            (0.35f + 0.65f * Smooth(0.02f, 0.09f, gap));
 }

@@ -34,7 +34,8 @@ void WriteStair(u32 file, const Paint & stone) {
         stair.Add(FormBox(At(side * (STAIR_HALF + SIDE), 0, -12), {SIDE, 2 * HALF, 30}, 0.5f, {pitch, 0, 0}));
     for (const f32 end : {1.0f, -1.0f}) stair.Keep(FormPlane(At(0, end * HALF, 0), {0, end, 0}));
     const Painter paint = [=](const Spot & s) {
-        if (std::fabs(s.at.x) > STAIR_HALF + 1) return Coat{Masonry(s, stone, 19)};
+        if (std::fabs(s.at.x) > STAIR_HALF + 1 || std::fabs(s.normal.x) > 0.7f)
+            return Coat{Masonry(s, stone, 19)};
         const f32 slab = std::fabs(std::remainder(s.at.x + 13 * std::floor(s.at.y / DEEP), 32.0f));
         return Coat{stone * ((0.85f + 0.35f * Grain(s.at * 0.22f)) * (s.normal.y > 0.5f ? 0.78f : 1.1f) *
                              (0.6f + 0.4f * Smooth(0.2f, 1.2f, slab)))};  // no moss where people walk

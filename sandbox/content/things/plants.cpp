@@ -150,9 +150,14 @@ void Tree(u32 fileId, const Skin & trunk, const Solid & crown, const SurfaceBox 
           f32 height) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
     Skin leaves = Carve(crown, crownBox, {7, 122, 192, 128, false, Foliage(color)});
-    SkinJoin(&leaves, trunk);
-    constexpr f32 HIDDEN = 4;  // of the shape, beneath the twigs
-    model.AddSkin(leaves, FINISH_PLAIN, 0, SkinThin(leaves, HIDDEN));
+    const auto thin = [](const Skin & skin, f32 loss) {
+        Skin small = SkinThin(skin, loss);
+        small.under = skin.under;
+        return small;
+    };
+    Skin small = thin(leaves, 4);  // less than the twigs hide
+    SkinJoin(&small, thin(trunk, 2)), SkinJoin(&leaves, trunk);
+    model.AddSkin(leaves, FINISH_PLAIN, 0, small);
     model.AddSkin(twigs, FINISH_CUT, 0, smallTwigs);
     model.AddRound(trunkRadius + 4, 6);
     model.AddView(radius, height);
@@ -162,7 +167,7 @@ void Tree(u32 fileId, const Skin & trunk, const Solid & crown, const SurfaceBox 
 }
 
 void WriteOak() {
-    Skin trunk = Trunk({{180, 9}, {46, 11}, {9, 16, 0.15f}, {-8, 27, 0.35f}});
+    Skin trunk = Trunk({{180, 9}, {50, 11}, {16, 17, 0.12f}, {-8, 32, 0.25f}});
     constexpr Coord3f BOUGHS[] = {
         {56, 14, 222}, {-50, 30, 218}, {-22, -54, 224}, {32, -40, 240}, {4, 34, 254}};
     for (const Coord3f & b : BOUGHS) AddBough(&trunk, At(0, 0, 164), At(b.x, b.y, b.z), 7);
@@ -221,7 +226,7 @@ void WritePine() {
     });
     Skin boughs = Boughs(13, 0.38f);
     boughs.under = Bough(NEEDLE * 1.45f);
-    Tree(PROP_PINE, Trunk({{230, 7}, {40, 10}, {8, 13, 0.12f}, {-8, 20, 0.3f}}), crown,
+    Tree(PROP_PINE, Trunk({{230, 7}, {45, 10}, {14, 13, 0.1f}, {-8, 24, 0.22f}}), crown,
          {{-34, -34, -424}, {34, 34, -180}}, boughs, Boughs(7, 0.55f), NEEDLE * 1.3f, 52, 10, 420);
 }
 
