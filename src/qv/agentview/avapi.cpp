@@ -18,6 +18,7 @@
 
 static struct {
     Coord3f eye = {};
+    Coord3f forward = {0, 1, 0};
     Coord2f direction = {0, 1};  // ahead, on the ground
     AvMapKind mapKind = AV_MAP_NONE;
     f64 restMs = 0;   // of the last step: frames do not last whole milliseconds
@@ -100,9 +101,12 @@ void AvSetCamera(const Coord3f & eye, const Coord3f & target) {
     const Coord2f ahead = {target.x - eye.x, target.y - eye.y};
     const f32 length = std::hypot(ahead.x, ahead.y);
     s_av.eye = eye;
-    if (length > 0) s_av.direction = {ahead.x / length, ahead.y / length};
+    if (length == 0) return;
+    s_av.forward = MathNormalizeCopy(target - eye);
+    s_av.direction = {ahead.x / length, ahead.y / length};
 }
 const Coord3f & AvGetCameraEye() { return s_av.eye; }
+const Coord3f & AvGetCameraForward() { return s_av.forward; }
 const Coord2f & AvGetCameraDir2d() { return s_av.direction; }
 f32 AvCameraDistance(const Coord3f & point) {
     const Coord3f way = point - s_av.eye;

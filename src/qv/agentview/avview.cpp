@@ -172,11 +172,19 @@ void CAvView::Update(f32 seconds) {
 void CAvView::SetBaseAlpha(u32 alpha) { m_baseAlpha = static_cast<u8>(std::min(alpha, 255u)); }
 void CAvView::SetGroundAlign(bool isOn) { SetFlags(AV_FLAG_GROUND_ALIGN, isOn); }
 
-void CAvView::UpdateFade() {
+// The near clipping plane would cut an agent open, so the agent fades out before it gets there.
+f32 CAvView::OpacityNearCamera() const {
+    constexpr f32 NEAR_PLANE = 47, FADE_RANGE = 15;
+    const Coord3f & forward = AvGetCameraForward();
+    const f32 feet = MathDot3(m_position - AvGetCameraEye(), forward), head = feet - forward.z * Height();
+    return std::clamp((std::min(feet, head) - m_outline.radius - NEAR_PLANE) / FADE_RANGE, 0.0f, 1.0f);
+}
+
+void CAvView::UpdateFade(f32 opacity) {
     constexpr f32 FAR = 5000, FADES_FROM = 4750;
     const f32 distance = AvCameraDistance(m_position);
     const bool isOpaque = ManagerIsForceOpaque() && !(m_flags & AV_FLAG_KEEP_ALPHA);
-    const f32 limit = isOpaque ? 255 : m_baseAlpha;
+    const f32 limit = std::round(opacity * (isOpaque ? 255 : m_baseAlpha));
     f32 alpha = limit;
     if (distance > FAR)
         alpha = 0;

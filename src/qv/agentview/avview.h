@@ -107,7 +107,8 @@ protected:
     void ReleaseModel();
     void SetScale(f32 scale, bool isApplied);  // isApplied: to the model too
     void SetGroundAlign(bool isOn);
-    void UpdateFade();
+    void UpdateFade(f32 opacity = 1);
+    f32 OpacityNearCamera() const;  // 0 to 1
 
     // Floating texts, for who is near enough to read them.
     void ShowSpeech(u32 kind, const CodedChar * text, u32 color, u32 style, u32 variant);
@@ -188,6 +189,7 @@ void ManagerAlertLower();
 bool ManagerIsAlert();
 
 const Coord3f & AvGetCameraEye();
+const Coord3f & AvGetCameraForward();  // of length 1
 const Coord2f & AvGetCameraDir2d();
 void AvLogCoded(const CodedChar * name, const char * text);  // of somebody
 

@@ -708,6 +708,51 @@ TEST_F(Characters, AreDrawnWhereThePictureShowsThem) {
     }
 }
 
+// The near clipping plane must not cut them open.
+TEST_F(Characters, FadeOutRightInFrontOfTheCamera) {
+    constexpr u32 FOCUS = 1, OTHER = 2;
+    constexpr Coord2f FACE_TO_FACE = {0, 55};
+    const struct {
+        const char * what;
+        u32 agent;
+        Coord2f position;
+        f32 eyeHeight;
+        u32 minAlpha, maxAlpha;
+        bool isCinematic = false;
+    } CASES[] = {{"cut open", OTHER, FACE_TO_FACE, 60, 0, 0},
+                 {"cut open at the edge of the screen", OTHER, {45, 55}, 60, 0, 0},
+                 {"nearly cut open", OTHER, {0, 68}, 60, 1, 254},
+                 {"behind the near plane", OTHER, {0, 80}, 60, 255, 255},
+                 {"far below the camera", OTHER, {0, 20}, 300, 255, 255},
+                 {"faded by the camera itself", FOCUS, FACE_TO_FACE, 60, 255, 255},
+                 {"cut open in a cinematic", OTHER, FACE_TO_FACE, 60, 0, 0, true},
+                 {"followed by no camera in a cinematic", FOCUS, FACE_TO_FACE, 60, 0, 0, true}};
+    for (const auto & each : CASES) {
+        const u32 other = each.agent == OTHER ? FOCUS : OTHER;
+        Add(each.agent, 1, each.position);
+        Add(other, 1, {0, 300});
+        AvSetFocus(FOCUS);
+        const Coord3f eye = {0, 0, -each.eyeHeight};
+        AvSetCamera(eye, {0, 300, -60});
+        Look(eye, {0, 300, -60});
+        if (each.isCinematic) AvCinematicBegin();
+        Step();
+        const CAvView & view = *ManagerFindAgent(each.agent);
+        const auto isNameHidden = [&] { return (view.Flags() & AV_FLAG_HIDDEN) != 0; };
+        EXPECT_GE(view.FadeAlpha(), each.minAlpha) << each.what;
+        EXPECT_LE(view.FadeAlpha(), each.maxAlpha) << each.what;
+        EXPECT_EQ(isNameHidden(), !each.maxAlpha || each.isCinematic) << each.what;
+        EXPECT_EQ(ManagerFindAgent(other)->FadeAlpha(), 255u) << each.what;
+        EXPECT_GT(Darkness(), 100u) << each.what << ": the shadow stays";
+        if (each.isCinematic) AvCinematicEnd();
+        Step();
+        g_world.agents[each.agent].pos = {0, 200};
+        Step();
+        EXPECT_FALSE(isNameHidden()) << each.what << ", then farther away";
+        for (const u32 agent : {FOCUS, OTHER}) AvDestroyChar(agent);
+    }
+}
+
 // A friend runs past, right before the eye, and the pointer happens to be on him.
 TEST_F(Characters, HaveNoBarAcrossTheWholePicture) {
     CAvCharBar bar;

@@ -311,7 +311,7 @@ bool CAvChar::AnimateBody(bool isCulled, f32 seconds, f32 rate, TArray<HGrModel>
 
 void CAvChar::DrawBar(TArray<HGrModel> * shapes) {
     constexpr f32 NEAREST = 100, FARTHEST = 3000;
-    if (m_isDead || m_isControlled || AvGetMapKind() == AV_MAP_OUTPOST || !AvIsShown()) return;
+    if (m_isDead || m_isControlled || AvGetMapKind() == AV_MAP_OUTPOST || m_flags & AV_FLAG_HIDDEN) return;
     const f32 distance = AvCameraDistance(m_position);
     const bool isSelected = m_flags & AV_FLAGS_SELECTED;
     if (distance < NEAREST || distance > FARTHEST || (!isSelected && HealthShown() >= 1)) return;
@@ -322,7 +322,10 @@ void CAvChar::DrawBar(TArray<HGrModel> * shapes) {
 bool CAvChar::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) {
     constexpr f32 LONGEST = 10000;
     if (!m_model) return false;
-    UpdateFade();
+    // Outside of cinematics the camera itself fades the agent that it follows.
+    const f32 opacity = m_isFocus && !ManagerIsForceOpaque() ? 1 : OpacityNearCamera();
+    UpdateFade(opacity);
+    SetFlags(AV_FLAG_HIDDEN, !AvIsShown() || opacity == 0);
     ShowSign();
     f32 rate = m_rate ? m_rate : 1;
     if (!(seconds * rate >= 0 && seconds * rate < LONGEST)) {
