@@ -12,5 +12,5 @@ void CreatureAddSounds(ModelFile * model, u32 voice) {
 
 void ContentMake() {
     ContentUseSet(CONTENT_BASE);
-    WolfWrite(), SpiderWrite();
+    WolfWrite(), SpiderWrite(), HoundWrite();
 }

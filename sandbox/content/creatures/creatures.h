@@ -4,5 +4,6 @@
 
 void WolfWrite();
 void SpiderWrite();
+void HoundWrite();
 
 void CreatureAddSounds(ModelFile * model, u32 voice);  // voices are numbered by kind

@@ -1,4 +1,5 @@
 // A grey wolf.
+#include "sandbox/content/creatures/wolf.h"
 #include "qv/agentview/avkeys.h"
 #include "sandbox/builder/model/fur.h"
 #include "sandbox/builder/model/modelfile.h"
@@ -9,23 +10,6 @@
 #include <algorithm>
 
 namespace {
-
-enum WolfBone : u8 {
-    ROOT,
-    PELVIS,
-    SPINE,
-    CHEST,
-    NECK,
-    HEAD,
-    JAW,
-    TAIL,
-    TIP,
-    FORE_R,
-    FORE_L = FORE_R + 3,
-    HIND_R = FORE_L + 3,
-    HIND_L = HIND_R + 3,
-    WOLF_BONES = HIND_L + 3
-};
 
 constexpr u8 PARENTS[WOLF_BONES] = {ROOT,       ROOT,   PELVIS, SPINE,      CHEST,      NECK,   HEAD,
                                     PELVIS,     TAIL,   CHEST,  FORE_R,     FORE_R + 1, CHEST,  FORE_L,
@@ -43,7 +27,9 @@ constexpr u8 Twin(u8 bone) {
     return static_cast<u8>((bone - FORE_R) / 3 % 2 ? bone - 3 : bone + 3);
 }
 
-void AddPair(Solid * solid, const Form & form, f32 blend, u8 bone) {
+}  // namespace
+
+void WolfAddPair(Solid * solid, const Form & form, f32 blend, u8 bone) {
     solid->Add(form, blend, bone);
     solid->Add({[distance = form.distance](const Coord3f & p) { return distance({-p.x, p.y, p.z}); },
                 {-form.center.x, form.center.y, form.center.z},
@@ -51,7 +37,7 @@ void AddPair(Solid * solid, const Form & form, f32 blend, u8 bone) {
                blend, Twin(bone));
 }
 
-Solid Body() {
+Solid WolfTrunk() {
     Solid wolf;
     const auto trunk = FormLoft(At(0, -29, 37), At(0, 24, 37.5f), VEC_UP,
                                 {{0, 4, 3.5f, 4.5f, 1},
@@ -70,17 +56,52 @@ Solid Body() {
     wolf.Add(FormLoft(At(0, 17, 39), At(0, 34, 50), VEC_UP,
                       {{0, 6.2f, 6.5f, 8}, {10, 5.2f, 5.2f, 6}, {20, 4, 4, 4}}),
              2.5f, NECK);
-    // Head: skull, muzzle, ears, lower jaw
     wolf.Add(FormEgg(At(0, 36, 51), {4.6f, 5.6f, 4.3f}), 1.5f, HEAD);
+    return wolf;
+}
+
+void WolfAddLegs(Solid * wolf) {
+    const auto leg = [&](u8 first, const Coord3f & paw, f32 thick, f32 low) {
+        WolfAddPair(wolf, FormCone(REST[first], REST[first + 1], thick, low + 0.5f), 2.5f, first);
+        WolfAddPair(wolf, FormCone(REST[first + 1], REST[first + 2], low + 0.4f, low * 0.82f), 0.8f,
+                    static_cast<u8>(first + 1));
+        WolfAddPair(wolf, FormCone(REST[first + 2], paw + At(0, -1, 2), low * 0.85f, low * 0.9f), 0.6f,
+                    static_cast<u8>(first + 2));
+        WolfAddPair(wolf, FormEgg(paw + At(0, 1, 1.5f), {2.3f, 3.3f, 1.7f}), 0.6f,
+                    static_cast<u8>(first + 2));
+    };
+    leg(FORE_R, PAWS[0], 5.2f, 2.35f), leg(HIND_R, PAWS[2], 6.4f, 2.4f);
+}
+
+static f32 DistanceToEye(const Coord3f & p) {
+    if (std::fabs(p.x) <= 1.7f) return 1000;
+    return std::hypot((p.y - 40.1f) * 0.8f, -p.z - 51.3f + (p.y - 40.1f) * 0.35f);
+}
+constexpr f32 PUPIL = 0.26f, IRIS = 0.6f;  // radii
+
+bool WolfIsIris(const Coord3f & p) { return DistanceToEye(p) >= PUPIL && DistanceToEye(p) < IRIS; }
+void WolfPaintFace(const Coord3f & p, const Paint & iris, Paint * color) {
+    const f32 nose = Smooth(1.4f, 1.0f, Length(p - At(0, 49.3f, 48.2f))),
+              mouth = Band(-p.z, 46.0f, 46.5f, 0.15f) * Smooth(37, 39, p.y), eye = DistanceToEye(p);
+    *color = Mix(*color, {0.07f, 0.06f, 0.06f}, std::max(nose, mouth));
+    *color = Mix(*color, {0.05f, 0.04f, 0.04f}, Smooth(1.0f, 0.75f, eye));
+    if (eye < IRIS) *color = eye < PUPIL ? Paint{0.03f, 0.03f, 0.03f} : iris;
+}
+
+namespace {
+
+Solid Body() {
+    Solid wolf = WolfTrunk();
+    // Muzzle, ears, lower jaw
     wolf.Add(FormLoft(At(0, 37, 50), At(0, 49, 47), VEC_UP,
                       {{0, 3.2f, 2.8f, 2.4f}, {6, 2.1f, 1.9f, 1.7f}, {12, 1.6f, 1.5f, 1.3f}}),
              1.4f, HEAD);
     wolf.Add(FormBall(At(0, 49.3f, 48.2f), 0.95f), 0.2f, HEAD);
-    AddPair(&wolf, FormEgg(At(3.4f, 38, 50.6f), {2, 2.8f, 2.2f}), 1, HEAD);
-    AddPair(&wolf,
-            FormBoth(FormCone(At(2.9f, 34.4f, 53), At(4.3f, 33.8f, 59.6f), 2.7f, 0.15f),
-                     FormEgg(At(3.5f, 34.5f, 55.5f), {3.2f, 1.2f, 6})),
-            0.4f, HEAD);
+    WolfAddPair(&wolf, FormEgg(At(3.4f, 38, 50.6f), {2, 2.8f, 2.2f}), 1, HEAD);
+    WolfAddPair(&wolf,
+                FormBoth(FormCone(At(2.9f, 34.4f, 53), At(4.3f, 33.8f, 59.6f), 2.7f, 0.15f),
+                         FormEgg(At(3.5f, 34.5f, 55.5f), {3.2f, 1.2f, 6})),
+                0.4f, HEAD);
     wolf.Add(FormLoft(At(0, 37, 46.8f), At(0, 47, 44.8f), VEC_UP,
                       {{0, 2.6f, 1, 1.3f}, {6, 1.5f, 0.7f, 0.9f}, {10, 1.1f, 0.6f, 0.7f}}),
              0.25f, JAW);
@@ -89,16 +110,7 @@ Solid Body() {
         FormLoft(At(0, -26, 39), At(0, -37, 32), VEC_UP, {{0, 2.6f, 2.6f, 2.6f}, {13, 4.4f, 4.4f, 4.4f}}),
         1.5f, TAIL);
     wolf.Add(FormCone(At(0, -37, 32), At(0, -45, 17), 4.4f, 1.0f), 1, TIP);
-    // Legs
-    const auto leg = [&](u8 first, const Coord3f & paw, f32 thick, f32 low) {
-        AddPair(&wolf, FormCone(REST[first], REST[first + 1], thick, low + 0.5f), 2.5f, first);
-        AddPair(&wolf, FormCone(REST[first + 1], REST[first + 2], low + 0.4f, low * 0.82f), 0.8f,
-                static_cast<u8>(first + 1));
-        AddPair(&wolf, FormCone(REST[first + 2], paw + At(0, -1, 2), low * 0.85f, low * 0.9f), 0.6f,
-                static_cast<u8>(first + 2));
-        AddPair(&wolf, FormEgg(paw + At(0, 1, 1.5f), {2.3f, 3.3f, 1.7f}), 0.6f, static_cast<u8>(first + 2));
-    };
-    leg(FORE_R, PAWS[0], 5.2f, 2.35f), leg(HIND_R, PAWS[2], 6.4f, 2.4f);
+    WolfAddLegs(&wolf);
     wolf.Swell([](const Coord3f & p) {  // a mane, and fur that stands out
         const f32 mane = Smooth(4, 14, p.y) * Smooth(36, 24, p.y) * Smooth(30, 40, -p.z);
         const f32 coat = Smooth(14, 24, -p.z) * Smooth(37, 31, p.y);
@@ -128,14 +140,8 @@ Coat Pelt(const Spot & s) {
     Paint over = {0, 0, 0, 1};
     if (p.y > 34) {  // the face
         color = Mix(color, {0.74f, 0.68f, 0.58f}, Smooth(49.5f, 47, h) * 0.85f);
-        color = Mix(color, {0.07f, 0.06f, 0.06f},
-                    std::max(Smooth(1.4f, 1.0f, Length(p - At(0, 49.3f, 48.2f))),
-                             Band(h, 46.0f, 46.5f, 0.15f) * Smooth(37, 39, p.y)));
-        const f32 eye = std::hypot((p.y - 40.1f) * 0.8f, h - 51.3f + (p.y - 40.1f) * 0.35f);
-        if (x > 1.7f && eye < 1.0f) color = Mix(color, {0.05f, 0.04f, 0.04f}, Smooth(1.0f, 0.75f, eye));
-        if (x > 1.7f && eye < 0.6f)
-            color = eye < 0.26f ? Paint{0.03f, 0.03f, 0.03f} : Paint{0.86f, 0.60f, 0.16f},
-            over = eye < 0.26f ? over : Paint{0.16f, 0.10f, 0.02f};
+        WolfPaintFace(p, {0.86f, 0.60f, 0.16f}, &color);
+        if (WolfIsIris(p)) over = {0.16f, 0.10f, 0.02f};
         if (h > 54 && s.normal.y > 0.45f) color = Mix(color, {0.58f, 0.42f, 0.36f}, 0.7f);
     }
     return {color * (hair * (0.45f + 0.55f * s.open) * s.relief), over};
@@ -323,8 +329,8 @@ std::vector<Motion> Moves() {
 
 }  // namespace
 
-void WolfWrite() {
-    const Solid body = Body();
+void WolfModelWrite(u32 fileId, const Solid & body, const Painter & paint,
+                    const std::function<Skin(const Skin & coat)> & makeTufts) {
     Surface surface = SurfaceMake(body, {{-1, -48, -64}, {14, 53, 2}}, 0.75f, {SURFACE_MIDDLE});
     const auto face = [](const Coord3f & p) { return p.y > 33 ? 3.0f : 1.0f; };
     SurfaceThin(&surface, 620, face);
@@ -332,14 +338,14 @@ void WolfWrite() {
     for (u8 i = 0; i < 32; ++i) twins[i] = i < WOLF_BONES ? Twin(i) : i;
     SkinPlan plan = {};
     plan.solid = plan.body = &body, plan.mirrorBones = twins, plan.softness = 1.2f, plan.detail = face,
-    plan.smooth = 0.4f, plan.shadow = 4, plan.paint = Pelt;
+    plan.smooth = 0.4f, plan.shadow = 4, plan.paint = paint;
     std::vector<MdlBone> bones;
     for (u32 i = 0; i < WOLF_BONES; ++i) bones.push_back({i ? PARENTS[i] : MDL_NONE, REST[i]});
-    ModelFile model(CREATURE_WOLF, bones);
+    ModelFile model(fileId, bones);
     plan.width = 512;
     const Skin coat = SkinMake(surface, plan);
     model.AddSkin(coat, FINISH_GLOWING);
-    model.AddSkin(Tufts(body, coat), FINISH_CUT, MDL_MESH_NEAR);
+    if (makeTufts) model.AddSkin(makeTufts(coat), FINISH_CUT, MDL_MESH_NEAR);
     model.file.header.fileFlags = MDL_FILE_PITCHES;
     model.file.header.cylinders[1] = {16, 52, 0};
     model.file.header.framingRadius = 20;
@@ -353,4 +359,9 @@ void WolfWrite() {
     CreatureAddSounds(&model, 0);
     MotionsWrite(Moves(), &model.file);
     model.Write();
+}
+
+void WolfWrite() {
+    const Solid body = Body();
+    WolfModelWrite(CREATURE_WOLF, body, Pelt, [&](const Skin & coat) { return Tufts(body, coat); });
 }

@@ -338,7 +338,7 @@ void GamePetsGrow(GamePlayer & player) {
         if (std::exchange(pet->level, level) != level)
             GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL, id, 0, level);
         pet->damageFactor = 1 + A_RANK * static_cast<f32>(GameGetAttributeRank(*owner, COMPANIONSHIP));
-        const f32 health = static_cast<f32>(GameBeast(CLASS_WOLF, {}, level - 1).maxHealth);
+        const f32 health = static_cast<f32>(GameBeast(CLASS_HOUND, {}, level - 1).maxHealth);
         GameSetMaxHealthAndEnergy(*player.instance, *pet, static_cast<u32>(pet->damageFactor * health),
                                   pet->maxEnergy);
     }
@@ -359,13 +359,13 @@ static const char16_t * NameOfPet(GamePlayer & player, u32 hero) {
 
 static void AddPet(GamePlayer & player, u32 hero) {
     const u32 owner = hero ? GameHeroAgent(player, hero) : player.agent;
-    GameAgent pet = GameBeast(CLASS_WOLF, {}, GameLevelOf(player) - 1);
+    GameAgent pet = GameBeast(CLASS_HOUND, {}, GameLevelOf(player) - 1);
     pet.name = NameOfPet(player, hero);
     pet.controller = &player;
     const u32 agent = GameAddFollower(player, pet, owner).id, mode = Of(player).orders[hero].petMode;
     GameFindFollower(*player.instance, agent)->mode = mode;
     Of(player).pets.push_back(agent);
-    PetTell tell = {.agent = agent, .owner = owner, .mode = mode, .modelFile = GameModelOf(CLASS_WOLF)};
+    PetTell tell = {.agent = agent, .owner = owner, .mode = mode, .modelFile = GameModelOf(CLASS_HOUND)};
     GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, pet.name.c_str()}}));
     player.Send(tell);
     GamePartyAddTeamAgent(player, agent);

@@ -12,6 +12,7 @@ enum GameClass : u32 {
     CLASS_BRUTE,
     CLASS_SKELETON,
     CLASS_GUARDSWOMAN,
+    CLASS_HOUND,  // pets
     CLASSES,
 };
 void GameTellClasses(GamePlayer & player);

@@ -10,7 +10,8 @@ class Things : public ModelSheet {
 protected:
     Things() : ModelSheet({200, 200}) {}
 
-    static constexpr u32 BEASTS[] = {CREATURE_WOLF, CREATURE_SPIDER, MONSTER_BRUTE, MONSTER_SKELETON};
+    static constexpr u32 BEASTS[] = {CREATURE_WOLF, CREATURE_SPIDER, CREATURE_HOUND, MONSTER_BRUTE,
+                                     MONSTER_SKELETON};
     static constexpr u32 EFFECTS[] = {
         AV_FILE_SPARK,         AV_FILE_SPARK_PARRIED, AV_FILE_SPARK_HEAVY, AV_FILE_HARM,
         AV_FILE_HEAL,          AV_FILE_LEVEL,         AV_FILE_INTERRUPT,   AV_FILE_DROP_GLOW,
