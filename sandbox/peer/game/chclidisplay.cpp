@@ -1,14 +1,15 @@
-// What a character shows of what he wears, in towns and outside: it is kept with him.
+// Which pieces of equipment a character shows, in towns and outside. Saved with the character.
 #include "qv/char/chclidisplay.h"
 #include "qv/state/msg/chcli.h"
 #include "qv/state/msg/chclidisplay.h"
 #include "sandbox/peer/game/gameitems.h"
 
 static u32 FlagsOf(const GamePlayer & player) {
-    constexpr u32 ALL = 0xFF;
+    // A new character shows all but the guild's cape, which would cover the clothes that the player has just chosen.
+    constexpr u32 DEFAULT = 0xFF & ~DisplayBits(DISPLAY_CAPE, DISPLAY_IN_TOWNS | DISPLAY_OUTSIDE);
     const auto block = player.character->saveData.find("display");
     return block == player.character->saveData.end() || block->second.empty()
-               ? ALL
+               ? DEFAULT
                : static_cast<u8>(block->second[0]);
 }
 static bool Shows(const GamePlayer & player, DisplayPiece piece, bool isTown) {

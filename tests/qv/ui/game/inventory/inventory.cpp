@@ -395,9 +395,12 @@ TEST(Inventory, SaysWhereAPieceIsSeen) {
     it.bench.Click(it.Middle(helm));
     it.bench.Settle();
     it.bench.Picture("inventory-display");
-    CharCliSetDisplayFlags(0, DisplayBits(DISPLAY_HEAD, 3));
+    constexpr u32 HEAD = DisplayBits(DISPLAY_HEAD, DISPLAY_OUTSIDE | DISPLAY_IN_TOWNS);
+    const u32 shown = CharCliGetDisplayFlags();
+    ASSERT_EQ(shown & HEAD, HEAD);
+    CharCliSetDisplayFlags(0, HEAD);
     it.bench.Answer();
-    EXPECT_EQ(CharCliGetDisplayFlags(), 0xF3u);
+    EXPECT_EQ(CharCliGetDisplayFlags(), shown & ~HEAD);
     it.bench.Settle();
 }
 
