@@ -84,11 +84,9 @@ static ShopAmounts Total(const PeerAccount & account, const Codes & codes, const
 
 // --- the shop and its account
 
+// Refused: the character selection would advertise a web page that does not exist.
 static void OnOffer(LoginSession & session, const AskShopOffer & ask) {
-    constexpr u32 PANES = 0x800, SUMMER = 0x400, ROOM = 0x2000;
-    session.Send(TellShopOffer{.serial = ask.serial,
-                               .result = session.Try([] { return NET_SUCCESS; }),
-                               .flags = PANES | SUMMER | ROOM});
+    session.Send(TellShopOffer{.serial = ask.serial, .result = session.Try([] { return NET_NOT_ALLOWED; })});
 }
 
 template <class Ask, class Act>

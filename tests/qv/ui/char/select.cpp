@@ -1,12 +1,13 @@
 // The screens between the login and the world, as a player uses them.
 #include "base/rtl/crc.h"
 #include "engine/controls/ctlbtn.h"
+#include "engine/frame/frameint.h"
 #include "engine/text/textcontext.h"
 #include "net/const/loginmsg.h"
 #include "qv/char/chsummary.h"
 #include "qv/chat/chat.h"
+#include "qv/net/cli/gcshop.h"
 #include "qv/pref/prapi.h"
-#include "qv/ui/char/uichoffer.h"
 #include "qv/ui/char/uichslots.h"
 #include "qv/ui/uiapi.h"
 #include "testlib/player/town.h"
@@ -60,17 +61,19 @@ TEST_F(CharSelect, ChoosesByKeysAndPlays) {
     m_player.Until([] { return UiGetState() == UI_STATE_LOADING; });
 }
 
+// The sandbox offers nothing itself.
 TEST_F(CharSelect, AnOfferHasThePlaceThatItsPictureNeeds) {
     constexpr struct {
         u32 flags;
         Coord2f size;
     } OFFERS[] = {{0x8, {244, 256}}, {0x2000, {160, 256}}, {0x4, {263, 392}}};
     LogIn("player");
-    const FrameId offer = m_player.Await("Purchase");
+    EXPECT_FALSE(m_player.Find("Purchase"));
     for (const auto & [flags, size] : OFFERS) {
-        UiCharOfferSetFlags(offer, flags);
+        const GcShopOffer offer = {NET_SUCCESS, flags};
+        FrameTellAll<FrameMsgAppEvent>({GC_EVENT_OFFER, false, sizeof(offer), &offer});
         m_player.Wait(600);
-        EXPECT_EQ(FrameGetGeometry(offer).size, size) << flags;
+        EXPECT_EQ(FrameGetGeometry(m_player.Await("Purchase")).size, size) << flags;
         m_player.Picture("select_offer_" + std::to_string(flags));
     }
 }
