@@ -172,9 +172,26 @@ static void ContinuePath(GameInstance & instance, GameAgent & agent) {
     if (!agent.waypoints.empty()) WalkToWaypoint(instance, agent, GameGetMapPos(instance, agent).plane);
 }
 
+// Halts a townsperson whom detours around others lead back and forth forever.
+static void EndFutileDetours(GameInstance & instance, GameAgent & agent) {
+    constexpr u32 INTERVAL_MS = 2000;
+    constexpr f32 MIN_PROGRESS = 40;  // half a second's walk
+    const u32 nowMs = GameGetWorld(instance).nowMs;
+    const bool hasPath = !agent.waypoints.empty();
+    if (hasPath && static_cast<i32>(nowMs - agent.nextProgressCheckMs) < 0) return;
+    const Coord2f position = GameGetPosition(instance, agent), last = agent.lastProgressPosition;
+    if (hasPath && std::hypot(position.x - last.x, position.y - last.y) < MIN_PROGRESS) {
+        GameHalt(instance, agent);
+        agent.isBlocked = true;
+    }
+    agent.nextProgressCheckMs = nowMs + INTERVAL_MS;
+    agent.lastProgressPosition = position;
+}
+
 void GameWalkTick(GameInstance & instance) {
     for (auto & [id, agent] : GameGetWorld(instance).agents) {
         ContinuePath(instance, agent);
+        if (agent.canWander && agent.team == GAME_TEAM_NEUTRAL) EndFutileDetours(instance, agent);
         if (agent.canWander) Wander(instance, agent);
     }
 }
