@@ -104,7 +104,7 @@ constexpr TownThing TARN_THINGS[] = {
     {PROP_BANNER_PEAK, {130, 300}, 180},
     {PROP_WELL, {-220, 260}, 180, PLACE_WELL},
     {PROP_HOUSE_GREY, {-500, -330}, 90, PLACE_STORAGE},
-    {PROP_STALL, {480, -450}, 270},
+    {PROP_STALL, {480, -450}, 270, PLACE_STALL_FRUIT},
     {PROP_CRATE, {-150, -470}, 20},
     {PROP_BARREL, {-118, -492}, 0},
     {PROP_PINE, {-420, -620}, 0},

@@ -499,9 +499,12 @@ void GameVendorHire(GameInstance & hall, u32 service) {
 }
 
 static void OnInstance(GameInstance & instance) {
-    if (GameIsTown(instance.place.map))
+    const u32 map = instance.place.map;
+    if (GameIsTown(map))
         for (const GameMerchant & merchant : MERCHANTS) GameVendorAdd(instance, merchant);
-    if (instance.place.map != GAME_HALL_MAP) return;
+    else if (GameIsOutpost(map) && GameGetMap(map).file == MAP_TARN)  // it has the fruit stall alone
+        GameVendorAdd(instance, MERCHANTS[0]);
+    if (map != GAME_HALL_MAP) return;
     const auto & hired = GetPeerGame()->states.Get<GameGuilds>().hired;
     const auto own = hired.find(instance.place.district);
     for (u32 service = 0; service < GUILD_SERVICES && own != hired.end(); ++service)

@@ -130,6 +130,7 @@ static constexpr Elsewhere NAMES_THERE[] = {
     {MAP_MOLE, PLACE_STORAGE, u"Keeper Gwenna Stroud"},
     {MAP_TIDETURN, PLACE_STORAGE, u"Keeper Tansy Holm"},
     {MAP_TARN, PLACE_STORAGE, u"Keeper Sigrid Ashby"},
+    {MAP_TARN, PLACE_STALL_FRUIT, u"Solva Rimmer"},
     {MAP_REEDGATE, PLACE_STORAGE, u"Keeper Rhoda Finch"},
 };
 
