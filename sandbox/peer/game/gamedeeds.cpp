@@ -6,6 +6,8 @@
 #include "sandbox/peer/game/gameparty.h"
 #include "sandbox/peer/game/gameskills.h"
 #include <algorithm>
+#include <cmath>
+#include <numbers>
 
 namespace {
 
@@ -251,6 +253,20 @@ static void SendVisualEffects(GameInstance & instance, const GameAgent & caster,
         GameSendUpdate(instance, CHAR_UPDATE_EFFECT, target.id, caster.id, skillData.effects[i]);
 }
 
+// Shows the area of a skill around its caster, even when it hits nobody.
+static void SendGroundEffects(GameInstance & instance, const GameAgent & caster, u32 effect) {
+    constexpr u32 COUNT = 6;
+    constexpr f32 RADIUS = 140;
+    const MapPos center = GameGetMapPos(instance, caster);
+    for (u32 i = 0; i < COUNT; ++i) {
+        const f32 angle = static_cast<f32>(i) * 2 * std::numbers::pi_v<f32> / COUNT;
+        instance.Broadcast(CharTellMapEffect{
+            .effect = effect,
+            .position = {center.x + RADIUS * std::cos(angle), center.y + RADIUS * std::sin(angle)},
+            .plane = static_cast<u16>(center.plane)});
+    }
+}
+
 // damagePoints: negative values heal.
 static void DamageOrHealByPoints(GameInstance & instance, GameAgent & caster, GameAgent & target, u32 skill,
                                  i32 damagePoints) {
@@ -339,6 +355,8 @@ void GameApplySkill(GameInstance & instance, GameAgent & caster, u32 skill, u32 
                          caster.id);
     const GameAgent * const mainTarget = GameFindAgent(instance, targetId);
     if (!mainTarget) return;
+    if (mainTarget == &caster && GetSkillBehaviour(skill).area == AREA_NEARBY_FOES && skillData.effects[0])
+        SendGroundEffects(instance, caster, skillData.effects[0]);
     const u32 skillProjectile = skillData.projectile < CONST_EFFECTS ? skillData.projectile : 0,
               projectile = skillData.type == SKILL_TYPE_ATTACK ? caster.weapon.projectile : skillProjectile;
     projectile ? GameLaunchProjectile(instance, caster, *mainTarget, projectile, 0, applyToTargets)
