@@ -52,6 +52,32 @@ TEST(Folk, EverybodyCanBeReachedAndLivesInOnePlace) {
     GameMapsUse("");
 }
 
+// Between a crate and the henchmen of High Tarn, each detour leads back to the other one.
+TEST(Folk, NobodyWalksOnTheSpot) {
+    constexpr u32 HIGH_TARN = 44, MINUTES = 5, MAX_SECONDS = 6;
+    constexpr f32 SPOT = 30;
+    struct Stop {
+        Coord2f position = {INFINITY, 0};
+        u32 seconds = 0;
+    };
+    GameMapsUse("build/release/topics/prepared");
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", HIGH_TARN);
+    GameInstance & here = *visitor.player.instance;
+    std::map<u32, Stop> stops;
+    for (u32 i = 0; i < MINUTES * 60; ++i) {
+        Pass(game, 1000);
+        for (const auto & [id, agent] : GameGetWorld(here).agents) {
+            const Coord2f at = GameGetPosition(here, agent);
+            Stop & stop = stops[id];
+            const bool isThere = std::hypot(at.x - stop.position.x, at.y - stop.position.y) < SPOT;
+            stop = agent.waypoints.empty() || !isThere ? Stop{at} : Stop{stop.position, stop.seconds + 1};
+            ASSERT_LE(stop.seconds, MAX_SECONDS) << std::string(agent.name.begin(), agent.name.end());
+        }
+    }
+    GameMapsUse("");
+}
+
 // In each land there are those whom quests ask for; who comes to the other one meets others, elsewhere.
 TEST(Folk, EachLandHasBeastsOfItsOwn) {
     constexpr f32 LURKS = 900, SAME = 400;

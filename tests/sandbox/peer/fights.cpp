@@ -396,6 +396,20 @@ TEST(PeerFights, FriendsHelp) {
     for (u32 i = 0; i < HELPERS; ++i) EXPECT_EQ(GameFindAgent(here, helpers[i])->order.targetId, wolf.id);
 }
 
+TEST(PeerFights, AreaSkillShowsOnTheGroundWithoutFoes) {
+    constexpr u32 FROZEN_GROUND = 47;
+    constexpr f32 AREA = 350;
+    PeerGame game;
+    Visitor visitor(game, u"Maren Tal", 6);
+    GamePutSkill(visitor.player, 0, FROZEN_GROUND);
+    visitor.Send(SkillUse{.agent = visitor.player.agent, .skill = FROZEN_GROUND});
+    const auto effects = Hear<CharTellMapEffect>(game, visitor, [&] { Pass(game, 3000); });
+    const Coord2f caster = visitor.Where(visitor.player.agent);
+    EXPECT_GE(effects.size(), 3u);
+    for (const CharTellMapEffect & effect : effects)
+        EXPECT_LT(std::hypot(effect.position.x - caster.x, effect.position.y - caster.y), AREA);
+}
+
 TEST(PeerFights, EnergyIsSeenToFallAndReturn) {
     PeerGame game;
     Visitor visitor(game, u"Maren Tal", 6);
