@@ -71,7 +71,7 @@ struct MdlSound {  // a key may have several, to choose from
 // A surface is made of layers, the lowest first. Then come its tint, those that keep their own colours, the light,
 // and those that shine by themselves. The whole meets what is in the picture already.
 
-constexpr u32 MDL_LAYER_SHINES = 0x1;
+constexpr u32 MDL_LAYER_SHINES = 0x1;    // not while the model is faded
 constexpr u32 MDL_LAYER_UNTINTED = 0x2;  // eyes and lips, on skin of any colour
 
 struct MdlLayer {

@@ -76,7 +76,8 @@ HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlLook look) {
     if (surface.isTinted) stages.Add(GR_STAGE_CONSTANT_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
     addOthers(MDL_LAYER_UNTINTED);
     if (isLit && lower > 1) stages.Add(GR_STAGE_VERTEX_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
-    addOthers(MDL_LAYER_SHINES);
+    // Faded models do not shine: a lamp in front of the camera would leave a bright box.
+    if (look != MDL_LOOK_FADED) addOthers(MDL_LAYER_SHINES);
     if (look == MDL_LOOK_DUST) stages.Add(GR_STAGE_CONSTANT_ALPHA, GR_TEXOP_KEEP, GR_TEXOP_MODULATE);
     const bool isFaded = look == MDL_LOOK_FADED;
     u32 sortOrder = material.sortOrder;
