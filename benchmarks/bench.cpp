@@ -27,7 +27,7 @@ bool BenchRegister(const char * name, void (*proc)()) {
     return true;
 }
 
-f64 BenchSeconds() {
+f64 BenchMaxSeconds() {
     const char * seconds = std::getenv("BENCH_SECONDS");
     return seconds ? std::atof(seconds) : 0.2;
 }
@@ -63,7 +63,7 @@ void BenchReport(const char * name, f64 ours, f64 reference, f64 aim) {
 
 void BenchCompare(const char * name, f64 aim, const std::function<void()> & ours,
                   const std::function<void()> & reference) {
-    const f64 budget = BenchSeconds();
+    const f64 budget = BenchMaxSeconds();
     const f64 turn = budget / 40;
     const u64 oursCalls = TurnCalls(ours, turn);
     const u64 referenceCalls = TurnCalls(reference, turn);

@@ -2,7 +2,7 @@
 //
 //     BENCH(Crc32) {
 //         std::vector<u8> data(65536);
-//         BenchCompare("crc32_64k", 0.8, [&] { BenchKeep(Crc32(data)); }, [&] { BenchKeep(libdeflate_crc32(...)); });
+//         BenchCompare("crc32_64k", 0.8, [&] { DoNotOptimize(Crc32(data)); }, [&] { DoNotOptimize(libdeflate_crc32(...)); });
 //     }
 //
 // The two take turns, and the fastest turn of each counts, so that a busy machine disturbs both
@@ -16,10 +16,10 @@ void BenchCompare(const char * name, f64 aim, const std::function<void()> & ours
                   const std::function<void()> & reference);
 // For what the caller has measured; more is better.
 void BenchReport(const char * name, f64 ours, f64 reference, f64 aim);
-f64 BenchSeconds();  // what one path may take
+f64 BenchMaxSeconds();  // what one path may take
 
 template <class T>
-inline void BenchKeep(const T & value) {  // the optimiser must compute it
+inline void DoNotOptimize(const T & value) {  // the optimiser must compute it
     asm volatile("" : : "r,m"(value) : "memory");
 }
 

@@ -52,7 +52,7 @@ sh tools/moved.sh release
 # What was built before needs no look at the machine: the client shall be there at once.
 [ build/release/build.ninja -nt CMakePresets.json ] && tell && build "$@" && exit
 exec 8>&- # a password may be asked for
-# Where former versions were switched off there is no such mark. No compiler writes an empty file.
+# Where previous versions were switched off there is no such mark. No compiler writes an empty file.
 [ -z "$(find build/release -name '*.[ao]' -empty -print -delete)" ] || begin_anew
 grep -qw sse4_2 /proc/cpuinfo ||
     { echo "Thalvenar needs an x86-64 processor with SSE 4.2. In a virtual machine, choose the host's own processor type."; exit 1; }

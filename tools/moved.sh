@@ -4,6 +4,6 @@
 set -eu
 cd "$(dirname "$0")/.."
 folder=build/$1
-former=$(sed -n 's/^CMAKE_CACHEFILE_DIR:INTERNAL=//p' "$folder/CMakeCache.txt" 2>/dev/null || true)
-[ "$former" -ef "$folder" ] || # also by a link
+previous=$(sed -n 's/^CMAKE_CACHEFILE_DIR:INTERNAL=//p' "$folder/CMakeCache.txt" 2>/dev/null || true)
+[ "$previous" -ef "$folder" ] || # also by a link
     rm -f "$folder/CMakeCache.txt" "$folder/build.ninja"

@@ -88,7 +88,7 @@ BENCH(ArchiveRead) {
             [&] {
                 void * data = std::malloc(bytes);
                 if (pread(plain, data, bytes, 0) != bytes) std::abort();
-                BenchKeep(libdeflate_crc32(0, data, bytes));
+                DoNotOptimize(libdeflate_crc32(0, data, bytes));
                 std::free(data);
             });
     }
@@ -102,7 +102,7 @@ static f64 Rate(u32 threads, const T & call) {
     std::atomic<u32> done = 0;
     std::vector<std::thread> readers;
     const auto begin = std::chrono::steady_clock::now();
-    const f64 seconds = BenchSeconds();
+    const f64 seconds = BenchMaxSeconds();
     const auto taken = [&] {
         return std::chrono::duration<f64>(std::chrono::steady_clock::now() - begin).count();
     };

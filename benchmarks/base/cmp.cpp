@@ -46,15 +46,17 @@ static void CompareFile(const std::string & name, const Bytes & file) {
     BenchCompare(("compress_" + name + "_zlib7").c_str(), 1.0,
                  [&] { CmpCompress(packed.data(), &packedBytes, file.data(), bytes); },
                  [&] { ZlibCompress(&deflated, file); });
-    const auto unpack = [&] { BenchKeep(CmpDecompress(unpacked.data(), bytes, packed.data(), packedBytes)); };
+    const auto unpack = [&] {
+        DoNotOptimize(CmpDecompress(unpacked.data(), bytes, packed.data(), packedBytes));
+    };
     BenchCompare(("decompress_" + name + "_zlib").c_str(), 1.3, unpack, [&] {
         uLongf size = bytes;
-        BenchKeep(uncompress(unpacked.data(), &size, deflated.data(), deflatedBytes));
+        DoNotOptimize(uncompress(unpacked.data(), &size, deflated.data(), deflatedBytes));
     });
     libdeflate_decompressor * decompressor = libdeflate_alloc_decompressor();
     BenchCompare(("decompress_" + name + "_libdeflate").c_str(), 0.6, unpack, [&] {
-        BenchKeep(libdeflate_zlib_decompress(decompressor, deflated.data(), deflatedBytes, unpacked.data(),
-                                             bytes, nullptr));
+        DoNotOptimize(libdeflate_zlib_decompress(decompressor, deflated.data(), deflatedBytes,
+                                                 unpacked.data(), bytes, nullptr));
     });
     libdeflate_free_decompressor(decompressor);
 }
@@ -82,13 +84,13 @@ BENCH(SmallFiles) {
         "decompress_20k_files_zlib", 1.3,
         [&] {
             for (const Small & file : files)
-                BenchKeep(CmpDecompress(unpacked.data(), FILE_BYTES, file.packed.data(),
-                                        static_cast<u32>(file.packed.size())));
+                DoNotOptimize(CmpDecompress(unpacked.data(), FILE_BYTES, file.packed.data(),
+                                            static_cast<u32>(file.packed.size())));
         },
         [&] {
             for (const Small & file : files) {
                 uLongf size = FILE_BYTES;
-                BenchKeep(uncompress(unpacked.data(), &size, file.deflated.data(), file.deflated.size()));
+                DoNotOptimize(uncompress(unpacked.data(), &size, file.deflated.data(), file.deflated.size()));
             }
         });
 }

@@ -17,12 +17,12 @@ BENCH(Array) {
                      [count] {
                          TArray<u32> array;
                          for (u32 i = 0; i < count; ++i) array.Add(i);
-                         BenchKeep(array.Data());
+                         DoNotOptimize(array.Data());
                      },
                      [count] {
                          std::vector<u32> vector;
                          for (u32 i = 0; i < count; ++i) vector.push_back(i);
-                         BenchKeep(vector.data());
+                         DoNotOptimize(vector.data());
                      });
 }
 
@@ -50,10 +50,10 @@ BENCH(Hash) {
         for (u32 i = 0; i < 100000; ++i) keys.push_back(nodes[random() % count].id);
         BenchCompare(("hash_find_" + std::to_string(count)).c_str(), 1.5,
                      [&] {
-                         for (const u32 key : keys) BenchKeep(hash.Find(key));
+                         for (const u32 key : keys) DoNotOptimize(hash.Find(key));
                      },
                      [&] {
-                         for (const u32 key : keys) BenchKeep(map.find(key)->second);
+                         for (const u32 key : keys) DoNotOptimize(map.find(key)->second);
                      });
     }
 }
@@ -90,15 +90,15 @@ BENCH(Handle) {
     const HThing kept = HandleCreate<HThing>(new CThing, KEY);
     BenchCompare(
         "handle_create_close", 1, [] { HandleClose(HandleCreate<HThing>(new CThing, KEY)); },
-        [] { BenchKeep(std::make_shared<Thing>()); });
+        [] { DoNotOptimize(std::make_shared<Thing>()); });
 
     constexpr u32 CALLS = 10000000;
     constexpr f64 WANTED_NS = 2;
     const auto start = std::chrono::steady_clock::now();
     for (u32 i = 0; i < CALLS; ++i) {
         HThing handle = kept;
-        BenchKeep(handle);
-        BenchKeep(HandleGetObject<CThing>(handle, KEY)->value);
+        DoNotOptimize(handle);
+        DoNotOptimize(HandleGetObject<CThing>(handle, KEY)->value);
     }
     const std::chrono::duration<f64, std::nano> taken = std::chrono::steady_clock::now() - start;
     BenchReport("handle_lookups_per_ns", CALLS / taken.count(), 1 / WANTED_NS, 1);

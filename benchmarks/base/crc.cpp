@@ -8,6 +8,6 @@ BENCH(Crc32) {
     for (usize i = 0; i < data.size(); ++i) data[i] = static_cast<u8>(i * i >> 5);
     for (const auto & [name, bytes] : {std::pair{"crc32_64k", 65536u}, std::pair{"crc32_1k", 1024u}})
         BenchCompare(
-            name, 0.8, [&] { BenchKeep(Crc32(0, data.data(), bytes)); },
-            [&] { BenchKeep(libdeflate_crc32(0, data.data(), bytes)); });
+            name, 0.8, [&] { DoNotOptimize(Crc32(0, data.data(), bytes)); },
+            [&] { DoNotOptimize(libdeflate_crc32(0, data.data(), bytes)); });
 }

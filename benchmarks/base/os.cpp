@@ -22,11 +22,11 @@
 
 BENCH(Clock) {
     BenchCompare(
-        "ExeTimeGetMs", 0.9, [] { BenchKeep(ExeTimeGetMs()); },
+        "ExeTimeGetMs", 0.9, [] { DoNotOptimize(ExeTimeGetMs()); },
         [] {
             timespec now;
             clock_gettime(CLOCK_MONOTONIC, &now);
-            BenchKeep(now.tv_nsec);
+            DoNotOptimize(now.tv_nsec);
         });
 }
 
@@ -136,7 +136,7 @@ BENCH(Files) {
         [&] {
             for (u32 i = 0; i < PASSES * PARTS; ++i) {
                 const u32 at = i % PARTS * PART;
-                BenchKeep(pread(bench.fd, other.data() + at, PART, at));
+                DoNotOptimize(pread(bench.fd, other.data() + at, PART, at));
             }
         });
     BenchCompare(
@@ -144,7 +144,7 @@ BENCH(Files) {
         [&] {
             IoWait(bench.file, IoFileRead(bench.file, bench.buffer.data(), 0, PART, 0, nullptr), EXE_FOREVER);
         },
-        [&] { BenchKeep(pread(bench.fd, bench.buffer.data(), PART, 0)); });
+        [&] { DoNotOptimize(pread(bench.fd, bench.buffer.data(), PART, 0)); });
     RoundTrip trip;
     BenchCompare(
         "file_marker_round_trip", 0.83,
@@ -258,7 +258,7 @@ static f64 MeasureRaw(bool isEcho, f64 seconds) {
     setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
     const auto start = std::chrono::steady_clock::now();
     while (SecondsSince(start) < seconds) {
-        if (isEcho) BenchKeep(send(fd, "x", 1, 0));
+        if (isEcho) DoNotOptimize(send(fd, "x", 1, 0));
         const ssize_t bytes = recv(fd, data.data(), data.size(), 0);
         count += isEcho ? 1 : static_cast<u64>(bytes);
     }
@@ -277,8 +277,8 @@ static void CompareSockets(const char * name, bool isEcho, f64 aim) {
         cpu_set_t one = {};
         CPU_SET(sched_getcpu(), &one);
         if (isEcho) RunOn(one);
-        ours = std::max(ours, MeasureSocket(isEcho, BenchSeconds() / TURNS));
-        raw = std::max(raw, MeasureRaw(isEcho, BenchSeconds() / TURNS));
+        ours = std::max(ours, MeasureSocket(isEcho, BenchMaxSeconds() / TURNS));
+        raw = std::max(raw, MeasureRaw(isEcho, BenchMaxSeconds() / TURNS));
         RunOn(all);
     }
     BenchReport(name, ours, raw, aim);

@@ -15,19 +15,23 @@ BENCH(StrPrintf) {
     u32 value = 1234567;
     BenchCompare(
         "StrPrintfA", 0.8,
-        [&] { BenchKeep(StrPrintfA(narrow, 128, "%s has %u of %d (%08x)", name, value, -42, value)); },
-        [&] { BenchKeep(std::snprintf(narrow, 128, "%s has %u of %d (%08x)", name, value, -42, value)); });
+        [&] { DoNotOptimize(StrPrintfA(narrow, 128, "%s has %u of %d (%08x)", name, value, -42, value)); },
+        [&] {
+            DoNotOptimize(std::snprintf(narrow, 128, "%s has %u of %d (%08x)", name, value, -42, value));
+        });
     BenchCompare(
         "StrPrintf", 0.8,
         [&] {
-            BenchKeep(
+            DoNotOptimize(
                 StrPrintf(wide, 128, u"%s has %u of %d (%08x)", u"Keeper of the Gate", value, -42, value));
         },
-        [&] { BenchKeep(std::snprintf(narrow, 128, "%s has %u of %d (%08x)", name, value, -42, value)); });
+        [&] {
+            DoNotOptimize(std::snprintf(narrow, 128, "%s has %u of %d (%08x)", name, value, -42, value));
+        });
     f32 number = 1234.5678f;
     BenchCompare(
-        "StrPrintf_floats", 0.8, [&] { BenchKeep(StrPrintf(wide, 128, u"%.2f and %g", number, number)); },
-        [&] { BenchKeep(std::snprintf(narrow, 128, "%.2f and %g", f64{number}, f64{number})); });
+        "StrPrintf_floats", 0.8, [&] { DoNotOptimize(StrPrintf(wide, 128, u"%.2f and %g", number, number)); },
+        [&] { DoNotOptimize(std::snprintf(narrow, 128, "%.2f and %g", f64{number}, f64{number})); });
 }
 
 BENCH(LogMsg) {
@@ -38,8 +42,8 @@ BENCH(LogMsg) {
         "LogMsg", 0.8,
         [&] { LogMsg(LOG_INFO, "Socket %u closed by its peer after %u ms", socket, socket * 1000); },
         [&] {
-            BenchKeep(std::snprintf(narrow, 1024, "Socket %u closed by its peer after %u ms", socket,
-                                    socket * 1000));
+            DoNotOptimize(std::snprintf(narrow, 1024, "Socket %u closed by its peer after %u ms", socket,
+                                        socket * 1000));
         });
     LogQueueClose(reader);
 }
@@ -50,18 +54,18 @@ BENCH(Path) {
     char16_t drive[MAX_PATH], dir[MAX_PATH], name[MAX_PATH], ext[MAX_PATH];
     const char * posix = "/games/thalvenar/../data/./textures/armour.dat";
     BenchCompare(
-        "PathFromString", 3, [&] { BenchKeep(PathFromString(path, source, MAX_PATH)); },
-        [&] { BenchKeep(std::filesystem::path(posix).lexically_normal().native().size()); });
+        "PathFromString", 3, [&] { DoNotOptimize(PathFromString(path, source, MAX_PATH)); },
+        [&] { DoNotOptimize(std::filesystem::path(posix).lexically_normal().native().size()); });
     BenchCompare(
         "PathSplit_PathMake", 3,
         [&] {
             PathSplit(source, drive, dir, name, ext);
             PathMake(path, MAX_PATH, drive, dir, name, ext);
-            BenchKeep(path[5]);
+            DoNotOptimize(path[5]);
         },
         [&] {
             const std::filesystem::path whole(posix);
-            BenchKeep(
+            DoNotOptimize(
                 (whole.parent_path() / whole.stem()).replace_extension(whole.extension()).native().size());
         });
 }

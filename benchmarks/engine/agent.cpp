@@ -17,24 +17,24 @@ BENCH(Agents) {
     AgentSetWorldBounds({-6000, -6000, 6000, 6000});
     AgentSetClassFactory(AGENT_DEF_CHAR, [](u32, u32, AgentClient *) {});
     for (u32 id = 1; id <= AGENTS; ++id)
-        AgentApply(AgentAdd{.agent = id,
-                            .def = AGENT_DEF_CHAR,
-                            .flags = 1,
-                            .position = {random(8000), random(8000)},
-                            .direction = {1, 0},
-                            .facing = 1,
-                            .maxSpeed = 250,
-                            .moveSpeed = 1,
-                            .boundingRadius = 14,
-                            .teamRadius = 14});
+        AgentApply(AgentAddMsg{.agent = id,
+                               .def = AGENT_DEF_CHAR,
+                               .flags = 1,
+                               .position = {random(8000), random(8000)},
+                               .direction = {1, 0},
+                               .facing = 1,
+                               .maxSpeed = 250,
+                               .moveSpeed = 1,
+                               .boundingRadius = 14,
+                               .teamRadius = 14});
     std::vector<f64> frames;
     f64 spent = 0;
-    for (u32 frame = 0; frame < 2 * WARM_FRAMES || spent < BenchSeconds(); ++frame) {
+    for (u32 frame = 0; frame < 2 * WARM_FRAMES || spent < BenchMaxSeconds(); ++frame) {
         const auto start = std::chrono::steady_clock::now();
-        if (frame % TICK_FRAMES == 0) AgentApply(AgentClockAdvance{.time = TICK_FRAMES * FRAME_MS});
+        if (frame % TICK_FRAMES == 0) AgentApply(AgentClockAdvanceMsg{.time = TICK_FRAMES * FRAME_MS});
         for (u32 id = 1; id <= AGENTS; ++id)
             if (!AgentIsServerMoving(id))
-                AgentApply(AgentMove{.agent = id, .position = {random(8000), random(8000)}});
+                AgentApply(AgentMoveToPointMsg{.agent = id, .position = {random(8000), random(8000)}});
         AgentUpdate(FRAME_MS);
         const f64 seconds = std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
         spent += seconds;

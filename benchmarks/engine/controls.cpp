@@ -24,17 +24,17 @@ BENCH(Markup) {
     BenchFramesStart();
     const FrameId frame = FrameCreate(FRAME_ROOT, 0, 0, [](const FrameMsg &) {});
     CtlMarkup markup;
-    CtlMarkupPlaces places;
+    CtlMarkupLayout places;
 
     const BenchPango pango;
     BenchCompare(
         "markup_2000", 2,
         [&] {
             markup.Read(text, {}, {});
-            CtlMarkupPlace(markup, frame, {400, 1e5f}, {}, &places);
-            BenchKeep(places.size);
+            CtlMarkupCalcLayout(markup, frame, {400, 1e5f}, {}, &places);
+            DoNotOptimize(places.size);
         },
-        [&] { BenchKeep(pango.Height(theirs.c_str(), 400, true)); });
+        [&] { DoNotOptimize(pango.Height(theirs.c_str(), 400, true)); });
 }
 
 // A chat gets a line more, and loses its oldest.
@@ -49,7 +49,7 @@ BENCH(ChatLine) {
     u32 code = 0;
     const auto add = [&] {
         const FrameId line = CtlFrameListAddItem(list, 0, ++code, CtlTextMlProc);
-        FrameTell<FrameMsgText>(FrameFind(line), {0, TEXT});
+        FrameSend<FrameMsgDecodedText>(FrameFind(line), {0, TEXT});
     };
     while (code < LINES) add();
     f64 best = 1e9;
@@ -79,7 +79,7 @@ BENCH(EditKey) {
     f64 best = 1e9;
     for (u32 i = 0; i < 300; ++i) {
         const auto start = std::chrono::steady_clock::now();
-        FrameTell<FrameMsgChar>(FrameFind(edit), {'x', false, 0});
+        FrameSend<FrameMsgChar>(FrameFind(edit), {'x', false, 0});
         FrameLayoutPass();
         FrameContentUpdate(0.016f);
         best = std::min(best, std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count());

@@ -53,7 +53,7 @@ struct BenchScene {
 // Nanoseconds a call, the best of many.
 static f64 Measure(const std::function<void()> & proc) {
     f64 best = 1e9;
-    for (f64 spent = 0; spent < BenchSeconds();) {
+    for (f64 spent = 0; spent < BenchMaxSeconds();) {
         const u64 start = HostCounter();
         proc();
         const f64 taken = static_cast<f64>(HostCounter() - start);
@@ -102,11 +102,11 @@ BENCH(Dx9Buffers) {
         "dx9_buffer_allocate_200", 2,
         [&] {
             for (u32 i = 0; i < count; i++)
-                BenchKeep(BufferAllocate(scene.context, D3DFVF_XYZ, 24, 30 + i, true));
+                DoNotOptimize(BufferAllocate(scene.context, D3DFVF_XYZ, 24, 30 + i, true));
             BufferEndFrame(scene.context);
         },
         [&] {
-            for (u32 i = 0; i < count; i++) BenchKeep(s_blocks[i] = std::malloc(24 * (30 + i)));
+            for (u32 i = 0; i < count; i++) DoNotOptimize(s_blocks[i] = std::malloc(24 * (30 + i)));
             for (void * block : s_blocks) std::free(block);
         });
 }
@@ -183,9 +183,9 @@ BENCH(Dx9ShaderLookup) {
     BenchCompare(
         "dx9_shader_lookup_200", 2,
         [&] {
-            for (const DxVertexKey & key : keys) BenchKeep(cache->GetVertexShader(key, 67));
+            for (const DxVertexKey & key : keys) DoNotOptimize(cache->GetVertexShader(key, 67));
         },
         [&] {
-            for (const WholeKey & key : wholeKeys) BenchKeep(reference.find(key)->second);
+            for (const WholeKey & key : wholeKeys) DoNotOptimize(reference.find(key)->second);
         });
 }

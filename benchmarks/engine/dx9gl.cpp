@@ -89,13 +89,13 @@ BENCH(Dx9Programs) {
         ShaderProgram program;
         VsGenerate(&tokens, &constants, keyWord, format, 2, coords, 67);
         ShaderDecode(tokens.Data(), tokens.Count(), &program);
-        return GlslVertex(program);
+        return GlslVertexShader(program);
     };
     GlslPixelKey key = {};
     key.alphaFunc = D3DCMP_ALWAYS;
-    const std::string vertexText = write(), pixelText = GlslPixel(key, nullptr);
+    const std::string vertexText = write(), pixelText = GlslPixelShader(key, nullptr);
     BenchCompare(
-        "dx9_generate_program", 20, [&] { BenchKeep(write().size()); },
+        "dx9_generate_program", 20, [&] { DoNotOptimize(write().size()); },
         [&] { glDeleteProgram(Link(vertexText.c_str(), pixelText.c_str())); });
 }
 
@@ -127,15 +127,15 @@ BENCH(Dx9StaticGeometry) {
             [&] {
                 DxGeometry geometry;
                 BufferGetGeoset(context, draw, 0, &geometry);
-                BenchKeep(geometry.vertices);
+                DoNotOptimize(geometry.vertices);
                 BufferFreeGeoset(context, quad);
                 BufferEndFrame(context);
             },
             [&] {
                 MemCopy(vertices.data(), set.vertices.data(), vertices.size());
                 MemCopy(indices.data(), set.indices.data(), indices.size() * 2);
-                BenchKeep(vertices.data());
-                BenchKeep(indices.data());
+                DoNotOptimize(vertices.data());
+                DoNotOptimize(indices.data());
             });
         core.Stop();
     }

@@ -21,7 +21,7 @@ static void Measure() {
     run(0.1);
     s_ticks = 0;
     const f64 start = Seconds(), busy = BusySeconds();
-    run(std::max(BenchSeconds(), 1.0));
+    run(std::max(BenchMaxSeconds(), 1.0));
     const f64 seconds = Seconds() - start, busySeconds = BusySeconds() - busy;
     const f64 rate = s_ticks / seconds;
     BenchReport("event_frames_per_s", std::min<f64>(rate, RATE * RATE / rate), RATE,

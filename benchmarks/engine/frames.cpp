@@ -32,7 +32,7 @@ private:
     static void Paint(const FrameMsg & msg) {
         if (msg.id != FrameMsgDraw::ID) return;
         const auto & draw = msg.Data<FrameMsgDraw>();
-        for (const FrameLayer layer : {FRAME_LAYER_GROUND, FRAME_LAYER_IMAGE})
+        for (const FrameLayer layer : {FRAME_LAYER_BACKGROUND, FRAME_LAYER_IMAGE})
             if (draw.Has(layer)) FrameContentAddColor(msg.frame, draw.client, 0xFF203040, layer);
         if (draw.Has(FRAME_LAYER_TEXT)) FrameContentAddText(msg.frame, {.text = u"Row", .rect = draw.client});
     }
@@ -47,7 +47,7 @@ private:
 
 static f64 Best(const std::function<void()> & work) {  // seconds
     f64 best = 1e9;
-    for (const auto end = std::chrono::steady_clock::now() + std::chrono::duration<f64>(BenchSeconds());
+    for (const auto end = std::chrono::steady_clock::now() + std::chrono::duration<f64>(BenchMaxSeconds());
          std::chrono::steady_clock::now() < end;) {
         const auto start = std::chrono::steady_clock::now();
         work();
@@ -98,6 +98,6 @@ BENCH(FrameTextLines) {
     const BenchPango pango;
     BenchCompare(
         "frame_text_lines_2000", 3,
-        [&] { BenchKeep(FrameMeasureText(frame, {.text = text.c_str(), .rect = {0, 0, 400, 9999}})); },
-        [&] { BenchKeep(pango.Height(narrow.c_str(), 400, false)); });
+        [&] { DoNotOptimize(FrameMeasureText(frame, {.text = text.c_str(), .rect = {0, 0, 400, 9999}})); },
+        [&] { DoNotOptimize(pango.Height(narrow.c_str(), 400, false)); });
 }

@@ -80,7 +80,7 @@ BENCH(DrawModels) {
         [&] {
             sorted = keys;
             std::sort(sorted.begin(), sorted.end());
-            BenchKeep(sorted[0]);
+            DoNotOptimize(sorted[0]);
         });
 }
 
@@ -92,12 +92,12 @@ BENCH(IdLookUps) {
     BenchCompare(
         "id_look_ups_1000", 2.7,
         [&] {
-            for (u32 i = 0; i < COUNT; ++i) BenchKeep(IdMgrGet(DDI_ID_TRANSFORM_STATE, state));
+            for (u32 i = 0; i < COUNT; ++i) DoNotOptimize(IdMgrGet(DDI_ID_TRANSFORM_STATE, state));
         },
         [&] {
             for (u32 i = 0; i < COUNT; ++i) {
                 const std::lock_guard guard(lock);
-                BenchKeep(state);
+                DoNotOptimize(state);
             }
         });
 }
@@ -128,7 +128,7 @@ BENCH(Culling) {
     ReportBounds("bounds_culled_per_second", COUNT, [&] {
         for (const GrBound & bound : bounds) {
             f32 depth;
-            BenchKeep(GrBoundCull(bound, frustum, &depth));
+            DoNotOptimize(GrBoundCull(bound, frustum, &depth));
         }
     });
 }
@@ -157,7 +157,7 @@ BENCH(Bones) {
     for (u32 i = 0; i < BONES; ++i) combiner.SetTransform(i, turned, 0);
     ReportBounds("bounds_moved_per_second", BONES, [&] {
         combiner.SetTransform(0, turned, 0);
-        combiner.Update([](u32, const GrBound & bound) { BenchKeep(bound); });
+        combiner.Update([](u32, const GrBound & bound) { DoNotOptimize(bound); });
     });
     HandleClose(geoset);
 }

@@ -33,12 +33,12 @@ BENCH(VertexCopies) {
             name, aim,
             [&] {
                 ConvertFvf(dest.data(), 0, to, source.data(), from, VERTICES, nullptr, false);
-                BenchKeep(dest[0]);
+                DoNotOptimize(dest[0]);
             },
             [&] {
                 std::memcpy(copy.data(), source.data(),
                             VERTICES * std::max(GrFvfGetStride(to), GrFvfGetStride(from)));
-                BenchKeep(copy[0]);
+                DoNotOptimize(copy[0]);
             });
     };
     compare("vertices_drop_normal", 0x0101, 0x0105, 0.7);
@@ -62,7 +62,7 @@ BENCH(Skinning) {
         "vertices_skinned", 1,
         [&] {
             ConvertFvf(dest.data(), 0, TO, source.data(), FROM, VERTICES, palette.data(), true);
-            BenchKeep(dest[0]);
+            DoNotOptimize(dest[0]);
         },
         [&] {
             const u8 * in = source.data();
@@ -76,7 +76,7 @@ BENCH(Skinning) {
                 std::memcpy(out + 12, normal.data(), 16);
                 std::memcpy(out + 24, in + 28, 16);
             }
-            BenchKeep(dest[0]);
+            DoNotOptimize(dest[0]);
         });
 }
 
@@ -101,7 +101,7 @@ BENCH(GroundRay) {
     for (u32 round = 0; round < 2000; ++round) {
         f32 distance = 1000;
         const auto start = std::chrono::steady_clock::now();
-        BenchKeep(GrGeosetIntersectCone(ground, {30.3f, 20.7f, -50}, {0, 0, 1}, 0, &distance));
+        DoNotOptimize(GrGeosetIntersectCone(ground, {30.3f, 20.7f, -50}, {0, 0, 1}, 0, &distance));
         best = std::min(best, std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count());
         if (distance == 1000) std::abort();
     }

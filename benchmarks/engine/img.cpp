@@ -76,7 +76,7 @@ void Compare(const std::string & name, bool hasLinesForm, f64 aim, const std::fu
     MaskCpuFlags(YUV_UP_TO_AVX2);
     BenchCompare((name + "_avx2").c_str(), aim, ours, reference);
     MaskCpuFlags(YUV_ALL);
-    ImgCpuSetLimit(IMG_CPU_LINES);
+    ImgCpuSetLimit(IMG_CPU_AVX512);
 }
 
 }  // namespace
@@ -202,13 +202,13 @@ BENCH(ImgPalette) {
                     if (distance < least) least = distance, nearest[pixel] = static_cast<u8>(i);
                 }
             }
-            BenchKeep(nearest.data());
+            DoNotOptimize(nearest.data());
         });
 
     constexpr f64 WANTED = 1000;  // a picture with a palette of its own costs no more than a millisecond
     u32 count = 0;
     f64 seconds = 0;
-    for (const auto start = std::chrono::steady_clock::now(); seconds < BenchSeconds(); ++count) {
+    for (const auto start = std::chrono::steady_clock::now(); seconds < BenchMaxSeconds(); ++count) {
         ImgPalDestroyInverse(ImgPalCreateInverse(palettes[count % 2]));
         seconds = std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
     }
@@ -235,7 +235,7 @@ BENCH(ImgFlips) {
             c.name, c.format == GR_FORMAT_RGB888, 0.6, [&] { ImgFlip(&bits, c.format, DIMS, 1, c.x, c.y); },
             [&] {
                 std::memcpy(copy.data(), bits, copy.size());
-                BenchKeep(copy.data());
+                DoNotOptimize(copy.data());
             });
     }
 }

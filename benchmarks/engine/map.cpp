@@ -124,11 +124,11 @@ BENCH(PathAcrossTheMap) {
                 u32 count;
                 MapPos points[64];
                 PathQueryPath(path, place(from), place(to), 1e6f, 64, &count, points);
-                BenchKeep(count);
+                DoNotOptimize(count);
             });
         },
         [&] {
-            forAll([&](u32 from, u32 to) { BenchKeep(TileWay(tiles, dims, places[from], places[to])); });
+            forAll([&](u32 from, u32 to) { DoNotOptimize(TileWay(tiles, dims, places[from], places[to])); });
         });
     PathDestroy(path);
 }
@@ -143,7 +143,7 @@ static void WriteNode(const std::vector<Coord2f> & boxes, const std::vector<u32>
     const bool isY = depth % 2, isCut = here.size() > FEW && depth < SIGHT_MAX_DEPTH;
     const f32 split = isY ? (rect.y0 + rect.y1) / 2 : (rect.x0 + rect.x1) / 2;
     const u32 place = nodes->Count();
-    MsWrite(nodes, SightNodeHead{{0, 0}, split, isCut ? 0 : static_cast<u32>(here.size())});
+    MsWrite(nodes, SightNodeHeader{{0, 0}, split, isCut ? 0 : static_cast<u32>(here.size())});
     for (const u32 box : here)
         if (!isCut) MsWrite(nodes, box);
     for (u32 half = 0; half < 2 && isCut; ++half) {
@@ -177,7 +177,7 @@ static StSight * MakeSight(bool isTree) {
             SightPlacement{0, {{1, 0, 0, -boxes[i].x}, {0, 1, 0, -boxes[i].y}, {0, 0, 1, 0}}, SIGHT_NO_KEY});
     }
     for (const u32 word : {1u, 8u}) MsWrite(&models, word);
-    MsWrite(&models, SightSolidHead{BLOCKS_ALL, 6});
+    MsWrite(&models, SightSolidHeader{BLOCKS_ALL, 6});
     for (const f32 side : {1.0f, -1.0f})
         for (const Coord3f & normal : {Coord3f{side, 0, 0}, Coord3f{0, side, 0}, Coord3f{0, 0, side}})
             MsWrite(&models, GrPlane{normal, -BOX});
@@ -197,9 +197,9 @@ BENCH(MapSight) {  // as far as a bow shoots
         const f32 turn = static_cast<f32>(++at), x = 12000 * std::sin(turn * 0.7f),
                   y = 12000 * std::cos(turn * 1.3f);
         f32 fraction;
-        BenchKeep(SightQueryLine(sight, {x, y, -30},
-                                 {x + 1200 * std::cos(turn), y + 1200 * std::sin(turn), -30}, 0, &fraction,
-                                 0));
+        DoNotOptimize(SightQueryLine(sight, {x, y, -30},
+                                     {x + 1200 * std::cos(turn), y + 1200 * std::sin(turn), -30}, 0,
+                                     &fraction, 0));
     };
     BenchCompare(
         "map_sight_of_2000", 20, [&, look]() mutable { look(tree); }, [&, look]() mutable { look(heap); });
@@ -222,7 +222,7 @@ BENCH(MapVisibility) {  // each step leads to another cell, so that all rays run
     for (u32 i = 0; i < 400; ++i) {
         const f32 x = -9000 + 200 * static_cast<f32>(i % 15), y = -6000 + 200 * static_cast<f32>(i / 15 % 15);
         const auto start = std::chrono::steady_clock::now();
-        BenchKeep(MapVisUpdate({x, y, -1100}, 0).isComputed);
+        DoNotOptimize(MapVisUpdate({x, y, -1100}, 0).isComputed);
         best = std::min(best, std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count());
     }
     BenchReport("map_visibility_of_frame/8", 1 / best, 8 / FRAME, 1);
@@ -243,7 +243,7 @@ BENCH(MapFrames) {  // somebody runs across it; nothing is drawn
     GrTransformPerspective(GR_TRANSFORM_CAMERA, 1.2f, 48000, 1.6f, GR_PERSPECTIVE_DIAGONAL);
 
     MapMaker maker;
-    maker.ground = GroundMaker({320, 320});
+    maker.ground = TerrainMaker({320, 320});
     maker.params.rect = AREA.rect;
     maker.ground.Heights([](u32 x, u32 y) { return std::round(Height(x, y)); });
     const std::vector<u8> file = maker.Make(u"x");

@@ -66,7 +66,7 @@ static void FillPerson(MdlFile * file, bool moves) {
     for (u32 sequence = 0; moves && sequence < SEQUENCES; ++sequence) {
         file->sequences.Add({sequence, 1, 0, 0, BONES});
         for (u32 bone = 0; bone < BONES; ++bone) {
-            file->tracks.Add({MDL_TRACK_TURN, bone, 0, KEYS});
+            file->tracks.Add({MDL_TRACK_ROTATION, bone, 0, KEYS});
             for (u32 key = 0; key < KEYS; ++key) {
                 const Eigen::Quaternionf q = Eigen::Quaternionf(3, Random(), Random(), Random()).normalized();
                 file->values.Add({{q.x(), q.y(), q.z(), q.w()}});
@@ -144,7 +144,7 @@ BENCH(People) {
         for (u32 i = 0; i < PEOPLE; ++i) {
             time = time < 0.9f ? time + 0.01f : 0.01f;
             eigen.Move(file, time);
-            BenchKeep(eigen.matrices[BONES - 1]);
+            DoNotOptimize(eigen.matrices[BONES - 1]);
         }
     });
     BenchReport("people_a_frame", PEOPLE / Best(500, ours) * FRAME * SHARE, PEOPLE, 1);

@@ -26,8 +26,8 @@ BENCH(Mp3Decode) {
                 u8 frame[MP3_MAX_FRAME_BYTES], *output = frame;
                 u32 room = sizeof(frame);
                 if (Mp3Decode(stream.get(), &output, &room) != MP3_DECODED) break;
-                BenchKeep(frame[0]);
+                DoNotOptimize(frame[0]);
             }
         },
-        [&] { BenchKeep(Mp3JudgeDecode(data, nullptr).size()); });
+        [&] { DoNotOptimize(Mp3ReferenceDecode(data, nullptr).size()); });
 }

@@ -31,7 +31,7 @@ static TerrainRecord * MakeHills(u32 chunks, TrnPurpose purpose) {
     for (u8 i = 0; i < 4; ++i) ground.priorities.Add(i), ground.kinds.Add(4);
     TArray<u8> stripped, bloated;
     MapProgress progress;
-    const f32 half = MAP_CHUNK * static_cast<f32>(chunks) / 2;
+    const f32 half = MAP_CHUNK_SIZE * static_cast<f32>(chunks) / 2;
     const Rect2f rect = {-half, -half, half, half};
     TrnDataWrite(ground, &stripped);
     TrnBloat(rect, {stripped.Data(), stripped.Count()}, &progress, &bloated);
@@ -45,11 +45,11 @@ BENCH(TerrainAltitude) {
     const auto start = std::chrono::steady_clock::now();
     u32 runs = 0;
     f64 seconds = 0;
-    for (; seconds < BenchSeconds(); ++runs) {
+    for (; seconds < BenchMaxSeconds(); ++runs) {
         for (const Coord2f & at : agents) {
             f32 z;
             TrnQueryAltitude(terrain, {at, 5}, &z, nullptr);
-            BenchKeep(z);
+            DoNotOptimize(z);
         }
         seconds = std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
     }
@@ -75,7 +75,7 @@ static f32 PlainSegment(const TerrainRecord & terrain, const Coord3f & from, con
         const f32 row = terrain.CornerPosition(0, y).y;
         const auto [low, high] = std::minmax({columnAt(row), columnAt(row - 96)});
         for (u32 x = std::max(tiles.x0, low); x < std::min(tiles.x1, high + 1); ++x) {
-            const TrnTile tile = TrnTileAt(terrain.data.heights, x, y);
+            const TrnTile tile = TrnGetTileHeights(terrain.data.heights, x, y);
             const Coord2f corner = terrain.CornerPosition(x, y);
             for (u32 half = 0; half < 2; ++half) {
                 const f32 slopeX = half ? tile.lowerRight - tile.lowerLeft : tile.upperRight - tile.upperLeft;
@@ -114,11 +114,11 @@ BENCH(TerrainSegment) {
         [&] {
             f32 fraction;
             const Line & line = lines[ours++ % lines.size()];
-            BenchKeep(TrnQuerySegment(terrain, line.from, line.to, &fraction));
+            DoNotOptimize(TrnQuerySegment(terrain, line.from, line.to, &fraction));
         },
         [&] {
             const Line & line = lines[reference++ % lines.size()];
-            BenchKeep(PlainSegment(*terrain, line.from, line.to));
+            DoNotOptimize(PlainSegment(*terrain, line.from, line.to));
         });
     TrnDestroy(terrain);
 }
@@ -135,7 +135,7 @@ BENCH(TerrainBlocks) {
         "terrain_block_compose", 3,
         [&] {
             const TrnAlphaBlock * layers = &blocks[3 * (ours++ % 64)];
-            BenchKeep(TrnBlockCompose({layers, layers + 1, layers + 2}));
+            DoNotOptimize(TrnBlockCompose({layers, layers + 1, layers + 2}));
         },
         [&] {
             const TrnAlphaBlock * layers = &blocks[3 * (reference++ % 64)];
@@ -147,7 +147,7 @@ BENCH(TerrainBlocks) {
                     sum[k] = static_cast<u8>((over[k] * over[k | 3] + sum[k] * (255 - over[k | 3])) / 255);
             }
             squish::Compress(sum, out, squish::kDxt1 | squish::kColourRangeFit);
-            BenchKeep(out);
+            DoNotOptimize(out);
         });
 }
 

@@ -47,6 +47,6 @@ BENCH(TextDecode) {
             const icu::Formattable arguments[] = {icu::UnicodeString(u"Maren"), static_cast<i32>(coins)};
             icu::UnicodeString text;
             icu::FieldPosition ignored;
-            BenchKeep(format.format(arguments, 2, text, ignored, status).length());
+            DoNotOptimize(format.format(arguments, 2, text, ignored, status).length());
         });
 }

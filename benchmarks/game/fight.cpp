@@ -23,7 +23,7 @@ BENCH(NamesAndChat) {
     QuietPlayer player;
     EnterTown(player);
     Say(player, "/crowd 200");
-    AvSetNamed(AV_TYPE_CHAR);  // everybody's name is seen
+    AvSetNameMask(AV_TYPE_CHAR);  // everybody's name is seen
     for (u32 line = 0; line < LINES; ++line) Say(player, "Lantern " + std::to_string(line) + " is lit.");
     player.Wait(2000);
     SetDrawingAside();

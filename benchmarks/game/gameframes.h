@@ -48,7 +48,7 @@ std::vector<f64> FrameTimes(Player & player, u32 frames, Proc before) {
     for (u32 i = 0; i < frames; ++i) {
         const f64 start = ThreadSeconds();
         before(i);
-        player.OneFrame();
+        player.StepFrame();
         times.push_back(ThreadSeconds() - start);
     }
     return times;

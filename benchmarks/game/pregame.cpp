@@ -37,7 +37,7 @@ BENCH(CharSelectScreen) {
         }
     });
     LogIn(player);
-    if (UiCharSlotsGetCharacters() != CHARACTERS) return;
+    if (UiCharSlotsCountCharacters() != CHARACTERS) return;
     Report("select_8_frames_per_s", Percentile(FrameTimes(player, 600), 50), 0.15);
 }
 

@@ -9,10 +9,10 @@ BENCH(Software) {
     constexpr f64 WANTED_RATE = 45;  // on eight processors
     Player player({.screen = {1280, 800}});
     EnterTown(player);
-    UndrawnSet(false);
+    TestSkipDraws(false);
     const auto frames = [&] {
         const auto start = std::chrono::steady_clock::now();
-        for (u32 i = 0; i < FRAMES; ++i) player.OneFrame();
+        for (u32 i = 0; i < FRAMES; ++i) player.StepFrame();
         return std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
     };
     frames();

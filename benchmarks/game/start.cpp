@@ -10,10 +10,10 @@ BENCH(Start) {
     const TestFolder home;
     f64 start = 0, began = 0;
     DrawNothing();
-    PlayLife(home, [](Player & player) { EnterTown(player); });
+    RunPlayerProcess(home, [](Player & player) { EnterTown(player); });
     Player player({.home = home.Path(), .onStart = [&] { start = ThreadSeconds(), began = WallSeconds(); }});
     player.Until([&] { return player.Find("EditPassword") != FRAME_NONE; });
-    player.OneFrame();
+    player.StepFrame();
     BenchReport("logins_started_per_s", 1 / (ThreadSeconds() - start), 1 / WANTED_LOGIN, 1);
     BenchReport("logins_seen_per_s", 1 / (WallSeconds() - began), 1 / WANTED_LOGIN, 0.5);
 
@@ -25,7 +25,7 @@ BENCH(Start) {
     start = ThreadSeconds(), began = WallSeconds();
     player.Key(OS_KEY_ENTER);
     player.Until([] { return GameView() && CharCliAgentGetControlled(); });
-    player.OneFrame();
+    player.StepFrame();
     BenchReport("towns_entered_per_s", 1 / (ThreadSeconds() - start), 1 / WANTED_TOWN, 1);
     BenchReport("towns_seen_per_s", 1 / (WallSeconds() - began), 1 / WANTED_TOWN, 0.5);
 }

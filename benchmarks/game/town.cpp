@@ -17,7 +17,7 @@ static f64 Percentile(std::vector<T> values, usize percent) {
 static void EnterFullTown(Player & player, const char16_t * crowd) {
     EnterTown(player);
     CommSendChat(crowd, 0);
-    AvSetNamed(AV_TYPE_CHAR);  // everybody's name is seen
+    AvSetNameMask(AV_TYPE_CHAR);  // everybody's name is seen
     player.Wait(3000);
 }
 
@@ -33,9 +33,9 @@ static void Measure(const std::string & name, const char16_t * crowd, f64 wanted
     std::vector<f64> frames;
     std::vector<u64> calls;
     f64 spent = 0;
-    for (u32 i = 0; i < WARM_FRAMES + LEAST_FRAMES || spent < BenchSeconds(); ++i) {
+    for (u32 i = 0; i < WARM_FRAMES + LEAST_FRAMES || spent < BenchMaxSeconds(); ++i) {
         const u64 callsBefore = HeapCalls();
-        const f64 seconds = SecondsOf([&] { player.OneFrame(); });
+        const f64 seconds = SecondsOf([&] { player.StepFrame(); });
         if (i < WARM_FRAMES) continue;
         calls.push_back(HeapCalls() - callsBefore);
         frames.push_back(seconds);
@@ -71,7 +71,7 @@ BENCH(Windows) {
     EnterTown(player);
     player.Wait(1000);
     const auto frames = [&] {
-        for (u32 i = 0; i < COMING; ++i) player.OneFrame();
+        for (u32 i = 0; i < COMING; ++i) player.StepFrame();
     };
     f64 slowest = 0;
     const auto measure = [&](const auto & open) {

@@ -35,10 +35,10 @@ BENCH(ScoreChart) {
     const auto score = [](u32 first, u32 count) {
         for (u32 team = 1; team <= TEAMS; ++team)
             for (u32 type = 0; type < CHAR_SCORES_TEAM; ++type) {
-                ScoreTellSamples tell = {.team = team, .type = type};
+                ScoreSamplesMsg tell = {.team = team, .type = type};
                 for (u32 i = first; i < first + count; ++i)
                     tell.samples.items[tell.samples.count++] = static_cast<u8>(i * team / 64 + i * 7 % 32);
-                TopicBench::Receive(tell);
+                TopicHarness::Receive(tell);
             }
     };
     for (u32 samples = 0; samples < HOUR; samples += 200) score(samples, 200);

@@ -39,10 +39,10 @@ static void FillWorld(u32 places) {
         s_world.push_back(FIRST_PLACE + static_cast<u32>(s_places.size()));
         s_places.push_back(place);
     }
-    ProgressTellSet all = {.set = PROGRESS_UNLOCKED};
+    ProgressSetMsg all = {.set = PROGRESS_UNLOCKED};
     all.words.count = PROGRESS_WORDS;
     std::ranges::fill(all.words.items, ~0u);
-    TopicBench::Receive(all);
+    TopicHarness::Receive(all);
 }
 
 BENCH(WorldMap) {
@@ -61,7 +61,7 @@ BENCH(WorldMap) {
     };
     mouse(OS_INPUT_MOUSE_MOVE, 0, 1, 0);
     mouse(OS_INPUT_BUTTON_DOWN, 0, 1, FRAME_BUTTON_RIGHT);
-    player.OneFrame();
+    player.StepFrame();
     const std::vector<f64> times = FrameTimes(player, FRAMES, [&](u32 frame) {  // around the world
         const f32 turn = static_cast<f32>(frame) / 100;
         mouse(OS_INPUT_MOUSE_MOVE, std::sin(turn), std::cos(turn), 0);
@@ -80,19 +80,19 @@ BENCH(MapMarkers) {
     MapMarker known = {};
     if (!CharCliMarkerEnum(&cursor, &known)) return;
     for (u32 i = 0; i < MARKERS; ++i)
-        TopicBench::Receive(MapTellMarker{
+        TopicHarness::Receive(MapMarkerMsg{
             .marker = FIRST_MARKER + i,
             .point = {static_cast<f32>(i * 997 % 4000) - 2000, static_cast<f32>(i * 661 % 4000) - 2000},
             .color = i % TEAMS,
-            .flags = MAP_MARKER_SHOWN | MAP_MARKER_ANYWHERE,
+            .flags = MAP_MARKER_SHOWN | MAP_MARKER_SHOWN_UNEXPLORED,
             .image = known.image});
     player.Wait(1000);
     const f64 atRest = Percentile(FrameTimes(player, FRAMES), 50);
-    MapTellExplored explored = {};
+    MapExploredMsg explored = {};
     explored.words.count = MAP_EXPLORED_WORDS;
     const auto explore = [&](u32 frame) {  // he has come a little farther
         explored.words.items[frame % MAP_EXPLORED_WORDS] = ~0u;
-        TopicBench::Receive(explored);
+        TopicHarness::Receive(explored);
     };
     const f64 exploring = Percentile(FrameTimes(player, FRAMES, explore), 50);
     BenchReport("map_50_markers_shown_per_s", 1 / std::max(exploring - atRest, 1e-6), 1 / WANTED, 1);

@@ -24,7 +24,7 @@ struct Drawing {
         setenv("SDL_VIDEODRIVER", "offscreen", 0);
         setenv("MESA_SHADER_CACHE_DISABLE", "true", 0);  // a player's first start has none
         window = HostWindowCreate(
-            {u"", HOST_WINDOW_PLAIN, {0, 0, 256, 256}, true, true, HostWindowDefault, nullptr});
+            {u"", HOST_WINDOW_PLAIN, {0, 0, 256, 256}, true, true, HostWindowDefaultProc, nullptr});
         object = Direct3DCreate9(D3D_SDK_VERSION);
         D3DPRESENT_PARAMETERS parameters = {};
         parameters.hDeviceWindow = window;
@@ -42,7 +42,8 @@ struct Drawing {
         indices->Lock(0, 0, &memory, 0);
         std::memcpy(memory, order, sizeof order);
         indices->Unlock();
-        const ShaderText program = ShaderAssemble("vs_1_1\ndcl_position v0\nm4x4 oPos, v0, c0\nmov oD0, c15");
+        const ShaderAssembled program =
+            ShaderAssemble("vs_1_1\ndcl_position v0\nm4x4 oPos, v0, c0\nmov oD0, c15");
         device->CreateVertexShader(program.tokens.data(), static_cast<u32>(program.tokens.size()), &shader);
         const f32 unit[16] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
         device->SetVertexShaderConstantF(0, unit, 4);
@@ -273,7 +274,7 @@ BENCH(DeviceTextures) {
 // Reading a program and writing it for OpenGL must not be felt beside the driver's own work.
 BENCH(DevicePrograms) {
     const Drawing drawing;
-    const ShaderText program = ShaderAssemble(R"(vs_1_1
+    const ShaderAssembled program = ShaderAssemble(R"(vs_1_1
         dcl_position v0
         dcl_normal v2
         dcl_texcoord v7
@@ -292,14 +293,14 @@ BENCH(DevicePrograms) {
     const auto translate = [&] {
         ShaderProgram decoded;
         ShaderDecode(program.tokens.data(), static_cast<u32>(program.tokens.size()), &decoded);
-        return GlslVertex(decoded);
+        return GlslVertexShader(decoded);
     };
     const std::string vertexText = translate();
     GlslPixelKey key = {};
     key.alphaFunc = D3DCMP_ALWAYS;
-    const std::string pixelText = GlslPixel(key, nullptr);
+    const std::string pixelText = GlslPixelShader(key, nullptr);
     BenchCompare(
-        "device_program_translate", 20, [&] { BenchKeep(translate().size()); },
+        "device_program_translate", 20, [&] { DoNotOptimize(translate().size()); },
         [&] { glDeleteProgram(Link(vertexText, pixelText)); });
 }
 

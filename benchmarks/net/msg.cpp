@@ -47,7 +47,7 @@ BENCH(Decode) {
         best = std::min(
             best, std::chrono::duration<f64, std::nano>(std::chrono::steady_clock::now() - begin).count());
     }
-    BenchKeep(s_handled);
+    DoNotOptimize(s_handled);
     BenchReport("decode_2000_moves_in_frame", 1 / best, 1 / (SHARE * FRAME_NS), 1);
     HandleClose(encipher);
     HandleClose(decipher);

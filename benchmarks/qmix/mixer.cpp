@@ -15,7 +15,7 @@ static f64 Seconds(const std::function<void()> & work) {  // of the fastest turn
     using Clock = std::chrono::steady_clock;
     f64 best = 1;
     const auto start = Clock::now();
-    while (std::chrono::duration<f64>(Clock::now() - start).count() < BenchSeconds()) {
+    while (std::chrono::duration<f64>(Clock::now() - start).count() < BenchMaxSeconds()) {
         const auto begin = Clock::now();
         work();
         best = std::min(best, std::chrono::duration<f64>(Clock::now() - begin).count());
@@ -74,7 +74,7 @@ BENCH(Resample) {
             u64 position = 0;
             qmix::Resample(qmix::RESAMPLE_LINEAR, output.data(), COUNT, samples.data(), AUDIO_FORMAT_PCM16, 2,
                            &position, static_cast<i64>(qmix::RESAMPLE_ONE * 0.91875));
-            BenchKeep(output[0]);
+            DoNotOptimize(output[0]);
         },
         [&] {
             src_short_to_float_array(samples.data(), floats.data(), 2 * FRAMES);
@@ -86,7 +86,7 @@ BENCH(Resample) {
             data.src_ratio = 1 / 0.91875;
             src_reset(state);
             src_process(state, &data);
-            BenchKeep(output[0]);
+            DoNotOptimize(output[0]);
         });
     src_delete(state);
 }
@@ -134,7 +134,7 @@ BENCH(RoomDevice) {
         buffers[i]->Unlock(data[0], bytes[0], data[1], bytes[1]);
         DsBuffer3D place;
         place.position = {static_cast<f32>(i) - 30, 0, 10};
-        buffers[i]->Set3D(place, false);
+        buffers[i]->Set3DParameters(place, false);
         buffers[i]->Play(DS_PLAY_LOOPING);
     }
     ReverbProperties room;

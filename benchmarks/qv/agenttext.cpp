@@ -14,7 +14,7 @@ BENCH(AgentTexts) {
     for (u32 turn = 0; turn < 200; ++turn) {
         std::ranges::fill(rects, Rect2f{400, 300, 520, 318});
         const auto start = std::chrono::steady_clock::now();
-        AtSpread(CROWD, places.data());
+        AtResolveOverlaps(CROWD, places.data());
         const std::chrono::duration<f64> passed = std::chrono::steady_clock::now() - start;
         best = std::min(best, passed.count());
     }

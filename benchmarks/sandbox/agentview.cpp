@@ -25,7 +25,7 @@ static void MeasureCompass() {
     CompassAgents agents;
     f64 spent = 0;
     u32 frames = 0;
-    for (; spent < BenchSeconds(); ++frames) {
+    for (; spent < BenchMaxSeconds(); ++frames) {
         const u64 start = HostCounter();
         agents.Update(view, {0, 1}, false, 0.016f);
         spent += static_cast<f64>(HostCounter() - start) / HOST_COUNTER_FREQUENCY;
@@ -41,7 +41,7 @@ static void MeasureViews() {
     DdiSetBackEnd([](u32, u32, const void *) { return DDI_OK; });
     GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     ModelSuppressAsyncLoad(true);
-    const MissionTellInstance town = {.kind = MISSION_MAP_OUTPOST};
+    const MissionInstanceMsg town = {.kind = MISSION_MAP_OUTPOST};
     MSCLI_MESSAGES.received[0].dispatch(&town, 0);
     char16_t path[FILE_ID_MAX_PATH];
     FileIdToPath(MAP_TOWN, path);
@@ -55,30 +55,30 @@ static void MeasureViews() {
     GrTransformPerspective(GR_TRANSFORM_CAMERA, 1, 48000, 4.0f / 3, GR_PERSPECTIVE_VERTICAL);
     AgentSetClassFactory(AGENT_DEF_CHAR, [](u32, u32, AgentClient *) {});
     for (u32 id = 1; id <= PEOPLE; ++id) {
-        AgentApply(
-            AgentAdd{.agent = id,
-                     .def = AGENT_DEF_CHAR,
-                     .flags = 1,
-                     .position = {static_cast<f32>(id % 20) * 90 - 900, static_cast<f32>(id / 20) * 90 - 700},
-                     .direction = {1, 0},
-                     .facing = 1,
-                     .maxSpeed = 250,
-                     .moveSpeed = 1,
-                     .boundingRadius = 14,
-                     .teamRadius = 14});
+        AgentApply(AgentAddMsg{
+            .agent = id,
+            .def = AGENT_DEF_CHAR,
+            .flags = 1,
+            .position = {static_cast<f32>(id % 20) * 90 - 900, static_cast<f32>(id / 20) * 90 - 700},
+            .direction = {1, 0},
+            .facing = 1,
+            .maxSpeed = 250,
+            .moveSpeed = 1,
+            .boundingRadius = 14,
+            .teamRadius = 14});
         CharGetState().players[PlayerId{id}].data = {.profession = 1};
-        AvCreateCharPlayer(id, CHAR_OF_PLAYER + id, PlayerId{id});
+        AvCreateCharPlayer(id, CHAR_OWNER_PLAYER + id, PlayerId{id});
     }
     TArray<HGrModel> renderables;
     f64 spent = 0;
     u32 frames = 0;
-    for (; frames < 2 * WALK_FRAMES || spent < BenchSeconds(); ++frames) {
-        if (frames % TICK_FRAMES == 0) AgentApply(AgentClockAdvance{.time = TICK_FRAMES * FRAME_MS});
+    for (; frames < 2 * WALK_FRAMES || spent < BenchMaxSeconds(); ++frames) {
+        if (frames % TICK_FRAMES == 0) AgentApply(AgentClockAdvanceMsg{.time = TICK_FRAMES * FRAME_MS});
         if (frames % WALK_FRAMES == 0)
             for (u32 id = 1; id <= PEOPLE; ++id) {
                 const MapPos at = AgentGetServerPosition(id);
                 const f32 way = frames / WALK_FRAMES % 2 ? -300 : 300;
-                AgentApply(AgentMove{.agent = id, .position = {at.x, at.y + way}});
+                AgentApply(AgentMoveToPointMsg{.agent = id, .position = {at.x, at.y + way}});
             }
         u32 first, count;
         Coord3f direction;

@@ -18,11 +18,11 @@ BENCH(CharSelect) {
     {
         UiCharModelRef figures[CHARACTERS];
         UiCharPortrait portraits[CHARACTERS];
-        const HandleOwner<HGrModel> land = UiCharPortraitMakeGround(PREGAME_REGIONS[0]);
+        const HandleOwner<HGrModel> land = UiCharPortraitCreateBackground(PREGAME_REGION_FILES[0]);
         for (u32 i = 0; i < CHARACTERS; ++i) {
             figures[i] = std::make_shared<UiCharPreviewModel>();
             figures[i]->SetAppearance(CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, i + 1));
-            figures[i]->DressStarter(1, i);
+            figures[i]->EquipStarterItems(1, i);
             portraits[i].Make({256, 256});
         }
         for (u32 picture = 0; picture < PICTURES; ++picture) {

@@ -69,7 +69,7 @@ private:
 // All files with client and archive as the game has them, until the disk has them.
 static f64 ByTheClient(Peer & peer, const std::string & folder) {
     const Archive archive(peer, folder);
-    FileClientParam param = {.addr = peer.GetAddress(), .wantsAll = true};
+    FileClientParam param = {.addr = peer.GetAddress(), .downloadsAll = true};
     NetConfigGetReleaseKey(&param.releaseKey);
     return Seconds([&] {
         {
@@ -104,7 +104,7 @@ static f64 ByALoop(const std::string & folder, const std::vector<std::vector<u8>
             u8 digest[32];
             if (recv(line, file.data(), FILE_BYTES, MSG_WAITALL) != FILE_BYTES) std::abort();
             EVP_Digest(file.data(), FILE_BYTES, digest, nullptr, EVP_sha256(), nullptr);
-            BenchKeep(digest);
+            DoNotOptimize(digest);
             if (write(output, file.data(), FILE_BYTES) != FILE_BYTES) std::abort();
         }
         fsync(output);

@@ -16,8 +16,8 @@ BENCH(Frontier) {
     const auto start = std::chrono::steady_clock::now();
     u32 runs = 0;
     f64 seconds = 0;
-    for (; seconds < BenchSeconds(); ++runs) {
-        BenchKeep(FrontierTrace(towns).size());
+    for (; seconds < BenchMaxSeconds(); ++runs) {
+        DoNotOptimize(FrontierTrace(towns).size());
         seconds = std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
     }
     BenchReport("frontier_40_towns_of_frame", runs / seconds, 1 / FRAME, 1);

@@ -30,7 +30,7 @@ BENCH(GameTick) {
         game.Tick(TICK_MS);
     }
     const std::chrono::duration<f64> seconds = std::chrono::steady_clock::now() - start;
-    BenchKeep(heard);
+    DoNotOptimize(heard);
     BenchReport("game_ticks_of_200_per_s", TICKS / seconds.count(), 1 / WANTED_SECONDS, 1);
     game.Leave(&player);
 }
@@ -49,15 +49,15 @@ BENCH(CharEntry) {
         player.output = [&](const std::vector<u8> & data) {
             const u32 number = data[0] | data[1] << 8;
             for (const Topic topic : {TOPIC_CHCLI, TOPIC_ITCLI, TOPIC_ITCLIINV})
-                if (number - TopicMsg(topic, 0) < 64) return told.push_back(data);
+                if (number - TopicMsgId(topic, 0) < 64) return told.push_back(data);
             if (number < 0x40) told.push_back(data);
         };
         game.Enter(&player, {.map = 5});
         GameAddCrowd(*player.instance, PEOPLE);
-        GameBelongings & has = GameGetBelongings(player);  // as if he had all of them already
+        GameInventory & has = GameGetInventory(player);  // as if he had all of them already
         for (u32 slot = 0; slot < ITEM_BAGS; ++slot) has.AddBag(slot, 25, 0);
         for (u32 item = 0; item < ITEMS; ++item)
-            has.things.push_back({.id = GameNewThingId(),
+            has.things.push_back({.id = GameNewItemId(),
                                   .def = GAME_ITEM_SWORD + item % 20,
                                   .bag = item / 25,
                                   .place = item % 25});

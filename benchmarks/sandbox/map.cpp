@@ -72,7 +72,7 @@ static TArray<u8> WithoutTree(MsReader sight) {
     MsChunkRead(&sight, SIGHT_CHUNK_MODELS, &models);
     const u32 count = placements.Left() / sizeof(SightPlacement),
               place = MsChunkWriteBegin(&flat, SIGHT_CHUNK_NODES);
-    MsWrite(&flat, SightNodeHead{{0, 0}, 0, count});
+    MsWrite(&flat, SightNodeHeader{{0, 0}, 0, count});
     for (u32 i = 0; i < count; ++i) MsWrite(&flat, i);
     MsChunkWriteEnd(&flat, place);
     MsChunkWrite(&flat, SIGHT_CHUNK_PLACEMENTS, placements.Data(), placements.Left());
@@ -83,7 +83,7 @@ static TArray<u8> WithoutTree(MsReader sight) {
 
 BENCH(LineOfSight) {  // from the camera to whom it follows, and from archers to their targets
     const Wilds wilds;
-    const HandleOwner<HRiff> file(RiffOpen(RIFF_OPEN_SHARED, wilds.bloated.Count(), wilds.bloated.Data()));
+    const HandleOwner<HRiff> file(RiffOpen(RIFF_OPEN_NO_COPY, wilds.bloated.Count(), wilds.bloated.Data()));
     u32 bytes;
     const void * data =
         RiffLockChunk(file, MapChunkId(MAP_STAGE_BLOAT, MAP_CHUNK_DATA, MAP_CHUNK_SIGHT), &bytes);
@@ -94,7 +94,7 @@ BENCH(LineOfSight) {  // from the camera to whom it follows, and from archers to
         for (u32 i = 0; i < 100; ++i) {
             const f32 x = static_cast<f32>(i % 10) * 1700 - 8000, y = static_cast<f32>(i / 10) * 1700 - 8000;
             f32 fraction;
-            BenchKeep(SightQueryLine(sight, {x, y, -300}, {x + 900, y + 500, -250}, 0, &fraction, 0));
+            DoNotOptimize(SightQueryLine(sight, {x, y, -300}, {x + 900, y + 500, -250}, 0, &fraction, 0));
         }
     };
     BenchCompare("sight_100_lines", 20, [&] { ask(tree); }, [&] { ask(heap); });

@@ -15,7 +15,7 @@ BENCH(SkillBars) {
     BenchContent content;
     BenchFramesStart();
     for (u32 i = 0; i < BARS * SLOTS; ++i) {
-        const FrameId image = FrameCreate(FRAME_ROOT, GM_SKILL_IMAGE_WARNS, i, GmSkillImageProc);
+        const FrameId image = FrameCreate(FRAME_ROOT, GM_SKILL_IMAGE_ONLY_UNMET_NEEDS, i, GmSkillImageProc);
         FrameSetRect(image, {SIDE * static_cast<f32>(i % SLOTS), SIDE * static_cast<f32>(i / SLOTS)},
                      {SIDE, SIDE});
         GmSkillImageSetSkill(image, 1 + i % 60);
@@ -28,7 +28,7 @@ BENCH(SkillBars) {
     std::vector<f64> times;
     for (u32 i = 0; i < FRAMES; ++i) {
         const auto start = std::chrono::steady_clock::now();
-        FrameTellAll<FrameMsgTime>({STEP, STEP});
+        FrameBroadcastSystem<FrameMsgTime>({STEP, STEP});
         FrameLayoutPass();
         FrameContentUpdate(STEP);
         times.push_back(std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count());

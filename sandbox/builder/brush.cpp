@@ -183,9 +183,9 @@ Picture ArtPaint(const SkinArt & art, const BrushPaint & paint) {
 
 // The columns between the borders are drawn out to any width: what differs among them would smear.
 static bool IsStretchEven(const SkinArt & art, const Picture & picture) {
-    if (art.cut != SkinCut::THIRDS && art.cut != SkinCut::BORDERS) return true;
+    if (art.cut != SkinCut::SLICED_THIRDS && art.cut != SkinCut::SLICED_BORDERS) return true;
     const u32 end = art.dims.x - 1;
-    const u32 first = art.cut == SkinCut::THIRDS ? end / 3 : art.part.x * end / art.dims.x;
+    const u32 first = art.cut == SkinCut::SLICED_THIRDS ? end / 3 : art.part.x * end / art.dims.x;
     const u32 last = end - first;
     for (u32 y = 0; y < art.dims.y; ++y) {
         const u32 * const row = picture.argb.data() + y * art.dims.x;
@@ -201,9 +201,9 @@ static bool IsStretchEven(const SkinArt & art, const Picture & picture) {
     return true;
 }
 
-void ArtWrite(const SkinArt & art, const BrushPaint & paint, const ContentPlace & place) {
+void ArtWrite(const SkinArt & art, const BrushPaint & paint, const SourceLocation & place) {
     const Picture picture = ArtPaint(art, paint);
     if (!IsStretchEven(art, picture))
         ContentFail(place.file, place.line, "picture %u is uneven where it is stretched", art.file);
-    PictureWrite(art.file, picture, PICTURE_FLAT, place);
+    ImageWrite(art.file, picture, IMAGE_SINGLE_LEVEL, place);
 }

@@ -79,4 +79,4 @@ private:
 using BrushPaint = std::function<void(const Brush & brush, u32 cell)>;
 Picture ArtPaint(const SkinArt & art, const BrushPaint & paint);
 void ArtWrite(const SkinArt & art, const BrushPaint & paint,
-              const ContentPlace & place = ContentPlace::current());
+              const SourceLocation & place = SourceLocation::current());

@@ -14,7 +14,7 @@ static std::filesystem::path s_sources;
 static std::filesystem::path s_out;
 static std::vector<std::string> s_others;
 static ContentSet s_set = CONTENT_START;
-static std::map<StreamId, ContentListLine> s_written;
+static std::map<StreamId, ContentListEntry> s_written;
 
 void ContentFail(const char * file, u32 line, const char * format, ...) {
     va_list args;
@@ -29,13 +29,13 @@ void ContentFail(const char * file, u32 line, const char * format, ...) {
 void ContentUseSet(ContentSet set) { s_set = set; }
 
 // From the top of the tree, as the compiler cache may not say it.
-static const char * File(const ContentPlace & place) {
+static const char * File(const SourceLocation & place) {
     const char * name = place.file;
     while (std::strncmp(name, "../", 3) == 0) name += 3;
     return name;
 }
 
-static ContentListLine & AddLine(const StreamId & id, const ContentPlace & place) {
+static ContentListEntry & AddLine(const StreamId & id, const SourceLocation & place) {
     if (!id.fileId || id.fileId > FILE_ID_MAX)
         ContentFail(File(place), place.line, "%u is no id of a file", id.fileId);
     const auto [at, isNew] = s_written.try_emplace(id);
@@ -48,8 +48,9 @@ static ContentListLine & AddLine(const StreamId & id, const ContentPlace & place
     return at->second;
 }
 
-void ContentWriteStream(u32 fileId, u32 stream, const void * data, usize bytes, const ContentPlace & place) {
-    ContentListLine & line = AddLine({fileId, stream}, place);
+void ContentWriteStream(u32 fileId, u32 stream, const void * data, usize bytes,
+                        const SourceLocation & place) {
+    ContentListEntry & line = AddLine({fileId, stream}, place);
     line.bytes = bytes;
     Sha256Info sha;
     u8 digest[SHA256_DIGEST_BYTES];
@@ -66,11 +67,11 @@ void ContentWriteStream(u32 fileId, u32 stream, const void * data, usize bytes, 
     if (!out.flush()) ContentFail(path.c_str(), 0, "cannot be written");
 }
 
-void ContentWrite(u32 fileId, const void * data, usize bytes, const ContentPlace & place) {
+void ContentWrite(u32 fileId, const void * data, usize bytes, const SourceLocation & place) {
     ContentWriteStream(fileId, 0, data, bytes, place);
 }
 
-void ContentLink(u32 fileId, u32 toFileId, const ContentPlace & place) {
+void ContentLink(u32 fileId, u32 toFileId, const SourceLocation & place) {
     AddLine({fileId, 0}, place).linkTo = toFileId;
 }
 
@@ -83,9 +84,9 @@ static std::string Read(const std::filesystem::path & path) {
     if (!in) ContentFail(path.c_str(), 0, "cannot be read");
     return text.str();
 }
-std::string ContentSource(const char * name) { return Read(s_sources / name); }
+std::string ContentReadSource(const char * name) { return Read(s_sources / name); }
 
-std::string ContentMade(u32 fileId) {
+std::string ContentReadOutput(u32 fileId) {
     const std::string name = ToText({fileId, 0});
     for (const std::filesystem::path folder : s_others)
         if (std::filesystem::exists(folder / name)) return Read(folder / name);
@@ -101,11 +102,11 @@ void ContentBegin(const char * sources, const char * out, std::vector<std::strin
 }
 
 void ContentEnd() {
-    std::vector<ContentListLine> lines;
+    std::vector<ContentListEntry> lines;
     for (const auto & [id, line] : s_written) {
         if (line.linkTo && !s_written.contains({line.linkTo, 0}))
             ContentFail(line.place.c_str(), 0, "the topic writes no file %u", line.linkTo);
         lines.push_back(line);
     }
-    ContentWriteChanged(s_out.string() + ".list", ContentListFormat(lines));
+    ContentWriteIfChanged(s_out.string() + ".list", ContentListFormat(lines));
 }

@@ -20,17 +20,17 @@
 #include <string>
 #include <vector>
 
-struct ContentPlace {  // the line that gave an id
+struct SourceLocation {  // the line that gave an id
     const char * file;
     u32 line;
-    static ContentPlace current(const char * file = __builtin_FILE(), u32 line = __builtin_LINE()) {
+    static SourceLocation current(const char * file = __builtin_FILE(), u32 line = __builtin_LINE()) {
         return {file, line};
     }
 };
 
 // When a player's client fetches a file.
 enum ContentSet : u8 {
-    CONTENT_OWN,     // never: it comes with the client, which changes it
+    CONTENT_LOCAL,   // never: it comes with the client, which changes it
     CONTENT_START,   // before the first screen: what is opened without asking for it first
     CONTENT_BASE,    // in the background, as soon as there is a connection
     CONTENT_DEMAND,  // when it is wanted: maps, and what only they need
@@ -48,20 +48,21 @@ void ContentUseSet(ContentSet set);
 
 // One whole file of the archive. Some have further streams beside their main one, 0.
 void ContentWrite(u32 fileId, const void * data, usize bytes,
-                  const ContentPlace & place = ContentPlace::current());
+                  const SourceLocation & place = SourceLocation::current());
 void ContentWriteStream(u32 fileId, u32 stream, const void * data, usize bytes,
-                        const ContentPlace & place = ContentPlace::current());
+                        const SourceLocation & place = SourceLocation::current());
 template <class T>  // any container of plain elements
-void ContentWrite(u32 fileId, const T & data, const ContentPlace & place = ContentPlace::current()) {
+void ContentWrite(u32 fileId, const T & data, const SourceLocation & place = SourceLocation::current()) {
     ContentWrite(fileId, data.data(), data.size() * sizeof(*data.data()), place);
 }
 void ContentLink(u32 fileId, u32 toFileId,  // a second id of a file that this topic writes too
-                 const ContentPlace & place = ContentPlace::current());
+                 const SourceLocation & place = SourceLocation::current());
 
 // Sources, by their names in the topic's folder.
 std::string ContentSourceFolder();
-std::string ContentSource(const char * name);  // the whole file
-std::string ContentMade(u32 fileId);  // what this topic has written, or one that topics.cmake makes before it
+std::string ContentReadSource(const char * name);  // the whole file
+std::string
+ContentReadOutput(u32 fileId);  // what this topic has written, or one that topics.cmake makes before it
 
 [[noreturn, gnu::format(printf, 3, 4)]] void ContentFail(const char * file, u32 line, const char * format,
                                                          ...);

@@ -7,7 +7,7 @@ static f32 Ridge(f32 x, u32 seed) {  // 0 to 1
     for (u32 octave = 0; octave < 7; ++octave, x *= 2, share /= 2) {
         const f32 cell = std::floor(x);
         const u32 i = static_cast<u32>(static_cast<i32>(cell));
-        sum += share * Mix(HashShare(i, 0, seed + octave), HashShare(i + 1, 0, seed + octave),
+        sum += share * Mix(HashFraction(i, 0, seed + octave), HashFraction(i + 1, 0, seed + octave),
                            Smooth(0, 1, x - cell));
     }
     return sum;
@@ -20,9 +20,9 @@ static f32 Firs(f32 u, f32 count, u32 seed) {
         const f32 x = u * count + static_cast<f32>(row) * 0.5f, cell = std::floor(x);
         const u32 tree = static_cast<u32>(static_cast<i32>(cell)) * 2 + row;
         const f32 grove = Smooth(0.34f, 0.56f, Ridge(u * 5, seed + 50));
-        if (HashShare(tree, 1, seed) > 0.85f * grove) continue;
-        const f32 size = (0.45f + 0.55f * HashShare(tree, 2, seed)) * (0.6f + 0.4f * grove),
-                  middle = 0.5f + 0.24f * (HashShare(tree, 3, seed) - 0.5f);
+        if (HashFraction(tree, 1, seed) > 0.85f * grove) continue;
+        const f32 size = (0.45f + 0.55f * HashFraction(tree, 2, seed)) * (0.6f + 0.4f * grove),
+                  middle = 0.5f + 0.24f * (HashFraction(tree, 3, seed) - 0.5f);
         const f32 away = std::fabs(x - cell - middle) / (0.42f * size),
                   teeth = away * 4 - std::floor(away * 4);
         most = std::max(most, size * (1 - away - 0.12f * teeth));
@@ -31,7 +31,7 @@ static f32 Firs(f32 u, f32 count, u32 seed) {
 }
 
 LandscapePainter::LandscapePainter(const Landscape & land)
-    : m_land(land), m_sun(0.25f + 0.5f * HashShare(1, 0, land.seed)) {
+    : m_land(land), m_sun(0.25f + 0.5f * HashFraction(1, 0, land.seed)) {
     constexpr f32 FIRS[RANGES] = {0, 0, 0, 0.014f, 0.030f, 0.055f},
                   PER_PICTURE[RANGES] = {1, 1, 1, 190, 96, 50};
     for (u32 range = 0; range < RANGES; ++range)
@@ -56,7 +56,7 @@ Paint LandscapePainter::Sky(f32 u, f32 height) const {
                       Smooth(0.98f, 0.74f, height);
     color = Mix(color, Mix(m_land.horizon, WHITE, 0.25f), cloud * Clamp(0.62f - 0.35f * away));
     if (height > 0.62f &&
-        HashShare(static_cast<u32>(u * 1023), static_cast<u32>(height * 511), m_land.seed) > 0.9985f)
+        HashFraction(static_cast<u32>(u * 1023), static_cast<u32>(height * 511), m_land.seed) > 0.9985f)
         color = Mix(color, WHITE, Clamp((height - 0.6f) * 2));
     return color;
 }
@@ -85,7 +85,7 @@ Paint LandscapePainter::operator()(f32 u, f32 v) const {
     const f32 height = 1 - v, depth = m_land.lake - height;
     if (depth <= 0) return Land(u, height);
     const f32 wave = 0.006f * std::sin(depth * 900 / (1 + depth * 12)) *
-                     (0.4f + HashShare(static_cast<u32>(v * 511), 0, m_land.seed));
+                     (0.4f + HashFraction(static_cast<u32>(v * 511), 0, m_land.seed));
     const Paint mirrored = Land(Clamp(u + wave), std::min(m_land.lake + depth * 1.7f, 0.98f));
     return Mix(mirrored, m_land.sky, Clamp(0.25f + depth * 1.5f));
 }
@@ -95,7 +95,7 @@ void LandscapePainter::Fill(const Brush & b) const {
     const u32 width = static_cast<u32>(std::ceil(all.w)), height = static_cast<u32>(std::ceil(all.h));
     const f32 shape = static_cast<f32>(all.w / (2 * all.h)), across = std::min(1.0f, shape),
               down = std::min(1.0f, 1 / shape);
-    Picture picture = PicturePaint(width, height, [&](f32 u, f32 v) {
+    Picture picture = ImagePaint(width, height, [&](f32 u, f32 v) {
         return (*this)((1 - across) / 2 + u * across, (1 - down) * 0.55f + v * down);
     });
     cairo_surface_t * const surface = cairo_image_surface_create_for_data(

@@ -8,9 +8,9 @@ std::string ToText(const StreamId & id) {
     return std::to_string(id.fileId) + (id.stream ? "." + std::to_string(id.stream) : "");
 }
 
-std::string ContentListFormat(const std::vector<ContentListLine> & lines) {
+std::string ContentListFormat(const std::vector<ContentListEntry> & lines) {
     std::ostringstream text;
-    for (const ContentListLine & line : lines) {
+    for (const ContentListEntry & line : lines) {
         text << ToText(line.id) << ' ' << SETS[line.set] << ' ';
         if (line.linkTo)
             text << "= " << line.linkTo;
@@ -29,14 +29,14 @@ static std::string ReadWhole(const std::filesystem::path & path, bool * isRead) 
     return text.str();
 }
 
-std::vector<ContentListLine> ContentListRead(const std::filesystem::path & path) {
+std::vector<ContentListEntry> ContentListRead(const std::filesystem::path & path) {
     bool isRead;
     std::istringstream text(ReadWhole(path, &isRead));
     if (!isRead) ContentFail(path.c_str(), 0, "cannot be read");
-    std::vector<ContentListLine> lines;
+    std::vector<ContentListEntry> lines;
     for (std::string row; std::getline(text, row);) {
         std::istringstream words(row);
-        ContentListLine line;
+        ContentListEntry line;
         std::string set, bytes;
         words >> line.id.fileId;
         if (words.peek() == '.') words.ignore() >> line.id.stream;
@@ -53,7 +53,7 @@ std::vector<ContentListLine> ContentListRead(const std::filesystem::path & path)
     return lines;
 }
 
-void ContentWriteChanged(const std::filesystem::path & path, const std::string & text) {
+void ContentWriteIfChanged(const std::filesystem::path & path, const std::string & text) {
     bool isRead;
     if (ReadWhole(path, &isRead) == text && isRead) return;
     std::ofstream out(path, std::ios::binary);

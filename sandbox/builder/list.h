@@ -17,7 +17,7 @@ struct StreamId {
 };
 std::string ToText(const StreamId & id);  // "7", "7.2"
 
-struct ContentListLine {
+struct ContentListEntry {
     StreamId id = {};
     ContentSet set = CONTENT_START;
     u32 linkTo = 0;  // then there are neither bytes nor hash
@@ -26,9 +26,9 @@ struct ContentListLine {
     std::string place;
 };
 
-std::string ContentListFormat(const std::vector<ContentListLine> & lines);
+std::string ContentListFormat(const std::vector<ContentListEntry> & lines);
 // Ends the program when it cannot.
-std::vector<ContentListLine> ContentListRead(const std::filesystem::path & path);
+std::vector<ContentListEntry> ContentListRead(const std::filesystem::path & path);
 
 // Leaves an equal file as it is, so that nothing is made anew from it.
-void ContentWriteChanged(const std::filesystem::path & path, const std::string & text);
+void ContentWriteIfChanged(const std::filesystem::path & path, const std::string & text);

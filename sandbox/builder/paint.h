@@ -28,7 +28,9 @@ inline u32 Hash(u32 a, u32 b, u32 seed) {
     h = (h ^ h >> 12) * 0x297A2D39u;
     return h ^ h >> 15;
 }
-inline f32 HashShare(u32 a, u32 b, u32 seed) { return static_cast<f32>(Hash(a, b, seed) >> 8) / 0x1000000; }
+inline f32 HashFraction(u32 a, u32 b, u32 seed) {
+    return static_cast<f32>(Hash(a, b, seed) >> 8) / 0x1000000;
+}
 
 // Hills between random heights, 0 to 1; `cells` of them fit side by side before they repeat.
 inline f32 Noise(f32 x, f32 y, u32 cells, u32 seed) {
@@ -37,7 +39,7 @@ inline f32 Noise(f32 x, f32 y, u32 cells, u32 seed) {
         const i32 wrap = static_cast<i32>(cells);
         const i32 cx = ((static_cast<i32>(column) + dx) % wrap + wrap) % wrap;
         const i32 cy = ((static_cast<i32>(row) + dy) % wrap + wrap) % wrap;
-        return HashShare(static_cast<u32>(cx), static_cast<u32>(cy), seed);
+        return HashFraction(static_cast<u32>(cx), static_cast<u32>(cy), seed);
     };
     const f32 sx = Smooth(0, 1, x - column), sy = Smooth(0, 1, y - row);
     return Mix(Mix(height(0, 0), height(1, 0), sx), Mix(height(0, 1), height(1, 1), sx), sy);

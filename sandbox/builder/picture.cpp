@@ -85,13 +85,13 @@ static u32 Texel(const Paint & paint, f32 noise) {
     return argb;
 }
 
-Picture PicturePaint(u32 width, u32 height, const std::function<Paint(f32 u, f32 v)> & paint, bool hasNoise) {
+Picture ImagePaint(u32 width, u32 height, const std::function<Paint(f32 u, f32 v)> & paint, bool hasNoise) {
     Picture picture = {width, height, {}};
     for (u32 y = 0; y < height; ++y)
         for (u32 x = 0; x < width; ++x)
             picture.argb.push_back(Texel(paint((static_cast<f32>(x) + 0.5f) / static_cast<f32>(width),
                                                (static_cast<f32>(y) + 0.5f) / static_cast<f32>(height)),
-                                         hasNoise ? HashShare(x, y, 7) : 0.5f));
+                                         hasNoise ? HashFraction(x, y, 7) : 0.5f));
     return picture;
 }
 
@@ -116,7 +116,7 @@ static void KeepShareWhole(const Picture & picture, ImgBits image, u32 levels) {
         for (u32 i = 0; i < dims.x * dims.y; ++i) {
             u32 argb;
             std::memcpy(&argb, image[level] + i * sizeof(argb), sizeof(argb));
-            texels.push_back({static_cast<f32>(argb >> 24) + HashShare(i, level, 3), i});
+            texels.push_back({static_cast<f32>(argb >> 24) + HashFraction(i, level, 3), i});
         }
         std::sort(texels.rbegin(), texels.rend());
         const f64 kept = std::ceil(share * static_cast<f64>(texels.size()));
@@ -125,15 +125,15 @@ static void KeepShareWhole(const Picture & picture, ImgBits image, u32 levels) {
     }
 }
 
-TArray<u8> PictureEncode(const Picture & picture, PictureKind kind) {
+TArray<u8> ImageEncode(const Picture & picture, ImageKind kind) {
     constexpr GrFormat PLAIN = GR_FORMAT_ARGB8888;
     const Coord2u dims = {picture.width, picture.height};
-    const u32 levels = kind == PICTURE_FLAT ? 1 : ImgCalcLevelCount(dims);
+    const u32 levels = kind == IMAGE_SINGLE_LEVEL ? 1 : ImgCalcLevelCount(dims);
     const ImgBits image = GrImageAlloc(PLAIN, dims, 0, nullptr);
     TArray<u8> file;
     std::memcpy(image[0], picture.argb.data(), picture.argb.size() * sizeof(u32));
     if (levels > 1) GrImageBuildMips(image, nullptr, PLAIN, dims, 1, 0, 1);
-    if (kind == PICTURE_SURFACE) {
+    if (kind == IMAGE_COMPRESSED) {
         const GrFormat format = BlockFormat(picture);
         if (format == GR_FORMAT_DXT1) KeepShareWhole(picture, image, levels);
         const ImgBits blocks = GrImageAlloc(format, dims, 0, nullptr);
@@ -147,20 +147,20 @@ TArray<u8> PictureEncode(const Picture & picture, PictureKind kind) {
     return file;
 }
 
-void PictureWrite(u32 fileId, const Picture & picture, PictureKind kind, const ContentPlace & place) {
-    const TArray<u8> file = PictureEncode(picture, kind);
+void ImageWrite(u32 fileId, const Picture & picture, ImageKind kind, const SourceLocation & place) {
+    const TArray<u8> file = ImageEncode(picture, kind);
     if (!file.Count())
         ContentFail(place.file, place.line, "no picture can be %u x %u texels", picture.width,
                     picture.height);
     ContentWrite(fileId, file.Data(), file.Count(), place);
 }
 
-TArray<u8> PictureEncodeCube(const Picture (&faces)[6]) {
+TArray<u8> ImageEncodeCube(const Picture (&faces)[6]) {
     // Six pictures behind the header of the first one, which says so.
     constexpr u32 HEADER_BYTES = 128, CAPS2_AT = 112, CAPS2_CUBE_ALL_FACES = 0xFE00;
     TArray<u8> cube;
     for (const Picture & face : faces) {
-        const TArray<u8> file = PictureEncode(face, PICTURE_LEVELS);
+        const TArray<u8> file = ImageEncode(face, IMAGE_MIPMAPPED);
         const u32 skipped = cube.IsEmpty() ? 0 : HEADER_BYTES;
         cube.AddArray(file.Data() + skipped, file.Count() - skipped);
     }

@@ -3,7 +3,7 @@
 //     Canvas canvas(64, 64);
 //     cairo_arc(canvas, 32, 32, 30, 0, 6.3);
 //     cairo_fill(canvas);
-//     PictureWrite(134723, canvas);
+//     ImageWrite(134723, canvas);
 //
 // What belongs to the interface is painted with brush.h, so that it looks like one hand's work. ./content sheet TOPIC
 // shows a topic's pictures on one page.
@@ -53,19 +53,19 @@ private:
 };
 
 // u, v: the middle of a texel, 0 to 1 from the top left. A little noise hides the steps of slow changes.
-Picture PicturePaint(u32 width, u32 height, const std::function<Paint(f32 u, f32 v)> & paint,
-                     bool hasNoise = true);
+Picture ImagePaint(u32 width, u32 height, const std::function<Paint(f32 u, f32 v)> & paint,
+                   bool hasNoise = true);
 
-enum PictureKind : u8 {
-    PICTURE_FLAT,  // every texel as painted, one level: the interface
-    PICTURE_LEVELS,  // every texel as painted, all levels: where blocks would show, or slow down software renderers
-    PICTURE_SURFACE,  // blocks of few colours, all levels: what lies on things in the world
+enum ImageKind : u8 {
+    IMAGE_SINGLE_LEVEL,  // every texel as painted, one level: the interface
+    IMAGE_MIPMAPPED,  // every texel as painted, all levels: where blocks would show, or slow down software renderers
+    IMAGE_COMPRESSED,  // blocks of few colours, all levels: what lies on things in the world
 };
 
-void PictureWrite(u32 fileId, const Picture & picture, PictureKind kind = PICTURE_FLAT,
-                  const ContentPlace & place = ContentPlace::current());
+void ImageWrite(u32 fileId, const Picture & picture, ImageKind kind = IMAGE_SINGLE_LEVEL,
+                const SourceLocation & place = SourceLocation::current());
 
-TArray<u8> PictureEncode(const Picture & picture, PictureKind kind);  // the file alone
+TArray<u8> ImageEncode(const Picture & picture, ImageKind kind);  // the file alone
 
 // The six sides seen from the middle: +x, -x, +y, -y, +z, -z.
-TArray<u8> PictureEncodeCube(const Picture (&faces)[6]);
+TArray<u8> ImageEncodeCube(const Picture (&faces)[6]);

@@ -51,7 +51,7 @@ PeerKey::PeerKey(const std::string & path) : m_key(path.empty() ? EVP_RSA_gen(KE
 
 PeerKey::~PeerKey() { EVP_PKEY_free(m_key); }
 
-std::u16string PeerKey::PublicText() const {
+std::u16string PeerKey::PublicKeyText() const {
     BIGNUM * modulus = nullptr;
     if (!EVP_PKEY_get_bn_param(m_key, OSSL_PKEY_PARAM_RSA_N, &modulus)) return {};
     char * digits = BN_bn2hex(modulus);

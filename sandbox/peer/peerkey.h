@@ -17,7 +17,8 @@ public:
     PeerKey(const PeerKey &) = delete;
     PeerKey & operator=(const PeerKey &) = delete;
 
-    std::u16string PublicText() const;  // as Qv.ini wants it; empty: the file holds none, or cannot be made
+    std::u16string
+    PublicKeyText() const;  // as Qv.ini wants it; empty: the file holds none, or cannot be made
     // What lies in one or more sealed blocks; false: they were not made for this key and label.
     bool Open(const std::vector<u8> & label, const u8 * blocks, usize bytes, std::vector<u8> * data) const;
     std::vector<u8> Sign(const std::vector<u8> & data) const;

@@ -17,7 +17,8 @@ static u64 MachineMs() {
     return static_cast<u64>(std::chrono::duration_cast<std::chrono::milliseconds>(now).count());
 }
 
-PeerListener::PeerListener(PeerService * service, const PeerKey & key, const PeerTable & table, u16 port)
+PeerListener::PeerListener(PeerService * service, const PeerKey & key, const PeerMessageTable & table,
+                           u16 port)
     : m_service(service), m_key(key), m_table(table),
       m_listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)), m_wake(eventfd(0, EFD_CLOEXEC)) {
     const int yes = 1;
@@ -87,7 +88,7 @@ void PeerListener::Main() {
     while (!m_isEnding) {
         std::vector<pollfd> polls = {{m_wake, POLLIN, 0}, {m_listener, POLLIN, 0}};
         for (const PeerClient & client : m_clients) {
-            const bool isWaiting = client.GetUnsent() && !client.bytesPerSecond;
+            const bool isWaiting = client.GetUnsentBytes() && !client.bytesPerSecond;
             polls.push_back({client.m_socket,
                              static_cast<short>((m_nowMs < client.silentUntilMs ? 0 : POLLIN) |
                                                 (isWaiting ? POLLOUT : 0)),
@@ -210,16 +211,16 @@ bool PeerListener::Send(PeerClient & client) {
         setsockopt(client.m_socket, SOL_SOCKET, SO_LINGER, &now, sizeof(now));
         return false;
     }
-    const usize unsent = client.GetUnsent(), most = std::min(unsent, GetRoom(client));
+    const usize unsent = client.GetUnsentBytes(), most = std::min(unsent, GetRoom(client));
     const ssize_t sent =
         most ? send(client.m_socket, client.m_unsent.data() + client.m_sent, most, MSG_NOSIGNAL) : 0;
     if (sent < 0) return errno == EAGAIN && unsent < MOST_UNSENT;
     client.m_sent += static_cast<usize>(sent);
-    if (client.GetUnsent()) return true;
+    if (client.GetUnsentBytes()) return true;
     client.m_unsent.clear();
     client.m_sent = 0;
-    if (client.m_kind == PeerClient::BYTES) m_service->OnRoom(client);
-    return !client.m_isClosing || client.GetUnsent() || !client.m_late.empty();
+    if (client.m_kind == PeerClient::BYTES) m_service->OnWritable(client);
+    return !client.m_isClosing || client.GetUnsentBytes() || !client.m_late.empty();
 }
 
 void PeerListener::SendAll() {

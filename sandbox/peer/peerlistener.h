@@ -16,7 +16,7 @@
 
 class PeerClient {
 public:
-    PeerClient(int socket, const PeerKey & key, const PeerTable & table)
+    PeerClient(int socket, const PeerKey & key, const PeerMessageTable & table)
         : wire(key, table), m_socket(socket) {}
 
     template <class Record>
@@ -24,8 +24,8 @@ public:
         wire.Send(record);
     }
     void SendBytes(const void * data, usize bytes);
-    usize GetUnsent() const { return m_unsent.size() - m_sent; }  // bytes
-    void Close() { m_isClosing = true; }                          // when all has been sent
+    usize GetUnsentBytes() const { return m_unsent.size() - m_sent; }  // bytes
+    void Close() { m_isClosing = true; }                               // when all has been sent
     void Reset() { m_isClosing = m_isReset = true; }
     bool IsClosing() const { return m_isClosing; }
 
@@ -37,7 +37,7 @@ public:
     u32 jitterMs = 0;
     u64 heldUntilMs = 0;    // nothing leaves before
     u64 silentUntilMs = 0;  // the line is: nothing arrives either way
-    u32 unheardMs = 0;      // the service's: so long it has been waiting for a word of his
+    u32 idleMs = 0;         // the service's: so long it has been waiting for a word of his
 
 private:
     friend class PeerListener;
@@ -67,7 +67,7 @@ public:
     virtual void OnReady(PeerClient &) {}  // the handshake is over
     virtual void OnMessage(PeerClient & client, const PeerMessage & message) = 0;
     virtual bool OnBytes(PeerClient &, const u8 *, usize) { return false; }  // false ends the connection
-    virtual void OnRoom(PeerClient &) {}                                     // all bytes have left
+    virtual void OnWritable(PeerClient &) {}                                 // all bytes have left
     virtual void OnEnd(PeerClient &) {}
     virtual void OnTime(u32) {}  // so many milliseconds have gone by
 };
@@ -75,7 +75,7 @@ public:
 class PeerListener {
 public:
     // port 0: the system chooses one. table: what clients of any protocol send.
-    PeerListener(PeerService * service, const PeerKey & key, const PeerTable & table, u16 port = 0);
+    PeerListener(PeerService * service, const PeerKey & key, const PeerMessageTable & table, u16 port = 0);
     ~PeerListener();
     PeerListener(const PeerListener &) = delete;
     PeerListener & operator=(const PeerListener &) = delete;
@@ -102,7 +102,7 @@ private:
 
     PeerService * m_service;
     const PeerKey & m_key;
-    const PeerTable & m_table;
+    const PeerMessageTable & m_table;
     int m_listener;
     int m_wake;
     u16 m_port;

@@ -47,7 +47,7 @@ private:
 // --- ciphers ---
 
 void PeerWire::Cipher::Start(const Bytes & key, const Bytes & forSeals) {
-    sealKey = forSeals;
+    macKey = forSeals;
     for (u32 k = 0; k < 256; ++k) permutation[k] = static_cast<u8>(k);
     u8 at = 0;
     for (u32 k = 0; k < 256; ++k) {
@@ -71,8 +71,8 @@ Bytes PeerWire::Cipher::Seal(const u8 * text, usize bytes) {
     std::memcpy(data.data(), &sealed, sizeof(sealed));
     data.insert(data.end(), text, text + bytes);
     ++sealed;
-    HMAC(EVP_sha256(), sealKey.data(), static_cast<int>(sealKey.size()), data.data(), data.size(),
-         seal.data(), nullptr);
+    HMAC(EVP_sha256(), macKey.data(), static_cast<int>(macKey.size()), data.data(), data.size(), seal.data(),
+         nullptr);
     seal.resize(SEAL_BYTES);
     return seal;
 }
@@ -117,7 +117,7 @@ bool PeerWire::OnHello() {
     if (!TakeRecord(&m_input, &m_records, &hello) || hello.header.record != HANDSHAKE_HELLO) return false;
     m_protocol = hello.protocol;
     m_build = hello.build;
-    if (m_build < ProductGetBuild()) return Refuse(NET_NEW_VERSION), true;
+    if (m_build < ProductGetBuild()) return Refuse(NET_CLIENT_OUTDATED), true;
 
     const Number prime(PRIME);
     m_exponent = PeerRandom(HANDSHAKE_PRIME_BYTES);
@@ -208,7 +208,7 @@ Bytes PeerWire::TakeOutput() {
 
 // --- messages ---
 
-i64 PeerDecode(const PeerTable & table, std::span<const u8> input, PeerMessage * message) {
+i64 PeerDecode(const PeerMessageTable & table, std::span<const u8> input, PeerMessage * message) {
     if (input.size() < 2) return 0;
     message->number = ReadNumber(input.data(), 2);
     const std::vector<u32> * words = table.Find(message->number);

@@ -1,13 +1,13 @@
 // peerwire.h - the server's end of a connection, without a socket: bytes in, messages out, and the reverse.
 //
 // It shakes hands, seals and deciphers, and reads and writes messages by the definitions that it shares with the client,
-// but with code of its own. Who brings a former build is refused: he gets the newer program from the file server.
+// but with code of its own. Who brings a previous build is refused: he gets the newer program from the file server.
 //
-//     PeerTable table;
-//     table.Add<AskLogin>();                    // each message that clients send
+//     PeerMessageTable table;
+//     table.Add<LoginRequest>();                    // each message that clients send
 //     PeerWire wire(key, table);
 //     if (!wire.Receive(data, bytes)) ...       // the client breaks the rules: close
-//     while (wire.Next(&message)) if (auto * ask = message.As<AskLogin>()) wire.Send(TellLogin{...});
+//     while (wire.Next(&message)) if (auto * ask = message.As<LoginRequest>()) wire.Send(LoginMsg{...});
 //     send(wire.TakeOutput())
 #pragma once
 #include "net/msg/msgrecord.h"
@@ -26,7 +26,7 @@ struct PeerMessage {
     }
 };
 
-class PeerTable {
+class PeerMessageTable {
 public:
     template <class Record>
     void Add() {
@@ -45,13 +45,15 @@ private:
 
 // One whole message at the front of the input, which stays as it is. Gives its bytes; 0: more must come; -1: it is
 // none of the table's.
-i64 PeerDecode(const PeerTable & table, std::span<const u8> input, PeerMessage * message);
+i64 PeerDecode(const PeerMessageTable & table, std::span<const u8> input, PeerMessage * message);
 std::vector<u8> PeerEncode(const std::vector<u32> & words, const void * record);
 
 class PeerWire {
 public:
-    PeerWire(const PeerKey & key, const PeerTable & table) : m_key(key), m_table(&table) {}
-    void SetTable(const PeerTable & table) { m_table = &table; }  // when the client's protocol is known
+    PeerWire(const PeerKey & key, const PeerMessageTable & table) : m_key(key), m_table(&table) {}
+    void SetTable(const PeerMessageTable & table) {
+        m_table = &table;
+    }  // when the client's protocol is known
 
     bool Receive(const u8 * data, usize bytes);
     bool Next(PeerMessage * message);
@@ -75,7 +77,7 @@ private:
     struct Cipher {  // RC4, and the seals
         u8 permutation[256];
         u8 i = 0, j = 0;
-        std::vector<u8> sealKey;
+        std::vector<u8> macKey;
         u64 sealed = 0;
         void Start(const std::vector<u8> & key, const std::vector<u8> & forSeals);
         void Run(u8 * data, usize bytes);
@@ -94,7 +96,7 @@ private:
     bool Decode();
 
     const PeerKey & m_key;
-    const PeerTable * m_table;
+    const PeerMessageTable * m_table;
     State m_state = HELLO;
     u32 m_protocol = 0, m_build = 0;
     std::vector<u8> m_input;  // not used up yet

@@ -8,16 +8,16 @@
 #include "qv/ui/uiapi.h"
 #include "sandbox/shop/door.h"
 
-[[gnu::section(".preinit_array"), gnu::used]] static void (*const FIRST_STEP)() = HostHoldEndRequests;
+[[gnu::section(".preinit_array"), gnu::used]] static void (*const FIRST_STEP)() = HostBlockTerminationSignals;
 
 static void EnterAfterLogin(const EventHdr *, const void *) {
     constexpr u32 SUMMER_OFFER = 0x400;
     static bool s_hasEntered;
     if (UiGetState() == UI_STATE_LOGIN) s_hasEntered = false;
-    if (UiGetState() != UI_STATE_CHAR_SELECT || s_hasEntered || !ShopFindDoor()) return;
+    if (UiGetState() != UI_STATE_CHAR_SELECT || s_hasEntered || !ShopFindPregame()) return;
     s_hasEntered = true;
-    StoreSetOfferRule([](u32 product) { return ConstStoreGet(product).isSold; });
-    ShopEnter({.offers = STORE_OFFER_SKILLS | SUMMER_OFFER | STORE_OFFER_ROOM, .opensPromo = 1});
+    StoreSetOfferRule([](u32 product) { return ConstStoreGet(product).isForSale; });
+    ShopOpen({.offers = STORE_OFFER_SKILLS | SUMMER_OFFER | STORE_OFFER_ROOM, .opensPromo = 1});
 }
 
 int main() {

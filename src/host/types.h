@@ -76,5 +76,5 @@ inline bool VerifyFail(const char * expression, const char * file, u32 line) {
 // the process, or throws in a test. Without hooks both write to the standard error output.
 using AssertHook = void (*)(const char * expression, const char * file, u32 line);
 using VerifyHook = void (*)(const char * expression, const char * file, u32 line);
-AssertHook AssertSetHook(AssertHook hook);                  // gives the former hook
+AssertHook AssertSetHook(AssertHook hook);                  // gives the previous hook
 VerifyHook VerifySetHook(VerifyHook hook, bool everyTime);  // everyTime: not once a place only

@@ -9,7 +9,7 @@
 namespace qmix {
 
 constexpr u32 MAX_VOICES = 16;  // of a channel
-constexpr u32 CHANNEL_PRIORITY_LEAST = 256;
+constexpr u32 CHANNEL_PRIORITY_LOWEST = 256;
 
 enum ChannelSpeakers : u32 {
     CHANNEL_PAN,
@@ -60,7 +60,7 @@ public:
     f32 GetAudibility(bool withStartGain) const;
     f32 GetDirectGain() const;  // through walls
     bool IsVirtual() const { return voiceCount && voices[0]->IsEmulated(); }
-    bool IsFrom(const ChannelPool * pool) const { return voiceCount && voices[0]->GetPool() == pool; }
+    bool IsFromPool(const ChannelPool * pool) const { return voiceCount && voices[0]->GetPool() == pool; }
     bool Is3D() const { return voiceCount && voices[0]->mode & AUDIO_3D; }
 
     SystemI * system = nullptr;
@@ -119,7 +119,7 @@ private:
     void UpdateSilence();
     void UpdateOcclusion(u32 elapsedMs);
     template <class Call>
-    AudioResult ForVoices(const Call & call);  // the first result that is none
+    AudioResult ForEachVoice(const Call & call);  // the first result that is none
 
     std::vector<f32> m_speakerLevels;
     std::vector<DSPI *> m_effects;  // the last one is heard behind all others

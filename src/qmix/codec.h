@@ -30,7 +30,7 @@ struct WaveFormat {                          // of a sound in a file
     u32 speakerMask = 0;
 };
 
-enum TagData : u32 {
+enum TagDataType : u32 {
     TAG_BINARY,
     TAG_TEXT = 3,
     TAG_UTF16 = 4,
@@ -47,7 +47,7 @@ enum TagKind : u32 {  // where it comes from
 
 struct Tag {
     TagKind kind;
-    TagData type;
+    TagDataType type;
     const char * name;  // this and the data: until somebody asks for another
     const void * data;  // texts end with a zero that counts
     u32 bytes;
@@ -58,7 +58,7 @@ struct Tag {
 class Metadata {
 public:
     // unique: takes the place of an older one of that name and kind.
-    void Add(TagKind kind, const char * name, const void * data, u32 bytes, TagData type, bool unique);
+    void Add(TagKind kind, const char * name, const void * data, u32 bytes, TagDataType type, bool unique);
     void Merge(Metadata * from);  // which is empty then
     void GetCount(u32 * tags, u32 * updated) const;
     std::string GetText(const char * name) const;              // nobody has asked by that
@@ -67,7 +67,7 @@ public:
 private:
     struct Node {
         TagKind kind;
-        TagData type;
+        TagDataType type;
         std::string name;
         std::vector<u8> data;
         bool updated;
@@ -94,7 +94,7 @@ public:
     // RESULT_BAD_FORMAT and RESULT_FILE_END: it is for another codec.
     virtual AudioResult Open(u32 mode, const AudioExtraInfo * info) = 0;
     virtual void OnSoundCreated(SoundI * sound) {}  // may add its marks
-    virtual const void * GetInPlace() const {
+    virtual const void * GetInPlaceData() const {
         return nullptr;
     }  // the samples, where they can be played from there
 

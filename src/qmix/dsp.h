@@ -115,7 +115,7 @@ private:
     f32 m_current[MAX_CHANNELS][MAX_CHANNELS] = {};  // mix included
     f32 m_step[MAX_CHANNELS][MAX_CHANNELS] = {};
     f32 m_mix = 1;
-    u32 m_rampLeft = 0;
+    u32 m_rampFramesLeft = 0;
     u32 m_rows = 0;  // all others are silent
     u32 m_columns = 0;
     bool m_hasLevels = false;  // else the mixer chooses them when it sees the channels
@@ -199,7 +199,7 @@ private:
     AudioResult MixInputs(DSPBlock * block, u32 wantedChannels, AudioSpeakerMode speakers);
     void Keep(const DSPBlock & block);
 
-    std::vector<f32> m_shared;  // for its second reader in a block
+    std::vector<f32> m_sharedSamples;  // for its second reader in a block
     DSPBlock m_sharedBlock = {};
     u64 m_sharedPass = 0;
     std::vector<f32> m_history;  // since somebody asked
@@ -242,16 +242,16 @@ private:
     };
     void Apply(const Change & change);
     void Free(DSPConnection * connection);
-    f32 * Lend();  // a buffer for a block, until GiveBack
-    void GiveBack() { --m_lent; }
+    f32 * BorrowBuffer();  // a buffer for a block, until GiveBack
+    void GiveBack() { --m_buffersInUse; }
 
     SystemI * m_system = nullptr;
     CritSect m_queueLock;  // taken last
     std::vector<Change> m_changes;
     TList<DSPConnection, &DSPConnection::inputLink> m_free;
     std::vector<std::vector<f32>> m_buffers;
-    u32 m_lent = 0;
-    std::vector<f32> m_mixed;
+    u32 m_buffersInUse = 0;
+    std::vector<f32> m_mixBuffer;
     u64 m_pass = 0;
     std::atomic<u64> m_clock{0};
 };

@@ -7,7 +7,7 @@
 
 namespace qmix {
 
-enum EaxLevel : u32 {
+enum EaxVersion : u32 {
     EAX_NONE,
     EAX_5,
     EAX_4,

@@ -16,10 +16,10 @@ class Metadata;
 enum FileOrigin : u32 {
     FILE_BEGIN,
     FILE_CURRENT,
-    FILE_BACK
+    FILE_END
 };
 constexpr u32 FILE_LENGTH_UNKNOWN = ~0u;
-constexpr u32 FILE_BLOCK = 2048;
+constexpr u32 FILE_BLOCK_BYTES = 2048;
 
 class File {
 public:
@@ -38,7 +38,7 @@ public:
     AudioResult EnableDoubleBuffer(u32 bytes);
     u32 GetPercentBuffered() const;
     bool IsStarving() const { return m_starving; }  // the reader waits for the thread
-    bool WouldWait(u32 bytes);                      // so many are not there yet
+    bool WouldBlock(u32 bytes);                     // so many are not there yet
     bool IsSeekable() const { return m_seekable; }
     const u8 * FindInMemory(u32 position) const {  // null: it lies elsewhere
         const u8 * const data = GetMemory();
@@ -65,10 +65,10 @@ private:
         u32 fill = 0;
     };
     const Part * FindPart(u32 position) const;
-    AudioResult MakeReady();  // the byte at the position is in the buffer
+    AudioResult EnsureBuffered();  // the byte at the position is in the buffer
     AudioResult FillPart(Part * part, u32 from);
-    AudioResult ReadPast(void * buffer, u32 bytes, u32 * bytesRead);
-    void FillAhead();
+    AudioResult ReadUnbuffered(void * buffer, u32 bytes, u32 * bytesRead);
+    void ReadAhead();
     void WaitForFill();
     void Descramble(u8 * bytes, u32 count) const;
 

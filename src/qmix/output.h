@@ -72,7 +72,7 @@ public:
     virtual AudioResult Unlock(const RingPieces & pieces) { return RESULT_OK; }
     virtual void AfterMix() {}  // of each block
 
-    virtual bool HasSamples() const { return false; }  // of its own
+    virtual bool HasHardwareSamples() const { return false; }  // of its own
     virtual u32 GetMaxSampleChannels(u32 mode) { return 8; }
     virtual SampleSound * NewSample(u32 mode) { return nullptr; }
     virtual AudioResult SetReverb(const ReverbProperties & properties) { return RESULT_OK; }

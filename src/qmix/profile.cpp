@@ -23,7 +23,7 @@ void ProfileTimer::Stop() {
     m_percent = m_period > 0 ? static_cast<f32>(100 * m_busy / m_period) : 0;
 }
 
-i32 ProfileReadWishes(const u8 * data, u32 bytes, std::vector<ProfileWish> * wishes) {
+i32 ProfileReadSubscriptions(const u8 * data, u32 bytes, std::vector<ProfileSubscription> * wishes) {
     constexpr u32 MOST_BYTES = 16384, MOST_WISHES = 32, WISH_BYTES = 6;
     u32 at = 0;
     ProfileHeader header;
@@ -35,10 +35,11 @@ i32 ProfileReadWishes(const u8 * data, u32 bytes, std::vector<ProfileWish> * wis
         at += header.bytes;
         if (header.kind != PROFILE_SUBSCRIBE || header.subkind || header.bytes < sizeof(header) + WISH_BYTES)
             continue;
-        ProfileWish wish = {body[0], body[1], 0, 0};
+        ProfileSubscription wish = {body[0], body[1], 0, 0};
         std::memcpy(&wish.intervalMs, body + 2, 4);
-        std::erase_if(
-            *wishes, [&](const ProfileWish & w) { return w.kind == wish.kind && w.subkind == wish.subkind; });
+        std::erase_if(*wishes, [&](const ProfileSubscription & w) {
+            return w.kind == wish.kind && w.subkind == wish.subkind;
+        });
         if (wish.intervalMs && wishes->size() < MOST_WISHES) wishes->push_back(wish);
     }
     return static_cast<i32>(at);
@@ -72,8 +73,8 @@ void Profiler::Receive(Client * client) {
             return;
         }
         client->received.append(buffer, static_cast<usize>(got));
-        const i32 used = ProfileReadWishes(reinterpret_cast<const u8 *>(client->received.data()),
-                                           static_cast<u32>(client->received.size()), &client->wishes);
+        const i32 used = ProfileReadSubscriptions(reinterpret_cast<const u8 *>(client->received.data()),
+                                                  static_cast<u32>(client->received.size()), &client->wishes);
         if (used < 0) {
             client->closed = true;
             return;
@@ -97,7 +98,7 @@ void Profiler::Send(ProfileKind kind, const std::string & body) {
     constexpr usize MOST_WAITING = 1 << 20;
     const ProfileHeader header = {static_cast<u32>(sizeof(header) + body.size()), m_ms, kind, 0, 0};
     for (Client & client : m_clients) {
-        const auto wish = std::ranges::find(client.wishes, static_cast<u8>(kind), &ProfileWish::kind);
+        const auto wish = std::ranges::find(client.wishes, static_cast<u8>(kind), &ProfileSubscription::kind);
         if (wish == client.wishes.end() || wish->subkind || client.sending.size() > MOST_WAITING) continue;
         if (wish->sentMs && m_ms - wish->sentMs < wish->intervalMs) continue;
         wish->sentMs = std::max(m_ms, 1u);
@@ -150,7 +151,7 @@ void Profiler::Update(SystemI * system, u32 elapsedMs) {
     if (!m_clients.empty()) {
         const f32 loads[] = {system->mixTimer.GetPercent(), system->streamTimer.GetPercent(),
                              system->updateTimer.GetPercent()};
-        Send(PROFILE_LOAD, {reinterpret_cast<const char *>(loads), sizeof(loads)});
+        Send(PROFILE_CPU_LOAD, {reinterpret_cast<const char *>(loads), sizeof(loads)});
         SendGraph(system);
     }
     for (Client & client : m_clients) {

@@ -36,7 +36,7 @@ private:
 enum ProfileKind : u8 {
     PROFILE_SUBSCRIBE,  // from the tool
     PROFILE_GRAPH,
-    PROFILE_LOAD = 3
+    PROFILE_CPU_LOAD = 3
 };
 
 struct ProfileHeader {
@@ -49,13 +49,13 @@ struct ProfileHeader {
 static_assert(sizeof(ProfileHeader) == 12);
 
 // What tools ask for; nothing in it is trusted. Gives the bytes that were used up; below 0: close the connection.
-struct ProfileWish {
+struct ProfileSubscription {
     u8 kind;
     u8 subkind;
     u32 intervalMs;
     u32 sentMs;
 };
-i32 ProfileReadWishes(const u8 * data, u32 bytes, std::vector<ProfileWish> * wishes);
+i32 ProfileReadSubscriptions(const u8 * data, u32 bytes, std::vector<ProfileSubscription> * wishes);
 
 class Profiler {  // one for all systems
 public:
@@ -66,7 +66,7 @@ public:
 private:
     struct Client {
         HostSocket socket;
-        std::vector<ProfileWish> wishes;
+        std::vector<ProfileSubscription> wishes;
         std::string received;
         std::string sending;
         bool closed = false;

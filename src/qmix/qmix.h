@@ -141,7 +141,7 @@ enum AudioOutputType : i32 {
 
 // --- What a sound is: its mode ------------------------------------------------------------------------
 
-constexpr u32 AUDIO_LOOP_OFF = 0x1, AUDIO_LOOP_NORMAL = 0x2, AUDIO_LOOP_BOTH_WAYS = 0x4;
+constexpr u32 AUDIO_LOOP_OFF = 0x1, AUDIO_LOOP_NORMAL = 0x2, AUDIO_LOOP_PING_PONG = 0x4;
 constexpr u32 AUDIO_2D = 0x8, AUDIO_3D = 0x10;
 constexpr u32 AUDIO_HARDWARE = 0x20, AUDIO_SOFTWARE = 0x40;  // who mixes it
 constexpr u32 AUDIO_STREAM = 0x80;                           // decoded while it plays
@@ -161,7 +161,7 @@ constexpr u32 AUDIO_NO_TAGS = 0x2000000;           // nobody looks for them, so 
 constexpr u32 AUDIO_NO_NAME = 0x8000000;           // the sound forgets it
 constexpr u32 AUDIO_MEMORY_IN_PLACE = 0x10000000;  // the name is the data, which stays where it is
 constexpr u32 AUDIO_IGNORE_GEOMETRY = 0x40000000;
-constexpr u32 AUDIO_VIRTUAL_WAITS = 0x80000000;  // its position stands while it has no voice
+constexpr u32 AUDIO_PAUSE_WHEN_VIRTUAL = 0x80000000;  // its position stands while it has no voice
 
 // --- How a system starts ------------------------------------------------------------------------------
 
@@ -171,7 +171,7 @@ constexpr u32 AUDIO_INIT_NO_SOFTWARE = 0x4;
 constexpr u32 AUDIO_INIT_OCCLUSION_LOWPASS = 0x8;  // what is hidden sounds dull, not only faint
 constexpr u32 AUDIO_INIT_REAR_LOWPASS = 0x10;      // and what is behind the listener
 constexpr u32 AUDIO_INIT_PROFILER = 0x20;
-constexpr u32 AUDIO_INIT_REVERB_BEHIND_EFFECTS = 0x40;
+constexpr u32 AUDIO_INIT_REVERB_AFTER_EFFECTS = 0x40;
 constexpr u32 AUDIO_INIT_SILENT_IS_VIRTUAL = 0x80;
 constexpr u32 AUDIO_INIT_EXCLUSIVE = 0x100;
 constexpr u32 AUDIO_INIT_MIX_BY_UPDATE = 0x400000;
@@ -218,7 +218,7 @@ struct AudioExtraInfo {
     AudioFileCallbacks file = {};
     u32 channelOrder = 0;  // 1: all to the centre; 2: to left and right in turn
     u32 initialPosition = 0;
-    AudioUnit initialUnit = {};
+    AudioUnit initialPositionUnit = {};
     const char * key = nullptr;  // the file's bytes are scrambled by it
 };
 

@@ -12,7 +12,7 @@ namespace qmix {
 class DSPI;
 class DSPConnection;
 
-constexpr u32 REVERB_INSTANCES = 4;  // rooms at once
+constexpr u32 MAX_REVERB_INSTANCES = 4;  // rooms at once
 constexpr i32 REVERB_NO_ENVIRONMENT = -1;
 
 struct ReverbProperties {  // as it is when nothing echoes
@@ -72,9 +72,9 @@ struct ReverbChannelProperties {
 };
 
 enum ReverbZoneKind : u32 {
-    REVERB_NO_ZONE,     // heard everywhere
-    REVERB_ZONE_OWN,    // has a reverb of its own
-    REVERB_ZONE_BLEND,  // is mixed with the others near the listener
+    REVERB_NO_ZONE,        // heard everywhere
+    REVERB_ZONE_SEPARATE,  // has a reverb of its own
+    REVERB_ZONE_BLEND,     // is mixed with the others near the listener
 };
 
 // A reverb of the system: everywhere, or around a point.
@@ -94,17 +94,17 @@ public:
     };
     Send * GetSend(u32 instance, u32 channel);  // null outside of both
     DSPI * GetUnit(u32 instance) const {
-        return instance < REVERB_INSTANCES ? m_instances[instance].unit : nullptr;
+        return instance < MAX_REVERB_INSTANCES ? m_instances[instance].unit : nullptr;
     }
 
     ReverbZoneKind GetKind() const { return m_kind; }
     const Coord3f & GetPosition() const { return m_position; }
     void SetPlace(const Coord3f & position, f32 minDistance, f32 maxDistance, f32 fadeRange);
     // gain: of its sound at the listener; weight: among the zones that are blended.
-    void GetPresence(const Coord3f & listener, f32 * gain, f32 * weight) const;
+    void GetGainAt(const Coord3f & listener, f32 * gain, f32 * weight) const;
 
-    TLink link;         // the system's zones
-    f32 heardGain = 1;  // of its sound at the listener, since the last update
+    TLink link;            // the system's zones
+    f32 listenerGain = 1;  // of its sound at the listener, since the last update
 
 private:
     struct Instance {
@@ -113,7 +113,7 @@ private:
         ReverbProperties properties;
     };
     SystemI * m_system = nullptr;
-    Instance m_instances[REVERB_INSTANCES];
+    Instance m_instances[MAX_REVERB_INSTANCES];
     ReverbZoneKind m_kind = REVERB_NO_ZONE;
     Coord3f m_position = {};
     f32 m_minDistance = 0;

@@ -95,7 +95,7 @@ public:
     AudioResult ReadData(void * buffer, u32 bytes, u32 * bytesRead);  // decoded, from any thread
     AudioResult SeekData(u32 position);
     u32 GetFrameBytes() const;  // a sample of each channel; of packed data any byte
-    u32 GetPieceBytes() const;  // that are read at once: whole frames
+    u32 GetChunkBytes() const;  // that are read at once: whole frames
     template <class... Values>
     AudioResult ControlCodec(Values... values) {  // as the codec has it
         const CritSectGuard guard(&codecLock);
@@ -142,7 +142,7 @@ public:
 
 protected:
     // The sentence, or what is in it, has changed: takes the new length, and loops over all of it.
-    virtual AudioResult OnSentence(u32 newLength) = 0;
+    virtual AudioResult OnSentenceChanged(u32 newLength) = 0;
 };
 
 bool SoundIsAlive(const SoundI * sound);
@@ -154,8 +154,8 @@ public:
     virtual AudioResult Init(SystemI * newSystem, const WaveFormat & wave, u32 newMode, void * inPlace) = 0;
 
     // What each of its voices plays.
-    virtual u32 GetPartCount() const { return 1; }
-    virtual SampleSound * GetPart(u32 part) { return this; }
+    virtual u32 GetChannelSampleCount() const { return 1; }
+    virtual SampleSound * GetChannelSample(u32 part) { return this; }
 };
 
 class StreamVoice;
@@ -182,7 +182,7 @@ public:
     u32 blockSamples = 256;  // that are decoded at once
 
 protected:
-    AudioResult OnSentence(u32 newLength) override;
+    AudioResult OnSentenceChanged(u32 newLength) override;
 
 private:
     bool IsLooping(i32 loops) const;

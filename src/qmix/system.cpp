@@ -14,8 +14,8 @@ struct Place {
     f32 x, y;
 };
 }  // namespace
-static constexpr Place PLACES[SPEAKERS] = {{-1, 1},  {1, 1},  {0, 1},  {0, 0},
-                                           {-1, -1}, {1, -1}, {-1, 0}, {1, 0}};
+static constexpr Place PLACES[MAX_SPEAKERS] = {{-1, 1},  {1, 1},  {0, 1},  {0, 0},
+                                               {-1, -1}, {1, -1}, {-1, 0}, {1, 0}};
 
 struct SpeakerSet {
     u32 channels;
@@ -44,7 +44,7 @@ void SystemI::SortSpeakers() {
 }
 
 AudioResult SystemI::SetSpeakerPosition(u32 speaker, f32 x, f32 y, bool active) {
-    if (speaker >= SPEAKERS) return RESULT_BAD_ARGUMENT;
+    if (speaker >= MAX_SPEAKERS) return RESULT_BAD_ARGUMENT;
     const i32 angle = x == 0 && y == 0 ? 0 : static_cast<i32>(std::lround(std::atan2(x, y) * 57.29578f));
     speakers[speaker] = {speaker, x, y, active, static_cast<u32>((angle + 360) % 360)};
     SortSpeakers();
@@ -57,7 +57,7 @@ AudioResult SystemI::SetSpeakerMode(AudioSpeakerMode mode) {
     settings.speakers = mode;
     if (mode == AUDIO_SPEAKERS_RAW) return RESULT_OK;
     settings.outputChannels = SETS[mode].channels;
-    for (u32 i = 0; i < SPEAKERS; ++i)
+    for (u32 i = 0; i < MAX_SPEAKERS; ++i)
         SetSpeakerPosition(i, PLACES[i].x, PLACES[i].y, SETS[mode].active >> i & 1);
     if (mode == AUDIO_SPEAKERS_STEREO) {  // beside the listener
         SetSpeakerPosition(0, -1, 0, true);
@@ -217,7 +217,7 @@ AudioResult SystemI::Update() {
         channel.Update(elapsed);
         if (channel.HasEnded(elapsed)) channel.Stop();
     }
-    UpdateVirtual();
+    UpdateVirtualChannels();
     UpdateSoundGroups(elapsed);
     if (!m_streamer.IsRunning()) UpdateStreams();
     updateTimer.Pause();
@@ -241,7 +241,7 @@ AudioResult SystemI::Set3DSettings(f32 newDoppler, f32 newUnits, f32 newRolloff)
 
 AudioResult SystemI::Set3DListener(u32 listener, const Coord3f * position, const Coord3f * velocity,
                                    const Coord3f * forward, const Coord3f * up) {
-    if (listener >= LISTENERS) return RESULT_BAD_ARGUMENT;
+    if (listener >= MAX_LISTENERS) return RESULT_BAD_ARGUMENT;
     Listener & l = listeners[listener];
     const auto set = [](Coord3f * to, const Coord3f * from, bool * changed) {
         if (!from || *from == *to) return;

@@ -17,7 +17,7 @@ namespace qmix {
 
 class SoundLoader;
 
-constexpr u32 LISTENERS = 4, SPEAKERS = 8, MAX_SUBSOUNDS = 65536;
+constexpr u32 MAX_LISTENERS = 4, MAX_SPEAKERS = 8, MAX_SUBSOUNDS = 65536;
 
 struct Listener {
     Coord3f position = {};
@@ -52,7 +52,7 @@ struct SystemSettings {  // fixed by the start
     u32 minHardware2d = 0, maxHardware2d = 1000;
     u32 minHardware3d = 0, maxHardware3d = 1000;
     u32 decodeMs = 400;
-    u32 streamBuffer = 16384;
+    u32 streamBufferSize = 16384;
     AudioUnit streamBufferUnit = AUDIO_UNIT_RAW_BYTES;
     u32 profilerPort = 9264;
     HttpProxy proxy;
@@ -61,7 +61,7 @@ struct SystemSettings {  // fixed by the start
     f32 rearInsideAngle = 180, rearOutsideAngle = 360, rearCutoff = 4000;
 
     u32 FrameBytes() const { return FormatBits(format) / 8 * outputChannels; }
-    u32 BufferChannels() const {
+    u32 MixBufferChannels() const {
         return outputChannels > maxInputChannels ? outputChannels : maxInputChannels;
     }
 };
@@ -106,7 +106,7 @@ public:
 
     AudioResult StartRecording(u32 driver, SoundI * sound, bool loop);
     AudioResult StopRecording();
-    void PullRecorded();  // the graph's, before each block
+    void PullRecordedSamples();  // the graph's, before each block
 
     AudioResult GetDriverCount(u32 * count);
     AudioResult GetDriverInfo(u32 driver, char * name, u32 nameBytes, AudioGuid * guid);
@@ -124,18 +124,18 @@ public:
     std::vector<ChannelSlot> channels;
     u32 channelCount = 0;
     TList<ChannelSlot, &ChannelSlot::link> freeChannels;
-    TList<ChannelSlot, &ChannelSlot::sortLink> byImportance;
+    TList<ChannelSlot, &ChannelSlot::sortLink> channelsByImportance;
     ChannelGroupI * masterGroup = nullptr;
     TList<ChannelGroupI, &ChannelGroupI::link> groups;   // all others that lie in none
     TList<SoundGroupI, &SoundGroupI::link> soundGroups;  // a sound of none has no limit
 
-    Listener listeners[LISTENERS];
+    Listener listeners[MAX_LISTENERS];
     u32 listenerCount = 1;
     f32 doppler = 1;
     f32 unitsPerMetre = 1;
     f32 rolloff = 1;
-    Speaker speakers[SPEAKERS];
-    const Speaker * ring[SPEAKERS] = {};  // by angle, without the one for low frequencies
+    Speaker speakers[MAX_SPEAKERS];
+    const Speaker * ring[MAX_SPEAKERS] = {};  // by angle, without the one for low frequencies
     u32 ringCount = 0;
 
     ReverbI reverb;    // of all sounds
@@ -168,10 +168,10 @@ private:
     AudioResult LoadStream(StreamSound * stream, u32 mode, const AudioExtraInfo * info);
     u32 GetTimeMs() const;
     void UpdateStreams();
-    void CheckBlend();
+    void UpdateZonesActive();
     void UpdateZones();
-    AudioResult OpenReverb(ReverbI * room, u32 instance);
-    void WriteRecorded(const std::vector<f32> & piece);
+    AudioResult ActivateReverb(ReverbI * room, u32 instance);
+    void WriteRecordedSamples(const std::vector<f32> & piece);
     template <class Bind>
     AudioResult Play(i32 channelIndex, SoundI * sound, u32 mode, AudioChannel * handle, const Bind & bind);
     AudioResult CheckSoundGroup(const SoundGroupI * group, bool * silent, i32 * channelIndex);
@@ -179,7 +179,7 @@ private:
     ChannelPool * GetVoicePool(SoundI * sound, u32 mode);
     AudioResult AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u32 * count, bool reservedToo);
     AudioResult AllocateChannel(i32 channelIndex, ChannelSlot ** channel);
-    void UpdateVirtual();
+    void UpdateVirtualChannels();
     void SortSpeakers();
 
     OutputFormat m_format = {};

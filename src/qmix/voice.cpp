@@ -6,12 +6,12 @@
 
 namespace qmix {
 
-f32 LevelFromMillibels(f32 millibels) { return std::pow(10.0f, millibels / 2000); }
-f32 LevelToMillibels(f32 level) { return std::log10(std::max(level, 0.00001f)) * 2000; }
+f32 GainFromMillibels(f32 millibels) { return std::pow(10.0f, millibels / 2000); }
+f32 GainToMillibels(f32 level) { return std::log10(std::max(level, 0.00001f)) * 2000; }
 
 u32 ModeMerge(u32 mode, u32 wanted) {
     static constexpr u32 KINDS[][3] = {
-        {AUDIO_LOOP_OFF, AUDIO_LOOP_NORMAL, AUDIO_LOOP_BOTH_WAYS},
+        {AUDIO_LOOP_OFF, AUDIO_LOOP_NORMAL, AUDIO_LOOP_PING_PONG},
         {AUDIO_HEAD_RELATIVE, AUDIO_WORLD_RELATIVE, 0},
         {AUDIO_ROLLOFF_INVERSE, AUDIO_ROLLOFF_LINEAR, AUDIO_ROLLOFF_CUSTOM},
         {AUDIO_2D, AUDIO_3D, 0},
@@ -24,7 +24,7 @@ u32 ModeMerge(u32 mode, u32 wanted) {
                 break;
             }
     }
-    constexpr u32 FREE = AUDIO_IGNORE_GEOMETRY | AUDIO_VIRTUAL_WAITS;
+    constexpr u32 FREE = AUDIO_IGNORE_GEOMETRY | AUDIO_PAUSE_WHEN_VIRTUAL;
     return (mode & ~FREE) | (wanted & FREE);
 }
 
@@ -66,7 +66,7 @@ AudioResult Voice::SetSpeakerMix(const SpeakerLevels & levels) {
     if (channel->voiceCount > 1) {
         const f32 own[] = {l.frontLeft, l.frontRight, l.centre,   l.lowFrequency,
                            l.backLeft,  l.backRight,  l.sideLeft, l.sideRight};
-        if (soundChannel >= SPEAKERS) return RESULT_OK;
+        if (soundChannel >= MAX_SPEAKERS) return RESULT_OK;
         SetPan(soundChannel & 1 ? 1 : -1);
         return SetVolume(own[soundChannel]);
     }
@@ -78,7 +78,7 @@ AudioResult Voice::SetSpeakerMix(const SpeakerLevels & levels) {
 AudioResult Voice::SetSpeakerLevels(u32, const f32 *, u32) {
     if (!channel || !channel->speakerLevels) return RESULT_BAD_HANDLE;
     f32 volume = 0, pan = 0;
-    for (u32 speaker = 0; speaker < std::min(system->settings.outputChannels, SPEAKERS); ++speaker) {
+    for (u32 speaker = 0; speaker < std::min(system->settings.outputChannels, MAX_SPEAKERS); ++speaker) {
         const f32 level = channel->speakerLevels[speaker * system->settings.maxInputChannels + soundChannel];
         volume += std::abs(level);
         if (speaker == 0 || speaker == 4 || speaker == 6)
@@ -128,7 +128,7 @@ AudioResult Voice::SetMode(u32 wanted) {
 AudioResult Voice::SetOcclusion(f32, f32) { return channel ? SetVolume(channel->volume) : RESULT_BAD_HANDLE; }
 
 static u32 GetReverbInstance(u32 flags) {
-    for (u32 instance = 1; instance < REVERB_INSTANCES; ++instance)
+    for (u32 instance = 1; instance < MAX_REVERB_INSTANCES; ++instance)
         if (flags & REVERB_CHANNEL_INSTANCE0 << instance) return instance;
     return 0;
 }
@@ -159,28 +159,28 @@ f32 VoiceGetGain(const ChannelSlot & channel, f32 volume, bool occlusion, bool d
     return gain;
 }
 
-bool VoiceHasOwnRolloff(const Voice & voice) {
+bool VoiceHasSoftwareRolloff(const Voice & voice) {
     return voice.mode & (AUDIO_ROLLOFF_LINEAR | AUDIO_ROLLOFF_CUSTOM);
 }
 
-VoicePlace VoiceFindPlace(const Voice & voice) {
+Voice3DPosition VoiceGet3DPosition(const Voice & voice) {
     const ChannelSlot & channel = *voice.channel;
     const SystemI & system = *voice.system;
     if (system.listenerCount != 1)
         return {{0, 0, channel.listenerDistance}, channel.minDistance, channel.maxDistance};
-    if (!VoiceHasOwnRolloff(voice)) return {channel.position, channel.minDistance, channel.maxDistance};
+    if (!VoiceHasSoftwareRolloff(voice)) return {channel.position, channel.minDistance, channel.maxDistance};
     const Coord3f from = voice.mode & AUDIO_HEAD_RELATIVE ? Coord3f() : system.listeners[0].position;
     const Coord3f way = MathNormalizeCopy(MathSub3(channel.position, from));
     return {{from.x + way.x, from.y + way.y, from.z + way.z}, 1, 1};
 }
 
-ReverbChannelProperties VoiceOcclude(const ChannelSlot & channel, f32 direct, f32 reverb,
-                                     ReverbChannelProperties properties) {
+ReverbChannelProperties VoiceApplyOcclusion(const ChannelSlot & channel, f32 direct, f32 reverb,
+                                            ReverbChannelProperties properties) {
     const ChannelGroupI * const group = channel.group;
-    const f32 through = LevelToMillibels((1 - direct) * (group ? group->directGain : 1));
+    const f32 through = GainToMillibels((1 - direct) * (group ? group->directGain : 1));
     properties.direct = static_cast<i32>(through) / 4;
     properties.directHf = static_cast<i32>(through);
-    properties.room = static_cast<i32>(LevelToMillibels((1 - reverb) * (group ? group->reverbGain : 1)));
+    properties.room = static_cast<i32>(GainToMillibels((1 - reverb) * (group ? group->reverbGain : 1)));
     return properties;
 }
 

@@ -134,23 +134,23 @@ u32 ModeMerge(u32 mode, u32 wanted);  // each wanted bit takes the place of its 
 f32 VoiceGetGain(const ChannelSlot & channel, f32 volume, bool occlusion, bool distance = true);
 // For devices with a rolloff of their own: where they must put it. What has another rolloff stands so near that the device
 // leaves it as it is, and its gain has the distance.
-bool VoiceHasOwnRolloff(const Voice & voice);
-struct VoicePlace {
+bool VoiceHasSoftwareRolloff(const Voice & voice);
+struct Voice3DPosition {
     Coord3f position;
     f32 minDistance;
     f32 maxDistance;
 };
-VoicePlace VoiceFindPlace(const Voice & voice);
+Voice3DPosition VoiceGet3DPosition(const Voice & voice);
 // For devices with rooms of their own, which then keep back what walls do.
-ReverbChannelProperties VoiceOcclude(const ChannelSlot & channel, f32 direct, f32 reverb,
-                                     ReverbChannelProperties properties);
+ReverbChannelProperties VoiceApplyOcclusion(const ChannelSlot & channel, f32 direct, f32 reverb,
+                                            ReverbChannelProperties properties);
 // What a pan from -1 to 1 leaves of each side: one channel has the same power everywhere, several are at their full level
 // on the near side. order: of the sound's channels.
-SpeakerLevels SpeakerPan(f32 pan, u32 channels, u32 order);
-u32 SpeakerBuildLevels(AudioSpeakerMode speakers, const SpeakerLevels & levels, u32 sourceChannels,
+SpeakerLevels SpeakerLevelsFromPan(f32 pan, u32 channels, u32 order);
+u32 SpeakerBuildMatrix(AudioSpeakerMode speakers, const SpeakerLevels & levels, u32 sourceChannels,
                        u32 channelOrder,
                        f32 matrix[8][16]);  // gives how many columns are set; 0: leave all as it is
-f32 LevelFromMillibels(f32 millibels);
-f32 LevelToMillibels(f32 level);  // -10000 at least
+f32 GainFromMillibels(f32 millibels);
+f32 GainToMillibels(f32 level);  // -10000 at least
 
 }  // namespace qmix

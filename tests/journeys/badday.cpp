@@ -33,14 +33,14 @@ protected:
 
     void CutAt(std::initializer_list<u32> messages, PeerFault::Kind kind = PeerFault::CUT) {
         player.Servers().Run([&] {
-            player.Servers().DropFaults();
+            player.Servers().ClearFaults();
             for (const u32 message : messages) player.Servers().Fail({.message = message, .kind = kind});
         });
     }
     void RefuseTravel() {
         constexpr u32 FULL = 19;
         player.Servers().Run([&] {
-            player.Servers().Fail({.message = AskTravel::ID, .kind = PeerFault::REFUSE, .value = FULL});
+            player.Servers().Fail({.message = TravelRequest::ID, .kind = PeerFault::REFUSE, .value = FULL});
         });
     }
     void CutNow(u32 protocol) {
@@ -69,7 +69,7 @@ protected:
     void ExpectServersAgree() {
         u32 gold = 0;
         player.Servers().Run(
-            [&] { gold = GameGetBelongings(*player.Servers().Game().Find(u"Sorrel Vane")).gold; });
+            [&] { gold = GameGetInventory(*player.Servers().Game().Find(u"Sorrel Vane")).gold; });
         EXPECT_EQ(ItemCliGetGold(), gold);
     }
 
@@ -106,7 +106,7 @@ TEST_F(BadDayInTown, EndsWell) {
     EXPECT_EQ(Keepsakes::Look(), has);
 
     // The deal is done, but nobody hears of it.
-    CutAt({ServiceTransact::ID, ServiceTransactWhole::ID}, PeerFault::CUT_AFTER);
+    CutAt({ServiceTransact::ID, ServiceTransactStacks::ID}, PeerFault::CUT_AFTER);
     const u32 gold = ItemCliGetGold();
     evening.StartToBuy();
     GoBack();
@@ -168,10 +168,10 @@ class BadGraphics : public BadDay {
 protected:
     std::vector<u32> Look() {
         std::vector<u32> pixels(1024 * 768);
-        UndrawnSet(false);
-        player.OneFrame();
+        TestSkipDraws(false);
+        player.StepFrame();
         GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, {1024, 768}, pixels.data());
-        UndrawnSet(true);
+        TestSkipDraws(true);
         return pixels;
     }
     // In levels of a color's 256, where they differ most but for some places: people and water move.
@@ -189,8 +189,8 @@ protected:
     void ResetDriver() {
         const u32 resets = GrDeviceGetResetCount(nullptr);
         TestResetDriver();
-        player.OneFrame();
-        player.OneFrame();
+        player.StepFrame();
+        player.StepFrame();
         EXPECT_EQ(GrDeviceGetResetCount(nullptr), resets + 1);
     }
 };
@@ -218,11 +218,11 @@ TEST_F(BadGraphics, ComeBackWithTheSamePicture) {
 
     // Another program has taken all of the graphics' memory when the display changes: nothing can be drawn until it
     // goes.
-    UndrawnFillMemory(true);
+    TestFillVideoMemory(true);
     player.Resize({800, 600});
     player.Wait(500);
     EXPECT_EQ(static_cast<usize>(std::ranges::count(Look(), 0u)), before.size()) << "there is a picture";
-    UndrawnFillMemory(false);
+    TestFillVideoMemory(false);
     player.Wait(100);
     player.Resize({1024, 768});
     player.Picture("badday_display_again");
@@ -232,7 +232,7 @@ TEST_F(BadGraphics, ComeBackWithTheSamePicture) {
 // --- on the way there
 
 TEST_F(BadDay, BeginsAtTheLogin) {
-    CutAt({AskLogin::ID});
+    CutAt({LoginRequest::ID});
     LogIn();
     ReadNotice("The connection to the server was lost.");
     LogIn();
@@ -240,18 +240,18 @@ TEST_F(BadDay, BeginsAtTheLogin) {
     CutNow(MSG_PROTOCOL_LOGIN);  // he looks at his characters, and need not know
     player.Wait(600);
 
-    CutAt({AskTravel::ID, AskTravel::ID});  // one lost line is made anew without a word
+    CutAt({TravelRequest::ID, TravelRequest::ID});  // one lost line is made anew without a word
     player.Click("Play");
     ReadNotice("The connection to the server was lost.");
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT) << "he stays where he is";
-    AgentApply(AgentAdd{.agent = 1,  // told before there is a map that he could stand in
-                        .def = AGENT_DEF_CHAR,
-                        .direction = {1, 0},
-                        .maxSpeed = 235,
-                        .moveSpeed = 1,
-                        .boundingRadius = 14});
+    AgentApply(AgentAddMsg{.agent = 1,  // told before there is a map that he could stand in
+                           .def = AGENT_DEF_CHAR,
+                           .direction = {1, 0},
+                           .maxSpeed = 235,
+                           .moveSpeed = 1,
+                           .boundingRadius = 14});
     EXPECT_FALSE(AgentValidate(1));
-    CutAt({GameEnter::ID});
+    CutAt({GameEnterRequest::ID});
     player.Click("Play");
     ReadNotice("The connection to the server was lost.");
     CutAt({MissionReady::ID});
@@ -262,7 +262,7 @@ TEST_F(BadDay, BeginsAtTheLogin) {
 
     // Between two maps he goes back to the one that he has left.
     const Keepsakes has = Keepsakes::Look();
-    CutAt({GameEnter::ID});
+    CutAt({GameEnterRequest::ID});
     FrameBroadcast(TravelToDistrict{WILDS, 0, 0, 0});
     GoBack();
     EXPECT_EQ(MissionCliGetMapId(), TOWN);
@@ -284,7 +284,7 @@ TEST_F(BadDownload, GoesOn) {
     constexpr u32 CUTS = 10;
     player.Servers().Run([&] {
         PeerFiles & files = player.Servers().Files();
-        for (const u32 map : {MAP_TOWN, MAP_WILDS}) files.Spoil(map, PEER_FILE_HALF);
+        for (const u32 map : {MAP_TOWN, MAP_WILDS}) files.Corrupt(map, PEER_FILE_TRUNCATED);
     });
     LogIn();
     player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
@@ -333,7 +333,7 @@ TEST_F(BadDisk, IsFullUntilHeMakesRoom) {
 
 // --- with the plug pulled
 
-// Else the next servers, or those of another test, might be where the former ones were.
+// Else the next servers, or those of another test, might be where the previous ones were.
 static void KeepSilent(u16 port) {
     const int socketId = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0), yes = 1;
     sockaddr_in address = {};
@@ -348,7 +348,7 @@ static void KeepSilent(u16 port) {
 TEST(BadEnd, IsNoneForGood) {
     constexpr u32 FIRST_LIFE_MS = 60000;  // each life's clock begins anew
     const TestFolder home;
-    PlayLife(home, [&](Player & player) {
+    RunPlayerProcess(home, [&](Player & player) {
         EnterTown(player);
         Evening(player).Do({&Evening::Buy, &Evening::SaveTemplate});
         player.Wait(5000);  // what he has chosen goes to the servers by itself
@@ -365,7 +365,7 @@ TEST(BadEnd, IsNoneForGood) {
     });
     if (HasFailure()) return;
     KeepSilent(MemLoad<u16>(TestReadFile(home.File("port")).data()));
-    PlayLife(home, [&](Player & player) {
+    RunPlayerProcess(home, [&](Player & player) {
         player.Wait(FIRST_LIFE_MS);
         player.Type("EditAccount", "player@sandbox.invalid");
         player.Type("EditPassword", "sandbox");

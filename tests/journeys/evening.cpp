@@ -49,7 +49,7 @@ Keepsakes Keepsakes::Look() {
         has.quests[static_cast<u32>(quest)] = info.flags & QUEST_IS_DONE;
     }
     cursor = 0;
-    while (const HeroEntry * hero = CharCliHeroEnum(&cursor)) has.heroes.push_back(hero->hero);
+    while (const ActiveHero * hero = CharCliHeroEnum(&cursor)) has.heroes.push_back(hero->hero);
     AcctCliTemplateLoad(TEMPLATE_SKILLS);
     TemplateBuild build;
     for (u32 id = 0; AcctCliTemplateNext(TEMPLATE_SKILLS, u"\\", &id);)
@@ -156,7 +156,7 @@ void Evening::TalkTo(const char16_t * name) {
     u32 agent = 0;
     m_player.Until([&] { return (agent = FindPerson(name)) != 0; });
     AvSelectSetTarget(agent);
-    m_player.Key(GmKeyOf(CONST_KEY_INTERACT));
+    m_player.Key(GmGetActionKey(CONST_KEY_INTERACT));
     const FrameId view = GameView();
     m_player.Until(
         [=] { return GmViewGetWindow(view, GM_WINDOW_TALK) || GmViewGetWindow(view, GM_WINDOW_VENDOR); });
@@ -184,13 +184,13 @@ void Evening::Buy() {
 
 void Evening::Equip() {
     const u32 hood = FindItem(ITEM_TYPE_HELM);
-    m_player.Key(GmKeyOf(CONST_KEY_OPEN_ALL_BAGS));
-    m_player.Until([=] { return PlaceOfItem(hood) != FRAME_NONE; });
-    m_player.DoubleClick(PlaceOfItem(hood));
+    m_player.Key(GmGetActionKey(CONST_KEY_OPEN_ALL_BAGS));
+    m_player.Until([=] { return FindItemFrame(hood) != FRAME_NONE; });
+    m_player.DoubleClick(FindItemFrame(hood));
     m_player.Until([=] { return ItemCliGetEquippedSlot(hood) == EQUIP_HEAD; });
     m_player.Wait(500);
     m_player.Picture("evening_bags");
-    m_player.Key(GmKeyOf(CONST_KEY_OPEN_ALL_BAGS));
+    m_player.Key(GmGetActionKey(CONST_KEY_OPEN_ALL_BAGS));
 }
 
 void Evening::ChooseSkills() {
@@ -210,7 +210,7 @@ void Evening::ChooseSkills() {
         GmSkillBarProc, [&](FrameId one) { return FrameIsDescendant(FindFrame(GmDeckAreaProc), one); });
     m_player.Drag(entry, FrameGetChild(bar, SLOT));
     m_player.Until([=] { return SkillAt(SLOT) == skill; });
-    m_player.Key(GmKeyOf(CONST_KEY_OPEN_SKILLS));
+    m_player.Key(GmGetActionKey(CONST_KEY_OPEN_SKILLS));
 }
 
 void Evening::SaveTemplate() {
@@ -221,7 +221,7 @@ void Evening::SaveTemplate() {
     m_player.Type("EdtName", "First lantern");
     m_player.Click("Save");
     m_player.Until([] { return Keepsakes::Look().templates.contains("First lantern"); });
-    m_player.Key(GmKeyOf(CONST_KEY_OPEN_SKILLS));
+    m_player.Key(GmGetActionKey(CONST_KEY_OPEN_SKILLS));
 }
 
 void Evening::CallHero() {
@@ -243,24 +243,24 @@ void Evening::Return() { Go({90, -8900}, TOWN); }
 void Evening::FightAndLoot() {
     const u32 experience = Keepsakes::Look().experience;
     const auto things = Keepsakes::Look().things;
-    MakeStrong(m_player);
-    m_player.Key(GmKeyOf(CONST_KEY_TARGET_NEAREST_FOE));
+    BoostDamage(m_player);
+    m_player.Key(GmGetActionKey(CONST_KEY_TARGET_NEAREST_FOE));
     const u32 foe = AvSelectGetTarget();
     ASSERT_TRUE(foe) << "nobody is near";
-    m_player.Key(GmKeyOf(CONST_KEY_INTERACT));
+    m_player.Key(GmGetActionKey(CONST_KEY_INTERACT));
     m_player.Until([=] { return AvGetHealth(foe).fraction < 1; });
-    m_player.Key(GmKeyOf(CONST_KEY_SKILL1));
+    m_player.Key(GmGetActionKey(CONST_KEY_SKILL1));
     m_player.Until([=] { return !AvValidate(foe) || AvGetCharFlags(foe) & CHAR_STATUS_DEAD; });
     // Not by the key for the nearest thing: a chest may be nearer.
     m_player.Until([] { return AvTargetNearest(AV_TYPE_ITEM) != 0; });
-    m_player.Key(GmKeyOf(CONST_KEY_INTERACT));
+    m_player.Key(GmGetActionKey(CONST_KEY_INTERACT));
     m_player.Until([&] { return Keepsakes::Look().things != things; });
     EXPECT_GT(Keepsakes::Look().experience, experience);
 }
 
 void Evening::DieAndRise() {
     const auto isDead = [] { return AvGetCharFlags(CharCliAgentGetControlled()) & CHAR_STATUS_DEAD; };
-    m_player.Key(GmKeyOf(CONST_KEY_TARGET_NEAREST_FOE));
+    m_player.Key(GmGetActionKey(CONST_KEY_TARGET_NEAREST_FOE));
     EXPECT_TRUE(AvSelectGetManualTarget());
     m_player.Key(OS_KEY_ENTER);
     m_player.Type("/death");
@@ -286,7 +286,7 @@ void Evening::Sell() {
 }
 
 void Evening::ChangeOptions() {
-    m_player.Key(GmKeyOf(CONST_KEY_OPEN_OPTIONS));
+    m_player.Key(GmGetActionKey(CONST_KEY_OPEN_OPTIONS));
     m_player.Click("General");
     m_player.Click("Show chat timestamps");
     m_player.Click("Keys");
@@ -294,11 +294,11 @@ void Evening::ChangeOptions() {
     m_player.Click("EdtKey");
     m_player.Key('J');
     m_player.Click("Assign");
-    m_player.Key(GmKeyOf(CONST_KEY_OPEN_OPTIONS));
+    m_player.Key(GmGetActionKey(CONST_KEY_OPEN_OPTIONS));
 }
 
 void Evening::LogOut() {
-    m_player.Key(GmKeyOf(CONST_KEY_LOG_OUT));
+    m_player.Key(GmGetActionKey(CONST_KEY_LOG_OUT));
     m_player.Click("Yes");
     m_player.Until([] { return UiGetState() == UI_STATE_LOGIN; });
     ChatLogLine line;

@@ -70,7 +70,7 @@ protected:
         for (u32 passed = 0; passed < ms; passed += STEP_MS) {
             const Coord2f before = AgentGetPosition(Own());
             const f32 yaw = Yaw();
-            m_player.OneFrame();
+            m_player.StepFrame();
             leap = std::max(leap, Between(before, AgentGetPosition(Own())));
             turn = std::max(turn, std::abs(std::remainder(Yaw() - yaw, 6.2831853f)));
             std::map<u32, Coord2f> there;
@@ -109,13 +109,13 @@ protected:
     void Press(u32 key) { OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, key, 0, nullptr}); }
     void Release(u32 key) { OsInputPostEvent({OS_INPUT_KEY_UP, 0, 0, key, 0, nullptr}); }
     void Tap(u32 action) {
-        Press(GmKeyOf(action));
-        m_player.OneFrame();
-        Release(GmKeyOf(action));
+        Press(GmGetActionKey(action));
+        m_player.StepFrame();
+        Release(GmGetActionKey(action));
     }
     void Mouse(u32 type, Coord2i pixel = {}, FrameButton button = FRAME_BUTTON_LEFT) {
         OsInputPostEvent({type, pixel.x, pixel.y, button, 0, nullptr});
-        m_player.OneFrame();
+        m_player.StepFrame();
     }
     static Coord2i PixelOf(u32 agent, bool isName = false) {  // of his head; his name stands at his feet
         constexpr i32 WIDTH = 1024, HEIGHT = 768, STEP = 6;
@@ -236,7 +236,7 @@ TEST_F(Figure, GoesHisOwnWayWhateverIsUnderWay) {
         Press(key);
         Watch(600, "steps aside");
         Release(key);
-        m_player.OneFrame();
+        m_player.StepFrame();
         Tap(CONST_KEY_INTERACT);  // he strikes from there
         EXPECT_LT(Watch(1500, "has stepped aside"), 60);
         Press('S');
@@ -289,10 +289,10 @@ TEST_F(Figure, LooksRoundInAFight) {
 
     yaw = Yaw();
     Tap(CONST_KEY_TURN_AROUND);
-    for (u32 i = 0; i < 13; ++i) m_player.OneFrame();
+    for (u32 i = 0; i < 13; ++i) m_player.StepFrame();
     Place(GAME_TEAM_MONSTERS, {0, 80});
     Tap(CONST_KEY_TURN_AROUND);
-    for (u32 i = 0; i < 13; ++i) m_player.OneFrame();
+    for (u32 i = 0; i < 13; ++i) m_player.StepFrame();
     Tap(CONST_KEY_INTERACT);  // the foe stands beside him
     Watch(600, "strikes aside");
     EXPECT_NEAR(std::abs(turned(yaw)), 0, 0.15f) << "twice round";
@@ -303,7 +303,7 @@ TEST_F(Figure, DoesWhatIsAskedOfHimWhileHeRuns) {
     constexpr Coord2i GROUND = {560, 330}, FARTHER = {600, 330};
     m_player.Servers().Run([&] {
         m_player.Servers().SetGameDelay(150, 0);
-        m_player.Servers().Game().areBeastsCalm = true;
+        m_player.Servers().Game().areMonstersPassive = true;
     });
     m_lag = 0.2f;
     m_close = 60;
@@ -381,7 +381,7 @@ TEST_F(Figure, DoesWhatIsAskedOfHimWhileHeRuns) {
 TEST_F(Figure, RunsByBothButtons) {
     constexpr Coord2i GROUND = {560, 330};
     GoTo(m_player, WILDS);
-    m_player.Servers().Run([&] { m_player.Servers().Game().areBeastsCalm = true; });
+    m_player.Servers().Run([&] { m_player.Servers().Game().areMonstersPassive = true; });
     RemoveOtherBeasts();
     const auto post = [&](u32 type, const Coord2i & pixel, FrameButton button) {
         Mouse(type, pixel, button);
@@ -470,7 +470,7 @@ TEST_F(Figure, StaysInSilences) {
         SCOPED_TRACE(silence);
         const auto begin = [&] {
             m_isSilent = true;
-            m_player.Servers().Run([&] { m_player.Servers().SilenceGame(silence); });
+            m_player.Servers().Run([&] { m_player.Servers().BlockGameTraffic(silence); });
         };
         const auto end = [&] {
             Watch(3000, "after");

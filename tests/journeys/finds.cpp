@@ -50,12 +50,12 @@ static void OpenByKey(Player & player, u32 chest) {
     const Coord2f & ahead = AvGetCameraDir2d();
     const u32 beast = PutBeast(player, {at.x + BEHIND * ahead.x, at.y + BEHIND * ahead.y});
     player.Until([] { return AvFilter(AvSelectGetAutoTarget(), AvAllegianceMask(CHAR_ENEMY)); });
-    player.Key(GmKeyOf(CONST_KEY_TARGET_NEAREST_ITEM));
+    player.Key(GmGetActionKey(CONST_KEY_TARGET_NEAREST_ITEM));
     EXPECT_EQ(AvSelectGetTarget(), chest);
-    player.Key(GmKeyOf(CONST_KEY_INTERACT));
+    player.Key(GmGetActionKey(CONST_KEY_INTERACT));
     u32 item = 0;
     player.Until([&] { return (item = AvTargetNearest(AV_TYPE_ITEM)) != 0; });
-    player.Key(GmKeyOf(CONST_KEY_INTERACT));
+    player.Key(GmGetActionKey(CONST_KEY_INTERACT));
     player.Until([&] { return AvGetType(item) == AV_TYPE_NONE; });
     EXPECT_TRUE(AvValidate(beast) && AvGetHealth(beast).fraction == 1) << "he has struck it";
 }
@@ -71,7 +71,7 @@ TEST(Finds, FallOutOfChestsAndBeasts) {
     PickUp(player, item);
 
     GoTo(player, WILDS);
-    MakeStrong(player);
+    BoostDamage(player);
     OpenByKey(player, FindOne(AV_TYPE_GADGET));
     const u32 beast = AvTargetNearest(AvAllegianceMask(CHAR_ANIMAL) | AvAllegianceMask(CHAR_ENEMY));
     ASSERT_TRUE(beast);

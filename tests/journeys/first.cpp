@@ -5,7 +5,7 @@
 
 TEST(Journey, AFirstEvening) {
     const TestFolder home;
-    PlayLife(home, [&](Player & player) {
+    RunPlayerProcess(home, [&](Player & player) {
         Evening evening(player);
         evening.Do({&Evening::MakeAccount, &Evening::LogIn, &Evening::MakeCharacter});
         player.Picture("evening_town");
@@ -17,7 +17,7 @@ TEST(Journey, AFirstEvening) {
         evening.Do({&Evening::LogOut});
     });
     if (HasFailure()) return;
-    PlayLife(home, [&](Player & player) {
+    RunPlayerProcess(home, [&](Player & player) {
         Evening evening(player);
         evening.Do({&Evening::LogIn, &Evening::Play});
         Keepsakes::Look().ExpectWritten(home);

@@ -88,7 +88,7 @@ void Monkey::Trouble() {
     const PeerFault fault = {.kind = kind,
                              .value = 1 + m_random.Below(kind == PeerFault::LATE ? LATE_MS : RESULTS)};
     m_player.Servers().Run([&] {
-        m_player.Servers().DropFaults();
+        m_player.Servers().ClearFaults();
         m_player.Servers().Fail(fault);
     });
 }
@@ -121,7 +121,7 @@ void Monkey::Nonsense() {
     u8 bytes[400], piece[MSG_MAX_WIRE_BYTES];
     m_random.Fill(bytes, sizeof(bytes));
     const MsgChannel & channel = *MsgChannelFind(isLogin ? MSG_PROTOCOL_LOGIN : MSG_PROTOCOL_GAME, 0);
-    const u32 count = WildMessages(bytes, sizeof(bytes)).Write(channel, piece);
+    const u32 count = RandomMessages(bytes, sizeof(bytes)).Write(channel, piece);
     const u32 serial = m_random.Below(64);  // by which an answer of the login server finds its question
     if (isLogin) std::memcpy(piece + 2, &serial, sizeof(serial));
     MsgDecoder decoder;
@@ -138,7 +138,9 @@ void Monkey::Once() {
     switch (m_random.Below(24)) {
     case 0:
     case 1: return m_player.Key(m_random.Below(OS_KEYS), modifiers);
-    case 2: return m_player.Key(GmKeyOf(CONST_KEY_FIRST + m_random.Below(CONST_KEY_TERM - CONST_KEY_FIRST)));
+    case 2:
+        return m_player.Key(
+            GmGetActionKey(CONST_KEY_FIRST + m_random.Below(CONST_KEY_TERM - CONST_KEY_FIRST)));
     case 3: return m_player.Key(KEYS[m_random.Below(ArrayLength(KEYS))], modifiers);
     case 4: return m_player.Type(std::to_string(Number()));
     case 5: return Wheel(m_player, static_cast<i32>(m_random.Below(5)) - 2, Anywhere());
@@ -185,7 +187,7 @@ bool CanLogIn(Player & player) {
 
 // From wherever the monkey has gone, also out of the game, somebody finds the way into the town.
 void EnterAgain(Player & player, const std::string & account) {
-    player.Servers().Run([&] { player.Servers().DropFaults(); });
+    player.Servers().Run([&] { player.Servers().ClearFaults(); });
     player.Resize({1024, 768});
     UiLanguageTrySet(TEXT_ENGLISH, UI_LANGUAGE_TEXT);
     player.Until([&] {
@@ -193,7 +195,7 @@ void EnterAgain(Player & player, const std::string & account) {
         if (CanLogIn(player) && !hasOptions) return true;  // nothing is open before it
         if (hasOptions) FrameBroadcast(OptionsOpen{});     // ... no more
         player.Key(OS_KEY_ESCAPE);
-        FrameBroadcast(LeaveAsked{false});
+        FrameBroadcast(LeaveRequested{false});
         player.Wait(1000);
         return false;
     });
@@ -236,7 +238,7 @@ static u32 Asked(const char * name, u32 usual) {
 
 TEST(Journey, AMonkeyPlays) {
     const char * const account = std::getenv("MONKEY_ACCOUNT");
-    Player player({.readsAll = true});
+    Player player({.offersAllLanguages = true});
     EnterTown(player, account ? account : "player");
     if (TestSeed() % 2 == 0) GoTo(player, WILDS);
     Monkey monkey(player);
@@ -245,7 +247,7 @@ TEST(Journey, AMonkeyPlays) {
         EXPECT_TRUE(monkey.CouldLeave()) << "the client has ended by itself";
         return;
     }
-    player.ForgetMissing();
+    player.ClearMissingAssets();
     EnterAgain(player, account ? account : "friend");
     player.Picture("monkey_after");
 }

@@ -34,12 +34,12 @@ TEST(Journey, AServerTalksNonsense) {
         if (i % 250 == 0) OpenAllWindows(view);
         u8 bytes[400], piece[MSG_MAX_WIRE_BYTES];
         random.Fill(bytes, sizeof(bytes));
-        const u32 count = WildMessages(bytes, sizeof(bytes)).Write(channel, piece);
+        const u32 count = RandomMessages(bytes, sizeof(bytes)).Write(channel, piece);
         const u32 number = piece[0] | piece[1] << 8;
-        if (number == CreateTellMade::ID) continue;  // leads to the selection
+        if (number == CreateDoneMsg::ID) continue;  // leads to the selection
         EXPECT_TRUE(decoder.Receive(channel, count, piece, 0));
         if (i % 5 == 0) player.Wait(30);
         ASSERT_FALSE(HasFailure()) << "message " << i << ", " << number;
     }
-    player.OneFrame();
+    player.StepFrame();
 }

@@ -32,7 +32,7 @@ struct Login {
             for (const PeerClient & client : peer.Listener().Clients()) {
                 if (!client.session || client.wire.Protocol() != MSG_PROTOCOL_LOGIN) continue;
                 const auto & session = *static_cast<const LoginSession *>(client.session.get());
-                hasAsked |= session.pendingAsk.credentials.count != 0;
+                hasAsked |= session.pendingRequest.credentials.count != 0;
                 isIn |= session.account != nullptr;
             }
         });
@@ -96,7 +96,7 @@ TEST(Journey, TheProgramItself) {
         screen.Command("keyup w");
         return hasRun() || client.HasEnded();
     })) << client.Output();
-    TestWritePicture("journey_program", screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
+    TestWriteImage("journey_program", screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
     screen.Command("key alt+F4");
     EXPECT_EQ(client.Wait(), 0) << client.Output();
     EXPECT_FALSE(fs::exists(home.File("Documents/Thalvenar/Crash.dmp")));

@@ -69,7 +69,7 @@ TEST_F(SlowServers, MakeACharacterAllTheSame) {
     player.Click("Cancel");
     UntilState(UI_STATE_CHAR_CREATE_PREPARE);
     player.Click("Back");
-    player.Until([] { return UiCharSlotsGetCharacters() == 4; });  // it was too late to take that back
+    player.Until([] { return UiCharSlotsCountCharacters() == 4; });  // it was too late to take that back
     player.Wait(3 * LATE_MS);
     player.Picture("slow_made");
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
@@ -93,28 +93,28 @@ TEST_F(SlowServers, LeaveHimInTheWilds) {
     EXPECT_TRUE(FrameIsEnabled(GameView()));
 
     // Two things taken apart, one right after the other.
-    player.Key(GmKeyOf(CONST_KEY_OPEN_ALL_BAGS));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_ALL_BAGS));
     const u32 plain = FindItem(ITEM_TYPE_CHEST), dear = FindItem(ITEM_TYPE_BOW),
               kit = FindItem(ITEM_TYPE_TOOL);
     ASSERT_TRUE(plain && dear && kit);
     for (const u32 item : {plain, dear}) {
-        player.DoubleClick(PlaceOfItem(kit));
-        player.Click(PlaceOfItem(item));
+        player.DoubleClick(FindItemFrame(kit));
+        player.Click(FindItemFrame(item));
     }
     player.Picture("slow_salvage");
     player.Until([=] { return !ItemCliValidate(plain); });
     player.Wait(2 * LATE_MS);
     EXPECT_TRUE(ItemCliValidate(dear));
-    player.Key(GmKeyOf(CONST_KEY_OPEN_ALL_BAGS));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_ALL_BAGS));
 
     // A friend gets another name while a beast bites.
-    MakeStrong(player);
-    player.Key(GmKeyOf(CONST_KEY_TARGET_NEAREST_FOE));
+    BoostDamage(player);
+    player.Key(GmGetActionKey(CONST_KEY_TARGET_NEAREST_FOE));
     const u32 foe = AvSelectGetTarget();
     ASSERT_TRUE(foe);
-    player.Key(GmKeyOf(CONST_KEY_INTERACT));
+    player.Key(GmGetActionKey(CONST_KEY_INTERACT));
     player.Until([=] { return AvGetHealth(foe).fraction < 1; });
-    player.Key(GmKeyOf(CONST_KEY_OPEN_FRIENDS));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_FRIENDS));
     player.Click(FrameGetChild(FrameGetParent(player.Await("Wren Hallow [Hollow Quay]")), 0));
     player.Click("Rename");
     player.Type("Wren");
@@ -147,10 +147,10 @@ TEST_F(SlowServers, BeginAnewWhileHeIsAway) {
         player.Key(OS_KEY_ENTER);
     };
     startAnew();
-    player.Key(GmKeyOf(CONST_KEY_OPEN_FRIENDS));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_FRIENDS));
     player.Wait(1000);
     player.Picture("anew_friends");
-    player.Key(GmKeyOf(CONST_KEY_OPEN_FRIENDS));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_FRIENDS));
 
     const u32 times = PrefGetFlag(PREF_FLAG_CHAT_TIMES);
     PrefSetFlag(PREF_FLAG_CHAT_TIMES, !times);
@@ -159,7 +159,7 @@ TEST_F(SlowServers, BeginAnewWhileHeIsAway) {
     logIn();
     player.Until([] { return MissionCliGetMapId() == TOWN; });
     Arrive(player);
-    player.Key(GmKeyOf(CONST_KEY_OPEN_FRIENDS));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_FRIENDS));
     player.Await("Wren Hallow [Hollow Quay]");
     player.Picture("anew_town");
 
@@ -195,10 +195,10 @@ TEST_F(SlowServers, AreGoneForAWhile) {
         });
     };
     u32 steps = 0;
-    player.Key(GmKeyOf(CONST_KEY_OPEN_FRIENDS));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_FRIENDS));
     untilWithout([&] { return ++steps == 100; });
     player.Picture("gone_friends");
-    player.Key(GmKeyOf(CONST_KEY_OPEN_FRIENDS));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_FRIENDS));
     FrameBroadcast(TravelToDistrict{TOWN, 0, 0, 0});
     untilWithout([&] { return player.Find("OK") != FRAME_NONE; });
     player.Picture("gone_journey");
@@ -206,6 +206,6 @@ TEST_F(SlowServers, AreGoneForAWhile) {
     EXPECT_EQ(MissionCliGetMapId(), WILDS);
     player.Wait(2000);
     GoTo(player, TOWN);
-    player.Key(GmKeyOf(CONST_KEY_OPEN_FRIENDS));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_FRIENDS));
     player.Await("Wren Hallow [Hollow Quay]");
 }

@@ -149,7 +149,7 @@ TEST(Journey, FriendsMeetAsManyAsTheyAre) {
 
 static void Watch(Player & player) {
     EnterTown(player, "friend");
-    player.Key(GmKeyOf(CONST_KEY_OPEN_OBSERVE));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_OBSERVE));
     player.Click("Lamplighters against Wardens of the Reed");
     player.Wait(500);
     player.Picture("together_watch_list");
@@ -193,7 +193,7 @@ static void AwaitRanks(Player & player, u32 ilsa, u32 tove, const std::string & 
 
 static void TakeOver(Player & player) {
     EnterTown(player, "arena");
-    player.Key(GmKeyOf(CONST_KEY_OPEN_GUILD));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_GUILD));
     player.Click("Quay Cats (CATS)");  // others have invited him, too
     player.Click("Accept");
     AwaitRanks(player, GUILD_LEADER, GUILD_MEMBER, "together_guild_joined");
@@ -209,7 +209,7 @@ static void FoundGuild(Player & player) {
         PeerGame & game = player.Servers().Game();
         game.Run([&] {
             GamePlayer & founder = *game.Find(u"Ilsa Wend");
-            EXPECT_EQ(GameGuildFound(founder, u"Quay Cats", u"CATS"), 0u);
+            EXPECT_EQ(GameGuildCreate(founder, u"Quay Cats", u"CATS"), 0u);
             EXPECT_EQ(GameGuildSetTabard(founder, {.emblem = 7}), 0u);
         });
     });
@@ -220,8 +220,8 @@ TEST(Journey, AGuildIsHandedOver) {
     Guest guest(TakeOver);
     Player player({.guest = &guest});
     FoundGuild(player);
-    player.Key(GmKeyOf(CONST_KEY_OPEN_GUILD));
-    EXPECT_TRUE(GuildCliAsk(GUILD_INVITE_AS_MEMBER, 1, u"tove brannock"));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_GUILD));
+    EXPECT_TRUE(GuildCliSendRequest(GUILD_INVITE_AS_MEMBER, 1, u"tove brannock"));
     AwaitRanks(player, GUILD_LEADER, GUILD_MEMBER, "together_guild_host");
     GuildRequestStart(GUILD_SET_LEADER, u"Tove Brannock");
     AwaitRanks(player, GUILD_OFFICER, GUILD_LEADER, "together_guild_host_officer");
@@ -235,7 +235,7 @@ static void Visit(Player & player, const TravelToGuildHall & hall) {
     player.Wait(1000);
 }
 static void ExpectToPlayOnInTown(Player & player) {
-    FrameBroadcast(LeaveAsked{true});
+    FrameBroadcast(LeaveRequested{true});
     player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Click("Play");
     player.Until([] { return MissionCliGetMapId() == TOWN; });
@@ -249,7 +249,7 @@ TEST(Journey, WhoEndsHisGuildInItsHallPlaysOn) {
     TravelToGuildHall own = {}, others = {};
     player.Until([&] { return GuildCliGetHallKey(&own.key); });
     player.Servers().Run([&] {
-        const GameGuild * const guild = player.Servers().Game().states.Get<GameGuilds>().Find(GAME_STRANGERS);
+        const GameGuild * const guild = player.Servers().Game().states.Get<GameGuilds>().Find(GAME_BOT_GUILD);
         std::ranges::copy(guild->hall.bytes, others.key);
     });
     Visit(player, others);
@@ -264,22 +264,22 @@ TEST(Journey, WhoEndsHisGuildInItsHallPlaysOn) {
 static void ExpectToLeadAmongAllies(Player & player, const std::string & picture) {
     player.Until([] { return GuildCliGetPlayerRank() == GUILD_LEADER && GuildCliGetAllianceLeader(); });
     EXPECT_EQ(std::u16string_view(GuildCliGetName(GuildCliGetPlayerGuildId())), u"Quay Cats");
-    EXPECT_EQ(std::u16string_view(GuildCliGetAllianceLeader()->name), GAME_STRANGERS);
+    EXPECT_EQ(std::u16string_view(GuildCliGetAllianceLeader()->name), GAME_BOT_GUILD);
     player.Wait(500);
     player.Picture(picture);
 }
 
 TEST(Journey, AGuildIsAsItWasTheNextEvening) {
     const TestFolder home;
-    PlayLife(home, [](Player & player) {
+    RunPlayerProcess(home, [](Player & player) {
         FoundGuild(player);
-        player.Key(GmKeyOf(CONST_KEY_OPEN_GUILD));
+        player.Key(GmGetActionKey(CONST_KEY_OPEN_GUILD));
         player.Click("Guild/Alliance");
         player.Click("Ash and Cinder (ASH)");  // they have asked
         player.Click("Accept");
         ExpectToLeadAmongAllies(player, "together_allied");
     });
-    PlayLife(home, [](Player & player) {
+    RunPlayerProcess(home, [](Player & player) {
         EnterTown(player, "friend");
         player.Click("Guild/Alliance");  // the window is open, as it was
         ExpectToLeadAmongAllies(player, "together_still_allied");

@@ -89,11 +89,11 @@ static void Visit(Player & player) {
     Hear(player, "Too quiet. Let us go home.");
     GoTo(player, TOWN);
 
-    player.Key(GmKeyOf(CONST_KEY_OPEN_GUILD));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_GUILD));
     player.Until([&] { return player.Sees("Sorrel Vane"); });  // who invites him
     player.Click("Accept");
     player.Until([] { return GuildCliGetPlayerGuildId() != 0; });
-    player.Key(GmKeyOf(CONST_KEY_OPEN_GUILD));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_GUILD));
     Meet(player, u"Sorrel Vane");
     Say(player, "@Good evening, lamplighters.");
     player.Picture("two_guild");
@@ -126,14 +126,14 @@ TEST(Journey, TwoPlayersMeet) {
     Arrive(player);
     Hear(player, "It is quiet here.");
     player.Until([] { return PartyCliGetPlayerCount() == 2; });
-    player.Key(GmKeyOf(CONST_KEY_OPEN_INVENTORY));  // it is open since the deal
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_INVENTORY));  // it is open since the deal
     player.Until([] { return HowFar(u"Ilsa Wend") > 500; });
     player.Wait(500);
     player.Picture("two_wilds");  // she has a bar, and a dot on the map
     Say(player, "#Too quiet. Let us go home.");
     GoTo(player, TOWN);
     Meet(player, u"Ilsa Wend");
-    EXPECT_TRUE(GuildCliAsk(GUILD_INVITE_AS_MEMBER, 1, u"ilsa wend"));
+    EXPECT_TRUE(GuildCliSendRequest(GUILD_INVITE_AS_MEMBER, 1, u"ilsa wend"));
     player.Until([] { return RankOf(u"Ilsa Wend") == GUILD_INVITED; });  // as she is called, and there
     Hear(player, "Good evening, lamplighters.");
     EXPECT_EQ(RankOf(u"Ilsa Wend"), u32{GUILD_MEMBER});
@@ -153,12 +153,12 @@ static std::string Have(Player & player) {
         game.Run([&] {
             for (const char16_t * name : {u"Sorrel Vane", u"Ilsa Wend"}) {
                 GamePlayer & one = *game.Find(name);
-                const GameBelongings & has = GameGetBelongings(one);
+                const GameInventory & has = GameGetInventory(one);
                 all += Narrow(name) + " in " + std::to_string(one.instance->place.map) + ", gold " +
                        std::to_string(has.gold) + ", experience " + one.character->saveData["experience"] +
                        ":";
                 std::set<std::string> things;
-                for (const GameThing & thing : has.things)
+                for (const GameItem & thing : has.things)
                     things.insert(' ' + std::to_string(thing.bag) + '/' + std::to_string(thing.place) + ' ' +
                                   std::to_string(thing.def) + 'x' + std::to_string(thing.quantity));
                 for (const std::string & thing : things) all += thing;
@@ -210,7 +210,7 @@ static void PlayAllEvening(Player & player) {
 TEST(Journey, TwoHaveTheNextEveningAllThatTheyHad) {
     const TestFolder home;
     const std::string kept = home.Path() + "/kept";
-    PlayLife(
+    RunPlayerProcess(
         home,
         [&](Player & player) {
             PlayAllEvening(player);
@@ -218,7 +218,7 @@ TEST(Journey, TwoHaveTheNextEveningAllThatTheyHad) {
             Say(player, "Good night!");
         },
         {}, ComeAlong);
-    PlayLife(
+    RunPlayerProcess(
         home,
         [&](Player & player) {
             EnterTown(player);

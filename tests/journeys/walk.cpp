@@ -51,8 +51,8 @@ public:
 };
 
 TEST(Walk, EachRoadCanBeWalked) {
-    GameMapsUse("build/release/topics/prepared");
-    for (const MapGroundOf & place : MAP_GROUNDS) {
+    GameSetMapFolder("build/release/topics/prepared");
+    for (const MapToFile & place : MAP_TO_FILE) {
         const GameMap & map = GameGetMap(place.map);
         GameInstance here;
         here.place.map = place.map;
@@ -64,11 +64,11 @@ TEST(Walk, EachRoadCanBeWalked) {
             EXPECT_LT(std::hypot(end.x - road.point.x, end.y - road.point.y), road.radius) << place.map;
         }
     }
-    GameMapsUse("");
+    GameSetMapFolder("");
 }
 
 TEST(Walk, WhomAGuildHiresCanBeReached) {
-    GameMapsUse("build/release/topics/prepared");
+    GameSetMapFolder("build/release/topics/prepared");
     GameInstance hall;
     hall.place.map = GAME_HALL_MAP;
     const PropContextScope scope(GameGetWorld(hall).context);
@@ -77,7 +77,7 @@ TEST(Walk, WhomAGuildHiresCanBeReached) {
     for (const auto & [id, agent] : GameGetWorld(hall).agents)
         EXPECT_TRUE(GameIsWalkable({agent.spawnPoint.x, agent.spawnPoint.y}))
             << agent.spawnPoint.x << ' ' << agent.spawnPoint.y;
-    GameMapsUse("");
+    GameSetMapFolder("");
 }
 
 TEST(Walk, BothAgreeWhereHeIs) {
@@ -122,7 +122,7 @@ TEST(Walk, OutOfTheGateAndBack) {
     Heard<TravelBegan> began;
     CharCliGoToPoint({60, 2000});
     player.Arrive(6);
-    EXPECT_TRUE(began.Take() == 1 && !began.last.showsScene) << "the town is not where he goes";
+    EXPECT_TRUE(began.Take() == 1 && !began.last.showsMapStill) << "the town is not where he goes";
     EXPECT_LT(player.Own().y, -8000);
     const MapPos start = player.Own();
     CharCliGoToPoint({start.x, start.y + 300});

@@ -272,7 +272,7 @@ TEST(QMix, ADevicePlaysWhileSoundsComeAndGo) {
         info.format = AUDIO_FORMAT_PCM16;
         AudioSound * sound = nullptr;
         AudioChannel channel = AUDIO_NO_CHANNEL;
-        const u32 modes[] = {AUDIO_LOOP_OFF, AUDIO_LOOP_NORMAL, AUDIO_LOOP_BOTH_WAYS,
+        const u32 modes[] = {AUDIO_LOOP_OFF, AUDIO_LOOP_NORMAL, AUDIO_LOOP_PING_PONG,
                              AUDIO_STREAM | AUDIO_LOOP_NORMAL, AUDIO_STREAM};
         if (sounds.size() < 6 &&
             !AudioSystemCreateSound(system, noise.data(),

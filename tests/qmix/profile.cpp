@@ -21,7 +21,7 @@ TEST(Profiler, TellsTheGraphAndTheLoad) {
     const int tool = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     ASSERT_EQ(connect(tool, reinterpret_cast<sockaddr *>(&address), sizeof(address)), 0);
     std::string wishes;
-    for (const u8 kind : {PROFILE_GRAPH, PROFILE_LOAD}) {
+    for (const u8 kind : {PROFILE_GRAPH, PROFILE_CPU_LOAD}) {
         const ProfileHeader header = {18, 0, PROFILE_SUBSCRIBE, 0, 0};
         const u8 body[] = {kind, 0, 1, 0, 0, 0};
         wishes.append(reinterpret_cast<const char *>(&header), sizeof(header));
@@ -41,7 +41,7 @@ TEST(Profiler, TellsTheGraphAndTheLoad) {
         while (received.size() >= sizeof(header)) {
             std::memcpy(&header, received.data(), sizeof(header));
             if (received.size() < header.bytes) break;
-            load |= header.kind == PROFILE_LOAD && header.bytes == 24;
+            load |= header.kind == PROFILE_CPU_LOAD && header.bytes == 24;
             graph |= header.kind == PROFILE_GRAPH && received.find("QMIX master group") != received.npos;
             received.erase(0, header.bytes);
         }
@@ -52,8 +52,8 @@ TEST(Profiler, TellsTheGraphAndTheLoad) {
 }
 
 FUZZ_TARGET(AudioProfileWishes) {
-    std::vector<ProfileWish> wishes;
-    const i32 used = ProfileReadWishes(data, static_cast<u32>(bytes), &wishes);
+    std::vector<ProfileSubscription> wishes;
+    const i32 used = ProfileReadSubscriptions(data, static_cast<u32>(bytes), &wishes);
     EXPECT_LE(used, static_cast<i32>(bytes));
     EXPECT_LE(wishes.size(), 32u);
 }

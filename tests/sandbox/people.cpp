@@ -3,22 +3,22 @@
 #include "sandbox/content/people/files.h"
 #include "testlib/contentstage.h"
 
-class People : public ContentStage {
+class People : public ContentTest {
 protected:
-    People() : ContentStage({1500, 700}) {}
+    People() : ContentTest({1500, 700}) {}
 
     HModel Person(Sex sex, u32 look, Outfit outfit, const Coord3f & at) {
         static constexpr u32 COLORS[] = {0xFFE8C0A0, 0xFF603820};
-        const HModel model = Keep(ModelLoad(PathOf(BodyFile(sex)).c_str(), at, 0));
+        const HModel model = Keep(ModelLoad(PathOf(BodyFileId(sex)).c_str(), at, 0));
         u32 slot = 0;
         const auto wear = [&](u32 file) { ModelSetSkin(model, slot++, PathOf(file).c_str(), 2, COLORS); };
-        wear(FaceFile(sex, look));
-        wear(HairFile(sex, look));
-        for (const Piece piece : {TORSO, LEGS, FEET, HANDS}) wear(ClothesFile(sex, outfit, piece));
+        wear(FaceFileId(sex, look));
+        wear(HairFileId(sex, look));
+        for (const Piece piece : {TORSO, LEGS, FEET, HANDS}) wear(ClothesFileId(sex, outfit, piece));
         return model;
     }
     void Hold(HModel person, u32 itemType) {
-        const HModel weapon = ModelLoad(PathOf(WeaponFile(itemType)).c_str(), {}, 0);
+        const HModel weapon = ModelLoad(PathOf(WeaponFileId(itemType)).c_str(), {}, 0);
         EXPECT_TRUE(ModelIsLoaded(weapon)) << itemType;
         ModelLink(person, ModelGetAttachKey(weapon), weapon, 0);
         HandleClose(weapon);
@@ -33,8 +33,8 @@ TEST_F(People, IdleRunAndStandInTheWind) {
     Hold(idle, 24);
     ModelSeqPlay(runner, AvSeqKey(AV_SEQ_RUN, 'u'), 0);
     const u32 colors[] = {0xFFE8C0A0, 0xFF603820};
-    ModelSetSkin(caped, 9, PathOf(CapeFile(MALE)).c_str(), 2, colors);
-    ModelSetSkin(back, 9, PathOf(CapeFile(FEMALE)).c_str(), 2, colors);
+    ModelSetSkin(caped, 9, PathOf(CapeFileId(MALE)).c_str(), 2, colors);
+    ModelSetSkin(back, 9, PathOf(CapeFileId(FEMALE)).c_str(), 2, colors);
     ModelSetPositionForward(back, {-65, 0, 0}, {-0.3f, -0.95394f, 0});
     ModelSetAlpha(fading, 110);
     ModelSetWind({3, 1, 0});

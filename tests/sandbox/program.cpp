@@ -37,7 +37,7 @@ TEST(SandboxProgram, EndsWithItsWindow) {
     const TestScreen screen;
     Program program;
     ASSERT_NE(screen.AwaitActive("Thalvenar"), "") << program.Errors();
-    TestWritePicture("sandbox_program", screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
+    TestWriteImage("sandbox_program", screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
     screen.Command("key alt+F4");
     EXPECT_EQ(program.Wait(), 0) << program.Errors();
 }

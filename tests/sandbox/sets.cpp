@@ -18,7 +18,8 @@ static std::map<u32, std::string> ReadSets() {
 
 TEST(Sets, SlowLinesBringFirstWhatOthersStandOn) {
     auto sets = ReadSets();
-    for (const u32 file : {SKILL_ART_READY.file, SKILL_ART_HOT.file, FaceFile(MALE, 0), FaceFile(FEMALE, 0)})
+    for (const u32 file :
+         {SKILL_ART_READY.file, SKILL_ART_HOVERED.file, FaceFileId(MALE, 0), FaceFileId(FEMALE, 0)})
         EXPECT_EQ(sets[file], "start") << file;
 }
 

@@ -12,7 +12,7 @@
 inline thread_local bool t_pumpsByHand;
 
 // Before the first context is made. The worker whose turn it is waits ahead of the loop until the process ends.
-inline void KeepWorkersOut() {
+inline void BlockWorkers() {
     static std::atomic<bool> s_isEnding;
     static constexpr ExeIdleProc HOLD = [](u32, u32) {
         constexpr u32 REST_MS = 30;  // each waking costs, and the process ends at most so much later

@@ -6,24 +6,24 @@
 #include "testlib/reads.h"
 #include <filesystem>
 
-class ContentStage : public ModelStage {
+class ContentTest : public ModelRenderTest {
 protected:
-    using ModelStage::ModelStage;
+    using ModelRenderTest::ModelRenderTest;
 
     void SetUp() override {
         const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
         std::filesystem::copy_file(built / "sandbox.dat", m_folder.File("Qv.dat"));
-        KeepReads();
+        TrackReads();
         m_archive =
             FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
         ASSERT_NE(m_archive, nullptr);
         FileSetDefaultArchive(m_archive);
-        ModelStage::SetUp();
+        ModelRenderTest::SetUp();
         ModelSuppressAsyncLoad(true);
     }
     void TearDown() override {
         ModelSuppressAsyncLoad(false);
-        ModelStage::TearDown();
+        ModelRenderTest::TearDown();
         FileSetDefaultArchive(nullptr);
         HandleCloseSafe(m_archive);
     }

@@ -35,8 +35,8 @@ DeviceRecordAdapter AdapterDefault() {
     adapter.caps.TextureFilterCaps =
         D3DPTFILTERCAPS_MINFANISOTROPIC | D3DPTFILTERCAPS_MIPFPOINT | D3DPTFILTERCAPS_MIPFLINEAR;
     adapter.caps.CubeTextureFilterCaps = adapter.caps.TextureFilterCaps;
-    adapter.caps.MaxTextureWidth = DEVICE_TEXTURE_MAX;
-    adapter.caps.MaxTextureHeight = DEVICE_TEXTURE_MAX;
+    adapter.caps.MaxTextureWidth = DEVICE_MAX_TEXTURE_SIZE;
+    adapter.caps.MaxTextureHeight = DEVICE_MAX_TEXTURE_SIZE;
     adapter.caps.MaxAnisotropy = 16;
     adapter.caps.MaxTextureBlendStages = DEVICE_STAGES;
     adapter.caps.MaxSimultaneousTextures = DEVICE_SAMPLERS;
@@ -46,7 +46,7 @@ DeviceRecordAdapter AdapterDefault() {
     adapter.desktop = {1024, 768, 60, D3DFMT_X8R8G8B8};
     adapter.modes = {{800, 600, 60, D3DFMT_X8R8G8B8}, {1024, 768, 60, D3DFMT_X8R8G8B8}};
     adapter.qualityLevels = 4;
-    adapter.vertexSteps = ~0u;
+    adapter.maxVertexInstructions = ~0u;
     return adapter;
 }
 
@@ -279,25 +279,26 @@ public:
     HRESULT SetIndices(IDirect3DIndexBuffer9 * buffer) override {
         return Run("SetIndices", [&] { return DeviceCore::SetIndices(buffer); }, NumberOf(buffer));
     }
-    HRESULT DrawPrimitive(u32 type, u32 start, u32 primitives) override {
+    HRESULT DrawPrimitive(u32 type, u32 start, u32 primitiveCount) override {
         return Run(
-            "DrawPrimitive", [&] { return DeviceCore::DrawPrimitive(type, start, primitives); }, type, start,
-            primitives);
+            "DrawPrimitive", [&] { return DeviceCore::DrawPrimitive(type, start, primitiveCount); }, type,
+            start, primitiveCount);
     }
     HRESULT DrawIndexedPrimitive(u32 type, i32 base, u32 minIndex, u32 vertices, u32 start,
-                                 u32 primitives) override {
+                                 u32 primitiveCount) override {
         return Run(
             "DrawIndexedPrimitive",
             [&] {
-                return DeviceCore::DrawIndexedPrimitive(type, base, minIndex, vertices, start, primitives);
+                return DeviceCore::DrawIndexedPrimitive(type, base, minIndex, vertices, start,
+                                                        primitiveCount);
             },
-            type, base, minIndex, vertices, start, primitives);
+            type, base, minIndex, vertices, start, primitiveCount);
     }
-    HRESULT DrawPrimitiveUP(u32 type, u32 primitives, const void * vertices, u32 stride) override {
+    HRESULT DrawPrimitiveUP(u32 type, u32 primitiveCount, const void * vertices, u32 stride) override {
         return Run(
             "DrawPrimitiveUP",
-            [&] { return DeviceCore::DrawPrimitiveUP(type, primitives, vertices, stride); }, type, primitives,
-            stride);
+            [&] { return DeviceCore::DrawPrimitiveUP(type, primitiveCount, vertices, stride); }, type,
+            primitiveCount, stride);
     }
 
     HRESULT SetVertexShader(IDirect3DVertexShader9 * shader) override {
@@ -327,7 +328,7 @@ public:
             [&] { return DeviceCore::SetPixelShaderConstantF(first, values, count); }, first, count);
     }
 
-    HRESULT ObjectCall(const char * name) override {
+    HRESULT OnObjectCall(const char * name) override {
         return Run(name, [] { return D3D_OK; });
     }
 
@@ -336,15 +337,17 @@ public:
     DeviceRecordBound Bound() const;
 
 protected:
-    bool CanUse(const DeviceFormat & format, u32 use) override { return RecorderCanUse(format, use); }
-    bool CanSample(u32 multiSample, u32 quality) override {
+    bool SupportsFormat(const DeviceFormat & format, u32 use) override {
+        return RecorderSupportsFormat(format, use);
+    }
+    bool SupportsMultisampling(u32 multiSample, u32 quality) override {
         return multiSample <= 16 &&
                (multiSample != D3DMULTISAMPLE_NONMASKABLE || quality < s_record.adapter.qualityLevels);
     }
-    bool Accepts(const DeviceVertexProgram & program) override {
-        return program.code.steps <= s_record.adapter.vertexSteps;
+    bool SupportsShader(const DeviceVertexShader & program) override {
+        return program.code.steps <= s_record.adapter.maxVertexInstructions;
     }
-    bool Accepts(const DevicePixelProgram &) override { return true; }
+    bool SupportsShader(const DevicePixelShader &) override { return true; }
     HRESULT DoReset() override { return D3D_OK; }
     HRESULT DoCreate(DeviceTexture &) override { return D3D_OK; }
     HRESULT DoCreate(DeviceSurface &) override { return D3D_OK; }
@@ -361,15 +364,15 @@ protected:
     }
     HRESULT DoRead(DeviceSurface & from, DeviceSurface & to) override;
     void FreeNative(DeviceObject &) override {}
-    void DoEnd() override {
+    void DoDestroy() override {
         if (s_record.device == this) s_record.device = nullptr;
         --s_record.devices;
     }
 
 public:
-    static bool RecorderCanUse(const DeviceFormat & format, u32 use) {
-        const auto & refused =
-            use == DEVICE_USE_TARGET ? s_record.adapter.withoutTarget : s_record.adapter.withoutTexture;
+    static bool RecorderSupportsFormat(const DeviceFormat & format, u32 use) {
+        const auto & refused = use == DEVICE_USE_TARGET ? s_record.adapter.unsupportedTargetFormats
+                                                        : s_record.adapter.unsupportedTextureFormats;
         return (format.uses & use) &&
                std::find(refused.begin(), refused.end(), format.format) == refused.end();
     }
@@ -408,17 +411,17 @@ u64 Recorder::PictureOf(const DeviceDraw & draw) const {
         if (!texture) continue;
         sum.Add(m_state.sampler[i], sizeof m_state.sampler[i]);
         sum.Add(u64{texture->finest} << 32 | i);
-        if (texture->memory.Exists()) sum.Add(texture->memory.Level(0, 0), texture->memory.AllBytes());
+        if (texture->memory.Exists()) sum.Add(texture->memory.Level(0, 0), texture->memory.TotalBytes());
         for (const DeviceSurface & surface : texture->surfaces) sum.Add(surface.picture);
     }
-    if (m_vertexProgram) {
-        sum.AddAll(m_vertexProgram->tokens);
+    if (m_vertexShader) {
+        sum.AddAll(m_vertexShader->tokens);
         sum.Add(m_state.vertexConstants, sizeof m_state.vertexConstants);
-        sum.Add(m_state.vertexCounts, sizeof m_state.vertexCounts);
-        sum.Add(m_state.vertexFlags, sizeof m_state.vertexFlags);
+        sum.Add(m_state.vertexIntConstants, sizeof m_state.vertexIntConstants);
+        sum.Add(m_state.vertexBoolConstants, sizeof m_state.vertexBoolConstants);
     }
-    if (m_pixelProgram) {
-        sum.AddAll(m_pixelProgram->tokens);
+    if (m_pixelShader) {
+        sum.AddAll(m_pixelShader->tokens);
         sum.Add(m_state.pixelConstants, sizeof m_state.pixelConstants);
     }
     sum.Add(m_fvf);
@@ -437,10 +440,11 @@ u64 Recorder::PictureOf(const DeviceDraw & draw) const {
 
 HRESULT Recorder::DoDraw(const DeviceDraw & draw) {
     if (s_record.onDraw) {
-        const DeviceCall call = {draw.indexed ? "DrawIndexedPrimitive" : "DrawPrimitive",
-                                 {draw.type, draw.start, draw.baseVertex, draw.usedVertices, draw.primitives},
-                                 D3D_OK,
-                                 0};
+        const DeviceCall call = {
+            draw.indexed ? "DrawIndexedPrimitive" : "DrawPrimitive",
+            {draw.type, draw.start, draw.baseVertex, draw.usedVertices, draw.primitiveCount},
+            D3D_OK,
+            0};
         s_record.onDraw(call);
     }
     if (!s_record.keepPictures) return D3D_OK;
@@ -459,7 +463,7 @@ HRESULT Recorder::DoClear(u32 flags, u32 argb, f32, u32) {
 }
 
 HRESULT Recorder::DoRead(DeviceSurface & from, DeviceSurface & to) {
-    DeviceMemory & memory = to.texture ? to.texture->memory : to.memory;
+    DevicePixels & memory = to.texture ? to.texture->memory : to.memory;
     const u32 pixel = static_cast<u32>(from.picture);
     u8 * row = memory.Level(0, to.level);
     const u32 bytes = to.format->blockBytes;
@@ -486,8 +490,8 @@ DeviceRecordBound Recorder::Bound() const {
     bound.indices = m_indices.Get();
     bound.declaration = m_declaration.Get();
     bound.fvf = m_fvf;
-    bound.vertexShader = m_vertexProgram.Get();
-    bound.pixelShader = m_pixelProgram.Get();
+    bound.vertexShader = m_vertexShader.Get();
+    bound.pixelShader = m_pixelShader.Get();
     bound.target = m_target.Get();
     bound.depth = m_depth.Get();
     return bound;
@@ -523,7 +527,7 @@ public:
     HRESULT CheckDeviceFormat(u32, u32, D3DFORMAT, u32 usage, u32, D3DFORMAT format) override {
         const DeviceFormat * known = DeviceFormatGet(format);
         const u32 use = usage & D3DUSAGE_RENDERTARGET ? DEVICE_USE_TARGET : DEVICE_USE_TEXTURE;
-        return known && Recorder::RecorderCanUse(*known, use) ? D3D_OK : D3DERR_NOTAVAILABLE;
+        return known && Recorder::RecorderSupportsFormat(*known, use) ? D3D_OK : D3DERR_NOTAVAILABLE;
     }
     HRESULT CheckDepthStencilMatch(u32, u32, D3DFORMAT, D3DFORMAT, D3DFORMAT depth) override {
         return depth == D3DFMT_D24S8 || depth == D3DFMT_D16 ? D3D_OK : D3DERR_NOTAVAILABLE;
@@ -553,12 +557,12 @@ public:
 void DeviceRecordStart() {
     s_record = {};
     s_record.adapter = AdapterDefault();
-    Direct3DSetCreate([](u32 version) -> IDirect3D9 * {
+    Direct3DSetCreateProc([](u32 version) -> IDirect3D9 * {
         return version == D3D_SDK_VERSION ? new RecorderObject : nullptr;
     });
 }
 
-void DeviceRecordStop() { Direct3DSetCreate(nullptr); }
+void DeviceRecordStop() { Direct3DSetCreateProc(nullptr); }
 
 void DeviceRecordFail(u32 nth, HRESULT code) {
     s_record.failAt = nth ? s_record.count + nth : 0;

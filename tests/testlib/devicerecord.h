@@ -27,10 +27,10 @@ struct DeviceRecordAdapter {  // what the recorder says that it is; change it be
     D3DCAPS9 caps;
     D3DDISPLAYMODE desktop;
     std::vector<D3DDISPLAYMODE> modes;
-    std::vector<D3DFORMAT> withoutTexture;  // formats that it refuses
-    std::vector<D3DFORMAT> withoutTarget;
-    u32 qualityLevels;  // of non-maskable multisampling
-    u32 vertexSteps;    // longer vertex programs are refused
+    std::vector<D3DFORMAT> unsupportedTextureFormats;  // formats that it refuses
+    std::vector<D3DFORMAT> unsupportedTargetFormats;
+    u32 qualityLevels;          // of non-maskable multisampling
+    u32 maxVertexInstructions;  // longer vertex programs are refused
 };
 
 struct DeviceRecordBound {

@@ -15,7 +15,7 @@ static GLenum ResetStatus() {
 
 static std::atomic<time_t> s_sleptSeconds;
 
-void TestSleep(u32 seconds) { s_sleptSeconds += seconds; }
+void TestSystemSleep(u32 seconds) { s_sleptSeconds += seconds; }
 
 // In the place of the system's: of all clocks that the host reads, this one alone goes on in a sleep.
 extern "C" int clock_gettime(clockid_t clock, timespec * time) noexcept {
@@ -25,7 +25,7 @@ extern "C" int clock_gettime(clockid_t clock, timespec * time) noexcept {
 }
 
 void TestResetDriver() {
-    SDL_GLContext former = std::exchange(s_lost, SDL_GL_CreateContext(SDL_GL_GetCurrentWindow()));
-    if (former) SDL_GL_DeleteContext(former);
+    SDL_GLContext previous = std::exchange(s_lost, SDL_GL_CreateContext(SDL_GL_GetCurrentWindow()));
+    if (previous) SDL_GL_DeleteContext(previous);
     epoxy_glGetGraphicsResetStatusARB = ResetStatus;
 }

@@ -5,5 +5,5 @@
 #pragma once
 #include "host/types.h"
 
-void TestResetDriver();       // on the thread that draws, once there is a device
-void TestSleep(u32 seconds);  // of the machine
+void TestResetDriver();             // on the thread that draws, once there is a device
+void TestSystemSleep(u32 seconds);  // of the machine

@@ -17,7 +17,7 @@ class FakeDdi {
 public:
     using Record = std::vector<u8>;
 
-    FakeDdi() : m_former(s_current) {
+    FakeDdi() : m_previous(s_current) {
         s_current = this;
         m_formerProc = DdiSetBackEnd([](u32 device, u32 bytes, const void * records) {
             return s_current->Execute(device, static_cast<const u8 *>(records), bytes);
@@ -25,7 +25,7 @@ public:
         PropContextSet(m_context);
     }
     ~FakeDdi() {
-        s_current = m_former;
+        s_current = m_previous;
         DdiSetBackEnd(m_formerProc);
         PropContextSet(nullptr);
         PropContextDestroy(m_context);
@@ -103,7 +103,7 @@ private:
     }
 
     static inline FakeDdi * s_current = nullptr;
-    FakeDdi * m_former;
+    FakeDdi * m_previous;
     DdiExecuteProc m_formerProc;
     PropContext * m_context = PropContextCreate(PROP_CONTEXT_INTERACTIVE);
 };

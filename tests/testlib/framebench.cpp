@@ -29,9 +29,9 @@ static void OnCreate(const EventHdr *, const void *) {
     EventSetHandler(EVENT_QUIT, [](const EventHdr *, const void *) { FrameShutdown(); });
 }
 
-FrameBench::FrameBench(Coord2u screen, Device device) : m_screen(screen) {
-    TestWithoutScreen();
-    KeepWorkersOut();
+FrameHarness::FrameHarness(Coord2u screen, Device device) : m_screen(screen) {
+    TestUseOffscreenDriver();
+    BlockWorkers();
     ExeTimeSetSource(&CLOCK);
     if (device == RECORDS) DeviceRecordStart();
     s_screen = screen;
@@ -40,14 +40,14 @@ FrameBench::FrameBench(Coord2u screen, Device device) : m_screen(screen) {
     Resize(screen);
 }
 
-FrameBench::~FrameBench() {
+FrameHarness::~FrameHarness() {
     PropContextSet(nullptr);
     EventQuit();
     PumpByHand();
     DeviceRecordStop();
 }
 
-void FrameBench::Step(u32 milliseconds) {
+void FrameHarness::Step(u32 milliseconds) {
     s_clockMs += milliseconds;
     PropContextSet(nullptr);
     PumpByHand();
@@ -55,17 +55,17 @@ void FrameBench::Step(u32 milliseconds) {
     PropContextSet(s_property);
 }
 
-void FrameBench::Resize(Coord2u screen) {
+void FrameHarness::Resize(Coord2u screen) {
     m_screen = screen;
-    Post(OS_INPUT_SIZE, {static_cast<i32>(screen.x), static_cast<i32>(screen.y)}, 0, 0);
+    Post(OS_INPUT_WINDOW_SIZE, {static_cast<i32>(screen.x), static_cast<i32>(screen.y)}, 0, 0);
 }
 
-void FrameBench::Post(u32 type, Coord2i point, u32 code, u32 flag) {
+void FrameHarness::Post(u32 type, Coord2i point, u32 code, u32 flag) {
     OsInputPostEvent({type, point.x, point.y, code, flag, nullptr});
     Step();
 }
 
-void FrameBench::Move(const Coord2f & point) {
+void FrameHarness::Move(const Coord2f & point) {
     const FrameGeometry root = FrameGetGeometry(FRAME_ROOT);
     const f32 x = point.x / root.size.x * static_cast<f32>(m_screen.x);
     const f32 y = (1 - point.y / root.size.y) * static_cast<f32>(m_screen.y) - 1;
@@ -73,37 +73,37 @@ void FrameBench::Move(const Coord2f & point) {
     Post(OS_INPUT_MOUSE_MOVE, m_mouse, 0, 0);
 }
 
-void FrameBench::Press(FrameButton button) { Post(OS_INPUT_BUTTON_DOWN, m_mouse, button, 0); }
-void FrameBench::Release(FrameButton button) { Post(OS_INPUT_BUTTON_UP, m_mouse, button, 0); }
-void FrameBench::Click(const Coord2f & point, FrameButton button) {
+void FrameHarness::Press(FrameButton button) { Post(OS_INPUT_BUTTON_DOWN, m_mouse, button, 0); }
+void FrameHarness::Release(FrameButton button) { Post(OS_INPUT_BUTTON_UP, m_mouse, button, 0); }
+void FrameHarness::Click(const Coord2f & point, FrameButton button) {
     Move(point);
     Press(button);
     Release(button);
 }
-void FrameBench::DoubleClick(const Coord2f & point) {
+void FrameHarness::DoubleClick(const Coord2f & point) {
     Click(point);
     Post(OS_INPUT_BUTTON_DOWN, m_mouse, FRAME_BUTTON_LEFT, 1);
     Release();
 }
-void FrameBench::Wheel(i32 steps) { Post(OS_INPUT_WHEEL, m_mouse, static_cast<u32>(steps * 120), 0); }
+void FrameHarness::Wheel(i32 steps) { Post(OS_INPUT_WHEEL, m_mouse, static_cast<u32>(steps * 120), 0); }
 
-void FrameBench::KeyDown(OsKey key, bool isRepeat) {
+void FrameHarness::KeyDown(OsKey key, bool isRepeat) {
     Post(OS_INPUT_KEY_DOWN, {}, key, isRepeat ? OS_INPUT_REPEAT : 0);
 }
-void FrameBench::KeyUp(OsKey key) { Post(OS_INPUT_KEY_UP, {}, key, 0); }
-void FrameBench::Key(OsKey key) {
+void FrameHarness::KeyUp(OsKey key) { Post(OS_INPUT_KEY_UP, {}, key, 0); }
+void FrameHarness::Key(OsKey key) {
     KeyDown(key);
     KeyUp(key);
 }
 
-void FrameBench::Type(const char16_t * text) {  // as an input method does: without keys
+void FrameHarness::Type(const char16_t * text) {  // as an input method does: without keys
     for (; *text; ++text) Post(OS_INPUT_CHAR, {}, *text, 0);
 }
 
-std::vector<u32> FrameBench::Picture(const char * name) {
+std::vector<u32> FrameHarness::Picture(const char * name) {
     std::vector<u32> pixels(usize{m_screen.x} * m_screen.y);
     EXPECT_TRUE(GrDeviceCaptureFrame(nullptr, GR_FORMAT_ARGB8888, m_screen, pixels.data()));
     for (u32 & pixel : pixels) pixel |= 0xFF000000;
-    TestWritePicture(name, pixels.data(), m_screen.x, m_screen.y);
+    TestWriteImage(name, pixels.data(), m_screen.x, m_screen.y);
     return pixels;
 }

@@ -4,7 +4,7 @@
 // pictures, on the real one without a window. Input goes the player's way, as window messages; it is handled in
 // the next Step.
 //
-//     FrameBench bench;
+//     FrameHarness bench;
 //     FrameId    box = FrameCreate(FRAME_ROOT, 0, 1, BoxProc);
 //     bench.Step();                 // it is laid out and drawn
 //     bench.Click({20, 30});        // in units of the interface, from the lower left corner
@@ -15,14 +15,14 @@
 #include "testlib/devicerecord.h"
 #include "testlib/test.h"
 
-class FrameBench {
+class FrameHarness {
 public:
     enum Device {
         RECORDS,
         DRAWS,
     };
-    explicit FrameBench(Coord2u screen = {1024, 768}, Device device = RECORDS);
-    ~FrameBench();
+    explicit FrameHarness(Coord2u screen = {1024, 768}, Device device = RECORDS);
+    ~FrameHarness();
 
     void Step(u32 milliseconds = 16);  // one turn of the event loop
     void Resize(Coord2u screen);       // 0: minimised

@@ -6,9 +6,9 @@
 #include "testlib/grbatch.h"
 #include <cstdlib>
 
-class GrPictureTest : public ::testing::Test {
+class GrRenderTest : public ::testing::Test {
 protected:
-    explicit GrPictureTest(const Coord2u & dims) : m_dims(dims) {}
+    explicit GrRenderTest(const Coord2u & dims) : m_dims(dims) {}
 
     void SetUp() override {
         if (!std::getenv("SDL_VIDEODRIVER")) setenv("SDL_VIDEODRIVER", "offscreen", 1);
@@ -32,7 +32,7 @@ protected:
         pixels.resize(usize{m_dims.x} * m_dims.y);
         EXPECT_TRUE(GrDeviceCaptureFrame(device, GR_FORMAT_ARGB8888, m_dims, pixels.data()));
         for (u32 & pixel : pixels) pixel |= 0xFF000000;
-        TestWritePicture(name, pixels.data(), m_dims.x, m_dims.y);
+        TestWriteImage(name, pixels.data(), m_dims.x, m_dims.y);
     }
     u32 At(f32 x, f32 y) const {  // 0 to 1, from the top left
         return pixels[static_cast<u32>(y * static_cast<f32>(m_dims.y)) * m_dims.x +

@@ -5,10 +5,10 @@
 #include <string>
 #include <utility>
 
-class LogLines {
+class LogCapture {
 public:
-    LogLines() { LogAddHandler(Add); }
-    ~LogLines() {
+    LogCapture() { LogAddHandler(Add); }
+    ~LogCapture() {
         LogRemoveHandler(Add);
         Take();
     }

@@ -190,18 +190,19 @@ struct MemOpsTable {
         Drop(File(file));
     }
     static u32 FileRead(IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * user) {
-        if (flags & IO_CACHED) return ++s_ops->m_cachedReads % 2 && DoRead(File(file), offset, buffer, bytes);
-        if (flags & IO_NOW) return DoRead(File(file), offset, buffer, bytes);
+        if (flags & IO_ONLY_IF_CACHED)
+            return ++s_ops->m_cachedReads % 2 && DoRead(File(file), offset, buffer, bytes);
+        if (flags & IO_SYNCHRONOUS) return DoRead(File(file), offset, buffer, bytes);
         return Post(file, NOTIFY_FILE_READ, flags & IO_NOTIFY,
                     {.user = user, .offset = offset, .buffer = buffer, .bytes = bytes});
     }
     static u32 FileWrite(IoFile * file, u64 offset, const void * buffer, u32 bytes, u32 flags, void * user) {
-        if (flags & IO_NOW) return DoWrite(File(file), offset, buffer, bytes);
+        if (flags & IO_SYNCHRONOUS) return DoWrite(File(file), offset, buffer, bytes);
         return Post(file, NOTIFY_FILE_WRITE, flags & IO_NOTIFY,
                     {.user = user, .offset = offset, .buffer = const_cast<void *>(buffer), .bytes = bytes});
     }
     static u32 FileFlush(IoFile * file, u64 size, u32 flags, void * user) {
-        if (flags & IO_NOW) return DoFlush(File(file), size) == IO_SUCCESS;
+        if (flags & IO_SYNCHRONOUS) return DoFlush(File(file), size) == IO_SUCCESS;
         return Post(file, IO_FILE_FLUSH, flags & IO_NOTIFY, {.user = user, .size = size});
     }
     static u32 FileNotify(IoFile * file, bool notify, void * user) {

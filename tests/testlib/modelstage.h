@@ -6,18 +6,18 @@
 #include "engine/model/model.h"
 #include "testlib/grpicture.h"
 
-class ModelStage : public GrPictureTest {
+class ModelRenderTest : public GrRenderTest {
 protected:
-    explicit ModelStage(const Coord2u & dims) : GrPictureTest(dims) {}
+    explicit ModelRenderTest(const Coord2u & dims) : GrRenderTest(dims) {}
 
     void SetUp() override {
-        GrPictureTest::SetUp();
+        GrRenderTest::SetUp();
         AddLight({-0.5f, -0.7f, 0.6f}, 0xFFFFF0E0, 0.8f, 0xFF607088);
     }
     void TearDown() override {
         for (HandleRec * handle : m_kept) HandleClose(handle);
         ModelShutdown();
-        GrPictureTest::TearDown();
+        GrRenderTest::TearDown();
     }
     virtual void Wait() {}  // for what is read
 

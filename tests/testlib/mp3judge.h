@@ -42,7 +42,7 @@ inline std::vector<u8> Mp3Encode(const Mp3EncodeOptions & options, std::vector<f
 }
 
 // All samples, -1 to 1, the channels side by side.
-inline std::vector<f32> Mp3JudgeDecode(const std::vector<u8> & data, const char * processor = "generic") {
+inline std::vector<f32> Mp3ReferenceDecode(const std::vector<u8> & data, const char * processor = "generic") {
     mpg123_init();
     mpg123_handle * judge = mpg123_new(processor, nullptr);
     mpg123_param(judge, MPG123_REMOVE_FLAGS, MPG123_GAPLESS, 0);

@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <png.h>
 
-void TestWritePicture(const char * name, const u32 * pixels, u32 width, u32 height) {
+void TestWriteImage(const char * name, const u32 * pixels, u32 width, u32 height) {
     std::filesystem::create_directories("build/pictures");
     png_image image = {};
     image.version = PNG_IMAGE_VERSION;
@@ -16,7 +16,7 @@ void TestWritePicture(const char * name, const u32 * pixels, u32 width, u32 heig
     ASSERT_TRUE(png_image_write_to_file(&image, path.c_str(), 0, pixels, 0, nullptr)) << path;
 }
 
-u32 TestComparePicture(const char * name, const u32 * pixels, u32 width, u32 height) {
+u32 TestCompareImage(const char * name, const u32 * pixels, u32 width, u32 height) {
     png_image image = {};
     const std::string path = std::string("tests/pictures/") + name + ".png";
     image.version = PNG_IMAGE_VERSION;

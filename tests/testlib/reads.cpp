@@ -9,15 +9,16 @@ static std::mutex s_lock;
 static std::vector<u32> s_reads;
 
 static u32 Read(IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * user) {
-    if (flags & IO_CACHED) flags = IO_NOW;  // else what the system has in memory decides when he sees it
+    if (flags & IO_ONLY_IF_CACHED)
+        flags = IO_SYNCHRONOUS;  // else what the system has in memory decides when he sees it
     const u32 id = s_host->fileRead(file, offset, buffer, bytes, flags, user);
-    if (flags & IO_NOW) return id;
+    if (flags & IO_SYNCHRONOUS) return id;
     const std::lock_guard guard(s_lock);
     s_reads.push_back(id);
     return id;
 }
 
-void KeepReads() {
+void TrackReads() {
     if (s_host) return;
     s_host = &ExeOpsGet();
     s_ops = *s_host;

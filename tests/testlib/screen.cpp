@@ -30,7 +30,7 @@ static void End(int process) {
 }
 
 // The display's number, which the server tells when it is ready; empty when it could not start. Its process gives the
-// number: left to choose, it takes one that has just become free, and whose former server may still remove the socket.
+// number: left to choose, it takes one that has just become free, and whose previous server may still remove the socket.
 static std::string StartServer(const std::string & memory) {
     int ends[2];
     if (pipe2(ends, O_CLOEXEC)) return {};
@@ -109,13 +109,13 @@ static std::string Ask(const std::string & arguments) {
     return {line, std::strcspn(line, "\n")};
 }
 
-std::string TestScreen::AwaitActive(const std::string & title, const std::string & former) const {
+std::string TestScreen::AwaitActive(const std::string & title, const std::string & previous) const {
     std::string active, itsTitle;
     const auto isActive = [&] {
         AwaitManager();
         active = Ask("getactivewindow");
         itsTitle = active.empty() ? "" : Ask("getwindowname " + active);
-        return active != former && itsTitle == title;
+        return active != previous && itsTitle == title;
     };
     if (TestUntil(isActive)) return active;
     ADD_FAILURE() << "no new window '" << title << "' has the keys, but '" << itsTitle << "'";
@@ -174,4 +174,4 @@ std::vector<u32> TestScreen::Read(const HostRect & area) const {
     return pixels;
 }
 
-void TestWithoutScreen() { setenv("SDL_VIDEODRIVER", "offscreen", 1); }
+void TestUseOffscreenDriver() { setenv("SDL_VIDEODRIVER", "offscreen", 1); }

@@ -18,9 +18,9 @@ public:
     void Command(const std::string & arguments) const;
     std::vector<u32> Read(const HostRect & area) const;  // what the player sees, as ARGB words
     void Resize(u32 width, u32 height) const;            // 1280 x 800 at first, and at most
-    // Until a window of this title is the active one, and not the former. Gives the server's number for it;
+    // Until a window of this title is the active one, and not the previous. Gives the server's number for it;
     // nothing when the test has failed for want of it.
-    std::string AwaitActive(const std::string & title, const std::string & former = {}) const;
+    std::string AwaitActive(const std::string & title, const std::string & previous = {}) const;
 
 private:
     void AwaitManager() const;  // until it has dealt with all that happened before
@@ -30,4 +30,4 @@ private:
     int m_manager = 0;
 };
 
-void TestWithoutScreen();  // SDL's offscreen driver
+void TestUseOffscreenDriver();  // SDL's offscreen driver

@@ -62,20 +62,21 @@ bool TestUntil(const std::function<bool()> & condition) {
 // The crash reporter's timers come by here: the program's own definition is before the system's.
 static u32 s_patience = 10;
 
-void TestSetPatience(u32 times) { s_patience = times; }
+void TestSetTimeoutFactor(u32 times) { s_patience = times; }
 
-extern "C" int setitimer(__itimer_which_t which, const itimerval * timer, itimerval * former) noexcept {
+extern "C" int setitimer(__itimer_which_t which, const itimerval * timer, itimerval * previous) noexcept {
     const i64 us = (i64{1'000'000} * timer->it_value.tv_sec + timer->it_value.tv_usec) * s_patience;
     itimerval longer = *timer;
     longer.it_value = {us / 1'000'000, us % 1'000'000};
-    return static_cast<int>(syscall(SYS_setitimer, which, &longer, former));
+    return static_cast<int>(syscall(SYS_setitimer, which, &longer, previous));
 }
 
-extern "C" int timer_settime(timer_t id, int flags, const itimerspec * timer, itimerspec * former) noexcept {
+extern "C" int timer_settime(timer_t id, int flags, const itimerspec * timer,
+                             itimerspec * previous) noexcept {
     const i64 ns = (i64{1'000'000'000} * timer->it_value.tv_sec + timer->it_value.tv_nsec) * s_patience;
     itimerspec longer = *timer;
     longer.it_value = {ns / 1'000'000'000, ns % 1'000'000'000};
-    return static_cast<int>(syscall(SYS_timer_settime, id, flags, &longer, former));
+    return static_cast<int>(syscall(SYS_timer_settime, id, flags, &longer, previous));
 }
 
 // The socket stays, without listening: its port is given to nobody else, but who asks for it by number may listen there.

@@ -52,7 +52,7 @@ private:
 
 // How many times as long as a player's program may this process take to report its crash, and to end: 10 at first,
 // since the machine is busy.
-void TestSetPatience(u32 times);
+void TestSetTimeoutFactor(u32 times);
 
 u16 TestFreePort();  // a TCP port of the loopback address that nobody uses now
 
@@ -74,6 +74,6 @@ void TestWriteFile(const std::string & path, const void * data, usize bytes);
 
 // Pictures, 32 bits a pixel as ARGB words, rows from the top. What a person sees is looked at:
 // written pictures land in build/pictures/NAME.png.
-void TestWritePicture(const char * name, const u32 * pixels, u32 width, u32 height);
+void TestWriteImage(const char * name, const u32 * pixels, u32 width, u32 height);
 // The largest difference of a channel to tests/pictures/NAME.png, 256 when sizes differ or it is missing.
-u32 TestComparePicture(const char * name, const u32 * pixels, u32 width, u32 height);
+u32 TestCompareImage(const char * name, const u32 * pixels, u32 width, u32 height);

@@ -38,20 +38,20 @@ public:
             const usize tab = line.find('\t');
             std::u16string text(line.size(), 0);
             text.resize(StrFromUtf8(text.data(), line.c_str() + tab + 1, static_cast<u32>(text.size())));
-            EXPECT_EQ(TextFindFault(text, language), "") << line;
+            EXPECT_EQ(TextFindError(text, language), "") << line;
             sentences[static_cast<u32>(std::stoul(line))] = {text};
         }
         Add(sentences, language);
     }
     void Add(const TextSentences & sentences, TextLanguage language = TEXT_ENGLISH) {
-        NameFiles(language);
+        RegisterFiles(language);
         for (u32 file = 0; file < FILES; ++file) {
             const auto first = sentences.lower_bound(file * PER_FILE);
             if (first == sentences.end() || first->first >= (file + 1) * PER_FILE) continue;
             Store(language, file, TextCompileFile(sentences, file * PER_FILE, PER_FILE));
         }
     }
-    void NameFiles(TextLanguage language) {
+    void RegisterFiles(TextLanguage language) {
         u32 ids[FILES];
         for (u32 i = 0; i < FILES; ++i) ids[i] = FIRST_FILE + 100 * language + i;
         TextSetLanguageFiles(language, FILES, ids);

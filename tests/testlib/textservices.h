@@ -1,7 +1,7 @@
 // textservices.h - an input method that plays a script: it composes in the focused field, and the game draws its windows.
 //
-//     CServices services;
-//     TextServicesOffer(&services);        // before the device window is made
+//     CFakeTextServices services;
+//     TextServicesRegister(&services);        // before the device window is made
 //     services.client->OnUpdateElement(1); // 1: the candidates, 2: the reading
 #pragma once
 #include "base/os/input/textservice.h"
@@ -9,7 +9,7 @@
 #include "testlib/test.h"
 
 // Services as a script plays them.
-class CServices final : public ITextServices, public ICandidates {
+class CFakeTextServices final : public ITextServices, public ICandidates {
 public:
     bool Activate(ITextClient * newClient, ITextStore * newStore) override {
         client = newClient;
@@ -18,7 +18,7 @@ public:
     }
     void Deactivate() override { client->OnEndEdit(nullptr, 0); }  // late, as some are
     void SetFocus(bool onStore) override { hasFocus = onStore; }
-    bool TakesKey(const HostMessage & message) override { return message.wparam == VK_SPACE; }
+    bool ConsumeKey(const HostMessage & message) override { return message.wparam == VK_SPACE; }
     void EndComposition() override { ++ended; }
     bool GetLanguage(u32 * id) override {
         *id = language;
@@ -46,7 +46,7 @@ public:
         starts->AddArray(pages.data(), static_cast<u32>(pages.size()));
     }
     void SetPages(const u32 * starts, u32 pageCount) override { pages.assign(starts, starts + pageCount); }
-    bool AreStringsNew() override { return true; }
+    bool HaveStringsChanged() override { return true; }
     void GetString(u32 index, TArray<char16_t> * text) override {
         const char16_t string[] = {' ', static_cast<char16_t>('A' + index), '\t'};
         text->AddArray(string, 3);
@@ -64,21 +64,21 @@ public:
 };
 
 // A sink that does one thing under the lock.
-class CLocked final : public ITextSink {
+class CTextStoreLock final : public ITextSink {
 public:
     static void Do(ITextStore * store, std::function<void()> work) {
-        CLocked sink;
+        CTextStoreLock sink;
         u32 result;
         sink.m_work = std::move(work);
-        EXPECT_EQ(store->AdviseSink(&sink, 0), TEXT_DONE);
-        EXPECT_EQ(store->RequestLock(TEXT_LOCK_WRITE, &result), TEXT_DONE);
-        EXPECT_EQ(store->UnadviseSink(&sink), TEXT_DONE);
+        EXPECT_EQ(store->AdviseSink(&sink, 0), TEXT_SUCCESS);
+        EXPECT_EQ(store->RequestLock(TEXT_LOCK_WRITE, &result), TEXT_SUCCESS);
+        EXPECT_EQ(store->UnadviseSink(&sink), TEXT_SUCCESS);
     }
 
 private:
     u32 OnLockGranted(u32) override {
         m_work();
-        return TEXT_DONE;
+        return TEXT_SUCCESS;
     }
     void OnTextChange(const TextChange &) override {}
     void OnSelectionChange() override {}

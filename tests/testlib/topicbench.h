@@ -1,6 +1,6 @@
 // topicbench.h - topics of the game's state without a server: messages go in, events come out.
 //
-//     TopicBench         bench;
+//     TopicHarness         bench;
 //     Heard<GoldChanged> gold;
 //     bench.Receive(GoldTell{.gold = 5});
 //     EXPECT_EQ(gold.Take(), 1u);
@@ -10,10 +10,10 @@
 #include "qv/state/topic.h"
 #include "testlib/framebench.h"
 
-class TopicBench : public FrameBench {
+class TopicHarness : public FrameHarness {
 public:
-    TopicBench() { TopicsRegister(); }
-    ~TopicBench() {
+    TopicHarness() { TopicsRegister(); }
+    ~TopicHarness() {
         for (const MsgProtocol protocol : {MSG_PROTOCOL_GAME, MSG_PROTOCOL_LOGIN})
             MsgChannelUnregister(protocol, 0);
     }

@@ -13,22 +13,22 @@
 #include "testlib/reads.h"
 #include <filesystem>
 
-UiBenchContent::UiBenchContent() {
+UiHarnessContent::UiHarnessContent() {
     const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
     std::filesystem::copy_file(built / "sandbox.dat", m_folder.File("Qv.dat"));
-    KeepReads();
+    TrackReads();
     m_archive = FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE);
     EXPECT_NE(m_archive, nullptr);
     FileSetDefaultArchive(m_archive);
     PrefInit();
 }
 
-UiBenchContent::~UiBenchContent() {
+UiHarnessContent::~UiHarnessContent() {
     FileSetDefaultArchive(nullptr);
     HandleCloseSafe(m_archive);
 }
 
-UiBench::UiBench(Coord2u screen, TextLanguage language) : FrameBench(screen, DRAWS), m_screen(screen) {
+UiHarness::UiHarness(Coord2u screen, TextLanguage language) : FrameHarness(screen, DRAWS), m_screen(screen) {
     constexpr u32 FORMS = 96337;
     TextSetSecurity(CONST_TEXTS, ConstTextGetStringTable());
     TextSetLanguage(language);
@@ -46,10 +46,10 @@ UiBench::UiBench(Coord2u screen, TextLanguage language) : FrameBench(screen, DRA
     icons.Close();
 }
 
-UiBench::~UiBench() { CtlTextMlSetBulletArt({}); }
+UiHarness::~UiHarness() { CtlTextMlSetBulletArt({}); }
 
 // What is read in the background is drawn when it is there: the picture comes to rest.
-void UiBench::Settle() {
+void UiHarness::Settle() {
     constexpr u32 ROUNDS_AT_REST = 8;
     std::vector<u32> before, now(usize{m_screen.x} * m_screen.y);
     u32 atRest = 0;
@@ -63,7 +63,7 @@ void UiBench::Settle() {
     }));
 }
 
-void UiBench::Run(u32 milliseconds) {
+void UiHarness::Run(u32 milliseconds) {
     constexpr u32 STEP = 16;
     for (u32 passed = 0; passed < milliseconds; passed += STEP) {
         TextUpdate(STEP);

@@ -154,7 +154,7 @@ private:
             return inputs[number & 15];
         case SHADER_CONST:
             if (token & SHADER_RELATIVE) {
-                const bool byCounter = (operand.relativeTo >> 8 & 0x18) == (SHADER_COUNTER & 0x18);
+                const bool byCounter = (operand.relativeTo >> 8 & 0x18) == (SHADER_LOOP_COUNTER & 0x18);
                 number += byCounter ? counter : address[operand.relativeTo >> 16 & 3];
             }
             if (number >= 256) break;
@@ -183,9 +183,9 @@ private:
                 if (mask >> i & 1) address[i] = static_cast<i32>(std::floor(exact));
             }
             return;
-        case SHADER_RASTER: reg = &raster[number & 1], rasterMask[number & 1] |= mask; break;
-        case SHADER_COLOR: reg = &colors[number & 1], colorMask[number & 1] |= mask; break;
-        case SHADER_TEXOUT: reg = &coords[number & 7], coordMask[number & 7] |= mask; break;
+        case SHADER_RASTER_OUT: reg = &raster[number & 1], rasterMask[number & 1] |= mask; break;
+        case SHADER_COLOR_OUT: reg = &colors[number & 1], colorMask[number & 1] |= mask; break;
+        case SHADER_TEXCOORD_OUT: reg = &coords[number & 7], coordMask[number & 7] |= mask; break;
         default: return Fail("destination register");
         }
         for (u32 i = 0; i < 4; i++)

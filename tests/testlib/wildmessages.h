@@ -13,15 +13,14 @@
 
 // Messages of all kinds in their right form. Half of what is in them comes from few small values, so that later ones
 // speak of what earlier ones brought.
-class WildMessages {
+class RandomMessages {
 public:
-    WildMessages(const u8 * data, usize bytes) : m_data(data), m_end(data + bytes) {}
+    RandomMessages(const u8 * data, usize bytes) : m_data(data), m_end(data + bytes) {}
 
     bool IsAtEnd() const { return m_data == m_end; }
     u32 Write(const MsgChannel & channel, u8 * piece) {  // gives its bytes
         // These lead to whatever server they name.
-        const u32 travel =
-            channel.protocol == MSG_PROTOCOL_GAME ? u32{MissionTellTravel::ID} : TellTravel::ID;
+        const u32 travel = channel.protocol == MSG_PROTOCOL_GAME ? u32{MissionTravelMsg::ID} : TravelMsg::ID;
         std::vector<u32> & numbers = s_numbers[channel.protocol];
         if (numbers.empty())
             for (u32 i = 0; i < channel.received.Count(); ++i)

@@ -71,13 +71,13 @@ static const Keyword SPACES[] = {{"object", VS_SPACE_OBJECT},
                                  {"view", VS_SPACE_VIEW},
                                  {"world", VS_SPACE_WORLD}};
 
-static const Keyword COORD_STEPS[] = {{"projected", VS_TEX_PROJECTED},     {"three", VS_TEX_THREE},
+static const Keyword COORD_STEPS[] = {{"projected", VS_TEX_PROJECTED},     {"three", VS_TEX_XYZ},
                                       {"unit_square", VS_TEX_UNIT_SQUARE}, {"reflect", VS_TEX_REFLECT},
                                       {"matrix2d", VS_TEX_MATRIX_2D},      {"matrix3d", VS_TEX_MATRIX_3D},
                                       {"to_color", VS_TEX_TO_COLOR},       {"swap_xw", VS_TEX_SWAP_XW}};
 
 static const Keyword FEATURES[] = {{"color", VS_FEATURE_COLOR},
-                                   {"dual", VS_FEATURE_DUAL},
+                                   {"dual", VS_FEATURE_DUAL_LIGHTING},
                                    {"facing", VS_FEATURE_FACING},
                                    {"wrapped", VS_FEATURE_WRAPPED},
                                    {"half_color", VS_FEATURE_HALF_COLOR}};
@@ -310,7 +310,7 @@ void MaterialWriter::ReadProgram(Line & line, std::istringstream & text) {
         if (Line(raw, &error).TakeIf("end")) break;
         body += raw + "\n";
     }
-    const ShaderText assembled = ShaderAssemble(body.c_str());
+    const ShaderAssembled assembled = ShaderAssemble(body.c_str());
     if (!assembled.error.empty()) {
         lineNumber = first;
         return line.Fail("program " + m_programNames.back() + ": " + assembled.error);
@@ -409,7 +409,7 @@ std::vector<u8> MaterialWriter::Write() const {
     return image;
 }
 
-MaterialText MaterialCompile(const std::string & text) {
+MaterialCompiled MaterialCompile(const std::string & text) {
     MaterialWriter writer;
     writer.Read(text);
     if (writer.error.empty()) return {writer.Write(), {}};

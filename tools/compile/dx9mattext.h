@@ -28,9 +28,9 @@
 #include <string>
 #include <vector>
 
-struct MaterialText {
+struct MaterialCompiled {
     std::vector<u8> image;  // a whole "YMAT" file
     std::string error;      // with the line's number; empty: all is well
 };
 
-MaterialText MaterialCompile(const std::string & text);
+MaterialCompiled MaterialCompile(const std::string & text);

@@ -2,7 +2,7 @@
 #include <cmath>
 
 constexpr u32 BITS = TRN_SHADOW_BITS_PER_TILE;
-constexpr f32 BIT = MAP_TILE / BITS;  // units
+constexpr f32 BIT = MAP_TILE_SIZE / BITS;  // units
 constexpr f32 BIAS = 2;  // what lies less below the shadow's edge is lit: flat ground has no stripes
 
 GroundShadows::GroundShadows(const TrnData & ground)

@@ -24,8 +24,8 @@ constexpr Name RESULT_SCALES[] = {{"_x2", 1}, {"_x4", 2}, {"_x8", 3}, {"_d2", 15
 
 constexpr Name SOURCE_MODIFIERS[] = {
     // behind the register's name; a minus before it adds 1
-    {"_bias", SHADER_BIAS}, {"_bx2", SHADER_SIGN}, {"_x2", SHADER_DOUBLE},
-    {"_dz", SHADER_BY_Z},   {"_dw", SHADER_BY_W},
+    {"_bias", SHADER_BIAS},      {"_bx2", SHADER_SIGN},       {"_x2", SHADER_DOUBLE},
+    {"_dz", SHADER_DIVIDE_BY_Z}, {"_dw", SHADER_DIVIDE_BY_W},
 };
 
 constexpr Name USAGES[] = {
@@ -46,14 +46,14 @@ struct RegisterName {
     u8 in;          // bits: 1 vertex programs, 2 pixel programs
 };
 constexpr RegisterName REGISTERS[] = {
-    {"oPos", SHADER_RASTER, SHADER_RASTER_POSITION, false, 1},
-    {"oFog", SHADER_RASTER, SHADER_RASTER_FOG, false, 1},
-    {"oPts", SHADER_RASTER, SHADER_RASTER_POINTSIZE, false, 1},
-    {"oDepth", SHADER_DEPTH, 0, false, 2},
-    {"oD", SHADER_COLOR, 0, true, 1},
-    {"oT", SHADER_TEXOUT, 0, true, 1},
-    {"oC", SHADER_TARGET, 0, true, 2},
-    {"aL", SHADER_COUNTER, 0, false, 1},
+    {"oPos", SHADER_RASTER_OUT, SHADER_RASTER_POSITION, false, 1},
+    {"oFog", SHADER_RASTER_OUT, SHADER_RASTER_FOG, false, 1},
+    {"oPts", SHADER_RASTER_OUT, SHADER_RASTER_POINTSIZE, false, 1},
+    {"oDepth", SHADER_DEPTH_OUT, 0, false, 2},
+    {"oD", SHADER_COLOR_OUT, 0, true, 1},
+    {"oT", SHADER_TEXCOORD_OUT, 0, true, 1},
+    {"oC", SHADER_PIXEL_OUT, 0, true, 2},
+    {"aL", SHADER_LOOP_COUNTER, 0, false, 1},
     {"a", SHADER_ADDRESS, 0, true, 1},
     {"i", SHADER_CONST_INT, 0, true, 3},
     {"b", SHADER_CONST_BOOL, 0, true, 3},
@@ -121,7 +121,7 @@ bool EndsWith(std::string_view * word, std::string_view end) {
 
 class Assembler {
 public:
-    explicit Assembler(ShaderText * out) : m_out(out) {}
+    explicit Assembler(ShaderAssembled * out) : m_out(out) {}
 
     bool Statement(Line line) {
         const std::string_view word = line.Word();
@@ -198,7 +198,8 @@ private:
         u32 component = 0;
         const std::string_view base = line.Word();
         if (base == "aL") {
-            m_relativeTo = ShaderRegister(SHADER_COUNTER, 0) | SHADER_SWIZZLE_NONE << SHADER_SWIZZLE_SHIFT;
+            m_relativeTo = ShaderRegister(SHADER_LOOP_COUNTER, 0) | SHADER_SWIZZLE_NONE
+                                                                        << SHADER_SWIZZLE_SHIFT;
         } else {
             if (base != "a0" || !line.Take('.') || !Component(line.Letter(), &component)) return false;
             m_relativeTo = ShaderRegister(SHADER_ADDRESS, 0) | (component * 0x55) << SHADER_SWIZZLE_SHIFT;
@@ -234,7 +235,7 @@ private:
 
     bool Source(Line & line) {
         u32 token;
-        u32 modifier = line.Take('!') ? SHADER_NOT : SHADER_PLAIN;
+        u32 modifier = line.Take('!') ? SHADER_NOT : SHADER_MODIFIER_NONE;
         const bool isInverted = line.Take('1');  // 1 - r0
         const bool isNegated = line.Take('-');
         if ((isInverted && !isNegated) || !Register(line, &token, &modifier)) return false;
@@ -278,13 +279,13 @@ private:
     bool Declaration(std::string_view what, Line & line) {
         Put(SHADER_DCL);
         if (what.empty()) {
-            Put(SHADER_PARAMETER);
+            Put(SHADER_OPERAND_BIT);
             return Target(line);
         }
         what.remove_prefix(1);  // the underscore
         for (const Name & kind : SAMPLERS) {
             if (what != kind.text) continue;
-            Put(SHADER_PARAMETER | kind.value << 27);
+            Put(SHADER_OPERAND_BIT | kind.value << 27);
             return Target(line);
         }
         for (const Name & usage : USAGES) {
@@ -292,15 +293,15 @@ private:
             const std::string_view digits = what.substr(std::strlen(usage.text));
             u32 index = 0;
             std::from_chars(digits.data(), digits.data() + digits.size(), index);
-            Put(SHADER_PARAMETER | usage.value | (index & 0xF) << 16);
+            Put(SHADER_OPERAND_BIT | usage.value | (index & 0xF) << 16);
             return Target(line);
         }
         return false;
     }
 
     bool Instruction(std::string_view word, Line & line) {
-        const u32 paired = word.empty() && line.Take('+') ? SHADER_PAIRED : 0;
-        if (paired) word = line.Word();
+        const u32 coissued = word.empty() && line.Take('+') ? SHADER_COISSUE : 0;
+        if (coissued) word = line.Word();
         u32 modifiers = EndsWith(&word, "_sat") ? SHADER_SATURATE : 0;
         for (const Name & scale : RESULT_SCALES) {
             if (EndsWith(&word, scale.text)) modifiers |= scale.value << SHADER_SCALE_SHIFT;
@@ -311,7 +312,7 @@ private:
         const std::string name = control ? "texld" : std::string(word);
         const ShaderOpInfo * info = ShaderOpFind(name.c_str(), ShaderVersionBit(m_version));
         if (!info) return false;
-        Put(info->op | control << 16 | paired);
+        Put(info->op | control << 16 | coissued);
         if (info->hasTarget && !Target(line, modifiers)) return false;
         for (u32 i = 0; i < info->sources; ++i) {
             if ((i || info->hasTarget) && !line.Take(',')) return false;
@@ -320,7 +321,7 @@ private:
         return true;
     }
 
-    ShaderText * m_out;
+    ShaderAssembled * m_out;
     u32 m_version = 0;
     u32 m_relativeTo = 0;
 };
@@ -331,8 +332,8 @@ std::string_view WithoutComment(std::string_view line) {
 
 }  // namespace
 
-ShaderText ShaderAssemble(const char * text) {
-    ShaderText out;
+ShaderAssembled ShaderAssemble(const char * text) {
+    ShaderAssembled out;
     Assembler assembler(&out);
     std::string_view rest = text;
     for (u32 number = 1; !rest.empty(); ++number) {

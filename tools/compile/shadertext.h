@@ -40,10 +40,10 @@ struct ShaderUse {  // a constant that is filled by its name
     u32 count;
 };
 
-struct ShaderText {
+struct ShaderAssembled {
     std::vector<u32> tokens;
     std::vector<ShaderUse> uses;
     std::string error;  // with the line's number; empty: all is well
 };
 
-ShaderText ShaderAssemble(const char * text);
+ShaderAssembled ShaderAssemble(const char * text);

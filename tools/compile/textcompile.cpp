@@ -15,8 +15,8 @@ static void AddCode(std::vector<u8> * out, u32 * bitAt, u32 code, u32 bits) {
 }
 
 static bool IsCommon(char16_t c) {
-    return std::find(TEXT_PACK_COMMON + 1, TEXT_PACK_COMMON + TEXT_PACK_FIRST_OWN, c) !=
-           TEXT_PACK_COMMON + TEXT_PACK_FIRST_OWN;
+    return std::find(TEXT_PACK_COMMON_CHARS + 1, TEXT_PACK_COMMON_CHARS + TEXT_PACK_COMMON_COUNT, c) !=
+           TEXT_PACK_COMMON_CHARS + TEXT_PACK_COMMON_COUNT;
 }
 
 // As codes where these are shorter than the plain text.
@@ -24,7 +24,8 @@ static std::vector<u8> Pack(const std::u16string & text, TextRecord * record) {
     char16_t lowest = 0xFFFF, highest = 0;
     for (const char16_t c : text)
         if (!IsCommon(c)) lowest = std::min(lowest, c), highest = std::max(highest, c);
-    const u32 codes = lowest <= highest ? TEXT_PACK_FIRST_OWN + highest - lowest + 1 : TEXT_PACK_FIRST_OWN;
+    const u32 codes =
+        lowest <= highest ? TEXT_PACK_COMMON_COUNT + highest - lowest + 1 : TEXT_PACK_COMMON_COUNT;
     const u32 bits = static_cast<u32>(std::bit_width(codes - 1));
     std::vector<u8> payload;
     if (bits >= 16) {
@@ -37,9 +38,10 @@ static std::vector<u8> Pack(const std::u16string & text, TextRecord * record) {
     record->base = lowest <= highest ? lowest : u'\0';
     u32 bitAt = 0;
     for (const char16_t c : text) {
-        const auto * common = std::find(TEXT_PACK_COMMON + 1, TEXT_PACK_COMMON + TEXT_PACK_FIRST_OWN, c);
-        const u32 code =
-            IsCommon(c) ? static_cast<u32>(common - TEXT_PACK_COMMON) : c - lowest + TEXT_PACK_FIRST_OWN;
+        const auto * common =
+            std::find(TEXT_PACK_COMMON_CHARS + 1, TEXT_PACK_COMMON_CHARS + TEXT_PACK_COMMON_COUNT, c);
+        const u32 code = IsCommon(c) ? static_cast<u32>(common - TEXT_PACK_COMMON_CHARS)
+                                     : c - lowest + TEXT_PACK_COMMON_COUNT;
         AddCode(&payload, &bitAt, code, bits);
     }
     return payload;
@@ -101,7 +103,7 @@ static std::string CheckPlaceholder(const std::u16string & name) {
     return "there is no placeholder %" + Narrow(name) + "%";
 }
 
-std::string TextFindFault(const std::u16string & text, TextLanguage language) {
+std::string TextFindError(const std::u16string & text, TextLanguage language) {
     constexpr usize MAX_CHARS = 32000;  // a record's size has 16 bits
     if (text.size() > MAX_CHARS) return "the text is too long";
     for (usize i = 0; i < text.size(); ++i) {

@@ -36,7 +36,7 @@ static bool ParseName(const std::string & text, StreamName * name) {  // exactly
     char * end;
     name->fileId = static_cast<u32>(std::strtoull(text.c_str(), &end, 10));
     name->stream = *end == '.' ? static_cast<u32>(std::strtoull(end + 1, &end, 10)) : 0;
-    return name->fileId && name->fileId <= FILE_ID_MAX && name->stream < ARCHIVE_STREAMS &&
+    return name->fileId && name->fileId <= FILE_ID_MAX && name->stream < ARCHIVE_MAX_STREAMS &&
            ToText(*name) == text;
 }
 
@@ -144,7 +144,7 @@ static bool Fill(const Archive & archive, const std::u16string & folder) {
     return ExeArchiveCommit(archive.Object()) || ContentFail("the archive cannot be written");
 }
 
-// The former archive stays until the new one is whole.
+// The previous archive stays until the new one is whole.
 CONTENT_COMMAND(make, "FOLDER FILE", "packs a folder of streams (7, 7.2, links) into a new archive") {
     const std::u16string target = ContentPath(args[1]);
     const std::u16string part = target + u".part";

@@ -62,7 +62,7 @@ bool ContentReadFile(const std::u16string & path, std::vector<u8> * data) {
 
 bool ContentWriteFile(const std::u16string & path, const void * data, usize bytes) {
     const HostFileOwner file =
-        HostFileOpen(path.c_str(), HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY);
+        HostFileOpen(path.c_str(), HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_TRUNCATE);
     return (file && HostFileWrite(file, 0, data, bytes)) || FailFile(path);
 }
 

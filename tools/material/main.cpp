@@ -21,7 +21,7 @@ int main(int count, char ** arguments) {
     std::ifstream in(arguments[1]);
     std::ostringstream text;
     text << in.rdbuf();
-    const MaterialText material = MaterialCompile(text.str());
+    const MaterialCompiled material = MaterialCompile(text.str());
     if (!in || !material.error.empty()) {
         std::fprintf(stderr, "%s: %s\n", arguments[1], in ? material.error.c_str() : "cannot be read");
         return 1;

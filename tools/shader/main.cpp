@@ -12,7 +12,7 @@ int main(int count, char ** arguments) {
     std::ifstream in(arguments[1]);
     std::ostringstream text;
     text << in.rdbuf();
-    const ShaderText program = ShaderAssemble(text.str().c_str());
+    const ShaderAssembled program = ShaderAssemble(text.str().c_str());
     if (!in || !program.error.empty()) {
         std::fprintf(stderr, "%s: %s\n", arguments[1], in ? program.error.c_str() : "cannot be read");
         return 1;

@@ -13,7 +13,7 @@ std::vector<std::filesystem::path> JoinedSources(const char * name) {
 }
 
 // Players choose among those that are whole, but for a few new texts. These the build names.
-static void NameWholeLanguages(const JoinedTexts (&languages)[std::size(JOINED_LANGUAGES)]) {
+static void WriteCompleteLanguages(const JoinedTexts (&languages)[std::size(JOINED_LANGUAGES)]) {
     constexpr usize MOST_MISSING = 5;  // of a hundred
     std::vector<u8> whole;
     for (u8 language = 0; language < std::size(languages); ++language) {
@@ -29,13 +29,13 @@ static void NameWholeLanguages(const JoinedTexts (&languages)[std::size(JOINED_L
         whole.push_back(language);
         std::cerr << missing.str();
     }
-    ContentWrite(CONST_WHOLE_LANGUAGES_FILE, whole);
+    ContentWrite(CONST_COMPLETE_LANGUAGES_FILE, whole);
 }
 
 void ContentMake() {
     JoinedTexts languages[std::size(JOINED_LANGUAGES)];
     for (usize i = 0; i < std::size(languages); ++i) languages[i] = JoinedTextsRead(JOINED_LANGUAGES[i]);
-    NameWholeLanguages(languages);
+    WriteCompleteLanguages(languages);
     JoinedStringsWrite(languages);
     JoinedFormsWrite();
 }

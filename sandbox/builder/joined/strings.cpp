@@ -15,7 +15,7 @@ static std::u16string Widen(const std::string & text) {
 static void AddTexts(const JoinedTexts & texts, TextLanguage language, TextSentences * sentences) {
     for (const auto & [id, text] : texts) {
         TextSentence sentence = {Widen(text.text), id < CONST_TEXTS && IsEnciphered(id) ? TextKey(id) : 0};
-        if (const std::string fault = TextFindFault(sentence.text, language); !fault.empty())
+        if (const std::string fault = TextFindError(sentence.text, language); !fault.empty())
             ContentFail(text.file.c_str(), text.line, "%s", fault.c_str());
         (*sentences)[id] = std::move(sentence);
     }

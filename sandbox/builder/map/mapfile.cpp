@@ -11,15 +11,16 @@
 
 constexpr f32 DEGREE = 3.1415927f / 180;
 
-MapFile::MapFile(Coord2u chunks, const std::vector<MapGround> & types, u32 flags)
-    : m_rect{-static_cast<f32>(chunks.x / 2) * MAP_CHUNK, -static_cast<f32>(chunks.y / 2) * MAP_CHUNK,
-             static_cast<f32>(chunks.x - chunks.x / 2) * MAP_CHUNK,
-             static_cast<f32>(chunks.y - chunks.y / 2) * MAP_CHUNK},
+MapFile::MapFile(Coord2u chunks, const std::vector<MapGroundType> & types, u32 flags)
+    : m_rect{-static_cast<f32>(chunks.x / 2) * MAP_CHUNK_SIZE,
+             -static_cast<f32>(chunks.y / 2) * MAP_CHUNK_SIZE,
+             static_cast<f32>(chunks.x - chunks.x / 2) * MAP_CHUNK_SIZE,
+             static_cast<f32>(chunks.y - chunks.y / 2) * MAP_CHUNK_SIZE},
       m_flags(flags), m_types(types) {
     m_ground.Create({chunks.x * MAP_CHUNK_TILES, chunks.y * MAP_CHUNK_TILES});
     m_ground.sunAngle = 45 * DEGREE;
     m_ground.shadowColor = 0;  // nothing but the light of the sky
-    for (const MapGround & type : types) {
+    for (const MapGroundType & type : types) {
         m_ground.priorities.Add(type.priority);
         m_ground.kinds.Add(type.kind);
     }
@@ -34,8 +35,8 @@ MapFile::MapFile(Coord2u chunks, const std::vector<MapGround> & types, u32 flags
 void MapFile::MakeGround(const HeightAt & height, const TypeAt & type) {
     for (u32 row = 0; row < m_ground.dims.y; ++row)
         for (u32 column = 0; column < m_ground.dims.x; ++column) {
-            const f32 x = m_rect.x0 + static_cast<f32>(column) * MAP_TILE,
-                      y = m_rect.y1 - static_cast<f32>(row) * MAP_TILE;
+            const f32 x = m_rect.x0 + static_cast<f32>(column) * MAP_TILE_SIZE,
+                      y = m_rect.y1 - static_cast<f32>(row) * MAP_TILE_SIZE;
             m_ground.heights.At(column, row) = -height(x, y);
             m_ground.tileIds.At(column, row) = static_cast<u8>(type(x, y));
         }
@@ -73,7 +74,7 @@ f32 MapFile::HeightOf(const Coord2f & point) const {
                 Mix(heights.At(column, row + 1), heights.At(column + 1, row + 1), u), v);
 }
 
-u8 & MapFile::TypeNear(const Coord2f & point) {
+u8 & MapFile::GroundTypeNear(const Coord2f & point) {
     const Coord2f at = Tile(point);
     const auto nearest = [](f32 tile, u32 count) {
         return static_cast<u32>(std::clamp(std::round(tile), 0.0f, static_cast<f32>(count - 1)));
@@ -92,7 +93,7 @@ void MapFile::AddLight(const Coord2f & point, f32 height, const Paint & color, f
     m_lights.push_back({{point.x, point.y, -HeightOf(point) - height}, color, strength, reach});
 }
 
-void MapFile::AddScreen(const Coord2f & from, const Coord2f & to, f32 height) {
+void MapFile::AddOccluder(const Coord2f & from, const Coord2f & to, f32 height) {
     const f32 low = -HeightOf(from), other = -HeightOf(to);
     m_screens.push_back({{{from.x, from.y, low},
                           {to.x, to.y, other},
@@ -216,10 +217,10 @@ static void WriteMirrors(const std::vector<MapMirror> & mirrors, LayerWriter * l
     for (const MapMirror & mirror : mirrors) {
         Picture faces[6];
         for (u32 i = 0; i < 6; ++i)
-            faces[i] = PicturePaint(SIDE, SIDE, [&](f32 u, f32 v) {
+            faces[i] = ImagePaint(SIDE, SIDE, [&](f32 u, f32 v) {
                 return mirror.look(Unit(FACES[i][0] + FACES[i][1] * (2 * u - 1) + FACES[i][2] * (2 * v - 1)));
             });
-        const TArray<u8> cube = PictureEncodeCube(faces);
+        const TArray<u8> cube = ImageEncodeCube(faces);
         layer->Put(cube.Count(), mirror.point, u32{mirror.isForPeople});
         layer->data.AddArray(cube.Data(), cube.Count());
     }
@@ -237,7 +238,7 @@ static void WriteVisibility(u32 chunks, LayerWriter * layer) {
 
 // --- The file ---------------------------------------------------------------------------------------
 
-void MapFile::Write(u32 fileId, const ContentPlace & place) {
+void MapFile::Write(u32 fileId, const SourceLocation & place) {
     SeparateTypes();
     m_ground.tileIds.Close();
     GroundShadows shadows(m_ground);
@@ -266,12 +267,13 @@ void MapFile::Write(u32 fileId, const ContentPlace & place) {
         MapParamsWrite(name, params, &layer->data);
     });
     add(MAP_CHUNK_PROPS, [&](LayerWriter * layer) { WriteProps(m_props, m_ids, layer); });
-    if (!growth.empty()) add(MAP_CHUNK_ZONES, [&](LayerWriter * layer) { MapWriteGrowth(growth, layer); });
+    if (!growth.empty())
+        add(MAP_CHUNK_ZONES, [&](LayerWriter * layer) { MapWritePlantZones(growth, layer); });
     m_ground.hasShine = wetness.file;
     m_ground.shine = {1, wetness.height, wetness.size, wetness.strength};
     add(MAP_CHUNK_TERRAIN, [&](LayerWriter * layer) {
         if (wetness.file) layer->Name(wetness.file);
-        for (const MapGround & type : m_types) layer->Name(type.file);
+        for (const MapGroundType & type : m_types) layer->Name(type.file);
         TrnDataWrite(m_ground, &layer->data);
     });
     add(MAP_CHUNK_MISSION, [&](LayerWriter * layer) { WriteMission(starts, camera, cameraTarget, layer); });

@@ -19,10 +19,10 @@
 
 struct Picture;
 
-struct MapGround {  // a type of ground
-    u32 file;       // MapTileWrite
-    u32 kind;       // TRN_KIND_...
-    u8 priority;    // the higher lies on top
+struct MapGroundType {  // a type of ground
+    u32 file;           // MapTileWrite
+    u32 kind;           // TRN_KIND_...
+    u8 priority;        // the higher lies on top
 };
 
 struct MapWeather {
@@ -67,7 +67,7 @@ struct MapPlant {  // grows in an area
     u32 pattern = 0;
     u32 flags = 0;  // ZONE_...: where it grows
 };
-struct MapGrowth {  // corners run clockwise
+struct MapPlantZone {  // corners run clockwise
     std::vector<MapPlant> plants;
     std::vector<Coord2f> corners;
 };
@@ -91,13 +91,13 @@ struct MapMirror {  // what shining things mirror near a place
 
 class MapFile {
 public:
-    MapFile(Coord2u chunks, const std::vector<MapGround> & types, u32 flags = 0);
+    MapFile(Coord2u chunks, const std::vector<MapGroundType> & types, u32 flags = 0);
 
     using HeightAt = std::function<f32(f32 x, f32 y)>;
     using TypeAt = std::function<u32(f32 x, f32 y)>;
     void MakeGround(const HeightAt & height, const TypeAt & type);
-    f32 HeightOf(const Coord2f & point) const;  // as it comes back from the file
-    u8 & TypeNear(const Coord2f & point);       // of the ground, at the nearest corner; it may be changed
+    f32 HeightOf(const Coord2f & point) const;   // as it comes back from the file
+    u8 & GroundTypeNear(const Coord2f & point);  // of the ground, at the nearest corner; it may be changed
 
     // Degrees count clockwise; 0 looks north. lift: above the ground.
     u32 Add(u32 file, const Coord2f & point, f32 degrees = 0, f32 scale = 1, f32 lift = 0, u32 flags = 0);
@@ -107,7 +107,7 @@ public:
         m_walls.push_back(std::move(corners));
     }  // nobody walks inside
     // Hides what lies behind it: upright, between two points of the ground.
-    void AddScreen(const Coord2f & from, const Coord2f & to, f32 height);
+    void AddOccluder(const Coord2f & from, const Coord2f & to, f32 height);
     // Throws a shadow: a cone for trees, else a box.
     void AddShadow(const Coord2f & point, f32 radius, f32 height);
     void AddShadow(const Coord2f & point, const Coord2f & half, f32 degrees, f32 height);
@@ -115,7 +115,7 @@ public:
     std::vector<Coord2f> starts;  // one on each separate piece of ground
     MapWeather weather;
     std::vector<MapRegion> regions;
-    std::vector<MapGrowth> growth;
+    std::vector<MapPlantZone> growth;
     std::vector<MapShore> shores;
     std::vector<MapMirror> mirrors;
     MapWetness wetness = {};
@@ -125,13 +125,13 @@ public:
     Coord3f camera = {0, -2000, 900};  // of the loading screen
     Coord3f cameraTarget = {0, 0, 0};
 
-    void Write(u32 fileId, const ContentPlace & place = ContentPlace::current());
+    void Write(u32 fileId, const SourceLocation & place = SourceLocation::current());
 
     // As the world's map shows it from above, a pixel a tile. colors: one a type of ground.
-    void PaintOn(Picture * world, Coord2u corner, const std::vector<Paint> & colors) const;
+    void PaintWorldMap(Picture * world, Coord2u corner, const std::vector<Paint> & colors) const;
 
 private:
-    friend class MapPhotographer;
+    friend class MapRenderer;
     struct Prop {
         u32 file;
         Coord3f position;
@@ -156,13 +156,13 @@ private:
         f32 top;
     };
     Coord2f Tile(const Coord2f & point) const {
-        return {(point.x - m_rect.x0) / MAP_TILE, (m_rect.y1 - point.y) / MAP_TILE};
+        return {(point.x - m_rect.x0) / MAP_TILE_SIZE, (m_rect.y1 - point.y) / MAP_TILE_SIZE};
     }
     void SeparateTypes();
 
     Rect2f m_rect;
     u32 m_flags;
-    std::vector<MapGround> m_types;
+    std::vector<MapGroundType> m_types;
     TrnData m_ground;
     std::vector<Prop> m_props;
     std::vector<PropId> m_ids;
@@ -176,9 +176,9 @@ private:
 // The texture of a type of ground: 96 units a side, which repeat. u, v: 0 to 1; look: 0 to 3, alike at the edges. What is
 // larger than a tenth of it shows from afar, again and again.
 void MapTileWrite(u32 fileId, const std::function<Paint(f32 u, f32 v, u32 look)> & paint,
-                  const ContentPlace & place = ContentPlace::current());
+                  const SourceLocation & place = SourceLocation::current());
 
 // What it is painted with: 0 at its edges, 1 a fifth of it further in; and noise that makes the four looks alike there, also
 // where one of them is turned round.
-f32 MapTileInside(f32 u, f32 v);
-f32 MapTileGrains(f32 u, f32 v, u32 look, u32 cells, u32 octaves, u32 seed);
+f32 MapTileEdgeFade(f32 u, f32 v);
+f32 MapTileNoise(f32 u, f32 v, u32 look, u32 cells, u32 octaves, u32 seed);

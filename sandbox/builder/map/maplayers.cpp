@@ -26,7 +26,7 @@ void LayerWriter::Store(HRiff file, MapChunkKind kind) const {
         for (const char16_t * c = path; *c; ++c) MsWrite(&list, *c);
         MsWrite(&list, u'\0');
     }
-    write(MAP_CHUNK_NAMES, list);
+    write(MAP_CHUNK_FILE_NAMES, list);
 }
 
 // --- Weather ----------------------------------------------------------------------------------------
@@ -135,7 +135,7 @@ void MapWriteWeather(const MapWeather & weather, const std::vector<MapRegion> & 
 
 // --- What grows -------------------------------------------------------------------------------------
 
-void MapWriteGrowth(const std::vector<MapGrowth> & growth, LayerWriter * layer) {
+void MapWritePlantZones(const std::vector<MapPlantZone> & growth, LayerWriter * layer) {
     constexpr u32 MAGIC = 0x59220320, UNUSED = 0;
     constexpr u8 VERSION = 10;
     constexpr f32 COVER = 9.6f;   // below this radius
@@ -143,7 +143,7 @@ void MapWriteGrowth(const std::vector<MapGrowth> & growth, LayerWriter * layer) 
     std::vector<u32> covers;      // by their place among all names
     u32 names = 0;
     layer->Put(MAGIC, VERSION, u8{1}, UNUSED, static_cast<u32>(growth.size()));
-    for (u32 id = 1; const MapGrowth & area : growth) {
+    for (u32 id = 1; const MapPlantZone & area : growth) {
         u32 files = 0;
         for (const MapPlant & plant : area.plants) files += static_cast<u32>(plant.files.size());
         layer->Put(id++, u'\0', static_cast<u32>(area.plants.size()), files);
@@ -180,7 +180,7 @@ void MapWriteGrowth(const std::vector<MapGrowth> & growth, LayerWriter * layer) 
 
     constexpr u16 WATER = 32768;
     layer->Put(u8{3}, UNUSED, static_cast<u32>(growth.size()));
-    for (u32 id = 1; const MapGrowth & area : growth) {
+    for (u32 id = 1; const MapPlantZone & area : growth) {
         layer->Put(id, static_cast<u8>(id * 37), WATER, static_cast<u32>(area.corners.size()));
         for (const Coord2f & corner : area.corners) layer->Put(corner);
         ++id;

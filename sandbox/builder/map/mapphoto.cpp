@@ -13,29 +13,30 @@ static constexpr u32 CellsOf(u32 level) {
 }
 static constexpr u32 WINDOWS[ZONE_LEVEL_COUNT] = {0, CellsOf(1), CellsOf(2), CellsOf(3), CellsOf(4)};
 
-static PhotoArt ReadTile(u32 fileId) {
-    const std::string file = ContentMade(fileId);
+static RenderTexture ReadTile(u32 fileId) {
+    const std::string file = ContentReadOutput(fileId);
     TrnTileArt tile;
     if (!tile.Read(static_cast<u32>(file.size()), file.data()))
         ContentFail("map", 0, "%u is no ground", fileId);
-    const ImgBits blocks = tile.TakePicture();
-    PhotoArt art = PhotoArtOf(blocks, GR_FORMAT_DXT3, {TRN_TILE_SIDE, TRN_TILE_SIDE}, TRN_TILE_LEVELS);
+    const ImgBits blocks = tile.TakeImage();
+    RenderTexture art = RenderTextureFromImage(blocks, GR_FORMAT_DXT3, {TRN_TILE_TEX_SIDE, TRN_TILE_TEX_SIDE},
+                                               TRN_TILE_MIP_LEVELS);
     GrImageFree(blocks);
     return art;
 }
 
-MapPhotographer::MapPhotographer(const MapFile & map) : m_map(map), m_field(map.m_rect, m_zones, WINDOWS) {
-    for (const MapGround & type : map.m_types) m_tiles.push_back(ReadTile(type.file));
+MapRenderer::MapRenderer(const MapFile & map) : m_map(map), m_field(map.m_rect, m_zones, WINDOWS) {
+    for (const MapGroundType & type : map.m_types) m_tiles.push_back(ReadTile(type.file));
     MapProgress progress;
-    MapNames names;
+    MapFileNames names;
     TArray<u8> stripped, prepared;
     TrnDataWrite(map.m_ground, &stripped);
     TrnDataBloat(map.m_rect, {stripped.Data(), stripped.Count()}, &progress, &prepared);
     m_terrain = TrnCreateFromData(map.m_rect, 0, {prepared.Data(), prepared.Count()}, names, &progress,
                                   TRN_FOR_BLOAT);
     LayerWriter growth;
-    MapWriteGrowth(map.growth, &growth);
-    for (const MapGrowth & area : map.growth)
+    MapWritePlantZones(map.growth, &growth);
+    for (const MapPlantZone & area : map.growth)
         for (const MapPlant & plant : area.plants)
             for (const u32 file : plant.files) names.Add(file);
     if (!m_terrain || !ZoneDataRead({growth.data.Data(), growth.data.Count()}, names, &m_zones))
@@ -43,30 +44,30 @@ MapPhotographer::MapPhotographer(const MapFile & map) : m_map(map), m_field(map.
     m_field.SetTerrain(m_terrain);
 }
 
-MapPhotographer::~MapPhotographer() { TrnDestroy(m_terrain); }
+MapRenderer::~MapRenderer() { TrnDestroy(m_terrain); }
 
 // --- What there is
 
-void MapPhotographer::AddGround(Photo * photo) const {
+void MapRenderer::AddGround(SoftwareRenderer * photo) const {
     const TrnGrid<f32> & heights = m_map.m_ground.heights;
     const u32 columns = m_map.m_ground.dims.x + 1, rows = m_map.m_ground.dims.y + 1;
-    PhotoMesh mesh = {};
+    RenderMesh mesh = {};
     for (u32 i = 0; i < columns * rows; ++i) {
         const u32 x = i % columns, y = i / columns;
         const auto height = [&](u32 column, u32 row) {
             return heights.At(std::min(column, columns - 1), std::min(row, rows - 1));
         };
-        const Coord3f at = {m_map.m_rect.x0 + static_cast<f32>(x) * MAP_TILE,
-                            m_map.m_rect.y1 - static_cast<f32>(y) * MAP_TILE, height(x, y)};
+        const Coord3f at = {m_map.m_rect.x0 + static_cast<f32>(x) * MAP_TILE_SIZE,
+                            m_map.m_rect.y1 - static_cast<f32>(y) * MAP_TILE_SIZE, height(x, y)};
         const f32 east = height(x + 1, y) - height(x ? x - 1 : 0, y),
                   north = height(x, y ? y - 1 : 0) - height(x, y + 1);
-        mesh.vertices.push_back({at, Unit({east, north, -2 * MAP_TILE}), {}, 0});
+        mesh.vertices.push_back({at, Unit({east, north, -2 * MAP_TILE_SIZE}), {}, 0});
     }
     for (u32 y = 0; y + 1 < rows; ++y)
         for (u32 x = 0; x + 1 < columns; ++x) {  // cut from the upper right corner to the lower left one
             const u32 i = y * columns + x;
-            const Coord3f middle = mesh.vertices[i].at + Coord3f{MAP_TILE / 2, -MAP_TILE / 2, 0};
-            if (photo->Find(middle, MAP_TILE) <= 0) continue;
+            const Coord3f middle = mesh.vertices[i].at + Coord3f{MAP_TILE_SIZE / 2, -MAP_TILE_SIZE / 2, 0};
+            if (photo->Find(middle, MAP_TILE_SIZE) <= 0) continue;
             for (const u32 corner : {i, i + 1, i + columns, i + 1, i + columns + 1, i + columns})
                 mesh.indices.push_back(corner);
         }
@@ -79,17 +80,17 @@ static GrMatrix PlaceOf(const Coord3f & at, const Coord3f & forward, const Coord
     return GrMatrixFromRows(rows);
 }
 
-void MapPhotographer::AddThings(Photo * photo) const {
+void MapRenderer::AddThings(SoftwareRenderer * photo) const {
     constexpr f32 LEAST = 1.5f;  // texels
     for (const MapFile::Prop & prop : m_map.m_props) {
-        const PhotoModel & model = PhotoModelOf(prop.file);
+        const RenderModel & model = RenderGetModel(prop.file);
         if (photo->Find(prop.position, model.radius * prop.scale) < LEAST) continue;
         const f32 turn = prop.degrees * 0.017453293f;
         photo->Add(model, PlaceOf(prop.position, {std::sin(turn), std::cos(turn), 0}, VEC_UP, prop.scale));
     }
 }
 
-void MapPhotographer::AddPlants(Photo * photo, const Coord3f & eye) {
+void MapRenderer::AddPlants(SoftwareRenderer * photo, const Coord3f & eye) {
     for (u32 level = 0; level < ZONE_LEVEL_COUNT; ++level) {
         const f32 size = ZoneCellSize(level);
         const i32 reach = static_cast<i32>(REACH[level] / size);
@@ -99,13 +100,13 @@ void MapPhotographer::AddPlants(Photo * photo, const Coord3f & eye) {
             for (i32 x = middle.x - reach; x <= middle.x + reach; ++x) {
                 const Coord2f at = {(static_cast<f32>(x) + 0.5f) * size, (static_cast<f32>(y) + 0.5f) * size};
                 if (photo->Find({at.x, at.y, -m_map.HeightOf(at)}, size) <= 0) continue;
-                ZonePlant covers[ZONE_CELL_PLANTS];
+                ZonePlant covers[ZONE_PLANTS_PER_CELL];
                 ZoneCell own;
                 if (!level) m_field.Grow(level, {x, y}, &own, covers);
                 const ZoneCell & cell = level ? m_field.At(level, {x, y}) : own;
                 for (u32 i = 0; i < cell.count; ++i) {
                     const ZonePlant & plant = level ? cell.plants[i] : covers[i];
-                    photo->Add(PhotoModelOf(m_zones.models[plant.entry->model].fileId),
+                    photo->Add(RenderGetModel(m_zones.models[plant.entry->model].fileId),
                                PlaceOf(plant.position, plant.rows.forward, plant.rows.up, plant.scale));
                 }
             }
@@ -115,8 +116,8 @@ void MapPhotographer::AddPlants(Photo * photo, const Coord3f & eye) {
 // --- What it looks like
 
 // Types blend between the corners of a tile, in tufts.
-Paint MapPhotographer::GroundAt(const Coord3f & at, f32 size) const {
-    constexpr f32 TEXEL = MAP_TILE / 112;  // a look of a tile has so many, and a border of eight
+Paint MapRenderer::GroundAt(const Coord3f & at, f32 size) const {
+    constexpr f32 TEXEL = MAP_TILE_SIZE / 112;  // a look of a tile has so many, and a border of eight
     const Coord2f tile = m_map.Tile({at.x, at.y});
     const u32 column = static_cast<u32>(Clamp(tile.x, 0, static_cast<f32>(m_map.m_ground.dims.x - 1))),
               row = static_cast<u32>(Clamp(tile.y, 0, static_cast<f32>(m_map.m_ground.dims.y - 1)));
@@ -124,10 +125,10 @@ Paint MapPhotographer::GroundAt(const Coord3f & at, f32 size) const {
     const u32 look = Hash(column, row, 5) & 3;
     const f32 level = std::log2(std::max(size / TEXEL, 1.0f));
     const auto colorOf = [&](u32 type) {
-        const PhotoArt & art = m_tiles[type];
-        if (level > 3.5f) return art.At({}, TRN_TILE_LEVELS - 1);
-        return art.At({(static_cast<f32>(look % 2) * 128 + 8 + u * 112) / TRN_TILE_SIDE,
-                       (static_cast<f32>(look / 2) * 128 + 8 + v * 112) / TRN_TILE_SIDE, 0},
+        const RenderTexture & art = m_tiles[type];
+        if (level > 3.5f) return art.At({}, TRN_TILE_MIP_LEVELS - 1);
+        return art.At({(static_cast<f32>(look % 2) * 128 + 8 + u * 112) / TRN_TILE_TEX_SIDE,
+                       (static_cast<f32>(look / 2) * 128 + 8 + v * 112) / TRN_TILE_TEX_SIDE, 0},
                       static_cast<u32>(level + 0.5f));
     };
     const auto & ids = m_map.m_ground.tileIds;
@@ -144,32 +145,32 @@ Paint MapPhotographer::GroundAt(const Coord3f & at, f32 size) const {
 }
 
 // Around the dome, as it is drawn: u runs around it, v from the zenith down to the horizon.
-static Paint DomeAt(const PhotoArt & art, const Coord3f & way) {
+static Paint DomeAt(const RenderTexture & art, const Coord3f & way) {
     const f32 flat = std::hypot(way.x, way.y), steep = std::max(-way.z, 0.0f) / std::max(flat, 1e-4f);
     const f32 v = steep > 1 ? 0.25f / steep : steep > 0.25f ? 0.75f - (steep - 0.25f) / 1.5f : 1 - steep;
     return art.At({1 - std::atan2(way.y, way.x) / 6.2831853f, std::min(v, 0.995f), 0}, 0);
 }
 
-Picture MapPhotographer::Take(const PhotoCamera & camera, u32 width, u32 height, const MapWeather & weather) {
-    Photo photo(camera, width, height);
+Picture MapRenderer::Take(const RenderCamera & camera, u32 width, u32 height, const MapWeather & weather) {
+    SoftwareRenderer photo(camera, width, height);
     AddGround(&photo), AddThings(&photo), AddPlants(&photo, camera.eye);
     constexpr f32 HAZE = 0.12f;  // how far up the sky the fog reaches
-    const PhotoArt sky = PhotoArtRead(weather.sky), clouds = PhotoArtRead(weather.clouds);
-    PhotoLight light = {.sun = Unit({-1, -0.35f, -0.9f}),
-                        .sunlight = weather.sun * weather.sun.a,
-                        .ambient = weather.ambient * weather.ambient.a,
-                        .shadowReach = 2400,
-                        .fog = weather.fog,
-                        .fogStart = weather.fogStart,
-                        .fogEnd = weather.fogEnd,
-                        .water = weather.water,
-                        .sky =
-                            [&](const Coord3f & way) {
-                                const Paint cloud = DomeAt(clouds, way);
-                                return Mix(weather.fog, Mix(DomeAt(sky, way), cloud, cloud.a),
-                                           Smooth(0, HAZE, -way.z));
-                            },
-                        .ground = [this](const Coord3f & at, f32 size) { return GroundAt(at, size); }};
+    const RenderTexture sky = RenderTextureRead(weather.sky), clouds = RenderTextureRead(weather.clouds);
+    RenderEnvironment light = {.sun = Unit({-1, -0.35f, -0.9f}),
+                               .sunlight = weather.sun * weather.sun.a,
+                               .ambient = weather.ambient * weather.ambient.a,
+                               .shadowDistance = 2400,
+                               .fog = weather.fog,
+                               .fogStart = weather.fogStart,
+                               .fogEnd = weather.fogEnd,
+                               .water = weather.water,
+                               .sky =
+                                   [&](const Coord3f & way) {
+                                       const Paint cloud = DomeAt(clouds, way);
+                                       return Mix(weather.fog, Mix(DomeAt(sky, way), cloud, cloud.a),
+                                                  Smooth(0, HAZE, -way.z));
+                                   },
+                               .ground = [this](const Coord3f & at, f32 size) { return GroundAt(at, size); }};
     for (const MapFile::Light & lamp : m_map.m_lights)
         light.lamps.push_back({lamp.position, lamp.color * (0.3f * lamp.strength), lamp.reach});
     return photo.Take(light);

@@ -4,22 +4,22 @@
 #include "sandbox/builder/map/mapfile.h"
 #include "sandbox/builder/photo/photo.h"
 
-class MapPhotographer {
+class MapRenderer {
 public:
-    explicit MapPhotographer(const MapFile & map);  // which was written, as were the pictures that it names
-    ~MapPhotographer();
-    MapPhotographer(const MapPhotographer &) = delete;
+    explicit MapRenderer(const MapFile & map);  // which was written, as were the pictures that it names
+    ~MapRenderer();
+    MapRenderer(const MapRenderer &) = delete;
 
-    Picture Take(const PhotoCamera & camera, u32 width, u32 height, const MapWeather & weather);
+    Picture Take(const RenderCamera & camera, u32 width, u32 height, const MapWeather & weather);
 
 private:
-    void AddGround(Photo * photo) const;
-    void AddThings(Photo * photo) const;
-    void AddPlants(Photo * photo, const Coord3f & eye);
+    void AddGround(SoftwareRenderer * photo) const;
+    void AddThings(SoftwareRenderer * photo) const;
+    void AddPlants(SoftwareRenderer * photo, const Coord3f & eye);
     Paint GroundAt(const Coord3f & at, f32 size) const;
 
     const MapFile & m_map;
-    std::vector<PhotoArt> m_tiles;  // one a type of ground
+    std::vector<RenderTexture> m_tiles;  // one a type of ground
     ZoneData m_zones;
     TerrainRecord * m_terrain;
     ZoneField m_field;

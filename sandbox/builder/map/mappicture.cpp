@@ -8,7 +8,7 @@ static u32 PixelOf(const Paint & paint) {
 }
 
 // Ground with light from the upper left, water that is darker where it is deep, and on it roofs and trees.
-void MapFile::PaintOn(Picture * world, Coord2u corner, const std::vector<Paint> & colors) const {
+void MapFile::PaintWorldMap(Picture * world, Coord2u corner, const std::vector<Paint> & colors) const {
     const u32 columns = m_ground.dims.x, rows = m_ground.dims.y;
     const auto put = [&](i32 x, i32 y, const Paint & paint) {
         if (x < 0 || y < 0 || x >= static_cast<i32>(columns) || y >= static_cast<i32>(rows)) return;

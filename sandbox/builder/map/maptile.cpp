@@ -3,12 +3,12 @@
 #include "sandbox/builder/map/mapfile.h"
 #include <algorithm>
 
-f32 MapTileInside(f32 u, f32 v) { return Smooth(0.02f, 0.22f, std::min({u, 1 - u, v, 1 - v})); }
+f32 MapTileEdgeFade(f32 u, f32 v) { return Smooth(0.02f, 0.22f, std::min({u, 1 - u, v, 1 - v})); }
 
-f32 MapTileGrains(f32 u, f32 v, u32 look, u32 cells, u32 octaves, u32 seed) {
+f32 MapTileNoise(f32 u, f32 v, u32 look, u32 cells, u32 octaves, u32 seed) {
     const f32 both = Clouds(u, v, cells, octaves, seed) + Clouds(1 - u, 1 - v, cells, octaves, seed);
     return Mix(0.5f + 0.7f * (both - 1), Clouds(u, v, cells, octaves, seed + 40 + look * 11),
-               MapTileInside(u, v));
+               MapTileEdgeFade(u, v));
 }
 
 // How much of a tile its type covers where it holds two corners or one of them. From afar a border is as soft as the light of
@@ -20,12 +20,12 @@ static f32 Cover(u32 quarter, f32 x, f32 y) {
     const auto spread = [](f32 way) { return 1 - (1 - way) * (1 - way); };
     const f32 shares[] = {spread(y), spread(x) * spread(1 - y), spread(1 - x),
                           spread(x) * spread(y)};  // below, the upper right, the left, the lower right
-    const f32 tufts = Smooth(0.28f, 0.72f, MapTileGrains(x, y, quarter, 11, 2, 77));
+    const f32 tufts = Smooth(0.28f, 0.72f, MapTileNoise(x, y, quarter, 11, 2, 77));
     return Smooth(-SOFT, SOFT, Mix(-SOFT, 1 + SOFT, shares[quarter]) - tufts);
 }
 
 void MapTileWrite(u32 fileId, const std::function<Paint(f32 u, f32 v, u32 look)> & paint,
-                  const ContentPlace & place) {
+                  const SourceLocation & place) {
     constexpr Coord2u DIMS = {256, 256};
     constexpr u32 LEVELS = 9, HALF = 128;
     constexpr f32 BORDER = 8, INSIDE = 112;

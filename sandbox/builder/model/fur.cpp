@@ -5,7 +5,7 @@
 constexpr f32 CLEAR = 0.25f;  // with 0 it would be stored without its colour, and edge the strands with black
 static Picture Strands(const std::vector<Paint> & colors, const FurStrands & look) {
     constexpr u32 COUNT = 13;
-    return PicturePaint(
+    return ImagePaint(
         64 * static_cast<u32>(colors.size()), 64,
         [&](f32 u, f32 v) {
             const f32 place = u * static_cast<f32>(colors.size()), x = place - std::floor(place);
@@ -14,12 +14,13 @@ static Picture Strands(const std::vector<Paint> & colors, const FurStrands & loo
             paint.a = CLEAR;
             for (u32 i = 0; i < COUNT; ++i) {
                 const f32 root = 0.08f + 0.84f * (static_cast<f32>(i) + 0.5f) / COUNT;
-                const f32 begin = 0.15f * HashShare(i, 4, 7),
-                          way = (v - begin) / (0.55f + 0.43f * HashShare(i, 1, 7) - begin),
-                          bent = (HashShare(i, 2, 7) - 0.5f) * 0.22f * way * way;
+                const f32 begin = 0.15f * HashFraction(i, 4, 7),
+                          way = (v - begin) / (0.55f + 0.43f * HashFraction(i, 1, 7) - begin),
+                          bent = (HashFraction(i, 2, 7) - 0.5f) * 0.22f * way * way;
                 if (way < 0 || way > 1 || std::fabs(x - root - bent) > 0.075f * (1 - look.taper * way))
                     continue;
-                paint = color * (1.1f + look.rise * (v - 0.5f) + look.spread * (HashShare(i, 3, 7) - 0.5f));
+                paint =
+                    color * (1.1f + look.rise * (v - 0.5f) + look.spread * (HashFraction(i, 3, 7) - 0.5f));
                 paint.a = 1;
             }
             return paint;
@@ -54,16 +55,16 @@ void Fur::Grow(const Tuft & tuft) {
         const f32 above = m_ground.Distance(ahead) - tuft.lift * tuft.length * (i == 1 ? 0.3f : 1);
         line[i] = ahead - up * Clamp(above, -tuft.length * 0.4f, tuft.length * 0.4f);
     }
-    Skin card = SkinSheet(
+    Skin card = MeshGrid(
         1, 2, [&](f32 u, f32 v) { return line[static_cast<u32>(v * 2 + 0.5f)] + side * (u * 2 - 1); });
     const auto near = std::min_element(m_coat.vertices.begin(), m_coat.vertices.end(),
-                                       [&](const SkinVertex & a, const SkinVertex & b) {
+                                       [&](const MeshVertex & a, const MeshVertex & b) {
                                            return MathLengthSq3(a.at - at) < MathLengthSq3(b.at - at);
                                        });
-    for (SkinVertex & vertex : card.vertices) {
+    for (MeshVertex & vertex : card.vertices) {
         vertex.normal = tuft.out;
         vertex.art.x = (vertex.art.x + static_cast<f32>(tuft.color)) / m_colors;
         std::copy(near->bones, near->bones + 4, vertex.bones);
     }
-    SkinAppend(&skin, card);
+    MeshAppend(&skin, card);
 }

@@ -28,7 +28,7 @@ public:
     // Where the way outwards leaves the solid; false: it meets nothing.
     bool Meet(const Coord3f & middle, const Coord3f & out, Coord3f * at) const;
 
-    Skin skin;  // for FINISH_CUT or FINISH_STRANDS
+    Skin skin;  // for FINISH_ALPHA_TEST or FINISH_HAIR_ALPHA_TEST
 
 private:
     const Solid & m_solid;

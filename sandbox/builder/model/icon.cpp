@@ -76,7 +76,7 @@ static void Trace(const Corner (&t)[3], const Skin & skin, Finish finish, std::v
             const Coord2f art = {t[0].art.x * a + t[1].art.x * b + t[2].art.x * c,
                                  t[0].art.y * a + t[1].art.y * b + t[2].art.y * c};
             Paint under = Sample(skin.under, art), over = {0, 0, 0, 0};
-            if (finish != FINISH_CUT) under.a = 1;
+            if (finish != FINISH_ALPHA_TEST) under.a = 1;
             if (under.a < 0.5f) continue;
             if (finish == FINISH_SKIN) under = {under.r * TAN.r, under.g * TAN.g, under.b * TAN.b, 1};
             if (skin.over.width) over = Sample(skin.over, art);
@@ -113,11 +113,12 @@ static Paint Outline(const std::vector<Paint> & plain, u32 x, u32 y) {
     return ink;
 }
 
-void IconWrite(u32 fileId, const Skin & skin, Finish finish, const Turn & turn, const ContentPlace & place) {
+void IconWrite(u32 fileId, const Skin & skin, Finish finish, const Turn & turn,
+               const SourceLocation & place) {
     constexpr f32 MARGIN = 3.5f * FINE;
     std::vector<Corner> corners;
     f32 x0 = 1e9f, x1 = -1e9f, y0 = 1e9f, y1 = -1e9f;
-    for (const SkinVertex & vertex : skin.vertices) {
+    for (const MeshVertex & vertex : skin.vertices) {
         const Coord3f at = turn * vertex.at;
         corners.push_back({-at.x, at.z, at.y, turn * vertex.normal, vertex.art});
     }
@@ -137,7 +138,7 @@ void IconWrite(u32 fileId, const Skin & skin, Finish finish, const Turn & turn, 
 
     std::vector<Paint> plain;
     for (u32 i = 0; i < SHOWN * SIDE; ++i) plain.push_back(Mean(rays, i % SHOWN, i / SHOWN, &Ray::plain));
-    const Picture picture = PicturePaint(
+    const Picture picture = ImagePaint(
         SIDE * 2, SIDE,
         [&](f32 u, f32 v) {
             const u32 x = static_cast<u32>(u * SIDE * 2), y = static_cast<u32>(v * SIDE);
@@ -146,8 +147,8 @@ void IconWrite(u32 fileId, const Skin & skin, Finish finish, const Turn & turn, 
             return Over(plain[y * SHOWN + x], Outline(plain, x, y));
         },
         false);
-    const TArray<u8> file = PictureEncode(picture, PICTURE_FLAT);
-    ContentWriteStream(fileId, CPS_PICTURE_STREAM, file.Data(), file.Count(), place);
+    const TArray<u8> file = ImageEncode(picture, IMAGE_SINGLE_LEVEL);
+    ContentWriteStream(fileId, CPS_ICON_STREAM, file.Data(), file.Count(), place);
 }
 
-Turn IconTurnLong() { return TurnTo(VEC_FRONT, VEC_RIGHT, Unit({-0.62f, 0, -0.78f}), VEC_FRONT); }
+Turn IconDiagonalRotation() { return TurnTo(VEC_FRONT, VEC_RIGHT, Unit({-0.62f, 0, -0.78f}), VEC_FRONT); }

@@ -6,7 +6,7 @@
 
 // It is seen from the front, as people are; `turn` brings it there. It fills the picture, whatever its size.
 void IconWrite(u32 fileId, const Skin & skin, Finish finish, const Turn & turn = {},
-               const ContentPlace & place = ContentPlace::current());
+               const SourceLocation & place = SourceLocation::current());
 
 // For what was made along y and lies flat in z, as weapons are: its point to the upper right.
-Turn IconTurnLong();
+Turn IconDiagonalRotation();

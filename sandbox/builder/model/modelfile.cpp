@@ -16,9 +16,9 @@ static u32 FirstTexture(u32 fileId) {
     return fileId < NAMED ? BEHIND + fileId * 10 : fileId + 1;
 }
 
-u32 ModelFile::AddTexture(const Picture & picture, PictureKind kind) {
+u32 ModelFile::AddTexture(const Picture & picture, ImageKind kind) {
     file.textures.Add(FirstTexture(m_fileId) + file.textures.Count());
-    PictureWrite(file.textures[file.textures.Count() - 1], picture, kind);
+    ImageWrite(file.textures[file.textures.Count() - 1], picture, kind);
     return file.textures.Count() - 1;
 }
 
@@ -33,32 +33,32 @@ void ModelFile::AddPoint(u32 key, u32 bone, const Coord3f & place, const Coord3f
     file.points.Add({key, bone, place, Unit(direction)});
 }
 
-void ModelFile::SetGrain(const Picture & picture, f32 size) {
+void ModelFile::SetDetailTexture(const Picture & picture, f32 size) {
     m_grain = AddTexture(picture);
     m_grainSize = size;
 }
 
-void ModelFile::AddSkin(const Skin & skin, Finish finish, u32 meshFlags, const Skin & small) {
+void ModelFile::AddTexturedMesh(const Skin & skin, Finish finish, u32 meshFlags, const Skin & small) {
     std::vector<MdlLayer> layers = {{AddTexture(skin.under), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}};
     if (m_grain != MDL_NONE) layers.push_back({m_grain, MDL_NONE, GR_TEXOP_MODULATE_2X, 0, 0, 1, {}});
     const bool shines = finish == FINISH_GLOWING, isTinted = finish == FINISH_SKIN;
     if (skin.over.width) {
         const u32 blit = finish == FINISH_DYED ? u32{MODEL_BLIT_DYE} : MDL_NONE;
-        const u32 flags = shines ? MDL_LAYER_SHINES : isTinted ? MDL_LAYER_UNTINTED : 0;
+        const u32 flags = shines ? MDL_LAYER_EMISSIVE : isTinted ? MDL_LAYER_UNTINTED : 0;
         layers.push_back(
             {AddTexture(skin.over), blit, shines ? GR_TEXOP_ADD : GR_TEXOP_BLEND_ALPHA, flags, 0, 0, {}});
     }
-    const u32 color = finish == FINISH_SKIN      ? u32{MODEL_COLOR_SKIN}
-                      : finish == FINISH_STRANDS ? u32{MODEL_COLOR_HAIR}
-                                                 : MDL_NONE;
-    const bool isCut = finish == FINISH_CUT || finish == FINISH_STRANDS;
+    const u32 color = finish == FINISH_SKIN              ? u32{MODEL_COLOR_SKIN}
+                      : finish == FINISH_HAIR_ALPHA_TEST ? u32{MODEL_COLOR_HAIR}
+                                                         : MDL_NONE;
+    const bool isCut = finish == FINISH_ALPHA_TEST || finish == FINISH_HAIR_ALPHA_TEST;
     const u32 material =
         AddMaterial({isCut ? GR_TEXOP_LOAD_IF_ALPHA : GR_TEXOP_LOAD, isCut ? GR_MATERIAL_DISABLE_CULLING : 0,
-                     GR_SORT_DEFAULT, finish != FINISH_PAINTED, color, 0},
+                     GR_SORT_DEFAULT, finish != FINISH_BAKED_LIGHT, color, 0},
                     layers);
     AddMesh(skin, material, meshFlags);
     if (!small.indices.empty())
-        AddMesh(small, material, MDL_MESH_LEVEL);
+        AddMesh(small, material, MDL_MESH_LOD_UNIT);
     else if (!isCut && !meshFlags)
         AddSmaller(skin, material);
 }
@@ -67,13 +67,13 @@ void ModelFile::AddSkin(const Skin & skin, Finish finish, u32 meshFlags, const S
 void ModelFile::AddSmaller(const Skin & skin, u32 material) {
     constexpr f32 LOSS = 0.007f, WORTH = 0.7f;  // of the size: half a pixel there; of the triangles
     f32 size = 0;
-    for (const SkinVertex & vertex : skin.vertices) size = std::max(size, Length(vertex.at));
+    for (const MeshVertex & vertex : skin.vertices) size = std::max(size, Length(vertex.at));
     for (const MdlBone & bone : file.bones) size = std::max(size, Length(bone.place));
     usize indices = skin.indices.size();
-    for (u32 level = 1; level < MDL_LEVELS; ++level) {
-        const Skin small = SkinThin(skin, size * LOSS * static_cast<f32>(1 << (level - 1)));
+    for (u32 level = 1; level < MDL_LOD_LEVELS; ++level) {
+        const Skin small = MeshSimplify(skin, size * LOSS * static_cast<f32>(1 << (level - 1)));
         if (static_cast<f32>(small.indices.size()) >= WORTH * static_cast<f32>(indices)) continue;
-        AddMesh(small, material, level * MDL_MESH_LEVEL);
+        AddMesh(small, material, level * MDL_MESH_LOD_UNIT);
         indices = small.indices.size();
     }
 }
@@ -117,7 +117,7 @@ void ModelFile::AddMesh(const Skin & skin, u32 material, u32 meshFlags) {
         std::fill(record.bones + record.boneCount, record.bones + 4, 0u);
         file.groups.Add(record);
         for (const u32 i : members) {
-            const SkinVertex & v = skin.vertices[i];
+            const MeshVertex & v = skin.vertices[i];
             const Coord2f sets[2] = {v.art, {v.flat.x / m_grainSize, v.flat.y / m_grainSize}};
             const auto store = [&](const auto & value) {
                 file.vertices.AddArray(reinterpret_cast<const u8 *>(&value), sizeof(value));
@@ -137,7 +137,7 @@ void ModelFile::AddMesh(const Skin & skin, u32 material, u32 meshFlags) {
          static_cast<u32>(skin.indices.size()), group});
 }
 
-void ModelFile::AddCloth(const ClothPlan & plan) {
+void ModelFile::AddCloth(const ClothParams & plan) {
     constexpr f32 MASS = 4;  // it hangs, and does not fly at every breath of wind
     const u32 columns = plan.columns, rows = plan.rows, first = file.clothVertices.Count();
     const u32 indices = file.clothIndices.Count(), constraints = file.constraints.Count();
@@ -176,20 +176,23 @@ void ModelFile::AddCloud(MdlCloud cloud, const std::vector<MdlEmitter> & emitter
     for (const MdlScaleKey & key : sizes) file.scales.Add(key);
 }
 
-u32 ModelFile::AddGlow(const Picture & picture) {
+u32 ModelFile::AddGlowMaterial(const Picture & picture) {
     const u32 flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE;
     return AddMaterial({GR_TEXOP_ADD_BY_ALPHA, flags, GR_SORT_DEFAULT, false, MDL_NONE, 0},
-                       {{AddTexture(picture, PICTURE_LEVELS), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}});
+                       {{AddTexture(picture, IMAGE_MIPMAPPED), MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}});
 }
 
 void ModelFile::AddObstacle(std::vector<Coord2f> corners) {
     corners.push_back(corners[0]);  // nobody closes it for us
     for (usize i = 0; i < corners.size(); ++i)
-        file.outline.Add(
-            {0, i + 1 == corners.size() ? MDL_OUTLINE_END : u8{0}, 0, 0, {corners[i].x, corners[i].y, 0}});
+        file.outline.Add({0,
+                          i + 1 == corners.size() ? MDL_OUTLINE_LOOP_END : u8{0},
+                          0,
+                          0,
+                          {corners[i].x, corners[i].y, 0}});
 }
 
-void ModelFile::AddRound(f32 radius, u32 corners) {
+void ModelFile::AddRoundObstacle(f32 radius, u32 corners) {
     std::vector<Coord2f> loop;
     for (u32 i = 0; i < corners; ++i) {
         const f32 turn = (static_cast<f32>(i) + 0.5f) * 6.2831853f / static_cast<f32>(corners);
@@ -199,7 +202,9 @@ void ModelFile::AddRound(f32 radius, u32 corners) {
     file.radii.Add({0, radius});
 }
 
-void ModelFile::AddView(f32 halfWidth, f32 height) { file.shapes.Add({MDL_SHAPE_VIEW, halfWidth, height}); }
+void ModelFile::AddView(f32 halfWidth, f32 height) {
+    file.shapes.Add({MDL_SHAPE_SILHOUETTE, halfWidth, height});
+}
 void ModelFile::AddTrunk(f32 radius, f32 height) { file.shapes.Add({MDL_SHAPE_TRUNK, radius, height}); }
 
 void ModelFile::AddBlock(const Coord3f & center, const Coord3f & half, MdlSolidType type) {
@@ -246,7 +251,7 @@ static ModelCylinder Measured(const MdlFile & file) {
     return cylinder;
 }
 
-void ModelFile::Write(const ContentPlace & place) {
+void ModelFile::Write(const SourceLocation & place) {
     for (ModelCylinder & cylinder : file.header.cylinders)
         if (cylinder.radius == 0) cylinder = Measured(file);
     TArray<u8> bytes;
@@ -255,7 +260,7 @@ void ModelFile::Write(const ContentPlace & place) {
     ContentWrite(m_fileId, bytes.Data(), bytes.Count(), place);
 }
 
-void ModelMakeAll(const std::vector<std::function<void()>> & jobs) {
+void ModelMakeParallel(const std::vector<std::function<void()>> & jobs) {
     constexpr u32 MOST = 4;  // topics are made side by side
     std::atomic<u32> next = 0;
     std::vector<std::thread> workers;

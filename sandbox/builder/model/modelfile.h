@@ -1,7 +1,7 @@
 // modelfile.h - puts skins, bones and motions together to a model file, with the textures that belong to it.
 //
 //     ModelFile file(3000000, {{MDL_NONE, {}}});
-//     file.AddSkin(skin, FINISH_PLAIN);
+//     file.AddTexturedMesh(skin, FINISH_PLAIN);
 //     file.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 52));
 //     file.Write();
 //
@@ -17,9 +17,9 @@ enum Finish : u32 {
     FINISH_DYED,     // the second layer takes the dye
     FINISH_SKIN,     // the first layer takes the colour of the skin, MODEL_COLOR_SKIN; the second one its own
     FINISH_GLOWING,  // the second layer shines by itself
-    FINISH_CUT,      // has holes where the picture is clear, and two sides
-    FINISH_STRANDS,  // the same in the colour of the hair, MODEL_COLOR_HAIR
-    FINISH_PAINTED,  // light and shadow are in the picture
+    FINISH_ALPHA_TEST,       // has holes where the picture is clear, and two sides
+    FINISH_HAIR_ALPHA_TEST,  // the same in the colour of the hair, MODEL_COLOR_HAIR
+    FINISH_BAKED_LIGHT,      // light and shadow are in the picture
 };
 enum ModelColor : u32 {  // of those that ModelSetSkin is given
     MODEL_COLOR_SKIN,
@@ -31,19 +31,19 @@ public:
     ModelFile(u32 fileId, const std::vector<MdlBone> & bones);
 
     // small: takes its place where the model is small in the picture. What has no holes gets some by itself.
-    void AddSkin(const Skin & skin, Finish finish, u32 meshFlags = 0, const Skin & small = {});
+    void AddTexturedMesh(const Skin & skin, Finish finish, u32 meshFlags = 0, const Skin & small = {});
     void AddMesh(const Skin & skin, u32 material, u32 meshFlags = 0);  // its pictures stay unused
     // From here on a picture that repeats every so many units lies over the first layer of all skins, twice as
     // bright as it is.
-    void SetGrain(const Picture & picture, f32 size);
+    void SetDetailTexture(const Picture & picture, f32 size);
     // For what takes its texture from elsewhere; gives the material's index.
     u32 AddMaterial(const MdlMaterial & material, const std::vector<MdlLayer> & layers);
-    u32 AddTexture(const Picture & picture, PictureKind kind = PICTURE_SURFACE);  // gives its index
+    u32 AddTexture(const Picture & picture, ImageKind kind = IMAGE_COMPRESSED);  // gives its index
     void AddPoint(u32 key, u32 bone, const Coord3f & place, const Coord3f & direction = VEC_FRONT);
     void AddSound(u32 key, u32 soundFile) { file.sounds.Add({key, soundFile}); }
 
     // Hangs from its first row. place: of u from side to side and v downward, both 0 to 1.
-    struct ClothPlan {
+    struct ClothParams {
         u32 columns;
         u32 rows;
         u32 bone;
@@ -53,25 +53,25 @@ public:
         std::vector<GrClothCollider> colliders = {};
         u32 stiffness = 8;  // 1 to 31
     };
-    void AddCloth(const ClothPlan & plan);
+    void AddCloth(const ClothParams & plan);
 
     // Colours and sizes (in units, in the place of the cloud's own) over the age of a particle; both may be empty.
     void AddCloud(MdlCloud cloud, const std::vector<MdlEmitter> & emitters,
                   const std::vector<MdlColorKey> & colors = {}, const std::vector<MdlScaleKey> & sizes = {});
     // A material that is added to what lies behind it, for lights and particles.
-    u32 AddGlow(const Picture & picture);
+    u32 AddGlowMaterial(const Picture & picture);
 
     // --- what one runs into; heights count from the ground
-    void AddObstacle(std::vector<Coord2f> corners);  // nobody walks inside
-    void AddRound(f32 radius, u32 corners = 8);      // the same around the middle
-    void AddView(f32 halfWidth, f32 height);         // how it is seen from afar
-    void AddTrunk(f32 radius, f32 height);           // the part of a tree that stands in the way
+    void AddObstacle(std::vector<Coord2f> corners);      // nobody walks inside
+    void AddRoundObstacle(f32 radius, u32 corners = 8);  // the same around the middle
+    void AddView(f32 halfWidth, f32 height);             // how it is seen from afar
+    void AddTrunk(f32 radius, f32 height);               // the part of a tree that stands in the way
     void AddBlock(const Coord3f & center, const Coord3f & halfSides, MdlSolidType type = MDL_SOLID_WALL);
     void AddGable(const Coord2f & half, f32 eaves, f32 ridge);  // a roof whose ridge lies along x
     void AddPillar(const Coord3f & foot, f32 radius, f32 height, MdlSolidType type = MDL_SOLID_WALL);
 
     // The cylinders are measured when they are still empty.
-    void Write(const ContentPlace & place = ContentPlace::current());
+    void Write(const SourceLocation & place = SourceLocation::current());
 
     MdlFile file;
 
@@ -84,4 +84,4 @@ private:
 };
 
 // Runs them on several processors; each fills a place of its own.
-void ModelMakeAll(const std::vector<std::function<void()>> & jobs);
+void ModelMakeParallel(const std::vector<std::function<void()>> & jobs);

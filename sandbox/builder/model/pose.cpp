@@ -13,17 +13,17 @@ Coord3f operator*(const Turn & t, const Coord3f & v) {
 }
 Turn Inverse(const Turn & t) { return {-t.x, -t.y, -t.z, t.w}; }
 
-Turn TurnAbout(const Coord3f & axis, f32 degrees) {
+Turn RotationAbout(const Coord3f & axis, f32 degrees) {
     const f32 half = degrees * DEGREE / 2, s = std::sin(half);
     return {axis.x * s, axis.y * s, axis.z * s, std::cos(half)};
 }
 
-Turn TurnPart(const Turn & t, f32 share) {
+Turn RotationFraction(const Turn & t, f32 share) {
     const f32 length = Length({t.x, t.y, t.z});
     if (length < 1e-6f) return {};
     const f32 half = std::atan2(length, t.w);
-    return TurnAbout(Coord3f{t.x, t.y, t.z} * (1 / length),
-                     (half > 1.5707963f ? half - 3.1415927f : half) * 2 / DEGREE * share);
+    return RotationAbout(Coord3f{t.x, t.y, t.z} * (1 / length),
+                         (half > 1.5707963f ? half - 3.1415927f : half) * 2 / DEGREE * share);
 }
 
 Turn TurnTo(const Coord3f & fromAlong, const Coord3f & fromBeside, const Coord3f & along,
@@ -51,9 +51,9 @@ Turn TurnTo(const Coord3f & fromAlong, const Coord3f & fromBeside, const Coord3f
     }
 }
 
-Turn TurnBody(const Coord3f & degrees) {
-    return TurnAbout({0, 0, 1}, -degrees.z) * TurnAbout({0, 1, 0}, -degrees.y) *
-           TurnAbout({1, 0, 0}, degrees.x);
+Turn RotationFromEuler(const Coord3f & degrees) {
+    return RotationAbout({0, 0, 1}, -degrees.z) * RotationAbout({0, 1, 0}, -degrees.y) *
+           RotationAbout({1, 0, 0}, degrees.x);
 }
 
 Coord3f ReachJoint(const Coord3f & from, Coord3f * to, f32 first, f32 second, const Coord3f & toward) {
@@ -65,15 +65,17 @@ Coord3f ReachJoint(const Coord3f & from, Coord3f * to, f32 first, f32 second, co
     return from + along * down + out * std::sqrt(std::max(first * first - down * down, 0.0f));
 }
 
-void Poser::Place(u8 bone, const Turn & turn) {
+void PoseBuilder::Place(u8 bone, const Turn & turn) {
     const u8 parent = m_parents[bone];
     m_at[bone] = m_at[parent] + m_turn[parent] * (m_rest[bone] - m_rest[parent]);
     m_turn[bone] = turn;
 }
 
-void Poser::Move(u8 bone, const Turn & turn, const Coord3f & at) { m_at[bone] = at, m_turn[bone] = turn; }
+void PoseBuilder::Move(u8 bone, const Turn & turn, const Coord3f & at) {
+    m_at[bone] = at, m_turn[bone] = turn;
+}
 
-void Poser::Reach(u8 upper, Coord3f * end, const Coord3f & toward, const Coord3f & atRest) {
+void PoseBuilder::Reach(u8 upper, Coord3f * end, const Coord3f & toward, const Coord3f & atRest) {
     const u8 lower = static_cast<u8>(upper + 1), last = static_cast<u8>(upper + 2);
     const Coord3f joint =
         ReachJoint(m_at[upper], end, Length(Rest(upper, lower)), Length(Rest(lower, last)), toward);
@@ -82,8 +84,8 @@ void Poser::Reach(u8 upper, Coord3f * end, const Coord3f & toward, const Coord3f
     Place(lower, TurnTo(Rest(lower, last), hingeAtRest, *end - joint, hinge));
 }
 
-std::vector<MotionBone> Poser::Keys() const {
-    std::vector<MotionBone> keys(m_at.size());
+std::vector<BonePose> PoseBuilder::Keys() const {
+    std::vector<BonePose> keys(m_at.size());
     for (usize i = 1; i < keys.size(); ++i) {
         const u8 parent = m_parents[i];
         const Coord3f carried = m_at[parent] + m_turn[parent] * (m_rest[i] - m_rest[parent]);
@@ -92,10 +94,10 @@ std::vector<MotionBone> Poser::Keys() const {
     return keys;
 }
 
-void MotionsWrite(std::vector<Motion> motions, MdlFile * file) {
+void SequencesWrite(std::vector<Sequence> motions, MdlFile * file) {
     std::stable_sort(motions.begin(), motions.end(),
-                     [](const Motion & a, const Motion & b) { return a.id < b.id; });
-    for (const Motion & motion : motions) {
+                     [](const Sequence & a, const Sequence & b) { return a.id < b.id; });
+    for (const Sequence & motion : motions) {
         const u32 first = file->times.Count(), keys = static_cast<u32>(motion.keys.size()),
                   tracks = file->tracks.Count();
         for (u32 i = 0; i < keys; ++i)
@@ -110,9 +112,9 @@ void MotionsWrite(std::vector<Motion> motions, MdlFile * file) {
         for (u32 bone = 0; keys && bone < motion.keys[0].size(); ++bone) {
             if (!(motion.bones >> bone & 1)) continue;
             track(
-                MDL_TRACK_TURN, bone,
-                [](const MotionBone & b) { return MdlValue{{b.turn.x, b.turn.y, b.turn.z, b.turn.w}}; },
-                [](const MotionBone & a, const MotionBone & b) {
+                MDL_TRACK_ROTATION, bone,
+                [](const BonePose & b) { return MdlValue{{b.turn.x, b.turn.y, b.turn.z, b.turn.w}}; },
+                [](const BonePose & a, const BonePose & b) {
                     return std::fabs(a.turn.x * b.turn.x + a.turn.y * b.turn.y + a.turn.z * b.turn.z +
                                      a.turn.w * b.turn.w) > 0.9999999f;
                 });
@@ -120,13 +122,11 @@ void MotionsWrite(std::vector<Motion> motions, MdlFile * file) {
             for (const auto & key : motion.keys) isMoved = isMoved || Length(key[bone].move) > 1e-3f;
             if (isMoved)
                 track(
-                    MDL_TRACK_MOVE, bone,
-                    [](const MotionBone & b) { return MdlValue{{b.move.x, b.move.y, b.move.z, 0}}; },
-                    [](const MotionBone & a, const MotionBone & b) {
-                        return Length(a.move - b.move) < 1e-3f;
-                    });
+                    MDL_TRACK_TRANSLATION, bone,
+                    [](const BonePose & b) { return MdlValue{{b.move.x, b.move.y, b.move.z, 0}}; },
+                    [](const BonePose & a, const BonePose & b) { return Length(a.move - b.move) < 1e-3f; });
         }
-        for (const MotionTrack & extra : motion.tracks) {
+        for (const SequenceTrack & extra : motion.tracks) {
             file->tracks.Add(
                 {extra.type, extra.target, file->times.Count(), static_cast<u32>(extra.keys.size())});
             for (const auto & [time, value] : extra.keys)

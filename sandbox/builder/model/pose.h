@@ -13,26 +13,26 @@ struct Turn {  // a unit quaternion
 Turn operator*(const Turn & a, const Turn & b);  // b first
 Coord3f operator*(const Turn & turn, const Coord3f & v);
 Turn Inverse(const Turn & turn);
-Turn TurnAbout(const Coord3f & unitAxis, f32 degrees);
-Turn TurnPart(const Turn & turn, f32 share);  // of the way from rest
+Turn RotationAbout(const Coord3f & unitAxis, f32 degrees);
+Turn RotationFraction(const Turn & turn, f32 share);  // of the way from rest
 // Takes one direction to another, and what stands beside it as near as possible beside that.
 Turn TurnTo(const Coord3f & fromAlong, const Coord3f & fromBeside, const Coord3f & along,
             const Coord3f & beside);
 // degrees: {forward, to the right, facing right}
-Turn TurnBody(const Coord3f & degrees);
+Turn RotationFromEuler(const Coord3f & degrees);
 
 // Where the joint between two bones comes to lie that reach from one place to another; it points `toward`. A
 // target too far away is brought nearer.
 Coord3f ReachJoint(const Coord3f & from, Coord3f * to, f32 first, f32 second, const Coord3f & toward);
 
-struct MotionBone {
+struct BonePose {
     Turn turn;
     Coord3f move = {};
 };
 // Puts bones into their places one after the other, parents first.
-class Poser {
+class PoseBuilder {
 public:
-    Poser(const Coord3f * rest, const u8 * parents, u32 count)
+    PoseBuilder(const Coord3f * rest, const u8 * parents, u32 count)
         : m_rest(rest), m_parents(parents), m_at(count), m_turn(count) {}
 
     const Coord3f & At(u8 bone) const { return m_at[bone]; }
@@ -45,7 +45,7 @@ public:
     // atRest: which way the joint points then.
     void Reach(u8 upper, Coord3f * end, const Coord3f & toward, const Coord3f & atRest);
 
-    std::vector<MotionBone> Keys() const;
+    std::vector<BonePose> Keys() const;
 
 private:
     const Coord3f * m_rest;
@@ -54,20 +54,20 @@ private:
     std::vector<Turn> m_turn;
 };
 
-struct MotionTrack {  // of something else than bones' turns: sizes, meshes' alpha, switches of emitters
+struct SequenceTrack {  // of something else than bones' turns: sizes, meshes' alpha, switches of emitters
     MdlTrackType type;
     u32 target;
     std::vector<std::pair<f32, f32>> keys;  // time, value
 };
-struct Motion {
+struct Sequence {
     u32 id;
     f32 seconds;
     std::vector<ModelSeqEvent> events;
-    std::vector<std::vector<MotionBone>> keys;  // evenly over the time; one a bone each
-    u64 bones = ~0ull;                          // which ones it moves, one bit each
+    std::vector<std::vector<BonePose>> keys;  // evenly over the time; one a bone each
+    u64 bones = ~0ull;                        // which ones it moves, one bit each
     u32 value = 0;
-    std::vector<MotionTrack> tracks = {};
+    std::vector<SequenceTrack> tracks = {};
 };
 
 // In the order of their ids. Call it once, with all.
-void MotionsWrite(std::vector<Motion> motions, MdlFile * file);
+void SequencesWrite(std::vector<Sequence> motions, MdlFile * file);

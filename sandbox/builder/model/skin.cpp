@@ -19,7 +19,7 @@ constexpr f32 MARGIN = 2;  // texels around each chart
 
 }  // namespace
 
-static std::vector<Chart> CutCharts(const Surface & surface, const SkinPlan & plan) {
+static std::vector<Chart> CutCharts(const TriangleMesh & surface, const MeshParams & plan) {
     constexpr Coord3f AXES[6] = {{0, 1, 0}, {0, -1, 0}, {1, 0, 0}, {-1, 0, 0}, {0, 0, -1}, {0, 0, 1}};
     const auto & triangles = surface.triangles;
     const auto key = [](u32 a, u32 b) { return std::pair(std::min(a, b), std::max(a, b)); };
@@ -111,7 +111,7 @@ static std::vector<Chart> CutCharts(const Surface & surface, const SkinPlan & pl
 }
 
 // The highest first, each where it comes to lie lowest. False when they do not fit at this scale.
-static bool Pack(std::vector<Chart> * charts, const SkinPlan & plan, f32 scale) {
+static bool Pack(std::vector<Chart> * charts, const MeshParams & plan, f32 scale) {
     std::vector<u32> order(charts->size());
     std::iota(order.begin(), order.end(), 0u);
     const auto height = [&](u32 i) { return (*charts)[i].size.y * (*charts)[i].detail; };
@@ -144,7 +144,7 @@ static u32 Pixel(const Paint & paint) {
 // Asks the painter for each texel that a triangle covers, and for some beyond its edge.
 class Easel {
 public:
-    Easel(const SkinPlan & plan, Skin * skin)
+    Easel(const MeshParams & plan, Skin * skin)
         : m_plan(plan), m_under(skin->under), m_over(skin->over), m_outside(plan.width * plan.height, 9) {
         for (Picture * picture : {&m_under, &m_over}) {
             picture->width = plan.width, picture->height = plan.height;
@@ -152,7 +152,7 @@ public:
         }
     }
 
-    void Triangle(const SkinVertex (&corners)[3]) {
+    void Triangle(const MeshVertex (&corners)[3]) {
         Coord2f p[3];
         Coord2f min = {1e9f, 1e9f}, max = {};
         for (u32 i = 0; i < 3; ++i) {
@@ -226,14 +226,14 @@ private:
             {place, normal, solid.Openness(place, normal, m_plan.shadow), Clamp(relief, 0.5f, 1.5f)});
     }
 
-    const SkinPlan & m_plan;
+    const MeshParams & m_plan;
     Picture & m_under;
     Picture & m_over;
     std::vector<f32> m_outside;  // how many texels beyond its triangle each one lies
 };
 
 // The shares of the bones in quarters, the largest first.
-static void SetBones(const SkinPlan & plan, SkinVertex * vertex) {
+static void SetBones(const MeshParams & plan, MeshVertex * vertex) {
     std::fill(vertex->bones, vertex->bones + 4, u8{0});
     if (!plan.body) return;
     f32 weights[32];
@@ -248,7 +248,7 @@ static void SetBones(const SkinPlan & plan, SkinVertex * vertex) {
     std::sort(vertex->bones, vertex->bones + 4);
 }
 
-Skin SkinMake(const Surface & surface, const SkinPlan & plan) {
+Skin MeshMake(const TriangleMesh & surface, const MeshParams & plan) {
     std::vector<Chart> charts = CutCharts(surface, plan);
     f32 low = 0, high = 200;
     for (u32 i = 0; i < 24; ++i) (Pack(&charts, plan, (low + high) / 2) ? low : high) = (low + high) / 2;
@@ -262,7 +262,7 @@ Skin SkinMake(const Surface & surface, const SkinPlan & plan) {
             const auto & t = surface.triangles[triangle];
             const Coord3f middle =
                 (surface.points[t[0]] + surface.points[t[1]] + surface.points[t[2]]) * (1.0f / 3);
-            SkinVertex corners[3];
+            MeshVertex corners[3];
             for (u32 i = 0; i < 3; ++i) {
                 const Coord3f & at = surface.points[t[i]];
                 Coord3f normal = plan.solid->Normal(at, plan.smooth);
@@ -270,7 +270,7 @@ Skin SkinMake(const Surface & surface, const SkinPlan & plan) {
                 if (MathDot3(normal, beside) < plan.crease) normal = beside;  // a sharp edge
                 if (plan.isMirrored && at.x == 0) normal = Unit({0, normal.y, normal.z});
                 const f32 scale = low * chart.detail;
-                SkinVertex & vertex = corners[i];
+                MeshVertex & vertex = corners[i];
                 vertex = {at,
                           normal,
                           {(chart.place.x + (MathDot3(at, chart.u) - chart.min.x) * scale) /
@@ -301,7 +301,7 @@ Skin SkinMake(const Surface & surface, const SkinPlan & plan) {
         const u32 vertices = static_cast<u32>(skin.vertices.size()),
                   indices = static_cast<u32>(skin.indices.size());
         for (u32 i = 0; i < vertices; ++i) {
-            SkinVertex vertex = skin.vertices[i];
+            MeshVertex vertex = skin.vertices[i];
             vertex.at.x = -vertex.at.x;
             vertex.normal.x = -vertex.normal.x;
             for (u8 & bone : vertex.bones) bone = plan.mirrorBones ? plan.mirrorBones[bone] : bone;
@@ -315,7 +315,7 @@ Skin SkinMake(const Surface & surface, const SkinPlan & plan) {
     return skin;
 }
 
-Skin SkinSheet(u32 columns, u32 rows, const std::function<Coord3f(f32, f32)> & place) {
+Skin MeshGrid(u32 columns, u32 rows, const std::function<Coord3f(f32, f32)> & place) {
     constexpr f32 STEP = 1.0f / 512;
     Skin skin;
     for (u32 i = 0; i < (columns + 1) * (rows + 1); ++i) {
@@ -335,13 +335,13 @@ Skin SkinSheet(u32 columns, u32 rows, const std::function<Coord3f(f32, f32)> & p
     return skin;
 }
 
-void SkinAppend(Skin * skin, const Skin & other) {
+void MeshAppend(Skin * skin, const Skin & other) {
     const u32 first = static_cast<u32>(skin->vertices.size());
     skin->vertices.insert(skin->vertices.end(), other.vertices.begin(), other.vertices.end());
     for (const u16 index : other.indices) skin->indices.push_back(static_cast<u16>(index + first));
 }
 
-void SkinJoin(Skin * skin, const Skin & other) {
+void MeshAppendWithTextures(Skin * skin, const Skin & other) {
     const Picture left = skin->under, &right = other.under;
     const u32 width = left.width + right.width;
     skin->under = {width, left.height, {}};
@@ -354,16 +354,16 @@ void SkinJoin(Skin * skin, const Skin & other) {
     }
     const f32 share = static_cast<f32>(left.width) / static_cast<f32>(width);
     const usize first = skin->vertices.size();
-    SkinAppend(skin, other);
+    MeshAppend(skin, other);
     for (usize i = 0; i < skin->vertices.size(); ++i) {
         f32 & u = skin->vertices[i].art.x;
         u = i < first ? u * share : share + u * (1 - share);
     }
 }
 
-void SkinPlace(Skin * skin, const Coord3f & offset, f32 turn, f32 size, u8 bone) {
+void MeshTransform(Skin * skin, const Coord3f & offset, f32 turn, f32 size, u8 bone) {
     const f32 c = std::cos(turn * 0.017453293f), s = std::sin(turn * 0.017453293f);
-    for (SkinVertex & v : skin->vertices) {
+    for (MeshVertex & v : skin->vertices) {
         v.at = Coord3f{c * v.at.x + s * v.at.y, c * v.at.y - s * v.at.x, v.at.z} * size + offset;
         v.normal = {c * v.normal.x + s * v.normal.y, c * v.normal.y - s * v.normal.x, v.normal.z};
         std::fill(v.bones, v.bones + 4, bone);

@@ -18,7 +18,7 @@ struct Coat {  // two layers of paint, since the first may take its colour from 
 };
 using Painter = std::function<Coat(const Spot & spot)>;
 
-struct SkinVertex {
+struct MeshVertex {
     Coord3f at;
     Coord3f normal;
     Coord2f art;
@@ -26,13 +26,13 @@ struct SkinVertex {
     u8 bones[4];   // a quarter each
 };
 struct Skin {
-    std::vector<SkinVertex> vertices;
+    std::vector<MeshVertex> vertices;
     std::vector<u16> indices;
     Picture under = {};
     Picture over = {};  // empty when nothing is painted there
 };
 
-struct SkinPlan {
+struct MeshParams {
     const Solid * solid;  // gives the light and the normals
     const Solid * body;   // gives the bones; null: everything follows bone 0
     f32 softness = 0.8f;  // units over which a joint bends
@@ -46,15 +46,15 @@ struct SkinPlan {
     bool isMirrored = true;
     const u8 * mirrorBones = nullptr;  // for each bone its twin
 };
-Skin SkinMake(const Surface & surface, const SkinPlan & plan);
+Skin MeshMake(const TriangleMesh & surface, const MeshParams & plan);
 
 // A sheet of columns x rows quads over u and v from 0 to 1, which are also its coordinates in the picture. It has
 // no picture yet. It is seen from the side where u to the right and v downward look the right way round.
-Skin SkinSheet(u32 columns, u32 rows, const std::function<Coord3f(f32 u, f32 v)> & place);
+Skin MeshGrid(u32 columns, u32 rows, const std::function<Coord3f(f32 u, f32 v)> & place);
 // The same with fewer triangles: usually no farther away than `loss`. It has no pictures of its own.
-Skin SkinThin(const Skin & skin, f32 loss);
-void SkinAppend(Skin * skin, const Skin & other);  // with the first one's pictures
+Skin MeshSimplify(const Skin & skin, f32 loss);
+void MeshAppend(Skin * skin, const Skin & other);  // with the first one's pictures
 // With one picture of both, side by side; as high as each other.
-void SkinJoin(Skin * skin, const Skin & other);
+void MeshAppendWithTextures(Skin * skin, const Skin & other);
 // turn: degrees to the right.
-void SkinPlace(Skin * skin, const Coord3f & offset, f32 turn = 0, f32 size = 1, u8 bone = 0);
+void MeshTransform(Skin * skin, const Coord3f & offset, f32 turn = 0, f32 size = 1, u8 bone = 0);

@@ -16,7 +16,7 @@ class Thinner {
 public:
     Thinner(const Skin & skin, f32 loss) : m_vertices(skin.vertices), m_loss(loss) {
         std::map<std::tuple<f32, f32, f32>, u32> points;
-        for (const SkinVertex & v : m_vertices)
+        for (const MeshVertex & v : m_vertices)
             m_pointOf.push_back(
                 points.try_emplace({v.at.x, v.at.y, v.at.z}, static_cast<u32>(points.size())).first->second);
         m_places.resize(points.size()), m_planes.resize(points.size()), m_around.resize(points.size());
@@ -148,7 +148,7 @@ private:
         for (const u32 near : Neighbours(move.to)) Offer(near, move.to), Offer(move.to, near);
     }
 
-    const std::vector<SkinVertex> & m_vertices;
+    const std::vector<MeshVertex> & m_vertices;
     const f32 m_loss;
     std::vector<u32> m_pointOf;  // several vertices may lie at one point
     std::vector<Coord3f> m_places;
@@ -161,7 +161,7 @@ private:
 
 }  // namespace
 
-Skin SkinThin(const Skin & skin, f32 loss) {
+Skin MeshSimplify(const Skin & skin, f32 loss) {
     Thinner thinner(skin, loss);
     thinner.Run();
     Skin thin;

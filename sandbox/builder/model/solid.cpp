@@ -21,11 +21,11 @@ static Coord3f Unturned(const Coord3f & v, const Coord3f & turn) {
     return Turned(p, {-turn.x, 0, 0});
 }
 
-Form FormBall(const Coord3f & center, f32 radius) {
+Form SdfSphere(const Coord3f & center, f32 radius) {
     return {[=](const Coord3f & p) { return Length(p - center) - radius; }, center, radius};
 }
 
-Form FormEgg(const Coord3f & center, const Coord3f & radii, const Coord3f & turn) {
+Form SdfEllipsoid(const Coord3f & center, const Coord3f & radii, const Coord3f & turn) {
     const bool isTurned = turn.x != 0 || turn.y != 0 || turn.z != 0;
     return {[=](const Coord3f & p) {
                 Coord3f q = p - center;
@@ -37,9 +37,9 @@ Form FormEgg(const Coord3f & center, const Coord3f & radii, const Coord3f & turn
             },
             center, std::max({radii.x, radii.y, radii.z})};
 }
-Form FormEgg(const Coord3f & center, const Coord3f & radii) { return FormEgg(center, radii, {}); }
+Form SdfEllipsoid(const Coord3f & center, const Coord3f & radii) { return SdfEllipsoid(center, radii, {}); }
 
-Form FormCone(const Coord3f & a, const Coord3f & b, f32 radiusA, f32 radiusB) {
+Form SdfRoundCone(const Coord3f & a, const Coord3f & b, f32 radiusA, f32 radiusB) {
     const Coord3f along = b - a;
     const f32 l2 = MathDot3(along, along), difference = radiusA - radiusB;
     const f32 a2 = l2 - difference * difference, il2 = 1 / l2;
@@ -56,7 +56,7 @@ Form FormCone(const Coord3f & a, const Coord3f & b, f32 radiusA, f32 radiusB) {
             Mix(a, b, 0.5f), std::sqrt(l2) / 2 + std::max(radiusA, radiusB)};
 }
 
-Form FormBox(const Coord3f & center, const Coord3f & halfSides, f32 edge, const Coord3f & turn) {
+Form SdfBox(const Coord3f & center, const Coord3f & halfSides, f32 edge, const Coord3f & turn) {
     const bool isTurned = turn.x != 0 || turn.y != 0 || turn.z != 0;
     return {[=](const Coord3f & p) {
                 Coord3f q = p - center;
@@ -69,7 +69,7 @@ Form FormBox(const Coord3f & center, const Coord3f & halfSides, f32 edge, const 
             center, Length(halfSides)};
 }
 
-Form FormRing(const Coord3f & center, const Coord3f & axis, f32 radius, f32 thickness) {
+Form SdfTorus(const Coord3f & center, const Coord3f & axis, f32 radius, f32 thickness) {
     const Coord3f up = Unit(axis);
     return {[=](const Coord3f & p) {
                 const Coord3f q = p - center;
@@ -79,12 +79,12 @@ Form FormRing(const Coord3f & center, const Coord3f & axis, f32 radius, f32 thic
             center, radius + thickness};
 }
 
-Form FormSlab(f32 low, f32 high) {
+Form SdfSlab(f32 low, f32 high) {
     return {
         [=](const Coord3f & p) { return std::max(low + p.z, -p.z - high); }, {0, 0, -(low + high) / 2}, 1e6f};
 }
 
-Form FormPole(const Coord3f & point, const Coord3f & unitAxis, f32 radius) {
+Form SdfInfiniteCylinder(const Coord3f & point, const Coord3f & unitAxis, f32 radius) {
     return {[=](const Coord3f & p) {
                 const Coord3f from = p - point;
                 return Length(from - unitAxis * MathDot3(from, unitAxis)) - radius;
@@ -92,7 +92,7 @@ Form FormPole(const Coord3f & point, const Coord3f & unitAxis, f32 radius) {
             point, 1e6f};
 }
 
-Form FormPlane(const Coord3f & point, const Coord3f & out) {
+Form SdfPlane(const Coord3f & point, const Coord3f & out) {
     const Coord3f normal = Unit(out);
     return {[=](const Coord3f & p) { return MathDot3(p - point, normal); }, point, 1e6f};
 }
@@ -118,8 +118,8 @@ static f32 MonotoneValue(const std::vector<Section> & keys, f32 Section::* field
            (3 * t2 - 2 * t3) * keys[i + 1].*field + (t3 - t2) * width * tangent(i + 1);
 }
 
-Form FormLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
-              const std::vector<Section> & sections, f32 ends) {
+Form SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
+             const std::vector<Section> & sections, f32 ends) {
     constexpr u32 SAMPLES = 64;
     const Coord3f along = Unit(to - from);
     const Coord3f ahead = Unit(front - along * MathDot3(front, along)), side = Cross(ahead, along);
@@ -162,11 +162,11 @@ Form FormLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
             std::sqrt(length * length / 4 + 2 * widest * widest) + widest * ends};
 }
 
-Form FormShell(const Form & form, f32 thickness) {
+Form SdfShell(const Form & form, f32 thickness) {
     return {[=](const Coord3f & p) { return std::fabs(form.distance(p)) - thickness / 2; }, form.center,
             form.radius + thickness};
 }
-Form FormBoth(const Form & a, const Form & b) {
+Form SdfIntersect(const Form & a, const Form & b) {
     const Form & smaller = a.radius < b.radius ? a : b;
     return {[=](const Coord3f & p) { return std::max(a.distance(p), b.distance(p)); }, smaller.center,
             smaller.radius};
@@ -181,7 +181,7 @@ static f32 Blended(f32 a, f32 b, f32 blend) {  // the lesser of both, rounded wh
 }
 
 void Solid::Add(const Form & form, f32 blend, u8 bone) { m_parts.push_back({form, blend, ADD, bone}); }
-void Solid::Guide(const Form & form, u8 bone) { m_parts.push_back({form, 0, GUIDE, bone}); }
+void Solid::AddBoneInfluence(const Form & form, u8 bone) { m_parts.push_back({form, 0, GUIDE, bone}); }
 void Solid::Cut(const Form & form, f32 blend) { m_parts.push_back({form, blend, CUT, BONE_NONE}); }
 void Solid::Keep(const Form & form, f32 blend) { m_parts.push_back({form, blend, KEEP, BONE_NONE}); }
 

@@ -14,16 +14,17 @@ struct Form {
     f32 radius;
 };
 
-Form FormBall(const Coord3f & center, f32 radius);
-Form FormEgg(const Coord3f & center, const Coord3f & radii);  // along the axes of the model
-Form FormEgg(const Coord3f & center, const Coord3f & radii, const Coord3f & turn);  // radians about x, y, z
-Form FormCone(const Coord3f & a, const Coord3f & b, f32 radiusA, f32 radiusB);      // round at both ends
-Form FormBox(const Coord3f & center, const Coord3f & halfSides, f32 edge, const Coord3f & turn = {});
-Form FormRing(const Coord3f & center, const Coord3f & axis, f32 radius, f32 thickness);
-Form FormPlane(const Coord3f & point, const Coord3f & out);  // everything behind the plane
+Form SdfSphere(const Coord3f & center, f32 radius);
+Form SdfEllipsoid(const Coord3f & center, const Coord3f & radii);  // along the axes of the model
+Form SdfEllipsoid(const Coord3f & center, const Coord3f & radii,
+                  const Coord3f & turn);                                            // radians about x, y, z
+Form SdfRoundCone(const Coord3f & a, const Coord3f & b, f32 radiusA, f32 radiusB);  // round at both ends
+Form SdfBox(const Coord3f & center, const Coord3f & halfSides, f32 edge, const Coord3f & turn = {});
+Form SdfTorus(const Coord3f & center, const Coord3f & axis, f32 radius, f32 thickness);
+Form SdfPlane(const Coord3f & point, const Coord3f & out);  // everything behind the plane
 
-Form FormSlab(f32 low, f32 high);                                            // between two heights
-Form FormPole(const Coord3f & point, const Coord3f & unitAxis, f32 radius);  // without ends
+Form SdfSlab(f32 low, f32 high);                                                        // between two heights
+Form SdfInfiniteCylinder(const Coord3f & point, const Coord3f & unitAxis, f32 radius);  // without ends
 
 // A tube along a line whose cross-section changes: what limbs and trunks are made of. Between the sections all
 // values run smoothly. Its ends are domes; `ends` is their height, in half widths.
@@ -36,18 +37,18 @@ struct Section {
     f32 corner = 2;  // 2 round, more is squarer
     f32 shiftSide = 0;
 };
-Form FormLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
-              const std::vector<Section> & sections, f32 ends = 1);
+Form SdfLoft(const Coord3f & from, const Coord3f & to, const Coord3f & front,
+             const std::vector<Section> & sections, f32 ends = 1);
 
-Form FormShell(const Form & form, f32 thickness);
-Form FormBoth(const Form & a, const Form & b);  // where both are
+Form SdfShell(const Form & form, f32 thickness);
+Form SdfIntersect(const Form & a, const Form & b);  // where both are
 
 constexpr u8 BONE_NONE = 0xFF;
 
 class Solid {
 public:
     void Add(const Form & form, f32 blend = 0, u8 bone = BONE_NONE);
-    void Guide(const Form & form, u8 bone);  // shows nothing; what is near it follows the bone
+    void AddBoneInfluence(const Form & form, u8 bone);  // shows nothing; what is near it follows the bone
     void Cut(const Form & form, f32 blend = 0);
     void Keep(const Form & form, f32 blend = 0);  // only what lies inside the form
     // Moves the skin of all that is there so far outwards, by what the function gives at a point near it: folds,

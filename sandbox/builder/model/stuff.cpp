@@ -6,7 +6,7 @@ f32 Noise(const Coord3f & p) {
     const f32 u = Smooth(0, 1, p.x - fx), v = Smooth(0, 1, p.y - fy), w = Smooth(0, 1, p.z - fz);
     const auto row = [&](i32 dy, i32 dz) {
         const u32 a = static_cast<u32>(y + dy), b = static_cast<u32>(z + dz);
-        return Mix(HashShare(static_cast<u32>(x), a, b), HashShare(static_cast<u32>(x + 1), a, b), u);
+        return Mix(HashFraction(static_cast<u32>(x), a, b), HashFraction(static_cast<u32>(x + 1), a, b), u);
     };
     return Mix(Mix(row(0, 0), row(1, 0), v), Mix(row(0, 1), row(1, 1), v), w);
 }
@@ -56,23 +56,23 @@ Paint Masonry(const Spot & spot, const Paint & color, f32 size, bool isRound) {
     const f32 wide = isRound ? std::atan2(p.x, p.y) * std::hypot(p.x, p.y)
                      : std::fabs(spot.normal.x) > std::fabs(spot.normal.y) ? p.y
                                                                            : p.x;
-    const f32 along =
-                  wide / size + 0.5f * std::fmod(row, 2.0f) + 0.2f * HashShare(static_cast<u32>(row), 0, 3),
+    const f32 along = wide / size + 0.5f * std::fmod(row, 2.0f) +
+                      0.2f * HashFraction(static_cast<u32>(row), 0, 3),
               stone = std::floor(along);
     const f32 gap = std::min(std::min(along - stone, stone + 1 - along) * size,
                              std::min(course - row, row + 1 - course) * size * 0.55f);
-    const f32 own = HashShare(static_cast<u32>(row), static_cast<u32>(static_cast<i32>(stone)), 9);
+    const f32 own = HashFraction(static_cast<u32>(row), static_cast<u32>(static_cast<i32>(stone)), 9);
     const f32 joint = isTop ? 1 : Smooth(size * 0.02f, size * 0.07f, gap);
     return Rock(spot, color) * ((0.80f + 0.36f * own) * (0.50f + 0.50f * joint));
 }
 
-Skin Carve(const Solid & solid, const SurfaceBox & box, const CarvePlan & carve) {
-    Surface surface =
-        SurfaceMake(solid, box, carve.cell,
-                    carve.isEven ? std::vector<SurfaceBorder>{SURFACE_MIDDLE} : std::vector<SurfaceBorder>{});
-    SurfaceThin(&surface, carve.triangles, [](const Coord3f &) { return 1.0f; });
-    SkinPlan plan = {};
+Skin Carve(const Solid & solid, const MeshBounds & box, const CarveParams & carve) {
+    TriangleMesh surface = TriangleMeshMake(solid, box, carve.cell,
+                                            carve.isEven ? std::vector<MeshClipPlane>{MESH_MIRROR_PLANE}
+                                                         : std::vector<MeshClipPlane>{});
+    TriangleMeshSimplify(&surface, carve.triangles, [](const Coord3f &) { return 1.0f; });
+    MeshParams plan = {};
     plan.solid = &solid, plan.width = carve.width, plan.height = carve.height, plan.paint = carve.paint;
     plan.isMirrored = carve.isEven, plan.smooth = carve.cell * 0.35f, plan.shadow = carve.cell * 5;
-    return SkinMake(surface, plan);
+    return MeshMake(surface, plan);
 }

@@ -24,7 +24,7 @@ Paint Masonry(const Spot & spot, const Paint & color, f32 size, bool isRound = f
 constexpr Paint STONE = {0.50f, 0.48f, 0.46f}, SANDSTONE = {0.70f, 0.57f, 0.38f};
 
 // What is carved from a solid and follows one bone.
-struct CarvePlan {
+struct CarveParams {
     f32 cell;       // the smallest thing that shows
     u32 triangles;  // of the right half when it is even
     u32 width = 128;
@@ -32,4 +32,4 @@ struct CarvePlan {
     bool isEven = false;  // alike on both sides of x = 0
     Painter paint;
 };
-Skin Carve(const Solid & solid, const SurfaceBox & box, const CarvePlan & plan);
+Skin Carve(const Solid & solid, const MeshBounds & box, const CarveParams & plan);

@@ -7,9 +7,9 @@
 // --- from a solid: one point in each cell that the skin passes, as near as possible to all planes that touch
 // the skin where it leaves the cell
 
-static Surface MakeClosed(const Solid & solid, const SurfaceBox & inner, f32 cell) {
+static TriangleMesh MakeClosed(const Solid & solid, const MeshBounds & inner, f32 cell) {
     const Coord3f room = Coord3f{1, 1, 1} * (2 * cell);  // the skin never meets the edge of what is looked at
-    const SurfaceBox box = {inner.min - room, inner.max + room};
+    const MeshBounds box = {inner.min - room, inner.max + room};
     const auto cells = [&](f32 from, f32 to) { return static_cast<i32>(std::ceil((to - from) / cell)) + 1; };
     const i32 nx = cells(box.min.x, box.max.x), ny = cells(box.min.y, box.max.y),
               nz = cells(box.min.z, box.max.z);
@@ -69,7 +69,7 @@ static Surface MakeClosed(const Solid & solid, const SurfaceBox & inner, f32 cel
                     quads.push_back(quad);
                 }
 
-    Surface surface;
+    TriangleMesh surface;
     surface.points.resize(planes.size());
     for (i32 z = 0; z < nz; ++z)
         for (i32 y = 0; y < ny; ++y)
@@ -98,20 +98,20 @@ static Surface MakeClosed(const Solid & solid, const SurfaceBox & inner, f32 cel
     return surface;
 }
 
-static void DropLoosePoints(Surface * surface);
+static void DropLoosePoints(TriangleMesh * surface);
 
-Surface SurfaceMake(const Solid & solid, const SurfaceBox & box, f32 cell,
-                    const std::vector<SurfaceBorder> & borders) {
+TriangleMesh TriangleMeshMake(const Solid & solid, const MeshBounds & box, f32 cell,
+                              const std::vector<MeshClipPlane> & borders) {
     if (borders.empty()) return MakeClosed(solid, box, cell);
     Solid inner = solid;
-    for (const SurfaceBorder & border : borders)
-        inner.Cut(FormBoth(FormPlane(border.point, border.out * -1.0f),
-                           FormPole(border.point, border.out, border.reach)));
-    Surface surface = MakeClosed(inner, box, cell);
+    for (const MeshClipPlane & border : borders)
+        inner.Cut(SdfIntersect(SdfPlane(border.point, border.out * -1.0f),
+                               SdfInfiniteCylinder(border.point, border.out, border.reach)));
+    TriangleMesh surface = MakeClosed(inner, box, cell);
     const f32 near = cell * 0.25f;
     u32 bit = 1;
     std::vector<u32> on(surface.points.size());  // the borders that each point lies on
-    for (const SurfaceBorder & border : borders) {
+    for (const MeshClipPlane & border : borders) {
         for (usize i = 0; i < on.size(); ++i) {
             const Coord3f from = surface.points[i] - border.point;
             const f32 beyond = MathDot3(from, border.out);
@@ -127,7 +127,7 @@ Surface SurfaceMake(const Solid & solid, const SurfaceBox & box, f32 cell,
     return surface;
 }
 
-static void DropLoosePoints(Surface * surface) {
+static void DropLoosePoints(TriangleMesh * surface) {
     constexpr u32 NONE = ~0u;
     std::vector<u32> place(surface->points.size(), NONE);
     std::vector<Coord3f> points;
@@ -142,7 +142,7 @@ static void DropLoosePoints(Surface * surface) {
     surface->points = std::move(points);
 }
 
-void SurfaceDrop(Surface * surface, const std::function<bool(const Coord3f &)> & isHidden) {
+void TriangleMeshRemoveHidden(TriangleMesh * surface, const std::function<bool(const Coord3f &)> & isHidden) {
     std::erase_if(surface->triangles, [&](const auto & t) {
         const auto & p = surface->points;
         return isHidden((p[t[0]] + p[t[1]] + p[t[2]]) * (1.0f / 3));
@@ -156,7 +156,7 @@ namespace {
 
 class Thinner {
 public:
-    Thinner(Surface * surface, const std::function<f32(const Coord3f &)> & weight)
+    Thinner(TriangleMesh * surface, const std::function<f32(const Coord3f &)> & weight)
         : m_points(surface->points), m_triangles(surface->triangles), m_around(surface->points.size()),
           m_planes(surface->points.size()), m_isBorder(surface->points.size()),
           m_stamp(surface->points.size()) {
@@ -304,7 +304,8 @@ private:
 
 }  // namespace
 
-void SurfaceThin(Surface * surface, u32 triangles, const std::function<f32(const Coord3f &)> & weight) {
+void TriangleMeshSimplify(TriangleMesh * surface, u32 triangles,
+                          const std::function<f32(const Coord3f &)> & weight) {
     Thinner(surface, weight).Run(triangles);
     DropLoosePoints(surface);
 }

@@ -7,30 +7,31 @@
 #include "sandbox/builder/model/solid.h"
 #include <array>
 
-struct Surface {
+struct TriangleMesh {
     std::vector<Coord3f> points;
     std::vector<std::array<u32, 3>> triangles;
 };
 
-struct SurfaceBox {
+struct MeshBounds {
     Coord3f min;
     Coord3f max;
 };
 
-struct SurfaceBorder {  // a plane beyond which nothing is made; the skin stays open there
+struct MeshClipPlane {  // a plane beyond which nothing is made; the skin stays open there
     Coord3f point;
     Coord3f out;       // of length 1
     f32 reach = 1e6f;  // ... no farther than this from the line through its point
 };
-constexpr SurfaceBorder SURFACE_MIDDLE = {{0, 0, 0}, {-1, 0, 0}};  // only the right half is made
+constexpr MeshClipPlane MESH_MIRROR_PLANE = {{0, 0, 0}, {-1, 0, 0}};  // only the right half is made
 
 // cell: the size of the smallest thing that shows. Edges stay sharp.
-Surface SurfaceMake(const Solid & solid, const SurfaceBox & box, f32 cell,
-                    const std::vector<SurfaceBorder> & borders = {});
+TriangleMesh TriangleMeshMake(const Solid & solid, const MeshBounds & box, f32 cell,
+                              const std::vector<MeshClipPlane> & borders = {});
 
 // Leaves out triangles of whose middle the function says that nobody sees it.
-void SurfaceDrop(Surface * surface, const std::function<bool(const Coord3f &)> & isHidden);
+void TriangleMeshRemoveHidden(TriangleMesh * surface, const std::function<bool(const Coord3f &)> & isHidden);
 
 // Down to so many triangles, first where it shows least. weight: how much a place matters; 1 is usual.
 // Open borders stay where they are.
-void SurfaceThin(Surface * surface, u32 triangles, const std::function<f32(const Coord3f &)> & weight);
+void TriangleMeshSimplify(TriangleMesh * surface, u32 triangles,
+                          const std::function<f32(const Coord3f &)> & weight);

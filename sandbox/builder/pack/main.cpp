@@ -9,16 +9,16 @@
 namespace fs = std::filesystem;
 
 struct Packed {
-    ContentListLine line;
+    ContentListEntry line;
     fs::path file;
 };
 using All = std::map<StreamId, Packed>;
 
 static void ReadTopic(const fs::path & list, All * all) {
     const fs::path folder = fs::path(list).replace_extension();
-    for (const ContentListLine & line : ContentListRead(list)) {
+    for (const ContentListEntry & line : ContentListRead(list)) {
         const std::string id = ToText(line.id);
-        if (line.id.fileId >= FILE_SIDE_UNIT || line.id.stream >= FILE_SIDE_STREAMS)
+        if (line.id.fileId >= FILE_SIDE_ID_STRIDE || line.id.stream >= FILE_SIDE_STREAMS)
             ContentFail(line.place.c_str(), 0, "no index has room for %s", id.c_str());
         const auto [at, isNew] = all->emplace(line.id, Packed{line, folder / id});
         if (!isNew)
@@ -49,7 +49,7 @@ static void MakeFolder(const fs::path & out, const All & all, ContentSet lastSet
         else
             fs::create_hard_link(packed.file, out / ToText(id));
     }
-    if (!links.empty()) ContentWriteChanged(out / "links", links);
+    if (!links.empty()) ContentWriteIfChanged(out / "links", links);
 }
 
 int main(int count, char ** arguments) {
@@ -61,9 +61,9 @@ int main(int count, char ** arguments) {
     All all;
     for (i32 i = 1; i < count - 1; ++i) ReadTopic(arguments[i], &all);
     MakeFolder(out + ".start", all, CONTENT_START);
-    std::erase_if(all, [](const auto & file) { return file.second.line.set == CONTENT_OWN; });
+    std::erase_if(all, [](const auto & file) { return file.second.line.set == CONTENT_LOCAL; });
     MakeFolder(out, all, CONTENT_DEMAND);
-    std::vector<ContentListLine> lines;
+    std::vector<ContentListEntry> lines;
     for (const auto & [id, packed] : all) lines.push_back(packed.line);
-    ContentWriteChanged(out + ".list", ContentListFormat(lines));
+    ContentWriteIfChanged(out + ".list", ContentListFormat(lines));
 }

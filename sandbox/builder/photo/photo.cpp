@@ -4,7 +4,8 @@
 
 // --- What stands there
 
-Photo::Photo(const PhotoCamera & camera, u32 width, u32 height) : m_camera(camera), m_dims{width, height} {
+SoftwareRenderer::SoftwareRenderer(const RenderCamera & camera, u32 width, u32 height)
+    : m_camera(camera), m_dims{width, height} {
     constexpr f32 DEGREE = 0.017453293f;
     m_ahead = Unit(camera.target - camera.eye);
     m_right = Unit(Cross(VEC_UP, m_ahead));
@@ -14,7 +15,7 @@ Photo::Photo(const PhotoCamera & camera, u32 width, u32 height) : m_camera(camer
     if (camera.shape > 0) m_scale.x *= static_cast<f32>(width) / (static_cast<f32>(height) * camera.shape);
 }
 
-f32 Photo::Find(const Coord3f & at, f32 radius) const {
+f32 SoftwareRenderer::Find(const Coord3f & at, f32 radius) const {
     constexpr f32 SHADOW = 300;
     const Coord3f way = at - m_camera.eye;
     const f32 ahead = MathDot3(way, m_ahead), reach = radius + SHADOW;
@@ -27,13 +28,13 @@ f32 Photo::Find(const Coord3f & at, f32 radius) const {
     return 2 * radius * m_scale.y / std::max(ahead, 1.0f);
 }
 
-void Photo::Add(const PhotoModel & model, const GrMatrix & place) {
+void SoftwareRenderer::Add(const RenderModel & model, const GrMatrix & place) {
     Add(model, std::vector<GrMatrix>(model.file.bones.Count(), place), model.surfaces);
 }
 
-void Photo::Add(const PhotoModel & model, const std::vector<GrMatrix> & bones,
-                const std::vector<PhotoSurface> & dress) {
-    for (const PhotoMesh & mesh : model.meshes) {
+void SoftwareRenderer::Add(const RenderModel & model, const std::vector<GrMatrix> & bones,
+                           const std::vector<RenderMaterial> & dress) {
+    for (const RenderMesh & mesh : model.meshes) {
         if (!dress[mesh.material].isShown) continue;
         std::vector<GrMatrix> groups;
         for (const MdlGroup & group : mesh.groups) {
@@ -45,16 +46,16 @@ void Photo::Add(const PhotoModel & model, const std::vector<GrMatrix> & bones,
             groups.push_back(mean);
         }
         Piece piece = {&dress[mesh.material], mesh.vertices, &mesh.indices};
-        for (PhotoVertex & vertex : piece.vertices) {
+        for (RenderVertex & vertex : piece.vertices) {
             const GrMatrix & place = groups[vertex.group];
-            vertex.at = GrMatrixPoint(place, vertex.at),
-            vertex.normal = Unit(GrMatrixVector(place, vertex.normal));
+            vertex.at = GrMatrixTransformPoint(place, vertex.at),
+            vertex.normal = Unit(GrMatrixTransformVector(place, vertex.normal));
         }
         m_pieces.push_back(std::move(piece));
     }
 }
 
-void Photo::AddGround(PhotoMesh && ground) {
+void SoftwareRenderer::AddGround(RenderMesh && ground) {
     m_ground = std::move(ground);
     m_pieces.push_back({nullptr, m_ground.vertices, &m_ground.indices});
 }
@@ -64,8 +65,8 @@ void Photo::AddGround(PhotoMesh && ground) {
 namespace {
 
 struct Ray {
-    f32 near = 0;                  // the nearer, the greater; 0: it meets nothing
-    const PhotoSurface * surface;  // null: the ground
+    f32 near = 0;                    // the nearer, the greater; 0: it meets nothing
+    const RenderMaterial * surface;  // null: the ground
     Coord3f normal;
     Paint color;
     Paint light;
@@ -148,7 +149,7 @@ void Fill(const Lens & lens, const Corner (&corners)[3], bool hasTwoSides, const
 }
 
 // The level of a picture in which a texel is about as large as a ray.
-u32 LevelOf(const PhotoArt & art, const Lens & lens, const Corner (&c)[3]) {
+u32 LevelOf(const RenderTexture & art, const Lens & lens, const Corner (&c)[3]) {
     const f32 texels =
         std::fabs(AreaOf(c[0].art, c[1].art, c[2].art)) * static_cast<f32>(art.dims.x * art.dims.y);
     const f32 rays = std::fabs(AreaOf(lens.Texel(c[0].at), lens.Texel(c[1].at), lens.Texel(c[2].at)));
@@ -159,9 +160,9 @@ Paint Times(const Paint & a, const Paint & b) { return {a.r * b.r, a.g * b.g, a.
 
 }  // namespace
 
-class PhotoLab {
+class RenderJob {
 public:
-    PhotoLab(const Photo & photo, const PhotoLight & light);
+    RenderJob(const SoftwareRenderer & photo, const RenderEnvironment & light);
     Picture Develop() const;
 
 private:
@@ -176,15 +177,16 @@ private:
     Paint Look(const Lens & lens, const Plate & plate, u32 x, u32 y) const;
     Paint Water(const Coord3f & at, const Coord3f & way, f32 depth, const Paint & below, u32 x, u32 y) const;
 
-    const Photo & m_photo;
-    const PhotoLight & m_light;
+    const SoftwareRenderer & m_photo;
+    const RenderEnvironment & m_light;
     Lens m_lens, m_sun, m_mirror;
     Plate m_plate;
     std::vector<f32> m_shadows;     // how near the sun sees something
     std::vector<Paint> m_mirrored;  // a texel each
 };
 
-PhotoLab::PhotoLab(const Photo & photo, const PhotoLight & light) : m_photo(photo), m_light(light) {
+RenderJob::RenderJob(const SoftwareRenderer & photo, const RenderEnvironment & light)
+    : m_photo(photo), m_light(light) {
     const u32 fine = photo.m_camera.fine;
     m_mirror = {photo.m_camera.eye, photo.m_right, photo.m_up, photo.m_ahead, photo.m_dims, photo.m_scale};
     m_lens = m_mirror, m_mirror.isMirrored = true;
@@ -199,11 +201,11 @@ PhotoLab::PhotoLab(const Photo & photo, const PhotoLight & light) : m_photo(phot
 }
 
 template <class F>
-void PhotoLab::Draw(const Lens & lens, const F & draw) const {
+void RenderJob::Draw(const Lens & lens, const F & draw) const {
     std::vector<Corner> corners;
-    for (const Photo::Piece & piece : m_photo.m_pieces) {
+    for (const SoftwareRenderer::Piece & piece : m_photo.m_pieces) {
         corners.clear();
-        for (const PhotoVertex & v : piece.vertices)
+        for (const RenderVertex & v : piece.vertices)
             corners.push_back({lens.Enter(v.at), v.normal, {v.art.x, v.art.y, 0}});
         for (usize i = 0; i + 2 < piece.indices->size(); i += 3) {
             Corner cut[4];  // what lies before the eye
@@ -220,10 +222,10 @@ void PhotoLab::Draw(const Lens & lens, const F & draw) const {
     }
 }
 
-PhotoLab::Plate PhotoLab::Expose(const Lens & lens) const {
+RenderJob::Plate RenderJob::Expose(const Lens & lens) const {
     Plate plate(usize{lens.dims.x} * lens.dims.y);
     const auto rayAt = [&](u32 x, u32 y) -> Ray & { return plate[usize{y} * lens.dims.x + x]; };
-    Draw(lens, [&](const PhotoSurface * surface, const Corner(&corners)[3]) {
+    Draw(lens, [&](const RenderMaterial * surface, const Corner(&corners)[3]) {
         const u32 level = surface ? LevelOf(surface->art, lens, corners) : 0;
         const auto nearOf = [&](u32 x, u32 y) { return rayAt(x, y).near; };
         Fill(lens, corners, surface && surface->isCut, nearOf, [&](u32 x, u32 y, f32 near, const auto & mix) {
@@ -241,16 +243,16 @@ PhotoLab::Plate PhotoLab::Expose(const Lens & lens) const {
     return plate;
 }
 
-void PhotoLab::Shade() {
+void RenderJob::Shade() {
     const u32 side = 4 * m_photo.m_dims.y;
     m_sun.ahead = m_light.sun * -1.0f;
     m_sun.right = Unit(Cross(VEC_UP, m_sun.ahead)), m_sun.up = Cross(m_sun.ahead, m_sun.right);
     m_sun.eye = m_photo.m_camera.target + m_light.sun * (FARTHEST / 2);
     m_sun.dims = {side, side}, m_sun.isFlat = true;
-    m_sun.scale.x = m_sun.scale.y = static_cast<f32>(side) / 2 / m_light.shadowReach;
+    m_sun.scale.x = m_sun.scale.y = static_cast<f32>(side) / 2 / m_light.shadowDistance;
     m_shadows.resize(usize{side} * side);
     const auto nearAt = [&](u32 x, u32 y) -> f32 & { return m_shadows[usize{y} * side + x]; };
-    Draw(m_sun, [&](const PhotoSurface * surface, const Corner(&corners)[3]) {
+    Draw(m_sun, [&](const RenderMaterial * surface, const Corner(&corners)[3]) {
         Fill(m_sun, corners, true, nearAt, [&](u32 x, u32 y, f32 near, const auto & mix) {
             if (surface && surface->isCut && surface->art.At(mix(&Corner::art), 1).a < 0.5f) return;
             nearAt(x, y) = near;
@@ -258,7 +260,7 @@ void PhotoLab::Shade() {
     });
 }
 
-f32 PhotoLab::SunAt(const Coord3f & at) const {
+f32 RenderJob::SunAt(const Coord3f & at) const {
     constexpr u32 SOFT = 3;
     const Coord3f place = m_sun.Enter(at);
     const Coord2f texel = m_sun.Texel(place);
@@ -273,12 +275,12 @@ f32 PhotoLab::SunAt(const Coord3f & at) const {
     return static_cast<f32>(free) / (SOFT * SOFT);
 }
 
-Paint PhotoLab::Lit(const Ray & ray, const Coord3f & at, const Coord3f & way) const {
+Paint RenderJob::Lit(const Ray & ray, const Coord3f & at, const Coord3f & way) const {
     if (ray.surface && !ray.surface->isLit) return ray.color + ray.light;
     const f32 facing = MathDot3(ray.normal, m_light.sun);
     const f32 sun = facing > 0 ? facing * SunAt(at + ray.normal * (2.5f / m_sun.scale.x)) : 0;
     Paint light = m_light.ambient * (0.68f - 0.32f * ray.normal.z) + m_light.sunlight * sun;
-    for (const PhotoLamp & lamp : m_light.lamps) {
+    for (const RenderPointLight & lamp : m_light.lamps) {
         const Coord3f there = lamp.at - at;
         const f32 far = Length(there), share = 1 - far / lamp.reach;
         if (share > 0)
@@ -291,8 +293,8 @@ Paint PhotoLab::Lit(const Ray & ray, const Coord3f & at, const Coord3f & way) co
 }
 
 // x, y: of the ray; depth: of what lies below it there.
-Paint PhotoLab::Water(const Coord3f & at, const Coord3f & way, f32 depth, const Paint & below, u32 x,
-                      u32 y) const {
+Paint RenderJob::Water(const Coord3f & at, const Coord3f & way, f32 depth, const Paint & below, u32 x,
+                       u32 y) const {
     const auto noise = [&](f32 size, u32 seed) {
         return 2 * Noise(at.x / size + 5000, at.y * 2.3f / size + 5000, 16384, seed) - 1;
     };
@@ -311,7 +313,7 @@ Paint PhotoLab::Water(const Coord3f & at, const Coord3f & way, f32 depth, const 
     return Mix(water, Paint{0.80f, 0.82f, 0.82f} * day, 0.7f * Smooth(17, 5, depth + 7 * ripple));  // surf
 }
 
-Paint PhotoLab::Look(const Lens & lens, const Plate & plate, u32 x, u32 y) const {
+Paint RenderJob::Look(const Lens & lens, const Plate & plate, u32 x, u32 y) const {
     const Ray & ray = plate[usize{y} * lens.dims.x + x];
     const bool isMet = ray.near > 0;
     if (!isMet && !m_light.sky) return {0, 0, 0, 0};
@@ -331,9 +333,9 @@ Paint PhotoLab::Look(const Lens & lens, const Plate & plate, u32 x, u32 y) const
     return paint;
 }
 
-Picture PhotoLab::Develop() const {
+Picture RenderJob::Develop() const {
     const u32 fine = m_photo.m_camera.fine;
-    return PicturePaint(
+    return ImagePaint(
         m_photo.m_dims.x, m_photo.m_dims.y,
         [&](f32 u, f32 v) {
             const u32 left = static_cast<u32>(u * static_cast<f32>(m_photo.m_dims.x)) * fine,
@@ -350,9 +352,9 @@ Picture PhotoLab::Develop() const {
         false);
 }
 
-Picture Photo::Take(const PhotoLight & light) {
+Picture SoftwareRenderer::Take(const RenderEnvironment & light) {
     // The nearest first: what they hide needs no colour.
     const auto wayTo = [&](const Piece & piece) { return Length(piece.vertices[0].at - m_camera.eye); };
     std::ranges::stable_sort(m_pieces, {}, wayTo);
-    return PhotoLab(*this, light).Develop();
+    return RenderJob(*this, light).Develop();
 }

@@ -1,8 +1,8 @@
 // photo.h - pictures of the game's own models, taken while its content is made: a card shows whom one will be, and the way to
 // a place what one will see there.
 //
-//     Photo photo({{0, -900, -200}, {0, 0, -80}, 50}, 512, 512);
-//     photo.Add(PhotoModelOf(PROP_HOUSE), PhotoPlace({0, 0, 0}));
+//     SoftwareRenderer photo({{0, -900, -200}, {0, 0, -80}, 50}, 512, 512);
+//     photo.Add(RenderGetModel(PROP_HOUSE), MakeTransform({0, 0, 0}));
 //     Picture picture = photo.Take(light);
 //
 // No device draws them: they are the same everywhere. A topic that takes some comes after those that made the models
@@ -11,7 +11,7 @@
 #include "sandbox/builder/photo/photomodel.h"
 #include <functional>
 
-struct PhotoCamera {
+struct RenderCamera {
     Coord3f eye;
     Coord3f target;
     f32 degrees = 40;  // that are seen from the upper edge to the lower one
@@ -19,18 +19,18 @@ struct PhotoCamera {
     u32 fine = 2;      // rays a texel, along each side
 };
 
-struct PhotoLamp {
+struct RenderPointLight {
     Coord3f at;
     Paint color;
     f32 reach;
 };
-struct PhotoLight {
+struct RenderEnvironment {
     Coord3f sun;  // the way to it
     Paint sunlight;
     Paint ambient;
-    Paint edge = {0, 0, 0};  // from behind, along the edges of what stands there
-    f32 shadowReach = 100;   // around the camera's target
-    std::vector<PhotoLamp> lamps = {};
+    Paint edge = {0, 0, 0};    // from behind, along the edges of what stands there
+    f32 shadowDistance = 100;  // around the camera's target
+    std::vector<RenderPointLight> lamps = {};
     Paint fog = {};
     f32 fogStart = 1e9f, fogEnd = 2e9f;
     Paint water = {0, 0, 0, 0};                                      // at height 0; clear: there is none
@@ -38,32 +38,32 @@ struct PhotoLight {
     std::function<Paint(const Coord3f & at, f32 size)> ground = {};  // size: units that a ray stands for
 };
 
-class Photo {
+class SoftwareRenderer {
 public:
-    Photo(const PhotoCamera & camera, u32 width, u32 height);
+    SoftwareRenderer(const RenderCamera & camera, u32 width, u32 height);
 
     // How many texels it is high; 0: neither it nor its shadow is seen.
     f32 Find(const Coord3f & at, f32 radius) const;
-    void Add(const PhotoModel & model, const GrMatrix & place);
+    void Add(const RenderModel & model, const GrMatrix & place);
     // On its bones. The dress is needed until the picture is taken.
-    void Add(const PhotoModel & model, const std::vector<GrMatrix> & bones,
-             const std::vector<PhotoSurface> & dress);
-    void AddGround(PhotoMesh && ground);
+    void Add(const RenderModel & model, const std::vector<GrMatrix> & bones,
+             const std::vector<RenderMaterial> & dress);
+    void AddGround(RenderMesh && ground);
 
-    Picture Take(const PhotoLight & light);
+    Picture Take(const RenderEnvironment & light);
 
 private:
     struct Piece {
-        const PhotoSurface * surface;  // null: the ground
-        std::vector<PhotoVertex> vertices;
+        const RenderMaterial * surface;  // null: the ground
+        std::vector<RenderVertex> vertices;
         const std::vector<u32> * indices;
     };
-    friend class PhotoLab;
+    friend class RenderJob;
 
-    PhotoCamera m_camera;
+    RenderCamera m_camera;
     Coord2u m_dims;
     Coord3f m_right, m_up, m_ahead;
     Coord2f m_scale;  // texels that one unit has one unit away
     std::vector<Piece> m_pieces;
-    PhotoMesh m_ground;
+    RenderMesh m_ground;
 };

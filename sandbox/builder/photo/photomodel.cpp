@@ -9,8 +9,8 @@
 
 // --- Pictures
 
-PhotoArt PhotoArtOf(u8 ** image, GrFormat format, Coord2u dims, u32 levels) {
-    PhotoArt art = {dims, {}};
+RenderTexture RenderTextureFromImage(u8 ** image, GrFormat format, Coord2u dims, u32 levels) {
+    RenderTexture art = {dims, {}};
     const ImgBits plain = GrImageAlloc(GR_FORMAT_ARGB8888, dims, levels, nullptr);
     GrImageBlt(plain, nullptr, GR_FORMAT_ARGB8888, image, nullptr, format, dims, levels, 0);
     for (u32 level = 0; level < levels; ++level) {
@@ -22,15 +22,15 @@ PhotoArt PhotoArtOf(u8 ** image, GrFormat format, Coord2u dims, u32 levels) {
     return art;
 }
 
-PhotoArt PhotoArtRead(u32 fileId) {
-    const std::string file = ContentMade(fileId);
+RenderTexture RenderTextureRead(u32 fileId) {
+    const std::string file = ContentReadOutput(fileId);
     ImgBits image;
     GrFormat format;
     Coord2u dims;
     u32 levels;
     if (!GrImageDecode(file.data(), file.size(), &image, nullptr, &format, &dims, &levels))
         ContentFail("photo", 0, "%u is no picture", fileId);
-    PhotoArt art = PhotoArtOf(image, format, dims, levels);
+    RenderTexture art = RenderTextureFromImage(image, format, dims, levels);
     GrImageFree(image);
     return art;
 }
@@ -44,7 +44,7 @@ static u32 TexelOf(const Paint & paint) {
     return channel(paint.a) << 24 | channel(paint.r) << 16 | channel(paint.g) << 8 | channel(paint.b);
 }
 
-Paint PhotoArt::At(const Coord3f & place, u32 level) const {
+Paint RenderTexture::At(const Coord3f & place, u32 level) const {
     level = std::min(level, static_cast<u32>(levels.size()) - 1);
     const Coord2u size = ImgCalcLevelDims(dims, level);
     const f32 x = place.x * static_cast<f32>(size.x) - 0.5f, y = place.y * static_cast<f32>(size.y) - 0.5f;
@@ -61,7 +61,7 @@ Paint PhotoArt::At(const Coord3f & place, u32 level) const {
 
 // --- Surfaces
 
-static void Dye(const GrColorAdjustment & dye, PhotoArt * art) {
+static void Dye(const GrColorAdjustment & dye, RenderTexture * art) {
     ImgColorMatrix matrix;
     ImgMatrixIdentity(&matrix);
     ImgMatrixBrightnessContrast(dye.brightness, dye.contrast, &matrix);
@@ -73,7 +73,7 @@ static void Dye(const GrColorAdjustment & dye, PhotoArt * art) {
 }
 
 // Lays a picture over one that is as large; the lower one keeps its alpha.
-static void Lay(const PhotoArt & over, PhotoArt * under) {
+static void Lay(const RenderTexture & over, RenderTexture * under) {
     for (usize level = 0; level < std::min(over.levels.size(), under->levels.size()); ++level)
         for (usize i = 0; i < std::min(over.levels[level].size(), under->levels[level].size()); ++i) {
             const Paint above = PaintOf(over.levels[level][i]), below = PaintOf(under->levels[level][i]);
@@ -82,7 +82,7 @@ static void Lay(const PhotoArt & over, PhotoArt * under) {
             under->levels[level][i] = TexelOf(paint);
         }
 }
-static void Tint(u32 argb, PhotoArt * art) {
+static void Tint(u32 argb, RenderTexture * art) {
     const Paint tint = PaintOf(argb);
     for (std::vector<u32> & level : art->levels)
         for (u32 & texel : level) {
@@ -91,26 +91,27 @@ static void Tint(u32 argb, PhotoArt * art) {
         }
 }
 
-static PhotoArt Opaque(PhotoArt art) {  // clear texels shed no light
+static RenderTexture Opaque(RenderTexture art) {  // clear texels shed no light
     for (std::vector<u32> & level : art.levels)
         for (u32 & texel : level)
             if (!(texel >> 24)) texel = 0;
     return art;
 }
 
-static PhotoSurface SurfaceOf(const MdlFile & file, const MdlMaterial & material, const MdlLayer * layers,
-                              const PhotoDress & dress) {
-    PhotoSurface surface = {.isCut = material.blend == GR_TEXOP_LOAD_IF_ALPHA, .isLit = material.isLit != 0};
+static RenderMaterial BuildSurface(const MdlFile & file, const MdlMaterial & material,
+                                   const MdlLayer * layers, const RenderBodyColors & dress) {
+    RenderMaterial surface = {.isCut = material.blend == GR_TEXOP_LOAD_IF_ALPHA,
+                              .isLit = material.isLit != 0};
     surface.isShown = (material.blend == GR_TEXOP_LOAD || surface.isCut) && material.layerCount &&
                       layers[0].texture != MDL_NONE;
     if (!surface.isShown) return surface;
-    surface.art = PhotoArtRead(file.textures[layers[0].texture]);
+    surface.art = RenderTextureRead(file.textures[layers[0].texture]);
     const auto lay = [&](u32 flags) {
         for (u32 i = 1; i < material.layerCount; ++i) {
             if (layers[i].flags != flags || layers[i].texture == MDL_NONE || layers[i].coords) continue;
-            PhotoArt over = PhotoArtRead(file.textures[layers[i].texture]);
+            RenderTexture over = RenderTextureRead(file.textures[layers[i].texture]);
             if (layers[i].blit == MODEL_BLIT_DYE) Dye(dress.dye, &over);
-            if (flags & MDL_LAYER_SHINES)
+            if (flags & MDL_LAYER_EMISSIVE)
                 surface.light = Opaque(std::move(over));
             else
                 Lay(over, &surface.art);
@@ -118,15 +119,15 @@ static PhotoSurface SurfaceOf(const MdlFile & file, const MdlMaterial & material
     };
     lay(0);
     if (material.color != MDL_NONE) Tint(material.color ? dress.hair : dress.skin, &surface.art);
-    lay(MDL_LAYER_UNTINTED), lay(MDL_LAYER_SHINES);
+    lay(MDL_LAYER_UNTINTED), lay(MDL_LAYER_EMISSIVE);
     return surface;
 }
 
-std::vector<PhotoSurface> PhotoDressed(const PhotoModel & model, const PhotoDress & dress) {
-    std::vector<PhotoSurface> surfaces;
+std::vector<RenderMaterial> RenderDyedMaterials(const RenderModel & model, const RenderBodyColors & dress) {
+    std::vector<RenderMaterial> surfaces;
     const MdlLayer * layers = model.file.layers.Data();
     for (const MdlMaterial & material : model.file.materials) {
-        surfaces.push_back(SurfaceOf(model.file, material, layers, dress));
+        surfaces.push_back(BuildSurface(model.file, material, layers, dress));
         layers += material.layerCount;
     }
     return surfaces;
@@ -135,14 +136,14 @@ std::vector<PhotoSurface> PhotoDressed(const PhotoModel & model, const PhotoDres
 // --- Models
 
 // What is seen from near: coarser meshes and what turns to the eye are left out.
-static void ReadMeshes(PhotoModel * model) {
-    constexpr u32 COARSE = (MDL_LEVELS - 1) * MDL_MESH_LEVEL;
+static void ReadMeshes(RenderModel * model) {
+    constexpr u32 COARSE = (MDL_LOD_LEVELS - 1) * MDL_MESH_LOD_UNIT;
     const MdlFile & file = model->file;
     const u8 * vertex = file.vertices.Data();
     const u16 * index = file.indices.Data();
     const MdlGroup * group = file.groups.Data();
     for (const MdlMesh & mesh : file.meshes) {
-        PhotoMesh read = {
+        RenderMesh read = {
             mesh.material, {}, {index, index + mesh.indexCount}, {group, group + mesh.groupCount}};
         for (u32 i = 0; i < mesh.vertexCount; ++i, vertex += GrFvfGetStride(mesh.fvf)) {
             const u8 * at = vertex;
@@ -150,7 +151,7 @@ static void ReadMeshes(PhotoModel * model) {
                 std::memcpy(value, at, sizeof(*value));
                 at += sizeof(*value);
             };
-            PhotoVertex & v = read.vertices.emplace_back();
+            RenderVertex & v = read.vertices.emplace_back();
             take(&v.at);
             if (mesh.fvf & GR_FVF_GROUP) take(&v.group);
             take(&v.normal), take(&v.art);
@@ -161,52 +162,53 @@ static void ReadMeshes(PhotoModel * model) {
     }
 }
 
-static void ReadCloths(PhotoModel * model) {  // as they hang at rest
+static void ReadCloths(RenderModel * model) {  // as they hang at rest
     const MdlFile & file = model->file;
     const MdlClothVertex * vertex = file.clothVertices.Data();
     const u16 * index = file.clothIndices.Data();
     for (const MdlCloth & cloth : file.cloths) {
-        PhotoMesh read = {cloth.material, {}, {index, index + cloth.indexCount}, {}};
+        RenderMesh read = {cloth.material, {}, {index, index + cloth.indexCount}, {}};
         for (u32 i = 0; i < cloth.vertexCount; ++i, ++vertex) {
             read.vertices.push_back({vertex->place, {}, vertex->texture, i});
             read.groups.push_back({1, {vertex->bone}});
         }
         for (usize i = 0; i + 2 < read.indices.size(); i += 3) {
-            PhotoVertex * const corners[] = {&read.vertices[read.indices[i]],
-                                             &read.vertices[read.indices[i + 1]],
-                                             &read.vertices[read.indices[i + 2]]};
+            RenderVertex * const corners[] = {&read.vertices[read.indices[i]],
+                                              &read.vertices[read.indices[i + 1]],
+                                              &read.vertices[read.indices[i + 2]]};
             const Coord3f out = Cross(corners[1]->at - corners[0]->at, corners[2]->at - corners[0]->at);
-            for (PhotoVertex * corner : corners) corner->normal = corner->normal + out;
+            for (RenderVertex * corner : corners) corner->normal = corner->normal + out;
         }
         index += cloth.indexCount;
         model->meshes.push_back(std::move(read));
     }
 }
 
-const PhotoModel & PhotoModelOf(u32 fileId) {
+const RenderModel & RenderGetModel(u32 fileId) {
     static std::mutex s_mutex;
-    static std::map<u32, PhotoModel> s_models;
+    static std::map<u32, RenderModel> s_models;
     const std::scoped_lock lock(s_mutex);
     const auto [at, isNew] = s_models.try_emplace(fileId);
-    PhotoModel & model = at->second;
+    RenderModel & model = at->second;
     if (!isNew) return model;
-    const std::string file = ContentMade(fileId);
+    const std::string file = ContentReadOutput(fileId);
     if (const char * error = MdlFileRead(static_cast<u32>(file.size()), file.data(), &model.file))
         ContentFail("photo", 0, "model %u: %s", fileId, error);
     ReadMeshes(&model), ReadCloths(&model);
-    model.surfaces = PhotoDressed(model, {});
+    model.surfaces = RenderDyedMaterials(model, {});
     return model;
 }
 
 // --- Where it stands
 
-GrMatrix PhotoPlace(const Coord3f & at, const Turn & turn, f32 size) {
+GrMatrix MakeTransform(const Coord3f & at, const Turn & turn, f32 size) {
     const Coord3f x = turn * Coord3f{size, 0, 0}, y = turn * Coord3f{0, size, 0},
                   z = turn * Coord3f{0, 0, size};
     return GrMatrixFromRows({{x.x, y.x, z.x, at.x}, {x.y, y.y, z.y, at.y}, {x.z, y.z, z.z, at.z}});
 }
 
-std::vector<GrMatrix> PhotoPose(const PhotoModel & body, u32 sequence, f32 seconds, const GrMatrix & place) {
+std::vector<GrMatrix> RenderModelPose(const RenderModel & body, u32 sequence, f32 seconds,
+                                      const GrMatrix & place) {
     const MdlFile & file = body.file;
     const MdlTrack * track = file.tracks.Data();
     const MdlValue * values = file.values.Data();
@@ -222,14 +224,14 @@ std::vector<GrMatrix> PhotoPose(const PhotoModel & body, u32 sequence, f32 secon
     MdlPoseReset(file.bones.Count(), file.meshes.Count(), &pose);
     MdlPoseApply({tracks.data(), static_cast<u32>(tracks.size())}, seconds, 1, &pose);
     std::vector<GrMatrix> bones(file.bones.Count());
-    MdlPoseBuild(file.bones.Data(), pose, place, bones.data());
+    MdlPoseBuildMatrices(file.bones.Data(), pose, place, bones.data());
     return bones;
 }
 
-GrMatrix PhotoPoint(const PhotoModel & body, const std::vector<GrMatrix> & bones, u32 key) {
-    const auto point = std::ranges::find(body.file.points, key, &MdlPoint::key);
+GrMatrix RenderAttachTransform(const RenderModel & body, const std::vector<GrMatrix> & bones, u32 key) {
+    const auto point = std::ranges::find(body.file.points, key, &MdlAttachPoint::key);
     if (point == body.file.points.end()) ContentFail("photo", 0, "a body lacks point %x", key);
     const Coord3f axis = Unit(Cross(VEC_FRONT, point->direction));  // the shortest way there
     const f32 degrees = std::acos(Clamp(point->direction.y, -1, 1)) * 57.29578f;
-    return GrMatrixMultiply(bones[point->bone], PhotoPlace(point->place, TurnAbout(axis, degrees)));
+    return GrMatrixMultiply(bones[point->bone], MakeTransform(point->place, RotationAbout(axis, degrees)));
 }

@@ -6,51 +6,52 @@
 #include "sandbox/builder/picture.h"
 #include <vector>
 
-struct PhotoArt {  // a picture with all its levels, repeated on all sides
+struct RenderTexture {  // a picture with all its levels, repeated on all sides
     Coord2u dims = {};
     std::vector<std::vector<u32>> levels;  // ARGB, from the largest
 
     Paint At(const Coord3f & place, u32 level) const;  // x, y: 0 to 1
 };
-PhotoArt PhotoArtOf(u8 ** image, GrFormat format, Coord2u dims, u32 levels);
-PhotoArt PhotoArtRead(u32 fileId);
+RenderTexture RenderTextureFromImage(u8 ** image, GrFormat format, Coord2u dims, u32 levels);
+RenderTexture RenderTextureRead(u32 fileId);
 
-struct PhotoDress {  // what people choose
-    u32 skin = ~0u;  // ARGB
+struct RenderBodyColors {  // what people choose
+    u32 skin = ~0u;        // ARGB
     u32 hair = ~0u;
     GrColorAdjustment dye = {};
 };
-struct PhotoSurface {  // one of a model's materials, its layers laid over each other
-    PhotoArt art;
-    PhotoArt light;  // what shines by itself; may be empty
+struct RenderMaterial {  // one of a model's materials, its layers laid over each other
+    RenderTexture art;
+    RenderTexture light;  // what shines by itself; may be empty
     bool isShown = true;
     bool isCut;  // has holes, and two sides
     bool isLit;
 };
 
-struct PhotoVertex {
+struct RenderVertex {
     Coord3f at;
     Coord3f normal;
     Coord2f art;
     u32 group;
 };
-struct PhotoMesh {
+struct RenderMesh {
     u32 material;
-    std::vector<PhotoVertex> vertices;
+    std::vector<RenderVertex> vertices;
     std::vector<u32> indices;
     std::vector<MdlGroup> groups;
 };
-struct PhotoModel {
+struct RenderModel {
     MdlFile file;
     f32 radius = 0;  // around its place
-    std::vector<PhotoMesh> meshes;
-    std::vector<PhotoSurface> surfaces;  // undyed, one a material
+    std::vector<RenderMesh> meshes;
+    std::vector<RenderMaterial> surfaces;  // undyed, one a material
 };
-const PhotoModel & PhotoModelOf(u32 fileId);  // read once; any thread
-std::vector<PhotoSurface> PhotoDressed(const PhotoModel & model, const PhotoDress & dress);
+const RenderModel & RenderGetModel(u32 fileId);  // read once; any thread
+std::vector<RenderMaterial> RenderDyedMaterials(const RenderModel & model, const RenderBodyColors & dress);
 
-GrMatrix PhotoPlace(const Coord3f & at, const Turn & turn = {}, f32 size = 1);
+GrMatrix MakeTransform(const Coord3f & at, const Turn & turn = {}, f32 size = 1);
 // A matrix a bone, at a moment of a sequence.
-std::vector<GrMatrix> PhotoPose(const PhotoModel & body, u32 sequence, f32 seconds, const GrMatrix & place);
+std::vector<GrMatrix> RenderModelPose(const RenderModel & body, u32 sequence, f32 seconds,
+                                      const GrMatrix & place);
 // Where another model hangs that belongs there.
-GrMatrix PhotoPoint(const PhotoModel & body, const std::vector<GrMatrix> & bones, u32 key);
+GrMatrix RenderAttachTransform(const RenderModel & body, const std::vector<GrMatrix> & bones, u32 key);

@@ -19,20 +19,21 @@ static void PrintLog(u32, const char16_t * text) {
 }
 
 static std::set<u32> FindFiles(u32 map, const TArray<u8> & prepared) {
-    const HandleOwner<HRiff> riff(RiffOpen(RIFF_OPEN_SHARED, prepared.Count(), prepared.Data()));
+    const HandleOwner<HRiff> riff(RiffOpen(RIFF_OPEN_NO_COPY, prepared.Count(), prepared.Data()));
     std::set<u32> files = {map};
     for (u32 kind = 0; kind < MAP_CHUNK_KINDS; ++kind) {
         u32 bytes = 0;
-        const void * data = RiffLockChunk(riff, MapChunkId(MAP_STAGE_BLOAT, MAP_CHUNK_NAMES, kind), &bytes);
-        MapNames names;
-        if (!data || !MapNamesRead({data, bytes}, &names)) continue;
+        const void * data =
+            RiffLockChunk(riff, MapChunkId(MAP_STAGE_BLOAT, MAP_CHUNK_FILE_NAMES, kind), &bytes);
+        MapFileNames names;
+        if (!data || !MapFileNamesRead({data, bytes}, &names)) continue;
         for (u32 i = 0; i < names.Count(); ++i) {
             const u32 file = ExtractArchiveFileId(names[i]);
             if (!FileExists(nullptr, file))
                 ContentFail("map", map, "it needs file %u, which nobody writes", file);
             files.insert(file);
             if (kind == MAP_CHUNK_PROPS || kind == MAP_CHUNK_ZONES)
-                for (u32 more = file + 1; more <= file + MODEL_PICTURES; ++more)
+                for (u32 more = file + 1; more <= file + MAX_MODEL_TEXTURES; ++more)
                     if (FileExists(nullptr, more)) files.insert(more);
         }
     }
@@ -50,11 +51,11 @@ static void Prepare(u32 map, const fs::path & out) {
     if (!data || !MapDataBloat(path, bytes, data, &progress, &prepared))
         ContentFail("map", map, "it cannot be prepared");
     FileUnlock(file, data);
-    ContentWriteChanged(out / std::to_string(map),
-                        {reinterpret_cast<const char *>(prepared.Data()), prepared.Count()});
+    ContentWriteIfChanged(out / std::to_string(map),
+                          {reinterpret_cast<const char *>(prepared.Data()), prepared.Count()});
     std::string list;
     for (const u32 each : FindFiles(map, prepared)) list += std::to_string(each) + "\n";
-    ContentWriteChanged(out / (std::to_string(map) + ".files"), list);
+    ContentWriteIfChanged(out / (std::to_string(map) + ".files"), list);
 }
 
 int main(int count, char ** arguments) {
@@ -68,5 +69,5 @@ int main(int count, char ** arguments) {
     if (!opened) ContentFail(arguments[1], 0, "it cannot be opened");
     FileSetDefaultArchive(opened);
     fs::create_directories(arguments[2]);
-    for (const MapGroundFile & map : MAP_GROUND_FILES) Prepare(map.file, arguments[2]);
+    for (const MapFileInfo & map : MAP_FILES) Prepare(map.file, arguments[2]);
 }

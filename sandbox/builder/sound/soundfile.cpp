@@ -25,10 +25,10 @@ static std::vector<u8> Encode(const Wave & left, const Wave & right, u32 channel
     return data;
 }
 
-void SoundWrite(u32 fileId, const Wave & wave, const ContentPlace & place) {
+void SoundWrite(u32 fileId, const Wave & wave, const SourceLocation & place) {
     ContentWrite(fileId, Encode(wave, wave, 1, SOUND_KBITS), place);
 }
-void SoundWrite(u32 fileId, const Mix & mix, const ContentPlace & place) {
+void SoundWrite(u32 fileId, const Mix & mix, const SourceLocation & place) {
     ContentWrite(fileId, Encode(mix.left, mix.right, 2, SOUND_MUSIC_KBITS), place);
 }
 
@@ -46,7 +46,7 @@ static u32 CountSamples(const std::vector<u8> & data) {  // of both channels
 }
 
 // The loop is encoded with a piece of itself before and behind it, so that nothing begins or ends at its seam.
-void SoundWriteLoop(u32 fileId, const Mix & mix, const ContentPlace & place) {
+void SoundWriteLoop(u32 fileId, const Mix & mix, const SourceLocation & place) {
     constexpr u32 AROUND = 2304, CODING_DELAY = 1105;
     const auto surround = [](const Wave & wave) {
         Wave whole(wave.end() - AROUND, wave.end());
@@ -64,7 +64,7 @@ void SoundWriteLoop(u32 fileId, const Mix & mix, const ContentPlace & place) {
     ContentWrite(fileId, file, place);
 }
 
-void SoundWriteScript(u32 fileId, const std::string & text, const ContentPlace & place) {
+void SoundWriteScript(u32 fileId, const std::string & text, const SourceLocation & place) {
     const SoundScript script = SoundScriptCompile(text);
     if (!script.error.empty())
         ContentFail(place.file, place.line, "sound script, line %s", script.error.c_str());

@@ -33,7 +33,7 @@ static std::vector<f32> MakeTable(const std::vector<f32> & partials, f32 hertz) 
     return table;
 }
 
-Wave WaveHold(const WaveTone & tone, f32 hertz, f32 seconds) {
+Wave WaveSustained(const WaveTone & tone, f32 hertz, f32 seconds) {
     constexpr f32 VIBRATO_HERTZ = 4.8f, VIBRATO_AFTER = 0.35f;
     const std::vector<f32> table = MakeTable(tone.partials, hertz);
     const u32 players = tone.spread > 0 ? 3 : 1;
@@ -74,15 +74,15 @@ Wave WavePluck(f32 hertz, f32 seconds, f32 brightness, u32 seed) {
     for (f32 & each : string) mean += each = smooth += (hiss.Next() - smooth) * (0.15f + 0.75f * brightness);
     for (f32 & each : string) each -= mean / static_cast<f32>(length);
     const f32 keep = std::pow(0.001f, 1 / (hertz * (0.8f + 2.2f * std::sqrt(220 / hertz))));
-    f32 former = 0, formerIn = 0, formerOut = 0;
+    f32 previous = 0, formerIn = 0, formerOut = 0;
     for (usize i = 0, at = 0; i < wave.size(); ++i, at = at + 1 == length ? 0 : at + 1) {
         const f32 now = wave[i] = string[at];
-        const f32 in = keep * (now + former) / 2;
-        former = now;
+        const f32 in = keep * (now + previous) / 2;
+        previous = now;
         formerOut = string[at] = tune * in + formerIn - tune * formerOut;
         formerIn = in;
     }
-    WaveScale(&wave, 1);
+    WaveNormalize(&wave, 1);
     WaveFade(&wave, 0.002f, std::min(0.3f, seconds / 2));
     return wave;
 }
@@ -97,7 +97,7 @@ Wave WaveStruck(const std::vector<f32> & hertz, f32 seconds) {
             wave[i] += loudness * std::exp(-6.9f * time / life) * std::sin(TURN * hertz[k] * time);
         }
     }
-    WaveScale(&wave, 1);
+    WaveNormalize(&wave, 1);
     WaveFade(&wave, 0.001f, seconds / 4);
     return wave;
 }
@@ -142,11 +142,11 @@ Wave WaveVoice(f32 fromHertz, f32 toHertz, f32 seconds, const f32 (&formants)[3]
     for (u32 k = 0; k < 3; ++k) {
         Wave hollow = throat;
         WaveBandPass(&hollow, formants[k], WIDTH[k]);
-        WaveScale(&hollow, LOUDNESS[k]);
+        WaveNormalize(&hollow, LOUDNESS[k]);
         WaveAdd(&wave, hollow);
     }
     WaveFade(&wave, seconds * 0.12f, seconds * 0.5f);
-    WaveScale(&wave, 1);
+    WaveNormalize(&wave, 1);
     return wave;
 }
 
@@ -207,7 +207,7 @@ static f32 Loudest(const Wave & wave) {
     for (const f32 each : wave) loudest = std::max(loudest, std::abs(each));
     return loudest;
 }
-void WaveScale(Wave * wave, f32 loudness) {
+void WaveNormalize(Wave * wave, f32 loudness) {
     const f32 factor = loudness / std::max(Loudest(*wave), 1e-6f);
     for (f32 & each : *wave) each *= factor;
 }
@@ -240,7 +240,7 @@ void Mix::Add(const Wave & wave, f32 seconds, f32 loudness, f32 pan) {
 }
 
 // Four ways of different length, which run into each other; the highs get lost on them.
-void Mix::AddRoom(f32 loudness, f32 seconds) {
+void Mix::AddReverb(f32 loudness, f32 seconds) {
     constexpr u32 LENGTHS[4] = {1687, 2053, 2389, 2851};
     constexpr f32 DULL = 0.35f;
     std::vector<f32> ways[4];

@@ -3,7 +3,7 @@
 //     Wave bell = WaveBell(880, 2);
 //     Mix  mix(3);
 //     mix.Add(bell, 0.5f, 0.4f, -0.3f);  // after half a second, quietly, a little to the left
-//     mix.AddRoom(0.3f, 1.5f);
+//     mix.AddReverb(0.3f, 1.5f);
 //     SoundWrite(FILE_CHIME, mix);
 //
 // Loudness: 1 is full scale. A wave has one channel, a mix has two. Everything gives the same samples each time.
@@ -27,7 +27,7 @@ struct WaveTone {                     // a wind or string instrument that holds 
     f32 spread = 0;   // more than one player, so far out of tune
     f32 breath = 0;   // noise with it
 };
-Wave WaveHold(const WaveTone & tone, f32 hertz, f32 seconds);
+Wave WaveSustained(const WaveTone & tone, f32 hertz, f32 seconds);
 Wave WavePluck(f32 hertz, f32 seconds, f32 brightness, u32 seed = 1);  // a string; brightness 0 to 1
 Wave WaveBell(f32 hertz, f32 seconds);
 Wave WaveStruck(const std::vector<f32> & hertz, f32 seconds);  // something stiff, with these tones of its own
@@ -41,7 +41,7 @@ void WaveLowPass(Wave * wave, f32 hertz);
 void WaveBandPass(Wave * wave, f32 hertz, f32 width);  // width: share of the pitch
 void WaveFade(Wave * wave, f32 in, f32 out);           // seconds
 void WaveDecay(Wave * wave, f32 seconds);              // to a thousandth
-void WaveScale(Wave * wave, f32 loudness);             // of its loudest sample
+void WaveNormalize(Wave * wave, f32 loudness);         // of its loudest sample
 void WaveAdd(Wave * to, const Wave & wave, f32 seconds = 0, f32 loudness = 1);
 void WaveLoop(Wave * wave, f32 overlap);  // its end runs into its beginning; it gets shorter by that
 
@@ -50,7 +50,7 @@ public:
     explicit Mix(f32 seconds) : left(WaveSamples(seconds)), right(left.size()) {}
 
     void Add(const Wave & wave, f32 seconds, f32 loudness, f32 pan = 0);  // what stands over is cut
-    void AddRoom(f32 loudness, f32 seconds);                              // that rings so long
+    void AddReverb(f32 loudness, f32 seconds);                            // that rings so long
     void Scale(f32 loudness);
 
     Wave left;
@@ -61,9 +61,9 @@ public:
 
 constexpr u32 SOUND_KBITS = 64, SOUND_MUSIC_KBITS = 112;
 
-void SoundWrite(u32 fileId, const Wave & wave, const ContentPlace & place = ContentPlace::current());
-void SoundWrite(u32 fileId, const Mix & mix, const ContentPlace & place = ContentPlace::current());
+void SoundWrite(u32 fileId, const Wave & wave, const SourceLocation & place = SourceLocation::current());
+void SoundWrite(u32 fileId, const Mix & mix, const SourceLocation & place = SourceLocation::current());
 // Without the gap that the encoding puts before and behind a sound.
-void SoundWriteLoop(u32 fileId, const Mix & mix, const ContentPlace & place = ContentPlace::current());
+void SoundWriteLoop(u32 fileId, const Mix & mix, const SourceLocation & place = SourceLocation::current());
 void SoundWriteScript(u32 fileId, const std::string & text,
-                      const ContentPlace & place = ContentPlace::current());
+                      const SourceLocation & place = SourceLocation::current());

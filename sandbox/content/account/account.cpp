@@ -44,7 +44,7 @@ static void Licences() {
     constexpr u32 FIRST = 144741;
     constexpr u32 OTHERS[] = {144742, 144743, 144744, 144745, 144746, 151419,
                               156332, 156337, 276452, 331960, 350944};
-    ContentWrite(FIRST, ContentSource("licence.txt"));
+    ContentWrite(FIRST, ContentReadSource("licence.txt"));
     for (const u32 file : OTHERS) ContentLink(file, FIRST);
 }
 
@@ -120,7 +120,7 @@ static void Ornaments() {
 // The address stands in the login's field until the client remembers another one.
 static void FirstPreferences() {
     constexpr u32 FILE_PREFERENCES = 3;
-    ContentUseSet(CONTENT_OWN);
+    ContentUseSet(CONTENT_LOCAL);
     ContentWrite(FILE_PREFERENCES,
                  std::u16string_view(u"\uFEFF[Prefs]\r\nEmail = player@sandbox.invalid\r\n"));
 }

@@ -84,17 +84,14 @@ static Paint PrintLeaning(f32 u, f32 v) {
 }
 
 void ContentMake() {
-    PictureWrite(95099, PicturePaint(256, 128, Bar));
-    PictureWrite(104587, PicturePaint(64, 64, Pointer));
-    PictureWrite(9087, PicturePaint(64, 64, Blob));
+    ImageWrite(95099, ImagePaint(256, 128, Bar));
+    ImageWrite(104587, ImagePaint(64, 64, Pointer));
+    ImageWrite(9087, ImagePaint(64, 64, Blob));
     ContentUseSet(CONTENT_BASE);
-    PictureWrite(9089, PicturePaint(128, 128, [](f32 u, f32 v) { return Ring(u, v, true); }), PICTURE_LEVELS);
-    PictureWrite(9091, PicturePaint(128, 128, [](f32 u, f32 v) { return Ring(u, v, false); }),
-                 PICTURE_LEVELS);
-    PictureWrite(9192, PicturePaint(128, 64, [](f32 u, f32 v) { return Streak(u, v, false); }),
-                 PICTURE_LEVELS);
-    PictureWrite(85014, PicturePaint(128, 64, [](f32 u, f32 v) { return Streak(u, v, true); }),
-                 PICTURE_LEVELS);
-    PictureWrite(87548, PicturePaint(256, 256, Print), PICTURE_LEVELS);
-    PictureWrite(191423, PicturePaint(256, 256, PrintLeaning, false), PICTURE_LEVELS);
+    ImageWrite(9089, ImagePaint(128, 128, [](f32 u, f32 v) { return Ring(u, v, true); }), IMAGE_MIPMAPPED);
+    ImageWrite(9091, ImagePaint(128, 128, [](f32 u, f32 v) { return Ring(u, v, false); }), IMAGE_MIPMAPPED);
+    ImageWrite(9192, ImagePaint(128, 64, [](f32 u, f32 v) { return Streak(u, v, false); }), IMAGE_MIPMAPPED);
+    ImageWrite(85014, ImagePaint(128, 64, [](f32 u, f32 v) { return Streak(u, v, true); }), IMAGE_MIPMAPPED);
+    ImageWrite(87548, ImagePaint(256, 256, Print), IMAGE_MIPMAPPED);
+    ImageWrite(191423, ImagePaint(256, 256, PrintLeaning, false), IMAGE_MIPMAPPED);
 }

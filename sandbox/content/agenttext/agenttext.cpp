@@ -35,14 +35,14 @@ static void Bubble() {
     tail(0, BRONZE);
     b.Fill({1, 1, 62, 52.5}, Hex(0x14181E), 3);
     tail(1.3, Hex(0x14181E));
-    PictureWrite(AT_ART_BUBBLE.file, canvas);
+    ImageWrite(AT_ART_BUBBLE.file, canvas);
 }
 
 void ContentMake() {
     Digits(AT_ART_HEALED, {Hex(0xD8FFD0), Hex(0x46C04A)}, Hex(0x06240A));
     Digits(AT_ART_GAINED, {Hex(0xD6ECFF), Hex(0x4A90E8)}, Hex(0x061430));
-    Digits(AT_ART_HURT_BY_FOE, {Hex(0xFFD0C0), Hex(0xE83A2A)}, Hex(0x2A0402));
-    Digits(AT_ART_HURT, {Hex(0xFFF8C0), Hex(0xF0B428)}, Hex(0x2A1A02));
+    Digits(AT_ART_DAMAGE_BY_FOE, {Hex(0xFFD0C0), Hex(0xE83A2A)}, Hex(0x2A0402));
+    Digits(AT_ART_DAMAGE, {Hex(0xFFF8C0), Hex(0xF0B428)}, Hex(0x2A1A02));
     Digits(AT_ART_PLAIN, {WHITE, Hex(0xB8BEC8)}, Hex(0x0A0C10));
     Bubble();
     ArtWrite(AT_ART_MARKER, [](const Brush & b, u32) {  // a small crown

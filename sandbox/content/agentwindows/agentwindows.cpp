@@ -6,20 +6,20 @@ namespace {
 
 void Sign(const Brush & b, u32 cell) {
     switch (cell) {
-    case AGENT_SIGN_VOW:  // an arrow up
+    case AGENT_ICON_VOW:  // an arrow up
         b.Shape({{8, 1}, {15, 9}, {11, 9}, {11, 15}, {5, 15}, {5, 9}, {1, 9}}, OUTLINE);
         b.Shape({{8, 3}, {13, 8}, {10, 8}, {10, 14}, {6, 14}, {6, 8}, {3, 8}},
                 {Hex(0xD8F59A), Hex(0x6FA832)});
         break;
-    case AGENT_SIGN_AILMENT:  // an arrow down
+    case AGENT_ICON_AILMENT:  // an arrow down
         b.Shape({{8, 15}, {15, 7}, {11, 7}, {11, 1}, {5, 1}, {5, 7}, {1, 7}}, OUTLINE);
         b.Shape({{8, 13}, {13, 8}, {10, 8}, {10, 2}, {6, 2}, {6, 8}, {3, 8}}, {Hex(0xF2B58A), Hex(0xA8532A)});
         break;
-    case AGENT_SIGN_BANE:
+    case AGENT_ICON_BANE:
         b.Shape({{8, 15}, {15, 7}, {11, 7}, {11, 1}, {5, 1}, {5, 7}, {1, 7}}, OUTLINE);
         b.Shape({{8, 13}, {13, 8}, {10, 8}, {10, 2}, {6, 2}, {6, 8}, {3, 8}}, {Hex(0xF79AE6), Hex(0x9A2A86)});
         break;
-    case AGENT_SIGN_EDGE:  // a blade
+    case AGENT_ICON_EDGE:  // a blade
         b.Stroke({{3, 13}, {13, 3}}, BLACK, 5);
         b.Stroke({{4, 12}, {13, 3}}, Hex(0xBFE6F2), 2.5);
         b.Stroke({{2, 9}, {7, 14}}, GOLD, 2);
@@ -45,9 +45,9 @@ void Ready(const Brush & b, u32 cell) {
 
 void Clear(const Brush & b, u32 cell) {  // a cross
     const Paint ink = cell == AGENT_CLEAR ? Hex(0xC8C0AC) : Hex(0xFFF1CC);
-    const f64 down = cell == AGENT_CLEAR_PUSHED;
+    const f64 down = cell == AGENT_CLEAR_PRESSED;
     b.Disc({8, 8}, 7.5, OUTLINE);
-    b.Disc({8, 8}, 6.5, cell == AGENT_CLEAR_PUSHED ? PRESSED : RAISED);
+    b.Disc({8, 8}, 6.5, cell == AGENT_CLEAR_PRESSED ? PRESSED : RAISED);
     b.Stroke({{5.5, 5.5 + down}, {10.5, 10.5 + down}}, ink, 1.8);
     b.Stroke({{10.5, 5.5 + down}, {5.5, 10.5 + down}}, ink, 1.8);
 }
@@ -84,8 +84,8 @@ BrushPaint Flash(const Paint & light) {
 }  // namespace
 
 void ContentMake() {
-    ArtWrite(AGENT_ART_SIGNS, Sign);
-    ArtWrite(AGENT_ART_BLOWS, Blow);
+    ArtWrite(AGENT_ART_ICONS, Sign);
+    ArtWrite(AGENT_ART_COMBO_HITS, Blow);
     ArtWrite(AGENT_ART_READY, Ready);
     ArtWrite(AGENT_ART_CLEAR, Clear);
     ArtWrite(AGENT_ART_MISSION, Mission);

@@ -4,12 +4,12 @@
 
 // An arrow with room for a number on it.
 static void PaintStep(const Brush & b, u32 cell) {
-    const bool isUp = cell >= ATTRIB_STEP_LOOKS;
-    const u32 look = cell % ATTRIB_STEP_LOOKS;
+    const bool isUp = cell >= ATTRIB_STEP_STATES;
+    const u32 look = cell % ATTRIB_STEP_STATES;
     const f64 down = look == ATTRIB_STEP_PRESSED ? 1 : 0;
-    const Ramp rim = look == ATTRIB_STEP_DISABLED ? DULL_RIM
-                     : look == ATTRIB_STEP_HOT    ? GOLD_RIM
-                                                  : BRONZE_RIM;
+    const Ramp rim = look == ATTRIB_STEP_DISABLED  ? DULL_RIM
+                     : look == ATTRIB_STEP_HOVERED ? GOLD_RIM
+                                                   : BRONZE_RIM;
     const Ramp face = look == ATTRIB_STEP_DISABLED  ? GREY
                       : look == ATTRIB_STEP_PRESSED ? PRESSED
                       : isUp                        ? Ramp{Hex(0x3E6B4A), Hex(0x21402C)}
@@ -27,7 +27,7 @@ static void PaintStep(const Brush & b, u32 cell) {
                  {left, y(neck)}},
                 ramp);
     };
-    if (look == ATTRIB_STEP_HOT) b.Light({15.5, 16}, 16, Fade(GOLD, 0.45f));
+    if (look == ATTRIB_STEP_HOVERED) b.Light({15.5, 16}, 16, Fade(GOLD, 0.45f));
     arrow(0, OUTLINE);
     arrow(1, rim);
     arrow(2, face);

@@ -39,21 +39,21 @@ void Page(const Brush & b, i32 spine, u32 seed) {
 void Tab(const Brush & b, u32 state, bool isRight,
          const std::function<void(const Spot &, const Ramp &)> & sign) {
     const Box tab = {isRight ? 0.0 : 8.0, 3, 55, 29};
-    const Ramp face = state == BOOK_BUTTON_DOWN ? Ramp{Hex(0x3A2412), Hex(0x5A3A1F)} : HIDE;
+    const Ramp face = state == BOOK_BUTTON_PRESSED ? Ramp{Hex(0x3A2412), Hex(0x5A3A1F)} : HIDE;
     b.Shadow(tab, 3, 0.5, 6);
     b.Fill(tab, face, 6);
-    b.Rim(tab, state == BOOK_BUTTON_HOT ? GOLD_RIM : HIDE_RIM, 6, 1.5);
-    sign({isRight ? 34.0 : 30.0, 17.5}, state == BOOK_BUTTON_HOT ? Ramp{Hex(0xFFF1CC)} : Ramp{GOLD});
+    b.Rim(tab, state == BOOK_BUTTON_HOVERED ? GOLD_RIM : HIDE_RIM, 6, 1.5);
+    sign({isRight ? 34.0 : 30.0, 17.5}, state == BOOK_BUTTON_HOVERED ? Ramp{Hex(0xFFF1CC)} : Ramp{GOLD});
 }
 
 void Icon(const Brush & b, u32 cell) {
     const u32 icon = cell / BOOK_BUTTON_STATES, state = cell % BOOK_BUTTON_STATES;
-    const Ramp ink = state == BOOK_BUTTON_HOT ? Ramp{Hex(0xC9852B), Hex(0x8A5412)} : Ramp{SEPIA};
-    const f64 down = state == BOOK_BUTTON_DOWN ? 1 : 0;
+    const Ramp ink = state == BOOK_BUTTON_HOVERED ? Ramp{Hex(0xC9852B), Hex(0x8A5412)} : Ramp{SEPIA};
+    const f64 down = state == BOOK_BUTTON_PRESSED ? 1 : 0;
     switch (icon) {
-    case BOOK_ICON_THERE: b.Stroke({{9, 16}, {14, 22}, {23, 9}}, Hex(0x2F6B3A), 3); break;
-    case BOOK_ICON_PUT_ON_SCROLL:
-    case BOOK_ICON_PUT_IN:
+    case BOOK_ICON_FOUND: b.Stroke({{9, 16}, {14, 22}, {23, 9}}, Hex(0x2F6B3A), 3); break;
+    case BOOK_ICON_INSERT_SCROLL:
+    case BOOK_ICON_INSERT:
         b.Fill({8, 10 + down, 12, 15}, Hex(0xF3E6C4), 1);
         b.Rim({8, 10 + down, 12, 15}, ink, 1, 1.2);
         b.Stroke({{23, 5 + down}, {23, 15 + down}}, ink.top, 2.4);
@@ -107,8 +107,8 @@ void Boat(const Brush & b, f64 x, f64 y) {
 
 void Reeds(const Brush & b, f64 from, f64 to, f64 foot, u32 seed) {
     for (u32 i = 0; from + 6.0 * i < to; ++i) {
-        const f64 x = from + 6.0 * i, height = 24 + 34 * HashShare(i, 1, seed),
-                  lean = 10 * HashShare(i, 2, seed) - 5;
+        const f64 x = from + 6.0 * i, height = 24 + 34 * HashFraction(i, 1, seed),
+                  lean = 10 * HashFraction(i, 2, seed) - 5;
         b.Stroke({{x, foot}, {x + lean, foot - height}}, SEPIA, 1.6);
         if (i % 3 == 0) b.Disc({x + lean, foot - height}, 2.6, Ramp{SEPIA});
     }
@@ -244,14 +244,14 @@ void Thing(const Brush & b, u32 item) {  // 52 by 64 of it are seen
 
 void WritePictures() {
     for (u32 picture = BOOK_PICTURE_COVER; picture <= BOOK_PICTURE_ROAD; ++picture)
-        ArtWrite(SkinOwn(picture, {256, 512}), [=](const Brush & b, u32) { Scene(b, picture); });
+        ArtWrite(SkinCustom(picture, {256, 512}), [=](const Brush & b, u32) { Scene(b, picture); });
     for (u32 picture = BOOK_PICTURE_VERSE; picture < BOOK_PICTURE_TERM; ++picture)
         ArtWrite(SkinWhole(picture, {64, 64}), [=](const Brush & b, u32) { Small(b, picture); });
     for (u32 item = BOOK_ITEM_BOOK; item < BOOK_ITEM_TERM; ++item) {
         Canvas canvas(128, 64);  // the right half is what could be dyed
         Thing(Brush(canvas, {0, 0, 64, 64}), item);
-        const TArray<u8> file = PictureEncode(canvas, PICTURE_FLAT);
-        ContentWriteStream(item, CPS_PICTURE_STREAM, file.Data(), file.Count());
+        const TArray<u8> file = ImageEncode(canvas, IMAGE_SINGLE_LEVEL);
+        ContentWriteStream(item, CPS_ICON_STREAM, file.Data(), file.Count());
     }
 }
 

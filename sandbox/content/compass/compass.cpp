@@ -126,16 +126,16 @@ static void Button(const Brush & b, u32 cell) {
     constexpr Spot PLACES[] = {{30, 35}, {32, 42}, {32, 42}, {30, 31}}, CLEAR_PLACE = {43, 22};
     const bool isClear = cell >= COMPASS_BUTTON_CLEAR;
     const u32 flag = cell % 4, state = cell - flag;
-    const bool isHot =
-        state == COMPASS_BUTTON_HOT || state == COMPASS_BUTTON_PLACED_HOT || cell == COMPASS_BUTTON_CLEAR_HOT;
-    const bool isOn = state == COMPASS_BUTTON_PLACED || state == COMPASS_BUTTON_PLACED_HOT;
-    const bool isNone = state == COMPASS_BUTTON_NONE || cell == COMPASS_BUTTON_CLEAR_NONE;
+    const bool isHovered = state == COMPASS_BUTTON_HOVERED || state == COMPASS_BUTTON_PLACED_HOVERED ||
+                           cell == COMPASS_BUTTON_CLEAR_HOVERED;
+    const bool isOn = state == COMPASS_BUTTON_PLACED || state == COMPASS_BUTTON_PLACED_HOVERED;
+    const bool isNone = state == COMPASS_BUTTON_DISABLED || cell == COMPASS_BUTTON_CLEAR_DISABLED;
     const Spot at = isClear ? CLEAR_PLACE : PLACES[flag];
     const f64 radius = isClear ? 11 : 14;
-    if (isHot) b.Light(at, radius + 6, Hex(0xFFE9B0, 0.6f));
+    if (isHovered) b.Light(at, radius + 6, Hex(0xFFE9B0, 0.6f));
     if (state == COMPASS_BUTTON_PLACING && !isClear) b.Light(at, radius + 7, Hex(0xFFC050, 0.9f));
     b.Disc(at, radius, OUTLINE);
-    b.Disc(at, radius - 1, isNone ? DULL_RIM : isHot ? GOLD_RIM : BRONZE_RIM);
+    b.Disc(at, radius - 1, isNone ? DULL_RIM : isHovered ? GOLD_RIM : BRONZE_RIM);
     b.Disc(at, radius - 2.5, isOn ? PRESSED : isNone ? GREY : RAISED);
     if (isClear) {
         const Paint ink = isNone ? Hex(0x6B6E73) : Hex(0xE8705F);
@@ -169,12 +169,12 @@ static void Marker(u32 file, const std::function<void(const Brush &)> & sign) {
 }
 
 static void PaintSigns() {
-    const auto paint = [](const SkinArt & art, Paint (*look)(f32, f32), PictureKind kind = PICTURE_FLAT) {
-        PictureWrite(art.file, PicturePaint(art.dims.x, art.dims.y, look, false), kind);
+    const auto paint = [](const SkinArt & art, Paint (*look)(f32, f32), ImageKind kind = IMAGE_SINGLE_LEVEL) {
+        ImageWrite(art.file, ImagePaint(art.dims.x, art.dims.y, look, false), kind);
     };
-    paint(COMPASS_ART_RIM, Rim, PICTURE_LEVELS), paint(COMPASS_ART_ROSE, Rose, PICTURE_LEVELS);
-    paint(COMPASS_ART_SHADE, Shade), paint(COMPASS_ART_UNKNOWN, Unknown, PICTURE_SURFACE);
-    paint(COMPASS_ART_BUTTON_RING, ButtonRing, PICTURE_LEVELS);
+    paint(COMPASS_ART_RIM, Rim, IMAGE_MIPMAPPED), paint(COMPASS_ART_ROSE, Rose, IMAGE_MIPMAPPED);
+    paint(COMPASS_ART_SHADE, Shade), paint(COMPASS_ART_UNKNOWN, Unknown, IMAGE_COMPRESSED);
+    paint(COMPASS_ART_BUTTON_RING, ButtonRing, IMAGE_MIPMAPPED);
     paint(COMPASS_ART_DOTS, Dots), paint(COMPASS_ART_QUEST, QuestSign), paint(COMPASS_ART_BURST, Burst);
     paint(COMPASS_ART_TARGET, [](f32 u, f32 v) { return Light(Band(Far(u, v), 0.82f, 0.05f, 0.12f)); });
     paint(COMPASS_ART_PING, [](f32 u, f32 v) {
@@ -193,7 +193,7 @@ void ContentMake() {
     ArtWrite(COMPASS_ART_BUTTONS, Button);
     ArtWrite(COMPASS_ART_FLAGS, [](const Brush & b, u32 cell) {
         if (cell >= 4) b.Ring({16, 16}, 14.5, GOLD_RIM, 2);  // on a marker
-        Flag(b, {16 + COMPASS_FLAG_FOOT.x, 16 - COMPASS_FLAG_FOOT.y}, 23, cell % 4, CLOTHS[cell % 4]);
+        Flag(b, {16 + COMPASS_FLAG_ANCHOR.x, 16 - COMPASS_FLAG_ANCHOR.y}, 23, cell % 4, CLOTHS[cell % 4]);
     });
     const auto cursor = [](const SkinArt & art, u32 flag) {
         ArtWrite(art, [=](const Brush & b, u32) { Flag(b, {8, 30}, 26, flag, CLOTHS[flag]); });

@@ -11,23 +11,23 @@ constexpr Coord3f COLLAR = At(0, 25.4f, 44.1f), COLLAR_AXIS = At(0, 0.84f, 0.543
 Solid Body() {
     Solid hound = WolfTrunk();
     // Muzzle, nose, ears, lower jaw
-    hound.Add(FormLoft(At(0, 37, 49.8f), At(0, 48.5f, 47), VEC_UP,
-                       {{0, 3.6f, 3, 3}, {6, 2.7f, 2.2f, 2.5f}, {11.5f, 2.2f, 1.7f, 2}}),
+    hound.Add(SdfLoft(At(0, 37, 49.8f), At(0, 48.5f, 47), VEC_UP,
+                      {{0, 3.6f, 3, 3}, {6, 2.7f, 2.2f, 2.5f}, {11.5f, 2.2f, 1.7f, 2}}),
               1.4f, HEAD);
-    hound.Add(FormBall(At(0, 49.2f, 48.3f), 1.1f), 0.2f, HEAD);
+    hound.Add(SdfSphere(At(0, 49.2f, 48.3f), 1.1f), 0.2f, HEAD);
     WolfAddPair(&hound,
-                FormBoth(FormCone(At(4, 34.6f, 53.6f), At(6.3f, 36.2f, 46.6f), 2, 2.9f),
-                         FormEgg(At(5.5f, 35.6f, 49.8f), {1, 4, 7}, {0, 0.3f, 0})),
+                SdfIntersect(SdfRoundCone(At(4, 34.6f, 53.6f), At(6.3f, 36.2f, 46.6f), 2, 2.9f),
+                             SdfEllipsoid(At(5.5f, 35.6f, 49.8f), {1, 4, 7}, {0, 0.3f, 0})),
                 0.3f, HEAD);
-    hound.Add(FormLoft(At(0, 37, 46.8f), At(0, 46.5f, 44.8f), VEC_UP,
-                       {{0, 2.8f, 1, 1.5f}, {6, 1.9f, 0.7f, 1}, {9.5f, 1.5f, 0.6f, 0.8f}}),
+    hound.Add(SdfLoft(At(0, 37, 46.8f), At(0, 46.5f, 44.8f), VEC_UP,
+                      {{0, 2.8f, 1, 1.5f}, {6, 1.9f, 0.7f, 1}, {9.5f, 1.5f, 0.6f, 0.8f}}),
               0.25f, JAW);
-    hound.Add(FormCone(At(0, -26, 39.5f), At(0, -35, 43.5f), 2.4f, 2), 1.5f, TAIL);
-    hound.Add(FormCone(At(0, -35, 43.5f), At(0, -40, 51), 2, 1.5f), 0.8f, TAIL);
-    hound.Add(FormCone(At(0, -40, 51), At(0, -40, 58.5f), 1.5f, 0.6f), 0.8f, TAIL);
+    hound.Add(SdfRoundCone(At(0, -26, 39.5f), At(0, -35, 43.5f), 2.4f, 2), 1.5f, TAIL);
+    hound.Add(SdfRoundCone(At(0, -35, 43.5f), At(0, -40, 51), 2, 1.5f), 0.8f, TAIL);
+    hound.Add(SdfRoundCone(At(0, -40, 51), At(0, -40, 58.5f), 1.5f, 0.6f), 0.8f, TAIL);
     WolfAddLegs(&hound);
-    hound.Add(FormRing(COLLAR, COLLAR_AXIS, 5.9f, 0.8f), 0.1f, NECK);
-    hound.Add(FormBall(BELL, 1.3f), 0.1f, NECK);
+    hound.Add(SdfTorus(COLLAR, COLLAR_AXIS, 5.9f, 0.8f), 0.1f, NECK);
+    hound.Add(SdfSphere(BELL, 1.3f), 0.1f, NECK);
     return hound;
 }
 

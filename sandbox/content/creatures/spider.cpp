@@ -53,24 +53,25 @@ const Anatomy & Spider() {
 Solid Body() {
     const Anatomy & a = Spider();
     Solid spider;
-    spider.Add(FormEgg(At(0, 6, 17), {7.4f, 9.4f, 5.2f}), 0, BODY);
-    spider.Add(FormEgg(At(0, -14, 22), {11.5f, 14.5f, 10.5f}, {0.25f, 0, 0}), 1, ABDOMEN);
-    spider.Add(FormCone(At(0, -27, 20), At(0, -31, 17), 2.4f, 1), 1, ABDOMEN);
+    spider.Add(SdfEllipsoid(At(0, 6, 17), {7.4f, 9.4f, 5.2f}), 0, BODY);
+    spider.Add(SdfEllipsoid(At(0, -14, 22), {11.5f, 14.5f, 10.5f}, {0.25f, 0, 0}), 1, ABDOMEN);
+    spider.Add(SdfRoundCone(At(0, -27, 20), At(0, -31, 17), 2.4f, 1), 1, ABDOMEN);
     for (const f32 side : {1.0f, -1.0f}) {
-        spider.Add(FormCone(At(side * 2.6f, 14, 15.5f), At(side * 2.4f, 17.5f, 11), 2.5f, 1.5f), 0.6f, JAWS);
-        spider.Add(FormCone(At(side * 2.4f, 17.8f, 10.6f), At(side * 1.2f, 17.2f, 5.5f), 0.95f, 0.2f), 0.3f,
+        spider.Add(SdfRoundCone(At(side * 2.6f, 14, 15.5f), At(side * 2.4f, 17.5f, 11), 2.5f, 1.5f), 0.6f,
                    JAWS);
-        spider.Add(FormCone(At(side * 5, 13, 15), At(side * 6.5f, 22, 14), 1.2f, 0.8f), 0.5f, JAWS);
+        spider.Add(SdfRoundCone(At(side * 2.4f, 17.8f, 10.6f), At(side * 1.2f, 17.2f, 5.5f), 0.95f, 0.2f),
+                   0.3f, JAWS);
+        spider.Add(SdfRoundCone(At(side * 5, 13, 15), At(side * 6.5f, 22, 14), 1.2f, 0.8f), 0.5f, JAWS);
         for (const Coord2f & eye : {Coord2f{1.3f, 19.7f}, {3.4f, 19.2f}})
-            spider.Add(FormBall(At(side * eye.x, 13.8f - eye.x * 0.35f, eye.y), eye.x < 2 ? 1.15f : 0.85f),
+            spider.Add(SdfSphere(At(side * eye.x, 13.8f - eye.x * 0.35f, eye.y), eye.x < 2 ? 1.15f : 0.85f),
                        0.15f, BODY);
     }
     for (u32 i = 0; i < LEGS; ++i) {
         const u8 first = LegBone(i);
-        spider.Add(FormCone(a.rest[first], a.rest[first + 1], 2.1f, 1.9f), 1, first);
-        spider.Add(FormCone(a.rest[first + 1], a.rest[first + 2], 1.9f, 1.25f), 0.3f,
+        spider.Add(SdfRoundCone(a.rest[first], a.rest[first + 1], 2.1f, 1.9f), 1, first);
+        spider.Add(SdfRoundCone(a.rest[first + 1], a.rest[first + 2], 1.9f, 1.25f), 0.3f,
                    static_cast<u8>(first + 1));
-        spider.Add(FormCone(a.rest[first + 2], a.feet[i], 1.25f, 0.4f), 0.3f, static_cast<u8>(first + 2));
+        spider.Add(SdfRoundCone(a.rest[first + 2], a.feet[i], 1.25f, 0.4f), 0.3f, static_cast<u8>(first + 2));
     }
     spider.Swell([](const Coord3f & p) { return 0.5f * (Noise(p * 0.55f) - 0.4f); });
     return spider;
@@ -111,14 +112,14 @@ struct SpiderStance {
     f32 curl = 0;             // legs drawn in, as in death
 };
 
-std::vector<MotionBone> Solve(const SpiderStance & s) {
+std::vector<BonePose> Solve(const SpiderStance & s) {
     const Anatomy & a = Spider();
-    Poser spider(a.rest, a.parents, SPIDER_BONES);
-    const Turn body = TurnBody({s.pitch, s.roll, 0});
+    PoseBuilder spider(a.rest, a.parents, SPIDER_BONES);
+    const Turn body = RotationFromEuler({s.pitch, s.roll, 0});
     const Coord3f place = a.rest[BODY] + At(s.body.x, s.body.y, s.body.z);
     spider.Move(BODY, body, place);
-    spider.Place(ABDOMEN, body * TurnAbout(VEC_RIGHT, s.abdomen)),
-        spider.Place(JAWS, body * TurnAbout(VEC_RIGHT, -s.jaws));
+    spider.Place(ABDOMEN, body * RotationAbout(VEC_RIGHT, s.abdomen)),
+        spider.Place(JAWS, body * RotationAbout(VEC_RIGHT, -s.jaws));
     for (u32 i = 0; i < LEGS; ++i) {
         const u8 first = LegBone(i);
         const Coord3f out = Unit(Coord3f{a.feet[i].x, a.feet[i].y - 5, 0});
@@ -126,7 +127,7 @@ std::vector<MotionBone> Solve(const SpiderStance & s) {
         const Coord3f curled = place + body * (out * 4 + At(0, 0, -17));
         const Coord3f foot = Mix(stands, curled, s.curl),
                       up = Unit(Mix(VEC_UP, body * (out - VEC_UP * 0.4f), s.curl));
-        const Turn tip = TurnPart(body, s.curl);
+        const Turn tip = RotationFraction(body, s.curl);
         Coord3f ankle = foot + tip * (a.rest[first + 2] - a.feet[i]);
         spider.Place(first, {});
         spider.Reach(first, &ankle, up, VEC_UP);
@@ -135,8 +136,8 @@ std::vector<MotionBone> Solve(const SpiderStance & s) {
     return spider.Keys();
 }
 
-Motion Sampled(u32 id, f32 seconds, const std::function<SpiderStance(f32)> & at) {
-    Motion motion = {id, seconds};
+Sequence Sampled(u32 id, f32 seconds, const std::function<SpiderStance(f32)> & at) {
+    Sequence motion = {id, seconds};
     const u32 steps = static_cast<u32>(std::ceil(seconds * 20));
     for (u32 i = 0; i <= steps; ++i)
         motion.keys.push_back(Solve(at(static_cast<f32>(i) / static_cast<f32>(steps))));
@@ -157,7 +158,7 @@ SpiderStance Crawl(f32 t, f32 speed, f32 seconds) {
 
 f32 Pulse(f32 t, f32 from, f32 top, f32 to) { return Smooth(from, top, t) * Smooth(to, top, t); }
 
-std::vector<Motion> Moves() {
+std::vector<Sequence> Moves() {
     const auto key = [](u32 base) { return AvSeqKey(base, 'u'); };
     const auto idle = [](f32 t) {
         SpiderStance s;
@@ -174,8 +175,8 @@ std::vector<Motion> Moves() {
         for (const u32 i : {0u, 4u}) s.feet[i] = {-2, 5, 18 + 3 * breath * (i ? 1 : -1)};
         return s;
     };
-    std::vector<Motion> moves = {Sampled(key(AV_SEQ_IDLE), 3.6f, idle), Sampled(AV_SEQ_FIRST, 3.6f, idle),
-                                 Sampled(key(AV_SEQ_COMBAT_IDLE), 1.3f, ready)};
+    std::vector<Sequence> moves = {Sampled(key(AV_SEQ_IDLE), 3.6f, idle), Sampled(AV_SEQ_FIRST, 3.6f, idle),
+                                   Sampled(key(AV_SEQ_COMBAT_IDLE), 1.3f, ready)};
     moves.push_back(Sampled(key(AV_SEQ_WALK), 0.5f, [](f32 t) { return Crawl(t, 80, 0.5f); }));
     moves.push_back(Sampled(key(AV_SEQ_RUN), 0.26f, [](f32 t) { return Crawl(t, 200, 0.26f); }));
     for (u32 i = 3; i < 5; ++i)
@@ -207,7 +208,7 @@ std::vector<Motion> Moves() {
         return s;
     };
     moves.push_back(Sampled(key(AV_SEQ_DIE), 1.5f, falling));
-    moves.push_back(Sampled(key(AV_SEQ_FALL), 0.7f, falling));
+    moves.push_back(Sampled(key(AV_SEQ_KNOCKED_DOWN), 0.7f, falling));
     moves.push_back(Sampled(key(AV_SEQ_LIE), 1, [&](f32) { return falling(1); }));
     moves.push_back(Sampled(key(AV_SEQ_GET_UP), 1, [&](f32 t) { return falling(1 - t); }));
     return moves;
@@ -218,16 +219,16 @@ std::vector<Motion> Moves() {
 void SpiderWrite() {
     const Anatomy & a = Spider();
     const Solid body = Body();
-    Surface surface = SurfaceMake(body, {{-1, -48, -37}, {46, 48, 2}}, 0.8f, {SURFACE_MIDDLE});
-    SurfaceThin(&surface, 640, [](const Coord3f & p) { return p.y > 9 && p.x < 6 ? 2.5f : 1.0f; });
-    SkinPlan plan = {};
+    TriangleMesh surface = TriangleMeshMake(body, {{-1, -48, -37}, {46, 48, 2}}, 0.8f, {MESH_MIRROR_PLANE});
+    TriangleMeshSimplify(&surface, 640, [](const Coord3f & p) { return p.y > 9 && p.x < 6 ? 2.5f : 1.0f; });
+    MeshParams plan = {};
     plan.solid = plan.body = &body, plan.mirrorBones = a.twins, plan.softness = 0.5f, plan.smooth = 0.35f,
     plan.shadow = 4, plan.paint = Shell;
     std::vector<MdlBone> bones;
     for (u32 i = 0; i < SPIDER_BONES; ++i) bones.push_back({i ? a.parents[i] : MDL_NONE, a.rest[i]});
     ModelFile model(CREATURE_SPIDER, bones);
-    model.AddSkin(SkinMake(surface, plan), FINISH_GLOWING);
-    model.file.header.fileFlags = MDL_FILE_PITCHES;
+    model.AddTexturedMesh(MeshMake(surface, plan), FINISH_GLOWING);
+    model.file.header.fileFlags = MDL_FILE_PITCHES_ON_SLOPES;
     model.file.header.cylinders[1] = {18, 32, 0};
     model.file.header.framingRadius = 22;
     model.AddPoint(AV_ATTACH_CHEST, BODY, At(0, 0, 20)), model.AddPoint(AV_ATTACH_HEAD, BODY, At(0, 12, 18));
@@ -237,6 +238,6 @@ void SpiderWrite() {
         model.AddPoint(AV_ATTACH_FOOT_LEFT, LegBone(4) + 2u, a.feet[4]);
     for (const f32 x : {2.0f, -2.0f}) model.AddPoint(AV_ATTACH_STREAK, JAWS, At(x, 17, 8));
     CreatureAddSounds(&model, 1);
-    MotionsWrite(Moves(), &model.file);
+    SequencesWrite(Moves(), &model.file);
     model.Write();
 }

@@ -39,35 +39,36 @@ void WolfAddPair(Solid * solid, const Form & form, f32 blend, u8 bone) {
 
 Solid WolfTrunk() {
     Solid wolf;
-    const auto trunk = FormLoft(At(0, -29, 37), At(0, 24, 37.5f), VEC_UP,
-                                {{0, 4, 3.5f, 4.5f, 1},
-                                 {8, 7, 6, 7, 0.5f},
-                                 {24, 6.6f, 6.2f, 5.8f},
-                                 {38, 8, 7.2f, 9.5f, -0.2f},
-                                 {48, 6.8f, 6.4f, 8.5f, 1},
-                                 {53, 4.6f, 5, 5.5f, 2}});
+    const auto trunk = SdfLoft(At(0, -29, 37), At(0, 24, 37.5f), VEC_UP,
+                               {{0, 4, 3.5f, 4.5f, 1},
+                                {8, 7, 6, 7, 0.5f},
+                                {24, 6.6f, 6.2f, 5.8f},
+                                {38, 8, 7.2f, 9.5f, -0.2f},
+                                {48, 6.8f, 6.4f, 8.5f, 1},
+                                {53, 4.6f, 5, 5.5f, 2}});
     wolf.Add(trunk);
     const auto part = [&](f32 from, f32 to, u8 bone) {
-        wolf.Guide({[=](const Coord3f & p) { return std::max({trunk.distance(p), from - p.y, p.y - to}); },
-                    trunk.center, trunk.radius},
-                   bone);
+        wolf.AddBoneInfluence(
+            {[=](const Coord3f & p) { return std::max({trunk.distance(p), from - p.y, p.y - to}); },
+             trunk.center, trunk.radius},
+            bone);
     };
     part(-40, -12, PELVIS), part(-12, 2, SPINE), part(2, 40, CHEST);
-    wolf.Add(FormLoft(At(0, 17, 39), At(0, 34, 50), VEC_UP,
-                      {{0, 6.2f, 6.5f, 8}, {10, 5.2f, 5.2f, 6}, {20, 4, 4, 4}}),
+    wolf.Add(SdfLoft(At(0, 17, 39), At(0, 34, 50), VEC_UP,
+                     {{0, 6.2f, 6.5f, 8}, {10, 5.2f, 5.2f, 6}, {20, 4, 4, 4}}),
              2.5f, NECK);
-    wolf.Add(FormEgg(At(0, 36, 51), {4.6f, 5.6f, 4.3f}), 1.5f, HEAD);
+    wolf.Add(SdfEllipsoid(At(0, 36, 51), {4.6f, 5.6f, 4.3f}), 1.5f, HEAD);
     return wolf;
 }
 
 void WolfAddLegs(Solid * wolf) {
     const auto leg = [&](u8 first, const Coord3f & paw, f32 thick, f32 low) {
-        WolfAddPair(wolf, FormCone(REST[first], REST[first + 1], thick, low + 0.5f), 2.5f, first);
-        WolfAddPair(wolf, FormCone(REST[first + 1], REST[first + 2], low + 0.4f, low * 0.82f), 0.8f,
+        WolfAddPair(wolf, SdfRoundCone(REST[first], REST[first + 1], thick, low + 0.5f), 2.5f, first);
+        WolfAddPair(wolf, SdfRoundCone(REST[first + 1], REST[first + 2], low + 0.4f, low * 0.82f), 0.8f,
                     static_cast<u8>(first + 1));
-        WolfAddPair(wolf, FormCone(REST[first + 2], paw + At(0, -1, 2), low * 0.85f, low * 0.9f), 0.6f,
+        WolfAddPair(wolf, SdfRoundCone(REST[first + 2], paw + At(0, -1, 2), low * 0.85f, low * 0.9f), 0.6f,
                     static_cast<u8>(first + 2));
-        WolfAddPair(wolf, FormEgg(paw + At(0, 1, 1.5f), {2.3f, 3.3f, 1.7f}), 0.6f,
+        WolfAddPair(wolf, SdfEllipsoid(paw + At(0, 1, 1.5f), {2.3f, 3.3f, 1.7f}), 0.6f,
                     static_cast<u8>(first + 2));
     };
     leg(FORE_R, PAWS[0], 5.2f, 2.35f), leg(HIND_R, PAWS[2], 6.4f, 2.4f);
@@ -93,23 +94,22 @@ namespace {
 Solid Body() {
     Solid wolf = WolfTrunk();
     // Muzzle, ears, lower jaw
-    wolf.Add(FormLoft(At(0, 37, 50), At(0, 49, 47), VEC_UP,
-                      {{0, 3.2f, 2.8f, 2.4f}, {6, 2.1f, 1.9f, 1.7f}, {12, 1.6f, 1.5f, 1.3f}}),
+    wolf.Add(SdfLoft(At(0, 37, 50), At(0, 49, 47), VEC_UP,
+                     {{0, 3.2f, 2.8f, 2.4f}, {6, 2.1f, 1.9f, 1.7f}, {12, 1.6f, 1.5f, 1.3f}}),
              1.4f, HEAD);
-    wolf.Add(FormBall(At(0, 49.3f, 48.2f), 0.95f), 0.2f, HEAD);
-    WolfAddPair(&wolf, FormEgg(At(3.4f, 38, 50.6f), {2, 2.8f, 2.2f}), 1, HEAD);
+    wolf.Add(SdfSphere(At(0, 49.3f, 48.2f), 0.95f), 0.2f, HEAD);
+    WolfAddPair(&wolf, SdfEllipsoid(At(3.4f, 38, 50.6f), {2, 2.8f, 2.2f}), 1, HEAD);
     WolfAddPair(&wolf,
-                FormBoth(FormCone(At(2.9f, 34.4f, 53), At(4.3f, 33.8f, 59.6f), 2.7f, 0.15f),
-                         FormEgg(At(3.5f, 34.5f, 55.5f), {3.2f, 1.2f, 6})),
+                SdfIntersect(SdfRoundCone(At(2.9f, 34.4f, 53), At(4.3f, 33.8f, 59.6f), 2.7f, 0.15f),
+                             SdfEllipsoid(At(3.5f, 34.5f, 55.5f), {3.2f, 1.2f, 6})),
                 0.4f, HEAD);
-    wolf.Add(FormLoft(At(0, 37, 46.8f), At(0, 47, 44.8f), VEC_UP,
-                      {{0, 2.6f, 1, 1.3f}, {6, 1.5f, 0.7f, 0.9f}, {10, 1.1f, 0.6f, 0.7f}}),
+    wolf.Add(SdfLoft(At(0, 37, 46.8f), At(0, 47, 44.8f), VEC_UP,
+                     {{0, 2.6f, 1, 1.3f}, {6, 1.5f, 0.7f, 0.9f}, {10, 1.1f, 0.6f, 0.7f}}),
              0.25f, JAW);
     // Tail
-    wolf.Add(
-        FormLoft(At(0, -26, 39), At(0, -37, 32), VEC_UP, {{0, 2.6f, 2.6f, 2.6f}, {13, 4.4f, 4.4f, 4.4f}}),
-        1.5f, TAIL);
-    wolf.Add(FormCone(At(0, -37, 32), At(0, -45, 17), 4.4f, 1.0f), 1, TIP);
+    wolf.Add(SdfLoft(At(0, -26, 39), At(0, -37, 32), VEC_UP, {{0, 2.6f, 2.6f, 2.6f}, {13, 4.4f, 4.4f, 4.4f}}),
+             1.5f, TAIL);
+    wolf.Add(SdfRoundCone(At(0, -37, 32), At(0, -45, 17), 4.4f, 1.0f), 1, TIP);
     WolfAddLegs(&wolf);
     wolf.Swell([](const Coord3f & p) {  // a mane, and fur that stands out
         const f32 mane = Smooth(4, 14, p.y) * Smooth(36, 24, p.y) * Smooth(30, 40, -p.z);
@@ -202,9 +202,9 @@ struct WolfStance {
     f32 pitches[4] = {};
 };
 
-std::vector<MotionBone> Solve(const WolfStance & s) {
-    Poser wolf(REST, PARENTS, WOLF_BONES);
-    const auto turn = [](f32 down, f32 roll, f32 right) { return TurnBody({down, roll, right}); };
+std::vector<BonePose> Solve(const WolfStance & s) {
+    PoseBuilder wolf(REST, PARENTS, WOLF_BONES);
+    const auto turn = [](f32 down, f32 roll, f32 right) { return RotationFromEuler({down, roll, right}); };
     const Turn body = turn(s.pitch, s.roll, 0);
     const Coord3f middle = At(0, -4, 37);
     wolf.Move(PELVIS, body * turn(s.bend, 0, 0),
@@ -212,14 +212,14 @@ std::vector<MotionBone> Solve(const WolfStance & s) {
     wolf.Place(SPINE, body), wolf.Place(CHEST, body * turn(-s.bend, 0, s.look * 0.1f));
     wolf.Place(NECK, body * turn(s.neck, 0, s.look * 0.5f)),
         wolf.Place(HEAD, body * turn(s.neck * 0.3f, 0, s.look));
-    wolf.Place(JAW, wolf.TurnOf(HEAD) * TurnAbout(VEC_RIGHT, s.jaw));
+    wolf.Place(JAW, wolf.TurnOf(HEAD) * RotationAbout(VEC_RIGHT, s.jaw));
     wolf.Place(TAIL, wolf.TurnOf(PELVIS) * turn(s.tail, 0, s.wag)),
         wolf.Place(TIP, wolf.TurnOf(PELVIS) * turn(s.tail * 1.5f, 0, s.wag * 1.7f));
     for (u32 i = 0; i < 4; ++i) {
         const u8 first = static_cast<u8>(FORE_R + 3 * i);
         const f32 side = i % 2 ? -1.0f : 1.0f;
         const Coord3f paw = PAWS[i] + At(s.feet[i].x * side, s.feet[i].y, s.feet[i].z);
-        const Turn foot = TurnAbout(VEC_RIGHT, s.pitches[i]);
+        const Turn foot = RotationAbout(VEC_RIGHT, s.pitches[i]);
         Coord3f wrist = paw + foot * (REST[first + 2] - PAWS[i]);
         wolf.Place(first, {});
         wolf.Reach(first, &wrist, i < 2 ? Coord3f{0, -1, 0} : Coord3f{0, 1, 0},
@@ -229,8 +229,8 @@ std::vector<MotionBone> Solve(const WolfStance & s) {
     return wolf.Keys();
 }
 
-Motion Sampled(u32 id, f32 seconds, const std::function<WolfStance(f32)> & at) {
-    Motion motion = {id, seconds};
+Sequence Sampled(u32 id, f32 seconds, const std::function<WolfStance(f32)> & at) {
+    Sequence motion = {id, seconds};
     const u32 steps = static_cast<u32>(std::ceil(seconds * 20));
     for (u32 i = 0; i <= steps; ++i)
         motion.keys.push_back(Solve(at(static_cast<f32>(i) / static_cast<f32>(steps))));
@@ -255,7 +255,7 @@ WolfStance Gait(f32 t, f32 speed, f32 seconds, f32 duty, f32 lift, const f32 (&o
 
 f32 Pulse(f32 t, f32 from, f32 top, f32 to) { return Smooth(from, top, t) * Smooth(to, top, t); }
 
-std::vector<Motion> Moves() {
+std::vector<Sequence> Moves() {
     const auto key = [](u32 base) { return AvSeqKey(base, 'u'); };
     const auto idle = [](f32 t) {
         WolfStance s;
@@ -273,8 +273,8 @@ std::vector<Motion> Moves() {
         s.feet[0].y = 3, s.feet[3].y = -3;
         return s;
     };
-    std::vector<Motion> moves = {Sampled(key(AV_SEQ_IDLE), 4, idle), Sampled(AV_SEQ_FIRST, 4, idle),
-                                 Sampled(key(AV_SEQ_COMBAT_IDLE), 1.2f, ready)};
+    std::vector<Sequence> moves = {Sampled(key(AV_SEQ_IDLE), 4, idle), Sampled(AV_SEQ_FIRST, 4, idle),
+                                   Sampled(key(AV_SEQ_COMBAT_IDLE), 1.2f, ready)};
     moves.push_back(Sampled(key(AV_SEQ_WALK), 0.72f,
                             [](f32 t) { return Gait(t, 80, 0.72f, 0.62f, 4, {0, 0.5f, 0.75f, 0.25f}, 0); }));
     moves.push_back(Sampled(key(AV_SEQ_RUN), 0.42f, [](f32 t) {
@@ -321,7 +321,7 @@ std::vector<Motion> Moves() {
         return s;
     };
     moves.push_back(Sampled(key(AV_SEQ_DIE), 1.5f, falling));
-    moves.push_back(Sampled(key(AV_SEQ_FALL), 0.7f, falling));
+    moves.push_back(Sampled(key(AV_SEQ_KNOCKED_DOWN), 0.7f, falling));
     moves.push_back(Sampled(key(AV_SEQ_LIE), 1, [&](f32) { return falling(1); }));
     moves.push_back(Sampled(key(AV_SEQ_GET_UP), 1, [&](f32 t) { return falling(1 - t); }));
     return moves;
@@ -331,22 +331,22 @@ std::vector<Motion> Moves() {
 
 void WolfModelWrite(u32 fileId, const Solid & body, const Painter & paint,
                     const std::function<Skin(const Skin & coat)> & makeTufts) {
-    Surface surface = SurfaceMake(body, {{-1, -48, -64}, {14, 53, 2}}, 0.75f, {SURFACE_MIDDLE});
+    TriangleMesh surface = TriangleMeshMake(body, {{-1, -48, -64}, {14, 53, 2}}, 0.75f, {MESH_MIRROR_PLANE});
     const auto face = [](const Coord3f & p) { return p.y > 33 ? 3.0f : 1.0f; };
-    SurfaceThin(&surface, 620, face);
+    TriangleMeshSimplify(&surface, 620, face);
     u8 twins[32];
     for (u8 i = 0; i < 32; ++i) twins[i] = i < WOLF_BONES ? Twin(i) : i;
-    SkinPlan plan = {};
+    MeshParams plan = {};
     plan.solid = plan.body = &body, plan.mirrorBones = twins, plan.softness = 1.2f, plan.detail = face,
     plan.smooth = 0.4f, plan.shadow = 4, plan.paint = paint;
     std::vector<MdlBone> bones;
     for (u32 i = 0; i < WOLF_BONES; ++i) bones.push_back({i ? PARENTS[i] : MDL_NONE, REST[i]});
     ModelFile model(fileId, bones);
     plan.width = 512;
-    const Skin coat = SkinMake(surface, plan);
-    model.AddSkin(coat, FINISH_GLOWING);
-    if (makeTufts) model.AddSkin(makeTufts(coat), FINISH_CUT, MDL_MESH_NEAR);
-    model.file.header.fileFlags = MDL_FILE_PITCHES;
+    const Skin coat = MeshMake(surface, plan);
+    model.AddTexturedMesh(coat, FINISH_GLOWING);
+    if (makeTufts) model.AddTexturedMesh(makeTufts(coat), FINISH_ALPHA_TEST, MDL_MESH_NEAR_ONLY);
+    model.file.header.fileFlags = MDL_FILE_PITCHES_ON_SLOPES;
     model.file.header.cylinders[1] = {16, 52, 0};
     model.file.header.framingRadius = 20;
     model.AddPoint(AV_ATTACH_CHEST, CHEST, At(0, 12, 38)),
@@ -357,7 +357,7 @@ void WolfModelWrite(u32 fileId, const Solid & body, const Painter & paint,
         model.AddPoint(AV_ATTACH_FOOT_LEFT, FORE_L + 2, PAWS[1]);
     for (const f32 x : {2.0f, -2.0f}) model.AddPoint(AV_ATTACH_STREAK, JAW, At(x, 47, 46));
     CreatureAddSounds(&model, 0);
-    MotionsWrite(Moves(), &model.file);
+    SequencesWrite(Moves(), &model.file);
     model.Write();
 }
 

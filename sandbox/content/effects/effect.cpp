@@ -6,12 +6,12 @@ Effect::Effect(u32 fileId, f32 seconds, u32 attachKey)
     : model(fileId, {{MDL_NONE, {}}}), motion{AV_SEQ_FIRST, seconds} {
     model.file.header.attachKey = attachKey;
     model.file.header.flags = MDL_FLAG_NO_SHADOW | MDL_FLAG_NEVER_FADES;
-    model.file.header.fileFlags = MDL_FILE_FOLLOWS;
+    model.file.header.fileFlags = MDL_FILE_FOLLOWS_AGENT;
     for (ModelCylinder & cylinder : model.file.header.cylinders) cylinder = {40, 90, -40};
 }
 
 static Picture Shape(const std::function<f32(f32, f32)> & light, u32 side = 64) {
-    return PicturePaint(
+    return ImagePaint(
         side, side, [&](f32 u, f32 v) { return Paint{1, 1, 1, Clamp(light(u * 2 - 1, v * 2 - 1))}; }, false);
 }
 
@@ -31,7 +31,7 @@ void Effect::Fade(u32 mesh, f32 begin, f32 top, f32 end) {
 
 void Effect::AddSparks(const Glow & glow, const Sparks & s) {
     if (m_puff == MDL_NONE) {
-        m_puff = model.AddGlow(Shape(
+        m_puff = model.AddGlowMaterial(Shape(
             [](f32 x, f32 y) { return std::pow(std::max(0.0f, 1 - std::hypot(x, y)), 1.5f) * 1.3f; }, 32));
         if (s.isDust) model.file.materials[m_puff].blend = GR_TEXOP_BLEND_ALPHA;
     }
@@ -63,12 +63,12 @@ void Effect::AddSparks(const Glow & glow, const Sparks & s) {
 }
 
 static Skin Card(const Coord3f & at, const Coord3f & right, const Coord3f & down) {
-    Skin card = SkinSheet(1, 1, [&](f32 u, f32 v) { return at + right * (u * 2 - 1) + down * (v * 2 - 1); });
+    Skin card = MeshGrid(1, 1, [&](f32 u, f32 v) { return at + right * (u * 2 - 1) + down * (v * 2 - 1); });
     return card;
 }
 
 static void Tint(Skin * skin, u32 bone) {
-    for (SkinVertex & v : skin->vertices) std::fill(v.bones, v.bones + 4, static_cast<u8>(bone));
+    for (MeshVertex & v : skin->vertices) std::fill(v.bones, v.bones + 4, static_cast<u8>(bone));
 }
 
 static Picture Colored(Picture picture, u32 color) {
@@ -79,12 +79,12 @@ static Picture Colored(Picture picture, u32 color) {
 void Effect::AddRing(u32 color, f32 from, f32 to, f32 begin, f32 end, const Coord3f & at,
                      const Coord3f & out) {
     const u32 material =
-        model.AddGlow(Colored(Shape([](f32 x, f32 y) {
-                                  const f32 r = std::hypot(x, y);
-                                  return 0.85f * Smooth(0.55f, 0.86f, r) * Smooth(1.0f, 0.88f, r) +
-                                         0.18f * Smooth(0.9f, 0.2f, r) * Smooth(0.1f, 0.7f, r);
-                              }),
-                              color));
+        model.AddGlowMaterial(Colored(Shape([](f32 x, f32 y) {
+                                          const f32 r = std::hypot(x, y);
+                                          return 0.85f * Smooth(0.55f, 0.86f, r) * Smooth(1.0f, 0.88f, r) +
+                                                 0.18f * Smooth(0.9f, 0.2f, r) * Smooth(0.1f, 0.7f, r);
+                                      }),
+                                      color));
     const u32 bone = AddBone(at);
     const Coord3f right = Unit(Cross(out, std::fabs(out.y) < 0.9f ? VEC_FRONT : VEC_RIGHT)),
                   down = Cross(right, out);
@@ -93,13 +93,13 @@ void Effect::AddRing(u32 color, f32 from, f32 to, f32 begin, f32 end, const Coor
     Fade(model.file.meshes.Count(), begin, begin + (end - begin) * 0.2f, end);
     model.AddMesh(card, material);
     motion.tracks.push_back(
-        {MDL_TRACK_SIZE,
+        {MDL_TRACK_SCALE,
          bone,
          {{begin, std::max(from, 0.1f)}, {Mix(begin, end, 0.45f), Mix(from, to, 0.72f)}, {end, to}}});
 }
 
 void Effect::AddLight(u32 color, f32 size, f32 begin, f32 top, f32 end, const Coord3f & at) {
-    const u32 material = model.AddGlow(
+    const u32 material = model.AddGlowMaterial(
         Colored(Shape([](f32 x, f32 y) {
                     const f32 r = std::hypot(x, y),
                               rays = std::max(0.0f, 1 - std::fabs(x * y) * 60) * std::max(0.0f, 1 - r) * 0.5f;
@@ -116,12 +116,12 @@ void Effect::AddLight(u32 color, f32 size, f32 begin, f32 top, f32 end, const Co
 
 void Effect::AddPillar(u32 color, f32 width, f32 height, f32 begin, f32 top, f32 end) {
     const u32 material =
-        model.AddGlow(Colored(Shape([](f32 x, f32 y) {
-                                  const f32 streaks = 0.6f + 0.6f * Noise({x * 6, y * 0.7f, 2});
-                                  return std::pow(std::max(0.0f, 1 - x * x), 1.5f) * Smooth(-1, 0.6f, y) *
-                                         Smooth(1.0f, 0.9f, y) * streaks * 0.7f;
-                              }),
-                              color));
+        model.AddGlowMaterial(Colored(Shape([](f32 x, f32 y) {
+                                          const f32 streaks = 0.6f + 0.6f * Noise({x * 6, y * 0.7f, 2});
+                                          return std::pow(std::max(0.0f, 1 - x * x), 1.5f) *
+                                                 Smooth(-1, 0.6f, y) * Smooth(1.0f, 0.9f, y) * streaks * 0.7f;
+                                      }),
+                                      color));
     const u32 bone = AddBone({});
     Skin card = Card(At(0, 0, height / 2), Coord3f{-width / 2, 0, 0}, Coord3f{0, 0, height / 2});
     Tint(&card, bone);
@@ -132,14 +132,14 @@ void Effect::AddPillar(u32 color, f32 width, f32 height, f32 begin, f32 top, f32
 void Effect::AddSolid(Skin skin, f32 begin, f32 end) {
     const u32 bone = AddBone({});
     Tint(&skin, bone);
-    model.AddSkin(skin, FINISH_GLOWING);
+    model.AddTexturedMesh(skin, FINISH_GLOWING);
     motion.tracks.push_back(
-        {MDL_TRACK_SIZE, bone, {{begin, 0.05f}, {begin + 0.12f, 1}, {end - 0.3f, 0.94f}, {end, 0.01f}}});
+        {MDL_TRACK_SCALE, bone, {{begin, 0.05f}, {begin + 0.12f, 1}, {end - 0.3f, 0.94f}, {end, 0.01f}}});
 }
 
-void Effect::Write(const ContentPlace & place) {
-    if (motion.keys.empty()) motion.keys.push_back(std::vector<MotionBone>(model.file.bones.Count()));
+void Effect::Write(const SourceLocation & place) {
+    if (motion.keys.empty()) motion.keys.push_back(std::vector<BonePose>(model.file.bones.Count()));
     motion.bones = motion.keys.size() > 1 ? ~0ull : 0;
-    MotionsWrite({motion}, &model.file);
+    SequencesWrite({motion}, &model.file);
     model.Write(place);
 }

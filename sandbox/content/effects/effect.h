@@ -39,10 +39,10 @@ public:
     // Springs up, and sinks back.
     void AddSolid(Skin skin, f32 begin, f32 end);
     void AddPillar(u32 color, f32 width, f32 height, f32 begin, f32 top, f32 end);
-    void Write(const ContentPlace & place = ContentPlace::current());
+    void Write(const SourceLocation & place = SourceLocation::current());
 
     ModelFile model;
-    Motion motion;
+    Sequence motion;
 
 private:
     u32 AddBone(const Coord3f & at);

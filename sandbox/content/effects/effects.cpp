@@ -17,11 +17,12 @@ constexpr Glow PALE = {0xFFFFFF, 0xFFF4C0, 0x807040}, DUSKY = {0xD8C0FF, 0x7048C
 Skin Icicles() {  // a ring of them, around the feet
     Solid ice;
     for (u32 i = 0; i < 11; ++i) {
-        const f32 turn = static_cast<f32>(i) * 0.571f + 0.5f * HashShare(i, 1, 4),
-                  high = 14 + 40 * HashShare(i, 2, 4), far = 22 + 12 * HashShare(i, 3, 4), x = std::sin(turn),
-                  y = std::cos(turn);
-        ice.Add(FormCone(At(x * far, y * far, -4), At(x * (far + high * 0.4f), y * (far + high * 0.4f), high),
-                         3 + high * 0.06f, 0.2f));
+        const f32 turn = static_cast<f32>(i) * 0.571f + 0.5f * HashFraction(i, 1, 4),
+                  high = 14 + 40 * HashFraction(i, 2, 4), far = 22 + 12 * HashFraction(i, 3, 4),
+                  x = std::sin(turn), y = std::cos(turn);
+        ice.Add(SdfRoundCone(At(x * far, y * far, -4),
+                             At(x * (far + high * 0.4f), y * (far + high * 0.4f), high), 3 + high * 0.06f,
+                             0.2f));
     }
     return Carve(ice, {{-58, -58, -58}, {58, 58, 6}},
                  {1.8f, 280, 128, 128, false, [](const Spot & s) {
@@ -35,19 +36,19 @@ Skin Icicles() {  // a ring of them, around the feet
 }
 
 void Fights() {
-    Effect hit(AV_FILE_SPARK, 0.5f);
+    Effect hit(AV_FILE_HIT, 0.5f);
     hit.AddSparks(STEELY, {16, 1.7f, 0.38f, 85, 1, {}, {0, 0, 120}});
     hit.AddLight(0xFFD890, 17, 0, 0.04f, 0.2f);
     hit.Write();
-    Effect parried(AV_FILE_SPARK_PARRIED, 0.45f);
+    Effect parried(AV_FILE_HIT_PARRIED, 0.45f);
     parried.AddSparks({0xFFFFFF, 0xC8DCFF, 0x304070}, {9, 1.4f, 0.3f, 70, 1, {}, {0, 0, 90}});
     parried.AddRing(0xC0D4FF, 2, 17, 0, 0.32f, {}, VEC_FRONT);
     parried.Write();
-    Effect heavy(AV_FILE_SPARK_HEAVY, 0.7f);
+    Effect heavy(AV_FILE_HIT_HEAVY, 0.7f);
     heavy.AddSparks(FIRE, {30, 2.6f, 0.55f, 125, 2, {}, {0, 0, 130}});
     heavy.AddLight(0xFFC070, 32, 0, 0.05f, 0.3f), heavy.AddRing(0xFFB060, 4, 34, 0, 0.35f, {}, VEC_FRONT);
     heavy.Write();
-    Effect harm(AV_FILE_HARM, 1.3f);
+    Effect harm(AV_FILE_DAMAGE, 1.3f);
     harm.AddSparks(RED, {46, 4, 0.9f, 5, 15, {0, 0, -30}, {0, 0, 46}, 0, 0.6f, At(0, 0, 36)});
     harm.AddRing(0xD02818, 22, 8, 0, 0.7f);
     harm.Write();
@@ -55,7 +56,7 @@ void Fights() {
     heal.AddSparks(GREEN, {64, 3.2f, 1.1f, 5, 17, {0, 0, -44}, {0, 0, -12}, 0, 1, At(0, 0, 8), true});
     heal.AddRing(0x70F060, 6, 30, 0, 0.9f), heal.AddPillar(0x58D858, 42, 86, 0.05f, 0.4f, 1.4f);
     heal.Write();
-    Effect level(AV_FILE_LEVEL, 2.8f);  // around the middle of a body
+    Effect level(AV_FILE_LEVEL_UP, 2.8f);  // around the middle of a body
     level.AddSparks(GOLDEN, {110, 3.4f, 1.5f, 8, 22, {0, 0, -58}, {0, 0, -10}, 0, 1.6f, At(0, 0, -32), true});
     level.AddSparks(GOLDEN, {50, 2.4f, 1.1f, 70, 3, {0, 0, -30}, {0, 0, 70}, 0.45f, 0.6f, At(0, 0, 18)});
     level.AddRing(0xFFD060, 8, 62, 0.1f, 1.3f, At(0, 0, -35)),
@@ -147,23 +148,23 @@ void Magic() {
     aura.AddSparks(GOLDEN, {56, 1.7f, 1.5f, 2, 18, {0, 0, -17}, {}, 0, 4, At(0, 0, 3), true});
     aura.AddRing(0xFFC860, 23, 23, -0.5f, 100);
     aura.motion.tracks.erase(std::remove_if(aura.motion.tracks.begin(), aura.motion.tracks.end(),
-                                            [](const MotionTrack & t) {
-                                                return t.type == MDL_TRACK_ALPHA || t.type == MDL_TRACK_SIZE;
+                                            [](const SequenceTrack & t) {
+                                                return t.type == MDL_TRACK_ALPHA || t.type == MDL_TRACK_SCALE;
                                             }),
                              aura.motion.tracks.end());
     for (u32 i = 0; i <= 16; ++i) {
-        std::vector<MotionBone> key(aura.model.file.bones.Count());
-        key[1].turn = TurnAbout({0, 0, 1}, static_cast<f32>(i) * 22.5f);
+        std::vector<BonePose> key(aura.model.file.bones.Count());
+        key[1].turn = RotationAbout({0, 0, 1}, static_cast<f32>(i) * 22.5f);
         aura.motion.keys.push_back(key);
     }
-    aura.motion.tracks.push_back({MDL_TRACK_SIZE, 1, {{0, 24}, {2, 25.5f}, {4, 24}}});
+    aura.motion.tracks.push_back({MDL_TRACK_SCALE, 1, {{0, 24}, {2, 25.5f}, {4, 24}}});
     aura.Write();
     ModelFile bolt(EFFECT_BOLT, {{MDL_NONE, {}}});
-    const u32 light = bolt.AddGlow(PicturePaint(
+    const u32 light = bolt.AddGlowMaterial(ImagePaint(
         32, 32,
         [](f32, f32 v) { return Paint{0.72f, 0.86f, 1, std::pow(Clamp(1 - std::fabs(v * 2 - 1)), 1.6f)}; },
         false));
-    const auto end = MdlBoltEnd{MDL_NONE, {GR_LIGHTNING_EP_BALL, {0, 2}, {}}};
+    const auto end = MdlLightningEndpoint{MDL_NONE, {GR_LIGHTNING_EP_BALL, {0, 2}, {}}};
     bolt.file.header.attachKey = AV_ATTACH_CHEST;  // on both: without it, it joins nothing
     bolt.file.header.flags = MDL_FLAG_BEAM | MDL_FLAG_NO_SHADOW | MDL_FLAG_NEVER_FADES;
     bolt.file.lightnings.Add({light,
@@ -175,8 +176,8 @@ void Magic() {
                               2});
     bolt.file.colors.Add({0, 0xFFC8E4FF}), bolt.file.colors.Add({0.22f, 0x004080FF});
     bolt.AddSound(AV_SOUND_IMPACT, SOUND_LIGHTNING);
-    MotionsWrite({{AV_SEQ_FIRST, 0.8f, {}, {}, 0, 0, {{MDL_TRACK_SWITCH, 0, {{0, 1}, {0.55f, 0}}}}}},
-                 &bolt.file);
+    SequencesWrite({{AV_SEQ_FIRST, 0.8f, {}, {}, 0, 0, {{MDL_TRACK_SWITCH, 0, {{0, 1}, {0.55f, 0}}}}}},
+                   &bolt.file);
     bolt.Write();
 }
 
@@ -219,24 +220,24 @@ void Ground() {
     wake.AddRing(0x7898A8, 8, 30, 0, 1.5f), wake.AddRing(0x587888, 6, 22, 0.7f, 1.6f);
     wake.AddSparks(WATER, {22, 2.2f, 0.6f, 12, 8, {0, 0, -14}, {0, 0, 60}, 0, 1.6f, {}, true});
     const u32 bones = wake.model.file.bones.Count();
-    Motion still = wake.motion, moving = wake.motion;
+    Sequence still = wake.motion, moving = wake.motion;
     still.id = AV_SEQ_WAKE_STILL, moving.id = AV_SEQ_WAKE_MOVING, moving.seconds = 0.8f;
     still.tracks.back().keys = {{0, 0}};
-    for (MotionTrack & track : moving.tracks)
+    for (SequenceTrack & track : moving.tracks)
         for (auto & key : track.keys) key.first *= 0.5f;
-    for (Motion * motion : {&wake.motion, &still, &moving})
-        motion->keys = {std::vector<MotionBone>(bones)}, motion->bones = 0;
-    MotionsWrite({wake.motion, still, moving}, &wake.model.file);
+    for (Sequence * motion : {&wake.motion, &still, &moving})
+        motion->keys = {std::vector<BonePose>(bones)}, motion->bones = 0;
+    SequencesWrite({wake.motion, still, moving}, &wake.model.file);
     wake.model.Write();
 }
 
 // --- what floats over heads
 
-std::vector<std::vector<MotionBone>> Hovering(u32 steps) {  // turns once, and bobs twice
-    std::vector<std::vector<MotionBone>> keys;
+std::vector<std::vector<BonePose>> Hovering(u32 steps) {  // turns once, and bobs twice
+    std::vector<std::vector<BonePose>> keys;
     for (u32 i = 0; i <= steps; ++i) {
         const f32 t = static_cast<f32>(i) / static_cast<f32>(steps);
-        keys.push_back({{}, {TurnAbout({0, 0, 1}, t * 360), At(0, 0, 1.4f * std::sin(t * 12.566371f))}});
+        keys.push_back({{}, {RotationAbout({0, 0, 1}, t * 360), At(0, 0, 1.4f * std::sin(t * 12.566371f))}});
     }
     return keys;
 }
@@ -250,22 +251,22 @@ void Floating(u32 fileId, const Solid & solid, const Coord3f & over, const Paint
                                0.35f + 0.65f * Smooth(-0.5f, 0.8f, -s.normal.z * 0.7f + s.normal.x * 0.3f);
                            return Coat{color * shine, color * (0.45f * shine)};
                        }});
-    SkinPlace(&skin, over, 0, size, 1);
-    model.AddSkin(skin, FINISH_GLOWING);
+    MeshTransform(&skin, over, 0, size, 1);
+    model.AddTexturedMesh(skin, FINISH_GLOWING);
     model.file.header.attachKey = attachKey;
     model.file.header.flags = MDL_FLAG_NO_SHADOW;
-    MotionsWrite({{AV_SEQ_FIRST, 4, {}, Hovering(24)}}, &model.file);
+    SequencesWrite({{AV_SEQ_FIRST, 4, {}, Hovering(24)}}, &model.file);
     model.Write();
 }
 
 Solid MarkerShape(u32 kind) {  // flat, about 14 high, its foot at 0
     Solid s;
     const auto bar = [&](f32 x0, f32 h0, f32 x1, f32 h1, f32 r) {
-        s.Add(FormCone(At(x0, 0, h0), At(x1, 0, h1), r, r), 0.2f);
+        s.Add(SdfRoundCone(At(x0, 0, h0), At(x1, 0, h1), r, r), 0.2f);
     };
     switch (kind) {
     case 0:
-        s.Add(FormCone(At(0, 0, 5), At(0, 0, 13.5f), 1.0f, 2.1f)), s.Add(FormBall(At(0, 0, 1.6f), 1.6f));
+        s.Add(SdfRoundCone(At(0, 0, 5), At(0, 0, 13.5f), 1.0f, 2.1f)), s.Add(SdfSphere(At(0, 0, 1.6f), 1.6f));
         break;  // !
     case 1:     // ?
         for (u32 i = 0; i < 7; ++i) {
@@ -273,32 +274,33 @@ Solid MarkerShape(u32 kind) {  // flat, about 14 high, its foot at 0
             bar(3.2f * std::sin(a), 11 + 3.2f * std::cos(a), 3.2f * std::sin(b), 11 + 3.2f * std::cos(b),
                 1.05f);
         }
-        bar(0.9f, 8, 0, 5, 1.1f), s.Add(FormBall(At(0, 0, 1.6f), 1.5f));
+        bar(0.9f, 8, 0, 5, 1.1f), s.Add(SdfSphere(At(0, 0, 1.6f), 1.5f));
         break;
     case 2:
-        s.Add(FormBox(At(0, 0, 9.5f), {6, 1.2f, 4}, 1.1f)),
-            s.Add(FormCone(At(-2, 0, 6), At(-3.6f, 0, 1.5f), 1.4f, 0.3f), 0.3f);
+        s.Add(SdfBox(At(0, 0, 9.5f), {6, 1.2f, 4}, 1.1f)),
+            s.Add(SdfRoundCone(At(-2, 0, 6), At(-3.6f, 0, 1.5f), 1.4f, 0.3f), 0.3f);
         break;  // speech
     case 3:     // a star
         for (u32 i = 0; i < 5; ++i)
-            s.Add(FormCone(At(0, 0, 8),
-                           At(6.4f * std::sin(static_cast<f32>(i) * 1.2566f), 0,
-                              8 + 6.4f * std::cos(static_cast<f32>(i) * 1.2566f)),
-                           2.4f, 0.35f),
+            s.Add(SdfRoundCone(At(0, 0, 8),
+                               At(6.4f * std::sin(static_cast<f32>(i) * 1.2566f), 0,
+                                  8 + 6.4f * std::cos(static_cast<f32>(i) * 1.2566f)),
+                               2.4f, 0.35f),
                   0.4f);
         break;
     case 4:
-        s.Add(FormBoth(FormPole(At(0, 0, 8), VEC_FRONT, 5.6f), FormBox(At(0, 0, 8), {7, 1.1f, 7}, 0.2f))),
-            s.Cut(FormRing(At(0, 1.2f, 8), VEC_FRONT, 3.8f, 0.5f)),
-            s.Cut(FormRing(At(0, -1.2f, 8), VEC_FRONT, 3.8f, 0.5f));
-        break;                                                                                     // a coin
-    case 5: s.Add(FormBox(At(0, 0, 12), {5, 1.8f, 2.2f}, 0.4f)), bar(0, 2, 0, 11, 1); break;       // a hammer
-    case 6: s.Add(FormCone(At(0, 0, 2), At(0, 0, 8), 0.3f, 4.4f)), bar(0, 8, 0, 14, 1.7f); break;  // here
-    default:                                                                                       // a book
+        s.Add(SdfIntersect(SdfInfiniteCylinder(At(0, 0, 8), VEC_FRONT, 5.6f),
+                           SdfBox(At(0, 0, 8), {7, 1.1f, 7}, 0.2f))),
+            s.Cut(SdfTorus(At(0, 1.2f, 8), VEC_FRONT, 3.8f, 0.5f)),
+            s.Cut(SdfTorus(At(0, -1.2f, 8), VEC_FRONT, 3.8f, 0.5f));
+        break;                                                                               // a coin
+    case 5: s.Add(SdfBox(At(0, 0, 12), {5, 1.8f, 2.2f}, 0.4f)), bar(0, 2, 0, 11, 1); break;  // a hammer
+    case 6: s.Add(SdfRoundCone(At(0, 0, 2), At(0, 0, 8), 0.3f, 4.4f)), bar(0, 8, 0, 14, 1.7f); break;  // here
+    default:  // a book
         for (const f32 side : {1.0f, -1.0f})
-            s.Add(FormBox(At(side * 2.9f, 0.4f, 8), {3, 0.9f, 4.4f}, 0.3f, {0, 0, side * 0.28f}));
+            s.Add(SdfBox(At(side * 2.9f, 0.4f, 8), {3, 0.9f, 4.4f}, 0.3f, {0, 0, side * 0.28f}));
     }
-    if (kind == 6) s.Keep(FormBox(At(0, 0, 8), {7, 1.6f, 9}, 0.3f));
+    if (kind == 6) s.Keep(SdfBox(At(0, 0, 8), {7, 1.6f, 9}, 0.3f));
     return s;
 }
 
@@ -311,15 +313,16 @@ void Markers() {
             Floating(MARKER_FIRST + color * MARKER_KINDS + kind, MarkerShape(kind), At(0, 0, 33),
                      COLORS[color], SIZE);
     Solid gem, crown;
-    gem.Add(FormBoth(FormEgg(At(0, 0, 5), {3.4f, 3.4f, 5}), FormBox(At(0, 0, 5), {2.7f, 2.7f, 6}, 0.1f)));
+    gem.Add(
+        SdfIntersect(SdfEllipsoid(At(0, 0, 5), {3.4f, 3.4f, 5}), SdfBox(At(0, 0, 5), {2.7f, 2.7f, 6}, 0.1f)));
     Floating(AV_FILE_STATUS_MARKER, gem, At(0, 0, 33), {0.55f, 0.72f, 1.0f});
-    crown.Add(FormRing(At(0, 0, 2), VEC_UP, 3.4f, 0.75f));
+    crown.Add(SdfTorus(At(0, 0, 2), VEC_UP, 3.4f, 0.75f));
     for (u32 i = 0; i < 5; ++i)
-        crown.Add(FormCone(At(3.4f * std::sin(static_cast<f32>(i) * 1.2566f),
-                              3.4f * std::cos(static_cast<f32>(i) * 1.2566f), 2),
-                           At(3.9f * std::sin(static_cast<f32>(i) * 1.2566f),
-                              3.9f * std::cos(static_cast<f32>(i) * 1.2566f), 6),
-                           0.8f, 0.25f),
+        crown.Add(SdfRoundCone(At(3.4f * std::sin(static_cast<f32>(i) * 1.2566f),
+                                  3.4f * std::cos(static_cast<f32>(i) * 1.2566f), 2),
+                               At(3.9f * std::sin(static_cast<f32>(i) * 1.2566f),
+                                  3.9f * std::cos(static_cast<f32>(i) * 1.2566f), 6),
+                               0.8f, 0.25f),
                   0.2f);
     Floating(AV_FILE_TEAM_OBJECT, crown, At(0, 0, 12), {1.0f, 0.80f, 0.36f}, 1, AV_ATTACH_HEAD);
 }
@@ -335,16 +338,16 @@ void Flags() {
                  {AV_FILE_FLAG_3, {0.20f, 0.48f, 0.22f}, 2},
                  {AV_FILE_FLAG_4, {0.16f, 0.34f, 0.62f}, 3}};
     Solid pole;
-    pole.Add(FormCone(At(0, 0, -4), At(0, 0, 72), 1.1f, 0.8f));
-    pole.Add(FormEgg(At(0, 0, 74), {1.5f, 1.5f, 3}), 0.2f);
+    pole.Add(SdfRoundCone(At(0, 0, -4), At(0, 0, 72), 1.1f, 0.8f));
+    pole.Add(SdfEllipsoid(At(0, 0, 74), {1.5f, 1.5f, 3}), 0.2f);
     const Skin wood = Carve(pole, {{-3, -3, -79}, {3, 3, 5}},
                             {0.7f, 60, 32, 64, false, [](const Spot & s) {
                                  return Coat{-s.at.z > 71.5f ? Metal(s, GOLD) : Wood(s, WOOD, VEC_UP)};
                              }});
     for (const auto & flag : FLAGS) {
         ModelFile model(flag.file, {{MDL_NONE, {}}});
-        model.AddSkin(wood, FINISH_PLAIN);
-        const u32 cloth = model.AddTexture(PicturePaint(64, 64, [&](f32 u, f32 v) {
+        model.AddTexturedMesh(wood, FINISH_PLAIN);
+        const u32 cloth = model.AddTexture(ImagePaint(64, 64, [&](f32 u, f32 v) {
             const f32 from = 0.5f - 0.09f * (static_cast<f32>(flag.stripes) - 1), along = (u - from) / 0.18f;
             const f32 bar = flag.stripes && along > -0.5f && along < static_cast<f32>(flag.stripes) - 0.5f
                                 ? Smooth(0.30f, 0.24f, std::fabs(std::remainder(along, 1.0f))) *
@@ -364,7 +367,7 @@ void Flags() {
                         [](f32 u, f32 v) { return Coord2f{v, u}; },
                         {},
                         16});
-        MotionsWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}}, &model.file);
+        SequencesWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}}, &model.file);
         model.Write();
     }
 }
@@ -406,8 +409,8 @@ void Feats() {
 void Arrow() {
     ModelFile model(AV_FILE_ARROW_IN_HAND, {{MDL_NONE, {}}});
     Solid arrow;
-    arrow.Add(FormCone({0, -4, 0}, {0, 30, 0}, 0.3f, 0.3f));
-    arrow.Add(FormCone({0, 29.5f, 0}, {0, 33.5f, 0}, 0.95f, 0.1f));
+    arrow.Add(SdfRoundCone({0, -4, 0}, {0, 30, 0}, 0.3f, 0.3f));
+    arrow.Add(SdfRoundCone({0, 29.5f, 0}, {0, 33.5f, 0}, 0.95f, 0.1f));
     Skin skin = Carve(arrow, {{-2, -6, -2}, {2, 35, 2}},
                       {0.3f, 50, 32, 32, false, [](const Spot & s) {
                            return Coat{s.at.y > 29  ? Metal(s, STEEL)
@@ -416,10 +419,10 @@ void Arrow() {
                        }});
     // Towards the bow while it is drawn, in the axes of the hand at rest
     const Turn turn = TurnTo(VEC_FRONT, {0, 0, 1}, Unit({0.655f, -0.3f, 0.69f}), VEC_FRONT);
-    for (SkinVertex & v : skin.vertices) v.at = turn * v.at, v.normal = turn * v.normal;
-    model.AddSkin(skin, FINISH_PLAIN);
+    for (MeshVertex & v : skin.vertices) v.at = turn * v.at, v.normal = turn * v.normal;
+    model.AddTexturedMesh(skin, FINISH_PLAIN);
     model.file.header.attachKey = AV_ATTACH_HAND_RIGHT;
-    MotionsWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}}, &model.file);
+    SequencesWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}}, &model.file);
     model.Write();
 }
 

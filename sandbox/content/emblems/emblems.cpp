@@ -67,7 +67,7 @@ static void Arrange(cairo_t * to, const Charge & charge, u32 arrangement) {
 
 void ContentMake() {
     constexpr f64 SIDE = 128;
-    std::istringstream lines(ContentSource("charges.txt"));
+    std::istringstream lines(ContentReadSource("charges.txt"));
     std::vector<Charge> charges;
     for (std::string line; std::getline(lines, line);) {
         if (line.empty() || line[0] == ';') continue;
@@ -83,6 +83,6 @@ void ContentMake() {
         cairo_set_matrix(canvas, &onItsSide);
         const u32 count = static_cast<u32>(charges.size());
         Arrange(canvas, charges[i % count], i / count);
-        PictureWrite(ConstGuildGetEmblem(i), canvas, PICTURE_SURFACE);
+        ImageWrite(ConstGuildGetEmblem(i), canvas, IMAGE_COMPRESSED);
     }
 }

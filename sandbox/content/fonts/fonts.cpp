@@ -42,7 +42,7 @@ void ContentMake() {
             const u32 height = ConstFontHeight(font, scale);
             heights.insert(std::min(height, CONST_FONT_SHARED_HEIGHT));
             for (u32 slot = 0; slot < CONST_FONT_OWN_SLOTS; ++slot) {
-                ContentUseSet(scale < CONST_FONT_CHOICES || !slot ? CONTENT_START : CONTENT_DEMAND);
+                ContentUseSet(scale < CONST_FONT_SIZE_OPTIONS || !slot ? CONTENT_START : CONTENT_DEMAND);
                 Make(ConstFontFileId(scale, font, slot), FACES[font], height, slot);
             }
         }

@@ -26,7 +26,7 @@ static void Key(const Brush & b, u32 cell, const Paint & ink) {
 
 // Places for items: a dark well with a bronze rim. What lies over the item is its rim's light.
 static void Places() {
-    ArtWrite(GM_ART_ITEM_GROUND, [](const Brush & b, u32 cell) {
+    ArtWrite(GM_ART_ITEM_BACKGROUND, [](const Brush & b, u32 cell) {
         constexpr Ramp FACES[] = {{Hex(0x3A4049), Hex(0x23272E)},
                                   {Hex(0x3A4049), Hex(0x23272E)},
                                   {Hex(0x1A1D22), Hex(0x121418)},
@@ -35,11 +35,12 @@ static void Places() {
         b.Fill(b.All().Inset(1), FACES[cell], 3);
         b.InnerShadow(b.All().Inset(1), 6, 0.55, 3);
     });
-    ArtWrite(GM_ART_ITEM_OVER, [](const Brush & b, u32 cell) {
+    ArtWrite(GM_ART_ITEM_OVERLAY, [](const Brush & b, u32 cell) {
         constexpr Ramp RIMS[] = {BRONZE_RIM, GOLD_RIM, DULL_RIM, DULL_RIM};
-        if (cell == GM_ITEM_OVER_INACTIVE) b.Fill(b.All().Inset(1), Hex(0x101216, 0.6f), 3);
-        if (cell == GM_ITEM_OVER_HIGHLIGHT) b.InnerGlow(b.All().Inset(2), GOLD, 9, 3);
-        b.Rim(b.All().Inset(1), Fade(RIMS[cell], cell == GM_ITEM_OVER ? 0.75f : 1.0f), 3, cell == 1 ? 2 : 1);
+        if (cell == GM_ITEM_OVERLAY_INACTIVE) b.Fill(b.All().Inset(1), Hex(0x101216, 0.6f), 3);
+        if (cell == GM_ITEM_OVERLAY_HIGHLIGHT) b.InnerGlow(b.All().Inset(2), GOLD, 9, 3);
+        b.Rim(b.All().Inset(1), Fade(RIMS[cell], cell == GM_ITEM_OVERLAY ? 0.75f : 1.0f), 3,
+              cell == 1 ? 2 : 1);
     });
     ArtWrite(GM_ART_ITEM_DIGITS, [](const Brush & b, u32 cell) {
         constexpr u32 BADGE = 11;
@@ -70,7 +71,7 @@ static void Places() {
         b.Stroke({{8, 30}, {44, 30}}, OUTLINE, 2);
         b.Disc({26, 30}, 4, GOLD_RIM);
     });
-    ArtWrite(GM_ART_ITEM_WAITS, [](const Brush & b, u32) {
+    ArtWrite(GM_ART_ITEM_LOADING, [](const Brush & b, u32) {
         b.Fill({12, 6, 40, 4}, BRONZE_RIM, 1);
         b.Fill({12, 54, 40, 4}, BRONZE_RIM, 1);
         b.Shape({{17, 11}, {47, 11}, {34, 32}, {47, 53}, {17, 53}, {30, 32}}, Fade(Hex(0xCFE3EC), 0.5f));
@@ -83,8 +84,8 @@ void ContentMake() {
     Places();
     ArtWrite(GM_ART_KEYS, [](const Brush & b, u32 cell) { Key(b, cell, INK.top); });
     ArtWrite(GM_ART_KEYS_SKILL, [](const Brush & b, u32 cell) { Key(b, cell, WHITE); });
-    ArtWrite(GM_ART_ICON_HOT, [](const Brush & b, u32) { b.Light({16, 16}, 16, Hex(0xFFE9B0, 0.55f)); });
-    ArtWrite(GM_ART_MENU_GROUND, [](const Brush & b, u32 cell) {
+    ArtWrite(GM_ART_ICON_HOVERED, [](const Brush & b, u32) { b.Light({16, 16}, 16, Hex(0xFFE9B0, 0.55f)); });
+    ArtWrite(GM_ART_MENU_BACKGROUND, [](const Brush & b, u32 cell) {
         constexpr Ramp FACES[] = {GREY, RAISED, PRESSED};
         b.Slab(b.All(), {.face = FACES[cell], .rim = cell ? BRONZE_RIM : DULL_RIM, .corner = 4});
     });

@@ -79,5 +79,5 @@ void ContentMake() {
     ArtWrite(HERO_ART_PET_MODES, PetMode);
     ArtWrite(HERO_ART_FLAG, Flag);
     ArtWrite(HERO_ART_CHOSEN, Chosen);
-    ArtWrite(HERO_ART_HOT, Hot);
+    ArtWrite(HERO_ART_HOVERED, Hot);
 }

@@ -4,14 +4,14 @@
 
 static void PaintBar(const Brush & b, u32 cell) {
     constexpr Box BUTTON = {0, 3, 84, 21};  // the rest is shadow
-    const bool isHot = cell % 2, isDown = cell / 2;
+    const bool isHovered = cell % 2, isDown = cell / 2;
     b.Shadow(BUTTON, 3, 0.6);
-    b.Slab(BUTTON, {.face = isDown ? PRESSED : RAISED, .rim = isHot ? GOLD_RIM : BRONZE_RIM});
-    if (isHot) b.InnerGlow(BUTTON.Inset(2), Fade(GOLD, 0.35f), 5);
+    b.Slab(BUTTON, {.face = isDown ? PRESSED : RAISED, .rim = isHovered ? GOLD_RIM : BRONZE_RIM});
+    if (isHovered) b.InnerGlow(BUTTON.Inset(2), Fade(GOLD, 0.35f), 5);
     const f64 down = isDown ? 1 : 0;
     for (const f64 y : {9.0, 13.0, 17.0}) {  // three lines of a menu
         b.Fill({7, y - 0.5 + down, 12, 3}, Fade(OUTLINE, 0.8f), 1);
-        b.Fill({7, y - 1 + down, 12, 2}, isHot ? Ramp{Hex(0xFFF1CC)} : Ramp{GOLD}, 0.5);
+        b.Fill({7, y - 1 + down, 12, 2}, isHovered ? Ramp{Hex(0xFFF1CC)} : Ramp{GOLD}, 0.5);
     }
 }
 

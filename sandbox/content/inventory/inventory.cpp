@@ -74,7 +74,7 @@ void Slots() {
     ArtWrite(INV_ART_SLOTS, [](const Brush & b, u32 kind) {
         constexpr Ramp WELLS = {Hex(0x22262D), Hex(0x15181D)}, LIT = {Hex(0x6A5730), Hex(0x3A2E17)},
                        WORN = {Hex(0x34424F), Hex(0x1D262F)};
-        const Ramp & face = kind == INV_SLOT_OPEN_BAG ? LIT : kind == INV_SLOT_WORN ? WORN : WELLS;
+        const Ramp & face = kind == INV_SLOT_OPEN_BAG ? LIT : kind == INV_SLOT_EQUIPPED ? WORN : WELLS;
         b.Fill(b.All(), OUTLINE, 3);
         b.Fill(b.All().Inset(1), face, 3);
         b.InnerShadow(b.All().Inset(1), 6, 0.55, 3);
@@ -137,7 +137,7 @@ void ContentMake() {
     Cursors();
     Ground(INV_ART_SELF, Hex(0x7A5A34));
     Ground(INV_ART_HERO, Hex(0x35587A));
-    ArtWrite(INV_ART_SHOWN, Eye);
+    ArtWrite(INV_ART_VISIBILITY, Eye);
     ArtWrite(INV_ART_COINS, [](const Brush & b, u32 cell) {
         constexpr Ramp PLATINUM = {Hex(0xF2F6FA), Hex(0x8593A3)}, GOLDEN = {Hex(0xFFE08A), Hex(0xB57B1C)};
         const Ramp & face = cell ? GOLDEN : PLATINUM;

@@ -24,38 +24,38 @@ void Bag(const Brush & b, const Ramp & face, f64 width, f64 top) {
 
 void PaintThing(const Brush & b, u32 picture) {
     switch (picture) {
-    case ITEM_PICTURE_BACKPACK:
+    case ITEM_ICON_BACKPACK:
         b.Fill({14, 4, 24, 12}, HIDE_DARK, 6);
         Bag(b, HIDE, 40, 10);
         b.Fill({13, 38, 26, 16}, HIDE_DARK, 4);
         break;
-    case ITEM_PICTURE_BELT_POUCH:
+    case ITEM_ICON_BELT_POUCH:
         b.Fill({4, 14, 44, 6}, HIDE_DARK, 2);
         Bag(b, HIDE, 28, 18);
         break;
-    case ITEM_PICTURE_BAG: Bag(b, LINEN, 36, 12); break;
-    case ITEM_PICTURE_DYE:
+    case ITEM_ICON_BAG: Bag(b, LINEN, 36, 12); break;
+    case ITEM_ICON_DYE:
         b.Fill({21, 8, 10, 16}, GLASS, 2);
         b.Fill({20, 5, 12, 6}, TIMBER, 2);
         b.Disc({26, 38}, 17, GLASS);
         b.Disc({26, 41}, 13.5, {Hex(0xC9C9C9), Hex(0x8A8A8A)});
         b.Light({20, 32}, 7, Hex(0xFFFFFF, 0.6f));
         break;
-    case ITEM_PICTURE_POTION:  // known by its form where colours do not help, and in a hurry
+    case ITEM_ICON_POTION:  // known by its form where colours do not help, and in a hurry
         b.Fill({20, 2, 12, 8}, TIMBER, 2);
         b.Fill({21, 8, 10, 12}, GLASS, 2);
         b.Fill({12, 17, 28, 38}, {Hex(0x7BE07A), Hex(0x1F6E33)}, 6);
         b.Fill({22, 24, 8, 24}, LINEN, 1);
         b.Fill({14, 32, 24, 8}, LINEN, 1);
         break;
-    case ITEM_PICTURE_FIRE_POT:
+    case ITEM_ICON_FIRE_POT:
         b.Light({26, 17}, 17, Hex(0xFFB040, 0.7f));
         b.Shape({{17, 24}, {15, 13}, {22, 17}, {26, 2}, {31, 15}, {37, 10}, {35, 24}},
                 {Hex(0xFFE070), Hex(0xF0601A)});
         b.Disc({26, 40}, 16, {Hex(0xC06A3C), Hex(0x5E2A14)});
         b.Fill({14, 22, 24, 7}, {Hex(0xD98A56), Hex(0x7A3A1E)}, 3);
         break;
-    case ITEM_PICTURE_LINING:  // quilted
+    case ITEM_ICON_LINING:  // quilted
         b.Fill({7, 10, 38, 42}, LINEN, 6);
         b.Rim({7, 10, 38, 42}, {Hex(0x8C7C60)}, 6, 2);
         for (const f64 x : {10.0, 22.0}) {
@@ -63,53 +63,53 @@ void PaintThing(const Brush & b, u32 picture) {
             b.Stroke({{x + 20, 14}, {x, 48}}, Hex(0x8C7C60), 1.5);
         }
         break;
-    case ITEM_PICTURE_BREAD:
+    case ITEM_ICON_BREAD:
         b.Fill({5, 22, 42, 24}, CRUST, 11);
         for (const f64 x : {14.0, 24.0, 34.0}) b.Stroke({{x, 26}, {x + 5, 38}}, Hex(0xF7D9A0), 3);
         break;
-    case ITEM_PICTURE_IRON:
+    case ITEM_ICON_IRON:
         for (const Spot & at : {Spot{8, 34}, {24, 34}, {16, 18}})
             b.Shape({{at.x, at.y + 14}, {at.x + 4, at.y}, {at.x + 18, at.y}, {at.x + 22, at.y + 14}}, STEEL);
         break;
-    case ITEM_PICTURE_CLOTH:
+    case ITEM_ICON_CLOTH:
         for (const f64 y : {38.0, 28.0, 18.0}) {
             b.Fill({7, y, 38, 11}, LINEN, 5);
             b.Rim({7, y, 38, 11}, {Hex(0x8C7C60)}, 5, 1);
         }
         break;
-    case ITEM_PICTURE_WOOD:
+    case ITEM_ICON_WOOD:
         for (const Spot & at : {Spot{6, 38}, {6, 26}, {6, 14}}) {
             b.Fill({at.x, at.y, 40, 11}, TIMBER, 4);
             b.Disc({at.x + 36, at.y + 5.5}, 4.6, {Hex(0xE9C68F), Hex(0xB98345)});
         }
         break;
-    case ITEM_PICTURE_STEEL:
+    case ITEM_ICON_STEEL:
         for (const Spot & at : {Spot{4, 40}, {10, 26}, {16, 12}})
             b.Shape({{at.x, at.y + 11}, {at.x + 6, at.y}, {at.x + 32, at.y}, {at.x + 26, at.y + 11}},
                     {Hex(0xB9D2EE), Hex(0x3F5E80)});
         break;
-    case ITEM_PICTURE_GLASS:
+    case ITEM_ICON_GLASS:
         for (const Spot & at : {Spot{16, 6}, {6, 16}}) {
             b.Fill({at.x, at.y, 30, 36}, GLASS, 1);
             b.Rim({at.x, at.y, 30, 36}, {Hex(0xEAF6FB)}, 1, 1.5);
             b.Stroke({{at.x + 6, at.y + 20}, {at.x + 20, at.y + 6}}, Hex(0xFFFFFF, 0.7f), 2);
         }
         break;
-    case ITEM_PICTURE_CANDLE:
+    case ITEM_ICON_CANDLE:
         b.Light({26, 12}, 13, Hex(0xFFC050, 0.6f));
         b.Shape({{26, 3}, {30, 12}, {26, 17}, {22, 12}}, {Hex(0xFFE070), Hex(0xF0801A)});
         b.Stroke({{26, 15}, {26, 21}}, Hex(0x3A2A1A), 2);
         b.Fill({19, 20, 14, 32}, {Hex(0xF3D78C), Hex(0xB98A3A)}, 2);
         b.Fill({10, 50, 32, 6}, HIDE_DARK, 3);
         break;
-    case ITEM_PICTURE_AMBER:
+    case ITEM_ICON_AMBER:
         b.Light({26, 32}, 24, Hex(0xFFA030, 0.4f));
         b.Shape({{20, 10}, {36, 14}, {45, 32}, {34, 50}, {14, 48}, {7, 28}}, {Hex(0xFFC24A), Hex(0xA8480A)});
         b.Light({20, 24}, 9, Hex(0xFFF4C0, 0.8f));
         b.Stroke({{25, 38}, {31, 30}}, Hex(0x4A2208), 2.5);
         b.Stroke({{24, 31}, {32, 37}}, Hex(0x4A2208), 1);
         break;
-    case ITEM_PICTURE_SCROLL:
+    case ITEM_ICON_SCROLL:
         b.Fill({10, 10, 32, 42}, LINEN, 1);
         for (const f64 y : {20.0, 26.0, 32.0, 38.0}) b.Stroke({{15, y}, {37, y}}, Hex(0x8C7C60), 1.5);
         for (const f64 y : {5.0, 47.0}) {
@@ -118,7 +118,7 @@ void PaintThing(const Brush & b, u32 picture) {
             b.Rim({9, y, 34, 9}, {Hex(0x8C7C60)}, 4, 1);
         }
         break;
-    case ITEM_PICTURE_BOTTLED_SHIP:
+    case ITEM_ICON_BOTTLED_SHIP:
         b.Fill({2, 27, 8, 9}, TIMBER, 2);
         b.Fill({8, 26, 10, 11}, GLASS, 2);
         b.Shape({{22, 37}, {42, 37}, {38, 43}, {26, 43}}, HIDE_DARK);
@@ -128,43 +128,43 @@ void PaintThing(const Brush & b, u32 picture) {
         b.Fill({15, 15, 35, 33}, {Hex(0xCFE3EC, 0.35f), Hex(0x6F93A6, 0.45f)}, 12);
         b.Rim({15, 15, 35, 33}, {Hex(0xDFF0F7)}, 12, 1.5);
         break;
-    case ITEM_PICTURE_WHALE_TOOTH:
+    case ITEM_ICON_WHALE_TOOTH:
         b.Shape({{14, 52}, {12, 30}, {20, 12}, {38, 4}, {32, 22}, {34, 40}, {32, 52}},
                 {Hex(0xF7F0DE), Hex(0xB5A582)});
         b.Stroke({{17, 40}, {22, 34}, {27, 40}}, Hex(0x4A5A70), 1.5);  // a gull is scratched into it
         b.Stroke({{14, 48}, {32, 48}}, Hex(0x8C7C60), 2);
         break;
-    case ITEM_PICTURE_MUSIC_BOX:
+    case ITEM_ICON_MUSIC_BOX:
         b.Shape({{8, 26}, {13, 8}, {44, 8}, {44, 26}}, HIDE_DARK);
         b.Fill({6, 26, 40, 26}, TIMBER, 3);
         b.Rim({6, 26, 40, 26}, GOLD_RIM, 3, 2);
         b.Stroke({{46, 40}, {50, 40}, {50, 32}}, Hex(0xC9A040), 2.5);
         b.Disc({26, 39}, 6, GOLD_RIM);
         break;
-    case ITEM_PICTURE_SALVAGE_KIT:
+    case ITEM_ICON_SALVAGE_KIT:
         b.Stroke({{12, 52}, {34, 20}}, Hex(0x7D5427), 6);
         b.Shape({{24, 10}, {44, 22}, {39, 30}, {20, 18}}, STEEL);
         b.Stroke({{40, 52}, {18, 24}}, Hex(0x9AA5B0), 4);
         break;
-    case ITEM_PICTURE_TOME:
+    case ITEM_ICON_TOME:
         b.Fill({9, 6, 34, 50}, {Hex(0x7A5CB5), Hex(0x33235A)}, 4);
         b.Fill({14, 48, 29, 6}, LINEN, 1);
         b.Rim({9, 6, 34, 50}, GOLD_RIM, 4, 2);
         b.Ring({27, 27}, 9, GOLD_RIM, 2.5);
         b.Disc({27, 27}, 4, GOLD_RIM);
         break;
-    case ITEM_PICTURE_HILT:
+    case ITEM_ICON_HILT:
         b.Fill({22, 24, 8, 26}, HIDE_DARK, 2);
         b.Fill({8, 18, 36, 7}, GOLD_RIM, 3);
         b.Disc({26, 53}, 5, {Hex(0x7FB7F0), Hex(0x1E4D8C)});
         break;
-    case ITEM_PICTURE_KEY:
+    case ITEM_ICON_KEY:
         b.Ring({26, 16}, 9, GOLD_RIM, 4);
         b.Fill({24, 24, 4.5, 30}, GOLD_RIM, 1);
         b.Fill({28, 42, 9, 4}, GOLD_RIM, 1);
         b.Fill({28, 49, 7, 4}, GOLD_RIM, 1);
         break;
-    case ITEM_PICTURE_RUNE:
+    case ITEM_ICON_RUNE:
         b.Shadow({10, 8, 32, 46}, 4, 0.4, 14);
         b.Fill({10, 8, 32, 46}, {Hex(0x6E7A86), Hex(0x2E353D)}, 14);
         b.Light({26, 31}, 15, Hex(0x6FD8FF, 0.7f));
@@ -177,16 +177,16 @@ void PaintThing(const Brush & b, u32 picture) {
 }  // namespace
 
 void ContentMake() {
-    for (u32 picture = ITEM_PICTURE_BACKPACK; picture < ITEM_PICTURE_TERM; ++picture) {
+    for (u32 picture = ITEM_ICON_BACKPACK; picture < ITEM_ICON_TERM; ++picture) {
         Canvas canvas(2 * SIDE, SIDE);
         PaintThing(Brush(canvas, {0, 0, SIDE, SIDE}), picture);
         cairo_translate(canvas, SIDE, 0);
         const Brush dyed(canvas, {0, 0, SIDE, SIDE});
-        if (picture == ITEM_PICTURE_DYE) {
+        if (picture == ITEM_ICON_DYE) {
             dyed.Disc({26, 41}, 13.5, DYED);
             dyed.Light({20, 34}, 6, Hex(0xFFB0A0, 0.6f));
         }
-        const TArray<u8> file = PictureEncode(canvas, PICTURE_FLAT);
-        ContentWriteStream(picture, CPS_PICTURE_STREAM, file.Data(), file.Count());
+        const TArray<u8> file = ImageEncode(canvas, IMAGE_SINGLE_LEVEL);
+        ContentWriteStream(picture, CPS_ICON_STREAM, file.Data(), file.Count());
     }
 }

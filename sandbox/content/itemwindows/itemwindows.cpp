@@ -23,9 +23,9 @@ void Weapons(const Brush & b, u32 cell) {
 // A chest with its number in dots, or what is in it. Some cells are spare.
 void Tab(const Brush & b, u32 cell) {
     constexpr Ramp TIMBER = {Hex(0xC99A5E), Hex(0x7D5427)}, STEEL = {Hex(0x8A8F97), Hex(0x4A4F57)};
-    constexpr u32 MATERIALS = std::size(STORAGE_TAB_SIGNS) - 1, LENT = MATERIALS - 1;
-    const auto * const sign = std::ranges::find(STORAGE_TAB_SIGNS, cell);
-    const u32 number = static_cast<u32>(sign - STORAGE_TAB_SIGNS);
+    constexpr u32 MATERIALS = std::size(STORAGE_TAB_ICONS) - 1, LENT = MATERIALS - 1;
+    const auto * const sign = std::ranges::find(STORAGE_TAB_ICONS, cell);
+    const u32 number = static_cast<u32>(sign - STORAGE_TAB_ICONS);
     if (number == MATERIALS) {
         b.Shape({{3, 16}, {9, 8}, {17, 8}, {11, 16}}, {Hex(0xB7C4D4), Hex(0x66788C)});
         b.Shape({{9, 22}, {15, 14}, {24, 14}, {18, 22}}, {Hex(0xFFE08A), Hex(0xB57B1C)});

@@ -12,7 +12,7 @@
 constexpr u32 SURFACE_GRASS = 0x4, SURFACE_STONE = 0x8, SURFACE_DIRT = 0x10, SURFACE_SAND = 0x18,
               SURFACE_SNOW = 0x2C, SURFACE_ASH = 0x30;
 
-const std::vector<MapGround> GROUNDS = {
+const std::vector<MapGroundType> GROUNDS = {
     {TILE_SAND, SURFACE_SAND, 1},
     {TILE_PAVING, SURFACE_STONE | TRN_KIND_BARE, 2},
     {TILE_DIRT, SURFACE_DIRT | TRN_KIND_BARE, 3},
@@ -107,20 +107,20 @@ std::function<Paint(const Coord3f &)> SkyLook(const ReflectedSky & sky, const Pa
 namespace {
 
 Paint Blades(f32 u, f32 v, u32 look, const Paint & dark, const Paint & light, u32 seed) {
-    const f32 blades = MapTileGrains(u, v, look, 28, 2, seed),
-              tufts = MapTileGrains(u, v, look, 13, 2, seed + 9);
+    const f32 blades = MapTileNoise(u, v, look, 28, 2, seed),
+              tufts = MapTileNoise(u, v, look, 13, 2, seed + 9);
     return Mix(dark, light, Clamp(0.15f + 0.65f * blades + 0.6f * (tufts - 0.45f)));
 }
 
 Paint Stones(f32 u, f32 v, u32 look) {  // laid in rows, each of its own grey
     constexpr f32 ROWS = 8, COLUMNS = 6;
-    const f32 bend = 0.08f * MapTileInside(u, v) * (MapTileGrains(u, v, 0, 6, 2, 5) - 0.5f);
+    const f32 bend = 0.08f * MapTileEdgeFade(u, v) * (MapTileNoise(u, v, 0, 6, 2, 5) - 0.5f);
     const f32 y = (v + bend) * ROWS, row = std::floor(y);
     const f32 x = u * COLUMNS + (static_cast<i32>(row) % 2 ? 0.5f : 0), column = std::floor(x);
     const f32 edge = std::min(std::min(x - column, column + 1 - x) * 1.3f, std::min(y - row, row + 1 - y));
     const u32 cx = static_cast<u32>(column) % 6, cy = static_cast<u32>(row + 8) % 8;
     const bool isInner = cx > 0 && cx < 5 && cy > 0 && cy < 7;
-    const f32 own = HashShare(cx, cy, isInner ? 3 + look : 3), grain = MapTileGrains(u, v, look, 24, 3, 21);
+    const f32 own = HashFraction(cx, cy, isInner ? 3 + look : 3), grain = MapTileNoise(u, v, look, 24, 3, 21);
     const Paint stone = Mix({0.44f, 0.42f, 0.39f}, {0.60f, 0.57f, 0.52f}, own) * (0.72f + 0.5f * grain);
     return Mix(Paint{0.27f, 0.25f, 0.21f}, stone, Smooth(0.03f, 0.13f, edge)) *
            (0.92f + 0.16f * Smooth(0.4f, 0.1f, edge));
@@ -129,9 +129,9 @@ Paint Stones(f32 u, f32 v, u32 look) {  // laid in rows, each of its own grey
 void WriteTiles() {
     MapTileWrite(TILE_SAND, [](f32 u, f32 v, u32 look) {
         const f32 ripple =
-            std::cos((v * 8 + 0.6f * MapTileInside(u, v) * MapTileGrains(u, v, 0, 4, 2, 3)) * 6.2832f);
+            std::cos((v * 8 + 0.6f * MapTileEdgeFade(u, v) * MapTileNoise(u, v, 0, 4, 2, 3)) * 6.2832f);
         return Mix({0.60f, 0.52f, 0.38f}, {0.76f, 0.68f, 0.51f},
-                   Clamp(0.5f + 0.12f * ripple + 0.9f * (MapTileGrains(u, v, look, 20, 3, 4) - 0.5f)));
+                   Clamp(0.5f + 0.12f * ripple + 0.9f * (MapTileNoise(u, v, look, 20, 3, 4) - 0.5f)));
     });
     MapTileWrite(TILE_PAVING, Stones);
     MapTileWrite(TILE_SANDSTONE, [](f32 u, f32 v, u32 look) {
@@ -140,17 +140,17 @@ void WriteTiles() {
     });
     MapTileWrite(TILE_PLANKS, DeckPlanks);
     MapTileWrite(TILE_DIRT, [](f32 u, f32 v, u32 look) {
-        const f32 pebble = Smooth(0.70f, 0.80f, MapTileGrains(u, v, look, 52, 1, 61));
-        const f32 soil = MapTileGrains(u, v, look, 12, 3, 60);
+        const f32 pebble = Smooth(0.70f, 0.80f, MapTileNoise(u, v, look, 52, 1, 61));
+        const f32 soil = MapTileNoise(u, v, look, 12, 3, 60);
         return Mix(Mix({0.36f, 0.30f, 0.21f}, {0.52f, 0.44f, 0.32f}, soil), {0.48f, 0.42f, 0.33f},
                    pebble * 0.45f);
     });
     const auto rock = [](f32 u, f32 v, u32 look) {
         const f32 layers =
-            std::cos((v * 8 + 1.6f * MapTileInside(u, v) * MapTileGrains(u, v, 0, 4, 3, 71)) * 6.2832f);
-        const f32 cracks = Smooth(0.0f, 0.16f, std::fabs(MapTileGrains(u, v, look, 12, 3, 72) - 0.5f));
+            std::cos((v * 8 + 1.6f * MapTileEdgeFade(u, v) * MapTileNoise(u, v, 0, 4, 3, 71)) * 6.2832f);
+        const f32 cracks = Smooth(0.0f, 0.16f, std::fabs(MapTileNoise(u, v, look, 12, 3, 72) - 0.5f));
         return Mix({0.31f, 0.29f, 0.25f}, {0.49f, 0.46f, 0.39f},
-                   Clamp(0.5f + 0.09f * layers + 0.9f * (MapTileGrains(u, v, look, 12, 3, 73) - 0.5f))) *
+                   Clamp(0.5f + 0.09f * layers + 0.9f * (MapTileNoise(u, v, look, 12, 3, 73) - 0.5f))) *
                (0.82f + 0.18f * cracks);
     };
     const auto dry = [](f32 u, f32 v, u32 look) {
@@ -159,18 +159,18 @@ void WriteTiles() {
     const auto heath = [](f32 u, f32 v, u32 look) {  // in bloom here and there
         const Paint twigs = Blades(u, v, look, {0.25f, 0.23f, 0.13f}, {0.46f, 0.40f, 0.24f}, 131);
         return Mix(twigs, {0.42f, 0.30f, 0.36f},
-                   0.7f * Smooth(0.54f, 0.74f, MapTileGrains(u, v, look, 48, 1, 132)));
+                   0.7f * Smooth(0.54f, 0.74f, MapTileNoise(u, v, look, 48, 1, 132)));
     };
     const auto snow = [](f32 u, f32 v, u32 look) {  // bluish where the wind has hollowed it
-        const f32 drifts = MapTileGrains(u, v, look, 11, 3, 111),
-                  crystals = MapTileGrains(u, v, look, 52, 1, 112);
+        const f32 drifts = MapTileNoise(u, v, look, 11, 3, 111),
+                  crystals = MapTileNoise(u, v, look, 52, 1, 112);
         return Mix({0.62f, 0.64f, 0.68f}, {0.76f, 0.76f, 0.74f},
                    Clamp(0.5f + 0.9f * (drifts - 0.5f) + 0.25f * (crystals - 0.5f)));
     };
     const auto between = [](const auto & one, const auto & other, f32 soft, u32 seed) {  // patches of both
         return [=](f32 u, f32 v, u32 look) {
             return Mix(one(u, v, look), other(u, v, look),
-                       Smooth(0.49f - soft, 0.49f + soft, MapTileGrains(u, v, look, 14, 3, seed)));
+                       Smooth(0.49f - soft, 0.49f + soft, MapTileNoise(u, v, look, 14, 3, seed)));
         };
     };
     MapTileWrite(TILE_ROCK, rock);
@@ -186,8 +186,8 @@ void WriteTiles() {
     MapTileWrite(TILE_THAW, between(heath, snow, 0.3f, 141));
     MapTileWrite(TILE_SNOW, snow);
     MapTileWrite(TILE_ASH, [](f32 u, f32 v, u32 look) {  // soot with pale flakes
-        const f32 flake = Smooth(0.68f, 0.82f, MapTileGrains(u, v, look, 48, 1, 101));
-        return Mix(Mix({0.15f, 0.135f, 0.12f}, {0.38f, 0.35f, 0.31f}, MapTileGrains(u, v, look, 11, 4, 102)),
+        const f32 flake = Smooth(0.68f, 0.82f, MapTileNoise(u, v, look, 48, 1, 101));
+        return Mix(Mix({0.15f, 0.135f, 0.12f}, {0.38f, 0.35f, 0.31f}, MapTileNoise(u, v, look, 11, 4, 102)),
                    {0.44f, 0.41f, 0.37f}, flake * 0.5f);
     });
 }
@@ -199,7 +199,7 @@ void WriteWater() {
         const f32 holes = Smooth(0.30f, 0.55f, Clouds(u, v, 10, 3, 42) + 0.4f * foam);
         return Paint{0.94f, 0.96f, 0.97f, foam * holes * Smooth(0, 0.04f, v)};
     };
-    PictureWrite(SHORE_SURF, PicturePaint(256, 128, surf, false), PICTURE_LEVELS);
+    ImageWrite(SHORE_SURF, ImagePaint(256, 128, surf, false), IMAGE_MIPMAPPED);
     constexpr u32 RIPPLES = 32;
     for (u32 i = 0; i < RIPPLES; ++i) {  // rings of light that wander and come back
         const f32 turn = static_cast<f32>(i) * 6.2831853f / RIPPLES;
@@ -208,7 +208,7 @@ void WriteWater() {
             const f32 other = Clouds(u - 0.06f * std::sin(turn), v + 0.06f * std::cos(turn), 6, 2, 63);
             return Paint{1, 1, 1, 1} * (0.42f + 0.30f * Smooth(0.12f, 0, std::fabs(one - other)));
         };
-        PictureWrite(WATER_RIPPLES + i, PicturePaint(64, 64, ripples), PICTURE_LEVELS);
+        ImageWrite(WATER_RIPPLES + i, ImagePaint(64, 64, ripples), IMAGE_MIPMAPPED);
     }
     const auto lean = [](f32 u, f32 v) {  // puddles lie flat, the mud between them does not
         constexpr f32 STEP = 1 / 256.0f, STEEP = 8;
@@ -216,33 +216,32 @@ void WriteWater() {
         return Paint{0.5f + STEEP * (height(u + STEP, v) - height(u - STEP, v)),
                      0.5f + STEEP * (height(u, v + STEP) - height(u, v - STEP)), 1, 1};
     };
-    PictureWrite(WET_GROUND, PicturePaint(256, 256, lean), PICTURE_LEVELS);
-    PictureWrite(WATER_PATTERN,
-                 PicturePaint(256, 256,
-                              [](f32 u, f32 v) {
-                                  const f32 foam = std::fabs(Clouds(u, v, 6, 4, 31) - 0.5f);
-                                  return Paint{0.62f, 0.70f, 0.74f, 1} *
-                                         (0.55f + 0.5f * Smooth(0.09f, 0, foam));
-                              }),
-                 PICTURE_LEVELS);
+    ImageWrite(WET_GROUND, ImagePaint(256, 256, lean), IMAGE_MIPMAPPED);
+    ImageWrite(WATER_PATTERN,
+               ImagePaint(256, 256,
+                          [](f32 u, f32 v) {
+                              const f32 foam = std::fabs(Clouds(u, v, 6, 4, 31) - 0.5f);
+                              return Paint{0.62f, 0.70f, 0.74f, 1} * (0.55f + 0.5f * Smooth(0.09f, 0, foam));
+                          }),
+               IMAGE_MIPMAPPED);
 }
 
 void WriteFireworks() {
     const auto spark = [](u32 file, f32 core, f32 glow, u32 rays, f32 smoke) {
-        PictureWrite(file,
-                     PicturePaint(
-                         64, 64,
-                         [=](f32 u, f32 v) {
-                             const f32 x = u - 0.5f, y = v - 0.5f, far = std::hypot(x, y) * 2;
-                             const f32 turn = std::atan2(y, x) * static_cast<f32>(rays);
-                             const f32 ray = rays ? 0.5f + 0.5f * std::cos(turn) : 1;
-                             const f32 body =
-                                 Smooth(core, core / 2, far) + glow * ray * std::pow(Clamp(1 - far), 2.2f);
-                             const f32 light = Clamp(body * Mix(1, Clouds(u, v, 4, 3, 8), smoke));
-                             return Paint{light, light, light, light};
-                         },
-                         false),
-                     PICTURE_LEVELS);
+        ImageWrite(file,
+                   ImagePaint(
+                       64, 64,
+                       [=](f32 u, f32 v) {
+                           const f32 x = u - 0.5f, y = v - 0.5f, far = std::hypot(x, y) * 2;
+                           const f32 turn = std::atan2(y, x) * static_cast<f32>(rays);
+                           const f32 ray = rays ? 0.5f + 0.5f * std::cos(turn) : 1;
+                           const f32 body =
+                               Smooth(core, core / 2, far) + glow * ray * std::pow(Clamp(1 - far), 2.2f);
+                           const f32 light = Clamp(body * Mix(1, Clouds(u, v, 4, 3, 8), smoke));
+                           return Paint{light, light, light, light};
+                       },
+                       false),
+                   IMAGE_MIPMAPPED);
     };
     spark(SPARK_FLASH, 0.10f, 0.9f, 0, 0);
     spark(SPARK_BALL, 0.22f, 0.5f, 6, 0);

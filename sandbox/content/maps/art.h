@@ -26,7 +26,7 @@ enum Ground : u32 {
     GROUND_MEADOW,
     GROUND_THAW,
 };
-extern const std::vector<MapGround> GROUNDS;
+extern const std::vector<MapGroundType> GROUNDS;
 
 // Hills and lumps, -1 to 1, about one every `size` units.
 inline f32 Hills(f32 x, f32 y, f32 size, u32 octaves, u32 seed) {
@@ -59,7 +59,7 @@ MapShore ShoreAround(const Coord2f & middle, f32 from, f32 to, const MapFile::He
 
 // The game puts a chest there: around it nothing grows that would stick out of it.
 inline bool IsAtChest(f32 x, f32 y, u32 ground) {
-    const Coord2f chest = TownPlaceOf(ground, PLACE_CHEST).point;
+    const Coord2f chest = TownGetPlace(ground, PLACE_CHEST).point;
     return std::hypot(chest.x - x, chest.y - y) < 60;
 }
 

@@ -25,7 +25,7 @@ u32 TypeAt(f32 x, f32 y) {
     constexpr f32 WAY_HOME = -8900,
                   WIND = 1500;  // there the road ends; the wind keeps the land as bare as heights
     const f32 road = std::hypot(WayFrom({x, y}, ROAD), std::max(WAY_HOME - y, 0.0f));
-    if (road < MAP_TILE || IsAtChest(x, y, MAP_FELLS)) return GROUND_DIRT;
+    if (road < MAP_TILE_SIZE || IsAtChest(x, y, MAP_FELLS)) return GROUND_DIRT;
     const u32 growth = GrowthAt(x, y, HeightAt(x, y) + WIND * Smooth(-0.4f, 0.1f, Hills(x, y, 1500, 3, 88)),
                                 SlopeAt(x, y, HeightAt));
     return growth == GROUND_DRY_GRASS                          ? GROUND_HEATH
@@ -40,21 +40,21 @@ void Build(MapFile * map) {
         const f32 turn = 6.2832f * static_cast<f32>(i) / STONES;
         const Coord2f at = {RING.x + 340 * std::sin(turn), RING.y + 340 * std::cos(turn)};
         if (i != 5 && WayFrom(at, ROAD) > 200)
-            fells.Put(PROP_STONE, at, turn * 57.3f, 1.2f + 0.5f * HashShare(i, 1, 81), -8);
+            fells.Put(PROP_STONE, at, turn * 57.3f, 1.2f + 0.5f * HashFraction(i, 1, 81), -8);
     }
     for (i32 i = -26; i <= 26; ++i) {  // a frontier, from hill to hill
         const f32 along = static_cast<f32>(i) * 330;
         for (const f32 line : {-4900.0f, 900.0f}) {
             const Coord2f at = {along, line + 420 * Hills(along, line, 2400, 2, 82)};
             if (WayFrom(at, ROAD) > 130)
-                fells.Put(PROP_STONE, at, 4 * along, 0.9f + 0.7f * HashShare(static_cast<u32>(i + 30), 2, 81),
-                          -10);
+                fells.Put(PROP_STONE, at, 4 * along,
+                          0.9f + 0.7f * HashFraction(static_cast<u32>(i + 30), 2, 81), -10);
         }
     }
     for (u32 i = 0; i < 420; ++i) {
-        const Coord2f at = {(HashShare(i, 3, 81) - 0.5f) * 21000, (HashShare(i, 4, 81) - 0.5f) * 21000};
+        const Coord2f at = {(HashFraction(i, 3, 81) - 0.5f) * 21000, (HashFraction(i, 4, 81) - 0.5f) * 21000};
         if (WayFrom(at, ROAD) < 170 || std::hypot(at.x - RING.x, at.y - RING.y) < 700) continue;
-        fells.Put(PROP_ROCK, at, HashShare(i, 5, 81) * 360, 0.6f + 1.5f * HashShare(i, 6, 81), -6);
+        fells.Put(PROP_ROCK, at, HashFraction(i, 5, 81) * 360, 0.6f + 1.5f * HashFraction(i, 6, 81), -6);
     }
     for (const Coord2f & at : {Coord2f{560, -4300}, {-700, 1500}})
         fells.Fire(at), fells.Put(PROP_CRATE, {at.x + 80, at.y + 30}, 30);

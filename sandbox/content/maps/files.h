@@ -1,7 +1,7 @@
 // files.h - the sandbox's grounds, what stands on them, and the places of the town where somebody stands.
 //
-// A new place is a row of MAP_GROUNDS; its name, its kind and where it lies in the world are one of src/qv/const/mission. A
-// new ground has a number here, a file beside this one that writes it, and a row of MAP_GROUND_FILES.
+// A new place is a row of MAP_TO_FILE; its name, its kind and where it lies in the world are one of src/qv/const/mission. A
+// new ground has a number here, a file beside this one that writes it, and a row of MAP_FILES.
 #pragma once
 #include "host/types.h"
 
@@ -54,11 +54,11 @@ enum MapFileId : u32 {
     SPARK_STAR,
     SKY_NIGHT,
 };
-struct MapGroundOf {  // many places share one
+struct MapToFile {  // many places share one
     u32 map;
     u32 file;
 };
-constexpr MapGroundOf MAP_GROUNDS[] = {
+constexpr MapToFile MAP_TO_FILE[] = {
     {5, MAP_TOWN},      {6, MAP_WILDS},  {21, MAP_HERON}, {22, MAP_MOLE},     {23, MAP_TOWN}, {24, MAP_TOWN},
     {25, MAP_TIDETURN}, {26, MAP_TOWN},  {29, MAP_ISLE},  {30, MAP_WILDS},    {31, MAP_TOWN}, {40, MAP_AMBER},
     {42, MAP_TOWN},     {43, MAP_TOWN},  {44, MAP_TARN},  {45, MAP_TOWN},     {46, MAP_TOWN}, {47, MAP_TOWN},
@@ -67,17 +67,17 @@ constexpr MapGroundOf MAP_GROUNDS[] = {
 };
 constexpr u32 MAP_BREAKWATER = 64;  // a mission
 // Nobody travels there: a place that is offered has a ground and people of its own.
-constexpr u32 MAPS_NOT_OFFERED[] = {23, 24, 26, 30, 31, 42, 43, 45, 46, 47, 48, 50, 61, 62, 63, 823};
+constexpr u32 MAPS_WITHOUT_TRAVEL[] = {23, 24, 26, 30, 31, 42, 43, 45, 46, 47, 48, 50, 61, 62, 63, 823};
 
 enum MapWeatherTag : u32 {
-    MAP_WEATHER_USUAL,
+    MAP_WEATHER_DEFAULT,
     MAP_WEATHER_DUSK,
     MAP_WEATHER_DAY,  // back to what it was
     // Of places that have their own
     MAP_WEATHER_MARSH,
     MAP_WEATHER_WOODS,
 };
-constexpr MapWeatherTag MAP_WEATHERS_OF_DAY[] = {MAP_WEATHER_USUAL, MAP_WEATHER_MARSH, MAP_WEATHER_WOODS};
+constexpr MapWeatherTag MAP_DAYTIME_WEATHERS[] = {MAP_WEATHER_DEFAULT, MAP_WEATHER_MARSH, MAP_WEATHER_WOODS};
 
 constexpr f32 TOWN_WALL_Y = 1320;
 constexpr u32 TOWN_GATE = 1;     // the prop's id; it stands in the middle of the wall
@@ -90,7 +90,7 @@ struct TownPlace {
     f32 degrees = 0;
     bool sits = false;
 };
-enum TownPlaceName : u32 {
+enum TownPlaceId : u32 {
     PLACE_ARRIVAL,
     PLACE_GATE_WEST,
     PLACE_GATE_EAST,
@@ -117,15 +117,15 @@ enum TownPlaceName : u32 {
     PLACE_STORYTELLER,
     PLACE_CHEST,
     PLACE_HENCHMEN,  // four of them
-    TOWN_PLACES = PLACE_HENCHMEN + 4,
+    TOWN_PLACE_COUNT = PLACE_HENCHMEN + 4,
 
     // Outside
-    PLACE_CATAPULT = TOWN_PLACES + 1,  // TOWN_PLACES: nobody
+    PLACE_CATAPULT = TOWN_PLACE_COUNT + 1,  // TOWN_PLACE_COUNT: nobody
     PLACE_CATAPULT_LEVER,
     PLACE_LONE_GATE,
     PLACE_TEACHER,  // who teaches whoever wins
 };
-constexpr TownPlace TOWN_PLACE[TOWN_PLACES] = {
+constexpr TownPlace DEFAULT_TOWN_PLACES[TOWN_PLACE_COUNT] = {
     {{0, -260}, 0},     {{-110, 1230}, 180}, {{110, 1230}, 180}, {{60, 40}, 120},    {{-201, 122}, 165},
     {{213, 221}, 222},  {{-217, -122}, 60},  {{123, -196}, 290}, {{-428, 112}, 102}, {{425, 108}, 258},
     {{-342, 307}, 135}, {{366, 277}, 233},   {{-395, -186}, 65}, {{423, -174}, 292}, {{-152, 578}, 110},
@@ -135,13 +135,13 @@ constexpr TownPlace TOWN_PLACE[TOWN_PLACES] = {
 };
 
 // The road leads to one of these maps: on this side of the strait, or beyond it.
-struct MapGroundFile {
+struct MapFileInfo {
     u32 file;
     Coord2f road;
     u32 leadsTo, leadsToInSouth;
 };
-constexpr MapGroundFile MAP_GROUND_FILES[] = {
-    {MAP_TOWN, {60, 2000}, 6, 49},  {MAP_WILDS, {90, -8900}, 5, 40},   {MAP_MOLE, {60, 2000}, 6, 49},
-    {MAP_ISLE, {}, 0, 0},           {MAP_AMBER, {60, 2000}, 6, 49},    {MAP_TARN, {60, 2000}, 6, 49},
-    {MAP_HERON, {60, 2000}, 6, 49}, {MAP_TIDETURN, {60, 2000}, 6, 49}, {MAP_REEDGATE, {60, 2000}, 6, 49},
-    {MAP_FELLS, {90, -8900}, 5, 40}};
+constexpr MapFileInfo MAP_FILES[] = {{MAP_TOWN, {60, 2000}, 6, 49},     {MAP_WILDS, {90, -8900}, 5, 40},
+                                     {MAP_MOLE, {60, 2000}, 6, 49},     {MAP_ISLE, {}, 0, 0},
+                                     {MAP_AMBER, {60, 2000}, 6, 49},    {MAP_TARN, {60, 2000}, 6, 49},
+                                     {MAP_HERON, {60, 2000}, 6, 49},    {MAP_TIDETURN, {60, 2000}, 6, 49},
+                                     {MAP_REEDGATE, {60, 2000}, 6, 49}, {MAP_FELLS, {90, -8900}, 5, 40}};

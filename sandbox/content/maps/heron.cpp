@@ -16,10 +16,12 @@ TownPlan HeronPlan() {
             Smooth(760, 420, y + 160 * Hills(x, y, 600, 2, 72)) * Smooth(2600, 1900, std::fabs(x));
         const f32 bed = Mix(land, -24 + 14 * Hills(x, y, 420, 2, 71), river);
         bool isBeside = false;  // there it is deep: nobody steps down
-        for (const f32 right : {-MAP_TILE, 0.0f, MAP_TILE})
-            for (const f32 up : {-MAP_TILE, 0.0f, MAP_TILE}) isBeside |= IsOnDeck(x + right, y + up);
+        for (const f32 right : {-MAP_TILE_SIZE, 0.0f, MAP_TILE_SIZE})
+            for (const f32 up : {-MAP_TILE_SIZE, 0.0f, MAP_TILE_SIZE})
+                isBeside |= IsOnDeck(x + right, y + up);
         if (isBeside && (bed < 0 || y < BANK)) return -260.0f;
-        return Mix(plan.ground, bed, Smooth(0, MAP_TILE, WayFrom({x, y}, {{0, BANK}, {0, 1500}}) - MAP_TILE));
+        return Mix(plan.ground, bed,
+                   Smooth(0, MAP_TILE_SIZE, WayFrom({x, y}, {{0, BANK}, {0, 1500}}) - MAP_TILE_SIZE));
     };
     plan.build = [](MapFile * map) {
         map->Add(PROP_DECK, {0, 0});

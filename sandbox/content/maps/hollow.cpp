@@ -26,7 +26,7 @@ void Hollow::Walls() {
     constexpr f32 END = WALL_LENGTH * (PIECES + 0.5f);
     GateWall(PIECES);
     for (const f32 side : {1.0f, -1.0f}) {
-        m_map->AddScreen({side * WALL_LENGTH * 0.5f, TOWN_WALL_Y}, {side * END, TOWN_WALL_Y}, 80);
+        m_map->AddOccluder({side * WALL_LENGTH * 0.5f, TOWN_WALL_Y}, {side * END, TOWN_WALL_Y}, 80);
         Tower({side * (END + 30), TOWN_WALL_Y + 8}, side * 90);
         m_map->Add(PROP_BLOCK, {side * STATUE_X, STATUE_Y});
         Put(PROP_STATUE, {side * STATUE_X, STATUE_Y}, 180);
@@ -158,7 +158,7 @@ void Hollow::Trees() {
                                {560, -560},
                                {-820, 1100},
                                {850, 1120}})
-        Tree(PROP_OAK, at, 0.95f + 0.25f * HashShare(static_cast<u32>(at.x + 5000), 3, 3));
+        Tree(PROP_OAK, at, 0.95f + 0.25f * HashFraction(static_cast<u32>(at.x + 5000), 3, 3));
 }
 
 }  // namespace

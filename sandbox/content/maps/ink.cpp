@@ -81,8 +81,8 @@ private:
         constexpr u32 COLUMNS = 7;
         const f32 apart = m_sheet.shown.x / COLUMNS;
         for (u32 i = 0; i < COLUMNS * COLUMNS; ++i) {
-            const f32 x = (static_cast<f32>(i % COLUMNS) + HashShare(i, 1, 5)) * apart,
-                      y = (static_cast<f32>(i / COLUMNS) + HashShare(i, 2, 5)) * apart;
+            const f32 x = (static_cast<f32>(i % COLUMNS) + HashFraction(i, 1, 5)) * apart,
+                      y = (static_cast<f32>(i / COLUMNS) + HashFraction(i, 2, 5)) * apart;
             if (Height(x, y) < 0.45f || ToPlace(x, y) < 70 || ToRiver(x, y) < 110) continue;
             Line river = {{x, y}};
             f32 way = Downhill(x, y);
@@ -127,10 +127,10 @@ private:
                 for (u32 column = 0; static_cast<f32>(column) * apart < m_sheet.shown.x; ++column) {
                     const u32 seed = Hash(column, row, 30u + kind);
                     const f32 x = (static_cast<f32>(column) + 0.5f * static_cast<f32>(row % 2) +
-                                   0.8f * HashShare(seed, 1, 1)) *
+                                   0.8f * HashFraction(seed, 1, 1)) *
                                   apart,
-                              y = (static_cast<f32>(row) + 1.2f * HashShare(seed, 2, 1)) * apart * 0.5f;
-                    const f32 own = size * (0.8f + 0.4f * HashShare(seed, 3, 1)) * wants(x, y);
+                              y = (static_cast<f32>(row) + 1.2f * HashFraction(seed, 2, 1)) * apart * 0.5f;
+                    const f32 own = size * (0.8f + 0.4f * HashFraction(seed, 3, 1)) * wants(x, y);
                     if (own <= 0 || Height(x, y) < 0.05f || Height(x - own, y) < 0.03f ||
                         Height(x + own, y) < 0.03f)
                         continue;
@@ -172,7 +172,7 @@ private:
         }
     }
     void Mountain(const Sign & sign) {  // its right side lies in shadow
-        const auto off = [&](u32 i) { return (HashShare(sign.seed, i, 2) - 0.5) * 0.22; };
+        const auto off = [&](u32 i) { return (HashFraction(sign.seed, i, 2) - 0.5) * 0.22; };
         const f64 top = -1.35 + off(1), peak = off(2), ridge = 0.12 + off(3);
         const auto outline = [&] {
             cairo_move_to(m_to, -1, 0.02);
@@ -217,7 +217,7 @@ private:
         cairo_move_to(m_to, 0, 0), cairo_line_to(m_to, 0, -0.5);
         Ink(SEPIA, 0.2);
         cairo_save(m_to);
-        cairo_translate(m_to, 0, -1), cairo_scale(m_to, 0.68 + 0.14 * HashShare(sign.seed, 7, 2), 0.66);
+        cairo_translate(m_to, 0, -1), cairo_scale(m_to, 0.68 + 0.14 * HashFraction(sign.seed, 7, 2), 0.66);
         cairo_arc(m_to, 0, 0, 1, 0, 6.2832);
         cairo_restore(m_to);
         Wash(Hex(0xA9A56A), true);
@@ -287,13 +287,15 @@ private:
     void Ships(const Coord2f & rose) {
         u32 count = 0;
         for (u32 i = 0; i < 400 && count < 5; ++i) {
-            const f32 x = HashShare(i, 1, 9) * m_sheet.shown.x, y = HashShare(i, 2, 9) * m_sheet.shown.y;
+            const f32 x = HashFraction(i, 1, 9) * m_sheet.shown.x,
+                      y = HashFraction(i, 2, 9) * m_sheet.shown.y;
             if (!IsOpen(x, y, 52) || std::hypot(x - rose.x, y - rose.y) < 190) continue;
             Ship({x, y}, 30, i % 2 ? 1 : -1);
             ++count;
         }
         for (u32 i = 0; i < 900; ++i) {  // waves
-            const f32 x = HashShare(i, 3, 9) * m_sheet.shown.x, y = HashShare(i, 4, 9) * m_sheet.shown.y;
+            const f32 x = HashFraction(i, 3, 9) * m_sheet.shown.x,
+                      y = HashFraction(i, 4, 9) * m_sheet.shown.y;
             if (Height(x, y) > -0.24f) continue;
             cairo_move_to(m_to, x - 9, y);
             cairo_curve_to(m_to, x - 6, y - 4, x - 3, y - 4, x, y);

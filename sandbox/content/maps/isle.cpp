@@ -45,12 +45,12 @@ void Build(MapFile * map) {
     for (const f32 y : {290.0f, 130.0f, -670.0f, -780.0f}) isle.Lanterns({112, y}, {-112, y});
     isle.Fire({-230, 250});
     for (u32 i = 0, left = 130; i < 4000 && left; ++i) {
-        const Coord2f at = {(HashShare(i, 1, 6) - 0.5f) * 3400, (HashShare(i, 2, 6) - 0.5f) * 3400};
+        const Coord2f at = {(HashFraction(i, 1, 6) - 0.5f) * 3400, (HashFraction(i, 2, 6) - 0.5f) * 3400};
         const f32 height = map->HeightOf(at);
         if (std::hypot(at.x, at.y - 100) < 720 || height < 70 || WayFrom(at, WAY) < 260) continue;
         if (height < GROUND + 30 && i % 4) continue;  // few on the meadow
         --left;
-        isle.Tree(i % 3 ? PROP_PINE : PROP_OAK, at, 0.8f + 0.5f * HashShare(i, 3, 6));
+        isle.Tree(i % 3 ? PROP_PINE : PROP_OAK, at, 0.8f + 0.5f * HashFraction(i, 3, 6));
     }
 }
 

@@ -29,7 +29,7 @@ static void WriteOwn(u32 file, const Picture & ground) {
     Picture all = {side, side, std::vector<u32>(usize{side} * side, 0xFF000000)};
     for (u32 y = 0; y < ground.height; ++y)
         std::copy_n(&ground.argb[usize{y} * ground.width], ground.width, &all.argb[usize{y} * side]);
-    PictureWrite(file, all, PICTURE_SURFACE);
+    ImageWrite(file, all, IMAGE_COMPRESSED);
 }
 
 void ContentMake() {
@@ -43,16 +43,17 @@ void ContentMake() {
         return [&, file, width, height](const MapFile & map) {
             for (u32 i = 0; i < width * height; ++i)
                 ground.heights.push_back(map.HeightOf(
-                    {(static_cast<f32>(i % width) + 0.5f - static_cast<f32>(width) / 2) * MAP_TILE,
-                     (static_cast<f32>(height) / 2 - 0.5f - static_cast<f32>(i / width)) * MAP_TILE}));
-            map.PaintOn(&ground.above, {0, 0}, COLORS), map.PaintOn(&ground.washes, {0, 0}, WASHES);
+                    {(static_cast<f32>(i % width) + 0.5f - static_cast<f32>(width) / 2) * MAP_TILE_SIZE,
+                     (static_cast<f32>(height) / 2 - 0.5f - static_cast<f32>(i / width)) * MAP_TILE_SIZE}));
+            map.PaintWorldMap(&ground.above, {0, 0}, COLORS),
+                map.PaintWorldMap(&ground.washes, {0, 0}, WASHES);
             ViewsTake(file, map, &views);
         };
     };
     ArtWrite();
     for (const TownPlan & plan :
          {HollowPlan(), AmberPlan(), TarnPlan(), HeronPlan(), TideturnPlan(), ReedgatePlan()}) {
-        const auto first = std::ranges::find(MAP_GROUNDS, plan.file, &MapGroundOf::file);
+        const auto first = std::ranges::find(MAP_TO_FILE, plan.file, &MapToFile::file);
         TownWrite(plan, paint(plan.file, ConstMissionGet(first->map).outpostRect));
     }
     WildsWrite(paint(MAP_WILDS, ConstMissionGet(WILDS).gameRect));
@@ -61,7 +62,7 @@ void ContentMake() {
     IsleWrite(paint(MAP_ISLE, ConstMissionGet(GUILD_HALL).outpostRect));
     ContentUseSet(CONTENT_BASE);
     std::set<u32> written;
-    for (const MapGroundOf & row : MAP_GROUNDS)
+    for (const MapToFile & row : MAP_TO_FILE)
         if (const u32 file = ConstMissionGet(row.map).imageFile; written.insert(file).second)
             WriteOwn(file, grounds[row.file].above);
     WorldsWrite(grounds);

@@ -75,16 +75,16 @@ void Mole::Yard() {
 
 void Mole::Rocks() {  // heaped up against the waves
     for (u32 i = 0, left = 90; i < 6000 && left; ++i) {
-        const Coord2f at = {(HashShare(i, 1, 8) - 0.5f) * 1700, -1200 + HashShare(i, 2, 8) * 3300};
+        const Coord2f at = {(HashFraction(i, 1, 8) - 0.5f) * 1700, -1200 + HashFraction(i, 2, 8) * 3300};
         if (std::fabs(FromLand(at.x, at.y) - 30) > 50 || std::fabs(at.y - TOWN_WALL_Y) < 60) continue;
         --left;
-        Put(PROP_ROCK, at, HashShare(i, 3, 8) * 360, 0.9f + 0.9f * HashShare(i, 4, 8), -8);
+        Put(PROP_ROCK, at, HashFraction(i, 3, 8) * 360, 0.9f + 0.9f * HashFraction(i, 4, 8), -8);
     }
     for (u32 i = 0, left = 60; i < 3000 && left; ++i) {  // the woods of the mainland
-        const Coord2f at = {(HashShare(i, 5, 8) - 0.5f) * 6000, 3800 + HashShare(i, 6, 8) * 1800};
+        const Coord2f at = {(HashFraction(i, 5, 8) - 0.5f) * 6000, 3800 + HashFraction(i, 6, 8) * 1800};
         if (m_map->HeightOf(at) < 50 || WayFrom(at, DAM) < 240) continue;
         --left;
-        Tree(PROP_PINE, at, 0.8f + 0.5f * HashShare(i, 7, 8));
+        Tree(PROP_PINE, at, 0.8f + 0.5f * HashFraction(i, 7, 8));
     }
 }
 

@@ -5,7 +5,7 @@
 
 static f32 ShareOf(const Coord2f & at, u32 seed) {  // 0 to 1, always the same at this place
     constexpr f32 ABOVE = 20000;                    // no place is as far in the west or the south
-    return HashShare(static_cast<u32>(at.x + ABOVE), static_cast<u32>(at.y + ABOVE), seed);
+    return HashFraction(static_cast<u32>(at.x + ABOVE), static_cast<u32>(at.y + ABOVE), seed);
 }
 
 // As boxes. A post is thinner than a shadow can be: it counts as wide as that.
@@ -37,7 +37,7 @@ u32 Settlement::Put(u32 file, const Coord2f & at, f32 degrees, f32 scale, f32 li
     const u32 prop = m_map->Add(file, at, degrees, scale, lift);
     constexpr f32 BOULDER = 0.85f;                // smaller ones lie between reeds
     if (file == PROP_ROCK && scale >= BOULDER) {  // nothing grows out of it
-        u8 & ground = m_map->TypeNear(at);
+        u8 & ground = m_map->GroundTypeNear(at);
         const bool isGrown = !(GROUNDS[ground].kind & TRN_KIND_BARE);
         if (isGrown && ground != GROUND_SAND) ground = GROUND_DIRT;
     }

@@ -35,7 +35,7 @@ void WriteColors(u32 file, const SkyColors & colors) {
         sky = Mix(sky, colors.glow, std::pow(toSun, 14.0f) * 0.35f);
         return Mix(colors.fog, sky, Smooth(0, 0.14f, up));
     };
-    PictureWrite(file, PicturePaint(512, 256, paint), PICTURE_LEVELS);
+    ImageWrite(file, ImagePaint(512, 256, paint), IMAGE_MIPMAPPED);
 }
 
 f32 CloudsAt(f32 x, f32 y, u32 seed) {
@@ -68,7 +68,7 @@ void WriteClouds(u32 file, const CloudColors & colors, u32 seed) {
         cloud.a = colors.opacity * Smooth(0, 0.5f, thick) * Smooth(0.02f, 0.15f, Elevation(at));
         return cloud;
     };
-    PictureWrite(file, PicturePaint(2048, 512, paint, false), PICTURE_SURFACE);
+    ImageWrite(file, ImagePaint(2048, 512, paint, false), IMAGE_COMPRESSED);
 }
 
 void WriteNight() {  // fireworks bring it to any map
@@ -83,11 +83,11 @@ void WriteNight() {  // fireworks bring it to any map
         const Coord3f at = DomeAt(u, v);
         // Texels crowd together towards the zenith: fewer of them may shine there.
         const f32 width = std::hypot(at.x, at.y) / std::hypot(at.x, at.y, at.z);
-        const f32 share = HashShare(x, y, 5) < 0.004f * width ? 0.25f + 0.75f * HashShare(x, y, 6) : 0;
-        const f32 warm = HashShare(x, y, 7);
+        const f32 share = HashFraction(x, y, 5) < 0.004f * width ? 0.25f + 0.75f * HashFraction(x, y, 6) : 0;
+        const f32 warm = HashFraction(x, y, 7);
         return Paint{0.85f + 0.15f * warm, 0.9f, 1 - 0.2f * warm, share * Smooth(0.05f, 0.3f, Elevation(at))};
     };
-    PictureWrite(SKY_STARS, PicturePaint(1024, 512, stars, false), PICTURE_LEVELS);
+    ImageWrite(SKY_STARS, ImagePaint(1024, 512, stars, false), IMAGE_MIPMAPPED);
 }
 
 void WriteSun() {
@@ -96,7 +96,7 @@ void WriteSun() {
         return Paint{1, 0.97f - 0.12f * far, 0.88f - 0.30f * far,
                      Clamp(Smooth(0.12f, 0.09f, far) + 0.9f * std::pow(Clamp(1 - far), 3.2f))};
     };
-    PictureWrite(SKY_SUN, PicturePaint(256, 256, disc, false), PICTURE_LEVELS);
+    ImageWrite(SKY_SUN, ImagePaint(256, 256, disc, false), IMAGE_MIPMAPPED);
 }
 
 }  // namespace
@@ -118,5 +118,5 @@ void SkyWrite() {
     const auto mist = [](f32 u, f32 v) {
         return Paint{1, 1, 1, Smooth(0.30f, 0.62f, Clouds(u, v, 4, 6, 12)) * 0.85f};
     };
-    PictureWrite(SKY_MIST, PicturePaint(256, 256, mist, false), PICTURE_LEVELS);
+    ImageWrite(SKY_MIST, ImagePaint(256, 256, mist, false), IMAGE_MIPMAPPED);
 }

@@ -26,8 +26,8 @@ private:
 f32 Land::StepsAt(f32 x, f32 y) const {
     f32 height = 0;
     for (const TownStep & step : m_plan.steps) {
-        const f32 way = (y - step.y) / MAP_TILE;
-        const f32 built = Clamp(std::fabs(x) <= STAIR_HALF ? (way + 1) / 3 : way);
+        const f32 way = (y - step.y) / MAP_TILE_SIZE;
+        const f32 built = Clamp(std::fabs(x) <= STAIR_HALF_WIDTH ? (way + 1) / 3 : way);
         height += step.rise * Mix(built, Clamp((way + 2) / 5), Smooth(TERRACE, SLOPE, std::fabs(x)));
     }
     return height;
@@ -62,8 +62,8 @@ u32 Land::TypeAt(f32 x, f32 y) const {
         return WayFrom({x, y}, way) < reach + 16 * Hills(x, y, 200, 1, 30);
     };
     for (const TownStep & step : m_plan.steps) {
-        const f32 way = (y - step.y) / MAP_TILE, beside = std::fabs(x);
-        if (beside <= STAIR_HALF && way >= -1 && way <= 1) return GROUND_PAVING;
+        const f32 way = (y - step.y) / MAP_TILE_SIZE, beside = std::fabs(x);
+        if (beside <= STAIR_HALF_WIDTH && way >= -1 && way <= 1) return GROUND_PAVING;
         if (beside < TERRACE && way >= 0 && way <= 1) return GROUND_GRASS;
         if (beside < TERRACE && way > 1 && way < 3.4f) return GROUND_PAVING;
         if (beside < TERRACE && way > 1 && way < 5) return GROUND_DIRT;
@@ -75,7 +75,8 @@ u32 Land::TypeAt(f32 x, f32 y) const {
         return GROUND_PAVING;
     if (height < 26) return GROUND_SAND;
     constexpr f32 WAY_OUT = 2000;  // there the road ends: who runs to where he sees it end is outside
-    if (std::hypot(WayFrom({x, y}, m_plan.road), std::max(y - WAY_OUT, 0.0f)) <= MAP_TILE) return GROUND_DIRT;
+    if (std::hypot(WayFrom({x, y}, m_plan.road), std::max(y - WAY_OUT, 0.0f)) <= MAP_TILE_SIZE)
+        return GROUND_DIRT;
     for (const auto & lane : m_plan.lanes)
         if (isNear(lane, 66)) return GROUND_DIRT;
     const auto heightAt = [this](f32 u, f32 v) { return HeightAt(u, v); };
@@ -97,8 +98,8 @@ private:
 
 // A wall holds its land against the sea, and a little on both sides, down to the beach.
 void Town::Quay() {
-    constexpr f32 PIECE = 2 * MAP_TILE, KERB = 14, INLAND = 40;
-    const f32 end = std::ceil(m_plan.shore / MAP_TILE) * MAP_TILE,
+    constexpr f32 PIECE = 2 * MAP_TILE_SIZE, KERB = 14, INLAND = 40;
+    const f32 end = std::ceil(m_plan.shore / MAP_TILE_SIZE) * MAP_TILE_SIZE,
               half = std::floor(m_plan.quayHalf / PIECE) * PIECE;  // the ground ends at the edge of its tiles
     const auto wall = [&](const Coord2f & at, f32 degrees) {
         Put(m_plan.quay, at, degrees, 1, m_map->HeightOf({0, end + INLAND}) - m_map->HeightOf(at));
@@ -112,7 +113,7 @@ void Town::Quay() {
 
 // Walls hold the ground, and something grows behind them.
 void Town::Terraces() {
-    constexpr f32 HIGH = 88, BEGIN = STAIR_HALF + 34;  // of a piece of wall
+    constexpr f32 HIGH = 88, BEGIN = STAIR_HALF_WIDTH + 34;  // of a piece of wall
     constexpr f32 NOOKS = 110;  // between it and houses: nobody goes there, the camera would have no room
     constexpr f32 SKIRT = 16;
     for (const TownStep & step : m_plan.steps) {
@@ -123,10 +124,10 @@ void Town::Terraces() {
                             {side * TERRACE, step.y},
                             {side * BEGIN, step.y}});
             // Nor in what holds the steps, not even with his skirt
-            m_map->AddWall({{side * (STAIR_HALF - SKIRT), step.y - STAIR_LENGTH},
+            m_map->AddWall({{side * (STAIR_HALF_WIDTH - SKIRT), step.y - STAIR_LENGTH},
                             {side * BEGIN, step.y - STAIR_LENGTH},
                             {side * BEGIN, step.y + 2 * STAIR_LENGTH},
-                            {side * (STAIR_HALF - SKIRT), step.y + 2 * STAIR_LENGTH}});
+                            {side * (STAIR_HALF_WIDTH - SKIRT), step.y + 2 * STAIR_LENGTH}});
             for (f32 x = BEGIN + length / 2; x < TERRACE; x += length)
                 Put(m_plan.wall, {side * x, step.y - 2}, 180, scale, -4);
             for (f32 x = BEGIN + 150; m_plan.hasHedges && x < TERRACE; x += 190)
@@ -136,14 +137,14 @@ void Town::Terraces() {
             const Coord2f at = {0, step.y + way * STAIR_LENGTH};
             m_map->Add(m_plan.stair, at, 180);
         }
-        Lanterns({STAIR_HALF + 26, step.y - 70}, {-STAIR_HALF - 26, step.y - 70});
+        Lanterns({STAIR_HALF_WIDTH + 26, step.y - 70}, {-STAIR_HALF_WIDTH - 26, step.y - 70});
     }
 }
 
 void Town::Woods() {
     std::vector<Coord2f> trees;  // on the slopes
     for (u32 i = 0; i < 9000 && trees.size() < m_plan.trees; ++i) {
-        const Coord2f at = {(HashShare(i, 1, 7) - 0.5f) * 7600, -1300 + HashShare(i, 2, 7) * 5600};
+        const Coord2f at = {(HashFraction(i, 1, 7) - 0.5f) * 7600, -1300 + HashFraction(i, 2, 7) * 5600};
         const f32 height = m_map->HeightOf(at) - m_land.StepsAt(at.x, at.y);
         const bool isTown = std::hypot(at.x * 0.8f, at.y - 100) < 1350;
         if (isTown || height < 90 || height > 900 || WayFrom(at, m_plan.road) < 260 ||
@@ -155,22 +156,22 @@ void Town::Woods() {
             }))
             continue;
         trees.push_back(at);
-        Tree(i % 4 ? m_plan.tree : m_plan.otherTree, at, 0.8f + 0.5f * HashShare(i, 3, 7));
+        Tree(i % 4 ? m_plan.tree : m_plan.otherTree, at, 0.8f + 0.5f * HashFraction(i, 3, 7));
     }
     for (u32 i = 0; i < 60; ++i) {
-        const f32 turn = HashShare(i, 4, 7) * 6.2832f, far = 1150 + HashShare(i, 5, 7) * 900;
+        const f32 turn = HashFraction(i, 4, 7) * 6.2832f, far = 1150 + HashFraction(i, 5, 7) * 900;
         const Coord2f at = {std::cos(turn) * far, std::sin(turn) * far};
         if (at.y < -1250 || WayFrom(at, m_plan.road) < 200 || std::fabs(at.y - TOWN_WALL_Y) < 90) continue;
         const PropFile file = i % 3 ? m_plan.bush : PROP_ROCK;
         if (file == PROP_BUSH && m_map->HeightOf(at) < 0) continue;
-        Put(file, at, turn * 57, 0.7f + 0.7f * HashShare(i, 6, 7), -3);
+        Put(file, at, turn * 57, 0.7f + 0.7f * HashFraction(i, 6, 7), -3);
     }
 }
 
 }  // namespace
 
 void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)> & paint) {
-    std::vector<MapGround> grounds = GROUNDS;
+    std::vector<MapGroundType> grounds = GROUNDS;
     grounds[GROUND_PAVING].file = plan.paving;
     const Land land(plan);
     MapFile map({4, 4}, grounds);
@@ -205,9 +206,9 @@ void TownWrite(const TownPlan & plan, const std::function<void(const MapFile &)>
     else if (plan.hasSurf)
         map.shores = {east, west};
     map.ambience = SOUND_TOWN, map.music = SOUND_WORLD_MUSIC;
-    const Coord2f market = TownPlaceOf(plan.file, PLACE_WELL).point;
+    const Coord2f market = TownGetPlace(plan.file, PLACE_WELL).point;
     map.sounds = {{SOUND_MARKET, plan.file == MAP_TOWN ? Coord2f{0, -15} : market, 120, 650},
-                  {SOUND_FORGE, TownPlaceOf(plan.file, PLACE_SMITHY).point, 60, 350},
+                  {SOUND_FORGE, TownGetPlace(plan.file, PLACE_SMITHY).point, 60, 350},
                   {SOUND_SHORE, {0, plan.shore - 20}, 300, 1000}};
     map.mirrors = {{{0, 0, -160}, true, plan.mirror}};
 

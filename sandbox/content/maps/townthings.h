@@ -1,5 +1,5 @@
 // townthings.h - what stands in a place, and who has his place before it: the builder (town.cpp) and the sandbox's game read
-// the same rows. What a place does not say is where TOWN_PLACE has it, as in Hollow Quay.
+// the same rows. What a place does not say is where DEFAULT_TOWN_PLACES has it, as in Hollow Quay.
 //
 // Each place has an arrival of its own: where one comes in, what one sees first, and where in that picture the chest is and
 // those who would come along.
@@ -14,7 +14,7 @@ struct TownThing {
     u32 file;  // PropFile
     Coord2f at;
     f32 degrees;
-    u32 who = TOWN_PLACES;  // TownPlaceName; he looks away from it. TOWN_PLACES: nobody
+    u32 who = TOWN_PLACE_COUNT;  // TownPlaceId; he looks away from it. TOWN_PLACE_COUNT: nobody
     bool sits = false;
 };
 
@@ -256,10 +256,10 @@ inline std::span<const TownThing> TownThingsOf(u32 ground) {
     }
 }
 // Where somebody stands in a town on this ground, a step before his house or his stall.
-inline TownPlace TownPlaceOf(u32 ground, u32 place) {
+inline TownPlace TownGetPlace(u32 ground, u32 place) {
     const std::span<const TownThing> things = TownThingsOf(ground);
     const auto thing = std::ranges::find(things, place, &TownThing::who);
-    if (thing == things.end()) return place < TOWN_PLACES ? TOWN_PLACE[place] : TownPlace{};
+    if (thing == things.end()) return place < TOWN_PLACE_COUNT ? DEFAULT_TOWN_PLACES[place] : TownPlace{};
     const bool isStall = std::ranges::find(PROP_STALLS, thing->file) != std::end(PROP_STALLS);
     const f32 away = !thing->file                     ? 0
                      : isStall                        ? 55

@@ -15,7 +15,7 @@ static constexpr struct Place {
     u32 map;
     Coord3f eye, target;
     u32 ground = 0;  // 0: its own
-    u32 weather = MAP_WEATHER_USUAL;
+    u32 weather = MAP_WEATHER_DEFAULT;
 } PLACES[] = {
     {5, {-1050, -2250, 420}, {60, -300, 50}},
     {6, {-1100, -3300, 260}, {300, -1700, 60}},
@@ -50,7 +50,7 @@ static constexpr struct Place {
 // A square as high as the picture, from its middle. wide, high: of its texels that become one.
 static Picture Square(const Picture & from, u32 wide, u32 high) {
     const u32 side = from.height / high, margin = (from.width - side * wide) / 2;
-    return PicturePaint(
+    return ImagePaint(
         side, side,
         [&](f32 u, f32 v) {
             const u32 left = margin + static_cast<u32>(u * static_cast<f32>(side)) * wide,
@@ -66,8 +66,8 @@ static Picture Square(const Picture & from, u32 wide, u32 high) {
 
 void ViewsTake(u32 ground, const MapFile & map, Views * views) {
     constexpr u32 WIDTH = 1024, HEIGHT = 512, SIDE = 256;  // shown 4 : 3 on the way
-    MapPhotographer photographer(map);
-    const auto take = [&](u32 place, PhotoCamera camera, const MapWeather & weather) {
+    MapRenderer photographer(map);
+    const auto take = [&](u32 place, RenderCamera camera, const MapWeather & weather) {
         View & view = (*views)[place];
         if (std::ranges::find(ON_THE_WAY, place) == std::end(ON_THE_WAY)) {
             view.square = photographer.Take(camera, SIDE, SIDE, weather);
@@ -81,13 +81,13 @@ void ViewsTake(u32 ground, const MapFile & map, Views * views) {
         return At(at.x, at.y, std::max(map.HeightOf({at.x, at.y}), 0.0f) + at.z);
     };
     for (const Place & place : PLACES) {
-        const auto own = std::ranges::find(MAP_GROUNDS, place.map, &MapGroundOf::map);
+        const auto own = std::ranges::find(MAP_TO_FILE, place.map, &MapToFile::map);
         if ((place.ground ? place.ground : own->file) != ground) continue;
         const auto region = std::ranges::find(map.regions, place.weather, &MapRegion::tag);
         take(place.map, {above(place.eye), above(place.target)},
              place.weather && region != map.regions.end() ? region->weather : map.weather);
     }
-    for (const MapGroundOf & row : MAP_GROUNDS)
+    for (const MapToFile & row : MAP_TO_FILE)
         if (row.file == ground && std::ranges::find(PLACES, row.map, &Place::map) == std::end(PLACES))
             take(row.map,
                  {At(map.camera.x, map.camera.y, map.camera.z),
@@ -101,21 +101,21 @@ void ViewsWrite(const Views & views) {
                              283971, 283973, 293929, 337363, 337357, 337361, 337359, 369352};
     constexpr u32 FIRST = 5, CAMPAIGNS[] = {27, 29, 40};
     ContentUseSet(CONTENT_START);  // where nobody asks for them: on cards, and behind portraits
-    PictureWrite(PREGAME_CARD_PVE.file, views.at(FIRST).square, PICTURE_SURFACE);
+    ImageWrite(PREGAME_CARD_PVE.file, views.at(FIRST).square, IMAGE_COMPRESSED);
     for (u32 i = 0; i < std::size(CAMPAIGNS); ++i)
-        PictureWrite(PREGAME_CHAPTERS[i].file, views.at(CAMPAIGNS[i]).square, PICTURE_SURFACE);
-    std::map<u32, u32> portraits = {{PREGAME_REGIONS[0], 0}};
-    for (u32 i = 1; i < std::size(PREGAME_REGIONS); ++i) {
+        ImageWrite(PREGAME_CHAPTER_CARDS[i].file, views.at(CAMPAIGNS[i]).square, IMAGE_COMPRESSED);
+    std::map<u32, u32> portraits = {{PREGAME_REGION_FILES[0], 0}};
+    for (u32 i = 1; i < std::size(PREGAME_REGION_FILES); ++i) {
         const u32 map = ON_THE_WAY[(i - 1) % std::size(ON_THE_WAY)];
-        if (portraits.try_emplace(PREGAME_REGIONS[i], map).second)
-            PictureWrite(PREGAME_REGIONS[i], Square(views.at(map).square, 2, 2), PICTURE_SURFACE);
+        if (portraits.try_emplace(PREGAME_REGION_FILES[i], map).second)
+            ImageWrite(PREGAME_REGION_FILES[i], Square(views.at(map).square, 2, 2), IMAGE_COMPRESSED);
     }
     ContentUseSet(CONTENT_BASE);  // who shows one asks for it
     for (const auto & [map, view] : views)
-        PictureWrite(ConstMissionGet(map).thumbnailFile, view.square, PICTURE_SURFACE);
+        ImageWrite(ConstMissionGet(map).thumbnailFile, view.square, IMAGE_COMPRESSED);
     for (u32 i = 0; i < std::size(FILES); ++i)
         if (i < std::size(ON_THE_WAY))
-            PictureWrite(FILES[i], views.at(ON_THE_WAY[i]).onTheWay, PICTURE_SURFACE);
+            ImageWrite(FILES[i], views.at(ON_THE_WAY[i]).onTheWay, IMAGE_COMPRESSED);
         else
             ContentLink(FILES[i], FILES[i % std::size(ON_THE_WAY)]);
 }

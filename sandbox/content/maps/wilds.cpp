@@ -84,7 +84,7 @@ u32 TypeAt(f32 x, f32 y) {
     constexpr f32 WAY_HOME = -8900;  // there the road ends: who runs to where he sees it end is at home
     const f32 road = std::hypot(WayFrom({x, y}, ROAD), std::max(WAY_HOME - y, 0.0f));
     // Two whole tiles: a road of another width would lose one of them here and there, and have notches.
-    if (std::min(road, WayFrom({x, y}, SIDE_ROAD)) < MAP_TILE || IsAtChest(x, y, MAP_WILDS))
+    if (std::min(road, WayFrom({x, y}, SIDE_ROAD)) < MAP_TILE_SIZE || IsAtChest(x, y, MAP_WILDS))
         return GROUND_DIRT;
     if (std::hypot(x - BURNT.x, y - BURNT.y) < 600 + 400 * Hills(x, y, 500, 3, 23)) return GROUND_ASH;
     const f32 snow = height - 2000 - 600 * Hills(x, y, 1100, 3, 24) - 300 * std::max(slope - 0.7f, 0.0f);
@@ -103,7 +103,7 @@ void Plant(MapFile * map) {
     Settlement wilds(map);
     u32 left = 800;
     for (u32 i = 0; i < 30000 && left; ++i) {
-        const Coord2f at = {(HashShare(i, 1, 9) - 0.5f) * 24000, (HashShare(i, 2, 9) - 0.5f) * 24000};
+        const Coord2f at = {(HashFraction(i, 1, 9) - 0.5f) * 24000, (HashFraction(i, 2, 9) - 0.5f) * 24000};
         const f32 height = map->HeightOf(at);
         const f32 road = std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD));
         if (std::hypot(at.x - ARRIVAL.x, at.y - ARRIVAL.y) < 700) continue;
@@ -111,23 +111,23 @@ void Plant(MapFile * map) {
         if (height < 60 || height > 1500 || road < 230 || Hills(at.x, at.y, 2200, 2, 25) < 0.12f) continue;
         --left;
         const bool isOak = height < 420 && i % 3;
-        const f32 scale = 0.95f + 0.4f * HashShare(i, 3, 9);
+        const f32 scale = 0.95f + 0.4f * HashFraction(i, 3, 9);
         wilds.Tree(isOak ? PROP_OAK : PROP_PINE, at, scale);
     }
     for (u32 i = 0, stones = 70; i < 12000 && stones; ++i) {  // in the river and on its banks, in heaps
-        const Coord2f at = {(HashShare(i, 1, 11) - 0.5f) * 15000, -3400 + HashShare(i, 2, 11) * 2400};
+        const Coord2f at = {(HashFraction(i, 1, 11) - 0.5f) * 15000, -3400 + HashFraction(i, 2, 11) * 2400};
         const f32 river = FromRiver(at.x, at.y) - RIVER_HALF;
         if (river < -50 || river > 70 || WayFrom(at, ROAD) < 150 || Hills(at.x, at.y, 380, 1, 27) < 0.1f)
             continue;
         --stones;
-        wilds.Put(PROP_ROCK, at, HashShare(i, 3, 11) * 360, 0.25f + 0.6f * HashShare(i, 4, 11),
+        wilds.Put(PROP_ROCK, at, HashFraction(i, 3, 11) * 360, 0.25f + 0.6f * HashFraction(i, 4, 11),
                   river < 0 ? std::max(0.0f, -10 - map->HeightOf(at)) : -5);
     }
     for (u32 i = 0; i < 260; ++i) {
-        const Coord2f at = {(HashShare(i, 5, 9) - 0.5f) * 21000, (HashShare(i, 6, 9) - 0.5f) * 21000};
+        const Coord2f at = {(HashFraction(i, 5, 9) - 0.5f) * 21000, (HashFraction(i, 6, 9) - 0.5f) * 21000};
         if (map->HeightOf(at) < 20 || std::min(WayFrom(at, ROAD), WayFrom(at, SIDE_ROAD)) < 160) continue;
-        wilds.Put(i % 2 ? PROP_ROCK : PROP_BUSH, at, HashShare(i, 7, 9) * 360,
-                  0.8f + 1.1f * HashShare(i, 8, 9), -4);
+        wilds.Put(i % 2 ? PROP_ROCK : PROP_BUSH, at, HashFraction(i, 7, 9) * 360,
+                  0.8f + 1.1f * HashFraction(i, 8, 9), -4);
     }
 }
 
@@ -164,10 +164,10 @@ void Settle(MapFile * map) {  // a camp, a watch tower, a farm, a landmark
 }
 
 // Reeds stand in the shallows: strips along both banks, but for the bridge and what is far from the road.
-std::vector<MapGrowth> Reeds(const MapFile & map) {
+std::vector<MapPlantZone> Reeds(const MapFile & map) {
     constexpr f32 DEEPEST = -14, HIGHEST = 12, STEP = 4, APART = 90, BRIDGE = 80, FAR = 4500;
     constexpr u32 PIECE = 16;
-    std::vector<MapGrowth> strips;
+    std::vector<MapPlantZone> strips;
     for (const f32 side : {1.0f, -1.0f}) {
         std::vector<Coord2f> wet, dry;
         const auto end = [&] {  // clockwise: along the northern edge to the east, and back
@@ -258,8 +258,8 @@ void WildsWrite(const std::function<void(const MapFile &)> & paint) {
     woods.push_back({{PROP_BUSH}, 24, 0.5f, 6, 2});
     constexpr f32 EDGE = 12000;  // farther than anybody sees grass
     map.growth = Reeds(map);
-    for (const MapGrowth & growth :
-         {MapGrowth{meadow, {{-EDGE, EDGE}, {EDGE, EDGE}, {EDGE, -1500}, {-EDGE, -1500}}},
+    for (const MapPlantZone & growth :
+         {MapPlantZone{meadow, {{-EDGE, EDGE}, {EDGE, EDGE}, {EDGE, -1500}, {-EDGE, -1500}}},
           {banks, {{-EDGE, -1500}, {EDGE, -1500}, {6000, -2500}, {-EDGE, -2500}}},
           {meadow, {{-EDGE, -2500}, {6000, -2500}, {6000, -EDGE}, {-EDGE, -EDGE}}},
           {woods, WOODS},

@@ -77,14 +77,14 @@ struct Laid {
 
 std::vector<Laid> LaidIn(u32 world, const WorldsGrounds & grounds) {
     std::vector<Laid> all;
-    for (const auto & [map, file] : MAP_GROUNDS) {
+    for (const auto & [map, file] : MAP_TO_FILE) {
         const ConstMission & row = ConstMissionGet(map);
         const ConstRect & rect = row.outpostRect.x1 ? row.outpostRect : row.gameRect;
         const WorldsGround & ground = grounds.at(file);
         const bool isShown =
             rect.x1 - rect.x0 == static_cast<i32>(ground.above.width);  // not in small, or nowhere
         if (row.world == world && isShown && !(row.flags & MISSION_IS_TEAM_MAP) &&
-            std::ranges::count(MAPS_NOT_OFFERED, map) == 0)
+            std::ranges::count(MAPS_WITHOUT_TRAVEL, map) == 0)
             all.push_back({rect, &ground});
     }
     return all;
@@ -158,7 +158,7 @@ private:
 static Picture PaintPart(u32 width, u32 height, const std::function<Paint(f32 x, f32 y)> & paint,
                          bool hasNoise = true) {
     const f32 wide = static_cast<f32>(width), high = static_cast<f32>(height);
-    return PicturePaint(width, height, [&](f32 u, f32 v) { return paint(u * wide, v * high); }, hasNoise);
+    return ImagePaint(width, height, [&](f32 u, f32 v) { return paint(u * wide, v * high); }, hasNoise);
 }
 
 // Texels to the coast of each texel, on land and at sea.
@@ -310,7 +310,7 @@ void Sheet::WriteParchments() const {
             for (u32 x = 0; x <= side; ++x)
                 part.argb.push_back(
                     0xFF000000 | m_paper.argb[usize{tile.y * side + y} * m_paper.width + tile.x * side + x]);
-        PictureWrite(ConstWorldMapGetParchmentFile(m_world, tile), part, PICTURE_SURFACE);
+        ImageWrite(ConstWorldMapGetParchmentFile(m_world, tile), part, IMAGE_COMPRESSED);
     });
 }
 
@@ -329,17 +329,17 @@ void Sheet::WriteSatellites() const {
             return sum;
         };
         // The map keeps blocks: texels would be packed each time that it opens.
-        PictureWrite(ConstWorldMapGetSatelliteFile(m_world, tile), PaintPart(texels, texels, paint),
-                     PICTURE_SURFACE);
+        ImageWrite(ConstWorldMapGetSatelliteFile(m_world, tile), PaintPart(texels, texels, paint),
+                   IMAGE_COMPRESSED);
     });
 }
 
 void Sheet::WriteChunk(Coord2u chunk) const {
     const f32 left = static_cast<f32>(chunk.x * CHUNK), top = static_cast<f32>(chunk.y * CHUNK);
-    PictureWrite(ConstWorldMapGetChunkFile(m_world, chunk),
-                 PaintPart(
-                     CHUNK, CHUNK, [&](f32 x, f32 y) { return Known(left + x, top + y); }, false),
-                 PICTURE_SURFACE);
+    ImageWrite(ConstWorldMapGetChunkFile(m_world, chunk),
+               PaintPart(
+                   CHUNK, CHUNK, [&](f32 x, f32 y) { return Known(left + x, top + y); }, false),
+               IMAGE_COMPRESSED);
 }
 
 // The open sea looks alike: one file serves all of it.

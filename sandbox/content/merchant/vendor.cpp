@@ -138,5 +138,6 @@ void ContentMake() {
         b.Light({15.5, 15.5}, 15.5, Fade(GOLD, 0.5f));
         b.Ring({15.5, 15.5}, 13.5, Hex(0xFFF1CC), 3);
     });
-    ArtWrite(VN_ART_PROFESSION_HOT, [](const Brush & b, u32) { b.Light({15.5, 15.5}, 15, Hex(0x4A4230)); });
+    ArtWrite(VN_ART_PROFESSION_HOVERED,
+             [](const Brush & b, u32) { b.Light({15.5, 15.5}, 15, Hex(0x4A4230)); });
 }

@@ -15,7 +15,7 @@ static constexpr char SOURCE[] = "news.ini";
 static void CheckReaders(u32 line, const std::string & words) {
     std::istringstream in(words);
     for (std::string word; in >> word && word[0] != ';';)
-        if (!ConstReaderFlag(std::u16string(word.begin(), word.end()).c_str()))
+        if (!ConstAudienceFlag(std::u16string(word.begin(), word.end()).c_str()))
             Fail(line, " is neither a language nor a territory", word);
 }
 
@@ -56,7 +56,7 @@ static void Check(const std::string & news) {
 
 void ContentMake() {
     constexpr u32 NEWS_FILE = 10;
-    const std::string news = ContentSource(SOURCE);
+    const std::string news = ContentReadSource(SOURCE);
     Check(news);
     ContentWrite(NEWS_FILE, news);
 }

@@ -73,7 +73,7 @@ void Team(const Brush & b, u32 cell) {
         b.Stroke({{8, 15.5}, {23, 15.5}}, Hex(0xE9DCC0), 3);
         return;
     }
-    const Ramp & rim = cell == PT_TEAM_CHOSEN ? GOLD_RIM : cell == PT_TEAM_HOT ? BRONZE_RIM : DULL_RIM;
+    const Ramp & rim = cell == PT_TEAM_CHOSEN ? GOLD_RIM : cell == PT_TEAM_HOVERED ? BRONZE_RIM : DULL_RIM;
     b.Rim(b.All(), {OUTLINE, OUTLINE}, 4, 1);
     b.Rim(b.All().Inset(1), rim, 4, cell == PT_TEAM_CHOSEN ? 3 : 2);
 }
@@ -85,6 +85,6 @@ void ContentMake() {
     ArtWrite(PT_ART_INVITE, Invite);
     ArtWrite(PT_ART_READY, Ready);
     ArtWrite(PT_ART_COMMANDER, Commander);
-    ArtWrite(PT_ART_CALLED, Called);
+    ArtWrite(PT_ART_CALLED_TARGET, Called);
     ArtWrite(PT_ART_TEAMS, Team);
 }

@@ -50,6 +50,6 @@ void Battle(const Brush & b, u32 cell) {
 }  // namespace
 
 void ContentMake() {
-    ArtWrite(PS_ART_ASKS, Asks);
+    ArtWrite(PS_ART_REQUESTS, Asks);
     ArtWrite(PS_ART_BATTLES, Battle);
 }

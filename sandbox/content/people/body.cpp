@@ -56,45 +56,47 @@ Solid BodySolid(Sex sex) {
     const bool isMale = sex == MALE;
     Solid body;
     const Form trunk =
-        FormLoft(At(0, 0, TRUNK_FOOT), At(0, 0, 60), VEC_FRONT, build.trunk, isMale ? 0.3f : 0.8f);
+        SdfLoft(At(0, 0, TRUNK_FOOT), At(0, 0, 60), VEC_FRONT, build.trunk, isMale ? 0.3f : 0.8f);
     body.Add(trunk);
-    body.Guide(FormBoth(trunk, FormSlab(30, -at[BONE_SPINE].z - 1.5f)), BONE_PELVIS);
-    body.Guide(FormBoth(trunk, FormSlab(-at[BONE_SPINE].z - 1.5f, -at[BONE_CHEST].z - 2)), BONE_SPINE);
-    body.Guide(FormBoth(trunk, FormSlab(-at[BONE_CHEST].z - 2, 62)), BONE_CHEST);
+    body.AddBoneInfluence(SdfIntersect(trunk, SdfSlab(30, -at[BONE_SPINE].z - 1.5f)), BONE_PELVIS);
+    body.AddBoneInfluence(SdfIntersect(trunk, SdfSlab(-at[BONE_SPINE].z - 1.5f, -at[BONE_CHEST].z - 2)),
+                          BONE_SPINE);
+    body.AddBoneInfluence(SdfIntersect(trunk, SdfSlab(-at[BONE_CHEST].z - 2, 62)), BONE_CHEST);
     if (isMale) {
-        AddBoth(&body, FormEgg(At(3.3f, 2.9f, 53.3f), {3.5f, 1.4f, 2.5f}, {0, 0.25f, 0}), 1.3f, BONE_CHEST);
+        AddBoth(&body, SdfEllipsoid(At(3.3f, 2.9f, 53.3f), {3.5f, 1.4f, 2.5f}, {0, 0.25f, 0}), 1.3f,
+                BONE_CHEST);
     } else {
-        AddBoth(&body, FormEgg(At(2.3f, 2.7f, 50.2f), {2.3f, 2.5f, 2.3f}), 1.1f, BONE_CHEST);
+        AddBoth(&body, SdfEllipsoid(At(2.3f, 2.7f, 50.2f), {2.3f, 2.5f, 2.3f}), 1.1f, BONE_CHEST);
     }
     AddBoth(&body,
-            FormEgg(At(3.0f, -2.7f, -at[BONE_THIGH_R].z + 0.8f),
-                    isMale ? Coord3f{3.1f, 2.5f, 3.2f} : Coord3f{3.3f, 2.7f, 3.2f}),
+            SdfEllipsoid(At(3.0f, -2.7f, -at[BONE_THIGH_R].z + 0.8f),
+                         isMale ? Coord3f{3.1f, 2.5f, 3.2f} : Coord3f{3.3f, 2.7f, 3.2f}),
             1.8f, BONE_PELVIS);
     // Neck, and the slope from it to the shoulders
     const Coord3f neck = at[BONE_NECK], shoulder = at[BONE_ARM_R];
-    body.Add(FormCone(neck + At(0, -0.4f, -2.2f), at[BONE_HEAD] + At(0, -0.1f, 1.3f), build.neckBase,
-                      build.neckTop),
+    body.Add(SdfRoundCone(neck + At(0, -0.4f, -2.2f), at[BONE_HEAD] + At(0, -0.1f, 1.3f), build.neckBase,
+                          build.neckTop),
              1.5f, BONE_NECK);
     AddBoth(&body,
-            FormCone(neck + At(1, -0.8f, isMale ? 1.2f : 0.2f), shoulder + At(-1.0f, -0.5f, 0.5f),
-                     1.8f * build.shoulder, 1.6f * build.shoulder),
+            SdfRoundCone(neck + At(1, -0.8f, isMale ? 1.2f : 0.2f), shoulder + At(-1.0f, -0.5f, 0.5f),
+                         1.8f * build.shoulder, 1.6f * build.shoulder),
             2.0f, BONE_COLLAR_R);
     // Arm: the shoulder's muscle, upper arm, forearm
     const f32 thick = build.arm;
     AddBoth(&body,
-            FormEgg(Mix(shoulder, at[BONE_FOREARM_R], 0.12f), Coord3f{2.8f, 2.8f, 3.4f} * build.shoulder,
-                    {0, 0.6f, 0}),
+            SdfEllipsoid(Mix(shoulder, at[BONE_FOREARM_R], 0.12f), Coord3f{2.8f, 2.8f, 3.4f} * build.shoulder,
+                         {0, 0.6f, 0}),
             2.0f * build.shoulder, BONE_ARM_R);
     const f32 arm = Length(at[BONE_FOREARM_R] - shoulder),
               forearm = Length(at[BONE_HAND_R] - at[BONE_FOREARM_R]);
     AddBoth(&body,
-            FormLoft(shoulder, at[BONE_FOREARM_R], VEC_FRONT,
-                     Scaled({{0, 2.4f, 2.4f, 2.4f}, {arm * 0.5f, 2.0f, 2.3f, 2.2f}, {arm, 1.7f, 1.7f, 1.7f}},
-                            thick)),
+            SdfLoft(shoulder, at[BONE_FOREARM_R], VEC_FRONT,
+                    Scaled({{0, 2.4f, 2.4f, 2.4f}, {arm * 0.5f, 2.0f, 2.3f, 2.2f}, {arm, 1.7f, 1.7f, 1.7f}},
+                           thick)),
             1.5f, BONE_ARM_R);
     AddBoth(
         &body,
-        FormLoft(
+        SdfLoft(
             at[BONE_FOREARM_R], at[BONE_HAND_R], VEC_FRONT,
             Scaled({{0, 1.75f, 1.7f, 1.7f}, {forearm * 0.3f, 2.0f, 1.9f, 1.8f}, {forearm, 1.15f, 1.3f, 1.3f}},
                    thick)),
@@ -103,20 +105,20 @@ Solid BodySolid(Sex sex) {
     const f32 thigh = Length(at[BONE_SHIN_R] - at[BONE_THIGH_R]),
               shin = Length(at[BONE_FOOT_R] - at[BONE_SHIN_R]);
     AddBoth(&body,
-            FormLoft(at[BONE_THIGH_R], at[BONE_SHIN_R], VEC_FRONT,
-                     Scaled({{-1, 3.5f, 3.6f, 3.8f, -0.1f},
-                             {thigh * 0.3f, 3.5f, 3.7f, 3.6f, 0.2f},
-                             {thigh * 0.7f, 2.7f, 2.9f, 2.7f, 0.2f},
-                             {thigh, 2.25f, 2.35f, 2.2f, 0.1f}},
-                            build.thigh)),
+            SdfLoft(at[BONE_THIGH_R], at[BONE_SHIN_R], VEC_FRONT,
+                    Scaled({{-1, 3.5f, 3.6f, 3.8f, -0.1f},
+                            {thigh * 0.3f, 3.5f, 3.7f, 3.6f, 0.2f},
+                            {thigh * 0.7f, 2.7f, 2.9f, 2.7f, 0.2f},
+                            {thigh, 2.25f, 2.35f, 2.2f, 0.1f}},
+                           build.thigh)),
             1.2f, BONE_THIGH_R);
     AddBoth(&body,
-            FormLoft(at[BONE_SHIN_R], at[BONE_FOOT_R], VEC_FRONT,
-                     Scaled({{0, 2.2f, 2.25f, 2.2f, 0.1f},
-                             {shin * 0.3f, 2.35f, 2.0f, 2.9f, -0.2f},
-                             {shin * 0.65f, 1.7f, 1.6f, 1.9f, -0.1f},
-                             {shin, 1.3f, 1.45f, 1.5f}},
-                            build.calf)),
+            SdfLoft(at[BONE_SHIN_R], at[BONE_FOOT_R], VEC_FRONT,
+                    Scaled({{0, 2.2f, 2.25f, 2.2f, 0.1f},
+                            {shin * 0.3f, 2.35f, 2.0f, 2.9f, -0.2f},
+                            {shin * 0.65f, 1.7f, 1.6f, 1.9f, -0.1f},
+                            {shin, 1.3f, 1.45f, 1.5f}},
+                           build.calf)),
             0.8f, BONE_SHIN_R);
     return body;
 }
@@ -131,15 +133,15 @@ void BodyAddHand(Solid * solid, Sex sex) {
         return at[BONE_HAND_R] + (along * down + front * forward + in * inward) * s;
     };
     const auto finger = [&](const Coord3f & a, const Coord3f & b, f32 ra, f32 rb, f32 blend) {
-        AddBoth(solid, FormCone(a, b, ra * s, rb * s), blend, BONE_HAND_R);
+        AddBoth(solid, SdfRoundCone(a, b, ra * s, rb * s), blend, BONE_HAND_R);
     };
     AddBoth(solid,
-            FormLoft(at[BONE_HAND_R], at[BONE_HAND_R] + along, VEC_FRONT,
-                     {{-0.8f * s, 1.05f * s, 1.25f * s, 1.2f * s},
-                      {1.2f * s, 0.95f * s, 1.6f * s, 1.5f * s},
-                      {3.0f * s, 0.75f * s, 1.75f * s, 1.7f * s},
-                      {3.6f * s, 0.6f * s, 1.6f * s, 1.6f * s}},
-                     0.5f),
+            SdfLoft(at[BONE_HAND_R], at[BONE_HAND_R] + along, VEC_FRONT,
+                    {{-0.8f * s, 1.05f * s, 1.25f * s, 1.2f * s},
+                     {1.2f * s, 0.95f * s, 1.6f * s, 1.5f * s},
+                     {3.0f * s, 0.75f * s, 1.75f * s, 1.7f * s},
+                     {3.6f * s, 0.6f * s, 1.6f * s, 1.6f * s}},
+                    0.5f),
             0.8f, BONE_HAND_R);
     for (u32 i = 0; i < 4; ++i) {
         const f32 across = 1.35f - 0.88f * static_cast<f32>(i), longer = i == 1 || i == 2 ? 0.25f : 0;
@@ -155,11 +157,12 @@ void BodyAddFoot(Solid * solid, Sex sex) {
     const Coord3f * at = RIGS[sex].at;
     const f32 s = sex == MALE ? 1 : 0.9f;
     const Coord3f heel = at[BONE_FOOT_R], toes = at[BONE_TOES_R];
-    AddBoth(solid, FormEgg({heel.x, heel.y - 0.7f, -1.3f}, Coord3f{1.5f, 1.7f, 1.5f} * s), 1.0f, BONE_FOOT_R);
+    AddBoth(solid, SdfEllipsoid({heel.x, heel.y - 0.7f, -1.3f}, Coord3f{1.5f, 1.7f, 1.5f} * s), 1.0f,
+            BONE_FOOT_R);
     AddBoth(solid,
-            FormLoft({heel.x, heel.y - 0.5f, -1.4f}, {toes.x, toes.y, -1.0f}, VEC_UP,
-                     Scaled({{0, 1.4f, 1.9f, 1.4f}, {2.5f, 1.5f, 2.0f, 1.3f}, {5.0f, 1.9f, 1.0f, 1.0f}}, s)),
+            SdfLoft({heel.x, heel.y - 0.5f, -1.4f}, {toes.x, toes.y, -1.0f}, VEC_UP,
+                    Scaled({{0, 1.4f, 1.9f, 1.4f}, {2.5f, 1.5f, 2.0f, 1.3f}, {5.0f, 1.9f, 1.0f, 1.0f}}, s)),
             1.0f, BONE_FOOT_R);
-    AddBoth(solid, FormEgg({toes.x + 0.1f, toes.y + 1.0f, -0.75f}, Coord3f{1.9f, 2.3f, 0.8f} * s), 0.8f,
+    AddBoth(solid, SdfEllipsoid({toes.x + 0.1f, toes.y + 1.0f, -0.75f}, Coord3f{1.9f, 2.3f, 0.8f} * s), 0.8f,
             BONE_TOES_R);
 }

@@ -17,8 +17,8 @@ struct Key {
 };
 
 // rate: keys a second
-Motion Sampled(u32 id, f32 seconds, const Rig & rig, const std::function<Stance(f32)> & at, f32 rate = 20) {
-    Motion motion = {id, seconds};
+Sequence Sampled(u32 id, f32 seconds, const Rig & rig, const std::function<Stance(f32)> & at, f32 rate = 20) {
+    Sequence motion = {id, seconds};
     const u32 steps = static_cast<u32>(std::ceil(seconds * rate));
     for (u32 i = 0; i <= steps; ++i) {
         motion.keys.emplace_back();
@@ -202,9 +202,9 @@ Stance Step(const Gait & g, Sex sex, f32 phase) {
     return s;
 }
 
-Motion GaitMotion(u32 base, const Gait & gait, Sex sex) {
-    Motion motion = Sampled(AvSeqKey(base, 'u'), gait.seconds, RIGS[sex],
-                            [&](f32 t) { return Step(gait, sex, t / gait.seconds); });
+Sequence GaitMotion(u32 base, const Gait & gait, Sex sex) {
+    Sequence motion = Sampled(AvSeqKey(base, 'u'), gait.seconds, RIGS[sex],
+                              [&](f32 t) { return Step(gait, sex, t / gait.seconds); });
     motion.events = {{AV_EVENT_FOOT_RIGHT, 0.02f}, {AV_EVENT_FOOT_LEFT, gait.seconds / 2 + 0.02f}};
     return motion;
 }
@@ -213,16 +213,18 @@ Motion GaitMotion(u32 base, const Gait & gait, Sex sex) {
 
 class Maker {
 public:
-    Maker(Sex sex, std::vector<Motion> * motions) : m_sex(sex), m_motions(*motions) {}
+    Maker(Sex sex, std::vector<Sequence> * motions) : m_sex(sex), m_motions(*motions) {}
 
-    Motion & Add(u32 id, f32 seconds, bool isLoop, const std::vector<Key> & keys) {
+    Sequence & Add(u32 id, f32 seconds, bool isLoop, const std::vector<Key> & keys) {
         m_motions.push_back(Sampled(id, seconds, RIGS[m_sex], [&](f32 t) {
             return Curve(keys, seconds, isLoop, isLoop ? std::fmod(t, seconds) : t);
         }));
         return m_motions.back();
     }
-    Motion & Loop(u32 id, f32 seconds, const std::vector<Key> & keys) { return Add(id, seconds, true, keys); }
-    Motion & Once(u32 id, f32 seconds, const std::vector<Key> & keys) {
+    Sequence & Loop(u32 id, f32 seconds, const std::vector<Key> & keys) {
+        return Add(id, seconds, true, keys);
+    }
+    Sequence & Once(u32 id, f32 seconds, const std::vector<Key> & keys) {
         return Add(id, seconds, false, keys);
     }
 
@@ -458,7 +460,7 @@ public:
         flat.arms[1] = {{0.82f, -0.12f, 0.20f}, {0.3f, -1, 0.2f}, {0.2f, 0.8f, 0.5f}};
         flat.legs[0] = {{0.6f, 14.5f, 4.2f}, -78, 20, 0, 20},
         flat.legs[1] = {{1.4f, 12.5f, 4.0f}, -74, 26, 0, 34};
-        Once(AvSeqKey(AV_SEQ_FALL, 'u'), 0.9f,
+        Once(AvSeqKey(AV_SEQ_KNOCKED_DOWN, 'u'), 0.9f,
              {{0, s}, {0.18f, reel}, {0.48f, sit}, {0.72f, flat}, {0.9f, flat}});
         Stance breath = flat;
         breath.chest.x -= 2, breath.head.z -= 6;
@@ -504,8 +506,8 @@ public:
         stoop.head = {-10, 0, 0};
         stoop.arms[0] = {{0.02f, 0.66f, -0.70f}, {0.8f, -0.7f, 0}, {-0.5f, 0.8f, 0.2f}},
         stoop.legs[0].pitch = 26, stoop.legs[0].foot = {-1, -4, 0}, stoop.legs[0].bend = 24;
-        Once(AvSeqKey(AV_SEQ_STOOP, 'u'), 1.3f, {{0, s}, {0.5f, stoop}, {0.65f, stoop}, {1.3f, s}}).events = {
-            {AV_EVENT_EXECUTE, 0.55f}};
+        Once(AvSeqKey(AV_SEQ_PICK_UP, 'u'), 1.3f, {{0, s}, {0.5f, stoop}, {0.65f, stoop}, {1.3f, s}})
+            .events = {{AV_EVENT_EXECUTE, 0.55f}};
     }
 
     void Emotes() {
@@ -569,18 +571,18 @@ public:
         // Lips: the jaw alone
         Stance open = s;
         open.jaw = 13;
-        Loop(AV_SEQ_LIPS, 0.6f, {{0, s}, {0.15f, open}, {0.3f, s}, {0.45f, open}}).bones = 1u << BONE_JAW;
+        Loop(AV_SEQ_LIP_SYNC, 0.6f, {{0, s}, {0.15f, open}, {0.3f, s}, {0.45f, open}}).bones = 1u << BONE_JAW;
     }
 
 private:
     Sex m_sex;
-    std::vector<Motion> & m_motions;
+    std::vector<Sequence> & m_motions;
 };
 
 }  // namespace
 
-std::vector<Motion> PeopleMotions(Sex sex, bool isBeast) {
-    std::vector<Motion> motions;
+std::vector<Sequence> PeopleMotions(Sex sex, bool isBeast) {
+    std::vector<Sequence> motions;
     Maker maker(sex, &motions);
     maker.Standing();
     if (!isBeast) maker.Resting();

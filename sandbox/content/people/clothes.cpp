@@ -33,12 +33,12 @@ void LeatherCoat(const Wearer & w, f32 skirt, Garment * g) {
     const bool isWoman = w.IsWoman();
     // Shoulder pads, collar, pouches
     AddBoth(&g->solid,
-            FormEgg(w.at[BONE_ARM_R] + At(isWoman ? -0.2f : 0.5f, 0, isWoman ? 0.4f : 0.5f),
-                    isWoman ? Coord3f{2.4f, 2.5f, 1.7f} : Coord3f{3.5f, 3.4f, 1.9f}, {0, 0.75f, 0}),
+            SdfEllipsoid(w.at[BONE_ARM_R] + At(isWoman ? -0.2f : 0.5f, 0, isWoman ? 0.4f : 0.5f),
+                         isWoman ? Coord3f{2.4f, 2.5f, 1.7f} : Coord3f{3.5f, 3.4f, 1.9f}, {0, 0.75f, 0}),
             0.15f, BONE_ARM_R);
-    if (!isWoman) g->solid.Add(FormRing(At(0, -1.0f, neck + 0.4f), {0, 0.25f, -1}, 3.1f, 0.65f), 0.6f);
+    if (!isWoman) g->solid.Add(SdfTorus(At(0, -1.0f, neck + 0.4f), {0, 0.25f, -1}, 3.1f, 0.65f), 0.6f);
     const Coord3f pouch = At(isWoman ? 5.0f : 5.6f, 2.6f, waist - 2.6f);
-    AddBoth(&g->solid, FormBox(pouch, {1.3f, 1.2f, 1.4f}, 0.4f, {0, 0, -0.7f}), 0.1f, BONE_PELVIS);
+    AddBoth(&g->solid, SdfBox(pouch, {1.3f, 1.2f, 1.4f}, 0.4f, {0, 0, -0.7f}), 0.1f, BONE_PELVIS);
     g->solid.Swell([=](const Coord3f & p) {
         const f32 h = Wearer::Height(p), arm = w.Arm(p);
         if (arm > 0.35f)
@@ -97,21 +97,23 @@ void PlateCoat(const Wearer & w, f32 skirt, Garment * g) {
     const f32 s = isWoman ? 0.72f : 0.9f;
     const Coord3f shoulder = w.at[BONE_ARM_R], down = Unit(w.at[BONE_FOREARM_R] - shoulder);
     if (!isWoman)
-        g->solid.Add(FormEgg(At(0, 0.6f, neck - 7.5f), {7.2f, 5.0f, 6.6f}), 1.0f);  // the breastplate's swell
+        g->solid.Add(SdfEllipsoid(At(0, 0.6f, neck - 7.5f), {7.2f, 5.0f, 6.6f}),
+                     1.0f);        // the breastplate's swell
     for (u32 i = 0; i < 3; ++i) {  // each plate comes out below the one above it
         const f32 k = static_cast<f32>(i);
-        AddBoth(&g->solid,
-                FormBoth(FormEgg(shoulder + At(-0.3f, 0, -0.1f) + down * (k * 1.7f * s),
-                                 Coord3f{4.6f - 0.5f * k, 4.1f - 0.35f * k, 2.4f} * s, {0, 0.80f, 0}),
-                         FormPlane(shoulder + down * ((0.9f + k * 1.7f) * s), down)),
-                0, BONE_ARM_R);
+        AddBoth(
+            &g->solid,
+            SdfIntersect(SdfEllipsoid(shoulder + At(-0.3f, 0, -0.1f) + down * (k * 1.7f * s),
+                                      Coord3f{4.6f - 0.5f * k, 4.1f - 0.35f * k, 2.4f} * s, {0, 0.80f, 0}),
+                         SdfPlane(shoulder + down * ((0.9f + k * 1.7f) * s), down)),
+            0, BONE_ARM_R);
     }
-    AddBoth(
-        &g->solid,
-        FormEgg(w.at[BONE_FOREARM_R] + At(0.3f, -0.4f, 0), Coord3f{2.3f, 2.5f, 2.0f} * (isWoman ? 0.8f : 1)),
-        0.1f, BONE_FOREARM_R);
+    AddBoth(&g->solid,
+            SdfEllipsoid(w.at[BONE_FOREARM_R] + At(0.3f, -0.4f, 0),
+                         Coord3f{2.3f, 2.5f, 2.0f} * (isWoman ? 0.8f : 1)),
+            0.1f, BONE_FOREARM_R);
     g->solid.Add(
-        FormRing(At(0, -1.0f, neck + 0.2f), {0, 0.25f, -1}, isWoman ? 2.5f : 3.3f, isWoman ? 0.5f : 0.65f),
+        SdfTorus(At(0, -1.0f, neck + 0.2f), {0, 0.25f, -1}, isWoman ? 2.5f : 3.3f, isWoman ? 0.5f : 0.65f),
         0.3f);
     const f32 fauld = hip + (isWoman ? 1.2f : 0.4f);  // plates over the hips, down to here
     const auto edge = [=](const Coord3f & p) { return fauld - 0.22f * std::fabs(p.x); };
@@ -181,11 +183,11 @@ void Robe(const Wearer & w, Garment * g) {
     const Coord3f wrist = w.at[BONE_HAND_R], along = Unit(wrist - w.at[BONE_FOREARM_R]);
     const Coord3f elbow = w.at[BONE_FOREARM_R];
     AddBoth(&g->solid,
-            FormCone(elbow - along * (isWoman ? 1.0f : 4.0f), wrist + At(-0.2f, -0.6f, -0.8f),
-                     isWoman ? 1.3f : 2.1f, isWoman ? 3.2f : 3.1f),
+            SdfRoundCone(elbow - along * (isWoman ? 1.0f : 4.0f), wrist + At(-0.2f, -0.6f, -0.8f),
+                         isWoman ? 1.3f : 2.1f, isWoman ? 3.2f : 3.1f),
             1.2f,
             BONE_FOREARM_R);  // wide sleeves
-    if (!isWoman) g->solid.Add(FormRing(At(0, -1.0f, neck + 0.2f), {0, 0.3f, -1}, 3.1f, 0.6f), 0.6f);
+    if (!isWoman) g->solid.Add(SdfTorus(At(0, -1.0f, neck + 0.2f), {0, 0.3f, -1}, 3.1f, 0.6f), 0.6f);
     // A man wears a mantle over his shoulders, which ends in a point before and behind.
     const auto mantle = [=](const Coord3f & p) {  // above 0 on it
         const f32 x = std::fabs(p.x), arm = w.Arm(p);
@@ -204,7 +206,8 @@ void Robe(const Wearer & w, Garment * g) {
         return (h < waist - 1.5f ? -0.3f : 0.4f) + over + (isWoman ? 0.3f : 0.45f) * sash +
                (isWoman && h > waist ? 0 : Folds(p, 10, 0.1f));
     });
-    g->solid.Cut(FormBoth(FormPole(wrist, along, 6), FormPlane(wrist + along * 0.4f, along * -1.0f)));
+    g->solid.Cut(
+        SdfIntersect(SdfInfiniteCylinder(wrist, along, 6), SdfPlane(wrist + along * 0.4f, along * -1.0f)));
     const Form neckline = w.Neckline();
     const Paint lining = g->lining;
     g->paint = [=](const Spot & s) {
@@ -283,9 +286,10 @@ void OpenNeck(const Wearer & w, bool hasNeckline, Garment * g) {
     const f32 neck = w.Neck();
     const Coord3f throat = At(0, -1.2f, neck + 0.2f),
                   up = Unit(w.at[BONE_HEAD] - w.at[BONE_NECK] + At(0, 0.3f, 0)), top = throat + up * 1.2f;
-    g->solid.Cut(FormBoth(FormPole(throat, up, 4.3f), FormPlane(top, up * -1.0f)));
-    g->solid.Cut(FormBoth(FormPole(throat, up, w.sex == MALE ? 2.8f : 1.95f), FormPlane(throat, up * -1.0f)));
-    g->solid.Cut(FormPlane(At(0, 0, neck + 3), {0, 0, 1}));
+    g->solid.Cut(SdfIntersect(SdfInfiniteCylinder(throat, up, 4.3f), SdfPlane(top, up * -1.0f)));
+    g->solid.Cut(SdfIntersect(SdfInfiniteCylinder(throat, up, w.sex == MALE ? 2.8f : 1.95f),
+                              SdfPlane(throat, up * -1.0f)));
+    g->solid.Cut(SdfPlane(At(0, 0, neck + 3), {0, 0, 1}));
     if (hasNeckline) g->solid.Cut(w.Neckline());
 }
 
@@ -310,11 +314,11 @@ void ClothesCoat(const Wearer & w, Outfit outfit, f32 skirt, Garment * g, bool i
                        : outfit == LEATHER ? 0.6f
                                            : 0.9f) +
                       0.09f * std::max(0.0f, skirt - 10);
-    const Form hang = FormLoft(At(0, -0.2f, hip - skirt), At(0, 0, hip + 9), VEC_FRONT,  // cut off at its hem
-                               {{0, wide + flare, 4.9f + deep + flare, 6.1f + deep + flare},
-                                {skirt, wide + (w.IsWoman() ? 0.1f : 0.5f), 4.8f + deep, 6.0f + deep},
-                                {skirt + (w.IsWoman() ? 7 : 9), 2.6f, 1.6f, 1.5f}},
-                               0.1f);
+    const Form hang = SdfLoft(At(0, -0.2f, hip - skirt), At(0, 0, hip + 9), VEC_FRONT,  // cut off at its hem
+                              {{0, wide + flare, 4.9f + deep + flare, 6.1f + deep + flare},
+                               {skirt, wide + (w.IsWoman() ? 0.1f : 0.5f), 4.8f + deep, 6.0f + deep},
+                               {skirt + (w.IsWoman() ? 7 : 9), 2.6f, 1.6f, 1.5f}},
+                              0.1f);
     g->solid.Add(hang, 0.8f);
     if (isSmock)
         Smock(w, g);
@@ -324,7 +328,7 @@ void ClothesCoat(const Wearer & w, Outfit outfit, f32 skirt, Garment * g, bool i
         PlateCoat(w, skirt, g);
     else
         Robe(w, g);
-    g->solid.Keep(FormPlane(At(0, 0, hip - skirt + 2), {0, 0, 1}));
+    g->solid.Keep(SdfPlane(At(0, 0, hip - skirt + 2), {0, 0, 1}));
     OpenNeck(w, w.IsWoman() && outfit != PLATE && !g->isClosed, g);
 }
 
@@ -344,32 +348,32 @@ void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g) {
     if (outfit == ROBE) {
         constexpr f32 HEM = 2.2f;
         const bool isWoman = w.IsWoman();
-        g->solid.Add(isWoman ? FormLoft(At(0, -0.2f, HEM), At(0, -0.1f, hip + 8), VEC_FRONT,
-                                        {{0, 11.0f, 8.6f, 9.6f},
-                                         {hip * 0.5f, 9.0f, 6.5f, 7.4f},
-                                         {hip - HEM, 6.8f, 4.2f, 5.6f},
-                                         {hip + 3.5f - HEM, 5.7f, 3.4f, 4.1f},
-                                         {hip + 6.3f - HEM, 3.9f, 2.7f, 2.6f}},
-                                        0.1f)
-                             : FormLoft(At(0, -0.2f, HEM), At(0, -0.1f, hip + 8), VEC_FRONT,
-                                        {{0, 9.4f, 7.2f, 8.0f},
-                                         {hip * 0.5f, 8.3f, 6.0f, 6.6f},
-                                         {hip - HEM, 6.7f, 4.2f, 5.5f},
-                                         {hip + 3.5f - HEM, 5.9f, 3.8f, 3.9f},
-                                         {hip + 6.3f - HEM, 5.2f, 3.2f, 2.9f}},
-                                        0.1f));
+        g->solid.Add(isWoman ? SdfLoft(At(0, -0.2f, HEM), At(0, -0.1f, hip + 8), VEC_FRONT,
+                                       {{0, 11.0f, 8.6f, 9.6f},
+                                        {hip * 0.5f, 9.0f, 6.5f, 7.4f},
+                                        {hip - HEM, 6.8f, 4.2f, 5.6f},
+                                        {hip + 3.5f - HEM, 5.7f, 3.4f, 4.1f},
+                                        {hip + 6.3f - HEM, 3.9f, 2.7f, 2.6f}},
+                                       0.1f)
+                             : SdfLoft(At(0, -0.2f, HEM), At(0, -0.1f, hip + 8), VEC_FRONT,
+                                       {{0, 9.4f, 7.2f, 8.0f},
+                                        {hip * 0.5f, 8.3f, 6.0f, 6.6f},
+                                        {hip - HEM, 6.7f, 4.2f, 5.5f},
+                                        {hip + 3.5f - HEM, 5.9f, 3.8f, 3.9f},
+                                        {hip + 6.3f - HEM, 5.2f, 3.2f, 2.9f}},
+                                       0.1f));
         g->solid.Swell(
             [=](const Coord3f & p) { return Folds(p, 9, 0.12f + 0.7f * Smooth(hip, 0, Wearer::Height(p))); });
-        g->solid.Keep(FormPlane(At(0, 0, HEM), {0, 0, 1}));
-        // Front and back follow bones of their own, and the sides both of them.
+        g->solid.Keep(SdfPlane(At(0, 0, HEM), {0, 0, 1}));
+        // CurrentPage and back follow bones of their own, and the sides both of them.
         g->softness = 0.6f;
-        g->guide.Guide(FormSlab(hip - 1, hip + 9), BONE_PELVIS);
+        g->guide.AddBoneInfluence(SdfSlab(hip - 1, hip + 9), BONE_PELVIS);
         const auto panel = [=](u8 bone, f32 front, f32 upper) {  // 1, or -1 for the other half
             const auto distance = [=](const Coord3f & p) {
                 return 1.86f - 0.12f * front * Clamp(p.y, -8, 8) -
                        0.15f * upper * Clamp(Wearer::Height(p) - knee, -6, 6);
             };
-            g->guide.Guide({distance, At(0, 0, knee), 60}, bone);
+            g->guide.AddBoneInfluence({distance, At(0, 0, knee), 60}, bone);
         };
         panel(BONE_SKIRT_FRONT, 1, 1), panel(BONE_SKIRT_FRONT_LOW, 1, -1);
         panel(BONE_SKIRT_BACK, -1, 1), panel(BONE_SKIRT_BACK_LOW, -1, -1);
@@ -419,8 +423,8 @@ void ClothesLegs(const Wearer & w, Outfit outfit, Garment * g) {
     } else {
         g->triangles = 400;
         AddBoth(&g->solid,
-                FormEgg(w.at[BONE_SHIN_R] + At(0, 0.9f, 0.3f),
-                        Coord3f{2.7f, 2.7f, 2.5f} * (w.sex == MALE ? 1 : 0.94f)),
+                SdfEllipsoid(w.at[BONE_SHIN_R] + At(0, 0.9f, 0.3f),
+                             Coord3f{2.7f, 2.7f, 2.5f} * (w.sex == MALE ? 1 : 0.94f)),
                 0.1f, BONE_SHIN_R);
         g->solid.Swell([=](const Coord3f & p) {
             const f32 h = Wearer::Height(p), cuisse = Band(h, knee + 2.6f, hip - 6.5f, 0.4f),
@@ -474,8 +478,8 @@ static void Feet(const Wearer & w, Outfit outfit, Garment * g) {
         return 0.35f + 0.45f * leg + 0.3f * cuff + 0.15f * sole + lames +
                (outfit == PLATE ? 0 : Wrinkles(p, 0.15f) * leg);
     });
-    g->solid.Keep(FormPlane(At(0, 0, 0), {0, 0, 1}));
-    g->solid.Keep(FormPlane(At(0, 0, top), {0, 0, -1}));
+    g->solid.Keep(SdfPlane(At(0, 0, 0), {0, 0, 1}));
+    g->solid.Keep(SdfPlane(At(0, 0, top), {0, 0, -1}));
     g->paint = [=](const Spot & s) {
         const f32 h = Wearer::Height(s.at), cuff = Smooth(top - 2.3f, top - 2.15f, h),
                   sole = Smooth(0.6f, 0.45f, h);
@@ -517,7 +521,7 @@ static void Hands(const Wearer & w, Outfit outfit, Garment * g) {
         return 0.12f + cuff * (0.55f + 0.12f * Smooth(-1, -cuffs, t) * 3) +
                (outfit == PLATE ? 0.25f * Band(t, 0.2f, 3.4f, 0.1f) : 0);
     });
-    g->solid.Keep(FormPlane(wrist - along * cuffs, along * -1.0f));
+    g->solid.Keep(SdfPlane(wrist - along * cuffs, along * -1.0f));
     g->paint = [=](const Spot & s) {
         const f32 t = from(s.at), cuff = Smooth(-0.6f, -0.75f, t),
                   rim = Smooth(-cuffs + 0.6f, -cuffs + 0.45f, t);

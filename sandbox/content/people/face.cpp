@@ -15,19 +15,20 @@ void FaceAdd(Solid * solid, Sex sex, const Face & f) {
     solid->Add(head.Skull(), 0.5f, BONE_HEAD);
     const f32 jaw = f.jaw * (1 - 0.14f * soft);
     solid->Add(
-        FormLoft(head.chin, head.At(0, 0, 9), VEC_FRONT,
-                 {section(0.75f, 1.15f * jaw, 3.1f, 0.6f, 2.1f), section(1.6f, 1.95f * jaw, 3.5f, 1.2f, 2),
-                  section(2.9f, 2.5f * jaw, 3.65f, 2.0f, 2), section(4.2f, 2.75f, 3.6f, 2.0f, 2.1f),
-                  section(6.0f, 2.75f, 3.5f, 2.0f, 2.2f), section(7.4f, 2.2f, 2.7f, 1.8f, 2.1f)},
-                 0.5f),
+        SdfLoft(head.chin, head.At(0, 0, 9), VEC_FRONT,
+                {section(0.75f, 1.15f * jaw, 3.1f, 0.6f, 2.1f), section(1.6f, 1.95f * jaw, 3.5f, 1.2f, 2),
+                 section(2.9f, 2.5f * jaw, 3.65f, 2.0f, 2), section(4.2f, 2.75f, 3.6f, 2.0f, 2.1f),
+                 section(6.0f, 2.75f, 3.5f, 2.0f, 2.2f), section(7.4f, 2.2f, 2.7f, 1.8f, 2.1f)},
+                0.5f),
         0.8f, BONE_HEAD);
     AddBoth(solid,
             head.Cone(head.At(2.45f * jaw, -0.1f, 3.1f), head.At(1.2f * jaw, 2.3f, 0.95f), 0.5f, 0.55f), 0.9f,
             BONE_HEAD);
     solid->Add(head.Egg(0, 2.9f + f.chin, 0.8f, 0.95f - 0.15f * soft, 0.72f, 0.7f), 0.6f, BONE_HEAD);
-    solid->Guide(FormBoth(head.Cone(head.At(-1.6f, 1.6f, 0.9f), head.At(1.6f, 1.6f, 0.9f), 2.2f, 2.2f),
-                          FormSlab(50, -head.chin.z + 1.85f * s)),
-                 BONE_JAW);
+    solid->AddBoneInfluence(
+        SdfIntersect(head.Cone(head.At(-1.6f, 1.6f, 0.9f), head.At(1.6f, 1.6f, 0.9f), 2.2f, 2.2f),
+                     SdfSlab(50, -head.chin.z + 1.85f * s)),
+        BONE_JAW);
     AddBoth(solid, head.Egg(1.85f * jaw, 1.5f, 2.6f, 0.75f, 1.2f, 1.3f), 1.0f,
             BONE_HEAD);  // the cheeks' flesh
     AddBoth(solid, head.Egg(1.95f, 2.2f, 3.75f, 0.75f + f.cheek, 0.8f, 0.6f, {0, -0.4f, 0}), 0.9f, BONE_HEAD);
@@ -38,13 +39,13 @@ void FaceAdd(Solid * solid, Sex sex, const Face & f) {
             0.7f, BONE_HEAD);
     for (const f32 side : {1.0f, -1.0f})
         solid->Cut(head.Egg(side * 1.35f, 3.95f, 4.8f, 1.0f, 0.75f, 0.55f), 0.7f);
-    AddBoth(solid, FormBall(head.At(EYE_X, EYE_Y, EYE_H), EYE_RADIUS * f.eyes * s), 0.1f, BONE_HEAD);
+    AddBoth(solid, SdfSphere(head.At(EYE_X, EYE_Y, EYE_H), EYE_RADIUS * f.eyes * s), 0.1f, BONE_HEAD);
     // Nose and mouth
     const f32 nose = f.nose * (1 - 0.14f * soft);
     solid->Add(
         head.Cone(head.At(0, 3.35f, 5.3f), head.At(0, 3.95f, 3.6f + f.noseTip), 0.3f * nose, 0.4f * nose),
         0.55f, BONE_HEAD);
-    solid->Add(FormBall(head.At(0, 4.05f, 3.32f + f.noseTip), 0.48f * nose * s), 0.3f, BONE_HEAD);
+    solid->Add(SdfSphere(head.At(0, 4.05f, 3.32f + f.noseTip), 0.48f * nose * s), 0.3f, BONE_HEAD);
     AddBoth(solid, head.Egg(0.46f * nose, 3.72f, 3.2f + f.noseTip * 0.7f, 0.32f * nose, 0.46f, 0.3f * nose),
             0.25f, BONE_HEAD);
     const f32 lips = f.lips * (1 + 0.25f * soft);
@@ -208,15 +209,15 @@ static Skin BeardMake(Sex sex, const Face & look, const Solid & face) {
                            Smooth(0, 0.4f, FromLips(p));
     });
     const Coord3f low = head.At(-1, 0, 6), high = head.At(4.5f, 6, -2.5f);
-    Surface surface = SurfaceMake(beard, {low, high}, 0.2f, {SURFACE_MIDDLE});
-    SurfaceDrop(&surface, [&](const Coord3f & at) {
+    TriangleMesh surface = TriangleMeshMake(beard, {low, high}, 0.2f, {MESH_MIRROR_PLANE});
+    TriangleMeshRemoveHidden(&surface, [&](const Coord3f & at) {
         return edge(at) < -0.4f * BORDER || FromLips(head.Local(at)) < -0.2f;
     });
-    SurfaceThin(&surface, 200, [&](const Coord3f & at) {
+    TriangleMeshSimplify(&surface, 200, [&](const Coord3f & at) {
         const Coord3f p = head.Local(at);
         return std::hypot(p.x, p.z - MouthAt(0)) < 1.5f ? 3.0f : 1.0f;
     });
-    SkinPlan plan = {};
+    MeshParams plan = {};
     plan.solid = &beard, plan.body = &face, plan.mirrorBones = BONE_TWINS;
     plan.width = plan.height = 128;
     plan.paint = [=](const Spot & spot) {
@@ -228,7 +229,7 @@ static Skin BeardMake(Sex sex, const Face & look, const Solid & face) {
         if (edge(spot.at) < BORDER * teeth || FromLips(p) < 0.1f * teeth) paint.a = HAIR_CLEAR;
         return Coat{paint};
     };
-    return SkinMake(surface, plan);
+    return MeshMake(surface, plan);
 }
 
 Skin FaceMake(Sex sex, u32 face, Skin * beard) {
@@ -244,22 +245,22 @@ Skin FaceMake(Sex sex, u32 face, Skin * beard) {
                : p.y > 2 || Length(Coord3f{std::fabs(p.x), p.y, p.z} - ear) < 1.8f ? 2.5f
                                                                                    : 1.0f;
     };
-    std::vector<SurfaceBorder> borders = {SURFACE_MIDDLE, {At(0, 0, neck), {0, 0, 1}}};
+    std::vector<MeshClipPlane> borders = {MESH_MIRROR_PLANE, {At(0, 0, neck), {0, 0, 1}}};
     if (sex == FEMALE) {  // gowns show some of the breast; where nothing is worn it lies below the skin
         solid.Swell([=](const Coord3f & p) { return -0.15f * Smooth(neck + 1, neck - 2.5f, -p.z); });
-        borders = {SURFACE_MIDDLE,
+        borders = {MESH_MIRROR_PLANE,
                    {At(0, -3.5f, neck), Unit({0, -0.9f, 1})},
                    {At(3.6f, 1, 54.2f), {1, 0, 0}, 4.6f},
                    {At(0, 0, neck - 5.2f), {0, 0, 1}}};
     }
-    Surface surface =
-        SurfaceMake(solid, {{-1, -9, -74}, {8, 8, -neck + (sex == FEMALE ? 7.5f : 1)}}, 0.22f, borders);
-    SurfaceThin(&surface, sex == FEMALE ? 360 : 330, weight);
-    SkinPlan plan = {};
+    TriangleMesh surface =
+        TriangleMeshMake(solid, {{-1, -9, -74}, {8, 8, -neck + (sex == FEMALE ? 7.5f : 1)}}, 0.22f, borders);
+    TriangleMeshSimplify(&surface, sex == FEMALE ? 360 : 330, weight);
+    MeshParams plan = {};
     plan.solid = plan.body = &solid;
     plan.smooth = 0.9f, plan.crease = -1;  // no sharp edges
     plan.mirrorBones = BONE_TWINS;
     plan.detail = weight;
     plan.paint = [&](const Spot & spot) { return FacePaint(sex, look, spot); };
-    return SkinMake(surface, plan);
+    return MeshMake(surface, plan);
 }

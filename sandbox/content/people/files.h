@@ -47,19 +47,19 @@ constexpr u32 FACES = 5;  // of each sex
 constexpr u32 HAIR_STYLES = 5;
 
 constexpr u32 FILE_PEOPLE = 3000000;
-constexpr u32 MODEL_PICTURES = 9;  // at most, of any model, behind its own id
+constexpr u32 MAX_MODEL_TEXTURES = 9;  // at most, of any model, behind its own id
 
-constexpr u32 FaceFile(Sex sex, u32 face) { return FILE_PEOPLE + 1000 + sex * 500 + face * 10; }
-constexpr u32 HairFile(Sex sex, u32 style) { return FILE_PEOPLE + 2000 + sex * 500 + style * 10; }
-constexpr u32 ClothesFile(Sex sex, Outfit outfit, Piece piece) {
+constexpr u32 FaceFileId(Sex sex, u32 face) { return FILE_PEOPLE + 1000 + sex * 500 + face * 10; }
+constexpr u32 HairFileId(Sex sex, u32 style) { return FILE_PEOPLE + 2000 + sex * 500 + style * 10; }
+constexpr u32 ClothesFileId(Sex sex, Outfit outfit, Piece piece) {
     return FILE_PEOPLE + 3000 + sex * 500 + outfit * 100 + piece * 10;
 }
-constexpr u32 TradeFile(Sex sex, Trade trade, Piece piece) {
+constexpr u32 TradeClothesFileId(Sex sex, Trade trade, Piece piece) {
     return FILE_PEOPLE + 7000 + sex * 1000 + trade * 50 + piece * 10;
 }
-constexpr u32 CapeFile(Sex sex) { return FILE_PEOPLE + 4000 + sex * 10; }
-constexpr u32 WeaponFile(u32 itemType) { return FILE_PEOPLE + 5000 + itemType * 10; }
-constexpr u32 BodyFile(Sex sex) { return FILE_PEOPLE + sex * 10; }
+constexpr u32 CapeFileId(Sex sex) { return FILE_PEOPLE + 4000 + sex * 10; }
+constexpr u32 WeaponFileId(u32 itemType) { return FILE_PEOPLE + 5000 + itemType * 10; }
+constexpr u32 BodyFileId(Sex sex) { return FILE_PEOPLE + sex * 10; }
 
 // Whole models that move like men
 enum MonsterFile : u32 {

@@ -33,11 +33,11 @@ void PeopleFurnish(ModelFile * model, Sex sex, u32 firstPainSound, bool isBeast)
             model->AddPoint(AV_ATTACH_SHIELD, hand - 1u, Mix(at[hand - 1], at[hand], 0.6f) - in * 2.4f,
                             in * -1.0f);
     }
-    for (u32 tile = 1; tile <= AV_STEP_TILES; ++tile)
+    for (u32 tile = 1; tile <= AV_STEP_TILE_TYPES; ++tile)
         for (u32 step = 1; step <= AV_STEP_CLASSES; ++step)
             for (const u32 foot : {0u, 1u})
                 model->AddSound(AvStepKey(tile, step, foot), AV_FILE_STEP_SOUNDS + tile);
     model->AddSound(AV_SOUND_FIST, AV_FILE_FIST_SOUND);
     for (u32 i = 0; i < 4; ++i) model->AddSound(AV_SOUND_PAINS[i], firstPainSound + i);
-    MotionsWrite(PeopleMotions(sex, isBeast), &model->file);
+    SequencesWrite(PeopleMotions(sex, isBeast), &model->file);
 }

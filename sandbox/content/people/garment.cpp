@@ -41,15 +41,15 @@ Skin Sew(Sex sex, const std::function<void(const Wearer &, Garment *)> & cut) {
         guide = wearer.body;
         BodyAddFoot(&guide, sex);
         BodyAddHand(&guide, sex);
-        wearer.head.Guide(&guide);
+        wearer.head.AddBoneInfluence(&guide);
     }
-    for (const auto & [form, bone] : garment.attached) guide.Guide(form, bone);
-    Surface surface = SurfaceMake(garment.solid, garment.box, garment.cell, garment.borders);
+    for (const auto & [form, bone] : garment.attached) guide.AddBoneInfluence(form, bone);
+    TriangleMesh surface = TriangleMeshMake(garment.solid, garment.box, garment.cell, garment.borders);
     const Coord3f throat = At(0, -1, wearer.Neck() + 0.5f);
-    SurfaceThin(&surface, garment.triangles, [&](const Coord3f & p) {
+    TriangleMeshSimplify(&surface, garment.triangles, [&](const Coord3f & p) {
         return Length(p - throat) < 4.6f ? 6.0f : 1.0f;  // faces are seen from near
     });
-    SkinPlan plan = {};
+    MeshParams plan = {};
     plan.solid = &garment.solid, plan.body = &guide;
     plan.softness = garment.softness, plan.smooth = garment.smooth;
     plan.width = garment.width, plan.height = garment.height;
@@ -61,5 +61,5 @@ Skin Sew(Sex sex, const std::function<void(const Wearer &, Garment *)> & cut) {
             if (coat.over.a >= 1) coat.under = HIDE;
             return coat;
         };
-    return SkinMake(surface, plan);
+    return MeshMake(surface, plan);
 }

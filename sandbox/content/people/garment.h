@@ -40,7 +40,7 @@ struct Wearer {
     f32 Neck() const { return -at[BONE_NECK].z; }
     bool IsWoman() const { return sex == FEMALE; }
     Form Neckline() const {  // of a woman's coat or gown
-        return FormEgg(At(0, 3.3f, Neck() - 1.1f), {3.0f, 3.6f, 3.3f});
+        return SdfEllipsoid(At(0, 3.3f, Neck() - 1.1f), {3.0f, 3.6f, 3.3f});
     }
 };
 
@@ -49,8 +49,8 @@ struct Garment {
     Solid solid;
     Solid guide;  // where its bones differ from the body's
     std::vector<std::pair<Form, u8>> attached;
-    SurfaceBox box;
-    std::vector<SurfaceBorder> borders = {SURFACE_MIDDLE};
+    MeshBounds box;
+    std::vector<MeshClipPlane> borders = {MESH_MIRROR_PLANE};
     bool isClosed = false;  // up to the throat, on women too
     f32 cell = 0.5f;
     u32 triangles = 400;  // of the right half

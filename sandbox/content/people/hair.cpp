@@ -176,7 +176,7 @@ void Hair::Hang() {
         break;
     case BUN:  // low: hats have no room for it
         m_hair.Add(m_head.Egg(0, -5.3f, 4.2f, 1.9f, 1.4f, 1.7f), 0.25f);
-        m_hair.Add(FormRing(at(0, -4.7f, 4.3f), {0, -1, -0.1f}, 1.4f * m_head.scale, 0.4f * m_head.scale),
+        m_hair.Add(SdfTorus(at(0, -4.7f, 4.3f), {0, -1, -0.1f}, 1.4f * m_head.scale, 0.4f * m_head.scale),
                    0.2f);
         break;
     case BRAID:
@@ -233,22 +233,22 @@ f32 Hair::Ringlet(const Coord3f & at) const {
 Skin Hair::Make() {
     const bool isEven = m_cut != BOB && m_cut != BRAID;
     const f32 low = m_cut == BRAID || m_cut == LONG ? -12.0f : -5.0f;
-    const SurfaceBox box = {{isEven ? -1.0f : -7.0f, -10, m_head.chin.z - 16 * m_head.scale},
+    const MeshBounds box = {{isEven ? -1.0f : -7.0f, -10, m_head.chin.z - 16 * m_head.scale},
                             {7, 7, m_head.chin.z - low * m_head.scale}};
-    Surface surface =
-        SurfaceMake(m_hair, box, m_cut == CREST ? 0.22f : 0.32f,
-                    isEven ? std::vector<SurfaceBorder>{SURFACE_MIDDLE} : std::vector<SurfaceBorder>{});
+    TriangleMesh surface = TriangleMeshMake(m_hair, box, m_cut == CREST ? 0.22f : 0.32f,
+                                            isEven ? std::vector<MeshClipPlane>{MESH_MIRROR_PLANE}
+                                                   : std::vector<MeshClipPlane>{});
     // What is transparent anyway: texels beside it would show as specks.
-    SurfaceDrop(&surface, [&](const Coord3f & p) {
+    TriangleMeshRemoveHidden(&surface, [&](const Coord3f & p) {
         return m_face.Distance(p) < 0 || EdgeAt(p) < (m_cut == CROP ? -0.55f : -0.3f) ||
                (Hangs() && m_head.Height(p) - m_style.nape < -1.1f);
     });
-    SurfaceThin(&surface, isEven ? m_style.triangles : m_style.triangles * 2,
-                [&](const Coord3f & p) { return EdgeAt(p) < 0.8f ? 2.5f : 1.0f; });
+    TriangleMeshSimplify(&surface, isEven ? m_style.triangles : m_style.triangles * 2,
+                         [&](const Coord3f & p) { return EdgeAt(p) < 0.8f ? 2.5f : 1.0f; });
 
     Solid guide = BodySolid(m_sex);
     guide.Add(m_head.Egg(0, -0.6f, 5, 3.8f, 4.6f, 5.2f), 0, BONE_HEAD);
-    SkinPlan plan = {};
+    MeshParams plan = {};
     plan.solid = &m_hair, plan.body = &guide, plan.mirrorBones = BONE_TWINS, plan.isMirrored = isEven;
     plan.width = 512, plan.height = isEven ? 256 : 512;
     plan.softness = 0.7f;
@@ -267,7 +267,7 @@ Skin Hair::Make() {
         paint.a = isThere ? 1 : HAIR_CLEAR;
         return Coat{paint};
     };
-    return SkinMake(surface, plan);
+    return MeshMake(surface, plan);
 }
 
 }  // namespace

@@ -20,10 +20,10 @@ struct Head {
     f32 Height(const Coord3f & p) const { return (chin.z - p.z) / scale; }
 
     Form Egg(f32 x, f32 y, f32 h, f32 rx, f32 ry, f32 rz, const Coord3f & turn = {}) const {
-        return FormEgg(At(x, y, h), Coord3f{rx, ry, rz} * scale, turn);
+        return SdfEllipsoid(At(x, y, h), Coord3f{rx, ry, rz} * scale, turn);
     }
     Form Cone(const Coord3f & a, const Coord3f & b, f32 ra, f32 rb) const {  // a, b: of At
-        return FormCone(a, b, ra * scale, rb * scale);
+        return SdfRoundCone(a, b, ra * scale, rb * scale);
     }
     Form Loft(const Coord3f & from, const Coord3f & to, std::vector<Section> sections,
               f32 ends = 0.4f) const {
@@ -31,9 +31,11 @@ struct Head {
             for (f32 Section::* field :
                  {&Section::at, &Section::side, &Section::front, &Section::back, &Section::shift})
                 s.*field *= scale;
-        return FormLoft(from, to, VEC_FRONT, sections, ends);
+        return SdfLoft(from, to, VEC_FRONT, sections, ends);
     }
     Form Skull(f32 grown = 0) const { return Egg(0, -0.55f, 5.6f, 3.1f + grown, 4.1f + grown, 4.0f + grown); }
     // What lies on it follows its bone.
-    void Guide(Solid * solid) const { solid->Guide(Egg(0, 0, 5, 3.8f, 3.8f, 3.8f), BONE_HEAD); }
+    void AddBoneInfluence(Solid * solid) const {
+        solid->AddBoneInfluence(Egg(0, 0, 5, 3.8f, 3.8f, 3.8f), BONE_HEAD);
+    }
 };

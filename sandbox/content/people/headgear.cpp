@@ -5,25 +5,25 @@
 namespace {
 
 void AddBand(const Head & head, f32 low, f32 high, Garment * g) {  // around the hair
-    g->solid.Add(FormBoth(FormShell(head.Egg(0, -0.4f, 5.8f, 3.75f, 4.75f, 4.9f), 0.5f),
-                          FormSlab(-head.chin.z + low * head.scale, -head.chin.z + high * head.scale)));
+    g->solid.Add(SdfIntersect(SdfShell(head.Egg(0, -0.4f, 5.8f, 3.75f, 4.75f, 4.9f), 0.5f),
+                              SdfSlab(-head.chin.z + low * head.scale, -head.chin.z + high * head.scale)));
 }
 
 void Helm(const Wearer & w, Garment * g) {
     const Head head = w.head;
     const f32 s = head.scale;
     g->solid.Add(head.Egg(0, -0.3f, 5.3f, 3.85f, 4.9f, 5.3f));
-    g->solid.Add(FormLoft(head.At(0, -0.3f, -0.6f), head.At(0, -0.3f, 5), VEC_FRONT,
-                          {{0, 3.9f * s, 4.7f * s, 4.6f * s}, {5 * s, 3.85f * s, 4.8f * s, 4.9f * s}}, 0.1f),
+    g->solid.Add(SdfLoft(head.At(0, -0.3f, -0.6f), head.At(0, -0.3f, 5), VEC_FRONT,
+                         {{0, 3.9f * s, 4.7f * s, 4.6f * s}, {5 * s, 3.85f * s, 4.8f * s, 4.9f * s}}, 0.1f),
                  0.4f);
-    g->solid.Add(FormBoth(head.Egg(0, -0.6f, 5.6f, 4.5f, 5.6f, 6.0f),
-                          FormBox(head.At(0, -1, 9), Coord3f{0.4f, 6, 4} * s, 0.3f)),
+    g->solid.Add(SdfIntersect(head.Egg(0, -0.6f, 5.6f, 4.5f, 5.6f, 6.0f),
+                              SdfBox(head.At(0, -1, 9), Coord3f{0.4f, 6, 4} * s, 0.3f)),
                  0.4f);  // the comb
     // An opening for the face, with a bar over the nose
-    g->solid.Cut(FormBox(head.At(0, 5, 1.6f), Coord3f{1.1f, 3.4f, 3.4f} * s, 0.3f));
-    g->solid.Cut(FormBox(head.At(0, 5, 4.7f), Coord3f{2.9f, 3.4f, 0.85f} * s, 0.4f));
+    g->solid.Cut(SdfBox(head.At(0, 5, 1.6f), Coord3f{1.1f, 3.4f, 3.4f} * s, 0.3f));
+    g->solid.Cut(SdfBox(head.At(0, 5, 4.7f), Coord3f{2.9f, 3.4f, 0.85f} * s, 0.4f));
     g->solid.Cut(head.Egg(0, -0.2f, 3.6f, 3.4f, 4.35f, 5.9f));
-    g->solid.Add(FormBox(head.At(0, 4.45f, 4.8f), Coord3f{0.38f, 0.3f, 1.9f} * s, 0.15f), 0.1f);
+    g->solid.Add(SdfBox(head.At(0, 4.45f, 4.8f), Coord3f{0.38f, 0.3f, 1.9f} * s, 0.15f), 0.1f);
     g->paint = [=](const Spot & spot) {
         const f32 h = head.Height(spot.at), rim = std::max(Smooth(0.1f, 0, h), Band(h, 5.8f, 6.4f, 0.05f));
         Paint over = Cloth(spot, DYE * 1.1f);
@@ -37,11 +37,11 @@ void Hood(const Wearer & w, Garment * g) {  // lies open around the face
     const f32 s = head.scale;
     g->solid.Add(head.Egg(0, -0.8f, 5.4f, 4.0f, 5.0f, 5.0f));
     g->solid.Add(head.Cone(head.At(0, -2.4f, 6.6f), head.At(0, -5.4f, 6.9f), 2.8f, 0.6f), 1.5f);
-    g->solid.Add(FormLoft(head.At(0, -1.2f, -3.0f), head.At(0, -0.8f, 3), VEC_FRONT,
-                          {{0, 5.6f * s, 3.8f * s, 4.4f * s},
-                           {2.4f * s, 3.7f * s, 3.4f * s, 3.9f * s},
-                           {6 * s, 3.7f * s, 4.0f * s, 4.4f * s}},
-                          0.1f),
+    g->solid.Add(SdfLoft(head.At(0, -1.2f, -3.0f), head.At(0, -0.8f, 3), VEC_FRONT,
+                         {{0, 5.6f * s, 3.8f * s, 4.4f * s},
+                          {2.4f * s, 3.7f * s, 3.4f * s, 3.9f * s},
+                          {6 * s, 3.7f * s, 4.0f * s, 4.4f * s}},
+                         0.1f),
                  1);
     const Form opening = head.Egg(0, 3.6f, 3.9f, 2.75f, 3.6f, 4.0f);
     g->solid.Cut(opening, 0.3f);
@@ -57,8 +57,8 @@ void Hood(const Wearer & w, Garment * g) {  // lies open around the face
 void Circlet(const Wearer & w, Garment * g) {
     const Head head = w.head;
     const Coord3f stone = head.At(0, 4.1f, 7.0f);
-    g->solid.Add(FormBoth(FormShell(head.Egg(0, -0.4f, 5.8f, 3.45f, 4.45f, 4.6f), 0.35f),
-                          FormSlab(-head.chin.z + 6.6f * head.scale, -head.chin.z + 7.3f * head.scale)));
+    g->solid.Add(SdfIntersect(SdfShell(head.Egg(0, -0.4f, 5.8f, 3.45f, 4.45f, 4.6f), 0.35f),
+                              SdfSlab(-head.chin.z + 6.6f * head.scale, -head.chin.z + 7.3f * head.scale)));
     g->solid.Add(head.Egg(0, 3.95f, 7.0f, 0.65f, 0.45f, 0.85f), 0.1f);
     g->cell = 0.2f;
     g->triangles = 140;
@@ -75,7 +75,7 @@ void Sun(const Wearer & w, Garment * g) {  // behind the head
     const f32 s = head.scale;
     const Coord3f middle = head.At(0, -4.9f, 8.4f);
     AddBand(head, 6.6f, 7.6f, g);
-    g->solid.Add(FormRing(middle, {0, 1, 0}, 5.6f * s, 0.5f * s), 0.1f);
+    g->solid.Add(SdfTorus(middle, {0, 1, 0}, 5.6f * s, 0.5f * s), 0.1f);
     for (u32 i = 0; i < 6; ++i) {
         const f32 turn = -0.35f + static_cast<f32>(i) * 0.32f, reach = i % 2 ? 8.0f : 9.6f;
         const Coord3f way = At(std::cos(turn), 0, std::sin(turn));
@@ -178,7 +178,7 @@ void Mask(const Wearer & w, Garment * g) {  // a cloth over nose and mouth, tied
     g->solid.Add(head.Cone(head.At(0, 3.6f, 3.6f), head.At(0, 3.0f, 0.4f), 1.1f, 1.3f), 1);
     g->solid.Swell([](const Coord3f & q) { return Wrinkles(q, 0.18f); });
     g->solid.Keep({[=](const Coord3f & q) { return (head.Height(q) - top(q)) * s; }, head.At(0, 0, 4), 20});
-    g->solid.Cut(FormPlane(head.At(0, 0, -1.2f), Unit(At(0, 0.5f, 1))));
+    g->solid.Cut(SdfPlane(head.At(0, 0, -1.2f), Unit(At(0, 0.5f, 1))));
     g->solid.Cut(head.Egg(0, -0.4f, 2.6f, 3.1f, 4.1f, 5.2f));
     g->solid.Add(head.Egg(0, -5.2f, 3.4f, 1.3f, 0.8f, 0.9f), 0.4f);
     g->solid.Add(head.Cone(head.At(0.5f, -5.3f, 3.2f), head.At(1.5f, -6.2f, -1.5f), 0.5f, 0.7f), 0.2f);
@@ -193,18 +193,18 @@ void Veil(const Wearer & w, Garment * g) {  // from a band of coins down to the 
     const Head head = w.head;
     const f32 s = head.scale;
     g->solid.Add(head.Egg(0, -0.8f, 6.0f, 4.2f, 5.1f, 4.9f));
-    g->solid.Add(FormLoft(head.At(0, -2.4f, -5.5f), head.At(0, -1.2f, 6), VEC_FRONT,
-                          {{0, 7.4f * s, 1.6f * s, 4.0f * s},
-                           {5.5f * s, 5.4f * s, 2.6f * s, 4.2f * s},
-                           {11.5f * s, 4.1f * s, 4.0f * s, 4.2f * s}},
-                          0.1f),
+    g->solid.Add(SdfLoft(head.At(0, -2.4f, -5.5f), head.At(0, -1.2f, 6), VEC_FRONT,
+                         {{0, 7.4f * s, 1.6f * s, 4.0f * s},
+                          {5.5f * s, 5.4f * s, 2.6f * s, 4.2f * s},
+                          {11.5f * s, 4.1f * s, 4.0f * s, 4.2f * s}},
+                         0.1f),
                  0.6f);
     g->solid.Swell([](const Coord3f & q) { return Folds(q, 12, 0.22f); });
-    g->solid.Cut(FormBoth(FormPlane(head.At(0, 1.4f, 0), {0, -1, 0}),
-                          FormPlane(head.At(0, 0, 7.2f), Unit(At(0, 0.2f, 1)))));
+    g->solid.Cut(SdfIntersect(SdfPlane(head.At(0, 1.4f, 0), {0, -1, 0}),
+                              SdfPlane(head.At(0, 0, 7.2f), Unit(At(0, 0.2f, 1)))));
     g->solid.Cut(head.Egg(0, -0.5f, 4.6f, 3.85f, 4.75f, 5.4f));
-    g->solid.Cut(FormLoft(head.At(0, -2.2f, -7), head.At(0, -1.2f, 4), VEC_FRONT,
-                          {{0, 7.0f * s, 4 * s, 3.4f * s}, {11 * s, 3.9f * s, 4 * s, 3.9f * s}}, 0.1f));
+    g->solid.Cut(SdfLoft(head.At(0, -2.2f, -7), head.At(0, -1.2f, 4), VEC_FRONT,
+                         {{0, 7.0f * s, 4 * s, 3.4f * s}, {11 * s, 3.9f * s, 4 * s, 3.9f * s}}, 0.1f));
     g->paint = [=](const Spot & spot) {
         const f32 h = head.Height(spot.at), around = std::atan2(spot.at.x, spot.at.y + 0.6f);
         const f32 band = Band(h, 7.0f, 8.3f, 0.06f),
@@ -219,12 +219,12 @@ void Veil(const Wearer & w, Garment * g) {  // from a band of coins down to the 
 void Crest(const Wearer & w, Garment * g) {  // a helm that leaves the face free, with a brush from ear to ear
     const Head head = w.head;
     const f32 s = head.scale;
-    const Form brush = FormBoth(head.Egg(0, -0.8f, 7.6f, 7.4f, 9, 8.0f),
-                                FormBox(head.At(0, -0.8f, 13), Coord3f{12, 1.2f, 6} * s, 0.3f));
+    const Form brush = SdfIntersect(head.Egg(0, -0.8f, 7.6f, 7.4f, 9, 8.0f),
+                                    SdfBox(head.At(0, -0.8f, 13), Coord3f{12, 1.2f, 6} * s, 0.3f));
     const Form cap = head.Egg(0, -0.5f, 5.4f, 4.6f, 5.6f, 5.7f);
     g->solid.Add(cap);
     g->solid.Add(brush, 0.1f);
-    g->solid.Keep(FormPlane(head.At(0, 0, 5.6f), Unit(At(0, 0.35f, -1))));  // higher before
+    g->solid.Keep(SdfPlane(head.At(0, 0, 5.6f), Unit(At(0, 0.35f, -1))));  // higher before
     g->solid.Cut(head.Egg(0, -0.4f, 5.0f, 3.9f, 4.9f, 5.4f));
     g->paint = [=](const Spot & spot) {
         const f32 h = head.Height(spot.at), turn = std::atan2(std::fabs(spot.at.x), h - 6.4f);
@@ -253,7 +253,7 @@ void KettleHat(const Wearer & w, Garment * g) {  // of steel, with a brim agains
 void Beret(const Wearer & w, Garment * g) {  // wide and soft, on a golden band
     const Head head = w.head;
     g->solid.Add(head.Egg(0, -0.4f, 5.6f, 4.6f, 5.6f, 5.6f));
-    g->solid.Keep(FormPlane(head.At(0, 0, 6.6f), {0, 0, 1}));
+    g->solid.Keep(SdfPlane(head.At(0, 0, 6.6f), {0, 0, 1}));
     g->solid.Add(head.Egg(0, -1.2f, 10, 7.6f, 8.0f, 2.2f, {0.16f, 0, 0}), 0.4f);
     g->solid.Cut(head.Egg(0, -0.4f, 5.4f, 3.9f, 4.9f, 4.6f));
     g->paint = [=](const Spot & spot) {
@@ -270,7 +270,7 @@ void LinenCap(const Wearer & w, Garment * g) {
     g->solid.Swell([=](const Coord3f & q) {
         return 0.3f * std::sin(std::atan2(q.x, q.y) * 11) * Smooth(6, 9, head.Height(q));
     });
-    g->solid.Cut(FormPlane(head.At(0, 3.6f, 7.9f), Unit(At(0, -0.9f, 1))));
+    g->solid.Cut(SdfPlane(head.At(0, 3.6f, 7.9f), Unit(At(0, -0.9f, 1))));
     g->solid.Cut(head.Skull(1.1f));
     g->paint = [](const Spot & spot) { return Coat{Cloth(spot, LINEN)}; };
 }

@@ -12,16 +12,16 @@ constexpr Paint BONE = {0.76f, 0.70f, 0.57f};
 
 void Write(u32 fileId, const Solid & body, const Solid & guide, u32 triangles, f32 cell, u32 voice,
            const Painter & paint) {
-    Surface surface = SurfaceMake(body, {{-1, -12, -76}, {32, 13, 2}}, cell, {SURFACE_MIDDLE});
+    TriangleMesh surface = TriangleMeshMake(body, {{-1, -12, -76}, {32, 13, 2}}, cell, {MESH_MIRROR_PLANE});
     const auto face = [](const Coord3f & p) { return p.z < -58 && p.y > 0 ? 3.0f : 1.0f; };
-    SurfaceThin(&surface, triangles, face);
-    SkinPlan plan = {};
+    TriangleMeshSimplify(&surface, triangles, face);
+    MeshParams plan = {};
     plan.solid = &body, plan.body = &guide, plan.mirrorBones = BONE_TWINS, plan.detail = face,
     plan.paint = paint;
     plan.width = 512, plan.smooth = 0.35f, plan.shadow = 3;
     ModelFile model(fileId, PeopleBones(MALE));
-    model.AddSkin(SkinMake(surface, plan), FINISH_GLOWING);
-    PeopleFurnish(&model, MALE, AV_FILE_BEAST_SOUNDS + voice * 10, true);
+    model.AddTexturedMesh(MeshMake(surface, plan), FINISH_GLOWING);
+    PeopleFurnish(&model, MALE, AV_FILE_MONSTER_SOUNDS + voice * 10, true);
     model.AddPoint(AV_ATTACH_PORTRAIT, BONE_HEAD, At(0, 0, 66));
     model.file.header.framingRadius = 20;
     model.Write();
@@ -32,44 +32,49 @@ void WriteBrute() {
     const Coord3f * at = RIGS[MALE].at;
     Solid body = BodySolid(MALE);
     BodyAddHand(&body, MALE), BodyAddFoot(&body, MALE);
-    body.Add(FormEgg(At(0, 1.6f, 44.5f), {7.8f, 6.6f, 8}), 3, BONE_SPINE);
-    body.Add(FormEgg(At(0, -2.2f, 55), {9.5f, 6.8f, 7}), 3, BONE_CHEST);
-    AddBoth(&body, FormEgg(Mix(at[BONE_ARM_R], at[BONE_FOREARM_R], 0.25f), {4.3f, 4.3f, 5}, {0, 0.68f, 0}), 2,
+    body.Add(SdfEllipsoid(At(0, 1.6f, 44.5f), {7.8f, 6.6f, 8}), 3, BONE_SPINE);
+    body.Add(SdfEllipsoid(At(0, -2.2f, 55), {9.5f, 6.8f, 7}), 3, BONE_CHEST);
+    AddBoth(&body,
+            SdfEllipsoid(Mix(at[BONE_ARM_R], at[BONE_FOREARM_R], 0.25f), {4.3f, 4.3f, 5}, {0, 0.68f, 0}), 2,
             BONE_ARM_R);
-    AddBoth(&body, FormEgg(Mix(at[BONE_FOREARM_R], at[BONE_HAND_R], 0.38f), {3.4f, 3.4f, 6}, {0, 0.72f, 0}),
-            2, BONE_FOREARM_R);
-    AddBoth(&body, FormEgg(at[BONE_HAND_R] + At(2, 0.6f, -2.4f), {2.3f, 2.6f, 3.2f}, {0, 0.72f, 0}), 1,
+    AddBoth(&body,
+            SdfEllipsoid(Mix(at[BONE_FOREARM_R], at[BONE_HAND_R], 0.38f), {3.4f, 3.4f, 6}, {0, 0.72f, 0}), 2,
+            BONE_FOREARM_R);
+    AddBoth(&body, SdfEllipsoid(at[BONE_HAND_R] + At(2, 0.6f, -2.4f), {2.3f, 2.6f, 3.2f}, {0, 0.72f, 0}), 1,
             BONE_HAND_R);
-    AddBoth(&body, FormEgg(Mix(at[BONE_THIGH_R], at[BONE_SHIN_R], 0.4f), {4.6f, 4.9f, 8.4f}), 2,
+    AddBoth(&body, SdfEllipsoid(Mix(at[BONE_THIGH_R], at[BONE_SHIN_R], 0.4f), {4.6f, 4.9f, 8.4f}), 2,
             BONE_THIGH_R);
-    AddBoth(&body, FormEgg(Mix(at[BONE_SHIN_R], at[BONE_FOOT_R], 0.35f) + At(0, -0.8f, 0), {3.3f, 3.6f, 6}),
-            2, BONE_SHIN_R);
+    AddBoth(&body,
+            SdfEllipsoid(Mix(at[BONE_SHIN_R], at[BONE_FOOT_R], 0.35f) + At(0, -0.8f, 0), {3.3f, 3.6f, 6}), 2,
+            BONE_SHIN_R);
     // A small head, thrust forward between the shoulders
     const auto head = [&](const Form & form, f32 blend, u8 bone = BONE_HEAD) { body.Add(form, blend, bone); };
-    head(FormEgg(At(0, 1.2f, 66.4f), {3.7f, 4.3f, 3.9f}), 1.5f);
-    head(FormEgg(At(0, 3.4f, 63.2f), {3.5f, 3.0f, 2.5f}), 1.2f, BONE_JAW);
-    head(FormCone(At(-2.4f, 4.7f, 67.1f), At(2.4f, 4.7f, 67.1f), 0.85f, 0.85f), 0.7f);
-    head(FormEgg(At(0, 5.4f, 65), {1.3f, 1.1f, 0.9f}), 0.4f);
+    head(SdfEllipsoid(At(0, 1.2f, 66.4f), {3.7f, 4.3f, 3.9f}), 1.5f);
+    head(SdfEllipsoid(At(0, 3.4f, 63.2f), {3.5f, 3.0f, 2.5f}), 1.2f, BONE_JAW);
+    head(SdfRoundCone(At(-2.4f, 4.7f, 67.1f), At(2.4f, 4.7f, 67.1f), 0.85f, 0.85f), 0.7f);
+    head(SdfEllipsoid(At(0, 5.4f, 65), {1.3f, 1.1f, 0.9f}), 0.4f);
     for (const f32 side : {1.0f, -1.0f})
-        body.Cut(FormEgg(At(side * 1.7f, 5.6f, 66), {0.9f, 0.8f, 0.5f}), 0.4f);
-    AddBoth(&body, FormBall(At(1.7f, 4.3f, 66), 0.75f), 0.1f, BONE_HEAD);
-    AddBoth(&body, FormCone(At(1.7f, 5.9f, 63.2f), At(2.1f, 6.9f, 66), 0.55f, 0.12f), 0.1f,
+        body.Cut(SdfEllipsoid(At(side * 1.7f, 5.6f, 66), {0.9f, 0.8f, 0.5f}), 0.4f);
+    AddBoth(&body, SdfSphere(At(1.7f, 4.3f, 66), 0.75f), 0.1f, BONE_HEAD);
+    AddBoth(&body, SdfRoundCone(At(1.7f, 5.9f, 63.2f), At(2.1f, 6.9f, 66), 0.55f, 0.12f), 0.1f,
             BONE_JAW);  // tusks
-    AddBoth(&body, FormEgg(At(4.4f, 0.2f, 66.4f), {1.8f, 0.5f, 1.1f}, {0, -0.5f, 0.3f}), 0.4f, BONE_HEAD);
+    AddBoth(&body, SdfEllipsoid(At(4.4f, 0.2f, 66.4f), {1.8f, 0.5f, 1.1f}, {0, -0.5f, 0.3f}), 0.4f,
+            BONE_HEAD);
     const Solid guide = body;
     const f32 waist = 41.5f;
-    body.Add(FormLoft(At(0, 0, 25), At(0, 0, 42), VEC_FRONT,
-                      {{0, 9, 7, 7.6f}, {12, 8.4f, 6.6f, 6.8f}, {17, 7.8f, 6.8f, 6}}, 0.05f),
+    body.Add(SdfLoft(At(0, 0, 25), At(0, 0, 42), VEC_FRONT,
+                     {{0, 9, 7, 7.6f}, {12, 8.4f, 6.6f, 6.8f}, {17, 7.8f, 6.8f, 6}}, 0.05f),
              0.3f);  // a skin around the hips
     const Coord3f shoulder = at[BONE_ARM_R];
-    AddBoth(&body, FormEgg(shoulder + At(0.4f, 0, 1.8f), {4.6f, 4.8f, 3.2f}, {0, 0.6f, 0}), 0.1f, BONE_ARM_R);
+    AddBoth(&body, SdfEllipsoid(shoulder + At(0.4f, 0, 1.8f), {4.6f, 4.8f, 3.2f}, {0, 0.6f, 0}), 0.1f,
+            BONE_ARM_R);
     for (u32 i = 0; i < 3; ++i)
-        AddBoth(
-            &body,
-            FormCone(shoulder + At(-1.6f + 2.2f * static_cast<f32>(i), 0, 4 - 0.7f * static_cast<f32>(i)),
-                     shoulder + At(-1.2f + 3.4f * static_cast<f32>(i), 0, 8.4f - 1.3f * static_cast<f32>(i)),
-                     0.8f, 0.1f),
-            0.2f, BONE_ARM_R);
+        AddBoth(&body,
+                SdfRoundCone(
+                    shoulder + At(-1.6f + 2.2f * static_cast<f32>(i), 0, 4 - 0.7f * static_cast<f32>(i)),
+                    shoulder + At(-1.2f + 3.4f * static_cast<f32>(i), 0, 8.4f - 1.3f * static_cast<f32>(i)),
+                    0.8f, 0.1f),
+                0.2f, BONE_ARM_R);
     body.Swell([=](const Coord3f & p) {
         const f32 h = -p.z;
         return 0.5f * Band(h, waist - 1.2f, waist + 1, 0.12f) * (std::fabs(p.x) < 9.5f ? 1 : 0) +
@@ -123,11 +128,11 @@ void WriteSkeleton() {
     const auto shaft = [&](u8 from, u8 to, f32 thick, f32 apart,
                            u8 bone) {  // with thick ends; apart: two of them
         const Coord3f a = at[from], b = at[to];
-        both(FormBall(a, thick * 1.75f), 0.4f, bone),
-            both(FormBall(Mix(a, b, 0.96f), thick * 1.5f), 0.4f, bone);
+        both(SdfSphere(a, thick * 1.75f), 0.4f, bone),
+            both(SdfSphere(Mix(a, b, 0.96f), thick * 1.5f), 0.4f, bone);
         for (const f32 y : {apart, -apart})
             if (apart > 0 || y == apart)
-                both(FormCone(a + At(0, y, 0), b + At(0, y * 0.7f, 0), thick, thick * 0.85f), 0.5f, bone);
+                both(SdfRoundCone(a + At(0, y, 0), b + At(0, y * 0.7f, 0), thick, thick * 0.85f), 0.5f, bone);
     };
     shaft(BONE_ARM_R, BONE_FOREARM_R, 0.78f, 0, BONE_ARM_R),
         shaft(BONE_FOREARM_R, BONE_HAND_R, 0.5f, 0.75f, BONE_FOREARM_R);
@@ -137,27 +142,28 @@ void WriteSkeleton() {
     BodyAddHand(&hand, MALE), BodyAddFoot(&hand, MALE);
     bones.Add({[hand](const Coord3f & p) { return hand.Distance(p) + 0.22f; }, At(0, 0, 20), 60}, 0.4f);
     for (const u8 bone : {BONE_HAND_R, BONE_HAND_L})
-        bones.Guide(FormBall(at[bone] + (at[bone] - at[bone - 1]) * 0.35f, 3.6f), bone);
+        bones.AddBoneInfluence(SdfSphere(at[bone] + (at[bone] - at[bone - 1]) * 0.35f, 3.6f), bone);
     for (const u8 bone : {BONE_FOOT_R, BONE_FOOT_L}) {
-        bones.Guide(FormEgg(at[bone] + At(0, 1, -2), {2, 3, 2}), bone);
-        bones.Guide(FormEgg(at[bone + 1] + At(0, 1.5f, 0), {2, 2, 1}), static_cast<u8>(bone + 1));
+        bones.AddBoneInfluence(SdfEllipsoid(at[bone] + At(0, 1, -2), {2, 3, 2}), bone);
+        bones.AddBoneInfluence(SdfEllipsoid(at[bone + 1] + At(0, 1.5f, 0), {2, 2, 1}),
+                               static_cast<u8>(bone + 1));
     }
     // Spine, ribs, hips, collar bones
     for (u32 i = 0; i < 13; ++i) {
         const f32 h = 39 + 1.75f * static_cast<f32>(i),
                   y = -2.4f - 1.3f * std::sin(static_cast<f32>(i) * 0.27f);
-        bones.Add(FormEgg(At(0, y, h), {1.25f, 1.3f, 0.8f}), 0.25f,
+        bones.Add(SdfEllipsoid(At(0, y, h), {1.25f, 1.3f, 0.8f}), 0.25f,
                   h < 43   ? BONE_PELVIS
                   : h < 48 ? BONE_SPINE
                            : BONE_CHEST);
-        bones.Add(FormCone(At(0, y - 0.8f, h), At(0, y - 2.1f, h - 0.5f), 0.4f, 0.25f), 0.2f,
+        bones.Add(SdfRoundCone(At(0, y - 0.8f, h), At(0, y - 2.1f, h - 0.5f), 0.4f, 0.25f), 0.2f,
                   h < 43   ? BONE_PELVIS
                   : h < 48 ? BONE_SPINE
                            : BONE_CHEST);
     }
     for (u32 i = 0; i < 4; ++i)
-        bones.Add(FormEgg(At(0, -1.8f + 0.25f * static_cast<f32>(i), 60 + 1.2f * static_cast<f32>(i)),
-                          {1.0f, 1.0f, 0.7f}),
+        bones.Add(SdfEllipsoid(At(0, -1.8f + 0.25f * static_cast<f32>(i), 60 + 1.2f * static_cast<f32>(i)),
+                               {1.0f, 1.0f, 0.7f}),
                   0.25f, BONE_NECK);
     for (u32 i = 0; i < 6; ++i) {
         const f32 k = static_cast<f32>(i), h = 57.4f - 2.35f * k,
@@ -170,31 +176,31 @@ void WriteSkeleton() {
                               return std::hypot(over, r) - 0.46f;
                           },
                           At(0, 0, h), 9};
-        bones.Add(i < 5 ? rib : FormBoth(rib, FormPlane(At(0, 0.6f, 0), VEC_FRONT)), 0.25f, BONE_CHEST);
+        bones.Add(i < 5 ? rib : SdfIntersect(rib, SdfPlane(At(0, 0.6f, 0), VEC_FRONT)), 0.25f, BONE_CHEST);
     }
-    bones.Add(FormBox(At(0, 3.9f, 51.6f), {0.9f, 0.45f, 4.2f}, 0.4f, {0.16f, 0, 0}), 0.3f, BONE_CHEST);
-    both(FormCone(At(0.8f, 2.4f, 57.4f), at[BONE_ARM_R] + At(-0.6f, 0.6f, 0.9f), 0.5f, 0.6f), 0.3f,
+    bones.Add(SdfBox(At(0, 3.9f, 51.6f), {0.9f, 0.45f, 4.2f}, 0.4f, {0.16f, 0, 0}), 0.3f, BONE_CHEST);
+    both(SdfRoundCone(At(0.8f, 2.4f, 57.4f), at[BONE_ARM_R] + At(-0.6f, 0.6f, 0.9f), 0.5f, 0.6f), 0.3f,
          BONE_COLLAR_R);
-    both(FormEgg(At(4.4f, -4.2f, 53.6f), {2.3f, 0.5f, 3.4f}, {0, 0.2f, 0.3f}), 0.2f, BONE_COLLAR_R);
-    both(FormBoth(FormShell(FormEgg(At(2.8f, -0.6f, 39), {3.4f, 3.3f, 3.6f}), 0.9f),
-                  FormPlane(At(0, 1.2f, 40), Unit({0, 1, -0.4f}))),
+    both(SdfEllipsoid(At(4.4f, -4.2f, 53.6f), {2.3f, 0.5f, 3.4f}, {0, 0.2f, 0.3f}), 0.2f, BONE_COLLAR_R);
+    both(SdfIntersect(SdfShell(SdfEllipsoid(At(2.8f, -0.6f, 39), {3.4f, 3.3f, 3.6f}), 0.9f),
+                      SdfPlane(At(0, 1.2f, 40), Unit({0, 1, -0.4f}))),
          0.4f, BONE_PELVIS);
     // Skull
-    bones.Add(FormEgg(At(0, -0.4f, 68.2f), {3.2f, 4.1f, 3.8f}), 0, BONE_HEAD);
-    bones.Add(FormEgg(At(0, 2.2f, 65.8f), {2.2f, 1.7f, 2.4f}), 0.8f, BONE_HEAD);
-    both(FormCone(At(1.0f, 3.1f, 66.2f), At(2.9f, 0.6f, 66), 0.5f, 0.4f), 0.5f, BONE_HEAD);
+    bones.Add(SdfEllipsoid(At(0, -0.4f, 68.2f), {3.2f, 4.1f, 3.8f}), 0, BONE_HEAD);
+    bones.Add(SdfEllipsoid(At(0, 2.2f, 65.8f), {2.2f, 1.7f, 2.4f}), 0.8f, BONE_HEAD);
+    both(SdfRoundCone(At(1.0f, 3.1f, 66.2f), At(2.9f, 0.6f, 66), 0.5f, 0.4f), 0.5f, BONE_HEAD);
     for (const f32 side : {1.0f, -1.0f})
-        bones.Cut(FormEgg(At(side * 1.35f, 3.9f, 67.4f), {0.95f, 1.9f, 0.85f}), 0.25f);
-    bones.Cut(FormEgg(At(0, 4, 65.7f), {0.5f, 1.1f, 0.75f}), 0.2f);
-    both(FormCone(At(2.2f, 0.2f, 64.6f), At(1, 3.2f, 62.9f), 0.5f, 0.6f), 0.3f, BONE_JAW);
-    bones.Add(FormCone(At(-1, 3.2f, 62.9f), At(1, 3.2f, 62.9f), 0.65f, 0.65f), 0.3f, BONE_JAW);
-    bones.Add(FormBox(At(0, 3.2f, 63.7f), {1.3f, 0.5f, 0.4f}, 0.2f), 0.1f, BONE_JAW);
+        bones.Cut(SdfEllipsoid(At(side * 1.35f, 3.9f, 67.4f), {0.95f, 1.9f, 0.85f}), 0.25f);
+    bones.Cut(SdfEllipsoid(At(0, 4, 65.7f), {0.5f, 1.1f, 0.75f}), 0.2f);
+    both(SdfRoundCone(At(2.2f, 0.2f, 64.6f), At(1, 3.2f, 62.9f), 0.5f, 0.6f), 0.3f, BONE_JAW);
+    bones.Add(SdfRoundCone(At(-1, 3.2f, 62.9f), At(1, 3.2f, 62.9f), 0.65f, 0.65f), 0.3f, BONE_JAW);
+    bones.Add(SdfBox(At(0, 3.2f, 63.7f), {1.3f, 0.5f, 0.4f}, 0.2f), 0.1f, BONE_JAW);
     // A rag at the hips is all that it kept.
     const Solid guide = bones;
-    bones.Add(FormBoth(FormShell(FormLoft(At(0, -0.3f, 26), At(0, -0.3f, 41), VEC_FRONT,
-                                          {{0, 6.9f, 4.6f, 5}, {15, 6.3f, 4.2f, 4.6f}}, 0.01f),
-                                 0.7f),
-                       FormSlab(26.5f, 40.6f)),
+    bones.Add(SdfIntersect(SdfShell(SdfLoft(At(0, -0.3f, 26), At(0, -0.3f, 41), VEC_FRONT,
+                                            {{0, 6.9f, 4.6f, 5}, {15, 6.3f, 4.2f, 4.6f}}, 0.01f),
+                                    0.7f),
+                           SdfSlab(26.5f, 40.6f)),
               0);
     bones.Swell([](const Coord3f & p) {
         return -p.z < 40.4f && -p.z > 26 && std::fabs(p.x) < 7.4f

@@ -13,8 +13,8 @@
 
 // A cape shows a guild's tabard. Its picture lies on its side, the upper edge to the right.
 static void WriteCape(Sex sex) {
-    ModelFile cape(CapeFile(sex), PeopleBones(sex));
-    const Picture art = PicturePaint(256, 128, [](f32 x, f32 y) {
+    ModelFile cape(CapeFileId(sex), PeopleBones(sex));
+    const Picture art = ImagePaint(256, 128, [](f32 x, f32 y) {
         const f32 side = std::fabs(y - 0.5f) * 2,
                   hem = std::max(Smooth(0.86f, 0.89f, side), Smooth(0.07f, 0.055f, x));
         const f32 line = std::max(Smooth(0.015f, 0.005f, std::fabs(side - 0.84f)),
@@ -22,7 +22,7 @@ static void WriteCape(Sex sex) {
         const f32 weave = 0.88f + 0.16f * Noise({x * 60, y * 160, 0}) - 0.12f * std::fabs(std::sin(y * 22));
         return Mix(Mix(DYE * 0.85f, DARK_HIDE, hem), GOLD, line) * weave;
     });
-    const u32 texture = cape.AddTexture(art, PICTURE_LEVELS);
+    const u32 texture = cape.AddTexture(art, IMAGE_MIPMAPPED);
     const u32 material = cape.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, true, MDL_NONE, 0},
                                           {{texture, MODEL_BLIT_TABARD, GR_TEXOP_LOAD, 0, 0, 0, {}}});
     const Coord3f * at = RIGS[sex].at;
@@ -61,7 +61,7 @@ static void WriteCape(Sex sex) {
 }
 
 static void WriteBody(Sex sex) {
-    ModelFile body(BodyFile(sex), PeopleBones(sex));
+    ModelFile body(BodyFileId(sex), PeopleBones(sex));
     PeopleFurnish(&body, sex, AV_FILE_PAIN_SOUNDS + sex * 10);
     body.Write();
 }
@@ -91,39 +91,40 @@ void ContentMake() {
     std::vector<Job> skins;
     for (const Sex sex : {MALE, FEMALE}) {
         for (u32 i = 0; i < FACES; ++i)
-            skins.push_back({FaceFile(sex, i), PIECES, sex, FINISH_SKIN,
+            skins.push_back({FaceFileId(sex, i), PIECES, sex, FINISH_SKIN,
                              [=](Skin * beard) { return FaceMake(sex, i, beard); }});
         for (u32 i = 0; i < HAIR_STYLES; ++i)
-            skins.push_back(
-                {HairFile(sex, i), PIECES, sex, FINISH_STRANDS, [=](Skin *) { return HairMake(sex, i); }});
+            skins.push_back({HairFileId(sex, i), PIECES, sex, FINISH_HAIR_ALPHA_TEST,
+                             [=](Skin *) { return HairMake(sex, i); }});
         for (const Outfit outfit : {BARE, LEATHER, PLATE, ROBE})
             for (const Piece piece : {TORSO, LEGS, FEET, HANDS, HEADGEAR})
                 if (outfit != BARE || piece != HEADGEAR)
-                    skins.push_back({ClothesFile(sex, outfit, piece), outfit == BARE ? PIECES : piece, sex,
+                    skins.push_back({ClothesFileId(sex, outfit, piece), outfit == BARE ? PIECES : piece, sex,
                                      ClothesAreSkin(outfit, piece) ? FINISH_SKIN : FINISH_DYED,
                                      [=](Skin *) { return ClothesMake(sex, outfit, piece); }});
         for (u32 i = 0; i < TRADES; ++i)
             for (const Piece piece : {TORSO, LEGS, HEADGEAR})
                 if (const auto trade = static_cast<Trade>(i); TradeHas(sex, trade, piece))
-                    skins.push_back({TradeFile(sex, trade, piece), piece, sex, FINISH_DYED,
+                    skins.push_back({TradeClothesFileId(sex, trade, piece), piece, sex, FINISH_DYED,
                                      [=](Skin *) { return TradeMake(sex, trade, piece); }, trade < WORK});
     }
     std::vector<std::function<void()>> jobs;
     for (Job & job : skins) jobs.push_back([&job] { job.skin = job.make(&job.beard); });
-    ModelMakeAll(jobs);
+    ModelMakeParallel(jobs);
     for (const Job & job : skins) {
         // Whose own has not come yet wears the first one: nobody is without a head.
-        ContentUseSet(job.fileId == FaceFile(job.sex, 0) ? CONTENT_START : CONTENT_BASE);
+        ContentUseSet(job.fileId == FaceFileId(job.sex, 0) ? CONTENT_START : CONTENT_BASE);
         ModelFile model(job.fileId, PeopleBones(job.sex));
         // What lies close on another skin stays there from afar, too.
         constexpr f32 CLOSE = 0.4f;
-        model.AddSkin(job.skin, job.finish, 0, job.piece == PIECES ? SkinThin(job.skin, CLOSE) : Skin());
+        model.AddTexturedMesh(job.skin, job.finish, 0,
+                              job.piece == PIECES ? MeshSimplify(job.skin, CLOSE) : Skin());
         if (!job.beard.vertices.empty())
-            model.AddSkin(job.beard, FINISH_STRANDS, 0, SkinThin(job.beard, CLOSE));
+            model.AddTexturedMesh(job.beard, FINISH_HAIR_ALPHA_TEST, 0, MeshSimplify(job.beard, CLOSE));
         model.Write();
         if (job.piece != PIECES && job.isForPlayers)
             IconWrite(job.fileId, job.piece == HANDS ? RightOne(job.skin) : job.skin, job.finish,
-                      TurnAbout(VEC_UP, 20));
+                      RotationAbout(VEC_UP, 20));
     }
     ContentUseSet(CONTENT_BASE);
     for (const Sex sex : {MALE, FEMALE}) WriteBody(sex), WriteCape(sex);

@@ -3,19 +3,20 @@
 
 namespace {
 
-class Solver : public Poser {
+class Solver : public PoseBuilder {
 public:
-    explicit Solver(const Rig & rig) : Poser(rig.at, BONE_PARENTS, BONES), m_rig(rig) {}
+    explicit Solver(const Rig & rig) : PoseBuilder(rig.at, BONE_PARENTS, BONES), m_rig(rig) {}
 
     void Solve(const Stance & s) {
-        Move(BONE_PELVIS, TurnBody(s.hips), m_rig.at[BONE_PELVIS] + ::At(s.pelvis.x, s.pelvis.y, s.pelvis.z));
-        const Turn pelvis = TurnOf(BONE_PELVIS), chest = pelvis * TurnBody(s.chest);
-        Place(BONE_SPINE, pelvis * TurnBody(s.chest * 0.45f));
+        Move(BONE_PELVIS, RotationFromEuler(s.hips),
+             m_rig.at[BONE_PELVIS] + ::At(s.pelvis.x, s.pelvis.y, s.pelvis.z));
+        const Turn pelvis = TurnOf(BONE_PELVIS), chest = pelvis * RotationFromEuler(s.chest);
+        Place(BONE_SPINE, pelvis * RotationFromEuler(s.chest * 0.45f));
         Place(BONE_CHEST, chest);
-        Place(BONE_NECK, chest * TurnBody(s.head * 0.4f));
-        Place(BONE_HEAD, chest * TurnBody(s.head));
-        Place(BONE_JAW, TurnOf(BONE_HEAD) * TurnAbout(VEC_RIGHT, s.jaw));
-        Place(BONE_CAPE, chest * TurnAbout(VEC_RIGHT, s.cape));
+        Place(BONE_NECK, chest * RotationFromEuler(s.head * 0.4f));
+        Place(BONE_HEAD, chest * RotationFromEuler(s.head));
+        Place(BONE_JAW, TurnOf(BONE_HEAD) * RotationAbout(VEC_RIGHT, s.jaw));
+        Place(BONE_CAPE, chest * RotationAbout(VEC_RIGHT, s.cape));
         for (u32 side = 0; side < 2; ++side) {
             SolveArm(side ? -1 : 1, s.arms[side], static_cast<u8>(BONE_COLLAR_R + side * BONES_OF_SIDE));
             SolveLeg(side ? -1 : 1, s.legs[side], static_cast<u8>(BONE_THIGH_R + side * BONES_OF_SIDE));
@@ -32,7 +33,7 @@ private:
                  hand = static_cast<u8>(collar + 3);
         const Turn chest = TurnOf(BONE_CHEST);
         const f32 lift = 26 * Clamp(arm.hand.z + 0.3f, 0, 1), ahead = 16 * Clamp(arm.hand.y, -0.6f, 1);
-        Place(collar, chest * TurnAbout(VEC_FRONT, lift * side) * TurnAbout({0, 0, 1}, ahead * side));
+        Place(collar, chest * RotationAbout(VEC_FRONT, lift * side) * RotationAbout({0, 0, 1}, ahead * side));
         Place(upper, {});
         const auto turned = [&](const Coord3f & v) { return chest * ::At(v.x * side, v.y, v.z); };
         Coord3f end = At(upper) + turned(arm.hand) * (Length(Rest(upper, lower)) + Length(Rest(lower, hand)));
@@ -44,21 +45,22 @@ private:
         const Coord3f now = forearm * thumbAtRest, wanted = turn * thumbAtRest;
         const Coord3f a = now - along * MathDot3(now, along), b = wanted - along * MathDot3(wanted, along);
         const f32 twist = std::atan2(MathDot3(Cross(a, b), along), MathDot3(a, b)) / 0.017453293f;
-        Place(lower, TurnAbout(along, twist * 0.5f) * forearm);
+        Place(lower, RotationAbout(along, twist * 0.5f) * forearm);
         Place(hand, turn);
     }
 
     void SolveLeg(f32 side, const LegStance & leg, u8 thigh) {
         const u8 foot = static_cast<u8>(thigh + 2), toes = static_cast<u8>(thigh + 3);
-        const Turn turn = TurnAbout({0, 0, 1}, -leg.out * side) * TurnAbout(VEC_RIGHT, leg.pitch);
+        const Turn turn = RotationAbout({0, 0, 1}, -leg.out * side) * RotationAbout(VEC_RIGHT, leg.pitch);
         Place(thigh, {});
         const Coord3f ball = m_rig.at[toes] + ::At(leg.foot.x * side, leg.foot.y, leg.foot.z);
         Coord3f ankle = ball - turn * Rest(foot, toes);
         const f32 knee = (leg.knee + leg.out * 0.5f) * side * 0.017453293f;
-        Reach(thigh, &ankle, TurnPart(TurnOf(BONE_PELVIS), 0.5f) * Coord3f{std::sin(knee), std::cos(knee), 0},
+        Reach(thigh, &ankle,
+              RotationFraction(TurnOf(BONE_PELVIS), 0.5f) * Coord3f{std::sin(knee), std::cos(knee), 0},
               VEC_FRONT);
         Place(foot, turn);
-        Place(toes, turn * TurnAbout(VEC_RIGHT, -leg.bend));
+        Place(toes, turn * RotationAbout(VEC_RIGHT, -leg.bend));
     }
 
     // Turns a panel of a skirt until it hangs clear of this joint of both legs. sign: 1 in front, -1 at the back
@@ -71,7 +73,7 @@ private:
             const Coord3f toJoint = Inverse(pelvis) * (At(static_cast<u8>(rightJoint + side)) - At(panel));
             swing = std::max(swing, sign * (degrees(toJoint) - degrees(Rest(panel, rightJoint))));
         }
-        Place(panel, pelvis * TurnAbout(VEC_RIGHT, -swing * sign));
+        Place(panel, pelvis * RotationAbout(VEC_RIGHT, -swing * sign));
     }
 
     const Rig & m_rig;
@@ -79,7 +81,7 @@ private:
 
 }  // namespace
 
-void StanceSolve(const Rig & rig, const Stance & stance, std::vector<MotionBone> * bones) {
+void StanceSolve(const Rig & rig, const Stance & stance, std::vector<BonePose> * bones) {
     Solver solver(rig);
     solver.Solve(stance);
     *bones = solver.Keys();

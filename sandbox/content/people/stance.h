@@ -29,4 +29,4 @@ struct Stance {
     LegStance legs[2] = {};
 };
 
-void StanceSolve(const Rig & rig, const Stance & stance, std::vector<MotionBone> * bones);
+void StanceSolve(const Rig & rig, const Stance & stance, std::vector<BonePose> * bones);

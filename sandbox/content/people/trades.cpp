@@ -16,16 +16,17 @@ void Lanterns(const Wearer & w, Garment * g) {
     const Coord3f hook[] = {at(4.6f, -3.4f, -2.2f), at(6.4f, -5.6f, 4.2f), at(8.8f, -5.4f, 7.8f),
                             at(11.2f, -4.8f, 7.4f)};
     for (u32 i = 0; i < 3; ++i)
-        g->Attach(FormCone(hook[i], hook[i + 1], 0.42f, 0.36f), 0.1f, BONE_CHEST, gold);
+        g->Attach(SdfRoundCone(hook[i], hook[i + 1], 0.42f, 0.36f), 0.1f, BONE_CHEST, gold);
     const Coord3f middle = at(11.2f, -4.8f, 3.4f);
-    g->Attach(FormBox(middle, Coord3f{1.35f, 1.35f, 2.0f} * small, 0.4f), 0, BONE_CHEST, [=](const Spot & s) {
+    g->Attach(SdfBox(middle, Coord3f{1.35f, 1.35f, 2.0f} * small, 0.4f), 0, BONE_CHEST, [=](const Spot & s) {
         const Coord3f q = (Coord3f{std::fabs(s.at.x), s.at.y, s.at.z} - middle) * (1 / small);
         const f32 pane = Smooth(0.95f, 0.8f, std::min(std::fabs(q.x), std::fabs(q.y))) *
                          Smooth(1.7f, 1.5f, std::fabs(q.z));
         return Coat{Mix(Metal(s, GOLD * 0.8f), GLOW * (1 - 0.12f * std::fabs(q.z)), pane)};
     });
-    g->Attach(FormCone(middle + At(0, 0, 2.2f * small), middle + At(0, 0, 4.0f * small), 1.5f * small, 0.25f),
-              0, BONE_CHEST, gold);
+    g->Attach(
+        SdfRoundCone(middle + At(0, 0, 2.2f * small), middle + At(0, 0, 4.0f * small), 1.5f * small, 0.25f),
+        0, BONE_CHEST, gold);
 }
 
 // Ashen, whatever the dye: that has a strip down the front, and the sleeves from the elbows on.
@@ -51,10 +52,11 @@ void Ashes(const Wearer & w, Garment * g) {
                    : Ashen(s, before(s), w.Arm(s.at));
     };
     const auto ash = [](const Spot & s) { return Coat{Cloth(s, ASH)}; };
-    g->Attach(FormRing(At(0, -0.9f, neck - 0.3f), Unit(At(0, 0.35f, 1)), 4.6f * small, 1.55f * small), 0.8f,
+    g->Attach(SdfTorus(At(0, -0.9f, neck - 0.3f), Unit(At(0, 0.35f, 1)), 4.6f * small, 1.55f * small), 0.8f,
               BONE_CHEST, ash);
-    g->Attach(FormEgg(At(0, -5.0f * small, neck - 4.2f), Coord3f{4.9f, 1.8f, 5.2f} * small, {0.25f, 0, 0}),
-              1.2f, BONE_CHEST, ash);
+    g->Attach(
+        SdfEllipsoid(At(0, -5.0f * small, neck - 4.2f), Coord3f{4.9f, 1.8f, 5.2f} * small, {0.25f, 0, 0}),
+        1.2f, BONE_CHEST, ash);
 }
 
 // A long coat, open before the legs, silver lines on dark cloth, and a collar like a fan
@@ -82,14 +84,14 @@ void Mirrors(const Wearer & w, Garment * g) {
         }
         return coat;
     };
-    const Form fan = FormBoth(
-        FormShell(FormLoft(At(0, -0.8f, neck - 2.0f), At(0, -3.4f, neck + 7.2f), VEC_FRONT,
-                           {{0, 3.6f * small, 3.4f, 3.4f},
-                            {4, 5.4f * small, 3.6f, 3.8f},
-                            {10, 8.4f * small, 4.6f, 4.6f}},
-                           0.1f),
-                  0.7f),
-        FormBoth(FormPlane(At(0, -0.6f, 0), Unit(At(0, 1, -0.25f))), FormSlab(neck - 1.5f, neck + 6.4f)));
+    const Form fan = SdfIntersect(
+        SdfShell(SdfLoft(At(0, -0.8f, neck - 2.0f), At(0, -3.4f, neck + 7.2f), VEC_FRONT,
+                         {{0, 3.6f * small, 3.4f, 3.4f},
+                          {4, 5.4f * small, 3.6f, 3.8f},
+                          {10, 8.4f * small, 4.6f, 4.6f}},
+                         0.1f),
+                 0.7f),
+        SdfIntersect(SdfPlane(At(0, -0.6f, 0), Unit(At(0, 1, -0.25f))), SdfSlab(neck - 1.5f, neck + 6.4f)));
     g->Attach(fan, 0.2f, BONE_CHEST, [=](const Spot & s) {
         const f32 h = Wearer::Height(s.at),
                   rib = std::fabs(std::fmod(std::atan2(s.at.x, -s.at.y - 1) * 9 + 60, 2.0f) - 1);
@@ -117,7 +119,7 @@ void Storms(const Wearer & w, Garment * g) {  // shoulders like wings
                   reach = (10.5f - 0.9f * static_cast<f32>(i)) * small;
         const Coord3f root = shoulder + At(-1.8f + 0.45f * static_cast<f32>(i), -1.0f, 0.6f),
                       tip = root + At(std::sin(turn) * reach, -0.35f * reach, std::cos(turn) * reach);
-        g->Attach(FormCone(root, tip, 0.95f * small, 0.3f), 0.2f, BONE_COLLAR_R, [=](const Spot & s) {
+        g->Attach(SdfRoundCone(root, tip, 0.95f * small, 0.3f), 0.2f, BONE_COLLAR_R, [=](const Spot & s) {
             const f32 out = Length(Coord3f{std::fabs(s.at.x), s.at.y, s.at.z} - root) / reach;
             return Coat{Mix(Cloth(s, SKY) * (1.1f - 0.3f * Band(out, 0.55f, 0.75f, 0.05f)), Metal(s, GOLD),
                             Smooth(0.84f, 0.88f, out))};
@@ -168,11 +170,11 @@ void Banners(const Wearer & w, Garment * g) {
     };
     const Coord3f foot = At(4.3f * small, -4.2f, neck - 3),
                   top = At(7.8f * small, -8.4f, neck + 17);  // over a cape
-    g->Attach(FormCone(foot, top, 0.5f, 0.42f), 0.1f, BONE_CHEST,
+    g->Attach(SdfRoundCone(foot, top, 0.5f, 0.42f), 0.1f, BONE_CHEST,
               [](const Spot & s) { return Coat{Mix(Cloth(s, WOOD * 0.7f), Metal(s, GOLD), 0.3f)}; });
     const Coord3f end = Mix(foot, top, 0.80f), out = At(2.9f, -0.2f, 0);
-    g->Attach(FormBoth(FormBox(end + out, {2.9f, 0.3f, 5.0f}, 0.1f, {-0.1f, 0.11f, 0}),
-                       FormPlane(end + out + At(0, 0, -3.6f), Unit(At(0.75f, 0, -1)))),
+    g->Attach(SdfIntersect(SdfBox(end + out, {2.9f, 0.3f, 5.0f}, 0.1f, {-0.1f, 0.11f, 0}),
+                           SdfPlane(end + out + At(0, 0, -3.6f), Unit(At(0.75f, 0, -1)))),
               0.05f, BONE_CHEST, [=](const Spot & s) {
                   Paint over = Cloth(s, DYE);
                   over.a = 1 - Band(std::fabs(s.at.x), end.x + 2.2f, end.x + 3.6f, 0.08f);
@@ -203,10 +205,10 @@ void Scarves(const Wearer & w, Garment * g) {
         return Coat{{}, Cloth(s, DYE) * rib};
     };
     const Coord3f axis = Unit(At(0, 0.28f, 1));
-    g->Attach(FormRing(At(0, -0.5f, neck - 0.6f), axis, 3.9f * small, 1.45f * small), 0.3f, BONE_CHEST, wool);
-    g->Attach(FormRing(At(0, -0.7f, neck + 1.3f), axis, 3.2f * small, 1.25f * small), 0.1f, BONE_CHEST, wool);
-    g->Attach(FormBox(At(2.1f * small, -6.1f * small, neck - 10.5f), Coord3f{1.5f * small, 0.42f, 10}, 0.3f,
-                      {0.04f, -0.08f, 0}),
+    g->Attach(SdfTorus(At(0, -0.5f, neck - 0.6f), axis, 3.9f * small, 1.45f * small), 0.3f, BONE_CHEST, wool);
+    g->Attach(SdfTorus(At(0, -0.7f, neck + 1.3f), axis, 3.2f * small, 1.25f * small), 0.1f, BONE_CHEST, wool);
+    g->Attach(SdfBox(At(2.1f * small, -6.1f * small, neck - 10.5f), Coord3f{1.5f * small, 0.42f, 10}, 0.3f,
+                     {0.04f, -0.08f, 0}),
               0.2f, BONE_CHEST, wool);
 }
 
@@ -253,7 +255,7 @@ void Watch(const Wearer & w, Garment * g) {
         return std::min(wide - x, (0.28f - w.Arm(p)) * 8);
     };
     g->solid.Swell([=](const Coord3f & p) { return 0.5f * Smooth(-0.1f, 0.1f, tabard(p)); });
-    g->solid.Add(FormRing(At(0, -0.9f, neck + 0.2f), Unit(At(0, 0.3f, 1)), 3.7f * small, 1.1f * small), 0.6f);
+    g->solid.Add(SdfTorus(At(0, -0.9f, neck + 0.2f), Unit(At(0, 0.3f, 1)), 3.7f * small, 1.1f * small), 0.6f);
     g->paint = [=](const Spot & s) {
         const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x), on = tabard(s.at);
         if (std::fabs(h - waist) < 0.8f && w.Arm(s.at) < -0.2f)
@@ -386,7 +388,7 @@ void Winter(const Wearer & w, Garment * g) {
                0.8f;
     };
     g->solid.Swell([=](const Coord3f & p) { return w.Arm(p) < 1.45f ? 0.5f : 0.3f; });
-    g->solid.Add(FormRing(At(0, -0.9f, neck + 0.6f), Unit(At(0, 0.3f, 1)), 3.4f * small, 1.0f * small), 0.6f);
+    g->solid.Add(SdfTorus(At(0, -0.9f, neck + 0.6f), Unit(At(0, 0.3f, 1)), 3.4f * small, 1.0f * small), 0.6f);
     g->paint = [=](const Spot & s) {
         const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x), arm = w.Arm(s.at);
         const f32 fur =
@@ -422,9 +424,9 @@ void Letters(const Wearer & w, Garment * g) {
         return Coat{Metal(s, GOLD * 1.1f), over};
     };
     const Coord3f axis = Unit(At(0, 0.22f, 1)), middle = At(0, -0.6f, neck + 0.9f);
-    g->Attach(FormBoth(FormRing(middle, axis, 4.5f * small, 2.1f * small),
-                       FormBoth(FormPlane(middle + axis * 0.7f, axis),
-                                FormPlane(middle - axis * 0.7f, axis * -1.0f))),
+    g->Attach(SdfIntersect(SdfTorus(middle, axis, 4.5f * small, 2.1f * small),
+                           SdfIntersect(SdfPlane(middle + axis * 0.7f, axis),
+                                        SdfPlane(middle - axis * 0.7f, axis * -1.0f))),
               0.05f, BONE_CHEST, [=](const Spot & s) {
                   const f32 fold = std::sin(std::atan2(s.at.x, s.at.y + 0.6f) * 22 + s.at.z * 2);
                   return Coat{Cloth(s, CREAM * 1.2f) * (0.84f + 0.16f * fold)};
@@ -476,11 +478,12 @@ Form LegsBelow(const Wearer & w, f32 top, f32 grown, Garment * g) {
     g->Border(At(0, 0, ankle - 0.8f), {0, 0, 1});
     g->triangles = 460;
     for (const u8 thigh : {BONE_THIGH_R, BONE_THIGH_L}) {
-        g->guide.Guide(FormCone(w.at[thigh], w.at[thigh + 1], 4, 3.4f), thigh);
-        g->guide.Guide(FormCone(w.at[thigh + 1], w.at[thigh + 2], 3.4f, 3), static_cast<u8>(thigh + 1));
+        g->guide.AddBoneInfluence(SdfRoundCone(w.at[thigh], w.at[thigh + 1], 4, 3.4f), thigh);
+        g->guide.AddBoneInfluence(SdfRoundCone(w.at[thigh + 1], w.at[thigh + 2], 3.4f, 3),
+                                  static_cast<u8>(thigh + 1));
     }
     const auto legs = [body = w.body, grown](const Coord3f & p) { return body.Distance(p) - grown; };
-    return FormBoth({legs, At(0, 0, 36), 60}, FormSlab(ankle - 3, top));
+    return SdfIntersect({legs, At(0, 0, 36), 60}, SdfSlab(ankle - 3, top));
 }
 
 void Gusts(const Wearer & w, Garment * g) {  // the wind has torn it to points, which hang lower behind
@@ -490,8 +493,8 @@ void Gusts(const Wearer & w, Garment * g) {  // the wind has torn it to points, 
         const f32 around = std::atan2(std::fabs(p.x), p.y);
         return Wearer::Height(p) - knee - 3 + 2.6f * around + 7 * std::fabs(std::cos(around * 2.5f));
     };
-    const Form inside = FormLoft(At(0, -0.2f, 0), At(0, -0.1f, hip - 5), VEC_FRONT,
-                                 {{0, 8.6f, 6.4f, 7.4f}, {hip - 5, 5.6f, 3.2f, 4.4f}}, 0.1f);
+    const Form inside = SdfLoft(At(0, -0.2f, 0), At(0, -0.1f, hip - 5), VEC_FRONT,
+                                {{0, 8.6f, 6.4f, 7.4f}, {hip - 5, 5.6f, 3.2f, 4.4f}}, 0.1f);
     g->solid.Keep({[=](const Coord3f & p) { return -0.5f * above(p); }, At(0, 0, 36), 60});
     g->solid.Cut(inside);
     const Form legs = LegsBelow(w, hip - 2, 0.35f, g);
@@ -513,13 +516,13 @@ void Trousers(const Wearer & w, Garment * g) {  // wide and striped, gathered at
     const f32 hip = w.Hip(), ankle = w.Ankle();
     const Coord3f * at = w.at;
     g->guide = {};
-    g->guide.Guide(FormSlab(hip - 1, hip + 9), BONE_PELVIS);
-    g->solid.Keep(FormSlab(hip - 3, hip + 9));
+    g->guide.AddBoneInfluence(SdfSlab(hip - 1, hip + 9), BONE_PELVIS);
+    g->solid.Keep(SdfSlab(hip - 3, hip + 9));
     g->solid.Add(LegsBelow(w, hip, 0.5f, g), 0.5f);
     const Coord3f thigh = at[BONE_THIGH_R] + At(0.6f, 0, -2), knee = at[BONE_SHIN_R] + At(1.2f, 0.2f, 0),
                   low = Mix(at[BONE_SHIN_R], at[BONE_FOOT_R], 0.55f) + At(1.0f, 0, 0);
-    AddBoth(&g->solid, FormCone(thigh, knee, 4.6f, 4.9f), 1.5f, BONE_THIGH_R);
-    AddBoth(&g->solid, FormCone(knee, low, 4.9f, 4.3f), 1.0f, BONE_SHIN_R);
+    AddBoth(&g->solid, SdfRoundCone(thigh, knee, 4.6f, 4.9f), 1.5f, BONE_THIGH_R);
+    AddBoth(&g->solid, SdfRoundCone(knee, low, 4.9f, 4.3f), 1.0f, BONE_SHIN_R);
     g->paint = [=](const Spot & s) {
         const f32 h = Wearer::Height(s.at), x = std::fabs(s.at.x);
         const f32 stripe =

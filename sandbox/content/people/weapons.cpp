@@ -38,16 +38,16 @@ Paint Grip(const Spot & s) {  // wound with a strap
 
 Weapon Sword() {
     Weapon w = {{}, {-4, 28}};
-    w.solid.Add(FormLoft(Y(2.2f), Y(27.5f), {0, 0, 1},
-                         {{0, 0.26f, 1.15f, 1.15f, 0, 1.35f},
-                          {18, 0.22f, 0.95f, 0.95f, 0, 1.35f},
-                          {23.5f, 0.16f, 0.7f, 0.7f, 0, 1.35f},
-                          {25.2f, 0.05f, 0.08f, 0.08f, 0, 1.35f}},
-                         0.1f));
-    w.solid.Add(FormBox(Y(2.1f), {0.45f, 0.4f, 2.9f}, 0.25f));
-    for (const f32 z : {2.9f, -2.9f}) w.solid.Add(FormBall(Y(2.2f, z), 0.55f), 0.2f);
-    w.solid.Add(FormCone(Y(2), Y(-2.6f), 0.5f, 0.42f));
-    w.solid.Add(FormBall(Y(-3.2f), 0.8f), 0.1f);
+    w.solid.Add(SdfLoft(Y(2.2f), Y(27.5f), {0, 0, 1},
+                        {{0, 0.26f, 1.15f, 1.15f, 0, 1.35f},
+                         {18, 0.22f, 0.95f, 0.95f, 0, 1.35f},
+                         {23.5f, 0.16f, 0.7f, 0.7f, 0, 1.35f},
+                         {25.2f, 0.05f, 0.08f, 0.08f, 0, 1.35f}},
+                        0.1f));
+    w.solid.Add(SdfBox(Y(2.1f), {0.45f, 0.4f, 2.9f}, 0.25f));
+    for (const f32 z : {2.9f, -2.9f}) w.solid.Add(SdfSphere(Y(2.2f, z), 0.55f), 0.2f);
+    w.solid.Add(SdfRoundCone(Y(2), Y(-2.6f), 0.5f, 0.42f));
+    w.solid.Add(SdfSphere(Y(-3.2f), 0.8f), 0.1f);
     w.paint = [](const Spot & s) {
         const f32 y = s.at.y;
         if (y > 2.6f) return Coat{Blade(s, STEEL * (1.12f - 0.3f * Smooth(0.3f, 0.15f, std::fabs(s.at.z))))};
@@ -60,12 +60,12 @@ Weapon Sword() {
 Weapon Axe() {
     Weapon w = {{}, {-7, 21}};
     w.width = 7;
-    w.solid.Add(FormCone(Y(-6), Y(19.5f), 0.5f, 0.6f));
-    w.solid.Add(
-        FormBoth(FormEgg(Y(16.5f, 2.2f), {0.85f, 4.6f, 5.2f}),
-                 FormBoth(FormPlane(Y(0, 0.1f), {0, 0, -1}), FormEgg(Y(16.2f, -3.8f), {9, 7.6f, 9.8f}))));
-    w.solid.Cut(FormEgg(Y(10.4f, 3.2f), {4, 3.0f, 2.9f}), 0.2f);
-    w.solid.Add(FormBox(Y(16.6f, -1.2f), {0.6f, 1.2f, 1.5f}, 0.3f));
+    w.solid.Add(SdfRoundCone(Y(-6), Y(19.5f), 0.5f, 0.6f));
+    w.solid.Add(SdfIntersect(
+        SdfEllipsoid(Y(16.5f, 2.2f), {0.85f, 4.6f, 5.2f}),
+        SdfIntersect(SdfPlane(Y(0, 0.1f), {0, 0, -1}), SdfEllipsoid(Y(16.2f, -3.8f), {9, 7.6f, 9.8f}))));
+    w.solid.Cut(SdfEllipsoid(Y(10.4f, 3.2f), {4, 3.0f, 2.9f}), 0.2f);
+    w.solid.Add(SdfBox(Y(16.6f, -1.2f), {0.6f, 1.2f, 1.5f}, 0.3f));
     w.paint = [](const Spot & s) {
         if (std::fabs(s.at.z) > 0.75f || s.at.y > 12.4f)
             return Coat{Blade(s, Mix(STEEL * 0.8f, STEEL * 1.25f, Smooth(4.2f, 5, s.at.z)))};
@@ -78,12 +78,12 @@ Weapon Axe() {
 Weapon Hammer() {
     Weapon w = {{}, {-10, 29}};
     w.width = 6, w.cell = 0.28f;
-    w.solid.Add(FormCone(Y(-9), Y(26), 0.6f, 0.62f));
-    w.solid.Add(FormBox(Y(24), {2.3f, 2.4f, 4.6f}, 0.5f));
-    w.solid.Cut(FormRing(Y(24, 2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
-    w.solid.Cut(FormRing(Y(24, -2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
-    w.solid.Add(FormCone(Y(26), Y(28.4f), 0.8f, 0.15f), 0.2f);
-    w.solid.Add(FormBall(Y(-9.2f), 0.95f), 0.1f);
+    w.solid.Add(SdfRoundCone(Y(-9), Y(26), 0.6f, 0.62f));
+    w.solid.Add(SdfBox(Y(24), {2.3f, 2.4f, 4.6f}, 0.5f));
+    w.solid.Cut(SdfTorus(Y(24, 2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
+    w.solid.Cut(SdfTorus(Y(24, -2.4f), {0, 0, 1}, 3.6f, 0.45f), 0.1f);
+    w.solid.Add(SdfRoundCone(Y(26), Y(28.4f), 0.8f, 0.15f), 0.2f);
+    w.solid.Add(SdfSphere(Y(-9.2f), 0.95f), 0.1f);
     w.paint = [](const Spot & s) {
         const f32 y = s.at.y;
         if (y > 20.8f)
@@ -105,9 +105,9 @@ Weapon Bow() {  // the tips lean towards the archer, -z; the string runs between
         for (u32 i = 0; i < 5; ++i) {
             const Coord3f a = {0, limb[i].y * side, limb[i].z}, b = {0, limb[i + 1].y * side, limb[i + 1].z};
             const f32 k = static_cast<f32>(i);
-            w.solid.Add(FormCone(a, b, 0.78f - 0.1f * k, 0.68f - 0.1f * k), 0.2f);
+            w.solid.Add(SdfRoundCone(a, b, 0.78f - 0.1f * k, 0.68f - 0.1f * k), 0.2f);
         }
-    w.solid.Add(FormCone(Y(-22.4f, -5.7f), Y(22.4f, -5.7f), 0.3f, 0.3f));
+    w.solid.Add(SdfRoundCone(Y(-22.4f, -5.7f), Y(22.4f, -5.7f), 0.3f, 0.3f));
     w.paint = [](const Spot & s) {
         const f32 y = std::fabs(s.at.y);
         if (s.at.z < -5.3f && y < 21.5f) return Coat{LINEN * 0.9f};
@@ -121,11 +121,11 @@ Weapon Bow() {  // the tips lean towards the archer, -z; the string runs between
 Weapon Staff() {
     Weapon w = {{}, {-RESTING_HAND_HEIGHT, 33}};
     w.width = 5, w.cell = 0.34f, w.triangles = 200, w.finish = FINISH_GLOWING;
-    w.solid.Add(FormCone(Y(SHAFT_FOOT), Y(25), 0.55f, 0.8f));
-    w.solid.Add(FormBall(Y(29.2f), 1.7f));
+    w.solid.Add(SdfRoundCone(Y(SHAFT_FOOT), Y(25), 0.55f, 0.8f));
+    w.solid.Add(SdfSphere(Y(29.2f), 1.7f));
     for (const f32 z : {1.0f, -1.0f}) {
-        w.solid.Add(FormCone(Y(24.5f), Y(28.2f, 2.5f * z), 0.7f, 0.45f), 0.3f);
-        w.solid.Add(FormCone(Y(28.2f, 2.5f * z), Y(32.4f, 1.2f * z), 0.45f, 0.15f), 0.3f);
+        w.solid.Add(SdfRoundCone(Y(24.5f), Y(28.2f, 2.5f * z), 0.7f, 0.45f), 0.3f);
+        w.solid.Add(SdfRoundCone(Y(28.2f, 2.5f * z), Y(32.4f, 1.2f * z), 0.45f, 0.15f), 0.3f);
     }
     w.solid.Swell([](const Coord3f & p) {
         return 0.12f * std::sin(p.y * 0.9f + std::atan2(p.x, p.z)) * Smooth(24, 20, p.y);
@@ -146,9 +146,9 @@ Weapon Staff() {
 Weapon Wand() {
     Weapon w = {{}, {-3, 15}};
     w.width = 3, w.cell = 0.16f, w.triangles = 90, w.finish = FINISH_GLOWING;
-    w.solid.Add(FormCone(Y(-2.4f), Y(12), 0.5f, 0.26f));
-    w.solid.Add(FormEgg(Y(13), {0.65f, 1.5f, 0.65f}), 0.1f);
-    w.solid.Add(FormRing(Y(2.3f), VEC_FRONT, 0.55f, 0.25f), 0.1f);
+    w.solid.Add(SdfRoundCone(Y(-2.4f), Y(12), 0.5f, 0.26f));
+    w.solid.Add(SdfEllipsoid(Y(13), {0.65f, 1.5f, 0.65f}), 0.1f);
+    w.solid.Add(SdfTorus(Y(2.3f), VEC_FRONT, 0.55f, 0.25f), 0.1f);
     w.paint = [](const Spot & s) {
         if (s.at.y > 11.7f) return Coat{{0.5f, 0.25f, 0.1f}, {0.55f, 0.28f, 0.08f}};
         return Coat{s.at.y < 2      ? Grip(s)
@@ -162,13 +162,13 @@ Weapon Wand() {
 Weapon Dagger() {
     Weapon w = {{}, {-3, 13}};
     w.width = 3, w.cell = 0.16f, w.triangles = 100;
-    w.solid.Add(FormLoft(Y(1.6f), Y(12), {0, 0, 1},
-                         {{0, 0.2f, 0.85f, 0.7f, 0, 1.3f},
-                          {6, 0.17f, 0.85f, 0.6f, 0.1f, 1.3f},
-                          {10.2f, 0.04f, 0.06f, 0.06f, 0.4f, 1.3f}},
-                         0.1f));
-    w.solid.Add(FormBox(Y(1.6f), {0.38f, 0.3f, 1.5f}, 0.2f));
-    w.solid.Add(FormCone(Y(1.5f), Y(-2.2f), 0.42f, 0.45f));
+    w.solid.Add(SdfLoft(Y(1.6f), Y(12), {0, 0, 1},
+                        {{0, 0.2f, 0.85f, 0.7f, 0, 1.3f},
+                         {6, 0.17f, 0.85f, 0.6f, 0.1f, 1.3f},
+                         {10.2f, 0.04f, 0.06f, 0.06f, 0.4f, 1.3f}},
+                        0.1f));
+    w.solid.Add(SdfBox(Y(1.6f), {0.38f, 0.3f, 1.5f}, 0.2f));
+    w.solid.Add(SdfRoundCone(Y(1.5f), Y(-2.2f), 0.42f, 0.45f));
     w.paint = [](const Spot & s) {
         return Coat{s.at.y > 2 ? Blade(s, STEEL * 1.1f) : s.at.y > 1.2f ? Metal(s, GOLD) : Grip(s)};
     };
@@ -185,13 +185,14 @@ Weapon LeftDagger() {
 Weapon Scythe() {
     Weapon w = {{}, {-RESTING_HAND_HEIGHT, 30}};
     w.width = 22, w.cell = 0.36f, w.triangles = 220;
-    w.solid.Add(FormCone(Y(SHAFT_FOOT), Y(28), 0.55f, 0.65f));
+    w.solid.Add(SdfRoundCone(Y(SHAFT_FOOT), Y(28), 0.55f, 0.65f));
     for (u32 i = 0; i < 6; ++i) {
         const f32 k = static_cast<f32>(i), t0 = k / 6, t1 = (k + 1) / 6;
-        w.solid.Add(FormBoth(FormCone(Y(27.5f - 8 * t0 * t0, 19 * t0), Y(27.5f - 8 * t1 * t1, 19 * t1),
+        w.solid.Add(
+            SdfIntersect(SdfRoundCone(Y(27.5f - 8 * t0 * t0, 19 * t0), Y(27.5f - 8 * t1 * t1, 19 * t1),
                                       1.7f - 1.3f * t0, 1.7f - 1.3f * t1),
-                             FormBox(Y(22, 10), {0.24f, 12, 14}, 0.1f)),
-                    0.05f);
+                         SdfBox(Y(22, 10), {0.24f, 12, 14}, 0.1f)),
+            0.05f);
     }
     w.paint = [](const Spot & s) {
         if (s.at.z > 0.95f) return Coat{Blade(s, STEEL)};
@@ -204,12 +205,12 @@ Weapon Scythe() {
 Weapon Spear() {
     Weapon w = {{}, {-RESTING_HAND_HEIGHT, 36}};
     w.width = 3, w.cell = 0.28f, w.triangles = 150;
-    w.solid.Add(FormCone(Y(SHAFT_FOOT), Y(27), 0.5f, 0.52f));
-    w.solid.Add(FormLoft(Y(26), Y(35), {0, 0, 1},
-                         {{0, 0.5f, 0.6f, 0.6f, 0, 1.4f},
-                          {2.2f, 0.36f, 1.5f, 1.5f, 0, 1.3f},
-                          {8.8f, 0.05f, 0.06f, 0.06f, 0, 1.3f}},
-                         0.1f));
+    w.solid.Add(SdfRoundCone(Y(SHAFT_FOOT), Y(27), 0.5f, 0.52f));
+    w.solid.Add(SdfLoft(Y(26), Y(35), {0, 0, 1},
+                        {{0, 0.5f, 0.6f, 0.6f, 0, 1.4f},
+                         {2.2f, 0.36f, 1.5f, 1.5f, 0, 1.3f},
+                         {8.8f, 0.05f, 0.06f, 0.06f, 0, 1.3f}},
+                        0.1f));
     w.paint = [](const Spot & s) {
         const f32 tassel = Band(s.at.y, 24.2f, 26.2f);
         Paint over = Cloth(s, DYE);
@@ -226,10 +227,10 @@ Weapon Spear() {
 Weapon Shield() {  // its face looks along y
     Weapon w = {{}, {-2, 4}};
     w.width = 13, w.cell = 0.42f, w.triangles = 190, w.attachKey = AV_ATTACH_SHIELD, w.finish = FINISH_DYED;
-    const Form round = FormEgg(Y(-11), {17, 13.6f, 17});
-    w.solid.Add(FormBoth(FormShell(round, 0.7f),
-                         FormBoth(FormEgg(Y(0, -1.5f), {9.6f, 30, 10.5f}), FormPlane(Y(-1.5f), {0, -1, 0}))));
-    w.solid.Add(FormEgg(Y(2.6f, -1), {2.4f, 1.5f, 2.4f}), 0.2f);
+    const Form round = SdfEllipsoid(Y(-11), {17, 13.6f, 17});
+    w.solid.Add(SdfIntersect(SdfShell(round, 0.7f), SdfIntersect(SdfEllipsoid(Y(0, -1.5f), {9.6f, 30, 10.5f}),
+                                                                 SdfPlane(Y(-1.5f), {0, -1, 0}))));
+    w.solid.Add(SdfEllipsoid(Y(2.6f, -1), {2.4f, 1.5f, 2.4f}), 0.2f);
     w.paint = [](const Spot & s) {
         const f32 x = std::fabs(s.at.x), z = s.at.z + 1.5f, far = std::hypot(x / 9.6f, z / 10.5f),
                   boss = Smooth(2.6f, 2.4f, std::hypot(x, s.at.z + 1));
@@ -246,8 +247,8 @@ Weapon Shield() {  // its face looks along y
 Weapon Bundle() {
     Weapon w = {{}, {-5, 6}};
     w.width = 6, w.cell = 0.4f, w.triangles = 130;
-    w.solid.Add(FormEgg(Y(1, 0.4f), {4.6f, 3.6f, 4.4f}));
-    w.solid.Add(FormCone(Y(3.4f), Y(6), 0.9f, 1.7f), 0.5f);
+    w.solid.Add(SdfEllipsoid(Y(1, 0.4f), {4.6f, 3.6f, 4.4f}));
+    w.solid.Add(SdfRoundCone(Y(3.4f), Y(6), 0.9f, 1.7f), 0.5f);
     w.solid.Swell([](const Coord3f & p) { return 0.35f * Noise(p * 0.7f); });
     w.paint = [](const Spot & s) {
         return Coat{Mix(Cloth(s, LINEN * 0.8f), Leather(s, DARK_HIDE), Band(s.at.y, 3.6f, 4.3f))};
@@ -259,12 +260,14 @@ Weapon Tambourine() {  // held by its rim
     Weapon w = {{}, {-6, 6}};
     w.width = 11, w.cell = 0.24f, w.triangles = 170, w.attachKey = AV_ATTACH_HAND_LEFT;
     const Coord3f middle = Y(0, 5);
-    w.solid.Add(
-        FormBoth(FormShell(FormPole(middle, VEC_RIGHT, 5), 0.35f), FormBox(middle, {1.1f, 6, 6}, 0.2f)));
-    w.solid.Add(FormBoth(FormPole(middle, VEC_RIGHT, 5), FormBox(middle, {0.22f, 6, 6}, 0.1f)), 0.1f);
+    w.solid.Add(SdfIntersect(SdfShell(SdfInfiniteCylinder(middle, VEC_RIGHT, 5), 0.35f),
+                             SdfBox(middle, {1.1f, 6, 6}, 0.2f)));
+    w.solid.Add(SdfIntersect(SdfInfiniteCylinder(middle, VEC_RIGHT, 5), SdfBox(middle, {0.22f, 6, 6}, 0.1f)),
+                0.1f);
     for (u32 i = 0; i < 5; ++i) {  // jingles, none at the hand
         const f32 turn = 3.1416f + (static_cast<f32>(i) + 1) * 1.0472f;
-        w.solid.Add(FormEgg(middle + Y(5.1f * std::sin(turn), 5.1f * std::cos(turn)), {0.5f, 0.95f, 0.95f}));
+        w.solid.Add(
+            SdfEllipsoid(middle + Y(5.1f * std::sin(turn), 5.1f * std::cos(turn)), {0.5f, 0.95f, 0.95f}));
     }
     w.paint = [](const Spot & s) {
         const f32 far = std::hypot(s.at.y, s.at.z - 5);
@@ -278,9 +281,10 @@ Weapon Tambourine() {  // held by its rim
 Weapon Fan() {  // half open
     Weapon w = {{}, {-2, 12}};
     w.width = 10, w.cell = 0.2f, w.triangles = 130, w.finish = FINISH_DYED;
-    w.solid.Add(FormBoth(FormBoth(FormPole(Y(-1), VEC_RIGHT, 11.5f), FormBox(Y(6), {0.28f, 8, 10}, 0.1f)),
-                         FormBoth(FormPlane(Y(-1.6f), Unit({0, -0.75f, 0.66f})),
-                                  FormPlane(Y(-1.6f), Unit({0, -0.75f, -0.66f})))));
+    w.solid.Add(SdfIntersect(
+        SdfIntersect(SdfInfiniteCylinder(Y(-1), VEC_RIGHT, 11.5f), SdfBox(Y(6), {0.28f, 8, 10}, 0.1f)),
+        SdfIntersect(SdfPlane(Y(-1.6f), Unit({0, -0.75f, 0.66f})),
+                     SdfPlane(Y(-1.6f), Unit({0, -0.75f, -0.66f})))));
     w.paint = [](const Spot & s) {
         const f32 far = std::hypot(s.at.y + 1, s.at.z), turn = std::atan2(s.at.z, s.at.y + 1) * 9,
                   fold = std::fabs(turn - std::round(turn)) * 2;
@@ -316,17 +320,17 @@ constexpr struct {
             {275021, TAMBOURINE}, {275022, FAN}, {272495, TAMBOURINE}, {272500, FAN}};
 
 Skin Made(const Weapon & w) {
-    const SurfaceBox box = {{-1, w.length[0] - 1, -w.width - 1},
+    const MeshBounds box = {{-1, w.length[0] - 1, -w.width - 1},
                             {w.attachKey == AV_ATTACH_SHIELD ? 11
                              : w.cell > 0.26f                ? 6.0f
                                                              : 3.0f,
                              w.length[1] + 1, w.width + 1}};
-    Surface surface = SurfaceMake(w.solid, box, w.cell, {SURFACE_MIDDLE});
-    SurfaceThin(&surface, w.triangles, [](const Coord3f &) { return 1.0f; });
-    SkinPlan plan = {};
+    TriangleMesh surface = TriangleMeshMake(w.solid, box, w.cell, {MESH_MIRROR_PLANE});
+    TriangleMeshSimplify(&surface, w.triangles, [](const Coord3f &) { return 1.0f; });
+    MeshParams plan = {};
     plan.solid = &w.solid, plan.width = 128, plan.height = 128, plan.paint = w.paint, plan.smooth = 0.12f,
     plan.shadow = 1;
-    return SkinMake(surface, plan);
+    return MeshMake(surface, plan);
 }
 
 // From where a weapon was made into the hand: its edge looks along the arm.
@@ -345,27 +349,29 @@ void WeaponsWrite() {
     Skin skins[COUNT];
     std::vector<std::function<void()>> jobs;
     for (u32 i = 0; i < COUNT; ++i) jobs.push_back([&skins, i] { skins[i] = Made(WEAPONS[i].make()); });
-    ModelMakeAll(jobs);
+    ModelMakeParallel(jobs);
     for (u32 i = 0; i < COUNT; ++i) {
         const Weapon weapon = WEAPONS[i].make();
         const Turn turn = IntoHand(weapon.attachKey);
-        IconWrite(WeaponFile(WEAPONS[i].itemType), skins[i], weapon.finish,
-                  weapon.attachKey == AV_ATTACH_SHIELD || WEAPONS[i].itemType == 6 ? Turn{} : IconTurnLong());
-        for (SkinVertex & vertex : skins[i].vertices)
+        IconWrite(WeaponFileId(WEAPONS[i].itemType), skins[i], weapon.finish,
+                  weapon.attachKey == AV_ATTACH_SHIELD || WEAPONS[i].itemType == 6 ? Turn{}
+                                                                                   : IconDiagonalRotation());
+        for (MeshVertex & vertex : skins[i].vertices)
             vertex.at = turn * vertex.at, vertex.normal = turn * vertex.normal;
-        ModelFile model(WeaponFile(WEAPONS[i].itemType), {{MDL_NONE, {}}});
+        ModelFile model(WeaponFileId(WEAPONS[i].itemType), {{MDL_NONE, {}}});
         model.file.header.attachKey = weapon.attachKey;
-        model.AddSkin(skins[i], weapon.finish);
+        model.AddTexturedMesh(skins[i], weapon.finish);
         model.AddPoint(AV_ATTACH_CHEST, 0, {});
         if (weapon.edge[1] > 0)
             for (const f32 y : weapon.edge) model.AddPoint(AV_ATTACH_STREAK, 0, Y(y));
         // On the ground it lies on its side.
         const bool isShield = weapon.attachKey == AV_ATTACH_SHIELD;
-        const Turn flat = isShield ? TurnAbout(VEC_RIGHT, -90) : TurnAbout(VEC_FRONT, 90) * Inverse(turn);
-        MotionsWrite({{AV_SEQ_FIRST, 1, {}, {{{Turn{}}}}},
-                      {AV_SEQ_ITEM, 1, {}, {{{flat, At(0, 0, isShield ? 2 : 1)}}}}},
-                     &model.file);
+        const Turn flat =
+            isShield ? RotationAbout(VEC_RIGHT, -90) : RotationAbout(VEC_FRONT, 90) * Inverse(turn);
+        SequencesWrite({{AV_SEQ_FIRST, 1, {}, {{{Turn{}}}}},
+                        {AV_SEQ_ITEM, 1, {}, {{{flat, At(0, 0, isShield ? 2 : 1)}}}}},
+                       &model.file);
         model.Write();
     }
-    for (const auto & [fileId, itemType] : HELD) ContentLink(fileId, WeaponFile(itemType));
+    for (const auto & [fileId, itemType] : HELD) ContentLink(fileId, WeaponFileId(itemType));
 }

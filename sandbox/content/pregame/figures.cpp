@@ -35,9 +35,10 @@ constexpr Person PEOPLE[] = {
 // As the game puts people together (qv/composite).
 class Figure {
 public:
-    Figure(Photo * photo, const Person & who)
-        : m_photo(*photo), m_files(ConstBodyGet(who.isWoman)), m_body(PhotoModelOf(m_files.file)),
-          m_bones(PhotoPose(m_body, who.sequence, who.seconds, PhotoPlace({}, TurnAbout(VEC_UP, who.turn)))) {
+    Figure(SoftwareRenderer * photo, const Person & who)
+        : m_photo(*photo), m_files(ConstBodyGet(who.isWoman)), m_body(RenderGetModel(m_files.file)),
+          m_bones(RenderModelPose(m_body, who.sequence, who.seconds,
+                                  MakeTransform({}, RotationAbout(VEC_UP, who.turn)))) {
         const auto colorOf = [](const ConstBodyColors & colors, u32 i) {
             return colors.colors[i % colors.count].argb;
         };
@@ -66,37 +67,37 @@ public:
 
 private:
     void Wear(u32 file) {
-        const PhotoModel & piece = PhotoModelOf(file);
-        m_photo.Add(piece, m_bones, m_clothes.emplace_back(PhotoDressed(piece, m_dress)));
+        const RenderModel & piece = RenderGetModel(file);
+        m_photo.Add(piece, m_bones, m_clothes.emplace_back(RenderDyedMaterials(piece, m_dress)));
     }
     void Hold(u32 file) {
         if (!file) return;
-        const PhotoModel & thing = PhotoModelOf(file);
-        const GrMatrix hand = PhotoPoint(m_body, m_bones, thing.file.header.attachKey);
+        const RenderModel & thing = RenderGetModel(file);
+        const GrMatrix hand = RenderAttachTransform(m_body, m_bones, thing.file.header.attachKey);
         m_photo.Add(thing, std::vector<GrMatrix>(thing.file.bones.Count(), hand),
-                    m_clothes.emplace_back(PhotoDressed(thing, m_dress)));
+                    m_clothes.emplace_back(RenderDyedMaterials(thing, m_dress)));
     }
 
-    Photo & m_photo;
+    SoftwareRenderer & m_photo;
     const ConstBody & m_files;
-    const PhotoModel & m_body;
+    const RenderModel & m_body;
     std::vector<GrMatrix> m_bones;
-    PhotoDress m_dress;
-    std::list<std::vector<PhotoSurface>> m_clothes;
+    RenderBodyColors m_dress;
+    std::list<std::vector<RenderMaterial>> m_clothes;
 };
 
 // middle: what lies there, to the right and upward; high: units from the lower edge to the upper one.
 Picture Taken(const Person & who, u32 width, u32 height, const Coord2f & middle, f32 high) {
     constexpr f32 FAR = 420;
-    Photo photo({At(-middle.x, FAR, middle.y + 24), At(-middle.x, 0, middle.y),
-                 2 * std::atan(high / 2 / FAR) * 57.29578f, 0, 4},
-                width, height);
+    SoftwareRenderer photo({At(-middle.x, FAR, middle.y + 24), At(-middle.x, 0, middle.y),
+                            2 * std::atan(high / 2 / FAR) * 57.29578f, 0, 4},
+                           width, height);
     const Figure figure(&photo, who);
     return photo.Take({.sun = Unit(At(0.75f, 0.9f, 0.8f)),
                        .sunlight = {0.95f, 0.86f, 0.72f},
                        .ambient = {0.46f, 0.50f, 0.60f},
                        .edge = {0.50f, 0.42f, 0.32f},
-                       .shadowReach = 400});
+                       .shadowDistance = 400});
 }
 
 }  // namespace

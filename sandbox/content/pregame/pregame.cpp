@@ -69,7 +69,7 @@ static void PaintOffer(const Brush & b, u32 file) {
     const f64 width = b.All().w, height = b.All().h;
     const bool isGrand = width > 300;
     const f64 x = isGrand ? 380 : 128;  // of the grand one only the right half is shown
-    const f64 y = isGrand ? 172 : PregameOfferIsTitled(file) ? 172 : 42;  // where no words stand
+    const f64 y = isGrand ? 172 : PregameOfferHasTextOnTop(file) ? 172 : 42;  // where no words stand
     const Paint cloth = CLOTHS[file / 2 % std::size(CLOTHS)];
     b.Fill({0, 0, width + 1, height + 1}, Ramp{cloth, Hex(0x0C0E13)});
     b.Light({x, y}, 80, Hex(0xFFD890, 0.55f));
@@ -148,17 +148,17 @@ static void PaintSwatchRim(const Brush & b, u32 cell) {
 static void WriteClouds(u32 file, f32 seed) {
     constexpr u32 SIDE = 128;
     constexpr f32 TURN = 6.2831853f;
-    PictureWrite(file,
-                 PicturePaint(SIDE, SIDE,
-                              [=](f32 u, f32 v) {
-                                  f32 sum = 0.36f, share = 0.05f;
-                                  for (f32 n = 1; n < 9; n *= 2, share *= 0.7f)
-                                      sum += share *
-                                             std::sin(TURN * n * u + seed + 2 * std::sin(TURN * n * v + n)) *
-                                             std::cos(TURN * n * v + 3 * seed);
-                                  return Paint{sum, sum, sum, 1};
-                              }),
-                 PICTURE_LEVELS);
+    ImageWrite(file,
+               ImagePaint(SIDE, SIDE,
+                          [=](f32 u, f32 v) {
+                              f32 sum = 0.36f, share = 0.05f;
+                              for (f32 n = 1; n < 9; n *= 2, share *= 0.7f)
+                                  sum += share *
+                                         std::sin(TURN * n * u + seed + 2 * std::sin(TURN * n * v + n)) *
+                                         std::cos(TURN * n * v + 3 * seed);
+                              return Paint{sum, sum, sum, 1};
+                          }),
+               IMAGE_MIPMAPPED);
 }
 
 // Over a figure that can be turned: each texel is there or not.
@@ -185,26 +185,26 @@ static void PaintMouse(const Brush & b, u32) {
 }
 
 static void WriteCreation() {
-    ArtWrite(SkinOwn(122693, {32, 32}), PaintTurnCursor);
+    ArtWrite(SkinCustom(122693, {32, 32}), PaintTurnCursor);
     WriteClouds(122669, 0.4f);
     WriteClouds(122670, 1.9f);
     for (u32 i = 1; i < CHAR_PROFESSIONS; ++i)
-        PictureWrite(PregameProfession(i).file,
-                     ArtPaint(PregameProfession(i), [=](const Brush & b, u32) { PaintProfession(b, i); }),
-                     PICTURE_SURFACE);  // small on most screens: it needs levels
+        ImageWrite(PregameProfessionCard(i).file,
+                   ArtPaint(PregameProfessionCard(i), [=](const Brush & b, u32) { PaintProfession(b, i); }),
+                   IMAGE_COMPRESSED);  // small on most screens: it needs levels
     for (u32 sex = 0; sex < 2; ++sex)
-        ArtWrite(PREGAME_SEX[sex], [=](const Brush & b, u32) { PaintNiche(b, sex); });
-    ArtWrite(PREGAME_MOUSE, PaintMouse);
+        ArtWrite(PREGAME_SEX_CARDS[sex], [=](const Brush & b, u32) { PaintNiche(b, sex); });
+    ArtWrite(PREGAME_ROTATE_HINT, PaintMouse);
     ArtWrite(GM_SWATCH, PaintSwatch);
     ArtWrite(GM_SWATCH_RIMS, PaintSwatchRim);
 }
 
 void ContentMake() {
     WriteCreation();
-    ArtWrite(PREGAME_INFO, PaintInfo);
-    ArtWrite(PREGAME_BAND, PaintBand);
+    ArtWrite(PREGAME_INFO_BACKGROUND, PaintInfo);
+    ArtWrite(PREGAME_CARDS_BACKGROUND, PaintBand);
     ArtWrite(PREGAME_CARD_EMPTY, PaintEmpty);
     ArtWrite(PREGAME_CARD_PVP, PaintArena);
-    for (const u32 file : PREGAME_OFFERS)
+    for (const u32 file : PREGAME_OFFER_FILES)
         ArtWrite(PregameOfferArt(file), [&](const Brush & b, u32) { PaintOffer(b, file); });
 }

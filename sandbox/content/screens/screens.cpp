@@ -52,6 +52,6 @@ void ContentMake() {
         b.Shape({{6, 2}, {10, 2}, {10, 7}, {13, 7}, {8, 12}, {3, 7}, {6, 7}}, INK);
         b.Fill({3, 13, 10, 2}, INK);
     });
-    ArtWrite(PREGAME_RATING, [](const Brush & b, u32) { Notice(b); });
-    ArtWrite(PREGAME_RATING_REASON, [](const Brush & b, u32) { Reason(b); });
+    ArtWrite(PREGAME_AGE_RATING, [](const Brush & b, u32) { Notice(b); });
+    ArtWrite(PREGAME_AGE_RATING_REASON, [](const Brush & b, u32) { Reason(b); });
 }

@@ -104,8 +104,8 @@ static void PaintRefuse(const Brush & b, u32) {
 }
 
 void IconsWriteCursors() {
-    ArtWrite(SKIN_CURSOR_TAKE.art, PaintTake);
+    ArtWrite(SKIN_CURSOR_GRAB.art, PaintTake);
     ArtWrite(SKIN_CURSOR_DROP, PaintDrop);
-    ArtWrite(SKIN_CURSOR_FIGHT, PaintFight);
-    ArtWrite(SKIN_CURSOR_REFUSE, PaintRefuse);
+    ArtWrite(SKIN_CURSOR_ATTACK, PaintFight);
+    ArtWrite(SKIN_CURSOR_REFUSED, PaintRefuse);
 }

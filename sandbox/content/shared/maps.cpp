@@ -23,5 +23,5 @@ Paint World(f32 u, f32 v) {
 void IconsWriteMaps() {
     constexpr u32 WHOLE_WORLD = 164483;
     ContentUseSet(CONTENT_BASE);  // who shows it asks for it
-    PictureWrite(WHOLE_WORLD, PicturePaint(SIDE, SIDE, World));
+    ImageWrite(WHOLE_WORLD, ImagePaint(SIDE, SIDE, World));
 }

@@ -55,11 +55,11 @@ void IconsWriteSkillFrames() {
             PaintFrame(b, DULL_RIM);
             break;
         case SKIN_SKILL_FRAME_ELITE: PaintElite(b); break;
-        case SKIN_SKILL_MARK_A:  // a corner turned down
+        case SKIN_SKILL_OVERLAY_A:  // a corner turned down
             b.Shape({{35, 55}, {55, 35}, {55, 55}}, OUTLINE);
             b.Shape({{38, 54}, {54, 38}, {54, 54}}, Ramp{Hex(0x8FC2E8), Hex(0x2E5F94)});
             break;
-        case SKIN_SKILL_MARK_B:
+        case SKIN_SKILL_OVERLAY_B:
             b.Disc({11, 11}, 8, OUTLINE);
             b.Disc({11, 11}, 6.5, Ramp{Hex(0xE8A070), Hex(0x9A3A22)});
             b.Stroke({{11, 7}, {11, 11.5}}, Hex(0xFFF1CC), 2.2);

@@ -76,11 +76,11 @@ void PaintCell(const Brush & b, u32 cell) {
 }
 
 void Toggle(const Brush & b, u32 cell) {  // an arrow down to the bar, or up to the words
-    const bool isHot = cell % 2, isOpen = cell / 2;
+    const bool isHovered = cell % 2, isOpen = cell / 2;
     const Box button = {4, 1, 56, 12};
-    b.Slab(button, {.face = RAISED, .rim = isHot ? GOLD_RIM : BRONZE_RIM, .corner = 4});
+    b.Slab(button, {.face = RAISED, .rim = isHovered ? GOLD_RIM : BRONZE_RIM, .corner = 4});
     const f64 tip = isOpen ? 10 : 4, ends = isOpen ? 5 : 9;
-    b.Shape({{26, ends}, {32, tip}, {38, ends}}, isHot ? Ramp{Hex(0xFFF1CC)} : INK);
+    b.Shape({{26, ends}, {32, tip}, {38, ends}}, isHovered ? Ramp{Hex(0xFFF1CC)} : INK);
 }
 
 }  // namespace

@@ -1,5 +1,5 @@
 // The icons of skills: a symbol in relief on a coloured background. Symbols show the action, colours its kind: steel, light,
-// fire, ice. The skills that a profession begins with (GameSkillBarOf) have different symbols.
+// fire, ice. The skills that a profession begins with (GameMakeStartingSkillBar) have different symbols.
 #include "qv/const/constskill.h"
 #include "qv/ui/game/skill/skillart.h"
 #include "sandbox/content/skills/relief.h"
@@ -454,8 +454,8 @@ constexpr struct {
 void PaintBackground(const Brush & b, const Tone & tone, u32 seed) {
     b.Fill(b.All(), Ramp{tone.ground, tone.ground * 0.35f});
     for (u32 i = 0; i < 18; ++i)  // patches, different on each icon
-        b.Light({HashShare(i, 1, seed) * 64.0, HashShare(i, 2, seed) * 64.0}, 8 + 14 * HashShare(i, 3, seed),
-                Fade(i % 2 ? BLACK : tone.ink.bottom, 0.22f));
+        b.Light({HashFraction(i, 1, seed) * 64.0, HashFraction(i, 2, seed) * 64.0},
+                8 + 14 * HashFraction(i, 3, seed), Fade(i % 2 ? BLACK : tone.ink.bottom, 0.22f));
     b.Light({28, 26}, 36, Fade(tone.ink.bottom, 0.5f));
     b.InnerShadow(b.All(), 12, 0.5);
 }

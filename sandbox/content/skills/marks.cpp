@@ -158,7 +158,7 @@ void SkillsWriteMarks() {
         b.Fill(b.All(), Grey(0.52));
         b.InnerGlow(b.All(), Hex(0xFFE9B0, 0.75f), 9, 3);
     });
-    ArtWrite(SKILL_ART_HOT, [](const Brush & b, u32) { b.Fill(b.All(), Ramp{Warm(0.72), Warm(0.6)}); });
+    ArtWrite(SKILL_ART_HOVERED, [](const Brush & b, u32) { b.Fill(b.All(), Ramp{Warm(0.72), Warm(0.6)}); });
     ArtWrite(SKILL_ART_OUTLINE, [](const Brush & b, u32) {
         b.Rim(b.All(), OUTLINE, 4, 4);
         b.Rim(b.All().Inset(1), Ramp{WHITE, Hex(0xC8D0DC)}, 3, 2);
@@ -167,7 +167,7 @@ void SkillsWriteMarks() {
         b.InnerGlow(b.All(), Hex(0xFFE08A, 0.9f), 12, 4);
         b.Rim(b.All(), GOLD_RIM, 4, 2.5);
     });
-    ArtWrite(SKILL_ART_WAITING, [](const Brush & b, u32) {  // an hourglass
+    ArtWrite(SKILL_ART_LOADING, [](const Brush & b, u32) {  // an hourglass
         b.Fill(b.All(), Ramp{Hex(0x1A2029), Hex(0x0C0F14)}, 4);
         b.Shape({{17, 14}, {39, 14}, {30, 28}, {39, 42}, {17, 42}, {26, 28}},
                 Ramp{Hex(0x56606E), Hex(0x2E3642)});
@@ -189,9 +189,9 @@ void SkillsWriteMarks() {
             }
         }
     });
-    ArtWrite(SKILL_ART_GIVES, [](const Brush & b, u32 cell) { PaintCombo(b, cell, false); });
-    ArtWrite(SKILL_ART_NEEDS, [](const Brush & b, u32 cell) { PaintCombo(b, cell, true); });
+    ArtWrite(SKILL_ART_COMBO_RESULTS, [](const Brush & b, u32 cell) { PaintCombo(b, cell, false); });
+    ArtWrite(SKILL_ART_COMBO_NEEDS, [](const Brush & b, u32 cell) { PaintCombo(b, cell, true); });
     ArtWrite(SKILL_ART_WEAPONS, PaintWeapon);
-    ArtWrite(SKILL_ART_MISSING, [](const Brush & b, u32) { b.Fill(b.All(), Hex(0x7A1410, 0.4f), 4); });
+    ArtWrite(SKILL_ART_UNMET_NEEDS, [](const Brush & b, u32) { b.Fill(b.All(), Hex(0x7A1410, 0.4f), 4); });
     ArtWrite(SKILL_ART_STATS, PaintStat);
 }

@@ -139,31 +139,31 @@ static void PaintRate(const Brush & b, u32 cell) {
 }
 
 void SkinWriteBars() {
-    ArtWrite(SKIN_ACTION[0], PaintActionBroken);
-    ArtWrite(SKIN_ACTION[1], PaintActionLoading);
-    ArtWrite(SKIN_ACTION[2], PaintActionDone);
-    ArtWrite(SKIN_ACTION[3], PaintActionRunning);
+    ArtWrite(SKIN_ACTION_BARS[0], PaintActionBroken);
+    ArtWrite(SKIN_ACTION_BARS[1], PaintActionLoading);
+    ArtWrite(SKIN_ACTION_BARS[2], PaintActionDone);
+    ArtWrite(SKIN_ACTION_BARS[3], PaintActionRunning);
     ArtWrite(SKIN_ACTION_RIM, PaintActionRim);
-    ArtWrite(SKIN_ACTION_FLASH_BROKEN, PaintFlashBroken);
+    ArtWrite(SKIN_ACTION_FLASH_INTERRUPTED, PaintFlashBroken);
     ArtWrite(SKIN_ACTION_FLASH_DONE, PaintFlashDone);
-    ArtWrite(SKIN_STAT[SKIN_STAT_HEALTH_POISONED], PaintStatPoisoned);
-    ArtWrite(SKIN_STAT[SKIN_STAT_HEALTH_WITHERED], PaintStatWithered);
-    ArtWrite(SKIN_STAT[SKIN_STAT_DISABLED], PaintStatDisabled);
-    ArtWrite(SKIN_STAT[SKIN_STAT_ENERGY], PaintStatEnergy);
-    ArtWrite(SKIN_STAT[SKIN_STAT_EXPERIENCE], PaintStatExperience);
-    ArtWrite(SKIN_STAT[SKIN_STAT_HEALTH], PaintStatHealth);
-    ArtWrite(SKIN_STAT[SKIN_STAT_TITLE], PaintStatTitle);
-    ArtWrite(SKIN_STAT[SKIN_STAT_UNAVAILABLE], PaintStatUnavailable);
-    ArtWrite(SKIN_STAT[SKIN_STAT_HEALTH_BLEEDING], PaintStatBleeding);
-    ArtWrite(SKIN_STAT[SKIN_STAT_UNKNOWN], PaintStatUnknown);
+    ArtWrite(SKIN_STAT_BARS[SKIN_STAT_HEALTH_POISONED], PaintStatPoisoned);
+    ArtWrite(SKIN_STAT_BARS[SKIN_STAT_HEALTH_WITHERED], PaintStatWithered);
+    ArtWrite(SKIN_STAT_BARS[SKIN_STAT_DISABLED], PaintStatDisabled);
+    ArtWrite(SKIN_STAT_BARS[SKIN_STAT_ENERGY], PaintStatEnergy);
+    ArtWrite(SKIN_STAT_BARS[SKIN_STAT_EXPERIENCE], PaintStatExperience);
+    ArtWrite(SKIN_STAT_BARS[SKIN_STAT_HEALTH], PaintStatHealth);
+    ArtWrite(SKIN_STAT_BARS[SKIN_STAT_TITLE], PaintStatTitle);
+    ArtWrite(SKIN_STAT_BARS[SKIN_STAT_UNAVAILABLE], PaintStatUnavailable);
+    ArtWrite(SKIN_STAT_BARS[SKIN_STAT_HEALTH_BLEEDING], PaintStatBleeding);
+    ArtWrite(SKIN_STAT_BARS[SKIN_STAT_UNKNOWN], PaintStatUnknown);
     ArtWrite(SKIN_STAT_TEAM, PaintStatTeam);
     ArtWrite(SKIN_STAT_RIM_WIDE, PaintStatRimWide);
     ArtWrite(SKIN_STAT_RIM, PaintStatRim);
-    ArtWrite(SKIN_STAT_HOT, PaintStatHot);
+    ArtWrite(SKIN_STAT_HOVERED, PaintStatHot);
     ArtWrite(SKIN_STAT_SELECTED, PaintStatSelected);
-    ArtWrite(SKIN_STAT_HOT_SELECTED, PaintStatHotSelected);
-    ArtWrite(SKIN_MISSION, PaintMission);
+    ArtWrite(SKIN_STAT_HOVERED_SELECTED, PaintStatHotSelected);
+    ArtWrite(SKIN_MISSION_BAR, PaintMission);
     ArtWrite(SKIN_MISSION_MARKER, PaintMissionMarker);
     ArtWrite(SKIN_MISSION_RIM, PaintMissionRim);
-    ArtWrite(SKIN_RATE, PaintRate);
+    ArtWrite(SKIN_RATE_ARROWS, PaintRate);
 }

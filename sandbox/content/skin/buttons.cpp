@@ -104,10 +104,10 @@ static void PaintMark(const Brush & b, u32 cell) {
 }
 
 static void PaintExpand(const Brush & b, u32 cell) {
-    const bool isOpen = cell == SKIN_EXPAND_OPEN || cell == SKIN_EXPAND_OPEN_HOT;
-    const bool isHot = cell == SKIN_EXPAND_CLOSED_HOT || cell == SKIN_EXPAND_OPEN_HOT;
-    const Ramp ramp = isHot ? Ramp{Hex(0xFFF3D0), Hex(0xE2C27A)} : Ramp{GOLD, BRONZE};
-    if (isHot) b.Light({7.5, 7.5}, 8, Fade(GOLD, 0.5));
+    const bool isOpen = cell == SKIN_EXPAND_OPEN || cell == SKIN_EXPAND_OPEN_HOVERED;
+    const bool isHovered = cell == SKIN_EXPAND_CLOSED_HOVERED || cell == SKIN_EXPAND_OPEN_HOVERED;
+    const Ramp ramp = isHovered ? Ramp{Hex(0xFFF3D0), Hex(0xE2C27A)} : Ramp{GOLD, BRONZE};
+    if (isHovered) b.Light({7.5, 7.5}, 8, Fade(GOLD, 0.5));
     if (isOpen) {
         b.Shape({{1.5, 4.5}, {13.5, 4.5}, {7.5, 12}}, Ramp{OUTLINE});
         b.Shape({{3.5, 5.5}, {11.5, 5.5}, {7.5, 10.5}}, ramp);

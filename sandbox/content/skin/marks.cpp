@@ -139,7 +139,7 @@ void SkinWriteMarks() {
     ArtWrite(SKIN_LINE_THICK, PaintLineThick);
     ArtWrite(SKIN_BULLET, PaintBullet);
     ArtWrite(SKIN_TEXT_BULLET, PaintTextBullet);
-    ArtWrite(SKIN_RUNNING_OUTLINE, PaintRunningOutline);
+    ArtWrite(SKIN_ANIMATED_OUTLINE, PaintRunningOutline);
     ArtWrite(SKIN_BOTTOM_BAR, PaintBottomBar);
     ArtWrite(SKIN_GLOW_BAND, PaintGlowBand);
     ArtWrite(SKIN_MESSAGE, PaintMessage);

@@ -124,16 +124,16 @@ static void PaintCross(const Brush & b, const Spot & middle, f64 reach, const Pa
 }
 
 static void PaintClose(const Brush & b, u32 cell) {
-    const bool isHot = cell == SKIN_CLOSE_HOT, isPressed = cell == SKIN_CLOSE_PRESSED;
+    const bool isHovered = cell == SKIN_CLOSE_HOVERED, isPressed = cell == SKIN_CLOSE_PRESSED;
     const Box box = {0, 0, 15, 15};
-    b.Slab(box, {.face = isPressed ? Ramp{Hex(0x4A1511), Hex(0x7A2A22)}
-                         : isHot   ? Ramp{Hex(0xB5463A), Hex(0x74241D)}
-                                   : Ramp{Hex(0x353D49), Hex(0x20262E)},
-                 .rim = isHot || isPressed ? GOLD_RIM : BRONZE_RIM,
+    b.Slab(box, {.face = isPressed   ? Ramp{Hex(0x4A1511), Hex(0x7A2A22)}
+                         : isHovered ? Ramp{Hex(0xB5463A), Hex(0x74241D)}
+                                     : Ramp{Hex(0x353D49), Hex(0x20262E)},
+                 .rim = isHovered || isPressed ? GOLD_RIM : BRONZE_RIM,
                  .shine = isPressed ? -0.4 : 0.12});
     const Spot middle = {7.5, isPressed ? 8.0 : 7.5};
     PaintCross(b, {middle.x, middle.y + 1}, 2.5, Fade(BLACK, 0.7), 1.8);
-    PaintCross(b, middle, 2.5, isHot || isPressed ? Hex(0xFFF3D6) : Hex(0xD8C8A0), 1.6);
+    PaintCross(b, middle, 2.5, isHovered || isPressed ? Hex(0xFFF3D6) : Hex(0xD8C8A0), 1.6);
 }
 
 static void PaintHintClose(const Brush & b, u32 cell) {
@@ -224,7 +224,7 @@ static void PaintFramed(const Brush & b, u32) {
 }
 
 void SkinWriteWindows() {
-    ArtWrite(SKIN_WINDOW_BARE, PaintBare);
+    ArtWrite(SKIN_WINDOW_NO_TITLE, PaintBare);
     ArtWrite(SKIN_WINDOW_TITLE, PaintWindowTitle);
     ArtWrite(SKIN_PANEL_TITLE, PaintPanelTitle);
     ArtWrite(SKIN_WINDOW_BODY, PaintPlainBody);
@@ -243,7 +243,7 @@ void SkinWriteWindows() {
     ArtWrite(SKIN_HINT_CLOSE_WARNING, PaintHintCloseWarning);
     ArtWrite(SKIN_PANEL_WELL, PaintWell);
     ArtWrite(SKIN_PANEL_RAISED, PaintRaised);
-    ArtWrite(SKIN_PANEL_INPUT, PaintInput);
+    ArtWrite(SKIN_PANEL_INPUT_METHOD, PaintInput);
     ArtWrite(SKIN_PANEL_PLAIN, PaintPlain);
     ArtWrite(SKIN_PANEL_RIM, PaintRim);
     ArtWrite(SKIN_PANEL_GLOW, PaintGlow);

@@ -9,9 +9,9 @@ namespace {
 struct Pen {
     const Brush & b;
     f64 scale;
-    bool isHot;
+    bool isHovered;
 
-    Ramp Ink(const Ramp & ink) const { return isHot ? Ramp{Hex(0xFFF8E0), ink.top} : ink; }
+    Ramp Ink(const Ramp & ink) const { return isHovered ? Ramp{Hex(0xFFF8E0), ink.top} : ink; }
     void Disc(Spot middle, f64 radius, const Ramp & ink) const {
         b.Disc({middle.x * scale, middle.y * scale}, (radius + 1.2) * scale, OUTLINE);
         b.Disc({middle.x * scale, middle.y * scale}, radius * scale, Ink(ink));

@@ -9,7 +9,7 @@ static Wave Burst(f32 hertz, f32 width, f32 seconds, u32 seed) {
     WaveBandPass(&burst, hertz, width);
     WaveDecay(&burst, seconds);
     WaveFade(&burst, 0.002f, seconds / 3);
-    WaveScale(&burst, 1);
+    WaveNormalize(&burst, 1);
     return burst;
 }
 static Wave Thud(f32 hertz, f32 seconds) { return WaveGlide(hertz * 2, hertz, seconds); }
@@ -22,7 +22,7 @@ static Wave Rush(f32 from, f32 to, f32 seconds, u32 seed) {
         const f32 share = (static_cast<f32>(i) + 0.5f) / PIECES, length = seconds * 2.5f / PIECES;
         Wave piece = WaveNoise(length, seed + i);
         WaveBandPass(&piece, from + (to - from) * share, 0.5f);
-        WaveScale(&piece, 4 * share * (1 - share));
+        WaveNormalize(&piece, 4 * share * (1 - share));
         WaveFade(&piece, length / 2, length / 2);
         WaveAdd(&rush, piece, std::min(seconds * share, seconds - length));
     }
@@ -92,7 +92,7 @@ static Wave MakeBlow(BlowKind kind, f32 way, u32 seed) {
     }
     static constexpr BlowKind LONG[] = {BLOW_FIRE, BLOW_COLD, BLOW_LIGHT, BLOW_DARK};  // and so the louder
     const bool isLong = std::find(std::begin(LONG), std::end(LONG), kind) != std::end(LONG);
-    WaveScale(&blow, isLong ? 0.2f : kind == BLOW_SWING || kind == BLOW_CROWD ? 0.22f : 0.48f);
+    WaveNormalize(&blow, isLong ? 0.2f : kind == BLOW_SWING || kind == BLOW_CROWD ? 0.22f : 0.48f);
     WaveFade(&blow, 0.001f, 0.04f);
     return blow;
 }
@@ -118,7 +118,7 @@ static void WriteHits() {
             if (std::find(written.begin(), written.end(), file) != written.end()) continue;
             written.push_back(file);
             SoundWriteScript(file, FilesOf("struck", STRUCK[material]) + FilesOf("strikes", STRIKES[weapon]) +
-                                       ContentSource("hit.script"));
+                                       ContentReadSource("hit.script"));
         }
 }
 
@@ -147,11 +147,11 @@ void WriteBlows() {
                   {205545, BLOW_CROWD},
                   {35027, BLOW_CROWD}};
     for (const auto & [file, kind] : SINGLE)
-        SoundWriteScript(file, FilesOf("one", kind) + ContentSource("one.script"));
-    SoundWriteScript(301114, FilesOf("swing", BLOW_SWING) + ContentSource("incoming.script"));
+        SoundWriteScript(file, FilesOf("one", kind) + ContentReadSource("one.script"));
+    SoundWriteScript(301114, FilesOf("swing", BLOW_SWING) + ContentReadSource("incoming.script"));
     SoundWriteScript(276806, FilesOf("blade", BLOW_BLADE) + FilesOf("swing", BLOW_SWING) +
-                                 ContentSource("impact.script"));
+                                 ContentReadSource("impact.script"));
     SoundWriteScript(SOUND_FIREWORKS, FilesOf("swing", BLOW_SWING) + FilesOf("thunder", BLOW_EARTH) +
                                           FilesOf("crackle", BLOW_LIGHTNING) +
-                                          ContentSource("fireworks.script"));
+                                          ContentReadSource("fireworks.script"));
 }

@@ -36,7 +36,7 @@ static Wave Rustle(f32 hertz, f32 length, u32 strokes) {  // cloth, paper
         Wave stroke = WaveNoise(length, i + 77);
         WaveBandPass(&stroke, hertz * (1 + 0.15f * static_cast<f32>(i)), 1);
         WaveFade(&stroke, length * 0.3f, length * 0.6f);
-        WaveScale(&stroke, 1);
+        WaveNormalize(&stroke, 1);
         WaveAdd(&rustle, stroke, length * 0.6f * static_cast<f32>(i));
     }
     return rustle;
@@ -57,7 +57,7 @@ static Wave Knock(f32 hertz) {  // something heavy is put down
 }
 
 static void Write(f32 loudness, std::initializer_list<u32> files, Wave wave) {
-    WaveScale(&wave, loudness);
+    WaveNormalize(&wave, loudness);
     WaveFade(&wave, 0.001f, 0.03f);
     SoundWrite(*files.begin(), wave);
     for (const u32 file : files)
@@ -69,7 +69,7 @@ void WriteInterface() {
                   D4 = 293.7f;
     // Buttons and cards
     Write(0.22f, {UI_SOUND_PRESS, 175330, 175322}, Tick(620));
-    Write(0.20f, {UI_SOUND_STEP}, Plucks({A4, D5}, 0.06f));
+    Write(0.20f, {UI_SOUND_PAGE_CHANGE}, Plucks({A4, D5}, 0.06f));
     Write(0.18f, {UI_SOUND_SELECT}, Tick(840));
     Write(0.08f, {UI_SOUND_CARD_HOVER}, Tick(1100));
     Write(0.14f, {UI_SOUND_CARD_APPEARS}, Rustle(1800, 0.13f, 1));

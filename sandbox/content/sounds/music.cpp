@@ -11,18 +11,18 @@ static Wave Harp(f32 hertz, f32 seconds) {
 }
 static Wave Bells(f32 hertz, f32 seconds) { return WaveBell(hertz * 2, seconds + 1.8f); }
 static Wave Flute(f32 hertz, f32 seconds) {
-    return WaveHold({{1, 0.28f, 0.10f, 0.03f}, 0.07f, 0.16f, 0.005f, 0, 0.05f}, hertz, seconds);
+    return WaveSustained({{1, 0.28f, 0.10f, 0.03f}, 0.07f, 0.16f, 0.005f, 0, 0.05f}, hertz, seconds);
 }
 static Wave Strings(f32 hertz, f32 seconds) {
-    return WaveHold({{1, 0.5f, 0.34f, 0.2f, 0.14f, 0.08f, 0.05f}, 0.7f, 1.1f, 0.003f, 0.0025f, 0}, hertz,
-                    seconds);
+    return WaveSustained({{1, 0.5f, 0.34f, 0.2f, 0.14f, 0.08f, 0.05f}, 0.7f, 1.1f, 0.003f, 0.0025f, 0}, hertz,
+                         seconds);
 }
 static Wave Cello(f32 hertz, f32 seconds) {
-    return WaveHold({{1, 0.7f, 0.45f, 0.3f, 0.2f, 0.1f}, 0.04f, 0.12f, 0.004f, 0.002f, 0}, hertz / 2,
-                    seconds);
+    return WaveSustained({{1, 0.7f, 0.45f, 0.3f, 0.2f, 0.1f}, 0.04f, 0.12f, 0.004f, 0.002f, 0}, hertz / 2,
+                         seconds);
 }
 static Wave Horn(f32 hertz, f32 seconds) {
-    return WaveHold({{1, 0.8f, 0.5f, 0.25f, 0.1f}, 0.09f, 0.25f, 0.004f, 0.0015f, 0}, hertz, seconds);
+    return WaveSustained({{1, 0.8f, 0.5f, 0.25f, 0.1f}, 0.09f, 0.25f, 0.004f, 0.0015f, 0}, hertz, seconds);
 }
 static Wave Drum(f32 hertz, f32 seconds) {
     Wave drum = WaveGlide(hertz * 1.7f, hertz, 0.35f), skin = WaveNoise(0.09f, 11);
@@ -36,7 +36,7 @@ static Wave Drum(f32 hertz, f32 seconds) {
 static Mix Record(f32 seconds, f32 room, f32 loudness, const std::function<void(Mix *)> & play) {
     Mix mix(seconds);
     play(&mix);
-    mix.AddRoom(room, 2.4f);
+    mix.AddReverb(room, 2.4f);
     WaveFade(&mix.left, 0.01f, 1.5f);
     WaveFade(&mix.right, 0.01f, 1.5f);
     mix.Scale(loudness);

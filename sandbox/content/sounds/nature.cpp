@@ -16,7 +16,7 @@ static Wave Swell(f32 seconds, f32 waves, f32 hertz, f32 width, f32 depth, u32 s
             0.5f + 0.5f * std::sin(TURN * time) * std::cos(TURN * time * 0.5f + static_cast<f32>(seed));
         wave[i] *= 1 - depth + depth * height * height * 1.6f;
     }
-    WaveScale(&wave, 1);
+    WaveNormalize(&wave, 1);
     return wave;
 }
 
@@ -73,7 +73,7 @@ static Wave Crowd(u32 seed) {
     }
     WaveLowPass(&crowd, 1400);
     crowd.resize(WaveSamples(16));
-    WaveScale(&crowd, 1);
+    WaveNormalize(&crowd, 1);
     return crowd;
 }
 static Wave Crickets(f32 hertz, f32 pace) {
@@ -90,7 +90,7 @@ static Wave Crickets(f32 hertz, f32 pace) {
 static void WriteThree(NatureSound sound, f32 loudness, Wave (*make)(f32 way)) {
     for (u32 i = 0; i < 3; ++i) {
         Wave wave = make(static_cast<f32>(i) / 2);
-        WaveScale(&wave, loudness);
+        WaveNormalize(&wave, loudness);
         SoundWrite(SOUND_NATURE + sound + i, wave);
     }
 }

@@ -26,16 +26,16 @@ static void WriteWorld() {
                   {"gull", NATURE_GULL, 3},     {"bird", NATURE_BIRD, 3},   {"creak", NATURE_CREAK, 3},
                   {"hammer", NATURE_HAMMER, 3}, {"frog", NATURE_FROG, 3},   {"bell", NATURE_BELL, 3}};
     for (const auto & [name, first, count] : NATURE) nature += Names(name, SOUND_NATURE + first, count);
-    SoundWriteScript(SOUND_WORLD_MUSIC, music + ContentSource("world.script"));
-    SoundWriteScript(SOUND_TOWN, nature + ContentSource("town.script"));
-    SoundWriteScript(SOUND_WILDS, nature + ContentSource("wilds.script"));
-    SoundWriteScript(SOUND_SHORE, nature + ContentSource("shore.script"));
-    SoundWriteScript(SOUND_FORGE, nature + ContentSource("forge.script"));
-    SoundWriteScript(SOUND_MARKET, nature + ContentSource("market.script"));
+    SoundWriteScript(SOUND_WORLD_MUSIC, music + ContentReadSource("world.script"));
+    SoundWriteScript(SOUND_TOWN, nature + ContentReadSource("town.script"));
+    SoundWriteScript(SOUND_WILDS, nature + ContentReadSource("wilds.script"));
+    SoundWriteScript(SOUND_SHORE, nature + ContentReadSource("shore.script"));
+    SoundWriteScript(SOUND_FORGE, nature + ContentReadSource("forge.script"));
+    SoundWriteScript(SOUND_MARKET, nature + ContentReadSource("market.script"));
     ContentUseSet(CONTENT_START);
-    SoundWriteScript(FILE_PREGAME_MUSIC, music + ContentSource("pregame.script"));
+    SoundWriteScript(FILE_PREGAME_MUSIC, music + ContentReadSource("pregame.script"));
     for (const auto & [file, name] : {std::pair{175192, "categories.ini"}, std::pair{175191, "rooms.ini"}}) {
-        const std::string text = ContentSource(name);
+        const std::string text = ContentReadSource(name);
         ContentWrite(static_cast<u32>(file), text);
     }
 }

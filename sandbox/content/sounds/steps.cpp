@@ -17,7 +17,7 @@ struct Ground {
 };
 constexpr Ground STONE = {0.45f, 340, 0.34f, 1700, 1.0f, 0, 0.07f};
 // In the order of the kinds of ground, counted from 1; grass is the usual one.
-static constexpr Ground GROUNDS[AV_STEP_TILES] = {
+static constexpr Ground GROUNDS[AV_STEP_TILE_TYPES] = {
     {0.50f, 0, 0.30f, 2300, 1.4f, 9, 0.15f},  // grass
     STONE,
     {0.55f, 175, 0.16f, 900, 1.0f, 0, 0.10f},   // wood
@@ -36,20 +36,20 @@ static Wave Touch(const Ground & ground, f32 weight, u32 seed) {
     const Wave chance = WaveNoise(0.01f, seed + 90);
     const auto random = [&](u32 k) { return 0.5f + 0.5f * chance[k]; };
     Wave touch = WaveGlide(95 + 20 * random(0), 48, 0.10f);
-    WaveScale(&touch, ground.thud * weight);
+    WaveNormalize(&touch, ground.thud * weight);
     if (ground.tone > 0)
         WaveAdd(&touch, WaveStruck({ground.tone * (0.92f + 0.16f * random(1)), ground.tone * 2.3f}, 0.09f), 0,
                 0.20f * weight);
     Wave sole = WaveNoise(ground.length, seed);
     WaveBandPass(&sole, ground.hertz * (0.85f + 0.3f * random(2)), ground.width);
     WaveFade(&sole, 0.004f, ground.length * 0.9f);
-    WaveScale(&sole, 1);
+    WaveNormalize(&sole, 1);
     WaveAdd(&touch, sole, 0, ground.noise * weight * (ground.grains ? 0.5f : 1));
     for (u32 i = 0; i < ground.grains; ++i) {
         Wave grain = WaveNoise(0.012f + 0.01f * random(i + 3), seed * 31 + i);
         WaveBandPass(&grain, ground.hertz * (0.7f + 0.9f * random(i + 40)), 0.7f);
         WaveFade(&grain, 0.002f, 0.01f);
-        WaveScale(&grain, 1);
+        WaveNormalize(&grain, 1);
         WaveAdd(&touch, grain, ground.length * random(i + 80),
                 ground.noise * weight * 0.6f * random(i + 120));
     }
@@ -60,7 +60,7 @@ static Wave Step(const Ground & ground, u32 seed) {
     Wave step = Touch(ground, 1, seed);
     WaveAdd(&step, Touch(ground, 0.55f, seed + 500), 0.075f + 0.004f * static_cast<f32>(seed % FORMS));
     WaveLowPass(&step, 5200);
-    WaveScale(&step, 0.42f);
+    WaveNormalize(&step, 0.42f);
     WaveFade(&step, 0.001f, 0.05f);
     return step;
 }
@@ -76,11 +76,11 @@ static Wave Gear(f32 hertz, f32 width, bool rings, u32 seed) {
         if (!rings) {
             WaveBandPass(&touch, pitch, width);
             WaveFade(&touch, 0.02f, 0.05f);
-            WaveScale(&touch, 1);
+            WaveNormalize(&touch, 1);
         }
         WaveAdd(&gear, touch, 0.11f * (0.5f + 0.5f * chance[i + 20]), 0.3f + 0.4f * share);
     }
-    WaveScale(&gear, rings ? 0.10f : 0.13f);
+    WaveNormalize(&gear, rings ? 0.10f : 0.13f);
     return gear;
 }
 
@@ -93,14 +93,14 @@ void WriteSteps() {
                 {{230040, 230029}, 700, 0.9f, false},
                 {{230106, 230095}, 2600, 1.4f, false},
                 {{230073, 230062}, 3600, 1, true}};
-    for (u32 ground = 0; ground < AV_STEP_TILES; ++ground) {
+    for (u32 ground = 0; ground < AV_STEP_TILE_TYPES; ++ground) {
         std::string files;
         for (u32 form = 0; form < FORMS; ++form) {
             const u32 id = SOUND_STEPS + ground * FORMS + form;
             SoundWrite(id, Step(GROUNDS[ground], id));
             files += "file step" + std::to_string(form) + " " + std::to_string(id) + "\n";
         }
-        SoundWriteScript(AV_FILE_STEP_SOUNDS + 1 + ground, files + ContentSource("step.script"));
+        SoundWriteScript(AV_FILE_STEP_SOUNDS + 1 + ground, files + ContentReadSource("step.script"));
     }
     u32 seed = 700;
     for (const auto & gear : GEAR)

@@ -20,7 +20,7 @@ static Wave Cry(const Throat & throat, u32 pain, u32 seed) {
     const f32 from = throat.pitch * (1.12f + 0.3f * strength), to = throat.pitch * 0.82f;
     Wave cry = WaveVoice(from, to, length, throat.formants, throat.breath, seed);
     WaveLowPass(&cry, throat.dull);
-    WaveScale(&cry, throat.loudness * (0.7f + 0.3f * strength));
+    WaveNormalize(&cry, throat.loudness * (0.7f + 0.3f * strength));
     return cry;
 }
 
@@ -56,7 +56,7 @@ static Wave Speak(const char * vowels, f32 pitch) {
         at += length;
     }
     WaveLowPass(&line, 3800);
-    WaveScale(&line, 0.42f);
+    WaveNormalize(&line, 0.42f);
     return line;
 }
 
@@ -75,15 +75,15 @@ void WriteVoices() {
     }
     SoundWrite(SOUND_LINES, Speak("ea e a aeeo ei e", 122));
     SoundWrite(SOUND_LINES + 1, Speak("e u i i oei u aeo", 208));
-    u32 first = AV_FILE_BEAST_SOUNDS;
+    u32 first = AV_FILE_MONSTER_SOUNDS;
     for (const Throat & throat : BEASTS) {
         for (u32 pain = 0; pain < PAINS; ++pain) SoundWrite(first + pain, Cry(throat, pain, first + pain));
         Wave bite = WaveNoise(0.07f, first);  // teeth, and a short growl
         WaveBandPass(&bite, throat.formants[1], 0.9f);
         WaveDecay(&bite, 0.07f);
-        WaveScale(&bite, 0.8f);
+        WaveNormalize(&bite, 0.8f);
         WaveAdd(&bite, Cry(throat, 0, first + 6), 0.015f, 1.5f);
-        WaveScale(&bite, throat.loudness);
+        WaveNormalize(&bite, throat.loudness);
         SoundWrite(first + PAINS, bite);
         first += 10;
     }

@@ -32,28 +32,29 @@ Skin Medal(const Paint & metal, const Paint & ribbon, u32 points, u32 gems) {
         return onCircle(gemDistance, static_cast<f32>(i) / static_cast<f32>(gems)) + VEC_FRONT * 3;
     };
     Solid medal;
-    medal.Add(FormBoth(FormPole({}, VEC_FRONT, COIN), FormBox({}, {COIN + 2, 2.2f, COIN + 2}, 0.3f)));
-    medal.Add(FormRing({}, VEC_FRONT, COIN - 1.2f, 3), 0.3f);
+    medal.Add(
+        SdfIntersect(SdfInfiniteCylinder({}, VEC_FRONT, COIN), SdfBox({}, {COIN + 2, 2.2f, COIN + 2}, 0.3f)));
+    medal.Add(SdfTorus({}, VEC_FRONT, COIN - 1.2f, 3), 0.3f);
     for (u32 i = 0; i < points; ++i)
-        medal.Add(
-            FormBoth(FormCone({}, onCircle(17, static_cast<f32>(i) / static_cast<f32>(points)), 5, 2.4f),
-                     FormBox({}, {20, 3.6f, 20}, 0.3f)),
-            0.4f);
-    for (u32 i = 0; i < gems; ++i) medal.Add(FormEgg(gemAt(i), {gemSize, 2.4f, gemSize}), 0.3f);
+        medal.Add(SdfIntersect(
+                      SdfRoundCone({}, onCircle(17, static_cast<f32>(i) / static_cast<f32>(points)), 5, 2.4f),
+                      SdfBox({}, {20, 3.6f, 20}, 0.3f)),
+                  0.4f);
+    for (u32 i = 0; i < gems; ++i) medal.Add(SdfEllipsoid(gemAt(i), {gemSize, 2.4f, gemSize}), 0.3f);
     constexpr u32 LEAVES = 9;
     constexpr f32 BOTTOM = 0.48f, TOP = 0.07f, APART = (BOTTOM - TOP) / LEAVES;
     for (u32 i = 0; i < LEAVES; ++i) {  // of the right branch; the left one is its mirror image
         const f32 turn = BOTTOM - APART * static_cast<f32>(i);
         const Coord3f root = onCircle(WREATH, turn);
-        medal.Add(FormCone(root, onCircle(WREATH, turn - APART), 0.9f, 0.9f));
+        medal.Add(SdfRoundCone(root, onCircle(WREATH, turn - APART), 0.9f, 0.9f));
         for (const f32 radius : {WREATH - 4.5f, WREATH + 5.5f})
-            medal.Add(FormCone(Mix(root, onCircle(radius, turn - 1.1f * APART), 0.45f),
-                               onCircle(radius, turn - 1.5f * APART), 2.1f, 0.4f),
+            medal.Add(SdfRoundCone(Mix(root, onCircle(radius, turn - 1.1f * APART), 0.45f),
+                                   onCircle(radius, turn - 1.5f * APART), 2.1f, 0.4f),
                       0.3f);
     }
-    medal.Add(FormBall(At(0, 0, BOW), 3.4f));
-    medal.Add(FormEgg(At(8.5f, 0, BOW - 0.5f), {7, 2.4f, 3.8f}), 0.5f);
-    medal.Add(FormCone(At(1, 0, BOW - 2), At(9, 0, BOW - 13), 1.8f, 2.8f), 0.5f);
+    medal.Add(SdfSphere(At(0, 0, BOW), 3.4f));
+    medal.Add(SdfEllipsoid(At(8.5f, 0, BOW - 0.5f), {7, 2.4f, 3.8f}), 0.5f);
+    medal.Add(SdfRoundCone(At(1, 0, BOW - 2), At(9, 0, BOW - 13), 1.8f, 2.8f), 0.5f);
     return Carve(medal, {{-1, -7, -42}, {42, 7, 54}},
                  {0.9f, 800, 256, 256, true, [=](const Spot & s) {
                       if (-s.at.z < BOW + 4.2f && s.at.x < 17) {
@@ -76,19 +77,19 @@ Skin Medal(const Paint & metal, const Paint & ribbon, u32 points, u32 gems) {
 constexpr f32 PRIZE_SIZE = 0.42f, PRIZE_HEIGHT = 42;
 
 // It comes out of the light, turns, and goes.
-Motion Shown(u32 id, u32 parts, u32 shown) {
+Sequence Shown(u32 id, u32 parts, u32 shown) {
     constexpr f32 SECONDS = 3.6f, RATE = 10;
-    Motion motion = {id, SECONDS};
+    Sequence motion = {id, SECONDS};
     for (u32 i = 0; i <= static_cast<u32>(SECONDS * RATE); ++i) {
         const f32 t = static_cast<f32>(i) / RATE, in = Smooth(0, 1.1f, t);
-        std::vector<MotionBone> key(parts + 1);
+        std::vector<BonePose> key(parts + 1);
         for (u32 part = 1; part <= parts; ++part)
-            key[part] = {TurnAbout({0, 0, 1}, (1 - in) * 540 + 26 * std::sin(t * 1.4f)),
+            key[part] = {RotationAbout({0, 0, 1}, (1 - in) * 540 + 26 * std::sin(t * 1.4f)),
                          At(0, 0, -12 * (1 - in) + std::sin(t * 2))};
         motion.keys.push_back(key);
     }
     for (u32 part = 1; part <= parts; ++part)
-        motion.tracks.push_back({MDL_TRACK_SIZE, part,
+        motion.tracks.push_back({MDL_TRACK_SCALE, part,
                                  part == shown ? std::vector<std::pair<f32, f32>>{{0, 0.05f},
                                                                                   {0.7f, 1.12f},
                                                                                   {1, 1},
@@ -112,10 +113,10 @@ void WritePrize(const Prize & prize) {
         const Coord3f middle = At(0, 0, PRIZE_HEIGHT);
         model.file.bones.Add({0, middle});
         Skin part = prize.parts[i];
-        SkinPlace(&part, middle, 0, PRIZE_SIZE, static_cast<u8>(i + 1));
-        model.AddSkin(part, FINISH_GLOWING);
+        MeshTransform(&part, middle, 0, PRIZE_SIZE, static_cast<u8>(i + 1));
+        model.AddTexturedMesh(part, FINISH_GLOWING);
     }
-    model.AddCloud({model.AddGlow(PicturePaint(
+    model.AddCloud({model.AddGlowMaterial(ImagePaint(
                         32, 32,
                         [](f32 u, f32 v) {
                             return Paint{1, 1, 1,
@@ -133,10 +134,10 @@ void WritePrize(const Prize & prize) {
                      0,
                      {GR_CLOUD_SHAPE_BALL, 0.02f, {5, 18}, {0, 0, -15}, {0, 0}, {0.4f, 1}, {0, 15}, {1, 1}}}},
                    {{0, 0xFFFFF0C0}, {0.6f, 0xD0FFC050}, {1.7f, 0x00A05010}}, {{0, 2.4f}, {1.7f, 0.8f}});
-    std::vector<Motion> motions;
+    std::vector<Sequence> motions;
     for (const auto & [id, part] : prize.shows)
         motions.push_back(Shown(id, static_cast<u32>(prize.parts.size()), part));
-    MotionsWrite(motions, &model.file);
+    SequencesWrite(motions, &model.file);
     model.Write();
 }
 
@@ -145,9 +146,9 @@ void WritePrize(const Prize & prize) {
 void PrizesWrite() {
     Skin bronze, silver, gold, laurel, twin;
     constexpr Paint RED = {0.55f, 0.10f, 0.10f}, BLUE = {0.14f, 0.26f, 0.55f}, GREEN = {0.16f, 0.40f, 0.18f};
-    ModelMakeAll({[&] { bronze = Medal(BRONZE, GREEN, 5, 1); }, [&] { silver = Medal(SILVER, BLUE, 8, 1); },
-                  [&] { gold = Medal(RICH, RED, 12, 3); }, [&] { laurel = Medal(RICH, GREEN, 8, 1); },
-                  [&] { twin = Medal(SILVER, RED, 6, 5); }});
+    ModelMakeParallel({[&] { bronze = Medal(BRONZE, GREEN, 5, 1); },
+                       [&] { silver = Medal(SILVER, BLUE, 8, 1); }, [&] { gold = Medal(RICH, RED, 12, 3); },
+                       [&] { laurel = Medal(RICH, GREEN, 8, 1); }, [&] { twin = Medal(SILVER, RED, 6, 5); }});
     WritePrize({301094, {laurel}, {{0, 1}, {PRIZE_SIMPLE, 1}}});
     WritePrize({301107, {twin}, {{0, 1}, {PRIZE_SIMPLE, 1}}});
     const std::vector<Skin> medals = {bronze, silver, gold};
@@ -169,11 +170,11 @@ void BackdropsWrite() {
     constexpr u32 PETALS[5][3] = {{12, 24, 8}, {9, 18, 6}, {16, 8, 32}, {5, 10, 15}, {7, 21, 14}};
     for (u32 kind = 0; kind < 5; ++kind) {
         ModelFile model(FILES[kind], {{MDL_NONE, {}}});
-        Motion turning = {AV_SEQ_FIRST, 240};
+        Sequence turning = {AV_SEQ_FIRST, 240};
         for (u32 wheel = 0; wheel < 3; ++wheel) {
             const f32 size = 24 + 46 * static_cast<f32>(wheel), far = 34.0f * static_cast<f32>(wheel);
             const u32 count = PETALS[kind][wheel];
-            const Picture art = PicturePaint(
+            const Picture art = ImagePaint(
                 512, 512,
                 [=](f32 u, f32 v) {
                     constexpr f32 STRENGTH = 0.34f, GROUND = 0.05f;
@@ -189,28 +190,28 @@ void BackdropsWrite() {
                                      Smooth(1.0f, 0.97f, r)};
                 },
                 false);
-            const u32 texture = model.AddTexture(art, PICTURE_SURFACE),
+            const u32 texture = model.AddTexture(art, IMAGE_COMPRESSED),
                       flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_NO_FOG;
             const u32 material = model.AddMaterial(
                 {GR_TEXOP_BLEND_ALPHA, flags, GR_SORT_DEFAULT, false, MDL_NONE, 0},
                 {{texture, MDL_NONE, GR_TEXOP_LOAD, 0, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V, 0, {}}});
             const Coord3f middle = {far, kind % 2 ? 16.0f : -16.0f, -4};
             model.file.bones.Add({0, middle});
-            Skin card = SkinSheet(1, 1, [&](f32 u, f32 v) {
+            Skin card = MeshGrid(1, 1, [&](f32 u, f32 v) {
                 return middle + Coord3f{0, (u * 2 - 1) * size, (v * 2 - 1) * size};
             });
-            SkinPlace(&card, {}, 0, 1, static_cast<u8>(wheel + 1));
+            MeshTransform(&card, {}, 0, 1, static_cast<u8>(wheel + 1));
             model.AddMesh(card, material);
         }
         constexpr u32 STEPS = 24;
         for (u32 i = 0; i <= STEPS; ++i) {
-            std::vector<MotionBone> key(4);
+            std::vector<BonePose> key(4);
             for (u32 wheel = 0; wheel < 3; ++wheel)
                 key[wheel + 1].turn =
-                    TurnAbout(VEC_RIGHT, 360.0f / STEPS * static_cast<f32>(i) * (wheel == 1 ? -1 : 1));
+                    RotationAbout(VEC_RIGHT, 360.0f / STEPS * static_cast<f32>(i) * (wheel == 1 ? -1 : 1));
             turning.keys.push_back(key);
         }
-        MotionsWrite({turning}, &model.file);
+        SequencesWrite({turning}, &model.file);
         model.Write();
     }
 }
@@ -220,10 +221,10 @@ void RollerWrite() {
     constexpr u32 FILE_ROLLER = 329762, SEQ_ROLL = 0x30502BC2;
     constexpr f32 SIZE = 0.6f;  // it is carved lying
     Solid roller;
-    roller.Add(FormBoth(FormPole({}, VEC_RIGHT, 2.0f), FormBox({}, {14.4f, 4, 4}, 0.2f)));
+    roller.Add(SdfIntersect(SdfInfiniteCylinder({}, VEC_RIGHT, 2.0f), SdfBox({}, {14.4f, 4, 4}, 0.2f)));
     for (const f32 side : {1.0f, -1.0f}) {
-        roller.Add(FormEgg({side * 14.7f, 0, 0}, {0.4f, 2.5f, 2.5f}));
-        roller.Add(FormEgg({side * 15.1f, 0, 0}, {0.5f, 1.4f, 1.4f}), 0.2f);
+        roller.Add(SdfEllipsoid({side * 14.7f, 0, 0}, {0.4f, 2.5f, 2.5f}));
+        roller.Add(SdfEllipsoid({side * 15.1f, 0, 0}, {0.5f, 1.4f, 1.4f}), 0.2f);
     }
     ModelFile model(FILE_ROLLER, {{MDL_NONE, {}}, {0, {}}});
     Skin skin = Carve(roller, {{-1, -4, -4}, {17, 4, 4}},
@@ -235,14 +236,15 @@ void RollerWrite() {
                                        (Light(s) * (0.84f + 0.24f * Grain(s.at * 0.9f)) *
                                         (0.8f + 0.2f * Smooth(0.05f, 0.3f, std::fabs(turn - 1))))};
                        }});
-    SkinPlace(&skin, {}, 0, SIZE, 1);
-    for (SkinVertex & v : skin.vertices) {  // and then stood up
+    MeshTransform(&skin, {}, 0, SIZE, 1);
+    for (MeshVertex & v : skin.vertices) {  // and then stood up
         v.at = {v.at.z, v.at.y, -v.at.x};
         v.normal = {v.normal.z, v.normal.y, -v.normal.x};
     }
-    model.AddSkin(skin, FINISH_PLAIN);
-    Motion roll = {SEQ_ROLL, 1}, still = {AV_SEQ_FIRST, 1, {}, {std::vector<MotionBone>(2)}};
-    for (u32 i = 0; i <= 12; ++i) roll.keys.push_back({{}, {TurnAbout(VEC_UP, static_cast<f32>(i) * 30)}});
-    MotionsWrite({still, roll}, &model.file);
+    model.AddTexturedMesh(skin, FINISH_PLAIN);
+    Sequence roll = {SEQ_ROLL, 1}, still = {AV_SEQ_FIRST, 1, {}, {std::vector<BonePose>(2)}};
+    for (u32 i = 0; i <= 12; ++i)
+        roll.keys.push_back({{}, {RotationAbout(VEC_UP, static_cast<f32>(i) * 30)}});
+    SequencesWrite({still, roll}, &model.file);
     model.Write();
 }

@@ -59,20 +59,21 @@ Paint Stone(const Coord3f & p, f32 seed = 0) {
     return Mix(Paint{0.50f, 0.48f, 0.46f}, Paint{0.26f, 0.33f, 0.20f}, moss * 0.6f) * (0.62f + 0.7f * grain);
 }
 
-Skin Carved(const Solid & solid, const SurfaceBox & box, f32 cell, u32 triangles, u32 width, u32 height,
+Skin Carved(const Solid & solid, const MeshBounds & box, f32 cell, u32 triangles, u32 width, u32 height,
             const Painter & paint, bool isEven = false) {
-    Surface surface = SurfaceMake(
-        solid, box, cell, isEven ? std::vector<SurfaceBorder>{SURFACE_MIDDLE} : std::vector<SurfaceBorder>{});
-    SurfaceThin(&surface, triangles, [](const Coord3f &) { return 1.0f; });
-    SkinPlan plan = {};
+    TriangleMesh surface = TriangleMeshMake(solid, box, cell,
+                                            isEven ? std::vector<MeshClipPlane>{MESH_MIRROR_PLANE}
+                                                   : std::vector<MeshClipPlane>{});
+    TriangleMeshSimplify(&surface, triangles, [](const Coord3f &) { return 1.0f; });
+    MeshParams plan = {};
     plan.solid = &solid, plan.width = width, plan.height = height, plan.paint = paint,
     plan.isMirrored = isEven;
     plan.smooth = cell * 0.35f, plan.shadow = cell * 5;
-    return SkinMake(surface, plan);
+    return MeshMake(surface, plan);
 }
 
 Picture GrainPicture() {  // pits and cracks, around a middle grey
-    return PicturePaint(128, 128, [](f32 u, f32 v) {
+    return ImagePaint(128, 128, [](f32 u, f32 v) {
         const f32 crack = Smooth(0.03f, 0.0f, std::fabs(Clouds(u, v, 4, 3, 5) - 0.5f)) * 0.16f;
         const f32 light = 0.5f + 0.36f * (Clouds(u, v, 8, 4, 9) - 0.5f) - crack;
         return Paint{light, light, light};
@@ -85,10 +86,10 @@ f32 Rings(f32 r) { return r < 30 ? 0 : std::floor((r - 30) / 34) + 1; }
 
 Skin Floor() {
     Solid solid;
-    solid.Add(FormLoft(At(0, 0, FLOOR - 26), At(0, 0, FLOOR), VEC_FRONT,
-                       {{0, 262, 262, 262}, {20, 252, 252, 252}, {26, 246, 246, 246}}, 0.001f));
-    solid.Keep(FormPlane(At(0, 0, FLOOR), {0, 0, -1}));
-    solid.Cut(FormBox(At(178, -216, FLOOR + 2), {60, 34, 16}, 2, {0, 0.25f, 0.5f}),
+    solid.Add(SdfLoft(At(0, 0, FLOOR - 26), At(0, 0, FLOOR), VEC_FRONT,
+                      {{0, 262, 262, 262}, {20, 252, 252, 252}, {26, 246, 246, 246}}, 0.001f));
+    solid.Keep(SdfPlane(At(0, 0, FLOOR), {0, 0, -1}));
+    solid.Cut(SdfBox(At(178, -216, FLOOR + 2), {60, 34, 16}, 2, {0, 0.25f, 0.5f}),
               3);  // a corner has broken off
     return Carved(
         solid, {{-270, -270, -FLOOR - 6}, {270, 270, -FLOOR + 30}}, 9, 420, 1024, 1024, [](const Spot & s) {
@@ -115,20 +116,20 @@ Skin Arch(f32 broken, f32 seed) {
     Solid solid;
     for (const f32 side : {1.0f, -1.0f}) {
         const f32 x = 31 * side;
-        solid.Add(FormLoft(
-            At(x, 0, 0), At(x, 0, 92), VEC_FRONT,
-            {{0, 8.2f, 8.2f, 8.2f, 0, 6}, {40, 7.6f, 7.6f, 7.6f, 0, 6}, {92, 7.2f, 7.2f, 7.2f, 0, 6}},
-            0.001f));
-        solid.Add(FormBox(At(x, 0, 4), {11, 11, 5}, 1.5f));
-        solid.Add(FormBox(At(x, 0, 93), {10, 10, 3.5f}, 1.2f));
+        solid.Add(
+            SdfLoft(At(x, 0, 0), At(x, 0, 92), VEC_FRONT,
+                    {{0, 8.2f, 8.2f, 8.2f, 0, 6}, {40, 7.6f, 7.6f, 7.6f, 0, 6}, {92, 7.2f, 7.2f, 7.2f, 0, 6}},
+                    0.001f));
+        solid.Add(SdfBox(At(x, 0, 4), {11, 11, 5}, 1.5f));
+        solid.Add(SdfBox(At(x, 0, 93), {10, 10, 3.5f}, 1.2f));
     }
-    solid.Add(FormBoth(FormBoth(FormPole(At(0, 0, 95), VEC_FRONT, 41), FormSlab(94, 140)),
-                       FormBox(At(0, 0, 110), {60, 7, 40}, 0.5f)));
-    solid.Cut(FormPole(At(0, 0, 95), VEC_FRONT, 24));
-    solid.Add(FormBox(At(0, 0, 136), {5.5f, 9, 8}, 1));  // the keystone
+    solid.Add(SdfIntersect(SdfIntersect(SdfInfiniteCylinder(At(0, 0, 95), VEC_FRONT, 41), SdfSlab(94, 140)),
+                           SdfBox(At(0, 0, 110), {60, 7, 40}, 0.5f)));
+    solid.Cut(SdfInfiniteCylinder(At(0, 0, 95), VEC_FRONT, 24));
+    solid.Add(SdfBox(At(0, 0, 136), {5.5f, 9, 8}, 1));  // the keystone
     if (broken > 0) {
-        solid.Cut(FormEgg(At(broken, 0, 128), {44, 30, 46}, {0, 0.3f, 0.1f}));
-        solid.Cut(FormEgg(At(broken - 20, 4, 150), {40, 30, 30}));
+        solid.Cut(SdfEllipsoid(At(broken, 0, 128), {44, 30, 46}, {0, 0.3f, 0.1f}));
+        solid.Cut(SdfEllipsoid(At(broken - 20, 4, 150), {40, 30, 30}));
     }
     solid.Swell([seed](const Coord3f & p) {
         const f32 height = -p.z, course = std::fabs(std::fmod(height + 200, 11.5f) - 5.75f);
@@ -149,14 +150,14 @@ Skin Arch(f32 broken, f32 seed) {
 
 Skin Brazier() {
     Solid solid;
-    solid.Add(FormLoft(
+    solid.Add(SdfLoft(
         At(0, 0, 0), At(0, 0, 30), VEC_FRONT,
         {{0, 6, 6, 6}, {3, 4.2f, 4.2f, 4.2f}, {16, 2.4f, 2.4f, 2.4f}, {28, 3.4f, 3.4f, 3.4f}, {30, 5, 5, 5}},
         0.05f));
-    solid.Add(FormLoft(At(0, 0, 29), At(0, 0, 39), VEC_FRONT,
-                       {{0, 4, 4, 4}, {4, 8.5f, 8.5f, 8.5f}, {10, 10.5f, 10.5f, 10.5f}}, 0.05f),
+    solid.Add(SdfLoft(At(0, 0, 29), At(0, 0, 39), VEC_FRONT,
+                      {{0, 4, 4, 4}, {4, 8.5f, 8.5f, 8.5f}, {10, 10.5f, 10.5f, 10.5f}}, 0.05f),
               0.5f);
-    solid.Cut(FormEgg(At(0, 0, 42), {9.3f, 9.3f, 8}));
+    solid.Cut(SdfEllipsoid(At(0, 0, 42), {9.3f, 9.3f, 8}));
     return Carved(
         solid, {{-1, -13, -42}, {13, 13, 2}}, 0.9f, 130, 64, 64,
         [](const Spot & s) {
@@ -170,45 +171,45 @@ Skin Brazier() {
 
 void WriteTerrace() {
     ModelFile model(FILE_BACKDROP, {{MDL_NONE, {}}});
-    model.SetGrain(GrainPicture(), 60);
+    model.SetDetailTexture(GrainPicture(), 60);
     Skin floor, whole, halved, brazier, rubble, steps;
-    ModelMakeAll({[&] { floor = Floor(); }, [&] { whole = Arch(0, 1); }, [&] { halved = Arch(42, 5); },
-                  [&] { brazier = Brazier(); },
-                  [&] {
-                      Solid solid;
-                      solid.Add(FormBox(At(0, 0, 4), {13, 8, 6.5f}, 1.4f, {0.12f, 0.25f, 0.4f}));
-                      solid.Add(FormBox(At(19, 9, 3), {8, 6, 5}, 1.2f, {0.5f, 0.1f, 1.2f}));
-                      solid.Add(FormBox(At(-16, 12, 2), {5, 5, 4}, 1, {0.2f, 0.6f, 0.2f}));
-                      solid.Swell([](const Coord3f & p) { return 1.2f * (Grain(p * 0.16f) - 0.5f); });
-                      rubble = Carved(solid, {{-26, -14, -13}, {30, 22, 3}}, 1.6f, 190, 128, 128,
-                                      [](const Spot & s) { return Coat{Stone(s.at, 9) * Light(s)}; });
-                  }});
-    model.AddSkin(floor, FINISH_GLOWING);
+    ModelMakeParallel({[&] { floor = Floor(); }, [&] { whole = Arch(0, 1); }, [&] { halved = Arch(42, 5); },
+                       [&] { brazier = Brazier(); },
+                       [&] {
+                           Solid solid;
+                           solid.Add(SdfBox(At(0, 0, 4), {13, 8, 6.5f}, 1.4f, {0.12f, 0.25f, 0.4f}));
+                           solid.Add(SdfBox(At(19, 9, 3), {8, 6, 5}, 1.2f, {0.5f, 0.1f, 1.2f}));
+                           solid.Add(SdfBox(At(-16, 12, 2), {5, 5, 4}, 1, {0.2f, 0.6f, 0.2f}));
+                           solid.Swell([](const Coord3f & p) { return 1.2f * (Grain(p * 0.16f) - 0.5f); });
+                           rubble = Carved(solid, {{-26, -14, -13}, {30, 22, 3}}, 1.6f, 190, 128, 128,
+                                           [](const Spot & s) { return Coat{Stone(s.at, 9) * Light(s)}; });
+                       }});
+    model.AddTexturedMesh(floor, FINISH_GLOWING);
     // The lamps do not reach these, or not enough to see.
     Skin ring = whole;
-    SkinPlace(&ring, At(0, -214, FLOOR));
+    MeshTransform(&ring, At(0, -214, FLOOR));
     const auto stand = [&](Skin piece, f32 degrees, f32 far) {
         const f32 a = degrees * 0.017453293f;
-        SkinPlace(&piece, At(std::sin(a) * far, -std::cos(a) * far, FLOOR), -degrees);
+        MeshTransform(&piece, At(std::sin(a) * far, -std::cos(a) * far, FLOOR), -degrees);
         return piece;
     };
-    SkinAppend(&ring, stand(whole, 46, 214)), SkinAppend(&ring, stand(whole, -46, 214)),
-        SkinAppend(&ring, stand(whole, 180, 218));
-    model.AddSkin(ring, FINISH_GLOWING);
+    MeshAppend(&ring, stand(whole, 46, 214)), MeshAppend(&ring, stand(whole, -46, 214)),
+        MeshAppend(&ring, stand(whole, 180, 218));
+    model.AddTexturedMesh(ring, FINISH_GLOWING);
     Skin ruin = stand(halved, 92, 214);
-    SkinAppend(&ruin, stand(halved, -92, 216)), SkinAppend(&ruin, stand(halved, 138, 214));
-    model.AddSkin(ruin, FINISH_GLOWING);
+    MeshAppend(&ruin, stand(halved, -92, 216)), MeshAppend(&ruin, stand(halved, 138, 214));
+    model.AddTexturedMesh(ruin, FINISH_GLOWING);
     Skin stones = stand(rubble, 122, 190);
-    SkinAppend(&stones, stand(rubble, -122, 200)), SkinAppend(&stones, stand(rubble, -68, 196));
-    model.AddSkin(stones, FINISH_PLAIN);
+    MeshAppend(&stones, stand(rubble, -122, 200)), MeshAppend(&stones, stand(rubble, -68, 196));
+    model.AddTexturedMesh(stones, FINISH_PLAIN);
     Skin braziers = brazier;
-    SkinPlace(&braziers, {LAMPS[0].at.x, LAMPS[0].at.y, -FLOOR});
+    MeshTransform(&braziers, {LAMPS[0].at.x, LAMPS[0].at.y, -FLOOR});
     for (u32 i = 1; i < std::size(LAMPS); ++i) {
         Skin next = brazier;
-        SkinPlace(&next, {LAMPS[i].at.x, LAMPS[i].at.y, -FLOOR});
-        SkinAppend(&braziers, next);
+        MeshTransform(&next, {LAMPS[i].at.x, LAMPS[i].at.y, -FLOOR});
+        MeshAppend(&braziers, next);
     }
-    model.AddSkin(braziers, FINISH_GLOWING);
+    model.AddTexturedMesh(braziers, FINISH_GLOWING);
     model.AddPoint(AV_ATTACH_CHEST, 0, {}, VEC_FRONT);
     model.Write();
 }
@@ -216,10 +217,10 @@ void WriteTerrace() {
 void WritePedestal() {
     Solid solid;
     solid.Add(
-        FormLoft(At(0, 0, FLOOR - 1), At(0, 0, 0), VEC_FRONT,
-                 {{0, 26, 26, 26}, {2.2f, 25.5f, 25.5f, 25.5f}, {2.4f, 23, 23, 23}, {4, 22.6f, 22.6f, 22.6f}},
-                 0.001f));
-    solid.Keep(FormPlane({}, {0, 0, -1}));
+        SdfLoft(At(0, 0, FLOOR - 1), At(0, 0, 0), VEC_FRONT,
+                {{0, 26, 26, 26}, {2.2f, 25.5f, 25.5f, 25.5f}, {2.4f, 23, 23, 23}, {4, 22.6f, 22.6f, 22.6f}},
+                0.001f));
+    solid.Keep(SdfPlane({}, {0, 0, -1}));
     const Skin skin = Carved(solid, {{-29, -29, -2}, {29, 29, 6}}, 1.1f, 240, 256, 256, [](const Spot & s) {
         const f32 r = std::hypot(s.at.x, s.at.y), turn = std::atan2(s.at.y, s.at.x);
         const f32 rune = Band(r, 15, 20, 0.2f) * (Noise({turn * 9.5f, r * 0.7f, 3}) > 0.56f ? 1.0f : 0.0f);
@@ -231,7 +232,7 @@ void WritePedestal() {
         return coat;
     });
     ModelFile model(FILE_PEDESTAL, {{MDL_NONE, {}}});
-    model.AddSkin(skin, FINISH_GLOWING);
+    model.AddTexturedMesh(skin, FINISH_GLOWING);
     model.Write();
 }
 
@@ -357,19 +358,19 @@ Paint Panorama::ColorAt(f32 u, f32 v) const {
 Panorama::Panorama() {
     constexpr f32 RADIUS = 5200;
     for (u32 i = 0; i < TEXELS; ++i) m_sights.push_back(Look((static_cast<f32>(i) + 0.5f) / TEXELS));
-    skin = SkinSheet(COLUMNS, 1, [this](f32 u, f32 v) {
+    skin = MeshGrid(COLUMNS, 1, [this](f32 u, f32 v) {
         const Coord2f point = PointAt(u, RADIUS);
         return At(point.x, point.y, EYE + RADIUS * Mix(TopAt(u), LOWEST, v));
     });
-    skin.under = PicturePaint(TEXELS, 256, [this](f32 u, f32 v) { return ColorAt(u, v); });
+    skin.under = ImagePaint(TEXELS, 256, [this](f32 u, f32 v) { return ColorAt(u, v); });
 }
 
 Skin Pine() {
     Solid solid;
-    solid.Add(FormCone(At(0, 0, -6), At(0, 0, 26), 3, 2));
+    solid.Add(SdfRoundCone(At(0, 0, -6), At(0, 0, 26), 3, 2));
     for (u32 i = 0; i < 4; ++i) {
         const f32 k = static_cast<f32>(i), wide = 24 - 5 * k;
-        solid.Add(FormLoft(
+        solid.Add(SdfLoft(
             At(0, 0, 16 + 22 * k), At(0, 0, 52 + 22 * k), VEC_FRONT,
             {{0, wide, wide, wide}, {14, wide * 0.55f, wide * 0.55f, wide * 0.55f}, {34, 1, 1, 1}}, 0.05f));
     }
@@ -419,7 +420,7 @@ Coat CastleWall(const Spot & s) {
     const f32 h = -s.at.z + 200, along = AlongWall(s);
     const f32 row = std::floor(h / COURSE), in = h / COURSE - row,
               wide = along / STONE_WIDE + 0.5f * std::fmod(row, 2.0f), stone = std::floor(wide);
-    const f32 own = HashShare(static_cast<u32>(row), static_cast<u32>(stone), 4);
+    const f32 own = HashFraction(static_cast<u32>(row), static_cast<u32>(stone), 4);
     const f32 gap =
         std::min(std::min(in, 1 - in) * COURSE, std::min(wide - stone, stone + 1 - wide) * STONE_WIDE);
     const f32 streak = Noise({along * 0.16f, h * 0.025f, 3});
@@ -442,7 +443,7 @@ Coat CastleWall(const Spot & s) {
     // Windows, lit and dark, and what falls from them on the stones around
     const f32 column = std::floor(along / APART), storey = std::floor(h / STOREY),
               x = std::fabs(along - (column + 0.5f) * APART), y = h - (storey + 0.5f) * STOREY;
-    const f32 chance = HashShare(static_cast<u32>(column), static_cast<u32>(storey), 11);
+    const f32 chance = HashFraction(static_cast<u32>(column), static_cast<u32>(storey), 11);
     if (chance < 0.45f || std::fabs(s.normal.z) > 0.3f) return Coat{wall};
     const f32 high = 5.2f - 0.55f * x * x;  // an arch
     if (x < 2.1f && y > -5 && y < high)
@@ -463,7 +464,7 @@ Coat CastleRoof(const Spot & s) {  // rows of tiles, each over the next lower on
             under = &tower;
     const f32 x = s.at.x - under->x, y = s.at.y - under->y,
               tile = std::atan2(x, y) * std::hypot(x, y) / TILE + 40 + 0.5f * std::fmod(row, 2.0f);
-    const f32 own = HashShare(static_cast<u32>(row), static_cast<u32>(tile), 6),
+    const f32 own = HashFraction(static_cast<u32>(row), static_cast<u32>(tile), 6),
               edge = Smooth(0.02f, 0.30f, in) * (0.8f + 0.2f * Smooth(0.05f, 0.2f, tile - std::floor(tile)));
     return Coat{CastleLight(s, Mix(Paint{0.28f, 0.15f, 0.14f}, Paint{0.20f, 0.16f, 0.19f}, own) *
                                    (0.45f + 0.75f * edge))};
@@ -472,34 +473,34 @@ Coat CastleRoof(const Spot & s) {  // rows of tiles, each over the next lower on
 // A row of flat merlons along the front of a wall, in the colour of its corner: there are no windows.
 void AddBattlements(Skin * castle, f32 from, f32 to, f32 front, f32 top) {
     constexpr f32 APART = 12, HALF = 3.6f, HIGH = 8, ELSEWHERE = 1000;
-    const auto fromCorner = [=](const SkinVertex & v) {
+    const auto fromCorner = [=](const MeshVertex & v) {
         return Length(v.at - At(to, front, top)) + (v.normal.y > 0.8f ? 0 : ELSEWHERE);
     };
     const Coord2f art = std::ranges::min_element(castle->vertices, {}, fromCorner)->art;
     for (f32 x = from + HALF; x < to; x += APART) {
-        Skin merlon = SkinSheet(
+        Skin merlon = MeshGrid(
             1, 1, [=](f32 u, f32 v) { return At(x + HALF - 2 * HALF * u, front, top - 1 + HIGH * (1 - v)); });
-        for (SkinVertex & vertex : merlon.vertices) vertex.art = art;
-        SkinAppend(castle, merlon);
+        for (MeshVertex & vertex : merlon.vertices) vertex.art = art;
+        MeshAppend(castle, merlon);
     }
 }
 
 Skin Castle() {
     Solid solid;
     for (const Tower & t : TOWERS) {
-        solid.Add(FormLoft(
+        solid.Add(SdfLoft(
             At(t.x, t.y, -60), At(t.x, t.y, t.high), VEC_FRONT,
             {{0, t.wide * 1.12f, t.wide * 1.12f, t.wide * 1.12f}, {t.high + 60, t.wide, t.wide, t.wide}},
             0.001f));
-        solid.Add(FormLoft(
+        solid.Add(SdfLoft(
             At(t.x, t.y, t.high - 3), At(t.x, t.y, t.high + t.wide * 2.6f), VEC_FRONT,
             {{0, t.wide * 1.3f, t.wide * 1.3f, t.wide * 1.3f}, {t.wide * 2.6f, 0.6f, 0.6f, 0.6f}}, 0.001f));
     }
-    solid.Add(FormBox(At(0, 12, 25), {84, 16, 58}, 1));
-    solid.Add(FormBox(At(8, 6, 62), {40, 24, 56}, 1));
-    Surface surface = SurfaceMake(solid, {{-110, -70, -270}, {110, 80, 64}}, 5, {});
-    SurfaceThin(&surface, 420, [](const Coord3f &) { return 1.0f; });
-    SkinPlan plan = {};
+    solid.Add(SdfBox(At(0, 12, 25), {84, 16, 58}, 1));
+    solid.Add(SdfBox(At(8, 6, 62), {40, 24, 56}, 1));
+    TriangleMesh surface = TriangleMeshMake(solid, {{-110, -70, -270}, {110, 80, 64}}, 5, {});
+    TriangleMeshSimplify(&surface, 420, [](const Coord3f &) { return 1.0f; });
+    MeshParams plan = {};
     plan.solid = &solid, plan.width = 512, plan.height = 512, plan.isMirrored = false;
     plan.smooth = 1.75f, plan.shadow = 25;
     // Nobody sees its back, nor what lies in the rock.
@@ -510,7 +511,7 @@ Skin Castle() {
         coat.under = Mix(coat.under, Paint{0.17f, 0.14f, 0.15f}, 0.16f);  // far away
         return coat;
     };
-    Skin castle = SkinMake(surface, plan);
+    Skin castle = MeshMake(surface, plan);
     AddBattlements(&castle, -84, 84, 28, 83);
     AddBattlements(&castle, -32, 48, 30, 118);
     return castle;
@@ -520,7 +521,7 @@ constexpr f32 GRAIN_SIZE = 120;
 
 // Clefts, around a middle grey: what the picture of so wide a land is too coarse for.
 Picture Clefts() {
-    return PicturePaint(256, 256, [](f32 u, f32 v) {
+    return ImagePaint(256, 256, [](f32 u, f32 v) {
         const f32 cleft = std::fabs(Clouds(u, v, 6, 5, 15) - 0.5f), fine = Clouds(u, v, 24, 3, 19);
         const f32 light = 0.30f + 0.20f * Smooth(0, 0.12f, cleft) + 0.30f * (fine - 0.5f);
         return Paint{light, light, light};
@@ -530,7 +531,7 @@ Picture Clefts() {
 // As they are seen from the terrace, alike near and far, on a plain and on a slope.
 void LayClefts(Skin * land) {
     constexpr f32 AROUND = 14 * GRAIN_SIZE;
-    for (SkinVertex & vertex : land->vertices) {
+    for (MeshVertex & vertex : land->vertices) {
         const f32 r = std::hypot(vertex.at.x, vertex.at.y);
         vertex.flat = {vertex.art.x * AROUND, (std::log(r) - vertex.at.z / r) * AROUND / 6.2831853f};
     }
@@ -547,8 +548,8 @@ Skin Island() {
                   LAKE + 74 - 104 * std::pow(Smooth(0.18f, 1.05f, v), 0.8f) +
                       70 * rough * Smooth(0.1f, 0.5f, v));
     };
-    Skin island = SkinSheet(48, 12, place);
-    island.under = PicturePaint(256, 64, [&](f32 u, f32 v) {
+    Skin island = MeshGrid(48, 12, place);
+    island.under = ImagePaint(256, 64, [&](f32 u, f32 v) {
         const Coord3f at = place(u, v),
                       normal = Unit(Cross(place(u, v + 0.04f) - at, place(u + 0.02f, v) - at));
         const f32 steep = 1 - std::fabs(normal.z), wet = Smooth(LAKE + 9, LAKE + 2, -at.z);
@@ -563,48 +564,49 @@ Skin Island() {
 void WriteLandscape() {
     ModelFile model(FILE_LANDSCAPE, {{MDL_NONE, {}}});
     Skin land, mountains, pine, castle;
-    ModelMakeAll({[&] {
-                      land = SkinSheet(120, 38, [](f32 u, f32 v) {
-                          const Coord2f p = LandPlace(u, v);
-                          return At(p.x, p.y, v == 0 ? -20 : LandHeight(p.x, p.y));
-                      });
-                      land.under = PicturePaint(1024, 512, [](f32 u, f32 v) {
-                          const Coord2f p = LandPlace(u, v);
-                          return LandColor(p.x, p.y, LandHeight,
-                                           std::max(30.0f, std::hypot(p.x, p.y) * 0.04f));
-                      });
-                      LayClefts(&land);
-                  },
-                  [&] { mountains = Panorama().skin; }, [&] { pine = Pine(); }, [&] { castle = Castle(); }});
+    ModelMakeParallel(
+        {[&] {
+             land = MeshGrid(120, 38, [](f32 u, f32 v) {
+                 const Coord2f p = LandPlace(u, v);
+                 return At(p.x, p.y, v == 0 ? -20 : LandHeight(p.x, p.y));
+             });
+             land.under = ImagePaint(1024, 512, [](f32 u, f32 v) {
+                 const Coord2f p = LandPlace(u, v);
+                 return LandColor(p.x, p.y, LandHeight, std::max(30.0f, std::hypot(p.x, p.y) * 0.04f));
+             });
+             LayClefts(&land);
+         },
+         [&] { mountains = Panorama().skin; }, [&] { pine = Pine(); }, [&] { castle = Castle(); }});
     Skin wood = pine;
     wood.vertices.clear(), wood.indices.clear();
     for (u32 i = 0; i < 90; ++i) {  // denser to the sides than towards the lake
-        const f32 turn = HashShare(i, 1, 7) * 6.2831853f,
-                  far = 300 + 620 * HashShare(i, 2, 7) * HashShare(i, 3, 7);
+        const f32 turn = HashFraction(i, 1, 7) * 6.2831853f,
+                  far = 300 + 620 * HashFraction(i, 2, 7) * HashFraction(i, 3, 7);
         const f32 x = std::sin(turn) * far, y = -std::cos(turn) * far, h = LandHeight(x, y);
         if ((y < 0 && std::fabs(x) < 130 + far * 0.25f) || h < LAKE + 6) continue;
         Skin next = pine;
-        SkinPlace(&next, At(x, y, h - 3), HashShare(i, 4, 7) * 360, 0.8f + 0.7f * HashShare(i, 5, 7));
-        SkinAppend(&wood, next);
+        MeshTransform(&next, At(x, y, h - 3), HashFraction(i, 4, 7) * 360,
+                      0.8f + 0.7f * HashFraction(i, 5, 7));
+        MeshAppend(&wood, next);
     }
-    model.AddSkin(wood, FINISH_PAINTED);
-    model.AddSkin(mountains, FINISH_PAINTED);
-    SkinPlace(&castle, At(CASTLE.x, CASTLE.y, LAKE + 62), 14, 1.25f);
-    model.AddSkin(castle, FINISH_PAINTED);
-    model.SetGrain(Clefts(), GRAIN_SIZE);
-    model.AddSkin(land, FINISH_PAINTED);
-    model.AddSkin(Island(), FINISH_PAINTED);
+    model.AddTexturedMesh(wood, FINISH_BAKED_LIGHT);
+    model.AddTexturedMesh(mountains, FINISH_BAKED_LIGHT);
+    MeshTransform(&castle, At(CASTLE.x, CASTLE.y, LAKE + 62), 14, 1.25f);
+    model.AddTexturedMesh(castle, FINISH_BAKED_LIGHT);
+    model.SetDetailTexture(Clefts(), GRAIN_SIZE);
+    model.AddTexturedMesh(land, FINISH_BAKED_LIGHT);
+    model.AddTexturedMesh(Island(), FINISH_BAKED_LIGHT);
     model.Write();
 }
 
 // The lake mirrors the evening sky.
 void WriteLake(u32 fileId, bool isRich) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
-    Skin lake = SkinSheet(24, 4, [](f32 u, f32 v) {
+    Skin lake = MeshGrid(24, 4, [](f32 u, f32 v) {
         const f32 a = (u - 0.5f) * 4.4f, r = 560 + 4200 * v * v;
         return At(std::sin(a) * r, -std::cos(a) * r, LAKE);
     });
-    const u32 mirror = model.AddTexture(PicturePaint(256, 128, [](f32 u, f32 v) {
+    const u32 mirror = model.AddTexture(ImagePaint(256, 128, [](f32 u, f32 v) {
         const f32 path = Smooth(0.17f, 0.0f, std::fabs(u - 0.5f)) * (0.35f + 0.65f * v),
                   waves = Clouds(u, v, 32, 3, 3);
         return Mix(Mix(Paint{0.055f, 0.085f, 0.15f}, Paint{0.30f, 0.22f, 0.25f}, v),
@@ -614,13 +616,13 @@ void WriteLake(u32 fileId, bool isRich) {
     std::vector<MdlLayer> layers = {
         {mirror, MDL_NONE, GR_TEXOP_LOAD, 0, GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V, 0, {}}};
     if (isRich) {
-        const u32 ripples = model.AddTexture(PicturePaint(128, 128, [](f32 u, f32 v) {
+        const u32 ripples = model.AddTexture(ImagePaint(128, 128, [](f32 u, f32 v) {
             const f32 light = Smooth(0.55f, 0.85f, Clouds(u, v, 8, 4, 21)) * 0.30f;
             return Paint{light * 1.1f, light * 0.9f, light};
         }));
         layers.push_back({ripples, MDL_NONE, GR_TEXOP_ADD, 0, 0, 1, {0.012f, 0.02f}});
     }
-    for (SkinVertex & v : lake.vertices) v.flat = {v.at.x / 260, v.at.y / 520};
+    for (MeshVertex & v : lake.vertices) v.flat = {v.at.x / 260, v.at.y / 520};
     model.AddMesh(lake, model.AddMaterial({GR_TEXOP_LOAD, 0, GR_SORT_DEFAULT, false, MDL_NONE, 0}, layers));
     model.Write();
 }
@@ -661,9 +663,9 @@ void WriteSky() {
         return Coord3f{std::sin(a) * flat, std::cos(a) * flat, -up};
     };
     ModelFile model(FILE_SKY, {{MDL_NONE, {}}});
-    Skin dome = SkinSheet(32, 12, [&](f32 u, f32 v) { return direction(u, v) * 20000; });
+    Skin dome = MeshGrid(32, 12, [&](f32 u, f32 v) { return direction(u, v) * 20000; });
     const u32 texture = model.AddTexture(
-        PicturePaint(1024, 512, [&](f32 u, f32 v) { return SkyColor(direction(u, v)); }), PICTURE_LEVELS);
+        ImagePaint(1024, 512, [&](f32 u, f32 v) { return SkyColor(direction(u, v)); }), IMAGE_MIPMAPPED);
     const u32 flags = GR_MATERIAL_NO_FOG | GR_MATERIAL_NO_DEPTH_WRITE | GR_MATERIAL_DISABLE_CULLING;
     model.AddMesh(dome,
                   model.AddMaterial({GR_TEXOP_LOAD, flags, 1, false, MDL_NONE, 0},
@@ -674,7 +676,7 @@ void WriteSky() {
 // --- what moves
 
 Picture Puff() {
-    return PicturePaint(64, 64, [](f32 u, f32 v) {
+    return ImagePaint(64, 64, [](f32 u, f32 v) {
         const f32 far = std::hypot(u - 0.5f, v - 0.5f) * 2, cloud = Clouds(u, v, 4, 3, 4);
         return Paint{1, 1, 1, std::pow(Clamp(1 - far), 1.4f) * (0.6f + 0.7f * cloud)};
     });
@@ -682,7 +684,7 @@ Picture Puff() {
 
 void WriteFires() {
     ModelFile model(FILE_FIRES, {{MDL_NONE, {}}});
-    const u32 glow = model.AddGlow(Puff());
+    const u32 glow = model.AddGlowMaterial(Puff());
     const u32 flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE;
     // Flames, and sparks that the wind carries off
     std::vector<MdlEmitter> fires, embers;
@@ -706,54 +708,54 @@ void WriteFires() {
                    embers, {{0, 0xFFFFD080}, {1.2f, 0xE0FF8030}, {2.6f, 0x00A02010}});
     MdlFile & file = model.file;
     // Halos around them
-    Skin halo = SkinSheet(1, 1, [](f32 u, f32 v) { return Coord3f{(0.5f - u) * 92, 0, (v - 0.5f) * 92}; });
+    Skin halo = MeshGrid(1, 1, [](f32 u, f32 v) { return Coord3f{(0.5f - u) * 92, 0, (v - 0.5f) * 92}; });
     const u32 soft = model.AddTexture(
-        PicturePaint(64, 64,
-                     [](f32 u, f32 v) {
-                         return FLAME *
-                                (0.42f * std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 2.2f));
-                     }),
-        PICTURE_LEVELS);
+        ImagePaint(64, 64,
+                   [](f32 u, f32 v) {
+                       return FLAME * (0.42f * std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 2.2f));
+                   }),
+        IMAGE_MIPMAPPED);
     const u32 shine = model.AddMaterial({GR_TEXOP_ADD, flags, GR_SORT_DEFAULT, false, MDL_NONE, 0},
                                         {{soft, MDL_NONE, GR_TEXOP_LOAD, 0, 0, 0, {}}});
     u32 bone = 1;
     for (const Lamp & lamp : LAMPS) {
         file.bones.Add({0, lamp.at});
         Skin next = halo;
-        SkinPlace(&next, lamp.at, 0, 1, static_cast<u8>(bone++));
+        MeshTransform(&next, lamp.at, 0, 1, static_cast<u8>(bone++));
         model.AddMesh(next, shine, MDL_MESH_BILLBOARD);
     }
     // A banner on its pole
     const Coord3f foot = At(-132, -118, FLOOR);
     Solid pole;
-    pole.Add(FormCone({}, At(0, 0, 150), 1.8f, 1.3f));
-    pole.Add(FormEgg(At(0, 0, 154), {2.4f, 2.4f, 4.4f}), 0.3f);
-    pole.Add(FormCone(At(0, 0, 143), At(46, 0, 143), 1.1f, 0.9f), 0.3f);
-    pole.Add(FormBox(At(0, 0, 2), {6, 6, 3}, 1));
+    pole.Add(SdfRoundCone({}, At(0, 0, 150), 1.8f, 1.3f));
+    pole.Add(SdfEllipsoid(At(0, 0, 154), {2.4f, 2.4f, 4.4f}), 0.3f);
+    pole.Add(SdfRoundCone(At(0, 0, 143), At(46, 0, 143), 1.1f, 0.9f), 0.3f);
+    pole.Add(SdfBox(At(0, 0, 2), {6, 6, 3}, 1));
     Skin wood = Carved(pole, {{-9, -9, -162}, {50, 9, 2}}, 1.3f, 150, 64, 128, [](const Spot & s) {
         return Coat{-s.at.z > 148.5f ? Metal(s, GOLD)
                     : -s.at.z < 5    ? Stone(s.at) * Light(s)
                                      : Wood(s, WOOD * 0.8f, VEC_UP)};
     });
-    SkinPlace(&wood, foot);
-    model.AddSkin(wood, FINISH_PLAIN);
+    MeshTransform(&wood, foot);
+    model.AddTexturedMesh(wood, FINISH_PLAIN);
     const u32 cloth = model.AddTexture(
-        PicturePaint(
-            128, 256,
-            [](f32 u, f32 v) {
-                const f32 side = std::fabs(u - 0.5f) * 2, far = std::hypot((u - 0.5f), (v - 0.36f) * 2),
-                          turn = std::atan2(u - 0.5f, (0.36f - v) * 2);
-                const f32 sun =
-                    std::max(Smooth(0.155f, 0.145f, far),
-                             Band(far, 0.18f, 0.24f + 0.10f * std::fabs(std::sin(turn * 6)), 0.006f));
-                const f32 trim = std::max(Band(side, 0.84f, 0.90f, 0.015f), Band(v, 0.93f, 0.95f, 0.004f));
-                const Paint field = Mix(Paint{0.36f, 0.055f, 0.075f}, Paint{0.12f, 0.10f, 0.22f},
-                                        Smooth(0.70f, 0.705f, v + 0.12f * side));
-                Paint color = Mix(field, Paint{0.86f, 0.66f, 0.30f}, std::max(sun, trim)) *
-                              (0.86f + 0.2f * Noise({u * 90, v * 180, 0}));
-                return color;
-            }),
-        PICTURE_SURFACE);
+        ImagePaint(128, 256,
+                   [](f32 u, f32 v) {
+                       const f32 side = std::fabs(u - 0.5f) * 2,
+                                 far = std::hypot((u - 0.5f), (v - 0.36f) * 2),
+                                 turn = std::atan2(u - 0.5f, (0.36f - v) * 2);
+                       const f32 sun =
+                           std::max(Smooth(0.155f, 0.145f, far),
+                                    Band(far, 0.18f, 0.24f + 0.10f * std::fabs(std::sin(turn * 6)), 0.006f));
+                       const f32 trim =
+                           std::max(Band(side, 0.84f, 0.90f, 0.015f), Band(v, 0.93f, 0.95f, 0.004f));
+                       const Paint field = Mix(Paint{0.36f, 0.055f, 0.075f}, Paint{0.12f, 0.10f, 0.22f},
+                                               Smooth(0.70f, 0.705f, v + 0.12f * side));
+                       Paint color = Mix(field, Paint{0.86f, 0.66f, 0.30f}, std::max(sun, trim)) *
+                                     (0.86f + 0.2f * Noise({u * 90, v * 180, 0}));
+                       return color;
+                   }),
+        IMAGE_COMPRESSED);
     model.AddCloth({6,
                     10,
                     0,
@@ -771,10 +773,10 @@ void WritePool() {
     ModelFile model(FILE_POOL, {{MDL_NONE, {}}});
     const Coord3f place = At(118, -28, FLOOR);
     Solid rim;
-    rim.Add(FormLoft({}, At(0, 0, 17), VEC_FRONT,
-                     {{0, 22, 22, 22}, {4, 17, 17, 17}, {12, 19, 19, 19}, {17, 24, 24, 24}}, 0.02f));
-    rim.Cut(FormLoft(At(0, 0, 12.5f), At(0, 0, 24), VEC_FRONT, {{0, 20, 20, 20}, {12, 20.5f, 20.5f, 20.5f}},
-                     0.001f));
+    rim.Add(SdfLoft({}, At(0, 0, 17), VEC_FRONT,
+                    {{0, 22, 22, 22}, {4, 17, 17, 17}, {12, 19, 19, 19}, {17, 24, 24, 24}}, 0.02f));
+    rim.Cut(SdfLoft(At(0, 0, 12.5f), At(0, 0, 24), VEC_FRONT, {{0, 20, 20, 20}, {12, 20.5f, 20.5f, 20.5f}},
+                    0.001f));
     Skin stone = Carved(
         rim, {{-1, -28, -19}, {28, 28, 2}}, 1.3f, 150, 128, 128,
         [&](const Spot & s) {
@@ -783,17 +785,17 @@ void WritePool() {
                         Light(s)};
         },
         true);
-    SkinPlace(&stone, place);
-    model.AddSkin(stone, FINISH_PLAIN);
-    Skin water = SkinSheet(20, 1, [&](f32 u, f32 v) {
+    MeshTransform(&stone, place);
+    model.AddTexturedMesh(stone, FINISH_PLAIN);
+    Skin water = MeshGrid(20, 1, [&](f32 u, f32 v) {
         return place + At(std::sin(u * 6.2831853f) * 20.3f * v, -std::cos(u * 6.2831853f) * 20.3f * v, 14.6f);
     });
-    for (SkinVertex & v : water.vertices)
+    for (MeshVertex & v : water.vertices)
         v.art = {0.5f + (v.at.x - place.x) / 48, 0.5f - (v.at.y - place.y) / 48}, v.normal = VEC_UP;
-    const u32 deep = model.AddTexture(PicturePaint(64, 64, [](f32 u, f32 v) {
+    const u32 deep = model.AddTexture(ImagePaint(64, 64, [](f32 u, f32 v) {
         return Paint{0.05f, 0.11f, 0.17f} * (0.7f + 0.6f * Clouds(u, v, 4, 3, 2));
     }));
-    const u32 ripples = model.AddTexture(PicturePaint(64, 64, [](f32 u, f32 v) {
+    const u32 ripples = model.AddTexture(ImagePaint(64, 64, [](f32 u, f32 v) {
         const f32 light = Smooth(0.55f, 0.8f, Clouds(u, v, 4, 4, 8)) * 0.22f;
         return Paint{light * 0.6f, light * 0.9f, light};
     }));
@@ -809,7 +811,7 @@ void WritePool() {
 void WriteSelection() {  // motes of light around a head
     ModelFile model(FILE_SELECTION, {{MDL_NONE, {}}});
     model.AddCloud(
-        {model.AddGlow(Puff()), 0, 0.8f, {}, {0, 0, -1.5f}, 0.5f, {1.5f, 3}, GR_CLOUD_QUAD_GEOMETRY},
+        {model.AddGlowMaterial(Puff()), 0, 0.8f, {}, {0, 0, -1.5f}, 0.5f, {1.5f, 3}, GR_CLOUD_QUAD_GEOMETRY},
         {{0,
           At(0, 0, 6),
           MDL_NONE,

@@ -154,7 +154,7 @@ void Frame(const Brush & b) {
     b.Rim(b.All().Inset(2), BRONZE_RIM, 2, 2);
 }
 
-Look LookOf(u32 product) {
+Look GetAppearance(u32 product) {
     constexpr u32 VELMARK = 0xA6482A, TANN = 0x2A7F86, AMBER = 0xC98B2C, ICE = 0x5C86B8, FEAST = 0x8C4A86;
     constexpr u32 RED = 0xA63A3A, BLUE = 0x3A6EA6, GREEN = 0x4F8A45, OCHRE = 0xB8862E, VIOLET = 0x7A4A9A;
     static constexpr struct {
@@ -165,36 +165,36 @@ Look LookOf(u32 product) {
         {PRODUCT_SECOND_CHAPTER, {TANN, Lantern}},
         {PRODUCT_THIRD_CHAPTER, {AMBER, Lantern}},
         {PRODUCT_WORKSHOP, {VELMARK, Scroll}},
-        {PRODUCT_ADDITION, {ICE, Lantern}},
-        {PRODUCT_FIRST_WITH_ADDITION, {ICE, Lanterns}},
-        {PRODUCT_ROOM, {TANN, Figure}},
+        {PRODUCT_EXPANSION, {ICE, Lantern}},
+        {PRODUCT_FIRST_WITH_EXPANSION, {ICE, Lanterns}},
+        {PRODUCT_CHARACTER_SLOT, {TANN, Figure}},
         {PRODUCT_GIFTS, {FEAST, Chest}},
         {PRODUCT_FIRST_SKILLS_OLD, {VELMARK, Book}},
         {PRODUCT_SECOND_SKILLS_OLD, {TANN, Book}},
         {PRODUCT_THIRD_SKILLS_OLD, {AMBER, Book}},
         {PRODUCT_INVITATION, {FEAST, Quill}},
-        {PRODUCT_TRAVELLER, {VELMARK, Chest}},
-        {PRODUCT_GOODS, {VELMARK, Chest}},
-        {PRODUCT_JUBILEE, {VELMARK, Scroll}},
+        {PRODUCT_TRAVELLER_EDITION, {VELMARK, Chest}},
+        {PRODUCT_TRAVELLER_GOODS, {VELMARK, Chest}},
+        {PRODUCT_JUBILEE_EDITION, {VELMARK, Scroll}},
         {PRODUCT_SHARED_SKILLS, {FEAST, Book}},
         {PRODUCT_FIRST_SKILLS, {VELMARK, Book}},
         {PRODUCT_SECOND_SKILLS, {TANN, Book}},
         {PRODUCT_THIRD_SKILLS, {AMBER, Book}},
-        {PRODUCT_ADDITION_SKILLS, {ICE, Book}},
+        {PRODUCT_EXPANSION_SKILLS, {ICE, Book}},
         {PRODUCT_ALL_SKILLS, {0x4F6A3A, Book}},
-        {PRODUCT_FITTINGS, {0x56606E, Chest}},
+        {PRODUCT_ALL_UPGRADES, {0x56606E, Chest}},
         {PRODUCT_TALES, {AMBER, Scroll}},
         {PRODUCT_STARTER, {0x4F6A3A, Chest}},
-        {PRODUCT_NEW_NAME, {TANN, Quill}},
-        {PRODUCT_NEW_FACE, {FEAST, Mirror}},
-        {PRODUCT_NEW_NAME_AND_FACE, {AMBER, Quill}},
-        {PRODUCT_COMPANION, {VELMARK, Figure}},
-        {PRODUCT_NEW_BUILD, {ICE, Mirror}},
+        {PRODUCT_NAME_CHANGE, {TANN, Quill}},
+        {PRODUCT_MAKEOVER, {FEAST, Mirror}},
+        {PRODUCT_NAME_CHANGE_AND_MAKEOVER, {AMBER, Quill}},
+        {PRODUCT_MERCENARY, {VELMARK, Figure}},
+        {PRODUCT_FULL_MAKEOVER, {ICE, Mirror}},
         {PRODUCT_ALL_CHAPTERS, {AMBER, Lanterns}},
-        {PRODUCT_FIRST_AND_ADDITION, {VELMARK, Lanterns}},
-        {PRODUCT_SECOND_AND_ADDITION, {TANN, Lanterns}},
-        {PRODUCT_THIRD_AND_ADDITION, {AMBER, Lanterns}},
-        {PRODUCT_ALL_AND_ADDITION, {FEAST, Lanterns}},
+        {PRODUCT_FIRST_AND_EXPANSION, {VELMARK, Lanterns}},
+        {PRODUCT_SECOND_AND_EXPANSION, {TANN, Lanterns}},
+        {PRODUCT_THIRD_AND_EXPANSION, {AMBER, Lanterns}},
+        {PRODUCT_ALL_AND_EXPANSION, {FEAST, Lanterns}},
         {PRODUCT_MILLER, {OCHRE, Cloak}},
         {PRODUCT_TOLLKEEPER, {VIOLET, Cloak}},
         {PRODUCT_DIVER, {BLUE, Cloak}},
@@ -203,9 +203,9 @@ Look LookOf(u32 product) {
         {PRODUCT_EMBER_CLOAK, {RED, Cloak}},
         {PRODUCT_FROST_CLOAK, {ICE, Cloak}},
         {PRODUCT_CROWN, {OCHRE, Mask}},
-        {PRODUCT_PANE, {0x7A5A34, Chest}},
-        {PRODUCT_THREE_PANES, {AMBER, Chest}},
-        {PRODUCT_ALL_PANES, {ICE, Chest}},
+        {PRODUCT_STORAGE_PANE, {0x7A5A34, Chest}},
+        {PRODUCT_THREE_STORAGE_PANES, {AMBER, Chest}},
+        {PRODUCT_ALL_STORAGE_PANES, {ICE, Chest}},
         {PRODUCT_FALCONER, {GREEN, Cloak}},
         {PRODUCT_BELLFOUNDER, {RED, Cloak}},
         {PRODUCT_MOTH, {VIOLET, Cloak}},
@@ -223,12 +223,12 @@ void Products() {
     constexpr u32 SIDE = 256, BANNER = 3, BANNER_SIDE = 128;
     std::set<u32> painted;
     for (u32 product = 0; product < STORE_ENTRIES; ++product) {
-        const Look look = LookOf(product);
+        const Look look = GetAppearance(product);
         for (u32 i = 0; i < ArrayLength(ConstStoreGet(product).files); ++i) {
             const u32 file = ConstStoreGet(product).files[i];
             if (!file || !painted.insert(file).second) continue;  // variants share them
             const u32 side = i == BANNER ? BANNER_SIDE : SIDE;
-            const Coord2u dims = i == 0 ? StorePictureDims(product) : Coord2u{side, side};
+            const Coord2u dims = i == 0 ? StoreImageDims(product) : Coord2u{side, side};
             ArtWrite(SkinWhole(file, {side, side}), [&](const Brush & whole, u32) {
                 const Brush b(whole.Cairo(), {0, 0, static_cast<f64>(dims.x), static_cast<f64>(dims.y)});
                 cairo_rectangle(b.Cairo(), 0, 0, b.All().w, b.All().h);
@@ -273,12 +273,12 @@ void Banners() {
     }
     ArtWrite(STORE_ART_BANNER_SIDE,
              [](const Brush & b, u32) { b.Fill(b.All(), Ramp{Hex(0x141A22), Hex(0x0A0D12)}); });
-    for (const SkinArt & art : {STORE_ART_BANNER_BTN, STORE_ART_BANNER_BTN_HOT})
+    for (const SkinArt & art : {STORE_ART_BANNER_BTN, STORE_ART_BANNER_BTN_HOVERED})
         ArtWrite(art, [&](const Brush & b, u32) {
-            const bool isHot = art.file == STORE_ART_BANNER_BTN_HOT.file;
+            const bool isHovered = art.file == STORE_ART_BANNER_BTN_HOVERED.file;
             const Box plate = b.All().Inset(9, 12, 25, 22);
             b.Shadow(plate, 7, 0.6);
-            b.Slab(plate, {.face = RAISED, .rim = isHot ? GOLD_RIM : BRONZE_RIM});
+            b.Slab(plate, {.face = RAISED, .rim = isHovered ? GOLD_RIM : BRONZE_RIM});
         });
 }
 
@@ -302,13 +302,13 @@ void Sign(const Brush & b, u32 sign, const Ramp & ink) {
 }
 
 void Signs() {
-    for (u32 sign = 0; sign < STORE_SIGNS; ++sign)
-        ArtWrite(STORE_ART_SIGNS[sign], [=](const Brush & b, u32 cell) {
+    for (u32 sign = 0; sign < STORE_ICONS; ++sign)
+        ArtWrite(STORE_ART_ICONS[sign], [=](const Brush & b, u32 cell) {
             constexpr Ramp BRIGHT = {Hex(0xFFF6DC), Hex(0xE3BC66)}, CHOSEN = {Hex(0xFFE3A0), Hex(0xD08A2E)};
-            if (cell == STORE_SIGN_GLOW) return b.Light({32, 32}, 30, Hex(0xFFD27A, 0.75f));
-            if (cell != STORE_SIGN_NORMAL)
-                b.Light({32, 32}, 30, Hex(0xFFD27A, cell == STORE_SIGN_HOT ? 0.35f : 0.22f));
-            Sign(b, sign, cell == STORE_SIGN_HOT ? BRIGHT : cell == STORE_SIGN_CHOSEN ? CHOSEN : INK);
+            if (cell == STORE_ICON_GLOW) return b.Light({32, 32}, 30, Hex(0xFFD27A, 0.75f));
+            if (cell != STORE_ICON_NORMAL)
+                b.Light({32, 32}, 30, Hex(0xFFD27A, cell == STORE_ICON_HOVERED ? 0.35f : 0.22f));
+            Sign(b, sign, cell == STORE_ICON_HOVERED ? BRIGHT : cell == STORE_ICON_CHOSEN ? CHOSEN : INK);
         });
 }
 
@@ -352,13 +352,13 @@ void Panels() {
 }
 
 void Promo() {
-    ArtWrite(STORE_ART_PROMO_PICTURE, [](const Brush & b, u32) {
+    ArtWrite(STORE_ART_PROMO_IMAGE, [](const Brush & b, u32) {
         Country(b, Hex(0xA6482A), 3);
         Lantern(b, b.All().Middle(), 150, Inked(0x8A7346));
         Frame(b);
     });
     ArtWrite(STORE_ART_PROMO_BULLET, [](const Brush & b, u32) { Lantern(b, {16, 16}, 26, BRONZE_RIM); });
-    ArtWrite(STORE_ART_PROMO_GROUND, [](const Brush & b, u32) {
+    ArtWrite(STORE_ART_PROMO_BACKGROUND, [](const Brush & b, u32) {
         b.Fill(b.All(), Ramp{Hex(0x1D2430), Hex(0x2B2230)});
         b.Light({70, 128}, 160, Hex(0xA6482A, 0.3f));
     });

@@ -14,7 +14,7 @@ Paint Tiles(const Spot & s, const Paint & color, f32 along) {  // in rows that o
               column = along / 6.5f + 0.5f * std::fmod(line, 2.0f);
     const f32 gap = std::min(column - std::floor(column), std::floor(column) + 1 - column) * 6.5f;
     const f32 own =
-        HashShare(static_cast<u32>(line), static_cast<u32>(static_cast<i32>(std::floor(column))), 4);
+        HashFraction(static_cast<u32>(line), static_cast<u32>(static_cast<i32>(std::floor(column))), 4);
     return color * (Light(s) * (0.66f + 0.5f * own) * (0.55f + 0.45f * Smooth(0.05f, 0.3f, out)) *
                     (0.72f + 0.28f * Smooth(0.2f, 0.8f, gap)) * (0.85f + 0.3f * Grain(s.at * 0.2f)));
 }
@@ -63,23 +63,23 @@ private:
 Solid House::Build() const {
     const f32 pitch = std::atan2(m_ridge - m_high + 6, D + 12.0f), middle = m_high + 38;
     Solid house;
-    house.Add(FormBox(At(0, 0, LOW / 2 - 6), {W, D, LOW / 2 + 6}, 0.5f));
-    house.Add(FormBox(At(0, 0, (LOW + m_high) / 2), {W + 5, D + 5, (m_high - LOW) / 2}, 0.5f));
+    house.Add(SdfBox(At(0, 0, LOW / 2 - 6), {W, D, LOW / 2 + 6}, 0.5f));
+    house.Add(SdfBox(At(0, 0, (LOW + m_high) / 2), {W + 5, D + 5, (m_high - LOW) / 2}, 0.5f));
     Solid gable;  // what lies under both halves of the roof
-    gable.Add(FormBox(At(0, 0, middle), {W + 3, D + 4, 44}, 0.5f));
+    gable.Add(SdfBox(At(0, 0, middle), {W + 3, D + 4, 44}, 0.5f));
     for (const f32 side : {1.0f, -1.0f})
-        gable.Keep(FormPlane(At(0, 0, m_ridge - 4), {0, side * std::sin(pitch), -std::cos(pitch)}));
+        gable.Keep(SdfPlane(At(0, 0, m_ridge - 4), {0, side * std::sin(pitch), -std::cos(pitch)}));
     house.Add({[gable](const Coord3f & p) { return gable.Distance(p); }, At(0, 0, middle), 110});
     for (const f32 side : {1.0f, -1.0f}) {  // the roof
         const f32 length = std::hypot(D + 16.0f, m_ridge - m_high + 8.0f) / 2;
-        house.Add(FormBox(At(0, side * (D + 13) / 2, (m_ridge + m_high - 5) / 2), {W + 13, length, 2.6f},
-                          0.4f, {side * pitch, 0, 0}));
+        house.Add(SdfBox(At(0, side * (D + 13) / 2, (m_ridge + m_high - 5) / 2), {W + 13, length, 2.6f}, 0.4f,
+                         {side * pitch, 0, 0}));
     }
-    house.Add(FormBox(At(m_chimneyX, -20, m_high + 64), {9, 9, 34}, 0.5f));
-    house.Cut(FormBox(At(m_chimneyX, -20, m_high + 102), {5.5f, 5.5f, 8}, 0.3f));
-    house.Add(FormBox(At(m_doorX, D + 1, 26), {17, 2, 31}, 0.5f));  // the door's frame
-    house.Cut(FormBox(At(m_doorX, D + 3, 24), {13.5f, 3.5f, 28}, 0.3f));
-    house.Add(FormBox(At(m_doorX, D + 9, -2.5f), {19, 9, 6}, 0.5f));
+    house.Add(SdfBox(At(m_chimneyX, -20, m_high + 64), {9, 9, 34}, 0.5f));
+    house.Cut(SdfBox(At(m_chimneyX, -20, m_high + 102), {5.5f, 5.5f, 8}, 0.3f));
+    house.Add(SdfBox(At(m_doorX, D + 1, 26), {17, 2, 31}, 0.5f));  // the door's frame
+    house.Cut(SdfBox(At(m_doorX, D + 3, 24), {13.5f, 3.5f, 28}, 0.3f));
+    house.Add(SdfBox(At(m_doorX, D + 9, -2.5f), {19, 9, 6}, 0.5f));
     return house;
 }
 
@@ -127,7 +127,7 @@ Coat House::UpperFloor(const Spot & s, f32 across, bool isFront) const {
     if (m_look.wall == Look::BOARDS) {
         constexpr f32 WIDE = 7.5f;
         const f32 board = across / WIDE + 40, gap = std::fabs(std::remainder(board, 1.0f)) * WIDE;
-        wall = Wood(s, m_look.plaster * (0.8f + 0.35f * HashShare(static_cast<u32>(board + 0.5f), 1, 3)),
+        wall = Wood(s, m_look.plaster * (0.8f + 0.35f * HashFraction(static_cast<u32>(board + 0.5f), 1, 3)),
                     VEC_UP) *
                (0.5f + 0.5f * Smooth(3.7f, 3.1f, gap));
     }
@@ -149,9 +149,9 @@ Coat House::Color(const Spot & s) const {
 
 void House::Write() const {
     ModelFile model(m_look.file, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(Build(), {{-97, -76, -m_ridge - 26}, {97, 76, 14}},
-                        {3.4f, 900, 1024, 1024, false, [this](const Spot & s) { return Color(s); }}),
-                  FINISH_GLOWING);
+    model.AddTexturedMesh(Carve(Build(), {{-97, -76, -m_ridge - 26}, {97, 76, 14}},
+                                {3.4f, 900, 1024, 1024, false, [this](const Spot & s) { return Color(s); }}),
+                          FINISH_GLOWING);
     // Half a person from the wall: his head is in front of the upper floor, and the camera's solids stay behind him.
     constexpr f32 PERSON = 14, AROUND = 112;
     model.AddObstacle({{-W - PERSON, -D - PERSON},
@@ -165,23 +165,23 @@ void House::Write() const {
     // What is nearer to the camera than this is not drawn: beside a wall it would see the inside, and beams in the air.
     constexpr f32 NEAREST = 48;
     model.AddBlock(At(0, 0, (m_ridge + NEAREST) / 2), {W + NEAREST, D + NEAREST, (m_ridge + NEAREST) / 2},
-                   MDL_SOLID_SIGHT);
+                   MDL_SOLID_SIGHT_ONLY);
     model.Write();
 }
 
 void WriteTower(u32 file, const Paint & stone) {
     Solid tower;
-    tower.Add(FormLoft(At(0, 0, -10), At(0, 0, 214), VEC_FRONT,
-                       {{0, 52, 52, 52}, {20, 46, 46, 46}, {180, 40, 40, 40}, {224, 40, 40, 40}}, 0.001f));
-    tower.Add(FormLoft(At(0, 0, 178), At(0, 0, 216), VEC_FRONT,
-                       {{0, 40, 40, 40}, {10, 47, 47, 47}, {38, 47, 47, 47}}, 0.001f));
-    tower.Cut(FormPole(At(0, 0, 0), VEC_UP, 39));
-    tower.Add(FormBox(At(0, 0, 92), {40, 40, 106}, 8));
+    tower.Add(SdfLoft(At(0, 0, -10), At(0, 0, 214), VEC_FRONT,
+                      {{0, 52, 52, 52}, {20, 46, 46, 46}, {180, 40, 40, 40}, {224, 40, 40, 40}}, 0.001f));
+    tower.Add(SdfLoft(At(0, 0, 178), At(0, 0, 216), VEC_FRONT,
+                      {{0, 40, 40, 40}, {10, 47, 47, 47}, {38, 47, 47, 47}}, 0.001f));
+    tower.Cut(SdfInfiniteCylinder(At(0, 0, 0), VEC_UP, 39));
+    tower.Add(SdfBox(At(0, 0, 92), {40, 40, 106}, 8));
     for (u32 i = 0; i < 6; ++i)
-        tower.Cut(FormBox(At(0, 0, 214), {60, 6.5f, 8}, 0.3f, {0, 0, static_cast<f32>(i) * 0.5236f}));
-    tower.Keep(FormPole({}, VEC_UP, 53));
-    tower.Add(FormBox(At(0, 44, 30), {18, 7, 34}, 1));
-    tower.Cut(FormBox(At(0, 50, 27), {13, 6, 30}, 6));
+        tower.Cut(SdfBox(At(0, 0, 214), {60, 6.5f, 8}, 0.3f, {0, 0, static_cast<f32>(i) * 0.5236f}));
+    tower.Keep(SdfInfiniteCylinder({}, VEC_UP, 53));
+    tower.Add(SdfBox(At(0, 44, 30), {18, 7, 34}, 1));
+    tower.Cut(SdfBox(At(0, 50, 27), {13, 6, 30}, 6));
     const Painter paint = [=](const Spot & s) {
         const f32 h = -s.at.z, turn = std::atan2(s.at.x, s.at.y),
                   slit = std::fabs(std::remainder(turn + 0.5f, 1.5708f)) * 40;
@@ -193,9 +193,9 @@ void WriteTower(u32 file, const Paint & stone) {
         return Coat{Masonry(s, stone, 17, true)};
     };
     ModelFile model(file, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(tower, {{-54, -54, -220}, {54, 56, 12}}, {3.6f, 620, 512, 256, false, paint}),
-                  FINISH_PLAIN);
-    model.AddRound(50, 12);
+    model.AddTexturedMesh(Carve(tower, {{-54, -54, -220}, {54, 56, 12}}, {3.6f, 620, 512, 256, false, paint}),
+                          FINISH_PLAIN);
+    model.AddRoundObstacle(50, 12);
     model.AddView(48, 216);
     model.AddPillar({}, 42, 210);
     model.Write();
@@ -203,20 +203,20 @@ void WriteTower(u32 file, const Paint & stone) {
 
 void WriteWall(u32 file, const Paint & stone) {
     Solid wall;
-    wall.Add(FormBox(At(0, 0, 40), {96, 12, 50}, 0.3f));
-    wall.Add(FormBox(At(0, 0, 2), {96, 15, 12}, 0.6f));
-    wall.Add(FormBox(At(0, 0, 86), {96, 14, 4}, 0.5f));
+    wall.Add(SdfBox(At(0, 0, 40), {96, 12, 50}, 0.3f));
+    wall.Add(SdfBox(At(0, 0, 2), {96, 15, 12}, 0.6f));
+    wall.Add(SdfBox(At(0, 0, 86), {96, 14, 4}, 0.5f));
     for (i32 i = -2; i <= 2; ++i)
-        wall.Add(FormBox(At(static_cast<f32>(i) * 38.4f, 9, 97), {10.5f, 4.6f, 10}, 0.5f));
+        wall.Add(SdfBox(At(static_cast<f32>(i) * 38.4f, 9, 97), {10.5f, 4.6f, 10}, 0.5f));
     // Pieces are 190 apart (Settlement::WALL_LENGTH): where they overlap, their faces would flicker.
-    for (const f32 side : {1.0f, -1.0f}) wall.Keep(FormPlane(At(side * 95.05f, 0, 0), VEC_RIGHT * side));
+    for (const f32 side : {1.0f, -1.0f}) wall.Keep(SdfPlane(At(side * 95.05f, 0, 0), VEC_RIGHT * side));
     Skin skin =
         Carve(wall, {{-2, -17, -108}, {98, 17, 11}},
               {2.8f, 130, 256, 256, true, [=](const Spot & s) { return Coat{Masonry(s, stone, 16)}; }});
     // The next piece goes on where this one ends: both ends are alike, and no light comes round their corners.
-    for (SkinVertex & v : skin.vertices) v.normal = Unit({0, v.normal.y, v.normal.z});
+    for (MeshVertex & v : skin.vertices) v.normal = Unit({0, v.normal.y, v.normal.z});
     ModelFile model(file, {{MDL_NONE, {}}});
-    model.AddSkin(skin, FINISH_PLAIN);
+    model.AddTexturedMesh(skin, FINISH_PLAIN);
     model.AddObstacle({{-96, -16}, {96, -16}, {96, 16}, {-96, 16}});
     model.file.radii.Add({0, 98});
     model.AddView(96, 100);
@@ -228,11 +228,11 @@ void WriteWall(u32 file, const Paint & stone) {
 void WriteBlock() {
     constexpr f32 HALF = 31, DEEP = 60, LEDGE = 4;
     Solid block;
-    block.Add(FormBox(At(0, 0, -DEEP / 2), {HALF - 3, HALF - 3, DEEP / 2}, 0.4f));
-    block.Add(FormBox(At(0, 0, 1 - LEDGE), {HALF, HALF, LEDGE}, 0.8f));
-    block.Add(FormBox(At(0, 0, -34), {HALF + 2, HALF + 2, LEDGE}, 0.8f));
+    block.Add(SdfBox(At(0, 0, -DEEP / 2), {HALF - 3, HALF - 3, DEEP / 2}, 0.4f));
+    block.Add(SdfBox(At(0, 0, 1 - LEDGE), {HALF, HALF, LEDGE}, 0.8f));
+    block.Add(SdfBox(At(0, 0, -34), {HALF + 2, HALF + 2, LEDGE}, 0.8f));
     ModelFile model(PROP_BLOCK, {{MDL_NONE, {}}});
-    model.AddSkin(
+    model.AddTexturedMesh(
         Carve(block, {{-36, -36, -4}, {36, 36, DEEP + 2}},
               {1.6f, 160, 256, 128, false, [](const Spot & s) { return Coat{Masonry(s, STONE, 21)}; }}),
         FINISH_PLAIN);
@@ -246,34 +246,34 @@ void WriteBlock() {
 void WriteStatue() {
     constexpr f32 LAMP_X = -22, LAMP_Y = 19, LAMP = 50, OAR_X = 25, OAR_Y = 13;
     Solid keeper;
-    keeper.Add(FormLoft(At(0, 0, -2), At(0, 0, 116), VEC_FRONT,
-                        {{0, 25, 21, 22},
-                         {22, 20, 17, 18},
-                         {64, 16, 13, 14},
-                         {92, 20, 12, 14},
-                         {108, 13, 10, 12},
-                         {118, 8, 8, 9}},
-                        0.2f));
+    keeper.Add(SdfLoft(At(0, 0, -2), At(0, 0, 116), VEC_FRONT,
+                       {{0, 25, 21, 22},
+                        {22, 20, 17, 18},
+                        {64, 16, 13, 14},
+                        {92, 20, 12, 14},
+                        {108, 13, 10, 12},
+                        {118, 8, 8, 9}},
+                       0.2f));
     keeper.Swell([](const Coord3f & p) {  // folds
         return 1.5f * std::sin(11 * std::atan2(p.x, p.y) + 0.02f * p.z) * Smooth(86, 20, -p.z);
     });
-    keeper.Add(FormRing(At(0, 1, 66), VEC_UP, 15, 2), 1);
+    keeper.Add(SdfTorus(At(0, 1, 66), VEC_UP, 15, 2), 1);
     for (const f32 side : {1.0f, -1.0f}) {
         const Coord3f elbow = At(side * 24, 3, 76),
                       hand = side > 0 ? At(OAR_X, OAR_Y, 84) : At(LAMP_X, LAMP_Y, LAMP + 16);
-        keeper.Add(FormCone(At(side * 15, 0, 99), elbow, 7.5f, 7), 3);
-        keeper.Add(FormCone(elbow, hand, 7, 5.5f), 2);
-        keeper.Add(FormCone(elbow + At(0, 3, -5), hand + At(0, -4, -13), 4, 3), 5);  // a wide sleeve
-        keeper.Add(FormBall(hand + At(0, 2, 0), 4.2f), 0.5f);
+        keeper.Add(SdfRoundCone(At(side * 15, 0, 99), elbow, 7.5f, 7), 3);
+        keeper.Add(SdfRoundCone(elbow, hand, 7, 5.5f), 2);
+        keeper.Add(SdfRoundCone(elbow + At(0, 3, -5), hand + At(0, -4, -13), 4, 3), 5);  // a wide sleeve
+        keeper.Add(SdfSphere(hand + At(0, 2, 0), 4.2f), 0.5f);
     }
-    keeper.Add(FormEgg(At(0, 0, 126), {11.5f, 12.5f, 15}, {-0.15f, 0, 0}), 3);
-    const Form face = FormEgg(At(0, 12, 123), {7.4f, 12, 11});  // lies in the dark
+    keeper.Add(SdfEllipsoid(At(0, 0, 126), {11.5f, 12.5f, 15}, {-0.15f, 0, 0}), 3);
+    const Form face = SdfEllipsoid(At(0, 12, 123), {7.4f, 12, 11});  // lies in the dark
     keeper.Cut(face);
-    keeper.Add(FormEgg(At(0, 9, 109), {6, 4.5f, 11}), 1);  // his beard
-    keeper.Add(FormCone(At(OAR_X, OAR_Y, 0), At(OAR_X, OAR_Y, 122), 2.2f, 2.2f));
-    keeper.Add(FormBox(At(OAR_X, OAR_Y, 140), {6.5f, 1.8f, 21}, 1.5f), 2);
-    keeper.Add(FormBox(At(LAMP_X, LAMP_Y, LAMP), {5, 5, 7}, 0.6f));
-    keeper.Add(FormCone(At(LAMP_X, LAMP_Y, LAMP + 7), At(LAMP_X, LAMP_Y, LAMP + 13), 4.5f, 1.5f));
+    keeper.Add(SdfEllipsoid(At(0, 9, 109), {6, 4.5f, 11}), 1);  // his beard
+    keeper.Add(SdfRoundCone(At(OAR_X, OAR_Y, 0), At(OAR_X, OAR_Y, 122), 2.2f, 2.2f));
+    keeper.Add(SdfBox(At(OAR_X, OAR_Y, 140), {6.5f, 1.8f, 21}, 1.5f), 2);
+    keeper.Add(SdfBox(At(LAMP_X, LAMP_Y, LAMP), {5, 5, 7}, 0.6f));
+    keeper.Add(SdfRoundCone(At(LAMP_X, LAMP_Y, LAMP + 7), At(LAMP_X, LAMP_Y, LAMP + 13), 4.5f, 1.5f));
     const Painter paint = [=](const Spot & s) {
         const f32 h = -s.at.z, x = std::fabs(s.at.x - LAMP_X), y = std::fabs(s.at.y - LAMP_Y);
         if (std::fabs(h - LAMP) < 5 && std::max(x, y) > 4.6f && std::min(x, y) < 3.4f &&
@@ -286,9 +286,9 @@ void WriteStatue() {
                     {0, 0, 0}};
     };
     ModelFile model(PROP_STATUE, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(keeper, {{-36, -26, -166}, {38, 30, 5}}, {1.7f, 900, 512, 512, false, paint}),
-                  FINISH_GLOWING);
-    model.AddRound(28, 8);
+    model.AddTexturedMesh(Carve(keeper, {{-36, -26, -166}, {38, 30, 5}}, {1.7f, 900, 512, 512, false, paint}),
+                          FINISH_GLOWING);
+    model.AddRoundObstacle(28, 8);
     model.AddView(30, 160);
     model.AddPillar({}, 22, 130);
     model.Write();
@@ -298,10 +298,10 @@ void WriteStatue() {
 void WriteQuay(u32 file, const Paint & stone) {
     constexpr f32 KERB = 12, DEEP = 120, THICK = 16;
     Solid quay;
-    quay.Add(FormBox(At(0, 0, (KERB - DEEP) / 2), {96, THICK - 2, (KERB + DEEP) / 2}, 0.4f));
-    quay.Add(FormBox(At(0, 0, KERB - 4), {96, THICK, 4}, 1));
+    quay.Add(SdfBox(At(0, 0, (KERB - DEEP) / 2), {96, THICK - 2, (KERB + DEEP) / 2}, 0.4f));
+    quay.Add(SdfBox(At(0, 0, KERB - 4), {96, THICK, 4}, 1));
     for (const f32 x : {-48.0f, 48.0f})
-        quay.Add(FormBox(At(x, THICK + 1, -DEEP / 2 - 4), {4.5f, 4.5f, DEEP / 2}, 1.2f));
+        quay.Add(SdfBox(At(x, THICK + 1, -DEEP / 2 - 4), {4.5f, 4.5f, DEEP / 2}, 1.2f));
     const auto paint = [&](const Spot & s) {
         if (s.at.y > THICK + 0.3f || (s.at.y > THICK - 1.7f && -s.at.z < 0 && std::fabs(s.normal.x) > 0.7f))
             return Coat{Wood(s, BEAM * 1.2f, VEC_UP)};
@@ -309,8 +309,9 @@ void WriteQuay(u32 file, const Paint & stone) {
         return Coat{Mix(Masonry(s, stone, 20), Paint{0.16f, 0.20f, 0.12f} * Light(s), 0.7f * weed)};
     };
     ModelFile model(file, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(quay, {{-98, -20, -KERB - 4}, {98, 25, DEEP + 4}}, {3, 140, 256, 256, false, paint}),
-                  FINISH_PLAIN);
+    model.AddTexturedMesh(
+        Carve(quay, {{-98, -20, -KERB - 4}, {98, 25, DEEP + 4}}, {3, 140, 256, 256, false, paint}),
+        FINISH_PLAIN);
     model.AddObstacle({{-96, -THICK}, {96, -THICK}, {96, THICK}, {-96, THICK}});
     model.file.radii.Add({0, 98});
     model.AddView(96, KERB);
@@ -320,12 +321,12 @@ void WriteQuay(u32 file, const Paint & stone) {
 // Two boards on a post: the upper one points along x and has a tree on it, the lower one points back, to a gate.
 void WriteSignpost() {
     Solid post;
-    post.Add(FormBox(At(0, 0, 38), {2.6f, 2.6f, 48}, 0.6f));
-    post.Add(FormEgg(At(0, 0, 88), {3.6f, 3.6f, 3}));
+    post.Add(SdfBox(At(0, 0, 38), {2.6f, 2.6f, 48}, 0.6f));
+    post.Add(SdfEllipsoid(At(0, 0, 88), {3.6f, 3.6f, 3}));
     const auto board = [&](f32 side, f32 height) {
         const Coord3f middle = At(side * 15, 3.4f, height);
-        post.Add(FormBox(middle, {22, 1.3f, 7}, 0.4f));
-        post.Add(FormBox(middle + At(side * 22, 0, 0), {5, 1.3f, 5}, 0.4f, {0, 0.785f, 0}));
+        post.Add(SdfBox(middle, {22, 1.3f, 7}, 0.4f));
+        post.Add(SdfBox(middle + At(side * 22, 0, 0), {5, 1.3f, 5}, 0.4f, {0, 0.785f, 0}));
     };
     board(1, 72), board(-1, 54);
     const Painter paint = [](const Spot & s) {
@@ -342,9 +343,9 @@ void WriteSignpost() {
         return Coat{isGate || isTree ? Paint{0.88f, 0.76f, 0.50f} * Light(s) : plank};
     };
     ModelFile model(PROP_SIGNPOST, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(post, {{-46, -5, -94}, {46, 7, 12}}, {1.1f, 240, 256, 256, false, paint}),
-                  FINISH_PLAIN);
-    model.AddRound(5, 6);
+    model.AddTexturedMesh(Carve(post, {{-46, -5, -94}, {46, 7, 12}}, {1.1f, 240, 256, 256, false, paint}),
+                          FINISH_PLAIN);
+    model.AddRoundObstacle(5, 6);
     model.AddView(42, 90);
     model.Write();
 }
@@ -369,10 +370,10 @@ void WriteBridge() {
     };
     bridge.Add(arched(-17, 0, W + 5, 0));
     bridge.Add(arched(0, 14, 3, W + 2));
-    bridge.Cut(FormEgg(At(0, 0, -24), {90, 96, 40}));
+    bridge.Cut(SdfEllipsoid(At(0, 0, -24), {90, 96, 40}));
     for (const f32 y : {L - 4, 48.0f, -48.0f, 4 - L})
         for (const f32 side : {1.0f, -1.0f})
-            bridge.Add(FormBox(At(side * (W + 2), y, DeckHeight(y) + 7), {5, 5, 14}, 1));
+            bridge.Add(SdfBox(At(side * (W + 2), y, DeckHeight(y) + 7), {5, 5, 14}, 1));
     const Painter paint = [](const Spot & s) {
         const f32 over = -s.at.z - DeckHeight(s.at.y);
         if (s.normal.z < -0.8f && std::fabs(s.at.x) < W - 1 && over < 3) {  // cobbles
@@ -381,18 +382,18 @@ void WriteBridge() {
             const f32 gap =
                 std::min(std::min(row - line, line + 1 - row) * 9,
                          std::min(column - std::floor(column), std::floor(column) + 1 - column) * 11);
-            return Coat{
-                Rock(s,
-                     STONE * (0.8f + 0.35f * HashShare(static_cast<u32>(line),
-                                                       static_cast<u32>(static_cast<i32>(std::floor(column))),
-                                                       2))) *
-                (0.5f + 0.5f * Smooth(0.3f, 1.4f, gap))};
+            return Coat{Rock(s, STONE * (0.8f + 0.35f * HashFraction(static_cast<u32>(line),
+                                                                     static_cast<u32>(static_cast<i32>(
+                                                                         std::floor(column))),
+                                                                     2))) *
+                        (0.5f + 0.5f * Smooth(0.3f, 1.4f, gap))};
         }
         return Coat{Masonry(s, STONE * 0.95f, 14)};
     };
     ModelFile model(PROP_BRIDGE, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(bridge, {{-42, -L - 5, -60}, {42, L + 5, 24}}, {3.6f, 700, 512, 256, false, paint}),
-                  FINISH_PLAIN);
+    model.AddTexturedMesh(
+        Carve(bridge, {{-42, -L - 5, -60}, {42, L + 5, 24}}, {3.6f, 700, 512, 256, false, paint}),
+        FINISH_PLAIN);
     // The deck is polygon 1. Each of its ends is a portal to the ground; below the deck nobody walks.
     MdlFile & file = model.file;
     file.header.flags |= MDL_FLAG_STONE | MDL_FLAG_NEVER_FADES;
@@ -404,12 +405,12 @@ void WriteBridge() {
         const f32 in = end * (L - 24);
         point(0, 0, portal, 1, -W * end, L * end, 0), point(0, 0, 0, 0, W * end, L * end, 0);
         point(0, 0, 0, 0, W * end, in, 0), point(0, 0, 0, 0, -W * end, in, 0);
-        point(0, MDL_OUTLINE_END, 0, 0, -W * end, L * end, 0);
+        point(0, MDL_OUTLINE_LOOP_END, 0, 0, -W * end, L * end, 0);
     }
-    point(1, MDL_OUTLINE_ALONE, 0, 0, 0, 0, DeckHeight(0));
+    point(1, MDL_OUTLINE_START, 0, 0, 0, 0, DeckHeight(0));
     point(1, 0, 1, 0, -W, L, DeckHeight(L)), point(1, 0, 0, 0, W, L, DeckHeight(L));
     point(1, 0, 2, 0, W, -L, DeckHeight(L)), point(1, 0, 0, 0, -W, -L, DeckHeight(L));
-    point(1, MDL_OUTLINE_END, 0, 0, -W, L, DeckHeight(L));
+    point(1, MDL_OUTLINE_LOOP_END, 0, 0, -W, L, DeckHeight(L));
     file.radii.Add({0, L + 4});
     constexpr u32 PARTS = 12;
     for (u32 i = 0; i < PARTS; ++i) {

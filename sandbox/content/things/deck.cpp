@@ -61,28 +61,28 @@ void Deck::AddEdge(usize side, f32 tiles) {
     f32 around = 0;
     for (usize i = 0; i + 1 < std::size(EDGE); ++i) {
         const Coord2f a = EDGE[i], b = EDGE[i + 1];
-        Skin strip = SkinSheet(static_cast<u32>(tiles), 1, [&](f32 u, f32 v) {
+        Skin strip = MeshGrid(static_cast<u32>(tiles), 1, [&](f32 u, f32 v) {
             const f32 out = Mix(a.x, b.x, v), up = Mix(a.y, b.y, v);
             return Mix(CornerAt(side + 1, out, up), CornerAt(side, out, up), u);
         });
         const f32 next = around + std::hypot(b.x - a.x, b.y - a.y);
-        for (SkinVertex & vertex : strip.vertices)
+        for (MeshVertex & vertex : strip.vertices)
             vertex.art = {vertex.art.x * tiles, ArtOfEdge(Mix(around, next, vertex.art.y))};
-        SkinAppend(&skin, strip);
+        MeshAppend(&skin, strip);
         around = next;
     }
 }
 
 void Deck::AddPile(const Coord2f & at, const Coord2f & out) {  // three sides of it
     constexpr f32 HALF = 5, BACK = 18, FRONT = 23, TOP = -9, FOOT = -60;
-    Skin pile = SkinSheet(3, 1, [&](f32 u, f32 v) {
+    Skin pile = MeshGrid(3, 1, [&](f32 u, f32 v) {
         const f32 along = Clamp(3 - 6 * u, -1, 1) * HALF,
                   far = Mix(BACK, FRONT, Clamp(3 - std::fabs(6 * u - 3)));
         return At(at.x + out.x * far + out.y * along, at.y + out.y * far - out.x * along, Mix(TOP, FOOT, v));
     });
-    for (SkinVertex & vertex : pile.vertices)  // like a beam that stands
+    for (MeshVertex & vertex : pile.vertices)  // like a beam that stands
         vertex.art = {vertex.art.y / 2, ArtOfEdge(Mix(6, 20, vertex.art.x))};
-    SkinAppend(&skin, pile);
+    MeshAppend(&skin, pile);
 }
 
 // Clockwise. They reach a little over their neighbours, so that no gap shows the river, and lie below people's shadows. In the
@@ -94,9 +94,9 @@ void Deck::AddPlanks(const Coord2f & a, const Coord2f & b, const Coord2f & c) {
     for (const Coord2f & p : {a, b, c}) {
         const Coord2f at = {p.x + MORE * (3 * p.x - a.x - b.x - c.x),
                             p.y + MORE * (3 * p.y - a.y - b.y - c.y)};
-        const Coord2f art = {at.x / MAP_TILE, ArtOfPlanks((top - at.y) / MAP_TILE)};
+        const Coord2f art = {at.x / MAP_TILE_SIZE, ArtOfPlanks((top - at.y) / MAP_TILE_SIZE)};
         skin.indices.push_back(static_cast<u16>(skin.vertices.size()));
-        const bool isEastern = !IsOnDeck(p.x + MAP_TILE / 2, p.y);
+        const bool isEastern = !IsOnDeck(p.x + MAP_TILE_SIZE / 2, p.y);
         skin.vertices.push_back({At(at.x, at.y, LIFT), isEastern ? eastern : VEC_UP, art, at, {}});
     }
 }
@@ -106,7 +106,7 @@ Deck::Deck() : m_corners(std::begin(DECK_EDGE), std::end(DECK_EDGE)) {
     for (usize side = 0; side < m_corners.size(); ++side) {
         const Coord2f from = m_corners[side], to = m_corners[(side + 1) % m_corners.size()],
                       out = Outwards(side);
-        const f32 tiles = std::max(std::fabs(to.x - from.x), std::fabs(to.y - from.y)) / MAP_TILE;
+        const f32 tiles = std::max(std::fabs(to.x - from.x), std::fabs(to.y - from.y)) / MAP_TILE_SIZE;
         AddEdge(side, tiles);
         for (f32 i = 0; i < tiles; ++i) {
             const Coord2f a = {Mix(from.x, to.x, i / tiles), Mix(from.y, to.y, i / tiles)},
@@ -117,18 +117,18 @@ Deck::Deck() : m_corners(std::begin(DECK_EDGE), std::end(DECK_EDGE)) {
         }
     }
     const auto [half, end] = DECK_EDGE[0];
-    for (f32 x = -half; x < half; x += MAP_TILE)
-        for (f32 y = end; y > end - DECK_END; y -= MAP_TILE) {
-            const Coord2f right = {x + MAP_TILE, y}, below = {x, y - MAP_TILE};
+    for (f32 x = -half; x < half; x += MAP_TILE_SIZE)
+        for (f32 y = end; y > end - DECK_END; y -= MAP_TILE_SIZE) {
+            const Coord2f right = {x + MAP_TILE_SIZE, y}, below = {x, y - MAP_TILE_SIZE};
             AddPlanks({x, y}, right, below), AddPlanks(right, {right.x, below.y}, below);
         }
-    skin.under = PicturePaint(128, 256, PaintDeck);
+    skin.under = ImagePaint(128, 256, PaintDeck);
 }
 
 }  // namespace
 
 void DeckWrite() {
     ModelFile model(PROP_DECK, {{MDL_NONE, {}}});
-    model.AddSkin(Deck().skin, FINISH_PLAIN);
+    model.AddTexturedMesh(Deck().skin, FINISH_PLAIN);
     model.Write();
 }

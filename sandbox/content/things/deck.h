@@ -8,7 +8,7 @@ constexpr f32 DECK_HEIGHT = 36;  // over the water
 
 // Its eastern half, from the land to the river; the western one is the same. It runs along tiles, or across them.
 constexpr Coord2f DECK_EDGE[] = {{96, 576}, {96, 0}, {384, -288}, {384, -576}, {192, -768}};
-constexpr f32 DECK_END = 2 * MAP_TILE;  // so far from the land all planks are the model's
+constexpr f32 DECK_END = 2 * MAP_TILE_SIZE;  // so far from the land all planks are the model's
 
 constexpr bool IsOnDeck(f32 x, f32 y) {
     constexpr f32 ROUNDED = 1;  // its edge belongs to it
@@ -28,8 +28,8 @@ inline Paint DeckPlanks(f32 u, f32 v, u32 look) {
     const u32 plank = static_cast<u32>(v * PLANKS);
     const f32 gap = std::fabs(std::remainder(v * PLANKS, 1.0f));
     const f32 along = 0.125f * (1 - std::fabs(2 * u - 1));
-    const f32 grain = MapTileGrains(along, v, look, 40, 2, 151),
-              own = HashShare(std::min(plank, 7 - plank), 3, 152);
+    const f32 grain = MapTileNoise(along, v, look, 40, 2, 151),
+              own = HashFraction(std::min(plank, 7 - plank), 3, 152);
     return Mix(DECK_DARK, DECK_LIGHT, Clamp(0.2f + 0.5f * own + 0.6f * (grain - 0.3f))) *
            (0.35f + 0.65f * Smooth(0.02f, 0.09f, gap));
 }

@@ -61,7 +61,7 @@ enum PropFile : u32 {  // their fronts look along +y
 constexpr PropFile PROP_HOUSES[] = {PROP_HOUSE, PROP_HOUSE_OCHRE, PROP_HOUSE_GREY, PROP_HOUSE_LOW,
                                     PROP_HOUSE_BOARDS};
 constexpr PropFile PROP_STALLS[] = {PROP_STALL, PROP_STALL_CLOTH, PROP_STALL_IRON, PROP_STALL_SCROLLS};
-constexpr f32 STAIR_HALF = 96, STAIR_LENGTH = 96, STAIR_RISE = 130.0f / 3;
+constexpr f32 STAIR_HALF_WIDTH = 96, STAIR_LENGTH = 96, STAIR_RISE = 130.0f / 3;
 constexpr u32 BRIDGE_HALF_LENGTH = 144, BRIDGE_HALF_WIDTH = 30;
 
 enum GadgetFile : u32 {
@@ -77,9 +77,9 @@ enum ItemFile : u32 {  // on the ground; weapons are people's
     ITEM_BOTTLE = 3102020,
 };
 
-enum MissileFile : u32 {
-    MISSILE_ARROW = 3103000,
-    MISSILE_FIRE = 3103010,
-    MISSILE_STONE = 3103020,
-    MISSILE_GLEAM = 3103030,
+enum ProjectileFile : u32 {
+    PROJECTILE_ARROW = 3103000,
+    PROJECTILE_FIRE = 3103010,
+    PROJECTILE_STONE = 3103020,
+    PROJECTILE_GLEAM = 3103030,
 };

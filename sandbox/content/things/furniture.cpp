@@ -11,13 +11,13 @@ namespace {
 constexpr Paint IRON = {0.26f, 0.26f, 0.29f}, FLAME = {1.0f, 0.52f, 0.20f};
 
 Picture Puff() {
-    return PicturePaint(32, 32, [](f32 u, f32 v) {
+    return ImagePaint(32, 32, [](f32 u, f32 v) {
         return Paint{1, 1, 1, std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 1.6f)};
     });
 }
 
 void AddFire(ModelFile * model, const Coord3f & at, f32 size) {
-    const u32 glow = model->AddGlow(Puff());
+    const u32 glow = model->AddGlowMaterial(Puff());
     model->AddCloud({glow, MDL_NONE, 1, {}, {0, 0, -34 * size}, 0.3f, {0.4f, 0.8f}, GR_CLOUD_QUAD_GEOMETRY},
                     {{0,
                       at,
@@ -37,17 +37,17 @@ void AddFire(ModelFile * model, const Coord3f & at, f32 size) {
 void WriteFence() {
     Solid fence;
     for (const f32 x : {-44.0f, 0.0f, 44.0f})
-        fence.Add(FormBox(At(x, 0, 15), {3, 3, 21}, 0.8f, {0, x * 0.0006f, 0.1f}));
+        fence.Add(SdfBox(At(x, 0, 15), {3, 3, 21}, 0.8f, {0, x * 0.0006f, 0.1f}));
     for (const f32 h : {13.0f, 26.0f})
-        fence.Add(FormBox(At(0, 3, h), {48, 1.5f, 3}, 0.5f, {0, h * 0.001f - 0.02f, 0}));
+        fence.Add(SdfBox(At(0, 3, h), {48, 1.5f, 3}, 0.5f, {0, h * 0.001f - 0.02f, 0}));
     ModelFile model(PROP_FENCE, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(fence, {{-50, -5, -38}, {50, 6, 7}},
-                        {1.5f, 190, 128, 64, false,
-                         [](const Spot & s) {
-                             const bool isRail = s.at.y > 1.3f;
-                             return Coat{Wood(s, WOOD * 0.95f, isRail ? VEC_RIGHT : VEC_UP)};
-                         }}),
-                  FINISH_PLAIN);
+    model.AddTexturedMesh(Carve(fence, {{-50, -5, -38}, {50, 6, 7}},
+                                {1.5f, 190, 128, 64, false,
+                                 [](const Spot & s) {
+                                     const bool isRail = s.at.y > 1.3f;
+                                     return Coat{Wood(s, WOOD * 0.95f, isRail ? VEC_RIGHT : VEC_UP)};
+                                 }}),
+                          FINISH_PLAIN);
     model.AddObstacle({{-48, -5}, {48, -5}, {48, 6}, {-48, 6}});
     model.file.radii.Add({0, 48});
     model.AddView(48, 36);
@@ -56,19 +56,19 @@ void WriteFence() {
 
 void WriteWell() {
     Solid well;
-    well.Add(FormLoft(At(0, 0, -6), At(0, 0, 25), VEC_FRONT,
-                      {{0, 28, 28, 28}, {26, 26, 26, 26}, {27, 28, 28, 28}, {31, 28, 28, 28}}, 0.001f));
-    well.Cut(FormPole({}, VEC_UP, 20));
-    well.Add(FormBox(At(0, 0, 4), {20, 20, 6}, 1));
+    well.Add(SdfLoft(At(0, 0, -6), At(0, 0, 25), VEC_FRONT,
+                     {{0, 28, 28, 28}, {26, 26, 26, 26}, {27, 28, 28, 28}, {31, 28, 28, 28}}, 0.001f));
+    well.Cut(SdfInfiniteCylinder({}, VEC_UP, 20));
+    well.Add(SdfBox(At(0, 0, 4), {20, 20, 6}, 1));
     for (const f32 side : {1.0f, -1.0f}) {
-        well.Add(FormBox(At(side * 24, 0, 48), {2.4f, 2.4f, 32}, 0.4f));
-        well.Add(FormBox(At(0, side * 13, 84), {33, 17, 1.7f}, 0.4f, {side * 0.62f, 0, 0}));
+        well.Add(SdfBox(At(side * 24, 0, 48), {2.4f, 2.4f, 32}, 0.4f));
+        well.Add(SdfBox(At(0, side * 13, 84), {33, 17, 1.7f}, 0.4f, {side * 0.62f, 0, 0}));
     }
-    well.Add(FormCone(At(-24, 0, 62), At(24, 0, 62), 3, 3));
-    well.Add(FormCone(At(0, 0, 60), At(0, 0, 40), 1.4f, 1.4f));  // a rope
-    well.Add(FormLoft(At(0, 0, 30), At(0, 0, 41), VEC_FRONT, {{0, 5, 5, 5}, {11, 6.2f, 6.2f, 6.2f}}, 0.05f));
+    well.Add(SdfRoundCone(At(-24, 0, 62), At(24, 0, 62), 3, 3));
+    well.Add(SdfRoundCone(At(0, 0, 60), At(0, 0, 40), 1.4f, 1.4f));  // a rope
+    well.Add(SdfLoft(At(0, 0, 30), At(0, 0, 41), VEC_FRONT, {{0, 5, 5, 5}, {11, 6.2f, 6.2f, 6.2f}}, 0.05f));
     ModelFile model(PROP_WELL, {{MDL_NONE, {}}});
-    model.AddSkin(
+    model.AddTexturedMesh(
         Carve(well, {{-35, -31, -98}, {35, 31, 7}},
               {1.8f, 560, 256, 256, false,
                [](const Spot & s) {
@@ -86,7 +86,7 @@ void WriteWell() {
                    return Coat{Wood(s, WOOD * 0.9f, std::fabs(s.at.x) > 21 ? VEC_UP : VEC_RIGHT)};
                }}),
         FINISH_PLAIN);
-    model.AddRound(31, 8);
+    model.AddRoundObstacle(31, 8);
     model.AddView(32, 92);
     model.AddPillar({}, 26, 25);
     model.Write();
@@ -107,10 +107,10 @@ constexpr f32 BASKETS[] = {-28, -1, 26};
 void LayFruit(Solid * stall) {
     for (const f32 x : BASKETS) {
         stall->Add(
-            FormLoft(At(x, 16, TABLE), At(x, 16, 39), VEC_FRONT, {{0, 8, 8, 8}, {7, 10, 10, 10}}, 0.05f));
+            SdfLoft(At(x, 16, TABLE), At(x, 16, 39), VEC_FRONT, {{0, 8, 8, 8}, {7, 10, 10, 10}}, 0.05f));
         for (u32 i = 0; i < 7; ++i) {
             const f32 turn = static_cast<f32>(i) * 1.05f, far = i ? 6.2f : 0;
-            stall->Add(FormBall(At(x + far * std::sin(turn), 16 + far * std::cos(turn), 40), 3.3f));
+            stall->Add(SdfSphere(At(x + far * std::sin(turn), 16 + far * std::cos(turn), 40), 3.3f));
         }
     }
 }
@@ -125,7 +125,7 @@ Paint PaintFruit(const Spot & s) {
 constexpr f32 BOLT = 13;  // of cloth, from one to the next
 void LayCloth(Solid * stall) {
     const auto bolt = [&](f32 x, f32 height) {
-        stall->Add(FormCone(At(x * BOLT, 7, height), At(x * BOLT, 26, height), 5.6f, 5.6f));
+        stall->Add(SdfRoundCone(At(x * BOLT, 7, height), At(x * BOLT, 26, height), 5.6f, 5.6f));
     };
     for (i32 i = -2; i <= 3; ++i) bolt(static_cast<f32>(i) - 0.5f, TABLE + 5);
     for (const f32 x : {-2.0f, -1.0f, 1.0f}) bolt(x, TABLE + 14.5f);
@@ -141,14 +141,14 @@ Paint PaintCloth(const Spot & s) {
 void LayIron(Solid * stall) {  // bars, a kettle, boards
     for (u32 row = 0; row < 3; ++row)
         for (u32 i = 0; i + row < 3; ++i)
-            stall->Add(FormBox(At(-36 + 9.0f * static_cast<f32>(i) + 4.5f * static_cast<f32>(row), 16,
-                                  TABLE + 2.6f + 5 * static_cast<f32>(row)),
-                               {3.9f, 11, 2.3f}, 0.6f));
-    stall->Add(FormEgg(At(2, 16, TABLE + 8), {10, 10, 9}));
-    stall->Cut(FormEgg(At(2, 16, TABLE + 16), {7.5f, 7.5f, 9}));
+            stall->Add(SdfBox(At(-36 + 9.0f * static_cast<f32>(i) + 4.5f * static_cast<f32>(row), 16,
+                                 TABLE + 2.6f + 5 * static_cast<f32>(row)),
+                              {3.9f, 11, 2.3f}, 0.6f));
+    stall->Add(SdfEllipsoid(At(2, 16, TABLE + 8), {10, 10, 9}));
+    stall->Cut(SdfEllipsoid(At(2, 16, TABLE + 16), {7.5f, 7.5f, 9}));
     for (u32 i = 0; i < 3; ++i)
-        stall->Add(FormBox(At(29, 16 + static_cast<f32>(i), TABLE + 1.6f + 3.2f * static_cast<f32>(i)),
-                           {12, 9, 1.4f}, 0.3f, {0, 0, 0.12f * static_cast<f32>(i)}));
+        stall->Add(SdfBox(At(29, 16 + static_cast<f32>(i), TABLE + 1.6f + 3.2f * static_cast<f32>(i)),
+                          {12, 9, 1.4f}, 0.3f, {0, 0, 0.12f * static_cast<f32>(i)}));
 }
 Paint PaintIron(const Spot & s) {
     return s.at.x < -12  ? Metal(s, {0.58f, 0.36f, 0.22f})
@@ -161,17 +161,17 @@ constexpr f32 DESK_X = -21, DESK_SLOPE = 0.6f, SCROLL = 2.8f;
 constexpr Coord2f SCROLLS[] = {{-7.4f, -4}, {0, -4}, {7.4f, -4}, {-3.7f, 3.5f}, {3.7f, 3.5f}};  // in the box
 constexpr Coord3f BOX = At(25, 15, TABLE + 5), BOOK = At(DESK_X, 17, TABLE + 12);
 void LayWriting(Solid * stall) {
-    stall->Add(FormBox(At(DESK_X, 14, TABLE + 5), {16, 9, 8}, 0.4f, {DESK_SLOPE, 0, 0}));
+    stall->Add(SdfBox(At(DESK_X, 14, TABLE + 5), {16, 9, 8}, 0.4f, {DESK_SLOPE, 0, 0}));
     for (const f32 side : {1.0f, -1.0f})
-        stall->Add(FormBox(BOOK + Coord3f{side * 9, 0, 0}, {9.5f, 11.5f, 1.8f}, 0.4f,
-                           {DESK_SLOPE, side * -0.12f, 0}));
-    stall->Add(FormLoft(At(6, 19, TABLE), At(6, 19, TABLE + 7), VEC_FRONT,
-                        {{0, 4.2f, 4.2f, 4.2f}, {4, 4, 4, 4}, {7, 2.2f, 2.2f, 2.2f}}, 0.05f));
-    stall->Add(FormEgg(At(3.4f, 19, TABLE + 17), {2.9f, 1.3f, 12}, {0, 0.25f, 0}));
-    stall->Add(FormBox(BOX, {13, 9, 5.5f}, 0.4f));
+        stall->Add(SdfBox(BOOK + Coord3f{side * 9, 0, 0}, {9.5f, 11.5f, 1.8f}, 0.4f,
+                          {DESK_SLOPE, side * -0.12f, 0}));
+    stall->Add(SdfLoft(At(6, 19, TABLE), At(6, 19, TABLE + 7), VEC_FRONT,
+                       {{0, 4.2f, 4.2f, 4.2f}, {4, 4, 4, 4}, {7, 2.2f, 2.2f, 2.2f}}, 0.05f));
+    stall->Add(SdfEllipsoid(At(3.4f, 19, TABLE + 17), {2.9f, 1.3f, 12}, {0, 0.25f, 0}));
+    stall->Add(SdfBox(BOX, {13, 9, 5.5f}, 0.4f));
     for (const Coord2f & at : SCROLLS)
-        stall->Add(FormLoft(BOX + At(at.x, at.y, 0), BOX + At(at.x * 1.25f, at.y, 22 - at.y), VEC_FRONT,
-                            {{0, SCROLL, SCROLL, SCROLL}, {30, SCROLL, SCROLL, SCROLL}}, 0.001f));
+        stall->Add(SdfLoft(BOX + At(at.x, at.y, 0), BOX + At(at.x * 1.25f, at.y, 22 - at.y), VEC_FRONT,
+                           {{0, SCROLL, SCROLL, SCROLL}, {30, SCROLL, SCROLL, SCROLL}}, 0.001f));
 }
 Paint PaintWriting(const Spot & s) {
     constexpr Paint PARCHMENT = {0.84f, 0.76f, 0.58f}, INK = {0.26f, 0.20f, 0.24f},
@@ -201,9 +201,9 @@ void WriteStall(const Stall & look) {
     Solid stall;
     for (const f32 x : {46.0f, -46.0f})
         for (const f32 y : {24.0f, -24.0f})
-            stall.Add(FormBox(At(x, y, y > 0 ? 36 : 41), {2.2f, 2.2f, y > 0 ? 40.0f : 45.0f}, 0.4f));
-    stall.Add(FormBox(At(0, 16, TABLE - 2), {48, 16, 2}, 0.5f));
-    stall.Add(FormBox(At(0, 29, 16), {46, 1.4f, 13}, 0.4f));
+            stall.Add(SdfBox(At(x, y, y > 0 ? 36 : 41), {2.2f, 2.2f, y > 0 ? 40.0f : 45.0f}, 0.4f));
+    stall.Add(SdfBox(At(0, 16, TABLE - 2), {48, 16, 2}, 0.5f));
+    stall.Add(SdfBox(At(0, 29, 16), {46, 1.4f, 13}, 0.4f));
     look.lay(&stall);
     const auto paint = [&](const Spot & s) {
         const f32 h = -s.at.z;
@@ -214,15 +214,15 @@ void WriteStall(const Stall & look) {
                     (s.at.y > 27 && h < 29 ? 0.6f + 0.4f * Smooth(0.2f, 0.6f, plank) : 1.0f)};
     };
     ModelFile model(look.file, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(stall, {{-51, -29, -94}, {51, 33, 5}}, {1.9f, 620, 256, 256, false, paint}),
-                  FINISH_PLAIN);
+    model.AddTexturedMesh(Carve(stall, {{-51, -29, -94}, {51, 33, 5}}, {1.9f, 620, 256, 256, false, paint}),
+                          FINISH_PLAIN);
     // The awning: striped cloth that may have a colour of its own
-    Skin awning = SkinSheet(8, 5, [](f32 u, f32 v) {
+    Skin awning = MeshGrid(8, 5, [](f32 u, f32 v) {
         const f32 x = (0.5f - u) * 108, y = -33 + 74 * std::min(v / 0.88f, 1.0f),
                   sag = 3.5f * std::sin(v / 0.88f * 3.14f) * (v < 0.88f ? 1 : 0);
         return At(x, y, 92 - 14 * std::min(v / 0.88f, 1.0f) - sag - (v > 0.88f ? 8.0f : 0.0f));
     });
-    const u32 stripes = model.AddTexture(PicturePaint(
+    const u32 stripes = model.AddTexture(ImagePaint(
         128, 64,
         [&](f32 u, f32 v) {
             const f32 scallop = v > 0.88f ? std::fabs(std::sin(u * 28.27f)) : 1;
@@ -245,35 +245,34 @@ void WriteStall(const Stall & look) {
 void WriteBookcase() {
     constexpr f32 HALF = 19, DEEP = 7, SHELF = 22, TOP = 2 * SHELF + 4, BACK = 2;
     Solid bookcase;
-    bookcase.Add(FormBox(At(0, 0, TOP / 2 - 2), {HALF, DEEP, TOP / 2 + 2}, 0.3f));
+    bookcase.Add(SdfBox(At(0, 0, TOP / 2 - 2), {HALF, DEEP, TOP / 2 + 2}, 0.3f));
     for (const f32 floor : {3.0f, 3 + SHELF})
-        bookcase.Cut(FormBox(At(0, DEEP, floor + 9.5f), {HALF - 2.5f, BACK, 9.5f}, 0.1f));
-    bookcase.Add(FormBox(At(-6, 0, TOP + 2), {8, 5.5f, 2}, 0.3f, {0, 0, 0.2f}));
-    bookcase.Add(FormBox(At(-5, 0, TOP + 6), {7, 5, 2}, 0.3f, {0, 0, -0.15f}));
+        bookcase.Cut(SdfBox(At(0, DEEP, floor + 9.5f), {HALF - 2.5f, BACK, 9.5f}, 0.1f));
+    bookcase.Add(SdfBox(At(-6, 0, TOP + 2), {8, 5.5f, 2}, 0.3f, {0, 0, 0.2f}));
+    bookcase.Add(SdfBox(At(-5, 0, TOP + 6), {7, 5, 2}, 0.3f, {0, 0, -0.15f}));
     ModelFile model(PROP_BOOKCASE, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(bookcase, {{-HALF - 3, -DEEP - 3, -TOP - 11}, {HALF + 3, DEEP + 3, 5}},
-                        {1.2f, 130, 128, 128, false,
-                         [](const Spot & s) {
-                             constexpr Paint BINDINGS[] = {{0.46f, 0.12f, 0.10f}, {0.14f, 0.22f, 0.40f},
-                                                           {0.60f, 0.44f, 0.18f}, {0.18f, 0.31f, 0.20f},
-                                                           {0.66f, 0.58f, 0.44f}, {0.33f, 0.17f, 0.32f}};
-                             const f32 h = -s.at.z;
-                             if (h > TOP + 0.3f) return Coat{Leather(s, BINDINGS[h > TOP + 4])};
-                             if (s.normal.y < 0.6f || s.at.y > DEEP - BACK / 2)
-                                 return Coat{Wood(s, WOOD, VEC_RIGHT)};
-                             // The backs of books, each of its own height
-                             constexpr f32 WIDE = 3.7f;
-                             const u32 row = h > 2 + SHELF, book = static_cast<u32>((s.at.x + HALF) / WIDE);
-                             const f32 up = h - 3 - SHELF * static_cast<f32>(row),
-                                       tall = 12.5f + 5 * HashShare(book, row, 1),
-                                       edge = std::fabs(std::remainder((s.at.x + HALF) / WIDE, 1.0f));
-                             if (up > tall) return Coat{WOOD * 0.25f};
-                             const Paint & binding =
-                                 BINDINGS[(book * 5 + row * 3 + book / 4) % std::size(BINDINGS)];
-                             return Coat{Mix(binding, GOLD, Band(up, tall - 4, tall - 2.6f, 0.3f)) *
-                                         (0.45f + 0.75f * Smooth(0, 0.3f, edge))};
-                         }}),
-                  FINISH_PLAIN);
+    model.AddTexturedMesh(
+        Carve(bookcase, {{-HALF - 3, -DEEP - 3, -TOP - 11}, {HALF + 3, DEEP + 3, 5}},
+              {1.2f, 130, 128, 128, false,
+               [](const Spot & s) {
+                   constexpr Paint BINDINGS[] = {{0.46f, 0.12f, 0.10f}, {0.14f, 0.22f, 0.40f},
+                                                 {0.60f, 0.44f, 0.18f}, {0.18f, 0.31f, 0.20f},
+                                                 {0.66f, 0.58f, 0.44f}, {0.33f, 0.17f, 0.32f}};
+                   const f32 h = -s.at.z;
+                   if (h > TOP + 0.3f) return Coat{Leather(s, BINDINGS[h > TOP + 4])};
+                   if (s.normal.y < 0.6f || s.at.y > DEEP - BACK / 2) return Coat{Wood(s, WOOD, VEC_RIGHT)};
+                   // The backs of books, each of its own height
+                   constexpr f32 WIDE = 3.7f;
+                   const u32 row = h > 2 + SHELF, book = static_cast<u32>((s.at.x + HALF) / WIDE);
+                   const f32 up = h - 3 - SHELF * static_cast<f32>(row),
+                             tall = 12.5f + 5 * HashFraction(book, row, 1),
+                             edge = std::fabs(std::remainder((s.at.x + HALF) / WIDE, 1.0f));
+                   if (up > tall) return Coat{WOOD * 0.25f};
+                   const Paint & binding = BINDINGS[(book * 5 + row * 3 + book / 4) % std::size(BINDINGS)];
+                   return Coat{Mix(binding, GOLD, Band(up, tall - 4, tall - 2.6f, 0.3f)) *
+                               (0.45f + 0.75f * Smooth(0, 0.3f, edge))};
+               }}),
+        FINISH_PLAIN);
     model.AddObstacle(
         {{-HALF - 2, -DEEP - 2}, {HALF + 2, -DEEP - 2}, {HALF + 2, DEEP + 2}, {-HALF - 2, DEEP + 2}});
     model.file.radii.Add({0, 21});
@@ -309,32 +308,33 @@ f32 Waves(f32 x, f32 y) {
 void WriteBanner(u32 file, const Paint & dye, const Paint & thread, Sign sign) {
     constexpr f32 POLE = -20;  // beside the cloth: one sees all of it from both sides
     Solid pole;
-    pole.Add(FormCone(At(POLE, 0, -4), At(POLE, 0, 124), 1.9f, 1.4f));
-    pole.Add(FormCone(At(POLE, 0, 118), At(18, 0, 118), 1.2f, 1.2f), 0.3f);
-    pole.Add(FormCone(At(POLE, 0, 104), At(POLE + 12, 0, 117), 1, 1), 0.3f);
-    pole.Add(FormEgg(At(POLE, 0, 128), {2, 2, 4}), 0.3f);
-    pole.Add(FormBox(At(POLE, 0, 2), {7, 7, 4}, 1));
+    pole.Add(SdfRoundCone(At(POLE, 0, -4), At(POLE, 0, 124), 1.9f, 1.4f));
+    pole.Add(SdfRoundCone(At(POLE, 0, 118), At(18, 0, 118), 1.2f, 1.2f), 0.3f);
+    pole.Add(SdfRoundCone(At(POLE, 0, 104), At(POLE + 12, 0, 117), 1, 1), 0.3f);
+    pole.Add(SdfEllipsoid(At(POLE, 0, 128), {2, 2, 4}), 0.3f);
+    pole.Add(SdfBox(At(POLE, 0, 2), {7, 7, 4}, 1));
     ModelFile model(file, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(pole, {{POLE - 9, -9, -134}, {21, 9, 5}},
-                        {1.3f, 200, 64, 128, false,
-                         [](const Spot & s) {
-                             const f32 h = -s.at.z;
-                             return Coat{h > 122.5f ? Metal(s, GOLD)
-                                         : h < 6.5f ? Rock(s, STONE)
-                                                    : Wood(s, WOOD * 0.85f, h > 116 ? VEC_RIGHT : VEC_UP)};
-                         }}),
-                  FINISH_PLAIN);
+    model.AddTexturedMesh(Carve(pole, {{POLE - 9, -9, -134}, {21, 9, 5}},
+                                {1.3f, 200, 64, 128, false,
+                                 [](const Spot & s) {
+                                     const f32 h = -s.at.z;
+                                     return Coat{h > 122.5f ? Metal(s, GOLD)
+                                                 : h < 6.5f
+                                                     ? Rock(s, STONE)
+                                                     : Wood(s, WOOD * 0.85f, h > 116 ? VEC_RIGHT : VEC_UP)};
+                                 }}),
+                          FINISH_PLAIN);
     // A guild's tabard may take the place of its picture, which is as large, and lies on its side.
     const u32 cloth = model.AddTexture(
-        PicturePaint(256, 128,
-                     [&](f32 u, f32 v) {
-                         const f32 x = std::fabs(v - 0.5f) * 2, down = 1 - u,
-                                   trim = std::max(Band(x, 0.82f, 0.9f, 0.02f),
-                                                   Band(down, 0.94f, 0.97f, 0.006f));
-                         return Mix(dye, thread, std::max(trim, sign(v - 0.5f, (0.36f - down) * 1.9f))) *
-                                (0.86f + 0.2f * Noise({u * 120, v * 60, 0}));
-                     }),
-        PICTURE_LEVELS);
+        ImagePaint(256, 128,
+                   [&](f32 u, f32 v) {
+                       const f32 x = std::fabs(v - 0.5f) * 2, down = 1 - u,
+                                 trim =
+                                     std::max(Band(x, 0.82f, 0.9f, 0.02f), Band(down, 0.94f, 0.97f, 0.006f));
+                       return Mix(dye, thread, std::max(trim, sign(v - 0.5f, (0.36f - down) * 1.9f))) *
+                              (0.86f + 0.2f * Noise({u * 120, v * 60, 0}));
+                   }),
+        IMAGE_MIPMAPPED);
     model.AddCloth({5,
                     8,
                     0,
@@ -354,42 +354,43 @@ void WriteCampfire() {
     Solid fire;
     for (u32 i = 0; i < 9; ++i) {
         const f32 turn = static_cast<f32>(i) * 0.698f;
-        fire.Add(FormEgg(At(std::sin(turn) * 17, std::cos(turn) * 17, 1.5f), {5, 4.2f, 4}, {0, 0, turn}));
+        fire.Add(
+            SdfEllipsoid(At(std::sin(turn) * 17, std::cos(turn) * 17, 1.5f), {5, 4.2f, 4}, {0, 0, turn}));
     }
     for (u32 i = 0; i < 5; ++i) {
         const f32 turn = static_cast<f32>(i) * 1.2566f;
-        fire.Add(FormCone(At(std::sin(turn) * 12, std::cos(turn) * 12, 2),
-                          At(std::sin(turn + 2.6f) * 3, std::cos(turn + 2.6f) * 3, 14), 2.4f, 1.7f));
+        fire.Add(SdfRoundCone(At(std::sin(turn) * 12, std::cos(turn) * 12, 2),
+                              At(std::sin(turn + 2.6f) * 3, std::cos(turn + 2.6f) * 3, 14), 2.4f, 1.7f));
     }
     ModelFile model(PROP_CAMPFIRE, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(fire, {{-23, -23, -18}, {23, 23, 4}},
-                        {1.5f, 260, 128, 128, false,
-                         [](const Spot & s) {
-                             const f32 r = std::hypot(s.at.x, s.at.y),
-                                       ember = Smooth(11, 2, r) * Smooth(0.4f, 0.7f, Grain(s.at * 0.5f));
-                             return Coat{r > 13.5f ? Rock(s, STONE * 0.8f)
-                                                   : Wood(s, {0.13f, 0.09f, 0.07f}, VEC_UP),
-                                         FLAME * (0.9f * ember)};
-                         }}),
-                  FINISH_GLOWING);
+    model.AddTexturedMesh(
+        Carve(fire, {{-23, -23, -18}, {23, 23, 4}},
+              {1.5f, 260, 128, 128, false,
+               [](const Spot & s) {
+                   const f32 r = std::hypot(s.at.x, s.at.y),
+                             ember = Smooth(11, 2, r) * Smooth(0.4f, 0.7f, Grain(s.at * 0.5f));
+                   return Coat{r > 13.5f ? Rock(s, STONE * 0.8f) : Wood(s, {0.13f, 0.09f, 0.07f}, VEC_UP),
+                               FLAME * (0.9f * ember)};
+               }}),
+        FINISH_GLOWING);
     AddFire(&model, At(0, 0, 6), 1);
-    model.AddRound(21, 6);
+    model.AddRoundObstacle(21, 6);
     model.AddView(20, 30);
     model.Write();
 }
 
 void WriteBarrel() {
     Solid barrel;
-    barrel.Add(FormLoft(At(0, 0, 0), At(0, 0, 32), VEC_FRONT,
-                        {{0, 9.5f, 9.5f, 9.5f}, {16, 12.4f, 12.4f, 12.4f}, {32, 9.5f, 9.5f, 9.5f}}, 0.001f));
-    barrel.Cut(FormBoth(FormPole({}, VEC_UP, 8.2f), FormSlab(30, 40)));
+    barrel.Add(SdfLoft(At(0, 0, 0), At(0, 0, 32), VEC_FRONT,
+                       {{0, 9.5f, 9.5f, 9.5f}, {16, 12.4f, 12.4f, 12.4f}, {32, 9.5f, 9.5f, 9.5f}}, 0.001f));
+    barrel.Cut(SdfIntersect(SdfInfiniteCylinder({}, VEC_UP, 8.2f), SdfSlab(30, 40)));
     const auto hoops = [](f32 h) {
         return std::max({Band(h, 3, 5.4f), Band(h, 10, 12.4f), Band(h, 20, 22.4f), Band(h, 27, 29.4f)});
     };
     barrel.Swell(
         [=](const Coord3f & p) { return 0.35f * hoops(-p.z) * Smooth(8.8f, 9.2f, std::hypot(p.x, p.y)); });
     ModelFile model(PROP_BARREL, {{MDL_NONE, {}}});
-    model.AddSkin(
+    model.AddTexturedMesh(
         Carve(barrel, {{-14, -14, -34}, {14, 14, 2}},
               {1.1f, 190, 128, 64, false,
                [=](const Spot & s) {
@@ -400,22 +401,22 @@ void WriteBarrel() {
                            Metal(s, IRON), hoops(-s.at.z) * isSide)};
                }}),
         FINISH_PLAIN);
-    model.AddRound(14, 6);
+    model.AddRoundObstacle(14, 6);
     model.AddView(12, 32);
     model.Write();
 }
 
 void WriteCrate() {
     Solid crate;
-    crate.Add(FormBox(At(0, 0, 14), {13, 13, 13}, 0.3f));
+    crate.Add(SdfBox(At(0, 0, 14), {13, 13, 13}, 0.3f));
     for (const f32 a : {1.0f, -1.0f})
         for (const f32 b : {1.0f, -1.0f}) {
-            crate.Add(FormBox(At(a * 12, b * 12, 14), {2.4f, 2.4f, 14.3f}, 0.4f));
-            crate.Add(FormBox(At(a * 12, 0, 14 + b * 12), {2.4f, 14.3f, 2.4f}, 0.4f));
-            crate.Add(FormBox(At(0, a * 12, 14 + b * 12), {14.3f, 2.4f, 2.4f}, 0.4f));
+            crate.Add(SdfBox(At(a * 12, b * 12, 14), {2.4f, 2.4f, 14.3f}, 0.4f));
+            crate.Add(SdfBox(At(a * 12, 0, 14 + b * 12), {2.4f, 14.3f, 2.4f}, 0.4f));
+            crate.Add(SdfBox(At(0, a * 12, 14 + b * 12), {14.3f, 2.4f, 2.4f}, 0.4f));
         }
     ModelFile model(PROP_CRATE, {{MDL_NONE, {}}});
-    model.AddSkin(
+    model.AddTexturedMesh(
         Carve(crate, {{-16, -16, -30}, {16, 16, 2}},
               {1.2f, 200, 128, 64, false,
                [](const Spot & s) {
@@ -434,10 +435,10 @@ void WriteCrate() {
 // Light around a lamp, wherever one looks from.
 void AddHalo(ModelFile * model, const Coord3f & lamp, f32 size, const Paint & color) {
     Skin halo =
-        SkinSheet(1, 1, [=](f32 u, f32 v) { return Coord3f{(0.5f - u) * size, 0, (v - 0.5f) * size}; });
+        MeshGrid(1, 1, [=](f32 u, f32 v) { return Coord3f{(0.5f - u) * size, 0, (v - 0.5f) * size}; });
     model->file.bones.Add({0, lamp});
-    SkinPlace(&halo, lamp, 0, 1, 1);
-    const u32 glow = model->AddGlow(PicturePaint(32, 32, [=](f32 u, f32 v) {
+    MeshTransform(&halo, lamp, 0, 1, 1);
+    const u32 glow = model->AddGlowMaterial(ImagePaint(32, 32, [=](f32 u, f32 v) {
         return Paint{color.r, color.g, color.b,
                      color.a * std::pow(Clamp(1 - std::hypot(u - 0.5f, v - 0.5f) * 2), 2.0f)};
     }));
@@ -446,28 +447,28 @@ void AddHalo(ModelFile * model, const Coord3f & lamp, f32 size, const Paint & co
 
 void WriteLantern() {
     Solid post;
-    post.Add(FormBox(At(0, 0, 42), {2.1f, 2.1f, 46}, 0.5f));
-    post.Add(FormBox(At(0, 0, 2), {5, 5, 5}, 0.8f));
-    post.Add(FormBox(At(0, 7, 86), {1.5f, 9, 1.5f}, 0.4f));
-    post.Add(FormBox(At(0, 14, 73), {4.2f, 4.2f, 6}, 0.5f));
+    post.Add(SdfBox(At(0, 0, 42), {2.1f, 2.1f, 46}, 0.5f));
+    post.Add(SdfBox(At(0, 0, 2), {5, 5, 5}, 0.8f));
+    post.Add(SdfBox(At(0, 7, 86), {1.5f, 9, 1.5f}, 0.4f));
+    post.Add(SdfBox(At(0, 14, 73), {4.2f, 4.2f, 6}, 0.5f));
     post.Add(
-        FormLoft(At(0, 14, 79), At(0, 14, 85), VEC_FRONT, {{0, 6, 6, 6, 0, 6}, {6, 1, 1, 1, 0, 6}}, 0.05f));
+        SdfLoft(At(0, 14, 79), At(0, 14, 85), VEC_FRONT, {{0, 6, 6, 6, 0, 6}, {6, 1, 1, 1, 0, 6}}, 0.05f));
     ModelFile model(PROP_LANTERN, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(post, {{-1, -6, -92}, {7, 21, 4}},
-                        {1.1f, 150, 64, 128, true,
-                         [](const Spot & s) {
-                             const f32 h = -s.at.z;
-                             if (h > 67.5f && h < 78.5f && s.at.y > 9 &&
-                                 std::fabs(s.at.x) < 3.3f + (std::fabs(s.normal.x) > 0.5f ? 9 : 0) &&
-                                 (std::fabs(s.normal.y) > 0.5f || std::fabs(s.at.y - 14) < 3.3f))
-                                 return Coat{{0.9f, 0.6f, 0.25f}, {0.9f, 0.58f, 0.22f}};
-                             return Coat{s.at.y > 8 ? Metal(s, IRON)
-                                         : h < 6.5f ? Rock(s, STONE)
-                                                    : Wood(s, WOOD * 0.75f, VEC_UP)};
-                         }}),
-                  FINISH_GLOWING);
+    model.AddTexturedMesh(Carve(post, {{-1, -6, -92}, {7, 21, 4}},
+                                {1.1f, 150, 64, 128, true,
+                                 [](const Spot & s) {
+                                     const f32 h = -s.at.z;
+                                     if (h > 67.5f && h < 78.5f && s.at.y > 9 &&
+                                         std::fabs(s.at.x) < 3.3f + (std::fabs(s.normal.x) > 0.5f ? 9 : 0) &&
+                                         (std::fabs(s.normal.y) > 0.5f || std::fabs(s.at.y - 14) < 3.3f))
+                                         return Coat{{0.9f, 0.6f, 0.25f}, {0.9f, 0.58f, 0.22f}};
+                                     return Coat{s.at.y > 8 ? Metal(s, IRON)
+                                                 : h < 6.5f ? Rock(s, STONE)
+                                                            : Wood(s, WOOD * 0.75f, VEC_UP)};
+                                 }}),
+                          FINISH_GLOWING);
     AddHalo(&model, At(0, 14, 73), 56, {1.0f, 0.62f, 0.28f, 0.5f});
-    model.AddRound(7, 6);
+    model.AddRoundObstacle(7, 6);
     model.AddView(10, 90);
     model.Write();
 }
@@ -475,15 +476,15 @@ void WriteLantern() {
 void WriteReedLamp() {  // hangs from one of three reeds
     const Coord3f lamp = At(0, 9, 41);
     Solid reeds;
-    reeds.Add(FormCone(At(0, 0, -5), At(0, 1, 46), 1.1f, 0.8f));
-    reeds.Add(FormCone(At(0, 1, 46), At(0, 9, 50), 0.8f, 0.6f), 1);
-    reeds.Add(FormCone(At(3, -2, -5), At(7, -5, 58), 1.0f, 0.5f));
-    reeds.Add(FormCone(At(-4, 1, -5), At(-9, -1, 49), 1.0f, 0.5f));
-    reeds.Add(FormEgg(At(7, -5, 56), {1.5f, 1.5f, 5}));
-    reeds.Add(FormEgg(lamp, {2.6f, 2.6f, 3.4f}));
-    reeds.Add(FormCone(lamp, At(0, 9, 50), 0.6f, 0.6f));
+    reeds.Add(SdfRoundCone(At(0, 0, -5), At(0, 1, 46), 1.1f, 0.8f));
+    reeds.Add(SdfRoundCone(At(0, 1, 46), At(0, 9, 50), 0.8f, 0.6f), 1);
+    reeds.Add(SdfRoundCone(At(3, -2, -5), At(7, -5, 58), 1.0f, 0.5f));
+    reeds.Add(SdfRoundCone(At(-4, 1, -5), At(-9, -1, 49), 1.0f, 0.5f));
+    reeds.Add(SdfEllipsoid(At(7, -5, 56), {1.5f, 1.5f, 5}));
+    reeds.Add(SdfEllipsoid(lamp, {2.6f, 2.6f, 3.4f}));
+    reeds.Add(SdfRoundCone(lamp, At(0, 9, 50), 0.6f, 0.6f));
     ModelFile model(PROP_REED_LAMP, {{MDL_NONE, {}}});
-    model.AddSkin(
+    model.AddTexturedMesh(
         Carve(reeds, {{-11, -8, -64}, {10, 13, 4}},
               {0.7f, 260, 64, 64, false,
                [=](const Spot & s) {
@@ -494,7 +495,7 @@ void WriteReedLamp() {  // hangs from one of three reeds
                }}),
         FINISH_GLOWING);
     AddHalo(&model, lamp, 44, {0.45f, 0.72f, 1, 0.8f});
-    model.AddRound(7, 6);
+    model.AddRoundObstacle(7, 6);
     model.AddView(10, 60);
     model.Write();
 }
@@ -502,43 +503,44 @@ void WriteReedLamp() {  // hangs from one of three reeds
 void WriteBoat() {  // with one mast, its sail furled
     constexpr f32 RIM = 16, DECK = 4, YARD = 100;
     const auto hull = [](f32 wall, f32 top, f32 deep) {
-        return FormLoft(At(0, -78, RIM), At(0, 80, RIM), VEC_UP,
-                        {{wall, 15 - wall, top, 18 * deep},
-                         {36, 24 - wall, top, 25 * deep},
-                         {86, 25 - wall, top, 25 * deep},
-                         {130, 15 - wall, top, 22 * deep},
-                         {158 - wall, 2, top, 12 * deep}},
-                        0.05f);
+        return SdfLoft(At(0, -78, RIM), At(0, 80, RIM), VEC_UP,
+                       {{wall, 15 - wall, top, 18 * deep},
+                        {36, 24 - wall, top, 25 * deep},
+                        {86, 25 - wall, top, 25 * deep},
+                        {130, 15 - wall, top, 22 * deep},
+                        {158 - wall, 2, top, 12 * deep}},
+                       0.05f);
     };
     Solid boat;
     boat.Add(hull(0, 1, 1)), boat.Cut(hull(2.8f, 20, (RIM - DECK) / 25));
-    boat.Add(FormCone(At(0, 79, 2), At(0, 89, 38), 2.6f, 2.0f), 1);    // the stem
-    boat.Add(FormCone(At(0, -77, 4), At(0, -81, 27), 2.6f, 2.0f), 1);  // and the stern
-    for (const f32 y : {-46.0f, -6.0f, 44.0f}) boat.Add(FormBox(At(0, y, 12), {21, 4.5f, 1.2f}, 0.3f));
-    boat.Add(FormCone(At(0, 16, 2), At(0, 16, 122), 2.6f, 1.5f));
-    boat.Add(FormCone(At(3, -34, YARD - 22), At(3, 62, YARD + 12), 1.5f, 1.2f));
-    boat.Add(FormCone(At(3, -30, YARD - 27), At(3, 56, YARD + 4), 3.4f, 4.6f));
+    boat.Add(SdfRoundCone(At(0, 79, 2), At(0, 89, 38), 2.6f, 2.0f), 1);    // the stem
+    boat.Add(SdfRoundCone(At(0, -77, 4), At(0, -81, 27), 2.6f, 2.0f), 1);  // and the stern
+    for (const f32 y : {-46.0f, -6.0f, 44.0f}) boat.Add(SdfBox(At(0, y, 12), {21, 4.5f, 1.2f}, 0.3f));
+    boat.Add(SdfRoundCone(At(0, 16, 2), At(0, 16, 122), 2.6f, 1.5f));
+    boat.Add(SdfRoundCone(At(3, -34, YARD - 22), At(3, 62, YARD + 12), 1.5f, 1.2f));
+    boat.Add(SdfRoundCone(At(3, -30, YARD - 27), At(3, 56, YARD + 4), 3.4f, 4.6f));
     boat.Swell([](const Coord3f & p) { return -p.z > YARD - 34 ? 1.2f * (Noise(p * 0.2f) - 0.5f) : 0.0f; });
     for (const f32 side : {1.0f, -1.0f})  // what holds the mast
-        boat.Add(FormCone(At(0, 16, 118), At(side * 22, 2, RIM), 1.1f, 1.1f));
-    boat.Add(FormCone(At(0, 16, 118), At(0, 88, 36), 1.1f, 1.1f));
-    boat.Add(FormCone(At(14, -62, 16), At(6, 34, 17), 1, 1));  // an oar
+        boat.Add(SdfRoundCone(At(0, 16, 118), At(side * 22, 2, RIM), 1.1f, 1.1f));
+    boat.Add(SdfRoundCone(At(0, 16, 118), At(0, 88, 36), 1.1f, 1.1f));
+    boat.Add(SdfRoundCone(At(14, -62, 16), At(6, 34, 17), 1, 1));  // an oar
     ModelFile model(PROP_BOAT, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(boat, {{-46, -86, -126}, {46, 94, 12}},
-                        {1.7f, 900, 256, 256, false,
-                         [](const Spot & s) {
-                             const f32 h = -s.at.z, plank = std::fabs(std::remainder(h, 5.2f));
-                             if (const f32 below = YARD - 10 + 0.354f * s.at.y - h;
-                                 below > 1 && below < 14 && s.at.x > -2.5f)
-                                 return Coat{Cloth(s, {0.80f, 0.73f, 0.60f}) *
+    model.AddTexturedMesh(Carve(boat, {{-46, -86, -126}, {46, 94, 12}},
+                                {1.7f, 900, 256, 256, false,
+                                 [](const Spot & s) {
+                                     const f32 h = -s.at.z, plank = std::fabs(std::remainder(h, 5.2f));
+                                     if (const f32 below = YARD - 10 + 0.354f * s.at.y - h;
+                                         below > 1 && below < 14 && s.at.x > -2.5f)
+                                         return Coat{
+                                             Cloth(s, {0.80f, 0.73f, 0.60f}) *
                                              (std::fabs(std::remainder(s.at.y, 13.0f)) < 1 ? 0.55f : 1.0f)};
-                             if (h > 24) return Coat{Wood(s, WOOD * 1.05f, VEC_UP)};
-                             if (h > 11.5f && std::fabs(s.normal.z) < 0.6f)
-                                 return Coat{Wood(s, {0.20f, 0.33f, 0.40f}, VEC_FRONT)};
-                             return Coat{Wood(s, WOOD * (h < 2 ? 0.55f : 0.95f), VEC_FRONT) *
-                                         (0.6f + 0.4f * Smooth(0.1f, 0.7f, plank))};
-                         }}),
-                  FINISH_PLAIN);
+                                     if (h > 24) return Coat{Wood(s, WOOD * 1.05f, VEC_UP)};
+                                     if (h > 11.5f && std::fabs(s.normal.z) < 0.6f)
+                                         return Coat{Wood(s, {0.20f, 0.33f, 0.40f}, VEC_FRONT)};
+                                     return Coat{Wood(s, WOOD * (h < 2 ? 0.55f : 0.95f), VEC_FRONT) *
+                                                 (0.6f + 0.4f * Smooth(0.1f, 0.7f, plank))};
+                                 }}),
+                          FINISH_PLAIN);
     model.AddView(70, 120);
     model.Write();
 }

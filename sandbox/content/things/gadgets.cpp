@@ -13,12 +13,12 @@ constexpr Paint IRON = {0.27f, 0.27f, 0.30f};
 
 struct Step {  // of the moving part, bone 1
     f32 at;
-    MotionBone bone;
+    BonePose bone;
 };
 
 // Keys at even steps, eased between the given ones.
-Motion Moves(u32 id, f32 seconds, const std::vector<Step> & steps, f32 execute = -1) {
-    Motion motion = {id, seconds};
+Sequence Moves(u32 id, f32 seconds, const std::vector<Step> & steps, f32 execute = -1) {
+    Sequence motion = {id, seconds};
     constexpr f32 RATE = 15;
     const u32 count = static_cast<u32>(std::ceil(seconds * RATE));
     for (u32 i = 0; i <= count; ++i) {
@@ -28,31 +28,32 @@ Motion Moves(u32 id, f32 seconds, const std::vector<Step> & steps, f32 execute =
         const Step &a = steps[next ? next - 1 : 0], &b = steps[std::min(next, steps.size() - 1)];
         const f32 share = b.at > a.at ? Smooth(a.at, b.at, time) : 0;
         motion.keys.push_back({{},
-                               {a.bone.turn * TurnPart(Inverse(a.bone.turn) * b.bone.turn, share),
+                               {a.bone.turn * RotationFraction(Inverse(a.bone.turn) * b.bone.turn, share),
                                 Mix(a.bone.move, b.bone.move, share)}});
     }
     if (execute >= 0) motion.events = {{AV_EVENT_EXECUTE, execute}};
     return motion;
 }
 
-void Opens(ModelFile * model, const MotionBone & open, f32 seconds, f32 execute, bool isOpenFirst = false) {
-    const MotionBone shut = {};
-    MotionsWrite({Moves(AV_SEQ_FIRST, 1, {{0, isOpenFirst ? open : shut}}),
-                  Moves(AV_SEQ_GADGET_IDLE, seconds, {{0, open}, {seconds * 0.8f, shut}}),
-                  Moves(AV_SEQ_GADGET_ACTIVATE, seconds,
-                        {{0, shut}, {seconds * 0.15f, shut}, {seconds * 0.9f, open}}, execute)},
-                 &model->file);
+void Opens(ModelFile * model, const BonePose & open, f32 seconds, f32 execute, bool isOpenFirst = false) {
+    const BonePose shut = {};
+    SequencesWrite({Moves(AV_SEQ_FIRST, 1, {{0, isOpenFirst ? open : shut}}),
+                    Moves(AV_SEQ_GADGET_IDLE, seconds, {{0, open}, {seconds * 0.8f, shut}}),
+                    Moves(AV_SEQ_GADGET_ACTIVATE, seconds,
+                          {{0, shut}, {seconds * 0.15f, shut}, {seconds * 0.9f, open}}, execute)},
+                   &model->file);
 }
 
 void WriteChest() {
     const Coord3f hinge = At(0, -12, 17);
     Solid box, lid;
-    box.Add(FormBox(At(0, 0, 8.5f), {20, 12.5f, 8.5f}, 0.6f));
-    box.Cut(FormBox(At(0, 0, 15), {17.5f, 10, 11}, 0.4f));
-    const Form round = FormPole(At(0, 0, 14.5f), VEC_RIGHT, 12.8f);
-    lid.Add(FormBoth(round, FormBox(At(0, 0, 24), {20.6f, 13.2f, 7.4f}, 0.4f)));
-    lid.Cut(FormBoth(FormPole(At(0, 0, 13), VEC_RIGHT, 10.4f), FormBox(At(0, 0, 20), {18, 11, 8}, 0.2f)));
-    lid.Add(FormBox(At(0, 13, 16.5f), {3, 1.4f, 3.6f}, 0.5f));
+    box.Add(SdfBox(At(0, 0, 8.5f), {20, 12.5f, 8.5f}, 0.6f));
+    box.Cut(SdfBox(At(0, 0, 15), {17.5f, 10, 11}, 0.4f));
+    const Form round = SdfInfiniteCylinder(At(0, 0, 14.5f), VEC_RIGHT, 12.8f);
+    lid.Add(SdfIntersect(round, SdfBox(At(0, 0, 24), {20.6f, 13.2f, 7.4f}, 0.4f)));
+    lid.Cut(SdfIntersect(SdfInfiniteCylinder(At(0, 0, 13), VEC_RIGHT, 10.4f),
+                         SdfBox(At(0, 0, 20), {18, 11, 8}, 0.2f)));
+    lid.Add(SdfBox(At(0, 13, 16.5f), {3, 1.4f, 3.6f}, 0.5f));
     const auto paint = [](const Spot & s) {
         const f32 x = std::fabs(s.at.x),
                   band = std::max({Band(x, 17.6f, 21), Band(x, 7.6f, 10),
@@ -61,14 +62,14 @@ void WriteChest() {
         return Coat{Mix(Wood(s, {0.40f, 0.24f, 0.14f}, VEC_RIGHT), Metal(s, IRON), band)};
     };
     ModelFile model(GADGET_CHEST, {{MDL_NONE, {}}, {0, hinge}});
-    model.AddSkin(Carve(box, {{-22, -15, -19}, {22, 15, 2}}, {1.2f, 170, 128, 128, false, paint}),
-                  FINISH_PLAIN);
+    model.AddTexturedMesh(Carve(box, {{-22, -15, -19}, {22, 15, 2}}, {1.2f, 170, 128, 128, false, paint}),
+                          FINISH_PLAIN);
     Skin top = Carve(lid, {{-23, -16, -33}, {23, 17, -10}}, {1.2f, 200, 128, 128, false, paint});
-    SkinPlace(&top, {}, 0, 1, 1);
-    model.AddSkin(top, FINISH_PLAIN);
+    MeshTransform(&top, {}, 0, 1, 1);
+    model.AddTexturedMesh(top, FINISH_PLAIN);
     model.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 18));
     model.AddSound(AV_SOUND_IMPACT, SOUND_KNOCK);
-    Opens(&model, {TurnAbout(VEC_RIGHT, -102)}, 1.1f, 0.55f);
+    Opens(&model, {RotationAbout(VEC_RIGHT, -102)}, 1.1f, 0.55f);
     model.AddObstacle({{-22, -14}, {22, -14}, {22, 14}, {-22, 14}});
     model.file.radii.Add({0, 24});
     model.AddView(22, 30);
@@ -80,18 +81,18 @@ constexpr f32 GATE_HALF = 96, GATEWAY_HALF = 45, GATE_DEPTH = 16;
 // Two pillars, an arch, and a grating that sinks into the ground.
 void BuildGate(ModelFile * model, bool isOpenFirst) {
     Solid frame;
-    frame.Add(FormBox(At(0, 0, 62), {96, 15, 74}, 0.4f));
-    frame.Cut(FormBoth(FormPole(At(0, 0, 62), VEC_FRONT, 44), FormSlab(60, 140)));
-    frame.Cut(FormBox(At(0, 0, 20), {44, 40, 42}, 0.2f));
+    frame.Add(SdfBox(At(0, 0, 62), {96, 15, 74}, 0.4f));
+    frame.Cut(SdfIntersect(SdfInfiniteCylinder(At(0, 0, 62), VEC_FRONT, 44), SdfSlab(60, 140)));
+    frame.Cut(SdfBox(At(0, 0, 20), {44, 40, 42}, 0.2f));
     for (i32 i = -2; i <= 2; ++i)
-        frame.Add(FormBox(At(static_cast<f32>(i) * 38.4f, 0, 141), {10.5f, 14, 8}, 0.5f));
-    model->AddSkin(
+        frame.Add(SdfBox(At(static_cast<f32>(i) * 38.4f, 0, 141), {10.5f, 14, 8}, 0.5f));
+    model->AddTexturedMesh(
         Carve(frame, {{-98, -17, -152}, {98, 17, 13}},
               {3, 330, 512, 256, false, [](const Spot & s) { return Coat{Masonry(s, STONE, 16)}; }}),
         FINISH_PLAIN);
     // The grating is a picture of itself, cut out.
-    Skin bars = SkinSheet(1, 1, [](f32 u, f32 v) { return At((0.5f - u) * 92, 0, 106 * (1 - v)); });
-    bars.under = PicturePaint(
+    Skin bars = MeshGrid(1, 1, [](f32 u, f32 v) { return At((0.5f - u) * 92, 0, 106 * (1 - v)); });
+    bars.under = ImagePaint(
         128, 128,
         [](f32 u, f32 v) {
             const f32 x = std::fabs(std::remainder((u - 0.5f) * 92, 10.0f)),
@@ -104,12 +105,12 @@ void BuildGate(ModelFile * model, bool isOpenFirst) {
             return iron;
         },
         false);
-    SkinPlace(&bars, {}, 0, 1, 1);
-    model->AddSkin(bars, FINISH_CUT);
+    MeshTransform(&bars, {}, 0, 1, 1);
+    model->AddTexturedMesh(bars, FINISH_ALPHA_TEST);
     Opens(model, {{}, At(0, 0, -106)}, 2.6f, 1.3f, isOpenFirst);
     model->file.radii.Add({0, GATE_HALF + 2});
     for (const f32 side : {1.0f, -1.0f}) model->AddBlock(At(side * 70, 0, 68), {25, 15, 68});
-    model->AddBlock(At(0, 0, 53), {GATEWAY_HALF, 2, 53}, MDL_SOLID_CLOSED);
+    model->AddBlock(At(0, 0, 53), {GATEWAY_HALF, 2, 53}, MDL_SOLID_WHEN_CLOSED);
     model->AddView(GATE_HALF, 148);
 }
 
@@ -138,10 +139,10 @@ void WriteTownGate() {
     };
     constexpr Corner WALLS[] = {{-W, D, 0, 0},  {-P, D, 0, 1},  {P, D, 0, 0},
                                 {W, D, 0, 0},   {W, -D, 0, 0},  {P, -D, 0, 2},
-                                {-P, -D, 0, 0}, {-W, -D, 0, 0}, {-W, D, MDL_OUTLINE_END, 0}};
+                                {-P, -D, 0, 0}, {-W, -D, 0, 0}, {-W, D, MDL_OUTLINE_LOOP_END, 0}};
     constexpr Corner GATEWAY[] = {
-        {0, 0, MDL_OUTLINE_ALONE, 0}, {-P, D, 0, 1}, {P, D, 0, 0}, {P, -D, 0, 2}, {-P, -D, 0, 0},
-        {-P, D, MDL_OUTLINE_END, 0}};
+        {0, 0, MDL_OUTLINE_START, 0},    {-P, D, 0, 1}, {P, D, 0, 0}, {P, -D, 0, 2}, {-P, -D, 0, 0},
+        {-P, D, MDL_OUTLINE_LOOP_END, 0}};
     for (const Corner & at : WALLS)
         file.outline.Add({0, at.flags, at.portal, static_cast<u8>(at.portal ? 1 : 0), At(at.x, at.y, 0)});
     for (const Corner & at : GATEWAY) file.outline.Add({1, at.flags, at.portal, 0, At(at.x, at.y, FLOOR)});
@@ -155,29 +156,30 @@ void WriteTownGate() {
 void WriteLever() {
     const Coord3f hinge = At(0, 0, 16);
     Solid foot, handle;
-    foot.Add(FormBox(At(0, 0, 8), {8, 11, 9}, 1.2f));
-    foot.Cut(FormBox(At(0, 0, 19), {2.4f, 9, 6}, 0.3f));
-    handle.Add(FormCone(hinge, At(0, 0, 44), 1.5f, 1.2f));
-    handle.Add(FormBall(At(0, 0, 46), 2.7f), 0.2f);
+    foot.Add(SdfBox(At(0, 0, 8), {8, 11, 9}, 1.2f));
+    foot.Cut(SdfBox(At(0, 0, 19), {2.4f, 9, 6}, 0.3f));
+    handle.Add(SdfRoundCone(hinge, At(0, 0, 44), 1.5f, 1.2f));
+    handle.Add(SdfSphere(At(0, 0, 46), 2.7f), 0.2f);
     const auto paint = [](const Spot & s) {
         return Coat{-s.at.z > 42.5f   ? Metal(s, {0.62f, 0.22f, 0.16f})
                     : -s.at.z > 17.5f ? Metal(s, IRON)
                                       : Masonry(s, STONE, 9)};
     };
     ModelFile model(GADGET_LEVER, {{MDL_NONE, {}}, {0, hinge}});
-    model.AddSkin(Carve(foot, {{-10, -13, -19}, {10, 13, 3}}, {1, 110, 64, 64, false, paint}), FINISH_PLAIN);
+    model.AddTexturedMesh(Carve(foot, {{-10, -13, -19}, {10, 13, 3}}, {1, 110, 64, 64, false, paint}),
+                          FINISH_PLAIN);
     Skin rod = Carve(handle, {{-4, -4, -50}, {4, 4, -13}}, {0.7f, 70, 32, 64, false, paint});
-    SkinPlace(&rod, {}, 0, 1, 1);
-    model.AddSkin(rod, FINISH_PLAIN);
+    MeshTransform(&rod, {}, 0, 1, 1);
+    model.AddTexturedMesh(rod, FINISH_PLAIN);
     model.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 30));
     model.AddSound(AV_SOUND_IMPACT, SOUND_KNOCK);
     // It leans back when it is closed.
-    const MotionBone shut = {TurnAbout(VEC_RIGHT, -38)}, open = {TurnAbout(VEC_RIGHT, 38)};
-    MotionsWrite({Moves(AV_SEQ_FIRST, 1, {{0, shut}}),
-                  Moves(AV_SEQ_GADGET_IDLE, 0.7f, {{0, open}, {0.6f, shut}}),
-                  Moves(AV_SEQ_GADGET_ACTIVATE, 0.7f, {{0, shut}, {0.5f, open}}, 0.45f)},
-                 &model.file);
-    model.AddRound(12, 6);
+    const BonePose shut = {RotationAbout(VEC_RIGHT, -38)}, open = {RotationAbout(VEC_RIGHT, 38)};
+    SequencesWrite({Moves(AV_SEQ_FIRST, 1, {{0, shut}}),
+                    Moves(AV_SEQ_GADGET_IDLE, 0.7f, {{0, open}, {0.6f, shut}}),
+                    Moves(AV_SEQ_GADGET_ACTIVATE, 0.7f, {{0, shut}, {0.5f, open}}, 0.45f)},
+                   &model.file);
+    model.AddRoundObstacle(12, 6);
     model.AddView(10, 46);
     model.Write();
 }
@@ -186,19 +188,19 @@ void WriteCatapult() {
     const Coord3f axle = At(0, 8, 34);
     Solid frame, arm;
     for (const f32 side : {1.0f, -1.0f}) {
-        frame.Add(FormBox(At(side * 24, 0, 14), {4, 62, 4.5f}, 0.7f));
-        frame.Add(FormBox(At(side * 24, 8, 38), {3.6f, 5, 26}, 0.7f));
-        frame.Add(FormCone(At(side * 24, 11, 60), At(side * 24, 48, 17), 3, 3));
+        frame.Add(SdfBox(At(side * 24, 0, 14), {4, 62, 4.5f}, 0.7f));
+        frame.Add(SdfBox(At(side * 24, 8, 38), {3.6f, 5, 26}, 0.7f));
+        frame.Add(SdfRoundCone(At(side * 24, 11, 60), At(side * 24, 48, 17), 3, 3));
         for (const f32 y : {44.0f, -44.0f})
-            frame.Add(FormBoth(FormPole(At(side * 31, y, 12), VEC_RIGHT, 13),
-                               FormBox(At(side * 31, y, 12), {3, 15, 15}, 0.2f)));
+            frame.Add(SdfIntersect(SdfInfiniteCylinder(At(side * 31, y, 12), VEC_RIGHT, 13),
+                                   SdfBox(At(side * 31, y, 12), {3, 15, 15}, 0.2f)));
     }
-    for (const f32 y : {56.0f, -56.0f}) frame.Add(FormBox(At(0, y, 14), {27, 3.6f, 4}, 0.7f));
-    frame.Add(FormBox(At(0, 9, 62), {28, 6, 4.5f}, 0.7f));
-    frame.Add(FormCone(At(-26, 8, 34), At(26, 8, 34), 5, 5));
-    arm.Add(FormBox(At(0, -24, 34), {2.8f, 36, 2.8f}, 0.6f));
-    arm.Add(FormEgg(At(0, -64, 37), {9.5f, 10, 6}));
-    arm.Cut(FormEgg(At(0, -64, 43), {8, 8.5f, 7.5f}));
+    for (const f32 y : {56.0f, -56.0f}) frame.Add(SdfBox(At(0, y, 14), {27, 3.6f, 4}, 0.7f));
+    frame.Add(SdfBox(At(0, 9, 62), {28, 6, 4.5f}, 0.7f));
+    frame.Add(SdfRoundCone(At(-26, 8, 34), At(26, 8, 34), 5, 5));
+    arm.Add(SdfBox(At(0, -24, 34), {2.8f, 36, 2.8f}, 0.6f));
+    arm.Add(SdfEllipsoid(At(0, -64, 37), {9.5f, 10, 6}));
+    arm.Cut(SdfEllipsoid(At(0, -64, 43), {8, 8.5f, 7.5f}));
     const auto paint = [](const Spot & s) {
         const f32 x = std::fabs(s.at.x), r = std::hypot(std::fabs(s.at.y) - 44, -s.at.z - 12);
         if (x > 27.6f && r < 14)
@@ -209,27 +211,27 @@ void WriteCatapult() {
         return Coat{Wood(s, WOOD, std::fabs(s.at.y) > 20 && x > 18 ? VEC_FRONT : VEC_UP)};
     };
     ModelFile model(GADGET_CATAPULT, {{MDL_NONE, {}}, {0, axle}});
-    model.AddSkin(Carve(frame, {{-36, -64, -70}, {36, 64, 3}}, {2.2f, 640, 256, 256, false, paint}),
-                  FINISH_PLAIN);
+    model.AddTexturedMesh(Carve(frame, {{-36, -64, -70}, {36, 64, 3}}, {2.2f, 640, 256, 256, false, paint}),
+                          FINISH_PLAIN);
     Skin beam = Carve(arm, {{-11, -76, -45}, {11, 14, -28}}, {1.5f, 150, 64, 128, false, paint});
-    SkinPlace(&beam, {}, 0, 1, 1);
-    model.AddSkin(beam, FINISH_PLAIN);
+    MeshTransform(&beam, {}, 0, 1, 1);
+    model.AddTexturedMesh(beam, FINISH_PLAIN);
     model.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 40));
     model.AddSound(AV_SOUND_IMPACT, SOUND_EARTH);
     model.AddPoint(AV_ATTACH_GADGET_LAUNCH, 1, At(0, -64, 42));
-    const MotionBone down = {TurnAbout(VEC_RIGHT, -11)}, up = {TurnAbout(VEC_RIGHT, 84)};
-    MotionsWrite({Moves(AV_SEQ_FIRST, 1, {{0, down}}), Moves(AV_SEQ_GADGET_IDLE, 1, {{0, down}}),
-                  Moves(AV_SEQ_GADGET_ACTIVATE, 1.6f, {{0, up}, {1.5f, down}}, 1.5f),
-                  Moves(AV_SEQ_GADGET_LAUNCH, 2.6f,
-                        {{0, down},
-                         {0.15f, down},
-                         {0.36f, up},
-                         {0.5f, {TurnAbout(VEC_RIGHT, 72)}},
-                         {0.62f, up},
-                         {0.9f, up},
-                         {2.5f, down}},
-                        0.34f)},
-                 &model.file);
+    const BonePose down = {RotationAbout(VEC_RIGHT, -11)}, up = {RotationAbout(VEC_RIGHT, 84)};
+    SequencesWrite({Moves(AV_SEQ_FIRST, 1, {{0, down}}), Moves(AV_SEQ_GADGET_IDLE, 1, {{0, down}}),
+                    Moves(AV_SEQ_GADGET_ACTIVATE, 1.6f, {{0, up}, {1.5f, down}}, 1.5f),
+                    Moves(AV_SEQ_GADGET_LAUNCH, 2.6f,
+                          {{0, down},
+                           {0.15f, down},
+                           {0.36f, up},
+                           {0.5f, {RotationAbout(VEC_RIGHT, 72)}},
+                           {0.62f, up},
+                           {0.9f, up},
+                           {2.5f, down}},
+                          0.34f)},
+                   &model.file);
     model.AddObstacle({{-36, -66}, {36, -66}, {36, 66}, {-36, 66}});
     model.file.radii.Add({0, 74});
     model.AddView(66, 68);

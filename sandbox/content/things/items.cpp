@@ -12,18 +12,18 @@ namespace {
 
 void WriteItem(u32 fileId, const Skin & skin, Finish finish = FINISH_PLAIN) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
-    model.AddSkin(skin, finish);
+    model.AddTexturedMesh(skin, finish);
     model.AddPoint(AV_ATTACH_CHEST, 0, At(0, 0, 4));
-    MotionsWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}, {AV_SEQ_ITEM, 1, {}, {{{}}}}}, &model.file);
+    SequencesWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}, {AV_SEQ_ITEM, 1, {}, {{{}}}}}, &model.file);
     model.Write();
-    IconWrite(fileId, skin, finish, TurnAbout(VEC_RIGHT, 25));  // a little from above
+    IconWrite(fileId, skin, finish, RotationAbout(VEC_RIGHT, 25));  // a little from above
 }
 
 void WritePouch() {
     Solid pouch;
-    pouch.Add(FormEgg(At(0, 0, 4.6f), {6, 5.4f, 5}));
-    pouch.Add(FormCone(At(0, 0, 8), At(0, 0, 12), 1.7f, 3.1f), 0.8f);
-    pouch.Keep(FormPlane(At(0, 0, 12.6f), VEC_UP));
+    pouch.Add(SdfEllipsoid(At(0, 0, 4.6f), {6, 5.4f, 5}));
+    pouch.Add(SdfRoundCone(At(0, 0, 8), At(0, 0, 12), 1.7f, 3.1f), 0.8f);
+    pouch.Keep(SdfPlane(At(0, 0, 12.6f), VEC_UP));
     pouch.Swell(
         [](const Coord3f & p) { return 0.35f * std::sin(std::atan2(p.x, p.y) * 8) * Smooth(5, 10, -p.z); });
     WriteItem(ITEM_POUCH,
@@ -41,9 +41,11 @@ void WriteCoins() {
                                   i < 2   ? 2.9f
                                   : i < 5 ? 1.8f
                                           : 0.7f);
-        const Coord3f up = Unit({0.4f * (HashShare(i, 1, 3) - 0.5f), 0.4f * (HashShare(i, 2, 3) - 0.5f), -1});
-        coins.Add(FormBoth(FormPole(middle, up, 2.5f), FormBoth(FormPlane(middle + up * 0.5f, up),
-                                                                FormPlane(middle - up * 0.5f, up * -1.0f))));
+        const Coord3f up =
+            Unit({0.4f * (HashFraction(i, 1, 3) - 0.5f), 0.4f * (HashFraction(i, 2, 3) - 0.5f), -1});
+        coins.Add(SdfIntersect(
+            SdfInfiniteCylinder(middle, up, 2.5f),
+            SdfIntersect(SdfPlane(middle + up * 0.5f, up), SdfPlane(middle - up * 0.5f, up * -1.0f))));
     }
     WriteItem(ITEM_COINS,
               Carve(coins, {{-9, -9, -4}, {9, 9, 1}}, {0.35f, 560, 128, 128, false, [](const Spot & s) {
@@ -56,14 +58,14 @@ void WriteCoins() {
 
 void WriteBottle() {
     Solid bottle;
-    bottle.Add(FormLoft(At(0, 0, 0.5f), At(0, 0, 13), VEC_FRONT,
-                        {{0, 3.2f, 3.2f, 3.2f},
-                         {5, 4, 4, 4},
-                         {8, 2, 2, 2},
-                         {9.5f, 1.2f, 1.2f, 1.2f},
-                         {12.5f, 1.3f, 1.3f, 1.3f}},
-                        0.1f));
-    bottle.Add(FormCone(At(0, 0, 13), At(0, 0, 14.4f), 1, 0.9f));
+    bottle.Add(SdfLoft(At(0, 0, 0.5f), At(0, 0, 13), VEC_FRONT,
+                       {{0, 3.2f, 3.2f, 3.2f},
+                        {5, 4, 4, 4},
+                        {8, 2, 2, 2},
+                        {9.5f, 1.2f, 1.2f, 1.2f},
+                        {12.5f, 1.3f, 1.3f, 1.3f}},
+                       0.1f));
+    bottle.Add(SdfRoundCone(At(0, 0, 13), At(0, 0, 14.4f), 1, 0.9f));
     // Glass in the colour of what it holds, which may be dyed
     WriteItem(ITEM_BOTTLE,
               Carve(bottle, {{-5, -5, -16}, {5, 5, 1}},
@@ -83,14 +85,14 @@ void WriteBottle() {
 }
 
 // Their noses point along y. sound: where they land; 0 for what is heard from whom it burns.
-void WriteMissile(u32 fileId, const Skin & skin, Finish finish, f32 length, bool burns, u32 sound) {
+void WriteProjectile(u32 fileId, const Skin & skin, Finish finish, f32 length, bool burns, u32 sound) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
-    model.AddSkin(skin, finish);
+    model.AddTexturedMesh(skin, finish);
     for (const f32 side : {1.0f, -1.0f}) model.AddPoint(AV_ATTACH_STREAK, 0, {side * 0.8f, -length, 0});
     model.AddPoint(AV_ATTACH_CHEST, 0, {});
     if (sound) model.AddSound(AV_SOUND_IMPACT, sound);
     if (burns)
-        model.AddCloud({model.AddGlow(PicturePaint(
+        model.AddCloud({model.AddGlowMaterial(ImagePaint(
                             32, 32,
                             [](f32 u, f32 v) {
                                 return Paint{1, 1, 1,
@@ -108,55 +110,55 @@ void WriteMissile(u32 fileId, const Skin & skin, Finish finish, f32 length, bool
                          MDL_NONE,
                          {GR_CLOUD_SHAPE_BALL, 0.008f, {0, 2}, {}, {0.1f, 0.3f}, {0, 0}, {0, 9}, {1, 1}}}},
                        {{0, 0xFFFFE0A0}, {0.15f, 0xD0FF9030}, {0.45f, 0x00A02010}}, {{0, 9}, {0.45f, 3}});
-    MotionsWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}, {AV_SEQ_MISSILE, 1, {}, {{{}}}}}, &model.file);
+    SequencesWrite({{AV_SEQ_FIRST, 1, {}, {{{}}}}, {AV_SEQ_PROJECTILE, 1, {}, {{{}}}}}, &model.file);
     model.Write();
 }
 
-void WriteMissiles() {
+void WriteProjectiles() {
     Solid arrow;
-    arrow.Add(FormCone({0, -16, 0}, {0, 12, 0}, 0.28f, 0.28f));
-    arrow.Add(FormLoft({0, 11.5f, 0}, {0, 16, 0}, VEC_UP,
-                       {{0, 0.9f, 0.25f, 0.25f}, {4.5f, 0.08f, 0.08f, 0.08f}}, 0.1f));
+    arrow.Add(SdfRoundCone({0, -16, 0}, {0, 12, 0}, 0.28f, 0.28f));
+    arrow.Add(SdfLoft({0, 11.5f, 0}, {0, 16, 0}, VEC_UP,
+                      {{0, 0.9f, 0.25f, 0.25f}, {4.5f, 0.08f, 0.08f, 0.08f}}, 0.1f));
     for (u32 i = 0; i < 3; ++i)
-        arrow.Add(FormBox({1.0f * std::sin(static_cast<f32>(i) * 2.094f), -13.4f,
-                           1.0f * std::cos(static_cast<f32>(i) * 2.094f)},
-                          {0.2f, 2.4f, 1.2f}, 0.05f, {0, static_cast<f32>(i) * 2.094f, 0}));
-    WriteMissile(MISSILE_ARROW,
-                 Carve(arrow, {{-3, -18, -3}, {3, 18, 3}},
-                       {0.26f, 90, 32, 64, false,
-                        [](const Spot & s) {
-                            return Coat{s.at.y > 11.6f ? Metal(s, STEEL)
-                                        : s.at.y < -10.8f && std::hypot(s.at.x, s.at.z) > 0.4f
-                                            ? Cloth(s, {0.74f, 0.70f, 0.62f})
-                                            : Wood(s, WOOD * 1.2f, VEC_FRONT)};
-                        }}),
-                 FINISH_PLAIN, 14, false, 0);
+        arrow.Add(SdfBox({1.0f * std::sin(static_cast<f32>(i) * 2.094f), -13.4f,
+                          1.0f * std::cos(static_cast<f32>(i) * 2.094f)},
+                         {0.2f, 2.4f, 1.2f}, 0.05f, {0, static_cast<f32>(i) * 2.094f, 0}));
+    WriteProjectile(PROJECTILE_ARROW,
+                    Carve(arrow, {{-3, -18, -3}, {3, 18, 3}},
+                          {0.26f, 90, 32, 64, false,
+                           [](const Spot & s) {
+                               return Coat{s.at.y > 11.6f ? Metal(s, STEEL)
+                                           : s.at.y < -10.8f && std::hypot(s.at.x, s.at.z) > 0.4f
+                                               ? Cloth(s, {0.74f, 0.70f, 0.62f})
+                                               : Wood(s, WOOD * 1.2f, VEC_FRONT)};
+                           }}),
+                    FINISH_PLAIN, 14, false, 0);
     Solid bolt;
-    bolt.Add(FormCone({0, -5, 0}, {0, 2, 0}, 0.6f, 2.6f));
-    WriteMissile(MISSILE_FIRE,
-                 Carve(bolt, {{-4, -7, -4}, {4, 6, 4}},
-                       {0.7f, 60, 32, 32, false,
-                        [](const Spot & s) {
-                            return Coat{
-                                {0.9f, 0.5f, 0.2f},
-                                Mix(Paint{1, 0.45f, 0.12f}, Paint{1, 0.9f, 0.6f}, Smooth(-2, 4, s.at.y))};
-                        }}),
-                 FINISH_GLOWING, 4, true, 0);
+    bolt.Add(SdfRoundCone({0, -5, 0}, {0, 2, 0}, 0.6f, 2.6f));
+    WriteProjectile(PROJECTILE_FIRE,
+                    Carve(bolt, {{-4, -7, -4}, {4, 6, 4}},
+                          {0.7f, 60, 32, 32, false,
+                           [](const Spot & s) {
+                               return Coat{
+                                   {0.9f, 0.5f, 0.2f},
+                                   Mix(Paint{1, 0.45f, 0.12f}, Paint{1, 0.9f, 0.6f}, Smooth(-2, 4, s.at.y))};
+                           }}),
+                    FINISH_GLOWING, 4, true, 0);
     Solid gleam;  // of a spear's point: the spear itself stays in the hand
-    gleam.Add(FormCone({0, -10, 0}, {0, 3, 0}, 0.15f, 0.8f));
-    WriteMissile(MISSILE_GLEAM,
-                 Carve(gleam, {{-2, -12, -2}, {2, 5, 2}},
-                       {0.3f, 60, 32, 32, false,
-                        [](const Spot & s) {
-                            return Coat{{0.5f, 0.48f, 0.42f},
-                                        Paint{0.85f, 0.80f, 0.62f} * Smooth(-10, 2, s.at.y)};
-                        }}),
-                 FINISH_GLOWING, 4, false, 0);
+    gleam.Add(SdfRoundCone({0, -10, 0}, {0, 3, 0}, 0.15f, 0.8f));
+    WriteProjectile(PROJECTILE_GLEAM,
+                    Carve(gleam, {{-2, -12, -2}, {2, 5, 2}},
+                          {0.3f, 60, 32, 32, false,
+                           [](const Spot & s) {
+                               return Coat{{0.5f, 0.48f, 0.42f},
+                                           Paint{0.85f, 0.80f, 0.62f} * Smooth(-10, 2, s.at.y)};
+                           }}),
+                    FINISH_GLOWING, 4, false, 0);
     Solid stone;
-    stone.Add(FormEgg({}, {7, 7.6f, 6.4f}));
+    stone.Add(SdfEllipsoid({}, {7, 7.6f, 6.4f}));
     stone.Swell([](const Coord3f & p) { return 1.5f * (Noise(p * 0.3f) - 0.5f); });
-    WriteMissile(
-        MISSILE_STONE,
+    WriteProjectile(
+        PROJECTILE_STONE,
         Carve(stone, {{-10, -10, -10}, {10, 10, 10}},
               {1.2f, 90, 64, 64, false,
                [](const Spot & s) { return Coat{STONE * (Light(s) * (0.7f + 0.5f * Grain(s.at * 0.5f)))}; }}),
@@ -165,4 +167,4 @@ void WriteMissiles() {
 
 }  // namespace
 
-void ItemsWrite() { WritePouch(), WriteCoins(), WriteBottle(), WriteMissiles(); }
+void ItemsWrite() { WritePouch(), WriteCoins(), WriteBottle(), WriteProjectiles(); }

@@ -27,24 +27,27 @@ void WriteStair(u32 file, const Paint & stone) {
     for (u32 i = 0; i < STEPS; ++i) {
         const f32 edge = HALF - DEEP * static_cast<f32>(i),
                   top = HIGH * (static_cast<f32>(i) + 1.1f - STEPS / 2.0f);
-        stair.Add(FormBox(At(0, (edge - HALF) / 2, top - 12), {STAIR_HALF + 1, (edge + HALF) / 2, 12}, 0.4f));
+        stair.Add(
+            SdfBox(At(0, (edge - HALF) / 2, top - 12), {STAIR_HALF_WIDTH + 1, (edge + HALF) / 2, 12}, 0.4f));
     }
     const f32 pitch = std::atan2(STAIR_RISE, STAIR_LENGTH);
     for (const f32 side : {1.0f, -1.0f})
-        stair.Add(FormBox(At(side * (STAIR_HALF + SIDE), 0, -12), {SIDE, 2 * HALF, 30}, 0.5f, {pitch, 0, 0}));
-    for (const f32 end : {1.0f, -1.0f}) stair.Keep(FormPlane(At(0, end * HALF, 0), {0, end, 0}));
+        stair.Add(
+            SdfBox(At(side * (STAIR_HALF_WIDTH + SIDE), 0, -12), {SIDE, 2 * HALF, 30}, 0.5f, {pitch, 0, 0}));
+    for (const f32 end : {1.0f, -1.0f}) stair.Keep(SdfPlane(At(0, end * HALF, 0), {0, end, 0}));
     const Painter paint = [=](const Spot & s) {
-        if (std::fabs(s.at.x) > STAIR_HALF + 1 || std::fabs(s.normal.x) > 0.7f)
+        if (std::fabs(s.at.x) > STAIR_HALF_WIDTH + 1 || std::fabs(s.normal.x) > 0.7f)
             return Coat{Masonry(s, stone, 19)};
         const f32 slab = std::fabs(std::remainder(s.at.x + 13 * std::floor(s.at.y / DEEP), 32.0f));
         return Coat{stone * ((0.85f + 0.35f * Grain(s.at * 0.22f)) * (s.normal.y > 0.5f ? 0.78f : 1.1f) *
                              (0.6f + 0.4f * Smooth(0.2f, 1.2f, slab)))};  // no moss where people walk
     };
     ModelFile model(file, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(stair, {{-2, -HALF - 2, -60}, {STAIR_HALF + 2 * SIDE + 2, HALF + 2, 75}},
-                        {1.7f, 80, 256, 256, true, paint}),
-                  FINISH_PLAIN);
-    model.AddView(STAIR_HALF, STAIR_RISE);
+    model.AddTexturedMesh(Carve(stair,
+                                {{-2, -HALF - 2, -60}, {STAIR_HALF_WIDTH + 2 * SIDE + 2, HALF + 2, 75}},
+                                {1.7f, 80, 256, 256, true, paint}),
+                          FINISH_PLAIN);
+    model.AddView(STAIR_HALF_WIDTH, STAIR_RISE);
     model.Write();
 }
 
@@ -54,13 +57,13 @@ void WriteStands() {  // benches under an awning
     Solid stands;
     for (u32 i = 0; i < ROWS; ++i) {
         const f32 edge = FRONT - DEEP * static_cast<f32>(i), top = HIGH * static_cast<f32>(i + 1);
-        stands.Add(FormBox(At(0, (edge + BACK) / 2, top - 11), {HALF, (edge - BACK) / 2, 11}, 0.4f));
-        stands.Add(FormBox(At(0, edge - 3, top - 1), {HALF + 2, 5, 1.6f}, 0.3f));
+        stands.Add(SdfBox(At(0, (edge + BACK) / 2, top - 11), {HALF, (edge - BACK) / 2, 11}, 0.4f));
+        stands.Add(SdfBox(At(0, edge - 3, top - 1), {HALF + 2, 5, 1.6f}, 0.3f));
     }
-    stands.Add(FormBox(At(0, BACK + 2, 60), {HALF, 2, 72}, 0.3f));
+    stands.Add(SdfBox(At(0, BACK + 2, 60), {HALF, 2, 72}, 0.3f));
     for (const f32 x : {-HALF + 4, HALF - 4})
         for (const f32 y : {BACK + 3, 22.0f})
-            stands.Add(FormBox(At(x, y, AWNING / 2 - 8), {2.6f, 2.6f, AWNING / 2 + (y < 0 ? 6 : -8)}, 0.3f));
+            stands.Add(SdfBox(At(x, y, AWNING / 2 - 8), {2.6f, 2.6f, AWNING / 2 + (y < 0 ? 6 : -8)}, 0.3f));
     const Painter paint = [](const Spot & s) {
         constexpr Paint RED = {0.46f, 0.15f, 0.12f}, LIME = {0.66f, 0.60f, 0.48f};
         const f32 h = -s.at.z, plank = std::fabs(std::remainder(s.at.x, 13.0f));
@@ -70,15 +73,15 @@ void WriteStands() {  // benches under an awning
         return Coat{Wood(s, isRed ? RED : LIME, VEC_UP) * (0.6f + 0.4f * Smooth(0.3f, 0.9f, plank))};
     };
     ModelFile model(PROP_STANDS, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(stands, {{-2, BACK - 3, -AWNING - 4}, {HALF + 4, FRONT + 5, 24}},
-                        {2, 130, 256, 256, true, paint}),
-                  FINISH_PLAIN);
-    Skin awning = SkinSheet(8, 4, [](f32 u, f32 v) {
+    model.AddTexturedMesh(Carve(stands, {{-2, BACK - 3, -AWNING - 4}, {HALF + 4, FRONT + 5, 24}},
+                                {2, 130, 256, 256, true, paint}),
+                          FINISH_PLAIN);
+    Skin awning = MeshGrid(8, 4, [](f32 u, f32 v) {
         return At((0.5f - u) * 2 * (HALF + 5), BACK - 4 + 100 * std::min(v / 0.86f, 1.0f),
                   AWNING - 20 * v - 5 * std::sin(u * 12.57f) * std::sin(u * 12.57f) -
                       (v > 0.9f ? 12.0f : 0.0f));
     });
-    awning.under = PicturePaint(
+    awning.under = ImagePaint(
         128, 64,
         [](f32 u, f32 v) {
             Paint cloth =
@@ -88,7 +91,7 @@ void WriteStands() {  // benches under an awning
             return cloth;
         },
         false);
-    model.AddSkin(awning, FINISH_CUT);
+    model.AddTexturedMesh(awning, FINISH_ALPHA_TEST);
     model.AddObstacle(
         {{-HALF - 6, BACK - 12}, {HALF + 6, BACK - 12}, {HALF + 6, FRONT + 12}, {-HALF - 6, FRONT + 12}});
     model.file.radii.Add({0, 130});
@@ -104,10 +107,10 @@ void WriteHut() {
     hut.Add(Ridge(W + 22, D + 18, EAVES - 16, RIDGE));
     hut.Cut(Ridge(W + 12, D + 30, EAVES - 30, RIDGE - 14));
     for (const f32 y : {-70.0f, -12.0f, 46.0f, PORCH - 6})
-        hut.Add(FormBox(At(62, y, (FLOOR - 130) / 2), {3.4f, 3.4f, (FLOOR + 130) / 2 - 3}, 0.3f));
-    hut.Add(FormBox(At(0, (PORCH - 76) / 2, FLOOR - 3), {70, (PORCH + 76) / 2, 3}, 0.3f));
-    hut.Add(FormBox(At(0, -8, (FLOOR + EAVES) / 2), {W, D, (EAVES - FLOOR) / 2 + 2}, 0.4f));
-    hut.Cut(FormBox(At(0, D - 8, FLOOR + 24), {13, 5, 23}, 0.3f));
+        hut.Add(SdfBox(At(62, y, (FLOOR - 130) / 2), {3.4f, 3.4f, (FLOOR + 130) / 2 - 3}, 0.3f));
+    hut.Add(SdfBox(At(0, (PORCH - 76) / 2, FLOOR - 3), {70, (PORCH + 76) / 2, 3}, 0.3f));
+    hut.Add(SdfBox(At(0, -8, (FLOOR + EAVES) / 2), {W, D, (EAVES - FLOOR) / 2 + 2}, 0.4f));
+    hut.Cut(SdfBox(At(0, D - 8, FLOOR + 24), {13, 5, 23}, 0.3f));
     hut.Add(Ridge(W, D - 6, EAVES - 2, RIDGE - 12));
     const Painter paint = [](const Spot & s) {
         const f32 h = -s.at.z, across = std::fabs(s.at.x);
@@ -127,25 +130,26 @@ void WriteHut() {
     Solid rails;
     for (const f32 side : {1.0f, -1.0f}) {
         for (const f32 x : {24.0f, 64.0f})
-            rails.Add(FormBox(At(side * x, PORCH - 5, FLOOR + 12), {2, 2, 13}, 0.2f));
+            rails.Add(SdfBox(At(side * x, PORCH - 5, FLOOR + 12), {2, 2, 13}, 0.2f));
         for (const f32 h : {12.0f, 23.0f})
-            rails.Add(FormBox(At(side * 44, PORCH - 5, FLOOR + h), {23, 1.5f, 1.8f}, 0.2f));
+            rails.Add(SdfBox(At(side * 44, PORCH - 5, FLOOR + h), {23, 1.5f, 1.8f}, 0.2f));
     }
     constexpr f32 LEAN = 0.16f, LADDER = 74;  // its foot stands farther out
     for (const f32 y : {72.0f, 92.0f})
-        rails.Add(FormBox(At(LADDER + 6, y, FLOOR - 32), {1.8f, 1.8f, 47}, 0.2f, {0, LEAN, 0}));
+        rails.Add(SdfBox(At(LADDER + 6, y, FLOOR - 32), {1.8f, 1.8f, 47}, 0.2f, {0, LEAN, 0}));
     for (f32 h = -56; h < 12; h += 13)
-        rails.Add(FormBox(At(LADDER + 6 - (h + 32) * LEAN, 82, FLOOR + h), {1.5f, 11, 1.5f}, 0.2f));
+        rails.Add(SdfBox(At(LADDER + 6 - (h + 32) * LEAN, 82, FLOOR + h), {1.5f, 11, 1.5f}, 0.2f));
     ModelFile model(PROP_HUT, {{MDL_NONE, {}}});
-    model.AddSkin(
+    model.AddTexturedMesh(
         Carve(hut, {{-2, -82, -RIDGE - 4}, {80, PORCH + 4, 134}}, {2.2f, 230, 512, 256, true, paint}),
         FINISH_PLAIN);
-    model.AddSkin(Carve(rails, {{-70, 68, -FLOOR - 30}, {94, PORCH + 2, 46}},
-                        {1.3f, 330, 128, 128, false,
-                         [](const Spot & s) {
-                             return Coat{Wood(s, WOOD * 1.1f, -s.at.z > FLOOR + 9 ? VEC_RIGHT : VEC_UP)};
-                         }}),
-                  FINISH_PLAIN);
+    model.AddTexturedMesh(Carve(rails, {{-70, 68, -FLOOR - 30}, {94, PORCH + 2, 46}},
+                                {1.3f, 330, 128, 128, false,
+                                 [](const Spot & s) {
+                                     return Coat{
+                                         Wood(s, WOOD * 1.1f, -s.at.z > FLOOR + 9 ? VEC_RIGHT : VEC_UP)};
+                                 }}),
+                          FINISH_PLAIN);
     model.AddObstacle({{-84, -88}, {84, -88}, {84, 108}, {-84, 108}});
     model.file.radii.Add({0, 130});
     model.AddView(80, RIDGE);
@@ -158,11 +162,10 @@ void WriteTent() {
     Solid tent;
     tent.Add(Ridge(HALF, D, -8, HIGH));
     tent.Cut(Ridge(HALF - CLOTH, D - CLOTH, -20, HIGH - CLOTH));
-    tent.Cut(FormBoth(Ridge(24, D + 9, -20, HIGH - 18), FormPlane({}, {0, -1, 0})));  // its door
-    tent.Add(FormCone(At(0, D + 3, -8), At(0, D + 3, HIGH + 9), 2, 1.6f));
-    tent.Add(FormCone(At(0, -D - 3, -8), At(0, -D - 3, HIGH + 9), 2, 1.6f));
-    tent.Add(
-        FormLoft(At(26, -46, 5), At(26, 36, 5), VEC_UP, {{0, 17, 5, 5}, {82, 17, 4, 4}}, 0.2f));  // a bed
+    tent.Cut(SdfIntersect(Ridge(24, D + 9, -20, HIGH - 18), SdfPlane({}, {0, -1, 0})));  // its door
+    tent.Add(SdfRoundCone(At(0, D + 3, -8), At(0, D + 3, HIGH + 9), 2, 1.6f));
+    tent.Add(SdfRoundCone(At(0, -D - 3, -8), At(0, -D - 3, HIGH + 9), 2, 1.6f));
+    tent.Add(SdfLoft(At(26, -46, 5), At(26, 36, 5), VEC_UP, {{0, 17, 5, 5}, {82, 17, 4, 4}}, 0.2f));  // a bed
     const Painter paint = [](const Spot & s) {
         const f32 h = -s.at.z;
         if (std::fabs(s.at.y) > D + 0.6f) return Coat{Wood(s, WOOD, VEC_UP)};
@@ -173,9 +176,9 @@ void WriteTent() {
                     (worn * (seam < 0.9f ? 0.7f : 1.0f) * (0.7f + 0.3f * Smooth(-4, 12, h)))};
     };
     ModelFile model(PROP_TENT, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(tent, {{-HALF - 8, -D - 8, -HIGH - 12}, {HALF + 8, D + 8, 12}},
-                        {2, 240, 256, 256, false, paint}),
-                  FINISH_PLAIN);
+    model.AddTexturedMesh(Carve(tent, {{-HALF - 8, -D - 8, -HIGH - 12}, {HALF + 8, D + 8, 12}},
+                                {2, 240, 256, 256, false, paint}),
+                          FINISH_PLAIN);
     model.AddObstacle({{-HALF - 8, -D - 8}, {HALF + 8, -D - 8}, {HALF + 8, D + 8}, {-HALF - 8, D + 8}});
     model.file.radii.Add({0, 90});
     model.AddView(HALF, HIGH);

@@ -28,18 +28,19 @@ Painter Foliage(const Paint & color) {
 
 // A twig with leaves on a clear ground.
 Picture Twig(const Paint & color) {
-    return PicturePaint(
+    return ImagePaint(
         128, 128,
         [=](f32 u, f32 v) {
             Paint paint = {color.r * 0.6f, color.g * 0.6f, color.b * 0.6f, 0};
             for (u32 i = 0; i < 96; ++i) {
-                const f32 turn = HashShare(i, 1, 5) * 6.283f, far = 0.43f * std::sqrt(HashShare(i, 2, 5)),
-                          x = u - 0.5f - std::sin(turn) * far, y = v - 0.5f - std::cos(turn) * far;
-                const f32 tilt = turn + (HashShare(i, 3, 5) - 0.5f),
+                const f32 turn = HashFraction(i, 1, 5) * 6.283f,
+                          far = 0.43f * std::sqrt(HashFraction(i, 2, 5)), x = u - 0.5f - std::sin(turn) * far,
+                          y = v - 0.5f - std::cos(turn) * far;
+                const f32 tilt = turn + (HashFraction(i, 3, 5) - 0.5f),
                           a = x * std::cos(tilt) - y * std::sin(tilt),
                           b = x * std::sin(tilt) + y * std::cos(tilt);
                 if (std::hypot(a / 0.027f, b / 0.052f) < 1)
-                    paint = color * (0.62f + 0.75f * HashShare(i, 4, 5) + 0.15f * (a > 0 ? 1 : -1)),
+                    paint = color * (0.62f + 0.75f * HashFraction(i, 4, 5) + 0.15f * (a > 0 ? 1 : -1)),
                     paint.a = 1;
             }
             return paint;
@@ -49,7 +50,7 @@ Picture Twig(const Paint & color) {
 
 // A bough of a fir from above, its root at the top.
 Picture Bough(const Paint & color) {
-    return PicturePaint(
+    return ImagePaint(
         64, 128,
         [=](f32 u, f32 v) {
             const f32 x = std::fabs(u - 0.5f) * 2,
@@ -57,9 +58,9 @@ Picture Bough(const Paint & color) {
             const f32 needle = (v - x * 0.22f) * 26 + (u > 0.5f ? 0.5f : 0.0f),
                       at = std::fabs(needle - std::round(needle));
             const f32 reach =
-                wide * (0.72f + 0.28f * HashShare(static_cast<u32>(std::round(needle) + 40), u > 0.5f, 3));
+                wide * (0.72f + 0.28f * HashFraction(static_cast<u32>(std::round(needle) + 40), u > 0.5f, 3));
             Paint paint = color * (0.62f + 0.55f * x +
-                                   0.35f * HashShare(static_cast<u32>(std::round(needle) + 40), 7, 3));
+                                   0.35f * HashFraction(static_cast<u32>(std::round(needle) + 40), 7, 3));
             if (x < 0.05f * (1.1f - v)) paint = BARK * 0.7f;
             paint.a = x < 0.05f * (1.1f - v) ||
                               (x < reach && at < 0.42f * (1.05f - 0.5f * x / std::max(reach, 0.01f)))
@@ -88,17 +89,17 @@ Skin Twigs(const Solid & crown, std::span<const Bulge> bulges, u32 each, f32 siz
         if (crown.Distance(at) < -HIDDEN * bulge.radii.x) continue;
         // Steep on top of the crown, too: from the side, flat ones would be strips above it.
         const Coord3f normal = Unit(out + VEC_UP * 0.25f), facing = Unit({out.x, out.y, out.z * 0.4f}),
-                      side = Unit(
-                          Cross(facing, At(HashShare(i, 1, seed) - 0.5f, HashShare(i, 2, seed) - 0.5f, 1))),
+                      side = Unit(Cross(
+                          facing, At(HashFraction(i, 1, seed) - 0.5f, HashFraction(i, 2, seed) - 0.5f, 1))),
                       down = Cross(side, facing);
-        const f32 half = size * (0.7f + 0.6f * HashShare(i, 3, seed)) / 2;
+        const f32 half = size * (0.7f + 0.6f * HashFraction(i, 3, seed)) / 2;
         const Coord3f tip = facing * (half * 0.55f);
-        Skin card = SkinSheet(1, 1, [&](f32 u, f32 v) {
+        Skin card = MeshGrid(1, 1, [&](f32 u, f32 v) {
             return at + side * ((u * 2 - 1) * half) + down * ((v * 2 - 1) * half) +
                    tip * (v < 0.5f ? 1.0f : -0.4f);
         });
-        for (SkinVertex & v : card.vertices) v.normal = normal;
-        SkinAppend(&twigs, card);
+        for (MeshVertex & v : card.vertices) v.normal = normal;
+        MeshAppend(&twigs, card);
     }
     return twigs;
 }
@@ -122,9 +123,9 @@ Skin Trunk(const std::vector<TrunkRing> & rings) {
                       Mix(from.radius * (1 + from.roots * root), to.radius * (1 + to.roots * root), share);
         return At(std::sin(turn) * radius, std::cos(turn) * radius, Mix(from.height, to.height, share));
     };
-    Skin trunk = SkinSheet(2 * static_cast<u32>(ROOTS), static_cast<u32>(rings.size() - 1), pointAt);
-    for (SkinVertex & vertex : trunk.vertices) vertex.art.x = Mix(MARGIN, 1 - MARGIN, vertex.art.x);
-    trunk.under = PicturePaint(64, 128, [&](f32 u, f32 v) {
+    Skin trunk = MeshGrid(2 * static_cast<u32>(ROOTS), static_cast<u32>(rings.size() - 1), pointAt);
+    for (MeshVertex & vertex : trunk.vertices) vertex.art.x = Mix(MARGIN, 1 - MARGIN, vertex.art.x);
+    trunk.under = ImagePaint(64, 128, [&](f32 u, f32 v) {
         const Coord3f at = pointAt((u - MARGIN) / (1 - 2 * MARGIN), v);
         return Bark({at, {}, Smooth(-10, 30, -at.z), 1});
     });
@@ -133,36 +134,36 @@ Skin Trunk(const std::vector<TrunkRing> & rings) {
 
 void AddBough(Skin * trunk, const Coord3f & from, const Coord3f & to, f32 radius) {
     const Coord3f side = Unit(Cross(to - from, VEC_FRONT)), front = Unit(Cross(side, to - from));
-    Skin bough = SkinSheet(3, 1, [&](f32 u, f32 v) {
+    Skin bough = MeshGrid(3, 1, [&](f32 u, f32 v) {
         const f32 turn = u * 6.2831853f;
         return Mix(to, from, v) +
                (side * std::sin(turn) + front * std::cos(turn)) * (radius * Mix(0.35f, 1, v));
     });
-    for (SkinVertex & vertex : bough.vertices)
+    for (MeshVertex & vertex : bough.vertices)
         vertex.art = {Mix(0.1f, 0.6f, vertex.art.x), vertex.art.y * 0.3f};
-    SkinAppend(trunk, bough);
+    MeshAppend(trunk, bough);
 }
 
 // A wood has hundreds of them: few triangles each, and one picture for the trunk and the crown. Whoever walks below one has
 // the camera 160 over the ground behind him: crowns begin above that.
-void Tree(u32 fileId, const Skin & trunk, const Solid & crown, const SurfaceBox & crownBox,
+void Tree(u32 fileId, const Skin & trunk, const Solid & crown, const MeshBounds & crownBox,
           const Skin & twigs, const Skin & smallTwigs, const Paint & color, f32 radius, f32 trunkRadius,
           f32 height) {
     ModelFile model(fileId, {{MDL_NONE, {}}});
     Skin leaves = Carve(crown, crownBox, {7, 122, 192, 128, false, Foliage(color)});
     const auto thin = [](const Skin & skin, f32 loss) {
-        Skin small = SkinThin(skin, loss);
+        Skin small = MeshSimplify(skin, loss);
         small.under = skin.under;
         return small;
     };
     Skin small = thin(leaves, 4);  // less than the twigs hide
-    SkinJoin(&small, thin(trunk, 2)), SkinJoin(&leaves, trunk);
-    model.AddSkin(leaves, FINISH_PLAIN, 0, small);
-    model.AddSkin(twigs, FINISH_CUT, 0, smallTwigs);
-    model.AddRound(trunkRadius + 4, 6);
+    MeshAppendWithTextures(&small, thin(trunk, 2)), MeshAppendWithTextures(&leaves, trunk);
+    model.AddTexturedMesh(leaves, FINISH_PLAIN, 0, small);
+    model.AddTexturedMesh(twigs, FINISH_ALPHA_TEST, 0, smallTwigs);
+    model.AddRoundObstacle(trunkRadius + 4, 6);
     model.AddView(radius, height);
     model.AddTrunk(trunkRadius, height * 0.5f);
-    model.AddPillar({}, trunkRadius, height * 0.6f, MDL_SOLID_SHOT);
+    model.AddPillar({}, trunkRadius, height * 0.6f, MDL_SOLID_SHOTS_ONLY);
     model.Write();
 }
 
@@ -177,7 +178,7 @@ void WriteOak() {
                                 {0, 0, 254, 58},    {22, 68, 238, 36}};
     std::vector<Bulge> bulges;
     for (const auto & b : BLOBS) bulges.push_back({At(b[0], b[1], b[2]), {b[3], b[3], b[3] * 0.82f}});
-    for (const Bulge & b : bulges) crown.Add(FormEgg(b.middle, b.radii), 6);
+    for (const Bulge & b : bulges) crown.Add(SdfEllipsoid(b.middle, b.radii), 6);
     crown.Swell(
         [](const Coord3f & p) { return 6 * (Noise(p * 0.075f) - 0.5f) + 2.5f * (Noise(p * 0.2f) - 0.5f); });
     Skin many = Twigs(crown, bulges, 8, 66, 1);
@@ -198,20 +199,20 @@ Skin Boughs(u32 tiers, f32 wide) {
                   reach = 74 * (1 - k) * (0.92f + 0.08f * (tier % 2)) + 12;
         const u32 count = 9 - tier * 13 / (tiers - 1) / 3;
         for (u32 i = 0; i < count; ++i) {
-            const f32 turn = (static_cast<f32>(i) + 0.5f * HashShare(tier, i, 1)) * 6.2831853f /
+            const f32 turn = (static_cast<f32>(i) + 0.5f * HashFraction(tier, i, 1)) * 6.2831853f /
                                  static_cast<f32>(count) +
                              static_cast<f32>(tier) * 2.4f,
-                      length = reach * (0.85f + 0.3f * HashShare(tier, i, 2)),
-                      drop = length * (0.34f + 0.2f * HashShare(tier, i, 3) - 1.6f * k * k * k);
+                      length = reach * (0.85f + 0.3f * HashFraction(tier, i, 2)),
+                      drop = length * (0.34f + 0.2f * HashFraction(tier, i, 3) - 1.6f * k * k * k);
             const Coord3f out = {std::sin(turn), std::cos(turn), 0},
                           side = {std::cos(turn), -std::sin(turn), 0};
-            Skin bough = SkinSheet(1, 1, [&](f32 u, f32 v) {
+            Skin bough = MeshGrid(1, 1, [&](f32 u, f32 v) {
                 return At(0, 0, height + 5 - drop * v * v - 4 * v) + out * (length * v) +
                        side * ((u * 2 - 1) * (length * wide + 3)) +
                        VEC_UP * (-std::fabs(u * 2 - 1) * length * 0.08f);
             });
-            for (SkinVertex & vertex : bough.vertices) vertex.normal = Unit(out * 0.7f + VEC_UP);
-            SkinAppend(&boughs, bough);
+            for (MeshVertex & vertex : bough.vertices) vertex.normal = Unit(out * 0.7f + VEC_UP);
+            MeshAppend(&boughs, bough);
         }
     }
     return boughs;
@@ -219,8 +220,8 @@ Skin Boughs(u32 tiers, f32 wide) {
 
 void WritePine() {
     Solid crown;
-    crown.Add(FormLoft(At(0, 0, 190), At(0, 0, 418), VEC_FRONT,
-                       {{0, 9, 9, 9}, {50, 19, 19, 19}, {228, 0.5f, 0.5f, 0.5f}}, 0.02f));
+    crown.Add(SdfLoft(At(0, 0, 190), At(0, 0, 418), VEC_FRONT,
+                      {{0, 9, 9, 9}, {50, 19, 19, 19}, {228, 0.5f, 0.5f, 0.5f}}, 0.02f));
     crown.Swell([](const Coord3f & p) {  // not its tip: that would be a knob
         return 8 * (Noise(p * 0.12f) - 0.6f) * Smooth(-410, -290, p.z);
     });
@@ -235,30 +236,30 @@ void WriteBush() {
     constexpr Coord3f SIZE = {18, 18, 16};
     constexpr Bulge BULGES[] = {
         {{0, 0, -17}, SIZE}, {{15, 6, -13}, SIZE}, {{-14, 8, -14}, SIZE}, {{3, -14, -12}, SIZE}};
-    for (const Bulge & b : BULGES) crown.Add(FormEgg(b.middle, b.radii), 4);
+    for (const Bulge & b : BULGES) crown.Add(SdfEllipsoid(b.middle, b.radii), 4);
     crown.Swell([](const Coord3f & p) { return 3.5f * (Noise(p * 0.16f) - 0.5f); });
     ModelFile model(PROP_BUSH, {{MDL_NONE, {}}});
     const Paint color = {0.30f, 0.39f, 0.17f};
-    model.AddSkin(
+    model.AddTexturedMesh(
         Carve(crown, {{-38, -38, -40}, {38, 38, 4}}, {3.6f, 130, 128, 128, false, Foliage(color * 0.8f)}),
         FINISH_PLAIN);
     Skin twigs = Twigs(crown, BULGES, 18, 24, 3);
     twigs.under = Twig(color);
-    model.AddSkin(twigs, FINISH_CUT, 0, Twigs(crown, BULGES, 8, 33, 3));
+    model.AddTexturedMesh(twigs, FINISH_ALPHA_TEST, 0, Twigs(crown, BULGES, 8, 33, 3));
     model.AddView(30, 34);
     model.Write();
 }
 
 Form Boulder(const Coord3f & middle, const Coord3f & half, u32 seed) {  // broken on all sides
-    Form boulder = FormEgg(middle, half * 1.15f);
+    Form boulder = SdfEllipsoid(middle, half * 1.15f);
     for (u32 i = 0; i < 15; ++i) {
         const f32 up = 1 - (static_cast<f32>(i) + 0.5f) / 9, flat = std::sqrt(1 - up * up),
-                  turn = static_cast<f32>(i) * 2.399963f + 6 * HashShare(i, 0, seed);
+                  turn = static_cast<f32>(i) * 2.399963f + 6 * HashFraction(i, 0, seed);
         const Coord3f out = {flat * std::sin(turn), flat * std::cos(turn), -up};
-        const f32 far = 0.80f + 0.24f * HashShare(i, 1, seed);
-        boulder = FormBoth(boulder,
-                           FormPlane(middle + Coord3f{out.x * half.x, out.y * half.y, out.z * half.z} * far,
-                                     Unit({out.x / half.x, out.y / half.y, out.z / half.z})));
+        const f32 far = 0.80f + 0.24f * HashFraction(i, 1, seed);
+        boulder = SdfIntersect(
+            boulder, SdfPlane(middle + Coord3f{out.x * half.x, out.y * half.y, out.z * half.z} * far,
+                              Unit({out.x / half.x, out.y / half.y, out.z / half.z})));
     }
     return boulder;
 }
@@ -273,14 +274,14 @@ void WriteRock() {
                0.6f * std::sin(-p.z * 0.55f + p.x * 0.14f + 3 * Noise(p * 0.05f));
     });
     ModelFile model(PROP_ROCK, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(rock, {{-52, -46, -46}, {54, 46, 16}},
-                        {1.9f, 340, 256, 256, false,
-                         [](const Spot & s) {
-                             const f32 layer =
-                                 std::sin(-s.at.z * 0.55f + s.at.x * 0.14f + 3 * Noise(s.at * 0.05f));
-                             return Coat{Rock(s, STONE * (0.92f + 0.16f * layer))};
-                         }}),
-                  FINISH_PLAIN);
+    model.AddTexturedMesh(Carve(rock, {{-52, -46, -46}, {54, 46, 16}},
+                                {1.9f, 340, 256, 256, false,
+                                 [](const Spot & s) {
+                                     const f32 layer =
+                                         std::sin(-s.at.z * 0.55f + s.at.x * 0.14f + 3 * Noise(s.at * 0.05f));
+                                     return Coat{Rock(s, STONE * (0.92f + 0.16f * layer))};
+                                 }}),
+                          FINISH_PLAIN);
     model.AddObstacle({{-40, -22}, {-18, -32}, {24, -30}, {42, -6}, {46, 26}, {18, 34}, {-26, 28}, {-42, 6}});
     model.file.radii.Add({0, 46});
     model.AddView(44, 40);
@@ -293,9 +294,10 @@ void WriteStone() {
     stone.Add(Boulder(At(0, 0, 40), {20, 13, 66}, 7));
     stone.Swell([](const Coord3f & p) { return 2 * (Grain(p * 0.08f) - 0.5f); });
     ModelFile model(PROP_STONE, {{MDL_NONE, {}}});
-    model.AddSkin(Carve(stone, {{-26, -19, -114}, {26, 19, 12}},
-                        {2.2f, 240, 128, 256, false, [](const Spot & s) { return Coat{Rock(s, STONE)}; }}),
-                  FINISH_PLAIN);
+    model.AddTexturedMesh(
+        Carve(stone, {{-26, -19, -114}, {26, 19, 12}},
+              {2.2f, 240, 128, 256, false, [](const Spot & s) { return Coat{Rock(s, STONE)}; }}),
+        FINISH_PLAIN);
     model.AddObstacle({{-18, -11}, {18, -11}, {18, 11}, {-18, 11}});
     model.file.radii.Add({0, 21});
     model.AddView(24, 106);
@@ -315,20 +317,20 @@ void WriteCover(u32 fileId, const Cover & plan, const Picture & picture) {
     Skin cover;
     for (u32 i = 0; i < plan.cards; ++i) {
         constexpr f32 APART = 2.399963f;  // of directions that never meet
-        const f32 along = static_cast<f32>(i), size = 0.8f + 0.4f * HashShare(i, 1, 2);
+        const f32 along = static_cast<f32>(i), size = 0.8f + 0.4f * HashFraction(i, 1, 2);
         const f32 far = plan.reach * std::sqrt(along / static_cast<f32>(plan.cards)), way = along * APART;
-        const f32 turn = HashShare(i, 2, 2) * 3.1415927f;
-        Skin card = SkinSheet(1, 1, [=, &plan](f32 u, f32 v) {
+        const f32 turn = HashFraction(i, 2, 2) * 3.1415927f;
+        Skin card = MeshGrid(1, 1, [=, &plan](f32 u, f32 v) {
             const f32 x = (u - 0.5f) * plan.width * size, high = (1 - v) * plan.height * size,
                       y = high * 0.16f;
             return At(far * std::cos(way) + x * std::cos(turn) - y * std::sin(turn),
                       far * std::sin(way) + x * std::sin(turn) + y * std::cos(turn), high);
         });
-        for (SkinVertex & v : card.vertices) v.normal = VEC_UP;
-        SkinAppend(&cover, card);
+        for (MeshVertex & v : card.vertices) v.normal = VEC_UP;
+        MeshAppend(&cover, card);
     }
     cover.under = picture;
-    model.AddSkin(cover, FINISH_CUT);
+    model.AddTexturedMesh(cover, FINISH_ALPHA_TEST);
     model.Write();
 }
 
@@ -347,19 +349,20 @@ struct Stalk {
 };
 using Heads = std::function<Paint(const Stalk &)>;  // clear where there is none
 Picture Stalks(const Tuft & tuft, const Heads & head) {
-    return PicturePaint(
+    return ImagePaint(
         128, 64,
         [=](f32 u, f32 v) {
             constexpr u32 COUNT = 25;
             Paint paint = {tuft.leaf.r * 0.7f, tuft.leaf.g * 0.7f, tuft.leaf.b * 0.7f, 0};
             for (u32 i = 0; i < COUNT; ++i) {
                 const f32 side = (static_cast<f32>(i) + 0.5f) / COUNT * 2 - 1, root = 0.5f + 0.33f * side,
-                          high = Mix(tuft.low, 0.96f, HashShare(i, 1, 6)) * (1 - tuft.fall * side * side),
-                          up = (1 - v) / high, lean = tuft.lean * side + (HashShare(i, 2, 6) - 0.5f) * 0.16f;
+                          high = Mix(tuft.low, 0.96f, HashFraction(i, 1, 6)) * (1 - tuft.fall * side * side),
+                          up = (1 - v) / high,
+                          lean = tuft.lean * side + (HashFraction(i, 2, 6) - 0.5f) * 0.16f;
                 const Stalk stalk = {i, up, std::fabs(u - root - lean * up * up),
                                      std::hypot((u - root - lean) * 2, v - (1 - high))};
                 if (up < 1 && stalk.aside < 0.017f * (1.1f - up))
-                    paint = tuft.leaf * (0.48f + 0.68f * up + 0.3f * HashShare(i, 3, 6)), paint.a = 1;
+                    paint = tuft.leaf * (0.48f + 0.68f * up + 0.3f * HashFraction(i, 3, 6)), paint.a = 1;
                 if (const Paint color = head(stalk); color.a > 0) paint = color;
             }
             return paint;
@@ -380,7 +383,7 @@ Heads Flowers(const std::vector<Paint> & petals) {
 // Of cotton grass: a tuft of wool at the end of every so many stalks.
 Heads Wool(const Paint & color, u32 every) {
     return [=](const Stalk & stalk) {
-        const f32 size = 0.06f + 0.04f * HashShare(stalk.index, 1, 10);
+        const f32 size = 0.06f + 0.04f * HashFraction(stalk.index, 1, 10);
         if (stalk.index % every || stalk.fromTip > size) return Paint{0, 0, 0, 0};
         Paint paint = color * Mix(1, 0.72f, stalk.fromTip / size);
         paint.a = 1;
@@ -393,9 +396,9 @@ Heads Spikes(const Paint & color, u32 every, f32 from, f32 half) {
     return [=](const Stalk & stalk) {
         const u32 ring = static_cast<u32>(stalk.up * 24);
         if (stalk.index % every || stalk.up < from || stalk.up > 1 ||
-            stalk.aside > half * (0.6f + 0.6f * HashShare(stalk.index, ring, 8)))
+            stalk.aside > half * (0.6f + 0.6f * HashFraction(stalk.index, ring, 8)))
             return Paint{0, 0, 0, 0};
-        Paint paint = color * (0.7f + 0.6f * HashShare(stalk.index, ring, 9));
+        Paint paint = color * (0.7f + 0.6f * HashFraction(stalk.index, ring, 9));
         paint.a = 1;
         return paint;
     };

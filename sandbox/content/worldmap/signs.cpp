@@ -127,7 +127,7 @@ static Spot MiddleOf(const LocationShape & shape) {
 }
 
 struct PlaceSign {
-    LocationList list;
+    LocationIconList list;
     Glyph glyph;
     Ramp face;
     f64 part = 1;  // of the room that there is
@@ -172,12 +172,12 @@ static const PlaceSign PLATES[] = {
 
 // In contested land the middle belongs to those who hold the place, in a port to the kind of place: the sign stands
 // above that.
-static bool HasSignAbove(LocationList list) {
+static bool HasSignAbove(LocationIconList list) {
     return list == LOCATION_PORT || (list >= LOCATION_FACTION_FORT && list <= LOCATION_FACTION_TOWN);
 }
 
 static void WritePlate(const PlaceSign & plate) {
-    const LocationSign & sign = LOCATION_SIGNS[plate.list];
+    const LocationIcon & sign = LOCATION_ICONS[plate.list];
     const LocationShape & shape = sign.Shape();
     ArtWrite(sign.Art(), [&](const Brush & b, u32 cell) {
         const Spot middle = MiddleOf(shape);
@@ -197,7 +197,7 @@ static void WritePlate(const PlaceSign & plate) {
 // --- What is around them ----------------------------------------------------------------------------
 
 struct Ornament {  // leaves along a part of the plate's rim: degrees from the top, clockwise
-    LocationList list;
+    LocationIconList list;
     f64 from, to;
 };
 static constexpr Ornament LAURELS[] = {
@@ -206,7 +206,7 @@ static constexpr Ornament LAURELS[] = {
     {LOCATION_HARD_THIRD, 320, 400},
 };
 static void WriteLaurel(u32 list, f64 from, f64 to) {
-    const LocationSign & sign = LOCATION_SIGNS[list];
+    const LocationIcon & sign = LOCATION_ICONS[list];
     ArtWrite(sign.Art(), [&](const Brush & b, u32) {
         const Spot middle = MiddleOf(sign.Shape());
         const f64 radius = RadiusOf(sign.Shape()) * 0.9, size = radius * 0.26;
@@ -228,14 +228,14 @@ static void WriteLaurel(u32 list, f64 from, f64 to) {
 }
 
 static void WriteGlow(u32 list) {
-    const LocationSign & sign = LOCATION_SIGNS[list];
+    const LocationIcon & sign = LOCATION_ICONS[list];
     ArtWrite(sign.Art(), [&](const Brush & b, u32) {
         b.Light(MiddleOf(sign.Shape()), RadiusOf(sign.Shape()) * 1.2, Hex(0xFFD060, 1));
     });
 }
 
 static void WriteGround() {  // white: towns give it the colour of their faction
-    const LocationSign & sign = LOCATION_SIGNS[LOCATION_FACTION_GROUND];
+    const LocationIcon & sign = LOCATION_ICONS[LOCATION_FACTION_GROUND];
     ArtWrite(sign.Art(), [&](const Brush & b, u32 cell) {
         const Spot middle = MiddleOf(sign.Shape());
         const f64 radius = RadiusOf(sign.Shape());
@@ -253,8 +253,8 @@ static void WriteSeals() {
                                {Hex(0xB8505C), Hex(0x601C2A)},
                                {Hex(0xC89A40), Hex(0x6C4C14)},
                                {Hex(0xA85040), Hex(0x581A14)}};
-    const auto write = [&](LocationList list, const auto & paint) {
-        const LocationSign & sign = LOCATION_SIGNS[list];
+    const auto write = [&](LocationIconList list, const auto & paint) {
+        const LocationIcon & sign = LOCATION_ICONS[list];
         ArtWrite(sign.Art(), paint);
     };
     write(LOCATION_SEALS, [](const Brush & b, u32 seal) {
@@ -270,14 +270,14 @@ static void WriteSeals() {
 
 static void WriteWonders() {
     struct Wonder {
-        LocationList list;
+        LocationIconList list;
         Glyph glyph;
     };
     constexpr Wonder WONDERS[] = {{LOCATION_LANDMARK, PILLAR},      {LOCATION_LANDMARK_2, STONES},
                                   {LOCATION_HARD_LANDMARK, PILLAR}, {LOCATION_HARD_LANDMARK_2, STONES},
                                   {LOCATION_GATE, STONES},          {LOCATION_GATE_FAR, STONES}};
     for (const Wonder & wonder : WONDERS) {  // their second picture: he has been there
-        const LocationSign & sign = LOCATION_SIGNS[wonder.list];
+        const LocationIcon & sign = LOCATION_ICONS[wonder.list];
         ArtWrite(sign.Art(), [&](const Brush & b, u32 cell) {
             const Spot middle = MiddleOf(sign.Shape());
             const f64 radius = RadiusOf(sign.Shape());
@@ -285,7 +285,7 @@ static void WriteWonders() {
             Sign(b, middle, radius * 0.9).Draw(wonder.glyph);
         });
     }
-    const LocationSign & wilds = LOCATION_SIGNS[LOCATION_WILDS];
+    const LocationIcon & wilds = LOCATION_ICONS[LOCATION_WILDS];
     ArtWrite(wilds.Art(), [](const Brush & b, u32 cell) {  // a ribbon behind the name of the land
         b.Shape({{66, 40}, {190, 40}, {181, 50}, {190, 60}, {66, 60}, {75, 50}}, cell ? DULL_RIM : GOLD_RIM);
         b.Shape({{69, 41.5}, {187, 41.5}, {179, 50}, {187, 58.5}, {69, 58.5}, {77, 50}}, cell ? GREY : EARTH);
@@ -293,7 +293,7 @@ static void WriteWonders() {
 }
 
 void SignsWrite() {
-    constexpr LocationList MEDALS[] = {LOCATION_FACTION_MEDAL, LOCATION_EAST_MEDAL, LOCATION_NORTH_MEDAL};
+    constexpr LocationIconList MEDALS[] = {LOCATION_FACTION_MEDAL, LOCATION_EAST_MEDAL, LOCATION_NORTH_MEDAL};
     for (const PlaceSign & plate : PLATES) WritePlate(plate);
     for (const Ornament & laurel : LAURELS) WriteLaurel(laurel.list, laurel.from, laurel.to);
     for (const u32 first : MEDALS) {

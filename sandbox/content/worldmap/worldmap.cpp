@@ -53,18 +53,18 @@ static void Hand(const Brush & b) {  // closed around the map
 
 void ContentMake() {
     const auto paint = [](const SkinArt & art, const std::function<Paint(f32, f32)> & look,
-                          PictureKind kind = PICTURE_FLAT) {
-        PictureWrite(art.file, PicturePaint(art.dims.x, art.dims.y, look, false), kind);
+                          ImageKind kind = IMAGE_SINGLE_LEVEL) {
+        ImageWrite(art.file, ImagePaint(art.dims.x, art.dims.y, look, false), kind);
     };
     paint(MAP_ART_COVER, Cover);
-    paint(MAP_ART_CLOUDS, [](f32 u, f32 v) { return Cloud(u, v, 200); }, PICTURE_LEVELS);
-    paint(MAP_ART_CLOUDS_2, [](f32 u, f32 v) { return Cloud(u, v, 205); }, PICTURE_LEVELS);
-    paint(MAP_ART_SHADOWS, Shadow, PICTURE_LEVELS), paint(MAP_ART_GRAIN, Grain, PICTURE_LEVELS);
+    paint(MAP_ART_CLOUDS, [](f32 u, f32 v) { return Cloud(u, v, 200); }, IMAGE_MIPMAPPED);
+    paint(MAP_ART_CLOUDS_2, [](f32 u, f32 v) { return Cloud(u, v, 205); }, IMAGE_MIPMAPPED);
+    paint(MAP_ART_SHADOWS, Shadow, IMAGE_MIPMAPPED), paint(MAP_ART_GRAIN, Grain, IMAGE_MIPMAPPED);
     paint(MAP_ART_STEP, Step), paint(MAP_ART_MARKER_GLOW, Glow);
-    paint(MAP_ART_FRONTIER[0], [](f32 u, f32 v) { return Frontier(u, v, Hex(0x3C6FC4)); }, PICTURE_LEVELS);
-    paint(MAP_ART_FRONTIER[1], [](f32 u, f32 v) { return Frontier(u, v, Hex(0xC04030)); }, PICTURE_LEVELS);
+    paint(MAP_ART_FRONTIER[0], [](f32 u, f32 v) { return Frontier(u, v, Hex(0x3C6FC4)); }, IMAGE_MIPMAPPED);
+    paint(MAP_ART_FRONTIER[1], [](f32 u, f32 v) { return Frontier(u, v, Hex(0xC04030)); }, IMAGE_MIPMAPPED);
     ArtWrite(MAP_CURSOR_DRAG, [](const Brush & b, u32) { Hand(b); });
-    ArtWrite(MAP_CURSOR_NEARER, [](const Brush & b, u32) { Glass(b, true); });
-    ArtWrite(MAP_CURSOR_FARTHER, [](const Brush & b, u32) { Glass(b, false); });
+    ArtWrite(MAP_CURSOR_ZOOM_IN, [](const Brush & b, u32) { Glass(b, true); });
+    ArtWrite(MAP_CURSOR_ZOOM_OUT, [](const Brush & b, u32) { Glass(b, false); });
     SignsWrite();
 }

@@ -7,7 +7,7 @@
 static std::string BlockOf(u32 feature) { return "used " + std::to_string(feature); }
 
 static void Tell(GamePlayer & player) {
-    AccountTellUsed tell = {};
+    AccountUsageMsg tell = {};
     if (player.account)
         for (const auto & [feature, count] : player.account->features)
             if (const u32 used = GameGetSavedNumber(player.account->saveData, BlockOf(feature)))
@@ -15,7 +15,7 @@ static void Tell(GamePlayer & player) {
     player.Send(tell);
 }
 
-void GameSettleFeatures(PeerAccount & account) {
+void GameDeductUsedFeatures(PeerAccount & account) {
     for (auto & [feature, count] : account.features) {
         count -= std::min(count, GameGetSavedNumber(account.saveData, BlockOf(feature)));
         account.saveData.erase(BlockOf(feature));

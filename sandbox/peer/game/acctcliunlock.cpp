@@ -39,7 +39,7 @@ bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 number) {
     if (kind == UNLOCK_SKILL) {
         const ConstSkill & row = ConstSkillGet(number);
         const auto isOnFirstBar = [&] {  // heroes begin with it
-            return GameSkillBarOf(row.profession)->Find(number, 0) < SKILL_SLOTS;
+            return GameMakeStartingSkillBar(row.profession)->Find(number, 0) < SKILL_SLOTS;
         };
         return row.isUnlockable &&
                (!(row.flags & SKILL_ELITE) || HasBoughtSkills(player, row.chapter) || isOnFirstBar());
@@ -50,23 +50,23 @@ bool GameHasUnlocked(GamePlayer & player, u32 kind, u32 number) {
 
 void GameUnlock(GamePlayer & player, u32 kind, u32 number) {
     KeptOf(player)[BLOCK] += Word(kind, number);
-    const UnlockTell tell = {
+    const UnlockMsg tell = {
         .kind = kind, .number = number, .charClass = kind == UNLOCK_HERO ? GameHeroClass(number) : 0};
     for (GameInstance & instance : GetPeerGame()->Instances())
         for (GamePlayer * other : instance.players) {
             if (other != &player && (!player.account || other->account != player.account)) continue;
             if (kind == UNLOCK_HERO && other->hasLoadedMap && !GameHasHero(*other, number))
-                GameMeetHero(*other, number);
+                GameGainHero(*other, number);
             other->Send(tell);
             if (kind == UNLOCK_SKILL && other->hasLoadedMap && other->character->saveData.contains("matches"))
-                GameTellSkills(*other);
+                GameSendSkills(*other);
         }
 }
 
 template <u32 COUNT>
 static void TellAll(GamePlayer & player, UnlockKind kind) {
     constexpr u32 BITS = 32;
-    UnlockTellAll tell = {.kind = kind};
+    AllUnlocksMsg tell = {.kind = kind};
     tell.words.count = (COUNT + BITS - 1) / BITS;
     for (u32 i = 1; i < COUNT; ++i)
         tell.words.items[i / BITS] |= u32{GameHasUnlocked(player, kind, i)} << i % BITS;
@@ -85,7 +85,7 @@ static void DoUnlock(GamePlayer & player, const std::string & what) {
             if (isThere(i) && !GameHasUnlocked(player, kind, i)) return GameUnlock(player, kind, i);
         GameSendSystemText(player, "You have them all.");
     };
-    if (what == "map") return player.Send(UnlockTell{.kind = UNLOCK_MAP, .number = WILDS});
+    if (what == "map") return player.Send(UnlockMsg{.kind = UNLOCK_MAP, .number = WILDS});
     if (what == "hero")
         return next(UNLOCK_HERO, HEROES,
                     [&](u32 i) { return ConstHeroGet(i).cost && !GameHasHero(player, i); });

@@ -19,26 +19,26 @@
 
 // --- entering and leaving
 
-CharTellPlayer GameDescribe(const GamePlayer & player) {
+CharPlayerMsg GameDescribe(const GamePlayer & player) {
     const u32 appearance = player.character->appearance;
-    CharTellPlayer tell = {.player = player.number,
-                           .appearance = appearance,
-                           .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance),
-                           .secondary = GameProfessionsOf(player).secondary,
-                           .level = GameLevelOf(player),
-                           .isPvp = player.character->saveData.contains("matches")};
-    GamePut(tell.name, player.character->name.c_str());
+    CharPlayerMsg tell = {.player = player.number,
+                          .appearance = appearance,
+                          .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, appearance),
+                          .secondary = GameGetProfessions(player).secondary,
+                          .level = GameGetLevel(player),
+                          .isPvp = player.character->saveData.contains("matches")};
+    GameCopyText(tell.name, player.character->name.c_str());
     return tell;
 }
 
 static void OnView(GamePlayer & player) {
-    player.Send(AgentClockSet{.time = GameGetWorld(*player.instance).nowMs});
+    player.Send(AgentClockSetMsg{.time = GameGetWorld(*player.instance).nowMs});
     const std::string & prefs = player.character->saveData["prefs"];
-    CharTellPrefs tell = {};
+    CharPrefsMsg tell = {};
     tell.record.count = static_cast<u32>(prefs.size());
     std::copy(prefs.begin(), prefs.end(), tell.record.items);
     player.Send(tell);
-    GameTellClasses(player);
+    GameSendClasses(player);
 }
 
 struct LastPlace {  // of who was cut off
@@ -63,7 +63,7 @@ static LastPlace FindStart(GamePlayer & player) {
     if (last != player.character->saveData.end())
         std::memcpy(&place, last->second.data(), std::min(last->second.size(), sizeof(place)));
     const bool isBack =  // also from a match that he has only watched: else his last place is there
-        map == place.map && (map == player.cameFrom || GameIsOfOneParty(player.cameFrom));
+        map == place.map && (map == player.previousMap || GameIsPartyInstance(player.previousMap));
     const Coord2f start = GameGetSpawn(map, player.gate).point;
     if (isBack && !IsFloorGone(here, place, start)) {
         GameAgent self;
@@ -87,10 +87,10 @@ static void OnAgents(GamePlayer & player) {
     if (!player.isObserver) {
         const LastPlace start = FindStart(player);
         GameAgent own;
-        own.ownerData = CHAR_OF_PLAYER + player.number;
+        own.ownerData = CHAR_OWNER_PLAYER + player.number;
         own.team = player.team;
         own.player = &player;
-        own.level = GameLevelOf(player);
+        own.level = GameGetLevel(player);
         own.initialPosition = own.spawnPoint = start.point;
         own.arrivedMs = own.lastOrderMs = GameGetWorld(instance).nowMs;
         GameAgent & added = GameAddAgent(instance, own);
@@ -102,36 +102,36 @@ static void OnAgents(GamePlayer & player) {
             start.facing == Coord2f{} ? Coord2f{std::cos(turn), std::sin(turn)} : start.facing;
         GameTurnToward(instance, added,
                        {own.initialPosition.x + 100 * way.x, own.initialPosition.y + 100 * way.y});
-        GameArm(instance, added, GameOutfitOf(player));
+        GameArm(instance, added, GameGetOutfit(player));
         if (start.morale != MORALE_NEUTRAL) GameSetMorale(instance, added.id, start.morale);
     }
     player.hasLoadedMap = true;
     // Where there is no room elsewhere he arrives in a gate, and does not want to go again.
     player.isRefused = true;
-    if (player.agent) GameTellAgent(player, *GameFindPlayerAgent(player));
+    if (player.agent) GameSendAgent(player, *GameFindPlayerAgent(player));
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
-        if (id != player.agent) GameTellAgent(player, agent);
+        if (id != player.agent) GameSendAgent(player, agent);
 }
 
-void GameTellFocus(GamePlayer & player, u32 agent) {
+void GameSendFocus(GamePlayer & player, u32 agent) {
     constexpr u32 IS_CONTROLLED = 1;
-    player.Send(AgentNotice{.agent = agent, .param = IS_CONTROLLED});
+    player.Send(AgentServerEventMsg{.agent = agent, .param = IS_CONTROLLED});
 }
 
 static void OnWindows(GamePlayer & player) {
-    player.agent ? GameTellFocus(player, player.agent) : GameFollow(player);
+    player.agent ? GameSendFocus(player, player.agent) : GameFollow(player);
 }
 
-static void OnKeep(GamePlayer & player) {
-    if (player.hasLoadedMap) player.character->saveData[GAME_SEEN] = "1";
+static void OnSave(GamePlayer & player) {
+    if (player.hasLoadedMap) player.character->saveData[SAVE_KEY_HAS_PLAYED] = "1";
     const GameAgent * agent = GameFindPlayerAgent(player);
     if (!agent) return;
     const MapPos at = GameGetMapPos(*player.instance, *agent);
-    AgentAdd now;
+    AgentAddMsg now;
     const PropContextScope scope(GameGetWorld(*player.instance).context);
     AgentGetState(agent->id, &now);
     const u32 map = player.instance->place.map;
-    const u32 morale = GameMoraleOf(*player.instance, agent->id);
+    const u32 morale = GameGetMorale(*player.instance, agent->id);
     LastPlace place = {map, {at.x, at.y}, morale, at.plane, now.direction};
     // Whoever gets up outside does so where the map begins: around his body stand those who have felled him.
     if (agent->IsDead() && ConstMissionGet(map).type == MISSION_TYPE_EXPLORABLE)
@@ -141,7 +141,7 @@ static void OnKeep(GamePlayer & player) {
 static void OnLeave(GamePlayer & player) {
     player.hasLoadedMap = false;
     GameRemoveAgent(*player.instance, player.agent);
-    if (!player.isObserver) player.instance->Broadcast(CharTellPlayerGone{.player = player.number});
+    if (!player.isObserver) player.instance->Broadcast(CharPlayerRemovedMsg{.player = player.number});
 }
 
 // --- time
@@ -158,7 +158,7 @@ static void TryPortals(GameInstance & instance) {
             if (dx * dx + dy * dy > portal.radius * portal.radius) continue;
             isInGate = true;
             if (player->isRefused) continue;  // he may try again when he has stepped out
-            const AskTravel target = GameTravelTo(portal.map);
+            const TravelRequest target = GameMakeTravelRequest(portal.map);
             player->isTravelling = true;
             GameParty * const party = GameGetParty(*player);
             const u32 gate = instance.place.map;
@@ -180,7 +180,7 @@ static void CheckOne(GameInstance & instance) {
         const PropContextScope scope(world.context);
         sum = AgentGetServerChecksum(agent->first);
     }
-    instance.Broadcast(AgentCheck{.agent = agent->first, .checksum = sum});
+    instance.Broadcast(AgentPositionCheckMsg{.agent = agent->first, .checksum = sum});
 }
 
 static void OnTick(GameInstance & instance, u32 ms) {
@@ -190,7 +190,7 @@ static void OnTick(GameInstance & instance, u32 ms) {
         return;
     }
     world.nowMs += ms;
-    GameApplyAndBroadcast(instance, AgentClockAdvance{.time = ms});
+    GameApplyAndBroadcast(instance, AgentClockAdvanceMsg{.time = ms});
     CheckOne(instance);
     while (!world.timers.empty() && world.timers.begin()->first <= world.nowMs) {
         const auto proc = world.timers.extract(world.timers.begin()).mapped();
@@ -233,17 +233,17 @@ static void OnFollow(GamePlayer & player, const CharFollow & ask) {
     const GameAgent *const own = GameFindPlayerAgent(player), *const other =
                                                                   GameFindAgent(*player.instance, ask.agent);
     if (own && other && !own->IsDead() && !other->IsDead() && GameIsFoe(*own, *other) &&
-        !GameGetBelongings(player).Worn(EQUIP_MAIN_HAND))
+        !GameGetInventory(player).Worn(EQUIP_MAIN_HAND))
         GameSendRefusal(player, REFUSED_NO_WEAPON);
 }
 template <class Ask, GameOrder::Kind KIND>
 static void OnGo(GamePlayer & player,
                  const Ask & ask) {  // to somebody or something, perhaps with his friends
     Order(player, KIND, ask.agent);
-    if (ask.isCalled) GamePartyShow(player, ask.agent);
+    if (ask.isCalled) GamePartyShowOnCompass(player, ask.agent);
 }
 
-static void OnCancel(GamePlayer & player, const CharCancel &) {
+static void OnCancel(GamePlayer & player, const CharCancelAction &) {
     GameAgent * agent = GameFindPlayerAgent(player);
     if (!agent) return;
     agent->order = {};
@@ -253,7 +253,7 @@ static void OnCancel(GamePlayer & player, const CharCancel &) {
 }
 
 static void OnDropBundle(GamePlayer & player, const CharDropBundle &) {
-    if (player.agent) player.instance->Broadcast(CharTellBundle{.agent = player.agent});
+    if (player.agent) player.instance->Broadcast(CharBundleMsg{.agent = player.agent});
 }
 
 static void OnPrefs(GamePlayer & player, const CharSavePrefs & message) {
@@ -301,30 +301,30 @@ static void DoGreet(GamePlayer & player, const std::string &) {
 static void TellDance(GamePlayer & seer, const GameAgent & agent) {
     if (agent.IsDancing())
         seer.Send(
-            CharUpdate{.kind = CHAR_UPDATE_EMOTE_LOOPED, .agent = agent.id, .value = AV_SEQ_EMOTE_DANCE});
+            CharUpdateMsg{.kind = CHAR_UPDATE_EMOTE_LOOPED, .agent = agent.id, .value = AV_SEQ_EMOTE_DANCE});
 }
 static void DoDance(GamePlayer & player, const std::string &) {
     GameAgent * const own = BeginGesture(player);
     if (!own) return;
     own->danceStartMs = own->lastOrderMs;
     own->order = {};  // he stays here
-    GameTellFact(player, TellDance);
+    GameSendProperty(player, TellDance);
 }
 
 static void DoTransform(GamePlayer & player, const std::string & arguments) {
     const u32 kind = static_cast<u32>(std::atoi(arguments.c_str()));
     if (!player.agent || kind >= CLASSES) return;
     GameSendUpdate(*player.instance, kind ? CHAR_UPDATE_TRANSFORM : CHAR_UPDATE_TRANSFORM_END, player.agent,
-                   0, kind ? CHAR_OF_CLASS + kind : 0);
+                   0, kind ? CHAR_OWNER_CLASS + kind : 0);
 }
 
 // He is dressed as one of that profession, in its first clothes.
 static void DoDisguise(GamePlayer & player, const std::string & profession) {
-    constexpr u32 PEWTER = 9, ARMOUR[CharTellDisguise::PIECES] = {6, 7, 8, 9, 10};
+    constexpr u32 PEWTER = 9, ARMOUR[CharDisguiseMsg::PIECES] = {6, 7, 8, 9, 10};
     const u32 kind = static_cast<u32>(std::atoi(profession.c_str()));
     if (!player.agent || kind >= CHAR_PROFESSIONS) return;
-    CharTellDisguise tell = {.agent = player.agent,
-                             .look = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, kind)};
+    CharDisguiseMsg tell = {.agent = player.agent,
+                            .look = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, kind)};
     for (const u32 piece : ARMOUR) {
         tell.items.items[tell.items.count++] = piece;
         tell.dyes.items[tell.dyes.count++] = PEWTER;
@@ -338,7 +338,7 @@ static void DoWound(GamePlayer & player, const std::string & percent) {
     const f32 part = 0.01f * static_cast<f32>(std::clamp(std::atoi(percent.c_str()), 1, 100));
     if (player.agent)
         player.instance->Broadcast(
-            CharTellStat{.agent = player.agent, .stat = AV_STAT_HEALTH, .value = part, .rate = RATE});
+            CharStatMsg{.agent = player.agent, .stat = AV_STAT_HEALTH, .value = part, .rate = RATE});
 }
 static void DoStatus(GamePlayer & player, const std::string & status) {
     if (GameAgent * own = GameFindPlayerAgent(player))
@@ -349,8 +349,8 @@ static void DoMapEffect(GamePlayer & player, const std::string & effect) {
     constexpr f32 BESIDE = 120;
     if (!player.agent) return;
     const Coord2f at = GameGetPosition(*player.instance, *GameFindPlayerAgent(player));
-    player.instance->Broadcast(CharTellMapEffect{.effect = static_cast<u32>(std::atoi(effect.c_str())),
-                                                 .position = {at.x, at.y + BESIDE}});
+    player.instance->Broadcast(CharMapEffectMsg{.effect = static_cast<u32>(std::atoi(effect.c_str())),
+                                                .position = {at.x, at.y + BESIDE}});
 }
 static void DoAnyUpdate(GamePlayer & player, const std::string & arguments) {
     u32 kind = 0, value = 0;
@@ -424,12 +424,12 @@ static const GameCommand COMMANDS[] = {
 };
 const PeerTopic PEER_CHCLI = {.handlers = HANDLERS,
                               .commands = COMMANDS,
-                              .onInstance = GameAddPeople,
+                              .onInstance = GamePopulate,
                               .onEnter = OnEnter,
                               .onView = OnView,
                               .onAgents = OnAgents,
                               .onWindows = OnWindows,
                               .onAgent = TellDance,
-                              .onKeep = OnKeep,
+                              .onSave = OnSave,
                               .onLeave = OnLeave,
                               .onTick = OnTick};

@@ -15,10 +15,10 @@ static const char BLOCK[] = "attributes";
 
 static u32 TotalOf(const GamePlayer & player) {
     constexpr u32 FIRST = 20, A_LEVEL = 9;
-    return FIRST + A_LEVEL * (GameLevelOf(player) - 1);
+    return FIRST + A_LEVEL * (GameGetLevel(player) - 1);
 }
 
-GameProfessions GameProfessionsOf(const GamePlayer & player) {
+GameProfessions GameGetProfessions(const GamePlayer & player) {
     const auto secondary = player.character->saveData.find("secondary");
     return {CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance),
             secondary == player.character->saveData.end()
@@ -73,25 +73,25 @@ void GameAttributes::Load(const std::string & stored) {
     }
 }
 
-static GameAttributes * Of(GamePlayer & player, const GameWho & who) {  // null: he has none
-    return who.kind == GameWho::HIMSELF ? &player.states.Get<GameAttributes>()
-           : who.kind == GameWho::HERO  ? &GameHeroAttribs(player, who.hero)
-                                        : nullptr;
+static GameAttributes * Of(GamePlayer & player, const GameCharRef & who) {  // null: he has none
+    return who.kind == GameCharRef::SELF   ? &player.states.Get<GameAttributes>()
+           : who.kind == GameCharRef::HERO ? &GameGetHeroAttributes(player, who.hero)
+                                           : nullptr;
 }
 
 const GameAttributes * GameFindAttributes(const GameAgent & agent) {
     if (agent.player) return GameIsRealPlayer(agent) ? &agent.player->states.Get<GameAttributes>() : nullptr;
-    return agent.controller ? Of(*agent.controller, GameWhose(*agent.controller, agent.id)) : nullptr;
+    return agent.controller ? Of(*agent.controller, GameToCharRef(*agent.controller, agent.id)) : nullptr;
 }
 
 static void Close(GameAttributes & attribs, const GameProfessions & his) {  // what he may take up again
     for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
         if (!IsOpen(his, attribute)) attribs.bases[attribute] = 0;
 }
-static void Tell(GamePlayer & player, const GameWho & who, u32 sequence) {
-    const GameProfessions professions = GameProfessionsOf(player, who);
+static void Tell(GamePlayer & player, const GameCharRef & who, u32 sequence) {
+    const GameProfessions professions = GameGetProfessions(player, who);
     GameAttributes & attribs = *Of(player, who);
-    AttribTellAll tell = {.agent = who.hero ? GameHeroAgent(player, who.hero) : player.agent,
+    AllAttribsMsg tell = {.agent = who.hero ? GameGetHeroAgentId(player, who.hero) : player.agent,
                           .sequence = sequence,
                           .total = TotalOf(player)};
     Close(attribs, professions);
@@ -105,49 +105,49 @@ static void Tell(GamePlayer & player, const GameWho & who, u32 sequence) {
     if (tell.agent) player.Send(tell);
     // He is as strong as he has learned to be.
     if (GameAgent * const agent = GameFindAgent(*player.instance, tell.agent))
-        GameArm(*player.instance, *agent, GameOutfitOf(player, who.hero));
+        GameArm(*player.instance, *agent, GameGetOutfit(player, who.hero));
     GamePetsGrow(player);
 }
 // As he has spent them last: what a second profession had is there again when he comes back to it.
-void GameTellAttribs(GamePlayer & player) {
+void GameSendAttributes(GamePlayer & player) {
     player.states.Get<GameAttributes>().Load(player.character->saveData[BLOCK]);
-    Tell(player, {GameWho::HIMSELF}, 0);
+    Tell(player, {GameCharRef::SELF}, 0);
 }
 
 // For what his skills need, to each alike.
 static void SpendAlone(GamePlayer & player, u32 hero) {
-    const GameProfessions his = GameProfessionsOf(player, {GameWho::HERO, hero});
+    const GameProfessions his = GameGetProfessions(player, {GameCharRef::HERO, hero});
     std::set<u32> needed;
-    for (const GameSkillBar::Slot & slot : GameHeroBar(player, hero).slots)
+    for (const GameSkillBar::Slot & slot : GameGetHeroSkillBar(player, hero).slots)
         if (const u32 attribute = ConstSkillGet(slot.skill).attribute;
             attribute < ATTRIBUTES && IsOpen(his, attribute))
             needed.insert(attribute);
-    GameAttributes & attribs = GameHeroAttribs(player, hero) = {};
+    GameAttributes & attribs = GameGetHeroAttributes(player, hero) = {};
     for (u32 step = 0; step < ATTRIB_MAX_BASE; ++step)
         for (const u32 attribute : needed) Raise(attribs, attribute, TotalOf(player));
 }
-void GameTellHeroAttribs(GamePlayer & player, u32 hero) {
-    GameAttributes & attribs = GameHeroAttribs(player, hero);
+void GameSendHeroAttributes(GamePlayer & player, u32 hero) {
+    GameAttributes & attribs = GameGetHeroAttributes(player, hero);
     if (!attribs.isChosen) SpendAlone(player, hero);
-    const GameProfessions his = GameProfessionsOf(player, {GameWho::HERO, hero});
+    const GameProfessions his = GameGetProfessions(player, {GameCharRef::HERO, hero});
     Close(attribs, his);  // its points are free
     RaiseWanted(attribs, his, TotalOf(player));
-    Tell(player, {GameWho::HERO, hero}, 0);
+    Tell(player, {GameCharRef::HERO, hero}, 0);
 }
 
 // --- requests: the answer is what he has then
 
-static void Chosen(GamePlayer & player, const GameWho & who, u32 sequence) {
+static void Chosen(GamePlayer & player, const GameCharRef & who, u32 sequence) {
     GameAttributes & attribs = *Of(player, who);
     attribs.isChosen = true;
-    if (who.kind == GameWho::HIMSELF) player.character->saveData[BLOCK] = attribs.Store();
+    if (who.kind == GameCharRef::SELF) player.character->saveData[BLOCK] = attribs.Store();
     Tell(player, who, sequence);
 }
 static void Change(GamePlayer & player, u32 agent, u32 attribute, bool isUp, u32 sequence) {
-    const GameWho who = GameWhose(player, agent);
+    const GameCharRef who = GameToCharRef(player, agent);
     GameAttributes * const attribs = Of(player, who);
     if (!attribs) return;
-    if (attribute < ATTRIBUTES && IsOpen(GameProfessionsOf(player, who), attribute)) {
+    if (attribute < ATTRIBUTES && IsOpen(GameGetProfessions(player, who), attribute)) {
         u32 & base = attribs->bases[attribute];
         if (isUp)
             Raise(*attribs, attribute, TotalOf(player));
@@ -164,12 +164,12 @@ static void OnIncrease(GamePlayer & player, const AttribIncrease & ask) {
     Change(player, ask.agent, ask.attribute, true, ask.sequence);
 }
 static void OnSetAll(GamePlayer & player, const AttribSetAll & ask) {
-    const GameWho who = GameWhose(player, ask.agent);
+    const GameCharRef who = GameToCharRef(player, ask.agent);
     GameAttributes * const attribs = Of(player, who);
     if (!attribs) return;
     std::ranges::fill(attribs->bases, 0u);
     std::ranges::fill(attribs->wanted, 0u);
-    const GameProfessions his = GameProfessionsOf(player, who);
+    const GameProfessions his = GameGetProfessions(player, who);
     for (u32 i = 0; i < std::min(ask.attributes.count, ask.bases.count); ++i)
         if (const u32 attribute = ask.attributes.items[i]; attribute < ATTRIBUTES && IsOpen(his, attribute))
             attribs->wanted[attribute] = std::min<u32>(ask.bases.items[i], ATTRIB_MAX_BASE);
@@ -177,11 +177,11 @@ static void OnSetAll(GamePlayer & player, const AttribSetAll & ask) {
     Chosen(player, who, 0);
 }
 
-static void OnAgents(GamePlayer & player) { GameTellAttribs(player); }
+static void OnAgents(GamePlayer & player) { GameSendAttributes(player); }
 
 static void DoBless(GamePlayer & player, const std::string & by) {
     player.states.Get<GameAttributes>().bonus = static_cast<i8>(std::clamp(std::atoi(by.c_str()), -20, 20));
-    GameTellAttribs(player);
+    GameSendAttributes(player);
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDecrease>(), GameHandles<OnIncrease>(),

@@ -72,7 +72,7 @@ void Sum(GameInstance & instance, GameAgent & agent) {
         sum += lasts.kind == BUFF_BLOCK ? lasts.amount * (100 - sum) / 100 : lasts.amount;
     }
     if (const f32 now = SpeedOf(agent); now != before)
-        GameApplyAndBroadcast(instance, AgentMaxSpeed{.agent = agent.id, .maxSpeed = now});
+        GameApplyAndBroadcast(instance, AgentMaxSpeedMsg{.agent = agent.id, .maxSpeed = now});
     ShowStatus(instance, agent);
 }
 
@@ -82,7 +82,7 @@ f32 SecondsLeft(GameInstance & instance, const Buff & buff) {
                : 0.001f * static_cast<f32>(static_cast<i32>(buff.endTime - GameGetWorld(instance).nowMs));
 }
 
-BuffTell Describe(GameInstance & instance, const Buff & buff) {
+BuffMsg Describe(GameInstance & instance, const Buff & buff) {
     return {.agent = buff.target,
             .skill = buff.skill,
             .level = buff.rank,
@@ -101,10 +101,10 @@ void End(GameInstance & instance, Condition isOver) {
         }
         const Buff ended = *buff;
         buff = buffs.erase(buff);
-        instance.Broadcast(BuffTellRemoved{.buff = ended.id});
+        instance.Broadcast(BuffRemovedMsg{.buff = ended.id});
         const GameAgent * source = GameFindAgent(instance, ended.source);
         if (ended.isUpkeep && source && source->controller)
-            source->controller->Send(BuffTellUpkeepEnded{.agent = ended.source, .buff = ended.id});
+            source->controller->Send(BuffUpkeepEndedMsg{.agent = ended.source, .buff = ended.id});
         if (ended.isUpkeep && source) GameSendEnergyRate(instance, *source);
         if (GameAgent * target = GameFindAgent(instance, ended.target)) Sum(instance, *target);
     }
@@ -117,16 +117,16 @@ u32 Lookup(const std::map<u32, u32> & numbers, u32 agent, u32 usual) {
 
 }  // namespace
 
-u32 GameMoraleOf(GameInstance & instance, u32 agent) {
+u32 GameGetMorale(GameInstance & instance, u32 agent) {
     return Lookup(Get(instance).morale, agent, MORALE_NEUTRAL);
 }
 void GameSetMorale(GameInstance & instance, u32 agent, u32 percent) {
     Get(instance).morale[agent] = percent;
-    instance.Broadcast(BuffTellMorale{.agent = agent, .percent = percent});
+    instance.Broadcast(BuffMoraleMsg{.agent = agent, .percent = percent});
     GameAgent * const one = GameFindAgent(instance, agent);
-    if (one && one->player) GameArm(instance, *one, GameOutfitOf(*one->player));
+    if (one && one->player) GameArm(instance, *one, GameGetOutfit(*one->player));
 }
-u32 GameCounterOf(GameInstance & instance, u32 agent) { return Lookup(Get(instance).counters, agent, 0); }
+u32 GameGetCounter(GameInstance & instance, u32 agent) { return Lookup(Get(instance).counters, agent, 0); }
 u32 GameCountUpkeepBuffs(GameInstance & instance, const GameAgent & agent) {
     return static_cast<u32>(std::ranges::count_if(
         Get(instance).buffs, [&](const Buff & buff) { return buff.isUpkeep && buff.source == agent.id; }));
@@ -142,7 +142,7 @@ void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 ran
         buff.endTime = endTime;
         buff.rank = rank;
         instance.Broadcast(
-            BuffTellRenewed{.buff = buff.id, .level = rank, .seconds = SecondsLeft(instance, buff)});
+            BuffRenewedMsg{.buff = buff.id, .level = rank, .seconds = SecondsLeft(instance, buff)});
         return Sum(instance, target);
     }
     const bool isUpkeep = row.numbers[2].low == SKILL_IS_UPKEEP && source.controller;
@@ -150,7 +150,7 @@ void GameAddBuff(GameInstance & instance, GameAgent & target, u32 skill, u32 ran
     effects.buffs.push_back(buff);
     instance.Broadcast(Describe(instance, buff));
     if (isUpkeep) {
-        source.controller->Send(BuffTellUpkeep{
+        source.controller->Send(BuffUpkeepMsg{
             .agent = source.id, .skill = skill, .value = rank, .buff = buff.id, .target = target.id});
         GameSendEnergyRate(instance, source);
     }
@@ -187,7 +187,7 @@ static void OnAgents(GamePlayer & player) {
     Effects & effects = Get(*player.instance);
     for (const Buff & buff : effects.buffs) player.Send(Describe(*player.instance, buff));
     for (const auto & [agent, percent] : effects.morale)
-        player.Send(BuffTellMorale{.agent = agent, .percent = percent});
+        player.Send(BuffMoraleMsg{.agent = agent, .percent = percent});
 }
 
 constexpr u32 LEAST_MORALE = 40;
@@ -202,7 +202,7 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
     std::map<u32, u32> & morale = Get(instance).morale;
     if (agent.player) {
         return GameSetMorale(instance, agent.id,
-                             std::max(GameMoraleOf(instance, agent.id) - LOSS, LEAST_MORALE));
+                             std::max(GameGetMorale(instance, agent.id) - LOSS, LEAST_MORALE));
     }
     if (agent.team != GAME_TEAM_MONSTERS) return;
     for (const auto & [id, percent] : std::map<u32, u32>(morale))
@@ -226,9 +226,9 @@ static void OnTick(GameInstance & instance, u32) {
 
 static void OnDrop(GamePlayer & player, const BuffDrop & ask) {
     End(*player.instance, [&](const Buff & buff) {
-        const GameWho who = GameWhose(player, buff.source);
+        const GameCharRef who = GameToCharRef(player, buff.source);
         return buff.id == ask.buff && buff.isUpkeep &&
-               (who.kind == GameWho::HIMSELF || who.kind == GameWho::HERO);
+               (who.kind == GameCharRef::SELF || who.kind == GameCharRef::HERO);
     });
 }
 
@@ -254,14 +254,14 @@ static void DoCounter(GamePlayer & player, const std::string & value) {
     Get(*player.instance).counters[player.agent] = Number(value, 0);
     if (player.agent)
         player.Send(
-            BuffTellCounter{.agent = player.agent, .hasCounter = !value.empty(), .value = Number(value, 0)});
+            BuffCounterMsg{.agent = player.agent, .hasCounter = !value.empty(), .value = Number(value, 0)});
 }
 static void DoTask(GamePlayer & player, const std::string & done) {
     constexpr u32 SKILL_MISSION = 1912, ALL = 10, RANK = 0;
     const u32 count = std::min(Number(done, 0), ALL);
     GameAgent * own = GameFindPlayerAgent(player);
     if (!own) return;
-    player.Send(BuffTellObjective{.done = count, .left = ALL - count});
+    player.Send(BuffObjectiveMsg{.done = count, .left = ALL - count});
     GameAddBuff(*player.instance, *own, SKILL_MISSION, RANK, *own);
 }
 

@@ -12,8 +12,8 @@
 #include "sandbox/peer/game/gameskills.h"
 
 static const CodedChar * NameOf(const GameAgent & agent) {
-    const GameWho who = agent.controller ? GameWhose(*agent.controller, agent.id) : GameWho{};
-    if (who.kind == GameWho::HERO) return GameHeroName(*agent.controller, who.hero);
+    const GameCharRef who = agent.controller ? GameToCharRef(*agent.controller, agent.id) : GameCharRef{};
+    if (who.kind == GameCharRef::HERO) return GameHeroName(*agent.controller, who.hero);
     return TextEncode(TEXT_PLAIN, {{TEXT_STR1, GameGetAgentName(agent).c_str()}});
 }
 
@@ -21,10 +21,10 @@ static const CodedChar * NameOf(const GameAgent & agent) {
 static void Call(GamePlayer & player, const CodedChar * text, u32 speaker = 0) {
     const GameAgent * const companion = GameFindAgent(*player.instance, speaker);
     const bool isHis = companion && GameFindOwner(*player.instance, *companion) == &player;
-    ChatTellAgent line = {.channel = CHAT_TEAM, .agent = isHis ? speaker : player.agent};
-    GamePut(line.text, text);
-    GamePut(line.sender, isHis ? NameOf(*companion)
-                               : TextEncode(TEXT_PLAIN, {{TEXT_STR1, player.character->name.c_str()}}));
+    ChatAgentMsg line = {.channel = CHAT_TEAM, .agent = isHis ? speaker : player.agent};
+    GameCopyText(line.text, text);
+    GameCopyText(line.sender, isHis ? NameOf(*companion)
+                                    : TextEncode(TEXT_PLAIN, {{TEXT_STR1, player.character->name.c_str()}}));
     GameSendTeam(player, line);
 }
 
@@ -61,8 +61,8 @@ static void OnTarget(GamePlayer & player, const CallTarget & call) {
     case CHAR_CALL_FOLLOW:
     case CHAR_CALL_TARGET: return Call(player, TextEncode(text, {{TEXT_CODED1, NameOf(*agent)}}));
     default: {
-        const u32 number = call.kind == CHAR_CALL_MORALE ? GameMoraleOf(*player.instance, agent->id)
-                                                         : GameCounterOf(*player.instance, agent->id);
+        const u32 number = call.kind == CHAR_CALL_MORALE ? GameGetMorale(*player.instance, agent->id)
+                                                         : GameGetCounter(*player.instance, agent->id);
         return Call(player, TextEncode(text, {{TEXT_NUM1, number}}), call.agent);
     }
     }
@@ -95,13 +95,13 @@ void GamePartyCallSkill(GamePlayer & player, u32 skill, const GameAgent * target
 }
 static void OnWeapons(GamePlayer & player, const CallWeaponSet & call) {
     constexpr TextId TEXT_ONE{27124}, TEXT_TWO{27125};
-    const GameThing * const main = GameFindThing(player, call.mainHand);
-    const GameThing * const off = GameFindThing(player, call.offHand);
+    const GameItem * const main = GameFindItem(player, call.mainHand);
+    const GameItem * const off = GameFindItem(player, call.offHand);
     if (main && off)
         Call(player,
-             TextEncode(TEXT_TWO, {{TEXT_CODED1, GameThingName(*main)}, {TEXT_CODED2, GameThingName(*off)}}));
-    else if (const GameThing * const one = main ? main : off)
-        Call(player, TextEncode(TEXT_ONE, {{TEXT_CODED1, GameThingName(*one)}}));
+             TextEncode(TEXT_TWO, {{TEXT_CODED1, GameItemName(*main)}, {TEXT_CODED2, GameItemName(*off)}}));
+    else if (const GameItem * const one = main ? main : off)
+        Call(player, TextEncode(TEXT_ONE, {{TEXT_CODED1, GameItemName(*one)}}));
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnTarget>(), GameHandles<OnSkill>(),

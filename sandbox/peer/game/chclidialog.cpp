@@ -17,19 +17,19 @@ template <u32 N>
 void PutText(char16_t (&dest)[N], const std::string & text) {
     char16_t wide[N / 2];
     StrFromUtf8(wide, text.c_str(), ArrayLength(wide));
-    GamePut(dest, TextEncode(TEXT_PLAIN, {{TEXT_STR1, wide}}));
+    GameCopyText(dest, TextEncode(TEXT_PLAIN, {{TEXT_STR1, wide}}));
 }
 
 }  // namespace
 
 void GameSay(GamePlayer & player, const GameAgent & speaker, const std::string & text,
              std::vector<GameAnswer> answers) {
-    DialogTell tell = {.agent = speaker.id, .isGadget = speaker.type == GAME_AGENT_GADGET};
+    DialogMsg tell = {.agent = speaker.id, .isGadget = speaker.type == GAME_AGENT_GADGET};
     PutText(tell.text, text);
     player.Send(tell);
     for (u32 i = 0; i < answers.size(); ++i) {
         if (answers[i].text.empty()) continue;
-        DialogTellButton button = {.kind = answers[i].kind, .answer = i + 1, .extra = answers[i].extra};
+        DialogButtonMsg button = {.kind = answers[i].kind, .answer = i + 1, .extra = answers[i].extra};
         PutText(button.text, answers[i].text);
         player.Send(button);
     }
@@ -38,17 +38,17 @@ void GameSay(GamePlayer & player, const GameAgent & speaker, const std::string &
 
 void GameEndTalk(GamePlayer & player) {
     player.states.Get<Talk>() = {};
-    player.Send(DialogTell{});
+    player.Send(DialogMsg{});
 }
 
 void GameSpeak(GamePlayer & player, const GameAgent & speaker, const std::string & text) {
-    DialogTellSpeech tell = {.agent = speaker.id};
+    DialogSpeechMsg tell = {.agent = speaker.id};
     PutText(tell.text, text);
     player.Send(tell);
 }
 
 void GameNotice(GamePlayer & player, const std::string & text, bool isTitle, bool replacesOthers) {
-    DialogTellNotice tell = {.isTitle = isTitle, .replacesOthers = replacesOthers};
+    DialogNoticeMsg tell = {.isTitle = isTitle, .replacesOthers = replacesOthers};
     PutText(tell.text, text);
     player.Send(tell);
 }
@@ -81,7 +81,7 @@ static void OnVote(GamePlayer & player, const DialogVote &) {
 // --- commands
 
 static void DoNotice(GamePlayer & player, const std::string & text) {
-    if (text.empty()) return player.Send(DialogTellNoticesGone{});
+    if (text.empty()) return player.Send(DialogNoticesRemovedMsg{});
     GameNotice(player, text);
 }
 static void DoNews(GamePlayer & player, const std::string &) {
@@ -90,14 +90,14 @@ static void DoNews(GamePlayer & player, const std::string &) {
     GameNotice(player, "Lanterns cost half until the fair is over.");
 }
 static void DoVote(GamePlayer & player, const std::string & name) {
-    DialogTellVote vote = {.mayReport = 1};
+    DialogVoteOpenedMsg vote = {.canReport = 1};
     StrFromUtf8(vote.player, name.empty() ? "Wren Hallow" : name.c_str(), ArrayLength(vote.player));
     player.Send(vote);
 }
 static void DoCredits(GamePlayer & player, const std::string & chapter) {
     constexpr u32 FIRST = 2;
     const int wanted = std::atoi(chapter.c_str());
-    player.Send(DialogTellCredits{.chapter = wanted > 0 ? static_cast<u32>(wanted) : FIRST});
+    player.Send(DialogCreditsMsg{.chapter = wanted > 0 ? static_cast<u32>(wanted) : FIRST});
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnAnswer>(), GameHandles<OnGadgetAnswer>(),

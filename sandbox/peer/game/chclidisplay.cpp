@@ -24,22 +24,22 @@ bool GameIsShown(const GamePlayer & player, u32 slot, bool isTown) {
     }
 }
 
-static void Tell(GamePlayer & player) { player.Send(DisplayTell{.flags = FlagsOf(player)}); }
+static void Tell(GamePlayer & player) { player.Send(DisplayFlagsMsg{.flags = FlagsOf(player)}); }
 
 // His guild's cape, to one who sees him.
 static void TellCape(GamePlayer & seer, const GameAgent & agent) {
     if (agent.player)
-        seer.Send(
-            CharUpdate{.kind = CHAR_UPDATE_COLORS,
-                       .agent = agent.id,
-                       .value = Shows(*agent.player, DISPLAY_CAPE, GameIsOutpost(seer.instance->place.map))});
+        seer.Send(CharUpdateMsg{
+            .kind = CHAR_UPDATE_COLORS,
+            .agent = agent.id,
+            .value = Shows(*agent.player, DISPLAY_CAPE, GameIsOutpost(seer.instance->place.map))});
 }
 
-static void OnSet(GamePlayer & player, const DisplaySet & ask) {
+static void OnSet(GamePlayer & player, const DisplaySetFlags & ask) {
     const u32 flags = (FlagsOf(player) & ~ask.mask) | (ask.flags & ask.mask);
     player.character->saveData["display"].assign(1, static_cast<char>(flags));
     Tell(player);
-    GameTellFact(player, TellCape);
+    GameSendProperty(player, TellCape);
     GameLooksDifferent(player);
 }
 

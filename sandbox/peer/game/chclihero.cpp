@@ -29,8 +29,8 @@
 
 namespace {
 
-constexpr u32 HERO_CLASS = CHAR_OF_CLASS + 100, MINION_CLASS = CHAR_OF_CLASS + 300,
-              MERCENARY_CLASS = CHAR_OF_CLASS + 1000;
+constexpr u32 HERO_CLASS = CHAR_OWNER_CLASS + 100, MINION_CLASS = CHAR_OWNER_CLASS + 300,
+              MERCENARY_CLASS = CHAR_OWNER_CLASS + 1000;
 constexpr u32 MET = 3, LIMIT = 3;  // everybody has met the first ones
 
 struct Hero {       // as his player has him; what he wears is among the player's things
@@ -64,28 +64,30 @@ static std::pair<const u32, Hero> * FindHero(GamePlayer & player, u32 agent) {
     return nullptr;
 }
 
-GameWho GameWhose(GamePlayer & player, u32 agent) {
-    if (agent == player.agent) return {GameWho::HIMSELF};
-    if (const auto * hero = FindHero(player, agent)) return {GameWho::HERO, hero->first};
+GameCharRef GameToCharRef(GamePlayer & player, u32 agent) {
+    if (agent == player.agent) return {GameCharRef::SELF};
+    if (const auto * hero = FindHero(player, agent)) return {GameCharRef::HERO, hero->first};
     const bool isPet = player.instance && std::ranges::count(Of(player).pets, agent);
     const GameFollower * const pet = isPet ? GameFindFollower(*player.instance, agent) : nullptr;
-    return pet ? GameWho{GameWho::PET, GameWhose(player, pet->leader).hero} : GameWho{};
+    return pet ? GameCharRef{GameCharRef::PET, GameToCharRef(player, pet->leader).hero} : GameCharRef{};
 }
-u32 GameHeroAgent(GamePlayer & player, u32 hero) {
+u32 GameGetHeroAgentId(GamePlayer & player, u32 hero) {
     const auto found = Of(player).all.find(hero);
     return found == Of(player).all.end() ? 0 : found->second.agent;
 }
-GameSkillBar & GameHeroBar(GamePlayer & player, u32 hero) { return *Of(player).all.at(hero).bar; }
+GameSkillBar & GameGetHeroSkillBar(GamePlayer & player, u32 hero) { return *Of(player).all.at(hero).bar; }
 
-GameAttributes & GameHeroAttribs(GamePlayer & player, u32 hero) { return Of(player).all.at(hero).attribs; }
+GameAttributes & GameGetHeroAttributes(GamePlayer & player, u32 hero) {
+    return Of(player).all.at(hero).attribs;
+}
 
-GameProfessions GameProfessionsOf(GamePlayer & player, const GameWho & who) {
-    if (who.kind != GameWho::HERO) return GameProfessionsOf(player);
+GameProfessions GameGetProfessions(GamePlayer & player, const GameCharRef & who) {
+    if (who.kind != GameCharRef::HERO) return GameGetProfessions(player);
     return {CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, Of(player).all.at(who.hero).look),
             Of(player).orders[who.hero].secondary};
 }
 
-static u32 LookOf(u32 hero) {
+static u32 GetAppearance(u32 hero) {
     constexpr u32 WOMEN = 1 << 1 | 1 << 5 | 1 << 7;  // by what is told of them
     return CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, ConstHeroGet(hero).profession) |
            CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, WOMEN >> hero & 1) |
@@ -110,35 +112,35 @@ const CodedChar * GameHeroName(GamePlayer & player, u32 hero) {
     return NameOf(hero, Of(player).all.at(hero));
 }
 static void TellClass(GamePlayer & to, GamePlayer & owner, u32 number, const Hero & hero) {
-    CharTellClass tell = {.classId = ClassOf(owner, number),
-                          .appearance = hero.look,
-                          .flags = CHAR_CLASS_HERO | CHAR_CLASS_TARGET_WHEN_DEAD,
-                          .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look),
-                          .secondary = GameHasHero(owner, number) ? Of(owner).orders[number].secondary
-                                                                  : u32{PROFESSION_NONE},
-                          .level = GameLevelOf(owner),
-                          .scale = 1};
-    GamePut(tell.name, NameOf(number, hero));
+    CharClassMsg tell = {.classId = ClassOf(owner, number),
+                         .appearance = hero.look,
+                         .flags = CHAR_CLASS_HERO | CHAR_CLASS_TARGET_WHEN_DEAD,
+                         .profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look),
+                         .secondary = GameHasHero(owner, number) ? Of(owner).orders[number].secondary
+                                                                 : u32{PROFESSION_NONE},
+                         .level = GameGetLevel(owner),
+                         .scale = 1};
+    GameCopyText(tell.name, NameOf(number, hero));
     to.Send(tell);
 }
-static bool IsCovered(const GameOutfit & outfit, const GameThing & thing) {
+static bool IsCovered(const GameOutfit & outfit, const GameItem & thing) {
     const u32 costume = thing.worn == EQUIP_HEAD ? EQUIP_COSTUME_HEAD : EQUIP_COSTUME;
-    return thing.worn < EQUIP_COSTUME && std::ranges::count(outfit, costume, &GameThing::worn);
+    return thing.worn < EQUIP_COSTUME && std::ranges::count(outfit, costume, &GameItem::worn);
 }
 static void TellPool(GamePlayer & player, u32 number) {
     const Hero & hero = Of(player).all.at(number);
-    HeroTellPool tell = {.hero = number,
-                         .level = GameLevelOf(player),
-                         .primary = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look),
-                         .secondary = Of(player).orders[number].secondary,
-                         .appearance = hero.look,
-                         .flags = number % 2};
-    GamePut(tell.name, hero.name.c_str());
-    const GameOutfit outfit = GameOutfitOf(player, number);
-    for (const GameThing & thing : outfit) {
+    HeroPoolMsg tell = {.hero = number,
+                        .level = GameGetLevel(player),
+                        .primary = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look),
+                        .secondary = Of(player).orders[number].secondary,
+                        .appearance = hero.look,
+                        .flags = number % 2};
+    GameCopyText(tell.name, hero.name.c_str());
+    const GameOutfit outfit = GameGetOutfit(player, number);
+    for (const GameItem & thing : outfit) {
         const bool isSeen = thing.worn >= EQUIP_CHEST && !IsCovered(outfit, thing);
-        const u32 piece = isSeen ? GameThingLook(thing.def) : 0;
-        if (!IsMercenary(number) || !piece || tell.items.count == HeroTellPool::PIECES) continue;
+        const u32 piece = isSeen ? GameItemComposite(thing.def) : 0;
+        if (!IsMercenary(number) || !piece || tell.items.count == HeroPoolMsg::PIECES) continue;
         tell.items.items[tell.items.count++] = piece;
         tell.dyes.items[tell.dyes.count++] = thing.color;
     }
@@ -155,8 +157,8 @@ constexpr char THINGS[] = "hero things ", SKILLS_OF[] = "hero skills ", ATTRIBS[
 
 static std::string Pack(const GameOutfit & things) {
     std::string block;
-    for (const GameThing & thing : things) {
-        GameStoredThing stored = GameStore(thing);
+    for (const GameItem & thing : things) {
+        GameSavedItem stored = GameToSavedItem(thing);
         stored.place = static_cast<u16>(thing.worn);
         block.append(reinterpret_cast<const char *>(&stored), sizeof(stored));
     }
@@ -164,8 +166,8 @@ static std::string Pack(const GameOutfit & things) {
 }
 static GameOutfit Unpack(const std::string & block) {
     GameOutfit things;
-    for (usize at = 0; at + sizeof(GameStoredThing) <= block.size(); at += sizeof(GameStoredThing)) {
-        GameThing & thing = things.emplace_back(GameRestore(MemLoad<GameStoredThing>(block.data() + at)));
+    for (usize at = 0; at + sizeof(GameSavedItem) <= block.size(); at += sizeof(GameSavedItem)) {
+        GameItem & thing = things.emplace_back(GameFromSavedItem(MemLoad<GameSavedItem>(block.data() + at)));
         thing.worn = std::exchange(thing.place, 0);
     }
     return things;
@@ -179,7 +181,7 @@ static std::string RegistrationOf(const Hero & hero) {
 
 static void SaveHero(GamePlayer & player, u32 number, const Hero & hero) {
     GameOutfit worn;
-    for (const GameThing & thing : GameGetBelongings(player).things)
+    for (const GameItem & thing : GameGetInventory(player).things)
         if (thing.hero == number) worn.push_back(thing);
     BlockOf(player, THINGS, number) = Pack(worn);
     BlockOf(player, SKILLS_OF, number) = hero.bar->Store();
@@ -205,11 +207,12 @@ static GameOutfit LoadWorn(GamePlayer & player, u32 number) {
     struct Former {  // as older servers wrote it, under another name
         u32 def, color, slot;
     };
-    const std::string former = std::exchange(BlockOf(player, "hero", number), "");  // else he brings it again
+    const std::string previous =
+        std::exchange(BlockOf(player, "hero", number), "");  // else he brings it again
     GameOutfit worn = Unpack(BlockOf(player, THINGS, number));
     const bool isOlder = worn.empty();
-    for (usize at = 0; isOlder && at + sizeof(Former) <= former.size(); at += sizeof(Former)) {
-        const Former piece = MemLoad<Former>(former.data() + at);
+    for (usize at = 0; isOlder && at + sizeof(Former) <= previous.size(); at += sizeof(Former)) {
+        const Former piece = MemLoad<Former>(previous.data() + at);
         worn.push_back({.def = piece.def, .color = piece.color, .worn = piece.slot});
     }
     return worn;
@@ -217,9 +220,9 @@ static GameOutfit LoadWorn(GamePlayer & player, u32 number) {
 
 // What he was given comes back to the player, also out of his clothes; what he came with goes with him.
 static void LeaveThings(GamePlayer & player, const GameOutfit & worn, u32 profession) {
-    const GameOutfit first = GameFirstGear(profession);
-    for (const GameThing & thing : worn) {
-        const bool isOwn = std::ranges::count(first, thing.def, &GameThing::def) && !thing.upgrade;
+    const GameOutfit first = GameGetStartingGear(profession);
+    for (const GameItem & thing : worn) {
+        const bool isOwn = std::ranges::count(first, thing.def, &GameItem::def) && !thing.upgrade;
         if (thing.worn <= EQUIP_OFF_HAND && !isOwn)
             GameKeepFor(*player.character, thing);
         else if (thing.upgrade)
@@ -241,7 +244,7 @@ static void Meet(GamePlayer & player, u32 number, const Hero & who, GameOutfit f
         BlockOf(player, REGISTRATION, number) != RegistrationOf(hero))
         LeaveMercenary(player, number);
     const u32 profession = CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, hero.look);
-    hero.bar = GameSkillBarOf(profession);
+    hero.bar = GameMakeStartingSkillBar(profession);
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)  // what no hero may have, he could not take up again
         if (!ConstSkillIsForHeroes(hero.bar->slots[slot].skill)) hero.bar->SetSlot(slot, 0, 0);
     hero.bar->Load(BlockOf(player, SKILLS_OF, number));
@@ -249,21 +252,21 @@ static void Meet(GamePlayer & player, u32 number, const Hero & who, GameOutfit f
     LoadOrders(player, number);
     GameOutfit worn = LoadWorn(player, number);
     if (!IsMercenary(number))  // he was given clothes by mistake
-        std::erase_if(worn, [&](const GameThing & thing) {
-            const bool isOwn = std::ranges::count(first, thing.worn, &GameThing::worn);
+        std::erase_if(worn, [&](const GameItem & thing) {
+            const bool isOwn = std::ranges::count(first, thing.worn, &GameItem::worn);
             if (thing.worn > EQUIP_OFF_HAND && !isOwn) GameKeepFor(*player.character, thing);
             return thing.worn > EQUIP_OFF_HAND && !isOwn;
         });
-    for (GameThing thing : worn.empty() ? first : worn) {
-        thing.id = GameNewThingId();
+    for (GameItem thing : worn.empty() ? first : worn) {
+        thing.id = GameNewItemId();
         thing.bag = ITEM_BAGS;
         thing.hero = number;
-        GameReadBelongings(player).things.push_back(thing);
+        GameLoadInventory(player).things.push_back(thing);
     }
 }
 static void MeetMercenary(GamePlayer & player, u32 slot, const GameMercenary & one) {
-    GameOutfit first = GameFirstGear(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, one.look));
-    std::erase_if(first, [](const GameThing & thing) { return thing.worn > EQUIP_OFF_HAND; });
+    GameOutfit first = GameGetStartingGear(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, one.look));
+    std::erase_if(first, [](const GameItem & thing) { return thing.worn > EQUIP_OFF_HAND; });
     for (u32 worn = EQUIP_CHEST; worn < ITEM_EQUIP_SLOTS; ++worn)
         if (one.clothes[worn].def)
             first.push_back({.def = one.clothes[worn].def, .color = one.clothes[worn].color, .worn = worn});
@@ -274,14 +277,14 @@ static void MeetMercenary(GamePlayer & player, u32 slot, const GameMercenary & o
 }
 
 bool GameHasHero(GamePlayer & player, u32 hero) { return Of(player).all.contains(hero); }
-void GameMeetHero(GamePlayer & player, u32 hero) {
-    Meet(player, hero, {.look = LookOf(hero)}, GameFirstGear(ConstHeroGet(hero).profession));
+void GameGainHero(GamePlayer & player, u32 hero) {
+    Meet(player, hero, {.look = GetAppearance(hero)}, GameGetStartingGear(ConstHeroGet(hero).profession));
     TellClass(player, player, hero, Of(player).all.at(hero));
     TellPool(player, hero);
 }
 
 static void OnView(GamePlayer & player) {
-    GameReadBelongings(player);
+    GameLoadInventory(player);
     Of(player) = {};
     for (u32 hero = 1; hero < ConstCharMercenaryHero(0); ++hero) {
         const auto & blocks = player.character->saveData;  // on older servers everybody had met all
@@ -289,9 +292,9 @@ static void OnView(GamePlayer & player) {
             blocks.contains(THINGS + std::to_string(hero)) || blocks.contains("hero" + std::to_string(hero));
         if (!ConstHeroGet(hero).cost) continue;
         if (hero <= MET || isKnown || GameHasUnlocked(player, UNLOCK_HERO, hero))
-            GameMeetHero(player, hero);
+            GameGainHero(player, hero);
         else  // he sees him with others, and at the archive
-            TellClass(player, player, hero, {.look = LookOf(hero)});
+            TellClass(player, player, hero, {.look = GetAppearance(hero)});
     }
     const GameMercenaries mercenaries = GameGetMercenaries(player);
     for (u32 slot = 0; slot < MERCENARIES; ++slot)
@@ -300,35 +303,35 @@ static void OnView(GamePlayer & player) {
         else
             LeaveMercenary(player, ConstCharMercenaryHero(slot));
     LoadOrders(player, 0);
-    CharTellClass minion = {.classId = MINION_CLASS,
-                            .flags = CHAR_CLASS_MINION,
-                            .level = 3,
-                            .modelFile = GameModelOf(CLASS_SKELETON),
-                            .scale = 0.8f};
-    GamePut(minion.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Bone Lantern"}}));
+    CharClassMsg minion = {.classId = MINION_CLASS,
+                           .flags = CHAR_CLASS_MINION,
+                           .level = 3,
+                           .modelFile = GameModelOf(CLASS_SKELETON),
+                           .scale = 0.8f};
+    GameCopyText(minion.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Bone Lantern"}}));
     player.Send(minion);
-    player.Send(HeroTellLimit{.limit = LIMIT});
+    player.Send(HeroLimitMsg{.limit = LIMIT});
 }
 
 // --- along with him
 
 static void TellInventory(GamePlayer & player, u32 number) {
-    const u32 inventory = GAME_HERO_INVENTORY + number;
-    player.Send(InventoryTell{.inventory = inventory});
-    for (const GameThing & thing : GameGetBelongings(player).things) {
+    const u32 inventory = GAME_HERO_INVENTORY_BASE_ID + number;
+    player.Send(InventoryMsg{.inventory = inventory});
+    for (const GameItem & thing : GameGetInventory(player).things) {
         if (thing.hero != number) continue;
-        GameTellThing(player, thing);
-        player.Send(ItemTellWorn{.inventory = inventory,
-                                 .item = thing.id,
-                                 .slot = thing.worn,
-                                 .isActive = GameIsHeld(player, thing)});
+        GameSendItem(player, thing);
+        player.Send(ItemEquippedMsg{.inventory = inventory,
+                                    .item = thing.id,
+                                    .slot = thing.worn,
+                                    .isActive = GameIsItemActive(player, thing)});
     }
 }
 
 void GamePetsGrow(GamePlayer & player) {
     constexpr u32 COMPANIONSHIP = 8;  // an attribute
     constexpr f32 A_RANK = 0.04f;
-    const u32 level = GameLevelOf(player);
+    const u32 level = GameGetLevel(player);
     for (const u32 id : Of(player).pets) {
         GameAgent * const pet = GameFindAgent(*player.instance, id);
         const GameFollower * const follower = GameFindFollower(*player.instance, id);
@@ -338,7 +341,7 @@ void GamePetsGrow(GamePlayer & player) {
         if (std::exchange(pet->level, level) != level)
             GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL, id, 0, level);
         pet->damageFactor = 1 + A_RANK * static_cast<f32>(GameGetAttributeRank(*owner, COMPANIONSHIP));
-        const f32 health = static_cast<f32>(GameBeast(CLASS_HOUND, {}, level - 1).maxHealth);
+        const f32 health = static_cast<f32>(GameMakeMonster(CLASS_HOUND, {}, level - 1).maxHealth);
         GameSetMaxHealthAndEnergy(*player.instance, *pet, static_cast<u32>(pet->damageFactor * health),
                                   pet->maxEnergy);
     }
@@ -358,15 +361,15 @@ static const char16_t * NameOfPet(GamePlayer & player, u32 hero) {
 }
 
 static void AddPet(GamePlayer & player, u32 hero) {
-    const u32 owner = hero ? GameHeroAgent(player, hero) : player.agent;
-    GameAgent pet = GameBeast(CLASS_HOUND, {}, GameLevelOf(player) - 1);
+    const u32 owner = hero ? GameGetHeroAgentId(player, hero) : player.agent;
+    GameAgent pet = GameMakeMonster(CLASS_HOUND, {}, GameGetLevel(player) - 1);
     pet.name = NameOfPet(player, hero);
     pet.controller = &player;
     const u32 agent = GameAddFollower(player, pet, owner).id, mode = Of(player).orders[hero].petMode;
     GameFindFollower(*player.instance, agent)->mode = mode;
     Of(player).pets.push_back(agent);
-    PetTell tell = {.agent = agent, .owner = owner, .mode = mode, .modelFile = GameModelOf(CLASS_HOUND)};
-    GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, pet.name.c_str()}}));
+    PetMsg tell = {.agent = agent, .owner = owner, .mode = mode, .modelFile = GameModelOf(CLASS_HOUND)};
+    GameCopyText(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, pet.name.c_str()}}));
     player.Send(tell);
     GamePartyAddTeamAgent(player, agent);
     GamePetsGrow(player);
@@ -376,16 +379,16 @@ static void RemovePetsOf(GamePlayer & player, u32 owner) {
         const GameFollower * const follower = GameFindFollower(*player.instance, pet);
         if (follower && follower->leader != owner) return false;
         GamePartyRemoveTeamAgent(player, pet);
-        player.Send(PetTellGone{.agent = pet});
+        player.Send(PetRemovedMsg{.agent = pet});
         GameRemoveFollower(*player.instance, pet);
         return true;
     });
 }
 
 // Whoever knows the woods has one, also by his second profession.
-void GameMindPet(GamePlayer & player, const GameWho & whose) {
-    const u32 owner = whose.hero ? GameHeroAgent(player, whose.hero) : player.agent;
-    const GameProfessions his = GameProfessionsOf(player, whose);
+void GameMindPet(GamePlayer & player, const GameCharRef & whose) {
+    const u32 owner = whose.hero ? GameGetHeroAgentId(player, whose.hero) : player.agent;
+    const GameProfessions his = GameGetProfessions(player, whose);
     const bool hasOne = std::ranges::any_of(Of(player).pets, [&](u32 pet) {
         const GameFollower * const follower = GameFindFollower(*player.instance, pet);
         return follower && follower->leader == owner;
@@ -403,9 +406,9 @@ static void Remember(GamePlayer & player) {
 static void Activate(GamePlayer & player, u32 number) {
     Hero & hero = Of(player).all[number];
     const u32 mode = Of(player).orders[number].mode;
-    GameAgent agent = GamePerson(CLASS_GUARD, u"", {});
+    GameAgent agent = GameMakeNpc(CLASS_GUARD, u"", {});
     agent.ownerData = ClassOf(player, number);
-    agent.level = GameLevelOf(player);
+    agent.level = GameGetLevel(player);
     agent.skillBar = hero.bar;
     agent.controller = &player;
     if (IsMercenary(number))
@@ -417,28 +420,30 @@ static void Activate(GamePlayer & player, u32 number) {
     Of(player).active.push_back(number);
     TellInventory(player, number);
     GameLooksDifferent(player, number);
-    GameTellBar(player, hero.agent, *hero.bar, false);
-    GameTellFact(*player.instance, *GameFindAgent(*player.instance, hero.agent), GameTellProfessions);
-    GameTellHeroAttribs(player, number);  // the client says at once when he has points to spend
-    player.Send(HeroTellActive{
-        .hero = number, .agent = hero.agent, .inventory = GAME_HERO_INVENTORY + number, .mode = mode});
+    GameSendSkillBar(player, hero.agent, *hero.bar, false);
+    GameSendProperty(*player.instance, *GameFindAgent(*player.instance, hero.agent), GameSendProfessions);
+    GameSendHeroAttributes(player, number);  // the client says at once when he has points to spend
+    player.Send(HeroActiveMsg{.hero = number,
+                              .agent = hero.agent,
+                              .inventory = GAME_HERO_INVENTORY_BASE_ID + number,
+                              .mode = mode});
     GamePartyAddHero(player, number, hero.agent, agent.level);
-    GameMindPet(player, {GameWho::HERO, number});
+    GameMindPet(player, {GameCharRef::HERO, number});
 }
 static void Deactivate(GamePlayer & player, u32 number) {
-    if (!GameHeroAgent(player, number)) return;
+    if (!GameGetHeroAgentId(player, number)) return;
     const u32 agent = std::exchange(Of(player).all.at(number).agent, 0);
     std::erase(Of(player).active, number);
     RemovePetsOf(player, agent);
     GamePartyRemoveHero(player, agent);
-    player.Send(HeroTellInactive{.hero = number});
+    player.Send(HeroInactiveMsg{.hero = number});
     GameRemoveFollower(*player.instance, agent);
 }
 
 static void OnWindows(GamePlayer & player) {
     if (player.isBot || player.isObserver) return;
     GameGiveKept(player);
-    GameMindPet(player, {GameWho::HIMSELF});
+    GameMindPet(player, {GameCharRef::SELF});
     const std::string block = player.character->saveData["heroes"];
     for (const char letter : block) {
         const u32 number = static_cast<u32>(letter - 'A');
@@ -450,18 +455,18 @@ static void OnWindows(GamePlayer & player) {
 static void OnAgent(GamePlayer & seer, const GameAgent & agent) {
     if (!agent.controller) return;
     if (const auto * hero = FindHero(*agent.controller, agent.id))
-        GameTellOutfit(seer, agent.id, GameOutfitOf(*agent.controller, hero->first));
+        GameSendOutfit(seer, agent.id, GameGetOutfit(*agent.controller, hero->first));
 }
 
 // They are as good as he is.
 void GameHeroesGrow(GamePlayer & player) {
-    const u32 level = GameLevelOf(player);
+    const u32 level = GameGetLevel(player);
     for (const u32 number : Of(player).active) {
-        GameAgent & agent = *GameFindAgent(*player.instance, GameHeroAgent(player, number));
+        GameAgent & agent = *GameFindAgent(*player.instance, GameGetHeroAgentId(player, number));
         agent.level = level;
         GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent.id, 0, level);
-        GameArm(*player.instance, agent, GameOutfitOf(player, number));
-        GameTellHeroAttribs(player, number);
+        GameArm(*player.instance, agent, GameGetOutfit(player, number));
+        GameSendHeroAttributes(player, number);
     }
     for (const auto & [number, hero] : Of(player).all) TellPool(player, number);
 }
@@ -494,29 +499,29 @@ static void NoteCommand(GamePlayer & player) {  // who commands them is there hi
     own->lastOrderMs = now;
 }
 static GameFollower * His(GamePlayer & player, u32 agent) {  // a hero, or a pet
-    return GameWhose(player, agent).kind >= GameWho::HERO ? GameFindFollower(*player.instance, agent)
-                                                          : nullptr;
+    return GameToCharRef(player, agent).kind >= GameCharRef::HERO ? GameFindFollower(*player.instance, agent)
+                                                                  : nullptr;
 }
 static void OnMode(GamePlayer & player, const HeroSetMode & ask) {
     GameFollower * const follower = His(player, ask.agent);
     if (!follower || ask.mode >= CHAR_AI_MODES) return;
     NoteCommand(player);
-    const GameWho who = GameWhose(player, ask.agent);
+    const GameCharRef who = GameToCharRef(player, ask.agent);
     // A pet is sent at one foe, and at nobody else: its lock says so, and it guards again when that one has fallen.
-    if (who.kind == GameWho::PET && ask.mode == GAME_FOLLOW_FIGHT) return;
+    if (who.kind == GameCharRef::PET && ask.mode == GAME_FOLLOW_FIGHT) return;
     Orders & orders = Of(player).orders[who.hero];
-    (who.kind == GameWho::PET ? orders.petMode : orders.mode) = follower->mode = ask.mode;
-    player.Send(HeroTellMode{.agent = ask.agent, .mode = ask.mode});
+    (who.kind == GameCharRef::PET ? orders.petMode : orders.mode) = follower->mode = ask.mode;
+    player.Send(HeroModeMsg{.agent = ask.agent, .mode = ask.mode});
 }
 static void OnLock(GamePlayer & player, const HeroLockTarget & ask) {
     GameFollower * const follower = His(player, ask.agent);
     if (!follower) return;
     NoteCommand(player);
     follower->target = ask.target;
-    player.Send(HeroTellTarget{.agent = ask.agent, .target = ask.target});
+    player.Send(HeroTargetMsg{.agent = ask.agent, .target = ask.target});
 }
 static void OnDropBundle(GamePlayer & player, const HeroDropBundle & ask) {
-    if (His(player, ask.agent)) player.instance->Broadcast(CharTellBundle{.agent = ask.agent});
+    if (His(player, ask.agent)) player.instance->Broadcast(CharBundleMsg{.agent = ask.agent});
 }
 
 static std::optional<Coord2f> PostAt(const Coord2f & point) {  // an infinite one takes it away
@@ -561,7 +566,7 @@ static void OnToggle(GamePlayer & player, const HeroToggleSkill & ask) {
     if (!hero || ask.slot >= SKILL_SLOTS) return;
     GameSkillBar & bar = *hero->second.bar;
     bar.disabledSlots ^= 1u << ask.slot;
-    player.Send(SkillTellDisabled{
+    player.Send(SkillDisabledMsg{
         .agent = ask.agent, .slot = ask.slot, .isDisabled = bar.disabledSlots >> ask.slot & 1});
 }
 static void OnUse(GamePlayer & player, const HeroUseSkill & ask) {
@@ -585,9 +590,9 @@ static void OnCancelSkill(GamePlayer & player, const HeroCancelSkill & ask) {
 
 static void OnAppearance(GamePlayer & player, const CharSetAppearance & ask) {
     constexpr u32 LOOK = 101, ALL = 102;  // what the account has bought: a new look; or a new sex, too
-    const u32 former = player.character->appearance;
+    const u32 previous = player.character->appearance;
     const auto isSame = [&](CharAppearance slot) {
-        return CharCliAppearanceGetSlot(slot, former) == CharCliAppearanceGetSlot(slot, ask.appearance);
+        return CharCliAppearanceGetSlot(slot, previous) == CharCliAppearanceGetSlot(slot, ask.appearance);
     };
     if (player.refusal || !isSame(CHAR_APPEARANCE_PROFESSION)) return;
     const bool isPaid =
@@ -611,8 +616,8 @@ static void OnMercenary(GamePlayer & player, const HeroSetMercenary & ask) {
     Deactivate(player, ask.hero);
     if (heroes.all.contains(ask.hero)) {
         SaveHero(player, ask.hero, heroes.all.at(ask.hero));
-        std::erase_if(GameGetBelongings(player).things,
-                      [&](const GameThing & thing) { return thing.hero == ask.hero; });
+        std::erase_if(GameGetInventory(player).things,
+                      [&](const GameItem & thing) { return thing.hero == ask.hero; });
         heroes.all.erase(ask.hero);
         heroes.orders.erase(ask.hero);
         LeaveMercenary(player, ask.hero);
@@ -621,28 +626,28 @@ static void OnMercenary(GamePlayer & player, const HeroSetMercenary & ask) {
     if (ask.voice)
         MeetMercenary(player, slot, GameGetMercenaries(player).at(slot));
     else
-        player.Send(HeroTellPoolGone{.hero = ask.hero});
+        player.Send(HeroPoolRemovedMsg{.hero = ask.hero});
     Remember(player);
     GameGiveKept(player);
 }
-static void OnKeep(GamePlayer & player) {
+static void OnSave(GamePlayer & player) {
     for (const auto & [number, hero] : Of(player).all) SaveHero(player, number, hero);
     for (const auto & [number, orders] : Of(player).orders) SaveOrders(player, number, orders);
 }
 
 static void OnInstance(GameInstance & instance) {
     if (!GameIsTown(instance.place.map)) return;
-    GameAddPerson(instance, PLACE_STYLIST, CLASS_TOWNSMAN, u"Perrin Comb", u"Stylist").onTalk =
-        [](GamePlayer & player, GameAgent &) { player.Send(HeroTellStylist{}); };
-    GameAddPerson(instance, PLACE_HERO_STEPS, CLASS_GUARD, u"Registrar Lorn", u"Mercenaries").onTalk =
-        [](GamePlayer & player, GameAgent &) { player.Send(HeroTellRegister{}); };
+    GameAddNpc(instance, PLACE_STYLIST, CLASS_TOWNSMAN, u"Perrin Comb", u"Stylist").onTalk =
+        [](GamePlayer & player, GameAgent &) { player.Send(HeroStylistOpenedMsg{}); };
+    GameAddNpc(instance, PLACE_HERO_STEPS, CLASS_GUARD, u"Registrar Lorn", u"Mercenaries").onTalk =
+        [](GamePlayer & player, GameAgent &) { player.Send(HeroRegisterOpenedMsg{}); };
 }
 
 static void DoMinions(GamePlayer & player, const std::string & count) {
     constexpr int MOST = 10, USUAL = 3;
     if (!player.agent || GameIsCrowded(player)) return;
     for (int i = count.empty() ? USUAL : std::clamp(std::atoi(count.c_str()), 1, MOST); i--;) {
-        GameAgent minion = GameBeast(CLASS_SKELETON, {});
+        GameAgent minion = GameMakeMonster(CLASS_SKELETON, {});
         minion.ownerData = MINION_CLASS;
         GamePartyAddTeamAgent(player, GameAddFollower(player, minion).id);
     }
@@ -661,4 +666,4 @@ const PeerTopic PEER_CHCLIHERO = {.handlers = HANDLERS,
                                   .onView = OnView,
                                   .onWindows = OnWindows,
                                   .onAgent = OnAgent,
-                                  .onKeep = OnKeep};
+                                  .onSave = OnSave};

@@ -54,24 +54,24 @@ bool HasChapter(const GamePlayer & player, u32 chapter) {
 }
 
 // What can be his second profession, a bit each. Heroes come from all lands.
-u32 ChoicesOf(GamePlayer & player, const GameWho & who) {
+u32 ChoicesOf(GamePlayer & player, const GameCharRef & who) {
     u32 choices = 0;
     for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession)
-        if (who.kind == GameWho::HERO || HasChapter(player, ConstCharGetProfessionChapter(profession)))
+        if (who.kind == GameCharRef::HERO || HasChapter(player, ConstCharGetProfessionChapter(profession)))
             choices |= 1u << profession;
-    return choices & ~(1u << GameProfessionsOf(player, who).primary);
+    return choices & ~(1u << GameGetProfessions(player, who).primary);
 }
 
 }  // namespace
 
 // What he learned with another second profession waits until he has it again. Who is made for matches knows all that his
 // account has unlocked.
-std::vector<u32> GameSkillsOf(GamePlayer & player) {
+std::vector<u32> GameGetLearnedSkills(GamePlayer & player) {
     constexpr u32 OF_EACH = 2;
     const bool isForMatches = player.character->saveData.contains("matches");
     std::vector<u32> skills = player.states.Get<Learner>().saved.skills;
     std::erase_if(skills, [&](u32 skill) { return !MayUse(player, ConstSkillGet(skill)); });
-    const auto first = GameSkillBarOf(PrimaryOf(player));
+    const auto first = GameMakeStartingSkillBar(PrimaryOf(player));
     std::map<std::pair<u32, u32>, u32> counts;  // by profession and attribute
     for (u32 skill = 1; skill < SKILLS; ++skill) {
         const ConstSkill & row = ConstSkillGet(skill);
@@ -96,14 +96,14 @@ static void Save(GamePlayer & player) {
 static void Learn(GamePlayer & player, u32 skill, u32 teacher) {
     GameLearnSkill(player, skill);
     player.states.Get<Learner>().learned = skill;
-    player.Send(LearnTellPlace{.skill = skill, .agent = teacher, .isOwned = 1});
+    player.Send(LearnPlaceOfferMsg{.skill = skill, .agent = teacher, .isOwned = 1});
 }
 
-void GameTellSkills(GamePlayer & player) {
-    const std::vector<u32> skills = GameSkillsOf(player);
+void GameSendSkills(GamePlayer & player) {
+    const std::vector<u32> skills = GameGetLearnedSkills(player);
     for (usize done = 0;;) {
-        LearnTellSkills tell = {.isFirst = !done};
-        while (done < skills.size() && tell.skills.count < LearnTellSkills::MOST)
+        LearnedSkillsMsg tell = {.isFirst = !done};
+        while (done < skills.size() && tell.skills.count < LearnedSkillsMsg::MOST)
             tell.skills.items[tell.skills.count++] = skills[done++];
         tell.isLast = done == skills.size();
         player.Send(tell);
@@ -111,21 +111,21 @@ void GameTellSkills(GamePlayer & player) {
     }
 }
 
-void GameTellProfessions(GamePlayer & seer, const GameAgent & agent) {
-    const GameWho who = agent.player       ? GameWho{GameWho::HIMSELF}
-                        : agent.controller ? GameWhose(*agent.controller, agent.id)
-                                           : GameWho{};
-    if (who.kind != GameWho::HIMSELF && who.kind != GameWho::HERO) return;
+void GameSendProfessions(GamePlayer & seer, const GameAgent & agent) {
+    const GameCharRef who = agent.player       ? GameCharRef{GameCharRef::SELF}
+                            : agent.controller ? GameToCharRef(*agent.controller, agent.id)
+                                               : GameCharRef{};
+    if (who.kind != GameCharRef::SELF && who.kind != GameCharRef::HERO) return;
     GamePlayer & player = agent.player ? *agent.player : *agent.controller;
-    const GameProfessions his = GameProfessionsOf(player, who);
-    seer.Send(CharTellProfessions{.agent = agent.id,
-                                  .primary = his.primary,
-                                  .secondary = his.secondary,
-                                  .choices = ChoicesOf(player, who)});
+    const GameProfessions his = GameGetProfessions(player, who);
+    seer.Send(CharProfessionsMsg{.agent = agent.id,
+                                 .primary = his.primary,
+                                 .secondary = his.secondary,
+                                 .choices = ChoicesOf(player, who)});
 }
 
-std::vector<u32> GameSkillsToLearn(GamePlayer & player) {
-    const std::vector<u32> known = GameSkillsOf(player);
+std::vector<u32> GameGetLearnableSkills(GamePlayer & player) {
+    const std::vector<u32> known = GameGetLearnedSkills(player);
     std::vector<u32> others;
     for (u32 skill = 1; skill < SKILLS; ++skill) {
         const ConstSkill & row = ConstSkillGet(skill);
@@ -139,17 +139,17 @@ void GameLearnSkill(GamePlayer & player, u32 skill) {
     Saved & saved = player.states.Get<Learner>().saved;
     saved.skills.push_back(skill);
     Save(player);
-    player.Send(LearnTellSkill{.skill = skill, .isLearned = 1});
+    player.Send(LearnedSkillChangedMsg{.skill = skill, .isLearned = 1});
 }
 
 // --- coming and going ---------------------------------------------------------------------------------------
 
 static void OnInstance(GameInstance & instance) {
     constexpr u32 MORE_LEVELS = 4;
-    if (!GameIsWild(instance.place.map)) return;
-    GameAgent boss = GameBeast(CLASS_BRUTE, {}, MORE_LEVELS);
+    if (!GameIsExplorable(instance.place.map)) return;
+    GameAgent boss = GameMakeMonster(CLASS_BRUTE, {}, MORE_LEVELS);
     boss.name = TEACHER;
-    boss.skillBar = GameSkillBarOf(PROFESSION_STORMCALLER);
+    boss.skillBar = GameMakeStartingSkillBar(PROFESSION_STORMCALLER);
     GameAddAt(instance, PLACE_TEACHER, std::move(boss));
 }
 
@@ -164,7 +164,7 @@ static void OnAgents(GamePlayer & player) {
         words.resize(2 + std::min<usize>(words[1], words.size() - 2));
         learner.saved.skills.assign(words.begin() + 2, words.end());
     }
-    GameTellSkills(player);
+    GameSendSkills(player);
 }
 
 // Where decks are dealt, each character has one of his own.
@@ -173,18 +173,18 @@ static void OnWindows(GamePlayer & player) {
     std::string & seed = player.character->saveData["deck"];
     if (!ConstSealedDeckIsMap(player.instance->place.map) || player.isObserver) return;
     if (seed.empty()) seed = std::to_string(1 + GameRandomBelow(*player.instance, SEEDS));
-    player.Send(LearnTellDeck{.seed = static_cast<u32>(std::atoi(seed.c_str()))});
+    player.Send(SealedDeckMsg{.seed = static_cast<u32>(std::atoi(seed.c_str()))});
 }
 
 static std::vector<u32> LessonsFor(GamePlayer & player) {
     constexpr usize MOST = 6;
-    std::vector<u32> lessons = GameSkillsToLearn(player);
+    std::vector<u32> lessons = GameGetLearnableSkills(player);
     lessons.resize(std::min(lessons.size(), MOST));
     return lessons;
 }
 static void Offer(GamePlayer & player, u32 teacher) {
     Learner & learner = player.states.Get<Learner>();
-    LearnTellCapture tell = {.bosses = {1, {teacher}}};
+    LearnCaptureOfferMsg tell = {.bosses = {1, {teacher}}};
     learner.offered = LessonsFor(player);
     if (learner.offered.empty()) return GameSendSystemText(player, "There is nothing new to learn from him.");
     for (const u32 skill : learner.offered) tell.skills.items[tell.skills.count++] = skill;
@@ -215,16 +215,16 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
 // --- what players ask for -----------------------------------------------------------------------------------
 
 static void OnSecondary(GamePlayer & player, const LearnSetSecondary & ask) {
-    const GameWho who = GameWhose(player, ask.agent);
+    const GameCharRef who = GameToCharRef(player, ask.agent);
     const GameAgent * const agent = GameFindAgent(*player.instance, ask.agent);
-    const bool isHero = who.kind == GameWho::HERO;
-    if (!agent || (!isHero && who.kind != GameWho::HIMSELF)) return;
+    const bool isHero = who.kind == GameCharRef::HERO;
+    if (!agent || (!isHero && who.kind != GameCharRef::SELF)) return;
     const bool isFree = GameIsOutpost(player.instance->place.map) && !player.refusal;
     const u32 choices = ChoicesOf(player, who) | 1u << PROFESSION_NONE;
     if (isFree && ask.profession < CHAR_PROFESSIONS && choices >> ask.profession & 1) {
         if (isHero) {
             GameHeroSetSecondary(player, who.hero, ask.profession);
-            GameAttributes & attribs = GameHeroAttribs(player, who.hero);
+            GameAttributes & attribs = GameGetHeroAttributes(player, who.hero);
             for (u32 i = 0; i < ATTRIBUTES; ++i)  // all that is wanted has a part, and what he has is wanted
                 attribs.wanted[i] = std::max(attribs.wanted[i], std::exchange(attribs.bases[i], 0u));
         } else {
@@ -232,12 +232,12 @@ static void OnSecondary(GamePlayer & player, const LearnSetSecondary & ask) {
         }
     }
     GameDropForeignSkills(player, ask.agent);
-    GameTellFact(*player.instance, *agent, GameTellProfessions);
+    GameSendProperty(*player.instance, *agent, GameSendProfessions);
     GameMindPet(player, who);
-    if (isHero) return GameTellHeroAttribs(player, who.hero);
+    if (isHero) return GameSendHeroAttributes(player, who.hero);
     if (const GameParty * const party = GameGetParty(player)) GameListingRefresh(*player.instance, party->id);
-    GameTellSkills(player);
-    GameTellAttribs(player);
+    GameSendSkills(player);
+    GameSendAttributes(player);
 }
 
 static void OnCapture(GamePlayer & player, const LearnCapture & ask) {
@@ -251,9 +251,9 @@ static void OnCaptureNothing(GamePlayer & player, const LearnCaptureNothing &) {
     player.states.Get<Learner>().offered.clear();
 }
 
-static void OnPlace(GamePlayer & player, const LearnPlace & ask) {
+static void OnPlace(GamePlayer & player, const LearnPlaceInSlot & ask) {
     if (const u32 skill = std::exchange(player.states.Get<Learner>().learned, 0))
-        GamePutSkill(player, ask.slot, skill);
+        GameSetSkill(player, ask.slot, skill);
 }
 
 bool GameIsChoosingSkill(GamePlayer & player) {
@@ -262,15 +262,15 @@ bool GameIsChoosingSkill(GamePlayer & player) {
 }
 
 void GameOpenTome(GamePlayer & player, u32 item) {
-    player.Send(LearnTellTome{.item = item, .profession = TOME_PROFESSION});
+    player.Send(LearnTomeOfferMsg{.item = item, .profession = TOME_PROFESSION});
 }
 
 static void OnTome(GamePlayer & player, const LearnUseTome & ask) {
-    const GameThing * tome = GameFindThing(player, ask.item);
+    const GameItem * tome = GameFindItem(player, ask.item);
     const ConstSkill & row = ConstSkillGet(ask.skill < SKILLS ? ask.skill : 0);
     if (!tome || tome->def != GAME_ITEM_TOME || row.profession != TOME_PROFESSION || !row.isUnlockable)
         return;
-    GameTake(player, ask.item, 1);
+    GameTakeItem(player, ask.item, 1);
     Learn(player, ask.skill, player.agent);
 }
 
@@ -278,9 +278,11 @@ static void DoLearn(GamePlayer & player, const std::string & skill) {
     const u32 id = static_cast<u32>(std::max(std::atoi(skill.c_str()), 0));
     if (id && id < SKILLS) Learn(player, id, player.agent);
 }
-static void DoTome(GamePlayer & player, const std::string &) { GameGive(player, {.def = GAME_ITEM_TOME}); }
+static void DoTome(GamePlayer & player, const std::string &) {
+    GameGiveItem(player, {.def = GAME_ITEM_TOME});
+}
 static void DoDeck(GamePlayer & player, const std::string & seed) {
-    player.Send(LearnTellDeck{.seed = static_cast<u32>(std::max(std::atoi(seed.c_str()), 0))});
+    player.Send(SealedDeckMsg{.seed = static_cast<u32>(std::max(std::atoi(seed.c_str()), 0))});
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnSecondary>(), GameHandles<OnCapture>(),
@@ -294,5 +296,5 @@ const PeerTopic PEER_CHCLILEARN = {.handlers = HANDLERS,
                                    .onInstance = OnInstance,
                                    .onAgents = OnAgents,
                                    .onWindows = OnWindows,
-                                   .onAgent = GameTellProfessions,
+                                   .onAgent = GameSendProfessions,
                                    .onDeath = OnDeath};

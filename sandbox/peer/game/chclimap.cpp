@@ -35,7 +35,7 @@ static Coord2u BlocksOf(const GamePlayer & player) {
 static void TellWords(GamePlayer & player, u32 first, u32 count) {
     const Walked & walked = player.states.Get<Walked>();
     for (const u32 end = first + count; first < end; first += MAP_EXPLORED_WORDS) {
-        MapTellExplored tell = {.first = first};
+        MapExploredMsg tell = {.first = first};
         tell.words.count = std::min(end - first, MAP_EXPLORED_WORDS);
         std::copy_n(walked.words.begin() + first, tell.words.count, tell.words.items);
         player.Send(tell);
@@ -54,7 +54,7 @@ struct Sign {
 
 }  // namespace
 
-constexpr u32 ALWAYS = MAP_MARKER_SHOWN | MAP_MARKER_ANYWHERE;
+constexpr u32 ALWAYS = MAP_MARKER_SHOWN | MAP_MARKER_SHOWN_UNEXPLORED;
 static constexpr struct {
     u32 map;
     Coord2f point;
@@ -85,10 +85,10 @@ static std::vector<Sign> SignsOf(u32 map) {
 static void TellMarkers(GamePlayer & player, bool areShown) {
     u32 number = 0;
     for (const Sign & sign : SignsOf(player.instance->place.map)) {
-        MapTellMarker tell = {
+        MapMarkerMsg tell = {
             .marker = ++number, .point = sign.point, .flags = sign.flags, .image = sign.image};
-        GamePut(tell.name, sign.name);
-        areShown ? player.Send(tell) : player.Send(MapTellMarkerGone{.marker = number});
+        GameCopyText(tell.name, sign.name);
+        areShown ? player.Send(tell) : player.Send(MapMarkerRemovedMsg{.marker = number});
     }
 }
 
@@ -155,8 +155,8 @@ static void OnTick(GameInstance & instance, u32) {
 // --- lines
 
 static void OnDraw(GamePlayer & player, const MapDraw & message) {
-    MapTellDrawn tell = {.agent = player.agent, .path = message.path};
-    tell.knots.count = std::min(message.knots.count, DRAW_KNOTS);
+    MapDrawingMsg tell = {.agent = player.agent, .path = message.path};
+    tell.knots.count = std::min(message.knots.count, MAX_DRAW_KNOTS);
     std::copy_n(message.knots.items, tell.knots.count, tell.knots.items);
     GameSendTeam(player, tell, false);
 }
@@ -166,10 +166,10 @@ static u32 KnotAt(const Coord2f & place) {
     return half(place.y) << 16 | half(place.x);
 }
 constexpr u32 PALE_BLUE = 0xFF40C0FF;
-void GamePartyShow(GamePlayer & player, u32 agent) {
+void GamePartyShowOnCompass(GamePlayer & player, u32 agent) {
     GameInstance & here = *player.instance;
     if (const GameAgent * const shown = GameFindAgent(here, agent))
-        GameSendTeam(player, MapTellPing{.knot = KnotAt(GameGetPosition(here, *shown)), .color = PALE_BLUE});
+        GameSendTeam(player, MapPingMsg{.knot = KnotAt(GameGetPosition(here, *shown)), .color = PALE_BLUE});
 }
 // As if somebody beside him drew: a circle around him, then a ping.
 static void DoDraw(GamePlayer & player, const std::string &) {
@@ -178,15 +178,15 @@ static void DoDraw(GamePlayer & player, const std::string &) {
     if (!self) return;
     const Coord2f at = GameGetPosition(here, *self);
     for (u32 part = 0; part < 2; ++part) {
-        MapTellDrawn tell = {.agent = player.agent, .path = 1};
-        tell.knots.count = DRAW_KNOTS;
-        for (u32 i = 0; i < DRAW_KNOTS; ++i) {
-            const f32 turn = static_cast<f32>(part * DRAW_KNOTS + i) * 6.2832f / (2 * DRAW_KNOTS - 1);
+        MapDrawingMsg tell = {.agent = player.agent, .path = 1};
+        tell.knots.count = MAX_DRAW_KNOTS;
+        for (u32 i = 0; i < MAX_DRAW_KNOTS; ++i) {
+            const f32 turn = static_cast<f32>(part * MAX_DRAW_KNOTS + i) * 6.2832f / (2 * MAX_DRAW_KNOTS - 1);
             tell.knots.items[i] = KnotAt({at.x + 2000 * std::cos(turn), at.y + 2000 * std::sin(turn)});
         }
         player.Send(tell);
     }
-    player.Send(MapTellPing{.knot = KnotAt({at.x + 900, at.y + 900}), .color = PALE_BLUE});
+    player.Send(MapPingMsg{.knot = KnotAt({at.x + 900, at.y + 900}), .color = PALE_BLUE});
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDraw>()};

@@ -38,7 +38,7 @@ static void OnMoveTo(GamePlayer & player, const CharMoveTo & ask) {
         GameWalkTo(*player.instance, *agent, {ask.position.x, ask.position.y, ask.plane});
 }
 
-static void OnReport(GamePlayer & player, const CharReport & ask) {
+static void OnReport(GamePlayer & player, const CharReportPosition & ask) {
     constexpr u32 AS_BEFORE = 0;  // the last steps may lead him back: he does not turn round for them
     // Who lets a key go has not given up what he asked for since he pressed it.
     const GameAgent * const own = GameFindPlayerAgent(player);
@@ -53,14 +53,14 @@ static void OnTurn(GamePlayer & player, const CharTurn & ask) {
     if (!agent || std::isnan(ask.angle) || !std::isfinite(ask.rate)) return;
     agent->lastOrderMs = GameGetWorld(*player.instance).nowMs;
     if (ask.rate > 0)
-        GameApplyAndBroadcast(*player.instance, AgentTurn{.agent = player.agent,
-                                                          .targetAngle = ask.angle,
-                                                          .rotationRate = ask.rate * FULL_TURN_RATE});
+        GameApplyAndBroadcast(*player.instance, AgentRotateMsg{.agent = player.agent,
+                                                               .targetAngle = ask.angle,
+                                                               .rotationRate = ask.rate * FULL_TURN_RATE});
     else
-        GameApplyAndBroadcast(*player.instance, AgentRotationHalt{.agent = player.agent});
+        GameApplyAndBroadcast(*player.instance, AgentRotationStopMsg{.agent = player.agent});
 }
 
-static void OnJump(GamePlayer & player, const CharJump & ask) {
+static void OnJump(GamePlayer & player, const CharTeleport & ask) {
     const bool mayJump = player.account && player.account->role == PEER_ROLE_MASTER;
     GameAgent * agent = mayJump ? BeginWalk(player, ask.position) : nullptr;
     if (agent) GameTeleport(*player.instance, *agent, {ask.position.x, ask.position.y, ask.plane});

@@ -33,7 +33,7 @@ struct Done {
 }  // namespace
 
 static void Tell(GamePlayer & player, u32 set) {
-    ProgressTellSet tell = {.set = set};
+    ProgressSetMsg tell = {.set = set};
     tell.words.count = PROGRESS_WORDS;
     std::memcpy(tell.words.items, player.states.Get<Done>().sets[set], sizeof(tell.words.items));
     player.Send(tell);
@@ -51,22 +51,22 @@ static void OnView(GamePlayer & player) {
         for (u32 map = 0; map < MISSIONS; ++map)  // older servers gave everybody an aim here, a medal there
             if (!done.Get(PROGRESS_PRIMARY, map, 1) || !done.Get(PROGRESS_MEDALS, map, 2))
                 done.Set(PROGRESS_PRIMARY, map, 1, 0), done.Set(PROGRESS_MEDALS, map, 2, 0);
-        const u32 medal = done.Get(PROGRESS_HARD_MEDALS, GAME_BEFORE_BREAKWATER, 2);
+        const u32 medal = done.Get(PROGRESS_HARD_MEDALS, GAME_BREAKWATER_OUTPOST, 2);
         if (medal &&
-            !done.Get(PROGRESS_MEDALS, GAME_BEFORE_BREAKWATER, 2))  // they counted only the way he went
-            GameCompleteMission(player, GAME_BEFORE_BREAKWATER, medal);
+            !done.Get(PROGRESS_MEDALS, GAME_BREAKWATER_OUTPOST, 2))  // they counted only the way he went
+            GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, medal);
     } else {
         for (u32 map = 0; map < MISSIONS; ++map)
             done.Set(PROGRESS_UNLOCKED, map, 1,
                      ConstMissionGet(map).type != MISSION_TYPE_HIDDEN &&
-                         !std::ranges::count(MAPS_NOT_OFFERED, map));
+                         !std::ranges::count(MAPS_WITHOUT_TRAVEL, map));
     }
     done.Set(PROGRESS_UNLOCKED, player.instance->place.map, 1, 1);
     Save(player);
     for (u32 set = 0; set < PROGRESS_SETS; ++set) Tell(player, set);
     const bool isThere =
-        player.instance->place.map == GAME_BEFORE_BREAKWATER;  // elsewhere it changes nothing
-    player.Send(ProgressTellModes{.hasHard = isThere && GameMayGoHard(player)});
+        player.instance->place.map == GAME_BREAKWATER_OUTPOST;  // elsewhere it changes nothing
+    player.Send(ProgressModesMsg{.hasHard = isThere && GameMayGoHard(player)});
 }
 
 static void DoPlace(GamePlayer & player, const std::string & arguments) {
@@ -76,7 +76,7 @@ static void DoPlace(GamePlayer & player, const std::string & arguments) {
     Save(player);
     Tell(player, PROGRESS_UNLOCKED);
 }
-bool GameMayGoHard(const GamePlayer & player) { return GameLevelOf(player) == CHAR_LEVELS; }
+bool GameMayGoHard(const GamePlayer & player) { return GameGetLevel(player) == CHAR_MAX_LEVEL; }
 void GameCompleteMission(GamePlayer & player, u32 map, u32 medal, bool isHard) {
     Done & done = player.states.Get<Done>();
     const ProgressSet primary = isHard ? PROGRESS_HARD_PRIMARY : PROGRESS_PRIMARY,
@@ -97,7 +97,7 @@ void GameReachLandmark(GamePlayer & player, u32 map) {
 static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 ENOUGH = 40;
     const u32 map = instance.place.map;
-    if (agent.team != GAME_TEAM_MONSTERS || agent.player || !GameIsWild(map)) return;
+    if (agent.team != GAME_TEAM_MONSTERS || agent.player || !GameIsExplorable(map)) return;
     for (GamePlayer * player : GameGetRewardedPlayers(instance, agent)) {
         const std::string block = "felled" + std::to_string(map);
         const u32 felled = GameGetSavedNumber(player->character->saveData, block) + 1;

@@ -40,7 +40,7 @@ struct QuestRow {
     u32 experience;
 };
 constexpr QuestRow QUEST_ROWS[] = {
-    {u"A Stranger at the Well", u"The First Days", QUEST_IS_GUIDE | QUEST_IS_OF_STORY | QUEST_STAYS,
+    {u"A Stranger at the Well", u"The First Days", QUEST_IS_GUIDE | QUEST_IS_STORY | QUEST_NOT_ABANDONABLE,
      u"Old Temmy Fenn", nullptr,
      u"So you have met him. Then you know as much as we do. Here, for a warm meal.",
      u"Find Bram Oddly, who tells stories on the market square.",
@@ -143,30 +143,31 @@ static void Say(GamePlayer & player, const GameAgent & who, const std::u16string
 
 // Where somebody is, if he is here; else the way to him, if there is one. The same people stand in each town that looks like
 // theirs, and the same beasts (null) come to all of the wilds.
-static QuestPlace Find(GamePlayer & player, const char16_t * whom) {
+static QuestPosition Find(GamePlayer & player, const char16_t * whom) {
     const u32 here = player.instance->place.map;
     for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
         if (whom && agent.name == whom) return {GameGetPosition(*player.instance, agent), 0, here};
-    if (!whom && GameIsWild(here)) return {NOWHERE, 0, here};
+    if (!whom && GameIsExplorable(here)) return {NOWHERE, 0, here};
     const auto camp = std::ranges::find(GAME_MISSIONS, here, &GameMissionOf::outpost);
-    if (!whom && camp != std::end(GAME_MISSIONS) && GameIsWild(camp->map)) return {NOWHERE, 0, camp->map};
+    if (!whom && camp != std::end(GAME_MISSIONS) && GameIsExplorable(camp->map))
+        return {NOWHERE, 0, camp->map};
     const GameRoute route =
         GameFindRoute(here, whom ? [](u32 map) { return GameIsTown(map) && GameGetMap(map).file == MAP_TOWN; }
-                                 : GameIsWild);
+                                 : GameIsExplorable);
     return {route.portal ? route.portal->point : NOWHERE, 0, route.portal ? route.map : whom ? TOWN : WILDS};
 }
 
-static QuestPlace PlaceOf(GamePlayer & player, u32 row) {  // where he has to go next
+static QuestPosition PlaceOf(GamePlayer & player, u32 row) {  // where he has to go next
     return Find(player, IsDone(Of(player), row) ? QUEST_ROWS[row].giver : QUEST_ROWS[row].talksTo);
 }
 
 static void TellQuest(GamePlayer & player, u32 row) {
     const QuestRow & quest = QUEST_ROWS[row];
-    QuestTell tell = {.quest = QUEST_FIRST + row,
-                      .flags = quest.flags | (IsDone(Of(player), row) ? QUEST_IS_DONE : 0),
-                      .place = PlaceOf(player, row)};
-    GamePut(tell.category, Words(quest.category));
-    GamePut(tell.name, Words(quest.name));
+    QuestMsg tell = {.quest = QUEST_FIRST + row,
+                     .flags = quest.flags | (IsDone(Of(player), row) ? QUEST_IS_DONE : 0),
+                     .place = PlaceOf(player, row)};
+    GameCopyText(tell.category, Words(quest.category));
+    GameCopyText(tell.name, Words(quest.name));
     player.Send(tell);
 }
 
@@ -184,10 +185,10 @@ static void TellDetail(GamePlayer & player, u32 row) {
     const QuestRow & quest = QUEST_ROWS[row];
     std::u16string tasks = IsDone(Of(player), row) ? u"{sc}" : u"{s}";
     tasks += TaskOf(player, row) + u"{s}Return to " + quest.giver + u".";
-    QuestTellDetail tell = {.quest = QUEST_FIRST + row, .map = Find(player, quest.giver).map};
-    GamePut(tell.location, Words(quest.giver));
-    GamePut(tell.objectives, Words(tasks));
-    GamePut(tell.description, Words(quest.description));
+    QuestDetailMsg tell = {.quest = QUEST_FIRST + row, .map = Find(player, quest.giver).map};
+    GameCopyText(tell.location, Words(quest.giver));
+    GameCopyText(tell.objectives, Words(tasks));
+    GameCopyText(tell.description, Words(quest.description));
     player.Send(tell);
 }
 
@@ -207,9 +208,9 @@ static void TellMarker(GamePlayer & player, const GameAgent & agent) {
         return agent.name == row.giver || (row.talksTo && agent.name == row.talksTo);
     });
     if (isKnown)
-        player.Send(CharUpdate{.kind = marker == NOTHING ? CHAR_UPDATE_MARKER_END : CHAR_UPDATE_MARKER,
-                               .agent = agent.id,
-                               .value = marker});
+        player.Send(CharUpdateMsg{.kind = marker == NOTHING ? CHAR_UPDATE_MARKER_END : CHAR_UPDATE_MARKER,
+                                  .agent = agent.id,
+                                  .value = marker});
 }
 static void TellMarkers(GamePlayer & player) {
     for (const auto & [id, agent] : GameGetWorld(*player.instance).agents) TellMarker(player, agent);
@@ -221,8 +222,8 @@ static void Begin(GamePlayer & player, u32 row) {
     Of(player).progress[row] = 0;
     Of(player).active = row;
     TellQuest(player, row);
-    const QuestPlace place = PlaceOf(player, row);
-    player.Send(QuestTellActive{.quest = QUEST_FIRST + row, .place = place});
+    const QuestPosition place = PlaceOf(player, row);
+    player.Send(QuestActiveMsg{.quest = QUEST_FIRST + row, .place = place});
     if (std::isfinite(place.point.x)) GameSendSystemText(player, "The star on your compass shows the way.");
     Save(player);
     TellMarkers(player);
@@ -236,7 +237,7 @@ static void Advance(GamePlayer & player, u32 row) {
         GameSendSystemText(player, quest.beasts + (": " + std::to_string(progress)) + " of " +
                                        std::to_string(quest.count));
     if (IsDone(Of(player), row)) {
-        player.Send(QuestTellDone{.quest = QUEST_FIRST + row, .place = PlaceOf(player, row)});
+        player.Send(QuestDoneMsg{.quest = QUEST_FIRST + row, .place = PlaceOf(player, row)});
         GameSendSystemText(player, Utf8(quest.name) + " is done. Return to " + Utf8(quest.giver) + ".");
     }
     TellDetail(player, row);
@@ -248,12 +249,12 @@ static void Advance(GamePlayer & player, u32 row) {
 static void End(GamePlayer & player, u32 row) {
     Running & running = Of(player);
     running.progress.erase(row);
-    player.Send(QuestTellGone{.quest = QUEST_FIRST + row});
+    player.Send(QuestRemovedMsg{.quest = QUEST_FIRST + row});
     if (running.active == row)
         running.active = running.progress.empty() ? QUEST_COUNT : running.progress.begin()->first;
     if (running.active < QUEST_COUNT)
         player.Send(
-            QuestTellActive{.quest = QUEST_FIRST + running.active, .place = PlaceOf(player, running.active)});
+            QuestActiveMsg{.quest = QUEST_FIRST + running.active, .place = PlaceOf(player, running.active)});
     Save(player);
     TellMarkers(player);
 }
@@ -275,7 +276,7 @@ static bool Talk(GamePlayer & player, const GameAgent & who, const GameAgent::Pr
             Of(player).paid.insert(row);
             End(player, row);
             GameReward(player, std::u16string(quest.name) + u": done", quest.experience, quest.gold);
-            GameGainTitle(player, TITLE_OATHS, 1);
+            GameGainTitlePoints(player, TITLE_OATHS, 1);
             return true;
         }
         if (who.name == quest.giver && IsOffered(Of(player), row)) {
@@ -312,12 +313,13 @@ static void OnInstance(GameInstance & instance) {
 static void Welcome(GamePlayer & player) {
     constexpr TextId TEXT_SAYS{1864};  // %str1%: %str2%
     const TextId here = ConstMissionGet(player.instance->place.map).nameText;
-    ChatTellNotice first = {.channel = CHAT_NOTICE};
+    ChatNoticeMsg first = {.channel = CHAT_NOTICE};
     const std::u16string task =
         GameIsForMatches(player)
             ? u"Your opponents wait in Tideturn Yard. Choose it on your map of the world."
             : std::u16string(QUEST_ROWS[BEGINNERS].task) + u" Your quest log says more.";
-    GamePut(first.text, TextEncode(TEXT_SAYS, {{TEXT_CODED1, TextEncode(here)}, {TEXT_CODED2, Words(task)}}));
+    GameCopyText(first.text,
+                 TextEncode(TEXT_SAYS, {{TEXT_CODED1, TextEncode(here)}, {TEXT_CODED2, Words(task)}}));
     player.Send(first);
     GameSendSystemText(
         player, "Click on people to talk to them. Those who wait for you have a golden sign above them.");
@@ -332,7 +334,7 @@ static void OnView(GamePlayer & player) {
     const u32 active = Of(player).active;
     for (const auto & [row, progress] : Of(player).progress) TellQuest(player, row);
     if (active < QUEST_COUNT)
-        player.Send(QuestTellActive{.quest = QUEST_FIRST + active, .place = PlaceOf(player, active)});
+        player.Send(QuestActiveMsg{.quest = QUEST_FIRST + active, .place = PlaceOf(player, active)});
     Save(player);
 }
 
@@ -340,18 +342,19 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
     if (agent.team != GAME_TEAM_MONSTERS || agent.player) return;  // players are on that side in matches
     for (GamePlayer * player : GameGetRewardedPlayers(instance, agent)) {
         for (u32 row = 0; row < QUEST_COUNT; ++row)
-            if (QUEST_ROWS[row].beast < CLASSES && agent.ownerData == CHAR_OF_CLASS + QUEST_ROWS[row].beast)
+            if (QUEST_ROWS[row].beast < CLASSES &&
+                agent.ownerData == CHAR_OWNER_CLASS + QUEST_ROWS[row].beast)
                 Advance(*player, row);
-        GameGainTitle(*player, TITLE_BEASTS, 1);
+        GameGainTitlePoints(*player, TITLE_BEASTS, 1);
     }
 }
 
-static void OnAskDetail(GamePlayer & player, const QuestAskDetail & ask) {
+static void OnAskDetail(GamePlayer & player, const QuestDetailRequest & ask) {
     if (Of(player).progress.contains(ask.quest - QUEST_FIRST)) TellDetail(player, ask.quest - QUEST_FIRST);
 }
 static void OnAbandon(GamePlayer & player, const QuestAbandon & ask) {
     const u32 row = ask.quest - QUEST_FIRST;
-    if (Of(player).progress.contains(row) && !(QUEST_ROWS[row].flags & QUEST_STAYS) &&
+    if (Of(player).progress.contains(row) && !(QUEST_ROWS[row].flags & QUEST_NOT_ABANDONABLE) &&
         GameIsOutpost(player.instance->place.map))
         End(player, row);
 }
@@ -376,17 +379,17 @@ static const CodedChar * Task(const std::string & text, const char16_t * usual) 
     return Words(text.empty() ? usual : std::u16string(text.begin(), text.end()));
 }
 static void DoObjective(GamePlayer & player, const std::string & text) {
-    ObjectiveTell tell = {.objective = ++Of(player).objectives, .flags = OBJECTIVE_HAS_BULLET};
-    GamePut(tell.text, Task(text, u"Hold the bridge until the tide returns."));
+    ObjectiveMsg tell = {.objective = ++Of(player).objectives, .flags = OBJECTIVE_HAS_BULLET};
+    GameCopyText(tell.text, Task(text, u"Hold the bridge until the tide returns."));
     player.Send(tell);
 }
 static void DoObjectiveText(GamePlayer & player, const std::string & text) {
-    ObjectiveTellText tell = {.objective = Of(player).objectives};
-    GamePut(tell.text, Task(text, u"Hold the bridge. The tide is late."));
+    ObjectiveTextMsg tell = {.objective = Of(player).objectives};
+    GameCopyText(tell.text, Task(text, u"Hold the bridge. The tide is late."));
     if (tell.objective) player.Send(tell);
 }
 static void DoObjectiveDone(GamePlayer & player, const std::string &) {
-    if (const u32 last = Of(player).objectives) player.Send(ObjectiveTellDone{.objective = last});
+    if (const u32 last = Of(player).objectives) player.Send(ObjectiveDoneMsg{.objective = last});
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnAskDetail>(), GameHandles<OnAbandon>(),

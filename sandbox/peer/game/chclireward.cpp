@@ -8,31 +8,31 @@
 static const CodedChar * Words(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
 void GameReward(GamePlayer & player, const std::u16string & why, u32 experience, u32 gold) {
-    RewardTell tell = {
-        .kind = REWARD_EARNED_LOGGED, .notes = {}, .lines = {1, {{REWARD_SIMPLE, {experience, 0, gold}}}}};
-    GamePut(tell.notes, Words(why.c_str()));
+    RewardMsg tell = {
+        .kind = REWARD_EARNED_LOGGED, .notes = {}, .lines = {1, {{REWARD_NO_MEDAL, {experience, 0, gold}}}}};
+    GameCopyText(tell.notes, Words(why.c_str()));
     player.Send(tell);
     GameGainExperience(player, experience);
-    GameSetGold(player, GameGetBelongings(player).gold + gold);
+    GameSetGold(player, GameGetInventory(player).gold + gold);
 }
 
 void GameRewardMission(GamePlayer & player, const std::u16string & why, u32 experience) {
     constexpr u32 BOTH_AIMS = 3;
-    RewardTell tell = {.kind = REWARD_MISSION,
-                       .gained = BOTH_AIMS,
-                       .notes = {},
-                       .lines = {1, {{REWARD_SIMPLE, {experience, 0, 0}}}}};
-    GamePut(tell.notes, Words(why.c_str()));
+    RewardMsg tell = {.kind = REWARD_MISSION,
+                      .gained = BOTH_AIMS,
+                      .notes = {},
+                      .lines = {1, {{REWARD_NO_MEDAL, {experience, 0, 0}}}}};
+    GameCopyText(tell.notes, Words(why.c_str()));
     player.Send(tell);
     GameGainExperience(player, experience);
 }
 
 static void DoReward(GamePlayer & player, const std::string & kind) {
     constexpr u32 BOTH_AIMS = 3;
-    RewardTell tell = {.kind = REWARD_EARNED_LOGGED,
-                       .notes = {},
-                       .lines = {1, {{REWARD_SIMPLE, {500, 2, 0}}}}};  // experience, skill points, gold
-    GamePut(tell.notes, Words(u"The lanterns of the north quay burn again."));
+    RewardMsg tell = {.kind = REWARD_EARNED_LOGGED,
+                      .notes = {},
+                      .lines = {1, {{REWARD_NO_MEDAL, {500, 2, 0}}}}};  // experience, skill points, gold
+    GameCopyText(tell.notes, Words(u"The lanterns of the north quay burn again."));
     if (kind == "medal") {
         tell.kind = REWARD_MEDAL;
         tell.medal = 2;
@@ -47,8 +47,8 @@ static void DoReward(GamePlayer & player, const std::string & kind) {
 }
 
 static void DoAnnounce(GamePlayer & player, const std::string &) {
-    AnnouncementTell tell = {};
-    GamePut(
+    AnnouncementMsg tell = {};
+    GameCopyText(
         tell.text,
         Words(u"The Lantern Fair begins tonight at the well. Bring a candle, and somebody to hold it.\n\n"
               u"There will be cider, a race across the roofs, and Bram Oddly with the long version of his "

@@ -27,7 +27,7 @@ namespace {
 struct Services {
     static constexpr Topic TOPIC = TOPIC_CHCLISERVICE;
 
-    std::map<u32, GameThing> upgrades;  // that he may unlock now
+    std::map<u32, GameItem> upgrades;  // that he may unlock now
 };
 constexpr u32 REGISTERING = 100, CAPE = 2000, UPGRADE = 250;
 constexpr char HALL[] = "hall", NAME[] = "name";
@@ -48,8 +48,8 @@ static const GameAgent * Find(GamePlayer & player, const char16_t * calling) {
 
 constexpr char16_t TRAINER[] = u"Trainer";
 static void TalkToTrainer(GamePlayer & player) {
-    ServiceTellOffer offer = {.service = SERVICE_LEARN_SKILL, .lot = 1};
-    const std::vector<u32> skills = GameSkillsToLearn(player);
+    ServiceOfferMsg offer = {.service = SERVICE_LEARN_SKILL, .lot = 1};
+    const std::vector<u32> skills = GameGetLearnableSkills(player);
     const GameAgent * const trainer = Find(player, TRAINER);
     if (skills.empty() && trainer)
         return GameSay(player, *trainer, "You know all that I can teach you.", {{DIALOG_BYE, "Farewell."}});
@@ -62,7 +62,7 @@ static void TalkToTrainer(GamePlayer & player) {
 }
 
 static void TellHeroes(GamePlayer & player) {
-    ServiceTellHeroes tell = {};
+    ServiceHeroesMsg tell = {};
     for (u32 hero = 1; hero < HEROES; ++hero)
         if (const ConstHero & row = ConstHeroGet(hero); row.cost)
             tell.heroes.items[tell.heroes.count++] = {.hero = hero,
@@ -76,19 +76,19 @@ static std::vector<u32> LockedForMatches(GamePlayer & player, u32 type) {
     std::vector<u32> rows;
     for (u32 row = 1; row < ITEM_PVP_UNLOCKS; ++row)
         if (const ConstPvpUnlock & unlock = ConstItemPvpGetUnlock(row);
-            unlock.file && ConstUpgradeFitsForMatches(unlock.itemType, type) &&
+            unlock.file && ConstUpgradeFitsPvp(unlock.itemType, type) &&
             !GameHasUnlocked(player, UNLOCK_ITEM, row))
             rows.push_back(row);
     return rows;
 }
 // Each upgrade unlocks all that there is for its type. When nothing is left, it costs nothing: it counts as unlocked.
 static void TellItems(GamePlayer & player, u32 type) {
-    ServiceTellItems tell = {};
+    ServiceItemsMsg tell = {};
     auto & upgrades = player.states.Get<Services>().upgrades;
     const u32 cost = LockedForMatches(player, type).empty() ? 0 : UPGRADE;
     for (u32 def = 1; def < GAME_ITEM_DEFS; ++def) {
-        if (GameThingType(def) != ITEM_TYPE_UPGRADE || GameThingTarget(def) != type) continue;
-        const GameThing thing = {.def = def, .unlockCost = cost};
+        if (GameItemType(def) != ITEM_TYPE_UPGRADE || GameItemUpgradeTarget(def) != type) continue;
+        const GameItem thing = {.def = def, .unlockCost = cost};
         const u32 item = GameVendorGood(player, thing);
         upgrades[item] = thing;
         tell.items.items[tell.items.count++] = item;
@@ -96,7 +96,7 @@ static void TellItems(GamePlayer & player, u32 type) {
     player.Send(tell);
 }
 static void TellSkills(GamePlayer & player, u32 profession) {
-    ServiceTellSkills tell = {};
+    ServiceSkillsMsg tell = {};
     for (u32 skill = 1; skill < SKILLS; ++skill) {
         if (!ConstSkillGet(skill).isUnlockable || ConstSkillGet(skill).profession != profession) continue;
         auto & list = GameHasUnlocked(player, UNLOCK_SKILL, skill) ? tell.unlocked : tell.locked;
@@ -107,7 +107,7 @@ static void TellSkills(GamePlayer & player, u32 profession) {
 static void TalkToUnlocker(GamePlayer & player) {
     for (const CharService service : {SERVICE_UNLOCK_SKILL, SERVICE_UNLOCK_ITEM, SERVICE_UNLOCK_HERO})
         GameVendorOffer(player, {.service = service, .lot = 1});
-    TellSkills(player, GameProfessionsOf(player).primary);
+    TellSkills(player, GameGetProfessions(player).primary);
     TellHeroes(player);
     TellItems(player, 0);
 }
@@ -125,15 +125,15 @@ static void TalkToClerk(GamePlayer & player) {
     if (!GameGuildHired(player)) return;  // there is no hall yet that they could work in
     GameVendorOffer(player, {.service = SERVICE_GUILD_SERVICES,
                              .lot = 1,
-                             .guildOffered = GAME_HIRED,
-                             .guildOwned = HiredBy(player)});
+                             .offeredGuildServices = GAME_HIRED,
+                             .ownedGuildServices = HiredBy(player)});
 }
 // His window is one of its own. Who leads a guild that stands by nobody yet is asked first.
 constexpr u32 SALT_COURT = 0;
 constexpr char16_t ENVOY[] = u"Salt Court";
 static void TalkToEnvoy(GamePlayer & player) {
     const GameAgent * const envoy = Find(player, ENVOY);
-    if (!envoy || !GameGuildMayChooseFaction(player))
+    if (!envoy || !GameGuildCanChooseFaction(player))
         return GameVendorOffer(player, {.service = SERVICE_GUILD_FACTION, .lot = 1, .faction = SALT_COURT});
     GameSay(player, *envoy, "Your guild stands by nobody yet. The Salt Court keeps its friends for life.",
             {{DIALOG_ASK, "We stand by the Salt Court.",
@@ -153,10 +153,10 @@ static void TalkToRegistrar(GamePlayer & player) {
 
 static u32 LearnSkill(GamePlayer & player, u32 skill) {
     const u32 price = CharCliSkillPrice(GamePointsSpent(player, CHAR_STAT_SKILL_POINTS)),
-              gold = GameGetBelongings(player).gold;
-    if (!std::ranges::count(GameSkillsToLearn(player), skill)) return VENDOR_IS_KNOWN;
+              gold = GameGetInventory(player).gold;
+    if (!std::ranges::count(GameGetLearnableSkills(player), skill)) return VENDOR_ALREADY_OWNED;
     if (price > gold) return VENDOR_NO_GOLD;
-    if (!GameSpend(player, CHAR_STAT_SKILL_POINTS, 1)) return VENDOR_NO_POINTS;
+    if (!GameSpendPoints(player, CHAR_STAT_SKILL_POINTS, 1)) return VENDOR_NO_POINTS;
     GameSetGold(player, gold - price);
     GameLearnSkill(player, skill);
     GameSendSystemText(
@@ -165,7 +165,7 @@ static u32 LearnSkill(GamePlayer & player, u32 skill) {
 }
 
 static void TellAccount(GamePlayer & player) {
-    AccountNameTell tell = {.values = {ACCOUNT_VALUES, {}}};
+    AccountNameMsg tell = {.values = {ACCOUNT_VALUES, {}}};
     const std::string name = Saved(player, NAME);
     tell.values.items[ACCOUNT_REWARD_POINTS] = GamePointsLeft(player, CHAR_STAT_FACTION_C);
     for (usize i = 0; i < name.size() && i + 1 < PUBLIC_NAME_CHARS; ++i)
@@ -176,8 +176,8 @@ static void TellAccount(GamePlayer & player) {
 static u32 UnlockFor(GamePlayer & player, u32 kind, u32 number, u32 cost) {
     const bool isKnown =
         kind == UNLOCK_HERO ? GameHasHero(player, number) : GameHasUnlocked(player, kind, number);
-    if (!cost || isKnown) return VENDOR_IS_KNOWN;
-    if (!GameSpend(player, CHAR_STAT_FACTION_C, cost)) return VENDOR_NO_POINTS;
+    if (!cost || isKnown) return VENDOR_ALREADY_OWNED;
+    if (!GameSpendPoints(player, CHAR_STAT_FACTION_C, cost)) return VENDOR_NO_POINTS;
     GameUnlock(player, kind, number);
     TellAccount(player);
     return 0;
@@ -230,18 +230,18 @@ static void OnTransact(GamePlayer & player, const ServiceTransact & ask) {
     const auto found = ask.wanted.count ? upgrades.find(ask.wanted.items[0]) : upgrades.end();
     if (ask.service != SERVICE_UNLOCK_ITEM || !GameVendorOffers(player, ask.service)) return;
     const bool isThere = found != upgrades.end();
-    const u32 type = isThere ? GameThingTarget(found->second.def) : 0;
+    const u32 type = isThere ? GameItemUpgradeTarget(found->second.def) : 0;
     const std::vector<u32> locked = isThere ? LockedForMatches(player, type) : std::vector<u32>();
     const u32 error = !isThere         ? u32{VENDOR_SOLD_OUT}
-                      : locked.empty() ? u32{VENDOR_IS_KNOWN}
+                      : locked.empty() ? u32{VENDOR_ALREADY_OWNED}
                                        : UnlockFor(player, UNLOCK_ITEM, locked[0], found->second.unlockCost);
     if (!error) {
         for (const u32 row : LockedForMatches(player, type)) GameUnlock(player, UNLOCK_ITEM, row);
         std::erase_if(upgrades, [&](const auto & each) {  // the others of its type cost nothing now
-            const GameThing unlocked = {.def = each.second.def};
-            if (GameThingTarget(unlocked.def) != type) return false;
+            const GameItem unlocked = {.def = each.second.def};
+            if (GameItemUpgradeTarget(unlocked.def) != type) return false;
             player.Send(
-                ServiceTellItemReplaced{.item = each.first, .newItem = GameVendorGood(player, unlocked)});
+                ServiceItemReplacedMsg{.item = each.first, .newItem = GameVendorGood(player, unlocked)});
             return true;
         });
     }
@@ -252,9 +252,9 @@ static void OnTransact(GamePlayer & player, const ServiceTransact & ask) {
 
 template <class Do>
 static void Sell(GamePlayer & player, u32 service, u32 asked, u32 price, const Do & what) {
-    const u32 gold = GameGetBelongings(player).gold;
+    const u32 gold = GameGetInventory(player).gold;
     u32 error = !GameVendorOffers(player, service) ? VENDOR_TOO_FAR
-                : asked != price                   ? VENDOR_OTHER_PRICE
+                : asked != price                   ? VENDOR_PRICE_CHANGED
                 : gold < price                     ? VENDOR_NO_GOLD
                                                    : 0;
     if (!error) error = what();
@@ -263,7 +263,7 @@ static void Sell(GamePlayer & player, u32 service, u32 asked, u32 price, const D
 }
 static void OnRegister(GamePlayer & player, const GuildRegister & ask) {
     Sell(player, SERVICE_GUILD_REGISTER, ask.gold, REGISTERING,
-         [&] { return GameGuildFound(player, ask.name, ask.tag); });
+         [&] { return GameGuildCreate(player, ask.name, ask.tag); });
 }
 static void OnTabard(GamePlayer & player, const GuildSetTabard & ask) {
     Sell(player, SERVICE_GUILD_TABARD, ask.gold, CAPE,
@@ -273,7 +273,8 @@ static void OnService(GamePlayer & player, const GuildBuyService & ask) {
     const u32 price = ask.service < GUILD_SERVICES ? ConstGuildGetServiceCost(ask.service) : 0;
     Sell(player, SERVICE_GUILD_SERVICES, ask.gold, price, [&]() -> u32 {
         if (!GameGuildHired(player)) return VENDOR_NOT_FOR_SALE;
-        if (!(GAME_HIRED >> ask.service & 1) || HiredBy(player) >> ask.service & 1) return VENDOR_IS_KNOWN;
+        if (!(GAME_HIRED >> ask.service & 1) || HiredBy(player) >> ask.service & 1)
+            return VENDOR_ALREADY_OWNED;
         u32 & hired = *GameGuildHired(player);
         hired |= 1u << ask.service;
         for (GameInstance & hall : GetPeerGame()->Instances())
@@ -287,8 +288,8 @@ static void OnDonate(GamePlayer & player, const GuildDonateFaction & ask) {
     const CharStat stat = ask.faction ? CHAR_STAT_FACTION_B : CHAR_STAT_FACTION_A;
     if (!GameVendorOffers(player, SERVICE_GUILD_FACTION))
         return GameVendorRefuse(player, SERVICE_GUILD_FACTION, VENDOR_TOO_FAR);
-    const bool isDone = GameSpend(player, stat, ask.amount);
-    if (isDone) GameGuildGainFaction(player, ask.amount);
+    const bool isDone = GameSpendPoints(player, stat, ask.amount);
+    if (isDone) GameGuildAddFactionPoints(player, ask.amount);
     Answer(player, SERVICE_GUILD_FACTION, isDone ? 0 : u32{VENDOR_NO_POINTS});
 }
 
@@ -304,7 +305,7 @@ static void OnSetName(GamePlayer & player, const AccountSetName & ask) {
         name += static_cast<char>(*c);  // characters have plain letters
     Saved(player, NAME) = name;
     TellAccount(player);
-    GameGuildRename(player);
+    GameGuildRenameMember(player);
     GameVendorDone(player, SERVICE_ACCOUNT_NAME);
 }
 

@@ -26,27 +26,27 @@ constexpr char BLOCK[] = "skills";
 
 GameSkillBar & BarOf(GamePlayer & player) { return *player.states.Get<Book>().bar; }
 GameSkillBar * BarOf(GamePlayer & player, u32 agent) {  // his own, or a hero's
-    const GameWho who = GameWhose(player, agent);
-    return who.kind == GameWho::HIMSELF ? &BarOf(player)
-           : who.kind == GameWho::HERO  ? &GameHeroBar(player, who.hero)
-                                        : nullptr;
+    const GameCharRef who = GameToCharRef(player, agent);
+    return who.kind == GameCharRef::SELF   ? &BarOf(player)
+           : who.kind == GameCharRef::HERO ? &GameGetHeroSkillBar(player, who.hero)
+                                           : nullptr;
 }
 
 u32 WeaponOf(u32 profession) {  // that he starts with: SkillWeapon
     u32 color;
-    return profession ? ConstSkillWeaponOfItem(GameThingType(
-                            GameThingOf(ConstItemGetStarter(1, profession, STARTER_MAIN_HAND, &color))))
+    return profession ? ConstSkillWeaponFromItemType(GameItemType(
+                            GameFindItemDef(ConstItemGetStarter(1, profession, STARTER_MAIN_HAND, &color))))
                       : 0;
 }
 
 }  // namespace
 
-void GameTellBar(GamePlayer & player, u32 agent, const GameSkillBar & bar, bool isAnswer) {
-    SkillTellBar tell = {.agent = agent,
-                         .isAnswer = isAnswer,
-                         .disabled = bar.disabledSlots,
-                         .skills = {SKILL_SLOTS, {}},
-                         .copies = {SKILL_SLOTS, {}}};
+void GameSendSkillBar(GamePlayer & player, u32 agent, const GameSkillBar & bar, bool isAnswer) {
+    SkillBarMsg tell = {.agent = agent,
+                        .isAnswer = isAnswer,
+                        .disabled = bar.disabledSlots,
+                        .skills = {SKILL_SLOTS, {}},
+                        .copies = {SKILL_SLOTS, {}}};
     for (u32 i = 0; i < SKILL_SLOTS; ++i) {
         tell.skills.items[i] = bar.slots[i].skill;
         tell.copies.items[i] = bar.slots[i].copyIndex;
@@ -56,7 +56,7 @@ void GameTellBar(GamePlayer & player, u32 agent, const GameSkillBar & bar, bool 
 
 // Four against foes and four others that his weapon serves for: of his own profession as far as it has them, an elite one
 // only where there are no others, and then of those that everybody has.
-std::shared_ptr<GameSkillBar> GameSkillBarOf(u32 profession) {
+std::shared_ptr<GameSkillBar> GameMakeStartingSkillBar(u32 profession) {
     constexpr u32 HALF = SKILL_SLOTS / 2;
     auto bar = std::make_shared<GameSkillBar>();
     u32 counts[2] = {};
@@ -84,13 +84,13 @@ static void OnAgents(GamePlayer & player) {
     if (player.isObserver) return;
     Book & book = player.states.Get<Book>() = {.isRead = true};
     if (!book.bar->Load(player.character->saveData[BLOCK]))
-        book.bar = GameSkillBarOf(
+        book.bar = GameMakeStartingSkillBar(
             CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, player.character->appearance));
     if (GameAgent * agent = GameFindPlayerAgent(player))
         agent->skillBar = book.bar, agent->controller = &player;
-    GameTellBar(player, player.agent, BarOf(player), false);
+    GameSendSkillBar(player, player.agent, BarOf(player), false);
 }
-static void OnKeep(GamePlayer & player) {
+static void OnSave(GamePlayer & player) {
     if (player.states.Get<Book>().isRead) player.character->saveData[BLOCK] = BarOf(player).Store();
 }
 
@@ -105,11 +105,11 @@ static bool MayHave(GamePlayer & player, u32 agent, const GameSkillBar & present
     const u32 map = player.instance->place.map;
     const auto isIt = [=](const GameSkillBar::Slot & slot) { return slot.skill == skill; };
     if (!skill || std::ranges::any_of(present.slots, isIt)) return true;
-    const GameWho who = GameWhose(player, agent);
-    if (skill >= SKILLS || (who.kind == GameWho::HERO && !ConstSkillIsForHeroes(skill))) return false;
+    const GameCharRef who = GameToCharRef(player, agent);
+    if (skill >= SKILLS || (who.kind == GameCharRef::HERO && !ConstSkillIsForHeroes(skill))) return false;
     if (ConstIsFreeSkillMap(map) || ConstSealedDeckIsMap(map)) return true;
-    if (who.kind == GameWho::HIMSELF) return std::ranges::count(GameSkillsOf(player), skill) != 0;
-    const GameProfessions his = GameProfessionsOf(player, who);
+    if (who.kind == GameCharRef::SELF) return std::ranges::count(GameGetLearnedSkills(player), skill) != 0;
+    const GameProfessions his = GameGetProfessions(player, who);
     const u32 profession = ConstSkillGet(skill).profession;
     return (!profession || profession == his.primary || profession == his.secondary) &&
            GameHasUnlocked(player, UNLOCK_SKILL, skill);
@@ -117,9 +117,9 @@ static bool MayHave(GamePlayer & player, u32 agent, const GameSkillBar & present
 
 // A hero who spends his points himself spends them for what lies there now.
 static void Answer(GamePlayer & player, u32 agent, const GameSkillBar & bar) {
-    GameTellBar(player, agent, bar, true);
-    const GameWho who = GameWhose(player, agent);
-    if (who.kind == GameWho::HERO && MayChange(player)) GameTellHeroAttribs(player, who.hero);
+    GameSendSkillBar(player, agent, bar, true);
+    const GameCharRef who = GameToCharRef(player, agent);
+    if (who.kind == GameCharRef::HERO && MayChange(player)) GameSendHeroAttributes(player, who.hero);
 }
 
 static void OnSet(GamePlayer & player, const SkillSetSlot & ask) {
@@ -144,7 +144,7 @@ static void OnSwap(GamePlayer & player, const SkillSwapSlots & ask) {
              {agent ? &agent->cast.slot : nullptr, agent ? &agent->order.slot : nullptr, &bar->pendingSlot})
             if (moved && (*moved == one || *moved == other)) *moved = one + other - *moved;
     }
-    GameTellBar(player, ask.agent, *bar, true);
+    GameSendSkillBar(player, ask.agent, *bar, true);
 }
 
 static void OnLoad(GamePlayer & player, const SkillLoadBar & ask) {
@@ -168,7 +168,7 @@ static void OnLoad(GamePlayer & player, const SkillLoadBar & ask) {
 }
 
 // An elite one takes the place of another, and so on: as the player could put it there himself.
-void GamePutSkill(GamePlayer & player, u32 slot, u32 skill) {
+void GameSetSkill(GamePlayer & player, u32 slot, u32 skill) {
     if (slot >= SKILL_SLOTS || !skill || skill >= SKILLS) return;
     GameSkillBar & bar = BarOf(player);
     u32 skills[SKILL_SLOTS];
@@ -179,17 +179,17 @@ void GamePutSkill(GamePlayer & player, u32 slot, u32 skill) {
     GameAgent * const own = GameFindPlayerAgent(player);  // he may be on his way with the one that was there
     if (own && own->order.kind == GameOrder::SKILL && own->order.slot == slot) own->order = {};
     bar.SetSlot(slot, skill, 0);
-    GameTellBar(player, player.agent, bar, false);
+    GameSendSkillBar(player, player.agent, bar, false);
 }
 void GameDropForeignSkills(GamePlayer & player, u32 agent) {
     GameSkillBar * const bar = BarOf(player, agent);
     if (!bar) return;
-    const GameProfessions his = GameProfessionsOf(player, GameWhose(player, agent));
+    const GameProfessions his = GameGetProfessions(player, GameToCharRef(player, agent));
     for (u32 i = 0; i < SKILL_SLOTS; ++i) {
         const u32 profession = ConstSkillGet(bar->slots[i].skill).profession;
         if (profession && profession != his.primary && profession != his.secondary) bar->SetSlot(i, 0, 0);
     }
-    GameTellBar(player, agent, *bar, false);
+    GameSendSkillBar(player, agent, *bar, false);
 }
 
 // --- and used
@@ -217,4 +217,4 @@ static void OnUse(GamePlayer & player, const SkillUse & ask) {
 static const GameHandler HANDLERS[] = {GameHandles<OnUse>(), GameHandles<OnSet>(), GameHandles<OnSwap>(),
                                        GameHandles<OnLoad>()};
 const PeerTopic PEER_CHCLISKILL = {
-    .handlers = HANDLERS, .onAgents = OnAgents, .onKeep = OnKeep, .onTick = GameSkillTick};
+    .handlers = HANDLERS, .onAgents = OnAgents, .onSave = OnSave, .onTick = GameSkillTick};

@@ -15,15 +15,15 @@ constexpr u32 MOST_FACTION = 10000;  // points at a time
 
 static u32 ExperienceOf(const GamePlayer & player) {  // who is made for matches has learned all
     const auto & blocks = player.character->saveData;
-    const u32 first = blocks.contains("matches") ? CharLevelGetExperience(CHAR_LEVELS) : 0;
+    const u32 first = blocks.contains("matches") ? CharLevelGetExperience(CHAR_MAX_LEVEL) : 0;
     const auto saved = blocks.find(BLOCK);
     return std::max(first, saved == blocks.end()
                                ? 0
                                : static_cast<u32>(std::strtoul(saved->second.c_str(), nullptr, 10)));
 }
-static u32 StepOf(const GamePlayer & player) { return CharStepAt(ExperienceOf(player)); }
+static u32 StepOf(const GamePlayer & player) { return CharGetExperienceStep(ExperienceOf(player)); }
 
-u32 GameLevelOf(const GamePlayer & player) { return std::min(StepOf(player), CHAR_LEVELS); }
+u32 GameGetLevel(const GamePlayer & player) { return std::min(StepOf(player), CHAR_MAX_LEVEL); }
 
 // --- points to spend: everybody comes with some. Each level brings a skill point, won matches bring those that unlock for
 // all characters of the account, and beasts beyond the strait the favour of who lives there.
@@ -53,8 +53,8 @@ u32 GamePointsLeft(const GamePlayer & player, u32 stat) {
 }
 
 static void TellPoints(GamePlayer & player, u32 stat) {
-    player.Send(StatTell{.stat = stat + 1, .value = AllPointsOf(player, stat)});
-    player.Send(StatTell{.stat = stat, .value = GamePointsLeft(player, stat)});
+    player.Send(StatMsg{.stat = stat + 1, .value = AllPointsOf(player, stat)});
+    player.Send(StatMsg{.stat = stat, .value = GamePointsLeft(player, stat)});
 }
 static void TellPointsToAll(GamePlayer & player, u32 stat) {
     TellPoints(player, stat);
@@ -62,7 +62,7 @@ static void TellPointsToAll(GamePlayer & player, u32 stat) {
         for (GamePlayer * other : GameWhoSharesStorage(player)) TellPoints(*other, stat);
 }
 
-bool GameSpend(GamePlayer & player, u32 stat, u32 points) {
+bool GameSpendPoints(GamePlayer & player, u32 stat, u32 points) {
     const u32 spent = GamePointsSpent(player, stat);
     if (points > GamePointsLeft(player, stat)) return false;
     KeptOf(player, stat)[SpentBlock(stat)] = std::to_string(spent + points);
@@ -70,7 +70,7 @@ bool GameSpend(GamePlayer & player, u32 stat, u32 points) {
     return true;
 }
 
-void GameEarn(GamePlayer & player, u32 stat, u32 points) {
+void GameEarnPoints(GamePlayer & player, u32 stat, u32 points) {
     const u32 left = GamePointsLeft(player, stat);
     if (left >= MOST_FACTION) return;
     GameSaveData & kept = KeptOf(player, stat);
@@ -81,10 +81,10 @@ void GameEarn(GamePlayer & player, u32 stat, u32 points) {
 
 static void OnView(GamePlayer & player) {
     const u32 experience = ExperienceOf(player);
-    StatTellAll tell = {.values = {CHAR_STATS, {}}};
-    StatTellFactionMax most = {.values = {CHAR_FACTION_KINDS, {}}};
+    AllStatsMsg tell = {.values = {CHAR_STATS, {}}};
+    StatFactionMaxMsg most = {.values = {CHAR_FACTION_KINDS, {}}};
     tell.values.items[CHAR_STAT_EXPERIENCE] = experience;
-    tell.values.items[CHAR_STAT_LEVEL] = GameLevelOf(player);
+    tell.values.items[CHAR_STAT_LEVEL] = GameGetLevel(player);
     std::fill_n(most.values.items, CHAR_FACTION_KINDS, MOST_FACTION);
     player.Send(tell);
     player.Send(most);
@@ -96,13 +96,13 @@ void GameGainExperience(GamePlayer & player, u32 amount) {
     constexpr u32 MOST = 1000000000;  // nobody's life is so long
     const u32 before = StepOf(player), now = std::min(ExperienceOf(player) + std::min(amount, MOST), MOST);
     player.character->saveData[BLOCK] = std::to_string(now);
-    player.Send(StatTell{.stat = CHAR_STAT_EXPERIENCE, .value = now});
-    player.Send(CharTellNumber{.agent = player.agent, .kind = CHAR_NUMBER_GAIN, .number = amount});
+    player.Send(StatMsg{.stat = CHAR_STAT_EXPERIENCE, .value = now});
+    player.Send(CharNumberMsg{.agent = player.agent, .kind = CHAR_NUMBER_GAIN, .number = amount});
     if (StepOf(player) == before) return;
-    const u32 level = GameLevelOf(player);
-    const bool isNewLevel = before < CHAR_LEVELS;
-    if (isNewLevel) player.Send(StatTell{.stat = CHAR_STAT_LEVEL, .value = level});
-    if (isNewLevel && level == CHAR_LEVELS)
+    const u32 level = GameGetLevel(player);
+    const bool isNewLevel = before < CHAR_MAX_LEVEL;
+    if (isNewLevel) player.Send(StatMsg{.stat = CHAR_STAT_LEVEL, .value = level});
+    if (isNewLevel && level == CHAR_MAX_LEVEL)
         GameSendSystemText(
             player, "Breakwater has a harder way for you now: choose it there, in your party's window.");
     TellPoints(player, CHAR_STAT_SKILL_POINTS);
@@ -111,8 +111,8 @@ void GameGainExperience(GamePlayer & player, u32 amount) {
     if (!agent) return;
     agent->level = level;
     GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL_UP, agent->id, 0, level);
-    GameArm(*player.instance, *agent, GameOutfitOf(player));
-    GameTellAttribs(player);
+    GameArm(*player.instance, *agent, GameGetOutfit(player));
+    GameSendAttributes(player);
     GameHeroesGrow(player);
     GameHenchmenGrow(player);
 }
@@ -123,7 +123,7 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
     const bool isBeyondStrait = ConstMissionGet(instance.place.map).flags & MISSION_SHOWS_FACTION;
     for (GamePlayer * player : GameGetRewardedPlayers(instance, agent)) {
         GameGainExperience(*player, A_LEVEL * agent.level);
-        if (isBeyondStrait) GameEarn(*player, CHAR_STAT_FACTION_A, FAVOUR * agent.level);
+        if (isBeyondStrait) GameEarnPoints(*player, CHAR_STAT_FACTION_A, FAVOUR * agent.level);
     }
 }
 

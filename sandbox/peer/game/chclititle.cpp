@@ -53,17 +53,17 @@ static void Tell(GamePlayer & player, u32 title) {
     const u32 points = PointsOf(player, title), step = StepOf(title, points);
     const bool isLast = step + 1 == ArrayLength(row.steps);
     const bool isOver = isLast && row.flags & TITLE_SHOWS_NEXT;  // "60 of 60", however many more he has
-    TitleTell tell = {.title = title,
-                      .flags = row.flags,
-                      .points = isOver ? row.steps[step].points : points,
-                      .tier = TierOf(title, step),
-                      .tierPoints = row.steps[step].points,
-                      .nextTier = isLast ? 0 : TierOf(title, step + 1),
-                      .nextTierPoints = isLast ? TITLE_NO_POINTS : row.steps[step + 1].points,
-                      .maxRank = ArrayLength(row.steps) - 1,
-                      .firstShownTier = TierOf(title, 1)};
-    GamePut(tell.label, TextEncode(row.labelText));
-    GamePut(tell.name, TextEncode(row.nameText));
+    TitleMsg tell = {.title = title,
+                     .flags = row.flags,
+                     .points = isOver ? row.steps[step].points : points,
+                     .tier = TierOf(title, step),
+                     .tierPoints = row.steps[step].points,
+                     .nextTier = isLast ? 0 : TierOf(title, step + 1),
+                     .nextTierPoints = isLast ? TITLE_NO_POINTS : row.steps[step + 1].points,
+                     .maxRank = ArrayLength(row.steps) - 1,
+                     .firstShownTier = TierOf(title, 1)};
+    GameCopyText(tell.label, TextEncode(row.labelText));
+    GameCopyText(tell.name, TextEncode(row.nameText));
     player.Send(tell);
 }
 
@@ -74,10 +74,10 @@ static u32 ShownBy(const GamePlayer & player) {
     return title < GAME_TITLES ? TierOf(title, StepOf(title, PointsOf(player, title))) : 0;
 }
 static void TellShown(GamePlayer & player) {
-    player.instance->Broadcast(TitleTellShown{.player = player.number, .tier = ShownBy(player)});
+    player.instance->Broadcast(TitleShownMsg{.player = player.number, .tier = ShownBy(player)});
 }
 
-void GameGainTitle(GamePlayer & player, GameTitle title, u32 points) {
+void GameGainTitlePoints(GamePlayer & player, GameTitle title, u32 points) {
     constexpr u32 MOST = 1000000;
     const u32 before = PointsOf(player, title), most = TITLES[title].flags & TITLE_IN_TENTHS ? 1000 : MOST;
     const u32 now = std::min(before + points, most);
@@ -104,8 +104,8 @@ u32 GameGetTitleRank(const GamePlayer & player, u32 title) {
 static u32 ShareOfLandsIn(const std::string & seen) {  // in thousandths
     constexpr u32 WHOLE = 1000;
     u32 lands = 0, known = 0;
-    for (const MapGroundOf & land : MAP_GROUNDS) {
-        if (std::ranges::count(MAPS_NOT_OFFERED, land.map)) continue;
+    for (const MapToFile & land : MAP_TO_FILE) {
+        if (std::ranges::count(MAPS_WITHOUT_TRAVEL, land.map)) continue;
         ++lands;
         known += seen.find("," + std::to_string(land.map) + ",") != seen.npos;
     }
@@ -116,7 +116,7 @@ static void See(GamePlayer & player) {
     const std::string map = "," + std::to_string(player.instance->place.map) + ",";
     if (seen.find(map) == seen.npos) seen += map;
     const u32 share = ShareOfLandsIn(seen), before = PointsOf(player, TITLE_PATHFINDER);
-    if (share > before) GameGainTitle(player, TITLE_PATHFINDER, share - before);
+    if (share > before) GameGainTitlePoints(player, TITLE_PATHFINDER, share - before);
 }
 
 // --- the game
@@ -124,8 +124,8 @@ static void See(GamePlayer & player) {
 static void OnView(GamePlayer & player) {
     for (u32 title = 0; title < GAME_TITLES; ++title)
         for (u32 step = 0; step < ArrayLength(TITLES[title].steps); ++step) {
-            TitleTellTier tell = {.tier = TierOf(title, step), .rank = step};
-            GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, TITLES[title].steps[step].name}}));
+            TitleTierMsg tell = {.tier = TierOf(title, step), .rank = step};
+            GameCopyText(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, TITLES[title].steps[step].name}}));
             player.Send(tell);
         }
     for (u32 title = 0; title < GAME_TITLES; ++title) Tell(player, title);
@@ -135,7 +135,7 @@ static void OnView(GamePlayer & player) {
 static void OnWindows(GamePlayer & player) {
     for (const GamePlayer * other : player.instance->players)
         if (const u32 tier = ShownBy(*other))
-            player.Send(TitleTellShown{.player = other->number, .tier = tier});
+            player.Send(TitleShownMsg{.player = other->number, .tier = tier});
     if (ShownBy(player)) TellShown(player);
 }
 
@@ -153,7 +153,8 @@ static void DoFame(GamePlayer & player, const std::string & arguments) {
     char * rest = nullptr;
     const u32 title = static_cast<u32>(std::strtoul(arguments.c_str(), &rest, 10));
     const u32 points = static_cast<u32>(std::strtoul(rest, nullptr, 10));
-    if (title < GAME_TITLES) GameGainTitle(player, static_cast<GameTitle>(title), std::min(points, 100000u));
+    if (title < GAME_TITLES)
+        GameGainTitlePoints(player, static_cast<GameTitle>(title), std::min(points, 100000u));
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnShow>(), GameHandles<OnHide>()};

@@ -19,7 +19,7 @@
 namespace {
 
 struct Good {
-    GameThing thing;
+    GameItem thing;
     u32 service;  // that it is offered for: no other one's price buys it
 };
 struct Vendor {
@@ -51,13 +51,13 @@ Vendor & Of(GamePlayer & player) { return player.states.Get<Vendor>(); }
 
 void GameVendorBegin(GamePlayer & player, u32 merchant) {
     Vendor & vendor = Of(player);
-    for (const auto & [item, good] : vendor.goods) player.Send(ItemTellGone{.item = item});
+    for (const auto & [item, good] : vendor.goods) player.Send(ItemRemovedMsg{.item = item});
     vendor = {};
     vendor.merchant = merchant;
     vendor.isNew = true;
 }
 
-void GameVendorOffer(GamePlayer & player, ServiceTellOffer offer) {
+void GameVendorOffer(GamePlayer & player, ServiceOfferMsg offer) {
     Vendor & vendor = Of(player);
     offer.agent = vendor.merchant;
     offer.isNew = std::exchange(vendor.isNew, false);
@@ -76,20 +76,20 @@ bool GameVendorOffers(GamePlayer & player, u32 service) {
     return std::hypot(a.x - b.x, a.y - b.y) < REACH;
 }
 
-u32 GameVendorGood(GamePlayer & player, GameThing thing, u32 service) {
-    thing.id = GameNewThingId();
-    GameTellThing(player, thing);
+u32 GameVendorGood(GamePlayer & player, GameItem thing, u32 service) {
+    thing.id = GameNewItemId();
+    GameSendItem(player, thing);
     Of(player).goods[thing.id] = {thing, service};
     return thing.id;
 }
 
-void GameVendorDone(GamePlayer & player, u32 service) { player.Send(ServiceTellDone{.service = service}); }
+void GameVendorDone(GamePlayer & player, u32 service) { player.Send(ServiceDoneMsg{.service = service}); }
 void GameVendorRefuse(GamePlayer & player, u32 service, u32 error) {
-    player.Send(ServiceTellRefused{.service = service, .error = error});
+    player.Send(ServiceRefusedMsg{.service = service, .error = error});
 }
 
 void GameVendorAdd(GameInstance & instance, const GameMerchant & merchant) {
-    GameAddPerson(instance, merchant.place, merchant.kind, merchant.name, merchant.calling).onTalk =
+    GameAddNpc(instance, merchant.place, merchant.kind, merchant.name, merchant.calling).onTalk =
         [offer = merchant.offer](GamePlayer & player, GameAgent & self) {
             GameVendorBegin(player, self.id);
             offer(player);
@@ -127,34 +127,34 @@ static Deal DealOf(const Message & ask) {
             {}};
 }
 
-static const GameThing * FindGood(GamePlayer & player, u32 item, u32 service) {
+static const GameItem * FindGood(GamePlayer & player, u32 item, u32 service) {
     const auto good = Of(player).goods.find(item);
     return good == Of(player).goods.end() || good->second.service != service ? nullptr : &good->second.thing;
 }
-static const GameThing * FindGood(GamePlayer & player, const Deal & deal) {
+static const GameItem * FindGood(GamePlayer & player, const Deal & deal) {
     return deal.wanted.size() == 1 ? FindGood(player, deal.wanted[0], deal.service) : nullptr;
 }
 
 // Who only sees a lighter purse buys it twice.
-static void TellGot(GamePlayer & player, const GameThing & thing) {
+static void TellGot(GamePlayer & player, const GameItem & thing) {
     constexpr TextId TEXT_GOT{27362}, TEXT_GOT_SOME{27363};
-    ChatTellNotice tell = {.channel = CHAT_NOTICE};
-    GamePut(tell.text, TextEncode(thing.quantity > 1 ? TEXT_GOT_SOME : TEXT_GOT,
-                                  {{TEXT_CODED1, GameThingName(thing)}, {TEXT_NUM1, thing.quantity}}));
+    ChatNoticeMsg tell = {.channel = CHAT_NOTICE};
+    GameCopyText(tell.text, TextEncode(thing.quantity > 1 ? TEXT_GOT_SOME : TEXT_GOT,
+                                       {{TEXT_CODED1, GameItemName(thing)}, {TEXT_NUM1, thing.quantity}}));
     player.Send(tell);
 }
 
 // Pays and hands over, or says why not. 0: it is done. What finds no room is not paid, and he is told so.
-static u32 Buy(GamePlayer & player, const GameThing & good, u32 quantity, u64 price) {
-    const u32 gold = GameGetBelongings(player).gold;
+static u32 Buy(GamePlayer & player, const GameItem & good, u32 quantity, u64 price) {
+    const u32 gold = GameGetInventory(player).gold;
     if (price > gold) return VENDOR_NO_GOLD;
-    GameThing bought = good;
-    const bool isStack = GameThingFlags(good.def) & ITEM_STACKS;
+    GameItem bought = good;
+    const bool isStack = GameItemFlags(good.def) & ITEM_STACKABLE;
     bought.quantity = isStack ? quantity * good.quantity : 1;
-    if (bought.quantity > ITEM_STACK_MOST) return VENDOR_NO_ROOM;
+    if (bought.quantity > MAX_ITEM_STACK) return VENDOR_INVENTORY_FULL;
     u32 pieces = 0;
-    while (pieces < (isStack ? 1 : quantity) && GameGive(player, bought)) ++pieces;
-    if (!pieces) return VENDOR_NO_ROOM;
+    while (pieces < (isStack ? 1 : quantity) && GameGiveItem(player, bought)) ++pieces;
+    if (!pieces) return VENDOR_INVENTORY_FULL;
     const u32 count = isStack ? quantity : pieces;
     GameSetGold(player, gold - static_cast<u32>(price * count / quantity));
     TellGot(player, bought);
@@ -163,57 +163,57 @@ static u32 Buy(GamePlayer & player, const GameThing & good, u32 quantity, u64 pr
 }
 
 static u32 OnBuy(GamePlayer & player, const Deal & deal) {
-    const GameThing * good = FindGood(player, deal);
+    const GameItem * good = FindGood(player, deal);
     if (!good || !deal.Wanted()) return VENDOR_SOLD_OUT;
-    const u64 price = u64{CharServiceGetPrice(Of(player).factor, GameThingValue(good->def))} * deal.Wanted();
-    return price == deal.goldGiven ? Buy(player, *good, deal.Wanted(), price) : u32{VENDOR_OTHER_PRICE};
+    const u64 price = u64{CharServiceGetPrice(Of(player).factor, GameItemValue(good->def))} * deal.Wanted();
+    return price == deal.goldGiven ? Buy(player, *good, deal.Wanted(), price) : u32{VENDOR_PRICE_CHANGED};
 }
 
 // That goes over the counter: out of a bag. What is worn does not, nor a bag that is in use.
-static bool IsInBag(const GameThing & thing) { return thing.bag < ITEM_BAGS; }
-static const GameThing * FindGiven(GamePlayer & player, const Deal & deal) {
-    return deal.given.size() == 1 ? GameFindThing(player, deal.given[0]) : nullptr;
+static bool IsInBag(const GameItem & thing) { return thing.bag < ITEM_BAGS; }
+static const GameItem * FindGiven(GamePlayer & player, const Deal & deal) {
+    return deal.given.size() == 1 ? GameFindItem(player, deal.given[0]) : nullptr;
 }
 
 static u32 OnSell(GamePlayer & player, const Deal & deal) {
-    const GameThing * const thing = FindGiven(player, deal);
+    const GameItem * const thing = FindGiven(player, deal);
     const u32 quantity = thing ? deal.Given(0, thing->quantity) : 0;
-    if (!quantity || quantity > thing->quantity) return VENDOR_NOT_ALL_THERE;
+    if (!quantity || quantity > thing->quantity) return VENDOR_ITEMS_MISSING;
     // What he wears himself can be sold: he was asked whether he means it.
     const bool isWorn = thing->worn < ITEM_EQUIP_SLOTS && !thing->hero;
-    const u32 price = IsInBag(*thing) || isWorn ? GameThingValue(*thing) * quantity : 0;
+    const u32 price = IsInBag(*thing) || isWorn ? GameItemValue(*thing) * quantity : 0;
     if (!price) return VENDOR_NOT_FOR_SALE;
-    if (price != deal.goldWanted) return VENDOR_OTHER_PRICE;
-    GameTake(player, thing->id, quantity);
-    GameSetGold(player, GameGetBelongings(player).gold + price);
+    if (price != deal.goldWanted) return VENDOR_PRICE_CHANGED;
+    GameTakeItem(player, thing->id, quantity);
+    GameSetGold(player, GameGetInventory(player).gold + price);
     return 0;
 }
 
 static u32 MaterialsOf(GamePlayer & player, const Deal & deal, u32 element) {
     u32 count = 0;
     for (const u32 item : deal.given)
-        if (const GameThing * thing = GameFindThing(player, item);
-            thing && GameThingElement(thing->def) == element)
+        if (const GameItem * thing = GameFindItem(player, item);
+            thing && GameItemElement(thing->def) == element)
             count += thing->quantity;
     return count;
 }
 static void TakeMaterials(GamePlayer & player, const Deal & deal, u32 element, u32 count) {
     for (const u32 item : deal.given) {
-        const GameThing * thing = GameFindThing(player, item);
-        if (!count || !thing || GameThingElement(thing->def) != element) continue;
+        const GameItem * thing = GameFindItem(player, item);
+        if (!count || !thing || GameItemElement(thing->def) != element) continue;
         const u32 taken = std::min(count, thing->quantity);
-        GameTake(player, item, taken);
+        GameTakeItem(player, item, taken);
         count -= taken;
     }
 }
 // Of those in his bags, one that the next piece uses up: its place is free then.
-static const GameThing * FindLastMaterial(GamePlayer & player, const Deal & deal,
-                                          const ConstFormula & formula) {
+static const GameItem * FindLastMaterial(GamePlayer & player, const Deal & deal,
+                                         const ConstFormula & formula) {
     for (const ConstFormulaPart & part : formula.parts) {
         u32 needed = part.count;
         for (const u32 item : deal.given) {
-            const GameThing * const thing = GameFindThing(player, item);
-            if (!needed || !thing || GameThingElement(thing->def) != part.element) continue;
+            const GameItem * const thing = GameFindItem(player, item);
+            if (!needed || !thing || GameItemElement(thing->def) != part.element) continue;
             if (thing->quantity <= needed && ItemCliBagSlotIsCarried(thing->bag)) return thing;
             needed -= std::min(needed, thing->quantity);
         }
@@ -221,13 +221,13 @@ static const GameThing * FindLastMaterial(GamePlayer & player, const Deal & deal
     return nullptr;
 }
 static u32 OnCraft(GamePlayer & player, const Deal & deal) {
-    const GameThing * const good = FindGood(player, deal);
-    const u32 quantity = deal.Wanted(), gold = GameGetBelongings(player).gold;
+    const GameItem * const good = FindGood(player, deal);
+    const u32 quantity = deal.Wanted(), gold = GameGetInventory(player).gold;
     if (!good || !quantity) return VENDOR_SOLD_OUT;
-    if (quantity > 1 && GameThingFlags(good->def) & ITEM_ONE_AT_A_TIME) return VENDOR_NOT_ALL_THERE;
-    const ConstFormula & formula = ConstItemGetFormula(GameThingFormula(good->def));
+    if (quantity > 1 && GameItemFlags(good->def) & ITEM_CRAFTED_SINGLY) return VENDOR_ITEMS_MISSING;
+    const ConstFormula & formula = ConstItemGetFormula(GameItemFormula(good->def));
     for (const ConstFormulaPart & part : formula.parts)
-        if (MaterialsOf(player, deal, part.element) < part.count * quantity) return VENDOR_NOT_ALL_THERE;
+        if (MaterialsOf(player, deal, part.element) < part.count * quantity) return VENDOR_ITEMS_MISSING;
     if (u64{formula.gold} * quantity > gold) return VENDOR_NO_GOLD;
     if (formula.skillPoints * quantity > GamePointsLeft(player, CHAR_STAT_SKILL_POINTS))
         return VENDOR_NO_POINTS;
@@ -235,47 +235,47 @@ static u32 OnCraft(GamePlayer & player, const Deal & deal) {
     while (made < quantity && GameHasRoom(player, *good, FindLastMaterial(player, deal, formula))) {
         for (const ConstFormulaPart & part : formula.parts)
             TakeMaterials(player, deal, part.element, part.count);
-        GameGive(player, *good);
+        GameGiveItem(player, *good);
         ++made;
     }
-    if (!made) return VENDOR_NO_ROOM;
+    if (!made) return VENDOR_INVENTORY_FULL;
     GameSetGold(player, gold - formula.gold * made);
-    if (formula.skillPoints) GameSpend(player, CHAR_STAT_SKILL_POINTS, formula.skillPoints * made);
+    if (formula.skillPoints) GameSpendPoints(player, CHAR_STAT_SKILL_POINTS, formula.skillPoints * made);
     TellGot(player, *good);
     if (made < quantity) GameSendRefusal(player, REFUSED_NO_ROOM);
     return 0;
 }
 
 static u32 OnCollect(GamePlayer & player, const Deal & deal) {
-    const GameThing * const good = FindGood(player, deal);
+    const GameItem * const good = FindGood(player, deal);
     if (!good || !Of(player).goods.contains(Of(player).trophy)) return VENDOR_SOLD_OUT;
-    const GameThing trophy = Of(player).goods[Of(player).trophy].thing, *leaves = nullptr;
+    const GameItem trophy = Of(player).goods[Of(player).trophy].thing, *leaves = nullptr;
     u32 count = 0;
     for (usize i = 0; i < deal.given.size(); ++i) {
-        const GameThing * const thing = GameFindThing(player, deal.given[i]);
+        const GameItem * const thing = GameFindItem(player, deal.given[i]);
         const u32 given = thing ? deal.Given(i, thing->quantity) : 0;
-        if (!thing || thing->def != trophy.def || given > thing->quantity) return VENDOR_NOT_ALL_THERE;
+        if (!thing || thing->def != trophy.def || given > thing->quantity) return VENDOR_ITEMS_MISSING;
         if (given == thing->quantity && ItemCliBagSlotIsCarried(thing->bag)) leaves = thing;
         count += given;
     }
-    if (count != trophy.quantity) return VENDOR_NOT_ALL_THERE;
-    if (!GameHasRoom(player, *good, leaves)) return VENDOR_NO_ROOM;
+    if (count != trophy.quantity) return VENDOR_ITEMS_MISSING;
+    if (!GameHasRoom(player, *good, leaves)) return VENDOR_INVENTORY_FULL;
     for (usize i = 0; i < deal.given.size(); ++i)
-        if (const GameThing * const thing = GameFindThing(player, deal.given[i]))
-            GameTake(player, deal.given[i], deal.Given(i, thing->quantity));
-    GameGive(player, *good);
+        if (const GameItem * const thing = GameFindItem(player, deal.given[i]))
+            GameTakeItem(player, deal.given[i], deal.Given(i, thing->quantity));
+    GameGiveItem(player, *good);
     TellGot(player, *good);
     return 0;
 }
 
 static u32 OnCustomize(GamePlayer & player, const Deal & deal) {
-    GameThing * thing = deal.given.size() == 1 ? GameFindThing(player, deal.given[0]) : nullptr;
-    const u32 gold = GameGetBelongings(player).gold;
-    if (!thing || GameServesBetter(player, *thing) || !(GameThingFlags(thing->def) & ITEM_ATTACKS))
+    GameItem * thing = deal.given.size() == 1 ? GameFindItem(player, deal.given[0]) : nullptr;
+    const u32 gold = GameGetInventory(player).gold;
+    if (!thing || GameIsCustomizedFor(player, *thing) || !(GameItemFlags(thing->def) & ITEM_IS_WEAPON))
         return VENDOR_NOT_FOR_SALE;
     if (gold < CUSTOMIZING) return VENDOR_NO_GOLD;
-    thing->owner = GameMarkOf(player);
-    GameThingChanged(player, *thing);
+    thing->owner = GameGetOwnerMark(player);
+    GameOnItemChanged(player, *thing);
     GameSetGold(player, gold - CUSTOMIZING);
     return 0;
 }
@@ -287,32 +287,31 @@ static f32 & RiseOf(GamePlayer & player, u32 def) {
 }
 static u32 QuoteOf(GamePlayer & player, u32 def, bool isBought) {
     constexpr f32 MARGIN = 0.6f;
-    const f32 worth =
-        static_cast<f32>(GameThingValue(def) * Of(player).lot);  // to a merchant: never for less
+    const f32 worth = static_cast<f32>(GameItemValue(def) * Of(player).lot);  // to a merchant: never for less
     const f32 price = RiseOf(player, def) * 2 * worth;
     return static_cast<u32>(isBought ? std::max(price, worth) : MARGIN * price) + 1;
 }
 
-static void OnAskQuote(GamePlayer & player, const ServiceAskQuote & ask) {
+static void OnAskQuote(GamePlayer & player, const ServiceQuoteRequest & ask) {
     if (!GameVendorOffers(player, ask.service)) return GameVendorRefuse(player, ask.service, VENDOR_TOO_FAR);
     const bool isBought = ask.service == SERVICE_TRADE_BUY;
-    ServiceTellGoods list = {.service = ask.service};
+    ServiceGoodsMsg list = {.service = ask.service};
     for (const u32 item : std::span(isBought ? ask.wanted.items : ask.given.items,
                                     isBought ? ask.wanted.count : ask.given.count)) {
-        const GameThing * const thing =
-            isBought ? FindGood(player, item, ask.service) : GameFindThing(player, item);
+        const GameItem * const thing =
+            isBought ? FindGood(player, item, ask.service) : GameFindItem(player, item);
         const auto isOfHis = [&](const auto & good) {  // traders buy only what they deal in
             const u32 his = good.second.thing.def;
             return good.second.service == SERVICE_TRADE_BUY &&
-                   GameThingType(his) == GameThingType(thing->def) &&
-                   !((GameThingFlags(his) ^ GameThingFlags(thing->def)) & ITEM_IS_COMMON);
+                   GameItemType(his) == GameItemType(thing->def) &&
+                   !((GameItemFlags(his) ^ GameItemFlags(thing->def)) & ITEM_IS_COMMON_MATERIAL);
         };
         if (!thing || (!isBought && std::ranges::none_of(Of(player).goods, isOfHis))) continue;
         const u32 price = QuoteOf(player, thing->def, isBought);
         if (!ask.isForList) {
             Of(player).quoted = item;
             Of(player).quote = price;
-            return player.Send(ServiceTellQuote{.item = item, .price = price});
+            return player.Send(ServiceQuoteMsg{.item = item, .price = price});
         }
         list.items.items[list.items.count++] = item;
         list.prices.items[list.prices.count++] = price;
@@ -323,28 +322,28 @@ static void OnAskQuote(GamePlayer & player, const ServiceAskQuote & ask) {
 static void OnCancelQuote(GamePlayer & player, const ServiceCancelQuote &) { Of(player).quoted = 0; }
 
 static u32 OnTradeBuy(GamePlayer & player, const Deal & deal) {
-    const GameThing * good = FindGood(player, deal);
-    if (!good || good->id != std::exchange(Of(player).quoted, 0)) return VENDOR_OTHER_PRICE;
-    const GameThing bought = *good;
+    const GameItem * good = FindGood(player, deal);
+    if (!good || good->id != std::exchange(Of(player).quoted, 0)) return VENDOR_PRICE_CHANGED;
+    const GameItem bought = *good;
     if (const u32 error = Buy(player, bought, Of(player).lot, Of(player).quote)) return error;
     RiseOf(player, bought.def) *= 1.05f;
     return 0;
 }
 static u32 OnTradeSell(GamePlayer & player, const Deal & deal) {
-    const GameThing * const thing = FindGiven(player, deal);
+    const GameItem * const thing = FindGiven(player, deal);
     if (!thing || !IsInBag(*thing) || thing->id != std::exchange(Of(player).quoted, 0))
-        return VENDOR_OTHER_PRICE;
-    if (thing->quantity < Of(player).lot) return VENDOR_NOT_ALL_THERE;
+        return VENDOR_PRICE_CHANGED;
+    if (thing->quantity < Of(player).lot) return VENDOR_ITEMS_MISSING;
     RiseOf(player, thing->def) *= 0.95f;
-    GameTake(player, thing->id, Of(player).lot);
-    GameSetGold(player, GameGetBelongings(player).gold + Of(player).quote);
+    GameTakeItem(player, thing->id, Of(player).lot);
+    GameSetGold(player, GameGetInventory(player).gold + Of(player).quote);
     return 0;
 }
 
-void GameVendorTrade(GamePlayer & player, TraderKind kind, u32 lot, std::initializer_list<GameThing> things) {
+void GameVendorTrade(GamePlayer & player, TraderKind kind, u32 lot, std::initializer_list<GameItem> things) {
     Of(player).lot = lot;
-    ServiceTellGoods goods = {.service = SERVICE_TRADE_BUY};
-    for (const GameThing & thing : things) {
+    ServiceGoodsMsg goods = {.service = SERVICE_TRADE_BUY};
+    for (const GameItem & thing : things) {
         goods.items.items[goods.items.count++] = GameVendorGood(player, thing, SERVICE_TRADE_BUY);
         goods.prices.items[goods.prices.count++] = QuoteOf(player, thing.def, true);
     }
@@ -367,7 +366,7 @@ static void Trade(GamePlayer & player, const Deal & deal) {
     if (!GameVendorOffers(player, deal.service))
         return GameVendorRefuse(player, deal.service, VENDOR_TOO_FAR);
     if (std::set(deal.given.begin(), deal.given.end()).size() != deal.given.size())  // each pays once
-        return GameVendorRefuse(player, deal.service, VENDOR_NOT_ALL_THERE);
+        return GameVendorRefuse(player, deal.service, VENDOR_ITEMS_MISSING);
     for (const auto & each : DEALS) {
         if (each.service != deal.service) continue;
         const u32 error = each.proc(player, deal);
@@ -381,16 +380,16 @@ static void OnTransact(GamePlayer & player, const ServiceTransact & ask) {
     if (deal.service == SERVICE_CRAFT) deal.givenQuantities = {};  // materials go by the formula
     Trade(player, deal);
 }
-static void OnTransactWhole(GamePlayer & player, const ServiceTransactWhole & ask) {
+static void OnTransactWhole(GamePlayer & player, const ServiceTransactStacks & ask) {
     Trade(player, DealOf(ask));
 }
 
 // --- who stands where
 
-static ServiceTellOffer Goods(GamePlayer & player, CharService service,
-                              std::initializer_list<GameThing> things) {
-    ServiceTellOffer offer = {.service = service, .factor = Of(player).factor, .lot = 1};
-    for (const GameThing & thing : things)
+static ServiceOfferMsg Goods(GamePlayer & player, CharService service,
+                             std::initializer_list<GameItem> things) {
+    ServiceOfferMsg offer = {.service = service, .factor = Of(player).factor, .lot = 1};
+    for (const GameItem & thing : things)
         offer.items.items[offer.items.count++] = GameVendorGood(player, thing, service);
     return offer;
 }
@@ -424,17 +423,18 @@ static void TalkToSmith(GamePlayer & player) {
 }
 
 static void TalkToCollector(GamePlayer & player) {
-    ServiceTellOffer offer = Goods(player, SERVICE_COLLECT,
-                                   {{.def = GAME_ITEM_DAGGERS},
-                                    {.def = GAME_ITEM_STAFF},
-                                    {.def = GAME_ITEM_HAT},
-                                    {.def = GAME_ITEM_SCYTHE},
-                                    {.def = GAME_ITEM_SPEAR},
-                                    {.def = GAME_ITEM_WAND}});
+    ServiceOfferMsg offer = Goods(player, SERVICE_COLLECT,
+                                  {{.def = GAME_ITEM_DAGGERS},
+                                   {.def = GAME_ITEM_STAFF},
+                                   {.def = GAME_ITEM_HAT},
+                                   {.def = GAME_ITEM_SCYTHE},
+                                   {.def = GAME_ITEM_SPEAR},
+                                   {.def = GAME_ITEM_WAND}});
     offer.trophy = Of(player).trophy = GameVendorGood(player, {.def = GAME_ITEM_KEY, .quantity = 6});
-    GamePut(offer.text,
-            TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Keys! Every key opens a story. Bring me some that nobody "
-                                                u"needs any more, and choose from my shelf."}}));
+    GameCopyText(
+        offer.text,
+        TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Keys! Every key opens a story. Bring me some that nobody "
+                                            u"needs any more, and choose from my shelf."}}));
     GameVendorOffer(player, offer);
     GameVendorTrade(
         player, TRADER_KIND_14, 1,
@@ -484,7 +484,7 @@ void GameVendorHire(GameInstance & hall, u32 service) {
     // The hall's long house stands where the town's dyer would be.
     static constexpr struct {
         u32 service, merchant;
-        TownPlaceName place;
+        TownPlaceId place;
     } HIRED[] = {{1, 0, PLACE_STALL_FRUIT},
                  {4, 1, PLACE_SMITHY},
                  {5, 3, PLACE_TAILOR},

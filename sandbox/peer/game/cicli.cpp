@@ -13,7 +13,7 @@ struct SceneVotes {  // of the instance
     u32 serial = 0;
 };
 
-void GamePlayScene(GameInstance & here, const GameAgent & hero, const GameScene & scene) {
+void GamePlayCinematic(GameInstance & here, const GameAgent & hero, const GameCinematic & scene) {
     constexpr f32 END = 12;
     constexpr u32 BLACK = 0xFF000000;
     const Coord2f at = GameGetPosition(here, hero);
@@ -22,26 +22,26 @@ void GamePlayScene(GameInstance & here, const GameAgent & hero, const GameScene 
         const Coord2f eye = {at.x + from.x, at.y + from.y};
         const f32 z = std::min(GameGetGroundZ(here, eye), GameGetGroundZ(here, at)) + from.z;
         here.Broadcast(
-            SceneTellCamera{.time = time, .eye = {eye.x, eye.y, z}, .target = face, .isGlide = isGlide});
+            SceneCameraMsg{.time = time, .eye = {eye.x, eye.y, z}, .target = face, .isGlide = isGlide});
     };
     look(0, {-30, -760, -330}, false);  // along the street
     look(5, {-110, -210, -90}, true);
     look(5.1f, {140, 160, -80}, false);
     look(11, {500, 600, -500}, true);
     const auto tell = [&](f32 time, const char16_t * words) {
-        SceneTellText text = {.time = time, .ms = 4500};
-        GamePut(text.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, words}}));
+        SceneTextMsg text = {.time = time, .ms = 4500};
+        GameCopyText(text.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, words}}));
         here.Broadcast(text);
     };
     tell(1, scene.lines[0]);
     tell(6, scene.lines[1]);
-    SceneTellTitle title = {.time = 2, .ms = 5000};
-    GamePut(title.title, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.title}}));
-    GamePut(title.subtitle, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.subtitle}}));
+    SceneTitleMsg title = {.time = 2, .ms = 5000};
+    GameCopyText(title.title, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.title}}));
+    GameCopyText(title.subtitle, TextEncode(TEXT_PLAIN, {{TEXT_STR1, scene.subtitle}}));
     here.Broadcast(title);
     const auto act = [&](f32 time, SceneAct what, u32 value, f32 seconds) {
         here.Broadcast(
-            SceneTellAct{.time = time, .act = what, .agent = hero.id, .value = value, .seconds = seconds});
+            SceneActMsg{.time = time, .act = what, .agent = hero.id, .value = value, .seconds = seconds});
     };
     act(0, SCENE_ACT_BARS, 1, 0);
     act(0, SCENE_ACT_FADE_IN, 0, 1.5f);
@@ -53,7 +53,7 @@ void GamePlayScene(GameInstance & here, const GameAgent & hero, const GameScene 
     act(6, SCENE_ACT_CLIP, AV_SEQ_EMOTE_CHEER, 0);
     act(END - 1, SCENE_ACT_FADE_OUT, BLACK, 0.8f);
     act(END, SCENE_ACT_END, 0, 0);
-    here.Broadcast(SceneTellBegin{});
+    here.Broadcast(SceneBeginMsg{});
     SceneVotes & votes = here.states.Get<SceneVotes>();
     votes = {{}, {}, true, votes.serial + 1};
     for (GamePlayer * player : here.players) {
@@ -67,23 +67,23 @@ void GamePlayScene(GameInstance & here, const GameAgent & hero, const GameScene 
     });
 }
 
-bool GameIsInScene(GameInstance & instance) { return instance.states.Get<SceneVotes>().isRunning; }
+bool GameIsInCinematic(GameInstance & instance) { return instance.states.Get<SceneVotes>().isRunning; }
 
 static void DoScene(GamePlayer & player, const std::string &) {
-    constexpr GameScene SCENE = {
+    constexpr GameCinematic SCENE = {
         u"The Lights in the Marsh",
         u"as Bram Oddly tells it",
         {u"They say the marsh remembers every step.", u"Then let us give it something to remember."}};
-    if (const GameAgent * own = GameFindPlayerAgent(player)) GamePlayScene(*player.instance, *own, SCENE);
+    if (const GameAgent * own = GameFindPlayerAgent(player)) GamePlayCinematic(*player.instance, *own, SCENE);
 }
 
 static void Count(GameInstance & here, SceneVotes & votes) {
     if (!votes.isRunning || votes.skippers.empty()) return;
-    here.Broadcast(SceneTellVotes{.count = static_cast<u32>(votes.skippers.size()),
-                                  .total = static_cast<u32>(votes.audience.size())});
+    here.Broadcast(SceneSkipVotesMsg{.count = static_cast<u32>(votes.skippers.size()),
+                                     .total = static_cast<u32>(votes.audience.size())});
     if (votes.skippers.size() < votes.audience.size()) return;
     votes.isRunning = false;
-    here.Broadcast(SceneTellStop{});
+    here.Broadcast(SceneStopMsg{});
 }
 static void OnSkip(GamePlayer & player, const SceneSkip &) {
     SceneVotes & votes = player.instance->states.Get<SceneVotes>();

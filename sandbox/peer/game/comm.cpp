@@ -12,8 +12,8 @@ constexpr TextId TEXT_WHISPERED{27302};  // %str1% to whom, %str2% what
 constexpr TextId TEXT_NOT_HERE{27303};   // %str1%
 
 static void Notice(GamePlayer & player, ChatChannel channel, const CodedChar * text) {
-    ChatTellNotice notice = {.channel = channel};
-    GamePut(notice.text, text);
+    ChatNoticeMsg notice = {.channel = channel};
+    GameCopyText(notice.text, text);
     player.Send(notice);
 }
 
@@ -40,12 +40,12 @@ void GameSendRefusal(GamePlayer & player, GameRefusal why, const CodedChar * her
 // --- lines
 
 static void ToTeam(GamePlayer & player, const char16_t * text) {
-    ChatTellNamed named = {.channel = CHAT_TEAM};  // for whom his number says nothing
-    GamePut(named.text, text);
-    GamePut(named.name, player.character->name.c_str());
+    ChatNamedMsg named = {.channel = CHAT_TEAM};  // for whom his number says nothing
+    GameCopyText(named.text, text);
+    GameCopyText(named.name, player.character->name.c_str());
     if (player.isObserver) return GameSendTeam(player, named);
-    ChatTellPlayer line = {.channel = CHAT_TEAM, .player = player.number};
-    GamePut(line.text, text);
+    ChatPlayerMsg line = {.channel = CHAT_TEAM, .player = player.number};
+    GameCopyText(line.text, text);
     GameSendTeam(player, line);
     for (GamePlayer * other : player.instance->players)
         if (!other->hasLoadedMap && GameIsOneTeam(player, *other)) other->Send(named);
@@ -55,8 +55,8 @@ static void ToTeam(GamePlayer & player, const char16_t * text) {
 }
 static void ToInstance(GamePlayer & player, ChatChannel channel, const char16_t * text) {
     if (player.isObserver) return ToTeam(player, text);
-    ChatTellPlayer line = {.channel = channel, .player = player.number};
-    GamePut(line.text, text);
+    ChatPlayerMsg line = {.channel = channel, .player = player.number};
+    GameCopyText(line.text, text);
     player.instance->Broadcast(line);  // who is still loading does not know whose it is
     const auto hears = [&](GamePlayer * other) { return other != &player && other->hasLoadedMap; };
     if (std::ranges::none_of(player.instance->players, hears))
@@ -66,9 +66,9 @@ static void ToInstance(GamePlayer & player, ChatChannel channel, const char16_t 
 static void ToGuild(GamePlayer & player, ChatChannel channel, const char16_t * text) {  // wherever they are
     if (!GameHasGuild(player)) return GameSendSystemText(player, "You have no guild: nobody has heard that.");
     const auto hears = channel == CHAT_GUILD ? GameSharesGuild : GameSharesAlliance;
-    ChatTellNamed line = {.channel = channel};
-    GamePut(line.text, text);
-    GamePut(line.name, player.character->name.c_str());
+    ChatNamedMsg line = {.channel = channel};
+    GameCopyText(line.text, text);
+    GameCopyText(line.name, player.character->name.c_str());
     bool isHeard = false;
     for (GameInstance & instance : GetPeerGame()->Instances()) {
         if (instance.place.map == GAME_CREATION_MAP) continue;  // there is no chat
@@ -84,12 +84,12 @@ static void Whisper(GamePlayer & player, const char16_t * text) {  // "name,text
     const std::u16string name(text, comma);
     GamePlayer * const found = GetPeerGame()->Find(name);
     GamePlayer * const other = found && !found->isBot ? found : nullptr;  // he answers as who is elsewhere
-    const std::u16string madeUp = other ? u"" : GameFindMadeUp(name);
+    const std::u16string madeUp = other ? u"" : GameFindBotName(name);
     if (!other && madeUp.empty())
         return Notice(player, CHAT_WARNING, TextEncode(TEXT_NOT_HERE, {{TEXT_STR1, name.c_str()}}));
     const auto send = [](GamePlayer & to, const std::u16string & from, const char16_t * what) {
-        ChatTellNamed line = {.channel = CHAT_WHISPER};
-        GamePut(line.text, what), GamePut(line.name, from.c_str());
+        ChatNamedMsg line = {.channel = CHAT_WHISPER};
+        GameCopyText(line.text, what), GameCopyText(line.name, from.c_str());
         to.Send(line);
     };
     if (other) send(*other, player.character->name, comma + 1);

@@ -48,8 +48,8 @@ List FirstFriends() {
                                                 .character = {},
                                                 .status = person.status,
                                                 .map = person.map});
-        GamePut(known.name, person.name);
-        GamePut(known.character, person.character);
+        GameCopyText(known.name, person.name);
+        GameCopyText(known.character, person.character);
     }
     return list;
 }
@@ -61,7 +61,7 @@ u32 GameStatusOf(const GamePlayer & player) {
     return wish.empty() ? u32{FRIEND_ONLINE} : static_cast<u8>(wish[0]);
 }
 
-std::u16string GameFindMadeUp(const std::u16string & name, bool alsoAway) {
+std::u16string GameFindBotName(const std::u16string & name, bool alsoAway) {
     const GamePlayer * const met = GetPeerGame()->Find(name);
     if (met && met->isBot) return met->character->name;
     for (const Known & known : FirstFriends())
@@ -119,7 +119,7 @@ PeerAccount * FindAccount(Peer & peer, const NetKey & key) {
 
 // --- how they fare
 
-const GamePlayer * FindPlaying(Peer & peer, const PeerAccount & account) {
+const GamePlayer * FindActivePlayer(Peer & peer, const PeerAccount & account) {
     for (const GameInstance & instance : peer.Game().Instances()) {
         if (instance.place.map == GAME_CREATION_MAP) continue;  // he is nobody yet whom one could meet
         for (const GamePlayer * player : instance.players)
@@ -133,7 +133,7 @@ bool IsMadeUp(Peer & peer, const Known & known) {  // chance gives real ones any
 }
 // Whom nobody plays is in many towns at once: also where he stands beside whoever asks.
 u32 MapOf(Peer & peer, const PeerAccount & asker, const Known & known) {
-    const GamePlayer * const player = FindPlaying(peer, asker);
+    const GamePlayer * const player = FindActivePlayer(peer, asker);
     const auto isHe = [&](const GamePlayer * one) {
         return one->isBot && GameIsSameName(one->character->name, known.character);
     };
@@ -141,20 +141,20 @@ u32 MapOf(Peer & peer, const PeerAccount & asker, const Known & known) {
                                                                           : known.map;
 }
 
-TellFriend Describe(Peer & peer, const PeerAccount & asker, const Known & known) {
-    TellFriend tell = {.category = known.category, .account = known.account};
-    GamePut(tell.name, known.name);
+FriendMsg Describe(Peer & peer, const PeerAccount & asker, const Known & known) {
+    FriendMsg tell = {.category = known.category, .account = known.account};
+    GameCopyText(tell.name, known.name);
     if (IsMadeUp(peer, known)) {
         tell.status = known.status;
         tell.map = MapOf(peer, asker, known);
-        GamePut(tell.characterName, known.character);
+        GameCopyText(tell.characterName, known.character);
         return tell;
     }
     const PeerAccount * const account = FindAccount(peer, known.account);
-    const GamePlayer * player = account ? FindPlaying(peer, *account) : nullptr;
+    const GamePlayer * player = account ? FindActivePlayer(peer, *account) : nullptr;
     if (!player) return tell;
     tell.status = GameStatusOf(*player);
-    GamePut(tell.characterName, player->character->name.c_str());
+    GameCopyText(tell.characterName, player->character->name.c_str());
     if (tell.status != FRIEND_OFFLINE) tell.map = player->instance->place.map;
     return tell;
 }
@@ -189,7 +189,7 @@ void OnLeave(GamePlayer & player) {  // he is still in his instance
 
 // --- requests
 
-void OnList(LoginSession & session, const AskFriends & ask) {
+void OnList(LoginSession & session, const FriendListRequest & ask) {
     session.Done(ask, [&] {
         for (const Known & known : Load(*session.account))
             session.Send(Describe(session.peer, *session.account, known));
@@ -197,16 +197,16 @@ void OnList(LoginSession & session, const AskFriends & ask) {
     });
 }
 
-void OnStatus(LoginSession & session, const AskFriendStatus & ask) {
+void OnStatus(LoginSession & session, const FriendSetStatusRequest & ask) {
     session.Done(ask, [&] {
         session.account->saveData["friendstatus"].assign(1, static_cast<char>(ask.status));
         TellOthers(session.peer, *session.account);
-        session.peer.Game().Run([&] { GameGuildTellPresence(session.account->name); });
+        session.peer.Game().Run([&] { GameGuildSendPresence(session.account->name); });
         return NET_SUCCESS;
     });
 }
 
-constexpr u32 NO_SUCH_PLAYER = 2, HIMSELF = 23, LIST_FULL = 36, IS_KNOWN = 37;
+constexpr u32 NO_SUCH_PLAYER = 2, SELF = 23, LIST_FULL = 36, IS_KNOWN = 37;
 
 u32 CheckRoom(const List & list, u32 category) {
     if (category != FRIEND_FRIEND && category != FRIEND_IGNORED) return LIST_FULL;
@@ -222,27 +222,27 @@ Known FindMadeUp(Peer & peer, const char16_t * name) {
         if (GameIsSameName(name, first.name) || GameIsSameName(name, first.character)) return first;
     Known known = {.status = FRIEND_ONLINE};
     std::u16string found;
-    peer.Game().Run([&] { found = GameFindMadeUp(name); });
+    peer.Game().Run([&] { found = GameFindBotName(name); });
     if (found.empty()) return known;
     known.account.bytes[0] = MADE_UP;
     for (usize i = 0; i < found.size() && i + 1 < sizeof(NetKey); ++i)
         known.account.bytes[i + 1] = static_cast<u8>(found[i]);
-    GamePut(known.character, found.c_str());
+    GameCopyText(known.character, found.c_str());
     return known;
 }
 
-void OnAdd(LoginSession & session, const AskFriendAdd & ask) {
+void OnAdd(LoginSession & session, const FriendAddRequest & ask) {
     session.Done(ask, [&]() -> u32 {
         List list = Load(*session.account);
         const PeerAccount * const account = session.peer.Accounts().FindOwner(ask.characterName);
         Known added = account ? Known{.account = account->key} : FindMadeUp(session.peer, ask.characterName);
         if (added.account == NetKey()) return NO_SUCH_PLAYER;
-        if (account == session.account) return HIMSELF;
+        if (account == session.account) return SELF;
         for (const Known & known : list)
             if (known.account == added.account) return IS_KNOWN;
         if (const u32 refused = CheckRoom(list, ask.category)) return refused;
         added.category = ask.category;
-        GamePut(added.name, ask.friendName);
+        GameCopyText(added.name, ask.friendName);
         list.push_back(added);
         Save(session, list);
         session.Send(Describe(session.peer, *session.account, added));
@@ -263,7 +263,7 @@ void ChangeOne(LoginSession & session, const Ask & ask, Change change) {
     });
 }
 
-void OnMove(LoginSession & session, const AskFriendMove & ask) {
+void OnMove(LoginSession & session, const FriendMoveRequest & ask) {
     ChangeOne(session, ask, [&](const List & list, List::iterator known) {
         const u32 refused = CheckRoom(list, ask.category);
         if (refused) return refused;
@@ -272,18 +272,18 @@ void OnMove(LoginSession & session, const AskFriendMove & ask) {
         return u32{NET_SUCCESS};
     });
 }
-void OnRemove(LoginSession & session, const AskFriendRemove & ask) {
+void OnRemove(LoginSession & session, const FriendRemoveRequest & ask) {
     ChangeOne(session, ask, [&](List & list, List::iterator known) {
         list.erase(known);
-        session.Send(TellFriendGone{.account = ask.account});
+        session.Send(FriendRemovedMsg{.account = ask.account});
         return u32{NET_SUCCESS};
     });
 }
-void OnRename(LoginSession & session, const AskFriendRename & ask) {
+void OnRename(LoginSession & session, const FriendRenameRequest & ask) {
     ChangeOne(session, ask, [&](List & list, List::iterator known) -> u32 {
         for (const Known & other : list)
             if (!StrCmpI(other.name, ask.name) && &other != &*known) return IS_KNOWN;
-        GamePut(known->name, ask.name);
+        GameCopyText(known->name, ask.name);
         session.Send(Describe(session.peer, *session.account, *known));
         return NET_SUCCESS;
     });
@@ -317,18 +317,18 @@ const GameCommand COMMANDS[] = {
 
 }  // namespace
 
-void PeerFreeName(Peer & peer, const PeerAccount & taker, const char16_t * name) {
-    const auto findNew = [&](const PeerAccount * former, const std::u16string & known) {
+void PeerReplaceReusedName(Peer & peer, const PeerAccount & taker, const char16_t * name) {
+    const auto findNew = [&](const PeerAccount * previous, const std::u16string & known) {
         const bool isHe =
-            former && former != &taker && !former->characters.empty() && GameIsSameName(known, name);
-        return isHe ? former->characters.front().name : std::u16string();
+            previous && previous != &taker && !previous->characters.empty() && GameIsSameName(known, name);
+        return isHe ? previous->characters.front().name : std::u16string();
     };
     for (PeerAccount & account : peer.Accounts().All()) {
         List list = Load(account);
         for (Known & known : list) {
             const std::u16string now = findNew(FindAccount(peer, known.account), known.name);
             if (now.empty()) continue;
-            GamePut(known.name, now.c_str());
+            GameCopyText(known.name, now.c_str());
             Save(peer, account, list);
             peer.ForEachLogin(account,
                               [&](LoginSession & login) { login.Send(Describe(peer, account, known)); });
@@ -340,7 +340,7 @@ void PeerFreeName(Peer & peer, const PeerAccount & taker, const char16_t * name)
                 const std::u16string now = findNew(peer.Accounts().Find(member.account), member.name);
                 if (now.empty()) continue;
                 member.name = now;
-                GameGuildTellPresence(member.account);
+                GameGuildSendPresence(member.account);
             }
     });
 }

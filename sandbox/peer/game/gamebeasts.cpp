@@ -60,7 +60,7 @@ static bool IsBehindPortal(const GameMap & map, const Coord2f & point) {
     return std::ranges::any_of(map.portals, isOnTheWay);
 }
 
-void GameAddBeasts(GameInstance & instance) {
+void GameAddMonsters(GameInstance & instance) {
     constexpr u32 TRIES = 40, WHOLE_TURN = 628;
     const GameMap & map = GameGetMap(instance.place.map);
     const auto land = std::ranges::find(LANDS, map.file, &Land::ground);
@@ -83,8 +83,8 @@ void GameAddBeasts(GameInstance & instance) {
                 };
                 if (std::ranges::any_of(homes, isNear)) continue;
                 homes.emplace_back(point, haunt.apart);
-                GameAddAgent(instance, GameBeast(haunt.kinds[i % haunt.kinds.size()], point,
-                                                 haunt.level + i * haunt.levels / haunt.beasts));
+                GameAddAgent(instance, GameMakeMonster(haunt.kinds[i % haunt.kinds.size()], point,
+                                                       haunt.level + i * haunt.levels / haunt.beasts));
                 break;
             }
         }

@@ -76,11 +76,11 @@ static f32 GetEnergyCostFraction(const GameAgent & agent, const ConstSkill & ski
 }
 static bool MeetsTargetConditions(const GameAgent & target, u32 conditions) {
     constexpr std::pair<SkillCondition, u32> COMBO_STEPS[] = {
-        {SKILL_AFTER_FIRST, 1}, {SKILL_AFTER_SECOND, 2}, {SKILL_AFTER_THIRD, 3}};
+        {SKILL_NEEDS_COMBO_1, 1}, {SKILL_NEEDS_COMBO_2, 2}, {SKILL_NEEDS_COMBO_3, 3}};
     for (const auto & [condition, step] : COMBO_STEPS)
         if (conditions & condition && target.comboStep != step) return false;
-    return (!(conditions & SKILL_AFTER_VOW) || target.status & CHAR_STATUS_VOW) &&
-           (!(conditions & SKILL_AFTER_BANE) || target.status & CHAR_STATUS_BANE);
+    return (!(conditions & SKILL_NEEDS_TARGET_VOW) || target.status & CHAR_STATUS_VOW) &&
+           (!(conditions & SKILL_NEEDS_TARGET_BANE) || target.status & CHAR_STATUS_BANE);
 }
 static bool IsValidTarget(const ConstSkill & skillData, const GameAgent & agent, const GameAgent * target) {
     const bool isAlly =
@@ -90,7 +90,7 @@ static bool IsValidTarget(const ConstSkill & skillData, const GameAgent & agent,
         return target && GameIsFoe(agent, *target) && MeetsTargetConditions(*target, skillData.combo);
     case SKILL_TARGET_ALLY: return isAlly && !target->IsDead();
     case SKILL_TARGET_OTHER_ALLY: return isAlly && target != &agent && !target->IsDead();
-    case SKILL_TARGET_FALLEN_ALLY: return isAlly && target->IsDead();
+    case SKILL_TARGET_DEAD_ALLY: return isAlly && target->IsDead();
     default: return true;
     }
 }
@@ -352,7 +352,7 @@ static void FinishCast(GameInstance & instance, GameAgent & agent) {
     if (skillData.activation > 0 || isAttack)
         GameSendUpdate(instance, isAttack ? CHAR_UPDATE_ATTACK_SKILL_IMPACT : CHAR_UPDATE_SKILL_IMPACT,
                        agent.id);
-    if (isStillInSlot && skillData.recharge && skillData.recharge != SKILL_RECHARGE_NONE) {
+    if (isStillInSlot && skillData.recharge && skillData.recharge != SKILL_RECHARGE_NEVER) {
         const u32 rechargeMs = 1000 * skillData.recharge;
         slot.readyMs = GameGetWorld(instance).nowMs + rechargeMs;
         if (agent.controller)
@@ -451,7 +451,7 @@ void GameGainAdrenaline(GameInstance & instance, GameAgent & agent) {
 
 static bool IsTargetAlreadyResurrected(GameInstance & instance, const GameAgent & agent) {
     const GameAgent * const target = GameFindAgent(instance, agent.cast.targetId);
-    return ConstSkillGet(agent.cast.skill).target == SKILL_TARGET_FALLEN_ALLY && target && !target->IsDead();
+    return ConstSkillGet(agent.cast.skill).target == SKILL_TARGET_DEAD_ALLY && target && !target->IsDead();
 }
 
 void GameSkillTick(GameInstance & instance, u32 elapsedMs) {

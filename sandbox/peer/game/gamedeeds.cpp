@@ -260,7 +260,7 @@ static void SendGroundEffects(GameInstance & instance, const GameAgent & caster,
     const MapPos center = GameGetMapPos(instance, caster);
     for (u32 i = 0; i < COUNT; ++i) {
         const f32 angle = static_cast<f32>(i) * 2 * std::numbers::pi_v<f32> / COUNT;
-        instance.Broadcast(CharTellMapEffect{
+        instance.Broadcast(CharMapEffectMsg{
             .effect = effect,
             .position = {center.x + RADIUS * std::cos(angle), center.y + RADIUS * std::sin(angle)},
             .plane = static_cast<u16>(center.plane)});

@@ -28,10 +28,10 @@ struct AttackLog {  // both maps: by the agent that was attacked
 bool GameAgent::IsDead() const { return status & CHAR_STATUS_DEAD; }
 
 void GameSendUpdate(GameInstance & instance, u32 kind, u32 agentId, u32 otherId, u32 value) {
-    instance.Broadcast(CharUpdate{.kind = kind, .agent = agentId, .other = otherId, .value = value});
+    instance.Broadcast(CharUpdateMsg{.kind = kind, .agent = agentId, .other = otherId, .value = value});
 }
 void GameSendUpdateFloat(GameInstance & instance, u32 kind, u32 agentId, u32 otherId, f32 value) {
-    instance.Broadcast(CharUpdateFloat{.kind = kind, .agent = agentId, .other = otherId, .value = value});
+    instance.Broadcast(CharUpdateFloatMsg{.kind = kind, .agent = agentId, .other = otherId, .value = value});
 }
 
 bool GameIsFoe(const GameAgent & agent, const GameAgent & other) {
@@ -490,7 +490,7 @@ void GameKill(GameInstance & instance, GameAgent & agent) {
     agent.downUntilMs = GameGetWorld(instance).nowMs + corpseDurationMs;
     agent.isReturningToSpawn = false;
     GameSetStatus(instance, agent, agent.status | CHAR_STATUS_DEAD);
-    GameApplyAndBroadcast(instance, AgentFlags{.agent = agent.id, .flags = GameGetAgentFlags(agent)});
+    GameApplyAndBroadcast(instance, AgentFlagsMsg{.agent = agent.id, .flags = GameGetAgentFlags(agent)});
     for (const PeerTopic * topic : PEER_TOPICS)
         if (topic->onDeath) topic->onDeath(instance, agent);
     if (agent.team == GAME_TEAM_MONSTERS && !agent.player) return ScheduleMonsterRespawn(instance, agent);
@@ -510,6 +510,6 @@ void GameResurrect(GameInstance & instance, GameAgent & agent) {
         GameTeleport(instance, agent, freePosition);  // the healer may stand here
     agent.downUntilMs = GameGetWorld(instance).nowMs;
     GameSetStatus(instance, agent, agent.status & ~u32{CHAR_STATUS_DEAD});
-    GameApplyAndBroadcast(instance, AgentFlags{.agent = agent.id, .flags = GameGetAgentFlags(agent)});
+    GameApplyAndBroadcast(instance, AgentFlagsMsg{.agent = agent.id, .flags = GameGetAgentFlags(agent)});
     RestoreHealthAndEnergy(instance, agent);
 }

@@ -16,7 +16,7 @@ enum : u32 {  // src/qv/const/composite
 
 }  // namespace
 
-static constexpr GameFolk FOLK[] = {
+static constexpr GameNpcStyle FOLK[] = {
     {MAP_TOWN,  // and wherever nobody else lives
      0,
      5,
@@ -106,7 +106,7 @@ static constexpr GameFolk FOLK[] = {
 
 struct Elsewhere {
     u32 ground;
-    TownPlaceName place;
+    TownPlaceId place;
     const char16_t * name;
 };
 static constexpr Elsewhere NAMES_THERE[] = {
@@ -134,14 +134,16 @@ static constexpr Elsewhere NAMES_THERE[] = {
     {MAP_REEDGATE, PLACE_STORAGE, u"Keeper Rhoda Finch"},
 };
 
-u32 GameFolkNumber(const GameInstance & instance) {
-    const auto found = std::ranges::find(FOLK, GameGetMap(instance.place.map).file, &GameFolk::ground);
+u32 GameGetNpcStyleIndex(const GameInstance & instance) {
+    const auto found = std::ranges::find(FOLK, GameGetMap(instance.place.map).file, &GameNpcStyle::ground);
     return found == std::end(FOLK) ? 0 : static_cast<u32>(found - FOLK);
 }
-const GameFolk & GameFolkOf(const GameInstance & instance) { return FOLK[GameFolkNumber(instance)]; }
+const GameNpcStyle & GameGetNpcStyle(const GameInstance & instance) {
+    return FOLK[GameGetNpcStyleIndex(instance)];
+}
 const char16_t * GameStrollerName(const GameInstance & instance, u32 index) {
     constexpr u32 EACH = ArrayLength(FOLK[0].strollers);
-    return FOLK[(GameFolkNumber(instance) + index / EACH) % ArrayLength(FOLK)].strollers[index % EACH];
+    return FOLK[(GameGetNpcStyleIndex(instance) + index / EACH) % ArrayLength(FOLK)].strollers[index % EACH];
 }
 const char16_t * GameNameThere(const GameInstance & instance, u32 townPlace, const char16_t * name) {
     for (const Elsewhere & one : NAMES_THERE)
@@ -153,7 +155,7 @@ const char16_t * GameNameThere(const GameInstance & instance, u32 townPlace, con
 
 struct Talker {
     u32 ground;
-    TownPlaceName place;
+    TownPlaceId place;
     GameClass kind;
     const char16_t * name;
     const char * says;
@@ -378,9 +380,9 @@ static void Talk(GamePlayer & player, GameAgent & self, const Talker & folk, con
     GameSay(player, self, says, std::move(answers));
 }
 
-void GameAddFolk(GameInstance & instance) {
+void GameAddTownNpcs(GameInstance & instance) {
     for (const Talker & one : TALKERS)
         if (one.ground == GameGetMap(instance.place.map).file)
-            GameAddPerson(instance, one.place, one.kind, one.name).onTalk =
+            GameAddNpc(instance, one.place, one.kind, one.name).onTalk =
                 [&one](GamePlayer & player, GameAgent & self) { Talk(player, self, one, one.says); };
 }

@@ -6,7 +6,7 @@
 #pragma once
 #include "sandbox/peer/game/gameworld.h"
 
-struct GameFolk {
+struct GameNpcStyle {
     u32 ground;
     u32 skin, skins;                // the first one, and how many there are
     u32 torso, hat;                 // composites
@@ -15,11 +15,11 @@ struct GameFolk {
     const char16_t * strollers[8];  // a man, a woman, ...
     const char * greetings[4];      // of those
 };
-const GameFolk & GameFolkOf(const GameInstance & instance);
-u32 GameFolkNumber(const GameInstance & instance);  // which row that is
+const GameNpcStyle & GameGetNpcStyle(const GameInstance & instance);
+u32 GameGetNpcStyleIndex(const GameInstance & instance);  // which row that is
 // Many go for a walk: after this place's people come those of others.
 const char16_t * GameStrollerName(const GameInstance & instance, u32 index);
 // Of who does in this town what somebody of this name does in Hollow Quay.
 const char16_t * GameNameThere(const GameInstance & instance, u32 townPlace, const char16_t * name);
 
-void GameAddFolk(GameInstance & instance);  // who stands there, and has something to say
+void GameAddTownNpcs(GameInstance & instance);  // who stands there, and has something to say

@@ -25,7 +25,7 @@ GameAgent & GameAddFollower(GamePlayer & player, GameAgent agent, u32 leader) {
     agent.initialPosition = agent.spawnPoint = {room.x, room.y};
     GameAgent & added = GameAddAgent(here, std::move(agent));
     all[added.id] = {.leader = leader ? leader : player.agent};
-    AgentAdd his;  // he looks where his player looks
+    AgentAddMsg his;  // he looks where his player looks
     {
         const PropContextScope scope(GameGetWorld(here).context);
         AgentGetState(player.agent, &his);
@@ -114,7 +114,7 @@ static void LetGo(GameInstance & instance, GameFollower & follower, const GameAg
     const GameAgent * const target = GameFindAgent(instance, follower.target);
     if (!follower.target || (target && GameIsFoe(agent, *target))) return;
     follower.target = 0;
-    if (agent.controller) agent.controller->Send(HeroTellTarget{.agent = agent.id});
+    if (agent.controller) agent.controller->Send(HeroTargetMsg{.agent = agent.id});
 }
 
 // Whoever was kept from where he wants to stand tries again now and then.
@@ -162,7 +162,7 @@ static void LetThrough(GameInstance & instance, GameAgent & agent) {
     const bool isHeldUp = !agent.waypoints.empty() && !GameIsWalking(instance, agent);
     const bool passes = other && (GameIsFoe(agent, *other) || isHeldUp || agent.canPassThrough);
     if (std::exchange(agent.canPassThrough, passes) != passes)
-        GameApplyAndBroadcast(instance, AgentFlags{.agent = agent.id, .flags = GameGetAgentFlags(agent)});
+        GameApplyAndBroadcast(instance, AgentFlagsMsg{.agent = agent.id, .flags = GameGetAgentFlags(agent)});
 }
 
 static void Decide(GameInstance & instance, GameFollower & follower, GameAgent & agent) {
@@ -176,7 +176,7 @@ static void Decide(GameInstance & instance, GameFollower & follower, GameAgent &
     if (way > (GameIsOutpost(instance.place.map) ? LOST_IN_TOWN : LOST) && !post) {  // he has risen elsewhere
         agent.order = {};
         if (std::exchange(follower.target, 0u) && agent.controller)  // he was sent too far
-            agent.controller->Send(HeroTellTarget{.agent = agent.id});
+            agent.controller->Send(HeroTargetMsg{.agent = agent.id});
         GameTeleport(instance, agent,
                      GameFindFreePosition(instance, GameGetMapPos(instance, *leader), agent));
     } else if (fallen &&

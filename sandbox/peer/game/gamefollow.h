@@ -11,7 +11,7 @@ enum GameFollowMode : u32 {  // as the player's client names them
     GAME_FOLLOW_GUARD,
     GAME_FOLLOW_AVOID,
 };
-u32 GameHeroClass(u32 hero);  // by which the client knows how he looks (CharTellClass)
+u32 GameHeroClass(u32 hero);  // by which the client knows how he looks (CharClassMsg)
 
 struct GameFollower {  // what he was told
     u32 leader = 0;    // an agent

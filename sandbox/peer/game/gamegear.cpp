@@ -52,7 +52,7 @@ static constexpr ItemModifier OF_MATCHES[] = {
 };
 
 static GameWeapon ArmsOf(u32 type, u32 * attribute) {
-    GameWeapon arms = {.type = ConstSkillWeaponOfItem(type)};
+    GameWeapon arms = {.type = ConstSkillWeaponFromItemType(type)};
     *attribute = ATTRIBUTES;
     for (const auto & weapon : WEAPONS)
         if (weapon.type == type) {
@@ -64,19 +64,19 @@ static GameWeapon ArmsOf(u32 type, u32 * attribute) {
     return arms;
 }
 
-u32 GameAttacksAMinute(u32 weapon) {
+u32 GameAttacksPerMinute(u32 weapon) {
     constexpr u32 MINUTE_MS = 60000;
     u32 attribute;
     return MINUTE_MS / ArmsOf(weapon, &attribute).intervalMs;
 }
 
-GameOutfit GameFirstGear(u32 profession) {
+GameOutfit GameGetStartingGear(u32 profession) {
     GameOutfit gear;
     for (u32 type = 0; profession && type < STARTERS; ++type) {
         u32 color = 0;
         const u32 def =
-            GameThingOf(ConstItemGetStarter(1, profession, static_cast<ConstStarterType>(type), &color));
-        const u32 slot = ItemCliTypeGetEquipSlot(GameThingType(def));
+            GameFindItemDef(ConstItemGetStarter(1, profession, static_cast<ConstStarterType>(type), &color));
+        const u32 slot = ItemCliTypeGetEquipSlot(GameItemType(def));
         if (def && slot < ITEM_EQUIP_SLOTS) gear.push_back({.def = def, .color = color, .worn = slot});
     }
     return gear;
@@ -84,10 +84,10 @@ GameOutfit GameFirstGear(u32 profession) {
 
 void GameArm(GameInstance & instance, GameAgent & agent, const GameOutfit & outfit) {
     constexpr u32 ENERGY = 25, PERCENT = 100, A_RANK = 3, MADE_FOR_HIM = 20;
-    const auto held = std::ranges::find(outfit, u32{EQUIP_MAIN_HAND}, &GameThing::worn);
+    const auto held = std::ranges::find(outfit, u32{EQUIP_MAIN_HAND}, &GameItem::worn);
     const u32 main = held == outfit.end() ? u32{GAME_ITEM_NONE} : held->def;
     u32 attribute;
-    GameWeapon arms = ArmsOf(GameThingType(main), &attribute);
+    GameWeapon arms = ArmsOf(GameItemType(main), &attribute);
     u32 health = GameMaxHealthAtLevel(agent.level), energy = ENERGY, armour = 0, more = 0;
     const auto add = [&](const ItemModifier & modifier, u32 times = 1) {
         const u32 value = modifier.value * times;
@@ -100,12 +100,12 @@ void GameArm(GameInstance & instance, GameAgent & agent, const GameOutfit & outf
         default: break;
         }
     };
-    for (const GameThing & thing : outfit) {
+    for (const GameItem & thing : outfit) {
         for (const u32 part : {thing.def, thing.upgrade})
-            for (const ItemModifier & modifier : GameThingModifiers(part)) add(modifier);
+            for (const ItemModifier & modifier : GameItemModifiers(part)) add(modifier);
         for (const u16 unlock : thing.unlocks)
             if (unlock < ArrayLength(OF_MATCHES)) add(OF_MATCHES[unlock]);
-        if (thing.worn == EQUIP_MAIN_HAND && agent.player && GameServesBetter(*agent.player, thing))
+        if (thing.worn == EQUIP_MAIN_HAND && agent.player && GameIsCustomizedFor(*agent.player, thing))
             more += MADE_FOR_HIM;
     }
     if (GameFindAttributes(agent)) {
@@ -115,12 +115,12 @@ void GameArm(GameInstance & instance, GameAgent & agent, const GameOutfit & outf
     arms.damageFactor += static_cast<f32>(more) / PERCENT;
     if (arms.intervalMs != agent.weapon.intervalMs)
         instance.Broadcast(
-            CharTellAttackInterval{.agent = agent.id, .seconds = 0.001f * static_cast<f32>(arms.intervalMs)});
+            CharAttackIntervalMsg{.agent = agent.id, .seconds = 0.001f * static_cast<f32>(arms.intervalMs)});
     if (arms.type != agent.weapon.type && ConstSkillGet(agent.cast.skill).type == SKILL_TYPE_ATTACK)
         GameStopCast(instance, agent);  // it was begun with the other one
     agent.weapon = arms;
     agent.armour = armour;
-    const u32 morale = GameMoraleOf(instance, agent.id);
+    const u32 morale = GameGetMorale(instance, agent.id);
     health = std::max(health * morale / PERCENT, 1u), energy = energy * morale / PERCENT;
     GameSetMaxHealthAndEnergy(instance, agent, health, energy - std::min(agent.maxEnergyPenalty, energy - 1));
 }

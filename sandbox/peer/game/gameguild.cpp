@@ -97,14 +97,14 @@ GameGuilds::GameGuilds() {
     } GUILDS[] = {
         {u"Lamplighters",
          u"LAMP",
-         GUILD_HAS_HALL,
+         GUILD_STATUS_HALL,
          17460,
          1,
          510,
          {Color(6, 4), Color(6, 3), Color(2, 8), 2, 3, 12, 0}},
         {u"The Long Tide",
          u"TIDE",
-         GUILD_HAS_HALL,
+         GUILD_STATUS_HALL,
          940,
          1,
          233,
@@ -112,7 +112,7 @@ GameGuilds::GameGuilds() {
         {u"Weir Wardens", u"WEIR", 10, 0, 3, 0, {}},
         {u"Ash and Cinder",
          u"ASH",
-         GUILD_HAS_HALL,
+         GUILD_STATUS_HALL,
          2600,
          4,
          0,
@@ -129,12 +129,12 @@ GameGuilds::GameGuilds() {
     lastGuild = FIRST_FOUNDED - 1, lastId = 1;
     Populate(all.front(), &lastId);
     Find(u"Weir Wardens")->offers.push_back({++lastId, all.front().id, u"Halle Wick", now - 3 * GAME_DAY});
-    all.front().offers.push_back({++lastId, all.back().id, GAME_STRANGER, now - GAME_DAY});
+    all.front().offers.push_back({++lastId, all.back().id, GAME_BOT_GUILD_LEADER, now - GAME_DAY});
 }
 
 u32 GameGuildFindHall(PeerGame & game, const NetKey & key) {
     const GameGuild * const guild = FindIn(game.states.Get<GameGuilds>().all, [&](const GameGuild & one) {
-        return one.status >= GUILD_HAS_HALL && one.hall == key;
+        return one.status >= GUILD_STATUS_HALL && one.hall == key;
     });
     return guild ? guild->id : 0;
 }
@@ -165,7 +165,8 @@ static void Adopt(GameGuilds & guilds, PeerAccount & account) {
     if (!guild) guild = &guilds.Found(name, founded.substr(name.size() + 1));
     if (rank == GUILD_LEADER && guild->Leader()) rank = GUILD_OFFICER;
     if (const auto cape = kept->find(CAPE); cape != kept->end() && cape->second.size() == sizeof(GuildTabard))
-        std::memcpy(&guild->tabard, cape->second.data(), sizeof(GuildTabard)), guild->status = GUILD_HAS_HALL;
+        std::memcpy(&guild->tabard, cape->second.data(), sizeof(GuildTabard)),
+            guild->status = GUILD_STATUS_HALL;
     const u64 now = TimeGetRealTime();
     const std::u16string as = text(PLAYED);
     guild->members.push_back({.id = ++guilds.lastId,
@@ -188,7 +189,7 @@ static void FindLeader(GameGuild & guild) {
     if (first && !guild.Leader()) first->rank = GUILD_LEADER;
 }
 
-void GameGuildsRead(PeerGame & game, PeerAccounts & accounts) {
+void GameLoadGuilds(PeerGame & game, PeerAccounts & accounts) {
     GameGuilds & guilds = game.states.Get<GameGuilds>();
     Stored stored(accounts.saveData[BLOCK]);
     GameGuilds kept;
@@ -207,7 +208,7 @@ void GameGuildsRead(PeerGame & game, PeerAccounts & accounts) {
     for (PeerAccount & account : accounts.All()) Adopt(guilds, account);
     for (GameGuild & guild : guilds.all) FindLeader(guild);
 }
-void GameGuildsKeep(PeerGame & game, PeerAccounts & accounts) {
+void GameSaveGuilds(PeerGame & game, PeerAccounts & accounts) {
     Stored stored;
     stored(game.states.Get<GameGuilds>());
     accounts.saveData[BLOCK] = stored.Data();

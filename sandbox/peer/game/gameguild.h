@@ -95,17 +95,17 @@ struct GameGuilds {  // of the whole game
         it(all, lastGuild, lastId);
     }
 };
-constexpr u32 GAME_FIRST_GUILD = 1;  // the Lamplighters
-constexpr u32 GAME_HALL_MAP = 29;    // each guild has its own district there
+constexpr u32 GAME_FIRST_GUILD_ID = 1;  // the Lamplighters
+constexpr u32 GAME_HALL_MAP = 29;       // each guild has its own district there
 // A character's, in a match or a mission that was begun in a guild's hall: that guild. There he comes back to.
-constexpr char GAME_HALL[] = "hall";
+constexpr char SAVE_KEY_GUILD_HALL[] = "hall";
 
 // Who would ally with everybody, and have guests.
-constexpr const char16_t *GAME_STRANGERS = u"Ash and Cinder", *GAME_STRANGER = u"Esk Hanlow";
+constexpr const char16_t *GAME_BOT_GUILD = u"Ash and Cinder", *GAME_BOT_GUILD_LEADER = u"Esk Hanlow";
 
 // With the accounts' file. Where there are no records yet, they are made of what each account says of its guild.
-void GameGuildsRead(PeerGame & game, PeerAccounts & accounts);
-void GameGuildsKeep(PeerGame & game, PeerAccounts & accounts);
+void GameLoadGuilds(PeerGame & game, PeerAccounts & accounts);
+void GameSaveGuilds(PeerGame & game, PeerAccounts & accounts);
 
 bool GameIsSameName(const std::u16string & a, const std::u16string & b);  // whatever their capitals
 
@@ -115,17 +115,17 @@ bool GameIsSameName(const std::u16string & a, const std::u16string & b);  // wha
 bool GameHasGuild(const GamePlayer & player);
 bool GameSharesGuild(const GamePlayer & a, const GamePlayer & b);
 bool GameSharesAlliance(const GamePlayer & a, const GamePlayer & b);
-void GameGuildRename(GamePlayer & player);                   // his account has another name
-void GameGuildTellPresence(const std::string & account);     // he has come, gone, or hides
+void GameGuildRenameMember(GamePlayer & player);             // his account has another name
+void GameGuildSendPresence(const std::string & account);     // he has come, gone, or hides
 u32 GameGuildFindHall(PeerGame & game, const NetKey & key);  // its guild; 0: there is none
 GameGuild * GameGuildOf(const GameParty & party);            // of who leads it; null: he has none
-void GameTellTowns(GamePlayer & player);  // gldclitown.cpp: who holds which, and what these have
+void GameSendTowns(GamePlayer & player);  // gldclitown.cpp: who holds which, and what these have
 
 // These give a VendorError, 0 when it was done.
-u32 GameGuildFound(GamePlayer & player, const char16_t * name, const char16_t * tag);
+u32 GameGuildCreate(GamePlayer & player, const char16_t * name, const char16_t * tag);
 u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard);
-bool GameGuildMayChooseFaction(GamePlayer & player);  // he leads an alliance that stands by nobody
+bool GameGuildCanChooseFaction(GamePlayer & player);  // he leads an alliance that stands by nobody
 void GameGuildChooseFaction(GamePlayer & player, u32 faction);
-void GameGuildGainFaction(GamePlayer & player, u32 points);
+void GameGuildAddFactionPoints(GamePlayer & player, u32 points);
 bool GameGuildIsMember(GamePlayer & player);  // of any
 u32 * GameGuildHired(GamePlayer & player);    // GameGuilds::hired of his; null: it has no hall

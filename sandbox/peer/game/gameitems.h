@@ -3,8 +3,8 @@
 // Every item has a number that no other one has. Topics give and take by these functions, which tell all whom it concerns;
 // the character keeps it all, and his account what lies in the storage.
 //
-//     GameGive(player, {.def = GAME_ITEM_BREAD, .quantity = 3});
-//     if (GameThing * thing = GameFindThing(player, ask.item)) thing->color = RED, GameThingChanged(player, *thing);
+//     GameGiveItem(player, {.def = GAME_ITEM_BREAD, .quantity = 3});
+//     if (GameItem * thing = GameFindItem(player, ask.item)) thing->color = RED, GameOnItemChanged(player, *thing);
 #pragma once
 #include "qv/item/itcliinv.h"
 #include "qv/state/msg/itcli.h"
@@ -91,14 +91,14 @@ enum GameModifier : u16 {  // of things, as clients put them into words
     GAME_MODIFIER_HEALTH,
     GAME_MODIFIER_ENERGY,
     GAME_MODIFIER_MORE_DAMAGE,  // percent
-    GAME_MODIFIER_ROOM,
+    GAME_MODIFIER_BAG_SIZE,
     GAME_MODIFIER_HEALS,  // who eats or drinks it
     GAME_MODIFIER_USES,
     GAME_MODIFIER_ATTACKS,  // a minute
 };
 
-struct GameThing {  // an item somebody has
-    u32 id = 0;     // given by the game
+struct GameItem {  // an item somebody has
+    u32 id = 0;    // given by the game
     u32 def = GAME_ITEM_NONE;
     u32 quantity = 1;
     u32 color = 0;                 // of a book: its pages, a bit each
@@ -121,119 +121,119 @@ struct GameBag {
 };
 struct GameStorage {  // an account's: all of its characters who are in the game have the same one
     u32 gold = 0;
-    std::list<GameThing> things;
+    std::list<GameItem> things;
 };
-struct GameBelongings {
+struct GameInventory {
     static constexpr Topic TOPIC = TOPIC_ITCLIINV;
 
     u32 gold = 0;
     GameBag bags[ITEM_BAGS];
-    std::list<GameThing> things;  // in his bags, on him and on his heroes
+    std::list<GameItem> things;  // in his bags, on him and on his heroes
     std::shared_ptr<GameStorage> storage;
     u32 lastBag = 0;
     bool isRead = false;
 
-    GameThing * Find(u32 id);  // wherever it is
-    GameThing * At(u32 bag, u32 place);
-    GameThing * Worn(u32 slot, u32 hero = 0);
-    u32 FreePlace(u32 bag) const;  // ITEM_ANY_PLACE: it is full
+    GameItem * Find(u32 id);  // wherever it is
+    GameItem * At(u32 bag, u32 place);
+    GameItem * Worn(u32 slot, u32 hero = 0);
+    u32 FindFreeSlot(u32 bag) const;  // ITEM_ANY_SLOT: it is full
     void AddBag(u32 slot, u32 size, u32 item) { bags[slot] = {size, item, ++lastBag}; }
-    u32 SlotOf(u32 bagId) const;         // ITEM_BAGS: there is none
-    std::list<GameThing> & In(u32 bag);  // where its things are
+    u32 SlotOf(u32 bagId) const;        // ITEM_BAGS: there is none
+    std::list<GameItem> & In(u32 bag);  // where its things are
 };
-GameBelongings & GameGetBelongings(GamePlayer & player);
-GameBelongings & GameReadBelongings(GamePlayer & player);             // when he comes
+GameInventory & GameGetInventory(GamePlayer & player);
+GameInventory & GameLoadInventory(GamePlayer & player);               // when he comes
 std::vector<GamePlayer *> GameWhoSharesStorage(GamePlayer & player);  // other characters of his account
 // As he sees them: one for each chapter and one more, up to four, and what he has bought.
 u32 GameStoragePages(const GamePlayer & player);
 // In his bags, on him, on heroes who come along, or in the storage, where that is at hand; null: he has it not with him.
-GameThing * GameFindThing(GamePlayer & player, u32 item);
-constexpr u32 GAME_INVENTORY = 1;         // the player's own number for it
-constexpr u32 GAME_HERO_INVENTORY = 100;  // and a hero's: his number more
+GameItem * GameFindItem(GamePlayer & player, u32 item);
+constexpr u32 GAME_INVENTORY_ID = 1;              // the player's own number for it
+constexpr u32 GAME_HERO_INVENTORY_BASE_ID = 100;  // and a hero's: his number more
 
 // As it is kept between two visits. Older servers wrote four bytes where two fields stand now.
-struct GameStoredThing {
+struct GameSavedItem {
     u16 def, unlock0, quantity, unlock1;
     u32 color;
     u16 upgrade, pvpItem;
     u16 bag, unlock2, place;
     u8 isPvp, owner;
 };
-GameStoredThing GameStore(const GameThing & thing);
-GameThing GameRestore(const GameStoredThing & stored);  // under a new number
+GameSavedItem GameToSavedItem(const GameItem & thing);
+GameItem GameFromSavedItem(const GameSavedItem & stored);  // under a new number
 
-bool GameIsStored(u32 bag);                            // in the storage, which is at hand in towns
-bool GameIsCarried(const GameThing & thing);           // or worn by him
-inline bool GameIsHerosOwn(const GameThing & thing) {  // his armour: he keeps it
+bool GameIsStored(u32 bag);                           // in the storage, which is at hand in towns
+bool GameIsCarried(const GameItem & thing);           // or worn by him
+inline bool GameIsHerosOwn(const GameItem & thing) {  // his armour: he keeps it
     return thing.hero && thing.worn > EQUIP_OFF_HAND;
 }
 
-u8 GameMarkOf(const GamePlayer & player);  // for GameThing::owner
-bool GameServesBetter(const GamePlayer & player,
-                      const GameThing & thing);  // him than others: it was made for him
-bool GameIsBound(const GameThing & thing);       // no other account gets it
+u8 GameGetOwnerMark(const GamePlayer & player);  // for GameItem::owner
+bool GameIsCustomizedFor(const GamePlayer & player,
+                         const GameItem & thing);  // him than others: it was made for him
+bool GameIsBound(const GameItem & thing);          // no other account gets it
 
-u32 GameNewThingId();
-u32 GameFindBag(const GameBelongings & has, const GameThing & thing);  // that has room; ITEM_BAGS: none has
+u32 GameNewItemId();
+u32 GameFindBag(const GameInventory & has, const GameItem & thing);  // that has room; ITEM_BAGS: none has
 // leaves: its place is free by then.
-bool GameHasRoom(GamePlayer & player, const GameThing & thing, const GameThing * leaves = nullptr);
+bool GameHasRoom(GamePlayer & player, const GameItem & thing, const GameItem * leaves = nullptr);
 // In a bag, for all of it; null: there is none.
-GameThing * GameFindStack(std::list<GameThing> & things, const GameThing & thing);
-GameThing * GameGive(GamePlayer & player, GameThing thing);                        // null: there is no room
-GameThing & GamePutNew(GamePlayer & player, GameThing thing, u32 bag, u32 place);  // which is free
-void GameTake(GamePlayer & player, u32 item, u32 quantity);                        // all of them: it is gone
+GameItem * GameFindStack(std::list<GameItem> & things, const GameItem & thing);
+GameItem * GameGiveItem(GamePlayer & player, GameItem thing);                       // null: there is no room
+GameItem & GameAddItemAt(GamePlayer & player, GameItem thing, u32 bag, u32 place);  // which is free
+void GameTakeItem(GamePlayer & player, u32 item, u32 quantity);                     // all of them: it is gone
 // Before it is thrown away or dropped: an empty bag is taken off. False: it must stay, as a backpack does.
-bool GameLetGo(GamePlayer & player, const GameThing & thing);
-void GamePutInto(GamePlayer & player, u32 item, u32 bagId, u32 place);  // as he asks for it
+bool GameLetGo(GamePlayer & player, const GameItem & thing);
+void GameMoveItem(GamePlayer & player, u32 item, u32 bagId, u32 place);  // as he asks for it
 // What he, or a hero, wore comes to its place. False: he cannot.
-bool GameWear(GamePlayer & player, u32 item, u32 hero = 0);
-bool GameTakeOff(GamePlayer & player, u32 slot, u32 hero = 0);  // into a bag that has room
+bool GameEquip(GamePlayer & player, u32 item, u32 hero = 0);
+bool GameUnequip(GamePlayer & player, u32 slot, u32 hero = 0);  // into a bag that has room
 // A new thing, which needs no place in a bag: what was worn there is gone. False: he, or the hero, cannot wear it.
-bool GameWearNew(GamePlayer & player, const GameThing & thing, u32 hero = 0);
+bool GameEquipNew(GamePlayer & player, const GameItem & thing, u32 hero = 0);
 bool GameIsForMatches(const GamePlayer & player);  // he was made for them, and has their gear
 void GameSetGold(GamePlayer & player, u32 gold);
 // What is his, though he may be away. He gets it when he comes somewhere, as far as there is room in his bags.
-void GameKeepFor(GameCharacter & character, const GameThing & thing);
+void GameKeepFor(GameCharacter & character, const GameItem & thing);
 void GameKeepGoldFor(GameCharacter & character, u32 gold);
 void GameGiveKept(GamePlayer & player);
 
-const CodedChar * GameThingName(const GameThing & thing);
-void GameTellThing(GamePlayer & player, const GameThing & thing);
+const CodedChar * GameItemName(const GameItem & thing);
+void GameSendItem(GamePlayer & player, const GameItem & thing);
 // It has other properties now: all who have it hear of it, it arms who wears it, and whoever is offered it looks again.
-void GameThingChanged(GamePlayer & player, const GameThing & thing);
+void GameOnItemChanged(GamePlayer & player, const GameItem & thing);
 // trdcli.cpp, as the last of these; or it lies elsewhere now, or there is less of it.
-void GameOfferChanged(GamePlayer & player, u32 item, bool looksOther = false);
+void GameOnOfferChanged(GamePlayer & player, u32 item, bool looksOther = false);
 
 // --- what somebody wears, and holds in his hands: nobody has three
 
-using GameOutfit = std::vector<GameThing>;
-bool GameIsHeld(GamePlayer & player, const GameThing & thing);  // what is worn; else it does nothing
-GameOutfit GameOutfitOf(GamePlayer & player, u32 hero = 0);
-GameOutfit GameFirstGear(u32 profession);  // without numbers
-void GameTellOutfit(GamePlayer & seer, u32 agent, const GameOutfit & outfit);
+using GameOutfit = std::vector<GameItem>;
+bool GameIsItemActive(GamePlayer & player, const GameItem & thing);  // what is worn; else it does nothing
+GameOutfit GameGetOutfit(GamePlayer & player, u32 hero = 0);
+GameOutfit GameGetStartingGear(u32 profession);  // without numbers
+void GameSendOutfit(GamePlayer & seer, u32 agent, const GameOutfit & outfit);
 void GameLooksDifferent(GamePlayer & player, u32 hero = 0);  // to all who see him
 // As he likes it in towns or outside: chclidisplay.cpp.
 bool GameIsShown(const GamePlayer & player, u32 slot, bool isTown);
 // It decides how one fights, and how much he bears.
 void GameArm(GameInstance & instance, GameAgent & agent, const GameOutfit & outfit);
-u32 GameAttacksAMinute(u32 weapon);  // ItemType
+u32 GameAttacksPerMinute(u32 weapon);  // ItemType
 
 // On the ground; gives its agent. maker: the agent who drops it; owner: who alone may take it at first, or 0.
-u32 GameLayFind(GameInstance & instance, u32 def, const Coord2f & at, u32 maker, u32 owner);
-void GameGiveBackLaid(GameInstance & instance);  // to all of whose parties nobody is left there
+u32 GameDropItem(GameInstance & instance, u32 def, const Coord2f & at, u32 maker, u32 owner);
+void GameReturnDroppedItems(GameInstance & instance);  // to all of whose parties nobody is left there
 // It is his under another name, too.
-void GameRenameLaid(PeerGame & game, const std::u16string & former, const std::u16string & name);
-u32 GameThingType(u32 def);                   // ItemType
-u32 GameThingFlags(u32 def);                  // ITEM_...
-u32 GameThingValue(u32 def);                  // in gold
-u32 GameThingValue(const GameThing & thing);  // to a merchant, with its upgrade; made for matches: nothing
-std::span<const ItemModifier> GameThingModifiers(u32 def);
-u32 GameThingLook(u32 def);                     // as it is worn; 0: it is not
-u32 GameThingElement(u32 def);                  // ITEM_ELEMENTS: it is no material
-u32 GameThingFormula(u32 def);                  // ITEM_NO_FORMULA: it cannot be made,
-u32 GameThingFormula(const GameThing & thing);  // or nothing comes of it when it is taken apart
-u32 GameThingUsage(u32 def);                    // ItemUsage
-u32 GameThingTarget(u32 def);                   // of an upgrade: ItemType
-u32 GameThingOf(u32 composite);                 // the kind that it is; GAME_ITEM_NONE
-u32 GameThingBook(u32 def);                     // ITEM_BOOKS: it is none
-u32 GameThingPage(u32 def);                     // as ConstBookPage::itemDef; 0: it is none
+void GameRenameDropOwner(PeerGame & game, const std::u16string & previous, const std::u16string & name);
+u32 GameItemType(u32 def);                  // ItemType
+u32 GameItemFlags(u32 def);                 // ITEM_...
+u32 GameItemValue(u32 def);                 // in gold
+u32 GameItemValue(const GameItem & thing);  // to a merchant, with its upgrade; made for matches: nothing
+std::span<const ItemModifier> GameItemModifiers(u32 def);
+u32 GameItemComposite(u32 def);               // as it is worn; 0: it is not
+u32 GameItemElement(u32 def);                 // ITEM_ELEMENTS: it is no material
+u32 GameItemFormula(u32 def);                 // ITEM_NO_FORMULA: it cannot be made,
+u32 GameItemFormula(const GameItem & thing);  // or nothing comes of it when it is taken apart
+u32 GameItemUsage(u32 def);                   // ItemUsage
+u32 GameItemUpgradeTarget(u32 def);           // of an upgrade: ItemType
+u32 GameFindItemDef(u32 composite);           // the kind that it is; GAME_ITEM_NONE
+u32 GameItemBook(u32 def);                    // ITEM_BOOKS: it is none
+u32 GameItemPage(u32 def);                    // as ConstBookPage::itemDef; 0: it is none

@@ -17,7 +17,7 @@ static constexpr f32 HALF_SIZE = 15360;  // of a map without a file
 
 // Every town has its road, and every road leads back to the town where ships land. Missions and matches have no way out but
 // their end, and who visits a guild leaves by the map.
-static GamePortal RoadOf(const MapGroundOf & place, const MapGroundFile & ground) {
+static GamePortal RoadOf(const MapToFile & place, const MapFileInfo & ground) {
     constexpr u32 SOUTH = 2;                 // a world
     constexpr f32 WIDE = 240, NARROW = 110;  // nobody shall miss it who looks for a fight, or find it in one
     constexpr Coord2f NOWHERE = {0, -100000};
@@ -30,9 +30,9 @@ static GamePortal RoadOf(const MapGroundOf & place, const MapGroundFile & ground
 static std::vector<GameMap> MakeMaps() {
     constexpr f32 NORTHWARD = 1.5707964f;
     std::vector<GameMap> maps;
-    for (const MapGroundOf & place : MAP_GROUNDS) {
-        const MapGroundFile & ground = *std::ranges::find(MAP_GROUND_FILES, place.file, &MapGroundFile::file);
-        const TownPlace arrival = TownPlaceOf(place.file, PLACE_ARRIVAL);
+    for (const MapToFile & place : MAP_TO_FILE) {
+        const MapFileInfo & ground = *std::ranges::find(MAP_FILES, place.file, &MapFileInfo::file);
+        const TownPlace arrival = TownGetPlace(place.file, PLACE_ARRIVAL);
         const f32 facing = NORTHWARD - arrival.degrees * 3.1415927f / 180;
         maps.push_back({place.map, place.file, arrival.point, facing, {RoadOf(place, ground)}});
     }
@@ -75,7 +75,7 @@ GameRoute GameFindRoute(u32 from, bool (*isWanted)(u32 map)) {
 
 // --- The prepared maps ------------------------------------------------------------------------------
 
-void GameMapsUse(const std::string & folder) { s_folder = folder; }
+void GameSetMapFolder(const std::string & folder) { s_folder = folder; }
 
 static std::string PathOf(u32 map) { return s_folder + "/" + std::to_string(GameGetMap(map).file); }
 
@@ -88,7 +88,7 @@ static bool LoadPath(u32 map, MapRecord * record) {
     std::ifstream file(PathOf(map), std::ios::binary);
     const std::vector<char> bytes{std::istreambuf_iterator(file), {}};
     const HandleOwner<HRiff> riff(
-        bytes.empty() ? nullptr : RiffOpen(RIFF_OPEN_SHARED, static_cast<u32>(bytes.size()), bytes.data()));
+        bytes.empty() ? nullptr : RiffOpen(RIFF_OPEN_NO_COPY, static_cast<u32>(bytes.size()), bytes.data()));
     if (!riff) return false;
     const auto chunk = [&](MapChunkKind kind) {
         u32 size = 0;

@@ -40,8 +40,8 @@ struct GameRoute {
 };
 GameRoute GameFindRoute(u32 from, bool (*isWanted)(u32 map));
 
-void GameMapsUse(const std::string & folder);  // with the prepared maps
-std::vector<u32> GameMapFiles(u32 map);        // all that a client needs to load it
+void GameSetMapFolder(const std::string & folder);  // with the prepared maps
+std::vector<u32> GameMapFiles(u32 map);             // all that a client needs to load it
 
 // Into the present property context, for the calls of engine/map that ask where one can walk.
 MapRecord * GameMapLoad(u32 map);

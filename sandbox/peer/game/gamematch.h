@@ -36,12 +36,12 @@ constexpr u32 GAME_WATCHED_DISTRICT = 1000;                   // where these two
 void GameFollow(GamePlayer & player);  // who only watches, there or elsewhere, has somebody to look at
 
 // Whoever fights there. instance: null: those who are always there to be watched.
-TeamTellParty GameDescribeTeam(GameInstance * instance, u32 team);
+TeamPartyMsg GameDescribeTeam(GameInstance * instance, u32 team);
 std::u16string GameTeamName(const GameParty & party);  // its leader's guild, or he
 
-constexpr u32 TOURNAMENT_PARTY = 4;
-constexpr u32 TOURNAMENT_WAITS = 60;            // seconds, for who has registered
-void GameTellTournaments(GamePlayer & player);  // and whether he takes part
+constexpr u32 TOURNAMENT_PARTY_SIZE = 4;
+constexpr u32 TOURNAMENT_WAIT_SECONDS = 60;     // seconds, for who has registered
+void GameSendTournaments(GamePlayer & player);  // and whether he takes part
 
 inline bool GameIsPlayer(const GamePlayer & player) {
     return player.hasLoadedMap && !player.isBot && !player.isObserver;

@@ -19,10 +19,11 @@ static void Save(GamePlayer & player, const GameMercenaries & all) {
 
 static GameMercenary CopyOf(GamePlayer & player, u32 number) {
     GameMercenary one = {.number = number, .look = player.character->appearance};
-    GamePut(one.name, player.character->name.c_str());
-    GameOutfit worn = GameOutfitOf(player);
-    if (worn.empty()) worn = GameFirstGear(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, one.look));
-    for (const GameThing & thing : worn) {  // no upgrade comes out of it twice
+    GameCopyText(one.name, player.character->name.c_str());
+    GameOutfit worn = GameGetOutfit(player);
+    if (worn.empty())
+        worn = GameGetStartingGear(CharCliAppearanceGetSlot(CHAR_APPEARANCE_PROFESSION, one.look));
+    for (const GameItem & thing : worn) {  // no upgrade comes out of it twice
         const bool isTaken =  // a costume, which he could never take off, only if one sees it on the way
             thing.worn < EQUIP_COSTUME ? thing.worn >= EQUIP_CHEST : GameIsShown(player, thing.worn, false);
         if (isTaken) one.clothes[thing.worn] = {thing.def, thing.color};

@@ -28,9 +28,10 @@ struct Mission {
     GameEnd end;
 };
 
-constexpr GameScene SCENE = {u"Breakwater",
-                             u"The old sea wall is giving way",
-                             {u"The gate is open. Who left the gate open?", u"Shut it first. Then we talk."}};
+constexpr GameCinematic SCENE = {
+    u"Breakwater",
+    u"The old sea wall is giving way",
+    {u"The gate is open. Who left the gate open?", u"Shut it first. Then we talk."}};
 
 constexpr const char *SHUT = "Shut the sea gate: its lever stands beside it.",
                      *DRIVE = "Drive out whatever has come in.";
@@ -42,12 +43,12 @@ const CodedChar * Words(Aim aim, const Mission & mission) {
 }
 void Tell(GamePlayer & player, const Mission & mission) {
     for (const Aim aim : {SHUT_GATE, DRIVE_OUT}) {
-        ObjectiveTell tell = {.objective = aim, .flags = OBJECTIVE_HAS_BULLET};
-        GamePut(tell.text, Words(aim, mission));
+        ObjectiveMsg tell = {.objective = aim, .flags = OBJECTIVE_HAS_BULLET};
+        GameCopyText(tell.text, Words(aim, mission));
         player.Send(tell);
     }
-    if (mission.isShut) player.Send(ObjectiveTellDone{.objective = SHUT_GATE});
-    if (mission.isOver) player.Send(ObjectiveTellDone{.objective = DRIVE_OUT});
+    if (mission.isShut) player.Send(ObjectiveDoneMsg{.objective = SHUT_GATE});
+    if (mission.isOver) player.Send(ObjectiveDoneMsg{.objective = DRIVE_OUT});
 }
 
 // What is to be done now. The aims stand in the quest log alone, which nobody opens while beasts are near.
@@ -61,8 +62,8 @@ void Say(GameInstance & instance, const Mission & mission) {
 }
 
 void TellLeft(GameInstance & instance, const Mission & mission) {
-    ObjectiveTellText tell = {.objective = DRIVE_OUT};
-    GamePut(tell.text, Words(DRIVE_OUT, mission));
+    ObjectiveTextMsg tell = {.objective = DRIVE_OUT};
+    GameCopyText(tell.text, Words(DRIVE_OUT, mission));
     instance.Broadcast(tell);
 }
 
@@ -82,12 +83,12 @@ bool IsHard(const GamePlayer & player) {
 
 // Along the dam and through the gate, which is open. On the harder way they are as strong as who leads.
 void ComeIn(GameInstance & instance, const GameParty & party, u32 count) {
-    const u32 more = party.state & PARTY_HAS_MODE ? GameLevelOf(*party.players[0]) - 1 : 0;
+    const u32 more = party.state & PARTY_HAS_MODE ? GameGetLevel(*party.players[0]) - 1 : 0;
     constexpr f32 APART = 70, OUTSIDE = TOWN_WALL_Y + 260;
     constexpr Coord2f ROAD = {0, 700};  // between gate and yard: nobody strays to where the fallen rise
     for (u32 i = 0; i < count; ++i) {
         const f32 beside = APART * (static_cast<f32>(i) - 0.5f * static_cast<f32>(count - 1));
-        GameAgent beast = GameBeast(i % 2 ? CLASS_SPIDER : CLASS_WOLF, {beside, OUTSIDE}, more + i % 2);
+        GameAgent beast = GameMakeMonster(i % 2 ? CLASS_SPIDER : CLASS_WOLF, {beside, OUTSIDE}, more + i % 2);
         beast.spawnPoint = ROAD;
         beast.canRespawn = false;
         GameWalkTo(instance, GameAddAgent(instance, beast), {beside, ROAD.y});
@@ -105,9 +106,9 @@ u32 StaysFor(GameInstance & instance) {
 void Reward(GamePlayer & player) {
     constexpr u32 EXPERIENCE = 900, BEST = 3;
     if (player.isObserver) return;
-    GameCompleteMission(player, GAME_BEFORE_BREAKWATER, BEST);
+    GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, BEST);
     // His map has the harder way only if he may choose it.
-    if (IsHard(player)) GameCompleteMission(player, GAME_BEFORE_BREAKWATER, BEST, true);
+    if (IsHard(player)) GameCompleteMission(player, GAME_BREAKWATER_OUTPOST, BEST, true);
     GameRewardMission(player, u"The wall stands for another winter. You return soon.", EXPERIENCE);
 }
 
@@ -117,7 +118,8 @@ void GameMissionView(GamePlayer & player) {
     if (player.instance->place.map != MAP_BREAKWATER) return;
     const Mission & mission = player.instance->states.Get<Mission>();
     Tell(player, mission), Say(player, mission);
-    if (GameIsInScene(*player.instance)) GameSendSystemText(player, "The others see how it began. A moment.");
+    if (GameIsInCinematic(*player.instance))
+        GameSendSystemText(player, "The others see how it began. A moment.");
 }
 
 void GameMissionTick(GameInstance & instance, u32) {
@@ -129,7 +131,7 @@ void GameMissionTick(GameInstance & instance, u32) {
     if (instance.place.map != MAP_BREAKWATER || player == instance.players.end()) return;
     if (mission.isOver) {
         const u32 staysMs = StaysFor(instance);
-        if (GameEndTick(instance, mission.end, staysMs, GAME_BEFORE_BREAKWATER, Reward))
+        if (GameEndTick(instance, mission.end, staysMs, GAME_BREAKWATER_OUTPOST, Reward))
             instance.Broadcast(GameClock(u"You return", staysMs));
         return;
     }
@@ -138,12 +140,12 @@ void GameMissionTick(GameInstance & instance, u32) {
         if (GameIsGateShut(instance)) GameMoveGate(instance, false);  // somebody could not wait
         ComeIn(instance, *GameGetParty(**player), FIRST);
         mission.nextMs = now + EACH_MS;
-        if (const GameAgent * hero = GameFindPlayerAgent(**player)) GamePlayScene(instance, *hero, SCENE);
+        if (const GameAgent * hero = GameFindPlayerAgent(**player)) GamePlayCinematic(instance, *hero, SCENE);
         Say(instance, mission);
     }
     if (!mission.isShut && GameIsGateShut(instance)) {
         mission.isShut = true;
-        instance.Broadcast(ObjectiveTellDone{.objective = SHUT_GATE});
+        instance.Broadcast(ObjectiveDoneMsg{.objective = SHUT_GATE});
         Say(instance, mission);
     }
     const u32 left = CountBeasts(instance);
@@ -154,5 +156,5 @@ void GameMissionTick(GameInstance & instance, u32) {
     if (std::exchange(mission.left, left) != left) TellLeft(instance, mission);
     if (!mission.isShut || left) return;
     mission.isOver = true;
-    instance.Broadcast(ObjectiveTellDone{.objective = DRIVE_OUT});
+    instance.Broadcast(ObjectiveDoneMsg{.objective = DRIVE_OUT});
 }

@@ -9,18 +9,19 @@
 struct GameMissionOf {
     u32 outpost, map;
 };
-constexpr u32 GAME_BEFORE_BREAKWATER = 22;
-constexpr GameMissionOf GAME_MISSIONS[] = {{GAME_BEFORE_BREAKWATER, MAP_BREAKWATER}, {60, 6}};
+constexpr u32 GAME_BREAKWATER_OUTPOST = 22;
+constexpr GameMissionOf GAME_MISSIONS[] = {{GAME_BREAKWATER_OUTPOST, MAP_BREAKWATER}, {60, 6}};
 
-struct GameScene {
+struct GameCinematic {
     const char16_t *title, *subtitle;
     const char16_t * lines[2];
 };
-void GamePlayScene(GameInstance & instance, const GameAgent & hero, const GameScene & scene);  // cicli.cpp
-bool GameIsInScene(GameInstance & instance);
+void GamePlayCinematic(GameInstance & instance, const GameAgent & hero,
+                       const GameCinematic & scene);  // cicli.cpp
+bool GameIsInCinematic(GameInstance & instance);
 
 // msclistatus.cpp: at the upper edge of the screen, down to 0.
-struct StatusTellClock GameClock(const char16_t * text, u32 ms);
+struct StatusClockMsg GameClock(const char16_t * text, u32 ms);
 
 void GameMissionView(GamePlayer & player);
 void GameMissionTick(GameInstance & instance, u32 ms);

@@ -87,7 +87,7 @@ static bool HidesPlayer(GameInstance & instance, const GameAgent & agent, const 
     constexpr f32 NARROW = 0.85f;  // the cosine of half the angle
     if (agent.order.kind != GameOrder::FOLLOW || GameIsRealPlayer(agent) || !GameIsRealPlayer(target))
         return false;
-    AgentAdd his;
+    AgentAddMsg his;
     {
         const PropContextScope scope(GameGetWorld(instance).context);
         AgentGetState(target.id, &his);
@@ -218,7 +218,7 @@ static bool IsInVain(const GameAgent & agent, const GameAgent & target) {
     case SKILL_TARGET_FOE: return !GameIsFoe(agent, target);
     case SKILL_TARGET_ALLY:
     case SKILL_TARGET_OTHER_ALLY: return target.IsDead();
-    case SKILL_TARGET_FALLEN_ALLY: return !target.IsDead();
+    case SKILL_TARGET_DEAD_ALLY: return !target.IsDead();
     default: return false;
     }
 }
@@ -250,14 +250,14 @@ static void Follow(GameInstance & instance, GameAgent & agent) {
 static void LookAround(GameInstance & instance, GameAgent & beast) {
     constexpr u32 EACH_MS = 250, TICK_MS = 50;
     if (beast.isReturningToSpawn) beast.isReturningToSpawn = !beast.waypoints.empty();
-    if (beast.isReturningToSpawn || beast.IsDead() || GetPeerGame()->areBeastsCalm) return;
+    if (beast.isReturningToSpawn || beast.IsDead() || GetPeerGame()->areMonstersPassive) return;
     if ((GameGetWorld(instance).nowMs / TICK_MS + beast.id) % (EACH_MS / TICK_MS)) return;
     if (const GameAgent * foe = FindPrey(instance, beast)) beast.order = {GameOrder::ATTACK, foe->id};
 }
 
 void GameOrderTick(GameInstance & instance) {
     // It holds the players, too. In a town nobody bites them, and who comes in the middle does not see it.
-    if (GameIsInScene(instance) && !GameIsOutpost(instance.place.map)) return;
+    if (GameIsInCinematic(instance) && !GameIsOutpost(instance.place.map)) return;
     std::vector<u32> busy;  // whoever acts may add and remove others
     const u32 now = GameGetWorld(instance).nowMs;
     for (auto & [id, agent] : GameGetWorld(instance).agents) {

@@ -5,12 +5,12 @@
 #include <cmath>
 
 // Who belongs together, in a land or on the way to one. pycli.cpp says what becomes of each.
-struct GameFellows {
+struct GamePartyGroup {
     enum Where : u8 {
-        HERE,       // where they are
-        CUT_OFF,    // he was with them last, and may come back there
-        CALLED,     // they have gone on, and he comes after them
-        ELSEWHERE,  // he has gone his own way
+        HERE,          // where they are
+        DISCONNECTED,  // he was with them last, and may come back there
+        CALLED,        // they have gone on, and he comes after them
+        ELSEWHERE,     // he has gone his own way
     };
     struct Member {
         std::u16string name;  // of his character
@@ -19,7 +19,7 @@ struct GameFellows {
         u64 left = 0;   // when he was with them last
         u32 count = 0;  // so many they were then
     };
-    GamePlace place;              // where they are, or are going
+    GameInstanceKey place;        // where they are, or are going
     u32 gate = 0;                 // GamePlayer::gate of who comes after them
     u32 call = 0;                 // the number of their journey there; 0: they have come together there
     u32 mode = 0;                 // PARTY_HAS_MODE, if they have chosen it
@@ -36,7 +36,7 @@ struct GameParty {
     };
     u32 id = 0;
     GameInstance * instance = nullptr;
-    std::shared_ptr<GameFellows> fellows;
+    std::shared_ptr<GamePartyGroup> partyGroup;
     std::vector<GamePlayer *> players;  // who is here, or loads: the first leads, the last ends it
     std::vector<Henchman> henchmen;
     std::vector<PartyHero> heroes;
@@ -88,30 +88,31 @@ void GamePartyRemoveTeamAgent(GamePlayer & player, u32 agent);
 void GamePartyCall(GamePlayer & player, u32 agent);  // the others shall attack it
 // What he uses, for a friend, for himself or for nobody (null): the others need not do the same.
 void GamePartyCallSkill(GamePlayer & player, u32 skill, const GameAgent * target);
-void GamePartyShow(GamePlayer & player, u32 agent);  // where it is: on their compasses (chclimap.cpp)
-void GameHenchmenGrow(GamePlayer & player);          // he has reached another level
+void GamePartyShowOnCompass(GamePlayer & player,
+                            u32 agent);      // where it is: on their compasses (chclimap.cpp)
+void GameHenchmenGrow(GamePlayer & player);  // he has reached another level
 
 void GameRefuse(GamePlayer & player, const char16_t * text);  // in the middle of his screen
 // All of them. isOver: the match or the mission; who is still on the way there comes first, and has his part in it.
-void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate = 0, bool isOver = false);
+void GamePartyTravel(GameParty & party, const TravelRequest & target, u32 gate = 0, bool isOver = false);
 // With whom he belongs, if they have gone on without him in the last ten minutes; else null.
-const GameFellows * GameFindCall(PeerGame & game, const GameCharacter & character);
-u32 GameLastCall(PeerGame & game);  // GameFellows::call of whoever has set out last
+const GamePartyGroup * GameFindDepartedGroup(PeerGame & game, const GameCharacter & character);
+u32 GameGetLastTravelId(PeerGame & game);  // GamePartyGroup::call of whoever has set out last
 bool GameIsPartyHere(GameInstance & instance, const std::u16string & name);  // somebody of that character's
-void GamePartyJoin(const GameParty & from, GameParty & to);
+void GamePartyMerge(const GameParty & from, GameParty & to);
 void GamePartyLeave(GamePlayer & player);  // for good: whose line breaks comes back to them
 // Those who go somewhere together see it begin together, unless somebody takes very long.
 bool GameHaveAllCome(GameInstance & instance);
 // Why not all can go yet; empty: they can. Who is asked reads it: he would see only that they wait for their leader.
 std::u16string GameAskWhoIsNotReady(const GameParty & party);
 
-std::vector<u32> GameHenchmenOnOffer(GameInstance & instance);  // their agents
+std::vector<u32> GameGetAvailableHenchmen(GameInstance & instance);  // their agents
 // Of the two in each town who invite whoever is alone, though nobody plays them; empty: none.
 std::u16string GameFindStranger(const std::u16string & name);
 
 // These stand in pyclisearch.cpp.
 void GameListingRefresh(GameInstance & instance, u32 party);  // it has changed, or gone
 void GameListingEnd(GameInstance & instance, u32 party);      // with whom it asks, and who asks it
-void GameTellOwnListing(GamePlayer & player);                 // his party's, and who asks whom
-void GameTellBattles(GamePlayer & player);
+void GameSendOwnListing(GamePlayer & player);                 // his party's, and who asks whom
+void GameSendBattles(GamePlayer & player);
 std::u16string GameFindLeader(const std::u16string & name);  // of a party that nobody plays; empty: none

@@ -51,11 +51,11 @@ struct Looks {
     bool Has(u32 look) const { return look - first < count; }
 };
 constexpr Looks OLD_LOOKS = {0, 1}, USUAL_LOOKS = {1, 14}, GUARD_LOOKS = {15, 6};
-constexpr u32 LOOKS = GUARD_LOOKS.first + GUARD_LOOKS.count, FIRST_LOOK = CHAR_OF_CLASS + 400;
+constexpr u32 LOOKS = GUARD_LOOKS.first + GUARD_LOOKS.count, FIRST_LOOK = CHAR_OWNER_CLASS + 400;
 
-static u32 LookOf(const GameAgent & agent) { return (agent.ownerData - FIRST_LOOK) / 2; }
-static bool IsGuard(const GameAgent & agent) { return GUARD_LOOKS.Has(LookOf(agent)); }
-static bool IsFolk(const GameAgent & agent) { return LookOf(agent) < GUARD_LOOKS.first; }
+static u32 GetAppearance(const GameAgent & agent) { return (agent.ownerData - FIRST_LOOK) / 2; }
+static bool IsGuard(const GameAgent & agent) { return GUARD_LOOKS.Has(GetAppearance(agent)); }
+static bool IsFolk(const GameAgent & agent) { return GetAppearance(agent) < GUARD_LOOKS.first; }
 static u32 SexOf(const GameAgent & agent) { return (agent.ownerData - FIRST_LOOK) % 2; }
 
 static u32 GroundOf(const GameInstance & instance) { return GameGetMap(instance.place.map).file; }
@@ -63,12 +63,13 @@ static u32 GroundOf(const GameInstance & instance) { return GameGetMap(instance.
 static void TellLook(GamePlayer & player, u32 look, u32 sex) {
     // Whoever is of one sex has a face and hair that nobody else has in any place: STEP goes through all that there are.
     constexpr u32 FACES = 5, STYLES = 5, COLORS = 6, GREY = COLORS, STEP = 13, HEIGHTS = 9;
-    const GameFolk & folk = GameFolkOf(*player.instance);
-    const u32 mix = (GameFolkNumber(*player.instance) * LOOKS + look) * STEP % (FACES * STYLES * COLORS);
+    const GameNpcStyle & folk = GameGetNpcStyle(*player.instance);
+    const u32 mix =
+        (GameGetNpcStyleIndex(*player.instance) * LOOKS + look) * STEP % (FACES * STYLES * COLORS);
     const bool isGuard = GUARD_LOOKS.Has(look);
     // In portraits, and where what he wears has not come yet
     const Profession clothes = isGuard ? PROFESSION_SHIELDSWORN : PROFESSION_REEDKEEPER;
-    player.Send(CharTellClass{
+    player.Send(CharClassMsg{
         .classId = FIRST_LOOK + 2 * look + sex,
         .appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, clothes) |
                       CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, sex) |
@@ -84,21 +85,21 @@ static void TellLook(GamePlayer & player, u32 look, u32 sex) {
         .scale = 1});
 }
 
-void GameTellClasses(GamePlayer & player) {
+void GameSendClasses(GamePlayer & player) {
     for (u32 kind = 1; kind < CLASSES; ++kind) {
         const ClassRow & row = ROWS[kind];
-        CharTellClass tell = {.classId = CHAR_OF_CLASS + kind,
-                              .appearance =
-                                  CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.profession) |
-                                  CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, row.sex) |
-                                  CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, kind % 4) |
-                                  CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, kind % 4),
-                              .flags = row.model ? 0 : CHAR_CLASS_NEUTRAL,
-                              .profession = row.profession,
-                              .level = row.level,
-                              .modelFile = row.model,
-                              .scale = row.scale};
-        GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, row.name}}));
+        CharClassMsg tell = {.classId = CHAR_OWNER_CLASS + kind,
+                             .appearance =
+                                 CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.profession) |
+                                 CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, row.sex) |
+                                 CharCliAppearanceMakeSlot(CHAR_APPEARANCE_FACE, kind % 4) |
+                                 CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, kind % 4),
+                             .flags = row.model ? 0 : CHAR_CLASS_NEUTRAL,
+                             .profession = row.profession,
+                             .level = row.level,
+                             .modelFile = row.model,
+                             .scale = row.scale};
+        GameCopyText(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, row.name}}));
         player.Send(tell);
     }
     for (u32 look = 0; look < LOOKS; ++look)
@@ -120,19 +121,19 @@ static void TellWorn(GamePlayer & seer, u32 agent, u32 composite, u32 dyes, Item
     constexpr u32 FIRST_ITEM = 100000, DYES = 256;
     const u32 slot = composite == BARE_HEAD ? u32{EQUIP_HEAD} : ConstCompositeGet(composite).slot,
               item = FIRST_ITEM + composite * DYES + dyes;
-    seer.Send(ItemTell{.item = item,
-                       .file = composite,
-                       .type = type,
-                       .material = CPS_MATERIAL_DEFAULT,
-                       .color = dyes,
-                       .flags = ITEM_COMPOSITE | ITEM_DYEABLE,
-                       .quantity = 1,
-                       .profession = CHAR_PROFESSIONS,
-                       .formula = ITEM_NO_FORMULA,
-                       .element = ITEM_ELEMENTS,
-                       .usage = ITEM_USAGES,
-                       .target = ITEM_TYPES});
-    seer.Send(CharTellWorn{.agent = agent, .slot = slot, .item = item});
+    seer.Send(ItemMsg{.item = item,
+                      .file = composite,
+                      .type = type,
+                      .material = CPS_MATERIAL_DEFAULT,
+                      .color = dyes,
+                      .flags = ITEM_COMPOSITE | ITEM_DYEABLE,
+                      .quantity = 1,
+                      .profession = CHAR_PROFESSIONS,
+                      .formula = ITEM_NO_FORMULA,
+                      .element = ITEM_ELEMENTS,
+                      .usage = ITEM_USAGES,
+                      .target = ITEM_TYPES});
+    seer.Send(CharEquippedMsg{.agent = agent, .slot = slot, .item = item});
 }
 
 enum : u32 {  // src/qv/const/composite
@@ -156,7 +157,7 @@ enum : u32 {  // src/qv/const/composite
     SPEAR = 136
 };
 
-std::vector<u32> GameFolkWears(const GameInstance & instance) {
+std::vector<u32> GameGetNpcComposites(const GameInstance & instance) {
     return {TROUSERS,
             BOOTS,
             GLOVES,
@@ -173,7 +174,7 @@ std::vector<u32> GameFolkWears(const GameInstance & instance) {
             KETTLE_HAT,
             COAT_OF_OFFICE,
             BERET,
-            GameFolkOf(instance).hat};
+            GameGetNpcStyle(instance).hat};
 }
 
 // So many of his kind, as `isLike` has it, were there before him.
@@ -196,7 +197,7 @@ static void DressOfficial(GamePlayer & seer, const GameAgent & agent) {
 
 // Guards have the colour of their town's banners. Captains wear no brim; of the others each second one wears no hat.
 static void DressGuard(GamePlayer & seer, const GameAgent & agent) {
-    const u32 dye = GameFolkOf(*seer.instance).guards;
+    const u32 dye = GameGetNpcStyle(*seer.instance).guards;
     const bool leads = agent.name.starts_with(u"Captain ") || agent.name.starts_with(u"Marshal ");
     const u32 turn =
         TurnOf(seer, agent, [](const GameAgent & other) { return IsGuard(other) && other.calling.empty(); });
@@ -226,7 +227,7 @@ static Dress DressOf(const GameAgent & agent) {
     return DRESS_ANY;
 }
 
-void GameDressFolk(GamePlayer & seer, const GameAgent & agent) {
+void GameSendNpcOutfit(GamePlayer & seer, const GameAgent & agent) {
     constexpr u32 BROWNS[] = {0x88, 0xB8, 0x98, 0x99}, ANY_CUTS = 3;
     if (IsGuard(agent) && !agent.controller)
         return agent.calling.empty() ? DressGuard(seer, agent) : DressOfficial(seer, agent);
@@ -238,7 +239,7 @@ void GameDressFolk(GamePlayer & seer, const GameAgent & agent) {
     const u32 turn = TurnOf(seer, agent, [&](const GameAgent & other) {
         return IsFolk(other) && SexOf(other) == sex && DressOf(other) == dress;
     });
-    const GameFolk & folk = GameFolkOf(*seer.instance);
+    const GameNpcStyle & folk = GameGetNpcStyle(*seer.instance);
     const u32 torsos[] = {folk.torso, TUNIC, folk.torso == QUILT ? SHIRT : QUILT, APRON, DARK_ROBE};
     const u32 cuts = dress ? 1 : ANY_CUTS, cut = dress ? ANY_CUTS - 1 + dress : turn % cuts,
               round = turn / cuts, color = round + 2 * cut, torso = torsos[cut];
@@ -260,7 +261,7 @@ void GameDressFolk(GamePlayer & seer, const GameAgent & agent) {
 static GameAgent Make(GameClass kind, const Coord2f & point, u32 level) {
     const ClassRow & row = ROWS[kind];
     GameAgent agent;
-    agent.ownerData = CHAR_OF_CLASS + kind;
+    agent.ownerData = CHAR_OWNER_CLASS + kind;
     agent.initialPosition = agent.spawnPoint = point;
     agent.maxSpeed = row.speed;
     agent.level = level;
@@ -276,11 +277,12 @@ static GameAgent Make(GameClass kind, const Coord2f & point, u32 level) {
 std::u16string GameGetAgentName(const GameAgent & agent) {
     if (agent.player) return agent.player->character->name;
     if (!agent.name.empty()) return agent.name;
-    const u32 kind = agent.ownerData - CHAR_OF_CLASS;
+    const u32 kind = agent.ownerData - CHAR_OWNER_CLASS;
     return kind && kind < CLASSES ? ROWS[kind].name : u"";
 }
 
-GameAgent GamePerson(GameClass kind, const char16_t * name, const Coord2f & point, const char16_t * calling) {
+GameAgent GameMakeNpc(GameClass kind, const char16_t * name, const Coord2f & point,
+                      const char16_t * calling) {
     GameAgent agent = Make(kind, point, ROWS[kind].level);
     agent.name = name;
     agent.calling = calling;
@@ -301,14 +303,14 @@ static void ChooseLook(GameInstance & instance, GameAgent * agent) {
         });
     };
     for (const Looks & looks : {USUAL_LOOKS, GUARD_LOOKS})
-        for (u32 i = 0; i < looks.count && looks.Has(LookOf(*agent)) && isTaken(); ++i) {
-            const u32 next = (LookOf(*agent) - looks.first + 1) % looks.count;
+        for (u32 i = 0; i < looks.count && looks.Has(GetAppearance(*agent)) && isTaken(); ++i) {
+            const u32 next = (GetAppearance(*agent) - looks.first + 1) % looks.count;
             agent->ownerData = FIRST_LOOK + 2 * (looks.first + next) + SexOf(*agent);
         }
 }
 
 GameAgent & GameAddAt(GameInstance & instance, u32 townPlace, GameAgent agent) {
-    const auto & [point, degrees, sits] = TownPlaceOf(GroundOf(instance), townPlace);
+    const auto & [point, degrees, sits] = TownGetPlace(GroundOf(instance), townPlace);
     agent.initialPosition = agent.spawnPoint = point;
     if (sits) agent.status |= CHAR_STATUS_SITTING;
     ChooseLook(instance, &agent);
@@ -317,13 +319,13 @@ GameAgent & GameAddAt(GameInstance & instance, u32 townPlace, GameAgent agent) {
     GameTurnToward(instance, added, {point.x + 100 * std::sin(turn), point.y + 100 * std::cos(turn)});
     return added;
 }
-GameAgent & GameAddPerson(GameInstance & instance, u32 townPlace, GameClass kind, const char16_t * name,
-                          const char16_t * calling) {
+GameAgent & GameAddNpc(GameInstance & instance, u32 townPlace, GameClass kind, const char16_t * name,
+                       const char16_t * calling) {
     return GameAddAt(instance, townPlace,
-                     GamePerson(kind, GameNameThere(instance, townPlace, name), {}, calling));
+                     GameMakeNpc(kind, GameNameThere(instance, townPlace, name), {}, calling));
 }
 
-GameAgent GameBeast(GameClass kind, const Coord2f & point, u32 moreLevels) {
+GameAgent GameMakeMonster(GameClass kind, const Coord2f & point, u32 moreLevels) {
     GameAgent agent = Make(kind, point, ROWS[kind].level + moreLevels);
     agent.team = GAME_TEAM_MONSTERS;
     agent.canWander = true;
@@ -336,13 +338,13 @@ bool GameCanStrollerStandAt(GameInstance & instance, const Coord2f & point) {
         return std::hypot(other.x - point.x, other.y - point.y) < apart;
     };
     const auto isPlace = [&](u32 place) {
-        return isNear(TownPlaceOf(GroundOf(instance), place).point, APART);
+        return isNear(TownGetPlace(GroundOf(instance), place).point, APART);
     };
     const auto isPlayer = [&](const auto & each) {
         return each.second.player && isNear(GameGetPosition(instance, each.second), BEFORE_PLAYER);
     };
     const bool isDry = GameGetGroundZ(instance, point) <= 0;
-    return isDry && std::ranges::none_of(std::views::iota(0u, u32{TOWN_PLACES}), isPlace) &&
+    return isDry && std::ranges::none_of(std::views::iota(0u, u32{TOWN_PLACE_COUNT}), isPlace) &&
            std::ranges::none_of(GameGetWorld(instance).agents, isPlayer) &&
            GameIsPositionFree(instance, {point.x, point.y});
 }
@@ -366,7 +368,7 @@ static Coord2f SomePoint(GameInstance & instance, u32 reach, bool isAhead) {
 }
 
 static void Greet(GamePlayer & player, GameAgent & self) {
-    const auto & lines = GameFolkOf(*player.instance).greetings;
+    const auto & lines = GameGetNpcStyle(*player.instance).greetings;
     GameSpeak(player, self, lines[GameRandomBelow(*player.instance, ArrayLength(lines))]);
 }
 
@@ -375,7 +377,7 @@ void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead) {
     for (u32 i = 0; i < count; ++i) {
         const GameClass kind = i % 2 ? CLASS_TOWNSWOMAN : CLASS_TOWNSMAN;
         GameAgent agent =
-            GamePerson(kind, GameStrollerName(instance, i), SomePoint(instance, REACH, isAhead));
+            GameMakeNpc(kind, GameStrollerName(instance, i), SomePoint(instance, REACH, isAhead));
         ChooseLook(instance, &agent);
         agent.canWander = true;
         agent.onTalk = Greet;
@@ -386,18 +388,18 @@ void GameAddCrowd(GameInstance & instance, u32 count, bool isAhead) {
     }
 }
 
-void GameAddPeople(GameInstance & instance) {
+void GamePopulate(GameInstance & instance) {
     constexpr u32 STROLLERS = 8;
     if (GameIsOutpost(instance.place.map)) {
-        GameAddFolk(instance);
+        GameAddTownNpcs(instance);
         return GameAddCrowd(instance, STROLLERS, true);
     }
-    if (GameIsWild(instance.place.map)) GameAddBeasts(instance);
+    if (GameIsExplorable(instance.place.map)) GameAddMonsters(instance);
 }
 
 // --- the companion
 
-struct Companion : GameScripted {
+struct Companion : GameBot {
     static constexpr Topic TOPIC = TOPIC_CHCLIMOVE;
 
     u32 nextMs = 0, nextLineMs = 0, lines = 0;
@@ -411,7 +413,7 @@ static PeerMessage AsMessage(const Record & record) {
     return message;
 }
 
-void GameArrive(GameInstance & instance, GameScripted & who, const char16_t * name, u32 appearance) {
+void GameAddBot(GameInstance & instance, GameBot & who, const char16_t * name, u32 appearance) {
     who.character.name = name;
     who.character.appearance = appearance;
     who.player.character = &who.character;
@@ -427,13 +429,13 @@ void GameCompanionTick(GameInstance & instance) {
         u"!Has anybody seen my other boot?", u"!Outside there are wolves again. Mind your heels.",
         u"!Does anybody know a good place for supper?", u"$Selling a lantern, hardly used."};
     constexpr u32 PAUSE_MS = 45000, LINE_MS = 300000, REACH = 600;
-    if (!GameIsVisited(instance.place.map)) return;
+    if (!GameIsPublicOutpost(instance.place.map)) return;
     Companion & companion = instance.states.Get<Companion>();
     const u32 now = GameGetWorld(instance).nowMs;
     if (static_cast<i32>(now - companion.nextMs) < 0) return;
     companion.nextMs = now + PAUSE_MS;
     if (!companion.player.instance)
-        return GameArrive(instance, companion, u"Wren Hallow",
+        return GameAddBot(instance, companion, u"Wren Hallow",
                           CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER) |
                               CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, 2));
     GetPeerGame()->Receive(&companion.player,
@@ -441,6 +443,6 @@ void GameCompanionTick(GameInstance & instance) {
     if (companion.lines == ArrayLength(LINES) || static_cast<i32>(now - companion.nextLineMs) < 0) return;
     companion.nextLineMs = now + LINE_MS;
     ChatSay say = {};
-    GamePut(say.text, LINES[companion.lines++]);
+    GameCopyText(say.text, LINES[companion.lines++]);
     GetPeerGame()->Receive(&companion.player, AsMessage(say));
 }

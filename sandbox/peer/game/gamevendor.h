@@ -8,7 +8,7 @@
 #include "sandbox/peer/game/gamepeople.h"
 
 struct GameMerchant {
-    u32 place;  // TownPlaceName
+    u32 place;  // TownPlaceId
     GameClass kind;
     const char16_t * name;
     const char16_t * calling;
@@ -21,12 +21,12 @@ void GameVendorCall(GamePlayer & player, const GameMerchant & merchant);     // 
 constexpr u32 GAME_HIRED = 0x172;
 void GameVendorHire(GameInstance & hall, u32 service);  // he takes his place there
 
-void GameVendorOffer(GamePlayer & player, ServiceTellOffer offer);  // its merchant and isNew are filled in
-bool GameVendorOffers(GamePlayer & player, u32 service);  // the one that he talks to, and he is near
+void GameVendorOffer(GamePlayer & player, ServiceOfferMsg offer);  // its merchant and isNew are filled in
+bool GameVendorOffers(GamePlayer & player, u32 service);           // the one that he talks to, and he is near
 // Described to him; gives its number. Only that service sells it; CHAR_SERVICES: none does.
-u32 GameVendorGood(GamePlayer & player, GameThing thing, u32 service = CHAR_SERVICES);
+u32 GameVendorGood(GamePlayer & player, GameItem thing, u32 service = CHAR_SERVICES);
 // He buys and sells, by so many at once, what is of that kind: at prices that change with each deal.
-void GameVendorTrade(GamePlayer & player, TraderKind kind, u32 lot, std::initializer_list<GameThing> things);
+void GameVendorTrade(GamePlayer & player, TraderKind kind, u32 lot, std::initializer_list<GameItem> things);
 
 void GameVendorDone(GamePlayer & player, u32 service);
 void GameVendorRefuse(GamePlayer & player, u32 service, u32 error);  // VendorError

@@ -39,10 +39,10 @@ bool GameIsWalking(GameInstance & instance, const GameAgent & agent) {
 
 static void WalkToWaypoint(GameInstance & instance, GameAgent & agent, u32 currentPlane) {
     const MapPos & waypoint = agent.waypoints.front();
-    GameApplyAndBroadcast(instance, AgentMove{.agent = agent.id,
-                                              .position = {waypoint.x, waypoint.y},
-                                              .plane = waypoint.plane,
-                                              .currentPlane = currentPlane});
+    GameApplyAndBroadcast(instance, AgentMoveToPointMsg{.agent = agent.id,
+                                                        .position = {waypoint.x, waypoint.y},
+                                                        .plane = waypoint.plane,
+                                                        .currentPlane = currentPlane});
 }
 
 template <class PathFinder>
@@ -57,7 +57,7 @@ static void StartPath(GameInstance & instance, GameAgent & agent, MapPos start, 
     }
     if (agent.moveSpeed != moveSpeed || agent.facingCode != facingCode)
         GameApplyAndBroadcast(
-            instance, AgentMoveSpeed{.agent = agent.id, .moveSpeed = moveSpeed, .facing = facingCode});
+            instance, AgentMoveSpeedMsg{.agent = agent.id, .moveSpeed = moveSpeed, .facing = facingCode});
     agent.moveSpeed = moveSpeed;
     agent.facingCode = facingCode;
     WalkToWaypoint(instance, agent, start.plane);
@@ -77,12 +77,12 @@ void GameWalkBy(GameInstance & instance, GameAgent & agent, const MapPos & start
 
 void GameHalt(GameInstance & instance, GameAgent & agent) {
     agent.waypoints.clear();
-    if (GameIsWalking(instance, agent)) GameApplyAndBroadcast(instance, AgentHalt{.agent = agent.id});
+    if (GameIsWalking(instance, agent)) GameApplyAndBroadcast(instance, AgentStopMsg{.agent = agent.id});
 }
 
 void GameTurnToward(GameInstance & instance, GameAgent & agent, const Coord2f & point) {
     constexpr f32 ALIGNED_COSINE = 0.99f;  // smaller turns are skipped
-    AgentAdd agentState;
+    AgentAddMsg agentState;
     {
         const PropContextScope scope(GameGetWorld(instance).context);
         if (!AgentGetState(agent.id, &agentState)) return;
@@ -93,13 +93,14 @@ void GameTurnToward(GameInstance & instance, GameAgent & agent, const Coord2f & 
         (dx * agentState.direction.x + dy * agentState.direction.y) / distance > ALIGNED_COSINE)
         return;
     GameApplyAndBroadcast(
-        instance, AgentFacing{.agent = agent.id, .direction = {dx / distance, dy / distance}, .facing = 1});
+        instance,
+        AgentFacingMsg{.agent = agent.id, .direction = {dx / distance, dy / distance}, .facing = 1});
 }
 
 void GameTeleport(GameInstance & instance, GameAgent & agent, const MapPos & point) {
     agent.waypoints.clear();
     GameApplyAndBroadcast(
-        instance, AgentTeleport{.agent = agent.id, .position = {point.x, point.y}, .plane = point.plane});
+        instance, AgentTeleportMsg{.agent = agent.id, .position = {point.x, point.y}, .plane = point.plane});
 }
 
 // --- free positions

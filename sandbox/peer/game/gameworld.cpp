@@ -13,7 +13,7 @@ void GameWorld::Begin(u32 mapId) {
     AgentSetWorldBounds(map->params.rect);
     for (const u32 def : {GAME_AGENT_CHARACTER, GAME_AGENT_GADGET, GAME_AGENT_ITEM})
         AgentSetClassFactory(def, [](u32, u32, AgentClient *) {});
-    AgentApply(AgentClockSet{.time = nowMs});
+    AgentApply(AgentClockSetMsg{.time = nowMs});
 }
 GameWorld::~GameWorld() {
     if (!context) return;
@@ -75,40 +75,40 @@ GameAgent & GameAddAgent(GameInstance & instance, GameAgent agent) {
     GameAgent & added = world.agents[agent.id] = std::move(agent);
     {
         const PropContextScope scope(world.context);
-        AgentApply(AgentAdd{.agent = added.id,
-                            .ownerData = added.ownerData,
-                            .def = added.type,
-                            .flags = GameGetAgentFlags(added),
-                            .position = added.initialPosition,
-                            .direction = {1, 0},
-                            .facing = added.facingCode,
-                            .maxSpeed = added.maxSpeed,
-                            .moveSpeed = added.moveSpeed,
-                            .boundingRadius = added.radius,
-                            .teamToken = added.team,
-                            .teamRadius = added.radius});
+        AgentApply(AgentAddMsg{.agent = added.id,
+                               .ownerData = added.ownerData,
+                               .def = added.type,
+                               .flags = GameGetAgentFlags(added),
+                               .position = added.initialPosition,
+                               .direction = {1, 0},
+                               .facing = added.facingCode,
+                               .maxSpeed = added.maxSpeed,
+                               .moveSpeed = added.moveSpeed,
+                               .boundingRadius = added.radius,
+                               .teamToken = added.team,
+                               .teamRadius = added.radius});
     }
     for (GamePlayer * player : instance.players)
-        if (player->hasLoadedMap) GameTellAgent(*player, added);
+        if (player->hasLoadedMap) GameSendAgent(*player, added);
     return added;
 }
 
 void GameRemoveAgent(GameInstance & instance, u32 id) {
     if (!GameGetWorld(instance).agents.erase(id)) return;
-    GameApplyAndBroadcast(instance, AgentRemove{.agent = id});
+    GameApplyAndBroadcast(instance, AgentRemoveMsg{.agent = id});
 }
 
-void GameTellFact(GameInstance & instance, const GameAgent & agent, GameFact tell) {
+void GameSendProperty(GameInstance & instance, const GameAgent & agent, GamePropertyProc tell) {
     for (GamePlayer * seer : instance.players)
         if (seer->hasLoadedMap) tell(*seer, agent);
 }
-void GameTellFact(GamePlayer & player, GameFact tell) {
+void GameSendProperty(GamePlayer & player, GamePropertyProc tell) {
     if (const GameAgent * const agent = GameFindPlayerAgent(player))
-        GameTellFact(*player.instance, *agent, tell);
+        GameSendProperty(*player.instance, *agent, tell);
 }
 
-void GameTellAgent(GamePlayer & player, const GameAgent & agent) {
-    AgentAdd add;
+void GameSendAgent(GamePlayer & player, const GameAgent & agent) {
+    AgentAddMsg add;
     {
         const PropContextScope scope(GameGetWorld(*player.instance).context);
         if (!AgentGetState(agent.id, &add)) return;
@@ -116,38 +116,38 @@ void GameTellAgent(GamePlayer & player, const GameAgent & agent) {
     if (agent.onSeen) agent.onSeen(player, const_cast<GameAgent &>(agent));
     player.Send(add);
     if (agent.type == GAME_AGENT_GADGET && !agent.name.empty()) {
-        GadgetTellName name = {.agent = agent.id};
-        GamePut(name.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, agent.name.c_str()}}));
+        GadgetNameMsg name = {.agent = agent.id};
+        GameCopyText(name.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, agent.name.c_str()}}));
         player.Send(name);
     }
     for (const PeerTopic * topic : PEER_TOPICS)
         if (topic->onAgent) topic->onAgent(player, agent);
     if (agent.type != GAME_AGENT_CHARACTER) return;
     if (!agent.name.empty()) {
-        CharTellName name = {.agent = agent.id};
+        CharNameMsg name = {.agent = agent.id};
         const std::u16string calling = agent.calling.empty() ? u"" : u" [" + agent.calling + u"]";
-        GamePut(name.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (agent.name + calling).c_str()}}));
+        GameCopyText(name.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (agent.name + calling).c_str()}}));
         player.Send(name);
     }
     player.Send(CharStatusMsg{.agent = agent.id, .status = agent.status});
-    const u32 level = agent.level == GAME_LEVEL_OF_VIEWER ? GameLevelOf(player) : agent.level;
-    player.Send(CharUpdate{.kind = CHAR_UPDATE_LEVEL, .agent = agent.id, .value = level});
-    player.Send(CharUpdate{.kind = CHAR_UPDATE_MAX_ENERGY, .agent = agent.id, .value = agent.maxEnergy});
-    player.Send(CharUpdate{.kind = CHAR_UPDATE_MAX_HEALTH, .agent = agent.id, .value = agent.maxHealth});
+    const u32 level = agent.level == GAME_LEVEL_OF_VIEWER ? GameGetLevel(player) : agent.level;
+    player.Send(CharUpdateMsg{.kind = CHAR_UPDATE_LEVEL, .agent = agent.id, .value = level});
+    player.Send(CharUpdateMsg{.kind = CHAR_UPDATE_MAX_ENERGY, .agent = agent.id, .value = agent.maxEnergy});
+    player.Send(CharUpdateMsg{.kind = CHAR_UPDATE_MAX_HEALTH, .agent = agent.id, .value = agent.maxHealth});
     player.Send(
-        CharUpdateFloat{.kind = CHAR_UPDATE_CURRENT_ENERGY, .agent = agent.id, .value = agent.energy});
-    player.Send(CharUpdateFloat{.kind = CHAR_UPDATE_ENERGY_RATE,
-                                .agent = agent.id,
-                                .value = GameGetEnergyRate(*player.instance, agent)});
+        CharUpdateFloatMsg{.kind = CHAR_UPDATE_CURRENT_ENERGY, .agent = agent.id, .value = agent.energy});
+    player.Send(CharUpdateFloatMsg{.kind = CHAR_UPDATE_ENERGY_RATE,
+                                   .agent = agent.id,
+                                   .value = GameGetEnergyRate(*player.instance, agent)});
     player.Send(
-        CharUpdateFloat{.kind = CHAR_UPDATE_CURRENT_HEALTH, .agent = agent.id, .value = agent.health});
+        CharUpdateFloatMsg{.kind = CHAR_UPDATE_CURRENT_HEALTH, .agent = agent.id, .value = agent.health});
     player.Send(
-        CharUpdateFloat{.kind = CHAR_UPDATE_HEALTH_RATE, .agent = agent.id, .value = agent.healthRate});
+        CharUpdateFloatMsg{.kind = CHAR_UPDATE_HEALTH_RATE, .agent = agent.id, .value = agent.healthRate});
     if (agent.IsDown(GameGetWorld(*player.instance).nowMs) && !agent.IsDead())
-        player.Send(CharUpdateFloat{
+        player.Send(CharUpdateFloatMsg{
             .kind = CHAR_UPDATE_KNOCK_DOWN,
             .agent = agent.id,
             .value = 0.001f * static_cast<f32>(agent.downUntilMs - GameGetWorld(*player.instance).nowMs)});
-    player.Send(CharTellAttackInterval{.agent = agent.id,
-                                       .seconds = 0.001f * static_cast<f32>(agent.weapon.intervalMs)});
+    player.Send(CharAttackIntervalMsg{.agent = agent.id,
+                                      .seconds = 0.001f * static_cast<f32>(agent.weapon.intervalMs)});
 }

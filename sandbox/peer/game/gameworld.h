@@ -2,7 +2,7 @@
 //
 // A topic adds its agents when an instance begins, and sets callbacks for what players do with them:
 //
-//     GameAgent & keeper = GameAddAgent(instance, GamePerson(CLASS_TOWNSMAN, u"Dorrin Vail", {120, 80}));
+//     GameAgent & keeper = GameAddAgent(instance, GameMakeNpc(CLASS_TOWNSMAN, u"Dorrin Vail", {120, 80}));
 //     keeper.onTalk = [](GamePlayer & player, GameAgent & self) { player.Send(StorageOpen{...}); };
 //
 // An agent first walks into range of what it attacks, talks to, picks up or uses. Combat is simple: each attack
@@ -17,7 +17,7 @@
 #include <algorithm>
 #include <random>
 
-enum GameAgentType : u32 {  // AgentAdd::def
+enum GameAgentType : u32 {  // AgentAddMsg::def
     GAME_AGENT_CHARACTER = 1,
     GAME_AGENT_GADGET = 2,
     GAME_AGENT_ITEM = 4,
@@ -181,20 +181,20 @@ void GameRunAfter(GameInstance & instance, u32 delayMs, std::function<void()> pr
 // --- agents; references are valid until the agent is removed
 
 GameAgent & GameAddAgent(GameInstance & instance, GameAgent agent);
-u32 GameGetAgentFlags(const GameAgent & agent);  // AgentAdd::flags
+u32 GameGetAgentFlags(const GameAgent & agent);  // AgentAddMsg::flags
 // Returns whether the instance has too many agents to add another. Notifies the player then.
 bool GameIsCrowded(GamePlayer & player);
 void GameRemoveAgent(GameInstance & instance, u32 id);
 GameAgent * GameFindAgent(GameInstance & instance, u32 id);        // null if it was removed
 GameAgent * GameFindPlayerAgent(GamePlayer & player);              // null while the player is loading the map
-void GameTellAgent(GamePlayer & player, const GameAgent & agent);  // sends its complete state
-void GameTellFocus(GamePlayer & player, u32 agent);                // sets the agent that the camera follows
+void GameSendAgent(GamePlayer & player, const GameAgent & agent);  // sends its complete state
+void GameSendFocus(GamePlayer & player, u32 agent);                // sets the agent that the camera follows
 
-// Sends one property of an agent to one player. GameTellFact calls it for all players when the property changes; its
+// Sends one property of an agent to one player. GameSendProperty calls it for all players when the property changes; its
 // topic's onAgent calls it for those who arrive later.
-using GameFact = void (*)(GamePlayer & viewer, const GameAgent & agent);
-void GameTellFact(GamePlayer & player, GameFact tell);  // about the player's own agent
-void GameTellFact(GameInstance & instance, const GameAgent & agent, GameFact tell);
+using GamePropertyProc = void (*)(GamePlayer & viewer, const GameAgent & agent);
+void GameSendProperty(GamePlayer & player, GamePropertyProc tell);  // about the player's own agent
+void GameSendProperty(GameInstance & instance, const GameAgent & agent, GamePropertyProc tell);
 
 // Applies an agent message to the server's world, then sends it to all players.
 template <class Record>

@@ -60,7 +60,7 @@ struct Puller {  // who goes to the lever
 };
 
 // How it looks, and whether one walks and shoots through it. playFlags: MODEL_PLAY_...
-static std::array<MapTellProp, 3> GateActs(bool isShut, u32 playFlags) {
+static std::array<MapPropMsg, 3> GateActs(bool isShut, u32 playFlags) {
     enum : u32 {
         SIGHT_CLOSED = 1,
         SIGHT_OPEN,
@@ -68,15 +68,16 @@ static std::array<MapTellProp, 3> GateActs(bool isShut, u32 playFlags) {
     constexpr u32 GATEWAY = 0;  // the layer
     const u32 sequence = isShut ? AV_SEQ_GADGET_IDLE : AV_SEQ_GADGET_ACTIVATE;
     const auto act = [](MapAct what, u32 value, u32 more) {
-        return MapTellProp{.prop = TOWN_GATE, .act = what, .value = value, .more = more};
+        return MapPropMsg{.prop = TOWN_GATE, .act = what, .value = value, .more = more};
     };
     return {act(MAP_ACT_ANIMATION, sequence, playFlags | MODEL_PLAY_ONCE),
-            act(MAP_ACT_PLANE, GATEWAY, !isShut), act(MAP_ACT_SIGHT, isShut ? SIGHT_CLOSED : SIGHT_OPEN, 0)};
+            act(MAP_ACT_PLANE, GATEWAY, !isShut),
+            act(MAP_ACT_LINE_OF_SIGHT, isShut ? SIGHT_CLOSED : SIGHT_OPEN, 0)};
 }
 
 static void SetGate(GameInstance & instance, bool isShut) {
     GateOf(instance).isShut = isShut;
-    for (const MapTellProp & act : GateActs(isShut, 0)) instance.Broadcast(act);
+    for (const MapPropMsg & act : GateActs(isShut, 0)) instance.Broadcast(act);
     const PropContextScope scope(GameGetWorld(instance).context);
     GameSetFloor({0, TOWN_WALL_Y}, !isShut);
 }
@@ -92,25 +93,25 @@ static bool HasGate(const GameInstance & instance) {
 static bool IsDark(u32 map) {
     const u32 ground = GameGetMap(map).file;
     const bool isShared = ground == MAP_TOWN || ground == MAP_WILDS;
-    return !GameIsWild(map) && (isShared ? !GameIsTown(map) : !GameIsOutpost(map));
+    return !GameIsExplorable(map) && (isShared ? !GameIsTown(map) : !GameIsOutpost(map));
 }
 
 static void OnView(GamePlayer & player) {
     if (player.instance->states.Get<Gadgets>().isDark)
-        for (const u32 day : MAP_WEATHERS_OF_DAY)
-            player.Send(MapTellWeather{.fromTag = day, .toTag = MAP_WEATHER_DUSK, .seconds = 0});
+        for (const u32 day : MAP_DAYTIME_WEATHERS)
+            player.Send(MapWeatherMsg{.fromTag = day, .toTag = MAP_WEATHER_DUSK, .seconds = 0});
     if (GateOf(*player.instance).isShut)
-        for (const MapTellProp & act : GateActs(true, MODEL_PLAY_AT_END)) player.Send(act);
+        for (const MapPropMsg & act : GateActs(true, MODEL_PLAY_AT_END)) player.Send(act);
     for (u32 kind = 1; kind < GADGET_KINDS; ++kind) {
-        GadgetTellKind tell = {
+        GadgetKindMsg tell = {
             .gadget = kind, .model = KINDS[kind].model, .flags = KINDS[kind].flags, .percent = 100};
-        GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, KINDS[kind].name}}));
+        GameCopyText(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, KINDS[kind].name}}));
         player.Send(tell);
     }
 }
 
 static void Act(GameInstance & instance, u32 agent, GadgetAct act, u32 value = 0) {
-    instance.Broadcast(GadgetTellAct{.agent = agent, .act = act, .value = value});
+    instance.Broadcast(GadgetActMsg{.agent = agent, .act = act, .value = value});
 }
 
 // Nobody walks on through the wood, or stands in it: no way would lead out.
@@ -129,7 +130,7 @@ void GameMoveGate(GameInstance & instance, bool isShut) {
     TownGate & gate = GateOf(instance);
     gate.movedMs = GameGetWorld(instance).nowMs;
     Act(instance, gate.lever, isShut ? GADGET_ACT_ACTIVATE : GADGET_ACT_IDLE,
-        isShut ? AV_GADGET_MOVES : AV_GADGET_RETURNS);
+        isShut ? AV_GADGET_ANIMATE_ACTIVATION : AV_GADGET_ANIMATE_RETURN);
     SetGate(instance, isShut);
     if (isShut) KeepApart(instance);
 }
@@ -149,10 +150,10 @@ static void OnUse(GamePlayer & player, const CharUseGadget &) {
 // It opens, and closes by itself.
 static void Open(GameInstance & instance, u32 agent, u32 ms = 8000) {
     if (!instance.states.Get<Gadgets>().open.insert(agent).second) return;
-    Act(instance, agent, GADGET_ACT_ACTIVATE, AV_GADGET_MOVES);
+    Act(instance, agent, GADGET_ACT_ACTIVATE, AV_GADGET_ANIMATE_ACTIVATION);
     GameRunAfter(instance, ms, [=, where = &instance] {
         where->states.Get<Gadgets>().open.erase(agent);
-        Act(*where, agent, GADGET_ACT_IDLE, AV_GADGET_RETURNS);
+        Act(*where, agent, GADGET_ACT_IDLE, AV_GADGET_ANIMATE_RETURN);
     });
 }
 
@@ -184,11 +185,11 @@ static bool Fire(GameInstance & instance, GameAgent & catapult, u32 by, GameEffe
                               : Coord2f{catapult.spawnPoint.x, catapult.spawnPoint.y + USUAL};
     const u32 shot = ++s_lastShot;
     Act(instance, catapult.id, GADGET_ACT_LAUNCH);
-    instance.Broadcast(GadgetTellShot{
+    instance.Broadcast(GadgetProjectileMsg{
         .agent = catapult.id, .shot = shot, .seconds = SECONDS, .effect = missile, .target = to});
     const u32 from = catapult.id, struck = target ? target->id : 0;
     GameRunAfter(instance, static_cast<u32>(1000 * SECONDS), [=, here = &instance] {
-        here->Broadcast(GadgetTellShotHits{.agent = from, .shot = shot});
+        here->Broadcast(GadgetProjectileHitMsg{.agent = from, .shot = shot});
         GameAgent * const one = GameFindAgent(*here, struck);
         if (!one || one->IsDead()) return;
         const bool burns = missile == GAME_EFFECT_FIREBALL;
@@ -216,7 +217,7 @@ static GameAgent & Add(GameInstance & instance, GadgetKind kind, const Coord2f &
 static void TellLever(GamePlayer & seer, const GameAgent & agent) {
     if (agent.type == GAME_AGENT_GADGET && agent.ownerData == GADGET_KIND_LEVER &&
         GameIsGateShut(*seer.instance))
-        seer.Send(GadgetTellAct{.agent = agent.id, .act = GADGET_ACT_ACTIVATE});
+        seer.Send(GadgetActMsg{.agent = agent.id, .act = GADGET_ACT_ACTIVATE});
 }
 
 static void OnInstance(GameInstance & instance) {
@@ -240,12 +241,13 @@ static void OnInstance(GameInstance & instance) {
         const Coord2f at = GameGetPosition(here, *GameFindPlayerAgent(player)),
                       way = {at.x - self.spawnPoint.x, at.y - self.spawnPoint.y};
         const f32 share = BESIDE / std::max(std::hypot(way.x, way.y), 1.0f);
-        GameLayFind(here, FINDS[next], {self.spawnPoint.x + way.x * share, self.spawnPoint.y + way.y * share},
-                    self.id, player.agent);
+        GameDropItem(here, FINDS[next],
+                     {self.spawnPoint.x + way.x * share, self.spawnPoint.y + way.y * share}, self.id,
+                     player.agent);
     };
     instance.states.Get<Gadgets>().isDark = IsDark(instance.place.map);
     const GameMap & map = GameGetMap(instance.place.map);
-    const auto at = [&](u32 place) { return TownPlaceOf(map.file, place).point; };
+    const auto at = [&](u32 place) { return TownGetPlace(map.file, place).point; };
     // In a match both teams fight with what they bring.
     if (ConstMissionGet(instance.place.map).type != MISSION_TYPE_MATCH)
         Add(instance, GADGET_KIND_CHEST, at(PLACE_CHEST)).onUse = find;
@@ -259,7 +261,7 @@ static void OnInstance(GameInstance & instance) {
             GameMoveGate(*player.instance, isShut);
         };
     }
-    if (!GameIsWild(instance.place.map)) return;
+    if (!GameIsExplorable(instance.place.map)) return;
     GameAddAt(instance, PLACE_LONE_GATE, Make(GADGET_KIND_GATE)).onUse = open;
     const u32 catapult = Add(instance, GADGET_KIND_CATAPULT, at(PLACE_CATAPULT)).id;
     GameFindAgent(instance, catapult)->onUse = [](GamePlayer & player, GameAgent &) {
@@ -279,7 +281,7 @@ static void OnInstance(GameInstance & instance) {
 // Who has a pot of fire need not pull the lever.
 static void OnDropOnAgent(GamePlayer & player, const ItemDropOnAgent & ask) {
     constexpr f32 REACH = 400;
-    const GameThing * const thing = GameFindThing(player, ask.value);
+    const GameItem * const thing = GameFindItem(player, ask.value);
     GameAgent *const catapult = GameFindAgent(*player.instance, ask.agent), *const self =
                                                                                 GameFindPlayerAgent(player);
     if (!self || !catapult || catapult->type != GAME_AGENT_GADGET ||
@@ -289,7 +291,7 @@ static void OnDropOnAgent(GamePlayer & player, const ItemDropOnAgent & ask) {
     if (std::hypot(at.x - catapult->spawnPoint.x, at.y - catapult->spawnPoint.y) > REACH)
         return GameSendRefusal(player, REFUSED_TOO_FAR);
     if (!MayFire(player, *catapult)) return;
-    GameTake(player, thing->id, 1);
+    GameTakeItem(player, thing->id, 1);
     Fire(*player.instance, *catapult, player.agent, GAME_EFFECT_FIREBALL);
 }
 
@@ -302,33 +304,33 @@ static void DoGate(GamePlayer & player, const std::string &) {
     if (HasGate(*player.instance)) SetGate(*player.instance, false);
 }
 static void DoWeather(GamePlayer & player, const std::string & arguments) {
-    MapTellWeather weather = {.seconds = 5};
+    MapWeatherMsg weather = {.seconds = 5};
     std::sscanf(arguments.c_str(), "%u %u %f", &weather.fromTag, &weather.toTag, &weather.seconds);
     player.instance->Broadcast(weather);
 }
 
 static void DoDusk(GamePlayer & player, const std::string &) {
     player.instance->states.Get<Gadgets>().isDark = true;
-    for (const u32 day : MAP_WEATHERS_OF_DAY)
-        player.instance->Broadcast(MapTellWeather{.fromTag = day, .toTag = MAP_WEATHER_DUSK, .seconds = 5});
+    for (const u32 day : MAP_DAYTIME_WEATHERS)
+        player.instance->Broadcast(MapWeatherMsg{.fromTag = day, .toTag = MAP_WEATHER_DUSK, .seconds = 5});
 }
 static void DoFireworks(GamePlayer & player, const std::string &) {
     constexpr u32 MS = 30000;
     GameInstance * here = player.instance;
-    MapTellFireworks show = {.isOn = true, .sound = SOUND_FIREWORKS, .sky = SKY_NIGHT};
+    MapFireworksMsg show = {.isOn = true, .sound = SOUND_FIREWORKS, .sky = SKY_NIGHT};
     for (const u32 spark : {SPARK_FLASH, SPARK_BALL, SPARK_SMOKE, SPARK_STAR})
         show.sparks.items[show.sparks.count++] = spark;
     here->Broadcast(show);
-    GameRunAfter(*here, MS, [here] { here->Broadcast(MapTellFireworks{}); });
+    GameRunAfter(*here, MS, [here] { here->Broadcast(MapFireworksMsg{}); });
 }
 
 // The gate's wood, by an angle on the wheel of colours.
 static void DoPaint(GamePlayer & player, const std::string & hue) {
-    player.instance->Broadcast(MapTellPropColor{.prop = TOWN_GATE,
-                                                .contrast = 1,
-                                                .hue = static_cast<f32>(std::atof(hue.c_str())),
-                                                .saturation = 1,
-                                                .value = 1});
+    player.instance->Broadcast(MapPropColorMsg{.prop = TOWN_GATE,
+                                               .contrast = 1,
+                                               .hue = static_cast<f32>(std::atof(hue.c_str())),
+                                               .saturation = 1,
+                                               .value = 1});
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDropOnAgent>(), GameHandles<OnUse>()};

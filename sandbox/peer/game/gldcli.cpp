@@ -22,7 +22,7 @@
 static constexpr u64 GUESTS_STAY = 480 * GAME_MINUTE;
 
 static GameGuilds & All() { return GetPeerGame()->states.Get<GameGuilds>(); }
-static GameGuild * First() { return All().Find(GAME_FIRST_GUILD); }  // null: its members have left it
+static GameGuild * First() { return All().Find(GAME_FIRST_GUILD_ID); }  // null: its members have left it
 
 // Without an account, as in tests, his character is one.
 static std::string AccountOf(const GamePlayer & player) {
@@ -75,19 +75,19 @@ static u32 RoleOf(const GamePlayer & player, const GameGuild & guild) {  // amon
 }
 static void TellGuild(GamePlayer & player, const GameGuild & guild) {
     const u32 role = RoleOf(player, guild);
-    GuildTellGuild tell = {
-        .guild = guild.id,
-        .status = guild.status,
-        .faction = guild.points,
-        .role = role,
-        .joined = role == GUILD_ALLY_INVITED ? guild.FindOffer(GuildOf(player)->leader)->since : guild.allied,
-        .key = role >= GUILD_ALLY ? guild.hall : NetKey{},
-        .tabard = guild.tabard};
-    GamePut(tell.name, guild.name.c_str()), GamePut(tell.tag, guild.tag.c_str());
+    GuildMsg tell = {.guild = guild.id,
+                     .status = guild.status,
+                     .faction = guild.points,
+                     .role = role,
+                     .joined = role == GUILD_ALLY_INVITED ? guild.FindOffer(GuildOf(player)->leader)->since
+                                                          : guild.allied,
+                     .key = role >= GUILD_ALLY ? guild.hall : NetKey{},
+                     .tabard = guild.tabard};
+    GameCopyText(tell.name, guild.name.c_str()), GameCopyText(tell.tag, guild.tag.c_str());
     player.Send(tell);
 }
 static void TellOwn(GamePlayer & player) {
-    GuildTellOwn tell = {.territory = 2, .faction = GUILD_NO_FACTION, .hallMap = GAME_HALL_MAP};
+    OwnGuildMsg tell = {.territory = 2, .faction = GUILD_NO_FACTION, .hallMap = GAME_HALL_MAP};
     if (const GameGuild * const guild = GuildOf(player)) {
         tell.guild = guild->id, tell.rank = RankOf(player);
         tell.wins = guild->wins, tell.rating = guild->rating, tell.place = guild->place;
@@ -121,37 +121,38 @@ static u32 StatusOf(const GameGuildMember & member) {
     return status;
 }
 static void TellMember(GamePlayer & player, const GameGuildMember & member) {
-    GuildTellMember tell = {
+    GuildMemberMsg tell = {
         .member = member.id, .rank = member.rank, .status = StatusOf(member), .since = member.since};
     if (tell.status == FRIEND_OFFLINE) tell.minutes = static_cast<u32>(AgeOf(member.seen) / GAME_MINUTE);
-    GamePut(tell.accountName, member.name.c_str()), GamePut(tell.characterName, member.character.c_str());
-    GamePut(tell.inviter, member.inviter.c_str()), GamePut(tell.note, member.note.c_str());
+    GameCopyText(tell.accountName, member.name.c_str()),
+        GameCopyText(tell.characterName, member.character.c_str());
+    GameCopyText(tell.inviter, member.inviter.c_str()), GameCopyText(tell.note, member.note.c_str());
     player.Send(tell);
 }
 static void TellMembers(const GameGuild & guild, const GameGuildMember & member) {  // of him
     if (!member.isGreeting) ForEachOnline(guild, [&](GamePlayer & player) { TellMember(player, member); });
 }
 static void TellMotd(GamePlayer & player, const GameGuild & guild) {
-    GuildTellMotd tell = {};
-    GamePut(tell.text, guild.motd.c_str()), GamePut(tell.author, guild.author.c_str());
+    GuildMotdMsg tell = {};
+    GameCopyText(tell.text, guild.motd.c_str()), GameCopyText(tell.author, guild.author.c_str());
     player.Send(tell);
 }
-static void TellNews(GamePlayer & player, const GameGuildNews & news) {
-    GuildTellHistory tell = {.time = news.time};
-    GamePut(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, news.text.c_str()}}));
+static void NewsMsg(GamePlayer & player, const GameGuildNews & news) {
+    GuildHistoryMsg tell = {.time = news.time};
+    GameCopyText(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, news.text.c_str()}}));
     player.Send(tell);
 }
 static void Note(GameGuild & guild, const std::u16string & text) {  // what has happened
     constexpr usize MOST = 100;
     if (guild.news.size() == MOST) guild.news.erase(guild.news.begin());
     guild.news.push_back({TimeGetRealTime(), text});
-    ForEachOnline(guild, [&](GamePlayer & player) { TellNews(player, guild.news.back()); });
+    ForEachOnline(guild, [&](GamePlayer & player) { NewsMsg(player, guild.news.back()); });
 }
 
 // Some have joined an alliance, or left one, or have given it something.
 static void TellAlliances() {
     ForEachPlayer([](GamePlayer & player) {
-        GameTellTowns(player);
+        GameSendTowns(player);
         if (!GuildOf(player)) return;
         for (const GameGuild & each : All().all) TellGuild(player, each);
         TellOwn(player);
@@ -163,14 +164,14 @@ static void TellInvitation(GamePlayer & player, const GameGuild & from, u32 inde
     const bool isVisit = kind == GUILD_INVITE_GUEST;
     const PeerAccount * const account = player.peer ? player.peer->Accounts().FindOwner(inviter) : nullptr;
     if (GameIsIgnored(player, inviter, account)) return;
-    GuildTellInvitation tell = {.index = index,
-                                .kind = kind,
-                                .key = isVisit ? from.hall : NetKey{},
-                                .isVisit = isVisit,
-                                .sent = sent,
-                                .minutes = static_cast<u32>(AgeOf(sent) / GAME_MINUTE)};
-    GamePut(tell.guildName, from.name.c_str()), GamePut(tell.guildTag, from.tag.c_str());
-    GamePut(tell.inviter, inviter.c_str());
+    GuildInvitationMsg tell = {.index = index,
+                               .kind = kind,
+                               .key = isVisit ? from.hall : NetKey{},
+                               .isVisit = isVisit,
+                               .sent = sent,
+                               .minutes = static_cast<u32>(AgeOf(sent) / GAME_MINUTE)};
+    GameCopyText(tell.guildName, from.name.c_str()), GameCopyText(tell.guildTag, from.tag.c_str());
+    GameCopyText(tell.inviter, inviter.c_str());
     player.Send(tell);
 }
 static void TellInvitation(GamePlayer & player, const GameGuild & from, const GameGuildMember & invited) {
@@ -185,7 +186,7 @@ static void TellInvitation(GamePlayer & player, const GameGuildOffer & offer) {
 
 // Whoever has just come into the world has enough to read: what the game itself asks him waits for his next map.
 static bool KnowsTheWorld(const GamePlayer & player) {
-    return player.character->saveData.contains(GAME_SEEN);
+    return player.character->saveData.contains(SAVE_KEY_HAS_PLAYED);
 }
 
 static void TellAll(GamePlayer & player) {
@@ -196,9 +197,9 @@ static void TellAll(GamePlayer & player) {
     for (const GameGuildMember & member : guild->members)
         if (!member.isGreeting) TellMember(player, member);
     TellMotd(player, *guild);
-    for (const GameGuildNews & news : guild->news) TellNews(player, news);
+    for (const GameGuildNews & news : guild->news) NewsMsg(player, news);
     for (const GameGuildOffer & offer : guild->offers)
-        if (offer.inviter != GAME_STRANGER || KnowsTheWorld(player)) TellInvitation(player, offer);
+        if (offer.inviter != GAME_BOT_GUILD_LEADER || KnowsTheWorld(player)) TellInvitation(player, offer);
 }
 
 // The cape on a back, for one who sees it.
@@ -206,7 +207,7 @@ static void TellCape(GamePlayer & seer, const GameAgent & agent) {
     if (!agent.player || agent.player->isBot) return;
     const GameGuild * const guild = GuildOf(*agent.player);
     if (guild && GuildOf(seer) != guild) TellGuild(seer, *guild);
-    seer.Send(CharUpdate{.kind = CHAR_UPDATE_GUILD, .agent = agent.id, .value = guild ? guild->id : 0});
+    seer.Send(CharUpdateMsg{.kind = CHAR_UPDATE_GUILD, .agent = agent.id, .value = guild ? guild->id : 0});
 }
 static void ShowCape(GamePlayer & player) {
     const GameAgent * const agent = GameFindPlayerAgent(player);
@@ -224,11 +225,11 @@ static void Remove(GameGuild & guild, u32 id) {
     guild.members.erase(found);
     if (gone.rank >= GUILD_MEMBER && &guild != First()) All().greeted.erase(gone.account);
     if (!gone.isGreeting)
-        ForEachOnline(guild, [=](GamePlayer & player) { player.Send(GuildTellMemberGone{.member = id}); });
+        ForEachOnline(guild, [=](GamePlayer & player) { player.Send(GuildMemberRemovedMsg{.member = id}); });
     ForEachOf(gone.account, [&](GamePlayer & player) {
-        if (gone.rank < GUILD_MEMBER) return player.Send(GuildTellInvitationGone{.index = id});
+        if (gone.rank < GUILD_MEMBER) return player.Send(GuildInvitationRemovedMsg{.index = id});
         for (const GameGuildOffer & offer : guild.offers)
-            player.Send(GuildTellInvitationGone{.index = offer.id});
+            player.Send(GuildInvitationRemovedMsg{.index = offer.id});
         TellOwn(player), ShowCape(player);
     });
 }
@@ -305,8 +306,8 @@ static void Greet(GamePlayer & player) {
     if (!All().greeted.insert(account).second) return;
     if (GameGuild * const first = First(); first && !GuildOf(player) && !declines)
         invite(*first, GUILD_INVITED, u"Halle Wick");
-    if (GameGuild * const strangers = All().Find(GAME_STRANGERS))
-        invite(*strangers, GUILD_GUEST, GAME_STRANGER);
+    if (GameGuild * const strangers = All().Find(GAME_BOT_GUILD))
+        invite(*strangers, GUILD_GUEST, GAME_BOT_GUILD_LEADER);
 }
 static void EndVisits() {
     for (GameGuild & guild : All().all)
@@ -339,15 +340,15 @@ static void TellOfChange(GamePlayer & player) {
 
 // On its own isle all banners have its emblem: they are painted as a team's.
 static void TellBanners(GamePlayer & player) {
-    const GamePlace & place = player.instance->place;
+    const GameInstanceKey & place = player.instance->place;
     const GameGuild * const guild = place.map == GAME_HALL_MAP ? All().Find(place.district) : nullptr;
     if (!guild) return;
-    TeamTellParty tell = {
+    TeamPartyMsg tell = {
         .team = GAME_TEAM_NEUTRAL, .party = guild->id, .hasTabard = true, .tabard = guild->tabard};
-    GamePut(tell.name, guild->name.c_str());
+    GameCopyText(tell.name, guild->name.c_str());
     player.Send(tell);
     for (u32 banner = 1; banner <= ISLE_BANNERS; ++banner)
-        player.Send(MapTellProp{.prop = banner, .act = MAP_ACT_TEAM_COLOR, .value = tell.team});
+        player.Send(MapPropMsg{.prop = banner, .act = MAP_ACT_TEAM_COLOR, .value = tell.team});
 }
 
 static void OnView(GamePlayer & player) {
@@ -368,19 +369,19 @@ static void OnView(GamePlayer & player) {
         }
 }
 // His guild hears of it, and those that have invited him.
-void GameGuildTellPresence(const std::string & account) {
+void GameGuildSendPresence(const std::string & account) {
     for (GameGuild & guild : All().all)
         if (const GameGuildMember * const member = guild.Find(account)) TellMembers(guild, *member);
 }
 static void OnEnter(GamePlayer & player) {
     if (player.isBot) return;
     player.states.Get<Presence>().isHere = true;
-    GameGuildTellPresence(AccountOf(player));
+    GameGuildSendPresence(AccountOf(player));
 }
 static void OnWindows(GamePlayer & player) {  // he may be another one of his account
-    if (!player.isBot) GameGuildTellPresence(AccountOf(player));
+    if (!player.isBot) GameGuildSendPresence(AccountOf(player));
 }
-static void OnKeep(GamePlayer & player) {
+static void OnSave(GamePlayer & player) {
     GameGuild * const guild = GuildOf(player);
     GameGuildMember * const member = guild ? guild->Find(AccountOf(player)) : nullptr;
     if (player.account && !player.isBot && player.hasLoadedMap)
@@ -395,19 +396,19 @@ static void OnLeave(GamePlayer & player) {
 
 // --- What merchants do for him ----------------------------------------------------------------------
 
-void GameGuildRename(GamePlayer & player) {
+void GameGuildRenameMember(GamePlayer & player) {
     for (GameGuild & guild : All().all)
         if (GameGuildMember * const member = guild.Find(AccountOf(player)))
             Name(*member, player), TellMembers(guild, *member);
 }
 
 static bool IsNameOf(GmNameKind kind, const char16_t * name) {  // in any script
-    char16_t vetted[GUILD_NAME];
+    char16_t vetted[GUILD_NAME_CHARS];
     u32 left, mode = 0;
-    while (mode < NAME_MODES && GmNameCheck(kind, mode, name, vetted, GUILD_NAME, &left)) ++mode;
+    while (mode < NAME_MODES && GmNameCheck(kind, mode, name, vetted, GUILD_NAME_CHARS, &left)) ++mode;
     return mode < NAME_MODES;
 }
-u32 GameGuildFound(GamePlayer & player, const char16_t * name, const char16_t * tag) {
+u32 GameGuildCreate(GamePlayer & player, const char16_t * name, const char16_t * tag) {
     const auto hasTag = [=](const GameGuild & one) { return GameIsSameName(one.tag, tag); };
     if (GuildOf(player)) return VENDOR_NOT_FOR_SALE;
     if (All().Find(name)) return VENDOR_NAME_TAKEN;
@@ -420,34 +421,35 @@ u32 GameGuildFound(GamePlayer & player, const char16_t * name, const char16_t * 
 // The hall comes with the first cape; then others take notice of the guild.
 u32 GameGuildSetTabard(GamePlayer & player, const GuildTabard & tabard) {
     GameGuild * const guild = GuildOf(player);
-    if (RankOf(player) != GUILD_LEADER) return VENDOR_RANK;
-    if (!ConstGuildHasDesign(tabard.pattern, tabard.variant, tabard.emblem)) return VENDOR_NOT_FOR_SALE;
+    if (RankOf(player) != GUILD_LEADER) return VENDOR_RANK_TOO_LOW;
+    if (!ConstGuildIsDesignValid(tabard.pattern, tabard.variant, tabard.emblem)) return VENDOR_NOT_FOR_SALE;
     guild->tabard = tabard;
-    if (guild->status < GUILD_HAS_HALL) {
-        guild->status = GUILD_HAS_HALL;
-        if (const GameGuild * const strangers = All().Find(GAME_STRANGERS)) {
-            guild->offers.push_back({++All().lastId, strangers->id, GAME_STRANGER, TimeGetRealTime()});
+    if (guild->status < GUILD_STATUS_HALL) {
+        guild->status = GUILD_STATUS_HALL;
+        if (const GameGuild * const strangers = All().Find(GAME_BOT_GUILD)) {
+            guild->offers.push_back(
+                {++All().lastId, strangers->id, GAME_BOT_GUILD_LEADER, TimeGetRealTime()});
             ForEachOnline(*guild, [&](GamePlayer & member) { TellInvitation(member, guild->offers.back()); });
         }
     }
     ForEachPlayer(
-        [&](GamePlayer & seer) { TellGuild(seer, *guild), GameTellTowns(seer), TellBanners(seer); });
+        [&](GamePlayer & seer) { TellGuild(seer, *guild), GameSendTowns(seer), TellBanners(seer); });
     ForEachOnline(*guild, [&](GamePlayer & member) {
         GameSendUpdate(*member.instance, CHAR_UPDATE_GUILD_TABARD, member.agent, 0, guild->id);
     });
     return 0;
 }
 
-bool GameGuildMayChooseFaction(GamePlayer & player) {
+bool GameGuildCanChooseFaction(GamePlayer & player) {
     const GameGuild * const guild = GuildOf(player);
     return RankOf(player) == GUILD_LEADER && guild->leader == guild->id && guild->faction == GUILD_NO_FACTION;
 }
 void GameGuildChooseFaction(GamePlayer & player, u32 faction) {
-    if (!GameGuildMayChooseFaction(player)) return;
+    if (!GameGuildCanChooseFaction(player)) return;
     GuildOf(player)->faction = faction;
     TellAlliances();
 }
-void GameGuildGainFaction(GamePlayer & player, u32 points) {
+void GameGuildAddFactionPoints(GamePlayer & player, u32 points) {
     GameGuild * const guild = GuildOf(player);
     if (!guild) return;
     guild->points += points;
@@ -457,14 +459,14 @@ void GameGuildGainFaction(GamePlayer & player, u32 points) {
 bool GameGuildIsMember(GamePlayer & player) { return GuildOf(player) != nullptr; }
 u32 * GameGuildHired(GamePlayer & player) {
     const GameGuild * const guild = GuildOf(player);
-    return guild && guild->status >= GUILD_HAS_HALL ? &All().hired[guild->id] : nullptr;
+    return guild && guild->status >= GUILD_STATUS_HALL ? &All().hired[guild->id] : nullptr;
 }
 
 // --- What he asks for -------------------------------------------------------------------------------
 
 static void Answer(GamePlayer & player, u32 transaction, u32 result) {
     player.Send(
-        GuildTellAnswer{.transaction = transaction, .result = player.refusal ? player.refusal : result});
+        GuildResultMsg{.transaction = transaction, .result = player.refusal ? player.refusal : result});
 }
 
 // change: u32 (GameGuildMember & member), a GuildResult. Rank 0: he has to go.
@@ -473,33 +475,33 @@ static void ChangeMember(GamePlayer & player, u32 transaction, const char16_t * 
                          Change change) {
     GameGuild * const guild = GuildOf(player);
     const u32 own = RankOf(player);
-    if (own < needed || player.refusal) return Answer(player, transaction, GUILD_RESULT_RANK);
+    if (own < needed || player.refusal) return Answer(player, transaction, GUILD_RESULT_RANK_TOO_LOW);
     const auto found = std::ranges::find_if(guild->members, [=](const GameGuildMember & each) {
         return !each.isGreeting && GameIsSameName(each.name, name);
     });
-    if (found == guild->members.end()) return Answer(player, transaction, GUILD_RESULT_NO_MEMBER);
-    const u32 former = found->rank;
-    const u32 result = former >= own ? u32{GUILD_RESULT_TOO_HIGH} : change(*found);
+    if (found == guild->members.end()) return Answer(player, transaction, GUILD_RESULT_NOT_A_MEMBER);
+    const u32 previous = found->rank;
+    const u32 result = previous >= own ? u32{GUILD_RESULT_TARGET_RANK_TOO_HIGH} : change(*found);
     if (!result && !found->rank) {
         const std::u16string gone = found->name;
-        found->rank = former, Remove(*guild, found->id);  // who was a member hears that he is none
-        if (former >= GUILD_MEMBER) Note(*guild, gone + u" was removed from the guild.");
+        found->rank = previous, Remove(*guild, found->id);  // who was a member hears that he is none
+        if (previous >= GUILD_MEMBER) Note(*guild, gone + u" was removed from the guild.");
     } else if (!result) {
         SetRank(*guild, *found, found->rank);
     }
     Answer(player, transaction, result);
 }
 
-static void OnDemote(GamePlayer & player, const GuildAskDemote & ask) {
+static void OnDemote(GamePlayer & player, const GuildDemoteRequest & ask) {
     ChangeMember(player, ask.transaction, ask.name, GUILD_LEADER, [](GameGuildMember & member) -> u32 {
-        if (member.rank != GUILD_OFFICER) return GUILD_RESULT_NO_FURTHER;
+        if (member.rank != GUILD_OFFICER) return GUILD_RESULT_RANK_LIMIT;
         member.rank = GUILD_MEMBER;
         return 0;
     });
 }
-static void OnPromote(GamePlayer & player, const GuildAskPromote & ask) {
+static void OnPromote(GamePlayer & player, const GuildPromoteRequest & ask) {
     ChangeMember(player, ask.transaction, ask.name, GUILD_OFFICER, [](GameGuildMember & member) -> u32 {
-        if (member.rank != GUILD_MEMBER) return GUILD_RESULT_NO_FURTHER;
+        if (member.rank != GUILD_MEMBER) return GUILD_RESULT_RANK_LIMIT;
         member.rank = GUILD_OFFICER;
         return 0;
     });
@@ -512,21 +514,21 @@ static void Expel(GamePlayer & player, u32 transaction, const char16_t * name) {
         return member.rank = 0;
     });
 }
-static void OnKick(GamePlayer & player, const GuildAskKick & ask) {
+static void OnKick(GamePlayer & player, const GuildKickRequest & ask) {
     Expel(player, ask.transaction, ask.name);
 }
-static void OnCancelInvite(GamePlayer & player, const GuildAskCancelInvite & ask) {
+static void OnCancelInvite(GamePlayer & player, const GuildCancelMemberInviteRequest & ask) {
     Expel(player, ask.transaction, ask.name);
 }
 // Somebody whom nobody plays could never hand it back.
-static void OnSetLeader(GamePlayer & player, const GuildAskSetLeader & ask) {
+static void OnSetLeader(GamePlayer & player, const GuildSetLeaderRequest & ask) {
     ChangeMember(player, ask.transaction, ask.name, GUILD_LEADER, [&](GameGuildMember & member) -> u32 {
         GameGuild & guild = *GuildOf(player);
-        if (member.account.empty() && guild.id == GAME_FIRST_GUILD)
+        if (member.account.empty() && guild.id == GAME_FIRST_GUILD_ID)
             GameSendSystemText(player,
                                "Nobody can lead the Lamplighters in your place. You can leave them all the "
                                "same: type /rank 0");
-        if (member.rank < GUILD_MEMBER || member.account.empty()) return GUILD_RESULT_TOO_HIGH;
+        if (member.rank < GUILD_MEMBER || member.account.empty()) return GUILD_RESULT_TARGET_RANK_TOO_HIGH;
         SetRank(guild, *guild.Leader(), GUILD_OFFICER);
         member.rank = GUILD_LEADER;
         Note(guild, member.name + u" leads the guild now.");
@@ -551,14 +553,14 @@ static Invited FindPerson(const GamePlayer & asker, const char16_t * name) {
 GameGuild * GameGuildOf(const GameParty & party) { return GuildOf(*party.players[0]); }
 static u32 InvitePerson(GamePlayer & player, GameGuild & guild, const char16_t * name, u32 rank) {
     const Invited invited = FindPerson(player, name);
-    if (invited.name.empty()) return GUILD_RESULT_NOBODY;
-    if (invited.account.empty()) return GUILD_RESULT_WANTS_NONE;
+    if (invited.name.empty()) return GUILD_RESULT_UNKNOWN_PLAYER;
+    if (invited.account.empty()) return GUILD_RESULT_REFUSES_INVITES;
     const GameGuild * const his = All().FindOf(invited.account);
-    if (his == &guild) return GUILD_RESULT_IS_MEMBER;
+    if (his == &guild) return GUILD_RESULT_ALREADY_MEMBER;
     if (his && rank != GUILD_GUEST) return GUILD_RESULT_IN_OTHER_GUILD;
-    if (rank == GUILD_GUEST && guild.status < GUILD_HAS_HALL) return GUILD_RESULT_TOO_SMALL;
+    if (rank == GUILD_GUEST && guild.status < GUILD_STATUS_HALL) return GUILD_RESULT_TOO_SMALL;
     if (const GameGuildMember * const known = guild.Find(invited.account)) {
-        if (!known->isGreeting && known->rank >= rank) return GUILD_RESULT_WAS_INVITED;
+        if (!known->isGreeting && known->rank >= rank) return GUILD_RESULT_ALREADY_INVITED;
         Remove(guild, known->id);
     }
     const GameGuildMember member = Add(guild, invited.account, invited.name, rank, player.character->name);
@@ -573,12 +575,12 @@ static bool LeadsOthers(const GameGuild & guild) {
 }
 static u32 InviteGuild(GamePlayer & player, GameGuild & own, const char16_t * name) {
     GameGuild * const other = All().Find(name);
-    if (!other) return GUILD_RESULT_NO_GUILD;
+    if (!other) return GUILD_RESULT_UNKNOWN_GUILD;
     if (other->leader == own.leader) return GUILD_RESULT_ALLIED;
-    if (RankOf(player) != GUILD_LEADER || own.leader != own.id) return GUILD_RESULT_RANK;
+    if (RankOf(player) != GUILD_LEADER || own.leader != own.id) return GUILD_RESULT_RANK_TOO_LOW;
     if (other->FindOffer(own.id)) return GUILD_RESULT_IN_OTHER_GUILD;
     if (other->leader != other->id || LeadsOthers(*other)) return GUILD_RESULT_IN_OTHER_ALLIANCE;
-    if (other->status < GUILD_HAS_TABARD) return GUILD_RESULT_TOO_SMALL;
+    if (other->status < GUILD_STATUS_TABARD) return GUILD_RESULT_TOO_SMALL;
     const GameGuildMember * const leader = other->Leader();
     if (!leader || leader->account.empty()) return GUILD_RESULT_NO_LEADER;
     other->offers.push_back({++All().lastId, own.id, player.character->name, TimeGetRealTime()});
@@ -587,17 +589,17 @@ static u32 InviteGuild(GamePlayer & player, GameGuild & own, const char16_t * na
     return 0;
 }
 
-static void OnInvite(GamePlayer & player, const GuildAskInvite & ask) {
+static void OnInvite(GamePlayer & player, const GuildInviteRequest & ask) {
     enum Kind : u32 {
         GUILD,
         MEMBER,
         GUEST
     };
-    const u32 gold = GameGetBelongings(player).gold, price = ask.kind == GUILD ? 1000 : 100;
+    const u32 gold = GameGetInventory(player).gold, price = ask.kind == GUILD ? 1000 : 100;
     GameGuild * const guild = GuildOf(player);
     if (RankOf(player) < GUILD_OFFICER || player.refusal || ask.kind > GUEST)
-        return Answer(player, ask.transaction, GUILD_RESULT_RANK);
-    if (gold < price) return Answer(player, ask.transaction, GUILD_RESULT_NO_GOLD);
+        return Answer(player, ask.transaction, GUILD_RESULT_RANK_TOO_LOW);
+    if (gold < price) return Answer(player, ask.transaction, GUILD_RESULT_NOT_ENOUGH_GOLD);
     const u32 result = ask.kind == GUILD ? InviteGuild(player, *guild, ask.name)
                                          : InvitePerson(player, *guild, ask.name,
                                                         ask.kind == GUEST ? GUILD_GUEST : GUILD_INVITED);
@@ -609,7 +611,8 @@ static void OnInvite(GamePlayer & player, const GuildAskInvite & ask) {
 
 static void EndOffer(GameGuild & guild, u32 id) {
     if (std::erase_if(guild.offers, [=](const GameGuildOffer & offer) { return offer.id == id; }))
-        ForEachOnline(guild, [=](GamePlayer & member) { member.Send(GuildTellInvitationGone{.index = id}); });
+        ForEachOnline(guild,
+                      [=](GamePlayer & member) { member.Send(GuildInvitationRemovedMsg{.index = id}); });
 }
 
 // Whoever leads an alliance brings his allies along.
@@ -641,10 +644,10 @@ static u32 ReplyToGuild(GamePlayer & player, u32 index, bool accepts) {
 }
 static u32 ReplyToAlliance(GamePlayer & player, GameGuild & own, const GameGuildOffer & offer, bool accepts) {
     GameGuild * const from = All().Find(offer.guild);
-    if (RankOf(player) != GUILD_LEADER) return GUILD_RESULT_RANK;
+    if (RankOf(player) != GUILD_LEADER) return GUILD_RESULT_RANK_TOO_LOW;
     EndOffer(own, offer.id);
     // Only who leads an alliance may invite into it, and he may have joined another one since.
-    if (accepts && (!from || from->leader != from->id)) return GUILD_RESULT_NO_GUILD;
+    if (accepts && (!from || from->leader != from->id)) return GUILD_RESULT_UNKNOWN_GUILD;
     if (accepts) Ally(own, from->id, offer.inviter);
     if (!accepts && from) TellAnswer(*from, offer.inviter, own.name + u" declined the alliance.");
     TellAlliances();
@@ -658,10 +661,10 @@ static void Reply(GamePlayer & player, u32 transaction, u32 index, bool accepts)
             return Answer(player, transaction, ReplyToAlliance(player, *own, offer, accepts));
     Answer(player, transaction, ReplyToGuild(player, index, accepts));
 }
-static void OnAccept(GamePlayer & player, const GuildAskAccept & ask) {
+static void OnAccept(GamePlayer & player, const GuildAcceptRequest & ask) {
     Reply(player, ask.transaction, ask.index, true);
 }
-static void OnDecline(GamePlayer & player, const GuildAskDecline & ask) {
+static void OnDecline(GamePlayer & player, const GuildDeclineRequest & ask) {
     Reply(player, ask.transaction, ask.index, false);
 }
 
@@ -684,10 +687,10 @@ static void Disband(GameGuild & guild) {
     All().hired.erase(id);
     TellAlliances();
 }
-static void OnRemoveGuild(GamePlayer & player, const GuildAskRemoveGuild & ask) {
+static void OnRemoveGuild(GamePlayer & player, const GuildRemoveGuildRequest & ask) {
     GameGuild *const own = GuildOf(player), *const other = All().Find(ask.guild);
     if (RankOf(player) != GUILD_LEADER || own->leader != own->id || player.refusal)
-        return Answer(player, ask.transaction, GUILD_RESULT_RANK);
+        return Answer(player, ask.transaction, GUILD_RESULT_RANK_TOO_LOW);
     const bool isAlly = other && other != own && other->leader == own->id;
     if (isAlly) {
         Part(*other, u" was removed from the alliance.");
@@ -697,18 +700,18 @@ static void OnRemoveGuild(GamePlayer & player, const GuildAskRemoveGuild & ask) 
     }
     Answer(player, ask.transaction, isAlly ? 0 : u32{GUILD_RESULT_ALLIED});
 }
-static void OnLeaveAlliance(GamePlayer & player, const GuildAskLeaveAlliance & ask) {
+static void OnLeaveAlliance(GamePlayer & player, const GuildLeaveAllianceRequest & ask) {
     GameGuild * const own = GuildOf(player);
     if (RankOf(player) != GUILD_LEADER || own->leader == own->id || player.refusal)
-        return Answer(player, ask.transaction, GUILD_RESULT_LEADS);
+        return Answer(player, ask.transaction, GUILD_RESULT_IS_LEADER);
     Part(*own);
     Answer(player, ask.transaction, 0);
 }
-static void OnCancel(GamePlayer & player, const GuildAskCancel & ask) {
+static void OnCancel(GamePlayer & player, const GuildCancelInviteRequest & ask) {
     if (ask.kind) return Expel(player, ask.transaction, ask.name);
     GameGuild *const own = GuildOf(player), *const other = All().Find(ask.name);
     if (RankOf(player) < GUILD_OFFICER || player.refusal)
-        return Answer(player, ask.transaction, GUILD_RESULT_RANK);
+        return Answer(player, ask.transaction, GUILD_RESULT_RANK_TOO_LOW);
     const GameGuildOffer * const offer = other ? other->FindOffer(own->leader) : nullptr;
     if (!offer) return Answer(player, ask.transaction, GUILD_RESULT_NO_INVITATION);
     EndOffer(*other, offer->id);
@@ -717,22 +720,23 @@ static void OnCancel(GamePlayer & player, const GuildAskCancel & ask) {
 }
 
 // The last one takes the guild with him.
-static void OnLeaveGuild(GamePlayer & player, const GuildAskLeave & ask) {
+static void OnLeaveGuild(GamePlayer & player, const GuildLeaveRequest & ask) {
     GameGuild * const guild = GuildOf(player);
-    if (!guild || player.refusal) return Answer(player, ask.transaction, GUILD_RESULT_NO_MEMBER);
+    if (!guild || player.refusal) return Answer(player, ask.transaction, GUILD_RESULT_NOT_A_MEMBER);
     const auto isFull = [](const GameGuildMember & one) { return one.rank >= GUILD_MEMBER; };
     const bool isLast = std::ranges::count_if(guild->members, isFull) == 1;
     if (isLast && LeadsOthers(*guild)) return Answer(player, ask.transaction, GUILD_RESULT_HAS_ALLIES);
-    if (!isLast && RankOf(player) == GUILD_LEADER) return Answer(player, ask.transaction, GUILD_RESULT_LEADS);
+    if (!isLast && RankOf(player) == GUILD_LEADER)
+        return Answer(player, ask.transaction, GUILD_RESULT_IS_LEADER);
     const std::u16string name = player.character->name;
     Answer(player, ask.transaction, 0);
     Remove(*guild, guild->Find(AccountOf(player))->id);
     isLast ? Disband(*guild) : Note(*guild, name + u" left the guild.");
 }
 
-static void OnSetMotd(GamePlayer & player, const GuildAskSetMotd & ask) {
+static void OnSetMotd(GamePlayer & player, const GuildSetMotdRequest & ask) {
     if (RankOf(player) < GUILD_OFFICER || player.refusal)
-        return Answer(player, ask.transaction, GUILD_RESULT_RANK);
+        return Answer(player, ask.transaction, GUILD_RESULT_RANK_TOO_LOW);
     GameGuild & guild = *GuildOf(player);
     guild.motd = ask.text, guild.author = player.character->name;
     TellMotd(player, guild);
@@ -767,7 +771,7 @@ static void DoRank(GamePlayer & player, const std::string & arguments) {
 static void DoHall(GamePlayer & player, const std::string & has) {
     GameGuild * const guild = GuildOf(player);
     if (!guild) return;
-    guild->status = has == "0" ? GUILD_HAS_TABARD : GUILD_HAS_HALL;
+    guild->status = has == "0" ? GUILD_STATUS_TABARD : GUILD_STATUS_HALL;
     TellGuild(player, *guild);
 }
 static void DoComrade(GamePlayer & player, const std::string &) {
@@ -797,5 +801,5 @@ const PeerTopic PEER_GLDCLI = {.handlers = HANDLERS,
                                .onView = OnView,
                                .onWindows = OnWindows,
                                .onAgent = TellCape,
-                               .onKeep = OnKeep,
+                               .onSave = OnSave,
                                .onLeave = OnLeave};

@@ -10,22 +10,22 @@ static void TellOwner(GamePlayer & player, u32 map, const char16_t * name) {
     GameGuilds & guilds = GetPeerGame()->states.Get<GameGuilds>();
     const GameGuild * const guild = guilds.Find(name);
     if (!guild) return;
-    TownTellOwner tell = {.map = map, .tabard = guild->tabard};
+    TownOwnerMsg tell = {.map = map, .tabard = guild->tabard};
     for (const GameGuild & ally : guilds.all)
         if (ally.leader == guild->leader) tell.faction += ally.points;
-    GamePut(tell.name, guild->name.c_str()), GamePut(tell.tag, guild->tag.c_str());
+    GameCopyText(tell.name, guild->name.c_str()), GameCopyText(tell.tag, guild->tag.c_str());
     player.Send(tell);
 }
-void GameTellTowns(GamePlayer & player) {
+void GameSendTowns(GamePlayer & player) {
     constexpr u32 HIGH_TARN = 44;
     TellOwner(player, HIGH_TARN, u"Lamplighters");
 }
 static void OnView(GamePlayer & player) {
-    player.Send(TownTellBalance{.balance = BALANCE});
-    GameTellTowns(player);
+    player.Send(TownBalanceMsg{.balance = BALANCE});
+    GameSendTowns(player);
 }
 static void DoBalance(GamePlayer & player, const std::string & arguments) {
-    player.Send(TownTellBalance{.balance = static_cast<u32>(std::strtol(arguments.c_str(), nullptr, 10))});
+    player.Send(TownBalanceMsg{.balance = static_cast<u32>(std::strtol(arguments.c_str(), nullptr, 10))});
 }
 
 static const GameCommand COMMANDS[] = {

@@ -40,11 +40,11 @@ constexpr Def Leaf(u32 name, u32 file, u32 page) {
 }
 constexpr Def Rune(u32 name, ItemModifier modifier, u8 profession = CHAR_PROFESSIONS) {
     return {.name = TextId{name},
-            .file = ITEM_PICTURE_RUNE,
+            .file = ITEM_ICON_RUNE,
             .type = ITEM_TYPE_UPGRADE,
             .flags = ITEM_USABLE,
             .value = 60,
-            .target = UPGRADE_FOR_ARMOUR,
+            .target = UPGRADE_TARGET_ARMOUR,
             .modifiers = {modifier},
             .profession = profession};
 }
@@ -52,15 +52,15 @@ constexpr Def Material(u32 element, u32 file, u32 value) {  // it is called as i
     return {.name = TEXT_NONE,
             .file = file,
             .type = ITEM_TYPE_MATERIAL,
-            .flags = ITEM_STACKS,
+            .flags = ITEM_STACKABLE,
             .value = value,
             .element = element};
 }
 constexpr Def Scroll(u32 name, u16 heals, u32 value) {
     return {.name = TextId{name},
-            .file = ITEM_PICTURE_SCROLL,
+            .file = ITEM_ICON_SCROLL,
             .type = ITEM_TYPE_SCROLL,
-            .flags = ITEM_STACKS | ITEM_USABLE,
+            .flags = ITEM_STACKABLE | ITEM_USABLE,
             .value = value,
             .modifiers = {{{GAME_MODIFIER_HEALS, heals}}}};
 }
@@ -68,7 +68,7 @@ constexpr Def Curiosity(u32 name, u32 file, u32 value) {  // good for nothing bu
     return {
         .name = TextId{name}, .file = file, .type = static_cast<ItemType>(TRADER_KIND_14), .value = value};
 }
-constexpr u32 WORN = ITEM_COMPOSITE | ITEM_DYEABLE, STACK = ITEM_STACKS, USE = ITEM_USABLE;
+constexpr u32 WORN = ITEM_COMPOSITE | ITEM_DYEABLE, STACK = ITEM_STACKABLE, USE = ITEM_USABLE;
 
 constexpr ItemModifier Armor(u16 value) { return {GAME_MODIFIER_ARMOUR, value}; }
 constexpr ItemModifier Damage(u16 low, u16 high) {
@@ -76,7 +76,7 @@ constexpr ItemModifier Damage(u16 low, u16 high) {
 }
 constexpr ItemModifier Health(u16 value) { return {GAME_MODIFIER_HEALTH, value}; }
 constexpr ItemModifier Energy(u16 value) { return {GAME_MODIFIER_ENERGY, value}; }
-constexpr ItemModifier Room(u16 value) { return {GAME_MODIFIER_ROOM, value}; }
+constexpr ItemModifier Room(u16 value) { return {GAME_MODIFIER_BAG_SIZE, value}; }
 
 enum Costume : u32 {  // composites; the next one is for the head
     ROBE = 200,
@@ -100,7 +100,7 @@ constexpr Def Own(u32 name, u32 file, ItemType type, u16 armour) {  // of a prof
 constexpr Def DEFS[GAME_ITEM_DEFS] = {
     {},
     {TextId{26230},
-     ITEM_PICTURE_BACKPACK,
+     ITEM_ICON_BACKPACK,
      ITEM_TYPE_BAG,
      0,
      0,
@@ -109,7 +109,7 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
      ITEM_TYPES,
      {Room(20)}},
     {TextId{26231},
-     ITEM_PICTURE_BELT_POUCH,
+     ITEM_ICON_BELT_POUCH,
      ITEM_TYPE_BAG,
      0,
      0,
@@ -117,21 +117,13 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
      ITEM_USAGES,
      ITEM_TYPES,
      {Room(5)}},
-    {TextId{26232},
-     ITEM_PICTURE_BAG,
-     ITEM_TYPE_BAG,
-     0,
-     50,
-     ITEM_ELEMENTS,
-     ITEM_USAGES,
-     ITEM_TYPES,
-     {Room(10)}},
+    {TextId{26232}, ITEM_ICON_BAG, ITEM_TYPE_BAG, 0, 50, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Room(10)}},
     {TextId{26233}, 127, ITEM_TYPE_SWORD, WORN, 40, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Damage(8, 14)}},
     {TextId{26234}, 124, ITEM_TYPE_SHIELD, WORN, 30, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(8)}},
     {TextId{26235},
      105,
      ITEM_TYPE_BOW,
-     WORN | ITEM_TWO_HANDS,
+     WORN | ITEM_TWO_HANDED,
      60,
      ITEM_ELEMENTS,
      ITEM_USAGES,
@@ -140,7 +132,7 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
     {TextId{26236},
      115,
      ITEM_TYPE_HAMMER,
-     WORN | ITEM_TWO_HANDS,
+     WORN | ITEM_TWO_HANDED,
      55,
      ITEM_ELEMENTS,
      ITEM_USAGES,
@@ -154,7 +146,7 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
     {TextId{26242}, 6, ITEM_TYPE_CHEST, WORN, 90, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(30)}},
     {TextId{26243}, 10, ITEM_TYPE_HELM, WORN, 45, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(12)}},
     {TextId{26244},
-     ITEM_PICTURE_POTION,
+     ITEM_ICON_POTION,
      ITEM_TYPE_USABLE,
      STACK | USE,
      12,
@@ -163,7 +155,7 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
      ITEM_TYPES,
      {{{GAME_MODIFIER_HEALS, 120}}}},
     {TextId{26245},
-     ITEM_PICTURE_BREAD,
+     ITEM_ICON_BREAD,
      ITEM_TYPE_USABLE,
      STACK | USE,
      2,
@@ -171,12 +163,12 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
      ITEM_USAGES,
      ITEM_TYPES,
      {{{GAME_MODIFIER_HEALS, 30}}}},
-    {TextId{26246}, ITEM_PICTURE_DYE, ITEM_TYPE_DYE, STACK | USE | ITEM_DYEABLE, 25},
-    Material(0, ITEM_PICTURE_IRON, 3),
-    Material(1, ITEM_PICTURE_CLOTH, 3),
-    Material(2, ITEM_PICTURE_WOOD, 2),
+    {TextId{26246}, ITEM_ICON_DYE, ITEM_TYPE_DYE, STACK | USE | ITEM_DYEABLE, 25},
+    Material(0, ITEM_ICON_IRON, 3),
+    Material(1, ITEM_ICON_CLOTH, 3),
+    Material(2, ITEM_ICON_WOOD, 2),
     {TextId{26250},
-     ITEM_PICTURE_SALVAGE_KIT,
+     ITEM_ICON_SALVAGE_KIT,
      ITEM_TYPE_TOOL,
      USE,
      100,
@@ -185,7 +177,7 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
      ITEM_TYPES,
      {{{GAME_MODIFIER_USES, 25}}}},
     {TextId{26251},
-     ITEM_PICTURE_HILT,
+     ITEM_ICON_HILT,
      ITEM_TYPE_UPGRADE,
      USE,
      150,
@@ -193,7 +185,7 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
      ITEM_USAGES,
      ITEM_TYPE_SWORD,
      {{{GAME_MODIFIER_MORE_DAMAGE, 15}}}},
-    {TextId{26252}, ITEM_PICTURE_KEY, ITEM_TYPE_KEY, STACK, 5},
+    {TextId{26252}, ITEM_ICON_KEY, ITEM_TYPE_KEY, STACK, 5},
     {TextId{26253}, 200, ITEM_TYPE_COSTUME, WORN, 0},
     {TextId{26254}, 201, ITEM_TYPE_COSTUME_HEAD, WORN, 0},
     {TextId{26255}, 7, ITEM_TYPE_LEGS, WORN, 60, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Armor(26)}},
@@ -207,7 +199,7 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
     {TextId{26263},
      126,
      ITEM_TYPE_STAFF,
-     WORN | ITEM_TWO_HANDS,
+     WORN | ITEM_TWO_HANDED,
      45,
      ITEM_ELEMENTS,
      ITEM_USAGES,
@@ -216,7 +208,7 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
     {TextId{26264},
      132,
      ITEM_TYPE_DAGGERS,
-     WORN | ITEM_TWO_HANDS,
+     WORN | ITEM_TWO_HANDED,
      50,
      ITEM_ELEMENTS,
      ITEM_USAGES,
@@ -225,14 +217,14 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
     {TextId{26265},
      135,
      ITEM_TYPE_SCYTHE,
-     WORN | ITEM_TWO_HANDS,
+     WORN | ITEM_TWO_HANDED,
      60,
      ITEM_ELEMENTS,
      ITEM_USAGES,
      ITEM_TYPES,
      {Damage(9, 26)}},
     {TextId{26266}, 136, ITEM_TYPE_SPEAR, WORN, 45, ITEM_ELEMENTS, ITEM_USAGES, ITEM_TYPES, {Damage(10, 18)}},
-    {TextId{27151}, ITEM_PICTURE_TOME, ITEM_TYPE_USABLE, USE, 200},
+    {TextId{27151}, ITEM_ICON_TOME, ITEM_TYPE_USABLE, USE, 200},
     Book(27440, BOOK_ITEM_BOOK, 0),
     Book(27441, BOOK_ITEM_SCROLL, 1),
     Book(27442, BOOK_ITEM_ALBUM, 2),
@@ -244,16 +236,8 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
     Leaf(27448, BOOK_ITEM_FERN, 1020),
     Leaf(27449, BOOK_ITEM_SHELL, 1021),
     Leaf(27450, BOOK_ITEM_FEATHER, 1022),
-    {TextId{26267},
-     ITEM_PICTURE_LINING,
-     ITEM_TYPE_UPGRADE,
-     USE,
-     80,
-     ITEM_ELEMENTS,
-     ITEM_USAGES,
-     0,
-     {Armor(12)}},
-    {TextId{26268}, ITEM_PICTURE_FIRE_POT, ITEM_TYPE_TARGET, STACK | USE, 15},
+    {TextId{26267}, ITEM_ICON_LINING, ITEM_TYPE_UPGRADE, USE, 80, ITEM_ELEMENTS, ITEM_USAGES, 0, {Armor(12)}},
+    {TextId{26268}, ITEM_ICON_FIRE_POT, ITEM_TYPE_TARGET, STACK | USE, 15},
     Rune(25447, Health(20)),
     Rune(25448, Energy(3), PROFESSION_LAMPBEARER),
     Rune(25449, Armor(10), PROFESSION_SHIELDSWORN),
@@ -276,10 +260,10 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
     Clothes(26750, true, LEATHER),
     Clothes(26752),
     Clothes(26753, true),
-    Material(4, ITEM_PICTURE_STEEL, 6),
-    Material(20, ITEM_PICTURE_GLASS, 4),
-    Material(24, ITEM_PICTURE_CANDLE, 4),
-    Material(26, ITEM_PICTURE_AMBER, 45),
+    Material(4, ITEM_ICON_STEEL, 6),
+    Material(20, ITEM_ICON_GLASS, 4),
+    Material(24, ITEM_ICON_CANDLE, 4),
+    Material(26, ITEM_ICON_AMBER, 45),
     {.name = TextId{26270},
      .file = 127,
      .type = ITEM_TYPE_SWORD,
@@ -290,15 +274,15 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
     {.name = TextId{26271},
      .file = 126,
      .type = ITEM_TYPE_STAFF,
-     .flags = WORN | ITEM_TWO_HANDS | ITEM_ONE_AT_A_TIME | ITEM_IS_KEPT,
+     .flags = WORN | ITEM_TWO_HANDED | ITEM_CRAFTED_SINGLY | ITEM_IS_PROTECTED,
      .value = 120,
      .modifiers = {Damage(9, 16), Energy(5)},
      .formula = 1},
     Scroll(26272, 60, 6),
     Scroll(26273, 300, 25),
-    Curiosity(26274, ITEM_PICTURE_BOTTLED_SHIP, 35),
-    Curiosity(26275, ITEM_PICTURE_WHALE_TOOTH, 20),
-    Curiosity(26276, ITEM_PICTURE_MUSIC_BOX, 50),
+    Curiosity(26274, ITEM_ICON_BOTTLED_SHIP, 35),
+    Curiosity(26275, ITEM_ICON_WHALE_TOOTH, 20),
+    Curiosity(26276, ITEM_ICON_MUSIC_BOX, 50),
     Own(26277, 20, ITEM_TYPE_CHEST, 10),
     Own(26278, 21, ITEM_TYPE_HELM, 8),
     Own(26279, 25, ITEM_TYPE_CHEST, 10),
@@ -322,8 +306,8 @@ constexpr Def DEFS[GAME_ITEM_DEFS] = {
 
 }  // namespace
 
-u32 GameThingType(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].type : ITEM_TYPES; }
-u32 GameThingOf(u32 composite) {
+u32 GameItemType(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].type : ITEM_TYPES; }
+u32 GameFindItemDef(u32 composite) {
     for (u32 def = 1; def < GAME_ITEM_DEFS; ++def)
         if (DEFS[def].file == composite && DEFS[def].flags & ITEM_COMPOSITE) return def;
     return GAME_ITEM_NONE;
@@ -332,54 +316,55 @@ static u32 FlagsOf(const Def & def) {
     constexpr u32 HAND_WRAPS = 14;
     // Of weapons only spears have something that takes a colour; and wraps show the hands.
     const bool staysPlain =
-        def.file == HAND_WRAPS || (ConstSkillWeaponOfItem(def.type) && def.type != ITEM_TYPE_SPEAR);
+        def.file == HAND_WRAPS || (ConstSkillWeaponFromItemType(def.type) && def.type != ITEM_TYPE_SPEAR);
     const bool isCommon =
         def.element < ITEM_ELEMENTS && !(ConstItemGetElement(def.element).flags & ELEMENT_IS_RARE);
     return def.flags | (def.flags & ITEM_DYEABLE && !staysPlain ? 0 : ITEM_NO_DYE) |
-           (ConstSkillWeaponOfItem(def.type) ? ITEM_ATTACKS : 0) | (isCommon ? ITEM_IS_COMMON : 0);
+           (ConstSkillWeaponFromItemType(def.type) ? ITEM_IS_WEAPON : 0) |
+           (isCommon ? ITEM_IS_COMMON_MATERIAL : 0);
 }
-u32 GameThingFlags(u32 def) { return def < GAME_ITEM_DEFS ? FlagsOf(DEFS[def]) : 0; }
-u32 GameThingValue(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].value : 0; }
-u32 GameThingValue(const GameThing & thing) {
-    return (thing.isPvp ? 0 : GameThingValue(thing.def)) + GameThingValue(thing.upgrade);
+u32 GameItemFlags(u32 def) { return def < GAME_ITEM_DEFS ? FlagsOf(DEFS[def]) : 0; }
+u32 GameItemValue(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].value : 0; }
+u32 GameItemValue(const GameItem & thing) {
+    return (thing.isPvp ? 0 : GameItemValue(thing.def)) + GameItemValue(thing.upgrade);
 }
-u32 GameThingLook(u32 def) {
+u32 GameItemComposite(u32 def) {
     return def < GAME_ITEM_DEFS && DEFS[def].flags & ITEM_COMPOSITE ? DEFS[def].file : 0;
 }
-std::span<const ItemModifier> GameThingModifiers(u32 def) {
+std::span<const ItemModifier> GameItemModifiers(u32 def) {
     return DEFS[def < GAME_ITEM_DEFS ? def : u32{GAME_ITEM_NONE}].modifiers;
 }
-u32 GameThingBook(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].book : u32{ITEM_BOOKS}; }
-u32 GameThingPage(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].page : 0; }
-u32 GameThingElement(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].element : ITEM_ELEMENTS; }
+u32 GameItemBook(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].book : u32{ITEM_BOOKS}; }
+u32 GameItemPage(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].page : 0; }
+u32 GameItemElement(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].element : ITEM_ELEMENTS; }
 
 // Of weapons and of armour; what can be made can be taken apart.
-u32 GameThingFormula(u32 def) {
+u32 GameItemFormula(u32 def) {
     constexpr u32 WEAPON = 2, ARMOUR = 3;
     if (def < GAME_ITEM_DEFS && DEFS[def].formula != ITEM_NO_FORMULA) return DEFS[def].formula;
-    const u32 slot = ItemCliTypeGetEquipSlot(GameThingType(def));
+    const u32 slot = ItemCliTypeGetEquipSlot(GameItemType(def));
     return slot <= EQUIP_OFF_HAND ? WEAPON : slot < EQUIP_COSTUME ? ARMOUR : ITEM_NO_FORMULA;
 }
-u32 GameThingFormula(const GameThing & thing) {
-    return GameIsHerosOwn(thing) || thing.isPvp ? ITEM_NO_FORMULA : GameThingFormula(thing.def);
+u32 GameItemFormula(const GameItem & thing) {
+    return GameIsHerosOwn(thing) || thing.isPvp ? ITEM_NO_FORMULA : GameItemFormula(thing.def);
 }
 
-const CodedChar * GameThingName(const GameThing & thing) {
+const CodedChar * GameItemName(const GameItem & thing) {
     constexpr TextId TEXT_DYE_OF{26850};
     const Def & def = DEFS[thing.def < GAME_ITEM_DEFS ? thing.def : 0];
     if (def.element < ITEM_ELEMENTS) return TextEncode(ConstItemGetElement(def.element).nameText);
     if (def.type != ITEM_TYPE_DYE || !thing.color) return TextEncode(def.name);
     return TextEncode(TEXT_DYE_OF, {{TEXT_CODED1, TextEncode(ConstItemColorGet(thing.color).nameText)}});
 }
-u32 GameThingUsage(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].usage : u32{ITEM_USAGES}; }
-u32 GameThingTarget(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].target : u32{ITEM_TYPES}; }
+u32 GameItemUsage(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].usage : u32{ITEM_USAGES}; }
+u32 GameItemUpgradeTarget(u32 def) { return def < GAME_ITEM_DEFS ? DEFS[def].target : u32{ITEM_TYPES}; }
 
-bool GameIsBound(const GameThing & thing) {
+bool GameIsBound(const GameItem & thing) {
     return thing.isPvp || (thing.def >= GAME_ITEM_SHOP_CLOTHES && thing.def < GAME_ITEM_SHOP_CLOTHES_TERM);
 }
 
 // What a thing and its upgrade both do is said once.
-static void AddModifier(ItemTell * tell, const ItemModifier & modifier) {
+static void AddModifier(ItemMsg * tell, const ItemModifier & modifier) {
     const std::span told(tell->modifiers.items, tell->modifiers.count);
     const auto same = std::ranges::find(told, modifier.kind, &ItemModifier::kind);
     if (same != told.end())
@@ -388,38 +373,38 @@ static void AddModifier(ItemTell * tell, const ItemModifier & modifier) {
         tell->modifiers.items[tell->modifiers.count++] = modifier;
 }
 
-void GameTellThing(GamePlayer & player, const GameThing & thing) {
+void GameSendItem(GamePlayer & player, const GameItem & thing) {
     const Def & def = DEFS[thing.def < GAME_ITEM_DEFS ? thing.def : 0];
     constexpr u16 UNLOCK_COST = 614;
     constexpr ItemModifier OWNED = {43, 20};  // percent that it serves him better
     constexpr u16 PVP_UNLOCK = 44;
-    ItemTell tell = {.item = thing.id,
-                     .file = def.file,
-                     .type = def.type,
-                     .color = def.book == ITEM_BOOKS ? thing.color : 0,
-                     .value = GameThingValue(thing),
-                     .flags = FlagsOf(def),
-                     .quantity = thing.quantity,
-                     .profession = def.profession,
-                     .def = def.page ? def.page : thing.def,
-                     .formula = GameThingFormula(thing),
-                     .element = def.element,
-                     .usage = def.usage,
-                     .target = def.target};
-    GamePut(tell.name, GameThingName(thing));
+    ItemMsg tell = {.item = thing.id,
+                    .file = def.file,
+                    .type = def.type,
+                    .color = def.book == ITEM_BOOKS ? thing.color : 0,
+                    .value = GameItemValue(thing),
+                    .flags = FlagsOf(def),
+                    .quantity = thing.quantity,
+                    .profession = def.profession,
+                    .def = def.page ? def.page : thing.def,
+                    .formula = GameItemFormula(thing),
+                    .element = def.element,
+                    .usage = def.usage,
+                    .target = def.target};
+    GameCopyText(tell.name, GameItemName(thing));
     if (thing.isPvp) tell.flags |= ITEM_IS_PVP;
     if (GameIsBound(thing)) tell.flags |= ITEM_IS_BOUND;
-    if (thing.upgrade) tell.flags |= PVP_SUFFIX | (ITEM_IS_WORTHY & ~ITEM_IS_RARE);
+    if (thing.upgrade) tell.flags |= PVP_SUFFIX | (ITEM_IS_VALUABLE & ~ITEM_IS_RARE);
     for (const u32 part : {thing.def, thing.upgrade})
         for (const ItemModifier & modifier : DEFS[part < GAME_ITEM_DEFS ? part : 0].modifiers)
             AddModifier(&tell, modifier);
-    if (tell.flags & ITEM_ATTACKS)
-        AddModifier(&tell, {GAME_MODIFIER_ATTACKS, static_cast<u16>(GameAttacksAMinute(def.type))});
+    if (tell.flags & ITEM_IS_WEAPON)
+        AddModifier(&tell, {GAME_MODIFIER_ATTACKS, static_cast<u16>(GameAttacksPerMinute(def.type))});
     if (thing.unlockCost)
         tell.modifiers.items[tell.modifiers.count++] = {UNLOCK_COST, static_cast<u16>(thing.unlockCost)};
     for (const u16 unlock : thing.unlocks)
         if (unlock) tell.modifiers.items[tell.modifiers.count++] = {PVP_UNLOCK, unlock};
-    if (GameServesBetter(player, thing)) tell.modifiers.items[tell.modifiers.count++] = OWNED;
+    if (GameIsCustomizedFor(player, thing)) tell.modifiers.items[tell.modifiers.count++] = OWNED;
     if (def.book != ITEM_BOOKS)
         for (const ItemModifier & modifier : {ItemModifier{647, static_cast<u16>(def.book)},
                                               {648, static_cast<u16>(thing.color)},
@@ -448,7 +433,7 @@ static void PutDown(GameInstance & instance, GameAgent & lying, const Coord2f & 
     lying.initialPosition = lying.spawnPoint = {room.x, room.y};
 }
 
-static u32 Lay(GameInstance & instance, const GameThing & thing, const Coord2f & at, Find find = {}) {
+static u32 Lay(GameInstance & instance, const GameItem & thing, const Coord2f & at, Find find = {}) {
     constexpr u32 FREE_MS = 60100, GONE_MS = 600000, LEFT_MS = 3600000;
     GameAgent lying;
     find.time = GameGetWorld(instance).nowMs;
@@ -457,17 +442,17 @@ static u32 Lay(GameInstance & instance, const GameThing & thing, const Coord2f &
     PutDown(instance, lying, at);
     lying.onSeen = [=](GamePlayer & seer, GameAgent & self) {
         const bool isNew = GameGetWorld(*seer.instance).nowMs == find.time;
-        GameTellThing(seer, thing);
-        seer.Send(ItemTellLying{
+        GameSendItem(seer, thing);
+        seer.Send(ItemOnGroundMsg{
             .agent = self.id, .maker = isNew ? find.maker : 0, .owner = OwnerOf(*seer.instance, find)});
     };
     lying.onPickUp = [=](GamePlayer & finder, GameAgent & self) {
         const u32 owner = OwnerOf(*finder.instance, find);
-        GameThing found = thing;
+        GameItem found = thing;
         found.bag = ITEM_BAGS;
         if (owner && owner != finder.agent) return GameSendRefusal(finder, REFUSED_RESERVED);
-        if (!GameGive(finder, found)) return GameSendRefusal(finder, REFUSED_NO_ROOM);
-        finder.instance->Broadcast(ItemTellPickedUp{.agent = self.id, .taker = finder.agent});
+        if (!GameGiveItem(finder, found)) return GameSendRefusal(finder, REFUSED_NO_ROOM);
+        finder.instance->Broadcast(ItemPickedUpMsg{.agent = self.id, .taker = finder.agent});
         GameRemoveAgent(*finder.instance, self.id);
     };
     const u32 id = GameAddAgent(instance, lying).id;
@@ -478,7 +463,7 @@ static u32 Lay(GameInstance & instance, const GameThing & thing, const Coord2f &
         });
     };
     if (find.owner)
-        later(FREE_MS, [](GameInstance & here, u32 it) { here.Broadcast(ItemTellLying{.agent = it}); });
+        later(FREE_MS, [](GameInstance & here, u32 it) { here.Broadcast(ItemOnGroundMsg{.agent = it}); });
     later(find.maker ? GONE_MS : LEFT_MS, GameRemoveAgent);  // nobody wants it
     return id;
 }
@@ -489,10 +474,10 @@ struct GameLoot {  // of an instance
     u32 turn = 0;
 };
 
-u32 GameLayFind(GameInstance & instance, u32 def, const Coord2f & at, u32 maker, u32 owner) {
+u32 GameDropItem(GameInstance & instance, u32 def, const Coord2f & at, u32 maker, u32 owner) {
     constexpr u32 FIRST = 2;  // no merchant has the grey before it
     const u32 color = def == GAME_ITEM_DYE ? FIRST + GameRandomBelow(instance, ITEM_COLORS - FIRST) : 0;
-    return Lay(instance, {.id = GameNewThingId(), .def = def, .color = color}, at,
+    return Lay(instance, {.id = GameNewItemId(), .def = def, .color = color}, at,
                {.maker = maker, .owner = owner});
 }
 
@@ -513,7 +498,7 @@ static u32 FindHunter(GameInstance & instance, const GameAgent & fallen) {
 // Beside who falls: he lies the way that he faced, and would hide it.
 static Coord2f FindBeside(GameInstance & instance, const GameAgent & fallen) {
     constexpr f32 ASIDE = 34;
-    AgentAdd now;
+    AgentAddMsg now;
     const Coord2f at = GameGetPosition(instance, fallen);
     const PropContextScope scope(GameGetWorld(instance).context);
     if (!AgentGetState(fallen.id, &now)) return at;
@@ -524,8 +509,8 @@ static void OnDeath(GameInstance & instance, GameAgent & agent) {
     constexpr u32 LOOT[] = {GAME_ITEM_BREAD,   GAME_ITEM_IRON, GAME_ITEM_CLOTH, GAME_ITEM_PLANK,
                             GAME_ITEM_DRAUGHT, GAME_ITEM_DYE,  GAME_ITEM_KEY};
     if (agent.team != GAME_TEAM_MONSTERS || agent.player) return;
-    GameLayFind(instance, LOOT[GameRandomBelow(instance, ArrayLength(LOOT))], FindBeside(instance, agent),
-                agent.id, FindHunter(instance, agent));
+    GameDropItem(instance, LOOT[GameRandomBelow(instance, ArrayLength(LOOT))], FindBeside(instance, agent),
+                 agent.id, FindHunter(instance, agent));
 }
 
 // A town ends with the last one who leaves it, and all that lies there with it.
@@ -537,16 +522,16 @@ static void TellLaid(GamePlayer & player) {
 }
 
 static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
-    const GameThing * const thing = GameFindThing(player, ask.item);
+    const GameItem * const thing = GameFindItem(player, ask.item);
     const GameAgent * const self = GameFindPlayerAgent(player);
     if (!self || !thing || GameIsBound(*thing) || GameIsStored(thing->bag) || !ask.quantity ||
         ask.quantity > thing->quantity || GameIsCrowded(player) || !GameLetGo(player, *thing))
         return;
-    GameThing dropped = *thing;
-    dropped.id = GameNewThingId();
+    GameItem dropped = *thing;
+    dropped.id = GameNewItemId();
     dropped.quantity = ask.quantity;
     dropped.hero = 0;
-    GameTake(player, ask.item, ask.quantity);
+    GameTakeItem(player, ask.item, ask.quantity);
     GameAgent & lying = *GameFindAgent(
         *player.instance, Lay(*player.instance, dropped, GameGetPosition(*player.instance, *self)));
     lying.droppedBy = player.character->name;
@@ -557,34 +542,34 @@ static void OnDrop(GamePlayer & player, const ItemDrop & ask) {
 // It lies there as one thing, whatever it is worth.
 static void OnDropGold(GamePlayer & player, const ItemDropGold & ask) {
     constexpr TextId TEXT_GOLD{26220};
-    const u32 had = GameGetBelongings(player).gold, gold = ask.gold;
+    const u32 had = GameGetInventory(player).gold, gold = ask.gold;
     const GameAgent * const self = GameFindPlayerAgent(player);
     if (!self || !gold || gold > had || GameIsCrowded(player)) return;
     GameSetGold(player, had - gold);
     GameAgent lying;
     lying.type = GAME_AGENT_ITEM;
-    lying.ownerData = GameNewThingId();
+    lying.ownerData = GameNewItemId();
     PutDown(*player.instance, lying, GameGetPosition(*player.instance, *self));
     lying.droppedBy = player.character->name;
     lying.returnToOwner = [=](GameCharacter & him) { GameKeepGoldFor(him, gold); };
     lying.onSeen = [=](GamePlayer & seer, GameAgent & coins) {
-        ItemTell tell = {.item = coins.ownerData,
-                         .file = ITEM_PICTURE_BELT_POUCH,
-                         .type = ITEM_TYPE_COIN,
-                         .value = gold,
-                         .quantity = 1,
-                         .profession = 11,
-                         .formula = ITEM_NO_FORMULA,
-                         .element = ITEM_ELEMENTS,
-                         .usage = ITEM_USAGES,
-                         .target = ITEM_TYPES};
-        GamePut(tell.name, TextEncode(TEXT_GOLD, {{TEXT_NUM1, gold}}));
+        ItemMsg tell = {.item = coins.ownerData,
+                        .file = ITEM_ICON_BELT_POUCH,
+                        .type = ITEM_TYPE_COIN,
+                        .value = gold,
+                        .quantity = 1,
+                        .profession = 11,
+                        .formula = ITEM_NO_FORMULA,
+                        .element = ITEM_ELEMENTS,
+                        .usage = ITEM_USAGES,
+                        .target = ITEM_TYPES};
+        GameCopyText(tell.name, TextEncode(TEXT_GOLD, {{TEXT_NUM1, gold}}));
         seer.Send(tell);
-        seer.Send(ItemTellLying{.agent = coins.id});
+        seer.Send(ItemOnGroundMsg{.agent = coins.id});
     };
     lying.onPickUp = [=](GamePlayer & finder, GameAgent & coins) {
-        GameSetGold(finder, GameGetBelongings(finder).gold + gold);
-        finder.instance->Broadcast(ItemTellPickedUp{.agent = coins.id, .taker = finder.agent});
+        GameSetGold(finder, GameGetInventory(finder).gold + gold);
+        finder.instance->Broadcast(ItemPickedUpMsg{.agent = coins.id, .taker = finder.agent});
         GameRemoveAgent(*finder.instance, coins.id);
     };
     GameAddAgent(*player.instance, lying);
@@ -592,7 +577,7 @@ static void OnDropGold(GamePlayer & player, const ItemDropGold & ask) {
 }
 
 // A friend's step into a gate takes all along, and the land may end behind them. In towns one leaves it to others.
-void GameGiveBackLaid(GameInstance & instance) {
+void GameReturnDroppedItems(GameInstance & instance) {
     if (GameIsOutpost(instance.place.map)) return;
     std::vector<const GameAgent *> laid;
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
@@ -601,9 +586,9 @@ void GameGiveBackLaid(GameInstance & instance) {
     std::set<GamePlayer *> owners;  // who play elsewhere
     for (const GameAgent * lying : laid) {
         GamePlayer * const player = game.Find(lying->droppedBy);
-        GameCharacter * const him = player            ? player->character
-                                    : game.findAbsent ? game.findAbsent(lying->droppedBy)
-                                                      : nullptr;
+        GameCharacter * const him = player                      ? player->character
+                                    : game.findOfflineCharacter ? game.findOfflineCharacter(lying->droppedBy)
+                                                                : nullptr;
         if (!him) continue;
         lying->returnToOwner(*him);
         if (player && player->hasLoadedMap && !player->isObserver) owners.insert(player);
@@ -615,10 +600,10 @@ void GameGiveBackLaid(GameInstance & instance) {
         GameGiveKept(*player);
     }
 }
-void GameRenameLaid(PeerGame & game, const std::u16string & former, const std::u16string & name) {
+void GameRenameDropOwner(PeerGame & game, const std::u16string & previous, const std::u16string & name) {
     for (GameInstance & instance : game.Instances())
         for (auto & [id, agent] : GameGetWorld(instance).agents)
-            if (agent.droppedBy == former) agent.droppedBy = name;
+            if (agent.droppedBy == previous) agent.droppedBy = name;
 }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnDrop>(), GameHandles<OnDropGold>()};
@@ -626,12 +611,12 @@ static const GameHandler HANDLERS[] = {GameHandles<OnDrop>(), GameHandles<OnDrop
 static void DoItem(GamePlayer & player, const std::string & arguments) {
     u32 def = GAME_ITEM_NONE, quantity = 1;
     std::sscanf(arguments.c_str(), "%u %u", &def, &quantity);
-    const u32 most = GameThingFlags(def) & STACK ? 250 : 1;
+    const u32 most = GameItemFlags(def) & STACK ? 250 : 1;
     if (def && def < GAME_ITEM_DEFS)
-        GameGive(player, {.def = def, .quantity = std::clamp(quantity, 1u, most)});
+        GameGiveItem(player, {.def = def, .quantity = std::clamp(quantity, 1u, most)});
 }
 static void DoGold(GamePlayer & player, const std::string & amount) {
-    const std::string present = std::to_string(GameGetBelongings(player).gold);
+    const std::string present = std::to_string(GameGetInventory(player).gold);
     if (amount.empty()) return GameSendSystemText(player, "You have " + present + " gold.");
     GameSetGold(player, static_cast<u32>(std::clamp(std::atoi(amount.c_str()), 0, 100000)));
 }

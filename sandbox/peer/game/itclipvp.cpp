@@ -9,21 +9,21 @@
 #include <algorithm>
 
 static u32 HeroOf(u32 inventory) {  // 0: it is the player's own
-    return inventory > GAME_HERO_INVENTORY ? inventory - GAME_HERO_INVENTORY : 0;
+    return inventory > GAME_HERO_INVENTORY_BASE_ID ? inventory - GAME_HERO_INVENTORY_BASE_ID : 0;
 }
 
-static u16 RowOf(const GameThing & thing) {  // older servers did not keep it
+static u16 RowOf(const GameItem & thing) {  // older servers did not keep it
     u32 row = thing.pvpItem;
-    const u32 look = GameThingLook(thing.def);
+    const u32 look = GameItemComposite(thing.def);
     for (u32 i = 1; !row && look && i < ITEM_PVP_ITEMS; ++i)
         if (ConstItemPvpGetItem(i).file == look) row = i;
     return static_cast<u16>(row);
 }
 
 static void Tell(GamePlayer & player, u32 inventory) {
-    PvpTellWorn tell = {.inventory = inventory};
-    for (const GameThing & thing : GameGetBelongings(player).things) {
-        if (!thing.isPvp || thing.hero != HeroOf(inventory) || thing.worn >= PvpTellWorn::MOST) continue;
+    PvpEquipmentMsg tell = {.inventory = inventory};
+    for (const GameItem & thing : GameGetInventory(player).things) {
+        if (!thing.isPvp || thing.hero != HeroOf(inventory) || thing.worn >= PvpEquipmentMsg::MOST) continue;
         PvpPiece & piece = tell.pieces.items[tell.pieces.count++];
         constexpr u32 A_DYE = 0xF;  // templates have room for one of a mix
         piece = {.slot = static_cast<u8>(thing.worn),
@@ -34,42 +34,42 @@ static void Tell(GamePlayer & player, u32 inventory) {
     player.Send(tell);
 }
 
-static void OnAsk(GamePlayer & player, const PvpAsk & ask) { Tell(player, ask.inventory); }
+static void OnAsk(GamePlayer & player, const PvpEquipmentRequest & ask) { Tell(player, ask.inventory); }
 
 // What was worn there is gone for good: he was asked. What he had put into it is his.
-static bool Wear(GamePlayer & player, const GameThing & made, u32 hero) {
-    const u32 slot = ItemCliTypeGetEquipSlot(GameThingType(made.def));
-    const GameThing * const former = GameGetBelongings(player).Worn(slot, hero);
-    const GameThing upgrade = {.def = former ? former->upgrade : u32{GAME_ITEM_NONE}};
-    if ((upgrade.def && !GameHasRoom(player, upgrade)) || !GameWearNew(player, made, hero)) return false;
-    if (upgrade.def) GameGive(player, upgrade);
+static bool Wear(GamePlayer & player, const GameItem & made, u32 hero) {
+    const u32 slot = ItemCliTypeGetEquipSlot(GameItemType(made.def));
+    const GameItem * const previous = GameGetInventory(player).Worn(slot, hero);
+    const GameItem upgrade = {.def = previous ? previous->upgrade : u32{GAME_ITEM_NONE}};
+    if ((upgrade.def && !GameHasRoom(player, upgrade)) || !GameEquipNew(player, made, hero)) return false;
+    if (upgrade.def) GameGiveItem(player, upgrade);
     return true;
 }
 
-static void Make(GamePlayer & player, const PvpCreate & ask) {
+static void Make(GamePlayer & player, const PvpCreateItem & ask) {
     const u32 hero = HeroOf(ask.inventory);
-    GameThing thing = {.color = ask.dye, .isPvp = true, .pvpItem = static_cast<u16>(ask.item)};
+    GameItem thing = {.color = ask.dye, .isPvp = true, .pvpItem = static_cast<u16>(ask.item)};
     for (u32 i = 0; i < ask.unlocks.count; ++i)
         if (ask.unlocks.items[i] < ITEM_PVP_UNLOCKS &&
             GameHasUnlocked(player, UNLOCK_ITEM, ask.unlocks.items[i]))
             thing.unlocks[i] = static_cast<u16>(ask.unlocks.items[i]);
     if (!ask.item) {  // the piece stays, with other upgrades
-        GameThing * const worn = GameGetBelongings(player).Worn(ask.slot, hero);
+        GameItem * const worn = GameGetInventory(player).Worn(ask.slot, hero);
         if (!worn || ask.slot >= ITEM_EQUIP_SLOTS || !(worn->isPvp || hero))  // heroes' armour is no thing
             return GameSendSystemText(player, "What is worn there takes no upgrades.");
         std::ranges::copy(thing.unlocks, worn->unlocks);
-        return GameThingChanged(player, *worn);
+        return GameOnItemChanged(player, *worn);
     }
-    thing.def = GameThingOf(ConstItemPvpGetItem(ask.item).file);
+    thing.def = GameFindItemDef(ConstItemPvpGetItem(ask.item).file);
     if (!thing.def) return;
     const bool isToBeWorn = ask.slot < ITEM_EQUIP_SLOTS || ask.mode == PVP_ITEM_EQUIP;
     if (isToBeWorn && Wear(player, thing, hero)) return;
-    if (!GameGive(player, thing)) GameSendRefusal(player, REFUSED_NO_ROOM);
+    if (!GameGiveItem(player, thing)) GameSendRefusal(player, REFUSED_NO_ROOM);
 }
 
-static void OnCreate(GamePlayer & player, const PvpCreate & ask) {
+static void OnCreate(GamePlayer & player, const PvpCreateItem & ask) {
     const u32 hero = HeroOf(ask.inventory);
-    if (ask.item < ITEM_PVP_ITEMS && !player.refusal && (!hero || GameHeroAgent(player, hero)))
+    if (ask.item < ITEM_PVP_ITEMS && !player.refusal && (!hero || GameGetHeroAgentId(player, hero)))
         Make(player, ask);
     Tell(player, ask.inventory);
 }

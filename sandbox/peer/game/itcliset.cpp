@@ -16,19 +16,19 @@ struct Sets {
 };
 
 u32 Held(GamePlayer & player, u32 slot) {
-    const GameThing * const thing = GameGetBelongings(player).Worn(slot);
+    const GameItem * const thing = GameGetInventory(player).Worn(slot);
     return thing ? thing->id : 0;
 }
 
 void Tell(GamePlayer & player, u32 set) {
     const WeaponSet & held = player.states.Get<Sets>().sets[set];
-    player.Send(WeaponSetTell{.set = set, .mainHand = held.mainHand, .offHand = held.offHand});
+    player.Send(WeaponSetMsg{.set = set, .mainHand = held.mainHand, .offHand = held.offHand});
 }
 
 // Things have other numbers on the next map, but the same order.
 u32 PlaceOf(GamePlayer & player, u32 item) {  // from 1; 0: he has it not with him
     u32 place = 0;
-    for (const GameThing & thing : GameGetBelongings(player).things) {
+    for (const GameItem & thing : GameGetInventory(player).things) {
         if (!GameIsCarried(thing)) continue;
         ++place;
         if (item && thing.id == item) return place;
@@ -36,13 +36,13 @@ u32 PlaceOf(GamePlayer & player, u32 item) {  // from 1; 0: he has it not with h
     return 0;
 }
 u32 ItemAt(GamePlayer & player, u32 place) {
-    for (const GameThing & thing : GameGetBelongings(player).things)
+    for (const GameItem & thing : GameGetInventory(player).things)
         if (GameIsCarried(thing) && place && !--place) return thing.id;
     return 0;
 }
 
 constexpr char BLOCK[] = "weapon sets";
-void OnKeep(GamePlayer & player) {
+void OnSave(GamePlayer & player) {
     const Sets & state = player.states.Get<Sets>();
     if (!state.isTold) return;
     std::string & block = player.character->saveData[BLOCK] = std::to_string(state.active);
@@ -65,9 +65,9 @@ bool Load(GamePlayer & player, Sets * state) {
 void Deal(GamePlayer & player, Sets * state) {
     u32 next = 1;
     *state = {};
-    for (const GameThing & thing : GameGetBelongings(player).things)
+    for (const GameItem & thing : GameGetInventory(player).things)
         if (thing.bag < BAG_MATERIALS &&
-            ItemCliTypeGetEquipSlot(GameThingType(thing.def)) == EQUIP_MAIN_HAND && next < ITEM_WEAPON_SETS)
+            ItemCliTypeGetEquipSlot(GameItemType(thing.def)) == EQUIP_MAIN_HAND && next < ITEM_WEAPON_SETS)
             state->sets[next++] = {thing.id, 0};
 }
 
@@ -76,25 +76,25 @@ void OnWindows(GamePlayer & player) {
     if (!Load(player, &state)) Deal(player, &state);
     state.sets[state.active] = {Held(player, EQUIP_MAIN_HAND), Held(player, EQUIP_OFF_HAND)};
     for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set) Tell(player, set);
-    player.Send(WeaponSetTellTaken{.set = state.active});
+    player.Send(WeaponSetTakenMsg{.set = state.active});
     state.isTold = true;
 }
 
 void OnTake(GamePlayer & player, const WeaponSetTake & ask) {
     Sets & state = player.states.Get<Sets>();
     if (ask.set >= ITEM_WEAPON_SETS || player.refusal)
-        return player.Send(WeaponSetTellRefused{.set = ask.set});
+        return player.Send(WeaponSetRefusedMsg{.set = ask.set});
     const WeaponSet wanted = state.sets[ask.set];
     state.active = ask.set;
     for (const auto & [slot, item] :
          {std::pair{EQUIP_MAIN_HAND, wanted.mainHand}, std::pair{EQUIP_OFF_HAND, wanted.offHand}}) {
-        const GameThing * const worn = GameGetBelongings(player).Worn(slot);
-        if (item && GameFindThing(player, item))
-            GameWear(player, item);
-        else if (worn && GameIsHeld(player, *worn))  // beside a bow a shield needs no place in his bags
-            GameTakeOff(player, slot);
+        const GameItem * const worn = GameGetInventory(player).Worn(slot);
+        if (item && GameFindItem(player, item))
+            GameEquip(player, item);
+        else if (worn && GameIsItemActive(player, *worn))  // beside a bow a shield needs no place in his bags
+            GameUnequip(player, slot);
     }
-    player.Send(WeaponSetTellTaken{.set = ask.set});
+    player.Send(WeaponSetTakenMsg{.set = ask.set});
 }
 
 // Whatever he takes into his hands, also otherwise, belongs to the active one from then on. What he has not
@@ -104,7 +104,7 @@ void OnTick(GameInstance & instance, u32) {
         Sets & state = player->states.Get<Sets>();
         if (!state.isTold) continue;
         const auto ifThere = [&](u32 item) {
-            const GameThing * const thing = GameFindThing(*player, item);
+            const GameItem * const thing = GameFindItem(*player, item);
             return thing && GameIsCarried(*thing) ? item : 0;
         };
         for (u32 i = 0; i < ITEM_WEAPON_SETS; ++i) {
@@ -124,4 +124,4 @@ const GameHandler HANDLERS[] = {GameHandles<OnTake>()};
 }  // namespace
 
 const PeerTopic PEER_ITCLISET = {
-    .handlers = HANDLERS, .onWindows = OnWindows, .onKeep = OnKeep, .onTick = OnTick};
+    .handlers = HANDLERS, .onWindows = OnWindows, .onSave = OnSave, .onTick = OnTick};

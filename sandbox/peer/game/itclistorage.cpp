@@ -42,37 +42,37 @@ bool Deliver(GamePlayer & player) {
     } PACKS[] = {{201, {198, 199}}, {204, {202, 203}},      {207, {205, 206}},
                  {210, {208, 209}}, {217, {212, 214, 215}}, {223, {221, 222}},
                  {226, {224, 225}}, {231, {229, 230}},      {232, {198, 199, 208, 209, 229, 230}}};
-    constexpr GameThing GOODS[] = {{.def = GAME_ITEM_BAG},
-                                   {.def = GAME_ITEM_BREAD, .quantity = 50},
-                                   {.def = GAME_ITEM_DRAUGHT, .quantity = 10}};
-    GameBelongings & has = GameGetBelongings(player);
+    constexpr GameItem GOODS[] = {{.def = GAME_ITEM_BAG},
+                                  {.def = GAME_ITEM_BREAD, .quantity = 50},
+                                  {.def = GAME_ITEM_DRAUGHT, .quantity = 10}};
+    GameInventory & has = GameGetInventory(player);
     if (!player.account || !has.storage) return true;
     const auto & owned = player.account->features;
     std::string & given = player.account->saveData["clothes"];
     bool isAllHere = true;
-    const auto put = [&](const GameThing & thing) {
+    const auto put = [&](const GameItem & thing) {
         u32 bag = BAG_STORAGE;
         const u32 end = bag + GameStoragePages(player);
-        while (bag < end && has.FreePlace(bag) == ITEM_ANY_PLACE) ++bag;
+        while (bag < end && has.FindFreeSlot(bag) == ITEM_ANY_SLOT) ++bag;
         if (bag == end) return isAllHere = false;
-        GamePutNew(player, thing, bag, has.FreePlace(bag));
+        GameAddItemAt(player, thing, bag, has.FindFreeSlot(bag));
         return true;
     };
-    const auto putOnce = [&](const std::string & word, const GameThing & thing) {
+    const auto putOnce = [&](const std::string & word, const GameItem & thing) {
         if (given.find(word) == std::string::npos && put(thing)) given += word;
     };
     if (owned.contains(SATCHEL))
         putOnce(std::to_string(SATCHEL) + ' ', {.def = GAME_ITEM_DRAUGHT, .quantity = DRAUGHTS});
-    for (u32 i = 0; i < ArrayLength(GOODS) && player.account->access2 & STORE_GOODS; ++i)
+    for (u32 i = 0; i < ArrayLength(GOODS) && player.account->access2 & STORE_TRAVELLER_GOODS; ++i)
         putOnce("goods" + std::to_string(i) + ' ', GOODS[i]);
     for (u32 i = 0; i < ArrayLength(CLOTHES); ++i) {
-        const GameThing piece = {.def = GAME_ITEM_SHOP_CLOTHES + i, .color = CLOTHES[i].color};
+        const GameItem piece = {.def = GAME_ITEM_SHOP_CLOTHES + i, .color = CLOTHES[i].color};
         const bool isOwned =
             owned.contains(CLOTHES[i].feature) || std::ranges::any_of(PACKS, [&](const auto & pack) {
                 return owned.contains(pack.feature) && std::ranges::count(pack.parts, CLOTHES[i].feature);
             });
-        const auto isIn = [&](const std::list<GameThing> & things) {
-            return std::ranges::count(things, piece.def, &GameThing::def) != 0;
+        const auto isIn = [&](const std::list<GameItem> & things) {
+            return std::ranges::count(things, piece.def, &GameItem::def) != 0;
         };
         if (isOwned && !isIn(has.things) && !isIn(has.storage->things)) put(piece);
     }
@@ -81,20 +81,20 @@ bool Deliver(GamePlayer & player) {
 
 std::shared_ptr<GameStorage> Load(GamePlayer & player) {
     const std::string & block = Block(player);
-    std::vector<GameStoredThing> stored = {
+    std::vector<GameSavedItem> stored = {
         {.def = GAME_ITEM_IRON,
          .quantity = 120,
          .bag = BAG_MATERIALS,
-         .place = static_cast<u16>(GameThingElement(GAME_ITEM_IRON))},
+         .place = static_cast<u16>(GameItemElement(GAME_ITEM_IRON))},
         {.def = GAME_ITEM_ROBE, .quantity = 1, .bag = BAG_STORAGE, .place = 0},
         {.def = GAME_ITEM_HAT, .quantity = 1, .bag = BAG_STORAGE, .place = 1}};
     auto storage = std::make_shared<GameStorage>(GameStorage{.gold = 4200});
     if (block.size() >= sizeof(u32)) {
         std::memcpy(&storage->gold, block.data(), sizeof(u32));
-        stored.resize((block.size() - sizeof(u32)) / sizeof(GameStoredThing));
-        std::memcpy(stored.data(), block.data() + sizeof(u32), stored.size() * sizeof(GameStoredThing));
+        stored.resize((block.size() - sizeof(u32)) / sizeof(GameSavedItem));
+        std::memcpy(stored.data(), block.data() + sizeof(u32), stored.size() * sizeof(GameSavedItem));
     }
-    for (const GameStoredThing & one : stored) storage->things.push_back(GameRestore(one));
+    for (const GameSavedItem & one : stored) storage->things.push_back(GameFromSavedItem(one));
     return storage;
 }
 
@@ -105,7 +105,7 @@ u32 GameStoragePages(const GamePlayer & player) {
     if (!player.account) return PAGES;
     const auto has = [&](u32 chapter) {  // or may fight others with what belongs to it
         return player.account->HasChapter(chapter) ||
-               player.account->access2 & STORE_GOODS & u64{1} << (FIRST_GOODS + chapter - 1);
+               player.account->access2 & STORE_TRAVELLER_GOODS & u64{1} << (FIRST_GOODS + chapter - 1);
     };
     u32 chapters = 0;
     for (u32 chapter = 1; chapter < CHAPTERS; ++chapter) chapters += has(chapter);
@@ -117,7 +117,7 @@ std::vector<GamePlayer *> GameWhoSharesStorage(GamePlayer & player) {
     if (player.account && GetPeerGame())
         for (GameInstance & instance : GetPeerGame()->Instances())
             for (GamePlayer * other : instance.players)
-                if (other != &player && other->account == player.account && GameGetBelongings(*other).storage)
+                if (other != &player && other->account == player.account && GameGetInventory(*other).storage)
                     sharers.push_back(other);
     return sharers;
 }
@@ -125,23 +125,23 @@ std::vector<GamePlayer *> GameWhoSharesStorage(GamePlayer & player) {
 namespace {
 
 void OnView(GamePlayer & player) {
-    GameBelongings & has = GameGetBelongings(player);
+    GameInventory & has = GameGetInventory(player);
     const auto addBag = [&](u32 slot, u32 size) {
         has.AddBag(slot, size, 0);
         player.Send(
-            BagTell{.inventory = GAME_INVENTORY, .slot = slot, .bag = has.bags[slot].id, .size = size});
+            BagMsg{.inventory = GAME_INVENTORY_ID, .slot = slot, .bag = has.bags[slot].id, .size = size});
     };
     addBag(BAG_MATERIALS, ITEM_ELEMENTS);
     for (u32 page = 0; page < PAGES; ++page) addBag(BAG_STORAGE + page, PAGE_SIZE);
 
-    for (GamePlayer * other : GameWhoSharesStorage(player)) has.storage = GameGetBelongings(*other).storage;
+    for (GamePlayer * other : GameWhoSharesStorage(player)) has.storage = GameGetInventory(*other).storage;
     if (!has.storage) has.storage = Load(player);
-    for (const GameThing & thing : has.storage->things) {
-        GameTellThing(player, thing);
-        player.Send(ItemTellPlaced{
-            .inventory = GAME_INVENTORY, .item = thing.id, .bag = thing.bag, .place = thing.place});
+    for (const GameItem & thing : has.storage->things) {
+        GameSendItem(player, thing);
+        player.Send(ItemPlacedMsg{
+            .inventory = GAME_INVENTORY_ID, .item = thing.id, .bag = thing.bag, .place = thing.place});
     }
-    player.Send(StorageTellGold{.gold = has.storage->gold});
+    player.Send(StorageGoldMsg{.gold = has.storage->gold});
 }
 
 void OnWindows(GamePlayer & player) {
@@ -149,19 +149,19 @@ void OnWindows(GamePlayer & player) {
         GameSendSystemText(player, "What you have bought waits until there is room for it in your storage.");
 }
 
-void OnKeep(GamePlayer & player) {
-    const auto & storage = GameGetBelongings(player).storage;
+void OnSave(GamePlayer & player) {
+    const auto & storage = GameGetInventory(player).storage;
     if (!storage) return;
     std::string & block = Block(player);
     block.assign(reinterpret_cast<const char *>(&storage->gold), sizeof(u32));
-    for (const GameThing & thing : storage->things) {
-        const GameStoredThing one = GameStore(thing);
+    for (const GameItem & thing : storage->things) {
+        const GameSavedItem one = GameToSavedItem(thing);
         block.append(reinterpret_cast<const char *>(&one), sizeof(one));
     }
 }
 
 void OnGold(GamePlayer & player, const StorageChangeGold & ask) {
-    const GameBelongings & has = GameGetBelongings(player);
+    const GameInventory & has = GameGetInventory(player);
     if (!has.storage || player.refusal) return;
     const bool isWhole = u64{ask.gold} + ask.storageGold == u64{has.gold} + has.storage->gold;
     if (isWhole && ask.gold <= std::max(MOST_PURSE, has.gold) && ask.storageGold <= MOST_GOLD &&
@@ -169,21 +169,21 @@ void OnGold(GamePlayer & player, const StorageChangeGold & ask) {
         has.storage->gold = ask.storageGold;
         GameSetGold(player, ask.gold);
         for (GamePlayer * other : GameWhoSharesStorage(player))
-            other->Send(StorageTellGold{.gold = has.storage->gold});
+            other->Send(StorageGoldMsg{.gold = has.storage->gold});
     }
-    player.Send(StorageTellGold{.gold = has.storage->gold});
+    player.Send(StorageGoldMsg{.gold = has.storage->gold});
 }
 
 void OnInstance(GameInstance & instance) {
     if (!GameIsOutpost(instance.place.map)) return;
     GameAgent & keeper =
-        GameAddPerson(instance, PLACE_STORAGE, CLASS_TOWNSWOMAN, u"Keeper Isolde Tarn", u"Storage");
+        GameAddNpc(instance, PLACE_STORAGE, CLASS_TOWNSWOMAN, u"Keeper Isolde Tarn", u"Storage");
     GameTurnToward(instance, keeper, GameGetMap(instance.place.map).spawn);
     keeper.onTalk = [](GamePlayer & player, GameAgent & self) {
         const auto open = [](GamePlayer & who, GameAgent & speaker) {
             GameEndTalk(who);
             Deliver(who);
-            who.Send(StorageTellOpen{.agent = speaker.id, .hasMaterials = 1});
+            who.Send(StorageOpenedMsg{.agent = speaker.id, .hasMaterials = 1});
         };
         GameSay(
             player, self,
@@ -193,7 +193,7 @@ void OnInstance(GameInstance & instance) {
 }
 
 void DoStorage(GamePlayer & player, const std::string &) {
-    player.Send(StorageTellOpen{.agent = player.agent, .hasMaterials = 1});
+    player.Send(StorageOpenedMsg{.agent = player.agent, .hasMaterials = 1});
 }
 
 const GameHandler HANDLERS[] = {GameHandles<OnGold>()};
@@ -206,4 +206,4 @@ const PeerTopic PEER_ITCLISTORAGE = {.handlers = HANDLERS,
                                      .onInstance = OnInstance,
                                      .onView = OnView,
                                      .onWindows = OnWindows,
-                                     .onKeep = OnKeep};
+                                     .onSave = OnSave};

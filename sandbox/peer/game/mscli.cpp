@@ -29,7 +29,7 @@ static void AddPieces(u32 composite, bool isWoman, std::vector<u32> * models) {
     const auto & pieces = (isWoman ? worn.women : worn.men).pieces;
     models->insert(models->end(), std::begin(pieces), std::end(pieces));
 }
-static std::vector<u32> LookOf(const PeerCharacter & character) {
+static std::vector<u32> GetAppearance(const PeerCharacter & character) {
     const auto choose = [&](CharAppearance slot, const auto & choices) {
         return choices[CharCliAppearanceGetSlot(slot, character.appearance) % ArrayLength(choices)];
     };
@@ -49,28 +49,29 @@ static std::vector<u32> FilesFor(GamePlayer & player) {
     const u32 map = player.instance->place.map;
     std::vector<u32> files = GameMapFiles(map);
     if (files.empty() || !player.peer) return files;
-    std::vector<u32> models = LookOf(*player.account->Find(player.character->name));
+    std::vector<u32> models = GetAppearance(*player.account->Find(player.character->name));
     if (GameIsOutpost(map)) {
-        for (const u32 composite : GameFolkWears(*player.instance))
+        for (const u32 composite : GameGetNpcComposites(*player.instance))
             for (const bool isWoman : {false, true}) AddPieces(composite, isWoman, &models);
     } else {
         for (u32 kind = 1; kind < CLASSES; ++kind)
             models.push_back(GameModelOf(static_cast<GameClass>(kind)));
     }
     for (const u32 model : models)
-        for (u32 file = model; model && file <= model + MODEL_PICTURES; ++file)
+        for (u32 file = model; model && file <= model + MAX_MODEL_TEXTURES; ++file)
             if (!player.peer->Files().GetHash(file).empty()) files.push_back(file);
     return files;
 }
 
 static void OnEnter(GamePlayer & player) {
-    const GamePlace & place = player.instance->place;
+    const GameInstanceKey & place = player.instance->place;
     const GameMap & map = GameGetMap(place.map);
     const GameSpawn spawn = GameGetSpawn(place.map, player.gate);
     const std::vector<u32> files = FilesFor(player);
     const GameSaveData & blocks = player.character->saveData;
-    const u32 home = blocks.contains(GAME_HALL) ? GAME_HALL_MAP : GameGetSavedNumber(blocks, GAME_HOME);
-    player.Send(MissionTellInstance{
+    const u32 home =
+        blocks.contains(SAVE_KEY_GUILD_HALL) ? GAME_HALL_MAP : GameGetSavedNumber(blocks, SAVE_KEY_HOME_MAP);
+    player.Send(MissionInstanceMsg{
         .map = place.map,
         .ownMap = player.isObserver && home ? home : place.map,
         .kind = GameIsOutpost(place.map) ? MISSION_MAP_OUTPOST : MISSION_MAP_GAME,
@@ -84,10 +85,10 @@ static void OnEnter(GamePlayer & player) {
         .facing = spawn.facing,
         .time = TimeGetRealTime(),
     });
-    MissionTellValue flush = {.value = 16};
-    GamePut(flush.name, u"MsgQueueFlushMs");
+    MissionValueMsg flush = {.value = 16};
+    GameCopyText(flush.name, u"MsgQueueFlushMs");
     player.Send(flush);
-    MissionTellFiles tell = {.isLast = true};
+    MissionFilesMsg tell = {.isLast = true};
     tell.files.count = static_cast<u32>(std::min<usize>(files.size(), ArrayLength(tell.files.items)));
     std::copy_n(files.begin(), tell.files.count, tell.files.items);
     player.Send(tell);
@@ -97,62 +98,62 @@ static void OnReady(GamePlayer & player, const MissionReady &) {
     if (!player.hasLoadedMap) GetPeerGame()->Show(&player);
 }
 
-static void OnLanguages(GamePlayer &, const MissionLanguages &) {}  // all that it says is coded
+static void OnLanguages(GamePlayer &, const MissionSetLanguages &) {}  // all that it says is coded
 
 static void OnWindows(GamePlayer & player) {
-    player.Send(MissionWantsSummary{.map = MISSION_NO_MAP, .value = 0});
+    player.Send(MissionSummaryMsg{.map = MISSION_NO_MAP, .value = 0});
 }
 
 // In the wilds, where no parties come together, he keeps his place in his own, as whose line breaks.
 static void OnLeave(GamePlayer & player, const MissionLeave &) {
-    if (!GameIsWild(player.instance->place.map)) {
+    if (!GameIsExplorable(player.instance->place.map)) {
         GamePartyLeave(player);
         player.isTravelling = true;  // he does not come back
     }
     if (player.peer) player.peer->EndTickets(*player.character);
 }
 
-void GameSendTo(GamePlayer & player, const GamePlace & place, u32 gate) {
+void GameTravelToInstance(GamePlayer & player, const GameInstanceKey & place, u32 gate) {
     const PeerTicket & ticket = player.peer->AddTicket(*player.account, *player.character, place, gate);
-    player.Send(MissionTellTravel{.map = place.map,
-                                  .server = player.peer->GetAddress(),
-                                  .tokenA = ticket.tokenA,
-                                  .tokenB = ticket.tokenB});
+    player.Send(MissionTravelMsg{.map = place.map,
+                                 .server = player.peer->GetAddress(),
+                                 .tokenA = ticket.tokenA,
+                                 .tokenB = ticket.tokenB});
 }
-void GameTravel(GamePlayer & player, const AskTravel & target, u32 gate) {
-    GamePlace place;
+void GameTravel(GamePlayer & player, const TravelRequest & target, u32 gate) {
+    GameInstanceKey place;
     const u32 refusal = player.refusal
                             ? player.refusal
                             : player.peer->FindPlace(*player.account, *player.character, target, &place);
-    if (!refusal) return GameSendTo(player, place, gate);
+    if (!refusal) return GameTravelToInstance(player, place, gate);
     player.isTravelling = false;
     player.isRefused = true;
-    player.Send(MissionTellTravel{.result = refusal, .map = target.map});
+    player.Send(MissionTravelMsg{.result = refusal, .map = target.map});
 }
 
 static void OnTravelCommand(GamePlayer & player, const std::string & arguments) {
     u32 map = 0, district = 0;
     sscanf(arguments.c_str(), "%u %u", &map, &district);
-    GameTravel(player, GameTravelTo(map, district));
+    GameTravel(player, GameMakeTravelRequest(map, district));
 }
 
 static void DoDistrict(GamePlayer & player, const std::string & number) {
     player.Send(
-        MissionTellDistrict{.district = static_cast<u32>(std::clamp(std::atoi(number.c_str()), 0, 999))});
+        MissionDistrictMsg{.district = static_cast<u32>(std::clamp(std::atoi(number.c_str()), 0, 999))});
 }
 static void DoRole(GamePlayer & player, const std::string & role) {
     const u32 more = role == "master" ? MISSION_IS_GAME_MASTER | MISSION_IS_DEVELOPER : 0;
-    player.Send(MissionTellFlags{.flags = GetFlags(player) | more});
+    player.Send(MissionFlagsMsg{.flags = GetFlags(player) | more});
 }
 static void DoMessage(GamePlayer & player, const std::string & text) {
     const std::u16string words(text.begin(), text.end());
-    MissionTellText tell = {};
-    GamePut(tell.text,
-            TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.empty() ? u"The tide gates close in ten minutes."
-                                                             : words.c_str()}}));
+    MissionTextMsg tell = {};
+    GameCopyText(tell.text,
+                 TextEncode(TEXT_PLAIN, {{TEXT_STR1, text.empty() ? u"The tide gates close in ten minutes."
+                                                                  : words.c_str()}}));
     player.Send(tell);
 }
-static void DoNotice(GamePlayer & player, const std::string &) { player.Send(MissionTellNotice{}); }
+static void DoNotice(GamePlayer & player, const std::string &) { player.Send(MissionNoticeMsg{}); }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnReady>(), GameHandles<OnLeave>(),
                                        GameHandles<OnLanguages>()};

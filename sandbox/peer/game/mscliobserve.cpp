@@ -31,7 +31,7 @@ constexpr struct {
 struct Match {
     static constexpr Topic TOPIC = TOPIC_MSCLIOBSERVE;
 
-    GameScripted fighters[ArrayLength(FIGHTERS)];
+    GameBot fighters[ArrayLength(FIGHTERS)];
     bool hasBegun = false;
 };
 
@@ -56,38 +56,38 @@ static GameInstance * FindMatch(u32 district) {
 static void TellMatch(GamePlayer & player, u32 district) {
     constexpr u32 MINUTE_MS = 60000, OF_PARTIES = 2;
     GameInstance * const match = FindMatch(district);
-    const TeamTellParty first = GameDescribeTeam(match, GAME_TEAM_PLAYERS),
-                        second = GameDescribeTeam(match, GAME_TEAM_MONSTERS);
+    const TeamPartyMsg first = GameDescribeTeam(match, GAME_TEAM_PLAYERS),
+                       second = GameDescribeTeam(match, GAME_TEAM_MONSTERS);
     const i32 ms =
         match ? static_cast<i32>(GameGetWorld(*match).nowMs - match->states.Get<GameMatch>().startMs) : 0;
-    ObserveTellGame tell = {.key = district,
-                            .map = ARENA,
-                            .minutes = static_cast<u32>(std::max(ms, 0)) / MINUTE_MS,
-                            .type = OF_PARTIES,
-                            .teamCount = 2,
-                            .colors = {2, {first.color, second.color}},
-                            .hasTabard = {2, {first.hasTabard, second.hasTabard}},
-                            .tabard1 = first.tabard,
-                            .tabard2 = second.tabard};
-    GamePut(tell.name1, TextEncode(TEXT_PLAIN, {{TEXT_STR1, first.name}}));
-    GamePut(tell.name2, TextEncode(TEXT_PLAIN, {{TEXT_STR1, second.name}}));
+    ObserveGameMsg tell = {.key = district,
+                           .map = ARENA,
+                           .minutes = static_cast<u32>(std::max(ms, 0)) / MINUTE_MS,
+                           .type = OF_PARTIES,
+                           .teamCount = 2,
+                           .colors = {2, {first.color, second.color}},
+                           .hasTabard = {2, {first.hasTabard, second.hasTabard}},
+                           .tabard1 = first.tabard,
+                           .tabard2 = second.tabard};
+    GameCopyText(tell.name1, TextEncode(TEXT_PLAIN, {{TEXT_STR1, first.name}}));
+    GameCopyText(tell.name2, TextEncode(TEXT_PLAIN, {{TEXT_STR1, second.name}}));
     player.Send(tell);
 }
-static void OnList(GamePlayer & player, const ObserveAskList &) {
+static void OnList(GamePlayer & player, const ObserveListRequest &) {
     std::set<u32> districts = {GAME_WATCHED_DISTRICT};
     for (const GameInstance & instance : GetPeerGame()->Instances())
         if (FindMatch(instance.place.district) == &instance) districts.insert(instance.place.district);
-    player.Send(ObserveTellGames{.count = static_cast<u32>(districts.size())});
+    player.Send(ObserveListMsg{.count = static_cast<u32>(districts.size())});
     for (const u32 district : districts) TellMatch(player, district);
 }
 
-static void OnWatch(GamePlayer & player, const ObserveAskGame & ask) {
+static void OnWatch(GamePlayer & player, const ObserveGameRequest & ask) {
     const GameInstance * const match = FindMatch(ask.key);
     const u32 error = player.refusal ? player.refusal : !match && ask.key != GAME_WATCHED_DISTRICT;
-    player.Send(ObserveTellAnswer{.error = error});
+    player.Send(ObserveResultMsg{.error = error});
     if (error) return;
     player.character->saveData["watches"] = "1";  // he comes there as one who watches
-    AskTravel there = GameTravelTo(ARENA, ask.key);
+    TravelRequest there = GameMakeTravelRequest(ARENA, ask.key);
     if (match)
         there.territory = static_cast<u32>(match->place.territory), there.language = match->place.language;
     GameTravel(player, there);
@@ -102,10 +102,10 @@ static void Begin(GameInstance & instance, u32 opponents, u32 level) {
          ++come) {  // in turn: parties 1 and 2 are those of the teams
         const u32 i = come % 2 * TEAM_SIZE + come / 2;
         if (!comes(i)) continue;
-        GameScripted & fighter = match.fighters[i];
+        GameBot & fighter = match.fighters[i];
         fighter.character.saveData["experience"] = std::to_string(CharLevelGetExperience(level));
         fighter.player.team = i < TEAM_SIZE ? GAME_TEAM_PLAYERS : GAME_TEAM_MONSTERS;
-        GameArrive(instance, fighter, FIGHTERS[i].name,
+        GameAddBot(instance, fighter, FIGHTERS[i].name,
                    CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, FIGHTERS[i].profession) |
                        CharCliAppearanceMakeSlot(CHAR_APPEARANCE_SEX, i % 2));
     }
@@ -120,8 +120,8 @@ static void Begin(GameInstance & instance, u32 opponents, u32 level) {
     }
     for (u32 i = 0; i < ArrayLength(FIGHTERS); ++i)
         if (i % TEAM_SIZE && comes(i))
-            GamePartyJoin(*GameGetParty(match.fighters[i].player),
-                          *GameGetParty(match.fighters[i - i % TEAM_SIZE].player));
+            GamePartyMerge(*GameGetParty(match.fighters[i].player),
+                           *GameGetParty(match.fighters[i - i % TEAM_SIZE].player));
 }
 
 // Who lies dead sees with the eyes of his party, or with his own.
@@ -139,7 +139,7 @@ static void Watch(GamePlayer & player, const GameAgent * agent) {
     Watcher & watcher = player.states.Get<Watcher>();
     watcher.agent = agent->id;
     if (!GameFindAgent(*player.instance, watcher.chosen)) watcher.chosen = agent->id;
-    GameTellFocus(player, agent->id);
+    GameSendFocus(player, agent->id);
 }
 static void Choose(GamePlayer & player, const GameAgent * agent) {
     player.states.Get<Watcher>().chosen = 0;
@@ -179,7 +179,7 @@ static void Wake(GamePlayer & player) {
     if (player.isObserver || !own || !seen || (own->IsDead() && GameFindAgent(*player.instance, seen)))
         return;
     seen = 0;
-    GameTellFocus(player, own->id);
+    GameSendFocus(player, own->id);
 }
 
 static void OnTick(GameInstance & instance, u32) {
@@ -201,7 +201,7 @@ static void OnTick(GameInstance & instance, u32) {
         if (isPlayed && !GameHaveAllCome(instance)) return;
         const GameParty * const party = isPlayed ? GameGetParty(**plays) : nullptr;
         const u32 opponents = party ? std::min(party->Size(), TEAM_SIZE) : 0;
-        Begin(instance, opponents, party ? GameLevelOf(*party->players[0]) : CHAR_LEVELS);
+        Begin(instance, opponents, party ? GameGetLevel(*party->players[0]) : CHAR_MAX_LEVEL);
         follow();  // who has nobody to look at has no windows yet that could show scores
         GameMatchBegin(instance, opponents);
     }
@@ -210,13 +210,13 @@ static void OnTick(GameInstance & instance, u32) {
     if (!played.enough && !played.isOn && GameGetWorld(instance).nowMs - played.endMs >= PAUSE_MS)
         GameMatchBegin(instance, 0);
     const bool isOver = played.endMs && !played.isOn;
-    const auto hasFought = [](GameScripted & fighter) {
+    const auto hasFought = [](GameBot & fighter) {
         const GameAgent * const agent = GameFindPlayerAgent(fighter.player);
         return agent && agent->lastCombatMs;
     };
     const bool isWaiting = played.isOn && GameGetWorld(instance).nowMs < played.startMs &&
                            std::ranges::none_of(match.fighters, hasFought);  // else one of them needs help
-    for (GameScripted & fighter : match.fighters) {  // each has his opponent, and then the next one
+    for (GameBot & fighter : match.fighters) {  // each has his opponent, and then the next one
         GameAgent * const own = GameFindPlayerAgent(fighter.player);
         if (own && isOver) own->order = {};
         if (!own || own->IsDead() || own->order.kind || isOver || isWaiting) continue;
@@ -224,7 +224,7 @@ static void OnTick(GameInstance & instance, u32) {
     }
 }
 
-static void OnFollow(GamePlayer & player, const ObserveAskFollow & ask) {
+static void OnFollow(GamePlayer & player, const ObserveFollowRequest & ask) {
     player.states.Get<Watcher>().follows = ask.follows;
 }
 static void OnWatchAgent(GamePlayer & player, const CharWatchAgent & ask) {

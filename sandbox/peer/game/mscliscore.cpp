@@ -21,27 +21,27 @@ static void TellHistory(GamePlayer & player, u32 team, std::span<const u8> sampl
     constexpr u32 FALLEN = 1;
     if (samples.empty()) return;
     for (u32 type = 0; type < CHAR_SCORES_TEAM; ++type) {
-        ScoreTellSamples tell = {.team = type == FALLEN ? OtherThan(team) : team, .type = type};
+        ScoreSamplesMsg tell = {.team = type == FALLEN ? OtherThan(team) : team, .type = type};
         tell.samples.count = static_cast<u32>(std::min<usize>(samples.size(), SCORE_SAMPLES));
         std::copy_n(samples.begin(), tell.samples.count, tell.samples.items);
         player.Send(tell);
     }
 }
 static void TellClock(GamePlayer & player, u32 ms) {
-    player.Send(ScoreTellTimer{.display = 1, .isBackwards = 1, .ms = ms});
+    player.Send(ScoreTimerMsg{.display = 1, .isBackwards = 1, .ms = ms});
 }
 static void TellPoints(GamePlayer & player, const char16_t * caption, const u32 * points) {  // by team
     for (u32 display = 0; display < BOXES; ++display) {
         const bool isTime = display == 1;
-        ScoreTellDisplay tell = {.display = display,
-                                 .flags = isTime ? SCORE_DISPLAY_TIMER | SCORE_DISPLAY_FRAMED
-                                                 : SCORE_DISPLAY_LARGE | SCORE_DISPLAY_FRAMED,
-                                 .icon = isTime ? SCORE_NO_ICON : 0,
-                                 .team = isTime ? 0 : TEAMS[display / 2],
-                                 .captionColor = 0xFFFFEAB8,
-                                 .valueColor = 0xFFFFFFFF};
-        GamePut(tell.caption, Words(isTime ? u"Time" : caption));
-        if (!isTime) GamePut(tell.value, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, points[tell.team]}}));
+        ScoreDisplayMsg tell = {.display = display,
+                                .flags = isTime ? SCORE_DISPLAY_TIMER | SCORE_DISPLAY_FRAMED
+                                                : SCORE_DISPLAY_LARGE | SCORE_DISPLAY_FRAMED,
+                                .icon = isTime ? SCORE_NO_ICON : 0,
+                                .team = isTime ? 0 : TEAMS[display / 2],
+                                .captionColor = 0xFFFFEAB8,
+                                .valueColor = 0xFFFFFFFF};
+        GameCopyText(tell.caption, Words(isTime ? u"Time" : caption));
+        if (!isTime) GameCopyText(tell.value, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, points[tell.team]}}));
         player.Send(tell);
     }
 }
@@ -87,9 +87,10 @@ bool GameEndTick(GameInstance & instance, GameEnd & end, u32 staysMs, u32 map,
     end.homeMs = now + staysMs;  // they are asked again then
     for (GamePlayer * player : std::list<GamePlayer *>(instance.players)) {
         GameParty * const party = GameIsPlayer(*player) ? GameGetParty(*player) : nullptr;
-        if (party && party->players[0] == player) GamePartyTravel(*party, GameTravelTo(map), 0, true);
+        if (party && party->players[0] == player)
+            GamePartyTravel(*party, GameMakeTravelRequest(map), 0, true);
         if (player->hasLoadedMap && player->character->saveData.contains("watches"))
-            GameTravel(*player, GameTravelTo(0));
+            GameTravel(*player, GameMakeTravelRequest(0));
     }
     return isNews;
 }
@@ -98,9 +99,9 @@ static std::string ScoreOf(const GameMatch & match, u32 team) {
     return std::to_string(match.points[team]) + " to " + std::to_string(match.points[OtherThan(team)]);
 }
 static void ShowEnd(GamePlayer & player, const std::u16string & title, const std::string & subtitle) {
-    StatusTellTitle tell = {.isSubtitleLarge = 1, .seconds = 6, .color = 0xFFFFEAB8};
-    GamePut(tell.title, Words(title.c_str()));
-    GamePut(tell.subtitle, Words(std::u16string(subtitle.begin(), subtitle.end()).c_str()));
+    StatusTitleMsg tell = {.isSubtitleLarge = 1, .seconds = 6, .color = 0xFFFFEAB8};
+    GameCopyText(tell.title, Words(title.c_str()));
+    GameCopyText(tell.subtitle, Words(std::u16string(subtitle.begin(), subtitle.end()).c_str()));
     player.Send(tell);
 }
 static void TellWinner(GamePlayer & player, const GameMatch & match) {  // to who watches
@@ -123,7 +124,7 @@ static void Reward(GamePlayer & player, const GameMatch & match) {
     const std::string why = "Your team has won, " + score + ". You return in a moment.";
     GameReward(player, std::u16string(why.begin(), why.end()), EXPERIENCE, GOLD);
     const u32 had = GamePointsLeft(player, CHAR_STAT_FACTION_C);
-    GameEarn(player, CHAR_STAT_FACTION_C, POINTS);
+    GameEarnPoints(player, CHAR_STAT_FACTION_C, POINTS);
     const u32 gained = GamePointsLeft(player, CHAR_STAT_FACTION_C) - had;
     GameSendSystemText(player, gained ? "You have won " + std::to_string(gained) + " reward points."
                                       : "You have as many reward points as one can keep.");
@@ -182,7 +183,7 @@ static void DoScores(GamePlayer & player, const std::string & shown) {
     constexpr u32 PLAYED = 300, PACE = 3, LEAP = 20, EACH = 40;
     if (shown == "0") {
         for (u32 display = 0; display < BOXES; ++display)
-            player.Send(ScoreTellDisplayGone{.display = display});
+            player.Send(ScoreDisplayRemovedMsg{.display = display});
         return;
     }
     u32 points[3] = {};
@@ -195,9 +196,9 @@ static void DoScores(GamePlayer & player, const std::string & shown) {
     }
     TellClock(player, WATCHED_MS);
     TellPoints(player, u"Lanterns", points);
-    ScoreTellSummary tell = {.teamA = TEAMS[0], .teamB = TEAMS[1]};
-    GamePut(tell.textA, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, points[TEAMS[0]]}}));
-    GamePut(tell.textB, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, points[TEAMS[1]]}}));
+    ScoreSummaryMsg tell = {.teamA = TEAMS[0], .teamB = TEAMS[1]};
+    GameCopyText(tell.textA, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, points[TEAMS[0]]}}));
+    GameCopyText(tell.textB, TextEncode(TEXT_NUMBER, {{TEXT_NUM1, points[TEAMS[1]]}}));
     player.Send(tell);
 }
 

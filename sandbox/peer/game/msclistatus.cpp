@@ -7,84 +7,86 @@
 
 static const CodedChar * Words(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
-StatusTellClock GameClock(const char16_t * text, u32 ms) {
-    StatusTellClock clock = {.flags = STATUS_CLOCK_FRAMED | STATUS_CLOCK_BACKWARDS, .ms = ms};
-    GamePut(clock.text, Words(text));
+StatusClockMsg GameClock(const char16_t * text, u32 ms) {
+    StatusClockMsg clock = {.flags = STATUS_CLOCK_FRAMED | STATUS_CLOCK_COUNTDOWN, .ms = ms};
+    GameCopyText(clock.text, Words(text));
     return clock;
 }
 static void DoClock(GamePlayer & player, const std::string & seconds) {
     constexpr u32 LONGEST = 360000, MS = 1000;
     const u32 left = static_cast<u32>(std::clamp<long>(std::atol(seconds.c_str()), 0, LONGEST));
-    left ? player.Send(GameClock(u"The tide returns", left * MS)) : player.Send(StatusTellClockGone{});
+    left ? player.Send(GameClock(u"The tide returns", left * MS)) : player.Send(StatusClockRemovedMsg{});
 }
 
 static void DoProgress(GamePlayer & player, const std::string &) {
-    StatusTellProgress bridge = {.entry = 1,
-                                 .kind = 2,
-                                 .fraction = 0.25f,
-                                 .rate = 0.02f,
-                                 .borderColor = 0xFFD9BE7C,
-                                 .fillColor = 0xFF4F9A45};
-    GamePut(bridge.caption, Words(u"Mending the reed bridge"));
-    GamePut(bridge.tip, Words(u"The ferrymen work faster while no beast is near."));
+    StatusProgressMsg bridge = {.entry = 1,
+                                .kind = 2,
+                                .fraction = 0.25f,
+                                .rate = 0.02f,
+                                .borderColor = 0xFFD9BE7C,
+                                .fillColor = 0xFF4F9A45};
+    GameCopyText(bridge.caption, Words(u"Mending the reed bridge"));
+    GameCopyText(bridge.tip, Words(u"The ferrymen work faster while no beast is near."));
     player.Send(bridge);
-    StatusTellProgress water = {.entry = 2,
-                                .kind = 0xFF,
-                                .fraction = 0.8f,
-                                .rate = -0.01f,
-                                .borderColor = 0xFFB5C4DD,
-                                .fillColor = 0xFF3E72B8};
-    GamePut(water.caption, Words(u"High water"));
+    StatusProgressMsg water = {.entry = 2,
+                               .kind = 0xFF,
+                               .fraction = 0.8f,
+                               .rate = -0.01f,
+                               .borderColor = 0xFFB5C4DD,
+                               .fillColor = 0xFF3E72B8};
+    GameCopyText(water.caption, Words(u"High water"));
     player.Send(water);
 }
 static void DoProgressEnd(GamePlayer & player, const std::string &) {
-    player.Send(StatusTellProgressGone{.entry = 1});
-    player.Send(StatusTellProgressGone{.entry = 2});
+    player.Send(StatusProgressRemovedMsg{.entry = 1});
+    player.Send(StatusProgressRemovedMsg{.entry = 2});
 }
 
 static void DoHint(GamePlayer & player, const std::string & slot) {
     constexpr u32 FIRST_SKILL = 6;
     const u32 number = static_cast<u32>(std::clamp(std::atoi(slot.c_str()), 0, 8));
-    StatusTellHint tell = {.hint = 1 + number, .seconds = 6, .kind = number ? FIRST_SKILL + number - 1 : 0};
-    GamePut(tell.text, number ? Words(u"This skill is ready. Press its key, or click its picture.")
-                              : Words(u"Hold the right mouse button and move the mouse to look around."));
+    StatusHintMsg tell = {.hint = 1 + number, .seconds = 6, .kind = number ? FIRST_SKILL + number - 1 : 0};
+    GameCopyText(tell.text, number
+                                ? Words(u"This skill is ready. Press its key, or click its picture.")
+                                : Words(u"Hold the right mouse button and move the mouse to look around."));
     player.Send(tell);
 }
 
 static void DoHintEnd(GamePlayer & player, const std::string & slot) {
-    player.Send(StatusTellHintGone{.hint = 1 + static_cast<u32>(std::clamp(std::atoi(slot.c_str()), 0, 8))});
+    player.Send(
+        StatusHintRemovedMsg{.hint = 1 + static_cast<u32>(std::clamp(std::atoi(slot.c_str()), 0, 8))});
 }
 static void DoPopup(GamePlayer & player, const std::string & place) {
     constexpr int LAST = STATUS_POPUPS - 1;
-    StatusTellPopup tell = {.place = static_cast<u32>(std::clamp(std::atoi(place.c_str()), 0, LAST)),
-                            .ms = 6000};
-    GamePut(tell.text, Words(u"The ferry leaves when the lamp on the pier is lit."));
+    StatusPopupMsg tell = {.place = static_cast<u32>(std::clamp(std::atoi(place.c_str()), 0, LAST)),
+                           .ms = 6000};
+    GameCopyText(tell.text, Words(u"The ferry leaves when the lamp on the pier is lit."));
     player.Send(tell);
 }
 
 static void DoScreen(GamePlayer & player, const std::string & arguments) {
-    StatusTellPostEffect tell = {};
+    StatusPostEffectMsg tell = {};
     std::sscanf(arguments.c_str(), "%u %f", &tell.effect, &tell.amount);
     player.Send(tell);
 }
 
 static void DoTitle(GamePlayer & player, const std::string &) {
-    StatusTellTitle tell = {.isSubtitleLarge = 1, .seconds = 4, .color = 0xFFFFEAB8};
-    GamePut(tell.title, Words(u"The Lantern Fair"));
-    GamePut(tell.subtitle, Words(u"until the candles burn down"));
+    StatusTitleMsg tell = {.isSubtitleLarge = 1, .seconds = 4, .color = 0xFFFFEAB8};
+    GameCopyText(tell.title, Words(u"The Lantern Fair"));
+    GameCopyText(tell.subtitle, Words(u"until the candles burn down"));
     player.Send(tell);
 }
 
 static void DoShake(GamePlayer & player, const std::string &) {
-    player.Send(StatusTellShake{.kind = STATUS_SHAKE, .magnitude = 12, .seconds = 1.5f});
+    player.Send(StatusShakeMsg{.kind = STATUS_SHAKE, .magnitude = 12, .seconds = 1.5f});
 }
 
 static void DoWait(GamePlayer & player, const std::string & seconds) {
     constexpr int LONGEST = 36000;
-    StatusTellWait tell = {.flags = 7,
-                           .tournament = 1,
-                           .seconds = static_cast<u32>(std::clamp(std::atoi(seconds.c_str()), 0, LONGEST))};
-    if (tell.seconds) GamePut(tell.text, Words(u"Your party's next match begins soon."));
+    StatusWaitMsg tell = {.flags = 7,
+                          .tournament = 1,
+                          .seconds = static_cast<u32>(std::clamp(std::atoi(seconds.c_str()), 0, LONGEST))};
+    if (tell.seconds) GameCopyText(tell.text, Words(u"Your party's next match begins soon."));
     player.Send(tell);
 }
 

@@ -15,7 +15,7 @@ std::u16string GameTeamName(const GameParty & party) {
 }
 
 // Those whom nobody plays have no guild. Who comes first sees only his own: then the other's party has the next number.
-TeamTellParty GameDescribeTeam(GameInstance * instance, u32 team) {
+TeamPartyMsg GameDescribeTeam(GameInstance * instance, u32 team) {
     static constexpr struct {
         u32 rank, rating;
         const char16_t * name;
@@ -23,15 +23,15 @@ TeamTellParty GameDescribeTeam(GameInstance * instance, u32 team) {
     } ROWS[] = {{12, 1243, u"The Quay Lanterns", {0x58, 0x1A, 0x8C, 1, 2, 5, 0}},
                 {0, 0, u"Wardens of the Reed", {0x2A, 0x9C, 0x48, 3, 1, 11, 0}}};
     const auto & row = ROWS[team - GAME_TEAM_PLAYERS];
-    TeamTellParty tell = {.team = team,
-                          .party = team,
-                          .territory = TERRITORY_EUROPE,
-                          .rank = row.rank,
-                          .rating = row.rating,
-                          .color = team,
-                          .hasTabard = true,
-                          .tabard = row.tabard};
-    GamePut(tell.name, row.name);
+    TeamPartyMsg tell = {.team = team,
+                         .party = team,
+                         .territory = TERRITORY_EUROPE,
+                         .rank = row.rank,
+                         .rating = row.rating,
+                         .color = team,
+                         .hasTabard = true,
+                         .tabard = row.tabard};
+    GameCopyText(tell.name, row.name);
     const GameParty * party = nullptr;
     if (instance)
         for (const GamePlayer * player : instance->players)
@@ -42,9 +42,9 @@ TeamTellParty GameDescribeTeam(GameInstance * instance, u32 team) {
     const GameGuild * const guild = GameGuildOf(*party);
     tell.rank = guild ? guild->place : 0;
     tell.rating = guild ? guild->rating : 0;
-    tell.hasTabard = guild && guild->status >= GUILD_HAS_TABARD;
+    tell.hasTabard = guild && guild->status >= GUILD_STATUS_TABARD;
     tell.tabard = guild ? guild->tabard : GuildTabard{};
-    GamePut(tell.name, GameTeamName(*party).c_str());
+    GameCopyText(tell.name, GameTeamName(*party).c_str());
     return tell;
 }
 
@@ -62,7 +62,7 @@ static void OnWindows(GamePlayer & player) {
     for (GamePlayer * seer : player.instance->players) {
         if (!seer->isObserver || !seer->hasLoadedMap) continue;
         for (const u32 team : {GAME_TEAM_PLAYERS, GAME_TEAM_MONSTERS}) {  // both: clients keep their order
-            seer->Send(TeamTellGone{.team = team});
+            seer->Send(TeamRemovedMsg{.team = team});
             seer->Send(GameDescribeTeam(player.instance, team));
         }
     }
@@ -72,12 +72,12 @@ static void OnAgent(GamePlayer & seer, const GameAgent & agent) {
     if (ConstMissionGet(seer.instance->place.map).type != MISSION_TYPE_MATCH ||
         agent.team > GAME_TEAM_MONSTERS)
         return;
-    seer.Send(CharUpdate{.kind = CHAR_UPDATE_TEAM_COLOR, .agent = agent.id, .value = agent.team});
+    seer.Send(CharUpdateMsg{.kind = CHAR_UPDATE_TEAM_COLOR, .agent = agent.id, .value = agent.team});
 }
 
 static void DoMatch(GamePlayer & player, const std::string &) {
     constexpr u32 ARENA = 7;
-    GameTravel(player, GameTravelTo(ARENA));
+    GameTravel(player, GameMakeTravelRequest(ARENA));
 }
 
 static const GameCommand COMMANDS[] = {{"match", "travels to one", DoMatch}};

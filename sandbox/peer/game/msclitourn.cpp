@@ -25,7 +25,7 @@ static Tournament Make(u32 id, TournamentPeriod period, i32 startsIn, u32 round 
     const bool isOneMatch = id == SIGNS_UP;
     const u32 start = static_cast<u32>(TimeGetSeconds()) + static_cast<u32>(startsIn);
     return {.id = id,
-            .isOfGuilds = id == FEAST,
+            .isForGuilds = id == FEAST,
             .name = TextId{BEFORE_NAMES + id},
             .description = TextId{isOneMatch ? OF_ONE_MATCH : OF_OTHERS},
             .startTime = start,
@@ -35,32 +35,33 @@ static Tournament Make(u32 id, TournamentPeriod period, i32 startsIn, u32 round 
             .roundKind = round,
             .round = round,
             .instanceCount = id == FEAST ? 0u : 2u,
-            .partySizeLow = TOURNAMENT_PARTY,
-            .partySizeHigh = TOURNAMENT_PARTY,
+            .minPartySize = TOURNAMENT_PARTY_SIZE,
+            .maxPartySize = TOURNAMENT_PARTY_SIZE,
             .prize = isOneMatch ? 0u : 250u,
             .period = period};
 }
 static std::array<Tournament, 3> All() {
     constexpr i32 HOUR = 3600;
-    return {Make(UNDER_WAY, TOURNAMENT_PLAYS, -HOUR, 2), Make(SIGNS_UP, TOURNAMENT_REGISTERS, 24 * HOUR),
-            Make(FEAST, TOURNAMENT_COMES, 5 * HOUR)};
+    return {Make(UNDER_WAY, TOURNAMENT_RUNNING, -HOUR, 2), Make(SIGNS_UP, TOURNAMENT_REGISTRATION, 24 * HOUR),
+            Make(FEAST, TOURNAMENT_UPCOMING, 5 * HOUR)};
 }
 
-void GameTellTournaments(GamePlayer & player) {
+void GameSendTournaments(GamePlayer & player) {
     const GameParty * const party = GameGetParty(player);
     const bool takesPart = party && party->contestMs;
     for (const Tournament & it : All())
-        player.Send(TournTell{.tournament = it, .ownInstance = takesPart && it.id == SIGNS_UP});
-    StatusTellWait wait = {.tournament = SIGNS_UP};  // without a text for nothing
+        player.Send(TournamentMsg{.tournament = it, .ownInstance = takesPart && it.id == SIGNS_UP});
+    StatusWaitMsg wait = {.tournament = SIGNS_UP};  // without a text for nothing
     if (takesPart) {
         wait.seconds = (party->contestMs - GameGetWorld(*player.instance).nowMs) / 1000;
-        GamePut(wait.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Your party's tournament begins soon."}}));
+        GameCopyText(wait.text,
+                     TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Your party's tournament begins soon."}}));
     }
     player.Send(wait);
 }
 
 // In pairs; the last two have nobody to fight. Who takes part himself is the first one.
-static void OnAsk(GamePlayer & player, const TournAskParties & ask) {
+static void OnAsk(GamePlayer & player, const TournamentPartiesRequest & ask) {
     constexpr u32 NONE = 0xFFFF, STATUS_READY = 1, STATUS_OUT = 4;
     const std::array all = All();
     const auto asked = std::ranges::find(all, ask.tournament, &Tournament::id);
@@ -71,26 +72,27 @@ static void OnAsk(GamePlayer & player, const TournAskParties & ask) {
     const GameGuild * const guild = takesPart ? GameGuildOf(*own) : nullptr;
     for (u32 i = 0; i < count; ++i) {
         const u32 won = 3 - i / 3;
-        TournTellParty tell = {.tournament = ask.tournament,
-                               .instance = ask.instance,
-                               .index = i,
-                               .opponent = i + 2 < count ? i ^ 1 : NONE,
-                               .final = {won, 3 - won, 0, 0, 40 * won + 7 * i, 1000 + 20 * won},
-                               .rounds = {won, 3 - won, 0, 0, 40 * won + 7 * i, 1000 + 20 * won},
-                               .isActive = i + 1 < count,
-                               .rank = ask.tournament == SIGNS_UP ? 0 : i + 1,
-                               .status = i + 1 < count ? STATUS_READY : STATUS_OUT};
+        TournamentPartyMsg tell = {.tournament = ask.tournament,
+                                   .instance = ask.instance,
+                                   .index = i,
+                                   .opponent = i + 2 < count ? i ^ 1 : NONE,
+                                   .final = {won, 3 - won, 0, 0, 40 * won + 7 * i, 1000 + 20 * won},
+                                   .rounds = {won, 3 - won, 0, 0, 40 * won + 7 * i, 1000 + 20 * won},
+                                   .isActive = i + 1 < count,
+                                   .rank = ask.tournament == SIGNS_UP ? 0 : i + 1,
+                                   .status = i + 1 < count ? STATUS_READY : STATUS_OUT};
         const bool isOwn = takesPart && !i;
-        GamePut(tell.name, isOwn ? GameTeamName(*own).c_str() : PARTIES[i][0]);
-        GamePut(tell.tag, !isOwn ? PARTIES[i][1] : guild ? guild->tag.c_str() : u"");
+        GameCopyText(tell.name, isOwn ? GameTeamName(*own).c_str() : PARTIES[i][0]);
+        GameCopyText(tell.tag, !isOwn ? PARTIES[i][1] : guild ? guild->tag.c_str() : u"");
         player.Send(tell);
     }
-    player.Send(TournTellParties{.tournament = ask.tournament, .instance = ask.instance, .count = count});
+    player.Send(
+        TournamentPartiesEndMsg{.tournament = ask.tournament, .instance = ask.instance, .count = count});
 }
 
-static void DoTournaments(GamePlayer & player, const std::string &) { player.Send(TournTellOpened{}); }
+static void DoTournaments(GamePlayer & player, const std::string &) { player.Send(TournamentOpenedMsg{}); }
 
 static const GameHandler HANDLERS[] = {GameHandles<OnAsk>()};
 static const GameCommand COMMANDS[] = {{"tournaments", "which there are", DoTournaments}};
 const PeerTopic PEER_MSCLITOURN = {
-    .handlers = HANDLERS, .commands = COMMANDS, .onWindows = GameTellTournaments};
+    .handlers = HANDLERS, .commands = COMMANDS, .onWindows = GameSendTournaments};

@@ -17,21 +17,21 @@ PeerGame * GetPeerGame() { return t_game; }
 class GameScope {  // the topics run in the game's own context
 public:
     GameScope(PeerGame * game, PropContext * context)
-        : m_scope(context), m_former(std::exchange(t_game, game)) {}
+        : m_scope(context), m_previous(std::exchange(t_game, game)) {}
     ~GameScope() {
         TextBufferRecycle();
-        t_game = m_former;
+        t_game = m_previous;
     }
 
 private:
     PropContextScope m_scope;
-    PeerGame * m_former;
+    PeerGame * m_previous;
 };
 
 PeerGame::PeerGame() : m_context(PropContextCreate(PROP_CONTEXT_EMPTY)) {}
 PeerGame::~PeerGame() { PropContextDestroy(m_context); }
 
-void PeerGame::AddMessages(PeerTable * table) {
+void PeerGame::AddMessages(PeerMessageTable * table) {
     for (const PeerTopic * topic : PEER_TOPICS)
         for (const GameHandler & handler : topic->handlers)
             table->AddWords({handler.words, handler.words + handler.count});
@@ -50,7 +50,7 @@ static void CallTopics(Proc PeerTopic::* hook, Where & where, Args &&... args) {
         if (topic->*hook && IsTold(topic, where)) (topic->*hook)(where, args...);
 }
 
-void PeerGame::Enter(GamePlayer * player, const GamePlace & place) {
+void PeerGame::Enter(GamePlayer * player, const GameInstanceKey & place) {
     const GameScope scope(this, m_context);
     auto instance = std::find_if(m_instances.begin(), m_instances.end(),
                                  [&](const GameInstance & each) { return each.place == place; });
@@ -78,7 +78,7 @@ void PeerGame::Show(GamePlayer * player) {
 void PeerGame::Leave(GamePlayer * player) {
     if (!player->instance) return;
     const GameScope scope(this, m_context);
-    CallTopics(&PeerTopic::onKeep, *player);
+    CallTopics(&PeerTopic::onSave, *player);
     CallTopics(&PeerTopic::onLeave, *player);
     GameInstance * instance = std::exchange(player->instance, nullptr);
     instance->players.remove(player);
@@ -99,7 +99,7 @@ void PeerGame::EndDeserted() {
 void PeerGame::Keep() {
     const GameScope scope(this, m_context);
     for (GameInstance & instance : m_instances)
-        for (GamePlayer * player : instance.players) CallTopics(&PeerTopic::onKeep, *player);
+        for (GamePlayer * player : instance.players) CallTopics(&PeerTopic::onSave, *player);
 }
 
 void PeerGame::Receive(GamePlayer * player, const PeerMessage & message) {
@@ -132,7 +132,7 @@ bool GameIsOutpost(u32 map) {
     return !(GAMES >> ConstMissionGet(map).type & 1);
 }
 
-bool GameIsVisited(u32 map) {
+bool GameIsPublicOutpost(u32 map) {
     return GameIsOutpost(map) && ConstMissionGet(map).type != MISSION_TYPE_GUILD_HALL;
 }
 
@@ -141,15 +141,15 @@ bool GameIsTown(u32 map) {
     return type == MISSION_TYPE_TOWN || type == MISSION_TYPE_CAPITAL;
 }
 
-bool GameIsWild(u32 map) {
+bool GameIsExplorable(u32 map) {
     return map < MISSIONS && ConstMissionGet(map).type == MISSION_TYPE_EXPLORABLE && map != MAP_BREAKWATER;
 }
 
-bool GameIsOfOneParty(u32 map) {
+bool GameIsPartyInstance(u32 map) {
     return map == MAP_BREAKWATER || (map < MISSIONS && ConstMissionGet(map).type == MISSION_TYPE_MATCH);
 }
 
-AskTravel GameTravelTo(u32 map, u32 district) {
+TravelRequest GameMakeTravelRequest(u32 map, u32 district) {
     constexpr u32 ANY_LANGUAGE = ~0u;
     return {.map = map,
             .territory = static_cast<u32>(TERRITORY_UNCHANGED),

@@ -3,7 +3,7 @@
 // There is one instance for each map and district that somebody is in. A topic answers what its players send, in a file
 // of its own beside this one: chat.cpp is a small example.
 //
-//     static void OnSay(GamePlayer & player, const ChatSay & message) { ... player.Send(ChatTellPlayer{...}); }
+//     static void OnSay(GamePlayer & player, const ChatSay & message) { ... player.Send(ChatPlayerMsg{...}); }
 //     static const GameHandler HANDLERS[] = {GameHandles<OnSay>()};
 //     static const GameCommand COMMANDS[] = {{"roll", "throws a die", OnRoll}};
 //     const PeerTopic          PEER_CHAT = {.handlers = HANDLERS, .commands = COMMANDS};
@@ -59,7 +59,7 @@ struct PeerTopic {
     void (*onAgent)(GamePlayer & player,
                     const GameAgent & agent) = nullptr;  // he sees a character: what it wears
     void (*onDeath)(GameInstance & instance, GameAgent & agent) = nullptr;
-    void (*onKeep)(GamePlayer & player) = nullptr;  // what he has goes into his character: it is saved
+    void (*onSave)(GamePlayer & player) = nullptr;  // what he has goes into his character: it is saved
     void (*onLeave)(GamePlayer & player) = nullptr;
     void (*onTick)(GameInstance & instance, u32 ms) = nullptr;
 };
@@ -83,12 +83,12 @@ private:
 
 constexpr u32 GAME_CREATION_MAP = 877;  // none: there a character is made, and only that topic is told of it
 
-struct GamePlace {
+struct GameInstanceKey {
     u32 map = 0;
     i32 territory = 0;
     u32 district = 0;
     u32 language = 0;
-    auto operator<=>(const GamePlace &) const = default;
+    auto operator<=>(const GameInstanceKey &) const = default;
 };
 
 using GameSaveData = std::map<std::string, std::string>;  // one a topic, as it likes
@@ -97,14 +97,15 @@ inline u32 GameGetSavedNumber(const GameSaveData & blocks, const std::string & n
     return found == blocks.end() ? 0 : static_cast<u32>(std::strtoul(found->second.c_str(), nullptr, 10));
 }
 
-constexpr char GAME_SEEN[] = "seen";  // he has been in the game
-constexpr char GAME_HOME[] = "home";  // a character's last map that was no guild's hall, match or mission
+constexpr char SAVE_KEY_HAS_PLAYED[] = "seen";  // he has been in the game
+constexpr char SAVE_KEY_HOME_MAP[] =
+    "home";  // a character's last map that was no guild's hall, match or mission
 
 struct GameCharacter {
     std::u16string name;
     NetKey key = {};
     u32 appearance = 0;
-    GamePlace place;  // where he was last
+    GameInstanceKey place;  // where he was last
     GameSaveData saveData;
 
     template <class Stored>
@@ -115,7 +116,7 @@ struct GameCharacter {
 
 struct GamePlayer {
     u32 agent = 0;              // his character's; 0: not there yet
-    u32 cameFrom = 0;           // a map
+    u32 previousMap = 0;        // a map
     bool hasLoadedMap = false;  // his map stands, and he hears what happens there
     bool isTravelling = false;  // on his way to another server
     bool isRefused = false;     // there, while he still stands in the gate
@@ -140,7 +141,7 @@ struct GamePlayer {
 };
 
 struct GameInstance {
-    GamePlace place;
+    GameInstanceKey place;
     std::list<GamePlayer *> players;
     GameStates states;
 
@@ -162,10 +163,11 @@ public:
     ~PeerGame();
     PeerGame(const PeerGame &) = delete;
 
-    static void AddMessages(PeerTable * table);  // all that clients send in the game
+    static void AddMessages(PeerMessageTable * table);  // all that clients send in the game
 
-    void Enter(GamePlayer * player, const GamePlace & place);  // makes the instance when he is the first
-    void Show(GamePlayer * player);                            // his map stands: all that he finds there
+    void Enter(GamePlayer * player,
+               const GameInstanceKey & place);  // makes the instance when he is the first
+    void Show(GamePlayer * player);             // his map stands: all that he finds there
     void Leave(GamePlayer * player);  // the last one ends the instance, unless somebody may come back
     void Keep();                      // what everybody has now is in his character then
     void Receive(GamePlayer * player, const PeerMessage & message);
@@ -176,11 +178,11 @@ public:
     std::list<GameInstance> & Instances() { return m_instances; }
 
     // Somebody who was there last may come back; null: nobody.
-    std::function<bool(const GamePlace &)> isAwaited;
+    std::function<bool(const GameInstanceKey &)> isAwaited;
     // Whom nobody plays now; null: there is none of that name.
-    std::function<GameCharacter *(const std::u16string & name)> findAbsent;
-    GameStates states;           // of what all instances share
-    bool areBeastsCalm = false;  // they strike back, and do not begin: a test wants to be left alone
+    std::function<GameCharacter *(const std::u16string & name)> findOfflineCharacter;
+    GameStates states;                // of what all instances share
+    bool areMonstersPassive = false;  // they strike back, and do not begin: a test wants to be left alone
 
 private:
     void EndDeserted();
@@ -191,27 +193,28 @@ private:
 PeerGame * GetPeerGame();  // the one whose topics run now
 
 bool GameIsOutpost(u32 map);
-bool GameIsVisited(u32 map);                        // an outpost where strangers come: no guild's hall
-bool GameIsTown(u32 map);                           // an outpost with all that a town has
-bool GameIsWild(u32 map);                           // beasts live there
-bool GameIsOfOneParty(u32 map);                     // a match or a mission: each party has its own
-AskTravel GameTravelTo(u32 map, u32 district = 0);  // among people of the same language
+bool GameIsPublicOutpost(u32 map);  // an outpost where strangers come: no guild's hall
+bool GameIsTown(u32 map);           // an outpost with all that a town has
+bool GameIsExplorable(u32 map);     // beasts live there
+bool GameIsPartyInstance(u32 map);  // a match or a mission: each party has its own
+TravelRequest GameMakeTravelRequest(u32 map, u32 district = 0);  // among people of the same language
 // As portals do; map 0: where he is. Gate: as GamePlayer::gate will be.
-void GameTravel(GamePlayer & player, const AskTravel & target, u32 gate = 0);
-void GameSendTo(GamePlayer & player, const GamePlace & place, u32 gate = 0);  // which was found for him
+void GameTravel(GamePlayer & player, const TravelRequest & target, u32 gate = 0);
+void GameTravelToInstance(GamePlayer & player, const GameInstanceKey & place,
+                          u32 gate = 0);  // which was found for him
 
 // A line that only he reads.
 void GameSendSystemText(GamePlayer & player, const std::string & text);
 void GameSendSystemText(GamePlayer & player, const std::u16string & text);
 // As a message carries it.
 template <u32 N>
-void GamePut(char16_t (&dest)[N], const char16_t * text) {
+void GameCopyText(char16_t (&dest)[N], const char16_t * text) {
     u32 length = 0;
     while (length + 1 < N && text[length]) ++length;
     std::copy(text, text + length, dest);
     dest[length] = 0;
 }
 template <u32 N>
-void GamePut(char16_t (&dest)[N], const CodedChar * text) {
-    GamePut(dest, reinterpret_cast<const char16_t *>(text));
+void GameCopyText(char16_t (&dest)[N], const CodedChar * text) {
+    GameCopyText(dest, reinterpret_cast<const char16_t *>(text));
 }

@@ -107,7 +107,7 @@ constexpr struct Company {  // in each place: that of its ground, or the first o
 };
 constexpr u32 HENCHMEN = OFFERED * ArrayLength(COMPANIES);
 constexpr const Person & HenchmanOf(u32 kind) { return COMPANIES[kind / OFFERED].people[kind % OFFERED]; }
-constexpr u32 HENCHMAN_CLASS = CHAR_OF_CLASS + 200;
+constexpr u32 HENCHMAN_CLASS = CHAR_OWNER_CLASS + 200;
 
 struct Parties {
     static constexpr Topic TOPIC = TOPIC_PYCLI;
@@ -115,14 +115,14 @@ struct Parties {
     std::map<u32, GameParty> parties;
     std::set<std::pair<u32, u32>> invites;  // from, to
     u32 lastId = 0;
-    GameScripted strangers[STRANGERS];
+    GameBot strangers[STRANGERS];
 };
 
 struct AllFellows {  // of the whole game: they outlive the lands where they were
     static constexpr Topic TOPIC = TOPIC_PYCLI;
 
-    std::list<std::shared_ptr<GameFellows>> all;  // the newest first
-    u32 lastCall = 0;
+    std::list<std::shared_ptr<GamePartyGroup>> all;  // the newest first
+    u32 lastTravelId = 0;
 };
 
 }  // namespace
@@ -152,7 +152,7 @@ u32 GameParty::Movers() const {
 static u32 MostIn(const GameInstance & instance) {
     constexpr u32 MOST = 8;
     const u32 map = instance.place.map;
-    return GameIsWild(map) ? MOST : ConstMissionGet(map).partySize;
+    return GameIsExplorable(map) ? MOST : ConstMissionGet(map).partySize;
 }
 bool GamePartyIsFull(const GameParty & party, const GameInstance & instance, u32 more) {
     return party.Size() + more > MostIn(instance);
@@ -166,8 +166,8 @@ bool GameIsOneTeam(const GamePlayer & speaker, const GamePlayer & other) {
 }
 
 void GameRefuse(GamePlayer & player, const char16_t * text) {
-    PartyTellRefused tell = {.code = PARTY_REFUSED};
-    GamePut(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}));
+    PartyRefusedMsg tell = {.code = PARTY_REFUSED};
+    GameCopyText(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}));
     player.Send(tell);
 }
 
@@ -186,51 +186,51 @@ static void TellAbout(const GameParty & party, const Record & record) {
         if (player->isObserver && As(*player).isTold) player->Send(record);
 }
 
-static PartyTellPlayer Describe(const GameParty & party, GamePlayer & player) {
+static PartyPlayerMsg Describe(const GameParty & party, GamePlayer & player) {
     return {.party = party.id, .player = player.number, .flags = As(player).flags};
 }
-static PartyTellHenchman Describe(const GameParty & party, const GameParty::Henchman & henchman) {
+static PartyHenchmanMsg Describe(const GameParty & party, const GameParty::Henchman & henchman) {
     const Person & row = HenchmanOf(henchman.kind);
-    PartyTellHenchman tell = {.party = party.id,
-                              .agent = henchman.agent,
-                              .profession = row.profession,
-                              .level = GameLevelOf(*party.players[0])};
-    GamePut(tell.name, row.name);
+    PartyHenchmanMsg tell = {.party = party.id,
+                             .agent = henchman.agent,
+                             .profession = row.profession,
+                             .level = GameGetLevel(*party.players[0])};
+    GameCopyText(tell.name, row.name);
     return tell;
 }
-static PartyTellHero Describe(const GameParty & party, const PartyHero & hero) {
+static PartyHeroMsg Describe(const GameParty & party, const PartyHero & hero) {
     return {
         .party = party.id, .agent = hero.agent, .owner = hero.owner, .hero = hero.hero, .level = hero.level};
 }
 static void TellAll(GamePlayer & to, const GameParty & party) {
-    to.Send(PartyTellBegin{.party = party.id});
+    to.Send(PartyAddedMsg{.party = party.id});
     for (GamePlayer * player : party.players) to.Send(Describe(party, *player));
     for (const GameParty::Henchman & henchman : party.henchmen) to.Send(Describe(party, henchman));
     for (const PartyHero & hero : party.heroes) to.Send(Describe(party, hero));
-    for (const u32 agent : party.teamAgents) to.Send(PartyTellTeamAgent{.party = party.id, .agent = agent});
+    for (const u32 agent : party.teamAgents) to.Send(PartyTeamAgentMsg{.party = party.id, .agent = agent});
 }
 static void TellOwn(GamePlayer & player) {  // who comes, or has another one
     const GameParty & party = *GameGetParty(player);
     TellAll(player, party);
-    player.Send(PartyTellOwn{.party = party.id});
-    player.Send(PartyTellState{.state = party.state});
+    player.Send(OwnPartyMsg{.party = party.id});
+    player.Send(PartyStateMsg{.state = party.state});
     As(player).isTold = true;
     for (GamePlayer * other : party.players)
         if (const u32 called = As(*other).called)
-            player.Send(PartyTellCalled{.player = other->number, .agent = called});
+            player.Send(PartyCalledTargetMsg{.player = other->number, .agent = called});
     for (const auto & [from, to] : In(*player.instance).invites) {
         const GameParty * const other = GameFindParty(*player.instance, from == party.id ? to : from);
         if ((from != party.id && to != party.id) || !other) continue;
         TellAll(player, *other);
-        player.Send(PartyTellInvite{.party = other->id,
-                                    .invite = from == party.id ? PARTY_INVITE_OUT : PARTY_INVITE_IN});
+        player.Send(PartyInviteMsg{.party = other->id,
+                                   .invite = from == party.id ? PARTY_INVITE_OUT : PARTY_INVITE_IN});
     }
     GameSetPartyFlag(player, party.flag.point, party.flag.plane);
 }
 
 void GamePartySetState(GameParty & party, u32 state) {
     party.state = state;
-    GameSendParty(party, PartyTellState{.state = state});
+    GameSendParty(party, PartyStateMsg{.state = state});
 }
 static void Unlock(GameParty & party) {
     if (party.state & PARTY_IS_LOCKED) GamePartySetState(party, party.state & ~u32{PARTY_IS_LOCKED});
@@ -239,7 +239,7 @@ static void Unlock(GameParty & party) {
 // if he could choose it, and so sees that they do.
 static void FollowLeader(GameParty & party) {
     const bool isDecided = !GameIsOutpost(party.instance->place.map);
-    const u32 mode = isDecided || GameMayGoHard(*party.players[0]) ? party.fellows->mode : 0;
+    const u32 mode = isDecided || GameMayGoHard(*party.players[0]) ? party.partyGroup->mode : 0;
     const u32 state = (party.state & ~u32{PARTY_IS_LOCKED | PARTY_HAS_MODE}) | mode;
     if (state != party.state) GamePartySetState(party, state);
 }
@@ -251,14 +251,14 @@ static void TellLeader(GamePlayer & seer, const GameAgent & agent) {
     const GameParty * const party = agent.player ? GameGetParty(*agent.player) : nullptr;
     if (!party) return;
     const bool leads = agent.player == party->players[0] && party->players.size() > 1;
-    seer.Send(CharTellParty{.player = agent.player->number, .size = leads ? party->Size() : 0});
+    seer.Send(CharPartySizeMsg{.player = agent.player->number, .size = leads ? party->Size() : 0});
 }
 static void Refresh(GameInstance & instance, const GameParty & party) {
     for (const GameParty::Henchman & henchman : party.henchmen)  // they go with whoever leads now
         if (GameFollower * const follower = GameFindFollower(instance, henchman.agent))
             follower->leader = party.players[0]->agent;
     for (GamePlayer * player : party.players) {
-        GameTellFact(*player, TellLeader);
+        GameSendProperty(*player, TellLeader);
         if (player->isTravelling || !player->hasLoadedMap) continue;  // he brings those of before
         std::string & henchmen = player->character->saveData["henchmen"] = "";
         for (const GameParty::Henchman & henchman : party.henchmen)
@@ -269,8 +269,8 @@ static void Refresh(GameInstance & instance, const GameParty & party) {
 
 // --- who belongs together
 //
-//                        HERE      CUT_OFF                      CALLED      ELSEWHERE
-// He leaves their land:  CUT_OFF   -                            -           -
+//                        HERE      DISCONNECTED                      CALLED      ELSEWHERE
+// He leaves their land:  DISCONNECTED   -                            -           -
 // He comes to it:        -         HERE, if his place is free   HERE        HERE, if his place is free
 // He comes elsewhere:    -         ELSEWHERE; but if nobody of  ELSEWHERE   -
 //                                  them is left there, all the
@@ -282,74 +282,76 @@ static void Refresh(GameInstance & instance, const GameParty & party) {
 
 static AllFellows & All(PeerGame & game) { return game.states.Get<AllFellows>(); }
 
-static bool IsAwaited(const GameFellows::Member & member) {
-    return member.where != GameFellows::HERE && TimeGetRealTime() - member.left < 10 * GAME_MINUTE;
+static bool IsAwaited(const GamePartyGroup::Member & member) {
+    return member.where != GamePartyGroup::HERE && TimeGetRealTime() - member.left < 10 * GAME_MINUTE;
 }
-static auto FindMember(GameFellows & fellows, const GameCharacter & character) {
-    return std::ranges::find(fellows.members, character.name, &GameFellows::Member::name);
+static auto FindMember(GamePartyGroup & partyGroup, const GameCharacter & character) {
+    return std::ranges::find(partyGroup.members, character.name, &GamePartyGroup::Member::name);
 }
-static const GameFellows::Member * FindAwaited(GameFellows & fellows, const GameCharacter & character) {
-    const auto member = FindMember(fellows, character);
-    return member != fellows.members.end() && IsAwaited(*member) ? &*member : nullptr;
+static const GamePartyGroup::Member * FindAwaited(GamePartyGroup & partyGroup,
+                                                  const GameCharacter & character) {
+    const auto member = FindMember(partyGroup, character);
+    return member != partyGroup.members.end() && IsAwaited(*member) ? &*member : nullptr;
 }
-static void Forget(GameFellows & fellows, const GameCharacter & character) {
-    std::erase_if(fellows.members, [&](const auto & one) { return one.name == character.name; });
+static void Forget(GamePartyGroup & partyGroup, const GameCharacter & character) {
+    std::erase_if(partyGroup.members, [&](const auto & one) { return one.name == character.name; });
 }
 
-static std::shared_ptr<GameFellows> NewFellows(const GameFellows & fellows) {
+static std::shared_ptr<GamePartyGroup> NewFellows(const GamePartyGroup & partyGroup) {
     auto & all = All(*GetPeerGame()).all;
     std::erase_if(all, [](const auto & one) {
         return one.use_count() == 1 && std::ranges::none_of(one->members, IsAwaited);
     });
-    return all.emplace_front(std::make_shared<GameFellows>(fellows));
+    return all.emplace_front(std::make_shared<GamePartyGroup>(partyGroup));
 }
 // They are the same there, whoever of them comes first. Whom nobody plays stays behind.
-static std::shared_ptr<GameFellows> SetOut(GameFellows & former, const GamePlace & place, u32 gate) {
-    const auto goes = [](const GameFellows::Member & member) {
-        return !member.isBot && member.where != GameFellows::ELSEWHERE;
+static std::shared_ptr<GamePartyGroup> SetOut(GamePartyGroup & previous, const GameInstanceKey & place,
+                                              u32 gate) {
+    const auto goes = [](const GamePartyGroup::Member & member) {
+        return !member.isBot && member.where != GamePartyGroup::ELSEWHERE;
     };
-    GameFellows next = {
-        .place = place, .gate = gate, .call = ++All(*GetPeerGame()).lastCall, .mode = former.mode};
-    std::ranges::copy_if(former.members, std::back_inserter(next.members), goes);
-    std::erase_if(former.members, goes);
-    for (GameFellows::Member & member : next.members)
-        if (std::exchange(member.where, GameFellows::CALLED) == GameFellows::HERE)
+    GamePartyGroup next = {
+        .place = place, .gate = gate, .call = ++All(*GetPeerGame()).lastTravelId, .mode = previous.mode};
+    std::ranges::copy_if(previous.members, std::back_inserter(next.members), goes);
+    std::erase_if(previous.members, goes);
+    for (GamePartyGroup::Member & member : next.members)
+        if (std::exchange(member.where, GamePartyGroup::CALLED) == GamePartyGroup::HERE)
             member.left = TimeGetRealTime();
     return NewFellows(next);
 }
 
-const GameFellows * GameFindCall(PeerGame & game, const GameCharacter & character) {
-    for (const auto & fellows : All(game).all)
-        if (const auto * member = FindAwaited(*fellows, character);
-            member && member->where == GameFellows::CALLED)
-            return fellows.get();
+const GamePartyGroup * GameFindDepartedGroup(PeerGame & game, const GameCharacter & character) {
+    for (const auto & partyGroup : All(game).all)
+        if (const auto * member = FindAwaited(*partyGroup, character);
+            member && member->where == GamePartyGroup::CALLED)
+            return partyGroup.get();
     return nullptr;
 }
-u32 GameLastCall(PeerGame & game) { return All(game).lastCall; }
+u32 GameGetLastTravelId(PeerGame & game) { return All(game).lastTravelId; }
 
 // --- members
 
-static GameParty & NewParty(GameInstance & instance, std::shared_ptr<GameFellows> fellows = nullptr) {
+static GameParty & NewParty(GameInstance & instance, std::shared_ptr<GamePartyGroup> partyGroup = nullptr) {
     Parties & all = In(instance);
     GameParty & party = all.parties[++all.lastId];
     party.id = all.lastId;
     party.instance = &instance;
-    party.fellows = fellows ? fellows : NewFellows({.place = instance.place});
-    party.state = party.fellows->mode;
+    party.partyGroup = partyGroup ? partyGroup : NewFellows({.place = instance.place});
+    party.state = party.partyGroup->mode;
     return party;
 }
-static GameParty * FindParty(GameInstance & instance, const GameFellows & fellows) {
+static GameParty * FindParty(GameInstance & instance, const GamePartyGroup & partyGroup) {
     for (auto & [id, party] : In(instance).parties)
-        if (party.fellows.get() == &fellows) return &party;
+        if (party.partyGroup.get() == &partyGroup) return &party;
     return nullptr;
 }
 bool GameIsPartyHere(GameInstance & instance, const std::u16string & name) {
     return std::ranges::any_of(In(instance).parties, [&](const auto & each) {
-        return std::ranges::count(each.second.fellows->members, name, &GameFellows::Member::name) != 0;
+        return std::ranges::count(each.second.partyGroup->members, name, &GamePartyGroup::Member::name) != 0;
     });
 }
 static void TellInvite(const GameParty & party, u32 other, PartyInvite invite, bool isGone) {
-    GameSendParty(party, PartyTellInvite{.party = other, .invite = invite, .isGone = isGone});
+    GameSendParty(party, PartyInviteMsg{.party = other, .invite = invite, .isGone = isGone});
 }
 static void EndInvite(GameInstance & instance, u32 from, u32 to) {
     if (!In(instance).invites.erase({from, to})) return;
@@ -358,7 +360,7 @@ static void EndInvite(GameInstance & instance, u32 from, u32 to) {
         const GameParty * const party = GameFindParty(instance, own);
         if (!party) return;
         TellInvite(*party, other, invite, true);
-        if (!isInvitedToo) GameSendParty(*party, PartyTellEnd{.party = other});
+        if (!isInvitedToo) GameSendParty(*party, PartyRemovedMsg{.party = other});
     };
     tell(from, to, PARTY_INVITE_OUT);
     tell(to, from, PARTY_INVITE_IN);
@@ -380,7 +382,7 @@ static void EndParty(GameParty & party) {
     const auto invites = In(here).invites;
     for (const auto & [from, to] : invites)
         if (from == party.id || to == party.id) EndInvite(here, from, to);
-    TellAbout(party, PartyTellEnd{.party = party.id});
+    TellAbout(party, PartyRemovedMsg{.party = party.id});
     const u32 id = party.id;
     In(here).parties.erase(id);
     GameListingRefresh(here, id);
@@ -389,12 +391,12 @@ static void EndParty(GameParty & party) {
 // Who led them leads them again when he is back. Clients have them in the order in which they hear of them: those behind him
 // are told anew.
 static void Take(GameParty & party, GamePlayer & player) {
-    if (party.players.empty()) TellAbout(party, PartyTellBegin{.party = party.id});
-    GameFellows & fellows = *party.fellows;
-    if (FindMember(fellows, *player.character) == fellows.members.end())
-        fellows.members.push_back({player.character->name, player.isBot});
-    FindMember(fellows, *player.character)->where = GameFellows::HERE;
-    const auto rank = [&](const GamePlayer * one) { return FindMember(fellows, *one->character); };
+    if (party.players.empty()) TellAbout(party, PartyAddedMsg{.party = party.id});
+    GamePartyGroup & partyGroup = *party.partyGroup;
+    if (FindMember(partyGroup, *player.character) == partyGroup.members.end())
+        partyGroup.members.push_back({player.character->name, player.isBot});
+    FindMember(partyGroup, *player.character)->where = GamePartyGroup::HERE;
+    const auto rank = [&](const GamePlayer * one) { return FindMember(partyGroup, *one->character); };
     auto place =
         party.players.insert(std::ranges::upper_bound(party.players, rank(&player), {}, rank), &player);
     As(player).party = &party;
@@ -402,18 +404,18 @@ static void Take(GameParty & party, GamePlayer & player) {
     if (place == party.players.begin()) FollowLeader(party);
     while (++place != party.players.end()) {
         GamePlayer & behind = **place;
-        TellAbout(party,
-                  PartyTellGone{.party = party.id, .member = PARTY_MEMBER_PLAYER, .which = behind.number});
+        TellAbout(party, PartyMemberRemovedMsg{
+                             .party = party.id, .member = PARTY_MEMBER_PLAYER, .which = behind.number});
         TellAbout(party, Describe(party, behind));
         if (const u32 called = As(behind).called)
-            GameSendParty(party, PartyTellCalled{.player = behind.number, .agent = called});
+            GameSendParty(party, PartyCalledTargetMsg{.player = behind.number, .agent = called});
     }
 }
 // With his heroes and creatures, who are given back.
 static GameParty Drop(GameParty & party, GamePlayer & player) {
     GameParty his;
     const auto gone = [&](PartyMember member, u32 which) {
-        TellAbout(party, PartyTellGone{.party = party.id, .member = member, .which = which});
+        TellAbout(party, PartyMemberRemovedMsg{.party = party.id, .member = member, .which = which});
     };
     const bool led = party.players[0] == &player;
     if (led) {  // his word goes with him
@@ -440,14 +442,15 @@ static GameParty Drop(GameParty & party, GamePlayer & player) {
     });
     gone(PARTY_MEMBER_PLAYER, player.number);
     if (led && !party.players.empty()) FollowLeader(party);
-    const auto member = FindMember(*party.fellows, *player.character);
-    if (member != party.fellows->members.end()) {  // else they have gone on, or he has got another name since
+    const auto member = FindMember(*party.partyGroup, *player.character);
+    if (member !=
+        party.partyGroup->members.end()) {  // else they have gone on, or he has got another name since
         member->count = party.Size() + 1 + HeroesToCome(player);
         // As many as with whoever else is away, and comes back, too
-        for (const GameFellows::Member & other : party.fellows->members)
-            if (other.where == GameFellows::CUT_OFF && IsAwaited(other))
+        for (const GamePartyGroup::Member & other : party.partyGroup->members)
+            if (other.where == GamePartyGroup::DISCONNECTED && IsAwaited(other))
                 member->count = std::max(member->count, other.count);
-        member->where = GameFellows::CUT_OFF;
+        member->where = GamePartyGroup::DISCONNECTED;
         member->left = TimeGetRealTime();
     }
     const bool commandsNobody = party.heroes.empty() && party.henchmen.empty();
@@ -461,7 +464,7 @@ static void Bring(GameParty & party, const GameParty & his) {
         party.heroes.push_back(hero);
     }
     for (const u32 agent : his.teamAgents) {
-        TellAbout(party, PartyTellTeamAgent{.party = party.id, .agent = agent});
+        TellAbout(party, PartyTeamAgentMsg{.party = party.id, .agent = agent});
         party.teamAgents.push_back(agent);
     }
 }
@@ -474,30 +477,30 @@ static void Move(GamePlayer & player, GameParty & to) {
     for (const auto & [one, other] : In(here).invites)  // they are no longer his
         if (isTold && (one == from.id || other == from.id)) {
             const u32 others = one == from.id ? other : one;
-            player.Send(PartyTellInvite{.party = others,
-                                        .invite = one == from.id ? PARTY_INVITE_OUT : PARTY_INVITE_IN,
-                                        .isGone = true});
-            player.Send(PartyTellEnd{.party = others});
+            player.Send(PartyInviteMsg{.party = others,
+                                       .invite = one == from.id ? PARTY_INVITE_OUT : PARTY_INVITE_IN,
+                                       .isGone = true});
+            player.Send(PartyRemovedMsg{.party = others});
         }
     const GameParty his = Drop(from, player);
-    Forget(*from.fellows, *player.character);
-    Forget(*to.fellows, *player.character);  // if he led them once, he is a guest now
+    Forget(*from.partyGroup, *player.character);
+    Forget(*to.partyGroup, *player.character);  // if he led them once, he is a guest now
     As(player).flags &= PARTY_PLAYER_PRESENT;
     Take(to, player);
     Bring(to, his);
-    if (isTold) TellOwn(player), GameTellOwnListing(player), GameTellTournaments(player);
-    const u32 former = from.id;
+    if (isTold) TellOwn(player), GameSendOwnListing(player), GameSendTournaments(player);
+    const u32 previous = from.id;
     if (from.players.empty()) {
         EndParty(from);
     } else {
         if (led) {  // these two were his word
             GameListingEnd(here, from.id);
-            from.fellows->mode = 0;
+            from.partyGroup->mode = 0;
             FollowLeader(from);
         }
         Refresh(here, from);
     }
-    if (isTold) player.Send(PartyTellEnd{.party = former});
+    if (isTold) player.Send(PartyRemovedMsg{.party = previous});
     Refresh(here, to);
 }
 // Whom nobody plays has come for the leader's sake, and does not become one.
@@ -512,12 +515,12 @@ void GamePartyLeave(GamePlayer & player) {
     SendOffScripted(*party, player);
     if (party->players.size() > 1) return Move(player, NewParty(*player.instance));
     // Whose line is broken comes back without him, and neither waits for the other.
-    Forget(*party->fellows, *player.character);
-    party->fellows = NewFellows({.place = party->fellows->place,
-                                 .mode = party->fellows->mode,
-                                 .members = {{player.character->name, player.isBot}}});
+    Forget(*party->partyGroup, *player.character);
+    party->partyGroup = NewFellows({.place = party->partyGroup->place,
+                                    .mode = party->partyGroup->mode,
+                                    .members = {{player.character->name, player.isBot}}});
 }
-void GamePartyJoin(const GameParty & from, GameParty & to) {
+void GamePartyMerge(const GameParty & from, GameParty & to) {
     EndInvite(*to.instance, to.id, from.id);  // also who has found them otherwise
     EndInvite(*to.instance, from.id, to.id);
     for (GamePlayer * player : std::vector(from.players)) Move(*player, to);
@@ -537,20 +540,20 @@ void GamePartyRemoveHero(GamePlayer & player, u32 agent) {
     GameParty * const party = GameGetParty(player);
     if (!party || !std::erase_if(party->heroes, [=](const PartyHero & hero) { return hero.agent == agent; }))
         return;
-    TellAbout(*party, PartyTellGone{.party = party->id, .member = PARTY_MEMBER_HERO, .which = agent});
+    TellAbout(*party, PartyMemberRemovedMsg{.party = party->id, .member = PARTY_MEMBER_HERO, .which = agent});
     Refresh(*player.instance, *party);
 }
 void GamePartyRemoveTeamAgent(GamePlayer & player, u32 agent) {
     GameParty * const party = GameGetParty(player);
     if (party && std::erase(party->teamAgents, agent))
-        TellAbout(*party,
-                  PartyTellGone{.party = party->id, .member = PARTY_MEMBER_TEAM_AGENT, .which = agent});
+        TellAbout(*party, PartyMemberRemovedMsg{
+                              .party = party->id, .member = PARTY_MEMBER_TEAM_AGENT, .which = agent});
 }
 
 void GamePartyCall(GamePlayer & player, u32 agent) {  // 0: nobody any more
     As(player).called = agent;
     if (const GameParty * party = GameGetParty(player))
-        GameSendParty(*party, PartyTellCalled{.player = player.number, .agent = agent});
+        GameSendParty(*party, PartyCalledTargetMsg{.player = player.number, .agent = agent});
 }
 
 static void Go(GameParty & party, u32 map);
@@ -559,17 +562,17 @@ static GameParty * LedBy(GamePlayer & player);  // null: somebody else leads it
 // --- henchmen: they stand in towns, and go along outside
 
 static GameAgent MakeHenchman(u32 kind, const Coord2f & point) {
-    GameAgent agent = GamePerson(CLASS_GUARD, HenchmanOf(kind).name, point);
+    GameAgent agent = GameMakeNpc(CLASS_GUARD, HenchmanOf(kind).name, point);
     agent.ownerData = HENCHMAN_CLASS + kind;
     agent.level = GAME_LEVEL_OF_VIEWER;
     return agent;
 }
 static u32 TakeAlong(GamePlayer & leader, u32 kind) {
     GameAgent agent = MakeHenchman(kind, {});
-    agent.skillBar = GameSkillBarOf(HenchmanOf(kind).profession);
-    agent.level = GameLevelOf(leader);
+    agent.skillBar = GameMakeStartingSkillBar(HenchmanOf(kind).profession);
+    agent.level = GameGetLevel(leader);
     GameAgent & added = GameAddFollower(leader, agent);
-    GameArm(*leader.instance, added, GameFirstGear(HenchmanOf(kind).profession));
+    GameArm(*leader.instance, added, GameGetStartingGear(HenchmanOf(kind).profession));
     return added.id;
 }
 // Their clothes are those of their profession; what they hold has numbers that nobody else's things reach. Who sits has
@@ -578,27 +581,27 @@ static void TellHands(GamePlayer & seer, const GameAgent & agent) {
     constexpr u32 FIRST_ITEM = 90000;
     const u32 kind = agent.ownerData - HENCHMAN_CLASS;
     if (kind >= HENCHMEN || agent.status & CHAR_STATUS_SITTING) return;
-    for (GameThing thing : GameFirstGear(HenchmanOf(kind).profession)) {
+    for (GameItem thing : GameGetStartingGear(HenchmanOf(kind).profession)) {
         if (thing.worn > EQUIP_OFF_HAND) continue;
         thing.id = FIRST_ITEM + 2 * kind + thing.worn;
-        GameTellThing(seer, thing);
-        seer.Send(CharTellWorn{.agent = agent.id, .slot = thing.worn, .item = thing.id});
+        GameSendItem(seer, thing);
+        seer.Send(CharEquippedMsg{.agent = agent.id, .slot = thing.worn, .item = thing.id});
     }
 }
 static void TellHenchmanClasses(GamePlayer & player) {
     for (u32 kind = 0; kind < HENCHMEN; ++kind) {
         const Person & row = HenchmanOf(kind);
-        CharTellClass tell = {.classId = HENCHMAN_CLASS + kind,
-                              .appearance = row.Appearance(),
-                              .flags = CHAR_CLASS_HENCHMAN | CHAR_CLASS_TARGET_WHEN_DEAD,
-                              .profession = row.profession,
-                              .level = GameLevelOf(player),
-                              .scale = 1};
-        GamePut(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, row.name}}));
+        CharClassMsg tell = {.classId = HENCHMAN_CLASS + kind,
+                             .appearance = row.Appearance(),
+                             .flags = CHAR_CLASS_HENCHMAN | CHAR_CLASS_TARGET_WHEN_DEAD,
+                             .profession = row.profession,
+                             .level = GameGetLevel(player),
+                             .scale = 1};
+        GameCopyText(tell.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, row.name}}));
         player.Send(tell);
     }
 }
-std::vector<u32> GameHenchmenOnOffer(GameInstance & instance) {
+std::vector<u32> GameGetAvailableHenchmen(GameInstance & instance) {
     std::vector<u32> agents;
     for (const auto & [id, agent] : GameGetWorld(instance).agents)
         if (agent.ownerData >= HENCHMAN_CLASS && agent.ownerData < HENCHMAN_CLASS + HENCHMEN &&
@@ -615,13 +618,13 @@ static u32 FindOnOffer(GameInstance & instance, u32 kind) {
 void GameHenchmenGrow(GamePlayer & player) {
     const GameParty * const party = GameGetParty(player);
     if (!party) return;
-    for (const u32 id : GameHenchmenOnOffer(*player.instance))
+    for (const u32 id : GameGetAvailableHenchmen(*player.instance))
         if (GameFindAgent(*player.instance, id)->level == GAME_LEVEL_OF_VIEWER)
-            player.Send(CharUpdate{.kind = CHAR_UPDATE_LEVEL, .agent = id, .value = GameLevelOf(player)});
+            player.Send(CharUpdateMsg{.kind = CHAR_UPDATE_LEVEL, .agent = id, .value = GameGetLevel(player)});
     for (const PartyHero & hero : party->heroes)
         if (hero.owner == player.number) {
             PartyHero now = hero;
-            now.level = GameLevelOf(player);
+            now.level = GameGetLevel(player);
             TellAbout(*party, Describe(*party, now));
         }
     if (party->players[0] != &player) return;
@@ -631,9 +634,9 @@ void GameHenchmenGrow(GamePlayer & player) {
         if (!agent) continue;
         TellAbout(*party, Describe(*party, henchman));
         if (!GameFindFollower(*player.instance, henchman.agent)) continue;
-        agent->level = GameLevelOf(player);
+        agent->level = GameGetLevel(player);
         GameSendUpdate(*player.instance, CHAR_UPDATE_LEVEL, agent->id, 0, agent->level);
-        GameArm(*player.instance, *agent, GameFirstGear(HenchmanOf(henchman.kind).profession));
+        GameArm(*player.instance, *agent, GameGetStartingGear(HenchmanOf(henchman.kind).profession));
     }
 }
 
@@ -663,7 +666,7 @@ static void OnInstance(GameInstance & instance) {
         henchman.onTalk = [kind](GamePlayer & player, GameAgent & self) { OfferHimself(player, self, kind); };
     }
     if (instance.place.map != TOWN) return;
-    GameAddPerson(instance, PLACE_FERRY, CLASS_TOWNSWOMAN, u"Ferrywoman Dell", u"Ferry").onTalk =
+    GameAddNpc(instance, PLACE_FERRY, CLASS_TOWNSWOMAN, u"Ferrywoman Dell", u"Ferry").onTalk =
         [](GamePlayer & player, GameAgent & self) {
             if (!LedBy(player))
                 return GameSay(player, self, "I wait for a word from the leader of your party.");
@@ -691,38 +694,38 @@ static void AddHenchman(GamePlayer & leader, u32 kind, u32 agent) {
 // --- coming and going
 
 // Who comes after them has his place; another one, as long as they are no more than they were with him.
-static bool HasPlace(GamePlayer & player, GameFellows & fellows) {
-    const GameFellows::Member * const self = FindAwaited(fellows, *player.character);
-    if (!self || self->where == GameFellows::CALLED) return self != nullptr;
+static bool HasPlace(GamePlayer & player, GamePartyGroup & partyGroup) {
+    const GamePartyGroup::Member * const self = FindAwaited(partyGroup, *player.character);
+    if (!self || self->where == GamePartyGroup::CALLED) return self != nullptr;
     GameInstance & here = *player.instance;
-    const GameParty * const party = FindParty(here, fellows);
+    const GameParty * const party = FindParty(here, partyGroup);
     const u32 others = party ? party->Size() : 0;
     return others + 1 + HeroesToCome(player) <= std::max(MostIn(here), self->count);
 }
 // He is where they are, or they follow him; else he begins anew.
-static std::shared_ptr<GameFellows> FellowsFor(GamePlayer & player) {
-    const GamePlace & place = player.instance->place;
-    const auto isLeft = [](const GameFellows::Member & member) {
-        return !member.isBot && member.where == GameFellows::HERE;
+static std::shared_ptr<GamePartyGroup> FellowsFor(GamePlayer & player) {
+    const GameInstanceKey & place = player.instance->place;
+    const auto isLeft = [](const GamePartyGroup::Member & member) {
+        return !member.isBot && member.where == GamePartyGroup::HERE;
     };
     const auto & all = All(*GetPeerGame()).all;
-    for (const auto & fellows : all)
-        if (fellows->place == place && HasPlace(player, *fellows)) return fellows;
-    for (const auto & fellows : all)
-        if (const auto * self = FindAwaited(*fellows, *player.character);
-            self && self->where == GameFellows::CUT_OFF && fellows->place != place &&
-            std::ranges::none_of(fellows->members, isLeft))
-            return SetOut(*fellows, place, player.gate);
+    for (const auto & partyGroup : all)
+        if (partyGroup->place == place && HasPlace(player, *partyGroup)) return partyGroup;
+    for (const auto & partyGroup : all)
+        if (const auto * self = FindAwaited(*partyGroup, *player.character);
+            self && self->where == GamePartyGroup::DISCONNECTED && partyGroup->place != place &&
+            std::ranges::none_of(partyGroup->members, isLeft))
+            return SetOut(*partyGroup, place, player.gate);
     return NewFellows({.place = place});
 }
 static GameParty & PartyFor(GamePlayer & player) {
     GameInstance & here = *player.instance;
     if (player.isBot) return NewParty(here);  // he is in many places at once
-    const std::shared_ptr<GameFellows> own = FellowsFor(player);
+    const std::shared_ptr<GamePartyGroup> own = FellowsFor(player);
     for (const auto & others : All(*GetPeerGame()).all)
         if (const auto self = FindMember(*others, *player.character);
             others != own && self != others->members.end())
-            self->where = GameFellows::ELSEWHERE;
+            self->where = GamePartyGroup::ELSEWHERE;
     GameParty * const party = FindParty(here, *own);
     return party ? *party : NewParty(here, own);
 }
@@ -767,7 +770,7 @@ static void TellObservers(GameInstance & instance) {
         if (!player->isObserver || !player->hasLoadedMap || parties.empty()) continue;
         if (std::exchange(As(*player).isTold, true)) continue;
         for (const auto & [id, party] : parties) TellAll(*player, party);
-        player->Send(PartyTellState{.state = PARTY_IS_OBSERVED});
+        player->Send(PartyStateMsg{.state = PARTY_IS_OBSERVED});
     }
 }
 static void OnAgent(GamePlayer & player, const GameAgent & agent) {
@@ -784,7 +787,7 @@ static void OnLeaveMap(GamePlayer & player) {
     As(player).party = nullptr;
     if (party->players.empty()) {
         EndParty(*party);
-        GameGiveBackLaid(*player.instance);
+        GameReturnDroppedItems(*player.instance);
     } else {
         Refresh(*player.instance, *party);
     }
@@ -800,8 +803,8 @@ static std::u16string WhoIsOnTheWay(const GameParty & party) {
     const auto add = [&](const std::u16string & name) { names += (names.empty() ? u"" : u", ") + name; };
     for (const GamePlayer * player : party.players)
         if (!player->hasLoadedMap) add(player->character->name);
-    for (const GameFellows::Member & member : party.fellows->members)
-        if (member.where != GameFellows::ELSEWHERE && IsAwaited(member)) add(member.name);
+    for (const GamePartyGroup::Member & member : party.partyGroup->members)
+        if (member.where != GamePartyGroup::ELSEWHERE && IsAwaited(member)) add(member.name);
     return names.empty() ? names : u"Still on the way: " + names + u".";
 }
 bool GameHaveAllCome(GameInstance & instance) {
@@ -818,30 +821,30 @@ static void OnWindows(GamePlayer & player) {
     if (player.isObserver) return;
     TellOwn(player);
     const std::u16string missing = WhoIsOnTheWay(*GameGetParty(player));
-    const bool begins = GameIsOfOneParty(player.instance->place.map) && !GameHaveAllCome(*player.instance);
+    const bool begins = GameIsPartyInstance(player.instance->place.map) && !GameHaveAllCome(*player.instance);
     if (begins && !missing.empty()) GameSendSystemText(player, missing + BEGINS);
 }
 
 static void SayToTeam(GamePlayer & player, const char16_t * text) {
-    ChatTellPlayer line = {.channel = CHAT_TEAM, .player = player.number};
-    GamePut(line.text, text);
+    ChatPlayerMsg line = {.channel = CHAT_TEAM, .player = player.number};
+    GameCopyText(line.text, text);
     GameSendTeam(player, line);
 }
 
 // Where the first of them finds a place, all go; also who is still on the way to this map. Who comes too late, goes after the
 // others.
-void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate, bool isOver) {
+void GamePartyTravel(GameParty & party, const TravelRequest & target, u32 gate, bool isOver) {
     const std::vector<GamePlayer *> players = party.players;
     const GamePlayer & first =
         **std::ranges::find_if(players, [](const GamePlayer * one) { return !one->isBot; });
-    const GameFellows * const call = GameFindCall(*GetPeerGame(), *first.character);
-    GamePlace place = call ? call->place : GamePlace{.map = target.map};
+    const GamePartyGroup * const call = GameFindDepartedGroup(*GetPeerGame(), *first.character);
+    GameInstanceKey place = call ? call->place : GameInstanceKey{.map = target.map};
     const bool isRefused =
         !call && first.peer &&
         (first.refusal || first.peer->FindPlace(*first.account, *first.character, target, &place));
     if (!call && !isRefused) {
-        party.fellows->mode = party.state & PARTY_HAS_MODE;
-        SetOut(*party.fellows, place, gate);
+        party.partyGroup->mode = party.state & PARTY_HAS_MODE;
+        SetOut(*party.partyGroup, place, gate);
     }
     for (GamePlayer * player : players) {
         if (player->isBot) {
@@ -850,7 +853,8 @@ void GamePartyTravel(GameParty & party, const AskTravel & target, u32 gate, bool
         }
         if (!player->peer || (!player->hasLoadedMap && isOver)) continue;
         player->isTravelling = true;
-        isRefused ? GameTravel(*player, target) : GameSendTo(*player, place, gate);  // he reads why not
+        isRefused ? GameTravel(*player, target)
+                  : GameTravelToInstance(*player, place, gate);  // he reads why not
     }
 }
 
@@ -877,7 +881,7 @@ static void React(GamePlayer & guest, u32 from, bool accepts) {
         EndInvite(*guest.instance, from, party->id);
         if (!accepts) return TellDeclined(*other, guest);
         if (GamePartyIsFull(*other, *guest.instance, party->Movers())) return TellNoRoom(*other, guest);
-        GamePartyJoin(*party, *other);
+        GamePartyMerge(*party, *other);
     });
 }
 static void Invite(GamePlayer & leader, GamePlayer & guest) {
@@ -900,8 +904,8 @@ static void Invite(GamePlayer & leader, GamePlayer & guest) {
     if (GameIsIgnored(answers, leader)) return;  // his client drops the invitation
     GameSendSystemText(answers, leader.character->name + u" invites you into a party.");
     if (!leader.isBot) EndStrangersInvite(*other);
-    const bool isStranger = std::ranges::any_of(
-        In(here).strangers, [&](const GameScripted & one) { return &one.player == &answers; });
+    const bool isStranger =
+        std::ranges::any_of(In(here).strangers, [&](const GameBot & one) { return &one.player == &answers; });
     if (answers.isBot) React(answers, party->id, !isStranger);
 }
 
@@ -911,7 +915,7 @@ static void OnInvitePlayer(GamePlayer & player, const PartyInvitePlayer & ask) {
         if (other->number == ask.player) return Invite(player, *other);
 }
 // As the list above the party calls it, where it can be chosen at once.
-static std::u16string NameOfDistrict(const GamePlace & here, const GamePlace & there) {
+static std::u16string NameOfDistrict(const GameInstanceKey & here, const GameInstanceKey & there) {
     const std::string number = std::to_string(there.district);
     if (there.territory == here.territory && there.language == here.language)
         return u"District " + std::u16string(number.begin(), number.end());
@@ -928,8 +932,8 @@ static void OnInviteByName(GamePlayer & player, const PartyInviteByName & ask) {
             agent && GameIsSameName(ask.name, HenchmanOf(kind).name))
             return AddHenchman(player, kind, agent);
     const GamePlayer * const away = GetPeerGame()->Find(ask.name);
-    const GamePlace & here = player.instance->place;
-    if (away && !away->isBot && GameIsVisited(here.map) && away->instance->place.map == here.map &&
+    const GameInstanceKey & here = player.instance->place;
+    if (away && !away->isBot && GameIsPublicOutpost(here.map) && away->instance->place.map == here.map &&
         GameStatusOf(*away) != FRIEND_OFFLINE)
         return GameSendSystemText(player, away->character->name + u" is in " +
                                               NameOfDistrict(here, away->instance->place) +
@@ -960,7 +964,7 @@ static void OnAccept(GamePlayer & player, const PartyAcceptInvite & ask) {
     }
     constexpr u32 STAYS_MS = 60000;
     GameInstance & here = *player.instance;
-    GamePartyJoin(*own, *other);
+    GamePartyMerge(*own, *other);
     if (GameGetParty(In(here).strangers[0].player) == other)
         GameRunAfter(here, STAYS_MS, [&here] { EndCompany(here); });
 }
@@ -986,7 +990,7 @@ static void OnLeave(GamePlayer & player, const PartyLeave &) {
     GamePartyLeave(player);
     if (GameGetParty(player) != party) return;
     if (GameIsOutpost(player.instance->place.map)) SendHome(*party);
-    TellAbout(*party, PartyTellGone{.party = party->id, .member = PARTY_MEMBER_HENCHMEN});
+    TellAbout(*party, PartyMemberRemovedMsg{.party = party->id, .member = PARTY_MEMBER_HENCHMEN});
     Refresh(*player.instance, *party);
 }
 static void OnKickPlayer(GamePlayer & player, const PartyKickPlayer & ask) {
@@ -1000,7 +1004,8 @@ static void OnKickPlayer(GamePlayer & player, const PartyKickPlayer & ask) {
 static void DropHenchman(GameParty & party, u32 agent) {
     if (!std::erase_if(party.henchmen, [=](const auto & one) { return one.agent == agent; })) return;
     GameRemoveFollower(*party.instance, agent);
-    TellAbout(party, PartyTellGone{.party = party.id, .member = PARTY_MEMBER_HENCHMAN, .which = agent});
+    TellAbout(party,
+              PartyMemberRemovedMsg{.party = party.id, .member = PARTY_MEMBER_HENCHMAN, .which = agent});
     Refresh(*party.instance, party);
 }
 static void OnKickHenchman(GamePlayer & player, const PartyKickHenchman & ask) {
@@ -1015,8 +1020,8 @@ bool GamePartyMakeRoom(GameParty & party, u32 more) {
 static void OnMode(GamePlayer & player, const PartySetMode & ask) {
     GameParty * const party = LedBy(player);
     if (!party || !GameMayGoHard(player)) return;
-    party->fellows->mode = ask.isOn ? PARTY_HAS_MODE : 0;
-    GamePartySetState(*party, (party->state & ~PARTY_HAS_MODE) | party->fellows->mode);
+    party->partyGroup->mode = ask.isOn ? PARTY_HAS_MODE : 0;
+    GamePartySetState(*party, (party->state & ~PARTY_HAS_MODE) | party->partyGroup->mode);
     GameListingRefresh(*player.instance, party->id);
 }
 static void OnReady(GamePlayer & player, const PartySetReady & ask) {
@@ -1043,7 +1048,7 @@ static void OnLock(GamePlayer & player, const PartyLock &) {
     GameParty * const party = LedBy(player);
     if (!party) return;
     if (const std::u16string why = AskWhoIsMissing(*party); !why.empty()) GameSendSystemText(player, why);
-    GameTellBattles(player);
+    GameSendBattles(player);
     GamePartySetState(*party, party->state | PARTY_IS_LOCKED);
 }
 static void OnUnlock(GamePlayer & player, const PartyUnlock &) {
@@ -1052,7 +1057,7 @@ static void OnUnlock(GamePlayer & player, const PartyUnlock &) {
 
 // --- on the way
 
-static void Go(GameParty & party, u32 map) { GamePartyTravel(party, GameTravelTo(map)); }
+static void Go(GameParty & party, u32 map) { GamePartyTravel(party, GameMakeTravelRequest(map)); }
 // Their opponents are never more. Henchmen stay behind where there is no room.
 bool GameFitsIntoMatch(GameParty & party) {
     if (party.Movers() <= ConstMissionGet(MATCH).partySize) return true;
@@ -1073,18 +1078,18 @@ static u32 DestinationFrom(u32 map) {
 }
 static void OfferMissions(GamePlayer & player) {
     constexpr TextId SLOW{26930}, FIERCE{26931}, SLOW_MORE{26932}, FIERCE_MORE{26933};
-    PartyTellMissions tell = {.missions = {2, {WILDS, CAMP}},
-                              .foes = {2, {1, 2}},
-                              .foeNames = {2, {SLOW, FIERCE}},
-                              .foeDescriptions = {2, {SLOW_MORE, FIERCE_MORE}}};
+    PartyMissionsMsg tell = {.missions = {2, {WILDS, CAMP}},
+                             .foes = {2, {1, 2}},
+                             .foeNames = {2, {SLOW, FIERCE}},
+                             .foeDescriptions = {2, {SLOW_MORE, FIERCE_MORE}}};
     player.Send(tell);
 }
 static void OnEnterMap(GamePlayer & player, const PartyEnterMap & ask) {
     GameParty * const party = LedBy(player);
     if (!party) return GameRefuse(player, u"Only the leader of your party can do that.");
     if (const std::u16string why = ask.asksFirst ? AskWhoIsMissing(*party) : u""; !why.empty()) {
-        PartyTellNotFormed tell = {.code = 2};
-        GamePut(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (why + u" Go anyway?").c_str()}}));
+        PartyFormationRefusedMsg tell = {.code = 2};
+        GameCopyText(tell.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, (why + u" Go anyway?").c_str()}}));
         return player.Send(tell);
     }
     if (player.instance->place.map == OFFERS_MISSIONS) return OfferMissions(player);
@@ -1104,21 +1109,21 @@ static void OnBeginState(GamePlayer & player, const PartyBeginState &) {
 static void OnFollowRedirect(GamePlayer & player, const PartyFollowRedirect &) {
     if (GameParty * party = LedBy(player); party && party->state & PARTY_HAS_REDIRECT) Go(*party, WILDS);
 }
-static void OnTravel(GamePlayer & player, const PartyAskTravel & ask) {
+static void OnTravel(GamePlayer & player, const PartyTravelRequest & ask) {
     GameParty * const party = LedBy(player);
     if (!party) return GameRefuse(player, u"Only the leader of your party can travel.");
     GamePartyTravel(
         *party, {.map = ask.map, .territory = ask.territory, .district = ask.data, .language = ask.value});
 }
-static void OnTravelByKey(GamePlayer & player, const PartyAskTravelByKey & ask) {
+static void OnTravelByKey(GamePlayer & player, const PartyTravelByKeyRequest & ask) {
     GameParty * const party = LedBy(player);
     if (!party) return GameRefuse(player, u"Only the leader of your party can travel.");
     if (!GameGuildFindHall(*GetPeerGame(), ask.key)) return GameRefuse(player, u"There is no such hall.");
-    AskTravel target = GameTravelTo(0);
+    TravelRequest target = GameMakeTravelRequest(0);
     target.key = ask.key;
     GamePartyTravel(*party, target);
 }
-static void OnTravelBack(GamePlayer & player, const PartyAskTravelBack &) {
+static void OnTravelBack(GamePlayer & player, const PartyTravelBackRequest &) {
     GameParty * const party = LedBy(player);
     party ? Go(*party, 0) : GameRefuse(player, u"Only the leader of your party can travel.");
 }
@@ -1136,11 +1141,11 @@ static void Approach(GameInstance & instance) {
     constexpr u32 PAUSE_MS = 20000, PAUSE_ELSEWHERE_MS = 240000;  // who travels is left alone for a while
     const u32 pause = instance.place.map == TOWN ? PAUSE_MS : PAUSE_ELSEWHERE_MS;
     Parties & all = In(instance);
-    if (!GameIsVisited(instance.place.map)) return;
+    if (!GameIsPublicOutpost(instance.place.map)) return;
     if (!all.strangers[0].player.instance) {
         for (u32 i = 0; i < STRANGERS; ++i) {
             const Person & one = COMPANIES[CompanyOf(instance)].strangers[i];
-            GameArrive(instance, all.strangers[i], one.name, one.Appearance());
+            GameAddBot(instance, all.strangers[i], one.name, one.Appearance());
         }
         Move(all.strangers[1].player, *GameGetParty(all.strangers[0].player));
         return;
@@ -1173,9 +1178,9 @@ static void OnTick(GameInstance & instance, u32) {
 
 static void DoInvite(GamePlayer & player, const std::string & name) {
     PartyInviteByName ask = {};
-    GamePut(ask.name, std::u16string(name.begin(), name.end()).c_str());
+    GameCopyText(ask.name, std::u16string(name.begin(), name.end()).c_str());
     if (!name.empty()) return OnInviteByName(player, ask);
-    GameScripted & stranger = In(*player.instance).strangers[0];
+    GameBot & stranger = In(*player.instance).strangers[0];
     if (stranger.player.instance) Invite(stranger.player, player);
 }
 static void DoRedirect(GamePlayer & player, const std::string &) {
@@ -1184,26 +1189,27 @@ static void DoRedirect(GamePlayer & player, const std::string &) {
 }
 static void DoPartyNotice(GamePlayer & player, const std::string & seconds) {
     constexpr int LONGEST = 3600;
-    PartyTellRedirectNotice tell = {
+    PartyRedirectNoticeMsg tell = {
         .hasStart = 1, .seconds = static_cast<u32>(std::clamp(std::atoi(seconds.c_str()), 0, LONGEST))};
     if (tell.seconds)
-        GamePut(tell.text,
-                TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Another party waits for yours at the bridge."}}));
+        GameCopyText(tell.text,
+                     TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Another party waits for yours at the bridge."}}));
     player.Send(tell);
 }
 static void DoPartyWaits(GamePlayer & player, const std::string & waits) {
-    player.Send(PartyTellWaits{.isWaiting = waits != "0"});
+    player.Send(PartyWaitingMsg{.isWaiting = waits != "0"});
 }
 static void DoPartyMessage(GamePlayer & player, const std::string &) {
-    PartyTellMessage tell = {};
-    GamePut(tell.text,
-            TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Two of your party are still in town. Go without them?"}}));
+    PartyTextMsg tell = {};
+    GameCopyText(
+        tell.text,
+        TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Two of your party are still in town. Go without them?"}}));
     player.Send(tell);
 }
 static void DoOthers(GamePlayer & player, const std::string & count) {
     if (const GameParty * party = GameGetParty(player))
-        player.Send(PartyTellExtra{.party = party->id,
-                                   .count = static_cast<u32>(std::clamp(std::atoi(count.c_str()), 0, 12))});
+        player.Send(PartyExtraCountMsg{
+            .party = party->id, .count = static_cast<u32>(std::clamp(std::atoi(count.c_str()), 0, 12))});
 }
 
 static const GameHandler HANDLERS[] = {

@@ -58,7 +58,7 @@ struct Search {
 
     std::map<u32, PartyListing> listings;  // those of players by their parties
     std::set<std::pair<u32, u32>> asks;    // which one, to join which one
-    std::list<GameScripted> arrived;
+    std::list<GameBot> arrived;
     u32 lastOrder = 0;
 };
 
@@ -68,7 +68,7 @@ static Search & In(GameInstance & instance) { return instance.states.Get<Search>
 
 // --- telling
 
-static PartyTellListingAsks DescribeAsks(GameInstance & instance, u32 own, u32 other) {
+static PartyListingRequestsMsg DescribeAsks(GameInstance & instance, u32 own, u32 other) {
     const auto & asks = In(instance).asks;
     return {.listing = other, .theyAsk = asks.contains({other, own}), .weAsk = asks.contains({own, other})};
 }
@@ -78,30 +78,30 @@ static void TellAsks(GameInstance & instance, u32 a, u32 b) {
             GameSendParty(*party, DescribeAsks(instance, own, other));
 }
 // His client forgets who asks whom whenever it hears of its own listing.
-void GameTellOwnListing(GamePlayer & player) {
+void GameSendOwnListing(GamePlayer & player) {
     GameInstance & here = *player.instance;
     const GameParty * const party = GameGetParty(player);
     const u32 own = party && In(here).listings.contains(party->id) ? party->id : 0;
-    player.Send(PartyTellOwnListing{.listing = own});
+    player.Send(PartyOwnListingMsg{.listing = own});
     for (const auto & [from, to] : In(here).asks)
         if (own && (from == own || to == own)) player.Send(DescribeAsks(here, own, from == own ? to : from));
 }
 static void TellOwnListing(const GameParty & party) {
     for (GamePlayer * player : party.players)
-        if (player->hasLoadedMap) GameTellOwnListing(*player);
+        if (player->hasLoadedMap) GameSendOwnListing(*player);
 }
 void GameListingEnd(GameInstance & instance, u32 listing) {
     Search & all = In(instance);
     if (!all.listings.erase(listing)) return;
     std::erase_if(all.asks, [=](const auto & ask) { return ask.first == listing || ask.second == listing; });
-    instance.Broadcast(PartyTellListingGone{.listing = listing});
+    instance.Broadcast(PartyListingRemovedMsg{.listing = listing});
     if (const GameParty * party = GameFindParty(instance, listing)) TellOwnListing(*party);
 }
 static void Post(GameInstance & instance, PartyListing listing) {
     PartyListing & known = In(instance).listings[listing.id];
     listing.order = known.order ? known.order : ++In(instance).lastOrder;
     known = listing;
-    instance.Broadcast(PartyTellListing{.listing = listing});
+    instance.Broadcast(PartyListingMsg{.listing = listing});
 }
 void GameListingRefresh(GameInstance & instance, u32 party) {
     const auto found = In(instance).listings.find(party);
@@ -112,17 +112,17 @@ void GameListingRefresh(GameInstance & instance, u32 party) {
     listing.size = static_cast<u32>(its->players.size() + its->heroes.size());
     listing.henchmen = static_cast<u32>(its->henchmen.size());
     const GamePlayer & leader = *its->players[0];
-    GamePut(listing.leader, leader.character->name.c_str());
-    const GameProfessions professions = GameProfessionsOf(leader);
+    GameCopyText(listing.leader, leader.character->name.c_str());
+    const GameProfessions professions = GameGetProfessions(leader);
     listing.primary = professions.primary, listing.secondary = professions.secondary;
-    listing.level = GameLevelOf(leader);
-    const bool isHard = its->state & PARTY_HAS_MODE && instance.place.map == GAME_BEFORE_BREAKWATER;
+    listing.level = GameGetLevel(leader);
+    const bool isHard = its->state & PARTY_HAS_MODE && instance.place.map == GAME_BREAKWATER_OUTPOST;
     listing.flags = isHard ? PARTY_LISTING_HARD : 0;  // elsewhere it changes nothing
     Post(instance, listing);
 }
 
 static void OnInstance(GameInstance & instance) {
-    if (!GameIsVisited(instance.place.map)) return;
+    if (!GameIsPublicOutpost(instance.place.map)) return;
     for (const auto & row : WRITTEN) {
         PartyListing listing = {.id = FIRST_WRITTEN + static_cast<u32>(&row - WRITTEN),
                                 .category = row.category,
@@ -134,17 +134,17 @@ static void OnInstance(GameInstance & instance) {
                                 .primary = row.primary,
                                 .secondary = row.secondary,
                                 .level = row.level};
-        GamePut(listing.description, row.description);
-        GamePut(listing.leader, row.leader);
+        GameCopyText(listing.description, row.description);
+        GameCopyText(listing.leader, row.leader);
         Post(instance, listing);
     }
 }
 static void OnWindows(GamePlayer & player) {
     for (const auto & [id, listing] : In(*player.instance).listings)
-        player.Send(PartyTellListing{.listing = listing});
-    for (const u32 agent : GameHenchmenOnOffer(*player.instance))
-        player.Send(PartyTellHenchmanOffer{.agent = agent});
-    GameTellOwnListing(player);
+        player.Send(PartyListingMsg{.listing = listing});
+    for (const u32 agent : GameGetAvailableHenchmen(*player.instance))
+        player.Send(PartyHenchmanOfferMsg{.agent = agent});
+    GameSendOwnListing(player);
 }
 
 std::u16string GameFindLeader(const std::u16string & name) {
@@ -158,8 +158,8 @@ std::u16string GameFindLeader(const std::u16string & name) {
 // He was on his way, and is somebody now.
 static GameParty & Arrive(GameInstance & instance, u32 listing) {
     const auto & row = WRITTEN[listing - FIRST_WRITTEN];
-    GameScripted & who = In(instance).arrived.emplace_back();
-    GameArrive(instance, who, row.leader,
+    GameBot & who = In(instance).arrived.emplace_back();
+    GameAddBot(instance, who, row.leader,
                CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, row.primary) |
                    CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HAIR_STYLE, listing % 4));
     GameListingEnd(instance, listing);
@@ -176,7 +176,7 @@ static void Join(GameInstance & instance, u32 from, u32 to) {
                            u", who would stay in this place.")
                               .c_str());
     if (!one || GamePartyMakeRoom(*other, one->Movers()))
-        return GamePartyJoin(one ? *one : Arrive(instance, from), *other);
+        return GamePartyMerge(one ? *one : Arrive(instance, from), *other);
     for (const GameParty * party : {one, other})
         if (party) GameRefuse(*party->players[0], u"There is no room for all.");
 }
@@ -200,7 +200,7 @@ static void Decline(GameInstance & instance, u32 asker, u32 own, const std::u16s
         GameSendSystemText(*party->players[0], name + u" has declined.");
     TellAsks(instance, asker, own);
 }
-static void OnAsk(GamePlayer & player, const PartySearchAsk & ask) {
+static void OnAsk(GamePlayer & player, const PartySearchRequest & ask) {
     constexpr u32 THINKS_MS = 3000;
     GameInstance & here = *player.instance;
     GameParty * const party = LedBy(player);
@@ -229,7 +229,7 @@ static void OnPost(GamePlayer & player, const PartyPostListing & ask) {
                             .category = ask.category,
                             .district = here.place.district,
                             .language = here.place.language};
-    GamePut(listing.description, ask.description);
+    GameCopyText(listing.description, ask.description);
     PartyListing & known = In(here).listings[party->id];
     const bool isNew = !known.id;
     listing.order = known.order;
@@ -267,32 +267,32 @@ static constexpr struct {
     u32 value, tournament;
 } BATTLES[] = {{PARTY_BATTLE_RANDOM, u"", 0, 0},
                {PARTY_BATTLE_CHALLENGE, u"", 0, 0},
-               {PARTY_BATTLE_HOLDER, u"Wardens of the Reed", 4, 0},  // so often they have won
+               {PARTY_BATTLE_CHAMPION, u"Wardens of the Reed", 4, 0},  // so often they have won
                {PARTY_BATTLE_TOURNAMENT_JOIN, u"", 0, 2}};
 
-void GameTellBattles(GamePlayer & player) {
-    player.Send(PartyTellBattles{.count = ArrayLength(BATTLES)});
+void GameSendBattles(GamePlayer & player) {
+    player.Send(PartyBattleListMsg{.count = ArrayLength(BATTLES)});
     for (u32 id = 0; const auto & row : BATTLES) {
-        PartyTellBattle tell = {
+        PartyBattleMsg tell = {
             .battle = {.id = ++id, .type = row.type, .value = row.value, .tournament = row.tournament}};
-        GamePut(tell.battle.name, row.name);
+        GameCopyText(tell.battle.name, row.name);
         player.Send(tell);
     }
 }
 static void SetContest(GameParty & party, u32 ms) {
     party.contestMs = ms;
     for (GamePlayer * player : party.players)
-        if (player->hasLoadedMap) GameTellTournaments(*player);
+        if (player->hasLoadedMap) GameSendTournaments(*player);
 }
 static void Register(GameInstance & here, GameParty & party) {
-    constexpr u32 WAITS_MS = 1000 * TOURNAMENT_WAITS;
+    constexpr u32 WAITS_MS = 1000 * TOURNAMENT_WAIT_SECONDS;
     if (party.contestMs) return;
     SetContest(party, GameGetWorld(here).nowMs + WAITS_MS);
     GameRunAfter(here, WAITS_MS, [&here, id = party.id] {
         GameParty * const ready = GameFindParty(here, id);
         if (!ready || ready->players[0]->isTravelling) return;
         SetContest(*ready, 0);
-        if (GameFitsIntoMatch(*ready)) GamePartyTravel(*ready, GameTravelTo(ARENA));
+        if (GameFitsIntoMatch(*ready)) GamePartyTravel(*ready, GameMakeTravelRequest(ARENA));
     });
 }
 static void OnBattle(GamePlayer & player, const PartyStartBattle & ask) {
@@ -303,7 +303,7 @@ static void OnBattle(GamePlayer & player, const PartyStartBattle & ask) {
         return;
     const std::u16string why = GameAskWhoIsNotReady(*party);
     if (why.empty() && BATTLES[row].type != PARTY_BATTLE_TOURNAMENT_JOIN)
-        return GamePartyTravel(*party, GameTravelTo(ARENA));
+        return GamePartyTravel(*party, GameMakeTravelRequest(ARENA));
     GamePartySetState(*party, party->state & ~u32{PARTY_IS_LOCKED});
     why.empty() ? Register(*player.instance, *party) : GameRefuse(player, why.c_str());
 }

@@ -23,46 +23,46 @@ Deal & Of(GamePlayer & player) { return player.states.Get<Deal>(); }
 void End(GamePlayer & player) {  // the other one hears of it
     if (GamePlayer * partner = std::exchange(Of(player), {}).partner) {
         Of(*partner) = {};
-        partner->Send(TradeTellEnded{});
+        partner->Send(TradeEndedMsg{});
     }
 }
 
 // --- the exchange
 
 bool HasAll(GamePlayer & player) {
-    return Of(player).gold <= GameGetBelongings(player).gold &&
+    return Of(player).gold <= GameGetInventory(player).gold &&
            std::ranges::all_of(Of(player).items, [&](const TradeItem & one) {
-               const GameThing * const thing = GameFindThing(player, one.item);
+               const GameItem * const thing = GameFindItem(player, one.item);
                return thing && thing->quantity >= one.quantity && thing->bag < BAG_MATERIALS;
            });
 }
 bool HasRoom(GamePlayer & player) {  // for what he gets, when his own is gone
-    GameBelongings has = GameGetBelongings(player);
+    GameInventory has = GameGetInventory(player);
     GamePlayer & partner = *Of(player).partner;
     for (const TradeItem & gives : Of(player).items) {
-        const auto thing = std::ranges::find(has.things, gives.item, &GameThing::id);
+        const auto thing = std::ranges::find(has.things, gives.item, &GameItem::id);
         if (thing->quantity == gives.quantity)
             has.things.erase(thing);
         else
             thing->quantity -= gives.quantity;
     }
     for (const TradeItem & gets : Of(partner).items) {
-        GameThing thing = *GameFindThing(partner, gets.item);
+        GameItem thing = *GameFindItem(partner, gets.item);
         thing.quantity = gets.quantity;
-        if (GameThing * stack = GameFindStack(has.things, thing)) {
+        if (GameItem * stack = GameFindStack(has.things, thing)) {
             stack->quantity += thing.quantity;
             continue;
         }
         thing.bag = GameFindBag(has, thing);
         if (thing.bag == ITEM_BAGS) return false;
-        thing.place = has.FreePlace(thing.bag);
+        thing.place = has.FindFreeSlot(thing.bag);
         has.things.push_back(thing);
     }
     return true;
 }
 
 void CallOff(GamePlayer & player) {
-    player.Send(TradeTellEnded{});
+    player.Send(TradeEndedMsg{});
     End(player);
 }
 
@@ -70,7 +70,7 @@ bool CanTake(GamePlayer & player) {  // what he gets; else both hear why not
     constexpr u32 PURSE = 100000;
     GamePlayer & other = *Of(player).partner;
     if (!HasAll(player) || !HasAll(other)) return true;  // what is offered has gone: that ends the trade
-    const u32 had = GameGetBelongings(player).gold, gold = had - Of(player).gold + Of(other).gold;
+    const u32 had = GameGetInventory(player).gold, gold = had - Of(player).gold + Of(other).gold;
     const bool hasRoom = HasRoom(player);
     if (hasRoom && gold <= std::max(PURSE, had)) return true;
     GameSendRefusal(player, hasRoom ? REFUSED_PURSE : REFUSED_NO_ROOM);
@@ -81,20 +81,20 @@ bool CanTake(GamePlayer & player) {  // what he gets; else both hear why not
 void Exchange(GamePlayer & a, GamePlayer & b) {
     GamePlayer * sides[] = {&a, &b};
     if (!HasAll(a) || !HasAll(b) || !CanTake(a) || !CanTake(b)) return CallOff(a);
-    for (GamePlayer * side : sides) side->Send(TradeTellDone{});
+    for (GamePlayer * side : sides) side->Send(TradeDoneMsg{});
     const Deal deals[] = {std::exchange(Of(a), {}), std::exchange(Of(b), {})};
-    std::vector<GameThing> given[2];
+    std::vector<GameItem> given[2];
     for (u32 i = 0; i < 2; ++i)
         for (const TradeItem & one : deals[i].items) {
-            GameThing thing = *GameFindThing(*sides[i], one.item);
+            GameItem thing = *GameFindItem(*sides[i], one.item);
             thing.quantity = one.quantity;
             thing.bag = ITEM_BAGS;
             given[i].push_back(thing);
-            GameTake(*sides[i], one.item, one.quantity);
+            GameTakeItem(*sides[i], one.item, one.quantity);
         }
     for (u32 i = 0; i < 2; ++i) {
-        for (const GameThing & thing : given[i]) GameGive(*sides[1 - i], thing);
-        GameSetGold(*sides[i], GameGetBelongings(*sides[i]).gold - deals[i].gold + deals[1 - i].gold);
+        for (const GameItem & thing : given[i]) GameGiveItem(*sides[1 - i], thing);
+        GameSetGold(*sides[i], GameGetInventory(*sides[i]).gold - deals[i].gold + deals[1 - i].gold);
     }
 }
 
@@ -114,10 +114,10 @@ void Later(GamePlayer & scripted, u32 ms, void (*what)(GamePlayer & scripted)) {
 void Offer(GamePlayer & self) {
     constexpr u32 BREAD = 3, GOLD = 25;
     Deal & deal = Of(self);
-    for (const GameThing & thing : GameGetBelongings(self).things)
+    for (const GameItem & thing : GameGetInventory(self).things)
         if (deal.items.empty() && thing.def == GAME_ITEM_BREAD && thing.quantity >= BREAD)
             deal.items = {{thing.id, BREAD}};
-    deal.gold = std::min(GOLD, GameGetBelongings(self).gold);
+    deal.gold = std::min(GOLD, GameGetInventory(self).gold);
     Submit(self);
 }
 void OfferMore(GamePlayer & self) {
@@ -125,11 +125,11 @@ void OfferMore(GamePlayer & self) {
     if (deal.isAccepted && Of(*deal.partner).isAccepted) return;
     deal.hasChanged = true;
     deal.isSubmitted = deal.isAccepted = Of(*deal.partner).isAccepted = false;
-    deal.partner->Send(TradeTellChanges{});
-    for (const GameThing & thing : GameGetBelongings(self).things)
+    deal.partner->Send(TradeOfferWithdrawnMsg{});
+    for (const GameItem & thing : GameGetInventory(self).things)
         if (deal.items.size() < 2 && thing.def == GAME_ITEM_DYE && thing.bag < BAG_MATERIALS)
             deal.items.push_back({thing.id, 1});
-    deal.partner->Send(TradeTellCount{.count = static_cast<u32>(deal.items.size())});
+    deal.partner->Send(TradeItemCountMsg{.count = static_cast<u32>(deal.items.size())});
     Later(self, 1500, Submit);
 }
 
@@ -137,13 +137,14 @@ void OfferMore(GamePlayer & self) {
 
 void Submit(GamePlayer & player) {
     Deal & deal = Of(player);
-    TradeTellOffer tell = {.gold = deal.gold};
+    TradeOfferMsg tell = {.gold = deal.gold};
     for (const TradeItem & one : deal.items) {
-        GameThing thing = *GameFindThing(player, one.item);
+        GameItem thing = *GameFindItem(player, one.item);
         thing.quantity = one.quantity;  // no more of it is the other's business
         // The mark says to him that it is another's: he is asked whether he wants it all the same.
-        thing.owner = thing.owner && !GameServesBetter(*deal.partner, thing) ? GameMarkOf(*deal.partner) : 0;
-        GameTellThing(*deal.partner, thing);
+        thing.owner =
+            thing.owner && !GameIsCustomizedFor(*deal.partner, thing) ? GameGetOwnerMark(*deal.partner) : 0;
+        GameSendItem(*deal.partner, thing);
         tell.items.items[tell.items.count++] = one;
     }
     deal.isSubmitted = true;
@@ -157,7 +158,7 @@ void Accept(GamePlayer & player) {
     if (!Of(partner).isAccepted)
         return GameSendSystemText(partner, player.character->name +
                                                u" accepts the trade, and waits for your \"Accept\".");
-    for (GamePlayer * side : {&player, &partner}) side->Send(TradeTellLocked{});
+    for (GamePlayer * side : {&player, &partner}) side->Send(TradeLockedMsg{});
     Later(player, 500, [](GamePlayer & self) { Exchange(self, *Of(self).partner); });
 }
 
@@ -168,10 +169,10 @@ void Try(GamePlayer & player, Act act) {
     const Deal & deal = Of(player);
     const bool isLocked = deal.partner && deal.isAccepted && Of(*deal.partner).isAccepted;
     const bool isDone = !player.refusal && deal.partner && !isLocked && act(Of(player));
-    player.Send(TradeTellAnswer{.isDone = isDone});
+    player.Send(TradeRequestResultMsg{.isDone = isDone});
 }
 
-void OnAsk(GamePlayer & player, const TradeAskPlayer & ask) {
+void OnAsk(GamePlayer & player, const TradeRequest & ask) {
     const GameAgent * agent = player.instance ? GameFindAgent(*player.instance, ask.agent) : nullptr;
     GamePlayer * other = agent ? agent->player : nullptr;
     if (!other || other == &player || Of(player).partner) return;
@@ -179,8 +180,8 @@ void OnAsk(GamePlayer & player, const TradeAskPlayer & ask) {
     if (Of(*other).partner || GameIsIgnored(*other, player)) return GameSendRefusal(player, REFUSED_TRADES);
     Of(player).partner = other;
     Of(*other).partner = &player;
-    other->Send(TradeTellAsked{.isInvited = 1, .player = player.number});
-    player.Send(TradeTellAsked{.player = other->number});
+    other->Send(TradeStartedMsg{.isInvited = 1, .player = player.number});
+    player.Send(TradeStartedMsg{.player = other->number});
     if (other->isBot) Later(*other, 1500, Offer);
 }
 
@@ -193,14 +194,14 @@ void OnCancel(GamePlayer & player, const TradeCancel &) {
 
 void OnAdd(GamePlayer & player, const TradeAddItem & ask) {
     Try(player, [&](Deal & deal) {
-        const GameThing * const thing = GameFindThing(player, ask.item);
+        const GameItem * const thing = GameFindItem(player, ask.item);
         const auto isSame = [&](const TradeItem & one) { return one.item == ask.item; };
         if (!thing || GameIsBound(*thing) || thing->bag >= BAG_MATERIALS || !ask.quantity ||
             ask.quantity > thing->quantity || deal.isSubmitted || deal.items.size() == TRADE_ITEMS ||
             std::ranges::any_of(deal.items, isSame))
             return false;
         deal.items.push_back({ask.item, ask.quantity});
-        deal.partner->Send(TradeTellCount{.count = static_cast<u32>(deal.items.size())});
+        deal.partner->Send(TradeItemCountMsg{.count = static_cast<u32>(deal.items.size())});
         return true;
     });
 }
@@ -208,14 +209,14 @@ void OnRemove(GamePlayer & player, const TradeRemoveItem & ask) {
     Try(player, [&](Deal & deal) {
         const auto isSame = [&](const TradeItem & one) { return one.item == ask.item; };
         if (deal.isSubmitted || !std::erase_if(deal.items, isSame)) return false;
-        deal.partner->Send(TradeTellCount{.count = static_cast<u32>(deal.items.size())});
+        deal.partner->Send(TradeItemCountMsg{.count = static_cast<u32>(deal.items.size())});
         return true;
     });
 }
 
 void OnSubmit(GamePlayer & player, const TradeSubmit & ask) {
     Try(player, [&](Deal & deal) {
-        if (deal.isSubmitted || ask.gold > GameGetBelongings(player).gold) return false;
+        if (deal.isSubmitted || ask.gold > GameGetInventory(player).gold) return false;
         deal.gold = ask.gold;
         if (!HasAll(player)) return false;
         Submit(player);
@@ -230,10 +231,10 @@ bool TakeBack(Deal & deal) {
     deal.isAccepted = Of(*deal.partner).isAccepted = false;
     if (!std::exchange(deal.isSubmitted, false)) return true;
     deal.hasChanged = true;
-    deal.partner->Send(TradeTellChanges{});
+    deal.partner->Send(TradeOfferWithdrawnMsg{});
     return true;
 }
-void OnChange(GamePlayer & player, const TradeChange &) { Try(player, TakeBack); }
+void OnChange(GamePlayer & player, const TradeChangeOffer &) { Try(player, TakeBack); }
 void OnCancelAccept(GamePlayer & player, const TradeCancelAccept &) { Try(player, TakeBack); }
 
 void OnAccept(GamePlayer & player, const TradeAccept &) {
@@ -242,7 +243,7 @@ void OnAccept(GamePlayer & player, const TradeAccept &) {
         const Deal & other = Of(*deal.partner);
         const u32 stands = GameGetWorld(*player.instance).nowMs - other.submittedMs;
         return isDone = deal.isSubmitted && other.isSubmitted &&
-                        (!other.hasChanged || stands >= TRADE_LOOK_MS) &&
+                        (!other.hasChanged || stands >= TRADE_ACCEPT_DELAY_MS) &&
                         CanTake(player);  // else he makes room, and accepts then
     });
     if (!isDone) return;
@@ -254,7 +255,7 @@ void OnAccept(GamePlayer & player, const TradeAccept &) {
 }  // namespace
 
 // What the other one accepts is what he sees: he is shown it anew.
-void GameOfferChanged(GamePlayer & player, u32 item, bool looksOther) {
+void GameOnOfferChanged(GamePlayer & player, u32 item, bool looksOther) {
     Deal & deal = Of(player);
     if (!deal.isSubmitted || !std::ranges::count(deal.items, item, &TradeItem::item)) return;
     const bool isComplete = HasAll(player);
@@ -283,7 +284,7 @@ void DoTrade(GamePlayer & player, const std::string &) {  // the scripted one as
         if (!other->isBot || Of(*other).partner || Of(player).partner) continue;
         Of(player).partner = other;
         Of(*other).partner = &player;
-        player.Send(TradeTellAsked{.isInvited = 1, .player = other->number});
+        player.Send(TradeStartedMsg{.isInvited = 1, .player = other->number});
         Later(*other, 1500, Offer);
     }
 }

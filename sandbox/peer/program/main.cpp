@@ -65,10 +65,11 @@ static void WaitForEnd(pid_t process) {
 // The accounts live as long as the result. Null: it has said why.
 static std::unique_ptr<Peer> Serve(char ** arguments, int lock) {
     const std::string folder = arguments[1], accounts = folder + "/accounts";
-    char former[16] = {};
+    char previous[16] = {};
     if (access(accounts.c_str(), R_OK) && errno != ENOENT)
         return Fail(accounts), nullptr;  // they would be replaced
-    if (pread(lock, former, sizeof(former) - 1, 0) < 0 || ftruncate(lock, 0)) return Fail(folder), nullptr;
+    if (pread(lock, previous, sizeof(previous) - 1, 0) < 0 || ftruncate(lock, 0))
+        return Fail(folder), nullptr;
     PeerOptions options = {.folder = folder,
                            .content = arguments[3],
                            .list = arguments[4],
@@ -76,7 +77,7 @@ static std::unique_ptr<Peer> Serve(char ** arguments, int lock) {
                            .releaseKey = arguments[6],
                            .program = arguments[8] ? arguments[8] : "",
                            .maps = std::string(arguments[3]) + "/../prepared",
-                           .port = static_cast<u16>(ToPort(former))};
+                           .port = static_cast<u16>(ToPort(previous))};
     auto peer = std::make_unique<Peer>(options);
     if (!peer->GetPort()) {  // somebody else has it by now
         options.port = 0;
@@ -84,7 +85,7 @@ static std::unique_ptr<Peer> Serve(char ** arguments, int lock) {
         peer = std::make_unique<Peer>(options);
     }
     if (!peer->GetPort()) return Fail("no port"), nullptr;
-    if (peer->ServerKey().PublicText().empty()) return Fail(folder + "/server.pem"), nullptr;
+    if (peer->ServerKey().PublicKeyText().empty()) return Fail(folder + "/server.pem"), nullptr;
     if (const char * rate = getenv("FILE_RATE")) peer->Files().bytesPerSecond = static_cast<u32>(atoi(rate));
     peer->WriteConfig(arguments[2]);
     const std::string port = "+" + std::to_string(peer->GetPort());

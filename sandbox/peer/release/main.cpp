@@ -56,25 +56,25 @@ struct Changes {
     u32 added, changed, gone;
 };
 
-static Changes Compare(const FileIndex & former, const FileIndex & next) {
+static Changes Compare(const FileIndex & previous, const FileIndex & next) {
     Changes changes = {};
     for (u32 row = 0; row < next.Count(); ++row) {
-        const u32 id = next[row].id, before = former.Find(id);
+        const u32 id = next[row].id, before = previous.Find(id);
         if (id == FILE_ID_OF_INDEX) continue;
         changes.added += before == FileIndex::NONE;
         changes.changed +=
-            before != FileIndex::NONE && !std::ranges::equal(next[row].hash, former[before].hash);
+            before != FileIndex::NONE && !std::ranges::equal(next[row].hash, previous[before].hash);
     }
-    for (u32 row = 0; row < former.Count(); ++row)
-        changes.gone += next.Find(former[row].id) == FileIndex::NONE;
+    for (u32 row = 0; row < previous.Count(); ++row)
+        changes.gone += next.Find(previous[row].id) == FileIndex::NONE;
     return changes;
 }
 
 // What players would lose by it; null: nothing, or next to nothing.
-static const char * FindLoss(const FileIndex & former, const FileIndex & next, u32 gone) {
+static const char * FindLoss(const FileIndex & previous, const FileIndex & next, u32 gone) {
     constexpr u32 FEW = 10;  // of a hundred
-    const FileIndexHeader &was = former.Header(), &is = next.Header();
-    if (u64{gone} * 100 > u64{former.Count()} * FEW)
+    const FileIndexHeader &was = previous.Header(), &is = next.Header();
+    if (u64{gone} * 100 > u64{previous.Count()} * FEW)
         return "names much less than the release before: players would delete the rest";
     if (!std::ranges::equal(was.programHash, is.programHash) && is.build <= was.build)
         return "has no program, or another one of the same build (ProductGetBuild): no player would get it";
@@ -89,17 +89,17 @@ int main(int count, char ** arguments) {
         return 2;
     }
     const std::string &keyPath = paths[0], &listPath = paths[1], &path = paths[2], fresh = path + ".new";
-    const Bytes former = Read(path), list = Read(listPath);
+    const Bytes previous = Read(path), list = Read(listPath);
     if (list.empty() || list.back() != '\n') return Fail(listPath, "is missing, or was cut");
-    if (!former.empty() && !isForced && !std::filesystem::exists(keyPath))
+    if (!previous.empty() && !isForced && !std::filesystem::exists(keyPath))
         return Warn(keyPath, "is missing: another key has signed the release before");
     const PeerKey key(keyPath);
-    const std::u16string text = key.PublicText();
+    const std::u16string text = key.PublicKeyText();
     RsaKey makers;
     if (!RsaKeyFromText(&makers, text.c_str()))
         return Fail(keyPath, "cannot be read or made, or is no RSA key of 2048 bits");
     FileIndex before, next;
-    if (!former.empty() && !Load(&before, former, makers) && !isForced)
+    if (!previous.empty() && !Load(&before, previous, makers) && !isForced)
         return Warn(path, "was signed with another key: players who know that one would take nothing more");
 
     PeerFiles files(&key, "", listPath);
@@ -109,7 +109,7 @@ int main(int count, char ** arguments) {
         files.SetProgram(ProductGetBuild(), std::move(program));
     }
     files.number = before.Number();
-    if (former.empty() || files.GetIndex() != former) {  // else nobody need look at it again
+    if (previous.empty() || files.GetIndex() != previous) {  // else nobody need look at it again
         // Clients take none with a lower number, whatever the maker's clock says.
         const auto now = std::chrono::system_clock::now().time_since_epoch();
         files.number = std::max(before.Number() + 1, static_cast<u64>(std::chrono::nanoseconds(now).count()));

@@ -31,19 +31,19 @@ static void ForEachLoginHandler(Proc proc) {
         for (const LoginHandler & handler : topic->login) proc(handler);
 }
 
-static PeerTable MakeLoginTable() {
-    PeerTable table;
+static PeerMessageTable MakeLoginTable() {
+    PeerMessageTable table;
     ForEachLoginHandler([&](const LoginHandler & handler) {
         table.AddWords({handler.words, handler.words + handler.count});
     });
     return table;
 }
 
-static PeerTable MakeGameTable() {
-    PeerTable table;
+static PeerMessageTable MakeGameTable() {
+    PeerMessageTable table;
     PeerGame::AddMessages(&table);
     table.Add<GamePing>();
-    table.Add<GameEnter>();
+    table.Add<GameEnterRequest>();
     return table;
 }
 
@@ -54,13 +54,13 @@ Peer::Peer(const PeerOptions & options)
               options.program),
       m_loginTable(MakeLoginTable()), m_gameTable(MakeGameTable()),
       m_listener(this, m_serverKey, m_loginTable, options.port) {
-    GameMapsUse(options.maps);
-    GameGuildsRead(m_game, m_accounts);
+    GameSetMapFolder(options.maps);
+    GameLoadGuilds(m_game, m_accounts);
     KeepTickets();
-    m_game.isAwaited = [this](const GamePlace & place) {
+    m_game.isAwaited = [this](const GameInstanceKey & place) {
         return std::ranges::count(m_tickets, place, &PeerTicket::place) != 0;
     };
-    m_game.findAbsent = [this](const std::u16string & name) {
+    m_game.findOfflineCharacter = [this](const std::u16string & name) {
         PeerAccount * const owner = m_accounts.FindOwner(name);
         return owner ? owner->Find(name) : nullptr;
     };
@@ -69,7 +69,7 @@ Peer::Peer(const PeerOptions & options)
 
 std::string Peer::FindReleaseKey(const PeerOptions & options) {
     if (!options.index.empty()) return options.releaseKey;
-    const std::u16string text = m_releaseKey.emplace(KeyPath(options, "release.pem")).PublicText();
+    const std::u16string text = m_releaseKey.emplace(KeyPath(options, "release.pem")).PublicKeyText();
     return {text.begin(), text.end()};
 }
 
@@ -82,7 +82,7 @@ NetAddr Peer::GetAddress() const {
 static constexpr char OURS[] = "; The sandbox's servers.\n";
 
 std::string Peer::GetConfig() const {
-    const std::u16string server = m_serverKey.PublicText();
+    const std::u16string server = m_serverKey.PublicKeyText();
     return OURS + std::string("[Auth]\nServerKey = ") + std::string(server.begin(), server.end()) +
            "\n[File]\nReleaseKey = " + m_releaseText + "\n";
 }
@@ -162,7 +162,8 @@ static bool IsForAll(u32 map) {
 }
 static constexpr char DISTRICT[] = "district";  // a character's own: territory, language
 
-static void FindDistrict(const PeerAccount & account, const GameCharacter & character, GamePlace * place) {
+static void FindDistrict(const PeerAccount & account, const GameCharacter & character,
+                         GameInstanceKey * place) {
     const auto own = character.saveData.find(DISTRICT);
     if (IsForAll(place->map)) {
         place->territory = TERRITORY_INTERNATIONAL, place->language = 0;
@@ -173,32 +174,33 @@ static void FindDistrict(const PeerAccount & account, const GameCharacter & char
     }
 }
 
-u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character, const AskTravel & target,
-                    GamePlace * place) {
+u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character,
+                    const TravelRequest & target, GameInstanceKey * place) {
     constexpr u32 START_MAP = 5, ANY_LANGUAGE = ~0u;
     const bool isNew = !character.place.map;
     const i32 wanted = static_cast<i32>(target.territory);
-    const GameFellows * const call = GameFindCall(m_game, character);
+    const GamePartyGroup * const call = GameFindDepartedGroup(m_game, character);
     if (call && !target.map && target.key == NetKey{}) return *place = call->place, NET_SUCCESS;
-    *place = isNew ? GamePlace{START_MAP, static_cast<i32>(account.territory), 1, 0} : character.place;
+    *place = isNew ? GameInstanceKey{START_MAP, static_cast<i32>(account.territory), 1, 0} : character.place;
     // Into a hall leads its guild's key, and the way back from what was begun there.
     const bool hasKey = !(target.key == NetKey{}),
                isBack = !hasKey && (!target.map || target.map == GAME_HALL_MAP);
-    const u32 last = isBack ? GameGetSavedNumber(character.saveData, GAME_HALL) : 0,
+    const u32 last = isBack ? GameGetSavedNumber(character.saveData, SAVE_KEY_GUILD_HALL) : 0,
               hall = hasKey                                       ? GameGuildFindHall(m_game, target.key)
                      : m_game.states.Get<GameGuilds>().Find(last) ? last
                                                                   : 0,
               map = hall ? GAME_HALL_MAP : target.map;
-    if (!hall && (hasKey || map == GAME_HALL_MAP)) return NET_NO_HALL;
-    if (map >= MISSIONS) return NET_NO_PLACE;
+    if (!hall && (hasKey || map == GAME_HALL_MAP)) return NET_NO_GUILD_HALL;
+    if (map >= MISSIONS) return NET_DESTINATION_UNAVAILABLE;
     if (map)
         place->map = map;
     else if (!HasGround(place->map) || IsOfType(place->map, MISSION_TYPE_GUILD_HALL) ||
-             GameIsOfOneParty(place->map)) {  // back to where he came from
-        const u32 home = GameGetSavedNumber(character.saveData, GAME_HOME);
-        place->map = home && !GameIsOfOneParty(home) ? home : START_MAP;  // former servers kept missions, too
+             GameIsPartyInstance(place->map)) {  // back to where he came from
+        const u32 home = GameGetSavedNumber(character.saveData, SAVE_KEY_HOME_MAP);
+        place->map =
+            home && !GameIsPartyInstance(home) ? home : START_MAP;  // previous servers kept missions, too
     }
-    if (!HasGround(place->map)) return NET_NO_PLACE;
+    if (!HasGround(place->map)) return NET_DESTINATION_UNAVAILABLE;
     if (wanted != TERRITORY_UNCHANGED && !GmTerritoryMatch(static_cast<i32>(account.territory), wanted))
         return NET_WRONG_TERRITORY;
     if (wanted == TERRITORY_UNCHANGED || hall)
@@ -209,10 +211,10 @@ u32 Peer::FindPlace(const PeerAccount & account, const GameCharacter & character
     if (place->territory != TERRITORY_INTERNATIONAL)
         place->language =
             GmDistrictLanguage(place->territory, std::min(place->language, DISTRICT_LANGUAGES - 1));
-    place->district = hall                           ? hall
-                      : target.district              ? target.district
-                      : GameIsOfOneParty(place->map) ? FreeDistrict(place->map)
-                                                     : 1;
+    place->district = hall                              ? hall
+                      : target.district                 ? target.district
+                      : GameIsPartyInstance(place->map) ? FreeDistrict(place->map)
+                                                        : 1;
     return NET_SUCCESS;
 }
 
@@ -230,28 +232,29 @@ void Peer::ForEachLogin(const PeerAccount & account, const std::function<void(Lo
     }
 }
 
-void Peer::TellNewCharacter(const PeerAccount & account, const PeerCharacter & character) {
+void Peer::SendNewCharacter(const PeerAccount & account, const PeerCharacter & character) {
     ForEachLogin(account, [&](LoginSession & session) {
-        PeerTellCharacter(session, character);
-        TellCreatedCharacter created = {};
-        GamePut(created.name, character.name.c_str());
+        PeerSendCharacter(session, character);
+        CharacterCreatedMsg created = {};
+        GameCopyText(created.name, character.name.c_str());
         session.Send(created);
     });
 }
 
 static constexpr u64 TICKET_MS = 600000;
 
-const PeerTicket & Peer::AddTicket(PeerAccount & account, GameCharacter & character, const GamePlace & place,
-                                   u32 gate) {
+const PeerTicket & Peer::AddTicket(PeerAccount & account, GameCharacter & character,
+                                   const GameInstanceKey & place, u32 gate) {
     constexpr i64 MOST = 8;  // of an account: whoever looks for a free place goes through all of them
     const auto isHis = [&](const PeerTicket & one) { return one.account == &account; };
     if (std::ranges::count_if(m_tickets, isHis) >= MOST)
         m_tickets.erase(std::ranges::find_if(m_tickets, isHis));
-    if (const GameFellows * const call = GameFindCall(m_game, character); call && call->place == place)
+    if (const GamePartyGroup * const call = GameFindDepartedGroup(m_game, character);
+        call && call->place == place)
         gate = call->gate;
     const std::vector<u8> tokens = PeerRandom(8);
-    m_tickets.push_back(
-        {0, 0, &account, &character, place, m_listener.GetTimeMs() + TICKET_MS, gate, GameLastCall(m_game)});
+    m_tickets.push_back({0, 0, &account, &character, place, m_listener.GetTimeMs() + TICKET_MS, gate,
+                         GameGetLastTravelId(m_game)});
     std::memcpy(&m_tickets.back().tokenA, tokens.data(), sizeof(u32));
     std::memcpy(&m_tickets.back().tokenB, tokens.data() + 4, sizeof(u32));
     return m_tickets.back();
@@ -278,7 +281,7 @@ void Peer::EndTickets(GameCharacter & character) {
     m_tickets.remove_if([&](const PeerTicket & ticket) { return ticket.character == &character; });
 }
 
-const GamePlayer * Peer::FindPlaying(const GameCharacter & character) {
+const GamePlayer * Peer::FindActivePlayer(const GameCharacter & character) {
     for (const PeerClient & client : m_listener.Clients())
         if (const GamePlayer * player = GetPlayer(client); player && player->character == &character)
             return player;
@@ -296,7 +299,7 @@ void Peer::OnReady(PeerClient & client) {
     } else {
         client.session = std::make_shared<LoginSession>(LoginSession{*this, client});
         client.delayMs = m_loginDelayMs;
-        client.Send(TellTerritory{.territory = TERRITORY_EUROPE});
+        client.Send(TerritoryMsg{.territory = TERRITORY_EUROPE});
     }
 }
 
@@ -308,7 +311,7 @@ void Peer::OnEnd(PeerClient & client) {
     GamePlayer * player = GetPlayer(client);
     if (!player) return;
     m_game.Leave(player);
-    GameGuildsKeep(m_game, m_accounts);
+    GameSaveGuilds(m_game, m_accounts);
     m_accounts.Changed();
 }
 
@@ -325,7 +328,7 @@ void Peer::SetLoginDelay(u32 ms) {
         if (client.session && !GetPlayer(client)) client.delayMs = ms;
 }
 
-void Peer::SilenceGame(u32 ms) {
+void Peer::BlockGameTraffic(u32 ms) {
     for (PeerClient & client : m_listener.Clients())
         if (GetPlayer(client)) client.silentUntilMs = m_listener.GetTimeMs() + ms;
 }
@@ -338,7 +341,7 @@ void Peer::WatchNews(u32 ms) {
     const std::vector<u8> now = m_files.GetHash(NEWS_FILE), before = std::exchange(m_news, now);
     if (before.empty() || before == now) return;
     for (PeerClient & client : m_listener.Clients())
-        if (client.session && client.wire.Protocol() == MSG_PROTOCOL_LOGIN) client.Send(TellNews{});
+        if (client.session && client.wire.Protocol() == MSG_PROTOCOL_LOGIN) client.Send(NewsMsg{});
 }
 
 // Whoever ends these servers, nobody loses more than his last half minute. All are written at once: what one has given
@@ -346,10 +349,10 @@ void Peer::WatchNews(u32 ms) {
 void Peer::Save(u32 ms) {
     constexpr u32 EACH_MS = 30000;
     if ((m_savedMs += ms) >= EACH_MS) m_accounts.Changed();
-    if (!m_accounts.HaveChanged()) return;
+    if (!m_accounts.NeedsSave()) return;
     m_savedMs = 0;
     m_game.Keep();
-    GameGuildsKeep(m_game, m_accounts);
+    GameSaveGuilds(m_game, m_accounts);
     if (m_accounts.Save()) return;
     m_game.Run([this] {
         for (GameInstance & instance : m_game.Instances())
@@ -366,8 +369,8 @@ void Peer::EndSilentLines(u32 ms) {
     constexpr u32 PATIENCE_MS = 60000;
     for (PeerClient & client : m_listener.Clients()) {
         const GamePlayer * const player = GetPlayer(client);
-        client.unheardMs = player && player->hasLoadedMap ? client.unheardMs + ms : 0;
-        if (client.unheardMs >= PATIENCE_MS) client.Reset();
+        client.idleMs = player && player->hasLoadedMap ? client.idleMs + ms : 0;
+        if (client.idleMs >= PATIENCE_MS) client.Reset();
     }
 }
 
@@ -378,7 +381,7 @@ void Peer::OnTime(u32 ms) {
     for (m_tickMs += ms; m_tickMs >= TICK_MS; m_tickMs -= TICK_MS) m_game.Tick(TICK_MS);
     const u64 now = m_listener.GetTimeMs();
     m_tickets.remove_if([&](PeerTicket & ticket) {
-        const GamePlayer * const player = FindPlaying(*ticket.character);
+        const GamePlayer * const player = FindActivePlayer(*ticket.character);
         if (player) ticket.untilMs = now + TICKET_MS;
         const bool hasLeft =
             ticket.wasUsed && player && player->hasLoadedMap && player->instance->place != ticket.place;
@@ -426,10 +429,10 @@ void Peer::OnLoginMessage(LoginSession & session, const PeerMessage & message) {
 void Peer::OnGameMessage(PeerClient & client, const PeerMessage & message, u32 refusal) {
     constexpr f32 LOAD = 0.05f;
     GamePlayer & player = *GetPlayer(client);
-    client.unheardMs = 0;
+    client.idleMs = 0;
     if (const auto * ping = message.As<GamePing>())
         return client.Send(GamePong{.time = ping->time, .load = LOAD});
-    if (const auto * enter = message.As<GameEnter>()) return OnEnter(client, *enter);
+    if (const auto * enter = message.As<GameEnterRequest>()) return OnEnter(client, *enter);
     player.refusal = refusal;
     m_game.Receive(&player, message);
     player.refusal = 0;
@@ -441,7 +444,7 @@ void Peer::Leave(const GameCharacter & character) {
         if (!player || player->character != &character) continue;
         m_game.Leave(player);
         player->character = nullptr;
-        client.Send(MissionTellTravel{.result = NET_PLAYED_ELSEWHERE});
+        client.Send(MissionTravelMsg{.result = NET_LOGGED_IN_ELSEWHERE});
         client.Close();
     }
 }
@@ -454,19 +457,19 @@ static bool IsWatching(const PeerTicket & ticket) {
 }
 
 // The ticket stays: who loses the connection comes back with it.
-void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
+void Peer::OnEnter(PeerClient & client, const GameEnterRequest & enter) {
     GamePlayer & player = *GetPlayer(client);
     const auto ticket = std::find_if(m_tickets.begin(), m_tickets.end(), [&](const PeerTicket & one) {
         return one.tokenA == enter.tokenA && one.tokenB == enter.tokenB;
     });
     if (ticket == m_tickets.end() || player.character) {
-        client.Send(MissionTellTravel{.result = NET_AWAY_TOO_LONG});
+        client.Send(MissionTravelMsg{.result = NET_RECONNECT_EXPIRED});
         return client.Close();
     }
-    const GameFellows * const call = GameFindCall(m_game, *ticket->character);
-    if (call && call->call > ticket->lastCall && call->place != ticket->place) {  // he has not heard it
+    const GamePartyGroup * const call = GameFindDepartedGroup(m_game, *ticket->character);
+    if (call && call->call > ticket->lastTravelId && call->place != ticket->place) {  // he has not heard it
         const PeerTicket & next = AddTicket(*ticket->account, *ticket->character, call->place);
-        return client.Send(MissionTellTravel{
+        return client.Send(MissionTravelMsg{
             .map = call->place.map, .server = GetAddress(), .tokenA = next.tokenA, .tokenB = next.tokenB});
     }
     Leave(*ticket->character);
@@ -475,23 +478,23 @@ void Peer::OnEnter(PeerClient & client, const GameEnter & enter) {
     player.character = ticket->character;
     player.isObserver = ticket->account->role == PEER_ROLE_OBSERVER || IsWatching(*ticket);
     player.output = [&client](std::vector<u8> data) { client.wire.SendPlain(std::move(data)); };
-    player.cameFrom = ticket->character->place.map;
+    player.previousMap = ticket->character->place.map;
     player.gate = ticket->gate;
     ticket->wasUsed = true;
-    if (player.cameFrom && player.cameFrom < MISSIONS &&
-        !IsOfType(player.cameFrom, MISSION_TYPE_GUILD_HALL) && !GameIsOfOneParty(player.cameFrom))
-        player.character->saveData[GAME_HOME] = std::to_string(player.cameFrom);
-    if (!GameIsOfOneParty(ticket->place.map))
-        player.character->saveData.erase(GAME_HALL);
-    else if (IsOfType(player.cameFrom, MISSION_TYPE_GUILD_HALL))
-        player.character->saveData[GAME_HALL] = std::to_string(player.character->place.district);
+    if (player.previousMap && player.previousMap < MISSIONS &&
+        !IsOfType(player.previousMap, MISSION_TYPE_GUILD_HALL) && !GameIsPartyInstance(player.previousMap))
+        player.character->saveData[SAVE_KEY_HOME_MAP] = std::to_string(player.previousMap);
+    if (!GameIsPartyInstance(ticket->place.map))
+        player.character->saveData.erase(SAVE_KEY_GUILD_HALL);
+    else if (IsOfType(player.previousMap, MISSION_TYPE_GUILD_HALL))
+        player.character->saveData[SAVE_KEY_GUILD_HALL] = std::to_string(player.character->place.district);
     ticket->character->place = ticket->place;
     if (!IsForAll(ticket->place.map) && !player.isObserver)
         player.character->saveData[DISTRICT] =
             std::to_string(ticket->place.territory) + " " + std::to_string(ticket->place.language);
     if (ticket->place.map != GAME_CREATION_MAP)
-        ticket->account->saveData[PEER_PLAYED].assign(std::begin(player.character->key.bytes),
-                                                      std::end(player.character->key.bytes));
+        ticket->account->saveData[SAVE_KEY_LAST_PLAYED].assign(std::begin(player.character->key.bytes),
+                                                               std::end(player.character->key.bytes));
     ticket->character->saveData[KEPT] = std::to_string(ticket->tokenA) + " " + std::to_string(ticket->tokenB);
     m_accounts.Changed();
     m_game.Enter(&player, ticket->place);

@@ -8,7 +8,7 @@
 // others. All that it knows lives on the listener's thread; a test that wants something of it asks by Run:
 //
 //     peer.Run([&] { gold = peer.Accounts().Find("player@sandbox.invalid")->... });
-//     peer.Fail({.message = AskTravel::ID, .kind = PeerFault::REFUSE, .value = NET_NAME_REFUSED});
+//     peer.Fail({.message = TravelRequest::ID, .kind = PeerFault::REFUSE, .value = NET_NAME_REFUSED});
 //     peer.Advance(50);                               // from now on its time goes by only so
 #pragma once
 #include "net/const/gamemsg.h"
@@ -47,10 +47,10 @@ struct PeerTicket {  // a place in the game that waits for its player
     u32 tokenA, tokenB;
     PeerAccount * account;
     GameCharacter * character;
-    GamePlace place;
+    GameInstanceKey place;
     u64 untilMs;
     u32 gate = 0;          // GamePlayer::gate
-    u32 lastCall = 0;      // GameLastCall, when it was made: he does not know of later ones
+    u32 lastTravelId = 0;  // GameGetLastTravelId, when it was made: he does not know of later ones
     bool wasUsed = false;  // he has been there
 };
 
@@ -73,10 +73,10 @@ public:
     PeerFiles & Files() { return m_files; }
     PeerListener & Listener() { return m_listener; }
     void Fail(const PeerFault & fault) { m_faults.push_back(fault); }
-    void DropFaults() { m_faults.clear(); }   // that have not happened
+    void ClearFaults() { m_faults.clear(); }  // that have not happened
     void SetGameDelay(u32 ms, u32 jitterMs);  // on the way to the clients, from now on; so the next one
     void SetLoginDelay(u32 ms);
-    void SilenceGame(u32 ms);  // the players' lines: nothing comes or goes
+    void BlockGameTraffic(u32 ms);  // the players' lines: nothing comes or goes
 
     // Sessions of the login server: their tokens outlive a lost connection, and a restart.
     NetKey AddSession(PeerAccount & account);
@@ -85,15 +85,15 @@ public:
     void ForEachLogin(const PeerAccount & account, const std::function<void(LoginSession &)> & visit);
 
     // Where a travel leads: a NetResult. Then a place is kept there, for ten minutes after he has last been seen.
-    u32 FindPlace(const PeerAccount & account, const GameCharacter & character, const AskTravel & target,
-                  GamePlace * place);
+    u32 FindPlace(const PeerAccount & account, const GameCharacter & character, const TravelRequest & target,
+                  GameInstanceKey * place);
     u32 FreeDistrict(u32 map);  // where nobody is, and nobody will come back to
-    const PeerTicket & AddTicket(PeerAccount & account, GameCharacter & character, const GamePlace & place,
-                                 u32 gate = 0);
+    const PeerTicket & AddTicket(PeerAccount & account, GameCharacter & character,
+                                 const GameInstanceKey & place, u32 gate = 0);
     void EndTickets(GameCharacter & character);
-    const GamePlayer * FindPlaying(const GameCharacter & character);  // null: nobody does
-    bool IsPlaying(const GameCharacter & character) { return FindPlaying(character) != nullptr; }
-    void TellNewCharacter(const PeerAccount & account, const PeerCharacter & character);
+    const GamePlayer * FindActivePlayer(const GameCharacter & character);  // null: nobody does
+    bool IsPlaying(const GameCharacter & character) { return FindActivePlayer(character) != nullptr; }
+    void SendNewCharacter(const PeerAccount & account, const PeerCharacter & character);
 
 protected:
     void OnMessage(PeerClient & client, const PeerMessage & message) override;
@@ -106,7 +106,7 @@ private:
     void EndSilentLines(u32 ms);
     void OnReady(PeerClient & client) override;
     bool OnBytes(PeerClient & client, const u8 * data, usize bytes) override;
-    void OnRoom(PeerClient & client) override { m_files.OnRoom(client); }
+    void OnWritable(PeerClient & client) override { m_files.OnWritable(client); }
     void OnEnd(PeerClient & client) override;
     void OnTime(u32 ms) override;
 
@@ -114,7 +114,7 @@ private:
     void Handle(PeerClient & client, const PeerMessage & message, u32 refusal);
     void OnLoginMessage(LoginSession & session, const PeerMessage & message);
     void OnGameMessage(PeerClient & client, const PeerMessage & message, u32 refusal);
-    void OnEnter(PeerClient & client, const GameEnter & enter);
+    void OnEnter(PeerClient & client, const GameEnterRequest & enter);
     void Leave(const GameCharacter & character);  // whoever plays it now
 
     PeerKey m_serverKey;
@@ -123,7 +123,7 @@ private:
     PeerAccounts m_accounts;
     PeerFiles m_files;
     PeerGame m_game;
-    PeerTable m_loginTable, m_gameTable;
+    PeerMessageTable m_loginTable, m_gameTable;
     std::vector<PeerFault> m_faults;
     std::list<PeerTicket> m_tickets;
     u32 m_delayMs = 0, m_jitterMs = 0, m_loginDelayMs = 0;

@@ -66,7 +66,7 @@ std::map<u32, u32> PeerAccount::Features() const {
 bool PeerAccount::HasChapter(u32 chapter) const {
     switch (chapter) {
     case 0: return true;
-    case 4: return access2 & STORE_ADDITION;
+    case 4: return access2 & STORE_EXPANSION;
     case 5: return access2 & STORE_TALES;
     default: return access >> (chapter - 1) & 1;
     }
@@ -90,7 +90,7 @@ static std::vector<u8> FirstSummary(u32 appearance, const u32 * colors, u32 chap
         if (composite && colors) color = colors[ConstCompositeGet(composite).slot];
         if (composite) summary.items[summary.itemCount++] = {composite, color, CPS_MATERIAL_DEFAULT};
     }
-    u8 bytes[SUMMARY_BYTES];
+    u8 bytes[CHARACTER_SUMMARY_BYTES];
     return {bytes, bytes + CharSummaryWrite(summary, bytes)};
 }
 
@@ -116,7 +116,7 @@ PeerAccount & PeerAccounts::Add(const std::string & name, const std::string & pa
     added.name = name;
     added.key = NewKey();
     added.access = 0x7;  // all campaigns
-    added.access2 = STORE_ADDITION | STORE_TALES;
+    added.access2 = STORE_EXPANSION | STORE_TALES;
     if (!password.empty()) added.SetPassword(password);
     m_isChanged = true;
     return added;
@@ -137,9 +137,9 @@ static constexpr char FORMAT_3[] = "accounts of the sandbox, version 3\n";  // h
 // Bit n was the n-th campaign, but those that the shop sold were written in the present way, too.
 static void MoveCampaigns(PeerAccount & account) {
     constexpr u64 FOURTH = 0x10, FIFTH = 0x20;
-    const u64 former = account.access;
-    account.access = (former | former >> 1) & 0x7;
-    account.access2 |= (former & FOURTH ? STORE_ADDITION : 0) | (former & FIFTH ? STORE_TALES : 0);
+    const u64 previous = account.access;
+    account.access = (previous | previous >> 1) & 0x7;
+    account.access2 |= (previous & FOURTH ? STORE_EXPANSION : 0) | (previous & FIFTH ? STORE_TALES : 0);
 }
 
 static std::string ReadWhole(const std::string & path) {  // empty: there is none
@@ -156,7 +156,7 @@ static void MoveFeatures(std::list<PeerAccount> & accounts) {
             const auto given = same ? same->features.find(feature) : account.features.end();
             const u32 bought =
                 count - (same && given != same->features.end() ? std::min(given->second, count) : 0);
-            for (const StoreGain & gain : StoreGetGains(feature))
+            for (const StoreAccountFeature & gain : StoreGetAccountFeatures(feature))
                 if (gain.count && bought && gain.feature != feature)
                     account.features[gain.feature] += gain.count * bought;
         }
@@ -172,7 +172,7 @@ static std::string SumOf(const std::string & data) {
     return {sum.begin(), sum.end()};
 }
 
-// Takes it off the end. Files of former servers have none.
+// Takes it off the end. Files of previous servers have none.
 static bool TakeSum(std::string * data) {
     const std::string none = SumOf("");
     if (data->size() < none.size()) return false;
@@ -232,8 +232,8 @@ bool PeerAccounts::Load() {
     // What does not even say its version is damaged, too.
     const bool isOther = !present.starts_with(FORMAT) && (present.starts_with(ANY_FORMAT) || before.empty());
     for (const char * aside : {".4", ".old"}) {
-        const std::string former = ReadWhole(m_path + aside);
-        if (!isOther || !former.starts_with(FORMAT) || !Read(former)) continue;
+        const std::string previous = ReadWhole(m_path + aside);
+        if (!isOther || !previous.starts_with(FORMAT) || !Read(previous)) continue;
         SetAside(m_path, present);
         rename((m_path + aside).c_str(), m_path.c_str());
         return true;
@@ -254,7 +254,7 @@ static i64 WrittenAt(const std::string & path) {  // in seconds; 0: there is non
 }
 
 // The present file becomes the spare copy when another one is about to take its place: so the two never share what the disk
-// damages. Until then the former copy stays, whoever is killed here.
+// damages. Until then the previous copy stays, whoever is killed here.
 static void KeepSpare(const std::string & path, bool isFirst) {
     constexpr i64 HOUR = 3600;
     const std::string spare = path + ".before", next = spare + ".new";
@@ -264,7 +264,7 @@ static void KeepSpare(const std::string & path, bool isFirst) {
     if (!link(path.c_str(), next.c_str())) rename(next.c_str(), spare.c_str());
 }
 
-// Only when the disk has them do they take the place of the former ones.
+// Only when the disk has them do they take the place of the previous ones.
 static bool Keep(FILE * file, const std::string & path, bool isFirst) {
     const bool isWritten = !fsync(fileno(file));
     if (isWritten) KeepSpare(path, isFirst);

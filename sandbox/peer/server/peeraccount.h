@@ -83,12 +83,12 @@ public:
     std::list<PeerAccount> & All() { return m_accounts; }
 
     void Changed() { m_isChanged = true; }
-    bool HaveChanged() const {  // and the disk has what they were before
+    bool NeedsSave() const {  // and the disk has what they were before
         return m_isChanged && (!m_keeping.valid() ||
                                m_keeping.wait_for(std::chrono::seconds(0)) == std::future_status::ready);
     }
     bool
-    Save();  // when something has changed; false: it could not be written, or the former time not be kept
+    Save();  // when something has changed; false: it could not be written, or the previous time not be kept
 
     GameSaveData saveData;  // of what belongs to no account: the guilds
 

@@ -8,16 +8,16 @@
 #include "sandbox/peer/server/peer.h"
 #include "sandbox/peer/server/peerlogin.h"
 
-void PeerTellCharacter(LoginSession & session, const PeerCharacter & character) {
-    TellCharacter tell = {
+void PeerSendCharacter(LoginSession & session, const PeerCharacter & character) {
+    CharacterMsg tell = {
         .key = character.key, .deletion = character.deletion, .restriction = character.restriction};
-    GamePut(tell.name, character.name.c_str());
+    GameCopyText(tell.name, character.name.c_str());
     tell.summary.count = static_cast<u32>(character.summary.size());
     std::copy(character.summary.begin(), character.summary.end(), tell.summary.items);
     session.Send(tell);
 }
 
-static void OnDelete(LoginSession & session, const AskDeleteCharacter & ask) {
+static void OnDelete(LoginSession & session, const DeleteCharacterRequest & ask) {
     constexpr u32 SECONDS = 3600;
     session.Done(ask, [&] {
         PeerCharacter * character = session.account->Find(ask.name);
@@ -28,7 +28,7 @@ static void OnDelete(LoginSession & session, const AskDeleteCharacter & ask) {
     });
 }
 
-static void OnPlay(LoginSession & session, const AskPlayCharacter & ask) {
+static void OnPlay(LoginSession & session, const PlayCharacterRequest & ask) {
     session.Done(ask, [&]() -> u32 {
         PeerCharacter * character = session.account->Find(ask.name);
         if (!character || character->deletion) return NET_NAME_REFUSED;
@@ -47,13 +47,14 @@ u32 PeerCheckName(Peer & peer, char16_t * name) {
         return NET_NAME_REFUSED;
     for (const char16_t * reserved : RESERVED)
         if (!StrCmpI(name, reserved)) return NET_NAME_RESERVED;
-    if (PeerAccount * const owner = peer.Accounts().FindOwner(name)) PeerBury(peer, *owner);
+    if (PeerAccount * const owner = peer.Accounts().FindOwner(name))
+        PeerRemoveDeletedCharacters(peer, *owner);
     bool isTaken = peer.Accounts().FindOwner(name) != nullptr;
-    peer.Game().Run([&] { isTaken |= !GameFindMadeUp(name, true).empty(); });
+    peer.Game().Run([&] { isTaken |= !GameFindBotName(name, true).empty(); });
     return isTaken ? NET_NAME_TAKEN : NET_SUCCESS;
 }
 
-static void OnRename(LoginSession & session, const AskRenameCharacter & ask) {
+static void OnRename(LoginSession & session, const RenameCharacterRequest & ask) {
     constexpr u32 PAID_RENAMES = 89;  // a feature of the account
     session.Done(ask, [&]() -> u32 {
         char16_t name[CHARACTER_NAME_CHARS];
@@ -63,9 +64,9 @@ static void OnRename(LoginSession & session, const AskRenameCharacter & ask) {
         if (!character || character->deletion || (ask.isPaid ? !paid : !character->restriction))
             return NET_NAME_REFUSED;
         if (const u32 fault = PeerCheckName(session.peer, name)) return fault;
-        PeerFreeName(session.peer, *session.account, name);
+        PeerReplaceReusedName(session.peer, *session.account, name);
         paid -= ask.isPaid;
-        session.peer.Game().Run([&] { GameRenameLaid(session.peer.Game(), character->name, name); });
+        session.peer.Game().Run([&] { GameRenameDropOwner(session.peer.Game(), character->name, name); });
         character->name = name;
         character->restriction = 0;
         session.peer.Accounts().Changed();
@@ -73,7 +74,7 @@ static void OnRename(LoginSession & session, const AskRenameCharacter & ask) {
     });
 }
 
-static void OnSummary(LoginSession & session, const AskSaveSummary & ask) {
+static void OnSummary(LoginSession & session, const SaveSummaryRequest & ask) {
     session.Done(ask, [&] {
         PeerCharacter * character = session.account->Find(ask.name);
         if (!character) return NET_NAME_REFUSED;
@@ -83,12 +84,12 @@ static void OnSummary(LoginSession & session, const AskSaveSummary & ask) {
     });
 }
 
-static void OnDistrictCounts(LoginSession & session, const AskDistrictCounts & ask) {
-    TellDistrictCounts tell = {.serial = ask.serial, .map = ask.map, .key = ask.key};
+static void OnDistrictCounts(LoginSession & session, const GetDistrictCountsRequest & ask) {
+    DistrictCountsMsg tell = {.serial = ask.serial, .map = ask.map, .key = ask.key};
     tell.players.count = DISTRICT_LANGUAGES;
     tell.result = session.Try([&] {
         for (const GameInstance & instance : session.peer.Game().Instances()) {
-            const GamePlace & place = instance.place;  // clients offer as many districts
+            const GameInstanceKey & place = instance.place;  // clients offer as many districts
             if (place.map != ask.map || place.language >= DISTRICT_LANGUAGES) continue;
             u32 & count = tell.players.items[place.language];
             count = std::max(count, place.district);
@@ -98,10 +99,10 @@ static void OnDistrictCounts(LoginSession & session, const AskDistrictCounts & a
     session.Send(tell);
 }
 
-static void OnTravel(LoginSession & session, const AskTravel & ask) {
-    TellTravel tell = {.serial = ask.serial, .map = ask.map};
+static void OnTravel(LoginSession & session, const TravelRequest & ask) {
+    TravelMsg tell = {.serial = ask.serial, .map = ask.map};
     tell.result = session.Try([&]() -> u32 {
-        GamePlace place;
+        GameInstanceKey place;
         if (ask.gameType == MISSION_GAME_CREATION) {
             PeerAccount & account = *session.account;
             account.newcomer = {};

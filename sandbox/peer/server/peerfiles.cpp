@@ -53,7 +53,8 @@ static i64 TimeOf(const std::string & path) {
 static u32 ToIndexId(const std::string & text) {
     const usize dot = text.find('.');
     const u32 fileId = static_cast<u32>(std::stoul(text));
-    return dot == text.npos ? fileId : FileSideId(fileId, static_cast<u32>(std::stoul(text.substr(dot + 1))));
+    return dot == text.npos ? fileId
+                            : FileSideStreamId(fileId, static_cast<u32>(std::stoul(text.substr(dot + 1))));
 }
 
 // Lines of sandbox/builder/list.h: "id set bytes hash ..." or "id set = id ...".
@@ -70,9 +71,9 @@ void PeerFiles::ReadList() {
         if (!(words >> id >> set >> bytes >> hash)) continue;
         const u32 number = ToIndexId(id);
         File & file = m_files[number];
-        file.set = set == "start" || number >= FILE_SIDE_UNIT ? FILE_SET_START
-                   : set == "base"                            ? FILE_SET_BASE
-                                                              : FILE_SET_DEMAND;
+        file.set = set == "start" || number >= FILE_SIDE_ID_STRIDE ? FILE_SET_START
+                   : set == "base"                                 ? FILE_SET_BASE
+                                                                   : FILE_SET_ON_DEMAND;
         file.path = m_folder + "/" + id;
         if (bytes == "=") {
             links.emplace_back(number, static_cast<u32>(std::stoul(hash)));
@@ -86,8 +87,8 @@ void PeerFiles::ReadList() {
         m_files[id] = m_files[target];
         m_files[id].set = set;
         for (u32 stream = 1; stream < FILE_SIDE_STREAMS; ++stream)
-            if (const auto side = m_files.find(FileSideId(target, stream)); side != m_files.end())
-                m_files[FileSideId(id, stream)] = side->second;
+            if (const auto side = m_files.find(FileSideStreamId(target, stream)); side != m_files.end())
+                m_files[FileSideStreamId(id, stream)] = side->second;
     }
 }
 
@@ -127,11 +128,11 @@ std::vector<u8> PeerFiles::GetIndex() {
     ReadList();
     if (!m_key) return ReadFile(m_index);
     Bytes index;
-    std::map<u32, FileIndexRow> rows = {{FILE_ID_OF_INDEX, {FILE_ID_OF_INDEX, 0, {}, FILE_SET_DEMAND}}};
+    std::map<u32, FileIndexEntry> rows = {{FILE_ID_OF_INDEX, {FILE_ID_OF_INDEX, 0, {}, FILE_SET_ON_DEMAND}}};
     const u64 ownNumber = number ? number : static_cast<u64>(m_listTime);
     std::memcpy(rows[FILE_ID_OF_INDEX].hash, &ownNumber, sizeof(ownNumber));
     for (const auto & [id, file] : m_files) {
-        FileIndexRow & row = rows[id] = {id, file.bytes, {}, file.set};
+        FileIndexEntry & row = rows[id] = {id, file.bytes, {}, file.set};
         std::copy(file.hash.begin(), file.hash.end(), row.hash);
     }
     FileIndexHeader header = {m_build, m_program.bytes, {}, static_cast<u32>(rows.size())};
@@ -182,7 +183,7 @@ bool PeerFiles::OnPacket(PeerClient & client, Link & link, const FileMsg & packe
     constexpr usize MOST_REQUESTS = 100000;
     FileMsgHello hello;
     FileMsgRequest request;
-    FileMsgNext next;
+    FileMsgAck next;
     switch (packet.type) {
     case FILE_PACKET_HELLO:
         if (std::exchange(link.isGreeted, true) || !ReadBody(packet, body, &hello)) return false;
@@ -193,7 +194,7 @@ bool PeerFiles::OnPacket(PeerClient & client, Link & link, const FileMsg & packe
         if (request.id == FILE_ID_OF_INDEX) link.knownIndex = request.version;
         link.requests.push_back(request);
         return link.requests.size() < MOST_REQUESTS;
-    case FILE_PACKET_NEXT:
+    case FILE_PACKET_ACK:
         if (!ReadBody(packet, body, &next) || next.bytes > link.ahead) return false;
         link.ahead -= next.bytes;
         isHeard = !link.ahead && link.at == link.end;
@@ -241,29 +242,30 @@ bool PeerFiles::Begin(PeerClient & client, Link & link) {
     link.requests.pop_front();
     const File * file = Find(request.id);
     Fault & spoilt = m_faults[request.id];
-    const PeerFileFault fault = spoilt.times ? spoilt.fault : PEER_FILE_SOUND;
+    const PeerFileFault fault = spoilt.times ? spoilt.fault : PEER_FILE_INTACT;
     if (spoilt.times) --spoilt.times;
     if (!file || fault == PEER_FILE_MISSING) {
         SendPacket(client, &link.sent, FILE_PACKET_ERROR, FileMsgError{request.id, FILE_SERVER_NO_FILE});
         return true;
     }
-    if (fault == PEER_FILE_INDEX) SendIndex(client, link);
+    if (fault == PEER_FILE_EXTRA_INDEX) SendIndex(client, link);
     u32 version = 0;
     if (!file->older.empty()) std::memcpy(&version, PeerHash(file->older).data(), sizeof(version));
     link.data = file->path.empty() ? file->data : ReadFile(file->path);
     FileMsgHeader header = {request.id, FILE_PACKING_RAW, 0, static_cast<u32>(link.data.size())};
     if (fault == PEER_FILE_WRONG_BYTES && !link.data.empty()) link.data[link.data.size() / 2] ^= 1;
-    if (fault == PEER_FILE_WRONG_SIZE) link.data.push_back(0), ++header.fullBytes;
+    if (fault == PEER_FILE_WRONG_SIZE) link.data.push_back(0), ++header.unpackedBytes;
     if (fault == PEER_FILE_OTHER) ++header.id;
     if (version && version == request.version)
         header.packing = FILE_PACKING_DELTA, Pack(&link.data, file->older);
     else if (packing == FILE_PACKING_DICTIONARY)
         header.packing = FILE_PACKING_DICTIONARY, Pack(&link.data, {});
-    if (link.data.size() == header.fullBytes) header.packing = FILE_PACKING_RAW;  // packing gave a plain copy
+    if (link.data.size() == header.unpackedBytes)
+        header.packing = FILE_PACKING_RAW;  // packing gave a plain copy
     header.storedBytes = static_cast<u32>(link.data.size());
     link.at = 0;
-    link.isSilent = fault == PEER_FILE_SILENT;
-    link.endsAfter = fault == PEER_FILE_HALF;
+    link.isSilent = fault == PEER_FILE_STALLED;
+    link.endsAfter = fault == PEER_FILE_TRUNCATED;
     link.end = link.data.size() / (link.isSilent || link.endsAfter ? 2 : 1);
     ++sentFiles;
     isHeard = false;
@@ -272,11 +274,11 @@ bool PeerFiles::Begin(PeerClient & client, Link & link) {
 }
 
 // A good mouthful at a time: whatever else the listener does has its turn in between.
-void PeerFiles::OnRoom(PeerClient & client) {
+void PeerFiles::OnWritable(PeerClient & client) {
     constexpr usize MOUTHFUL = 256 << 10, PIECE = FILE_PACKET_MAX_BYTES - sizeof(FileMsg);
     if (!client.session) return;
     Link & link = *static_cast<Link *>(client.session.get());
-    while (client.GetUnsent() < MOUTHFUL && !client.IsClosing()) {
+    while (client.GetUnsentBytes() < MOUTHFUL && !client.IsClosing()) {
         const usize bytes =
             std::min({PIECE, link.end - link.at, static_cast<usize>(FILE_WINDOW_BYTES - link.ahead)});
         if (link.at == link.end) {

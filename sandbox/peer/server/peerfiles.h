@@ -8,14 +8,14 @@
 #include "sandbox/peer/peerlistener.h"
 
 enum PeerFileFault : u32 {
-    PEER_FILE_SOUND,
+    PEER_FILE_INTACT,
     PEER_FILE_WRONG_BYTES,  // one of them
     PEER_FILE_WRONG_SIZE,
-    PEER_FILE_HALF,     // then the connection ends
-    PEER_FILE_OTHER,    // one that nobody has asked for, in its place
-    PEER_FILE_MISSING,  // an error
-    PEER_FILE_SILENT,   // half of it, and nothing more on this connection
-    PEER_FILE_INDEX,    // before it the index once more, as it is now
+    PEER_FILE_TRUNCATED,    // then the connection ends
+    PEER_FILE_OTHER,        // one that nobody has asked for, in its place
+    PEER_FILE_MISSING,      // an error
+    PEER_FILE_STALLED,      // half of it, and nothing more on this connection
+    PEER_FILE_EXTRA_INDEX,  // before it the index once more, as it is now
 };
 
 class PeerFiles {
@@ -32,12 +32,12 @@ public:
     void Put(u32 id, std::vector<u8> data, FileSet set = FILE_SET_BASE);
     void Remove(u32 id);
     void SetProgram(u32 build, std::vector<u8> image);
-    void Spoil(u32 id, PeerFileFault fault, u32 times = 1) {
+    void Corrupt(u32 id, PeerFileFault fault, u32 times = 1) {
         m_faults[id] = {fault, times};
     }  // as it is sent next
-    void SpoilIndex(bool on) { m_isIndexSpoiled = on; }  // after it was signed
-    std::vector<u8> GetIndex();                          // as clients get it
-    std::vector<u8> GetHash(u32 id);                     // empty: there is no such file
+    void CorruptIndex(bool on) { m_isIndexSpoiled = on; }  // after it was signed
+    std::vector<u8> GetIndex();                            // as clients get it
+    std::vector<u8> GetHash(u32 id);                       // empty: there is no such file
 
     FilePacking packing = FILE_PACKING_RAW;  // of what is not sent as a delta
     u32 sentFiles = 0;                       // since somebody last set it to 0
@@ -46,7 +46,7 @@ public:
     u32 bytesPerSecond = 0;                  // to who connects from now on; 0: as many as he takes
 
     bool OnBytes(PeerClient & client, const u8 * data, usize bytes);
-    void OnRoom(PeerClient & client);
+    void OnWritable(PeerClient & client);
 
 private:
     using Bytes = std::vector<u8>;

@@ -40,37 +40,37 @@ struct Credentials {
 
 // --- login
 
-static TellLogin Describe(LoginSession & session, u32 result) {
+static LoginMsg Describe(LoginSession & session, u32 result) {
     const PeerAccount & account = *session.account;
-    TellLogin tell = {.serial = session.pendingAsk.serial,
-                      .result = result,
-                      .token = session.token,
-                      .account = account.key,
-                      .accountType = account.type,
-                      .territory = account.territory,
-                      .accessMask = account.AccessMask(),
-                      .accessMask2 = account.access2,
-                      .eulaVersion = account.eulaVersion,
-                      .hasMatrixCard = account.hasMatrixCard,
-                      .matrixCell0 = MATRIX_CELLS[0],
-                      .matrixCell1 = MATRIX_CELLS[1],
-                      .matrixCell2 = MATRIX_CELLS[2]};
-    GamePut(tell.accountName, Widen(account.name).c_str());
-    if (session.character) GamePut(tell.character, session.character->name.c_str());
-    GamePut(tell.securityCharacter, session.pendingAsk.securityCharacter);
+    LoginMsg tell = {.serial = session.pendingRequest.serial,
+                     .result = result,
+                     .token = session.token,
+                     .account = account.key,
+                     .accountType = account.type,
+                     .territory = account.territory,
+                     .accessMask = account.AccessMask(),
+                     .accessMask2 = account.access2,
+                     .eulaVersion = account.eulaVersion,
+                     .hasMatrixCard = account.hasMatrixCard,
+                     .matrixCell0 = MATRIX_CELLS[0],
+                     .matrixCell1 = MATRIX_CELLS[1],
+                     .matrixCell2 = MATRIX_CELLS[2]};
+    GameCopyText(tell.accountName, Widen(account.name).c_str());
+    if (session.character) GameCopyText(tell.character, session.character->name.c_str());
+    GameCopyText(tell.securityCharacter, session.pendingRequest.securityCharacter);
     for (const auto & [feature, count] : account.Features())
         tell.features.items[tell.features.count++] = {feature, count};
     return tell;
 }
 
 static void Refuse(LoginSession & session, u32 result, u32 suspendedMinutes = 0) {
-    session.Send(TellLogin{
-        .serial = session.pendingAsk.serial, .result = result, .suspendedMinutes = suspendedMinutes});
+    session.Send(LoginMsg{
+        .serial = session.pendingRequest.serial, .result = result, .suspendedMinutes = suspendedMinutes});
 }
 
 // The client takes him to be in the game that it can come back to.
 static PeerCharacter * WhoPlayedLast(PeerAccount & account) {
-    const std::string & played = account.saveData[PEER_PLAYED];
+    const std::string & played = account.saveData[SAVE_KEY_LAST_PLAYED];
     const auto found = std::ranges::find_if(account.characters, [&](const PeerCharacter & one) {
         return played == std::string(std::begin(one.key.bytes), std::end(one.key.bytes));
     });
@@ -81,19 +81,19 @@ static PeerCharacter * WhoPlayedLast(PeerAccount & account) {
 // Everything that the account holds comes before the reply.
 static void Accept(LoginSession & session, PeerAccount & account) {
     session.account = &account;
-    account.machine = session.pendingAsk.machine;
-    session.character = account.Find(session.pendingAsk.character);
+    account.machine = session.pendingRequest.machine;
+    session.character = account.Find(session.pendingRequest.character);
     if (!session.character) session.character = WhoPlayedLast(account);
-    for (const PeerCharacter & character : account.characters) PeerTellCharacter(session, character);
-    TellPrefs prefs = {};
+    for (const PeerCharacter & character : account.characters) PeerSendCharacter(session, character);
+    AccountPrefsMsg prefs = {};
     prefs.record.count = static_cast<u32>(account.prefs.size());
     std::copy(account.prefs.begin(), account.prefs.end(), prefs.record.items);
     session.Send(prefs);
-    if (account.mailStatus) session.Send(TellEmailStatus{.status = account.mailStatus});
+    if (account.mailStatus) session.Send(EmailStatusMsg{.status = account.mailStatus});
     session.Send(Describe(session, NET_SUCCESS));
 }
 
-void PeerBury(Peer & peer, PeerAccount & account) {
+void PeerRemoveDeletedCharacters(Peer & peer, PeerAccount & account) {
     const auto isGone = [&](const PeerCharacter & one) { return one.deletion && !peer.IsPlaying(one); };
     for (PeerCharacter & character : account.characters)
         if (isGone(character)) peer.EndTickets(character);
@@ -105,30 +105,30 @@ void PeerBury(Peer & peer, PeerAccount & account) {
 
 static void Begin(LoginSession & session, PeerAccount & account) {
     if (const u32 refused = std::exchange(session.refusal, 0)) return Refuse(session, refused);
-    PeerBury(session.peer, account);
-    GameSettleFeatures(account);
+    PeerRemoveDeletedCharacters(session.peer, account);
+    GameDeductUsedFeatures(account);
     session.token = session.peer.AddSession(account);
     Accept(session, account);
 }
 
 // What stands between the right password and the account.
 static void Check(LoginSession & session, PeerAccount & account) {
-    const char16_t * character = session.pendingAsk.securityCharacter;
+    const char16_t * character = session.pendingRequest.securityCharacter;
     session.pending = &account;
     if (account.suspendedMinutes) return Refuse(session, NET_SUSPENDED, account.suspendedMinutes);
     if (character[0] && !account.characters.empty() && !account.Find(character))
-        return Refuse(session, NET_WRONG_CHARACTER);
-    if (!account.securityCode.empty()) return session.Send(TellSecurityCode{.kind = 1});
+        return Refuse(session, NET_WRONG_SECURITY_CHARACTER);
+    if (!account.securityCode.empty()) return session.Send(SecurityCodeNeededMsg{.kind = 1});
     if (account.games.empty()) return Begin(session, account);
-    TellGameAccounts tell = {};
+    GameAccountsMsg tell = {};
     for (const std::string & game : account.games)
-        GamePut(tell.names.items[tell.names.count++].text, Widen(game).c_str());
+        GameCopyText(tell.names.items[tell.names.count++].text, Widen(game).c_str());
     session.Send(tell);
 }
 
-static void OnLogin(LoginSession & session, const AskLogin & ask) {
+static void OnLogin(LoginSession & session, const LoginRequest & ask) {
     session.account = session.pending = nullptr;
-    session.pendingAsk = ask;
+    session.pendingRequest = ask;
     session.language = ask.language;
     if (const u32 refused = std::exchange(session.refusal, 0)) return Refuse(session, refused);
     if (!ask.credentials.count) {
@@ -142,13 +142,13 @@ static void OnLogin(LoginSession & session, const AskLogin & ask) {
                                                     : Refuse(session, NET_WRONG_PASSWORD);
 }
 
-static void OnSecurityCode(LoginSession & session, const AskSecurityCode & answer) {
+static void OnSecurityCode(LoginSession & session, const VerifySecurityCodeRequest & answer) {
     PeerAccount * account = std::exchange(session.pending, nullptr);
     if (!account || account->securityCode.empty()) return;
     account->securityCode == answer.code ? Begin(session, *account) : Refuse(session, NET_WRONG_CODE);
 }
 
-static void OnGameAccount(LoginSession & session, const AskGameAccount & answer) {
+static void OnGameAccount(LoginSession & session, const SelectGameAccountRequest & answer) {
     const PeerAccount * account = std::exchange(session.pending, nullptr);
     if (!account) return;
     for (const std::string & game : account->games)
@@ -157,7 +157,7 @@ static void OnGameAccount(LoginSession & session, const AskGameAccount & answer)
 }
 
 // The sandbox's card has in each cell its row and column: 11 to 99.
-static void OnMatrixAnswer(LoginSession & session, const AskMatrixAnswer & ask) {
+static void OnMatrixAnswer(LoginSession & session, const VerifyMatrixAnswerRequest & ask) {
     session.Done(ask, [&] {
         std::u16string right;
         for (const u32 cell : MATRIX_CELLS)
@@ -166,17 +166,17 @@ static void OnMatrixAnswer(LoginSession & session, const AskMatrixAnswer & ask) 
     });
 }
 
-static void OnLogout(LoginSession & session, const AskLogout &) {
+static void OnLogout(LoginSession & session, const LogoutRequest &) {
     session.peer.EndSession(session.token);
     session.account = session.pending = nullptr;
     session.character = nullptr;
 }
 
-static void OnLanguage(LoginSession & session, const AskLanguage & message) {
+static void OnLanguage(LoginSession & session, const SetLanguageRequest & message) {
     session.language = message.language;
 }
 
-static void OnAcceptEula(LoginSession & session, const AskAcceptEula & message) {
+static void OnAcceptEula(LoginSession & session, const AcceptEulaRequest & message) {
     if (!session.account) return;
     session.account->eulaVersion = message.version;
     session.peer.Accounts().Changed();
@@ -189,14 +189,14 @@ static u32 CheckAddress(LoginSession & session, const std::string & address, std
     const u32 fault = GmValidateEmail(checked, Widen(address).c_str(), ArrayLength(checked), 0);
     if (fault) return fault;
     *name = Narrow(checked);
-    return session.peer.Accounts().Find(*name) ? u32{NET_ADDRESS_TAKEN} : u32{NET_SUCCESS};
+    return session.peer.Accounts().Find(*name) ? u32{NET_EMAIL_TAKEN} : u32{NET_SUCCESS};
 }
 
-static void OnCreateAccount(LoginSession & session, const AskCreateAccount & ask) {
+static void OnCreateAccount(LoginSession & session, const CreateAccountRequest & ask) {
     constexpr usize PASSWORD_CHARS = 7;  // at least
     const Credentials given(session, ask.credentials);
     std::string name;
-    TellCreateAccount tell = {.serial = ask.serial, .result = std::exchange(session.refusal, 0)};
+    CreateAccountMsg tell = {.serial = ask.serial, .result = std::exchange(session.refusal, 0)};
     if (!tell.result) tell.result = CheckAddress(session, given.name, &name);
     if (!tell.result && given.password.size() < PASSWORD_CHARS) tell.result = NET_WRONG_PASSWORD;
     if (!tell.result) {
@@ -208,11 +208,11 @@ static void OnCreateAccount(LoginSession & session, const AskCreateAccount & ask
 }
 
 // Nothing here sends letters: the address is not even kept.
-static void OnAddress(LoginSession & session, const AskAccountAddress & ask) {
+static void OnAddress(LoginSession & session, const SetAccountAddressRequest & ask) {
     session.Done(ask, [] { return NET_SUCCESS; });
 }
 
-static void OnChangeEmail(LoginSession & session, const AskChangeEmail & ask) {
+static void OnChangeEmail(LoginSession & session, const ChangeEmailRequest & ask) {
     const Credentials given(session, ask.password);  // no name: all of it is the password, colons too
     session.Done(ask, [&]() -> u32 {
         std::string name;
@@ -228,17 +228,17 @@ static void OnChangeEmail(LoginSession & session, const AskChangeEmail & ask) {
     });
 }
 
-static void OnValidationMail(LoginSession & session, const AskValidationMail & ask) {
+static void OnValidationMail(LoginSession & session, const ValidationMailRequest & ask) {
     session.Done(ask, [] { return NET_SUCCESS; });
 }
 
 // Whether there is such an account is nobody's business.
-static void OnPasswordReset(LoginSession & session, const AskPasswordReset & ask) {
-    session.Send(
-        TellDone<AskPasswordReset::ID>{.serial = ask.serial, .result = std::exchange(session.refusal, 0)});
+static void OnPasswordReset(LoginSession & session, const PasswordResetRequest & ask) {
+    session.Send(ResultMsg<PasswordResetRequest::ID>{.serial = ask.serial,
+                                                     .result = std::exchange(session.refusal, 0)});
 }
 
-static void OnPrefs(LoginSession & session, const AskSavePrefs & ask) {
+static void OnPrefs(LoginSession & session, const SavePrefsRequest & ask) {
     session.Done(ask, [&] {
         std::vector<u8> & prefs = session.account->prefs;
         prefs.clear();

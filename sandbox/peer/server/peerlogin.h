@@ -3,7 +3,7 @@
 // A file of handlers serves each subject. The store and the friends have files of their own, with handlers of the same
 // shape; a topic of the game gives them as its PeerTopic's `login`.
 //
-//     static void OnPlay(LoginSession & session, const AskPlayCharacter & ask) {
+//     static void OnPlay(LoginSession & session, const PlayCharacterRequest & ask) {
 //         session.Done(ask, [&] { return session.account->Find(ask.name) ? NET_SUCCESS : NET_NAME_REFUSED; });
 //     }
 //     static const LoginHandler HANDLERS[] = {PeerHandles<OnPlay>()};
@@ -15,7 +15,7 @@
 class Peer;
 
 // A block of the account: the key of the character that was played last.
-constexpr char PEER_PLAYED[] = "played";
+constexpr char SAVE_KEY_LAST_PLAYED[] = "played";
 
 struct LoginSession {
     Peer & peer;
@@ -29,7 +29,7 @@ struct LoginSession {
 
     // A login that waits for a choice or a code.
     PeerAccount * pending = nullptr;
-    AskLogin pendingAsk = {};
+    LoginRequest pendingRequest = {};
 
     template <class Record>
     void Send(const Record & record) {
@@ -43,18 +43,18 @@ struct LoginSession {
     }
     template <class Ask, class Act>
     void Done(const Ask & ask, Act act) {  // answers with that alone
-        Send(TellDone<Ask::ID>{.serial = ask.serial, .result = Try(act)});
+        Send(ResultMsg<Ask::ID>{.serial = ask.serial, .result = Try(act)});
     }
 };
 
-void PeerTellCharacter(LoginSession & session, const PeerCharacter & character);
+void PeerSendCharacter(LoginSession & session, const PeerCharacter & character);
 // Deleted characters are gone with the next login, and when their player makes another one or somebody wants their name; not
 // while they are played.
-void PeerBury(Peer & peer, PeerAccount & account);
+void PeerRemoveDeletedCharacters(Peer & peer, PeerAccount & account);
 // Whether a character may be called so: a NetResult. The name gets its capitals.
 u32 PeerCheckName(Peer & peer, char16_t * name);
 // For whoever takes a name: in lists and guilds others still have it who gave it up, and get that of one of their characters.
-void PeerFreeName(Peer & peer, const PeerAccount & taker, const char16_t * name);
+void PeerReplaceReusedName(Peer & peer, const PeerAccount & taker, const char16_t * name);
 
 extern const std::span<const LoginHandler> LOGIN_ACCOUNT;     // peerlogin.cpp
 extern const std::span<const LoginHandler> LOGIN_CHARACTERS;  // peerchar.cpp

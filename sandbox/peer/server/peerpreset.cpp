@@ -59,7 +59,7 @@ void PeerAddPresets(PeerAccounts * accounts) {
     add("empty", nullptr);
     PeerAccount & trial = add("trial", nullptr);
     trial.access = trial.access2 = 0;
-    add("rename", u"Xx Xx").characters.front().restriction = NET_RENAME_FIRST;
+    add("rename", u"Xx Xx").characters.front().restriction = NET_RENAME_REQUIRED;
     add("concise", u"Ansel Rook").prefs = ConciseTextsOffered();
     add("arena", nullptr)
         .AddCharacter(u"Tove Brannock", Looks(PROFESSION_SHIELDSWORN, 1, 2), nullptr, 1, true);

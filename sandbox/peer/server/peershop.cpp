@@ -41,7 +41,8 @@ static u32 CurrencyOf(const PeerAccount & account) {
 
 static const ConstStore * FindRule(u32 code) {
     for (u32 product = 0; product < STORE_ENTRIES; ++product)
-        if (const ConstStore & rule = ConstStoreGet(product); rule.code == code && rule.isSold) return &rule;
+        if (const ConstStore & rule = ConstStoreGet(product); rule.code == code && rule.isForSale)
+            return &rule;
     return nullptr;
 }
 
@@ -85,24 +86,25 @@ static ShopAmounts Total(const PeerAccount & account, const Codes & codes, const
 // --- the shop and its account
 
 // Refused: the character selection would advertise a web page that does not exist.
-static void OnOffer(LoginSession & session, const AskShopOffer & ask) {
-    session.Send(TellShopOffer{.serial = ask.serial, .result = session.Try([] { return NET_NOT_ALLOWED; })});
+static void OnOffer(LoginSession & session, const ShopOfferRequest & ask) {
+    session.Send(
+        ShopOfferMsg{.serial = ask.serial, .result = session.Try([] { return NET_TRAVEL_NOT_ALLOWED; })});
 }
 
 template <class Ask, class Act>
 static void Answer(LoginSession & session, const Ask & ask, Act act) {
-    session.Send(TellShopAccount<Ask::ID>{.serial = ask.serial, .result = session.Try(act)});
+    session.Send(ShopAccountMsg<Ask::ID>{.serial = ask.serial, .result = session.Try(act)});
 }
 
-static void OnOpen(LoginSession & session, const AskShopOpen & ask) {
+static void OnOpen(LoginSession & session, const ShopOpenRequest & ask) {
     Answer(session, ask, [&] { return HasShopAccount(*session.account) ? 0u : u32{SHOP_NO_ACCOUNT}; });
 }
 
-static void OnClose(LoginSession & session, const AskShopClose & ask) {
+static void OnClose(LoginSession & session, const ShopCloseRequest & ask) {
     session.Done(ask, [] { return NET_SUCCESS; });
 }
 
-static void OnCreateAccount(LoginSession & session, const AskShopCreateAccount & ask) {
+static void OnCreateAccount(LoginSession & session, const ShopCreateAccountRequest & ask) {
     Answer(session, ask, [&]() -> u32 {
         constexpr usize LEAST = 8;
         std::string password = Unseal(session, ask.password);
@@ -113,7 +115,7 @@ static void OnCreateAccount(LoginSession & session, const AskShopCreateAccount &
     });
 }
 
-static void OnLinkAccount(LoginSession & session, const AskShopLinkAccount & ask) {
+static void OnLinkAccount(LoginSession & session, const ShopLinkAccountRequest & ask) {
     Answer(session, ask, [&]() -> u32 {
         const bool isRight = ask.login[0] && Unseal(session, ask.password) == "sandbox";
         if (isRight) session.account->saveData[PAYS] = "1";
@@ -123,7 +125,7 @@ static void OnLinkAccount(LoginSession & session, const AskShopLinkAccount & ask
 
 template <class Ask>
 static void OnCatalog(LoginSession & session, const Ask & ask) {
-    TellShopCatalog<Ask::ID> tell = {.serial = ask.serial};
+    ShopCatalogMsg<Ask::ID> tell = {.serial = ask.serial};
     tell.result = session.Try([] { return NET_SUCCESS; });
     for (u32 code = 0; code < SHOP_ITEMS && !tell.result; ++code) {
         const ConstStore * rule = FindRule(code);
@@ -136,12 +138,12 @@ static void OnCatalog(LoginSession & session, const Ask & ask) {
     session.Send(tell);
 }
 
-static void OnSubtotal(LoginSession & session, const AskShopSubtotal & ask) {
+static void OnSubtotal(LoginSession & session, const ShopSubtotalRequest & ask) {
     constexpr ShopCard CARDS[] = {{1, -1}, {3, -1}, {2, -1}, {8, -1}, {12, -1}, {13, 250}};
     constexpr u32 WITHOUT_CREDIT = 5;
-    TellShopSubtotal tell = {.serial = ask.serial};
+    ShopSubtotalMsg tell = {.serial = ask.serial};
     tell.result = session.Try([&] {  // the first one takes a moment
-        return std::exchange(session.hasShopPrices, true) ? u32{NET_SUCCESS} : u32{SHOP_PRICES_WAIT};
+        return std::exchange(session.hasShopPrices, true) ? u32{NET_SUCCESS} : u32{SHOP_PRICES_NOT_READY};
     });
     if (!tell.result) {
         tell.currency = CurrencyOf(*session.account);
@@ -156,15 +158,16 @@ static void OnSubtotal(LoginSession & session, const AskShopSubtotal & ask) {
 
 static void Grant(LoginSession & session, const ConstStore & rule, u32 count) {
     PeerAccount & account = *session.account;
-    for (const StoreGain & gain : rule.feature ? StoreGetGains(rule.feature) : StoreGains{})
+    for (const StoreAccountFeature & gain :
+         rule.feature ? StoreGetAccountFeatures(rule.feature) : StoreAccountFeatures{})
         if (gain.count) {
             const u32 now = account.features[gain.feature] += gain.count * count;
-            session.Send(TellFeature{.feature = gain.feature, .count = now});
+            session.Send(AccountFeatureMsg{.feature = gain.feature, .count = now});
         }
     if (rule.chapters || rule.extras) {
         account.access |= rule.chapters;
         account.access2 |= rule.extras;
-        TellAccess tell = {.accessMask = account.AccessMask(), .accessMask2 = account.access2};
+        AccountAccessMsg tell = {.accessMask = account.AccessMask(), .accessMask2 = account.access2};
         for (const auto & [feature, owned] : account.Features())
             if (tell.features.count < std::size(tell.features.items))
                 tell.features.items[tell.features.count++] = {feature, owned};
@@ -187,7 +190,7 @@ static u32 NewOrder(LoginSession & session) {
 template <class Ask, class Codes, class Check>
 static void Sell(LoginSession & session, const Ask & ask, const Codes & codes, const Codes & counts,
                  const ShopAmounts & amounts, Check check) {
-    TellShopPurchase<Ask::ID> tell = {.serial = ask.serial};
+    ShopPurchaseMsg<Ask::ID> tell = {.serial = ask.serial};
     tell.result = session.Try([&]() -> u32 {
         if (!HasShopAccount(*session.account)) return SHOP_NO_ACCOUNT;
         tell.detail = check();
@@ -204,7 +207,7 @@ static void Sell(LoginSession & session, const Ask & ask, const Codes & codes, c
     session.Send(tell);
 }
 
-static void OnPurchase(LoginSession & session, const AskShopPurchase & ask) {
+static void OnPurchase(LoginSession & session, const ShopPurchaseRequest & ask) {
     const ShopAmounts amounts =
         session.account ? Total(*session.account, ask.codes, ask.counts) : ShopAmounts{};
     Sell(session, ask, ask.codes, ask.counts, amounts, [&] {
@@ -215,17 +218,17 @@ static void OnPurchase(LoginSession & session, const AskShopPurchase & ask) {
     });
 }
 
-static void OnPhoneQuote(LoginSession & session, const AskShopPhoneQuote & ask) {
-    TellShopPhoneQuote tell = {.serial = ask.serial};
+static void OnPhoneQuote(LoginSession & session, const ShopPhoneQuoteRequest & ask) {
+    ShopPhoneQuoteMsg tell = {.serial = ask.serial};
     tell.result = session.Try([] { return NET_SUCCESS; });
     if (session.account) tell.currency = CurrencyOf(*session.account);
-    GamePut(tell.country, ask.isFirstCountry ? u"GB" : u"DE");
-    GamePut(tell.number, ask.isFirstCountry ? u"00000" : u"11111");
-    GamePut(tell.keyword, u"LANTERN");
+    GameCopyText(tell.country, ask.isFirstCountry ? u"GB" : u"DE");
+    GameCopyText(tell.number, ask.isFirstCountry ? u"00000" : u"11111");
+    GameCopyText(tell.keyword, u"LANTERN");
     session.Send(tell);
 }
 
-static void OnPhonePurchase(LoginSession & session, const AskShopPhonePurchase & ask) {
+static void OnPhonePurchase(LoginSession & session, const ShopPhonePurchaseRequest & ask) {
     const MsgArray<u32, 1> code = {1, {ask.code}}, count = {1, {ask.count}};
     const f32 shown = session.account ? Money(Sum(*session.account, code, count)) : 0;  // all is in it
     Sell(session, ask, code, count, {shown, 0, 0, 0, shown},
@@ -238,8 +241,8 @@ static const LoginHandler HANDLERS[] = {
     PeerHandles<OnClose>(),
     PeerHandles<OnCreateAccount>(),
     PeerHandles<OnLinkAccount>(),
-    PeerHandles<OnCatalog<AskShopCatalog>>(),
-    PeerHandles<OnCatalog<AskShopCatalogGuest>>(),
+    PeerHandles<OnCatalog<ShopCatalogRequest>>(),
+    PeerHandles<OnCatalog<ShopGuestCatalogRequest>>(),
     PeerHandles<OnSubtotal>(),
     PeerHandles<OnPurchase>(),
     PeerHandles<OnPhoneQuote>(),

@@ -44,7 +44,7 @@ struct MftEntry {
 };
 static_assert(sizeof(MftEntry) == 24);
 
-constexpr u32 ARCHIVE_STREAMS = 256;  // of a file at most
+constexpr u32 ARCHIVE_MAX_STREAMS = 256;  // of a file at most
 
 constexpr u8 FLAG_ENTRY_USED = 1;
 constexpr u8 FLAG_FIRST_STREAM = 2;

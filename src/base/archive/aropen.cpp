@@ -190,7 +190,7 @@ static bool WriteHeaderNow(ArchiveStore * store) {
     return store->io.writeNow(store->user, 0, &store->header, HEADER_SIZE);
 }
 
-// The former content of the file stays where it is, and is free space.
+// The previous content of the file stays where it is, and is free space.
 static bool Create(ArchiveStore * store) {
     constexpr MftEntry FIXED = {.flags = FLAGS_FIRST};
     store->header = NewHeader();
@@ -252,25 +252,25 @@ static bool HasRoom(ArchiveStore * store) {
     zeros.SetCountZero(ROOM_BYTES);
     store->io.flushNow(store->user, end);  // it also tells, once, of the writes that have failed
     const bool isWritten = store->io.writeNow(store->user, end, zeros.Data(), ROOM_BYTES) &&
-                           store->io.flushNow(store->user, ARCHIVE_SIZE_STAYS);
+                           store->io.flushNow(store->user, ARCHIVE_KEEP_SIZE);
     return store->io.flushNow(store->user, end) && isWritten;
 }
 
 // Nobody knows whether the disk has the header that is read here. So it is written once more, before anything takes the
-// place of what a former one names.
+// place of what a previous one names.
 static bool LoadCommitted(ArchiveStore * store) {
     return ArchiveReadNow(store, 0, &store->header, HEADER_SIZE) && IsSound(store->header) &&
            ArchiveLoadTables(store, store->header.mftOffset, store->header.mftSize) &&
-           WriteHeaderNow(store) && store->io.flushNow(store->user, ARCHIVE_SIZE_STAYS);
+           WriteHeaderNow(store) && store->io.flushNow(store->user, ARCHIVE_KEEP_SIZE);
 }
 
-bool ArchiveGoBack(ArchiveStore * store) {
+bool ArchiveRollBack(ArchiveStore * store) {
     if (!HasRoom(store)) return false;
     ArchiveStore committed = {.io = store->io,
                               .user = store->user,
                               .fileSize = store->space.end,
                               .autoCommit = store->autoCommit,
-                              .resting = store->resting,
+                              .commitDelayed = store->commitDelayed,
                               .durable = store->durable};
     ArchiveSpaceInit(&committed.space, ARCHIVE_BLOCK_SIZE);
     const bool isLoaded = LoadCommitted(&committed);

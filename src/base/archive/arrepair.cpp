@@ -135,15 +135,15 @@ static StreamState CheckStream(const ArchiveStore * store, const MftEntry & entr
 }
 
 static TArray<u32> FindPredecessors(const ArchiveStore * store) {
-    TArray<u32> former;
-    former.SetCountZero(store->entries.Count());
+    TArray<u32> previous;
+    previous.SetCountZero(store->entries.Count());
     for (u32 i = INDEX_FIRST_FILE; i < store->entries.Count(); ++i)
-        if (store->entries[i].nextStream) former[store->entries[i].nextStream] = i;
-    return former;
+        if (store->entries[i].nextStream) previous[store->entries[i].nextStream] = i;
+    return previous;
 }
 
-static void DropFile(ArchiveStore * store, u32 index, const TArray<u32> & former) {
-    while (former[index]) index = former[index];
+static void DropFile(ArchiveStore * store, u32 index, const TArray<u32> & previous) {
+    while (previous[index]) index = previous[index];
     ArchiveDirectoryRemoveFile(&store->directory, index);
     ArchiveFreeFile(store, index, nullptr);
 }
@@ -181,8 +181,8 @@ TArray<u8> ArchiveFindDamaged(const ArchiveStore * store, bool searched) {
 
 void ArchiveCheckFiles(ArchiveStore * store, bool searched) {
     if (!searched) LogMsg(LOG_NOTICE, "Repairing corrupt archive");
-    const TArray<u32> former = FindPredecessors(store);
+    const TArray<u32> previous = FindPredecessors(store);
     const TArray<u8> damaged = ArchiveFindDamaged(store, searched);
     for (u32 i = INDEX_FIRST_FILE; i < store->entries.Count(); ++i)
-        if (damaged[i] && (store->entries[i].flags & FLAG_ENTRY_USED)) DropFile(store, i, former);
+        if (damaged[i] && (store->entries[i].flags & FLAG_ENTRY_USED)) DropFile(store, i, previous);
 }

@@ -81,7 +81,7 @@ static bool DropBrokenChains(ArchiveStore * store) {
     const u32 count = entries.Count();
     bool found = false;
     bool changed = true;
-    for (u32 pass = 0; changed && pass < ARCHIVE_STREAMS; ++pass) {
+    for (u32 pass = 0; changed && pass < ARCHIVE_MAX_STREAMS; ++pass) {
         TArray<u8> reached;  // 2: more than once
         reached.SetCountZero(count);
         for (u32 i = INDEX_FIRST_FILE; i < count; ++i)

@@ -17,7 +17,7 @@ void ArchiveMarkDirty(ArchiveStore * store) {
     WriteHeaderTail(store);
 }
 
-// Gives the entry an extent of its own for a new version; the former one goes with the next commit.
+// Gives the entry an extent of its own for a new version; the previous one goes with the next commit.
 void ArchivePlaceEntry(ArchiveStore * store, u32 index, u32 bytes, u32 extraBytes, u32 crc) {
     ASSERT(extraBytes <= bytes);
     MftEntry * entry = &store->entries[index];
@@ -76,8 +76,8 @@ void ArchiveCommit(ArchiveStore * store) {
     store->state = STATE_FLUSHING_DATA;
     store->flushes = 1;
     store->io.flush(store->user);
-    if (store->resting || TableBytes(store) <= TABLE_BYTES_SMALL) return;
-    store->resting = true;
+    if (store->commitDelayed || TableBytes(store) <= TABLE_BYTES_SMALL) return;
+    store->commitDelayed = true;
     store->io.rest(store->user);
 }
 
@@ -86,12 +86,12 @@ void ArchiveCommitPending(ArchiveStore * store) {
 }
 
 static void AutoCommit(ArchiveStore * store) {
-    if (store->resting && store->changedBytes < TableBytes(store)) return;
+    if (store->commitDelayed && store->changedBytes < TableBytes(store)) return;
     if (store->autoCommit) ArchiveCommitPending(store);
 }
 
-void ArchiveOnRested(ArchiveStore * store) {
-    store->resting = false;
+void ArchiveOnCommitDelayEnd(ArchiveStore * store) {
+    store->commitDelayed = false;
     AutoCommit(store);
 }
 
@@ -235,7 +235,7 @@ void ArchiveListIds(const ArchiveStore * store, TArray<DirRecord> * ids) {
 
 u32 ArchiveWriteStream(ArchiveStore * store, u32 fileId, u32 stream, const void * data, u32 bytes,
                        u32 extraBytes, u32 crc) {
-    ASSERT(fileId && stream < ARCHIVE_STREAMS);
+    ASSERT(fileId && stream < ARCHIVE_MAX_STREAMS);
     if (store->failed) return 0;
     ArchiveMarkDirty(store);
     u32 first = ArchiveDirectoryFind(&store->directory, fileId);

@@ -8,8 +8,8 @@
 //            2. flush
 //            3. one write of 16 bytes in the header names the new table
 //            4. flush, then a marker
-//            5. what only the former commit used becomes free
-// So the file always holds one whole committed state: the former until step 4, the new one after it. Changes
+//            5. what only the previous commit used becomes free
+// So the file always holds one whole committed state: the previous until step 4, the new one after it. Changes
 // made meanwhile gather and go with the next commit.
 //
 // Every commit writes both tables whole, which is a lot for one small stream in a large archive. So a large
@@ -27,19 +27,19 @@
 #include "base/archive/ardir.h"
 #include "base/archive/arspace.h"
 
-constexpr u64 ARCHIVE_SIZE_STAYS = ~u64{0};
+constexpr u64 ARCHIVE_KEEP_SIZE = ~u64{0};
 
 struct ArchiveCallbacks {
     // Asynchronous; null in an archive that is only read. The data of a write is copied or stays.
     void (*flush)(void * user);   // then ArchiveOnIoComplete(ARCHIVE_IO_FLUSH)
     void (*marker)(void * user);  // then ArchiveOnIoComplete(ARCHIVE_IO_MARKER)
     void (*write)(void * user, u64 offset, const void * data, u32 bytes);
-    void (*rest)(void * user);  // then ArchiveOnRested, within about a second
+    void (*rest)(void * user);  // then ArchiveOnCommitDelayEnd, within about a second
 
     // At once, while opening. False: the disk failed.
     bool (*readNow)(void * user, u64 offset, void * data, u32 bytes);
     bool (*writeNow)(void * user, u64 offset, const void * data, u32 bytes);
-    // Also when the store goes back. size: what the file is cut to; ARCHIVE_SIZE_STAYS: it is not.
+    // Also when the store goes back. size: what the file is cut to; ARCHIVE_KEEP_SIZE: it is not.
     bool (*flushNow)(void * user, u64 size);
 
     void (*progress)(u32 numerator, u32 denominator);  // of a repair; may be null
@@ -67,7 +67,7 @@ struct ArchiveStore {
     ArchiveState state = STATE_READY;  // of the commit in flight
     u32 flushes = 0;                   // issued and not yet reported
     bool marker = false;               // the same
-    bool resting = false;              // until ArchiveOnRested
+    bool commitDelayed = false;        // until ArchiveOnCommitDelayEnd
     u64 changedBytes = 0;              // of content, that no commit holds
     u32 commitCounter = 0;             // of the newest table in the file, be it damaged
     u32 durable = 0;                   // commits that are on disk
@@ -121,9 +121,9 @@ void ArchiveRequestCheck(ArchiveStore * store);            // the next open chec
 void ArchiveCondemnStream(ArchiveStore * store, u32 entry);
 void ArchiveOnIoComplete(ArchiveStore * store, ArchiveIo io, bool success);
 void ArchiveOnFailure(ArchiveStore * store);  // of a write
-void ArchiveOnRested(ArchiveStore * store);
+void ArchiveOnCommitDelayEnd(ArchiveStore * store);
 // It has failed, and nothing is under way. False: the disk still refuses, and all stays as it is.
-bool ArchiveGoBack(ArchiveStore * store);
+bool ArchiveRollBack(ArchiveStore * store);
 
 // --- between the files of this module ---
 

@@ -160,9 +160,9 @@ void BTreeRemove(BTree * tree, const void * key) {
     if (!tree->root) return;
     void * record = NodeRemove(tree, tree->root, key);
     if (!tree->root->count) {
-        BTreeNode * former = tree->root;
-        tree->root = former->children[0];
-        MemFree(former);
+        BTreeNode * previous = tree->root;
+        tree->root = previous->children[0];
+        MemFree(previous);
     }
     if (record) MemPoolFree(&tree->spares, record);
 }

@@ -32,8 +32,8 @@ public:
     BitArray m_unwritten;  // entries whose streams may still be on their way to the file
     bool m_checkOnCorrupt = false;
     bool m_modified = false;
-    u32 m_failedMs = 0;  // when the disk last refused something
-    u32 m_losses = 0;    // how often the store has gone back
+    u32 m_failedMs = 0;       // when the disk last refused something
+    u32 m_rollbackCount = 0;  // how often the store has gone back
     THash<ExeStream, &ExeStream::link, &ExeStream::entry> m_streams;
 };
 
@@ -81,8 +81,8 @@ static i32 EndRests(void *) {
     ExeLockGuard lock;
     bool isResting = false;
     for (ExeArchive * archive : Archives()) {
-        if (archive->m_store->resting) ArchiveOnRested(archive->m_store);
-        isResting |= archive->m_store->resting;  // anew, since a commit began
+        if (archive->m_store->commitDelayed) ArchiveOnCommitDelayEnd(archive->m_store);
+        isResting |= archive->m_store->commitDelayed;  // anew, since a commit began
     }
     return isResting ? REST_MS : TIMER_NEVER;
 }
@@ -99,7 +99,7 @@ static void CommitAtShutdown() {
     ExeLockGuard lock;
     for (ExeArchive * archive : Archives()) {
         ArchiveSetAutoCommit(archive->m_store, true);
-        ArchiveOnRested(archive->m_store);
+        ArchiveOnCommitDelayEnd(archive->m_store);
     }
 }
 
@@ -110,22 +110,22 @@ static void StoreRest(void *) {
 }
 
 static bool StoreReadNow(void * user, u64 offset, void * data, u32 bytes) {
-    return IoFileRead(Archive(user)->File(), data, offset, bytes, IO_NOW, nullptr);
+    return IoFileRead(Archive(user)->File(), data, offset, bytes, IO_SYNCHRONOUS, nullptr);
 }
 
 static bool StoreWriteNow(void * user, u64 offset, const void * data, u32 bytes) {
-    return IoFileWrite(Archive(user)->File(), data, offset, bytes, IO_NOW, nullptr);
+    return IoFileWrite(Archive(user)->File(), data, offset, bytes, IO_SYNCHRONOUS, nullptr);
 }
 
 static bool StoreFlushNow(void * user, u64 size) {
-    static_assert(ARCHIVE_SIZE_STAYS == IO_FILE_DONT_TRUNCATE);
-    return IoFileFlush(Archive(user)->File(), IO_NOW, size, nullptr);
+    static_assert(ARCHIVE_KEEP_SIZE == IO_FILE_DONT_TRUNCATE);
+    return IoFileFlush(Archive(user)->File(), IO_SYNCHRONOUS, size, nullptr);
 }
 
 // --- archives ---
 
 bool ExeArchive::OpenStore(u64 fileSize, bool writable, FileProgressProc progress) {
-    ExeIoSetLastRequests(CommitAtShutdown);
+    ExeIoSetShutdownProc(CommitAtShutdown);
     ArchiveCallbacks io = {.readNow = StoreReadNow, .progress = progress};
     if (IsWritable()) {
         io.flush = StoreFlush;
@@ -242,23 +242,23 @@ static bool TakesChanges(ExeArchive * archive) {
     const bool isBusy = archive->IsWriting() || store->flushes || store->marker;
     if (isBusy || ExeTimeGetMs() - archive->m_failedMs < PATIENCE_MS) return false;
     archive->m_failedMs = ExeTimeGetMs();
-    if (!ArchiveGoBack(store)) return false;
+    if (!ArchiveRollBack(store)) return false;
     archive->m_gather.Drop();
     archive->m_unwritten.Clear();
     ForgetAllStreams(archive);
-    ++archive->m_losses;
-    IoDiskHasRoom();
+    ++archive->m_rollbackCount;
+    IoResetDiskFullWarning();
     return true;
 }
 
-bool ExeArchiveIsStuck(ExeArchive * archive) {
+bool ExeArchiveIsWriteBlocked(ExeArchive * archive) {
     ExeLockGuard lock;
     return !TakesChanges(archive);
 }
 
-u32 ExeArchiveGetLosses(ExeArchive * archive) {
+u32 ExeArchiveGetRollbackCount(ExeArchive * archive) {
     ExeLockGuard lock;
-    return archive->m_losses;
+    return archive->m_rollbackCount;
 }
 
 bool ExeArchiveLink(ExeArchive * archive, u32 linkId, u32 fileId) {
@@ -333,7 +333,7 @@ static void ReadStream(ExeStream * stream) {
 }
 
 static bool ReadCached(IoFile * file, const ArchiveStreamInfo & info, u8 * data) {
-    return IoFileRead(file, data, info.offset, info.bytes, IO_CACHED, nullptr) &&
+    return IoFileRead(file, data, info.offset, info.bytes, IO_ONLY_IF_CACHED, nullptr) &&
            Crc32(0, data, info.bytes) == info.crc;
 }
 

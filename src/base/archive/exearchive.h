@@ -34,9 +34,9 @@ bool ExeArchiveCommit(ExeArchive * archive);  // waits until all changes are on 
 void ExeArchiveList(ExeArchive * archive, TArray<ArchiveListRecord> * records);
 void ExeArchiveListIds(ExeArchive * archive, TArray<DirRecord> * ids);  // of one file: with equal mftIndex
 u64 ExeArchiveGetTime(ExeArchive * archive);
-bool ExeArchiveIsWritable(ExeArchive * archive);  // its file; when not, every change is refused
-bool ExeArchiveIsStuck(ExeArchive * archive);     // FileIsStuck
-u32 ExeArchiveGetLosses(ExeArchive * archive);    // FileGetLosses
+bool ExeArchiveIsWritable(ExeArchive * archive);       // its file; when not, every change is refused
+bool ExeArchiveIsWriteBlocked(ExeArchive * archive);   // FileIsWriteBlocked
+u32 ExeArchiveGetRollbackCount(ExeArchive * archive);  // FileGetRollbackCount
 // As it is stored; the target is written anew.
 bool ExeArchiveCopyStream(ExeArchive * archive, u32 fileId, u32 stream, u32 fromId, u32 fromStream);
 

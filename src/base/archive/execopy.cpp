@@ -55,7 +55,7 @@ static bool CopyStream(ExeArchive * source, u32 sourceId, ExeArchive * target, u
 
 // What the target holds under an id of the file, and the source has not brought, comes along.
 static bool CarryStreams(ExeArchive * target, u32 fileId, const FileCopy & file) {
-    for (u32 stream = 0; stream < ARCHIVE_STREAMS; ++stream) {
+    for (u32 stream = 0; stream < ARCHIVE_MAX_STREAMS; ++stream) {
         if (!ExeArchiveStreamExists(target, fileId, stream)) continue;
         if (ExeArchiveStreamExists(target, file.TemporaryId(), stream)) continue;
         if (!CopyStream(target, fileId, target, file.TemporaryId(), stream)) return false;

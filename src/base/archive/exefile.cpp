@@ -20,7 +20,7 @@ public:
     bool m_failed = false;
 };
 
-// A file that became shorter keeps its former tail until here, unless its writer asked for order.
+// A file that became shorter keeps its previous tail until here, unless its writer asked for order.
 ExeFile::~ExeFile() {
     BufferRelease(m_buffer);
     if (m_logicalSize < m_writtenEnd) m_closeSize = m_logicalSize;
@@ -86,16 +86,16 @@ const void * ExeFileLock(ExeFile * file, u32 * bytes) {
 // What grows is on the disk before the part that was there changes, so that no cut leaves it without a tail.
 // The disk performs the requests of one file in order.
 static void WriteOrdered(ExeFile * file, ExeBuffer * buffer) {
-    const u64 former = file->m_logicalSize;
+    const u64 previous = file->m_logicalSize;
     const u32 bytes = buffer->bytes;
-    if (bytes <= former) {
+    if (bytes <= previous) {
         file->Put(buffer, 0, bytes);
-        if (bytes < former) file->Truncate(bytes);
+        if (bytes < previous) file->Truncate(bytes);
         return;
     }
-    const u32 kept = static_cast<u32>(former);
+    const u32 kept = static_cast<u32>(previous);
     ExeBuffer * tail = BufferCopy(buffer->Data() + kept, bytes - kept);
-    file->Put(tail, former, tail->bytes);
+    file->Put(tail, previous, tail->bytes);
     BufferRelease(tail);
     if (!kept) return;
     file->Truncate(bytes);  // a flush that sets the size: no write goes on beside it

@@ -254,10 +254,10 @@ bool FileGetIdRange(HArchive archive, u32 fileId, u32 * lowest, u32 * highest) {
 
 void FileSetAutoCommit(HArchive archive, bool on) { ExeArchiveSetAutoCommit(GetArchive(archive), on); }
 
-bool FileIsStuck(HArchive archive) { return ExeArchiveIsStuck(GetArchive(archive)); }
-u32 FileGetLosses(HArchive archive) {
+bool FileIsWriteBlocked(HArchive archive) { return ExeArchiveIsWriteBlocked(GetArchive(archive)); }
+u32 FileGetRollbackCount(HArchive archive) {
     const CFile * archivePtr = FindArchive(archive);
-    return archivePtr ? ExeArchiveGetLosses(archivePtr->m_archive) : 0;
+    return archivePtr ? ExeArchiveGetRollbackCount(archivePtr->m_archive) : 0;
 }
 
 ExeArchive * FileGetObject(HArchive archive) { return GetArchive(archive); }

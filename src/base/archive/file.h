@@ -20,7 +20,7 @@
 //
 // A write replaces the whole content. It is seen at once and reaches the disk in the background; only who is some
 // megabytes of small streams ahead of the disk waits for it. Content of the archive survives a power cut whole, in
-// its former or its new form.
+// its previous or its new form.
 //
 // When the disk fails, mostly because it is full, the archive takes no more changes. It tries again every few seconds that
 // somebody has one; once there is room, it goes on from what had reached the disk.
@@ -106,9 +106,9 @@ bool FileGetIdRange(HArchive archive, u32 fileId, u32 * lowest, u32 * highest);
 // Off: changes gather and reach the disk together when it is switched on again.
 void FileSetAutoCommit(HArchive archive, bool on);
 // True: it takes no changes for now. This may take a moment: it looks for room.
-bool FileIsStuck(HArchive archive);
+bool FileIsWriteBlocked(HArchive archive);
 // How often it had to go on from an earlier state. Whoever finds another number than before looks at what he has written.
-u32 FileGetLosses(HArchive archive);
+u32 FileGetRollbackCount(HArchive archive);
 
 class ExeArchive;
 ExeArchive * FileGetObject(HArchive archive);  // for listing and copying whole archives (exearchive.h)

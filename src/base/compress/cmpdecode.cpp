@@ -14,22 +14,22 @@ static constexpr auto SYMBOL_WORDS = [] {
     std::array<u32, CMP_SYMBOLS> words = {};
     for (u32 byte = 0; byte < 256; ++byte) words[byte] = HuffWord(VALUE_LITERAL | byte, 0);
     for (u32 code = 0; code < CMP_LENGTH_CODES; ++code) {
-        words[CMP_SYMBOL_WINDOW + code] = HuffWord(CMP_LENGTH_BASE[code], CMP_LENGTH_EXTRA[code]);
-        words[CMP_SYMBOL_DELTA + code] =
-            HuffWord(VALUE_DELTA | CMP_LENGTH_BASE[code], CMP_LENGTH_EXTRA[code]);
+        words[CMP_FIRST_WINDOW_SYMBOL + code] = HuffWord(CMP_LENGTH_BASE[code], CMP_LENGTH_EXTRA_BITS[code]);
+        words[CMP_FIRST_DELTA_SYMBOL + code] =
+            HuffWord(VALUE_DELTA | CMP_LENGTH_BASE[code], CMP_LENGTH_EXTRA_BITS[code]);
     }
     return words;
 }();
 static constexpr auto DISTANCE_WORDS = [] {
     std::array<u32, CMP_DISTANCE_CODES> words = {};
     for (u32 code = 0; code < CMP_DISTANCE_CODES; ++code)
-        words[code] = HuffWord(CmpDistanceBase(code), CmpDistanceExtra(code));
+        words[code] = HuffWord(CmpDistanceBase(code), CmpDistanceExtraBits(code));
     return words;
 }();
 static constexpr auto OFFSET_WORDS = [] {
     std::array<u32, CMP_OFFSET_CODES> words = {};
     for (u32 code = 0; code < CMP_OFFSET_CODES; ++code)
-        words[code] = HuffWord(code, CmpDistanceExtra(code / 2));
+        words[code] = HuffWord(code, CmpDistanceExtraBits(code / 2));
     return words;
 }();
 
@@ -155,7 +155,7 @@ static bool DecodeBlocks(CmpBitReader reader, Output output, const u8 * olderDat
     const u32 minimum = reader.Read(4) + 1;
     Older older = {olderData, olderBytes, METHOD == CMP_METHOD_DELTA ? reader.Read(4) + 1 : 0, {}};
     while (output.cursor != output.end) {
-        const u32 symbols = METHOD == CMP_METHOD_DELTA ? CMP_SYMBOLS : CMP_SYMBOL_DELTA;
+        const u32 symbols = METHOD == CMP_METHOD_DELTA ? CMP_SYMBOLS : CMP_FIRST_DELTA_SYMBOL;
         if (!HuffReadTable(&tables.symbols, &reader, SYMBOL_WORDS.data(), symbols) ||
             !HuffReadTable(&tables.distances, &reader, DISTANCE_WORDS.data(), CMP_DISTANCE_CODES))
             return false;

@@ -48,13 +48,13 @@ public:
         Add(writer, {byte, 0});
     }
     void AddWindow(CmpBitWriter * writer, u32 length, u32 distance) {
-        ++m_symbolFrequency[CMP_SYMBOL_WINDOW + LENGTH_CODE[length - WINDOW_MINIMUM]];
+        ++m_symbolFrequency[CMP_FIRST_WINDOW_SYMBOL + LENGTH_CODE[length - WINDOW_MINIMUM]];
         ++m_distanceFrequency[DistanceCode(distance)];
         ++m_matches;
-        Add(writer, {CMP_SYMBOL_WINDOW + length - WINDOW_MINIMUM, static_cast<i32>(distance)});
+        Add(writer, {CMP_FIRST_WINDOW_SYMBOL + length - WINDOW_MINIMUM, static_cast<i32>(distance)});
     }
     void AddDelta(CmpBitWriter * writer, u32 length, i32 offset) {
-        ++m_symbolFrequency[CMP_SYMBOL_DELTA + LENGTH_CODE[length - DELTA_MINIMUM]];
+        ++m_symbolFrequency[CMP_FIRST_DELTA_SYMBOL + LENGTH_CODE[length - DELTA_MINIMUM]];
         ++m_offsetFrequency[OffsetCode(offset)];
         ++m_matches;
         Add(writer, {TOKEN_DELTA + length - DELTA_MINIMUM, offset});
@@ -98,21 +98,21 @@ void Block::WriteTokens(CmpBitWriter * writer) const {
     const auto writeLength = [&](u32 length, u32 firstSymbol) {
         const u32 code = LENGTH_CODE[length];
         HuffWriteSymbol(m_symbols, writer, firstSymbol + code);
-        WriteExtra(writer, length, CMP_LENGTH_EXTRA[code]);
+        WriteExtra(writer, length, CMP_LENGTH_EXTRA_BITS[code]);
     };
     for (const Token * token = m_tokens; token != m_tokens + m_count; ++token) {
-        if (token->kind < CMP_SYMBOL_WINDOW) {
+        if (token->kind < CMP_FIRST_WINDOW_SYMBOL) {
             HuffWriteSymbol(m_symbols, writer, token->kind);
         } else if (token->kind < TOKEN_DELTA) {
             const u32 distance = static_cast<u32>(token->where), code = DistanceCode(distance);
-            writeLength(token->kind - CMP_SYMBOL_WINDOW, CMP_SYMBOL_WINDOW);
+            writeLength(token->kind - CMP_FIRST_WINDOW_SYMBOL, CMP_FIRST_WINDOW_SYMBOL);
             HuffWriteSymbol(m_distances, writer, code);
-            WriteExtra(writer, distance, CmpDistanceExtra(code));
+            WriteExtra(writer, distance, CmpDistanceExtraBits(code));
         } else {
             const u32 code = OffsetCode(token->where);
-            writeLength(token->kind - TOKEN_DELTA, CMP_SYMBOL_DELTA);
+            writeLength(token->kind - TOKEN_DELTA, CMP_FIRST_DELTA_SYMBOL);
             HuffWriteSymbol(m_offsets, writer, code);
-            WriteExtra(writer, static_cast<u32>(std::abs(token->where)), CmpDistanceExtra(code / 2));
+            WriteExtra(writer, static_cast<u32>(std::abs(token->where)), CmpDistanceExtraBits(code / 2));
         }
     }
 }

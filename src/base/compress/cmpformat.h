@@ -23,8 +23,8 @@ enum CmpMethod : u32 {
     CMP_METHOD_DELTA,
 };
 
-static constexpr u32 CMP_SYMBOL_WINDOW = 256;
-static constexpr u32 CMP_SYMBOL_DELTA = 285;
+static constexpr u32 CMP_FIRST_WINDOW_SYMBOL = 256;
+static constexpr u32 CMP_FIRST_DELTA_SYMBOL = 285;
 static constexpr u32 CMP_SYMBOLS = 314;
 static constexpr u32 CMP_BLOCK_UNIT = 4096;  // a block's size counts in these, less 1
 
@@ -33,8 +33,8 @@ static constexpr u32 CMP_LENGTH_MAX = 255;  // beyond the minimum
 static constexpr u32 CMP_LENGTH_BASE[CMP_LENGTH_CODES] = {0,  1,  2,  3,   4,   5,   6,   7,   8,  10,
                                                           12, 14, 16, 20,  24,  28,  32,  40,  48, 56,
                                                           64, 80, 96, 112, 128, 160, 192, 224, 255};
-static constexpr u32 CMP_LENGTH_EXTRA[CMP_LENGTH_CODES] = {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 2,
-                                                           2, 3, 3, 3, 3, 4, 4, 4, 4, 5, 5, 5, 5, 0};
+static constexpr u32 CMP_LENGTH_EXTRA_BITS[CMP_LENGTH_CODES] = {0, 0, 0, 0, 0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 2,
+                                                                2, 3, 3, 3, 3, 4, 4, 4, 4, 5, 5, 5, 5, 0};
 
 // Distances and offsets share one series of codes: 0 to 3, then two for each power of two. A window
 // match lies its value + 1 bytes back. An offset code is twice the magnitude's, plus 1 when the
@@ -43,7 +43,7 @@ static constexpr u32 CMP_WINDOW_SIZE = 32768;
 static constexpr u32 CMP_DISTANCE_CODES = 30;
 static constexpr u32 CMP_OFFSET_CODES = 124;
 
-static constexpr u32 CmpDistanceExtra(u32 code) { return code < 4 ? 0 : code / 2 - 1; }
+static constexpr u32 CmpDistanceExtraBits(u32 code) { return code < 4 ? 0 : code / 2 - 1; }
 static constexpr u32 CmpDistanceBase(u32 code) { return code < 4 ? code : (2 + code % 2) << (code / 2 - 1); }
 
 // Where the older copy goes on for the current end of the output. It moves along with the output,

@@ -83,9 +83,9 @@ static inline u64 SubtractProduct(u64 * row, const u64 * number, u32 count, u64 
 #pragma GCC unroll 4
     for (u32 i = 0; i < count; ++i) {
         const u128 product = u128{digit} * number[i] + borrow;
-        const u64 low = static_cast<u64>(product), former = row[i];
-        row[i] = former - low;
-        borrow = static_cast<u64>(product >> 64) + (former < low);
+        const u64 low = static_cast<u64>(product), previous = row[i];
+        row[i] = previous - low;
+        borrow = static_cast<u64>(product >> 64) + (previous < low);
     }
     return borrow;
 }

@@ -196,7 +196,7 @@ static void ShaFinish(ShaBuffer * buffer, u32 * state, ShaBlocks proc) {
 
 static std::atomic<bool> s_plainOnly = false;
 
-bool ShaSetPlainOnly(bool plainOnly) { return s_plainOnly.exchange(plainOnly); }
+bool ShaSetSoftwareOnly(bool plainOnly) { return s_plainOnly.exchange(plainOnly); }
 
 static ShaBlocks Choose(ShaBlocks fast, ShaBlocks plain) {
     static const bool s_hasInstructions = HasShaInstructions();

@@ -34,5 +34,5 @@ void Sha256Init(Sha256Info * info);
 void Sha256Update(Sha256Info * info, u32 bytes, const void * data);
 void Sha256Final(Sha256Info * info, void * digest);
 
-// Computes without the processor's instructions for these hashes, to compare; gives the former choice.
-bool ShaSetPlainOnly(bool plainOnly);
+// Computes without the processor's instructions for these hashes, to compare; gives the previous choice.
+bool ShaSetSoftwareOnly(bool plainOnly);

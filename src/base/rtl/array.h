@@ -75,9 +75,9 @@ public:
         m_count = count;
     }
     void SetCountZero(u32 count) {  // added elements are zero
-        const u32 former = m_count;
+        const u32 previous = m_count;
         SetCount(count);
-        if (count > former) MemZero(m_data + former, usize{count - former} * sizeof(T));
+        if (count > previous) MemZero(m_data + previous, usize{count - previous} * sizeof(T));
     }
     void Clear() { m_count = 0; }
 

@@ -161,11 +161,11 @@ void CHandleObject::operator delete(void * object, usize bytes) {
 
 void CHandleObject::Release() {
     // Whoever holds the only reference is alone with the object, and needs no atomic step.
-    const u32 former = m_refCount.load(std::memory_order_acquire) == 1
-                           ? 1
-                           : m_refCount.fetch_sub(1, std::memory_order_acq_rel);
-    ASSERT(former);
-    if (former == 1) delete this;
+    const u32 previous = m_refCount.load(std::memory_order_acquire) == 1
+                             ? 1
+                             : m_refCount.fetch_sub(1, std::memory_order_acq_rel);
+    ASSERT(previous);
+    if (previous == 1) delete this;
 }
 
 HandleRec * HandleCreateRec(CHandleObject * object, const HandleType * type, u32 accessKey) {

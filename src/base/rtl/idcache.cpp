@@ -39,10 +39,10 @@ bool IdCacheContains(const IdCache * cache, u32 id) {
 
 void IdCacheAddMany(IdCache * cache, u32 count, const u32 * ids) {
     if ((u64{cache->count} + count) * 3 >= u64{cache->slots.Count()} * 2) {
-        IdCache former;
-        std::swap(former, *cache);
-        SetSlots(cache, former.count + count);
-        for (const u32 id : former.slots)
+        IdCache previous;
+        std::swap(previous, *cache);
+        SetSlots(cache, previous.count + count);
+        for (const u32 id : previous.slots)
             if (id) IdCacheInsert(cache, id);
     }
     for (u32 i = 0; i < count; ++i) IdCacheInsert(cache, ids[i]);

@@ -207,7 +207,7 @@ LogReader * LogQueueOpen(u32 flags) {
         std::find_if(std::begin(s_readers), std::end(s_readers), [](auto & r) { return !r.open; });
     ASSERT(reader != std::end(s_readers));
     reader->open = true;
-    reader->next = flags & LOG_QUEUE_KEPT ? s_oldest : s_newestEnd;
+    reader->next = flags & LOG_QUEUE_FROM_OLDEST ? s_oldest : s_newestEnd;
     return reader;
 }
 

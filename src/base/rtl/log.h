@@ -60,7 +60,7 @@ void LogRemoveHandler(LogHandler handler);
 
 struct LogReader;
 
-constexpr u32 LOG_QUEUE_KEPT = 1;  // begin with the oldest line kept, not with the next one logged
+constexpr u32 LOG_QUEUE_FROM_OLDEST = 1;  // begin with the oldest line kept, not with the next one logged
 LogReader * LogQueueOpen(u32 flags);
 // The next line, or null (and LOG_NUM_LOGTYPES) when there is none yet. The text is valid until the
 // reader's next call.

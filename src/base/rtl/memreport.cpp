@@ -17,7 +17,7 @@ void MemReportBlock(void * context, u32 line, const char * file, usize bytes, co
     if (!report->isOpened) {
         report->isOpened = true;
         report->file = HostFileOpen(report->fileName, HOST_FILE_WRITE | HOST_FILE_SHARE_READ |
-                                                          HOST_FILE_CREATE | HOST_FILE_EMPTY);
+                                                          HOST_FILE_CREATE | HOST_FILE_TRUNCATE);
         if (!report->file)
             LogMsg(LOG_ERROR, "Unable to create file '%S' (%u)", report->fileName, HostError());
     }

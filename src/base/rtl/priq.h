@@ -12,15 +12,15 @@ struct PriQTime {  // milliseconds that wrap: earlier first
     using Key = u32;
     static bool Before(u32 a, u32 b) { return static_cast<i32>(a - b) < 0; }
 };
-struct PriQLargest {
+struct PriQMaxU32 {
     using Key = u32;
     static bool Before(u32 a, u32 b) { return a > b; }
 };
-struct PriQGreatestFloat {
+struct PriQMaxFloat {
     using Key = f32;
     static bool Before(f32 a, f32 b) { return a > b; }
 };
-struct PriQLeastFloat {
+struct PriQMinFloat {
     using Key = f32;
     static bool Before(f32 a, f32 b) { return a < b; }
 };

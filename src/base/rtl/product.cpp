@@ -8,7 +8,7 @@ u32 ProductGetBuild() { return 37008; }
 
 const char * ProductGetSite(ProductSite site) {
     static constexpr const char * SITES[] = {
-        PRODUCT_HOME,
+        PRODUCT_HOME_URL,
         "https://next.thalvenar.invalid",
         "https://account.thalvenar.invalid",
         "https://help.thalvenar.invalid",

@@ -6,22 +6,22 @@
 
 // Of these whole sentences are made.
 #define PRODUCT_NAME "Thalvenar"
-#define PRODUCT_MAKER "Velloran"
-#define PRODUCT_HOME "https://www.thalvenar.invalid"
+#define PRODUCT_DEVELOPER "Velloran"
+#define PRODUCT_HOME_URL "https://www.thalvenar.invalid"
 
-constexpr u32 PRODUCT_MEGABYTES = 3600;  // so much room the installer asks for
+constexpr u32 PRODUCT_INSTALL_MEGABYTES = 3600;  // so much room the installer asks for
 
 const char16_t * ProductGetName();       // shown to people
 const char16_t * ProductGetShortName();  // begins the names of files
 const char16_t * ProductGetCode();
 u32 ProductGetProgramId();
-// Goes up with each release and each changed message: servers refuse a former one, and clients take a program only when
+// Goes up with each release and each changed message: servers refuse a previous one, and clients take a program only when
 // its build is higher.
 u32 ProductGetBuild();
 
 enum ProductSite : u8 {  // web sites: addresses without a path
     PRODUCT_SITE_GAME,
-    PRODUCT_SITE_LATER_GAME,
+    PRODUCT_SITE_SEQUEL,
     PRODUCT_SITE_ACCOUNT,
     PRODUCT_SITE_HELP,
     PRODUCT_SITE_WIKI,

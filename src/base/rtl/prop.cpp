@@ -58,10 +58,10 @@ static void DestroySlots(PropContext * context) {
 }
 
 void PropContextDestroy(PropContext * context) {
-    PropContext * former = t_context == context ? nullptr : t_context;
+    PropContext * previous = t_context == context ? nullptr : t_context;
     t_context = context;
     DestroySlots(context);
-    t_context = former;
+    t_context = previous;
     ASSERT(context != ContextSafe());
     delete context;
 }

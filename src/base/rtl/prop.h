@@ -58,10 +58,12 @@ void PropDestroyDefault();
 
 class PropContextScope {  // makes a context current for a callback
 public:
-    explicit PropContextScope(PropContext * context) : m_former(PropContextGet()) { PropContextSet(context); }
-    ~PropContextScope() { PropContextSet(m_former); }
+    explicit PropContextScope(PropContext * context) : m_previous(PropContextGet()) {
+        PropContextSet(context);
+    }
+    ~PropContextScope() { PropContextSet(m_previous); }
     PropContextScope(const PropContextScope &) = delete;
 
 private:
-    PropContext * m_former;
+    PropContext * m_previous;
 };

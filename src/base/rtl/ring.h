@@ -21,7 +21,8 @@ public:
     Owner * GetOwner() const { return m_owner; }
     bool IsAlone() const { return m_next == this; }
 
-    void Join(TRing * member) {  // out of its former ring, and before a member of another; has its owner then
+    void
+    Join(TRing * member) {  // out of its previous ring, and before a member of another; has its owner then
         ASSERT(member != this);
         Leave();
         m_prev = member->m_prev;

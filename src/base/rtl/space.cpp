@@ -14,7 +14,7 @@ struct Space {
 
 struct Spaces {
     THash<Space, &Space::link, &Space::buffer> all;  // free or handed out
-    PriQ<Space, &Space::free, PriQLargest> free;     // the largest serves most requests without growing
+    PriQ<Space, &Space::free, PriQMaxU32> free;      // the largest serves most requests without growing
 };
 
 static CritSect s_lock;

@@ -96,13 +96,13 @@ public:
 
 private:
     void AddValues(ProfileKey * key, usize count) {
-        const std::span former = key->values;
-        ProfileValue * values = former.data();
-        if (former.empty() || count > std::bit_ceil(former.size())) {
+        const std::span previous = key->values;
+        ProfileValue * values = previous.data();
+        if (previous.empty() || count > std::bit_ceil(previous.size())) {
             values = m_arena.Alloc<ProfileValue>(std::bit_ceil(count));
-            std::uninitialized_copy(former.begin(), former.end(), values);
+            std::uninitialized_copy(previous.begin(), previous.end(), values);
         }
-        std::uninitialized_value_construct(values + former.size(), values + count);
+        std::uninitialized_value_construct(values + previous.size(), values + count);
         key->values = {values, count};
     }
 

@@ -114,7 +114,7 @@ HRiff RiffOpen(u32 flags, u32 bytes, const void * data) {
     if (type == RIFF_TYPE_INVALID) return nullptr;
     auto * riff = new CRiff(type, flags);
     const u8 * block = static_cast<const u8 *>(data);
-    if (!(flags & RIFF_OPEN_SHARED)) {
+    if (!(flags & RIFF_OPEN_NO_COPY)) {
         u8 * copy = static_cast<u8 *>(MemDup(data, bytes));
         riff->KeepCopy(copy);
         block = copy;

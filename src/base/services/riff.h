@@ -6,7 +6,7 @@
 // writes no files.
 //
 //     if (RiffGetType(bytes, data) != RIFF_TYPE_MAP) return 0;
-//     HRiff        riff = RiffOpen(RIFF_OPEN_SHARED, bytes, data);
+//     HRiff        riff = RiffOpen(RIFF_OPEN_NO_COPY, bytes, data);
 //     const void * props = RiffLockChunk(riff, CHUNK_PROPS, &propBytes);
 //
 // The format has no alignment: what lies in a chunk is read with MemLoad. A container belongs to one
@@ -26,7 +26,7 @@ enum RiffType : u32 {
     RIFF_TYPES = 9,
 };
 
-constexpr u32 RIFF_OPEN_SHARED = 1;    // the block stays the caller's, and outlives the container
+constexpr u32 RIFF_OPEN_NO_COPY = 1;   // the block stays the caller's, and outlives the container
 constexpr u32 RIFF_CREATE_WRITE = 2;   // chunks may be written, also again
 constexpr u32 RIFF_CREATE_APPEND = 4;  // chunks may be written once
 

@@ -48,7 +48,7 @@ bool TokenTableFind(const TokenTable & table, const char16_t * word, i32 * value
     return slot != nullptr;
 }
 
-const char16_t * TokenTableText(const TokenTable & table, i32 value) {
+const char16_t * TokenTableFindText(const TokenTable & table, i32 value) {
     const u32 mask = table.byValue.Count() - 1;
     u32 at = static_cast<u32>(value) & mask;
     while (table.byValue[at].text && table.byValue[at].value != value) at = (at + 1) & mask;

@@ -31,4 +31,4 @@ bool TokenTableMatch(const TokenTable & table, const char16_t ** cursor, i32 * v
 bool TokenTableFind(const TokenTable & table, const char16_t * word, i32 * value);  // the whole word
 
 // The keyword of a value, the first built in of several; null when there is none.
-const char16_t * TokenTableText(const TokenTable & table, i32 value);
+const char16_t * TokenTableFindText(const TokenTable & table, i32 value);

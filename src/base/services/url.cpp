@@ -66,7 +66,7 @@ static constexpr UrlData s_urls[] = {
     {URL_TYPE_FIXED, "/support/account_edit-cht.html", PRODUCT_SITE_GAME},
     {URL_TYPE_FIXED, "/support/account_edit_password-cht.html", PRODUCT_SITE_GAME},
     {URL_TYPE_FIXED, "/login", PRODUCT_SITE_PUBLISHER_LOGIN},
-    {URL_TYPE_FIXED, "", PRODUCT_SITE_LATER_GAME},
+    {URL_TYPE_FIXED, "", PRODUCT_SITE_SEQUEL},
     {URL_TYPE_HELP, "articles/115015910888-Error-Code-45"},
     {URL_TYPE_NEWS, "11"},  // 40
     {URL_TYPE_NEWS, "12"},
@@ -81,7 +81,7 @@ static constexpr UrlData s_urls[] = {
     {URL_TYPE_NEWS, "21"},  // 50
     {URL_TYPE_NEWS, "23"},
 };
-static_assert(ArrayLength(s_urls) == URL_IDS);
+static_assert(ArrayLength(s_urls) == URL_ID_COUNT);
 
 static constexpr const char * s_languageAbbrev[] = {"en",  "kr",  "fr",  "de", "it", "es",
                                                     "cht", "chs", "jpn", "pl", "ru"};

@@ -9,7 +9,7 @@
 
 constexpr u32 URL_ID_NONE = 0;
 constexpr u32 URL_ID_WIKI_SEARCH = 20;
-constexpr u32 URL_IDS = 52;
+constexpr u32 URL_ID_COUNT = 52;
 constexpr u32 URL_CHARS = 256;  // enough for every page without a name of the caller's
 
 constexpr i32 LANGUAGE_INVALID = -1;  // until it is set

@@ -24,7 +24,7 @@ static f32 Wrap(f32 angle) { return angle > PI ? angle - TWO_PI : angle < -PI ? 
 
 // --- life
 
-CAgent::CAgent(AgentWorldId world_, const AgentAdd & add, const AgentClient & client_)
+CAgent::CAgent(AgentWorldId world_, const AgentAddMsg & add, const AgentClient & client_)
     : AgentTimer(add.agent), id(add.agent), world(world_), def(add.def), client(client_),
       ownerData(add.ownerData), m_flags((add.flags & AGENT_FLAGS) | INTERNAL_FLAG_IN_WORLD),
       m_pointTime(add.pointTime), m_maxSpeed(add.maxSpeed), m_moveSpeed(add.moveSpeed),
@@ -129,7 +129,7 @@ u32 CAgent::PositionChecksum() const {
            std::bit_cast<u32>(m_velocity.x) ^ std::bit_cast<u32>(m_velocity.y);
 }
 
-void CAgent::Describe(AgentAdd * add) const {
+void CAgent::Describe(AgentAddMsg * add) const {
     *add = {.agent = id,
             .ownerData = ownerData,
             .def = def,
@@ -260,8 +260,8 @@ void CAgent::SetMaxSpeed(f32 maxSpeed) {
 }
 
 void CAgent::SetFlags(u32 flags) {
-    const u32 former = std::exchange(m_flags, (flags & AGENT_FLAGS) | (m_flags & ~AGENT_FLAGS));
-    if ((former ^ m_flags) & AGENT_FLAG_INVISIBLE) EnterGrid();
+    const u32 previous = std::exchange(m_flags, (flags & AGENT_FLAGS) | (m_flags & ~AGENT_FLAGS));
+    if ((previous ^ m_flags) & AGENT_FLAG_INVISIBLE) EnterGrid();
 }
 
 void CAgent::SetTeamToken(u32 token) {

@@ -37,7 +37,7 @@ AgentPoint AgentNoPoint();
 class CAgent final : public AgentTimer {
 public:
     // add: in this world's times.
-    CAgent(AgentWorldId world, const AgentAdd & add, const AgentClient & client);
+    CAgent(AgentWorldId world, const AgentAddMsg & add, const AgentClient & client);
     ~CAgent() override;
 
     bool IsMoving() const { return m_timeStopMovement != 0; }
@@ -47,7 +47,7 @@ public:
     AgentPoint PointAt(u32 time) const;
     Coord2f FacingAt(u32 time) const;
     u32 PositionChecksum() const;
-    void Describe(AgentAdd * add) const;  // in his world's times
+    void Describe(AgentAddMsg * add) const;  // in his world's times
 
     void MoveTo(const AgentPoint & target, u32 targetAgent = 0, u32 currentPlane = ~0u);
     void Stop();

@@ -51,7 +51,7 @@ static bool Change(u32 agent, const char * fault, const F & change) {
 
 // --- the clock
 
-bool AgentApply(const AgentClockAdvance & message) {
+bool AgentApply(const AgentClockAdvanceMsg & message) {
     constexpr i32 AHEAD_MS = -10000, BEHIND_MS = 1000;
     AgentContext & context = AgentGetContext();
     if (static_cast<i32>(message.time) < 0) return Refuse("time goes backward", 0);
@@ -67,7 +67,7 @@ bool AgentApply(const AgentClockAdvance & message) {
     return true;
 }
 
-bool AgentApply(const AgentClockSet & message) {
+bool AgentApply(const AgentClockSetMsg & message) {
     AgentContext & context = AgentGetContext();
     context.notices.Flush();
     context.syncLag = 0;
@@ -79,7 +79,7 @@ bool AgentApply(const AgentClockSet & message) {
 
 // --- coming and going
 
-static const char * FindFault(const AgentAdd & add) {
+static const char * FindFault(const AgentAddMsg & add) {
     const AgentContext & context = AgentGetContext();
     if (MathRectIsEmpty(context.bounds)) return "there is no map yet";
     if (!add.agent || add.agent >= AGENT_IDS) return "it has no such number";
@@ -96,7 +96,7 @@ static const char * FindFault(const AgentAdd & add) {
     return nullptr;
 }
 
-bool AgentApply(const AgentAdd & message) {
+bool AgentApply(const AgentAddMsg & message) {
     AgentContext & context = AgentGetContext();
     context.notices.Flush();
     if (const char * fault = FindFault(message)) return Refuse(fault, message.agent);
@@ -106,7 +106,7 @@ bool AgentApply(const AgentAdd & message) {
     const u32 serverTime = AgentGetTime();
     for (const AgentWorldId id : {WORLD_SYNC, WORLD_ASYNC}) {
         AgentWorld & world = context.worlds[id];
-        AgentAdd add = message;
+        AgentAddMsg add = message;
         for (u32 * time : {&add.timeStopMovement, &add.timeStopRotation})
             if (*time && !(*time += world.timers.GetTime() - serverTime)) *time = 1;
         while (world.agents.Count() <= message.agent) world.agents.Add(nullptr);
@@ -122,12 +122,12 @@ bool AgentApply(const AgentAdd & message) {
     return true;
 }
 
-bool AgentApply(const AgentRemove & message) {
+bool AgentApply(const AgentRemoveMsg & message) {
     return Change(message.agent, nullptr,
                   [](const Twins & twins) { twins.Both([](CAgent & agent) { agent.Remove(); }); });
 }
 
-bool AgentApply(const AgentNotice & message) {
+bool AgentApply(const AgentServerEventMsg & message) {
     if (!message.agent) {
         AgentClearWorlds(false);
         return true;
@@ -142,7 +142,7 @@ bool AgentApply(const AgentNotice & message) {
     return true;
 }
 
-bool AgentApply(const AgentCheck & message) {
+bool AgentApply(const AgentPositionCheckMsg & message) {
     const CAgent * agent = AgentFind(WORLD_SYNC, message.agent);
     if (!agent) return Refuse("nobody is there", message.agent);
     if (agent->PositionChecksum() != message.checksum && !AgentGetContext().hasOtherMap)
@@ -152,22 +152,22 @@ bool AgentApply(const AgentCheck & message) {
 
 // --- what he is
 
-bool AgentApply(const AgentOwnerData & message) {
+bool AgentApply(const AgentOwnerDataMsg & message) {
     return Change(message.agent, nullptr, [&](const Twins & twins) {
         twins.Both([&](CAgent & agent) { agent.ownerData = message.ownerData; });
     });
 }
-bool AgentApply(const AgentFlags & message) {
+bool AgentApply(const AgentFlagsMsg & message) {
     return Change(message.agent, nullptr, [&](const Twins & twins) {
         twins.Both([&](CAgent & agent) { agent.SetFlags(message.flags); });
     });
 }
-bool AgentApply(const AgentTeam & message) {
+bool AgentApply(const AgentTeamTokenMsg & message) {
     return Change(message.agent, nullptr, [&](const Twins & twins) {
         twins.Both([&](CAgent & agent) { agent.SetTeamToken(message.teamToken); });
     });
 }
-bool AgentApply(const AgentMaxSpeed & message) {
+bool AgentApply(const AgentMaxSpeedMsg & message) {
     return Change(message.agent, IsSpeed(message.maxSpeed) ? nullptr : "a speed that is none",
                   [&](const Twins & twins) {
                       twins.Both([&](CAgent & agent) { agent.SetMaxSpeed(message.maxSpeed); });
@@ -180,27 +180,27 @@ static bool Move(u32 agent, const AgentPoint & target, u32 targetAgent, u32 curr
     return Change(agent, IsPlace({target.x, target.y}) ? nullptr : "a way out of the world",
                   [&](const Twins & twins) { twins.sync->MoveTo(target, targetAgent, currentPlane); });
 }
-bool AgentApply(const AgentMove & message) {
+bool AgentApply(const AgentMoveToPointMsg & message) {
     return Move(message.agent, {message.position.x, message.position.y, message.plane}, 0,
                 message.currentPlane);
 }
-bool AgentApply(const AgentMoveToAgent & message) {
+bool AgentApply(const AgentMoveToAgentMsg & message) {
     return Move(message.agent, {message.position.x, message.position.y, message.plane}, message.targetAgent,
                 message.currentPlane);
 }
-bool AgentApply(const AgentMoveSpeed & message) {
+bool AgentApply(const AgentMoveSpeedMsg & message) {
     const bool isSound = IsMoveSpeed(message.moveSpeed) && message.facing <= AGENT_FACING_MASK;
     return Change(message.agent, isSound ? nullptr : "a speed that is none",
                   [&](const Twins & twins) { twins.sync->SetMoveSpeed(message.moveSpeed, message.facing); });
 }
-bool AgentApply(const AgentHalt & message) {
+bool AgentApply(const AgentStopMsg & message) {
     return Change(message.agent, nullptr, [&](const Twins & twins) {
         const bool isOver = AgentGetContext().tracker.IsJustTaken(message.agent);  // what it ends
         twins.sync->Stop();
         if (!isOver) twins.async->Stop();
     });
 }
-bool AgentApply(const AgentTeleport & message) {
+bool AgentApply(const AgentTeleportMsg & message) {
     const AgentPoint point = {message.position.x, message.position.y, message.plane};
     return Change(message.agent, IsPlace(message.position) ? nullptr : "a place out of the world",
                   [&](const Twins & twins) {
@@ -218,14 +218,14 @@ static bool Turn(u32 id, const char * fault, const F & turn) {
         if (!AgentGetContext().tracker.IsOwn(id)) turn(*twins.async);
     });
 }
-bool AgentApply(const AgentFacing & message) {
+bool AgentApply(const AgentFacingMsg & message) {
     return Turn(message.agent, IsDirection(message.direction) ? nullptr : "a direction that is none",
                 [&](CAgent & agent) { agent.SetFacing(message.direction, message.facing); });
 }
-bool AgentApply(const AgentRotationHalt & message) {
+bool AgentApply(const AgentRotationStopMsg & message) {
     return Turn(message.agent, nullptr, [](CAgent & agent) { agent.StopRotation(); });
 }
-bool AgentApply(const AgentTurn & message) {
+bool AgentApply(const AgentRotateMsg & message) {
     const bool isSound = !std::isnan(message.targetAngle) && message.rotationRate > 0;
     return Turn(message.agent, isSound ? nullptr : "a turn that is none", [&](CAgent & agent) {
         agent.Rotate(message.targetAngle, AgentClampRate(message.rotationRate));
@@ -246,7 +246,7 @@ u32 AgentGetServerChecksum(u32 agent) {
     const CAgent * found = AgentFind(WORLD_SYNC, agent);
     return found ? found->PositionChecksum() : 0;
 }
-bool AgentGetState(u32 agent, AgentAdd * message) {
+bool AgentGetState(u32 agent, AgentAddMsg * message) {
     const CAgent * found = AgentFind(WORLD_SYNC, agent);
     if (found) found->Describe(message);
     return found != nullptr;
@@ -259,18 +259,18 @@ static bool OnRecord(const Record & message) {
     return AgentApply(message);
 }
 
-void AgentRegister() {
+void AgentRegisterMessages() {
     static constexpr MsgDef SENT[] = {MsgSent<AgentClockStalled>(), MsgSent<AgentClockResumed>()};
     static constexpr MsgDef RECEIVED[] = {
-        MsgReceived<OnRecord<AgentClockAdvance>>(), MsgReceived<OnRecord<AgentClockSet>>(),
-        MsgReceived<OnRecord<AgentAdd>>(),          MsgReceived<OnRecord<AgentRemove>>(),
-        MsgReceived<OnRecord<AgentNotice>>(),       MsgReceived<OnRecord<AgentCheck>>(),
-        MsgReceived<OnRecord<AgentOwnerData>>(),    MsgReceived<OnRecord<AgentFacing>>(),
-        MsgReceived<OnRecord<AgentFlags>>(),        MsgReceived<OnRecord<AgentMaxSpeed>>(),
-        MsgReceived<OnRecord<AgentHalt>>(),         MsgReceived<OnRecord<AgentMove>>(),
-        MsgReceived<OnRecord<AgentMoveToAgent>>(),  MsgReceived<OnRecord<AgentMoveSpeed>>(),
-        MsgReceived<OnRecord<AgentTeleport>>(),     MsgReceived<OnRecord<AgentRotationHalt>>(),
-        MsgReceived<OnRecord<AgentTurn>>(),         MsgReceived<OnRecord<AgentTeam>>(),
+        MsgReceived<OnRecord<AgentClockAdvanceMsg>>(), MsgReceived<OnRecord<AgentClockSetMsg>>(),
+        MsgReceived<OnRecord<AgentAddMsg>>(),          MsgReceived<OnRecord<AgentRemoveMsg>>(),
+        MsgReceived<OnRecord<AgentServerEventMsg>>(),  MsgReceived<OnRecord<AgentPositionCheckMsg>>(),
+        MsgReceived<OnRecord<AgentOwnerDataMsg>>(),    MsgReceived<OnRecord<AgentFacingMsg>>(),
+        MsgReceived<OnRecord<AgentFlagsMsg>>(),        MsgReceived<OnRecord<AgentMaxSpeedMsg>>(),
+        MsgReceived<OnRecord<AgentStopMsg>>(),         MsgReceived<OnRecord<AgentMoveToPointMsg>>(),
+        MsgReceived<OnRecord<AgentMoveToAgentMsg>>(),  MsgReceived<OnRecord<AgentMoveSpeedMsg>>(),
+        MsgReceived<OnRecord<AgentTeleportMsg>>(),     MsgReceived<OnRecord<AgentRotationStopMsg>>(),
+        MsgReceived<OnRecord<AgentRotateMsg>>(),       MsgReceived<OnRecord<AgentTeamTokenMsg>>(),
     };
     MsgChannelRegister(MSG_PROTOCOL_GAME, 0, SENT, ArrayLength(SENT), RECEIVED, ArrayLength(RECEIVED));
 }

@@ -1,6 +1,6 @@
 // agmsg.h - the messages that drive the world's agents (agrecord.h).
 //
-// The client hears them from the game server, from AgentRegister on. A server keeps the same world by the same code, in a
+// The client hears them from the game server, from AgentRegisterMessages on. A server keeps the same world by the same code, in a
 // property context of its own: it applies what it sends, and so knows where everybody is, to the last bit.
 //
 //     AgentApply(move);
@@ -11,34 +11,34 @@
 #include "engine/agent/agrecord.h"
 #include "engine/map/map.h"
 
-void AgentRegister();  // start-up
+void AgentRegisterMessages();  // start-up
 
 // Where the agents' notices to the server go: the game connection while it stands, else null.
 void AgentSetConnection(MsgConn * conn);
 
-bool AgentApply(const AgentClockAdvance & message);  // these give true, whatever they find
-bool AgentApply(const AgentClockSet & message);
-bool AgentApply(const AgentAdd & message);
-bool AgentApply(const AgentRemove & message);
-bool AgentApply(const AgentNotice & message);
-bool AgentApply(const AgentCheck & message);
-bool AgentApply(const AgentOwnerData & message);
-bool AgentApply(const AgentFacing & message);
-bool AgentApply(const AgentFlags & message);
-bool AgentApply(const AgentMaxSpeed & message);
-bool AgentApply(const AgentHalt & message);
-bool AgentApply(const AgentMove & message);
-bool AgentApply(const AgentMoveToAgent & message);
-bool AgentApply(const AgentMoveSpeed & message);
-bool AgentApply(const AgentTeleport & message);
-bool AgentApply(const AgentRotationHalt & message);
-bool AgentApply(const AgentTurn & message);
-bool AgentApply(const AgentTeam & message);
+bool AgentApply(const AgentClockAdvanceMsg & message);  // these give true, whatever they find
+bool AgentApply(const AgentClockSetMsg & message);
+bool AgentApply(const AgentAddMsg & message);
+bool AgentApply(const AgentRemoveMsg & message);
+bool AgentApply(const AgentServerEventMsg & message);
+bool AgentApply(const AgentPositionCheckMsg & message);
+bool AgentApply(const AgentOwnerDataMsg & message);
+bool AgentApply(const AgentFacingMsg & message);
+bool AgentApply(const AgentFlagsMsg & message);
+bool AgentApply(const AgentMaxSpeedMsg & message);
+bool AgentApply(const AgentStopMsg & message);
+bool AgentApply(const AgentMoveToPointMsg & message);
+bool AgentApply(const AgentMoveToAgentMsg & message);
+bool AgentApply(const AgentMoveSpeedMsg & message);
+bool AgentApply(const AgentTeleportMsg & message);
+bool AgentApply(const AgentRotationStopMsg & message);
+bool AgentApply(const AgentRotateMsg & message);
+bool AgentApply(const AgentTeamTokenMsg & message);
 
 // A server's questions about its world; nobody is nowhere, and stands.
 MapPos AgentGetServerPosition(u32 agent);
 bool AgentIsServerMoving(u32 agent);
-u32 AgentGetServerChecksum(u32 agent);              // for AgentCheck
-bool AgentGetState(u32 agent, AgentAdd * message);  // as he is now, for who comes later
+u32 AgentGetServerChecksum(u32 agent);                 // for AgentPositionCheckMsg
+bool AgentGetState(u32 agent, AgentAddMsg * message);  // as he is now, for who comes later
 
 f32 AgentClampRate(f32 rate);  // of a turn

@@ -1,6 +1,6 @@
 // agrecord.h - what a game server says of the agents in the world, and the two notices that it gets.
 //
-// The clock is the server's, in milliseconds; each moment begins with AgentClockAdvance. Who moves has a speed that is a
+// The clock is the server's, in milliseconds; each moment begins with AgentClockAdvanceMsg. Who moves has a speed that is a
 // part of his maximum, and a facing code, which says how he looks while he goes (1 ahead, 4 backward, 7 and 8 sideways).
 #pragma once
 #include "net/msg/msgrecord.h"
@@ -12,15 +12,15 @@ constexpr u32 AGENT_IDS = 65536;  // agents and players have smaller numbers; 0 
 #define AGENT_POSITION(name) MSG_FIELD(0x012, Coord2f name)
 #define AGENT_MAX_SPEED(name) MSG_FIELD(0x021, f32 name)
 
-struct AgentClockAdvance {
+struct AgentClockAdvanceMsg {
     MSG_ID(0x1F);
     MSG_U32(time);
 };
-struct AgentClockSet {
+struct AgentClockSetMsg {
     MSG_ID(0x20);
     MSG_U32(time);
 };
-struct AgentAdd {
+struct AgentAddMsg {
     MSG_ID(0x21);
     MSG_U32(agent);
     MSG_U32(ownerData);
@@ -46,53 +46,53 @@ struct AgentAdd {
     AGENT_POSITION(segmentPosition);
     MSG_U16(segmentPlane);
 };
-struct AgentRemove {
+struct AgentRemoveMsg {
     MSG_ID(0x22);
     MSG_U32(agent);
 };
-struct AgentNotice {
+struct AgentServerEventMsg {
     MSG_ID(0x23);
     MSG_U32(agent);  // 0: all are removed
     MSG_U32(param);  // of a character, bit 0: the player's own
 };
-struct AgentCheck {
+struct AgentPositionCheckMsg {
     MSG_ID(0x24);
     MSG_U32(agent);
     MSG_U32(checksum);
 };
-struct AgentOwnerData {
+struct AgentOwnerDataMsg {
     MSG_ID(0x25);
     MSG_U32(agent);
     MSG_U32(ownerData);
 };
-struct AgentFacing {
+struct AgentFacingMsg {
     MSG_ID(0x26);
     MSG_U32(agent);
     MSG_POINT(direction);
     MSG_U8(facing);
 };
-struct AgentFlags {
+struct AgentFlagsMsg {
     MSG_ID(0x27);
     MSG_U32(agent);
     MSG_U8(flags);
 };
-struct AgentMaxSpeed {
+struct AgentMaxSpeedMsg {
     MSG_ID(0x28);
     MSG_U32(agent);
     AGENT_MAX_SPEED(maxSpeed);
 };
-struct AgentHalt {
+struct AgentStopMsg {
     MSG_ID(0x29);
     MSG_U32(agent);
 };
-struct AgentMove {
+struct AgentMoveToPointMsg {
     MSG_ID(0x2A);
     MSG_U32(agent);
     AGENT_POSITION(position);
     MSG_U16(plane);
     MSG_U16(currentPlane);
 };
-struct AgentMoveToAgent {
+struct AgentMoveToAgentMsg {
     MSG_ID(0x2B);
     MSG_U32(agent);
     AGENT_POSITION(position);
@@ -100,34 +100,34 @@ struct AgentMoveToAgent {
     MSG_U16(currentPlane);
     MSG_U32(targetAgent);
 };
-struct AgentMoveSpeed {  // the move follows
+struct AgentMoveSpeedMsg {  // the move follows
     MSG_ID(0x2C);
     MSG_U32(agent);
     MSG_F32(moveSpeed);
     MSG_U8(facing);
 };
-struct AgentTeleport {
+struct AgentTeleportMsg {
     MSG_ID(0x2D);
     MSG_U32(agent);
     AGENT_POSITION(position);
     MSG_U16(plane);
 };
-struct AgentRotationHalt {
+struct AgentRotationStopMsg {
     MSG_ID(0x2E);
     MSG_U32(agent);
 };
-struct AgentTurn {
+struct AgentRotateMsg {
     MSG_ID(0x2F);
     MSG_U32(agent);
     AGENT_FLOAT(targetAngle);  // infinite: without end
     AGENT_FLOAT(rotationRate);
 };
-struct AgentTeam {
+struct AgentTeamTokenMsg {
     MSG_ID(0x30);
     MSG_U32(agent);
     MSG_U32(teamToken);
 };
-static_assert(sizeof(AgentAdd) == 116);
+static_assert(sizeof(AgentAddMsg) == 116);
 
 // From the client: no clock message came for a while, and they come again.
 struct AgentClockStalled {

@@ -23,7 +23,7 @@ public:
         if (!m_isPushed) Activate();
     }
     void SetChecked(bool isChecked) {
-        if (CtlChange(&m_isChecked, isChecked)) Refresh();
+        if (CtlSetIfChanged(&m_isChecked, isChecked)) Refresh();
     }
     bool IsChecked() const { return m_isChecked; }
     bool IsPushed() const { return m_isPushed; }
@@ -43,16 +43,16 @@ public:
         FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_FACE));
     }
     void SetBlink(f32 seconds);
-    void MeanAnother() { m_newMs = TimeGetMs(); }
+    void RestartEarlyClickTimer() { m_newMs = TimeGetMs(); }
 
 private:
     void OnCreate(FrameParam codedText);
-    void OnText(const FrameMsgText & msg);
-    bool OnContent(const FrameMsgContent & content);
+    void OnText(const FrameMsgDecodedText & msg);
+    bool OnContent(const FrameMsgContentRequest & content);
     void OnKey(const FrameKey & key);
     void OnMouse(const FrameMsg & msg);
     void OnMoved() {  // also told where all is laid out anew, and stays
-        if (CtlChange(&m_corner, FrameMapPoint(Id(), {}, FRAME_ROOT))) MeanAnother();
+        if (CtlSetIfChanged(&m_corner, FrameMapPoint(Id(), {}, FRAME_ROOT))) RestartEarlyClickTimer();
     }
 
     bool IsMeant(u32 style, u32 pressedMs) const;
@@ -64,7 +64,7 @@ private:
     void Draw(const FrameMsgDraw & draw);
     void DrawCaption(const CtlBtnMsgText & caption) const;
     Coord2f Measure(const Coord2f & limit) const;
-    CtlBtnMsgMark AskMark() const;
+    CtlBtnMsgCheckMark AskMark() const;
     bool HasMark() const;  // that of a check box
 
     void RegisterHotKey();
@@ -105,7 +105,7 @@ bool CtlBtn::HasMark() const {
     return Has(CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_RADIO) && !Has(CTLBTN_STYLE_PLAIN);
 }
 
-CtlBtnMsgMark CtlBtn::AskMark() const { return FrameAsk<CtlBtnMsgMark>(Id()); }
+CtlBtnMsgCheckMark CtlBtn::AskMark() const { return FrameQuery<CtlBtnMsgCheckMark>(Id()); }
 
 static Coord2f ImageSize(HFrameImageList images) {
     const Coord2u dims = FrameImageListGetDims(images);
@@ -113,7 +113,7 @@ static Coord2f ImageSize(HFrameImageList images) {
 }
 
 void CtlBtn::Draw(const FrameMsgDraw & draw) {
-    const CtlBtnMsgMark mark = AskMark();
+    const CtlBtnMsgCheckMark mark = AskMark();
     const bool hasMark = HasMark();
     const Coord2f size = m_images ? ImageSize(m_images) : hasMark ? mark.size : Coord2f{0, 0};
     const f32 bottom = (draw.size.y - size.y) / 2;
@@ -122,7 +122,7 @@ void CtlBtn::Draw(const FrameMsgDraw & draw) {
         if (m_images)
             FrameContentAddImage(Id(), box, m_images, m_image, FRAME_LAYER_FACE);
         else if (hasMark)
-            FrameContentRequest(Id(), CTLBTN_PART_MARK, 0, box, FRAME_LAYER_FACE);
+            FrameContentRequest(Id(), CTLBTN_PART_CHECK_MARK, 0, box, FRAME_LAYER_FACE);
     }
     if (!draw.Has(FRAME_LAYER_TEXT) || !m_caption.IsShown()) return;
     const f32 left = box.x1 + (hasMark ? mark.gap : 0);
@@ -144,7 +144,7 @@ void CtlBtn::DrawCaption(const CtlBtnMsgText & caption) const {
     FrameContentAddText(Id(), text);
 }
 
-bool CtlBtn::OnContent(const FrameMsgContent & content) {
+bool CtlBtn::OnContent(const FrameMsgContentRequest & content) {
     constexpr u32 DOWN = 0xFF8080FF, HOT = 0xFF808080, NORMAL = 0xFF404040;
     constexpr f32 RIM = 1;
     if (content.kind != CTLBTN_PART_FACE) return false;
@@ -156,7 +156,7 @@ bool CtlBtn::OnContent(const FrameMsgContent & content) {
 
 Coord2f CtlBtn::Measure(const Coord2f & limit) const {
     const bool hasMark = HasMark();
-    const CtlBtnMsgMark mark = AskMark();
+    const CtlBtnMsgCheckMark mark = AskMark();
     const f32 before = hasMark ? mark.size.x + mark.gap : 0;
     const f32 line = FrameGetFontHeight(Id());
     Coord2f size = m_images ? ImageSize(m_images) : Coord2f{line, line};
@@ -198,7 +198,7 @@ void CtlBtn::Blink() {
 // --- being pressed ------------------------------------------------------------------------------------
 
 void CtlBtn::SetPush(bool isPushed) {
-    if (CtlChange(&m_isPushed, isPushed)) Refresh();
+    if (CtlSetIfChanged(&m_isPushed, isPushed)) Refresh();
 }
 
 // He pressed, but perhaps what lay there before.
@@ -218,7 +218,7 @@ void CtlBtn::Activate(bool isDouble) {
             if (!Notify(BtnChecked{true})) return;
         }
         ReleaseOthers();
-        if (IsGone()) return;
+        if (IsDestroyed()) return;
     }
     Notify(BtnClicked{isDouble});
 }
@@ -260,7 +260,8 @@ void CtlBtn::OnMouse(const FrameMsg & msg) {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseUp>();
         if (mouse.button != FRAME_BUTTON_LEFT) return;
         SetPush(false);
-        if (mouse.isInside && !Has(CTLBTN_STYLE_ON_PRESS) && IsMeant(CTLBTN_STYLE_CAREFUL, m_pressedMs))
+        if (mouse.isInside && !Has(CTLBTN_STYLE_ON_PRESS) &&
+            IsMeant(CTLBTN_STYLE_IGNORE_EARLY_CLICKS, m_pressedMs))
             Activate(m_isDouble);
     }
 }
@@ -299,8 +300,8 @@ void CtlBtn::UnregisterHotKey() {
 void CtlBtn::OnKey(const FrameKey & key) {
     const bool isOwn = key.key == m_hotKey || (key.key == OS_KEY_ESCAPE && Has(CTLBTN_STYLE_CANCEL));
     const bool presses = key.key == OS_KEY_ENTER || key.key == OS_KEY_PAD_ENTER || key.key == OS_KEY_SPACE;
-    if (FrameHasFocus(Id()) && !isOwn && !presses) return FrameHandOnKey(Id(), key);
-    const bool isMeant = key.key == OS_KEY_ESCAPE || IsMeant(CTLBTN_STYLE_CAREFUL_KEYS, TimeGetMs());
+    if (FrameHasFocus(Id()) && !isOwn && !presses) return FrameForwardKey(Id(), key);
+    const bool isMeant = key.key == OS_KEY_ESCAPE || IsMeant(CTLBTN_STYLE_IGNORE_EARLY_KEYS, TimeGetMs());
     if (!key.isRepeat && isMeant) Activate();
 }
 
@@ -320,13 +321,13 @@ static void RegisterStyleKeys(FrameId btn) {
 // --- messages -----------------------------------------------------------------------------------------
 
 void CtlBtn::OnCreate(FrameParam codedText) {
-    MeanAnother();
+    RestartEarlyClickTimer();
     FrameSubscribe<FrameMsgLanguage>(Id());
     RegisterStyleKeys(Id());
     if (codedText) m_caption.SetCoded(Id(), codedText.As<CodedChar>());
 }
 
-void CtlBtn::OnText(const FrameMsgText & msg) {
+void CtlBtn::OnText(const FrameMsgDecodedText & msg) {
     if (!m_caption.OnText(msg)) return;
     RegisterHotKey();
     RefreshCaption();
@@ -335,8 +336,8 @@ void CtlBtn::OnText(const FrameMsgText & msg) {
 void CtlBtn::OnMessage(const FrameMsg & msg) {
     constexpr f32 INSET = 4;
     switch (msg.id) {
-    case FrameMsgContent::ID:
-        if (OnContent(msg.Data<FrameMsgContent>())) return;
+    case FrameMsgContentRequest::ID:
+        if (OnContent(msg.Data<FrameMsgContentRequest>())) return;
         break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {INSET, INSET, INSET, INSET}; return;
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
@@ -348,7 +349,7 @@ void CtlBtn::OnMessage(const FrameMsg & msg) {
     case FrameMsgFocus::ID:
     case FrameMsgMouseFocus::ID: FrameContentClear(Id()); break;
     case FrameMsgShow::ID:
-        MeanAnother();
+        RestartEarlyClickTimer();
         FrameContentClear(Id());
         break;
     case FrameMsgMoved::ID: OnMoved(); break;
@@ -360,13 +361,13 @@ void CtlBtn::OnMessage(const FrameMsg & msg) {
         FrameContentClear(Id());
         FrameRecalcSize(Id());
         break;
-    case FrameMsgText::ID: OnText(msg.Data<FrameMsgText>()); break;
+    case FrameMsgDecodedText::ID: OnText(msg.Data<FrameMsgDecodedText>()); break;
     case FrameMsgLanguage::ID: m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); break;
     case FrameMsgTimer::ID:
         if (msg.Data<FrameMsgTimer>().code == BLINK_TIMER) Blink();
         break;
     case CtlBtnMsgText::ID: return DrawCaption(msg.Data<CtlBtnMsgText>());
-    case CtlBtnMsgMark::ID: return;  // without a skin there is no room for a mark
+    case CtlBtnMsgCheckMark::ID: return;  // without a skin there is no room for a mark
     }
     FrameCallBaseProc(msg);
 }
@@ -377,7 +378,7 @@ void CtlBtnClick(FrameId btn) { CtlCall(btn, &CtlBtn::Click); }
 void CtlBtnSetChecked(FrameId btn, bool isChecked) { CtlCall(btn, &CtlBtn::SetChecked, isChecked); }
 bool CtlBtnIsChecked(FrameId btn) { return CtlCall(btn, &CtlBtn::IsChecked); }
 bool CtlBtnIsPushed(FrameId btn) { return CtlCall(btn, &CtlBtn::IsPushed); }
-void CtlBtnMeansAnother(FrameId btn) { CtlCall(btn, &CtlBtn::MeanAnother); }
+void CtlBtnRestartEarlyClickTimer(FrameId btn) { CtlCall(btn, &CtlBtn::RestartEarlyClickTimer); }
 void CtlBtnSetCodedText(FrameId btn, const CodedChar * codedText) {
     CtlCall(btn, &CtlBtn::SetCodedText, codedText);
 }

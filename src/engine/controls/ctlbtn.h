@@ -3,7 +3,7 @@
 // It takes its caption, coded, at its creation. An underscore marks the key that presses the button: "_Close" is pressed
 // by C, and by Alt with C before anybody else gets that.
 //
-// A skin stands above the button: it answers FrameMsgContent with the face (kind 0, into the ground layer) and the mark
+// A skin stands above the button: it answers FrameMsgContentRequest with the face (kind 0, into the ground layer) and the mark
 // of a check box (kind 1), and the two messages below.
 #pragma once
 #include "engine/controls/ctldef.h"
@@ -21,16 +21,16 @@ constexpr u32 CTLBTN_STYLE_WIDE = 0x100000;     // at least 3 times as wide as h
 constexpr u32 CTLBTN_STYLE_WIDER = 0x200000;    // 4.5,
 constexpr u32 CTLBTN_STYLE_WIDEST = 0x300000;   // 6
 // For what costs something: a press counts half a second after the button came, moved, or began to mean something else.
-constexpr u32 CTLBTN_STYLE_CAREFUL = 0x2000000;
-constexpr u32 CTLBTN_STYLE_CAREFUL_KEYS = 0x4000000;  // likewise a key, but for Escape
+constexpr u32 CTLBTN_STYLE_IGNORE_EARLY_CLICKS = 0x2000000;
+constexpr u32 CTLBTN_STYLE_IGNORE_EARLY_KEYS = 0x4000000;  // likewise a key, but for Escape
 
 void CtlBtnProc(const FrameMsg & msg);  // createParam: a CodedChar string, or null
 
 void CtlBtnClick(FrameId btn);
 void CtlBtnSetChecked(FrameId btn, bool isChecked);  // tells nobody
 bool CtlBtnIsChecked(FrameId btn);
-bool CtlBtnIsPushed(FrameId btn);      // by the mouse
-void CtlBtnMeansAnother(FrameId btn);  // the player has not chosen what it is about now
+bool CtlBtnIsPushed(FrameId btn);                // by the mouse
+void CtlBtnRestartEarlyClickTimer(FrameId btn);  // the player has not chosen what it is about now
 void CtlBtnSetCodedText(FrameId btn, const CodedChar * codedText);
 void CtlBtnSetText(FrameId btn, const char16_t * literal);
 const char16_t * CtlBtnGetText(FrameId btn);  // empty while it is not there
@@ -41,16 +41,16 @@ void CtlBtnSetBlink(FrameId btn, f32 seconds);  // its caption comes and goes; 0
 
 // --- for skins
 
-enum CtlBtnPart : u32 {  // FrameMsgContent::kind
+enum CtlBtnPart : u32 {  // FrameMsgContentRequest::kind
     CTLBTN_PART_FACE,
-    CTLBTN_PART_MARK,
+    CTLBTN_PART_CHECK_MARK,
 };
 struct CtlBtnMsgText {  // paint the caption
     static constexpr u32 ID = 79;
     FrameText text;
     bool isHidden;  // it blinks
 };
-struct CtlBtnMsgMark {  // how large is the mark, and how far is the caption from it?
+struct CtlBtnMsgCheckMark {  // how large is the mark, and how far is the caption from it?
     static constexpr u32 ID = 80;
     Coord2f size;
     f32 gap;

@@ -3,7 +3,7 @@
 #include "engine/gr/model/grmodel.h"
 
 void CtlCaption::Cancel(FrameId frame) {
-    for (const u32 isByKey : {0, 1}) FrameCancelDecode(frame, m_slot * 2 + isByKey);
+    for (const u32 isTemporary : {0, 1}) FrameCancelDecode(frame, m_slot * 2 + isTemporary);
 }
 
 bool CtlCaption::SetCoded(FrameId frame, const CodedChar * text) {
@@ -29,7 +29,7 @@ void CtlCaption::Keep(const char16_t * text, u32 chars) {
     m_text[chars] = 0;
 }
 
-bool CtlCaption::OnText(const FrameMsgText & msg) {
+bool CtlCaption::OnText(const FrameMsgDecodedText & msg) {
     if (msg.param / 2 != m_slot) return false;
     Keep(msg.text, ~0u);
     return m_isShown = true;
@@ -39,7 +39,7 @@ bool CtlCaption::OnText(const FrameMsgText & msg) {
 void CtlCaption::OnLanguage(FrameId frame, const FrameMsgLanguage & msg) {
     if (m_coded.IsEmpty()) return;
     Cancel(frame);
-    FrameDecodeText(frame, m_coded.Data(), m_slot * 2 + msg.isByKey);
+    FrameDecodeText(frame, m_coded.Data(), m_slot * 2 + msg.isTemporary);
 }
 
 void CtlTextModels::Paint(FrameId frame, const FrameText & text, bool areKept) {

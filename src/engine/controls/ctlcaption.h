@@ -1,10 +1,10 @@
 // ctlcaption.h - the text that a control shows: a coded string and what it reads in the player's language, or a text as
 // it stands.
 //
-// The control hands FrameMsgText and FrameMsgLanguage to its caption, and paints anew when the answer says so:
+// The control hands FrameMsgDecodedText and FrameMsgLanguage to its caption, and paints anew when the answer says so:
 //
-//     case FrameMsgText::ID:
-//         if (m_caption.OnText(msg.Data<FrameMsgText>())) Refresh();
+//     case FrameMsgDecodedText::ID:
+//         if (m_caption.OnText(msg.Data<FrameMsgDecodedText>())) Refresh();
 //     ...
 //     if (m_caption.SetCoded(Id(), text)) Refresh();
 //
@@ -22,7 +22,7 @@ public:
     bool SetCoded(FrameId frame, const CodedChar * text);  // true: there is no text to wait for
     void SetText(FrameId frame, const char16_t * text, u32 chars = ~0u);
 
-    bool OnText(const FrameMsgText & msg);                    // true: it is there now
+    bool OnText(const FrameMsgDecodedText & msg);             // true: it is there now
     void Rewrite(const char16_t * text) { Keep(text, ~0u); }  // what it reads, until it is decoded anew
     void OnLanguage(FrameId frame, const FrameMsgLanguage & msg);
 
@@ -32,7 +32,7 @@ public:
     const CodedChar * Coded() const { return m_coded.IsEmpty() ? nullptr : m_coded.Data(); }
 
     // What a control tells its parent of a text that arrived: it is shown only while the player holds a key.
-    static bool IsByKey(const FrameMsgText & msg) { return (msg.param & 1) != 0; }
+    static bool IsTemporary(const FrameMsgDecodedText & msg) { return (msg.param & 1) != 0; }
 
 private:
     void Cancel(FrameId frame);

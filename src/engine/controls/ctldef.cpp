@@ -49,8 +49,8 @@ static void OnTab(FrameId frame, u32 modifiers) {
 void CtlDefProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = FrameDefProc; return;
-    case FrameMsgContent::ID:
-        if (!msg.Data<FrameMsgContent>().kind) return;  // a control has no ground but that of its skin
+    case FrameMsgContentRequest::ID:
+        if (!msg.Data<FrameMsgContentRequest>().kind) return;  // a control has no ground but that of its skin
         break;
     case FrameMsgKeyDown::ID: {
         const FrameKey & key = msg.Data<FrameMsgKeyDown>().key;

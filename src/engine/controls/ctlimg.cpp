@@ -55,7 +55,7 @@ namespace {
 struct Fit {
     Rect2f drawn;
     Rect2f whole;  // where the image would lie if nothing of it were cut
-    FrameTexels texels;
+    FrameUvRect texels;
 };
 
 }  // namespace

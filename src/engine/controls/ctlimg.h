@@ -12,7 +12,7 @@ constexpr u32 CTLIMG_STYLE_CONTAIN = 0x8000;
 struct CtlImage {
     HGrMaterial material = nullptr;
     Coord2f size = {0, 0};  // its natural one
-    FrameTexels texels;
+    FrameUvRect texels;
 };
 struct CtlImgTransform {  // of one texture layer of the material
     u32 layer;

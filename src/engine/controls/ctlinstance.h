@@ -23,7 +23,7 @@
 //
 // A parent may destroy its control whenever the control tells it something. The object then stays until its functions
 // have returned, but its frame is gone: whoever goes on after Notify, or after a message to anybody, looks at the
-// answer, or asks IsGone.
+// answer, or asks IsDestroyed.
 #pragma once
 #include "engine/frame/frame.h"
 #include <functional>
@@ -37,7 +37,7 @@ public:
     CtlInstance & operator=(const CtlInstance &) = delete;
 
     FrameId Id() const { return m_frame; }
-    bool IsGone() const { return m_isOver || !FrameIsValid(m_frame); }
+    bool IsDestroyed() const { return m_isOver || !FrameIsValid(m_frame); }
 
     static void OnClass(FrameMsgClassQuery &) {}  // names the class that it stands on
 
@@ -46,11 +46,11 @@ protected:
         requires std::is_class_v<std::remove_cvref_t<N>>
     bool Notify(N && notification) {  // false: the frame is gone
         FrameNotify(m_frame, notification);
-        return !IsGone();
+        return !IsDestroyed();
     }
-    bool PassOn(const FrameNotifyMsg & notify) {  // what a child tells; likewise
-        FramePassOn(m_frame, notify);
-        return !IsGone();
+    bool Forward(const FrameNotifyMsg & notify) {  // what a child tells; likewise
+        FrameForwardNotify(m_frame, notify);
+        return !IsDestroyed();
     }
 
 private:
@@ -63,14 +63,14 @@ private:
 };
 
 template <class T>
-bool CtlChange(T * stored, const std::type_identity_t<T> & value) {  // false: it is the same
+bool CtlSetIfChanged(T * stored, const std::type_identity_t<T> & value) {  // false: it is the same
     if (*stored == value) return false;
     *stored = value;
     return true;
 }
 
 struct CtlCallMsg {
-    static constexpr u32 ID = FRAME_EVENT - 1;               // no control has so many messages of its own
+    static constexpr u32 ID = FRAME_MSG_EVENT - 1;           // no control has so many messages of its own
     bool (*call)(CtlInstance & control, const void * what);  // false: it is of another class
     const void * what;
 };

@@ -24,8 +24,8 @@ struct DragEnded {
 
 // --- Whatever shows a text
 
-struct TextDecoded {  // it is there now
-    bool isByKey;     // in another language, while the player holds a key to see it
+struct TextDecoded {   // it is there now
+    bool isTemporary;  // in another language, while the player holds a key to see it
 };
 struct LinkClicked {  // in it
     u32 link;         // its id
@@ -46,7 +46,7 @@ struct ListSelected {  // by the player
 struct ListDeselected {
     u32 item;
 };
-struct ListActed {  // the player wants what the item stands for
+struct ListActivated {  // the player wants what the item stands for
     u32 item;
     bool isDouble;  // he pressed twice
 };
@@ -63,6 +63,6 @@ struct RowNotified {  // ... or its group, which is an item of the list (gmgroup
 // An item to its list.
 struct ItemSelecting {};    // it wants to be selected
 struct ItemDeselecting {};  // it is, and can be so no more
-struct ItemActed {
+struct ItemActivated {
     bool isDouble;
 };

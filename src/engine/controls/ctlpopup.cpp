@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <bit>
 
-void CtlPopupPut(FrameId popup, const CtlPopupPlace & place) {
+void CtlPopupSetPlacement(FrameId popup, const CtlPopupPlacement & place) {
     const FrameId control = FrameGetParent(popup);
     const f32 x = place.box.x0 + place.left, top = place.box.y0 + place.below,
               low = place.box.y1 + place.above;
@@ -16,7 +16,7 @@ void CtlPopupPut(FrameId popup, const CtlPopupPlace & place) {
                  {place.width > 0 ? place.width : size.x, size.y});
 }
 
-Rect2f CtlPopupBoxAtOpening(FrameId popup, const Rect2f & box) {
+Rect2f CtlPopupPinBox(FrameId popup, const Rect2f & box) {
     const Coord2f now = FrameMapPoint(FrameGetParent(popup), {0, 0}, FRAME_ROOT);
     const bool isLaidOut =
         FrameGetGeometry(popup).size.y > 0;  // not when the screen has just got another size

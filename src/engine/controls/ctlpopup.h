@@ -5,7 +5,7 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-struct CtlPopupPlace {
+struct CtlPopupPlacement {
     Rect2f box;      // of the control, in itself
     f32 left = 0;    // from the box's edges: the popup's left one,
     f32 below = 0;   // its upper one when it opens downwards,
@@ -13,9 +13,9 @@ struct CtlPopupPlace {
     f32 width = 0;   // 0: its own
     f32 height = 0;  // at most; 0: as there is room
 };
-void CtlPopupPut(FrameId popup, const CtlPopupPlace & place);  // a child of the control
+void CtlPopupSetPlacement(FrameId popup, const CtlPopupPlacement & place);  // a child of the control
 
 // The box as it stood on the screen when the popup opened. Others may move what the control lies in while somebody
 // chooses: the row under his pointer stays. The control asks for its layout whenever it has moved. Takes the popup's
 // user data.
-Rect2f CtlPopupBoxAtOpening(FrameId popup, const Rect2f & box);
+Rect2f CtlPopupPinBox(FrameId popup, const Rect2f & box);

@@ -103,12 +103,12 @@ static void ClearParts(FrameId progress, u32 parts) {
 // --- values -------------------------------------------------------------------------------------------
 
 void CtlProgress::Change(u32 * stored, u32 value) {
-    if (CtlChange(stored, value))
+    if (CtlSetIfChanged(stored, value))
         Clear(CTLPROGRESS_CLEAR_FILL | (HasAutoText() ? u32{CTLPROGRESS_CLEAR_TEXT} : 0));
 }
 
 void CtlProgress::SetRate(f32 perSecond) {
-    if (!VERIFY(std::isfinite(perSecond)) || !CtlChange(&m_rate, perSecond)) return;
+    if (!VERIFY(std::isfinite(perSecond)) || !CtlSetIfChanged(&m_rate, perSecond)) return;
     m_carry = 0;
     if (m_rate) FrameSubscribe<FrameMsgTime>(Id());  // and stays so: a skin above may listen too
 }
@@ -149,8 +149,8 @@ void CtlProgress::OnMessage(const FrameMsg & msg) {
         Clear(CTLPROGRESS_CLEAR_FILL | CTLPROGRESS_CLEAR_TEXT);
         FrameRecalcSize(Id());
         return;
-    case FrameMsgText::ID:
-        if (m_caption.OnText(msg.Data<FrameMsgText>())) Clear(CTLPROGRESS_CLEAR_TEXT);
+    case FrameMsgDecodedText::ID:
+        if (m_caption.OnText(msg.Data<FrameMsgDecodedText>())) Clear(CTLPROGRESS_CLEAR_TEXT);
         return;
     case FrameMsgTime::ID: Advance(msg.Data<FrameMsgTime>().seconds); return;
     case FrameMsgLanguage::ID: m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); return;

@@ -1,6 +1,6 @@
 // ctlprogress.h - a bar that is filled as far as something has come. It stands upright when it is higher than wide.
 //
-// It can run by itself, up or down. A skin answers FrameMsgContent with the filled part, or the messages below.
+// It can run by itself, up or down. A skin answers FrameMsgContentRequest with the filled part, or the messages below.
 #pragma once
 #include "engine/controls/ctldef.h"
 
@@ -21,7 +21,7 @@ u32 CtlProgressGetMax(FrameId progress);
 
 // --- for skins
 
-constexpr u32 CTLPROGRESS_PART_FILL = 1;  // FrameMsgContent::kind
+constexpr u32 CTLPROGRESS_PART_FILL = 1;  // FrameMsgContentRequest::kind
 constexpr u32 CTLPROGRESS_CLEAR_FILL = 0x3;
 constexpr u32 CTLPROGRESS_CLEAR_TEXT = 0x4;
 

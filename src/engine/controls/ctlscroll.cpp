@@ -39,7 +39,7 @@ public:
 
 private:
     void Set(const CtlRange & range, u32 page, i32 pos);
-    bool OnContent(const FrameMsgContent & content) const;
+    bool OnContent(const FrameMsgContentRequest & content) const;
     void OnKey(const FrameKey & key);
     void OnPress(const FrameMouse & mouse);
     void OnMove(const FrameMouse & mouse);
@@ -86,7 +86,7 @@ i32 CtlScroll::Clamp(i64 pos) const { return static_cast<i32>(std::clamp<i64>(po
 
 Geometry CtlScroll::CalcGeometry() const {
     constexpr f32 LEAST_THUMB = 32;
-    const auto metrics = FrameAsk<CtlScrollMsgMetrics>(Id());
+    const auto metrics = FrameQuery<CtlScrollMsgMetrics>(Id());
     const f32 length = IsUpright() ? m_size.y : m_size.x, thickness = IsUpright() ? m_size.x : m_size.y;
     const f32 arrow = std::min(metrics.arrow > 0 ? metrics.arrow : thickness, length / 2);
     const f32 track = length - 2 * arrow;
@@ -144,7 +144,7 @@ void CtlScroll::Draw(const FrameMsgDraw & draw) {
     DrawPart(CTLSCROLL_PART_FORWARD, trackEnd, geometry.length, FRAME_LAYER_FACE);
 }
 
-bool CtlScroll::OnContent(const FrameMsgContent & content) const {
+bool CtlScroll::OnContent(const FrameMsgContentRequest & content) const {
     static constexpr u32 COLORS[] = {0, 0xFF606060, 0xFF606060, 0xFFC8C8C8, 0xFF808080};  // by part
     if (!content.kind || content.kind >= ArrayLength(COLORS)) return false;
     FrameContentAddColor(Id(), content.rect, COLORS[content.kind], content.layer, content.model);
@@ -153,7 +153,7 @@ bool CtlScroll::OnContent(const FrameMsgContent & content) const {
 
 Coord2f CtlScroll::Measure(const Coord2f & limit) const {
     constexpr f32 THICKNESS = 12, ARROWS = 24;
-    const auto metrics = FrameAsk<CtlScrollMsgMetrics>(Id());
+    const auto metrics = FrameQuery<CtlScrollMsgMetrics>(Id());
     const f32 thickness = metrics.thickness > 0 ? metrics.thickness : THICKNESS;
     f32 length = metrics.arrow > 0 ? 2 * metrics.arrow : ARROWS;
     if (!Has(CTLSCROLL_STYLE_ARROWS_ONLY)) length = std::max(length, IsUpright() ? limit.y : limit.x);
@@ -214,7 +214,7 @@ void CtlScroll::OnKey(const FrameKey & key) {
     case OS_KEY_UP:
     case OS_KEY_LEFT: Ask(CTLSCROLL_ELEMENT_BACK); return;
     }
-    FrameHandOnKey(Id(), key);
+    FrameForwardKey(Id(), key);
 }
 
 // What does not fit into the page shows its near end.
@@ -258,8 +258,8 @@ void CtlScroll::Animate(i32 delta) {
 
 void CtlScroll::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
-    case FrameMsgContent::ID:
-        if (OnContent(msg.Data<FrameMsgContent>())) return;
+    case FrameMsgContentRequest::ID:
+        if (OnContent(msg.Data<FrameMsgContentRequest>())) return;
         break;
     case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
     case FrameMsgMeasure::ID:

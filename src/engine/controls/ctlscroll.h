@@ -1,7 +1,7 @@
 // ctlscroll.h - a scroll bar: two arrows, a track, and a thumb as long as the part that is seen.
 //
 // It never moves by itself. It says what the player wants, its parent moves what it scrolls, and answers with
-// CtlScrollSetPos. A skin answers FrameMsgContent with the parts, and CtlScrollMsgMetrics.
+// CtlScrollSetPos. A skin answers FrameMsgContentRequest with the parts, and CtlScrollMsgMetrics.
 #pragma once
 #include "engine/controls/ctlslider.h"
 
@@ -42,7 +42,7 @@ enum CtlScrollElement : u32 {
 };
 CtlScrollElement CtlScrollGetElement(FrameId scroll);  // that is pressed
 
-enum CtlScrollPart : u32 {  // FrameMsgContent::kind
+enum CtlScrollPart : u32 {  // FrameMsgContentRequest::kind
     CTLSCROLL_PART_FORWARD = 1,
     CTLSCROLL_PART_BACK,
     CTLSCROLL_PART_TRACK,

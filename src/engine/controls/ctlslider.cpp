@@ -25,7 +25,7 @@ public:
     }
 
 private:
-    bool OnContent(const FrameMsgContent & content) const;
+    bool OnContent(const FrameMsgContentRequest & content) const;
     void OnKey(const FrameKey & key);
     void OnPress(const Coord2f & point);
     void OnMove(const FrameMouse & mouse);
@@ -76,7 +76,7 @@ f32 CtlSlider::PositionAt(f32 coordinate) const {
 
 bool CtlSlider::SetPosition(f32 position, bool notify) {
     const i32 before = Value();
-    if (!CtlChange(&m_position, std::clamp(position, 0.0f, 1.0f))) return true;
+    if (!CtlSetIfChanged(&m_position, std::clamp(position, 0.0f, 1.0f))) return true;
     PlaceThumb();
     return !notify || Value() == before || Notify(SliderChanged{Value()});
 }
@@ -93,12 +93,12 @@ bool CtlSlider::StepToTarget() {
     const f32 step = static_cast<f32>(1 / Steps());
     const f32 next = m_position + (m_target > m_position ? step : -step);
     if (std::abs(next - m_target) >= std::abs(m_position - m_target)) return false;
-    return SetPosition(next, true) && !IsGone();
+    return SetPosition(next, true) && !IsDestroyed();
 }
 
 // --- what it looks like -------------------------------------------------------------------------------
 
-static CtlSliderMsgMetrics AskMetrics(FrameId slider) { return FrameAsk<CtlSliderMsgMetrics>(slider); }
+static CtlSliderMsgMetrics QueryMetrics(FrameId slider) { return FrameQuery<CtlSliderMsgMetrics>(slider); }
 
 // The thumb stands on whole values, however fine the mouse is.
 void CtlSlider::PlaceThumb() {
@@ -110,7 +110,7 @@ void CtlSlider::PlaceThumb() {
 }
 
 void CtlSlider::Draw(const FrameMsgDraw & draw) {
-    const CtlSliderMsgMetrics metrics = AskMetrics(Id());
+    const CtlSliderMsgMetrics metrics = QueryMetrics(Id());
     const Coord2f size = draw.size, middle = {size.x / 2, size.y / 2};
     m_thumbSize = metrics.thumb;
     m_travel = {std::max(0.0f, size.x - m_thumbSize.x), std::max(0.0f, size.y - m_thumbSize.y)};
@@ -131,7 +131,7 @@ void CtlSlider::Draw(const FrameMsgDraw & draw) {
     }
 }
 
-bool CtlSlider::OnContent(const FrameMsgContent & content) const {
+bool CtlSlider::OnContent(const FrameMsgContentRequest & content) const {
     constexpr u32 LIGHT = 0xFFC8C8C8, DARK = 0xFF808080;
     if (content.kind != CTLSLIDER_PART_TRACK && content.kind != CTLSLIDER_PART_THUMB) return false;
     const bool isLight = content.kind == CTLSLIDER_PART_TRACK || !FrameIsEnabled(Id());
@@ -140,7 +140,7 @@ bool CtlSlider::OnContent(const FrameMsgContent & content) const {
 }
 
 Coord2f CtlSlider::Measure() const {
-    const CtlSliderMsgMetrics metrics = AskMetrics(Id());
+    const CtlSliderMsgMetrics metrics = QueryMetrics(Id());
     const f32 steps = static_cast<f32>(Steps());
     if (IsVertical()) {
         const f32 width = std::max(metrics.trackThickness, metrics.thumb.x);
@@ -190,7 +190,7 @@ void CtlSlider::OnTimer() {
 void CtlSlider::OnKey(const FrameKey & key) {
     const bool isUp = key.key == OS_KEY_DOWN || key.key == OS_KEY_RIGHT,
                isDown = key.key == OS_KEY_LEFT || key.key == OS_KEY_UP;
-    if (!isUp && !isDown) return FrameHandOnKey(Id(), key);
+    if (!isUp && !isDown) return FrameForwardKey(Id(), key);
     if (!(Steps() > 0)) return;
     const i64 value = i64{Value()} + (isUp ? 1 : -1);
     SetPosition(PositionOf(static_cast<i32>(std::clamp(value, i64{m_range.min}, i64{m_range.max}))), true);
@@ -200,8 +200,8 @@ void CtlSlider::OnKey(const FrameKey & key) {
 
 void CtlSlider::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
-    case FrameMsgContent::ID:
-        if (OnContent(msg.Data<FrameMsgContent>())) return;
+    case FrameMsgContentRequest::ID:
+        if (OnContent(msg.Data<FrameMsgContentRequest>())) return;
         break;
     case FrameMsgCreate::ID:
         if (const auto * range = msg.Data<FrameMsgCreate>().param.As<CtlRange>()) SetRange(*range);

@@ -1,6 +1,6 @@
 // ctlslider.h - picks a whole number by a thumb on a track.
 //
-// A skin answers FrameMsgContent with the two parts, and CtlSliderMsgMetrics.
+// A skin answers FrameMsgContentRequest with the two parts, and CtlSliderMsgMetrics.
 #pragma once
 #include "engine/controls/ctldef.h"
 
@@ -27,7 +27,7 @@ i32 CtlSliderGetValue(FrameId slider);
 
 // --- for skins
 
-enum CtlSliderPart : u32 {  // FrameMsgContent::kind
+enum CtlSliderPart : u32 {  // FrameMsgContentRequest::kind
     CTLSLIDER_PART_TRACK = 1,
     CTLSLIDER_PART_THUMB,
 };

@@ -21,10 +21,10 @@ public:
         Refresh();
     }
     void SetColor(u32 color) {
-        if (CtlChange(&m_color, color)) FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_TEXT));
+        if (CtlSetIfChanged(&m_color, color)) FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_TEXT));
     }
     void SetTextFlags(u32 fontFlags) {
-        if (CtlChange(&m_fontFlags, fontFlags)) Refresh();
+        if (CtlSetIfChanged(&m_fontFlags, fontFlags)) Refresh();
     }
     void SetModelColor(u32 color) {
         if (VERIFY(FrameTestStyles(Id(), CTLTEXT_STYLE_MODEL))) m_models.SetColor(color);
@@ -32,7 +32,7 @@ public:
 
 private:
     void OnCreate(FrameParam codedText);
-    void OnText(const FrameMsgText & msg);
+    void OnText(const FrameMsgDecodedText & msg);
     void Draw(const FrameMsgDraw & draw);
     Coord2f Measure(const Coord2f & limit) const;
     FrameText Text(const Coord2f & size) const;
@@ -57,11 +57,11 @@ void CtlText::Refresh() {
     FrameRecalcSize(Id());
 }
 
-void CtlText::OnText(const FrameMsgText & msg) {
+void CtlText::OnText(const FrameMsgDecodedText & msg) {
     if (!m_caption.OnText(msg)) return;
-    const bool isByKey = CtlCaption::IsByKey(msg);
+    const bool isTemporary = CtlCaption::IsTemporary(msg);
     Refresh();
-    if (!IsGone()) Notify(TextDecoded{isByKey});
+    if (!IsDestroyed()) Notify(TextDecoded{isTemporary});
 }
 
 FrameText CtlText::Text(const Coord2f & size) const {
@@ -104,7 +104,7 @@ void CtlText::OnMessage(const FrameMsg & msg) {
         msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
         break;
     case FrameMsgTextStyle::ID: Refresh(); break;
-    case FrameMsgText::ID: OnText(msg.Data<FrameMsgText>()); break;
+    case FrameMsgDecodedText::ID: OnText(msg.Data<FrameMsgDecodedText>()); break;
     case FrameMsgLanguage::ID: m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); break;
     }
     FrameCallBaseProc(msg);

@@ -17,13 +17,13 @@ public:
     u32 HoverColor() const { return m_hoverColor; }
     const char16_t * Text() const { return m_caption.Text(); }
     void SetColor(u32 color) {
-        if (CtlChange(&m_color, color)) FrameContentClear(Id());
+        if (CtlSetIfChanged(&m_color, color)) FrameContentClear(Id());
     }
     void SetHoverColor(u32 color) {
-        if (CtlChange(&m_hoverColor, color)) FrameContentClear(Id());
+        if (CtlSetIfChanged(&m_hoverColor, color)) FrameContentClear(Id());
     }
     void SetTextFlags(u32 fontFlags) {
-        if (CtlChange(&m_fontFlags, fontFlags)) Refresh();
+        if (CtlSetIfChanged(&m_fontFlags, fontFlags)) Refresh();
     }
     void SetModelColor(u32 color) { m_models.SetColor(color); }
     void SetCodedText(const CodedChar * text) {
@@ -38,7 +38,7 @@ private:
     void OnCreate(FrameParam codedText);
     bool OnKey(const FrameMsg & msg);  // false: not one of its keys
     void OnMouse(const FrameMsg & msg);
-    void OnText(const FrameMsgText & msg);
+    void OnText(const FrameMsgDecodedText & msg);
     void Draw(const FrameMsgDraw & draw);
     void Refresh();
     bool ActsOnPress() const { return FrameTestStyles(Id(), CTLTEXTBTN_STYLE_ON_PRESS) != 0; }
@@ -64,11 +64,11 @@ void CtlTextBtn::Refresh() {
     FrameRecalcSize(Id());
 }
 
-void CtlTextBtn::OnText(const FrameMsgText & msg) {
+void CtlTextBtn::OnText(const FrameMsgDecodedText & msg) {
     if (!m_caption.OnText(msg)) return;
-    const bool isByKey = CtlCaption::IsByKey(msg);
+    const bool isTemporary = CtlCaption::IsTemporary(msg);
     Refresh();
-    if (!IsGone()) Notify(TextDecoded{isByKey});
+    if (!IsDestroyed()) Notify(TextDecoded{isTemporary});
 }
 
 // --- what it looks like -------------------------------------------------------------------------------
@@ -140,7 +140,7 @@ void CtlTextBtn::OnMessage(const FrameMsg & msg) {
     case FrameMsgMouseMove::ID:
     case FrameMsgMouseUp::ID: OnMouse(msg); break;
     case FrameMsgTextStyle::ID: Refresh(); break;
-    case FrameMsgText::ID: OnText(msg.Data<FrameMsgText>()); break;
+    case FrameMsgDecodedText::ID: OnText(msg.Data<FrameMsgDecodedText>()); break;
     case FrameMsgLanguage::ID: m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); break;
     }
     FrameCallBaseProc(msg);

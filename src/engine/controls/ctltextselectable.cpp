@@ -14,7 +14,7 @@ public:
 
     CtlTextNumber Number() const { return m_number; }
     void SetNumber(const CtlTextNumber & number) {
-        if (CtlChange(&m_number, number)) Refresh();
+        if (CtlSetIfChanged(&m_number, number)) Refresh();
     }
     bool IsSelected() const { return m_isSelected; }
     bool IsSelectable() const { return m_isSelectable; }
@@ -25,7 +25,7 @@ public:
 
 private:
     void OnCreate(FrameParam codedText);
-    void OnText(const FrameMsgText & msg);
+    void OnText(const FrameMsgDecodedText & msg);
     void OnEnable(bool isEnabled);
     void OnPress(const FrameMouse & mouse);
     void OnRelease(const FrameMouse & mouse);
@@ -74,7 +74,7 @@ void CtlTextSelectable::Draw(const FrameMsgDraw & draw) const {
                                  .rect = rect,
                                  .layout = isSingle ? FRAME_TEXT_SINGLE_LINE : FRAME_TEXT_PLAIN}});
     }
-    FrameSend(Id(), CtlTextSelectableMsgGround{draw});
+    FrameSend(Id(), CtlTextSelectableMsgBackground{draw});
 }
 
 void CtlTextSelectable::DrawText(FrameText text) const {
@@ -84,10 +84,10 @@ void CtlTextSelectable::DrawText(FrameText text) const {
 
 void CtlTextSelectable::DrawGround(const FrameMsgDraw & draw) const {
     constexpr u32 SELECTED = 0xFF808080, SELECTED_HOT = 0xFF969696, HOT = 0xFF404040;
-    const bool isHot = FrameHasMouseFocus(Id());
-    if (!draw.Has(FRAME_LAYER_GROUND) || !m_isSelectable || (!m_isSelected && !isHot)) return;
-    const u32 color = !m_isSelected ? HOT : isHot ? SELECTED_HOT : SELECTED;
-    FrameContentAddColor(Id(), draw.client, color, FRAME_LAYER_GROUND);
+    const bool isHovered = FrameHasMouseFocus(Id());
+    if (!draw.Has(FRAME_LAYER_BACKGROUND) || !m_isSelectable || (!m_isSelected && !isHovered)) return;
+    const u32 color = !m_isSelected ? HOT : isHovered ? SELECTED_HOT : SELECTED;
+    FrameContentAddColor(Id(), draw.client, color, FRAME_LAYER_BACKGROUND);
 }
 
 Coord2f CtlTextSelectable::Measure(const Coord2f & limit) const {
@@ -112,7 +112,7 @@ void CtlTextSelectable::SetSelected(bool isSelected) {
 }
 
 void CtlTextSelectable::SetSelectable(bool isSelectable) {
-    if (!CtlChange(&m_isSelectable, isSelectable)) return;
+    if (!CtlSetIfChanged(&m_isSelectable, isSelectable)) return;
     FrameContentClear(Id());
     if (m_isSelected && !isSelectable) Notify(ItemDeselecting{});
 }
@@ -125,13 +125,13 @@ void CtlTextSelectable::OnEnable(bool isEnabled) {
 void CtlTextSelectable::OnPress(const FrameMouse & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT || !m_isSelectable) return;
     if (!m_isSelected && !Notify(ItemSelecting{})) return;
-    if (!Has(CTLTEXTSELECTABLE_STYLE_ON_RELEASE)) Notify(ItemActed{mouse.isDouble});
+    if (!Has(CTLTEXTSELECTABLE_STYLE_ON_RELEASE)) Notify(ItemActivated{mouse.isDouble});
 }
 
 void CtlTextSelectable::OnRelease(const FrameMouse & mouse) {
     if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside && m_isSelectable &&
         Has(CTLTEXTSELECTABLE_STYLE_ON_RELEASE))
-        Notify(ItemActed{mouse.isDouble});
+        Notify(ItemActivated{mouse.isDouble});
 }
 
 // --- its text -----------------------------------------------------------------------------------------
@@ -147,11 +147,11 @@ void CtlTextSelectable::SetText(const char16_t * literal) {
     Refresh();
 }
 
-void CtlTextSelectable::OnText(const FrameMsgText & msg) {
+void CtlTextSelectable::OnText(const FrameMsgDecodedText & msg) {
     if (!m_caption.OnText(msg)) return;
-    const bool isByKey = CtlCaption::IsByKey(msg);
+    const bool isTemporary = CtlCaption::IsTemporary(msg);
     Refresh();
-    if (!IsGone()) Notify(TextDecoded{isByKey});
+    if (!IsDestroyed()) Notify(TextDecoded{isTemporary});
 }
 
 // --- messages -----------------------------------------------------------------------------------------
@@ -172,7 +172,7 @@ void CtlTextSelectable::OnMessage(const FrameMsg & msg) {
         break;
     case FrameMsgEnable::ID: OnEnable(msg.Data<FrameMsgEnable>().isEnabled); break;
     case FrameMsgTextStyle::ID: Refresh(); break;
-    case FrameMsgText::ID: OnText(msg.Data<FrameMsgText>()); break;
+    case FrameMsgDecodedText::ID: OnText(msg.Data<FrameMsgDecodedText>()); break;
     case FrameMsgLanguage::ID: m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); break;
     case FrameMsgMouseDown::ID: OnPress(msg.Data<FrameMsgMouseDown>()); break;
     case FrameMsgMouseUp::ID: OnRelease(msg.Data<FrameMsgMouseUp>()); break;
@@ -186,7 +186,8 @@ void CtlTextSelectable::OnMessage(const FrameMsg & msg) {
     case CtlItemMsgSelect::ID: return SetSelected(true);
     case CtlTextSelectableMsgText::ID: return DrawText(msg.Data<CtlTextSelectableMsgText>().text);
     case CtlTextSelectableMsgNumber::ID: return DrawText(msg.Data<CtlTextSelectableMsgNumber>().text);
-    case CtlTextSelectableMsgGround::ID: return DrawGround(msg.Data<CtlTextSelectableMsgGround>().draw);
+    case CtlTextSelectableMsgBackground::ID:
+        return DrawGround(msg.Data<CtlTextSelectableMsgBackground>().draw);
     }
     FrameCallBaseProc(msg);
 }

@@ -42,7 +42,7 @@ struct CtlTextSelectableMsgNumber {
     static constexpr u32 ID = 81;
     FrameText text;
 };
-struct CtlTextSelectableMsgGround {
+struct CtlTextSelectableMsgBackground {
     static constexpr u32 ID = 82;
     FrameMsgDraw draw;
 };

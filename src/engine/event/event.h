@@ -31,7 +31,7 @@ enum EventId : u32 {
     EVENT_MOUSE_CAPTURE = 5,           // u32: 0 captured, 1 released
     EVENT_QUIT = 6,                    //
     EVENT_OUT_OF_SYNC = 7,             // EventOutOfSync: a playback drifts from its recording
-    EVENT_DEVICE_RESET_WANTED = 8,     //
+    EVENT_DEVICE_RESET_REQUESTED = 8,  //
     EVENT_DEVICE_WAS_RESET = 9,        //
     EVENT_IME_CANDIDATES_CHANGE = 15,  // ImeCandidateList, see base/os/input/osinput.h
     EVENT_IME_CANDIDATES_CLOSE = 16,   //

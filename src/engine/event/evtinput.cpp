@@ -122,7 +122,7 @@ static void CaptureLost(EventQueue * queue) {
     state.buttons = 0;
     for (u32 button = 0; button < OS_BUTTONS; ++button)
         if (buttons & 1u << button)
-            PostMouse(queue, EVENT_MOUSE_UP, button, EVENT_MOUSE_TAKEN, state.x, state.y);
+            PostMouse(queue, EVENT_MOUSE_UP, button, EVENT_MOUSE_CAPTURE_LOST, state.x, state.y);
 }
 
 static void SetKey(u32 key, bool isDown) {
@@ -180,8 +180,8 @@ static void Translate(const OsInputEvent & input, EventQueue * queue) {
     switch (input.type) {
     case OS_INPUT_CHAR: return Post(queue, EVENT_CHAR, EventChar{input.code, input.flag, modifiers});
     case OS_INPUT_IME_CHAR: return Post(queue, EVENT_IME_CHAR, EventChar{input.code, input.flag, modifiers});
-    case OS_INPUT_RESET_WANTED: return Post(queue, EVENT_DEVICE_RESET_WANTED);
-    case OS_INPUT_WAS_RESET: return Post(queue, EVENT_DEVICE_WAS_RESET);
+    case OS_INPUT_DEVICE_RESET_REQUESTED: return Post(queue, EVENT_DEVICE_RESET_REQUESTED);
+    case OS_INPUT_DEVICE_WAS_RESET: return Post(queue, EVENT_DEVICE_WAS_RESET);
     case OS_INPUT_IME_CANDIDATES_CHANGE:
         return PostBlock<ImeCandidateList>(input, EVENT_IME_CANDIDATES_CHANGE, queue);
     case OS_INPUT_IME_CANDIDATES_OPEN:
@@ -190,7 +190,7 @@ static void Translate(const OsInputEvent & input, EventQueue * queue) {
     case OS_INPUT_IME_STATUS: return Post(queue, EVENT_IME_STATUS, EventWords{{x, input.code, input.flag}});
     case OS_INPUT_IME_READING: return PostBlock<ImeReadingString>(input, EVENT_IME_READING, queue);
     case OS_INPUT_IME_READING_CLOSE: return Post(queue, EVENT_IME_READING_CLOSE);
-    case OS_INPUT_IME_RESERVED:
+    case OS_INPUT_IME_SELECTION:
         return Post(queue, EVENT_IME_RESERVED, EventWords{{x, input.code, input.flag}});
     case OS_INPUT_IME_COMPOSITION: return PostComposition(input, queue);
     case OS_INPUT_KEY_DOWN: return KeyDown(input.code, input.flag, queue);
@@ -202,13 +202,13 @@ static void Translate(const OsInputEvent & input, EventQueue * queue) {
     case OS_INPUT_BUTTON_UP: return ButtonUp(input, queue);
     case OS_INPUT_CAPTURE_LOST: return CaptureLost(queue);
     case OS_INPUT_WHEEL: return Wheel(input, queue);
-    case OS_INPUT_MOVED: return Post(queue, EVENT_WINDOW_MOVED, Coord2i{input.x, input.y});
+    case OS_INPUT_WINDOW_MOVED: return Post(queue, EVENT_WINDOW_MOVED, Coord2i{input.x, input.y});
     case OS_INPUT_ACTIVATE_APP: return Post(queue, EVENT_ACTIVATE_APP, u32{input.code != 0});
     case OS_INPUT_ACTIVATE:
         if (!input.code) ReleaseKeys(queue);
         return;
     case OS_INPUT_FOCUS_GAINED: return Post(queue, EVENT_FOCUS_GAINED);
-    case OS_INPUT_SIZE:
+    case OS_INPUT_WINDOW_SIZE:
         State().size = {x, static_cast<u32>(input.y)};
         return Post(queue, EVENT_WINDOW_SIZE, State().size);
     default: return;
@@ -217,11 +217,11 @@ static void Translate(const OsInputEvent & input, EventQueue * queue) {
 
 static bool ConcernsWindow(u32 type) {
     switch (type) {
-    case OS_INPUT_RESET_WANTED:
-    case OS_INPUT_WAS_RESET:
-    case OS_INPUT_MOVED:
+    case OS_INPUT_DEVICE_RESET_REQUESTED:
+    case OS_INPUT_DEVICE_WAS_RESET:
+    case OS_INPUT_WINDOW_MOVED:
     case OS_INPUT_FOCUS_GAINED:
-    case OS_INPUT_SIZE: return true;
+    case OS_INPUT_WINDOW_SIZE: return true;
     default: return false;
     }
 }

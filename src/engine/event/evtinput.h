@@ -7,7 +7,7 @@
 
 // Of a release, in the place of a double click: the button may still be down, but the focus went elsewhere.
 // Nobody has clicked, and nothing is dropped.
-constexpr u32 EVENT_MOUSE_TAKEN = 1;
+constexpr u32 EVENT_MOUSE_CAPTURE_LOST = 1;
 
 // Pumps the window's messages and the input into the queue. Only what concerns the window itself when a
 // run is played back: the player's hands would spoil it.

@@ -78,7 +78,7 @@ bool EventRecorder::Append(u32 id, bool isSource, const void * data, u32 bytes) 
 bool EventRecorder::Save(const char16_t * path) const {
     const u32 header[2] = {RECORD_MAGIC, ProductGetBuild()};
     const HostFileOwner file =
-        HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY | HOST_FILE_PRIVATE);
+        HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_TRUNCATE | HOST_FILE_PRIVATE);
     if (!file) return false;
     return HostFileWrite(file, 0, header, sizeof(header)) &&
            HostFileWrite(file, sizeof(header), m_entries.Data(), m_entries.Count());

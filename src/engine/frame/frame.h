@@ -92,10 +92,10 @@ void FrameSend(FrameId frame, M && msg) {
     FrameSendRaw(frame, FrameMsgId<Msg>(), const_cast<Msg *>(&msg), &FRAME_MSG_TYPE<Msg>);
 }
 // Answers are in the struct:
-//     return FrameAsk<PsGetSelection>(page).selection;
-//     return FrameAsk(list, GetItemData{{index, 0}}).value.data;
+//     return FrameQuery<PsGetSelection>(page).selection;
+//     return FrameQuery(list, GetItemData{{index, 0}}).value.data;
 template <class M>
-M FrameAsk(FrameId frame, M msg = {}) {
+M FrameQuery(FrameId frame, M msg = {}) {
     FrameSend(frame, msg);
     return msg;
 }
@@ -104,10 +104,10 @@ void FrameBroadcast(M && msg) {
     using Msg = std::remove_cvref_t<M>;
     static_assert(!FrameHasId<Msg>,
                   "an event has no number, and only the frame system broadcasts its messages");
-    FrameBroadcastRaw(FRAME_EVENT, const_cast<Msg *>(&msg), &FRAME_MSG_TYPE<Msg>);
+    FrameBroadcastRaw(FRAME_MSG_EVENT, const_cast<Msg *>(&msg), &FRAME_MSG_TYPE<Msg>);
 }
 template <class M>
-M FrameAskAll(M msg = {}) {
+M FrameQueryAll(M msg = {}) {
     FrameBroadcast(msg);
     return msg;
 }
@@ -123,7 +123,7 @@ void FrameNotify(FrameId frame, N && notification) {
     FrameNotifyRaw(frame, const_cast<Notification *>(&notification), &FRAME_MSG_TYPE<Notification>);
 }
 // What a child tells, as if it were the frame's.
-void FramePassOn(FrameId frame, const FrameNotifyMsg & notify);
+void FrameForwardNotify(FrameId frame, const FrameNotifyMsg & notify);
 
 void FrameSubscribeType(FrameId frame, const void * type);
 void FrameUnsubscribeType(FrameId frame, const void * type);
@@ -353,10 +353,10 @@ void FrameSetFormFromTable(FrameId frame, const char16_t * formName, Coord2u siz
 
 // --- Content --------------------------------------------------------------------------------------
 
-// In FrameMsgDraw or FrameMsgContent, and only to layers that are asked for. Rectangles move to whole pixels. Who
+// In FrameMsgDraw or FrameMsgContentRequest, and only to layers that are asked for. Rectangles move to whole pixels. Who
 // passes `model` gets a handle of his own, and closes it.
 
-struct FrameTexels {  // a part of a texture, from 0 to 1, y downwards
+struct FrameUvRect {  // a part of a texture, from 0 to 1, y downwards
     Coord2f position = {0, 0};
     Coord2f size = {1, 1};
 };
@@ -379,7 +379,7 @@ void FrameContentAddArtSliced(FrameId frame, const Rect2f & rect, const FrameArt
 void FrameContentAddArtSlicedThirds(FrameId frame, const Rect2f & rect, const FrameArt & art,
                                     FrameLayer layer, HGrModel * model = nullptr);
 void FrameContentAddMaterial(FrameId frame, const Rect2f & rect, HGrMaterial material,
-                             const FrameTexels & texels, FrameLayer layer, HGrModel * model = nullptr);
+                             const FrameUvRect & texels, FrameLayer layer, HGrModel * model = nullptr);
 void FrameContentAddColor(FrameId frame, const Rect2f & rect, u32 color, FrameLayer layer,
                           HGrModel * model = nullptr);  // ARGB
 void FrameContentAddOutline(FrameId frame, const Rect2f & rect, u32 color, u32 dashes, FrameLayer layer);
@@ -460,7 +460,7 @@ f32 FrameGetFontHeight(FrameId frame);
 f32 FrameTextStyleGetFontHeight(u32 style);
 bool FrameTextCanBeginLine(char16_t sign);  // a full stop cannot
 
-// Coded text in the player's language comes as FrameMsgText, at once when it is known. A second request with the same
+// Coded text in the player's language comes as FrameMsgDecodedText, at once when it is known. A second request with the same
 // param takes the place of the first.
 void FrameDecodeText(FrameId frame, const CodedChar * text, uptr param = 0);
 void FrameCancelDecode(FrameId frame, uptr param);
@@ -504,8 +504,8 @@ void FrameImageListBltRect(HFrameImageList list, u32 image, Coord2u offset, HGrT
                            u32 sourceLevel = 0);
 
 // The caller closes what these give. texels: where the image lies in it.
-HGrMaterial FrameImageListGetTexture(HFrameImageList list, u32 image, FrameTexels * texels);
-HGrTexture FrameImageListCopyToTexture(HFrameImageList list, u32 image, FrameTexels * texels);
+HGrMaterial FrameImageListGetTexture(HFrameImageList list, u32 image, FrameUvRect * texels);
+HGrTexture FrameImageListCopyToTexture(HFrameImageList list, u32 image, FrameUvRect * texels);
 
 void FrameContentAddImage(FrameId frame, const Rect2f & rect, HFrameImageList list, u32 image,
                           FrameLayer layer, HGrModel * model = nullptr);
@@ -581,8 +581,8 @@ enum FrameCursor : u32 {
     FRAME_CURSOR_HAND,
     FRAME_CURSOR_SIZE_WIDTH,
     FRAME_CURSOR_SIZE_HEIGHT,
-    FRAME_CURSOR_SIZE_RISING,  // from the lower left to the upper right
-    FRAME_CURSOR_SIZE_FALLING,
+    FRAME_CURSOR_SIZE_NESW,  // from the lower left to the upper right
+    FRAME_CURSOR_SIZE_NWSE,
     FRAME_CURSORS,
 };
 
@@ -629,7 +629,7 @@ bool FrameShowUi(bool show);  // counts: who hides the interface shows it again.
 bool FrameIsUiShown();
 
 constexpr u32 FRAME_LANGUAGE_KEEP_FONTS = 0x1;
-constexpr u32 FRAME_LANGUAGE_BY_KEY = 0x2;           // the player holds a key to see it
+constexpr u32 FRAME_LANGUAGE_TEMPORARY = 0x2;        // the player holds a key to see it
 void FrameSetLanguage(u32 language, u32 flags = 0);  // after TextSetLanguage
 
 void FrameSetTextSize(i32 sizeClass);  // -1 to 2; everything grows with the text

@@ -37,7 +37,7 @@ enum FrameState : u32 {
     FRAME_STATE_TRANSPARENT = 0x20000,
 
     // Any of these hides a frame and all that lies in it.
-    FRAME_STATES_UNSEEN = FRAME_STATE_OUTSIDE | FRAME_STATE_HIDDEN | FRAME_STATE_TRANSPARENT,
+    FRAME_STATES_INVISIBLE = FRAME_STATE_OUTSIDE | FRAME_STATE_HIDDEN | FRAME_STATE_TRANSPARENT,
 };
 
 struct FrameClass {
@@ -156,17 +156,17 @@ void FrameDispatch(Frame * frame, u32 id, void * data, const void * type);
 
 // The system's own messages. Gives the struct, with the answers.
 template <class M>
-M FrameTell(Frame * frame, M msg = {}) {
+M FrameSend(Frame * frame, M msg = {}) {
     FrameDispatch(frame, M::ID, &msg, &FRAME_MSG_TYPE<M>);
     return msg;
 }
 template <class M>
-void FrameTellAll(M msg = {}) {
+void FrameBroadcastSystem(M msg = {}) {
     FrameBroadcastRaw(M::ID, &msg, &FRAME_MSG_TYPE<M>);
 }
 void FrameNotifyFrom(Frame * frame, FrameNotifyMsg notify);
 template <class N>
-N FrameTellParent(Frame * frame, N notification = {}) {
+N FrameNotify(Frame * frame, N notification = {}) {
     FrameNotifyFrom(frame, {FRAME_NONE, 0, &FRAME_MSG_TYPE<N>, &notification, true});
     return notification;
 }
@@ -177,17 +177,17 @@ void FrameChangeState(Frame * frame, u32 set, u32 clear, u32 toggle = 0);
 // One frame at a time has the keys, and each place under the pointer. It hears when it gets it and when it loses it.
 // False: the frame has it already, or dies, or a handler gave it to another one.
 template <class M>
-bool FrameGivePlace(Frame ** place, Frame * frame, u32 state) {
+bool FrameTransferFocus(Frame ** place, Frame * frame, u32 state) {
     if (*place == frame || (frame && frame->isDying)) return false;
     if (Frame * before = std::exchange(*place, nullptr)) {
         FrameChangeState(before, 0, state);
-        FrameTell<M>(before, {false});
+        FrameSend<M>(before, {false});
         if (*place || (frame && frame->isDying)) return false;
     }
     *place = frame;
     if (!frame) return true;
     FrameChangeState(frame, state, 0);
-    FrameTell<M>(frame, {true});
+    FrameSend<M>(frame, {true});
     return true;
 }
 void FrameMakeRoot();
@@ -202,9 +202,9 @@ void FrameGetPopups(FrameList * list);  // from the bottom up
 void FrameGetOverlays(FrameList * list);
 Frame * FrameFindChild(const Frame * parent, u32 childCode);
 Frame * FrameFindNamedChild(const Frame * parent, u32 nameHash);
-bool FrameLiesIn(const Frame * ancestor, const Frame * frame);
-bool FrameIsSeen(const Frame * frame);      // FrameIsVisible
-bool FrameTakesInput(const Frame * frame);  // FrameIsEnabledInTree
+bool FrameIsDescendant(const Frame * ancestor, const Frame * frame);
+bool FrameIsSeen(const Frame * frame);           // FrameIsVisible
+bool FrameIsEnabledInTree(const Frame * frame);  // FrameIsEnabledInTree
 void FrameActivateRecord(Frame * frame);
 
 void FrameLinkIntoTree(Frame * frame, Frame * parent, u32 childCode, const char16_t * name);
@@ -226,7 +226,7 @@ Rect2f FrameRequestedRect(const Frame * frame);              // in the parent's 
 // From the parent's top left corner, downwards: how windows are dragged.
 Coord2f FrameGetPositionFromTop(const Frame * frame);
 void FrameSetPositionFromTop(Frame * frame, const Coord2f & position);
-Coord2f FrameGetMinSizeOf(const Frame * frame);  // its own, else the form's
+Coord2f FrameGetEffectiveMinSize(const Frame * frame);  // its own, else the form's
 
 // Layers are drawn from the client area's corner, cut at one of two rectangles, in screen coordinates and whole
 // pixels.

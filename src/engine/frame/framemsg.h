@@ -32,8 +32,8 @@ enum FrameId : u32 {
     FRAME_ROOT = 0,  // where a parent or a place is asked for, no frame stands for the whole screen
 };
 
-constexpr u32 FRAME_MSG_EX = 70;         // the first number of controls and windows
-constexpr u32 FRAME_EVENT = 0x10000000;  // the number of all events
+constexpr u32 FRAME_MSG_EX = 70;             // the first number of controls and windows
+constexpr u32 FRAME_MSG_EVENT = 0x10000000;  // the number of all events
 
 struct FrameMsg;
 using FrameProc = void (*)(const FrameMsg & msg);
@@ -49,7 +49,7 @@ constexpr u32 FrameMsgId() {
     if constexpr (FrameHasId<M>)
         return M::ID;
     else
-        return FRAME_EVENT;
+        return FRAME_MSG_EVENT;
 }
 
 // What a frame is made with: whoever creates it passes a pointer, and its procedure asks for what that points to.
@@ -119,16 +119,16 @@ struct FrameInsets {
     bool operator==(const FrameInsets &) const = default;
 };
 
-enum FrameLayer : u32 {  // a frame is painted from the lowest to the highest
-    FRAME_LAYER_GROUND,  // 0 to 3 and 9 reach over the client area, to the frame's edge
-    FRAME_LAYER_GROUND_2,
-    FRAME_LAYER_GROUND_3,
+enum FrameLayer : u32 {      // a frame is painted from the lowest to the highest
+    FRAME_LAYER_BACKGROUND,  // 0 to 3 and 9 reach over the client area, to the frame's edge
+    FRAME_LAYER_BACKGROUND_2,
+    FRAME_LAYER_BACKGROUND_3,
     FRAME_LAYER_TITLE,
     FRAME_LAYER_FACE,  // 4 to 8 are cut at the client area
     FRAME_LAYER_IMAGE,
     FRAME_LAYER_TEXT,
     FRAME_LAYER_CARET,  // blinks, and is seen with the keyboard's focus alone
-    FRAME_LAYER_OVER,
+    FRAME_LAYER_OVERLAY,
     FRAME_LAYER_TOP,
     FRAME_CONTENT_LAYERS,
 };
@@ -191,7 +191,7 @@ struct FrameNotifyMsg {  // what a frame tells its parent is a struct, as a mess
     u32 childCode;       // its code, by which its parent knows it
     const void * type;
     void * data;
-    bool isOfFrame = false;  // the frame system's own, below: nobody passes it on
+    bool isFromSystem = false;  // the frame system's own, below: nobody passes it on
 
     template <class N>
     bool Is() const {
@@ -324,7 +324,7 @@ struct FrameMsgDraw {  // fill the layers that are asked for, with FrameContentA
 
     bool Has(FrameLayer layer) const { return (layers & FrameLayerBit(layer)) != 0; }
 };
-struct FrameMsgContent {  // paint one part of a control: a skin answers before the control does
+struct FrameMsgContentRequest {  // paint one part of a control: a skin answers before the control does
     static constexpr u32 ID = 1;
     u32 kind;  // of the control; 0 is its ground
     uptr value;
@@ -344,7 +344,7 @@ struct FrameMsgOpacity {  // to frames that asked to care for their opacity
 struct FrameMsgTextStyle {
     static constexpr u32 ID = 53;
 };
-struct FrameMsgText {  // what FrameDecodeText was asked for
+struct FrameMsgDecodedText {  // what FrameDecodeText was asked for
     static constexpr u32 ID = 54;
     uptr param;
     const char16_t * text;  // until the handler returns
@@ -407,13 +407,13 @@ struct FrameMsgComposition {
 
 // --- The mouse ------------------------------------------------------------------------------------
 
-struct FrameMsgHit {  // what lies at this point? `element` says what the system thinks
+struct FrameMsgHitTest {  // what lies at this point? `element` says what the system thinks
     static constexpr u32 ID = 21;
     Coord2f point;  // from the frame's own corner
     Coord2f size;   // of the whole frame
     FrameElement element;
 };
-struct FrameMsgHitClient {  // asked when it is the client area; NONE lets the pointer through
+struct FrameMsgHitTestClient {  // asked when it is the client area; NONE lets the pointer through
     static constexpr u32 ID = 20;
     Coord2f point;
     Coord2f size;
@@ -438,7 +438,7 @@ struct FrameMsgMouseDrag : FrameMouse {  // the mouse is captured: `point` is it
 struct FrameMsgMouseWheel : FrameMouse {
     static constexpr u32 ID = 45;
 };
-struct FrameMsgElement {  // what is pressed or under the pointer changed
+struct FrameMsgElementState {  // what is pressed or under the pointer changed
     static constexpr u32 ID = 41;
     bool isDouble;  // it is the second press of a double click
     u32 changed;    // the elements that did, a bit each
@@ -475,7 +475,7 @@ struct FrameMsgTime {  // time went on; events of this step are still to come
     f32 seconds;
     f32 rawSeconds;
 };
-struct FrameMsgInputStatus {  // the input method was switched
+struct FrameMsgImeStatus {  // the input method was switched
     static constexpr u32 ID = 62;
     u32 before;
     u32 now;
@@ -486,7 +486,7 @@ struct FrameMsgKeyRemap {  // keys mean something else
 struct FrameMsgLanguage {
     static constexpr u32 ID = 64;
     u32 language;
-    bool isByKey;  // the player holds a key to see it
+    bool isTemporary;  // the player holds a key to see it
 };
 struct FrameMsgMouseFocusMoved {
     static constexpr u32 ID = 65;

@@ -13,7 +13,7 @@ static u32 s_count;
 
 void FrameCaptureBegin(HGrDevice device) {
     if (!EventIsPlayback()) return;
-    TArray<PathFound> found;
+    TArray<PathFindResult> found;
     PathFindFiles(&found, u"Capture", PATH_FIND_FOLDERS);
     if (found.IsEmpty()) return;
     GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CX, DIMS.x);

@@ -216,9 +216,9 @@ static Frame * MakeRecord(Frame * parent, u32 styles, u32 childCode, const char1
 
 // The parts learn what the classes made of the styles.
 static void ClassesAreKnown(Frame * frame) {
-    FrameContentOnStack(frame);
-    FrameKeyOnStack(frame);
-    FrameMouseOnStack(frame);
+    FrameContentOnClassStack(frame);
+    FrameKeyOnClassStack(frame);
+    FrameMouseOnClassStack(frame);
     FrameQueueParent(frame);
     FrameRaiseNew(frame);
     const u32 states = (frame->Has(FRAME_STYLE_HIDDEN) ? u32{FRAME_STATE_HIDDEN} : 0) |
@@ -236,8 +236,8 @@ FrameId FrameCreate(FrameId parentId, u32 styles, u32 childCode, FrameProc proc,
     ClassesAreKnown(frame);
     CreateClasses(frame, params);
     FrameChangeState(frame, FRAME_STATE_CREATED, 0);
-    FrameTellParent<ChildCreated>(frame);
-    if (!frame->IsDead()) FrameTell<FrameMsgCreated>(frame);
+    FrameNotify<ChildCreated>(frame);
+    if (!frame->IsDead()) FrameSend<FrameMsgCreated>(frame);
     if (frame->isDoomed) FrameDestroyRecord(frame);
     return frame->IsDead() ? FRAME_NONE : frame->id;
 }
@@ -287,7 +287,7 @@ void FrameDestroyRecord(Frame * frame) {
     }
     if (!frame->Is(FRAME_STATE_DESTROYING)) {
         FrameChangeState(frame, FRAME_STATE_DESTROYING, 0);
-        FrameTellParent<ChildDestroying>(frame);
+        FrameNotify<ChildDestroying>(frame);
         if (frame->isDying) return;
     }
     DestroyChildren(frame);
@@ -316,8 +316,8 @@ void FrameDestroyChildren(FrameId id) {
 bool FrameClose(FrameId id) {
     Frame * frame = FrameFromId(id);
     if (!frame) return true;
-    bool isRefused = FrameTell<FrameMsgClose>(frame).isRefused;
-    if (!isRefused && !frame->IsDead()) isRefused = FrameTellParent<ChildClosing>(frame).isRefused;
+    bool isRefused = FrameSend<FrameMsgClose>(frame).isRefused;
+    if (!isRefused && !frame->IsDead()) isRefused = FrameNotify<ChildClosing>(frame).isRefused;
     if (!isRefused && !frame->IsDead()) FrameDestroyRecord(frame);
     return frame->IsDead();
 }

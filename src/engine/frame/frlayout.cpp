@@ -157,7 +157,7 @@ static f32 PositionOf(const AxisRule & rule, Place point, f32 size) {
 // --- one child
 
 static Coord2f SizeOf(const Layout & layout, u32 flags, Frame * child, const Rect2f & sibling, f32 spacing) {
-    if ((flags & FRAME_LAYOUT_SKIP_HIDDEN) && child->Is(FRAME_STATES_UNSEEN)) return {};
+    if ((flags & FRAME_LAYOUT_SKIP_HIDDEN) && child->Is(FRAME_STATES_INVISIBLE)) return {};
     Coord2f room = {RoomOf(RuleX(layout, flags, sibling, spacing)),
                     RoomOf(RuleY(layout, flags, sibling, spacing))};
     if (child->IsOnTop()) room = {1, 1};

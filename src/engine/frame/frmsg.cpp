@@ -25,16 +25,16 @@ void FrameNotifyFrom(Frame * frame, FrameNotifyMsg notify) {
     if (!parent) return;
     notify.frame = frame->id;
     notify.childCode = frame->childCode;
-    const bool isHandled = FrameTell<FrameMsgNotify>(frame, {notify, false}).isHandled;
-    if (!isHandled && !frame->IsDead()) FrameTell<FrameMsgChildNotify>(parent, {notify});
+    const bool isHandled = FrameSend<FrameMsgNotify>(frame, {notify, false}).isHandled;
+    if (!isHandled && !frame->IsDead()) FrameSend<FrameMsgChildNotify>(parent, {notify});
 }
 
 void FrameNotifyRaw(FrameId id, void * data, const void * type) {
     if (Frame * frame = FrameFromId(id)) FrameNotifyFrom(frame, {FRAME_NONE, 0, type, data});
 }
 
-void FramePassOn(FrameId id, const FrameNotifyMsg & notify) {
-    Frame * frame = notify.isOfFrame ? nullptr : FrameFromId(id);
+void FrameForwardNotify(FrameId id, const FrameNotifyMsg & notify) {
+    Frame * frame = notify.isFromSystem ? nullptr : FrameFromId(id);
     if (frame) FrameNotifyFrom(frame, notify);
 }
 

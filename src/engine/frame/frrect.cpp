@@ -38,7 +38,7 @@ void FrameSetScreenSize(Coord2u pixels) {
     s_root = {size.x * grow * s_pixel, size.y * grow * s_pixel};
     if (pixels == s_screen) return;
     s_screen = pixels;
-    FrameTellAll<FrameMsgScreenSize>();
+    FrameBroadcastSystem<FrameMsgScreenSize>();
 }
 
 f32 FrameRoundToPixel(f32 value) { return std::ceil(value / s_pixel - PIXEL_SLACK) * s_pixel; }
@@ -245,7 +245,7 @@ void FrameSetScrollOffset(FrameId id, const Coord2f & offset) {
     frame->state |= FRAME_STATE_SCROLLED;
     frame->scroll = whole;
     for (Frame * child : frame->children) FrameQueueLayout(child);
-    FrameMouseHoverChanged();
+    FrameMouseInvalidateHover();
 }
 
 static void Invalidate(Frame * frame) {
@@ -259,7 +259,7 @@ void FrameInvalidateLayout(FrameId id) {
 
 // --- sizes
 
-Coord2f FrameGetMinSizeOf(const Frame * frame) {
+Coord2f FrameGetEffectiveMinSize(const Frame * frame) {
     Coord2f size = frame->minSize;
     if (size.x && size.y) return size;
     const Coord2f design = FrameFormGetMinSize(frame);
@@ -269,12 +269,12 @@ Coord2f FrameGetMinSizeOf(const Frame * frame) {
 static f32 LimitOf(f32 limit, f32 least) { return limit > 0 ? std::max(limit, least) : NO_LIMIT; }
 
 Coord2f FrameMeasure(Frame * frame, const Coord2f & limit) {
-    const Coord2f least = FrameGetMinSizeOf(frame);
-    const FrameInsets insets = FrameTell<FrameMsgInsets>(frame).insets;
+    const Coord2f least = FrameGetEffectiveMinSize(frame);
+    const FrameInsets insets = FrameSend<FrameMsgInsets>(frame).insets;
     const Coord2f border = {insets.left + insets.right, insets.bottom + insets.top};
     const Coord2f room = {std::max(0.0f, LimitOf(limit.x, least.x) - border.x),
                           std::max(0.0f, LimitOf(limit.y, least.y) - border.y)};
-    Coord2f size = FrameTell<FrameMsgMeasure>(frame, {room, {}}).size;
+    Coord2f size = FrameSend<FrameMsgMeasure>(frame, {room, {}}).size;
     if (frame->IsDead()) return {};
     if (!size.x || !size.y) {
         const Coord2f design = FrameFormGetSize(frame);
@@ -298,7 +298,7 @@ Coord2f FrameCalcSize(FrameId id, const Coord2f & limit) {
 static void Recalc(Frame * frame) {
     FrameQueueParent(frame);
     if (frame->IsDead()) return;
-    FrameTellParent<ChildResized>(frame);
+    FrameNotify<ChildResized>(frame);
     if (frame->IsDead() || !frame->parent) return;
     const Coord2f requested = SizeOf(FrameRequestedRect(frame));
     const Coord2f design = FrameFormGetControlSize(frame, SizeOf(frame->parent->client));
@@ -339,7 +339,7 @@ static Coord2f ProposedSize(Frame * frame) {
         if (!size.x) size.x = wanted.x;
         if (!size.y) size.y = wanted.y;
     }
-    return Clamp(size, FrameGetMinSizeOf(frame));
+    return Clamp(size, FrameGetEffectiveMinSize(frame));
 }
 
 static Coord2f ProposedOffset(const Frame * frame, const Coord2f & size) {
@@ -396,14 +396,14 @@ static bool Store(T * stored, const T & value) {  // true: it is another one
 
 static void TellMoved(Frame * frame) {
     const Rect2f & parent = frame->parent->client;
-    FrameTell<FrameMsgMoved>(
+    FrameSend<FrameMsgMoved>(
         frame,
         {{frame->outer.x0 - parent.x0, frame->outer.y0 - parent.y0}, SizeOf(frame->outer), SizeOf(parent)});
 }
 
 static void TellSize(Frame * frame) {
     const Rect2f & client = frame->client;
-    FrameTell<FrameMsgSize>(
+    FrameSend<FrameMsgSize>(
         frame, {SizeOf(client), MathRectAdd(frame->outer, {-client.x0, -client.y0, -client.x0, -client.y0})});
 }
 
@@ -419,7 +419,7 @@ static void Apply(Frame * frame, Rect2f rect) {
     const u32 outside = MathRectIsEmpty(inside) ? u32{FRAME_STATE_OUTSIDE} : 0;
     FrameChangeState(frame, outside, FRAME_STATE_OUTSIDE);
     if (frame->IsDead()) return;
-    const FrameInsets insets = FrameTell<FrameMsgInsets>(frame).insets;
+    const FrameInsets insets = FrameSend<FrameMsgInsets>(frame).insets;
     if (frame->IsDead()) return;
     const bool isClientNew = Store(&frame->client, ShrinkBy(frame->outer, insets));
     const bool isVisibleNew = Store(&frame->visible, VisibleRect(frame));

@@ -33,7 +33,7 @@ void FrameGetOverlays(FrameList * list) {
     for (Frame * frame : s_overlays) list->push_back(frame);
 }
 
-bool FrameLiesIn(const Frame * ancestor, const Frame * frame) {
+bool FrameIsDescendant(const Frame * ancestor, const Frame * frame) {
     while (frame && frame != ancestor) frame = frame->parent;
     return frame != nullptr;
 }
@@ -59,7 +59,7 @@ bool FrameIsDescendant(FrameId ancestorId, FrameId id) {
     if (!id) return false;
     const Frame * ancestor = FrameFromIdOrRoot(ancestorId);
     const Frame * frame = FrameFromId(id);
-    return ancestor && frame && FrameLiesIn(ancestor, frame);
+    return ancestor && frame && FrameIsDescendant(ancestor, frame);
 }
 
 FrameId FrameGetRelative(FrameId parentId, FrameRelative relative, FrameId childId) {
@@ -117,7 +117,7 @@ void FrameSetSiblingOrder(FrameId id, FrameOrder order, FrameId siblingId) {
     if (siblingId && !sibling) return;
     frame->parent->children.Link(frame, order == FRAME_ORDER_AFTER ? LIST_LINK_AFTER : LIST_LINK_BEFORE,
                                  sibling);
-    FrameMouseHoverChanged();
+    FrameMouseInvalidateHover();
 }
 
 // --- popups
@@ -138,10 +138,10 @@ static bool Restack(Frame * frame) {
 }
 
 static void Activate(Frame * frame) {
-    if (!s_popups.IsEmpty()) FrameTell<FrameMsgActivate>(s_popups.Tail(), {false});
+    if (!s_popups.IsEmpty()) FrameSend<FrameMsgActivate>(s_popups.Tail(), {false});
     if (!frame->popupLink.IsLinked()) return;
     if (Restack(frame)) FrameCacheInvalidate();
-    FrameTell<FrameMsgActivate>(frame, {true});
+    FrameSend<FrameMsgActivate>(frame, {true});
 }
 
 void FrameActivateRecord(Frame * frame) {
@@ -164,7 +164,7 @@ void FrameLowerBelow(FrameId id, FrameId otherId) {
     FrameCacheInvalidate();
 }
 
-void FrameRaiseOverAll(FrameId id) {
+void FrameMakeOverlay(FrameId id) {
     Frame * frame = FrameFromId(id);
     if (!frame || !VERIFY(!frame->IsOnTop())) return;
     frame->styles |= FRAME_STYLE_OVERLAY;
@@ -188,7 +188,7 @@ void FrameLower(Frame * frame) {
         if (below)
             Activate(below);
         else
-            FrameTell<FrameMsgActivate>(frame, {false});
+            FrameSend<FrameMsgActivate>(frame, {false});
     }
     frame->popupLink.Unlink();
     frame->overlayLink.Unlink();

@@ -7,4 +7,4 @@
 
 void FrameLowerBelow(FrameId popup, FrameId other);  // if it lies above the other popup
 // Above every popup from now on: what goes lies over what takes its place.
-void FrameRaiseOverAll(FrameId frame);
+void FrameMakeOverlay(FrameId frame);

@@ -15,11 +15,11 @@ void FrameChangeState(Frame * frame, u32 set, u32 clear, u32 toggle) {
 
 bool FrameIsSeen(const Frame * frame) {
     for (; frame; frame = frame->parent)
-        if (frame->Is(FRAME_STATES_UNSEEN)) return false;
+        if (frame->Is(FRAME_STATES_INVISIBLE)) return false;
     return true;
 }
 
-bool FrameTakesInput(const Frame * frame) {
+bool FrameIsEnabledInTree(const Frame * frame) {
     for (; frame; frame = frame->IsOnTop() ? nullptr : frame->parent)
         if (frame->Is(FRAME_STATE_DISABLED)) return false;
     return true;
@@ -47,7 +47,7 @@ bool FrameIsVisible(FrameId id) {
 
 bool FrameIsEnabledInTree(FrameId id) {
     const Frame * frame = FrameFromId(id);
-    return frame && FrameTakesInput(frame);
+    return frame && FrameIsEnabledInTree(frame);
 }
 
 bool FrameEnable(FrameId id, bool enable) {
@@ -55,7 +55,7 @@ bool FrameEnable(FrameId id, bool enable) {
     if (!frame) return false;
     if (enable != frame->Is(FRAME_STATE_DISABLED)) return enable;
     FrameChangeState(frame, 0, 0, FRAME_STATE_DISABLED);
-    if (!frame->IsDead()) FrameTell<FrameMsgEnable>(frame, {enable});
+    if (!frame->IsDead()) FrameSend<FrameMsgEnable>(frame, {enable});
     return enable;
 }
 
@@ -64,7 +64,7 @@ bool FrameShow(FrameId id, bool show) {
     if (!frame) return false;
     if (show != frame->Is(FRAME_STATE_HIDDEN)) return show;
     FrameChangeState(frame, 0, 0, FRAME_STATE_HIDDEN);
-    if (!frame->IsDead()) FrameTell<FrameMsgShow>(frame, {show});
+    if (!frame->IsDead()) FrameSend<FrameMsgShow>(frame, {show});
     return show;
 }
 

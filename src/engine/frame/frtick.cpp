@@ -45,20 +45,20 @@ static void OnTime(const EventHdr * hdr, const void * data) {
     s_clock.Advance(static_cast<f32>(*static_cast<const u32 *>(data)) / 1000);
     if (s_clock.smoothed <= 0) return;
     FrameRecycleIds();
-    FrameTimersBegin(s_clock.raw);
-    FrameTellAll<FrameMsgTime>({s_clock.smoothed, s_clock.raw});
+    FrameTimersBeginTick(s_clock.raw);
+    FrameBroadcastSystem<FrameMsgTime>({s_clock.smoothed, s_clock.raw});
 }
 
 // --- a picture
 
 static void Draw(f32 seconds) {
     static u32 s_lateRanges;  // of the fonts: texts have holes where their letters belong
-    const u32 lateRanges = GrFontGetLateRanges();
+    const u32 lateRanges = GrFontCountLateRanges();
     if (std::exchange(s_lateRanges, lateRanges) != lateRanges) FrameRelayoutAll();
     FrameLayoutPass();
     FrameMouseUpdateHover();
     const bool canDraw = GrDeviceValidate(nullptr);
-    FrameTellAll<FrameMsgBeforeRender>({seconds});
+    FrameBroadcastSystem<FrameMsgBeforeRender>({seconds});
     FrameContentUpdate(seconds);
     if (canDraw) {
         FrameCursorUpdate();
@@ -67,14 +67,15 @@ static void Draw(f32 seconds) {
         FrameCursorDraw();
         FrameCaptureTake();
     }
-    FrameTellAll<FrameMsgAfterRender>();
+    FrameBroadcastSystem<FrameMsgAfterRender>();
     if (canDraw) GrDeviceEndFrame(nullptr);
 }
 
 static void OnTick(const EventHdr * hdr, const void *) {
     constexpr f32 LONGEST = 1;
     if (s_clock.smoothed <= 0 || !VERIFY(hdr->param)) return;
-    FrameTellAll<FrameMsgTick>({s_clock.smoothed, s_clock.raw, static_cast<EventTickResult *>(hdr->param)});
+    FrameBroadcastSystem<FrameMsgTick>(
+        {s_clock.smoothed, s_clock.raw, static_cast<EventTickResult *>(hdr->param)});
     FrameTimersUpdate(s_clock.raw);
     if (!s_hasScreen) {
         s_clock.unseen += s_clock.smoothed;
@@ -117,7 +118,7 @@ static void OnMouseCapture(const EventHdr *, const void * data) {
 
 static void OnAppEvent(const EventHdr *, const void * data) {
     const auto * event = static_cast<const EventApp *>(data);
-    FrameTellAll<FrameMsgAppEvent>({event->code, event->always != 0, event->bytes, event + 1});
+    FrameBroadcastSystem<FrameMsgAppEvent>({event->code, event->always != 0, event->bytes, event + 1});
 }
 
 static constexpr struct {
@@ -179,7 +180,7 @@ void FrameSetLanguage(u32 language, u32 flags) {
         RelayoutForScreen();
     }
     FrameTitlesOnLanguage();
-    FrameTellAll<FrameMsgLanguage>({language, (flags & FRAME_LANGUAGE_BY_KEY) != 0});
+    FrameBroadcastSystem<FrameMsgLanguage>({language, (flags & FRAME_LANGUAGE_TEMPORARY) != 0});
 }
 
 void FrameSetTextSize(i32 sizeClass) {

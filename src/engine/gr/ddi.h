@@ -544,7 +544,7 @@ struct DdiCallbackTable {
     const GrFloat4 * (*getTexTransforms2x2)(u32 model, u32 count, const u32 * indices);  // column by column
     const GrMatrix4x4 * (*getTexTransformMatrices)(u32 model, u32 count, const u32 * indices,
                                                    const u32 * full);
-    void (*textureNoteSeen)(u32 texture, bool isSeen);  // those of DDI_TEXTURE_WATCHED
+    void (*textureNoteVisible)(u32 texture, bool isSeen);  // those of DDI_TEXTURE_WATCHED
 };
 static_assert(sizeof(DdiCallbackTable) == 45 * sizeof(void *));
 

@@ -17,7 +17,7 @@
 #include "engine/sound/sound.h"
 
 MapRecord * MapGetRecord() { return PropGetPtr<MapRecord>(PROP_MAP); }
-bool MapIsReplayed() { return PropGet(PROP_EVENT) && EventIsPlayback(); }
+bool MapIsPlayback() { return PropGet(PROP_EVENT) && EventIsPlayback(); }
 
 // --- Preparing --------------------------------------------------------------------------------------
 
@@ -58,7 +58,7 @@ static bool Bloat(u32 fileId, HFile source, u32 bytes, const void * data, MapPro
     const HandleOwner<HFile> file =
         FileOpenArchiveId(nullptr, fileId, MAP_STREAM_PREPARED, FILE_OPEN_WRITE | FILE_OPEN_RAW);
     *isStored = file && FileWrite(file, output->Data() + first, output->Count() - first);
-    if (!*isStored && !MapIsReplayed())
+    if (!*isStored && !MapIsPlayback())
         LogMsgW(LOG_ERROR, u"Map '%s' could not be opened for writing", RefName(path).text);
     return true;
 }
@@ -77,7 +77,7 @@ bool MapBloatTerrainTexture(u32 bytes, const void * data, TArray<u8> * output) {
 
 // --- Loading ----------------------------------------------------------------------------------------
 
-constexpr Coord2f EMPTY_MAP = {2 * MAP_CHUNK, 2 * MAP_CHUNK};
+constexpr Coord2f EMPTY_MAP = {2 * MAP_CHUNK_SIZE, 2 * MAP_CHUNK_SIZE};
 
 static MapRecord * LoadFile(const char16_t * name, u32 fileId, MapProgress * progress) {
     const LockedFile file(fileId ? FileOpenArchiveId(nullptr, fileId, MAP_STREAM_PREPARED, FILE_OPEN_READ)
@@ -109,7 +109,7 @@ static MapRecord * Load(const char16_t * name, MapProgress * progress) {
     MapRecord * map = LoadFile(name, fileId, progress);
     if (!map && fileId) map = LoadAnew(name, fileId, progress);
     if (map) return map;
-    if (!MapIsReplayed()) {
+    if (!MapIsPlayback()) {
         LogMsgW(LOG_ERROR, u"Map '%s' failed to load", RefName(name).text);
         LogMsg(LOG_ERROR, "Creating default map");
     }

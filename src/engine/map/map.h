@@ -21,9 +21,9 @@
 #include "engine/gr/grhandle.h"
 #include "engine/gr/grtypes.h"
 
-constexpr f32 MAP_TILE = 96;
+constexpr f32 MAP_TILE_SIZE = 96;
 constexpr u32 MAP_CHUNK_TILES = 32;
-constexpr f32 MAP_CHUNK = MAP_TILE * MAP_CHUNK_TILES;
+constexpr f32 MAP_CHUNK_SIZE = MAP_TILE_SIZE * MAP_CHUNK_TILES;
 
 // A place where one stands: on the ground (plane 0), or on the walkable top of a thing.
 struct MapPos {
@@ -175,11 +175,11 @@ Coord2i MapVisGetFirstChunk();  // in the window's top left corner; it may lie o
 
 void MapSetPropAnimation(u32 prop, u32 sequence, u32 flags);
 void MapSetPropColor(u32 prop, const struct GrColorAdjustment & color);
-using MapTeamPainter = void (*)(HGrTexture texture, u32 team, bool isSecond);
-void MapSetPropTeamColor(u32 prop, u32 team, MapTeamPainter painter);  // team 0: its own colours again
-void MapPropRestoreBlit(u32 prop, u32 blit);                           // MODEL_BLIT_...
-void MapSetPropPlaneEnabled(u32 prop, u32 layer, bool isEnabled);      // whether one can step onto it
-void MapSetSightState(u32 prop, u32 state);                            // 1 closed, 2 open
+using MapTeamColorProc = void (*)(HGrTexture texture, u32 team, bool isSecond);
+void MapSetPropTeamColor(u32 prop, u32 team, MapTeamColorProc painter);  // team 0: its own colours again
+void MapPropRestoreBlit(u32 prop, u32 blit);                             // MODEL_BLIT_...
+void MapSetPropPlaneEnabled(u32 prop, u32 layer, bool isEnabled);        // whether one can step onto it
+void MapSetSightState(u32 prop, u32 state);                              // 1 closed, 2 open
 const char16_t * MapGetPropFileName(u32 index);  // as MapQueryPropRay counts; null: not loaded
 
 // --- Light and weather ------------------------------------------------------------------------------
@@ -192,7 +192,7 @@ struct MapEnvLight {
     f32 sunAngle;  // radians above the horizon; the light falls toward +x
 };
 enum MapLightKind : u32 {
-    MAP_LIGHT_HERE,    // where the camera looks
+    MAP_LIGHT_LOCAL,   // where the camera looks
     MAP_LIGHT_GLOBAL,  // everywhere else
 };
 MapEnvLight MapGetEnvLight(MapLightKind kind);

@@ -15,8 +15,8 @@
 
 Coord2f MapGetElementSize(MapElement element) {
     switch (element) {
-    case MAP_ELEMENT_CHUNK: return {MAP_CHUNK, MAP_CHUNK};
-    case MAP_ELEMENT_TILE: return {MAP_TILE, MAP_TILE};
+    case MAP_ELEMENT_CHUNK: return {MAP_CHUNK_SIZE, MAP_CHUNK_SIZE};
+    case MAP_ELEMENT_TILE: return {MAP_TILE_SIZE, MAP_TILE_SIZE};
     }
     VERIFY(!"an element of the ground");
     return {0, 0};
@@ -69,7 +69,7 @@ void MapSetPropColor(u32 id, const GrColorAdjustment & color) {
     u32 prop;
     if (PropsLayer * props = PropsWith(id, &prop)) PropsSetColor(props, prop, color);
 }
-void MapSetPropTeamColor(u32 id, u32 team, MapTeamPainter painter) {
+void MapSetPropTeamColor(u32 id, u32 team, MapTeamColorProc painter) {
     u32 prop;
     if (PropsLayer * props = PropsWith(id, &prop)) PropsSetTeamColor(props, prop, team, painter);
 }

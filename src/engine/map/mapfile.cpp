@@ -47,7 +47,7 @@ public:
         FileRefGetName(name, m_name, ArrayLength(m_name));
         const u32 type = RiffGetType(bytes, data);
         if (type == RIFF_TYPE_MAP || type == RIFF_TYPE_CLIENT_MAP)
-            m_riff = RiffOpen(RIFF_OPEN_SHARED, bytes, data);
+            m_riff = RiffOpen(RIFF_OPEN_NO_COPY, bytes, data);
         if (!m_riff) LogMsgW(LOG_ERROR, u"Map '%s' is not a valid riff type", m_name);
     }
     ~MapFileReader() { HandleCloseSafe(m_riff); }
@@ -76,7 +76,7 @@ private:
 };
 }  // namespace
 
-bool MapNamesRead(MsReader data, MapNames * names) {
+bool MapFileNamesRead(MsReader data, MapFileNames * names) {
     constexpr u32 SIGNATURE = 0x29939830, FORMER_SIGNATURE = 0x76981124;
     if (data.Left() < 5) {
         LogMsg(LOG_ERROR, "MapPath: Invalid size");
@@ -108,7 +108,7 @@ bool MapNamesRead(MsReader data, MapNames * names) {
     return true;
 }
 
-void MapNamesWrite(const MapNames & names, TArray<u8> * output) {
+void MapFileNamesWrite(const MapFileNames & names, TArray<u8> * output) {
     constexpr u32 SIGNATURE = 0x29939830;
     MsWrite(output, SIGNATURE);
     MsWrite(output, u8{1});
@@ -127,10 +127,10 @@ static bool IsOptional(MapChunkKind kind) { return kind != MAP_CHUNK_PARAMETERS 
 static Fault LoadLayer(const MapFileReader & file, const char16_t * name, MapChunkKind kind, MapRecord * map,
                        MapProgress * progress) {
     const MapLayer & layer = s_mapLayers[kind];
-    MapNames names;
+    MapFileNames names;
     MsReader body;
-    const bool hasNames = file.Find(kind, MAP_CHUNK_NAMES, &body);
-    if (hasNames && !MapNamesRead(body, &names)) return {PROBLEM_CORRUPT, MAP_CHUNK_NAMES};
+    const bool hasNames = file.Find(kind, MAP_CHUNK_FILE_NAMES, &body);
+    if (hasNames && !MapFileNamesRead(body, &names)) return {PROBLEM_CORRUPT, MAP_CHUNK_FILE_NAMES};
     if (file.Find(kind, MAP_CHUNK_DATA, &body) || hasNames) {
         if (!layer.load(map, {name, map->type, body, names, progress})) return {PROBLEM_CORRUPT};
     } else if (IsOptional(kind)) {
@@ -223,7 +223,7 @@ static void WriteOrigin(const MapBloatState & state, HRiff output) {
 }
 
 bool MapDataIsCurrent(u32 bytes, const void * data) {
-    const HandleOwner<HRiff> file(RiffOpen(RIFF_OPEN_SHARED, bytes, data));
+    const HandleOwner<HRiff> file(RiffOpen(RIFF_OPEN_NO_COPY, bytes, data));
     u32 originBytes = 0;
     const void * found = file ? RiffLockChunk(file, ORIGIN_CHUNK, &originBytes) : nullptr;
     MsReader origin(found, found ? originBytes : 0);
@@ -249,11 +249,11 @@ struct BloatScope : MapBloatState {  // what was needed of the map goes when it 
 static Fault BloatLayer(const MapFileReader & file, const char16_t * name, MapChunkKind kind,
                         MapBloatState * state, MapProgress * progress, HRiff output) {
     const MapLayer & layer = s_mapLayers[kind];
-    MapNames names;
+    MapFileNames names;
     MsReader body;
     TArray<u8> result;
-    const bool hasNames = file.Find(kind, MAP_CHUNK_NAMES, &body);
-    if (hasNames && !MapNamesRead(body, &names)) return {PROBLEM_CORRUPT, MAP_CHUNK_NAMES};
+    const bool hasNames = file.Find(kind, MAP_CHUNK_FILE_NAMES, &body);
+    if (hasNames && !MapFileNamesRead(body, &names)) return {PROBLEM_CORRUPT, MAP_CHUNK_FILE_NAMES};
     if (file.Find(kind, MAP_CHUNK_DATA, &body) || hasNames) {
         if (layer.bloat && !layer.bloat(state, {name, MAP_TYPE_CLIENT, body, names, progress}, &result))
             return {PROBLEM_CORRUPT};
@@ -264,8 +264,8 @@ static Fault BloatLayer(const MapFileReader & file, const char16_t * name, MapCh
     }
     if (names.Count()) {
         result.Clear();
-        MapNamesWrite(names, &result);
-        WriteChunk(output, MapChunkId(MAP_STAGE_BLOAT, MAP_CHUNK_NAMES, kind), &result);
+        MapFileNamesWrite(names, &result);
+        WriteChunk(output, MapChunkId(MAP_STAGE_BLOAT, MAP_CHUNK_FILE_NAMES, kind), &result);
     }
     return {};
 }

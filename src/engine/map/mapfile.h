@@ -18,8 +18,8 @@ bool MapDataBloat(const char16_t * name, u32 bytes, const void * data, MapProgre
 bool MapDataIsCurrent(u32 bytes, const void * data);
 
 // The list of a layer's files.
-bool MapNamesRead(MsReader data, MapNames * names);
-void MapNamesWrite(const MapNames & names, TArray<u8> * output);
+bool MapFileNamesRead(MsReader data, MapFileNames * names);
+void MapFileNamesWrite(const MapFileNames & names, TArray<u8> * output);
 
 // --- Chunks that belong to the map itself ---
 

@@ -47,7 +47,7 @@ void MapUpdate(f32 seconds, const Coord3f & eye, const Coord3f & target, const C
     if (!map->isUpdated) MapVisSetAllVisible();
     if (!std::exchange(map->isPresented, true) && GrDeviceIsCreated()) GrDeviceEndFrame(nullptr);
 
-    const MapEnvLight light = EnvGetLight(map->environment, MAP_LIGHT_HERE);
+    const MapEnvLight light = EnvGetLight(map->environment, MAP_LIGHT_LOCAL);
     const Coord3f sun = EnvGetSunDirection(map->environment);
     TrnTexSetLightConstants(light, sun);
     ShoreSetLight(map->shore, sun, light);
@@ -169,7 +169,7 @@ static void RenderReflection(f32 seconds, u32 extraCount, const HGrModel * extra
 
 void MapRenderReflection(f32 seconds, u32 extraCount, const HGrModel * extraModels) {
     const MapRecord * map = MapGetRecord();
-    if (VERIFY(map) && MapWaterIsSeen(map->water)) RenderReflection(seconds, extraCount, extraModels);
+    if (VERIFY(map) && MapWaterIsVisible(map->water)) RenderReflection(seconds, extraCount, extraModels);
 }
 
 // --- Another camera ---------------------------------------------------------------------------------

@@ -69,7 +69,7 @@ enum MapChunkKind : u32 {
 };
 enum MapChunkType : u32 {
     MAP_CHUNK_DATA,
-    MAP_CHUNK_NAMES,
+    MAP_CHUNK_FILE_NAMES,
     MAP_CHUNK_TYPES,
 };
 constexpr u32 MapChunkId(MapStage stage, MapChunkType type, u32 kind) {
@@ -93,10 +93,10 @@ struct MapParams {
 // Files of the archive, and nothing else: a map is downloaded, and names no path on this machine. Layers count them
 // from 0. What has none gets an empty list.
 
-struct MapName {
+struct MapFileName {
     char16_t path[FILE_ID_MAX_PATH];  // FileIdToPath
 };
-class MapNames {
+class MapFileNames {
 public:
     u32 Count() const { return m_names.Count(); }
     const char16_t * operator[](u32 index) const { return m_names[index].path; }
@@ -104,7 +104,7 @@ public:
     void Add(u32 fileId) { FileIdToPath(fileId, m_names.AddUninit()->path); }
 
 private:
-    TArray<MapName> m_names;
+    TArray<MapFileName> m_names;
 };
 
 // --- Progress ---------------------------------------------------------------------------------------
@@ -195,7 +195,7 @@ struct MapRecord {
 };
 
 MapRecord * MapGetRecord();  // the thread's current map, or null
-bool MapIsReplayed();        // a recorded session is played back: what failed was told when it was recorded
+bool MapIsPlayback();        // a recorded session is played back: what failed was told when it was recorded
 
 // --- The table of layers ----------------------------------------------------------------------------
 
@@ -203,7 +203,7 @@ struct MapChunk {              // what a layer is made of
     const char16_t * mapName;  // for the log
     MapType type;
     MsReader data;
-    const MapNames & names;
+    const MapFileNames & names;
     MapProgress * progress;
 };
 
@@ -231,14 +231,14 @@ extern const MapLayer s_mapLayers[MAP_CHUNK_KINDS];
 // --- What is visible --------------------------------------------------------------------------------
 //
 // A window of cells around the camera, in both views, a bit each. Each further level halves it: a cell of level 0 is
-// two tiles wide, one of level 4 a chunk. Rows of a level are MapVisWords() words long.
+// two tiles wide, one of level 4 a chunk. Rows of a level are MapVisWordsPerRow() words long.
 
 constexpr u32 MAP_VIS_LEVELS = 5;
 constexpr u32 MAP_VIS_CELLS = 400;  // of level 0, on each side
 constexpr u32 MAP_VIS_CELL_TILES = 2;
 constexpr u32 MAP_VIS_CHUNKS = MAP_VIS_CELLS * MAP_VIS_CELL_TILES / MAP_CHUNK_TILES;
 constexpr f32 MAP_VIS_MARGIN = 240;  // how high things stand on the ground, where nothing else is said
-constexpr u32 MapVisWords(u32 level) { return ((MAP_VIS_CELLS >> level) + 31) / 32; }
+constexpr u32 MapVisWordsPerRow(u32 level) { return ((MAP_VIS_CELLS >> level) + 31) / 32; }
 
 struct MapVisChange {
     bool isComputed;  // other cells than before; else only the camera turned
@@ -252,7 +252,8 @@ void MapVisSetMargin(f32 margin);
 class MapVisCells {  // those of one level that a view sees
 public:
     MapVisCells(MapView view, u32 level)
-        : m_bits(MapVisGetBits(view, level)), m_words(MapVisWords(level)), m_side(MAP_VIS_CELLS >> level) {
+        : m_bits(MapVisGetBits(view, level)), m_words(MapVisWordsPerRow(level)),
+          m_side(MAP_VIS_CELLS >> level) {
         const i32 cellsPerChunk = MAP_CHUNK_TILES / MAP_VIS_CELL_TILES >> level;
         const Coord2i chunk = MapVisGetFirstChunk();
         m_first = {chunk.x * cellsPerChunk, chunk.y * cellsPerChunk};

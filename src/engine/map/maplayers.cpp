@@ -44,7 +44,7 @@ static u32 ParamsKey(const char16_t * name) { return (StrHashI(name + 1) * 2) ^ 
 
 static bool IsWholeChunks(f32 from, f32 to) {
     constexpr f32 MAX_CHUNKS = 127, FARTHEST = 1e6f;
-    const f32 chunks = (to - from) / MAP_CHUNK;
+    const f32 chunks = (to - from) / MAP_CHUNK_SIZE;
     return std::abs(from) <= FARTHEST && chunks >= 1 && chunks <= MAX_CHUNKS && chunks == std::floor(chunks);
 }
 
@@ -69,10 +69,10 @@ void MapParamsWrite(const char16_t * name, const MapParams & params, TArray<u8> 
 
 static void ParamsCreate(MapRecord * map, const Coord2f & dims) {
     const auto halves = [](f32 side, f32 * low, f32 * high) {
-        const i32 chunks = MathRoundToInt(side / MAP_CHUNK);
-        VERIFY(static_cast<f32>(chunks) * MAP_CHUNK == side);
-        *low = -static_cast<f32>(chunks / 2) * MAP_CHUNK;
-        *high = static_cast<f32>(chunks - chunks / 2) * MAP_CHUNK;
+        const i32 chunks = MathRoundToInt(side / MAP_CHUNK_SIZE);
+        VERIFY(static_cast<f32>(chunks) * MAP_CHUNK_SIZE == side);
+        *low = -static_cast<f32>(chunks / 2) * MAP_CHUNK_SIZE;
+        *high = static_cast<f32>(chunks - chunks / 2) * MAP_CHUNK_SIZE;
     };
     halves(dims.x, &map->params.rect.x0, &map->params.rect.x1);
     halves(dims.y, &map->params.rect.y0, &map->params.rect.y1);
@@ -133,7 +133,7 @@ static bool KeepAsIs(const MapChunk & chunk, TArray<u8> * output) {
     output->AddArray(chunk.data.Data(), chunk.data.Left());
     return true;
 }
-static MsReader ReaderOf(const TArray<u8> & bytes) { return {bytes.Data(), bytes.Count()}; }
+static MsReader MakeReader(const TArray<u8> & bytes) { return {bytes.Data(), bytes.Count()}; }
 
 static void TerrainAttach(MapRecord * map) {
     if (map->terrain && map->zones) ZonesSetTerrain(map->zones, map->terrain);
@@ -144,7 +144,7 @@ static bool TerrainBloat(MapBloatState * state, const MapChunk & chunk, TArray<u
         if (!TrnBloat(state->params.rect, chunk.data, chunk.progress, output)) return false;
     }
     const MapProgressScope half(chunk.progress, 0.5f);
-    state->terrain = TrnCreateFromData(state->params.rect, state->params.flags, ReaderOf(*output),
+    state->terrain = TrnCreateFromData(state->params.rect, state->params.flags, MakeReader(*output),
                                        chunk.names, chunk.progress, TRN_FOR_BLOAT);
     if (state->terrain && state->zones) ZonesSetTerrain(state->zones, state->terrain);
     return state->terrain;
@@ -160,7 +160,7 @@ static bool PropsBloatLayer(MapBloatState * state, const MapChunk & chunk, TArra
         if (!PropsBloat(chunk.data, chunk.names, chunk.progress, output)) return false;
     }
     const MapProgressScope rest(chunk.progress, 0.1f);
-    state->props = PropsImport(state->params.rect, ReaderOf(*output), chunk.names, true);
+    state->props = PropsImport(state->params.rect, MakeReader(*output), chunk.names, true);
     return state->props;
 }
 

@@ -105,12 +105,12 @@ void COverlay::MakeMaterial() {
         coordinates.Add(FROM_PLACE);
     }
     constexpr u32 SORT_GROUP = 4;
-    const HGrMaterial former =
+    const HGrMaterial previous =
         std::exchange(m_material, GrMaterialCreate(m_layers.Count(), textures.Data(), ops.Data(),
                                                    flags.Data(), coordinates.Data(), transforms.Data(),
                                                    GR_MATERIAL_NO_DEPTH_WRITE, SORT_GROUP));
     if (m_model) GrModelSetMaterial(m_model, m_material);
-    HandleCloseSafe(former);
+    HandleCloseSafe(previous);
 }
 
 // --- Changes ----------------------------------------------------------------------------------------
@@ -138,10 +138,10 @@ void COverlay::SetScale(f32 scale) {
 
 void COverlay::SetTexture(u32 layer, HGrTexture texture) {
     if (!VERIFY(layer < m_layers.Count())) return;
-    const HGrTexture former =
+    const HGrTexture previous =
         std::exchange(m_layers[layer].texture, texture ? HandleDuplicate(texture) : nullptr);
     MakeMaterial();
-    HandleCloseSafe(former);
+    HandleCloseSafe(previous);
     m_isDirty = true;
 }
 

@@ -18,11 +18,11 @@ namespace {
 constexpr f32 ENDLESS = std::numeric_limits<f32>::infinity();
 // Z of what lies outside the map: nothing is higher.
 constexpr f32 NO_GROUND = -std::numeric_limits<f32>::max();
-constexpr f32 CELL = MAP_TILE * MAP_VIS_CELL_TILES;
+constexpr f32 CELL = MAP_TILE_SIZE * MAP_VIS_CELL_TILES;
 constexpr i32 CELLS = MAP_VIS_CELLS;
 constexpr i32 EYE_CHUNK = 12;   // of the window
 constexpr u32 CACHE_SIDE = 26;  // chunks; the window and one more
-constexpr u32 WORDS = MapVisWords(0);
+constexpr u32 WORDS = MapVisWordsPerRow(0);
 
 struct ChunkCells {
     MapVisCell cells[MAP_VIS_CHUNK_CELLS * MAP_VIS_CHUNK_CELLS];
@@ -287,7 +287,7 @@ static u32 Halve(u32 bits) {
 
 static void BuildLevels(MapView view, Part part) {
     for (u32 level = 1; level < MAP_VIS_LEVELS; ++level) {
-        const u32 words = MapVisWords(level), sourceWords = MapVisWords(level - 1);
+        const u32 words = MapVisWordsPerRow(level), sourceWords = MapVisWordsPerRow(level - 1);
         u32 * const dest = Get().levels[view][level];
         MemZero(dest, usize{MAP_VIS_CELLS >> level} * words * sizeof(u32));
         part = {part.firstRow / 2, std::min((part.endRow + 1) / 2, MAP_VIS_CELLS >> level),
@@ -316,7 +316,7 @@ MapVisChange MapVisUpdate(const Coord3f & eye, f32 waterZ) {
     // The window stays at the map; the eye may be beside it.
     constexpr i32 CHUNK_TILES = MAP_CHUNK_TILES;
     const auto tileOf = [](f32 distance) {
-        return std::isfinite(distance) ? MathFloorToInt(distance / MAP_TILE) : 0;
+        return std::isfinite(distance) ? MathFloorToInt(distance / MAP_TILE_SIZE) : 0;
     };
     const Coord2i tile = {tileOf(eye.x - rect.x0), tileOf(rect.y1 - eye.y)};
     const Coord2u dims = TrnGetDims(map->terrain);
@@ -343,8 +343,8 @@ MapVisChange MapVisUpdate(const Coord3f & eye, f32 waterZ) {
     }
 
     GrCullSpan rows[MAP_VIS_CELLS];
-    const i32 topRow = MathRoundToInt((rect.y1 - MAP_CHUNK * static_cast<f32>(first.y)) / CELL);
-    const i32 firstColumn = MathRoundToInt((rect.x0 + MAP_CHUNK * static_cast<f32>(first.x)) / CELL);
+    const i32 topRow = MathRoundToInt((rect.y1 - MAP_CHUNK_SIZE * static_cast<f32>(first.y)) / CELL);
+    const i32 firstColumn = MathRoundToInt((rect.x0 + MAP_CHUNK_SIZE * static_cast<f32>(first.x)) / CELL);
     GrCullGrid({CELL, CELL}, {topRow - CELLS, topRow}, rows, nullptr);
     const Part part = PlaceSpans(rows, firstColumn);
     const bool isSame = !change.isComputed && !MemCmp(rows, vis.rows, sizeof(rows));
@@ -387,6 +387,6 @@ void MapVisToggleVisData() {
 const u32 * MapVisGetBits(MapView view, u32 level, const u32 ** end) {
     if (!VERIFY(view < MAP_VIEWS && level < MAP_VIS_LEVELS)) return nullptr;
     const u32 * bits = Get().levels[view][level];
-    if (end) *end = bits + (MAP_VIS_CELLS >> level) * MapVisWords(level);
+    if (end) *end = bits + (MAP_VIS_CELLS >> level) * MapVisWordsPerRow(level);
     return bits;
 }

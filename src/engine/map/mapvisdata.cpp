@@ -14,8 +14,8 @@ MapVisData * MapVisDataLoad(const Rect2f & mapRect, MsReader data) {
     TArray<u8> heights;
     if (!data.GetArray(&heights, data.Get<u32>())) return nullptr;
     auto * visData = new MapVisData;
-    visData->chunks = {MathRoundToUnsigned((mapRect.x1 - mapRect.x0) / MAP_CHUNK),
-                       MathRoundToUnsigned((mapRect.y1 - mapRect.y0) / MAP_CHUNK)};
+    visData->chunks = {MathRoundToUnsigned((mapRect.x1 - mapRect.x0) / MAP_CHUNK_SIZE),
+                       MathRoundToUnsigned((mapRect.y1 - mapRect.y0) / MAP_CHUNK_SIZE)};
     visData->heights.Swap(heights);
     MapVisSetMargin(margin);
     return visData;
@@ -34,15 +34,15 @@ void MapVisDataApply(const MapVisData * visData, Coord2u chunk,
     MsReader data(visData->heights.Data(), visData->heights.Count());
     if (!table.IsGood() || !data.Take(offset)) return;
     const f32 base = data.Get<f32>(), scale = data.Get<f32>();
-    u32 former = ~0u;
+    u32 previous = ~0u;
     for (u32 at = 0; at < ArrayLength(cells) && data.IsGood();) {
         const u32 value = data.Get<u8>();
         u32 count = 1;
-        if (value == former) {
+        if (value == previous) {
             count += data.Get<u8>();
-            former = ~0u;
+            previous = ~0u;
         } else {
-            former = value;
+            previous = value;
         }
         const f32 top = static_cast<f32>(value) * scale + base;
         for (const u32 end = std::min(at + count, ArrayLength(cells)); at < end; ++at)

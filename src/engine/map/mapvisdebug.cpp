@@ -10,7 +10,7 @@
 #include "engine/map/terrain/terrain.h"
 
 constexpr i32 CELLS = MAP_VIS_CELLS;
-constexpr f32 CELL = MAP_TILE * MAP_VIS_CELL_TILES;
+constexpr f32 CELL = MAP_TILE_SIZE * MAP_VIS_CELL_TILES;
 
 static HGrModel s_boxes = nullptr;
 static HGrModel s_picture = nullptr;
@@ -22,7 +22,7 @@ void MapVisFreeDebug() {
 
 static bool IsVisible(i32 x, i32 y) {
     const u32 * bits = MapVisGetBits(MAP_VIEW_NORMAL, 0);
-    return bits[static_cast<u32>(y) * MapVisWords(0) + static_cast<u32>(x) / 32] >> (x % 32) & 1;
+    return bits[static_cast<u32>(y) * MapVisWordsPerRow(0) + static_cast<u32>(x) / 32] >> (x % 32) & 1;
 }
 
 // --- Boxes ------------------------------------------------------------------------------------------
@@ -55,8 +55,9 @@ void MapVisAddDebugBoxes(TArray<HGrModel> * models) {
             const MapVisCell & cell = MapVisGetCell(x, y);
             if (!(cell.bottom > -FARTHEST)) continue;
             const u32 kind = Coord2i{x, y} == eye ? KIND_EYE : IsVisible(x, y) ? KIND_VISIBLE : KIND_HIDDEN;
-            const f32 left = rect.x0 + MAP_CHUNK * static_cast<f32>(first.x) + CELL * static_cast<f32>(x);
-            const f32 top = rect.y1 - MAP_CHUNK * static_cast<f32>(first.y) - CELL * static_cast<f32>(y);
+            const f32 left =
+                rect.x0 + MAP_CHUNK_SIZE * static_cast<f32>(first.x) + CELL * static_cast<f32>(x);
+            const f32 top = rect.y1 - MAP_CHUNK_SIZE * static_cast<f32>(first.y) - CELL * static_cast<f32>(y);
             for (const f32 z : {cell.top, cell.bottom})
                 AddFace(left, top, z, &vertices[kind], &indices[kind]);
         }

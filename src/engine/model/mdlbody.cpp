@@ -71,14 +71,14 @@ void MdlBody::AddPart(u32 dressIndex, u32 materialIndex, u32 mesh, u32 cloth) {
     if (cloth == MDL_NONE)
         data.GetGeosets(mesh, part.geosets);
     else
-        std::fill_n(part.geosets, MDL_LEVELS, dress.cloths[cloth]);
+        std::fill_n(part.geosets, MDL_LOD_LEVELS, dress.cloths[cloth]);
     m_parts.Add(part);
 }
 
 bool MdlBody::CanJoin(const Part & part) {
     const bool isSeenFromAfar = !std::count(part.geosets, std::end(part.geosets), nullptr);
     return part.dress != OWN && part.cloth == MDL_NONE && isSeenFromAfar &&
-           MdlCanJoin(SurfaceOf(part), part.geosets[1]);
+           MdlCanJoin(BuildSurface(part), part.geosets[1]);
 }
 
 // What can be one mesh comes last.
@@ -100,7 +100,7 @@ void MdlBody::CollectParts() {
         if (i != OWN && data.BoneCount() > m_dresses[OWN]->data->BoneCount()) continue;
         const TArray<MdlMesh> & meshes = data.File().meshes;
         for (u32 mesh = 0; mesh < meshes.Count(); ++mesh) {
-            if (data.Geoset(mesh) && meshes[mesh].flags < MDL_MESH_LEVEL)
+            if (data.Geoset(mesh) && meshes[mesh].flags < MDL_MESH_LOD_UNIT)
                 AddPart(i, meshes[mesh].material, mesh, MDL_NONE);
         }
         for (u32 cloth = 0; cloth < dress->cloths.Count(); ++cloth) {
@@ -121,7 +121,7 @@ i32 MdlBody::ScrollTransform(const Coord2f & rate) {
     return m_scrolls.Count() < MOST ? static_cast<i32>(m_scrolls.Add({rate, {}})) : -1;
 }
 
-MdlSurface MdlBody::SurfaceOf(const Part & part) {
+MdlSurface MdlBody::BuildSurface(const Part & part) {
     const MdlDress & dress = *m_dresses[part.dress];
     const ModelData & data = *dress.data.Get();
     MdlSurface surface = {&data.File().materials[part.material],
@@ -151,8 +151,8 @@ HGrMaterial MdlBody::CreateMaterial(MdlSurface surface, MdlLook look) {
 
 // From another distance some parts have other triangles.
 void MdlBody::SetLevel(u32 level) {
-    const u32 former = std::exchange(m_level, level);
-    const auto isSame = [=](const Part & part) { return part.geosets[former] == part.geosets[level]; };
+    const u32 previous = std::exchange(m_level, level);
+    const auto isSame = [=](const Part & part) { return part.geosets[previous] == part.geosets[level]; };
     if (std::all_of(m_parts.begin(), m_parts.end(), isSame)) return;
     for (const Look look : {SMALL, JOINED}) {
         if (m_drawn[look].model) ModelRetire(std::exchange(m_drawn[look].model, nullptr));
@@ -169,7 +169,7 @@ bool MdlBody::IsJoined() {
     const std::span parts(all, m_parts.Count() - m_firstJoined);
     for (u32 i = 0; i < parts.size(); ++i) {
         const Part & part = m_parts[m_firstJoined + i];
-        parts[i] = {part.geosets[m_level], SurfaceOf(part), part.color};
+        parts[i] = {part.geosets[m_level], BuildSurface(part), part.color};
     }
     if (!m_joined.Paint(parts)) return false;
     m_joined.Join(parts);
@@ -192,7 +192,7 @@ void MdlBody::Create(Look look, const MdlEmission * emission, Drawn * drawn) {
     const auto add = [&](const Part & part, MdlLook as) {
         const HGrGeoset small = look == SMALL || look == JOINED ? part.geosets[m_level] : nullptr;
         geosets.Add(small ? small : part.geosets[0]);
-        materials.Add(CreateMaterial(SurfaceOf(part), as));
+        materials.Add(CreateMaterial(BuildSurface(part), as));
     };
     if (look <= FADED) {
         const u32 count = look == JOINED ? m_firstJoined : m_parts.Count();
@@ -211,7 +211,7 @@ void MdlBody::Create(Look look, const MdlEmission * emission, Drawn * drawn) {
         for (const MdlEmission::Part & part : emission->Parts()) {
             geosets.Add(part.geometry);
             materials.Add(
-                CreateMaterial(SurfaceOf({.dress = OWN, .material = part.material}), MDL_LOOK_DUST));
+                CreateMaterial(BuildSurface({.dress = OWN, .material = part.material}), MDL_LOOK_DUST));
         }
     }
     drawn->model = GrModelCreate(geosets.Count(), geosets.Data(), materials.Data());
@@ -226,10 +226,10 @@ void MdlBody::Create(Look look, const MdlEmission * emission, Drawn * drawn) {
 }
 
 void MdlBody::SetColor(Drawn * drawn, u32 submodel, u32 color) {
-    const u32 former = std::exchange(drawn->colors[submodel], color);
-    if (former == color) return;
+    const u32 previous = std::exchange(drawn->colors[submodel], color);
+    if (previous == color) return;
     GrModelSetSubmodelColor(drawn->model, submodel, color);
-    if (!(former >> 24) != !(color >> 24)) GrModelSetSubmodelVisible(drawn->model, submodel, color >> 24);
+    if (!(previous >> 24) != !(color >> 24)) GrModelSetSubmodelVisible(drawn->model, submodel, color >> 24);
 }
 
 void MdlBody::SetColors(Look look, Drawn * drawn, const Frame & frame) {
@@ -253,7 +253,7 @@ void MdlBody::SetColors(Look look, Drawn * drawn, const Frame & frame) {
 }
 
 static void SetTransforms(HGrModel handle, const TArray<GrMatrix> & matrices) {
-    GrModel * model = GrModelOfHandle(handle);
+    GrModel * model = GrModelFromHandle(handle);
     model->combiner.SetTransforms(matrices.Count(), matrices.Data(), model->tag);
 }
 
@@ -287,7 +287,7 @@ void MdlBody::WaitForTextures() const {
     for (const auto & dress : m_dresses) {
         if (dress) dress->data->WaitForTextures();
     }
-    if (m_joined.picture) GrTextureOfHandle(m_joined.picture)->Data()->Update();
+    if (m_joined.picture) GrTextureFromHandle(m_joined.picture)->Data()->Update();
 }
 
 bool MdlBody::IsSettled() const {

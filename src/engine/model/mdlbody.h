@@ -69,7 +69,7 @@ private:
         TArray<u32> colors;  // of the submodels; without alpha: hidden
     };
     struct Part {
-        HGrGeoset geosets[MDL_LEVELS];  // null: not seen from so far away
+        HGrGeoset geosets[MDL_LOD_LEVELS];  // null: not seen from so far away
         u32 dress;
         u32 material;
         u32 mesh;   // of the dress, or MDL_NONE
@@ -87,7 +87,7 @@ private:
     void SortParts();
     bool CanJoin(const Part & part);
     void AddPart(u32 dress, u32 material, u32 mesh, u32 cloth);
-    MdlSurface SurfaceOf(const Part & part);
+    MdlSurface BuildSurface(const Part & part);
     HGrMaterial CreateMaterial(MdlSurface surface, MdlLook look);
     void SetLevel(u32 level);
     bool IsJoined();

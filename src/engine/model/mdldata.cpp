@@ -21,7 +21,7 @@ static ModelData * FindData(const char16_t * name) {
     return data;
 }
 
-GrRef<ModelData> ModelDataOfFile(const char16_t * name) {
+GrRef<ModelData> ModelDataFromFile(const char16_t * name) {
     GrRef<ModelData> data(FindData(name));
     if (!data->IsLoaded()) data->Load();
     return data;
@@ -148,7 +148,7 @@ void ModelData::MakeTextures() {
     u32 layer = 0;
     for (const MdlMaterial & material : m_file.materials) {
         const u32 lowest = material.layerCount ? m_file.layers[layer].texture : MDL_NONE;
-        if (material.blend == GR_TEXOP_LOAD && lowest != MDL_NONE) flags[lowest] |= GR_TEXTURE_SOLID;
+        if (material.blend == GR_TEXOP_LOAD && lowest != MDL_NONE) flags[lowest] |= GR_TEXTURE_OPAQUE;
         m_firstLayers.Add(layer);
         layer += material.layerCount;
     }
@@ -161,7 +161,7 @@ void ModelData::MakeTextures() {
 }
 
 void ModelData::WaitForTextures() const {
-    for (HGrTexture texture : m_textures) GrTextureOfHandle(texture)->Data()->Update();
+    for (HGrTexture texture : m_textures) GrTextureFromHandle(texture)->Data()->Update();
 }
 
 void ModelData::MakeGeosets() {
@@ -191,11 +191,11 @@ void ModelData::MakeGeosets() {
     }
 }
 
-void ModelData::GetGeosets(u32 mesh, HGrGeoset (&geosets)[MDL_LEVELS]) const {
+void ModelData::GetGeosets(u32 mesh, HGrGeoset (&geosets)[MDL_LOD_LEVELS]) const {
     const TArray<MdlMesh> & meshes = m_file.meshes;
-    const bool isNear = meshes[mesh].flags & MDL_MESH_NEAR;
-    for (u32 level = 0; level < MDL_LEVELS; ++level) {
-        if (level && mesh + 1 < meshes.Count() && meshes[mesh + 1].flags == level * MDL_MESH_LEVEL) ++mesh;
+    const bool isNear = meshes[mesh].flags & MDL_MESH_NEAR_ONLY;
+    for (u32 level = 0; level < MDL_LOD_LEVELS; ++level) {
+        if (level && mesh + 1 < meshes.Count() && meshes[mesh + 1].flags == level * MDL_MESH_LOD_UNIT) ++mesh;
         geosets[level] = level && isNear ? nullptr : m_geosets[mesh];
     }
 }

@@ -29,9 +29,9 @@ public:
     const MdlClip & Clip(u32 sequence) const { return m_clips[sequence]; }
     u32 FirstEvent(u32 sequence) const { return m_firstEvents[sequence]; }
     u32 FirstLayer(u32 material) const { return m_firstLayers[material]; }
-    HGrGeoset Geoset(u32 mesh) const { return m_geosets[mesh]; }        // null for one that cannot be drawn
-    void GetGeosets(u32 mesh, HGrGeoset (&geosets)[MDL_LEVELS]) const;  // null: not seen from so far away
-    HGrGeoset Floor(u32 floor) const { return m_floors[floor]; }        // the same
+    HGrGeoset Geoset(u32 mesh) const { return m_geosets[mesh]; }  // null for one that cannot be drawn
+    void GetGeosets(u32 mesh, HGrGeoset (&geosets)[MDL_LOD_LEVELS]) const;  // null: not seen from so far away
+    HGrGeoset Floor(u32 floor) const { return m_floors[floor]; }            // the same
     HGrTexture Texture(u32 texture) const { return m_textures[texture]; }
     u32 BillboardCount() const { return m_billboards.Count(); }
     u32 Billboard(u32 index) const { return m_billboards[index]; }  // its mesh
@@ -74,7 +74,7 @@ private:
 inline u32 MdlWorldTransform(u32 boneCount) { return boneCount; }
 inline u32 MdlBillboardTransform(u32 boneCount, u32 billboard) { return boneCount + 1 + billboard; }
 
-GrRef<ModelData> ModelDataOfFile(const char16_t * name);  // loads it when it is there
+GrRef<ModelData> ModelDataFromFile(const char16_t * name);  // loads it when it is there
 bool ModelDataPreload(const char16_t * name);
 void ModelDataTick(f32 seconds);
 void ModelDataRetain(bool isRetained);  // what is unused stays longer

@@ -49,9 +49,9 @@ void MdlEmission::CreateCloud(const MdlCloud & cloud, const MdlEmitter * emitter
                       cloud.flags};
     const HGrCloud handle = GrCloudCreate(def);
     for (u32 i = 0; i < cloud.emitterCount; ++i) GrCloudAddEmitter(handle, ScaleEmitter(emitters[i], scale));
-    if (cloud.pictureCount)
-        GrCloudSetFlipbook(handle, cloud.columns, cloud.rows, cloud.firstPicture, cloud.pictureCount,
-                           cloud.picturesPerSecond);
+    if (cloud.flipbookFrameCount)
+        GrCloudSetFlipbook(handle, cloud.columns, cloud.rows, cloud.firstFlipbookFrame,
+                           cloud.flipbookFrameCount, cloud.flipbookFramesPerSecond);
     m_parts.Add({handle, cloud.material});
 }
 
@@ -144,11 +144,11 @@ void MdlEmission::UpdateClouds(const Frame & frame) {
     GrTransformPop(GR_TRANSFORM_MODEL);
 }
 
-static GrLightningEndpoint PlaceEnd(const MdlBoltEnd & end, const MdlEmission::Frame & frame,
+static GrLightningEndpoint PlaceEnd(const MdlLightningEndpoint & end, const MdlEmission::Frame & frame,
                                     const Coord3f & parameter) {
     GrLightningEndpoint place = end.place;
     place.position = end.bone == MDL_NONE ? parameter + place.position
-                                          : GrMatrixPoint(frame.bones[end.bone], place.position);
+                                          : GrMatrixTransformPoint(frame.bones[end.bone], place.position);
     return place;
 }
 
@@ -167,8 +167,9 @@ void MdlEmission::UpdateTrails(const Frame & frame) {
     const Part * part = m_parts.Data() + m_data->File().clouds.Count() + m_data->File().lightnings.Count();
     for (const MdlTrail & trail : m_data->File().trails) {
         const auto handle = static_cast<HGrStreak>(part++->geometry);
-        const Coord3f a = GrMatrixPoint(frame.bones[trail.bone], trail.a);
-        const Coord3f b = IsOn(trail.toggle, frame) ? GrMatrixPoint(frame.bones[trail.bone], trail.b) : a;
+        const Coord3f a = GrMatrixTransformPoint(frame.bones[trail.bone], trail.a);
+        const Coord3f b =
+            IsOn(trail.toggle, frame) ? GrMatrixTransformPoint(frame.bones[trail.bone], trail.b) : a;
         GrStreakUpdateEmitter(handle, 0, frame.seconds, {a, {}, b, {}});
         GrStreakUpdateBounds(handle);
     }

@@ -48,7 +48,7 @@ static const char * CheckSkeleton(const MdlFile & file) {
         if (!IsIndex(file.bones[i].parent, i)) return "a bone stands before its parent";
         if (!IsSound(file.bones[i].place)) return "the place of a bone";
     }
-    for (const MdlPoint & point : file.points) {
+    for (const MdlAttachPoint & point : file.points) {
         if (point.bone >= count || !IsSound(point.place) || !IsUnit(point.direction))
             return "an attach point";
     }
@@ -138,11 +138,11 @@ static const char * CheckMeshes(const MdlFile & file) {
         layer += material.layerCount;
     }
     for (const MdlMesh & mesh : file.meshes) {
-        const MdlMesh * former = &mesh == file.meshes.begin() ? nullptr : &mesh - 1;
-        const u32 level = mesh.flags / MDL_MESH_LEVEL;
-        if (level && (level >= MDL_LEVELS || mesh.flags % MDL_MESH_LEVEL || !former ||
-                      former->flags % MDL_MESH_LEVEL || former->flags >= mesh.flags ||
-                      former->material != mesh.material))
+        const MdlMesh * previous = &mesh == file.meshes.begin() ? nullptr : &mesh - 1;
+        const u32 level = mesh.flags / MDL_MESH_LOD_UNIT;
+        if (level && (level >= MDL_LOD_LEVELS || mesh.flags % MDL_MESH_LOD_UNIT || !previous ||
+                      previous->flags % MDL_MESH_LOD_UNIT || previous->flags >= mesh.flags ||
+                      previous->material != mesh.material))
             return "a mesh takes the place of one that it does not fit";
         const u32 given = MathBitCount(mesh.fvf & GR_FVF_TEXCOORD_MASK);
         if (mesh.material >= file.materials.Count() || mesh.vertexCount > MAX_VERTICES ||
@@ -176,9 +176,10 @@ static const char * CheckMeshes(const MdlFile & file) {
 static bool IsKey(u32 type, const MdlValue & value) {
     const f32 * v = value.v;
     switch (type) {
-    case MDL_TRACK_TURN: return std::fabs(v[0] * v[0] + v[1] * v[1] + v[2] * v[2] + v[3] * v[3] - 1) < 0.01f;
-    case MDL_TRACK_MOVE: return IsSound(Coord3f{v[0], v[1], v[2]}) && v[3] == 0;
-    case MDL_TRACK_SIZE: return v[0] >= 0.001f && v[0] <= 1000;
+    case MDL_TRACK_ROTATION:
+        return std::fabs(v[0] * v[0] + v[1] * v[1] + v[2] * v[2] + v[3] * v[3] - 1) < 0.01f;
+    case MDL_TRACK_TRANSLATION: return IsSound(Coord3f{v[0], v[1], v[2]}) && v[3] == 0;
+    case MDL_TRACK_SCALE: return v[0] >= 0.001f && v[0] <= 1000;
     case MDL_TRACK_ALPHA: return v[0] >= 0 && v[0] <= 1;
     default: return IsSound(v[0]);
     }
@@ -209,11 +210,11 @@ static const char * CheckSequences(const MdlFile & file) {
         CountItems(file.sequences, &MdlSequence::trackCount) != file.tracks.Count())
         return "events or tracks without a sequence";
     const ModelSeqEvent * event = file.events.Data();
-    const MdlSequence * former = nullptr;
+    const MdlSequence * previous = nullptr;
     for (const MdlSequence & sequence : file.sequences) {
         if (!(sequence.seconds >= 0.001f && sequence.seconds <= 3600)) return "the length of a sequence";
-        if (former && former->id > sequence.id) return "sequences do not stand in the order of their ids";
-        former = &sequence;
+        if (previous && previous->id > sequence.id) return "sequences do not stand in the order of their ids";
+        previous = &sequence;
         f32 time = 0;
         for (u32 i = 0; i < sequence.eventCount; ++i, ++event) {
             if (!(event->time >= time && event->time <= sequence.seconds)) return "the time of an event";
@@ -242,15 +243,16 @@ static bool IsEmitter(const MdlEmitter & emitter, u32 bones) {
 
 static bool IsCloud(const MdlCloud & cloud, const MdlFile & file) {
     static constexpr u32 MAX_PICTURES = 64;  // a side
-    const bool hasPictures = cloud.pictureCount != 0;
+    const bool hasPictures = cloud.flipbookFrameCount != 0;
     return cloud.material < file.materials.Count() && IsIndex(cloud.bone, file.bones.Count()) &&
            IsPositive(cloud.size) && IsSound(cloud.force) && IsSound(cloud.acceleration) &&
            IsSound(cloud.drag) && IsRange(cloud.lifetime) && IsPositive(cloud.lifetime[0]) &&
            !(cloud.flags & ~(GR_CLOUD_QUAD_GEOMETRY | GR_CLOUD_FLAT_QUADS)) &&
-           (!hasPictures || (cloud.columns && cloud.columns <= MAX_PICTURES && cloud.rows &&
-                             cloud.rows <= MAX_PICTURES && cloud.firstPicture < cloud.columns * cloud.rows &&
-                             cloud.pictureCount <= cloud.columns * cloud.rows - cloud.firstPicture &&
-                             IsSound(cloud.picturesPerSecond) && cloud.picturesPerSecond >= 0));
+           (!hasPictures ||
+            (cloud.columns && cloud.columns <= MAX_PICTURES && cloud.rows && cloud.rows <= MAX_PICTURES &&
+             cloud.firstFlipbookFrame < cloud.columns * cloud.rows &&
+             cloud.flipbookFrameCount <= cloud.columns * cloud.rows - cloud.firstFlipbookFrame &&
+             IsSound(cloud.flipbookFramesPerSecond) && cloud.flipbookFramesPerSecond >= 0));
 }
 
 static const char * CheckClouds(const MdlFile & file) {
@@ -289,8 +291,8 @@ static const char * CheckClouds(const MdlFile & file) {
     return nullptr;
 }
 
-static bool IsBoltEnd(const MdlBoltEnd & end, u32 bones) {
-    return IsIndex(end.bone, bones) && end.place.shape < GR_LIGHTNING_EPS && IsRange(end.place.range) &&
+static bool IsBoltEnd(const MdlLightningEndpoint & end, u32 bones) {
+    return IsIndex(end.bone, bones) && end.place.shape < GR_LIGHTNING_EP_SHAPES && IsRange(end.place.range) &&
            IsSound(end.place.position);
 }
 
@@ -429,7 +431,7 @@ static const char * ReadChunks(HRiff riff, bool isCollision, MdlFile * file) {
 
 static const char * Read(u32 bytes, const void * data, bool isCollision, MdlFile * file) {
     if (RiffGetType(bytes, data) != RIFF_TYPE_MODEL) return "it is no model file";
-    const HRiff riff = RiffOpen(RIFF_OPEN_SHARED, bytes, data);
+    const HRiff riff = RiffOpen(RIFF_OPEN_NO_COPY, bytes, data);
     if (!riff) return "it is no model file";
     const char * error = ReadChunks(riff, isCollision, file);
     HandleClose(riff);

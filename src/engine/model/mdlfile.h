@@ -36,9 +36,9 @@ constexpr u32 MDL_FLAG_NEVER_FADES = 0x40;   // also when it stands before the c
 constexpr u32 MDL_FLAG_BEAM = 0x200;         // spans the world points of parameters 1 and 2
 constexpr u32 MDL_FLAG_SOUND_MASK = 0x6D99;  // what it sounds like when it is hit
 
-constexpr u32 MDL_FILE_PITCHES = 0x8;        // an agent leans with the ground that it walks on
-constexpr u32 MDL_FILE_FOLLOWS = 0x10;       // an effect stays with its agent
-constexpr u32 MDL_FILE_FACES_TARGET = 0x20;  // ... and looks at the other one
+constexpr u32 MDL_FILE_PITCHES_ON_SLOPES = 0x8;  // an agent leans with the ground that it walks on
+constexpr u32 MDL_FILE_FOLLOWS_AGENT = 0x10;     // an effect stays with its agent
+constexpr u32 MDL_FILE_FACES_TARGET = 0x20;      // ... and looks at the other one
 
 struct MdlHeader {
     u32 flags;      // MDL_FLAG_...
@@ -54,7 +54,7 @@ struct MdlBone {
     Coord3f place;
 };
 
-struct MdlPoint {  // where other models, footprints and numbers go
+struct MdlAttachPoint {  // where other models, footprints and numbers go
     u32 key;
     u32 bone;
     Coord3f place;
@@ -71,7 +71,7 @@ struct MdlSound {  // a key may have several, to choose from
 // A surface is made of layers, the lowest first. Then come its tint, those that keep their own colours, the light,
 // and those that shine by themselves. The whole meets what is in the picture already.
 
-constexpr u32 MDL_LAYER_SHINES = 0x1;    // not while the model is faded
+constexpr u32 MDL_LAYER_EMISSIVE = 0x1;  // not while the model is faded
 constexpr u32 MDL_LAYER_UNTINTED = 0x2;  // eyes and lips, on skin of any colour
 
 struct MdlLayer {
@@ -95,11 +95,12 @@ struct MdlMaterial {
 
 constexpr u32 MDL_MESH_BILLBOARD = 0x1;  // turns to the eye, around the place of its first group's bone
 constexpr u32 MDL_MESH_UPRIGHT = 0x2;    // ... but stays upright
-constexpr u32 MDL_MESH_NEAR = 0x4;       // is seen on level 0 alone
+constexpr u32 MDL_MESH_NEAR_ONLY = 0x4;  // is seen on level 0 alone
 
 // Of detail. 0 is all that there is; 1 to 3 begin some times the model's size away, each twice as far as the one before.
-constexpr u32 MDL_LEVELS = 4;
-constexpr u32 MDL_MESH_LEVEL = 0x10;  // times its level: takes the place of the mesh before it from there on
+constexpr u32 MDL_LOD_LEVELS = 4;
+constexpr u32 MDL_MESH_LOD_UNIT =
+    0x10;  // times its level: takes the place of the mesh before it from there on
 
 struct MdlMesh {
     u32 material;
@@ -126,11 +127,11 @@ struct MdlSequence {  // in the order of their ids
 };
 
 enum MdlTrackType : u32 {
-    MDL_TRACK_TURN,    // of a bone: a unit quaternion x, y, z, w
-    MDL_TRACK_MOVE,    // of a bone: x, y, z, from its place at rest
-    MDL_TRACK_SIZE,    // of a bone and all below it: x
-    MDL_TRACK_ALPHA,   // of a mesh: x from 0 to 1
-    MDL_TRACK_SWITCH,  // of emitters: on while x is above 0; does not blend
+    MDL_TRACK_ROTATION,     // of a bone: a unit quaternion x, y, z, w
+    MDL_TRACK_TRANSLATION,  // of a bone: x, y, z, from its place at rest
+    MDL_TRACK_SCALE,        // of a bone and all below it: x
+    MDL_TRACK_ALPHA,        // of a mesh: x from 0 to 1
+    MDL_TRACK_SWITCH,       // of emitters: on while x is above 0; does not blend
     MDL_TRACK_TYPES,
 };
 
@@ -165,9 +166,9 @@ struct MdlCloud {
     u32 obstacleCount;  // in the space of the particles
     u32 columns;        // of the pictures in the texture
     u32 rows;
-    u32 firstPicture;
-    u32 pictureCount;  // 0: the whole texture
-    f32 picturesPerSecond;
+    u32 firstFlipbookFrame;
+    u32 flipbookFrameCount;  // 0: the whole texture
+    f32 flipbookFramesPerSecond;
 };
 
 struct MdlEmitter {
@@ -187,7 +188,7 @@ struct MdlScaleKey {
     f32 scale;
 };
 
-struct MdlBoltEnd {
+struct MdlLightningEndpoint {
     u32 bone;  // MDL_NONE: the world point of parameter 1 at the source, 2 at the target
     GrLightningEndpoint place;
 };
@@ -196,8 +197,8 @@ struct MdlLightning {
     u32 toggle;
     GrLightningDef def;  // its transform is not read: bolts live in the world
     f32 period;          // from bolt to bolt
-    MdlBoltEnd source;
-    MdlBoltEnd target;
+    MdlLightningEndpoint source;
+    MdlLightningEndpoint target;
     u32 colorCount;  // keys over the age of a bolt, behind those of all clouds
 };
 
@@ -244,9 +245,9 @@ struct MdlTriangle {
     Coord3f corners[3];
 };
 
-constexpr u8 MDL_OUTLINE_ALONE = 0x1;  // its polygon's only start
-constexpr u8 MDL_OUTLINE_END = 0x2;    // the last point of a loop
-struct MdlOutlinePoint {               // numbers count from 1; 0 is none
+constexpr u8 MDL_OUTLINE_START = 0x1;     // its polygon's only start
+constexpr u8 MDL_OUTLINE_LOOP_END = 0x2;  // the last point of a loop
+struct MdlOutlinePoint {                  // numbers count from 1; 0 is none
     u8 polygon;
     u8 flags;  // MDL_OUTLINE_...
     u8 portal;
@@ -261,8 +262,8 @@ struct MdlRadius {
 };
 
 enum MdlShapeType : u32 {
-    MDL_SHAPE_VIEW,   // how it is seen from afar: a its width from the middle, b its height
-    MDL_SHAPE_TRUNK,  // what stands in the way: a the radius, b the height
+    MDL_SHAPE_SILHOUETTE,  // how it is seen from afar: a its width from the middle, b its height
+    MDL_SHAPE_TRUNK,       // what stands in the way: a the radius, b the height
 };
 struct MdlShape {
     u32 type;
@@ -270,12 +271,12 @@ struct MdlShape {
     f32 b;
 };
 
-enum MdlSolidType : u32 {  // whom it hides things from, or stops
-    MDL_SOLID_WALL,        // everybody, always
-    MDL_SOLID_CLOSED,      // ... while it is in its first state
-    MDL_SOLID_OPEN,        // ... while it is in its second state
-    MDL_SOLID_SIGHT,       // only who looks
-    MDL_SOLID_SHOT,        // only what flies
+enum MdlSolidType : u32 {   // whom it hides things from, or stops
+    MDL_SOLID_WALL,         // everybody, always
+    MDL_SOLID_WHEN_CLOSED,  // ... while it is in its first state
+    MDL_SOLID_WHEN_OPEN,    // ... while it is in its second state
+    MDL_SOLID_SIGHT_ONLY,   // only who looks
+    MDL_SOLID_SHOTS_ONLY,   // only what flies
     MDL_SOLID_TYPES,
 };
 struct MdlSolid {
@@ -292,7 +293,7 @@ struct MdlFile {
     MdlHeader header = {};
 
     TArray<MdlBone> bones;
-    TArray<MdlPoint> points;
+    TArray<MdlAttachPoint> points;
     TArray<MdlSound> sounds;
 
     TArray<u32> textures;  // file ids

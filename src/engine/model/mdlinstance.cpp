@@ -6,9 +6,9 @@
 static constexpr u32 SHADED_TINT = 0xFFA8A8B4;
 
 CModel::CModel(const char16_t * file, const Coord3f & position, u32 flags)
-    : m_data(ModelDataOfFile(file)), m_position(position), m_isWhole(flags & MODEL_LOAD_WHOLE) {
+    : m_data(ModelDataFromFile(file)), m_position(position), m_isWhole(flags & MODEL_LOAD_FULL_DETAIL) {
     m_body.SetDress(MdlBody::OWN, std::make_unique<MdlDress>(m_data));
-    if (flags & MODEL_LOAD_SHADED) m_body.SetTint(SHADED_TINT);
+    if (flags & MODEL_LOAD_IN_SHADOW) m_body.SetTint(SHADED_TINT);
     Data();
 }
 
@@ -61,7 +61,7 @@ void CModel::SetParam(u32 param, const GrFloat4 & value) {
     if (param == MODEL_PARAM_COLOR)
         m_color = ToByte(v[0]) << 16 | ToByte(v[1]) << 8 | ToByte(v[2]);
     else
-        m_beam[param - MODEL_PARAM_FROM] = {v[0], v[1], v[2]};
+        m_beam[param - MODEL_PARAM_BEAM_START] = {v[0], v[1], v[2]};
     m_still = nullptr;
 }
 
@@ -120,13 +120,13 @@ static GrMatrix TurnTo(const Coord3f & d) {
 GrMatrix CModel::FindAttachment(u32 key) {
     if (!Data()) return FindPlace();
     UpdateMatrices(0);
-    const TArray<MdlPoint> & points = m_data->File().points;
+    const TArray<MdlAttachPoint> & points = m_data->File().points;
     const auto find = [&](u32 wanted) {
         return std::find_if(points.begin(), points.end(),
-                            [=](const MdlPoint & point) { return point.key == wanted; });
+                            [=](const MdlAttachPoint & point) { return point.key == wanted; });
     };
-    const MdlPoint * point = find(key);
-    if (point == points.end()) point = find(MODEL_KEY_CHEST);
+    const MdlAttachPoint * point = find(key);
+    if (point == points.end()) point = find(MODEL_ATTACH_CHEST);
     if (point == points.end()) return m_matrices[0];
     const GrMatrix at = GrMatrixTranslateLocal(m_matrices[point->bone], point->place);
     return GrMatrixMultiply(at, TurnTo(point->direction));
@@ -151,7 +151,7 @@ void CModel::UpdateMatrices(u32 flags) {
         m_isMoved = true;
     }
     if (m_isMoved || m_parent) {
-        MdlPoseBuild(m_data->File().bones.Data(), m_player.Pose(), FindPlace(), m_matrices.Data());
+        MdlPoseBuildMatrices(m_data->File().bones.Data(), m_player.Pose(), FindPlace(), m_matrices.Data());
         m_isMoved = false;
     }
     TurnBillboards();
@@ -183,7 +183,7 @@ void CModel::TurnBillboards() {
         GrMatrix m = {
             {{x.x * s, y.x * s, z.x * s, 0}, {x.y * s, y.y * s, z.y * s, 0}, {x.z * s, y.z * s, z.z * s, 0}},
             GR_MATRIX_ROTATION | GR_MATRIX_SCALE};
-        GrMatrixSetTranslation(&m, GrMatrixPoint(matrix, place) - GrMatrixVector(m, place));
+        GrMatrixSetTranslation(&m, GrMatrixTransformPoint(matrix, place) - GrMatrixTransformVector(m, place));
         m_matrices[MdlBillboardTransform(m_data->BoneCount(), i)] = m;
     }
 }
@@ -196,8 +196,8 @@ bool CModel::Link(u32 key, CModel * child, u32 flags) {
     }
     // While nothing is drawn nothing passes, either: the oldest makes room.
     constexpr usize MOST_PASSING = 32;
-    const auto isPassing = [](const Carried & each) { return each.flags & MODEL_LINK_PASSING; };
-    if (flags & MODEL_LINK_PASSING &&
+    const auto isPassing = [](const Carried & each) { return each.flags & MODEL_LINK_AUTO_UNLINK; };
+    if (flags & MODEL_LINK_AUTO_UNLINK &&
         std::count_if(m_carried.begin(), m_carried.end(), isPassing) >= iptr{MOST_PASSING})
         RemoveCarried(static_cast<u32>(std::find_if(m_carried.begin(), m_carried.end(), isPassing) -
                                        m_carried.begin()));
@@ -229,7 +229,7 @@ void CModel::RemoveCarried(u32 index) {
     const auto axis = [&](u32 row) {
         return Coord3f{-place.m[row][0], place.m[row][1], -place.m[row][2]} * (1 / scale);
     };
-    if (scale > 0) child->SetPlace(GrMatrixTranslation(place), {axis(1), axis(2)});
+    if (scale > 0) child->SetPlace(GrMatrixGetTranslation(place), {axis(1), axis(2)});
     child->Release();
 }
 
@@ -246,7 +246,8 @@ void CModel::MoveCarried(f32 seconds, TArray<HGrModel> * renderables, u32 flags,
         Carried & carried = m_carried[i];
         CModel * child = carried.child;
         carried.age += seconds;
-        if (carried.flags & MODEL_LINK_PASSING && carried.leavesAt == std::numeric_limits<f32>::infinity() &&
+        if (carried.flags & MODEL_LINK_AUTO_UNLINK &&
+            carried.leavesAt == std::numeric_limits<f32>::infinity() &&
             carried.age >= child->m_player.Length())
             carried.leavesAt = carried.age + child->StopEmitters(true);
         if (carried.age >= carried.leavesAt) {
@@ -271,7 +272,7 @@ u32 CModel::FindLevel(u32 flags) const {
     const f32 size = SIZES * m_scale * std::max(bounds.radius, bounds.top - bounds.bottom);
     const f32 distanceSq = MathLengthSq3(root->m_position - g_modelWorld.eye);
     u32 level = 0;
-    for (f32 farSq = size * size; level < MDL_LEVELS - 1 && distanceSq > farSq; farSq *= 4) ++level;
+    for (f32 farSq = size * size; level < MDL_LOD_LEVELS - 1 && distanceSq > farSq; farSq *= 4) ++level;
     return level;
 }
 
@@ -321,7 +322,7 @@ void CModel::Draw(TArray<HGrModel> * renderables, u32 flags, const Inherited & i
     m_level = FindLevel(flags);
     const u32 first = renderables->Count();
     m_body.Draw({&m_matrices, &m_player.Pose(), m_toDraw, inherited.alpha, inherited.glow, g_modelWorld.wind,
-                 (flags & MODEL_ANIMATE_SOLID) != 0, m_level},
+                 (flags & MODEL_ANIMATE_SOLID_ONLY) != 0, m_level},
                 &m_emission, renderables);
     m_toDraw = 0;
     const bool isStill = m_player.IsStill() && !m_parent && m_carried.IsEmpty() && m_emission.IsEmpty() &&

@@ -82,7 +82,7 @@ private:
     TArray<GrMatrix> m_matrices;
 
     Coord3f m_position;
-    bool m_isWhole;  // MODEL_LOAD_WHOLE
+    bool m_isWhole;  // MODEL_LOAD_FULL_DETAIL
     ModelRows m_rows = MODEL_ROWS_DEFAULT;
     f32 m_scale = 1;
     u32 m_alpha = 255;
@@ -101,7 +101,7 @@ private:
     TArray<Carried> m_carried;
 };
 
-CModel * ModelOfHandle(HModel handle);  // null is reported
+CModel * ModelFromHandle(HModel handle);  // null is reported
 
 struct ModelWorld {  // what all instances share
     Coord3f eye = {};

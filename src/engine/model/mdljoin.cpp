@@ -43,7 +43,7 @@ bool MdlCanJoin(const MdlSurface & surface, HGrGeoset geoset) {
     for (u32 i = 0; i < material.layerCount; ++i) {
         const MdlLayer & layer = surface.layers[i];
         const bool isLaidOver = !i || layer.op == GR_TEXOP_BLEND_ALPHA;
-        if (!isLaidOver || layer.flags & MDL_LAYER_SHINES || layer.texFlags || layer.coords ||
+        if (!isLaidOver || layer.flags & MDL_LAYER_EMISSIVE || layer.texFlags || layer.coords ||
             layer.scroll != Coord2f{} || layer.texture == MDL_NONE || layer.blit == MODEL_BLIT_SCENE)
             return false;
     }
@@ -101,7 +101,7 @@ static void PaintPart(const MdlJoinPart & part, const Place & place, HGrTexture 
     GrTextureBlt(picture, place.at, painted, 0);
 }
 
-bool MdlJoined::IsAwaited() const { return picture && !GrTextureOfHandle(picture)->Data()->IsReady(); }
+bool MdlJoined::IsAwaited() const { return picture && !GrTextureFromHandle(picture)->Data()->IsReady(); }
 
 bool MdlJoined::Paint(std::span<const MdlJoinPart> parts) {
     if (picture) return !IsAwaited();

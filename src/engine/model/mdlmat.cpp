@@ -65,7 +65,7 @@ HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlLook look) {
         return stages.Create(material.blend, material.flags | GR_MATERIAL_NO_COLOR, SORT_FADED_DEPTH);
     }
     u32 lower = 0;  // layers beneath the light
-    for (u32 i = 0; i < material.layerCount; ++i) lower += !(surface.layers[i].flags & MDL_LAYER_SHINES);
+    for (u32 i = 0; i < material.layerCount; ++i) lower += !(surface.layers[i].flags & MDL_LAYER_EMISSIVE);
     const auto addOthers = [&](u32 flags) {
         for (u32 i = 1; i < material.layerCount; ++i)
             if (surface.layers[i].flags == flags)
@@ -77,7 +77,7 @@ HGrMaterial MdlMaterialCreate(const MdlSurface & surface, MdlLook look) {
     addOthers(MDL_LAYER_UNTINTED);
     if (isLit && lower > 1) stages.Add(GR_STAGE_VERTEX_COLOR, GR_TEXOP_MODULATE, GR_TEXOP_KEEP);
     // Faded models do not shine: a lamp in front of the camera would leave a bright box.
-    if (look != MDL_LOOK_FADED) addOthers(MDL_LAYER_SHINES);
+    if (look != MDL_LOOK_FADED) addOthers(MDL_LAYER_EMISSIVE);
     if (look == MDL_LOOK_DUST) stages.Add(GR_STAGE_CONSTANT_ALPHA, GR_TEXOP_KEEP, GR_TEXOP_MODULATE);
     const bool isFaded = look == MDL_LOOK_FADED;
     u32 sortOrder = material.sortOrder;

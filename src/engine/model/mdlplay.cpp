@@ -13,12 +13,12 @@ void MdlPlayer::SetData(const ModelData * data) {
     MdlPoseReset(data->BoneCount(), data->File().meshes.Count(), &m_pose);
     u32 first;
     if (!data->FindSequences(0, &first)) first = 0;
-    Play(first, MODEL_PLAY_CUT);
+    Play(first, MODEL_PLAY_NO_BLEND);
 }
 
 void MdlPlayer::Play(u32 index, u32 flags) {
-    if (!HasSequence(index) || (flags & MODEL_PLAY_GO_ON && index == m_index)) return;
-    if (flags & MODEL_PLAY_CUT) {
+    if (!HasSequence(index) || (flags & MODEL_PLAY_NO_RESTART && index == m_index)) return;
+    if (flags & MODEL_PLAY_NO_BLEND) {
         m_fade = 0;
     } else if (m_isSampled) {  // else it still fades from the same pose
         m_fade = FADE_SECONDS;
@@ -94,10 +94,10 @@ void MdlPlayer::Advance(f32 seconds) {
 
 const MdlPose & MdlPlayer::Sample() {
     if (!m_isSampled)
-        std::swap(m_pose, m_former);  // not earlier: what is far away is drawn in its old pose meanwhile
+        std::swap(m_pose, m_previous);  // not earlier: what is far away is drawn in its old pose meanwhile
     MdlPoseReset(m_data->BoneCount(), m_data->File().meshes.Count(), &m_pose);
     if (HasSequence(m_index)) MdlPoseApply(m_data->Clip(m_index), m_time, 1, &m_pose);
-    if (m_fade > 0) MdlPoseMix(m_former, Ease(1 - m_fade / FADE_SECONDS), &m_pose);
+    if (m_fade > 0) MdlPoseBlend(m_previous, Ease(1 - m_fade / FADE_SECONDS), &m_pose);
     for (const Layer & layer : m_layers)
         MdlPoseApply(m_data->Clip(layer.index), layer.time, layer.Weight(), &m_pose);
     m_isSampled = true;

@@ -45,7 +45,7 @@ private:
     f32 m_fade = 0;  // seconds left
     std::vector<Layer> m_layers;
     MdlPose m_pose = {};
-    MdlPose m_former = {};     // what fades away
+    MdlPose m_previous = {};   // what fades away
     bool m_isSampled = false;  // since the sequence began
     bool m_isDirty = true;
 };

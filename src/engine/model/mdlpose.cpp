@@ -30,7 +30,7 @@ static __m128 MixTurns(__m128 a, __m128 b, f32 share) {
     return _mm_div_ps(sum, _mm_sqrt_ps(Dot(sum, sum)));
 }
 
-void MdlPoseMix(const MdlPose & from, f32 share, MdlPose * to) {
+void MdlPoseBlend(const MdlPose & from, f32 share, MdlPose * to) {
     const MdlBonePose * source = from.bones.Data();
     for (MdlBonePose & bone : to->bones) {
         _mm_store_ps(bone.turn, MixTurns(_mm_load_ps(source->turn), _mm_load_ps(bone.turn), share));
@@ -67,15 +67,15 @@ void MdlPoseReset(u32 boneCount, u32 meshCount, MdlPose * pose) {
 }
 
 void MdlPoseApply(const MdlClip & clip, f32 time, f32 weight, MdlPose * pose) {
-    const MdlClip::Track * former = nullptr;  // most share their times
+    const MdlClip::Track * previous = nullptr;  // most share their times
     Moment at = {};
     for (const MdlClip::Track * track = clip.tracks; track < clip.tracks + clip.trackCount; ++track) {
-        if (!former || track->times != former->times || track->keyCount != former->keyCount)
+        if (!previous || track->times != previous->times || track->keyCount != previous->keyCount)
             at = FindMoment(track->times, track->keyCount, time);
-        former = track;
+        previous = track;
         const __m128 before = _mm_loadu_ps(track->values[at.key].v);
         const __m128 after = _mm_loadu_ps(track->values[at.key + (at.share > 0)].v);
-        if (track->type == MDL_TRACK_TURN) {
+        if (track->type == MDL_TRACK_ROTATION) {
             f32 * turn = pose->bones.Data()[track->target].turn;
             __m128 value = at.share > 0 ? MixTurns(before, after, at.share) : before;
             if (weight < 1) value = MixTurns(_mm_load_ps(turn), value, weight);
@@ -85,14 +85,14 @@ void MdlPoseApply(const MdlClip & clip, f32 time, f32 weight, MdlPose * pose) {
         const __m128 value = Lerp(before, after, at.share);
         const f32 first = _mm_cvtss_f32(value);
         switch (track->type) {
-        case MDL_TRACK_MOVE: {
+        case MDL_TRACK_TRANSLATION: {
             f32 * move = pose->bones.Data()[track->target].move;
-            const __m128 former = _mm_load_ps(move);
+            const __m128 previous = _mm_load_ps(move);
             // The last lane is the size, which another track gives.
-            _mm_store_ps(move, _mm_blend_ps(Lerp(former, value, weight), former, 8));
+            _mm_store_ps(move, _mm_blend_ps(Lerp(previous, value, weight), previous, 8));
             break;
         }
-        case MDL_TRACK_SIZE: {
+        case MDL_TRACK_SCALE: {
             f32 & size = pose->bones.Data()[track->target].size;
             size += (first - size) * weight;
             break;
@@ -163,7 +163,8 @@ static void Multiply(const GrMatrix & a, const Rows & b, GrMatrix * out) {  // b
     }
 }
 
-void MdlPoseBuild(const MdlBone * bones, const MdlPose & pose, const GrMatrix & place, GrMatrix * matrices) {
+void MdlPoseBuildMatrices(const MdlBone * bones, const MdlPose & pose, const GrMatrix & place,
+                          GrMatrix * matrices) {
     for (u32 i = 0; i < pose.bones.Count(); ++i) {
         const GrMatrix & parent = bones[i].parent == MDL_NONE ? place : matrices[bones[i].parent];
         const MdlBonePose & bone = pose.bones.Data()[i];

@@ -37,7 +37,8 @@ struct MdlClip {  // the tracks of a sequence, with their keys at hand
 void MdlPoseReset(u32 boneCount, u32 meshCount, MdlPose * pose);  // all at rest
 // Lays the clip over the pose, on what it has tracks for. weight: from 0 to 1; below 1 it mixes.
 void MdlPoseApply(const MdlClip & clip, f32 time, f32 weight, MdlPose * pose);
-void MdlPoseMix(const MdlPose & from, f32 share, MdlPose * to);  // share: of `to`; both have the same bones
+void MdlPoseBlend(const MdlPose & from, f32 share, MdlPose * to);  // share: of `to`; both have the same bones
 
 // place: the model in the world. One matrix a bone.
-void MdlPoseBuild(const MdlBone * bones, const MdlPose & pose, const GrMatrix & place, GrMatrix * matrices);
+void MdlPoseBuildMatrices(const MdlBone * bones, const MdlPose & pose, const GrMatrix & place,
+                          GrMatrix * matrices);

@@ -8,14 +8,14 @@
 #include <cmath>
 #include <utility>
 
-CModel * ModelOfHandle(HModel handle) {
+CModel * ModelFromHandle(HModel handle) {
     auto * model = HandleGetObject<CModel>(handle, CModel::ACCESS_KEY);
     VERIFY(model);
     return model;
 }
 
 static const ModelData * DataOf(HModel handle) {
-    CModel * model = ModelOfHandle(handle);
+    CModel * model = ModelFromHandle(handle);
     return model ? model->Data() : nullptr;
 }
 
@@ -38,12 +38,12 @@ HModel ModelLoadWithTextures(const char16_t * file, const Coord3f & position, u3
 bool ModelPreload(const char16_t * file) { return !VERIFY(file) || ModelDataPreload(file); }
 bool ModelIsLoaded(HModel model) { return DataOf(model); }
 bool ModelHasPose(HModel handle) {
-    const CModel * model = ModelOfHandle(handle);
+    const CModel * model = ModelFromHandle(handle);
     return model && model->HasPose();
 }
 
 void ModelGetFileName(HModel handle, u32 chars, char16_t * name) {
-    const CModel * model = ModelOfHandle(handle);
+    const CModel * model = ModelFromHandle(handle);
     StrCopy(name, model ? model->FileName() : u"", chars);
 }
 
@@ -101,7 +101,7 @@ static Coord3f CheckRow(const Coord3f & row, const Coord3f & standard, const cha
 }
 
 void ModelSetPosition(HModel handle, const Coord3f & position, const Coord3f & forward, const Coord3f & up) {
-    if (CModel * model = ModelOfHandle(handle))
+    if (CModel * model = ModelFromHandle(handle))
         model->SetPlace(position, {CheckRow(forward, MODEL_ROWS_DEFAULT.forward, "forward"),
                                    CheckRow(up, MODEL_ROWS_DEFAULT.up, "up")});
 }
@@ -114,60 +114,60 @@ void ModelSetPositionDefault(HModel model, const Coord3f & position) {
 
 void ModelSetScale(HModel handle, f32 scale) {
     static constexpr f32 LARGEST = 10000;
-    CModel * model = ModelOfHandle(handle);
+    CModel * model = ModelFromHandle(handle);
     if (model && VERIFY(scale > 0 && scale < LARGEST)) model->SetScale(scale);
 }
 f32 ModelGetScale(HModel handle) {
-    const CModel * model = ModelOfHandle(handle);
+    const CModel * model = ModelFromHandle(handle);
     return model ? model->Scale() : 1;
 }
 
 // --- Look ---------------------------------------------------------------------------------------------
 
 void ModelSetAlpha(HModel handle, u32 alpha) {
-    if (CModel * model = ModelOfHandle(handle)) model->SetAlpha(std::min(alpha, 255u));
+    if (CModel * model = ModelFromHandle(handle)) model->SetAlpha(std::min(alpha, 255u));
 }
 void ModelSetCategory(HModel handle, u32 category) {
-    if (CModel * model = ModelOfHandle(handle)) model->Body().SetRenderGroup(category);
+    if (CModel * model = ModelFromHandle(handle)) model->Body().SetRenderGroup(category);
 }
 void ModelSetParam(HModel handle, u32 param, const GrFloat4 & value) {
-    CModel * model = ModelOfHandle(handle);
+    CModel * model = ModelFromHandle(handle);
     if (model && VERIFY(param < MODEL_PARAMS)) model->SetParam(param, value);
 }
 
 void ModelEffectAdd(HModel handle, u32 effect) {
-    CModel * model = ModelOfHandle(handle);
+    CModel * model = ModelFromHandle(handle);
     if (model && VERIFY(effect < MODEL_EFFECTS)) model->SetEffects(model->Effects() | 1u << effect);
 }
 void ModelEffectRemove(HModel handle, u32 effect) {
-    CModel * model = ModelOfHandle(handle);
+    CModel * model = ModelFromHandle(handle);
     if (model && VERIFY(effect < MODEL_EFFECTS)) model->SetEffects(model->Effects() & ~(1u << effect));
 }
 
 void ModelSetDisplayMode(HModel handle, u32 mode) {
     static constexpr u32 TINTS[] = {0xFFFFFFFF, 0xFFFF6060, 0xFF60FF60, 0xFF6080FF, 0xFFFFFFFF, 0xFFFFFFFF,
                                     0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFFFFF, 0xFFFFE050, 0xFFFF70FF};
-    CModel * model = ModelOfHandle(handle);
+    CModel * model = ModelFromHandle(handle);
     if (model && VERIFY(mode < ArrayLength(TINTS))) model->Body().SetTint(TINTS[mode]);
 }
 void ModelSetTextureMode(HModel handle, u32 mode) {
-    if (CModel * model = ModelOfHandle(handle)) model->Body().SetPlain(mode);
+    if (CModel * model = ModelFromHandle(handle)) model->Body().SetPlain(mode);
 }
 
 // --- Clothes ------------------------------------------------------------------------------------------
 
 static MdlDress * DressOf(HModel handle, u32 skin) {
-    CModel * model = ModelOfHandle(handle);
+    CModel * model = ModelFromHandle(handle);
     if (!model || !VERIFY(skin < MODEL_SKINS || skin == MODEL_NO_SKIN)) return nullptr;
     return model->Body().Dress(skin == MODEL_NO_SKIN ? u32{MdlBody::OWN} : skin + 1);
 }
 
 void ModelSetSkin(HModel handle, u32 slot, const char16_t * file, u32 colorCount, const u32 * colors) {
-    CModel * model = ModelOfHandle(handle);
+    CModel * model = ModelFromHandle(handle);
     if (!model || !VERIFY(slot < MODEL_SKINS)) return;
     std::unique_ptr<MdlDress> dress;
     if (file) {
-        dress = std::make_unique<MdlDress>(ModelDataOfFile(file));
+        dress = std::make_unique<MdlDress>(ModelDataFromFile(file));
         dress->colors.AddArray(colors, colorCount);
     }
     model->Body().SetDress(slot + 1, std::move(dress));
@@ -193,7 +193,7 @@ bool ModelGetBlitTexture(HModel handle, u32 blit, HGrTexture * own, HGrTexture *
         char16_t path[FILE_ID_MAX_PATH];
         FileIdToPath(dress->data->File().textures[texture], path);
         dress->SetTexture(blit, GrTextureCreateFromFile(path, GR_TEXTURE_ENABLE_MODIFICATION));
-        ModelOfHandle(handle)->Body().Forget();
+        ModelFromHandle(handle)->Body().Forget();
     }
     *own = HandleDuplicate(dress->textures[blit]);
     *file = HandleDuplicate(dress->data->Texture(texture));
@@ -204,7 +204,7 @@ void ModelSetBlitTexture(HModel handle, u32 blit, HGrTexture texture, u32 skin) 
     MdlDress * dress = DressOf(handle, skin);
     if (!dress || !VERIFY(blit < MODEL_BLITS)) return;
     dress->SetTexture(blit, texture ? HandleDuplicate(texture) : nullptr);
-    ModelOfHandle(handle)->Body().Forget();
+    ModelFromHandle(handle)->Body().Forget();
 }
 
 void ModelBlitTexRestore(HModel handle, u32 blit, u32 skin) {
@@ -228,14 +228,14 @@ void ModelGetAttachKeys(HModel model, TArray<u32> * keys) {
 }
 
 void ModelGetAttachPoints(HModel handle, u32 key, TArray<Coord3f> * places, TArray<Coord3f> * directions) {
-    CModel * model = ModelOfHandle(handle);
+    CModel * model = ModelFromHandle(handle);
     const GrMatrix * matrices = model ? model->Matrices() : nullptr;
     if (!matrices) return;
-    for (const MdlPoint & point : model->Data()->File().points) {
+    for (const MdlAttachPoint & point : model->Data()->File().points) {
         if (point.key != key) continue;
         const GrMatrix & matrix = matrices[point.bone];
-        places->Add(GrMatrixPoint(matrix, point.place));
-        if (directions) directions->Add(MathNormalizeCopy(GrMatrixVector(matrix, point.direction)));
+        places->Add(GrMatrixTransformPoint(matrix, point.place));
+        if (directions) directions->Add(MathNormalizeCopy(GrMatrixTransformVector(matrix, point.direction)));
     }
 }
 
@@ -250,8 +250,8 @@ bool ModelGetFramingPoint(HModel model, u32, Coord3f * point, f32 * radius) {
 }
 
 void ModelLink(HModel parentHandle, u32 key, HModel childHandle, u32 flags) {
-    CModel * parent = ModelOfHandle(parentHandle);
-    CModel * child = ModelOfHandle(childHandle);
+    CModel * parent = ModelFromHandle(parentHandle);
+    CModel * child = ModelFromHandle(childHandle);
     if (!parent || !child) return;
     if (child->IsLinked())
         LogMsg(LOG_ERROR, "ModelLink(): Trying to link model that is already linked");
@@ -260,8 +260,8 @@ void ModelLink(HModel parentHandle, u32 key, HModel childHandle, u32 flags) {
 }
 
 void ModelUnlink(HModel parentHandle, u32 key, HModel childHandle) {
-    CModel * parent = ModelOfHandle(parentHandle);
-    CModel * child = ModelOfHandle(childHandle);
+    CModel * parent = ModelFromHandle(parentHandle);
+    CModel * child = ModelFromHandle(childHandle);
     if (parent && child) parent->Unlink(key, child);
 }
 
@@ -297,13 +297,13 @@ void CModel::PlaySequence(u32 id, u32 flags) {
         Player().Play(index, flags);
 }
 void ModelSeqPlay(HModel handle, u32 id, u32 flags) {
-    if (CModel * model = ModelOfHandle(handle)) model->PlaySequence(id, flags);
+    if (CModel * model = ModelFromHandle(handle)) model->PlaySequence(id, flags);
 }
 void ModelSeqPlayIndex(HModel handle, u32 index, u32 flags) {
-    if (CModel * model = ModelOfHandle(handle)) model->Player().Play(index, flags);
+    if (CModel * model = ModelFromHandle(handle)) model->Player().Play(index, flags);
 }
 void ModelSeqPlayLayered(HModel handle, u32 index, f32 fadeIn, f32 hold, f32 fadeOut) {
-    if (CModel * model = ModelOfHandle(handle)) model->Player().PlayLayered(index, fadeIn, hold, fadeOut);
+    if (CModel * model = ModelFromHandle(handle)) model->Player().PlayLayered(index, fadeIn, hold, fadeOut);
 }
 
 void ModelSeqLayerAdd(HModel handle, u32 id, f32 weight, u32 flags) {
@@ -311,17 +311,17 @@ void ModelSeqLayerAdd(HModel handle, u32 id, f32 weight, u32 flags) {
     u32 index;
     if (!data) return;
     if (data->FindSequences(id, &index) && data->Clip(index).trackCount)
-        return ModelOfHandle(handle)->Player().AddLayer(index, weight, flags);
+        return ModelFromHandle(handle)->Player().AddLayer(index, weight, flags);
     char16_t name[LOG_CHARS];
     FileRefGetName(data->name, name, LOG_CHARS);
     LogMsg(LOG_NOTICE, "model %S has no deformers for sequence 0x%x", static_cast<const char16_t *>(name),
            id);
 }
 void ModelSeqLayerSet(HModel handle, u32 id, f32 weight) {
-    if (DataOf(handle)) ModelOfHandle(handle)->Player().SetLayerWeight(id, weight);
+    if (DataOf(handle)) ModelFromHandle(handle)->Player().SetLayerWeight(id, weight);
 }
 void ModelSeqLayerRemove(HModel handle, u32 id) {
-    if (DataOf(handle)) ModelOfHandle(handle)->Player().RemoveLayer(id);
+    if (DataOf(handle)) ModelFromHandle(handle)->Player().RemoveLayer(id);
 }
 
 bool ModelSeqGetRange(HModel model, u32 id, u32 * count, u32 * first) {
@@ -353,17 +353,17 @@ const ModelSeqEvent * ModelSeqGetEvents(HModel model, u32 index, u32 * count) {
 }
 
 f32 ModelStopEmitters(HModel handle, bool stop) {
-    CModel * model = ModelOfHandle(handle);
+    CModel * model = ModelFromHandle(handle);
     return model ? model->StopEmitters(stop) : 0;
 }
 
 // --- A frame ------------------------------------------------------------------------------------------
 
 void ModelAnimate(HModel handle, f32 seconds, TArray<HGrModel> * renderables, u32 flags) {
-    if (CModel * model = ModelOfHandle(handle)) model->Animate(seconds, renderables, flags);
+    if (CModel * model = ModelFromHandle(handle)) model->Animate(seconds, renderables, flags);
 }
-f32 ModelGetReach(HModel handle) {
-    const CModel * model = ModelOfHandle(handle);
+f32 ModelGetDrawRadius(HModel handle) {
+    const CModel * model = ModelFromHandle(handle);
     return model ? model->Reach() : 0;
 }
 
@@ -388,8 +388,8 @@ void ModelViewSet(const Coord3f & eye, const Coord3f & direction) {
 }
 void ModelViewPop() {
     if (!VERIFY(!s_views.IsEmpty())) return;
-    const ModelView former = s_views.Pop();
-    ModelViewSet(former.eye, former.direction);
+    const ModelView previous = s_views.Pop();
+    ModelViewSet(previous.eye, previous.direction);
 }
 
 Coord3f ModelSetWind(const Coord3f & wind) { return std::exchange(g_modelWorld.wind, wind); }

@@ -28,8 +28,8 @@ HANDLE_TYPE(HModel);
 
 // --- Making -----------------------------------------------------------------------------------------
 
-constexpr u32 MODEL_LOAD_SHADED = 0x40;  // stands on shadowed ground: darker
-constexpr u32 MODEL_LOAD_WHOLE =
+constexpr u32 MODEL_LOAD_IN_SHADOW = 0x40;  // stands on shadowed ground: darker
+constexpr u32 MODEL_LOAD_FULL_DETAIL =
     0x80;  // has all its triangles, however far away. Other flags say nothing here.
 
 HModel ModelLoad(const char16_t * file, const Coord3f & position, u32 flags);
@@ -78,14 +78,14 @@ f32 ModelGetScale(HModel model);
 void ModelSetAlpha(HModel model, u32 alpha);  // 0 to 255; what it carries fades with it
 
 constexpr u32 MODEL_CATEGORY_AGENT = 2;
-constexpr u32 MODEL_CATEGORY_THING = 3;  // props, gadgets and items
+constexpr u32 MODEL_CATEGORY_OBJECT = 3;  // props, gadgets and items
 constexpr u32 MODEL_CATEGORY_ZONE = 8;
 void ModelSetCategory(HModel model, u32 category);  // the render group
 
 enum ModelParam : u32 {
-    MODEL_PARAM_COLOR,  // red, green, blue, alpha from 0 to 1
-    MODEL_PARAM_FROM,   // the world points that a beam spans
-    MODEL_PARAM_TO,
+    MODEL_PARAM_COLOR,       // red, green, blue, alpha from 0 to 1
+    MODEL_PARAM_BEAM_START,  // the world points that a beam spans
+    MODEL_PARAM_BEAM_END,
     MODEL_PARAMS,
 };
 void ModelSetParam(HModel model, u32 param, const GrFloat4 & value);
@@ -136,7 +136,7 @@ void ModelBlitTexRestore(HModel model, u32 blit, u32 skin = MODEL_NO_SKIN);  // 
 
 // --- What it carries --------------------------------------------------------------------------------
 
-constexpr u32 MODEL_KEY_CHEST = 0x8EBF;  // where no other is named
+constexpr u32 MODEL_ATTACH_CHEST = 0x8EBF;  // where no other is named
 
 u32 ModelGetAttachKey(HModel model);  // where it belongs on what carries it; 0: nowhere
 void ModelGetAttachKeys(HModel model, TArray<u32> * keys);
@@ -144,7 +144,8 @@ void ModelGetAttachKeys(HModel model, TArray<u32> * keys);
 void ModelGetAttachPoints(HModel model, u32 key, TArray<Coord3f> * places, TArray<Coord3f> * directions);
 bool ModelGetFramingPoint(HModel model, u32 kind, Coord3f * point, f32 * radius);  // what a portrait shows
 
-constexpr u32 MODEL_LINK_PASSING = 0x1;  // leaves by itself when its sequence and its particles have ended
+constexpr u32 MODEL_LINK_AUTO_UNLINK =
+    0x1;  // leaves by itself when its sequence and its particles have ended
 void ModelLink(HModel parent, u32 key, HModel child, u32 flags);
 void ModelUnlink(HModel parent, u32 key, HModel child);
 
@@ -153,11 +154,11 @@ void ModelUnlink(HModel parent, u32 key, HModel child);
 // Several may have one id; they stand side by side, sorted by id. A new instance repeats the one with id 0,
 // or its first.
 
-constexpr u32 MODEL_PLAY_AT_END = 0x1;  // a chest that is open already
-constexpr u32 MODEL_PLAY_CUT = 0x2;     // else the present pose fades over
-constexpr u32 MODEL_PLAY_ONCE = 0x4;    // and holds the last pose; a layer leaves
-constexpr u32 MODEL_PLAY_HOLD = 0x8;    // a layer holds too
-constexpr u32 MODEL_PLAY_GO_ON = 0x10;  // does not restart what plays already
+constexpr u32 MODEL_PLAY_AT_END = 0x1;       // a chest that is open already
+constexpr u32 MODEL_PLAY_NO_BLEND = 0x2;     // else the present pose fades over
+constexpr u32 MODEL_PLAY_ONCE = 0x4;         // and holds the last pose; a layer leaves
+constexpr u32 MODEL_PLAY_HOLD = 0x8;         // a layer holds too
+constexpr u32 MODEL_PLAY_NO_RESTART = 0x10;  // does not restart what plays already
 
 void ModelSeqPlay(HModel model, u32 id, u32 flags);  // or what stands in for it; else nothing changes
 void ModelSeqPlayIndex(HModel model, u32 index, u32 flags);
@@ -196,14 +197,14 @@ f32 ModelStopEmitters(HModel model, bool stop);
 // --- A frame ----------------------------------------------------------------------------------------
 
 constexpr u32 MODEL_ANIMATE_SECOND_VIEW = 0x2;    // a reflection or a shadow: no change of detail
-constexpr u32 MODEL_ANIMATE_SOLID = 0x4;          // only what throws a shadow
+constexpr u32 MODEL_ANIMATE_SOLID_ONLY = 0x4;     // only what throws a shadow
 constexpr u32 MODEL_ANIMATE_NO_PARTICLES = 0x10;  // no new ones
 
 // Moves it and all that it carries on, and appends what is to be drawn: handles that stay the model's own, not
 // bound to a camera yet. Null: nothing is drawn.
 void ModelAnimate(HModel model, f32 seconds, TArray<HGrModel> * renderables, u32 flags);
 // How far from its place any of it is drawn while it stands at rest; infinity while it gives off something.
-f32 ModelGetReach(HModel model);
+f32 ModelGetDrawRadius(HModel model);
 void ModelTick(f32 seconds);  // once a frame, before everything else
 void ModelShutdown();
 

@@ -19,7 +19,7 @@ bool PartitionCreate(Partition * partition, const Rect2f & rect, u32 tilesPerCel
     if (!VERIFY(tilesPerCell >= 2 && tilesPerCell < 64 && MathIsPow2(tilesPerCell)) ||
         !VERIFY(!MathRectIsEmpty(rect)))
         return false;
-    const f32 cellSize = static_cast<f32>(tilesPerCell) * PARTITION_TILE;
+    const f32 cellSize = static_cast<f32>(tilesPerCell) * PARTITION_TILE_SIZE;
     const f32 columns = std::ceil((rect.x1 - rect.x0) / cellSize);
     const f32 rows = std::ceil((rect.y1 - rect.y0) / cellSize);
     if (!VERIFY(columns <= MAX_SIDE && rows <= MAX_SIDE)) return false;
@@ -113,7 +113,7 @@ struct VisibleSpan {
 static VisibleSpan SpanAroundEye(f32 distance, f32 length, u32 cells, u32 cellsPerBlock, i32 firstBlock,
                                  u32 radius) {
     // Written so that a distance that is no number becomes 0.
-    const f32 tile = std::min(std::max(0.0f, distance), length - 1) / PARTITION_TILE;
+    const f32 tile = std::min(std::max(0.0f, distance), length - 1) / PARTITION_TILE_SIZE;
     const i64 eye = static_cast<u32>(tile) * cellsPerBlock / BLOCK_TILES;
     const i64 window = i64{firstBlock} * cellsPerBlock;
     return {static_cast<i32>(std::max({eye - radius, window, i64{0}})),

@@ -20,7 +20,7 @@
 #include "base/rtl/list.h"
 #include "base/rtl/rtlmath.h"
 
-constexpr f32 PARTITION_TILE = 96;  // world units
+constexpr f32 PARTITION_TILE_SIZE = 96;  // world units
 
 constexpr u32 PARTITION_VIEW_NORMAL = 0x1;
 constexpr u32 PARTITION_VIEW_REFLECTION = 0x2;

@@ -37,7 +37,7 @@ static i32 RandomInRange(i32 a, i32 b) {  // both included, in any order
 // --- Loading ------------------------------------------------------------------------------------------
 
 std::shared_ptr<const SndScriptCode> SndScriptLoad(const char16_t * filename, const void * data, u32 bytes) {
-    const HandleOwner<HRiff> riff = RiffOpen(RIFF_OPEN_SHARED, bytes, data);
+    const HandleOwner<HRiff> riff = RiffOpen(RIFF_OPEN_NO_COPY, bytes, data);
     const auto script = std::make_shared<SndScriptCode>();
     u32 chunkBytes = 0;
     script->isFromArchive = ExtractArchiveFileId(filename) != 0;

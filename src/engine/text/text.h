@@ -28,13 +28,13 @@ enum TextId : u32 {
 constexpr TextId TEXT_EMPTY{0};
 constexpr TextId TEXT_LINE_BREAK{2};
 constexpr TextId TEXT_UNKNOWN{3};
-constexpr TextId TEXT_NUMBER{4};          // %num1%
-constexpr TextId TEXT_NEGATIVE{5};        // -%num1%
-constexpr TextId TEXT_PARAGRAPH{7};       // an empty line between two texts
-constexpr TextId TEXT_PLAIN{8};           // %str1%
-constexpr TextId TEXT_LIST_SEPARATOR{9};  // a comma and a space
-constexpr TextId TEXT_ABOUT_HER{10};      // the text that it begins speaks of a woman,
-constexpr TextId TEXT_ABOUT_HIM{11};      // or of a man
+constexpr TextId TEXT_NUMBER{4};           // %num1%
+constexpr TextId TEXT_NEGATIVE{5};         // -%num1%
+constexpr TextId TEXT_PARAGRAPH{7};        // an empty line between two texts
+constexpr TextId TEXT_PLAIN{8};            // %str1%
+constexpr TextId TEXT_LIST_SEPARATOR{9};   // a comma and a space
+constexpr TextId TEXT_SUBJECT_FEMALE{10};  // the text that it begins speaks of a woman,
+constexpr TextId TEXT_SUBJECT_MALE{11};    // or of a man
 constexpr TextId TEXT_OK{23}, TEXT_CANCEL{24}, TEXT_YES{25}, TEXT_NO{26};
 constexpr TextId TEXT_NONE{100298};  // of names and titles that have no text; reads as the empty one
 

@@ -41,8 +41,8 @@ void CTextCache::Need(TextFile * file) {
     if (m_wanted.IsLinked(file)) return;
     m_wanted.LinkTail(file);
     file->waitedMs = 0;
-    if (m_download && !file->isAsked) m_download(file->fileId);
-    file->isAsked = true;
+    if (m_download && !file->isRequested) m_download(file->fileId);
+    file->isRequested = true;
     TryOpen(file);
     TryRead(file);  // what the system has in memory is there already
 }

@@ -36,7 +36,7 @@ struct TextFile {
     u32 first = 0;  // the id of its first sentence
     TextLanguage language = TEXT_ENGLISH;
     bool isLoaded = false;
-    bool isAsked = false;  // of the download client
+    bool isRequested = false;  // of the download client
     HFile reading = nullptr;
     u32 waitedMs = 0;
     u32 usedMs = 0;

@@ -86,7 +86,7 @@ void CTextFixup::Split(const char16_t * text) {
             m_pieces.Add({at, at + 1, PIECE_MARKUP, nullptr});
             break;
         default:
-            m_isSound &= IsAllowed(*at);
+            m_isValid &= IsAllowed(*at);
             m_pieces.Add({at, at + 1, kind, nullptr});
             break;
         }
@@ -221,7 +221,7 @@ void CTextFixup::WriteQuoted(const Piece & piece) {
     if (end > begin && end[-1] == '"') --end;
     while (!m_out->IsEmpty() && IsWordChar(m_out->Top())) m_out->Pop();
     for (; begin < end; ++begin) {
-        m_isSound &= IsAllowed(*begin);
+        m_isValid &= IsAllowed(*begin);
         m_out->Add(*begin);
     }
 }
@@ -252,7 +252,7 @@ bool CTextFixup::Apply(const char16_t * text, TextLanguage language, bool isFemi
     m_text = text;
     m_language = language;
     m_isFeminine = isFeminine;
-    m_isSound = true;
+    m_isValid = true;
     m_out = out;
     Split(text);
     for (u32 i = 0; i < m_pieces.Count(); ++i) {
@@ -263,7 +263,7 @@ bool CTextFixup::Apply(const char16_t * text, TextLanguage language, bool isFemi
             m_out->AddArray(piece.begin, static_cast<u32>(piece.end - piece.begin));
     }
     m_out->Add(0);
-    return m_isSound;
+    return m_isValid;
 }
 
 // --- endings of the plural

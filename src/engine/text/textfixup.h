@@ -71,7 +71,7 @@ private:
     const char16_t * m_text = nullptr;
     TextLanguage m_language = TEXT_ENGLISH;
     bool m_isFeminine = false;
-    bool m_isSound = true;
+    bool m_isValid = true;
     u32 m_rules = 0;
     TArray<Piece> m_pieces;
     TArray<char16_t> * m_out = nullptr;

@@ -22,8 +22,9 @@ void TextUnpack(const TextRecord & record, const u8 * payload, u32 bytes, TArray
         }
         const u32 code = static_cast<u32>(rack & mask);
         if (!code) break;
-        *at++ = code < TEXT_PACK_FIRST_OWN ? TEXT_PACK_COMMON[code]
-                                           : static_cast<char16_t>(record.base + code - TEXT_PACK_FIRST_OWN);
+        *at++ = code < TEXT_PACK_COMMON_COUNT
+                    ? TEXT_PACK_COMMON_CHARS[code]
+                    : static_cast<char16_t>(record.base + code - TEXT_PACK_COMMON_COUNT);
         rack >>= bits;
         rackBits -= bits;
     }

@@ -5,9 +5,9 @@
 #pragma once
 #include "engine/text/textcache.h"
 
-constexpr u32 TEXT_PACK_FIRST_OWN = 32;
-constexpr char16_t TEXT_PACK_COMMON[TEXT_PACK_FIRST_OWN + 1] = u"\0"
-                                                               u"0123456strnum()[]<>%#/:-'\" ,.!\n";
+constexpr u32 TEXT_PACK_COMMON_COUNT = 32;
+constexpr char16_t TEXT_PACK_COMMON_CHARS[TEXT_PACK_COMMON_COUNT + 1] = u"\0"
+                                                                        u"0123456strnum()[]<>%#/:-'\" ,.!\n";
 
 // Appends the text without a terminator.
 void TextUnpack(const TextRecord & record, const u8 * payload, u32 bytes, TArray<char16_t> * text);

@@ -82,7 +82,7 @@ static void CallWithFiveChannels(HostAudioStream * stream, f32 * six, u32 count)
     for (u32 i = 0; i < count * 5; ++i) six[i / 5 * 6 + PLACES[i % 5]] = five[i];
 }
 
-static void SDLCALL OnDevice(void * param, Uint8 * bytes, int length) {
+static void SDLCALL OnAudioCallback(void * param, Uint8 * bytes, int length) {
     HostAudioStream * const stream = static_cast<HostAudioStream *>(param);
     f32 * const frames = reinterpret_cast<f32 *>(bytes);
     const u32 samples = static_cast<u32>(length) / sizeof(f32);
@@ -99,8 +99,8 @@ static SDL_AudioDeviceID OpenSystemDevice(HostAudioStream * stream, u32 index) {
     wanted.freq = static_cast<int>(stream->format.rate);
     wanted.format = AUDIO_F32SYS;
     wanted.channels = static_cast<Uint8>(stream->format.channels == 5 ? 6 : stream->format.channels);
-    wanted.samples = HOST_AUDIO_FRAMES;
-    wanted.callback = OnDevice;
+    wanted.samples = HOST_AUDIO_BUFFER_FRAMES;
+    wanted.callback = OnAudioCallback;
     wanted.userdata = stream;
     return SDL_OpenAudioDevice(name, capture, &wanted, &given, 0);
 }
@@ -109,7 +109,7 @@ static bool OpenSimulated(HostAudioStream * stream) {
     static u32 opens;
     const std::lock_guard guard(s_lock);
     const HostAudioSimulation * simulation = s_simulation;
-    if (simulation->failingOpen && ++opens == simulation->failingOpen) {
+    if (simulation->failNthOpen && ++opens == simulation->failNthOpen) {
         opens = 0;
         return false;
     }

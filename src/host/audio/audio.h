@@ -17,7 +17,7 @@ enum HostAudioDirection : u32 {
     HOST_AUDIO_CAPTURE
 };
 
-constexpr u32 HOST_AUDIO_FRAMES = 512;  // that a call asks for, as a rule
+constexpr u32 HOST_AUDIO_BUFFER_FRAMES = 512;  // that a call asks for, as a rule
 constexpr u32 HOST_AUDIO_MAX_CHANNELS = 8;
 
 struct HostAudioFormat {
@@ -48,7 +48,7 @@ void HostAudioClose(HostAudioStream * stream);  // the owner is not asked again;
 struct HostAudioSimulation {
     const HostAudioDevice * devices[2];  // playback, capture
     u32 counts[2];
-    u32 failingOpen;  // the n-th from now on; 0: none
+    u32 failNthOpen;  // the n-th from now on; 0: none
     bool lost;
 };
 void HostAudioSimulate(const HostAudioSimulation * simulation);  // it may be changed meanwhile

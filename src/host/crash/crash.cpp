@@ -67,15 +67,15 @@ static constexpr struct {
     int system;
     u32 code;
 } FAULTS[] = {
-    {SIGSEGV, HOST_FAULT_ACCESS},    {SIGBUS, HOST_FAULT_PAGE},   {SIGILL, HOST_FAULT_INSTRUCTION},
-    {SIGFPE, HOST_FAULT_ARITHMETIC}, {SIGABRT, HOST_FAULT_ABORT}, {SIGTRAP, HOST_FAULT_BREAKPOINT},
+    {SIGSEGV, HOST_FAULT_ACCESS_VIOLATION}, {SIGBUS, HOST_FAULT_PAGE},   {SIGILL, HOST_FAULT_INSTRUCTION},
+    {SIGFPE, HOST_FAULT_ARITHMETIC},        {SIGABRT, HOST_FAULT_ABORT}, {SIGTRAP, HOST_FAULT_BREAKPOINT},
 };
 static HostFaultProc s_faultProc;
 
 // A push, a call or a large frame has stepped off the end of the stack.
 static bool IsStackOverflow(const HostCpuState & state, u64 address) {
     static constexpr u64 REACH = 64 * 1024;
-    return address - (state.registers[HOST_REG_STACK] - REACH) < 2 * REACH;
+    return address - (state.registers[HOST_REG_SP] - REACH) < 2 * REACH;
 }
 
 static void OnFault(int signal, siginfo_t * info, void * system) {
@@ -90,7 +90,7 @@ static void OnFault(int signal, siginfo_t * info, void * system) {
     fault.address = reinterpret_cast<uptr>(info->si_addr);
     fault.isWrite = context->uc_mcontext.gregs[REG_ERR] & PAGE_FAULT_WRITE;
     if (signal == SIGSEGV && info->si_code > 0 && IsStackOverflow(state, fault.address))
-        fault.code = HOST_FAULT_STACK;
+        fault.code = HOST_FAULT_STACK_OVERFLOW;
     s_faultProc(fault, state);
 }
 
@@ -112,18 +112,18 @@ public:
         stack_t stack = {};
         stack.ss_sp = m_memory;
         stack.ss_size = BYTES;
-        if (m_memory) sigaltstack(&stack, &m_former);
+        if (m_memory) sigaltstack(&stack, &m_previous);
     }
     ~FaultStack() {
         if (!m_memory) return;
-        sigaltstack(&m_former, nullptr);
+        sigaltstack(&m_previous, nullptr);
         munmap(m_memory, BYTES);
     }
 
 private:
     static constexpr usize BYTES = 128 * 1024;
     void * m_memory;
-    stack_t m_former = {};
+    stack_t m_previous = {};
 };
 
 namespace {
@@ -184,7 +184,7 @@ static void LoadStackWalk() {
 
 u32 HostStackWalk(const HostCpuState & state, HostStackFrame * frames, u32 capacity) {
     unw_cursor_t cursor;
-    unw_word_t code = state.registers[HOST_REG_CODE];
+    unw_word_t code = state.registers[HOST_REG_IP];
     u32 count = 0;
     if (!s_walkStart || !s_walkStep || !s_walkGet) return 0;
     if (s_walkStart(&cursor, static_cast<unw_context_t *>(state.system), UNW_INIT_SIGNAL_FRAME) < 0) return 0;
@@ -200,7 +200,7 @@ u32 HostStackWalk(const HostCpuState & state, HostStackFrame * frames, u32 capac
     return count;
 }
 
-void HostFaultInstall(HostFaultProc proc) {
+void HostFaultSetHandler(HostFaultProc proc) {
     static FaultStack s_mainStack;
     s_faultProc = proc;
     LoadStackWalk();
@@ -224,7 +224,7 @@ void * HostPagesAlloc(usize bytes) {
 
 void HostPagesFree(void * pages, usize bytes) { munmap(pages, bytes); }
 
-u64 HostProgramAddress() {
+u64 HostExecutableAddress() {
     extern const char __ehdr_start;  // the linker's name for it
     return reinterpret_cast<uptr>(&__ehdr_start);
 }
@@ -285,7 +285,7 @@ static bool HoldsBackSignals(u32 id) {
     return held && std::strtoull(held + sizeof(HELD) - 1, nullptr, 16) >> (FreezeSignal() - 1) & 1;
 }
 
-bool HostThreadFreeze(u32 id, HostCpuState * state) {
+bool HostThreadSuspend(u32 id, HostCpuState * state) {
     if (s_frozenCount == sizeof(s_frozen) / sizeof(*s_frozen)) return false;
     FrozenThread & thread = s_frozen[s_frozenCount];
     thread.context = nullptr;
@@ -309,7 +309,7 @@ bool HostThreadFreeze(u32 id, HostCpuState * state) {
     return true;
 }
 
-void HostThreadThawAll() {
+void HostThreadResumeAll() {
     s_frozenCount = 0;
     s_silentCount = 0;
     ++s_thaws;
@@ -403,7 +403,7 @@ void HostCrashFileClose(HostCrashFile file) {
     if (file != HostCrashFile::NONE) close(static_cast<int>(file));
 }
 
-HOST_WITHOUT_ASAN bool HostCrashHandOver(const char * const * arguments, const void * input, usize bytes) {
+HOST_WITHOUT_ASAN bool HostCrashRelaunch(const char * const * arguments, const void * input, usize bytes) {
     const int file = memfd_create("input", 0);
     if (file < 0) return false;
     const bool isWritten = HostCrashFileWriteAt(static_cast<HostCrashFile>(file), 0, input, bytes);

@@ -14,12 +14,12 @@ enum HostRegister : u32 {
     HOST_REG_BX,
     HOST_REG_CX,
     HOST_REG_DX,
-    HOST_REG_SOURCE,
-    HOST_REG_DEST,
+    HOST_REG_SI,
+    HOST_REG_DI,
     HOST_REG_R8,  // and the seven behind it
-    HOST_REG_FRAME = HOST_REG_R8 + 8,
-    HOST_REG_STACK,
-    HOST_REG_CODE,
+    HOST_REG_BP = HOST_REG_R8 + 8,
+    HOST_REG_SP,
+    HOST_REG_IP,
     HOST_REG_FLAGS,
     HOST_REGISTERS
 };
@@ -39,11 +39,11 @@ struct HostCpuState {
 
 enum HostFaultCode : u32 {
     HOST_FAULT_BREAKPOINT = 0x80000003,
-    HOST_FAULT_ACCESS = 0xC0000005,
+    HOST_FAULT_ACCESS_VIOLATION = 0xC0000005,
     HOST_FAULT_PAGE = 0xC0000006,  // the disk could not give what the address stands for
     HOST_FAULT_INSTRUCTION = 0xC000001D,
     HOST_FAULT_ARITHMETIC = 0xC0000094,
-    HOST_FAULT_STACK = 0xC00000FD,
+    HOST_FAULT_STACK_OVERFLOW = 0xC00000FD,
     HOST_FAULT_ABORT = 0xC0000374,  // the C library gave up: mostly a damaged heap
 };
 struct HostFault {
@@ -55,7 +55,7 @@ struct HostFault {
 
 // Runs on the failing thread. Returns for breakpoints alone: the thread goes on behind it.
 using HostFaultProc = void (*)(const HostFault & fault, const HostCpuState & state);
-void HostFaultInstall(HostFaultProc proc);
+void HostFaultSetHandler(HostFaultProc proc);
 
 // Calls the procedure, on whatever thread, when that time is over. There is one deadline; 0 takes it back.
 void HostDeadlineSet(u32 ms, void (*proc)());
@@ -71,7 +71,7 @@ void HostCpuStateGet(HostCpuState * state, HostCpuStorage * storage);  // the ca
 bool HostMemoryRead(const void * source, void * dest, usize bytes);
 void * HostPagesAlloc(usize bytes);  // zeros; null when there are none
 void HostPagesFree(void * pages, usize bytes);
-u64 HostProgramAddress();                            // where the program file lies in memory
+u64 HostExecutableAddress();                         // where the program file lies in memory
 u32 HostNetworkAddresses(u32 * dest, u32 capacity);  // IPv4, in network order, without the loopback
 
 struct HostStackFrame {
@@ -81,9 +81,9 @@ struct HostStackFrame {
 };
 u32 HostStackWalk(const HostCpuState & state, HostStackFrame * frames, u32 capacity);
 
-u32 HostThreadListAll(u32 * ids, u32 capacity);       // of this process, the caller's included
-bool HostThreadFreeze(u32 id, HostCpuState * state);  // false: it does not answer. Never the caller's own
-void HostThreadThawAll();
+u32 HostThreadListAll(u32 * ids, u32 capacity);        // of this process, the caller's included
+bool HostThreadSuspend(u32 id, HostCpuState * state);  // false: it does not answer. Never the caller's own
+void HostThreadResumeAll();
 
 // --- handing over ---
 
@@ -97,4 +97,4 @@ bool HostCrashFileWriteAt(HostCrashFile file, u64 offset, const void * data, usi
 void HostCrashFileClose(HostCrashFile file);
 
 // Starts this program again with the arguments, which end in null, and the bytes as its standard input.
-bool HostCrashHandOver(const char * const * arguments, const void * input, usize bytes);
+bool HostCrashRelaunch(const char * const * arguments, const void * input, usize bytes);

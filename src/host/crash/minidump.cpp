@@ -273,7 +273,7 @@ static void AddReferenced(Dump * dump, u64 pointer) {
 
 static DumpPlace AddRegisters(Dump * dump, const HostCpuState & state) {
     static constexpr u32 ORDER[16] = {HOST_REG_AX,     HOST_REG_CX,     HOST_REG_DX,     HOST_REG_BX,
-                                      HOST_REG_STACK,  HOST_REG_FRAME,  HOST_REG_SOURCE, HOST_REG_DEST,
+                                      HOST_REG_SP,     HOST_REG_BP,     HOST_REG_SI,     HOST_REG_DI,
                                       HOST_REG_R8,     HOST_REG_R8 + 1, HOST_REG_R8 + 2, HOST_REG_R8 + 3,
                                       HOST_REG_R8 + 4, HOST_REG_R8 + 5, HOST_REG_R8 + 6, HOST_REG_R8 + 7};
     DumpRegisters registers = {};
@@ -285,7 +285,7 @@ static DumpPlace AddRegisters(Dump * dump, const HostCpuState & state) {
     registers.fs = state.fs;
     registers.gs = state.gs;
     registers.eflags = static_cast<u32>(state.registers[HOST_REG_FLAGS]);
-    registers.code = state.registers[HOST_REG_CODE];
+    registers.code = state.registers[HOST_REG_IP];
     for (u32 i = 0; i < 16; ++i) registers.general[i] = state.registers[ORDER[i]];
     if (const void * floats = static_cast<const ucontext_t *>(state.system)->uc_mcontext.fpregs)
         std::memcpy(registers.floats, floats, sizeof(registers.floats));
@@ -294,7 +294,7 @@ static DumpPlace AddRegisters(Dump * dump, const HostCpuState & state) {
 
 static void AddThread(Dump * dump, u32 id, const HostCpuState & state) {
     static constexpr u64 BELOW = 128;  // a function may use so much without saying so
-    const Range stack = FindStack(dump, (state.registers[HOST_REG_STACK] - BELOW) & ~u64{15});
+    const Range stack = FindStack(dump, (state.registers[HOST_REG_SP] - BELOW) & ~u64{15});
     DumpThread thread = {};
     thread.id = id;
     thread.registers = AddRegisters(dump, state);
@@ -306,7 +306,7 @@ static void AddThread(Dump * dump, u32 id, const HostCpuState & state) {
 
 static void AddReferencedByThread(Dump * dump, const HostCpuState & state) {
     for (const u64 value : state.registers) AddReferenced(dump, value);
-    for (u64 at = state.registers[HOST_REG_STACK] & ~u64{7}, end = at + SEARCHED_BYTES; at < end;
+    for (u64 at = state.registers[HOST_REG_SP] & ~u64{7}, end = at + SEARCHED_BYTES; at < end;
          at += sizeof(u64)) {
         u64 value;
         if (!HostMemoryRead(reinterpret_cast<const void *>(at), &value, sizeof(value))) break;
@@ -320,7 +320,7 @@ static void AddThreads(Dump * dump, const HostCpuState & state) {
     AddThread(dump, own, state);  // the first one is what a debugger shows
     for (u32 i = 0; i < count; ++i) {
         HostCpuState other;
-        if (dump->ids[i] != own && HostThreadFreeze(dump->ids[i], &other))
+        if (dump->ids[i] != own && HostThreadSuspend(dump->ids[i], &other))
             AddThread(dump, dump->ids[i], other);
     }
 }
@@ -413,7 +413,7 @@ static void AddException(Dump * dump, const HostFault & fault, const HostCpuStat
     DumpException exception = {};
     exception.thread = dump->threads[0].id;
     exception.code = fault.signal;
-    exception.address = state.registers[HOST_REG_CODE];
+    exception.address = state.registers[HOST_REG_IP];
     exception.parameters = 2;
     exception.parameter[0] = fault.isWrite;
     exception.parameter[1] = fault.address;
@@ -445,7 +445,7 @@ bool HostMinidumpWrite(HostCrashFile file, const HostFault * fault, const HostCp
                                0,
                                static_cast<u32>(time(nullptr)),
                                DUMP_WITH_REFERENCED_MEMORY};
-    HostThreadThawAll();
+    HostThreadResumeAll();
     return dump->isWhole && HostCrashFileWriteAt(file, 0, &header, sizeof(header)) &&
            HostCrashFileWriteAt(file, sizeof(header), dump->streams, sizeof(dump->streams));
 }

@@ -469,9 +469,9 @@ public:
 class IDirect3DBaseTexture9 : public IDirect3DObject9 {
 public:
     virtual u32 GetType() = 0;                  // D3DRTYPE_TEXTURE or D3DRTYPE_CUBETEXTURE
-    virtual u32 SetPriority(u32 priority) = 0;  // gives the former one
+    virtual u32 SetPriority(u32 priority) = 0;  // gives the previous one
     virtual void PreLoad() = 0;
-    virtual u32 SetLOD(u32 level) = 0;  // managed pool: the finest level in use; gives the former one
+    virtual u32 SetLOD(u32 level) = 0;  // managed pool: the finest level in use; gives the previous one
 };
 
 class IDirect3DTexture9 : public IDirect3DBaseTexture9 {
@@ -617,9 +617,9 @@ public:
 constexpr u32 D3D_SDK_VERSION = 32;
 
 IDirect3D9 * Direct3DCreate9(u32 sdkVersion);  // null: another version, or the driver lacks something
-const char * HostDriverLacks();                // what that is; null: nothing
+const char * HostMissingDriverFeature();       // what that is; null: nothing
 u32 HostVideoMemoryMegabytes();                // of the first adapter; 0 when nobody knows
 
 // Tests put the recording device in place of the real one; null brings that back.
 using Direct3DCreateProc = IDirect3D9 * (*)(u32 sdkVersion);
-void Direct3DSetCreate(Direct3DCreateProc proc);
+void Direct3DSetCreateProc(Direct3DCreateProc proc);

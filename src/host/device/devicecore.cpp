@@ -28,13 +28,13 @@ void DeviceCore::End() {
     m_backBuffer.Set(nullptr);
     m_backDepth.Set(nullptr);
     m_ending = false;
-    ObjectEnded();
+    DestroyIfUnused();
 }
 
-void DeviceCore::ObjectEnded() {
+void DeviceCore::DestroyIfUnused() {
     if (m_references || m_ending || Objects()) return;
     m_ending = true;
-    DoEnd();
+    DoDestroy();
     delete this;
 }
 
@@ -45,8 +45,8 @@ void DeviceCore::Unbind() {
     m_vertices.Set(nullptr);
     m_indices.Set(nullptr);
     m_declaration.Set(nullptr);
-    m_vertexProgram.Set(nullptr);
-    m_pixelProgram.Set(nullptr);
+    m_vertexShader.Set(nullptr);
+    m_pixelShader.Set(nullptr);
     m_fvf = 0;
     m_stride = 0;
     m_streamOffset = 0;
@@ -58,11 +58,12 @@ HRESULT DeviceCore::Reset(D3DPRESENT_PARAMETERS * parameters) {
     const DeviceFormat * color =
         DeviceFormatGet(wanted.BackBufferFormat ? wanted.BackBufferFormat : D3DFMT_X8R8G8B8);
     const DeviceFormat * depth = DeviceFormatGet(wanted.AutoDepthStencilFormat);
-    const bool valid = color && CanUse(*color, DEVICE_USE_TARGET) &&
-                       (!wanted.EnableAutoDepthStencil || (depth && CanUse(*depth, DEVICE_USE_DEPTH))) &&
-                       wanted.BackBufferWidth <= DEVICE_TEXTURE_MAX &&
-                       wanted.BackBufferHeight <= DEVICE_TEXTURE_MAX &&
-                       CanSample(wanted.MultiSampleType, wanted.MultiSampleQuality);
+    const bool valid =
+        color && SupportsFormat(*color, DEVICE_USE_TARGET) &&
+        (!wanted.EnableAutoDepthStencil || (depth && SupportsFormat(*depth, DEVICE_USE_DEPTH))) &&
+        wanted.BackBufferWidth <= DEVICE_MAX_TEXTURE_SIZE &&
+        wanted.BackBufferHeight <= DEVICE_MAX_TEXTURE_SIZE &&
+        SupportsMultisampling(wanted.MultiSampleType, wanted.MultiSampleQuality);
     m_needsReset = true;
     if (!valid) return D3DERR_INVALIDCALL;
     Unbind();
@@ -187,10 +188,11 @@ HRESULT DeviceCore::CreateSurface(u32 width, u32 height, D3DFORMAT format, u32 m
     *surface = nullptr;
     const DeviceFormat * known = DeviceFormatGet(format);
     const u32 use = usage & D3DUSAGE_RENDERTARGET ? DEVICE_USE_TARGET : DEVICE_USE_DEPTH;
-    const bool valid = known && CanUse(*known, use) && width && height && width <= DEVICE_TEXTURE_MAX &&
-                       height <= DEVICE_TEXTURE_MAX && CanSample(multiSample, quality);
+    const bool valid = known && SupportsFormat(*known, use) && width && height &&
+                       width <= DEVICE_MAX_TEXTURE_SIZE && height <= DEVICE_MAX_TEXTURE_SIZE &&
+                       SupportsMultisampling(multiSample, quality);
     if (!valid) return D3DERR_INVALIDCALL;
-    auto * lone = new DeviceLoneSurface(this, DeviceKind::Target, D3DPOOL_DEFAULT);
+    auto * lone = new DeviceStandaloneSurface(this, DeviceObjectKind::Target, D3DPOOL_DEFAULT);
     lone->surface.format = known;
     lone->surface.usage = usage;
     lone->surface.width = width;
@@ -227,9 +229,9 @@ HRESULT DeviceCore::CreateOffscreenPlainSurface(u32 width, u32 height, D3DFORMAT
     *surface = nullptr;
     const DeviceFormat * known = DeviceFormatGet(format);
     const bool valid = known && (known->uses & DEVICE_USE_PLAIN) && pool == D3DPOOL_SYSTEMMEM && width &&
-                       height && width <= DEVICE_TEXTURE_MAX && height <= DEVICE_TEXTURE_MAX;
+                       height && width <= DEVICE_MAX_TEXTURE_SIZE && height <= DEVICE_MAX_TEXTURE_SIZE;
     if (!valid) return D3DERR_INVALIDCALL;
-    auto * lone = new DeviceLoneSurface(this, DeviceKind::Plain, pool);
+    auto * lone = new DeviceStandaloneSurface(this, DeviceObjectKind::Plain, pool);
     lone->surface.format = known;
     lone->surface.width = width;
     lone->surface.height = height;
@@ -266,14 +268,14 @@ HRESULT DeviceCore::CheckTexture(u32 width, u32 height, u32 * levels, u32 usage,
     const DeviceFormat * known = DeviceFormatGet(format);
     const bool isTarget = usage & D3DUSAGE_RENDERTARGET;
     const u32 use = isTarget ? DEVICE_USE_TARGET : DEVICE_USE_TEXTURE;
-    if (!width || !height || width > DEVICE_TEXTURE_MAX || height > DEVICE_TEXTURE_MAX ||
+    if (!width || !height || width > DEVICE_MAX_TEXTURE_SIZE || height > DEVICE_MAX_TEXTURE_SIZE ||
         pool > D3DPOOL_SYSTEMMEM) {
         return D3DERR_INVALIDCALL;
     }
     const u32 whole = DeviceLevelCount(width, height);
     if (!*levels) *levels = whole;
     if (*levels > whole || (isTarget && pool != D3DPOOL_DEFAULT)) return D3DERR_INVALIDCALL;
-    return known && CanUse(*known, use) ? D3D_OK : D3DERR_INVALIDCALL;
+    return known && SupportsFormat(*known, use) ? D3D_OK : D3DERR_INVALIDCALL;
 }
 
 template <class Texture, class Interface>
@@ -337,11 +339,11 @@ HRESULT DeviceCore::CreateVertexDeclaration(const D3DVERTEXELEMENT9 * elements,
 }
 
 HRESULT DeviceCore::CreateVertexShader(const u32 * tokens, u32 tokenCount, IDirect3DVertexShader9 ** shader) {
-    return CreateProgram<DeviceVertexProgram>(tokens, tokenCount, false, shader);
+    return CreateProgram<DeviceVertexShader>(tokens, tokenCount, false, shader);
 }
 
 HRESULT DeviceCore::CreatePixelShader(const u32 * tokens, u32 tokenCount, IDirect3DPixelShader9 ** shader) {
-    return CreateProgram<DevicePixelProgram>(tokens, tokenCount, true, shader);
+    return CreateProgram<DevicePixelShader>(tokens, tokenCount, true, shader);
 }
 
 template <class Program, class Interface>
@@ -350,7 +352,7 @@ HRESULT DeviceCore::CreateProgram(const u32 * tokens, u32 tokenCount, bool isPix
     ShaderProgram code;
     if (!ShaderDecode(tokens, tokenCount, &code) || code.pixel != isPixel) return D3DERR_INVALIDCALL;
     auto * made = new Program(this, tokens, std::move(code));
-    if (!Accepts(*made)) {
+    if (!SupportsShader(*made)) {
         made->Drop();
         return D3DERR_INVALIDCALL;
     }
@@ -431,7 +433,7 @@ HRESULT DeviceCore::CheckDraw(u32 type, u32 primitiveCount, u32 * vertices) {
     case D3DPT_TRIANGLELIST: *vertices = primitiveCount * 3; break;
     default: return D3DERR_INVALIDCALL;
     }
-    const u64 steps = m_vertexProgram ? u64{m_vertexProgram->code.steps} * *vertices : 0;
+    const u64 steps = m_vertexShader ? u64{m_vertexShader->code.steps} * *vertices : 0;
     return steps <= DRAW_STEPS_MAX ? D3D_OK : D3DERR_INVALIDCALL;
 }
 
@@ -471,12 +473,12 @@ HRESULT DeviceCore::DrawPrimitiveUP(u32 type, u32 primitiveCount, const void * v
 // Programs.
 
 HRESULT DeviceCore::SetVertexShader(IDirect3DVertexShader9 * shader) {
-    if (m_vertexProgram.Set(static_cast<DeviceVertexProgram *>(shader))) m_changed |= DEVICE_CHANGED_PROGRAMS;
+    if (m_vertexShader.Set(static_cast<DeviceVertexShader *>(shader))) m_changed |= DEVICE_CHANGED_SHADERS;
     return D3D_OK;
 }
 
 HRESULT DeviceCore::SetPixelShader(IDirect3DPixelShader9 * shader) {
-    if (m_pixelProgram.Set(static_cast<DevicePixelProgram *>(shader))) m_changed |= DEVICE_CHANGED_PROGRAMS;
+    if (m_pixelShader.Set(static_cast<DevicePixelShader *>(shader))) m_changed |= DEVICE_CHANGED_SHADERS;
     return D3D_OK;
 }
 
@@ -489,14 +491,14 @@ HRESULT DeviceCore::SetVertexShaderConstantF(u32 first, const f32 * values, u32 
 
 HRESULT DeviceCore::SetVertexShaderConstantI(u32 first, const i32 * values, u32 count) {
     if (first > DEVICE_FLOW_CONSTANTS || count > DEVICE_FLOW_CONSTANTS - first) return D3DERR_INVALIDCALL;
-    std::memcpy(m_state.vertexCounts[first], values, count * sizeof m_state.vertexCounts[0]);
+    std::memcpy(m_state.vertexIntConstants[first], values, count * sizeof m_state.vertexIntConstants[0]);
     m_changed |= DEVICE_CHANGED_VERTEX_CONSTANTS;
     return D3D_OK;
 }
 
 HRESULT DeviceCore::SetVertexShaderConstantB(u32 first, const i32 * values, u32 count) {
     if (first > DEVICE_FLOW_CONSTANTS || count > DEVICE_FLOW_CONSTANTS - first) return D3DERR_INVALIDCALL;
-    std::memcpy(m_state.vertexFlags + first, values, count * sizeof m_state.vertexFlags[0]);
+    std::memcpy(m_state.vertexBoolConstants + first, values, count * sizeof m_state.vertexBoolConstants[0]);
     m_changed |= DEVICE_CHANGED_VERTEX_CONSTANTS;
     return D3D_OK;
 }

@@ -13,7 +13,7 @@ enum : u32 {  // bits of m_changed
     DEVICE_CHANGED_SAMPLERS = 0x4,
     DEVICE_CHANGED_TEXTURES = 0x8,
     DEVICE_CHANGED_GEOMETRY = 0x10,
-    DEVICE_CHANGED_PROGRAMS = 0x20,
+    DEVICE_CHANGED_SHADERS = 0x20,
     DEVICE_CHANGED_TARGET = 0x40,
     DEVICE_CHANGED_VIEWPORT = 0x80,
     DEVICE_CHANGED_VERTEX_CONSTANTS = 0x100,
@@ -23,7 +23,7 @@ enum : u32 {  // bits of m_changed
 
 struct DeviceDraw {
     u32 type;  // D3DPT_...
-    u32 primitives;
+    u32 primitiveCount;
     u32 vertices;      // read in order, or the count of indices
     u32 start;         // first vertex, or first index
     i32 baseVertex;    // is added to each index
@@ -107,23 +107,23 @@ protected:
     virtual ~DeviceCore() = default;
 
     // Pixels. The surfaces' and textures' descriptions are complete; native is the implementation's.
-    virtual bool CanUse(const DeviceFormat & format, u32 use) = 0;
-    virtual bool CanSample(u32 multiSample, u32 quality) = 0;
+    virtual bool SupportsFormat(const DeviceFormat & format, u32 use) = 0;
+    virtual bool SupportsMultisampling(u32 multiSample, u32 quality) = 0;
     virtual HRESULT DoReset() = 0;  // by m_presentation
     virtual HRESULT DoCreate(DeviceTexture & texture) = 0;
     virtual HRESULT DoCreate(DeviceSurface & surface) = 0;
-    virtual bool Accepts(const DeviceVertexProgram & program) = 0;
-    virtual bool Accepts(const DevicePixelProgram & program) = 0;
+    virtual bool SupportsShader(const DeviceVertexShader & program) = 0;
+    virtual bool SupportsShader(const DevicePixelShader & program) = 0;
     virtual HRESULT DoPresent() = 0;
     virtual HRESULT DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) = 0;
     virtual HRESULT DoDraw(const DeviceDraw & draw) = 0;
     virtual HRESULT DoCopy(DeviceSurface & from, DeviceSurface & to) = 0;  // between targets
     virtual HRESULT DoRead(DeviceSurface & from, DeviceSurface & to) = 0;  // into system memory
-    virtual void DoEnd() {}                                                // nothing is left
+    virtual void DoDestroy() {}                                            // nothing is left
 
     virtual void Unbind();  // everything, before the back buffer goes
     void End();             // for a device that could not be made
-    void ObjectEnded() override;
+    void DestroyIfUnused() override;
 
     DeviceState m_state = {};
     u32 m_changed = DEVICE_CHANGED_ALL;
@@ -139,8 +139,8 @@ protected:
     DeviceBinding<DeviceVertexBuffer> m_vertices;
     DeviceBinding<DeviceIndexBuffer> m_indices;
     DeviceBinding<DeviceDeclaration> m_declaration;
-    DeviceBinding<DeviceVertexProgram> m_vertexProgram;
-    DeviceBinding<DevicePixelProgram> m_pixelProgram;
+    DeviceBinding<DeviceVertexShader> m_vertexShader;
+    DeviceBinding<DevicePixelShader> m_pixelShader;
     u32 m_streamOffset = 0;
     u32 m_stride = 0;
     u32 m_fvf = 0;

@@ -68,7 +68,7 @@ bool DeviceRectClip(const DeviceFormat & format, u32 width, u32 height, const Ho
            (clipped->bottom % edge == 0 || clipped->bottom == bottom);
 }
 
-void DeviceMemory::Create(const DeviceFormat & format, u32 width, u32 height, u32 levels, u32 faces) {
+void DevicePixels::Create(const DeviceFormat & format, u32 width, u32 height, u32 levels, u32 faces) {
     m_format = &format;
     m_width = width;
     m_height = height;
@@ -84,11 +84,11 @@ void DeviceMemory::Create(const DeviceFormat & format, u32 width, u32 height, u3
     if (!m_bytes) throw std::bad_alloc();
 }
 
-u64 DeviceMemory::Bytes(u32 level) const {
+u64 DevicePixels::Bytes(u32 level) const {
     return DeviceLevelBytes(*m_format, DeviceLevelSize(m_width, level), DeviceLevelSize(m_height, level));
 }
 
-u8 * DeviceMemory::Pixel(u32 face, u32 level, i32 x, i32 y) const {
+u8 * DevicePixels::Pixel(u32 face, u32 level, i32 x, i32 y) const {
     const u32 column = static_cast<u32>(x) / m_format->blockEdge;
     const u32 row = static_cast<u32>(y) / m_format->blockEdge;
     return Level(face, level) + u64{row} * Pitch(level) + u64{column} * m_format->blockBytes;

@@ -29,7 +29,7 @@ u32 DeviceLevelSize(u32 size, u32 level);     // at least 1
 u32 DeviceLevelPitch(const DeviceFormat & format, u32 width);
 u64 DeviceLevelBytes(const DeviceFormat & format, u32 width, u32 height);
 
-constexpr u32 DEVICE_TEXTURE_MAX = 8192;  // pixels of an edge
+constexpr u32 DEVICE_MAX_TEXTURE_SIZE = 8192;  // pixels of an edge
 
 // A rectangle inside a level: null means all of it. False when it is empty, reaches outside, or cuts
 // a block.
@@ -37,13 +37,13 @@ bool DeviceRectClip(const DeviceFormat & format, u32 width, u32 height, const Ho
                     HostRect * clipped);
 
 // The pixels of all levels and faces of one texture, or of one surface.
-class DeviceMemory {
+class DevicePixels {
 public:
     void Create(const DeviceFormat & format, u32 width, u32 height, u32 levels, u32 faces);
     bool Exists() const { return m_bytes != nullptr; }
     u32 Pitch(u32 level) const { return DeviceLevelPitch(*m_format, DeviceLevelSize(m_width, level)); }
     u64 Bytes(u32 level) const;
-    u64 AllBytes() const { return m_faceBytes * m_faces; }
+    u64 TotalBytes() const { return m_faceBytes * m_faces; }
     u8 * Level(u32 face, u32 level) const { return m_bytes.get() + m_faceBytes * face + m_offsets[level]; }
     u8 * Pixel(u32 face, u32 level, i32 x, i32 y) const;  // the block that holds it
 

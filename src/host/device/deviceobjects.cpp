@@ -15,10 +15,10 @@ void DeviceOwner::Remove(DeviceObject & object) {
     m_objects[object.place]->place = object.place;
     m_objects.pop_back();
     delete &object;
-    ObjectEnded();
+    DestroyIfUnused();
 }
 
-DeviceObject::DeviceObject(DeviceOwner * owner, DeviceKind objectKind, D3DPOOL objectPool)
+DeviceObject::DeviceObject(DeviceOwner * owner, DeviceObjectKind objectKind, D3DPOOL objectPool)
     : number(owner->Add(*this)), kind(objectKind), pool(objectPool), m_owner(owner) {
     if (pool == D3DPOOL_DEFAULT) m_owner->Hold(true);
 }
@@ -31,16 +31,16 @@ u32 DeviceObject::Drop() {
     if (!VERIFY(m_references)) return 0;
     const u32 left = --m_references;
     if (!left && pool == D3DPOOL_DEFAULT) m_owner->Hold(false);
-    EndWhenUnused();
+    DestroyIfUnused();
     return left;
 }
 
 void DeviceObject::Unuse() {
     --m_uses;
-    EndWhenUnused();
+    DestroyIfUnused();
 }
 
-void DeviceObject::EndWhenUnused() {
+void DeviceObject::DestroyIfUnused() {
     if (!m_references && !m_uses) m_owner->Remove(*this);
 }
 
@@ -76,7 +76,7 @@ HRESULT DeviceSurface::UnlockRect() {
 DeviceTexture::DeviceTexture(DeviceOwner * owner, D3DPOOL texturePool, const DeviceFormat & textureFormat,
                              u32 textureWidth, u32 textureHeight, u32 levelCount, u32 faceCount,
                              u32 textureUsage)
-    : DeviceObject(owner, DeviceKind::Texture, texturePool), format(textureFormat), width(textureWidth),
+    : DeviceObject(owner, DeviceObjectKind::Texture, texturePool), format(textureFormat), width(textureWidth),
       height(textureHeight), levels(levelCount), faces(faceCount), usage(textureUsage), surfaces(levelCount),
       dirtyFaces(0), m_locked(levelCount * faceCount) {
     if (pool != D3DPOOL_DEFAULT) {
@@ -151,10 +151,10 @@ HRESULT DeviceTexture::AddDirty(const HostRect * rect) {
 }
 
 u32 DeviceTexture::SetLevelOfDetail(u32 level) {
-    const u32 former = finest;
+    const u32 previous = finest;
     if (pool == D3DPOOL_MANAGED) finest = std::min(level, levels - 1);
     Edited();
-    return former;
+    return previous;
 }
 
 HRESULT DeviceTexture2D::GetSurfaceLevel(u32 level, IDirect3DSurface9 ** surface) {

@@ -25,12 +25,12 @@ public:
     void Remove(DeviceObject & object);
 
     // Before an object's own call that can fail, so that the recorder can let it fail.
-    virtual HRESULT ObjectCall(const char * name) { return D3D_OK; }
+    virtual HRESULT OnObjectCall(const char * name) { return D3D_OK; }
 
 protected:
     ~DeviceOwner() = default;
     virtual void FreeNative(DeviceObject & object) = 0;
-    virtual void ObjectEnded() = 0;  // the device itself lives until its last object is gone
+    virtual void DestroyIfUnused() = 0;  // the device itself lives until its last object is gone
 
     std::vector<DeviceObject *> m_objects;  // alive, whoever needs them; in any order
 
@@ -40,7 +40,7 @@ private:
     u32 m_held = 0;   // of the default pool and held by callers: Reset fails
 };
 
-enum class DeviceKind : u8 {
+enum class DeviceObjectKind : u8 {
     Texture,
     Target,
     Plain,
@@ -52,7 +52,7 @@ enum class DeviceKind : u8 {
 
 class DeviceObject {
 public:
-    DeviceObject(DeviceOwner * owner, DeviceKind objectKind, D3DPOOL objectPool);
+    DeviceObject(DeviceOwner * owner, DeviceObjectKind objectKind, D3DPOOL objectPool);
     DeviceObject(const DeviceObject &) = delete;
     DeviceObject & operator=(const DeviceObject &) = delete;
     virtual ~DeviceObject() = default;
@@ -64,15 +64,15 @@ public:
 
     u32 place = 0;     // among the device's objects
     const u64 number;  // of this device's objects, never used again
-    const DeviceKind kind;
+    const DeviceObjectKind kind;
     const D3DPOOL pool;
     u32 native[2] = {};
 
-    HRESULT Call(const char * name) { return m_owner->ObjectCall(name); }
+    HRESULT Call(const char * name) { return m_owner->OnObjectCall(name); }
     void Edited() { m_owner->Edited(); }
 
 private:
-    void EndWhenUnused();
+    void DestroyIfUnused();
 
     DeviceOwner * m_owner;
     u32 m_references = 1;
@@ -90,9 +90,9 @@ public:
     bool Set(Object * object) {  // false: it was bound already
         if (object == m_object) return false;
         if (object) object->Use();
-        Object * former = m_object;
+        Object * previous = m_object;
         m_object = object;
-        if (former) former->Unuse();
+        if (previous) previous->Unuse();
         return true;
     }
     Object * Get() const { return m_object; }
@@ -127,15 +127,16 @@ public:
     u32 height = 0;
     u32 multiSample = 0;
     u32 quality = 0;
-    DeviceMemory memory;  // of system memory surfaces
+    DevicePixels memory;  // of system memory surfaces
     bool locked = false;
     u32 stencil = DEVICE_MIXED_STENCIL;  // what every pixel's is, if OpenGL's device knows it
     u64 picture = 0;                     // the recorder's number for what has been drawn here
 };
 
-class DeviceLoneSurface final : public DeviceObject {
+class DeviceStandaloneSurface final : public DeviceObject {
 public:
-    DeviceLoneSurface(DeviceOwner * owner, DeviceKind kind, D3DPOOL pool) : DeviceObject(owner, kind, pool) {
+    DeviceStandaloneSurface(DeviceOwner * owner, DeviceObjectKind kind, D3DPOOL pool)
+        : DeviceObject(owner, kind, pool) {
         surface.container = this;
     }
     DeviceSurface surface;
@@ -160,7 +161,7 @@ public:
     const u32 usage;
     u32 finest = 0;  // the finest level in use
     u32 priority = 0;
-    DeviceMemory memory;  // of managed and system memory textures
+    DevicePixels memory;  // of managed and system memory textures
     std::vector<DeviceSurface> surfaces;
     std::vector<HostRect> dirty;  // what the device has not taken yet, in level 0's pixels
     u32 dirtyFaces;               // bits
@@ -212,7 +213,8 @@ struct DeviceRange {  // of bytes
 class DeviceBuffer : public DeviceObject {
 public:
     DeviceBuffer(DeviceOwner * owner, D3DPOOL pool, u32 bytes, u32 bufferUsage)
-        : DeviceObject(owner, DeviceKind::Buffer, pool), data(bytes), usage(bufferUsage), dirty{{0, bytes}} {}
+        : DeviceObject(owner, DeviceObjectKind::Buffer, pool), data(bytes), usage(bufferUsage),
+          dirty{{0, bytes}} {}
 
     HRESULT LockBytes(u32 offset, u32 bytes, void ** result, u32 flags);
     HRESULT UnlockBytes();
@@ -245,22 +247,22 @@ using DeviceIndexBuffer = DeviceBufferOf<IDirect3DIndexBuffer9>;
 class DeviceDeclaration final : public IDirect3DVertexDeclaration9, public DeviceObject {
 public:
     explicit DeviceDeclaration(DeviceOwner * owner)
-        : DeviceObject(owner, DeviceKind::Declaration, D3DPOOL_MANAGED) {}
+        : DeviceObject(owner, DeviceObjectKind::Declaration, D3DPOOL_MANAGED) {}
     u32 Release() override { return Drop(); }
 
     std::vector<D3DVERTEXELEMENT9> elements;  // with the end
 };
 
 template <class Interface>
-class DeviceProgramOf final : public Interface, public DeviceObject {
+class DeviceShaderOf final : public Interface, public DeviceObject {
 public:
-    DeviceProgramOf(DeviceOwner * owner, const u32 * words, ShaderProgram && program)
-        : DeviceObject(owner, DeviceKind::Program, D3DPOOL_MANAGED), tokens(words, words + program.words),
-          code(std::move(program)) {}
+    DeviceShaderOf(DeviceOwner * owner, const u32 * words, ShaderProgram && program)
+        : DeviceObject(owner, DeviceObjectKind::Program, D3DPOOL_MANAGED),
+          tokens(words, words + program.words), code(std::move(program)) {}
     u32 Release() override { return Drop(); }
 
     const std::vector<u32> tokens;
     const ShaderProgram code;
 };
-using DeviceVertexProgram = DeviceProgramOf<IDirect3DVertexShader9>;
-using DevicePixelProgram = DeviceProgramOf<IDirect3DPixelShader9>;
+using DeviceVertexShader = DeviceShaderOf<IDirect3DVertexShader9>;
+using DevicePixelShader = DeviceShaderOf<IDirect3DPixelShader9>;

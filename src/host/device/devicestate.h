@@ -14,8 +14,8 @@ struct DeviceState {
     u32 stage[DEVICE_STAGES][D3DTSS_COUNT];
     D3DVIEWPORT9 viewport;
     f32 vertexConstants[DEVICE_VERTEX_CONSTANTS][4];
-    i32 vertexCounts[DEVICE_FLOW_CONSTANTS][4];
-    i32 vertexFlags[DEVICE_FLOW_CONSTANTS];
+    i32 vertexIntConstants[DEVICE_FLOW_CONSTANTS][4];
+    i32 vertexBoolConstants[DEVICE_FLOW_CONSTANTS];
     f32 pixelConstants[DEVICE_PIXEL_CONSTANTS][4];
 };
 

@@ -132,10 +132,10 @@ u32 ShaderMatrixRows(ShaderOp op) {
 
 constexpr u32 SHADER_DEPTH_TEMP = 5;  // the only one that version 1.4 makes a depth of
 
-// How many registers a program may read and write in each file, in the order of ShaderFile.
+// How many registers a program may read and write in each file, in the order of ShaderRegisterFile.
 struct FileLimits {
-    u16 read[SHADER_FILES];
-    u16 write[SHADER_FILES];
+    u16 read[SHADER_REGISTER_FILE_COUNT];
+    u16 write[SHADER_REGISTER_FILE_COUNT];
 };
 static constexpr FileLimits s_vertexLimits = {
     {32, 16, 256, 0, 0, 0, 0, 0, 0, 0, 0},
@@ -157,9 +157,9 @@ static constexpr FileLimits s_pixel14Limits = {
 
 // What only definitions, blocks and calls may name.
 static constexpr auto s_flowLimits = [] {
-    std::array<u16, SHADER_FILES> limits = {};
+    std::array<u16, SHADER_REGISTER_FILE_COUNT> limits = {};
     limits[SHADER_CONST_INT] = limits[SHADER_CONST_BOOL] = limits[SHADER_SUBROUTINE] = SHADER_FLOW_REGISTERS;
-    limits[SHADER_COUNTER] = 1;
+    limits[SHADER_LOOP_COUNTER] = 1;
     return limits;
 }();
 
@@ -218,13 +218,13 @@ private:
     bool Instruction(u32 token) {
         const ShaderOpInfo * info = ShaderOpGet(token & 0xFFFF, m_in);
         const u32 start = m_at;
-        if (!info || m_program->instructions.size() == SHADER_INSTRUCTIONS_MAX) return false;
+        if (!info || m_program->instructions.size() == SHADER_MAX_INSTRUCTIONS) return false;
         ShaderInstruction instruction = {};
         instruction.op = info->op;
         instruction.sources = info->sources;
         instruction.hasTarget = info->hasTarget;
         instruction.control = token >> 16 & 0xFF;
-        instruction.paired = IsOldPixel() && (token & SHADER_PAIRED);
+        instruction.coissued = IsOldPixel() && (token & SHADER_COISSUE);
         if (!Rest(&instruction)) return false;
         const u32 length = token >> SHADER_LENGTH_SHIFT & 0xF;
         if (m_program->major > 1 && length != m_at - start) return false;
@@ -241,7 +241,7 @@ private:
         case SHADER_DEFB: return Definition(instruction, s_flowLimits.data(), SHADER_CONST_BOOL, 1);
         case SHADER_IF: return Flow(instruction, {SHADER_CONST_BOOL});
         case SHADER_REP: return Flow(instruction, {SHADER_CONST_INT});
-        case SHADER_LOOP: return Flow(instruction, {SHADER_COUNTER, SHADER_CONST_INT});
+        case SHADER_LOOP: return Flow(instruction, {SHADER_LOOP_COUNTER, SHADER_CONST_INT});
         case SHADER_CALL:
         case SHADER_LABEL: return Flow(instruction, {SHADER_SUBROUTINE});
         case SHADER_CALLNZ: return Flow(instruction, {SHADER_SUBROUTINE, SHADER_CONST_BOOL});
@@ -251,13 +251,13 @@ private:
 
     bool IsOldPixel() const { return m_in & (SHADER_IN_PS1 | SHADER_IN_PS14); }
 
-    static ShaderFile FileOf(u32 token) {
-        return static_cast<ShaderFile>((token >> 28 & 7) | (token >> 8 & 0x18));
+    static ShaderRegisterFile FileOf(u32 token) {
+        return static_cast<ShaderRegisterFile>((token >> 28 & 7) | (token >> 8 & 0x18));
     }
 
     bool Target(ShaderInstruction * instruction, const u16 * limits) {
         u32 token;
-        if (!Next(&token) || !(token & SHADER_PARAMETER) || (token & SHADER_RELATIVE)) return false;
+        if (!Next(&token) || !(token & SHADER_OPERAND_BIT) || (token & SHADER_RELATIVE)) return false;
         ShaderOperand & target = instruction->target;
         target.file = FileOf(token);
         target.number = token & 0x7FF;
@@ -268,12 +268,12 @@ private:
         instruction->scale = static_cast<i8>(scale < 8 ? scale : scale - 16);
         if (scale && (!IsOldPixel() || (scale > 3 && scale < 13))) return false;
         if (instruction->saturate && !m_program->pixel) return false;
-        return target.mask && target.file < SHADER_FILES && target.number < limits[target.file];
+        return target.mask && target.file < SHADER_REGISTER_FILE_COUNT && target.number < limits[target.file];
     }
 
     bool Source(ShaderOperand * source) {
         u32 token;
-        if (!Next(&token) || !(token & SHADER_PARAMETER)) return false;
+        if (!Next(&token) || !(token & SHADER_OPERAND_BIT)) return false;
         source->file = FileOf(token);
         source->number = token & 0x7FF;
         source->swizzle = token >> SHADER_SWIZZLE_SHIFT & 0xFF;
@@ -281,7 +281,7 @@ private:
         source->relative = token & SHADER_RELATIVE;
         if (source->modifier >= (IsOldPixel() ? SHADER_MODIFIERS : SHADER_BIAS)) return false;
         if (source->relative && !RelativeTo(source)) return false;
-        return source->file < SHADER_FILES && source->number < m_limits->read[source->file];
+        return source->file < SHADER_REGISTER_FILE_COUNT && source->number < m_limits->read[source->file];
     }
 
     // From version 2 on a token of its own names the address register.
@@ -290,16 +290,16 @@ private:
         if (m_program->major == 1) return true;
         u32 token;
         if (!Next(&token) || (token & 0x7FF)) return false;
-        const bool byCounter = FileOf(token) == SHADER_COUNTER;
-        source->relativeComponent = byCounter ? SHADER_BY_COUNTER : token >> SHADER_SWIZZLE_SHIFT & 3;
+        const bool byCounter = FileOf(token) == SHADER_LOOP_COUNTER;
+        source->relativeComponent = byCounter ? SHADER_BY_LOOP_COUNTER : token >> SHADER_SWIZZLE_SHIFT & 3;
         return byCounter || FileOf(token) == SHADER_ADDRESS;
     }
 
-    bool Flow(ShaderInstruction * instruction, std::initializer_list<ShaderFile> files) {
+    bool Flow(ShaderInstruction * instruction, std::initializer_list<ShaderRegisterFile> files) {
         ShaderOperand * source = instruction->source;
-        for (const ShaderFile file : files) {
+        for (const ShaderRegisterFile file : files) {
             u32 token;
-            if (!Next(&token) || !(token & SHADER_PARAMETER) || (token & SHADER_RELATIVE)) return false;
+            if (!Next(&token) || !(token & SHADER_OPERAND_BIT) || (token & SHADER_RELATIVE)) return false;
             source->file = FileOf(token);
             source->number = token & 0x7FF;
             source->modifier = static_cast<ShaderModifier>(token >> SHADER_MODIFIER_SHIFT & 0xF);
@@ -353,7 +353,7 @@ private:
 
     bool Declaration(ShaderInstruction * instruction) {
         u32 usage;
-        if (!Next(&usage) || !(usage & SHADER_PARAMETER) || !Target(instruction, m_limits->read))
+        if (!Next(&usage) || !(usage & SHADER_OPERAND_BIT) || !Target(instruction, m_limits->read))
             return false;
         const ShaderOperand & target = instruction->target;
         if (target.file == SHADER_SAMPLER) {
@@ -367,7 +367,7 @@ private:
         return target.file == SHADER_INPUT || (m_program->pixel && target.file == SHADER_TEXCOORD);
     }
 
-    bool Definition(ShaderInstruction * instruction, const u16 * limits, ShaderFile file, u32 words) {
+    bool Definition(ShaderInstruction * instruction, const u16 * limits, ShaderRegisterFile file, u32 words) {
         if (!Target(instruction, limits) || instruction->target.file != file) return false;
         for (u32 i = 0; i < words; ++i) {
             if (!Next(&instruction->values[i])) return false;

@@ -89,23 +89,23 @@ enum ShaderOp : u16 {
     SHADER_END = 0xFFFF,
 };
 
-enum ShaderFile : u8 {  // of registers
+enum ShaderRegisterFile : u8 {  // of registers
     SHADER_TEMP = 0,
     SHADER_INPUT = 1,
     SHADER_CONST = 2,
     SHADER_ADDRESS = 3,  // in vertex programs; texture coordinates in pixel programs
     SHADER_TEXCOORD = 3,
-    SHADER_RASTER = 4,  // position 0, fog 1, point size 2
-    SHADER_COLOR = 5,
-    SHADER_TEXOUT = 6,
+    SHADER_RASTER_OUT = 4,  // position 0, fog 1, point size 2
+    SHADER_COLOR_OUT = 5,
+    SHADER_TEXCOORD_OUT = 6,
     SHADER_CONST_INT = 7,  // of a loop: its turns, the counter's first value and step
-    SHADER_TARGET = 8,     // what a pixel program gives
-    SHADER_DEPTH = 9,
+    SHADER_PIXEL_OUT = 8,  // what a pixel program gives
+    SHADER_DEPTH_OUT = 9,
     SHADER_SAMPLER = 10,
     SHADER_CONST_BOOL = 14,
-    SHADER_COUNTER = 15,  // of the loop that runs
+    SHADER_LOOP_COUNTER = 15,  // of the loop that runs
     SHADER_SUBROUTINE = 18,
-    SHADER_FILES = 19,
+    SHADER_REGISTER_FILE_COUNT = 19,
 };
 
 enum : u32 {
@@ -121,7 +121,7 @@ enum ShaderSamplerKind : u8 {
 };
 
 enum ShaderModifier : u8 {  // of sources; from version 2 on only the first two
-    SHADER_PLAIN = 0,
+    SHADER_MODIFIER_NONE = 0,
     SHADER_NEGATE = 1,
     SHADER_BIAS = 2,  // x - 0.5
     SHADER_BIAS_NEGATE = 3,
@@ -130,8 +130,8 @@ enum ShaderModifier : u8 {  // of sources; from version 2 on only the first two
     SHADER_INVERT = 6,  // 1 - x
     SHADER_DOUBLE = 7,
     SHADER_DOUBLE_NEGATE = 8,
-    SHADER_BY_Z = 9,  // divided
-    SHADER_BY_W = 10,
+    SHADER_DIVIDE_BY_Z = 9,  // divided
+    SHADER_DIVIDE_BY_W = 10,
     SHADER_MODIFIERS = 11,
     SHADER_NOT = 13,  // of a boolean
 };
@@ -149,10 +149,10 @@ constexpr u32 SHADER_PS_1_2 = 0xFFFF0102;
 constexpr u32 SHADER_PS_1_3 = 0xFFFF0103;
 constexpr u32 SHADER_PS_1_4 = 0xFFFF0104;
 constexpr u32 SHADER_PS_2_0 = 0xFFFF0200;
-constexpr u32 SHADER_PARAMETER = 0x80000000;  // in every operand
-constexpr u32 SHADER_RELATIVE = 0x2000;       // c[a0.x + n]
-constexpr u32 SHADER_SATURATE = 0x100000;     // of a destination
-constexpr u32 SHADER_PAIRED = 0x40000000;     // of an instruction: runs beside the one before it
+constexpr u32 SHADER_OPERAND_BIT = 0x80000000;  // in every operand
+constexpr u32 SHADER_RELATIVE = 0x2000;         // c[a0.x + n]
+constexpr u32 SHADER_SATURATE = 0x100000;       // of a destination
+constexpr u32 SHADER_COISSUE = 0x40000000;      // of an instruction: runs beside the one before it
 constexpr u32 SHADER_MASK_SHIFT = 16;
 constexpr u32 SHADER_SCALE_SHIFT = 24;  // of a destination in version 1: a power of two, signed
 constexpr u32 SHADER_SWIZZLE_SHIFT = 16;
@@ -160,26 +160,26 @@ constexpr u32 SHADER_MODIFIER_SHIFT = 24;
 constexpr u32 SHADER_LENGTH_SHIFT = 24;  // of an instruction, from version 2 on
 constexpr u32 SHADER_SWIZZLE_NONE = 0xE4;
 constexpr u32 ShaderRegister(u32 file, u32 number) {
-    return SHADER_PARAMETER | (file & 7) << 28 | (file & 0x18) << 8 | number;
+    return SHADER_OPERAND_BIT | (file & 7) << 28 | (file & 0x18) << 8 | number;
 }
 
 struct ShaderOperand {
-    ShaderFile file;
+    ShaderRegisterFile file;
     ShaderModifier modifier;  // of a source
     u8 mask;                  // of a destination: x 1, y 2, z 4, w 8
     u8 swizzle;               // of a source: two bits a component, x lowest
     u16 number;
     bool relative;
-    u8 relativeComponent;  // of a0, or SHADER_BY_COUNTER
+    u8 relativeComponent;  // of a0, or SHADER_BY_LOOP_COUNTER
 };
-constexpr u8 SHADER_BY_COUNTER = 4;
+constexpr u8 SHADER_BY_LOOP_COUNTER = 4;
 
 struct ShaderInstruction {
     ShaderOp op;
     u8 sources;
     bool hasTarget;
     bool saturate;
-    bool paired;
+    bool coissued;
     i8 scale;  // the result times 2 to this power
     u32 control;
     ShaderOperand target;
@@ -189,9 +189,9 @@ struct ShaderInstruction {
     u8 usageIndex;
 };
 
-constexpr u32 SHADER_INSTRUCTIONS_MAX = 512;
-constexpr i32 SHADER_TURNS_MAX = 255;      // of a loop
-constexpr u32 SHADER_FLOW_REGISTERS = 16;  // of each kind: counts, flags, subroutines
+constexpr u32 SHADER_MAX_INSTRUCTIONS = 512;
+constexpr i32 SHADER_MAX_LOOP_ITERATIONS = 255;  // of a loop
+constexpr u32 SHADER_FLOW_REGISTERS = 16;        // of each kind: counts, flags, subroutines
 
 struct ShaderProgram {
     bool pixel;

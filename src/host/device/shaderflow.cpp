@@ -106,16 +106,16 @@ private:
 
     static bool ReadsCounter(const ShaderInstruction & i) {
         return std::any_of(i.source, i.source + i.sources, [](const ShaderOperand & source) {
-            return source.relative && source.relativeComponent == SHADER_BY_COUNTER;
+            return source.relative && source.relativeComponent == SHADER_BY_LOOP_COUNTER;
         });
     }
 
     u32 TurnsOf(u32 number) const {
         for (const ShaderInstruction & i : m_code) {
             if (i.op != SHADER_DEFI || i.target.number != number) continue;
-            return static_cast<u32>(std::clamp(static_cast<i32>(i.values[0]), 0, SHADER_TURNS_MAX));
+            return static_cast<u32>(std::clamp(static_cast<i32>(i.values[0]), 0, SHADER_MAX_LOOP_ITERATIONS));
         }
-        return SHADER_TURNS_MAX;  // whatever the device holds then
+        return SHADER_MAX_LOOP_ITERATIONS;  // whatever the device holds then
     }
 
     const std::vector<ShaderInstruction> & m_code;

@@ -124,12 +124,12 @@ HRESULT GlAdapter::GetDeviceCaps(u32 adapter, u32 deviceType, D3DCAPS9 * caps) {
 
 static Direct3DCreateProc s_createOverride;
 
-void Direct3DSetCreate(Direct3DCreateProc proc) { s_createOverride = proc; }
+void Direct3DSetCreateProc(Direct3DCreateProc proc) { s_createOverride = proc; }
 
 IDirect3D9 * Direct3DCreate9(u32 sdkVersion) {
     if (s_createOverride) return s_createOverride(sdkVersion);
     return sdkVersion == D3D_SDK_VERSION && !GlGetInfo().missingFeature ? new GlAdapter : nullptr;
 }
 
-const char * HostDriverLacks() { return GlGetInfo().missingFeature; }
+const char * HostMissingDriverFeature() { return GlGetInfo().missingFeature; }
 u32 HostVideoMemoryMegabytes() { return GlGetInfo().videoMemoryMb; }

@@ -117,7 +117,7 @@ static GlInfo ReadInfo() {
     info.hasGpu = GlHasGpu();
     GLint value = 0;
     glGetIntegerv(GL_MAX_TEXTURE_SIZE, &value);
-    info.maxTextureSize = std::min(static_cast<u32>(value), DEVICE_TEXTURE_MAX);
+    info.maxTextureSize = std::min(static_cast<u32>(value), DEVICE_MAX_TEXTURE_SIZE);
     glGetIntegerv(GL_MAX_SAMPLES, &value);
     info.maxSamples = static_cast<u32>(value);
     info.maxAnisotropy = 1;

@@ -107,12 +107,12 @@ void GlDevice::DiscardNativeObjects() {
     m_streamEnd = 0;
     for (DeviceObject * object : m_objects) {
         std::fill(std::begin(object->native), std::end(object->native), 0);
-        if (object->kind == DeviceKind::Texture) static_cast<DeviceTexture *>(object)->AddDirtyAll();
-        if (object->kind == DeviceKind::Buffer) static_cast<DeviceBuffer *>(object)->AddDirtyAll();
+        if (object->kind == DeviceObjectKind::Texture) static_cast<DeviceTexture *>(object)->AddDirtyAll();
+        if (object->kind == DeviceObjectKind::Buffer) static_cast<DeviceBuffer *>(object)->AddDirtyAll();
     }
 }
 
-void GlDevice::DoEnd() {
+void GlDevice::DoDestroy() {
     WatchWindow(nullptr);
     m_context.Destroy();  // also deletes all OpenGL objects
 }
@@ -149,7 +149,7 @@ HRESULT GlDevice::DoReset() {
     if (!p.BackBufferWidth) p.BackBufferWidth = static_cast<u32>(std::max(client.Width(), 1));
     if (!p.BackBufferHeight) p.BackBufferHeight = static_cast<u32>(std::max(client.Height(), 1));
     SDL_GL_SetSwapInterval(p.PresentationInterval == D3DPRESENT_INTERVAL_IMMEDIATE ? 0 : 1);
-    const HostMonitor monitor = HostMonitorOf(m_window);
+    const HostMonitor monitor = HostMonitorFromWindow(m_window);
     m_display.Width = static_cast<u32>(monitor.rect.Width());
     m_display.Height = static_cast<u32>(monitor.rect.Height());
     m_display.RefreshRate = monitor.refreshRate;
@@ -194,16 +194,16 @@ void GlDevice::FreeNative(DeviceObject & object) {
     m_context.Use();
     GLuint name = object.native[0];
     switch (object.kind) {
-    case DeviceKind::Texture:
+    case DeviceObjectKind::Texture:
         for (auto & names : m_applied.textures) {
             std::replace(std::begin(names), std::end(names), name, GLuint{0});
         }
         glDeleteTextures(1, &name);
         break;
-    case DeviceKind::Target: glDeleteRenderbuffers(1, &name); break;
-    case DeviceKind::Buffer: glDeleteBuffers(1, &name); break;
-    case DeviceKind::Program: DeleteShader(object.number); break;
-    case DeviceKind::Query: glDeleteQueries(1, &name); break;
+    case DeviceObjectKind::Target: glDeleteRenderbuffers(1, &name); break;
+    case DeviceObjectKind::Buffer: glDeleteBuffers(1, &name); break;
+    case DeviceObjectKind::Program: DeleteShader(object.number); break;
+    case DeviceObjectKind::Query: glDeleteQueries(1, &name); break;
     default: break;
     }
 }

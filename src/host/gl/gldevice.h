@@ -99,8 +99,8 @@ struct GlProgram {
     GLint positionOffset = -1;
     GLint viewport = -1;
     GLint vertexConstants = -1;
-    GLint vertexCounts = -1;
-    GLint vertexFlags = -1;
+    GLint vertexIntConstants = -1;
+    GLint vertexBoolConstants = -1;
     GLint pixelConstants = -1;
     GLint factor = -1;
     GLint fogColor = -1;
@@ -162,14 +162,14 @@ private:
     void SetGammaRamp(const D3DGAMMARAMP * ramp) override;
     void PrepareGammaPass();
     void PresentWithGamma(u32 width, u32 height);
-    void DoEnd() override;
+    void DoDestroy() override;
     void FreeNative(DeviceObject & object) override;
     static void OnWindowDestroyed(void * device);
     void WatchWindow(HWindow window);
 
     // Textures and surfaces.
-    bool CanUse(const DeviceFormat & format, u32 use) override;
-    bool CanSample(u32 multiSample, u32 quality) override;
+    bool SupportsFormat(const DeviceFormat & format, u32 use) override;
+    bool SupportsMultisampling(u32 multiSample, u32 quality) override;
     HRESULT CheckCreated();
     HRESULT DoCreate(DeviceTexture & texture) override;
     HRESULT DoCreate(DeviceSurface & surface) override;
@@ -204,10 +204,10 @@ private:
 
     // Shaders.
     GlProgram * GetProgram(const GlProgramKey & key);
-    GLuint GetVertexShader(u64 number, const DeviceVertexProgram * shader);  // null: passthrough
-    GLuint GetPixelShader(const GlslPixelKey & key, const DevicePixelProgram * shader);
-    bool Accepts(const DeviceVertexProgram & shader) override;
-    bool Accepts(const DevicePixelProgram & shader) override;
+    GLuint GetVertexShader(u64 number, const DeviceVertexShader * shader);  // null: passthrough
+    GLuint GetPixelShader(const GlslPixelKey & key, const DevicePixelShader * shader);
+    bool SupportsShader(const DeviceVertexShader & shader) override;
+    bool SupportsShader(const DevicePixelShader & shader) override;
     void DeleteShader(u64 number);
 
     GlContext m_context;

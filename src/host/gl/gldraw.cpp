@@ -146,7 +146,7 @@ void GlDevice::ApplyTextures() {
         glTexParameteri(cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL,
                         static_cast<GLint>(texture->finest));
     }
-    if (cubes != m_cubeSamplers) m_changed |= DEVICE_CHANGED_PROGRAMS;
+    if (cubes != m_cubeSamplers) m_changed |= DEVICE_CHANGED_SHADERS;
     m_cubeSamplers = cubes;
     m_changed |= DEVICE_CHANGED_SAMPLERS;
 }
@@ -215,19 +215,20 @@ void GlDevice::ApplyVertexConstants() {
     if (program.vertexConstantCount == DEVICE_VERTEX_CONSTANTS) {
         f32 values[DEVICE_VERTEX_CONSTANTS][4];
         std::memcpy(values, m_state.vertexConstants, sizeof values);
-        GlslApplyDefinitions(m_vertexProgram->code, values);
+        GlslApplyDefinitions(m_vertexShader->code, values);
         glUniform4fv(program.vertexConstants, count, values[0]);
     } else if (count) {
         glUniform4fv(program.vertexConstants, count, m_state.vertexConstants[0]);
     }
     constexpr GLsizei FLOW_COUNT = DEVICE_FLOW_CONSTANTS;
-    if (program.vertexCounts >= 0) {
+    if (program.vertexIntConstants >= 0) {
         i32 counts[FLOW_COUNT][4];
-        std::memcpy(counts, m_state.vertexCounts, sizeof counts);
-        GlslApplyDefinitions(m_vertexProgram->code, counts);
-        glUniform4iv(program.vertexCounts, FLOW_COUNT, counts[0]);
+        std::memcpy(counts, m_state.vertexIntConstants, sizeof counts);
+        GlslApplyDefinitions(m_vertexShader->code, counts);
+        glUniform4iv(program.vertexIntConstants, FLOW_COUNT, counts[0]);
     }
-    if (program.vertexFlags >= 0) glUniform1iv(program.vertexFlags, FLOW_COUNT, m_state.vertexFlags);
+    if (program.vertexBoolConstants >= 0)
+        glUniform1iv(program.vertexBoolConstants, FLOW_COUNT, m_state.vertexBoolConstants);
 }
 
 void GlDevice::ApplyConstants() {
@@ -240,7 +241,7 @@ void GlDevice::ApplyConstants() {
         glUniform4f(program.positionOffset, m_pixelShift / width, m_pixelShift / height, bias, 0);
         glUniform4f(program.viewport, static_cast<f32>(v.X), static_cast<f32>(v.Y), width, height);
     }
-    if (m_vertexProgram && Update(&program.vertexRevision, m_vertexRevision)) ApplyVertexConstants();
+    if (m_vertexShader && Update(&program.vertexRevision, m_vertexRevision)) ApplyVertexConstants();
     if (program.pixelConstants >= 0 && Update(&program.pixelRevision, m_pixelRevision)) {
         glUniform4fv(program.pixelConstants, DEVICE_PIXEL_CONSTANTS, m_state.pixelConstants[0]);
     }
@@ -409,8 +410,8 @@ void GlDevice::Apply(const DeviceDraw & draw) {
     if (m_changed & DEVICE_CHANGED_TEXTURES) ApplyTextures();
     if (m_changed & DEVICE_CHANGED_SAMPLERS) ApplySamplers();
     // The vertex format selects the vertex shader only if the caller has set none.
-    constexpr u32 PROGRAM_CHANGES = DEVICE_CHANGED_RENDER | DEVICE_CHANGED_STAGES | DEVICE_CHANGED_PROGRAMS;
-    if (m_changed & (m_vertexProgram ? PROGRAM_CHANGES : PROGRAM_CHANGES | DEVICE_CHANGED_GEOMETRY))
+    constexpr u32 PROGRAM_CHANGES = DEVICE_CHANGED_RENDER | DEVICE_CHANGED_STAGES | DEVICE_CHANGED_SHADERS;
+    if (m_changed & (m_vertexShader ? PROGRAM_CHANGES : PROGRAM_CHANGES | DEVICE_CHANGED_GEOMETRY))
         ApplyProgram();
     if (m_changed & DEVICE_CHANGED_VIEWPORT) ApplyViewport();
     if (m_changed & DEVICE_CHANGED_VERTEX_CONSTANTS) ++m_vertexRevision;

@@ -38,7 +38,7 @@ HRESULT GlDevice::DoPresent() {
     } else {
         glFlush();
         m_unflushedVertices = 0;
-        HostPutOff([](void * device) { static_cast<GlDevice *>(device)->ShowPendingFrame(); }, this);
+        HostDefer([](void * device) { static_cast<GlDevice *>(device)->ShowPendingFrame(); }, this);
     }
     return D3D_OK;
 }
@@ -46,7 +46,7 @@ HRESULT GlDevice::DoPresent() {
 // Shows the frame of the last Present, if that is still pending. In software rendering, waits until it is complete.
 void GlDevice::ShowPendingFrame() {
     if (!std::exchange(m_present.isFramePending, false)) return;
-    HostPutOff(nullptr, nullptr);
+    HostDefer(nullptr, nullptr);
     if (!m_window) return;
     m_context.Use();
     const HostRect client = HostWindowGetClient(m_window);

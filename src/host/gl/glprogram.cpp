@@ -52,29 +52,30 @@ GLuint GlLink(GLuint vertex, GLuint pixel) {
     return 0;
 }
 
-GLuint GlDevice::GetVertexShader(u64 number, const DeviceVertexProgram * shader) {
+GLuint GlDevice::GetVertexShader(u64 number, const DeviceVertexShader * shader) {
     const auto [found, isNew] = m_vertexShaders.try_emplace(number, 0);
     if (!isNew) return found->second;
     const GlslPositionSpace space =
         number & PASSTHROUGH_SCREEN ? GlslPositionSpace::Screen : GlslPositionSpace::Clip;
-    const std::string text =
-        shader ? GlslVertex(shader->code) : GlslPassthroughVertex(space, number & PASSTHROUGH_COLOR);
+    const std::string text = shader ? GlslVertexShader(shader->code)
+                                    : GlslPassthroughVertexShader(space, number & PASSTHROUGH_COLOR);
     return found->second = GlCompile(GL_VERTEX_SHADER, text);
 }
 
-GLuint GlDevice::GetPixelShader(const GlslPixelKey & key, const DevicePixelProgram * shader) {
+GLuint GlDevice::GetPixelShader(const GlslPixelKey & key, const DevicePixelShader * shader) {
     const auto [found, isNew] = m_pixelShaders.try_emplace(key, 0);
     if (!isNew) return found->second;
-    return found->second = GlCompile(GL_FRAGMENT_SHADER, GlslPixel(key, shader ? &shader->code : nullptr));
+    return found->second =
+               GlCompile(GL_FRAGMENT_SHADER, GlslPixelShader(key, shader ? &shader->code : nullptr));
 }
 
 // Compiles the shader immediately, so that its creation fails and not its first draw.
-bool GlDevice::Accepts(const DeviceVertexProgram & shader) {
+bool GlDevice::SupportsShader(const DeviceVertexShader & shader) {
     m_context.Use();
     return GetVertexShader(shader.number, &shader) || m_context.IsLost();
 }
 
-bool GlDevice::Accepts(const DevicePixelProgram & shader) {
+bool GlDevice::SupportsShader(const DevicePixelShader & shader) {
     m_context.Use();
     GlslPixelKey key = {};
     key.program = shader.number;
@@ -87,8 +88,8 @@ static void FindUniforms(GlProgram * program) {
     program->positionOffset = glGetUniformLocation(name, "positionOffset");
     program->viewport = glGetUniformLocation(name, "viewport");
     program->vertexConstants = glGetUniformLocation(name, "c");
-    program->vertexCounts = glGetUniformLocation(name, "counts");
-    program->vertexFlags = glGetUniformLocation(name, "flags");
+    program->vertexIntConstants = glGetUniformLocation(name, "counts");
+    program->vertexBoolConstants = glGetUniformLocation(name, "flags");
     program->pixelConstants = glGetUniformLocation(name, "p");
     program->factor = glGetUniformLocation(name, "factor");
     program->fogColor = glGetUniformLocation(name, "fogColor");
@@ -106,11 +107,11 @@ GlProgram * GlDevice::GetProgram(const GlProgramKey & key) {
     std::unique_ptr<GlProgram> & program = m_programs[key];
     if (program) return program.get();
     program = std::make_unique<GlProgram>();
-    const GLuint vertex = GetVertexShader(key.vertex, m_vertexProgram.Get());
-    program->name = GlLink(vertex, GetPixelShader(key.pixel, m_pixelProgram.Get()));
+    const GLuint vertex = GetVertexShader(key.vertex, m_vertexShader.Get());
+    program->name = GlLink(vertex, GetPixelShader(key.pixel, m_pixelShader.Get()));
     if (!VERIFY(program->name || m_context.IsLost())) return program.get();
     if (!(key.vertex & PASSTHROUGH))
-        program->vertexConstantCount = GlslCountVertexConstants(m_vertexProgram->code);
+        program->vertexConstantCount = GlslCountVertexConstants(m_vertexShader->code);
     FindUniforms(program.get());
     return program.get();
 }
@@ -138,8 +139,8 @@ void GlDevice::DeleteShader(u64 number) {
 
 void GlDevice::ApplyProgram() {
     GlProgramKey key = {};
-    if (m_vertexProgram) {
-        key.vertex = m_vertexProgram->number;
+    if (m_vertexShader) {
+        key.vertex = m_vertexShader->number;
     } else {
         const bool isScreenSpace = (m_fvf & D3DFVF_POSITION_MASK) == D3DFVF_XYZRHW;
         key.vertex = PASSTHROUGH | (isScreenSpace ? PASSTHROUGH_SCREEN : 0) |
@@ -149,9 +150,9 @@ void GlDevice::ApplyProgram() {
     const u32 alphaFunc = render[D3DRS_ALPHATESTENABLE] ? render[D3DRS_ALPHAFUNC] : D3DCMP_ALWAYS;
     key.pixel.alphaFunc = static_cast<u8>(alphaFunc - 1 < D3DCMP_ALWAYS ? alphaFunc : D3DCMP_ALWAYS);
     key.pixel.fog = render[D3DRS_FOGENABLE] != 0;
-    if (m_pixelProgram) {
-        key.pixel.program = m_pixelProgram->number;
-        if (m_pixelProgram->code.major == 1)
+    if (m_pixelShader) {
+        key.pixel.program = m_pixelShader->number;
+        if (m_pixelShader->code.major == 1)
             GlslSetStageTextures(m_state.stage, m_cubeSamplers, key.pixel.stages);
     } else {
         GlslSetStages(m_state.stage, m_cubeSamplers, key.pixel.stages);

@@ -5,7 +5,7 @@
 class GlQuery final : public IDirect3DQuery9, public DeviceObject {
 public:
     explicit GlQuery(GlDevice * device)
-        : DeviceObject(device, DeviceKind::Query, D3DPOOL_MANAGED), m_device(device) {}
+        : DeviceObject(device, DeviceObjectKind::Query, D3DPOOL_MANAGED), m_device(device) {}
     u32 Release() override { return Drop(); }
 
     HRESULT Issue(u32 flags) override {

@@ -109,7 +109,7 @@ std::string DefinitionText(const ShaderInstruction & i) {
 
 std::string DefinitionsText(const ShaderProgram & program) {
     std::string text;
-    std::vector<bool> isDefined(SHADER_FILES * DEVICE_VERTEX_CONSTANTS);
+    std::vector<bool> isDefined(SHADER_REGISTER_FILE_COUNT * DEVICE_VERTEX_CONSTANTS);
     for (const ShaderInstruction & i : program.instructions) {
         if (i.op != SHADER_DEF && i.op != SHADER_DEFB) continue;
         const usize index = i.target.file * DEVICE_VERTEX_CONSTANTS + i.target.number;
@@ -171,7 +171,7 @@ static std::string InputDeclarations(const ShaderProgram & program) {
     return text;
 }
 
-std::string GlslVertex(const ShaderProgram & program) {
+std::string GlslVertexShader(const ShaderProgram & program) {
     std::string text = std::string(s_version) + s_vertexHead + s_functions + InputDeclarations(program);
     text += GlslFormat("uniform vec4 c[%u];\n", std::max(GlslCountVertexConstants(program), 1u));
     text +=
@@ -181,7 +181,7 @@ std::string GlslVertex(const ShaderProgram & program) {
     return text + "}\nvoid main() {\n    program();" + s_vertexTail;
 }
 
-std::string GlslPassthroughVertex(GlslPositionSpace space, bool hasColor) {
+std::string GlslPassthroughVertexShader(GlslPositionSpace space, bool hasColor) {
     std::string text = std::string(s_version) + s_vertexHead;
     text += "layout(location = 0) in vec4 position;\n";
     if (hasColor) text += "layout(location = 5) in vec4 diffuse;\n";
@@ -330,7 +330,7 @@ static std::string SamplerDeclarations(const GlslPixelKey & key, const ShaderPro
     return text;
 }
 
-std::string GlslPixel(const GlslPixelKey & key, const ShaderProgram * program) {
+std::string GlslPixelShader(const GlslPixelKey & key, const ShaderProgram * program) {
     std::string text = std::string(s_version) + s_pixelHead;
     text += SamplerDeclarations(key, program);
     if (program) {
@@ -344,7 +344,7 @@ std::string GlslPixel(const GlslPixelKey & key, const ShaderProgram * program) {
         text += "    if (killed) discard;\n";
         const bool writesDepth =
             std::any_of(program->instructions.begin(), program->instructions.end(), [](const auto & i) {
-                return (i.hasTarget && i.target.file == SHADER_DEPTH) || i.op == SHADER_TEXDEPTH ||
+                return (i.hasTarget && i.target.file == SHADER_DEPTH_OUT) || i.op == SHADER_TEXDEPTH ||
                        i.op == SHADER_TEXM3X2DEPTH;
             });
         if (writesDepth) text += "    gl_FragDepth = depth.x;\n";

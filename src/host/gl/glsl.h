@@ -58,9 +58,9 @@ enum class GlslPositionSpace : u8 {
     Screen
 };
 
-std::string GlslVertex(const ShaderProgram & program);
-std::string GlslPassthroughVertex(GlslPositionSpace space, bool hasColor);
-std::string GlslPixel(const GlslPixelKey & key, const ShaderProgram * program);
+std::string GlslVertexShader(const ShaderProgram & program);
+std::string GlslPassthroughVertexShader(GlslPositionSpace space, bool hasColor);
+std::string GlslPixelShader(const GlslPixelKey & key, const ShaderProgram * program);
 u32 GlslCountVertexConstants(const ShaderProgram & program);  // registers to upload
 
 // Overwrites the device's constants with those that a vertex shader defines. Floats: only needed for shaders with

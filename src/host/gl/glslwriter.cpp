@@ -27,8 +27,8 @@ std::string GlslWriter::DeclarationsText() const {
 std::string GlslWriter::StatementsText() {
     const auto & instructions = m_program.instructions;
     for (usize i = 0; i < instructions.size(); ++i) {
-        // Both of two paired instructions read before either writes.
-        m_delaysWrites = i + 1 < instructions.size() && instructions[i + 1].paired;
+        // Both of two coissued instructions read before either writes.
+        m_delaysWrites = i + 1 < instructions.size() && instructions[i + 1].coissued;
         Write(instructions[i]);
         if (m_delaysWrites) continue;
         m_text += m_delayedWrites;
@@ -58,12 +58,12 @@ std::string GlslWriter::RegisterText(const ShaderOperand & operand, u32 row) con
     case SHADER_ADDRESS:
         if (!m_program.pixel) return "a0";
         return GlslFormat(IsPs1() && m_program.minor < 4 ? "t%u" : "T%u", number);
-    case SHADER_RASTER:
+    case SHADER_RASTER_OUT:
         return number == SHADER_RASTER_POSITION ? "oPos" : number == SHADER_RASTER_FOG ? "oFog" : "oPts";
-    case SHADER_COLOR: return GlslFormat("oD%u", number);
-    case SHADER_TEXOUT: return GlslFormat("oT%u", number);
-    case SHADER_TARGET: return number ? "unusedTarget" : "color";  // only one render target is supported
-    case SHADER_DEPTH: return "depth";
+    case SHADER_COLOR_OUT: return GlslFormat("oD%u", number);
+    case SHADER_TEXCOORD_OUT: return GlslFormat("oT%u", number);
+    case SHADER_PIXEL_OUT: return number ? "unusedTarget" : "color";  // only one render target is supported
+    case SHADER_DEPTH_OUT: return "depth";
     default: return "vec4(0.0)";
     }
 }
@@ -87,7 +87,7 @@ std::string GlslWriter::SourceText(const ShaderOperand & source, u32 row) const 
         text += ".";
         for (u32 i = 0; i < 4; ++i) text += s_components[source.swizzle >> i * 2 & 3];
     }
-    if (source.modifier == SHADER_PLAIN) return text;
+    if (source.modifier == SHADER_MODIFIER_NONE) return text;
     return source.modifier == SHADER_NEGATE ? "(-" + text + ")" : ModifiedText(text, source.modifier);
 }
 

@@ -24,7 +24,8 @@ bool GlslWriter::WriteFlow(const ShaderInstruction & i) {
         const bool hasCounter = i.op == SHADER_LOOP;
         const std::string loop = GlslFormat("counts[%u]", i.source[hasCounter].number);
         if (hasCounter) m_text += "    aL = " + loop + ".y;\n";
-        m_text += "    for (int n = clamp(" + loop + GlslFormat(".x, 0, %d); n > 0; --n", SHADER_TURNS_MAX);
+        m_text += "    for (int n = clamp(" + loop +
+                  GlslFormat(".x, 0, %d); n > 0; --n", SHADER_MAX_LOOP_ITERATIONS);
         m_text += (hasCounter ? ", aL += " + loop + ".z" : "") + ") {\n";
         return true;
     }

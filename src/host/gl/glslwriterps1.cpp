@@ -11,8 +11,8 @@ std::string GlslWriter::ModifiedText(std::string text, ShaderModifier modifier) 
     case SHADER_INVERT: return "(1.0 - " + text + ")";
     case SHADER_DOUBLE: return "(" + text + " * 2.0)";
     case SHADER_DOUBLE_NEGATE: return "(" + text + " * -2.0)";
-    case SHADER_BY_Z: return "(" + text + " / " + text + ".z)";
-    case SHADER_BY_W: return "(" + text + " / " + text + ".w)";
+    case SHADER_DIVIDE_BY_Z: return "(" + text + " / " + text + ".z)";
+    case SHADER_DIVIDE_BY_W: return "(" + text + " / " + text + ".w)";
     default: return text;
     }
 }

@@ -39,14 +39,14 @@ static GLenum GetRenderTargetFormat(u32 format) {
     return internalFormat == GL_R32F || internalFormat == GL_RGB8 ? internalFormat : GL_RGBA8;
 }
 
-bool GlDevice::CanUse(const DeviceFormat & format, u32 use) { return format.uses & use; }
+bool GlDevice::SupportsFormat(const DeviceFormat & format, u32 use) { return format.uses & use; }
 
 // Returns 0 for no multisampling.
 static u32 SampleCount(u32 multiSample, u32 quality) {
     return multiSample == D3DMULTISAMPLE_NONMASKABLE ? 2u << std::min(quality, 8u) : multiSample;
 }
 
-bool GlDevice::CanSample(u32 multiSample, u32 quality) {
+bool GlDevice::SupportsMultisampling(u32 multiSample, u32 quality) {
     return SampleCount(multiSample, quality) <= GlGetInfo().maxSamples;
 }
 
@@ -245,7 +245,7 @@ HRESULT GlDevice::DoCopy(DeviceSurface & from, DeviceSurface & to) {
 HRESULT GlDevice::DoRead(DeviceSurface & from, DeviceSurface & to) {
     const GlFormat & format = GlGetFormat(to.format->format);
     if (!format.pixelFormat) return D3DERR_INVALIDCALL;
-    DeviceMemory & memory = to.texture ? to.texture->memory : to.memory;
+    DevicePixels & memory = to.texture ? to.texture->memory : to.memory;
     m_context.Use();
     glBindFramebuffer(GL_READ_FRAMEBUFFER, m_readFramebuffer);
     Attach(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, &from);

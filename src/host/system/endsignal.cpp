@@ -18,7 +18,7 @@ static sigset_t EndSignals() {
     return signals;
 }
 
-void HostHoldEndRequests() {
+void HostBlockTerminationSignals() {
     const sigset_t signals = EndSignals();
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 }
@@ -29,7 +29,7 @@ static void DropPending(const sigset_t & signals) {
     }
 }
 
-void HostWatchEndRequests(void (*proc)()) {
+void HostWatchTerminationSignals(void (*proc)()) {
     std::thread([signals = EndSignals(), proc] {
         int signal;
         sigwait(&signals, &signal);
@@ -41,7 +41,7 @@ void HostWatchEndRequests(void (*proc)()) {
     }).detach();
 }
 
-void HostEndWithoutThisThread() {
+void HostTerminateGracefully() {
     kill(getpid(), SIGTERM);
     HostSleep(SAME_REQUEST_MS);
     _exit(1);

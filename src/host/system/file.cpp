@@ -34,16 +34,16 @@ static constexpr struct {
     {EROFS, HOST_ERROR_ACCESS_DENIED, nullptr},
     {ETXTBSY, HOST_ERROR_ACCESS_DENIED, nullptr},
     {EISDIR, HOST_ERROR_ACCESS_DENIED, nullptr},
-    {EBADF, HOST_ERROR_HANDLE, "The handle is invalid."},
-    {ENOMEM, HOST_ERROR_MEMORY, "Not enough memory is available."},
+    {EBADF, HOST_ERROR_INVALID_HANDLE, "The handle is invalid."},
+    {ENOMEM, HOST_ERROR_OUT_OF_MEMORY, "Not enough memory is available."},
     {EXDEV, HOST_ERROR_NOT_SAME_DEVICE, "The file cannot be moved to another disk."},
-    {EWOULDBLOCK, HOST_ERROR_SHARED, "Another process is using the file."},
+    {EWOULDBLOCK, HOST_ERROR_SHARING_VIOLATION, "Another process is using the file."},
     {EEXIST, HOST_ERROR_ALREADY_EXISTS, "The file or folder already exists."},
-    {EINVAL, HOST_ERROR_PARAMETER, "The parameter is incorrect."},
+    {EINVAL, HOST_ERROR_INVALID_PARAMETER, "The parameter is incorrect."},
     {ENOSPC, HOST_ERROR_DISK_FULL, "There is not enough space on the disk."},
     {EDQUOT, HOST_ERROR_DISK_FULL, nullptr},
     {EFBIG, HOST_ERROR_FILE_TOO_LARGE, "The file is too large."},
-    {ENAMETOOLONG, HOST_ERROR_NAME, "The name of the file or folder is not valid."},
+    {ENAMETOOLONG, HOST_ERROR_INVALID_NAME, "The name of the file or folder is not valid."},
     {ENOTEMPTY, HOST_ERROR_FOLDER_NOT_EMPTY, "The folder is not empty."},
     {-1, HOST_ERROR_BAD_NET_PATH, "The network path was not found."},
     {-1, HOST_ERROR_FILE_EXISTS, "The file exists."},
@@ -90,7 +90,7 @@ static bool FindName(const char * folder, char * name, u32 nameBytes) {
     bool found = false;
     while (const dirent * entry = found ? nullptr : readdir(list)) {
         const u32 length = static_cast<u32>(std::strlen(entry->d_name));
-        found = length == nameBytes && TextIsSameName(name, nameBytes, entry->d_name, length);
+        found = length == nameBytes && TextEqualsIgnoreCase(name, nameBytes, entry->d_name, length);
         if (found) std::memcpy(name, entry->d_name, length);
     }
     closedir(list);
@@ -128,7 +128,7 @@ bool HostPathToSystem(char * dest, u32 bytes, const char16_t * path) {
     const bool isNetwork = (path[0] == '\\' || path[0] == '/') && path[1] == path[0];
     if (isNetwork) return FailWith(HOST_ERROR_BAD_NET_PATH);
     const u32 length = TextToUtf8(dest, bytes, path);
-    if (!length || length + 2 >= bytes) return FailWith(HOST_ERROR_NAME);  // empty, or cut
+    if (!length || length + 2 >= bytes) return FailWith(HOST_ERROR_INVALID_NAME);  // empty, or cut
     for (char * c = dest; *c; ++c)
         if (*c == '\\') *c = '/';
     if (faccessat(AT_FDCWD, dest, F_OK, AT_SYMLINK_NOFOLLOW) != 0) FindPath(dest);
@@ -248,8 +248,8 @@ static u32 RefuseOpened(int fd, u32 flags) {
     if (!S_ISREG(info.st_mode)) return 0;
     if ((flags & HOST_FILE_WRITE) && !(info.st_mode & 0222)) return HOST_ERROR_ACCESS_DENIED;
     if (flags & HOST_FILE_PRIVATE) fchmod(fd, info.st_mode & 0700);  // who is not the owner cannot
-    if (!ShareEnter(fd, flags)) return HOST_ERROR_SHARED;
-    if ((flags & HOST_FILE_EMPTY) && ftruncate(fd, 0) != 0) return HostErrorFromSystem(errno);
+    if (!ShareEnter(fd, flags)) return HOST_ERROR_SHARING_VIOLATION;
+    if ((flags & HOST_FILE_TRUNCATE) && ftruncate(fd, 0) != 0) return HostErrorFromSystem(errno);
     return 0;
 }
 
@@ -266,7 +266,7 @@ HostFile * HostFileOpen(const char16_t * path, u32 flags) {
     // A pipe without a partner must not hold the caller.
     int mode = O_CLOEXEC | O_NOCTTY | O_NONBLOCK | ((flags & HOST_FILE_WRITE) ? O_RDWR : O_RDONLY);
     if (flags & HOST_FILE_CREATE) mode |= O_CREAT;
-    if (flags & HOST_FILE_NEW) mode |= O_EXCL;
+    if (flags & HOST_FILE_FAIL_IF_EXISTS) mode |= O_EXCL;
     const int fd = open(systemPath, mode, (flags & HOST_FILE_PRIVATE) ? 0600 : 0666);
     if (!DoneAt(systemPath, fd)) {
         if (s_error == HOST_ERROR_ALREADY_EXISTS) s_error = HOST_ERROR_FILE_EXISTS;
@@ -362,13 +362,14 @@ bool HostFileSetTime(HostFile * file, u64 time) {
     return Done(futimens(file->fd, times));
 }
 
-bool HostFileIsOnDisk(HostFile * file) {
+bool HostFileIsRegular(HostFile * file) {
     struct stat info;
     return fstat(file->fd, &info) == 0 && S_ISREG(info.st_mode);
 }
 
 static bool WriteWhole(const char16_t * path, const void * data, usize bytes, u32 flags) {
-    HostFile * const file = HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY | flags);
+    HostFile * const file =
+        HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_TRUNCATE | flags);
     if (!file) return false;
     const bool isWritten = HostFileWrite(file, 0, data, bytes) && HostFileFlush(file);
     HostFileClose(file);
@@ -400,7 +401,7 @@ static bool GetInfoAt(int folder, const char * name, HostFileInfo * info) {
     const char * const ownName = lastName ? lastName + 1 : name;
     if (ownName[0] == '.' && ownName[1] && std::strcmp(ownName, "..") != 0) info->kind |= HOST_KIND_HIDDEN;
     const u32 length = TextFromUtf8(info->name, HOST_PATH_CHARS, ownName);
-    return length + 1 < HOST_PATH_CHARS || FailWith(HOST_ERROR_NAME);
+    return length + 1 < HOST_PATH_CHARS || FailWith(HOST_ERROR_INVALID_NAME);
 }
 
 bool HostPathGetInfo(const char16_t * path, HostFileInfo * info) {
@@ -453,7 +454,7 @@ bool HostFolderRemove(const char16_t * path) {
     return HostPathToSystem(systemPath, sizeof(systemPath), path) && DoneAt(systemPath, rmdir(systemPath));
 }
 
-u64 HostFolderGetFree(const char16_t * path) {
+u64 HostFolderGetFreeBytes(const char16_t * path) {
     char systemPath[SYSTEM_PATH_BYTES];
     struct statvfs info;
     if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return 0;
@@ -489,7 +490,7 @@ bool HostFolderSetCurrent(const char16_t * path) {
     return HostPathToSystem(systemPath, sizeof(systemPath), path) && DoneAt(systemPath, chdir(systemPath));
 }
 
-u32 HostPathGetProgram(char16_t * dest, u32 chars) {
+u32 HostPathGetExecutable(char16_t * dest, u32 chars) {
     static constexpr char DELETED[] = " (deleted)";  // the mark of a program that was replaced while it runs
     char systemPath[SYSTEM_PATH_BYTES];
     const ssize_t length = readlink("/proc/self/exe", systemPath, sizeof(systemPath) - 1);

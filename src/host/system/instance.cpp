@@ -20,7 +20,7 @@ static char s_windowTitle[1024];
 static bool ShowWindow() {
     HWindow found = nullptr;
     WindowHostRun([&] {
-        WindowForAll([&](Window & window) {
+        WindowForEach([&](Window & window) {
             const bool isOwn = !std::strcmp(SDL_GetWindowTitle(window.sdl), s_windowTitle);
             if (window.visible && (isOwn || !found)) found = window.handle;
         });
@@ -58,7 +58,7 @@ static u32 Answer(void *) {
     }
 }
 
-bool HostInstanceAnswer(const char16_t * path, const char16_t * windowTitle) {
+bool HostInstanceListen(const char16_t * path, const char16_t * windowTitle) {
     sockaddr_un address{};
     s_listener = OpenSocket(path, &address);
     TextToUtf8(s_windowTitle, sizeof(s_windowTitle), windowTitle);
@@ -71,12 +71,12 @@ bool HostInstanceAnswer(const char16_t * path, const char16_t * windowTitle) {
     return thread;
 }
 
-HostInstance HostInstanceAsk(const char16_t * path) {
+HostInstanceResult HostInstanceActivate(const char16_t * path) {
     constexpr timeval PATIENCE = {2, 0};
     constexpr usize MOST = 256;
     sockaddr_un address{};
     const int peer = OpenSocket(path, &address);
-    if (peer < 0) return HOST_INSTANCE_UNSEEN;
+    if (peer < 0) return HOST_INSTANCE_NOT_SHOWN;
     char answer[MOST] = {NO_WINDOW};
     // Connecting waits too, when earlier askers fill the queue of an instance that hangs.
     for (const int wait : {SO_SNDTIMEO, SO_RCVTIMEO})
@@ -84,8 +84,8 @@ HostInstance HostInstanceAsk(const char16_t * path) {
     if (!connect(peer, reinterpret_cast<sockaddr *>(&address), sizeof(address)))
         recv(peer, answer, sizeof(answer) - 1, MSG_WAITALL);  // all of it: the end comes behind it
     close(peer);
-    if (answer[0] != SHOWN) return HOST_INSTANCE_UNSEEN;
+    if (answer[0] != SHOWN) return HOST_INSTANCE_NOT_SHOWN;
     const std::string own = Desktop(), others = answer + 1;
     const bool isKnown = !own.empty() && !others.empty();
-    return isKnown && own != others ? HOST_INSTANCE_ELSEWHERE : HOST_INSTANCE_SHOWN;
+    return isKnown && own != others ? HOST_INSTANCE_OTHER_DESKTOP : HOST_INSTANCE_SHOWN;
 }

@@ -6,10 +6,10 @@
 
 // A thread of the host answers until the process ends: it brings the window with that title to the front, or another
 // one that the player can see.
-bool HostInstanceAnswer(const char16_t * path, const char16_t * windowTitle);
-enum HostInstance : u32 {
-    HOST_INSTANCE_UNSEEN,     // it has no window, or does not answer
-    HOST_INSTANCE_SHOWN,      // it has shown it
-    HOST_INSTANCE_ELSEWHERE,  // on another desktop of the same user, which cannot be seen from here
+bool HostInstanceListen(const char16_t * path, const char16_t * windowTitle);
+enum HostInstanceResult : u32 {
+    HOST_INSTANCE_NOT_SHOWN,      // it has no window, or does not answer
+    HOST_INSTANCE_SHOWN,          // it has shown it
+    HOST_INSTANCE_OTHER_DESKTOP,  // on another desktop of the same user, which cannot be seen from here
 };
-HostInstance HostInstanceAsk(const char16_t * path);
+HostInstanceResult HostInstanceActivate(const char16_t * path);

@@ -50,8 +50,8 @@ static void KeepArgs(int, char ** args, char **) {
 // this one by itself: of those marked as constructors, the compiler may call several from one that passes nothing on.
 __attribute__((section(".init_array"), used)) static auto * s_initialiser = KeepArgs;
 
-u32 HostProgramArgCount() { return static_cast<u32>(s_args->size()); }
-const char * HostProgramArg(u32 index) { return (*s_args)[index].c_str(); }
+u32 HostProcessArgCount() { return static_cast<u32>(s_args->size()); }
+const char * HostProcessArg(u32 index) { return (*s_args)[index].c_str(); }
 
 // How much of what others can see is the text; 0: it does not begin there. A switch's value comes without the
 // quotes within, but there they stand.
@@ -66,7 +66,7 @@ static usize VisibleLength(const char * seen, const char * text) {
     return static_cast<usize>(end - seen);
 }
 
-void HostProgramHideArg(const char * text) {
+void HostProcessHideArg(const char * text) {
     for (char ** arg = s_visibleArgs; *arg; ++arg)
         for (char * at = *arg; *at; ++at)
             if (const usize length = VisibleLength(at, text)) {
@@ -88,7 +88,7 @@ static bool HasAllSegments(const Elf64_Ehdr & header, const u8 * data, usize byt
     return header.e_phnum;
 }
 
-bool HostProgramIsImage(const void * data, usize bytes) {
+bool HostIsExecutable(const void * data, usize bytes) {
     Elf64_Ehdr header;
     if (bytes < sizeof(header)) return false;
     std::memcpy(&header, data, sizeof(header));
@@ -104,7 +104,7 @@ static std::string ReadWhole(const char * path) {
 }
 
 // By its bytes: were a disk to number its files anew at each look, a program would start itself for ever.
-bool HostProgramIsReplaced(const char16_t * path) {
+bool HostExecutableIsReplaced(const char16_t * path) {
     static constexpr char SELF[] = "/proc/self/exe";
     char there[4096];
     struct stat own, other;
@@ -112,10 +112,10 @@ bool HostProgramIsReplaced(const char16_t * path) {
         (own.st_dev == other.st_dev && own.st_ino == other.st_ino))
         return false;
     const std::string image = ReadWhole(there);
-    return HostProgramIsImage(image.data(), image.size()) && image != ReadWhole(SELF);
+    return HostIsExecutable(image.data(), image.size()) && image != ReadWhole(SELF);
 }
 
-bool HostProgramAllow(const char16_t * path) {
+bool HostMakeExecutable(const char16_t * path) {
     char systemPath[4096];
     if (!HostPathToSystem(systemPath, sizeof(systemPath), path)) return false;
     if (!chmod(systemPath, 0755)) return true;
@@ -148,7 +148,7 @@ static int Spawn(pid_t * process, const char * program, const posix_spawn_file_a
     return error;
 }
 
-bool HostProgramEndsWell(const char16_t * path, const char * arg) {
+bool HostExecutableTestRun(const char16_t * path, const char * arg) {
     constexpr u32 STEP_MS = 10, PATIENCE_MS = 30000;
     char program[4096];
     std::string own = arg;
@@ -167,7 +167,7 @@ bool HostProgramEndsWell(const char16_t * path, const char * arg) {
     return false;
 }
 
-bool HostProgramStart(const char16_t * path, const char * extraArg) {
+bool HostProcessRelaunch(const char16_t * path, const char * extraArg) {
     char program[4096];
     if (!HostPathToSystem(program, sizeof(program), path)) return false;
     const int file = WriteArgsFile(program, extraArg);

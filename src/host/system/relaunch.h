@@ -5,17 +5,18 @@
 #pragma once
 #include "host/types.h"
 
-u32 HostProgramArgCount();
-const char * HostProgramArg(u32 index);      // 0: the program itself
-void HostProgramHideArg(const char * text);  // wherever it stands in what others can see
+u32 HostProcessArgCount();
+const char * HostProcessArg(u32 index);      // 0: the program itself
+void HostProcessHideArg(const char * text);  // wherever it stands in what others can see
 
 // Whether the bytes are a program that this machine can run.
-bool HostProgramIsImage(const void * data, usize bytes);
-bool HostProgramAllow(const char16_t * path);       // lets the file be started
-bool HostProgramIsReplaced(const char16_t * path);  // it is a program by now, and another one than runs here
+bool HostIsExecutable(const void * data, usize bytes);
+bool HostMakeExecutable(const char16_t * path);  // lets the file be started
+bool HostExecutableIsReplaced(
+    const char16_t * path);  // it is a program by now, and another one than runs here
 
 // Whether it ends well with that one argument. Without its libraries, or a system that is new enough, no program does.
-bool HostProgramEndsWell(const char16_t * path, const char * arg);
+bool HostExecutableTestRun(const char16_t * path, const char * arg);
 
 // Starts a program with our own arguments and one more, which may be null. It lives on when we end.
-bool HostProgramStart(const char16_t * path, const char * extraArg);
+bool HostProcessRelaunch(const char16_t * path, const char * extraArg);

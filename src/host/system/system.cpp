@@ -33,7 +33,7 @@ u32 HostGetUserName(char * dest, u32 bytes) {
     return CopyName(dest, bytes, found->pw_name);
 }
 
-u32 HostGetProcessorCount() { return static_cast<u32>(std::max(1L, sysconf(_SC_NPROCESSORS_ONLN))); }
+u32 HostGetCpuCount() { return static_cast<u32>(std::max(1L, sysconf(_SC_NPROCESSORS_ONLN))); }
 
 // A number from a file of the kernel; 0 when it has none.
 static u64 ReadNumber(const char * path, int base) {
@@ -45,7 +45,7 @@ static u64 ReadNumber(const char * path, int base) {
     return std::strtoull(text, nullptr, base);
 }
 
-u32 HostGetProcessorMhz() {
+u32 HostGetCpuMhz() {
     constexpr u32 CLOCK_LEAF = 0x15;
     constexpr u32 FREQUENCY_LEAF = 0x16;
     u32 denominator, numerator, crystal, unused;
@@ -131,7 +131,7 @@ void HostRandomBytes(void * dest, usize bytes) {
     }
 }
 
-i32 HostGetZoneSeconds(u64 time) {
+i32 HostGetUtcOffsetSeconds(u64 time) {
     constexpr i64 SECONDS_TO_1970 = 11644473600;
     const time_t seconds = static_cast<time_t>(time / 10000000) - SECONDS_TO_1970;
     tm local;

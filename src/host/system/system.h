@@ -9,8 +9,8 @@ u32 HostGetUserName(char * dest, u32 bytes);
 constexpr u8 HOST_VERSION_MAJOR = 10;  // what the host calls itself; always 64 bit
 constexpr u8 HOST_VERSION_MINOR = 0;
 
-u32 HostGetProcessorCount();
-u32 HostGetProcessorMhz();  // of the time-stamp counter, 0 when nobody says
+u32 HostGetCpuCount();
+u32 HostGetCpuMhz();  // of the time-stamp counter, 0 when nobody says
 
 struct HostDisplayAdapter {  // as the bus names it; 0: unknown
     u32 vendor;
@@ -26,7 +26,7 @@ bool HostIsOnline(bool * isOnline);   // there is one
 
 void HostRandomBytes(void * dest, usize bytes);  // fit for secrets
 
-i32 HostGetZoneSeconds(u64 time);  // how far the user's clocks are ahead of UTC at that real time
+i32 HostGetUtcOffsetSeconds(u64 time);  // how far the user's clocks are ahead of UTC at that real time
 
 struct HostLocale {     // of the user's messages; empty in the plain locale
     char language[4];   // "de"

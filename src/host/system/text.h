@@ -39,7 +39,7 @@ char32_t TextFold(char32_t point);
 
 // Without case: names that are the same so are one to the host's files.
 template <class Char>
-bool TextIsSameName(const Char * a, usize aChars, const Char * b, usize bChars) {
+bool TextEqualsIgnoreCase(const Char * a, usize aChars, const Char * b, usize bChars) {
     const Char * const aEnd = a + aChars;
     const Char * const bEnd = b + bChars;
     while (a != aEnd && b != bEnd) {

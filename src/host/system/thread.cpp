@@ -87,9 +87,9 @@ static thread_local struct {
     void * param;
 } t_putOff;
 
-void HostPutOff(void (*proc)(void * param), void * param) { t_putOff = {proc, param}; }
+void HostDefer(void (*proc)(void * param), void * param) { t_putOff = {proc, param}; }
 
-void HostBeforeRest() {
+void HostRunDeferred() {
     if (!t_putOff.proc) return;
     const auto work = std::exchange(t_putOff, {});
     work.proc(work.param);
@@ -101,7 +101,7 @@ void HostSleep(u32 ms) {
         return;
     }
     const timespec end = Later(CLOCK_MONOTONIC, ms);
-    HostBeforeRest();
+    HostRunDeferred();
     while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &end, nullptr) == EINTR) {
     }
 }
@@ -121,8 +121,8 @@ static bool FutexCall(std::atomic<u32> * word, int operation, u32 value, const t
 
 void HostEvent::Set() {
     // Behind this line the event may be gone; the system only takes its address.
-    const u32 former = m_state.fetch_or(EVENT_SET, std::memory_order_acq_rel);
-    if (former >= EVENT_SLEEPER && !(former & (EVENT_SET | EVENT_LOOKER)))
+    const u32 previous = m_state.fetch_or(EVENT_SET, std::memory_order_acq_rel);
+    if (previous >= EVENT_SLEEPER && !(previous & (EVENT_SET | EVENT_LOOKER)))
         FutexCall(&m_state, FUTEX_WAKE, 1, nullptr);
 }
 

@@ -18,8 +18,8 @@ void HostThreadRaisePriority();  // the calling thread goes before others, where
 void HostSleep(u32 ms);          // 0 lets others run
 
 // What the calling thread has put off: it is done before the thread next sleeps or waits for a message, once.
-void HostPutOff(void (*proc)(void * param), void * param);  // null: nothing any more
-void HostBeforeRest();                                      // whoever makes it wait in another way
+void HostDefer(void (*proc)(void * param), void * param);  // null: nothing any more
+void HostRunDeferred();                                    // whoever makes it wait in another way
 
 // One Set lets one Wait through, also a later one; Sets before it count as one. The waiter may destroy the
 // event as soon as it returns, also while Set is still about to.

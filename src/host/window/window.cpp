@@ -70,7 +70,7 @@ static bool TakeLocked(MessageQueue & queue, HostMessage * message) {
     return true;
 }
 
-bool HostMessageWaiting() {
+bool HostMessageIsPending() {
     MessageQueue & queue = *ThreadQueue();
     if (!queue.waiting.load(std::memory_order_relaxed)) return false;
     const std::lock_guard guard(queue.lock);
@@ -85,7 +85,7 @@ bool HostMessageTake(HostMessage * message) {
 }
 
 void HostMessageWait(HostMessage * message) {
-    HostBeforeRest();
+    HostRunDeferred();
     MessageQueue & queue = *ThreadQueue();
     std::unique_lock guard(queue.lock);
     while (!TakeLocked(queue, message)) {
@@ -167,7 +167,7 @@ WindowRef WindowFindBySdl(u32 id) {
     return nullptr;
 }
 
-void WindowForAll(const std::function<void(Window &)> & proc) {
+void WindowForEach(const std::function<void(Window &)> & proc) {
     std::vector<WindowRef> windows;
     {
         const std::lock_guard guard(WindowLock());
@@ -186,15 +186,15 @@ void WindowDeliver(Window & window, u32 message, uptr wparam, iptr lparam) {
 
 void WindowAnnounce(Window & window, const WindowPlace & before, const WindowPlace & now) {
     const HostRect & client = now.client;
-    const HostRect & former = before.client;
+    const HostRect & previous = before.client;
     if (now.minimized) {
         if (!before.minimized) WindowDeliver(window, WM_SIZE, SIZE_MINIMIZED, 0);
         return;
     }
-    if (client.left != former.left || client.top != former.top) {
+    if (client.left != previous.left || client.top != previous.top) {
         WindowDeliver(window, WM_MOVE, 0, MessagePoint(client.left, client.top));
     }
-    const bool sized = client.Width() != former.Width() || client.Height() != former.Height();
+    const bool sized = client.Width() != previous.Width() || client.Height() != previous.Height();
     if (sized || before.minimized) {
         WindowDeliver(window, WM_SIZE, SIZE_RESTORED, MessagePoint(client.Width(), client.Height()));
     }
@@ -275,7 +275,7 @@ void WindowSettle(Window & window) {
     const WindowBorders borders = WindowReadPlace(window).borders;
     if (!borders.top) return;
     const Coord2i wanted = *std::exchange(window.wantedPosition, std::nullopt);
-    const HostRect work = HostMonitorOf(window.handle).work;
+    const HostRect work = HostMonitorFromWindow(window.handle).work;
     SDL_SetWindowPosition(window.sdl, wanted.x, std::max(wanted.y, work.top + borders.top));
 }
 
@@ -376,7 +376,7 @@ void HostWindowDestroy(HWindow handle) {
 
 bool HostWindowExists(HWindow window) { return WindowFind(window) != nullptr; }
 
-iptr HostWindowDefault(HWindow window, u32 message, uptr wparam, iptr lparam) {
+iptr HostWindowDefaultProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
     switch (message) {
     case WM_CLOSE: HostWindowDestroy(window); return 0;
     case WM_SYSCHAR:
@@ -451,7 +451,7 @@ void HostWindowSetStyle(HWindow handle, HostWindowStyle style) {
     });
 }
 
-void HostWindowSetLeast(HWindow handle, u32 width, u32 height) {
+void HostWindowSetMinSize(HWindow handle, u32 width, u32 height) {
     ChangeWindow(handle, [&](Window & window) {
         SDL_SetWindowMinimumSize(window.sdl, static_cast<int>(width), static_cast<int>(height));
     });
@@ -551,7 +551,7 @@ HostMonitor HostMonitorPrimary() {
     return monitor;
 }
 
-HostMonitor HostMonitorOf(HWindow handle) {
+HostMonitor HostMonitorFromWindow(HWindow handle) {
     const WindowRef window = WindowFind(handle);
     if (!window) return HostMonitorPrimary();
     HostMonitor monitor = MonitorRead(-1);
@@ -561,7 +561,7 @@ HostMonitor HostMonitorOf(HWindow handle) {
     return monitor;
 }
 
-HostMonitor HostMonitorAt(const HostRect & rect) {
+HostMonitor HostMonitorFromRect(const HostRect & rect) {
     const SDL_Rect area = {rect.left, rect.top, std::max(rect.Width(), 1), std::max(rect.Height(), 1)};
     HostMonitor monitor = MonitorRead(-1);
     WindowHostRun([&] { monitor = MonitorRead(std::max(SDL_GetRectDisplayIndex(&area), 0)); });

@@ -193,7 +193,7 @@ constexpr iptr MessagePoint(i32 x, i32 y) {
     return static_cast<iptr>((static_cast<u32>(y) & 0xFFFF) << 16 | (static_cast<u32>(x) & 0xFFFF));
 }
 
-bool HostMessageWaiting();                              // the calling thread's queue is not empty
+bool HostMessageIsPending();                            // the calling thread's queue is not empty
 bool HostMessageTake(HostMessage * message);            // false: nothing waits
 void HostMessageWait(HostMessage * message);            // sleeps until one comes
 iptr HostMessageDispatch(const HostMessage & message);  // calls the window's procedure
@@ -224,7 +224,7 @@ struct HostWindowDesc {
 HWindow HostWindowCreate(const HostWindowDesc & desc);  // null: no screen, or refused
 void HostWindowDestroy(HWindow window);
 bool HostWindowExists(HWindow window);
-iptr HostWindowDefault(HWindow window, u32 message, uptr wparam, iptr lparam);  // what a procedure leaves
+iptr HostWindowDefaultProc(HWindow window, u32 message, uptr wparam, iptr lparam);  // what a procedure leaves
 
 void * HostWindowGetData(HWindow window);
 
@@ -232,13 +232,13 @@ HostRect HostWindowGetFrame(HWindow window);   // with title and border; empty w
 HostRect HostWindowGetClient(HWindow window);  // what can be drawn on
 void HostWindowMove(HWindow window, const HostRect & frame);
 void HostWindowSetStyle(HWindow window, HostWindowStyle style);
-void HostWindowSetLeast(HWindow window, u32 width, u32 height);  // that the player can size it to
+void HostWindowSetMinSize(HWindow window, u32 width, u32 height);  // that the player can size it to
 void HostWindowSetTitle(HWindow window, const char16_t * title);
 void HostWindowShow(HWindow window, bool show);
 void HostWindowMinimize(HWindow window);
 void HostWindowRestore(HWindow window);   // from minimised or maximised, and shows it
 void HostWindowActivate(HWindow window);  // asks for the focus
-void HostWindowHideTop();                 // the full screen one that has it: soon, without waiting or memory
+void HostWindowHideFullscreen();          // the full screen one that has it: soon, without waiting or memory
 bool HostWindowIsMinimized(HWindow window);
 
 // Copies a picture onto the client area: three bytes a pixel, blue first, rows from the top.
@@ -256,9 +256,9 @@ struct HostMonitor {
     u32 refreshRate;  // 0: unknown
 };
 
-HostMonitor HostMonitorPrimary();                  // 1024 x 768 without a screen
-HostMonitor HostMonitorOf(HWindow window);         // the one that shows most of it
-HostMonitor HostMonitorAt(const HostRect & rect);  // that shows all of it, or lies nearest
+HostMonitor HostMonitorPrimary();                        // 1024 x 768 without a screen
+HostMonitor HostMonitorFromWindow(HWindow window);       // the one that shows most of it
+HostMonitor HostMonitorFromRect(const HostRect & rect);  // that shows all of it, or lies nearest
 
 // Keys. While no window of the program has the focus, also before there is one, only Shift, Ctrl and Alt
 // can be down: what is typed into other programs is not ours to know.
@@ -268,7 +268,7 @@ char16_t HostKeyChar(u32 scanCode);  // what the key at this place types in the 
 void HostKeyPress(u32 key);          // as if the player had pressed it: VK_PRIOR, VK_NEXT
 // Five taps of Shift switch the desktop's sticky keys on, unless this shortcut rests. It comes back by
 // itself when the program ends. Nothing happens where the desktop has no such shortcut.
-void HostStickyKeysRest(bool rest);
+void HostStickyKeysSuspend(bool rest);
 
 // The mouse.
 Coord2i HostMouseGetPosition();

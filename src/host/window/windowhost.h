@@ -84,7 +84,7 @@ using WindowRef = std::shared_ptr<Window>;
 std::mutex & WindowLock();
 WindowRef WindowFind(HWindow window);  // null: gone
 WindowRef WindowFindBySdl(u32 id);     // on the host's thread
-void WindowForAll(const std::function<void(Window &)> & proc);
+void WindowForEach(const std::function<void(Window &)> & proc);
 
 // False when there is no screen at all; then the work has not run.
 bool WindowHostRun(const std::function<void()> & work);

@@ -47,7 +47,7 @@ HCursor HostCursorCreate(const u32 * argb, u32 width, u32 height, Coord2i hotspo
 void HostCursorDestroy(HCursor cursor) {
     if (!cursor) return;
     WindowHostRun([&] {
-        WindowForAll([&](Window & window) {
+        WindowForEach([&](Window & window) {
             if (window.cursor == cursor) window.cursor = nullptr;
         });
         ShowPointer();
@@ -101,7 +101,7 @@ void HostMouseLock(bool lock) {
 }
 
 void WindowPointerConfine() {
-    WindowForAll([](Window & window) {
+    WindowForEach([](Window & window) {
         if (!window.sdl) return;
         const SDL_Rect all = {0, 0, window.place.client.Width(), window.place.client.Height()};
         const bool holds = window.confinesMouse && window.handle == WindowFocus();

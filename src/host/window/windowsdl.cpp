@@ -55,7 +55,7 @@ void SetFocus(HWindow focus) {
         WindowPointerRelease(*before);
     }
     if (!before != !now)
-        WindowForAll([&](Window & window) { window.Post(WM_ACTIVATEAPP, now != nullptr, 0); });
+        WindowForEach([&](Window & window) { window.Post(WM_ACTIVATEAPP, now != nullptr, 0); });
     if (before) before->Post(WM_KILLFOCUS);
     if (now) {
         KeySetToggles(SDL_GetModState());
@@ -92,7 +92,7 @@ void OnWindow(Window & window, const SDL_WindowEvent & event) {
 void OnDisplayChange() {
     const HostMonitor monitor = HostMonitorPrimary();
     const iptr size = MessagePoint(monitor.rect.Width(), monitor.rect.Height());
-    WindowForAll([&](Window & window) {
+    WindowForEach([&](Window & window) {
         window.Post(WM_DISPLAYCHANGE, 32, size);
         // Where it has not moved, another monitor may show it now.
         window.Post(WM_MOVE, 0, MessagePoint(window.place.client.left, window.place.client.top));
@@ -103,11 +103,11 @@ void OnEvent(const SDL_Event & event) {
     if (event.type == TheHost().wakeEvent) return;
     switch (event.type) {
     case SDL_DISPLAYEVENT: TheHost().isDesktopTouched = true; return;
-    case SDL_KEYMAPCHANGED: WindowForAll([](Window & window) { window.Post(WM_INPUTLANGCHANGE); }); return;
+    case SDL_KEYMAPCHANGED: WindowForEach([](Window & window) { window.Post(WM_INPUTLANGCHANGE); }); return;
     case SDL_AUDIODEVICEADDED:
     case SDL_AUDIODEVICEREMOVED: {
         const u32 change = event.type == SDL_AUDIODEVICEADDED ? DBT_DEVICEARRIVAL : DBT_DEVICEREMOVECOMPLETE;
-        WindowForAll([&](Window & window) { window.Post(WM_DEVICECHANGE, change, 0); });
+        WindowForEach([&](Window & window) { window.Post(WM_DEVICECHANGE, change, 0); });
         return;
     }
     default: break;
@@ -128,7 +128,7 @@ void AnnounceChanges() {
     SDL_Window * focused = SDL_GetKeyboardFocus();
     const WindowRef window = focused ? WindowFindBySdl(SDL_GetWindowID(focused)) : nullptr;
     SetFocus(window ? window->handle : nullptr);
-    WindowForAll([](Window & window) {
+    WindowForEach([](Window & window) {
         if (!window.isTouched || !window.sdl || window.isMaximized) return;
         window.isTouched = false;
         WindowSettle(window);
@@ -276,7 +276,7 @@ bool HostScreenExists() {
     return exists;
 }
 
-void HostWindowHideTop() { s_hidesTop = true; }
+void HostWindowHideFullscreen() { s_hidesTop = true; }
 
 bool WindowHostRun(const std::function<void()> & work) {
     Host & host = TheHost();

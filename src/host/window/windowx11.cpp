@@ -162,7 +162,7 @@ static u32 ReadNumberOfDesktop(const char * name) {
 static int OnConnectionLost(Display *) {
     static std::once_flag s_said;
     std::call_once(s_said, HostProcessWriteError, "The display is gone.");
-    HostEndWithoutThisThread();
+    HostTerminateGracefully();
 }
 
 void WindowX11Start() {
@@ -251,7 +251,7 @@ static bool ShortcutIsOn(Display * display) {
 }
 
 // A connection of its own holds the change: the server undoes it when that ends, also with a crash.
-void HostStickyKeysRest(bool rest) {
+void HostStickyKeysSuspend(bool rest) {
     static std::mutex s_lock;
     static Display * s_holder;
     const std::lock_guard guard(s_lock);

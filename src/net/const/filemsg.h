@@ -18,7 +18,7 @@
 //
 // The index names all files that there are, with their hashes, and the newest program. It is signed with the release
 // key (net/services/seal.h), where no server is: whoever that is, the client takes only what the maker has published. Its
-// number grows with each one, so that nobody can bring back a former one.
+// number grows with each one, so that nobody can bring back a previous one.
 #pragma once
 #include "host/types.h"
 
@@ -27,7 +27,7 @@ enum FilePacketType : u8 {
     FILE_PACKET_REQUEST = 2,
     FILE_PACKET_HEADER = 3,
     FILE_PACKET_DATA = 4,
-    FILE_PACKET_NEXT = 5,
+    FILE_PACKET_ACK = 5,
     FILE_PACKET_ERROR = 6,
     FILE_PACKET_INDEX = 7,
 };
@@ -63,10 +63,10 @@ struct FileMsgRequest {
 struct FileMsgHeader {
     u32 id;
     u8 packing;
-    u32 storedBytes;  // that come as DATA
-    u32 fullBytes;    // unpacked
+    u32 storedBytes;    // that come as DATA
+    u32 unpackedBytes;  // unpacked
 };
-struct FileMsgNext {
+struct FileMsgAck {
     u32 bytes;
 };
 struct FileMsgError {
@@ -74,7 +74,7 @@ struct FileMsgError {
     u32 code;
 };
 struct FileMsgIndexPiece {  // and as much of the index as the packet holds
-    u32 allBytes;
+    u32 indexBytes;
 };
 
 // The index: this, the rows, sorted by id, and the signature over both.
@@ -85,21 +85,23 @@ struct FileIndexHeader {
     u32 rows;
 };
 enum FileSet : u8 {
-    FILE_SET_START,   // nothing works without them
-    FILE_SET_BASE,    // every player needs them some day
-    FILE_SET_DEMAND,  // only who goes there does
+    FILE_SET_START,      // nothing works without them
+    FILE_SET_BASE,       // every player needs them some day
+    FILE_SET_ON_DEMAND,  // only who goes there does
     FILE_SETS,
 };
 // A side stream of a file is published as one more file: its id is made of both. Clients have all of them from the start.
-constexpr u32 FILE_SIDE_UNIT = 1 << 26;  // above all ids of files
+constexpr u32 FILE_SIDE_ID_STRIDE = 1 << 26;  // above all ids of files
 constexpr u32 FILE_SIDE_STREAMS = 32;
-inline constexpr u32 FileSideId(u32 fileId, u32 stream) { return fileId + stream * FILE_SIDE_UNIT; }
+inline constexpr u32 FileSideStreamId(u32 fileId, u32 stream) {
+    return fileId + stream * FILE_SIDE_ID_STRIDE;
+}
 
-struct FileIndexRow {
+struct FileIndexEntry {
     u32 id;
     u32 bytes;                 // unpacked, as the hash
     u8 hash[FILE_HASH_BYTES];  // files with the same hash are one file
     u8 set;                    // FileSet
 };
 #pragma pack(pop)
-static_assert(sizeof(FileIndexHeader) == 44 && sizeof(FileIndexRow) == 41);
+static_assert(sizeof(FileIndexHeader) == 44 && sizeof(FileIndexEntry) == 41);

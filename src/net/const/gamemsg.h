@@ -12,7 +12,7 @@ struct GamePong {
     MSG_U32(time);  // as in the ping
     MSG_F32(load);  // of the server's processor, 0 to 1
 };
-struct GameEnter {  // the first message: the place that the login server has kept
+struct GameEnterRequest {  // the first message: the place that the login server has kept
     MSG_ID(9);
     MSG_U32(tokenA);
     MSG_U32(tokenB);

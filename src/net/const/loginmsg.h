@@ -10,9 +10,9 @@
 #include "base/os/system/sysinfo.h"
 #include "net/msg/msgrecord.h"
 
-constexpr u32 ACCOUNT_NAME_CHARS = 64;    // these with the terminator
-constexpr u32 CHARACTER_NAME_CHARS = 20;  //
-constexpr u32 SUMMARY_BYTES = 64;         // how a character looks
+constexpr u32 ACCOUNT_NAME_CHARS = 64;       // these with the terminator
+constexpr u32 CHARACTER_NAME_CHARS = 20;     //
+constexpr u32 CHARACTER_SUMMARY_BYTES = 64;  // how a character looks
 constexpr u32 ACCOUNT_PREFS_BYTES = 2048;
 constexpr u32 SEALED_BYTES = 512;
 constexpr u32 DISTRICT_LANGUAGES = 11;
@@ -35,7 +35,7 @@ struct AccountFeature {
 // --- the session ---
 
 // Without sealed credentials ("account:password") the token resumes the session that gave it.
-struct AskLogin {
+struct LoginRequest {
     MSG_ID(1);
     MSG_U32(serial);
     MSG_BYTES(credentials, SEALED_BYTES);
@@ -46,9 +46,9 @@ struct AskLogin {
     MSG_U8(language);
     MSG_STRUCT(SystemInfoRecord, machine);  // that the player sits at
 };
-// Before this reply come the account's characters (TellCharacter), its preferences and its e-mail status.
+// Before this reply come the account's characters (CharacterMsg), its preferences and its e-mail status.
 // While the server waits for a choice of account or a code, the request stays open.
-struct TellLogin {
+struct LoginMsg {
     MSG_ID(1);
     MSG_U32(serial);
     MSG_U32(result);  // NetResult
@@ -72,27 +72,27 @@ struct TellLogin {
     MSG_ARRAY(AccountFeature, features, 256);
 };
 
-struct AskLogout {  // no reply
+struct LogoutRequest {  // no reply
     MSG_ID(2);
 };
-struct AskLanguage {  // for the texts that the server sends; no reply
+struct SetLanguageRequest {  // for the texts that the server sends; no reply
     MSG_ID(3);
     MSG_U8(language);
 };
-struct AskAcceptEula {  // no reply
+struct AcceptEulaRequest {  // no reply
     MSG_ID(4);
     MSG_U8(version);
 };
-struct AskSecurityCode {  // answers TellSecurityCode; the login's reply follows
+struct VerifySecurityCodeRequest {  // answers SecurityCodeNeededMsg; the login's reply follows
     MSG_ID(5);
     MSG_TEXT(code, 17);
     MSG_U8(remember);
 };
-struct AskGameAccount {  // answers TellGameAccounts
+struct SelectGameAccountRequest {  // answers GameAccountsMsg
     MSG_ID(6);
     MSG_TEXT(name, ACCOUNT_NAME_CHARS);
 };
-struct AskMatrixAnswer {
+struct VerifyMatrixAnswerRequest {
     MSG_ID(7);
     MSG_U32(serial);
     MSG_TEXT(answer, 11);
@@ -100,19 +100,19 @@ struct AskMatrixAnswer {
 
 // --- the account ---
 
-struct AskCreateAccount {
+struct CreateAccountRequest {
     MSG_ID(8);
     MSG_U32(serial);
     MSG_BYTES(credentials, SEALED_BYTES);
     MSG_U8(language);
 };
-struct TellCreateAccount {  // the account is logged in
+struct CreateAccountMsg {  // the account is logged in
     MSG_ID(8);
     MSG_U32(serial);
     MSG_U32(result);
     MSG_STRUCT(NetKey, token);
 };
-struct AskAccountAddress {
+struct SetAccountAddressRequest {
     MSG_ID(9);
     MSG_U32(serial);
     MSG_TEXT(firstName, 28);
@@ -123,22 +123,22 @@ struct AskAccountAddress {
     MSG_TEXT(city, 28);
     MSG_TEXT(country, 28);
 };
-struct AskChangeEmail {
+struct ChangeEmailRequest {
     MSG_ID(10);
     MSG_U32(serial);
     MSG_TEXT(address, ACCOUNT_NAME_CHARS);
     MSG_BYTES(password, SEALED_BYTES);
 };
-struct AskValidationMail {
+struct ValidationMailRequest {
     MSG_ID(11);
     MSG_U32(serial);
 };
-struct AskPasswordReset {
+struct PasswordResetRequest {
     MSG_ID(12);
     MSG_U32(serial);
     MSG_TEXT(address, ACCOUNT_NAME_CHARS);
 };
-struct AskSavePrefs {  // the account's record in four pieces, each full before the next begins
+struct SavePrefsRequest {  // the account's record in four pieces, each full before the next begins
     MSG_ID(13);
     MSG_U32(serial);
     MSG_BYTES(part0, ACCOUNT_PREFS_BYTES / 4);
@@ -149,41 +149,41 @@ struct AskSavePrefs {  // the account's record in four pieces, each full before 
 
 // --- characters ---
 
-struct AskDeleteCharacter {
+struct DeleteCharacterRequest {
     MSG_ID(14);
     MSG_U32(serial);
     MSG_TEXT(name, CHARACTER_NAME_CHARS);
 };
-struct AskPlayCharacter {
+struct PlayCharacterRequest {
     MSG_ID(15);
     MSG_U32(serial);
     MSG_TEXT(name, CHARACTER_NAME_CHARS);
 };
-struct AskRenameCharacter {
+struct RenameCharacterRequest {
     MSG_ID(16);
     MSG_U32(serial);
     MSG_TEXT(oldName, CHARACTER_NAME_CHARS);
     MSG_TEXT(newName, CHARACTER_NAME_CHARS);
     MSG_U8(isPaid);
 };
-struct AskSaveSummary {
+struct SaveSummaryRequest {
     MSG_ID(17);
     MSG_U32(serial);
     MSG_TEXT(name, CHARACTER_NAME_CHARS);
     MSG_STRUCT(NetKey, key);
-    MSG_BYTES(summary, SUMMARY_BYTES);
+    MSG_BYTES(summary, CHARACTER_SUMMARY_BYTES);
 };
 
 // --- the way into the game ---
 
-struct AskDistrictCounts {
+struct GetDistrictCountsRequest {
     MSG_ID(18);
     MSG_U32(serial);
     MSG_U32(gameType);
     MSG_U32(map);
     MSG_U32(key);
 };
-struct TellDistrictCounts {
+struct DistrictCountsMsg {
     MSG_ID(18);
     MSG_U32(serial);
     MSG_U32(result);
@@ -191,7 +191,7 @@ struct TellDistrictCounts {
     MSG_U32(key);
     MSG_ARRAY(u32, players, DISTRICT_LANGUAGES);  // a count for each district language
 };
-struct AskTravel {
+struct TravelRequest {
     MSG_ID(19);
     MSG_U32(serial);
     MSG_U32(gameType);
@@ -202,7 +202,7 @@ struct AskTravel {
     MSG_U32(data);
     MSG_STRUCT(NetKey, key);  // of a guild hall or a district
 };
-struct TellTravel {  // the game server that waits for these tokens
+struct TravelMsg {  // the game server that waits for these tokens
     MSG_ID(19);
     MSG_U32(serial);
     MSG_U32(result);
@@ -214,7 +214,7 @@ struct TellTravel {  // the game server that waits for these tokens
 
 // The reply of every request that has no other: under the number of the request.
 template <u32 NUMBER>
-struct TellDone {
+struct ResultMsg {
     MSG_ID(NUMBER);
     MSG_U32(serial);
     MSG_U32(result);
@@ -222,23 +222,23 @@ struct TellDone {
 
 // --- told unasked ---
 
-struct TellTerritory {  // the first message of each connection: what the server suggests
+struct TerritoryMsg {  // the first message of each connection: what the server suggests
     MSG_ID(20);
     MSG_U32(territory);
 };
-struct TellCharacter {  // one of the account's; a name that is known already changes
+struct CharacterMsg {  // one of the account's; a name that is known already changes
     MSG_ID(21);
     MSG_STRUCT(NetKey, key);
     MSG_TEXT(name, CHARACTER_NAME_CHARS);
     MSG_U32(deletion);     // not 0: waits to be deleted
     MSG_U32(restriction);  // NetResult of a try to play it
-    MSG_BYTES(summary, SUMMARY_BYTES);
+    MSG_BYTES(summary, CHARACTER_SUMMARY_BYTES);
 };
-struct TellCreatedCharacter {  // has just been made in the game; TellCharacter came before
+struct CharacterCreatedMsg {  // has just been made in the game; CharacterMsg came before
     MSG_ID(22);
     MSG_TEXT(name, CHARACTER_NAME_CHARS);
 };
-struct TellPrefs {
+struct AccountPrefsMsg {
     MSG_ID(23);
     MSG_BYTES(record, ACCOUNT_PREFS_BYTES);
 };
@@ -246,32 +246,32 @@ enum NetMailStatus : u32 {  // of the mail that asks whether an address is right
     NET_MAIL_VALIDATION_REJECTED = 2,
     NET_MAIL_VALIDATION_RETURNED = 3,
 };
-struct TellEmailStatus {
+struct EmailStatusMsg {
     MSG_ID(24);
     MSG_U32(status);  // NetMailStatus; all others are no problem
 };
-struct TellFeature {  // one more of this kind
+struct AccountFeatureMsg {  // one more of this kind
     MSG_ID(25);
     MSG_U32(feature);
     MSG_U32(count);  // how many the account has now
 };
-struct TellAccess {  // in the place of what the login has said
+struct AccountAccessMsg {  // in the place of what the login has said
     MSG_ID(26);
     MSG_U64(accessMask);
     MSG_U64(accessMask2);
     MSG_ARRAY(AccountFeature, features, 256);
 };
-struct TellNews {  // the message of the day has changed
+struct NewsMsg {  // the message of the day has changed
     MSG_ID(27);
 };
 struct GameAccountName {
     char16_t text[ACCOUNT_NAME_CHARS];
 };
-struct TellGameAccounts {  // the login goes on with one of them
+struct GameAccountsMsg {  // the login goes on with one of them
     MSG_ID(28);
     MSG_ARRAY(GameAccountName, names, 24);
 };
-struct TellSecurityCode {  // the login goes on with a code
+struct SecurityCodeNeededMsg {  // the login goes on with a code
     MSG_ID(55);
     MSG_U32(kind);
 };

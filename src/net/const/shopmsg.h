@@ -8,32 +8,32 @@
 
 constexpr u32 SHOP_CURRENCIES = 4;
 constexpr u32 SHOP_DISCOUNTS = 4;
-constexpr u32 SHOP_ITEMS = 78;      // codes of products
-constexpr u32 SHOP_CART_MAX = 128;  // entries of a cart
-constexpr u32 SHOP_CARDS = 14;      // kinds of cards
+constexpr u32 SHOP_ITEMS = 78;              // codes of products
+constexpr u32 SHOP_MAX_CART_ENTRIES = 128;  // entries of a cart
+constexpr u32 SHOP_CARD_TYPES = 14;         // kinds of cards
 
 enum ShopResult : u32 {  // beside the other NetResults
     SHOP_CARD_REFUSED = 175,
-    SHOP_NO_ACCOUNT = 176,  // to pay with: it is still to be made, or linked
-    SHOP_PRICES_WAIT = 34,  // ask again a little later
-    SHOP_BAD_ANSWER = 179,  // what came makes no sense
+    SHOP_NO_ACCOUNT = 176,       // to pay with: it is still to be made, or linked
+    SHOP_PRICES_NOT_READY = 34,  // ask again a little later
+    SHOP_INVALID_REPLY = 179,    // what came makes no sense
 };
 
 // The reply to all that opens the shop's account.
 template <u32 NUMBER>
-struct TellShopAccount {
+struct ShopAccountMsg {
     MSG_ID(NUMBER);
     MSG_U32(serial);
     MSG_U32(result);
     MSG_U32(detail);  // why, with some results
 };
 
-struct AskShopOpen {
+struct ShopOpenRequest {
     MSG_ID(29);
     MSG_U32(serial);
     MSG_U32(context);
 };
-struct AskShopCreateAccount {
+struct ShopCreateAccountRequest {
     MSG_ID(31);
     MSG_U32(serial);
     MSG_U32(birthYear);
@@ -58,7 +58,7 @@ struct AskShopCreateAccount {
     MSG_TEXT(phone, 20);
     MSG_TEXT(email, ACCOUNT_NAME_CHARS);
 };
-struct AskShopLinkAccount {
+struct ShopLinkAccountRequest {
     MSG_ID(36);
     MSG_U32(serial);
     MSG_TEXT(login, 36);
@@ -68,16 +68,16 @@ struct AskShopLinkAccount {
 struct ShopPrices {
     f32 amounts[SHOP_CURRENCIES];
 };
-struct AskShopCatalog {
+struct ShopCatalogRequest {
     MSG_ID(39);
     MSG_U32(serial);
 };
-struct AskShopCatalogGuest {
+struct ShopGuestCatalogRequest {
     MSG_ID(48);
     MSG_U32(serial);
 };
 template <u32 NUMBER>
-struct TellShopCatalog {
+struct ShopCatalogMsg {
     MSG_ID(NUMBER);
     MSG_U32(serial);
     MSG_U32(result);
@@ -100,28 +100,28 @@ struct ShopCard {
     u32 type;
     i32 value;  // -1: none. Else it is preselected, and shows this
 };
-struct AskShopSubtotal {
+struct ShopSubtotalRequest {
     MSG_ID(43);
     MSG_U32(serial);
-    MSG_ARRAY(u32, codes, SHOP_CART_MAX);
-    MSG_ARRAY(u32, counts, SHOP_CART_MAX);
+    MSG_ARRAY(u32, codes, SHOP_MAX_CART_ENTRIES);
+    MSG_ARRAY(u32, counts, SHOP_MAX_CART_ENTRIES);
 };
-struct TellShopSubtotal {
+struct ShopSubtotalMsg {
     MSG_ID(43);
     MSG_U32(serial);
     MSG_U32(result);
     MSG_U32(detail);
     MSG_U32(currency);
     MSG_STRUCT(ShopAmounts, amounts);
-    MSG_ARRAY(ShopCard, cards, SHOP_CARDS);
+    MSG_ARRAY(ShopCard, cards, SHOP_CARD_TYPES);
 };
 
-struct AskShopClose {
+struct ShopCloseRequest {
     MSG_ID(45);
     MSG_U32(serial);
 };
 
-struct AskShopPurchase {
+struct ShopPurchaseRequest {
     MSG_ID(54);
     MSG_U32(serial);
     MSG_U32(reserved);
@@ -143,11 +143,11 @@ struct AskShopPurchase {
     MSG_TEXT(extra0, 65);
     MSG_TEXT(extra1, 65);
     MSG_TEXT(extra2, 10);
-    MSG_ARRAY(u32, codes, SHOP_CART_MAX);
-    MSG_ARRAY(u32, counts, SHOP_CART_MAX);
+    MSG_ARRAY(u32, codes, SHOP_MAX_CART_ENTRIES);
+    MSG_ARRAY(u32, counts, SHOP_MAX_CART_ENTRIES);
 };
 template <u32 NUMBER>
-struct TellShopPurchase {
+struct ShopPurchaseMsg {
     MSG_ID(NUMBER);
     MSG_U32(serial);
     MSG_U32(result);
@@ -158,7 +158,7 @@ struct TellShopPurchase {
 };
 
 constexpr u32 SHOP_PHONE_CHARS = 19;
-struct AskShopPhonePurchase {
+struct ShopPhonePurchaseRequest {
     MSG_ID(51);
     MSG_U32(serial);
     MSG_U32(code);
@@ -166,13 +166,13 @@ struct AskShopPhonePurchase {
     MSG_U32(count);
     MSG_TEXT(phone, SHOP_PHONE_CHARS);
 };
-struct AskShopPhoneQuote {
+struct ShopPhoneQuoteRequest {
     MSG_ID(52);
     MSG_U32(serial);
     MSG_U32(code);
     MSG_U32(isFirstCountry);
 };
-struct TellShopPhoneQuote {
+struct ShopPhoneQuoteMsg {
     MSG_ID(52);
     MSG_U32(serial);
     MSG_U32(result);
@@ -182,11 +182,11 @@ struct TellShopPhoneQuote {
     MSG_TEXT(keyword, 16);  // and what he writes
 };
 
-struct AskShopOffer {
+struct ShopOfferRequest {
     MSG_ID(53);
     MSG_U32(serial);
 };
-struct TellShopOffer {
+struct ShopOfferMsg {
     MSG_ID(53);
     MSG_U32(serial);
     MSG_U32(result);

@@ -143,37 +143,38 @@ bool Diagnosis::Find(const char16_t * prefix, NetAddr * addr) {
 
 void Diagnosis::TryNames() {
     if (m_login.family)
-        return Set(DIAG_NAMES, DiagState::GOOD, "Not needed: the server is %s.", ToText(m_login).c_str());
+        return Set(DIAG_NAME_LOOKUP, DiagState::GOOD, "Not needed: the server is %s.",
+                   ToText(m_login).c_str());
     const u32 startMs = ExeTimeGetMs();
     const bool isLogin = Find(u"Auth", &m_login), areFiles = Find(u"File", &m_files);
     if (isLogin && areFiles)
-        Set(DIAG_NAMES, DiagState::GOOD, "Login %s, files %s, found in %u ms.", ToText(m_login).c_str(),
+        Set(DIAG_NAME_LOOKUP, DiagState::GOOD, "Login %s, files %s, found in %u ms.", ToText(m_login).c_str(),
             ToText(m_files).c_str(), ExeTimeGetMs() - startMs);
     else
-        Set(DIAG_NAMES, DiagState::BAD, "The name of the %s server is not known here.",
+        Set(DIAG_NAME_LOOKUP, DiagState::BAD, "The name of the %s server is not known here.",
             isLogin ? "file" : "login");
 }
 
 void Diagnosis::TryFiles() {
-    if (!m_files.family) return Set(DIAG_FILES, DiagState::BAD, "Its address is not known.");
+    if (!m_files.family) return Set(DIAG_FILE_SERVER, DiagState::BAD, "Its address is not known.");
     const u32 startMs = ExeTimeGetMs();
     FileArrival index;
     RsaKey key;
-    m_line = FileLine::Open(nullptr, m_files, ProductGetBuild(), &m_wake);
+    m_line = FileConnection::Open(nullptr, m_files, ProductGetBuild(), &m_wake);
     bool hasCome;  // it is long: a slow line takes its time
     do {
         hasCome = Await(PATIENCE_MS, [&] { return m_line->Take(&index); });
     } while (!hasCome && !m_isEnding && m_line->receivedBytes.exchange(0));
     if (!hasCome || index.kind != FileArrival::INDEX)
-        return Set(DIAG_FILES, DiagState::BAD, "It does not answer.");
+        return Set(DIAG_FILE_SERVER, DiagState::BAD, "It does not answer.");
     const u32 ms = ExeTimeGetMs() - startMs;
     if (!NetConfigGetReleaseKey(&key))
-        return Set(DIAG_FILES, DiagState::BAD, "It answers, but no release key is set here.");
+        return Set(DIAG_FILE_SERVER, DiagState::BAD, "It answers, but no release key is set here.");
     m_isIndexGood = m_index.Load(static_cast<u32>(index.data.size()), index.data.data(), key);
     if (m_isIndexGood)
-        Set(DIAG_FILES, DiagState::GOOD, "It offers %u files after %u ms.", m_index.Count(), ms);
+        Set(DIAG_FILE_SERVER, DiagState::GOOD, "It offers %u files after %u ms.", m_index.Count(), ms);
     else
-        Set(DIAG_FILES, DiagState::BAD, "What it offers is not signed by the game's maker.");
+        Set(DIAG_FILE_SERVER, DiagState::BAD, "What it offers is not signed by the game's maker.");
 }
 
 namespace {

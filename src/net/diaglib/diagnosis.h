@@ -10,8 +10,8 @@
 
 enum DiagStep : u32 {
     DIAG_CONNECTION,
-    DIAG_NAMES,
-    DIAG_FILES,
+    DIAG_NAME_LOOKUP,
+    DIAG_FILE_SERVER,
     DIAG_LOGIN,
     DIAG_ROUND_TRIPS,
     DIAG_DOWNLOAD,
@@ -65,7 +65,7 @@ private:
     // The thread's own
     NetAddr m_login = {};  // without a family: not known
     NetAddr m_files = {};
-    FileLine * m_line = nullptr;
+    FileConnection * m_line = nullptr;
     FileIndex m_index;
     bool m_isIndexGood = false;
 };

@@ -70,7 +70,7 @@ void NetDiagRun(const char16_t * logPath, const char16_t * authServer) {
     else
         while (!diagnosis.IsDone()) HostSleep(10);
     const std::string report = diagnosis.GetReport();
-    const HostFileOwner file = HostFileOpen(logPath, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY);
+    const HostFileOwner file = HostFileOpen(logPath, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_TRUNCATE);
     if (!file || !HostFileWrite(file, 0, report.data(), report.size()))
         LogMsg(LOG_ERROR, "The network's report cannot be written");
     else if (wantsReport)

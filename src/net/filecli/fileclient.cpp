@@ -14,8 +14,8 @@
 #include <algorithm>
 #include <utility>
 
-static u32 FileOf(u32 id) { return id % FILE_SIDE_UNIT; }
-static u32 StreamOf(u32 id) { return id / FILE_SIDE_UNIT; }
+static u32 FileOf(u32 id) { return id % FILE_SIDE_ID_STRIDE; }
+static u32 StreamOf(u32 id) { return id / FILE_SIDE_ID_STRIDE; }
 static bool Exists(u32 id) { return FileExists(nullptr, FileOf(id), StreamOf(id)); }
 
 constexpr u32 FILE_ID_OF_NUMBER = 11;  // apart from the index, which goes with its successor
@@ -63,7 +63,7 @@ static bool Separate(u32 fileId) {
     if (!FileGetIdRange(nullptr, fileId, &lowest, &highest) || lowest == highest) return true;
     std::map<u32, std::vector<u8>> streams;
     for (u32 stream = 0; stream < FILE_SIDE_STREAMS; ++stream)
-        if (const u32 id = FileSideId(fileId, stream); Exists(id)) streams[id] = ReadContent(id);
+        if (const u32 id = FileSideStreamId(fileId, stream); Exists(id)) streams[id] = ReadContent(id);
     FileDelete(nullptr, fileId);
     return std::ranges::all_of(
         streams, [](const auto & one) { return WriteStream(one.first, one.second, FILE_PACKING_RAW); });
@@ -83,7 +83,7 @@ static bool CopyContent(u32 id, u32 fromId) {
                                 StreamOf(fromId));
 }
 
-static u32 OutdatedId() { return FileSideId(FILE_ID_OF_INDEX, 1); }  // goes when another index is kept
+static u32 OutdatedId() { return FileSideStreamId(FILE_ID_OF_INDEX, 1); }  // goes when another index is kept
 
 static std::set<u32> ReadOutdated() {
     std::set<u32> outdated;
@@ -123,22 +123,22 @@ static u64 ReadNumber(const RsaKey & key) {
 FileClient::FileClient(const FileClientParam & param)
     : m_param(param), m_startMs(ExeTimeGetMs()), m_stepMs(m_startMs) {
     if (param.host) StrCopy(m_host, param.host, ArrayLength(m_host));
-    m_losses = FileGetLosses(nullptr);
+    m_rollbackCount = FileGetRollbackCount(nullptr);
     ReadFormer();
-    m_hasPlayed = m_former.Count() && HasStartFiles();
-    m_isUpdated = m_former.Header().programBytes && m_former.Header().build < ProductGetBuild();
+    m_hasPlayed = m_previous.Count() && HasStartFiles();
+    m_isUpdated = m_previous.Header().programBytes && m_previous.Header().build < ProductGetBuild();
     m_retryAtMs = m_startMs;
     m_thread = ThreadCreate(Run, this, u"Downloads");
 }
 
 void FileClient::ReadFormer() {
     const std::vector<u8> kept = ReadContent(FILE_ID_OF_INDEX);
-    FileIndex former;
-    former.Load(static_cast<u32>(kept.size()), kept.data(), m_param.releaseKey);
+    FileIndex previous;
+    previous.Load(static_cast<u32>(kept.size()), kept.data(), m_param.releaseKey);
     m_outdated = ReadOutdated();
     m_number = std::max(m_number, ReadNumber(m_param.releaseKey));
     CritSectGuard guard(&m_lock);
-    m_former = std::move(former);
+    m_previous = std::move(previous);
 }
 
 FileClient::~FileClient() { Stop(); }
@@ -153,7 +153,7 @@ void FileClient::Stop() {
     m_session.reset();
 }
 
-void FileClient::EndStart() {
+void FileClient::OnGameStarted() {
     m_isRunning = true;
     m_wake.Set();
 }
@@ -166,7 +166,7 @@ u32 FileClient::Run(void * client) {
     const std::optional<Session> & session = self->m_session;
     while (session && session->isProgramAsked && session->line->Take(&arrival) &&
            arrival.kind != FileArrival::ENDED)
-        if (self->m_rows.TakeAnswered() == FileRows::PROGRAM) self->OnProgram(arrival);
+        if (self->m_rows.TakeAnswered() == DownloadQueue::PROGRAM) self->OnProgram(arrival);
     return 0;
 }
 
@@ -191,7 +191,7 @@ u32 FileClient::Work() {
     }
     CountBytes();
     // What has come may have waited here while this thread waited for the disk.
-    if (m_session && (isBusy || m_session->line->TryNext()))
+    if (m_session && (isBusy || m_session->line->TryNextAddr()))
         m_session->heardMs = ExeTimeGetMs();
     else if (m_session && ExeTimeDiff(ExeTimeGetMs(), m_session->heardMs) > PATIENCE_MS)
         OnEnd();
@@ -207,9 +207,9 @@ u32 FileClient::Work() {
 
 // Once a full disk has room again, what was written last may be gone: nobody but the archive knows what is there.
 bool FileClient::HasRoom() {
-    const bool isStuck = FileIsStuck(nullptr);
-    const u32 losses = FileGetLosses(nullptr);
-    if (std::exchange(m_losses, losses) != losses) {
+    const bool isStuck = FileIsWriteBlocked(nullptr);
+    const u32 losses = FileGetRollbackCount(nullptr);
+    if (std::exchange(m_rollbackCount, losses) != losses) {
         ReadFormer();
         m_isStale = true;
     }
@@ -252,8 +252,8 @@ void FileClient::RetrySoon() {
 }
 
 void FileClient::Connect() {
-    FileLine * const line = FileLine::Open(m_host[0] ? m_host : nullptr, m_param.addr, ProductGetBuild(),
-                                           &m_wake, KnownIndex().Version());
+    FileConnection * const line = FileConnection::Open(m_host[0] ? m_host : nullptr, m_param.addr,
+                                                       ProductGetBuild(), &m_wake, KnownIndex().Version());
     m_session = Session{.line = line, .heardMs = ExeTimeGetMs()};
 }
 
@@ -263,7 +263,8 @@ void FileClient::OnEnd() {
     ++m_failures;
     {
         CritSectGuard guard(&m_lock);
-        if (m_rows.OnBreak(m_session->line->partBytes, ExeTimeGetMs())) m_programState = Program::FAILED;
+        if (m_rows.OnConnectionBroken(m_session->line->partBytes, ExeTimeGetMs()))
+            m_programState = Program::FAILED;
     }
     Disconnect();
 }
@@ -273,7 +274,7 @@ void FileClient::Disconnect() {
     m_session->line->Close();
     m_session.reset();
     CritSectGuard guard(&m_lock);
-    m_rows.EndFlight();
+    m_rows.RequeueInFlight();
     m_partBytes = 0;
     // Who has all that he asked for can wait: many lose their connection at once, and the servers have to come back.
     if (m_rows.HasIndex()) m_isAwaited = m_rows.IsAwaited();
@@ -304,19 +305,19 @@ static bool IsNewProgram(const FileIndexHeader & offered) {
 
 // --- comparing --------------------------------------------------------------------------------------
 
-// What the former index has otherwise may come from now on. Its word for such a file counts no more, also when the maker
+// What the previous index has otherwise may come from now on. Its word for such a file counts no more, also when the maker
 // takes his change back before all the others have come.
 std::vector<FileState> FileClient::FindFiles(const FileIndex & index) {
     std::vector<FileState> found(index.Count());
     const usize outdated = m_outdated.size();
     for (u32 i = 0; i < index.Count(); ++i) {
-        const u32 id = index[i].id, former = m_former.Find(id);
+        const u32 id = index[i].id, previous = m_previous.Find(id);
         if (IsOurs(id)) continue;
         const bool isSame =
-            former != FileIndex::NONE && std::ranges::equal(index[i].hash, m_former[former].hash);
-        if (former != FileIndex::NONE && !isSame) m_outdated.insert(id);
+            previous != FileIndex::NONE && std::ranges::equal(index[i].hash, m_previous[previous].hash);
+        if (previous != FileIndex::NONE && !isSame) m_outdated.insert(id);
         const bool isRight =
-            isSame && !m_param.checksAll && !m_outdated.contains(id) && id != m_param.startFile;
+            isSame && !m_param.checksAll && !m_outdated.contains(id) && id != m_param.startFileId;
         found[i] = !Exists(id) ? FileState::ABSENT : isRight ? FileState::THERE : FileState::UNCOMPARED;
     }
     if (m_outdated.size() != outdated) WriteOutdated(m_outdated);
@@ -341,8 +342,8 @@ void FileClient::KeepNumber(u64 number) {
 }
 
 void FileClient::DeleteUnpublished(const FileIndex & index) {
-    for (u32 i = 0; i < m_former.Count(); ++i) {
-        const u32 id = m_former[i].id;
+    for (u32 i = 0; i < m_previous.Count(); ++i) {
+        const u32 id = m_previous[i].id;
         if (index.Find(id) == FileIndex::NONE && index.Find(FileOf(id)) == FileIndex::NONE && !IsOurs(id) &&
             Exists(id))
             FileDelete(nullptr, FileOf(id));
@@ -356,7 +357,7 @@ void FileClient::OnIndex(const std::vector<u8> & data) {
     if (!index.Load(isKnown ? known.Count() : static_cast<u32>(data.size()),
                     isKnown ? known.Data() : data.data(), m_param.releaseKey))
         return RefuseIndex("not the maker's");
-    if (index.Number() < m_number) return RefuseIndex("a former one");
+    if (index.Number() < m_number) return RefuseIndex("a previous one");
     KeepNumber(index.Number());
     DeleteUnpublished(index);
     const std::vector<FileState> found = FindFiles(index);
@@ -370,9 +371,9 @@ void FileClient::OnIndex(const std::vector<u8> & data) {
 
     CritSectGuard guard(&m_lock);
     m_rows.SetIndex(std::move(index), found, nowMs);
-    if (m_param.wantsAll)
-        for (const FileSet set : {FILE_SET_START, FILE_SET_BASE, FILE_SET_DEMAND})
-            m_rows.WantSet(set, FILE_PRIORITY_FIRST, nowMs);
+    if (m_param.downloadsAll)
+        for (const FileSet set : {FILE_SET_START, FILE_SET_BASE, FILE_SET_ON_DEMAND})
+            m_rows.WantSet(set, FILE_PRIORITY_URGENT, nowMs);
     if (hasNewer)
         m_programState = Program::THERE;
     else if (m_programState != Program::FAILED)
@@ -388,7 +389,7 @@ bool FileClient::CompareSome() {
             CritSectGuard guard(&m_lock);
             row = m_rows.NextUncompared();
         }
-        if (row == FileRows::NONE) {
+        if (row == DownloadQueue::NONE) {
             m_session->stage = Session::FETCHES;
             return false;
         }
@@ -399,11 +400,11 @@ bool FileClient::CompareSome() {
 }
 
 void FileClient::Compare(u32 row) {
-    const FileIndexRow & wanted = m_rows.Index()[row];
+    const FileIndexEntry & wanted = m_rows.Index()[row];
     const std::vector<u8> content = ReadContent(wanted.id);
     u32 version;
     const bool isRight = HasHash(content.data(), content.size(), wanted.hash, &version);
-    const bool isDeleted = !isRight && wanted.set == FILE_SET_DEMAND;  // it comes when it is wanted
+    const bool isDeleted = !isRight && wanted.set == FILE_SET_ON_DEMAND;  // it comes when it is wanted
     if (isDeleted) FileDelete(nullptr, FileOf(wanted.id));
     CritSectGuard guard(&m_lock);
     if (isDeleted) FetchSides(FileOf(wanted.id));
@@ -413,20 +414,21 @@ void FileClient::Compare(u32 row) {
 
 void FileClient::FetchSides(u32 fileId) {
     for (u32 stream = 1; stream < FILE_SIDE_STREAMS; ++stream) {
-        const u32 id = FileSideId(fileId, stream), row = m_rows.Index().Find(id);
+        const u32 id = FileSideStreamId(fileId, stream), row = m_rows.Index().Find(id);
         if (row != FileIndex::NONE && m_rows.GetState(row) == FileState::THERE && !Exists(id))
             m_rows.OnLost(row, ExeTimeGetMs());
     }
 }
 
 void FileClient::KeepIndex() {
-    if (!m_session || m_session->stage != Session::FETCHES || m_rows.HasFormers()) return;
-    if (FileIsStuck(nullptr) || FileGetLosses(nullptr) != m_losses) return;  // what is there may be gone
-    if ((m_hasPlayed || m_isRunning) && !HasStartFiles()) return;  // with the former one he can start
+    if (!m_session || m_session->stage != Session::FETCHES || m_rows.HasOldVersions()) return;
+    if (FileIsWriteBlocked(nullptr) || FileGetRollbackCount(nullptr) != m_rollbackCount)
+        return;                                                    // what is there may be gone
+    if ((m_hasPlayed || m_isRunning) && !HasStartFiles()) return;  // with the previous one he can start
     m_session->stage = Session::KEPT;
-    if (m_outdated.empty() && m_rows.Index().Version() == m_former.Version()) return;
+    if (m_outdated.empty() && m_rows.Index().Version() == m_previous.Version()) return;
     const TArray<u8> & bytes = m_rows.Index().Bytes();
-    m_former.Load(bytes.Count(), bytes.Data(), m_param.releaseKey);
+    m_previous.Load(bytes.Count(), bytes.Data(), m_param.releaseKey);
     WriteContent(FILE_ID_OF_INDEX, {bytes.begin(), bytes.end()}, FILE_PACKING_RAW);
     m_outdated.clear();
 }
@@ -436,13 +438,13 @@ void FileClient::KeepIndex() {
 void FileClient::SendRequests() {
     if (!IsReady()) return;
     for (;;) {
-        FileOrder order;
-        FileIndexRow file, twin;
+        DownloadTask order;
+        FileIndexEntry file, twin;
         {
             CritSectGuard guard(&m_lock);
             if (!m_rows.TakeNext(&order)) return;
             file = m_rows.Index()[order.row];
-            if (order.twin == FileRows::NONE) {
+            if (order.twin == DownloadQueue::NONE) {
                 m_session->line->Request(file.id, order.version, file.bytes);
                 continue;
             }
@@ -450,7 +452,7 @@ void FileClient::SendRequests() {
         }
         const bool isCopied = CopyContent(file.id, twin.id);
         CritSectGuard guard(&m_lock);
-        m_rows.OnOutcome(order.row, isCopied ? FileOutcome::GOOD : FileOutcome::UNCOPIED, ExeTimeGetMs());
+        m_rows.OnOutcome(order.row, isCopied ? FileOutcome::GOOD : FileOutcome::COPY_FAILED, ExeTimeGetMs());
         if (isCopied) FetchSides(file.id);
     }
 }
@@ -458,30 +460,30 @@ void FileClient::SendRequests() {
 static bool Unpack(const FileArrival & arrival, u32 fileId, std::vector<u8> * data) {
     const FileMsgHeader & header = arrival.header;
     if (header.packing == FILE_PACKING_RAW)
-        return *data = arrival.data, header.storedBytes == header.fullBytes;
+        return *data = arrival.data, header.storedBytes == header.unpackedBytes;
     const std::vector<u8> older =
         header.packing == FILE_PACKING_DELTA ? ReadContent(fileId) : std::vector<u8>();
-    data->resize(header.fullBytes);
-    return CmpDecompress(data->data(), header.fullBytes, arrival.data.data(), header.storedBytes,
+    data->resize(header.unpackedBytes);
+    return CmpDecompress(data->data(), header.unpackedBytes, arrival.data.data(), header.storedBytes,
                          older.empty() ? nullptr : older.data(), static_cast<u32>(older.size()));
 }
 
 FileOutcome FileClient::OnFile(u32 row, const FileArrival & arrival) {
     std::vector<u8> data;
     if (arrival.kind != FileArrival::FILE) return FileOutcome::MISSING;
-    const FileIndexRow & file = m_rows.Index()[row];
+    const FileIndexEntry & file = m_rows.Index()[row];
     if (!Unpack(arrival, file.id, &data) || data.size() != file.bytes ||
         !HasHash(data.data(), data.size(), file.hash))
         return FileOutcome::DAMAGED;
     m_writes.Count(data.size());
     const auto packing = static_cast<FilePacking>(arrival.header.packing);
-    return WriteContent(file.id, data, packing) ? FileOutcome::GOOD : FileOutcome::UNWRITTEN;
+    return WriteContent(file.id, data, packing) ? FileOutcome::GOOD : FileOutcome::DISK_FULL;
 }
 
 void FileClient::OnAnswer(const FileArrival & arrival) {
     constexpr u32 INDEX_MS = 60000;
     const u32 row = m_rows.TakeAnswered();
-    if (row == FileRows::PROGRAM) return OnProgram(arrival);
+    if (row == DownloadQueue::PROGRAM) return OnProgram(arrival);
     const FileOutcome outcome = OnFile(row, arrival);
     if (outcome == FileOutcome::GOOD) m_failures = 0;
     const u32 nowMs = ExeTimeGetMs();
@@ -500,7 +502,7 @@ void FileClient::FetchProgram() {
         CritSectGuard guard(&m_lock);
         if (!IsReady() || m_programState != Program::COMING) return;
         const bool isComparing = m_session->stage == Session::COMPARES;
-        isAwaited = m_isRunning && (isComparing || m_rows.GetLeft(FILE_PRIORITY_USUAL).files);
+        isAwaited = m_isRunning && (isComparing || m_rows.GetRemaining(FILE_PRIORITY_DEFAULT).files);
         if (!isAwaited && !m_session->isProgramAsked) {
             m_session->line->Request(FILE_ID_OF_PROGRAM, 0, m_rows.Index().Header().programBytes);
             m_rows.AskProgram();
@@ -540,15 +542,15 @@ void FileClient::Request(u32 count, const u32 * fileIds, FilePriority priority) 
         }
     }
     if (!isNew) return;
-    if (priority == FILE_PRIORITY_FIRST) m_isAwaited = true;
+    if (priority == FILE_PRIORITY_URGENT) m_isAwaited = true;
     m_wake.Set();
 }
 
 void FileClient::Replace(u32 fileId) {
     {
         CritSectGuard guard(&m_lock);
-        const u32 row = m_rows.HasIndex() ? m_rows.Index().Find(fileId) : FileRows::NONE;
-        if (row == FileRows::NONE || m_rows.GetState(row) != FileState::THERE ||
+        const u32 row = m_rows.HasIndex() ? m_rows.Index().Find(fileId) : DownloadQueue::NONE;
+        if (row == DownloadQueue::NONE || m_rows.GetState(row) != FileState::THERE ||
             !m_replaced.insert(fileId).second)
             return;
         m_rows.OnLost(row, ExeTimeGetMs());
@@ -574,27 +576,27 @@ void FileClient::SetBackground(bool isFast) {
     m_rows.SetBackground(isFast);
 }
 
-// What cannot be had now is there all the same when its former version is.
+// What cannot be had now is there all the same when its previous version is.
 FileStatus FileClient::GetStatus(u32 fileId) {
     CritSectGuard guard(&m_lock);
     if (!fileId) return FileStatus::THERE;
     const bool hasIndex = m_rows.HasIndex() && !m_isStale;
-    const u32 row = hasIndex ? m_rows.Index().Find(fileId) : FileRows::NONE;
-    if (row == FileRows::NONE)
+    const u32 row = hasIndex ? m_rows.Index().Find(fileId) : DownloadQueue::NONE;
+    if (row == DownloadQueue::NONE)
         return FileExists(nullptr, fileId) ? FileStatus::THERE
-               : hasIndex                  ? FileStatus::NOT_TO_BE_HAD
+               : hasIndex                  ? FileStatus::UNAVAILABLE
                                            : FileStatus::COMING;
     switch (m_rows.GetState(row)) {
     case FileState::THERE: return FileStatus::THERE;
-    case FileState::OURS: return FileStatus::NOT_TO_BE_HAD;
-    case FileState::FAILED: return m_rows.HasFormer(row) ? FileStatus::THERE : FileStatus::NOT_TO_BE_HAD;
+    case FileState::OURS: return FileStatus::UNAVAILABLE;
+    case FileState::FAILED: return m_rows.HasOldVersion(row) ? FileStatus::THERE : FileStatus::UNAVAILABLE;
     default: return FileStatus::COMING;
     }
 }
 
 FileClientProgress FileClient::GetProgress(FilePriority least) {
     CritSectGuard guard(&m_lock);
-    const FileAmount left = m_rows.GetLeft(least);
+    const FileAmount left = m_rows.GetRemaining(least);
     const bool waits = m_isRunning && least > FILE_PRIORITY_BACKGROUND;  // the program, for these files
     const u64 program =
         m_programState == Program::COMING && !waits ? m_rows.Index().Header().programBytes : 0;
@@ -602,7 +604,9 @@ FileClientProgress FileClient::GetProgress(FilePriority least) {
     return {left.files, bytes - std::min<u64>(bytes, m_partBytes), m_bytesReceived};
 }
 
-bool FileClient::MayBring() { return GetProgress().filesLeft || (!HasIndex() && !IsSilent(m_startMs)); }
+bool FileClient::MayDownloadMore() {
+    return GetProgress().filesLeft || (!HasIndex() && !IsSilent(m_startMs));
+}
 
 bool FileClient::HasIndex() {
     CritSectGuard guard(&m_lock);
@@ -611,8 +615,8 @@ bool FileClient::HasIndex() {
 
 // What lies beside them harms nobody when it is missing.
 bool FileClient::HasStartFiles() const {
-    const FileIndex & index = m_rows.HasIndex() ? m_rows.Index() : m_former;
-    if (!index.Count()) return Exists(m_param.startFile);
+    const FileIndex & index = m_rows.HasIndex() ? m_rows.Index() : m_previous;
+    if (!index.Count()) return Exists(m_param.startFileId);
     for (u32 i = 0; i < index.Count(); ++i) {
         const u32 id = index[i].id;
         if (index[i].set == FILE_SET_START && !StreamOf(id) && !IsOurs(id) && !Exists(id)) return false;
@@ -627,11 +631,11 @@ FileReadiness FileClient::GetReadiness() {
     CritSectGuard guard(&m_lock);
     const bool hasIndex = m_rows.HasIndex() && !m_isStale;
     if (hasIndex && m_programState != Program::COMING && m_rows.IsSetThere(FILE_SET_START))
-        return m_hasPlayed || HasStartFiles() ? FileReadiness::READY : FileReadiness::HOPELESS;
+        return m_hasPlayed || HasStartFiles() ? FileReadiness::READY : FileReadiness::FAILED;
     const bool isSlow =
         !hasIndex && !m_isUpdated && (m_failures || ExeTimeDiff(ExeTimeGetMs(), m_startMs) >= INDEX_MS);
     if ((isSilent || isSlow) && HasStartFiles()) return FileReadiness::SILENT;
-    return isSilent ? FileReadiness::HOPELESS : FileReadiness::COMING;
+    return isSilent ? FileReadiness::FAILED : FileReadiness::COMING;
 }
 
 bool FileClient::IsSilent(u32 sinceMs) {
@@ -644,9 +648,9 @@ bool FileClient::IsSilent(u32 sinceMs) {
 bool FileClient::HasSet(FileSet set) {
     CritSectGuard guard(&m_lock);
     if (m_rows.HasIndex()) return m_rows.IsSetThere(set);
-    for (u32 i = 0; i < m_former.Count(); ++i)
-        if (m_former[i].set == set && !Exists(m_former[i].id)) return false;
-    return m_former.Count() != 0;
+    for (u32 i = 0; i < m_previous.Count(); ++i)
+        if (m_previous[i].set == set && !Exists(m_previous[i].id)) return false;
+    return m_previous.Count() != 0;
 }
 
 std::shared_ptr<const std::vector<u8>> FileClient::GetProgram(bool * isComing) {

@@ -2,7 +2,7 @@
 //
 // At first it compares: what the last index had alike is right, everything else is hashed. What has changed is fetched
 // anew, and what nobody publishes any more is deleted. After that, files come when somebody asks for them. A file
-// is taken only when it has the size and the hash of its row. The side streams of the former one go: those that are
+// is taken only when it has the size and the hash of its row. The side streams of the previous one go: those that are
 // published come again. What comes next, and what becomes of a file that cannot be had: filerows.h.
 //
 // The index stays in the archive once all of it has been compared, so that the next start compares rows alone. Its number
@@ -24,22 +24,22 @@
 enum class FileStatus : u8 {
     THERE,
     COMING,
-    NOT_TO_BE_HAD,
+    UNAVAILABLE,
 };
 enum class FileReadiness : u8 {  // of what the first screen needs
     COMING,
-    READY,     // as the servers have it, with the newest program
-    SILENT,    // they say nothing, or too slowly; but all of it is there as it was
-    HOPELESS,  // some of it is not there, and does not come
+    READY,   // as the servers have it, with the newest program
+    SILENT,  // they say nothing, or too slowly; but all of it is there as it was
+    FAILED,  // some of it is not there, and does not come
 };
 struct FileClientParam {
     const char16_t * host = nullptr;  // null: the address alone
     NetAddr addr = {};
     RsaKey releaseKey = {};
     bool checksAll = false;  // also what the last index had alike
-    bool wantsAll = false;
+    bool downloadsAll = false;
     // Compared at each start. Who has no index and this file has got the start set together with the program.
-    u32 startFile = 0;
+    u32 startFileId = 0;
 };
 struct FileClientProgress {
     u32 filesLeft;      // that somebody wants
@@ -66,20 +66,21 @@ class FileClient {
 public:
     explicit FileClient(const FileClientParam & param);
     ~FileClient();
-    void EndStart();  // the game runs
-    void Stop();      // nothing comes any more; what has come can still be asked for
+    void OnGameStarted();  // the game runs
+    void Stop();           // nothing comes any more; what has come can still be asked for
     FileClient(const FileClient &) = delete;
 
     // --- any thread
     void Request(u32 count, const u32 * fileIds, FilePriority priority);
     void Replace(u32 fileId);  // what is there cannot be read
     void RequestSet(FileSet set, FilePriority priority);
-    void Cancel();  // but for FILE_PRIORITY_FIRST
+    void Cancel();  // but for FILE_PRIORITY_URGENT
     void SetBackground(bool isFast);
     void Renew();  // something else is published now: there is no index until the new one has come
     FileStatus GetStatus(u32 fileId);
     FileClientProgress GetProgress(FilePriority least = FILE_PRIORITY_BACKGROUND);
-    bool MayBring();  // what is not there: something is on its way, or nobody has said yet what there is
+    bool
+    MayDownloadMore();  // what is not there: something is on its way, or nobody has said yet what there is
 
     FileReadiness GetReadiness();
     // No byte has come and no file was compared for so long that nobody waits any more.
@@ -93,7 +94,7 @@ public:
 
 private:
     struct Session {  // a connection; the next one begins anew
-        FileLine * line;
+        FileConnection * line;
         u32 heardMs;  // or nothing was owed
         enum : u8 {
             GREETS,  // until it has told its index
@@ -111,7 +112,7 @@ private:
     void RetrySoon();
     bool IsReady() const { return m_session && m_session->stage != Session::GREETS; }
     // The last one. The server need not tell it again.
-    const FileIndex & KnownIndex() const { return m_rows.Index().Count() ? m_rows.Index() : m_former; }
+    const FileIndex & KnownIndex() const { return m_rows.Index().Count() ? m_rows.Index() : m_previous; }
     void OnIndex(const std::vector<u8> & data);
     void RefuseIndex(const char * why);
     void KeepNumber(u64 number);
@@ -139,7 +140,7 @@ private:
     char16_t m_host[256] = {};
     HostEvent m_wake;
     HostThread * m_thread;
-    bool m_hasPlayed = false;  // all that the former index needs for the start was there
+    bool m_hasPlayed = false;  // all that the previous index needs for the start was there
     bool m_isUpdated = false;  // the program: what is there was published before it, and may not fit
     std::atomic<bool> m_isEnding{false};
     std::atomic<bool> m_isRunning{false};  // the game
@@ -149,7 +150,7 @@ private:
     std::atomic<bool> m_isAwaited{false};  // somebody can do nothing else until there is a connection
 
     CritSect m_lock;  // over the rows and all that follows
-    FileRows m_rows;
+    DownloadQueue m_rows;
     std::set<u32> m_replaced;  // once in each run: the disk may be bad
     u64 m_bytesReceived = 0;
     u32 m_partBytes = 0;  // of these, the file's that is not whole yet
@@ -164,10 +165,10 @@ private:
     Program m_programState = Program::NONE;
 
     // The thread's own
-    FileIndex m_former;        // others read it while they hold the lock and there is no newer one
+    FileIndex m_previous;      // others read it while they hold the lock and there is no newer one
     std::set<u32> m_outdated;  // files that may be others by now than it says
     u64 m_number = 0;          // the highest that an index had
-    u32 m_losses = 0;          // FileGetLosses
+    u32 m_rollbackCount = 0;   // FileGetRollbackCount
     std::optional<Session> m_session;
     u32 m_retryAtMs = 0;
     FileWriteGathering m_writes;

@@ -3,21 +3,21 @@
 #include "base/crypt/cptsha.h"
 #include <algorithm>
 
-static bool IsSound(const TArray<FileIndexRow> & rows) {
+static bool IsSound(const TArray<FileIndexEntry> & rows) {
     constexpr u32 MOST_BYTES = 256 << 20;  // of a file
     for (u32 i = 0; i < rows.Count(); ++i)
-        if (rows[i].set > FILE_SET_DEMAND || rows[i].bytes > MOST_BYTES ||
+        if (rows[i].set > FILE_SET_ON_DEMAND || rows[i].bytes > MOST_BYTES ||
             (i && rows[i].id <= rows[i - 1].id))
             return false;
     return true;
 }
 
-static i32 CompareContent(const FileIndexRow & a, const FileIndexRow & b) {
+static i32 CompareContent(const FileIndexEntry & a, const FileIndexEntry & b) {
     return MemCmp(a.hash, b.hash, sizeof(a.hash));
 }
 
 // Each leads to the next one with the same hash, and the last to the first.
-static void LinkTwins(const TArray<FileIndexRow> & rows, TArray<u32> * twins) {
+static void LinkTwins(const TArray<FileIndexEntry> & rows, TArray<u32> * twins) {
     TArray<u32> sorted;
     twins->SetCount(rows.Count());
     for (u32 i = 0; i < rows.Count(); ++i) sorted.Add(i);
@@ -39,15 +39,15 @@ bool FileIndex::Load(u32 bytes, const void * data, const RsaKey & releaseKey) {
     if (bytes < sizeof(header) + RSA_BYTES) return false;
     const u32 content = bytes - RSA_BYTES;
     MemCopy(&header, index, sizeof(header));
-    if (content != sizeof(header) + u64{header.rows} * sizeof(FileIndexRow)) return false;
+    if (content != sizeof(header) + u64{header.rows} * sizeof(FileIndexEntry)) return false;
     Sha256Info sha;
     Sha256Init(&sha);
     Sha256Update(&sha, content, index);
     Sha256Final(&sha, digest);
     MemCopy(signature, index + content, sizeof(signature));
-    if (!SignatureIsGood(releaseKey, digest, signature)) return false;
+    if (!SignatureIsValid(releaseKey, digest, signature)) return false;
 
-    TArray<FileIndexRow> rows;
+    TArray<FileIndexEntry> rows;
     rows.SetCount(header.rows);
     MemCopy(rows.Data(), index + sizeof(header), content - sizeof(header));
     if (!IsSound(rows)) return false;
@@ -61,8 +61,9 @@ bool FileIndex::Load(u32 bytes, const void * data, const RsaKey & releaseKey) {
 }
 
 u32 FileIndex::Find(u32 fileId) const {
-    const auto found = std::lower_bound(m_rows.begin(), m_rows.end(), fileId,
-                                        [](const FileIndexRow & row, u32 wanted) { return row.id < wanted; });
+    const auto found =
+        std::lower_bound(m_rows.begin(), m_rows.end(), fileId,
+                         [](const FileIndexEntry & row, u32 wanted) { return row.id < wanted; });
     return found != m_rows.end() && found->id == fileId ? static_cast<u32>(found - m_rows.begin()) : NONE;
 }
 

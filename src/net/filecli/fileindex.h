@@ -13,7 +13,7 @@ public:
 
     const FileIndexHeader & Header() const { return m_header; }
     u32 Count() const { return m_header.rows; }
-    const FileIndexRow & operator[](u32 row) const { return m_rows[row]; }
+    const FileIndexEntry & operator[](u32 row) const { return m_rows[row]; }
     u32 Find(u32 fileId) const;
     // With the same content; the last leads to the first.
     u32 NextTwin(u32 row) const { return m_twins[row]; }
@@ -23,7 +23,7 @@ public:
 
 private:
     FileIndexHeader m_header = {};
-    TArray<FileIndexRow> m_rows;
+    TArray<FileIndexEntry> m_rows;
     TArray<u32> m_twins;
     TArray<u8> m_bytes;
     u32 m_version = 0;

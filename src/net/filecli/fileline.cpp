@@ -10,11 +10,11 @@ constexpr u32 NEXT_BYTES = FILE_WINDOW_BYTES / 4;
 
 namespace {
 
-class Line final : public FileLine {
+class Line final : public FileConnection {
 public:
     Line(u32 build, HostEvent * wake, u32 known) : m_build(build), m_known(known), m_wake(wake) {}
 
-    void Request(u32 fileId, u32 version, u32 fullBytes) override;
+    void Request(u32 fileId, u32 version, u32 unpackedBytes) override;
     bool Take(FileArrival * arrival) override;
 
 private:
@@ -39,7 +39,7 @@ private:
     }
     void GoOn(u32 least) {  // the server may send as much again
         if (m_dealt < least || m_waitingBytes > MOST_WAITING_BYTES) return;
-        Send(FILE_PACKET_NEXT, FileMsgNext{std::exchange(m_dealt, 0)});
+        Send(FILE_PACKET_ACK, FileMsgAck{std::exchange(m_dealt, 0)});
     }
 
     bool OnBytes(u32 bytes, const u8 * data);
@@ -65,7 +65,7 @@ private:
 
     struct Asked {
         u32 id;
-        u32 fullBytes;
+        u32 unpackedBytes;
     };
     std::deque<Asked> m_asked;
 
@@ -144,8 +144,8 @@ bool Line::OnPacket() {
         if (m_isIndexWhole || m_body.size() < sizeof(piece)) return false;
         MemCopy(&piece, m_body.data(), sizeof(piece));
         m_index.insert(m_index.end(), m_body.begin() + sizeof(piece), m_body.end());
-        if (piece.allBytes > MOST_INDEX_BYTES || m_index.size() > piece.allBytes) return false;
-        m_isIndexWhole = m_index.size() == piece.allBytes;
+        if (piece.indexBytes > MOST_INDEX_BYTES || m_index.size() > piece.indexBytes) return false;
+        m_isIndexWhole = m_index.size() == piece.indexBytes;
         if (m_isIndexWhole) Arrive({FileArrival::INDEX, {}, std::exchange(m_index, {})});
         return true;
     case FILE_PACKET_HEADER: return OnHeader();
@@ -174,7 +174,8 @@ bool Line::OnHeader() {
     const Asked asked = m_asked.front();
     m_asked.pop_front();
     const FileMsgHeader & header = m_file.header;
-    if (header.id != asked.id || header.fullBytes != asked.fullBytes || header.storedBytes > asked.fullBytes)
+    if (header.id != asked.id || header.unpackedBytes != asked.unpackedBytes ||
+        header.storedBytes > asked.unpackedBytes)
         return false;
     m_file.data.reserve(header.storedBytes);
     m_isInFile = header.storedBytes != 0;
@@ -184,9 +185,9 @@ bool Line::OnHeader() {
 
 // --- the owner's side -------------------------------------------------------------------------------
 
-void Line::Request(u32 fileId, u32 version, u32 fullBytes) {
+void Line::Request(u32 fileId, u32 version, u32 unpackedBytes) {
     CritSectGuard guard(&m_lock);
-    m_asked.push_back({fileId, fullBytes});
+    m_asked.push_back({fileId, unpackedBytes});
     Send(FILE_PACKET_REQUEST, FileMsgRequest{fileId, version});
 }
 
@@ -202,8 +203,8 @@ bool Line::Take(FileArrival * arrival) {
 
 }  // namespace
 
-FileLine * FileLine::Open(const char16_t * host, const NetAddr & addr, u32 build, HostEvent * wake,
-                          u32 known) {
+FileConnection * FileConnection::Open(const char16_t * host, const NetAddr & addr, u32 build,
+                                      HostEvent * wake, u32 known) {
     auto * line = new Line(build, wake, known);
     line->Start(host, addr);
     return line;

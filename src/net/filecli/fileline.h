@@ -20,16 +20,16 @@ struct FileArrival {
     std::vector<u8> data;  // as it was stored
 };
 
-class FileLine : public NetLink {  // any thread
+class FileConnection : public NetLink {  // any thread
 public:
     // Host: null for the address alone. It connects by itself, and asks for the index. Once it is closed, the event is
     // not set any more. known: the version of the index that the server need not tell; 0: none.
-    static FileLine * Open(const char16_t * host, const NetAddr & addr, u32 build, HostEvent * wake,
-                           u32 known = 0);
+    static FileConnection * Open(const char16_t * host, const NetAddr & addr, u32 build, HostEvent * wake,
+                                 u32 known = 0);
 
     std::atomic<u64> receivedBytes{0};
     std::atomic<u32> partBytes{0};  // of the file that is not whole yet
 
-    virtual void Request(u32 fileId, u32 version, u32 fullBytes) = 0;  // they come in this order
-    virtual bool Take(FileArrival * arrival) = 0;                      // false: nothing has come
+    virtual void Request(u32 fileId, u32 version, u32 unpackedBytes) = 0;  // they come in this order
+    virtual bool Take(FileArrival * arrival) = 0;                          // false: nothing has come
 };

@@ -6,16 +6,16 @@
 // --- the index ----------------------------------------------------------------------------------------
 
 // Who waits still waits, and what could not be had under the same hash is not asked for at once.
-void FileRows::SetIndex(FileIndex && index, const std::vector<FileState> & found, u32 nowMs) {
+void DownloadQueue::SetIndex(FileIndex && index, const std::vector<FileState> & found, u32 nowMs) {
     std::vector<Row> rows(index.Count());
     for (u32 i = 0; i < rows.size(); ++i) rows[i].state = found[i];
     for (u32 i = 0; i < m_rows.size(); ++i) {
-        const Row & former = m_rows[i];
-        if (former.priority) m_early[u32{m_index[i].id}] = static_cast<FilePriority>(former.priority);
-        const u32 row = former.state == FileState::FAILED ? index.Find(m_index[i].id) : NONE;
+        const Row & previous = m_rows[i];
+        if (previous.priority) m_early[u32{m_index[i].id}] = static_cast<FilePriority>(previous.priority);
+        const u32 row = previous.state == FileState::FAILED ? index.Find(m_index[i].id) : NONE;
         if (row != NONE && rows[row].state != FileState::THERE &&
             std::ranges::equal(index[row].hash, m_index[i].hash))
-            rows[row] = former;
+            rows[row] = previous;
     }
     m_index = std::move(index);
     m_rows = std::move(rows);
@@ -27,13 +27,13 @@ void FileRows::SetIndex(FileIndex && index, const std::vector<FileState> & found
     for (const auto & [id, priority] : std::exchange(m_early, {})) Want(id, priority, nowMs);
 }
 
-bool FileRows::HasFormers() const {
+bool DownloadQueue::HasOldVersions() const {
     return std::ranges::any_of(m_rows, [](const Row & row) { return row.oldVersion != 0; });
 }
 
 // --- what is wanted -----------------------------------------------------------------------------------
 
-bool FileRows::Want(u32 fileId, FilePriority priority, u32 nowMs) {
+bool DownloadQueue::Want(u32 fileId, FilePriority priority, u32 nowMs) {
     if (m_hasIndex) {
         const u32 row = m_index.Find(fileId);
         return row != NONE && WantRow(row, priority, nowMs);
@@ -42,12 +42,12 @@ bool FileRows::Want(u32 fileId, FilePriority priority, u32 nowMs) {
     return std::exchange(known, std::max(known, priority)) < priority;
 }
 
-bool FileRows::WantRow(u32 row, FilePriority priority, u32 nowMs) {
+bool DownloadQueue::WantRow(u32 row, FilePriority priority, u32 nowMs) {
     constexpr u32 AGAIN_MS = 30000, AGAIN_FIRST_MS = 2000;
     Row & wanted = m_rows[row];
     if (!priority) return false;
     if (wanted.state == FileState::FAILED &&
-        nowMs - wanted.failedMs >= (priority == FILE_PRIORITY_FIRST ? AGAIN_FIRST_MS : AGAIN_MS))
+        nowMs - wanted.failedMs >= (priority == FILE_PRIORITY_URGENT ? AGAIN_FIRST_MS : AGAIN_MS))
         wanted = {.oldVersion = wanted.oldVersion};
     if (wanted.state == FileState::OURS || wanted.state == FileState::THERE ||
         wanted.state == FileState::FAILED || wanted.priority >= priority)
@@ -59,7 +59,7 @@ bool FileRows::WantRow(u32 row, FilePriority priority, u32 nowMs) {
 }
 
 // The small ones first: soon most of them are there.
-void FileRows::WantSet(FileSet set, FilePriority priority, u32 nowMs) {
+void DownloadQueue::WantSet(FileSet set, FilePriority priority, u32 nowMs) {
     std::vector<u32> rows;
     m_sets[set] = std::max(m_sets[set], priority);
     for (u32 i = 0; i < m_rows.size(); ++i)
@@ -69,12 +69,12 @@ void FileRows::WantSet(FileSet set, FilePriority priority, u32 nowMs) {
     for (const u32 row : rows) WantRow(row, priority, nowMs);
 }
 
-void FileRows::Cancel() {
-    std::erase_if(m_early, [](const auto & early) { return early.second < FILE_PRIORITY_FIRST; });
+void DownloadQueue::Cancel() {
+    std::erase_if(m_early, [](const auto & early) { return early.second < FILE_PRIORITY_URGENT; });
     for (FilePriority & priority : m_sets)
-        if (priority < FILE_PRIORITY_FIRST) priority = FILE_PRIORITY_NONE;
+        if (priority < FILE_PRIORITY_URGENT) priority = FILE_PRIORITY_NONE;
     for (Row & row : m_rows)
-        if (row.priority < FILE_PRIORITY_FIRST && row.state != FileState::ASKED && !row.oldVersion)
+        if (row.priority < FILE_PRIORITY_URGENT && row.state != FileState::ASKED && !row.oldVersion)
             row.priority = FILE_PRIORITY_NONE;
 }
 
@@ -82,24 +82,24 @@ static bool MayCome(FileState state) {
     return state == FileState::UNCOMPARED || state == FileState::ABSENT || state == FileState::ASKED;
 }
 
-bool FileRows::IsAwaited() const {
+bool DownloadQueue::IsAwaited() const {
     return std::ranges::any_of(
-        m_rows, [](const Row & row) { return row.priority == FILE_PRIORITY_FIRST && MayCome(row.state); });
+        m_rows, [](const Row & row) { return row.priority == FILE_PRIORITY_URGENT && MayCome(row.state); });
 }
 
-bool FileRows::IsSetThere(FileSet set) const {
+bool DownloadQueue::IsSetThere(FileSet set) const {
     for (u32 i = 0; i < m_rows.size(); ++i)
         if (m_index[i].set == set && MayCome(m_rows[i].state)) return false;
     return true;
 }
 
-bool FileRows::IsLeft(u32 row) const {
+bool DownloadQueue::IsLeft(u32 row) const {
     const FileState state = m_rows[row].state;
     return m_rows[row].priority && (state == FileState::ABSENT || state == FileState::ASKED);
 }
 
 // What is fetched for several counts once.
-FileAmount FileRows::GetLeft(FilePriority least) const {
+FileAmount DownloadQueue::GetRemaining(FilePriority least) const {
     const auto counts = [&](u32 row) { return IsLeft(row) && m_rows[row].priority >= least; };
     FileAmount left = {};
     for (u32 row = 0; row < m_rows.size(); ++row) {
@@ -114,7 +114,7 @@ FileAmount FileRows::GetLeft(FilePriority least) const {
 
 // --- what is there ------------------------------------------------------------------------------------
 
-u32 FileRows::NextUncompared() {
+u32 DownloadQueue::NextUncompared() {
     while (!m_doubted.empty()) {
         const u32 row = m_doubted.front();
         m_doubted.pop_front();
@@ -130,7 +130,7 @@ u32 FileRows::NextUncompared() {
     return NONE;
 }
 
-void FileRows::OnCompared(u32 row, bool isRight, u32 oldVersion) {
+void DownloadQueue::OnCompared(u32 row, bool isRight, u32 oldVersion) {
     Row & compared = m_rows[row];
     compared.state = isRight ? FileState::THERE : FileState::ABSENT;
     compared.oldVersion = isRight ? 0 : oldVersion;
@@ -139,14 +139,14 @@ void FileRows::OnCompared(u32 row, bool isRight, u32 oldVersion) {
     if (compared.priority) m_queues[compared.priority].push_back(row);
 }
 
-void FileRows::OnLost(u32 row, u32 nowMs) {
+void DownloadQueue::OnLost(u32 row, u32 nowMs) {
     m_rows[row] = {};
-    WantRow(row, FILE_PRIORITY_FIRST, nowMs);
+    WantRow(row, FILE_PRIORITY_URGENT, nowMs);
 }
 
 // --- what comes ---------------------------------------------------------------------------------------
 
-void FileRows::CountReceived(u64 bytes, u32 nowMs) {
+void DownloadQueue::CountReceived(u64 bytes, u32 nowMs) {
     constexpr u32 SECOND_MS = 1000;
     m_received += bytes;
     const u32 ms = nowMs - m_secondMs;
@@ -157,16 +157,16 @@ void FileRows::CountReceived(u64 bytes, u32 nowMs) {
 
 // The server sends all that it was asked for, in that order. So what nobody waits for is asked for a second ahead, and
 // no more: somebody may be waiting for another file by then.
-bool FileRows::HasRoom(u32 priority) const {
+bool DownloadQueue::HasRoom(u32 priority) const {
     constexpr u64 MOST_BYTES = 4 << 20, LEAST_BYTES = 64 << 10;
     constexpr u32 MOST_FILES = 256;
     if (priority == FILE_PRIORITY_BACKGROUND && !m_isFast) return m_flight.empty();
     const u64 most =
-        priority == FILE_PRIORITY_FIRST ? MOST_BYTES : std::clamp(m_rate, LEAST_BYTES, MOST_BYTES);
+        priority == FILE_PRIORITY_URGENT ? MOST_BYTES : std::clamp(m_rate, LEAST_BYTES, MOST_BYTES);
     return m_flight.size() < MOST_FILES && m_flightBytes < most;
 }
 
-u32 FileRows::TakeWanted(u32 priority) {
+u32 DownloadQueue::TakeWanted(u32 priority) {
     std::deque<u32> & queue = m_queues[priority];
     while (!queue.empty()) {
         const u32 row = queue.front();
@@ -176,14 +176,14 @@ u32 FileRows::TakeWanted(u32 priority) {
     return NONE;
 }
 
-u32 FileRows::FindTwin(u32 row, FileState state) const {
+u32 DownloadQueue::FindTwin(u32 row, FileState state) const {
     u32 twin = m_index.NextTwin(row);
     while (twin != row && m_rows[twin].state != state) twin = m_index.NextTwin(twin);
     return twin == row ? NONE : twin;
 }
 
-bool FileRows::TakeNext(FileOrder * order) {
-    for (u32 priority = FILE_PRIORITY_FIRST; priority > FILE_PRIORITY_NONE; --priority)
+bool DownloadQueue::TakeNext(DownloadTask * order) {
+    for (u32 priority = FILE_PRIORITY_URGENT; priority > FILE_PRIORITY_NONE; --priority)
         while (HasRoom(priority)) {
             const u32 row = TakeWanted(priority);
             if (row == NONE) break;
@@ -200,7 +200,7 @@ bool FileRows::TakeNext(FileOrder * order) {
     return false;
 }
 
-void FileRows::End(u32 row, const Row & next) {
+void DownloadQueue::End(u32 row, const Row & next) {
     m_rows[row] = next;
     if (next.state == FileState::ABSENT) m_queues[next.priority].push_front(row);
     for (u32 twin = m_index.NextTwin(row); twin != row; twin = m_index.NextTwin(twin))
@@ -208,7 +208,7 @@ void FileRows::End(u32 row, const Row & next) {
             m_queues[m_rows[twin].priority].push_front(twin);
 }
 
-u32 FileRows::TakeAnswered() {
+u32 DownloadQueue::TakeAnswered() {
     const u32 row = m_flight.front();
     m_flight.pop_front();
     if (row != PROGRAM) m_flightBytes -= m_index[row].bytes;
@@ -216,11 +216,11 @@ u32 FileRows::TakeAnswered() {
 }
 
 // Another version that is there stays known: the index is not kept, and the next start asks again.
-void FileRows::OnOutcome(u32 row, FileOutcome outcome, u32 nowMs) {
+void DownloadQueue::OnOutcome(u32 row, FileOutcome outcome, u32 nowMs) {
     constexpr u8 MOST_TRIES = 2;
     Row next = m_rows[row];
     next.state = FileState::ABSENT;
-    next.isAlone |= outcome == FileOutcome::UNCOPIED;
+    next.isAlone |= outcome == FileOutcome::COPY_FAILED;
     if (outcome == FileOutcome::GOOD) return End(row, {.state = FileState::THERE});
     const bool isLast = outcome == FileOutcome::DAMAGED && ++next.tries >= MOST_TRIES;
     if (!isLast && outcome != FileOutcome::MISSING) return End(row, next);
@@ -228,7 +228,7 @@ void FileRows::OnOutcome(u32 row, FileOutcome outcome, u32 nowMs) {
     End(row, {.state = FileState::FAILED, .oldVersion = next.oldVersion, .failedMs = nowMs});
 }
 
-bool FileRows::OnBreak(u32 partBytes, u32 nowMs) {
+bool DownloadQueue::OnConnectionBroken(u32 partBytes, u32 nowMs) {
     constexpr u32 MOST_BREAKS = 4;
     if (m_flight.empty()) return false;
     const u32 row = m_flight.front();
@@ -242,7 +242,7 @@ bool FileRows::OnBreak(u32 partBytes, u32 nowMs) {
     return row == PROGRAM;
 }
 
-void FileRows::EndFlight() {  // the one in which the line broke comes behind the others
+void DownloadQueue::RequeueInFlight() {  // the one in which the line broke comes behind the others
     while (IsFlying())
         if (const u32 row = TakeAnswered(); row != PROGRAM) {
             Row next = m_rows[row];

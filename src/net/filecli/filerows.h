@@ -18,8 +18,8 @@
 enum FilePriority : u8 {
     FILE_PRIORITY_NONE,
     FILE_PRIORITY_BACKGROUND,
-    FILE_PRIORITY_USUAL,
-    FILE_PRIORITY_FIRST,
+    FILE_PRIORITY_DEFAULT,
+    FILE_PRIORITY_URGENT,
     FILE_PRIORITIES,
 };
 enum class FileState : u8 {
@@ -32,12 +32,12 @@ enum class FileState : u8 {
 };
 enum class FileOutcome : u8 {  // of what the server was asked for, or of a copy
     GOOD,
-    DAMAGED,    // or another one
-    MISSING,    // the server does not have it
-    UNWRITTEN,  // the disk has no room for it
-    UNCOPIED,   // what is there cannot be read
+    DAMAGED,      // or another one
+    MISSING,      // the server does not have it
+    DISK_FULL,    // the disk has no room for it
+    COPY_FAILED,  // what is there cannot be read
 };
-struct FileOrder {
+struct DownloadTask {
     u32 row;
     u32 twin;     // not NONE: this row is there, and the same; nobody is asked
     u32 version;  // of what is there: FileMsgRequest
@@ -47,7 +47,7 @@ struct FileAmount {
     u64 bytes;
 };
 
-class FileRows {
+class DownloadQueue {
 public:
     static constexpr u32 NONE = FileIndex::NONE;
     static constexpr u32 PROGRAM = ~1u;  // in the place of a row
@@ -58,16 +58,17 @@ public:
     bool HasIndex() const { return m_hasIndex; }
     const FileIndex & Index() const { return m_index; }  // the last one
     FileState GetState(u32 row) const { return m_rows[row].state; }
-    bool HasFormer(u32 row) const { return m_rows[row].oldVersion; }  // another version of it is there
-    bool HasFormers() const;                                          // of any
+    bool HasOldVersion(u32 row) const { return m_rows[row].oldVersion; }  // another version of it is there
+    bool HasOldVersions() const;                                          // of any
 
     // --- what is wanted; false: that is nothing new
     bool Want(u32 fileId, FilePriority priority, u32 nowMs);
     void WantSet(FileSet set, FilePriority priority, u32 nowMs);
-    void Cancel();  // but for FILE_PRIORITY_FIRST
+    void Cancel();  // but for FILE_PRIORITY_URGENT
     bool IsAwaited() const;
-    bool IsSetThere(FileSet set) const;                                       // but for what cannot be had
-    FileAmount GetLeft(FilePriority least = FILE_PRIORITY_BACKGROUND) const;  // of what is wanted so much
+    bool IsSetThere(FileSet set) const;  // but for what cannot be had
+    FileAmount
+    GetRemaining(FilePriority least = FILE_PRIORITY_BACKGROUND) const;  // of what is wanted so much
 
     // --- what is there
     u32 NextUncompared();  // what somebody waits for, then the start set; NONE: all is compared
@@ -78,14 +79,14 @@ public:
     void SetBackground(bool isFast) { m_isFast = isFast; }
     void CountReceived(u64 bytes, u32 nowMs);
     void AskProgram() { m_flight.push_back(PROGRAM); }
-    bool TakeNext(FileOrder * order);  // false: enough is on its way, or nothing is wanted
-    u32 TakeAnswered();                // whose answer has come: the first that was asked for
+    bool TakeNext(DownloadTask * order);  // false: enough is on its way, or nothing is wanted
+    u32 TakeAnswered();                   // whose answer has come: the first that was asked for
     void OnOutcome(u32 row, FileOutcome outcome, u32 nowMs);
     bool IsFlying() const { return !m_flight.empty(); }
     // The line broke, so many bytes into the first that was asked for. A bad line breaks now here, now there; a file that
     // the server cannot send ends it each time at the same place, and is given up. True: that was the program.
-    bool OnBreak(u32 partBytes, u32 nowMs);
-    void EndFlight();  // what was asked for does not come; the next line brings it
+    bool OnConnectionBroken(u32 partBytes, u32 nowMs);
+    void RequeueInFlight();  // what was asked for does not come; the next line brings it
 
 private:
     struct Row {
@@ -117,7 +118,7 @@ private:
     bool m_isFast = true;
 
     std::map<u32, FilePriority> m_early;  // files that were asked for before there was an index
-    FilePriority m_sets[FILE_SETS] = {FILE_PRIORITY_FIRST};
+    FilePriority m_sets[FILE_SETS] = {FILE_PRIORITY_URGENT};
 
     std::deque<u32> m_flight;  // rows, as they were asked for
     u64 m_flightBytes = 0;

@@ -44,7 +44,7 @@ u32 GmChatTextSanitize(char16_t * dest, const char16_t * source, u32 chars, i32 
     u32 at = 0;
     for (; source[at] && at + 1 < chars; ++at) {
         const i32 range = CharRangeIndex(source[at]);
-        const u32 failure = range < 1              ? GM_CHAT_NO_TEXT
+        const u32 failure = range < 1              ? GM_CHAT_INVALID_CHARACTER
                             : scripts >> range & 1 ? 0u
                                                    : u32{GM_CHAT_OTHER_SCRIPT};
         dest[at] = failure ? u'#' : source[at];

@@ -5,8 +5,8 @@
 
 enum GmChatFailure : u32 {
     GM_CHAT_TOO_LONG = 1,
-    GM_CHAT_NO_TEXT = 2,       // a control code, or half a character
-    GM_CHAT_OTHER_SCRIPT = 8,  // that the territory does not read
+    GM_CHAT_INVALID_CHARACTER = 2,  // a control code, or half a character
+    GM_CHAT_OTHER_SCRIPT = 8,       // that the territory does not read
 };
 
 // Copies the text with "#" for each character that fails. chars: of the destination; what reaches it is cut.

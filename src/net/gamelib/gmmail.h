@@ -5,8 +5,8 @@
 #include "net/const/netresult.h"
 
 enum GmMailFlags : u32 {
-    GM_MAIL_NO_DOT = 2,     // the domain needs no dot
-    GM_MAIL_BACKSLASH = 4,  // stands for the "@"
+    GM_MAIL_DOT_OPTIONAL = 2,     // the domain needs no dot
+    GM_MAIL_BACKSLASH_AS_AT = 4,  // stands for the "@"
 };
 
 // Copies the address in lower case, with "#" for each character that may not stand where it stands. Gives 0, or

@@ -7,7 +7,7 @@
 // Each module registers the messages that it sends and those that it handles on a channel. From then on
 // it sends with MsgSend, and its handlers are called with what arrives:
 //
-//     static void OnAgentRemove(const AgentRemove & message) { ... }
+//     static void OnAgentRemove(const AgentRemoveMsg & message) { ... }
 //     static constexpr MsgDef SENT[] = {MsgSent<AgentClockStalled>()};
 //     static constexpr MsgDef RECEIVED[] = {MsgReceived<OnAgentRemove>()};
 //     MsgChannelRegister(MSG_PROTOCOL_GAME, 0, SENT, ArrayLength(SENT), RECEIVED, ArrayLength(RECEIVED));

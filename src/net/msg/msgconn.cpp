@@ -11,9 +11,10 @@
 #include "net/services/netlink.h"
 #include <optional>
 
-static constexpr u32 SEND_BUFFER_BYTES = 1460 - LINE_RECORD_BYTES;  // with its seal one packet of most lines
-static constexpr u32 MAX_UNHEARD_BYTES = 1 << 20;                   // sent to a server that says nothing
-static constexpr u32 MAX_WAITING_BYTES = 64 << 20;                  // received while the event thread is busy
+static constexpr u32 SEND_BUFFER_BYTES =
+    1460 - CIPHER_OVERHEAD_BYTES;                   // with its seal one packet of most lines
+static constexpr u32 MAX_UNHEARD_BYTES = 1 << 20;   // sent to a server that says nothing
+static constexpr u32 MAX_WAITING_BYTES = 64 << 20;  // received while the event thread is busy
 
 struct MsgConnEventHeader {  // begins the data of each event
     u32 key;
@@ -60,11 +61,11 @@ private:
     const RsaKey m_serverKey;
     const MsgConnPostProc m_post;  // with the lock held, and not when the connection is closed
 
-    std::unique_ptr<LineCipher> m_sender;  // with the lock held, like the next
+    std::unique_ptr<ConnectionCipher> m_sender;  // with the lock held, like the next
     u8 m_session[HANDSHAKE_SESSION_BYTES] = {};
 
     std::optional<Handshake> m_handshake;  // the line's thread alone, like all that follows
-    std::unique_ptr<LineCipher> m_receiver;
+    std::unique_ptr<ConnectionCipher> m_receiver;
 };
 }  // namespace
 
@@ -109,7 +110,7 @@ bool MsgLink::OnSealed(u32 bytes, const u8 * data) {
 bool MsgLink::PostReceived(const TArray<u8> & plain) {
     struct {
         MsgConnEventHeader header;
-        u8 data[MSGCONN_EVENT_BYTES - sizeof(MsgConnEventHeader)];
+        u8 data[MSGCONN_MAX_EVENT_BYTES - sizeof(MsgConnEventHeader)];
     } event;
     event.header.key = m_key;
     CritSectGuard guard(&m_lock);
@@ -203,8 +204,8 @@ void MsgConnClose(MsgConn * conn) {
     if (!conn->isHandling) delete conn;
 }
 
-void MsgConnTryNext(MsgConn * conn) {
-    if (conn->socket) conn->socket->TryNext();
+void MsgConnTryNextAddr(MsgConn * conn) {
+    if (conn->socket) conn->socket->TryNextAddr();
 }
 
 void MsgConnShutdown() {
@@ -225,7 +226,7 @@ static void HandleReceived(MsgConn * conn, const u8 * data, u32 bytes) {
     conn->isHandling = false;
 }
 
-MsgConn * MsgConnHandle(u32 code, const void * data, u32 bytes) {
+MsgConn * MsgConnHandleEvent(u32 code, const void * data, u32 bytes) {
     if (bytes < sizeof(MsgConnEventHeader)) return nullptr;
     const u32 key = MemLoad<MsgConnEventHeader>(data).key;
     MsgConn * conn = s_conns.Head();

@@ -2,7 +2,7 @@
 //
 // A connection is made, enciphered and deciphered on the socket thread; messages are handled on the event
 // thread. What happens comes over as events: the owner's procedure is called on the socket thread with plain
-// bytes, and brings them to the event thread, where MsgConnHandle does the rest. Since those bytes are all that
+// bytes, and brings them to the event thread, where MsgConnHandleEvent does the rest. Since those bytes are all that
 // the program ever hears of a server, a recorded session replays without one: a playback opens its connections
 // without a procedure, and nothing is sent.
 //
@@ -29,7 +29,7 @@ enum MsgConnMode : u32 {
     MSGCONN_MODE_ENDED,      // by the server, the line, or a message that nobody understands
 };
 
-constexpr u32 MSGCONN_EVENT_BYTES = 4096;  // the most that one event has
+constexpr u32 MSGCONN_MAX_EVENT_BYTES = 4096;  // the most that one event has
 
 using MsgConnPostProc = void (*)(u32 code, const void * data, u32 bytes);
 
@@ -38,12 +38,12 @@ MsgConn * MsgConnOpen(u32 protocol, u32 owner, const char16_t * host, const NetA
                       MsgConnPostProc post, uptr user);
 void MsgConnClose(MsgConn * conn);  // also from a handler; null is ignored
 // Now and then while it connects: leaves an address that does not answer.
-void MsgConnTryNext(MsgConn * conn);
+void MsgConnTryNextAddr(MsgConn * conn);
 
 void MsgConnShutdown();  // at the program's end, when all are closed: waits for their sockets
 
 // Gives the connection that the event was about, null when it is closed.
-MsgConn * MsgConnHandle(u32 code, const void * data, u32 bytes);
+MsgConn * MsgConnHandleEvent(u32 code, const void * data, u32 bytes);
 
 MsgConnMode MsgConnGetMode(const MsgConn * conn);
 u32 MsgConnGetResult(const MsgConn * conn);            // a NetResult: why it has ended

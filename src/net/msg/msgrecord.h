@@ -1,6 +1,6 @@
 // msgrecord.h - declares a message once: the struct of its record says also how it travels.
 //
-//     struct AgentTeleport {
+//     struct AgentTeleportMsg {
 //         MSG_ID(0x2D);
 //         MSG_U32(agent);
 //         MSG_POINT(position);
@@ -8,7 +8,7 @@
 //     };
 //
 // Each field stands on a line of its own; they travel in that order. Client and peer share these structs,
-// which hold no pointers. `AgentTeleport message = {.agent = 5}` has its number, and zeros in the rest.
+// which hold no pointers. `AgentTeleportMsg message = {.agent = 5}` has its number, and zeros in the rest.
 #pragma once
 #include "net/msg/msg.h"
 #include <array>

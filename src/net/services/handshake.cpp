@@ -19,13 +19,13 @@ static void Derive(const u8 * session, Purpose purpose, u8 (&digest)[32]) {
     CryptHashBuffers(CRYPT_SHA256, digest, ArrayLength(parts), sizes, parts);
 }
 
-static std::unique_ptr<LineCipher> MakeCipher(const u8 * session, Purpose text, Purpose seal) {
-    u8 textKey[LINE_KEY_BYTES], sealKey[LINE_KEY_BYTES];
+static std::unique_ptr<ConnectionCipher> MakeCipher(const u8 * session, Purpose text, Purpose seal) {
+    u8 textKey[CIPHER_KEY_BYTES], macKey[CIPHER_KEY_BYTES];
     Derive(session, text, textKey);
-    Derive(session, seal, sealKey);
-    auto cipher = std::make_unique<LineCipher>(textKey, sealKey);
+    Derive(session, seal, macKey);
+    auto cipher = std::make_unique<ConnectionCipher>(textKey, macKey);
     MemWipe(textKey, sizeof(textKey));
-    MemWipe(sealKey, sizeof(sealKey));
+    MemWipe(macKey, sizeof(macKey));
     return cipher;
 }
 

@@ -31,8 +31,8 @@ public:
 
     u32 GetError() const { return m_error; }             // a NetResult
     const u8 * GetSession() const { return m_session; }  // labels what is sealed later
-    std::unique_ptr<LineCipher> TakeReceiver() { return std::move(m_receiver); }
-    std::unique_ptr<LineCipher> TakeSender() { return std::move(m_sender); }
+    std::unique_ptr<ConnectionCipher> TakeReceiver() { return std::move(m_receiver); }
+    std::unique_ptr<ConnectionCipher> TakeSender() { return std::move(m_sender); }
 
 private:
     HandshakeStep Fail(u32 error);
@@ -46,8 +46,8 @@ private:
     bool m_isEnciphered = false;
     u32 m_error = 0;
     u8 m_session[HANDSHAKE_SESSION_BYTES] = {};
-    std::unique_ptr<LineCipher> m_receiver;
-    std::unique_ptr<LineCipher> m_sender;
+    std::unique_ptr<ConnectionCipher> m_receiver;
+    std::unique_ptr<ConnectionCipher> m_sender;
 };
 
 // --- the records, for both sides ---

@@ -1,6 +1,6 @@
 #include "net/services/linecipher.h"
 
-static HCryptKey MakeTextKey(const u8 (&material)[LINE_KEY_BYTES]) {
+static HCryptKey MakeTextKey(const u8 (&material)[CIPHER_KEY_BYTES]) {
     TArray<u8> key;
     CryptKeyFold(CRYPT_RC4, 0, sizeof(material), material, &key);
     const HCryptKey handle = CryptKeyCreate(CRYPT_RC4, key.Count(), key.Data());
@@ -8,16 +8,17 @@ static HCryptKey MakeTextKey(const u8 (&material)[LINE_KEY_BYTES]) {
     return handle;
 }
 
-LineCipher::LineCipher(const u8 (&textKey)[LINE_KEY_BYTES], const u8 (&sealKey)[LINE_KEY_BYTES])
+ConnectionCipher::ConnectionCipher(const u8 (&textKey)[CIPHER_KEY_BYTES],
+                                   const u8 (&macKey)[CIPHER_KEY_BYTES])
     : m_text(MakeTextKey(textKey)) {
-    MemCopy(m_sealKey, sealKey, sizeof(m_sealKey));
+    MemCopy(m_macKey, macKey, sizeof(m_macKey));
 }
 
-u64 LineCipher::MakeSeal(u32 bytes, const u8 * text) {
+u64 ConnectionCipher::ComputeMac(u32 bytes, const u8 * text) {
     constexpr u32 BLOCK_BYTES = 64, DIGEST_BYTES = 32;
     u8 inner[BLOCK_BYTES], outer[BLOCK_BYTES], digest[DIGEST_BYTES];
     for (u32 i = 0; i < BLOCK_BYTES; ++i) {
-        const u8 key = i < sizeof(m_sealKey) ? m_sealKey[i] : u8{0};
+        const u8 key = i < sizeof(m_macKey) ? m_macKey[i] : u8{0};
         inner[i] = key ^ 0x36;
         outer[i] = key ^ 0x5C;
     }
@@ -30,13 +31,13 @@ u64 LineCipher::MakeSeal(u32 bytes, const u8 * text) {
     return MemLoad<u64>(digest);
 }
 
-void LineCipher::Seal(u32 bytes, const void * plain, TArray<u8> * records) {
+void ConnectionCipher::Seal(u32 bytes, const void * plain, TArray<u8> * records) {
     constexpr u32 MOST_BYTES = 0xFFFF;
     TArray<u8> text;
     for (const auto * at = static_cast<const u8 *>(plain); bytes;) {
         const u16 part = static_cast<u16>(std::min(bytes, MOST_BYTES));
         Process(part, at, &text);
-        const u64 seal = MakeSeal(part, text.Data());
+        const u64 seal = ComputeMac(part, text.Data());
         records->AddArray(reinterpret_cast<const u8 *>(&part), sizeof(part));
         records->AddArray(text.Data(), part);
         records->AddArray(reinterpret_cast<const u8 *>(&seal), sizeof(seal));
@@ -45,19 +46,19 @@ void LineCipher::Seal(u32 bytes, const void * plain, TArray<u8> * records) {
     }
 }
 
-bool LineCipher::Open(u32 bytes, const void * received, TArray<u8> * plain) {
+bool ConnectionCipher::Open(u32 bytes, const void * received, TArray<u8> * plain) {
     TArray<u8> said;
     u32 at = 0;
     m_received.AddArray(static_cast<const u8 *>(received), bytes);
-    while (m_received.Count() - at >= LINE_RECORD_BYTES) {
+    while (m_received.Count() - at >= CIPHER_OVERHEAD_BYTES) {
         const u8 * const record = &m_received[at];
         const u32 textBytes = MemLoad<u16>(record);
-        if (m_received.Count() - at < LINE_RECORD_BYTES + textBytes) break;
+        if (m_received.Count() - at < CIPHER_OVERHEAD_BYTES + textBytes) break;
         const u8 * const text = record + sizeof(u16);
-        if (MakeSeal(textBytes, text) != MemLoad<u64>(text + textBytes)) return false;
+        if (ComputeMac(textBytes, text) != MemLoad<u64>(text + textBytes)) return false;
         Process(textBytes, text, &said);
         plain->AddArray(said.Data(), textBytes);
-        at += LINE_RECORD_BYTES + textBytes;
+        at += CIPHER_OVERHEAD_BYTES + textBytes;
     }
     m_received.Delete(0, at);
     return true;

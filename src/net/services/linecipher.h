@@ -7,16 +7,16 @@
 #include "base/crypt/cptapi.h"
 #include "base/rtl/owner.h"
 
-constexpr u32 LINE_KEY_BYTES = 32;
-constexpr u32 LINE_SEAL_BYTES = 8;
-constexpr u32 LINE_RECORD_BYTES = sizeof(u16) + LINE_SEAL_BYTES;  // besides the text
+constexpr u32 CIPHER_KEY_BYTES = 32;
+constexpr u32 MAC_BYTES = 8;
+constexpr u32 CIPHER_OVERHEAD_BYTES = sizeof(u16) + MAC_BYTES;  // besides the text
 
-class LineCipher {
+class ConnectionCipher {
 public:
-    LineCipher(const u8 (&textKey)[LINE_KEY_BYTES], const u8 (&sealKey)[LINE_KEY_BYTES]);
-    ~LineCipher() { MemWipe(m_sealKey, sizeof(m_sealKey)); }
-    LineCipher(const LineCipher &) = delete;
-    LineCipher & operator=(const LineCipher &) = delete;
+    ConnectionCipher(const u8 (&textKey)[CIPHER_KEY_BYTES], const u8 (&macKey)[CIPHER_KEY_BYTES]);
+    ~ConnectionCipher() { MemWipe(m_macKey, sizeof(m_macKey)); }
+    ConnectionCipher(const ConnectionCipher &) = delete;
+    ConnectionCipher & operator=(const ConnectionCipher &) = delete;
 
     void Seal(u32 bytes, const void * plain, TArray<u8> * records);  // appends
     // Appends what was said in the records that are whole by now. False: the next one is not what was sent.
@@ -27,10 +27,10 @@ public:
     }
 
 private:
-    u64 MakeSeal(u32 bytes, const u8 * text);  // of the next record
+    u64 ComputeMac(u32 bytes, const u8 * text);  // of the next record
 
     HandleOwner<HCryptKey> m_text;
-    u8 m_sealKey[LINE_KEY_BYTES];
+    u8 m_macKey[CIPHER_KEY_BYTES];
     u64 m_count = 0;        // of records so far
     TArray<u8> m_received;  // not whole yet
 };

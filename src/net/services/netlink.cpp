@@ -73,7 +73,7 @@ bool NetLink::OnSocket(IoSocket * socket, u32 code, IoSocketBlock * block, uptr 
     }
 }
 
-bool NetLink::TryNext() {
+bool NetLink::TryNextAddr() {
     constexpr i32 PATIENCE_MS = 5000;
     CritSectGuard guard(&m_lock);
     if (m_socket || !m_socketId || m_addrs.IsEmpty() || ExeTimeDiff(ExeTimeGetMs(), m_triedMs) < PATIENCE_MS)

@@ -18,7 +18,7 @@ public:
     void Close();                                             // the line ends soon, if it has not yet
     // For who waits, now and then: an address that has said nothing for some seconds is left for the next one. False:
     // there is none, or it is not yet time.
-    bool TryNext();
+    bool TryNextAddr();
 
 protected:
     NetLink() = default;

@@ -97,7 +97,7 @@ void SealBytes(const RsaKey & key, u32 labelBytes, const void * label, u32 bytes
 }
 
 // Written anew and compared as a whole: who picks such a block apart lets forged ones pass.
-bool SignatureIsGood(const RsaKey & key, const u8 (&digest)[32], const u8 (&signature)[RSA_BYTES]) {
+bool SignatureIsValid(const RsaKey & key, const u8 (&digest)[32], const u8 (&signature)[RSA_BYTES]) {
     static constexpr u8 SHA256_HEADER[] = {0x30, 0x31, 0x30, 0x0D, 0x06, 0x09, 0x60, 0x86, 0x48, 0x01,
                                            0x65, 0x03, 0x04, 0x02, 0x01, 0x05, 0x00, 0x04, 0x20};
     constexpr u32 TAIL_BYTES = sizeof(SHA256_HEADER) + DIGEST_BYTES;

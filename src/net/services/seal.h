@@ -24,4 +24,4 @@ void SealBytes(const RsaKey & key, u32 labelBytes, const void * label, u32 bytes
                TArray<u8> * blocks);
 
 // True when the release key's owner has signed the data with this SHA-256 digest.
-bool SignatureIsGood(const RsaKey & key, const u8 (&digest)[32], const u8 (&signature)[RSA_BYTES]);
+bool SignatureIsValid(const RsaKey & key, const u8 (&digest)[32], const u8 (&signature)[RSA_BYTES]);

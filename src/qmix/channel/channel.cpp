@@ -9,7 +9,7 @@ namespace qmix {
 constexpr f32 OCCLUSION_PER_MS = 0.002f;
 
 template <class Call>
-AudioResult ChannelSlot::ForVoices(const Call & call) {
+AudioResult ChannelSlot::ForEachVoice(const Call & call) {
     if (!voiceCount) return RESULT_BAD_HANDLE;
     AudioResult first = RESULT_OK;
     for (u32 i = 0; i < voiceCount; ++i) {
@@ -41,10 +41,10 @@ AudioResult ChannelSlot::PlaySound(SoundI * newSound, bool startPaused, bool res
         volume = std::clamp(newSound->defaults.volume + Vary(newSound->variation.volume), 0.0f, 1.0f);
         pan = std::clamp(newSound->defaults.pan + 2 * Vary(newSound->variation.pan), -1.0f, 1.0f);
     }
-    const AudioResult result = ForVoices([&](Voice * voice) {
+    const AudioResult result = ForEachVoice([&](Voice * voice) {
         const u32 part = static_cast<u32>(std::find(voices, voices + voiceCount, voice) - voices);
         SampleSound * const sample = dynamic_cast<SampleSound *>(newSound);
-        SoundI * const heard = sample && !voice->IsEmulated() ? sample->GetPart(part) : newSound;
+        SoundI * const heard = sample && !voice->IsEmulated() ? sample->GetChannelSample(part) : newSound;
         voice->channel = this;
         voice->soundChannel = part;
         voice->mode = newSound->mode;
@@ -71,7 +71,7 @@ AudioResult ChannelSlot::PlayDsp(DSPI * unit, bool startPaused, bool reset) {
         pan = 0;
         priority = SoundDefaults().priority;
     }
-    const AudioResult result = ForVoices([&](Voice * voice) {
+    const AudioResult result = ForEachVoice([&](Voice * voice) {
         voice->channel = this;
         voice->sound = nullptr;
         voice->mode = AUDIO_2D | AUDIO_SOFTWARE | AUDIO_LOOP_OFF;
@@ -94,9 +94,9 @@ AudioResult ChannelSlot::Begin(bool startPaused, bool reset, bool silent) {
     }
     paused = startPaused;
     startPending = true;
-    ForVoices([](Voice * voice) { return voice->SetPaused(true); });
+    ForEachVoice([](Voice * voice) { return voice->SetPaused(true); });
     ApplySettings();
-    ForVoices([](Voice * voice) {
+    ForEachVoice([](Voice * voice) {
         voice->flags = (voice->flags & ~(VOICE_ALLOCATED | VOICE_IDLE | VOICE_NOT_STARTED)) | VOICE_STARTED;
         return voice->Start();
     });
@@ -105,14 +105,14 @@ AudioResult ChannelSlot::Begin(bool startPaused, bool reset, bool silent) {
 
 void ChannelSlot::ApplySettings() {
     muted = ownMute || (group && group->IsMuted());
-    ForVoices([&](Voice * voice) {
+    ForEachVoice([&](Voice * voice) {
         voice->SetDelay(startClock, endClock);
         voice->SetFrequency(frequency);
         return voice->SetVolume(muted ? 0 : volume);
     });
     if (!Is3D()) return ApplySpeakers();
     Update3D(0);
-    ForVoices([](Voice * voice) {
+    ForEachVoice([](Voice * voice) {
         voice->Apply3DMinMaxDistance();
         return voice->Apply3DAttributes();
     });
@@ -122,10 +122,10 @@ void ChannelSlot::ApplySpeakers() {
     if (Is3D()) return;
     const u32 width = system->settings.maxInputChannels;
     if (speakers == CHANNEL_SPEAKER_MIX)
-        ForVoices([&](Voice * voice) { return voice->SetSpeakerMix(speakerMix); });
+        ForEachVoice([&](Voice * voice) { return voice->SetSpeakerMix(speakerMix); });
     else if (speakers == CHANNEL_SPEAKER_LEVELS)
-        for (u32 row = 0; row < std::min(system->settings.outputChannels, SPEAKERS); ++row)
-            ForVoices([&](Voice * voice) {
+        for (u32 row = 0; row < std::min(system->settings.outputChannels, MAX_SPEAKERS); ++row)
+            ForEachVoice([&](Voice * voice) {
                 return voice->SetSpeakerLevels(row, speakerLevels + row * width, width);
             });
     else if (voiceCount == 1)
@@ -138,7 +138,7 @@ AudioResult ChannelSlot::Stop() {
     if (!voiceCount) return RESULT_BAD_HANDLE;
     if (sound) --sound->playing;
     sound = nullptr;
-    ForVoices([](Voice * voice) {
+    ForEachVoice([](Voice * voice) {
         const AudioResult result = voice->Stop(true);
         voice->sound = nullptr;
         voice->dsp = nullptr;
@@ -161,7 +161,7 @@ AudioResult ChannelSlot::Stop() {
 
 AudioResult ChannelSlot::IsPlaying(bool * playing) {
     *playing = endDelayMs;
-    return ForVoices([&](Voice * voice) {
+    return ForEachVoice([&](Voice * voice) {
         bool one = false;
         const AudioResult result = voice->IsPlaying(&one);
         *playing |= one;
@@ -175,7 +175,7 @@ AudioResult ChannelSlot::MoveToVoices(Voice * const * newVoices, u32 count) {
     u32 at = 0;
     GetPosition(&at, AUDIO_UNIT_PCM);
     const i32 loops = voices[0]->loopCount;  // GetPosition has updated it
-    ForVoices([](Voice * voice) {
+    ForEachVoice([](Voice * voice) {
         const AudioResult result = voice->Stop(true);
         voice->sound = nullptr;
         voice->dsp = nullptr;
@@ -186,7 +186,7 @@ AudioResult ChannelSlot::MoveToVoices(Voice * const * newVoices, u32 count) {
     const bool wasPaused = paused, wasPending = startPending;
     const AudioResult result = sound ? PlaySound(sound, true, false, false) : PlayDsp(unit, true, false);
     if (result) return result;
-    ForVoices([&](Voice * voice) {
+    ForEachVoice([&](Voice * voice) {
         voice->SetMode(mode);
         voice->SetLoopPoints(start, length);
         voice->SetLoopCount(loops);
@@ -204,10 +204,10 @@ AudioResult ChannelSlot::SetPaused(bool newPaused) {
     if (!paused && startPending) {
         startPending = false;
         Update3D(0);
-        if (Is3D()) ForVoices([](Voice * voice) { return voice->Update3D(); });  // the mixer may be next
+        if (Is3D()) ForEachVoice([](Voice * voice) { return voice->Update3D(); });  // the mixer may be next
         UpdateAudibility();
     }
-    return ForVoices([&](Voice * voice) { return voice->SetPaused(quiet); });
+    return ForEachVoice([&](Voice * voice) { return voice->SetPaused(quiet); });
 }
 
 AudioResult ChannelSlot::SetMute(bool mute) {
@@ -220,7 +220,8 @@ AudioResult ChannelSlot::SetVolume(f32 newVolume) {
     const f32 old = volume;
     volume = newVolume == newVolume ? std::clamp(newVolume, 0.0f, 1.0f) : 0;
     muted = ownMute || (group && group->IsMuted());
-    const AudioResult result = ForVoices([&](Voice * voice) { return voice->SetVolume(muted ? 0 : volume); });
+    const AudioResult result =
+        ForEachVoice([&](Voice * voice) { return voice->SetVolume(muted ? 0 : volume); });
     if (volume != old) UpdateAudibility();
     return result;
 }
@@ -229,7 +230,7 @@ AudioResult ChannelSlot::SetFrequency(f32 hertz) {
     if (!voiceCount) return RESULT_BAD_HANDLE;
     if (hertz != hertz) return RESULT_BAD_ARGUMENT;
     frequency = std::clamp(hertz, voices[0]->minFrequency, voices[0]->maxFrequency);
-    return ForVoices([&](Voice * voice) { return voice->SetFrequency(frequency); });
+    return ForEachVoice([&](Voice * voice) { return voice->SetFrequency(frequency); });
 }
 
 AudioResult ChannelSlot::SetPan(f32 newPan) {
@@ -258,11 +259,11 @@ AudioResult ChannelSlot::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 c
     const SystemSettings & settings = system->settings;
     if (!voiceCount) return RESULT_BAD_HANDLE;
     if (count > settings.maxInputChannels) return RESULT_TOO_MANY_CHANNELS;
-    if (speaker >= SPEAKERS || !levels) return RESULT_BAD_ARGUMENT;
+    if (speaker >= MAX_SPEAKERS || !levels) return RESULT_BAD_ARGUMENT;
     const u32 set = SETS[settings.speakers];
     if (!(set >> speaker & 1)) return RESULT_BAD_SPEAKER;
     speaker = static_cast<u32>(std::popcount(set & ((1u << speaker) - 1)));  // its row
-    if (!speakerLevels) m_speakerLevels.assign(SPEAKERS * settings.maxInputChannels, 0);
+    if (!speakerLevels) m_speakerLevels.assign(MAX_SPEAKERS * settings.maxInputChannels, 0);
     speakerLevels = m_speakerLevels.data();
     for (u32 i = 0; i < count; ++i)
         speakerLevels[speaker * settings.maxInputChannels + i] = std::clamp(levels[i], 0.0f, 1.0f);
@@ -287,7 +288,7 @@ AudioResult ChannelSlot::SetPosition(u32 newPosition, AudioUnit unit) {
     } else if (unit & ALL_SENTENCE)
         unit = static_cast<AudioUnit>(unit >> SENTENCE_SHIFT);
     if (unit == AUDIO_UNIT_PCM_BYTES) newPosition /= std::max(voiceCount, 1u);  // each has its own bytes
-    return ForVoices([&](Voice * voice) { return voice->SetPosition(newPosition, unit); });
+    return ForEachVoice([&](Voice * voice) { return voice->SetPosition(newPosition, unit); });
 }
 
 AudioResult ChannelSlot::GetPosition(u32 * out, AudioUnit unit) {
@@ -332,7 +333,7 @@ AudioResult ChannelSlot::SetDelay(ChannelDelay kind, u64 value) {
     case CHANNEL_DELAY_END: endClock = value; break;
     default: return RESULT_BAD_ARGUMENT;
     }
-    return ForVoices([&](Voice * voice) { return voice->SetDelay(startClock, endClock); });
+    return ForEachVoice([&](Voice * voice) { return voice->SetDelay(startClock, endClock); });
 }
 
 // Its sound is over, and so is the silence that was asked for behind it.
@@ -345,7 +346,7 @@ bool ChannelSlot::HasEnded(u32 elapsedMs) {
 }
 
 AudioResult ChannelSlot::SetLoopCount(i32 count) {
-    return ForVoices([&](Voice * voice) { return voice->SetLoopCount(count); });
+    return ForEachVoice([&](Voice * voice) { return voice->SetLoopCount(count); });
 }
 
 AudioResult ChannelSlot::SetLoopPoints(u32 start, AudioUnit startUnit, u32 end, AudioUnit endUnit) {
@@ -357,11 +358,11 @@ AudioResult ChannelSlot::SetLoopPoints(u32 start, AudioUnit startUnit, u32 end, 
     if (!result) result = UnitToSamples(end, endUnit, rate, sound.channels, sound.format, &last);
     if (result) return result;
     if (first >= last) return RESULT_BAD_ARGUMENT;
-    return ForVoices([&](Voice * voice) { return voice->SetLoopPoints(first, last - first + 1); });
+    return ForEachVoice([&](Voice * voice) { return voice->SetLoopPoints(first, last - first + 1); });
 }
 
 AudioResult ChannelSlot::SetMode(u32 mode) {
-    const AudioResult result = ForVoices([&](Voice * voice) { return voice->SetMode(mode); });
+    const AudioResult result = ForEachVoice([&](Voice * voice) { return voice->SetMode(mode); });
     attributesChanged = true;
     if (!result) ApplySettings();
     return result;
@@ -374,7 +375,7 @@ AudioResult ChannelSlot::SetChannelGroup(ChannelGroupI * newGroup) {
     group = newGroup;
     newGroup->channels.LinkTail(this);
     if (!old || !voiceCount) return RESULT_OK;  // not playing yet
-    ForVoices([&](Voice * voice) { return voice->SetChannelGroup(old, newGroup); });
+    ForEachVoice([&](Voice * voice) { return voice->SetChannelGroup(old, newGroup); });
     ApplySettings();
     return SetPaused(paused);
 }
@@ -390,7 +391,7 @@ AudioResult ChannelSlot::Set3DAttributes(const Coord3f * newPosition, const Coor
         velocity = *newVelocity;
         attributesChanged = true;
     }
-    return ForVoices([](Voice * voice) { return voice->Apply3DAttributes(); });
+    return ForEachVoice([](Voice * voice) { return voice->Apply3DAttributes(); });
 }
 
 AudioResult ChannelSlot::Set3DMinMaxDistance(f32 min, f32 max) {
@@ -402,7 +403,7 @@ AudioResult ChannelSlot::Set3DMinMaxDistance(f32 min, f32 max) {
     maxDistance = max;
     attributesChanged = true;
     Update3D(0);
-    ForVoices([&](Voice * voice) { return voice->Apply3DMinMaxDistance(); });
+    ForEachVoice([&](Voice * voice) { return voice->Apply3DMinMaxDistance(); });
     return SetVolume(volume);
 }
 
@@ -415,13 +416,13 @@ AudioResult ChannelSlot::Set3DOcclusion(f32 direct, f32 reverb, bool atOnce) {
     directOcclusion = directTarget;
     reverbOcclusion = reverbTarget;
     const AudioResult result =
-        ForVoices([&](Voice * voice) { return voice->SetOcclusion(directTarget, reverbTarget); });
+        ForEachVoice([&](Voice * voice) { return voice->SetOcclusion(directTarget, reverbTarget); });
     UpdateAudibility();
     return result;
 }
 
 AudioResult ChannelSlot::SetReverbProperties(const ReverbChannelProperties & properties) {
-    return ForVoices([&](Voice * voice) { return voice->SetReverbProperties(properties); });
+    return ForEachVoice([&](Voice * voice) { return voice->SetReverbProperties(properties); });
 }
 
 f32 ChannelSlot::GetDirectGain() const { return (1 - directOcclusion) * (group ? group->directGain : 1); }
@@ -451,12 +452,12 @@ void ChannelSlot::UpdateAudibility() {
     if (sortLink.IsLinked() && key == sortKey) return;
     sortKey = key;
     sortLink.Unlink();
-    ChannelSlot * behind = system->byImportance.Head();
-    while (behind && behind->sortKey <= key) behind = system->byImportance.Next(behind);
+    ChannelSlot * behind = system->channelsByImportance.Head();
+    while (behind && behind->sortKey <= key) behind = system->channelsByImportance.Next(behind);
     if (behind)
-        system->byImportance.Link(this, LIST_LINK_BEFORE, behind);
+        system->channelsByImportance.Link(this, LIST_LINK_BEFORE, behind);
     else
-        system->byImportance.LinkTail(this);
+        system->channelsByImportance.LinkTail(this);
 }
 
 // What is heard glides to what the walls keep back now; what is paused is there at once.
@@ -467,7 +468,7 @@ void ChannelSlot::UpdateOcclusion(u32 elapsedMs) {
     for (const auto & [now, target] :
          {std::pair(&directOcclusion, directTarget), std::pair(&reverbOcclusion, reverbTarget)})
         *now = std::abs(target - *now) <= most ? target : *now + std::copysign(most, target - *now);
-    ForVoices([&](Voice * voice) { return voice->SetOcclusion(directOcclusion, reverbOcclusion); });
+    ForEachVoice([&](Voice * voice) { return voice->SetOcclusion(directOcclusion, reverbOcclusion); });
     attributesChanged = true;
 }
 
@@ -477,11 +478,11 @@ void ChannelSlot::Update(u32 elapsedMs) {
     const bool moved = attributesChanged || system->listeners[0].moved || system->listeners[0].turned;
     if (Is3D() && moved) {
         Update3D(elapsedMs);
-        ForVoices([](Voice * voice) { return voice->Update3D(); });
+        ForEachVoice([](Voice * voice) { return voice->Update3D(); });
         UpdateAudibility();
         attributesChanged = false;
     }
-    ForVoices([&](Voice * voice) { return voice->Update(elapsedMs); });
+    ForEachVoice([&](Voice * voice) { return voice->Update(elapsedMs); });
 }
 
 }  // namespace qmix

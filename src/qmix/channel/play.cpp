@@ -28,7 +28,7 @@ AudioResult SystemI::AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u
                                     bool reservedToo) {
     const SampleSound * const sample = GetSample(sound);
     ChannelPool * const pool = GetVoicePool(sound, mode);
-    const u32 wanted = sample ? sample->GetPartCount() : 1;
+    const u32 wanted = sample ? sample->GetChannelSampleCount() : 1;
     AudioResult result = pool ? pool->Allocate(voices, wanted, reservedToo, count) : RESULT_NO_FREE_CHANNEL;
     if (!result && sound && sound->IsStream()) {
         StreamVoice & stream = *static_cast<StreamSound *>(sound)->voice;
@@ -42,7 +42,7 @@ AudioResult SystemI::AllocateVoices(SoundI * sound, u32 mode, Voice ** voices, u
 AudioResult SystemI::AllocateChannel(i32 channelIndex, ChannelSlot ** channel) {
     if (channelIndex == AUDIO_ANY_CHANNEL) {
         *channel = freeChannels.Head();
-        if (!*channel) *channel = byImportance.Tail();
+        if (!*channel) *channel = channelsByImportance.Tail();
         if (!*channel) return RESULT_NO_FREE_CHANNEL;
     } else {
         if (channelIndex < 0 || static_cast<u32>(channelIndex) >= channelCount) return RESULT_BAD_ARGUMENT;
@@ -124,9 +124,10 @@ AudioResult SystemI::StopDsp(DSPI * unit) {
 }
 
 // The most important channels have voices: those that have none take them from the least important of their kind.
-void SystemI::UpdateVirtual() {
+void SystemI::UpdateVirtualChannels() {
     if (!emulated || !emulated->pool2d->playing) return;
-    for (ChannelSlot * channel = byImportance.Head(); channel; channel = byImportance.Next(channel)) {
+    for (ChannelSlot * channel = channelsByImportance.Head(); channel;
+         channel = channelsByImportance.Next(channel)) {
         if (!channel->IsVirtual() || channel->silentVirtual) continue;
         bool playing = false;
         channel->voices[0]->IsPlaying(&playing);
@@ -137,8 +138,8 @@ void SystemI::UpdateVirtual() {
         u32 count = 0;
         if (AllocateVoices(sound, mode, voices, &count, true)) {
             const ChannelPool * const pool = GetVoicePool(sound, mode);
-            ChannelSlot * least = byImportance.Tail();
-            while (least != channel && !least->IsFrom(pool)) least = byImportance.Prev(least);
+            ChannelSlot * least = channelsByImportance.Tail();
+            while (least != channel && !least->IsFromPool(pool)) least = channelsByImportance.Prev(least);
             if (least == channel) continue;
             Voice * silent[1];
             if (emulated->pool2d->Allocate(silent, 1, false, &count)) return;

@@ -9,7 +9,7 @@ AudioResult ReverbI::Init(SystemI * system, ReverbZoneKind kind) {
     Release();
     m_system = system;
     m_kind = kind;
-    for (u32 i = 0; i < REVERB_INSTANCES; ++i) {
+    for (u32 i = 0; i < MAX_REVERB_INSTANCES; ++i) {
         m_instances[i].properties = {};
         m_instances[i].properties.instance = static_cast<i32>(i);
         m_instances[i].sends.resize(system->channelCount);
@@ -58,16 +58,16 @@ ReverbProperties ClampReverb(ReverbProperties p) {
 }
 
 AudioResult ReverbI::SetProperties(const ReverbProperties & properties) {
-    if (properties.instance < 0 || properties.instance >= static_cast<i32>(REVERB_INSTANCES))
+    if (properties.instance < 0 || properties.instance >= static_cast<i32>(MAX_REVERB_INSTANCES))
         return RESULT_BAD_REVERB_INSTANCE;
     Instance & instance = m_instances[properties.instance];
     instance.properties = ClampReverb(properties);
     const ReverbProperties & p = instance.properties;
     if (instance.unit) {
         // The unit's parameters, behind its dry level.
-        f32 values[ROOM_VALUES];
-        RoomValuesFrom(p, values);
-        for (u32 i = ROOM_LEVEL; i < ROOM_VALUES; ++i) instance.unit->SetParameter(i, values[i]);
+        f32 values[ROOM_VALUE_COUNT];
+        ToRoomValues(p, values);
+        for (u32 i = ROOM_LEVEL; i < ROOM_VALUE_COUNT; ++i) instance.unit->SetParameter(i, values[i]);
         const bool isHeard = m_kind != REVERB_NO_ZONE || p.environment != REVERB_NO_ENVIRONMENT;
         instance.unit->SetActive(isHeard);
         if (!isHeard) instance.unit->Reset();  // else its last echoes would be heard when it comes back
@@ -77,14 +77,14 @@ AudioResult ReverbI::SetProperties(const ReverbProperties & properties) {
 }
 
 AudioResult ReverbI::GetProperties(ReverbProperties * properties) const {
-    if (properties->instance < 0 || properties->instance >= static_cast<i32>(REVERB_INSTANCES))
+    if (properties->instance < 0 || properties->instance >= static_cast<i32>(MAX_REVERB_INSTANCES))
         return RESULT_BAD_REVERB_INSTANCE;
     *properties = m_instances[properties->instance].properties;
     return RESULT_OK;
 }
 
 AudioResult ReverbI::CreateUnit(u32 instance) {
-    if (instance >= REVERB_INSTANCES) return RESULT_BAD_REVERB_INSTANCE;
+    if (instance >= MAX_REVERB_INSTANCES) return RESULT_BAD_REVERB_INSTANCE;
     if (!m_system) return RESULT_NOT_CREATED;
     if (m_instances[instance].unit) return RESULT_OK;
     const AudioResult result = m_system->CreateDsp(DSP_SFX_REVERB, &m_instances[instance].unit);
@@ -93,7 +93,7 @@ AudioResult ReverbI::CreateUnit(u32 instance) {
 }
 
 ReverbI::Send * ReverbI::GetSend(u32 instance, u32 channel) {
-    if (instance >= REVERB_INSTANCES || channel >= m_instances[instance].sends.size()) return nullptr;
+    if (instance >= MAX_REVERB_INSTANCES || channel >= m_instances[instance].sends.size()) return nullptr;
     return &m_instances[instance].sends[channel];
 }
 
@@ -104,7 +104,7 @@ void ReverbI::SetPlace(const Coord3f & position, f32 minDistance, f32 maxDistanc
     m_fadeRange = fadeRange;
 }
 
-void ReverbI::GetPresence(const Coord3f & listener, f32 * gain, f32 * weight) const {
+void ReverbI::GetGainAt(const Coord3f & listener, f32 * gain, f32 * weight) const {
     *gain = *weight = 1;
     if (m_kind == REVERB_NO_ZONE) return;
     const f32 x = listener.x - m_position.x, y = listener.y - m_position.y, z = listener.z - m_position.z;

@@ -40,7 +40,8 @@ AudioResult SystemI::CheckSoundGroup(const SoundGroupI * group, bool * silent, i
     if (group->limit == SOUND_GROUP_FAIL) return RESULT_GROUP_FULL;
     *silent = group->limit == SOUND_GROUP_MUTE;
     if (*silent) return RESULT_OK;
-    for (const ChannelSlot * channel = byImportance.Tail(); channel; channel = byImportance.Prev(channel))
+    for (const ChannelSlot * channel = channelsByImportance.Tail(); channel;
+         channel = channelsByImportance.Prev(channel))
         if (channel->voiceCount && channel->voices[0]->sound && channel->voices[0]->sound->group == group) {
             *channelIndex = static_cast<i32>(channel->index);
             break;
@@ -53,7 +54,8 @@ void SystemI::UpdateSoundGroups(u32 elapsedMs) {
     for (SoundGroupI * const group : soundGroups) {
         if (group->limit != SOUND_GROUP_MUTE || group->maxAudible < 0) continue;
         i32 heard = 0;
-        for (ChannelSlot * channel = byImportance.Head(); channel; channel = byImportance.Next(channel)) {
+        for (ChannelSlot * channel = channelsByImportance.Head(); channel;
+             channel = channelsByImportance.Next(channel)) {
             if (!channel->voiceCount || !channel->voices[0]->sound ||
                 channel->voices[0]->sound->group != group)
                 continue;

@@ -8,8 +8,8 @@
 namespace qmix {
 
 // A room that is heard from now on: what plays sends to it.
-AudioResult SystemI::OpenReverb(ReverbI * room, u32 instance) {
-    if (instance >= REVERB_INSTANCES) return RESULT_BAD_REVERB_INSTANCE;
+AudioResult SystemI::ActivateReverb(ReverbI * room, u32 instance) {
+    if (instance >= MAX_REVERB_INSTANCES) return RESULT_BAD_REVERB_INSTANCE;
     if (room->GetUnit(instance)) return RESULT_OK;
     if (!graph.IsOpen()) return RESULT_NOT_INITIALISED;
     const AudioResult result = room->CreateUnit(instance);
@@ -23,14 +23,14 @@ AudioResult SystemI::OpenReverb(ReverbI * room, u32 instance) {
 
 AudioResult SystemI::SetReverbProperties(const ReverbProperties & properties) {
     const u32 instance = static_cast<u32>(properties.instance);
-    if (instance >= REVERB_INSTANCES) return RESULT_BAD_REVERB_INSTANCE;
+    if (instance >= MAX_REVERB_INSTANCES) return RESULT_BAD_REVERB_INSTANCE;
     if (properties.environment != REVERB_NO_ENVIRONMENT)
-        if (const AudioResult result = OpenReverb(&reverb, instance)) return result;
+        if (const AudioResult result = ActivateReverb(&reverb, instance)) return result;
     return reverb.SetProperties(properties);
 }
 
 // As long as there is something to blend, sounds with a place are heard in the blend, and not in the room of all.
-void SystemI::CheckBlend() {
+void SystemI::UpdateZonesActive() {
     bool isWanted = ambient.environment != REVERB_NO_ENVIRONMENT;
     for (const ReverbI * const zone : zones) isWanted |= zone->GetKind() == REVERB_ZONE_BLEND;
     if (std::exchange(zonesActive, isWanted) == isWanted || !initialised) return;
@@ -41,7 +41,7 @@ void SystemI::CheckBlend() {
 
 AudioResult SystemI::Set3DAmbientProperties(const ReverbProperties & properties) {
     ambient = properties;
-    CheckBlend();
+    UpdateZonesActive();
     return RESULT_OK;
 }
 
@@ -51,15 +51,15 @@ AudioResult SystemI::CreateReverbZone(ReverbZoneKind kind, ReverbI ** zone) {
     *zone = new ReverbI;
     (*zone)->Init(this, kind);
     zones.LinkTail(*zone);
-    if (kind == REVERB_ZONE_OWN) return OpenReverb(*zone, 0);
-    CheckBlend();
+    if (kind == REVERB_ZONE_SEPARATE) return ActivateReverb(*zone, 0);
+    UpdateZonesActive();
     return RESULT_OK;
 }
 
 void SystemI::ReleaseReverbZone(ReverbI * zone) {
     zone->Release();
     delete zone;
-    CheckBlend();
+    UpdateZonesActive();
 }
 
 void SystemI::GetOcclusion(const Coord3f & listener, const Coord3f & source, f32 * direct, f32 * through) {
@@ -113,12 +113,12 @@ void SystemI::UpdateZones() {
     const Coord3f & listener = listeners[0].position;
     for (ReverbI * const zone : zones) {
         f32 gain = 0, weight = 0, direct = 0, through = 0;
-        zone->GetPresence(listener, &gain, &weight);
+        zone->GetGainAt(listener, &gain, &weight);
         if (gain > 0) GetOcclusion(listener, zone->GetPosition(), &direct, &through);
         gain *= 1 - through;
         weight *= 1 - through;
-        if (zone->GetKind() == REVERB_ZONE_OWN && zone->heardGain != gain) {
-            zone->heardGain = gain;
+        if (zone->GetKind() == REVERB_ZONE_SEPARATE && zone->listenerGain != gain) {
+            zone->listenerGain = gain;
             for (ChannelSlot & channel : channels)
                 if (channel.voiceCount && channel.Is3D()) channel.SetVolume(channel.volume);
         }
@@ -136,7 +136,7 @@ void SystemI::UpdateZones() {
     ReverbProperties now;
     reverb3d.GetProperties(&now);
     if (reverb3d.GetUnit(0) && !std::memcmp(&now, &wanted, sizeof(now))) return;
-    if (!OpenReverb(&reverb3d, 0)) reverb3d.SetProperties(wanted);
+    if (!ActivateReverb(&reverb3d, 0)) reverb3d.SetProperties(wanted);
 }
 
 }  // namespace qmix

@@ -189,14 +189,14 @@ DsResult DsBuffer::SetFrequency(u32 rate) {
     return m_data->device->IsLost() ? DS_NO_DRIVER : DS_OK;
 }
 
-DsResult DsBuffer::Get3D(DsBuffer3D * settings) {
+DsResult DsBuffer::Get3DParameters(DsBuffer3D * settings) {
     const CritSectGuard guard(&m_data->device->lock);
     if (!(m_data->description.caps & DS_CAPS_3D)) return DS_INVALID;
     *settings = m_data->next3d;
     return DS_OK;
 }
 
-DsResult DsBuffer::Set3D(const DsBuffer3D & settings, bool deferred) {
+DsResult DsBuffer::Set3DParameters(const DsBuffer3D & settings, bool deferred) {
     const CritSectGuard guard(&m_data->device->lock);
     if (!(m_data->description.caps & DS_CAPS_3D)) return DS_INVALID;
     m_data->next3d = settings;
@@ -298,7 +298,7 @@ static void HearRoom(DsDeviceState & device, const AudioGuid & set, u32 property
 static DsRoomLevels HearBuffer(const ReverbChannelProperties & p, u32 rate) {
     constexpr f32 HIGH = 5000;
     const auto level = [](f32 millibels) {
-        return LevelFromMillibels(std::clamp(millibels, -10000.0f, 1000.0f));
+        return GainFromMillibels(std::clamp(millibels, -10000.0f, 1000.0f));
     };
     const f32 occlusion = static_cast<f32>(p.occlusion), obstruction = static_cast<f32>(p.obstruction);
     const f32 low = occlusion * p.occlusionLfRatio + obstruction * p.obstructionLfRatio;

@@ -76,7 +76,7 @@ struct DsBufferState {
 
 struct DsDeviceState {
     ~DsDeviceState();
-    static void OnDevice(void * param, f32 * to, u32 frames);
+    static void OnAudioCallback(void * param, f32 * to, u32 frames);
     bool IsLost() const;
     void SetRoom(const ReverbProperties & properties);
 
@@ -102,7 +102,7 @@ private:
 
     std::unique_ptr<RoomReverb> m_room;
     bool m_roomHeard = false;
-    std::vector<f32> m_mixed[DS_MAX_SPEAKERS];  // of the block
+    std::vector<f32> m_mixBuffer[DS_MAX_SPEAKERS];  // of the block
     std::vector<f32> m_roomInput;
     std::vector<f32> m_roomSides[2];  // into the reverb, and out of it
     std::vector<f32> m_source;

@@ -7,7 +7,7 @@ namespace qmix {
 
 struct DsCapture::Data {
     ~Data() { HostAudioClose(stream); }
-    static void OnDevice(void * param, f32 * frames, u32 count);
+    static void OnAudioCallback(void * param, f32 * frames, u32 count);
 
     CritSect lock;
     HostAudioStream * stream = nullptr;
@@ -19,7 +19,7 @@ struct DsCapture::Data {
     bool running = false;
 };
 
-void DsCapture::Data::OnDevice(void * param, f32 * frames, u32 count) {
+void DsCapture::Data::OnAudioCallback(void * param, f32 * frames, u32 count) {
     Data & data = *static_cast<Data *>(param);
     const CritSectGuard guard(&data.lock);
     const u32 length = static_cast<u32>(data.ring.size());
@@ -48,7 +48,7 @@ DsCapture * DsDevice::OpenCapture(const AudioGuid * guid, const DsFormat & forma
     data->frameBytes = frameBytes;
     data->ring.resize(bytes - bytes % frameBytes);
     data->stream = HostAudioOpen(HOST_AUDIO_CAPTURE, index, {format.rate, format.channels},
-                                 DsCapture::Data::OnDevice, data.get());
+                                 DsCapture::Data::OnAudioCallback, data.get());
     if (!data->stream) return nullptr;
     DsCapture * const capture = new DsCapture;
     capture->m_data = data.release();

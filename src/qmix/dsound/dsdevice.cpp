@@ -27,7 +27,7 @@ static f32 GetConeGain(const DsBuffer3D & b, const Coord3f & away, f32 distance)
     const f32 angle = std::acos(cosine) * (360 / std::numbers::pi_v<f32>);  // of the whole cone
     const f32 inside = static_cast<f32>(b.insideAngle), outside = static_cast<f32>(b.outsideAngle);
     const f32 along = std::clamp((angle - inside) / std::max(outside - inside, 1.0f), 0.0f, 1.0f);
-    return LevelFromMillibels(along * static_cast<f32>(b.coneOutsideVolume));
+    return GainFromMillibels(along * static_cast<f32>(b.coneOutsideVolume));
 }
 
 struct DsSpeaker {
@@ -107,7 +107,7 @@ static void FindPlace(const DsBuffer3D & b, const DsListener & listener, std::sp
 
 // Sounds without a place: each channel has its loudspeaker.
 static void FindFlatPlace(i32 pan, u32 channels, DsLevels * levels) {
-    const f32 other = LevelFromMillibels(-std::abs(static_cast<f32>(pan)));
+    const f32 other = GainFromMillibels(-std::abs(static_cast<f32>(pan)));
     std::fill_n(levels->speakers, std::max(channels, 2u), 1.0f);
     levels->speakers[pan > 0 ? 0 : 1] = other;
 }
@@ -199,7 +199,7 @@ DsLevels DsDeviceState::FindLevels(const DsBufferState & buffer) const {
     else
         FindFlatPlace(buffer.pan, buffer.description.format.channels == layout.channels ? layout.channels : 2,
                       &levels);
-    const f32 volume = LevelFromMillibels(static_cast<f32>(buffer.volume));
+    const f32 volume = GainFromMillibels(static_cast<f32>(buffer.volume));
     for (f32 & level : levels.speakers) level *= volume * buffer.room.direct;
     levels.room *= volume * buffer.room.send;
     return levels;
@@ -221,7 +221,7 @@ void DsDeviceState::Mix(DsBufferState & buffer, u32 frames) {
     else
         buffer.lowpass = m_source[frames - 1];
     for (u32 speaker = 0; speaker < channels; ++speaker)
-        Add(m_mixed[speaker].data(), m_source.data() + (width == 1 ? 0 : speaker), width, frames,
+        Add(m_mixBuffer[speaker].data(), m_source.data() + (width == 1 ? 0 : speaker), width, frames,
             before.speakers[speaker], now.speakers[speaker]);
     buffer.levels = now;
     buffer.heard = true;
@@ -237,27 +237,27 @@ void DsDeviceState::MixRoom(u32 frames) {
     for (u32 side = 0; side < 2; ++side)
         for (const u32 speaker : {side, side + back})
             if (speaker < count)
-                Add(m_mixed[speaker].data(), m_roomSides[1].data() + side, 2, frames, level, level);
+                Add(m_mixBuffer[speaker].data(), m_roomSides[1].data() + side, 2, frames, level, level);
 }
 
-void DsDeviceState::OnDevice(void * param, f32 * to, u32 frames) {
+void DsDeviceState::OnAudioCallback(void * param, f32 * to, u32 frames) {
     DsDeviceState & device = *static_cast<DsDeviceState *>(param);
     const u32 channels = device.channels;
     const CritSectGuard guard(&device.lock);
-    for (u32 speaker = 0; speaker < channels; ++speaker) device.m_mixed[speaker].assign(frames, 0);
+    for (u32 speaker = 0; speaker < channels; ++speaker) device.m_mixBuffer[speaker].assign(frames, 0);
     if (device.m_roomHeard) device.m_roomInput.assign(frames, 0);
     for (DsBufferState * const buffer : device.playing) device.Mix(*buffer, frames);
     std::erase_if(device.playing, [](const DsBufferState * buffer) { return !buffer->playing; });
     if (device.m_roomHeard) device.MixRoom(frames);
     for (u32 speaker = 0; speaker < channels; ++speaker)
         for (u32 i = 0; i < frames; ++i)
-            to[i * channels + speaker] = std::clamp(device.m_mixed[speaker][i], -1.0f, 1.0f);
+            to[i * channels + speaker] = std::clamp(device.m_mixBuffer[speaker][i], -1.0f, 1.0f);
 }
 
 void DsDeviceState::SetRoom(const ReverbProperties & properties) {
     constexpr i32 SILENT = -10000;
-    f32 values[ROOM_VALUES];
-    RoomValuesFrom(properties, values);
+    f32 values[ROOM_VALUE_COUNT];
+    ToRoomValues(properties, values);
     values[ROOM_DRY] = SILENT;
     values[ROOM_DIFFUSION] = properties.environmentDiffusion * 100;
     values[ROOM_DENSITY] = 100;
@@ -312,7 +312,7 @@ DsDevice * DsDevice::Open(const AudioGuid * guid) {
     state->speakers = GetLayout(host.format.channels).speakers;
     state->channels = GetLayout(host.format.channels).channels;
     state->stream = HostAudioOpen(HOST_AUDIO_PLAYBACK, index, {state->rate, state->channels},
-                                  DsDeviceState::OnDevice, state.get());
+                                  DsDeviceState::OnAudioCallback, state.get());
     if (!state->stream) return nullptr;
     HostAudioSetPaused(state->stream, false);
     DsDevice * const device = new DsDevice;

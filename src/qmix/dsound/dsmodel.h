@@ -46,9 +46,9 @@ struct DsBufferDescription {
 struct DsDeviceCaps {
     u32 minRate;
     u32 maxRate;
-    u32 free2d;  // buffers that the device itself can mix
-    u32 free3d;
-    u32 max3d;
+    u32 freeBuffers2d;  // buffers that the device itself can mix
+    u32 freeBuffers3d;
+    u32 maxBuffers3d;
     bool emulated;
 };
 
@@ -95,8 +95,8 @@ public:
     DsResult SetPan(i32 pan);
     DsResult SetFrequency(u32 rate);
     // Deferred changes are heard together, after DsDevice::CommitDeferred.
-    DsResult Get3D(DsBuffer3D * settings);
-    DsResult Set3D(const DsBuffer3D & settings, bool deferred);
+    DsResult Get3DParameters(DsBuffer3D * settings);
+    DsResult Set3DParameters(const DsBuffer3D & settings, bool deferred);
 
     // A set of properties under its identifier. DS_FAILED: the device has no such.
     bool HasProperty(const AudioGuid & set, u32 property);

@@ -10,7 +10,7 @@ constexpr u32 BUFFER_CAPS =
     DS_CAPS_EXACT_POSITION | DS_CAPS_FREQUENCY | DS_CAPS_VOLUME | DS_CAPS_GLOBAL_FOCUS;
 
 // The newest set of properties that the device has, asked through a buffer.
-static EaxLevel FindEax(DsBuffer * probe) {
+static EaxVersion FindEax(DsBuffer * probe) {
     if (!probe) return EAX_NONE;
     if (probe->HasProperty(EAX4_CONTEXT, EAX_ALL) && probe->HasProperty(EAX4_SOURCE, EAX_ALL) &&
         std::ranges::all_of(EAX4_SLOTS,
@@ -31,9 +31,9 @@ AudioResult OutputDSound::ReadCaps(DsDevice * device, OutputCaps * caps) {
     constexpr u32 SOFTWARE_VOICES = 32, MOST_3D = 200;
     DsDeviceCaps found;
     if (device->GetCaps(&found)) return RESULT_OUTPUT_START_FAILED;
-    const bool has3d = found.max3d && found.max3d <= MOST_3D && !found.emulated;
-    caps->voices2d = found.free2d ? found.free2d : SOFTWARE_VOICES;
-    caps->voices3d = has3d ? found.free3d : 0;
+    const bool has3d = found.maxBuffers3d && found.maxBuffers3d <= MOST_3D && !found.emulated;
+    caps->voices2d = found.freeBuffers2d ? found.freeBuffers2d : SOFTWARE_VOICES;
+    caps->voices3d = has3d ? found.freeBuffers3d : 0;
     caps->minRate = caps->voices3d ? found.minRate : DS_SOFTWARE_MIN_RATE;
     caps->maxRate = caps->voices3d ? found.maxRate : DS_SOFTWARE_MAX_RATE;
     caps->caps = AUDIO_CAPS_MULTICHANNEL | AUDIO_CAPS_PCM8 | AUDIO_CAPS_PCM16 | AUDIO_CAPS_PCM24 |
@@ -162,7 +162,7 @@ AudioResult OutputDSound::Update() {
 }
 
 // The slots of further rooms are empty at first. One that is taken will do when it holds a reverb.
-bool OutputDSound::LoadSlot(u32 slot) {
+bool OutputDSound::LoadSlotReverb(u32 slot) {
     constexpr u32 RECORD_BYTES = 28;
     const EaxSlotEffect record = {EAX_REVERB_EFFECT, 0, 1, 1, 0, 0};
     AudioGuid effect = {};
@@ -185,7 +185,7 @@ AudioResult OutputDSound::SetReverb(const ReverbProperties & properties) {
     } else {
         const EaxReverb record = EaxToReverb(p);
         const u32 slot = m_eax == EAX_3 ? 0 : p.instance == 1 ? 2 : p.instance == 2 ? 3 : 0;
-        if (slot && !LoadSlot(slot)) return RESULT_BAD_REVERB_INSTANCE;
+        if (slot && !LoadSlotReverb(slot)) return RESULT_BAD_REVERB_INSTANCE;
         result = m_probe->SetProperty(m_eax == EAX_3 ? EAX3_LISTENER : EAX4_SLOTS[slot], EAX_ALL, &record,
                                       sizeof(record));
     }

@@ -19,7 +19,7 @@ public:
     DsBuffer * GetBuffer() const { return m_buffer; }
 
 protected:
-    AudioResult OnSentence(u32) override { return RESULT_NO_SOFTWARE_MIXER; }
+    AudioResult OnSentenceChanged(u32) override { return RESULT_NO_SOFTWARE_MIXER; }
 
 private:
     OutputDSound * m_output;
@@ -78,7 +78,7 @@ public:
     AudioResult Lock(u32 offset, u32 length, RingPieces * pieces) override;
     AudioResult Unlock(const RingPieces & pieces) override;
 
-    bool HasSamples() const override { return m_caps.voices2d + m_caps.voices3d; }
+    bool HasHardwareSamples() const override { return m_caps.voices2d + m_caps.voices3d; }
     u32 GetMaxSampleChannels(u32 mode) override { return mode & AUDIO_3D ? 1 : 8; }
     SampleSound * NewSample(u32) override { return new DsSample(this); }
     AudioResult SetReverb(const ReverbProperties & properties) override;
@@ -95,17 +95,17 @@ public:
     AudioResult RecordLock(u32 offset, u32 length, RingPieces * pieces) override;
 
     DsDevice * GetDevice() const { return m_device; }
-    EaxLevel GetEax() const { return m_eax; }
+    EaxVersion GetEax() const { return m_eax; }
 
 private:
     AudioResult ReadCaps(DsDevice * device, OutputCaps * caps);
-    bool LoadSlot(u32 slot);
+    bool LoadSlotReverb(u32 slot);
 
     DsDevice * m_device = nullptr;
     DsBuffer * m_probe = nullptr;  // carries the properties of the room
     DsBuffer * m_ring = nullptr;
     DsCapture * m_capture = nullptr;
-    EaxLevel m_eax = EAX_NONE;
+    EaxVersion m_eax = EAX_NONE;
     bool m_isLoaded[4] = {};  // a slot has its reverb
     OutputCaps m_caps;
     u32 m_blockSamples = 0;

@@ -73,7 +73,7 @@ AudioResult DsVoice::AllocSound(SoundI * newSound) {
 }
 
 u32 DsVoice::GetPlayFlags() const {
-    return mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_BOTH_WAYS) && loopCount ? DS_PLAY_LOOPING : 0;
+    return mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_PING_PONG) && loopCount ? DS_PLAY_LOOPING : 0;
 }
 
 AudioResult DsVoice::Start() {
@@ -113,9 +113,9 @@ AudioResult DsVoice::SetPaused(bool paused) {
 AudioResult DsVoice::SetVolume(f32 volume) {
     if (!m_buffer || !channel) return RESULT_OK;
     constexpr i32 FLOAT_SILENCE = -8000;
-    const f32 gain = VoiceGetGain(*channel, volume, !m_output->GetEax(), VoiceHasOwnRolloff(*this));
+    const f32 gain = VoiceGetGain(*channel, volume, !m_output->GetEax(), VoiceHasSoftwareRolloff(*this));
     const bool isFloat = sound && sound->format == AUDIO_FORMAT_FLOAT;
-    return FromDs(m_buffer->SetVolume(gain > 0  ? static_cast<i32>(std::min(LevelToMillibels(gain), 0.0f))
+    return FromDs(m_buffer->SetVolume(gain > 0  ? static_cast<i32>(std::min(GainToMillibels(gain), 0.0f))
                                       : isFloat ? FLOAT_SILENCE
                                                 : DS_VOLUME_MIN));
 }
@@ -129,7 +129,7 @@ AudioResult DsVoice::SetFrequency(f32 hertz) {
 AudioResult DsVoice::SetPan(f32 pan) {
     if (Is3D()) return RESULT_BAD_FORMAT;
     if (!m_buffer) return RESULT_OK;
-    const f32 level = LevelToMillibels(std::min(1 - std::abs(pan), 1.0f));
+    const f32 level = GainToMillibels(std::min(1 - std::abs(pan), 1.0f));
     return FromDs(m_buffer->SetPan(static_cast<i32>(pan > 0 ? -level : level)));
 }
 
@@ -167,8 +167,8 @@ AudioResult DsVoice::SetMode(u32 wanted) {
 AudioResult DsVoice::Apply3DAttributes() {
     if (!Is3D() || !channel) return RESULT_OK;
     DsBuffer3D place;
-    m_buffer->Get3D(&place);
-    const VoicePlace found = VoiceFindPlace(*this);
+    m_buffer->Get3DParameters(&place);
+    const Voice3DPosition found = VoiceGet3DPosition(*this);
     place.headRelative = mode & AUDIO_HEAD_RELATIVE;
     place.position = found.position;
     place.minDistance = found.minDistance;
@@ -179,14 +179,14 @@ AudioResult DsVoice::Apply3DAttributes() {
         place.velocity.z = -place.velocity.z;
     }
     const bool deferred = !(flags & (VOICE_ALLOCATED | VOICE_PAUSED));
-    const AudioResult result = FromDs(m_buffer->Set3D(place, deferred));
+    const AudioResult result = FromDs(m_buffer->Set3DParameters(place, deferred));
     return result ? result : SetVolume(channel->muted ? 0 : channel->volume);
 }
 
 // Where the device has rooms, they keep back what walls do; else it is only less loud.
 AudioResult DsVoice::SetOcclusion(f32 direct, f32 reverb) {
     if (!channel || !m_output->GetEax()) return Voice::SetOcclusion(direct, reverb);
-    return SetReverbProperties(VoiceOcclude(*channel, direct, reverb, m_reverb));
+    return SetReverbProperties(VoiceApplyOcclusion(*channel, direct, reverb, m_reverb));
 }
 
 AudioResult DsVoice::SetReverbProperties(const ReverbChannelProperties & properties) {

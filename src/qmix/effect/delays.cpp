@@ -190,7 +190,7 @@ public:
             f32 taps[3];
             for (u32 i = 0; i < 3; ++i)
                 taps[i] = static_cast<f32>(frames / 2) +
-                          swing * (1 + CosineOfTurns(m_phase + (static_cast<f32>(i) - 1) * QUARTER));
+                          swing * (1 + CosTurns(m_phase + (static_cast<f32>(i) - 1) * QUARTER));
             for (u32 channel = 0; channel < in.channels; ++channel, ++at) {
                 f32 heard = dry * in.samples[at] * 32768;
                 for (u32 i = 0; i < 3; ++i) heard += m_values[WET + i] * m_history.Get(taps[i], channel);
@@ -226,7 +226,7 @@ public:
         Prepare(frames, in.channels);
         const f32 swing = static_cast<f32>(frames - 1) * m_values[DEPTH] * 0.5f;
         for (u32 frame = 0, at = 0; frame < in.frames; ++frame, m_history.Advance()) {
-            const f32 tap = (1 + CosineOfTurns(m_phase - 0.25f)) * swing;
+            const f32 tap = (1 + CosTurns(m_phase - 0.25f)) * swing;
             for (u32 channel = 0; channel < in.channels; ++channel, ++at) {
                 const f32 value = in.samples[at];
                 out.samples[at] = m_values[WET] * m_history.Get(tap, channel) / 32768 + m_values[DRY] * value;

@@ -24,7 +24,7 @@ AudioResult Effect::OnGetParameter(u32 index, f32 * value, char text[32]) {
 
 f32 Effect::GetRate() const { return static_cast<f32>(m_system->settings.rate); }
 
-f32 CosineOfTurns(f32 turns) {
+f32 CosTurns(f32 turns) {
     constexpr u32 TURN = 32768, QUARTER = TURN / 4;
     struct Table {
         f32 values[QUARTER];
@@ -53,7 +53,7 @@ void FourierTransform(std::complex<f32> * values, u32 count, f32 sign) {
     for (u32 span = 2; span <= count; span *= 2) {
         for (u32 k = 0; k < span / 2; ++k) {
             const f32 turns = static_cast<f32>(k) / static_cast<f32>(span);
-            const std::complex<f32> turn = {CosineOfTurns(turns), sign * CosineOfTurns(turns - 0.25f)};
+            const std::complex<f32> turn = {CosTurns(turns), sign * CosTurns(turns - 0.25f)};
             for (u32 i = k; i < count; i += span) {
                 const std::complex<f32> a = values[i], b = values[i + span / 2];
                 const std::complex<f32> turned = {b.real() * turn.real() - b.imag() * turn.imag(),

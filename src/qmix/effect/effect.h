@@ -23,7 +23,7 @@ protected:
     f32 m_values[16] = {};
 };
 
-f32 CosineOfTurns(f32 turns);  // from a table: a turn has 32768 steps
+f32 CosTurns(f32 turns);  // from a table: a turn has 32768 steps
 // In place, without a scale; count: a power of two. sign: -1 to frequencies, 1 back.
 void FourierTransform(std::complex<f32> * values, u32 count, f32 sign);
 

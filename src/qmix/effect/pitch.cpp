@@ -135,8 +135,7 @@ void EffectPitchShifter::Shift(Channel & channel) {
         const f32 off = m_frequencies[i] - static_cast<f32>(i);
         channel.sumPhase[i] = Wrap(channel.sumPhase[i] + off * TURN + static_cast<f32>(i % OVERLAP) * TURN);
         const f32 turns = channel.sumPhase[i] / (2 * PI);
-        m_spectrum[i] = {m_magnitudes[i] * CosineOfTurns(turns),
-                         m_magnitudes[i] * CosineOfTurns(turns - 0.25f)};
+        m_spectrum[i] = {m_magnitudes[i] * CosTurns(turns), m_magnitudes[i] * CosTurns(turns - 0.25f)};
     }
     std::fill(m_spectrum + half + 1, m_spectrum + size, Complex());
     FourierTransform(m_spectrum, size, 1);

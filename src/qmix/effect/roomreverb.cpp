@@ -18,7 +18,7 @@ constexpr f32 FLOOR = 1e-15f;            // keeps numbers from becoming slow one
 
 static f32 FromDecibels(f32 decibels) { return std::pow(10.0f, decibels * 0.05f); }
 
-void RoomValuesFrom(const ReverbProperties & p, f32 values[ROOM_VALUES]) {
+void ToRoomValues(const ReverbProperties & p, f32 values[ROOM_VALUE_COUNT]) {
     const f32 made[] = {static_cast<f32>(p.room),
                         static_cast<f32>(p.roomHf),
                         p.roomRolloffFactor,
@@ -33,7 +33,7 @@ void RoomValuesFrom(const ReverbProperties & p, f32 values[ROOM_VALUES]) {
                         p.hfReference,
                         static_cast<f32>(p.roomLf),
                         p.lfReference};
-    static_assert(std::size(made) == ROOM_VALUES - 1);
+    static_assert(std::size(made) == ROOM_VALUE_COUNT - 1);
     std::copy_n(made, std::size(made), values + 1);
 }
 
@@ -66,7 +66,7 @@ void RoomReverb::Clear() {
     for (Line & line : m_lines) std::ranges::fill(line.data, 0.0f);
     std::ranges::fill(m_damped, 0.0f);
     m_inputs[0] = m_inputs[1] = m_shelfMemory[0] = m_shelfMemory[1] = 0;
-    m_before = m_settings;
+    m_previous = m_settings;
     m_changed = false;
 }
 
@@ -89,7 +89,7 @@ void RoomReverb::SetShelf(f32 decibels, f32 hertz) {
 }
 
 // Longer lines must lose less on each way round, so that all die away together.
-void RoomReverb::SetLines(const f32 values[ROOM_VALUES], Settings * to) const {
+void RoomReverb::SetLines(const f32 values[ROOM_VALUE_COUNT], Settings * to) const {
     const f32 density = std::pow(values[ROOM_DENSITY] * 0.01f, 3.0f) * 0.9f + 0.1f;
     const f32 decay = values[ROOM_DECAY_TIME];
     f32 power = 0;
@@ -107,7 +107,7 @@ void RoomReverb::SetLines(const f32 values[ROOM_VALUES], Settings * to) const {
                (power < 1 ? std::sqrt(1 - power) : 1);
 }
 
-void RoomReverb::Set(const f32 values[ROOM_VALUES]) {
+void RoomReverb::Set(const f32 values[ROOM_VALUE_COUNT]) {
     Settings & s = m_settings;
     s.dry = values[ROOM_DRY] <= -10000 ? 0 : FromDecibels(values[ROOM_DRY] * 0.01f);
     s.input = 1 - GetPole(FromDecibels(values[ROOM_HF] * 0.005f), values[ROOM_HF_REFERENCE]);
@@ -129,7 +129,7 @@ void RoomReverb::Set(const f32 values[ROOM_VALUES]) {
 template <bool SLIDES>
 void RoomReverb::Run(const f32 * in, f32 * out, u32 frames, u32 channels) {
     const Settings & s = m_settings;
-    const Settings & b = m_before;
+    const Settings & b = m_previous;
     const u32 parts = LINES / channels;  // of the echoes in each channel
     const f32 step = 1 / static_cast<f32>(frames);
     for (u32 frame = 0; frame < frames; ++frame, in += channels, out += channels) {
@@ -197,7 +197,7 @@ void RoomReverb::Process(const f32 * in, f32 * out, u32 frames, u32 channels) {
         Run<true>(in, out, frames, channels);
     else
         Run<false>(in, out, frames, channels);
-    m_before = m_settings;
+    m_previous = m_settings;
     m_changed = false;
 }
 

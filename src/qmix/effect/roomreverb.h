@@ -23,17 +23,18 @@ enum RoomValue : u32 {  // in the order of the effect's parameters. Levels: hund
     ROOM_HF_REFERENCE,
     ROOM_LF,
     ROOM_LF_REFERENCE,
-    ROOM_VALUES
+    ROOM_VALUE_COUNT
 };
 
-void RoomValuesFrom(const ReverbProperties & properties, f32 values[ROOM_VALUES]);  // without the dry level
+void ToRoomValues(const ReverbProperties & properties,
+                  f32 values[ROOM_VALUE_COUNT]);  // without the dry level
 
 f32 LowpassPole(f32 gain, f32 hertz, f32 rate);  // of one pole that lets so much through at a pitch
 
 class RoomReverb {
 public:
     explicit RoomReverb(u32 rate);
-    void Set(const f32 values[ROOM_VALUES]);
+    void Set(const f32 values[ROOM_VALUE_COUNT]);
     void Clear();
     // The echoes of all channels, with the dry level of each. The places are not the same.
     void Process(const f32 * in, f32 * out, u32 frames, u32 channels);
@@ -65,12 +66,12 @@ private:
     template <bool SLIDES>
     void Run(const f32 * in, f32 * out, u32 frames, u32 channels);
     void SetShelf(f32 decibels, f32 hertz);
-    void SetLines(const f32 values[ROOM_VALUES], Settings * to) const;
+    void SetLines(const f32 values[ROOM_VALUE_COUNT], Settings * to) const;
     f32 GetPole(f32 gain, f32 hertz) const { return LowpassPole(gain, hertz, m_rate); }
 
     const f32 m_rate;
     Settings m_settings;
-    Settings m_before;  // as the last block ended
+    Settings m_previous;  // as the last block ended
     bool m_changed = false;
     Line m_main;
     Line m_diffusers[2];

@@ -14,7 +14,7 @@ void DSPConnection::Reset() {
     std::memset(m_target, 0, sizeof(m_target));
     std::memset(m_current, 0, sizeof(m_current));
     m_mix = 1;
-    m_rampLeft = m_rows = m_columns = 0;
+    m_rampFramesLeft = m_rows = m_columns = 0;
     m_hasLevels = m_heard = false;
 }
 
@@ -24,7 +24,7 @@ void DSPConnection::CopyLevels(DSPConnection * from) {
     std::memcpy(m_current, from->m_current, sizeof(m_current));
     std::memcpy(m_step, from->m_step, sizeof(m_step));
     m_mix = from->m_mix;
-    m_rampLeft = from->m_rampLeft;
+    m_rampFramesLeft = from->m_rampFramesLeft;
     m_rows = from->m_rows;
     m_columns = from->m_columns;
     m_hasLevels = from->m_hasLevels;
@@ -44,7 +44,7 @@ void DSPConnection::StartRamp() {
             m_step[row][column] = (m_mix * m_target[row][column] - m_current[row][column]) / RAMP_FRAMES;
             distance += std::abs(m_step[row][column]);
         }
-    if (distance >= 1e-6f) m_rampLeft = RAMP_FRAMES;
+    if (distance >= 1e-6f) m_rampFramesLeft = RAMP_FRAMES;
 }
 
 AudioResult DSPConnection::SetLevels(const f32 * levels, u32 rows, u32 columns) {
@@ -95,7 +95,7 @@ static constexpr StereoFold FOLDS[] = {
 
 void DSPConnection::SetPan(f32 pan, u32 rows, u32 columns, AudioSpeakerMode speakers) {
     const CritSectGuard guard(&m_lock);
-    const SpeakerLevels sides = SpeakerPan(pan, columns, 0);
+    const SpeakerLevels sides = SpeakerLevelsFromPan(pan, columns, 0);
     std::memset(m_target, 0, sizeof(m_target));
     m_rows = std::max({m_rows, rows, 2u});
     m_columns = std::max(m_columns, columns);
@@ -126,7 +126,7 @@ bool DSPConnection::PassesThrough(u32 sourceChannels, u32 readerChannels, bool a
     const CritSectGuard guard(&m_lock);
     if (m_mix != 1) return false;
     if (!m_hasLevels) return always || sourceChannels == readerChannels;
-    if (sourceChannels != readerChannels || m_rampLeft) return false;
+    if (sourceChannels != readerChannels || m_rampFramesLeft) return false;
     for (u32 row = 0; row < readerChannels; ++row)
         for (u32 column = 0; column < sourceChannels; ++column)
             if (m_target[row][column] != (row == column ? 1 : 0)) return false;
@@ -143,8 +143,8 @@ void DSPConnection::MixRamp(const DSPBlock & to, const DSPBlock & from, u32 fram
             }
             to.samples[frame * to.channels + row] += sum;
         }
-    m_rampLeft -= frames;
-    if (m_rampLeft) return;
+    m_rampFramesLeft -= frames;
+    if (m_rampFramesLeft) return;
     for (u32 row = 0; row < m_rows; ++row)
         for (u32 column = 0; column < m_columns; ++column)
             m_current[row][column] = m_mix * m_target[row][column];
@@ -202,7 +202,7 @@ void DSPConnection::Mix(const DSPBlock & to, const DSPBlock & from, AudioSpeaker
             SetPan(0, to.channels, from.channels, speakers);
     }
     m_heard = true;
-    const u32 ramp = std::min(m_rampLeft, to.frames);
+    const u32 ramp = std::min(m_rampFramesLeft, to.frames);
     if (ramp) MixRamp(to, from, ramp);
     const u32 frames = to.frames - ramp;
     if (!frames || m_mix == 0) return;

@@ -7,7 +7,7 @@ namespace qmix {
 void DspGraph::Init(SystemI * system) {
     m_system = system;
     m_clock = 0;
-    m_mixed.resize(usize{system->settings.BufferChannels()} * system->settings.blockSamples);
+    m_mixBuffer.resize(usize{system->settings.MixBufferChannels()} * system->settings.blockSamples);
     head = new DSPFilter(system, nullptr);
     groups = new DSPFilter(system, nullptr);
     groups->SetActive(true);
@@ -28,11 +28,11 @@ void DspGraph::Close() {
     m_system = nullptr;
 }
 
-f32 * DspGraph::Lend() {
-    if (m_lent == m_buffers.size())
-        m_buffers.emplace_back(usize{std::max(m_system->settings.BufferChannels(), MAX_CHANNELS)} *
+f32 * DspGraph::BorrowBuffer() {
+    if (m_buffersInUse == m_buffers.size())
+        m_buffers.emplace_back(usize{std::max(m_system->settings.MixBufferChannels(), MAX_CHANNELS)} *
                                m_system->settings.blockSamples);
-    return m_buffers[m_lent++].data();
+    return m_buffers[m_buffersInUse++].data();
 }
 
 void DspGraph::Free(DSPConnection * connection) {
@@ -86,18 +86,19 @@ AudioResult DspGraph::Mix(void * samples, u32 frames) {
     const CritSectGuard guard(&lock);
     if (!m_system) return RESULT_NOT_INITIALISED;
     ApplyChanges();
-    m_system->PullRecorded();
+    m_system->PullRecordedSamples();
     m_system->mixTimer.Start();
     const SystemSettings & settings = m_system->settings;
     AudioResult worst = RESULT_OK;
     for (u8 * to = static_cast<u8 *>(samples); frames;) {
         ++m_pass;
-        DSPBlock block = {m_mixed.data(), std::min(frames, settings.blockSamples), settings.outputChannels};
+        DSPBlock block = {m_mixBuffer.data(), std::min(frames, settings.blockSamples),
+                          settings.outputChannels};
         const u32 values = block.frames * settings.outputChannels;
         const AudioResult result = head->Read(&block, settings.outputChannels, settings.speakers);
         if (result || !block.samples) {
-            std::fill_n(m_mixed.data(), values, 0.0f);
-            block.samples = m_mixed.data();
+            std::fill_n(m_mixBuffer.data(), values, 0.0f);
+            block.samples = m_mixBuffer.data();
         }
         FormatConvert(to, settings.format, 1, block.samples, AUDIO_FORMAT_FLOAT, 1, values);
         to += usize{block.frames} * settings.FrameBytes();

@@ -36,7 +36,7 @@ static AudioResult FindDirection(const SystemI & system, const Voice & voice, Di
                                                                                       : RESULT_BAD_LISTENER;
 }
 
-f32 VoiceSpread(u32 channel, u32 channels) {
+f32 VoiceSpreadPosition(u32 channel, u32 channels) {
     static constexpr f32 PLACES4[] = {-1, 1, 0, 0}, PLACES6[] = {-0.5f, 0.5f, 0, 0, -1, 1};
     static constexpr f32 PLACES8[] = {-0.333f, 0.333f, 0, 0, -1, 1, -0.667f, 0.667f};
     switch (channels) {
@@ -79,15 +79,16 @@ static void BuildFlatLevels(const Voice & voice, u32 channels, f32 (*levels)[16]
     const ChannelSlot & channel = *voice.channel;
     const SystemI & system = *voice.system;
     if (channel.speakers == CHANNEL_SPEAKER_LEVELS && channel.speakerLevels) {
-        for (u32 speaker = 0; speaker < std::min(system.settings.outputChannels, SPEAKERS); ++speaker)
+        for (u32 speaker = 0; speaker < std::min(system.settings.outputChannels, MAX_SPEAKERS); ++speaker)
             std::copy_n(channel.speakerLevels + speaker * system.settings.maxInputChannels, channels,
                         levels[speaker]);
         return;
     }
     const u32 order = voice.sound ? voice.sound->channelOrder : 0;
-    SpeakerBuildLevels(system.settings.speakers,
-                       channel.speakers == CHANNEL_SPEAKER_MIX ? channel.speakerMix
-                                                               : SpeakerPan(channel.pan, channels, order),
+    SpeakerBuildMatrix(system.settings.speakers,
+                       channel.speakers == CHANNEL_SPEAKER_MIX
+                           ? channel.speakerMix
+                           : SpeakerLevelsFromPan(channel.pan, channels, order),
                        channels, order, levels);
 }
 
@@ -95,7 +96,7 @@ static void BuildFlatLevels(const Voice & voice, u32 channels, f32 (*levels)[16]
 static void Encode(u32 channels, f32 (*levels)[16]) {
     for (u32 i = 0; i < channels; ++i) {
         f32 encoded[8][16];
-        SpeakerBuildLevels(AUDIO_SPEAKERS_ENCODED,
+        SpeakerBuildMatrix(AUDIO_SPEAKERS_ENCODED,
                            {levels[0][i], levels[1][i], levels[2][i], levels[3][i], levels[4][i],
                             levels[5][i], levels[6][i], levels[7][i]},
                            1, 0, encoded);
@@ -120,7 +121,7 @@ AudioResult VoicePan3D(const Voice & voice, u32 channels, f32 * packed, u32 * ro
     for (u32 i = 0; i < channels; ++i) {
         Direction direction = centre;
         if (spread != 0) {
-            const f32 turn = VoiceSpread(i, channels) * spread * -0.5f;
+            const f32 turn = VoiceSpreadPosition(i, channels) * spread * -0.5f;
             direction = {std::cos(turn) * centre.right - std::sin(turn) * centre.front,
                          std::sin(turn) * centre.right + std::cos(turn) * centre.front};
         }
@@ -137,7 +138,7 @@ AudioResult VoicePan3D(const Voice & voice, u32 channels, f32 * packed, u32 * ro
     // Low frequencies have no place: their speaker has the channel's own level for it.
     constexpr u32 BASS = 3;
     const f32 bass = channels == 1 ? voice.channel->speakerMix.lowFrequency : 0;
-    *rows = std::min(system.settings.outputChannels, SPEAKERS);
+    *rows = std::min(system.settings.outputChannels, MAX_SPEAKERS);
     for (u32 row = 0; row < *rows; ++row)
         for (u32 i = 0; i < channels; ++i)
             *packed++ =

@@ -6,7 +6,7 @@ namespace qmix {
 
 static bool s_useVectors = true;
 
-void ResampleUseVectors(bool use) { s_useVectors = use; }
+void ResampleUseSimd(bool use) { s_useVectors = use; }
 
 template <AudioFormat FORMAT>
 static f32 ReadSample(const u8 * from, i64 sample) {

@@ -69,7 +69,7 @@ AudioResult SampleSoftware::Unlock(void * data1, void *, u32 length1, u32 length
 }
 
 // The mixer may be playing it: whoever does goes on in the same part.
-AudioResult SampleSoftware::OnSentence(u32 newLength) {
+AudioResult SampleSoftware::OnSentenceChanged(u32 newLength) {
     struct Listener {
         ChannelSlot * channel;
         u32 entry;
@@ -117,7 +117,7 @@ AudioResult SampleSoftware::OnSentence(u32 newLength) {
 }
 
 bool DSPWaveTable::IsLooping() const {
-    return play.mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_BOTH_WAYS) && play.loopCount && play.loopLength &&
+    return play.mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_PING_PONG) && play.loopCount && play.loopLength &&
            play.position >> 32 < i64{play.loopStart} + play.loopLength;
 }
 
@@ -128,7 +128,7 @@ void DSPWaveTable::OnSetPosition(u32 position) {
 
 // One frame beside an end: its neighbours are looked up, those of a loop on its other side.
 void DSPWaveTable::RenderEdge(f32 * to) {
-    constexpr u32 NEIGHBOURS = RESAMPLE_BEFORE + 1 + RESAMPLE_BEHIND;
+    constexpr u32 NEIGHBOURS = RESAMPLE_BEFORE + 1 + RESAMPLE_AFTER;
     const SampleSoftware & sample = *play.sample;
     const u32 frameBytes = sample.GetFrameBytes();
     const i64 loopEnd = i64{play.loopStart} + play.loopLength;
@@ -153,7 +153,7 @@ void DSPWaveTable::Render(f32 * to, u32 frames) {
     const ResampleMethod method = play.step == ONE ? RESAMPLE_NONE : m_system->settings.resample;
     const i64 step = play.backwards ? -play.step : play.step;
     const i64 end = IsLooping() ? i64{play.loopStart} + play.loopLength : sample.length;
-    const i64 first = i64{RESAMPLE_BEFORE} << 32, last = ((end - RESAMPLE_BEHIND) << 32) - 1;
+    const i64 first = i64{RESAMPLE_BEFORE} << 32, last = ((end - RESAMPLE_AFTER) << 32) - 1;
     while (frames) {
         u32 count = 1;
         if (play.position >= first && play.position <= last) {  // so many stay away from the ends
@@ -174,7 +174,7 @@ void DSPWaveTable::Render(f32 * to, u32 frames) {
 void DSPWaveTable::PassBoundary() {
     const i64 start = i64{play.loopStart} << 32, length = i64{play.loopLength} << 32, end = start + length;
     const bool loops =
-        play.mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_BOTH_WAYS) && play.loopCount && play.loopLength;
+        play.mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_PING_PONG) && play.loopCount && play.loopLength;
     if (!loops) {
         play.position = play.backwards ? 0 : i64{play.sample->length} << 32;
         SetIdle(true);

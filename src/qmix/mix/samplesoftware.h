@@ -46,7 +46,7 @@ public:
     const std::vector<PackedPart> & GetPacked() const { return m_packed; }  // under the lock of the graph
 
 protected:
-    AudioResult OnSentence(u32 newLength) override;  // puts its parts together
+    AudioResult OnSentenceChanged(u32 newLength) override;  // puts its parts together
 
 private:
     struct Locked {  // its owner writes here while the mixer reads on

@@ -137,7 +137,7 @@ static u32 BuildEncoded(const f32 * l, u32 channels, f32 (*matrix)[16]) {
     }
 }
 
-SpeakerLevels SpeakerPan(f32 pan, u32 channels, u32 order) {
+SpeakerLevels SpeakerLevelsFromPan(f32 pan, u32 channels, u32 order) {
     const f32 a = (std::clamp(pan, -1.0f, 1.0f) + 1) / 2;
     if (channels == 1) return {std::sqrt(1 - a), std::sqrt(a), 0, 0, 0, 0, 0, 0};
     const f32 left = std::min(2 * (1 - a), 1.0f), right = std::min(2 * a, 1.0f);
@@ -145,7 +145,7 @@ SpeakerLevels SpeakerPan(f32 pan, u32 channels, u32 order) {
     return {left, right, 1, 1, left, right, left, right};
 }
 
-u32 SpeakerBuildLevels(AudioSpeakerMode speakers, const SpeakerLevels & levels, u32 sourceChannels,
+u32 SpeakerBuildMatrix(AudioSpeakerMode speakers, const SpeakerLevels & levels, u32 sourceChannels,
                        u32 channelOrder, f32 matrix[8][16]) {
     const f32 l[] = {levels.frontLeft, levels.frontRight, levels.centre,   levels.lowFrequency,
                      levels.backLeft,  levels.backRight,  levels.sideLeft, levels.sideRight};

@@ -102,7 +102,7 @@ AudioResult DSPFilter::MixInputs(DSPBlock * block, u32 wantedChannels, AudioSpea
     const DSPBlock mixed = {block->samples, block->frames, wantedChannels};
     const bool anyChannels =
         this != graph.head && !(HasProcess() && m_description && m_description->channels);
-    f32 * const lent = graph.Lend();
+    f32 * const lent = graph.BorrowBuffer();
     AudioResult result = RESULT_OK;
     *block = {nullptr, mixed.frames, wantedChannels};
     const auto sounds = [](const DSPConnection * input) {
@@ -149,7 +149,7 @@ AudioResult DSPFilter::Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMo
             *block = {place, block->frames, wantedChannels};
         }
         const bool lends = block->samples == place;
-        const DSPBlock out = {lends ? graph.Lend() : place, block->frames,
+        const DSPBlock out = {lends ? graph.BorrowBuffer() : place, block->frames,
                               m_description && m_description->channels ? m_description->channels
                                                                        : block->channels};
         Process(*block, out);
@@ -162,9 +162,10 @@ AudioResult DSPFilter::Read(DSPBlock * block, u32 wantedChannels, AudioSpeakerMo
     }
     Keep(*block);
     if (shared) {
-        if (block->samples) m_shared.assign(block->samples, block->samples + block->frames * block->channels);
+        if (block->samples)
+            m_sharedSamples.assign(block->samples, block->samples + block->frames * block->channels);
         m_sharedBlock = *block;
-        if (block->samples) m_sharedBlock.samples = m_shared.data();
+        if (block->samples) m_sharedBlock.samples = m_sharedSamples.data();
         m_sharedPass = graph.m_pass;
     }
     return RESULT_OK;

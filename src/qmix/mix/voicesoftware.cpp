@@ -151,7 +151,7 @@ AudioResult VoiceSoftware::IsPlaying(bool * playing) {
 
 AudioResult VoiceSoftware::Update3D() {
     if (!(mode & AUDIO_3D) || !m_connection) return RESULT_OK;
-    f32 levels[SPEAKERS * MAX_CHANNELS];
+    f32 levels[MAX_SPEAKERS * MAX_CHANNELS];
     u32 rows;
     const AudioResult result = VoicePan3D(*this, GetSourceChannels(), levels, &rows, &m_angle);
     if (result) return result;
@@ -175,7 +175,7 @@ AudioResult VoiceSoftware::SetVolume(f32 volume) {
 }
 
 DSPI * VoiceSoftware::GetSendUnit() {
-    return system->flags & AUDIO_INIT_REVERB_BEHIND_EFFECTS ? m_head.get() : m_source.get();
+    return system->flags & AUDIO_INIT_REVERB_AFTER_EFFECTS ? m_head.get() : m_source.get();
 }
 
 template <class Call>
@@ -185,7 +185,7 @@ void VoiceSoftware::ForSends(const Call & call) {
             channel && room->GetUnit(instance) ? room->GetSend(instance, channel->index) : nullptr;
         if (send) call(room, instance, *send);
     };
-    for (u32 instance = 0; instance < REVERB_INSTANCES; ++instance) visit(&system->reverb, instance);
+    for (u32 instance = 0; instance < MAX_REVERB_INSTANCES; ++instance) visit(&system->reverb, instance);
     visit(&system->reverb3d, 0);
     for (ReverbI * const zone : system->zones) visit(zone, 0);
 }
@@ -206,12 +206,12 @@ void VoiceSoftware::UpdateSends(f32 volume) {
         else if (!is3d)
             presence = 0;
         else if (room != &system->reverb3d) {
-            room->GetPresence(channel->position, &presence, &weight);
-            presence = std::max(presence, room->heardGain);
+            room->GetGainAt(channel->position, &presence, &weight);
+            presence = std::max(presence, room->listenerGain);
         }
         if (!send.connection) room->GetUnit(instance)->AddInput(GetSendUnit(), &send.connection);
         send.gain = gain * presence;
-        send.connection->SetMix(send.gain * LevelFromMillibels(static_cast<f32>(send.properties.room)));
+        send.connection->SetMix(send.gain * GainFromMillibels(static_cast<f32>(send.properties.room)));
     });
 }
 
@@ -221,7 +221,7 @@ AudioResult VoiceSoftware::SetReverbProperties(const ReverbChannelProperties & p
     ForSends([&](ReverbI * room, u32, ReverbI::Send & send) {
         if (room != &system->reverb) send.properties = properties;
     });
-    m_directLevel = LevelFromMillibels(static_cast<f32>(properties.direct));
+    m_directLevel = GainFromMillibels(static_cast<f32>(properties.direct));
     return SetVolume(channel->muted ? 0 : channel->volume);
 }
 
@@ -234,7 +234,7 @@ AudioResult VoiceSoftware::SetFrequency(f32 hertz) {
     DSPWaveTable::Play & play = m_wave->play;
     if (heard < 0)
         play.backwards = true;
-    else if (!(mode & AUDIO_LOOP_BOTH_WAYS))
+    else if (!(mode & AUDIO_LOOP_PING_PONG))
         play.backwards = false;
     play.step =
         static_cast<i64>(std::abs(f64{heard}) / system->settings.rate * static_cast<f64>(RESAMPLE_ONE));
@@ -242,7 +242,7 @@ AudioResult VoiceSoftware::SetFrequency(f32 hertz) {
 }
 
 AudioResult VoiceSoftware::SetPan(f32 pan) {
-    return SetSpeakerMix(SpeakerPan(pan, GetSourceChannels(), sound ? sound->channelOrder : 0));
+    return SetSpeakerMix(SpeakerLevelsFromPan(pan, GetSourceChannels(), sound ? sound->channelOrder : 0));
 }
 
 AudioResult VoiceSoftware::SetDelay(u64 startClock, u64 endClock) {
@@ -254,9 +254,9 @@ AudioResult VoiceSoftware::SetDelay(u64 startClock, u64 endClock) {
 
 AudioResult VoiceSoftware::SetSpeakerMix(const SpeakerLevels & levels) {
     if (!m_connection || soundChannel) return RESULT_OK;
-    const u32 channels = GetSourceChannels(), rows = std::min(system->settings.outputChannels, SPEAKERS);
+    const u32 channels = GetSourceChannels(), rows = std::min(system->settings.outputChannels, MAX_SPEAKERS);
     f32 matrix[8][16], packed[8 * 16];
-    const u32 columns = SpeakerBuildLevels(system->settings.speakers, levels, channels,
+    const u32 columns = SpeakerBuildMatrix(system->settings.speakers, levels, channels,
                                            sound ? sound->channelOrder : 0, matrix);
     for (u32 row = 0; row < rows; ++row) std::copy_n(matrix[row], columns, packed + row * columns);
     return m_connection->SetLevels(packed, rows, columns);
@@ -382,8 +382,7 @@ AudioResult VoiceSoftware::GetSpectrum(f32 * values, u32 count, u32 soundChannel
     for (u32 i = 0; i < size; ++i) {
         const f32 along = static_cast<f32>(i) / static_cast<f32>(size);
         f32 weight = window == TRIANGLE ? 1 - std::abs(2 * along - 1) : 0;
-        for (u32 part = 0; part < 4; ++part)
-            weight += parts[part] * CosineOfTurns(along * static_cast<f32>(part));
+        for (u32 part = 0; part < 4; ++part) weight += parts[part] * CosTurns(along * static_cast<f32>(part));
         spectrum[i] = samples[i] * weight / static_cast<f32>(size);
     }
     FourierTransform(spectrum.data(), size, -1);
@@ -405,7 +404,7 @@ AudioResult DSPResampler::Read(DSPBlock * block, u32 wantedChannels, AudioSpeake
     const u32 blockFrames = m_system->settings.blockSamples;
     const u64 last = m_at + static_cast<u64>(m_play.step) * (frames - 1);
     m_place.resize(usize{blockFrames} * MAX_CHANNELS);
-    while (!m_channels || m_read.size() / m_channels < (last >> 32) + 1 + RESAMPLE_BEHIND) {
+    while (!m_channels || m_read.size() / m_channels < (last >> 32) + 1 + RESAMPLE_AFTER) {
         DSPBlock part = {m_place.data(), blockFrames, wantedChannels};
         const AudioResult result = Pull(&part, wantedChannels, speakers);
         if (result) return result;
@@ -444,7 +443,8 @@ AudioResult VoiceEmulated::AllocDsp(DSPI * unit) {
 }
 
 AudioResult VoiceEmulated::Update(u32 elapsedMs) {
-    if (flags & VOICE_PAUSED || !(flags & VOICE_STARTED) || mode & AUDIO_VIRTUAL_WAITS || !sound || !channel)
+    if (flags & VOICE_PAUSED || !(flags & VOICE_STARTED) || mode & AUDIO_PAUSE_WHEN_VIRTUAL || !sound ||
+        !channel)
         return RESULT_OK;
     const u64 clock = system->graph.GetClock();
     if (channel->startClock > clock) return RESULT_OK;
@@ -456,7 +456,7 @@ AudioResult VoiceEmulated::Update(u32 elapsedMs) {
     i64 at = i64{position} + static_cast<i64>(rate * elapsedMs / 1000) * (m_backwards ? -1 : 1);
     const i64 start = loopStart, end = start + loopLength;
     for (;;) {  // one update can pass the ends of a short loop several times
-        const bool loops = mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_BOTH_WAYS) && loopCount && loopLength;
+        const bool loops = mode & (AUDIO_LOOP_NORMAL | AUDIO_LOOP_PING_PONG) && loopCount && loopLength;
         const bool forwards = (rate > 0) != m_backwards;
         if (loops) {  // Pairs of loops end where they began: after a suspend there may be billions of them.
             const i64 excess = forwards ? at - end : start - 1 - at;
@@ -471,7 +471,7 @@ AudioResult VoiceEmulated::Update(u32 elapsedMs) {
             return RESULT_OK;
         }
         if (loopCount > 0) --loopCount;
-        if (mode & AUDIO_LOOP_BOTH_WAYS) {
+        if (mode & AUDIO_LOOP_PING_PONG) {
             m_backwards = !m_backwards;
             at = 2 * (forwards ? end : start) - 1 - at;
         } else {

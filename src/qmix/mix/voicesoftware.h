@@ -111,7 +111,7 @@ private:
 AudioResult VoicePan3D(const Voice & voice, u32 sourceChannels, f32 * levels, u32 * rows, f32 * angle);
 
 // Where a channel of a source lies in its spread, from -1 on the left to 1 on the right. channels: 2 at least.
-f32 VoiceSpread(u32 channel, u32 channels);
+f32 VoiceSpreadPosition(u32 channel, u32 channels);
 
 Output * OutputCreateSoftware(SystemI * system, u32 voices);
 Output * OutputCreateEmulated(SystemI * system, u32 voices);

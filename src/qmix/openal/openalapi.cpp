@@ -75,7 +75,7 @@ static constexpr const char * NAMES[] = {"alEnable",
 static_assert(sizeof(OpenAlApi) == std::size(NAMES) * sizeof(void *));
 
 static const OpenAlApi * s_replacement;
-void OpenAlUse(const OpenAlApi * api) { s_replacement = api; }
+void OpenAlOverrideApi(const OpenAlApi * api) { s_replacement = api; }
 
 // It stays loaded: such a library keeps threads, and one cannot know when they are through with it.
 bool OpenAlLoad(OpenAlApi * api) {
@@ -97,7 +97,7 @@ bool OpenAlLoad(OpenAlApi * api) {
 void OpenAlEax::Find(const OpenAlApi * newApi) {
     static constexpr struct {
         const char * name;
-        EaxLevel level;
+        EaxVersion level;
     } EXTENSIONS[] = {{"EAX5.0", EAX_5}, {"EAX4.0", EAX_4}, {"EAX3.0", EAX_3}, {"EAX2.0", EAX_2}};
     *this = {};
     api = newApi;
@@ -121,7 +121,7 @@ bool OpenAlEax::Get(const AudioGuid & which, u32 property, u32 source, void * da
     return !api->getError();
 }
 
-bool OpenAlEax::LoadSlot(const AudioGuid & slot, bool * isReady) const {
+bool OpenAlEax::LoadSlotReverb(const AudioGuid & slot, bool * isReady) const {
     constexpr u32 ALL_FLAGS = 3, SHORT_BYTES = 28;
     u32 lock = 0;
     AudioGuid effect = {};
@@ -138,19 +138,20 @@ bool OpenAlEax::LoadSlot(const AudioGuid & slot, bool * isReady) const {
 }
 
 AudioResult OpenAlEax::SetReverb(const ReverbProperties & properties) {
-    const u32 instance =
-        static_cast<u32>(properties.instance) < REVERB_INSTANCES ? static_cast<u32>(properties.instance) : 0;
+    const u32 instance = static_cast<u32>(properties.instance) < MAX_REVERB_INSTANCES
+                             ? static_cast<u32>(properties.instance)
+                             : 0;
     const EaxReverb record = EaxToReverb(properties);
     bool isSet = true;
     switch (level) {
     case EAX_NONE: return RESULT_OK;
     case EAX_5:
-        if (!LoadSlot(EAX5_SLOTS[instance], &isLoaded[instance])) return RESULT_BAD_REVERB_INSTANCE;
+        if (!LoadSlotReverb(EAX5_SLOTS[instance], &isLoaded[instance])) return RESULT_BAD_REVERB_INSTANCE;
         isSet = Set(EAX5_SLOTS[instance], EAX_ALL, 0, &record, sizeof(record));
         break;
     case EAX_4: {  // its first slot has a reverb from the start, its second one another effect
         const u32 slot = instance == 1 ? 2 : instance == 2 ? 3 : 0;
-        if (slot && !LoadSlot(EAX4_SLOTS[slot], &isLoaded[slot])) return RESULT_BAD_REVERB_INSTANCE;
+        if (slot && !LoadSlotReverb(EAX4_SLOTS[slot], &isLoaded[slot])) return RESULT_BAD_REVERB_INSTANCE;
         isSet = Set(EAX4_SLOTS[slot], EAX_ALL, 0, &record, sizeof(record));
         break;
     }

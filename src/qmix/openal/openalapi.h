@@ -80,15 +80,16 @@ struct OpenAlApi {  // in the order of their names in the .cpp
     void (*speedOfSound)(f32 speed);
 };
 
-bool OpenAlLoad(OpenAlApi * api);       // false: there is none, or one without some function
-void OpenAlUse(const OpenAlApi * api);  // for tests: this one is loaded from now on; null: the system's
+bool OpenAlLoad(OpenAlApi * api);  // false: there is none, or one without some function
+void OpenAlOverrideApi(
+    const OpenAlApi * api);  // for tests: this one is loaded from now on; null: the system's
 
 // Properties of rooms, where the library has them. Each call tells whether it worked.
 struct OpenAlEax {
     using Call = i32 (*)(const AudioGuid * set, u32 property, u32 source, void * data, u32 bytes);
 
     const OpenAlApi * api = nullptr;
-    EaxLevel level = EAX_NONE;
+    EaxVersion level = EAX_NONE;
     Call set = nullptr;
     Call get = nullptr;
     bool isLoaded[4] = {};  // a slot has its reverb
@@ -105,7 +106,7 @@ struct OpenAlEax {
     AudioResult SetSpeakers(u32 source, bool isPlaced, const EaxSpeakerLevel * levels, u32 count) const;
 
 private:
-    bool LoadSlot(const AudioGuid & slot, bool * isReady) const;
+    bool LoadSlotReverb(const AudioGuid & slot, bool * isReady) const;
 };
 
 }  // namespace qmix

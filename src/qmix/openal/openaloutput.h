@@ -53,7 +53,7 @@ public:
 private:
     const OpenAlApi & Api() const;
     AudioResult Render(u32 block);
-    void Place(const VoicePlace & place);
+    void Place(const Voice3DPosition & place);
     void PlaceInCorners();
 
     OutputOpenAl * m_output = nullptr;
@@ -85,7 +85,7 @@ public:
         return m_eax.SetReverb(properties);
     }
 
-    bool HasSamples() const override { return pool2d; }
+    bool HasHardwareSamples() const override { return pool2d; }
     SampleSound * NewSample(u32) override { return new OpenAlSample; }
 
     OpenAlSource * TakeSource();  // null: all play

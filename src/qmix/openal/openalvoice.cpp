@@ -36,13 +36,13 @@ static Coord3f Turn(const Coord3f & place, const Listener & listener, f32 degree
     return {head.x + turned.x, head.y + turned.y, head.z + turned.z};
 }
 
-void OpenAlVoice::Place(const VoicePlace & place) {
+void OpenAlVoice::Place(const Voice3DPosition & place) {
     const u32 count = static_cast<u32>(m_names.size());
     const f32 half = channel->spread / (system->flags & AUDIO_INIT_RIGHT_HANDED ? -2 : 2);
     for (u32 i = 0; i < count; ++i) {
         const u32 source = m_names[i];
         const Coord3f at =
-            Turn(place.position, system->listeners[0], count > 1 ? VoiceSpread(i, count) * half : 0);
+            Turn(place.position, system->listeners[0], count > 1 ? VoiceSpreadPosition(i, count) * half : 0);
         const f32 position[3] = {at.x, at.y, system->flags & AUDIO_INIT_RIGHT_HANDED ? at.z : -at.z};
         Api().sourcefv(source, AL_POSITION, position);
         Api().sourcef(source, AL_REFERENCE_DISTANCE, place.minDistance);
@@ -149,7 +149,8 @@ AudioResult OpenAlVoice::SetPaused(bool paused) {
 
 AudioResult OpenAlVoice::SetVolume(f32 volume) {
     if (!channel) return RESULT_OK;
-    const f32 gain = VoiceGetGain(*channel, volume, !m_output->GetEax().level, VoiceHasOwnRolloff(*this));
+    const f32 gain =
+        VoiceGetGain(*channel, volume, !m_output->GetEax().level, VoiceHasSoftwareRolloff(*this));
     for (const u32 source : m_names) Api().sourcef(source, AL_GAIN, gain);
     return RESULT_OK;
 }
@@ -167,7 +168,7 @@ AudioResult OpenAlVoice::SetPan(f32 pan) {
 AudioResult OpenAlVoice::SetSpeakerMix(const SpeakerLevels & levels) {
     const OpenAlEax & eax = m_output->GetEax();
     if (eax.level != EAX_5 || !channel) return Voice::SetSpeakerMix(levels);
-    const auto level = [](f32 gain) { return static_cast<i32>(LevelToMillibels(gain)); };
+    const auto level = [](f32 gain) { return static_cast<i32>(GainToMillibels(gain)); };
     const EaxSpeakerLevel record[] = {{1, level(levels.frontLeft)},  {2, level(levels.centre)},
                                       {3, level(levels.frontRight)}, {4, level(levels.sideRight)},
                                       {5, level(levels.backRight)},  {7, level(levels.backLeft)},
@@ -186,7 +187,7 @@ AudioResult OpenAlVoice::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 c
     if (speaker >= std::size(SPEAKERS_OF_EAX)) return RESULT_BAD_ARGUMENT;
     for (u32 i = 0; i < std::min<usize>(count, m_names.size()); ++i) {
         const EaxSpeakerLevel level = {SPEAKERS_OF_EAX[speaker],
-                                       static_cast<i32>(LevelToMillibels(levels[i]))};
+                                       static_cast<i32>(GainToMillibels(levels[i]))};
         if (const AudioResult result = eax.SetSpeakers(m_names[i], channel->level3D >= 0.5f, &level, 1))
             return result;
     }
@@ -195,14 +196,14 @@ AudioResult OpenAlVoice::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 c
 
 AudioResult OpenAlVoice::Apply3DAttributes() {
     if (!(mode & AUDIO_3D) || !channel) return RESULT_OK;
-    Place(VoiceFindPlace(*this));
+    Place(VoiceGet3DPosition(*this));
     SetFrequency(channel->frequency);
     return SetVolume(channel->muted ? 0 : channel->volume);
 }
 
 AudioResult OpenAlVoice::SetOcclusion(f32 direct, f32 reverb) {
     if (!channel || !m_output->GetEax().level) return Voice::SetOcclusion(direct, reverb);
-    return SetReverbProperties(VoiceOcclude(*channel, direct, reverb, m_reverb));
+    return SetReverbProperties(VoiceApplyOcclusion(*channel, direct, reverb, m_reverb));
 }
 
 AudioResult OpenAlVoice::SetReverbProperties(const ReverbChannelProperties & properties) {

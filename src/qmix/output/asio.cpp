@@ -96,7 +96,7 @@ private:
     u32 m_frames = 0;                       // of a buffer
     std::vector<AsioBufferInfo> m_buffers;  // inputs first
     std::vector<AsioChannelInfo> m_channels;
-    std::vector<f32> m_mixed;
+    std::vector<f32> m_mixBuffer;
     std::vector<f32> m_recorded;
     RecordRing m_ring;
 };
@@ -120,7 +120,7 @@ AudioResult OutputAsio::Init(u32 driver, u32, OutputFormat * format, void * driv
 }
 
 AudioResult OutputAsio::Start() {
-    m_mixed.resize(usize{m_frames} * system->settings.outputChannels);
+    m_mixBuffer.resize(usize{m_frames} * system->settings.outputChannels);
     const auto onSwitch = [](void * param, u32 buffer) {
         OutputAsio & output = *static_cast<OutputAsio *>(param);
         output.Record(buffer);
@@ -164,12 +164,12 @@ void OutputAsio::Record(u32 buffer) {
 
 void OutputAsio::Play(u32 buffer) {
     const u32 channels = system->settings.outputChannels;
-    const bool mixed = !system->graph.Mix(m_mixed.data(), m_frames);
+    const bool mixed = !system->graph.Mix(m_mixBuffer.data(), m_frames);
     for (u32 i = m_inputs; i < m_buffers.size(); ++i) {
         const AsioSample sample = GetSample(m_channels[i].type);
         void * const to = m_buffers[i].buffers[buffer];
         const u32 channel = m_buffers[i].channel;
-        const f32 * from = m_mixed.data() + channel;
+        const f32 * from = m_mixBuffer.data() + channel;
         if (!mixed || channel >= channels || (!sample.format && sample.bytes != 8)) {
             std::memset(to, 0, usize{m_frames} * sample.bytes);
             continue;

@@ -33,7 +33,9 @@ public:
         *outputs = CHANNELS;
         return ASIO_OK;
     }
-    AsioResult GetBufferSize(u32 * preferred) override { return *preferred = HOST_AUDIO_FRAMES, ASIO_OK; }
+    AsioResult GetBufferSize(u32 * preferred) override {
+        return *preferred = HOST_AUDIO_BUFFER_FRAMES, ASIO_OK;
+    }
     AsioResult GetSampleRate(f64 * rate) override { return *rate = m_device.format.rate, ASIO_OK; }
     AsioResult GetChannelInfo(AsioChannelInfo * info) override {
         info->type = ASIO_FLOAT32;

@@ -83,7 +83,7 @@ AudioResult OutputOnHost::RecordStart(u32 driver, SoundI * sound, bool) {
     RecordStop();
     recordRate = static_cast<u32>(sound->defaults.frequency);
     m_recordedChannels = std::min(sound->channels, HOST_AUDIO_MAX_CHANNELS);
-    m_ring.Create(std::max(recordRate / 2, HOST_AUDIO_FRAMES * 2), sound->channels);
+    m_ring.Create(std::max(recordRate / 2, HOST_AUDIO_BUFFER_FRAMES * 2), sound->channels);
     recordFrames = m_ring.GetFrames();
     const auto onDevice = [](void * param, f32 * frames, u32 count) {
         OutputOnHost & output = *static_cast<OutputOnHost *>(param);

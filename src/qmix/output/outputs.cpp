@@ -46,7 +46,7 @@ public:
     AudioResult Start() override {
         OutputStepped::Start();
         m_start = HostCounter();
-        m_mixed = 0;
+        m_mixBuffer = 0;
         return m_thread.Start("QMIX mixer thread", MixDue, this, 10, false) ? RESULT_OK
                                                                             : RESULT_OUTPUT_START_FAILED;
     }
@@ -61,13 +61,13 @@ private:
         OutputNoSound & o = *static_cast<OutputNoSound *>(param);
         const u64 ms = (HostCounter() - o.m_start) / (HOST_COUNTER_FREQUENCY / 1000);
         const u64 due = ms * o.system->settings.rate / 1000;
-        for (; o.m_mixed + o.system->settings.blockSamples <= due;
-             o.m_mixed += o.system->settings.blockSamples)
+        for (; o.m_mixBuffer + o.system->settings.blockSamples <= due;
+             o.m_mixBuffer += o.system->settings.blockSamples)
             o.OutputStepped::Update();
     }
 
     u64 m_start = 0;
-    u64 m_mixed = 0;
+    u64 m_mixBuffer = 0;
     ThreadObj m_thread;
 };
 
@@ -107,7 +107,7 @@ public:
     AudioResult Start() override {
         OutputStepped::Start();
         m_bytes = 0;
-        m_file = HostFileOpen(m_path.c_str(), HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY);
+        m_file = HostFileOpen(m_path.c_str(), HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_TRUNCATE);
         return m_file && WriteHeader() ? RESULT_OK : RESULT_FILE_NOT_FOUND;
     }
     AudioResult Update() override {

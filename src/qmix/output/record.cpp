@@ -31,7 +31,7 @@ AudioResult SystemI::StopRecording() {
 }
 
 // Floats, at the device's rate: from the last one of the piece before on.
-void SystemI::WriteRecorded(const std::vector<f32> & piece) {
+void SystemI::WriteRecordedSamples(const std::vector<f32> & piece) {
     SoundI & sound = *output->recording;
     const u32 channels = sound.channels, frames = static_cast<u32>(piece.size()) / channels;
     const u32 frameBytes = FormatBits(sound.format) / 8 * channels;
@@ -60,7 +60,7 @@ void SystemI::WriteRecorded(const std::vector<f32> & piece) {
 }
 
 // Under the lock of the graph, before each block.
-void SystemI::PullRecorded() {
+void SystemI::PullRecordedSamples() {
     if (!output || !output->recording) return;
     const u32 length = output->recordFrames, channels = output->recording->channels;
     u32 position = 0;
@@ -82,7 +82,7 @@ void SystemI::PullRecorded() {
         m_record.begun = true;
     }
     m_record.last.assign(piece.end() - channels, piece.end());
-    WriteRecorded(piece);
+    WriteRecordedSamples(piece);
 }
 
 }  // namespace qmix

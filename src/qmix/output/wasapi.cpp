@@ -58,8 +58,8 @@ public:
 private:
     bool Open() {
         m_lastOpen = HostCounter();
-        m_stream =
-            HostAudioOpen(HOST_AUDIO_PLAYBACK, m_device, {system->settings.rate, m_channels}, OnDevice, this);
+        m_stream = HostAudioOpen(HOST_AUDIO_PLAYBACK, m_device, {system->settings.rate, m_channels},
+                                 OnAudioCallback, this);
         if (m_stream) HostAudioSetPaused(m_stream, false);
         return m_stream;
     }
@@ -89,7 +89,7 @@ private:
         }
     }
 
-    static void OnDevice(void * param, f32 * frames, u32 count) {
+    static void OnAudioCallback(void * param, f32 * frames, u32 count) {
         OutputWasapi & o = *static_cast<OutputWasapi *>(param);
         const u32 ready = static_cast<u32>(std::min<u64>(o.m_written - o.m_taken, count));
         for (u32 i = 0; i < ready; ++i)

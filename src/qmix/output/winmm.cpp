@@ -29,7 +29,7 @@ public:
         m_ring.assign(usize{m_frames} * settings.outputChannels, 0);
         m_played = 0;
         m_stream = HostAudioOpen(HOST_AUDIO_PLAYBACK, m_device, {settings.rate, settings.outputChannels},
-                                 OnDevice, this);
+                                 OnAudioCallback, this);
         if (!m_stream) return RESULT_DRIVER_CALL_FAILED;
         HostAudioSetPaused(m_stream, false);
         return RESULT_OK;
@@ -66,7 +66,7 @@ public:
     }
 
 private:
-    static void OnDevice(void * param, f32 * to, u32 count) {
+    static void OnAudioCallback(void * param, f32 * to, u32 count) {
         OutputWinMm & o = *static_cast<OutputWinMm *>(param);
         const u32 channels = o.system->settings.outputChannels;
         const CritSectGuard guard(&o.m_lock);

@@ -16,14 +16,15 @@ AudioResult Codec::SetPosition(u32 samples) {
     return result == RESULT_FILE_END ? RESULT_OK : result;
 }
 
-static std::vector<u8> CopyTag(const void * data, u32 bytes, TagData type) {
+static std::vector<u8> CopyTag(const void * data, u32 bytes, TagDataType type) {
     const u8 * const from = static_cast<const u8 *>(data);
     std::vector<u8> copy(from, from + bytes);
     if (type != TAG_BINARY) copy.resize(bytes + (type == TAG_TEXT || type == TAG_UTF8 ? 1 : 2));
     return copy;
 }
 
-void Metadata::Add(TagKind kind, const char * name, const void * data, u32 bytes, TagData type, bool unique) {
+void Metadata::Add(TagKind kind, const char * name, const void * data, u32 bytes, TagDataType type,
+                   bool unique) {
     const CritSectGuard guard(&m_lock);
     if (unique)
         for (Node & node : m_nodes)

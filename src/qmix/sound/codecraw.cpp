@@ -26,7 +26,7 @@ public:
         return mode & AUDIO_COMPRESSED ? RESULT_BAD_FORMAT
                                        : FormatFromInfo(*info, file->GetLength(), &m_format);
     }
-    const void * GetInPlace() const override { return file->FindInMemory(0); }
+    const void * GetInPlaceData() const override { return file->FindInMemory(0); }
 
 protected:
     AudioResult OnRead(void * buffer, u32 bytes, u32 * bytesRead) override {

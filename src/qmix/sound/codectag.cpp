@@ -60,7 +60,7 @@ void CodecTags::ReadV1() {
 }
 
 void CodecTags::AddFrame(const char * name, const std::vector<u8> & frame) {
-    static constexpr TagData ENCODINGS[] = {TAG_TEXT, TAG_UTF16, TAG_UTF16_BIG_ENDIAN, TAG_UTF8};
+    static constexpr TagDataType ENCODINGS[] = {TAG_TEXT, TAG_UTF16, TAG_UTF16_BIG_ENDIAN, TAG_UTF8};
     const u32 bytes = static_cast<u32>(frame.size());
     if (name[0] == 'T' && frame[0] < std::size(ENCODINGS))
         GetTags()->Add(TAG_ID3V2, name, frame.data() + 1, bytes - 1, ENCODINGS[frame[0]], false);

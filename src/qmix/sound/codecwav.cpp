@@ -24,7 +24,7 @@ public:
     CodecWav() : Codec(&CODEC_DESCRIPTION_WAV) {}
     AudioResult Open(u32 mode, const AudioExtraInfo * info) override;
     void OnSoundCreated(SoundI * sound) override;
-    const void * GetInPlace() const override {
+    const void * GetInPlaceData() const override {
         return m_isPacked || m_format.format == AUDIO_FORMAT_PCM8 ? nullptr : file->FindInMemory(m_dataStart);
     }
 

@@ -11,7 +11,7 @@
 namespace qmix {
 
 constexpr u32 IN_MEMORY = AUDIO_MEMORY | AUDIO_MEMORY_IN_PLACE;
-constexpr u32 LOOPS = AUDIO_LOOP_OFF | AUDIO_LOOP_NORMAL | AUDIO_LOOP_BOTH_WAYS;
+constexpr u32 LOOPS = AUDIO_LOOP_OFF | AUDIO_LOOP_NORMAL | AUDIO_LOOP_PING_PONG;
 
 static u32 CompleteMode(u32 mode) {
     constexpr u32 ONLY_3D = AUDIO_HEAD_RELATIVE | AUDIO_WORLD_RELATIVE | AUDIO_ROLLOFF_INVERSE |
@@ -86,7 +86,7 @@ static AudioResult FillSample(SampleSound * sample) {
     for (u32 at = 0; at < sample->lengthBytes;) {
         void * data[2];
         u32 bytes[2], got = 0;
-        const u32 wanted = std::min(sample->lengthBytes - at, sample->GetPieceBytes());
+        const u32 wanted = std::min(sample->lengthBytes - at, sample->GetChunkBytes());
         AudioResult result = sample->Lock(at, wanted, &data[0], &data[1], &bytes[0], &bytes[1]);
         if (result) return result;
         result = isPacked ? sample->codec->file->Read(data[0], bytes[0], &got)
@@ -115,7 +115,7 @@ AudioResult SystemI::LoadSample(SampleSound * sample, u32 mode, const AudioExtra
         wave.lengthBytes = sample->codec->file->GetLength();
     }
     if (mode & AUDIO_MEMORY_IN_PLACE) {
-        inPlace = const_cast<void *>(sample->codec->GetInPlace());
+        inPlace = const_cast<void *>(sample->codec->GetInPlaceData());
         if (!inPlace) return RESULT_NOT_IN_PLACE;
     }
     if (wave.length == FILE_LENGTH_UNKNOWN) return RESULT_OUT_OF_MEMORY;
@@ -147,7 +147,7 @@ AudioResult SystemI::LoadStream(StreamSound * stream, u32 mode, const AudioExtra
         return stream->SetSentence(nullptr, 0);
     }
     if (!(mode & AUDIO_USER_DATA)) {
-        u32 bytes = settings.streamBuffer;
+        u32 bytes = settings.streamBufferSize;
         if (settings.streamBufferUnit != AUDIO_UNIT_RAW_BYTES) {
             u32 samples = 0;
             result = UnitToSamples(bytes, settings.streamBufferUnit, stream->defaults.frequency,
@@ -160,9 +160,9 @@ AudioResult SystemI::LoadStream(StreamSound * stream, u32 mode, const AudioExtra
     }
     stream->codec->OnSoundCreated(stream);
     u32 start = 0;
-    if (info && info->initialUnit)
-        if (info->initialUnit == AUDIO_UNIT_RAW_BYTES ||
-            UnitToSamples(info->initialPosition, info->initialUnit, stream->defaults.frequency,
+    if (info && info->initialPositionUnit)
+        if (info->initialPositionUnit == AUDIO_UNIT_RAW_BYTES ||
+            UnitToSamples(info->initialPosition, info->initialPositionUnit, stream->defaults.frequency,
                           stream->channels, stream->format, &start))
             return RESULT_BAD_ARGUMENT;
     if (mode & AUDIO_OPEN_ONLY) return stream->Seek(start);
@@ -196,7 +196,7 @@ AudioResult SystemI::OpenSound(SoundI * sound, std::unique_ptr<File> * file, con
     sound->speakerMask = wave.speakerMask;
     sound->minDistance = unitsPerMetre;
     sound->maxDistance = 10000 * unitsPerMetre;
-    if (sound->IsStream()) mode &= ~AUDIO_LOOP_BOTH_WAYS;  // streams cannot play backwards
+    if (sound->IsStream()) mode &= ~AUDIO_LOOP_PING_PONG;  // streams cannot play backwards
     if (!(mode & LOOPS)) mode |= wave.loopEnd ? AUDIO_LOOP_NORMAL : AUDIO_LOOP_OFF;
     if (!(mode & (AUDIO_2D | AUDIO_3D))) mode |= AUDIO_2D;
     sound->mode = mode;
@@ -231,7 +231,7 @@ AudioResult SystemI::CreateSound(const void * nameOrData, u32 mode, const AudioE
     if (mode & AUDIO_HARDWARE && mode & AUDIO_MEMORY_IN_PLACE && !(mode & AUDIO_STREAM))
         return RESULT_NO_SOFTWARE_MIXER;
     // Only an output with samples and voices of its own can play them.
-    const bool ownsVoices = !(mode & AUDIO_SOFTWARE) && output->HasSamples() && output->GetPool(mode);
+    const bool ownsVoices = !(mode & AUDIO_SOFTWARE) && output->HasHardwareSamples() && output->GetPool(mode);
     mode = ownsVoices ? mode | AUDIO_HARDWARE : (mode & ~AUDIO_HARDWARE) | AUDIO_SOFTWARE;
     std::unique_ptr<SoundI> made(mode & AUDIO_STREAM ? new StreamSound
                                                      : static_cast<SoundI *>(NewSample(mode)));

@@ -15,7 +15,7 @@ AudioResult File::Open(const void * name, u32 length, bool wide, const char * ke
     m_open = true;
     m_rawLength = length;
     m_length = seen ? std::min(seen, length) : length;
-    m_parts[0].bytes.resize(FILE_BLOCK);
+    m_parts[0].bytes.resize(FILE_BLOCK_BYTES);
     return RESULT_OK;
 }
 
@@ -55,7 +55,7 @@ const File::Part * File::FindPart(u32 position) const {
     return nullptr;
 }
 
-bool File::WouldWait(u32 bytes) {
+bool File::WouldBlock(u32 bytes) {
     if (!m_filling) return false;
     const Part * const part = FindPart(m_position);
     return !part || part->start + part->fill - m_position < bytes;
@@ -88,14 +88,14 @@ AudioResult File::FillPart(Part * part, u32 from) {
 }
 
 // What a reader will want next, on the file's own thread.
-void File::FillAhead() {
+void File::ReadAhead() {
     if (!m_filling) return;
     m_result = FillPart(&m_parts[m_nextPart], m_devicePosition);
     m_filling = false;
     m_filled.Set();
 }
 
-AudioResult File::MakeReady() {
+AudioResult File::EnsureBuffered() {
     for (;;) {
         const Part * const part = FindPart(m_position);
         if (part) {
@@ -136,7 +136,7 @@ void File::Descramble(u8 * bytes, u32 count) const {
 }
 
 // Whole blocks need not go through the buffer.
-AudioResult File::ReadPast(void * buffer, u32 bytes, u32 * bytesRead) {
+AudioResult File::ReadUnbuffered(void * buffer, u32 bytes, u32 * bytesRead) {
     if (m_position != m_devicePosition) {
         const AudioResult result = OnSeek(m_position);
         if (result) return result;
@@ -163,9 +163,9 @@ AudioResult File::Read(void * buffer, u32 bytes, u32 * bytesRead) {
         AudioResult readResult = RESULT_OK;
         const u32 block = static_cast<u32>(m_parts[0].bytes.size());
         if (m_partCount == 1 && m_seekable && bytes > block && !FindPart(m_position)) {
-            readResult = ReadPast(to, bytes - bytes % block, &got);
+            readResult = ReadUnbuffered(to, bytes - bytes % block, &got);
         } else {
-            readResult = MakeReady();
+            readResult = EnsureBuffered();
             const Part * const part = readResult ? nullptr : FindPart(m_position);
             if (part) {
                 const u32 at = m_position - part->start;
@@ -184,7 +184,7 @@ AudioResult File::Read(void * buffer, u32 bytes, u32 * bytesRead) {
 }
 
 AudioResult File::Seek(i64 offset, FileOrigin origin) {
-    if (origin == FILE_BACK && m_length == FILE_LENGTH_UNKNOWN) return RESULT_FILE_NO_SEEK;
+    if (origin == FILE_END && m_length == FILE_LENGTH_UNKNOWN) return RESULT_FILE_NO_SEEK;
     const i64 start = m_start, end = start + m_length;
     const i64 target =
         std::clamp((origin == FILE_BEGIN     ? start
@@ -206,13 +206,13 @@ AudioResult File::Seek(i64 offset, FileOrigin origin) {
 AudioResult File::EnableDoubleBuffer(u32 bytes) {
     if (!m_open) return RESULT_NOT_CREATED;
     if (m_partCount == 2) return RESULT_OK;
-    const u32 block = std::max(bytes / FILE_BLOCK, 1u) * FILE_BLOCK;
+    const u32 block = std::max(bytes / FILE_BLOCK_BYTES, 1u) * FILE_BLOCK_BYTES;
     for (Part & part : m_parts) part.bytes.resize(block);  // what is there stays
-    const auto fill = [](void * param) { static_cast<File *>(param)->FillAhead(); };
+    const auto fill = [](void * param) { static_cast<File *>(param)->ReadAhead(); };
     if (!m_thread.Start("QMIX file thread", fill, this, 0, true)) return RESULT_OUT_OF_MEMORY;
     m_partCount = 2;
     m_nextPart = 1;
-    const AudioResult result = MakeReady();
+    const AudioResult result = EnsureBuffered();
     return result == RESULT_FILE_END ? RESULT_OK : result;
 }
 
@@ -241,7 +241,7 @@ protected:
             const u32 error = HostError();
             OnClose();
             const bool isMissing = error == HOST_ERROR_FILE_NOT_FOUND || error == HOST_ERROR_PATH_NOT_FOUND ||
-                                   error == HOST_ERROR_NAME;
+                                   error == HOST_ERROR_INVALID_NAME;
             return isMissing ? RESULT_FILE_NOT_FOUND : RESULT_FILE_ERROR;
         }
         *length = static_cast<u32>(std::min<u64>(bytes, FILE_LENGTH_UNKNOWN - 1));

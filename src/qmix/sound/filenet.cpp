@@ -32,7 +32,7 @@ private:
     const HttpProxy m_proxy;
     NetSocket m_socket;
     Metadata m_tags;
-    HttpAnswer m_answer;
+    HttpResponse m_answer;
     bool m_firstChunk = true;
     u32 m_chunkLeft = 0;
     u32 m_bodyLeft = 0;

@@ -91,7 +91,7 @@ AudioResult HttpParseStatus(std::string_view line, u32 * status) {
                : RESULT_BAD_ARGUMENT;
 }
 
-void HttpReadHeader(std::string_view line, HttpAnswer * answer, Metadata * tags) {
+void HttpReadHeader(std::string_view line, HttpResponse * answer, Metadata * tags) {
     static constexpr std::string_view ICY[] = {"icy-br",   "icy-pub",   "icy-notice1", "icy-notice2",
                                                "icy-name", "icy-genre", "icy-url",     "icy-irc",
                                                "icy-icq",  "icy-aim"};

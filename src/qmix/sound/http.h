@@ -8,7 +8,7 @@ namespace qmix {
 
 class Metadata;
 
-struct HttpAnswer {
+struct HttpResponse {
     u32 length = ~0u;       // unknown
     u32 titleInterval = 0;  // 0: none come
     bool chunked = false;
@@ -28,7 +28,7 @@ bool HttpIsUrl(std::string_view text);  // also of kinds that are not opened
 
 AudioResult UrlParse(std::string_view text, HttpUrl * url);
 AudioResult HttpParseStatus(std::string_view line, u32 * status);
-void HttpReadHeader(std::string_view line, HttpAnswer * answer, Metadata * tags);
+void HttpReadHeader(std::string_view line, HttpResponse * answer, Metadata * tags);
 void HttpAddTitles(std::string_view text, Metadata * tags);  // that a broadcast tells between its samples
 
 }  // namespace qmix

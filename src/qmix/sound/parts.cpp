@@ -25,7 +25,7 @@ AudioResult SampleParts::Init(SystemI * newSystem, const WaveFormat & wave, u32 
     return RESULT_OK;
 }
 
-SampleSound * SampleParts::GetPart(u32 part) {
+SampleSound * SampleParts::GetChannelSample(u32 part) {
     m_parts[part]->defaults = defaults;  // positions in time follow from its speed
     return m_parts[part].get();
 }

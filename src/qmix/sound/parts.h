@@ -14,11 +14,11 @@ public:
                      u32 * length2) override;
     AudioResult Unlock(void * data1, void * data2, u32 length1, u32 length2) override;
 
-    u32 GetPartCount() const override { return static_cast<u32>(m_parts.size()); }
-    SampleSound * GetPart(u32 part) override;
+    u32 GetChannelSampleCount() const override { return static_cast<u32>(m_parts.size()); }
+    SampleSound * GetChannelSample(u32 part) override;
 
 protected:
-    AudioResult OnSentence(u32) override { return RESULT_NO_SOFTWARE_MIXER; }
+    AudioResult OnSentenceChanged(u32) override { return RESULT_NO_SOFTWARE_MIXER; }
 
 private:
     struct Locked {

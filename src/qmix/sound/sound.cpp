@@ -46,7 +46,7 @@ AudioResult SoundI::Release() {
 
 AudioResult SoundI::SetDefaults(const SoundDefaults & wanted) {
     defaults = {wanted.frequency, std::clamp(wanted.volume, 0.0f, 1.0f), std::clamp(wanted.pan, -1.0f, 1.0f),
-                std::min(wanted.priority, CHANNEL_PRIORITY_LEAST)};
+                std::min(wanted.priority, CHANNEL_PRIORITY_LOWEST)};
     return RESULT_OK;
 }
 
@@ -153,7 +153,7 @@ AudioResult SoundI::SetSubsound(u32 index, SoundI * sound) {
     if (sentence.empty() || !system) return RESULT_OK;  // nobody plays it any more
     for (SentenceEntry & entry : sentence)
         if (entry.subsound == index) entry.length = sound ? sound->length : 0;
-    return OnSentence(GetSentenceLength(*this));
+    return OnSentenceChanged(GetSentenceLength(*this));
 }
 
 AudioResult SoundI::GetSubsound(u32 index, SoundI ** sound) {
@@ -174,10 +174,12 @@ AudioResult SoundI::SetSentence(const u32 * indices, u32 count) {
         made.push_back({index, part ? part->length : 0});
     }
     sentence.swap(made);
-    return OnSentence(GetSentenceLength(*this));
+    return OnSentenceChanged(GetSentenceLength(*this));
 }
 
-AudioResult SoundI::Refresh() { return sentence.empty() ? RESULT_OK : OnSentence(GetSentenceLength(*this)); }
+AudioResult SoundI::Refresh() {
+    return sentence.empty() ? RESULT_OK : OnSentenceChanged(GetSentenceLength(*this));
+}
 
 SoundI * SoundI::FindPart(u32 position, u32 * offset, u32 * left) {
     if (subsounds.empty()) {
@@ -226,7 +228,7 @@ u32 SoundI::GetFrameBytes() const {
     return mode & AUDIO_COMPRESSED ? 1 : std::max(FormatBits(format) / 8 * channels, 1u);
 }
 
-u32 SoundI::GetPieceBytes() const {
+u32 SoundI::GetChunkBytes() const {
     constexpr u32 PIECE = 16384;
     const u32 frame = GetFrameBytes();
     return std::max(PIECE / frame, 1u) * frame;
@@ -245,7 +247,7 @@ AudioResult SoundI::ReadData(void * buffer, u32 bytes, u32 * bytesRead) {
         const CritSectGuard guard(&codecLock);
         do {
             u8 * const to = static_cast<u8 *>(buffer) + *bytesRead;
-            const u32 wanted = std::min(bytes - *bytesRead, GetPieceBytes());
+            const u32 wanted = std::min(bytes - *bytesRead, GetChunkBytes());
             result =
                 mode & AUDIO_COMPRESSED ? codec->file->Read(to, wanted, &got) : codec->Read(to, wanted, &got);
             if (read && got) read(this, to, got);

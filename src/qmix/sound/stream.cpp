@@ -27,7 +27,7 @@ AudioResult StreamSound::Init(SystemI * newSystem, u32 newMode, const AudioExtra
     wave.frequency = frequency;
     wave.speakerMask = speakerMask;
     wave.length = (std::max(ahead / blockSamples, 2u) + 1) * blockSamples;
-    constexpr u32 OWN = AUDIO_LOOP_OFF | AUDIO_LOOP_BOTH_WAYS | AUDIO_MEMORY_IN_PLACE;
+    constexpr u32 OWN = AUDIO_LOOP_OFF | AUDIO_LOOP_PING_PONG | AUDIO_MEMORY_IN_PLACE;
     ring.reset(system->NewSample(newMode));
     if (!ring) return RESULT_NO_SOFTWARE_MIXER;
     ring->channelOrder = channelOrder;
@@ -57,7 +57,7 @@ AudioResult StreamSound::SetLoopPoints(u32 start, AudioUnit startUnit, u32 end, 
     return result ? result : voice->Renew();
 }
 
-AudioResult StreamSound::OnSentence(u32 newLength) {
+AudioResult StreamSound::OnSentenceChanged(u32 newLength) {
     const CritSectGuard guard(&system->streamUpdateLock);
     length = loopLength = newLength;
     loopStart = 0;
@@ -123,7 +123,7 @@ AudioResult StreamSound::Decode(void * buffer, u32 samples, u32 * decoded, u32 *
 // --- its voice --------------------------------------------------------------------------------------------
 
 template <class Call>
-AudioResult StreamVoice::ForVoices(const Call & call) {
+AudioResult StreamVoice::ForEachVoice(const Call & call) {
     AudioResult result = RESULT_OK;
     for (u32 i = 0; i < m_voiceCount; ++i) result = call(m_voices[i]);
     return result;
@@ -188,15 +188,15 @@ AudioResult StreamVoice::Fill() {
         File * const file = m_stream->codec ? m_stream->codec->file.get() : nullptr;
         const bool waits =
             !file || loading || (m_fresh && file->IsSeekable()) || system->output->GetDescription()->stepped;
-        if (!waits && file->WouldWait(samples * frame)) break;
+        if (!waits && file->WouldBlock(samples * frame)) break;
         if (const AudioResult result = DecodeBlock()) {
-            ForVoices([](Voice * voice) { return voice->SetPaused(true); });
+            ForEachVoice([](Voice * voice) { return voice->SetPaused(true); });
             m_stream->openResult = result;
             m_stream->openState = SOUND_FAILED;
             m_finished = true;
             return result;
         }
-        ForVoices([&](Voice * voice) { return voice->Feed(samples); });
+        ForEachVoice([&](Voice * voice) { return voice->Feed(samples); });
     }
     return RESULT_OK;
 }
@@ -237,9 +237,9 @@ AudioResult StreamVoice::AllocSound(SoundI * newSound) {
     sound = newSound;
     if (m_finished || !m_fresh)
         if (const AudioResult result = Prime(0)) return result;
-    const AudioResult result = ForVoices([&](Voice * voice) {
+    const AudioResult result = ForEachVoice([&](Voice * voice) {
         const u32 part = static_cast<u32>(std::find(m_voices, m_voices + m_voiceCount, voice) - m_voices);
-        SoundI * heard = voice->IsEmulated() ? &ring : ring.GetPart(part);
+        SoundI * heard = voice->IsEmulated() ? &ring : ring.GetChannelSample(part);
         voice->channel = channel;
         voice->soundChannel = part;
         voice->mode = heard->mode;
@@ -259,7 +259,7 @@ AudioResult StreamVoice::AllocSound(SoundI * newSound) {
 }
 
 AudioResult StreamVoice::Start() {
-    return ForVoices([](Voice * voice) {
+    return ForEachVoice([](Voice * voice) {
         voice->flags = (voice->flags & ~(VOICE_ALLOCATED | VOICE_IDLE | VOICE_NOT_STARTED)) | VOICE_STARTED;
         return voice->Start();
     });
@@ -269,7 +269,7 @@ AudioResult StreamVoice::Stop(bool free) {
     if (!system) return RESULT_OK;
     const CritSectGuard guard(&system->streamUpdateLock);
     std::erase(system->streamVoices, this);
-    ForVoices([&](Voice * voice) {
+    ForEachVoice([&](Voice * voice) {
         voice->Stop(free);
         voice->sound = nullptr;
         voice->channel = nullptr;
@@ -305,14 +305,14 @@ AudioResult StreamVoice::SetPosition(u32 newPosition, AudioUnit unit) {
 AudioResult StreamVoice::MoveTo(u32 target) {
     AudioResult result = m_stream->Seek(target);
     if (result) return result;
-    ForVoices([](Voice * voice) {
+    ForEachVoice([](Voice * voice) {
         voice->SetPaused(true);
         return voice->SetPosition(0, AUDIO_UNIT_PCM);
     });
     Restart(target);
     result = Fill();
     const bool paused = flags & VOICE_PAUSED;
-    ForVoices([&](Voice * voice) { return voice->SetPaused(paused); });
+    ForEachVoice([&](Voice * voice) { return voice->SetPaused(paused); });
     return result;
 }
 
@@ -335,34 +335,34 @@ AudioResult StreamVoice::SetLoopCount(i32 count) {
 }
 
 AudioResult StreamVoice::SetMode(u32 wanted) {
-    constexpr u32 LOOPS = AUDIO_LOOP_OFF | AUDIO_LOOP_NORMAL | AUDIO_LOOP_BOTH_WAYS;  // the ring has its own
+    constexpr u32 LOOPS = AUDIO_LOOP_OFF | AUDIO_LOOP_NORMAL | AUDIO_LOOP_PING_PONG;  // the ring has its own
     Voice::SetMode(wanted);
     m_stream->SetMode(wanted);
-    return ForVoices([&](Voice * voice) { return voice->SetMode(wanted & ~LOOPS); });
+    return ForEachVoice([&](Voice * voice) { return voice->SetMode(wanted & ~LOOPS); });
 }
 
 AudioResult StreamVoice::SetPaused(bool paused) {
     Voice::SetPaused(paused);
-    return ForVoices([&](Voice * voice) { return voice->SetPaused(paused); });
+    return ForEachVoice([&](Voice * voice) { return voice->SetPaused(paused); });
 }
 
 AudioResult StreamVoice::SetPan(f32 pan) {
-    if (m_voiceCount <= 1) return ForVoices([&](Voice * voice) { return voice->SetPan(pan); });
-    return ForVoices([](Voice * voice) { return voice->SetPan(voice->soundChannel & 1 ? 1 : -1); });
+    if (m_voiceCount <= 1) return ForEachVoice([&](Voice * voice) { return voice->SetPan(pan); });
+    return ForEachVoice([](Voice * voice) { return voice->SetPan(voice->soundChannel & 1 ? 1 : -1); });
 }
 
 // clang-format off
-AudioResult StreamVoice::Update3D() { return ForVoices([](Voice * voice) { return voice->Update3D(); }); }
-AudioResult StreamVoice::SetVolume(f32 volume) { return ForVoices([&](Voice * voice) { return voice->SetVolume(volume); }); }
-AudioResult StreamVoice::SetFrequency(f32 hertz) { return ForVoices([&](Voice * voice) { return voice->SetFrequency(std::max(hertz, minFrequency)); }); }
-AudioResult StreamVoice::SetDelay(u64 startClock, u64 endClock) { return ForVoices([&](Voice * voice) { return voice->SetDelay(startClock, endClock); }); }
-AudioResult StreamVoice::SetSpeakerMix(const SpeakerLevels & levels) { return ForVoices([&](Voice * voice) { return voice->SetSpeakerMix(levels); }); }
-AudioResult StreamVoice::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 count) { return ForVoices([&](Voice * voice) { return voice->SetSpeakerLevels(speaker, levels, count); }); }
-AudioResult StreamVoice::SetChannelGroup(ChannelGroupI * from, ChannelGroupI * to) { return ForVoices([&](Voice * voice) { return voice->SetChannelGroup(from, to); }); }
-AudioResult StreamVoice::Apply3DAttributes() { return ForVoices([](Voice * voice) { return voice->Apply3DAttributes(); }); }
-AudioResult StreamVoice::Apply3DMinMaxDistance() { return ForVoices([](Voice * voice) { return voice->Apply3DMinMaxDistance(); }); }
-AudioResult StreamVoice::SetOcclusion(f32 direct, f32 reverb) { return ForVoices([&](Voice * voice) { return voice->SetOcclusion(direct, reverb); }); }
-AudioResult StreamVoice::SetReverbProperties(const ReverbChannelProperties & properties) { return ForVoices([&](Voice * voice) { return voice->SetReverbProperties(properties); }); }
+AudioResult StreamVoice::Update3D() { return ForEachVoice([](Voice * voice) { return voice->Update3D(); }); }
+AudioResult StreamVoice::SetVolume(f32 volume) { return ForEachVoice([&](Voice * voice) { return voice->SetVolume(volume); }); }
+AudioResult StreamVoice::SetFrequency(f32 hertz) { return ForEachVoice([&](Voice * voice) { return voice->SetFrequency(std::max(hertz, minFrequency)); }); }
+AudioResult StreamVoice::SetDelay(u64 startClock, u64 endClock) { return ForEachVoice([&](Voice * voice) { return voice->SetDelay(startClock, endClock); }); }
+AudioResult StreamVoice::SetSpeakerMix(const SpeakerLevels & levels) { return ForEachVoice([&](Voice * voice) { return voice->SetSpeakerMix(levels); }); }
+AudioResult StreamVoice::SetSpeakerLevels(u32 speaker, const f32 * levels, u32 count) { return ForEachVoice([&](Voice * voice) { return voice->SetSpeakerLevels(speaker, levels, count); }); }
+AudioResult StreamVoice::SetChannelGroup(ChannelGroupI * from, ChannelGroupI * to) { return ForEachVoice([&](Voice * voice) { return voice->SetChannelGroup(from, to); }); }
+AudioResult StreamVoice::Apply3DAttributes() { return ForEachVoice([](Voice * voice) { return voice->Apply3DAttributes(); }); }
+AudioResult StreamVoice::Apply3DMinMaxDistance() { return ForEachVoice([](Voice * voice) { return voice->Apply3DMinMaxDistance(); }); }
+AudioResult StreamVoice::SetOcclusion(f32 direct, f32 reverb) { return ForEachVoice([&](Voice * voice) { return voice->SetOcclusion(direct, reverb); }); }
+AudioResult StreamVoice::SetReverbProperties(const ReverbChannelProperties & properties) { return ForEachVoice([&](Voice * voice) { return voice->SetReverbProperties(properties); }); }
 AudioResult StreamVoice::GetReverbProperties(ReverbChannelProperties * properties) { return m_voiceCount ? m_voices[0]->GetReverbProperties(properties) : RESULT_BAD_HANDLE; }
 AudioResult StreamVoice::GetSpectrum(f32 * values, u32 count, u32 part, u32 window) { return m_voiceCount ? m_voices[0]->GetSpectrum(values, count, part, window) : RESULT_BAD_HANDLE; }
 AudioResult StreamVoice::GetWaveData(f32 * values, u32 count, u32 part) { return m_voiceCount ? m_voices[0]->GetWaveData(values, count, part) : RESULT_BAD_HANDLE; }

@@ -63,7 +63,7 @@ private:
         bool end;
     };
     template <class Call>
-    AudioResult ForVoices(const Call & call);
+    AudioResult ForEachVoice(const Call & call);
     AudioResult MoveTo(u32 target);
     void Restart(u32 from);
     void Advance();

@@ -20,7 +20,7 @@ static u32 CountUsed(const std::vector<AccountFeature> & used, u32 feature) {
     return count;
 }
 
-static void OnUsed(const AccountTellUsed & message) {
+static void OnUsed(const AccountUsageMsg & message) {
     const auto isKnown = [](const AccountFeature & one) { return one.feature - 1 < ACCOUNT_FEATURES; };
     if (!TOPIC_CHECK(std::all_of(message.used.begin(), message.used.end(), isKnown))) return;
     const std::vector<AccountFeature> now(message.used.begin(), message.used.end());

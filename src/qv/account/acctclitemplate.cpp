@@ -33,15 +33,15 @@ public:
     void Field(u32 * value, u32 bits, u32 limit) {
         if (m_writer) return BitWriterWrite(m_writer, bits, *value < limit ? *value : 0);
         *value = BitReaderRead(m_reader, bits);
-        m_isSound = m_isSound && *value < limit;
-        if (!m_isSound) *value = 0;
+        m_isValid = m_isValid && *value < limit;
+        if (!m_isValid) *value = 0;
     }
-    bool IsSound() const { return m_isSound; }
+    bool IsSound() const { return m_isValid; }
 
 private:
     BitWriter * m_writer = nullptr;
     BitReader * m_reader = nullptr;
-    bool m_isSound = true;
+    bool m_isValid = true;
 };
 
 void Fields(CodeFields & code, TemplateSkills * skills) {
@@ -157,7 +157,7 @@ struct Entry {  // a template or a folder; its place in the list is its number
 };
 struct Templates {
     static constexpr Topic TOPIC = TOPIC_ACCTCLITEMPLATE;
-    static constexpr bool IS_KEPT = true;
+    static constexpr bool IS_PERSISTENT = true;
 
     std::vector<Entry> templates, folders;  // what has gone keeps its number for when it comes back
     bool isReady[TEMPLATE_NONE] = {};
@@ -167,7 +167,7 @@ Templates & State() { return TopicState<Templates>(); }
 
 // As the host sees it: two names of one file are one template, whatever the script.
 bool IsSamePath(std::u16string_view a, std::u16string_view b) {
-    return TextIsSameName(a.data(), a.size(), b.data(), b.size());
+    return TextEqualsIgnoreCase(a.data(), a.size(), b.data(), b.size());
 }
 
 u32 NumberOf(std::vector<Entry> & entries, TemplateType type, const std::u16string & path) {
@@ -221,9 +221,9 @@ void AcctCliTemplateLoad(TemplateType type) {
     const std::vector<Entry> before = State().templates;
     for (std::vector<Entry> * entries : {&State().templates, &State().folders})
         for (Entry & entry : *entries) entry.isThere = entry.isThere && entry.type != type;
-    TArray<PathFound> found;
+    TArray<PathFindResult> found;
     PathFindFiles(&found, (root + u"\\*").c_str(), PATH_FIND_FILES | PATH_FIND_FOLDERS | PATH_FIND_RECURSE);
-    for (const PathFound & one : found) {
+    for (const PathFindResult & one : found) {
         std::u16string path = one.path;
         if (path.size() <= root.size() || StrCmpI(path.c_str(), root.c_str(), static_cast<u32>(root.size())))
             continue;
@@ -352,7 +352,7 @@ TemplateResult AcctCliTemplateSave(const char16_t * folder, const char16_t * nam
     if (const TemplateResult result = MakePath(build.type, folder, name, &path); result != TEMPLATE_DONE)
         return result;
     const std::u16string file = FileOf(build.type, path);
-    if (PathCreateDirectory(file.c_str(), PATH_CREATE_ALL | PATH_OF_FILE) ||
+    if (PathCreateDirectory(file.c_str(), PATH_CREATE_ALL | PATH_NAMES_FILE) ||
         !Write(file, AcctCliTemplateEncode(build)))
         return TEMPLATE_BAD_FILE;
     Appear(build.type, path);
@@ -375,13 +375,13 @@ TemplateResult AcctCliTemplateRename(u32 id, const char16_t * folder, const char
     std::u16string path;
     if (const TemplateResult result = MakePath(build.type, folder, name, &path); result != TEMPLATE_DONE)
         return result;
-    const std::u16string former = State().templates[id - 1].path;
-    if (former == path) return TEMPLATE_DONE;
-    const bool isOnlySpelled = IsSamePath(former, path);
+    const std::u16string previous = State().templates[id - 1].path;
+    if (previous == path) return TEMPLATE_DONE;
+    const bool isOnlySpelled = IsSamePath(previous, path);
     const std::u16string file = FileOf(build.type, path);
     if (!isOnlySpelled && PathIsFile(file.c_str())) return TEMPLATE_EXISTS;
-    if (PathCreateDirectory(file.c_str(), PATH_CREATE_ALL | PATH_OF_FILE) ||
-        !Move(FileOf(build.type, former), file))
+    if (PathCreateDirectory(file.c_str(), PATH_CREATE_ALL | PATH_NAMES_FILE) ||
+        !Move(FileOf(build.type, previous), file))
         return TEMPLATE_BAD_FILE;
     State().templates[id - 1].isThere = false;
     FrameBroadcast(TemplateRemoved{id});

@@ -23,7 +23,7 @@ static void Read(const MsgArray<u32, UNLOCK_WORDS> & words, std::bitset<N> * bit
     for (u32 i = 0; i < N; ++i) bits->set(i, i / BITS < words.count && words.items[i / BITS] >> i % BITS & 1);
 }
 
-static void OnAll(const UnlockTellAll & message) {
+static void OnAll(const AllUnlocksMsg & message) {
     if (!TOPIC_CHECK(message.kind == UNLOCK_ITEM || message.kind == UNLOCK_SKILL)) return;
     Unlocks & state = TopicState<Unlocks>();
     if (message.kind == UNLOCK_SKILL) {
@@ -36,7 +36,7 @@ static void OnAll(const UnlockTellAll & message) {
     }
 }
 
-static void OnOne(const UnlockTell & message) {
+static void OnOne(const UnlockMsg & message) {
     constexpr u32 TERMS[UNLOCKS] = {ITEM_PVP_UNLOCKS, HEROES, SKILLS, MISSIONS};
     if (!TOPIC_CHECK(message.kind < UNLOCKS) || !TOPIC_CHECK(message.number < TERMS[message.kind])) return;
     const u32 number = message.number;

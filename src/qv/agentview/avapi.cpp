@@ -185,7 +185,7 @@ bool AvFilter(u32 agent, AvMask mask) {
     return view && view->Filter(mask, &penalty);
 }
 void AvNameChanged(u32 agent) {
-    if (CAvView * view = ManagerFindAgent(agent)) view->ReportTag();
+    if (CAvView * view = ManagerFindAgent(agent)) view->RefreshNamePlate();
     FrameBroadcast(AgentNameChanged{agent});
 }
 void AvSetBaseAlpha(u32 agent, u32 alpha) {

@@ -99,8 +99,8 @@ void AvSetFocus(u32 agent);
 void AvSetFocusMarker(u32 marker);  // of observers: a place in the place of an agent
 
 // Whose names are shown: everybody's of the first mask, and those near of the second.
-void AvSetNamed(AvMask mask);
-void AvSetNamedNear(AvMask mask);
+void AvSetNameMask(AvMask mask);
+void AvSetDetailMask(AvMask mask);
 
 // --- Targets ----------------------------------------------------------------------------------------
 

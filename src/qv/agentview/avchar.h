@@ -11,7 +11,7 @@
 
 // --- What is known ----------------------------------------------------------------------------------
 
-constexpr u32 CHAR_STATUS_SHOWN = 0x80008892;  // windows hear of these bits alone
+constexpr u32 CHAR_STATUS_UI_MASK = 0x80008892;  // windows hear of these bits alone
 constexpr u32 AV_LEVEL_UNKNOWN = 255;
 
 enum AvStat : u32 {
@@ -79,8 +79,8 @@ void AvCharEnergyChange(u32 agent, f32 change);
 void AvCharSetStatShown(u32 agent, AvStat stat, f32 value);
 void AvCharDefence(u32 agent, u32 source, u32 kind);  // CharDefenceResult
 void AvCharStatus(u32 agent, u32 status);
-void AvCharStatus2(u32 agent, u32 status);  // the dead stand up only by the other one
-void AvCharFall(u32 agent, f32 seconds);    // knocked down
+void AvCharStatus2(u32 agent, u32 status);     // the dead stand up only by the other one
+void AvCharKnockDown(u32 agent, f32 seconds);  // knocked down
 void AvCharNumber(u32 agent, u32 number);
 void AvCharKindNumber(u32 agent, u32 kind, u32 number);
 void AvCharSecondValue(u32 agent, u32 value);
@@ -109,7 +109,7 @@ struct AvEmote {
 constexpr u32 AV_EMOTE_PROP = 0x1;     // with the profession's thing in the hand
 constexpr u32 AV_EMOTE_DANCERS = 0x2;  // these two: what some professions bring to a dance
 constexpr u32 AV_EMOTE_DANCE_PROP = 0x4;
-constexpr u32 AV_EMOTE_GO_ON = 0x8;
+constexpr u32 AV_EMOTE_CONTINUE = 0x8;
 constexpr u32 AV_EMOTE_REPEAT = 0x10;
 void AvCharEmote(u32 agent, const AvEmote & emote);
 void AvCharProfessionEmote(u32 agent, u32 rank);
@@ -154,16 +154,16 @@ void AvCharSequenceCallback(void (*callback)());
 
 // --- Events
 
-struct AgentFlagsChanged {  // CHAR_STATUS_SHOWN alone
+struct AgentFlagsChanged {  // CHAR_STATUS_UI_MASK alone
     u32 agent, flags, changed;
 };
 struct AgentComboChanged {  // 0 to 3
     u32 agent, state;
 };
-struct PlayerHurt {
+struct PlayerDamaged {
     u32 amount, skill;
 };
-struct AgentLookChanged {  // another face or body, a disguise, dyes
+struct AgentAppearanceChanged {  // another face or body, a disguise, dyes
     u32 agent;
 };
 struct AgentLevelChanged {
@@ -200,4 +200,4 @@ struct CameraShakeAtAgent {
     u32 agent;
 };
 struct PlayerDied {};
-struct PlayerRose {};
+struct PlayerResurrected {};

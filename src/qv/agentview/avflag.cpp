@@ -6,9 +6,9 @@ static AvGhost * s_flags[AV_FLAGS];
 
 bool AvFlagRemove(u32 flag) {
     if (!VERIFY(flag < AV_FLAGS)) return false;
-    AvGhost * const former = std::exchange(s_flags[flag], nullptr);
-    if (former) AvGhostDestroy(former);
-    return former;
+    AvGhost * const previous = std::exchange(s_flags[flag], nullptr);
+    if (previous) AvGhostDestroy(previous);
+    return previous;
 }
 
 void AvFlagPlace(u32 flag, const MapPos & point) {
@@ -16,8 +16,8 @@ void AvFlagPlace(u32 flag, const MapPos & point) {
     if (!VERIFY(flag < AV_FLAGS)) return;
     AvFlagRemove(flag);
     const AvFile file = flag < ArrayLength(FILES) ? FILES[flag] : AV_FILE_FLAG_2;
-    s_flags[flag] = AvGhostCreateFromFile(file, AV_SEQ_FIRST, AV_GHOST_FOR_EVER, AvMapPoint(point),
-                                          AV_GHOST_RESIDENT | AV_GHOST_SIGN);
+    s_flags[flag] = AvGhostCreateFromFile(file, AV_SEQ_FIRST, AV_GHOST_FOREVER, AvMapPoint(point),
+                                          AV_GHOST_LOAD_SYNC | AV_GHOST_INDICATOR);
     const Coord2f ahead = AvGetCameraDir2d();
     AvGhostSetFacing(s_flags[flag], {-ahead.x, -ahead.y});  // whoever places it sees it well
 }

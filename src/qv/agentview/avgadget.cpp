@@ -60,9 +60,9 @@ CAvGadget::CAvGadget(u32 agent, const GadgetData & data) : CAvView(agent, TYPE),
     const FilePath path(data.model);
     const HandleOwner<HModel> model = ModelLoad(path, m_position, 0);
     SetModel(model);
-    ModelSetCategory(m_model, MODEL_CATEGORY_THING);
+    ModelSetCategory(m_model, MODEL_CATEGORY_OBJECT);
     if (data.percent != WHOLE) SetScale(static_cast<f32>(data.percent) / WHOLE, true);
-    ModelSeqPlay(m_model, AV_SEQ_GADGET_IDLE, MODEL_PLAY_AT_END | MODEL_PLAY_CUT | MODEL_PLAY_ONCE);
+    ModelSeqPlay(m_model, AV_SEQ_GADGET_IDLE, MODEL_PLAY_AT_END | MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
 }
 
 void AvCreateGadget(u32 agent, u32 gadget) {
@@ -75,7 +75,7 @@ void AvDestroyGadget(u32 agent) {
 }
 
 void CAvGadget::OnRemove() {  // what is to be thrown flies all the same
-    const u64 before = AvTriggerSerial();
+    const u64 before = AvTriggerNextSerial();
     while (AvTrigger * trigger = m_triggers.Head()) {
         if (trigger->type == AV_TRIGGER_GADGET_PROJECTILE && trigger->serial < before)
             AvTriggerFire(trigger);
@@ -159,7 +159,7 @@ AvTrigger * CAvGadget::AddTrigger(AvTriggerType type, f32 delay) {
 
 static u32 PlayFlags(u32 mode, u32 moves) {
     return (mode & AV_GADGET_REPEATS ? 0 : MODEL_PLAY_ONCE) |
-           (mode & moves ? 0 : MODEL_PLAY_AT_END | MODEL_PLAY_CUT);
+           (mode & moves ? 0 : MODEL_PLAY_AT_END | MODEL_PLAY_NO_BLEND);
 }
 
 static void Play(HModel model, i32 index, u32 sequence, u32 flags) {
@@ -172,8 +172,8 @@ static void Play(HModel model, i32 index, u32 sequence, u32 flags) {
 void CAvGadget::Activate(u32 mode) {
     const i32 index = AvSeqPickIndex(m_model, AV_SEQ_GADGET_ACTIVATE, 0);
     const f32 opens = AvSeqGetEventTime(m_model, index, AV_EVENT_EXECUTE);
-    Play(m_model, index, AV_SEQ_GADGET_ACTIVATE, PlayFlags(mode, AV_GADGET_MOVES));
-    if (mode & AV_GADGET_MOVES) Sound();
+    Play(m_model, index, AV_SEQ_GADGET_ACTIVATE, PlayFlags(mode, AV_GADGET_ANIMATE_ACTIVATION));
+    if (mode & AV_GADGET_ANIMATE_ACTIVATION) Sound();
     AddTrigger(AV_TRIGGER_GADGET, std::isfinite(opens) ? opens : 0);
     SetFlags(AV_FLAG_GADGET_BUSY, true);
 }
@@ -181,8 +181,8 @@ void CAvGadget::Activate(u32 mode) {
 void CAvGadget::Idle(u32 mode) {
     i32 index = AvSeqPickIndex(m_model, AV_SEQ_GADGET_IDLE, 0);
     if (index == SEQ_INDEX_UNDEFINED) index = AvSeqPickIndex(m_model, AV_SEQ_FIRST, 0);
-    Play(m_model, index, AV_SEQ_GADGET_IDLE, PlayFlags(mode, AV_GADGET_RETURNS));
-    if (mode & AV_GADGET_RETURNS) Sound();
+    Play(m_model, index, AV_SEQ_GADGET_IDLE, PlayFlags(mode, AV_GADGET_ANIMATE_RETURN));
+    if (mode & AV_GADGET_ANIMATE_RETURN) Sound();
     SetFlags(AV_FLAG_GADGET_BUSY, false);
 }
 
@@ -210,7 +210,7 @@ void AvGadgetLaunch(u32 agent) {
 
 void CAvGadget::OnAction(AvTrigger * trigger) {
     trigger->ownerLink.Unlink();
-    if (trigger->type == AV_TRIGGER_GADGET) return AvItemReleaseBound(m_agent);
+    if (trigger->type == AV_TRIGGER_GADGET) return AvItemRevealBound(m_agent);
     while (AvAction * missile = trigger->actions.Head()) {
         Throw(*missile);
         AvActionFree(missile);
@@ -224,7 +224,7 @@ static TList<AvTrigger, &AvTrigger::ownerLink> s_landings;
 
 static void AddLanding(u32 key, f32 seconds) {
     AvTrigger * landing = AvTriggerCreateCallback(AV_TRIGGER_LANDING, seconds, [](AvTrigger * trigger) {
-        if (CAvChar * nobody = AvCharNobody()) nobody->RunMissile(trigger->number);
+        if (CAvChar * nobody = AvCharNullView()) nobody->PlayProjectileHit(trigger->number);
     });
     landing->number = key;
     s_landings.LinkTail(landing);
@@ -263,7 +263,7 @@ void AvGadgetProjectile(u32 agent, u32 key, f32 seconds, u32 effect, const MapPo
 }
 
 void AvGadgetProjectileHit(u32 agent, u32 key, u32 damageKind) {
-    CAvChar * const nobody = AvCharNobody();
+    CAvChar * const nobody = AvCharNullView();
     if (!nobody) return;  // no map, no harm
     AvAction * hit = nobody->PushAction(AV_ACTION_PROJECTILE_HIT);
     hit->id = key;

@@ -84,7 +84,7 @@ void AvItemBind(u32 agent, u32 maker) {
     const AvType type = AvGetType(maker);
     if ((type == AV_TYPE_CHAR || type == AV_TYPE_GADGET) && !IsHeldBack(agent)) s_makers.Add({agent, maker});
 }
-void AvItemReleaseBound(u32 agent) {
+void AvItemRevealBound(u32 agent) {
     while (const u32 item = TakeItemOf(&s_makers, agent))
         if (CAvItem * view = Find(item)) view->Appear(true);
 }
@@ -121,8 +121,8 @@ CAvItem::~CAvItem() {
 
 void AvCreateItem(u32 agent, u32 item) {
     if (!VERIFY(agent) || AvGetMapKind() == AV_MAP_NONE) return;
-    if (const CAvView * former = ManagerFindAgent(agent))
-        LogMsg(LOG_ERROR, "Agentview type %u replaced by item", u32{former->Type()});
+    if (const CAvView * previous = ManagerFindAgent(agent))
+        LogMsg(LOG_ERROR, "Agentview type %u replaced by item", u32{previous->Type()});
     const bool isHidden = IsHeldBack(agent);
     auto * view = new CAvItem(agent, item);
     ManagerAddView(view);
@@ -143,7 +143,7 @@ u32 AvItemGetId(u32 agent) {
 // --- How it looks -------------------------------------------------------------------------------------
 
 static bool HasOnlyPicture(u32 file) {
-    return !FileExists(nullptr, file) && FileExists(nullptr, file, CPS_PICTURE_STREAM);
+    return !FileExists(nullptr, file) && FileExists(nullptr, file, CPS_ICON_STREAM);
 }
 
 static u32 FileOf(const ItemData & data) {
@@ -158,8 +158,8 @@ void CAvItem::LoadModel() {
     const FilePath path(FileOf(ItemCliGetData(m_item)));
     const HandleOwner<HModel> model = ModelLoad(path, m_position, 0);
     SetModel(model);
-    ModelSetCategory(m_model, MODEL_CATEGORY_THING);
-    ModelSeqPlay(m_model, AV_SEQ_ITEM, MODEL_PLAY_AT_END | MODEL_PLAY_CUT);
+    ModelSetCategory(m_model, MODEL_CATEGORY_OBJECT);
+    ModelSeqPlay(m_model, AV_SEQ_ITEM, MODEL_PLAY_AT_END | MODEL_PLAY_NO_BLEND);
 }
 
 void CAvItem::OnModelCame() {
@@ -242,7 +242,7 @@ bool CAvItem::IsForeign() const { return AgentValidate(m_owner) && m_owner != Av
 void CAvItem::RefreshLabel() {
     const bool isMuted = ItemCliGetData(m_item).flags & ITEM_NO_LABEL;
     SetFlags(AV_FLAG_NO_TAG, isMuted || IsForeign());
-    ReportTag();
+    RefreshNamePlate();
 }
 void AvItemRefreshLabels() {
     for (u32 agent = 0; agent < ManagerGetAgentEnd(); ++agent)
@@ -264,7 +264,8 @@ void CAvItem::GetLabels(AvLabel * first, AvLabel * second) {
     *first = {};
     if (second) *second = {};
     if (!ItemCliValidate(m_item)) return;
-    *first = {ItemCliNameSome(ItemCliGetName(m_item), ItemCliGetQuantity(m_item)), true, color, color, 0};
+    *first = {ItemCliFormatQuantity(ItemCliGetName(m_item), ItemCliGetQuantity(m_item)), true, color, color,
+              0};
     if (!second) return;
     const CodedChar *title = nullptr, *text = nullptr;
     ItemCliGetDescription(m_item, &title, &text);
@@ -324,7 +325,7 @@ void AvMannequinSet(u32 index, u32 appearance, u32 count, const CpsSummaryItem *
         worn.Add(items[i].compositeId);
     }
     CpsGetManifestFiles(worn.Count(), worn.Data(), &files);
-    DnRequestFiles(files.Count(), files.Data(), DN_REQUEST_FIRST);
+    DnRequestFiles(files.Count(), files.Data(), DN_REQUEST_HIGH_PRIORITY);
     AvMannequinPlace(index, figure.position, figure.facing);
     ModelSeqPlay(figure.model, AV_SEQ_KEY_IDLE, 0);
     ModelSetScale(figure.model, SCALE);

@@ -45,7 +45,7 @@ enum AvSeqBase : u32 {
     AV_SEQ_TURN_LEFT = 0x36FF1A97,  // to a greater angle
     AV_SEQ_TURN_RIGHT = 0x304FEF10,
 
-    AV_SEQ_STOOP = 0x35B1C59C,
+    AV_SEQ_PICK_UP = 0x35B1C59C,
     AV_SEQ_GET_UP = 0x33D7112B,
     AV_SEQ_CAST_SELF_LOOP = 0x30321B82,
     AV_SEQ_CAST_OTHER_LOOP = 0x3158BD67,
@@ -55,7 +55,7 @@ enum AvSeqBase : u32 {
     AV_SEQ_ATTACK = 0x337C96C1,
     AV_SEQ_FLINCH = 0x338019B5,
     AV_SEQ_KNEEL_FLINCH = 0x36738A6D,
-    AV_SEQ_FALL = 0x3001EFF5,  // knocked down
+    AV_SEQ_KNOCKED_DOWN = 0x3001EFF5,  // knocked down
     AV_SEQ_LIE = 0x33E47BF0,
     AV_SEQ_DIE = 0x30213BC4,
 };
@@ -76,7 +76,7 @@ static_assert(AvSeqKey(AV_SEQ_IDLE, 'u') == AV_SEQ_KEY_IDLE);
 
 enum AvSeqPlain : u32 {
     AV_SEQ_FIRST = 0,  // what a model does when it lacks the sequence asked for
-    AV_SEQ_LIPS = 0x339EC012,
+    AV_SEQ_LIP_SYNC = 0x339EC012,
     AV_SEQ_EMOTE_DANCE = 0x31939CBB,
     AV_SEQ_EMOTE_PROFESSION = 0x3730E013,
     AV_SEQ_EMOTE_PARTNERS = 0x43394F1D,  // danced with two who appear beside it
@@ -87,8 +87,8 @@ enum AvSeqPlain : u32 {
     AV_SEQ_GADGET_IDLE = 0x36F05E31,
     AV_SEQ_GADGET_ACTIVATE = 0x35E6AE29,
     AV_SEQ_GADGET_LAUNCH = 0x6EBF21C4,
-    AV_SEQ_ITEM = 0x303E5306,     // lies on the ground
-    AV_SEQ_MISSILE = 0xF60D3909,  // flies, its nose along +y
+    AV_SEQ_ITEM = 0x303E5306,        // lies on the ground
+    AV_SEQ_PROJECTILE = 0xF60D3909,  // flies, its nose along +y
     AV_SEQ_WAKE_MOVING = 0x58EF8DB8,
     AV_SEQ_WAKE_STILL = 0xC45A93E0,
 };
@@ -135,12 +135,12 @@ enum AvSoundKey : u32 {
 constexpr AvSoundKey AV_SOUND_PAINS[] = {AV_SOUND_PAIN_1, AV_SOUND_PAIN_2, AV_SOUND_PAIN_3, AV_SOUND_PAIN_4};
 
 // Footsteps: a key for each kind of ground, each kind of walker, and each foot (0 the left one).
-constexpr u32 AV_STEP_TILES = 12;  // both count from 1
+constexpr u32 AV_STEP_TILE_TYPES = 12;  // both count from 1
 constexpr u32 AV_STEP_CLASSES = 10;
 constexpr u32 AvStepKey(u32 tile, u32 stepClass, u32 foot) {
-    constexpr u32 GROUNDS[AV_STEP_TILES] = {0xD5197425, 0x3634EAA8, 0x51E00000, 0x52E10000,
-                                            0x53E20000, 0x54E30000, 0x55E40000, 0x56E50000,
-                                            0x57E60000, 0x58E70000, 0x59E80000, 0x5AE90000};
+    constexpr u32 GROUNDS[AV_STEP_TILE_TYPES] = {0xD5197425, 0x3634EAA8, 0x51E00000, 0x52E10000,
+                                                 0x53E20000, 0x54E30000, 0x55E40000, 0x56E50000,
+                                                 0x57E60000, 0x58E70000, 0x59E80000, 0x5AE90000};
     constexpr i32 WALKERS[AV_STEP_CLASSES] = {0, 1, -1, 2, 3, 4, 5, 6, 7, 8};
     return GROUNDS[tile - 1] + 529 * static_cast<u32>(WALKERS[stepClass - 1]) + 138 * foot;
 }
@@ -151,12 +151,12 @@ enum AvFile : u32 {
     AV_FILE_RING = 9089,  // around who is selected
     AV_FILE_RING_DASHED = 9091,
     AV_FILE_TARGET_CURSOR = 9097,
-    AV_FILE_SPARK = 9172,  // a blow lands
-    AV_FILE_SPARK_PARRIED = 284021,
-    AV_FILE_SPARK_HEAVY = 80843,
-    AV_FILE_HARM = 9182,
+    AV_FILE_HIT = 9172,  // a blow lands
+    AV_FILE_HIT_PARRIED = 284021,
+    AV_FILE_HIT_HEAVY = 80843,
+    AV_FILE_DAMAGE = 9182,
     AV_FILE_HEAL = 9185,
-    AV_FILE_LEVEL = 9190,
+    AV_FILE_LEVEL_UP = 9190,
     AV_FILE_INTERRUPT = 22223,
     AV_FILE_ARROW_IN_HAND = 8502,
     AV_FILE_DROP_GLOW = 23098,
@@ -167,7 +167,7 @@ enum AvFile : u32 {
     AV_FILE_STEP_SOUNDS = 3900000,  // and the kind of ground: what bodies map their footsteps to
     AV_FILE_PAIN_SOUNDS = 3900020,  // four for men, and from 3900030 on for women
     AV_FILE_FIST_SOUND = 3900040,
-    AV_FILE_BEAST_SOUNDS = 3900050,  // five for each kind of voice, ten apart: pain, and the bite
+    AV_FILE_MONSTER_SOUNDS = 3900050,  // five for each kind of voice, ten apart: pain, and the bite
     AV_FILE_IMPACT_SOUND = 3900041,
     AV_FILE_FLAG_1 = 254690,
     AV_FILE_FLAG_2 = 254695,  // also of the fifth to the eighth

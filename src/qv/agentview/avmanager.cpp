@@ -66,7 +66,7 @@ HGrModel ManagerGetShape(u32 index) { return s_manager.shapes[index]; }
 
 void ManagerAddView(CAvView * view) {
     const u32 agent = view->Agent();
-    if (CAvView * former = ManagerFindAgent(agent)) ManagerDestroyView(former);
+    if (CAvView * previous = ManagerFindAgent(agent)) ManagerDestroyView(previous);
     if (agent >= s_manager.views.Count()) s_manager.views.SetCountZero(agent + 1);
     s_manager.views[agent] = view;
     (view->Type() == AV_TYPE_CHAR ? s_manager.chars : s_manager.others).LinkTail(view);
@@ -82,7 +82,7 @@ void ManagerDestroyView(CAvView * view) {
     AvSelectOnViewRemoved(agent, view->Type() == AV_TYPE_CHAR);
     view->OnRemove();
     AvItemPickup(agent);  // what waits for him waits no longer
-    AvItemReleaseBound(agent);
+    AvItemRevealBound(agent);
     s_manager.views[agent] = nullptr;
     while (!s_manager.views.IsEmpty() && !s_manager.views.Top()) s_manager.views.Pop();
     delete view;
@@ -109,7 +109,7 @@ static void AnimateList(const TList<CAvView, &CAvView::typeLink> & views, bool s
         const u32 first = s_manager.shapes.Count();
         view->isSeen = seesAll || seen[0] == query || seen[1] == query;
         const bool isDrawn = view->Animate(!view->isSeen, seconds, &s_manager.shapes);
-        view->shapeFirst = isDrawn ? first : 0;
+        view->firstShape = isDrawn ? first : 0;
         view->shapeCount = isDrawn ? s_manager.shapes.Count() - first : 0;
     }
 }
@@ -163,10 +163,10 @@ void ManagerRefreshAllMasks() {
     for (CAvView * view : s_manager.views)
         if (view) ManagerRefreshMasks(view);
 }
-void AvSetNamed(AvMask mask) {
+void AvSetNameMask(AvMask mask) {
     if (std::exchange(s_manager.named, mask) != mask) ManagerRefreshAllMasks();
 }
-void AvSetNamedNear(AvMask mask) {
+void AvSetDetailMask(AvMask mask) {
     if (std::exchange(s_manager.namedNear, mask) != mask) ManagerRefreshAllMasks();
 }
 
@@ -201,14 +201,14 @@ u32 AvGetFocusMarker() { return s_manager.focusMarker; }
 bool ManagerIsObservingOther() { return s_manager.observesOther; }
 
 void ManagerSetFocus(u32 agent, u32 marker, bool isOther) {
-    CAvView * const former = ManagerFindAgent(s_manager.focusAgent);
+    CAvView * const previous = ManagerFindAgent(s_manager.focusAgent);
     CAvView * const now = ManagerFindAgent(agent);
     AvCharSetFocus(s_manager.focusAgent, false);
     AvCharSetFocus(agent, true);
     s_manager.focusAgent = agent;
     s_manager.focusMarker = marker;
     s_manager.observesOther = isOther;
-    for (CAvView * view : {former, now})
+    for (CAvView * view : {previous, now})
         if (view) ManagerRefreshMasks(view);
     AvItemRefreshLabels();
 }

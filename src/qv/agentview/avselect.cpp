@@ -80,9 +80,9 @@ u32 AvSelectGetManualTarget() { return s_select.targets.manual; }
 u32 AvSelectGetAutoTarget() { return s_select.targets.automatic; }
 u32 AvSelectGetHover() { return s_select.hover; }
 
-static void Mark(u32 former, u32 now, void (CAvView::*set)(bool)) {
-    if (former == now) return;
-    if (CAvView * view = ManagerFindAgent(former)) (view->*set)(false);
+static void Mark(u32 previous, u32 now, void (CAvView::*set)(bool)) {
+    if (previous == now) return;
+    if (CAvView * view = ManagerFindAgent(previous)) (view->*set)(false);
     if (CAvView * view = ManagerFindAgent(now)) (view->*set)(true);
 }
 
@@ -92,14 +92,15 @@ static void SetTargets(const Targets & now) {
         return;
     if (now.manual) s_select.remembered = 0;
     if (!AvIsShown() || now == s_select.targets) return;
-    const Targets former = std::exchange(s_select.targets, now);
+    const Targets previous = std::exchange(s_select.targets, now);
     const bool hasSecond =
         now.manual && now.manual != now.automatic && AvGetAllegiance(now.manual) != CHAR_ENEMY;
     const u32 second = hasSecond ? now.automatic : 0;
-    Mark(former.Primary(), now.Primary(), &CAvView::SetTarget);
+    Mark(previous.Primary(), now.Primary(), &CAvView::SetTarget);
     Mark(std::exchange(s_select.secondary, second), second, &CAvView::SetSecondaryTarget);
-    FrameBroadcast(TargetChanged{now.Primary(), former.Primary() != now.Primary(), now.automatic,
-                                 former.automatic != now.automatic, now.manual, former.manual != now.manual});
+    FrameBroadcast(TargetChanged{now.Primary(), previous.Primary() != now.Primary(), now.automatic,
+                                 previous.automatic != now.automatic, now.manual,
+                                 previous.manual != now.manual});
 }
 void AvSelectSetTarget(u32 agent) { SetTargets({agent, s_select.targets.automatic}); }
 
@@ -241,6 +242,6 @@ void AvSelectSetCursor(const MapPos * point) {
     if (!point || !AvIsShown() || !MapQueryAltitude(*point, 0, &altitude)) return;
     AvGhost * ghost =
         AvGhostCreateFromFile(AV_FILE_TARGET_CURSOR, AV_SEQ_FIRST, 0, {point->x, point->y, altitude},
-                              AV_GHOST_RESIDENT | AV_GHOST_SIGN);
-    if (ghost) AvGhostSetKeeper(ghost, &s_select.cursor);
+                              AV_GHOST_LOAD_SYNC | AV_GHOST_INDICATOR);
+    if (ghost) AvGhostSetWeakPointer(ghost, &s_select.cursor);
 }

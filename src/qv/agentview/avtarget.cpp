@@ -30,7 +30,7 @@ static f32 DistanceToShapes(const CAvView & view, const AvRay & ray, f32 length)
     if (!view.FadeAlpha() || !view.IsPosed()) return INFINITE;
     bool isHit = false;
     for (u32 i = 0; i < view.shapeCount; ++i)
-        isHit |= GrModelIntersectRay(ManagerGetShape(view.shapeFirst + i), ray.origin, ray.direction, SLOPE,
+        isHit |= GrModelIntersectRay(ManagerGetShape(view.firstShape + i), ray.origin, ray.direction, SLOPE,
                                      &length, 0);
     return isHit ? length : INFINITE;
 }
@@ -59,7 +59,7 @@ u32 AvPick(AvMask mask, const Coord2f & screen) {
         if (!view) continue;
         f32 penalty = 0;
         // Who is hidden by a wall can be chosen by the name that stands over it.
-        const bool isMeant = (view->isSeen || view->HasPlate()) && view->Filter(mask, &penalty);
+        const bool isMeant = (view->isSeen || view->HasNamePlate()) && view->Filter(mask, &penalty);
         const f32 spread = view->Flags() & AV_FLAG_UNDER_CURSOR ? LEAVES : ENTERS;
         view->SetFlags(AV_FLAG_UNDER_CURSOR,
                        isMeant && AvIsShown() && PassesNear(*view, ray, length, spread));
@@ -156,19 +156,19 @@ static u32 FindNew(bool isForward) {
 
 static u32 Step(AvMask mask, bool isForward) {
     if (!Begin(mask)) return 0;
-    const u32 former = s_cycle.current, index = IndexOf(former);
-    if (former)
+    const u32 previous = s_cycle.current, index = IndexOf(previous);
+    if (previous)
         if (const u32 agent = FindVisited(isForward ? index + 1 : index - 1, isForward))
             return s_cycle.current = agent;
     if (const u32 agent = FindNew(isForward)) return MakeCurrent(agent, isForward);
-    const u32 agent = former ? FindVisited(isForward ? 0 : s_cycle.visited.Count() - 1, isForward) : 0;
+    const u32 agent = previous ? FindVisited(isForward ? 0 : s_cycle.visited.Count() - 1, isForward) : 0;
     return agent ? MakeCurrent(agent, isForward) : s_cycle.current = 0;
 }
 
 static bool Project(const CAvView & view, Coord2f * screen) {  // false: it is behind the camera
-    const Coord3f point =
-        GrMatrixPoint(GrTransformGetMatrix(GR_TRANSFORM_CAMERA),
-                      GrMatrixPoint(GrTransformGetMatrix(GR_TRANSFORM_VIEW), view.Middle()));
+    const Coord3f point = GrMatrixTransformPoint(
+        GrTransformGetMatrix(GR_TRANSFORM_CAMERA),
+        GrMatrixTransformPoint(GrTransformGetMatrix(GR_TRANSFORM_VIEW), view.Middle()));
     if (!(point.z > 0)) return false;
     *screen = {point.x / point.z, point.y / point.z};
     return true;

@@ -14,8 +14,9 @@
 
 // --- Gadgets ----------------------------------------------------------------------------------------
 
-constexpr u32 AV_GADGET_MOVES = 0x2;    // the animation is seen from its start; else it has happened already
-constexpr u32 AV_GADGET_RETURNS = 0x4;  // the same for the way back to rest
+constexpr u32 AV_GADGET_ANIMATE_ACTIVATION =
+    0x2;  // the animation is seen from its start; else it has happened already
+constexpr u32 AV_GADGET_ANIMATE_RETURN = 0x4;  // the same for the way back to rest
 constexpr u32 AV_GADGET_REPEATS = 0x8;
 
 void AvGadgetActivate(u32 agent, u32 mode);

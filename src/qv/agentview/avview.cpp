@@ -34,7 +34,7 @@ CAvView::CAvView(u32 agent, AvType type)
 CAvView::~CAvView() {
     HandleCloseSafe(m_model);
     HandleCloseSafe(m_ring);
-    if (m_hasPlate) FrameBroadcast(NamePlateRemove{m_agent});
+    if (m_hasNamePlate) FrameBroadcast(NamePlateRemove{m_agent});
 }
 
 void CAvView::SetModel(HModel model) {
@@ -210,7 +210,7 @@ static TagState TagStateOf(u32 flags) {
 }
 static i32 TagDepthOf(u32 flags) { return flags & AV_FLAG_HOVER ? -4 : flags & AV_FLAG_TARGET ? -5 : -6; }
 
-void CAvView::ReportTag() { ReportFlags(m_flags, true); }
+void CAvView::RefreshNamePlate() { ReportFlags(m_flags, true); }
 
 void CAvView::SetFlags(u32 mask, bool isOn) {
     const u32 before = m_flags;
@@ -221,7 +221,7 @@ void CAvView::SetFlags(u32 mask, bool isOn) {
 void CAvView::ReportFlags(u32 before, bool isForced) {
     const TagState was = TagStateOf(before), is = TagStateOf(m_flags);
     if (!is.isShown) {
-        if (std::exchange(m_hasPlate, false)) FrameBroadcast(NamePlateRemove{m_agent});
+        if (std::exchange(m_hasNamePlate, false)) FrameBroadcast(NamePlateRemove{m_agent});
         return;
     }
     if (!isForced && was == is && TagDepthOf(before) == TagDepthOf(m_flags)) return;
@@ -239,7 +239,7 @@ void CAvView::ReportFlags(u32 before, bool isForced) {
                              second.text,
                              second.color,
                              second.extra};
-    if (std::exchange(m_hasPlate, true))
+    if (std::exchange(m_hasNamePlate, true))
         FrameBroadcast(NamePlateChange{plate});
     else
         FrameBroadcast(NamePlateCreate{plate});

@@ -77,8 +77,8 @@ public:
     Coord3f GetActionPoint(u32 key);
 
     void SetFlags(u32 mask, bool isOn);  // the name follows
-    void ReportTag();                    // its text or its colour has changed
-    bool HasPlate() const { return m_hasPlate; }
+    void RefreshNamePlate();             // its text or its colour has changed
+    bool HasNamePlate() const { return m_hasNamePlate; }
     void SetHover(bool isOn);
     void SetTarget(bool isOn);
     void SetSecondaryTarget(bool isOn);
@@ -99,7 +99,7 @@ public:
     PartitionEntry partitionEntry;
     TLink typeLink;
     bool isSeen = false;  // when the last picture was drawn, it could be in it
-    u32 shapeFirst = 0;   // its part of what was drawn last
+    u32 firstShape = 0;   // its part of what was drawn last
     u32 shapeCount = 0;
 
 protected:
@@ -143,9 +143,9 @@ private:
     void ReportFlags(u32 before, bool isForced);
 
     Coord3f m_groundNormal = {0, 0, -1};
-    bool m_hasCome = true;    // else the model's file is still on its way
-    bool m_hasPlate = false;  // its name is written over it
-    f32 m_lie = 0;            // 0: upright, 1: along the ground
+    bool m_hasCome = true;        // else the model's file is still on its way
+    bool m_hasNamePlate = false;  // its name is written over it
+    f32 m_lie = 0;                // 0: upright, 1: along the ground
     f32 m_groundZ = 0;
     MapPos m_groundAt;  // of the last query that found the ground
     HMapOverlay m_ring = nullptr;
@@ -214,9 +214,9 @@ void AvTargetForget(u32 agent);
 // --- Things (avthing.h), and flags ------------------------------------------------------------------
 
 constexpr AvSelectInfo AvThingSelectInfo(bool isTarget) { return {isTarget ? 0xFF00FF00 : 0x6000FF00, 1}; }
-void AvItemPickup(u32 agent);        // he has it now
-void AvItemReleaseBound(u32 agent);  // what he held back is seen
-void AvItemRefreshLabels();          // the focus has changed
+void AvItemPickup(u32 agent);       // he has it now
+void AvItemRevealBound(u32 agent);  // what he held back is seen
+void AvItemRefreshLabels();         // the focus has changed
 void AvMannequinAnimateAll(TArray<HGrModel> * shapes);
 void AvThingShutdown();  // before all views
 void AvFlagShutdown();

@@ -8,7 +8,7 @@
 static bool Ask(const char * text, u32 urlId, const char * yes, const char * no) {
     char url[URL_CHARS];
     UrlGet(urlId, ArrayLength(url), url);
-    return OsAskBox(ConstTextEmbGet(CONST_TEXT_PRODUCT), text, yes, no, url[0] ? url : nullptr);
+    return OsConfirmBox(ConstTextEmbGet(CONST_TEXT_PRODUCT), text, yes, no, url[0] ? url : nullptr);
 }
 
 void AlertShow(const char * text, u32 urlId) { Ask(text, urlId, ConstTextEmbGet(CONST_TEXT_OK), nullptr); }
@@ -20,7 +20,7 @@ bool AlertAsk(const char * question, const char * text, u32 urlId) {
 
 static std::atomic<bool> s_hasFailed;
 
-void AlertRefuseStart(const char * why) {
+void AlertStartupError(const char * why) {
     OsMessageBox(ConstTextEmbGet(CONST_TEXT_INSTALL_FIRST), why);
     AlertSetFailed();
 }

@@ -8,6 +8,6 @@ void AlertShow(const char * text, u32 urlId);                        // ids: bas
 bool AlertAsk(const char * question, const char * text, u32 urlId);  // the text stands above its question
 
 // For a start that fails, whose process then ends with the exit code 1.
-void AlertRefuseStart(const char * why);
+void AlertStartupError(const char * why);
 void AlertSetFailed();  // it has been said already
 i32 AlertGetExitCode();

@@ -25,7 +25,7 @@ static CharState & State() { return CharGetState(); }
 
 constexpr u32 OWNER_KIND = 0xF0000000;
 static PlayerId PlayerOf(u32 owner) {
-    return PlayerId{(owner & OWNER_KIND) == CHAR_OF_PLAYER ? owner & ~OWNER_KIND : 0};
+    return PlayerId{(owner & OWNER_KIND) == CHAR_OWNER_PLAYER ? owner & ~OWNER_KIND : 0};
 }
 
 static const CodedChar * AsCoded(const std::u16string & text) {
@@ -74,7 +74,7 @@ static void Forget(u32 agent) {
     AvDestroyChar(agent);
     CharState & state = State();
     if (const KnownChar * known = state.Find(agent)) {
-        for (const u32 item : known->worn) ItemCliLetGo(item);
+        for (const u32 item : known->worn) ItemCliMarkUnused(item);
         if (KnownPlayer * player = state.FindPlayer(PlayerOf(known->owner)); player && player->agent == agent)
             player->agent = 0;
     }
@@ -92,7 +92,7 @@ static void TakeControl(u32 agent) {
     const bool isOwn = PlayerOf(known->owner) == MissionCliGetPlayerId();
     if (!isOwn && CharCliAgentIsDead(State().controlled)) return AvSetFocus(agent);  // a friend's eyes
     if (!MissionCliIsObserver()) State().controlled = agent;
-    FrameBroadcast(ControlTaken{});
+    FrameBroadcast(PlayerControlGained{});
     FrameBroadcast(ControlledPlayerChanged{MissionCliGetPlayerId()});
     AvSetFocus(agent);
     if (MissionCliIsObserver()) OnTeam(agent);
@@ -121,13 +121,13 @@ void CharCliStart() {
 
 // --- what is told -------------------------------------------------------------------------------------
 
-static void OnClass(const CharTellClass & message) {
+static void OnClass(const CharClassMsg & message) {
     constexpr usize MOST = 10000;
     CharState & state = State();
-    if (!TOPIC_CHECK((message.classId & OWNER_KIND) == CHAR_OF_CLASS &&
-                     TopicHasPlace(state.classes, message.classId, MOST) &&
+    if (!TOPIC_CHECK((message.classId & OWNER_KIND) == CHAR_OWNER_CLASS &&
+                     TopicHasSpace(state.classes, message.classId, MOST) &&
                      message.profession <= CHAR_PROFESSIONS && message.secondary <= CHAR_PROFESSIONS &&
-                     std::isfinite(message.scale) && TopicIsText(message.name)))
+                     std::isfinite(message.scale) && TopicIsValidText(message.name)))
         return;
     state.classes[message.classId] = {{.id = message.classId,
                                        .appearance = message.appearance,
@@ -141,40 +141,41 @@ static void OnClass(const CharTellClass & message) {
                                       message.name};
 }
 
-static void OnPlayer(const CharTellPlayer & message) {
+static void OnPlayer(const CharPlayerMsg & message) {
     CharState & state = State();
     if (!TOPIC_CHECK(message.player && message.player < AGENT_IDS && message.profession <= CHAR_PROFESSIONS &&
                      message.secondary <= CHAR_PROFESSIONS))
         return;
-    const CharClass data = {.id = CHAR_OF_PLAYER + message.player,
+    const CharClass data = {.id = CHAR_OWNER_PLAYER + message.player,
                             .appearance = message.appearance,
                             .flags = CHAR_CLASS_TARGET_WHEN_DEAD,
                             .profession = message.profession,
                             .secondary = message.secondary,
                             .level = static_cast<u8>(message.level)};
-    const std::u16string name = TopicName(message.name);
+    const std::u16string name = TopicCleanName(message.name);
     char16_t charName[CHAR_PLAYER_NAME_CHARS];
     ChatCopyWithoutSuffix(charName, name.c_str(), ArrayLength(charName));
     KnownPlayer & known = state.players[message.player];
-    const KnownPlayer former = std::exchange(known, {data, name, charName, message.isPvp != 0,
-                                                     message.isTagHidden != 0, known.agent, known.partySize});
+    const KnownPlayer previous =
+        std::exchange(known, {data, name, charName, message.isPvp != 0, message.isTagHidden != 0, known.agent,
+                              known.partySize});
     if (!known.agent) return;
     const u32 agent = known.agent;
-    const bool looksOther = former.data.appearance != message.appearance;
+    const bool looksOther = previous.data.appearance != message.appearance;
     if (looksOther) AvCharRedye(agent);
     // A title is a man's or a woman's.
-    if (looksOther || former.name != known.name || former.isTagHidden != known.isTagHidden)
+    if (looksOther || previous.name != known.name || previous.isTagHidden != known.isTagHidden)
         AvNameChanged(agent);
 }
 
-static void OnPlayerGone(const CharTellPlayerGone & message) {
+static void OnPlayerGone(const CharPlayerRemovedMsg & message) {
     State().players.erase(message.player);
     CharCliForgetTitle(message.player);
 }
 
-static void OnName(const CharTellName & message) {
+static void OnName(const CharNameMsg & message) {
     KnownChar * const known = State().Find(message.agent);
-    if (!TOPIC_CHECK(known && TopicIsText(message.name))) return;
+    if (!TOPIC_CHECK(known && TopicIsValidText(message.name))) return;
     known->name = message.name;
     AvNameChanged(message.agent);
 }
@@ -194,26 +195,26 @@ static void OnStatus(const CharStatusMsg & message) {
     (isFirst ? AvCharStatus : AvCharStatus2)(message.agent, message.status);
 }
 
-static void OnStat(const CharTellStat & message) {
+static void OnStat(const CharStatMsg & message) {
     if (TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && message.stat < AV_STATS &&
                     std::isfinite(message.value) && std::isfinite(message.rate)))
         AvCharStatValue(message.agent, static_cast<AvStat>(message.stat), message.value, message.rate);
 }
 
-static void OnAttackInterval(const CharTellAttackInterval & message) {
+static void OnAttackInterval(const CharAttackIntervalMsg & message) {
     if (TOPIC_CHECK(std::isfinite(message.seconds) && message.seconds > 0))
         AvCharSetAttackInterval(message.agent, message.seconds, 1);
 }
 
-static void OnWorn(const CharTellWorn & message) {
+static void OnWorn(const CharEquippedMsg & message) {
     KnownChar * const known = State().Find(message.agent);
     if (!TOPIC_CHECK(known && message.slot < CPS_SLOTS)) return;
-    ItemCliLetGo(std::exchange(known->worn[message.slot], message.item));
+    ItemCliMarkUnused(std::exchange(known->worn[message.slot], message.item));
     message.item ? AvCharEquip(message.agent, message.slot, message.item)
                  : AvCharUnequip(message.agent, message.slot);
 }
 
-static void OnProfessions(const CharTellProfessions & message) {
+static void OnProfessions(const CharProfessionsMsg & message) {
     KnownChar * const known = State().Find(message.agent);
     const u32 primary = message.primary, secondary = message.secondary;
     if (!TOPIC_CHECK(known && primary <= CHAR_PROFESSIONS && secondary <= CHAR_PROFESSIONS)) return;
@@ -221,26 +222,26 @@ static void OnProfessions(const CharTellProfessions & message) {
     known->professions[1] = secondary;
     known->secondaryChoices = message.choices;
     AvCharSetProfessions(message.agent, primary, secondary);
-    FrameBroadcast(SecondariesChanged{message.agent, message.choices});
+    FrameBroadcast(SecondaryChoicesChanged{message.agent, message.choices});
     FrameBroadcast(ProfessionsChanged{message.agent, primary, secondary});
 }
 
-static void OnBundle(const CharTellBundle & message) {
+static void OnBundle(const CharBundleMsg & message) {
     KnownChar * const known = State().Find(message.agent);
     if (!TOPIC_CHECK(known)) return;
     const bool hadOne = std::exchange(known->bundle, message.value);
     if (message.value)
-        FrameBroadcast(BundleTaken{message.agent});
+        FrameBroadcast(BundlePickedUp{message.agent});
     else if (hadOne)
-        FrameBroadcast(BundlePutDown{message.agent});
+        FrameBroadcast(BundleDropped{message.agent});
 }
 
-static void OnDisguise(const CharTellDisguise & message) {
+static void OnDisguise(const CharDisguiseMsg & message) {
     KnownChar * const known = State().Find(message.agent);
     if (!TOPIC_CHECK(known)) return;
     known->disguise.reset();
     if (message.look) {
-        CharOverride & disguise = known->disguise.emplace(CharOverride{.look = message.look});
+        CharModelOverride & disguise = known->disguise.emplace(CharModelOverride{.look = message.look});
         std::copy(message.items.begin(), message.items.end(), disguise.items);
         std::copy(message.dyes.begin(), message.dyes.end(), disguise.dyes);
     }
@@ -248,7 +249,7 @@ static void OnDisguise(const CharTellDisguise & message) {
     if (!message.look) Dress(message.agent, *known);  // his own clothes were not on him
 }
 
-static void OnParty(const CharTellParty & message) {
+static void OnParty(const CharPartySizeMsg & message) {
     KnownPlayer * const player = State().FindPlayer(message.player);
     if (!TOPIC_CHECK(player)) return;
     player->partySize = message.size;
@@ -257,19 +258,19 @@ static void OnParty(const CharTellParty & message) {
 }
 
 static void OnShot(const CharProjectileMsg & message) {
-    if (TOPIC_CHECK(std::isfinite(message.seconds) && TopicIsPoint(message.target)))
+    if (TOPIC_CHECK(std::isfinite(message.seconds) && TopicIsValidPoint(message.target)))
         AvCharProjectile(message.agent, message.projectileId, message.seconds, message.effect,
                          {message.target.x, message.target.y, message.plane});
 }
 static void OnShotHits(const CharProjectileHitMsg & message) {
     AvCharProjectileHit(message.agent, message.projectileId, message.value);
 }
-static void OnMapEffect(const CharTellMapEffect & message) {
-    if (TOPIC_CHECK(TopicIsPoint(message.position)))
+static void OnMapEffect(const CharMapEffectMsg & message) {
+    if (TOPIC_CHECK(TopicIsValidPoint(message.position)))
         AvCharMapEffect(message.effect, {message.position.x, message.position.y, message.plane}, 0);
 }
 
-static void OnNumber(const CharTellNumber & message) {
+static void OnNumber(const CharNumberMsg & message) {
     if (!TOPIC_CHECK(message.kind <= CHAR_NUMBER_GAIN)) return;
     if (message.kind == CHAR_NUMBER_GAIN)
         AvCharNumber(message.agent, message.number);
@@ -277,9 +278,9 @@ static void OnNumber(const CharTellNumber & message) {
         AvCharKindNumber(message.agent, message.kind, message.number);
 }
 
-static void OnStatue(const CharTellStatue & message) {
-    if (!TOPIC_CHECK(message.statue < AV_MANNEQUINS && TopicIsPoint(message.position) &&
-                     TopicIsPoint(message.facing)) ||
+static void OnStatue(const CharStatueMsg & message) {
+    if (!TOPIC_CHECK(message.statue < AV_MANNEQUINS && TopicIsValidPoint(message.position) &&
+                     TopicIsValidPoint(message.facing)) ||
         AvGetMapKind() == AV_MAP_NONE)
         return;
     const MapPos at = {message.position.x, message.position.y};
@@ -292,14 +293,15 @@ static void OnStatue(const CharTellStatue & message) {
         AvMannequinSet(message.statue, message.appearance, worn.Count(), worn.Data());
 }
 
-static void OnPrefs(const CharTellPrefs & message) {
+static void OnPrefs(const CharPrefsMsg & message) {
     PrefLoadCharacterRecord(message.record.count, message.record.count ? message.record.items : nullptr);
 }
 
-static constexpr MsgDef SENT[] = {
-    MsgSent<CharAttack>(),     MsgSent<CharFollow>(),     MsgSent<CharTalk>(),      MsgSent<CharPickUp>(),
-    MsgSent<CharUseGadget>(),  MsgSent<CharCancel>(),     MsgSent<CharSavePrefs>(), MsgSent<CharDropBundle>(),
-    MsgSent<CharWatchAgent>(), MsgSent<CharWatchPlayer>()};
+static constexpr MsgDef SENT[] = {MsgSent<CharAttack>(),     MsgSent<CharFollow>(),
+                                  MsgSent<CharTalk>(),       MsgSent<CharPickUp>(),
+                                  MsgSent<CharUseGadget>(),  MsgSent<CharCancelAction>(),
+                                  MsgSent<CharSavePrefs>(),  MsgSent<CharDropBundle>(),
+                                  MsgSent<CharWatchAgent>(), MsgSent<CharWatchPlayer>()};
 static constexpr MsgDef RECEIVED[] = {
     MsgReceived<OnClass>(),     MsgReceived<OnPlayer>(),     MsgReceived<OnPlayerGone>(),
     MsgReceived<OnName>(),      MsgReceived<CharOnUpdate>(), MsgReceived<CharOnUpdateFloat>(),
@@ -360,21 +362,21 @@ u32 CharCliAgentGetHandItem(u32 agent, u32 hand) {
     const KnownChar * const known = State().Find(agent);
     return known && hand <= CPS_SLOT_OFF_HAND ? known->worn[hand] : 0;
 }
-bool CharCliIsWorn(u32 item) {
+bool CharCliIsItemEquipped(u32 item) {
     return std::ranges::any_of(State().chars, [=](const auto & one) {
         return std::ranges::find(one.second.worn, item) != std::end(one.second.worn);
     });
 }
-const CharOverride * CharCliAgentGetModelOverride(u32 agent) {
+const CharModelOverride * CharCliAgentGetModelOverride(u32 agent) {
     const KnownChar * const known = State().Find(agent);
     return known && known->disguise ? &*known->disguise : nullptr;
 }
 u32 CharCliAgentGetOverrideItem(u32 agent, u32 slot) {
-    const CharOverride * const disguise = CharCliAgentGetModelOverride(agent);
+    const CharModelOverride * const disguise = CharCliAgentGetModelOverride(agent);
     return disguise && slot < ArrayLength(disguise->items) ? disguise->items[slot] : 0;
 }
 u32 CharCliAgentGetOverrideDye(u32 agent, u32 slot) {
-    const CharOverride * const disguise = CharCliAgentGetModelOverride(agent);
+    const CharModelOverride * const disguise = CharCliAgentGetModelOverride(agent);
     return disguise && slot < ArrayLength(disguise->dyes) ? disguise->dyes[slot] : 0;
 }
 u32 CharCliAgentGetBundle(u32 agent) {
@@ -447,7 +449,7 @@ bool CharCliPickUp(u32 agent, bool calls) { return Order(CharPickUp{.agent = age
 bool CharCliUseGadget(u32 agent, bool calls) {
     return Order(CharUseGadget{.agent = agent, .isCalled = calls});
 }
-bool CharCliCancelAction() { return Order(CharCancel{}); }
+bool CharCliCancelAction() { return Order(CharCancelAction{}); }
 bool CharCliBundleDrop() { return CharCliAgentGetBundle(State().controlled) && TopicSend(CharDropBundle{}); }
 bool CharCliFocusAgent(u32 agent) { return TopicSend(CharWatchAgent{.agent = agent}); }
 bool CharCliFocusPlayer(PlayerId player) { return TopicSend(CharWatchPlayer{.player = player}); }

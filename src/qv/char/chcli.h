@@ -20,19 +20,20 @@ enum CharStatus : u32 {  // what has befallen him, a bit each
     CHAR_STATUS_POISONED = 0x1,
     CHAR_STATUS_AILMENT = 0x2,  // any of them
     CHAR_STATUS_TINTED = 0x4,
-    CHAR_STATUS_LIMPS = 0x8,
+    CHAR_STATUS_LIMPING = 0x8,
     CHAR_STATUS_DEAD = 0x10,
     CHAR_STATUS_WOUNDED = 0x20,  // he cannot have all of his health
-    CHAR_STATUS_BLEEDS = 0x40,
+    CHAR_STATUS_BLEEDING = 0x40,
     CHAR_STATUS_VOW = 0x80,
     CHAR_STATUS_MARKED = 0x200,
-    CHAR_STATUS_WITHERS = 0x400,
+    CHAR_STATUS_WITHERING = 0x400,
     CHAR_STATUS_BANE = 0x800,
     CHAR_STATUS_BURROWED = 0x1000,
     CHAR_STATUS_SITTING = 0x2000,
-    CHAR_STATUS_KNEELS = 0x4000,
-    CHAR_STATUS_EDGE = 0x8000,         // on his weapon
-    CHAR_STATUS_CARRIES = 0x7FFF0000,  // what scenes and quests put into his hands: eight bits, and seven
+    CHAR_STATUS_KNEELING = 0x4000,
+    CHAR_STATUS_EDGE = 0x8000,  // on his weapon
+    CHAR_STATUS_CARRIED_MASK =
+        0x7FFF0000,  // what scenes and quests put into his hands: eight bits, and seven
 };
 
 constexpr u32 CHAR_CLASS_TARGET_WHEN_DEAD = 0x8;
@@ -53,7 +54,7 @@ struct CharClass {  // a kind of creature, or what a player is
     u32 dyeTexture;  // in place of the model's own; 0: none
     f32 scale;       // 0 is 1
 };
-struct CharOverride {  // dresses an agent as another one
+struct CharModelOverride {  // dresses an agent as another one
     u32 look;
     u32 items[5];
     u32 dyes[5];
@@ -67,8 +68,8 @@ const CharClass * CharCliClassGetData(u32 classId);
 u32 CharCliAgentGetProfessionPrimary(u32 agent);
 u32 CharCliAgentGetProfessionSecondary(u32 agent);  // 0 or 11: none
 u32 CharCliAgentGetHandItem(u32 agent, u32 hand);
-bool CharCliIsWorn(u32 item);  // by anybody who is there
-const CharOverride * CharCliAgentGetModelOverride(u32 agent);
+bool CharCliIsItemEquipped(u32 item);  // by anybody who is there
+const CharModelOverride * CharCliAgentGetModelOverride(u32 agent);
 u32 CharCliAgentGetOverrideItem(u32 agent, u32 slot);  // below 5
 u32 CharCliAgentGetOverrideDye(u32 agent, u32 slot);
 u32 CharCliAgentGetBundle(u32 agent);  // the bundle in his hands
@@ -101,20 +102,20 @@ bool CharSendPrefs(u32 bytes, const void * record);  // at most 256 bytes; false
 
 // --- Events
 
-struct ControlTaken {};  // the player's character is there: the game view is made
+struct PlayerControlGained {};  // the player's character is there: the game view is made
 struct ControlledPlayerChanged {
     PlayerId player;
 };
-struct BundleTaken {
+struct BundlePickedUp {
     u32 agent;
 };
-struct BundlePutDown {
+struct BundleDropped {
     u32 agent;
 };
 struct PlayerPartyChanged {  // the party that others see him in
     PlayerId player;
 };
-struct SecondariesChanged {  // a bit each; goes with ProfessionsChanged
+struct SecondaryChoicesChanged {  // a bit each; goes with ProfessionsChanged
     u32 agent, professions;
 };
 struct ProfessionsChanged {

@@ -91,7 +91,7 @@ static void Refresh(u32 agent) {
 
 // --- messages
 
-static bool IsSound(const AttribTellAll & message) {
+static bool IsSound(const AllAttribsMsg & message) {
     u64 seen = 0;
     for (const AttribEntry & entry : message.entries) {
         if (entry.attribute >= ATTRIBUTES || entry.base > ATTRIB_MAX_BASE || seen >> entry.attribute & 1)
@@ -101,7 +101,7 @@ static bool IsSound(const AttribTellAll & message) {
     return message.agent && message.agent < AGENT_IDS;
 }
 
-static void OnAll(const AttribTellAll & message) {
+static void OnAll(const AllAttribsMsg & message) {
     if (!TOPIC_CHECK(IsSound(message))) return;
     Attribs & attribs = TopicState<AttribState>().agents[message.agent];
     attribs.told.assign(message.entries.begin(), message.entries.end());

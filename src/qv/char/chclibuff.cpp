@@ -50,7 +50,7 @@ static auto FindBuff(std::vector<T> & buffs, u32 buff) {
     return std::find_if(buffs.begin(), buffs.end(), [=](const T & one) { return one.buff == buff; });
 }
 
-static void OnBuff(const BuffTell & message) {
+static void OnBuff(const BuffMsg & message) {
     if (!TOPIC_CHECK(message.skill && message.skill < SKILLS && message.buff && IsTime(message.seconds)))
         return;
     Effects * effects = Need(message.agent);
@@ -71,7 +71,7 @@ static BuffTarget * FindOwned(u32 buff, u32 * agent) {
     return &*FindBuff(Find(*agent)->buffs, buff);
 }
 
-static void OnRenewed(const BuffTellRenewed & message) {
+static void OnRenewed(const BuffRenewedMsg & message) {
     u32 agent = 0;
     BuffTarget * buff = TOPIC_CHECK(IsTime(message.seconds)) ? FindOwned(message.buff, &agent) : nullptr;
     if (!buff) return;
@@ -81,7 +81,7 @@ static void OnRenewed(const BuffTellRenewed & message) {
     FrameBroadcast(BuffRenewed{message.buff, message.level, message.seconds});
 }
 
-static void OnRemoved(const BuffTellRemoved & message) {
+static void OnRemoved(const BuffRemovedMsg & message) {
     const auto owner = State().owners.find(message.buff);
     if (owner == State().owners.end()) return;  // it went with him
     std::vector<BuffTarget> & buffs = Find(owner->second)->buffs;
@@ -90,7 +90,7 @@ static void OnRemoved(const BuffTellRemoved & message) {
     FrameBroadcast(BuffRemoved{message.buff});
 }
 
-static void OnUpkeep(const BuffTellUpkeep & message) {
+static void OnUpkeep(const BuffUpkeepMsg & message) {
     if (!TOPIC_CHECK(message.skill && message.skill < SKILLS && message.buff)) return;
     Effects * effects = Need(message.agent);
     if (!effects || !TOPIC_CHECK(FindBuff(effects->upkeeps, message.buff) == effects->upkeeps.end() &&
@@ -101,7 +101,7 @@ static void OnUpkeep(const BuffTellUpkeep & message) {
     FrameBroadcast(UpkeepStarted{message.agent, &upkeep});
 }
 
-static void OnUpkeepEnded(const BuffTellUpkeepEnded & message) {
+static void OnUpkeepEnded(const BuffUpkeepEndedMsg & message) {
     Effects * effects = Find(message.agent);
     if (!TOPIC_CHECK(effects)) return;
     const auto found = FindBuff(effects->upkeeps, message.buff);
@@ -110,14 +110,14 @@ static void OnUpkeepEnded(const BuffTellUpkeepEnded & message) {
     FrameBroadcast(UpkeepEnded{message.agent, message.buff});
 }
 
-static void OnMorale(const BuffTellMorale & message) {
+static void OnMorale(const BuffMoraleMsg & message) {
     constexpr u32 MOST = 999;
     Effects * effects = TOPIC_CHECK(message.percent <= MOST) ? Need(message.agent) : nullptr;
     if (effects && std::exchange(effects->morale, message.percent) != message.percent)
         FrameBroadcast(MoraleChanged{message.agent, message.percent});
 }
 
-static void OnCounter(const BuffTellCounter & message) {
+static void OnCounter(const BuffCounterMsg & message) {
     Effects * effects = Need(message.agent);
     if (!effects) return;
     effects->hasCounter = message.hasCounter;
@@ -125,7 +125,7 @@ static void OnCounter(const BuffTellCounter & message) {
     FrameBroadcast(CounterChanged{message.agent, message.value});
 }
 
-static void OnObjective(const BuffTellObjective & message) {
+static void OnObjective(const BuffObjectiveMsg & message) {
     State().done = message.done;
     State().left = message.left;
     FrameBroadcast(ObjectiveCountChanged{message.done, message.left});

@@ -25,47 +25,49 @@ struct Notices {
 
 // --- what arrives
 
-static void OnDialog(const DialogTell & message) {
-    if (!TOPIC_CHECK(message.agent < AGENT_IDS && TopicIsText(message.text))) return;
-    FrameBroadcast(DialogOpened{message.agent, TopicText(message.text), message.isGadget != 0});
+static void OnDialog(const DialogMsg & message) {
+    if (!TOPIC_CHECK(message.agent < AGENT_IDS && TopicIsValidText(message.text))) return;
+    FrameBroadcast(DialogOpened{message.agent, TopicCodedText(message.text), message.isGadget != 0});
 }
 
-static void OnButton(const DialogTellButton & message) {
-    if (!TOPIC_CHECK(message.text[0] && TopicIsText(message.text))) return;
+static void OnButton(const DialogButtonMsg & message) {
+    if (!TOPIC_CHECK(message.text[0] && TopicIsValidText(message.text))) return;
     if (!TOPIC_CHECK(message.kind != DIALOG_SKILL || message.extra < SKILLS)) return;
-    FrameBroadcast(DialogButtonAdded{message.kind, TopicText(message.text), message.answer, message.extra});
+    FrameBroadcast(
+        DialogButtonAdded{message.kind, TopicCodedText(message.text), message.answer, message.extra});
 }
 
-static void OnSpeech(const DialogTellSpeech & message) {
+static void OnSpeech(const DialogSpeechMsg & message) {
     if (!TOPIC_CHECK(message.agent < AGENT_IDS && message.text[0]) ||
-        !TOPIC_CHECK(TopicIsText(message.text) && TopicIsText(message.speaker)))
+        !TOPIC_CHECK(TopicIsValidText(message.text) && TopicIsValidText(message.speaker)))
         return;
     const CodedChar * speaker =
-        message.speaker[0] ? TopicText(message.speaker) : CharCliAgentGetName(message.agent);
+        message.speaker[0] ? TopicCodedText(message.speaker) : CharCliAgentGetName(message.agent);
     FrameBroadcast(
-        AgentSpoke{message.agent, speaker, TopicText(message.text), message.ms, message.isSpeech != 0});
+        AgentSpoke{message.agent, speaker, TopicCodedText(message.text), message.ms, message.isSpeech != 0});
 }
 
-static void OnNotice(const DialogTellNotice & message) {
-    if (!TOPIC_CHECK(message.text[0] && TopicIsText(message.text))) return;
+static void OnNotice(const DialogNoticeMsg & message) {
+    if (!TOPIC_CHECK(message.text[0] && TopicIsValidText(message.text))) return;
     std::deque<Notice> & all = TopicState<Notices>().all;
     if (message.replacesOthers) all.clear();
     if (all.size() == Notices::MOST) all.pop_front();
     all.push_back({message.text, message.isTitle != 0, message.replacesOthers != 0});
-    FrameBroadcast(NoticeAdded{TopicText(message.text), message.isTitle != 0, message.replacesOthers != 0});
+    FrameBroadcast(
+        NoticeAdded{TopicCodedText(message.text), message.isTitle != 0, message.replacesOthers != 0});
 }
 
-static void OnNoticesGone(const DialogTellNoticesGone &) {
+static void OnNoticesGone(const DialogNoticesRemovedMsg &) {
     TopicState<Notices>().all.clear();
     FrameBroadcast(NoticesCleared{});
 }
 
-static void OnVote(const DialogTellVote & message) {
+static void OnVote(const DialogVoteOpenedMsg & message) {
     if (TOPIC_CHECK(message.player[0]))
-        FrameBroadcast(VoteOpened{message.mayReport != 0, TopicName(message.player).c_str()});
+        FrameBroadcast(VoteOpened{message.canReport != 0, TopicCleanName(message.player).c_str()});
 }
 
-static void OnCredits(const DialogTellCredits & message) { FrameBroadcast(CreditsShow{message.chapter}); }
+static void OnCredits(const DialogCreditsMsg & message) { FrameBroadcast(CreditsRequested{message.chapter}); }
 
 static constexpr MsgDef SENT[] = {MsgSent<DialogAnswer>(), MsgSent<DialogAnswerGadget>(),
                                   MsgSent<DialogVote>()};
@@ -92,6 +94,6 @@ bool CharCliNoticeEnum(u32 * cursor, CharNotice * notice) {
     const std::deque<Notice> & all = TopicState<Notices>().all;
     if (*cursor >= all.size()) return false;
     const Notice & next = all[(*cursor)++];
-    *notice = {TopicText(next.text.c_str()), next.isTitle, next.replacesOthers};
+    *notice = {TopicCodedText(next.text.c_str()), next.isTitle, next.replacesOthers};
     return true;
 }

@@ -25,8 +25,8 @@ enum DialogKind : u32 {
     DIALOG_GOLD = 21,
     DIALOG_HERO = 23,
     DIALOG_MARK = 26,
-    DIALOG_SKILL = 27,  // DialogButtonAdded::extra: which one
-    DIALOG_PAGE = 28,   // opens this page of the web first (UiOpenUrlId)
+    DIALOG_SKILL = 27,     // DialogButtonAdded::extra: which one
+    DIALOG_WEB_PAGE = 28,  // opens this page of the web first (UiOpenUrlId)
     DIALOG_KINDS,
 };
 
@@ -57,10 +57,10 @@ struct AgentSpoke {
     bool isSpeech;  // or a remark
 };
 struct VoteOpened {
-    bool mayReport;
+    bool canReport;
     const char16_t * player;
 };
-struct CreditsShow {
+struct CreditsRequested {
     u32 chapter;
 };
 struct DialogButtonAdded {

@@ -9,17 +9,17 @@ struct Display {
 };
 }  // namespace
 
-static void OnTell(const DisplayTell & message) {
+static void OnTell(const DisplayFlagsMsg & message) {
     u32 & flags = TopicState<Display>().flags;
     const u32 changed = flags ^ message.flags;
     flags = message.flags;
     if (changed) FrameBroadcast(DisplayFlagsChanged{changed, flags});
 }
-static constexpr MsgDef SENT[] = {MsgSent<DisplaySet>()};
+static constexpr MsgDef SENT[] = {MsgSent<DisplaySetFlags>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnTell>()};
 const TopicMessages CHCLIDISPLAY_MESSAGES = {SENT, RECEIVED};
 
 u32 CharCliGetDisplayFlags() { return TopicState<Display>().flags; }
 bool CharCliSetDisplayFlags(u32 flags, u32 mask) {
-    return TopicSend(DisplaySet{.flags = flags & mask, .mask = mask});
+    return TopicSend(DisplaySetFlags{.flags = flags & mask, .mask = mask});
 }

@@ -28,9 +28,9 @@ struct Pet {
 struct Heroes {
     static constexpr Topic TOPIC = TOPIC_CHCLIHERO;
 
-    std::vector<Pool> pool;         // as they came
-    std::vector<HeroEntry> active;  // likewise
-    std::map<u32, Pet> pets;        // by their agents
+    std::vector<Pool> pool;          // as they came
+    std::vector<ActiveHero> active;  // likewise
+    std::map<u32, Pet> pets;         // by their agents
     u32 limit = 0;
 };
 
@@ -43,9 +43,9 @@ static Pool * FindInPool(u32 hero) {
     const auto found = std::ranges::find_if(pool, [=](const Pool & one) { return one.data.hero == hero; });
     return found == pool.end() ? nullptr : &*found;
 }
-static HeroEntry * FindActive(u32 agent) {
+static ActiveHero * FindActive(u32 agent) {
     auto & active = State().active;
-    const auto found = std::ranges::find(active, agent, &HeroEntry::agent);
+    const auto found = std::ranges::find(active, agent, &ActiveHero::agent);
     return found == active.end() || !agent ? nullptr : &*found;
 }
 static Pet * FindPet(u32 agent) {
@@ -55,44 +55,44 @@ static Pet * FindPet(u32 agent) {
 
 // --- what the server tells ------------------------------------------------------------------------------
 
-static void OnPool(const HeroTellPool & message) {
+static void OnPool(const HeroPoolMsg & message) {
     if (!TOPIC_CHECK(message.hero && message.hero < HEROES && message.primary < CHAR_PROFESSIONS &&
                      message.secondary <= CHAR_PROFESSIONS))
         return;
     Pool * known = FindInPool(message.hero);
     const bool isNew = !known;
     if (isNew) known = &State().pool.emplace_back();
-    const Pool former = *known;
+    const Pool previous = *known;
     HeroData & data = known->data;
     data = {.hero = message.hero,
-            .agent = former.data.agent,
+            .agent = previous.data.agent,
             .level = message.level,
             .primary = message.primary,
             .secondary = message.secondary,
             .model = {message.modelFile, message.appearance},
             .flags = message.flags,
             .hasName = *message.name != 0};
-    StrCopy(data.name, TopicName(message.name).c_str(), ArrayLength(data.name));
+    StrCopy(data.name, TopicCleanName(message.name).c_str(), ArrayLength(data.name));
     std::copy(message.items.begin(), message.items.end(), data.items);
     std::copy(message.dyes.begin(), message.dyes.end(), data.dyes);
     known->isDisabled = message.isDisabled;
     const Pool now = *known;
     if (isNew) {
-        FrameBroadcast(HeroJoined{&now.data});
-    } else if (former.isDisabled != now.isDisabled) {
+        FrameBroadcast(HeroAddedToPool{&now.data});
+    } else if (previous.isDisabled != now.isDisabled) {
         if (now.isDisabled)
             FrameBroadcast(HeroDisabled{now.data.hero});
         else
             FrameBroadcast(HeroEnabled{now.data.hero});
     }
-    if (!isNew) FrameBroadcast(HeroLookChanged{now.data.hero, now.data.agent});
+    if (!isNew) FrameBroadcast(HeroAppearanceChanged{now.data.hero, now.data.agent});
 }
 
 static void Deactivate(u32 hero) {
     auto & active = State().active;
-    const auto found = std::ranges::find(active, hero, &HeroEntry::hero);
+    const auto found = std::ranges::find(active, hero, &ActiveHero::hero);
     if (found == active.end()) return;
-    const HeroEntry gone = *found;
+    const ActiveHero gone = *found;
     active.erase(found);
     if (Pool * const known = FindInPool(hero)) known->data.agent = 0;
     if (!AgentValidate(gone.agent)) {  // nobody will see him go
@@ -101,31 +101,31 @@ static void Deactivate(u32 hero) {
     }
     FrameBroadcast(HeroDeactivated{gone.hero, gone.agent});
 }
-static void OnActive(const HeroTellActive & message) {
+static void OnActive(const HeroActiveMsg & message) {
     Pool * const known = FindInPool(message.hero);
     if (!TOPIC_CHECK(known && message.agent && message.agent < AGENT_IDS && message.mode < CHAR_AI_MODES))
         return;
     Deactivate(message.hero);
     if (Pool * const still = FindInPool(message.hero)) still->data.agent = message.agent;
-    const HeroEntry entry = {.hero = message.hero,
-                             .agent = message.agent,
-                             .inventory = message.inventory,
-                             .mode = message.mode,
-                             .target = 0};
+    const ActiveHero entry = {.hero = message.hero,
+                              .agent = message.agent,
+                              .inventory = message.inventory,
+                              .mode = message.mode,
+                              .target = 0};
     State().active.push_back(entry);
     FrameBroadcast(HeroActivated{&entry});
 }
-static void OnInactive(const HeroTellInactive & message) { Deactivate(message.hero); }
+static void OnInactive(const HeroInactiveMsg & message) { Deactivate(message.hero); }
 
-static void OnPoolGone(const HeroTellPoolGone & message) {
+static void OnPoolGone(const HeroPoolRemovedMsg & message) {
     Deactivate(message.hero);
     if (std::erase_if(State().pool, [&](const Pool & one) { return one.data.hero == message.hero; }))
         FrameBroadcast(HeroDisabled{message.hero});
 }
 
-static void OnMode(const HeroTellMode & message) {
+static void OnMode(const HeroModeMsg & message) {
     if (!TOPIC_CHECK(message.mode < CHAR_AI_MODES)) return;
-    if (HeroEntry * const hero = FindActive(message.agent)) {
+    if (ActiveHero * const hero = FindActive(message.agent)) {
         hero->mode = message.mode;
         FrameBroadcast(HeroModeChanged{hero->hero, message.agent, message.mode});
     } else if (Pet * const pet = FindPet(message.agent);
@@ -134,8 +134,8 @@ static void OnMode(const HeroTellMode & message) {
         FrameBroadcast(PetModeChanged{message.agent, message.mode});
     }
 }
-static void OnTarget(const HeroTellTarget & message) {
-    if (HeroEntry * const hero = FindActive(message.agent)) {
+static void OnTarget(const HeroTargetMsg & message) {
+    if (ActiveHero * const hero = FindActive(message.agent)) {
         hero->target = message.target;
         FrameBroadcast(HeroTargetLocked{hero->hero, message.agent, message.target});
     } else if (Pet * const pet = FindPet(message.agent)) {
@@ -143,12 +143,12 @@ static void OnTarget(const HeroTellTarget & message) {
         FrameBroadcast(PetTargetLocked{message.agent, message.target});
     }
 }
-static void OnLimit(const HeroTellLimit & message) { State().limit = message.limit; }
+static void OnLimit(const HeroLimitMsg & message) { State().limit = message.limit; }
 
-static void OnPet(const PetTell & message) {
+static void OnPet(const PetMsg & message) {
     auto & pets = State().pets;
     if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && message.mode < CHAR_AI_MODES &&
-                     TopicIsText(message.name) && TopicHasPlace(pets, message.agent, MOST_PETS)))
+                     TopicIsValidText(message.name) && TopicHasSpace(pets, message.agent, MOST_PETS)))
         return;
     Pet & pet = pets[message.agent];
     pet.name = message.name;
@@ -160,22 +160,22 @@ static void OnPet(const PetTell & message) {
     FrameBroadcast(PetAgentChanged{message.agent});
     FrameBroadcast(PetChanged{message.agent});
 }
-static void OnPetGone(const PetTellGone & message) {
+static void OnPetGone(const PetRemovedMsg & message) {
     if (State().pets.erase(message.agent)) FrameBroadcast(PetRemoved{message.agent});
 }
 
-static void OnStylist(const HeroTellStylist &) { FrameBroadcast(StylistOpened{}); }
-static void OnRegister(const HeroTellRegister &) { FrameBroadcast(MercenariesOpened{}); }
+static void OnStylist(const HeroStylistOpenedMsg &) { FrameBroadcast(StylistOpened{}); }
+static void OnRegister(const HeroRegisterOpenedMsg &) { FrameBroadcast(MercenariesOpened{}); }
 
 // --- what is known --------------------------------------------------------------------------------------
 
-const HeroEntry * CharCliHeroEnum(u32 * cursor) {
+const ActiveHero * CharCliHeroEnum(u32 * cursor) {
     const auto & active = State().active;
     return *cursor < active.size() ? &active[(*cursor)++] : nullptr;
 }
 u32 CharCliHeroGetCount() { return static_cast<u32>(State().active.size()); }
 u32 CharCliHeroLimit() { return State().limit; }
-const HeroEntry * CharCliHeroGetByAgent(u32 agent) { return FindActive(agent); }
+const ActiveHero * CharCliHeroGetByAgent(u32 agent) { return FindActive(agent); }
 const HeroData * CharCliHeroPoolEnum(u32 * cursor) {
     const auto & pool = State().pool;
     return *cursor < pool.size() ? &pool[(*cursor)++].data : nullptr;

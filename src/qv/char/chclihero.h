@@ -4,7 +4,7 @@
 #pragma once
 #include "qv/state/topictypes.h"
 
-struct HeroEntry {  // an activated one
+struct ActiveHero {  // an activated one
     u32 hero;
     u32 agent;
     u32 inventory;
@@ -21,7 +21,7 @@ struct HeroData {
     u32 flags;
     bool hasName;
     char16_t name[20];
-    u32 items[5];  // these two: what a mercenary wears, as CharOverride has it
+    u32 items[5];  // these two: what a mercenary wears, as CharModelOverride has it
     u32 dyes[5];
 };
 struct PetData {
@@ -34,10 +34,10 @@ struct PetData {
 };
 
 // A walk begins with a cursor of 0; null ends it.
-const HeroEntry * CharCliHeroEnum(u32 * cursor);
+const ActiveHero * CharCliHeroEnum(u32 * cursor);
 u32 CharCliHeroGetCount();
 u32 CharCliHeroLimit();  // the most of them in a party here
-const HeroEntry * CharCliHeroGetByAgent(u32 agent);
+const ActiveHero * CharCliHeroGetByAgent(u32 agent);
 const HeroData * CharCliHeroPoolEnum(u32 * cursor);
 const HeroData * CharCliHeroDataGet(u32 hero);
 bool CharCliHeroIsDisabled(u32 hero);  // he cannot come along now
@@ -63,9 +63,9 @@ bool CharCliMercenaryRelease(u32 hero);
 // --- Events
 
 struct HeroActivated {
-    const HeroEntry * hero;
+    const ActiveHero * hero;
 };
-struct HeroJoined {
+struct HeroAddedToPool {
     const HeroData * hero;
 };
 struct HeroModeChanged {
@@ -80,7 +80,7 @@ struct HeroDisabled {
 struct HeroEnabled {
     u32 hero;
 };
-struct HeroLookChanged {
+struct HeroAppearanceChanged {
     u32 hero, agent;
 };
 struct HeroTargetLocked {

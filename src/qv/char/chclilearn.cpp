@@ -28,7 +28,7 @@ constexpr u32 MOST_COPIES = 32;
 
 // --- what the server tells --------------------------------------------------------------------------------
 
-static void OnSkills(const LearnTellSkills & message) {
+static void OnSkills(const LearnedSkillsMsg & message) {
     Learned & state = State();
     if (message.isFirst) state.coming.clear();
     for (const u32 skill : message.skills)
@@ -39,7 +39,7 @@ static void OnSkills(const LearnTellSkills & message) {
     FrameBroadcast(SkillsReplaced{});
 }
 
-static void OnSkill(const LearnTellSkill & message) {
+static void OnSkill(const LearnedSkillChangedMsg & message) {
     if (!TOPIC_CHECK(IsSkill(message.skill))) return;
     std::map<u32, u32> & copies = State().copies;
     const auto found = copies.find(message.skill);
@@ -57,7 +57,7 @@ static void OnSkill(const LearnTellSkill & message) {
     }
 }
 
-static void OnCapture(const LearnTellCapture & message) {
+static void OnCapture(const LearnCaptureOfferMsg & message) {
     if (!message.bosses.count) {
         FrameBroadcast(SkillCaptureEnded{});
         return;
@@ -70,21 +70,21 @@ static void OnCapture(const LearnTellCapture & message) {
                                        message.skills.items});
 }
 
-static void OnPlace(const LearnTellPlace & message) {
+static void OnPlace(const LearnPlaceOfferMsg & message) {
     if (TOPIC_CHECK(IsSkill(message.skill) && message.agent < AGENT_IDS))
-        FrameBroadcast(SkillPlaceOffered{message.skill, message.agent, message.isOwned != 0});
+        FrameBroadcast(SkillPlacementOffered{message.skill, message.agent, message.isOwned != 0});
 }
 
-static void OnTome(const LearnTellTome & message) {
+static void OnTome(const LearnTomeOfferMsg & message) {
     if (TOPIC_CHECK(message.item && message.profession < CHAR_PROFESSIONS))
         FrameBroadcast(TomeOffered{message.item, message.profession, message.isElite != 0});
 }
 
-static void OnDeck(const LearnTellDeck & message) {
+static void OnDeck(const SealedDeckMsg & message) {
     if (PrefGetValue(PREF_VALUE_SEALED_SEED) == message.seed) return;  // and keeps what he chose of it
     PrefSetValue(PREF_VALUE_SEALED_SEED, message.seed);
     PrefSetValue(PREF_VALUE_SEALED_COUNT, SEALED_DECK_COUNT);
-    for (u32 i = 0; i < SEALED_DECK_CHOICES; ++i) PrefSetFlag(PrefFlagNth(PREF_FLAG_SEALED_C0, i), 1);
+    for (u32 i = 0; i < SEALED_DECK_CHAPTERS; ++i) PrefSetFlag(PrefFlagNth(PREF_FLAG_SEALED_C0, i), 1);
     FrameBroadcast(SealedDeckChanged{message.seed});
     FrameBroadcast(SkillBarChanged{CharCliAgentGetControlled()});
 }
@@ -111,12 +111,12 @@ bool CharCliAgentSetSecondary(u32 agent, u32 profession) {
            TopicSend(LearnSetSecondary{.agent = agent, .profession = profession});
 }
 
-bool CharCliSkillPlaceLearned(u32 slot) { return TopicSend(LearnPlace{.slot = slot}); }
+bool CharCliSkillPlaceLearned(u32 slot) { return TopicSend(LearnPlaceInSlot{.slot = slot}); }
 bool CharCliSkillCapture(u32 skill) { return TopicSend(LearnCapture{.skill = skill}); }
 bool CharCliSkillCaptureCancel() { return TopicSend(LearnCaptureNothing{}); }
 bool ItemCliUseTome(u32 item, u32 skill) { return TopicSend(LearnUseTome{.item = item, .skill = skill}); }
 
-static constexpr MsgDef SENT[] = {MsgSent<LearnPlace>(), MsgSent<LearnSetSecondary>(),
+static constexpr MsgDef SENT[] = {MsgSent<LearnPlaceInSlot>(), MsgSent<LearnSetSecondary>(),
                                   MsgSent<LearnCapture>(), MsgSent<LearnCaptureNothing>(),
                                   MsgSent<LearnUseTome>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSkills>(),  MsgReceived<OnSkill>(),

@@ -36,7 +36,7 @@ struct SkillForgotten {
 struct SealedDeckChanged {
     u32 seed;
 };
-struct SkillPlaceOffered {
+struct SkillPlacementOffered {
     u32 skill, agent;
     bool isOwned;
 };

@@ -35,7 +35,7 @@ static bool IsSomewhere(const MapPoint & point) { return std::isfinite(point.x) 
 
 // Of a point or of the one that means nowhere; no number is neither.
 static bool IsFlagPoint(const Coord2f & point) {
-    return TopicIsPoint(point) || (std::isinf(point.x) && std::isinf(point.y));
+    return TopicIsValidPoint(point) || (std::isinf(point.x) && std::isinf(point.y));
 }
 
 // --- Messages ---------------------------------------------------------------------------------------
@@ -46,7 +46,7 @@ static Coord2u WorldBlocks() {
     return {world.chunks.x * BLOCKS, world.chunks.y * BLOCKS};
 }
 
-static void OnExplored(const MapTellExplored & message) {
+static void OnExplored(const MapExploredMsg & message) {
     const Coord2u dims = WorldBlocks();
     const u32 words = (dims.x * dims.y + 31) / 32, count = message.words.count;
     if (!TOPIC_CHECK(message.first + count <= words)) return;
@@ -56,10 +56,10 @@ static void OnExplored(const MapTellExplored & message) {
     FrameBroadcast(ExploredChanged{});
 }
 
-static void OnMarker(const MapTellMarker & message) {
+static void OnMarker(const MapMarkerMsg & message) {
     if (!TOPIC_CHECK(message.marker && message.marker < MAP_MARKERS) ||
-        !TOPIC_CHECK(TopicIsPoint(message.point) && std::isfinite(message.altitude)) ||
-        !TOPIC_CHECK(TopicIsText(message.name)))
+        !TOPIC_CHECK(TopicIsValidPoint(message.point) && std::isfinite(message.altitude)) ||
+        !TOPIC_CHECK(TopicIsValidText(message.name)))
         return;
     Marker & marker = TopicState<MapKnowledge>().markers[message.marker];
     marker.data = {message.marker,
@@ -68,11 +68,11 @@ static void OnMarker(const MapTellMarker & message) {
                    message.color,
                    message.flags,
                    message.image,
-                   TextBufferSet(&marker.name, TopicText(message.name))};
+                   TextBufferSet(&marker.name, TopicCodedText(message.name))};
     FrameBroadcast(MarkerChanged{message.marker});
 }
 
-static void OnMarkerGone(const MapTellMarkerGone & message) {
+static void OnMarkerGone(const MapMarkerRemovedMsg & message) {
     if (TopicState<MapKnowledge>().markers.erase(message.marker))
         FrameBroadcast(MarkerChanged{message.marker});
 }
@@ -81,7 +81,7 @@ static void OnMarkerGone(const MapTellMarkerGone & message) {
 static u32 FlagNumber(u32 agent) {
     if (!agent) return 0;
     u32 cursor = 0, number = 1;
-    for (const HeroEntry * hero; (hero = CharCliHeroEnum(&cursor)); ++number)
+    for (const ActiveHero * hero; (hero = CharCliHeroEnum(&cursor)); ++number)
         if (hero->agent == agent) return number;
     return AV_FLAGS;
 }
@@ -105,15 +105,15 @@ static void OnFlag(const MapFlagMsg & message) {
 
 static Coord2i KnotOf(u32 word) { return {static_cast<i16>(word & 0xFFFF), static_cast<i16>(word >> 16)}; }
 
-static void OnDrawn(const MapTellDrawn & message) {
+static void OnDrawn(const MapDrawingMsg & message) {
     if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS) || !message.knots.count) return;
     if (CommIsAgentIgnored(message.agent)) return;
-    Coord2i knots[DRAW_KNOTS];
+    Coord2i knots[MAX_DRAW_KNOTS];
     for (u32 i = 0; i < message.knots.count; ++i) knots[i] = KnotOf(message.knots.items[i]);
     FrameBroadcast(MinimapDrawn{message.agent, message.path, message.knots.count, knots});
 }
 
-static void OnPing(const MapTellPing & message) {
+static void OnPing(const MapPingMsg & message) {
     const Coord2i knot = KnotOf(message.knot);
     FrameBroadcast(MinimapPinged{knot.x, knot.y, message.color});
 }
@@ -172,7 +172,7 @@ bool CharCliHeroFlagSet(u32 agent, const MapPoint & point) {
 }
 
 bool CharCliDrawMinimapSend(u32 path, u32 count, const Coord2i * knots) {
-    if (!VERIFY(count <= DRAW_KNOTS)) return false;
+    if (!VERIFY(count <= MAX_DRAW_KNOTS)) return false;
     MapDraw draw = {.path = path};
     draw.knots.count = count;
     for (u32 i = 0; i < count; ++i)

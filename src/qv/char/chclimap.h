@@ -6,7 +6,7 @@
 #pragma once
 #include "qv/state/topictypes.h"
 
-constexpr u32 MAP_MARKER_ANYWHERE = 1;  // also where nobody has been
+constexpr u32 MAP_MARKER_SHOWN_UNEXPLORED = 1;  // also where nobody has been
 constexpr u32 MAP_MARKER_SHOWN = 2;
 
 struct MapMarker {
@@ -19,7 +19,7 @@ struct MapMarker {
     const CodedChar * name;  // until the marker changes; may be null
 };
 constexpr u32 MAP_MARKERS = 4096;  // their numbers are below it
-constexpr u32 DRAW_KNOTS = 16;
+constexpr u32 MAX_DRAW_KNOTS = 16;
 constexpr u32 MAP_BLOCK_PIXELS = 32;
 
 Coord2u CharCliMapGetDims();                 // in blocks of the world; 0: nobody has said anything yet
@@ -34,7 +34,7 @@ MapPoint CharCliHeroFlagGet(u32 agent);
 bool CharCliPartyFlagSet(const MapPoint & point);
 bool CharCliHeroFlagSet(u32 agent, const MapPoint & point);
 
-bool CharCliDrawMinimapSend(u32 path, u32 count, const Coord2i * knots);  // at most DRAW_KNOTS
+bool CharCliDrawMinimapSend(u32 path, u32 count, const Coord2i * knots);  // at most MAX_DRAW_KNOTS
 
 // --- Events
 

@@ -110,7 +110,7 @@ void CharMoveYield() {
     State().isOrdered = true;
     ++State().serial;
     if (AgentValidate(agent)) AgentTrackRelease(agent);
-    FrameBroadcast(PlayerStopped{});  // the view stays where he led him, also along a wall
+    FrameBroadcast(MoveInputSuspended{});  // the view stays where he led him, also along a wall
     State().ahead.reset();
 }
 
@@ -128,7 +128,7 @@ void CharMoveOnControl(const CharControlMsg & message) {
     State().isLocked = message.isLocked;
     if (!message.isLocked || !AgentValidate(agent)) return;
     Stop(agent);
-    FrameBroadcast(PlayerStopped{});
+    FrameBroadcast(MoveInputSuspended{});
 }
 
 // --- walking ------------------------------------------------------------------------------------------
@@ -137,7 +137,7 @@ void CharCliMoveDirection(const Coord2f & direction, f32 length, i32 forward, i3
     constexpr u32 MOST_POINTS = 9;
     const u32 agent = GetWalker(), code = CodeOf(forward, strafe);
     const Coord2f way = {direction.x * length, direction.y * length};
-    if (!agent || !VERIFY(TopicIsPoint(way))) return;
+    if (!agent || !VERIFY(TopicIsValidPoint(way))) return;
     MoveState & state = State();
     const MapPos from = AgentGetPoint(agent);
     if (!state.isLocked) state.ahead = code == AHEAD ? direction : CharCliGetControlledFacing();
@@ -175,20 +175,21 @@ void CharCliGoToPoint(const MapPoint & point) {
 
 void CharCliMoveToPoint(const MapPoint & point) {
     if (GetWalker() && IsInside(point))
-        TopicSend(CharJump{.position = {point.x, point.y}, .plane = point.plane});
+        TopicSend(CharTeleport{.position = {point.x, point.y}, .plane = point.plane});
 }
 
 void CharCliReportPosition() {
     const u32 agent = GetWalker();
     if (!agent) return;
     MoveState & state = State();
-    const MapPos at = AgentGetPoint(agent), former = state.reported;
-    if (std::fabs(at.x - former.x) < 1 && std::fabs(at.y - former.y) < 1 && at.plane == former.plane) return;
+    const MapPos at = AgentGetPoint(agent), previous = state.reported;
+    if (std::fabs(at.x - previous.x) < 1 && std::fabs(at.y - previous.y) < 1 && at.plane == previous.plane)
+        return;
     state.reported = at;
     state.legCount = 0;
     AgentStop(agent, ++state.serial);
     LookAhead(agent);
-    TopicSend(CharReport{.position = {at.x, at.y}, .plane = at.plane});
+    TopicSend(CharReportPosition{.position = {at.x, at.y}, .plane = at.plane});
 }
 
 // --- turning ------------------------------------------------------------------------------------------
@@ -261,7 +262,7 @@ bool CharCliIsAutoMoving() {
     return AgentValidate(agent) && IsMoving(agent) && !State().ahead;
 }
 bool CharCliAcceptsMoveInput() { return !State().isOrdered && !State().isLocked; }
-void CharCliOverrideOrder() {
+void CharCliResumeMoveInput() {
     State().isOrdered = false;
     State().asked = 0;
 }
@@ -271,5 +272,5 @@ bool CharCliIsSkillPending() {
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<CharMoveDirection>(), MsgSent<CharMoveTo>(), MsgSent<CharTurn>(),
-                                  MsgSent<CharReport>(), MsgSent<CharJump>()};
+                                  MsgSent<CharReportPosition>(), MsgSent<CharTeleport>()};
 const TopicMessages CHCLIMOVE_MESSAGES = {SENT, {}};

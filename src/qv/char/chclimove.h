@@ -19,10 +19,10 @@ Coord2f CharCliGetControlledFacing();        // where he is led, also along a wa
 bool CharCliControlledIsLocked();            // he cannot walk now
 bool CharCliIsAutoMoving();                  // he moves, and not by the player's keys
 bool CharCliAcceptsMoveInput();              // and may walk
-void CharCliOverrideOrder();                 // the player touches a key
+void CharCliResumeMoveInput();               // the player touches a key
 bool CharCliIsSkillPending();                // that he has asked for, and has touched no key since
 void CharCliSetCameraHidden(bool isHidden);  // the camera is so near that he is not drawn
 
 // --- Events
 
-struct PlayerStopped {};  // an order leads him from here on, or he cannot walk now
+struct MoveInputSuspended {};  // an order leads him from here on, or he cannot walk now

@@ -24,12 +24,12 @@ struct Progress {
 
 }  // namespace
 
-static void OnSet(const ProgressTellSet & message) {
+static void OnSet(const ProgressSetMsg & message) {
     if (!TOPIC_CHECK(message.set < PROGRESS_SETS)) return;
     const u32 * words = message.words.items;
     TopicState<Progress>().sets[message.set].assign(words, words + message.words.count);
 }
-static void OnModes(const ProgressTellModes & message) {
+static void OnModes(const ProgressModesMsg & message) {
     TopicState<Progress>().hasHard = message.hasHard;
     FrameBroadcast(PartyModesChanged{});
 }
@@ -49,13 +49,13 @@ u32 CharCliMissionGetProgress(u32 map, bool isHard) {
                ? TopicState<Progress>().Get(isHard ? PROGRESS_HARD_MEDALS : PROGRESS_MEDALS, map, 2)
                : 0;
 }
-bool CharCliMissionHasAim(u32 map, MissionAim aim, bool isHard) {
+bool CharCliMissionGoalWasDone(u32 map, MissionGoal aim, bool isHard) {
     const u32 set = (isHard ? u32{PROGRESS_HARD_PRIMARY} : u32{PROGRESS_PRIMARY}) + aim;
     return map < MISSIONS && TopicState<Progress>().Get(static_cast<ProgressSet>(set), map);
 }
 bool CharCliMissionWasDone(u32 map) {
-    return CharCliMissionHasAim(map, MISSION_AIM_PRIMARY, false) ||
-           CharCliMissionHasAim(map, MISSION_AIM_PRIMARY, true);
+    return CharCliMissionGoalWasDone(map, MISSION_GOAL_PRIMARY, false) ||
+           CharCliMissionGoalWasDone(map, MISSION_GOAL_PRIMARY, true);
 }
 bool CharCliQuestWasDone(u32 quest) {
     return quest < QUESTS && TopicState<Progress>().Get(PROGRESS_QUESTS, quest);

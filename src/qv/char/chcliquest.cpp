@@ -46,19 +46,20 @@ static KnownObjective * FindObjective(u32 objective) {
 
 // --- messages
 
-static bool IsPlace(const QuestPlace & place) {
+static bool IsPlace(const QuestPosition & place) {
     const Coord2f & point = place.point;
-    return place.map <= MISSIONS && (TopicIsPoint(point) || (std::isinf(point.x) && std::isinf(point.y)));
+    return place.map <= MISSIONS &&
+           (TopicIsValidPoint(point) || (std::isinf(point.x) && std::isinf(point.y)));
 }
-static QuestMarker MarkerAt(u32 quest, const QuestPlace & place, u32 flags) {
+static QuestMarker MarkerAt(u32 quest, const QuestPosition & place, u32 flags) {
     return {quest, {place.point.x, place.point.y, place.plane}, place.map, flags};
 }
 
-static void OnQuest(const QuestTell & message) {
+static void OnQuest(const QuestMsg & message) {
     auto & quests = TopicState<Quests>().quests;
     if (!TOPIC_CHECK(message.quest < QUESTS && IsPlace(message.place)) ||
-        !TOPIC_CHECK(TopicIsText(message.category) && TopicIsText(message.name)) ||
-        !TOPIC_CHECK(quests.size() < QUESTS_AT_ONCE || quests.contains(message.quest)))
+        !TOPIC_CHECK(TopicIsValidText(message.category) && TopicIsValidText(message.name)) ||
+        !TOPIC_CHECK(quests.size() < MAX_QUESTS_IN_LOG || quests.contains(message.quest)))
         return;
     const bool isNew = !quests.contains(message.quest);
     Quest & quest = quests[message.quest];
@@ -69,11 +70,11 @@ static void OnQuest(const QuestTell & message) {
     FrameBroadcast(QuestAdded{quest.marker, isNew});
 }
 
-static void OnDetail(const QuestTellDetail & message) {
+static void OnDetail(const QuestDetailMsg & message) {
     Quest * quest = Find(message.quest);
     if (!TOPIC_CHECK(quest && message.map <= MISSIONS) ||
-        !TOPIC_CHECK(TopicIsText(message.location) && TopicIsText(message.objectives) &&
-                     TopicIsText(message.description)))
+        !TOPIC_CHECK(TopicIsValidText(message.location) && TopicIsValidText(message.objectives) &&
+                     TopicIsValidText(message.description)))
         return;
     quest->location = message.location;
     quest->objectives = message.objectives;
@@ -83,14 +84,14 @@ static void OnDetail(const QuestTellDetail & message) {
     FrameBroadcast(QuestDetailChanged{message.quest});
 }
 
-static void OnGone(const QuestTellGone & message) {
+static void OnGone(const QuestRemovedMsg & message) {
     Quests & state = TopicState<Quests>();
     if (!state.quests.erase(message.quest)) return;
     if (state.active == message.quest) state.active = QUESTS;
     FrameBroadcast(QuestRemoved{message.quest});
 }
 
-static void OnActive(const QuestTellActive & message) {
+static void OnActive(const QuestActiveMsg & message) {
     Quest * quest = Find(message.quest);
     if (!TOPIC_CHECK(quest && IsPlace(message.place))) return;
     TopicState<Quests>().active = message.quest;
@@ -98,36 +99,36 @@ static void OnActive(const QuestTellActive & message) {
     FrameBroadcast(QuestActivated{quest->marker});
 }
 
-static void OnDone(const QuestTellDone & message) {
+static void OnDone(const QuestDoneMsg & message) {
     Quest * quest = Find(message.quest);
     if (!TOPIC_CHECK(quest && IsPlace(message.place))) return;
     quest->flags |= QUEST_IS_DONE;
     quest->marker = MarkerAt(message.quest, message.place, quest->flags);
-    FrameBroadcast(QuestMarkerSet{quest->marker});
+    FrameBroadcast(QuestDone{quest->marker});
 }
 
-static void OnObjective(const ObjectiveTell & message) {
+static void OnObjective(const ObjectiveMsg & message) {
     auto & all = TopicState<Quests>().objectives;
-    if (!TOPIC_CHECK(TopicIsText(message.text) && *message.text) ||
-        !TOPIC_CHECK(!FindObjective(message.objective)) || !TOPIC_CHECK(all.size() < QUESTS_AT_ONCE))
+    if (!TOPIC_CHECK(TopicIsValidText(message.text) && *message.text) ||
+        !TOPIC_CHECK(!FindObjective(message.objective)) || !TOPIC_CHECK(all.size() < MAX_QUESTS_IN_LOG))
         return;
     all.push_back({message.objective, message.flags, message.text});
-    FrameBroadcast(ObjectiveAdded{message.objective, TopicText(message.text), message.flags});
+    FrameBroadcast(ObjectiveAdded{message.objective, TopicCodedText(message.text), message.flags});
 }
-static void OnObjectiveDone(const ObjectiveTellDone & message) {
+static void OnObjectiveDone(const ObjectiveDoneMsg & message) {
     KnownObjective * objective = FindObjective(message.objective);
     if (!TOPIC_CHECK(objective)) return;
     objective->flags |= OBJECTIVE_IS_DONE;
     FrameBroadcast(ObjectiveDone{message.objective});
 }
-static void OnObjectiveText(const ObjectiveTellText & message) {
+static void OnObjectiveText(const ObjectiveTextMsg & message) {
     KnownObjective * objective = FindObjective(message.objective);
-    if (!TOPIC_CHECK(objective && TopicIsText(message.text) && *message.text)) return;
+    if (!TOPIC_CHECK(objective && TopicIsValidText(message.text) && *message.text)) return;
     objective->text = message.text;
     FrameBroadcast(ObjectiveChanged{message.objective});
 }
 
-static constexpr MsgDef SENT[] = {MsgSent<QuestAbandon>(), MsgSent<QuestAskDetail>(),
+static constexpr MsgDef SENT[] = {MsgSent<QuestAbandon>(), MsgSent<QuestDetailRequest>(),
                                   MsgSent<QuestClearActive>(), MsgSent<QuestSetActive>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnQuest>(),         MsgReceived<OnDetail>(),
                                       MsgReceived<OnGone>(),          MsgReceived<OnActive>(),
@@ -148,15 +149,15 @@ i32 CharCliQuestEnum(u32 * cursor) {
 bool CharCliQuestGetInfo(u32 id, QuestInfo * info) {
     const Quest * quest = Find(id);
     if (!quest) return false;
-    *info = {TopicText(quest->category.c_str()), TopicText(quest->name.c_str()), quest->flags};
+    *info = {TopicCodedText(quest->category.c_str()), TopicCodedText(quest->name.c_str()), quest->flags};
     return true;
 }
 
 bool CharCliQuestGetDetail(u32 id, QuestDetail * detail) {
     const Quest * quest = Find(id);
     if (!quest || !(quest->flags & QUEST_HAS_DETAIL)) return false;
-    *detail = {TopicText(quest->description.c_str()), TopicText(quest->objectives.c_str()),
-               TopicText(quest->location.c_str()), quest->map};
+    *detail = {TopicCodedText(quest->description.c_str()), TopicCodedText(quest->objectives.c_str()),
+               TopicCodedText(quest->location.c_str()), quest->map};
     return true;
 }
 
@@ -166,7 +167,9 @@ bool CharCliQuestGetActive(QuestMarker * marker) {
     return quest != nullptr;
 }
 
-bool CharCliQuestRequestDetail(u32 quest) { return Find(quest) && TopicSend(QuestAskDetail{.quest = quest}); }
+bool CharCliQuestRequestDetail(u32 quest) {
+    return Find(quest) && TopicSend(QuestDetailRequest{.quest = quest});
+}
 bool CharCliQuestAbandon(u32 quest) { return Find(quest) && TopicSend(QuestAbandon{.quest = quest}); }
 
 // The maps hear of it also when nobody knows yet where it leads: they showed the way of another.
@@ -180,7 +183,7 @@ void CharCliQuestSetActive(u32 id) {
 void CharCliQuestClearActive() {
     TopicState<Quests>().active = QUESTS;
     TopicSend(QuestClearActive{});
-    FrameBroadcast(QuestCleared{});
+    FrameBroadcast(ActiveQuestCleared{});
 }
 
 // --- objectives
@@ -193,6 +196,6 @@ i32 CharCliObjectiveEnum(u32 * cursor) {
 bool CharCliObjectiveGet(u32 id, Objective * out) {
     const KnownObjective * objective = FindObjective(id);
     if (!objective) return false;
-    *out = {TopicText(objective->text.c_str()), objective->flags};
+    *out = {TopicCodedText(objective->text.c_str()), objective->flags};
     return true;
 }

@@ -6,13 +6,13 @@
 #include "qv/state/topictypes.h"
 
 enum QuestFlag : u32 {
-    QUEST_HAS_DETAIL = 0x1,  // the client's own
-    QUEST_IS_DONE = 0x2,     // but for the reward
-    QUEST_IS_GUIDE = 0x4,    // comes before the others
-    QUEST_STAYS = 0x8,       // it cannot be given up
-    QUEST_IS_OF_MAP = 0x10,  // goes with this map
-    QUEST_IS_OF_STORY = 0x20,
-    QUEST_IS_OF_LAND = 0x40,  // its category is a whole land's
+    QUEST_HAS_DETAIL = 0x1,       // the client's own
+    QUEST_IS_DONE = 0x2,          // but for the reward
+    QUEST_IS_GUIDE = 0x4,         // comes before the others
+    QUEST_NOT_ABANDONABLE = 0x8,  // it cannot be given up
+    QUEST_IS_MAP_BOUND = 0x10,    // goes with this map
+    QUEST_IS_STORY = 0x20,
+    QUEST_IS_REGIONAL = 0x40,  // its category is a whole land's
 };
 
 struct QuestInfo {
@@ -64,8 +64,8 @@ struct QuestAdded {
 struct QuestDetailChanged {
     u32 quest;
 };
-struct QuestCleared {};      // none is active
-struct QuestMarkerChanged {  // of the active one
+struct ActiveQuestCleared {};  // none is active
+struct QuestMarkerChanged {    // of the active one
     QuestMarker marker;
 };
 struct QuestRemoved {
@@ -74,7 +74,7 @@ struct QuestRemoved {
 struct QuestActivated {
     QuestMarker marker;
 };
-struct QuestMarkerSet {
+struct QuestDone {
     QuestMarker marker;
 };
 struct ObjectiveAdded {

@@ -3,25 +3,25 @@
 #include "qv/state/topic.h"
 #include <algorithm>
 
-static bool IsSound(const RewardTell & message) {
+static bool IsSound(const RewardMsg & message) {
     constexpr u32 BOTH_AIMS = 3;
     for (const RewardLine & line : message.lines) {
-        const bool isSimple = line.medal == REWARD_SIMPLE;
+        const bool isSimple = line.medal == REWARD_NO_MEDAL;
         if (!line.medal || (isSimple ? message.lines.count > 1 : line.medal >= REWARD_MEDALS)) return false;
     }
     if (message.kind == REWARD_MEDAL && (!message.medal || message.medal >= REWARD_MEDALS)) return false;
     if (message.kind == REWARD_MISSION && (!message.gained || (message.gained | message.held) > BOTH_AIMS))
         return false;
-    return message.kind < REWARDS && TopicIsText(message.notes);
+    return message.kind < REWARDS && TopicIsValidText(message.notes);
 }
 
-static void OnReward(const RewardTell & message) {
+static void OnReward(const RewardMsg & message) {
     if (!TOPIC_CHECK(IsSound(message))) return;
     const auto isEmpty = [](const RewardLine & line) {
-        return line.medal == REWARD_SIMPLE && !(line.amounts[0] | line.amounts[1] | line.amounts[2]);
+        return line.medal == REWARD_NO_MEDAL && !(line.amounts[0] | line.amounts[1] | line.amounts[2]);
     };
     const u32 count = std::ranges::any_of(message.lines, isEmpty) ? 0 : message.lines.count;
-    const Reward reward = {TopicText(message.notes), count, count ? message.lines.items : nullptr};
+    const Reward reward = {TopicCodedText(message.notes), count, count ? message.lines.items : nullptr};
     switch (message.kind) {
     case REWARD_EARNED: FrameBroadcast(RewardEarned{reward}); break;
     case REWARD_EARNED_LOGGED: FrameBroadcast(RewardEarnedLogged{reward}); break;
@@ -31,9 +31,9 @@ static void OnReward(const RewardTell & message) {
     }
 }
 
-static void OnAnnouncement(const AnnouncementTell & message) {
-    if (TOPIC_CHECK(TopicIsText(message.text) && *message.text))
-        FrameBroadcast(Announcement{TopicText(message.text)});
+static void OnAnnouncement(const AnnouncementMsg & message) {
+    if (TOPIC_CHECK(TopicIsValidText(message.text) && *message.text))
+        FrameBroadcast(Announcement{TopicCodedText(message.text)});
 }
 
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnReward>(), MsgReceived<OnAnnouncement>()};

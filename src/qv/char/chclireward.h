@@ -3,9 +3,9 @@
 #include "qv/state/topictypes.h"
 
 constexpr u32 REWARD_MEDALS = 4;
-constexpr u32 REWARD_SIMPLE = 4;  // a line that belongs to no medal, and stands alone
+constexpr u32 REWARD_NO_MEDAL = 4;  // a line that belongs to no medal, and stands alone
 struct RewardLine {
-    u32 medal;  // 1 to 3, or REWARD_SIMPLE
+    u32 medal;  // 1 to 3, or REWARD_NO_MEDAL
     u32 amounts[3];
 };
 

@@ -22,19 +22,19 @@ struct Account {
 
 // --- messages
 
-static void OnHeroes(const ServiceTellHeroes & message) {
+static void OnHeroes(const ServiceHeroesMsg & message) {
     const auto isSound = [](const HeroOffer & offer) {
         return offer.hero && offer.hero < HEROES && offer.profession < CHAR_PROFESSIONS;
     };
     if (TOPIC_CHECK(std::all_of(message.heroes.begin(), message.heroes.end(), isSound)))
         FrameBroadcast(ServiceHeroes{SERVICE_UNLOCK_HERO, message.heroes.count, message.heroes.items});
 }
-static void OnItems(const ServiceTellItems & message) {
+static void OnItems(const ServiceItemsMsg & message) {
     const auto isUpgrade = [](u32 item) { return ItemCliGetData(item).type == ITEM_TYPE_UPGRADE; };
     if (TOPIC_CHECK(std::all_of(message.items.begin(), message.items.end(), isUpgrade)))
         FrameBroadcast(ServiceItems{SERVICE_UNLOCK_ITEM, message.items.count, message.items.items});
 }
-static void OnSkills(const ServiceTellSkills & message) {
+static void OnSkills(const ServiceSkillsMsg & message) {
     const auto areSkills = [](const MsgArray<u32, SERVICE_SKILLS> & list) {
         return std::all_of(list.begin(), list.end(), [](u32 skill) { return skill && skill < SKILLS; });
     };
@@ -42,23 +42,23 @@ static void OnSkills(const ServiceTellSkills & message) {
         FrameBroadcast(ServiceSkills{SERVICE_UNLOCK_SKILL, message.unlocked.count, message.unlocked.items,
                                      message.locked.count, message.locked.items});
 }
-static void OnItemReplaced(const ServiceTellItemReplaced & message) {
+static void OnItemReplaced(const ServiceItemReplacedMsg & message) {
     if (TOPIC_CHECK(!message.newItem || ItemCliGetData(message.newItem).type == ITEM_TYPE_UPGRADE))
         FrameBroadcast(ServiceItemReplaced{SERVICE_UNLOCK_ITEM, message.item, message.newItem});
 }
 
-static void OnAccountName(const AccountNameTell & message) {
+static void OnAccountName(const AccountNameMsg & message) {
     if (!TOPIC_CHECK(message.values.count == ACCOUNT_VALUES)) return;
     std::optional<AccountName> & data = TopicState<Account>().data;
     const bool isNew = !data;
     AccountName told = {};
-    StrCopy(told.name, TopicName(message.name).c_str(), ArrayLength(told.name));
+    StrCopy(told.name, TopicCleanName(message.name).c_str(), ArrayLength(told.name));
     std::copy_n(message.values.items, ACCOUNT_VALUES, told.values);
     const AccountName before = std::exchange(data, told).value_or(told);
     if (isNew) FrameBroadcast(AccountNameCreated{&told});
     if (StrCmp(before.name, told.name)) FrameBroadcast(AccountNameChanged{&told});
     if (!std::equal(before.values, std::end(before.values), told.values))
-        FrameBroadcast(AccountNameValues{&told});
+        FrameBroadcast(AccountValuesChanged{&told});
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<GuildBuyService>(), MsgSent<GuildDonateFaction>(),

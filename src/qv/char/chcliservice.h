@@ -63,7 +63,7 @@ struct AccountNameCreated {
 struct AccountNameChanged {
     const AccountName * name;
 };
-struct AccountNameValues {
+struct AccountValuesChanged {
     const AccountName * name;
 };
 struct ServiceHeroes {

@@ -86,7 +86,7 @@ bool CharCliSkillCanTarget(u32 kind, u32 agent) {
     case SKILL_TARGET_FOE: return !isDead && (allegiance == CHAR_ENEMY || allegiance == CHAR_ANIMAL);
     case SKILL_TARGET_ALLY: return !isDead && (isOwn || isFriend);
     case SKILL_TARGET_OTHER_ALLY: return !isDead && !isOwn && isFriend;
-    case SKILL_TARGET_FALLEN_ALLY: return isDead && !isOwn && isFriend;
+    case SKILL_TARGET_DEAD_ALLY: return isDead && !isOwn && isFriend;
     default: return false;
     }
 }
@@ -99,10 +99,10 @@ static void TellIcons(const SkillBar & bar) {
     u32 files[SKILL_SLOTS], count = 0;
     for (const SkillSlot & slot : bar.slots)
         if (const u32 file = slot.skill ? CharCliSkillGetIconFile(slot.skill) : 0) files[count++] = file;
-    if (count) FrameBroadcast(SkillIconsWanted{count, files});
+    if (count) FrameBroadcast(SkillIconsRequested{count, files});
 }
 
-static void OnBar(const SkillTellBar & message) {
+static void OnBar(const SkillBarMsg & message) {
     constexpr usize MOST = 1000;
     auto & bars = TopicState<SkillBars>().bars;
     bool isSound = message.agent && message.agent < AGENT_IDS && message.skills.count == SKILL_SLOTS &&
@@ -141,7 +141,7 @@ static void OnAdrenaline(const SkillAdrenalineMsg & message) {
     if (message.hasGained) FrameBroadcast(AdrenalineGained{message.agent, LASTS});
 }
 
-static void OnDisabled(const SkillTellDisabled & message) {
+static void OnDisabled(const SkillDisabledMsg & message) {
     SkillBar * const bar = Find(message.agent);
     if (!TOPIC_CHECK(bar && message.slot < SKILL_SLOTS)) return;
     bar->slots[message.slot].isDisabled = message.isDisabled;
@@ -184,7 +184,7 @@ static void OnRecharge(const SkillRechargeMsg & message) {
     constexpr f32 ENDLESS = std::numeric_limits<f32>::infinity();
     const u32 usual = ConstSkillGet(message.skill).recharge;
     const f32 seconds = slot->isEndless ? ENDLESS : static_cast<f32>(message.ms) / 1000;
-    const f32 total = usual == SKILL_RECHARGE_NONE ? seconds : std::max(seconds, static_cast<f32>(usual));
+    const f32 total = usual == SKILL_RECHARGE_NEVER ? seconds : std::max(seconds, static_cast<f32>(usual));
     FrameBroadcast(SkillRecharging{message.agent, message.skill, message.copy, seconds, total});
 }
 

@@ -63,7 +63,7 @@ struct SkillRecharging {  // infinite: disabled
 struct SkillBarChanged {
     u32 agent;
 };
-struct SkillIconsWanted {
+struct SkillIconsRequested {
     u32 count;
     const u32 * files;
 };

@@ -23,7 +23,7 @@ static void Set(u32 stat, u32 value) {
 }
 
 // On entering. What was nothing before is not news: nobody has gained a level by it.
-static void OnAll(const StatTellAll & message) {
+static void OnAll(const AllStatsMsg & message) {
     if (!TOPIC_CHECK(message.values.count == CHAR_STATS)) return;
     u32 before[CHAR_STATS];
     std::copy_n(State().values, CHAR_STATS, before);
@@ -32,11 +32,11 @@ static void OnAll(const StatTellAll & message) {
         if (before[stat] && before[stat] != message.values.items[stat]) FrameBroadcast(StatChanged{stat});
 }
 
-static void OnOne(const StatTell & message) {
+static void OnOne(const StatMsg & message) {
     if (TOPIC_CHECK(message.stat < CHAR_STATS)) Set(message.stat, message.value);
 }
 
-static void OnFactionMax(const StatTellFactionMax & message) {
+static void OnFactionMax(const StatFactionMaxMsg & message) {
     if (!TOPIC_CHECK(message.values.count == CHAR_FACTION_KINDS)) return;
     std::copy_n(message.values.items, CHAR_FACTION_KINDS, State().factionMax);
     FrameBroadcast(FactionMaxAChanged{});
@@ -53,7 +53,7 @@ const TopicMessages CHCLISTAT_MESSAGES = {{}, RECEIVED};
 
 void CharCliGetLevelRange(u32 experience, u32 * first, u32 * term) {
     constexpr u32 NO_END = 0xFFFFFFFF;
-    const u32 step = CharStepAt(experience), next = CharLevelGetExperience(step + 1);
+    const u32 step = CharGetExperienceStep(experience), next = CharLevelGetExperience(step + 1);
     *first = CharLevelGetExperience(step);
     *term = next > *first ? next : NO_END;
 }
@@ -64,7 +64,7 @@ u32 CharCliStatGet(CharStat stat) { return VERIFY(stat < CHAR_STATS) ? State().v
 
 u32 CharCliGetFactionLean() {
     const u32 a = CharCliStatGet(CHAR_STAT_FACTION_A), b = CharCliStatGet(CHAR_STAT_FACTION_B);
-    return a > b ? 0 : b > a ? 1 : CHAR_NO_LEAN;
+    return a > b ? 0 : b > a ? 1 : CHAR_FACTION_LEAN_NONE;
 }
 u32 CharCliGetFactionMaxA() { return State().factionMax[0]; }
 u32 CharCliGetFactionMaxB() { return State().factionMax[1]; }

@@ -18,18 +18,19 @@ enum CharStat : u32 {
     CHAR_STATS = 15,
 };
 constexpr u32 CHAR_FACTION_KINDS = 4;
-constexpr u32 CHAR_LEVELS = 20;
-constexpr u32 CHAR_NO_LEAN = 4;
+constexpr u32 CHAR_MAX_LEVEL = 20;
+constexpr u32 CHAR_FACTION_LEAN_NONE = 4;
 
 // At which a level begins; they count from 1. Each takes longer than the one before. Behind the last one the steps go on,
 // all as long: they bring no level, but a skill point each.
 constexpr u32 CharLevelGetExperience(u32 level) {
     constexpr u32 STEP = 900, GROWTH = 450;
-    const u32 before = level ? level - 1 : 0, growing = before < CHAR_LEVELS ? before : CHAR_LEVELS;
-    return before * STEP + GROWTH * growing * (growing + 1) / 2 + GROWTH * CHAR_LEVELS * (before - growing);
+    const u32 before = level ? level - 1 : 0, growing = before < CHAR_MAX_LEVEL ? before : CHAR_MAX_LEVEL;
+    return before * STEP + GROWTH * growing * (growing + 1) / 2 +
+           GROWTH * CHAR_MAX_LEVEL * (before - growing);
 }
-constexpr u32 CharStepAt(u32 experience) {  // that a character with so much is in
-    constexpr u32 ALIKE = CHAR_LEVELS + 1, FIRST = CharLevelGetExperience(ALIKE);
+constexpr u32 CharGetExperienceStep(u32 experience) {  // that a character with so much is in
+    constexpr u32 ALIKE = CHAR_MAX_LEVEL + 1, FIRST = CharLevelGetExperience(ALIKE);
     if (experience >= FIRST)
         return ALIKE + (experience - FIRST) / (CharLevelGetExperience(ALIKE + 1) - FIRST);
     u32 step = 1;

@@ -22,14 +22,14 @@ struct KnownPlayer {
     u32 partySize = 0;
 };
 struct KnownChar {             // an agent
-    u32 owner;                 // CHAR_OF_PLAYER or CHAR_OF_CLASS, and a number
+    u32 owner;                 // CHAR_OWNER_PLAYER or CHAR_OWNER_CLASS, and a number
     std::u16string name = {};  // coded; in place of that of his class
     u32 worn[CPS_SLOTS] = {};
     std::optional<u32> status = {};                             // told already
     u32 professions[2] = {CHAR_PROFESSIONS, CHAR_PROFESSIONS};  // told, or those of his class
     u32 secondaryChoices = 0;                                   // a bit each
     u32 bundle = 0;
-    std::optional<CharOverride> disguise = {};
+    std::optional<CharModelOverride> disguise = {};
 };
 
 struct CharState {
@@ -60,12 +60,12 @@ private:
 inline CharState & CharGetState() { return TopicState<CharState>(); }
 
 // Updates become what is seen (chcliupdate.cpp).
-void CharOnUpdate(const CharUpdate & update);
-void CharOnUpdateFloat(const CharUpdateFloat & update);
+void CharOnUpdate(const CharUpdateMsg & update);
+void CharOnUpdateFloat(const CharUpdateFloatMsg & update);
 
 // The player's own character (chclimove.cpp).
 void CharMoveOnNotice(u32 code, u32 value);  // AgentNotifyCode
-void CharMoveYield();                        // the server leads him from here on: PlayerStopped
+void CharMoveYield();                        // the server leads him from here on: MoveInputSuspended
 void CharMoveLookAt(u32 agent);              // whom he strikes or speaks to, unless the player turns him
 void CharMoveOnAsk();                        // for a skill
 void CharMoveOnAnswer(bool isPending);       // ... from the server: whether it leads him there

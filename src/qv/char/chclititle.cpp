@@ -30,25 +30,25 @@ struct Titles {
 
 // --- messages
 
-static void OnTier(const TitleTellTier & message) {
+static void OnTier(const TitleTierMsg & message) {
     if (!TOPIC_CHECK(message.tier && message.tier < TITLE_TIERS) ||
-        !TOPIC_CHECK(TopicIsText(message.name) && *message.name))
+        !TOPIC_CHECK(TopicIsValidText(message.name) && *message.name))
         return;
     Tier & tier = TopicState<Titles>().tiers[message.tier];
-    tier.data = {message.flags, message.rank, TextBufferSet(&tier.name, TopicText(message.name))};
+    tier.data = {message.flags, message.rank, TextBufferSet(&tier.name, TopicCodedText(message.name))};
 }
 
 // Windows divide by what lies between two tiers.
-static bool IsWay(const TitleTell & message) {
+static bool IsWay(const TitleMsg & message) {
     const auto & tiers = TopicState<Titles>().tiers;
     return tiers.contains(message.tier) && message.points >= message.tierPoints &&
            (message.nextTierPoints == TITLE_NO_POINTS ||
             (tiers.contains(message.nextTier) && message.nextTierPoints > message.tierPoints));
 }
 
-static void OnTitle(const TitleTell & message) {
+static void OnTitle(const TitleMsg & message) {
     if (!TOPIC_CHECK(message.title < CONST_TITLES) || !TOPIC_CHECK(IsWay(message)) ||
-        !TOPIC_CHECK(TopicIsText(message.label) && *message.label && TopicIsText(message.name) &&
+        !TOPIC_CHECK(TopicIsValidText(message.label) && *message.label && TopicIsValidText(message.name) &&
                      *message.name))
         return;
     Title & title = TopicState<Titles>().titles[message.title];
@@ -60,12 +60,12 @@ static void OnTitle(const TitleTell & message) {
                     message.nextTierPoints,
                     message.maxRank,
                     message.firstShownTier,
-                    TextBufferSet(&title.label, TopicText(message.label)),
-                    TextBufferSet(&title.name, TopicText(message.name))};
+                    TextBufferSet(&title.label, TopicCodedText(message.label)),
+                    TextBufferSet(&title.name, TopicCodedText(message.name))};
     FrameBroadcast(TitleChanged{message.title});
 }
 
-static void OnShown(const TitleTellShown & message) {
+static void OnShown(const TitleShownMsg & message) {
     Titles & state = TopicState<Titles>();
     if (!TOPIC_CHECK(message.player && message.player < AGENT_IDS) ||
         !TOPIC_CHECK(!message.tier || state.tiers.contains(message.tier)))
@@ -76,7 +76,7 @@ static void OnShown(const TitleTellShown & message) {
         state.shown.erase(message.player);
     if (const u32 agent = CharCliPlayerGetAgent(message.player))
         AvNameChanged(agent);  // it stands under his name
-    FrameBroadcast(TitleShownChanged{message.player, message.tier});
+    FrameBroadcast(DisplayedTitleChanged{message.player, message.tier});
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<TitleShow>(), MsgSent<TitleHide>()};
@@ -124,7 +124,7 @@ const CodedChar * CharCliTitleTierName(u32 id, bool isWoman, bool hasRank) {
     constexpr TextId TEXT_RANKED{33146};  // %str1% (%str2%)
     const TitleTier * tier = CharCliTitleTierGet(id);
     if (!tier) return nullptr;
-    const CodedChar * about = TextEncode(isWoman ? TEXT_ABOUT_HER : TEXT_ABOUT_HIM);
+    const CodedChar * about = TextEncode(isWoman ? TEXT_SUBJECT_FEMALE : TEXT_SUBJECT_MALE);
     return hasRank ? TextAppend(about, TEXT_RANKED,
                                 {{TEXT_CODED1, tier->name},
                                  {TEXT_CODED2, CharCliTitleFormatPoints(tier->flags, tier->rank)}})

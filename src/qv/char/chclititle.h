@@ -37,14 +37,14 @@ const CodedChar * CharCliTitleTierName(u32 tier, bool isWoman, bool hasRank = fa
 const CodedChar * CharCliTitleFormatPoints(u32 flags, u32 points);
 
 u32 CharCliPlayerGetDisplayedTitle(PlayerId player);  // a tier; 0: none
-bool CharCliTitleSetDisplayed(u32 title);             // TitleShownChanged tells when it is
+bool CharCliTitleSetDisplayed(u32 title);             // DisplayedTitleChanged tells when it is
 bool CharCliTitleClearDisplayed();
 
 void CharCliForgetTitle(PlayerId player);  // of chcli.cpp: he has gone
 
 // --- Events
 
-struct TitleShownChanged {
+struct DisplayedTitleChanged {
     PlayerId player;
     u32 tier;
 };

@@ -17,15 +17,15 @@ static void Emote(CharState & state, u32 agent, u32 sequence, u32 moreFlags) {
     const u32 rank = state.emoteRank;
     switch (std::exchange(state.emoteKind, 0)) {
     case CHAR_UPDATE_EMOTE_OF_PROFESSION: return AvCharProfessionEmote(agent, rank);
-    case CHAR_UPDATE_EMOTE_LIT: return AvCharEmoteModel(agent, sequence, rank);
-    case CHAR_UPDATE_EMOTE_LIT_2: return AvCharEmoteModel2(agent, sequence, rank);
+    case CHAR_UPDATE_EMOTE_MODEL: return AvCharEmoteModel(agent, sequence, rank);
+    case CHAR_UPDATE_EMOTE_MODEL_2: return AvCharEmoteModel2(agent, sequence, rank);
     default:
         AvCharEmote(agent, {sequence, std::exchange(state.emoteFlags, 0) | moreFlags,
                             std::exchange(state.emoteVariant, 0)});
     }
 }
 
-void CharOnUpdate(const CharUpdate & update) {
+void CharOnUpdate(const CharUpdateMsg & update) {
     const u32 agent = update.agent, other = update.other, value = update.value;
     CharState & state = CharGetState();
     if (!TOPIC_CHECK(IsSound(agent, other))) return;
@@ -33,7 +33,7 @@ void CharOnUpdate(const CharUpdate & update) {
         if (agent == state.controlled) CharMoveLookAt(other);
     };
     switch (update.kind) {
-    case CHAR_UPDATE_LOOK:
+    case CHAR_UPDATE_APPEARANCE:
     case CHAR_UPDATE_CLOTHES:
     case CHAR_UPDATE_DYES: AvCharRedye(agent); break;
     case CHAR_UPDATE_IMPACT: AvCharImpact(agent); break;
@@ -53,8 +53,8 @@ void CharOnUpdate(const CharUpdate & update) {
         break;
     case CHAR_UPDATE_MARKER: AvCharSetMarker(agent, value); break;
     case CHAR_UPDATE_MARKER_END: AvCharClearMarker(agent); break;
-    case CHAR_UPDATE_BIND: AvCharBindComposite(agent); break;
-    case CHAR_UPDATE_SLOW_BLOW: AvCharSetPendingAttack(agent); break;
+    case CHAR_UPDATE_BIND_COMPOSITE: AvCharBindComposite(agent); break;
+    case CHAR_UPDATE_PENDING_ATTACK: AvCharSetPendingAttack(agent); break;
     case CHAR_UPDATE_BEAM_EFFECT: AvCharEffectGhost(agent, other, value); break;
     case CHAR_UPDATE_EFFECT: AvCharEffectGhost(agent, agent, value); break;
     case CHAR_UPDATE_EMOTE: Emote(state, agent, value, 0); break;
@@ -62,8 +62,8 @@ void CharOnUpdate(const CharUpdate & update) {
     case CHAR_UPDATE_EMOTE_FLAGS: state.emoteFlags = value; break;
     case CHAR_UPDATE_EMOTE_VARIANT: state.emoteVariant = value; break;
     case CHAR_UPDATE_EMOTE_OF_PROFESSION:
-    case CHAR_UPDATE_EMOTE_LIT:
-    case CHAR_UPDATE_EMOTE_LIT_2:
+    case CHAR_UPDATE_EMOTE_MODEL:
+    case CHAR_UPDATE_EMOTE_MODEL_2:
         state.emoteKind = update.kind;
         state.emoteRank = value;
         break;
@@ -73,7 +73,7 @@ void CharOnUpdate(const CharUpdate & update) {
     case CHAR_UPDATE_RATE_END:
         if (TOPIC_CHECK(value < AV_STATS)) AvCharShownRate(agent, static_cast<AvStat>(value), 0);
         break;
-    case CHAR_UPDATE_STAGGER: AvCharFall(agent, STAGGER_SECONDS); break;
+    case CHAR_UPDATE_STAGGER: AvCharKnockDown(agent, STAGGER_SECONDS); break;
     case CHAR_UPDATE_LEVEL:
         if (TOPIC_CHECK(value < AV_LEVEL_UNKNOWN)) AvCharSetLevel(agent, value);
         break;
@@ -119,7 +119,7 @@ void CharOnUpdate(const CharUpdate & update) {
     }
 }
 
-void CharOnUpdateFloat(const CharUpdateFloat & update) {
+void CharOnUpdateFloat(const CharUpdateFloatMsg & update) {
     const u32 agent = update.agent, other = update.other;
     const f32 value = update.value;
     CharState & state = CharGetState();
@@ -147,7 +147,7 @@ void CharOnUpdateFloat(const CharUpdateFloat & update) {
         break;
     case CHAR_UPDATE_SKILL_DURATION: AvCharSkillDuration(agent, value); break;
     case CHAR_UPDATE_ENERGY_SPENT: AvCharEnergyChange(agent, value); break;
-    case CHAR_UPDATE_KNOCK_DOWN: AvCharFall(agent, value); break;
+    case CHAR_UPDATE_KNOCK_DOWN: AvCharKnockDown(agent, value); break;
     default: TOPIC_CHECK(!"a known kind of update");
     }
 }

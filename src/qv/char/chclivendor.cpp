@@ -21,7 +21,7 @@ static bool AreItemsKnown(const MsgArray<u32, SERVICE_ITEMS> & items) {
 }
 
 // What windows compute with and index by, for the service that it is about.
-static bool IsSound(const ServiceTellOffer & offer) {
+static bool IsSound(const ServiceOfferMsg & offer) {
     switch (offer.service) {
     case SERVICE_BUY:
     case SERVICE_CRAFT: return AreItemsKnown(offer.items) && std::isfinite(offer.factor) && offer.factor >= 0;
@@ -36,10 +36,10 @@ static bool IsSound(const ServiceTellOffer & offer) {
     }
 }
 
-static void OnOffer(const ServiceTellOffer & message) {
+static void OnOffer(const ServiceOfferMsg & message) {
     if (!TOPIC_CHECK(IsService(message.service)) ||
         !TOPIC_CHECK(message.agent && message.agent < AGENT_IDS) ||
-        !TOPIC_CHECK(TopicIsText(message.text) && IsSound(message)))
+        !TOPIC_CHECK(TopicIsValidText(message.text) && IsSound(message)))
         return;
     constexpr u32 GUILD = (1u << GUILD_SERVICES) - 1;
     SkillOffer skills[SERVICE_ITEMS];
@@ -52,36 +52,36 @@ static void OnOffer(const ServiceTellOffer & message) {
                                 .factor = message.factor,
                                 .count = message.items.count,
                                 .items = message.items.items,
-                                .text = TopicText(message.text),
+                                .text = TopicCodedText(message.text),
                                 .trophy = message.trophy,
                                 .trader = message.trader,
                                 .lot = std::max(message.lot, 1u),
-                                .guildOffered = message.guildOffered & GUILD,
-                                .guildOwned = message.guildOwned & GUILD,
+                                .offeredGuildServices = message.offeredGuildServices & GUILD,
+                                .ownedGuildServices = message.ownedGuildServices & GUILD,
                                 .faction = message.faction,
                                 .skills = skills};
     FrameBroadcast(ServiceOffered{&offer});
 }
 
-static void OnRefused(const ServiceTellRefused & message) {
+static void OnRefused(const ServiceRefusedMsg & message) {
     if (TOPIC_CHECK(IsService(message.service)))
         FrameBroadcast(ServiceRefused{message.service, message.error});
 }
-static void OnDone(const ServiceTellDone & message) {
+static void OnDone(const ServiceDoneMsg & message) {
     if (TOPIC_CHECK(IsService(message.service))) FrameBroadcast(ServiceDone{message.service});
 }
-static void OnGoods(const ServiceTellGoods & message) {
+static void OnGoods(const ServiceGoodsMsg & message) {
     if (TOPIC_CHECK(IsService(message.service) && message.items.count == message.prices.count) &&
         TOPIC_CHECK(AreItemsKnown(message.items)))
         FrameBroadcast(
             ServiceGoods{message.service, message.items.count, message.items.items, message.prices.items});
 }
-static void OnQuote(const ServiceTellQuote & message) {
+static void OnQuote(const ServiceQuoteMsg & message) {
     FrameBroadcast(ServiceQuote{message.item, message.price});
 }
 
-static constexpr MsgDef SENT[] = {MsgSent<ServiceTransactWhole>(), MsgSent<ServiceCancelQuote>(),
-                                  MsgSent<ServiceAskQuote>(), MsgSent<ServiceTransact>()};
+static constexpr MsgDef SENT[] = {MsgSent<ServiceTransactStacks>(), MsgSent<ServiceCancelQuote>(),
+                                  MsgSent<ServiceQuoteRequest>(), MsgSent<ServiceTransact>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnOffer>(), MsgReceived<OnRefused>(), MsgReceived<OnDone>(),
                                       MsgReceived<OnGoods>(), MsgReceived<OnQuote>()};
 const TopicMessages CHCLIVENDOR_MESSAGES = {SENT, RECEIVED};
@@ -119,7 +119,7 @@ bool CharCliTransact(CharService service, const TransactSide & give, const Trans
     if (!CharCliIsAlive() || !VERIFY(give.count <= TRANSACT_ITEMS && want.count <= TRANSACT_ITEMS))
         return false;
     if (!IsPart(give) && !want.hasQuantities) {
-        ServiceTransactWhole ask = {.service = service};
+        ServiceTransactStacks ask = {.service = service};
         Put(ask, give, want);
         return TopicSend(ask);
     }
@@ -133,7 +133,7 @@ bool CharCliTransactQuote(CharService service, bool isForList, const TransactSid
                           const TransactSide & want) {
     if (!CharCliIsAlive() || !VERIFY(give.count <= TRANSACT_ITEMS && want.count <= TRANSACT_ITEMS))
         return false;
-    ServiceAskQuote ask = {.service = service, .isForList = isForList};
+    ServiceQuoteRequest ask = {.service = service, .isForList = isForList};
     Put(ask, give, want);
     return TopicSend(ask);
 }

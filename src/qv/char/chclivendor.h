@@ -32,17 +32,17 @@ enum VendorError : u32 {  // why a merchant does not do it; other numbers say no
     VENDOR_BAD_NAME = 2,  // of the account, of a guild, or its tag
     VENDOR_TOO_FAR = 3,
     VENDOR_NO_GOLD = 5,
-    VENDOR_NO_ROOM = 6,
-    VENDOR_NOT_ALL_THERE = 7,  // of what the player gives
+    VENDOR_INVENTORY_FULL = 6,
+    VENDOR_ITEMS_MISSING = 7,  // of what the player gives
     VENDOR_NOT_FOR_SALE = 8,
-    VENDOR_TOO_LATE = 9,  // somebody else has it
+    VENDOR_ALREADY_SOLD = 9,  // somebody else has it
     VENDOR_SOLD_OUT = 10,
-    VENDOR_OTHER_PRICE = 11,
+    VENDOR_PRICE_CHANGED = 11,
     VENDOR_TAG_TAKEN = 12,  // these two: of a guild
     VENDOR_NAME_TAKEN = 14,
-    VENDOR_IS_KNOWN = 15,  // learned, unlocked, or the guild's already
+    VENDOR_ALREADY_OWNED = 15,  // learned, unlocked, or the guild's already
     VENDOR_NO_POINTS = 17,
-    VENDOR_RANK = 18,  // in the guild
+    VENDOR_RANK_TOO_LOW = 18,  // in the guild
     VENDOR_NO_CHAPTER = 19,
 };
 
@@ -72,8 +72,8 @@ struct ServiceOffer {  // its arrays are good while it is told
     u32 trophy = 0;                    // as many as he wants of it; 0: he gives it for nothing
     u32 trader = 0;                    // TraderKind
     u32 lot = 1;                       // so many pieces go together
-    u32 guildOffered = 0;              // a bit for each guild service,
-    u32 guildOwned = 0;                // and those that the guild has
+    u32 offeredGuildServices = 0;      // a bit for each guild service,
+    u32 ownedGuildServices = 0;        // and those that the guild has
     u32 faction = 0;
     const SkillOffer * skills = nullptr;  // `count` of them
 };

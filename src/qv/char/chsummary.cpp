@@ -30,7 +30,7 @@ struct Stored {
 };
 #pragma pack(pop)
 static_assert(sizeof(Stored) == 37 && sizeof(StoredItem) == 5);
-static_assert(sizeof(Stored) + CpsSummary::ITEMS * sizeof(StoredItem) <= SUMMARY_BYTES);
+static_assert(sizeof(Stored) + CpsSummary::ITEMS * sizeof(StoredItem) <= CHARACTER_SUMMARY_BYTES);
 
 constexpr u32 PVP = 0x1, COSTUME_SHOWN = 0x2;
 constexpr u32 CHAPTER_SHIFT = 4, SECONDARY_SHIFT = 8, LEVEL_SHIFT = 16;  // 4, 4 and 8 bits
@@ -43,7 +43,7 @@ static u32 Profession(u32 appearance) {
 
 static bool Decode(const u8 * data, u32 bytes, CharSummary * summary) {
     Stored stored;
-    if (bytes < sizeof stored || bytes > SUMMARY_BYTES) return false;
+    if (bytes < sizeof stored || bytes > CHARACTER_SUMMARY_BYTES) return false;
     std::memcpy(&stored, data, sizeof stored);
     if (stored.version != VERSION || stored.itemCount > CpsSummary::ITEMS ||
         bytes < sizeof stored + stored.itemCount * sizeof(StoredItem))
@@ -81,7 +81,7 @@ bool CharSummaryRead(u32 bytes, const void * data, CharSummary * summary) {
     return true;
 }
 
-u32 CharSummaryWrite(const CharSummary & summary, u8 (&data)[SUMMARY_BYTES]) {
+u32 CharSummaryWrite(const CharSummary & summary, u8 (&data)[CHARACTER_SUMMARY_BYTES]) {
     const auto bits = [](u32 value, u32 most, u32 shift) { return std::min(value, most) << shift; };
     const u32 count = std::min(summary.itemCount, CpsSummary::ITEMS);
     const Stored stored = {.version = VERSION,

@@ -24,8 +24,9 @@ struct CharSummary {
     bool HasHall() const { return hall != NetKey{}; }
 };
 
-bool CharSummaryRead(u32 bytes, const void * data, CharSummary * summary);     // false: it is as it was made
-u32 CharSummaryWrite(const CharSummary & summary, u8 (&data)[SUMMARY_BYTES]);  // gives the bytes written
+bool CharSummaryRead(u32 bytes, const void * data, CharSummary * summary);  // false: it is as it was made
+u32 CharSummaryWrite(const CharSummary & summary,
+                     u8 (&data)[CHARACTER_SUMMARY_BYTES]);  // gives the bytes written
 
 // Takes over how he is now. False: nothing has changed, and nothing need be sent. hasLocation: also where he is.
 bool CharSummaryUpdate(CharSummary * summary, const CharSummary & now, bool hasLocation);

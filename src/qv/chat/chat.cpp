@@ -63,7 +63,7 @@ struct NameBefore {
 
 struct ChatLog {
     static constexpr Topic TOPIC = TOPIC_CHAT;
-    static constexpr bool IS_KEPT = true;
+    static constexpr bool IS_PERSISTENT = true;
 
     struct Line {
         ChatChannel channel;
@@ -210,7 +210,7 @@ bool ChatEditGetName(char16_t (&name)[CHAT_EDIT_CHARS]) {
 
 // --- names
 
-void ChatEditNoteWhisper(const char16_t * shown, bool isToHim) {
+void ChatEditAddWhisper(const char16_t * shown, bool isToHim) {
     constexpr u32 WHISPERS = 8;
     auto & names = Edit().whispers;
     char16_t name[CHAT_NAME_CHARS];
@@ -222,7 +222,7 @@ void ChatEditNoteWhisper(const char16_t * shown, bool isToHim) {
     if (names.size() > WHISPERS) names.pop_back();
 }
 
-bool ChatEditMayAnswer(const char16_t * name) { return Edit().whisperedTo.contains(name); }
+bool ChatEditHasWhisperedTo(const char16_t * name) { return Edit().whisperedTo.contains(name); }
 
 const char16_t * ChatEditGetLastWhisperName() {
     return Edit().whispers.empty() ? nullptr : Edit().whispers.front().c_str();

@@ -41,7 +41,7 @@ bool ChatLogIsFiltered(ChatChannel channel);
 void ChatLogDump();  // writes what is not hidden to a file "qv001.txt", and says in chat where
 
 // A notice of a file that was made for him: %str1%, of %num1% characters.
-void ChatPostFile(TextId text, const char16_t * path);
+void ChatPostFileNotice(TextId text, const char16_t * path);
 
 // --- the edit memory ---
 
@@ -57,9 +57,9 @@ void ChatEditSaveName(const char16_t * name, bool hadFocus);
 bool ChatEditGetMessage(char16_t (&text)[CHAT_EDIT_CHARS]);  // gives whether it had the focus
 bool ChatEditGetName(char16_t (&name)[CHAT_EDIT_CHARS]);
 
-void ChatEditNoteWhisper(const char16_t * name, bool isToHim);
-bool ChatEditMayAnswer(const char16_t * name);  // the player has whispered to him
-const char16_t * ChatEditGetLastWhisperName();  // null: nobody yet
+void ChatEditAddWhisper(const char16_t * name, bool isToHim);
+bool ChatEditHasWhisperedTo(const char16_t * name);  // the player has whispered to him
+const char16_t * ChatEditGetLastWhisperName();       // null: nobody yet
 
 // Names for the line that names somebody: each terminated, one behind the other, in order and once.
 void ChatEditGetNameSet(TArray<char16_t> * names);

@@ -47,8 +47,8 @@ static HostFile * OpenNew(char16_t (&path)[MAX_PATH]) {
     for (u32 number = 1; number < NUMBERS; ++number) {
         StrPrintf(name, ArrayLength(name), u"qv%03u.txt", number);
         PathCombine(path, folder, name, MAX_PATH);
-        if (HostFile * file =
-                HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_NEW | HOST_FILE_PRIVATE))
+        if (HostFile * file = HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE |
+                                                     HOST_FILE_FAIL_IF_EXISTS | HOST_FILE_PRIVATE))
             return file;
         if (HostError() != HOST_ERROR_FILE_EXISTS) return nullptr;
     }
@@ -74,7 +74,7 @@ static bool Write(const ChatDump & dump, char16_t (&path)[MAX_PATH]) {
 }
 
 // Pictures of the screen are shown around: nobody learns from one the name of his account on this machine.
-void ChatPostFile(TextId text, const char16_t * path) {
+void ChatPostFileNotice(TextId text, const char16_t * path) {
     char16_t folder[MAX_PATH];
     std::u16string place = PathGetNative(path).Data();
     if (HostFolderGetKnown(HOST_FOLDER_HOME, folder, MAX_PATH)) {
@@ -90,7 +90,7 @@ static void Release(ChatDump * dump) {
     const std::unique_ptr<ChatDump> owned(dump);
     char16_t path[MAX_PATH] = {};
     const bool isWritten = Write(*dump, path);
-    if (isWritten) return ChatPostFile(TEXT_DUMP_WRITTEN, path);
+    if (isWritten) return ChatPostFileNotice(TEXT_DUMP_WRITTEN, path);
     CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_DUMP_FAILED));
 }
 

@@ -53,7 +53,7 @@ static void Begin() {
     state.isRunning = true;
     AvCinematicBegin();
     if (MapIsCreated()) MapCinematicBegin();
-    FrameBroadcast(SceneBegan{});
+    FrameBroadcast(CinematicBegan{});
 }
 
 void CinematicCliStop() {
@@ -63,7 +63,7 @@ void CinematicCliStop() {
     for (const u32 agent : scene.speakers) AvCharLipSyncStop(agent);
     if (MapIsCreated()) MapCinematicEnd();
     AvCinematicEnd();
-    FrameBroadcast(SceneEnded{});
+    FrameBroadcast(CinematicEnded{});
 }
 
 void CinematicCliTick(f32 seconds) {
@@ -85,7 +85,7 @@ bool CinematicCliRequestSkip() {
     Scene & state = State();
     if (!state.isRunning || state.isSkipping || !TopicSend(SceneSkip{})) return false;
     state.isSkipping = true;
-    FrameBroadcast(SceneSkipAsked{});
+    FrameBroadcast(CinematicSkipRequested{});
     return true;
 }
 
@@ -138,7 +138,7 @@ static bool IsPoint(const Coord3f & p) {
     return std::abs(p.x) <= WORLD && std::abs(p.y) <= WORLD && std::abs(p.z) <= WORLD;
 }
 
-static void OnCamera(const SceneTellCamera & message) {
+static void OnCamera(const SceneCameraMsg & message) {
     constexpr f32 NARROWEST = 0.01f, WIDEST = 3;
     const bool isUsual = message.fov == 0;
     if (!TOPIC_CHECK(IsPoint(message.eye) && IsPoint(message.target) &&
@@ -149,29 +149,30 @@ static void OnCamera(const SceneTellCamera & message) {
                                 message.isGlide != 0});
 }
 
-static void OnText(const SceneTellText & message) {
-    if (TOPIC_CHECK(TopicText(message.text)))
+static void OnText(const SceneTextMsg & message) {
+    if (TOPIC_CHECK(TopicCodedText(message.text)))
         Add(message.time, [text = std::u16string(message.text), ms = message.ms] {
-            FrameBroadcast(SceneText{TopicText(text.c_str()), ms});
+            FrameBroadcast(CinematicText{TopicCodedText(text.c_str()), ms});
         });
 }
 
-static void OnTitle(const SceneTellTitle & message) {
-    if (TOPIC_CHECK(TopicText(message.title) && TopicIsText(message.subtitle)))
+static void OnTitle(const SceneTitleMsg & message) {
+    if (TOPIC_CHECK(TopicCodedText(message.title) && TopicIsValidText(message.subtitle)))
         Add(message.time, [title = std::u16string(message.title), subtitle = std::u16string(message.subtitle),
                            ms = message.ms] {
-            FrameBroadcast(SceneTitle{TopicText(title.c_str()), TopicText(subtitle.c_str()), ms});
+            FrameBroadcast(
+                CinematicTitle{TopicCodedText(title.c_str()), TopicCodedText(subtitle.c_str()), ms});
         });
 }
 
-static void Act(const SceneTellAct & act) {
+static void Act(const SceneActMsg & act) {
     constexpr u32 PLAIN_MATERIAL = 7;
     constexpr f32 LONGEST_FADE = 60;
     const bool isThere = AvGetType(act.agent) == AV_TYPE_CHAR;
     switch (act.act) {
-    case SCENE_ACT_BARS: return FrameBroadcast(SceneBars{act.value != 0});
-    case SCENE_ACT_FADE_OUT: return FrameBroadcast(SceneFadeOut{act.seconds, act.value, PLAIN_MATERIAL});
-    case SCENE_ACT_FADE_IN: return FrameBroadcast(SceneFadeIn{act.seconds});
+    case SCENE_ACT_BARS: return FrameBroadcast(CinematicBars{act.value != 0});
+    case SCENE_ACT_FADE_OUT: return FrameBroadcast(CinematicFadeOut{act.seconds, act.value, PLAIN_MATERIAL});
+    case SCENE_ACT_FADE_IN: return FrameBroadcast(CinematicFadeIn{act.seconds});
     case SCENE_ACT_CLIP:
         if (isThere) AvCharPlaySpecial(act.agent, act.value, act.isHeld, 0);
         return;
@@ -194,18 +195,18 @@ static void Act(const SceneTellAct & act) {
     default: return CinematicCliStop();
     }
 }
-static void OnAct(const SceneTellAct & message) {
+static void OnAct(const SceneActMsg & message) {
     if (TOPIC_CHECK(message.act <= SCENE_ACT_END && message.seconds >= 0 && std::isfinite(message.seconds)))
         Add(message.time, [message] { Act(message); });
 }
 
-static void OnBegin(const SceneTellBegin &) {
+static void OnBegin(const SceneBeginMsg &) {
     if (State().isRunning) CinematicCliStop();  // ... and this one has no rows
     Begin();
 }
-static void OnStop(const SceneTellStop &) { CinematicCliStop(); }
-static void OnVotes(const SceneTellVotes & message) {
-    if (State().isRunning) FrameBroadcast(SceneSkipVotes{message.count, message.total});
+static void OnStop(const SceneStopMsg &) { CinematicCliStop(); }
+static void OnVotes(const SceneSkipVotesMsg & message) {
+    if (State().isRunning) FrameBroadcast(CinematicSkipVotes{message.count, message.total});
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<SceneSkip>()};

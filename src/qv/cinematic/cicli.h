@@ -2,7 +2,7 @@
 //
 // While one runs, the game view shows what its camera sees, and the interface is hidden. A scene ends by itself, when
 // enough players have skipped it, when another one begins, or with the game connection; each one that has begun also
-// ends, with SceneEnded.
+// ends, with CinematicEnded.
 #pragma once
 #include "qv/state/topictypes.h"
 
@@ -22,28 +22,28 @@ void CinematicCliStop();                               // the game connection en
 
 // --- Events
 
-struct SceneSkipVotes {
+struct CinematicSkipVotes {
     u32 count, total;
 };
-struct SceneBegan {};
-struct SceneText {
+struct CinematicBegan {};
+struct CinematicText {
     const CodedChar * text;
     u32 ms;
 };
-struct SceneTitle {
+struct CinematicTitle {
     const CodedChar * title;
     const CodedChar * subtitle;
     u32 ms;
 };
-struct SceneBars {
+struct CinematicBars {
     bool isOn;
 };
-struct SceneEnded {};
-struct SceneSkipAsked {};  // by this player
-struct SceneFadeIn {
+struct CinematicEnded {};
+struct CinematicSkipRequested {};  // by this player
+struct CinematicFadeIn {
     f32 seconds;
 };
-struct SceneFadeOut {
+struct CinematicFadeOut {
     f32 seconds;
     u32 color, material;
 };

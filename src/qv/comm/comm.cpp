@@ -25,7 +25,7 @@ bool CommIsIgnored(const char16_t * name) {
 
 bool CommIsAgentIgnored(u32 agent) {
     const CharClass * const known = CharCliAgentGetClassData(agent);
-    return known && CommIsIgnored(CharCliPlayerGetCharName(PlayerId{known->id - CHAR_OF_PLAYER}));
+    return known && CommIsIgnored(CharCliPlayerGetCharName(PlayerId{known->id - CHAR_OWNER_PLAYER}));
 }
 
 // Who wants no whispers of strangers hears his friends, and answers.
@@ -33,37 +33,37 @@ static bool IsUnwantedStranger(u32 channel, const char16_t * name) {
     char16_t bare[CHAT_NAME_CHARS] = {};
     if (channel != CHAT_WHISPER || !PrefGetFlag(PREF_FLAG_IGNORE_STRANGERS)) return false;
     ChatCopyWithoutSuffix(bare, name, ArrayLength(bare));
-    return CategoryOf(bare) != FRIEND_FRIEND && !ChatEditMayAnswer(bare);
+    return CategoryOf(bare) != FRIEND_FRIEND && !ChatEditHasWhisperedTo(bare);
 }
 
-static void OnNotice(const ChatTellNotice & message) {
-    if (!TOPIC_CHECK(IsChannel(message.channel) && TopicIsText(message.text))) return;
-    CommPostCodedText(static_cast<ChatChannel>(message.channel), TopicText(message.text));
+static void OnNotice(const ChatNoticeMsg & message) {
+    if (!TOPIC_CHECK(IsChannel(message.channel) && TopicIsValidText(message.text))) return;
+    CommPostCodedText(static_cast<ChatChannel>(message.channel), TopicCodedText(message.text));
 }
 
-static void OnAgentLine(const ChatTellAgent & message) {
+static void OnAgentLine(const ChatAgentMsg & message) {
     if (!TOPIC_CHECK(IsChannel(message.channel) && message.agent < AGENT_IDS)) return;
-    if (!TOPIC_CHECK(TopicIsText(message.text) && TopicIsText(message.sender))) return;
+    if (!TOPIC_CHECK(TopicIsValidText(message.text) && TopicIsValidText(message.sender))) return;
     if (CommIsAgentIgnored(message.agent)) return;
-    FrameBroadcast(ChatAgentLine{static_cast<ChatChannel>(message.channel), TopicText(message.text),
-                                 TopicText(message.sender), message.agent, false});
+    FrameBroadcast(ChatAgentLine{static_cast<ChatChannel>(message.channel), TopicCodedText(message.text),
+                                 TopicCodedText(message.sender), message.agent, false});
 }
 
-static void OnNamedLine(const ChatTellNamed & message) {
-    const std::u16string name = TopicName(message.name), suffix = TopicName(message.suffix);
+static void OnNamedLine(const ChatNamedMsg & message) {
+    const std::u16string name = TopicCleanName(message.name), suffix = TopicCleanName(message.suffix);
     if (!TOPIC_CHECK(IsChannel(message.channel) && !name.empty())) return;
     if (CommIsIgnored(name.c_str()) || IsUnwantedStranger(message.channel, name.c_str())) return;
-    if (message.channel == CHAT_WHISPER) ChatEditNoteWhisper(name.c_str(), false);
-    FrameBroadcast(ChatNamedLine{static_cast<ChatChannel>(message.channel), TopicLine(message.text).c_str(),
-                                 name.c_str(), suffix.c_str()});
+    if (message.channel == CHAT_WHISPER) ChatEditAddWhisper(name.c_str(), false);
+    FrameBroadcast(ChatNamedLine{static_cast<ChatChannel>(message.channel),
+                                 TopicCleanLine(message.text).c_str(), name.c_str(), suffix.c_str()});
 }
 
-static void OnPlayerLine(const ChatTellPlayer & message) {
+static void OnPlayerLine(const ChatPlayerMsg & message) {
     if (!TOPIC_CHECK(IsChannel(message.channel) && message.player < AGENT_IDS)) return;
     const char16_t * const name = CharCliPlayerGetName(message.player);
     if (!name || CommIsIgnored(name)) return;  // of whom nobody knows who he is, neither
-    FrameBroadcast(ChatPlayerLine{static_cast<ChatChannel>(message.channel), TopicLine(message.text).c_str(),
-                                  message.player});
+    FrameBroadcast(ChatPlayerLine{static_cast<ChatChannel>(message.channel),
+                                  TopicCleanLine(message.text).c_str(), message.player});
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<ChatSay>()};
@@ -79,7 +79,7 @@ static void NoteWhisper(const char16_t * line) {
     const char16_t * comma = StrChr(line, ',');
     if (line[0] != '"' || !comma) return;
     StrCopy(name, line + 1, std::min<u32>(ArrayLength(name), static_cast<u32>(comma - line)));
-    ChatEditNoteWhisper(name, true);
+    ChatEditAddWhisper(name, true);
 }
 
 bool CommSendChat(const char16_t * line, u32 target) {

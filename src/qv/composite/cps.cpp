@@ -93,7 +93,7 @@ void CpsSetDefaultPlayer(HCompositePlayer composite) {
 }
 
 bool CpsUpdateAppearance(HCompositePlayer composite, u32 appearance, f32 * scale) {
-    if (scale) *scale = CpsScaleOf(appearance);
+    if (scale) *scale = CpsGetBodyScale(appearance);
     CComposite * object = PersonOf(composite);
     if (!object) return false;
     u32 body = 0;

@@ -113,7 +113,7 @@ u32 CpsGetCompositeFile(u32 compositeId);  // the model that the default player 
 
 // A model's picture for an inventory is a side stream of its file: 128 x 64 texels, on the left the thing, on the
 // right what can be dyed of it. Of these 64 columns each, 52 are shown.
-constexpr u32 CPS_PICTURE_STREAM = 3;
+constexpr u32 CPS_ICON_STREAM = 3;
 
 HGrTexture CpsCreateItemIcon(u32 item);
 HGrTexture CpsCreatePvpItemIcon(const ConstPvpItem & row, u32 color);

@@ -15,7 +15,7 @@ static TList<CComposite, &CComposite::waiting> s_waiting;
 
 // --- Who it is ----------------------------------------------------------------------------------------
 
-f32 CpsScaleOf(u32 appearance) {
+f32 CpsGetBodyScale(u32 appearance) {
     const auto height = static_cast<i32>(CharCliAppearanceGetSlot(CHAR_APPEARANCE_HEIGHT, appearance));
     return 1 + 0.015f * static_cast<f32>(height);
 }
@@ -34,7 +34,7 @@ bool CComposite::IsWoman() const { return IsWomanIn(m_appearance); }
 CComposite::CComposite(u32 appearance, const Coord3f & position)
     : m_isPerson(true), m_appearance(appearance),
       m_model(ModelLoad(FilePath(ConstBodyGet(IsWomanIn(appearance)).file), position, 0)) {
-    ModelSetScale(m_model, CpsScaleOf(appearance));
+    ModelSetScale(m_model, CpsGetBodyScale(appearance));
     Refresh();
 }
 
@@ -54,7 +54,7 @@ CComposite::~CComposite() {
 void CComposite::SetAppearance(u32 appearance) {
     const u32 height = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u);
     const u32 changes = std::exchange(m_appearance, appearance) ^ appearance;
-    ModelSetScale(m_model, CpsScaleOf(appearance));
+    ModelSetScale(m_model, CpsGetBodyScale(appearance));
     if (!(changes & ~height)) return;
     for (Piece & piece : m_worn) piece = {.file = ~0u};  // its colours may be others
     Refresh();
@@ -191,9 +191,9 @@ void CComposite::Hold(u32 slot) {
     const Piece piece = isShown ? PieceOf(item, file) : Piece{};
     Thing & thing = m_held[slot];
     if (thing.piece == piece) return;
-    if (const HModel former = std::exchange(thing.model, nullptr)) {
-        ModelUnlink(m_model, thing.key, former);
-        HandleClose(former);
+    if (const HModel previous = std::exchange(thing.model, nullptr)) {
+        ModelUnlink(m_model, thing.key, previous);
+        HandleClose(previous);
     }
     thing.piece = piece;
     if (!piece.file) return;

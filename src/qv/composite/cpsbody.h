@@ -78,7 +78,7 @@ private:
     HModel m_model;
 };
 
-f32 CpsScaleOf(u32 appearance);
+f32 CpsGetBodyScale(u32 appearance);
 
 // Pictures that many wear alike. The last ones that were asked for are kept.
 template <class Key, u32 KEPT>

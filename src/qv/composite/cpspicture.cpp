@@ -10,7 +10,7 @@
 static HGrTexture Picture(u32 modelFile, u32 color, u32 itemFlags) {
     constexpr u32 SIDE = 64, FLAGS = GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS;
     char16_t path[FILE_ID_MAX_PATH];
-    FileIdStreamToPath(modelFile, CPS_PICTURE_STREAM, path);
+    FileIdStreamToPath(modelFile, CPS_ICON_STREAM, path);
     const HGrTexture picture = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 0, FLAGS);
     const HandleOwner<HGrTexture> plain = GrTextureCreateFromFile(path, FLAGS);
     const HandleOwner<HGrTexture> dyed =

@@ -108,7 +108,7 @@ u32 ConstWeeklyRotationB() {
     return VALUES[Week() % ArrayLength(VALUES)];
 }
 
-u32 ConstReaderFlag(const char16_t * word) {
+u32 ConstAudienceFlag(const char16_t * word) {
     static constexpr struct {
         const char16_t * word;
         u32 flag;

@@ -69,5 +69,5 @@ u32 ConstWeeklyRotationB();
 
 // --- whom an announcement is for
 
-constexpr u32 CONST_READER_TERRITORY = 0x10000;  // the first one's bit; below it are the languages
-u32 ConstReaderFlag(const char16_t * word);      // "LangGerman", "LocEurope"; 0: there is no such word
+constexpr u32 CONST_AUDIENCE_TERRITORY = 0x10000;  // the first one's bit; below it are the languages
+u32 ConstAudienceFlag(const char16_t * word);      // "LangGerman", "LocEurope"; 0: there is no such word

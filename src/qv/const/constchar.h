@@ -88,7 +88,7 @@ constexpr u32 ConstCharMercenaryHero(u32 slot) { return 28 + slot; }  // of a sl
 
 struct ConstNpcBang {
     u32 file = 0;
-    u32 fileOfMerchant = 0;  // of classes with flag 0x40
-    u32 fileOfGuide = 0;     // with 0x80
+    u32 merchantFile = 0;  // of classes with flag 0x40
+    u32 guideFile = 0;     // with 0x80
 };
 const ConstNpcBang & ConstNpcBangGet(u32 marker);  // below 8

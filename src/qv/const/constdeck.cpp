@@ -9,7 +9,7 @@ static u32 Draw(u32 * state, u32 below) {
 }
 
 static bool IsOffered(const ConstSkill & row, u32 choices, u32 profession, bool isElite) {
-    return row.nameText != TEXT_NONE && row.profession == profession && !(row.flags & SKILL_IS_VERSION) &&
+    return row.nameText != TEXT_NONE && row.profession == profession && !(row.flags & SKILL_IS_PVP_VERSION) &&
            !!(row.flags & SKILL_ELITE) == isElite &&
            (!choices || !row.chapter || choices >> (row.chapter - 1) & 1);
 }

@@ -5,7 +5,7 @@
 #include "base/rtl/array.h"
 #include "qv/const/const.h"
 
-constexpr u32 SEALED_DECK_CHOICES = 5;  // bits: chapters that the skills may come from; none: all of them
+constexpr u32 SEALED_DECK_CHAPTERS = 5;  // bits: chapters that the skills may come from; none: all of them
 
 // Gives the skills of a profession, or of all (CHAR_PROFESSIONS). `count`: of each profession, without the elite
 // ones, of which there are a quarter as many. Nothing for seed 0.

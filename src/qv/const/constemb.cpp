@@ -153,8 +153,8 @@ static constexpr ConstTextRow TEXTS[] = {
          "Pomoc techniczna " PRODUCT_NAME,
          "Сайт поддержки " PRODUCT_NAME,
      }},
-    {38, {PRODUCT_HOME "/"}},
-    {39, {PRODUCT_HOME "/support/support.html"}},
+    {38, {PRODUCT_HOME_URL "/"}},
+    {39, {PRODUCT_HOME_URL "/support/support.html"}},
     {40,
      {
          "The location you've chosen to install " PRODUCT_NAME

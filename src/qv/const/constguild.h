@@ -8,7 +8,7 @@ constexpr u32 GUILD_PATTERNS = 9;
 constexpr u32 GUILD_PATTERN_VARIANTS = 32;
 constexpr u32 GUILD_SERVICES = 15;
 
-constexpr bool ConstGuildHasDesign(u32 pattern, u32 variant, u32 emblem) {
+constexpr bool ConstGuildIsDesignValid(u32 pattern, u32 variant, u32 emblem) {
     return pattern < GUILD_PATTERNS && variant < GUILD_PATTERN_VARIANTS && emblem < GUILD_EMBLEMS;
 }
 

@@ -53,13 +53,13 @@ enum ConstKeyAction : u32 {
     CONST_KEY_OPEN_ALL_BAGS,
     CONST_KEY_OPEN_FRIENDS,
     CONST_KEY_OPEN_GUILD,
-    CONST_KEY_LANGUAGE,  // shows the other one, while it is held
+    CONST_KEY_ALTERNATE_LANGUAGE,  // shows the other one, while it is held
     CONST_KEY_TARGET_NEAREST_FRIEND,
     CONST_KEY_OPEN_SCORE,
     CONST_KEY_REPLY,
     CONST_KEY_OPEN_PARTY,
     CONST_KEY_COMMAND_LINE,
-    CONST_KEY_OPEN_CUSTOMIZE,  // where the windows stand
+    CONST_KEY_CUSTOMIZE_LAYOUT,  // where the windows stand
     CONST_KEY_OPEN_OBSERVE,
     CONST_KEY_TARGET_NEAREST_ITEM,  // or what can be used
     CONST_KEY_TARGET_NEXT_ITEM,

@@ -34,13 +34,13 @@ enum MissionFlag : u32 {
     MISSION_KIND_BY_QUEST = 0x100,
     MISSION_NOT_REMEMBERED = 0x400,  // as the place where a character was seen last
     MISSION_USES_PORTS = 0x10000,    // no place but a ship: one chooses the port. Always unlocked
-    MISSION_TINTS_FOES_ALONE = 0x20000,
+    MISSION_TINTS_ONLY_FOES = 0x20000,
     MISSION_IS_TEAM_MAP = 0x40000,   // team colours, a picture of its own, skills for fights between players
     MISSION_IS_ONE_PARTY = 0x80000,  // whoever is there
-    MISSION_ASKS_FOR_PARTIES = 0x100000,  // its party is put together with others
-    MISSION_IS_NOT_ENTERED = 0x1000000,
+    MISSION_HAS_MATCHMAKING = 0x100000,  // its party is put together with others
+    MISSION_NOT_ENTERABLE = 0x1000000,
     MISSION_HAS_NO_HEROES = 0x4000000,
-    MISSION_IS_SUCCEEDED = 0x8000000,
+    MISSION_HAS_SUCCESSOR = 0x8000000,
     MISSION_SHOWS_FACTION = 0x10000000,
     MISSION_SHOWS_COSTUMES = 0x40000000,  // also on a map of teams
 };
@@ -80,7 +80,7 @@ struct ConstMission {
     u32 observeIcon = 0;
 
     u32 partySize = 8;
-    u32 partySizeAdvised = 8;
+    u32 recommendedPartySize = 8;
     u32 players = 8;
 };
 const ConstMission & ConstMissionGet(u32 map);

@@ -12,11 +12,11 @@ const ConstSkill & ConstSkillGet(u32 skill) { return ConstRow(SKILL_ROWS, skill)
 
 static u32 Linked(u32 skill, bool isVersion) {
     const ConstSkill & row = ConstSkillGet(skill);
-    const bool isOther = isVersion == ((row.flags & SKILL_IS_VERSION) != 0);
+    const bool isOther = isVersion == ((row.flags & SKILL_IS_PVP_VERSION) != 0);
     return skill && row.linked < SKILLS && isOther ? row.linked : skill;
 }
-u32 ConstSkillGetVersion(u32 skill) { return Linked(skill, false); }
-u32 ConstSkillGetStored(u32 skill) { return Linked(skill, true); }
+u32 ConstSkillGetPvpVersion(u32 skill) { return Linked(skill, false); }
+u32 ConstSkillGetBaseVersion(u32 skill) { return Linked(skill, true); }
 
 u32 ConstSkillGetEnergyCost(u32 cost) {
     static constexpr u8 POINTS[] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 15, 25, 11, 12, 13, 14, 20, 30};
@@ -25,10 +25,10 @@ u32 ConstSkillGetEnergyCost(u32 cost) {
 
 bool ConstSkillIsForHeroes(u32 skill) {
     const ConstSkill & row = ConstSkillGet(skill);
-    return row.title >= CONST_TITLES && !(row.flags & (SKILL_NOT_FOR_HEROES | SKILL_THREE_AT_MOST));
+    return row.title >= CONST_TITLES && !(row.flags & (SKILL_NOT_FOR_HEROES | SKILL_MAX_THREE_PER_BAR));
 }
 
-u32 ConstSkillWeaponOfItem(u32 itemType) {
+u32 ConstSkillWeaponFromItemType(u32 itemType) {
     static constexpr struct {
         u32 itemType, weapon;
     } WEAPONS[] = {
@@ -57,9 +57,9 @@ u32 ConstSkillGetHotKeyConflicts(u32 skill, u32 hotKey, const u32 (&bar)[SKILL_H
         if (!bar[slot]) continue;
         const ConstSkill & held = ConstSkillGet(bar[slot]);
         const u32 both = added.flags & held.flags;
-        const bool isSame = bar[slot] == skill && !(added.flags & SKILL_REPEATS);
+        const bool isSame = bar[slot] == skill && !(added.flags & SKILL_MULTIPLE_COPIES);
         const bool isSecondElite = both & SKILL_ELITE && slot != hotKey;
-        const bool isFourth = both & SKILL_THREE_AT_MOST && slot != hotKey && ++limited >= 3;
+        const bool isFourth = both & SKILL_MAX_THREE_PER_BAR && slot != hotKey && ++limited >= 3;
         const bool isExcluded = (added.type == SKILL_TYPE_OATH && held.type == SKILL_TYPE_VOW) ||
                                 (added.type == SKILL_TYPE_VOW && held.type == SKILL_TYPE_OATH);
         if (isSame || isSecondElite || isFourth || isExcluded) conflicts |= 1u << slot;

@@ -51,16 +51,16 @@ enum SkillWeapon : u32 {  // bits
     SKILL_WEAPONS_RANGED = 0x46,
     SKILL_WEAPONS_ANY = 0xFF,
 };
-u32 ConstSkillWeaponOfItem(u32 itemType);  // 0: it is none
+u32 ConstSkillWeaponFromItemType(u32 itemType);  // 0: it is none
 
 enum SkillFlag : u32 {
     SKILL_TOUCH = 0x2,
     SKILL_ELITE = 0x4,  // one on a bar
     SKILL_HALF_RANGE = 0x8,
-    SKILL_REPEATS = 0x10,           // several copies may lie on a bar
-    SKILL_SHORT_CAST = 0x100,       // animations
-    SKILL_THREE_AT_MOST = 0x80000,  // on a bar, and none on a hero's
-    SKILL_IS_VERSION = 0x400000,    // for fights between players; `linked` is the other one
+    SKILL_MULTIPLE_COPIES = 0x10,       // several copies may lie on a bar
+    SKILL_SHORT_CAST = 0x100,           // animations
+    SKILL_MAX_THREE_PER_BAR = 0x80000,  // on a bar, and none on a hero's
+    SKILL_IS_PVP_VERSION = 0x400000,    // for fights between players; `linked` is the other one
     SKILL_VOW_VARIANT = 0x800000,
     SKILL_NOT_FOR_HEROES = 0x2000000,
 };
@@ -70,20 +70,20 @@ enum SkillTarget : u8 {  // on whom it can be used
     SKILL_TARGET_FOE,
     SKILL_TARGET_ALLY,  // or himself
     SKILL_TARGET_OTHER_ALLY,
-    SKILL_TARGET_FALLEN_ALLY,
+    SKILL_TARGET_DEAD_ALLY,
 };
 
-enum SkillCondition : u32 {   // bits
-    SKILL_AFTER_THIRD = 0x1,  // of a series of blows
-    SKILL_AFTER_FIRST = 0x2,
-    SKILL_AFTER_SECOND = 0x4,
-    SKILL_AFTER_VOW = 0x8,
-    SKILL_AFTER_BANE = 0x10,
+enum SkillCondition : u32 {     // bits
+    SKILL_NEEDS_COMBO_3 = 0x1,  // of a series of blows
+    SKILL_NEEDS_COMBO_1 = 0x2,
+    SKILL_NEEDS_COMBO_2 = 0x4,
+    SKILL_NEEDS_TARGET_VOW = 0x8,
+    SKILL_NEEDS_TARGET_BANE = 0x10,
 };
 // As the lowest value of the third number: it costs energy while it lasts.
 constexpr u32 SKILL_IS_UPKEEP = 0x20000;
 
-struct SkillRange {  // of a number in the description: at rank 0, and at rank 15
+struct SkillValueRange {  // of a number in the description: at rank 0, and at rank 15
     u32 low = 0;
     u32 high = 0;
 };
@@ -112,8 +112,8 @@ struct ConstSkill {
     u16 adrenaline = 0;  // 25 a strike
     u8 strain = 0;
     f32 activation = 0;  // seconds
-    u32 recharge = 0;    // seconds; SKILL_RECHARGE_NONE: never again
-    SkillRange numbers[3] = {};
+    u32 recharge = 0;    // seconds; SKILL_RECHARGE_NEVER: never again
+    SkillValueRange numbers[3] = {};
 
     // What the world shows; effects by id.
     u8 streak = 0;
@@ -122,12 +122,12 @@ struct ConstSkill {
     u32 effects[4] = {};
     u32 projectile = 2077;  // CONST_EFFECTS: none
 };
-constexpr u32 SKILL_RECHARGE_NONE = 0x7FFFFFFF;
+constexpr u32 SKILL_RECHARGE_NEVER = 0x7FFFFFFF;
 
 const ConstSkill & ConstSkillGet(u32 skill);
-u32 ConstSkillGetVersion(u32 skill);    // for fights between players; most are the same there
-u32 ConstSkillGetStored(u32 skill);     // and back: as it is learned
-u32 ConstSkillGetEnergyCost(u32 cost);  // points, of a row's `energy`
+u32 ConstSkillGetPvpVersion(u32 skill);   // for fights between players; most are the same there
+u32 ConstSkillGetBaseVersion(u32 skill);  // and back: as it is learned
+u32 ConstSkillGetEnergyCost(u32 cost);    // points, of a row's `energy`
 bool ConstSkillIsForHeroes(u32 skill);
 
 // A number of a description at a rank from 0 to 15.

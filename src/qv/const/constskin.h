@@ -5,8 +5,8 @@
 //
 // A picture is stretched in one of these ways:
 //   WHOLE    all of it.
-//   THIRDS   its corners keep their size, a third of the picture each, one unit a texel.
-//   BORDERS  the same with corners of the size given.
+//   SLICED_THIRDS   its corners keep their size, a third of the picture each, one unit a texel.
+//   SLICED_BORDERS  the same with corners of the size given.
 //   CELLS    it is many pictures of one size, row by row from the top left, each drawn whole.
 //   OWN      by coordinates of the one who draws it, who may use every texel.
 #pragma once
@@ -14,8 +14,8 @@
 
 enum class SkinCut : u8 {
     WHOLE,
-    THIRDS,
-    BORDERS,
+    SLICED_THIRDS,
+    SLICED_BORDERS,
     CELLS,
     OWN
 };
@@ -31,10 +31,10 @@ struct SkinArt {
 };
 
 constexpr SkinArt SkinWhole(u32 file, Coord2u dims) { return {file, dims}; }
-constexpr SkinArt SkinOwn(u32 file, Coord2u dims) { return {file, dims, SkinCut::OWN}; }
-constexpr SkinArt SkinThirds(u32 file, Coord2u dims) { return {file, dims, SkinCut::THIRDS}; }
-constexpr SkinArt SkinBorders(u32 file, Coord2u dims, Coord2u border) {
-    return {file, dims, SkinCut::BORDERS, border};
+constexpr SkinArt SkinCustom(u32 file, Coord2u dims) { return {file, dims, SkinCut::OWN}; }
+constexpr SkinArt SkinSlicedThirds(u32 file, Coord2u dims) { return {file, dims, SkinCut::SLICED_THIRDS}; }
+constexpr SkinArt SkinSlicedBorders(u32 file, Coord2u dims, Coord2u border) {
+    return {file, dims, SkinCut::SLICED_BORDERS, border};
 }
 constexpr SkinArt SkinCells(u32 file, Coord2u dims, Coord2u cell, u32 cells) {
     return {file, dims, SkinCut::CELLS, cell, cells};
@@ -47,49 +47,50 @@ struct SkinOverhang {
 };
 constexpr SkinOverhang SKIN_WINDOW_OVERHANG = {3, 5, 3, 12};
 
-constexpr SkinArt SKIN_WINDOW_BARE = SkinThirds(134710, {128, 32});  // without a title
-constexpr SkinArt SKIN_WINDOW_TITLE = SkinThirds(134731, {128, 32});
-constexpr SkinArt SKIN_PANEL_TITLE = SkinThirds(134732, {128, 32});
-constexpr SkinArt SKIN_WINDOW_BODY = SkinThirds(134712, {128, 128});
-constexpr SkinArt SKIN_WINDOW_BODY_GRIP = SkinThirds(134711, {128, 128});  // sized both ways
-constexpr SkinArt SKIN_WINDOW_BODY_GRIP_WIDTH = SkinThirds(293020, {128, 128});
-constexpr SkinArt SKIN_WINDOW_BODY_GRIP_HEIGHT = SkinThirds(293021, {128, 128});
-constexpr SkinArt SKIN_WINDOW_BODY_TINTED = SkinThirds(158484, {128, 128});  // its middle is clear
-constexpr SkinArt SKIN_BANNER = SkinThirds(164469, {512, 32});  // behind a line that heads a page
+constexpr SkinArt SKIN_WINDOW_NO_TITLE = SkinSlicedThirds(134710, {128, 32});  // without a title
+constexpr SkinArt SKIN_WINDOW_TITLE = SkinSlicedThirds(134731, {128, 32});
+constexpr SkinArt SKIN_PANEL_TITLE = SkinSlicedThirds(134732, {128, 32});
+constexpr SkinArt SKIN_WINDOW_BODY = SkinSlicedThirds(134712, {128, 128});
+constexpr SkinArt SKIN_WINDOW_BODY_GRIP = SkinSlicedThirds(134711, {128, 128});  // sized both ways
+constexpr SkinArt SKIN_WINDOW_BODY_GRIP_WIDTH = SkinSlicedThirds(293020, {128, 128});
+constexpr SkinArt SKIN_WINDOW_BODY_GRIP_HEIGHT = SkinSlicedThirds(293021, {128, 128});
+constexpr SkinArt SKIN_WINDOW_BODY_TINTED = SkinSlicedThirds(158484, {128, 128});  // its middle is clear
+constexpr SkinArt SKIN_BANNER = SkinSlicedThirds(164469, {512, 32});  // behind a line that heads a page
 
 enum SkinClose : u32 {
     SKIN_CLOSE_NORMAL,
-    SKIN_CLOSE_HOT,
+    SKIN_CLOSE_HOVERED,
     SKIN_CLOSE_PRESSED
 };
 constexpr SkinArt SKIN_CLOSE = SkinCells(134733, {64, 16}, {16, 16}, 3);
 
-constexpr SkinArt SKIN_TIP = SkinThirds(143005, {32, 32});
-constexpr SkinArt SKIN_TIP_TINTED = SkinThirds(284000, {32, 32});  // its middle is clear
-constexpr SkinArt SKIN_HINT = SkinThirds(151817, {32, 32});
-constexpr SkinArt SKIN_HINT_WARNING = SkinThirds(151819, {32, 32});
-constexpr SkinArt SKIN_HINT_QUIET = SkinThirds(344369, {32, 32});
+constexpr SkinArt SKIN_TIP = SkinSlicedThirds(143005, {32, 32});
+constexpr SkinArt SKIN_TIP_TINTED = SkinSlicedThirds(284000, {32, 32});  // its middle is clear
+constexpr SkinArt SKIN_HINT = SkinSlicedThirds(151817, {32, 32});
+constexpr SkinArt SKIN_HINT_WARNING = SkinSlicedThirds(151819, {32, 32});
+constexpr SkinArt SKIN_HINT_QUIET = SkinSlicedThirds(344369, {32, 32});
 constexpr SkinArt SKIN_HINT_CLOSE = SkinCells(151818, {32, 16}, {16, 16}, 2);  // normal, hot
 constexpr SkinArt SKIN_HINT_CLOSE_WARNING = SkinCells(151820, {32, 16}, {16, 16}, 2);
 
-constexpr SkinArt SKIN_PANEL_WELL = SkinThirds(134698, {32, 32});
-constexpr SkinArt SKIN_PANEL_RAISED = SkinThirds(134696, {32, 32});
-constexpr SkinArt SKIN_PANEL_INPUT = SkinThirds(134697, {32, 32});  // of the input method's windows
-constexpr SkinArt SKIN_PANEL_PLAIN = SkinThirds(191395, {32, 32});
-constexpr SkinArt SKIN_PANEL_RIM = SkinThirds(144524, {32, 32});   // over what it frames
-constexpr SkinArt SKIN_PANEL_GLOW = SkinThirds(156340, {32, 32});  // added to what lies below
-constexpr SkinArt SKIN_PANEL_FRAMED = SkinThirds(164437, {128, 128});
+constexpr SkinArt SKIN_PANEL_WELL = SkinSlicedThirds(134698, {32, 32});
+constexpr SkinArt SKIN_PANEL_RAISED = SkinSlicedThirds(134696, {32, 32});
+constexpr SkinArt SKIN_PANEL_INPUT_METHOD =
+    SkinSlicedThirds(134697, {32, 32});  // of the input method's windows
+constexpr SkinArt SKIN_PANEL_PLAIN = SkinSlicedThirds(191395, {32, 32});
+constexpr SkinArt SKIN_PANEL_RIM = SkinSlicedThirds(144524, {32, 32});   // over what it frames
+constexpr SkinArt SKIN_PANEL_GLOW = SkinSlicedThirds(156340, {32, 32});  // added to what lies below
+constexpr SkinArt SKIN_PANEL_FRAMED = SkinSlicedThirds(164437, {128, 128});
 
 // --- buttons
 
-constexpr SkinArt SKIN_BTN_UP = SkinThirds(134705, {32, 32});
-constexpr SkinArt SKIN_BTN_DOWN = SkinThirds(134704, {32, 32});
-constexpr SkinArt SKIN_BTN_DISABLED = SkinThirds(134703, {32, 32});
-constexpr SkinArt SKIN_BTN_DEFAULT_UP = SkinThirds(134702, {32, 32});
-constexpr SkinArt SKIN_BTN_DEFAULT_DOWN = SkinThirds(195338, {32, 32});
-constexpr SkinArt SKIN_BTN_LIGHT_UP = SkinThirds(134709, {32, 32});
-constexpr SkinArt SKIN_BTN_LIGHT_DOWN = SkinThirds(134708, {32, 32});
-constexpr SkinArt SKIN_BTN_LIGHT_DISABLED = SkinThirds(134707, {32, 32});
+constexpr SkinArt SKIN_BTN_UP = SkinSlicedThirds(134705, {32, 32});
+constexpr SkinArt SKIN_BTN_DOWN = SkinSlicedThirds(134704, {32, 32});
+constexpr SkinArt SKIN_BTN_DISABLED = SkinSlicedThirds(134703, {32, 32});
+constexpr SkinArt SKIN_BTN_DEFAULT_UP = SkinSlicedThirds(134702, {32, 32});
+constexpr SkinArt SKIN_BTN_DEFAULT_DOWN = SkinSlicedThirds(195338, {32, 32});
+constexpr SkinArt SKIN_BTN_LIGHT_UP = SkinSlicedThirds(134709, {32, 32});
+constexpr SkinArt SKIN_BTN_LIGHT_DOWN = SkinSlicedThirds(134708, {32, 32});
+constexpr SkinArt SKIN_BTN_LIGHT_DISABLED = SkinSlicedThirds(134707, {32, 32});
 constexpr SkinArt SKIN_HOVER = SkinWhole(134700, {32, 32});  // multiplies what lies below by twice itself
 
 enum SkinCheck : u32 {
@@ -112,9 +113,9 @@ constexpr SkinArt SKIN_MARK = SkinCells(157942, {64, 64}, {32, 32}, 4);
 
 enum SkinExpand : u32 {
     SKIN_EXPAND_CLOSED,
-    SKIN_EXPAND_CLOSED_HOT,
+    SKIN_EXPAND_CLOSED_HOVERED,
     SKIN_EXPAND_OPEN,
-    SKIN_EXPAND_OPEN_HOT
+    SKIN_EXPAND_OPEN_HOVERED
 };
 constexpr SkinArt SKIN_EXPAND = SkinCells(193142, {32, 32}, {16, 16}, 4);
 
@@ -137,15 +138,15 @@ constexpr SkinArt SKIN_CAPTION = SkinCells(143762, {128, 32}, {21, 21}, 6);
 
 // --- fields and lists
 
-constexpr SkinArt SKIN_DROP_LIST = SkinThirds(134713, {128, 32});
-constexpr SkinArt SKIN_DROP_LIST_OPEN = SkinThirds(134715, {128, 32});
-constexpr SkinArt SKIN_DROP_LIST_DISABLED = SkinThirds(300838, {128, 32});
-constexpr SkinArt SKIN_DROP_LIST_POPUP = SkinThirds(134714, {32, 32});
+constexpr SkinArt SKIN_DROP_LIST = SkinSlicedThirds(134713, {128, 32});
+constexpr SkinArt SKIN_DROP_LIST_OPEN = SkinSlicedThirds(134715, {128, 32});
+constexpr SkinArt SKIN_DROP_LIST_DISABLED = SkinSlicedThirds(300838, {128, 32});
+constexpr SkinArt SKIN_DROP_LIST_POPUP = SkinSlicedThirds(134714, {32, 32});
 // Hangs below an edit box: no top rim.
-constexpr SkinArt SKIN_COMPLETION_POPUP = SkinThirds(142998, {32, 32});
+constexpr SkinArt SKIN_COMPLETION_POPUP = SkinSlicedThirds(142998, {32, 32});
 
-constexpr SkinArt SKIN_EDIT = SkinThirds(134716, {32, 16});
-constexpr SkinArt SKIN_EDIT_FOCUS = SkinThirds(134717, {32, 16});
+constexpr SkinArt SKIN_EDIT = SkinSlicedThirds(134716, {32, 16});
+constexpr SkinArt SKIN_EDIT_FOCUS = SkinSlicedThirds(134717, {32, 16});
 
 // How the input method writes. Each of the two Chinese ones has a cell for each of its modes.
 enum SkinInput : u32 {
@@ -157,14 +158,14 @@ enum SkinInput : u32 {
     SKIN_INPUT_TRADITIONAL_MODE = 4,  // plus the mode, from 1
     SKIN_INPUT_SIMPLIFIED_MODE = 15,  // plus the mode, from 1
 };
-constexpr SkinArt SKIN_INPUT = SkinCells(8959, {128, 128}, {17, 17}, 24);
+constexpr SkinArt SKIN_INPUT_METHOD = SkinCells(8959, {128, 128}, {17, 17}, 24);
 
-constexpr SkinArt SKIN_ROW_HOT = SkinThirds(122679, {16, 16});
-constexpr SkinArt SKIN_ROW_SELECTED = SkinThirds(122681, {16, 16});
-constexpr SkinArt SKIN_ROW_HOT_SELECTED = SkinThirds(122683, {16, 16});
+constexpr SkinArt SKIN_ROW_HOVERED = SkinSlicedThirds(122679, {16, 16});
+constexpr SkinArt SKIN_ROW_SELECTED = SkinSlicedThirds(122681, {16, 16});
+constexpr SkinArt SKIN_ROW_HOVERED_SELECTED = SkinSlicedThirds(122683, {16, 16});
 
-constexpr SkinArt SKIN_SLIDER = SkinThirds(134729, {32, 16});
-constexpr SkinArt SKIN_SLIDER_DISABLED = SkinThirds(205451, {32, 16});
+constexpr SkinArt SKIN_SLIDER = SkinSlicedThirds(134729, {32, 16});
+constexpr SkinArt SKIN_SLIDER_DISABLED = SkinSlicedThirds(205451, {32, 16});
 constexpr SkinArt SKIN_SLIDER_KNOB = SkinWhole(134730, {32, 32});
 constexpr SkinArt SKIN_SLIDER_KNOB_DISABLED = SkinWhole(205452, {32, 32});
 
@@ -174,16 +175,16 @@ enum SkinArrow : u32 {
     SKIN_ARROW_BACK_PRESSED,
     SKIN_ARROW_FORWARD_PRESSED
 };
-constexpr SkinArt SKIN_SCROLL_ARROWS_UPRIGHT = SkinCells(134723, {64, 16}, {16, 16}, 4);  // back is up
-constexpr SkinArt SKIN_SCROLL_ARROWS_LEVEL = SkinCells(134724, {64, 16}, {16, 16}, 4);    // back is left
-constexpr SkinArt SKIN_SCROLL_TRACK_UPRIGHT = SkinWhole(134725, {16, 16});
-constexpr SkinArt SKIN_SCROLL_TRACK_LEVEL = SkinWhole(134726, {16, 16});
-constexpr SkinArt SKIN_SCROLL_THUMB_UPRIGHT = SkinThirds(134727, {16, 16});
-constexpr SkinArt SKIN_SCROLL_THUMB_LEVEL = SkinThirds(134728, {16, 16});
+constexpr SkinArt SKIN_SCROLL_ARROWS_VERTICAL = SkinCells(134723, {64, 16}, {16, 16}, 4);    // back is up
+constexpr SkinArt SKIN_SCROLL_ARROWS_HORIZONTAL = SkinCells(134724, {64, 16}, {16, 16}, 4);  // back is left
+constexpr SkinArt SKIN_SCROLL_TRACK_VERTICAL = SkinWhole(134725, {16, 16});
+constexpr SkinArt SKIN_SCROLL_TRACK_HORIZONTAL = SkinWhole(134726, {16, 16});
+constexpr SkinArt SKIN_SCROLL_THUMB_VERTICAL = SkinSlicedThirds(134727, {16, 16});
+constexpr SkinArt SKIN_SCROLL_THUMB_HORIZONTAL = SkinSlicedThirds(134728, {16, 16});
 
-constexpr SkinArt SKIN_TAB_CHOSEN = SkinThirds(134721, {32, 32});
-constexpr SkinArt SKIN_TAB = SkinThirds(134722, {32, 32});
-constexpr SkinArt SKIN_PAGE = SkinThirds(134720, {32, 32});
+constexpr SkinArt SKIN_TAB_SELECTED = SkinSlicedThirds(134721, {32, 32});
+constexpr SkinArt SKIN_TAB = SkinSlicedThirds(134722, {32, 32});
+constexpr SkinArt SKIN_PAGE = SkinSlicedThirds(134720, {32, 32});
 
 // --- bars. The picture of a fill is full on its left and empty on its right. It is shifted along the bar; its first
 // and last columns are stretched over what it leaves free.
@@ -195,15 +196,16 @@ struct SkinFill {
 
 constexpr u32 SKIN_ACTIONS = 4;
 constexpr SkinFill SKIN_ACTION_FILL = {180, 186};  // a bright edge between the two
-constexpr SkinArt SKIN_ACTION[SKIN_ACTIONS] = {
+constexpr SkinArt SKIN_ACTION_BARS[SKIN_ACTIONS] = {
     SkinWhole(205419, {256, 16}),  // broken off
     SkinWhole(205420, {256, 16}),  // loading
     SkinWhole(205421, {256, 16}),  // done
     SkinWhole(205422, {256, 16}),  // running
 };
-constexpr SkinArt SKIN_ACTION_RIM = SkinBorders(205424, {32, 32}, {16, 16});
-constexpr SkinArt SKIN_ACTION_FLASH_BROKEN = SkinBorders(205423, {32, 32}, {16, 16});  // added, as the next
-constexpr SkinArt SKIN_ACTION_FLASH_DONE = SkinBorders(205425, {32, 32}, {16, 16});
+constexpr SkinArt SKIN_ACTION_RIM = SkinSlicedBorders(205424, {32, 32}, {16, 16});
+constexpr SkinArt SKIN_ACTION_FLASH_INTERRUPTED =
+    SkinSlicedBorders(205423, {32, 32}, {16, 16});  // added, as the next
+constexpr SkinArt SKIN_ACTION_FLASH_DONE = SkinSlicedBorders(205425, {32, 32}, {16, 16});
 
 constexpr SkinFill SKIN_STAT_FILL = {5, 4};
 enum SkinStat : u32 {
@@ -219,41 +221,41 @@ enum SkinStat : u32 {
     SKIN_STAT_UNKNOWN,
     SKIN_STATS,
 };
-constexpr SkinArt SKIN_STAT[SKIN_STATS] = {
+constexpr SkinArt SKIN_STAT_BARS[SKIN_STATS] = {
     SkinWhole(205426, {16, 16}), SkinWhole(205427, {16, 16}), SkinWhole(205428, {16, 16}),
     SkinWhole(205429, {16, 16}), SkinWhole(205430, {16, 16}), SkinWhole(205431, {16, 16}),
     SkinWhole(205432, {16, 16}), SkinWhole(205433, {16, 16}), SkinWhole(205434, {16, 16}),
     SkinWhole(205436, {16, 16}),
 };
 constexpr SkinArt SKIN_STAT_TEAM = SkinWhole(205435, {16, 16});  // turned into each team's colour
-constexpr SkinArt SKIN_STAT_RIM_WIDE = SkinThirds(205437, {32, 32});
-constexpr SkinArt SKIN_STAT_RIM = SkinThirds(205438, {16, 16});
-constexpr SkinArt SKIN_STAT_HOT = SkinThirds(205439, {16, 16});
-constexpr SkinArt SKIN_STAT_SELECTED = SkinThirds(205440, {16, 16});
-constexpr SkinArt SKIN_STAT_HOT_SELECTED = SkinThirds(205441, {16, 16});
+constexpr SkinArt SKIN_STAT_RIM_WIDE = SkinSlicedThirds(205437, {32, 32});
+constexpr SkinArt SKIN_STAT_RIM = SkinSlicedThirds(205438, {16, 16});
+constexpr SkinArt SKIN_STAT_HOVERED = SkinSlicedThirds(205439, {16, 16});
+constexpr SkinArt SKIN_STAT_SELECTED = SkinSlicedThirds(205440, {16, 16});
+constexpr SkinArt SKIN_STAT_HOVERED_SELECTED = SkinSlicedThirds(205441, {16, 16});
 
 constexpr SkinFill SKIN_MISSION_FILL = {6, 5};
-constexpr SkinArt SKIN_MISSION = SkinWhole(198581, {16, 16});  // white: coloured as it is drawn
+constexpr SkinArt SKIN_MISSION_BAR = SkinWhole(198581, {16, 16});  // white: coloured as it is drawn
 constexpr SkinArt SKIN_MISSION_MARKER = SkinWhole(198582, {16, 16});
-constexpr SkinArt SKIN_MISSION_RIM = SkinThirds(198583, {16, 16});  // white too
+constexpr SkinArt SKIN_MISSION_RIM = SkinSlicedThirds(198583, {16, 16});  // white too
 
 enum SkinRate : u32 {
     SKIN_RATE_LEFT,
     SKIN_RATE_RIGHT
 };
-constexpr SkinArt SKIN_RATE = SkinCells(31522, {32, 16}, {10, 16}, 2);
+constexpr SkinArt SKIN_RATE_ARROWS = SkinCells(31522, {32, 16}, {10, 16}, 2);
 
 // --- lines and marks
 
 constexpr SkinArt SKIN_LINE = SkinWhole(143760, {32, 4});         // its top row alone
 constexpr SkinArt SKIN_LINE_STRONG = SkinWhole(329728, {32, 4});  // likewise
-constexpr SkinArt SKIN_LINE_THICK = SkinBorders(294789, {32, 16}, {5, 0});
+constexpr SkinArt SKIN_LINE_THICK = SkinSlicedBorders(294789, {32, 16}, {5, 0});
 constexpr SkinArt SKIN_BULLET = SkinCells(108147, {32, 16}, {13, 13}, 2);  // done, open
 constexpr SkinArt SKIN_TEXT_BULLET = SkinWhole(192402, {16, 16});
 // Sparks above, a steady glow below; added.
-constexpr SkinArt SKIN_RUNNING_OUTLINE = SkinOwn(164397, {64, 32});
+constexpr SkinArt SKIN_ANIMATED_OUTLINE = SkinCustom(164397, {64, 32});
 constexpr SkinArt SKIN_BOTTOM_BAR = SkinWhole(164426, {256, 64});
-constexpr SkinArt SKIN_GLOW_BAND = SkinOwn(205455, {512, 128});
+constexpr SkinArt SKIN_GLOW_BAND = SkinCustom(205455, {512, 128});
 
 enum SkinMessage : u32 {
     SKIN_MESSAGE_NOTICE,
@@ -268,16 +270,16 @@ enum SkinSkillFrame : u32 {  // over the icon of a skill, which shows inside of 
     SKIN_SKILL_FRAME,
     SKIN_SKILL_FRAME_EMPTY,
     SKIN_SKILL_FRAME_ELITE,  // on top of the first
-    SKIN_SKILL_MARK_A,
-    SKIN_SKILL_MARK_B,
+    SKIN_SKILL_OVERLAY_A,
+    SKIN_SKILL_OVERLAY_B,
 };
 constexpr SkinArt SKIN_SKILL_FRAMES = SkinCells(104946, {256, 128}, {56, 56}, 5);
-constexpr SkinArt SKIN_SKILL_LOCK = SkinOwn(122685, {64, 64});  // 56 of them
+constexpr SkinArt SKIN_SKILL_LOCK = SkinCustom(122685, {64, 64});  // 56 of them
 // Four for each sign: normal, hot, pressed, both.
 constexpr SkinArt SKIN_START_MENU = SkinCells(143781, {256, 256}, {24, 24}, 72);
 // Around a card: along it, and from outside to inside.
-constexpr SkinArt SKIN_CARD_RIM = SkinOwn(2210000, {64, 32});
-constexpr SkinArt SKIN_TABARD_CLOTH = SkinOwn(107270, {256, 128});  // lies over an emblem
+constexpr SkinArt SKIN_CARD_RIM = SkinCustom(2210000, {64, 32});
+constexpr SkinArt SKIN_TABARD_CLOTH = SkinCustom(107270, {256, 128});  // lies over an emblem
 
 // --- cursors, in the order of their numbers. Each texel is there or not.
 
@@ -286,14 +288,14 @@ struct SkinCursor {
     Coord2u hotSpot;  // from the top left
 };
 constexpr SkinCursor SKIN_CURSORS[] = {
-    {SkinOwn(8957, {32, 32}), {0, 0}},      // arrow
-    {SkinOwn(134682, {32, 32}), {8, 0}},    // hand, over a link
-    {SkinOwn(134688, {32, 32}), {16, 16}},  // sizes left and right
-    {SkinOwn(134690, {32, 32}), {16, 16}},  // up and down
-    {SkinOwn(134692, {32, 32}), {16, 16}},  // along the rising diagonal
-    {SkinOwn(134694, {32, 32}), {16, 16}},  // along the falling one
+    {SkinCustom(8957, {32, 32}), {0, 0}},      // arrow
+    {SkinCustom(134682, {32, 32}), {8, 0}},    // hand, over a link
+    {SkinCustom(134688, {32, 32}), {16, 16}},  // sizes left and right
+    {SkinCustom(134690, {32, 32}), {16, 16}},  // up and down
+    {SkinCustom(134692, {32, 32}), {16, 16}},  // along the rising diagonal
+    {SkinCustom(134694, {32, 32}), {16, 16}},  // along the falling one
 };
-constexpr SkinCursor SKIN_CURSOR_TAKE = {SkinOwn(134684, {32, 32}), {7, 14}};  // over what can be dragged
-constexpr SkinArt SKIN_CURSOR_DROP = SkinOwn(9075, {32, 32});     // what is dragged can go here; over people
-constexpr SkinArt SKIN_CURSOR_FIGHT = SkinOwn(9077, {32, 32});    // over an enemy
-constexpr SkinArt SKIN_CURSOR_REFUSE = SkinOwn(89820, {32, 32});  // over the arrow: it cannot
+constexpr SkinCursor SKIN_CURSOR_GRAB = {SkinCustom(134684, {32, 32}), {7, 14}};  // over what can be dragged
+constexpr SkinArt SKIN_CURSOR_DROP = SkinCustom(9075, {32, 32});  // what is dragged can go here; over people
+constexpr SkinArt SKIN_CURSOR_ATTACK = SkinCustom(9077, {32, 32});    // over an enemy
+constexpr SkinArt SKIN_CURSOR_REFUSED = SkinCustom(89820, {32, 32});  // over the arrow: it cannot

@@ -27,7 +27,7 @@ enum ShopFeature : u32 {  // whose numbers mean something else to an account
     SHOP_ALL_PANES,
 };
 
-StoreGains StoreGetGains(u32 feature) {
+StoreAccountFeatures StoreGetAccountFeatures(u32 feature) {
     constexpr u32 NAMES = 89, PANES = 100, FACES = 101, BUILDS = 102, MERCENARIES = 119;
     constexpr u32 MOST_PANES = 9, CLOTHES_BEHIND = 100;
     switch (feature) {
@@ -46,12 +46,12 @@ StoreGains StoreGetGains(u32 feature) {
 u32 StoreCountOwned(u32 feature, u32 (*countOf)(u32 accountFeature)) {
     if (feature == SHOP_THREE_PANES) return 0;  // each pane counts alone
     u32 owned = ~0u;
-    for (const StoreGain & gain : StoreGetGains(feature))
+    for (const StoreAccountFeature & gain : StoreGetAccountFeatures(feature))
         if (gain.count) owned = std::min(owned, countOf(gain.feature) / gain.count);
     return owned;
 }
 
-u32 StoreKindOf(u32 product) {
+u32 StoreGetBaseProduct(u32 product) {
     if (product >= STORE_ENTRIES) return product;
     while (product && STORE_ROWS[product - 1].code == STORE_ROWS[product].code) --product;
     return product;

@@ -15,36 +15,36 @@ enum StoreProduct : u32 {
     PRODUCT_THIRD_CHAPTER,
     PRODUCT_THIRD_BOXED,
     PRODUCT_WORKSHOP,
-    PRODUCT_ADDITION,
-    PRODUCT_FIRST_WITH_ADDITION,
-    PRODUCT_ROOM,   // for another character
-    PRODUCT_GIFTS,  // seven
+    PRODUCT_EXPANSION,
+    PRODUCT_FIRST_WITH_EXPANSION,
+    PRODUCT_CHARACTER_SLOT,  // for another character
+    PRODUCT_GIFTS,           // seven
     PRODUCT_FIRST_SKILLS_OLD = PRODUCT_GIFTS + 7,
     PRODUCT_SECOND_SKILLS_OLD,
     PRODUCT_THIRD_SKILLS_OLD,
     PRODUCT_INVITATION,
-    PRODUCT_TRAVELLER,  // the first chapter with the goods
-    PRODUCT_GOODS = PRODUCT_TRAVELLER + STORE_REGIONS,
-    PRODUCT_JUBILEE = PRODUCT_GOODS + STORE_REGIONS,
-    PRODUCT_SHARED_SKILLS = PRODUCT_JUBILEE + STORE_REGIONS,
+    PRODUCT_TRAVELLER_EDITION,  // the first chapter with the goods
+    PRODUCT_TRAVELLER_GOODS = PRODUCT_TRAVELLER_EDITION + STORE_REGIONS,
+    PRODUCT_JUBILEE_EDITION = PRODUCT_TRAVELLER_GOODS + STORE_REGIONS,
+    PRODUCT_SHARED_SKILLS = PRODUCT_JUBILEE_EDITION + STORE_REGIONS,
     PRODUCT_FIRST_SKILLS,
     PRODUCT_SECOND_SKILLS,
     PRODUCT_THIRD_SKILLS,
-    PRODUCT_ADDITION_SKILLS,
+    PRODUCT_EXPANSION_SKILLS,
     PRODUCT_ALL_SKILLS,
-    PRODUCT_FITTINGS,
+    PRODUCT_ALL_UPGRADES,
     PRODUCT_TALES,
     PRODUCT_STARTER,
-    PRODUCT_NEW_NAME,
-    PRODUCT_NEW_FACE,
-    PRODUCT_NEW_NAME_AND_FACE,
-    PRODUCT_COMPANION,
-    PRODUCT_NEW_BUILD,
+    PRODUCT_NAME_CHANGE,
+    PRODUCT_MAKEOVER,
+    PRODUCT_NAME_CHANGE_AND_MAKEOVER,
+    PRODUCT_MERCENARY,
+    PRODUCT_FULL_MAKEOVER,
     PRODUCT_ALL_CHAPTERS,
-    PRODUCT_FIRST_AND_ADDITION,
-    PRODUCT_SECOND_AND_ADDITION,
-    PRODUCT_THIRD_AND_ADDITION,
-    PRODUCT_ALL_AND_ADDITION,
+    PRODUCT_FIRST_AND_EXPANSION,
+    PRODUCT_SECOND_AND_EXPANSION,
+    PRODUCT_THIRD_AND_EXPANSION,
+    PRODUCT_ALL_AND_EXPANSION,
     PRODUCT_MILLER,  // clothes: two parts, then the pack of both
     PRODUCT_MILLER_MASK,
     PRODUCT_MILLER_PACK,
@@ -64,9 +64,9 @@ enum StoreProduct : u32 {
     PRODUCT_CROWN,
     PRODUCT_CROWN_HAT,
     PRODUCT_CROWN_PACK,
-    PRODUCT_PANE,  // of storage
-    PRODUCT_THREE_PANES,
-    PRODUCT_ALL_PANES,
+    PRODUCT_STORAGE_PANE,  // of storage
+    PRODUCT_THREE_STORAGE_PANES,
+    PRODUCT_ALL_STORAGE_PANES,
     PRODUCT_FALCONER,
     PRODUCT_FALCONER_HOOD,
     PRODUCT_FALCONER_PACK,
@@ -82,12 +82,12 @@ enum StoreProduct : u32 {
 constexpr u32 STORE_CATEGORIES = 2;
 
 // Bits of an account's second mask.
-constexpr u64 STORE_GOODS = 0x3F80, STORE_ADDITION = 0x20000, STORE_WORKSHOP = 0x10000,
+constexpr u64 STORE_TRAVELLER_GOODS = 0x3F80, STORE_EXPANSION = 0x20000, STORE_WORKSHOP = 0x10000,
               STORE_TALES = 0x2'0000'0000;
 
 struct ConstStore {
-    u8 code = 31;         // the server's name of it, which those of all regions share
-    bool isSold = false;  // others can never be bought
+    u8 code = 31;            // the server's name of it, which those of all regions share
+    bool isForSale = false;  // others can never be bought
     u8 category = 0;
     u8 place = 0;    // in the list of its category: packs come first, then what is bought most
     u8 maximum = 1;  // of it in the cart
@@ -96,7 +96,8 @@ struct ConstStore {
     // What an account gets with it; the servers of the sandbox grant by it too.
     u8 chapters = 0;  // a bit each
     u64 extras = 0;   // the same of the account's second mask
-    u8 feature = 0;   // 0: none. Each is one product's alone, and the shop's own number (StoreGetGains)
+    u8 feature =
+        0;  // 0: none. Each is one product's alone, and the shop's own number (StoreGetAccountFeatures)
 
     TextId nameText = TEXT_NONE;
     TextId shortNameText = TEXT_NONE;
@@ -109,15 +110,16 @@ ConstSpan StoreGetCategory(u32 category);  // its products, by index
 
 // The shop counts what an account has by product, the account by what it can do with it. So a feature of the shop's brings
 // some of the account's; most are the same on both sides.
-struct StoreGain {
+struct StoreAccountFeature {
     u32 feature;  // of the account
     u32 count;
 };
-using StoreGains = std::array<StoreGain, 2>;  // count 0: none
-StoreGains StoreGetGains(u32 feature);
+using StoreAccountFeatures = std::array<StoreAccountFeature, 2>;  // count 0: none
+StoreAccountFeatures StoreGetAccountFeatures(u32 feature);
 u32 StoreCountOwned(u32 feature, u32 (*countOf)(u32 accountFeature));  // as the shop counts them
 
-u32 StoreKindOf(u32 product);  // the first of those that differ from it by region alone; none stays none
+u32 StoreGetBaseProduct(
+    u32 product);  // the first of those that differ from it by region alone; none stays none
 
 u32 StoreRegionFromTerritory(u32 territory, TextLanguage language);
 

@@ -17,7 +17,7 @@ constexpr u32 ConstTextFileId(u32 language, u32 file) { return 1000000 + 100 * l
 const u32 * ConstTextFileIds(u32 language);  // CONST_TEXT_FILES of them; all 0 where a language has no texts
 
 // A byte for each language whose texts are whole: players choose among them. Without this file they choose among all.
-constexpr u32 CONST_WHOLE_LANGUAGES_FILE = 1002000;
+constexpr u32 CONST_COMPLETE_LANGUAGES_FILE = 1002000;
 
 // Names that a server reveals: stored enciphered, each with its own key, which comes with the text's id.
 constexpr u32 CONST_TEXT_SECURE_FIRST = 97 * CONST_TEXTS_PER_FILE,
@@ -28,11 +28,11 @@ const u32 * ConstTextGetStringTable();  // a bit for each text: whether it is en
 // --- letters
 
 constexpr u32 CONST_FONTS = 8;
-constexpr u32 CONST_FONT_CHOICES = 3;    // sizes that a player has;
-constexpr u32 CONST_FONT_SCALES = 8;     // on a large screen the next ones
-constexpr u32 CONST_FONT_SETS = 5;       // of languages
-constexpr u32 CONST_FONT_SLOTS = 13;     // ranges of characters, a file each
-constexpr u32 CONST_FONT_OWN_SLOTS = 5;  // these each font has for itself
+constexpr u32 CONST_FONT_SIZE_OPTIONS = 3;  // sizes that a player has;
+constexpr u32 CONST_FONT_SCALES = 8;        // on a large screen the next ones
+constexpr u32 CONST_FONT_SETS = 5;          // of languages
+constexpr u32 CONST_FONT_SLOTS = 13;        // ranges of characters, a file each
+constexpr u32 CONST_FONT_OWN_SLOTS = 5;     // these each font has for itself
 
 constexpr u32 ConstFontFileId(u32 scale, u32 font, u32 slot) {
     return 2000000 + 1000 * scale + 100 * font + slot;
@@ -67,13 +67,13 @@ enum ConstTextStyleId : u32 {
     CONST_STYLE_DEEMPHASIS,
     CONST_STYLE_LABEL,  // the next three show a hot key
     CONST_STYLE_LABEL_DISABLED,
-    CONST_STYLE_LABEL_HOT,
+    CONST_STYLE_LABEL_HOVERED,
     CONST_STYLE_TITLE,
     CONST_STYLE_HEADER_1,
     CONST_STYLE_HEADER_2,
     CONST_STYLE_BANNER_SUB,
     CONST_STYLE_BANNER,
-    CONST_STYLE_FILM,
+    CONST_STYLE_CINEMATIC,
     CONST_STYLE_PAGE,  // these three are dark, for light pages
     CONST_STYLE_PAGE_HEADER_1,
     CONST_STYLE_PAGE_HEADER_2,

@@ -44,13 +44,13 @@ const CodedChar * ConstTimeFormatElapsed(u32 seconds) {
 
 const CodedChar * ConstTimeFormatClock(u64 time, u32 format) {
     TimeDesc desc;
-    if (format & CONST_TIME_IS_SHOWN)
+    if (format & CONST_TIME_IS_LOCAL)
         TimeToDesc(time, &desc);
     else
         TimeToLocalDesc(time, &desc);
-    const bool hasMarker = format & TIME_FORMAT_MARKER && !(format & TIME_FORMAT_24_HOURS);
+    const bool hasMarker = format & TIME_FORMAT_AM_PM && !(format & TIME_FORMAT_24_HOURS);
     const u32 hour = static_cast<u32>(desc.hour), half = hour % 12 ? hour % 12 : 12;
-    const Digits hours(hasMarker ? half : hour, format & TIME_FORMAT_TWO_DIGITS);
+    const Digits hours(hasMarker ? half : hour, format & TIME_FORMAT_LEADING_ZERO);
     const Digits minutes(static_cast<u32>(desc.minute), true);
     return TextEncode(!hasMarker  ? TEXT_CLOCK
                       : hour < 12 ? TEXT_CLOCK_AM

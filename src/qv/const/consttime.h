@@ -7,7 +7,7 @@ const CodedChar * ConstTimeFormatDuration(u32 seconds);  // 04:30, from an hour 
 const CodedChar * ConstTimeFormatElapsed(u32 seconds);   // "3 days": the largest unit that fits
 
 // Real time, by the user's clock. `format`: TIME_FORMAT_...
-constexpr u32 CONST_TIME_IS_SHOWN = 8;  // the time is already what the clock shall say
+constexpr u32 CONST_TIME_IS_LOCAL = 8;  // the time is already what the clock shall say
 const CodedChar * ConstTimeFormatClock(u64 time, u32 format);
 
 enum ConstDateFormat : u32 {

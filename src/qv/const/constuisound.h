@@ -6,7 +6,7 @@ enum UiSound : u32 {
     UI_SOUND_CARD_APPEARS = 2211000,
     UI_SOUND_CARD_HOVER,
     UI_SOUND_SELECT,
-    UI_SOUND_STEP,             // from one page to the next
-    UI_SOUND_STYLED = 144759,  // a new look
-    UI_SOUND_PRESS = 175328,   // on the select screen
+    UI_SOUND_PAGE_CHANGE,       // from one page to the next
+    UI_SOUND_STYLIST = 144759,  // a new look
+    UI_SOUND_PRESS = 175328,    // on the select screen
 };

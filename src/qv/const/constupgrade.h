@@ -3,16 +3,16 @@
 #include "qv/const/constitem.h"
 #include <algorithm>
 
-constexpr u32 UPGRADE_FOR_ARMOUR = 0;  // in place of a type: any piece of it
+constexpr u32 UPGRADE_TARGET_ARMOUR = 0;  // in place of a type: any piece of it
 
 inline bool ConstUpgradeFits(u32 target, u32 type) {
     const u32 slot = ItemCliTypeGetEquipSlot(type);
-    return target == UPGRADE_FOR_ARMOUR ? slot >= EQUIP_CHEST && slot <= EQUIP_HANDS
-                                        : target < ITEM_TYPES && target == type;
+    return target == UPGRADE_TARGET_ARMOUR ? slot >= EQUIP_CHEST && slot <= EQUIP_HANDS
+                                           : target < ITEM_TYPES && target == type;
 }
 
-// Of what is made for matches, targets are also groups of types. type: ITEM_TYPES, all fit; UPGRADE_FOR_ARMOUR, those for it.
-inline bool ConstUpgradeFitsForMatches(u32 target, u32 type) {
+// Of what is made for matches, targets are also groups of types. type: ITEM_TYPES, all fit; UPGRADE_TARGET_ARMOUR, those for it.
+inline bool ConstUpgradeFitsPvp(u32 target, u32 type) {
     constexpr struct {
         u8 items[7];
         u8 targets[3];  // besides the same

@@ -49,7 +49,7 @@ static void InstallElsewhere(bool imageFlag) {
     const char * const user = std::getenv("USER");
     const bool isRoot = user && !StrCmpA(user, "root");
     if (isRoot && (std::getenv("SUDO_UID") || std::getenv("PKEXEC_UID")))
-        return AlertRefuseStart(
+        return AlertStartupError(
             "Please start the installer without sudo: what root installs, only root can play.");
     PathGetModuleFile(program, ArrayLength(program));
     InFolderGetDefault(ArrayLength(folder), folder);
@@ -57,11 +57,12 @@ static void InstallElsewhere(bool imageFlag) {
     PathCombine(target, folder, ProductGetShortName(), ArrayLength(target));
     StrAppend(target, u".exe", ArrayLength(target));
     if (!InInstall(image.Data(), image.Count(), target, imageFlag))
-        AlertRefuseStart("The game could not be installed in that folder.");
+        AlertStartupError("The game could not be installed in that folder.");
 }
 
-static bool BeginDownloads(bool checksAll, bool wantsAll, bool fqdn) {
-    FileClientParam param = {.checksAll = checksAll, .wantsAll = wantsAll, .startFile = DN_FILE_OF_FORMS};
+static bool BeginDownloads(bool checksAll, bool downloadsAll, bool fqdn) {
+    FileClientParam param = {
+        .checksAll = checksAll, .downloadsAll = downloadsAll, .startFileId = DN_FILE_OF_FORMS};
     char16_t host[256];
     if (!NetConfigGetReleaseKey(&param.releaseKey)) {
         LogMsg(LOG_ERROR, "Nothing is downloaded: no release key is set");
@@ -76,7 +77,7 @@ static bool BeginDownloads(bool checksAll, bool wantsAll, bool fqdn) {
     }
     s_client = std::make_unique<FileClient>(param);
     FileSetAbsentProc([](u32 fileId, bool isDamaged) {
-        isDamaged ? s_client->Replace(fileId) : s_client->Request(1, &fileId, FILE_PRIORITY_USUAL);
+        isDamaged ? s_client->Replace(fileId) : s_client->Request(1, &fileId, FILE_PRIORITY_DEFAULT);
     });
     return true;
 }
@@ -118,21 +119,21 @@ bool DnStart(bool needsInstall, bool imageFlag, bool repair, bool fqdn) {
     }
     if (!BeginDownloads(repair, imageFlag, fqdn)) return true;
     s_splash = std::make_unique<DnWindow>("Downloading the game's first files ...", true);
-    const u32 endsBefore = OsDialogGetEnds();
+    const u32 endsBefore = OsDialogGetEndAllCount();
     u64 most = 1;
-    while (OsDialogGetEnds() == endsBefore) {
+    while (OsDialogGetEndAllCount() == endsBefore) {
         // Before the program is taken: it may come now.
         const FileReadiness readiness = s_client->GetReadiness();
         if (StartNewProgram(imageFlag)) return false;
         switch (readiness) {
         case FileReadiness::READY:
-        case FileReadiness::SILENT: s_client->EndStart(); return true;
-        case FileReadiness::HOPELESS:
-            AlertRefuseStart(DnHasRoom()
-                                 ? "The game's content is not complete, and the rest of it does not come.\n"
-                                   "Please check your connection to the internet, and start the game again."
-                                 : "The disk is full: the game's content cannot be stored.\n"
-                                   "Please make room, and start the game again.");
+        case FileReadiness::SILENT: s_client->OnGameStarted(); return true;
+        case FileReadiness::FAILED:
+            AlertStartupError(DnHasDiskSpace()
+                                  ? "The game's content is not complete, and the rest of it does not come.\n"
+                                    "Please check your connection to the internet, and start the game again."
+                                  : "The disk is full: the game's content cannot be stored.\n"
+                                    "Please make room, and start the game again.");
             return false;
         case FileReadiness::COMING: break;
         }
@@ -160,7 +161,7 @@ void DnShutdown() {
 // Who wants another copy is asked for its folder next (InstallElsewhere), and can still leave there.
 static DnInstallAnswer AskForInstalled(const char16_t * installPath) {
     if (!HostScreenExists() || !PathIsFile(installPath)) return DN_INSTALL_CONTINUE;
-    const bool isWanted = OsAskBox(
+    const bool isWanted = OsConfirmBox(
         InStrGet(IN_TEXT_PRODUCT),
         PRODUCT_NAME
         " is installed on this computer already. Start that game, or install this version in its place?",
@@ -171,8 +172,8 @@ static DnInstallAnswer AskForInstalled(const char16_t * installPath) {
 DnInstallAnswer DnInstallDialog(const char16_t * installPath, bool uninstall, bool) {
     if (!uninstall) return AskForInstalled(installPath);
     const bool isSure =
-        OsAskBox(InStrGet(IN_TEXT_PRODUCT), "Remove " PRODUCT_NAME " and its data from this computer?",
-                 InStrGet(IN_TEXT_OK), InStrGet(IN_TEXT_CANCEL));
+        OsConfirmBox(InStrGet(IN_TEXT_PRODUCT), "Remove " PRODUCT_NAME " and its data from this computer?",
+                     InStrGet(IN_TEXT_OK), InStrGet(IN_TEXT_CANCEL));
     return isSure ? DN_INSTALL_UNINSTALL : DN_INSTALL_QUIT;
 }
 
@@ -181,7 +182,7 @@ DnInstallAnswer DnInstallDialog(const char16_t * installPath, bool uninstall, bo
 void DnRequestFiles(u32 count, const u32 * fileIds, u32 flags) {
     if (s_client)
         s_client->Request(count, fileIds,
-                          flags & DN_REQUEST_FIRST ? FILE_PRIORITY_FIRST : FILE_PRIORITY_USUAL);
+                          flags & DN_REQUEST_HIGH_PRIORITY ? FILE_PRIORITY_URGENT : FILE_PRIORITY_DEFAULT);
 }
 void DnRequestBaseFiles() {
     if (s_client) s_client->RequestSet(FILE_SET_BASE, FILE_PRIORITY_BACKGROUND);
@@ -217,7 +218,7 @@ static Tracking s_tracking;
 
 void DnRequestManifest(u32 count, const u32 * fileIds, DnManifestProc proc, void * user, u32 wishes) {
     s_tracking.isAwaited = true;
-    if (s_client) s_client->Request(count, fileIds, FILE_PRIORITY_FIRST);
+    if (s_client) s_client->Request(count, fileIds, FILE_PRIORITY_URGENT);
     s_manifests.push_back({proc, user, {fileIds, fileIds + count}, count - wishes, ExeTimeGetMs()});
 }
 void DnCancelManifest(DnManifestProc proc, void * user) {
@@ -226,7 +227,7 @@ void DnCancelManifest(DnManifestProc proc, void * user) {
 
 static FileStatus StatusOf(u32 file) {
     if (s_client) return s_client->GetStatus(file);
-    return !file || FileExists(nullptr, file) ? FileStatus::THERE : FileStatus::NOT_TO_BE_HAD;
+    return !file || FileExists(nullptr, file) ? FileStatus::THERE : FileStatus::UNAVAILABLE;
 }
 
 static FileStatus Follow(Manifest * manifest) {
@@ -234,12 +235,12 @@ static FileStatus Follow(Manifest * manifest) {
         FileStatus status = StatusOf(manifest->files.back());
         if (status == FileStatus::COMING) {
             // It was there when it was asked for, maybe, and another one has been published since.
-            s_client->Request(1, &manifest->files.back(), FILE_PRIORITY_FIRST);
+            s_client->Request(1, &manifest->files.back(), FILE_PRIORITY_URGENT);
             if (!s_client->IsSilent(manifest->sinceMs)) return status;
-            status = FileStatus::NOT_TO_BE_HAD;
+            status = FileStatus::UNAVAILABLE;
             manifest->hasRenewed = true;  // the index knows it
         }
-        if (status != FileStatus::NOT_TO_BE_HAD || manifest->files.size() > manifest->needed) continue;
+        if (status != FileStatus::UNAVAILABLE || manifest->files.size() > manifest->needed) continue;
         if (!s_client || std::exchange(manifest->hasRenewed, true)) return status;
         s_client->Renew();  // servers also name what was published after its index
         return FileStatus::COMING;
@@ -247,7 +248,7 @@ static FileStatus Follow(Manifest * manifest) {
     return FileStatus::THERE;
 }
 
-void DnRenew(void (*proc)()) {
+void DnRefreshContent(void (*proc)()) {
     s_renewal = {proc, ExeTimeGetMs()};
     if (s_client) s_client->Renew();
 }
@@ -280,8 +281,8 @@ static FileClientProgress Progress(FilePriority least = FILE_PRIORITY_BACKGROUND
 }
 
 bool DnIsBusy() { return Progress().filesLeft != 0; }
-bool DnHasRoom() { return !s_client || !FileIsStuck(nullptr); }
-bool DnMayBring() { return s_client && s_client->MayBring(); }
+bool DnHasDiskSpace() { return !s_client || !FileIsWriteBlocked(nullptr); }
+bool DnCanDownload() { return s_client && s_client->MayDownloadMore(); }
 u32 DnGetBytesLeft() { return static_cast<u32>(std::min<u64>(Progress().bytesLeft, ~0u)); }
 
 void DnTrackBegin() {
@@ -293,7 +294,7 @@ void DnTrackEnd() { s_tracking.isOn = false; }
 // Of what somebody waits for: all else comes behind it, and may take an hour.
 void DnGetProgress(DnProgress * out) {
     constexpr i32 SAMPLE_MS = 1000;
-    const FileClientProgress progress = Progress(FILE_PRIORITY_FIRST);
+    const FileClientProgress progress = Progress(FILE_PRIORITY_URGENT);
     const u64 received = progress.bytesReceived - (s_tracking.isOn ? s_tracking.from : 0);
     const u64 all = received + progress.bytesLeft;
     const i32 ms = ExeTimeDiff(ExeTimeGetMs(), s_tracking.rateMs);

@@ -29,11 +29,11 @@ DnInstallAnswer DnInstallDialog(const char16_t * installPath, bool uninstall, bo
 
 // --- requests ---
 
-constexpr u32 DN_REQUEST_FIRST = 0x10;  // before all others, and not cancelled
+constexpr u32 DN_REQUEST_HIGH_PRIORITY = 0x10;  // before all others, and not cancelled
 
 void DnRequestFiles(u32 count, const u32 * fileIds, u32 flags);
 void DnRequestBaseFiles();  // what every player needs, in the background
-void DnCancelAll();         // but for those of DN_REQUEST_FIRST
+void DnCancelAll();         // but for those of DN_REQUEST_HIGH_PRIORITY
 
 // Called once, by DnUpdate: when all files are there, or one cannot be had. The last `wishes` of them are waited for, too,
 // but are not missed.
@@ -52,7 +52,7 @@ void DnUpdate();  // every frame
 
 // The servers have published something new. The procedure is called, by DnUpdate, when the files of the first screen are
 // the new ones, or cannot be had.
-void DnRenew(void (*proc)());
+void DnRefreshContent(void (*proc)());
 
 // --- progress ---
 
@@ -71,8 +71,8 @@ struct DnProgress {
     i32 filesLeft;       // -1: not known
 };
 bool DnIsBusy();
-bool DnHasRoom();   // the disk takes what comes
-bool DnMayBring();  // a file that is not there
+bool DnHasDiskSpace();  // the disk takes what comes
+bool DnCanDownload();   // a file that is not there
 void DnTrackBegin();
 void DnTrackEnd();
 void DnGetProgress(DnProgress * progress);

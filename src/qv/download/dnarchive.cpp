@@ -33,7 +33,7 @@ bool DnWindow::Show(f32 part) {
     if (!OsWindowGetHandle(this)) return !m_isClosable || !m_wasOpen;  // without a screen there is none
     m_wasOpen = true;
     OsWindowRedraw(this);
-    while (HostMessageWaiting() && OsWindowPump(false)) {
+    while (HostMessageIsPending() && OsWindowPump(false)) {
     }
     return !m_isClosable || OsWindowGetHandle(this);
 }
@@ -41,7 +41,7 @@ bool DnWindow::Show(f32 part) {
 void DnWindow::OnPaint(u8 * bits, u32 width) {
     constexpr i32 MARGIN = 16, LINE = 16;
     constexpr u32 TEXT = 0x1B1B1B, FRAME = 0xB4B4B4, BAR = 0x2A66B0;
-    const OsPicture picture = {bits, width, {0, 0, WIDTH, HEIGHT}};
+    const OsBitmap picture = {bits, width, {0, 0, WIDTH, HEIGHT}};
     const HostRect frame = {MARGIN, MARGIN + 3 * LINE / 2, WIDTH - MARGIN, HEIGHT - MARGIN};
     HostRect bar = RectInset(frame, 2);
     bar.right = bar.left + static_cast<i32>(static_cast<f32>(bar.Width()) * m_part);
@@ -73,7 +73,7 @@ static void SayNoArchive(const char16_t * path, u32 error) {
     LogMsg(LOG_ERROR, "Unable to open archive '%S' (%u)", path, error);
     StrPrintfA(text, sizeof(text), "The game's content cannot be opened:\n%s\n%s",
                static_cast<const char *>(place), WhyNoArchive(error));
-    AlertRefuseStart(text);
+    AlertStartupError(text);
 }
 
 static DnWindow * s_repair;
@@ -112,9 +112,11 @@ bool DnOpen() {
     const char * const title = ConstTextEmbGet(CONST_TEXT_INSTALL_FIRST);
     if (!OsPatchApply()) return false;
     switch (OsSingleInstance(ProductGetName())) {
-    case OS_INSTANCE_FIRST: return !OsPatchFollow() && OpenArchive();
+    case OS_INSTANCE_FIRST: return !OsPatchRelaunchIfReplaced() && OpenArchive();
     case OS_INSTANCE_SHOWN: HostProcessWriteError(PRODUCT_NAME " runs already."); break;
-    case OS_INSTANCE_ELSEWHERE: OsMessageBox(title, PRODUCT_NAME " runs already, on another desktop."); break;
+    case OS_INSTANCE_OTHER_DESKTOP:
+        OsMessageBox(title, PRODUCT_NAME " runs already, on another desktop.");
+        break;
     case OS_INSTANCE_HANGS: OsMessageBox(title, ConstTextEmbGet(CONST_TEXT_STILL_RUNNING)); break;
     }
     return false;

@@ -14,7 +14,7 @@ namespace {
 
 struct Friends {
     static constexpr Topic TOPIC = TOPIC_FRIEND;
-    static constexpr bool IS_KEPT = true;
+    static constexpr bool IS_PERSISTENT = true;
 
     std::map<u32, FriendRecord> all;  // by their numbers: in the order in which they came
     u32 lastId = 0;
@@ -83,13 +83,14 @@ static void Remove(u32 friendId) {
 }
 
 // Whoever was met and is a friend now goes from one list into the other.
-static void OnFriend(const TellFriend & message) {
-    if (GcIsBetweenAccounts()) return;  // it is about the former one's
+static void OnFriend(const FriendMsg & message) {
+    if (GcIsSwitchingAccounts()) return;  // it is about the previous one's
     const bool isKnown = message.category == FRIEND_FRIEND || message.category == FRIEND_IGNORED;
     if (!TOPIC_CHECK(isKnown && message.status <= FRIEND_UNKNOWN && message.name[0]) ||
         !TOPIC_CHECK(!(message.account == NetKey{})))
         return;
-    const std::u16string name = TopicName(message.name), character = TopicName(message.characterName);
+    const std::u16string name = TopicCleanName(message.name),
+                         character = TopicCleanName(message.characterName);
     FriendRecord * record = Find([&](const FriendRecord & one) { return one.account == message.account; });
     if (!record)
         record = Find([&](const FriendRecord & one) {
@@ -98,8 +99,8 @@ static void OnFriend(const TellFriend & message) {
     const bool isNew = !record;
     if (isNew && !TOPIC_CHECK(State().all.size() < MOST)) return;
     if (isNew) record = &Add();
-    const FriendCategory formerCategory = record->category;
-    const FriendStatus formerStatus = record->status;
+    const FriendCategory previousCategory = record->category;
+    const FriendStatus previousStatus = record->status;
     record->category = static_cast<FriendCategory>(message.category);
     record->status = static_cast<FriendStatus>(message.status);
     record->account = message.account;
@@ -111,33 +112,33 @@ static void OnFriend(const TellFriend & message) {
     if (isNew)
         FrameBroadcast(FriendAdded{record});
     else
-        FrameBroadcast(FriendChanged{record, formerCategory, formerStatus});
+        FrameBroadcast(FriendChanged{record, previousCategory, previousStatus});
 }
 
-static void OnGone(const TellFriendGone & message) {
+static void OnGone(const FriendRemovedMsg & message) {
     if (const FriendRecord * record = FriendFindByAccount(message.account)) Remove(record->friendId);
 }
 
-static constexpr MsgDef SENT[] = {MsgSent<AskFriends>(),      MsgSent<AskFriendStatus>(),
-                                  MsgSent<AskFriendAdd>(),    MsgSent<AskFriendMove>(),
-                                  MsgSent<AskFriendRemove>(), MsgSent<AskFriendRename>()};
+static constexpr MsgDef SENT[] = {MsgSent<FriendListRequest>(),   MsgSent<FriendSetStatusRequest>(),
+                                  MsgSent<FriendAddRequest>(),    MsgSent<FriendMoveRequest>(),
+                                  MsgSent<FriendRemoveRequest>(), MsgSent<FriendRenameRequest>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnFriend>(),
                                       MsgReceived<OnGone>(),
-                                      MsgReceived<GcOnReply<TellDone<AskFriends::ID>>>(),
-                                      MsgReceived<GcOnReply<TellDone<AskFriendStatus::ID>>>(),
-                                      MsgReceived<GcOnReply<TellDone<AskFriendAdd::ID>>>(),
-                                      MsgReceived<GcOnReply<TellDone<AskFriendMove::ID>>>(),
-                                      MsgReceived<GcOnReply<TellDone<AskFriendRemove::ID>>>(),
-                                      MsgReceived<GcOnReply<TellDone<AskFriendRename::ID>>>()};
+                                      MsgReceived<GcOnReply<ResultMsg<FriendListRequest::ID>>>(),
+                                      MsgReceived<GcOnReply<ResultMsg<FriendSetStatusRequest::ID>>>(),
+                                      MsgReceived<GcOnReply<ResultMsg<FriendAddRequest::ID>>>(),
+                                      MsgReceived<GcOnReply<ResultMsg<FriendMoveRequest::ID>>>(),
+                                      MsgReceived<GcOnReply<ResultMsg<FriendRemoveRequest::ID>>>(),
+                                      MsgReceived<GcOnReply<ResultMsg<FriendRenameRequest::ID>>>()};
 const TopicMessages FRIEND_MESSAGES = {SENT, RECEIVED, MSG_PROTOCOL_LOGIN};
 
 // --- requests
 
 static constexpr GcRequestKind QUIET = {GC_REQUEST_NONE, 0, nullptr};
-static constexpr GcRequestKind HEARD = {GC_REQUEST_NONE, GC_EVENT_FRIEND_DONE, nullptr};
+static constexpr GcRequestKind HEARD = {GC_REQUEST_NONE, GC_EVENT_FRIEND_RESULT, nullptr};
 
-static GcFriendDone Done(const char16_t * name, bool isRename = false) {
-    GcFriendDone done = {.result = 0, .isRename = isRename, .name = {}};
+static GcFriendResult Done(const char16_t * name, bool isRename = false) {
+    GcFriendResult done = {.result = 0, .isRename = isRename, .name = {}};
     StrCopy(done.name, name, ArrayLength(done.name));
     return done;
 }
@@ -157,7 +158,7 @@ static void AddLocally(const char16_t * characterName, const char16_t * friendNa
 void FriendAdd(const char16_t * characterName, const char16_t * friendName, FriendCategory category) {
     if (!VERIFY(category < FRIEND_CATEGORIES) || !characterName[0]) return;
     if (IsLocal(category)) return AddLocally(characterName, friendName, category);
-    AskFriendAdd ask = {.category = category};
+    FriendAddRequest ask = {.category = category};
     StrCopy(ask.characterName, characterName, ArrayLength(ask.characterName));
     StrCopy(ask.friendName, friendName, ArrayLength(ask.friendName));
     GcTransact(HEARD, ask, Done(friendName));
@@ -173,25 +174,26 @@ void FriendMove(u32 friendId, FriendCategory category) {
     if (!record || record->category == category) return;
     const FriendRecord copy = *record;
     if (copy.account == NetKey{}) return FriendAdd(copy.characterName, copy.accountName, category);
-    GcTransact(HEARD, AskFriendMove{.category = category, .account = copy.account}, Done(copy.accountName));
+    GcTransact(HEARD, FriendMoveRequest{.category = category, .account = copy.account},
+               Done(copy.accountName));
 }
 
 void FriendRemove(u32 friendId) {
     const FriendRecord * record = FriendGet(friendId);
     if (!record) return;
     if (IsLocal(record->category)) return Remove(friendId);
-    GcTransact(HEARD, AskFriendRemove{.account = record->account}, Done(record->accountName));
+    GcTransact(HEARD, FriendRemoveRequest{.account = record->account}, Done(record->accountName));
 }
 
 void FriendRename(u32 friendId, const char16_t * name) {
     const FriendRecord * record = FriendGet(friendId);
     if (!record || IsLocal(record->category)) return;
-    AskFriendRename ask = {.account = record->account};
+    FriendRenameRequest ask = {.account = record->account};
     StrCopy(ask.name, name, ArrayLength(ask.name));
     GcTransact(HEARD, ask, Done(name, true));
 }
 
-static void TellStatus() { GcTransact(QUIET, AskFriendStatus{.status = State().status}, GcDone{}); }
+static void TellStatus() { GcTransact(QUIET, FriendSetStatusRequest{.status = State().status}, GcResult{}); }
 
 void FriendSetStatus(FriendStatus status) {
     if (!VERIFY(status < FRIEND_STATUSES)) return;
@@ -201,7 +203,7 @@ void FriendSetStatus(FriendStatus status) {
 
 // --- life
 
-static void OnDone(const GcFriendDone & done) {
+static void OnDone(const GcFriendResult & done) {
     if (done.isRename) return FrameBroadcast(FriendRenamed{done.name, done.result});
     if (done.result == NET_SUCCESS) return;  // what has changed was told
     CommPostCodedText(CHAT_ERROR, TextEncode(CommErrorTextId(done.result), {{TEXT_STR1, done.name}}));
@@ -211,9 +213,9 @@ static void OnDone(const GcFriendDone & done) {
 // While the connection to the login server was lost, nobody told how they fared, nor them how he does.
 static void OnAppEvent(const EventHdr *, const void * data) {
     const auto * event = static_cast<const EventApp *>(data);
-    if (event->code == GC_EVENT_FRIEND_DONE) OnDone(*reinterpret_cast<const GcFriendDone *>(event + 1));
-    if (event->code != GC_EVENT_SESSION) return;
-    GcTransact(QUIET, AskFriends{}, GcDone{});
+    if (event->code == GC_EVENT_FRIEND_RESULT) OnDone(*reinterpret_cast<const GcFriendResult *>(event + 1));
+    if (event->code != GC_EVENT_SESSION_ACTIVE) return;
+    GcTransact(QUIET, FriendListRequest{}, GcResult{});
     TellStatus();
 }
 

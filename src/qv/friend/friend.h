@@ -70,5 +70,5 @@ struct FriendRenamed {
 };
 struct FriendChanged {
     const FriendRecord * friendRecord;
-    u32 formerCategory, formerStatus;
+    u32 previousCategory, previousStatus;
 };

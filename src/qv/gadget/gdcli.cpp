@@ -63,11 +63,11 @@ const CodedChar * GadgetCliGetName(u32 agent) {
 
 // --- what is told of them -----------------------------------------------------------------------------
 
-static void OnKind(const GadgetTellKind & message) {
+static void OnKind(const GadgetKindMsg & message) {
     constexpr usize MOST = 10000;
     auto & kinds = State().kinds;
-    if (!TOPIC_CHECK(TopicHasPlace(kinds, message.gadget, MOST) && message.percent &&
-                     TopicIsText(message.name)))
+    if (!TOPIC_CHECK(TopicHasSpace(kinds, message.gadget, MOST) && message.percent &&
+                     TopicIsValidText(message.name)))
         return;
     const bool isNew = !kinds.contains(message.gadget);
     KnownGadget & kind = kinds[message.gadget];
@@ -78,13 +78,13 @@ static void OnKind(const GadgetTellKind & message) {
         if (isNew && of == message.gadget) AvCreateGadget(agent, of);  // it was there first
 }
 
-static void OnName(const GadgetTellName & message) {
-    if (!TOPIC_CHECK(State().agents.contains(message.agent) && TopicText(message.name))) return;
+static void OnName(const GadgetNameMsg & message) {
+    if (!TOPIC_CHECK(State().agents.contains(message.agent) && TopicCodedText(message.name))) return;
     State().names[message.agent] = message.name;
     AvNameChanged(message.agent);
 }
 
-static void OnAct(const GadgetTellAct & message) {
+static void OnAct(const GadgetActMsg & message) {
     const u32 agent = message.agent, value = message.value;
     switch (message.act) {
     case GADGET_ACT_ACTIVATE: AvGadgetActivate(agent, value); break;
@@ -97,12 +97,12 @@ static void OnAct(const GadgetTellAct & message) {
     }
 }
 
-static void OnShot(const GadgetTellShot & message) {
-    if (TOPIC_CHECK(std::isfinite(message.seconds) && TopicIsPoint(message.target)))
+static void OnShot(const GadgetProjectileMsg & message) {
+    if (TOPIC_CHECK(std::isfinite(message.seconds) && TopicIsValidPoint(message.target)))
         AvGadgetProjectile(message.agent, message.shot, message.seconds, message.effect,
                            {message.target.x, message.target.y, message.plane});
 }
-static void OnShotHits(const GadgetTellShotHits & message) {
+static void OnShotHits(const GadgetProjectileHitMsg & message) {
     AvGadgetProjectileHit(message.agent, message.shot, message.damageKind);
 }
 
@@ -119,7 +119,7 @@ static void PaintTeam(HGrTexture texture, u32 team, bool isSecond) {
         GrTextureAdjustColor(texture, ConstColorGetTeamShift(teamColor));
 }
 
-static void OnProp(const MapTellProp & message) {
+static void OnProp(const MapPropMsg & message) {
     const u32 prop = message.prop, value = message.value;
     if (!MapIsCreated()) return;
     switch (message.act) {
@@ -129,14 +129,14 @@ static void OnProp(const MapTellProp & message) {
         if (TOPIC_CHECK(value < MODEL_BLITS)) MapPropRestoreBlit(prop, value);
         break;
     case MAP_ACT_PLANE: MapSetPropPlaneEnabled(prop, value, message.more); break;
-    case MAP_ACT_SIGHT:
+    case MAP_ACT_LINE_OF_SIGHT:
         if (TOPIC_CHECK(value == 1 || value == 2)) MapSetSightState(prop, value);
         break;
     default: TOPIC_CHECK(!"something that changes in a map");
     }
 }
 
-static void OnPropColor(const MapTellPropColor & message) {
+static void OnPropColor(const MapPropColorMsg & message) {
     const GrColorAdjustment color = {message.brightness, message.contrast, message.hue, message.saturation,
                                      message.value};
     if (TOPIC_CHECK(
@@ -145,18 +145,18 @@ static void OnPropColor(const MapTellPropColor & message) {
         MapSetPropColor(message.prop, color);
 }
 
-static void OnWeather(const MapTellWeather & message) {
+static void OnWeather(const MapWeatherMsg & message) {
     if (TOPIC_CHECK(message.seconds >= 0 && std::isfinite(message.seconds)) && MapIsCreated())
         MapEnvFade(message.fromTag, message.toTag, message.seconds);
 }
 
-static void OnFireworks(const MapTellFireworks & message) {
+static void OnFireworks(const MapFireworksMsg & message) {
     if (!MapIsCreated()) return;
     if (!message.isOn) {
         MapFireworksStop();
         return;
     }
-    if (!TOPIC_CHECK(message.sparks.count == MapTellFireworks::SPARKS)) return;
+    if (!TOPIC_CHECK(message.sparks.count == MapFireworksMsg::SPARKS)) return;
     const u32 * const files = message.sparks.items;
     const FilePath sparks[] = {FilePath(files[0]), FilePath(files[1]), FilePath(files[2]),
                                FilePath(files[3])};

@@ -50,18 +50,18 @@ auto * Next(Map & map, u32 * cursor) {
 }
 template <class Map>
 bool HasPlace(const Map & map, u32 key, usize most) {
-    return key && key < GUILD_KEYS && TopicHasPlace(map, key, most);
+    return key && key < GUILD_FIRST_RESERVED_ID && TopicHasSpace(map, key, most);
 }
 
 template <usize N>
 void CopyName(char16_t (&to)[N], const char16_t * from) {
-    StrCopy(to, TopicName(from).c_str(), N);
+    StrCopy(to, TopicCleanName(from).c_str(), N);
 }
 
 }  // namespace
 
 bool GuildTabardIsSound(const GuildTabard & tabard) {
-    return ConstGuildHasDesign(tabard.pattern, tabard.variant, tabard.emblem);
+    return ConstGuildIsDesignValid(tabard.pattern, tabard.variant, tabard.emblem);
 }
 
 // --- What the server tells --------------------------------------------------------------------------
@@ -74,7 +74,7 @@ static void RenamePlayers() {
 }
 
 // The guild itself came before this, with its allies; who is in it comes after.
-static void OnOwn(const GuildTellOwn & message) {
+static void OnOwn(const OwnGuildMsg & message) {
     Guilds & state = State();
     const GuildRecord * record = Find(state.guilds, message.guild);
     if (!TOPIC_CHECK(!message.guild || record) || !TOPIC_CHECK(message.rank < GUILD_RANKS) ||
@@ -84,7 +84,7 @@ static void OnOwn(const GuildTellOwn & message) {
     const u32 before = std::exchange(state.own, message.guild),
               rankBefore = std::exchange(state.rank, message.rank);
     const bool isNews = !std::exchange(state.hasData, true) || before != message.guild;
-    const GuildSummary former = state.summary;
+    const GuildSummary previous = state.summary;
     state.summary = {
         message.wins,    message.rating,        message.place,  static_cast<i32>(message.territory),
         message.faction, message.factionAmount, message.hallMap};
@@ -96,11 +96,11 @@ static void OnOwn(const GuildTellOwn & message) {
     if (!message.guild) {
         if (isNews) FrameBroadcast(GuildCleared{});
     } else if (isNews) {
-        FrameBroadcast(GuildKnown{record->name, record->tag, GuildCliGetTabard(message.guild)});
+        FrameBroadcast(GuildLoaded{record->name, record->tag, GuildCliGetTabard(message.guild)});
     } else {
         if (rankBefore != message.rank) FrameBroadcast(GuildRankChanged{message.rank});
         FrameBroadcast(GuildRatingChanged{});
-        if (former.faction != message.faction || former.factionAmount != message.factionAmount)
+        if (previous.faction != message.faction || previous.factionAmount != message.factionAmount)
             FrameBroadcast(GuildFactionChanged{message.faction, message.factionAmount});
         if (hallBefore != GuildCliGetHallMap()) FrameBroadcast(GuildHallChanged{});
     }
@@ -109,13 +109,13 @@ static void OnOwn(const GuildTellOwn & message) {
 // Nobody says when a guild of passers-by is not seen any more.
 static void MakePlace(u32 guild) {
     auto & guilds = State().guilds;
-    if (TopicHasPlace(guilds, guild, MOST_GUILDS)) return;
+    if (TopicHasSpace(guilds, guild, MOST_GUILDS)) return;
     const auto isForeign = [](const auto & one) { return one.first != State().own && !one.second.role; };
     if (const auto found = std::ranges::find_if(guilds, isForeign); found != guilds.end())
         guilds.erase(found);
 }
 
-static void OnGuild(const GuildTellGuild & message) {
+static void OnGuild(const GuildMsg & message) {
     Guilds & state = State();
     MakePlace(message.guild);
     if (!TOPIC_CHECK(HasPlace(state.guilds, message.guild, MOST_GUILDS)) ||
@@ -152,34 +152,34 @@ static void OnGuild(const GuildTellGuild & message) {
     FrameBroadcast(GuildDataChanged{now.guild});
 }
 
-static void OnMember(const GuildTellMember & message) {
+static void OnMember(const GuildMemberMsg & message) {
     Guilds & state = State();
     if (!TOPIC_CHECK(HasPlace(state.members, message.member, MOST_MEMBERS)) ||
         !TOPIC_CHECK(message.rank && message.rank < GUILD_RANKS && message.status < FRIEND_UNKNOWN))
         return;
     const GuildMember * known = Find(state.members, message.member);
-    const u32 formerStatus = known ? known->status : u32{FRIEND_OFFLINE};
+    const u32 previousStatus = known ? known->status : u32{FRIEND_OFFLINE};
     GuildMember member = {.member = message.member,
                           .rank = message.rank,
                           .status = message.status,
                           .since = message.since,
                           .minutes = message.minutes,
-                          .cameMs = TimeGetMs()};
+                          .receivedMs = TimeGetMs()};
     CopyName(member.accountName, message.accountName);
     CopyName(member.characterName, message.characterName);
     CopyName(member.inviter, message.inviter);
     StrCopy(member.note, message.note, ArrayLength(member.note));
     state.members[message.member] = member;
     if (known)
-        FrameBroadcast(GuildMemberChanged{&member, formerStatus});
+        FrameBroadcast(GuildMemberChanged{&member, previousStatus});
     else
         FrameBroadcast(GuildMemberAdded{&member});
 }
-static void OnMemberGone(const GuildTellMemberGone & message) {
+static void OnMemberGone(const GuildMemberRemovedMsg & message) {
     if (State().members.erase(message.member)) FrameBroadcast(GuildMemberRemoved{message.member});
 }
 
-static void OnInvitation(const GuildTellInvitation & message) {
+static void OnInvitation(const GuildInvitationMsg & message) {
     Guilds & state = State();
     if (!TOPIC_CHECK(HasPlace(state.invitations, message.index, MOST_INVITATIONS)) ||
         !TOPIC_CHECK(message.guildName[0] && message.kind < GUILD_INVITE_KINDS))
@@ -191,37 +191,39 @@ static void OnInvitation(const GuildTellInvitation & message) {
                                   .isVisit = message.isVisit != 0,
                                   .sent = message.sent,
                                   .minutes = message.minutes,
-                                  .cameMs = TimeGetMs()};
+                                  .receivedMs = TimeGetMs()};
     CopyName(invitation.guildName, message.guildName), CopyName(invitation.guildTag, message.guildTag);
     CopyName(invitation.inviter, message.inviter);
     state.invitations[message.index] = invitation;
     FrameBroadcast(GuildInvited{&invitation});
 }
-static void OnInvitationGone(const GuildTellInvitationGone & message) {
-    if (State().invitations.erase(message.index)) FrameBroadcast(GuildInviteGone{message.index});
+static void OnInvitationGone(const GuildInvitationRemovedMsg & message) {
+    if (State().invitations.erase(message.index)) FrameBroadcast(GuildInviteRemoved{message.index});
 }
 
-static void OnMotd(const GuildTellMotd & message) {
-    State().motd = message.text, State().motdAuthor = TopicName(message.author);
+static void OnMotd(const GuildMotdMsg & message) {
+    State().motd = message.text, State().motdAuthor = TopicCleanName(message.author);
     FrameBroadcast(GuildMotdChanged{message.text, State().motdAuthor.c_str()});
 }
-static void OnHistory(const GuildTellHistory & message) {
+static void OnHistory(const GuildHistoryMsg & message) {
     std::vector<HistoryEntry> & history = State().history;
-    if (!TOPIC_CHECK(message.text[0] && TopicIsText(message.text))) return;
+    if (!TOPIC_CHECK(message.text[0] && TopicIsValidText(message.text))) return;
     if (history.size() == MOST_HISTORY) history.erase(history.begin());
     history.push_back({message.time, message.text});
-    FrameBroadcast(GuildHistoryAdded{message.time, TopicText(message.text)});
+    FrameBroadcast(GuildHistoryAdded{message.time, TopicCodedText(message.text)});
 }
-static void OnAnswer(const GuildTellAnswer & message) {
-    FrameBroadcast(GuildAnswered{message.transaction, message.result});
+static void OnAnswer(const GuildResultMsg & message) {
+    FrameBroadcast(GuildRequestCompleted{message.transaction, message.result});
 }
 
 static constexpr MsgDef SENT[] = {
-    MsgSent<GuildAskDemote>(),        MsgSent<GuildAskSetLeader>(), MsgSent<GuildAskInvite>(),
-    MsgSent<GuildAskAccept>(),        MsgSent<GuildAskDecline>(),   MsgSent<GuildAskCancelInvite>(),
-    MsgSent<GuildAskRemoveGuild>(),   MsgSent<GuildAskKick>(),      MsgSent<GuildAskLeave>(),
-    MsgSent<GuildAskLeaveAlliance>(), MsgSent<GuildAskPromote>(),   MsgSent<GuildAskSetMotd>(),
-    MsgSent<GuildAskCancel>()};
+    MsgSent<GuildDemoteRequest>(),      MsgSent<GuildSetLeaderRequest>(),
+    MsgSent<GuildInviteRequest>(),      MsgSent<GuildAcceptRequest>(),
+    MsgSent<GuildDeclineRequest>(),     MsgSent<GuildCancelMemberInviteRequest>(),
+    MsgSent<GuildRemoveGuildRequest>(), MsgSent<GuildKickRequest>(),
+    MsgSent<GuildLeaveRequest>(),       MsgSent<GuildLeaveAllianceRequest>(),
+    MsgSent<GuildPromoteRequest>(),     MsgSent<GuildSetMotdRequest>(),
+    MsgSent<GuildCancelInviteRequest>()};
 static constexpr MsgDef RECEIVED[] = {
     MsgReceived<OnOwn>(),        MsgReceived<OnGuild>(),      MsgReceived<OnMember>(),
     MsgReceived<OnMemberGone>(), MsgReceived<OnInvitation>(), MsgReceived<OnInvitationGone>(),
@@ -248,16 +250,16 @@ u32 GuildCliGetStatus(u32 guild) {
 }
 const GuildTabard * GuildCliGetTabard(u32 guild) {
     const GuildRecord * record = GuildCliGet(guild);
-    return record && record->status >= GUILD_HAS_TABARD ? &record->tabard : nullptr;
+    return record && record->status >= GUILD_STATUS_TABARD ? &record->tabard : nullptr;
 }
 bool GuildCliGetHallKey(u8 (*key)[16]) {
     const GuildRecord * own = GuildCliGet(0);
-    if (!own || own->status < GUILD_HAS_HALL) return false;
+    if (!own || own->status < GUILD_STATUS_HALL) return false;
     std::ranges::copy(own->key.bytes, *key);
     return true;
 }
 u32 GuildCliGetHallMap() {
-    return GuildCliGetStatus(0) >= GUILD_HAS_HALL ? State().summary.hallMap : MISSIONS;
+    return GuildCliGetStatus(0) >= GUILD_STATUS_HALL ? State().summary.hallMap : MISSIONS;
 }
 GuildSummary GuildCliGetSummary() { return State().summary; }
 
@@ -295,7 +297,7 @@ const CodedChar * GuildCliGetHistoryEntry(u32 index, u64 * time) {
     const std::vector<HistoryEntry> & history = State().history;
     if (index >= history.size()) return nullptr;
     *time = history[index].time;
-    return TopicText(history[index].text.c_str());
+    return TopicCodedText(history[index].text.c_str());
 }
 
 const GuildInvitation * GuildCliGetInvitation(u32 index) { return Find(State().invitations, index); }
@@ -329,7 +331,7 @@ static bool SendName(Message message, const char16_t * name) {
     return TopicSend(message);
 }
 
-bool GuildCliAsk(GuildRequest request, u32 transaction, const char16_t * name, u32 number) {
+bool GuildCliSendRequest(GuildRequest request, u32 transaction, const char16_t * name, u32 number) {
     enum : u32 {
         GUILD,
         MEMBER,
@@ -339,47 +341,50 @@ bool GuildCliAsk(GuildRequest request, u32 transaction, const char16_t * name, u
     const bool isAnswer = request == GUILD_ACCEPT_ALLIANCE || request == GUILD_ACCEPT_MEMBERSHIP ||
                           request == GUILD_DECLINE_ALLIANCE || request == GUILD_DECLINE_MEMBERSHIP;
     if (GuildCliGetPlayerRank() < RankNeeded(request)) {
-        FrameBroadcast(GuildAnswered{transaction, GUILD_RESULT_RANK});
+        FrameBroadcast(GuildRequestCompleted{transaction, GUILD_RESULT_RANK_TOO_LOW});
         return false;
     }
     if (isAnswer && !GuildCliGetInvitation(number)) {
-        FrameBroadcast(GuildAnswered{transaction, GUILD_RESULT_NO_INVITATION});
+        FrameBroadcast(GuildRequestCompleted{transaction, GUILD_RESULT_NO_INVITATION});
         return false;
     }
     switch (request) {
-    case GUILD_DEMOTE: return SendName(GuildAskDemote{.transaction = transaction}, name);
-    case GUILD_SET_LEADER: return SendName(GuildAskSetLeader{.transaction = transaction}, name);
+    case GUILD_DEMOTE: return SendName(GuildDemoteRequest{.transaction = transaction}, name);
+    case GUILD_SET_LEADER: return SendName(GuildSetLeaderRequest{.transaction = transaction}, name);
     case GUILD_DISBAND:
-    case GUILD_LEAVE: return TopicSend(GuildAskLeave{.transaction = transaction});
+    case GUILD_LEAVE: return TopicSend(GuildLeaveRequest{.transaction = transaction});
     case GUILD_ACCEPT_ALLIANCE:
     case GUILD_ACCEPT_MEMBERSHIP:
-        return TopicSend(GuildAskAccept{.transaction = transaction, .index = number});
+        return TopicSend(GuildAcceptRequest{.transaction = transaction, .index = number});
     case GUILD_DECLINE_ALLIANCE:
     case GUILD_DECLINE_MEMBERSHIP:
-        return TopicSend(GuildAskDecline{.transaction = transaction, .index = number});
-    case GUILD_INVITE_GUILD: return SendName(GuildAskInvite{.transaction = transaction, .kind = GUILD}, name);
+        return TopicSend(GuildDeclineRequest{.transaction = transaction, .index = number});
+    case GUILD_INVITE_GUILD:
+        return SendName(GuildInviteRequest{.transaction = transaction, .kind = GUILD}, name);
     case GUILD_INVITE_AS_MEMBER:
-        return SendName(GuildAskInvite{.transaction = transaction, .kind = MEMBER}, name);
+        return SendName(GuildInviteRequest{.transaction = transaction, .kind = MEMBER}, name);
     case GUILD_INVITE_AS_GUEST:
-        return SendName(GuildAskInvite{.transaction = transaction, .kind = GUEST}, name);
-    case GUILD_CANCEL_INVITE: return SendName(GuildAskCancelInvite{.transaction = transaction}, name);
+        return SendName(GuildInviteRequest{.transaction = transaction, .kind = GUEST}, name);
+    case GUILD_CANCEL_INVITE:
+        return SendName(GuildCancelMemberInviteRequest{.transaction = transaction}, name);
     case GUILD_REMOVE_GUILD:
-        return TopicSend(GuildAskRemoveGuild{.transaction = transaction, .guild = number});
-    case GUILD_KICK: return SendName(GuildAskKick{.transaction = transaction}, name);
-    case GUILD_LEAVE_ALLIANCE: return TopicSend(GuildAskLeaveAlliance{.transaction = transaction});
-    case GUILD_PROMOTE: return SendName(GuildAskPromote{.transaction = transaction}, name);
+        return TopicSend(GuildRemoveGuildRequest{.transaction = transaction, .guild = number});
+    case GUILD_KICK: return SendName(GuildKickRequest{.transaction = transaction}, name);
+    case GUILD_LEAVE_ALLIANCE: return TopicSend(GuildLeaveAllianceRequest{.transaction = transaction});
+    case GUILD_PROMOTE: return SendName(GuildPromoteRequest{.transaction = transaction}, name);
     case GUILD_CANCEL_GUILD_INVITE:
-        return SendName(GuildAskCancel{.transaction = transaction, .kind = GUILD}, name);
-    case GUILD_CANCEL_GUEST: return SendName(GuildAskCancel{.transaction = transaction, .kind = GUEST}, name);
+        return SendName(GuildCancelInviteRequest{.transaction = transaction, .kind = GUILD}, name);
+    case GUILD_CANCEL_GUEST:
+        return SendName(GuildCancelInviteRequest{.transaction = transaction, .kind = GUEST}, name);
     case GUILD_REQUESTS: break;
     }
     return false;
 }
 
 bool GuildCliSetMotd(const char16_t * text) {
-    GuildAskSetMotd ask = {};
+    GuildSetMotdRequest ask = {};
     u32 length = 0;
-    while (length + 1 < GUILD_MOTD && text[length]) ++length;
+    while (length + 1 < GUILD_MOTD_CHARS && text[length]) ++length;
     std::copy_n(text, length, ask.text);
     return TopicSend(ask);
 }

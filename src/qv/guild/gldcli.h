@@ -1,14 +1,15 @@
 // gldcli.h - the player's guild, its members and allies, and what is known of other guilds. Guild 0 is the player's own.
 //
 // A guild grows: with its status it gets a tabard, then a hall. The leaders of allied guilds have a role among them.
-// What the player asks for is a request with a number of his own; GuildAnswered tells what became of it. What his rank
+// What the player asks for is a request with a number of his own; GuildRequestCompleted tells what became of it. What his rank
 // does not allow is answered at once, and never sent.
 #pragma once
 #include "net/const/loginmsg.h"
 #include "qv/state/topictypes.h"
 
 // Characters, with the terminator.
-constexpr u32 GUILD_NAME = 32, GUILD_TAG = 8, GUILD_PERSON = 20, GUILD_MOTD = 256;
+constexpr u32 GUILD_NAME_CHARS = 32, GUILD_TAG_CHARS = 8, GUILD_MEMBER_NAME_CHARS = 20,
+              GUILD_MOTD_CHARS = 256;
 
 struct GuildTabard {  // as it is stored and sent; colours are packed (constcolor.h)
     u32 background;
@@ -25,10 +26,10 @@ bool GuildTabardIsSound(const GuildTabard & tabard);  // what a server sent
 // --- Guilds
 
 // No guild, member or invitation has a number from here on: lists use them.
-constexpr u32 GUILD_KEYS = ~0u - 15;
-constexpr u32 GUILD_HAS_TABARD = 20, GUILD_HAS_HALL = 40;  // from this status on
+constexpr u32 GUILD_FIRST_RESERVED_ID = ~0u - 15;
+constexpr u32 GUILD_STATUS_TABARD = 20, GUILD_STATUS_HALL = 40;  // from this status on
 constexpr u32 GUILD_NO_FACTION = 4;
-constexpr u32 GUILD_IS_MARKED = 0x1;  // a flag: its hall belongs to others as well
+constexpr u32 GUILD_SHARES_HALL = 0x1;  // a flag: its hall belongs to others as well
 
 enum GuildRole : u32 {  // in an alliance
     GUILD_NOT_ALLIED,
@@ -38,8 +39,8 @@ enum GuildRole : u32 {  // in an alliance
 };
 struct GuildRecord {
     u32 guild;
-    char16_t name[GUILD_NAME];
-    char16_t tag[GUILD_TAG];
+    char16_t name[GUILD_NAME_CHARS];
+    char16_t tag[GUILD_TAG_CHARS];
     u32 status;
     u32 faction;  // points that it has given
     u32 flags;    // GUILD_IS_...
@@ -87,15 +88,15 @@ enum GuildRank : u32 {
 };
 struct GuildMember {
     u32 member;
-    char16_t accountName[GUILD_PERSON];
-    char16_t characterName[GUILD_PERSON];  // of late
-    char16_t inviter[GUILD_PERSON];
+    char16_t accountName[GUILD_MEMBER_NAME_CHARS];
+    char16_t characterName[GUILD_MEMBER_NAME_CHARS];  // of late
+    char16_t inviter[GUILD_MEMBER_NAME_CHARS];
     char16_t note[64];
-    u32 rank;     // a GuildRank
-    u32 status;   // a FriendStatus
-    u64 since;    // he belongs to it, or was invited
-    u32 minutes;  // he was away when this came,
-    u32 cameMs;   // by the process's clock
+    u32 rank;        // a GuildRank
+    u32 status;      // a FriendStatus
+    u64 since;       // he belongs to it, or was invited
+    u32 minutes;     // he was away when this came,
+    u32 receivedMs;  // by the process's clock
 };
 u32 GuildCliGetPlayerRank();  // 0: no guild
 const GuildMember * GuildCliGetMember(u32 member);
@@ -122,14 +123,14 @@ enum GuildInviteKind : u32 {
 struct GuildInvitation {  // to the player, or to his guild
     u32 index;
     u32 kind;  // a GuildInviteKind
-    char16_t guildName[GUILD_NAME];
-    char16_t guildTag[GUILD_TAG];
-    char16_t inviter[GUILD_PERSON];
+    char16_t guildName[GUILD_NAME_CHARS];
+    char16_t guildTag[GUILD_TAG_CHARS];
+    char16_t inviter[GUILD_MEMBER_NAME_CHARS];
     NetKey key;  // of the guild's hall
     bool isVisit;
     u64 sent;
     u32 minutes;  // it was old when it came,
-    u32 cameMs;
+    u32 receivedMs;
 };
 const GuildInvitation * GuildCliGetInvitation(u32 index);
 const GuildInvitation * GuildCliNextInvitation(u32 * cursor);
@@ -159,33 +160,33 @@ enum GuildRequest : u32 {
 };
 enum GuildResult : u32 {  // what becomes of a request
     GUILD_RESULT_DONE,
-    GUILD_RESULT_NO_GUILD = 3,
+    GUILD_RESULT_UNKNOWN_GUILD = 3,
     GUILD_RESULT_OTHER_FACTION,
     GUILD_RESULT_IN_OTHER_ALLIANCE,
     GUILD_RESULT_NO_LEADER,
     GUILD_RESULT_TOO_SMALL,  // for an alliance, or for guests
     GUILD_RESULT_HAS_ALLIES = 10,
     GUILD_RESULT_BUSY,
-    GUILD_RESULT_NOBODY,  // has this name
-    GUILD_RESULT_ALLIED,  // when a guild shall be removed: it is not
-    GUILD_RESULT_IS_MEMBER,
+    GUILD_RESULT_UNKNOWN_PLAYER,  // has this name
+    GUILD_RESULT_ALLIED,          // when a guild shall be removed: it is not
+    GUILD_RESULT_ALREADY_MEMBER,
     GUILD_RESULT_IN_OTHER_GUILD,  // of a guild: it was invited already
-    GUILD_RESULT_WAS_INVITED,
+    GUILD_RESULT_ALREADY_INVITED,
     GUILD_RESULT_NO_INVITATION,
     GUILD_RESULT_FULL,
-    GUILD_RESULT_NO_MEMBER,
-    GUILD_RESULT_LEADS,  // the guild, or its alliance: he cannot leave
-    GUILD_RESULT_WANTS_NONE,
+    GUILD_RESULT_NOT_A_MEMBER,
+    GUILD_RESULT_IS_LEADER,  // the guild, or its alliance: he cannot leave
+    GUILD_RESULT_REFUSES_INVITES,
     GUILD_RESULT_ALLIANCE_FULL,
-    GUILD_RESULT_NO_GOLD,
-    GUILD_RESULT_RANK = 25,  // his own is too low
-    GUILD_RESULT_TOO_HIGH,   // the other one's
-    GUILD_RESULT_NO_FURTHER = 29,
+    GUILD_RESULT_NOT_ENOUGH_GOLD,
+    GUILD_RESULT_RANK_TOO_LOW = 25,     // his own is too low
+    GUILD_RESULT_TARGET_RANK_TOO_HIGH,  // the other one's
+    GUILD_RESULT_RANK_LIMIT = 29,
 };
 
 // name: of the member or the guild; number: of the invitation, or of the guild that is removed. False: nothing was sent.
-bool GuildCliAsk(GuildRequest request, u32 transaction, const char16_t * name, u32 number = 0);
-bool GuildCliSetMotd(const char16_t * text);  // a refusal is GuildAnswered{0, ...}
+bool GuildCliSendRequest(GuildRequest request, u32 transaction, const char16_t * name, u32 number = 0);
+bool GuildCliSetMotd(const char16_t * text);  // a refusal is GuildRequestCompleted{0, ...}
 
 // --- Events
 
@@ -196,7 +197,7 @@ struct AllyRemoved {
     u32 guild;
 };
 struct AlliesCleared {};
-struct GuildKnown {  // the player's own
+struct GuildLoaded {  // the player's own
     const char16_t * name;
     const char16_t * tag;
     const GuildTabard * tabard;
@@ -223,7 +224,7 @@ struct GuildFactionChanged {
 struct GuildInvited {
     const GuildInvitation * invitation;
 };
-struct GuildInviteGone {
+struct GuildInviteRemoved {
     u32 index;
 };
 struct GuildStatusChanged {
@@ -237,14 +238,14 @@ struct GuildMemberRemoved {
 };
 struct GuildMemberChanged {
     const GuildMember * member;
-    u32 formerStatus;
+    u32 previousStatus;
 };
 struct GuildHallChanged {};
 struct GuildMotdChanged {
     const char16_t * text;
     const char16_t * author;
 };
-struct GuildAnswered {
+struct GuildRequestCompleted {
     u32 transaction, result;
 };
 struct GuildNameChanged {};

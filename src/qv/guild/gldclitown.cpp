@@ -18,17 +18,17 @@ struct Towns {
 
 }  // namespace
 
-static void OnBalance(const TownTellBalance & message) {
+static void OnBalance(const TownBalanceMsg & message) {
     TopicState<Towns>().balance = static_cast<i32>(message.balance);
     FrameBroadcast(TownControlChanged{});
 }
-static void OnOwner(const TownTellOwner & message) {
+static void OnOwner(const TownOwnerMsg & message) {
     if (!TOPIC_CHECK(message.map < MISSIONS) || !TOPIC_CHECK(GuildTabardIsSound(message.tabard))) return;
     auto & owners = TopicState<Towns>().owners;
     if (message.name[0]) {
         TownOwner & owner = owners[message.map];
-        StrCopy(owner.name, TopicName(message.name).c_str(), ArrayLength(owner.name));
-        StrCopy(owner.tag, TopicName(message.tag).c_str(), ArrayLength(owner.tag));
+        StrCopy(owner.name, TopicCleanName(message.name).c_str(), ArrayLength(owner.name));
+        StrCopy(owner.tag, TopicCleanName(message.tag).c_str(), ArrayLength(owner.tag));
         owner.faction = message.faction, owner.tabard = message.tabard;
     } else {
         owners.erase(message.map);

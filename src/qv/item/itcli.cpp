@@ -15,7 +15,7 @@
 namespace {
 
 struct Item {
-    ItemTell tell;
+    ItemMsg tell;
     TextBuffer name;
 };
 struct Items {
@@ -27,18 +27,18 @@ struct Items {
     std::unordered_set<u32> leftOver;     // nobody whom the player sees wears them, nor do they lie there
 };
 
-const ItemTell NOTHING = {.profession = 11,
-                          .formula = ITEM_NO_FORMULA,
-                          .element = ITEM_ELEMENTS,
-                          .usage = ITEM_USAGES,
-                          .target = ITEM_TYPES};
+const ItemMsg NOTHING = {.profession = 11,
+                         .formula = ITEM_NO_FORMULA,
+                         .element = ITEM_ELEMENTS,
+                         .usage = ITEM_USAGES,
+                         .target = ITEM_TYPES};
 
 const Item * Find(u32 item) {
     const auto & all = TopicState<Items>().all;
     const auto at = all.find(item);
     return at == all.end() ? nullptr : &at->second;
 }
-const ItemTell & Get(u32 item) {
+const ItemMsg & Get(u32 item) {
     const Item * known = Find(item);
     return known ? known->tell : NOTHING;
 }
@@ -60,7 +60,7 @@ static void OnAgent(const AgentNotifyMsg & msg) {
     if (msg.code == NOTIFY_CREATE && Find(found->second)) Show(msg.targetAgent, found->second);
     if (msg.code != NOTIFY_DESTROY) return;
     AvItemRemove(msg.targetAgent);
-    ItemCliLetGo(found->second);
+    ItemCliMarkUnused(found->second);
     agents.erase(msg.targetAgent);
     TopicState<Items>().owners.erase(msg.targetAgent);
 }
@@ -75,7 +75,7 @@ void ItemCliStart() {
 
 static bool IsAgent(u32 agent) { return agent < AGENT_IDS; }
 
-static void OnLying(const ItemTellLying & message) {
+static void OnLying(const ItemOnGroundMsg & message) {
     Items & state = TopicState<Items>();
     if (!TOPIC_CHECK(message.agent && IsAgent(message.agent) && IsAgent(message.maker) &&
                      IsAgent(message.owner)))
@@ -86,40 +86,40 @@ static void OnLying(const ItemTellLying & message) {
     else if (message.maker)
         AvItemBind(message.agent, message.maker);
 }
-static void OnTaken(const ItemTellPickedUp & message) { AvItemBindPicker(message.agent, message.taker); }
+static void OnTaken(const ItemPickedUpMsg & message) { AvItemBindPicker(message.agent, message.taker); }
 
 // --- messages
 
-void ItemCliLetGo(u32 item) {
+void ItemCliMarkUnused(u32 item) {
     if (Find(item) && !ItemCliGetInventoryId(item)) TopicState<Items>().leftOver.insert(item);
 }
 
 // No server has to say when things of passers-by, or on the ground, are not seen any more. They may come back.
 static void MakePlace(u32 item) {
     auto & [all, agents, owners, leftOver] = TopicState<Items>();
-    while (!leftOver.empty() && !TopicHasPlace(all, item, Items::MOST)) {
+    while (!leftOver.empty() && !TopicHasSpace(all, item, Items::MOST)) {
         const u32 left = *leftOver.begin();
         leftOver.erase(leftOver.begin());
-        if (!ItemCliGetInventoryId(left) && !CharCliIsWorn(left)) all.erase(left);
+        if (!ItemCliGetInventoryId(left) && !CharCliIsItemEquipped(left)) all.erase(left);
     }
 }
 
-static void OnTell(const ItemTell & message) {
+static void OnTell(const ItemMsg & message) {
     auto & all = TopicState<Items>().all;
     MakePlace(message.item);
     if (!TOPIC_CHECK(message.item && message.type < ITEM_TYPES && message.quantity &&
-                     message.quantity <= ITEM_STACK_MOST && message.formula <= ITEM_NO_FORMULA &&
+                     message.quantity <= MAX_ITEM_STACK && message.formula <= ITEM_NO_FORMULA &&
                      message.element <= ITEM_ELEMENTS && message.usage <= ITEM_USAGES &&
-                     message.target <= ITEM_TYPES && TopicIsText(message.name) &&
-                     TopicHasPlace(all, message.item, Items::MOST)))
+                     message.target <= ITEM_TYPES && TopicIsValidText(message.name) &&
+                     TopicHasSpace(all, message.item, Items::MOST)))
         return;
     const bool isNew = !all.contains(message.item);
     Item & item = all[message.item];
     const bool looksSame = item.tell.file == message.file && item.tell.color == message.color;
     item.tell = message;
-    TextBufferSet(&item.name, TopicText(message.name));
+    TextBufferSet(&item.name, TopicCodedText(message.name));
     if (!isNew) {
-        if (!looksSame) FrameBroadcast(ItemLookChanged{message.item});
+        if (!looksSame) FrameBroadcast(ItemAppearanceChanged{message.item});
         FrameBroadcast(ItemChanged{message.item});
     }
     for (const auto & [agent, lying] : TopicState<Items>().agents)
@@ -131,19 +131,19 @@ static void OnTell(const ItemTell & message) {
         }
 }
 
-static void OnQuantity(const ItemTellQuantity & message) {
+static void OnQuantity(const ItemQuantityMsg & message) {
     auto & all = TopicState<Items>().all;
     const auto at = all.find(message.item);
-    if (!TOPIC_CHECK(at != all.end() && message.quantity && message.quantity <= ITEM_STACK_MOST)) return;
+    if (!TOPIC_CHECK(at != all.end() && message.quantity && message.quantity <= MAX_ITEM_STACK)) return;
     at->second.tell.quantity = message.quantity;
     FrameBroadcast(ItemChanged{message.item});
 }
 
 // Its place hears of it first, while it can still be read.
-static void OnGone(const ItemTellGone & message) {
+static void OnGone(const ItemRemovedMsg & message) {
     if (!TOPIC_CHECK(Find(message.item))) return;
     ItemCliForgetPlace(message.item);
-    FrameBroadcast(ItemTaken{message.item});
+    FrameBroadcast(ItemDestroyed{message.item});
     TopicState<Items>().all.erase(message.item);
     TopicState<Items>().leftOver.erase(message.item);
 }
@@ -157,7 +157,7 @@ const TopicMessages ITCLI_MESSAGES = {SENT, RECEIVED};
 
 bool ItemCliValidate(u32 item) { return Find(item) != nullptr; }
 ItemData ItemCliGetData(u32 item) {
-    const ItemTell & known = Get(item);
+    const ItemMsg & known = Get(item);
     return {known.file,
             static_cast<u8>(known.type),
             static_cast<u8>(known.material),
@@ -170,11 +170,11 @@ u32 ItemCliGetProfession(u32 item) { return Get(item).profession; }
 u32 ItemCliGetFormula(u32 item) { return Get(item).formula; }
 u32 ItemCliGetElement(u32 item) { return Get(item).element; }
 u32 ItemCliGetUsageKind(u32 item) { return Get(item).usage; }
-bool ItemCliIsUsedAtOnce(u32 item) {
+bool ItemCliIsUsedImmediately(u32 item) {
     constexpr u32 AT_ONCE[] = {ITEM_TYPE_USABLE, ITEM_TYPE_SCROLL, 33, 34, 43};
     const u32 type = ItemCliGetData(item).type;
     return std::ranges::count(AT_ONCE, type) ||
-           (type == ITEM_TYPE_TOOL && ItemCliGetUsageKind(item) == ITEM_USAGE_AT_ONCE);
+           (type == ITEM_TYPE_TOOL && ItemCliGetUsageKind(item) == ITEM_USAGE_IMMEDIATE);
 }
 u32 ItemCliGetItemDef(u32 item) { return Get(item).flags & ITEM_IS_LOOT ? 0 : Get(item).def; }
 u32 ItemCliGetLootDef(u32 item) { return Get(item).flags & ITEM_IS_LOOT ? Get(item).def : 0; }
@@ -260,7 +260,7 @@ bool ItemCliIsPlainSingle(u32 item) {
     return ItemCliGetQuantity(item) <= 1 && !ItemCliGetMarkFlag(item) && !ItemCliHasDetailText(item);
 }
 
-const CodedChar * ItemCliNameSome(const CodedChar * name, u32 quantity) {
+const CodedChar * ItemCliFormatQuantity(const CodedChar * name, u32 quantity) {
     constexpr TextId TEXT_SOME{26218};
     return quantity > 1 ? TextEncode(TEXT_SOME, {{TEXT_NUM1, quantity}, {TEXT_CODED1, name}}) : name;
 }
@@ -269,10 +269,10 @@ const CodedChar * ItemCliGetName(u32 item) {
     return known ? known->name.Data() : nullptr;
 }
 
-static TextId HowItGoesOn(const ItemTell & tool) {
+static TextId HowItGoesOn(const ItemMsg & tool) {
     constexpr TextId ANYTHING{27372}, ARMOUR{27374}, SWORD{27375};
     if (tool.type != ITEM_TYPE_UPGRADE) return ANYTHING;
-    return tool.target == UPGRADE_FOR_ARMOUR ? ARMOUR : tool.target == ITEM_TYPE_SWORD ? SWORD : ANYTHING;
+    return tool.target == UPGRADE_TARGET_ARMOUR ? ARMOUR : tool.target == ITEM_TYPE_SWORD ? SWORD : ANYTHING;
 }
 
 bool ItemCliGetDescription(u32 item, const CodedChar ** title, const CodedChar ** text, u32 value) {
@@ -287,9 +287,9 @@ bool ItemCliGetDescription(u32 item, const CodedChar ** title, const CodedChar *
         if (line) all = all ? TextConcat(TextAppend(all, TEXT_LINE_BREAK), line) : line;
     };
     for (const ItemModifier & modifier : known->tell.modifiers) Add(LineOf(modifier));
-    if (known->tell.flags & ITEM_TWO_HANDS) Add(TextEncode(TEXT_TWO_HANDS));
+    if (known->tell.flags & ITEM_TWO_HANDED) Add(TextEncode(TEXT_TWO_HANDS));
     if (known->tell.flags & ITEM_USABLE)
-        Add(TextEncode(ItemCliIsUsedAtOnce(item)              ? TEXT_USE
+        Add(TextEncode(ItemCliIsUsedImmediately(item)         ? TEXT_USE
                        : known->tell.type == ITEM_TYPE_TARGET ? TEXT_FIRE
                                                               : HowItGoesOn(known->tell)));
     if (known->tell.quantity > 1) Add(TextEncode(TEXT_PART));

@@ -8,8 +8,8 @@ enum ItemUsage : u32 {  // of tools
     ITEM_USAGE_SALVAGE,
     ITEM_USAGE_SALVAGE_MATERIALS,
     ITEM_USAGE_SALVAGE_UPGRADES = 6,
-    ITEM_USAGE_AT_ONCE,  // without a target
-    ITEM_USAGES = 10,    // none
+    ITEM_USAGE_IMMEDIATE,  // without a target
+    ITEM_USAGES = 10,      // none
 };
 
 struct ItemData {
@@ -23,34 +23,36 @@ struct ItemData {
 static_assert(sizeof(ItemData) == 16);
 
 // Flags of an item. What a salvage tool gets out of it is told by groups of them.
-constexpr u32 ITEM_ONE_AT_A_TIME = 0x2;  // crafters make no more at once
+constexpr u32 ITEM_CRAFTED_SINGLY = 0x2;  // crafters make no more at once
 constexpr u32 ITEM_COMPOSITE = 0x4;
 constexpr u32 ITEM_NO_LABEL = 0x8;
 // Nobody gives it away lightly: it is asked for, or nothing takes its place.
-constexpr u32 ITEM_IS_KEPT = 0x10;
-constexpr u32 ITEM_IS_COMMON = 0x20;  // a material that one trader deals in; the others are another one's
+constexpr u32 ITEM_IS_PROTECTED = 0x10;
+constexpr u32 ITEM_IS_COMMON_MATERIAL =
+    0x20;                             // a material that one trader deals in; the others are another one's
 constexpr u32 ITEM_IS_LOOT = 0x40;    // its kind is one of those that beasts leave behind
 constexpr u32 ITEM_MARKED = 0x80;     // by the player: the merchant does not get it by mistake
 constexpr u32 ITEM_IS_BOUND = 0x100;  // to its owner: it is neither traded nor dropped
 constexpr u32 ITEM_NO_DYE = 0x200;
 constexpr u32 ITEM_IS_RARE = 0x20000;
-constexpr u32 ITEM_STACKS = 0x80000;
-constexpr u32 ITEM_TWO_HANDS = 0x200000;
-constexpr u32 ITEM_PARTS_ARE_LOST = 0x800000;  // nobody gets its upgrades out
-constexpr u32 ITEM_USABLE = 0x1000000;         // by a double click
-constexpr u32 ITEM_ATTACKS = 0x2000000;        // in the main hand, one can fight with it
+constexpr u32 ITEM_STACKABLE = 0x80000;
+constexpr u32 ITEM_TWO_HANDED = 0x200000;
+constexpr u32 ITEM_NO_UPGRADE_SALVAGE = 0x800000;  // nobody gets its upgrades out
+constexpr u32 ITEM_USABLE = 0x1000000;             // by a double click
+constexpr u32 ITEM_IS_WEAPON = 0x2000000;          // in the main hand, one can fight with it
 constexpr u32 ITEM_TAKES_INSCRIPTIONS = 0x8000000;
 constexpr u32 ITEM_IS_PVP = 0x10000000;  // made of what the account has unlocked, for matches
 constexpr u32 ITEM_DYEABLE = 0x20000000;
-constexpr u32 ITEM_IS_UNUSUAL = 0x40000000;  // not worth what it seems: whoever gets it in a trade is told
+constexpr u32 ITEM_NEEDS_TRADE_WARNING =
+    0x40000000;  // not worth what it seems: whoever gets it in a trade is told
 constexpr u32 ITEM_NO_MATERIALS = ITEM_IS_BOUND | 0x1000;
-constexpr u32 ITEM_HAS_PARTS = 0x4110000;                // any of these: upgrades that can be taken out
-constexpr u32 ITEM_IS_WORTHY = ITEM_IS_RARE | 0x400000;  // any of these: one asks before it is taken apart
+constexpr u32 ITEM_HAS_UPGRADES = 0x4110000;               // any of these: upgrades that can be taken out
+constexpr u32 ITEM_IS_VALUABLE = ITEM_IS_RARE | 0x400000;  // any of these: one asks before it is taken apart
 constexpr u32 ITEM_NO_FORMULA = 1498;
-constexpr u32 ITEM_STACK_MOST = 250;
+constexpr u32 MAX_ITEM_STACK = 250;
 
-void ItemCliStart();          // with each map instance: items on the ground get their views
-void ItemCliLetGo(u32 item);  // of chcli.cpp: he has left who wore it, or wears something else
+void ItemCliStart();               // with each map instance: items on the ground get their views
+void ItemCliMarkUnused(u32 item);  // of chcli.cpp: he has left who wore it, or wears something else
 bool ItemCliValidate(u32 item);
 ItemData ItemCliGetData(u32 item);  // all 0 when it is unknown
 u32 ItemCliGetQuantity(u32 item);
@@ -58,8 +60,8 @@ u32 ItemCliGetProfession(u32 item);  // 11: for all
 u32 ItemCliGetFormula(u32 item);
 u32 ItemCliGetElement(u32 item);  // ITEM_ELEMENTS: it is no material
 u32 ItemCliGetUsageKind(u32 item);
-bool ItemCliIsUsedAtOnce(u32 item);  // else it waits at the pointer until something is chosen
-u32 ItemCliGetItemDef(u32 item);     // these two: alike ones have the same; 0: it has one of the other kind
+bool ItemCliIsUsedImmediately(u32 item);  // else it waits at the pointer until something is chosen
+u32 ItemCliGetItemDef(u32 item);  // these two: alike ones have the same; 0: it has one of the other kind
 u32 ItemCliGetLootDef(u32 item);
 u32 ItemCliGetFormulaScale(u32 item);  // how much of its materials the formula takes; 0: it has none
 u32 ItemCliGetUnlockCost(u32 item);    // in reward points; 0: it cannot be unlocked, or is already
@@ -80,7 +82,7 @@ u32 ItemCliComponentGetTargetType(u32 item);
 bool ItemCliComponentFits(u32 item, u32 component);
 
 const CodedChar * ItemCliGetName(u32 item);
-const CodedChar * ItemCliNameSome(const CodedChar * name, u32 quantity);  // of 1: the name
+const CodedChar * ItemCliFormatQuantity(const CodedChar * name, u32 quantity);  // of 1: the name
 // text may be null. value: what it is worth here; 0: as everywhere.
 bool ItemCliGetDescription(u32 item, const CodedChar ** title, const CodedChar ** text, u32 value = 0);
 const CodedChar * ItemCliGetElementName(u32 element);
@@ -93,12 +95,12 @@ bool CharCliDropOnAgent(u32 agent, u32 value);
 
 // --- Events
 
-struct ItemTaken {
+struct ItemDestroyed {
     u32 item;
 };
 struct ItemChanged {
     u32 item;
 };
-struct ItemLookChanged {
+struct ItemAppearanceChanged {
     u32 item;
 };

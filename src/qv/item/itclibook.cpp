@@ -8,13 +8,13 @@
 // What the item's description does not say.
 constexpr u32 MODIFIER_BOOK = 647, MODIFIER_PAGES = 648, MODIFIER_MORE_PAGES = 649;
 
-static void OnOpened(const BookTellOpened & message) {
+static void OnOpened(const BookOpenedMsg & message) {
     if (TOPIC_CHECK(ItemCliGetBook(message.item) != ITEM_BOOKS))
         FrameBroadcast(BookOpened{message.item, message.sound});
 }
-static void OnClosed(const BookTellClosed & message) { FrameBroadcast(BookClosed{message.sound}); }
+static void OnClosed(const BookClosedMsg & message) { FrameBroadcast(BookClosed{message.sound}); }
 
-static constexpr MsgDef SENT[] = {MsgSent<BookAct>(), MsgSent<BookInsertPage>()};
+static constexpr MsgDef SENT[] = {MsgSent<BookAction>(), MsgSent<BookInsertPage>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnOpened>(), MsgReceived<OnClosed>()};
 const TopicMessages ITCLIBOOK_MESSAGES = {SENT, RECEIVED};
 
@@ -29,12 +29,12 @@ u32 ItemCliGetBookPages(u32 item) {
            ALL;
 }
 
-bool ItemCliBookAction(u32 book) { return ItemCliValidate(book) && TopicSend(BookAct{.item = book}); }
+bool ItemCliBookAction(u32 book) { return ItemCliValidate(book) && TopicSend(BookAction{.item = book}); }
 bool ItemCliBookInsertPage(u32 book, u32 pageItem, u32 page) {
     return ItemCliValidate(book) && ItemCliValidate(pageItem) && page < ITEM_BOOK_PAGES &&
            TopicSend(BookInsertPage{.item = book, .pageItem = pageItem, .page = page});
 }
 bool ItemCliBookRemovePage(u32 book, u32 page) {
     return ItemCliValidate(book) && page < ITEM_BOOK_PAGES &&
-           TopicSend(ItemMovePage{.item = book, .page = page, .place = ITEM_ANY_PLACE});
+           TopicSend(ItemMovePage{.item = book, .page = page, .place = ITEM_ANY_SLOT});
 }

@@ -6,8 +6,8 @@
 #include "qv/state/topictypes.h"
 
 enum BookType : u32 {
-    BOOK_TURNING,  // two pages side by side
-    BOOK_SCROLL,   // holds one at a time
+    BOOK_TWO_PAGES,  // two pages side by side
+    BOOK_SCROLL,     // holds one at a time
     BOOK_ALBUM,
     BOOK_LETTER,
     BOOK_TYPES,

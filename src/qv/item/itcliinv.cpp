@@ -76,7 +76,7 @@ void ItemCliForgetPlace(u32 item) { Take(item); }
 
 // --- inventories and bags
 
-static void OnInventory(const InventoryTell & message) {
+static void OnInventory(const InventoryMsg & message) {
     Inventories & state = State();
     if (!TOPIC_CHECK(message.inventory && (state.all.size() < Inventories::MOST || Find(message.inventory))))
         return;
@@ -84,8 +84,8 @@ static void OnInventory(const InventoryTell & message) {
     told.gold = message.gold;
     if (message.isPlayer) state.player = message.inventory;
     if (!message.isPlayer)  // a hero comes with all that he wears
-        for (const Worn & former : std::to_array(told.worn))
-            if (former.item) Take(former.item);
+        for (const Worn & previous : std::to_array(told.worn))
+            if (previous.item) Take(previous.item);
     FrameBroadcast(GoldChanged{message.inventory, message.gold});
 }
 
@@ -96,12 +96,12 @@ static void RemoveBag(u32 inventory, u32 slot) {  // with all that is in it
     FrameBroadcast(BagRemoved{inventory, slot});
 }
 
-static void OnBag(const BagTell & message) {
+static void OnBag(const BagMsg & message) {
     if (!TOPIC_CHECK(Find(message.inventory) && message.slot < ITEM_BAGS && message.bag && message.size))
         return;
-    const Bag * const former = FindBag(message.inventory, message.slot);
-    const bool isSame = former && former->id == message.bag;
-    if (former && !isSame) RemoveBag(message.inventory, message.slot);
+    const Bag * const previous = FindBag(message.inventory, message.slot);
+    const bool isSame = previous && previous->id == message.bag;
+    if (previous && !isSame) RemoveBag(message.inventory, message.slot);
     Bag & bag = Find(message.inventory)->bags[message.slot];
     for (usize i = message.size; i < bag.items.size(); ++i) State().places.erase(bag.items[i]);
     bag.id = message.bag;
@@ -113,11 +113,11 @@ static void OnBag(const BagTell & message) {
         FrameBroadcast(BagPlaced{message.inventory, message.slot, message.item});
 }
 
-static void OnBagGone(const BagTellGone & message) {
+static void OnBagGone(const BagRemovedMsg & message) {
     if (TOPIC_CHECK(FindBag(message.inventory, message.slot))) RemoveBag(message.inventory, message.slot);
 }
 
-static void OnBagsSwapped(const BagTellSwapped & message) {
+static void OnBagsSwapped(const BagSwappedMsg & message) {
     Inventory * const inventory = Find(message.inventory);
     const u32 slots[] = {message.slot, message.other};
     if (!TOPIC_CHECK(inventory && slots[0] < ITEM_BAGS && slots[1] < ITEM_BAGS && slots[0] != slots[1]))
@@ -131,7 +131,7 @@ static void OnBagsSwapped(const BagTellSwapped & message) {
 
 // --- items
 
-static void OnPlaced(const ItemTellPlaced & message) {
+static void OnPlaced(const ItemPlacedMsg & message) {
     const auto IsPlace = [&] {
         const Bag * const bag = FindBag(message.inventory, message.bag);
         return bag && message.place < bag->items.size();
@@ -146,7 +146,7 @@ static void OnPlaced(const ItemTellPlaced & message) {
     FrameBroadcast(ItemPlaced{message.inventory, message.item, message.bag, message.place});
 }
 
-static void OnWorn(const ItemTellWorn & message) {
+static void OnWorn(const ItemEquippedMsg & message) {
     if (!TOPIC_CHECK(ItemCliValidate(message.item) && Find(message.inventory) &&
                      message.slot < ITEM_EQUIP_SLOTS))
         return;
@@ -161,11 +161,11 @@ static void OnWorn(const ItemTellWorn & message) {
     FrameBroadcast(ItemEquipped{message.inventory, message.item, message.slot, message.isActive != 0});
 }
 
-static void OnTaken(const ItemTellTaken & message) {
+static void OnTaken(const ItemRemovedFromSlotMsg & message) {
     if (TOPIC_CHECK(State().places.contains(message.item))) Take(message.item);
 }
 
-static void OnGold(const InventoryTellGold & message) {
+static void OnGold(const InventoryGoldMsg & message) {
     Inventory * const inventory = Find(message.inventory);
     if (!TOPIC_CHECK(inventory)) return;
     inventory->gold = message.gold;

@@ -11,15 +11,15 @@
 enum ItemBagSlot : u32 {
     BAG_BACKPACK,
     BAG_BELT_POUCH,
-    BAG_FIRST,
-    BAG_SECOND,
+    BAG_1,
+    BAG_2,
     BAG_EQUIPMENT,  // holds what can be worn
     BAG_MATERIALS,  // from here on they are no items themselves
     BAG_AUXILIARY,  // what waits for the player
     BAG_STORAGE,    // 14 pages, which all characters share
     ITEM_BAGS = 21,
 };
-constexpr u32 ITEM_ANY_PLACE = 255;
+constexpr u32 ITEM_ANY_SLOT = 255;
 
 u32 ItemCliInventoryGetPlayer();  // 0: not there yet
 u32 ItemCliInventoryGetEquipped(u32 inventory, u32 slot, bool * isShown);
@@ -49,7 +49,7 @@ bool ItemCliMoveToBag(u32 item, u32 bag, u32 place);
 bool ItemCliSplitToBag(u32 item, u32 quantity, u32 bag, u32 place);
 bool ItemCliMoveBag(u32 from, u32 to);
 bool ItemCliMoveBagItem(u32 item, u32 bag, u32 place);
-bool ItemCliEquipBag(u32 item, u32 slot);  // ITEM_ANY_PLACE: any
+bool ItemCliEquipBag(u32 item, u32 slot);  // ITEM_ANY_SLOT: any
 bool ItemCliAcceptAuxItems();
 bool ItemCliDestroyItem(u32 item);
 bool ItemCliApplyItem(u32 item, u32 target);

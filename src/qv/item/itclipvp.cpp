@@ -22,7 +22,7 @@ static bool IsPiece(const PvpPiece & piece) {
     return isSound;
 }
 
-static void OnWorn(const PvpTellWorn & message) {
+static void OnWorn(const PvpEquipmentMsg & message) {
     auto & worn = TopicState<PvpItems>().worn;
     bool isSound = message.inventory && (worn.size() < MOST_INVENTORIES || worn.contains(message.inventory));
     for (const PvpPiece & piece : message.pieces) isSound = isSound && IsPiece(piece);
@@ -55,17 +55,17 @@ bool ItemCliPvpGetRequirement(u32 pvpItem, u32 * attribute, u32 * rank) {
 bool ItemCliPvpRequest(u32 inventory) {
     if (!inventory) return false;
     TopicState<PvpItems>().worn.erase(inventory);
-    return TopicSend(PvpAsk{.inventory = inventory});
+    return TopicSend(PvpEquipmentRequest{.inventory = inventory});
 }
 
-const TemplateEquipment * ItemCliPvpGet(u32 inventory) {
+const TemplateEquipment * ItemCliPvpGetEquipment(u32 inventory) {
     const auto & worn = TopicState<PvpItems>().worn;
     const auto found = worn.find(inventory);
     return found == worn.end() ? nullptr : &found->second;
 }
 
 bool ItemCliPvpCreate(u32 inventory, const TemplatePiece & piece, u32 mode) {
-    PvpCreate create = {
+    PvpCreateItem create = {
         .inventory = inventory, .slot = piece.slot, .mode = mode, .item = piece.item, .dye = piece.dye};
     for (u32 i = 0; i < piece.unlockCount && i < TEMPLATE_UNLOCKS; ++i)
         if (VERIFY(piece.unlocks[i] < ITEM_PVP_UNLOCKS))
@@ -73,6 +73,6 @@ bool ItemCliPvpCreate(u32 inventory, const TemplatePiece & piece, u32 mode) {
     return inventory && VERIFY(piece.item < ITEM_PVP_ITEMS) && TopicSend(create);
 }
 
-static constexpr MsgDef SENT[] = {MsgSent<PvpAsk>(), MsgSent<PvpCreate>()};
+static constexpr MsgDef SENT[] = {MsgSent<PvpEquipmentRequest>(), MsgSent<PvpCreateItem>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnWorn>()};
 const TopicMessages ITCLIPVP_MESSAGES = {SENT, RECEIVED};

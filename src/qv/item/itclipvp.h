@@ -11,10 +11,10 @@ bool ItemCliGetPvpDescription(u32 pvpItem, const CodedChar ** title, const Coded
 bool ItemCliPvpGetRequirement(u32 pvpItem, u32 * attribute, u32 * rank);
 
 bool ItemCliPvpRequest(u32 inventory);
-const TemplateEquipment * ItemCliPvpGet(u32 inventory);  // null: it has not come yet
+const TemplateEquipment * ItemCliPvpGetEquipment(u32 inventory);  // null: it has not come yet
 
 constexpr u32 PVP_ITEM_EQUIP = 0;  // what becomes of a new one
-constexpr u32 PVP_ITEM_KEEP = 255;
+constexpr u32 PVP_ITEM_STORE = 255;
 // slot: that it goes into, or none.
 bool ItemCliPvpCreate(u32 inventory, const TemplatePiece & piece, u32 mode);
 

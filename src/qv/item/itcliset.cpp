@@ -12,19 +12,19 @@ struct WeaponSets {
 };
 static WeaponSets & State() { return TopicState<WeaponSets>(); }
 
-static void OnSet(const WeaponSetTell & message) {
+static void OnSet(const WeaponSetMsg & message) {
     const auto isItem = [](u32 item) { return !item || ItemCliValidate(item); };
     if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS && isItem(message.mainHand) && isItem(message.offHand)))
         return;
     State().sets[message.set] = {message.mainHand, message.offHand};
     FrameBroadcast(WeaponSetChanged{ItemCliInventoryGetPlayer(), message.set});
 }
-static void OnTaken(const WeaponSetTellTaken & message) {
+static void OnTaken(const WeaponSetTakenMsg & message) {
     if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS)) return;
     State().active = message.set;
-    FrameBroadcast(WeaponSetTaken{ItemCliInventoryGetPlayer(), message.set});
+    FrameBroadcast(WeaponSetActivated{ItemCliInventoryGetPlayer(), message.set});
 }
-static void OnRefused(const WeaponSetTellRefused & message) {
+static void OnRefused(const WeaponSetRefusedMsg & message) {
     FrameBroadcast(WeaponSetRefused{ItemCliInventoryGetPlayer(), message.set});
 }
 
@@ -37,7 +37,7 @@ WeaponSet ItemCliGetWeaponSet(u32 set) {
     // That something has gone is heard before the set that it leaves.
     const auto ifThere = [](u32 item) { return ItemCliValidate(item) ? item : 0; };
     WeaponSet held = {ifThere(State().sets[set].mainHand), ifThere(State().sets[set].offHand)};
-    if (held.mainHand && ItemCliGetData(held.mainHand).flags & ITEM_TWO_HANDS) held.offHand = 0;
+    if (held.mainHand && ItemCliGetData(held.mainHand).flags & ITEM_TWO_HANDED) held.offHand = 0;
     return held;
 }
 u32 ItemCliGetActiveWeaponSet() { return State().active; }
@@ -47,9 +47,9 @@ u32 ItemCliGetEquipSetMask(u32 item) {
         if (State().sets[set].mainHand == item || State().sets[set].offHand == item) mask |= 1u << set;
     return mask;
 }
-bool ItemCliWouldBeMissed(u32 item) {
+bool ItemCliNeedsConfirmation(u32 item) {
     return ItemCliHasDetailText(item) || ItemCliGetEquippedSlot(item) < ITEM_EQUIP_SLOTS ||
-           ItemCliGetEquipSetMask(item) || ItemCliGetData(item).flags & (ITEM_IS_KEPT | ITEM_IS_RARE);
+           ItemCliGetEquipSetMask(item) || ItemCliGetData(item).flags & (ITEM_IS_PROTECTED | ITEM_IS_RARE);
 }
 
 bool CharCliSetWeaponSet(u32 set) { return set < ITEM_WEAPON_SETS && TopicSend(WeaponSetTake{.set = set}); }

@@ -12,13 +12,13 @@ WeaponSet ItemCliGetWeaponSet(u32 set);
 u32 ItemCliGetActiveWeaponSet();
 u32 ItemCliGetEquipSetMask(u32 item);  // a bit for each set that it belongs to
 // He uses it, or will hardly find another one: he is asked before it is sold or taken apart.
-bool ItemCliWouldBeMissed(u32 item);
+bool ItemCliNeedsConfirmation(u32 item);
 
-bool CharCliSetWeaponSet(u32 set);  // WeaponSetTaken, or WeaponSetRefused
+bool CharCliSetWeaponSet(u32 set);  // WeaponSetActivated, or WeaponSetRefused
 
 // --- Events
 
-struct WeaponSetTaken {
+struct WeaponSetActivated {
     u32 inventory, set;
 };
 struct WeaponSetRefused {

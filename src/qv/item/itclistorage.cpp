@@ -9,11 +9,11 @@ struct Storage {
     u32 gold = 0;
 };
 
-static void OnOpen(const StorageTellOpen & message) {
+static void OnOpen(const StorageOpenedMsg & message) {
     if (!TOPIC_CHECK(message.agent < AGENT_IDS && ItemCliGetStorageBagCount())) return;
     FrameBroadcast(StorageOpened{message.agent, message.hasMaterials != 0, message.hasMorePages != 0});
 }
-static void OnGold(const StorageTellGold & message) {
+static void OnGold(const StorageGoldMsg & message) {
     TopicState<Storage>().gold = message.gold;
     FrameBroadcast(StorageGoldChanged{ItemCliInventoryGetPlayer(), message.gold});
 }

@@ -16,13 +16,13 @@ struct Work {
         UPGRADE
     };
     Kind underWay = NONE;
-    ItemWork last = {};
+    ItemOperation last = {};
 };
 
 Work & State() { return TopicState<Work>(); }
 
 template <class Record>
-bool Begin(Work::Kind kind, const ItemWork & work, const Record & start) {
+bool Begin(Work::Kind kind, const ItemOperation & work, const Record & start) {
     if (State().underWay || !TopicSend(start)) return false;
     State() = {kind, work};
     return true;
@@ -37,14 +37,14 @@ void End(Work::Kind kind) {
 
 }  // namespace
 
-const ItemWork & ItemCliGetWork() { return State().last; }
-bool ItemCliIsWorking() { return State().underWay != Work::NONE; }
+const ItemOperation & ItemCliGetOperation() { return State().last; }
+bool ItemCliIsOperationPending() { return State().underWay != Work::NONE; }
 
 // --- what arrives
 
 static bool IsItem(u32 item) { return !item || ItemCliValidate(item); }
 
-static void OnOffer(const SalvageTellOffer & message) {
+static void OnOffer(const SalvageOfferMsg & message) {
     State().underWay = Work::SALVAGE;  // also the next piece of a stack
     if (!TOPIC_CHECK(ItemCliValidate(message.item) && IsItem(message.component0) &&
                      IsItem(message.component1) && IsItem(message.component2))) {
@@ -54,23 +54,23 @@ static void OnOffer(const SalvageTellOffer & message) {
     FrameBroadcast(
         SalvageOffered{message.item, {message.component0, message.component1, message.component2}});
 }
-static void OnEnded(const SalvageTellEnded &) {
+static void OnEnded(const SalvageEndedMsg &) {
     End(Work::SALVAGE);
     FrameBroadcast(SalvageEnded{});
 }
-static void OnAccept(const SalvageTellAccept & message) {
+static void OnAccept(const SalvagePromptMsg & message) {
     if (message.isWhole)
         FrameBroadcast(SalvageAcceptedWhole{});
     else
         FrameBroadcast(SalvageAccepted{});
 }
-static void OnUpgradeStarted(const UpgradeTellStarted & message) {
-    ItemWork & work = State().last;
+static void OnUpgradeStarted(const UpgradeStartedMsg & message) {
+    ItemOperation & work = State().last;
     work.present = TOPIC_CHECK(IsItem(message.present)) ? message.present : 0;
     GoOn(Work::UPGRADE, UpgradeApply{.kind = work.kind, .component = work.tool});
 }
-static void OnUpgradeReady(const UpgradeTellReady &) { FrameBroadcast(UpgradeReady{}); }
-static void OnUpgradeEnded(const UpgradeTellEnded &) {
+static void OnUpgradeReady(const UpgradeReadyMsg &) { FrameBroadcast(UpgradeReady{}); }
+static void OnUpgradeEnded(const UpgradeEndedMsg &) {
     End(Work::UPGRADE);
     FrameBroadcast(UpgradeEnded{});
 }

@@ -9,14 +9,14 @@
 #pragma once
 #include "qv/state/topictypes.h"
 
-struct ItemWork {
+struct ItemOperation {
     u32 item;
     u32 tool;     // or the upgrade that it gets
     u32 kind;     // these two of an upgrade: its place,
     u32 present;  // and the one that has to go from there, or 0
 };
-const ItemWork & ItemCliGetWork();  // the last one, also when it has ended
-bool ItemCliIsWorking();            // it has not
+const ItemOperation & ItemCliGetOperation();  // the last one, also when it has ended
+bool ItemCliIsOperationPending();             // it has not
 
 bool ItemCliDyeItem(u32 item, u32 count, const u32 * dyes);  // 1 to 4
 bool ItemCliHasMaterials(u32 item);                          // to be salvaged

@@ -41,4 +41,4 @@ static TextId NameOf(u32 language, TextId first) {
 
 TextId LangGetNameTextId(u32 language) { return NameOf(language, NAME_FIRST); }
 TextId LangGetShortNameTextId(u32 language) { return NameOf(language, SHORT_NAME_FIRST); }
-u32 LangOfSlot(u32 slot) { return VERIFY(slot < LANG_SLOTS) ? SLOTS[slot] : u32{TEXT_ENGLISH}; }
+u32 LangFromSlot(u32 slot) { return VERIFY(slot < LANG_SLOTS) ? SLOTS[slot] : u32{TEXT_ENGLISH}; }

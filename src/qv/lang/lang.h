@@ -13,4 +13,4 @@ TextId LangGetNameTextId(u32 language);
 TextId LangGetShortNameTextId(u32 language);
 
 constexpr u32 LANG_SLOTS = 12;
-u32 LangOfSlot(u32 slot);  // the order of lists to choose from
+u32 LangFromSlot(u32 slot);  // the order of lists to choose from

@@ -223,7 +223,7 @@ static void MainRunDiagnostics(const char16_t * dataFolder) {
 static void MainHidePasswordArgument() {
     char password[1024];
     StrWideToAnsi(password, ParamGetString(PARAM_STRING_PASSWORD), ArrayLength(password));
-    if (password[0]) HostProgramHideArg(password);
+    if (password[0]) HostProcessHideArg(password);
     MemWipe(password, sizeof password);
 }
 
@@ -231,14 +231,14 @@ static void MainHidePasswordArgument() {
 static bool MainKnowsItsPlace() {
     char16_t program[MAX_PATH];
     if (PathGetModuleFile(program, ArrayLength(program))) return true;
-    AlertRefuseStart("The path of the game's folder is too long. Please move the game to a shorter one.");
+    AlertStartupError("The path of the game's folder is too long. Please move the game to a shorter one.");
     return false;
 }
 
 static bool MainTakeServers() {
     const char16_t * const address = ParamGetString(PARAM_STRING_AUTH_SRV);
     if (!address[0] || GcSetAuthServer(address)) return true;
-    AlertRefuseStart("-authsrv takes an address in numbers, such as 127.0.0.1:6112.");
+    AlertStartupError("-authsrv takes an address in numbers, such as 127.0.0.1:6112.");
     return false;
 }
 
@@ -247,7 +247,7 @@ static bool MainPrepare() {
     PathSetCurrentToProgramDir();
     UrlSetLanguage(static_cast<i32>(OsGetUserLanguage()));
     s_logQueue = LogQueueOpen(0);
-    ExeWatchdogStart(WATCHDOG_KEYS, 0);
+    ExeWatchdogStart(WATCHDOG_HOTKEY, 0);
     ParamParse();
     MainHidePasswordArgument();
     if (ParamGetFlag(PARAM_FLAG_EXIT) || !MainKnowsItsPlace()) return false;
@@ -312,11 +312,11 @@ static void MainWriteError(u32 severity, const char16_t * text) {
 i32 MainRun() {
     HostProgramSetName(PRODUCT_NAME);
     MainInstallReports();
-    HostWatchEndRequests([] {
+    HostWatchTerminationSignals([] {
         OsDialogEndAll();  // the events' thread may wait for an answer
         EventQuit();
     });
-    if (CrashSendRun()) return 0;
+    if (CrashSendRunIfRequested()) return 0;
     VerifySetHook(LogVerify, false);
     LogAddHandler(MainWriteError);
     MainStartup();
@@ -325,6 +325,6 @@ i32 MainRun() {
     ExeIoShutdown();
     PropDestroyDefault();
     SpaceShutdown();
-    MemReportLeaks([](const char * line) { return OsAskBox("Memory error", line, "OK", "Cancel"); });
+    MemReportLeaks([](const char * line) { return OsConfirmBox("Memory error", line, "OK", "Cancel"); });
     return AlertGetExitCode();
 }

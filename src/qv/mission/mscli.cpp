@@ -25,7 +25,7 @@ struct Instance {
     static constexpr Topic TOPIC = TOPIC_MSCLI;
 
     bool isKnown = false;
-    MissionTellInstance about = {.map = MISSION_NO_MAP, .ownMap = MISSION_NO_MAP, .kind = MISSION_MAPS};
+    MissionInstanceMsg about = {.map = MISSION_NO_MAP, .ownMap = MISSION_NO_MAP, .kind = MISSION_MAPS};
     i64 serverAhead = 0;  // of our clock
     std::map<std::u16string, f32> values;
     std::vector<u32> files;
@@ -37,14 +37,14 @@ struct Instance {
     }
 };
 static Instance & Here() { return TopicState<Instance>(); }
-static const MissionTellInstance & About() { return Here().about; }
+static const MissionInstanceMsg & About() { return Here().about; }
 
 // --- entering
 
-static u32 WhyNothingComes() { return DnHasRoom() ? NET_NO_CONNECTION : NET_DISK_FULL; }
+static u32 WhyNothingComes() { return DnHasDiskSpace() ? NET_NO_CONNECTION : NET_DISK_FULL; }
 
 static void LoadMap() {
-    const MissionTellInstance about = About();
+    const MissionInstanceMsg about = About();
     MapLoad load = {about.mapFile, about.map,    about.kind,
                     about.spawn,   about.facing, (about.flags & MISSION_NEEDS_NO_LOADING) != 0};
     if (about.mapFile) {
@@ -60,19 +60,19 @@ static void OnFilesThere(void *, bool isComplete) {
     isComplete ? LoadMap() : MissionTravelGiveUp(WhyNothingComes());
 }
 
-static bool IsSound(const MissionTellInstance & message) {
+static bool IsSound(const MissionInstanceMsg & message) {
     const i32 territory = static_cast<i32>(message.territory);
     return message.map <= MISSIONS && message.ownMap <= MISSIONS && message.kind <= MISSION_MAPS &&
            (territory == TERRITORY_INTERNATIONAL || static_cast<u32>(territory) < TERRITORIES) &&
            message.language < DISTRICT_LANGUAGES && message.player < AGENT_IDS &&
-           TopicIsPoint(message.spawn) && std::isfinite(message.facing);
+           TopicIsValidPoint(message.spawn) && std::isfinite(message.facing);
 }
 
-static void OnInstance(const MissionTellInstance & message) {
+static void OnInstance(const MissionInstanceMsg & message) {
     Instance & here = Here();
     if (!TOPIC_CHECK(!here.isKnown)) return;
     if (!TOPIC_CHECK(IsSound(message))) {  // a place that only newer programs know
-        MissionTravelGiveUp(NET_NEW_VERSION);
+        MissionTravelGiveUp(NET_CLIENT_OUTDATED);
         return;
     }
     here.isKnown = true;
@@ -84,10 +84,10 @@ static void OnInstance(const MissionTellInstance & message) {
     MissionTravelTellLanguages();
 }
 
-static void OnValue(const MissionTellValue & message) {
+static void OnValue(const MissionValueMsg & message) {
     constexpr usize MOST = 1000;
     auto & values = Here().values;
-    if (!TOPIC_CHECK(std::isfinite(message.value) && TopicHasPlace(values, message.name, MOST))) return;
+    if (!TOPIC_CHECK(std::isfinite(message.value) && TopicHasSpace(values, message.name, MOST))) return;
     values[message.name] = message.value;
 }
 
@@ -111,7 +111,7 @@ static void AddPeople(std::vector<u32> * files) {
 }
 
 // Once: all that is seen lives in the map that they bring.
-static void OnFiles(const MissionTellFiles & message) {
+static void OnFiles(const MissionFilesMsg & message) {
     constexpr usize MOST = 100000;
     Instance & here = Here();
     if (!TOPIC_CHECK(here.isKnown && !here.areFilesTold && here.files.size() < MOST)) return;
@@ -127,32 +127,33 @@ static void OnFiles(const MissionTellFiles & message) {
 
 // --- what is told later
 
-static void OnFlags(const MissionTellFlags & message) {
+static void OnFlags(const MissionFlagsMsg & message) {
     Here().about.flags = message.flags;
     FrameBroadcast(PlayerFlagsChanged{});
 }
 
-static void OnDistrict(const MissionTellDistrict & message) {
+static void OnDistrict(const MissionDistrictMsg & message) {
     Here().about.district = message.district;
     FrameBroadcast(DistrictChanged{message.district});
 }
 
-static void OnText(const MissionTellText & message) {
-    if (TOPIC_CHECK(TopicText(message.text))) FrameBroadcast(InstanceMessage{TopicText(message.text)});
+static void OnText(const MissionTextMsg & message) {
+    if (TOPIC_CHECK(TopicCodedText(message.text)))
+        FrameBroadcast(InstanceMessage{TopicCodedText(message.text)});
 }
 
-static void OnNotice(const MissionTellNotice &) { FrameBroadcast(NoticeWanted{}); }
+static void OnNotice(const MissionNoticeMsg &) { FrameBroadcast(NoticeRequested{}); }
 
-static void OnWantsSummary(const MissionWantsSummary & message) {
-    if (TOPIC_CHECK(message.map <= MISSIONS)) FrameBroadcast(SummaryWanted{message.map, message.value});
+static void OnWantsSummary(const MissionSummaryMsg & message) {
+    if (TOPIC_CHECK(message.map <= MISSIONS)) FrameBroadcast(SummaryRequested{message.map, message.value});
 }
 
-static void OnTravel(const MissionTellTravel & message) {
+static void OnTravel(const MissionTravelMsg & message) {
     if (!TOPIC_CHECK(message.map <= MISSIONS)) return;
     MissionTravelFollow(message.result, {message.server, message.tokenA, message.tokenB, message.map});
 }
 
-static constexpr MsgDef SENT[] = {MsgSent<MissionReady>(), MsgSent<MissionLanguages>(),
+static constexpr MsgDef SENT[] = {MsgSent<MissionReady>(), MsgSent<MissionSetLanguages>(),
                                   MsgSent<MissionLeave>()};
 static constexpr MsgDef RECEIVED[] = {
     MsgReceived<OnInstance>(), MsgReceived<OnValue>(),        MsgReceived<OnFiles>(),

@@ -15,7 +15,7 @@
 // 4. The new server describes the instance and names its files. When they are there, MapLoad loads the map,
 // and the server is told.
 //
-// 5. Agents arrive. When the player gets control, ControlTaken makes the game view.
+// 5. Agents arrive. When the player gets control, PlayerControlGained makes the game view.
 #pragma once
 #include "net/const/loginmsg.h"
 #include "qv/state/topictypes.h"
@@ -98,7 +98,7 @@ void MissionCliResetChapterMasks();
 
 // --- Events
 
-struct NoticeWanted {};
+struct NoticeRequested {};
 struct PlayerFlagsChanged {};  // what the player may do here
 struct MapLoad {               // the map's files are there
     u32 file;
@@ -109,7 +109,7 @@ struct MapLoad {               // the map's files are there
     u32 connectFlags;
     bool isLoaded = false;  // the answer
 };
-struct SummaryWanted {
+struct SummaryRequested {
     u32 map, value;
 };
 struct InstanceMessage {
@@ -124,7 +124,7 @@ struct GameLeft {  // the connection has ended; 0: by us
 };
 struct TravelBegan {
     u32 map;
-    bool showsScene;
+    bool showsMapStill;
 };
 struct TravelFailed {
     u32 code;

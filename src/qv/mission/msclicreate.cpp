@@ -17,7 +17,7 @@ static Creation & State() { return TopicState<Creation>(); }
 
 // --- what the server tells
 
-static void OnReady(const CreateTellReady & message) {
+static void OnReady(const CreateReadyMsg & message) {
     if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && MissionCliGetMap() == MISSION_MAPS))
         return;  // who plays already would be thrown out in the end
     State().agent = message.agent;
@@ -25,13 +25,13 @@ static void OnReady(const CreateTellReady & message) {
     FrameBroadcast(CreationReady{});
 }
 
-static void OnProfession(const CreateTellProfession & message) {
+static void OnProfession(const CreateProfessionMsg & message) {
     if (TOPIC_CHECK(State().agent && message.profession && message.profession < CHAR_PROFESSIONS))
         FrameBroadcast(ProfessionsChanged{State().agent, message.profession, PROFESSION_NONE});
 }
 
 // Nothing more is to be done here: the client goes by itself.
-static void OnMade(const CreateTellMade & message) {
+static void OnMade(const CreateDoneMsg & message) {
     if (!TOPIC_CHECK(State().agent && message.name[0])) return;
     CharCreated made = {.name = message.name,
                         .map = message.map,
@@ -43,11 +43,11 @@ static void OnMade(const CreateTellMade & message) {
     GcDisconnect();
 }
 
-static void OnRefused(const CreateTellRefused & message) {
+static void OnRefused(const CreateRefusedMsg & message) {
     if (TOPIC_CHECK(State().agent)) FrameBroadcast(CreationRefused{message.error});
 }
 
-static constexpr MsgDef SENT[] = {MsgSent<CreateProfession>(), MsgSent<CreateColor>(),
+static constexpr MsgDef SENT[] = {MsgSent<CreateSetProfession>(), MsgSent<CreateSetColor>(),
                                   MsgSent<CreateCharacter>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnReady>(), MsgReceived<OnProfession>(),
                                       MsgReceived<OnMade>(), MsgReceived<OnRefused>()};
@@ -73,10 +73,10 @@ u32 CharCliGetCreationAgent() { return State().agent; }
 
 bool CharCliRequestProfession(u32 campaign, u32 profession) {
     return VERIFY(profession && profession < CHAR_PROFESSIONS) && State().agent &&
-           TopicSend(CreateProfession{.campaign = campaign, .profession = profession});
+           TopicSend(CreateSetProfession{.campaign = campaign, .profession = profession});
 }
 
 bool ItemCliRequestColor(u32 slot, u32 color) {
     return VERIFY(slot < CREATE_SLOTS && color < ITEM_COLORS) && State().agent &&
-           TopicSend(CreateColor{.slot = slot, .color = color});
+           TopicSend(CreateSetColor{.slot = slot, .color = color});
 }

@@ -12,7 +12,7 @@ struct FeatBoards {
         std::vector<FeatEntry> entries;
         std::vector<FeatEntry> coming;
         bool isThere = false;
-        u32 cameMs = 0;
+        u32 receivedMs = 0;
     };
     List lists[FEAT_BOARDS][FEAT_LISTS];
 };
@@ -20,37 +20,38 @@ struct FeatBoards {
 static FeatBoards::List & ListOf(u32 board, u32 list) { return TopicState<FeatBoards>().lists[board][list]; }
 static bool IsList(u32 board, u32 list) { return board < FEAT_BOARDS && list < FEAT_LISTS; }
 
-static void OnBoard(const FeatTellBoard & message) {
+static void OnBoard(const FeatBoardMsg & message) {
     if (TOPIC_CHECK(message.board < FEAT_BOARDS))
         FrameBroadcast(FeatBoardOpened{message.agent, message.board});
 }
 
-static void OnEntry(const FeatTellEntry & message) {
+static void OnEntry(const FeatEntryMsg & message) {
     if (!TOPIC_CHECK(IsList(message.board, message.list))) return;
     auto & coming = ListOf(message.board, message.list).coming;
     if (!message.rank) coming.clear();
     if (!TOPIC_CHECK(message.rank == coming.size())) return;
-    FeatEntry entry = {message.score, TopicName(message.name), {}};
-    for (std::u16string_view rest = message.others; !rest.empty() && entry.others.size() < FEAT_OTHERS;) {
+    FeatEntry entry = {message.score, TopicCleanName(message.name), {}};
+    for (std::u16string_view rest = message.others;
+         !rest.empty() && entry.others.size() < MAX_FEAT_PARTICIPANTS;) {
         const usize end = std::min(rest.find(u'\n'), rest.size());
-        entry.others.push_back(TopicName(std::u16string(rest.substr(0, end)).c_str()));
+        entry.others.push_back(TopicCleanName(std::u16string(rest.substr(0, end)).c_str()));
         rest.remove_prefix(std::min(end + 1, rest.size()));
     }
     coming.push_back(std::move(entry));
 }
 
-static void OnList(const FeatTellList & message) {
+static void OnList(const FeatListEndMsg & message) {
     if (!TOPIC_CHECK(IsList(message.board, message.list))) return;
     FeatBoards::List & list = ListOf(message.board, message.list);
     if (!message.count) list.coming.clear();
     if (!TOPIC_CHECK(list.coming.size() == message.count)) return;
     list.entries = std::exchange(list.coming, {});
     list.isThere = true;
-    list.cameMs = ExeTimeGetMs();
+    list.receivedMs = ExeTimeGetMs();
     FrameBroadcast(FeatListReady{message.board, message.list});
 }
 
-static constexpr MsgDef SENT[] = {MsgSent<FeatAsk>()};
+static constexpr MsgDef SENT[] = {MsgSent<FeatListRequest>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnBoard>(), MsgReceived<OnEntry>(), MsgReceived<OnList>()};
 const TopicMessages MSCLIFEAT_MESSAGES = {SENT, RECEIVED};
 
@@ -58,10 +59,10 @@ void MissionCliFeatRequest(u32 board, u32 list) {
     constexpr i32 FRESH_MS = 60000;
     if (!IsList(board, list)) return;
     const FeatBoards::List & wanted = ListOf(board, list);
-    if (wanted.isThere && ExeTimeDiff(ExeTimeGetMs(), wanted.cameMs) < FRESH_MS)
+    if (wanted.isThere && ExeTimeDiff(ExeTimeGetMs(), wanted.receivedMs) < FRESH_MS)
         FrameBroadcast(FeatListReady{board, list});
     else
-        TopicSend(FeatAsk{.board = board, .list = list});
+        TopicSend(FeatListRequest{.board = board, .list = list});
 }
 
 const FeatEntry * MissionCliFeatGetEntry(u32 board, u32 list, u32 rank) {

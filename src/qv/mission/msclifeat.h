@@ -10,7 +10,7 @@
 constexpr u32 FEAT_BOARDS = 13;  // as a board: none
 constexpr u32 FEAT_LISTS = 3;
 constexpr u32 FEAT_NAME_CHARS = 32;
-constexpr u32 FEAT_OTHERS = 8;
+constexpr u32 MAX_FEAT_PARTICIPANTS = 8;
 
 struct FeatEntry {
     u32 score;

@@ -36,7 +36,7 @@ static void TakeGames() {
     state.coming.clear();
     FrameBroadcast(ObserveListChanged{});
 }
-static void OnGames(const ObserveTellGames & message) {
+static void OnGames(const ObserveListMsg & message) {
     State().toCome = message.count;
     State().coming.clear();
     TakeGames();
@@ -48,7 +48,7 @@ static ObserveTeam MakeTeam(u32 color, u32 hasTabard, const GuildTabard & tabard
     if (TextValidateCoded(name)) std::memcpy(team.name, name, sizeof(team.name));
     return team;
 }
-static void OnGame(const ObserveTellGame & message) {
+static void OnGame(const ObserveGameMsg & message) {
     Observe & state = State();
     if (!TOPIC_CHECK(state.toCome)) return;
     --state.toCome;
@@ -65,7 +65,7 @@ static void OnGame(const ObserveTellGame & message) {
                        message.name2)}});
     TakeGames();
 }
-static void OnAnswer(const ObserveTellAnswer & message) { FrameBroadcast(ObserveAnswered{message.error}); }
+static void OnAnswer(const ObserveResultMsg & message) { FrameBroadcast(ObserveAnswered{message.error}); }
 
 bool MissionCliObserveRequestList() {
     constexpr i32 FRESH_MS = 15000;
@@ -77,7 +77,7 @@ bool MissionCliObserveRequestList() {
     }
     state.hasAsked = true;
     state.askedMs = now;
-    return TopicSend(ObserveAskList{});
+    return TopicSend(ObserveListRequest{});
 }
 u32 MissionCliObserveGetCount() { return static_cast<u32>(State().games.size()); }
 const ObserveGame * MissionCliObserveGetByIndex(u32 index) {
@@ -89,11 +89,11 @@ const ObserveGame * MissionCliObserveFind(u32 key) {
     return found == games.end() ? nullptr : &*found;
 }
 bool MissionCliObserveGame(u32 key) {
-    return VERIFY(MissionCliObserveFind(key)) && TopicSend(ObserveAskGame{.key = key});
+    return VERIFY(MissionCliObserveFind(key)) && TopicSend(ObserveGameRequest{.key = key});
 }
 
 bool CharCliSetObserveFollow(bool follows) {
-    return MissionCliIsObserver() && TopicSend(ObserveAskFollow{.follows = follows});
+    return MissionCliIsObserver() && TopicSend(ObserveFollowRequest{.follows = follows});
 }
 
 // --- while he watches
@@ -119,7 +119,7 @@ void CharCliObserverUpdateTeams() {
     FrameBroadcast(ObserveTeamsChanged{count, teams.data()});
 }
 
-static constexpr MsgDef SENT[] = {MsgSent<ObserveAskList>(), MsgSent<ObserveAskGame>(),
-                                  MsgSent<ObserveAskFollow>()};
+static constexpr MsgDef SENT[] = {MsgSent<ObserveListRequest>(), MsgSent<ObserveGameRequest>(),
+                                  MsgSent<ObserveFollowRequest>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnGames>(), MsgReceived<OnGame>(), MsgReceived<OnAnswer>()};
 const TopicMessages MSCLIOBSERVE_MESSAGES = {SENT, RECEIVED};

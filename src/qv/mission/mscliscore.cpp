@@ -23,23 +23,23 @@ static Scores & State() { return TopicState<Scores>(); }
 
 // --- boxes
 
-static void OnDisplay(const ScoreTellDisplay & message) {
+static void OnDisplay(const ScoreDisplayMsg & message) {
     if (!TOPIC_CHECK(message.display < SCORE_DISPLAYS) || !TOPIC_CHECK(message.team <= CONST_TEAMS) ||
-        !TOPIC_CHECK(TopicIsText(message.caption)) || !TOPIC_CHECK(TopicIsText(message.value)))
+        !TOPIC_CHECK(TopicIsValidText(message.caption)) || !TOPIC_CHECK(TopicIsValidText(message.value)))
         return;
-    const ScoreDisplay display = {message.flags,        TopicText(message.caption),
-                                  message.captionColor, TopicText(message.value),
+    const ScoreDisplay display = {message.flags,        TopicCodedText(message.caption),
+                                  message.captionColor, TopicCodedText(message.value),
                                   message.valueColor,   message.icon,
                                   message.team};
     FrameBroadcast(ScoreDisplayChanged{message.display, &display});
 }
-static void OnDisplayGone(const ScoreTellDisplayGone & message) {
+static void OnDisplayGone(const ScoreDisplayRemovedMsg & message) {
     if (!TOPIC_CHECK(message.display < SCORE_DISPLAYS)) return;
     State().timers[message.display] = {};
     FrameBroadcast(ScoreDisplayRemoved{message.display});
 }
 
-static void OnTimer(const ScoreTellTimer & message) {
+static void OnTimer(const ScoreTimerMsg & message) {
     if (TOPIC_CHECK(message.display < SCORE_DISPLAYS))
         State().timers[message.display] = {message.ms, ExeTimeGetMs(), message.isBackwards != 0};
 }
@@ -55,18 +55,18 @@ bool MissionCliScoreIsInMatch() {
     return MissionCliIsPvpMap() && leftMs;
 }
 
-static void OnSummary(const ScoreTellSummary & message) {
+static void OnSummary(const ScoreSummaryMsg & message) {
     if (!TOPIC_CHECK(message.teamA <= CONST_TEAMS && message.teamB <= CONST_TEAMS) ||
-        !TOPIC_CHECK(TopicIsText(message.textA)) || !TOPIC_CHECK(TopicIsText(message.textB)))
+        !TOPIC_CHECK(TopicIsValidText(message.textA)) || !TOPIC_CHECK(TopicIsValidText(message.textB)))
         return;
-    const ScoreSummary summary = {message.teamA, TopicText(message.textA), message.teamB,
-                                  TopicText(message.textB)};
+    const ScoreSummary summary = {message.teamA, TopicCodedText(message.textA), message.teamB,
+                                  TopicCodedText(message.textB)};
     FrameBroadcast(ScoreSummaryShow{&summary});
 }
 
 // --- how they have grown
 
-static void OnSamples(const ScoreTellSamples & message) {
+static void OnSamples(const ScoreSamplesMsg & message) {
     constexpr usize MOST = 1 << 16;  // a day and a half
     if (!TOPIC_CHECK(message.team && message.team <= CONST_TEAMS) ||
         !TOPIC_CHECK(message.type < CHAR_SCORES_TEAM))

@@ -31,26 +31,26 @@ static Status & State() { return TopicState<Status>(); }
 
 // --- the clock
 
-static void OnClock(const StatusTellClock & message) {
-    if (!TOPIC_CHECK(TopicIsText(message.text))) return;
+static void OnClock(const StatusClockMsg & message) {
+    if (!TOPIC_CHECK(TopicIsValidText(message.text))) return;
     Status & state = State();
     state.hasClock = true;
     state.clockFlags = message.flags;
     state.clockMs = message.ms;
     state.clockSince = TimeGetMs();
     FrameBroadcast(ClockSet{(message.flags & STATUS_CLOCK_FRAMED) != 0,
-                            (message.flags & STATUS_CLOCK_TEXT_ONLY) != 0, TopicText(message.text)});
+                            (message.flags & STATUS_CLOCK_TEXT_ONLY) != 0, TopicCodedText(message.text)});
 }
 
-static void OnClockGone(const StatusTellClockGone &) {
+static void OnClockGone(const StatusClockRemovedMsg &) {
     if (std::exchange(State().hasClock, false)) FrameBroadcast(ClockRemoved{});
 }
 
 bool MissionCliGetClockMs(u32 * ms) {
     const Status & state = State();
     if (!state.hasClock) return false;
-    const u32 passed = state.clockFlags & STATUS_CLOCK_STANDS ? 0 : TimeGetMs() - state.clockSince;
-    if (state.clockFlags & STATUS_CLOCK_BACKWARDS)
+    const u32 passed = state.clockFlags & STATUS_CLOCK_PAUSED ? 0 : TimeGetMs() - state.clockSince;
+    if (state.clockFlags & STATUS_CLOCK_COUNTDOWN)
         *ms = state.clockMs - std::min(passed, state.clockMs);
     else
         *ms = state.clockMs + passed;
@@ -59,10 +59,10 @@ bool MissionCliGetClockMs(u32 * ms) {
 
 // --- bars of progress
 
-static void OnProgress(const StatusTellProgress & message) {
+static void OnProgress(const StatusProgressMsg & message) {
     if (!TOPIC_CHECK(message.entry < PROGRESS_ENTRIES) || !TOPIC_CHECK(std::isfinite(message.fraction)) ||
-        !TOPIC_CHECK(std::isfinite(message.rate)) || !TOPIC_CHECK(TopicIsText(message.caption)) ||
-        !TOPIC_CHECK(TopicIsText(message.tip)))
+        !TOPIC_CHECK(std::isfinite(message.rate)) || !TOPIC_CHECK(TopicIsValidText(message.caption)) ||
+        !TOPIC_CHECK(TopicIsValidText(message.tip)))
         return;
     const bool isNew = !State().progress.contains(message.entry);
     Progress & entry = State().progress[message.entry];
@@ -83,7 +83,7 @@ static void OnProgress(const StatusTellProgress & message) {
         FrameBroadcast(ProgressChanged{message.entry});
 }
 
-static void OnProgressGone(const StatusTellProgressGone & message) {
+static void OnProgressGone(const StatusProgressRemovedMsg & message) {
     if (!State().progress.contains(message.entry)) return;
     FrameBroadcast(ProgressRemoved{message.entry});
     State().progress.erase(message.entry);
@@ -95,8 +95,9 @@ bool MissionCliGetProgress(u32 entry, ProgressEntry * progress) {
     if (found == State().progress.end()) return false;
     const Progress & stored = found->second;
     *progress = stored.data;
-    progress->caption = stored.caption.empty() ? TextEncode(TEXT_EMPTY) : TopicText(stored.caption.c_str());
-    progress->tip = TopicText(stored.tip.c_str());
+    progress->caption =
+        stored.caption.empty() ? TextEncode(TEXT_EMPTY) : TopicCodedText(stored.caption.c_str());
+    progress->tip = TopicCodedText(stored.tip.c_str());
     const f32 seconds = static_cast<f32>(TimeGetMs() - stored.since) / MS;
     progress->fraction = std::clamp(stored.data.fraction + stored.data.rate * seconds, 0.0f, 1.0f);
     return true;
@@ -104,49 +105,49 @@ bool MissionCliGetProgress(u32 entry, ProgressEntry * progress) {
 
 // --- what only events tell
 
-static void OnHint(const StatusTellHint & message) {
+static void OnHint(const StatusHintMsg & message) {
     constexpr u32 OF_CLIENT = 0x10000000;  // hints that the client makes itself
     constexpr u32 MS = 1000, FADE_MS = 500;
-    if (!TOPIC_CHECK(!(message.hint & OF_CLIENT)) || !TOPIC_CHECK(TopicIsText(message.text))) return;
-    FrameBroadcast(HintShow{message.hint, TopicText(message.text), message.image,
+    if (!TOPIC_CHECK(!(message.hint & OF_CLIENT)) || !TOPIC_CHECK(TopicIsValidText(message.text))) return;
+    FrameBroadcast(HintShow{message.hint, TopicCodedText(message.text), message.image,
                             message.seconds ? message.seconds * MS + FADE_MS : 0, message.kind});
 }
 
-static void OnHintGone(const StatusTellHintGone & message) { FrameBroadcast(HintClear{message.hint}); }
+static void OnHintGone(const StatusHintRemovedMsg & message) { FrameBroadcast(HintClear{message.hint}); }
 
-static void OnPopup(const StatusTellPopup & message) {
-    if (!TOPIC_CHECK(message.place < STATUS_POPUPS) || !TOPIC_CHECK(TopicIsText(message.text))) return;
-    const HintPopup popup = {TopicText(message.text), message.image, message.ms};
+static void OnPopup(const StatusPopupMsg & message) {
+    if (!TOPIC_CHECK(message.place < STATUS_POPUPS) || !TOPIC_CHECK(TopicIsValidText(message.text))) return;
+    const HintPopup popup = {TopicCodedText(message.text), message.image, message.ms};
     if (message.place == STATUS_POPUP_CENTER) FrameBroadcast(HintCenter{popup});
     if (message.place == STATUS_POPUP_CORNER) FrameBroadcast(HintCorner{popup});
     if (message.place == STATUS_POPUP_CORNER_QUIET) FrameBroadcast(HintCornerQuiet{popup});
 }
 
-static void OnTitle(const StatusTellTitle & message) {
-    if (!TOPIC_CHECK(std::isfinite(message.seconds)) || !TOPIC_CHECK(TopicIsText(message.title)) ||
-        !TOPIC_CHECK(TopicIsText(message.subtitle)))
+static void OnTitle(const StatusTitleMsg & message) {
+    if (!TOPIC_CHECK(std::isfinite(message.seconds)) || !TOPIC_CHECK(TopicIsValidText(message.title)) ||
+        !TOPIC_CHECK(TopicIsValidText(message.subtitle)))
         return;
-    FrameBroadcast(TitleLabelShow{TopicText(message.title), TopicText(message.subtitle),
+    FrameBroadcast(TitleLabelShow{TopicCodedText(message.title), TopicCodedText(message.subtitle),
                                   message.isSubtitleLarge != 0, message.seconds, message.color});
 }
 
-static void OnWait(const StatusTellWait & message) {
-    if (!TOPIC_CHECK(TopicIsText(message.text))) return;
+static void OnWait(const StatusWaitMsg & message) {
+    if (!TOPIC_CHECK(TopicIsValidText(message.text))) return;
     FrameBroadcast(
-        TournamentWait{TopicText(message.text), message.flags, message.tournament, message.seconds});
+        TournamentWait{TopicCodedText(message.text), message.flags, message.tournament, message.seconds});
 }
 
-static void OnPostEffect(const StatusTellPostEffect & message) {
+static void OnPostEffect(const StatusPostEffectMsg & message) {
     constexpr u32 EFFECTS = 9;
     if (!TOPIC_CHECK(message.effect < EFFECTS) || !TOPIC_CHECK(std::isfinite(message.amount))) return;
     FrameBroadcast(PostEffect{message.effect, message.amount});
 }
 
-static void OnShake(const StatusTellShake & message) {
+static void OnShake(const StatusShakeMsg & message) {
     constexpr f32 MOST = 200, LONGEST = 600;  // beyond these nobody sees where he is
     if (!TOPIC_CHECK(message.kind < STATUS_SHAKES) || !TOPIC_CHECK(std::abs(message.magnitude) <= MOST) ||
         !TOPIC_CHECK(message.seconds <= LONGEST) || !TOPIC_CHECK(std::isfinite(message.period)) ||
-        !TOPIC_CHECK(TopicIsPoint(message.point)))
+        !TOPIC_CHECK(TopicIsValidPoint(message.point)))
         return;
     if (message.kind == STATUS_SHAKE) FrameBroadcast(CameraShake{message.magnitude, message.seconds});
     if (message.kind == STATUS_SHAKE_SMOOTH)

@@ -40,7 +40,7 @@ bool IsSound(const GuildTabard & tabard) {
 
 }  // namespace
 
-static void OnParty(const TeamTellParty & message) {
+static void OnParty(const TeamPartyMsg & message) {
     constexpr usize MOST = 64;
     Teams & state = TopicState<Teams>();
     if (!TOPIC_CHECK(message.party && message.team) || !TOPIC_CHECK(message.color <= CONST_TEAMS) ||
@@ -49,15 +49,21 @@ static void OnParty(const TeamTellParty & message) {
         return;
     auto party = std::ranges::find(state.parties, message.party, &Party::id);
     if (party == state.parties.end()) party = state.parties.insert(party, Party{});
-    *party = {message.party, message.team,   TopicName(message.name), static_cast<i8>(message.territory),
-              message.rank,  message.rating, message.color,           message.hasTabard != 0,
+    *party = {message.party,
+              message.team,
+              TopicCleanName(message.name),
+              static_cast<i8>(message.territory),
+              message.rank,
+              message.rating,
+              message.color,
+              message.hasTabard != 0,
               message.tabard};
     if (std::ranges::find(state.teams, message.team) == state.teams.end())
         state.teams.push_back(message.team);
     FrameBroadcast(TeamPartyChanged{message.party});
 }
 
-static void OnGone(const TeamTellGone & message) {
+static void OnGone(const TeamRemovedMsg & message) {
     Teams & state = TopicState<Teams>();
     std::erase(state.teams, message.team);
     std::erase_if(state.parties, [&](const Party & party) { return party.team == message.team; });

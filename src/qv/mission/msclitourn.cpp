@@ -40,7 +40,7 @@ bool IsSound(const Tournament & tournament) {
 
 }  // namespace
 
-static void OnTournament(const TournTell & message) {
+static void OnTournament(const TournamentMsg & message) {
     constexpr usize MOST = 200;
     const Tournament & told = message.tournament;
     auto & all = TopicState<Tournaments>().all;
@@ -56,41 +56,41 @@ static void OnTournament(const TournTell & message) {
     FrameBroadcast(TournamentChanged{});
 }
 
-static void OnGone(const TournTellGone & message) {
+static void OnGone(const TournamentRemovedMsg & message) {
     if (!TopicState<Tournaments>().all.erase(message.tournament)) return;
     FrameBroadcast(BattlesChanged{});
     FrameBroadcast(TournamentChanged{});
 }
 
-static void OnParty(const TournTellParty & message) {
+static void OnParty(const TournamentPartyMsg & message) {
     constexpr u32 MOST = 1024, NONE = 0xFFFF;
     Known * const known = Find(message.tournament);
     if (!TOPIC_CHECK(known && message.instance && message.instance <= known->data.instanceCount)) return;
     auto & coming = known->instances[message.instance].coming;
     if (!message.index) coming.clear();
     if (!TOPIC_CHECK(message.index == coming.size() && message.index < MOST)) return;
-    coming.push_back({TopicName(message.name), TopicName(message.tag),
+    coming.push_back({TopicCleanName(message.name), TopicCleanName(message.tag),
                       message.opponent == NONE ? -1 : static_cast<i32>(message.opponent), message.final,
                       message.rounds, message.seed, message.isActive != 0, message.rank, message.status});
 }
 
-static void OnParties(const TournTellParties & message) {
+static void OnParties(const TournamentPartiesEndMsg & message) {
     Known * const known = Find(message.tournament);
     if (!TOPIC_CHECK(known && message.instance && message.instance <= known->data.instanceCount)) return;
     Instance & instance = known->instances[message.instance];
     if (!message.count) instance.coming.clear();
     if (!TOPIC_CHECK(instance.coming.size() == message.count)) return;
-    const std::vector<TournamentParty> former = std::exchange(instance.parties, std::move(instance.coming));
+    const std::vector<TournamentParty> previous = std::exchange(instance.parties, std::move(instance.coming));
     instance.coming.clear();
-    if (instance.parties == former) return;  // windows ask every few seconds
+    if (instance.parties == previous) return;  // windows ask every few seconds
     FrameBroadcast(TournamentPartiesReady{message.tournament, message.instance});
 }
 
-static void OnOpened(const TournTellOpened & message) {
+static void OnOpened(const TournamentOpenedMsg & message) {
     FrameBroadcast(TournamentOpened{message.agent, message.tournament});
 }
 
-static constexpr MsgDef SENT[] = {MsgSent<TournAskParties>()};
+static constexpr MsgDef SENT[] = {MsgSent<TournamentPartiesRequest>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnTournament>(), MsgReceived<OnGone>(),
                                       MsgReceived<OnParty>(), MsgReceived<OnParties>(),
                                       MsgReceived<OnOpened>()};
@@ -132,6 +132,6 @@ void MissionCliRequestTournamentInstance(u32 tournament, u32 instance) {
     const u32 now = ExeTimeGetMs();
     const auto before = state.askedMs.find(wanted);
     if (before != state.askedMs.end() && ExeTimeDiff(now, before->second) < PACE_MS) return;
-    if (TopicSend(TournAskParties{.tournament = tournament, .instance = instance}))
+    if (TopicSend(TournamentPartiesRequest{.tournament = tournament, .instance = instance}))
         state.askedMs[wanted] = now;
 }

@@ -9,17 +9,17 @@
 #include <vector>
 
 enum TournamentPeriod : u32 {
-    TOURNAMENT_COMES,
-    TOURNAMENT_REGISTERS,
-    TOURNAMENT_PLAYS,
-    TOURNAMENT_PAUSES,
-    TOURNAMENT_ENDS,
+    TOURNAMENT_UPCOMING,
+    TOURNAMENT_REGISTRATION,
+    TOURNAMENT_RUNNING,
+    TOURNAMENT_PAUSED,
+    TOURNAMENT_ENDED,
     TOURNAMENT_CANCELED,
     TOURNAMENT_PERIODS,
 };
 struct Tournament {  // times: seconds since 2001
     u32 id;
-    u32 isOfGuilds;
+    u32 isForGuilds;
     TextId name;
     TextId description;  // with three parameters; TEXT_NONE: it has none
     u32 startTime;
@@ -29,7 +29,7 @@ struct Tournament {  // times: seconds since 2001
     u32 roundKind;  // ConstTournamentFormatRound
     u32 round;      // 0: before the first
     u32 instanceCount;
-    u32 partySizeLow, partySizeHigh;
+    u32 minPartySize, maxPartySize;
     u32 prize;  // 0: none
     u32 fee;    // tickets
     u32 ticket;

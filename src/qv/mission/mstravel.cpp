@@ -29,7 +29,7 @@ enum class Stage : u8 {  // of the way into a game
 
 struct Travel {
     static constexpr Topic TOPIC = TOPIC_MSCLI;
-    static constexpr bool IS_KEPT = true;
+    static constexpr bool IS_PERSISTENT = true;
 
     bool isAsking = false;           // the login server
     bool wasDistrictChosen = false;  // by who asked last
@@ -183,7 +183,7 @@ static void AwaitServer(bool on) {
 
 void MissionTravelFollow(u32 result, const TravelServer & place) {
     Travel & state = State();
-    if (result == NET_PLAYED_ELSEWHERE) {  // no refusal: the server ends his game next
+    if (result == NET_LOGGED_IN_ELSEWHERE) {  // no refusal: the server ends his game next
         state.endResult = result;
         return;
     }
@@ -219,7 +219,7 @@ void MissionTravelGiveUp(u32 result) {
 
 // --- the end of a game
 
-// When he goes on to another game, the end of the former one comes first.
+// When he goes on to another game, the end of the previous one comes first.
 static void OnGameEnded(const GcGameConnection & event) {
     Travel & state = State();
     if (!state.conns) return;
@@ -312,7 +312,7 @@ void MissionCliSetEmail(const char16_t * email) { StrCopy(State().email, email, 
 const char16_t * MissionCliGetEmail() { return State().email; }
 
 void MissionTravelTellLanguages() {
-    TopicSend(MissionLanguages{.text = State().textLanguage, .audio = State().audioLanguage});
+    TopicSend(MissionSetLanguages{.text = State().textLanguage, .audio = State().audioLanguage});
 }
 
 void MissionCliSetTextLanguage(u32 language) {

@@ -89,25 +89,25 @@ static PlayerId Leader() {
     return first ? first->player : PlayerId{};
 }
 
-static void OnBegin(const PartyTellBegin & message) {
+static void OnBegin(const PartyAddedMsg & message) {
     auto & parties = State().parties;
-    if (TOPIC_CHECK(message.party && TopicHasPlace(parties, message.party, MOST_PARTIES)))
+    if (TOPIC_CHECK(message.party && TopicHasSpace(parties, message.party, MOST_PARTIES)))
         parties[message.party] = {};
 }
-static void OnEnd(const PartyTellEnd & message) {
+static void OnEnd(const PartyRemovedMsg & message) {
     if (TOPIC_CHECK(message.party != State().own)) State().parties.erase(message.party);
 }
-static void OnOwn(const PartyTellOwn & message) {
+static void OnOwn(const OwnPartyMsg & message) {
     Parties & state = State();
     if (!TOPIC_CHECK(state.parties.contains(message.party))) return;
     state.own = message.party;
     state.caller = {};
-    FrameBroadcast(PartySet{0, Leader()});
+    FrameBroadcast(OwnPartyChanged{0, Leader()});
     FrameBroadcast(PartyLeaderChanged{});
     AvPartyRefreshAll();
 }
 
-static void OnPlayer(const PartyTellPlayer & message) {
+static void OnPlayer(const PartyPlayerMsg & message) {
     Party * const party = Find(message.party);
     if (!TOPIC_CHECK(party && message.party && IsId(message.player))) return;
     const u32 name = NameInEvents(message.party);
@@ -149,25 +149,25 @@ static void Add(std::vector<Member> Party::* members, u32 party, const Member & 
         FrameBroadcast(Event{NameInEvents(party), &member});
     AvPartyRefresh(KeyOf(member));
 }
-static void OnHenchman(const PartyTellHenchman & message) {
+static void OnHenchman(const PartyHenchmanMsg & message) {
     if (!TOPIC_CHECK(message.profession < CHAR_PROFESSIONS)) return;
     PartyHenchman henchman = {message.agent, {}, message.profession, message.level};
     StrCopy(henchman.name, message.name, ArrayLength(henchman.name));
     Add<HenchmanAdded>(&Party::henchmen, message.party, henchman);
 }
-static void OnHero(const PartyTellHero & message) {
+static void OnHero(const PartyHeroMsg & message) {
     if (TOPIC_CHECK(IsId(message.owner) && message.hero < HEROES))
         Add<PartyHeroAdded>(&Party::heroes, message.party,
                             PartyHero{message.agent, message.owner, message.hero, message.level});
 }
-static void OnTeamAgent(const PartyTellTeamAgent & message) {
+static void OnTeamAgent(const PartyTeamAgentMsg & message) {
     Add<TeamAgentAdded>(&Party::teamAgents, message.party, message.agent);
 }
-static void OnExtra(const PartyTellExtra & message) {
+static void OnExtra(const PartyExtraCountMsg & message) {
     Party * const party = Find(message.party);
     if (!TOPIC_CHECK(party && message.party)) return;
     party->extra = message.count;
-    FrameBroadcast(PartyOthersChanged{NameInEvents(message.party)});
+    FrameBroadcast(PartyExtraCountChanged{NameInEvents(message.party)});
 }
 
 template <class Member, class Tell>
@@ -193,7 +193,7 @@ static void RemovePlayer(Party & party, PlayerId player, u32 name) {
         AvPartyRefresh(CharCliPlayerGetAgent(gone.player));
     });
 }
-static void OnGone(const PartyTellGone & message) {
+static void OnGone(const PartyMemberRemovedMsg & message) {
     Party * const party = Find(message.party);
     if (!TOPIC_CHECK(party && message.party && message.member < PARTY_MEMBERS)) return;
     const u32 name = NameInEvents(message.party), which = message.which;
@@ -219,7 +219,7 @@ static void OnGone(const PartyTellGone & message) {
     if (message.member != PARTY_MEMBER_PLAYER) AvPartyRefresh(which);
 }
 
-static void OnInvite(const PartyTellInvite & message) {
+static void OnInvite(const PartyInviteMsg & message) {
     if (!TOPIC_CHECK(message.party && message.invite < PARTY_INVITES)) return;
     std::vector<u32> & invites = State().invites[message.invite];
     const auto known = std::find(invites.begin(), invites.end(), message.party);
@@ -227,7 +227,7 @@ static void OnInvite(const PartyTellInvite & message) {
     if (isKnown != (message.isGone != 0)) return;
     if (message.isGone) {
         invites.erase(known);
-        FrameBroadcast(PartyInviteGone{message.party, message.invite});
+        FrameBroadcast(PartyInviteRemoved{message.party, message.invite});
         return;
     }
     if (!TOPIC_CHECK(invites.size() < MOST_PARTIES && Find(message.party))) return;
@@ -242,7 +242,7 @@ static void OnInvite(const PartyTellInvite & message) {
         FrameBroadcast(PartyInviteSent{message.party});
 }
 
-static void OnState(const PartyTellState & message) {
+static void OnState(const PartyStateMsg & message) {
     const u32 now = message.state, changed = std::exchange(State().state, now) ^ now;
     const auto Is = [=](u32 bit) { return (now & bit) != 0; };
     State().hasAsked = false;
@@ -253,7 +253,7 @@ static void OnState(const PartyTellState & message) {
     if (changed & now & PARTY_IS_OBSERVED) FrameBroadcast(ObservedPartiesReady{});
 }
 
-static void OnCalled(const PartyTellCalled & message) {
+static void OnCalled(const PartyCalledTargetMsg & message) {
     Party * const own = Find(0);
     PartyPlayer * player = own ? FindIn(own->players, message.player) : nullptr;
     if (!TOPIC_CHECK(player && message.agent < AGENT_IDS)) return;
@@ -265,24 +265,24 @@ static void OnCalled(const PartyTellCalled & message) {
     FrameBroadcast(CalledTargetChanged{message.player, message.agent});
 }
 
-static void OnRefused(const PartyTellRefused & message) {
+static void OnRefused(const PartyRefusedMsg & message) {
     State().hasAsked = false;
-    if (TOPIC_CHECK(TopicIsText(message.text)))
-        FrameBroadcast(PartyRefused{message.code, TopicText(message.text)});
+    if (TOPIC_CHECK(TopicIsValidText(message.text)))
+        FrameBroadcast(PartyRefused{message.code, TopicCodedText(message.text)});
 }
-static void OnNotFormed(const PartyTellNotFormed & message) {
+static void OnNotFormed(const PartyFormationRefusedMsg & message) {
     State().hasAsked = false;
-    if (TOPIC_CHECK(TopicIsText(message.text)))
-        FrameBroadcast(FormationRefused{message.code, message.reason, TopicText(message.text)});
+    if (TOPIC_CHECK(TopicIsValidText(message.text)))
+        FrameBroadcast(FormationRefused{message.code, message.reason, TopicCodedText(message.text)});
 }
 
-static void OnMissions(const PartyTellMissions & message) {
+static void OnMissions(const PartyMissionsMsg & message) {
     const u32 foes = message.foes.count;
     if (!TOPIC_CHECK(message.missions.count && foes && message.foeNames.count == foes &&
                      message.foeDescriptions.count == foes &&
                      std::ranges::all_of(message.missions, [](u32 map) { return map < MISSIONS; })))
         return;
-    MissionFoe offered[PartyTellMissions::MOST];
+    MissionFoe offered[PartyMissionsMsg::MOST];
     for (u32 i = 0; i < foes; ++i)
         offered[i] = {message.foes.items[i], TextId{message.foeNames.items[i]},
                       TextId{message.foeDescriptions.items[i]}};
@@ -291,14 +291,16 @@ static void OnMissions(const PartyTellMissions & message) {
     FrameBroadcast(MissionsOffered{&choice});
 }
 
-static void OnRedirectNotice(const PartyTellRedirectNotice & message) {
-    if (TOPIC_CHECK(TopicIsText(message.text)))
-        FrameBroadcast(RedirectNotice{TopicText(message.text), message.hasStart != 0, message.seconds});
+static void OnRedirectNotice(const PartyRedirectNoticeMsg & message) {
+    if (TOPIC_CHECK(TopicIsValidText(message.text)))
+        FrameBroadcast(RedirectNotice{TopicCodedText(message.text), message.hasStart != 0, message.seconds});
 }
-static void OnWaits(const PartyTellWaits & message) { FrameBroadcast(PartyWaits{message.isWaiting != 0}); }
-static void OnMessage(const PartyTellMessage & message) {
-    if (TOPIC_CHECK(TopicIsText(message.text) && *message.text))
-        FrameBroadcast(PartyMessage{TopicText(message.text)});
+static void OnPartyWaiting(const PartyWaitingMsg & message) {
+    FrameBroadcast(PartyWaitingChanged{message.isWaiting != 0});
+}
+static void OnMessage(const PartyTextMsg & message) {
+    if (TOPIC_CHECK(TopicIsValidText(message.text) && *message.text))
+        FrameBroadcast(PartyMessage{TopicCodedText(message.text)});
 }
 
 // --- what is known --------------------------------------------------------------------------------------
@@ -402,7 +404,7 @@ static bool SendAsLeader(const Record & record) {
 }
 // One way out at a time. A server that has forgotten it keeps nobody here.
 static bool IsUnderWay() {
-    return State().hasAsked && ExeTimeDiff(ExeTimeGetMs(), State().askedMs) < PARTY_PATIENCE_MS;
+    return State().hasAsked && ExeTimeDiff(ExeTimeGetMs(), State().askedMs) < PARTY_TIMEOUT_MS;
 }
 template <class Record>
 static bool SendToGo(const Record & record, ChatChannel refusal = CHAT_ERROR) {
@@ -449,29 +451,43 @@ bool PartyCliKickPlayer(PlayerId player) { return SendAsLeader(PartyKickPlayer{.
 bool PartyCliSetReady(bool isReady) { return TopicSend(PartySetReady{.isReady = isReady}); }
 
 bool PartyTravelToMap(u32 map, i32 territory, u32 data, u32 value, u32 flags) {
-    return TopicSend(PartyAskTravel{
+    return TopicSend(PartyTravelRequest{
         .map = map, .territory = static_cast<u32>(territory), .data = data, .value = value, .flags = flags});
 }
 bool PartyTravelByKey(const NetKey & key, u32 flags) {
-    return TopicSend(PartyAskTravelByKey{.key = key, .flags = flags});
+    return TopicSend(PartyTravelByKeyRequest{.key = key, .flags = flags});
 }
-bool PartyTravelBack(u32 flags) { return TopicSend(PartyAskTravelBack{.flags = flags}); }
+bool PartyTravelBack(u32 flags) { return TopicSend(PartyTravelBackRequest{.flags = flags}); }
 
 static constexpr MsgDef SENT[] = {
-    MsgSent<PartyLock>(),          MsgSent<PartyUnlock>(),         MsgSent<PartyRequestParty>(),
-    MsgSent<PartySetMode>(),       MsgSent<PartyAcceptInvite>(),   MsgSent<PartyCancelInvite>(),
-    MsgSent<PartyDeclineInvite>(), MsgSent<PartyInviteAgent>(),    MsgSent<PartyInvitePlayer>(),
-    MsgSent<PartyInviteByName>(),  MsgSent<PartyLeave>(),          MsgSent<PartyBeginState>(),
-    MsgSent<PartyEnterMap>(),      MsgSent<PartyEnterMission>(),   MsgSent<PartyFollowRedirect>(),
-    MsgSent<PartyKickHenchman>(),  MsgSent<PartyKickPlayer>(),     MsgSent<PartySetReady>(),
-    MsgSent<PartyAskTravel>(),     MsgSent<PartyAskTravelByKey>(), MsgSent<PartyAskTravelBack>(),
+    MsgSent<PartyLock>(),
+    MsgSent<PartyUnlock>(),
+    MsgSent<PartyRequestParty>(),
+    MsgSent<PartySetMode>(),
+    MsgSent<PartyAcceptInvite>(),
+    MsgSent<PartyCancelInvite>(),
+    MsgSent<PartyDeclineInvite>(),
+    MsgSent<PartyInviteAgent>(),
+    MsgSent<PartyInvitePlayer>(),
+    MsgSent<PartyInviteByName>(),
+    MsgSent<PartyLeave>(),
+    MsgSent<PartyBeginState>(),
+    MsgSent<PartyEnterMap>(),
+    MsgSent<PartyEnterMission>(),
+    MsgSent<PartyFollowRedirect>(),
+    MsgSent<PartyKickHenchman>(),
+    MsgSent<PartyKickPlayer>(),
+    MsgSent<PartySetReady>(),
+    MsgSent<PartyTravelRequest>(),
+    MsgSent<PartyTravelByKeyRequest>(),
+    MsgSent<PartyTravelBackRequest>(),
 };
 static constexpr MsgDef RECEIVED[] = {
-    MsgReceived<OnBegin>(),          MsgReceived<OnEnd>(),       MsgReceived<OnOwn>(),
-    MsgReceived<OnPlayer>(),         MsgReceived<OnHenchman>(),  MsgReceived<OnHero>(),
-    MsgReceived<OnTeamAgent>(),      MsgReceived<OnExtra>(),     MsgReceived<OnGone>(),
-    MsgReceived<OnInvite>(),         MsgReceived<OnState>(),     MsgReceived<OnCalled>(),
-    MsgReceived<OnRefused>(),        MsgReceived<OnNotFormed>(), MsgReceived<OnMissions>(),
-    MsgReceived<OnRedirectNotice>(), MsgReceived<OnWaits>(),     MsgReceived<OnMessage>(),
+    MsgReceived<OnBegin>(),          MsgReceived<OnEnd>(),          MsgReceived<OnOwn>(),
+    MsgReceived<OnPlayer>(),         MsgReceived<OnHenchman>(),     MsgReceived<OnHero>(),
+    MsgReceived<OnTeamAgent>(),      MsgReceived<OnExtra>(),        MsgReceived<OnGone>(),
+    MsgReceived<OnInvite>(),         MsgReceived<OnState>(),        MsgReceived<OnCalled>(),
+    MsgReceived<OnRefused>(),        MsgReceived<OnNotFormed>(),    MsgReceived<OnMissions>(),
+    MsgReceived<OnRedirectNotice>(), MsgReceived<OnPartyWaiting>(), MsgReceived<OnMessage>(),
 };
 const TopicMessages PYCLI_MESSAGES = {SENT, RECEIVED};

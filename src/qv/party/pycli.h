@@ -51,7 +51,7 @@ enum PartyRefusal : u32 {  // its text says why
     PARTY_REFUSED_LISTING = 62,      // among those that look for others,
     PARTY_REFUSED_DESCRIPTION = 72,  // or with these words
 };
-constexpr u32 FORMATION_SAYS_WHY = 8;
+constexpr u32 FORMATION_ERROR = 8;
 
 // --- the player's own
 
@@ -93,7 +93,7 @@ bool PartyCliIsPlayerInvited(PlayerId player);  // with his party
 
 // --- requests. False: nothing was sent. What only the leader may do, others cannot ask for.
 
-constexpr i32 PARTY_PATIENCE_MS = 30000;  // for the answer to who wants to go: then one may ask again
+constexpr i32 PARTY_TIMEOUT_MS = 30000;  // for the answer to who wants to go: then one may ask again
 
 bool PartyCliLock();
 bool PartyCliUnlock();
@@ -123,7 +123,7 @@ bool PartyTravelBack(u32 flags);
 //
 // Party 0 is the player's own.
 
-struct PartySet {
+struct OwnPartyChanged {
     u32 party;
     PlayerId leader;
 };
@@ -199,17 +199,17 @@ struct RedirectNotice {  // no text: over
 struct MissionsOffered {  // to enter
     const MissionChoice * missions;
 };
-struct RedirectChanged {};  // it is offered, or no more
-struct PartyWaits {         // for the server: its window hides
+struct RedirectChanged {};    // it is offered, or no more
+struct PartyWaitingChanged {  // for the server: its window hides
     bool isWaiting;
 };
-struct PartyInviteGone {  // 0 and 2 came in, 1 and 3 went out
+struct PartyInviteRemoved {  // 0 and 2 came in, 1 and 3 went out
     u32 party, kind;
 };
-struct PartyOthersChanged {
+struct PartyExtraCountChanged {
     u32 party;
 };
-struct FormationRefused {  // reason FORMATION_SAYS_WHY: else the text asks whether they go all the same
+struct FormationRefused {  // reason FORMATION_ERROR: else the text asks whether they go all the same
     u32 code, reason;
     const CodedChar * text;
 };

@@ -41,21 +41,22 @@ static void Terminate(char16_t (&text)[N]) {
 }
 
 static u32 Compare(const PartyListing & a, const PartyListing & b) {
-    const std::u16string_view former = a.description, now = b.description;
+    const std::u16string_view previous = a.description, now = b.description;
     return (a.size != b.size || a.henchmen != b.henchmen ? PARTY_LISTING_CHANGED_SIZE : 0) |
-           (former != now || a.flags != b.flags ? PARTY_LISTING_CHANGED_DESCRIPTION : 0) |
+           (previous != now || a.flags != b.flags ? PARTY_LISTING_CHANGED_DESCRIPTION : 0) |
            (a.category != b.category ? PARTY_LISTING_CHANGED_CATEGORY : 0);
 }
 
-static void OnListing(const PartyTellListing & message) {
+static void OnListing(const PartyListingMsg & message) {
     constexpr u32 CATEGORIES = 5;
     PartyListing listing = message.listing;
     auto & listings = State().listings;
     Terminate(listing.description), Terminate(listing.leader);
-    StrCopy(listing.leader, TopicName(listing.leader).c_str(), ArrayLength(listing.leader));
-    StrCopy(listing.description, TopicLine(listing.description).c_str(), ArrayLength(listing.description));
+    StrCopy(listing.leader, TopicCleanName(listing.leader).c_str(), ArrayLength(listing.leader));
+    StrCopy(listing.description, TopicCleanLine(listing.description).c_str(),
+            ArrayLength(listing.description));
     if (!TOPIC_CHECK(listing.id && listing.category < CATEGORIES && listing.primary < CHAR_PROFESSIONS &&
-                     listing.secondary < CHAR_PROFESSIONS && TopicHasPlace(listings, listing.id, MOST)))
+                     listing.secondary < CHAR_PROFESSIONS && TopicHasSpace(listings, listing.id, MOST)))
         return;
     const auto [known, isNew] = listings.try_emplace(listing.id, listing);
     if (isNew) {
@@ -66,29 +67,29 @@ static void OnListing(const PartyTellListing & message) {
     known->second = listing;
     FrameBroadcast(ListingChanged{&listing, changed});
 }
-static void OnListingGone(const PartyTellListingGone & message) {
+static void OnListingGone(const PartyListingRemovedMsg & message) {
     if (!State().listings.erase(message.listing)) return;
     State().asks.erase(message.listing);
     FrameBroadcast(ListingRemoved{message.listing});
 }
-static void OnOwn(const PartyTellOwnListing & message) {
+static void OnOwn(const PartyOwnListingMsg & message) {
     State().own = message.listing;
     State().asks.clear();
     FrameBroadcast(OwnListingChanged{message.listing});
 }
-static void OnAsks(const PartyTellListingAsks & message) {
+static void OnAsks(const PartyListingRequestsMsg & message) {
     Search & state = State();
     if (!TOPIC_CHECK(state.listings.contains(message.listing))) return;
     const bool isHeard = !CommIsIgnored(state.listings[message.listing].leader);
     const Search::Asks now = {message.theyAsk != 0 && isHeard, message.weAsk != 0},
-                       former = std::exchange(state.asks[message.listing], now);
-    if ((former.they && !now.they) || (former.we && !now.we))
-        FrameBroadcast(ListingAsksCleared{message.listing});
-    if (now.they) FrameBroadcast(ListingAskedUs{message.listing});
-    if (now.we) FrameBroadcast(ListingWeAsked{message.listing});
+                       previous = std::exchange(state.asks[message.listing], now);
+    if ((previous.they && !now.they) || (previous.we && !now.we))
+        FrameBroadcast(ListingRequestsCleared{message.listing});
+    if (now.they) FrameBroadcast(ListingRequestedUs{message.listing});
+    if (now.we) FrameBroadcast(ListingWeRequested{message.listing});
 }
 
-static void OnHenchman(const PartyTellHenchmanOffer & message) {
+static void OnHenchman(const PartyHenchmanOfferMsg & message) {
     auto & henchmen = State().henchmen;
     const auto known = std::ranges::find(henchmen, message.agent);
     if (!TOPIC_CHECK(message.agent && message.agent < AGENT_IDS && henchmen.size() < MOST)) return;
@@ -104,12 +105,12 @@ static void OnHenchman(const PartyTellHenchmanOffer & message) {
 static void TellBattles() {
     if (!State().battlesToCome) FrameBroadcast(BattlesChanged{});
 }
-static void OnBattles(const PartyTellBattles & message) {
+static void OnBattles(const PartyBattleListMsg & message) {
     State().battles.clear();
     State().battlesToCome = message.count;
     TellBattles();
 }
-static void OnBattle(const PartyTellBattle & message) {
+static void OnBattle(const PartyBattleMsg & message) {
     PartyBattle battle = message.battle;
     Search & state = State();
     if (!TOPIC_CHECK(state.battlesToCome)) return;
@@ -169,7 +170,7 @@ bool PartyCliPostListing(u32 category, const char16_t * description, u32 asks) {
     return SendAsLeader(post);
 }
 bool PartyCliRemoveListing() { return SendAsLeader(PartyRemoveListing{}); }
-bool PartyCliSearchRequest(u32 listing) { return SendAsLeader(PartySearchAsk{.listing = listing}); }
+bool PartyCliSearchRequest(u32 listing) { return SendAsLeader(PartySearchRequest{.listing = listing}); }
 bool PartyCliSearchWithdraw(u32 listing) { return SendAsLeader(PartySearchWithdraw{.listing = listing}); }
 bool PartyCliSetSearchMode(u32 category) { return SendAsLeader(PartySetSearchMode{.category = category}); }
 bool PartyCliStartBattle(u32 battle, const char16_t * name) {
@@ -179,7 +180,7 @@ bool PartyCliStartBattle(u32 battle, const char16_t * name) {
 }
 
 static constexpr MsgDef SENT[] = {MsgSent<PartyStartBattle>(),    MsgSent<PartyPostListing>(),
-                                  MsgSent<PartyRemoveListing>(),  MsgSent<PartySearchAsk>(),
+                                  MsgSent<PartyRemoveListing>(),  MsgSent<PartySearchRequest>(),
                                   MsgSent<PartySearchWithdraw>(), MsgSent<PartySetSearchMode>()};
 static constexpr MsgDef RECEIVED[] = {
     MsgReceived<OnListing>(),  MsgReceived<OnListingGone>(), MsgReceived<OnOwn>(),   MsgReceived<OnAsks>(),

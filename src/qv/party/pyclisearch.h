@@ -44,9 +44,9 @@ bool PartyCliSetSearchMode(u32 category);
 enum PartyBattleType : u32 {
     PARTY_BATTLE_RANDOM,
     PARTY_BATTLE_PRACTICE,
-    PARTY_BATTLE_AGAINST,    // a party with a name
-    PARTY_BATTLE_CHALLENGE,  // the leader names whom he wants to fight
-    PARTY_BATTLE_HOLDER,     // whoever has won so many times
+    PARTY_BATTLE_NAMED_OPPONENT,  // a party with a name
+    PARTY_BATTLE_CHALLENGE,       // the leader names whom he wants to fight
+    PARTY_BATTLE_CHAMPION,        // whoever has won so many times
     PARTY_BATTLE_SCRIMMAGE,
     PARTY_BATTLE_TOURNAMENT,
     PARTY_BATTLE_TOURNAMENT_JOIN,
@@ -86,12 +86,12 @@ struct ListingChanged {
     const PartyListing * listing;
     u32 changed;
 };
-struct ListingAskedUs {
+struct ListingRequestedUs {
     u32 listing;
 };
-struct ListingAsksCleared {
+struct ListingRequestsCleared {
     u32 listing;
 };
-struct ListingWeAsked {
+struct ListingWeRequested {
     u32 listing;
 };

@@ -17,12 +17,12 @@
 #include <utility>
 
 static bool s_initialized;
-static PrefKeeper s_keeper;
+static PrefCallbacks s_keeper;
 static u32 s_enums[PREF_ENUMS];  // indexes of options
 static u32 s_flags[PREF_FLAGS];
 static char16_t s_strings[PREF_STRINGS][PREF_STRING_CHARS];
 static u32 s_values[PREF_VALUES];
-static PrefPlace s_windows[PREF_WINDOWS];
+static PrefPlacement s_windows[PREF_WINDOWS];
 static u32 s_keyMap[OS_KEYS];
 
 // --- Writing changes to where they live
@@ -82,7 +82,7 @@ static void PrefMarkDirty(PrefLocation location, Volatility volatility) {
 void PrefFlushNow() {
     static u32 s_losses;  // of the archive, when it was last asked: what was saved before may be gone
     if (!s_initialized || EventIsPlayback()) return;
-    const u32 losses = FileGetLosses(nullptr);
+    const u32 losses = FileGetRollbackCount(nullptr);
     s_flush[PREF_LOCATION_LOCAL].isDirty |= std::exchange(s_losses, losses) != losses;
     for (const PrefLocation location : {PREF_LOCATION_ACCT, PREF_LOCATION_CHAR, PREF_LOCATION_LOCAL})
         if (s_flush[location].isDirty) PrefFlush(location);
@@ -149,17 +149,17 @@ static bool StoreValue(PrefValue pref, u32 value) {
     return true;
 }
 
-static bool PlacesEqual(const PrefPlace & a, const PrefPlace & b) {
+static bool PlacesEqual(const PrefPlacement & a, const PrefPlacement & b) {
     const auto round = MathRoundToInt;
     return a.flags == b.flags && round(a.x1) == round(b.x1) && round(a.y1) == round(b.y1) &&
            round(a.x2) == round(b.x2) && round(a.y2) == round(b.y2);
 }
 
-static PrefPlace DefaultPlace(PrefWindow pref) {
-    return {PREF_PLACE_DEFAULT | (PrefInfo(pref).isShown ? PREF_PLACE_SHOWN : 0), 0, 0, 0, 0};
+static PrefPlacement DefaultPlace(PrefWindow pref) {
+    return {PREF_PLACEMENT_DEFAULT | (PrefInfo(pref).isShown ? PREF_PLACEMENT_SHOWN : 0), 0, 0, 0, 0};
 }
 
-bool PrefStoreWindow(PrefWindow pref, const PrefPlace & place) {
+bool PrefStoreWindow(PrefWindow pref, const PrefPlacement & place) {
     ASSERT(pref < PREF_WINDOWS);
     if (PlacesEqual(s_windows[pref], place)) return false;
     s_windows[pref] = place;
@@ -294,7 +294,7 @@ void PrefSetKeyMap(u32 count, const u32 * keyMap) {
 
 // --- Windows
 
-void PrefGetWindow(PrefWindow pref, PrefPlace * place) {
+void PrefGetWindow(PrefWindow pref, PrefPlacement * place) {
     ASSERT(s_initialized);
     ASSERT(pref < PREF_WINDOWS);
     *place = s_windows[pref];
@@ -303,38 +303,38 @@ void PrefGetWindow(PrefWindow pref, PrefPlace * place) {
 bool PrefGetWindowVisible(PrefWindow pref) {
     ASSERT(s_initialized);
     ASSERT(pref < PREF_WINDOWS);
-    return s_windows[pref].flags & PREF_PLACE_SHOWN;
+    return s_windows[pref].flags & PREF_PLACEMENT_SHOWN;
 }
 
 bool PrefIsWindowDefault(PrefWindow pref) {
     ASSERT(s_initialized);
-    const PrefPlace usual = DefaultPlace(pref);
+    const PrefPlacement usual = DefaultPlace(pref);
     return PlacesEqual(s_windows[pref], usual);
 }
 
-static void SetWindow(PrefWindow pref, const PrefPlace & place) {
+static void SetWindow(PrefWindow pref, const PrefPlacement & place) {
     if (PrefStoreWindow(pref, place)) PrefMarkDirty(PrefInfo(pref).location, VOLATILITY_WINDOW);
 }
 
-void PrefSetWindow(PrefWindow pref, const PrefPlace & place) {
+void PrefSetWindow(PrefWindow pref, const PrefPlacement & place) {
     ASSERT(s_initialized);
     SetWindow(pref, place);
 }
 
 void PrefSetWindowVisible(PrefWindow pref, bool isShown) {
     ASSERT(pref < PREF_WINDOWS);
-    PrefPlace place = s_windows[pref];
-    place.flags = (place.flags & ~PREF_PLACE_SHOWN) | (isShown ? PREF_PLACE_SHOWN : 0);
+    PrefPlacement place = s_windows[pref];
+    place.flags = (place.flags & ~PREF_PLACEMENT_SHOWN) | (isShown ? PREF_PLACEMENT_SHOWN : 0);
     SetWindow(pref, place);
 }
 
 void PrefResetWindow(PrefWindow pref) { PrefSetWindow(pref, DefaultPlace(pref)); }
 
 // By the bit of the frame's flags.
-static constexpr u32 PLACEMENT_FLAGS[] = {PREF_PLACE_DEFAULT, PREF_PLACE_LEFT, PREF_PLACE_BOTTOM,
-                                          PREF_PLACE_RIGHT, PREF_PLACE_TOP};
+static constexpr u32 PLACEMENT_FLAGS[] = {PREF_PLACEMENT_DEFAULT, PREF_PLACEMENT_LEFT, PREF_PLACEMENT_BOTTOM,
+                                          PREF_PLACEMENT_RIGHT, PREF_PLACEMENT_TOP};
 
-void PrefWindowFromPlacement(PrefWindow pref, const FramePlacement & placement, PrefPlace * place) {
+void PrefWindowFromPlacement(PrefWindow pref, const FramePlacement & placement, PrefPlacement * place) {
     PrefGetWindow(pref, place);
     for (u32 bit = 0; bit < ArrayLength(PLACEMENT_FLAGS); ++bit) {
         place->flags &= ~PLACEMENT_FLAGS[bit];
@@ -346,7 +346,7 @@ void PrefWindowFromPlacement(PrefWindow pref, const FramePlacement & placement, 
     place->y2 = placement.y0;
 }
 
-void PrefWindowToPlacement(const PrefPlace & place, FramePlacement * placement) {
+void PrefWindowToPlacement(const PrefPlacement & place, FramePlacement * placement) {
     *placement = {0, place.x1, place.y2, place.x2, place.y1};
     for (u32 bit = 0; bit < ArrayLength(PLACEMENT_FLAGS); ++bit)
         if (place.flags & PLACEMENT_FLAGS[bit]) placement->anchors |= 1u << bit;
@@ -419,7 +419,7 @@ static void ResetServerLocations() {
     ResetLocation(PREF_LOCATION_CHAR);
 }
 
-void PrefInit(const PrefKeeper & keeper) {
+void PrefInit(const PrefCallbacks & keeper) {
     if (s_initialized) return;
     s_initialized = true;
     s_keeper = keeper;

@@ -16,17 +16,17 @@
 
 constexpr u32 PREF_STRING_CHARS = 256;  // with the terminator
 
-struct PrefKeeper {
+struct PrefCallbacks {
     bool (*saveAccount)(u32 bytes, const void * record) = [](u32, const void *) { return false; };  // not now
     bool (*saveCharacter)(u32 bytes, const void * record) = [](u32, const void *) { return false; };
     i32 (*getAccountTerritory)() = [] { return -1; };
 };
-void PrefInit(const PrefKeeper & keeper = {});
+void PrefInit(const PrefCallbacks & keeper = {});
 void PrefFlushNow();  // before the program, an account or a character goes: writes what still waits
 
 // --- Choices. Each change is broadcast to the frames.
 
-struct PrefPlace;
+struct PrefPlacement;
 struct PrefMsgEnum {
     PrefEnum pref;
     u32 index;  // of the option
@@ -41,7 +41,7 @@ struct PrefMsgValue {
 };
 struct PrefMsgWindow {
     PrefWindow pref;
-    const PrefPlace * place;
+    const PrefPlacement * place;
 };
 
 i32 PrefGetEnum(PrefEnum pref);
@@ -62,30 +62,30 @@ void PrefSetKeyMap(u32 count, const u32 * keyMap);
 
 // --- Windows
 
-struct PrefPlace {
+struct PrefPlacement {
     u32 flags;
     f32 x1;
     f32 y1;
     f32 x2;
     f32 y2;
 };
-constexpr u32 PREF_PLACE_SHOWN = 1;
-constexpr u32 PREF_PLACE_DEFAULT = 2;  // where the interface puts it; the rectangle says nothing
-constexpr u32 PREF_PLACE_LEFT = 4;     // the edges that the rectangle counts from
-constexpr u32 PREF_PLACE_TOP = 8;
-constexpr u32 PREF_PLACE_RIGHT = 0x10;
-constexpr u32 PREF_PLACE_BOTTOM = 0x20;
+constexpr u32 PREF_PLACEMENT_SHOWN = 1;
+constexpr u32 PREF_PLACEMENT_DEFAULT = 2;  // where the interface puts it; the rectangle says nothing
+constexpr u32 PREF_PLACEMENT_LEFT = 4;     // the edges that the rectangle counts from
+constexpr u32 PREF_PLACEMENT_TOP = 8;
+constexpr u32 PREF_PLACEMENT_RIGHT = 0x10;
+constexpr u32 PREF_PLACEMENT_BOTTOM = 0x20;
 
-void PrefGetWindow(PrefWindow pref, PrefPlace * place);
+void PrefGetWindow(PrefWindow pref, PrefPlacement * place);
 bool PrefGetWindowVisible(PrefWindow pref);
 bool PrefIsWindowDefault(PrefWindow pref);
-void PrefSetWindow(PrefWindow pref, const PrefPlace & place);
+void PrefSetWindow(PrefWindow pref, const PrefPlacement & place);
 void PrefSetWindowVisible(PrefWindow pref, bool isShown);
 void PrefResetWindow(PrefWindow pref);
 
 // Between a frame's own words for its place and the record.
-void PrefWindowFromPlacement(PrefWindow pref, const FramePlacement & placement, PrefPlace * place);
-void PrefWindowToPlacement(const PrefPlace & place, FramePlacement * placement);
+void PrefWindowFromPlacement(PrefWindow pref, const FramePlacement & placement, PrefPlacement * place);
+void PrefWindowToPlacement(const PrefPlacement & place, FramePlacement * placement);
 
 // --- Records of the servers
 

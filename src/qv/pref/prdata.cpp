@@ -72,29 +72,31 @@ static EdgePair ReadEdges(PrefReader * reader, bool isShort) {
 }
 
 // A window in its default place has no rectangle of its own: it is stored as an empty one.
-static void WriteWindow(PrefWriter * writer, const PrefPlace & place) {
+static void WriteWindow(PrefWriter * writer, const PrefPlacement & place) {
     const u32 flags = place.flags;
     EdgePair x = {}, y = {};
-    if (!(flags & PREF_PLACE_DEFAULT)) {
-        x = PackEdges(place.x1, place.x2, flags & PREF_PLACE_LEFT, flags & PREF_PLACE_RIGHT);
-        y = PackEdges(place.y1, place.y2, flags & PREF_PLACE_TOP, flags & PREF_PLACE_BOTTOM);
+    if (!(flags & PREF_PLACEMENT_DEFAULT)) {
+        x = PackEdges(place.x1, place.x2, flags & PREF_PLACEMENT_LEFT, flags & PREF_PLACEMENT_RIGHT);
+        y = PackEdges(place.y1, place.y2, flags & PREF_PLACEMENT_TOP, flags & PREF_PLACEMENT_BOTTOM);
     }
-    writer->Write(static_cast<u8>((flags & PREF_PLACE_SHOWN) | (flags >> 1 & ENTRY_EDGES) |
+    writer->Write(static_cast<u8>((flags & PREF_PLACEMENT_SHOWN) | (flags >> 1 & ENTRY_EDGES) |
                                   (x.IsShort() ? ENTRY_SHORT_X : 0) | (y.IsShort() ? ENTRY_SHORT_Y : 0)));
     WriteEdges(writer, x);
     WriteEdges(writer, y);
 }
 
-static PrefPlace ReadWindow(PrefReader * reader) {
+static PrefPlacement ReadWindow(PrefReader * reader) {
     const u32 entry = reader->Read<u8>();
     const EdgePair x = ReadEdges(reader, entry & ENTRY_SHORT_X), y = ReadEdges(reader, entry & ENTRY_SHORT_Y);
-    PrefPlace place = {(entry & ENTRY_SHOWN) | (entry & ENTRY_EDGES) << 1, 0, 0, 0, 0};
+    PrefPlacement place = {(entry & ENTRY_SHOWN) | (entry & ENTRY_EDGES) << 1, 0, 0, 0, 0};
     if (!(entry & ENTRY_EDGES) && !x.size && !y.size) {  // one that was only moved has no size of its own
-        place.flags = (entry & ENTRY_SHOWN) | PREF_PLACE_DEFAULT;
+        place.flags = (entry & ENTRY_SHOWN) | PREF_PLACEMENT_DEFAULT;
         return place;
     }
-    UnpackEdges(x, place.flags & PREF_PLACE_LEFT, place.flags & PREF_PLACE_RIGHT, &place.x1, &place.x2);
-    UnpackEdges(y, place.flags & PREF_PLACE_TOP, place.flags & PREF_PLACE_BOTTOM, &place.y1, &place.y2);
+    UnpackEdges(x, place.flags & PREF_PLACEMENT_LEFT, place.flags & PREF_PLACEMENT_RIGHT, &place.x1,
+                &place.x2);
+    UnpackEdges(y, place.flags & PREF_PLACEMENT_TOP, place.flags & PREF_PLACEMENT_BOTTOM, &place.y1,
+                &place.y2);
     return place;
 }
 
@@ -219,7 +221,7 @@ static void WriteWindows(PrefWriter * writer, PrefLocation location) {
     WriteMask(writer, mask);
     for (u32 id = 0; id < 8u * mask.bytes; ++id) {
         if (!PrefMaskHas(mask.bits, id)) continue;
-        PrefPlace place;
+        PrefPlacement place;
         PrefGetWindow(PrefFindById<PrefWindow>(location, id), &place);
         WriteWindow(writer, place);
     }
@@ -231,7 +233,7 @@ static bool ReadWindows(PrefReader * reader, PrefLocation location) {
     if (!mask) return false;
     for (u32 id = 0; id < 8u * bytes; ++id) {
         if (!PrefMaskHas(mask, id)) continue;
-        const PrefPlace place = ReadWindow(reader);
+        const PrefPlacement place = ReadWindow(reader);
         if (reader->HasFailed()) return false;
         const auto pref = PrefFindById<PrefWindow>(location, id);
         if (pref < PREF_WINDOWS) PrefStoreWindow(pref, place);

@@ -15,6 +15,6 @@ bool PrefStoreString(PrefString pref, const char16_t * text);
 u32 PrefGetValueStored(PrefValue pref);
 void PrefLoadValue(PrefValue pref, u32 stored);
 
-bool PrefStoreWindow(PrefWindow pref, const PrefPlace & place);
+bool PrefStoreWindow(PrefWindow pref, const PrefPlacement & place);
 void PrefStoreDefaultWindow(PrefWindow pref);
 bool PrefStoreKeyMap(const u32 * keyMap);

@@ -15,7 +15,7 @@ const TopicMessages * const TOPIC_MESSAGES[TOPICS] = {
 };
 
 void TopicsRegister() {
-    AgentRegister();
+    AgentRegisterMessages();
     for (const TopicMessages * messages : TOPIC_MESSAGES)
         MsgChannelRegister(messages->protocol, 0, messages->sent.data(),
                            static_cast<u32>(messages->sent.size()), messages->received.data(),
@@ -66,22 +66,22 @@ bool TopicRefuse(const char * expression, const char * file, u32 line) {
     return false;
 }
 
-bool TopicIsPoint(const Coord2f & point) { return std::isfinite(point.x) && std::isfinite(point.y); }
+bool TopicIsValidPoint(const Coord2f & point) { return std::isfinite(point.x) && std::isfinite(point.y); }
 
-bool TopicIsText(const char16_t * text) { return !text[0] || TextValidateCoded(text); }
-const CodedChar * TopicText(const char16_t * text) {
+bool TopicIsValidText(const char16_t * text) { return !text[0] || TextValidateCoded(text); }
+const CodedChar * TopicCodedText(const char16_t * text) {
     return text[0]
                ? TextSubstituteParams(TextValidateCoded(text), TEXT_AGENT1, TEXT_AGENT3, CharCliAgentGetName)
                : nullptr;
 }
 
-std::u16string TopicName(const char16_t * name) {
+std::u16string TopicCleanName(const char16_t * name) {
     std::u16string plain = name;
     std::erase_if(plain, [](char16_t one) { return one == u'<' || one < u' '; });
     return plain;
 }
 
-std::u16string TopicLine(const char16_t * text) {
+std::u16string TopicCleanLine(const char16_t * text) {
     std::u16string line = text;
     std::ranges::replace_if(line, [](char16_t one) { return one < u' '; }, u' ');
     return line;

@@ -5,10 +5,10 @@
 //         u32 active = 0;
 //     };
 //
-//     static void OnTaken(const WeaponSetTellTaken & message) {
+//     static void OnTaken(const WeaponSetTakenMsg & message) {
 //         if (!TOPIC_CHECK(message.set < ITEM_WEAPON_SETS)) return;
 //         TopicState<WeaponSets>().active = message.set;
-//         FrameBroadcast(WeaponSetTaken{ItemCliInventoryGetPlayer(), message.set});
+//         FrameBroadcast(WeaponSetActivated{ItemCliInventoryGetPlayer(), message.set});
 //     }
 //     static constexpr MsgDef SENT[] = {MsgSent<WeaponSetTake>()};
 //     static constexpr MsgDef RECEIVED[] = {MsgReceived<OnTaken>()};
@@ -26,7 +26,7 @@
 // Agents, players, items, skills and the like are named by their numbers, 0 is none.
 //
 // A topic's record is made when it is first wanted. It goes when a game connection has ended, after every window has heard
-// of that, and without events: the server tells everything anew. What IS_KEPT stays until the program ends.
+// of that, and without events: the server tells everything anew. What IS_PERSISTENT stays until the program ends.
 //
 // All of this belongs to the property context of the event thread.
 #pragma once
@@ -60,15 +60,15 @@ struct TopicSlot {
 TopicSlot & TopicGetSlot(Topic topic, bool isKept);
 
 template <class T>
-constexpr bool TopicIsKept() {
-    if constexpr (requires { T::IS_KEPT; })
-        return T::IS_KEPT;
+constexpr bool TopicIsPersistent() {
+    if constexpr (requires { T::IS_PERSISTENT; })
+        return T::IS_PERSISTENT;
     else
         return false;
 }
 template <class T>  // one kept and one other record a topic
 T & TopicState() {
-    TopicSlot & slot = TopicGetSlot(T::TOPIC, TopicIsKept<T>());
+    TopicSlot & slot = TopicGetSlot(T::TOPIC, TopicIsPersistent<T>());
     if (!slot.state) slot = {new T, [](void * state) { delete static_cast<T *>(state); }};
     return *static_cast<T *>(slot.state);
 }
@@ -86,18 +86,18 @@ bool TopicSend(const Record & record) {  // false: there is no game server
 #define TOPIC_CHECK(expression) ((expression) || TopicRefuse(#expression, __FILE__, __LINE__))
 bool TopicRefuse(const char * expression, const char * file, u32 line);
 
-bool TopicIsPoint(const Coord2f & point);  // finite
-bool TopicIsText(const char16_t * text);   // a coded string, or empty
+bool TopicIsValidPoint(const Coord2f & point);  // finite
+bool TopicIsValidText(const char16_t * text);   // a coded string, or empty
 // Of such a one, until the frame ends; null when it is empty.
-const CodedChar * TopicText(const char16_t * text);
+const CodedChar * TopicCodedText(const char16_t * text);
 
 // A name or a tag as players made it. What would mark a text, or begin another line, is dropped here for all windows.
-std::u16string TopicName(const char16_t * name);
+std::u16string TopicCleanName(const char16_t * name);
 // What somebody says or writes in a line is one line, whatever his client sends.
-std::u16string TopicLine(const char16_t * text);
+std::u16string TopicCleanLine(const char16_t * text);
 
 // Whatever a server says, a list has an end. News of what it holds are welcome when it is full, too.
 template <class Map, class Key>
-bool TopicHasPlace(const Map & map, const Key & key, usize most) {
+bool TopicHasSpace(const Map & map, const Key & key, usize most) {
     return map.size() < most || map.contains(key);
 }

@@ -64,7 +64,7 @@ enum Topic : u32 {
 };
 
 // Message n of a topic, in either direction: 0 to 63. Some have numbers of their own, below all of these.
-constexpr u32 TopicMsg(Topic topic, u32 n) {
+constexpr u32 TopicMsgId(Topic topic, u32 n) {
     constexpr u32 FIRST = 256, OF_ONE = 64;
     return n < OF_ONE ? FIRST + OF_ONE * topic + n : throw "a topic has 64 messages";
 }

@@ -56,31 +56,33 @@ bool Ask(Request request, const Record & record, const TradeItem & what = {}, u3
 
 // --- what arrives
 
-static void OnAsked(const TradeTellAsked & message) {
+static void OnAsked(const TradeStartedMsg & message) {
     if (!TOPIC_CHECK(message.player && message.player < AGENT_IDS)) return;
     State() = {};
     if (message.isInvited && CommIsIgnored(CharCliPlayerGetCharName(message.player))) {
         TradeCliCancel();
         return;
     }
-    FrameBroadcast(TradeAsked{message.isInvited, message.player});
+    FrameBroadcast(TradeRequested{message.isInvited, message.player});
     FrameBroadcast(TradeStarted{});
 }
 
-static void OnOffer(const TradeTellOffer & message) {
+static void OnOffer(const TradeOfferMsg & message) {
     const auto isSound = [](const TradeItem & one) { return ItemCliValidate(one.item) && one.quantity; };
     if (!TOPIC_CHECK(std::ranges::all_of(message.items, isSound))) return;
     State().partner = {message.gold, {message.items.begin(), message.items.end()}, true};
     FrameBroadcast(TradePartnerSubmitted{});
 }
 
-static void OnChanges(const TradeTellChanges &) {
+static void OnChanges(const TradeOfferWithdrawnMsg &) {
     State().partner = {};
     State().isAccepted = false;
-    FrameBroadcast(TradePartnerChanges{});
+    FrameBroadcast(TradePartnerOfferWithdrawn{});
 }
-static void OnCount(const TradeTellCount & message) { FrameBroadcast(TradePartnerCount{message.count}); }
-static void OnLocked(const TradeTellLocked &) {
+static void OnCount(const TradeItemCountMsg & message) {
+    FrameBroadcast(TradePartnerItemCount{message.count});
+}
+static void OnLocked(const TradeLockedMsg &) {
     State().isLocked = true;
     FrameBroadcast(TradeLocked{});
 }
@@ -90,11 +92,11 @@ static void Forget() {
     const Trade over = std::exchange(State(), {});
     for (const TradeItem & offered : over.own.items) FrameBroadcast(TradeItemRemoved{offered.item});
 }
-static void OnEnded(const TradeTellEnded &) {
+static void OnEnded(const TradeEndedMsg &) {
     FrameBroadcast(TradeEnded{});
     Forget();
 }
-static void OnDone(const TradeTellDone &) {
+static void OnDone(const TradeDoneMsg &) {
     FrameBroadcast(TradeDone{});
     Forget();
 }
@@ -120,7 +122,7 @@ static void Apply(Request request) {
     }
 }
 
-static void OnAnswer(const TradeTellAnswer & message) {
+static void OnAnswer(const TradeRequestResultMsg & message) {
     const Request request = std::exchange(State().pending, REQUEST_NONE);
     if (!TOPIC_CHECK(request != REQUEST_NONE)) return;
     if (message.isDone) {
@@ -131,10 +133,10 @@ static void OnAnswer(const TradeTellAnswer & message) {
     }
 }
 
-static constexpr MsgDef SENT[] = {MsgSent<TradeAskPlayer>(),    MsgSent<TradeCancel>(),
+static constexpr MsgDef SENT[] = {MsgSent<TradeRequest>(),      MsgSent<TradeCancel>(),
                                   MsgSent<TradeAddItem>(),      MsgSent<TradeSubmit>(),
                                   MsgSent<TradeCancelAccept>(), MsgSent<TradeRemoveItem>(),
-                                  MsgSent<TradeChange>(),       MsgSent<TradeAccept>()};
+                                  MsgSent<TradeChangeOffer>(),  MsgSent<TradeAccept>()};
 static constexpr MsgDef RECEIVED[] = {
     MsgReceived<OnAsked>(), MsgReceived<OnEnded>(),  MsgReceived<OnOffer>(), MsgReceived<OnChanges>(),
     MsgReceived<OnCount>(), MsgReceived<OnLocked>(), MsgReceived<OnDone>(),  MsgReceived<OnAnswer>()};
@@ -157,7 +159,7 @@ bool TradeCliIsBusy() { return State().pending != REQUEST_NONE; }
 
 // --- requests
 
-bool CharCliTradeRequest(u32 agent) { return TopicSend(TradeAskPlayer{.agent = agent}); }
+bool CharCliTradeRequest(u32 agent) { return TopicSend(TradeRequest{.agent = agent}); }
 bool TradeCliCancel() { return Ask(REQUEST_CANCEL, TradeCancel{}); }
 bool TradeCliAddItem(u32 item, u32 quantity) {
     return !TradeCliIsOffered(item) && quantity && quantity <= ItemCliGetQuantity(item) &&
@@ -172,7 +174,7 @@ bool TradeCliSubmitOffer(u32 gold) {
     return !State().own.isSubmitted && gold <= ItemCliGetGold() &&
            Ask(REQUEST_SUBMIT, TradeSubmit{.gold = gold}, {}, gold);
 }
-bool TradeCliChangeOffer() { return State().own.isSubmitted && Ask(REQUEST_CHANGE, TradeChange{}); }
+bool TradeCliChangeOffer() { return State().own.isSubmitted && Ask(REQUEST_CHANGE, TradeChangeOffer{}); }
 bool TradeCliAccept() {
     return State().own.isSubmitted && State().partner.isSubmitted && Ask(REQUEST_ACCEPT, TradeAccept{});
 }

@@ -44,14 +44,14 @@ struct TradeItemRemoved {
 struct TradeEnded {};
 struct TradePartnerSubmitted {};
 struct TradeDone {};  // both offers can still be read
-struct TradeAsked {
+struct TradeRequested {
     u32 prompt;
     PlayerId player;
 };
 struct TradeStarted {};
-struct TradePartnerChanges {};
+struct TradePartnerOfferWithdrawn {};
 struct TradeLocked {};
-struct TradePartnerCount {
+struct TradePartnerItemCount {
     u32 count;
 };
 struct TradeRefused {};

@@ -24,12 +24,12 @@
 // --- pages of the web
 
 void UiOpenUrl(const char * url) {
-    if (VERIFY(url && *url)) FrameBroadcast(UiOpenPage{url});
+    if (VERIFY(url && *url)) FrameBroadcast(UiOpenUrlRequest{url});
 }
 
 void UiOpenUrlId(u32 urlId) {
     char url[URL_CHARS];
-    if (!VERIFY(urlId != URL_ID_NONE && urlId < URL_IDS)) return;
+    if (!VERIFY(urlId != URL_ID_NONE && urlId < URL_ID_COUNT)) return;
     UrlGet(urlId, ArrayLength(url), url);
     UiOpenUrl(url);
 }
@@ -76,8 +76,8 @@ static FrameAnchors NearestEdge(f32 position, f32 size, f32 container, bool noCe
     return toNear > toFar ? far : near;
 }
 
-void UiPlaceByPref(FrameId frame, PrefWindow window) {
-    PrefPlace place;
+void UiApplyPlacement(FrameId frame, PrefWindow window) {
+    PrefPlacement place;
     FramePlacement placement;
     PrefGetWindow(window, &place);
     PrefWindowToPlacement(place, &placement);
@@ -126,7 +126,7 @@ TextId UiTerritoryGetTextId(i32 territory) {
 
 // --- leaving
 
-const CodedChar * UiWarnOfLoss(const CodedChar * text, bool losesParty) {
+const CodedChar * UiPrependLossWarning(const CodedChar * text, bool losesParty) {
     constexpr TextId TEXT_FAREWELL{702}, TEXT_LOSES{1147};
     if (MissionCliGetMap() != MISSION_MAP_GAME || MissionCliIsObserver()) return text;
     const bool losesFriends = losesParty && PartyCliGetPlayerCount() > 1;

@@ -74,7 +74,7 @@ void UiLanguageInitText();  // makes the files of all languages known
 
 // --- Pages of the web. The root frame asks the player, as he likes it, and opens them. ------------------
 
-struct UiOpenPage {  // broadcast
+struct UiOpenUrlRequest {  // broadcast
     const char * url;
 };
 void UiOpenUrl(const char * url);
@@ -86,7 +86,7 @@ bool UiUrlIsWiki(const char * url);  // of the game's own
 
 void UiPlaySound(u32 file, bool onlyOne = false);  // of the interface. onlyOne: not while it plays already
 
-void UiPlaceByPref(FrameId frame, PrefWindow window);  // where the player has it
+void UiApplyPlacement(FrameId frame, PrefWindow window);  // where the player has it
 // Which edges a window keeps to: the nearest ones, or the middle when that is nearer still.
 FrameAnchors UiCalcPlacementAnchor(const Coord2f & position, const Coord2f & size, const Coord2f & container,
                                    bool noCentre);
@@ -94,14 +94,14 @@ FrameAnchors UiCalcPlacementAnchor(const Coord2f & position, const Coord2f & siz
 UiDistrict UiGetPreferredDistrict(u32 map);  // where the player would go
 TextId UiTerritoryGetTextId(i32 territory);  // TEXT_NONE: it has no name
 // The text; before it stands what he gives up who leaves this map now, if it is anything: his friends, or a match.
-const CodedChar * UiWarnOfLoss(const CodedChar * text, bool losesParty);
+const CodedChar * UiPrependLossWarning(const CodedChar * text, bool losesParty);
 u32 UiSkillGetIconFileId(u32 skill);  // 0: there is none
 
 // --- Events
 
-struct PageRefused {
+struct UrlRefused {
     const char * url;
 };
-struct PageOpened {
+struct UrlOpened {
     const char * url;
 };

@@ -28,8 +28,8 @@ void UiArtDraw(FrameId frame, const Rect2f & rect, const SkinArt & art, FrameLay
     const FrameArt drawn = {file, art.dims, MODES[mode].texOp, MODES[mode].texFlags};
     switch (art.cut) {
     case SkinCut::WHOLE: FrameContentAddArt(frame, rect, drawn, {{0, 0}, art.dims}, layer, model); return;
-    case SkinCut::THIRDS: FrameContentAddArtSlicedThirds(frame, rect, drawn, layer, model); return;
-    case SkinCut::BORDERS: {
+    case SkinCut::SLICED_THIRDS: FrameContentAddArtSlicedThirds(frame, rect, drawn, layer, model); return;
+    case SkinCut::SLICED_BORDERS: {
         const f32 x = static_cast<f32>(art.part.x), y = static_cast<f32>(art.part.y);
         FrameContentAddArtSliced(frame, rect, drawn, {x, y, x, y}, layer, model);
         return;
@@ -39,11 +39,13 @@ void UiArtDraw(FrameId frame, const Rect2f & rect, const SkinArt & art, FrameLay
     }
 }
 
-void UiArtDrawHighlight(FrameId frame, const Rect2f & rect, FrameLayer layer, bool isSelected, bool isHot,
+void UiArtDrawHighlight(FrameId frame, const Rect2f & rect, FrameLayer layer, bool isSelected, bool isHovered,
                         HGrModel * model) {
     constexpr f32 AROUND = 2;
-    if (!isSelected && !isHot) return;
-    const SkinArt & art = !isHot ? SKIN_ROW_SELECTED : isSelected ? SKIN_ROW_HOT_SELECTED : SKIN_ROW_HOT;
+    if (!isSelected && !isHovered) return;
+    const SkinArt & art = !isHovered   ? SKIN_ROW_SELECTED
+                          : isSelected ? SKIN_ROW_HOVERED_SELECTED
+                                       : SKIN_ROW_HOVERED;
     UiArtDraw(frame, MathRectAdd(rect, {-AROUND, -AROUND, AROUND, AROUND}), art, layer, UI_ART_BLEND, model);
 }
 
@@ -75,7 +77,7 @@ void UiArtDrawGlow(FrameId frame, const Coord2f & size, FrameLayer layer) {
 
 // --- quads
 
-HGrGeoset UiGeosetBuildQuad(const Coord2f & size, u32 count, const FrameTexels * texels) {
+HGrGeoset UiGeosetBuildQuad(const Coord2f & size, u32 count, const FrameUvRect * texels) {
     constexpr u32 CORNERS = 4, MOST_SETS = 8;
     static constexpr u16 INDICES[] = {0, 1, 2, 1, 3, 2};
     f32 vertices[CORNERS * (3 + 2 * MOST_SETS)];
@@ -97,7 +99,7 @@ HGrGeoset UiGeosetBuildQuad(const Coord2f & size, u32 count, const FrameTexels *
 
 SkinClose UiArtCloseCell(const FrameMsgDraw & draw) {
     if (draw.track != FRAME_ELEMENT_CLOSE) return SKIN_CLOSE_NORMAL;
-    return draw.click == FRAME_ELEMENT_CLOSE ? SKIN_CLOSE_PRESSED : SKIN_CLOSE_HOT;
+    return draw.click == FRAME_ELEMENT_CLOSE ? SKIN_CLOSE_PRESSED : SKIN_CLOSE_HOVERED;
 }
 
 // --- lists of cells

@@ -1,12 +1,12 @@
 // uiart.h - draws the pictures of the interface into frames, stretched as their rows in constskin.h say.
 //
-//     UiArtDraw(msg.frame, draw.outer, SKIN_TIP, FRAME_LAYER_GROUND_2);
+//     UiArtDraw(msg.frame, draw.outer, SKIN_TIP, FRAME_LAYER_BACKGROUND_2);
 //
 // Cells lie in image lists, which the frames of one class share:
 //
 //     static UiArtList s_close(SKIN_CLOSE);
 //     ... s_close.Open() in FrameMsgClassInit, s_close.Close() in FrameMsgClassShutdown
-//     s_close.Draw(msg.frame, rect, SKIN_CLOSE_HOT, FRAME_LAYER_GROUND_3);
+//     s_close.Draw(msg.frame, rect, SKIN_CLOSE_HOVERED, FRAME_LAYER_BACKGROUND_3);
 #pragma once
 #include "engine/frame/frame.h"
 #include "qv/const/constskin.h"
@@ -26,14 +26,14 @@ void UiArtDrawPart(FrameId frame, const Rect2f & rect, const SkinArt & art, cons
                    FrameLayer layer, HGrModel * model = nullptr);
 
 // The border of what is chosen or under the pointer, a little around the rectangle; nothing for neither.
-void UiArtDrawHighlight(FrameId frame, const Rect2f & rect, FrameLayer layer, bool isSelected, bool isHot,
+void UiArtDrawHighlight(FrameId frame, const Rect2f & rect, FrameLayer layer, bool isSelected, bool isHovered,
                         HGrModel * model = nullptr);
 
 void UiArtDrawBottomBar(FrameId frame, f32 width, FrameLayer layer);        // along the lower edge, 64 high
 void UiArtDrawGlow(FrameId frame, const Coord2f & size, FrameLayer layer);  // falls from the upper edge
 
 // A rectangle from {0, 0}, with `count` parts of textures; the caller closes it.
-HGrGeoset UiGeosetBuildQuad(const Coord2f & size, u32 count, const FrameTexels * texels);
+HGrGeoset UiGeosetBuildQuad(const Coord2f & size, u32 count, const FrameUvRect * texels);
 
 class UiArtList {
 public:

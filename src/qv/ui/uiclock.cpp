@@ -16,7 +16,7 @@ public:
         constexpr u32 STYLES =
             FRAME_STYLE_FILL_PARENT | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE | CTLTEXT_STYLE_SINGLE_LINE;
         const FrameId text = FrameCreate(Id(), STYLES, CHILD_TEXT, CtlTextProc);
-        FrameSetTextStyle(text, CONST_STYLE_FILM);
+        FrameSetTextStyle(text, CONST_STYLE_CINEMATIC);
         CtlTextSetTextFlags(text, GR_FONT_OUTLINE);
         FrameIgnoreMouse(Id());
         Listen<PrefMsgValue>(&CClock::OnPref);
@@ -43,7 +43,7 @@ private:
         if (mode == NONE) return;
         CtlTextSetCodedText(Child(CHILD_TEXT), mode == SERVER
                                                    ? ConstTimeFormatClock(MissionCliGetServerTime(),
-                                                                          format | CONST_TIME_IS_SHOWN)
+                                                                          format | CONST_TIME_IS_LOCAL)
                                                    : ConstTimeFormatClock(TimeGetRealTime(), format));
     }
 };

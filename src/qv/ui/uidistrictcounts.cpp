@@ -12,7 +12,7 @@ namespace {
 struct Record {
     u32 map;
     u32 key;
-    bool isAsked = false;
+    bool isRequested = false;
     bool isAnswered = false;
     u32 answerMs = 0;
     u32 counts[DISTRICT_LANGUAGES] = {};
@@ -41,7 +41,7 @@ static bool IsFresh(const Record & record) {
 static void OnAnswer(const GcDistrictCounts & answer) {
     Record * record = Find(answer.map, answer.key);
     if (!record) return;
-    record->isAsked = false;
+    record->isRequested = false;
     if (answer.result == NET_SUCCESS) {
         record->isAnswered = true;
         record->answerMs = TimeGetMs();
@@ -73,14 +73,14 @@ void DistrictCountsExpire() {
 void DistrictCountsRequest(u32 map, i32 territory) {
     Record * record = Find(map, territory);
     if (!record) record = &s_records.emplace_back(Record{map, static_cast<u32>(territory)});
-    if (record->isAsked || IsFresh(*record)) return;
-    record->isAsked = true;
+    if (record->isRequested || IsFresh(*record)) return;
+    record->isRequested = true;
     GcQueueDistrictCounts(MissionCliGetGameType(map), map, static_cast<u32>(territory));
 }
 
 DistrictCountsStatus DistrictCountsGetStatus(u32 map, i32 territory) {
     const Record * record = Find(map, territory);
-    if (record && (record->isAsked || IsFresh(*record))) return DISTRICT_COUNTS_ASKED;
+    if (record && (record->isRequested || IsFresh(*record))) return DISTRICT_COUNTS_REQUESTED;
     return record && record->isAnswered ? DISTRICT_COUNTS_OLD : DISTRICT_COUNTS_NONE;
 }
 

@@ -11,8 +11,8 @@ void DistrictCountsReset();   // another session begins
 void DistrictCountsExpire();  // forgets what is minutes old
 
 enum DistrictCountsStatus : u32 {
-    DISTRICT_COUNTS_NONE,   // nobody has asked, or the server has refused
-    DISTRICT_COUNTS_ASKED,  // the answer is on its way, or fresh
+    DISTRICT_COUNTS_NONE,       // nobody has asked, or the server has refused
+    DISTRICT_COUNTS_REQUESTED,  // the answer is on its way, or fresh
     DISTRICT_COUNTS_OLD,
 };
 void DistrictCountsRequest(u32 map, i32 territory);  // does nothing while the answer is fresh

@@ -56,8 +56,8 @@ public:
     }
     void OnMeasure(FrameMsgMeasure & measure) override { measure.size = {SIDE, SIDE}; }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (m_quality < QUALITIES && draw.Has(FRAME_LAYER_GROUND))
-            s_signs.Draw(Id(), draw.client, m_quality, FRAME_LAYER_GROUND);
+        if (m_quality < QUALITIES && draw.Has(FRAME_LAYER_BACKGROUND))
+            s_signs.Draw(Id(), draw.client, m_quality, FRAME_LAYER_BACKGROUND);
     }
     void OnTimer(const FrameMsgTimer &) override {
         FrameSetTimer(Id(), 0, 1);

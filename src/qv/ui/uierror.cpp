@@ -32,7 +32,7 @@ protected:
 class CErrorDialog : public CErrorFrame {
 public:
     void OnCreate(FrameParam text) override {
-        u32 styles = DLGMSG_STYLE_OK | DLGMSG_STYLE_STAYS;
+        u32 styles = DLGMSG_STYLE_OK | DLGMSG_STYLE_KEEP_OPEN;
         if (!FrameTestStyles(Id(), DIALOG_HAS_LINKS)) styles |= DLGMSG_STYLE_NOTICE;
         if (FrameTestStyles(Id(), DIALOG_WIDE)) styles |= DLGMSG_STYLE_WIDE;
         When(CHILD_BOX, &CErrorDialog::OpenLink);
@@ -65,7 +65,7 @@ public:
 class CAuthFrame : public CErrorFrame {
 public:
     void OnCreate(FrameParam) override {
-        When<AccountDone>(CHILD_BOX, &CAuthFrame::EndRetry);
+        When<AccountScreenDone>(CHILD_BOX, &CAuthFrame::EndRetry);
         When<DlgCancel>(CHILD_BOX, &CAuthFrame::EndDone);
         const FrameId box =
             FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_BOX, ActDlgAuthProc);
@@ -78,7 +78,7 @@ public:
 FrameId UiErrorCreateDialog(FrameId parent, u32 childCode, const CodedChar * text, bool hasLinks,
                             bool isWide) {
     const u32 styles = DIALOG | (hasLinks ? DIALOG_HAS_LINKS : 0) | (isWide ? DIALOG_WIDE : 0);
-    if (const FrameId former = FrameGetChild(parent, childCode)) FrameDestroy(former);
+    if (const FrameId previous = FrameGetChild(parent, childCode)) FrameDestroy(previous);
     return FrameCreate(parent, styles, childCode, UiCtlInstanceProc<CErrorDialog>, text);
 }
 
@@ -92,7 +92,7 @@ static FrameId CreateCodeDialog(FrameId parent, u32 childCode, const CodedChar *
     constexpr TextId TEXT_WITH_CODE{1240};
     char16_t number[16];
     if (code == NET_SESSION_EXPIRED) return UiAuthDialogCreate(parent, childCode);
-    if (code == NET_IN_USE)
+    if (code == NET_ACCOUNT_IN_USE)
         return FrameCreate(parent, DIALOG, childCode, UiCtlInstanceProc<CErrorQuestion>, text);
     StrPrintf(number, ArrayLength(number), u"%03u", code);
     return UiErrorCreateDialog(parent, childCode,

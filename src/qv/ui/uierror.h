@@ -15,7 +15,7 @@ struct ErrorRetry {};  // he wants to try again, or has logged in again
 
 // --- Dialogs. Each gives the frame, or none when it could not be made.
 
-// Takes the place of a former one with the same code.
+// Takes the place of a previous one with the same code.
 FrameId UiErrorCreateDialog(FrameId parent, u32 childCode, const CodedChar * text, bool hasLinks = false,
                             bool isWide = false);
 FrameId UiErrorShowCode(FrameId parent, u32 childCode, u32 code);  // a NetResult

@@ -34,7 +34,7 @@ constexpr CodeText CODES[] = {
     {15, TextId{1262}},
     {16, TextId{1262}},
     {17, TextId{1279}},
-    {NET_NO_PLACE, TextId{1262}},
+    {NET_DESTINATION_UNAVAILABLE, TextId{1262}},
     {20, TextId{1262}},
     {24, TextId{1262}},
     {26, TextId{1264}},
@@ -50,7 +50,7 @@ constexpr CodeText CODES[] = {
     {44, TextId{1268}},
     {NET_SUSPENDED, TEXT_SUSPENDED},
     {46, TextId{1262}},
-    {NET_AWAY_TOO_LONG, TextId{1281}},
+    {NET_RECONNECT_EXPIRED, TextId{1281}},
     {48, TextId{1262}},
     {49, TextId{1263}},
     {50, TextId{1262}},
@@ -60,12 +60,12 @@ constexpr CodeText CODES[] = {
     {72, TextId{1262}},
     {93, TextId{1284}},
     {94, TextId{1299}},
-    {NET_NO_HALL, TextId{1300}},
+    {NET_NO_GUILD_HALL, TextId{1300}},
     {102, TextId{1244}},
     {103, TextId{1243}},
-    {NET_IN_USE, TextId{1246}},
-    {NET_PLAYED_ELSEWHERE, TextId{1247}},
-    {NET_RENAME_FIRST, TextId{1254}},
+    {NET_ACCOUNT_IN_USE, TextId{1246}},
+    {NET_LOGGED_IN_ELSEWHERE, TextId{1247}},
+    {NET_RENAME_REQUIRED, TextId{1254}},
     {109, TextId{1262}},
     {NET_NO_CAMPAIGN, TextId{1288}},
     {119, TextId{1250}},
@@ -88,7 +88,7 @@ constexpr CodeText CODES[] = {
     {207, TextId{59815}},
     {223, TextId{81475}},
     {241, TextId{1262}},
-    {NET_WRONG_CHARACTER, TextId{99707}},
+    {NET_WRONG_SECURITY_CHARACTER, TextId{99707}},
     {NET_NO_SERVER_KEY, TextId{1285}},
     {NET_DISK_FULL, TextId{1339}},
 };
@@ -108,7 +108,7 @@ constexpr CodeText EMAIL_CODES[] = {{70, TextId{1252}}};
 constexpr CodeText RESET_CODES[] = {{68, TextId{1269}}};
 
 // These speak of a name, %str1%.
-constexpr CodeText TAKEN_ADDRESS[] = {{NET_ADDRESS_TAKEN, TextId{1270}}};
+constexpr CodeText TAKEN_ADDRESS[] = {{NET_EMAIL_TAKEN, TextId{1270}}};
 constexpr CodeText LOGIN_NAMES[] = {{21, TextId{1277}}, {244, TextId{99708}}};
 constexpr CodeText RESET_NAMES[] = {{21, TextId{1277}}, {67, TextId{1278}}};
 constexpr CodeText CHARACTER_NAMES[] = {
@@ -238,8 +238,9 @@ const CodedChar * LoginText(const LoginReply & reply) {
 }
 
 const CodedChar * TravelText(u32 code, bool wasDistrictChosen) {  // null: the general one
-    if (code == NET_NO_PLACE) return TextEncode(wasDistrictChosen ? TextId{1290} : TextId{1289});
-    return code == NET_NOT_ALLOWED ? TextEncode(TextId{1291}) : nullptr;
+    if (code == NET_DESTINATION_UNAVAILABLE)
+        return TextEncode(wasDistrictChosen ? TextId{1290} : TextId{1289});
+    return code == NET_TRAVEL_NOT_ALLOWED ? TextEncode(TextId{1291}) : nullptr;
 }
 
 template <class Record>
@@ -256,7 +257,7 @@ const CodedChar * UiErrorGetCodeText(u32 code) {
 
 const CodedChar * UiErrorGetEventText(u32 event, const void * record, u32 * code) {
     if (!VERIFY(record)) return TextEncode(TEXT_GENERAL);
-    const u32 result = *code = As<GcDone>(record).result;
+    const u32 result = *code = As<GcResult>(record).result;
     switch (event) {
     case GC_EVENT_ACCOUNT_CREATED: {
         const auto & reply = As<GcAccountCreated>(record);
@@ -273,7 +274,7 @@ const CodedChar * UiErrorGetEventText(u32 event, const void * record, u32 * code
         return Finish(result, own ? own : Sentence(RESET_CODES, result));
     }
     case GC_EVENT_TRAVEL: return Finish(result, TravelText(result, false), As<GcTravelReply>(record).server);
-    case GC_EVENT_GAME_STANDS:
+    case GC_EVENT_GAME_CONNECTED:
     case GC_EVENT_GAME_ENDED: return Finish(result, nullptr, As<GcGameConnection>(record).server);
     case GC_EVENT_PLAY: {
         const auto & reply = As<GcPlayReply>(record);

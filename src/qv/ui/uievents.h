@@ -7,21 +7,21 @@
 
 // --- the way between the screens
 
-struct PlayReset {  // by the screens before the game
+struct PlayStateChanged {  // by the screens before the game
     bool isPlaying;
     u32 value;
 };
-struct LeaveAsked {  // the player wants out
+struct LeaveRequested {  // the player wants out
     bool toCharSelect;
 };
 struct PlayEnded {};  // the world has gone, or the way there was called off
-struct LoginWaits {};
-struct LoginWaitsNoMore {};
+struct CharSelectEntered {};
+struct LoginScreenEntered {};
 struct EnterWithLogin {};
-struct UiStateAsk {
+struct UiStateQuery {
     u32 state = 10;
 };
-struct TravelEnded {};  // it was canceled
+struct TravelAborted {};  // it was canceled
 struct TravelToPvpCreation {};
 struct TravelToGuildHall {
     u8 key[16];
@@ -31,15 +31,15 @@ struct TravelFromGuildHall {};
 struct TravelToDistrict {
     u32 map, territory, language, district;
 };
-struct QuitAsk {};
+struct QuitRequest {};
 struct OptionsOpen {};
-struct PromotionAsk {
+struct PromotionQuery {
     u32 flags = 0;
 };
 struct AccountNoticeSet {
     u32 value;
 };
-struct AccountNoticeAsk {
+struct AccountNoticeQuery {
     u32 value = 0;
 };
 
@@ -139,7 +139,7 @@ struct IsPetCommanderOpen {
     u32 pet;
     bool answer = false;
 };
-struct PetNumberAsk {
+struct PetNumberQuery {
     u32 pet;
     u32 number = 0;
 };
@@ -147,7 +147,7 @@ struct StylistOpen {};
 
 // --- party, matches
 
-struct PartyLeaveAsk {};
+struct PartyLeaveRequest {};
 struct PartySearchToggle {};
 struct PartySearchOpened {};
 struct PartySearchClosed {};
@@ -161,7 +161,7 @@ struct TournamentOpen {
     u32 tournament;
 };
 struct TournamentToggle {};
-struct TournamentWindowIs {
+struct TournamentWindowChanged {
     bool isOpen;
 };
 struct IsTournamentOpen {
@@ -173,10 +173,10 @@ struct IsTournamentOpen {
 struct DeckBuilderToggle {
     u32 agent;
 };
-struct DeckBuilderShows {  // 0: it closes
+struct DeckBuilderAgentChanged {  // 0: it closes
     u32 agent;
 };
-struct DeckBuilderAsk {
+struct DeckBuilderQuery {
     u32 agent = 0;
 };
 struct SealedDeckChosen {
@@ -212,7 +212,7 @@ struct IsTemplateOpen {
 
 // --- things
 
-struct InventoryAgentAsk {
+struct InventoryAgentQuery {
     u32 agent = 0;
 };
 struct ItemEquip {
@@ -220,11 +220,11 @@ struct ItemEquip {
 };
 struct ItemMove {
     u32 item, bag, slot;
-    bool asksHowMany;
+    bool promptsAmount;
 };
 struct DyeOpen {
     u32 dye, item;
 };
-struct TradeAsk {
+struct TradeStart {
     u32 agent;
 };

@@ -59,7 +59,7 @@
 #include <cstring>
 #include <utility>
 
-UiState UiGetState() { return static_cast<UiState>(FrameAskAll<UiStateAsk>().state); }
+UiState UiGetState() { return static_cast<UiState>(FrameQueryAll<UiStateQuery>().state); }
 
 namespace {
 
@@ -129,8 +129,8 @@ private:
             if (Child(screen)) FrameEnable(Child(screen), isEnabled);
     }
 
-    void TellState(UiStateAsk & ask) { ask.state = State(); }
-    void LoadSkillIcons(const SkillIconsWanted & icons) { GmSkillIconsLoad(icons.count, icons.files); }
+    void TellState(UiStateQuery & ask) { ask.state = State(); }
+    void LoadSkillIcons(const SkillIconsRequested & icons) { GmSkillIconsPrefetch(icons.count, icons.files); }
     UiState State() const;
     void SetDownloadMode(DnMode mode);
 
@@ -141,7 +141,7 @@ private:
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
     void OnLoggedIn(const LoggedIn & in);
     void CheckLanguage();
-    void OpenAccountCreate(const AccountWanted & wanted);
+    void OpenAccountCreate(const AccountCreateRequested & wanted);
     void OpenAccountEdit(u32 styles);
     void EditAccount() { OpenAccountEdit(0); }
     void ResetPassword() { OpenAccountEdit(ACT_EDIT_STYLE_PASSWORD); }
@@ -151,7 +151,7 @@ private:
         UiOpenUrlId(PAGE_STORE);
     }
     void OpenStore(const StoreRequest & request);
-    void OnStoreLeft();
+    void OnStoreClosed();
 
     // --- a new character
     void BeginCreation(const CharKindChosen & kind) {
@@ -164,7 +164,7 @@ private:
     }
     void EndCreation();
     void OnCreated() { SetOut(Way::INTO_WORLD); }
-    void OnMade(const CharMade & made) {
+    void OnMade(const CharCreateFinished & made) {
         MissionCliSetCharacterName(made.player.name);  // what was chosen since the making began is his
         Enter(made.player, made.map);
     }
@@ -176,8 +176,8 @@ private:
     void CancelTravel();
     void OnTravelWaitEnds() { EnableScreens(true); }
     void OnTravelErrorRead() {
-        if (!Living(CHILD_VIEW)) ReturnToPregame();
-        FrameBroadcast(TravelEnded{});
+        if (!LiveChild(CHILD_VIEW)) ReturnToPregame();
+        FrameBroadcast(TravelAborted{});
     }
     void TravelAgain() { Travel(Target(m_target), 0); }
     void ToPvpCreation() { Travel(Target::ToMap(PVP_CREATION_MAP), ASKED); }
@@ -187,22 +187,22 @@ private:
     void ToDistrict(const TravelToDistrict & travel);
 
     // --- the world
-    void OnPlay(const UiPlayRecord & player) { Enter(player, MISSIONS); }
+    void OnPlay(const UiPlayerCharacter & player) { Enter(player, MISSIONS); }
     void ForgetCharacter();
-    void Become(const UiPlayRecord & player);
-    void Enter(const UiPlayRecord & player, u32 map);
+    void Become(const UiPlayerCharacter & player);
+    void Enter(const UiPlayerCharacter & player, u32 map);
     void EnterAsStarted();
     Target FirstTarget(u32 map) const;
     void OnMapLoad(MapLoad & load);
     void ShowFirst(const MapLoad & load);
     void OnPlayerThere();
     void RememberDistrict();
-    void OnSceneBegan();
+    void OnCinematicBegan();
     void OnGameLeft(const GameLeft & left);
     void LeaveWorld();
-    void OnSummaryWanted(const SummaryWanted & wanted) { SendSummary(wanted.map, wanted.value); }
+    void OnSummaryWanted(const SummaryRequested & wanted) { SendSummary(wanted.map, wanted.value); }
     void SendSummary(u32 map, u32 location);
-    void OnLeaveAsked(const LeaveAsked & leave);
+    void OnLeaveAsked(const LeaveRequested & leave);
 
     // --- messages
     void OfferReconnect(u32 childCode, u32 text, bool isTimed);
@@ -219,7 +219,7 @@ private:
     }
     void ShowServerText(const InstanceMessage & message);
     void ShowPartyText(const PartyMessage & message);
-    void StayWithParty() { FrameBroadcast(TravelEnded{}); }
+    void StayWithParty() { FrameBroadcast(TravelAborted{}); }
 
     static constexpr u32 PVP_CREATION_MAP = 549;
     static constexpr u32 ASKED = 1;               // by the player, of his party
@@ -237,12 +237,12 @@ private:
 // --- where the player is ------------------------------------------------------------------------------
 
 UiState CGame::State() const {
-    if (Living(CHILD_CHAR_CREATE)) return UI_STATE_CHAR_CREATE;
-    if (Living(CHILD_STORE)) return UI_STATE_STORE;
-    if (Living(CHILD_VIEW)) return IsLeaving() ? UI_STATE_GAME_LEAVING : UI_STATE_GAME;
-    if (Living(CHILD_LOADING)) return UI_STATE_LOADING;
-    if (Living(CHILD_ACCOUNT_EDIT)) return UI_STATE_ACCOUNT_EDIT;
-    if (!Living(CHILD_PREGAME)) return UI_STATE_NONE;
+    if (LiveChild(CHILD_CHAR_CREATE)) return UI_STATE_CHAR_CREATE;
+    if (LiveChild(CHILD_STORE)) return UI_STATE_STORE;
+    if (LiveChild(CHILD_VIEW)) return IsLeaving() ? UI_STATE_GAME_LEAVING : UI_STATE_GAME;
+    if (LiveChild(CHILD_LOADING)) return UI_STATE_LOADING;
+    if (LiveChild(CHILD_ACCOUNT_EDIT)) return UI_STATE_ACCOUNT_EDIT;
+    if (!LiveChild(CHILD_PREGAME)) return UI_STATE_NONE;
     return UiPregameGetState(Child(CHILD_PREGAME));
 }
 
@@ -264,16 +264,16 @@ void CGame::OnCreate(FrameParam) {
     GmSkillIconsOpen();
     When(CHILD_PREGAME, &CGame::OnLoggedIn);
     When(CHILD_PREGAME, &CGame::OpenAccountCreate);
-    When<AccountEditWanted>(CHILD_PREGAME, &CGame::EditAccount);
+    When<AccountEditRequested>(CHILD_PREGAME, &CGame::EditAccount);
     When<PasswordForgotten>(CHILD_PREGAME, &CGame::ResetPassword);
     When(CHILD_PREGAME, &CGame::OpenStore);
     When(CHILD_PREGAME, &CGame::BeginCreation);
     When(CHILD_PREGAME, &CGame::OnPlay);
     for (const u32 screen : {CHILD_ACCOUNT_CREATE, CHILD_ACCOUNT_EDIT})
-        When<AccountDone>(screen, &CGame::OnAccountDone);
-    When<StoreWanted>(CHILD_ACCOUNT_EDIT, &CGame::OpenStorePage);
-    When<StoreLeft>(CHILD_STORE, &CGame::OnStoreLeft);
-    When<CharactersWanted>(CHILD_CHAR_CREATE, &CGame::ReturnToPregame);
+        When<AccountScreenDone>(screen, &CGame::OnAccountDone);
+    When<StoreOpenRequested>(CHILD_ACCOUNT_EDIT, &CGame::OpenStorePage);
+    When<StoreClosed>(CHILD_STORE, &CGame::OnStoreClosed);
+    When<CharSelectRequested>(CHILD_CHAR_CREATE, &CGame::ReturnToPregame);
     When<DlgCancel>(CHILD_CHAR_CREATE, &CGame::CancelCreation);
     When(CHILD_CHAR_CREATE, &CGame::OnMade);
     When<DlgYes>(CHILD_CUT_OFF, &CGame::Reconnect);
@@ -286,16 +286,16 @@ void CGame::OnCreate(FrameParam) {
     When<ChildDestroying>(CHILD_TRAVEL, &CGame::OnTravelWaitEnds);
     When<ErrorDone>(CHILD_TRAVEL_ERROR, &CGame::OnTravelErrorRead);
     When<ErrorRetry>(CHILD_TRAVEL_ERROR, &CGame::TravelAgain);
-    Listen<SkillIconsWanted>(&CGame::LoadSkillIcons);
-    Listen<UiStateAsk>(&CGame::TellState);
-    Listen<ControlTaken>(&CGame::OnPlayerThere);
+    Listen<SkillIconsRequested>(&CGame::LoadSkillIcons);
+    Listen<UiStateQuery>(&CGame::TellState);
+    Listen<PlayerControlGained>(&CGame::OnPlayerThere);
     Listen<MarkerFocused>(&CGame::OnPlayerThere);
-    Listen<SceneBegan>(&CGame::OnSceneBegan);
+    Listen<CinematicBegan>(&CGame::OnCinematicBegan);
     Listen<CreationReady>(&CGame::OnCreationReady);
     Listen<CharCreated>(&CGame::OnCreated);
     Listen<MapLoad>(&CGame::OnMapLoad);
-    Listen<SummaryWanted>(&CGame::OnSummaryWanted);
-    Listen<LeaveAsked>(&CGame::OnLeaveAsked);
+    Listen<SummaryRequested>(&CGame::OnSummaryWanted);
+    Listen<LeaveRequested>(&CGame::OnLeaveAsked);
     Listen<InstanceMessage>(&CGame::ShowServerText);
     Listen<GameLeft>(&CGame::OnGameLeft);
     Listen<TravelBegan>(&CGame::OnTravelBegan);
@@ -354,16 +354,16 @@ void CGame::EnterPregame() {
     if (start.email[0] && start.password[0] && start.character[0])
         UiPregameLogin(Child(CHILD_PREGAME), start.password);
     UiForgetPassword();
-    FrameBroadcast(LoginWaitsNoMore{});
+    FrameBroadcast(LoginScreenEntered{});
 }
 
 // To his characters, unless he is before the game already: then he stays where he is.
 void CGame::ReturnToPregame() {
-    ObForgetSeen();
+    ObClearWatched();
     if (EndWay() == Way::TO_LOGIN) return LeaveToPregame();
     FriendSetStatus(FRIEND_OFFLINE);
-    FrameBroadcast(PlayReset{false, 0});
-    if (Living(CHILD_PREGAME) && !Living(CHILD_CHAR_CREATE)) return;
+    FrameBroadcast(PlayStateChanged{false, 0});
+    if (LiveChild(CHILD_PREGAME) && !LiveChild(CHILD_CHAR_CREATE)) return;
     SetDownloadMode(DN_MODE_PREGAME);
     FrameDestroyChildren(Id());
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_PREGAME, UiPregameProc);
@@ -375,7 +375,7 @@ void CGame::LeaveToPregame() {
     PrefFlushNow();
     GcDisconnect();
     GcLogout();
-    FrameBroadcast(PlayReset{false, 0});
+    FrameBroadcast(PlayStateChanged{false, 0});
     EnterPregame();
     ChatLogClearAll();  // the chat window has kept what was not sent
 }
@@ -404,7 +404,7 @@ void CGame::OnLoggedIn(const LoggedIn & in) {
     if (MissionCliHasReconnect(reply.account))
         OfferReconnect(CHILD_WAS_CUT_OFF, TEXT_LEFT_UNEXPECTEDLY, false);
     if (PrefGetFlag(PREF_FLAG_OFFER_CONCISE_SKILLS))
-        FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_SKILL_OFFER, ActSkillOfferProc);
+        FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_SKILL_OFFER, ActSkillTextOfferProc);
 }
 
 // Some accounts have no texts in the language that was shown until now.
@@ -419,7 +419,7 @@ void CGame::CheckLanguage() {
                     TextEncode(TEXT_NOT_YOURS, {{TEXT_CODED1, TextEncode(LangGetNameTextId(language))}}));
 }
 
-void CGame::OpenAccountCreate(const AccountWanted & wanted) {
+void CGame::OpenAccountCreate(const AccountCreateRequested & wanted) {
     constexpr u32 PAGE_CHINA = 26;
     const i32 territory = InGetTerritory();
     if (UiLanguageIsSimplifiedChinese(static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT))) &&
@@ -443,7 +443,7 @@ void CGame::OpenStore(const StoreRequest & request) {
     FrameCreate(Id(), FRAME_STYLE_VIEWPORT | FRAME_STYLE_FILL_PARENT, CHILD_STORE, StoreProc, &request);
 }
 
-void CGame::OnStoreLeft() {
+void CGame::OnStoreClosed() {
     SetDownloadMode(DN_MODE_PREGAME);
     FrameEnable(Child(CHILD_PREGAME), true);
     UiPregameShowScreen(Child(CHILD_PREGAME), true);
@@ -526,7 +526,7 @@ void CGame::OnTravelBegan(const TravelBegan & travel) {
     PrefFlushNow();  // the next server tells of the character anew
     DnStatSetAllowed(false);
     FrameDestroyChildren(Id());
-    const LdFrameParam param = {travel.map, travel.showsScene};
+    const LdFrameParam param = {travel.map, travel.showsMapStill};
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LOADING, LdFrameProc, &param);
     SetDownloadMode(DN_MODE_LOADING);
 }
@@ -537,8 +537,8 @@ void CGame::OnTravelFailed(const TravelFailed & failed) {
     if (IsLeaving()) return;  // the end of his game leads him on
     EndWay();
     if (failed.code == NET_SUCCESS) return;
-    const bool isInWorld = Living(CHILD_VIEW);  // then he stays where he is
-    if (!isInWorld && (failed.code == NET_NO_CONNECTION || failed.code == NET_NOT_ANSWERED) &&
+    const bool isInWorld = LiveChild(CHILD_VIEW);  // then he stays where he is
+    if (!isInWorld && (failed.code == NET_NO_CONNECTION || failed.code == NET_GAME_SERVER_TIMEOUT) &&
         MissionCliHasReconnect(MissionCliGetAccountKey()))
         return OfferReconnect(CHILD_CUT_OFF, TEXT_NOT_ANSWERED, true);
     if (!isInWorld) MissionCliForgetReconnect();
@@ -553,7 +553,8 @@ void CGame::OnTravelFailed(const TravelFailed & failed) {
         return;
     }
     if (!isInWorld && m_target.isRemembered &&
-        (failed.code == NET_NO_PLACE || failed.code == NET_NOT_ALLOWED || failed.code == NET_NO_HALL))
+        (failed.code == NET_DESTINATION_UNAVAILABLE || failed.code == NET_TRAVEL_NOT_ALLOWED ||
+         failed.code == NET_NO_GUILD_HALL))
         return Travel(Target::ToMap(0), 0);
     UiErrorShowTravel(Id(), CHILD_TRAVEL_ERROR, failed);
 }
@@ -561,15 +562,15 @@ void CGame::OnTravelFailed(const TravelFailed & failed) {
 void CGame::CancelTravel() {
     MissionCliCancelTravel();
     EndWay();
-    FrameBroadcast(TravelEnded{});
+    FrameBroadcast(TravelAborted{});
 }
 
 // --- the world ----------------------------------------------------------------------------------------
 
-static UiPlayRecord RecordOf(const char16_t * name) {
+static UiPlayerCharacter RecordOf(const char16_t * name) {
     CharacterSummary known;
     GcGetCharacterByName(name, &known);
-    UiPlayRecord player = {
+    UiPlayerCharacter player = {
         .key = known.key, .summaryBytes = known.summaryBytes, .friendStatus = PLAYS_AS_USUAL};
     StrCopy(player.name, name, ArrayLength(player.name));
     MemCopy(player.summary, known.summary, sizeof player.summary);
@@ -584,18 +585,18 @@ void CGame::ForgetCharacter() {
 }
 
 // From here on he plays this character, whatever way leads him into the world.
-void CGame::Become(const UiPlayRecord & player) {
+void CGame::Become(const UiPlayerCharacter & player) {
     MissionCliSetAccountKey(m_login.account);
     if (StrCmpI(player.name, MissionCliGetCharacterName())) ForgetCharacter();
     MissionCliSetCharacterName(player.name);
-    FrameBroadcast(PlayReset{true, 0});
+    FrameBroadcast(PlayStateChanged{true, 0});
     FriendSetStatus(player.friendStatus == PLAYS_AS_USUAL ? FRIEND_ONLINE
                                                           : static_cast<FriendStatus>(player.friendStatus));
     m_summary = {};
     CharSummaryRead(player.summaryBytes, player.summary, &m_summary);
 }
 
-void CGame::Enter(const UiPlayRecord & player, u32 map) {
+void CGame::Enter(const UiPlayerCharacter & player, u32 map) {
     constexpr u32 CLOSED_TYPE = 21;  // of maps that nobody enters this way
     Become(player);
     Target target = FirstTarget(map);
@@ -633,7 +634,7 @@ void CGame::OnMapLoad(MapLoad & load) {
     FrameUnsubscribe<FrameMsgTime>(Id());
     DnSetMode(DN_MODE_MAP_LOAD);
     SndStopAll(FADE_MS);
-    HostBeforeRest();  // this lasts: he shall see the loading screen meanwhile
+    HostRunDeferred();  // this lasts: he shall see the loading screen meanwhile
     // A newer one may be on its way just now, and the old one gone.
     load.isLoaded = FileExists(nullptr, load.file) && MapCreate(FilePath(load.file), nullptr, 0);
     if (!load.isLoaded) return;
@@ -662,12 +663,12 @@ void CGame::ShowFirst(const MapLoad & load) {
 }
 
 void CGame::OnPlayerThere() {
-    if (Living(CHILD_VIEW)) return;
+    if (LiveChild(CHILD_VIEW)) return;
     EndWay();
     for (u32 child = CHILD_ACCOUNT_CREATE; child <= CHILD_REGION; ++child) Drop(child);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_VIEW, GmViewProc, &m_connectFlags), -1);
     if (!(m_connectFlags & CONNECT_NO_LOADING)) {
-        if (Living(CHILD_LOADING))
+        if (LiveChild(CHILD_LOADING))
             LdFrameFadeOut(Child(CHILD_LOADING));
         else
             LogMsg(LOG_ERROR, "The player came without a loading screen (%u)", m_connectFlags);
@@ -689,14 +690,14 @@ void CGame::RememberDistrict() {
     PrefSetValue(PREF_VALUE_DISTRICT_OWN_LANGUAGE_2, static_cast<u32>(territory));
 }
 
-void CGame::OnSceneBegan() {
+void CGame::OnCinematicBegan() {
     if (m_connectFlags & CONNECT_NO_LOADING && Child(CHILD_LOADING)) LdFrameFadeOut(Child(CHILD_LOADING));
 }
 
 void CGame::OnGameLeft(const GameLeft & left) {
     constexpr u32 TEXT_LOST = 47342;
-    const bool isMaking = Living(CHILD_CHAR_CREATE), isMade = isMaking && m_way == Way::INTO_WORLD;
-    const bool isLoading = Living(CHILD_LOADING) && !Living(CHILD_VIEW);  // else it is just fading away
+    const bool isMaking = LiveChild(CHILD_CHAR_CREATE), isMade = isMaking && m_way == Way::INTO_WORLD;
+    const bool isLoading = LiveChild(CHILD_LOADING) && !LiveChild(CHILD_VIEW);  // else it is just fading away
     Drop(CHILD_VIEW);
     DistrictCountsExpire();
     LeaveWorld();
@@ -723,8 +724,8 @@ void CGame::LeaveWorld() {
     GrFontPurgeRanges();
 }
 
-void CGame::OnLeaveAsked(const LeaveAsked & leave) {
-    if (Living(CHILD_VIEW) || Living(CHILD_CHAR_CREATE))
+void CGame::OnLeaveAsked(const LeaveRequested & leave) {
+    if (LiveChild(CHILD_VIEW) || LiveChild(CHILD_CHAR_CREATE))
         SetOut(leave.toCharSelect ? Way::TO_CHARACTERS : Way::TO_LOGIN);
     else if (m_way != Way::NOWHERE)
         CancelTravel();
@@ -760,7 +761,7 @@ void CGame::SendSummary(u32 map, u32 location) {
                      !GuildCliGetHallKey(&now.hall.bytes));
     if (!CharSummaryUpdate(&m_summary, now, now.map < MISSIONS && !isGuest)) return;
     CharacterSummary stored;
-    u8 bytes[SUMMARY_BYTES];
+    u8 bytes[CHARACTER_SUMMARY_BYTES];
     if (GcGetCharacterByName(nullptr, &stored))
         GcSendCharacterSummary(stored.name, stored.key, CharSummaryWrite(m_summary, bytes), bytes);
 }

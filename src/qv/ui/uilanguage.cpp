@@ -46,8 +46,8 @@ static bool IsWhole(u32 language) {
 
 static void ReadWhole() {
     s_whole.clear();
-    if (!FileExists(nullptr, CONST_WHOLE_LANGUAGES_FILE)) return;
-    const HandleOwner<HFile> file(FileOpenId(CONST_WHOLE_LANGUAGES_FILE, FILE_OPEN_READ));
+    if (!FileExists(nullptr, CONST_COMPLETE_LANGUAGES_FILE)) return;
+    const HandleOwner<HFile> file(FileOpenId(CONST_COMPLETE_LANGUAGES_FILE, FILE_OPEN_READ));
     u32 bytes = 0;
     const auto * languages = static_cast<const u8 *>(file ? FileLock(file, &bytes) : nullptr);
     s_whole.assign(languages, languages + bytes);
@@ -131,7 +131,7 @@ void UiLanguageResetToDefault() {
 
 static void ShowText(u32 language, u32 fonts) {  // 0: its own
     TextSetLanguage(static_cast<TextLanguage>(language));
-    FrameSetLanguage(language, FRAME_LANGUAGE_BY_KEY | fonts);
+    FrameSetLanguage(language, FRAME_LANGUAGE_TEMPORARY | fonts);
 }
 
 static void SetAlternate(u32 language, UiLanguageUse use) {
@@ -170,6 +170,6 @@ void UiLanguageAlternateKeyUp() {
 // --- texts --------------------------------------------------------------------------------------------
 
 void UiLanguageInitText() {
-    UiTextRegisterFiles([](u32 fileId) { DnRequestFiles(1, &fileId, DN_REQUEST_FIRST); });
+    UiTextRegisterFiles([](u32 fileId) { DnRequestFiles(1, &fileId, DN_REQUEST_HIGH_PRIORITY); });
     ReadWhole();
 }

@@ -10,7 +10,7 @@ FrameId UiMessageCreate(FrameId parent, u32 childCode, u32 styles, const CodedCh
                 {DLGMSG_BTN_CANCEL, TEXT_CANCEL},
                 {DLGMSG_BTN_YES, TEXT_YES},
                 {DLGMSG_BTN_NO, TEXT_NO}};
-    if (const FrameId former = FrameGetChild(parent, childCode)) FrameDestroy(former);
+    if (const FrameId previous = FrameGetChild(parent, childCode)) FrameDestroy(previous);
     const FrameId box = FrameCreate(parent, styles, childCode, UiCtlDlgMsgProc, text);
     if (!box) return FRAME_NONE;
     FrameSubclass(box, UiCtlDlgProc);

@@ -1,5 +1,5 @@
 // uimessage.h - a message box (dlgmsg.h) in the game's window frame, whose buttons say what they usually say.
-// It takes the place of a former one with the same code.
+// It takes the place of a previous one with the same code.
 //
 //     UiMessageCreate(Id(), CHILD_REFUSED, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, TextEncode(TEXT_REFUSED));
 #pragma once

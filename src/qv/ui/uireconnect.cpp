@@ -28,7 +28,7 @@ const CodedChar * UiCountdown::Text() const {
 
 namespace {
 
-class CReconnect : public UiCtlLaidOut {
+class CReconnect : public UiCtlLayoutPanel {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         query.baseProc = UiCtlDlgProc;

@@ -105,7 +105,7 @@ private:
 
     void BeginGame();
     void EndGame();
-    void OnPlayReset(const PlayReset & reset);
+    void OnPlayStateChanged(const PlayStateChanged & reset);
     void OnKeyUp(const FrameMsgKeyUp & msg);
     void ToggleUi();
     void ShowWhatIsAsked() {
@@ -119,9 +119,9 @@ private:
     void ShowRating();
     void TellPlayed();
 
-    void AskPage(const UiOpenPage & page);
+    void AskPage(const UiOpenUrlRequest & page);
     void OpenPage();
-    void RefusePage() { FrameBroadcast(PageRefused{m_page.c_str()}); }
+    void RefusePage() { FrameBroadcast(UrlRefused{m_page.c_str()}); }
     void LaunchPage(const char * url);
     void ShowAddress(const char * url);
     PrefFlag PageWarning() const {
@@ -131,7 +131,7 @@ private:
 
     void ShowNotice(const AccountNoticeSet & notice);
     void AcceptNotice();
-    void TellNotice(AccountNoticeAsk & ask) { ask.value = m_notice; }
+    void TellNotice(AccountNoticeQuery & ask) { ask.value = m_notice; }
 
     void LeaveFullScreen();
     void Exit() { EventQuit(); }
@@ -180,8 +180,8 @@ void CRoot::OnCreate(FrameParam) {
     OsSetAppInfo(FileExists(nullptr, FILE_OF_TESTERS));
     LoadSharedArt();
     // A question that one has not understood, or an error, is what these two are for.
-    for (const u32 key : {CONST_KEY_SCREENSHOT, CONST_KEY_LANGUAGE})
-        FrameRegisterKey(Id(), key, FRAME_KEY_PRIORITY | FRAME_KEY_ANY_MODIFIERS | FRAME_KEY_OVER_MODAL);
+    for (const u32 key : {CONST_KEY_SCREENSHOT, CONST_KEY_ALTERNATE_LANGUAGE})
+        FrameRegisterKey(Id(), key, FRAME_KEY_PRIORITY | FRAME_KEY_ANY_MODIFIERS | FRAME_KEY_DURING_MODAL);
     FrameRegisterKey(Id(), 'H', FRAME_KEY_PRIORITY | FRAME_KEY_CTRL | FRAME_KEY_SHIFT);
     FrameRegisterKey(Id(), KEY_F10, FRAME_KEY_PRIORITY | FRAME_KEY_SHIFT);
     DnStatSetAllowed(true);
@@ -202,17 +202,17 @@ void CRoot::OnDestroy() {
 }
 
 void CRoot::ListenToScreens() {
-    Listen<ControlTaken>(&CRoot::BeginGame);
+    Listen<PlayerControlGained>(&CRoot::BeginGame);
     Listen<MarkerFocused>(&CRoot::BeginGame);
-    Listen<LeaveAsked>(&CRoot::EndGame);
+    Listen<LeaveRequested>(&CRoot::EndGame);
     Listen<PlayEnded>(&CRoot::EndGame);
-    Listen<PlayReset>(&CRoot::OnPlayReset);
-    Listen<LoginWaits>(&CRoot::ShowRatingSoon);
-    Listen<LoginWaitsNoMore>(&CRoot::ShowNoRating);
-    Listen<UiOpenPage>(&CRoot::AskPage);
+    Listen<PlayStateChanged>(&CRoot::OnPlayStateChanged);
+    Listen<CharSelectEntered>(&CRoot::ShowRatingSoon);
+    Listen<LoginScreenEntered>(&CRoot::ShowNoRating);
+    Listen<UiOpenUrlRequest>(&CRoot::AskPage);
     Listen<AccountNoticeSet>(&CRoot::ShowNotice);
-    Listen<AccountNoticeAsk>(&CRoot::TellNotice);
-    Listen<ModalCame>(&CRoot::ShowWhatIsAsked);
+    Listen<AccountNoticeQuery>(&CRoot::TellNotice);
+    Listen<ModalOpened>(&CRoot::ShowWhatIsAsked);
     Listen<FrameMsgScreenSize>(&CRoot::ScaleToScreen);
     Handle<FrameMsgKeyUp>(&CRoot::OnKeyUp);
     Handle<FrameMsgAfterRender>(&CRoot::Capture);
@@ -235,7 +235,7 @@ void CRoot::ListenToChat() {
     Listen<ChatPlayerLine>(&CRoot::LogLine<ChatPlayerLine>);
 }
 
-void CRoot::OnPlayReset(const PlayReset & reset) {
+void CRoot::OnPlayStateChanged(const PlayStateChanged & reset) {
     constexpr f32 PLAYED_SECONDS = 300;
     FrameKillTimer(Id(), TIMER_PLAYED);
     const bool isPlaying = reset.isPlaying || reset.value;
@@ -272,7 +272,7 @@ void CRoot::OnKeyDown(const FrameMsgKeyDown & msg) {
     switch (msg.key.key) {
     case KEY_F10: return UiGraphsToggle();
     case 'H': return ToggleUi();
-    case CONST_KEY_LANGUAGE: return UiLanguageAlternateKeyDown();
+    case CONST_KEY_ALTERNATE_LANGUAGE: return UiLanguageAlternateKeyDown();
     case CONST_KEY_SCREENSHOT:
         UiScreenshotBegin(!(msg.key.modifiers & FRAME_MODIFIER_SHIFT));
         FrameSubscribe<FrameMsgAfterRender>(Id());
@@ -281,7 +281,7 @@ void CRoot::OnKeyDown(const FrameMsgKeyDown & msg) {
 }
 
 void CRoot::OnKeyUp(const FrameMsgKeyUp & msg) {
-    if (msg.key.key == CONST_KEY_LANGUAGE) UiLanguageAlternateKeyUp();
+    if (msg.key.key == CONST_KEY_ALTERNATE_LANGUAGE) UiLanguageAlternateKeyUp();
 }
 
 void CRoot::ToggleUi() {
@@ -308,11 +308,12 @@ void CRoot::OnSize(const FrameMsgSize &) {
         FrameShow(Child(button), isFull || borderless);
     if (!width || !height || mode == GR_MODE_HIDDEN) return;  // nothing that the player has chosen
     // The first mode may have been that of a switch, for this time.
-    const GrMode former = std::exchange(m_mode, mode);
-    if (former != GR_MODE_HIDDEN && former != mode) PrefSetFlag(PREF_FLAG_WINDOWED, mode == GR_MODE_WINDOWED);
+    const GrMode previous = std::exchange(m_mode, mode);
+    if (previous != GR_MODE_HIDDEN && previous != mode)
+        PrefSetFlag(PREF_FLAG_WINDOWED, mode == GR_MODE_WINDOWED);
     if (!isFull) PrefSetValue(PREF_VALUE_SCREEN_BORDERLESS, borderless);
     const HostMonitor first = HostMonitorPrimary();
-    const bool isOnFirst = HostMonitorOf(GrDeviceGetWindow(nullptr)).id == first.id;
+    const bool isOnFirst = HostMonitorFromWindow(GrDeviceGetWindow(nullptr)).id == first.id;
     if (isFull ? !isOnFirst : borderless) return;  // as large as the monitor: no size that he has given it
     const bool isDesktops = isFull && Coord2i{static_cast<i32>(width), static_cast<i32>(height)} ==
                                           Coord2i{first.rect.Width(), first.rect.Height()};
@@ -365,7 +366,7 @@ bool IsUnwritten(std::string_view url) {
     return url.substr(0, url.find_first_of("/?#", SCHEME.size())).ends_with(".invalid");
 }
 
-void CRoot::AskPage(const UiOpenPage & page) {
+void CRoot::AskPage(const UiOpenUrlRequest & page) {
     constexpr TextId TEXT_ASK{68604}, TEXT_WIKI{69099}, TEXT_NOT_WRITTEN{68607}, TEXT_NOT_AGAIN{68605};
     if (!VERIFY(page.url && *page.url)) return;
     m_page = page.url;
@@ -397,7 +398,7 @@ void CRoot::ShowAddress(const char * url) {
 void CRoot::LaunchPage(const char * url) {
     if (GrDeviceGetMode(nullptr) == GR_MODE_FULL_SCREEN) Minimize();
     if (!UrlOpenString(url)) ShowAddress(url);
-    FrameBroadcast(PageOpened{url});
+    FrameBroadcast(UrlOpened{url});
 }
 
 // --- what an account must know before it goes on
@@ -413,7 +414,7 @@ void CRoot::ShowNotice(const AccountNoticeSet & notice) {
 void CRoot::AcceptNotice() {
     m_notice = 1;
     MissionCliResetChapterMasks();
-    FrameBroadcast(LeaveAsked{true});
+    FrameBroadcast(LeaveRequested{true});
 }
 
 }  // namespace

@@ -14,14 +14,14 @@
 
 namespace {
 
-constexpr u32 KEYS[] = {CONST_KEY_OPEN_CUSTOMIZE, CONST_KEY_OPEN_OPTIONS, CONST_KEY_LOG_OUT};
+constexpr u32 KEYS[] = {CONST_KEY_CUSTOMIZE_LAYOUT, CONST_KEY_OPEN_OPTIONS, CONST_KEY_LOG_OUT};
 
 class CRootKeys : public UiCtlInstance {
 public:
     void OnCreate(FrameParam) override {
         for (const u32 key : KEYS) FrameRegisterKey(Id(), key, FRAME_KEY_ANY_MODIFIERS);
         Listen<TravelBegan>(&CRootKeys::CloseAll);
-        Listen<QuitAsk>(&CRootKeys::AskToLeave);
+        Listen<QuitRequest>(&CRootKeys::AskToLeave);
         Listen<OptionsOpen>(&CRootKeys::ToggleOptions);
         When<ChildDestroying>(CHILD_OPTIONS, &CRootKeys::GiveFocusBack);
         When<DlgYes>(CHILD_LEAVE, &CRootKeys::LogOut);
@@ -29,7 +29,7 @@ public:
     }
     void OnKeyDown(const FrameMsgKeyDown & msg) override {
         switch (msg.key.key) {
-        case CONST_KEY_OPEN_CUSTOMIZE:
+        case CONST_KEY_CUSTOMIZE_LAYOUT:
             if (UiGetState() == UI_STATE_GAME) ToggleOptionsAt(DLG_OPTIONS_CUSTOMIZE);
             return;
         case CONST_KEY_OPEN_OPTIONS: return ToggleOptions();
@@ -58,7 +58,8 @@ private:
         constexpr TextId TEXT_LEAVE{1145};
         const CodedChar * const text = TextEncode(TEXT_LEAVE);
         if (UiGetState() != UI_STATE_GAME || MissionCliGetMap() != MISSION_MAP_GAME) return text;
-        return UiWarnOfLoss(text, ConstMissionGet(MissionCliGetOwnMapId()).flags & MISSION_NOT_REMEMBERED);
+        return UiPrependLossWarning(text,
+                                    ConstMissionGet(MissionCliGetOwnMapId()).flags & MISSION_NOT_REMEMBERED);
     }
 
     // In the world he can also go back to his characters.
@@ -82,7 +83,7 @@ private:
         if (!IsWhereOneCanLeave()) return;
         if (toCharSelect) MissionCliResetChapterMasks();
         Drop(CHILD_OPTIONS);
-        FrameBroadcast(LeaveAsked{toCharSelect});
+        FrameBroadcast(LeaveRequested{toCharSelect});
     }
 
     void ToggleOptions() { ToggleOptionsAt(0); }

@@ -84,7 +84,7 @@ static u32 Save(void *) {
 
 static void Tell() {
     constexpr TextId TEXT_SAVED{1862}, TEXT_FAILED{1863};
-    if (s_picture.isSaved) return ChatPostFile(TEXT_SAVED, s_picture.path);
+    if (s_picture.isSaved) return ChatPostFileNotice(TEXT_SAVED, s_picture.path);
     CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_FAILED));
 }
 void UiScreenshotTellAgain() {
@@ -138,7 +138,7 @@ static u32 NumberOf(const char16_t * path) {  // "qv012.jpg": 12; NUMBERS for an
 // Behind the last one, so that they lie in order; from the first gap on only when the numbers have run out.
 bool UiScreenshotMakePath(char16_t (&path)[MAX_PATH]) {
     char16_t folder[MAX_PATH], name[16];
-    TArray<PathFound> found;
+    TArray<PathFindResult> found;
     bool isUsed[NUMBERS] = {true};
     u32 number = 0;
     InGetUserDataPath(folder, MAX_PATH);
@@ -147,7 +147,7 @@ bool UiScreenshotMakePath(char16_t (&path)[MAX_PATH]) {
     if (result != PATH_CREATED && result != PATH_CREATE_EXISTS) return false;
     PathCombine(path, folder, u"qv???.???", MAX_PATH);
     PathFindFiles(&found, path, PATH_FIND_FILES);
-    for (const PathFound & file : found)
+    for (const PathFindResult & file : found)
         if (const u32 used = NumberOf(file.path); used < NUMBERS) {
             isUsed[used] = true;
             number = std::max(number, used);

@@ -19,7 +19,7 @@ void UiSetDeviceMetric(GrMetric metric, u32 value) {
 // milliseconds: just at the display's rate, frames would miss their turn.
 static void FitFrameRate(bool isSynced) {
     constexpr u32 USUAL_REFRESH = 60;
-    const u32 reported = HostMonitorOf(GrDeviceGetWindow(nullptr)).refreshRate;
+    const u32 reported = HostMonitorFromWindow(GrDeviceGetWindow(nullptr)).refreshRate;
     const u32 refresh = reported ? reported : USUAL_REFRESH, cap = isSynced ? refresh + refresh / 8 : 0;
     if (GrDeviceGetParam(nullptr, GR_MODE_WINDOWED, GR_METRIC_FRAME_RATE_CAP) != cap)
         UiSetDeviceMetric(GR_METRIC_FRAME_RATE_CAP, cap);

@@ -26,10 +26,10 @@ enum UiSetting : u32 {
     UI_SETTING_VOLUME_DIALOG,
     UI_SETTING_VOLUME_UI,
     UI_SETTING_SOUND_QUALITY,
-    UI_SETTING_SOUND_ALWAYS,  // also while another program has the focus
+    UI_SETTING_SOUND_IN_BACKGROUND,  // also while another program has the focus
     UI_SETTING_SOUND_STEREO,
     UI_SETTING_SOUND_HARDWARE,
-    UI_SETTING_SOUND_ROOMS,
+    UI_SETTING_SOUND_REVERB,
     UI_SETTING_CAMERA_FOV,      // degrees
     UI_SETTING_CAMERA_TURNING,  // percent of the usual speed
     UI_SETTING_TERM,

@@ -56,7 +56,7 @@ static bool Refuse(const char * why, HelpPage help) {
 }
 
 static bool RefuseDriver() {
-    const char * lacks = HostDriverLacks();
+    const char * lacks = HostMissingDriverFeature();
     const std::string why = std::string("The game cannot draw here: it needs a graphics driver with ") +
                             (lacks ? lacks : "OpenGL 3.3 or later") +
                             ". If it was updated just now, restart the machine first. Without such a card, "
@@ -84,10 +84,11 @@ static HostMonitor s_monitor;  // that shows the window
 
 // What the player has chosen is one of the first monitor's sizes. On another one a full screen is as large as that.
 void UiFitMonitor() {
-    const HostMonitor monitor = HostMonitorOf(GrDeviceGetWindow(nullptr));
-    const HostMonitor former = std::exchange(s_monitor, monitor);
+    const HostMonitor monitor = HostMonitorFromWindow(GrDeviceGetWindow(nullptr));
+    const HostMonitor previous = std::exchange(s_monitor, monitor);
     // Another one may have come in its place.
-    if (former.id == monitor.id && former.rect == monitor.rect && former.refreshRate == monitor.refreshRate)
+    if (previous.id == monitor.id && previous.rect == monitor.rect &&
+        previous.refreshRate == monitor.refreshRate)
         return;
     const Coord2u own = {static_cast<u32>(monitor.rect.Width()), static_cast<u32>(monitor.rect.Height())};
     const Coord2u display = monitor.id == HostMonitorPrimary().id ? ChosenDisplay(false) : own;
@@ -241,8 +242,8 @@ static void ApplySoundSettings() {
     UiSettingApply(UI_SETTING_SOUND_QUALITY, s_record.soundQuality);
     UiSettingApply(UI_SETTING_SOUND_STEREO, s_record.soundOptimizeStereo);
     UiSettingApply(UI_SETTING_SOUND_HARDWARE, s_record.soundHardware3d);
-    UiSettingApply(UI_SETTING_SOUND_ROOMS, s_record.soundEax);
-    UiSettingApply(UI_SETTING_SOUND_ALWAYS, s_record.soundGlobalFocus);
+    UiSettingApply(UI_SETTING_SOUND_REVERB, s_record.soundEax);
+    UiSettingApply(UI_SETTING_SOUND_IN_BACKGROUND, s_record.soundGlobalFocus);
 }
 
 static void RegisterTexts() {
@@ -271,8 +272,8 @@ bool UiInitialize(const StartRecord & record) {
     UiContextCreate();
     s_record = record;
     if (!FileExists(nullptr, FORMS_FILE)) {
-        AlertRefuseStart("Some of the game's content is missing or damaged.\n\nDelete Qv.dat beside the "
-                         "program, and start the game again: it then gets its content anew.");
+        AlertStartupError("Some of the game's content is missing or damaged.\n\nDelete Qv.dat beside the "
+                          "program, and start the game again: it then gets its content anew.");
         EventQuit();
         return false;
     }
@@ -285,14 +286,14 @@ bool UiInitialize(const StartRecord & record) {
         return false;
     }
     UiFitMonitor();
-    HostWindowSetLeast(GrDeviceGetWindow(device), 800, 600);  // below it windows have no room
-    EventSetHandler(EVENT_DEVICE_RESET_WANTED, OnDriverError);
+    HostWindowSetMinSize(GrDeviceGetWindow(device), 800, 600);  // below it windows have no room
+    EventSetHandler(EVENT_DEVICE_RESET_REQUESTED, OnDriverError);
     constexpr u32 SHADER_CAPS = 0xC08000;
     if (ParamGetFlag(PARAM_FLAG_NO_SHADERS)) GrDeviceDisableCaps(device, SHADER_CAPS);
 
     FrameInit(device);
     UiLanguageInitText();
-    GrTextureRegisterDownloads(DnMayBring);
+    GrTextureRegisterDownloads(DnCanDownload);
     ChooseLanguages();
     if (ParamGetFlag(PARAM_FLAG_NO_UI)) {
         FrameShowUi(false);
@@ -315,7 +316,7 @@ void UiCreateRoot() {
 void UiShutdown() {
     if (!UiContextGet()) return;
     CtlTextMlSetBulletArt({});
-    EventRemoveHandler(EVENT_DEVICE_RESET_WANTED, OnDriverError);
+    EventRemoveHandler(EVENT_DEVICE_RESET_REQUESTED, OnDriverError);
     PostProcessStop();
     FrameShutdown();
     UiContextDestroy();

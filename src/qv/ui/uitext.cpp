@@ -52,13 +52,13 @@ static u32 LinesOfScreen() {
 static u32 ScaleOfScreen() {
     constexpr u32 USUAL_LINES = 1200, BODY = 0;
     u32 scale = 0;
-    while (scale + CONST_FONT_CHOICES < CONST_FONT_SCALES &&
+    while (scale + CONST_FONT_SIZE_OPTIONS < CONST_FONT_SCALES &&
            ConstFontHeight(BODY, scale + 1) * USUAL_LINES <= ConstFontHeight(BODY, 0) * LinesOfScreen())
         ++scale;
     return scale;
 }
 
-bool UiTextHasChoice() {
+bool UiTextHasSizeChoice() {
     constexpr u32 SMALL_WIDTH = 800, SMALL_HEIGHT = 600;
     return GrDeviceGetMetric(nullptr, GR_METRIC_CX) > SMALL_WIDTH &&
            GrDeviceGetMetric(nullptr, GR_METRIC_CY) > SMALL_HEIGHT;
@@ -74,12 +74,12 @@ static bool LacksRoom() {
 
 void UiTextFitScreen() {
     constexpr i32 SMALLEST = -1;
-    i32 size =
-        UiTextHasChoice() ? PrefGetEnum(PREF_ENUM_UI_SCALE) + static_cast<i32>(ScaleOfScreen()) : SMALLEST;
+    i32 size = UiTextHasSizeChoice() ? PrefGetEnum(PREF_ENUM_UI_SCALE) + static_cast<i32>(ScaleOfScreen())
+                                     : SMALLEST;
     if (size != FrameGetTextSize()) FrameSetTextSize(size);
     while (size > 0 && LacksRoom()) FrameSetTextSize(--size);
 }
 
-f32 UiTextGetScreenGrowth() {
+f32 UiTextGetScreenScale() {
     return static_cast<f32>(ConstFontHeight(0, ScaleOfScreen())) / static_cast<f32>(ConstFontHeight(0, 0));
 }

@@ -10,6 +10,6 @@ void UiTextRegisterFiles(TextDownloadProc download);  // asked for each file of 
 
 // Texts, and all that is as large as they, have the size that the player has chosen. Beyond the usual screens they grow
 // with theirs; on a small one they are no larger than leaves room for the windows.
-void UiTextFitScreen();       // to be called when either changes
-bool UiTextHasChoice();       // false: the screen is small
-f32 UiTextGetScreenGrowth();  // how much the screen alone adds: 1 on a usual one
+void UiTextFitScreen();      // to be called when either changes
+bool UiTextHasSizeChoice();  // false: the screen is small
+f32 UiTextGetScreenScale();  // how much the screen alone adds: 1 on a usual one

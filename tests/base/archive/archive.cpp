@@ -128,7 +128,7 @@ TEST(Archive, HoldsBackWhoWritesFasterThanTheDisk) {
 }
 
 // Records that end in their own checksum all have the same one, and one that is saved again and again comes to
-// lie where it lay before: until the disk has the new one, the former passes for it.
+// lie where it lay before: until the disk has the new one, the previous passes for it.
 TEST(Archive, ReadsWhatWasWrittenLastAlsoWhenChecksumsAgree) {
     MemOps disk;
     TestArchive archive;
@@ -301,8 +301,8 @@ TEST(Archive, GoesOnWhenTheDiskHasRoomAgain) {
                     disk.FailFrom(0);
                     StillClock::s_ms += LATER_MS;
                 }
-                ASSERT_TRUE(!ExeArchiveIsStuck(archive) || i < CHANGES);
-                const u32 losses = ExeArchiveGetLosses(archive);
+                ASSERT_TRUE(!ExeArchiveIsWriteBlocked(archive) || i < CHANGES);
+                const u32 losses = ExeArchiveGetRollbackCount(archive);
                 if (std::exchange(known, losses) != losses) {
                     const auto at = std::find(states.begin(), states.end(), ReadState(archive, RANDOM_IDS));
                     ASSERT_TRUE(at != states.end());
@@ -405,11 +405,11 @@ TEST(Archive, RestsBetweenCommitsWhenItIsLarge) {
     ArchiveSetAutoCommit(store, true);
     FinishCommit(store);
     disk = {};
-    ArchiveOnRested(store);
+    ArchiveOnCommitDelayEnd(store);
     for (u32 id = 1; id < 50; ++id) write(id, 1000);
     EXPECT_EQ(disk.commits, 1u);
     EXPECT_EQ(disk.rests, 1u);
-    ArchiveOnRested(store);
+    ArchiveOnCommitDelayEnd(store);
     FinishCommit(store);
     EXPECT_EQ(disk.commits, 2u);
     EXPECT_FALSE(store->dirty);

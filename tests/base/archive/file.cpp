@@ -237,7 +237,7 @@ TEST(File, AnOrderedWriteNeverLosesTheTail) {
 
     HFile file = FileOpen(TEXT_PATH, FILE_OPEN_WRITE);
     EXPECT_TRUE(FileWrite(file, "abc", 3));
-    EXPECT_EQ(DiskLog(&disk), "w0+3 ");  // without order or a flush, the former tail goes at the end
+    EXPECT_EQ(DiskLog(&disk), "w0+3 ");  // without order or a flush, the previous tail goes at the end
     HandleClose(file);
     EXPECT_EQ(DiskLog(&disk), "s3 ");
     EXPECT_EQ(disk.File(TEXT_PATH).Content(), (Bytes{'a', 'b', 'c'}));

@@ -176,7 +176,7 @@ TEST(ArchiveSalvage, ACutTableKeepsItsBeginning) {
     for (const auto & [key, content] : left) ASSERT_EQ(content, filled.contents.at(key));
 }
 
-// A table of a former archive in the same file must not come back, however often that one was committed.
+// A table of a previous archive in the same file must not come back, however often that one was committed.
 TEST(ArchiveSalvage, ANewStartIsNewerThanWhatLiesAround) {
     MemOps disk;
     {

@@ -142,20 +142,20 @@ TEST(Compression, TheLongestCodes) {
         writer.Write(CMP_METHOD_DICT, 4);
         writer.Write(0, 4);  // the shortest match has one byte
         const HuffEncodeTable symbols =
-            WriteLopsidedCode(CMP_SYMBOL_WINDOW + LENGTH_CODE, KINDS, CMP_SYMBOL_DELTA, &writer);
+            WriteLopsidedCode(CMP_FIRST_WINDOW_SYMBOL + LENGTH_CODE, KINDS, CMP_FIRST_DELTA_SYMBOL, &writer);
         const HuffEncodeTable distances =
             WriteLopsidedCode(DISTANCE_CODE, CMP_DISTANCE_CODES - 1, CMP_DISTANCE_CODES, &writer);
-        ASSERT_EQ(symbols.codes[CMP_SYMBOL_WINDOW + LENGTH_CODE].bitCount, HUFF_MAX_BITS);
+        ASSERT_EQ(symbols.codes[CMP_FIRST_WINDOW_SYMBOL + LENGTH_CODE].bitCount, HUFF_MAX_BITS);
         writer.Write(0, 4);  // the smallest block
         for (u32 i = 0; i < LITERALS + shift; ++i) {
             expected.push_back(static_cast<u8>(i < LITERALS ? i % KINDS : KINDS - 1));
             HuffWriteSymbol(symbols, &writer, expected.back());
         }
         for (u32 match = 0; match < 3; ++match) {
-            HuffWriteSymbol(symbols, &writer, CMP_SYMBOL_WINDOW + LENGTH_CODE);
-            writer.Write(LENGTH_EXTRA, CMP_LENGTH_EXTRA[LENGTH_CODE]);
+            HuffWriteSymbol(symbols, &writer, CMP_FIRST_WINDOW_SYMBOL + LENGTH_CODE);
+            writer.Write(LENGTH_EXTRA, CMP_LENGTH_EXTRA_BITS[LENGTH_CODE]);
             HuffWriteSymbol(distances, &writer, DISTANCE_CODE);
-            writer.Write(DISTANCE_EXTRA, CmpDistanceExtra(DISTANCE_CODE));
+            writer.Write(DISTANCE_EXTRA, CmpDistanceExtraBits(DISTANCE_CODE));
             for (u32 left = 1 + CMP_LENGTH_BASE[LENGTH_CODE] + LENGTH_EXTRA; left; --left)
                 expected.push_back(*(expected.end() - (1 + CmpDistanceBase(DISTANCE_CODE) + DISTANCE_EXTRA)));
         }

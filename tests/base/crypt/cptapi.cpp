@@ -57,7 +57,7 @@ TEST(Sha, KnownDigests) {
          "13f05a0b594787f5ecd315edc96141bd3243203d1b7d4f0836f37308b276ba98"},
     };
     for (const bool plain : {false, true}) {
-        ShaSetPlainOnly(plain);
+        ShaSetSoftwareOnly(plain);
         for (const Case & test : cases) {
             EXPECT_EQ(Hash(CRYPT_SHA1, test.data), test.sha1) << test.data.size();
             EXPECT_EQ(Hash(CRYPT_SHA256, test.data), test.sha256) << test.data.size();

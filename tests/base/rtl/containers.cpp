@@ -395,7 +395,7 @@ TEST(PriQ, AgreesWithSort) {
     std::vector<u32> keys(2000);
     for (u32 & key : keys) key = 0xFFFFFF00 + random.Below(512);  // times across the wrap
     PriQAgreesWithSort<PriQTime>(keys);
-    PriQAgreesWithSort<PriQLargest>(keys);
+    PriQAgreesWithSort<PriQMaxU32>(keys);
 }
 
 // Timers of one time and paths of one cost come out in this order on every machine.

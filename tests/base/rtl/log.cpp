@@ -46,7 +46,7 @@ TEST(Log, ReadersAgreeWithAModel) {
             }
         } else if (action == 4 && readers.size() < 4) {
             const bool all = random.OneIn(2);
-            readers.push_back({LogQueueOpen(all ? LOG_QUEUE_KEPT : 0), all ? first : end});
+            readers.push_back({LogQueueOpen(all ? LOG_QUEUE_FROM_OLDEST : 0), all ? first : end});
         } else if (action == 5 && readers.size() > 1) {
             LogQueueClose(readers.back().reader);
             readers.pop_back();
@@ -61,7 +61,7 @@ TEST(Log, ReadersAgreeWithAModel) {
     }
     for (const Reader & reader : readers) LogQueueClose(reader.reader);
 
-    LogReader * later = LogQueueOpen(LOG_QUEUE_KEPT);
+    LogReader * later = LogQueueOpen(LOG_QUEUE_FROM_OLDEST);
     EXPECT_EQ(ReadLine(later), u"(none)") << "nothing is kept while nobody reads";
     LogQueueClose(later);
 }
@@ -79,12 +79,12 @@ TEST(Log, CutsLongLinesAndTakesTextAsItIs) {
 // A check that fails in every frame must not push all else out of the log.
 TEST(Log, AFailedVerifyIsWrittenOnceAPlace) {
     LogReader * reader = LogQueueOpen(0);
-    const VerifyHook former = VerifySetHook(LogVerify, false);
+    const VerifyHook previous = VerifySetHook(LogVerify, false);
     for (u32 frame = 0; frame < 3; ++frame) {
         EXPECT_FALSE(VERIFY(frame > 7));
         EXPECT_FALSE(VERIFY(frame > 8));
     }
-    VerifySetHook(former, true);
+    VerifySetHook(previous, true);
     EXPECT_TRUE(ReadLine(reader).ends_with(u"): frame > 7"));
     EXPECT_TRUE(ReadLine(reader).ends_with(u"): frame > 8"));
     EXPECT_EQ(ReadLine(reader), u"(none)");

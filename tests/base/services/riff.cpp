@@ -51,7 +51,7 @@ TEST(Riff, WhatIsRead) {
     // A repeated chunk replaces the first in its place; an empty one and a cut one are left out.
     Bytes file = File(RIFF_TYPE_MAP, {{3, "old"}, {7, ""}, {5, "five"}, {3, "new one"}, {9, "cut"}});
     file.pop_back();
-    for (const u32 flags : {0u, RIFF_OPEN_SHARED}) {
+    for (const u32 flags : {0u, RIFF_OPEN_NO_COPY}) {
         const HRiff riff = Open(file, flags);
         EXPECT_EQ(Content(riff, 3), "new one");
         EXPECT_EQ(Content(riff, 5), "five");
@@ -97,7 +97,7 @@ TEST(Riff, PackedTexts) {
 }
 
 FUZZ_TARGET(RiffOpen) {
-    const HRiff riff = RiffOpen(RIFF_OPEN_SHARED, static_cast<u32>(bytes), data);
+    const HRiff riff = RiffOpen(RIFF_OPEN_NO_COPY, static_cast<u32>(bytes), data);
     if (!riff) return;
     TArray<u8> saved;
     RiffSave(riff, &saved);

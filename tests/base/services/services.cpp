@@ -73,9 +73,9 @@ TEST(TokenTable, Keywords) {
     for (const Token & token : tokens) {
         EXPECT_TRUE(TokenTableFind(table, token.text, &value));
         EXPECT_EQ(value, token.value);
-        EXPECT_EQ(TokenTableText(table, token.value), token.text);
+        EXPECT_EQ(TokenTableFindText(table, token.value), token.text);
     }
-    EXPECT_EQ(TokenTableText(table, 9), nullptr);  // begins its search where 1 stands
+    EXPECT_EQ(TokenTableFindText(table, 9), nullptr);  // begins its search where 1 stands
     cursor = u"COLOR=red";
     EXPECT_TRUE(TokenTableMatch(table, &cursor, &value));
     EXPECT_EQ(*cursor, u'=');

@@ -48,13 +48,13 @@ TEST(Url, Pages) {
     }
     EXPECT_EQ(AfterHost(Page(5, "Guides")), "/wiki/Guides");
     EXPECT_EQ(Page(40, "unused"), Page(40));
-    for (u32 urlId = 1; urlId < URL_IDS; ++urlId) {
+    for (u32 urlId = 1; urlId < URL_ID_COUNT; ++urlId) {
         const std::string url = Page(urlId);
         const usize path = url.find('/', url.find("://") + 3);
         EXPECT_TRUE(url.substr(0, path).ends_with(".invalid")) << url;
     }
     EXPECT_ASSERT(Page(URL_ID_NONE));
-    EXPECT_ASSERT(Page(URL_IDS));
+    EXPECT_ASSERT(Page(URL_ID_COUNT));
 }
 
 TEST(Url, Encoding) {

@@ -45,7 +45,7 @@ f32 MapQueryPathObstacle(const MapPos & from, const Coord2f & velocity, f32 radi
 
 // --- a world of its own
 
-static std::map<u32, std::vector<AgentNotifyMsg>> s_heard;
+static std::map<u32, std::vector<AgentNotifyMsg>> s_received;
 
 class World {
 public:
@@ -59,7 +59,7 @@ public:
             for (const u32 def : {AGENT_DEF_CHAR, AGENT_DEF_GADGET})
                 AgentSetClassFactory(def, [](u32, u32, AgentClient * client) {
                     client->notify = [](const AgentNotifyMsg & msg) {
-                        s_heard[msg.targetAgent].push_back(msg);
+                        s_received[msg.targetAgent].push_back(msg);
                     };
                 });
             AgentSetWorldBounds({-4000, -4000, 4000, 4000});
@@ -76,7 +76,7 @@ private:
     PropContext * m_context;
 };
 
-static AgentAdd Walker(u32 agent, const Coord2f & point) {
+static AgentAddMsg Walker(u32 agent, const Coord2f & point) {
     return {.agent = agent,
             .def = AGENT_DEF_CHAR,
             .flags = 1,
@@ -88,26 +88,26 @@ static AgentAdd Walker(u32 agent, const Coord2f & point) {
             .boundingRadius = 14,
             .teamRadius = 14};
 }
-static AgentMove To(u32 agent, f32 x, f32 y) {
+static AgentMoveToPointMsg To(u32 agent, f32 x, f32 y) {
     return {.agent = agent, .position = {x, y}, .currentPlane = 0};
 }
 
 static u32 CountHeard(u32 agent, u32 code) {
     u32 count = 0;
-    for (const AgentNotifyMsg & msg : s_heard[agent]) count += msg.code == code;
+    for (const AgentNotifyMsg & msg : s_received[agent]) count += msg.code == code;
     return count;
 }
 
 static void Pass(World & world, u32 ms) {  // with a server that is quick
     for (; ms; ms -= std::min(ms, 50u)) {
-        world.Apply(AgentClockAdvance{.time = std::min(ms, 50u)});
+        world.Apply(AgentClockAdvanceMsg{.time = std::min(ms, 50u)});
         world.In([=] { AgentUpdate(std::min(ms, 50u)); });
     }
 }
 
 TEST(Agents, WalkTurnAndAreHeardOf) {
     World world;
-    s_heard.clear();
+    s_received.clear();
     world.Apply(Walker(1, {0, 0}));
     EXPECT_EQ(CountHeard(1, NOTIFY_CREATE), 1u);
     world.In([] { AgentMoveToPoint(1, {1000, 0}, 0.5f, 4, 77); });
@@ -121,7 +121,7 @@ TEST(Agents, WalkTurnAndAreHeardOf) {
     EXPECT_EQ(CountHeard(1, NOTIFY_MOVE_ARRIVED), 0u);
     Pass(world, 1);
     ASSERT_EQ(CountHeard(1, NOTIFY_MOVE_ARRIVED), 1u);
-    EXPECT_EQ(s_heard[1].back().param, 77u);
+    EXPECT_EQ(s_received[1].back().param, 77u);
     world.In([] {
         EXPECT_EQ(AgentGetPoint(1).x, 1000);
         AgentRotate(1, 1.5707964f, 1.5707964f, 5);
@@ -131,9 +131,9 @@ TEST(Agents, WalkTurnAndAreHeardOf) {
     Pass(world, 500);
     world.In([] { EXPECT_NEAR(AgentGetFacing(1).y, 1, 0.001); });
     EXPECT_EQ(CountHeard(1, NOTIFY_ROTATE_DONE), 1u);
-    world.Apply(AgentNotice{.agent = 1, .param = 1});
+    world.Apply(AgentServerEventMsg{.agent = 1, .param = 1});
     EXPECT_EQ(CountHeard(1, NOTIFY_SERVER_EVENT), 1u);
-    world.Apply(AgentRemove{.agent = 1});
+    world.Apply(AgentRemoveMsg{.agent = 1});
     EXPECT_EQ(CountHeard(1, NOTIFY_DESTROY), 1u);
     world.In([] { EXPECT_FALSE(AgentValidate(1)); });
 }
@@ -146,7 +146,7 @@ TEST(Agents, GoRoundEachOtherAndRoundTrees) {
     world.Apply(To(1, 1500, 0));
     f32 nearest = INFINITY, nearestTree = INFINITY;
     for (u32 i = 0; i < 200; ++i) {
-        world.Apply(AgentClockAdvance{.time = 50});
+        world.Apply(AgentClockAdvanceMsg{.time = 50});
         world.In([&] {
             const AgentPoint at = AgentGetServerPosition(1);
             nearest = std::min(nearest, Dist(at, AgentGetServerPosition(2)));
@@ -156,8 +156,8 @@ TEST(Agents, GoRoundEachOtherAndRoundTrees) {
     EXPECT_GT(nearest, 83);  // their sizes, and what is kept between people
     EXPECT_GT(nearestTree, 53);
     world.In([] { EXPECT_EQ(AgentGetServerPosition(1).x, 1500); });
-    s_heard.clear();
-    world.Apply(AgentMoveToAgent{.agent = 1, .position = {500, 5}, .targetAgent = 2});
+    s_received.clear();
+    world.Apply(AgentMoveToAgentMsg{.agent = 1, .position = {500, 5}, .targetAgent = 2});
     s_trees.clear();
     Pass(world, 10000);
     world.In([] { EXPECT_NEAR(Dist(AgentGetServerPosition(1), AgentGetServerPosition(2)), 84, 1); });
@@ -168,13 +168,13 @@ TEST(Agents, WalkThroughWhoHasBecomeInvisible) {
     World world;
     world.Apply(Walker(1, {0, 0}));
     world.Apply(Walker(2, {500, 5}));
-    world.Apply(AgentFlags{.agent = 2, .flags = INVISIBLE});
+    world.Apply(AgentFlagsMsg{.agent = 2, .flags = INVISIBLE});
     world.Apply(To(1, 1000, 0));
-    world.Apply(AgentClockAdvance{.time = 4000});
+    world.Apply(AgentClockAdvanceMsg{.time = 4000});
     world.In([] { EXPECT_EQ(AgentGetServerPosition(1).y, 0); });
-    world.Apply(AgentFlags{.agent = 2, .flags = 1});
+    world.Apply(AgentFlagsMsg{.agent = 2, .flags = 1});
     world.Apply(To(1, 0, 0));
-    world.Apply(AgentClockAdvance{.time = 1800});
+    world.Apply(AgentClockAdvanceMsg{.time = 1800});
     world.In([] { EXPECT_NE(AgentGetServerPosition(1).y, 0) << "he is there again"; });
 }
 
@@ -188,16 +188,16 @@ TEST(Agents, BumpIntoThoseWhomTheySeeWell) {
             client->sightRadii[0] = 3000, client->sightRadii[1] = 1000;
         });
     });
-    AgentAdd seer = Walker(SEER, {0, 0});
+    AgentAddMsg seer = Walker(SEER, {0, 0});
     seer.def = AGENT_DEF_ITEM;
     world.Apply(seer);
     world.Apply(Walker(OTHER, {500, 0}));
     const auto goesRound = [&] {
         f32 nearest = INFINITY;
-        world.Apply(AgentTeleport{.agent = SEER, .position = {0, 0}});
+        world.Apply(AgentTeleportMsg{.agent = SEER, .position = {0, 0}});
         world.Apply(To(SEER, 1000, 0));
         for (u32 i = 0; i < 100; ++i) {
-            world.Apply(AgentClockAdvance{.time = 50});
+            world.Apply(AgentClockAdvanceMsg{.time = 50});
             world.In([&] {
                 nearest =
                     std::min(nearest, Dist(AgentGetServerPosition(SEER), AgentGetServerPosition(OTHER)));
@@ -214,12 +214,12 @@ TEST(Agents, BumpIntoThoseWhomTheySeeWell) {
         see(SEER, level);
         EXPECT_EQ(goesRound(), level == 2) << level;
     }
-    world.Apply(AgentRemove{.agent = OTHER});  // who has his number next, was never seen
+    world.Apply(AgentRemoveMsg{.agent = OTHER});  // who has his number next, was never seen
     world.Apply(Walker(OTHER, {500, 0}));
     EXPECT_FALSE(goesRound());
     see(SEER, 2);
     see(NEIGHBOUR, 1);
-    world.Apply(AgentRemove{.agent = SEER});
+    world.Apply(AgentRemoveMsg{.agent = SEER});
     world.Apply(seer);
     EXPECT_FALSE(goesRound());
     world.In([] { EXPECT_EQ(AgentGetContext().worlds[WORLD_SYNC].sights.Get(NEIGHBOUR, OTHER), 1u); });
@@ -229,13 +229,13 @@ TEST(Agents, BumpIntoThoseWhomTheySeeWell) {
 TEST(Agents, GoAlsoUnheard) {
     World world;
     world.In([] { AgentSetClassFactory(AGENT_DEF_CINEMATIC, [](u32, u32, AgentClient *) {}); });
-    AgentAdd silent = Walker(1, {0, 0});
+    AgentAddMsg silent = Walker(1, {0, 0});
     silent.def = AGENT_DEF_CINEMATIC;
     for (u32 i = 0; i < 3; ++i) {
         world.Apply(silent);
-        world.Apply(AgentRemove{.agent = 1});
+        world.Apply(AgentRemoveMsg{.agent = 1});
     }
-    world.Apply(AgentClockAdvance{.time = 50});
+    world.Apply(AgentClockAdvanceMsg{.time = 50});
     world.In([] { EXPECT_FALSE(AgentFind(WORLD_SYNC, 1)); });
 }
 
@@ -254,25 +254,25 @@ TEST(Agents, GoWithWhomTheyAreBoundTo) {
     const auto at = [&](u32 agent) { return world.In([=] { return AgentGetServerPosition(agent); }); };
     bind(RIDER, MOUNT);
     bind(SECOND, MOUNT);
-    putOff(AgentHalt{.agent = MOUNT});
+    putOff(AgentStopMsg{.agent = MOUNT});
     putOff(To(MOUNT, 1000, 0));
     world.In([] { EXPECT_FALSE(AgentIsServerMoving(MOUNT)); });
-    world.Apply(AgentClockAdvance{.time = 40});
+    world.Apply(AgentClockAdvanceMsg{.time = 40});
     EXPECT_EQ(at(MOUNT).x, 10);  // in their order, and before any time has passed
     for (u32 i = 0; i < 100; ++i) {
-        world.Apply(AgentClockAdvance{.time = 50});
+        world.Apply(AgentClockAdvanceMsg{.time = 50});
         EXPECT_EQ(Dist(at(MOUNT), at(RIDER)), 0) << i;
     }
     EXPECT_EQ(at(RIDER).x, 1000);
 
     world.Apply(To(MOUNT, 0, 1000));
-    world.Apply(AgentClockAdvance{.time = 1000});
-    world.Apply(AgentRemove{.agent = MOUNT});
+    world.Apply(AgentClockAdvanceMsg{.time = 1000});
+    world.Apply(AgentRemoveMsg{.agent = MOUNT});
     const AgentPoint left = at(RIDER);
     EXPECT_LT(left.x, 1000);
     bind(SECOND, RIDER);  // and the world ends with them bound
     world.Apply(To(RIDER, left.x + 100, left.y));
-    world.Apply(AgentClockAdvance{.time = 1000});
+    world.Apply(AgentClockAdvanceMsg{.time = 1000});
     EXPECT_EQ(at(SECOND).x, left.x + 100);
     s_trees.clear();
 }
@@ -291,7 +291,7 @@ TEST(Agents, ThePredictionFollowsTheServersClock) {
         AgentUpdate(5000);
         EXPECT_EQ(AgentGetPoint(1).x, x);
     });
-    world.Apply(AgentClockAdvance{.time = 10000});  // he has gone on meanwhile
+    world.Apply(AgentClockAdvanceMsg{.time = 10000});  // he has gone on meanwhile
     world.In([] { EXPECT_NEAR(AgentGetPoint(1).x, -500, 1); });
 }
 
@@ -301,7 +301,7 @@ TEST(Agents, WalkOnWhileThePlayerIsCorrected) {
     World world;
     world.Apply(Walker(OWN, {0, 0}));
     world.Apply(Walker(OTHER, {0, 1000}));
-    world.Apply(AgentClockAdvance{.time = BEHIND_MS});
+    world.Apply(AgentClockAdvanceMsg{.time = BEHIND_MS});
     world.Apply(To(OTHER, 2000, 1000));
     world.In([] { AgentMoveToPoint(OWN, {3000, 0}, 1, 1, 0); });
     Pass(world, 2000);
@@ -324,7 +324,7 @@ TEST(Agents, AreNotHaltedByWhatIsOver) {
     world.In([] { AgentMoveToPoint(OWN, {3000, 0}, 1, 1, 0); });
     Pass(world, 100);
     const auto runs = [&] {
-        world.Apply(AgentHalt{.agent = OWN});
+        world.Apply(AgentStopMsg{.agent = OWN});
         return world.In([] { return AgentGetVelocity(OWN) != Coord2f{0, 0}; });
     };
     EXPECT_TRUE(runs());
@@ -359,7 +359,7 @@ TEST(Agents, RunAsFastWhereTheClockComesEachSecond) {
     world.Apply(To(OWN, 3000, 0));
     for (u32 ms = FRAME_MS; ms <= ALL_MS; ms += FRAME_MS) {
         world.In([] { AgentUpdate(FRAME_MS); });
-        if (ms % CLOCK_MS == 0) world.Apply(AgentClockAdvance{.time = CLOCK_MS});
+        if (ms % CLOCK_MS == 0) world.Apply(AgentClockAdvanceMsg{.time = CLOCK_MS});
     }
     world.In([] { EXPECT_NEAR(AgentGetPoint(OWN).x, 1000, 10); });
 }
@@ -385,11 +385,11 @@ TEST(Agents, CatchUpWithTheServerThatLeadsThem) {
 // A server may say that somebody runs out of the world for days: he waits at its edge, and not millisecond by millisecond.
 TEST(Agents, WaitAtTheEdgeOfTheWorld) {
     World world;
-    AgentAdd lost = Walker(1, {0, 0});
+    AgentAddMsg lost = Walker(1, {0, 0});
     lost.velocity = {1e6f, 0};
     lost.timeStopMovement = 500000000;
     world.Apply(lost);
-    world.Apply(AgentClockAdvance{.time = 1000});
+    world.Apply(AgentClockAdvanceMsg{.time = 1000});
     world.In([] {
         AgentTimerQueue & timers = AgentGetContext().worlds[WORLD_SYNC].timers;
         EXPECT_GT(timers.Advance(0, [] {}, [] { return false; }), 1000u);
@@ -406,7 +406,7 @@ TEST(Agents, LiveThroughNoWeeks) {
     World world;
     Pacer pacer;
     world.In([&] { AgentTimerSet(&pacer, 100); });
-    world.Apply(AgentClockAdvance{.time = WEEKS_MS});
+    world.Apply(AgentClockAdvanceMsg{.time = WEEKS_MS});
     EXPECT_GT(pacer.steps, 100u);
     EXPECT_LT(pacer.steps, 10000u);
     EXPECT_EQ(world.In(AgentGetTime), WEEKS_MS);
@@ -418,7 +418,7 @@ TEST(Agents, AlwaysLookSomewhere) {
     world.Apply(Walker(1, {0, 0}));
     for (u32 facing = 1; facing <= 8; ++facing)
         for (const Coord2f & far : {Coord2f{3e38f, 0}, Coord2f{3e38f, -3e38f}, Coord2f{90000, 90000}}) {
-            world.Apply(AgentFacing{.agent = 1, .direction = far, .facing = facing});
+            world.Apply(AgentFacingMsg{.agent = 1, .direction = far, .facing = facing});
             world.In([] {
                 const Coord2f looks = AgentGetFacing(1);
                 EXPECT_TRUE(std::isfinite(looks.x * looks.x + looks.y * looks.y));
@@ -446,12 +446,12 @@ static std::vector<Order> MakeOrders(TestRandom & random, u32 agents, u32 until)
 
 static void Follow(World & world, const Order & order) {
     switch (order.kind) {
-    case 0: world.Apply(AgentHalt{.agent = order.agent}); break;
+    case 0: world.Apply(AgentStopMsg{.agent = order.agent}); break;
     case 1:
-        world.Apply(AgentMaxSpeed{.agent = order.agent, .maxSpeed = 100 + std::fabs(order.point.x) / 10});
+        world.Apply(AgentMaxSpeedMsg{.agent = order.agent, .maxSpeed = 100 + std::fabs(order.point.x) / 10});
         break;
     case 2:
-        world.Apply(AgentMoveSpeed{.agent = order.agent, .moveSpeed = 0.5f, .facing = 4});
+        world.Apply(AgentMoveSpeedMsg{.agent = order.agent, .moveSpeed = 0.5f, .facing = 4});
         [[fallthrough]];
     default: world.Apply(To(order.agent, order.point.x, order.point.y));
     }
@@ -465,7 +465,7 @@ TEST(Agents, GoTheSameWayHoweverTimeIsCut) {
     std::vector<u32> sums[3];
     for (const u32 cut : {1, 50, 7000}) {
         World world;
-        world.Apply(AgentClockSet{.time = 0u - 30000});  // over the clock's wrap
+        world.Apply(AgentClockSetMsg{.time = 0u - 30000});  // over the clock's wrap
         for (u32 agent = 1; agent <= AGENTS; ++agent)
             world.Apply(Walker(agent, {static_cast<f32>(agent % 10) * 200 - 1900,
                                        static_cast<f32>(agent / 10) * 200 - 1900}));
@@ -473,7 +473,7 @@ TEST(Agents, GoTheSameWayHoweverTimeIsCut) {
         auto order = orders.begin();
         while (time < END) {
             const u32 next = std::min({order == orders.end() ? END : order->time, time + cut, END});
-            if (next != time) world.Apply(AgentClockAdvance{.time = next - time});
+            if (next != time) world.Apply(AgentClockAdvanceMsg{.time = next - time});
             time = next;
             for (; order != orders.end() && order->time == time; ++order) Follow(world, *order);
         }
@@ -508,16 +508,16 @@ TEST(Agents, ServerAndClientAgree) {
         last = std::max(last, now + delay + random.Below(50));
         line.push_back({last, [&client, record] { client.Apply(record); }});
     };
-    tell(AgentClockSet{.time = 1000});
+    tell(AgentClockSetMsg{.time = 1000});
     for (u32 agent = 1; agent <= AGENTS; ++agent)
         tell(Walker(agent, {static_cast<f32>(agent) * 150 - 1500, 0}));
-    LogLines lines;
+    LogCapture lines;
     u32 jumps = 0, slowUntil = 1000;  // until he is there
     AgentPoint before = {};
     for (now = 0; now < 600000; now += 10) {
         if (now % TICK == 0) {
             if (random.OneIn(3000)) delay = random.OneIn(3) ? 2500 : 20 + random.Below(200);
-            tell(AgentClockAdvance{.time = TICK});
+            tell(AgentClockAdvanceMsg{.time = TICK});
             if (random.OneIn(4) && now < 560000) {
                 const u32 agent = 2 + random.Below(AGENTS - 1);
                 tell(To(agent, static_cast<f32>(random.Below(3000)) - 1500,
@@ -525,10 +525,10 @@ TEST(Agents, ServerAndClientAgree) {
             }
             // Who cannot get to his place, goes round those who stand there for as long as he may.
             if (now == 570000)
-                for (u32 agent = 1; agent <= AGENTS; ++agent) tell(AgentHalt{.agent = agent});
+                for (u32 agent = 1; agent <= AGENTS; ++agent) tell(AgentStopMsg{.agent = agent});
             const u32 agent = 1 + random.Below(AGENTS);
-            tell(AgentCheck{.agent = agent,
-                            .checksum = server.In([=] { return AgentGetServerChecksum(agent); })});
+            tell(AgentPositionCheckMsg{.agent = agent,
+                                       .checksum = server.In([=] { return AgentGetServerChecksum(agent); })});
         }
         // The player walks at once; the server hears of it later.
         if (now % 3000 == 0 && now && now < 560000) {
@@ -575,12 +575,12 @@ static void ApplyBytes(World & world, const u8 ** data, const u8 * end) {
 FUZZ_TARGET(AgentMessages) {
     using Apply = void (*)(World &, const u8 **, const u8 *);
     static constexpr Apply KINDS[] = {
-        ApplyBytes<AgentClockAdvance>, ApplyBytes<AgentClockSet>,  ApplyBytes<AgentAdd>,
-        ApplyBytes<AgentRemove>,       ApplyBytes<AgentNotice>,    ApplyBytes<AgentCheck>,
-        ApplyBytes<AgentOwnerData>,    ApplyBytes<AgentFacing>,    ApplyBytes<AgentFlags>,
-        ApplyBytes<AgentMaxSpeed>,     ApplyBytes<AgentHalt>,      ApplyBytes<AgentMove>,
-        ApplyBytes<AgentMoveToAgent>,  ApplyBytes<AgentMoveSpeed>, ApplyBytes<AgentTeleport>,
-        ApplyBytes<AgentRotationHalt>, ApplyBytes<AgentTurn>,      ApplyBytes<AgentTeam>,
+        ApplyBytes<AgentClockAdvanceMsg>, ApplyBytes<AgentClockSetMsg>,    ApplyBytes<AgentAddMsg>,
+        ApplyBytes<AgentRemoveMsg>,       ApplyBytes<AgentServerEventMsg>, ApplyBytes<AgentPositionCheckMsg>,
+        ApplyBytes<AgentOwnerDataMsg>,    ApplyBytes<AgentFacingMsg>,      ApplyBytes<AgentFlagsMsg>,
+        ApplyBytes<AgentMaxSpeedMsg>,     ApplyBytes<AgentStopMsg>,        ApplyBytes<AgentMoveToPointMsg>,
+        ApplyBytes<AgentMoveToAgentMsg>,  ApplyBytes<AgentMoveSpeedMsg>,   ApplyBytes<AgentTeleportMsg>,
+        ApplyBytes<AgentRotationStopMsg>, ApplyBytes<AgentRotateMsg>,      ApplyBytes<AgentTeamTokenMsg>,
     };
     World world;
     const u8 * const end = data + bytes;

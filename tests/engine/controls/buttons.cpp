@@ -28,13 +28,13 @@ TEST(CtlBtn, ActsWhereItIsReleased) {
 
 TEST(CtlBtn, CountsNoPressThatWasMeantForAnother) {
     constexpr u32 MOMENT_MS = 500;
-    Hand hand(CtlBtnProc, CTLBTN_STYLE_CAREFUL);
+    Hand hand(CtlBtnProc, CTLBTN_STYLE_IGNORE_EARLY_CLICKS);
     const auto rest = [&] { hand.bench.Step(MOMENT_MS); };
     const std::function<void()> changes[] = {
         [] {},  // it has just been made
         [&] { FrameSetRect(hand.control, {0, 40}, {100, 20}), hand.bench.Step(); },
         [&] { FrameShow(hand.control, false), FrameShow(hand.control, true); },
-        [&] { CtlBtnMeansAnother(hand.control); },
+        [&] { CtlBtnRestartEarlyClickTimer(hand.control); },
     };
     for (const auto & change : changes) {
         change();
@@ -45,7 +45,7 @@ TEST(CtlBtn, CountsNoPressThatWasMeantForAnother) {
         EXPECT_EQ(hand.Heard(), "click ");
     }
     hand.Press();
-    CtlBtnMeansAnother(hand.control);
+    CtlBtnRestartEarlyClickTimer(hand.control);
     rest();
     hand.Release();
     EXPECT_EQ(hand.Heard(), "") << "when he pressed, it was about something else";

@@ -24,7 +24,7 @@ static FrameId Make(FrameId parent, u32 code, FrameProc proc = StopProc, u32 sty
 }
 
 TEST(CtlDefDlg, LeadsTheFocusAround) {
-    FrameBench bench;
+    FrameHarness bench;
     const FrameId dialog = Make(FRAME_ROOT, 1, CtlDefDlgProc, FRAME_STYLE_POPUP);
     const FrameId a = Make(dialog, 2), group = Make(dialog, 3, CtlDefProc), b = Make(group, 4);
     const FrameId c = Make(group, 5), off = Make(dialog, 6), hidden = Make(dialog, 7), d = Make(dialog, 8);
@@ -50,7 +50,7 @@ TEST(CtlDefDlg, LeadsTheFocusAround) {
 }
 
 TEST(CtlDefDlg, WithoutControlsTakesNoKeys) {
-    FrameBench bench;
+    FrameHarness bench;
     const FrameId dialog = Make(FRAME_ROOT, 1, CtlDefDlgProc, FRAME_STYLE_POPUP);
     Make(dialog, 2, CtlDefProc);
     bench.Step();
@@ -60,7 +60,7 @@ TEST(CtlDefDlg, WithoutControlsTakesNoKeys) {
 
 // By the player's own mouse and keys, through the whole frame system.
 TEST(Controls, AreWorkedByMouseAndKeys) {
-    FrameBench bench;
+    FrameHarness bench;
     static u32 s_pressed, s_steps;
     const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, [](const FrameMsg & msg) {
         if (msg.id != FrameMsgChildNotify::ID) return;
@@ -98,7 +98,7 @@ TEST(Controls, AreWorkedByMouseAndKeys) {
 
 // Who has ticked a box or moved a slider still has his keys; who writes needs them himself.
 TEST(Controls, HandOnKeysThatTheyHaveNoUseFor) {
-    FrameBench bench;
+    FrameHarness bench;
     static std::vector<u32> s_down, s_up;
     const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, [](const FrameMsg & msg) {
         if (msg.id == FrameMsgKeyDown::ID) s_down.push_back(msg.Data<FrameMsgKeyDown>().key.key);

@@ -50,14 +50,14 @@ TEST(Controls, MayGoWithEachNotification) {
                 if (each.proc == CtlScrollProc) CtlScrollAnimate(hand.control, 20);
             });
             hand.bench.Step();
-            act([&] { FrameTell<FrameMsgMouseFocus>(FrameFind(hand.control), {true}); });
+            act([&] { FrameSend<FrameMsgMouseFocus>(FrameFind(hand.control), {true}); });
             hand.Press({50, 50});
             hand.Timer();
             hand.Move({50, 80});
             hand.Release({50, 80});
             hand.Key(OS_KEY_ENTER);
             hand.Key(OS_KEY_RIGHT);
-            act([&] { FrameTell<FrameMsgText>(FrameFind(hand.control), {0, u"late"}); });
+            act([&] { FrameSend<FrameMsgDecodedText>(FrameFind(hand.control), {0, u"late"}); });
             act([&] { FrameEnable(hand.control, false); });
             hand.bench.Step();
             if (FrameIsValid(hand.control)) FrameDestroy(hand.control);
@@ -95,7 +95,7 @@ protected:
         return places;
     }
 
-    FrameBench bench;
+    FrameHarness bench;
     FrameId window;
     CtlLayout layout;
 };

@@ -42,15 +42,15 @@ public:
         Release(point);
     }
     void Key(u32 key) {
-        if (Frame * frame = FrameFind(control)) FrameTell<FrameMsgKeyDown>(frame, {{key, false, 0}});
-        if (Frame * frame = FrameFind(control)) FrameTell<FrameMsgKeyUp>(frame, {{key, false, 0}});
+        if (Frame * frame = FrameFind(control)) FrameSend<FrameMsgKeyDown>(frame, {{key, false, 0}});
+        if (Frame * frame = FrameFind(control)) FrameSend<FrameMsgKeyUp>(frame, {{key, false, 0}});
     }
     void Timer() {  // the one that the control has set
-        if (Frame * frame = FrameFind(control)) FrameTell<FrameMsgTimer>(frame, {0, 0.1f});
+        if (Frame * frame = FrameFind(control)) FrameSend<FrameMsgTimer>(frame, {0, 0.1f});
     }
     std::string Heard() { return std::exchange(m_heard, {}); }
 
-    FrameBench bench;
+    FrameHarness bench;
     FrameId parent;
     FrameId control;
     std::function<void(const FrameNotifyMsg &)> onNotify;
@@ -60,12 +60,12 @@ private:
     void Tell(const Coord2f & point, bool isInside, u32 buttons) {
         M mouse;
         static_cast<FrameMouse &>(mouse) = {FRAME_BUTTON_LEFT, false, point, isInside, buttons, 0, 0};
-        if (Frame * frame = FrameFind(control)) FrameTell<M>(frame, mouse);
+        if (Frame * frame = FrameFind(control)) FrameSend<M>(frame, mouse);
     }
     static void Listen(const FrameMsg & msg) {
         if (msg.id != FrameMsgChildNotify::ID) return;
         const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
-        if (notify.isOfFrame) return;
+        if (notify.isFromSystem) return;
         Note(notify);
         if (s_hand->onNotify) s_hand->onNotify(notify);
     }
@@ -73,17 +73,17 @@ private:
         Word<BtnClicked>(notify, "click");
         Word(notify, "check", &BtnChecked::isChecked);
         Word(notify, "link", &LinkClicked::link);
-        Word<TextRewrite>(notify, "rewrite");
+        Word<TextRewriteQuery>(notify, "rewrite");
         Word<TextDecoded>(notify, "text");
         Word<ItemSelecting>(notify, "selecting");
         Word<ItemDeselecting>(notify, "deselecting");
-        Word<ItemActed>(notify, "acted");
+        Word<ItemActivated>(notify, "acted");
         Word(notify, "select", &ListSelected::item);
         Word(notify, "deselect", &ListDeselected::item);
         Word<DropListOpened>(notify, "open");
         Word<DropListClosed>(notify, "close");
         Word<EditChanged>(notify, "edit");
-        Word(notify, "focus", &EditFocused::hasFocus);
+        Word(notify, "focus", &EditFocusChanged::hasFocus);
         Word<EditEnter>(notify, "enter");
         Word<EditEscape>(notify, "escape");
         Word<EditTab>(notify, "tab");

@@ -25,7 +25,7 @@ TEST(CtlText, ShowsWhatWasSetLast) {
 
     texts.Add("20\tBonjour", TEXT_FRENCH);
     TextSetLanguage(TEXT_FRENCH);
-    FrameTellAll<FrameMsgLanguage>({TEXT_FRENCH, false});
+    FrameBroadcastSystem<FrameMsgLanguage>({TEXT_FRENCH, false});
     EXPECT_EQ(shown(), "Hello");
     arrive();
     EXPECT_EQ(shown(), "Bonjour");

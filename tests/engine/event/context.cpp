@@ -26,7 +26,7 @@ static const ExeTimeSource CLOCK = {[] { return static_cast<u32>(s_clockMs); }, 
 
 static void TakeOver() {  // the clock and the loop. Workers start: no fork after this
     ExeTimeSetSource(&CLOCK);
-    KeepWorkersOut();
+    BlockWorkers();
 }
 
 static EventContext * s_context;
@@ -230,9 +230,9 @@ TEST(EventContext, EndsInOrderWhenItWasNotWantedAnyMore) {
         return uptr{0};
     });
     EXPECT_TRUE(EventContextCreate({}));
-    EXPECT_FALSE(ExeHasQuit()) << "the program waits for it";
+    EXPECT_FALSE(ExeIsQuitRequested()) << "the program waits for it";
     for (u32 i = 0; i < 5; ++i) PumpByHand();
-    EXPECT_TRUE(ExeHasQuit());
+    EXPECT_TRUE(ExeIsQuitRequested());
     EXPECT_FALSE(EventContextCreate({}));
 }
 
@@ -304,7 +304,7 @@ TEST(EventContext, HandlersMayComeAndGoDuringADispatch) {
 TEST(EventContext, PostsFromManyThreadsArriveWhileTwoWorkersPump) {
     static std::atomic<u32> s_handled;
     static std::atomic<bool> s_isOver;
-    KeepWorkersOut();
+    BlockWorkers();
     s_context = EventContextCreateInteractive(
         [](const EventHdr *, const void *) {
             EventSetHandler(EVENT_APP, [](const EventHdr *, const void *) { ++s_handled; });

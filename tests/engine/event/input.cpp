@@ -95,8 +95,8 @@ TEST(EventInput, BecomesEventsByWhatIsHeld) {
          "press 115, with 2, press 87, with 2, release 87, release 115"},
         {{{nullptr, WM_KEYUP, VK_SNAPSHOT, 0}}, "press 16, release 16"},  // its press never comes
     };
-    TestWithoutScreen();
-    KeepWorkersOut();
+    TestUseOffscreenDriver();
+    BlockWorkers();
     ASSERT_TRUE(EventContextCreateInteractive(OnCreate, 0, nullptr));
     PumpByHand();
     for (const auto & step : STEPS) {

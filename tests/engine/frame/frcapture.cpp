@@ -36,7 +36,8 @@ private:
 static void RedProc(const FrameMsg & msg) {
     if (!msg.Is<FrameMsgDraw>()) return;
     const auto & draw = msg.Data<FrameMsgDraw>();
-    if (draw.Has(FRAME_LAYER_GROUND)) FrameContentAddColor(msg.frame, draw.client, RED, FRAME_LAYER_GROUND);
+    if (draw.Has(FRAME_LAYER_BACKGROUND))
+        FrameContentAddColor(msg.frame, draw.client, RED, FRAME_LAYER_BACKGROUND);
 }
 
 static bool s_isOver;
@@ -54,11 +55,11 @@ static void OnCreate(const EventHdr *, const void *) {
 
 TEST(FrameCapture, APlaybackWritesItsPictures) {
     const TestFolder folder;
-    const auto former = std::filesystem::current_path();
+    const auto previous = std::filesystem::current_path();
     std::filesystem::create_directory(folder.File("Capture"));
     std::filesystem::current_path(folder.Path());
-    TestWithoutScreen();
-    KeepWorkersOut();
+    TestUseOffscreenDriver();
+    BlockWorkers();
     ASSERT_TRUE(EventContextCreate({.kind = EVENT_CONTEXT_INTERACTIVE | EVENT_CONTEXT_PLAYBACK,
                                     .createHandler = OnCreate,
                                     .source = new Session}));
@@ -72,5 +73,5 @@ TEST(FrameCapture, APlaybackWritesItsPictures) {
     EXPECT_EQ(pixel[2], 255);
     EXPECT_EQ(pixel[1], 0);
     EXPECT_FALSE(std::filesystem::exists(folder.File("Capture/00000003.bmp")));
-    std::filesystem::current_path(former);
+    std::filesystem::current_path(previous);
 }

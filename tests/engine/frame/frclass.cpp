@@ -22,19 +22,13 @@ static std::string s_log;
 static std::map<std::string, std::function<void(const FrameMsg &)>> s_on;
 
 static void Handle(char name, const FrameMsg & msg) {
-    static constexpr u32 NOTED[] = {FrameMsgCreate::ID,
-                                    FrameMsgDestroy::ID,
-                                    FrameMsgCreated::ID,
-                                    FrameMsgClose::ID,
-                                    FrameMsgChildNotify::ID,
-                                    FrameMsgNotify::ID,
-                                    FrameMsgClassInit::ID,
-                                    FrameMsgClassShutdown::ID,
-                                    FRAME_EVENT,
-                                    Ping::ID,
-                                    FrameMsgActivate::ID,
-                                    FrameMsgShow::ID};
-    const std::string word = name + (msg.id == FRAME_EVENT ? "!" : std::to_string(msg.id));
+    static constexpr u32 NOTED[] = {FrameMsgCreate::ID,      FrameMsgDestroy::ID,
+                                    FrameMsgCreated::ID,     FrameMsgClose::ID,
+                                    FrameMsgChildNotify::ID, FrameMsgNotify::ID,
+                                    FrameMsgClassInit::ID,   FrameMsgClassShutdown::ID,
+                                    FRAME_MSG_EVENT,         Ping::ID,
+                                    FrameMsgActivate::ID,    FrameMsgShow::ID};
+    const std::string word = name + (msg.id == FRAME_MSG_EVENT ? "!" : std::to_string(msg.id));
     if (std::find(std::begin(NOTED), std::end(NOTED), msg.id) != std::end(NOTED)) s_log += word + " ";
     if (s_on.count(word)) s_on[word](msg);
 }
@@ -62,7 +56,7 @@ class Frames : public ::testing::Test {
 protected:
     void SetUp() override { s_log.clear(); }
     void TearDown() override { s_on.clear(); }
-    FrameBench bench;
+    FrameHarness bench;
 };
 
 TEST_F(Frames, StackTheirClasses) {
@@ -293,7 +287,7 @@ TEST(FramesAtRandom, HaveOneBirthAndOneDeathAClass) {
     Wild wild;
     s_wild = &wild;
     {
-        FrameBench bench;
+        FrameHarness bench;
         for (u32 i = 0; i < 20000 && !HasFailure(); ++i) {
             wild.budget = 30;
             ActWildly();

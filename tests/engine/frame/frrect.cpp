@@ -57,7 +57,7 @@ TEST(FrameRects, ScreenScales) {
         {{640, 480}, {792, 594}, 1},  // the layout keeps its least size
         {{1920, 1080}, {1920, 1080}, 1},
     };
-    FrameBench bench;
+    FrameHarness bench;
     for (const auto & entry : CASES) {
         bench.Resize(entry.pixels);
         ExpectAt(FRAME_ROOT, {0, 0, entry.units.x, entry.units.y});
@@ -79,7 +79,7 @@ TEST(FrameRects, AnchorsHoldTheirDistances) {
         {L | T | B, {100, 50, 300, 250}},     {NONE, {200, 100, 400, 200}},
         {R | T | L | B, {100, 50, 500, 250}},
     };
-    FrameBench bench;
+    FrameHarness bench;
     FrameId frames[ArrayLength(CASES)];
     for (u32 i = 0; i < ArrayLength(CASES); ++i) {
         frames[i] = Make(FRAME_ROOT, i);
@@ -92,7 +92,7 @@ TEST(FrameRects, AnchorsHoldTheirDistances) {
 }
 
 TEST(FrameRects, SizesAreFound) {
-    FrameBench bench;
+    FrameHarness bench;
     Box box = {.insets = {1, 2, 3, 4}, .content = {50, 20}};
     const FrameId measured = Make(FRAME_ROOT, 0, &box);
     FrameSetRect(measured, {10, 10}, {0, 0});
@@ -121,7 +121,7 @@ TEST(FrameRects, SizesAreFound) {
 }
 
 TEST(FrameRects, ScrollAndClip) {
-    FrameBench bench;
+    FrameHarness bench;
     const FrameId view = Make(FRAME_ROOT, 0, nullptr, FRAME_STYLE_VIEWPORT);
     const FrameId child = Make(view, 0);
     FrameSetRect(view, {100, 100}, {200, 200});
@@ -161,7 +161,7 @@ TEST(FrameRects, MarginsShrink) {
         {0x05, FrameMarginsParams::WIDTH_AT_LEAST, {0, 0, 40, 20}, {0, 0, 100, 50}},
         {0x05, FrameMarginsParams::WIDTH_AT_MOST, {0, 0, 30, 20}, {0, 0, 100, 50}},
     };
-    FrameBench bench;
+    FrameHarness bench;
     Box box = {.content = {30, 20}};
     const FrameId frame = Make(FRAME_ROOT, 0, &box);
     for (const auto & entry : CASES) {
@@ -185,7 +185,7 @@ TEST(FrameRects, MarginsShrink) {
 }
 
 TEST(FrameRects, AnchoredChildren) {
-    FrameBench bench;
+    FrameHarness bench;
     Box boxes[5] = {{.content = {40, 20}},
                     {.content = {60, 30}},
                     {.content = {50, 10}},
@@ -242,8 +242,8 @@ TEST(FrameForms, PlaceChildrenByName) {
                         "Least = 0, 0, 10, 10, LT, 30, 15\n"
                         "[Loose]\nEdge = 0, 0, 5, 5, R\n";
     TestWriteFile(folder.File("forms.ini"), text, std::strlen(text));
-    FrameBench bench;
-    LogLines log;
+    FrameHarness bench;
+    LogCapture log;
     char16_t path[260] = u"C:";
     for (u32 i = 0; const char c : folder.File("forms.ini"))
         path[2 + i++] = c == '/' ? u'\\' : static_cast<char16_t>(c);
@@ -308,7 +308,7 @@ static void Change(TestRandom & random, FrameId frame, Box * box) {
 
 TEST(FrameRects, ChangesLeadWhereANewLayoutDoes) {
     constexpr u32 COUNT = 40;
-    FrameBench bench;
+    FrameHarness bench;
     TestRandom random;
     FrameId frames[COUNT];
     Box boxes[COUNT];

@@ -33,7 +33,7 @@ static void ListenProc(const FrameMsg & msg) {
 }
 
 TEST(FrameTick, TimeMovesEvenly) {
-    FrameBench bench;
+    FrameHarness bench;
     FrameCreate(FRAME_ROOT, 0, 0, ListenProc);
     for (u32 i = 0; i < 200; ++i) bench.Step(i % 2 ? 12 : 20);
     const f32 last = s_ticks.back();
@@ -58,7 +58,7 @@ TEST(FrameTick, LongPicturesShortenNoTimer) {
     static u32 s_fired;
     static std::function<void()> s_onPress;
     s_fired = 0;
-    FrameBench bench;
+    FrameHarness bench;
     const FrameId frame = FrameCreate(FRAME_ROOT, 0, 0, [](const FrameMsg & msg) {
         if (msg.id == FrameMsgKeyDown::ID) s_onPress();
         if (msg.id == FrameMsgTimer::ID) ++s_fired;
@@ -81,7 +81,7 @@ TEST(FrameTick, LongPicturesShortenNoTimer) {
 }
 
 TEST(FrameTick, NothingIsDrawnWithoutAScreen) {
-    FrameBench bench;
+    FrameHarness bench;
     FrameCreate(FRAME_ROOT, 0, 0, ListenProc);
     bench.Step();
     bench.Resize({0, 0});
@@ -97,7 +97,7 @@ TEST(FrameTick, NothingIsDrawnWithoutAScreen) {
 // What is placed in the same turn goes by it, before the picture is drawn.
 TEST(FrameTick, ANewSizeHoldsAtOnce) {
     static Coord2f s_corner;
-    FrameBench bench;
+    FrameHarness bench;
     const FrameId frame = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 0, [](const FrameMsg & msg) {
         if (msg.Is<FrameMsgTick>()) s_corner = FrameMapScreenPoint(msg.frame, {1, 1});
     });
@@ -110,7 +110,7 @@ TEST(FrameTick, ANewSizeHoldsAtOnce) {
 }
 
 TEST(FrameTick, PassesOnWhatTheProgramPosts) {
-    FrameBench bench;
+    FrameHarness bench;
     FrameCreate(FRAME_ROOT, 0, 0, ListenProc);
     const auto post = [](u32 code, const char * text) {
         EventPost(EventContextGetActive(), true, code, text, static_cast<u32>(std::strlen(text)));

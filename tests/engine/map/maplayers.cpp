@@ -12,12 +12,12 @@
 #include <cmath>
 #include <set>
 
-static MsReader ReaderOf(const std::vector<u8> & bytes) {
+static MsReader MakeReader(const std::vector<u8> & bytes) {
     return {bytes.data(), static_cast<u32>(bytes.size())};
 }
 
 TEST(MapMission, PlacesAndTheFirstCamera) {
-    const std::vector<u8> file = MapBytes([](TArray<u8> * out) {
+    const std::vector<u8> file = WriteToBytes([](TArray<u8> * out) {
         for (const u32 word : {0x40010020u, 10u}) MsWrite(out, word);
         for (const f32 value : {1.0f, 2.0f, -300.0f, 0.0f, 1.0f, 0.5f}) MsWrite(out, value);
         MsWrite(out, u16{2});
@@ -32,7 +32,7 @@ TEST(MapMission, PlacesAndTheFirstCamera) {
         MsWrite(out, Coord2f{7, 8});
     });
     MapMission mission;
-    ASSERT_TRUE(MapMissionRead(ReaderOf(file), &mission));
+    ASSERT_TRUE(MapMissionRead(MakeReader(file), &mission));
     EXPECT_EQ(mission.cameraPosition, (Coord3f{1, 2, -300}));
     ASSERT_EQ(mission.starts[0].Count(), 2u);
     EXPECT_NEAR(mission.starts[0][0].facing, 3.14159f, 1e-4f);
@@ -45,7 +45,7 @@ TEST(MapMission, PlacesAndTheFirstCamera) {
 }
 
 TEST(MapLocations, AreUnpackedOnce) {
-    const std::vector<u8> stripped = MapBytes([](TArray<u8> * out) {
+    const std::vector<u8> stripped = WriteToBytes([](TArray<u8> * out) {
         MsWrite(out, 0x090923F8);
         MsWrite(out, u32{0});
         MsTagWrite(out, 1);
@@ -56,7 +56,7 @@ TEST(MapLocations, AreUnpackedOnce) {
         MsTagWrite(out, MS_TAG_END);
     });
     TArray<u8> bloated;
-    ASSERT_TRUE(LocationsBloat(ReaderOf(stripped), &bloated));
+    ASSERT_TRUE(LocationsBloat(MakeReader(stripped), &bloated));
     LocationLayer * locations = LocationsLoad({bloated.Data(), bloated.Count()});
     ASSERT_TRUE(locations);
     EXPECT_TRUE(locations->lists[0].IsEmpty());
@@ -89,7 +89,7 @@ TEST(MapOccluders, NearOnesWithFourCornersCount) {
 
 TEST(MapVisData, RaisesCellsInRuns) {
     const auto load = [](std::vector<u8> runs) {
-        const std::vector<u8> file = MapBytes([&](TArray<u8> * out) {
+        const std::vector<u8> file = WriteToBytes([&](TArray<u8> * out) {
             for (const u32 word : {0x44534956u, 0u}) MsWrite(out, word);
             MsWrite(out, 500.0f);
             MsWrite(out, static_cast<u32>(runs.size() + 16 + 8));
@@ -98,7 +98,7 @@ TEST(MapVisData, RaisesCellsInRuns) {
             MsWrite(out, -10.0f);
             out->AddArray(runs.data(), static_cast<u32>(runs.size()));
         });
-        return MapVisDataLoad({-3072, -3072, 3072, 3072}, ReaderOf(file));
+        return MapVisDataLoad({-3072, -3072, 3072, 3072}, MakeReader(file));
     };
     const auto raised = [&](std::vector<u8> runs, Coord2u chunk = {0, 0}) {
         MapVisCell cells[MAP_VIS_CHUNK_CELLS * MAP_VIS_CHUNK_CELLS] = {};
@@ -136,14 +136,14 @@ static std::u16string s_missing;  // its file has not come yet
 bool SndSoundIsPlaying(HSound sound) { return HandleGetObject<FakeSound>(sound, 1)->name != s_missing; }
 
 TEST(MapSound, MixesWhatIsNearAndPlaysTheBestMusicAlone) {
-    MapNames names;
+    MapFileNames names;
     std::u16string wind, birds, brook, music, tavern;
     u32 id = 100;
     for (std::u16string * each : {&wind, &birds, &brook, &music, &tavern}) {
         names.Add(id++);
         *each = names[names.Count() - 1];
     }
-    const std::vector<u8> file = MapBytes([](TArray<u8> * out) {
+    const std::vector<u8> file = WriteToBytes([](TArray<u8> * out) {
         for (const u32 word : {0x6D736E64u, 2u}) MsWrite(out, word);
         MsTagWrite(out, 0);
         for (const u16 name : {0, 3}) MsWrite(out, name);
@@ -160,10 +160,10 @@ TEST(MapSound, MixesWhatIsNearAndPlaysTheBestMusicAlone) {
         emitter(9, 9, 0, 0, 0, 0);
         MsTagWrite(out, MS_TAG_END);
     });
-    EXPECT_FALSE(MapSoundImport(ReaderOf(file), names)) << "a name that is not there";
+    EXPECT_FALSE(MapSoundImport(MakeReader(file), names)) << "a name that is not there";
     std::vector<u8> good = file;
     MemStore(good.data() + good.size() - 25, u32{0xFFFFFFFF});
-    MapSoundLayer * sound = MapSoundImport(ReaderOf(good), names);
+    MapSoundLayer * sound = MapSoundImport(MakeReader(good), names);
     ASSERT_TRUE(sound);
     using Playing = std::map<std::u16string, f32>;
     s_missing = wind;
@@ -252,7 +252,7 @@ TEST(MapPolyEdge, AnswersOnlyWithTheLibraryAndAMesh) {
     std::string rows(GridMesh::SIDE * GridMesh::SIDE, '.');
     for (u32 y = 0; y < GridMesh::SIDE; ++y) rows[y * GridMesh::SIDE + 10] = '#';
     const std::vector<u8> mesh(rows.begin(), rows.end());
-    PeObject * without = PeLoad(ReaderOf(mesh));
+    PeObject * without = PeLoad(MakeReader(mesh));
     EXPECT_FALSE(PeIsActive(without));
     PeDestroy(without);
 
@@ -262,7 +262,7 @@ TEST(MapPolyEdge, AnswersOnlyWithTheLibraryAndAMesh) {
     PeDestroy(empty);
     EXPECT_FALSE(PeLoad(MsReader(mesh.data(), 5)));
 
-    PeObject * polyEdge = PeLoad(ReaderOf(mesh));
+    PeObject * polyEdge = PeLoad(MakeReader(mesh));
     PeRegister(nullptr);
     ASSERT_TRUE(PeIsActive(polyEdge));
     f32 altitude;

@@ -10,7 +10,7 @@
 #include <map>
 
 struct MapMaker {
-    GroundMaker ground{{64, 64}};
+    TerrainMaker ground{{64, 64}};
     MapParams params = {{-3072, -3072, 3072, 3072}, 3u << MAP_MATERIAL_LEVEL_SHIFT, {1, 2, 3, 4}};
     std::vector<u32> tiles;                 // files of the ground's types
     std::map<u32, std::vector<u32>> files;  // those that other layers need
@@ -27,7 +27,7 @@ struct MapMaker {
 };
 
 template <class F>
-inline std::vector<u8> MapBytes(const F & write) {
+inline std::vector<u8> WriteToBytes(const F & write) {
     TArray<u8> bytes;
     write(&bytes);
     return {bytes.begin(), bytes.end()};
@@ -35,10 +35,11 @@ inline std::vector<u8> MapBytes(const F & write) {
 
 inline std::vector<u8> MapMaker::Make(const char16_t * name) const {
     auto all = chunks;
-    all.emplace(MAP_CHUNK_HEADER, MapBytes(MapHeaderWrite));
-    all.emplace(MAP_CHUNK_PARAMETERS, MapBytes([&](TArray<u8> * out) { MapParamsWrite(name, params, out); }));
-    all.emplace(MAP_CHUNK_TERRAIN, MapBytes([&](TArray<u8> * out) { TrnDataWrite(ground.data, out); }));
-    all.emplace(MAP_CHUNK_PROPS, MapBytes([](TArray<u8> * out) {
+    all.emplace(MAP_CHUNK_HEADER, WriteToBytes(MapHeaderWrite));
+    all.emplace(MAP_CHUNK_PARAMETERS,
+                WriteToBytes([&](TArray<u8> * out) { MapParamsWrite(name, params, out); }));
+    all.emplace(MAP_CHUNK_TERRAIN, WriteToBytes([&](TArray<u8> * out) { TrnDataWrite(ground.data, out); }));
+    all.emplace(MAP_CHUNK_PROPS, WriteToBytes([](TArray<u8> * out) {
                     MsWrite(out, 0x39583392);
                     MsWrite(out, u8{17});
                     for (const u32 tag : {0u, 4u}) {
@@ -47,7 +48,7 @@ inline std::vector<u8> MapMaker::Make(const char16_t * name) const {
                     }
                     MsTagWrite(out, MS_TAG_END);
                 }));
-    all.emplace(MAP_CHUNK_PATH, MapBytes([](TArray<u8> * out) {
+    all.emplace(MAP_CHUNK_PATH, WriteToBytes([](TArray<u8> * out) {
                     MsWrite(out, PATH_FILE_MAGIC);
                     MsWrite(out, static_cast<u8>(PATH_FILE_VERSION));
                     MsWrite(out, u32{1});
@@ -70,10 +71,11 @@ inline std::vector<u8> MapMaker::Make(const char16_t * name) const {
     auto lists = files;
     lists[MAP_CHUNK_TERRAIN] = tiles;
     for (const auto & [kind, list] : lists) {
-        MapNames names;
+        MapFileNames names;
         for (const u32 file : list) names.Add(file);
         if (names.Count())
-            add(MAP_CHUNK_NAMES, kind, MapBytes([&](TArray<u8> * out) { MapNamesWrite(names, out); }));
+            add(MAP_CHUNK_FILE_NAMES, kind,
+                WriteToBytes([&](TArray<u8> * out) { MapFileNamesWrite(names, out); }));
     }
     TArray<u8> file;
     RiffSave(riff, &file);

@@ -4,17 +4,17 @@
 #include "mapmaker.h"
 #include "terrain/stage.h"
 
-class MapTest : public TerrainStage {
+class MapTest : public TerrainTest {
 protected:
     static constexpr u32 MAP_FILE = 4711;
 
     void TearDown() override {
         if (MapIsCreated()) MapDestroy();
         ModelShutdown();
-        TerrainStage::TearDown();
+        TerrainTest::TearDown();
     }
     void Enter(MapMaker * maker) {
-        AddTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
+        AddTerrainTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
         maker->tiles = {500, 501, 502, 503};
         const std::u16string path = ModelFiles::PathOf(MAP_FILE);
         const std::vector<u8> file = maker->Make(path.c_str());
@@ -24,7 +24,7 @@ protected:
         ASSERT_TRUE(MapCreate(path.c_str(), nullptr, 0));
     }
     template <class F>
-    static void WritePicture(u32 fileId, const F & colorAt) {  // of 64 x 64 texels
+    static void WriteTexture(u32 fileId, const F & colorAt) {  // of 64 x 64 texels
         constexpr Coord2u DIMS = {64, 64};
         const ImgBits image = GrImageAlloc(GR_FORMAT_ARGB8888, DIMS, 1, nullptr);
         for (u32 i = 0; i < DIMS.x * DIMS.y; ++i) MemStore(image[0] + 4 * i, colorAt(i % DIMS.x, i / DIMS.x));

@@ -12,12 +12,12 @@ using testing::HasSubstr;
 
 constexpr u32 MAP_FILE = 4711;
 
-class MapWorld : public TerrainStage {
+class MapWorld : public TerrainTest {
 protected:
     MapWorld() : m_path(ModelFiles::PathOf(MAP_FILE)) {}
     void TearDown() override {
         if (MapIsCreated()) MapDestroy();
-        TerrainStage::TearDown();
+        TerrainTest::TearDown();
     }
     static void WriteStream(u32 stream, const std::vector<u8> & bytes) {
         const HandleOwner<HFile> file = FileOpenArchiveId(nullptr, MAP_FILE, stream, FILE_OPEN_WRITE);
@@ -53,10 +53,10 @@ protected:
 };
 
 TEST_F(MapWorld, ADownloadedMapIsPreparedOnceAndMendedWhenDamaged) {
-    LogLines log;
+    LogCapture log;
     MapMaker maker;
     maker.tiles = {500, 501, 502, 503};
-    AddTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
+    AddTerrainTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
     WriteStream(0, maker.Make(m_path.c_str()));
     f32 progress = 0;
     ASSERT_TRUE(MapCreate(
@@ -101,12 +101,12 @@ TEST_F(MapWorld, AHouseThatComesLateOrIsRebuiltHasTheWallsThatOneSees) {
         for (const Coord3f & at :
              {Coord3f{half, half, 0}, {-half, half, 0}, {-half, -half, 0}, {half, -half, 0}})
             house.file.outline.Add({0, 0, 0, 0, at});
-        house.file.outline.Add({0, MDL_OUTLINE_END, 0, 0, {half, half, 0}});
+        house.file.outline.Add({0, MDL_OUTLINE_LOOP_END, 0, 0, {half, half, 0}});
         ModelFiles::Write(HOUSE, house.Bytes());
     };
-    LogLines log;
+    LogCapture log;
     MapMaker maker;
-    AddTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
+    AddTerrainTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
     maker.tiles = {500, 501, 502, 503};
     PropMaker props;
     props.props = {{0, {-500, -1000, 0}}};
@@ -128,7 +128,7 @@ TEST_F(MapWorld, AHouseThatComesLateOrIsRebuiltHasTheWallsThatOneSees) {
 TEST_F(MapWorld, PicturesLieOnTheGround) {
     constexpr Coord2u DIMS = {64, 64};
     MapMaker maker;
-    AddTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
+    AddTerrainTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
     maker.tiles = {500, 501, 502, 503};
     WriteStream(0, maker.Make(m_path.c_str()));
     ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
@@ -158,7 +158,7 @@ TEST_F(MapWorld, PicturesLieOnTheGround) {
 
     const u32 handles = HandleCount();
     for (u32 i = 0; i < 3; ++i) MapOverlaySetLayerTexture(circles[0], 0, texture);
-    EXPECT_EQ(HandleCount(), handles) << "the former material is kept";
+    EXPECT_EQ(HandleCount(), handles) << "the previous material is kept";
     MapOverlayHide(circles[0]);
     MapOverlaySetParams(circles[1], 0, nullptr);
     EXPECT_VERIFY(MapOverlaySetLayerTexture(circles[1], 7, texture));
@@ -177,7 +177,7 @@ TEST_F(MapWorld, WhatTheGroundLeavesInViewIsVisible) {
     MapMaker maker;
     maker.ground.Heights(
         [](u32 x, u32 y) { return std::round(-600 - 550 * std::sin(f32(x) / 6) * std::cos(f32(y) / 7)); });
-    AddTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
+    AddTerrainTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
     maker.tiles = {500, 501, 502, 503};
     WriteStream(0, maker.Make(m_path.c_str()));
     ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
@@ -214,7 +214,7 @@ TEST_F(MapWorld, WhatTheGroundLeavesInViewIsVisible) {
             if (ahead < 0.92f) continue;  // beside the picture
             const u32 x = static_cast<u32>((at.x + 3072) / 192 - static_cast<f32>(first.x * 16));
             const u32 y = static_cast<u32>((3072 - at.y) / 192 - static_cast<f32>(first.y * 16));
-            const bool isMarked = bits[y * MapVisWords(0) + x / 32] & 1u << x % 32;
+            const bool isMarked = bits[y * MapVisWordsPerRow(0) + x / 32] & 1u << x % 32;
             f32 fraction;
             bool isFree = !MapQueryLineOfSight(eye, point, MAP_OBSTACLE_TERRAIN, &fraction);
             for (f32 t = 0; isOutside && isFree && t < 1;
@@ -236,9 +236,9 @@ TEST_F(MapWorld, WhatTheGroundLeavesInViewIsVisible) {
 }
 
 TEST_F(MapWorld, QuestionsAreAnsweredFromAnywhere) {
-    LogLines log;
+    LogCapture log;
     MapMaker maker;
-    AddTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
+    AddTerrainTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
     maker.tiles = {500, 501, 502, 503};
     WriteStream(0, maker.Make(m_path.c_str()));
     ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));
@@ -314,7 +314,7 @@ TEST_F(MapWorld, QuestionsAreAnsweredFromAnywhere) {
 
 TEST_F(MapWorld, AnotherCameraPaintsIntoATexture) {
     MapMaker maker;
-    AddTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
+    AddTerrainTypes({0x5C8A3C, 0xD8C890, 0x9C8060, 0x8C8884});
     maker.tiles = {500, 501, 502, 503};
     WriteStream(0, maker.Make(m_path.c_str()));
     ASSERT_TRUE(MapCreate(m_path.c_str(), nullptr, 0));

@@ -38,9 +38,9 @@ TEST(MdlFile, RefusesWhatIsBroken) {
         {"a place that is none", [](MdlFile & f) { f.bones[0].place.z = NO_NUMBER; }},
         {"a point without a bone", [](MdlFile & f) { f.points[0].bone = 99; }},
         {"a material too many", [](MdlFile & f) { f.meshes[0].material = 99; }},
-        {"a small mesh in the place of none", [](MdlFile & f) { f.meshes[0].flags = MDL_MESH_LEVEL; }},
+        {"a small mesh in the place of none", [](MdlFile & f) { f.meshes[0].flags = MDL_MESH_LOD_UNIT; }},
         {"a small mesh of another material",
-         [](MdlFile & f) { f.meshes[1].flags = MDL_MESH_LEVEL, f.meshes[1].material = 1; }},
+         [](MdlFile & f) { f.meshes[1].flags = MDL_MESH_LOD_UNIT, f.meshes[1].material = 1; }},
         {"a texture too many", [](MdlFile & f) { f.layers[0].texture = 99; }},
         {"an operation of the renderer's own", [](MdlFile & f) { f.layers.Top().op = GR_TEXOP_KEEP; }},
         {"a vertex too many", [](MdlFile & f) { f.indices[3] = 0x7000; }},
@@ -58,7 +58,7 @@ TEST(MdlFile, RefusesWhatIsBroken) {
         {"a track of nothing", [](MdlFile & f) { f.tracks[0].target = 99; }},
         {"particles that never end", [](MdlFile & f) { f.clouds[0].lifetime[1] = NO_NUMBER; }},
         {"particles all at once", [](MdlFile & f) { f.emitters[0].def.period = 0; }},
-        {"a picture too many", [](MdlFile & f) { f.clouds[0].pictureCount = 0xFFFFFFFF; }},
+        {"a picture too many", [](MdlFile & f) { f.clouds[0].flipbookFrameCount = 0xFFFFFFFF; }},
         {"a bolt in a million pieces", [](MdlFile & f) { f.lightnings[0].def.numSegments = 1000000; }},
         {"an endless trail", [](MdlFile & f) { f.trails[0].lifeTime = 10000; }},
         {"a cloth that nothing holds", [](MdlFile & f) { f.cloths[0].lockedCount = 0; }},
@@ -82,7 +82,7 @@ TEST(MdlFile, RefusesWhatIsBroken) {
 class MissingModel : public ModelTest {};
 
 TEST_F(MissingModel, StandsInUntilItsFileComes) {
-    LogLines log;
+    LogCapture log;
     const HModel model = ModelLoad(ModelFiles::PathOf(7).c_str(), {}, 0);
     EXPECT_FALSE(ModelIsLoaded(model));
     EXPECT_NE(log.Take().find("no use"), std::string::npos);

@@ -3,7 +3,7 @@
 #include "samples.h"
 #include "scene.h"
 
-class ModelPictures : public ModelScene {};
+class ModelPictures : public ModelSceneTest {};
 
 static u32 Checkers(f32 u, f32 v) {
     return (static_cast<u32>(u * 8) + static_cast<u32>(v * 8)) % 2 ? 0xFFD8C8A8 : 0xFF907048;
@@ -11,10 +11,10 @@ static u32 Checkers(f32 u, f32 v) {
 
 TEST_F(ModelPictures, AFigureWaves) {
     WriteTexture(FILE_CHECKERS, Checkers);
-    Write(FILE_FIGURE, Waver().Bytes());
+    Write(FILE_FIGURE, WavingFigure().Bytes());
     const HModel left = Load(FILE_FIGURE, {-50, 0, 0}), right = Load(FILE_FIGURE, {50, 0, 0});
     ModelSetPositionForward(right, {50, 0, 0}, {1, 0, 0});
-    ModelSeqPlay(left, SEQ_WAVE, MODEL_PLAY_CUT);
+    ModelSeqPlay(left, SEQ_WAVE, MODEL_PLAY_NO_BLEND);
     Look({0, 190, -70}, {0, 0, -40});
     Animate(0.25f);
     Picture("model_waves");
@@ -23,7 +23,7 @@ TEST_F(ModelPictures, AFigureWaves) {
 
 // Whose pictures are still on their way is unfinished, not burnt.
 TEST_F(ModelPictures, WhoseSkinComesLateIsGrey) {
-    Write(FILE_FIGURE, Waver().Bytes());
+    Write(FILE_FIGURE, WavingFigure().Bytes());
     Load(FILE_FIGURE);
     Look({0, 190, -70}, {0, 0, -40});
     Animate(0.1f);
@@ -43,9 +43,9 @@ TEST_F(ModelPictures, Looks) {
         const bool isFeature = u > 0.3f && u < 0.7f && v > 0.3f && v < 0.7f;
         return isFeature ? 0xFF2040C0 : 0x00B0B0B0;
     });
-    Write(FILE_FIGURE, Waver().Bytes());
+    Write(FILE_FIGURE, WavingFigure().Bytes());
 
-    Figure coat = Waver();  // the same bones, other meshes
+    Figure coat = WavingFigure();  // the same bones, other meshes
     coat.file.meshes.Clear();
     coat.file.groups.Clear();
     coat.file.vertices.Clear();
@@ -106,7 +106,7 @@ TEST_F(ModelPictures, ClothesAreOnePieceFromAfar) {
         figure.file.layers.Add({1, MODEL_BLIT_DYE, GR_TEXOP_BLEND_ALPHA, overFlags, 0, 0, {}});
         if (top) figure.Box({-20, -8, -top}, {20, 8, -bottom}, root, chest, cloth);
         figure.Sequence(0, 1);
-        figure.Track(MDL_TRACK_TURN, chest, {{0, Turn({0, 1, 0}, 0.3f)}});
+        figure.Track(MDL_TRACK_ROTATION, chest, {{0, Turn({0, 1, 0}, 0.3f)}});
         Write(file, figure.Bytes());
     };
     write(FILE_BODY, 0, 0, 0), write(FILE_COAT, 40, 0, 0), write(FILE_HAT, 70, 45, MDL_LAYER_UNTINTED);
@@ -117,7 +117,8 @@ TEST_F(ModelPictures, ClothesAreOnePieceFromAfar) {
     ModelSeqPlayIndex(model, 0, MODEL_PLAY_AT_END | MODEL_PLAY_ONCE);  // as the dead: they lie still
     const auto draw = [&](const char * name, f32 distance, u32 submodels) {
         const auto isDone = [&] {
-            return renderables.Count() == 1 && GrModelOfHandle(renderables[0])->SubmodelCount() == submodels;
+            return renderables.Count() == 1 &&
+                   GrModelFromHandle(renderables[0])->SubmodelCount() == submodels;
         };
         Look({0, 150, -60}, {0, 0, -36});
         ModelViewSet({0, distance, 0}, {0, -1, 0});
@@ -144,10 +145,10 @@ TEST_F(ModelPictures, ClothesAreOnePieceFromAfar) {
     const u32 neck = scarf.Bone(MDL_NONE, {}), wool = scarf.Material(GR_TEXOP_LOAD, 0);
     for (const u32 level : {0, 1}) {
         const u32 mesh = scarf.Box({-9, -9, -45}, {9, 9, -40}, neck, neck, wool);
-        scarf.file.meshes[mesh].flags = level * MDL_MESH_LEVEL;
+        scarf.file.meshes[mesh].flags = level * MDL_MESH_LOD_UNIT;
     }
     scarf.file.groups.Add({1, {neck}});
-    scarf.file.meshes.Add({wool, 2 * MDL_MESH_LEVEL, Figure::FVF, 0, 0, 1});
+    scarf.file.meshes.Add({wool, 2 * MDL_MESH_LOD_UNIT, Figure::FVF, 0, 0, 1});
     Write(FILE_SCARF, scarf.Bytes());
     ModelSetSkin(model, 3, PathOf(FILE_SCARF).c_str(), 0, nullptr);
     draw("model_clothes_scarf", 3000, 2);
@@ -155,7 +156,7 @@ TEST_F(ModelPictures, ClothesAreOnePieceFromAfar) {
     for (const u32 skin : {2, 3}) ModelSetSkin(model, skin, nullptr, 0, nullptr);
     Animate(0);
     ASSERT_EQ(renderables.Count(), 1u);
-    EXPECT_EQ(GrModelOfHandle(renderables[0])->SubmodelCount(), 1u);
+    EXPECT_EQ(GrModelFromHandle(renderables[0])->SubmodelCount(), 1u);
 }
 
 // --- What moves by itself -----------------------------------------------------------------------------
@@ -173,10 +174,10 @@ TEST_F(ModelPictures, Effects) {
     WriteTexture(FILE_CHECKERS, Checkers);
     WriteTexture(FILE_GLOW, Glow);
 
-    Figure figure = Waver();
+    Figure figure = WavingFigure();
     AddCape(&figure, 1, figure.Material(GR_TEXOP_LOAD, 0));
     figure.Sequence(SEQ_STRIKE, 0.5f);
-    figure.Track(MDL_TRACK_TURN, 4, {{0, Turn({0, 1, 0}, -1.2f)}, {0.5f, Turn({0, 1, 0}, 1)}});
+    figure.Track(MDL_TRACK_ROTATION, 4, {{0, Turn({0, 1, 0}, -1.2f)}, {0.5f, Turn({0, 1, 0}, 1)}});
     Write(FILE_FIGURE, figure.Bytes());
 
     Figure sword;
@@ -217,7 +218,7 @@ TEST_F(ModelPictures, Effects) {
     beam.file.textures.Add(FILE_GLOW);
     const u32 bolt = beam.Material(GR_TEXOP_ADD_BY_ALPHA, 0);
     beam.file.materials[bolt].flags = GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_DEPTH_WRITE;
-    const MdlBoltEnd end = {MDL_NONE, {GR_LIGHTNING_EP_BALL, {0, 1}, {}}};
+    const MdlLightningEndpoint end = {MDL_NONE, {GR_LIGHTNING_EP_BALL, {0, 1}, {}}};
     beam.file.lightnings.Add(
         {bolt, MDL_NONE, {0, {0.1f, 0.2f}, 20, 20, 0, 40, 1.5f, 0.1f, 0}, 0.03f, end, end, 0});
     Write(FILE_BEAM, beam.Bytes());
@@ -230,16 +231,16 @@ TEST_F(ModelPictures, Effects) {
     Write(FILE_SIGN, sign.Bytes());
 
     const HModel fencer = Load(FILE_FIGURE, {40, 0, 0});
-    ModelSeqPlay(fencer, SEQ_STRIKE, MODEL_PLAY_CUT);
+    ModelSeqPlay(fencer, SEQ_STRIKE, MODEL_PLAY_NO_BLEND);
     const HModel blade = ModelLoad(PathOf(FILE_SWORD).c_str(), {}, 0);
     const HModel sparks = ModelLoad(PathOf(FILE_AURA).c_str(), {}, 0);
     ModelLink(fencer, 0x5F19EA9B, blade, 0);
-    ModelLink(fencer, MODEL_KEY_CHEST, sparks, 0);
+    ModelLink(fencer, MODEL_ATTACH_CHEST, sparks, 0);
     HandleClose(blade);
     HandleClose(sparks);
     const HModel thunder = Load(FILE_BEAM);
-    ModelSetParam(thunder, MODEL_PARAM_FROM, {{-40, 0, -70, 0}});
-    ModelSetParam(thunder, MODEL_PARAM_TO, {{-100, 0, -10, 0}});
+    ModelSetParam(thunder, MODEL_PARAM_BEAM_START, {{-40, 0, -70, 0}});
+    ModelSetParam(thunder, MODEL_PARAM_BEAM_END, {{-100, 0, -10, 0}});
     ModelSetPositionForward(Load(FILE_SIGN), {-60, 0, 0}, {0.8f, 0.6f, 0});
 
     Look({-60, 190, -90}, {-20, 0, -40});

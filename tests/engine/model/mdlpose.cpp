@@ -87,7 +87,8 @@ struct PlainClip {
         for (auto & key : keys) key.resize(bones);
         TArray<MdlTrack> order;
         for (u32 bone = 0; bone < bones; ++bone) {
-            for (const u32 type : {u32{MDL_TRACK_TURN}, u32{MDL_TRACK_MOVE}, u32{MDL_TRACK_SIZE}}) {
+            for (const u32 type :
+                 {u32{MDL_TRACK_ROTATION}, u32{MDL_TRACK_TRANSLATION}, u32{MDL_TRACK_SCALE}}) {
                 if (random->OneIn(4)) continue;
                 order.Add({type, bone, 0, 2});
                 for (auto & key : keys) file.values.Add(RandomKey(type, &key[bone], random));
@@ -107,24 +108,24 @@ struct PlainClip {
             PlainBone & out = (*bones)[track.target];
             const PlainBone & a = keys[0][track.target];
             const PlainBone & b = keys[1][track.target];
-            if (track.type == MDL_TRACK_TURN)
+            if (track.type == MDL_TRACK_ROTATION)
                 out.turn = Slerp(out.turn, Slerp(a.turn, b.turn, share), weight);
-            if (track.type == MDL_TRACK_SIZE)
+            if (track.type == MDL_TRACK_SCALE)
                 out.size += (a.size + (b.size - a.size) * share - out.size) * weight;
-            for (u32 i = 0; track.type == MDL_TRACK_MOVE && i < 3; ++i)
+            for (u32 i = 0; track.type == MDL_TRACK_TRANSLATION && i < 3; ++i)
                 out.move[i] += (a.move[i] + (b.move[i] - a.move[i]) * share - out.move[i]) * weight;
         }
     }
 
 private:
     static MdlValue RandomKey(u32 type, PlainBone * bone, TestRandom * random) {
-        if (type == MDL_TRACK_TURN) {
+        if (type == MDL_TRACK_ROTATION) {
             bone->turn = RandomTurn(random);
             MdlValue value;
             for (u32 i = 0; i < 4; ++i) value.v[i] = static_cast<f32>(bone->turn[i]);
             return value;
         }
-        if (type == MDL_TRACK_SIZE) {
+        if (type == MDL_TRACK_SCALE) {
             const f32 size = 0.8f + random->Unit() * 0.4f;
             bone->size = size;
             return {{size}};
@@ -147,16 +148,16 @@ TEST(MdlPose, IsWhatTheWrittenOutSumsGive) {
         const f32 share = random.Unit(), fade = random.Unit(), weight = random.Unit();
         const f32 time = 0.25f + 1.5f * share;
 
-        MdlPose former, pose;
-        MdlPoseReset(count, 0, &former);
+        MdlPose previous, pose;
+        MdlPoseReset(count, 0, &previous);
         MdlPoseReset(count, 0, &pose);
-        MdlPoseApply(first.Get(), time, 1, &former);
+        MdlPoseApply(first.Get(), time, 1, &previous);
         MdlPoseApply(second.Get(), time, 1, &pose);
-        MdlPoseMix(former, fade, &pose);
+        MdlPoseBlend(previous, fade, &pose);
         MdlPoseApply(layer.Get(), time, weight, &pose);
         const f32 place[3][4] = {{0, -2, 0, 100}, {2, 0, 0, -50}, {0, 0, 2, 7}};
         GrMatrix matrices[24];
-        MdlPoseBuild(bones.Data(), pose, GrMatrixFromRows(place), matrices);
+        MdlPoseBuildMatrices(bones.Data(), pose, GrMatrixFromRows(place), matrices);
 
         s_leastCosine = 1;
         std::vector<PlainBone> plainFormer(count), plain(count);
@@ -191,7 +192,7 @@ TEST(MdlPose, IsWhatTheWrittenOutSumsGive) {
 TEST(MdlPose, HoldsBeforeTheFirstKeyAndBehindTheLast) {
     const f32 times[] = {1, 2, 4};
     const MdlValue values[] = {{{10}}, {{20}}, {{0}}};
-    const MdlClip::Track track = {MDL_TRACK_MOVE, 0, 3, times, values};
+    const MdlClip::Track track = {MDL_TRACK_TRANSLATION, 0, 3, times, values};
     const struct {
         f32 time, x;
     } cases[] = {{0, 10}, {1, 10}, {1.5f, 15}, {2, 20}, {3, 10}, {4, 0}, {9, 0}};

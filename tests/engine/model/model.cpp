@@ -6,7 +6,7 @@
 
 class Instances : public ModelTest {
 protected:
-    Instances() { ModelFiles::Write(FILE_FIGURE, Waver().Bytes()); }
+    Instances() { ModelFiles::Write(FILE_FIGURE, WavingFigure().Bytes()); }
 
     HModel Load(const Coord3f & at = {}) { return ModelLoad(ModelFiles::PathOf(FILE_FIGURE).c_str(), at, 0); }
     static Coord3f Hand(HModel model) {
@@ -41,14 +41,15 @@ TEST_F(Instances, StandWhereTheyAreToldTo) {
     ModelAnimate(model, 0, &renderables, 0);
     ASSERT_EQ(renderables.Count(), 1u);
     // The head does not move in this sequence, but for the turn of the chest around the upright.
-    const GrMatrix & drawn = GrModelOfHandle(renderables[0])->combiner.Transform(0);
-    EXPECT_LT(Distance(GrMatrixPoint(drawn, {3, 4, -5}), GrMatrixPoint(GrMatrixFromRows(matrix), {3, 4, -5})),
+    const GrMatrix & drawn = GrModelFromHandle(renderables[0])->combiner.Transform(0);
+    EXPECT_LT(Distance(GrMatrixTransformPoint(drawn, {3, 4, -5}),
+                       GrMatrixTransformPoint(GrMatrixFromRows(matrix), {3, 4, -5})),
               0.001f);
 
-    LogLines log;
+    LogCapture log;
     ModelSetPosition(model, {}, {0, 5, 0}, {});
     EXPECT_NE(log.Take(), "");
-    EXPECT_LT(Distance(GrMatrixTranslation(GrMatrixFromRows(matrix)), {100, 200, -5}), 0.001f);
+    EXPECT_LT(Distance(GrMatrixGetTranslation(GrMatrixFromRows(matrix)), {100, 200, -5}), 0.001f);
     HandleClose(model);
 }
 
@@ -58,7 +59,7 @@ TEST_F(Instances, PlayAsTheFlagsSay) {
     ASSERT_TRUE(ModelSeqGetRange(model, SEQ_WAVE, &count, &wave));
     const auto handAt = [&](f32 seconds) {  // of a wave that nothing else disturbs
         const HModel other = Load();
-        ModelSeqPlayIndex(other, wave, MODEL_PLAY_CUT);
+        ModelSeqPlayIndex(other, wave, MODEL_PLAY_NO_BLEND);
         ModelAnimate(other, seconds, nullptr, 0);
         const Coord3f hand = Hand(other);
         HandleClose(other);
@@ -79,12 +80,12 @@ TEST_F(Instances, PlayAsTheFlagsSay) {
     // It begins anew behind its end; the same does not restart; once holds the end.
     ModelAnimate(model, 1.2f, nullptr, 0);
     EXPECT_LT(Distance(Hand(model), handAt(0.4f)), 0.01f);
-    ModelSeqPlay(model, SEQ_WAVE, MODEL_PLAY_GO_ON | MODEL_PLAY_CUT);
+    ModelSeqPlay(model, SEQ_WAVE, MODEL_PLAY_NO_RESTART | MODEL_PLAY_NO_BLEND);
     EXPECT_LT(Distance(Hand(model), handAt(0.4f)), 0.01f);
-    ModelSeqPlay(model, SEQ_WAVE, MODEL_PLAY_ONCE | MODEL_PLAY_CUT);
+    ModelSeqPlay(model, SEQ_WAVE, MODEL_PLAY_ONCE | MODEL_PLAY_NO_BLEND);
     ModelAnimate(model, 7.4f, nullptr, 0);
     EXPECT_LT(Distance(Hand(model), handAt(0)), 0.01f);  // this one ends as it begins
-    ModelSeqPlay(model, SEQ_WAVE, MODEL_PLAY_AT_END | MODEL_PLAY_ONCE | MODEL_PLAY_CUT);
+    ModelSeqPlay(model, SEQ_WAVE, MODEL_PLAY_AT_END | MODEL_PLAY_ONCE | MODEL_PLAY_NO_BLEND);
     EXPECT_LT(Distance(Hand(model), handAt(0)), 0.01f);
 
     // A flinch passes, on the bones that it moves.
@@ -105,7 +106,7 @@ TEST_F(Instances, PlayAsTheFlagsSay) {
     ModelSeqLayerRemove(still, SEQ_WAVE);
     EXPECT_LT(Distance(Hand(still), rest), 0.01f);
 
-    LogLines log;
+    LogCapture log;
     ModelSeqLayerAdd(still, 0x777, 1, 0);
     EXPECT_NE(log.Take().find("no deformers"), std::string::npos);
     HandleClose(still);
@@ -122,8 +123,8 @@ TEST_F(Instances, AreWholeWhileTheyWaitForTheirNextPose) {
     ModelSetPositionForward(model, {0, 50, 0}, {0, 1, 0});
     ModelAnimate(model, 0.001f, &renderables, 0);
     ASSERT_EQ(renderables.Count(), 2u);
-    const GrMatrix & drawn = GrModelOfHandle(renderables[1])->combiner.Transform(0);
-    EXPECT_LT(Distance(GrMatrixTranslation(drawn), {0, 50, 0}), 1);
+    const GrMatrix & drawn = GrModelFromHandle(renderables[1])->combiner.Transform(0);
+    EXPECT_LT(Distance(GrMatrixGetTranslation(drawn), {0, 50, 0}), 1);
     ModelViewSet({}, {0, 1, 0});
     HandleClose(model);
 }
@@ -133,14 +134,14 @@ TEST_F(Instances, AreCoarserWhereTheyAreSmall) {
     Figure figure;
     const u32 bone = figure.Bone(MDL_NONE, {}), skin = figure.Material();
     figure.Box({-8, -5, -70}, {8, 5, 0}, bone, bone, skin);
-    figure.file.meshes[figure.Cards(8, 70, skin)].flags = MDL_MESH_LEVEL;
+    figure.file.meshes[figure.Cards(8, 70, skin)].flags = MDL_MESH_LOD_UNIT;
     ModelFiles::Write(FILE_FIGURE + 1, figure.Bytes());
     const HModel model = ModelLoad(ModelFiles::PathOf(FILE_FIGURE + 1).c_str(), {}, 0);
     const auto countFrom = [&](f32 distance, u32 flags) {
         ModelViewSet({0, distance, 0}, {0, -1, 0});
         TArray<HGrModel> renderables;
         ModelAnimate(model, 0.1f, &renderables, flags);
-        GrModel * drawn = renderables.Count() == 1 ? GrModelOfHandle(renderables[0]) : nullptr;
+        GrModel * drawn = renderables.Count() == 1 ? GrModelFromHandle(renderables[0]) : nullptr;
         return drawn && drawn->SubmodelCount() == 1 ? drawn->Submodel(0)->TriangleCount() : 0;
     };
     EXPECT_EQ(countFrom(100, 0), 12u);
@@ -164,9 +165,9 @@ TEST_F(Instances, PlayAStandInForWhatTheyLack) {
     ModelSeqSetFallbackTable(ArrayLength(table), table);
     const HModel model = Load();
     const Coord3f rest = Hand(model);
-    ModelSeqPlay(model, 0x902, MODEL_PLAY_CUT);  // leads in a circle
+    ModelSeqPlay(model, 0x902, MODEL_PLAY_NO_BLEND);  // leads in a circle
     EXPECT_LT(Distance(Hand(model), rest), 0.01f);
-    ModelSeqPlay(model, SEQ_SALUTE, MODEL_PLAY_CUT);
+    ModelSeqPlay(model, SEQ_SALUTE, MODEL_PLAY_NO_BLEND);
     EXPECT_GT(Distance(Hand(model), rest), 5);
     HandleClose(model);
 }
@@ -175,7 +176,7 @@ TEST_F(Instances, CarryOthers) {
     const HModel parent = Load({100, 0, 0}), child = Load(), grandchild = Load();
     ModelLink(parent, KEY_HAND, child, 0);
     ModelLink(child, KEY_HAND, grandchild, 0);
-    LogLines log;
+    LogCapture log;
     ModelLink(parent, KEY_HAND, child, 0);
     EXPECT_NE(log.Take().find("already linked"), std::string::npos);
     ModelLink(grandchild, KEY_HAND, parent, 0);
@@ -200,7 +201,7 @@ TEST_F(Instances, CarryOthers) {
 
     // What only passes leaves when its sequence is over.
     const HModel bearer = Load();
-    ModelLink(bearer, KEY_HAND, child, MODEL_LINK_PASSING);
+    ModelLink(bearer, KEY_HAND, child, MODEL_LINK_AUTO_UNLINK);
     ModelAnimate(bearer, 1.9f, nullptr, 0);
     log.Take();
     ModelLink(bearer, KEY_HAND, child, 0);
@@ -211,7 +212,7 @@ TEST_F(Instances, CarryOthers) {
     // Nor do they pile up while nobody draws him.
     for (u32 i = 0; i < 100; ++i) {
         const HModel spell = Load();
-        ModelLink(bearer, KEY_HAND, spell, MODEL_LINK_PASSING);
+        ModelLink(bearer, KEY_HAND, spell, MODEL_LINK_AUTO_UNLINK);
         HandleClose(spell);
     }
     renderables.Clear();
@@ -263,7 +264,7 @@ TEST_F(Instances, ParticlesGrowWithTheirModel) {
         ModelSetScale(model, scale);
         TArray<HGrModel> renderables;
         for (u32 i = 0; i < 10; ++i) ModelAnimate(model, 0.05f, &renderables, 0);
-        GrModel * const drawn = GrModelOfHandle(renderables.Top());
+        GrModel * const drawn = GrModelFromHandle(renderables.Top());
         ASSERT_TRUE(drawn && drawn->SubmodelCount() == 1 && drawn->Submodel(0)->dynaset);
         radii[scale == 3] = drawn->Submodel(0)->dynaset->Bound().sphereRadius;
         HandleClose(model);
@@ -284,12 +285,12 @@ TEST_F(Instances, AreFollowedByTheirParticles) {
     ModelSetPositionForward(parent, {1000, 0, 0}, {0, 1, 0});
     for (u32 i = 0; i < 5; ++i) ModelAnimate(parent, 0.1f, &renderables, 0);  // the first are gone
 
-    GrModel * drawn = GrModelOfHandle(renderables.Top());
+    GrModel * drawn = GrModelFromHandle(renderables.Top());
     ASSERT_TRUE(drawn && drawn->SubmodelCount() == 1 && drawn->Submodel(0)->dynaset);
     EXPECT_NEAR(drawn->Submodel(0)->dynaset->Bound().center.x, 1000, 50);
     const TArray<GrMatrix> & pictures = drawn->TexTransforms(GR_TEX_TRANSFORMS_MAIN);
     ASSERT_EQ(pictures.Count(), 1u);
-    EXPECT_NEAR(GrMatrixTranslation(pictures[0]).x, 0.5f, 0.001f);
+    EXPECT_NEAR(GrMatrixGetTranslation(pictures[0]).x, 0.5f, 0.001f);
     HandleClose(smoke);
     HandleClose(parent);
 }
@@ -335,7 +336,7 @@ TEST_F(Instances, LeaveNothingBehind) {
         default:
             ModelAnimate(model, random.Unit() * 0.2f, random.OneIn(3) ? nullptr : &renderables,
                          random.Below(32));
-            for (HGrModel each : renderables) ASSERT_TRUE(GrModelOfHandle(each));
+            for (HGrModel each : renderables) ASSERT_TRUE(GrModelFromHandle(each));
             renderables.Clear();
         }
     }

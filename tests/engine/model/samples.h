@@ -5,7 +5,7 @@
 constexpr u32 SEQ_WAVE = 0x100;
 constexpr u32 FILE_FIGURE = 100, FILE_CHECKERS = 200;
 
-inline Figure Waver() {  // a trunk, a head, and two arms
+inline Figure WavingFigure() {  // a trunk, a head, and two arms
     Figure figure;
     const u32 root = figure.Bone(MDL_NONE, {0, 0, -30});
     const u32 chest = figure.Bone(root, {0, 0, -48});
@@ -22,11 +22,11 @@ inline Figure Waver() {  // a trunk, a head, and two arms
     figure.Box({22, -3, -59}, {34, 3, -53}, rightLow, rightLow, skin);
     figure.file.points.Add({0x5F19EA9B, rightLow, {34, 0, -56}, {0, 0, -1}});
     figure.Sequence(0, 2);
-    figure.Track(MDL_TRACK_TURN, chest,
+    figure.Track(MDL_TRACK_ROTATION, chest,
                  {{0, Turn({0, 0, 1}, -0.2f)}, {1, Turn({0, 0, 1}, 0.2f)}, {2, Turn({0, 0, 1}, -0.2f)}});
     figure.Sequence(SEQ_WAVE, 1);
-    figure.Track(MDL_TRACK_TURN, right, {{0, Turn({0, 1, 0}, -0.9f)}, {1, Turn({0, 1, 0}, -0.9f)}});
-    figure.Track(MDL_TRACK_TURN, rightLow,
+    figure.Track(MDL_TRACK_ROTATION, right, {{0, Turn({0, 1, 0}, -0.9f)}, {1, Turn({0, 1, 0}, -0.9f)}});
+    figure.Track(MDL_TRACK_ROTATION, rightLow,
                  {{0, Turn({0, 1, 0}, -1.2f)}, {0.5f, Turn({0, 1, 0}, 0.2f)}, {1, Turn({0, 1, 0}, -1.2f)}});
     return figure;
 }
@@ -58,14 +58,14 @@ inline void AddCape(Figure * figure, u32 bone, u32 material) {
 }
 
 inline Figure EverythingAtOnce() {
-    Figure figure = Waver();
+    Figure figure = WavingFigure();
     MdlFile & file = figure.file;
     const u32 dust = figure.Material(GR_TEXOP_ADD_BY_ALPHA, 0);
     AddCape(&figure, 1, 0);
     figure.Event(1, 0.45f);
     figure.Track(MDL_TRACK_ALPHA, 0, {{0, {{1}}}, {0.5f, {{0.2f}}}});
     figure.Track(MDL_TRACK_SWITCH, 3, {{0, {{0}}}, {0.5f, {{1}}}});
-    figure.Track(MDL_TRACK_SIZE, 2, {{0, {{1}}}, {0.5f, {{1.5f}}}});
+    figure.Track(MDL_TRACK_SCALE, 2, {{0, {{1}}}, {0.5f, {{1.5f}}}});
     file.sounds.Add({5, 6});
     MdlCloud cloud = {dust, MDL_NONE, 5, {}, {0, 0, -40}, 0.2f, {0.5f, 1}, GR_CLOUD_QUAD_GEOMETRY, 1, 1,
                       1,    1,        2, 2,  0,           4,    10};
@@ -74,12 +74,12 @@ inline Figure EverythingAtOnce() {
     file.colors.Add({0, 0xFFFFC040});
     file.scales.Add({0, 2});
     file.obstacles.Add({{{0, 0, -1}, 0}, GR_CLOUD_OBSTACLE_BOUNCE, 0.5f});
-    const MdlBoltEnd end = {MDL_NONE, {GR_LIGHTNING_EP_BALL, {0, 1}, {}}};
+    const MdlLightningEndpoint end = {MDL_NONE, {GR_LIGHTNING_EP_BALL, {0, 1}, {}}};
     file.lightnings.Add({dust, MDL_NONE, {0, {0.1f, 0.2f}, 20, 6, 0, 40, 1, 0.1f, 0}, 0.03f, end, end, 0});
     file.trails.Add({dust, 3, 1, {}, {0, 9, 0}, 0.3f, 0.01f, 1, 0, ~0u});
     file.floors.Add({1});
     file.triangles.Add({{{0, 0, 0}, {9, 0, 0}, {0, 9, 0}}});
-    file.outline.Add({1, MDL_OUTLINE_END, 0, 0, {1, 2, 3}});
+    file.outline.Add({1, MDL_OUTLINE_LOOP_END, 0, 0, {1, 2, 3}});
     file.radii.Add({0, 12});
     file.shapes.Add({MDL_SHAPE_TRUNK, 4, 50});
     file.solids.Add({MDL_SOLID_WALL, 1});

@@ -6,17 +6,17 @@
 #include "files.h"
 #include "testlib/modelstage.h"
 
-class ModelScene : public ModelStage {
+class ModelSceneTest : public ModelRenderTest {
 protected:
-    explicit ModelScene(const Coord2u & dims = {512, 512}) : ModelStage(dims) {}
+    explicit ModelSceneTest(const Coord2u & dims = {512, 512}) : ModelRenderTest(dims) {}
 
     void SetUp() override {
         files = std::make_unique<ModelFiles>();
-        ModelStage::SetUp();
+        ModelRenderTest::SetUp();
         GrTextureSetModificationBudget(false);
     }
     void TearDown() override {
-        ModelStage::TearDown();
+        ModelRenderTest::TearDown();
         files.reset();
         EXPECT_EQ(HandleCount(), 0u);
     }

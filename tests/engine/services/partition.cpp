@@ -16,7 +16,7 @@ struct Lamp {
 TEST(Partition, FindsWhatIsNear) {
     TestRandom random;
     Partition partition;
-    const f32 cell = 2 * PARTITION_TILE;
+    const f32 cell = 2 * PARTITION_TILE_SIZE;
     const f32 side = cell * 37 + 11;
     ASSERT_TRUE(PartitionCreate(&partition, {-100, 50, side - 100, side + 50}, 2));
     EXPECT_EQ(PartitionGetCellRect(partition, {-90, side + 40, -80, side + 45}), (PartitionRect{0, 0, 1, 1}));
@@ -82,7 +82,7 @@ TEST(Partition, FindsWhatTheGridsShow) {
         Partition partition;
         const Rect2f rect = {-3072, 1536, 12 * 3072, 15 * 3072 + 1536};
         ASSERT_TRUE(PartitionCreate(&partition, rect, tiles));
-        const f32 cell = PARTITION_TILE * static_cast<f32>(tiles);
+        const f32 cell = PARTITION_TILE_SIZE * static_cast<f32>(tiles);
         const u32 side = 800 / tiles, rowWords = (side + 31) / 32;
 
         std::vector<std::unique_ptr<Lamp>> lamps;

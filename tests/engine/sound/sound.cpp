@@ -15,7 +15,7 @@
 
 SndDevice * SndMuteDevice() {
     static Recorder * const device = [] {
-        struct Access : SoundStage {
+        struct Access : SoundTest {
             static Recorder * Get() { return &s_device; }
         };
         return Access::Get();
@@ -23,10 +23,10 @@ SndDevice * SndMuteDevice() {
     return device;
 }
 
-static constexpr HostAudioDevice SPEAKERS = {"Speakers", {44100, 2}};
+static constexpr HostAudioDevice MAX_SPEAKERS = {"Speakers", {44100, 2}};
 constexpr u32 FILE_SCRIPT = 2000, FILE_OTHER_SCRIPT = 2001, FILE_LONG = 2002, FILE_LATE = 2003;
 
-TEST_F(SoundStage, ScriptsPlayWhatTheySay) {
+TEST_F(SoundTest, ScriptsPlayWhatTheySay) {
     static constexpr struct {
         const char * text;
         const char * plays;
@@ -77,7 +77,7 @@ static std::string ScriptOf(const char * name, const char * tones) {
     return text + std::string(std::istreambuf_iterator<char>(file), {});
 }
 
-TEST_F(SoundStage, OthersStepSofterThanWhomOneWatches) {
+TEST_F(SoundTest, OthersStepSofterThanWhomOneWatches) {
     constexpr i32 HALF = -600;
     Start();
     DecodeAll();
@@ -94,7 +94,7 @@ TEST_F(SoundStage, OthersStepSofterThanWhomOneWatches) {
     EXPECT_LE(volumes[0], volumes[1] + HALF);
 }
 
-TEST_F(SoundStage, OnlyHammersAreHeardOfASmith) {
+TEST_F(SoundTest, OnlyHammersAreHeardOfASmith) {
     constexpr i32 TOWN = 5, DESERTED = 21;
     constexpr u32 LONG = 600'000;
     Start();
@@ -117,7 +117,7 @@ TEST_F(SoundStage, OnlyHammersAreHeardOfASmith) {
     SndSetGlobalVar(SND_VAR_MAP, 0);
 }
 
-TEST_F(SoundStage, AScriptThatPlaysItselfHoldsNobodyUp) {
+TEST_F(SoundTest, AScriptThatPlaysItselfHoldsNobodyUp) {
     Start();
     DecodeAll();
     const std::string self = "file self " + std::to_string(FILE_SCRIPT) + "\n";
@@ -128,7 +128,7 @@ TEST_F(SoundStage, AScriptThatPlaysItselfHoldsNobodyUp) {
     EXPECT_LE(SndGetStat(SND_STAT_SCRIPTS), 1024u);
 }
 
-TEST_F(SoundStage, AScriptThatNobodyHoldsAnyMoreDoesNotBegin) {
+TEST_F(SoundTest, AScriptThatNobodyHoldsAnyMoreDoesNotBegin) {
     Start();
     DecodeAll();
     WriteScript(FILE_SCRIPT, "loop 0\n play tone1\n wait_sounds");
@@ -141,7 +141,7 @@ TEST_F(SoundStage, AScriptThatNobodyHoldsAnyMoreDoesNotBegin) {
     EXPECT_EQ(SndGetStat(SND_STAT_SCRIPTS), 1u);
 }
 
-TEST_F(SoundStage, AScriptOfTheArchiveNamesNoFileOnDisk) {
+TEST_F(SoundTest, AScriptOfTheArchiveNamesNoFileOnDisk) {
     Start();
     char16_t name[] = u"C:\\secret.mp3";
     const HandleOwner<HRiff> riff = RiffCreate(RIFF_TYPE_SOUND_SCRIPT);
@@ -153,14 +153,14 @@ TEST_F(SoundStage, AScriptOfTheArchiveNamesNoFileOnDisk) {
     RiffWriteChunkEnd(riff, SND_SCRIPT_CODE);
     RiffSave(riff, &image);
     Write(FILE_SCRIPT, {image.begin(), image.end()});
-    LogLines log;
+    LogCapture log;
     const HSound sound = SndPlay(PathOf(FILE_SCRIPT).c_str(), SND_TYPE_EFFECT);
     EXPECT_TRUE(Until([&] { return !SndSoundIsPlaying(sound); }));
     EXPECT_EQ(log.Take(), "") << "a file that does not exist would be missed";
     HandleClose(sound);
 }
 
-TEST_F(SoundStage, VolumesReachWhatPlays) {
+TEST_F(SoundTest, VolumesReachWhatPlays) {
     Start();
     DecodeAll();
     const HSound sound = SndPlay(PathOf(FILE_TONE + 1).c_str(), SND_TYPE_EFFECT | SND_FLAG_LOOPING);
@@ -201,7 +201,7 @@ bool MapQueryLineOfSight(const Coord3f &, const Coord3f &, u32, f32 * fraction, 
 }
 
 // Whether it was looked at before, and whatever the clock says: from the first look on a wall dulls what is behind it.
-TEST_F(SoundStage, WallsDullWhatPlaysAlready) {
+TEST_F(SoundTest, WallsDullWhatPlaysAlready) {
     s_hasWall = true;
     for (const u32 now : {1000u, 0x80001000u}) {
         s_now = now;
@@ -226,7 +226,7 @@ TEST_F(SoundStage, WallsDullWhatPlaysAlready) {
     SndResetOptions();
 }
 
-TEST_F(SoundStage, TheNearestOfAKindAreHeard) {
+TEST_F(SoundTest, TheNearestOfAKindAreHeard) {
     Start("[default]\nMaxSounds=1\nMinSounds=1\n");
     DecodeAll();
     SndSetListener({0, 0, 0}, {0, 1, 0});
@@ -246,7 +246,7 @@ TEST_F(SoundStage, TheNearestOfAKindAreHeard) {
     for (const HSound sound : sounds) HandleClose(sound);
 }
 
-TEST_F(SoundStage, BetterSoundsTakeTheVoicesOfOthers) {
+TEST_F(SoundTest, BetterSoundsTakeTheVoicesOfOthers) {
     Start();
     DecodeAll();
     const auto play = [](SndType type) { SndPlay(PathOf(FILE_TONE + 3).c_str(), type | SND_FLAG_NO_HANDLE); };
@@ -260,9 +260,9 @@ TEST_F(SoundStage, BetterSoundsTakeTheVoicesOfOthers) {
     EXPECT_EQ(SndGetStat(SND_STAT_SOUNDS), 255u);
 }
 
-TEST_F(SoundStage, MissingAndDamagedFilesAreSilentAndSaidOnce) {
+TEST_F(SoundTest, MissingAndDamagedFilesAreSilentAndSaidOnce) {
     Start();
-    LogLines log;
+    LogCapture log;
     const auto play = [](u32 file) {
         const HSound sound = SndPlay(PathOf(file).c_str(), SND_TYPE_DIALOG);
         EXPECT_TRUE(Until([&] { return !SndSoundIsPlaying(sound) || !s_device.plays.empty(); }));
@@ -277,7 +277,7 @@ TEST_F(SoundStage, MissingAndDamagedFilesAreSilentAndSaidOnce) {
 }
 
 // The sea of a newcomer's first town: nobody asks for it twice.
-TEST_F(SoundStage, WhatPlaysForeverBeginsWhenItsFileComes) {
+TEST_F(SoundTest, WhatPlaysForeverBeginsWhenItsFileComes) {
     Start();
     DecodeAll();
     WriteScript(FILE_SCRIPT, "file sea 2003\n loop 0\n play sea\n again:\n wait 60000\n jump again");
@@ -292,7 +292,7 @@ TEST_F(SoundStage, WhatPlaysForeverBeginsWhenItsFileComes) {
 }
 
 // Whatever the thread's pace is: to the last sample, and round and round without a gap.
-TEST_F(SoundStage, AStreamIsTheWholeFile) {
+TEST_F(SoundTest, AStreamIsTheWholeFile) {
     constexpr usize RING = 152 * 4608;
     Start();
     const std::vector<u8> data = EncodeTone(9, 300, {44100, 2, STEREO, 320, vbr_off, false});
@@ -334,7 +334,7 @@ TEST_F(SoundStage, AStreamIsTheWholeFile) {
     }
 }
 
-TEST_F(SoundStage, MusicGivesWayToTheNext) {
+TEST_F(SoundTest, MusicGivesWayToTheNext) {
     Start();
     const auto open = [](u32 tone) {
         SndPlayRequest request;
@@ -353,7 +353,7 @@ TEST_F(SoundStage, MusicGivesWayToTheNext) {
     EXPECT_TRUE(Until([] { return s_device.Count() == 0; }));
 }
 
-TEST_F(SoundStage, MusicThatFadesInBeginsSoftly) {
+TEST_F(SoundTest, MusicThatFadesInBeginsSoftly) {
     Start();
     SndPlayRequest request;
     request.flags = SND_TYPE_MUSIC | SND_FLAG_VOLUME | SND_FLAG_VOLUME_ENVELOPE;
@@ -364,7 +364,7 @@ TEST_F(SoundStage, MusicThatFadesInBeginsSoftly) {
     EXPECT_NE(s_device.plays.find("volume -3000"), std::string::npos) << s_device.plays;
 }
 
-TEST_F(SoundStage, AnInstalledPlayerMakesTheMusic) {
+TEST_F(SoundTest, AnInstalledPlayerMakesTheMusic) {
     const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
     std::filesystem::copy_file(built / "composerplugin.so", m_folder.File("ls_Thalvenar.dll"));
     setenv("XDG_CONFIG_HOME", m_folder.File("user").c_str(), 1);
@@ -396,7 +396,7 @@ TEST_F(SoundStage, AnInstalledPlayerMakesTheMusic) {
 }
 
 // Whatever happens in whatever order, at the end nothing is left, and every file still plays.
-TEST_F(SoundStage, NothingIsLeftOver) {
+TEST_F(SoundTest, NothingIsLeftOver) {
     Start();
     WriteScript(FILE_SCRIPT,
                 "category steps\n again:\n random 0 2\n play\n random 10 90\n wait\n jump again");
@@ -456,7 +456,7 @@ TEST_F(SoundStage, NothingIsLeftOver) {
     }
 }
 
-TEST_F(SoundStage, ScriptsBeginAgainOnAnotherDevice) {
+TEST_F(SoundTest, ScriptsBeginAgainOnAnotherDevice) {
     constexpr u32 SCRIPTS = 9;
     HostAudioSimulation machine = {};
     HostAudioSimulate(&machine);
@@ -476,7 +476,7 @@ TEST_F(SoundStage, ScriptsBeginAgainOnAnotherDevice) {
     Pass(3000);
     EXPECT_TRUE(s_device.isLost) << "there is no other one yet";
     s_device.plays.clear();
-    machine.devices[HOST_AUDIO_PLAYBACK] = &SPEAKERS;
+    machine.devices[HOST_AUDIO_PLAYBACK] = &MAX_SPEAKERS;
     machine.counts[HOST_AUDIO_PLAYBACK] = 1;
     Pass(4000);
     EXPECT_FALSE(s_device.isLost);
@@ -485,17 +485,17 @@ TEST_F(SoundStage, ScriptsBeginAgainOnAnotherDevice) {
     HostAudioSimulate(nullptr);
 }
 
-TEST_F(SoundStage, PlaysUnheardUntilADeviceOpens) {
-    HostAudioSimulation machine = {.devices = {&SPEAKERS}, .counts = {1}};
+TEST_F(SoundTest, PlaysUnheardUntilADeviceOpens) {
+    HostAudioSimulation machine = {.devices = {&MAX_SPEAKERS}, .counts = {1}};
     HostAudioSimulate(&machine);
     m_deviceType = SND_DEVICE_DSOUND;
     Start();
-    machine.failingOpen = 1;  // each time
+    machine.failNthOpen = 1;  // each time
     SndSetOptimizeStereo(!SndGetOptimizeStereo());
     Pass(9000);
     const HSound sound = SndPlay(PathOf(FILE_TONE + 1).c_str(), SND_TYPE_UI | SND_FLAG_LOOPING);
     EXPECT_TRUE(Until([] { return !s_device.plays.empty(); }));
-    machine.failingOpen = 0;
+    machine.failNthOpen = 0;
     Pass(4000);
     EXPECT_EQ(SndGetDevice(), SndDirectSoundDevice());
     HandleClose(sound);
@@ -503,8 +503,8 @@ TEST_F(SoundStage, PlaysUnheardUntilADeviceOpens) {
     HostAudioSimulate(nullptr);
 }
 
-TEST_F(SoundStage, WithoutADeviceTheGameRunsSilent) {
-    LogLines log;
+TEST_F(SoundTest, WithoutADeviceTheGameRunsSilent) {
+    LogCapture log;
     s_device.isFailing = true;
     Start();
     s_device.isFailing = false;
@@ -537,7 +537,7 @@ FUZZ_TARGET(SoundScript) {
 // Files of sounds, whole and as streams, with what may stand in front of them. By hand it wants -detect_leaks=0: what the
 // decode thread has freed waits for that thread.
 FUZZ_TARGET(SoundFile) {
-    static struct Stage : SoundStage {
+    static struct Stage : SoundTest {
         Stage() {
             SetUp();
             Start();

@@ -179,7 +179,7 @@ inline std::vector<u8> EncodeTone(f32 seconds, f32 pitch,
     return Mp3Encode(options, samples, samples);
 }
 
-class SoundStage : public testing::Test {
+class SoundTest : public testing::Test {
 protected:
     static inline Recorder s_device;
     static inline std::atomic<u32> s_now = 1000;

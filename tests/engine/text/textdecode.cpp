@@ -110,7 +110,7 @@ static std::vector<u32> s_asked;
 TEST_F(TextDecodeTest, AMissingFileIsAskedForOnceAndAwaited) {
     TextSetDownloadFunc([](u32 fileId) { s_asked.push_back(fileId); }, TestTexts::PER_FILE);
     Reader reader, other;
-    texts.NameFiles(TEXT_GERMAN);
+    texts.RegisterFiles(TEXT_GERMAN);
     TextSetLanguage(TEXT_GERMAN);
     reader.Ask(
         TextEncode(TEXT_PLAIN, {{TEXT_CODED1, TextEncode(BOTH, {{TEXT_STR1, u"x"}, {TEXT_STR2, u"y"}})}}));
@@ -164,7 +164,7 @@ TEST_F(TextDecodeTest, WhoGetsATextMayAskForOthersAndCancel) {
             a.Ask(TextEncode(FAR, {{TEXT_STR1, u"again"}}));
         }
     };
-    texts.NameFiles(TEXT_GERMAN);
+    texts.RegisterFiles(TEXT_GERMAN);
     TextSetLanguage(TEXT_GERMAN);
     a.Ask(TextEncode(WOLF));
     b.Ask(TextEncode(WOLF));

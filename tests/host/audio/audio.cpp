@@ -24,7 +24,7 @@ struct Ramp {  // each sample tells its frame and channel
 
 // The device is a file here: it holds every sample that the owner gave, in the system's order of channels.
 TEST(HostAudio, PlaysWhatTheOwnerGives) {
-    TestWithoutScreen();
+    TestUseOffscreenDriver();
     const TestFolder folder;
     const std::string file = folder.File("played");
     setenv("SDL_AUDIODRIVER", "disk", 1);
@@ -96,7 +96,7 @@ TEST(HostAudio, SimulatedDevicesPlayWhenTold) {
     HostAudioSimulateCapture(spoken, 2, 1);
     EXPECT_EQ(heard, 0.5f);
 
-    simulation.failingOpen = 1;
+    simulation.failNthOpen = 1;
     EXPECT_FALSE(HostAudioOpen(HOST_AUDIO_PLAYBACK, 0, {44100, 2}, Ramp::Fill, &ramps[0]));
     EXPECT_FALSE(HostAudioIsLost(capture));
     simulation.lost = true;

@@ -196,7 +196,8 @@ TEST(Flow, LoopsHoldNeitherDriverNorDevice) {
     const std::vector<u32> tokens = ProgramTokens(text);
     ShaderProgram program;
     ASSERT_TRUE(ShaderDecode(tokens.data(), static_cast<u32>(tokens.size()), &program));
-    EXPECT_NE(GlslVertex(program).find("n = clamp(counts[0].x"), std::string::npos) << "the turns are hidden";
+    EXPECT_NE(GlslVertexShader(program).find("n = clamp(counts[0].x"), std::string::npos)
+        << "the turns are hidden";
 
     Scene scene(1, 1);
     IDirect3DVertexShader9 * shader = VertexProgram(scene, text);

@@ -31,7 +31,7 @@ TEST(Picture, ArtInItsOwnSizeReadsBackTexelForTexel) {
         // Pixel centres lie on whole coordinates: art begins half a pixel before them.
         scene.Quad(-0.5f, -0.5f, 47.5f, 31.5f);
         const std::vector<u32> drawn = scene.Read();
-        TestWritePicture("device_art", drawn.data(), 48, 32);
+        TestWriteImage("device_art", drawn.data(), 48, 32);
         EXPECT_EQ(drawn, art) << "filter " << filter;
     }
     texture->Release();
@@ -126,8 +126,8 @@ TEST(Picture, ReachesTheScreen) {
         if (TestUntil(isSeen)) return true;
         const HostRect client = HostWindowGetClient(scene.window);
         const std::vector<u32> pixels = screen.Read(client);
-        TestWritePicture("device_screen", pixels.data(), static_cast<u32>(client.Width()),
-                         static_cast<u32>(client.Height()));
+        TestWriteImage("device_screen", pixels.data(), static_cast<u32>(client.Width()),
+                       static_cast<u32>(client.Height()));
         return false;
     };
     DrawCorners(scene, 64, 32);
@@ -575,8 +575,8 @@ TEST(Picture, IsTheSameWithACardAndWithout) {
     epoxy_glCompressedTexSubImage2D = s_upload;
     epoxy_glFlush = s_flush;
 
-    TestWritePicture("device_without_card", without.data(), 48, 24);
-    TestWritePicture("device_with_card", with.data(), 48, 24);
+    TestWriteImage("device_without_card", without.data(), 48, 24);
+    TestWriteImage("device_with_card", with.data(), 48, 24);
     EXPECT_EQ(without[18 * 48 + 10], GREEN);
     EXPECT_EQ(without[18 * 48 + 30], YELLOW);
     for (usize i = 0; i < with.size(); ++i) {
@@ -666,7 +666,7 @@ TEST(Picture, IsTheSameAfterAResetAndASleep) {
     Recover(scene);
     expectAll(2);
     for (const u32 seconds : {60u, 30u * 24 * 3600}) {
-        TestSleep(seconds);
+        TestSystemSleep(seconds);
         Recover(scene);
         expectAll(2);
     }

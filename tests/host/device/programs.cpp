@@ -69,7 +69,7 @@ constexpr Sample PIXEL1[] = {
     {"mul_x2 r0, c1, c0.y", {0.1f, 0.2f, 0.3f, 0.4f}},
     {"add_d2_sat r0, c1, c1", {0.2f, 0.4f, 0.6f, 0.8f}},
     {"mov r0, c1\n cnd r0, r0.a, c0.a, c1", {1, 1, 1, 1}},
-    {"mov r0, c1\n mov r0.rgb, c0.a\n + mov r0.a, r0.b", {1, 1, 1, 0.6f}},  // reads the former blue
+    {"mov r0, c1\n mov r0.rgb, c0.a\n + mov r0.a, r0.b", {1, 1, 1, 0.6f}},  // reads the previous blue
     {"mov r0.rgb, c1\n + mov r0.a, c0.a\n mul r0.rgb, r0, c0.x\n + mov r0.a, r0.b", {0.1f, 0.2f, 0.3f, 0.6f}},
 };
 
@@ -154,7 +154,7 @@ TEST(Programs, EqualPositionsHaveEqualDepth) {
     scene->SetVertexShader(lit);
     DrawTriangles(scene, corners);
     const std::vector<u32> drawn = scene.Read();
-    TestWritePicture("device_equal_depth", drawn.data(), 256, 256);
+    TestWriteImage("device_equal_depth", drawn.data(), 256, 256);
     EXPECT_EQ(drawn, expected);
     scene->SetVertexShader(nullptr);
     plain->Release();
@@ -317,7 +317,7 @@ TEST(Programs, TextIsRefusedWithItsLine) {
     };
     for (const char * text : WRONG) EXPECT_NE(ShaderAssemble(text).error, "") << text;
     EXPECT_EQ(ShaderAssemble("vs_1_1\n\nmov r0").error, "line 3: mov r0");
-    const ShaderText program = ShaderAssemble("vs_1_1\nuse grWorldViewProj, c4, 4\nmov oPos, c4");
+    const ShaderAssembled program = ShaderAssemble("vs_1_1\nuse grWorldViewProj, c4, 4\nmov oPos, c4");
     ASSERT_EQ(program.uses.size(), 1u);
     EXPECT_EQ(program.uses[0].name, "grWorldViewProj");
     EXPECT_EQ(program.uses[0].first, 4u);
@@ -334,21 +334,21 @@ TEST(Programs, WhatIsDecodedIsDrawn) {
         const u32 version = round % ArrayLength(VERSIONS);
         std::vector<u32> tokens = {VERSIONS[version]};
         if (version == 2)
-            tokens.insert(tokens.end(), {SHADER_DCL | 2 << 24, SHADER_PARAMETER | 2 << 27,
+            tokens.insert(tokens.end(), {SHADER_DCL | 2 << 24, SHADER_OPERAND_BIT | 2 << 27,
                                          ShaderRegister(SHADER_SAMPLER, 0) | 15 << 16});
         for (u32 i = 0; i < 12;) {
             const ShaderOpInfo * info = ShaderOpGet(random.Below(100), ShaderVersionBit(VERSIONS[version]));
             if (!info || info->op == SHADER_RET) continue;  // nothing may follow that
             std::vector<u32> instruction = {info->op};
             const auto operand = [&](u32 extra) {
-                constexpr u8 FILES[] = {SHADER_TEMP,  SHADER_TEMP,    SHADER_CONST,
-                                        SHADER_INPUT, SHADER_ADDRESS, SHADER_SAMPLER,
-                                        SHADER_COLOR, SHADER_TEXOUT,  SHADER_TARGET};
+                constexpr u8 FILES[] = {SHADER_TEMP,      SHADER_TEMP,         SHADER_CONST,
+                                        SHADER_INPUT,     SHADER_ADDRESS,      SHADER_SAMPLER,
+                                        SHADER_COLOR_OUT, SHADER_TEXCOORD_OUT, SHADER_PIXEL_OUT};
                 instruction.push_back(
                     ShaderRegister(FILES[random.Below(ArrayLength(FILES))], random.Below(4)) | extra);
             };
-            if (random.OneIn(3)) instruction[0] |= SHADER_PAIRED;
-            if (info->op == SHADER_DCL) instruction.push_back(SHADER_PARAMETER | random.Below(12));
+            if (random.OneIn(3)) instruction[0] |= SHADER_COISSUE;
+            if (info->op == SHADER_DCL) instruction.push_back(SHADER_OPERAND_BIT | random.Below(12));
             if (info->hasTarget) operand((1 + random.Below(15)) << 16);
             for (u32 s = 0; s < info->sources; ++s)
                 operand(random.Below(256) << 16 | (random.OneIn(3) ? 1 << 24 : 0));
@@ -392,7 +392,8 @@ FUZZ_TARGET(ShaderDecode) {
     std::memcpy(tokens.data(), data, tokens.size() * sizeof(u32));
     ShaderProgram program;
     if (!ShaderDecode(tokens.data(), static_cast<u32>(tokens.size()), &program)) return;
-    const std::string text = program.pixel ? GlslPixel({.program = 1}, &program) : GlslVertex(program);
+    const std::string text =
+        program.pixel ? GlslPixelShader({.program = 1}, &program) : GlslVertexShader(program);
     if (text.empty()) std::abort();
 }
 

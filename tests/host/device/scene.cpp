@@ -6,11 +6,11 @@
 #include <epoxy/gl.h>
 
 static iptr Procedure(HWindow window, u32 message, uptr wparam, iptr lparam) {
-    return HostWindowDefault(window, message, wparam, lparam);
+    return HostWindowDefaultProc(window, message, wparam, lparam);
 }
 
 Scene::Scene(u32 sceneWidth, u32 sceneHeight, u32 multiSample) : width(sceneWidth), height(sceneHeight) {
-    if (!std::getenv("SDL_VIDEODRIVER")) TestWithoutScreen();
+    if (!std::getenv("SDL_VIDEODRIVER")) TestUseOffscreenDriver();
     setenv("MESA_GL_VERSION_OVERRIDE", "3.3", 0);  // the least that the device asks for
     const HostRect frame = {0, 0, static_cast<i32>(width), static_cast<i32>(height)};
     window = HostWindowCreate({u"Scene", HOST_WINDOW_PLAIN, frame, true, true, Procedure, nullptr});
@@ -91,7 +91,7 @@ void Scene::Quad(f32 left, f32 top, f32 right, f32 bottom, u32 color, f32 z) {
 }
 
 std::vector<u32> ProgramTokens(const std::string & text) {
-    ShaderText program = ShaderAssemble(text.c_str());
+    ShaderAssembled program = ShaderAssemble(text.c_str());
     EXPECT_EQ(program.error, "") << text;
     return std::move(program.tokens);
 }

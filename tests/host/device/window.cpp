@@ -55,7 +55,7 @@ std::vector<HostMessage> s_seen;  // by the window's procedure
 
 iptr Procedure(HWindow window, u32 message, uptr wparam, iptr lparam) {
     s_seen.push_back({window, message, wparam, lparam});
-    return HostWindowDefault(window, message, wparam, lparam);
+    return HostWindowDefaultProc(window, message, wparam, lparam);
 }
 
 HWindow Create(HostWindowStyle style, const HostRect & frame) {
@@ -101,7 +101,7 @@ bool UntilSeen(u32 message) {
 }
 
 TEST(Window, CallsDeliverWhatTheyCauseBeforeTheyReturn) {
-    TestWithoutScreen();
+    TestUseOffscreenDriver();
     const HWindow window = Create(HOST_WINDOW_FRAMED, {10, 20, 210, 120});
     ASSERT_TRUE(window);
     ASSERT_EQ(s_seen.front().message, WM_CREATE);
@@ -118,11 +118,11 @@ TEST(Window, CallsDeliverWhatTheyCauseBeforeTheyReturn) {
     EXPECT_EQ(s_seen.back().message, WM_DESTROY);
     EXPECT_FALSE(HostWindowExists(window));
     HostMessagePost(window, WM_APP, 0, 0);  // to nobody
-    EXPECT_FALSE(HostMessageWaiting());
+    EXPECT_FALSE(HostMessageIsPending());
 }
 
 TEST(Window, MessagesTimersAndQuitWaitForTheirThread) {
-    TestWithoutScreen();
+    TestUseOffscreenDriver();
     const HWindow window = Create(HOST_WINDOW_DIALOG, {0, 0, 100, 100});
     std::thread([&] { HostMessagePost(window, WM_APP + 1, 5, 7); }).join();
     HostMessage message = NextButForFocus();
@@ -139,11 +139,11 @@ TEST(Window, MessagesTimersAndQuitWaitForTheirThread) {
     message = NextButForFocus();
     EXPECT_EQ(message.message, WM_QUIT);
     EXPECT_EQ(message.wparam, 3u);
-    EXPECT_FALSE(HostMessageWaiting());
+    EXPECT_FALSE(HostMessageIsPending());
 }
 
 TEST(Window, ClipboardKeepsWholeCharacters) {
-    TestWithoutScreen();
+    TestUseOffscreenDriver();
     HostClipboardSetText(u"a\u00e9\U0001F600z");
     char16_t text[8];
     EXPECT_EQ(HostClipboardGetText(text, 8), 5u);
@@ -212,7 +212,7 @@ private:
 TEST(Window, TapsOfShiftAreOnlyTaps) {
     const HelpfulScreen screen(XkbAccessXKeysMask);
     for (const bool rests : {true, false}) {
-        HostStickyKeysRest(rests);
+        HostStickyKeysSuspend(rests);
         s_seen.clear();
         screen.Command("key shift shift shift shift shift shift a");
         ASSERT_TRUE(UntilSeen(WM_CHAR));
@@ -414,7 +414,7 @@ TEST(Window, FullScreenLetsGo) {
     // A program that fails has something to say.
     HostWindowSetStyle(window, HOST_WINDOW_FULLSCREEN);
     ASSERT_TRUE(Until([&] { return HostWindowGetClient(window) == monitor; }));
-    HostWindowHideTop();
+    HostWindowHideFullscreen();
     EXPECT_TRUE(Until([&] { return WindowFocus() != window; }));
     HostWindowDestroy(window);
     HostWindowDestroy(other);
@@ -467,7 +467,7 @@ TEST(Window, KnowsOnlyMonitorsThatAreLit) {
     ASSERT_TRUE(UntilSeen(WM_SETFOCUS));
     s_isOther = true;
     screen.Resize(1000, 600);
-    EXPECT_TRUE(Until([&] { return HostMonitorOf(window).rect == HostRect{0, 0, 1000, 600}; }));
+    EXPECT_TRUE(Until([&] { return HostMonitorFromWindow(window).rect == HostRect{0, 0, 1000, 600}; }));
     EXPECT_EQ(SDL_GetNumVideoDisplays(), 1);
     s_isOther = false;
     HostWindowDestroy(window);

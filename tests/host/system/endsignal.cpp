@@ -8,11 +8,11 @@
 
 // The orderly end gets its time, however often it is asked for; one that hangs can still be ended.
 TEST(HostEndRequests, OnlyALateOneEndsAProgramThatHangs) {
-    HostHoldEndRequests();
+    HostBlockTerminationSignals();
     const auto start = std::chrono::steady_clock::now();
     const pid_t child = fork();
     if (!child) {
-        HostWatchEndRequests([] {});
+        HostWatchTerminationSignals([] {});
         HostSleep(HOST_INFINITE);
     }
     int status;

@@ -34,7 +34,8 @@ TEST_F(HostFiles, TwoProcessesShareAFileWhenEachAllowsWhatTheOtherDoes) {
                 if (!(second & DOES)) continue;
                 HostFile * const other = HostFileOpen(path.c_str(), second);
                 const bool expected = allows(first, second) && allows(second, first);
-                wrong += (other != nullptr) != expected || (!other && HostError() != HOST_ERROR_SHARED);
+                wrong +=
+                    (other != nullptr) != expected || (!other && HostError() != HOST_ERROR_SHARING_VIOLATION);
                 if (other) HostFileClose(other);
             }
             _exit(static_cast<int>(wrong));
@@ -102,7 +103,7 @@ TEST_F(HostFiles, FailuresKeepTheNumbersThatDecisionsKnow) {
         {"read-only file", HostFileOpen(Path("locked").c_str(), HOST_FILE_WRITE) != nullptr, HostError()},
         {"folder as file", HostFileOpen(dir.c_str(), HOST_FILE_READ) != nullptr, HostError()},
         {"file that must be new",
-         HostFileOpen(file.c_str(), HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_NEW) != nullptr,
+         HostFileOpen(file.c_str(), HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_FAIL_IF_EXISTS) != nullptr,
          HostError()},
         {"existing folder", HostFolderCreate(dir.c_str()), HostError()},
         {"folder without parent", HostFolderCreate(Path("no/folder").c_str()), HostError()},

@@ -31,7 +31,7 @@ TEST(HostProcess, KeepsItsOpenFilesToItself) {
 
 TEST(HostProcess, WhatTellsOfAFaultLeavesNothingInTheSystemsTable) {
     const char * const arguments[] = {"tests", "--help", nullptr};
-    EXPECT_TRUE(HostCrashHandOver(arguments, "", 0));
+    EXPECT_TRUE(HostCrashRelaunch(arguments, "", 0));
     EXPECT_TRUE(waitpid(-1, nullptr, WNOHANG) < 0 && errno == ECHILD);
 }
 

@@ -32,7 +32,7 @@ protected:
     static std::string States(Diagnosis & diagnosis) {  // behind the first, which is the machine's own matter
         EXPECT_TRUE(TestUntil([&] { return diagnosis.IsDone(); }));
         std::string states;
-        for (u32 step = DIAG_NAMES; step < DIAG_STEPS; ++step)
+        for (u32 step = DIAG_NAME_LOOKUP; step < DIAG_STEPS; ++step)
             states += diagnosis.Get(static_cast<DiagStep>(step)).state == DiagState::GOOD ? '+' : '-';
         return states;
     }
@@ -52,12 +52,12 @@ TEST_F(NetDiag, EachStepTellsWhatIsBroken) {
         EXPECT_NE(sound.GetReport().find("the server is on this machine"), std::string::npos)
             << "whoever plays alone needs no network";
     }
-    m_peer.Run([&] { m_peer.Files().SpoilIndex(true); });
+    m_peer.Run([&] { m_peer.Files().CorruptIndex(true); });
     {
         Diagnosis forged(server.c_str());
         EXPECT_EQ(States(forged), "+-+--") << forged.GetReport();
     }
-    m_peer.Run([&] { m_peer.Files().SpoilIndex(false); });
+    m_peer.Run([&] { m_peer.Files().CorruptIndex(false); });
     const std::string config = m_peer.GetConfig();
     const usize server_ = config.find("ServerKey = ") + 12, release = config.find("ReleaseKey = ") + 13;
     std::string exchanged = config;
@@ -85,9 +85,9 @@ TEST_F(NetDiag, ASlowLineIsNoDeadOne) {
         EXPECT_TRUE(TestUntil([&] {
             line.Let(PIECE);
             s_ms += PIECE_MS;
-            return slow.Get(DIAG_FILES).state > DiagState::RUNNING;
+            return slow.Get(DIAG_FILE_SERVER).state > DiagState::RUNNING;
         }));
-        EXPECT_EQ(slow.Get(DIAG_FILES).state, DiagState::GOOD) << slow.GetReport();
+        EXPECT_EQ(slow.Get(DIAG_FILE_SERVER).state, DiagState::GOOD) << slow.GetReport();
         EXPECT_GT(s_ms, PATIENCE_MS);
     }
     ExeTimeSetSource(nullptr);
@@ -113,7 +113,7 @@ TEST_F(NetDiag, ThePlayerSeesItAndTheSupportGetsAReport) {
             return sent != 0;
         }));
         HostSleep(500);  // only the picture depends on it
-        TestWritePicture("network_diagnostics", screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
+        TestWriteImage("network_diagnostics", screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
         screen.Command("key Escape");
     });
     NetDiagRun(Inside(log).c_str(), Address(m_peer.GetPort()).c_str());

@@ -46,7 +46,7 @@ protected:
         for (u8 & each : data) each = static_cast<u8>(m_random.Below(20));
         return data;
     }
-    void Put(u32 id, u32 bytes, FileSet set = FILE_SET_DEMAND) {
+    void Put(u32 id, u32 bytes, FileSet set = FILE_SET_ON_DEMAND) {
         m_published[id] = Some(bytes);
         m_peer.Run([&] { m_peer.Files().Put(id, m_published[id], set); });
     }
@@ -81,7 +81,7 @@ protected:
 
 TEST_F(Files, ComeOnceAndAgainWhenTheyChange) {
     for (u32 id = 100; id < 160; ++id)
-        Put(id, m_random.Below(60000), id < 120 ? FILE_SET_START : FILE_SET_DEMAND);
+        Put(id, m_random.Below(60000), id < 120 ? FILE_SET_START : FILE_SET_ON_DEMAND);
     Put(200, 3000000);
     Put(201, 5000, FILE_SET_BASE);
     Write(3, {1, 2, 3});  // the player's
@@ -90,13 +90,13 @@ TEST_F(Files, ComeOnceAndAgainWhenTheyChange) {
         ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
         EXPECT_EQ(Sent(), 20u);
         const u32 wanted[] = {0, 130, 200, 77777};
-        client.Request(4, wanted, FILE_PRIORITY_FIRST);
+        client.Request(4, wanted, FILE_PRIORITY_URGENT);
         client.RequestSet(FILE_SET_BASE, FILE_PRIORITY_BACKGROUND);
         for (const u32 id : {130u, 200u, 201u}) {
             ASSERT_TRUE(Ends(client, id));
             EXPECT_EQ(Read(id), m_published[id]) << id;
         }
-        EXPECT_EQ(client.GetStatus(77777), FileStatus::NOT_TO_BE_HAD);
+        EXPECT_EQ(client.GetStatus(77777), FileStatus::UNAVAILABLE);
         ASSERT_TRUE(TestUntil([&] { return !client.GetProgress().filesLeft; }));
         ASSERT_TRUE(TestUntil([&] { return FileExists(nullptr, FILE_ID_OF_INDEX); }));
         EXPECT_EQ(Sent(), 3u);
@@ -121,7 +121,7 @@ TEST_F(Files, ComeOnceAndAgainWhenTheyChange) {
 
 TEST_F(Files, WhatLiesBesideThemIsAlwaysThere) {
     constexpr u32 PICTURE = 3;
-    const u32 first = FileSideId(100, PICTURE), alone = FileSideId(101, PICTURE);
+    const u32 first = FileSideStreamId(100, PICTURE), alone = FileSideStreamId(101, PICTURE);
     const auto areTheirs = [&] { return Read(100, PICTURE) == m_published[first]; };
     Put(100, 5000);
     Put(first, 700, FILE_SET_START);
@@ -132,21 +132,21 @@ TEST_F(Files, WhatLiesBesideThemIsAlwaysThere) {
         FileClient client(m_param);
         ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
         ASSERT_TRUE(TestUntil([&] {
-            client.Request(1, &wanted, FILE_PRIORITY_USUAL);
+            client.Request(1, &wanted, FILE_PRIORITY_DEFAULT);
             return Read(100) == m_published[100];
         }));
         ASSERT_TRUE(TestUntil([&] { return !client.GetProgress().filesLeft && areTheirs(); }));
         EXPECT_EQ(Read(101, PICTURE), m_published[alone]);
         EXPECT_FALSE(FileExists(nullptr, 101));
         ASSERT_TRUE(TestUntil([&] { return FileExists(nullptr, FILE_ID_OF_INDEX); }));
-        Put(100, 6000, round ? FILE_SET_BASE : FILE_SET_DEMAND);  // the picture stays as it is
+        Put(100, 6000, round ? FILE_SET_BASE : FILE_SET_ON_DEMAND);  // the picture stays as it is
         if (round) Put(alone, 900, FILE_SET_START);
     }
 }
 
 // The first screen cannot be drawn without it, and would not come again by itself.
 TEST_F(Files, TheOneThatIsReadFirstIsAlwaysRight) {
-    m_param.startFile = 100;
+    m_param.startFileId = 100;
     Put(100, 8000, FILE_SET_START);
     for (u32 start = 0; start < 2; ++start) {
         FileClient client(m_param);
@@ -164,7 +164,7 @@ TEST_F(Files, ComeAgainWhenTheyCannotBeRead) {
     Put(wanted, 5000);
     FileClient client(m_param);
     s_client = &client;
-    client.Request(1, &wanted, FILE_PRIORITY_FIRST);
+    client.Request(1, &wanted, FILE_PRIORITY_URGENT);
     ASSERT_TRUE(Ends(client, wanted));
     ASSERT_TRUE(ExeArchiveCommit(FileGetObject(m_archive)));
     const std::vector<u8> disk = TestReadFile(m_folder.File("Qv.dat")), &content = m_published[wanted];
@@ -182,17 +182,17 @@ TEST_F(Files, ComeAgainWhenTheyCannotBeRead) {
 }
 
 TEST_F(Files, NothingButWhatIsPublished) {
-    LogLines lines;
+    LogCapture lines;
     for (u32 id = 100; id < 140; ++id) Put(id, 20000);
     Put(3, 10, FILE_SET_START);
     Write(3, {1, 2, 3});
     m_peer.Run([&] {
-        for (u32 id = 101; id < 106; ++id) m_peer.Files().Spoil(id, static_cast<PeerFileFault>(id - 100));
+        for (u32 id = 101; id < 106; ++id) m_peer.Files().Corrupt(id, static_cast<PeerFileFault>(id - 100));
         m_peer.Files().packing = FILE_PACKING_DICTIONARY;
     });
     FileClient client(m_param);
     for (u32 id = 100; id < 140; ++id)
-        client.Request(1, &id, m_random.OneIn(2) ? FILE_PRIORITY_USUAL : FILE_PRIORITY_FIRST);
+        client.Request(1, &id, m_random.OneIn(2) ? FILE_PRIORITY_DEFAULT : FILE_PRIORITY_URGENT);
     for (u32 id = 100; id < 140; ++id) {
         ASSERT_TRUE(Ends(client, id)) << id;
         if (client.GetStatus(id) == FileStatus::THERE)
@@ -206,19 +206,19 @@ TEST_F(Files, NothingButWhatIsPublished) {
 // Half of a file has come when the line breaks, or when somebody has pulled its plug: then it says nothing any more.
 TEST_F(Files, ComeOnAnotherLine) {
     constexpr u32 BYTES = 3000000;
-    for (const PeerFileFault fault : {PEER_FILE_HALF, PEER_FILE_SILENT}) {
+    for (const PeerFileFault fault : {PEER_FILE_TRUNCATED, PEER_FILE_STALLED}) {
         Put(100 + fault, BYTES);
-        m_peer.Run([&] { m_peer.Files().Spoil(100 + fault, fault); });
+        m_peer.Run([&] { m_peer.Files().Corrupt(100 + fault, fault); });
     }
     ExeTimeSetSource(&CLOCK);
     FileClient client(m_param);
-    for (const PeerFileFault fault : {PEER_FILE_HALF, PEER_FILE_SILENT}) {
+    for (const PeerFileFault fault : {PEER_FILE_TRUNCATED, PEER_FILE_STALLED}) {
         const u32 large = 100 + fault;
         const u64 before = client.GetProgress().bytesReceived;
-        client.Request(1, &large, FILE_PRIORITY_FIRST);
+        client.Request(1, &large, FILE_PRIORITY_URGENT);
         ASSERT_TRUE(TestUntil([&] { return client.GetProgress().bytesReceived - before >= BYTES / 2; }))
             << "who waits for a large file sees that it comes";
-        if (fault == PEER_FILE_SILENT) s_skippedMs += 20000;
+        if (fault == PEER_FILE_STALLED) s_skippedMs += 20000;
         ASSERT_TRUE(TestUntil([&] { return client.GetStatus(large) == FileStatus::THERE; }));
         EXPECT_EQ(Read(large), m_published[large]);
     }
@@ -230,7 +230,7 @@ TEST_F(Files, LetTheGameStartWhenTheyAreThere) {
     for (u32 id = FIRST; id < FIRST + FILES; ++id) Put(id, BYTES, FILE_SET_START);
     SlowLine line(m_peer.GetPort());
     m_param.addr = line.Address();
-    m_param.startFile = FIRST + FILES;
+    m_param.startFileId = FIRST + FILES;
     ExeTimeSetSource(&CLOCK);
     const auto End = [](FileClient & client) {
         EXPECT_TRUE(TestUntil([&] { return client.GetReadiness() != FileReadiness::COMING; }));
@@ -240,17 +240,17 @@ TEST_F(Files, LetTheGameStartWhenTheyAreThere) {
         FileClient client(m_param);
         s_skippedMs += STEP_MS;
         EXPECT_EQ(client.GetReadiness(), FileReadiness::COMING);
-        EXPECT_TRUE(client.MayBring());
+        EXPECT_TRUE(client.MayDownloadMore());
         s_skippedMs += 40000;
-        EXPECT_EQ(End(client), FileReadiness::HOPELESS);
-        EXPECT_FALSE(client.MayBring());
+        EXPECT_EQ(End(client), FileReadiness::FAILED);
+        EXPECT_FALSE(client.MayDownloadMore());
     }
     {
-        Write(m_param.startFile, {1});  // as if all had come with the program
+        Write(m_param.startFileId, {1});  // as if all had come with the program
         FileClient client(m_param);
         s_skippedMs += STEP_MS;
         EXPECT_EQ(End(client), FileReadiness::SILENT);
-        FileDelete(nullptr, m_param.startFile);
+        FileDelete(nullptr, m_param.startFileId);
     }
     FileClient client(m_param);
     u32 steps = 0;
@@ -295,13 +295,13 @@ TEST_F(Files, ANewerProgramWaitsForWhoPlays) {
     FileClient client(m_param);
     line.Let(BEGINNING);
     ASSERT_TRUE(TestUntil([&] { return client.HasIndex(); }));
-    client.EndStart();
+    client.OnGameStarted();
     m_peer.Run([&] { m_peer.Files().SetProgram(ProductGetBuild() + 1, std::vector<u8>(BYTES)); });
     const u64 before = client.GetProgress().bytesReceived;
     client.Renew();
     ASSERT_TRUE(TestUntil([&] { return client.GetProgress().bytesReceived - before >= BEGINNING / 2; }))
         << "nobody wants anything";
-    client.Request(1, &wanted, FILE_PRIORITY_FIRST);
+    client.Request(1, &wanted, FILE_PRIORITY_URGENT);
     ASSERT_TRUE(TestUntil([&] {
         line.Let(PIECE);
         return client.GetStatus(wanted) == FileStatus::THERE;
@@ -321,7 +321,7 @@ TEST_F(Files, ANewerProgramComesBeforeWhatNobodyWaitsFor) {
     FileClient client(m_param);
     line.Let(PIECE);
     ASSERT_TRUE(TestUntil([&] { return client.HasIndex(); }));
-    client.EndStart();
+    client.OnGameStarted();
     client.RequestSet(FILE_SET_BASE, FILE_PRIORITY_BACKGROUND);
     m_peer.Run([&] { m_peer.Files().SetProgram(ProductGetBuild() + 1, std::vector<u8>(BYTES)); });
     client.Renew();
@@ -341,7 +341,7 @@ TEST_F(Files, ComeHoweverOftenTheLineBreaks) {
     ExeTimeSetSource(&CLOCK);
     FileClient client(m_param);
     const u32 wanted = 100;
-    client.Request(1, &wanted, FILE_PRIORITY_FIRST);
+    client.Request(1, &wanted, FILE_PRIORITY_URGENT);
     for (u32 i = 0; i <= BREAKS; ++i) {
         const u32 bytes = i == BREAKS ? BYTES : i % 2 ? FAR : NEAR;
         const u64 before = client.GetProgress().bytesReceived;
@@ -362,29 +362,29 @@ TEST_F(Files, ComeThoughTheServerEndsInTheMiddleOfSome) {
     const u32 wanted[] = {100, 101, 102};
     for (const u32 id : wanted) Put(id, 5000);
     m_peer.Run([&] {
-        for (const u32 id : {100u, 102u}) m_peer.Files().Spoil(id, PEER_FILE_HALF, ~0u);
+        for (const u32 id : {100u, 102u}) m_peer.Files().Corrupt(id, PEER_FILE_TRUNCATED, ~0u);
     });
     ExeTimeSetSource(&CLOCK);
     FileClient client(m_param);
-    client.Request(ArrayLength(wanted), wanted, FILE_PRIORITY_FIRST);
+    client.Request(ArrayLength(wanted), wanted, FILE_PRIORITY_URGENT);
     ASSERT_TRUE(TestUntil([&] {
         s_skippedMs += 20;  // it waits before it tries again
         return std::ranges::none_of(wanted,
                                     [&](u32 id) { return client.GetStatus(id) == FileStatus::COMING; });
     }));
-    for (const u32 id : {100u, 102u}) EXPECT_EQ(client.GetStatus(id), FileStatus::NOT_TO_BE_HAD);
+    for (const u32 id : {100u, 102u}) EXPECT_EQ(client.GetStatus(id), FileStatus::UNAVAILABLE);
     EXPECT_EQ(Read(101), m_published[101]);
 }
 
-// Whoever asks while the maker is publishing keeps the former one for now.
+// Whoever asks while the maker is publishing keeps the previous one for now.
 TEST_F(Files, AreAskedForAgainAtTheNextStart) {
-    for (const PeerFileFault fault : {PEER_FILE_SOUND, PEER_FILE_MISSING, PEER_FILE_SOUND}) {
-        const std::vector<u8> former = m_published[100];
-        if (fault || former.empty()) Put(100, 2000, FILE_SET_START);
-        m_peer.Run([&] { m_peer.Files().Spoil(100, fault); });
+    for (const PeerFileFault fault : {PEER_FILE_INTACT, PEER_FILE_MISSING, PEER_FILE_INTACT}) {
+        const std::vector<u8> previous = m_published[100];
+        if (fault || previous.empty()) Put(100, 2000, FILE_SET_START);
+        m_peer.Run([&] { m_peer.Files().Corrupt(100, fault); });
         FileClient client(m_param);
         ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
-        EXPECT_EQ(Read(100), fault ? former : m_published[100]);
+        EXPECT_EQ(Read(100), fault ? previous : m_published[100]);
     }
 }
 
@@ -400,10 +400,10 @@ TEST_F(Files, AMissingNewOneKeepsNobodyFromPlaying) {
     EXPECT_EQ(start(), FileReadiness::READY);
     ASSERT_TRUE(FileExists(nullptr, FILE_ID_OF_INDEX));
     Put(101, 2000, FILE_SET_START);
-    m_peer.Run([&] { m_peer.Files().Spoil(101, PEER_FILE_MISSING, ~0u); });
+    m_peer.Run([&] { m_peer.Files().Corrupt(101, PEER_FILE_MISSING, ~0u); });
     for (u32 i = 0; i < 2; ++i) EXPECT_EQ(start(), FileReadiness::READY);
     for (const u32 id : {100u, FILE_ID_OF_INDEX}) FileDelete(nullptr, id);
-    for (u32 i = 0; i < 2; ++i) EXPECT_EQ(start(), FileReadiness::HOPELESS) << "also at the second try";
+    for (u32 i = 0; i < 2; ++i) EXPECT_EQ(start(), FileReadiness::FAILED) << "also at the second try";
 }
 
 // The question whether an index is the present one may be answered with a file of that number.
@@ -413,7 +413,7 @@ TEST_F(Files, AnAnswerThatNobodyWaitsForIsNone) {
         Put(100, 2000), Put(101, 2000);
         FileClient client(m_param);
         ASSERT_TRUE(TestUntil([&] { return client.HasIndex(); }));
-        client.Request(1, &wanted, FILE_PRIORITY_FIRST);
+        client.Request(1, &wanted, FILE_PRIORITY_URGENT);
         ASSERT_TRUE(Ends(client, wanted));
         EXPECT_EQ(Read(wanted), m_published[wanted]);
     }
@@ -427,15 +427,15 @@ TEST_F(Files, AreAgainWhatTheyWere) {
         EXPECT_TRUE(TestUntil([&] { return FileExists(nullptr, FILE_ID_OF_INDEX); }));
     };
     for (const u32 id : {100u, 101u}) Put(id, 2000, FILE_SET_START);
-    const std::vector<u8> former = m_published[100];
+    const std::vector<u8> previous = m_published[100];
     Start();
     for (const u32 id : {100u, 101u}) Put(id, 2000, FILE_SET_START);
-    m_peer.Run([&] { m_peer.Files().Spoil(101, PEER_FILE_MISSING); });
+    m_peer.Run([&] { m_peer.Files().Corrupt(101, PEER_FILE_MISSING); });
     Start();
     EXPECT_EQ(Read(100), m_published[100]);
-    m_peer.Run([&] { m_peer.Files().Put(100, former, FILE_SET_START); });
+    m_peer.Run([&] { m_peer.Files().Put(100, previous, FILE_SET_START); });
     Start();
-    EXPECT_EQ(Read(100), former);
+    EXPECT_EQ(Read(100), previous);
 }
 
 // Equal files are one in the archive that comes with the program.
@@ -443,14 +443,14 @@ TEST_F(Files, AnotherPictureIsThatOfOneThingAlone) {
     constexpr u32 PICTURE = 3;
     Put(100, 500);
     m_published[101] = m_published[100];
-    m_peer.Run([&] { m_peer.Files().Put(101, m_published[101], FILE_SET_DEMAND); });
+    m_peer.Run([&] { m_peer.Files().Put(101, m_published[101], FILE_SET_ON_DEMAND); });
     Write(100, m_published[100]);
     Write(100, {7}, PICTURE);
     ASSERT_TRUE(ExeArchiveLink(FileGetObject(nullptr), 101, 100));
-    Put(FileSideId(100, PICTURE), 700, FILE_SET_START);
+    Put(FileSideStreamId(100, PICTURE), 700, FILE_SET_START);
     FileClient client(m_param);
     ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_START); }));
-    EXPECT_EQ(Read(100, PICTURE), m_published[FileSideId(100, PICTURE)]);
+    EXPECT_EQ(Read(100, PICTURE), m_published[FileSideStreamId(100, PICTURE)]);
     EXPECT_EQ(Read(101, PICTURE), std::vector<u8>{7});
     for (const u32 id : {100u, 101u}) EXPECT_EQ(Read(id), m_published[id]);
 }
@@ -467,9 +467,9 @@ TEST_F(Files, AreOfOneIndexAConnection) {
     ASSERT_TRUE(TestUntil([&] { return client.HasIndex(); }));
     m_peer.Run([&] {
         for (u32 id = KEPT; id < END; ++id) m_peer.Files().Remove(id);
-        m_peer.Files().Spoil(FIRST, PEER_FILE_INDEX);
+        m_peer.Files().Corrupt(FIRST, PEER_FILE_EXTRA_INDEX);
     });
-    client.Request(END - FIRST, wanted.data(), FILE_PRIORITY_FIRST);
+    client.Request(END - FIRST, wanted.data(), FILE_PRIORITY_URGENT);
     for (const u32 id : wanted) {
         ASSERT_TRUE(Ends(client, id)) << id;
         EXPECT_EQ(client.GetStatus(id) == FileStatus::THERE, id < KEPT) << id;
@@ -482,11 +482,11 @@ TEST_F(Files, AForgedIndexChangesNothing) {
     for (u32 id = FIRST; id < WANTED; ++id) Put(id, 10);
     Put(FIRST, 10, FILE_SET_START);
     Write(FIRST, {5});
-    m_peer.Run([&] { m_peer.Files().SpoilIndex(true); });
+    m_peer.Run([&] { m_peer.Files().CorruptIndex(true); });
     SlowLine line(m_peer.GetPort());
     line.Let(ALL);
     m_param.addr = line.Address();
-    m_param.startFile = FIRST;
+    m_param.startFileId = FIRST;
     FileClient client(m_param);
     ASSERT_TRUE(TestUntil([&] { return client.GetReadiness() == FileReadiness::SILENT; }));
     EXPECT_FALSE(client.HasIndex());
@@ -496,7 +496,7 @@ TEST_F(Files, AForgedIndexChangesNothing) {
     const u32 wanted = WANTED, since = ExeTimeGetMs();
     const auto until = [&](const std::function<bool()> & condition) {
         return TestUntil([&] {
-            client.Request(1, &wanted, FILE_PRIORITY_FIRST);
+            client.Request(1, &wanted, FILE_PRIORITY_URGENT);
             return condition();
         });
     };
@@ -515,7 +515,7 @@ TEST_F(Files, AForgedIndexChangesNothing) {
         }));
     }
     EXPECT_TRUE(client.IsSilent(since));
-    m_peer.Run([&] { m_peer.Files().SpoilIndex(false); });
+    m_peer.Run([&] { m_peer.Files().CorruptIndex(false); });
     line.Let(ALL);
     EXPECT_TRUE(until([&] { return client.GetStatus(wanted) == FileStatus::THERE; }));
 }
@@ -557,10 +557,10 @@ TEST_F(Files, ComeWhenSomebodyTriesAgain) {
     for (const PeerFileFault fault : {PEER_FILE_MISSING, PEER_FILE_WRONG_BYTES}) {
         const u32 wanted = 100 + fault;
         Put(wanted, 5000);
-        m_peer.Run([&] { m_peer.Files().Spoil(wanted, fault, 2); });
+        m_peer.Run([&] { m_peer.Files().Corrupt(wanted, fault, 2); });
         FileClient client(m_param);
         const auto isThere = [&] {
-            client.Request(1, &wanted, FILE_PRIORITY_FIRST);
+            client.Request(1, &wanted, FILE_PRIORITY_URGENT);
             return Ends(client, wanted) && client.GetStatus(wanted) == FileStatus::THERE;
         };
         EXPECT_FALSE(isThere());
@@ -575,12 +575,12 @@ TEST_F(Files, AreFetchedOnceWhenTheyAreAlike) {
     std::vector<u32> wanted;
     for (u32 id = 100; id < 110; ++id) {
         wanted.push_back(id);
-        m_peer.Run([&] { m_peer.Files().Put(id, content, FILE_SET_DEMAND); });
+        m_peer.Run([&] { m_peer.Files().Put(id, content, FILE_SET_ON_DEMAND); });
     }
     FileClient client(m_param);
-    client.Request(5, wanted.data(), FILE_PRIORITY_FIRST);
+    client.Request(5, wanted.data(), FILE_PRIORITY_URGENT);
     for (u32 id = 100; id < 105; ++id) ASSERT_TRUE(Ends(client, id));
-    client.Request(10, wanted.data(), FILE_PRIORITY_USUAL);
+    client.Request(10, wanted.data(), FILE_PRIORITY_DEFAULT);
     for (const u32 id : wanted) {
         ASSERT_TRUE(Ends(client, id));
         EXPECT_EQ(Read(id), content) << id;
@@ -628,7 +628,7 @@ TEST_F(Files, ReachTheDiskTogetherHoweverSlowTheyCome) {
     s_flushes = 0;
     ExeOpsSet(&s_counting);
     ASSERT_TRUE(TestUntil([&] { return client.HasIndex() && client.HasSet(FILE_SET_BASE); }));
-    EXPECT_LT(client.GetProgress().bytesReceived, FILES * sizeof(FileIndexRow));
+    EXPECT_LT(client.GetProgress().bytesReceived, FILES * sizeof(FileIndexEntry));
     client.Stop();
     ExeOpsSet(nullptr);
     EXPECT_EQ(s_flushes, 0u);
@@ -649,13 +649,13 @@ TEST_F(Files, ComeWhenTheDiskHasRoomAgain) {
     ExeTimeSetSource(&CLOCK);
     FileClient client(m_param);
     setrlimit(RLIMIT_FSIZE, &less);
-    client.Request(static_cast<u32>(wanted.size()), wanted.data(), FILE_PRIORITY_FIRST);
-    EXPECT_TRUE(TestUntil([&] { return FileIsStuck(nullptr); }));
+    client.Request(static_cast<u32>(wanted.size()), wanted.data(), FILE_PRIORITY_URGENT);
+    EXPECT_TRUE(TestUntil([&] { return FileIsWriteBlocked(nullptr); }));
     setrlimit(RLIMIT_FSIZE, &limit);
     EXPECT_TRUE(
         TestUntil([&] {  // what was written last is gone, too: who waits asks as long as it is not there
             s_skippedMs += 10;
-            client.Request(static_cast<u32>(wanted.size()), wanted.data(), FILE_PRIORITY_FIRST);
+            client.Request(static_cast<u32>(wanted.size()), wanted.data(), FILE_PRIORITY_URGENT);
             return client.HasIndex() &&
                    std::ranges::all_of(wanted, [&](u32 id) { return Read(id) == m_published[id]; });
         }));
@@ -697,7 +697,7 @@ TEST_F(Files, AProgramComesWhenItIsNewerAndWhole) {
         SCOPED_TRACE(offer.build);
         m_peer.Run([&] {
             m_peer.Files().SetProgram(offer.build, image);
-            if (offer.isSpoiled) m_peer.Files().Spoil(FILE_ID_OF_PROGRAM, PEER_FILE_WRONG_BYTES);
+            if (offer.isSpoiled) m_peer.Files().Corrupt(FILE_ID_OF_PROGRAM, PEER_FILE_WRONG_BYTES);
         });
         FileClient client(m_param);
         ASSERT_TRUE(TestUntil([&] {

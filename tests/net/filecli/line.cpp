@@ -5,7 +5,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-FUZZ_TARGET(FileLine) {
+FUZZ_TARGET(FileConnection) {
     static const int s_listener = socket(AF_INET, SOCK_STREAM, 0);
     static sockaddr_in s_addr = {};
     if (!s_addr.sin_port) {
@@ -17,7 +17,7 @@ FUZZ_TARGET(FileLine) {
     }
     constexpr u32 FIRST = 5, BYTES[] = {20, 10, 1000, 0};
     HostEvent wake;
-    FileLine * line = FileLine::Open(
+    FileConnection * line = FileConnection::Open(
         nullptr,
         {.family = NET_ADDR_IPV4, .port = s_addr.sin_port, .address = s_addr.sin_addr.s_addr, .zero = {}}, 1,
         &wake);
@@ -34,7 +34,7 @@ FUZZ_TARGET(FileLine) {
         const FileMsgHeader header = arrival.header;
         const u32 asked = header.id - FIRST;
         ASSERT_LT(asked, ArrayLength(BYTES));
-        ASSERT_TRUE(header.fullBytes == BYTES[asked] && header.storedBytes == arrival.data.size());
+        ASSERT_TRUE(header.unpackedBytes == BYTES[asked] && header.storedBytes == arrival.data.size());
     } while (arrival.kind != FileArrival::ENDED);
     line->Close();
     close(server);

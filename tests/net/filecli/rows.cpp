@@ -10,7 +10,7 @@ using Bytes = std::vector<u8>;
 class Downloads {
 public:
     explicit Downloads(u64 seed) : m_random(seed) {
-        EXPECT_TRUE(RsaKeyFromText(&m_releaseKey, Key().PublicText().c_str()));
+        EXPECT_TRUE(RsaKeyFromText(&m_releaseKey, Key().PublicKeyText().c_str()));
         for (u32 id = FIRST; id < END; ++id) Publish(id);
         TellIndex();
     }
@@ -21,8 +21,8 @@ public:
         case 0: Publish(id); break;
         case 1: TellIndex(); break;
         case 2:
-            m_rows.OnBreak(m_random.Below(3) << 20, m_nowMs);
-            m_rows.EndFlight();
+            m_rows.OnConnectionBroken(m_random.Below(3) << 20, m_nowMs);
+            m_rows.RequeueInFlight();
             m_flight.clear();
             break;
         case 3: m_isFull = m_random.OneIn(2); break;
@@ -46,7 +46,7 @@ public:
         for (u32 step = 0; step < MOST_STEPS; ++step) {
             if (step % 100 == 0) {
                 m_nowMs += AGAIN_MS;
-                for (u32 id = FIRST; id < END; ++id) m_rows.Want(id, FILE_PRIORITY_FIRST, m_nowMs);
+                for (u32 id = FIRST; id < END; ++id) m_rows.Want(id, FILE_PRIORITY_URGENT, m_nowMs);
             }
             Work(step < MOST_STEPS / 4 && m_random.OneIn(4) ? FileOutcome::DAMAGED : FileOutcome::GOOD);
         }
@@ -54,7 +54,7 @@ public:
             ASSERT_EQ(isThere(row), IdOf(row) != FILE_ID_OF_INDEX) << IdOf(row);
         for (const auto & [hash, times] : m_fetched)
             ASSERT_LE(times, 1) << "files with the same hash are one";
-        ASSERT_FALSE(m_rows.GetLeft().files || m_rows.GetLeft().bytes || m_rows.IsAwaited());
+        ASSERT_FALSE(m_rows.GetRemaining().files || m_rows.GetRemaining().bytes || m_rows.IsAwaited());
     }
 
     void Check() const {
@@ -71,7 +71,7 @@ private:
     }
     u32 IdOf(u32 row) const { return m_rows.Index()[row].id; }
     Bytes HashOf(u32 row) const {
-        const FileIndexRow & wanted = m_rows.Index()[row];
+        const FileIndexEntry & wanted = m_rows.Index()[row];
         return {std::begin(wanted.hash), std::end(wanted.hash)};
     }
     bool IsRight(u32 row) const {
@@ -90,31 +90,31 @@ private:
         for (u32 row = 0; row < index.Count(); ++row)
             if (const u32 id = index[row].id; id != FILE_ID_OF_INDEX)
                 found[row] = m_disk.contains(id) ? FileState::UNCOMPARED : FileState::ABSENT;
-        m_rows.EndFlight();
+        m_rows.RequeueInFlight();
         m_flight.clear();
         m_rows.SetIndex(std::move(index), found, m_nowMs);
     }
 
     void Compare() {
         const u32 row = m_rows.NextUncompared();
-        if (row == FileRows::NONE) return;
-        const bool isDeleted = !IsRight(row) && m_rows.Index()[row].set == FILE_SET_DEMAND;
+        if (row == DownloadQueue::NONE) return;
+        const bool isDeleted = !IsRight(row) && m_rows.Index()[row].set == FILE_SET_ON_DEMAND;
         m_rows.OnCompared(row, IsRight(row), isDeleted ? 0 : 1);
         if (isDeleted) m_disk.erase(IdOf(row));
     }
     void Work(FileOutcome trouble) {
-        FileOrder order;
+        DownloadTask order;
         m_nowMs += 100;
         Compare();
         while (!m_isFull && m_rows.TakeNext(&order)) {
-            if (order.twin == FileRows::NONE) {
+            if (order.twin == DownloadQueue::NONE) {
                 m_flight.push_back(order.row);
                 ++m_fetched[HashOf(order.row)];
                 continue;
             }
             ASSERT_EQ(HashOf(order.twin), HashOf(order.row));
             ASSERT_TRUE(IsRight(order.twin));
-            Write(order.row, m_random.OneIn(8) ? FileOutcome::UNCOPIED : FileOutcome::GOOD);
+            Write(order.row, m_random.OneIn(8) ? FileOutcome::COPY_FAILED : FileOutcome::GOOD);
         }
         if (m_flight.empty()) return;
         const u32 row = m_rows.TakeAnswered();
@@ -125,7 +125,7 @@ private:
         Write(row, isOther ? FileOutcome::DAMAGED : trouble);
     }
     void Write(u32 row, FileOutcome outcome) {
-        if (outcome == FileOutcome::GOOD && m_isFull) outcome = FileOutcome::UNWRITTEN;
+        if (outcome == FileOutcome::GOOD && m_isFull) outcome = FileOutcome::DISK_FULL;
         if (outcome == FileOutcome::GOOD)
             m_disk[IdOf(row)] = HashOf(row);
         else
@@ -136,7 +136,7 @@ private:
     TestRandom m_random;
     RsaKey m_releaseKey;
     PeerFiles m_files{&Key(), "", ""};
-    FileRows m_rows;
+    DownloadQueue m_rows;
     std::map<u32, Bytes> m_disk;  // hashes
     std::deque<u32> m_flight;
     std::map<Bytes, i32> m_fetched;  // but for what was not right
@@ -144,7 +144,7 @@ private:
     bool m_isFull = false;
 };
 
-TEST(FileRows, WhateverHappensAllComesInTheEnd) {
+TEST(DownloadQueue, WhateverHappensAllComesInTheEnd) {
     for (u32 seed = 0; seed < 40; ++seed) {
         SCOPED_TRACE(seed);
         Downloads downloads(seed);

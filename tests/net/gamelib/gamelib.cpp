@@ -24,7 +24,8 @@ TEST(GmMail, FollowsItsRule) {
         for (char & character : lower) character = character == 'Z' ? 'z' : character;
         char16_t vetted[64];
         ASSERT_EQ(!GmValidateEmail(vetted, wide.c_str(), 64, 0), std::regex_match(lower, strict)) << text;
-        const u32 error = GmValidateEmail(vetted, wide.c_str(), 64, GM_MAIL_NO_DOT | GM_MAIL_BACKSLASH);
+        const u32 error =
+            GmValidateEmail(vetted, wide.c_str(), 64, GM_MAIL_DOT_OPTIONAL | GM_MAIL_BACKSLASH_AS_AT);
         ASSERT_EQ(!error, std::regex_match(lower, loose)) << text;
         ASSERT_EQ(error == NET_NAME_BAD_CHARACTER, StrChr(vetted, u'#') != nullptr) << text;
         good += !error;
@@ -117,7 +118,7 @@ TEST(GmChat, OnlyWhatEverybodyCanRead) {
         {u"Привет", 0, true, u"Привет", 0},
         {u"안녕", 1, false, u"안녕", 0},
         {u"こん金", 3, false, u"##金", GM_CHAT_OTHER_SCRIPT},
-        {u"a\nb\xD800", 0, true, u"a#b#", GM_CHAT_NO_TEXT},
+        {u"a\nb\xD800", 0, true, u"a#b#", GM_CHAT_INVALID_CHARACTER},
         {u"twelve letters", 0, false, u"twelve lett", GM_CHAT_TOO_LONG},
     };
     for (const auto & test : cases) {

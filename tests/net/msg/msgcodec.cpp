@@ -10,10 +10,10 @@ using Words = std::vector<u32>;
 
 static constexpr u32 PROTOCOL = 0x80;  // one with large fields in both directions
 
-static std::vector<Words> s_heard;
+static std::vector<Words> s_received;
 static bool Hear(const void * record, uptr user) {
     const auto * words = static_cast<const u32 *>(record);
-    s_heard.emplace_back(words, words + reinterpret_cast<const u32 *>(user)[words[0]] / 4);
+    s_received.emplace_back(words, words + reinterpret_cast<const u32 *>(user)[words[0]] / 4);
     return true;
 }
 
@@ -79,7 +79,7 @@ private:
 TEST(MsgCodec, ClientAndPeerReadEachOther) {
     TestRandom random;
     Definitions definitions(&random);
-    PeerTable table;
+    PeerMessageTable table;
     for (u32 number = 0; number < definitions.Count(); ++number) table.AddWords(definitions.At(number));
     const MsgChannel & channel = *MsgChannelFind(PROTOCOL, 0);
 
@@ -106,7 +106,7 @@ TEST(MsgCodec, ClientAndPeerReadEachOther) {
 
     for (const u32 most : {1u, 2u, 3u, 50u, 3000u}) {
         MsgDecoder decoder;
-        s_heard.clear();
+        s_received.clear();
         for (usize at = 0; at < fromClient.size();) {
             const u32 bytes =
                 static_cast<u32>(std::min<usize>(1 + random.Below(most), fromClient.size() - at));
@@ -114,7 +114,7 @@ TEST(MsgCodec, ClientAndPeerReadEachOther) {
                                         reinterpret_cast<uptr>(definitions.Sizes())));
             at += bytes;
         }
-        EXPECT_EQ(s_heard, said) << most;
+        EXPECT_EQ(s_received, said) << most;
     }
 }
 
@@ -208,7 +208,7 @@ FUZZ_TARGET(MsgDecoder) {
     TestRandom random(1);
     Definitions definitions(&random);
     MsgDecoder decoder;
-    s_heard.clear();
+    s_received.clear();
     decoder.Receive(*MsgChannelFind(PROTOCOL, 0), static_cast<u32>(bytes), data,
                     reinterpret_cast<uptr>(definitions.Sizes()));
 }

@@ -48,7 +48,7 @@ static std::vector<Event> s_events, s_recording;
 static void Post(u32 code, const void * data, u32 bytes) {
     const auto * first = static_cast<const u8 *>(data);
     CritSectGuard guard(&s_lock);
-    EXPECT_LE(bytes, MSGCONN_EVENT_BYTES);
+    EXPECT_LE(bytes, MSGCONN_MAX_EVENT_BYTES);
     s_events.push_back({code, {first, first + bytes}});
 }
 
@@ -60,7 +60,7 @@ static MsgConn * HandleEvents() {  // gives the connection of the last one
     }
     MsgConn * conn = nullptr;
     for (const Event & event : events) {
-        conn = MsgConnHandle(event.code, event.data.data(), static_cast<u32>(event.data.size()));
+        conn = MsgConnHandleEvent(event.code, event.data.data(), static_cast<u32>(event.data.size()));
         s_recording.push_back(event);
     }
     return conn;
@@ -68,14 +68,14 @@ static MsgConn * HandleEvents() {  // gives the connection of the last one
 
 // --- both ends
 
-static std::vector<u32> s_heard;
+static std::vector<u32> s_received;
 static MsgConn * s_closeInHandler;
 static bool OnSaid(const Said & message) {
-    s_heard.push_back(message.value + message.data.count);
+    s_received.push_back(message.value + message.data.count);
     if (s_closeInHandler) MsgConnClose(std::exchange(s_closeInHandler, nullptr));
     return true;
 }
-static constexpr MsgDef SENT[] = {MsgSent<Said>(), MsgSent<GameEnter>()};
+static constexpr MsgDef SENT[] = {MsgSent<Said>(), MsgSent<GameEnterRequest>()};
 static constexpr MsgDef RECEIVED[] = {MsgReceived<OnSaid>()};
 
 class Echo : public PeerService {  // says back what arrives, and ends after a 0
@@ -102,9 +102,9 @@ protected:
     MsgConnTest() : m_listener(&m_echo, m_key, m_table) {
         MsgChannelRegister(MSG_PROTOCOL_GAME, 0, SENT, ArrayLength(SENT), RECEIVED, ArrayLength(RECEIVED));
         m_table.Add<Said>();
-        m_table.Add<GameEnter>();
+        m_table.Add<GameEnterRequest>();
         Trust(m_key);
-        s_heard.clear();
+        s_received.clear();
         s_recording.clear();
         m_listener.Serve();
     }
@@ -114,7 +114,7 @@ protected:
         NetConfigSetPath(u"");
     }
     void Trust(const PeerKey & key) {
-        const std::u16string text = u"[Auth]\nServerKey = " + key.PublicText() + u"\n";
+        const std::u16string text = u"[Auth]\nServerKey = " + key.PublicKeyText() + u"\n";
         const std::string narrow(text.begin(), text.end());
         TestWriteFile(m_folder.File("Qv.ini"), narrow.data(), narrow.size());
         NetConfigSetPath(Inside(m_folder.File("Qv.ini")).c_str());
@@ -133,7 +133,7 @@ protected:
 
     TestFolder m_folder;
     PeerKey m_key;
-    PeerTable m_table;
+    PeerMessageTable m_table;
     Echo m_echo;
     PeerListener m_listener;
 };
@@ -141,7 +141,7 @@ protected:
 TEST_F(MsgConnTest, WhatIsSaidComesBack) {
     for (const u32 piece : {0, 1, 7}) {
         m_echo.pieceBytes = piece;
-        s_heard.clear();
+        s_received.clear();
         MsgConn * conn = Open(piece ? u"one" : nullptr);
         MsgSend(conn, Said{.value = 99});  // too early: nobody hears it
         ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));
@@ -155,7 +155,7 @@ TEST_F(MsgConnTest, WhatIsSaidComesBack) {
         }
         MsgConnFlush(conn);
         ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENDED));
-        EXPECT_EQ(s_heard, said);
+        EXPECT_EQ(s_received, said);
         EXPECT_EQ(MsgConnGetResult(conn), NET_CONNECTION_LOST);
         MsgConnClose(conn);
     }
@@ -171,15 +171,16 @@ TEST_F(MsgConnTest, APlaybackHearsTheSameWithoutAServer) {
 
     // A connection gets the next key, as it would have had in a run of its own.
     const std::vector<Event> recording = std::exchange(s_recording, {});
-    const std::vector<u32> live = std::exchange(s_heard, {});
+    const std::vector<u32> live = std::exchange(s_received, {});
     MsgConn * played = MsgConnOpen(MSG_PROTOCOL_GAME, 0, nullptr, Addr(), nullptr, 0);
     for (const Event & event : recording) {
         Event moved = event;
         MemStore(moved.data.data(), MemLoad<u32>(event.data.data()) + 1);
-        EXPECT_EQ(MsgConnHandle(moved.code, moved.data.data(), static_cast<u32>(moved.data.size())), played);
+        EXPECT_EQ(MsgConnHandleEvent(moved.code, moved.data.data(), static_cast<u32>(moved.data.size())),
+                  played);
         MsgSend(played, Said{.value = 1});
     }
-    EXPECT_EQ(s_heard, live);
+    EXPECT_EQ(s_received, live);
     EXPECT_EQ(MsgConnGetMode(played), MSGCONN_MODE_ENDED);
     MsgConnClose(played);
 }
@@ -236,7 +237,7 @@ TEST_F(MsgConnTest, AnAddressThatIsSilentIsLeftForTheNextOne) {
     MsgConn * conn = Open(u"two");
     EXPECT_TRUE(TestUntil([&] {
         s_skippedMs += 100;
-        MsgConnTryNext(conn);
+        MsgConnTryNextAddr(conn);
         return HandleEvents(), MsgConnGetMode(conn) == MSGCONN_MODE_ENCRYPTED;
     }));
     MsgConnClose(conn);
@@ -250,7 +251,7 @@ TEST_F(MsgConnTest, AnAnswerWaitsForNothingElse) {
     ASSERT_TRUE(IsIn(conn, MSGCONN_MODE_ENCRYPTED));
     MsgSend(conn, Said{.value = Echo::BUSY});
     MsgConnFlush(conn);
-    EXPECT_TRUE(TestUntil([] { return HandleEvents(), !s_heard.empty(); }));
+    EXPECT_TRUE(TestUntil([] { return HandleEvents(), !s_received.empty(); }));
     m_echo.isBusy = false;
     MsgConnClose(conn);
 }
@@ -269,8 +270,8 @@ TEST_F(MsgConnTest, NothingIsHeardAfterTheEnd) {
     s_closeInHandler = conn;
     for (u32 value : {3, 2, 1}) MsgSend(conn, Said{.value = value});
     MsgConnFlush(conn);
-    EXPECT_TRUE(TestUntil([] { return HandleEvents(), !s_heard.empty(); }));
-    EXPECT_EQ(s_heard, std::vector<u32>({3}));
+    EXPECT_TRUE(TestUntil([] { return HandleEvents(), !s_received.empty(); }));
+    EXPECT_EQ(s_received, std::vector<u32>({3}));
 }
 
 TEST_F(MsgConnTest, ASealIsForThisConnection) {

@@ -16,7 +16,7 @@ static const PeerKey & ServerKey() {
 }
 static RsaKey PublicKey(const PeerKey & key = ServerKey()) {
     RsaKey result;
-    EXPECT_TRUE(RsaKeyFromText(&result, key.PublicText().c_str()));
+    EXPECT_TRUE(RsaKeyFromText(&result, key.PublicKeyText().c_str()));
     return result;
 }
 
@@ -49,16 +49,16 @@ TEST(Seal, ASignatureHoldsForItsDataAlone) {
         const Bytes hash = PeerHash(data), signedBlock = ServerKey().Sign(data);
         std::copy(hash.begin(), hash.end(), digest);
         std::copy(signedBlock.begin(), signedBlock.end(), signature);
-        ASSERT_TRUE(SignatureIsGood(key, digest, signature));
+        ASSERT_TRUE(SignatureIsValid(key, digest, signature));
         u8 & changed = random.OneIn(2) ? digest[random.Below(32)] : signature[random.Below(RSA_BYTES)];
         changed ^= static_cast<u8>(1 << random.Below(8));
-        ASSERT_FALSE(SignatureIsGood(key, digest, signature));
+        ASSERT_FALSE(SignatureIsValid(key, digest, signature));
     }
 }
 
 TEST(Seal, KeysAreWholeNumbersOfTheirSize) {
     RsaKey key;
-    std::u16string text = ServerKey().PublicText();
+    std::u16string text = ServerKey().PublicKeyText();
     EXPECT_TRUE(RsaKeyFromText(&key, text.c_str()));
     for (const auto & [at, digit] :
          {std::pair<usize, char16_t>{0, u'7'}, {511, u'2'}, {100, u'g'}, {511, 0}}) {
@@ -104,7 +104,7 @@ struct Line {
         passed += data->size();
     }
 
-    PeerTable table;
+    PeerMessageTable table;
     PeerWire server;
     std::optional<Handshake> client;
     usize passed = 0;
@@ -195,7 +195,7 @@ TEST(Handshake, NobodyInTheMiddleGetsThrough) {
 
 TEST(Handshake, WeakNumbersAreRefused) {
     const auto offered = [](const std::function<void(HandshakeOffer *)> & change) {
-        PeerTable table;
+        PeerMessageTable table;
         PeerWire server(ServerKey(), table);
         TArray<u8> output;
         Handshake client(3, PublicKey(), &output);
@@ -228,7 +228,7 @@ TEST(Handshake, WeakNumbersAreRefused) {
 }
 
 TEST(Handshake, ARefusalSaysWhy) {
-    PeerTable table;
+    PeerMessageTable table;
     PeerWire server(ServerKey(), table);
     TArray<u8> output;
     Handshake client(3, PublicKey(), &output);
@@ -242,7 +242,7 @@ TEST(Handshake, ARefusalSaysWhy) {
 
 TEST(Handshake, AFormerProgramIsToldThatThereIsANewerOne) {
     for (const u32 build : {ProductGetBuild() - 1, ProductGetBuild(), ProductGetBuild() + 1}) {
-        PeerTable table;
+        PeerMessageTable table;
         PeerWire server(ServerKey(), table);
         TArray<u8> output;
         Handshake client(3, PublicKey(), &output);
@@ -251,7 +251,7 @@ TEST(Handshake, AFormerProgramIsToldThatThereIsANewerOne) {
         const Bytes data = server.TakeOutput();
         u32 used;
         client.Receive(static_cast<u32>(data.size()), data.data(), &used, &output);
-        EXPECT_EQ(client.GetError(), build < ProductGetBuild() ? u32{NET_NEW_VERSION} : 0u);
+        EXPECT_EQ(client.GetError(), build < ProductGetBuild() ? u32{NET_CLIENT_OUTDATED} : 0u);
     }
 }
 
@@ -259,7 +259,7 @@ TEST(Handshake, AFormerProgramIsToldThatThereIsANewerOne) {
 FUZZ_TARGET(Handshake) {
     static const RsaKey trusted = PublicKey();
     static const Bytes offer = [] {
-        PeerTable table;
+        PeerMessageTable table;
         PeerWire server(ServerKey(), table);
         TArray<u8> output;
         Handshake client(3, trusted, &output);

@@ -60,9 +60,9 @@ TEST(Rooms, AreHeardWhereTheyAre) {
     EXPECT_EQ(GetEcho([](SystemI &) {}, AUDIO_3D, far), 0) << "no room at all";
     EXPECT_GT(GetEcho(everywhere, AUDIO_2D, far), 0.01);
     EXPECT_NEAR(GetEcho(zone(REVERB_ZONE_BLEND, false), AUDIO_3D, inside) / full, 1, 0.3);
-    EXPECT_NEAR(GetEcho(zone(REVERB_ZONE_OWN, false), AUDIO_3D, inside) / full, 1, 0.3);
+    EXPECT_NEAR(GetEcho(zone(REVERB_ZONE_SEPARATE, false), AUDIO_3D, inside) / full, 1, 0.3);
     EXPECT_LT(GetEcho(zone(REVERB_ZONE_BLEND, false), AUDIO_3D, far), full / 50);
-    EXPECT_EQ(GetEcho(zone(REVERB_ZONE_OWN, false), AUDIO_3D, far), 0);
+    EXPECT_EQ(GetEcho(zone(REVERB_ZONE_SEPARATE, false), AUDIO_3D, far), 0);
     const f64 open = GetEcho(zone(REVERB_ZONE_BLEND, false), AUDIO_3D, near);
     EXPECT_GT(open, full / 20);
     EXPECT_LT(open, full);

@@ -109,7 +109,7 @@ TEST(DsDevice, SoundsHaveAPlace) {
     for (const auto & [position, left, right] : cases) {
         place.position = position;
         const std::vector<f32> before = device.Play(200);
-        EXPECT_EQ(buffer->Set3D(place, true), DS_OK);
+        EXPECT_EQ(buffer->Set3DParameters(place, true), DS_OK);
         const std::vector<f32> still = device.Play(200);
         EXPECT_EQ(before.back(), still.back()) << "not yet";
         EXPECT_EQ(device.device->CommitDeferred(), DS_OK);
@@ -123,7 +123,7 @@ TEST(DsDevice, SoundsHaveAPlace) {
     listener.forward = {1, 0, 0};
     place.position = {0, 0, 10};
     place.velocity = {0, 0, -34};
-    EXPECT_EQ(buffer->Set3D(place, false), DS_OK);
+    EXPECT_EQ(buffer->Set3DParameters(place, false), DS_OK);
     EXPECT_EQ(device.device->SetListener(listener, false), DS_OK);
     u32 from = 0, to = 0;
     buffer->GetPosition(&from, nullptr);
@@ -154,7 +154,7 @@ TEST(DsDevice, HasAsManyLoudspeakersAsTheHost) {
         const auto hear = [&](f32 degrees) {
             DsBuffer3D place;
             place.position = {std::sin(degrees / 57.29578f), 0, std::cos(degrees / 57.29578f)};
-            buffer->Set3D(place, false);
+            buffer->Set3DParameters(place, false);
             device.Play(200);
             const std::vector<f32> heard = device.Play(1);
             f64 power = 0;
@@ -240,7 +240,7 @@ TEST(DsDevice, IsCountedAndLost) {
     EXPECT_EQ(device.device->CreateBuffer(hardware, &two), DS_OUT_OF_MEMORY);
     DsDeviceCaps caps;
     EXPECT_EQ(device.device->GetCaps(&caps), DS_OK);
-    EXPECT_TRUE(caps.free2d == 2 && caps.free3d == 0 && caps.max3d == 1);
+    EXPECT_TRUE(caps.freeBuffers2d == 2 && caps.freeBuffers3d == 0 && caps.maxBuffers3d == 1);
     device.Lose(true);
     void * data;
     u32 bytes;

@@ -78,7 +78,7 @@ TEST(Samples, ResampleMethods) {
         std::vector<f32> outputs[2];
         u64 positions[2];
         for (u32 vectors = 0; vectors < 2; ++vectors) {
-            ResampleUseVectors(vectors);
+            ResampleUseSimd(vectors);
             outputs[vectors].resize(frames * channels);
             positions[vectors] = start;
             Resample(RESAMPLE_LINEAR, outputs[vectors].data(), frames, source.data(), AUDIO_FORMAT_PCM16,

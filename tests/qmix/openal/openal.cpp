@@ -167,7 +167,7 @@ TEST(OpenAl, LeavesWallsToTheDevicesRooms) {
     api.sourcefv = [](u32, i32 name, const f32 * values) {
         if (name == AL_POSITION) s_places.push_back({values[0], values[1], values[2]});
     };
-    OpenAlUse(&api);
+    OpenAlOverrideApi(&api);
     AudioSystem * system;
     ASSERT_EQ(AudioSystemCreate(&system), RESULT_OK);
     ASSERT_EQ(AudioSystemSelectOutput(system, AUDIO_OUTPUT_OPENAL), RESULT_OK);
@@ -202,5 +202,5 @@ TEST(OpenAl, LeavesWallsToTheDevicesRooms) {
     }
     AudioSoundRelease(sound);
     AudioSystemRelease(system);
-    OpenAlUse(nullptr);
+    OpenAlOverrideApi(nullptr);
 }

@@ -135,9 +135,9 @@ TEST_P(Outputs, WithoutADeviceSayIt) {
     EXPECT_NE(Start(), RESULT_OK);
     EXPECT_EQ(AudioSystemRelease(system), RESULT_OK);
     host.counts[0] = 1;
-    host.failingOpen = 1;
+    host.failNthOpen = 1;
     EXPECT_NE(Start(), RESULT_OK);
-    host.failingOpen = 0;
+    host.failNthOpen = 0;
     EXPECT_EQ(AudioSystemInit(system, 8, 0, nullptr), RESULT_OK) << "a second time it works";
 }
 

@@ -310,7 +310,7 @@ TEST(Files, RestartedStreamKeepsItsHandle) {
     info.length = static_cast<u32>(file.size());
     AudioSound * stream = nullptr;
     ASSERT_EQ(AudioSystemCreateSound(mixer.system, file.data(),
-                                     AUDIO_STREAM | AUDIO_MEMORY | AUDIO_LOOP_BOTH_WAYS, &info, &stream),
+                                     AUDIO_STREAM | AUDIO_MEMORY | AUDIO_LOOP_PING_PONG, &info, &stream),
               RESULT_OK);
     const AudioChannel first = mixer.Play(stream);
     mixer.Run(15);
@@ -549,7 +549,7 @@ FUZZ_TARGET(AudioWavFile) {
 
 FUZZ_TARGET(AudioHttpAnswer) {
     const std::string text(reinterpret_cast<const char *>(data), bytes);
-    HttpAnswer answer;
+    HttpResponse answer;
     HttpUrl url;
     Metadata tags;
     u32 status = 0;

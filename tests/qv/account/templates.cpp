@@ -88,14 +88,14 @@ protected:
         return all;
     }
     u32 CountFiles() const {
-        TArray<PathFound> found;
+        TArray<PathFindResult> found;
         PathFindFiles(&found, (Inside(m_folder.Path()) + u"\\*").c_str(),
                       PATH_FIND_FILES | PATH_FIND_RECURSE);
         return found.Count();
     }
 
     TestFolder m_folder;
-    TopicBench m_bench;
+    TopicHarness m_harness;
 };
 
 // Random saves, renames and deletes with awkward names, against a plain map.

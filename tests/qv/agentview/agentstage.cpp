@@ -160,60 +160,60 @@ static HGrModel Cloth(const Rect2f & rect, u32 cells, bool isChequered, HGrTextu
 
 // --- The stage ----------------------------------------------------------------------------------------
 
-void AgentStage::SetUp() {
+void AgentViewTest::SetUp() {
     g_world = {};
     g_world.classes[1] = {.id = 1, .profession = 1};
     g_world.classes[2] = {.id = 2, .appearance = 1, .profession = 3};
     g_world.classes[3] = {.id = 3, .modelFile = CREATURE_WOLF};
     g_world.items[1] = {.file = 127, .type = 27, .flags = ITEM_COMPOSITE};  // a sword
-    g_world.items[2] = {.file = 105, .type = 5, .flags = ITEM_COMPOSITE | ITEM_TWO_HANDS};
-    ContentStage::SetUp();
+    g_world.items[2] = {.file = 105, .type = 5, .flags = ITEM_COMPOSITE | ITEM_TWO_HANDED};
+    ContentTest::SetUp();
     m_handles = HandleCount();
     CpsInitialize();
     AvInit();
     AvPrefSet(AV_PREF_SHADOWS, 1);  // those with the shape of bodies cost a picture each
     Look({0, 1200, -900}, {});      // who is not in the picture has no pose
 }
-void AgentStage::TearDown() {
+void AgentViewTest::TearDown() {
     AvShutdown();
     CpsShutdown();
     ModelShutdown();
     EXPECT_EQ(HandleCount(), m_handles);
     EXPECT_TRUE(Overlay::all.empty());
-    ContentStage::TearDown();
+    ContentTest::TearDown();
 }
 
-void AgentStage::Add(u32 agent, u32 charClass, const Coord2f & at, const Coord2f & facing, u32 player) {
+void AgentViewTest::Add(u32 agent, u32 charClass, const Coord2f & at, const Coord2f & facing, u32 player) {
     g_world.agents[agent] = {{at.x, at.y}, {}, facing};
     AvCreateCharPlayer(agent, charClass, PlayerId{player});
 }
 
-void AgentStage::Step(f32 seconds) {
+void AgentViewTest::Step(f32 seconds) {
     u32 first, count;
     AvSimulate(seconds);
     renderables.Clear();
     AvAnimate(seconds, &renderables, &first, &count);
     GrDeviceEndFrame(device);
 }
-void AgentStage::Run(f32 seconds) {
+void AgentViewTest::Run(f32 seconds) {
     for (f32 t = 0; t < seconds; t += 1.0f / 30) Step();
 }
 
-u32 AgentStage::LongShadows() const {
+u32 AgentViewTest::LongShadows() const {
     return static_cast<u32>(
         std::count_if(Overlay::all.begin(), Overlay::all.end(), [](const Overlay * overlay) {
             return overlay->darkens && overlay->rect.x1 > -overlay->rect.x0;
         }));
 }
 
-u32 AgentStage::Darkness() const {
+u32 AgentViewTest::Darkness() const {
     u32 most = 0;
     for (const Overlay * overlay : Overlay::all)
         if (overlay->darkens) most = std::max(most, overlay->color & 0xFF);
     return most;
 }
 
-void AgentStage::See(const char * name, const Coord3f & eye, const Coord3f & target, u32 frames) {
+void AgentViewTest::See(const char * name, const Coord3f & eye, const Coord3f & target, u32 frames) {
     const HandleOwner<HGrTexture> white = GrTextureCreateSolid(0xFFFFFFFF);
     AvSetCamera(eye, target);
     AvPrefSet(AV_PREF_SHADOWS, 3);

@@ -26,9 +26,9 @@ struct FakeWorld {
 };
 extern FakeWorld g_world;
 
-class AgentStage : public ContentStage {
+class AgentViewTest : public ContentTest {
 protected:
-    explicit AgentStage(const Coord2u & dims) : ContentStage(dims) {}
+    explicit AgentViewTest(const Coord2u & dims) : ContentTest(dims) {}
 
     void SetUp() override;
     void TearDown() override;

@@ -16,12 +16,12 @@
 #include <random>
 #include <set>
 
-class Characters : public AgentStage {
+class Characters : public AgentViewTest {
 protected:
-    Characters() : AgentStage({1400, 700}) {}
+    Characters() : AgentViewTest({1400, 700}) {}
 
     void SetUp() override {
-        AgentStage::SetUp();
+        AgentViewTest::SetUp();
         g_world.player = PlayerId{1};
         AvSetCamera({200, 320, -160}, {20, 0, -30});
     }
@@ -122,12 +122,12 @@ TEST_F(Characters, KeepStepHoweverManyPicturesThereAre) {
     runner.velocity = {0, 288};
     const auto count = [&](f32 seconds, f32 pictures) {
         constexpr f32 WAY = 500;
-        const u64 before = AvTriggerSerial();
+        const u64 before = AvTriggerNextSerial();
         for (f32 i = 0; i < seconds * pictures; ++i) {
             Step(1 / pictures);
             if (runner.pos.y > WAY) runner.pos.y -= 2 * WAY;
         }
-        return static_cast<i32>(AvTriggerSerial() - before);
+        return static_cast<i32>(AvTriggerNextSerial() - before);
     };
     constexpr f32 LONG = 25;
     count(1, 12);
@@ -206,7 +206,7 @@ TEST_F(Characters, WearTheirClothesInPortraits) {
     EXPECT_EQ(InPortrait(2, CPS_SLOT_TORSO), COAT);
 }
 
-// The arm that comes down after the former shot does not set free what the next one is to do.
+// The arm that comes down after the previous shot does not set free what the next one is to do.
 TEST_F(Characters, AreHurtWhenTheArrowLands) {
     constexpr u32 BOW = 2, AIMED_SHOT = 11;
     Add(1, 1, {0, 0}, {0, 1}, 1);
@@ -324,7 +324,7 @@ TEST_F(Characters, TakeAnyEventsWhileTheyComeAndGo) {
         return pick(12) ? static_cast<f32>(pick(2000)) / 1000 - 1 : ODD[pick(5)];
     };
     g_world.hills = 20;
-    CharGetState().chars[4].disguise = {.items = {6, 7, AV_FILE_HARM, 8}, .dyes = {6}};
+    CharGetState().chars[4].disguise = {.items = {6, 7, AV_FILE_DAMAGE, 8}, .dyes = {6}};
     static u32 s_called;
     s_called = 0;
     u32 callbacks = 0;
@@ -352,7 +352,7 @@ TEST_F(Characters, TakeAnyEventsWhileTheyComeAndGo) {
         case 15: AvCharStatChange(agent, other, static_cast<AvStat>(pick(2)), amount(), id, pick(2)); break;
         case 16: AvCharStatMax(agent, static_cast<AvStat>(pick(2)), pick(3) ? pick(500) : ~0u); break;
         case 17: AvCharStatValue(agent, static_cast<AvStat>(pick(2)), amount(), amount()); break;
-        case 18: AvCharFall(agent, amount() * 3); break;
+        case 18: AvCharKnockDown(agent, amount() * 3); break;
         case 19:
             AvCharEmote(agent, {pick(2) ? 0x43394F1D : u32{AV_SEQ_EMOTE_WAVE}, pick(32), pick(3)});
             break;
@@ -523,7 +523,7 @@ TEST_F(Characters, GetUpAfterAFall) {
     Run(0.1f);
     const f32 standing = HeadAboveGround(1);
     for (const f32 picture : {0.01f, 0.033f, 0.1f}) {
-        AvCharFall(1, 2);
+        AvCharKnockDown(1, 2);
         const auto pass = [&](f32 seconds) {
             for (f32 t = 0; t < seconds; t += picture) Step(picture);
             return HeadAboveGround(1);
@@ -542,7 +542,7 @@ TEST_F(Characters, LieUntilTheyGetUp) {
     Run(0.1f);
     AvCharAttack(1, 100);
     Run(0.1f);
-    AvCharFall(1, 4);
+    AvCharKnockDown(1, 4);
     Run(1);
     EXPECT_LT(HeadAboveGround(1), LYING) << "he strikes";
     const auto stirs = [&](f32 seconds) {
@@ -654,7 +654,7 @@ TEST_F(Characters, SetOffNothingButTheirOwnEffects) {
     const u32 before = renderables.Count();
     AvCharProjectileHit(1, 78, 3);
     AvCharMapEffect(effect, {0, 300}, 0);
-    AvCharClearSequence();  // the shot is forgotten, as when the archer dies
+    AvCharClearActionQueue();  // the shot is forgotten, as when the archer dies
     Step();
     EXPECT_EQ(renderables.Count() - before, one) << "then it waits for nothing";
 }

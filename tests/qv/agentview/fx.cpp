@@ -15,9 +15,9 @@
 #include <cmath>
 #include <random>
 
-class Effects : public AgentStage {
+class Effects : public AgentViewTest {
 protected:
-    Effects() : AgentStage({1400, 700}) {}
+    Effects() : AgentViewTest({1400, 700}) {}
 };
 
 // --- Triggers -----------------------------------------------------------------------------------------
@@ -70,13 +70,13 @@ TEST_F(Effects, GhostsGoWithTheirLastSpark) {
         AvTriggerUpdate(1.0f / 30);
         return drawn.Count();
     };
-    for (const u32 file : {AV_FILE_HEAL, AV_FILE_HARM, AV_FILE_LEVEL}) {
-        AvGhost * ghost = AvGhostCreateFromFile(file, AV_SEQ_FIRST, 0, {}, AV_GHOST_RESIDENT);
+    for (const u32 file : {AV_FILE_HEAL, AV_FILE_DAMAGE, AV_FILE_LEVEL_UP}) {
+        AvGhost * ghost = AvGhostCreateFromFile(file, AV_SEQ_FIRST, 0, {}, AV_GHOST_LOAD_SYNC);
         ASSERT_NE(ghost, nullptr) << file;
         AvGhostFollowAgent(ghost, 1);
     }
     AvGhost * const flag =
-        AvGhostCreateFromFile(AV_FILE_FLAG_1, AV_SEQ_FIRST, AV_GHOST_FOR_EVER, {}, AV_GHOST_RESIDENT);
+        AvGhostCreateFromFile(AV_FILE_FLAG_1, AV_SEQ_FIRST, AV_GHOST_FOREVER, {}, AV_GHOST_LOAD_SYNC);
     u32 most = 0, last = 0;
     for (u32 i = 0; i < 600; ++i) most = std::max(most, last = count());
     EXPECT_GT(most, last);
@@ -87,7 +87,7 @@ TEST_F(Effects, GhostsGoWithTheirLastSpark) {
     EXPECT_LE(HandleCount(), before + 60) << "files stay for a while, and nothing else";
 
     AvGhost * const wake =
-        AvGhostCreateFromFile(AV_FILE_HEAL, 0, AV_GHOST_FOR_EVER, {}, AV_GHOST_RESIDENT | AV_GHOST_WATER);
+        AvGhostCreateFromFile(AV_FILE_HEAL, 0, AV_GHOST_FOREVER, {}, AV_GHOST_LOAD_SYNC | AV_GHOST_WATER);
     AvGhostFollowAgent(wake, 1);
     EXPECT_EQ(AvGhostFindWaterEffect(1), wake);
     AvGhostEnd(wake, 0);
@@ -112,7 +112,7 @@ TEST_F(Effects, MissilesClearTheHillsAndArrive) {
         const Coord3f start = {a.x, a.y, MapGetAltitude({a.x, a.y}, 0) - 50},
                       end = {b.x, b.y, MapGetAltitude({b.x, b.y}, 0) - 24};
         const f32 seconds = std::hypot(b.x - a.x, b.y - a.y) / 700 + 0.1f;
-        if (!AvProjCreate(MISSILE_ARROW, start, end, seconds)) continue;
+        if (!AvProjCreate(PROJECTILE_ARROW, start, end, seconds)) continue;
         ++flown;
         TArray<HGrModel> drawn;
         f32 lowest = 1e9f;
@@ -135,12 +135,13 @@ TEST_F(Effects, MissilesClearTheHillsAndArrive) {
     }
     EXPECT_GT(flown, 150u);
     for (const f32 bad : {0.0f, -1.0f, std::nanf(""), INFINITY})
-        EXPECT_EQ(AvProjCreate(MISSILE_ARROW, {0, 0, 0}, {bad == INFINITY ? bad : 500, 0, 0}, bad), nullptr);
-    EXPECT_EQ(AvProjCreate(MISSILE_ARROW, {0, 0, 0}, {11, 0, 0}, 1), nullptr);
+        EXPECT_EQ(AvProjCreate(PROJECTILE_ARROW, {0, 0, 0}, {bad == INFINITY ? bad : 500, 0, 0}, bad),
+                  nullptr);
+    EXPECT_EQ(AvProjCreate(PROJECTILE_ARROW, {0, 0, 0}, {11, 0, 0}, 1), nullptr);
     // A fight that nobody sees: none of them flies on.
     constexpr u32 MANY = 2000;
     TArray<HGrModel> drawn;
-    for (u32 i = 0; i < MANY; ++i) AvProjCreate(MISSILE_ARROW, {0, 0, -200}, {500, 0, -200}, 1);
+    for (u32 i = 0; i < MANY; ++i) AvProjCreate(PROJECTILE_ARROW, {0, 0, -200}, {500, 0, -200}, 1);
     AvProjAnimateAll(0.5f, &drawn);
     EXPECT_GT(drawn.Count(), 100u);
     EXPECT_LT(drawn.Count(), 500u);

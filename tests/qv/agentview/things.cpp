@@ -16,12 +16,12 @@ const GadgetData * GadgetCliGetData(u32 gadget) {
     return gadget < ArrayLength(GADGETS) ? &GADGETS[gadget] : nullptr;
 }
 
-class Things : public AgentStage {
+class Things : public AgentViewTest {
 protected:
-    Things() : AgentStage({1400, 700}) {}
+    Things() : AgentViewTest({1400, 700}) {}
 
     void SetUp() override {
-        AgentStage::SetUp();
+        AgentViewTest::SetUp();
         g_world.player = PlayerId{1};
         g_world.items[7] = {.file = ITEM_COINS, .type = 20};
         AvSetCamera({0, -300, -160}, {0, 0, -30});
@@ -47,7 +47,7 @@ TEST_F(Things, CoinsAppearAsTheLidOpensAndArePickedUp) {
     Run(0.3f);
     EXPECT_TRUE(AvFilter(202, AV_TYPE_ITEM));
     EXPECT_FALSE(AvFilter(201, AV_TYPE_ITEM));
-    AvGadgetActivate(200, AV_GADGET_MOVES);
+    AvGadgetActivate(200, AV_GADGET_ANIMATE_ACTIVATION);
     Step();
     EXPECT_FALSE(AvFilter(201, AV_TYPE_ITEM)) << "the lid is still shut";
     Run(3);
@@ -73,27 +73,27 @@ TEST_F(Things, AreOpenAndOfTheirSizeHoweverLateTheirFilesCome) {
     const auto top = [](u32 agent) {
         const CAvView & view = *ManagerFindAgent(agent);
         std::vector<HGrModel> shapes;
-        for (u32 i = 0; i < view.shapeCount; ++i) shapes.push_back(ManagerGetShape(view.shapeFirst + i));
+        for (u32 i = 0; i < view.shapeCount; ++i) shapes.push_back(ManagerGetShape(view.firstShape + i));
         return GrModelsGetExtent(view.shapeCount, shapes.data(), {view.Position().x, view.Position().y}).zMin;
     };
     const LateFile chest(GADGET_CHEST);
     AddGadget(LATE, 0, {-50, 60});
-    AvGadgetActivate(LATE, AV_GADGET_MOVES);
+    AvGadgetActivate(LATE, AV_GADGET_ANIMATE_ACTIVATION);
     Run(1);
     chest.Come();
     AddGadget(OTHER, 0, {50, 60});
     Run(3);
     const f32 shut = top(OTHER);
-    AvGadgetActivate(OTHER, AV_GADGET_MOVES);
+    AvGadgetActivate(OTHER, AV_GADGET_ANIMATE_ACTIVATION);
     Run(3);
     EXPECT_LT(top(OTHER), shut - 1);
     EXPECT_EQ(top(LATE), top(OTHER));
     EXPECT_EQ(ManagerFindAgent(LATE)->Height(), ManagerFindAgent(OTHER)->Height());
     for (const bool isSeen : {true, false}) {  // who comes later hears nothing of it
         g_heard.clear();
-        AvGadgetIdle(OTHER, isSeen ? AV_GADGET_RETURNS : 0);
+        AvGadgetIdle(OTHER, isSeen ? AV_GADGET_ANIMATE_RETURN : 0);
         Step();
-        AvGadgetActivate(OTHER, isSeen ? AV_GADGET_MOVES : 0);
+        AvGadgetActivate(OTHER, isSeen ? AV_GADGET_ANIMATE_ACTIVATION : 0);
         EXPECT_EQ(g_heard.size(), isSeen ? 2u : 0u);
     }
 }
@@ -107,7 +107,7 @@ TEST_F(Things, AreDyedHoweverLateTheirFilesCome) {
         u32 pixel = 0, levels, flags;  // of the smallest level
         Coord2u dims;
         if (ModelGetBlitTexture(ManagerFindAgent(agent)->Model(), MODEL_BLIT_DYE, own.Out(), file.Out())) {
-            GrTextureData * const data = GrTextureOfHandle(own)->Data();
+            GrTextureData * const data = GrTextureFromHandle(own)->Data();
             data->Update();
             DdiTextureGetDescription(data->Id(), &dims, &levels, &flags);
             DdiTextureBlt(data->Id(), &pixel, GR_FORMAT_ARGB8888, 4, levels - 1);
@@ -183,7 +183,7 @@ TEST_F(Things, TargetsComeOneAfterAnother) {
     Add(103, 3, {90, 300});
     EXPECT_EQ(AvTargetNext(AV_TYPE_GADGET), 0u);
 
-    // Hidden views have no targets; the former one comes back with them, and with its own view.
+    // Hidden views have no targets; the previous one comes back with them, and with its own view.
     AvSelectSetTarget(102);
     AvHide();
     EXPECT_EQ(AvSelectGetTarget(), 0u);
@@ -271,7 +271,7 @@ TEST_F(Things, ViewsComeAndGoWhileTheyAreMeant) {
         case 7: AvItemBindPicker(agent + 200, agent + 100); break;
         case 8: AvTargetNext(AvAllegianceMask(CHAR_ENEMY) | AV_TYPE_ITEM); break;
         case 9: AvTargetLeft(AvAllegianceMask(CHAR_ENEMY) | AV_TYPE_ITEM); break;
-        case 10: AvGadgetActivate(agent + 300, AV_GADGET_MOVES); break;
+        case 10: AvGadgetActivate(agent + 300, AV_GADGET_ANIMATE_ACTIVATION); break;
         default: Step(); break;
         }
         const u32 target = AvSelectGetTarget();

@@ -34,12 +34,12 @@ protected:
         g_fakes = {};
         CharCliStart();
         AgentSetWorldBounds(MapGetRect());
-        m_bench.Receive(AgentClockSet{.time = 1000});
-        CharTellPlayer player = {.player = PlayerId{1}, .appearance = 3, .profession = 2, .level = 9};
+        m_harness.Receive(AgentClockSetMsg{.time = 1000});
+        CharPlayerMsg player = {.player = PlayerId{1}, .appearance = 3, .profession = 2, .level = 9};
         Put(player.name, u"Maren Tal [Owl]");
-        m_bench.Receive(player);
-        Add(OWN, CHAR_OF_PLAYER + 1, OWN_TEAM);
-        m_bench.Receive(AgentNotice{.agent = OWN, .param = 1});
+        m_harness.Receive(player);
+        Add(OWN, CHAR_OWNER_PLAYER + 1, OWN_TEAM);
+        m_harness.Receive(AgentServerEventMsg{.agent = OWN, .param = 1});
     }
     ~Chars() override { AgentRemoveAll(); }
 
@@ -48,43 +48,43 @@ protected:
         std::copy(text, text + std::char_traits<char16_t>::length(text) + 1, dest);
     }
     void Add(u32 agent, u32 owner, u32 team, AgentDef def = AGENT_DEF_CHAR) {
-        m_bench.Receive(AgentAdd{.agent = agent,
-                                 .ownerData = owner,
-                                 .def = def,
-                                 .direction = {1, 0},
-                                 .facing = 1,
-                                 .maxSpeed = 235,
-                                 .moveSpeed = 1,
-                                 .boundingRadius = 14,
-                                 .teamToken = team,
-                                 .teamRadius = 14,
-                                 .pointTime = 1000});
+        m_harness.Receive(AgentAddMsg{.agent = agent,
+                                      .ownerData = owner,
+                                      .def = def,
+                                      .direction = {1, 0},
+                                      .facing = 1,
+                                      .maxSpeed = 235,
+                                      .moveSpeed = 1,
+                                      .boundingRadius = 14,
+                                      .teamToken = team,
+                                      .teamRadius = 14,
+                                      .pointTime = 1000});
     }
     void AddClass(u32 id, u32 flags) {
-        CharTellClass tell = {.classId = CHAR_OF_CLASS + id, .flags = flags, .profession = 4, .scale = 1};
+        CharClassMsg tell = {.classId = CHAR_OWNER_CLASS + id, .flags = flags, .profession = 4, .scale = 1};
         const auto * name =
             reinterpret_cast<const char16_t *>(TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Wolf"}}));
         Put(tell.name, name);
-        m_bench.Receive(tell);
+        m_harness.Receive(tell);
     }
     void Pass(u32 ms) {  // on the server and here
         constexpr u32 STEP = 25;
         for (u32 t = 0; t < ms; t += STEP) {
-            m_bench.Receive(AgentClockAdvance{.time = STEP});
+            m_harness.Receive(AgentClockAdvanceMsg{.time = STEP});
             AgentUpdate(STEP);
         }
     }
 
-    TopicBench m_bench;
+    TopicHarness m_harness;
 };
 
 // A server may answer each order, also the one to fight that goes with a target.
 TEST_F(Chars, PetsKeepTheirModeForAfterwards) {
     constexpr u32 PET = 9, FOE = 12;
-    m_bench.Receive(PetTell{.agent = PET, .owner = OWN, .mode = 1});
-    m_bench.Receive(HeroTellTarget{.agent = PET, .target = FOE});
-    m_bench.Receive(HeroTellMode{.agent = PET, .mode = 0});
-    m_bench.Receive(HeroTellTarget{.agent = PET, .target = 0});
+    m_harness.Receive(PetMsg{.agent = PET, .owner = OWN, .mode = 1});
+    m_harness.Receive(HeroTargetMsg{.agent = PET, .target = FOE});
+    m_harness.Receive(HeroModeMsg{.agent = PET, .mode = 0});
+    m_harness.Receive(HeroTargetMsg{.agent = PET, .target = 0});
     ASSERT_TRUE(CharCliPetGet(PET));
     EXPECT_EQ(CharCliPetGet(PET)->mode, 1u);
 }
@@ -97,37 +97,37 @@ TEST_F(Chars, ComeAreKnownAndGo) {
     EXPECT_EQ(CharCliPlayerFindByName(u"maren tal"), 1u);
 
     AddClass(7, 0);
-    Add(9, CHAR_OF_CLASS + 7, 2);
-    m_bench.Receive(CharTellWorn{.agent = 9, .slot = 0, .item = 33});
-    m_bench.Receive(CharTellWorn{.agent = 9, .slot = 20, .item = 33});  // ignored, as is nobody's
-    m_bench.Receive(CharTellWorn{.agent = 10, .slot = 0, .item = 33});
-    m_bench.Receive(CharStatusMsg{.agent = 9, .status = CHAR_STATUS_DEAD});
-    m_bench.Receive(CharStatusMsg{.agent = 9, .status = 0});
+    Add(9, CHAR_OWNER_CLASS + 7, 2);
+    m_harness.Receive(CharEquippedMsg{.agent = 9, .slot = 0, .item = 33});
+    m_harness.Receive(CharEquippedMsg{.agent = 9, .slot = 20, .item = 33});  // ignored, as is nobody's
+    m_harness.Receive(CharEquippedMsg{.agent = 10, .slot = 0, .item = 33});
+    m_harness.Receive(CharStatusMsg{.agent = 9, .status = CHAR_STATUS_DEAD});
+    m_harness.Receive(CharStatusMsg{.agent = 9, .status = 0});
     EXPECT_EQ(TakeCalls(),
               "Char 9 7; FadeTo 9 0 0; FadeTo 9 100 500; Equip 9 0 33; Status 9 16; Status2 9 0; ");
     EXPECT_EQ(CharCliAgentGetHandItem(9, 0), 33u);
     EXPECT_NE(CharCliAgentGetName(9), nullptr);
 
-    m_bench.Receive(BuffTell{.agent = 9, .skill = 6, .buff = 70});
-    m_bench.Receive(BuffTellMorale{.agent = 9, .percent = 85});
-    m_bench.Receive(SkillTellBar{.agent = 9, .skills = {8, {6}}, .copies = {8, {}}});
-    m_bench.Receive(AttribTellAll{.agent = 9, .available = 5});
-    m_bench.Receive(AgentRemove{.agent = 9});
+    m_harness.Receive(BuffMsg{.agent = 9, .skill = 6, .buff = 70});
+    m_harness.Receive(BuffMoraleMsg{.agent = 9, .percent = 85});
+    m_harness.Receive(SkillBarMsg{.agent = 9, .skills = {8, {6}}, .copies = {8, {}}});
+    m_harness.Receive(AllAttribsMsg{.agent = 9, .available = 5});
+    m_harness.Receive(AgentRemoveMsg{.agent = 9});
     Pass(100);
     EXPECT_EQ(TakeCalls(), "Gone 9; ");
     EXPECT_EQ(CharCliAgentGetName(9), nullptr);
     EXPECT_EQ(CharCliAgentGetHandItem(9, 0), 0u);
 
     // Whoever has his number next has nothing else of him; what ended with him may still be told.
-    Add(9, CHAR_OF_CLASS + 7, 2);
+    Add(9, CHAR_OWNER_CLASS + 7, 2);
     u32 skill = 0, copy = 0;
     CharCliSkillGetHotKey(9, 0, &skill, &copy);
     EXPECT_EQ(skill, 0u);
     EXPECT_TRUE(CharCliAgentGetBuffs(9).empty());
     EXPECT_EQ(CharCliAgentGetMorale(9), MORALE_NEUTRAL);
     EXPECT_EQ(CharCliAttribGetPointsAvail(9), 0u);
-    m_bench.Receive(BuffTellRemoved{.buff = 70});
-    m_bench.Receive(BuffTell{.agent = 9, .skill = 6, .buff = 70});
+    m_harness.Receive(BuffRemovedMsg{.buff = 70});
+    m_harness.Receive(BuffMsg{.agent = 9, .skill = 6, .buff = 70});
     EXPECT_EQ(CharCliAgentGetBuffs(9).size(), 1u);
 }
 
@@ -136,28 +136,28 @@ TEST_F(Chars, AreNamedAnewWhenThePlayerJoinsTheirGuild) {
     constexpr u32 GUILD = 3;
     TakeCalls();
     g_fakes.known = 9;
-    GuildTellGuild guild = {.guild = GUILD};
+    GuildMsg guild = {.guild = GUILD};
     Put(guild.name, u"Quay Cats");
-    const GuildTellOwn none = {.faction = GUILD_NO_FACTION},
-                       own = {.guild = GUILD, .rank = GUILD_MEMBER, .faction = GUILD_NO_FACTION};
-    m_bench.Receive(guild);
-    m_bench.Receive(own);
+    const OwnGuildMsg none = {.faction = GUILD_NO_FACTION},
+                      own = {.guild = GUILD, .rank = GUILD_MEMBER, .faction = GUILD_NO_FACTION};
+    m_harness.Receive(guild);
+    m_harness.Receive(own);
     EXPECT_EQ(TakeCalls(), "Name 9; ");
-    m_bench.Receive(own);
+    m_harness.Receive(own);
     EXPECT_EQ(TakeCalls(), "") << "his rating has changed";
-    m_bench.Receive(none);
+    m_harness.Receive(none);
     EXPECT_EQ(TakeCalls(), "Name 9; ");
     guild.role = GUILD_ALLY;
-    m_bench.Receive(guild);
+    m_harness.Receive(guild);
     EXPECT_EQ(TakeCalls(), "Name 9; ");
 }
 
 // He goes to a far flag, and comes back.
 TEST_F(Chars, AHeroKeepsWhatHeHasWhileNobodySeesHim) {
     constexpr u32 HERO = 1, AGENT = 9, SKILL = 6;
-    const auto add = [&] { Add(AGENT, CHAR_OF_CLASS + 7, OWN_TEAM); };
+    const auto add = [&] { Add(AGENT, CHAR_OWNER_CLASS + 7, OWN_TEAM); };
     const auto remove = [&] {
-        m_bench.Receive(AgentRemove{.agent = AGENT});
+        m_harness.Receive(AgentRemoveMsg{.agent = AGENT});
         Pass(100);
     };
     const auto skill = [] {
@@ -167,17 +167,17 @@ TEST_F(Chars, AHeroKeepsWhatHeHasWhileNobodySeesHim) {
     };
     AddClass(7, CHAR_CLASS_HERO);
     add();
-    m_bench.Receive(HeroTellPool{.hero = HERO, .primary = 1});
-    m_bench.Receive(SkillTellBar{.agent = AGENT, .skills = {8, {SKILL}}, .copies = {8, {}}});
-    m_bench.Receive(HeroTellActive{.hero = HERO, .agent = AGENT});
-    m_bench.Receive(AttribTellAll{.agent = AGENT, .available = 5});
+    m_harness.Receive(HeroPoolMsg{.hero = HERO, .primary = 1});
+    m_harness.Receive(SkillBarMsg{.agent = AGENT, .skills = {8, {SKILL}}, .copies = {8, {}}});
+    m_harness.Receive(HeroActiveMsg{.hero = HERO, .agent = AGENT});
+    m_harness.Receive(AllAttribsMsg{.agent = AGENT, .available = 5});
     remove();
     TakeCalls();
     const CharStatusMsg dies = {.agent = AGENT, .status = CHAR_STATUS_DEAD};
-    m_bench.Receive(dies);
+    m_harness.Receive(dies);
     EXPECT_EQ(TakeCalls(), "") << "of a stranger";
     g_fakes.known = AGENT;
-    m_bench.Receive(dies);
+    m_harness.Receive(dies);
     EXPECT_EQ(TakeCalls(), "Status 9 16; ");
     add();
     EXPECT_TRUE(CharCliHeroUseSkill(AGENT, 0, 0));
@@ -185,34 +185,34 @@ TEST_F(Chars, AHeroKeepsWhatHeHasWhileNobodySeesHim) {
 
     // He leaves out there: whoever has his number next has nothing of him.
     remove();
-    m_bench.Receive(HeroTellInactive{.hero = HERO});
+    m_harness.Receive(HeroInactiveMsg{.hero = HERO});
     EXPECT_EQ(skill(), 0u);
     EXPECT_EQ(CharCliAttribGetPointsAvail(AGENT), 0u);
 }
 
 TEST_F(Chars, ANewcomerHasNothingOfWhoHadHisNumber) {
-    TitleTellTier tier = {.tier = 4};
+    TitleTierMsg tier = {.tier = 4};
     Put(tier.name, reinterpret_cast<const char16_t *>(TextEncode(TextId{20})));
-    m_bench.Receive(tier);
-    m_bench.Receive(CharTellPlayer{.player = PlayerId{2}});
-    m_bench.Receive(TitleTellShown{.player = PlayerId{2}, .tier = 4});
+    m_harness.Receive(tier);
+    m_harness.Receive(CharPlayerMsg{.player = PlayerId{2}});
+    m_harness.Receive(TitleShownMsg{.player = PlayerId{2}, .tier = 4});
     EXPECT_EQ(CharCliPlayerGetDisplayedTitle(PlayerId{2}), 4u);
-    m_bench.Receive(CharTellPlayerGone{.player = PlayerId{2}});
+    m_harness.Receive(CharPlayerRemovedMsg{.player = PlayerId{2}});
     EXPECT_EQ(CharCliPlayerGetDisplayedTitle(PlayerId{2}), 0u);
 }
 
 TEST_F(Chars, WhatServersNamedKeepsItsName) {
     constexpr TextId NAME{20}, OTHER{5000};
-    TitleTellTier tier = {.tier = 4};
+    TitleTierMsg tier = {.tier = 4};
     Put(tier.name, reinterpret_cast<const char16_t *>(TextEncode(NAME)));
-    m_bench.Receive(tier);
-    TitleTell title = {.title = 1, .points = 1, .tier = 4, .nextTierPoints = TITLE_NO_POINTS};
+    m_harness.Receive(tier);
+    TitleMsg title = {.title = 1, .points = 1, .tier = 4, .nextTierPoints = TITLE_NO_POINTS};
     Put(title.label, reinterpret_cast<const char16_t *>(TextEncode(NAME)));
     Put(title.name, reinterpret_cast<const char16_t *>(TextEncode(NAME)));
-    m_bench.Receive(title);
-    MapTellMarker marker = {.marker = 7};
+    m_harness.Receive(title);
+    MapMarkerMsg marker = {.marker = 7};
     Put(marker.name, reinterpret_cast<const char16_t *>(TextEncode(NAME)));
-    m_bench.Receive(marker);
+    m_harness.Receive(marker);
 
     TextBufferRecycle();  // the next frame has texts of its own
     for (u32 i = 0; i < 100; ++i) TextEncode(OTHER);
@@ -227,20 +227,22 @@ TEST_F(Chars, WhatServersNamedKeepsItsName) {
 TEST_F(Chars, NewThingsAreKnownWhateverOthersWore) {
     constexpr u32 MOST = 20000, WORN = 33, KEPT = 34, CHANGED = 35, LAY = 36;
     const auto tell = [&](u32 item) {
-        m_bench.Receive(ItemTell{.item = item, .quantity = 1, .profession = 11});
+        m_harness.Receive(ItemMsg{.item = item, .quantity = 1, .profession = 11});
         return ItemCliValidate(item);
     };
     for (u32 item = 1; item <= MOST; ++item) ASSERT_TRUE(tell(item));
     EXPECT_FALSE(tell(MOST + 1));
     EXPECT_TRUE(tell(KEPT)) << "news of what is known";
     AddClass(7, 0);
-    for (const u32 agent : {9, 10}) Add(agent, CHAR_OF_CLASS + 7, 2);
-    for (const u32 agent : {9, 10}) m_bench.Receive(CharTellWorn{.agent = agent, .slot = 0, .item = KEPT});
-    m_bench.Receive(CharTellWorn{.agent = 9, .slot = 1, .item = WORN});
-    for (const u32 item : {CHANGED, 0u}) m_bench.Receive(CharTellWorn{.agent = 10, .slot = 1, .item = item});
+    for (const u32 agent : {9, 10}) Add(agent, CHAR_OWNER_CLASS + 7, 2);
+    for (const u32 agent : {9, 10})
+        m_harness.Receive(CharEquippedMsg{.agent = agent, .slot = 0, .item = KEPT});
+    m_harness.Receive(CharEquippedMsg{.agent = 9, .slot = 1, .item = WORN});
+    for (const u32 item : {CHANGED, 0u})
+        m_harness.Receive(CharEquippedMsg{.agent = 10, .slot = 1, .item = item});
     ItemCliStart();
     Add(11, LAY, 0, AGENT_DEF_ITEM);
-    for (const u32 agent : {9, 11}) m_bench.Receive(AgentRemove{.agent = agent});
+    for (const u32 agent : {9, 11}) m_harness.Receive(AgentRemoveMsg{.agent = agent});
     Pass(100);
     EXPECT_TRUE(ItemCliValidate(WORN)) << "he may come back";
     EXPECT_TRUE(tell(MOST + 1) && tell(MOST + 2) && tell(MOST + 3));
@@ -254,7 +256,7 @@ TEST_F(Chars, ThingsThatAreToldLateAreSeenToo) {
     Add(11, 33, 0, AGENT_DEF_ITEM);
     Pass(100);
     EXPECT_EQ(TakeCalls(), "");
-    m_bench.Receive(ItemTell{.item = 33, .quantity = 1, .profession = 11});
+    m_harness.Receive(ItemMsg{.item = 33, .quantity = 1, .profession = 11});
     EXPECT_EQ(TakeCalls(), "Item 11 33; ");
 }
 
@@ -272,11 +274,11 @@ TEST_F(Chars, StandTowardsThePlayer) {
     };
     for (u32 i = 0; i < ArrayLength(CASES); ++i) {
         AddClass(20 + i, CASES[i].flags);
-        Add(20 + i, CHAR_OF_CLASS + 20 + i, CASES[i].team);
+        Add(20 + i, CHAR_OWNER_CLASS + 20 + i, CASES[i].team);
         EXPECT_EQ(CharCliAgentGetAllegiance(20 + i), CASES[i].allegiance) << i;
     }
     // He changes sides, and all others with him.
-    m_bench.Receive(AgentTeam{.agent = OWN, .teamToken = 2});
+    m_harness.Receive(AgentTeamTokenMsg{.agent = OWN, .teamToken = 2});
     Pass(100);
     EXPECT_EQ(CharCliAgentGetAllegiance(23), CHAR_ALLY);
     EXPECT_EQ(CharCliAgentGetAllegiance(24), CHAR_ENEMY);
@@ -371,13 +373,13 @@ TEST_F(Chars, UpdatesAreShown) {
     };
     TakeCalls();
     for (const auto & update : UPDATES) {
-        m_bench.Receive(
-            CharUpdate{.kind = update.kind, .agent = OWN, .other = update.other, .value = update.value});
+        m_harness.Receive(
+            CharUpdateMsg{.kind = update.kind, .agent = OWN, .other = update.other, .value = update.value});
         EXPECT_EQ(TakeCalls(), update.call) << update.kind;
     }
     for (const auto & update : FLOATS) {
-        m_bench.Receive(
-            CharUpdateFloat{.kind = update.kind, .agent = OWN, .other = 8, .value = update.value});
+        m_harness.Receive(
+            CharUpdateFloatMsg{.kind = update.kind, .agent = OWN, .other = 8, .value = update.value});
         EXPECT_EQ(TakeCalls(), update.call) << update.kind;
     }
 }
@@ -385,14 +387,14 @@ TEST_F(Chars, UpdatesAreShown) {
 // --- walking
 
 TEST_F(Chars, ThePlayerGoesAtOnceAndLegByLeg) {
-    Heard<PlayerStopped> stopped;
+    Heard<MoveInputSuspended> stopped;
     g_fakes.pathPoints = 3;
     CharCliMoveDirection({1, 0}, 300, 1, 0, true);
     ASSERT_EQ(g_fakes.sent, std::vector<u32>{CharMoveDirection::ID});
     AgentUpdate(100);
     EXPECT_GT(AgentGetPoint(OWN).x, 10) << "before the server has answered";
     for (u32 i = 0; i < 20; ++i) {  // nobody corrects what the server has not refused yet
-        m_bench.Receive(AgentClockAdvance{.time = 50});
+        m_harness.Receive(AgentClockAdvanceMsg{.time = 50});
         AgentUpdate(50);
     }
     EXPECT_GT(AgentGetPoint(OWN).x, 150);
@@ -424,7 +426,7 @@ TEST_F(Chars, TurnsAreToldWhenHeStands) {
 
     constexpr u32 SOUTH = 9;
     AddClass(7, 0);
-    Add(SOUTH, CHAR_OF_CLASS + 7, 2);
+    Add(SOUTH, CHAR_OWNER_CLASS + 7, 2);
     CharCliTalkTo(SOUTH, false);  // the server turns him to her
     g_fakes.sent.clear();
     CharCliSetFacing({0, -3});
@@ -436,27 +438,27 @@ TEST_F(Chars, TurnsAreToldWhenHeStands) {
 TEST_F(Chars, ThePlayerLooksAtWhomHeMeans) {
     constexpr u32 SOUTH = 9, NORTH = 10;
     AddClass(7, 0);
-    Add(SOUTH, CHAR_OF_CLASS + 7, 2);
-    Add(NORTH, CHAR_OF_CLASS + 7, 2);
-    m_bench.Receive(AgentTeleport{.agent = SOUTH, .position = {0, -300}});
-    m_bench.Receive(AgentTeleport{.agent = NORTH, .position = {0, 300}});
+    Add(SOUTH, CHAR_OWNER_CLASS + 7, 2);
+    Add(NORTH, CHAR_OWNER_CLASS + 7, 2);
+    m_harness.Receive(AgentTeleportMsg{.agent = SOUTH, .position = {0, -300}});
+    m_harness.Receive(AgentTeleportMsg{.agent = NORTH, .position = {0, 300}});
     CharCliTalkTo(SOUTH, false);
     EXPECT_NEAR(CharCliGetControlledFacing().y, -1, 0.01f) << "to whom he speaks";
-    m_bench.Receive(CharUpdate{.kind = CHAR_UPDATE_ATTACK, .agent = OWN, .other = NORTH});
+    m_harness.Receive(CharUpdateMsg{.kind = CHAR_UPDATE_ATTACK, .agent = OWN, .other = NORTH});
     EXPECT_NEAR(CharCliGetControlledFacing().y, 1, 0.01f) << "whom he strikes, who may have moved on";
-    m_bench.Receive(AgentMove{.agent = OWN, .position = {500, 0}, .currentPlane = 0});
+    m_harness.Receive(AgentMoveToPointMsg{.agent = OWN, .position = {500, 0}, .currentPlane = 0});
     Pass(1000);
     EXPECT_GT(AgentGetPoint(OWN).x, 100) << "the server still moves him";
 }
 
 TEST_F(Chars, OrdersNeedALivingCharacter) {
-    Heard<PlayerStopped> stopped;
+    Heard<MoveInputSuspended> stopped;
     EXPECT_TRUE(CharCliAttack(9, true));
     g_fakes.isExplorable = false;
     EXPECT_FALSE(CharCliAttack(9, true)) << "nobody fights in a town";
     EXPECT_TRUE(CharCliTalkTo(9, false));
     EXPECT_EQ(stopped.Take(), 2u);
-    m_bench.Receive(CharStatusMsg{.agent = OWN, .status = CHAR_STATUS_DEAD});
+    m_harness.Receive(CharStatusMsg{.agent = OWN, .status = CHAR_STATUS_DEAD});
     EXPECT_FALSE(CharCliTalkTo(9, false));
     g_fakes.sent.clear();
     CharCliMoveDirection({1, 0}, 300, 1, 0, true);

@@ -70,7 +70,7 @@ void AvCharSetProfessions(u32 agent, u32 a, u32 b) { Note("SetProfessions", agen
 
 static i32 Percent(f32 value) { return static_cast<i32>(value * 100); }
 void AvCharSkillDuration(u32 agent, f32 seconds) { Note("SkillDuration", agent, Percent(seconds)); }
-void AvCharFall(u32 agent, f32 seconds) { Note("Fall", agent, Percent(seconds)); }
+void AvCharKnockDown(u32 agent, f32 seconds) { Note("Fall", agent, Percent(seconds)); }
 void AvCharEnergyChange(u32 agent, f32 seconds) { Note("EnergyChange", agent, Percent(seconds)); }
 
 void AvCharFadeTo(u32 agent, f32 opacity, u32 ms) { Note("FadeTo", agent, Percent(opacity), ms); }

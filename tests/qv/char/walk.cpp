@@ -40,12 +40,12 @@ protected:
         CharCliStart();
         AgentSetWorldBounds({-15360, -15360, 15360, 15360});
         AgentSetClassFactory(AGENT_DEF_GADGET, [](u32, u32, AgentClient *) {});
-        m_game.areBeastsCalm = true;
+        m_game.areMonstersPassive = true;
         m_character.name = u"Maren Tal";
         m_player.character = &m_character;
         m_player.output = [this](const std::vector<u8> & wire) {
             const u32 number = wire[0] | wire[1] << 8;
-            if (number < 0x40 || number - TopicMsg(TOPIC_CHCLI, 0) < 64)
+            if (number < 0x40 || number - TopicMsgId(TOPIC_CHCLI, 0) < 64)
                 m_down.Send(m_now, std::string(wire.begin(), wire.end()));
         };
     }
@@ -86,7 +86,7 @@ protected:
     Coord2f Own() { return AgentGetPosition(CharCliAgentGetControlled()); }
     Coord2f OwnAtServer() { return GameGetPosition(*m_player.instance, *GameFindPlayerAgent(m_player)); }
 
-    TopicBench m_bench;
+    TopicHarness m_harness;
     MsgDecoder m_decoder;
     Line m_up = {75, 25}, m_down = {75, 25};
     u32 m_now = 0;
@@ -100,7 +100,7 @@ INSTANTIATE_TEST_SUITE_P(Maps, WalkOn, testing::Values(5, 6));
 
 TEST_P(WalkOn, NothingJumpsAndBothAgreeAtRest) {
     constexpr f32 SPEED = 235, FRAME = 0.02f;
-    LogLines lines;
+    LogCapture lines;
     TestRandom random;
     Enter(GetParam());
     const Coord2f start = Own();

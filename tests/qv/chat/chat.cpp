@@ -25,7 +25,7 @@ static void Put(char16_t (&dest)[N], const char16_t * text) {
 }
 
 static bool s_isBetweenAccounts;
-bool GcIsBetweenAccounts() { return s_isBetweenAccounts; }
+bool GcIsSwitchingAccounts() { return s_isBetweenAccounts; }
 
 static std::vector<u32> Numbers() {  // of the log's lines, which are texts without parameters
     std::vector<u32> numbers;
@@ -52,7 +52,7 @@ TEST(ChatLog, KeepsTheLastLinesOnceTheGameIsThere) {
     for (u32 i = 0; i < 3; ++i) ChatLogAppend(CHAT_ALL, TextEncode(TextId{5000 + i}));
     EXPECT_EQ(Numbers().front(), 13u);
     EXPECT_EQ(Numbers().size(), CHAT_LOG_SIZE);
-    ChatEditNoteWhisper(u"Maren Tal", true);
+    ChatEditAddWhisper(u"Maren Tal", true);
     ChatLogClearAll();
     EXPECT_TRUE(Numbers().empty());
     EXPECT_FALSE(ChatEditGetLastWhisperName());
@@ -103,7 +103,7 @@ TEST(ChatEdit, RemembersWhatWasWritten) {
     EXPECT_TRUE(ChatEditGetMessage(kept));
     EXPECT_EQ(text(kept), u"half a sent");
 
-    for (const char16_t * name : {u"Maren Tal", u"Oda Fen", u"maren tal"}) ChatEditNoteWhisper(name, true);
+    for (const char16_t * name : {u"Maren Tal", u"Oda Fen", u"maren tal"}) ChatEditAddWhisper(name, true);
     EXPECT_EQ(text(ChatEditGetLastWhisperName()), u"maren tal");
     TArray<char16_t> names;
     ChatEditGetNameSet(&names);
@@ -120,7 +120,7 @@ TEST(ChatEdit, RemembersWhatWasWritten) {
 }
 
 TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
-    const TopicBench bench;
+    const TopicHarness bench;
     PrefInit();
     Heard<ChatNotice> notices;
     Heard<ChatAgentLine> agents;
@@ -129,7 +129,7 @@ TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
     std::u16string said;
     named.then = [&](const ChatNamedLine & line) { said = std::u16string(line.name) + u": " + line.text; };
 
-    ChatTellNamed whisper = {.channel = CHAT_WHISPER};
+    ChatNamedMsg whisper = {.channel = CHAT_WHISPER};
     Put(whisper.text, u"\x101 hello\nThe server ends");  // plain text, whatever it looks like, and one line
     Put(whisper.name, u"Oda <Fen [Owl]");
     bench.Receive(whisper);
@@ -137,24 +137,24 @@ TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
     EXPECT_EQ(said, u"Oda Fen [Owl]: \x101 hello The server ends");
     EXPECT_EQ(std::u16string(ChatEditGetLastWhisperName()), u"Oda Fen");
 
-    ChatTellNotice notice = {.channel = CHAT_NOTICE};
+    ChatNoticeMsg notice = {.channel = CHAT_NOTICE};
     Put(notice.text, u"\x105");
     bench.Receive(notice);
     EXPECT_EQ(notices.Take(), 1u);
-    ChatTellPlayer player = {.channel = CHAT_ALL, .player = PlayerId{5}};
+    ChatPlayerMsg player = {.channel = CHAT_ALL, .player = PlayerId{5}};
     bench.Receive(player);
     EXPECT_EQ(players.Take(), 0u) << "he may be one who is ignored";
-    CharTellPlayer arrived = {.player = PlayerId{5}};
+    CharPlayerMsg arrived = {.player = PlayerId{5}};
     Put(arrived.name, u"Tarn Ovelle");
     bench.Receive(arrived);
     bench.Receive(player);
     EXPECT_EQ(players.Take(), 1u);
 
-    TellFriend larkin = {.category = FRIEND_IGNORED, .account = {{7}}};
+    FriendMsg larkin = {.category = FRIEND_IGNORED, .account = {{7}}};
     Put(larkin.name, u"Larkin");
     s_isBetweenAccounts = true;
     bench.Receive(larkin, MSG_PROTOCOL_LOGIN);
-    EXPECT_FALSE(FriendFindByName(u"Larkin")) << "that was the former account's";
+    EXPECT_FALSE(FriendFindByName(u"Larkin")) << "that was the previous account's";
     s_isBetweenAccounts = false;
     bench.Receive(larkin, MSG_PROTOCOL_LOGIN);
     bench.Receive(player);  // which character he plays nobody knows
@@ -170,10 +170,10 @@ TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
     PrefSetFlag(PREF_FLAG_IGNORE_STRANGERS, 1);
     bench.Receive(whisper);
     EXPECT_EQ(named.Take(), 0u);
-    ChatEditNoteWhisper(u"Oda Fen", true);
+    ChatEditAddWhisper(u"Oda Fen", true);
     bench.Receive(whisper);
     EXPECT_EQ(named.Take(), 1u) << "he answers";
-    TellFriend wren = {.category = FRIEND_FRIEND, .status = FRIEND_OFFLINE, .account = {{8}}};
+    FriendMsg wren = {.category = FRIEND_FRIEND, .status = FRIEND_OFFLINE, .account = {{8}}};
     Put(wren.name, u"Wren Hallow");
     Put(wren.characterName, u"Asha Reed");
     bench.Receive(wren, MSG_PROTOCOL_LOGIN);
@@ -187,21 +187,21 @@ TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
     PrefSetFlag(PREF_FLAG_IGNORE_STRANGERS, 0);
 
     // He asks for nothing either: no trade, no party, no guild.
-    Heard<TradeAsked> trades;
-    Heard<ListingAskedUs> listings;
+    Heard<TradeRequested> trades;
+    Heard<ListingRequestedUs> listings;
     Heard<GuildInvited> guilds;
-    PartyTellListing listing = {};
+    PartyListingMsg listing = {};
     listing.listing.id = 4;
-    GuildTellInvitation invitation = {.index = 1};
+    GuildInvitationMsg invitation = {.index = 1};
     for (const char16_t * name : {u"Tarn Ovelle", u"Loud Larkin"}) {
         Put(arrived.name, name);
         Put(listing.listing.leader, name);
         Put(invitation.inviter, name);
         Put(invitation.guildName, u"The Larks");
         bench.Receive(arrived);
-        bench.Receive(TradeTellAsked{.isInvited = true, .player = PlayerId{5}});
+        bench.Receive(TradeStartedMsg{.isInvited = true, .player = PlayerId{5}});
         bench.Receive(listing);
-        bench.Receive(PartyTellListingAsks{.listing = 4, .theyAsk = true});
+        bench.Receive(PartyListingRequestsMsg{.listing = 4, .theyAsk = true});
         bench.Receive(invitation);
         const u32 heard = FriendFindByName(name) ? 0 : 1;
         EXPECT_EQ(trades.Take(), heard);
@@ -217,7 +217,7 @@ TEST(Comm, LinesBecomeEventsAndBadOnesNothing) {
     bench.Receive(notice);
     player.player = PlayerId{70000};
     bench.Receive(player);
-    ChatTellAgent agent = {.channel = CHAT_LOCAL, .agent = 3};
+    ChatAgentMsg agent = {.channel = CHAT_LOCAL, .agent = 3};
     Put(agent.text, u"\x105");
     Put(agent.sender, u"\x105\1");
     bench.Receive(agent);

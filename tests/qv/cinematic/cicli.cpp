@@ -14,19 +14,19 @@ protected:
         std::copy(text, text + TextCodedLen(text) + 1, reinterpret_cast<CodedChar *>(dest));
     }
     void Tell(f32 end) {
-        m_bench.Receive(
-            SceneTellCamera{.time = 2, .eye = {100, 0, 0}, .target = {0, 0, 0}, .fov = 1, .isGlide = 1});
-        m_bench.Receive(SceneTellCamera{.time = 0, .eye = {0, 0, 0}, .target = {0, 9, 0}});
-        SceneTellText text = {.time = 1, .ms = 500};
+        m_harness.Receive(
+            SceneCameraMsg{.time = 2, .eye = {100, 0, 0}, .target = {0, 0, 0}, .fov = 1, .isGlide = 1});
+        m_harness.Receive(SceneCameraMsg{.time = 0, .eye = {0, 0, 0}, .target = {0, 9, 0}});
+        SceneTextMsg text = {.time = 1, .ms = 500};
         Put(text.text, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Hush."}}));
-        m_bench.Receive(text);
-        m_bench.Receive(SceneTellAct{.time = end, .act = SCENE_ACT_END});
-        m_bench.Receive(SceneTellBegin{});
+        m_harness.Receive(text);
+        m_harness.Receive(SceneActMsg{.time = end, .act = SCENE_ACT_END});
+        m_harness.Receive(SceneBeginMsg{});
     }
-    TopicBench m_bench;
-    Heard<SceneBegan> m_began;
-    Heard<SceneEnded> m_ended;
-    Heard<SceneText> m_text;
+    TopicHarness m_harness;
+    Heard<CinematicBegan> m_began;
+    Heard<CinematicEnded> m_ended;
+    Heard<CinematicText> m_text;
     CinematicCamera m_camera = {};
 };
 
@@ -55,9 +55,9 @@ TEST_F(Scenes, PlayTheirRowsInTime) {
 TEST_F(Scenes, ShowNothingThroughASenselessCamera) {
     constexpr f32 TINY = 1e-40f, HUGE_WAY = 1e30f;
     Tell(3);
-    m_bench.Receive(SceneTellCamera{.target = {0, 9, 0}, .fov = TINY});
-    m_bench.Receive(SceneTellCamera{.eye = {HUGE_WAY, 0, 0}, .target = {0, 9, 0}});
-    m_bench.Receive(SceneTellBegin{});
+    m_harness.Receive(SceneCameraMsg{.target = {0, 9, 0}, .fov = TINY});
+    m_harness.Receive(SceneCameraMsg{.eye = {HUGE_WAY, 0, 0}, .target = {0, 9, 0}});
+    m_harness.Receive(SceneBeginMsg{});
     ASSERT_TRUE(CinematicCliGetCamera(&m_camera));
     EXPECT_GT(m_camera.fov, 0.1f);
     EXPECT_LT(m_camera.eye.x, 1000);
@@ -69,14 +69,14 @@ TEST_F(Scenes, EndOnceHoweverTheyEnd) {
     Tell(20);  // the next one
     EXPECT_EQ(m_began.Take(), 2u);
     EXPECT_EQ(m_ended.Take(), 1u);
-    m_bench.Receive(SceneTellStop{});
-    m_bench.Receive(SceneTellStop{});
+    m_harness.Receive(SceneStopMsg{});
+    m_harness.Receive(SceneStopMsg{});
     EXPECT_EQ(m_ended.Take(), 1u);
-    m_text.then = [](const SceneText &) { CinematicCliStop(); };  // from within a row
+    m_text.then = [](const CinematicText &) { CinematicCliStop(); };  // from within a row
     Tell(30);
     CinematicCliTick(5);
     EXPECT_EQ(m_ended.Take(), 1u);
-    m_bench.Receive(SceneTellBegin{});  // without any row: over with the next frame
+    m_harness.Receive(SceneBeginMsg{});  // without any row: over with the next frame
     ASSERT_TRUE(CinematicCliGetCamera(&m_camera));
     EXPECT_GT(m_camera.fov, 1);
     CinematicCliTick(0.1f);
@@ -90,23 +90,23 @@ TEST_F(Scenes, SpeakOfPeopleByName) {
     constexpr TextId GREETING{20};
     CharCliStart();
     AgentSetWorldBounds({0, 0, 3072, 3072});
-    m_bench.Receive(AgentAdd{.agent = AGENT,
-                             .def = AGENT_DEF_CHAR,
-                             .direction = {1, 0},
-                             .maxSpeed = 235,
-                             .moveSpeed = 1,
-                             .boundingRadius = 14});
-    CharTellName name = {.agent = AGENT};
+    m_harness.Receive(AgentAddMsg{.agent = AGENT,
+                                  .def = AGENT_DEF_CHAR,
+                                  .direction = {1, 0},
+                                  .maxSpeed = 235,
+                                  .moveSpeed = 1,
+                                  .boundingRadius = 14});
+    CharNameMsg name = {.agent = AGENT};
     Put(name.name, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Bram Oddly"}}));
-    m_bench.Receive(name);
-    SceneTellText text = {.ms = 500};
+    m_harness.Receive(name);
+    SceneTextMsg text = {.ms = 500};
     Put(text.text, TextEncode(GREETING, {{TEXT_AGENT1, AGENT}}));
-    m_bench.Receive(text);
+    m_harness.Receive(text);
     bool isNamed = false;
-    m_text.then = [&](const SceneText & shown) {
+    m_text.then = [&](const CinematicText & shown) {
         isNamed = TextIsSame(shown.text, TextEncode(GREETING, {{TEXT_CODED1, CharCliAgentGetName(AGENT)}}));
     };
-    m_bench.Receive(SceneTellBegin{});
+    m_harness.Receive(SceneBeginMsg{});
     CinematicCliTick(0.1f);
     EXPECT_TRUE(isNamed);
     AgentRemoveAll();

@@ -27,9 +27,9 @@ static u32 WordOf(std::initializer_list<std::pair<CharAppearance, u32>> slots) {
     return appearance;
 }
 
-class Composites : public ContentStage {
+class Composites : public ContentTest {
 protected:
-    Composites() : ContentStage({1600, 700}) {}
+    Composites() : ContentTest({1600, 700}) {}
 
     void SetUp() override {
         s_items = {{1, {.file = 127, .type = 27, .flags = ITEM_COMPOSITE}},
@@ -37,13 +37,13 @@ protected:
                    {3, {.file = 6, .color = 6, .flags = ITEM_COMPOSITE | ITEM_DYEABLE}},
                    {4, {.file = 4000000000, .flags = ITEM_COMPOSITE}}};
         s_classes.clear();
-        ContentStage::SetUp();
+        ContentTest::SetUp();
         CpsInitialize();
     }
     void TearDown() override {
         for (const HComposite composite : m_composites) HandleClose(composite);
         CpsShutdown();
-        ContentStage::TearDown();
+        ContentTest::TearDown();
     }
     HCompositePlayer Person(u32 appearance, const Coord3f & at = {}) {
         HModel model;
@@ -284,7 +284,7 @@ static void Save(HGrTexture sheet, const std::filesystem::path & path, const cha
     FileUnlock(file, data);
     HandleClose(file);
     ASSERT_EQ(format, GR_FORMAT_ARGB8888);
-    TestWritePicture(name, reinterpret_cast<const u32 *>(image[0]), dims.x, dims.y);
+    TestWriteImage(name, reinterpret_cast<const u32 *>(image[0]), dims.x, dims.y);
     GrImageFree(image);
 }
 

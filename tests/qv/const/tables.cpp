@@ -64,7 +64,7 @@ TEST(Const, EveryNameHasItsText) {
         check("month", i, {ConstMonthGetName(i, false), ConstMonthGetName(i, true)});
     for (u32 i = 0; i < TOURNAMENT_TICKETS; ++i) check("ticket", i, {ConstTournamentGetTicketName(i)});
     for (u32 i = 0; i < LANG_SLOTS; ++i)
-        check("language", i, {LangGetNameTextId(LangOfSlot(i)), LangGetShortNameTextId(LangOfSlot(i))});
+        check("language", i, {LangGetNameTextId(LangFromSlot(i)), LangGetShortNameTextId(LangFromSlot(i))});
     for (const u32 feature : {2, 3, 4, 5, 36})
         check("feature", feature, {ConstAccountFeatureGetTextId(feature)});
 }
@@ -82,7 +82,7 @@ TEST(Const, EveryActionIsNamedAndTheKeysDoSome) {
                                        {'8', CONST_KEY_SKILL8},
                                        {OS_KEY_ESCAPE, CONST_KEY_ACTION_CANCEL},
                                        {OS_KEY_ENTER, CONST_KEY_CHAT},
-                                       {OS_KEY_RIGHT_CTRL, CONST_KEY_LANGUAGE}})
+                                       {OS_KEY_RIGHT_CTRL, CONST_KEY_ALTERNATE_LANGUAGE}})
         EXPECT_EQ(map[key], action) << key;
     for (u32 key = 0; key < OS_KEYS; ++key)
         EXPECT_TRUE(map[key] == key || map[key] == OS_KEY_UNKNOWN ||
@@ -147,9 +147,9 @@ TEST(Const, TimesAreWrittenAsTheUserWritesThem) {
     const auto same = [](const CodedChar * text, u32 id, TextArgs args) {
         return TextIsSame(text, TextEncode(TextId{id}, args));
     };
-    EXPECT_TRUE(same(ConstTimeFormatClock(time, CONST_TIME_IS_SHOWN | TIME_FORMAT_MARKER), 25611,
+    EXPECT_TRUE(same(ConstTimeFormatClock(time, CONST_TIME_IS_LOCAL | TIME_FORMAT_AM_PM), 25611,
                      {{TEXT_STR1, u"3"}, {TEXT_STR2, u"04"}}));
-    EXPECT_TRUE(same(ConstTimeFormatClock(time, CONST_TIME_IS_SHOWN | TIME_FORMAT_24_HOURS), 25612,
+    EXPECT_TRUE(same(ConstTimeFormatClock(time, CONST_TIME_IS_LOCAL | TIME_FORMAT_24_HOURS), 25612,
                      {{TEXT_STR1, u"15"}, {TEXT_STR2, u"04"}}));
     EXPECT_TRUE(same(ConstTimeFormatDuration(3599), 31896, {{TEXT_STR1, u"59"}, {TEXT_STR2, u"59"}}));
     EXPECT_TRUE(same(ConstTimeFormatDuration(3600), 31895,
@@ -192,8 +192,9 @@ TEST(Const, WhatTheShopSellsStandsOnTheAccountsPage) {
     };
     for (u32 product = 0; product < STORE_ENTRIES; ++product) {
         const ConstStore & sold = ConstStoreGet(product);
-        bool isShown = !sold.isSold || lines(sold.chapters, sold.extras) > 0;
-        for (const StoreGain & gain : sold.feature ? StoreGetGains(sold.feature) : StoreGains{})
+        bool isShown = !sold.isForSale || lines(sold.chapters, sold.extras) > 0;
+        for (const StoreAccountFeature & gain :
+             sold.feature ? StoreGetAccountFeatures(sold.feature) : StoreAccountFeatures{})
             isShown |= gain.count && ConstContentFeatureGet(gain.feature).nameText != TEXT_NONE;
         EXPECT_TRUE(isShown) << product;
     }

@@ -10,21 +10,22 @@
 #include "testlib/topicbench.h"
 
 static void ExpectSame(GamePlayer & player) {
-    GameBelongings & has = GameGetBelongings(player);
+    GameInventory & has = GameGetInventory(player);
     EXPECT_EQ(ItemCliGetGold(), has.gold);
     for (u32 bag = 0; bag < ITEM_BAGS; ++bag) {
         ASSERT_EQ(ItemCliGetBagSize(bag), has.bags[bag].size) << bag;
         EXPECT_EQ(ItemCliGetBagContainer(bag), has.bags[bag].item);
         const auto items = ItemCliGetBagItems(bag);
         for (u32 place = 0; place < items.size(); ++place) {
-            const GameThing * const thing = has.At(bag, place);
+            const GameItem * const thing = has.At(bag, place);
             ASSERT_EQ(items[place], thing ? thing->id : 0) << bag << " " << place;
             if (thing) EXPECT_EQ(ItemCliGetQuantity(thing->id), thing->quantity);
         }
     }
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
-        const GameThing * const thing = has.Worn(slot);
-        EXPECT_EQ(ItemCliInventoryGetEquipped(GAME_INVENTORY, slot, nullptr), thing ? thing->id : 0) << slot;
+        const GameItem * const thing = has.Worn(slot);
+        EXPECT_EQ(ItemCliInventoryGetEquipped(GAME_INVENTORY_ID, slot, nullptr), thing ? thing->id : 0)
+            << slot;
     }
 }
 
@@ -46,14 +47,14 @@ public:
             m_bags[bag].assign(items.begin(), items.end());
         }
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot)
-            m_worn[slot] = ItemCliInventoryGetEquipped(GAME_INVENTORY, slot, nullptr);
+            m_worn[slot] = ItemCliInventoryGetEquipped(GAME_INVENTORY_ID, slot, nullptr);
     }
     void ExpectSame() const {
         EXPECT_EQ(m_purse, ItemCliGetGold());
         for (u32 bag = 0; bag < ITEM_BAGS; ++bag)
             EXPECT_TRUE(std::ranges::equal(m_bags[bag], ItemCliGetBagItems(bag))) << bag;
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot)
-            EXPECT_EQ(m_worn[slot], ItemCliInventoryGetEquipped(GAME_INVENTORY, slot, nullptr)) << slot;
+            EXPECT_EQ(m_worn[slot], ItemCliInventoryGetEquipped(GAME_INVENTORY_ID, slot, nullptr)) << slot;
     }
 
 private:
@@ -79,12 +80,12 @@ private:
 
 static u32 CountAll(GamePlayer & player) {
     u32 all = 0;
-    for (const GameThing & thing : GameGetBelongings(player).things) all += thing.quantity;
+    for (const GameItem & thing : GameGetInventory(player).things) all += thing.quantity;
     return all;
 }
 
 TEST(Inventory, IsTheServersAfterAnything) {
-    GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    GameHarness bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
     TestRandom random;
     ExpectSame(bench.Player());
     const Hearsay hearsay;
@@ -92,7 +93,7 @@ TEST(Inventory, IsTheServersAfterAnything) {
     u32 used = 0;
     for (u32 i = 0; i < 3000; ++i) {
         std::vector<u32> ids = {0, 77};
-        for (const GameThing & thing : GameGetBelongings(bench.Player()).things) ids.push_back(thing.id);
+        for (const GameItem & thing : GameGetInventory(bench.Player()).things) ids.push_back(thing.id);
         const u32 item = ids[random.Below(static_cast<u32>(ids.size()))], bag = random.Below(5),
                   place = random.OneIn(4) ? 255 : random.Below(22);
         switch (random.Below(10)) {
@@ -106,7 +107,8 @@ TEST(Inventory, IsTheServersAfterAnything) {
         case 7: ItemCliEquipBag(item, random.OneIn(2) ? 255 : random.Below(5)); break;
         case 8: random.OneIn(2) ? ItemCliApplyItem(item, 77) : CharCliHeroEquipItem(5, item); break;
         case 9:
-            if (random.OneIn(40)) GameGive(bench.Player(), {.def = GAME_ITEM_BREAD, .quantity = 1}) && ++used;
+            if (random.OneIn(40))
+                GameGiveItem(bench.Player(), {.def = GAME_ITEM_BREAD, .quantity = 1}) && ++used;
             GameSetGold(bench.Player(), random.Below(1000));
             break;
         }
@@ -121,41 +123,41 @@ TEST(Inventory, IsTheServersAfterAnything) {
 
 // Another bag in a slot that had one: what was in that one lies nowhere, and its number may come again elsewhere.
 TEST(Inventory, ForgetsWhatWasInABagThatIsReplaced) {
-    GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    GameHarness bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
     const Hearsay hearsay;
     const u32 item = ItemCliGetBagItems(BAG_BACKPACK)[0];
     ASSERT_TRUE(item);
-    TopicBench::Receive(BagTell{.inventory = GAME_INVENTORY, .slot = BAG_BACKPACK, .bag = 99, .size = 3});
+    TopicHarness::Receive(BagMsg{.inventory = GAME_INVENTORY_ID, .slot = BAG_BACKPACK, .bag = 99, .size = 3});
     hearsay.ExpectSame();
     EXPECT_EQ(ItemCliGetBagItemCount(BAG_BACKPACK), 0u);
     EXPECT_FALSE(ItemCliIsInBag(item));
-    TopicBench::Receive(
-        ItemTellPlaced{.inventory = GAME_INVENTORY, .item = item, .bag = BAG_BELT_POUCH, .place = 4});
+    TopicHarness::Receive(
+        ItemPlacedMsg{.inventory = GAME_INVENTORY_ID, .item = item, .bag = BAG_BELT_POUCH, .place = 4});
     hearsay.ExpectSame();
 }
 
 // A mercenary was let go with what he held, and another one signs on in his place.
 TEST(Inventory, OfAHeroBeginsAnew) {
-    constexpr u32 HERS = GAME_HERO_INVENTORY + 9;
-    GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
-    const u32 shield = ItemCliInventoryGetEquipped(GAME_INVENTORY, EQUIP_OFF_HAND, nullptr);
+    constexpr u32 HERS = GAME_HERO_INVENTORY_BASE_ID + 9;
+    GameHarness bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    const u32 shield = ItemCliInventoryGetEquipped(GAME_INVENTORY_ID, EQUIP_OFF_HAND, nullptr);
     ASSERT_TRUE(shield);
-    TopicBench::Receive(InventoryTell{.inventory = HERS});
-    TopicBench::Receive(ItemTellWorn{.inventory = HERS, .item = shield, .slot = EQUIP_OFF_HAND});
+    TopicHarness::Receive(InventoryMsg{.inventory = HERS});
+    TopicHarness::Receive(ItemEquippedMsg{.inventory = HERS, .item = shield, .slot = EQUIP_OFF_HAND});
     EXPECT_EQ(ItemCliInventoryGetEquipped(HERS, EQUIP_OFF_HAND, nullptr), shield);
-    TopicBench::Receive(InventoryTell{.inventory = HERS});
+    TopicHarness::Receive(InventoryMsg{.inventory = HERS});
     EXPECT_EQ(ItemCliInventoryGetEquipped(HERS, EQUIP_OFF_HAND, nullptr), 0u);
 }
 
 // Its picture must be forgotten: another thing may get its number.
 TEST(Inventory, TellsOfAllThatIsTakenAway) {
-    GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_ITCLISET});
+    GameHarness bench({TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_ITCLISET});
     const u32 set = ItemCliGetActiveWeaponSet();
     EXPECT_TRUE(ItemCliGetWeaponSet(set).mainHand);
-    Heard<ItemTaken> taken;
-    for (const u32 item : {ItemCliInventoryGetEquipped(GAME_INVENTORY, EQUIP_MAIN_HAND, nullptr),
+    Heard<ItemDestroyed> taken;
+    for (const u32 item : {ItemCliInventoryGetEquipped(GAME_INVENTORY_ID, EQUIP_MAIN_HAND, nullptr),
                            ItemCliGetBagItems(BAG_BACKPACK)[0]}) {
-        TopicBench::Receive(ItemTellGone{.item = item});
+        TopicHarness::Receive(ItemRemovedMsg{.item = item});
         EXPECT_EQ(taken.Take(), 1u);
         EXPECT_EQ(taken.last.item, item);
     }
@@ -163,16 +165,16 @@ TEST(Inventory, TellsOfAllThatIsTakenAway) {
 }
 
 TEST(Inventory, IsKeptWithTheCharacter) {
-    GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
-    const u32 sword = ItemCliInventoryGetEquipped(GAME_INVENTORY, EQUIP_MAIN_HAND, nullptr);
+    GameHarness bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    const u32 sword = ItemCliInventoryGetEquipped(GAME_INVENTORY_ID, EQUIP_MAIN_HAND, nullptr);
     EXPECT_EQ(ItemCliGetData(sword).type, ITEM_TYPE_SWORD);
     EXPECT_TRUE(CharCliUnequipItem(EQUIP_MAIN_HAND, BAG_BELT_POUCH, 3));
     bench.Answer();
     EXPECT_EQ(ItemCliGetBagItems(BAG_BELT_POUCH)[3], sword);
-    PEER_ITCLIINV.onKeep(bench.Player());
+    PEER_ITCLIINV.onSave(bench.Player());
     bench.Player().states = {};
     PEER_ITCLIINV.onView(bench.Player());
-    EXPECT_EQ(GameGetBelongings(bench.Player()).At(BAG_BELT_POUCH, 3)->def, GAME_ITEM_SWORD);
+    EXPECT_EQ(GameGetInventory(bench.Player()).At(BAG_BELT_POUCH, 3)->def, GAME_ITEM_SWORD);
 }
 
 static std::string Read(const CodedChar * text) {
@@ -187,17 +189,17 @@ static std::string Read(const CodedChar * text) {
 }
 
 TEST(Inventory, TellsWhatItIs) {
-    GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
-    const u32 sword = ItemCliInventoryGetEquipped(GAME_INVENTORY, EQUIP_MAIN_HAND, nullptr);
+    GameHarness bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    const u32 sword = ItemCliInventoryGetEquipped(GAME_INVENTORY_ID, EQUIP_MAIN_HAND, nullptr);
     const auto tells = [](u32 item) {
         const CodedChar *title = nullptr, *text = nullptr;
         EXPECT_TRUE(ItemCliGetDescription(item, &title, &text));
         return Read(TextConcat(TextAppend(title, TEXT_LINE_BREAK), text));
     };
     EXPECT_EQ(tells(sword), "Harbour sword\nDamage: 8-14\nAttacks a minute: 45\nWorth 40 gold");
-    GameThing & thing = *GameFindThing(bench.Player(), sword);
-    thing.def = GAME_ITEM_HAMMER, thing.owner = GameMarkOf(bench.Player());
-    GameThingChanged(bench.Player(), thing);
+    GameItem & thing = *GameFindItem(bench.Player(), sword);
+    thing.def = GAME_ITEM_HAMMER, thing.owner = GameGetOwnerMark(bench.Player());
+    GameOnItemChanged(bench.Player(), thing);
     bench.Answer();
     EXPECT_EQ(tells(sword), "Stone hammer\nDamage: 14-24\nAttacks a minute: 34\n"
                             "Made for its owner alone: +20 percent damage\nFor both hands\nWorth 55 gold");
@@ -205,7 +207,7 @@ TEST(Inventory, TellsWhatItIs) {
     EXPECT_NE(draught.find("\nIn your bags a double click uses it.\n"), draught.npos);
     EXPECT_NE(draught.find("hold Ctrl"), draught.npos) << "there are several";
     EXPECT_TRUE(draught.ends_with(" each")) << draught;
-    GameGive(bench.Player(), {.def = GAME_ITEM_RUNE_HEARTH, .quantity = 1});
+    GameGiveItem(bench.Player(), {.def = GAME_ITEM_RUNE_HEARTH, .quantity = 1});
     bench.Answer();
     constexpr struct {
         u32 def;
@@ -224,25 +226,25 @@ TEST(Inventory, TellsWhatItIs) {
 
 // Whoever chooses one for matches reads what it will do.
 TEST(Inventory, TellsWhatThingsForMatchesDo) {
-    const GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    const GameHarness bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
     for (u32 row = 1; row < ITEM_PVP_ITEMS; ++row) {
         const ConstPvpItem & piece = ConstItemPvpGetItem(row);
         if (!piece.file) continue;
-        const ItemModifier does = GameThingModifiers(GameThingOf(piece.file))[0];
+        const ItemModifier does = GameItemModifiers(GameFindItemDef(piece.file))[0];
         const std::string expected =
             does.kind == GAME_MODIFIER_ARMOUR
                 ? "Armour: " + std::to_string(does.value)
                 : "Damage: " + std::to_string(does.value & 0xFF) + "-" + std::to_string(does.value >> 8) +
-                      ". Attacks a minute: " + std::to_string(GameAttacksAMinute(piece.itemType));
+                      ". Attacks a minute: " + std::to_string(GameAttacksPerMinute(piece.itemType));
         EXPECT_EQ(Read(TextEncode(piece.descriptionText)), expected) << row;
     }
 }
 
 TEST(Inventory, FindsThings) {
-    GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
-    const auto items = ItemCliInventoryListItems(GAME_INVENTORY, 54);
+    GameHarness bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    const auto items = ItemCliInventoryListItems(GAME_INVENTORY_ID, 54);
     ASSERT_GT(items.size(), 10u);
-    EXPECT_EQ(ItemCliInventoryListItems(GAME_INVENTORY, 3).size(), 3u);
+    EXPECT_EQ(ItemCliInventoryListItems(GAME_INVENTORY_ID, 3).size(), 3u);
     EXPECT_TRUE(ItemCliInventoryListItems(99, 54).empty());
     u32 dyes = 0;
     for (u32 item = 0; (item = ItemCliFindNextItemOfDef(GAME_ITEM_DYE, item));) {
@@ -253,7 +255,7 @@ TEST(Inventory, FindsThings) {
     }
     EXPECT_EQ(dyes, std::ranges::count_if(
                         items, [](u32 item) { return ItemCliGetData(item).type == ITEM_TYPE_DYE; }));
-    const u32 sword = ItemCliInventoryGetEquipped(GAME_INVENTORY, EQUIP_MAIN_HAND, nullptr);
+    const u32 sword = ItemCliInventoryGetEquipped(GAME_INVENTORY_ID, EQUIP_MAIN_HAND, nullptr);
     EXPECT_FALSE(ItemCliIsInBag(sword));
     EXPECT_TRUE(ItemCliIsPlainSingle(sword));
     EXPECT_EQ(ItemCliGetDyeColor(sword), ITEM_NO_DYE_COLOR);

@@ -35,7 +35,7 @@ static std::string Exec(const std::string & program) { return "exec '" + program
 struct Installation {
     TestFolder folder;
     Installation() {
-        TestWithoutScreen();
+        TestUseOffscreenDriver();
         for (const char * mark : {"SUDO_UID", "PKEXEC_UID"}) unsetenv(mark);  // he would be sent away
         std::filesystem::copy_file(Built("Qv.exe"), folder.File("Qv.exe"));
         std::filesystem::copy_file(Built("sandbox.dat"), folder.File("Qv.dat"));
@@ -98,7 +98,7 @@ TEST(Program, AHangUpThatWasTurnedOffStaysSo) {
 TEST(Program, RefusesAFolderThatItCannotName) {
     const TestFolder home;
     const std::string folder = home.Path() + "/" + std::string(250, 'x');
-    TestWithoutScreen();
+    TestUseOffscreenDriver();
     std::filesystem::create_directory(folder);
     std::filesystem::copy_file(Built("Qv.exe"), folder + "/Qv.exe");
     std::filesystem::current_path(home.Path());
@@ -189,7 +189,7 @@ TEST(Program, InstallsRunsAndUninstalls) {
         const usize value = variable.find('=') + 1;
         setenv(variable.substr(0, value - 1).c_str(), variable.c_str() + value, 1);
     }
-    TestWithoutScreen();
+    TestUseOffscreenDriver();
     InInitialize(texts);
     const auto before = files();
 

@@ -60,7 +60,7 @@ protected:
     static Calls Live(void (*play)() = [] {}) {
         MainStartup();
         std::thread player([play] {
-            while (!g_fakes.isUp && !ExeHasQuit()) ExeSleep(1);
+            while (!g_fakes.isUp && !ExeIsQuitRequested()) ExeSleep(1);
             play();
             EventQuit();
         });
@@ -218,7 +218,7 @@ TEST_F(Startup, SoundAndSpeedFollowTheFocus) {
         EventSetHandler(EVENT_FOCUS_LOST, [](const EventHdr *, const void *) { EventQuit(); }, -1);
     };
     const auto watch = [] {
-        while (!ExeHasQuit()) ExeSleep(1);
+        while (!ExeIsQuitRequested()) ExeSleep(1);
     };
     const Calls playing = {"SndSetAppActive 1", "UiSetFrameRateLimit 0", "SndSetAppActive 0",
                            "UiSetFrameRateLimit 60"};

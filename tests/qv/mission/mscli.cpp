@@ -105,9 +105,9 @@ protected:
         bench.Step();
     }
     void Instance() {
-        bench.Receive(MissionTellInstance{
+        bench.Receive(MissionInstanceMsg{
             .map = 6, .ownMap = 6, .kind = 1, .language = 2, .player = PlayerId{3}, .mapFile = 99});
-        bench.Receive(MissionTellFiles{.files = {2, {99, 100}}, .isLast = 1});
+        bench.Receive(MissionFilesMsg{.files = {2, {99, 100}}, .isLast = 1});
         ASSERT_TRUE(s_net.manifest);
     }
     void Arrive() {
@@ -117,7 +117,7 @@ protected:
     }
 
     Archive archive;
-    TopicBench bench;
+    TopicHarness bench;
     Heard<TravelBegan> began;
     Heard<TravelFailed> failed;
     Heard<GameLeft> left;
@@ -140,11 +140,11 @@ TEST_F(Mission, GoesFromGameToGame) {
     EXPECT_EQ(MissionCliGetMap(), MISSION_MAP_GAME);
 
     s_net.manifest = nullptr;
-    bench.Receive(MissionTellFiles{.isLast = 1});
+    bench.Receive(MissionFilesMsg{.isLast = 1});
     EXPECT_FALSE(s_net.manifest) << "the map comes once";
 
     // A portal: the old game's end comes first, and is no way back to the first screens.
-    bench.Receive(MissionTellTravel{.map = 5});
+    bench.Receive(MissionTravelMsg{.map = 5});
     left.then = [&](const GameLeft &) {
         EXPECT_TRUE(MissionCliIsConnecting());
         EXPECT_EQ(MissionCliGetMapId(), 6u);  // still readable
@@ -246,7 +246,7 @@ TEST_F(Mission, WhoIsCutOffWhileLoadingComesBackThere) {
     Arrive();
     EXPECT_EQ(backTo(), 1u);
     Reply(0, 2);
-    bench.Step();  // the former one ends
+    bench.Step();  // the previous one ends
     EXPECT_EQ(backTo(), 1u) << "the next game has not taken him yet";
     Instance();
     EXPECT_EQ(backTo(), 2u);
@@ -262,17 +262,17 @@ TEST_F(Mission, WhoIsCutOffWhileLoadingComesBackThere) {
     Lose(NET_CONNECTION_LOST);
 
     Arrive();
-    bench.Receive(MissionTellTravel{.result = NET_PLAYED_ELSEWHERE});
+    bench.Receive(MissionTravelMsg{.result = NET_LOGGED_IN_ELSEWHERE});
     Lose(NET_CONNECTION_LOST);
-    EXPECT_EQ(left.last.code, u32{NET_PLAYED_ELSEWHERE});
+    EXPECT_EQ(left.last.code, u32{NET_LOGGED_IN_ELSEWHERE});
     EXPECT_EQ(failed.Take(), 0u);
     EXPECT_EQ(backTo(), 0u) << "he would throw out whoever plays now";
 
     Reply(0);
     const TestVerifyScope none;
-    bench.Receive(MissionTellInstance{.map = 878});
+    bench.Receive(MissionInstanceMsg{.map = 878});
     bench.Step();
-    EXPECT_EQ(left.last.code, u32{NET_NEW_VERSION}) << "a map of a newer program";
+    EXPECT_EQ(left.last.code, u32{NET_CLIENT_OUTDATED}) << "a map of a newer program";
 }
 
 TEST_F(Mission, KnowsWhatIsOpenToTheAccount) {
@@ -284,10 +284,10 @@ TEST_F(Mission, KnowsWhatIsOpenToTheAccount) {
     EXPECT_EQ(MissionCliGetChapterMask(), 0u);
 
     Heard<AccountFeatureChanged> changed;
-    bench.Receive(AccountTellUsed{.used = {1, {{5, 1}}}});
+    bench.Receive(AccountUsageMsg{.used = {1, {{5, 1}}}});
     EXPECT_EQ(changed.Take(), 1u);
     EXPECT_EQ(AcctCliFeatureGetAvailable(5), 2u);
-    bench.Receive(AccountTellUsed{.used = {1, {{5, 9}}}});
+    bench.Receive(AccountUsageMsg{.used = {1, {{5, 9}}}});
     EXPECT_EQ(AcctCliFeatureGetAvailable(5), 0u);
     Post(GC_EVENT_FEATURE, GcFeature{.feature = 7, .count = 1});
     bench.Step();
@@ -297,13 +297,13 @@ TEST_F(Mission, KnowsWhatIsOpenToTheAccount) {
 TEST_F(Mission, RefusesWhatIsNotSound) {
     const TestVerifyScope none;
     Heard<PlayerFlagsChanged> flags;
-    bench.Receive(MissionTellInstance{.map = 878});
-    bench.Receive(MissionTellInstance{.map = 5, .language = 11});
-    bench.Receive(MissionTellInstance{.map = 5, .facing = NAN});
+    bench.Receive(MissionInstanceMsg{.map = 878});
+    bench.Receive(MissionInstanceMsg{.map = 5, .language = 11});
+    bench.Receive(MissionInstanceMsg{.map = 5, .facing = NAN});
     EXPECT_EQ(MissionCliGetMapId(), MISSION_NO_MAP);
-    bench.Receive(MissionTellFiles{.isLast = 1});
+    bench.Receive(MissionFilesMsg{.isLast = 1});
     EXPECT_FALSE(s_net.manifest);
-    bench.Receive(MissionTellFlags{.flags = MISSION_IS_GAME_MASTER});
+    bench.Receive(MissionFlagsMsg{.flags = MISSION_IS_GAME_MASTER});
     EXPECT_TRUE(MissionCliIsGameMaster());
     EXPECT_EQ(flags.Take(), 1u);
 }

@@ -14,18 +14,18 @@ static void Put(char16_t (&dest)[N], const char16_t * text) {
 }
 
 TEST(MissionStatus, RunsClocksAndBars) {
-    TopicBench bench;
+    TopicHarness bench;
     u32 ms = 0;
     EXPECT_FALSE(MissionCliGetClockMs(&ms));
-    bench.Receive(StatusTellClock{.flags = STATUS_CLOCK_BACKWARDS, .ms = 300});
+    bench.Receive(StatusClockMsg{.flags = STATUS_CLOCK_COUNTDOWN, .ms = 300});
     ASSERT_TRUE(MissionCliGetClockMs(&ms));
     EXPECT_LE(ms, 300u);
-    bench.Receive(StatusTellClock{.flags = STATUS_CLOCK_STANDS, .ms = 5000});
+    bench.Receive(StatusClockMsg{.flags = STATUS_CLOCK_PAUSED, .ms = 5000});
     ASSERT_TRUE(MissionCliGetClockMs(&ms));
     EXPECT_EQ(ms, 5000u);
     Heard<ClockRemoved> removed;
-    bench.Receive(StatusTellClockGone{});
-    bench.Receive(StatusTellClockGone{});
+    bench.Receive(StatusClockRemovedMsg{});
+    bench.Receive(StatusClockRemovedMsg{});
     EXPECT_EQ(removed.Take(), 1u);
     EXPECT_FALSE(MissionCliGetClockMs(&ms));
 
@@ -33,7 +33,7 @@ TEST(MissionStatus, RunsClocksAndBars) {
     Heard<ProgressChanged> changed;
     Heard<ProgressRemoved> gone;
     ProgressEntry progress;
-    StatusTellProgress tell = {.entry = 31, .kind = 0xFE, .fraction = 7, .rate = -0.5f};
+    StatusProgressMsg tell = {.entry = 31, .kind = 0xFE, .fraction = 7, .rate = -0.5f};
     Put(tell.caption, u"Bridge");
     bench.Receive(tell);
     bench.Receive(tell);
@@ -45,29 +45,29 @@ TEST(MissionStatus, RunsClocksAndBars) {
     EXPECT_TRUE(progress.caption && !progress.tip);
 
     for (const f32 bad : {NAN, INFINITY}) {
-        StatusTellProgress hostile = tell;
+        StatusProgressMsg hostile = tell;
         hostile.entry = 1;
         hostile.fraction = bad;
         bench.Receive(hostile);
     }
-    bench.Receive(StatusTellProgress{.entry = PROGRESS_ENTRIES});
+    bench.Receive(StatusProgressMsg{.entry = PROGRESS_ENTRIES});
     EXPECT_EQ(added.Take(), 0u);
 
     gone.then = [](const ProgressRemoved & event) {
         ProgressEntry still;
         EXPECT_TRUE(MissionCliGetProgress(event.entry, &still)) << "listeners may still read it";
     };
-    bench.Receive(StatusTellProgressGone{.entry = 31});
-    bench.Receive(StatusTellProgressGone{.entry = 31});
+    bench.Receive(StatusProgressRemovedMsg{.entry = 31});
+    bench.Receive(StatusProgressRemovedMsg{.entry = 31});
     EXPECT_EQ(gone.Take(), 1u);
     EXPECT_FALSE(MissionCliGetProgress(31, &progress));
 }
 
 TEST(MissionStatus, PassesOnlySoundHints) {
-    TopicBench bench;
+    TopicHarness bench;
     Heard<HintShow> hint;
     hint.then = [](const HintShow & shown) { EXPECT_TRUE(shown.text); };
-    StatusTellHint tell = {.hint = 5, .seconds = 2, .kind = 7};
+    StatusHintMsg tell = {.hint = 5, .seconds = 2, .kind = 7};
     Put(tell.text, u"Look");
     bench.Receive(tell);
     EXPECT_EQ(hint.Take(), 1u);
@@ -81,22 +81,22 @@ TEST(MissionStatus, PassesOnlySoundHints) {
 }
 
 TEST(CharStat, TellsChangesOnce) {
-    TopicBench bench;
+    TopicHarness bench;
     Heard<StatChanged> changed;
-    StatTellAll all = {.values = {CHAR_STATS, {}}};
+    AllStatsMsg all = {.values = {CHAR_STATS, {}}};
     all.values.items[CHAR_STAT_EXPERIENCE] = 1000;
     all.values.items[CHAR_STAT_LEVEL] = 1;
     bench.Receive(all);
     EXPECT_EQ(changed.Take(), 0u) << "he has gained nothing by entering";
-    bench.Receive(StatTell{.stat = CHAR_STAT_LEVEL, .value = 2});
-    bench.Receive(StatTell{.stat = CHAR_STAT_LEVEL, .value = 2});
-    bench.Receive(StatTell{.stat = CHAR_STATS, .value = 2});
+    bench.Receive(StatMsg{.stat = CHAR_STAT_LEVEL, .value = 2});
+    bench.Receive(StatMsg{.stat = CHAR_STAT_LEVEL, .value = 2});
+    bench.Receive(StatMsg{.stat = CHAR_STATS, .value = 2});
     EXPECT_EQ(changed.Take(), 1u);
     EXPECT_EQ(CharCliStatGet(CHAR_STAT_EXPERIENCE), 1000u);
 
     // Each value lies within its step, and the steps follow each other without a gap, also behind the last level.
     u32 first = 0, term = 0, before = 0, steps = 1;
-    for (CharCliGetLevelRange(0, &first, &term); steps < 2 * CHAR_LEVELS; ++steps) {
+    for (CharCliGetLevelRange(0, &first, &term); steps < 2 * CHAR_MAX_LEVEL; ++steps) {
         before = term;
         CharCliGetLevelRange(term - 1, &first, &term);
         EXPECT_EQ(term, before);

@@ -5,10 +5,10 @@
 // The first party names its team, whatever changes.
 TEST(MissionTeams, PartiesKeepTheirOrder) {
     constexpr u32 TEAM = 5, FIRST = 8, SECOND = 3;
-    TopicBench bench;
-    bench.Receive(TeamTellParty{.team = TEAM, .party = FIRST, .rank = 12});
-    bench.Receive(TeamTellParty{.team = TEAM, .party = SECOND});
-    bench.Receive(TeamTellParty{.team = TEAM, .party = FIRST, .rank = 11});
+    TopicHarness bench;
+    bench.Receive(TeamPartyMsg{.team = TEAM, .party = FIRST, .rank = 12});
+    bench.Receive(TeamPartyMsg{.team = TEAM, .party = SECOND});
+    bench.Receive(TeamPartyMsg{.team = TEAM, .party = FIRST, .rank = 11});
     EXPECT_EQ(MissionCliGetTeamPartyId(TEAM, 0), FIRST);
     EXPECT_EQ(MissionCliGetTeamPartyId(TEAM, 1), SECOND);
     EXPECT_EQ(MissionCliGetTeamPartyId(TEAM, 2), 0u);

@@ -15,10 +15,10 @@ PlayerId MissionCliGetPlayerId() { return SELF; }
 
 namespace {
 
-struct Parties : TopicBench {
+struct Parties : TopicHarness {
     Parties() {
-        for (const u32 party : {OWN, OTHER}) Receive(PartyTellBegin{.party = party});
-        Receive(PartyTellOwn{.party = OWN});
+        for (const u32 party : {OWN, OTHER}) Receive(PartyAddedMsg{.party = party});
+        Receive(OwnPartyMsg{.party = OWN});
     }
     ~Parties() { TopicsClear(); }
 };
@@ -39,11 +39,12 @@ TEST(Party, HasWhomTheServerSays) {
         const u32 first = model[OWN].empty() ? 0 : model[OWN][0];
         if (random.OneIn(2)) {
             bench.Receive(
-                PartyTellPlayer{.party = party, .player = PlayerId{player}, .flags = PARTY_PLAYER_PRESENT});
+                PartyPlayerMsg{.party = party, .player = PlayerId{player}, .flags = PARTY_PLAYER_PRESENT});
             EXPECT_EQ(added.Take(), at == members.end());
             if (at == members.end()) members.push_back(player);
         } else {
-            bench.Receive(PartyTellGone{.party = party, .member = PARTY_MEMBER_PLAYER, .which = player});
+            bench.Receive(
+                PartyMemberRemovedMsg{.party = party, .member = PARTY_MEMBER_PLAYER, .which = player});
             EXPECT_EQ(removed.Take(), at != members.end());
             if (at != members.end()) members.erase(at);
         }
@@ -62,23 +63,23 @@ TEST(Party, InvitesAndRefusals) {
     Parties bench;
     Heard<PartyInvited> in;
     Heard<PartyInviteSent> out;
-    Heard<PartyInviteGone> gone;
+    Heard<PartyInviteRemoved> gone;
     Heard<PartyRefused> refused;
     u32 count = 0;
     for (const PartyInvite invite : {PARTY_INVITE_IN, PARTY_INVITE_OUT}) {
-        bench.Receive(PartyTellInvite{.party = OTHER, .invite = invite});
-        bench.Receive(PartyTellInvite{.party = OTHER, .invite = invite});
+        bench.Receive(PartyInviteMsg{.party = OTHER, .invite = invite});
+        bench.Receive(PartyInviteMsg{.party = OTHER, .invite = invite});
     }
     EXPECT_EQ(in.Take(), 1u);
     EXPECT_EQ(out.Take(), 1u);
     EXPECT_EQ(PartyCliGetInvitesIn(&count)[0], OTHER);
     EXPECT_EQ(count, 1u);
-    bench.Receive(PartyTellPlayer{.party = OTHER, .player = PlayerId{2}});
+    bench.Receive(PartyPlayerMsg{.party = OTHER, .player = PlayerId{2}});
     EXPECT_TRUE(PartyCliIsPlayerInvited(PlayerId{2}));
-    bench.Receive(PartyTellInvite{.party = OTHER, .invite = PARTY_INVITE_OUT, .isGone = true});
+    bench.Receive(PartyInviteMsg{.party = OTHER, .invite = PARTY_INVITE_OUT, .isGone = true});
     EXPECT_EQ(gone.last.kind, 1u);
     EXPECT_FALSE(PartyCliIsPlayerInvited(PlayerId{2}));
-    bench.Receive(PartyTellRefused{.code = 62});
+    bench.Receive(PartyRefusedMsg{.code = 62});
     EXPECT_EQ(refused.Take(), 1u);
     EXPECT_EQ(refused.last.text, nullptr);
 }
@@ -86,10 +87,10 @@ TEST(Party, InvitesAndRefusals) {
 TEST(Party, HeroesStandBehindTheirPlayers) {
     Parties bench;
     for (const PlayerId player : {SELF, PlayerId{2}})
-        bench.Receive(PartyTellPlayer{.party = OWN, .player = player});
-    bench.Receive(PartyTellHenchman{.party = OWN, .agent = 30});
-    bench.Receive(PartyTellHero{.party = OWN, .agent = 20, .owner = SELF, .hero = 1});
-    bench.Receive(PartyTellHero{.party = OWN, .agent = 21, .owner = PlayerId{2}, .hero = 2});
+        bench.Receive(PartyPlayerMsg{.party = OWN, .player = player});
+    bench.Receive(PartyHenchmanMsg{.party = OWN, .agent = 30});
+    bench.Receive(PartyHeroMsg{.party = OWN, .agent = 20, .owner = SELF, .hero = 1});
+    bench.Receive(PartyHeroMsg{.party = OWN, .agent = 21, .owner = PlayerId{2}, .hero = 2});
     constexpr PartySlot SLOTS[] = {{true, SELF}, {false, 20}, {true, 2}, {false, 21}, {false, 30}};
     PartySlot slot;
     u32 index = 0;
@@ -109,9 +110,9 @@ TEST(Party, AnotherCallStandsWhenTheLastOneIsOver) {
     constexpr u32 BRUTE = 20, SPIDER = 21;
     Parties bench;
     for (const PlayerId player : {SELF, FIRST, SECOND})
-        bench.Receive(PartyTellPlayer{.party = OWN, .player = player, .flags = PARTY_PLAYER_PRESENT});
+        bench.Receive(PartyPlayerMsg{.party = OWN, .player = player, .flags = PARTY_PLAYER_PRESENT});
     const auto call = [&](PlayerId player, u32 agent) {
-        bench.Receive(PartyTellCalled{.player = player, .agent = agent});
+        bench.Receive(PartyCalledTargetMsg{.player = player, .agent = agent});
     };
     call(FIRST, BRUTE);
     call(SECOND, SPIDER);
@@ -119,7 +120,7 @@ TEST(Party, AnotherCallStandsWhenTheLastOneIsOver) {
     call(SECOND, 0);
     EXPECT_EQ(PartyCliGetCalledTarget(), BRUTE);
     call(SECOND, SPIDER);
-    bench.Receive(PartyTellGone{.party = OWN, .member = PARTY_MEMBER_PLAYER, .which = 9});
+    bench.Receive(PartyMemberRemovedMsg{.party = OWN, .member = PARTY_MEMBER_PLAYER, .which = 9});
     EXPECT_EQ(PartyCliGetCalledTarget(), BRUTE);
     call(FIRST, 0);
     EXPECT_EQ(PartyCliGetCalledTarget(), 0u);
@@ -130,24 +131,24 @@ TEST(Party, NonsenseChangesNothing) {
     Heard<PartyHeroAdded> hero;
     Heard<MissionsOffered> missions;
     Heard<ListingAdded> listing;
-    bench.Receive(PartyTellPlayer{.party = 99, .player = PlayerId{1}});
-    bench.Receive(PartyTellPlayer{.party = OWN, .player = PlayerId{0}});
-    bench.Receive(PartyTellPlayer{.party = OWN, .player = PlayerId{70000}});
-    bench.Receive(PartyTellHero{.party = OWN, .agent = 5, .owner = PlayerId{1}, .hero = 200});
-    bench.Receive(PartyTellInvite{.party = 99, .invite = PARTY_INVITE_IN});
-    bench.Receive(PartyTellInvite{.party = OTHER, .invite = 9});
-    bench.Receive(PartyTellEnd{.party = OWN});
-    bench.Receive(PartyTellMissions{
+    bench.Receive(PartyPlayerMsg{.party = 99, .player = PlayerId{1}});
+    bench.Receive(PartyPlayerMsg{.party = OWN, .player = PlayerId{0}});
+    bench.Receive(PartyPlayerMsg{.party = OWN, .player = PlayerId{70000}});
+    bench.Receive(PartyHeroMsg{.party = OWN, .agent = 5, .owner = PlayerId{1}, .hero = 200});
+    bench.Receive(PartyInviteMsg{.party = 99, .invite = PARTY_INVITE_IN});
+    bench.Receive(PartyInviteMsg{.party = OTHER, .invite = 9});
+    bench.Receive(PartyRemovedMsg{.party = OWN});
+    bench.Receive(PartyMissionsMsg{
         .missions = {1, {5000}}, .foes = {1, {1}}, .foeNames = {1, {1}}, .foeDescriptions = {1, {1}}});
-    bench.Receive(PartyTellMissions{.missions = {1, {5}}, .foes = {2, {1, 2}}, .foeNames = {1, {1}}});
-    bench.Receive(PartyTellListing{.listing = {.id = 1, .category = 77}});
-    bench.Receive(PartyTellBattles{.count = 3});
+    bench.Receive(PartyMissionsMsg{.missions = {1, {5}}, .foes = {2, {1, 2}}, .foeNames = {1, {1}}});
+    bench.Receive(PartyListingMsg{.listing = {.id = 1, .category = 77}});
+    bench.Receive(PartyBattleListMsg{.count = 3});
     for (const u32 id : {5u, 1u, 1u})  // the list of battles would never end
-        bench.Receive(PartyTellBattle{.battle = {.id = id, .type = PARTY_BATTLE_PRACTICE}});
+        bench.Receive(PartyBattleMsg{.battle = {.id = id, .type = PARTY_BATTLE_PRACTICE}});
     u32 third = 2;
     EXPECT_FALSE(PartyCliEnumBattles(&third));
     EXPECT_EQ(hero.Take() + missions.Take() + listing.Take(), 0u);
-    PartyTellListing told = {.listing = {.id = 1}};
+    PartyListingMsg told = {.listing = {.id = 1}};
     std::ranges::copy(u"For hire\nYou have won", told.listing.description);
     bench.Receive(told);
     EXPECT_EQ(std::u16string_view(PartyCliGetSearchParty(1)->description), u"For hire You have won")

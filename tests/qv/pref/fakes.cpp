@@ -37,7 +37,7 @@ static bool SaveCharacter(u32 bytes, const void * record) {
     g_fakes.characterRecord.assign(static_cast<const u8 *>(record), static_cast<const u8 *>(record) + bytes);
     return true;
 }
-const PrefKeeper KEEPER = {SaveAccount, SaveCharacter, [] { return g_fakes.territory; }};
+const PrefCallbacks KEEPER = {SaveAccount, SaveCharacter, [] { return g_fakes.territory; }};
 
 const u32 * ConstKeyGetDefaultMap() {
     static u32 s_map[OS_KEYS] = {0, 11, 12, 13};

@@ -11,7 +11,7 @@ struct PrefFakes {
     u32 messages = 0;
     const void * lastMessage = nullptr;  // FRAME_MSG_TYPE
     u32 lastValue = 0;
-    PrefPlace lastPlace = {};
+    PrefPlacement lastPlace = {};
     std::vector<u8> accountRecord;  // empty: none sent since it was taken
     std::vector<u8> characterRecord;
     bool isInWorld = true;  // the character
@@ -21,7 +21,7 @@ struct PrefFakes {
     } device = {};
 };
 extern PrefFakes g_fakes;
-extern const PrefKeeper KEEPER;
+extern const PrefCallbacks KEEPER;
 
 void FakeClockStart(u32 ms);
 void FakeClockAdvance(u32 ms);  // fires the timers on the way

@@ -72,7 +72,7 @@ TEST_F(Pref, ChangesAreTold) {
     EXPECT_EQ(g_fakes.messages, messages);
     EXPECT_ASSERT(PrefSetValue(PREF_VALUE_VOL_MUSIC, 101));
 
-    const PrefPlace place = {PREF_PLACE_SHOWN, 1, 2, 3, 4};
+    const PrefPlacement place = {PREF_PLACEMENT_SHOWN, 1, 2, 3, 4};
     PrefSetWindow(PREF_WINDOW_CHAT, place);
     EXPECT_EQ(g_fakes.lastMessage, &FRAME_MSG_TYPE<PrefMsgWindow>);
     EXPECT_EQ(g_fakes.lastPlace.x2, 3);
@@ -130,7 +130,7 @@ TEST_F(Pref, WhenChangesAreWritten) {
         return static_cast<f32>(ms) / 1000;
     };
     const auto moveWindow = [](f32 x) {
-        PrefSetWindow(PREF_WINDOW_CHAT, {PREF_PLACE_SHOWN, x, 0, 100, 100});
+        PrefSetWindow(PREF_WINDOW_CHAT, {PREF_PLACEMENT_SHOWN, x, 0, 100, 100});
     };
 
     PrefSetFlag(PREF_FLAG_CHAT_TIMES, 1);
@@ -222,9 +222,10 @@ TEST_F(Pref, ANewCharacterTakesNothingOver) {
 TEST_F(Pref, Placement) {
     const FramePlacement placement = {0x16, 1, 2, 3, 4};
     FramePlacement back;
-    PrefPlace place;
+    PrefPlacement place;
     PrefWindowFromPlacement(PREF_WINDOW_CHAT, placement, &place);
-    EXPECT_EQ(place.flags, PREF_PLACE_SHOWN | PREF_PLACE_LEFT | PREF_PLACE_BOTTOM | PREF_PLACE_TOP);
+    EXPECT_EQ(place.flags,
+              PREF_PLACEMENT_SHOWN | PREF_PLACEMENT_LEFT | PREF_PLACEMENT_BOTTOM | PREF_PLACEMENT_TOP);
     EXPECT_EQ(place.x1, 1);
     EXPECT_EQ(place.y1, 4);
     PrefWindowToPlacement(place, &back);

@@ -20,14 +20,14 @@ static void Load(PrefLocation location, const Bytes & record) {
 }
 
 // A window comes back as the player left it: in its default place or not, open or closed.
-static PrefPlace RandomPlace(TestRandom * random) {
-    PrefPlace place = {random->Below(2), 0, 0, 0, 0};
+static PrefPlacement RandomPlace(TestRandom * random) {
+    PrefPlacement place = {random->Below(2), 0, 0, 0, 0};
     if (random->OneIn(3)) {
-        place.flags |= PREF_PLACE_DEFAULT;
+        place.flags |= PREF_PLACEMENT_DEFAULT;
         return place;
     }
     place.flags |= random->Below(16) << 2;
-    const bool isOnlyMoved = place.flags > PREF_PLACE_SHOWN && random->OneIn(3);  // it keeps its own size
+    const bool isOnlyMoved = place.flags > PREF_PLACEMENT_SHOWN && random->OneIn(3);  // it keeps its own size
     // Each axis: two edges from one side, or one from each.
     const auto edges = [&](bool fromFirst, bool fromSecond, f32 * first, f32 * second) {
         const f32 position = static_cast<f32>(random->Below(400)) - 100,
@@ -35,8 +35,8 @@ static PrefPlace RandomPlace(TestRandom * random) {
         *first = !fromFirst && fromSecond ? position + size : position;
         *second = fromFirst ? position + size : fromSecond ? position : size - position;
     };
-    edges(place.flags & PREF_PLACE_LEFT, place.flags & PREF_PLACE_RIGHT, &place.x1, &place.x2);
-    edges(place.flags & PREF_PLACE_TOP, place.flags & PREF_PLACE_BOTTOM, &place.y1, &place.y2);
+    edges(place.flags & PREF_PLACEMENT_LEFT, place.flags & PREF_PLACEMENT_RIGHT, &place.x1, &place.x2);
+    edges(place.flags & PREF_PLACEMENT_TOP, place.flags & PREF_PLACEMENT_BOTTOM, &place.y1, &place.y2);
     return place;
 }
 
@@ -67,7 +67,7 @@ static std::vector<u32> State(PrefLocation location) {  // of everything that li
     PrefForEachAt<PrefValue>(location,
                              [&](PrefValue pref, const auto &) { state.push_back(PrefGetValue(pref)); });
     PrefForEachAt<PrefWindow>(location, [&](PrefWindow pref, const auto &) {
-        PrefPlace place;
+        PrefPlacement place;
         PrefGetWindow(pref, &place);
         for (const f32 edge : {static_cast<f32>(place.flags), place.x1, place.y1, place.x2, place.y2})
             state.push_back(static_cast<u32>(static_cast<i32>(edge)));
@@ -117,7 +117,7 @@ TEST(PrefData, KnownRecord) {
     EXPECT_EQ(PrefGetKeyMap()[116], 0x1234u);
     EXPECT_EQ(std::u16string(PrefGetString(PREF_STRING_SLOT_ORDER)), u"ab");
     EXPECT_EQ(PrefGetValue(PREF_VALUE_DISTRICT_LANGUAGE), 0x48u);
-    PrefPlace place;
+    PrefPlacement place;
     PrefGetWindow(PREF_WINDOW_COMPASS, &place);
     EXPECT_EQ(place.flags, 5u);
     EXPECT_EQ(place.x1, 10);
@@ -136,7 +136,7 @@ TEST(PrefData, KnownRecord) {
 TEST(PrefData, WritesKnownRecords) {
     FakeClockStart(0);
     PrefInit(KEEPER);
-    PrefSetWindow(PREF_WINDOW_MINIONS, {PREF_PLACE_SHOWN | PREF_PLACE_LEFT, -200, 20, -100, 90});
+    PrefSetWindow(PREF_WINDOW_MINIONS, {PREF_PLACEMENT_SHOWN | PREF_PLACEMENT_LEFT, -200, 20, -100, 90});
     const Bytes character[] = {
         {5, 0},
         {'f', 17, 0, 8},
@@ -197,9 +197,9 @@ TEST(PrefData, OldRecords) {
 
     // Version 3: window id 17 was open, and is closed from now on.
     Load(PREF_LOCATION_ACCT, {3, 0, 'w', 4, 0, 0, 2, 0, 0x63, 10, 100, 20, 110});
-    PrefPlace place;
+    PrefPlacement place;
     PrefGetWindow(PREF_WINDOW_TOURNAMENT, &place);
-    EXPECT_EQ(place.flags, PREF_PLACE_LEFT);
+    EXPECT_EQ(place.flags, PREF_PLACEMENT_LEFT);
     EXPECT_EQ(place.x2, 110);
 
     // Version 4: window id 57 changed its shape since.

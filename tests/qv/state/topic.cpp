@@ -21,7 +21,7 @@ struct Looks {
 };
 struct Said {
     static constexpr Topic TOPIC = TOPIC_CHAT;
-    static constexpr bool IS_KEPT = true;
+    static constexpr bool IS_PERSISTENT = true;
     u32 lines = 0;
     ~Said() { s_gone += "said "; }
 };
@@ -46,7 +46,7 @@ TEST(Topics, RecordsGoWithTheGameUnlessTheyAreKept) {
 
 // Whatever a server sends: no check fails, no handler ends the connection, and windows can read what is known then.
 FUZZ_TARGET(GameMessages) {
-    static const struct Bench : TopicBench {
+    static const struct Bench : TopicHarness {
         Bench() {
             PrefInit();
             MissionCliStart();
@@ -57,7 +57,7 @@ FUZZ_TARGET(GameMessages) {
     TopicsClear();
     const MsgChannel * channel = MsgChannelFind(MSG_PROTOCOL_GAME, 0);
     MsgDecoder decoder;
-    for (WildMessages messages(data, bytes); !messages.IsAtEnd();) {
+    for (RandomMessages messages(data, bytes); !messages.IsAtEnd();) {
         static u8 s_piece[MSG_MAX_WIRE_BYTES];
         const u32 count = messages.Write(*channel, s_piece);
         if (!decoder.Receive(*channel, count, s_piece, 0)) ADD_FAILURE() << "it ends the connection";

@@ -78,7 +78,7 @@ static void Characters(u32 agent) {
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
         u32 skill, copy;
         CharCliSkillGetHotKey(agent, slot, &skill, &copy);
-        ConstSkillGetVersion(skill);
+        ConstSkillGetPvpVersion(skill);
         CharCliSkillGetIconFile(skill);
         CharCliSkillGetAdrenaline(agent, slot);
         CharCliSkillGetRechargeMs(agent, slot);
@@ -101,7 +101,7 @@ static void Players(PlayerId player) {
 
 static void OwnCharacter(u32 id) {
     u32 cursor = 0;
-    while (const HeroEntry * const hero = CharCliHeroEnum(&cursor)) ConstHeroGet(hero->hero);
+    while (const ActiveHero * const hero = CharCliHeroEnum(&cursor)) ConstHeroGet(hero->hero);
     cursor = 0;
     while (const HeroData * const hero = CharCliHeroPoolEnum(&cursor)) {
         ConstHeroGet(hero->hero);
@@ -208,7 +208,7 @@ static void Items(u32 item) {
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot)
             ItemCliInventoryGetEquipped(inventory, slot, &isShown);
         ItemCliInventoryListItems(inventory, 100);
-        if (const TemplateEquipment * const worn = ItemCliPvpGet(inventory))
+        if (const TemplateEquipment * const worn = ItemCliPvpGetEquipment(inventory))
             for (u32 i = 0; i < worn->count; ++i) ConstItemPvpGetItem(worn->pieces[i].item);
     }
 }

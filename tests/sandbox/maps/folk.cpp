@@ -6,14 +6,14 @@
 // Strollers, too, of whom some go anywhere; and those who are played by nobody.
 TEST(Folk, EverybodyCanBeReachedAndLivesInOnePlace) {
     constexpr u32 CROWD = 200, SECONDS = 3;
-    GameMapsUse("build/release/topics/prepared");
+    GameSetMapFolder("build/release/topics/prepared");
     PeerGame game;
     std::map<std::u16string, u32> homes;
-    for (const MapGroundOf & place : MAP_GROUNDS) {
-        const bool isWild = GameIsWild(place.map);
-        if (std::ranges::count(MAPS_NOT_OFFERED, place.map) || !(isWild || GameIsVisited(place.map)))
+    for (const MapToFile & place : MAP_TO_FILE) {
+        const bool isWild = GameIsExplorable(place.map);
+        if (std::ranges::count(MAPS_WITHOUT_TRAVEL, place.map) || !(isWild || GameIsPublicOutpost(place.map)))
             continue;
-        Visitor visitor(game, u"Maren Tal", place.map);
+        TestPlayer visitor(game, u"Maren Tal", place.map);
         GameInstance & here = *visitor.player.instance;
         for (u32 i = 0; i < SECONDS; ++i) game.Tick(1000);
         const auto livesHere = [&](const std::u16string & name) {
@@ -27,7 +27,7 @@ TEST(Folk, EverybodyCanBeReachedAndLivesInOnePlace) {
                 livesHere(player->character->name);
         if (!isWild) GameAddCrowd(here, CROWD);
         const GameMap & map = GameGetMap(place.map);
-        const std::vector<u32> henchmen = GameHenchmenOnOffer(here);
+        const std::vector<u32> henchmen = GameGetAvailableHenchmen(here);
         const PropContextScope scope(GameGetWorld(here).context);
         for (const auto & [id, agent] : GameGetWorld(here).agents) {
             const bool isPerson = agent.type == GAME_AGENT_CHARACTER;
@@ -49,7 +49,7 @@ TEST(Folk, EverybodyCanBeReachedAndLivesInOnePlace) {
             EXPECT_LT(std::fabs(side), VIEW * (ahead + CAMERA)) << who << " is not in the first view";
         }
     }
-    GameMapsUse("");
+    GameSetMapFolder("");
 }
 
 // Between a crate and the henchmen of High Tarn, each detour leads back to the other one.
@@ -60,9 +60,9 @@ TEST(Folk, NobodyWalksOnTheSpot) {
         Coord2f position = {INFINITY, 0};
         u32 seconds = 0;
     };
-    GameMapsUse("build/release/topics/prepared");
+    GameSetMapFolder("build/release/topics/prepared");
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", HIGH_TARN);
+    TestPlayer visitor(game, u"Maren Tal", HIGH_TARN);
     GameInstance & here = *visitor.player.instance;
     std::map<u32, Stop> stops;
     for (u32 i = 0; i < MINUTES * 60; ++i) {
@@ -75,24 +75,24 @@ TEST(Folk, NobodyWalksOnTheSpot) {
             ASSERT_LE(stop.seconds, MAX_SECONDS) << std::string(agent.name.begin(), agent.name.end());
         }
     }
-    GameMapsUse("");
+    GameSetMapFolder("");
 }
 
 // In each land there are those whom quests ask for; who comes to the other one meets others, elsewhere.
 TEST(Folk, EachLandHasBeastsOfItsOwn) {
     constexpr f32 LURKS = 900, SAME = 400;
-    GameMapsUse("build/release/topics/prepared");
+    GameSetMapFolder("build/release/topics/prepared");
     PeerGame game;
     std::vector<Coord2f> others;
     for (const u32 land : {6, 49}) {
-        Visitor visitor(game, u"Maren Tal", land);
+        TestPlayer visitor(game, u"Maren Tal", land);
         GameInstance & here = *visitor.player.instance;
         const Coord2f arrival = GameGetMap(land).spawn;
         std::map<u32, u32> kinds;
         std::vector<Coord2f> homes;
         for (const auto & [id, agent] : GameGetWorld(here).agents) {
             if (agent.team != GAME_TEAM_MONSTERS || !agent.name.empty()) continue;
-            ++kinds[agent.ownerData - CHAR_OF_CLASS];
+            ++kinds[agent.ownerData - CHAR_OWNER_CLASS];
             homes.push_back(agent.spawnPoint);
             EXPECT_GT(std::hypot(agent.spawnPoint.x - arrival.x, agent.spawnPoint.y - arrival.y), LURKS)
                 << land;
@@ -107,5 +107,5 @@ TEST(Folk, EachLandHasBeastsOfItsOwn) {
         EXPECT_LT(std::ranges::count_if(homes, isOld), homes.size() / 4) << land;
         others = homes;
     }
-    GameMapsUse("");
+    GameSetMapFolder("");
 }

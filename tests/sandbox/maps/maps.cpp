@@ -8,9 +8,9 @@
 #include <algorithm>
 #include <set>
 
-class Maps : public ContentStage {
+class Maps : public ContentTest {
 protected:
-    Maps() : ContentStage({1280, 720}) {}
+    Maps() : ContentTest({1280, 720}) {}
 
     void Enter(u32 file) {
         HandleOwner<HFile> stored(FileOpenId(file, FILE_OPEN_READ));
@@ -30,10 +30,10 @@ protected:
     }
     void TearDown() override {
         MapDestroy();
-        ContentStage::TearDown();
+        ContentTest::TearDown();
     }
     // Places as people say them: heights count from the ground or the water below.
-    using ContentStage::At;
+    using ContentTest::At;
     Coord3f At(f32 x, f32 y, f32 height) {
         return {x, y, std::min(MapGetAltitude({x, y}, 0), 0.0f) - height};
     }
@@ -73,7 +73,7 @@ TEST_F(Maps, Town) {
     See("map_town_above", At(-2300, -2600, 1900), At(0, 0, 0));
     See("map_town_quay", At(-700, -2100, 300), At(100, 0, 60));
     EXPECT_NEAR(lightAtGate(), light, 3) << "whichever way one comes, the same lanterns light the street";
-    for (const TownPlace & place : TOWN_PLACE)
+    for (const TownPlace & place : DEFAULT_TOWN_PLACES)
         EXPECT_TRUE(MapIsOnPath({place.point.x, place.point.y})) << place.point.x << " " << place.point.y;
 }
 
@@ -87,7 +87,7 @@ TEST_F(Maps, EachPlaceIsItself) {
                   {MAP_REEDGATE, "reedgate", {-1200, -1900}}, {MAP_FELLS, "fells", {-1500, -9000}}};
     for (const auto & [file, name, from] : PLACES) {
         Enter(file);
-        const Coord2f start = TownPlaceOf(file, PLACE_ARRIVAL).point;
+        const Coord2f start = TownGetPlace(file, PLACE_ARRIVAL).point;
         See(("map_" + std::string(name)).c_str(), At(start.x, start.y - 260, 130),
             At(start.x, start.y + 500, 90));
         See(("map_" + std::string(name) + "_above").c_str(), At(from.x, from.y, 1200),
@@ -121,9 +121,9 @@ TEST_F(Maps, NightComesAndGoes) {
         return light / 16;
     };
     const u32 day = look("map_town_sea");
-    MapEnvFade(MAP_WEATHER_USUAL, MAP_WEATHER_DUSK, 0);
+    MapEnvFade(MAP_WEATHER_DEFAULT, MAP_WEATHER_DUSK, 0);
     EXPECT_LT(look("map_town_dusk"), day / 3);
-    MapEnvFade(MAP_WEATHER_USUAL, MAP_WEATHER_DAY, 0);
+    MapEnvFade(MAP_WEATHER_DEFAULT, MAP_WEATHER_DAY, 0);
     EXPECT_NEAR(look("map_town_day"), day, 12);
 
     const std::u16string files[] = {PathOf(SPARK_FLASH), PathOf(SPARK_BALL), PathOf(SPARK_SMOKE),
@@ -170,10 +170,10 @@ TEST_F(Maps, Wilds) {
     for (f32 x = 0.4f; x < 0.6f; x += 0.003f) blue = std::max(blue, At(x, 0.5f) & 0xFF);
     EXPECT_GT(blue, 230u) << "a lamp hangs in the reeds";
     const u32 sky = At(0.8f, 0.05f) & 0xFF;
-    for (const u32 day : MAP_WEATHERS_OF_DAY) MapEnvFade(day, MAP_WEATHER_DUSK, 0);
+    for (const u32 day : MAP_DAYTIME_WEATHERS) MapEnvFade(day, MAP_WEATHER_DUSK, 0);
     See("map_wilds_marsh_dusk", At(5790, -5700, 60), At(5750, -5560, 41));
     EXPECT_LT(At(0.8f, 0.05f) & 0xFF, sky / 2) << "night has come here, too";
-    for (const u32 day : MAP_WEATHERS_OF_DAY) MapEnvFade(day, MAP_WEATHER_DAY, 0);
+    for (const u32 day : MAP_DAYTIME_WEATHERS) MapEnvFade(day, MAP_WEATHER_DAY, 0);
     See("map_wilds_above", At(-9000, -11000, 5200), At(0, 0, 0));
     See("map_wilds_ash", At(-5500, 2500, 150), At(-6250, 2760, 20));
     See("map_wilds_snow", At(300, -13300, 90), At(480, -13700, 20));

@@ -22,13 +22,13 @@ protected:
         static constexpr u32 SKINS[] = {0xFFFFC29A, 0xFFE0A47C, 0xFFFFD0B0, 0xFFB47850, 0xFF7A4C34};
         static constexpr u32 HAIRS[] = {0xFF5A3820, 0xFF302018, 0xFFD8A050, 0xFF888078, 0xFF201810};
         const u32 colors[] = {SKINS[face], HAIRS[hair]};
-        const HModel model = Load(BodyFile(sex));
+        const HModel model = Load(BodyFileId(sex));
         const auto wear = [&](u32 slot, u32 file) {
             ModelSetSkin(model, slot, PathOf(file).c_str(), 2, colors);
         };
-        for (const Piece piece : {TORSO, LEGS, FEET, HANDS}) wear(piece, ClothesFile(sex, outfit, piece));
-        wear(SLOT_FACE, FaceFile(sex, face));
-        wear(SLOT_HAIR, HairFile(sex, hair));
+        for (const Piece piece : {TORSO, LEGS, FEET, HANDS}) wear(piece, ClothesFileId(sex, outfit, piece));
+        wear(SLOT_FACE, FaceFileId(sex, face));
+        wear(SLOT_HAIR, HairFileId(sex, hair));
         return model;
     }
 };
@@ -48,24 +48,24 @@ TEST_F(People, KnowWhatTheViewsAskFor) {
                                     AV_SEQ_SIDE_RIGHT,
                                     AV_SEQ_TURN_LEFT,
                                     AV_SEQ_TURN_RIGHT,
-                                    AV_SEQ_STOOP,
+                                    AV_SEQ_PICK_UP,
                                     AV_SEQ_GET_UP,
                                     AV_SEQ_CAST_SELF_LOOP,
                                     AV_SEQ_CAST_OTHER_LOOP,
                                     AV_SEQ_CAST_SELF,
                                     AV_SEQ_CAST_OTHER,
                                     AV_SEQ_FLINCH,
-                                    AV_SEQ_FALL,
+                                    AV_SEQ_KNOCKED_DOWN,
                                     AV_SEQ_LIE,
                                     AV_SEQ_DIE,
                                     AV_SEQ_SIT,
                                     AV_SEQ_SIT_DOWN,
                                     AV_SEQ_STAND_UP};
     for (const Sex sex : {MALE, FEMALE}) {
-        const HModel body = Load(BodyFile(sex));
+        const HModel body = Load(BodyFileId(sex));
         for (const u32 key : KEYS) PointOf(body, key);
         for (const u32 base : BASES) IndexOf(body, AvSeqKey(base, 'u'));
-        for (const u32 id : {AV_SEQ_FIRST, AV_SEQ_LIPS, AV_SEQ_EMOTE_DANCE}) IndexOf(body, id);
+        for (const u32 id : {AV_SEQ_FIRST, AV_SEQ_LIP_SYNC, AV_SEQ_EMOTE_DANCE}) IndexOf(body, id);
         for (const char letter : {'u', 'w', 'h', 'b', 'c', 'r', 'a'}) {
             IndexOf(body, AvSeqKey(AV_SEQ_COMBAT_IDLE, letter));
             const f32 strikes = ExecuteTime(body, AvSeqKey(AV_SEQ_ATTACK, letter));
@@ -77,7 +77,7 @@ TEST_F(People, KnowWhatTheViewsAskFor) {
 
 // Whatever lies in the hands: with a shield, too.
 TEST_F(People, StrikeWithWhatTheyHold) {
-    const HModel body = Load(BodyFile(MALE));
+    const HModel body = Load(BodyFileId(MALE));
     CAvAnimData * const data = AvAnimDataGet(body, false);
     for (u32 held = ANIM_CLASS_UNARMED + 1; held < ANIM_CLASSES; ++held)
         EXPECT_NE(AvAnimDataResolve(data, static_cast<AvAnimClass>(held), ANIM_ATTACK).id,
@@ -100,9 +100,9 @@ TEST_F(People, FeetStandStill) {
                  {AV_SEQ_SIDE_LEFT, SPEED_SIDE, {-1, 0}},    {AV_SEQ_BACK_LEFT, SPEED_BACK, {-SIDE, -SIDE}},
                  {AV_SEQ_RUN_RIGHT, SPEED_RUN, {SIDE, SIDE}}};
     for (const Sex sex : {MALE, FEMALE}) {
-        const HModel body = Load(BodyFile(sex));
+        const HModel body = Load(BodyFileId(sex));
         for (const auto & gait : GAITS) {
-            ModelSeqPlay(body, AvSeqKey(gait.base, 'u'), MODEL_PLAY_CUT);
+            ModelSeqPlay(body, AvSeqKey(gait.base, 'u'), MODEL_PLAY_NO_BLEND);
             for (const u32 foot : {AV_ATTACH_FOOT_RIGHT, AV_ATTACH_FOOT_LEFT}) {
                 std::vector<f32> speeds;
                 Coord3f before = PointOf(body, foot);
@@ -128,19 +128,19 @@ TEST_F(People, FeetStandStill) {
 TEST_F(People, MoveAsBodiesCan) {
     static constexpr u32 POINTS[] = {AV_ATTACH_CHEST,     AV_ATTACH_HEAD,       AV_ATTACH_HAND_RIGHT,
                                      AV_ATTACH_HAND_LEFT, AV_ATTACH_FOOT_RIGHT, AV_ATTACH_FOOT_LEFT};
-    const HModel body = Load(BodyFile(MALE));
+    const HModel body = Load(BodyFileId(MALE));
     TArray<u32> ids;
     ModelSeqGetIds(body, &ids);
     for (u32 index = 0; index < ids.Count(); ++index) {
         SCOPED_TRACE(testing::Message() << std::hex << ids[index]);
         const f32 seconds = ModelSeqGetInfo(body, index).seconds;
         for (u32 i = 0; i <= 10; ++i) {
-            ModelSeqPlayIndex(body, index, MODEL_PLAY_CUT | MODEL_PLAY_ONCE);
+            ModelSeqPlayIndex(body, index, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
             ModelAnimate(body, seconds * static_cast<f32>(i) / 10, nullptr, 0);
             for (const u32 key : POINTS)
                 EXPECT_LT(PointOf(body, key).z, 2) << "at " << i << " tenths, point " << key;
         }
-        if (ids[index] == AvSeqKey(AV_SEQ_DIE, 'u') || ids[index] == AvSeqKey(AV_SEQ_FALL, 'u')) {
+        if (ids[index] == AvSeqKey(AV_SEQ_DIE, 'u') || ids[index] == AvSeqKey(AV_SEQ_KNOCKED_DOWN, 'u')) {
             for (const u32 key : POINTS) EXPECT_GT(PointOf(body, key).z, -12);
         }
     }
@@ -149,7 +149,7 @@ TEST_F(People, MoveAsBodiesCan) {
         const u32 index = IndexOf(body, AvSeqKey(base, 'u'));
         Coord3f ends[2];
         for (u32 i = 0; i < 2; ++i) {
-            ModelSeqPlayIndex(body, index, MODEL_PLAY_CUT | MODEL_PLAY_ONCE);
+            ModelSeqPlayIndex(body, index, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
             ModelAnimate(body, i ? ModelSeqGetInfo(body, index).seconds : 0, nullptr, 0);
             ends[i] = PointOf(body, AV_ATTACH_HAND_RIGHT);
         }
@@ -167,10 +167,10 @@ TEST_F(People, LookLikePeople) {
                     Dressed(sex, static_cast<Outfit>(i % OUTFITS), i % FACES, (i + 2) % HAIR_STYLES);
                 if (i > 3) {
                     static constexpr u32 WEAPONS[] = {27, 15, 26, 5};
-                    const HModel weapon = Load(WeaponFile(WEAPONS[i - 4]));
+                    const HModel weapon = Load(WeaponFileId(WEAPONS[i - 4]));
                     ModelLink(person, ModelGetAttachKey(weapon), weapon, 0);
                     HandleClose(weapon);
-                    ModelSeqPlay(person, AvSeqKey(AV_SEQ_COMBAT_IDLE, "whcb"[i - 4]), MODEL_PLAY_CUT);
+                    ModelSeqPlay(person, AvSeqKey(AV_SEQ_COMBAT_IDLE, "whcb"[i - 4]), MODEL_PLAY_NO_BLEND);
                 }
                 ModelAnimate(person, 0.2f, nullptr, 0);
                 Cell(person, 84, eye);
@@ -211,8 +211,8 @@ TEST_F(People, BeardsHaveTheColourOfTheHair) {
     for (u32 face = 0; face < FACES; ++face) {
         for (const u32 hair : HAIRS) {
             const u32 colors[] = {SKIN, hair};
-            const HModel man = Load(BodyFile(MALE));
-            ModelSetSkin(man, SLOT_FACE, PathOf(FaceFile(MALE, face)).c_str(), 2, colors);
+            const HModel man = Load(BodyFileId(MALE));
+            ModelSetSkin(man, SLOT_FACE, PathOf(FaceFileId(MALE, face)).c_str(), 2, colors);
             ModelSetPositionDefault(man, {0, 0, ABOVE});
             for (const f32 afar : {1.0f, AFAR * 10}) Cell(man, HEAD, {-0.5f, 1, -0.12f}, afar);
             HandleClose(man);
@@ -233,12 +233,13 @@ TEST_F(People, LongClothesSwingWithTheLegs) {
             const HModel person = Dressed(sex, ROBE, 1, 2);
             for (const Piece piece : {TORSO, LEGS})
                 if (trade != TRADES)
-                    ModelSetSkin(person, piece, PathOf(TradeFile(sex, trade, piece)).c_str(), 2, COLORS);
+                    ModelSetSkin(person, piece, PathOf(TradeClothesFileId(sex, trade, piece)).c_str(), 2,
+                                 COLORS);
             for (const u32 gait : {AV_SEQ_WALK, AV_SEQ_RUN}) {
                 const u32 index = IndexOf(person, AvSeqKey(gait, 'u'));
                 const f32 seconds = ModelSeqGetInfo(person, index).seconds;
                 for (u32 i = 0; i < MOMENTS; ++i) {
-                    ModelSeqPlayIndex(person, index, MODEL_PLAY_CUT | MODEL_PLAY_ONCE);
+                    ModelSeqPlayIndex(person, index, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
                     ModelAnimate(person, seconds * static_cast<f32>(i) / MOMENTS, nullptr, 0);
                     Cell(person, 84, {1, 0.4f, -0.1f});
                 }
@@ -253,13 +254,13 @@ TEST_F(People, ArrowsPointFromTheHandToTheBow) {
     constexpr u32 BOW = 5, MOMENTS = 8, DRAWN = 3, MIDDLE = 100;
     Begin(MOMENTS, 2);
     for (const bool hasArrow : {true, false}) {
-        const HModel archer = Dressed(FEMALE, LEATHER, 1, 2), bow = Load(WeaponFile(BOW)),
+        const HModel archer = Dressed(FEMALE, LEATHER, 1, 2), bow = Load(WeaponFileId(BOW)),
                      arrow = Load(AV_FILE_ARROW_IN_HAND);
         ModelLink(archer, ModelGetAttachKey(bow), bow, 0);
         if (hasArrow) ModelLink(archer, ModelGetAttachKey(arrow), arrow, 0);
         const u32 shot = IndexOf(archer, AvSeqKey(AV_SEQ_ATTACK, 'b'));
         for (u32 i = 0; i < MOMENTS; ++i) {
-            ModelSeqPlayIndex(archer, shot, MODEL_PLAY_CUT | MODEL_PLAY_ONCE);
+            ModelSeqPlayIndex(archer, shot, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
             ModelAnimate(archer, 0.18f * static_cast<f32>(i), nullptr, 0);
             Cell(archer, 84, {1, -0.2f, -0.1f});
         }
@@ -308,7 +309,7 @@ TEST_F(FacesTest, LookGoodFromNear) {
             const HModel person = Dressed(sex, sex ? ROBE : LEATHER, face, face);
             const u32 colors[] = {SKINS[face], HAIRS[face]};
             for (const auto & [slot, file] :
-                 {std::pair{SLOT_FACE, FaceFile(sex, face)}, {SLOT_HAIR, HairFile(sex, face)}})
+                 {std::pair{SLOT_FACE, FaceFileId(sex, face)}, {SLOT_HAIR, HairFileId(sex, face)}})
                 ModelSetSkin(person, slot, PathOf(file).c_str(), 2, colors);
             ModelSetPositionDefault(person, {0, 0, ABOVE[sex]});
             for (const auto & zone : zones) {
@@ -330,7 +331,7 @@ TEST_F(People, LookTheSameFromAfar) {
     for (u32 i = 0; i < 9; ++i) {
         const HModel person = Dressed(i % 2 ? FEMALE : MALE, static_cast<Outfit>(i % OUTFITS), i % FACES,
                                       (i + 2) % HAIR_STYLES);
-        ModelSeqPlay(person, AV_SEQ_EMOTE_DANCE, MODEL_PLAY_CUT);
+        ModelSeqPlay(person, AV_SEQ_EMOTE_DANCE, MODEL_PLAY_NO_BLEND);
         ModelAnimate(person, 0.4f, nullptr, 0);
         for (const f32 afar : {1.0f, AFAR, AFAR * 2}) Cell(person, 84, {0.5f, 1, -0.2f}, afar);
         HandleClose(person);
@@ -348,7 +349,7 @@ TEST_F(People, Clips) {
     Begin(16, (ids.Count() + 1) / 2);
     for (u32 index = 0; index < ids.Count(); ++index)
         for (u32 i = 0; i < 8; ++i) {
-            ModelSeqPlayIndex(person, index, MODEL_PLAY_CUT | MODEL_PLAY_ONCE);
+            ModelSeqPlayIndex(person, index, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
             ModelAnimate(person, ModelSeqGetInfo(person, index).seconds * static_cast<f32>(i) / 7.01f,
                          nullptr, 0);
             Cell(person, 92, {-0.9f, 0.6f, -0.15f});
@@ -359,7 +360,7 @@ TEST_F(People, Clips) {
 
 // Whatever he does, it hangs from him; over his back, too, when he bends down.
 TEST_F(People, CapesHang) {
-    static constexpr u32 CLIPS[] = {AvSeqKey(AV_SEQ_STOOP, 'u'),    AvSeqKey(AV_SEQ_IDLE, 'u'),
+    static constexpr u32 CLIPS[] = {AvSeqKey(AV_SEQ_PICK_UP, 'u'),  AvSeqKey(AV_SEQ_IDLE, 'u'),
                                     AvSeqKey(AV_SEQ_RUN, 'u'),      AvSeqKey(AV_SEQ_FLINCH, 'u'),
                                     AvSeqKey(AV_SEQ_SIT_DOWN, 'u'), AvSeqKey(AV_SEQ_ATTACK, 'w')};
     constexpr u32 MOMENTS = 12, COLORS[] = {0xFFFFFFFF, 0xFFFFFFFF};
@@ -368,7 +369,7 @@ TEST_F(People, CapesHang) {
     for (const Sex sex : {MALE, FEMALE})
         for (const u32 clip : CLIPS) {
             const HModel person = Dressed(sex, sex ? ROBE : LEATHER, 1, 2);
-            ModelSetSkin(person, SLOT_CAPE, PathOf(CapeFile(sex)).c_str(), 2, COLORS);
+            ModelSetSkin(person, SLOT_CAPE, PathOf(CapeFileId(sex)).c_str(), 2, COLORS);
             TArray<HGrModel> shown;
             const auto pass = [&](u32 steps) {
                 for (; steps; --steps) {
@@ -394,7 +395,7 @@ TEST_F(People, StaffsAreNoShadowsInBags) {
     constexpr u32 STAFF = 26, WAND = 22, OPAQUE = 0xF0, SEEN = 0x28;
     for (const u32 type : {STAFF, WAND}) {
         const HandleOwner<HFile> file(
-            FileOpenArchiveId(nullptr, WeaponFile(type), CPS_PICTURE_STREAM, FILE_OPEN_READ));
+            FileOpenArchiveId(nullptr, WeaponFileId(type), CPS_ICON_STREAM, FILE_OPEN_READ));
         u32 bytes, levels, wood = 0, all = 0;
         const void * data = FileLock(file, &bytes);
         ImgBits image;

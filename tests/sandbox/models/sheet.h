@@ -11,12 +11,12 @@
 #include "testlib/path.h"
 #include <filesystem>
 
-class ModelSheet : public GrPictureTest {
+class ModelSheet : public GrRenderTest {
 protected:
     static constexpr f32 AFAR = 2.6f;  // where most things have fewer triangles; at twice that even fewer
     static constexpr u32 CLEAR = 0xFF3A4048;
 
-    explicit ModelSheet(const Coord2u & cell = {200, 260}) : GrPictureTest(cell), m_cell(cell) {}
+    explicit ModelSheet(const Coord2u & cell = {200, 260}) : GrRenderTest(cell), m_cell(cell) {}
 
     void SetUp() override {
         const auto built = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
@@ -24,7 +24,7 @@ protected:
         m_archive = FileOpenArchive(Inside(m_folder.File("Qv.dat")).c_str(), FILE_OPEN_READ);
         ASSERT_NE(m_archive, nullptr);
         FileSetDefaultArchive(m_archive);
-        GrPictureTest::SetUp();
+        GrRenderTest::SetUp();
         GrTextureSetModificationBudget(false);
         m_light = GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFFFFF0E0, 0.75f);
         GrLightSetDirection(m_light, MathNormalizeCopy({-0.5f, -0.7f, 0.6f}), false);
@@ -36,7 +36,7 @@ protected:
         ModelSuppressAsyncLoad(false);
         HandleClose(m_light);
         ModelShutdown();
-        GrPictureTest::TearDown();
+        GrRenderTest::TearDown();
         FileSetDefaultArchive(nullptr);
         HandleClose(m_archive);
     }
@@ -127,7 +127,7 @@ protected:
     }
     void End(const char * name) {  // build/pictures/NAME.png
         const u32 width = m_columns * m_cell.x;
-        TestWritePicture(name, m_sheet.data(), width, static_cast<u32>(m_sheet.size() / width));
+        TestWriteImage(name, m_sheet.data(), width, static_cast<u32>(m_sheet.size() / width));
     }
 
 private:

@@ -13,8 +13,8 @@ protected:
     static constexpr u32 BEASTS[] = {CREATURE_WOLF, CREATURE_SPIDER, CREATURE_HOUND, MONSTER_BRUTE,
                                      MONSTER_SKELETON};
     static constexpr u32 EFFECTS[] = {
-        AV_FILE_SPARK,         AV_FILE_SPARK_PARRIED, AV_FILE_SPARK_HEAVY, AV_FILE_HARM,
-        AV_FILE_HEAL,          AV_FILE_LEVEL,         AV_FILE_INTERRUPT,   AV_FILE_DROP_GLOW,
+        AV_FILE_HIT,           AV_FILE_HIT_PARRIED,   AV_FILE_HIT_HEAVY,   AV_FILE_DAMAGE,
+        AV_FILE_HEAL,          AV_FILE_LEVEL_UP,      AV_FILE_INTERRUPT,   AV_FILE_DROP_GLOW,
         AV_FILE_APPEAR,        AV_FILE_STATUS_MARKER, AV_FILE_TEAM_OBJECT, AV_FILE_TARGET_CURSOR,
         AV_FILE_ARROW_IN_HAND, AV_FILE_FLAG_1,        AV_FILE_FLAG_2,      AV_FILE_FLAG_3,
         AV_FILE_FLAG_4,        AV_FILE_STEP_EARTH,    AV_FILE_STEP_SAND,   AV_FILE_STEP_SNOW,
@@ -45,7 +45,7 @@ TEST_F(Things, BeastsFightAndDie) {
         SCOPED_TRACE(file);
         const HModel beast = Load(file);
         for (const u32 base : {AV_SEQ_IDLE, AV_SEQ_COMBAT_IDLE, AV_SEQ_WALK, AV_SEQ_RUN, AV_SEQ_FLINCH,
-                               AV_SEQ_FALL, AV_SEQ_LIE, AV_SEQ_GET_UP})
+                               AV_SEQ_KNOCKED_DOWN, AV_SEQ_LIE, AV_SEQ_GET_UP})
             IndexOf(beast, AvSeqKey(base, 'u'));
         const f32 strikes = ExecuteTime(beast, AvSeqKey(AV_SEQ_ATTACK, 'u'));
         EXPECT_TRUE(strikes > 0.3f && strikes < 0.7f) << strikes;
@@ -54,7 +54,7 @@ TEST_F(Things, BeastsFightAndDie) {
         EXPECT_EQ(faces.Count(), 1u);
         for (const u32 key : {AV_ATTACH_CHEST, AV_ATTACH_HEAD, AV_ATTACH_GROUND}) PointOf(beast, key);
         const f32 alive = PointOf(beast, AV_ATTACH_HEAD).z;
-        ModelSeqPlay(beast, AvSeqKey(AV_SEQ_DIE, 'u'), MODEL_PLAY_CUT | MODEL_PLAY_ONCE);
+        ModelSeqPlay(beast, AvSeqKey(AV_SEQ_DIE, 'u'), MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
         ModelAnimate(beast, 10, nullptr, 0);
         EXPECT_GT(PointOf(beast, AV_ATTACH_HEAD).z, alive * 0.7f) << "it still stands";
         TArray<u32> sounds;
@@ -67,11 +67,12 @@ TEST_F(Things, BeastsFightAndDie) {
 // The wince is laid over all that a body does, with full weight: his feet go on under it.
 TEST_F(Things, RunOnWhenTheyAreStruck) {
     constexpr u32 FEET[] = {AV_ATTACH_FOOT_RIGHT, AV_ATTACH_FOOT_LEFT};
-    std::vector<u32> bodies = {BodyFile(MALE), BodyFile(FEMALE)};
+    std::vector<u32> bodies = {BodyFileId(MALE), BodyFileId(FEMALE)};
     bodies.insert(bodies.end(), std::begin(BEASTS), std::end(BEASTS));
     for (const u32 file : bodies) {
         const HModel one = Load(file), other = Load(file);
-        for (const HModel body : {one, other}) ModelSeqPlay(body, AvSeqKey(AV_SEQ_RUN, 'u'), MODEL_PLAY_CUT);
+        for (const HModel body : {one, other})
+            ModelSeqPlay(body, AvSeqKey(AV_SEQ_RUN, 'u'), MODEL_PLAY_NO_BLEND);
         ModelSeqPlayLayered(one, IndexOf(one, AvSeqKey(AV_SEQ_FLINCH, 'u')), 0.05f, 0.2f, 0.5f);
         for (u32 i = 0; i < 10; ++i) {
             for (const HModel body : {one, other}) ModelAnimate(body, 0.02f, nullptr, 0);
@@ -93,24 +94,24 @@ TEST_F(Things, GadgetsItemsAndMissilesWork) {
         }
         HandleClose(gadget);
     }
-    static constexpr u32 LYING[] = {ITEM_POUCH, ITEM_COINS, ITEM_BOTTLE, WeaponFile(27), WeaponFile(24)};
+    static constexpr u32 LYING[] = {ITEM_POUCH, ITEM_COINS, ITEM_BOTTLE, WeaponFileId(27), WeaponFileId(24)};
     for (const u32 file : LYING) {
         const HModel item = Load(file);
-        ModelSeqPlay(item, AV_SEQ_ITEM, MODEL_PLAY_CUT);
+        ModelSeqPlay(item, AV_SEQ_ITEM, MODEL_PLAY_NO_BLEND);
         ModelAnimate(item, 0, nullptr, 0);
         IndexOf(item, AV_SEQ_ITEM);
         HandleClose(item);
     }
-    for (const u32 file : {MISSILE_ARROW, MISSILE_FIRE, MISSILE_STONE, MISSILE_GLEAM}) {
+    for (const u32 file : {PROJECTILE_ARROW, PROJECTILE_FIRE, PROJECTILE_STONE, PROJECTILE_GLEAM}) {
         const HModel missile = Load(file);
-        IndexOf(missile, AV_SEQ_MISSILE);
+        IndexOf(missile, AV_SEQ_PROJECTILE);
         HandleClose(missile);
     }
 }
 
 // The chest of the body, or what the effect itself asks for, has to be there to carry it.
 TEST_F(Things, EffectsFitTheirBearers) {
-    const HModel man = Load(BodyFile(MALE));
+    const HModel man = Load(BodyFileId(MALE));
     for (const u32 file : EFFECTS) {
         const HModel effect = Load(file);
         IndexOf(effect, AV_SEQ_FIRST);
@@ -119,9 +120,10 @@ TEST_F(Things, EffectsFitTheirBearers) {
         EXPECT_TRUE(key || !(ModelGetFlags(effect) & MDL_FLAG_BEAM)) << file << " joins nobody";
         HandleClose(effect);
     }
-    for (const u32 file : {u32{AV_FILE_HARM}, u32{AV_FILE_HEAL}, u32{AV_FILE_LEVEL}, u32{EFFECT_BLESS}}) {
+    for (const u32 file :
+         {u32{AV_FILE_DAMAGE}, u32{AV_FILE_HEAL}, u32{AV_FILE_LEVEL_UP}, u32{EFFECT_BLESS}}) {
         const HModel effect = Load(file);
-        EXPECT_TRUE(ModelGetFileFlags(effect) & MDL_FILE_FOLLOWS) << file << " stays behind";
+        EXPECT_TRUE(ModelGetFileFlags(effect) & MDL_FILE_FOLLOWS_AGENT) << file << " stays behind";
         HandleClose(effect);
     }
     HandleClose(man);
@@ -129,12 +131,13 @@ TEST_F(Things, EffectsFitTheirBearers) {
 
 TEST_F(Things, Props) {
     Show("models_things", 7,
-         {PROP_OAK,         PROP_PINE,        PROP_BUSH,        PROP_ROCK,       PROP_HOUSE,  PROP_TOWER,
-          PROP_WALL,        PROP_FENCE,       PROP_WELL,        PROP_STALL,      PROP_BANNER, PROP_CAMPFIRE,
-          PROP_BRIDGE,      PROP_BARREL,      PROP_CRATE,       PROP_LANTERN,    PROP_GRASS,  PROP_FLOWERS,
-          GADGET_CHEST,     GADGET_GATE,      GADGET_LEVER,     GADGET_CATAPULT, ITEM_POUCH,  ITEM_COINS,
-          ITEM_BOTTLE,      MISSILE_ARROW,    MISSILE_FIRE,     MISSILE_STONE,   PROP_STONE,  PROP_BANNER_SUN,
-          PROP_BANNER_PEAK, PROP_BANNER_REED, PROP_BANNER_WAVE, PROP_QUAY_GOLD,  PROP_COTTON});
+         {PROP_OAK,         PROP_PINE,        PROP_BUSH,        PROP_ROCK,      PROP_HOUSE,
+          PROP_TOWER,       PROP_WALL,        PROP_FENCE,       PROP_WELL,      PROP_STALL,
+          PROP_BANNER,      PROP_CAMPFIRE,    PROP_BRIDGE,      PROP_BARREL,    PROP_CRATE,
+          PROP_LANTERN,     PROP_GRASS,       PROP_FLOWERS,     GADGET_CHEST,   GADGET_GATE,
+          GADGET_LEVER,     GADGET_CATAPULT,  ITEM_POUCH,       ITEM_COINS,     ITEM_BOTTLE,
+          PROJECTILE_ARROW, PROJECTILE_FIRE,  PROJECTILE_STONE, PROP_STONE,     PROP_BANNER_SUN,
+          PROP_BANNER_PEAK, PROP_BANNER_REED, PROP_BANNER_WAVE, PROP_QUAY_GOLD, PROP_COTTON});
 }
 
 // Beside each its coarser self, in more than the size that it is ever seen in.
@@ -187,7 +190,7 @@ TEST_F(Things, Beasts) {  // six clips at four moments
         for (const u32 clip : CLIPS)
             for (u32 i = 0; i < 4; ++i) {
                 const u32 index = IndexOf(beast, AvSeqKey(clip, 'u'));
-                ModelSeqPlayIndex(beast, index, MODEL_PLAY_CUT | MODEL_PLAY_ONCE);
+                ModelSeqPlayIndex(beast, index, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
                 ModelAnimate(beast, ModelSeqGetInfo(beast, index).seconds * static_cast<f32>(i) / 3.01f,
                              nullptr, 0);
                 Cell(beast, size, {-0.9f, 0.7f, -0.25f});
@@ -202,8 +205,8 @@ TEST_F(Things, Effects) {  // at four moments each
     for (const u32 file : EFFECTS) {
         const HModel effect = Load(file);
         if (ModelGetFlags(effect) & MDL_FLAG_BEAM) {
-            ModelSetParam(effect, MODEL_PARAM_FROM, {{-40, 0, -20, 0}});
-            ModelSetParam(effect, MODEL_PARAM_TO, {{40, 0, -50, 0}});
+            ModelSetParam(effect, MODEL_PARAM_BEAM_START, {{-40, 0, -20, 0}});
+            ModelSetParam(effect, MODEL_PARAM_BEAM_END, {{40, 0, -50, 0}});
         }
         const f32 seconds = ModelSeqGetInfo(effect, IndexOf(effect, AV_SEQ_FIRST)).seconds;
         for (u32 i = 0; i < 4; ++i) {

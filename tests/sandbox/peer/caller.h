@@ -2,7 +2,7 @@
 //
 //     Caller login(peer, MSG_PROTOCOL_LOGIN);
 //     EXPECT_EQ(login.Login("player", "sandbox").result, 0u);
-//     EXPECT_EQ(login.Ask<TellTravel>(AskTravel{.map = 5}).result, 0u);
+//     EXPECT_EQ(login.Ask<TravelMsg>(TravelRequest{.map = 5}).result, 0u);
 #pragma once
 #include "base/os/system/lock.h"
 #include "base/rtl/str.h"
@@ -43,7 +43,7 @@ public:
     // The next one of this kind; zeros when the connection ends first.
     template <class Tell>
     Tell Hear() {
-        auto & heard = s_heard[Key<Tell>()];
+        auto & heard = s_received[Key<Tell>()];
         EXPECT_TRUE(TestUntil([&] { return !Stands() || !heard.empty(); }));
         Tell tell = {};
         if (heard.empty()) return tell;
@@ -53,7 +53,7 @@ public:
     }
     template <class Tell>
     bool HasHeard() {
-        return !s_heard[Key<Tell>()].empty();
+        return !s_received[Key<Tell>()].empty();
     }
     template <class Tell, class Question>
     Tell Ask(const Question & question) {
@@ -62,7 +62,7 @@ public:
     }
     template <class Question>
     u32 Done(const Question & question) {
-        return Ask<TellDone<Question::ID>>(question).result;
+        return Ask<ResultMsg<Question::ID>>(question).result;
     }
 
     void Seal(const std::string & text, MsgArray<u8, SEALED_BYTES> * field) {
@@ -72,13 +72,13 @@ public:
         std::memcpy(field->items, blocks.Data(), blocks.Count());
     }
     void SendLogin(const std::string & name, const std::string & password) {
-        AskLogin ask = {};
+        LoginRequest ask = {};
         Seal(name + (name.find('@') == name.npos ? "@sandbox.invalid:" : ":") + password, &ask.credentials);
         Send(ask);
     }
-    TellLogin Login(const std::string & name, const std::string & password = "sandbox") {
+    LoginMsg Login(const std::string & name, const std::string & password = "sandbox") {
         SendLogin(name, password);
-        return Hear<TellLogin>();
+        return Hear<LoginMsg>();
     }
 
 private:
@@ -93,7 +93,7 @@ private:
     template <class Record>
     static bool Keep(const Record & record) {
         const auto * first = reinterpret_cast<const u8 *>(&record);
-        s_heard[Key<Record>()].emplace_back(first, first + sizeof(record));
+        s_received[Key<Record>()].emplace_back(first, first + sizeof(record));
         return true;
     }
     template <class... Records>
@@ -108,21 +108,23 @@ private:
     }
     static void Register() {
         if (std::exchange(s_isRegistered, true)) return;
-        RegisterAll<AskLogin, AskLogout, AskSecurityCode, AskGameAccount, AskMatrixAnswer, AskCreateAccount,
-                    AskChangeEmail, AskSavePrefs, AskDeleteCharacter, AskPlayCharacter, AskRenameCharacter,
-                    AskSaveSummary, AskDistrictCounts, AskTravel, AskFriendAdd, AskFriendRemove,
-                    AskFriendStatus, AskShopPurchase>(
+        RegisterAll<LoginRequest, LogoutRequest, VerifySecurityCodeRequest, SelectGameAccountRequest,
+                    VerifyMatrixAnswerRequest, CreateAccountRequest, ChangeEmailRequest, SavePrefsRequest,
+                    DeleteCharacterRequest, PlayCharacterRequest, RenameCharacterRequest, SaveSummaryRequest,
+                    GetDistrictCountsRequest, TravelRequest, FriendAddRequest, FriendRemoveRequest,
+                    FriendSetStatusRequest, ShopPurchaseRequest>(
             MSG_PROTOCOL_LOGIN,
-            Kept<TellLogin, TellCreateAccount, TellDistrictCounts, TellTravel, TellTerritory, TellCharacter,
-                 TellPrefs, TellEmailStatus, TellGameAccounts, TellSecurityCode,
-                 TellDone<AskMatrixAnswer::ID>, TellDone<AskChangeEmail::ID>, TellDone<AskSavePrefs::ID>,
-                 TellDone<AskDeleteCharacter::ID>, TellDone<AskPlayCharacter::ID>,
-                 TellDone<AskRenameCharacter::ID>, TellDone<AskSaveSummary::ID>, TellFriend, TellAccess,
-                 TellFeature, TellDone<AskFriendAdd::ID>, TellDone<AskFriendRemove::ID>,
-                 TellDone<AskFriendStatus::ID>, TellShopPurchase<AskShopPurchase::ID>>());
-        RegisterAll<GamePing, GameEnter, MissionLeave, ChatSay>(
+            Kept<LoginMsg, CreateAccountMsg, DistrictCountsMsg, TravelMsg, TerritoryMsg, CharacterMsg,
+                 AccountPrefsMsg, EmailStatusMsg, GameAccountsMsg, SecurityCodeNeededMsg,
+                 ResultMsg<VerifyMatrixAnswerRequest::ID>, ResultMsg<ChangeEmailRequest::ID>,
+                 ResultMsg<SavePrefsRequest::ID>, ResultMsg<DeleteCharacterRequest::ID>,
+                 ResultMsg<PlayCharacterRequest::ID>, ResultMsg<RenameCharacterRequest::ID>,
+                 ResultMsg<SaveSummaryRequest::ID>, FriendMsg, AccountAccessMsg, AccountFeatureMsg,
+                 ResultMsg<FriendAddRequest::ID>, ResultMsg<FriendRemoveRequest::ID>,
+                 ResultMsg<FriendSetStatusRequest::ID>, ShopPurchaseMsg<ShopPurchaseRequest::ID>>());
+        RegisterAll<GamePing, GameEnterRequest, MissionLeave, ChatSay>(
             MSG_PROTOCOL_GAME,
-            Kept<GamePong, MissionTellInstance, MissionTellValue, MissionTellFiles, MissionTellTravel>());
+            Kept<GamePong, MissionInstanceMsg, MissionValueMsg, MissionFilesMsg, MissionTravelMsg>());
     }
 
     static void Post(u32 code, const void * data, u32 bytes) {
@@ -137,12 +139,12 @@ private:
             events.swap(s_events);
         }
         for (const Event & event : events)
-            MsgConnHandle(event.code, event.data.data(), static_cast<u32>(event.data.size()));
+            MsgConnHandleEvent(event.code, event.data.data(), static_cast<u32>(event.data.size()));
     }
 
     static inline CritSect s_lock;
     static inline std::vector<Event> s_events;
-    static inline std::map<u64, std::vector<std::vector<u8>>> s_heard;
+    static inline std::map<u64, std::vector<std::vector<u8>>> s_received;
     static inline bool s_isRegistered;
 
     TestFolder m_folder;

@@ -20,7 +20,7 @@
 #include "tests/sandbox/peer/visitor.h"
 
 constexpr u32 STAYS = 100000;  // so much health: nobody falls in the time of a test
-static GameAgent & AddToughWolf(Visitor & visitor, f32 beside) {
+static GameAgent & AddToughWolf(TestPlayer & visitor, f32 beside) {
     GameAgent & wolf = AddWolf(visitor, beside);
     wolf.maxHealth = STAYS;
     return wolf;
@@ -29,10 +29,10 @@ static GameAgent & AddToughWolf(Visitor & visitor, f32 beside) {
 // He is alone on the moor, and no beast attacks before somebody attacks it.
 class PeerMoor : public testing::Test {
 protected:
-    PeerMoor() { game.areBeastsCalm = true; }
+    PeerMoor() { game.areMonstersPassive = true; }
 
     PeerGame game;
-    Visitor visitor{game, u"Maren Tal", 6};
+    TestPlayer visitor{game, u"Maren Tal", 6};
     GameInstance & here = *visitor.player.instance;
     GameAgent & own = visitor.Own();
 };
@@ -57,7 +57,7 @@ TEST_F(PeerMoor, BeastsFightDieAndReturn) {
         if (agent.type == GAME_AGENT_ITEM) loot = id;
     const auto carried = [&] {
         u32 sum = 0;
-        for (const GameThing & thing : GameGetBelongings(visitor.player).things) sum += thing.quantity;
+        for (const GameItem & thing : GameGetInventory(visitor.player).things) sum += thing.quantity;
         return sum;
     };
     const u32 before = carried();
@@ -87,7 +87,7 @@ TEST_F(PeerMoor, BeastsFightDieAndReturn) {
 TEST(PeerFights, BeastsBeginAndGiveUpWhoFleesFar) {
     constexpr f32 SEEN = 300, FAR = 6000;
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6);
+    TestPlayer visitor(game, u"Maren Tal", 6);
     GameInstance & here = *visitor.player.instance;
     Pass(game, 3000);
     EXPECT_EQ(visitor.damage, 0) << "nobody lurks where players come in";
@@ -108,7 +108,9 @@ TEST(PeerFights, BeastsBeginAndGiveUpWhoFleesFar) {
 
 TEST_F(PeerMoor, WhatOneWearsAndHasLearnedCounts) {
     constexpr u32 FIRE_BOLT = 7, RANK = 6;
-    const auto wear = [&](GameThing thing) { GameWear(visitor.player, GameGive(visitor.player, thing)->id); };
+    const auto wear = [&](GameItem thing) {
+        GameEquip(visitor.player, GameGiveItem(visitor.player, thing)->id);
+    };
     const u32 health = own.maxHealth;
     wear({.def = GAME_ITEM_HOOD, .upgrade = GAME_ITEM_RUNE_HEARTH});
     EXPECT_EQ(own.maxHealth, health + 20);
@@ -125,15 +127,15 @@ TEST_F(PeerMoor, WhatOneWearsAndHasLearnedCounts) {
     visitor.character.appearance =
         CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
     const u32 attribute = ConstSkillGet(FIRE_BOLT).attribute;
-    GamePutSkill(visitor.player, 0, FIRE_BOLT);
+    GameSetSkill(visitor.player, 0, FIRE_BOLT);
     for (u32 i = 0; i < RANK; ++i) visitor.Send(AttribIncrease{.agent = own.id, .attribute = attribute});
-    visitor.Send(CharCancel{});
+    visitor.Send(CharCancelAction{});
     wolf.health = 1;
     visitor.Send(SkillUse{.agent = own.id, .skill = FIRE_BOLT, .target = wolf.id});
     Pass(game, 1000);
     EXPECT_EQ(wolf.health, 1) << "it still flies";
     Pass(game, 700);
-    const SkillRange & harm = ConstSkillGet(FIRE_BOLT).numbers[0];
+    const SkillValueRange & harm = ConstSkillGet(FIRE_BOLT).numbers[0];
     const u32 rank = GameFindAttributes(own)->GetRank(attribute);
     EXPECT_GT(rank, 0u);
     EXPECT_NEAR((1 - wolf.health) * STAYS, SkillScaleValue(rank, harm.low, harm.high), 1);
@@ -143,27 +145,27 @@ TEST_F(PeerMoor, WhatOneWearsAndHasLearnedCounts) {
 TEST(PeerFights, AShotHurtsWhenItLands) {
     constexpr struct {
         const char * name;
-        void (*happens)(GameInstance & here, Visitor & shooter, GameAgent & wolf);
+        void (*happens)(GameInstance & here, TestPlayer & shooter, GameAgent & wolf);
         bool falls;
     } CASES[] = {
-        {"nothing", [](GameInstance &, Visitor &, GameAgent &) {}, true},
-        {"he falls", [](GameInstance & here, Visitor & one, GameAgent &) { GameKill(here, one.Own()); },
+        {"nothing", [](GameInstance &, TestPlayer &, GameAgent &) {}, true},
+        {"he falls", [](GameInstance & here, TestPlayer & one, GameAgent &) { GameKill(here, one.Own()); },
          true},
         {"he goes",
-         [](GameInstance & here, Visitor & one, GameAgent &) { GameRemoveAgent(here, one.player.agent); },
+         [](GameInstance & here, TestPlayer & one, GameAgent &) { GameRemoveAgent(here, one.player.agent); },
          false},
-        {"it gives up", [](GameInstance &, Visitor &, GameAgent & wolf) { wolf.isReturningToSpawn = true; },
-         false},
+        {"it gives up",
+         [](GameInstance &, TestPlayer &, GameAgent & wolf) { wolf.isReturningToSpawn = true; }, false},
         {"it has gone",
-         [](GameInstance & here, Visitor &, GameAgent & wolf) { GameRemoveAgent(here, wolf.id); }, false},
-        {"it is healed", [](GameInstance &, Visitor &, GameAgent & wolf) { wolf.health = 1; }, false},
+         [](GameInstance & here, TestPlayer &, GameAgent & wolf) { GameRemoveAgent(here, wolf.id); }, false},
+        {"it is healed", [](GameInstance &, TestPlayer &, GameAgent & wolf) { wolf.health = 1; }, false},
     };
     for (const auto & row : CASES) {
         PeerGame game;
-        game.areBeastsCalm = true;
-        Visitor shooter(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+        game.areMonstersPassive = true;
+        TestPlayer shooter(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
         GameInstance & here = *shooter.player.instance;
-        GameWear(shooter.player, GameGive(shooter.player, {.def = GAME_ITEM_STAFF})->id);
+        GameEquip(shooter.player, GameGiveItem(shooter.player, {.def = GAME_ITEM_STAFF})->id);
         const u32 id = AddWolf(shooter, 700).id;
         GameFindAgent(here, id)->health = 0.01f;
         GameFindAgent(here, id)->order = {GameOrder::ATTACK, other.player.agent};
@@ -189,7 +191,7 @@ TEST(PeerFights, AShotHurtsWhenItLands) {
 TEST_F(PeerMoor, WhoDrawsHisBowLetsThatArrowGoFirst) {
     constexpr u32 ICEBREAKER = 73, STRONG = 50000;
     GameAgent & wolf = AddToughWolf(visitor, 600);
-    GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_BOW})->id);
+    GameEquip(visitor.player, GameGiveItem(visitor.player, {.def = GAME_ITEM_BOW})->id);
     own.skillBar->SetSlot(0, ICEBREAKER, 0);
     visitor.Send(CharAttack{.agent = wolf.id});
     Pass(game, 200);
@@ -213,12 +215,12 @@ TEST(PeerFights, AttackSkillsDoWhatTheySay) {
     u32 tookMs[2] = {};
     for (const bool isDull : {false, true}) {
         PeerGame game;
-        game.areBeastsCalm = true;
-        Visitor visitor(game, u"Maren Tal", 6);
+        game.areMonstersPassive = true;
+        TestPlayer visitor(game, u"Maren Tal", 6);
         GameAgent & own = visitor.Own();
         GameAgent & wolf = AddWolf(visitor, 600);
         wolf.maxHealth = STAYS;
-        GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_BOW})->id);
+        GameEquip(visitor.player, GameGiveItem(visitor.player, {.def = GAME_ITEM_BOW})->id);
         own.weapon.minDamage = own.weapon.maxDamage = 1;
         own.skillBar->SetSlot(0, TWO_GEESE, 0);
         own.buffs[BUFF_SLOW_ACTIONS] = isDull;
@@ -227,7 +229,8 @@ TEST(PeerFights, AttackSkillsDoWhatTheySay) {
                tookMs[isDull] < 10000)
             Pass(game, 50), tookMs[isDull] += 50;
         std::vector<f32> harm;
-        for (const CharUpdateFloat & told : Hear<CharUpdateFloat>(game, visitor, [&] { Pass(game, 700); }))
+        for (const CharUpdateFloatMsg & told :
+             Hear<CharUpdateFloatMsg>(game, visitor, [&] { Pass(game, 700); }))
             if (told.agent == wolf.id) harm.push_back(-told.value * STAYS);
         ASSERT_EQ(harm.size(), 2u);
         EXPECT_GT(harm[0], ConstSkillGet(TWO_GEESE).numbers[0].low);
@@ -240,14 +243,14 @@ TEST(PeerFights, AttackSkillsDoWhatTheySay) {
 TEST(PeerFights, WhatOneFellsIsHisPartys) {
     constexpr u32 WOLVES = 4;
     PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor hunter(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+    game.areMonstersPassive = true;
+    TestPlayer hunter(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & here = *hunter.player.instance;
     const auto fell = [&] {
         std::set<u32> owners;  // of what is found there
         for (u32 i = 0; i < WOLVES; ++i) {
             GameAgent & wolf = AddWolf(hunter, 100);
-            for (const ItemTellLying & find : Hear<ItemTellLying>(
+            for (const ItemOnGroundMsg & find : Hear<ItemOnGroundMsg>(
                      game, hunter, [&] { GameDamageOrHeal(here, wolf, 1, hunter.player.agent); })) {
                 owners.insert(find.owner);
                 EXPECT_GT(GameGetDistance(here, wolf, *GameFindAgent(here, find.agent)), 30)
@@ -260,7 +263,7 @@ TEST(PeerFights, WhatOneFellsIsHisPartys) {
     const u32 before = experience();
     EXPECT_EQ(fell(), std::set<u32>{hunter.player.agent});
     EXPECT_EQ(experience(), before);
-    GamePartyJoin(*GameGetParty(other.player), *GameGetParty(hunter.player));
+    GamePartyMerge(*GameGetParty(other.player), *GameGetParty(hunter.player));
     EXPECT_EQ(fell(), (std::set<u32>{hunter.player.agent, other.player.agent}));
     EXPECT_GT(experience(), before);
 
@@ -277,19 +280,19 @@ TEST(PeerFights, WhoLeavesWhileHeLiesThereBeginsWhereTheMapDoes) {
     const Coord2f start = GameGetSpawn(6, 0).point;
     for (const bool falls : {false, true}) {
         PeerGame game;
-        game.areBeastsCalm = true;
+        game.areMonstersPassive = true;
         GameCharacter kept;
         {
-            Visitor visitor(game, u"Maren Tal", 6);
+            TestPlayer visitor(game, u"Maren Tal", 6);
             GameTeleport(*visitor.player.instance, visitor.Own(), {start.x, start.y + FAR});
             if (falls) game.Run([&] { GameKill(*visitor.player.instance, visitor.Own()); });
             game.Leave(&visitor.player);
             kept = visitor.character;
         }
-        Visitor visitor(game, u"Maren Tal", 6, kept, 6);
+        TestPlayer visitor(game, u"Maren Tal", 6, kept, 6);
         const Coord2f at = GameGetPosition(*visitor.player.instance, visitor.Own());
         EXPECT_NEAR(std::hypot(at.x - start.x, at.y - start.y), falls ? 0 : FAR, 100) << falls;
-        Visitor mate(game, u"Oda Fen", 6, kept, 6);
+        TestPlayer mate(game, u"Oda Fen", 6, kept, 6);
         if (falls) EXPECT_GT(GameGetDistance(*visitor.player.instance, visitor.Own(), mate.Own()), 25);
     }
 }
@@ -297,10 +300,10 @@ TEST(PeerFights, WhoLeavesWhileHeLiesThereBeginsWhereTheMapDoes) {
 // They would look like one.
 TEST(PeerFights, NobodyGetsUpInsideAnother) {
     PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor one(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+    game.areMonstersPassive = true;
+    TestPlayer one(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & here = *one.player.instance;
-    for (Visitor * visitor : {&one, &other}) {
+    for (TestPlayer * visitor : {&one, &other}) {
         game.Run([&] { GameKill(here, visitor->Own()); });
         Pass(game, 40000);
         ASSERT_FALSE(visitor->Own().IsDead());
@@ -309,21 +312,22 @@ TEST(PeerFights, NobodyGetsUpInsideAnother) {
 }
 
 TEST_F(PeerMoor, NobodyMendsHimselfByDressing) {
-    const u32 hood = GameGive(visitor.player, {.def = GAME_ITEM_HOOD, .upgrade = GAME_ITEM_RUNE_HEARTH})->id;
-    ASSERT_TRUE(GameWear(visitor.player, hood));
+    const u32 hood =
+        GameGiveItem(visitor.player, {.def = GAME_ITEM_HOOD, .upgrade = GAME_ITEM_RUNE_HEARTH})->id;
+    ASSERT_TRUE(GameEquip(visitor.player, hood));
     game.Run([&] { GameDamageOrHeal(here, own, 0.9f, AddWolf(visitor, 300).id); });
     const f32 health = own.health;
-    EXPECT_FALSE(GameTakeOff(visitor.player, EQUIP_HEAD));
+    EXPECT_FALSE(GameUnequip(visitor.player, EQUIP_HEAD));
     EXPECT_EQ(own.health, health);
     Pass(game, 20000);
-    EXPECT_TRUE(GameTakeOff(visitor.player, EQUIP_HEAD));
+    EXPECT_TRUE(GameUnequip(visitor.player, EQUIP_HEAD));
 }
 
 // What a weapon adds, another set takes away again: also from who has less than that.
 TEST(PeerFights, NobodyMendsHimselfByChangingWeapons) {
     constexpr u32 USUAL = 100, MORE = 130, FEW = 5;
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6);
+    TestPlayer visitor(game, u"Maren Tal", 6);
     GameInstance & here = *visitor.player.instance;
     GameAgent & own = visitor.Own();
     GameSetMaxHealthAndEnergy(here, own, MORE, MORE);
@@ -350,17 +354,17 @@ TEST_F(PeerMoor, EmptyHandsStrikeNobody) {
         game.Run([&] { refusal = GameUseSkill(here, own, 0, wolf); });
         return refusal;
     };
-    GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_SWORD})->id);
+    GameEquip(visitor.player, GameGiveItem(visitor.player, {.def = GAME_ITEM_SWORD})->id);
     EXPECT_EQ(use(), REFUSED_WRONG_WEAPON);
-    GameTakeOff(visitor.player, EQUIP_MAIN_HAND);
+    GameUnequip(visitor.player, EQUIP_MAIN_HAND);
     EXPECT_EQ(use(), REFUSED_NO_WEAPON);
-    GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_BOW})->id);
+    GameEquip(visitor.player, GameGiveItem(visitor.player, {.def = GAME_ITEM_BOW})->id);
     EXPECT_EQ(use(), NOT_REFUSED);
 }
 
 TEST(PeerFights, WhoFallsAgainLiesLonger) {
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6);
+    TestPlayer visitor(game, u"Maren Tal", 6);
     for (u32 fall = 0; fall < 2; ++fall) {
         GameKnockDown(*visitor.player.instance, visitor.Own());
         Pass(game, 1500);
@@ -374,12 +378,12 @@ TEST(PeerFights, WhoFallsAgainLiesLonger) {
 TEST(PeerFights, FriendsHelp) {
     constexpr u32 HELPERS = 3;
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6);
+    TestPlayer visitor(game, u"Maren Tal", 6);
     GameInstance & here = *visitor.player.instance;
     std::vector<u32> helpers;
     for (u32 i = 0; i < HELPERS; ++i) {
-        GameAgent helper = GamePerson(CLASS_GUARD, u"Alden Frew", {});
-        helper.skillBar = GameSkillBarOf(PROFESSION_SHIELDSWORN);
+        GameAgent helper = GameMakeNpc(CLASS_GUARD, u"Alden Frew", {});
+        helper.skillBar = GameMakeStartingSkillBar(PROFESSION_SHIELDSWORN);
         helpers.push_back(GameAddFollower(visitor.player, helper).id);
     }
     GameAgent & wolf = AddToughWolf(visitor, 300);
@@ -400,26 +404,26 @@ TEST(PeerFights, AreaSkillShowsOnTheGroundWithoutFoes) {
     constexpr u32 FROZEN_GROUND = 47;
     constexpr f32 AREA = 350;
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6);
-    GamePutSkill(visitor.player, 0, FROZEN_GROUND);
+    TestPlayer visitor(game, u"Maren Tal", 6);
+    GameSetSkill(visitor.player, 0, FROZEN_GROUND);
     visitor.Send(SkillUse{.agent = visitor.player.agent, .skill = FROZEN_GROUND});
-    const auto effects = Hear<CharTellMapEffect>(game, visitor, [&] { Pass(game, 3000); });
+    const auto effects = Hear<CharMapEffectMsg>(game, visitor, [&] { Pass(game, 3000); });
     const Coord2f caster = visitor.Where(visitor.player.agent);
     EXPECT_GE(effects.size(), 3u);
-    for (const CharTellMapEffect & effect : effects)
+    for (const CharMapEffectMsg & effect : effects)
         EXPECT_LT(std::hypot(effect.position.x - caster.x, effect.position.y - caster.y), AREA);
 }
 
 TEST(PeerFights, EnergyIsSeenToFallAndReturn) {
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6);
+    TestPlayer visitor(game, u"Maren Tal", 6);
     u32 skill = 1;
     while (skill < SKILLS &&
            (ConstSkillGet(skill).target != SKILL_TARGET_NONE || ConstSkillGet(skill).adrenaline ||
             !ConstSkillGetEnergyCost(ConstSkillGet(skill).energy)))
         ++skill;
     ASSERT_LT(skill, u32{SKILLS});
-    GamePutSkill(visitor.player, 0, skill);
+    GameSetSkill(visitor.player, 0, skill);
     EXPECT_FLOAT_EQ(visitor.energy, 1);
     visitor.Send(SkillUse{.agent = visitor.player.agent, .skill = skill});
     EXPECT_LT(visitor.energy, 1);
@@ -453,7 +457,7 @@ static GameAgent & LeverIn(GameInstance & here) {
                                 })
         ->second;
 }
-static void PullLever(Visitor & visitor, f32 from = 0) {
+static void PullLever(TestPlayer & visitor, f32 from = 0) {
     const GameAgent & lever = LeverIn(*visitor.player.instance);
     GameTeleport(*visitor.player.instance, visitor.Own(), {lever.spawnPoint.x, lever.spawnPoint.y - from});
     visitor.Send(CharUseGadget{.agent = lever.id});
@@ -472,8 +476,8 @@ TEST(PeerFights, BreakwaterIsSafeBehindAShutGate) {
     constexpr u32 MORE_MS = 26000;
     using Aims = std::set<u32>;
     PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", BREAKWATER);
+    game.areMonstersPassive = true;
+    TestPlayer visitor(game, u"Maren Tal", BREAKWATER);
     GameInstance & here = *visitor.player.instance;
     const auto driveOut = [&] {
         std::vector<u32> beasts;
@@ -507,9 +511,9 @@ TEST(PeerFights, BreakwaterIsSafeBehindAShutGate) {
             for (const u32 set : {PROGRESS_PRIMARY, PROGRESS_SECONDARY, PROGRESS_MEDALS})
                 visitor.character.saveData["progress"].replace(set * BYTES, BYTES, BYTES, '\0');
         const auto told =
-            Hear<ProgressTellSet>(game, visitor, [&] { PEER_CHCLIPROGRESS.onView(visitor.player); });
-        const auto counts = [](const ProgressTellSet & tell, u32 way) {
-            return tell.set == way && tell.words.items[0] >> GAME_BEFORE_BREAKWATER & 1;
+            Hear<ProgressSetMsg>(game, visitor, [&] { PEER_CHCLIPROGRESS.onView(visitor.player); });
+        const auto counts = [](const ProgressSetMsg & tell, u32 way) {
+            return tell.set == way && tell.words.items[0] >> GAME_BREAKWATER_OUTPOST & 1;
         };
         for (const u32 way : {PROGRESS_PRIMARY, PROGRESS_HARD_PRIMARY})  // his map shows the one he may go
             EXPECT_TRUE(std::ranges::any_of(told, [&](const auto & tell) { return counts(tell, way); }))
@@ -523,7 +527,7 @@ TEST(PeerFights, BreakwaterIsSafeBehindAShutGate) {
 TEST(PeerFights, NobodyIsShutIntoTheGateway) {
     constexpr f32 WOOD = 25;
     PeerGame game;
-    Visitor inside(game, u"Maren Tal", BREAKWATER), outside(game, u"Oda Fen", BREAKWATER);
+    TestPlayer inside(game, u"Maren Tal", BREAKWATER), outside(game, u"Oda Fen", BREAKWATER);
     GameInstance & here = *inside.player.instance;
     GameTeleport(here, inside.Own(), {10, TOWN_WALL_Y - 5});
     GameTeleport(here, outside.Own(), {-10, TOWN_WALL_Y + 5});
@@ -535,8 +539,8 @@ TEST(PeerFights, NobodyIsShutIntoTheGateway) {
 TEST(PeerFights, NobodyShutsTheGateBehindHimself) {
     constexpr f32 HOMEWARD = -500;  // from beyond the wall
     PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 5);
+    game.areMonstersPassive = true;
+    TestPlayer visitor(game, u"Maren Tal", 5);
     PullLever(visitor, HOMEWARD);
     Pass(game, 5000);
     EXPECT_FALSE(GameIsGateShut(*visitor.player.instance));
@@ -551,14 +555,14 @@ TEST(PeerFights, WhoHasLearnedAllCanGoTheHarderWay) {
         PeerGame game;
         GameCharacter kept;
         {
-            Visitor visitor(game, u"Maren Tal", 22);
+            TestPlayer visitor(game, u"Maren Tal", 22);
             if (isGrown) game.Run([&] { GameGainExperience(visitor.player, MOST); });
             visitor.Send(PartySetMode{.isOn = 1});
             Travel(game, *GameGetParty(visitor.player), BREAKWATER);
             game.Leave(&visitor.player);
             kept = visitor.character;
         }
-        Visitor visitor(game, u"Maren Tal", BREAKWATER, kept);
+        TestPlayer visitor(game, u"Maren Tal", BREAKWATER, kept);
         Pass(game, 100);
         const std::vector<u32> beasts = BeastsBehindTheWall(*visitor.player.instance);
         ASSERT_FALSE(beasts.empty());
@@ -572,15 +576,15 @@ TEST(PeerFights, TheHarderWayStaysChosenWhoeverArrivesFirst) {
     PeerGame game;
     GameCharacter kept[2];
     {
-        Visitor leader(game, u"Maren Tal", 22), newcomer(game, u"Oda Fen", 22);
+        TestPlayer leader(game, u"Maren Tal", 22), newcomer(game, u"Oda Fen", 22);
         game.Run([&] { GameGainExperience(leader.player, MOST); });
-        GamePartyJoin(*GameGetParty(newcomer.player), *GameGetParty(leader.player));
+        GamePartyMerge(*GameGetParty(newcomer.player), *GameGetParty(leader.player));
         leader.Send(PartySetMode{.isOn = 1});
         Travel(game, *GameGetParty(leader.player), BREAKWATER);
-        for (Visitor * one : {&leader, &newcomer}) game.Leave(&one->player);
+        for (TestPlayer * one : {&leader, &newcomer}) game.Leave(&one->player);
         kept[0] = leader.character, kept[1] = newcomer.character;
     }
-    Visitor newcomer(game, u"Oda Fen", BREAKWATER, kept[1], 22),
+    TestPlayer newcomer(game, u"Oda Fen", BREAKWATER, kept[1], 22),
         leader(game, u"Maren Tal", BREAKWATER, kept[0], 22);
     Pass(game, 100);
     const std::vector<u32> beasts = BeastsBehindTheWall(*leader.player.instance);
@@ -592,8 +596,8 @@ TEST(PeerFights, TheHarderWayStaysChosenWhoeverArrivesFirst) {
 TEST(PeerFights, TwoWhoShutTheGateShutItOnce) {
     constexpr u32 FILM_MS = 13000;
     PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor near(game, u"Maren Tal", BREAKWATER), far(game, u"Oda Fen", BREAKWATER);
+    game.areMonstersPassive = true;
+    TestPlayer near(game, u"Maren Tal", BREAKWATER), far(game, u"Oda Fen", BREAKWATER);
     GameInstance & here = *near.player.instance;
     Pass(game, 100);
     const std::vector<u32> outside = BeastsBehindTheWall(here);
@@ -613,16 +617,16 @@ TEST(PeerFights, TwoWhoShutTheGateShutItOnce) {
 
 // --- skills
 
-static GameAgent & AddFriend(Visitor & visitor, u32 profession) {
-    GameAgent one = GamePerson(CLASS_GUARD, u"Alden Frew", {});
-    one.skillBar = GameSkillBarOf(profession);
+static GameAgent & AddFriend(TestPlayer & visitor, u32 profession) {
+    GameAgent one = GameMakeNpc(CLASS_GUARD, u"Alden Frew", {});
+    one.skillBar = GameMakeStartingSkillBar(profession);
     return GameAddFollower(visitor.player, one);
 }
 
 TEST(PeerFights, FriendsHelpTheirOwn) {
     PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor leader(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+    game.areMonstersPassive = true;
+    TestPlayer leader(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & here = *leader.player.instance;
     const u32 helper = AddFriend(leader, PROFESSION_SHIELDSWORN).id;
     GameAgent & wolf = AddToughWolf(other, 100);
@@ -630,7 +634,7 @@ TEST(PeerFights, FriendsHelpTheirOwn) {
     Pass(game, 1000);
     ASSERT_EQ(wolf.order.targetId, other.player.agent);
     EXPECT_NE(GameFindAgent(here, helper)->order.kind, GameOrder::ATTACK);
-    GamePartyJoin(*GameGetParty(other.player), *GameGetParty(leader.player));
+    GamePartyMerge(*GameGetParty(other.player), *GameGetParty(leader.player));
     Pass(game, 1000);
     EXPECT_EQ(GameFindAgent(here, helper)->order.targetId, wolf.id);
 }
@@ -652,8 +656,8 @@ TEST(PeerFights, EverySkillDoesSomething) {
         const bool isErrand = row.type == SKILL_TYPE_ERRAND;  // which does nothing
         if (!row.isUnlockable && !isErrand) continue;
         PeerGame game;
-        game.areBeastsCalm = true;
-        Visitor visitor(game, u"Maren Tal", 6);
+        game.areMonstersPassive = true;
+        TestPlayer visitor(game, u"Maren Tal", 6);
         GameInstance & here = *visitor.player.instance;
         const u32 now = GameGetWorld(here).nowMs, own = visitor.player.agent;
         u32 wolves[2], friends[2];
@@ -665,10 +669,10 @@ TEST(PeerFights, EverySkillDoesSomething) {
             wolf.maxHealth = STAYS;
             wolf.downUntilMs = now + LONG_MS;
             wolf.order = {GameOrder::ATTACK, friends[0]};
-            wolf.skillBar = GameSkillBarOf(PROFESSION_STORMCALLER);
+            wolf.skillBar = GameMakeStartingSkillBar(PROFESSION_STORMCALLER);
             wolf.cast = {.skill = 7, .endMs = now + LONG_MS};
             wolf.status |= CHAR_STATUS_BANE;
-            wolf.comboStep = row.combo & SKILL_AFTER_FIRST ? 1 : 2;
+            wolf.comboStep = row.combo & SKILL_NEEDS_COMBO_1 ? 1 : 2;
         }
         GameKill(here, *GameFindAgent(here, friends[1]));
         visitor.Own().health = visitor.Own().energy = 0.7f;
@@ -678,10 +682,10 @@ TEST(PeerFights, EverySkillDoesSomething) {
         visitor.Own().skillBar->SetSlot(1, 13, 0);  // wants adrenaline
         const auto lasting = Lasting(here);
         visitor.updates.clear();
-        const u32 target = row.target == SKILL_TARGET_FOE           ? wolves[0]
-                           : row.target == SKILL_TARGET_FALLEN_ALLY ? friends[1]
-                           : row.target == SKILL_TARGET_OTHER_ALLY  ? friends[0]
-                                                                    : own;
+        const u32 target = row.target == SKILL_TARGET_FOE          ? wolves[0]
+                           : row.target == SKILL_TARGET_DEAD_ALLY  ? friends[1]
+                           : row.target == SKILL_TARGET_OTHER_ALLY ? friends[0]
+                                                                   : own;
         ASSERT_EQ(GameUseSkill(here, visitor.Own(), 0, target), NOT_REFUSED) << skill;
         Pass(game, static_cast<u32>(1000 * row.activation) + 800);
         bool isSeen = Lasting(here) != lasting || !GameFindAgent(here, friends[1])->IsDead() ||
@@ -695,13 +699,13 @@ TEST(PeerFights, EverySkillDoesSomething) {
 // A newcomer has something to fight with, and what it asks for he has on the same bar.
 TEST(PeerFights, EveryProfessionBeginsWithAFight) {
     for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
-        const auto bar = GameSkillBarOf(profession);
+        const auto bar = GameMakeStartingSkillBar(profession);
         u32 against = 0, asks = 0, gives = 0;
         for (const GameSkillBar::Slot & slot : bar->slots) {
             const ConstSkill & row = ConstSkillGet(slot.skill);
             against += row.target == SKILL_TARGET_FOE;
-            asks |= row.combo & SKILL_AFTER_BANE;
-            gives |= row.type == SKILL_TYPE_BANE ? SKILL_AFTER_BANE : 0;
+            asks |= row.combo & SKILL_NEEDS_TARGET_BANE;
+            gives |= row.type == SKILL_TYPE_BANE ? SKILL_NEEDS_TARGET_BANE : 0;
         }
         EXPECT_GT(against, 0u) << profession;
         EXPECT_EQ(asks & ~gives, 0u) << profession;
@@ -712,13 +716,13 @@ TEST(PeerFights, EveryProfessionBeginsWithAFight) {
 TEST(PeerFights, ANewcomerWinsHisFirstFight) {
     for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession) {
         PeerGame game;
-        game.areBeastsCalm = true;
+        game.areMonstersPassive = true;
         GameCharacter kept;
         kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession);
-        Visitor visitor(game, u"Maren Tal", 6, kept);
+        TestPlayer visitor(game, u"Maren Tal", 6, kept);
         GameInstance & here = *visitor.player.instance;
-        for (const GameThing & thing : GameFirstGear(profession))
-            GameWear(visitor.player, GameGive(visitor.player, thing)->id);
+        for (const GameItem & thing : GameGetStartingGear(profession))
+            GameEquip(visitor.player, GameGiveItem(visitor.player, thing)->id);
         const u32 wolf = AddWolf(visitor, 300).id;
         std::set<u32> used;
         u32 ms = 0;
@@ -761,7 +765,7 @@ TEST_F(PeerMoor, SkillsLeaveAloneWhomTheyMiss) {
     EXPECT_EQ(visitor.damage, 0) << "it strikes, and sees nobody";
 
     visitor.Send(CharMoveTo{.position = {wolf.spawnPoint.x, wolf.spawnPoint.y - 3000}});
-    const u32 bread = GameLayFind(here, GAME_ITEM_BREAD, GameGetPosition(here, wolf), 0, 0);
+    const u32 bread = GameDropItem(here, GAME_ITEM_BREAD, GameGetPosition(here, wolf), 0, 0);
     visitor.Send(CharPickUp{.agent = bread});
     EXPECT_EQ(use(CRY, own.id), NOT_REFUSED);
     Pass(game, 5000);
@@ -777,7 +781,7 @@ TEST_F(PeerMoor, WhoDoesNoHarmSeesWhy) {
     GameAgent & wolf = AddToughWolf(visitor, 100);
     const auto words = [&](const auto & act) {
         std::vector<u32> defences;
-        for (const CharUpdate & update : Hear<CharUpdate>(game, visitor, act))
+        for (const CharUpdateMsg & update : Hear<CharUpdateMsg>(game, visitor, act))
             if (update.kind == CHAR_UPDATE_DEFENCE_RESULT) defences.push_back(update.value);
         return defences;
     };
@@ -799,10 +803,10 @@ TEST_F(PeerMoor, WhoDoesNoHarmSeesWhy) {
 
 TEST_F(PeerMoor, WhoFallsReadsByWhomAndWhatHelps) {
     const u32 wolf = AddWolf(visitor, 300).id,
-              sentry = GameAddAgent(here, GameBeast(CLASS_SKELETON, {300, 0})).id;
+              sentry = GameAddAgent(here, GameMakeMonster(CLASS_SKELETON, {300, 0})).id;
     const auto reads = [&](const auto & act) {
         std::u16string all;
-        for (const ChatTellNotice & line : Hear<ChatTellNotice>(game, visitor, act)) all += line.text;
+        for (const ChatNoticeMsg & line : Hear<ChatNoticeMsg>(game, visitor, act)) all += line.text;
         Pass(game, 50);
         GameResurrect(here, own);
         return all;
@@ -822,8 +826,8 @@ TEST_F(PeerMoor, WhoFallsReadsByWhomAndWhatHelps) {
     });
     EXPECT_TRUE(has(text, u"Bone Sentry"));
     constexpr u32 HERO = 1;
-    Visitor other(game, u"Oda Fen", 6, {.saveData = {{"heroes", {'A' + HERO}}}});
-    GameAgent & hero = *GameFindAgent(here, GameHeroAgent(other.player, HERO));
+    TestPlayer other(game, u"Oda Fen", 6, {.saveData = {{"heroes", {'A' + HERO}}}});
+    GameAgent & hero = *GameFindAgent(here, GameGetHeroAgentId(other.player, HERO));
     hero.team = GAME_TEAM_MONSTERS;  // as in a match
     EXPECT_TRUE(
         has(reads([&] { GameDamageOrHeal(here, own, 1, hero.id); }), u"A companion of Oda Fen, level"));
@@ -847,8 +851,8 @@ TEST_F(PeerMoor, SkillsShineWhereTheyHelp) {
     GameKill(here, *GameFindAgent(here, fallen));
     const auto shinesOn = [&](u32 skill) {
         std::set<u32> who;
-        for (const CharUpdate & update :
-             Hear<CharUpdate>(game, visitor, [&] { GameApplySkill(here, own, skill, own.id); }))
+        for (const CharUpdateMsg & update :
+             Hear<CharUpdateMsg>(game, visitor, [&] { GameApplySkill(here, own, skill, own.id); }))
             if (update.kind == CHAR_UPDATE_EFFECT) who.insert(update.agent);
         return who;
     };
@@ -871,8 +875,8 @@ TEST(PeerFights, TheLastPointsAreEnoughForASkill) {
     constexpr u32 EVERBURNING_WICK = 31, LAMPLIGHT = 4;
     for (u32 most = 23; most < 56; ++most) {
         PeerGame game;
-        game.areBeastsCalm = true;
-        Visitor visitor(game, u"Maren Tal", 6);
+        game.areMonstersPassive = true;
+        TestPlayer visitor(game, u"Maren Tal", 6);
         GameInstance & here = *visitor.player.instance;
         GameAgent & own = visitor.Own();
         GameSetMaxHealthAndEnergy(here, own, own.maxHealth, most);
@@ -904,8 +908,8 @@ TEST_F(PeerMoor, WhatASkillCostsIsToldWithTheSkill) {
 TEST(PeerFights, WhoFollowsAFriendGoesOnWhenHeHasHealedHim) {
     constexpr u32 LAMPLIGHT = 4;
     PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+    game.areMonstersPassive = true;
+    TestPlayer healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & here = *healer.player.instance;
     healer.Own().skillBar->SetSlot(0, LAMPLIGHT, 0);
     healer.Send(CharFollow{.agent = other.player.agent});
@@ -920,11 +924,11 @@ TEST(PeerFights, WhoFollowsAFriendGoesOnWhenHeHasHealedHim) {
 
 TEST(PeerFights, NobodyRunsAfterWhoHasRisenElsewhere) {
     PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor follower(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+    game.areMonstersPassive = true;
+    TestPlayer follower(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & here = *follower.player.instance;
     const Coord2f start = GameGetSpawn(6, 0).point, far = {start.x, start.y + 3000};
-    for (Visitor * const one : {&follower, &other}) GameTeleport(here, one->Own(), {far.x, far.y});
+    for (TestPlayer * const one : {&follower, &other}) GameTeleport(here, one->Own(), {far.x, far.y});
     follower.Send(CharFollow{.agent = other.player.agent});
     Pass(game, 1000);
     game.Run([&] { GameKill(here, other.Own()); });
@@ -937,8 +941,8 @@ TEST(PeerFights, NobodyRunsAfterWhoHasRisenElsewhere) {
 TEST(PeerFights, WhoGoesToAFriendHealsHimFirst) {
     constexpr u32 WARM_HANDS = 27;
     PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+    game.areMonstersPassive = true;
+    TestPlayer healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & here = *healer.player.instance;
     const Coord2f at = GameGetPosition(here, healer.Own());
     GameTeleport(here, other.Own(), {at.x + 600, at.y});
@@ -967,8 +971,8 @@ TEST_F(PeerMoor, WhoComesAlongRestsBesideHisPlayerAndNotBehindHim) {
 TEST(PeerFights, PlayersGoToWhomTheyHaveChosenHoweverFar) {
     constexpr u32 LAMPLIGHT = 4;
     PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+    game.areMonstersPassive = true;
+    TestPlayer healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & here = *healer.player.instance;
     GameAgent & wolf = AddWolf(healer, 0);
     for (GameAgent * one : {&other.Own(), &wolf}) GameTeleport(here, *one, {4000, -7000});
@@ -987,7 +991,7 @@ TEST(PeerFights, PlayersGoToWhomTheyHaveChosenHoweverFar) {
 TEST_F(PeerMoor, WhoHealsHimselfOnHisWayGoesOn) {
     constexpr u32 LAMPLIGHT = 4;
     const Coord2f at = GameGetPosition(here, own);
-    const u32 bread = GameLayFind(here, GAME_ITEM_BREAD, {at.x + 600, at.y}, 0, 0);
+    const u32 bread = GameDropItem(here, GAME_ITEM_BREAD, {at.x + 600, at.y}, 0, 0);
     own.skillBar->SetSlot(0, LAMPLIGHT, 0);
     visitor.Send(CharPickUp{.agent = bread});
     Pass(game, 500);
@@ -1000,7 +1004,7 @@ TEST_F(PeerMoor, WhoHealsHimselfOnHisWayGoesOn) {
 TEST(PeerFights, WhatIsRenewedAtAHigherRankWorksSo) {
     constexpr u32 EVERBURNING_WICK = 31;
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6);
+    TestPlayer visitor(game, u"Maren Tal", 6);
     GameAgent & own = visitor.Own();
     GameAddBuff(*visitor.player.instance, own, EVERBURNING_WICK, 1, own);
     const u32 before = own.buffs[BUFF_HEAL_OVER_TIME];
@@ -1016,15 +1020,15 @@ TEST_F(PeerMoor, ATitlesSkillGrowsWithTheTitle) {
         GameApplySkill(here, own, THANKS, own.id);
         return (own.health - 0.5f) * STAYS;
     };
-    const SkillRange & health = ConstSkillGet(THANKS).numbers[0];
+    const SkillValueRange & health = ConstSkillGet(THANKS).numbers[0];
     EXPECT_NEAR(heals(), health.low, 1);
-    game.Run([&] { GameGainTitle(visitor.player, TITLE_PATHFINDER, 600); });
+    game.Run([&] { GameGainTitlePoints(visitor.player, TITLE_PATHFINDER, 600); });
     EXPECT_NEAR(heals(), health.high, 1);
 }
 
 TEST(PeerFights, NoCommandTakesMoraleOutOfItsBounds) {
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6);
+    TestPlayer visitor(game, u"Maren Tal", 6);
     const u32 health = visitor.Own().maxHealth;
     for (const char16_t * command : {u"/morale 0", u"/morale 10"}) {
         visitor.Say(command);
@@ -1043,7 +1047,7 @@ TEST_F(PeerMoor, ASecondPressTakesNothingBack) {
     own.skillBar->SetSlot(1, LAMPLIGHT, 0);
     own.skillBar->SetSlot(2, SURE_CUT, 0);
     const auto use = [&](u32 skill) {
-        const auto told = Hear<ChatTellNotice>(game, visitor, [&] {
+        const auto told = Hear<ChatNoticeMsg>(game, visitor, [&] {
             visitor.Send(SkillUse{.agent = own.id, .skill = skill, .target = wolf.id});
         });
         return told.size();
@@ -1066,8 +1070,8 @@ TEST(PeerFights, ABlowAtAnotherFoeTurnsToHim) {
     constexpr u32 FIRE_BOLT = 7, SURE_CUT = 1;
     for (const u32 skill : {FIRE_BOLT, SURE_CUT}) {
         PeerGame game;
-        game.areBeastsCalm = true;
-        Visitor visitor(game, u"Maren Tal", 6);
+        game.areMonstersPassive = true;
+        TestPlayer visitor(game, u"Maren Tal", 6);
         GameAgent &own = visitor.Own(), &first = AddWolf(visitor, 80), &second = AddWolf(visitor, 200);
         first.maxHealth = second.maxHealth = 100000;
         own.skillBar->SetSlot(0, skill, 0);
@@ -1083,8 +1087,8 @@ TEST(PeerFights, WhoWalksOffEndsHisSkill) {
     constexpr u32 FIRE_BOLT = 7, SURE_CUT = 1;
     for (const u32 skill : {FIRE_BOLT, SURE_CUT}) {
         PeerGame game;
-        game.areBeastsCalm = true;
-        Visitor visitor(game, u"Maren Tal", 6);
+        game.areMonstersPassive = true;
+        TestPlayer visitor(game, u"Maren Tal", 6);
         GameInstance & here = *visitor.player.instance;
         const bool isBlow = skill == SURE_CUT;
         const GameAgent & wolf = AddWolf(visitor, isBlow ? 80 : 500);
@@ -1101,7 +1105,9 @@ TEST(PeerFights, WhoWalksOffEndsHisSkill) {
 
 TEST_F(PeerMoor, WhoTakesUpASwordShootsNoMore) {
     constexpr u32 AIMED_SHOT = 11;
-    const auto wear = [&](u32 def) { GameWear(visitor.player, GameGive(visitor.player, {.def = def})->id); };
+    const auto wear = [&](u32 def) {
+        GameEquip(visitor.player, GameGiveItem(visitor.player, {.def = def})->id);
+    };
     const GameAgent & wolf = AddWolf(visitor, 800);
     own.skillBar->SetSlot(0, AIMED_SHOT, 0);
     wear(GAME_ITEM_BOW);
@@ -1116,7 +1122,7 @@ TEST_F(PeerMoor, WhoTakesUpASwordShootsNoMore) {
 // The film holds whoever sees it.
 TEST(PeerFights, NobodyIsBittenInAScene) {
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6);
+    TestPlayer visitor(game, u"Maren Tal", 6);
     AddWolf(visitor, 200);
     Step(visitor);
     Pass(game, 3000);
@@ -1124,7 +1130,7 @@ TEST(PeerFights, NobodyIsBittenInAScene) {
     EXPECT_GT(before, 0);
     const Coord2f at = GameGetPosition(*visitor.player.instance, visitor.Own());
     visitor.Send(CharMoveTo{.position = {at.x, at.y - 1200}});
-    GamePlayScene(*visitor.player.instance, visitor.Own(), {u"", u"", {u"", u""}});
+    GamePlayCinematic(*visitor.player.instance, visitor.Own(), {u"", u"", {u"", u""}});
     Pass(game, 11000);
     EXPECT_EQ(visitor.damage, before);
     const Coord2f stands = GameGetPosition(*visitor.player.instance, visitor.Own());
@@ -1139,8 +1145,8 @@ TEST(PeerFights, NobodyRunsAfterWhoHasFallenOrGivenUp) {
     for (const bool isPlayer : {false, true})
         for (const bool falls : {false, true}) {
             PeerGame game;
-            game.areBeastsCalm = true;
-            Visitor visitor(game, u"Maren Tal", 6);
+            game.areMonstersPassive = true;
+            TestPlayer visitor(game, u"Maren Tal", 6);
             GameInstance & here = *visitor.player.instance;
             GameAgent & wolf = AddWolf(visitor, 700);
             GameAgent & one = isPlayer ? visitor.Own() : AddFriend(visitor, PROFESSION_SHIELDSWORN);
@@ -1156,7 +1162,7 @@ TEST(PeerFights, NobodyRunsAfterWhoHasFallenOrGivenUp) {
                 wolf.isReturningToSpawn = true;
                 GameWalkTo(here, wolf, {wolf.spawnPoint.x + 900, wolf.spawnPoint.y});
             }
-            const auto told = Hear<ChatTellNotice>(game, visitor, [&] { Pass(game, 200); });
+            const auto told = Hear<ChatNoticeMsg>(game, visitor, [&] { Pass(game, 200); });
             EXPECT_NE(one.order.targetId, wolf.id) << isPlayer << falls;
             EXPECT_EQ(told.size(), isPlayer && !falls ? 1u : 0u) << "that one has fallen he sees himself";
         }
@@ -1166,8 +1172,8 @@ TEST(PeerFights, NobodyRunsToWhomHeCannotHelpAnyMore) {
     constexpr u32 WARM_HANDS = 27, REKINDLE = 29;
     for (const u32 skill : {WARM_HANDS, REKINDLE}) {
         PeerGame game;
-        game.areBeastsCalm = true;
-        Visitor healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+        game.areMonstersPassive = true;
+        TestPlayer healer(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
         GameInstance & here = *healer.player.instance;
         GameTeleport(here, healer.Own(), {0, -7000});
         GameTeleport(here, other.Own(), {1350, -7000});
@@ -1189,10 +1195,10 @@ TEST_F(PeerMoor, ASkillThatTakesAnothersPlaceIsReady) {
     own.skillBar->SetSlot(0, FIRE_BOLT, 0);
     EXPECT_EQ(GameUseSkill(here, own, 0, AddWolf(visitor, 400).id), NOT_REFUSED);
     Pass(game, 100);
-    GamePutSkill(visitor.player, 0, LAMPLIGHT);
+    GameSetSkill(visitor.player, 0, LAMPLIGHT);
     Pass(game, 3000);
     EXPECT_EQ(slot.skill, LAMPLIGHT);
-    EXPECT_EQ(slot.readyMs, 0u) << "the former one was used";
+    EXPECT_EQ(slot.readyMs, 0u) << "the previous one was used";
 }
 
 TEST(PeerFights, AttributesAndWhatIsMadeForOneServeHim) {
@@ -1201,19 +1207,19 @@ TEST(PeerFights, AttributesAndWhatIsMadeForOneServeHim) {
     for (const u32 profession : {PROFESSION_STORMCALLER, PROFESSION_SHIELDSWORN}) {
         GameCharacter kept;
         kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession);
-        Visitor visitor(game, u"Maren Tal", 5, kept);
+        TestPlayer visitor(game, u"Maren Tal", 5, kept);
         const u32 energy = visitor.Own().maxEnergy,
                   attribute = profession == PROFESSION_STORMCALLER ? DEEP_WELLS : SWORDCRAFT;
-        GameThing & sword = *GameGive(visitor.player, {.def = GAME_ITEM_SWORD});
-        GameWear(visitor.player, sword.id);
+        GameItem & sword = *GameGiveItem(visitor.player, {.def = GAME_ITEM_SWORD});
+        GameEquip(visitor.player, sword.id);
         const f32 before = visitor.Own().weapon.damageFactor;
         visitor.Send(AttribIncrease{.agent = visitor.player.agent, .attribute = attribute});
-        GameThingChanged(visitor.player, sword);
+        GameOnItemChanged(visitor.player, sword);
         EXPECT_EQ(visitor.Own().maxEnergy, energy + (attribute == DEEP_WELLS));
         const f32 trained = visitor.Own().weapon.damageFactor;
         EXPECT_EQ(trained > before, attribute == SWORDCRAFT);
-        sword.owner = GameMarkOf(visitor.player);
-        GameThingChanged(visitor.player, sword);
+        sword.owner = GameGetOwnerMark(visitor.player);
+        GameOnItemChanged(visitor.player, sword);
         EXPECT_GT(visitor.Own().weapon.damageFactor, trained);
         visitor.Send(ItemDrop{.item = sword.id, .quantity = 1});
     }
@@ -1231,8 +1237,8 @@ TEST(PeerFights, FriendsRaiseWhoeverHasFallen) {
                  {PROFESSION_LAMPBEARER, 3000, 26000, true}};
     for (const auto & row : CASES) {
         PeerGame game;
-        game.areBeastsCalm = true;
-        Visitor visitor(game, u"Maren Tal", 6);
+        game.areMonstersPassive = true;
+        TestPlayer visitor(game, u"Maren Tal", 6);
         visitor.player.gate = 5;
         GameInstance & here = *visitor.player.instance;
         GameTeleport(here, visitor.Own(), {0, -7000});
@@ -1259,8 +1265,8 @@ TEST(PeerFights, FriendsRaiseWhoeverHasFallen) {
 TEST(PeerFights, FriendsComeToRaiseWhoeverHasFallen) {
     for (const bool isPosted : {false, true}) {
         PeerGame game;
-        game.areBeastsCalm = true;
-        Visitor visitor(game, u"Maren Tal", 6);
+        game.areMonstersPassive = true;
+        TestPlayer visitor(game, u"Maren Tal", 6);
         GameInstance & here = *visitor.player.instance;
         const Coord2f at = GameGetPosition(here, visitor.Own());
         GameAgent & archer = AddFriend(visitor, PROFESSION_THORNWALKER);
@@ -1280,11 +1286,11 @@ TEST(PeerFights, WhoHadNobodyToRaiseHimGetsUpWhereHeCameIn) {
     constexpr u32 REKINDLE = 29;
     for (const bool isFriendPlayed : {false, true}) {
         PeerGame game;
-        game.areBeastsCalm = true;
-        Visitor visitor(game, u"Maren Tal", 6), mate(game, u"Oda Fen", 6);
+        game.areMonstersPassive = true;
+        TestPlayer visitor(game, u"Maren Tal", 6), mate(game, u"Oda Fen", 6);
         GameInstance & here = *visitor.player.instance;
         const Coord2f start = GameGetPosition(here, visitor.Own()), far = {start.x, start.y + 1000};
-        if (isFriendPlayed) GamePartyJoin(*GameGetParty(mate.player), *GameGetParty(visitor.player));
+        if (isFriendPlayed) GamePartyMerge(*GameGetParty(mate.player), *GameGetParty(visitor.player));
         GameAgent & other = isFriendPlayed ? mate.Own() : AddFriend(visitor, PROFESSION_THORNWALKER);
         if (isFriendPlayed) other.skillBar->SetSlot(0, REKINDLE, 0);
         GameTeleport(here, visitor.Own(), {far.x, far.y});
@@ -1321,7 +1327,7 @@ TEST_F(PeerMoor, NobodyGetsUpUnderAHealersHands) {
     GameAgent & fallen = AddFriend(visitor, PROFESSION_SHIELDSWORN);
     visitor.Say(u"/morale 85");
     GameKill(here, fallen);
-    EXPECT_EQ(GameMoraleOf(here, own.id), 85u) << "nobody takes heart when a friend falls";
+    EXPECT_EQ(GameGetMorale(here, own.id), 85u) << "nobody takes heart when a friend falls";
     Pass(game, 6000);
     own.skillBar->SetSlot(0, REKINDLE, 0);
     EXPECT_EQ(GameUseSkill(here, own, 0, fallen.id), NOT_REFUSED);
@@ -1358,7 +1364,7 @@ TEST_F(PeerMoor, WhoseFoeHasJustFallenIsNotToldToChooseOne) {
     own.skillBar->SetSlot(0, FIRE_BOLT, 0);
     GameKill(here, wolf);
     for (const u32 target : {wolf.id, 0u}) {
-        const auto told = Hear<ChatTellNotice>(game, visitor, [&] {
+        const auto told = Hear<ChatNoticeMsg>(game, visitor, [&] {
             visitor.Send(SkillUse{.agent = own.id, .skill = FIRE_BOLT, .target = target});
         });
         EXPECT_EQ(told.empty(), target != 0);
@@ -1429,8 +1435,8 @@ TEST(PeerFights, AHealerHealsWhoRunsAway) {
     constexpr u32 LAMPLIGHT = 4, WARM_HANDS = 27, HALF = 500;
     for (const bool isTouchFirst : {false, true}) {
         PeerGame game;
-        game.areBeastsCalm = true;
-        Visitor visitor(game, u"Maren Tal", 6);
+        game.areMonstersPassive = true;
+        TestPlayer visitor(game, u"Maren Tal", 6);
         GameTeleport(*visitor.player.instance, visitor.Own(), {0, -7000});
         GameAgent & hero = AddFriend(visitor, PROFESSION_LAMPBEARER);
         hero.skillBar = std::make_shared<GameSkillBar>();
@@ -1450,8 +1456,8 @@ TEST(PeerFights, AHealerHealsWhoRunsAway) {
 TEST(PeerFights, HealersServeTheirOwn) {
     constexpr u32 LAMPLIGHT = 4, VEIL_OF_MOTHS = 30;
     PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6), stranger(game, u"Oda Fen", 6);
+    game.areMonstersPassive = true;
+    TestPlayer visitor(game, u"Maren Tal", 6), stranger(game, u"Oda Fen", 6);
     GameInstance & here = *visitor.player.instance;
     GameAgent & healer = AddFriend(visitor, PROFESSION_LAMPBEARER);
     GameAgent & other = AddFriend(visitor, PROFESSION_SHIELDSWORN);
@@ -1482,8 +1488,8 @@ TEST(PeerFights, NobodyKeepsAHealerFromWhomSheHeals) {
     constexpr u32 WARM_HANDS = 27;
     for (const bool isFoe : {false, true}) {
         PeerGame game;
-        game.areBeastsCalm = true;
-        Visitor visitor(game, u"Maren Tal", 6);
+        game.areMonstersPassive = true;
+        TestPlayer visitor(game, u"Maren Tal", 6);
         GameInstance & here = *visitor.player.instance;
         const Coord2f at = GameGetPosition(here, visitor.Own());
         GameAgent & healer = AddFriend(visitor, PROFESSION_LAMPBEARER);
@@ -1491,7 +1497,7 @@ TEST(PeerFights, NobodyKeepsAHealerFromWhomSheHeals) {
         healer.skillBar->SetSlot(0, WARM_HANDS, 0);
         GameTeleport(here, healer, {at.x + 400, at.y});
         isFoe ? (void)AddWolf(visitor, 80)
-              : (void)GameAddAgent(here, GamePerson(CLASS_TOWNSMAN, u"Bram Oddly", {at.x + 80, at.y}));
+              : (void)GameAddAgent(here, GameMakeNpc(CLASS_TOWNSMAN, u"Bram Oddly", {at.x + 80, at.y}));
         visitor.Own().maxHealth = 1000000;
         visitor.Own().health = 0.3f;
         visitor.updates.clear();
@@ -1542,7 +1548,7 @@ TEST_F(PeerMoor, WhoShallAvoidDoesNotFight) {
 
 TEST_F(PeerMoor, ABeastFightsUntilNobodyFightsIt) {
     constexpr f32 FAR = 700;
-    GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_BOW})->id);
+    GameEquip(visitor.player, GameGiveItem(visitor.player, {.def = GAME_ITEM_BOW})->id);
     GameAgent & wolf = AddToughWolf(visitor, FAR);
     GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
     GameTeleport(here, hero, {wolf.spawnPoint.x - 90, wolf.spawnPoint.y});
@@ -1558,7 +1564,7 @@ TEST_F(PeerMoor, ABeastFightsUntilNobodyFightsIt) {
     GameAgent & other = AddFriend(visitor, PROFESSION_SHIELDSWORN);
     GameTeleport(here, other, {wolf.spawnPoint.x - 90, wolf.spawnPoint.y});
     wolf.order = {GameOrder::ATTACK, other.id};
-    visitor.Send(CharCancel{});
+    visitor.Send(CharCancelAction{});
     own.skillBar->SetSlot(0, FIRE_BOLT, 0);
     visitor.Send(SkillUse{.agent = own.id, .skill = FIRE_BOLT, .target = wolf.id});
     Pass(game, 4000);
@@ -1590,7 +1596,7 @@ TEST_F(PeerMoor, ABeastFightsUntilNobodyFightsIt) {
 
 TEST(PeerFights, WhoRestsWhereHeHasWonIsLeftInPeace) {
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6);
+    TestPlayer visitor(game, u"Maren Tal", 6);
     GameInstance & here = *visitor.player.instance;
     const auto count = [&] {
         return std::ranges::count_if(GameGetWorld(here).agents,
@@ -1617,7 +1623,7 @@ TEST(PeerFights, NobodyAttacksWhoHasJustArrived) {
     constexpr u32 AWAY_MS = 60000;
     for (const bool isCommanding : {false, true}) {
         PeerGame game;
-        Visitor visitor(game, u"Maren Tal", 6);
+        TestPlayer visitor(game, u"Maren Tal", 6);
         GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
         AddToughWolf(visitor, SEEN);
         Pass(game, AWAY_MS);
@@ -1658,8 +1664,8 @@ TEST(PeerFights, FriendsAtAFlagFightThereAlone) {
     constexpr u32 WARM_HANDS = 27;
     for (const bool isNear : {false, true}) {
         PeerGame game;
-        game.areBeastsCalm = true;
-        Visitor visitor(game, u"Maren Tal", 6);
+        game.areMonstersPassive = true;
+        TestPlayer visitor(game, u"Maren Tal", 6);
         GameInstance & here = *visitor.player.instance;
         const Coord2f at = GameGetPosition(here, visitor.Own()), flag = {at.x - 400, at.y};
         const GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
@@ -1683,8 +1689,8 @@ TEST_F(PeerMoor, WhoStepsBackIsHelpedAndFollowed) {
     const Coord2f at = GameGetPosition(here, own);
     GameAgent & hero = AddFriend(visitor, PROFESSION_SHIELDSWORN);
     GameAgent & brute =
-        GameAddAgent(here, GameBeast(CLASS_BRUTE, {at.x, at.y + 90}));  // slower than they are
-    GameAgent & wolf = GameAddAgent(here, GameBeast(CLASS_WOLF, {at.x + 90, at.y}));
+        GameAddAgent(here, GameMakeMonster(CLASS_BRUTE, {at.x, at.y + 90}));  // slower than they are
+    GameAgent & wolf = GameAddAgent(here, GameMakeMonster(CLASS_WOLF, {at.x + 90, at.y}));
     GameTeleport(here, hero, {brute.spawnPoint.x, brute.spawnPoint.y + 90});
     for (GameAgent * const beast : {&brute, &wolf}) {
         beast->maxHealth = 1000000;
@@ -1702,11 +1708,11 @@ TEST_F(PeerMoor, WhoStepsBackIsHelpedAndFollowed) {
 }
 
 TEST_F(PeerMoor, NobodyStandsInWhoHasRunFromHim) {
-    GameWear(visitor.player, GameGive(visitor.player, {.def = GAME_ITEM_BOW})->id);
+    GameEquip(visitor.player, GameGiveItem(visitor.player, {.def = GAME_ITEM_BOW})->id);
     const Coord2f at = GameGetPosition(here, own);
     std::vector<u32> wolves;
     for (const f32 behind : {150.0f, 190.0f, 230.0f}) {
-        GameAgent & wolf = GameAddAgent(here, GameBeast(CLASS_WOLF, {at.x, at.y + behind}));
+        GameAgent & wolf = GameAddAgent(here, GameMakeMonster(CLASS_WOLF, {at.x, at.y + behind}));
         wolf.maxHealth = 1000000;
         wolf.order = {GameOrder::ATTACK, own.id};
         wolves.push_back(wolf.id);
@@ -1729,7 +1735,7 @@ TEST_F(PeerMoor, FriendsLeaveAFightThatTheirLeaderHasLeft) {
     visitor.Send(CharAttack{.agent = wolf.id});
     Pass(game, 2000);
     ASSERT_EQ(hero.order.targetId, wolf.id);
-    visitor.Send(CharCancel{});
+    visitor.Send(CharCancelAction{});
     GameTeleport(here, own, {wolf.spawnPoint.x, wolf.spawnPoint.y + 1800});
     Pass(game, 500);
     EXPECT_EQ(hero.order.targetId, own.id);
@@ -1742,7 +1748,7 @@ TEST_F(PeerMoor, FriendsLeaveAFightThatTheirLeaderHasLeft) {
     const Coord2f at = GameGetPosition(here, hero), flag = {wolf.spawnPoint.x - 700, wolf.spawnPoint.y};
     for (const f32 x : {-90.0f, 90.0f})
         for (const f32 y : {-90.0f, 0.0f, 90.0f}) {  // they stand all around him
-            GameAgent other = GameBeast(CLASS_WOLF, {at.x + x, at.y + y});
+            GameAgent other = GameMakeMonster(CLASS_WOLF, {at.x + x, at.y + y});
             other.order = {GameOrder::ATTACK, hero.id};
             GameAddAgent(here, other).maxHealth = 1000000;
         }

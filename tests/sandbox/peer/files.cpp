@@ -40,11 +40,11 @@ public:
     std::vector<u8> Index() {
         std::vector<u8> index, piece;
         FileMsgIndexPiece head = {1};
-        while (index.size() < head.allBytes && Receive(&piece) == FILE_PACKET_INDEX) {
+        while (index.size() < head.indexBytes && Receive(&piece) == FILE_PACKET_INDEX) {
             std::memcpy(&head, piece.data(), sizeof(head));
             index.insert(index.end(), piece.begin() + sizeof(head), piece.end());
         }
-        EXPECT_EQ(index.size(), head.allBytes);
+        EXPECT_EQ(index.size(), head.indexBytes);
         return index;
     }
     // Unpacked; empty when it does not come whole.
@@ -60,12 +60,12 @@ public:
         while (stored.size() < header->storedBytes) {
             if (Receive(&body) != FILE_PACKET_DATA) return {};
             stored.insert(stored.end(), body.begin(), body.end());
-            Send(FILE_PACKET_NEXT, FileMsgNext{static_cast<u32>(body.size())});
+            Send(FILE_PACKET_ACK, FileMsgAck{static_cast<u32>(body.size())});
         }
         if (header->packing == FILE_PACKING_RAW) return stored;
-        std::vector<u8> data(header->fullBytes);
+        std::vector<u8> data(header->unpackedBytes);
         const bool isDelta = header->packing == FILE_PACKING_DELTA;
-        EXPECT_TRUE(CmpDecompress(data.data(), header->fullBytes, stored.data(), header->storedBytes,
+        EXPECT_TRUE(CmpDecompress(data.data(), header->unpackedBytes, stored.data(), header->storedBytes,
                                   isDelta ? older.data() : nullptr,
                                   isDelta ? static_cast<u32>(older.size()) : 0));
         return data;
@@ -93,8 +93,8 @@ TEST(PeerFiles, SendsWhatTheSignedIndexNames) {
     });
     FileCaller caller(peer.GetPort());
     const std::vector<u8> index = caller.Index();
-    ASSERT_EQ(index.size(), sizeof(FileIndexHeader) + 1003 * sizeof(FileIndexRow) + 256);
-    FileIndexRow row;
+    ASSERT_EQ(index.size(), sizeof(FileIndexHeader) + 1003 * sizeof(FileIndexEntry) + 256);
+    FileIndexEntry row;
     std::memcpy(&row, index.data() + sizeof(FileIndexHeader) + 2 * sizeof(row), sizeof(row));
     EXPECT_EQ(row.id, 70u);  // behind the index's own number
     EXPECT_EQ(row.bytes, older.size());
@@ -114,10 +114,10 @@ TEST(PeerFiles, SendsWhatTheSignedIndexNames) {
     EXPECT_EQ(header.packing, FILE_PACKING_DICTIONARY);
     EXPECT_EQ(caller.Fetch(70, older, &header), newer);
     EXPECT_EQ(header.packing, FILE_PACKING_DELTA);
-    for (const PeerFileFault fault : {PEER_FILE_WRONG_BYTES, PEER_FILE_WRONG_SIZE, PEER_FILE_HALF}) {
+    for (const PeerFileFault fault : {PEER_FILE_WRONG_BYTES, PEER_FILE_WRONG_SIZE, PEER_FILE_TRUNCATED}) {
         peer.Run([&] {
             peer.Files().packing = FILE_PACKING_RAW;
-            peer.Files().Spoil(70, fault);
+            peer.Files().Corrupt(70, fault);
         });
         EXPECT_NE(caller.Fetch(70), newer) << fault;
     }
@@ -265,7 +265,7 @@ TEST(PeerProgram, ServesOnceAndUntilTheLastClientHasEnded) {
     player.Index();
     EXPECT_EQ(player.Fetch(FILE_ID_OF_PROGRAM), TestReadFile(folder.File("program")));
     TestProcess survivor("exec flock -s " + folder.File("state") +
-                         " sh -c 'echo; exec sleep 1000'");  // of former servers
+                         " sh -c 'echo; exec sleep 1000'");  // of previous servers
     ASSERT_TRUE(hasPort(survivor));
     other.Kill();
     EXPECT_EQ(second.Wait(), 0);

@@ -12,11 +12,11 @@ struct Client {  // reads what it is sent as the real one would
     explicit Client(const char16_t * name) : character{name, {}} {
         player.character = &character;
         player.output = [this](const std::vector<u8> & wire) {
-            static const PeerTable TABLE = [] {
-                PeerTable table;
-                table.Add<ChatTellNotice>();
-                table.Add<ChatTellNamed>();
-                table.Add<ChatTellPlayer>();
+            static const PeerMessageTable TABLE = [] {
+                PeerMessageTable table;
+                table.Add<ChatNoticeMsg>();
+                table.Add<ChatNamedMsg>();
+                table.Add<ChatPlayerMsg>();
                 return table;
             }();
             PeerMessage message;
@@ -25,7 +25,7 @@ struct Client {  // reads what it is sent as the real one would
     }
     void Say(PeerGame & game, const char16_t * text) {
         ChatSay say = {};
-        GamePut(say.text, text);
+        GameCopyText(say.text, text);
         PeerMessage message;
         message.number = ChatSay::ID;
         message.record.resize(sizeof(say) / 4);
@@ -47,7 +47,7 @@ TEST(PeerGame, ChatReachesWhomItIsFor) {
 
     maren.Say(game, u"!hello");
     ASSERT_EQ(oda.heard.size(), 1u);
-    const auto * line = oda.heard[0].As<ChatTellPlayer>();
+    const auto * line = oda.heard[0].As<ChatPlayerMsg>();
     ASSERT_TRUE(line);
     EXPECT_EQ(line->player, 1u);
     EXPECT_EQ(std::u16string(line->text), u"hello");
@@ -64,15 +64,15 @@ TEST(PeerGame, ChatReachesWhomItIsFor) {
     EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 101u);
     maren.Say(game, u"\"far away,psst");
     ASSERT_EQ(far.heard.size(), 1u);
-    EXPECT_EQ(std::u16string(far.heard[0].As<ChatTellNamed>()->name), u"Maren Tal");
+    EXPECT_EQ(std::u16string(far.heard[0].As<ChatNamedMsg>()->name), u"Maren Tal");
     EXPECT_EQ(maren.Count() + oda.Count() * 10 + far.Count() * 100, 101u);  // she sees what she wrote
     maren.Say(game, u"\"Nobody,psst");
     ASSERT_EQ(maren.heard.size(), 1u);
-    EXPECT_EQ(maren.heard[0].As<ChatTellNotice>()->channel, CHAT_WARNING);
+    EXPECT_EQ(maren.heard[0].As<ChatNoticeMsg>()->channel, CHAT_WARNING);
     maren.Count();
     maren.Say(game, u"/commands");
     EXPECT_TRUE(std::ranges::any_of(maren.heard, [](const PeerMessage & line) {
-        return std::u16string_view(line.As<ChatTellNotice>()->text).find(u"/gold AMOUNT: ") !=
+        return std::u16string_view(line.As<ChatNoticeMsg>()->text).find(u"/gold AMOUNT: ") !=
                std::u16string_view::npos;
     })) << "as he has to type it";
     maren.Count();

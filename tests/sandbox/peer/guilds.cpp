@@ -17,7 +17,7 @@ public:
         player.account = accounts.Find(account + std::string("@sandbox.invalid"));
         player.character =
             character.empty() ? &player.account->characters.front() : player.account->Find(character);
-        player.character->saveData[GAME_SEEN] = "1";  // he has been here before
+        player.character->saveData[SAVE_KEY_HAS_PLAYED] = "1";  // he has been here before
         player.output = [this](const std::vector<u8> & wire) { Hear(wire); };
         game.Enter(&player, {.map = 5});
         game.Show(&player);
@@ -28,7 +28,7 @@ public:
     const std::u16string & Name() const { return player.character->name; }
     template <class Record>
     u32 Ask(Record record, const std::u16string & name = u"") {  // gives the result
-        if constexpr (requires { record.name; }) GamePut(record.name, name.c_str());
+        if constexpr (requires { record.name; }) GameCopyText(record.name, name.c_str());
         PeerMessage message;
         message.number = Record::ID;
         message.record.resize((sizeof(record) + 3) / 4);
@@ -41,7 +41,7 @@ public:
         u32 index = 0;
         for (const auto & [id, invitation] : invitations)
             if (invitation.kind == kind) index = id;
-        return accepts ? Ask(GuildAskAccept{.index = index}) : Ask(GuildAskDecline{.index = index});
+        return accepts ? Ask(GuildAcceptRequest{.index = index}) : Ask(GuildDeclineRequest{.index = index});
     }
     std::map<std::u16string, u32> Ranks() const {
         std::map<std::u16string, u32> ranks;
@@ -60,39 +60,39 @@ public:
     }
 
     GamePlayer player;
-    GuildTellOwn own = {};
-    std::map<u32, GuildTellGuild> guilds;
-    std::map<u32, GuildTellMember> members;
-    std::map<u32, GuildTellInvitation> invitations;
-    std::map<std::u16string, TownTellOwner> towns;  // by the guild that holds it
-    std::u16string motd, notice;                    // the last
+    OwnGuildMsg own = {};
+    std::map<u32, GuildMsg> guilds;
+    std::map<u32, GuildMemberMsg> members;
+    std::map<u32, GuildInvitationMsg> invitations;
+    std::map<std::u16string, TownOwnerMsg> towns;  // by the guild that holds it
+    std::u16string motd, notice;                   // the last
     u32 result = 0;
 
 private:
     void Hear(const std::vector<u8> & wire) {
-        static const PeerTable TABLE = [] {
-            PeerTable table;
-            table.Add<GuildTellOwn>(), table.Add<GuildTellGuild>(), table.Add<GuildTellMember>();
-            table.Add<GuildTellMemberGone>(), table.Add<GuildTellInvitation>();
-            table.Add<GuildTellInvitationGone>(), table.Add<GuildTellMotd>(), table.Add<GuildTellAnswer>();
-            table.Add<TownTellOwner>(), table.Add<ChatTellNotice>();
+        static const PeerMessageTable TABLE = [] {
+            PeerMessageTable table;
+            table.Add<OwnGuildMsg>(), table.Add<GuildMsg>(), table.Add<GuildMemberMsg>();
+            table.Add<GuildMemberRemovedMsg>(), table.Add<GuildInvitationMsg>();
+            table.Add<GuildInvitationRemovedMsg>(), table.Add<GuildMotdMsg>(), table.Add<GuildResultMsg>();
+            table.Add<TownOwnerMsg>(), table.Add<ChatNoticeMsg>();
             return table;
         }();
         PeerMessage message;
         if (PeerDecode(TABLE, wire, &message) <= 0) return;
-        if (const auto * tell = message.As<GuildTellOwn>()) {
+        if (const auto * tell = message.As<OwnGuildMsg>()) {
             if (tell->guild != own.guild) members.clear(), motd.clear();
             own = *tell;
         }
-        if (const auto * tell = message.As<GuildTellGuild>()) guilds[tell->guild] = *tell;
-        if (const auto * tell = message.As<GuildTellMember>()) members[tell->member] = *tell;
-        if (const auto * tell = message.As<GuildTellMemberGone>()) members.erase(tell->member);
-        if (const auto * tell = message.As<GuildTellInvitation>()) invitations[tell->index] = *tell;
-        if (const auto * tell = message.As<GuildTellInvitationGone>()) invitations.erase(tell->index);
-        if (const auto * tell = message.As<GuildTellMotd>()) motd = tell->text;
-        if (const auto * tell = message.As<ChatTellNotice>()) notice = tell->text;
-        if (const auto * tell = message.As<GuildTellAnswer>()) result = tell->result;
-        if (const auto * tell = message.As<TownTellOwner>()) towns[tell->name] = *tell;
+        if (const auto * tell = message.As<GuildMsg>()) guilds[tell->guild] = *tell;
+        if (const auto * tell = message.As<GuildMemberMsg>()) members[tell->member] = *tell;
+        if (const auto * tell = message.As<GuildMemberRemovedMsg>()) members.erase(tell->member);
+        if (const auto * tell = message.As<GuildInvitationMsg>()) invitations[tell->index] = *tell;
+        if (const auto * tell = message.As<GuildInvitationRemovedMsg>()) invitations.erase(tell->index);
+        if (const auto * tell = message.As<GuildMotdMsg>()) motd = tell->text;
+        if (const auto * tell = message.As<ChatNoticeMsg>()) notice = tell->text;
+        if (const auto * tell = message.As<GuildResultMsg>()) result = tell->result;
+        if (const auto * tell = message.As<TownOwnerMsg>()) towns[tell->name] = *tell;
     }
 
     PeerGame & m_game;
@@ -102,11 +102,11 @@ class PeerGuilds : public testing::Test {
 protected:
     PeerGuilds() { Restart(); }
     void Restart() {  // as the servers do
-        if (m_game) GameGuildsKeep(*m_game, *m_accounts), m_accounts->Changed();
+        if (m_game) GameSaveGuilds(*m_game, *m_accounts), m_accounts->Changed();
         m_accounts.reset();
         m_game = std::make_unique<PeerGame>();
         m_accounts = std::make_unique<PeerAccounts>(m_folder.File("accounts"));
-        GameGuildsRead(*m_game, *m_accounts);
+        GameLoadGuilds(*m_game, *m_accounts);
     }
     std::unique_ptr<Member> Come(const char * account, const std::u16string & character = u"") {
         return std::make_unique<Member>(*m_game, *m_accounts, account, character);
@@ -117,7 +117,7 @@ protected:
     u32 Found(Member & member, const char16_t * name) {
         u32 error = 0;
         const std::u16string tag(name, 3);
-        m_game->Run([&] { error = GameGuildFound(member.player, name, tag.c_str()); });
+        m_game->Run([&] { error = GameGuildCreate(member.player, name, tag.c_str()); });
         return error;
     }
     void BuyCape(Member & member) {
@@ -136,31 +136,31 @@ TEST_F(PeerGuilds, GoFromTheirFoundingToTheirEnd) {
     EXPECT_EQ(Found(*founder, u"lamplighters"), u32{VENDOR_NAME_TAKEN});
     EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u);
     EXPECT_EQ(Found(*rival, u"Reed Walkers"), 0u);
-    const u32 gold = GameGetBelongings(founder->player).gold;  // nobody pays for what he cannot have
-    EXPECT_EQ(founder->Ask(GuildAskInvite{.kind = 2}, second), u32{GUILD_RESULT_TOO_SMALL});
-    EXPECT_EQ(founder->Ask(GuildAskInvite{.kind = 0}, GAME_STRANGERS), u32{GUILD_RESULT_NO_LEADER});
-    EXPECT_EQ(GameGetBelongings(founder->player).gold, gold);
+    const u32 gold = GameGetInventory(founder->player).gold;  // nobody pays for what he cannot have
+    EXPECT_EQ(founder->Ask(GuildInviteRequest{.kind = 2}, second), u32{GUILD_RESULT_TOO_SMALL});
+    EXPECT_EQ(founder->Ask(GuildInviteRequest{.kind = 0}, GAME_BOT_GUILD), u32{GUILD_RESULT_NO_LEADER});
+    EXPECT_EQ(GameGetInventory(founder->player).gold, gold);
     for (Member * leader : {founder.get(), rival.get()}) BuyCape(*leader);
-    const GuildTellGuild own = founder->guilds.at(founder->own.guild);
-    EXPECT_GE(own.status, GUILD_HAS_HALL);
+    const GuildMsg own = founder->guilds.at(founder->own.guild);
+    EXPECT_GE(own.status, GUILD_STATUS_HALL);
     EXPECT_EQ(GameGuildFindHall(*m_game, own.key), own.guild);
     EXPECT_TRUE(rival->guilds.at(own.guild).key == NetKey{}) << "strangers do not know the way";
 
-    EXPECT_EQ(founder->Ask(GuildAskInvite{.kind = 1}, second), 0u);
-    EXPECT_EQ(founder->Ask(GuildAskInvite{.kind = 1}, second), u32{GUILD_RESULT_WAS_INVITED});
+    EXPECT_EQ(founder->Ask(GuildInviteRequest{.kind = 1}, second), 0u);
+    EXPECT_EQ(founder->Ask(GuildInviteRequest{.kind = 1}, second), u32{GUILD_RESULT_ALREADY_INVITED});
     EXPECT_EQ(other->Answer(GUILD_INVITE_MEMBER), 0u);
-    EXPECT_EQ(other->Ask(GuildAskSetMotd{}, u""), u32{GUILD_RESULT_RANK});
-    EXPECT_EQ(other->Ask(GuildAskKick{}, first), u32{GUILD_RESULT_RANK});
-    EXPECT_EQ(founder->Ask(GuildAskLeave{}), u32{GUILD_RESULT_LEADS});
-    EXPECT_EQ(founder->Ask(GuildAskPromote{}, second), 0u);
-    GuildAskSetMotd motd = {};
-    GamePut(motd.text, u"Mice at dawn.");
+    EXPECT_EQ(other->Ask(GuildSetMotdRequest{}, u""), u32{GUILD_RESULT_RANK_TOO_LOW});
+    EXPECT_EQ(other->Ask(GuildKickRequest{}, first), u32{GUILD_RESULT_RANK_TOO_LOW});
+    EXPECT_EQ(founder->Ask(GuildLeaveRequest{}), u32{GUILD_RESULT_IS_LEADER});
+    EXPECT_EQ(founder->Ask(GuildPromoteRequest{}, second), 0u);
+    GuildSetMotdRequest motd = {};
+    GameCopyText(motd.text, u"Mice at dawn.");
     other->Ask(motd);
 
-    EXPECT_EQ(founder->Ask(GuildAskInvite{.kind = 0}, u"reed walkers"), 0u);
+    EXPECT_EQ(founder->Ask(GuildInviteRequest{.kind = 0}, u"reed walkers"), 0u);
     EXPECT_EQ(founder->RoleOf(u"Reed Walkers"), u32{GUILD_ALLY_INVITED});
     EXPECT_EQ(rival->Answer(GUILD_INVITE_ALLIANCE), 0u);
-    EXPECT_EQ(founder->Ask(GuildAskSetLeader{}, second), 0u);
+    EXPECT_EQ(founder->Ask(GuildSetLeaderRequest{}, second), 0u);
     EXPECT_NE(other->notice.find(u"You lead the guild now."), std::u16string::npos);
 
     const auto look = [&] {
@@ -180,11 +180,11 @@ TEST_F(PeerGuilds, GoFromTheirFoundingToTheirEnd) {
     founder = Come("friend"), other = Come("concise"), rival = Come("arena");
     look();
 
-    EXPECT_EQ(founder->Ask(GuildAskLeave{}), 0u);
+    EXPECT_EQ(founder->Ask(GuildLeaveRequest{}), 0u);
     EXPECT_EQ(founder->own.guild, 0u);
-    EXPECT_EQ(other->Ask(GuildAskLeave{}), u32{GUILD_RESULT_HAS_ALLIES});
-    EXPECT_EQ(rival->Ask(GuildAskLeaveAlliance{}), 0u);
-    EXPECT_EQ(other->Ask(GuildAskLeave{}), 0u) << "the last one takes it with him";
+    EXPECT_EQ(other->Ask(GuildLeaveRequest{}), u32{GUILD_RESULT_HAS_ALLIES});
+    EXPECT_EQ(rival->Ask(GuildLeaveAllianceRequest{}), 0u);
+    EXPECT_EQ(other->Ask(GuildLeaveRequest{}), 0u) << "the last one takes it with him";
     EXPECT_EQ(rival->RoleOf(u"Quay Cats"), u32{GUILD_NOT_ALLIED});
     EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u) << "the name is free again";
 }
@@ -199,22 +199,22 @@ TEST_F(PeerGuilds, HearWhetherTheOthersCome) {
         EXPECT_EQ(LastNews(inviter->own.guild), text);
         EXPECT_NE(inviter->notice.find(text), std::u16string::npos);
     };
-    EXPECT_EQ(founder->Ask(GuildAskInvite{.kind = 0}, u"Reed Walkers"), 0u);
+    EXPECT_EQ(founder->Ask(GuildInviteRequest{.kind = 0}, u"Reed Walkers"), 0u);
     EXPECT_EQ(rival->Answer(GUILD_INVITE_ALLIANCE, false), 0u);
     hears(founder, u"Reed Walkers declined the alliance.");
-    EXPECT_EQ(founder->Ask(GuildAskInvite{.kind = 1}, guest->Name()), 0u);
+    EXPECT_EQ(founder->Ask(GuildInviteRequest{.kind = 1}, guest->Name()), 0u);
     EXPECT_EQ(guest->Answer(GUILD_INVITE_MEMBER, false), 0u);
     hears(founder, guest->Name() + u" declined the guild's invitation.");
     for (Member * leader : {founder.get(), rival.get()})
-        EXPECT_EQ(leader->Ask(GuildAskInvite{.kind = 1}, guest->Name()), 0u);
+        EXPECT_EQ(leader->Ask(GuildInviteRequest{.kind = 1}, guest->Name()), 0u);
     EXPECT_EQ(guest->Answer(GUILD_INVITE_MEMBER), 0u);
     EXPECT_EQ(guest->own.guild, rival->own.guild);
     hears(founder, guest->Name() + u" joined another guild.");
     hears(rival, guest->Name() + u" joined the guild.");
-    EXPECT_EQ(founder->Ask(GuildAskInvite{.kind = 0}, u"Reed Walkers"), 0u);
+    EXPECT_EQ(founder->Ask(GuildInviteRequest{.kind = 0}, u"Reed Walkers"), 0u);
     EXPECT_EQ(rival->Answer(GUILD_INVITE_ALLIANCE), 0u);
     hears(founder, u"Reed Walkers joined the alliance.");
-    EXPECT_EQ(founder->Ask(GuildAskRemoveGuild{.guild = rival->own.guild}), 0u);
+    EXPECT_EQ(founder->Ask(GuildRemoveGuildRequest{.guild = rival->own.guild}), 0u);
     EXPECT_NE(rival->notice.find(u"Quay Cats removed your guild from the alliance."), std::u16string::npos);
     EXPECT_EQ(LastNews(founder->own.guild), u"Reed Walkers was removed from the alliance.");
 }
@@ -222,7 +222,7 @@ TEST_F(PeerGuilds, HearWhetherTheOthersCome) {
 TEST_F(PeerGuilds, TellWhomeverTheInviterPlaysNow) {
     auto inviter = Come("player", u"Sorrel Vane");
     const auto guest = Come("friend");
-    EXPECT_EQ(inviter->Ask(GuildAskInvite{.kind = 1}, guest->Name()), 0u);
+    EXPECT_EQ(inviter->Ask(GuildInviteRequest{.kind = 1}, guest->Name()), 0u);
     inviter.reset();
     inviter = Come("player", u"Josk Tarrow");
     EXPECT_EQ(guest->Answer(GUILD_INVITE_MEMBER, false), 0u);
@@ -235,15 +235,15 @@ TEST_F(PeerGuilds, AllyWithWhoHasInvitedThemAlone) {
     EXPECT_EQ(Found(*invited, u"Reed Walkers"), 0u);
     EXPECT_EQ(Found(*third, u"Salt Moths"), 0u);
     for (Member * leader : {inviter.get(), invited.get(), third.get()}) BuyCape(*leader);
-    EXPECT_EQ(inviter->Ask(GuildAskInvite{.kind = 0}, u"Reed Walkers"), 0u);
-    EXPECT_EQ(third->Ask(GuildAskInvite{.kind = 0}, u"Quay Cats"), 0u);
+    EXPECT_EQ(inviter->Ask(GuildInviteRequest{.kind = 0}, u"Reed Walkers"), 0u);
+    EXPECT_EQ(third->Ask(GuildInviteRequest{.kind = 0}, u"Quay Cats"), 0u);
     EXPECT_EQ(inviter->Answer(GUILD_INVITE_ALLIANCE), 0u);
     EXPECT_NE(invited->Answer(GUILD_INVITE_ALLIANCE), 0u) << "whoever leads them now has not asked";
     EXPECT_EQ(third->RoleOf(u"Reed Walkers"), u32{GUILD_NOT_ALLIED});
 
-    EXPECT_EQ(third->Ask(GuildAskInvite{.kind = 0}, u"Reed Walkers"), 0u);
+    EXPECT_EQ(third->Ask(GuildInviteRequest{.kind = 0}, u"Reed Walkers"), 0u);
     EXPECT_EQ(third->RoleOf(u"Reed Walkers"), u32{GUILD_ALLY_INVITED});
-    for (Member * last : {inviter.get(), invited.get()}) EXPECT_EQ(last->Ask(GuildAskLeave{}), 0u);
+    for (Member * last : {inviter.get(), invited.get()}) EXPECT_EQ(last->Ask(GuildLeaveRequest{}), 0u);
     for (const char16_t * const gone : {u"Quay Cats", u"Reed Walkers"})
         EXPECT_EQ(third->RoleOf(gone), u32{GUILD_NOT_ALLIED}) << "it is no more";
     EXPECT_EQ(LastNews(third->own.guild), u"Quay Cats left the alliance.");
@@ -253,29 +253,29 @@ TEST_F(PeerGuilds, AreLedBySomebodyWhoIsPlayed) {
     auto leader = Come("player"), founder = Come("friend");
     EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u);
     EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER});
-    EXPECT_EQ(leader->Ask(GuildAskSetLeader{}, u"Halle Wick"), u32{GUILD_RESULT_TOO_HIGH});
+    EXPECT_EQ(leader->Ask(GuildSetLeaderRequest{}, u"Halle Wick"), u32{GUILD_RESULT_TARGET_RANK_TOO_HIGH});
     EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER});
     EXPECT_EQ(leader->Ranks().at(u"Halle Wick"), u32{GUILD_OFFICER});
     const auto say = [&](const char16_t * text) {
         ChatSay say = {};
-        GamePut(say.text, text);
+        GameCopyText(say.text, text);
         m_game->Run([&] { leader->Ask(say); });
     };
     say(u"/rank 0");  // the way out of the guild in which he begins
-    EXPECT_EQ(founder->Ask(GuildAskInvite{.kind = 1}, leader->Name()), 0u);
+    EXPECT_EQ(founder->Ask(GuildInviteRequest{.kind = 1}, leader->Name()), 0u);
     EXPECT_EQ(leader->Answer(GUILD_INVITE_MEMBER), 0u);
     EXPECT_EQ(leader->own.guild, founder->own.guild);
     say(u"/rank 5");
-    EXPECT_EQ(leader->own.guild, GAME_FIRST_GUILD);
+    EXPECT_EQ(leader->own.guild, GAME_FIRST_GUILD_ID);
     EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER}) << "and the way back";
 }
 
 TEST_F(PeerGuilds, AreSeenOnTheMapAsTheyAre) {
     constexpr u32 GIFT = 5000;
     auto leader = Come("player");
-    m_game->Run([&] { GameGuildGainFaction(leader->player, GIFT); });
+    m_game->Run([&] { GameGuildAddFactionPoints(leader->player, GIFT); });
     BuyCape(*leader);
-    const TownTellOwner & town = leader->towns.at(u"Lamplighters");
+    const TownOwnerMsg & town = leader->towns.at(u"Lamplighters");
     EXPECT_EQ(town.faction, leader->own.factionAmount);
     EXPECT_EQ(town.tabard.emblem, leader->guilds.at(leader->own.guild).tabard.emblem);
 }
@@ -285,16 +285,17 @@ TEST_F(PeerGuilds, MayAllHaveBeenDisbanded) {
     auto leader = Come("player"), other = Come("friend");
     m_game->Run([&] {
         ChatSay say = {};
-        GamePut(say.text, u"/rank 5");
+        GameCopyText(say.text, u"/rank 5");
         other->Ask(say);
     });
     EXPECT_EQ(leader->own.rank, u32{GUILD_LEADER}) << "nobody takes it from him";
     EXPECT_EQ(other->own.guild, 0u);
     const std::vector<GameGuildMember> members = m_game->states.Get<GameGuilds>().all.front().members;
-    for (const GameGuildMember & member : members) leader->Ask(GuildAskKick{}, member.name);
-    leader->Ask(GuildAskRemoveGuild{.guild = m_game->states.Get<GameGuilds>().Find(u"The Long Tide")->id});
-    EXPECT_EQ(leader->Ask(GuildAskLeave{}), 0u);
-    EXPECT_FALSE(m_game->states.Get<GameGuilds>().Find(GAME_FIRST_GUILD));
+    for (const GameGuildMember & member : members) leader->Ask(GuildKickRequest{}, member.name);
+    leader->Ask(
+        GuildRemoveGuildRequest{.guild = m_game->states.Get<GameGuilds>().Find(u"The Long Tide")->id});
+    EXPECT_EQ(leader->Ask(GuildLeaveRequest{}), 0u);
+    EXPECT_FALSE(m_game->states.Get<GameGuilds>().Find(GAME_FIRST_GUILD_ID));
     for (const bool areAllGone : {false, true}) {
         if (areAllGone) m_game->states.Get<GameGuilds>().all.clear();
         leader.reset(), other.reset();
@@ -312,22 +313,22 @@ TEST_F(PeerGuilds, InviteAgainWhoHasGivenUpHisOwn) {
     auto founder = Come("friend");
     EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u);
     EXPECT_NE(founder->Answer(GUILD_INVITE_MEMBER), 0u);
-    EXPECT_EQ(founder->Ask(GuildAskLeave{}), 0u);
+    EXPECT_EQ(founder->Ask(GuildLeaveRequest{}), 0u);
     founder.reset();
     founder = Come("friend");
     EXPECT_EQ(founder->Answer(GUILD_INVITE_MEMBER), 0u);
-    EXPECT_EQ(founder->own.guild, GAME_FIRST_GUILD);
+    EXPECT_EQ(founder->own.guild, GAME_FIRST_GUILD_ID);
 }
 
 TEST_F(PeerGuilds, LeaveNewcomersAlone) {
     const auto leader = Come("player"), other = Come("friend");
     for (Member * member : {leader.get(), other.get()})
         for (const bool isNew : {true, false}) {
-            if (isNew) member->player.character->saveData.erase(GAME_SEEN);
+            if (isNew) member->player.character->saveData.erase(SAVE_KEY_HAS_PLAYED);
             member->invitations.clear();
             m_game->Run([&] { PEER_GLDCLI.onView(member->player); });
             EXPECT_EQ(member->invitations.empty(), isNew) << member->own.rank;
-            member->player.character->saveData[GAME_SEEN] = "1";
+            member->player.character->saveData[SAVE_KEY_HAS_PLAYED] = "1";
         }
 }
 
@@ -336,7 +337,7 @@ TEST_F(PeerGuilds, EndByNoCommand) {
     EXPECT_EQ(Found(*founder, u"Quay Cats"), 0u);
     for (const char16_t * const line : {u"/rank", u"/rank 0", u"/Rank 3"}) {
         ChatSay say = {};
-        GamePut(say.text, line);
+        GameCopyText(say.text, line);
         founder->Ask(say);
         EXPECT_EQ(founder->own.rank, u32{GUILD_LEADER});
         EXPECT_EQ(std::u16string_view(founder->guilds.at(founder->own.guild).name), u"Quay Cats");
@@ -344,7 +345,7 @@ TEST_F(PeerGuilds, EndByNoCommand) {
     BuyCape(*founder);
     const auto mayChoose = [&] {
         bool may = false;
-        m_game->Run([&] { may = GameGuildMayChooseFaction(founder->player); });
+        m_game->Run([&] { may = GameGuildCanChooseFaction(founder->player); });
         return may;
     };
     EXPECT_TRUE(mayChoose());
@@ -361,17 +362,17 @@ TEST_F(PeerGuilds, KeepTheirOffersToThemselves) {
     EXPECT_EQ(offers(), 0);
     EXPECT_EQ(member->Answer(GUILD_INVITE_MEMBER), 0u);
     EXPECT_EQ(offers(), 1) << "it may be his to answer soon";
-    EXPECT_EQ(member->Ask(GuildAskLeave{}), 0u);
+    EXPECT_EQ(member->Ask(GuildLeaveRequest{}), 0u);
     EXPECT_EQ(offers(), 0);
 
     auto leader = Come("player");
-    leader->Ask(GuildAskInvite{.kind = 1}, member->Name());
+    leader->Ask(GuildInviteRequest{.kind = 1}, member->Name());
     EXPECT_EQ(member->Answer(GUILD_INVITE_MEMBER), 0u);
-    EXPECT_EQ(leader->Ask(GuildAskKick{}, member->Name()), 0u);
+    EXPECT_EQ(leader->Ask(GuildKickRequest{}, member->Name()), 0u);
     EXPECT_EQ(offers(), 0);
     EXPECT_EQ(member->own.guild, 0u);
     EXPECT_NE(member->notice.find(leader->Name() + u" has removed you"), std::u16string::npos);
-    EXPECT_EQ(LastNews(GAME_FIRST_GUILD), member->Name() + u" was removed from the guild.");
+    EXPECT_EQ(LastNews(GAME_FIRST_GUILD_ID), member->Name() + u" was removed from the guild.");
 }
 
 TEST_F(PeerGuilds, AskNobodyAgainWhoHasDeclined) {
@@ -397,9 +398,9 @@ TEST_F(PeerGuilds, TellWhoWasAwayWhatHasBecomeOfHim) {
     };
     constexpr char16_t OFFICER[] = u"You are an officer of the guild now.",
                        NONE[] = u"You are in no guild any more.";
-    EXPECT_TRUE(hears(OFFICER, [&] { leader->Ask(GuildAskPromote{}, name); }));
+    EXPECT_TRUE(hears(OFFICER, [&] { leader->Ask(GuildPromoteRequest{}, name); }));
     EXPECT_FALSE(hears(OFFICER, [] {}));
-    EXPECT_TRUE(hears(NONE, [&] { leader->Ask(GuildAskKick{}, name); }));
+    EXPECT_TRUE(hears(NONE, [&] { leader->Ask(GuildKickRequest{}, name); }));
 }
 
 TEST(PeerGuildsOnline, SeeWhoHides) {
@@ -422,7 +423,7 @@ TEST(PeerGuildsOnline, SeeWhoHides) {
         EXPECT_EQ(hider->Answer(GUILD_INVITE_MEMBER), 0u);
     });
     EXPECT_EQ(status(), u32{FRIEND_ONLINE});
-    EXPECT_EQ(login.Done(AskFriendStatus{.status = FRIEND_OFFLINE}), 0u);
+    EXPECT_EQ(login.Done(FriendSetStatusRequest{.status = FRIEND_OFFLINE}), 0u);
     EXPECT_EQ(status(), u32{FRIEND_OFFLINE});
     peer.Run([&] {
         GameGuild & guild = peer.Game().states.Get<GameGuilds>().all.front();
@@ -430,7 +431,7 @@ TEST(PeerGuildsOnline, SeeWhoHides) {
         peer.Game().Keep();
         EXPECT_EQ(guild.Find("friend@sandbox.invalid")->seen, seen) << "else the time gives him away";
     });
-    EXPECT_EQ(login.Done(AskFriendStatus{.status = FRIEND_ONLINE}), 0u);
+    EXPECT_EQ(login.Done(FriendSetStatusRequest{.status = FRIEND_ONLINE}), 0u);
     const auto leave = [&] {
         peer.Run([&] { peer.Game().Leave(&hider->player); });
         return status();
@@ -451,7 +452,7 @@ TEST_F(PeerGuilds, KnowAnAccountByOneName) {
         const auto player = Come("player", character);
         EXPECT_EQ(mate->WhoPlays(u"Sorrel Vane"), character);
         player->player.account->saveData["name"] = "Hedda Quill";  // as the registrar does
-        m_game->Run([&] { GameGuildRename(player->player); });
+        m_game->Run([&] { GameGuildRenameMember(player->player); });
         EXPECT_EQ(mate->WhoPlays(u"Hedda Quill"), character);
         player->player.account->saveData["name"] = "Sorrel Vane";
     }
@@ -473,7 +474,7 @@ TEST_F(PeerGuilds, AreMadeOfWhatFormerServersKept) {
     say("arena", 0, nullptr);
     m_game = std::make_unique<PeerGame>();
     m_accounts->saveData.clear();
-    GameGuildsRead(*m_game, *m_accounts);
+    GameLoadGuilds(*m_game, *m_accounts);
     auto first = Come("player"), second = Come("friend"), third = Come("concise"), none = Come("arena");
     EXPECT_EQ(first->own.rank, u32{GUILD_LEADER});
     EXPECT_EQ(second->own.rank, u32{GUILD_LEADER});

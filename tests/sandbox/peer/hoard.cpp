@@ -62,11 +62,11 @@ public:
         std::memcpy(message.record.data(), &record, sizeof(record));
         m_game.Receive(&player, message);
     }
-    GameBelongings & Has() { return GameGetBelongings(player); }
+    GameInventory & Has() { return GameGetInventory(player); }
     void ExpectShown() {  // but for what heroes wear, and what merchants have
         std::map<u32, Shown> real;
         for (const auto * things : {&Has().things, &Has().storage->things})
-            for (const GameThing & thing : *things)
+            for (const GameItem & thing : *things)
                 if (!thing.hero)
                     real[thing.id] = {thing.quantity, thing.bag, thing.bag < ITEM_BAGS ? thing.place : 0,
                                       thing.worn};
@@ -80,18 +80,18 @@ public:
 
     void Say(const char16_t * text) {
         ChatSay say = {};
-        GamePut(say.text, text);
+        GameCopyText(say.text, text);
         Send(say);
     }
 
     GameCharacter character;
     GamePlayer player;
-    std::vector<u32> offered;      // by a merchant, last,
-    std::vector<u32> traded;       // and by a trader
-    u32 quote = 0;                 // by a trader
-    std::map<u32, ItemTell> told;  // of each thing, as he was last told what it is
-    u32 refusals = 0;              // in the middle of his screen
-    HeroTellPool pool = {};        // last
+    std::vector<u32> offered;     // by a merchant, last,
+    std::vector<u32> traded;      // and by a trader
+    u32 quote = 0;                // by a trader
+    std::map<u32, ItemMsg> told;  // of each thing, as he was last told what it is
+    u32 refusals = 0;             // in the middle of his screen
+    HeroPoolMsg pool = {};        // last
     static inline u32 deals = 0;
 
 private:
@@ -104,58 +104,58 @@ private:
         return m_shown[item];
     }
     void Hear(const std::vector<u8> & wire) {
-        static const PeerTable TABLE = [] {
-            PeerTable table;
+        static const PeerMessageTable TABLE = [] {
+            PeerMessageTable table;
             const auto add = [&]<class... Records>(std::tuple<Records...> *) { (table.Add<Records>(), ...); };
-            add(static_cast<std::tuple<ItemTell, ItemTellQuantity, ItemTellGone, ItemTellPlaced, ItemTellWorn,
-                                       ItemTellTaken, BagTellSwapped, InventoryTell, InventoryTellGold,
-                                       StorageTellGold, TradeTellDone, ServiceTellOffer, ServiceTellItems,
-                                       ServiceTellGoods, ServiceTellQuote, ChatTellNotice, HeroTellPool> *>(
-                nullptr));
+            add(static_cast<
+                std::tuple<ItemMsg, ItemQuantityMsg, ItemRemovedMsg, ItemPlacedMsg, ItemEquippedMsg,
+                           ItemRemovedFromSlotMsg, BagSwappedMsg, InventoryMsg, InventoryGoldMsg,
+                           StorageGoldMsg, TradeDoneMsg, ServiceOfferMsg, ServiceItemsMsg, ServiceGoodsMsg,
+                           ServiceQuoteMsg, ChatNoticeMsg, HeroPoolMsg> *>(nullptr));
             return table;
         }();
         PeerMessage message;
         if (PeerDecode(TABLE, wire, &message) <= 0) return;
         m_last = message.number;
-        On<ItemTell>(message, [&](auto & it) {
+        On<ItemMsg>(message, [&](auto & it) {
             m_shown[it.item].quantity = it.quantity;
             told[it.item] = it;
         });
-        On<ChatTellNotice>(message, [&](auto & it) { refusals += it.channel == CHAT_ERROR; });
-        On<HeroTellPool>(message, [&](auto & it) { pool = it; });
-        On<ItemTellQuantity>(message, [&](auto & it) { Known(it.item).quantity = it.quantity; });
-        On<ItemTellGone>(message, [&](auto & it) { m_shown.erase(it.item); });
-        On<ItemTellTaken>(message, [&](auto & it) { Known(it.item) = {Known(it.item).quantity}; });
-        On<ItemTellPlaced>(message, [&](auto & it) {
+        On<ChatNoticeMsg>(message, [&](auto & it) { refusals += it.channel == CHAT_ERROR; });
+        On<HeroPoolMsg>(message, [&](auto & it) { pool = it; });
+        On<ItemQuantityMsg>(message, [&](auto & it) { Known(it.item).quantity = it.quantity; });
+        On<ItemRemovedMsg>(message, [&](auto & it) { m_shown.erase(it.item); });
+        On<ItemRemovedFromSlotMsg>(message, [&](auto & it) { Known(it.item) = {Known(it.item).quantity}; });
+        On<ItemPlacedMsg>(message, [&](auto & it) {
             for (const auto & [item, other] : m_shown)
                 if (other.bag == it.bag && other.place == it.place)
                     EXPECT_EQ(item, it.item) << "something lies there already";
             Known(it.item) = {Known(it.item).quantity, it.bag, it.place};
         });
-        On<ItemTellWorn>(message, [&](auto & it) {
+        On<ItemEquippedMsg>(message, [&](auto & it) {
             Shown & thing = Known(it.item) = {Known(it.item).quantity};
-            if (it.inventory == GAME_INVENTORY) thing.worn = it.slot;
+            if (it.inventory == GAME_INVENTORY_ID) thing.worn = it.slot;
         });
-        On<BagTellSwapped>(message, [&](auto & it) {
+        On<BagSwappedMsg>(message, [&](auto & it) {
             for (auto & [item, thing] : m_shown)
                 if (thing.bag == it.slot || thing.bag == it.other) thing.bag = it.slot + it.other - thing.bag;
         });
-        On<InventoryTell>(message, [&](auto & it) {
+        On<InventoryMsg>(message, [&](auto & it) {
             if (it.isPlayer) m_gold = it.gold;
         });
-        On<InventoryTellGold>(message, [&](auto & it) { m_gold = it.gold; });
-        On<TradeTellDone>(message, [&](auto &) { ++deals; });
-        On<StorageTellGold>(message, [&](auto & it) { m_storedGold = it.gold; });
-        On<ServiceTellOffer>(message, [&](auto & it) {
+        On<InventoryGoldMsg>(message, [&](auto & it) { m_gold = it.gold; });
+        On<TradeDoneMsg>(message, [&](auto &) { ++deals; });
+        On<StorageGoldMsg>(message, [&](auto & it) { m_storedGold = it.gold; });
+        On<ServiceOfferMsg>(message, [&](auto & it) {
             if (it.items.count) offered.assign(it.items.items, it.items.items + it.items.count);
         });
         const auto offer = [&](auto & it) {
             offered.assign(it.items.items, it.items.items + it.items.count);
         };
-        On<ServiceTellItems>(message, offer);
-        On<ServiceTellGoods>(
+        On<ServiceItemsMsg>(message, offer);
+        On<ServiceGoodsMsg>(
             message, [&](auto & it) { traded.assign(it.items.items, it.items.items + it.items.count); });
-        On<ServiceTellQuote>(message, [&](auto & it) { quote = it.price; });
+        On<ServiceQuoteMsg>(message, [&](auto & it) { quote = it.price; });
     }
 
     PeerGame & m_game;
@@ -202,8 +202,8 @@ public:
     Total Count() {
         Total total;
         total[0] = owners[0]->Has().storage->gold;
-        const auto add = [&](const std::list<GameThing> & things) {
-            for (const GameThing & thing : things) {
+        const auto add = [&](const std::list<GameItem> & things) {
+            for (const GameItem & thing : things) {
                 total[thing.def] += thing.quantity;
                 if (thing.upgrade) ++total[thing.upgrade];
             }
@@ -236,7 +236,7 @@ void ExpectFair(const Total & before, const Total & after, i64 gold) {
         const auto count = [&](const Total & total) { return total.contains(def) ? total.at(def) : 0; };
         const i64 more = count(after) - count(before);
         if (more > 0) won.insert(more);
-        if (more < 0) lost -= more, worth -= more * GameThingValue(def);
+        if (more < 0) lost -= more, worth -= more * GameItemValue(def);
     }
     EXPECT_EQ(after.at(0) - before.at(0), gold ? std::min(gold, worth) : 0);
     EXPECT_TRUE(won.empty() || (won == std::set<i64>{4} && lost <= 2));  // pieces of one thing
@@ -254,15 +254,15 @@ TEST(Hoard, NothingIsLostOrDoubled) {
     for (u32 step = 0; step < STEPS; ++step) {
         const u32 who = random.Below(2);
         Owner & one = *servers.owners[who];
-        std::vector<const GameThing *> things;
+        std::vector<const GameItem *> things;
         for (const auto * list : {&one.Has().things, &one.Has().storage->things})
-            for (const GameThing & thing : *list) things.push_back(&thing);
-        const GameThing & thing = *things[random.Below(static_cast<u32>(things.size()))];
+            for (const GameItem & thing : *list) things.push_back(&thing);
+        const GameItem & thing = *things[random.Below(static_cast<u32>(things.size()))];
         const u32 item = thing.id, quantity = 1 + random.Below(std::min(thing.quantity, 9u));
-        const u32 slots[] = {BAG_BACKPACK,  BAG_BELT_POUCH, BAG_FIRST,      BAG_EQUIPMENT,
+        const u32 slots[] = {BAG_BACKPACK,  BAG_BELT_POUCH, BAG_1,          BAG_EQUIPMENT,
                              BAG_MATERIALS, BAG_STORAGE,    BAG_STORAGE + 1};
         const u32 bag = one.Has().bags[slots[random.Below(std::size(slots))]].id;
-        const u32 place = random.OneIn(2) ? ITEM_ANY_PLACE : random.Below(25);
+        const u32 place = random.OneIn(2) ? ITEM_ANY_SLOT : random.Below(25);
         const GameParty * const party = GameGetParty(one.player);
         const u32 hero = party && !party->heroes.empty() ? party->heroes[0].agent : 0;
         const Total before = servers.Count();
@@ -283,7 +283,7 @@ TEST(Hoard, NothingIsLostOrDoubled) {
             one.Send(CharHeroUnequip{.agent = hero, .slot = random.Below(3), .bag = bag, .place = place});
             break;
         case 7: one.Send(hero ? HeroAdd{} : HeroAdd{.hero = HERO}); break;
-        case 8: one.Send(ItemEquipBag{.item = item, .slot = ITEM_ANY_PLACE}); break;
+        case 8: one.Send(ItemEquipBag{.item = item, .slot = ITEM_ANY_SLOT}); break;
         case 9: one.Send(ItemMoveBagAsItem{.item = item, .bag = bag, .place = place}); break;
         case 10: one.Send(ItemMoveBag{.from = random.Below(5), .to = random.Below(5)}); break;
         case 11: {
@@ -293,7 +293,7 @@ TEST(Hoard, NothingIsLostOrDoubled) {
         }
         case 12: {
             one.Say(u"/merchant 0");
-            gold = i64{GameThingValue(thing)} * quantity;
+            gold = i64{GameItemValue(thing)} * quantity;
             ServiceTransact sale = {.service = SERVICE_SELL, .goldWanted = static_cast<u32>(gold)};
             sale.given = {1, {item}};
             sale.givenQuantities = {1, {static_cast<u8>(quantity)}};
@@ -301,7 +301,7 @@ TEST(Hoard, NothingIsLostOrDoubled) {
             break;
         }
         case 13: {
-            const auto isKit = [](const GameThing * each) { return each->def == GAME_ITEM_SALVAGE_KIT; };
+            const auto isKit = [](const GameItem * each) { return each->def == GAME_ITEM_SALVAGE_KIT; };
             const auto kit = std::ranges::find_if(things, isKit);
             if (kit == things.end() || !random.OneIn(8)) break;
             one.Send(SalvageStart{.tool = (*kit)->id, .item = item});
@@ -309,7 +309,7 @@ TEST(Hoard, NothingIsLostOrDoubled) {
             isKept = false;
             break;
         }
-        case 14: one.Send(TradeAskPlayer{.agent = servers.owners[1 - who]->player.agent}); break;
+        case 14: one.Send(TradeRequest{.agent = servers.owners[1 - who]->player.agent}); break;
         case 15: one.Send(TradeAddItem{.item = item, .quantity = quantity}); break;
         case 16:
             for (auto & owner : servers.owners) owner->Send(TradeSubmit{.gold = random.Below(50)});
@@ -351,21 +351,21 @@ TEST(Hoard, MercenariesBelongToTheAccount) {
     other.Send(HeroAdd{.hero = hero});
     const GameParty & party = *GameGetParty(other.player);
     ASSERT_EQ(party.heroes.size(), 1u);
-    const u32 hammer = GameGive(other.player, {.def = GAME_ITEM_HAMMER, .upgrade = GAME_ITEM_POMMEL})->id;
+    const u32 hammer = GameGiveItem(other.player, {.def = GAME_ITEM_HAMMER, .upgrade = GAME_ITEM_POMMEL})->id;
     other.Send(CharHeroEquip{.agent = party.heroes[0].agent, .item = hammer});
     EXPECT_EQ(other.Has().Find(hammer)->hero, hero);
-    const auto isHisCoat = [=](const GameThing & thing) {
+    const auto isHisCoat = [=](const GameItem & thing) {
         return thing.hero == hero && thing.worn == EQUIP_CHEST;
     };
     std::ranges::find_if(other.Has().things, isHisCoat)->upgrade = GAME_ITEM_RUNE_HEARTH;
     servers.owners[0]->Send(HeroSetMercenary{.hero = hero});
     servers.Travel(1);
-    const auto isIt = [](const GameThing & thing) {
+    const auto isIt = [](const GameItem & thing) {
         return thing.upgrade == GAME_ITEM_POMMEL && GameIsCarried(thing);
     };
     EXPECT_EQ(std::ranges::count_if(servers.owners[1]->Has().things, isIt), 1);
-    EXPECT_EQ(
-        std::ranges::count(servers.owners[1]->Has().things, u32{GAME_ITEM_RUNE_HEARTH}, &GameThing::def), 1);
+    EXPECT_EQ(std::ranges::count(servers.owners[1]->Has().things, u32{GAME_ITEM_RUNE_HEARTH}, &GameItem::def),
+              1);
     EXPECT_TRUE(GameGetParty(servers.owners[1]->player)->heroes.empty());
 }
 
@@ -375,7 +375,7 @@ TEST(Hoard, WhoSignsOnIsSeenAsHeWas) {
     const u32 hero = ConstCharMercenaryHero(2);
     Servers servers;
     Owner & one = *servers.owners[0];
-    ASSERT_TRUE(GameWear(one.player, GameGive(one.player, {.def = GAME_ITEM_ROBE})->id));
+    ASSERT_TRUE(GameEquip(one.player, GameGiveItem(one.player, {.def = GAME_ITEM_ROBE})->id));
     const auto signOn = [&] {
         one.pool = {};
         one.Send(HeroSetMercenary{.hero = hero, .voice = 1});
@@ -383,24 +383,24 @@ TEST(Hoard, WhoSignsOnIsSeenAsHeWas) {
     };
     const std::set<u32> dressed = signOn();
     EXPECT_TRUE(dressed.contains(ROBE));
-    EXPECT_FALSE(dressed.contains(GameThingLook(one.Has().Worn(EQUIP_CHEST)->def))) << "it lies below";
+    EXPECT_FALSE(dressed.contains(GameItemComposite(one.Has().Worn(EQUIP_CHEST)->def))) << "it lies below";
     one.Send(HeroSetMercenary{.hero = hero});
-    one.Send(DisplaySet{.flags = NEVER, .mask = DisplayBits(DISPLAY_COSTUME, DISPLAY_OUTSIDE)});
+    one.Send(DisplaySetFlags{.flags = NEVER, .mask = DisplayBits(DISPLAY_COSTUME, DISPLAY_OUTSIDE)});
     const std::set<u32> armed = signOn();
     EXPECT_FALSE(armed.contains(ROBE));
-    EXPECT_TRUE(armed.contains(GameThingLook(one.Has().Worn(EQUIP_CHEST)->def)));
+    EXPECT_TRUE(armed.contains(GameItemComposite(one.Has().Worn(EQUIP_CHEST)->def)));
     EXPECT_FALSE(one.Has().Worn(EQUIP_COSTUME, hero));
 }
 
 TEST(Hoard, WhatIsWornCanBeSold) {
     Servers servers;
     Owner & one = *servers.owners[0];
-    const auto isWorn = [](const GameThing & thing) {
-        return thing.worn < ITEM_EQUIP_SLOTS && !thing.hero && GameThingValue(thing.def);
+    const auto isWorn = [](const GameItem & thing) {
+        return thing.worn < ITEM_EQUIP_SLOTS && !thing.hero && GameItemValue(thing.def);
     };
     const auto worn = std::ranges::find_if(one.Has().things, isWorn);
     ASSERT_NE(worn, one.Has().things.end());
-    const u32 item = worn->id, price = GameThingValue(worn->def), gold = one.Has().gold;
+    const u32 item = worn->id, price = GameItemValue(worn->def), gold = one.Has().gold;
     one.Say(u"/merchant 0");
     ServiceTransact sale = {.service = SERVICE_SELL, .goldWanted = price};
     sale.given = {1, {item}};
@@ -416,7 +416,7 @@ TEST(Hoard, EachSkillFindsItsWeapon) {
     u32 sold = 0;
     for (const char16_t * merchant : {u"/merchant 0", u"/merchant 1", u"/merchant 2"}) {
         one.Say(merchant);
-        for (const u32 item : one.offered) sold |= ConstSkillWeaponOfItem(one.told.at(item).type);
+        for (const u32 item : one.offered) sold |= ConstSkillWeaponFromItemType(one.told.at(item).type);
     }
     for (u32 skill = 1; skill < SKILLS; ++skill)
         if (const ConstSkill & row = ConstSkillGet(skill); row.isUnlockable && row.weapons)
@@ -451,17 +451,17 @@ TEST(Hoard, EverybodyBeginsWithOnePieceOfEach) {
         Owner one(game, account,
                   {.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession)}, TOWN);
         std::set<u32> gear;
-        for (const GameThing & thing : one.Has().things)
-            if (!thing.hero && ItemCliTypeGetEquipSlot(GameThingType(thing.def)) < ITEM_EQUIP_SLOTS)
+        for (const GameItem & thing : one.Has().things)
+            if (!thing.hero && ItemCliTypeGetEquipSlot(GameItemType(thing.def)) < ITEM_EQUIP_SLOTS)
                 EXPECT_TRUE(gear.insert(thing.def).second) << profession << " has twice " << thing.def;
         for (const u32 slot : {EQUIP_CHEST, EQUIP_LEGS, EQUIP_HEAD, EQUIP_FEET, EQUIP_HANDS})
             EXPECT_TRUE(one.Has().Worn(slot)) << profession << " has nothing for " << slot;
     }
 }
 
-static GameThing & Carried(Owner & one, u32 def) {
+static GameItem & Carried(Owner & one, u32 def) {
     return *std::ranges::find_if(
-        one.Has().things, [=](const GameThing & thing) { return thing.def == def && thing.bag < ITEM_BAGS; });
+        one.Has().things, [=](const GameItem & thing) { return thing.def == def && thing.bag < ITEM_BAGS; });
 }
 
 TEST(Hoard, WhatAHeroHoldsIsInNoSetOfHisPlayer) {
@@ -480,9 +480,10 @@ TEST(Hoard, WhatAHeroHoldsIsInNoSetOfHisPlayer) {
 TEST(Hoard, MerchantsPayWhatAThingIsWorth) {
     Servers servers;
     Owner & one = *servers.owners[0];
-    const GameThing & hood = *GameGive(one.player, {.def = GAME_ITEM_HOOD, .upgrade = GAME_ITEM_RUNE_HEARTH});
-    const u32 item = hood.id, price = GameThingValue(hood), gold = one.Has().gold;
-    EXPECT_EQ(price, GameThingValue(GAME_ITEM_HOOD) + GameThingValue(GAME_ITEM_RUNE_HEARTH));
+    const GameItem & hood =
+        *GameGiveItem(one.player, {.def = GAME_ITEM_HOOD, .upgrade = GAME_ITEM_RUNE_HEARTH});
+    const u32 item = hood.id, price = GameItemValue(hood), gold = one.Has().gold;
+    EXPECT_EQ(price, GameItemValue(GAME_ITEM_HOOD) + GameItemValue(GAME_ITEM_RUNE_HEARTH));
     one.Say(u"/merchant 0");
     ServiceTransact sale = {.service = SERVICE_SELL, .goldWanted = price};
     sale.given = {1, {item}};
@@ -491,9 +492,9 @@ TEST(Hoard, MerchantsPayWhatAThingIsWorth) {
     EXPECT_EQ(one.Has().gold, gold + price);
 
     // A trader's own price is not for what he does not deal in.
-    const u32 sword = GameGive(one.player, {.def = GAME_ITEM_SWORD})->id;
+    const u32 sword = GameGiveItem(one.player, {.def = GAME_ITEM_SWORD})->id;
     one.Say(u"/merchant 3");
-    ServiceAskQuote quote = {.service = SERVICE_TRADE_BUY};
+    ServiceQuoteRequest quote = {.service = SERVICE_TRADE_BUY};
     quote.wanted = {1, {sword}};
     one.Send(quote);
     sale.service = SERVICE_TRADE_SELL;
@@ -524,11 +525,11 @@ TEST(Hoard, EachBookIsGivenOnce) {
         });
         return one.Has().things.back();
     };
-    const GameThing almanac = given(), leaf = given();
+    const GameItem almanac = given(), leaf = given();
     EXPECT_EQ(almanac.def, u32{GAME_ITEM_ALMANAC});
     EXPECT_EQ(leaf.def, u32{GAME_ITEM_LEAF_TIDE});
     one.Send(BookInsertPage{.item = almanac.id, .pageItem = leaf.id, .page = TIDE});
-    one.Send(ItemMoveTo{.item = almanac.id, .bag = one.Has().bags[BAG_STORAGE].id, .place = ITEM_ANY_PLACE});
+    one.Send(ItemMoveTo{.item = almanac.id, .bag = one.Has().bags[BAG_STORAGE].id, .place = ITEM_ANY_SLOT});
     EXPECT_EQ(given().def, u32{GAME_ITEM_ALBUM});
 }
 
@@ -537,10 +538,10 @@ TEST(Hoard, OneBagIsForWhatCanBeWorn) {
     Servers servers;
     Owner & one = *servers.owners[0];
     for (u32 i = 0; i < BAGS; ++i)
-        one.Send(
-            ItemEquipBag{.item = GameGive(one.player, {.def = GAME_ITEM_BAG})->id, .slot = ITEM_ANY_PLACE});
+        one.Send(ItemEquipBag{.item = GameGiveItem(one.player, {.def = GAME_ITEM_BAG})->id,
+                              .slot = ITEM_ANY_SLOT});
     const auto moves = [&](u32 item, u32 bag) {
-        one.Send(ItemMoveTo{.item = item, .bag = one.Has().bags[bag].id, .place = ITEM_ANY_PLACE});
+        one.Send(ItemMoveTo{.item = item, .bag = one.Has().bags[bag].id, .place = ITEM_ANY_SLOT});
         return one.Has().Find(item)->bag == bag;
     };
     const u32 bread = Carried(one, GAME_ITEM_BREAD).id;
@@ -548,12 +549,12 @@ TEST(Hoard, OneBagIsForWhatCanBeWorn) {
     EXPECT_EQ(one.refusals, 0u);
     EXPECT_FALSE(moves(bread, BAG_EQUIPMENT));
     EXPECT_EQ(one.refusals, 1u);
-    EXPECT_TRUE(moves(bread, BAG_SECOND));
-    one.Send(ItemMoveBag{.from = BAG_SECOND, .to = BAG_EQUIPMENT});
-    EXPECT_EQ(one.Has().Find(bread)->bag, u32{BAG_SECOND}) << "it would come there with its bag";
-    while (GameGive(one.player, {.def = GAME_ITEM_ALMANAC})) {
+    EXPECT_TRUE(moves(bread, BAG_2));
+    one.Send(ItemMoveBag{.from = BAG_2, .to = BAG_EQUIPMENT});
+    EXPECT_EQ(one.Has().Find(bread)->bag, u32{BAG_2}) << "it would come there with its bag";
+    while (GameGiveItem(one.player, {.def = GAME_ITEM_ALMANAC})) {
     }
-    const GameThing * const hood = GameGive(one.player, {.def = GAME_ITEM_HOOD});
+    const GameItem * const hood = GameGiveItem(one.player, {.def = GAME_ITEM_HOOD});
     ASSERT_TRUE(hood) << "all other bags are full";
     EXPECT_EQ(hood->bag, u32{BAG_EQUIPMENT});
     one.ExpectShown();
@@ -563,10 +564,10 @@ TEST(Hoard, WhoCannotPutAThingThereReadsIt) {
     Servers servers;
     Owner & one = *servers.owners[0];
     const u32 backpack = one.Has().bags[BAG_BACKPACK].id;
-    const GameThing & hammer = Carried(one, GAME_ITEM_HAMMER);
-    const u32 bag = GameGive(one.player, {.def = GAME_ITEM_BAG})->id, place = hammer.place,
+    const GameItem & hammer = Carried(one, GAME_ITEM_HAMMER);
+    const u32 bag = GameGiveItem(one.player, {.def = GAME_ITEM_BAG})->id, place = hammer.place,
               iron = one.Has().At(BAG_MATERIALS, 0)->id;
-    one.Send(ItemEquipBag{.item = bag, .slot = ITEM_ANY_PLACE});
+    one.Send(ItemEquipBag{.item = bag, .slot = ITEM_ANY_SLOT});
     one.Send(
         ItemSplit{.item = Carried(one, GAME_ITEM_BREAD).id, .quantity = 2, .bag = backpack, .place = place});
     EXPECT_EQ(one.refusals, 1u);
@@ -583,9 +584,9 @@ namespace {
 struct FullButOne : Servers {  // the first one's bags: only the one for what can be worn has room
     FullButOne() {
         while (one.Has().bags[BAG_EQUIPMENT].size == 0)
-            one.Send(ItemEquipBag{.item = GameGive(one.player, {.def = GAME_ITEM_BAG})->id,
-                                  .slot = ITEM_ANY_PLACE});
-        while (GameGive(one.player, {.def = GAME_ITEM_TOME})) {
+            one.Send(ItemEquipBag{.item = GameGiveItem(one.player, {.def = GAME_ITEM_BAG})->id,
+                                  .slot = ITEM_ANY_SLOT});
+        while (GameGiveItem(one.player, {.def = GAME_ITEM_TOME})) {
         }
     }
     Owner & one = *owners[0];
@@ -596,7 +597,7 @@ struct FullButOne : Servers {  // the first one's bags: only the one for what ca
 TEST(Hoard, TradesKnowTheBagForWhatCanBeWorn) {
     FullButOne servers;
     Owner &one = servers.one, &other = *servers.owners[1];
-    EXPECT_TRUE(GameTakeOff(one.player, EQUIP_CHEST));
+    EXPECT_TRUE(GameUnequip(one.player, EQUIP_CHEST));
     u32 item = 0;
     const auto accept = [&] {
         for (auto & owner : servers.owners) owner->Send(TradeAccept{});
@@ -604,8 +605,8 @@ TEST(Hoard, TradesKnowTheBagForWhatCanBeWorn) {
         return !other.Has().Find(item);
     };
     const auto gets = [&](u32 def) {
-        item = GameGive(other.player, {.def = def})->id;
-        one.Send(TradeAskPlayer{.agent = other.player.agent});
+        item = GameGiveItem(other.player, {.def = def})->id;
+        one.Send(TradeRequest{.agent = other.player.agent});
         other.Send(TradeAddItem{.item = item, .quantity = 1});
         for (auto & owner : servers.owners) owner->Send(TradeSubmit{});
         servers.game->Tick(1500);
@@ -613,7 +614,7 @@ TEST(Hoard, TradesKnowTheBagForWhatCanBeWorn) {
     };
     EXPECT_TRUE(gets(GAME_ITEM_SCYTHE));
     EXPECT_FALSE(gets(GAME_ITEM_TOME));
-    GameTake(one.player, Carried(one, GAME_ITEM_TOME).id, 1);
+    GameTakeItem(one.player, Carried(one, GAME_ITEM_TOME).id, 1);
     EXPECT_TRUE(accept()) << "he makes room, and all is still on offer";
     one.ExpectShown();
 }
@@ -621,10 +622,10 @@ TEST(Hoard, TradesKnowTheBagForWhatCanBeWorn) {
 TEST(Hoard, NothingIsTakenApartForNothing) {
     FullButOne servers;
     Owner & one = servers.one;
-    GameTake(one.player, Carried(one, GAME_ITEM_IRON).id, ITEM_STACK_MOST);
-    while (GameGive(one.player, {.def = GAME_ITEM_TOME})) {
+    GameTakeItem(one.player, Carried(one, GAME_ITEM_IRON).id, MAX_ITEM_STACK);
+    while (GameGiveItem(one.player, {.def = GAME_ITEM_TOME})) {
     }
-    const u32 plate = GameGive(one.player, {.def = GAME_ITEM_PLATE})->id;
+    const u32 plate = GameGiveItem(one.player, {.def = GAME_ITEM_PLATE})->id;
     ASSERT_EQ(one.Has().Find(plate)->bag, u32{BAG_EQUIPMENT}) << "where no iron can lie";
     one.Send(SalvageStart{.tool = Carried(one, GAME_ITEM_SALVAGE_KIT).id, .item = plate});
     one.Send(SalvageMaterials{});
@@ -637,10 +638,10 @@ TEST(Hoard, FullBagsKeepNobodyFromHisWeapons) {
     Servers servers;
     Owner & one = *servers.owners[0];
     const auto holds = [&](u32 slot) {
-        const GameThing * const thing = one.Has().Worn(slot);
-        return thing && GameIsHeld(one.player, *thing) ? thing->def : u32{GAME_ITEM_NONE};
+        const GameItem * const thing = one.Has().Worn(slot);
+        return thing && GameIsItemActive(one.player, *thing) ? thing->def : u32{GAME_ITEM_NONE};
     };
-    while (GameGive(one.player, {.def = GAME_ITEM_TOME})) {
+    while (GameGiveItem(one.player, {.def = GAME_ITEM_TOME})) {
     }
     ASSERT_EQ(holds(EQUIP_OFF_HAND), u32{GAME_ITEM_SHIELD});
     for (const u32 set : {BOW_SET, SWORD_SET, BOW_SET}) {
@@ -649,8 +650,8 @@ TEST(Hoard, FullBagsKeepNobodyFromHisWeapons) {
         EXPECT_EQ(holds(EQUIP_MAIN_HAND), u32{set == BOW_SET ? GAME_ITEM_BOW : GAME_ITEM_SWORD});
         EXPECT_EQ(holds(EQUIP_OFF_HAND), u32{set == BOW_SET ? GAME_ITEM_NONE : GAME_ITEM_SHIELD});
     }
-    one.Send(PvpCreate{
-        .inventory = GAME_INVENTORY, .slot = ITEM_EQUIP_SLOTS, .mode = PVP_ITEM_EQUIP, .item = SWORD});
+    one.Send(PvpCreateItem{
+        .inventory = GAME_INVENTORY_ID, .slot = ITEM_EQUIP_SLOTS, .mode = PVP_ITEM_EQUIP, .item = SWORD});
     EXPECT_TRUE(one.Has().Worn(EQUIP_MAIN_HAND)->isPvp);
     EXPECT_EQ(holds(EQUIP_OFF_HAND), u32{GAME_ITEM_SHIELD}) << "there is a hand for it again";
     EXPECT_EQ(one.refusals, 0u);
@@ -660,13 +661,13 @@ TEST(Hoard, FullBagsKeepNobodyFromHisWeapons) {
 TEST(Hoard, WhatIsMadeForMatchesStaysWithWhoHasMadeIt) {
     Servers servers;
     Owner & one = *servers.owners[0];
-    const u32 plate = GameGive(one.player, {.def = GAME_ITEM_PLATE, .isPvp = true})->id;
-    one.Send(ItemMoveTo{.item = plate, .bag = one.Has().bags[BAG_STORAGE].id, .place = ITEM_ANY_PLACE});
+    const u32 plate = GameGiveItem(one.player, {.def = GAME_ITEM_PLATE, .isPvp = true})->id;
+    one.Send(ItemMoveTo{.item = plate, .bag = one.Has().bags[BAG_STORAGE].id, .place = ITEM_ANY_SLOT});
     EXPECT_LT(one.Has().Find(plate)->bag, u32{BAG_STORAGE});
     one.Send(ItemSplit{.item = plate, .quantity = 1, .bag = one.Has().bags[BAG_STORAGE].id, .place = 0});
     one.Send(ItemDrop{.item = plate, .quantity = 1});
     EXPECT_TRUE(one.Has().Find(plate));
-    one.Send(TradeAskPlayer{.agent = servers.owners[1]->player.agent});
+    one.Send(TradeRequest{.agent = servers.owners[1]->player.agent});
     one.Send(TradeAddItem{.item = plate, .quantity = 1});
     for (auto & owner : servers.owners) owner->Send(TradeSubmit{});
     servers.game->Tick(1500);
@@ -678,8 +679,8 @@ TEST(Hoard, WhatIsMadeForMatchesStaysWithWhoHasMadeIt) {
 TEST(Hoard, WhatIsMadeForMatchesKeepsOutOfTheChest) {
     Servers servers;
     Owner & one = *servers.owners[0];
-    one.Send(CharEquip{.item = GameGive(one.player, {.def = GAME_ITEM_SWORD, .isPvp = true})->id});
-    const u32 stored = GamePutNew(one.player, {.def = GAME_ITEM_SWORD}, BAG_STORAGE, 5).id;
+    one.Send(CharEquip{.item = GameGiveItem(one.player, {.def = GAME_ITEM_SWORD, .isPvp = true})->id});
+    const u32 stored = GameAddItemAt(one.player, {.def = GAME_ITEM_SWORD}, BAG_STORAGE, 5).id;
     one.Send(CharEquip{.item = stored});  // they would change places
     EXPECT_EQ(one.Has().Find(stored)->bag, u32{BAG_STORAGE});
     EXPECT_EQ(one.refusals, 1u);
@@ -690,18 +691,18 @@ TEST(Hoard, WhatIsMadeForOneStaysHis) {
     constexpr u32 HERO = 1;
     Servers servers;
     Owner &one = *servers.owners[0], &other = *servers.owners[1];
-    u32 sword = GameGive(one.player, {.def = GAME_ITEM_SWORD})->id;
+    u32 sword = GameGiveItem(one.player, {.def = GAME_ITEM_SWORD})->id;
     one.Say(u"/merchant 1");
     ServiceTransact work = {.service = SERVICE_CUSTOMIZE, .goldGiven = 10};
     work.given = {1, {sword}};
     one.Send(work);
     const auto servesBetter = [&](Owner & who) {
-        return GameServesBetter(who.player, *who.Has().Find(sword));
+        return GameIsCustomizedFor(who.player, *who.Has().Find(sword));
     };
     EXPECT_TRUE(servesBetter(one));
     const u32 plate = Carried(one, GAME_ITEM_PLATE).id;
-    EXPECT_TRUE(one.told.at(sword).flags & ITEM_ATTACKS);
-    EXPECT_FALSE(one.told.at(plate).flags & ITEM_ATTACKS) << "it would protect him as before";
+    EXPECT_TRUE(one.told.at(sword).flags & ITEM_IS_WEAPON);
+    EXPECT_FALSE(one.told.at(plate).flags & ITEM_IS_WEAPON) << "it would protect him as before";
     const auto dropFor = [&](Owner & from, Owner & to) {
         from.Send(ItemDrop{.item = sword, .quantity = 1});
         GameAgent & find = std::prev(GameGetWorld(*from.player.instance).agents.end())->second;
@@ -722,7 +723,7 @@ TEST(Hoard, WhatIsMadeForOneStaysHis) {
         one.Send(CharHeroEquip{.agent = hero, .item = item});
         return GameFindAgent(*one.player.instance, hero)->weapon.damageFactor;
     };
-    EXPECT_EQ(harmWith(sword), harmWith(GameGive(one.player, {.def = GAME_ITEM_SWORD})->id));
+    EXPECT_EQ(harmWith(sword), harmWith(GameGiveItem(one.player, {.def = GAME_ITEM_SWORD})->id));
 }
 
 TEST(Hoard, ThingsLieBesideEachOther) {
@@ -747,7 +748,7 @@ TEST(Hoard, AThingIsWhatItIsMadeOf) {
     Owner & one = *servers.owners[0];
     const auto iron = [&] {
         u32 pieces = 0;
-        for (const GameThing & thing : one.Has().things)
+        for (const GameItem & thing : one.Has().things)
             pieces += thing.def == GAME_ITEM_IRON ? thing.quantity : 0;
         return pieces;
     };
@@ -757,12 +758,13 @@ TEST(Hoard, AThingIsWhatItIsMadeOf) {
     one.Send(SalvageMaterials{});
     EXPECT_GT(iron(), before);
 
-    const GameThing & jerkin = *GameGive(one.player, {.def = GAME_ITEM_JERKIN, .upgrade = GAME_ITEM_LINING});
+    const GameItem & jerkin =
+        *GameGiveItem(one.player, {.def = GAME_ITEM_JERKIN, .upgrade = GAME_ITEM_LINING});
     u32 armour = 0, lines = 0;
     for (const ItemModifier & modifier : one.told.at(jerkin.id).modifiers)
         if (modifier.kind == GAME_MODIFIER_ARMOUR) armour = modifier.value, ++lines;
     EXPECT_EQ(lines, 1u);
-    EXPECT_GT(armour, GameThingModifiers(GAME_ITEM_JERKIN)[0].value);
+    EXPECT_GT(armour, GameItemModifiers(GAME_ITEM_JERKIN)[0].value);
 }
 
 TEST(Hoard, WhatIsMadeForMatchesHasWhatIsUnlocked) {
@@ -770,7 +772,8 @@ TEST(Hoard, WhatIsMadeForMatchesHasWhatIsUnlocked) {
     Servers servers;
     Owner & one = *servers.owners[0];
     const auto made = [&] {
-        one.Send(PvpCreate{.inventory = GAME_INVENTORY, .mode = 1, .item = SPEAR, .unlocks = {1, {UPGRADE}}});
+        one.Send(PvpCreateItem{
+            .inventory = GAME_INVENTORY_ID, .mode = 1, .item = SPEAR, .unlocks = {1, {UPGRADE}}});
         return one.Has().Worn(EQUIP_MAIN_HAND)->unlocks[0];
     };
     EXPECT_EQ(made(), 0);
@@ -779,7 +782,8 @@ TEST(Hoard, WhatIsMadeForMatchesHasWhatIsUnlocked) {
 
     servers.game->Run([&] { GameUnlock(one.player, UNLOCK_ITEM, KEEN); });
     const auto harmWith = [&](u32 upgrade) {
-        one.Send(PvpCreate{.inventory = GAME_INVENTORY, .mode = 1, .item = SWORD, .unlocks = {1, {upgrade}}});
+        one.Send(PvpCreateItem{
+            .inventory = GAME_INVENTORY_ID, .mode = 1, .item = SWORD, .unlocks = {1, {upgrade}}});
         return GameFindPlayerAgent(one.player)->weapon.damageFactor;
     };
     const f32 usual = harmWith(BITING);
@@ -789,7 +793,7 @@ TEST(Hoard, WhatIsMadeForMatchesHasWhatIsUnlocked) {
 TEST(Hoard, NothingIsUsedUpForNothing) {
     Servers servers;
     Owner & one = *servers.owners[0];
-    GameThing & bread = Carried(one, GAME_ITEM_BREAD);
+    GameItem & bread = Carried(one, GAME_ITEM_BREAD);
     const u32 loaves = bread.quantity;
     one.Send(ItemUse{.item = bread.id});
     EXPECT_EQ(bread.quantity, loaves) << "he is not hurt";
@@ -798,7 +802,7 @@ TEST(Hoard, NothingIsUsedUpForNothing) {
     one.Send(ItemUse{.item = bread.id});
     EXPECT_EQ(bread.quantity, loaves - 1);
 
-    GameThing & dye = *GameGive(one.player, {.def = GAME_ITEM_DYE, .color = 9});
+    GameItem & dye = *GameGiveItem(one.player, {.def = GAME_ITEM_DYE, .color = 9});
     one.Send(ItemDye{.item = dye.id, .dyes = {1, {dye.id}}});
     EXPECT_EQ(dye.quantity, 1u);
     EXPECT_EQ(dye.color, 9u);
@@ -808,7 +812,7 @@ TEST(Hoard, AllThatMatchesKnowCanBeUnlocked) {
     constexpr u32 POINTS = 5000;
     Servers servers;
     Owner & one = *servers.owners[0];
-    GameEarn(one.player, CHAR_STAT_FACTION_C, POINTS);
+    GameEarnPoints(one.player, CHAR_STAT_FACTION_C, POINTS);
     one.Say(u"/service 1");
     for (u32 type = 0; type < ITEM_TYPES; ++type) {
         one.Send(DialogAnswer{.answer = SERVICE_ANSWER_LIST_ITEMS | type});
@@ -853,28 +857,28 @@ TEST(Hoard, WhatHeLetsGoIsGone) {
         const u32 pouch = one.Has().bags[BAG_BELT_POUCH].item, key = Carried(one, GAME_ITEM_KEY).id;
         one.Send(ItemMoveTo{.item = key, .bag = one.Has().bags[BAG_BELT_POUCH].id, .place = 0});
         EXPECT_FALSE(letsGo(pouch)) << "something lies in it";
-        one.Send(ItemMoveTo{.item = key, .bag = one.Has().bags[BAG_BACKPACK].id, .place = ITEM_ANY_PLACE});
+        one.Send(ItemMoveTo{.item = key, .bag = one.Has().bags[BAG_BACKPACK].id, .place = ITEM_ANY_SLOT});
         EXPECT_TRUE(letsGo(pouch));
         EXPECT_EQ(one.Has().bags[BAG_BELT_POUCH].size, 0u);
         EXPECT_FALSE(letsGo(one.Has().bags[BAG_BACKPACK].item));
-        one.Send(ItemMoveBag{.from = BAG_BACKPACK, .to = BAG_FIRST});  // also elsewhere, and empty
+        one.Send(ItemMoveBag{.from = BAG_BACKPACK, .to = BAG_1});  // also elsewhere, and empty
         std::vector<u32> carried;
-        for (const GameThing & thing : one.Has().things)
-            if (thing.bag == BAG_FIRST) carried.push_back(thing.id);
+        for (const GameItem & thing : one.Has().things)
+            if (thing.bag == BAG_1) carried.push_back(thing.id);
         const auto move = [&](u32 bag) {
             for (const u32 item : carried)
-                one.Send(ItemMoveTo{.item = item, .bag = one.Has().bags[bag].id, .place = ITEM_ANY_PLACE});
+                one.Send(ItemMoveTo{.item = item, .bag = one.Has().bags[bag].id, .place = ITEM_ANY_SLOT});
         };
         move(BAG_STORAGE + 1);
-        EXPECT_FALSE(letsGo(one.Has().bags[BAG_FIRST].item));
-        move(BAG_FIRST);
-        const GameThing hood = Carried(one, GAME_ITEM_HOOD);
+        EXPECT_FALSE(letsGo(one.Has().bags[BAG_1].item));
+        move(BAG_1);
+        const GameItem hood = Carried(one, GAME_ITEM_HOOD);
         one.Send(CharEquip{.item = hood.id});
         EXPECT_TRUE(letsGo(hood.id));
 
         one.Send(HeroAdd{.hero = HERO});
         const auto isHis = [](u32 slot) {
-            return [=](const GameThing & thing) { return thing.hero == HERO && thing.worn == slot; };
+            return [=](const GameItem & thing) { return thing.hero == HERO && thing.worn == slot; };
         };
         const auto find = [&](u32 slot) { return std::ranges::find_if(one.Has().things, isHis(slot))->id; };
         EXPECT_FALSE(letsGo(find(EQUIP_CHEST)));
@@ -882,22 +886,22 @@ TEST(Hoard, WhatHeLetsGoIsGone) {
     }
 }
 
-// Servers of today and those of former days.
+// Servers of today and those of previous days.
 TEST(Hoard, EachDyeHasAColour) {
     Servers servers;
     Owner & one = *servers.owners[0];
     GameInstance & here = *one.player.instance;
     servers.game->Run([&] {
         const Coord2f at = GameGetPosition(here, *GameFindPlayerAgent(one.player));
-        GameAgent & find = *GameFindAgent(here, GameLayFind(here, GAME_ITEM_DYE, at, one.player.agent, 0));
+        GameAgent & find = *GameFindAgent(here, GameDropItem(here, GAME_ITEM_DYE, at, one.player.agent, 0));
         const auto pickUp = find.onPickUp;
         pickUp(one.player, find);
     });
-    for (const GameThing & thing : one.Has().things)
+    for (const GameItem & thing : one.Has().things)
         if (thing.def == GAME_ITEM_DYE) EXPECT_GT(thing.color, 1u);
-    EXPECT_GT(GameRestore(GameStore({.def = GAME_ITEM_DYE})).color, 1u);
-    EXPECT_EQ(GameRestore(GameStore({.def = GAME_ITEM_ALBUM, .color = 0x5B})).color, 0x7Bu);
-    EXPECT_EQ(GameRestore(GameStore({.def = GAME_ITEM_SWORD})).color, 0u);
+    EXPECT_GT(GameFromSavedItem(GameToSavedItem({.def = GAME_ITEM_DYE})).color, 1u);
+    EXPECT_EQ(GameFromSavedItem(GameToSavedItem({.def = GAME_ITEM_ALBUM, .color = 0x5B})).color, 0x7Bu);
+    EXPECT_EQ(GameFromSavedItem(GameToSavedItem({.def = GAME_ITEM_SWORD})).color, 0u);
 }
 
 // What he gives for it leaves its place to what he gets.
@@ -905,12 +909,12 @@ TEST(Hoard, DealsMakeTheirOwnRoom) {
     constexpr u32 KEYS = 6, IRON = 10, PLANKS = 2;
     Servers servers;
     Owner & one = *servers.owners[0];
-    for (GameThing & thing : one.Has().things)  // these are used up by it
+    for (GameItem & thing : one.Has().things)  // these are used up by it
         if (thing.def == GAME_ITEM_KEY || thing.def == GAME_ITEM_IRON || thing.def == GAME_ITEM_PLANK)
             thing.quantity = thing.def == GAME_ITEM_KEY ? KEYS : thing.def == GAME_ITEM_IRON ? IRON : PLANKS;
-    while (GameGive(one.player, {.def = GAME_ITEM_HOOD})) {
+    while (GameGiveItem(one.player, {.def = GAME_ITEM_HOOD})) {
     }
-    const auto count = [&](u32 def) { return std::ranges::count(one.Has().things, def, &GameThing::def); };
+    const auto count = [&](u32 def) { return std::ranges::count(one.Has().things, def, &GameItem::def); };
     const auto staves = count(GAME_ITEM_STAFF), swords = count(GAME_ITEM_SWORD);
 
     one.Say(u"/merchant 2");
@@ -942,25 +946,25 @@ TEST(Hoard, DealsMakeTheirOwnRoom) {
 // Four materials, gold and a skill point; and nobody gets it, or what it is made of, at another service's price.
 TEST(Hoard, TheBestStaffTakesWhatItSays) {
     constexpr u32 GOLD = 3000, PRICE = 500;
-    constexpr GameThing TAKES[] = {{.def = GAME_ITEM_CLOTH, .quantity = 10},
-                                   {.def = GAME_ITEM_GLASS, .quantity = 4},
-                                   {.def = GAME_ITEM_CANDLE, .quantity = 2},
-                                   {.def = GAME_ITEM_AMBER, .quantity = 1}};
+    constexpr GameItem TAKES[] = {{.def = GAME_ITEM_CLOTH, .quantity = 10},
+                                  {.def = GAME_ITEM_GLASS, .quantity = 4},
+                                  {.def = GAME_ITEM_CANDLE, .quantity = 2},
+                                  {.def = GAME_ITEM_AMBER, .quantity = 1}};
     Servers servers;
     Owner & one = *servers.owners[0];
     GameSetGold(one.player, GOLD);
     one.Say(u"/merchant 1");
     const u32 staff = one.offered.back(), points = GamePointsLeft(one.player, CHAR_STAT_SKILL_POINTS);
     ServiceTransact deal = {.service = SERVICE_CRAFT, .goldGiven = PRICE};
-    for (const GameThing & thing : TAKES) {
-        const u32 item = GameGive(one.player, {.def = thing.def, .quantity = 2 * thing.quantity})->id;
+    for (const GameItem & thing : TAKES) {
+        const u32 item = GameGiveItem(one.player, {.def = thing.def, .quantity = 2 * thing.quantity})->id;
         deal.given.items[deal.given.count++] = item;
     }
     deal.wantedQuantities = {1, {1}};
     const Total before = servers.Count();
     deal.wanted = {1, {one.traded.at(0)}};
     one.Send(deal);
-    ServiceAskQuote quote = {.service = SERVICE_TRADE_BUY};
+    ServiceQuoteRequest quote = {.service = SERVICE_TRADE_BUY};
     quote.wanted = {1, {staff}};
     one.Send(quote);
     ServiceTransact purchase = {.service = SERVICE_TRADE_BUY, .goldGiven = one.quote};
@@ -975,11 +979,11 @@ TEST(Hoard, TheBestStaffTakesWhatItSays) {
     one.Send(deal);
     Total after = before;
     after[0] -= PRICE;
-    for (const GameThing & thing : TAKES) after[thing.def] -= thing.quantity;
+    for (const GameItem & thing : TAKES) after[thing.def] -= thing.quantity;
     ++after[GAME_ITEM_NINE_LANTERNS];
     EXPECT_EQ(servers.Count(), after);
     EXPECT_EQ(GamePointsLeft(one.player, CHAR_STAT_SKILL_POINTS), points - 1);
-    GameSpend(one.player, CHAR_STAT_SKILL_POINTS, points - 1);
+    GameSpendPoints(one.player, CHAR_STAT_SKILL_POINTS, points - 1);
     one.Send(deal);
     EXPECT_EQ(servers.Count(), after) << "he has no skill point left";
 }
@@ -993,7 +997,7 @@ TEST(Hoard, AFullPurseCanBeEmptied) {
     const u32 stored = one.Has().storage->gold, others = other.Has().gold;
     one.Send(StorageChangeGold{.gold = GOLD - SOME, .storageGold = stored + SOME});
     EXPECT_EQ(one.Has().gold, GOLD - SOME);
-    one.Send(TradeAskPlayer{.agent = other.player.agent});
+    one.Send(TradeRequest{.agent = other.player.agent});
     one.Send(TradeSubmit{.gold = SOME});
     other.Send(TradeSubmit{});
     servers.game->Tick(1500);
@@ -1008,13 +1012,14 @@ TEST(Hoard, WhatWasBoughtFindsTheFirstFreeChest) {
                   CHESTS = 2;  // without a chapter there are fewer
     Servers servers;
     const auto fill = [&](u32 chests) {
-        GameBelongings & has = servers.owners[0]->Has();
+        GameInventory & has = servers.owners[0]->Has();
         for (u32 chest = BAG_STORAGE; chest < BAG_STORAGE + chests; ++chest)
-            while (has.FreePlace(chest) != ITEM_ANY_PLACE)
-                GamePutNew(servers.owners[0]->player, {.def = GAME_ITEM_HOOD}, chest, has.FreePlace(chest));
+            while (has.FindFreeSlot(chest) != ITEM_ANY_SLOT)
+                GameAddItemAt(servers.owners[0]->player, {.def = GAME_ITEM_HOOD}, chest,
+                              has.FindFreeSlot(chest));
     };
     const auto clothes = [&](u32 chest) {
-        return std::ranges::count_if(servers.owners[0]->Has().storage->things, [=](const GameThing & thing) {
+        return std::ranges::count_if(servers.owners[0]->Has().storage->things, [=](const GameItem & thing) {
             return thing.def >= GAME_ITEM_SHOP_CLOTHES && thing.bag == BAG_STORAGE + chest;
         });
     };
@@ -1023,7 +1028,7 @@ TEST(Hoard, WhatWasBoughtFindsTheFirstFreeChest) {
     fill(CHESTS);
     servers.Travel(0);
     for (u32 chest = 0; chest <= CHESTS; ++chest) EXPECT_EQ(clothes(chest), 0) << "he can open no other one";
-    std::erase_if(servers.owners[0]->Has().storage->things, [](const GameThing & thing) {
+    std::erase_if(servers.owners[0]->Has().storage->things, [](const GameItem & thing) {
         return thing.bag == BAG_STORAGE + 1 && thing.place < PLACES / 2;
     });
     servers.Travel(0);
@@ -1035,36 +1040,36 @@ TEST(Hoard, AChestHoldsWhatItsOwnerHasBoughtRoomFor) {
     Servers servers;
     Owner & one = *servers.owners[0];
     servers.account.access = 1, servers.account.access2 = 0;
-    const u32 hood = GameGive(one.player, {.def = GAME_ITEM_HOOD})->id;
+    const u32 hood = GameGiveItem(one.player, {.def = GAME_ITEM_HOOD})->id;
     const auto move = [&](u32 item, u32 bag) {
-        one.Send(ItemMoveTo{.item = item, .bag = one.Has().bags[bag].id, .place = ITEM_ANY_PLACE});
+        one.Send(ItemMoveTo{.item = item, .bag = one.Has().bags[bag].id, .place = ITEM_ANY_SLOT});
         return one.Has().Find(item)->bag;
     };
     EXPECT_EQ(move(hood, BAG_STORAGE + CHESTS), u32{BAG_BACKPACK});
     EXPECT_EQ(move(hood, BAG_STORAGE + CHESTS - 1), BAG_STORAGE + CHESTS - 1);
-    const u32 kept = GamePutNew(one.player, {.def = GAME_ITEM_HAT}, FORMER, 0).id;
+    const u32 kept = GameAddItemAt(one.player, {.def = GAME_ITEM_HAT}, FORMER, 0).id;
     EXPECT_EQ(move(kept, BAG_BACKPACK), u32{BAG_BACKPACK}) << "what lies there already is his";
-    servers.account.access2 = STORE_GOODS;
+    servers.account.access2 = STORE_TRAVELLER_GOODS;
     EXPECT_EQ(move(hood, BAG_STORAGE + 3), BAG_STORAGE + 3) << "as his client counts them";
 }
 
 TEST(Hoard, AStackHasAnEnd) {
-    constexpr u32 MORE = ITEM_STACK_MOST + 1;
+    constexpr u32 MORE = MAX_ITEM_STACK + 1;
     Servers servers;
     Owner & one = *servers.owners[0];
     GameSetGold(one.player, 100000);
     one.Say(u"/merchant 0");
-    const u32 price = CharServiceGetPrice(1, GameThingValue(GAME_ITEM_BREAD));
-    for (const u32 quantity : {MORE, ITEM_STACK_MOST}) {
+    const u32 price = CharServiceGetPrice(1, GameItemValue(GAME_ITEM_BREAD));
+    for (const u32 quantity : {MORE, MAX_ITEM_STACK}) {
         ServiceTransact purchase = {.service = SERVICE_BUY, .goldGiven = price * quantity};
         purchase.wanted = {1, {one.offered.at(0)}};
         purchase.wantedQuantities = {1, {static_cast<u8>(quantity)}};
         const auto before = servers.Count();
         one.Send(purchase);
-        EXPECT_EQ(servers.Count() != before, quantity == ITEM_STACK_MOST) << quantity;
+        EXPECT_EQ(servers.Count() != before, quantity == MAX_ITEM_STACK) << quantity;
     }
-    // A former one may be larger.
-    GameThing & large = GamePutNew(one.player, {.def = GAME_ITEM_BREAD, .quantity = MORE}, BAG_STORAGE, 5);
+    // A previous one may be larger.
+    GameItem & large = GameAddItemAt(one.player, {.def = GAME_ITEM_BREAD, .quantity = MORE}, BAG_STORAGE, 5);
     const u32 loaf = Carried(one, GAME_ITEM_BREAD).id;
     const auto before = servers.Count();
     one.Send(ItemMoveTo{.item = loaf, .bag = one.Has().bags[BAG_STORAGE].id, .place = 5});
@@ -1079,7 +1084,7 @@ TEST(Hoard, ClothesFromTheShopAreForEachCharacter) {
     Owner & one = *servers.owners[0];
     const auto stored = [&] {
         std::vector<u32> items;
-        for (const GameThing & thing : one.Has().storage->things)
+        for (const GameItem & thing : one.Has().storage->things)
             if (thing.def >= GAME_ITEM_SHOP_CLOTHES) items.push_back(thing.id);
         return items;
     };
@@ -1090,7 +1095,7 @@ TEST(Hoard, ClothesFromTheShopAreForEachCharacter) {
     EXPECT_EQ(clothes.size(), PIECES);
     for (usize i = 0; i < clothes.size(); ++i) {
         const u32 item = clothes[i], bag = one.Has().bags[i % 2].id;  // there is room in both
-        one.Send(ItemMoveTo{.item = item, .bag = bag, .place = ITEM_ANY_PLACE});
+        one.Send(ItemMoveTo{.item = item, .bag = bag, .place = ITEM_ANY_SLOT});
         one.Send(ItemDrop{.item = item, .quantity = 1});
         EXPECT_TRUE(one.Has().Find(item)) << "it can be given to nobody";
     }
@@ -1102,8 +1107,8 @@ TEST(Hoard, ClothesFromTheShopAreForEachCharacter) {
 TEST(Hoard, TitlesCanBeReached) {
     constexpr u32 WHOLE = 1000;
     Servers servers;
-    for (const MapGroundOf & land : MAP_GROUNDS)
-        if (land.map != WILDS && !std::ranges::count(MAPS_NOT_OFFERED, land.map))
+    for (const MapToFile & land : MAP_TO_FILE)
+        if (land.map != WILDS && !std::ranges::count(MAPS_WITHOUT_TRAVEL, land.map))
             servers.owners[0]->character.saveData["seen maps"] += "," + std::to_string(land.map) + ",";
     servers.Travel(0);
     EXPECT_EQ(GameGetSavedNumber(servers.owners[0]->character.saveData, "title0"), WHOLE);

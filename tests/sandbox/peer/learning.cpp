@@ -26,17 +26,17 @@ static GameCharacter Make(Profession profession) {
     return {.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, profession)};
 }
 
-static bool Knows(const std::vector<LearnTellSkills> & told, u32 skill) {
-    return std::ranges::any_of(told, [=](const LearnTellSkills & part) {
+static bool Knows(const std::vector<LearnedSkillsMsg> & told, u32 skill) {
+    return std::ranges::any_of(told, [=](const LearnedSkillsMsg & part) {
         return std::count(part.skills.items, part.skills.items + part.skills.count, skill) != 0;
     });
 }
 
 TEST(PeerLearning, SkillsComeAndGoWithTheirProfession) {
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_STORMCALLER));
+    TestPlayer visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_STORMCALLER));
     const auto choose = [&](Profession profession) {
-        return Hear<LearnTellSkills>(game, visitor, [&] {
+        return Hear<LearnedSkillsMsg>(game, visitor, [&] {
             visitor.Send(LearnSetSecondary{.agent = visitor.player.agent, .profession = profession});
         });
     };
@@ -51,29 +51,29 @@ TEST(PeerLearning, WhoIsMadeForMatchesKnowsWhatIsUnlocked) {
         PeerGame game;
         GameCharacter kept = Make(PROFESSION_LAMPBEARER);
         if (isForMatches) kept.saveData["matches"] = "1";
-        Visitor visitor(game, u"Maren Tal", TOWN, kept);
-        const auto first = Hear<LearnTellSkills>(game, visitor, [&] { GameTellSkills(visitor.player); });
+        TestPlayer visitor(game, u"Maren Tal", TOWN, kept);
+        const auto first = Hear<LearnedSkillsMsg>(game, visitor, [&] { GameSendSkills(visitor.player); });
         for (u32 skill = 1; skill < SKILLS; ++skill)
             if (const ConstSkill & row = ConstSkillGet(skill);
                 isForMatches && row.isUnlockable && row.profession == PROFESSION_LAMPBEARER)
                 EXPECT_EQ(Knows(first, skill), GameHasUnlocked(visitor.player, UNLOCK_SKILL, skill)) << skill;
         const auto then =
-            Hear<LearnTellSkills>(game, visitor, [&] { GameUnlock(visitor.player, UNLOCK_SKILL, HEALS); });
+            Hear<LearnedSkillsMsg>(game, visitor, [&] { GameUnlock(visitor.player, UNLOCK_SKILL, HEALS); });
         EXPECT_EQ(Knows(then, HEALS), isForMatches);
     }
 }
 
 TEST(PeerLearning, WhoBuysASkillHearsWhereItIs) {
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_LAMPBEARER));
+    TestPlayer visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_LAMPBEARER));
     GameSetGold(visitor.player, 10000);
     visitor.Say(u"/service 0");
     u32 skill = 0;
     game.Run([&] {
-        GameEarn(visitor.player, CHAR_STAT_SKILL_POINTS, 1);
-        skill = GameSkillsToLearn(visitor.player).front();
+        GameEarnPoints(visitor.player, CHAR_STAT_SKILL_POINTS, 1);
+        skill = GameGetLearnableSkills(visitor.player).front();
     });
-    const auto told = Hear<ChatTellNotice>(
+    const auto told = Hear<ChatNoticeMsg>(
         game, visitor, [&] { visitor.Send(DialogAnswer{.answer = SERVICE_ANSWER_LEARN | skill}); });
     ASSERT_EQ(told.size(), 1u);
     const std::u16string text = told[0].text;
@@ -82,16 +82,16 @@ TEST(PeerLearning, WhoBuysASkillHearsWhereItIs) {
 
 TEST(PeerLearning, ATrainerWithNothingToTeachSaysSo) {
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_MIRRORWRIGHT));
+    TestPlayer visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_MIRRORWRIGHT));
     const auto talk = [&] { visitor.Say(u"/service 0"); };
-    EXPECT_EQ(Hear<ServiceTellOffer>(game, visitor, talk).size(), 1u);
+    EXPECT_EQ(Hear<ServiceOfferMsg>(game, visitor, talk).size(), 1u);
     game.Run([&] {
-        for (const u32 skill : GameSkillsToLearn(visitor.player)) GameLearnSkill(visitor.player, skill);
+        for (const u32 skill : GameGetLearnableSkills(visitor.player)) GameLearnSkill(visitor.player, skill);
     });
-    EXPECT_TRUE(Hear<ServiceTellOffer>(game, visitor, talk).empty());
-    EXPECT_EQ(Hear<DialogTell>(game, visitor, talk).size(), 1u);
+    EXPECT_TRUE(Hear<ServiceOfferMsg>(game, visitor, talk).empty());
+    EXPECT_EQ(Hear<DialogMsg>(game, visitor, talk).size(), 1u);
     visitor.Send(LearnSetSecondary{.agent = visitor.player.agent, .profession = PROFESSION_LAMPBEARER});
-    EXPECT_EQ(Hear<ServiceTellOffer>(game, visitor, talk).size(), 1u) << "those of both professions";
+    EXPECT_EQ(Hear<ServiceOfferMsg>(game, visitor, talk).size(), 1u) << "those of both professions";
 }
 
 // Templates and friends' codes name any skills.
@@ -99,12 +99,12 @@ TEST(PeerLearning, ABarHoldsWhatHeHasLearned) {
     constexpr u32 OTHER_ELITE = 38, HERO = 3;  // a Lampbearer
     constexpr u32 HER_ELITE = 11, ARCHER = 2, GREAT_DRAUGHT = 61;
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_LAMPBEARER));
+    TestPlayer visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_LAMPBEARER));
     GamePlayer & player = visitor.player;
     u32 known = 0, unknown = 0;
     game.Run([&] {
-        known = GameSkillsOf(player).front();
-        for (const u32 skill : GameSkillsToLearn(player))
+        known = GameGetLearnedSkills(player).front();
+        for (const u32 skill : GameGetLearnableSkills(player))
             if (!(ConstSkillGet(skill).flags & SKILL_ELITE) && ConstSkillIsForHeroes(skill)) unknown = skill;
     });
     ASSERT_TRUE(unknown);
@@ -112,7 +112,7 @@ TEST(PeerLearning, ABarHoldsWhatHeHasLearned) {
     const auto load = [&](u32 agent, const Skills & skills) {
         SkillLoadBar ask = {.agent = agent, .skills = {SKILL_SLOTS, {}}};
         std::ranges::copy(skills, ask.skills.items);
-        const auto told = Hear<SkillTellBar>(game, visitor, [&] { visitor.Send(ask); });
+        const auto told = Hear<SkillBarMsg>(game, visitor, [&] { visitor.Send(ask); });
         return told.size() != 1 ? Skills{}
                                 : Skills(told[0].skills.items, told[0].skills.items + skills.size());
     };
@@ -120,11 +120,11 @@ TEST(PeerLearning, ABarHoldsWhatHeHasLearned) {
     const auto complains = [&](const Skills & skills) {
         SkillLoadBar ask = {.agent = player.agent, .skills = {SKILL_SLOTS, {}}};
         std::ranges::copy(skills, ask.skills.items);
-        return !Hear<ChatTellNotice>(game, visitor, [&] { visitor.Send(ask); }).empty();
+        return !Hear<ChatNoticeMsg>(game, visitor, [&] { visitor.Send(ask); }).empty();
     };
     EXPECT_FALSE(complains({known}));
     EXPECT_TRUE(complains({unknown, known})) << "half of it is missing";
-    const auto told = Hear<SkillTellBar>(game, visitor, [&] {
+    const auto told = Hear<SkillBarMsg>(game, visitor, [&] {
         visitor.Send(SkillSetSlot{.agent = player.agent, .slot = 0, .skill = unknown});
     });
     EXPECT_EQ(told.at(0).skills.items[0], 0u);
@@ -154,7 +154,7 @@ TEST(PeerLearning, AFirstBarIsOfHisLands) {
     for (u32 profession = 1; profession < CHAR_PROFESSIONS; ++profession)
         for (u32 chapter = 1; chapter < ADDITION; ++chapter) {
             const u32 own = ConstCharGetProfessionChapter(profession);
-            const auto bar = GameSkillBarOf(profession);
+            const auto bar = GameMakeStartingSkillBar(profession);
             if (own && own != chapter) continue;
             EXPECT_FALSE(ConstSkillGet(bar->slots[0].skill).combo) << profession << " begins with a refusal";
             for (const GameSkillBar::Slot & slot : bar->slots)
@@ -166,17 +166,17 @@ TEST(PeerLearning, AFirstBarIsOfHisLands) {
 // Whatever a hero comes with, he can take up again when it was taken off.
 TEST(PeerLearning, HeroesComeWithWhatTheyMayHave) {
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_LAMPBEARER));
+    TestPlayer visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_LAMPBEARER));
     for (u32 hero = 1; hero < HEROES; ++hero) {
         if (!ConstHeroGet(hero).cost) continue;
         game.Run([&] {
-            if (!GameHasHero(visitor.player, hero)) GameMeetHero(visitor.player, hero);
+            if (!GameHasHero(visitor.player, hero)) GameGainHero(visitor.player, hero);
         });
-        const GameSkillBar & bar = GameHeroBar(visitor.player, hero);
+        const GameSkillBar & bar = GameGetHeroSkillBar(visitor.player, hero);
         for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
             const u32 skill = bar.slots[slot].skill;
             const ConstSkill & row = ConstSkillGet(skill);
-            EXPECT_TRUE(row.title >= CONST_TITLES && !(row.flags & SKILL_THREE_AT_MOST))
+            EXPECT_TRUE(row.title >= CONST_TITLES && !(row.flags & SKILL_MAX_THREE_PER_BAR))
                 << hero << ' ' << skill;
         }
     }
@@ -187,8 +187,8 @@ TEST(PeerLearning, TheFallenTeachWhenTheFightIsOver) {
     constexpr u32 WILDS = 6, BLOWS = 8, BETWEEN_MS = 3000, CALM_MS = 8000, STEP_MS = 200, LIES_MS = 4000;
     for (const bool isBehind : {false, true}) {
         PeerGame game;
-        game.areBeastsCalm = true;
-        Visitor visitor(game, u"Maren Tal", WILDS, Make(PROFESSION_STORMCALLER));
+        game.areMonstersPassive = true;
+        TestPlayer visitor(game, u"Maren Tal", WILDS, Make(PROFESSION_STORMCALLER));
         GameInstance & here = *visitor.player.instance;
         u32 teacher = 0;
         for (const auto & [id, agent] : GameGetWorld(here).agents)
@@ -197,23 +197,23 @@ TEST(PeerLearning, TheFallenTeachWhenTheFightIsOver) {
         const Coord2f lair = GameFindAgent(here, teacher)->spawnPoint;
         GameTeleport(here, visitor.Own(), {lair.x - 100, lair.y});
         const u32 bitten =
-            isBehind ? GameAddFollower(visitor.player, GamePerson(CLASS_GUARD, u"Alden Frew", {})).id
+            isBehind ? GameAddFollower(visitor.player, GameMakeNpc(CLASS_GUARD, u"Alden Frew", {})).id
                      : visitor.player.agent;
         const auto bite = [&] { GameDamageOrHeal(here, *GameFindAgent(here, bitten), 0.01f, 0); };
-        const auto told = Hear<ChatTellNotice>(game, visitor, [&] {
+        const auto told = Hear<ChatNoticeMsg>(game, visitor, [&] {
             bite();
             GameKill(here, *GameFindAgent(here, teacher));
         });
-        EXPECT_TRUE(std::ranges::any_of(told, [](const ChatTellNotice & notice) {
+        EXPECT_TRUE(std::ranges::any_of(told, [](const ChatNoticeMsg & notice) {
             return std::u16string_view(notice.text).find(u"something to teach you") !=
                    std::u16string_view::npos;
         })) << "else he goes home at once";
-        EXPECT_TRUE(Hear<LearnTellCapture>(game, visitor, [&] {
+        EXPECT_TRUE(Hear<LearnCaptureOfferMsg>(game, visitor, [&] {
                         for (u32 i = 0; i < BLOWS; ++i) Pass(game, BETWEEN_MS), bite();
                     }).empty());
-        std::vector<LearnTellCapture> offers;
+        std::vector<LearnCaptureOfferMsg> offers;
         for (u32 ms = 0; ms < CALM_MS && offers.empty(); ms += STEP_MS)
-            offers = Hear<LearnTellCapture>(game, visitor, [&] { Pass(game, STEP_MS); });
+            offers = Hear<LearnCaptureOfferMsg>(game, visitor, [&] { Pass(game, STEP_MS); });
         ASSERT_EQ(offers.size(), 1u);
         EXPECT_EQ(offers[0].bosses.items[0], teacher);
         EXPECT_TRUE(GameFindAgent(here, teacher)) << "the window names him";
@@ -222,18 +222,18 @@ TEST(PeerLearning, TheFallenTeachWhenTheFightIsOver) {
     }
 }
 
-// Who looks at another profession, and takes the former one again, has what he had.
+// Who looks at another profession, and takes the previous one again, has what he had.
 TEST(PeerLearning, ASecondProfessionKeepsItsPoints) {
     constexpr u32 HERO = 2, POINTS = 3;
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_STORMCALLER));
+    TestPlayer visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_STORMCALLER));
     visitor.Send(HeroAdd{.hero = HERO});
     u32 mending = 0;  // a Lampbearer's, also for others
     while (ConstAttribGet(mending).profession != PROFESSION_LAMPBEARER || ConstAttribGet(mending).isPrimary)
         ++mending;
     for (const u32 agent : {visitor.player.agent, GameGetParty(visitor.player)->heroes.at(0).agent}) {
         const auto choose = [&](Profession profession) {
-            const auto told = Hear<AttribTellAll>(game, visitor, [&] {
+            const auto told = Hear<AllAttribsMsg>(game, visitor, [&] {
                 visitor.Send(LearnSetSecondary{.agent = agent, .profession = profession});
             });
             for (const auto & entry : told.back().entries)
@@ -248,7 +248,7 @@ TEST(PeerLearning, ASecondProfessionKeepsItsPoints) {
     }
 }
 
-static std::map<u32, u32> SpentOn(const std::vector<AttribTellAll> & told) {  // by the last one
+static std::map<u32, u32> SpentOn(const std::vector<AllAttribsMsg> & told) {  // by the last one
     std::map<u32, u32> bases;
     if (!told.empty())
         for (const auto & entry : told.back().entries) bases[entry.attribute] = entry.base;
@@ -259,12 +259,12 @@ static std::map<u32, u32> SpentOn(const std::vector<AttribTellAll> & told) {  //
 TEST(PeerLearning, AHerosPointsGoWhereTheyServe) {
     constexpr u32 HERO = 2, MENDING = 10, BOWCRAFT = 6, THORNS = 7, HEALS_SOME = 4;
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_STORMCALLER));
+    TestPlayer visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_STORMCALLER));
     game.Run([&] { GameUnlock(visitor.player, UNLOCK_SKILL, HEALS_SOME); });
     visitor.Send(HeroAdd{.hero = HERO});
     const u32 hero = GameGetParty(visitor.player)->heroes.at(0).agent;
     const auto hear = [&](const auto & ask) {
-        return SpentOn(Hear<AttribTellAll>(game, visitor, [&] { visitor.Send(ask); }));
+        return SpentOn(Hear<AllAttribsMsg>(game, visitor, [&] { visitor.Send(ask); }));
     };
     const auto choose = [&](Profession profession) {
         return hear(LearnSetSecondary{.agent = hero, .profession = profession});
@@ -288,8 +288,8 @@ TEST(PeerLearning, ATeacherComesBackToWhoWaitsForHim) {
     constexpr u32 AWAY_MS = 60000, STEP_MS = 200;
     for (const f32 health : {0.5f, 1.0f}) {
         PeerGame game;
-        game.areBeastsCalm = true;
-        Visitor visitor(game, u"Maren Tal", 6);
+        game.areMonstersPassive = true;
+        TestPlayer visitor(game, u"Maren Tal", 6);
         GameInstance & here = *visitor.player.instance;
         const auto find = [&] {
             const auto isHe = [](const auto & one) { return one.second.name == u"Harrow of the Fen"; };
@@ -313,8 +313,8 @@ TEST(PeerLearning, ATeacherComesBackToWhoWaitsForHim) {
 
 TEST(PeerLearning, ASecondProfessionComesBehindHisOwn) {
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_STORMCALLER));
-    const auto told = Hear<AttribTellAll>(game, visitor, [&] {
+    TestPlayer visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_STORMCALLER));
+    const auto told = Hear<AllAttribsMsg>(game, visitor, [&] {
         visitor.Send(LearnSetSecondary{.agent = visitor.player.agent, .profession = PROFESSION_LAMPBEARER});
     });
     ASSERT_FALSE(told.empty());
@@ -331,17 +331,17 @@ TEST(PeerLearning, ATrainerTeachesNothingOfOtherLands) {
     PeerGame game;
     PeerAccount account;
     account.access = 1;
-    Visitor visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_LAMPBEARER));
+    TestPlayer visitor(game, u"Maren Tal", TOWN, Make(PROFESSION_LAMPBEARER));
     const auto hasOthers = [&] {
         bool hasSome = false;
         game.Run([&] {
-            for (const u32 skill : GameSkillsToLearn(visitor.player))
+            for (const u32 skill : GameGetLearnableSkills(visitor.player))
                 hasSome |= ConstSkillGet(skill).chapter > 1;
         });
         return hasSome;
     };
     const auto choose = [&](Profession profession) {
-        return Hear<CharTellProfessions>(game, visitor, [&] {
+        return Hear<CharProfessionsMsg>(game, visitor, [&] {
             visitor.Send(LearnSetSecondary{.agent = visitor.player.agent, .profession = profession});
         });
     };

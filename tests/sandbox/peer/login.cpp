@@ -52,51 +52,51 @@ TEST_F(PeerLogin, EachAccountMeetsWhatItIsThereFor) {
         Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
         EXPECT_EQ(caller.Login(one.name, one.password).result, one.result) << one.name;
         for (u32 i = 0; i < one.characters; ++i) {
-            EXPECT_TRUE(caller.HasHeard<TellCharacter>());
-            caller.Hear<TellCharacter>();
+            EXPECT_TRUE(caller.HasHeard<CharacterMsg>());
+            caller.Hear<CharacterMsg>();
         }
-        EXPECT_FALSE(caller.HasHeard<TellCharacter>());
+        EXPECT_FALSE(caller.HasHeard<CharacterMsg>());
     }
     Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
     EXPECT_EQ(caller.Login("licence").eulaVersion, 0u);
     EXPECT_NE(caller.Login("player").eulaVersion, 0u);
     EXPECT_EQ(u64{caller.Login("trial").accessMask}, 0u);
     EXPECT_EQ(caller.Login("card").hasMatrixCard, 1u);
-    AskMatrixAnswer matrix = {};
+    VerifyMatrixAnswerRequest matrix = {};
     Put(matrix.answer, u"245518");
     EXPECT_EQ(caller.Done(matrix), NET_SUCCESS);
     matrix.answer[5] = '7';
     EXPECT_EQ(caller.Done(matrix), NET_WRONG_CODE);
     caller.Login("mail");
-    EXPECT_EQ(caller.Hear<TellEmailStatus>().status, NET_MAIL_VALIDATION_RETURNED);
+    EXPECT_EQ(caller.Hear<EmailStatusMsg>().status, NET_MAIL_VALIDATION_RETURNED);
 
-    AskSecurityCode code = {};
+    VerifySecurityCodeRequest code = {};
     for (const char16_t * text : {u"654321", u"123456"}) {
         caller.SendLogin("code", "sandbox");
-        caller.Hear<TellSecurityCode>();
+        caller.Hear<SecurityCodeNeededMsg>();
         Put(code.code, text);
-        EXPECT_EQ(caller.Ask<TellLogin>(code).result, u32{text[0] == '1' ? NET_SUCCESS : NET_WRONG_CODE});
+        EXPECT_EQ(caller.Ask<LoginMsg>(code).result, u32{text[0] == '1' ? NET_SUCCESS : NET_WRONG_CODE});
     }
     caller.SendLogin("two", "sandbox");
-    AskGameAccount choice = {};
-    const auto games = caller.Hear<TellGameAccounts>();
+    SelectGameAccountRequest choice = {};
+    const auto games = caller.Hear<GameAccountsMsg>();
     ASSERT_EQ(games.names.count, 2u);
     Put(choice.name, games.names.items[1].text);
-    EXPECT_EQ(std::u16string(caller.Ask<TellLogin>(choice).accountName), choice.name);
+    EXPECT_EQ(std::u16string(caller.Ask<LoginMsg>(choice).accountName), choice.name);
 }
 
 TEST(PeerAccounts, AFormerFileLosesNoCampaign) {
     const struct {
-        u64 former, access, access2;
+        u64 previous, access, access2;
     } CASES[] = {
-        {0x3E, 0x7, STORE_ADDITION | STORE_TALES}, {0x9, 0x5, 0}, {0, 0, 0}};  // 0x9: bought the first
+        {0x3E, 0x7, STORE_EXPANSION | STORE_TALES}, {0x9, 0x5, 0}, {0, 0, 0}};  // 0x9: bought the first
     for (const auto & one : CASES) {
         const TestFolder folder;
         const std::string path = folder.File("accounts");
         {
             PeerAccounts accounts(path);
             PeerAccount & player = *accounts.Find("player@sandbox.invalid");
-            player.access = one.former;
+            player.access = one.previous;
             player.access2 = 0;
             accounts.Changed();
         }
@@ -114,15 +114,15 @@ TEST_F(PeerLogin, AccountsOutliveTheServer) {
     NetKey token;
     {
         Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
-        AskCreateAccount create = {};
+        CreateAccountRequest create = {};
         caller.Seal("new@sandbox.invalid:a:long secret", &create.credentials);
-        EXPECT_EQ(caller.Ask<TellCreateAccount>(create).result, NET_SUCCESS);
-        EXPECT_EQ(caller.Ask<TellCreateAccount>(create).result, NET_ADDRESS_TAKEN);
-        AskSavePrefs prefs = {.part0 = {512, {7}}, .part1 = {3, {1, 2, 3}}};
+        EXPECT_EQ(caller.Ask<CreateAccountMsg>(create).result, NET_SUCCESS);
+        EXPECT_EQ(caller.Ask<CreateAccountMsg>(create).result, NET_EMAIL_TAKEN);
+        SavePrefsRequest prefs = {.part0 = {512, {7}}, .part1 = {3, {1, 2, 3}}};
         EXPECT_EQ(caller.Done(prefs), NET_SUCCESS);
 
         token = caller.Login("player").token;
-        AskRenameCharacter rename = {.isPaid = 1};
+        RenameCharacterRequest rename = {.isPaid = 1};
         Put(rename.oldName, u"Josk Tarrow");
         for (const char16_t * taken :
              {u"sorrel vane", u"wren hallow", u"loud larkin", u"emmet sool", u"corvin dace"}) {
@@ -134,14 +134,14 @@ TEST_F(PeerLogin, AccountsOutliveTheServer) {
         Put(rename.oldName, u"Corla Fenn");
         Put(rename.newName, u"Corla Venn");
         EXPECT_EQ(caller.Done(rename), NET_NAME_REFUSED);  // one was paid for
-        AskDeleteCharacter remove = {};
+        DeleteCharacterRequest remove = {};
         Put(remove.name, u"Hedda Quill");
         EXPECT_EQ(caller.Done(remove), NET_SUCCESS);
 
         Caller again(*m_peer, MSG_PROTOCOL_LOGIN);  // resumes the session on another connection
         EXPECT_EQ(again.Done(remove), NET_SESSION_EXPIRED);
-        EXPECT_EQ(again.Ask<TellLogin>(AskLogin{.token = token}).result, NET_SUCCESS);
-        EXPECT_EQ(again.Ask<TellLogin>(AskLogin{}).result, NET_SESSION_EXPIRED);
+        EXPECT_EQ(again.Ask<LoginMsg>(LoginRequest{.token = token}).result, NET_SUCCESS);
+        EXPECT_EQ(again.Ask<LoginMsg>(LoginRequest{}).result, NET_SESSION_EXPIRED);
     }
     Restart();
     const std::vector<u8> file = TestReadFile(m_folder.File("accounts"));
@@ -150,10 +150,10 @@ TEST_F(PeerLogin, AccountsOutliveTheServer) {
     EXPECT_EQ(kept.find(std::string(std::begin(token.bytes), std::end(token.bytes))), std::string::npos);
     {
         Caller playing(*m_peer, MSG_PROTOCOL_LOGIN);  // his game goes on
-        EXPECT_EQ(playing.Ask<TellLogin>(AskLogin{.token = token}).result, NET_SUCCESS);
-        playing.Send(AskLogout{});
-        EXPECT_EQ(playing.Ask<TellLogin>(AskLogin{.token = token}).result, NET_SESSION_EXPIRED);
-        while (playing.HasHeard<TellCharacter>()) playing.Hear<TellCharacter>();
+        EXPECT_EQ(playing.Ask<LoginMsg>(LoginRequest{.token = token}).result, NET_SUCCESS);
+        playing.Send(LogoutRequest{});
+        EXPECT_EQ(playing.Ask<LoginMsg>(LoginRequest{.token = token}).result, NET_SESSION_EXPIRED);
+        while (playing.HasHeard<CharacterMsg>()) playing.Hear<CharacterMsg>();
     }
     m_peer->Run([&] {
         const PeerAccount * created = m_peer->Accounts().Find("new@sandbox.invalid");
@@ -163,10 +163,10 @@ TEST_F(PeerLogin, AccountsOutliveTheServer) {
     });
     Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
     EXPECT_EQ(caller.Login("new", "a:long secret").result, NET_SUCCESS);
-    while (caller.HasHeard<TellCharacter>()) caller.Hear<TellCharacter>();
+    while (caller.HasHeard<CharacterMsg>()) caller.Hear<CharacterMsg>();
     caller.Login("player");
-    for (u32 i = 0; i < 2; ++i) EXPECT_NE(std::u16string(caller.Hear<TellCharacter>().name), u"Hedda Quill");
-    EXPECT_FALSE(caller.HasHeard<TellCharacter>());
+    for (u32 i = 0; i < 2; ++i) EXPECT_NE(std::u16string(caller.Hear<CharacterMsg>().name), u"Hedda Quill");
+    EXPECT_FALSE(caller.HasHeard<CharacterMsg>());
 
     // The disk has lost a page of it, its beginning, or all: nobody is gone, and nothing that could be read is thrown away.
     m_peer.reset();
@@ -205,22 +205,22 @@ TEST_F(PeerLogin, AccountsOutliveTheServer) {
 // Two clients of one account: the other one has deleted him, and logged in anew.
 TEST_F(PeerLogin, NobodyTravelsAsWhoIsGone) {
     Caller here(*m_peer, MSG_PROTOCOL_LOGIN), there(*m_peer, MSG_PROTOCOL_LOGIN);
-    AskPlayCharacter play = {};
-    AskDeleteCharacter remove = {};
+    PlayCharacterRequest play = {};
+    DeleteCharacterRequest remove = {};
     for (char16_t(*name)[CHARACTER_NAME_CHARS] : {&play.name, &remove.name}) Put(*name, u"Hedda Quill");
     here.Login("player");
     EXPECT_EQ(here.Done(play), NET_SUCCESS);
     there.Login("player");
     EXPECT_EQ(there.Done(remove), NET_SUCCESS);
     there.Login("player");
-    EXPECT_EQ(here.Ask<TellTravel>(AskTravel{.map = 5, .territory = 2}).result, NET_NAME_REFUSED);
+    EXPECT_EQ(here.Ask<TravelMsg>(TravelRequest{.map = 5, .territory = 2}).result, NET_NAME_REFUSED);
 }
 
 TEST_F(PeerLogin, WhoIsGoneLeavesHisName) {
     Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
     caller.Login("player");
-    AskDeleteCharacter remove = {};
-    AskRenameCharacter rename = {.isPaid = 1};
+    DeleteCharacterRequest remove = {};
+    RenameCharacterRequest rename = {.isPaid = 1};
     for (char16_t(*name)[CHARACTER_NAME_CHARS] : {&remove.name, &rename.newName}) Put(*name, u"Hedda Quill");
     Put(rename.oldName, u"Josk Tarrow");
     EXPECT_EQ(caller.Done(rename), NET_NAME_TAKEN);
@@ -232,42 +232,42 @@ TEST_F(PeerLogin, WhoIsGoneLeavesHisName) {
 TEST_F(PeerLogin, WhoseNameIsTakenGetsAnotherInLists) {
     Caller friendly(*m_peer, MSG_PROTOCOL_LOGIN);
     friendly.Login("friend");
-    AskFriendAdd add = {.category = FRIEND_FRIEND};
+    FriendAddRequest add = {.category = FRIEND_FRIEND};
     for (char16_t(*name)[FRIEND_NAME_CHARS] : {&add.characterName, &add.friendName})
         Put(*name, u"Josk Tarrow");
     EXPECT_EQ(friendly.Done(add), NET_SUCCESS);
-    friendly.Hear<TellFriend>();
+    friendly.Hear<FriendMsg>();
     const auto rename = [&](const char * account, const char16_t * from, const char16_t * to) {
         Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
         caller.Login(account);
         m_peer->Run([&] { m_peer->Accounts().FindOwner(from)->Find(from)->restriction = 1; });
-        AskRenameCharacter ask = {};
+        RenameCharacterRequest ask = {};
         Put(ask.oldName, from), Put(ask.newName, to);
         EXPECT_EQ(caller.Done(ask), NET_SUCCESS);
     };
     rename("player", u"Josk Tarrow", u"Corla Fenn");
-    EXPECT_FALSE(friendly.HasHeard<TellFriend>()) << "she knows him by it, and nobody else has it";
+    EXPECT_FALSE(friendly.HasHeard<FriendMsg>()) << "she knows him by it, and nobody else has it";
     rename("arena", u"Tove Brannock", u"Josk Tarrow");
-    EXPECT_EQ(std::u16string(friendly.Hear<TellFriend>().name), u"Sorrel Vane");
+    EXPECT_EQ(std::u16string(friendly.Hear<FriendMsg>().name), u"Sorrel Vane");
 }
 
 TEST_F(PeerLogin, WhoFightsFromAHallComesBackIntoIt) {
     constexpr u32 TOWN = 5, MATCH = 7;
     Caller login(*m_peer, MSG_PROTOCOL_LOGIN);
     login.Login("player");
-    AskTravel hall = GameTravelTo(0);
+    TravelRequest hall = GameMakeTravelRequest(0);
     m_peer->Run([&] { hall.key = m_peer->Game().states.Get<GameGuilds>().all.front().hall; });
-    const auto go = [&](const AskTravel & there) {  // gives the map
-        const auto travel = login.Ask<TellTravel>(there);
+    const auto go = [&](const TravelRequest & there) {  // gives the map
+        const auto travel = login.Ask<TravelMsg>(there);
         EXPECT_EQ(travel.result, NET_SUCCESS);
         Caller game(*m_peer, MSG_PROTOCOL_GAME);
-        game.Send(GameEnter{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
-        return game.Hear<MissionTellInstance>().map;
+        game.Send(GameEnterRequest{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
+        return game.Hear<MissionInstanceMsg>().map;
     };
-    go(hall), go(GameTravelTo(MATCH));
-    EXPECT_EQ(go(GameTravelTo(0)), GAME_HALL_MAP);
-    go(GameTravelTo(TOWN)), go(GameTravelTo(MATCH));
-    EXPECT_EQ(go(GameTravelTo(0)), TOWN);
+    go(hall), go(GameMakeTravelRequest(MATCH));
+    EXPECT_EQ(go(GameMakeTravelRequest(0)), GAME_HALL_MAP);
+    go(GameMakeTravelRequest(TOWN)), go(GameMakeTravelRequest(MATCH));
+    EXPECT_EQ(go(GameMakeTravelRequest(0)), TOWN);
 }
 
 TEST_F(PeerLogin, WhomOneMeetsOneCanBefriendOrIgnore) {
@@ -275,7 +275,7 @@ TEST_F(PeerLogin, WhomOneMeetsOneCanBefriendOrIgnore) {
     Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
     caller.Login("friend");
     const auto add = [&](const char16_t * name, u32 category) {
-        AskFriendAdd ask = {.category = category};
+        FriendAddRequest ask = {.category = category};
         Put(ask.characterName, name);
         Put(ask.friendName, name);
         return caller.Done(ask);
@@ -290,10 +290,10 @@ TEST_F(PeerLogin, WhomOneMeetsOneCanBefriendOrIgnore) {
     });
     ASSERT_FALSE(member.empty());
     EXPECT_EQ(add(member.c_str(), FRIEND_IGNORED), NET_SUCCESS);
-    const auto told = caller.Hear<TellFriend>();
+    const auto told = caller.Hear<FriendMsg>();
     EXPECT_EQ(std::u16string(told.characterName), member);
     EXPECT_EQ(add(member.c_str(), FRIEND_IGNORED), TWICE);
-    EXPECT_EQ(caller.Done(AskFriendRemove{.account = told.account}), NET_SUCCESS);
+    EXPECT_EQ(caller.Done(FriendRemoveRequest{.account = told.account}), NET_SUCCESS);
     EXPECT_EQ(add(member.c_str(), FRIEND_FRIEND), NET_SUCCESS);
 }
 
@@ -309,11 +309,11 @@ static u32 StatusOfAFriendIn(Peer & peer, u32 map) {
     });
     Caller caller(peer, MSG_PROTOCOL_LOGIN);
     caller.Login("friend");
-    AskFriendAdd ask = {.category = FRIEND_FRIEND};
+    FriendAddRequest ask = {.category = FRIEND_FRIEND};
     Put(ask.characterName, player.character->name.c_str());
     Put(ask.friendName, player.character->name.c_str());
     EXPECT_EQ(caller.Done(ask), NET_SUCCESS);
-    const u32 status = caller.Hear<TellFriend>().status;
+    const u32 status = caller.Hear<FriendMsg>().status;
     peer.Run([&] { peer.Game().Leave(&player); });
     return status;
 }
@@ -334,14 +334,14 @@ TEST_F(PeerLogin, MakesAsManyCharactersAsAnAccountHasPlacesFor) {
     std::vector<u32> refused;
     GamePlayer player;
     player.output = [&](const std::vector<u8> & wire) {
-        static const PeerTable TABLE = [] {
-            PeerTable table;
-            table.Add<CreateTellRefused>();
+        static const PeerMessageTable TABLE = [] {
+            PeerMessageTable table;
+            table.Add<CreateRefusedMsg>();
             return table;
         }();
         PeerMessage message;
-        if (PeerDecode(TABLE, wire, &message) > 0 && message.As<CreateTellRefused>())
-            refused.push_back(message.As<CreateTellRefused>()->error);
+        if (PeerDecode(TABLE, wire, &message) > 0 && message.As<CreateRefusedMsg>())
+            refused.push_back(message.As<CreateRefusedMsg>()->error);
     };
     m_peer->Run([&] {
         PeerAccount & account = *m_peer->Accounts().Find("empty@sandbox.invalid");
@@ -376,8 +376,8 @@ TEST_F(PeerLogin, WhomNobodyPlaysIsWhereOneMeetsHer) {
         m_peer->Game().Enter(&player, {.map = CAPITAL});
         m_peer->Game().Show(&player);
     });
-    TellFriend told;
-    do told = caller.Hear<TellFriend>();
+    FriendMsg told;
+    do told = caller.Hear<FriendMsg>();
     while (told.name[0] && told.map != CAPITAL);
     EXPECT_EQ(std::u16string(told.name), u"Wren Hallow");
     m_peer->Run([&] { m_peer->Game().Leave(&player); });
@@ -396,7 +396,7 @@ TEST_F(PeerLogin, WhatIsUsedUpIsNotToldAgain) {
         EXPECT_FALSE(GameUseFeature(player, LOOKS));
     });
     Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
-    const TellLogin told = caller.Login("friend");
+    const LoginMsg told = caller.Login("friend");
     for (u32 i = 0; i < told.features.count; ++i)
         if (told.features.items[i].feature == LOOKS) EXPECT_EQ(told.features.items[i].count, 0u);
 }
@@ -415,7 +415,7 @@ TEST_F(PeerLogin, GuildsKeepTheirPeople) {
     Caller login(*m_peer, MSG_PROTOCOL_LOGIN), founder(*m_peer, MSG_PROTOCOL_LOGIN),
         game(*m_peer, MSG_PROTOCOL_GAME);
     login.Login("player");
-    AskChangeEmail change = {};
+    ChangeEmailRequest change = {};
     Put(change.address, u"sorrel@sandbox.invalid");
     m_peer->Run([&] { m_peer->Accounts().Find("player@sandbox.invalid")->SetPassword("lantern:"); });
     login.Seal("lantern", &change.password);
@@ -424,14 +424,14 @@ TEST_F(PeerLogin, GuildsKeepTheirPeople) {
     EXPECT_EQ(login.Done(change), NET_SUCCESS);
 
     founder.Login("friend");
-    const auto travel = founder.Ask<TellTravel>(AskTravel{.map = 5, .territory = 2});
-    game.Send(GameEnter{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
+    const auto travel = founder.Ask<TravelMsg>(TravelRequest{.map = 5, .territory = 2});
+    game.Send(GameEnterRequest{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
     game.Ask<GamePong>(GamePing{});
     m_peer->Advance(1);  // saved is what was there until now
     m_peer->Run([&] {
         m_peer->Game().Run([&] {
             GamePlayer & player = *m_peer->Game().Instances().front().players.front();
-            EXPECT_EQ(GameGuildFound(player, u"Quay Cats", u"CATS"), 0u);
+            EXPECT_EQ(GameGuildCreate(player, u"Quay Cats", u"CATS"), 0u);
         });
     });
     Restart();
@@ -447,7 +447,7 @@ TEST(PeerListener, TimeBeginsWhenItServes) {
         std::atomic<u32> passedMs{0};
     } clock;
     const PeerKey key;
-    const PeerTable table;
+    const PeerMessageTable table;
     PeerListener listener(&clock, key, table);
     HostSleep(SOME_MS);  // a busy start: what was kept is not read yet
     EXPECT_EQ(clock.passedMs, 0u);
@@ -457,18 +457,18 @@ TEST(PeerListener, TimeBeginsWhenItServes) {
 
 TEST_F(PeerLogin, TravelLeadsIntoAnInstance) {
     Caller login(*m_peer, MSG_PROTOCOL_LOGIN);
-    AskPlayCharacter play = {};
+    PlayCharacterRequest play = {};
     Put(play.name, u"Sorrel Vane");
-    EXPECT_EQ(login.Ask<TellTravel>(AskTravel{.map = 5}).result, NET_SESSION_EXPIRED);
+    EXPECT_EQ(login.Ask<TravelMsg>(TravelRequest{.map = 5}).result, NET_SESSION_EXPIRED);
     login.Login("player");
     EXPECT_EQ(login.Done(play), NET_SUCCESS);
     for (const u32 map : {20u, 27u})  // a ship, a landmark
-        EXPECT_NE(login.Ask<TellTravel>(AskTravel{.map = map, .territory = 2}).result, NET_SUCCESS) << map;
-    const auto travel = login.Ask<TellTravel>(AskTravel{.map = 0, .territory = 2, .language = 2});
+        EXPECT_NE(login.Ask<TravelMsg>(TravelRequest{.map = map, .territory = 2}).result, NET_SUCCESS) << map;
+    const auto travel = login.Ask<TravelMsg>(TravelRequest{.map = 0, .territory = 2, .language = 2});
     EXPECT_EQ(travel.result, NET_SUCCESS);
     EXPECT_EQ(AddrGetPort(travel.server), m_peer->GetPort());
 
-    const GameEnter enter = {.tokenA = travel.tokenA, .tokenB = travel.tokenB};
+    const GameEnterRequest enter = {.tokenA = travel.tokenA, .tokenB = travel.tokenB};
     const auto players = [&] {
         u32 count = 0;
         m_peer->Run([&] {
@@ -480,28 +480,28 @@ TEST_F(PeerLogin, TravelLeadsIntoAnInstance) {
     Caller game(*m_peer, MSG_PROTOCOL_GAME);
     game.Send(enter);
     EXPECT_EQ(game.Ask<GamePong>(GamePing{.time = 77}).time, 77u);
-    const auto instance = game.Hear<MissionTellInstance>();
+    const auto instance = game.Hear<MissionInstanceMsg>();
     EXPECT_EQ(instance.map, travel.map);
     EXPECT_EQ(instance.language, 2u);
     EXPECT_EQ(players(), 1u);
-    EXPECT_EQ(login.Ask<TellDistrictCounts>(AskDistrictCounts{.map = travel.map}).players.count,
+    EXPECT_EQ(login.Ask<DistrictCountsMsg>(GetDistrictCountsRequest{.map = travel.map}).players.count,
               DISTRICT_LANGUAGES);
     {
-        Caller back(*m_peer, MSG_PROTOCOL_GAME);  // the same place again: the former connection ends
+        Caller back(*m_peer, MSG_PROTOCOL_GAME);  // the same place again: the previous connection ends
         back.Send(enter);
         EXPECT_TRUE(TestUntil([&] { return !game.Stands(); }));
         EXPECT_EQ(players(), 1u);
     }
     EXPECT_TRUE(TestUntil([&] { return players() == 0; }));
     Caller stranger(*m_peer, MSG_PROTOCOL_GAME);
-    stranger.Send(GameEnter{.tokenA = 1});
+    stranger.Send(GameEnterRequest{.tokenA = 1});
     EXPECT_TRUE(TestUntil([&] { return !stranger.Stands(); }));
 
     Restart();  // nobody took leave: his place is still kept
     {
         Caller again(*m_peer, MSG_PROTOCOL_GAME);
         again.Send(enter);
-        EXPECT_EQ(again.Hear<MissionTellInstance>().map, travel.map);
+        EXPECT_EQ(again.Hear<MissionInstanceMsg>().map, travel.map);
         again.Send(MissionLeave{});
         again.Ask<GamePong>(GamePing{});
     }
@@ -513,13 +513,13 @@ TEST_F(PeerLogin, TravelLeadsIntoAnInstance) {
 
     Caller last(*m_peer, MSG_PROTOCOL_LOGIN);  // nobody comes back as who is gone
     last.Login("player");
-    const auto place = last.Ask<TellTravel>(AskTravel{.map = 5, .territory = 2});
-    AskDeleteCharacter remove = {};
+    const auto place = last.Ask<TravelMsg>(TravelRequest{.map = 5, .territory = 2});
+    DeleteCharacterRequest remove = {};
     Put(remove.name, u"Sorrel Vane");
     EXPECT_EQ(last.Done(remove), NET_SUCCESS);
     last.Login("player");
     Caller gone(*m_peer, MSG_PROTOCOL_GAME);
-    gone.Send(GameEnter{.tokenA = place.tokenA, .tokenB = place.tokenB});
+    gone.Send(GameEnterRequest{.tokenA = place.tokenA, .tokenB = place.tokenB});
     EXPECT_TRUE(TestUntil([&] { return !gone.Stands(); }));
 }
 
@@ -529,10 +529,10 @@ TEST_F(PeerLogin, WhoFallsSilentIsGoneUnlessHeLoads) {
     const auto enter = [&](const char * account) {
         Caller login(*m_peer, MSG_PROTOCOL_LOGIN);
         login.Login(account);
-        const auto travel = login.Ask<TellTravel>(AskTravel{.map = 5, .territory = 2});
+        const auto travel = login.Ask<TravelMsg>(TravelRequest{.map = 5, .territory = 2});
         auto game = std::make_unique<Caller>(*m_peer, MSG_PROTOCOL_GAME);
-        game->Send(GameEnter{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
-        EXPECT_EQ(game->Hear<MissionTellInstance>().map, 5u);
+        game->Send(GameEnterRequest{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
+        EXPECT_EQ(game->Hear<MissionInstanceMsg>().map, 5u);
         return game;
     };
     const auto loads = enter("arena");
@@ -558,8 +558,8 @@ TEST_F(PeerLogin, WhatAPlayerHasOutlivesAKill) {
     constexpr u32 GOLD = 4711;
     Caller login(*m_peer, MSG_PROTOCOL_LOGIN), game(*m_peer, MSG_PROTOCOL_GAME);
     login.Login("player");
-    const auto travel = login.Ask<TellTravel>(AskTravel{.map = 5, .territory = 2});
-    game.Send(GameEnter{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
+    const auto travel = login.Ask<TravelMsg>(TravelRequest{.map = 5, .territory = 2});
+    game.Send(GameEnterRequest{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
     game.Ask<GamePong>(GamePing{});
     m_peer->Advance(1);
     m_peer->Run([&] {
@@ -647,7 +647,7 @@ TEST(PeerAccounts, HaveASpareCopyOfTheLastHour) {
                 std::filesystem::last_write_time(spare, std::filesystem::last_write_time(spare) -
                                                             std::chrono::hours(2));
             accounts.Add(name, ""), accounts.Save(), accounts.Changed();
-            EXPECT_TRUE(TestUntil([&] { return accounts.HaveChanged(); })) << "the disk has it";
+            EXPECT_TRUE(TestUntil([&] { return accounts.NeedsSave(); })) << "the disk has it";
         }
     }
     std::filesystem::resize_file(path, 0);
@@ -661,7 +661,7 @@ TEST_F(PeerLogin, NobodyWaitsForTheDisk) {
     Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
     const auto isKept = [&] {  // and the disk has nothing more to do
         bool isIdle = false;
-        m_peer->Run([&] { m_peer->Accounts().Changed(), isIdle = m_peer->Accounts().HaveChanged(); });
+        m_peer->Run([&] { m_peer->Accounts().Changed(), isIdle = m_peer->Accounts().NeedsSave(); });
         return isIdle && std::filesystem::exists(m_folder.File("accounts"));
     };
     EXPECT_TRUE(TestUntil(isKept));
@@ -680,31 +680,32 @@ TEST_F(PeerLogin, NobodyWaitsForTheDisk) {
 
 TEST_F(PeerLogin, FaultsComeWhenTheyAreAskedFor) {
     Caller caller(*m_peer, MSG_PROTOCOL_LOGIN);
-    AskPlayCharacter play = {};
+    PlayCharacterRequest play = {};
     Put(play.name, u"Sorrel Vane");
     caller.Login("player");
     const auto fail = [&](PeerFault::Kind kind, u32 value = 0) {
-        m_peer->Run([&] { m_peer->Fail({.message = AskPlayCharacter::ID, .kind = kind, .value = value}); });
+        m_peer->Run(
+            [&] { m_peer->Fail({.message = PlayCharacterRequest::ID, .kind = kind, .value = value}); });
     };
     fail(PeerFault::REFUSE, 77);
     EXPECT_EQ(caller.Done(play), 77u);
     fail(PeerFault::SILENT);
     caller.Send(play);
     EXPECT_EQ(caller.Done(play), NET_SUCCESS);
-    EXPECT_FALSE(caller.HasHeard<TellDone<AskPlayCharacter::ID>>());
+    EXPECT_FALSE(caller.HasHeard<ResultMsg<PlayCharacterRequest::ID>>());
 
     m_peer->Advance(1);
     fail(PeerFault::LATE, 3250);
     caller.Send(play);
     m_peer->Advance(3249);
     caller.Stands();
-    EXPECT_FALSE(caller.HasHeard<TellDone<AskPlayCharacter::ID>>());
+    EXPECT_FALSE(caller.HasHeard<ResultMsg<PlayCharacterRequest::ID>>());
     m_peer->Advance(1);
-    EXPECT_EQ(caller.Hear<TellDone<AskPlayCharacter::ID>>().result, NET_SUCCESS);
+    EXPECT_EQ(caller.Hear<ResultMsg<PlayCharacterRequest::ID>>().result, NET_SUCCESS);
     fail(PeerFault::CUT_AFTER);
     caller.Send(play);
     EXPECT_TRUE(TestUntil([&] { return !caller.Stands(); }));
-    EXPECT_FALSE(caller.HasHeard<TellDone<AskPlayCharacter::ID>>());
+    EXPECT_FALSE(caller.HasHeard<ResultMsg<PlayCharacterRequest::ID>>());
 }
 
 // Each party has its own mission, and finds it as it was after a break of the line.
@@ -714,8 +715,8 @@ TEST_F(PeerLogin, AMissionBelongsToWhoGoesThere) {
         PeerGame & game = m_peer->Game();
         PeerAccount & account = *m_peer->Accounts().Find("player@sandbox.invalid");
         PeerCharacter & character = account.characters.front();
-        GamePlace own, others;
-        const AskTravel there = GameTravelTo(MAP_BREAKWATER);
+        GameInstanceKey own, others;
+        const TravelRequest there = GameMakeTravelRequest(MAP_BREAKWATER);
         EXPECT_EQ(m_peer->FindPlace(account, character, there, &own), NET_SUCCESS);
         m_peer->AddTicket(account, character, own);
         EXPECT_EQ(m_peer->FindPlace(account, character, there, &others), NET_SUCCESS);
@@ -729,7 +730,7 @@ TEST_F(PeerLogin, AMissionBelongsToWhoGoesThere) {
             game.Enter(&player, own);
             game.Show(&player);
             for (u32 ms = 0; ms < 2000; ms += 50) game.Tick(50);
-            isInScene = GameIsInScene(*player.instance);
+            isInScene = GameIsInCinematic(*player.instance);
             std::vector<u32> beasts;
             for (const auto & [id, agent] : GameGetWorld(*player.instance).agents)
                 if (agent.team == GAME_TEAM_MONSTERS && !agent.IsDead()) beasts.push_back(id);
@@ -758,8 +759,8 @@ TEST_F(PeerLogin, ClothesFromTheShopLieInTheStorageOnce) {
             player.output = [](const std::vector<u8> &) {};
             m_peer->Game().Enter(&player, {.map = 5});
             m_peer->Game().Show(&player);
-            const auto isNew = [](const GameThing & thing) { return thing.def >= GAME_ITEM_SHOP_CLOTHES; };
-            EXPECT_EQ(std::ranges::count_if(GameGetBelongings(player).storage->things, isNew), PIECES);
+            const auto isNew = [](const GameItem & thing) { return thing.def >= GAME_ITEM_SHOP_CLOTHES; };
+            EXPECT_EQ(std::ranges::count_if(GameGetInventory(player).storage->things, isNew), PIECES);
             m_peer->Game().Leave(&player);
         }
     });
@@ -769,17 +770,17 @@ TEST_F(PeerLogin, ClothesFromTheShopLieInTheStorageOnce) {
 TEST_F(PeerLogin, NobodyTravelsBeforeHeIsMade) {
     Caller login(*m_peer, MSG_PROTOCOL_LOGIN), game(*m_peer, MSG_PROTOCOL_GAME);
     login.Login("player");
-    const auto travel = login.Ask<TellTravel>(AskTravel{.gameType = MISSION_GAME_CREATION});
+    const auto travel = login.Ask<TravelMsg>(TravelRequest{.gameType = MISSION_GAME_CREATION});
     EXPECT_EQ(travel.map, GAME_CREATION_MAP);
-    game.Send(GameEnter{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
+    game.Send(GameEnterRequest{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
     ChatSay say = {};
     Put(say.text, u"/travel 5");
     game.Send(say);
     game.Ask<GamePong>(GamePing{});
     m_peer->Run([&] {
         const GamePlayer & player = *m_peer->Game().Instances().front().players.front();
-        GamePlace town;
-        m_peer->FindPlace(*player.account, *player.character, GameTravelTo(5), &town);
+        GameInstanceKey town;
+        m_peer->FindPlace(*player.account, *player.character, GameMakeTravelRequest(5), &town);
         EXPECT_FALSE(m_peer->Game().isAwaited(town));
     });
 }
@@ -788,16 +789,16 @@ TEST_F(PeerLogin, OnlyTheLastPlacesWaitForWhoAsksForMany) {
     constexpr u32 MATCH = 7, JOURNEYS = 20;
     Caller login(*m_peer, MSG_PROTOCOL_LOGIN);
     login.Login("player");
-    std::vector<GameEnter> places;
+    std::vector<GameEnterRequest> places;
     while (places.size() < JOURNEYS) {
-        const auto travel = login.Ask<TellTravel>(GameTravelTo(MATCH));
+        const auto travel = login.Ask<TravelMsg>(GameMakeTravelRequest(MATCH));
         places.push_back({.tokenA = travel.tokenA, .tokenB = travel.tokenB});
     }
     Caller late(*m_peer, MSG_PROTOCOL_GAME), game(*m_peer, MSG_PROTOCOL_GAME);
     late.Send(places.front());
     EXPECT_TRUE(TestUntil([&] { return !late.Stands(); }));
     game.Send(places.back());
-    EXPECT_EQ(game.Hear<MissionTellInstance>().map, MATCH);
+    EXPECT_EQ(game.Hear<MissionInstanceMsg>().map, MATCH);
 }
 
 // What is asked for only when it is drawn comes behind all others' things.
@@ -807,18 +808,18 @@ TEST(PeerTravel, BringsHisClothes) {
                .list = "build/release/sandbox.list",
                .maps = "build/release/topics/prepared"});
     Caller login(peer, MSG_PROTOCOL_LOGIN);
-    AskPlayCharacter play = {};
+    PlayCharacterRequest play = {};
     Put(play.name, u"Sorrel Vane");
     login.Login("player");
     EXPECT_EQ(login.Done(play), NET_SUCCESS);
-    const auto travel = login.Ask<TellTravel>(AskTravel{.map = 5, .territory = 2});
+    const auto travel = login.Ask<TravelMsg>(TravelRequest{.map = 5, .territory = 2});
     Caller game(peer, MSG_PROTOCOL_GAME);
-    game.Send(GameEnter{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
-    EXPECT_EQ(game.Hear<MissionTellInstance>().map, 5u);
-    const auto files = game.Hear<MissionTellFiles>().files;
-    const u32 robe = TradeFile(FEMALE, LANTERNS, TORSO), hair = HairFile(FEMALE, 0);
+    game.Send(GameEnterRequest{.tokenA = travel.tokenA, .tokenB = travel.tokenB});
+    EXPECT_EQ(game.Hear<MissionInstanceMsg>().map, 5u);
+    const auto files = game.Hear<MissionFilesMsg>().files;
+    const u32 robe = TradeClothesFileId(FEMALE, LANTERNS, TORSO), hair = HairFileId(FEMALE, 0);
     for (const u32 wanted : {u32{MAP_TOWN}, robe, robe + 1, robe + 2})
         EXPECT_EQ(std::ranges::count(files, wanted), 1) << wanted;
     EXPECT_TRUE(std::ranges::any_of(
-        files, [=](u32 file) { return file > hair && file < CapeFile(MALE) && file % 10 == 1; }));
+        files, [=](u32 file) { return file > hair && file < CapeFileId(MALE) && file % 10 == 1; }));
 }

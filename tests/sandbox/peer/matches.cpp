@@ -11,23 +11,23 @@
 static constexpr u32 TOWN = 5, ARENA = 7, TIDETURN = 25;
 
 static GameCharacter Watcher(const char16_t * name) { return {.name = name, .saveData = {{"watches", "1"}}}; }
-static GameAgent & Opponent(const Mate & mate) {
+static GameAgent & Opponent(const TestPartyMember & mate) {
     const auto & all = mate.player.instance->players;
     return *GameFindPlayerAgent(**std::ranges::find(all, GAME_TEAM_MONSTERS, &GamePlayer::team));
 }
-static void Fell(PeerGame & game, const Mate & by) {
+static void Fell(PeerGame & game, const TestPartyMember & by) {
     GameAgent & opponent = Opponent(by);
     game.Run([&] {
         GameResurrect(*by.player.instance, opponent);
         GameKill(*by.player.instance, opponent);
     });
 }
-static void Win(PeerGame & game, const Mate & player) {
+static void Win(PeerGame & game, const TestPartyMember & player) {
     while (player.player.instance->states.Get<GameMatch>().isOn) Fell(game, player);
 }
-static std::vector<u8> Chart(Mate & mate, u32 type = 0) {  // of those who play
+static std::vector<u8> Chart(TestPartyMember & mate, u32 type = 0) {  // of those who play
     std::vector<u8> chart;
-    for (const ScoreTellSamples & tell : mate.Heard<ScoreTellSamples>())
+    for (const ScoreSamplesMsg & tell : mate.Heard<ScoreSamplesMsg>())
         if (tell.team == GAME_TEAM_PLAYERS && tell.type == type)
             chart.insert(chart.end(), tell.samples.begin(), tell.samples.end());
     return chart;
@@ -41,12 +41,12 @@ TEST(PeerMatches, AreTheSameForWhoeverWatches) {
     Pass(game, 5000);
     Fell(game, *player);
     Pass(game, 5000);
-    const usize parties = first->Heard<PartyTellBegin>().size();
+    const usize parties = first->Heard<PartyAddedMsg>().size();
     const auto second = Come(game, Watcher(u"Josk Tarrow"), ARENA);
     Pass(game, 5000);
     EXPECT_EQ(parties, 2u);
-    EXPECT_EQ(first->Heard<PartyTellBegin>().size(), parties) << "nothing has changed for him";
-    EXPECT_EQ(second->Heard<PartyTellBegin>().size(), parties);
+    EXPECT_EQ(first->Heard<PartyAddedMsg>().size(), parties) << "nothing has changed for him";
+    EXPECT_EQ(second->Heard<PartyAddedMsg>().size(), parties);
     EXPECT_GT(Chart(*first).back(), 0);
     EXPECT_EQ(Chart(*first), Chart(*second));
     EXPECT_EQ(Chart(*first, 1).back(), 0) << "they have lost nobody";
@@ -54,17 +54,17 @@ TEST(PeerMatches, AreTheSameForWhoeverWatches) {
     player->Leave();  // his line breaks for a moment
     player->Enter(ARENA, ARENA);
     player->Show();
-    const auto told = first->Heard<TeamTellParty>();
+    const auto told = first->Heard<TeamPartyMsg>();
     EXPECT_EQ(told.back().team, u32{GAME_TEAM_MONSTERS}) << "the buttons of both stay where they are";
     EXPECT_EQ(told.end()[-2].party, player->Party().id);
-    EXPECT_EQ(first->Heard<PartyTellPlayer>().back().party, player->Party().id);
+    EXPECT_EQ(first->Heard<PartyPlayerMsg>().back().party, player->Party().id);
 
     const auto asker = Come(game, {.name = u"Hedda Quill"}, TOWN);  // the list has what one sees then
-    asker->Send(ObserveAskList{});
-    const auto listed = asker->Heard<ObserveTellGame>();
+    asker->Send(ObserveListRequest{});
+    const auto listed = asker->Heard<ObserveGameMsg>();
     ASSERT_EQ(listed.size(), 2u) << "and the one that is always there";
     const auto late = Come(game, Watcher(u"Asha Reed"), ARENA);
-    const auto teams = late->Heard<TeamTellParty>();
+    const auto teams = late->Heard<TeamPartyMsg>();
     ASSERT_EQ(teams.size(), 2u);
     EXPECT_EQ(std::u16string_view(teams[0].name), u"Lamplighters") << "whose guild she leads";
     EXPECT_EQ(teams[0].party, player->Party().id);
@@ -81,8 +81,8 @@ TEST(PeerMatches, AreFoughtWithWhatEachBrings) {
 
 TEST(PeerMatches, WhoWatchesAlwaysSeesSomebody) {
     PeerGame game;
-    const auto sees = [](Mate & mate) {
-        const auto told = mate.Heard<AgentNotice>();
+    const auto sees = [](TestPartyMember & mate) {
+        const auto told = mate.Heard<AgentServerEventMsg>();
         return told.empty() ? 0 : told.back().agent;
     };
     const auto guest = Come(game, Watcher(u"Cass Undry"), GAME_HALL_MAP);
@@ -117,7 +117,7 @@ TEST(PeerMatches, RewardAlsoWhoWasAwayWhenTheyWereWon) {
     Pass(game, 500);
     member->Leave();
     Win(game, *leader);
-    const auto gained = [](const Mate & mate) {
+    const auto gained = [](const TestPartyMember & mate) {
         return GameGetSavedNumber(mate.character.saveData, "experience");
     };
     EXPECT_EQ(gained(*member), 0u);
@@ -132,7 +132,8 @@ TEST(PeerMatches, RewardAlsoWhoWasAwayWhenTheyWereWon) {
     member->Leave();
     comeBack();
     EXPECT_EQ(gained(*member), won) << "once";
-    for (Mate * one : {leader.get(), member.get()}) EXPECT_EQ(one->Heard<ScoreTellTimer>().back().ms, 0u);
+    for (TestPartyMember * one : {leader.get(), member.get()})
+        EXPECT_EQ(one->Heard<ScoreTimerMsg>().back().ms, 0u);
 }
 
 TEST(PeerMatches, WhoHasLostKnowsThatHeGoesHome) {
@@ -166,7 +167,7 @@ TEST(PeerMatches, NobodyWaitsLongForTheOnlyOneOfATeam) {
     EXPECT_EQ(here.states.Get<GameMatch>().points[GAME_TEAM_PLAYERS], 1u);
     EXPECT_EQ(own.health, 1) << "the next round begins alike for both";
     game.Run([&] { GameKill(here, *GameFindPlayerAgent(player->player)); });
-    EXPECT_EQ(GameMoraleOf(here, own.id), MORALE_NEUTRAL);
+    EXPECT_EQ(GameGetMorale(here, own.id), MORALE_NEUTRAL);
 }
 
 TEST(PeerMatches, OpponentsEndTheirSeriesOfBlows) {
@@ -208,7 +209,9 @@ TEST(PeerMatches, OpponentsStandByEachOther) {
 TEST(PeerMatches, TournamentsAreToldToWhoJoinsInThatMinute) {
     constexpr u32 SIGNS_UP = 4;  // the battle that one registers for
     PeerGame game;
-    const auto takesPart = [](Mate & mate) { return mate.Heard<TournTell>().end()[-2].ownInstance != 0; };
+    const auto takesPart = [](TestPartyMember & mate) {
+        return mate.Heard<TournamentMsg>().end()[-2].ownInstance != 0;
+    };
     const auto leader = Come(game, {.name = u"Maren Tal"}, TIDETURN),
                late = Come(game, {.name = u"Oda Fen"}, TIDETURN);
     late->Join(*leader);
@@ -216,22 +219,22 @@ TEST(PeerMatches, TournamentsAreToldToWhoJoinsInThatMinute) {
     EXPECT_TRUE(leader->Reads(u"Not everybody is ready."));
     leader->Send(PartyUnlock{});
     late->Send(PartyLeave{});
-    const std::vector<u32> henchmen = GameHenchmenOnOffer(*leader->player.instance);
-    for (u32 i = 0; i + 1 < TOURNAMENT_PARTY; ++i) leader->Send(PartyInviteAgent{.agent = henchmen[i]});
+    const std::vector<u32> henchmen = GameGetAvailableHenchmen(*leader->player.instance);
+    for (u32 i = 0; i + 1 < TOURNAMENT_PARTY_SIZE; ++i) leader->Send(PartyInviteAgent{.agent = henchmen[i]});
     leader->Send(PartyLock{});
     leader->Send(PartyStartBattle{.battle = SIGNS_UP});
     EXPECT_TRUE(takesPart(*leader));
-    EXPECT_GT(leader->Heard<StatusTellWait>().back().seconds, 0u);
-    leader->Send(TournAskParties{.tournament = 2, .instance = 1});
-    EXPECT_EQ(std::u16string_view(leader->Heard<TournTellParty>().at(0).name), u"Lamplighters")
+    EXPECT_GT(leader->Heard<StatusWaitMsg>().back().seconds, 0u);
+    leader->Send(TournamentPartiesRequest{.tournament = 2, .instance = 1});
+    EXPECT_EQ(std::u16string_view(leader->Heard<TournamentPartyMsg>().at(0).name), u"Lamplighters")
         << "his guild";
     leader->Send(PartyKickHenchman{.agent = henchmen[0]});
     late->Join(*leader);
     EXPECT_TRUE(takesPart(*late));
     late->Send(PartyLeave{});
     EXPECT_FALSE(takesPart(*late));
-    EXPECT_EQ(late->Heard<StatusTellWait>().back().text[0], 0) << "he waits for nothing any more";
-    Pass(game, 1000 * TOURNAMENT_WAITS);
+    EXPECT_EQ(late->Heard<StatusWaitMsg>().back().text[0], 0) << "he waits for nothing any more";
+    Pass(game, 1000 * TOURNAMENT_WAIT_SECONDS);
     EXPECT_FALSE(takesPart(*leader)) << "it has begun";
 }
 
@@ -241,37 +244,36 @@ TEST(PeerMatches, AreChosenByWhoLeadsNow) {
                late = Come(game, {.name = u"Oda Fen"}, TIDETURN);
     late->Join(*leader);
     leader->Send(PartyLock{});
-    EXPECT_TRUE(late->Heard<PartyTellState>().back().state & PARTY_IS_LOCKED);
+    EXPECT_TRUE(late->Heard<PartyStateMsg>().back().state & PARTY_IS_LOCKED);
     const GameCharacter kept = leader->Leave();
-    EXPECT_FALSE(late->Heard<PartyTellState>().back().state & PARTY_IS_LOCKED) << "he leads now, and chooses";
+    EXPECT_FALSE(late->Heard<PartyStateMsg>().back().state & PARTY_IS_LOCKED) << "he leads now, and chooses";
     late->Send(PartyLock{});
-    EXPECT_TRUE(late->Heard<PartyTellState>().back().state & PARTY_IS_LOCKED);
+    EXPECT_TRUE(late->Heard<PartyStateMsg>().back().state & PARTY_IS_LOCKED);
     const auto back = Come(game, kept, TIDETURN, TIDETURN);
-    for (Mate * one : {late.get(), back.get()})
-        EXPECT_FALSE(one->Heard<PartyTellState>().back().state & PARTY_IS_LOCKED)
+    for (TestPartyMember * one : {late.get(), back.get()})
+        EXPECT_FALSE(one->Heard<PartyStateMsg>().back().state & PARTY_IS_LOCKED)
             << "who leads again knows no battles";
 }
 
 TEST(PeerMatches, AMissionBeginsWithoutWhoLoadsTooLong) {
     constexpr u32 PATIENCE_MS = 20000;
     PeerGame game;
-    game.areBeastsCalm = true;
+    game.areMonstersPassive = true;
     const auto leader = Come(game, {.name = u"Maren Tal"}, MAP_BREAKWATER),
                member = Come(game, {.name = u"Oda Fen"}, MAP_BREAKWATER);
-    Mate slow(game, {.name = u"Josk Tarrow"}, MAP_BREAKWATER);
-    for (Mate * one : {member.get(), &slow}) one->Join(*leader);
+    TestPartyMember slow(game, {.name = u"Josk Tarrow"}, MAP_BREAKWATER);
+    for (TestPartyMember * one : {member.get(), &slow}) one->Join(*leader);
     game.Run([&] { GameMoveGate(*leader->player.instance, true); });
     Pass(game, PATIENCE_MS + 1000);
     EXPECT_FALSE(GameIsGateShut(*leader->player.instance)) << "they come in by it, whoever could not wait";
     EXPECT_TRUE(leader->Reads(u"Shut the sea gate")) << "nobody opens the quest log while beasts are near";
     leader->Send(SceneSkip{});
-    EXPECT_TRUE(leader->Heard<SceneTellStop>().empty());
+    EXPECT_TRUE(leader->Heard<SceneStopMsg>().empty());
     member->Send(SceneSkip{});
-    EXPECT_EQ(leader->Heard<SceneTellStop>().size(), 1u) << "he has not even seen it begin";
+    EXPECT_EQ(leader->Heard<SceneStopMsg>().size(), 1u) << "he has not even seen it begin";
     slow.Show();
     EXPECT_TRUE(slow.Reads(u"Shut the sea gate"));
-    EXPECT_NE(std::u16string(slow.Heard<ObjectiveTell>().back().text).find(u"(4 left)"),
-              std::u16string::npos);
+    EXPECT_NE(std::u16string(slow.Heard<ObjectiveMsg>().back().text).find(u"(4 left)"), std::u16string::npos);
 
     GameInstance & here = *leader->player.instance;
     game.Run([&] {
@@ -281,25 +283,25 @@ TEST(PeerMatches, AMissionBeginsWithoutWhoLoadsTooLong) {
             if (agent.team == GAME_TEAM_MONSTERS) beasts.push_back(id);
         for (const u32 beast : beasts) GameKill(here, *GameFindAgent(here, beast));
     });
-    EXPECT_TRUE(slow.Heard<StatusTellClock>().empty());
+    EXPECT_TRUE(slow.Heard<StatusClockMsg>().empty());
     Pass(game, 200);
-    ASSERT_EQ(slow.Heard<StatusTellClock>().size(), 1u) << "how long they may gather what lies there";
-    EXPECT_GT(slow.Heard<StatusTellClock>()[0].ms, 0u);
+    ASSERT_EQ(slow.Heard<StatusClockMsg>().size(), 1u) << "how long they may gather what lies there";
+    EXPECT_GT(slow.Heard<StatusClockMsg>()[0].ms, 0u);
 }
 
 TEST(PeerMatches, WhoIsThereFirstKnowsForWhomHeWaits) {
     PeerGame game;
-    game.areBeastsCalm = true;
+    game.areMonstersPassive = true;
     GameCharacter kept[2];
     {
-        const auto leader = Come(game, {.name = u"Maren Tal"}, GAME_BEFORE_BREAKWATER),
-                   member = Come(game, {.name = u"Oda Fen"}, GAME_BEFORE_BREAKWATER);
+        const auto leader = Come(game, {.name = u"Maren Tal"}, GAME_BREAKWATER_OUTPOST),
+                   member = Come(game, {.name = u"Oda Fen"}, GAME_BREAKWATER_OUTPOST);
         member->Join(*leader);
         Travel(game, leader->Party(), MAP_BREAKWATER);
         kept[0] = leader->Leave(), kept[1] = member->Leave();
     }
-    Mate slow(game, kept[1], MAP_BREAKWATER, GAME_BEFORE_BREAKWATER);
-    const auto quick = Come(game, kept[0], MAP_BREAKWATER, GAME_BEFORE_BREAKWATER);
+    TestPartyMember slow(game, kept[1], MAP_BREAKWATER, GAME_BREAKWATER_OUTPOST);
+    const auto quick = Come(game, kept[0], MAP_BREAKWATER, GAME_BREAKWATER_OUTPOST);
     EXPECT_TRUE(quick->Reads(u"Still on the way: Oda Fen."));
     Pass(game, 21000);
     slow.Show();

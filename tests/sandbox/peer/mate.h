@@ -18,31 +18,32 @@
 #include "sandbox/peer/game/gameparty.h"
 #include "visitor.h"
 
-class Mate {
+class TestPartyMember {
 public:
     // Whose character has the block "watches", only watches.
-    Mate(PeerGame & game, const GameCharacter & kept, u32 map, u32 from = 0) : character(kept), m_game(game) {
+    TestPartyMember(PeerGame & game, const GameCharacter & kept, u32 map, u32 from = 0)
+        : character(kept), m_game(game) {
         player.character = &character;
         player.isObserver = character.saveData.contains("watches");
         player.output = [this](const std::vector<u8> & wire) {
-            static const PeerTable TABLE =
-                MakeTable<PartyTellBegin, PartyTellPlayer, PartyTellNotFormed, PartyTellInvite, PartyTellEnd,
-                          PartyTellState, PartyTellListing, PartyTellListingGone, PartyTellOwnListing,
-                          PartyTellListingAsks, PartyTellRefused, MapFlagMsg, AttribTellAll,
-                          MissionTellTravel, CharTellClass, CharUpdate, ChatTellNamed, ChatTellNotice,
-                          ChatTellAgent, TeamTellParty, ScoreTellSamples, ScoreTellTimer, StatusTellTitle,
-                          ObserveTellGame, TournTell, TournTellParty, ObjectiveTell, SceneTellStop,
-                          MapTellPing, StatusTellClock, StatusTellWait, AgentNotice, PartyTellBattles,
-                          PartyTellBattle, RewardTell, CharTellWorn>();
+            static const PeerMessageTable TABLE =
+                MakeTable<PartyAddedMsg, PartyPlayerMsg, PartyFormationRefusedMsg, PartyInviteMsg,
+                          PartyRemovedMsg, PartyStateMsg, PartyListingMsg, PartyListingRemovedMsg,
+                          PartyOwnListingMsg, PartyListingRequestsMsg, PartyRefusedMsg, MapFlagMsg,
+                          AllAttribsMsg, MissionTravelMsg, CharClassMsg, CharUpdateMsg, ChatNamedMsg,
+                          ChatNoticeMsg, ChatAgentMsg, TeamPartyMsg, ScoreSamplesMsg, ScoreTimerMsg,
+                          StatusTitleMsg, ObserveGameMsg, TournamentMsg, TournamentPartyMsg, ObjectiveMsg,
+                          SceneStopMsg, MapPingMsg, StatusClockMsg, StatusWaitMsg, AgentServerEventMsg,
+                          PartyBattleListMsg, PartyBattleMsg, RewardMsg, CharEquippedMsg>();
             PeerMessage message;
             if (PeerDecode(TABLE, wire, &message) > 0) m_heard.push_back(message);
         };
         Enter(map, from);
     }
-    ~Mate() { m_game.Leave(&player); }
+    ~TestPartyMember() { m_game.Leave(&player); }
 
     void Enter(u32 map, u32 from) {
-        player.cameFrom = from;
+        player.previousMap = from;
         m_game.Enter(&player, {.map = map});
     }
     void Show() { m_game.Show(&player); }
@@ -60,7 +61,7 @@ public:
     }
     void Say(const char16_t * text) {
         ChatSay say = {};
-        GamePut(say.text, text);
+        GameCopyText(say.text, text);
         Send(say);
     }
     template <class Record>
@@ -71,13 +72,13 @@ public:
         return heard;
     }
     bool Reads(const char16_t * part) {  // in the chat, or in the middle of his screen
-        return std::ranges::any_of(Heard<ChatTellNotice>(), [=](const ChatTellNotice & notice) {
+        return std::ranges::any_of(Heard<ChatNoticeMsg>(), [=](const ChatNoticeMsg & notice) {
             return std::u16string_view(notice.text).find(part) != std::u16string_view::npos;
         });
     }
     void Forget() { m_heard.clear(); }
     GameParty & Party() { return *GameGetParty(player); }
-    void Join(Mate & other) { GamePartyJoin(Party(), other.Party()); }
+    void Join(TestPartyMember & other) { GamePartyMerge(Party(), other.Party()); }
     std::vector<GamePlayer *> Mates() { return Party().players; }
 
     GameCharacter character;
@@ -88,8 +89,9 @@ private:
     std::vector<PeerMessage> m_heard;
 };
 
-inline std::unique_ptr<Mate> Come(PeerGame & game, const GameCharacter & kept, u32 map, u32 from = 0) {
-    auto mate = std::make_unique<Mate>(game, kept, map, from);
+inline std::unique_ptr<TestPartyMember> Come(PeerGame & game, const GameCharacter & kept, u32 map,
+                                             u32 from = 0) {
+    auto mate = std::make_unique<TestPartyMember>(game, kept, map, from);
     mate->Show();
     return mate;
 }

@@ -33,7 +33,7 @@ TEST(PeerGame, GoesOnWhateverClientsSend) {
     constexpr const char16_t * NAMES[] = {u"Sorrel Vane", u"Ilsa Wend", u"Cass Undry"};  // she watches
     Peer peer({.keys = TestPeerKeys()});
     TestRandom random;
-    PeerTable table;
+    PeerMessageTable table;
     std::vector<GameHandler> handlers;
     std::vector<std::string> commands;
     PeerGame::AddMessages(&table);
@@ -59,13 +59,13 @@ TEST(PeerGame, GoesOnWhateverClientsSend) {
     const auto asks = [&](GamePlayer & player) {
         PeerMessage message;
         std::vector<u32> likely = {player.agent, std::bit_cast<u32>(300.0f), std::bit_cast<u32>(NAN)};
-        for (const GameThing & thing : GameGetBelongings(player).things) likely.push_back(thing.id);
+        for (const GameItem & thing : GameGetInventory(player).things) likely.push_back(thing.id);
         const std::vector<u8> wire = Make(one(handlers), random, likely);
         ASSERT_EQ(PeerDecode(table, wire, &message), static_cast<i64>(wire.size())) << message.number;
         if (random.OneIn(2)) {
             const std::string text = "/" + one(commands) + " " + std::to_string(random.Below(70));
             ChatSay say = {};
-            GamePut(say.text, std::u16string(text.begin(), text.end()).c_str());
+            GameCopyText(say.text, std::u16string(text.begin(), text.end()).c_str());
             message.number = ChatSay::ID;
             message.record.resize(sizeof(say) / sizeof(u32));
             std::memcpy(message.record.data(), &say, sizeof(say));

@@ -43,7 +43,7 @@ GameCharacter WithHeroes(const char16_t * name, std::initializer_list<u32> heroe
 }
 using Players = std::vector<GamePlayer *>;
 
-i64 CountOpponents(const Mate & mate) {
+i64 CountOpponents(const TestPartyMember & mate) {
     return std::ranges::count(mate.player.instance->players, GAME_TEAM_MONSTERS, &GamePlayer::team);
 }
 
@@ -52,23 +52,23 @@ i64 CountOpponents(const Mate & mate) {
 TEST(PeerParties, HaveAlsoWhoIsStillOnTheWay) {
     PeerGame game;
     const auto leader = Come(game, {.name = u"Maren Tal"}, OUTPOST);
-    Mate slow(game, {.name = u"Oda Fen"}, OUTPOST);
+    TestPartyMember slow(game, {.name = u"Oda Fen"}, OUTPOST);
     slow.Join(*leader);
-    EXPECT_EQ(leader->Heard<PartyTellPlayer>().back().flags, 0u);
+    EXPECT_EQ(leader->Heard<PartyPlayerMsg>().back().flags, 0u);
     leader->Send(PartyEnterMap{.asksFirst = 1});
-    const auto asked = leader->Heard<PartyTellNotFormed>();
+    const auto asked = leader->Heard<PartyFormationRefusedMsg>();
     ASSERT_EQ(asked.size(), 1u);
     EXPECT_NE(std::u16string(asked[0].text).find(u"Oda Fen"), std::u16string::npos);
     ChatSay line = {};
-    GamePut(line.text, u"#Wait at the gate.");
+    GameCopyText(line.text, u"#Wait at the gate.");
     leader->Send(line);
-    ASSERT_EQ(slow.Heard<ChatTellNamed>().size(), 1u);
-    EXPECT_EQ(std::u16string_view(slow.Heard<ChatTellNamed>()[0].name), u"Maren Tal");
+    ASSERT_EQ(slow.Heard<ChatNamedMsg>().size(), 1u);
+    EXPECT_EQ(std::u16string_view(slow.Heard<ChatNamedMsg>()[0].name), u"Maren Tal");
     slow.Show();
-    EXPECT_EQ(leader->Heard<PartyTellPlayer>().back().flags, PARTY_PLAYER_PRESENT);
+    EXPECT_EQ(leader->Heard<PartyPlayerMsg>().back().flags, PARTY_PLAYER_PRESENT);
 
     const auto first = Come(game, {.name = u"Josk Tarrow"}, ARENA);
-    Mate second(game, {.name = u"Hedda Quill"}, ARENA);
+    TestPartyMember second(game, {.name = u"Hedda Quill"}, ARENA);
     second.Join(*first);
     Pass(game, 1000);
     EXPECT_EQ(CountOpponents(*first), 0);
@@ -87,7 +87,7 @@ TEST(PeerParties, MeetNobodyWhomTheyOutnumber) {
         leader->Forget();
         leader->Send(PartyLock{});
         leader->Send(ask);
-        return !leader->Heard<PartyTellRefused>().empty();
+        return !leader->Heard<PartyRefusedMsg>().empty();
     };
     const auto areRefused = [&] {
         return std::vector{isRefused(PartyStartBattle{.battle = ANY_OPPONENT}),
@@ -105,7 +105,7 @@ TEST(PeerParties, MeetNobodyWhomTheyOutnumber) {
 }
 
 TEST(PeerParties, MeetInMatchesWhoIsAsGoodAsTheirLeader) {
-    for (const u32 level : {1u, 7u, CHAR_LEVELS}) {
+    for (const u32 level : {1u, 7u, CHAR_MAX_LEVEL}) {
         PeerGame game;
         GameCharacter kept = {.name = u"Maren Tal"};
         kept.saveData["experience"] = std::to_string(CharLevelGetExperience(level));
@@ -123,8 +123,8 @@ TEST(PeerParties, KnowHowHeroesLookWhomTheyHaveNotMet) {
     const auto player = Come(game, {.name = u"Maren Tal"}, TOWN);
     for (u32 hero = 1; hero < ConstCharMercenaryHero(0); ++hero) {
         if (!ConstHeroGet(hero).cost) continue;
-        const auto classes = player->Heard<CharTellClass>();
-        const auto look = std::ranges::find(classes, GameHeroClass(hero), &CharTellClass::classId);
+        const auto classes = player->Heard<CharClassMsg>();
+        const auto look = std::ranges::find(classes, GameHeroClass(hero), &CharClassMsg::classId);
         ASSERT_NE(look, classes.end()) << hero;
         EXPECT_EQ(look->profession, ConstHeroGet(hero).profession);
     }
@@ -155,7 +155,8 @@ TEST(PeerParties, WaitForWhoWasCutOffAndForNobodyElse) {
     const GameCharacter leaders = leader->Leave();
     friendOfHis = Come(game, kept, TOWN, TOWN);
     friendOfHis->Send(PartyEnterMap{.asksFirst = 1});
-    EXPECT_TRUE(friendOfHis->Heard<PartyTellNotFormed>().empty()) << "he had, though her line was broken";
+    EXPECT_TRUE(friendOfHis->Heard<PartyFormationRefusedMsg>().empty())
+        << "he had, though her line was broken";
     leader = Come(game, leaders, TOWN, TOWN);
     EXPECT_EQ(leader->Mates(), Players{&leader->player});
 
@@ -165,11 +166,11 @@ TEST(PeerParties, WaitForWhoWasCutOffAndForNobodyElse) {
     leader = Come(game, kept, TOWN, TOWN);
     EXPECT_EQ(leader->Mates(), Players{&leader->player}) << "his place was taken";
 
-    const auto former = Come(game, {.name = u"Hedda Quill"}, TOWN),
+    const auto previous = Come(game, {.name = u"Hedda Quill"}, TOWN),
                heir = Come(game, {.name = u"Sorrel Reed"}, TOWN);
-    heir->Join(*former);
-    kept = former->Leave();
-    heir->Party().fellows->members[0].left = 1;  // that was long ago
+    heir->Join(*previous);
+    kept = previous->Leave();
+    heir->Party().partyGroup->members[0].left = 1;  // that was long ago
     const auto guest = Come(game, kept, TOWN, TOWN);
     guest->Join(*heir);
     EXPECT_EQ(heir->Mates(), (Players{&heir->player, &guest->player})) << "whom they invite leads nobody";
@@ -178,17 +179,17 @@ TEST(PeerParties, WaitForWhoWasCutOffAndForNobodyElse) {
 // Out there one may leave the others.
 TEST(PeerParties, CallNobodyFromWhereHeHasGoneAlone) {
     PeerGame game;
-    game.areBeastsCalm = true;
+    game.areMonstersPassive = true;
     auto leader = Come(game, {.name = u"Maren Tal"}, WILDS), member = Come(game, {.name = u"Oda Fen"}, WILDS);
     member->Join(*leader);
     member = Come(game, member->Leave(), TOWN, WILDS);
-    game.Run([&] { GamePartyTravel(leader->Party(), GameTravelTo(OUTPOST)); });
-    EXPECT_TRUE(GameFindCall(game, leader->character));
-    EXPECT_FALSE(GameFindCall(game, member->character))
+    game.Run([&] { GamePartyTravel(leader->Party(), GameMakeTravelRequest(OUTPOST)); });
+    EXPECT_TRUE(GameFindDepartedGroup(game, leader->character));
+    EXPECT_FALSE(GameFindDepartedGroup(game, member->character))
         << "when her line broke, she would find herself there";
     leader = Come(game, leader->Leave(), OUTPOST, WILDS);
     leader->Send(PartyEnterMap{.asksFirst = 1});
-    EXPECT_TRUE(leader->Heard<PartyTellNotFormed>().empty()) << "she is not on her way";
+    EXPECT_TRUE(leader->Heard<PartyFormationRefusedMsg>().empty()) << "she is not on her way";
 }
 
 // At the login, while the server has not noticed yet that his line is broken.
@@ -215,7 +216,7 @@ TEST(PeerParties, TakeBackWhoHasWatchedAMatch) {
         GameTeleport(*member->player.instance, *GameFindPlayerAgent(member->player), {aside.x, aside.y, 0});
     });
     GameCharacter kept = member->Leave();
-    kept.saveData["watches"] = "1", kept.saveData[GAME_HOME] = std::to_string(TOWN);
+    kept.saveData["watches"] = "1", kept.saveData[SAVE_KEY_HOME_MAP] = std::to_string(TOWN);
     kept = Come(game, kept, ARENA, TOWN)->Leave();
     kept.saveData.erase("watches");
     member = Come(game, kept, TOWN, ARENA);
@@ -229,38 +230,38 @@ struct Friends {  // on the moor; where they leave, the land waits for them as t
     static constexpr u32 BREADS = 12;  // as everybody begins with
 
     Friends() {
-        game.areBeastsCalm = true;
-        game.isAwaited = [](const GamePlace &) { return true; };
-        game.findAbsent = [this](const std::u16string & name) {
+        game.areMonstersPassive = true;
+        game.isAwaited = [](const GameInstanceKey &) { return true; };
+        game.findOfflineCharacter = [this](const std::u16string & name) {
             const auto found = std::ranges::find(kept, name, &GameCharacter::name);
             return found == kept.end() ? nullptr : &*found;
         };
         he->Join(*she);
     }
-    void Leave(std::unique_ptr<Mate> & who) { (who == he ? kept[0] : kept[1]) = who->Leave(); }
-    void Come(std::unique_ptr<Mate> & who, u32 map) {
+    void Leave(std::unique_ptr<TestPartyMember> & who) { (who == he ? kept[0] : kept[1]) = who->Leave(); }
+    void Come(std::unique_ptr<TestPartyMember> & who, u32 map) {
         GameCharacter & character = who == he ? kept[0] : kept[1];
         const u32 from = std::exchange(character.place.map, map);
         who = ::Come(game, character, map, from);
     }
-    void Return(std::unique_ptr<Mate> & who) {  // after a break: where they are, or where he was
+    void Return(std::unique_ptr<TestPartyMember> & who) {  // after a break: where they are, or where he was
         const GameCharacter & character = who == he ? kept[0] : kept[1];
-        const GameFellows * const call = GameFindCall(game, character);
+        const GamePartyGroup * const call = GameFindDepartedGroup(game, character);
         Come(who, call ? call->place.map : character.place.map);
     }
-    void Go(std::unique_ptr<Mate> & who, u32 map, bool isParty) {
-        if (isParty) game.Run([&] { GamePartyTravel(who->Party(), GameTravelTo(map)); });
+    void Go(std::unique_ptr<TestPartyMember> & who, u32 map, bool isParty) {
+        if (isParty) game.Run([&] { GamePartyTravel(who->Party(), GameMakeTravelRequest(map)); });
         Leave(who);
         Come(who, map);
     }
-    std::pair<u32, u32> Has(const std::unique_ptr<Mate> & who) const {  // gold, and loaves
-        const GameBelongings & has = GameGetBelongings(who->player);
-        const auto bread = std::ranges::find(has.things, GAME_ITEM_BREAD, &GameThing::def);
+    std::pair<u32, u32> Has(const std::unique_ptr<TestPartyMember> & who) const {  // gold, and loaves
+        const GameInventory & has = GameGetInventory(who->player);
+        const auto bread = std::ranges::find(has.things, GAME_ITEM_BREAD, &GameItem::def);
         return {has.gold, bread == has.things.end() ? 0 : bread->quantity};
     }
-    void LayDownAll(const std::unique_ptr<Mate> & who) {
-        const GameBelongings & has = GameGetBelongings(who->player);
-        const auto bread = std::ranges::find(has.things, GAME_ITEM_BREAD, &GameThing::def);
+    void LayDownAll(const std::unique_ptr<TestPartyMember> & who) {
+        const GameInventory & has = GameGetInventory(who->player);
+        const auto bread = std::ranges::find(has.things, GAME_ITEM_BREAD, &GameItem::def);
         who->Send(ItemDrop{.item = bread->id, .quantity = bread->quantity});
         who->Send(ItemDropGold{.gold = has.gold});
         EXPECT_EQ(Has(who), std::pair(0u, 0u));
@@ -273,7 +274,7 @@ struct Friends {  // on the moor; where they leave, the land waits for them as t
     PeerGame game;
     std::vector<GameCharacter> kept = {{.name = u"Maren Tal", .place = {.map = WILDS}},
                                        {.name = u"Oda Fen", .place = {.map = WILDS}}};
-    std::unique_ptr<Mate> he = ::Come(game, kept[0], WILDS), she = ::Come(game, kept[1], WILDS);
+    std::unique_ptr<TestPartyMember> he = ::Come(game, kept[0], WILDS), she = ::Come(game, kept[1], WILDS);
 };
 
 }  // namespace
@@ -298,7 +299,7 @@ TEST(PeerParties, LoseNobodyAndNothingOnTheWay) {
             EXPECT_EQ(breaks->player.instance->place.map, TOWN) << "not back to the moor";
             friends.Go(goes, OUTPOST, false);  // a party that stands in a town: he leaves it
             friends.Leave(breaks);
-            EXPECT_FALSE(GameFindCall(friends.game, breaks->character)) << "she stays where she is";
+            EXPECT_FALSE(GameFindDepartedGroup(friends.game, breaks->character)) << "she stays where she is";
         }
 }
 
@@ -329,7 +330,7 @@ TEST(PeerParties, HaveAgainWhatNobodyOfThemIsLeftToFind) {
     Friends others;
     others.LayDownAll(others.he);
     others.Leave(others.he);
-    GameRenameLaid(others.game, u"Maren Tal", u"Maren Quill");
+    GameRenameDropOwner(others.game, u"Maren Tal", u"Maren Quill");
     others.kept[0].name = u"Maren Quill";
     others.Leave(others.she);
     others.Come(others.he, TOWN);
@@ -345,7 +346,7 @@ TEST(PeerParties, ComeHomeTogetherAsManyAsTheyAre) {
         friends.Return(friends.she);
         friends.ExpectTogether();
         EXPECT_EQ(friends.he->Party().Size(), 5u);
-        friends.game.Run([&] { GamePartyTravel(friends.he->Party(), GameTravelTo(TOWN)); });
+        friends.game.Run([&] { GamePartyTravel(friends.he->Party(), GameMakeTravelRequest(TOWN)); });
         auto &first = sheIsFirst ? friends.she : friends.he, &second = sheIsFirst ? friends.he : friends.she;
         for (auto * one : {&first, &second}) friends.Leave(*one), friends.Come(*one, TOWN);
         friends.ExpectTogether();
@@ -362,19 +363,19 @@ TEST(PeerParties, ComeHomeTogetherAsManyAsTheyAre) {
 // She is still between two servers when they leave the place to which they have called her.
 TEST(PeerParties, LeadWhoComesLateAfterThem) {
     Peer peer({.keys = TestPeerKeys()});
-    std::unique_ptr<Mate> leader, member;
-    MissionTellTravel first = {};
+    std::unique_ptr<TestPartyMember> leader, member;
+    MissionTravelMsg first = {};
     peer.Run([&] {
         PeerAccount & account = *peer.Accounts().Find("player@sandbox.invalid");
-        const GamePlace town = {TOWN, TERRITORY_EUROPE, 1, 0};
+        const GameInstanceKey town = {TOWN, TERRITORY_EUROPE, 1, 0};
         leader = Come(peer.Game(), {.name = u"Maren Tal", .place = town}, TOWN);
         member = Come(peer.Game(), {.name = u"Oda Fen", .place = town}, TOWN);
-        for (Mate * one : {leader.get(), member.get()})
+        for (TestPartyMember * one : {leader.get(), member.get()})
             one->player.peer = &peer, one->player.account = &account;
         member->Join(*leader);
         Travel(peer.Game(), leader->Party(), WILDS);
-        first = member->Heard<MissionTellTravel>().at(0);
-        const GamePlace moor = GameFindCall(peer.Game(), leader->character)->place;
+        first = member->Heard<MissionTravelMsg>().at(0);
+        const GameInstanceKey moor = GameFindDepartedGroup(peer.Game(), leader->character)->place;
         leader->Leave();
         leader->player.account = &account;
         peer.Game().Enter(&leader->player, leader->character.place = moor);
@@ -383,7 +384,8 @@ TEST(PeerParties, LeadWhoComesLateAfterThem) {
         member->Leave();
     });
     Caller game(peer, MSG_PROTOCOL_GAME);
-    const auto next = game.Ask<MissionTellTravel>(GameEnter{.tokenA = first.tokenA, .tokenB = first.tokenB});
+    const auto next =
+        game.Ask<MissionTravelMsg>(GameEnterRequest{.tokenA = first.tokenA, .tokenB = first.tokenB});
     EXPECT_EQ(next.result, NET_SUCCESS);
     EXPECT_EQ(next.map, OUTPOST);
     peer.Run([&] { leader.reset(), member.reset(); });
@@ -403,10 +405,10 @@ TEST(PeerParties, GoIntoTheWildsAsTheyHaveGathered) {
 
 TEST(PeerParties, FindThemselvesAsTheyWereCutOff) {
     PeerGame game;
-    game.areBeastsCalm = true;
+    game.areMonstersPassive = true;
     auto player = Come(game, {.name = u"Maren Tal"}, WILDS);
     const auto member = Come(game, {.name = u"Oda Fen"}, WILDS);
-    const auto morale = [&] { return GameMoraleOf(*player->player.instance, player->player.agent); };
+    const auto morale = [&] { return GameGetMorale(*player->player.instance, player->player.agent); };
     game.Run([&] { GameKill(*player->player.instance, *GameFindPlayerAgent(player->player)); });
     const u32 fallen = morale();
     EXPECT_LT(fallen, MORALE_NEUTRAL);
@@ -420,9 +422,9 @@ TEST(PeerParties, AreLedByWhoIsPlayed) {
     PeerGame game;
     auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
     const auto member = Come(game, {.name = u"Oda Fen"}, TOWN);
-    GameScripted stranger;
-    game.Run([&] { GameArrive(*leader->player.instance, stranger, u"Asha Reed", 0); });
-    GamePartyJoin(*GameGetParty(stranger.player), leader->Party());
+    GameBot stranger;
+    game.Run([&] { GameAddBot(*leader->player.instance, stranger, u"Asha Reed", 0); });
+    GamePartyMerge(*GameGetParty(stranger.player), leader->Party());
     member->Join(*leader);
     leader.reset();
     EXPECT_EQ(member->Mates(), Players{&member->player});
@@ -434,40 +436,40 @@ TEST(PeerParties, StrangersDoNotComeBetweenFriends) {
     PeerGame game;
     auto guest = Come(game, {.name = u"Oda Fen"}, TOWN);
     Pass(game, PATIENCE_MS);
-    ASSERT_EQ(guest->Heard<PartyTellInvite>().size(), 1u);
-    const u32 strangers = guest->Heard<PartyTellInvite>()[0].party;
-    game.Run([] { EXPECT_EQ(GameFindMadeUp(u"corrie vane"), u"Corrie Vane") << "he can ignore her"; });
+    ASSERT_EQ(guest->Heard<PartyInviteMsg>().size(), 1u);
+    const u32 strangers = guest->Heard<PartyInviteMsg>()[0].party;
+    game.Run([] { EXPECT_EQ(GameFindBotName(u"corrie vane"), u"Corrie Vane") << "he can ignore her"; });
     const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
     leader->Send(PartyInvitePlayer{.player = guest->player.number});
-    const PartyTellInvite last = guest->Heard<PartyTellInvite>().back();
+    const PartyInviteMsg last = guest->Heard<PartyInviteMsg>().back();
     EXPECT_EQ(last.party, strangers);
     EXPECT_TRUE(last.isGone) << "whoever accepts now goes with his friend";
     EXPECT_TRUE(guest->Reads(u"Maren Tal invites you"));
 
     guest = Come(game, guest->Leave(), TOWN);
     Pass(game, PATIENCE_MS);
-    ASSERT_EQ(guest->Heard<PartyTellInvite>().size(), 1u);
+    ASSERT_EQ(guest->Heard<PartyInviteMsg>().size(), 1u);
     guest->Send(PartyDeclineInvite{.party = strangers});
     guest = Come(game, guest->Leave(), TOWN);
     Pass(game, PATIENCE_MS);
-    EXPECT_TRUE(guest->Heard<PartyTellInvite>().empty()) << "he has declined";
+    EXPECT_TRUE(guest->Heard<PartyInviteMsg>().empty()) << "he has declined";
 }
 
 TEST(PeerParties, StrangersAskWhoIsAloneAsLongAsHeIs) {
     constexpr u32 PATIENCE_MS = 22000;
     PeerGame game;
-    game.Run([] { EXPECT_EQ(GameFindMadeUp(u"bertil oake"), u"Bertil Oake") << "wherever players are"; });
+    game.Run([] { EXPECT_EQ(GameFindBotName(u"bertil oake"), u"Bertil Oake") << "wherever players are"; });
     const auto guest = Come(game, {.name = u"Oda Fen"}, TOWN);
     Pass(game, PATIENCE_MS);
-    ASSERT_EQ(guest->Heard<PartyTellInvite>().size(), 1u);
-    guest->Send(PartyInviteAgent{.agent = GameHenchmenOnOffer(*guest->player.instance)[0]});
-    EXPECT_TRUE(guest->Heard<PartyTellInvite>().back().isGone) << "with them she would lose him";
+    ASSERT_EQ(guest->Heard<PartyInviteMsg>().size(), 1u);
+    guest->Send(PartyInviteAgent{.agent = GameGetAvailableHenchmen(*guest->player.instance)[0]});
+    EXPECT_TRUE(guest->Heard<PartyInviteMsg>().back().isGone) << "with them she would lose him";
 
     const auto traveller = Come(game, {.name = u"Tilda Roe"}, OUTPOST);
     Pass(game, 3 * 60000);
-    EXPECT_TRUE(traveller->Heard<PartyTellInvite>().empty()) << "elsewhere one may look around first";
+    EXPECT_TRUE(traveller->Heard<PartyInviteMsg>().empty()) << "elsewhere one may look around first";
     Pass(game, 2 * 60000);
-    EXPECT_EQ(traveller->Heard<PartyTellInvite>().size(), 1u);
+    EXPECT_EQ(traveller->Heard<PartyInviteMsg>().size(), 1u);
 }
 
 // What one has written, and been asked, is for no one else.
@@ -476,17 +478,17 @@ TEST(PeerParties, LeaveNothingToWhomNobodyPlays) {
         PeerGame game;
         const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),
                    other = Come(game, {.name = u"Oda Fen"}, TOWN);
-        GameScripted company;
-        game.Run([&] { GameArrive(*leader->player.instance, company, u"Asha Reed", 0); });
-        GamePartyJoin(*GameGetParty(company.player), leader->Party());
+        GameBot company;
+        game.Run([&] { GameAddBot(*leader->player.instance, company, u"Asha Reed", 0); });
+        GamePartyMerge(*GameGetParty(company.player), leader->Party());
         leader->Send(PartyPostListing{.category = 1});
         other->Send(PartyInvitePlayer{.player = leader->player.number});
         const u32 party = leader->Party().id;
         if (goesAway) {
             leader->Leave();
-            ASSERT_EQ(other->Heard<PartyTellListingGone>().size(), 1u);
-            EXPECT_EQ(other->Heard<PartyTellListingGone>()[0].listing, party);
-            EXPECT_TRUE(other->Heard<PartyTellInvite>().back().isGone);
+            ASSERT_EQ(other->Heard<PartyListingRemovedMsg>().size(), 1u);
+            EXPECT_EQ(other->Heard<PartyListingRemovedMsg>()[0].listing, party);
+            EXPECT_TRUE(other->Heard<PartyInviteMsg>().back().isGone);
         } else {
             leader->Send(PartyLeave{});
             EXPECT_EQ(leader->Mates(), Players{&leader->player});
@@ -504,42 +506,42 @@ TEST(PeerParties, NobodyHearsOfWhomHeIgnores) {
     const auto guest = Come(game, {.name = u"Oda Fen"}, TOWN);
     guest->player.account = &account;
     Pass(game, PATIENCE_MS);
-    ASSERT_EQ(guest->Heard<PartyTellInvite>().size(), 1u);
+    ASSERT_EQ(guest->Heard<PartyInviteMsg>().size(), 1u);
     const auto ignored = Come(game, {.name = u"Loud Larkin"}, TOWN);
     ignored->Send(PartyInvitePlayer{.player = guest->player.number});
     EXPECT_FALSE(guest->Reads(u"Loud Larkin"));
-    EXPECT_FALSE(guest->Heard<PartyTellInvite>().back().isGone) << "others may still invite him";
+    EXPECT_FALSE(guest->Heard<PartyInviteMsg>().back().isGone) << "others may still invite him";
     guest->Say(u"\"loud larkin,Are you coming?");
     EXPECT_TRUE(guest->Reads(u"You ignore Loud Larkin"));
     ignored->Join(*guest);
     ignored->Say(u"#Follow me!");
-    game.Run([&] { GamePartyShow(ignored->player, ignored->player.agent); });
+    game.Run([&] { GamePartyShowOnCompass(ignored->player, ignored->player.agent); });
     ignored->Send(CallTarget{.kind = CHAR_CALL_HEALTH, .agent = ignored->player.agent});
-    EXPECT_EQ(guest->Heard<ChatTellAgent>().size() + guest->Heard<MapTellPing>().size(), 0u);
-    ignored->Send(TradeAskPlayer{.agent = guest->player.agent});
+    EXPECT_EQ(guest->Heard<ChatAgentMsg>().size() + guest->Heard<MapPingMsg>().size(), 0u);
+    ignored->Send(TradeRequest{.agent = guest->player.agent});
     const auto third = Come(game, {.name = u"Josk Tarrow"}, TOWN);
-    guest->Send(TradeAskPlayer{.agent = third->player.agent});
+    guest->Send(TradeRequest{.agent = third->player.agent});
     guest->Send(TradeSubmit{.gold = 5});
     third->Send(TradeSubmit{});
     Pass(game, 1500);
-    for (Mate * side : {guest.get(), third.get()}) side->Send(TradeAccept{});
-    const u32 gold = GameGetBelongings(guest->player).gold;
+    for (TestPartyMember * side : {guest.get(), third.get()}) side->Send(TradeAccept{});
+    const u32 gold = GameGetInventory(guest->player).gold;
     Pass(game, 1000);
-    EXPECT_EQ(GameGetBelongings(guest->player).gold, gold - 5) << "his own trade waits for nobody";
+    EXPECT_EQ(GameGetInventory(guest->player).gold, gold - 5) << "his own trade waits for nobody";
     guest->player.account = nullptr;
 }
 
 // Only in towns could he join them again.
 TEST(PeerParties, WaitOutsideAlsoForWhoLogsOut) {
     PeerGame game;
-    game.areBeastsCalm = true;
+    game.areMonstersPassive = true;
     const auto leader = Come(game, {.name = u"Maren Tal"}, WILDS);
     auto member = Come(game, {.name = u"Oda Fen"}, WILDS);
     member->Join(*leader);
     member->Send(MissionLeave{});
     for (const bool isLate : {false, true}) {
         const GameCharacter kept = member->Leave();
-        if (isLate) leader->Party().fellows->members[1].left = 1;
+        if (isLate) leader->Party().partyGroup->members[1].left = 1;
         member = Come(game, kept, WILDS, WILDS);
         EXPECT_EQ(member->Mates().size(), isLate ? 1u : 2u);
     }
@@ -566,7 +568,7 @@ TEST(PeerParties, GoTheHarderWayOnlyWithWhoHasChosenIt) {
     member->Join(*leader);
     leader->Send(PartyPostListing{.category = 1});
     leader->Send(PartySetMode{.isOn = 1});
-    EXPECT_EQ(member->Heard<PartyTellListing>().back().listing.flags, u32{PARTY_LISTING_HARD});
+    EXPECT_EQ(member->Heard<PartyListingMsg>().back().listing.flags, u32{PARTY_LISTING_HARD});
     EXPECT_TRUE(member->Party().state & PARTY_HAS_MODE);
     const GameCharacter kept = leader->Leave();
     EXPECT_FALSE(member->Party().state & PARTY_HAS_MODE) << "she could not turn it off";
@@ -578,7 +580,7 @@ TEST(PeerParties, GoTheHarderWayOnlyWithWhoHasChosenIt) {
     const auto seller = Come(game, leader->character, TOWN);
     seller->Send(PartySetMode{.isOn = 1});
     seller->Send(PartyPostListing{.category = 3});
-    EXPECT_EQ(seller->Heard<PartyTellListing>().back().listing.flags, 0u) << "in a town there is none";
+    EXPECT_EQ(seller->Heard<PartyListingMsg>().back().listing.flags, 0u) << "in a town there is none";
 }
 
 TEST(PeerParties, ShowEachOtherWhereTheyGo) {
@@ -592,25 +594,25 @@ TEST(PeerParties, ShowEachOtherWhereTheyGo) {
         std::ranges::find_if(agents, [](const auto & each) { return each.second.type == GAME_AGENT_GADGET; });
     ASSERT_NE(chest, agents.end());
     for (const u8 isCalled : {0, 1}) leader->Send(CharUseGadget{.agent = chest->first, .isCalled = isCalled});
-    EXPECT_EQ(member->Heard<MapTellPing>().size(), 1u);
-    EXPECT_TRUE(stranger->Heard<MapTellPing>().empty());
+    EXPECT_EQ(member->Heard<MapPingMsg>().size(), 1u);
+    EXPECT_TRUE(stranger->Heard<MapPingMsg>().empty());
 }
 
 TEST(PeerParties, InvitationsComeAndGo) {
     PeerGame game;
     const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),
                guest = Come(game, {.name = u"Oda Fen"}, TOWN);
-    for (const u32 henchman : GameHenchmenOnOffer(*guest->player.instance))
+    for (const u32 henchman : GameGetAvailableHenchmen(*guest->player.instance))
         guest->Send(PartyInviteAgent{.agent = henchman});
     ASSERT_GT(guest->Party().Size(), 3u);
     leader->Send(PartyInvitePlayer{.player = guest->player.number});
-    EXPECT_EQ(guest->Heard<PartyTellInvite>().size(), 1u) << "henchmen stay where they are";
+    EXPECT_EQ(guest->Heard<PartyInviteMsg>().size(), 1u) << "henchmen stay where they are";
     leader->Send(PartyInvitePlayer{.player = guest->player.number});
-    EXPECT_EQ(guest->Heard<PartyTellInvite>().size(), 2u) << "when the first came, he may have ignored her";
-    for (Mate * one : {leader.get(), guest.get()}) one->Forget();
+    EXPECT_EQ(guest->Heard<PartyInviteMsg>().size(), 2u) << "when the first came, he may have ignored her";
+    for (TestPartyMember * one : {leader.get(), guest.get()}) one->Forget();
     leader->Send(PartyCancelInvite{.party = guest->Party().id});
-    for (Mate * one : {leader.get(), guest.get()}) {
-        const auto ends = one->Heard<PartyTellEnd>();
+    for (TestPartyMember * one : {leader.get(), guest.get()}) {
+        const auto ends = one->Heard<PartyRemovedMsg>();
         ASSERT_EQ(ends.size(), 1u);
         EXPECT_NE(ends[0].party, one->Party().id);
     }
@@ -639,9 +641,9 @@ TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
         EXPECT_TRUE(leader->Reads(name));
     }
     Pass(game, PATIENCE_MS);
-    const auto invite = [&](Mate & mate, const char16_t * name) {
+    const auto invite = [&](TestPartyMember & mate, const char16_t * name) {
         PartyInviteByName ask = {};
-        GamePut(ask.name, name);
+        GameCopyText(ask.name, name);
         mate.Send(ask);
         Pass(game, 2000);
     };
@@ -649,22 +651,22 @@ TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
     EXPECT_EQ(leader->Party().henchmen.size(), 1u) << "she stands beside him";
     invite(*leader, u"Corrie Vane");
     EXPECT_TRUE(leader->Reads(u"Corrie Vane has declined."));
-    for (Mate * mate : {elsewhere.get(), leader.get()}) {
+    for (TestPartyMember * mate : {elsewhere.get(), leader.get()}) {
         invite(*mate, u"Wren Hallow");
         EXPECT_EQ(mate->Mates().size(), 2u) << "each town has its own";
     }
     leader->Say(u"\"wren hallow,hello");
-    ASSERT_FALSE(leader->Heard<ChatTellNamed>().empty()) << "she answers as those who are not there";
-    EXPECT_EQ(std::u16string_view(leader->Heard<ChatTellNamed>().back().name), u"Wren Hallow");
+    ASSERT_FALSE(leader->Heard<ChatNamedMsg>().empty()) << "she answers as those who are not there";
+    EXPECT_EQ(std::u16string_view(leader->Heard<ChatNamedMsg>().back().name), u"Wren Hallow");
     leader->Say(u"\"tova the younger,hello");  // one of the guild, as its window calls her
-    EXPECT_EQ(std::u16string_view(leader->Heard<ChatTellNamed>().back().name), u"Tova the Younger");
+    EXPECT_EQ(std::u16string_view(leader->Heard<ChatNamedMsg>().back().name), u"Tova the Younger");
     invite(*leader, u"kestrin");
     EXPECT_EQ(leader->Party().henchmen.size(), 1u);
     const auto guest = Come(game, {.name = u"Asha Reed"}, TOWN);
     ChatSay say = {};
-    GamePut(say.text, u"/invite Asha Reed");
+    GameCopyText(say.text, u"/invite Asha Reed");
     leader->Send(say);
-    EXPECT_EQ(guest->Heard<PartyTellInvite>().size(), 1u);
+    EXPECT_EQ(guest->Heard<PartyInviteMsg>().size(), 1u);
     guest->Leave();
     game.Enter(&guest->player, {.map = TOWN, .territory = TERRITORY_INTERNATIONAL});
     guest->Show();
@@ -676,27 +678,27 @@ TEST(PeerParties, HearWhoDeclinesAndFindWhoIsHere) {
     leader->Send(say);
     EXPECT_TRUE(leader->Reads(u"Asha Reed is in District 2"));
     invite(*leader, u"Asha Read");
-    ASSERT_FALSE(leader->Heard<PartyTellRefused>().empty());
-    EXPECT_NE(std::u16string_view(leader->Heard<PartyTellRefused>().back().text).find(u"Asha Read"),
+    ASSERT_FALSE(leader->Heard<PartyRefusedMsg>().empty());
+    EXPECT_NE(std::u16string_view(leader->Heard<PartyRefusedMsg>().back().text).find(u"Asha Read"),
               std::u16string_view::npos)
         << "he sees what was wrong with it";
-    for (Mate * one : {leader.get(), guest.get()})
+    for (TestPartyMember * one : {leader.get(), guest.get()})
         one->Leave(), one->Forget(), one->Enter(WILDS, TOWN), one->Show();
     leader->Send(say);
-    EXPECT_TRUE(guest->Heard<PartyTellInvite>().empty()) << "she has no window to accept it there";
+    EXPECT_TRUE(guest->Heard<PartyInviteMsg>().empty()) << "she has no window to accept it there";
 }
 
 TEST(PeerParties, EndTheirInvitationsHoweverTheyMeet) {
     PeerGame game;
     const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),
                guest = Come(game, {.name = u"Oda Fen"}, TOWN);
-    guest->Send(PartyInviteAgent{.agent = GameHenchmenOnOffer(*guest->player.instance)[0]});
+    guest->Send(PartyInviteAgent{.agent = GameGetAvailableHenchmen(*guest->player.instance)[0]});
     leader->Send(PartyPostListing{.category = 1});
     guest->Send(PartyPostListing{.category = 1, .asks = leader->Party().id});
     leader->Send(PartyInvitePlayer{.player = guest->player.number});
-    leader->Send(PartySearchAsk{.listing = guest->Party().id});
+    leader->Send(PartySearchRequest{.listing = guest->Party().id});
     EXPECT_EQ(guest->Mates().size(), 2u);
-    EXPECT_TRUE(guest->Heard<PartyTellInvite>().back().isGone);
+    EXPECT_TRUE(guest->Heard<PartyInviteMsg>().back().isGone);
 }
 
 TEST(PeerParties, AnswerAsOneAndAcceptOneInvitation) {
@@ -706,13 +708,13 @@ TEST(PeerParties, AnswerAsOneAndAcceptOneInvitation) {
                first = Come(game, {.name = u"Josk Tarrow"}, TOWN),
                second = Come(game, {.name = u"Hedda Quill"}, TOWN);
     member->Join(*leader);
-    for (Mate * one : {first.get(), second.get()})
+    for (TestPartyMember * one : {first.get(), second.get()})
         one->Send(PartyInvitePlayer{.player = member->player.number});
     member->Send(PartyAcceptInvite{.party = second->Party().id});
     EXPECT_EQ(second->Mates().size(), 1u) << "that is for who leads her";
     leader->Send(PartyAcceptInvite{.party = second->Party().id});
     EXPECT_EQ(second->Mates(), (Players{&second->player, &leader->player, &member->player}));
-    EXPECT_TRUE(first->Heard<PartyTellInvite>().back().isGone) << "he waits for nobody any more";
+    EXPECT_TRUE(first->Heard<PartyInviteMsg>().back().isGone) << "he waits for nobody any more";
 }
 
 TEST(PeerParties, TellWhoWaitsForThem) {
@@ -738,24 +740,24 @@ TEST(PeerParties, AskForNobodyWhoHasGone) {
     leader->Send(PartyPostListing{.category = 1, .asks = other->Party().id});
     const u32 asked = member->Party().id;
     leader->Send(PartyLeave{});
-    other->Send(PartySearchAsk{.listing = asked});
+    other->Send(PartySearchRequest{.listing = asked});
     EXPECT_EQ(member->Mates(), (Players{&member->player}));
 }
 
 TEST(PeerParties, HenchmenComeAlongToWhereOthersLive) {
     PeerGame game;
     auto leader = Come(game, {.name = u"Maren Tal"}, TOWN);
-    leader->Send(PartyInviteAgent{.agent = GameHenchmenOnOffer(*leader->player.instance)[0]});
+    leader->Send(PartyInviteAgent{.agent = GameGetAvailableHenchmen(*leader->player.instance)[0]});
     const GameCharacter kept = leader->Leave();
     leader = Come(game, kept, TIDETURN, TOWN);
     GameInstance & here = *leader->player.instance;
     ASSERT_EQ(leader->Party().henchmen.size(), 1u);
     const u32 guest = leader->Party().henchmen[0].agent;
     ASSERT_TRUE(GameFindAgent(here, guest));
-    EXPECT_EQ(GameHenchmenOnOffer(here).size(), 4u) << "he does not live there";
-    std::vector<u32> all = GameHenchmenOnOffer(here), armed;
+    EXPECT_EQ(GameGetAvailableHenchmen(here).size(), 4u) << "he does not live there";
+    std::vector<u32> all = GameGetAvailableHenchmen(here), armed;
     all.push_back(guest);
-    for (const CharTellWorn & worn : leader->Heard<CharTellWorn>()) armed.push_back(worn.agent);
+    for (const CharEquippedMsg & worn : leader->Heard<CharEquippedMsg>()) armed.push_back(worn.agent);
     for (const u32 one : all)
         EXPECT_EQ(std::ranges::count(armed, one) != 0,
                   !(GameFindAgent(here, one)->status & CHAR_STATUS_SITTING))
@@ -769,20 +771,20 @@ TEST(PeerParties, HenchmenMakeRoomForWhoIsWelcome) {
     const auto leader = Come(game, {.name = u"Maren Tal"}, TOWN),
                guest = Come(game, {.name = u"Oda Fen"}, TOWN),
                many = Come(game, WithHeroes(u"Hedda Quill", {1, 2, 3}), TOWN);
-    for (const u32 henchman : GameHenchmenOnOffer(*leader->player.instance))
+    for (const u32 henchman : GameGetAvailableHenchmen(*leader->player.instance))
         leader->Send(PartyInviteAgent{.agent = henchman});
     const u32 own = leader->Party().id, full = leader->Party().Size();
-    for (const PartyTellListing & tell : leader->Heard<PartyTellListing>())
+    for (const PartyListingMsg & tell : leader->Heard<PartyListingMsg>())
         if (std::u16string_view(tell.listing.leader) == u"Tilda Marrow")
-            leader->Send(PartySearchAsk{.listing = tell.listing.id});
+            leader->Send(PartySearchRequest{.listing = tell.listing.id});
     Pass(game, 3100);
     EXPECT_EQ(leader->Party().henchmen.size(), full - 1) << "she would stay in the town";
-    ASSERT_FALSE(leader->Heard<PartyTellRefused>().empty());
-    EXPECT_NE(std::u16string_view(leader->Heard<PartyTellRefused>().back().text).find(u"Tilda Marrow"),
+    ASSERT_FALSE(leader->Heard<PartyRefusedMsg>().empty());
+    EXPECT_NE(std::u16string_view(leader->Heard<PartyRefusedMsg>().back().text).find(u"Tilda Marrow"),
               std::u16string_view::npos);
-    const auto ask = [&](Mate & mate) {
+    const auto ask = [&](TestPartyMember & mate) {
         mate.Send(PartyPostListing{.category = 1, .asks = own});
-        leader->Send(PartySearchAsk{.listing = mate.Party().id});
+        leader->Send(PartySearchRequest{.listing = mate.Party().id});
         return leader->Party().players.size() * 10 + leader->Party().henchmen.size();
     };
     leader->Send(PartyPostListing{.category = 1});
@@ -798,12 +800,12 @@ TEST(PeerParties, AreAskedOnceHoweverTheyPutIt) {
         leader->Send(PartyPostListing{.category = category});
         Pass(game, COMES_MS);
     }
-    EXPECT_EQ(leader->Heard<PartyTellListingAsks>().size(), 1u);
-    leader->Send(PartySearchWithdraw{.listing = leader->Heard<PartyTellListingAsks>()[0].listing});
+    EXPECT_EQ(leader->Heard<PartyListingRequestsMsg>().size(), 1u);
+    leader->Send(PartySearchWithdraw{.listing = leader->Heard<PartyListingRequestsMsg>()[0].listing});
     leader->Forget();
     leader->Send(PartyPostListing{.category = 1});
     Pass(game, COMES_MS);
-    EXPECT_TRUE(leader->Heard<PartyTellListingAsks>().empty()) << "she was declined";
+    EXPECT_TRUE(leader->Heard<PartyListingRequestsMsg>().empty()) << "she was declined";
 }
 
 TEST(PeerParties, HearWhoDoesNotWantThem) {
@@ -815,13 +817,13 @@ TEST(PeerParties, HearWhoDoesNotWantThem) {
     const u32 own = leader->Party().id;
     asker->Send(PartyPostListing{.category = 1, .asks = own});
     asker->Send(PartySearchWithdraw{.listing = own});
-    asker->Send(PartySearchAsk{.listing = own});
+    asker->Send(PartySearchRequest{.listing = own});
     leader->Send(PartySearchWithdraw{.listing = asker->Party().id});
     EXPECT_FALSE(leader->Reads(u"has declined")) << "she has only changed her mind";
     EXPECT_TRUE(asker->Reads(u"Maren Tal has declined."));
-    for (const PartyTellListing & tell : asker->Heard<PartyTellListing>())
+    for (const PartyListingMsg & tell : asker->Heard<PartyListingMsg>())
         if (std::u16string_view(tell.listing.leader) == u"Osric Plume")
-            asker->Send(PartySearchAsk{.listing = tell.listing.id});
+            asker->Send(PartySearchRequest{.listing = tell.listing.id});
     Pass(game, THINKS_MS + 100);
     EXPECT_TRUE(asker->Reads(u"Osric Plume has declined."));
 }
@@ -838,20 +840,20 @@ TEST(PeerParties, KnowWhoAsksThem) {
     member->Join(*leader);
     leader->Send(PartyPostListing{.category = 1});
     const u32 own = leader->Party().id;
-    EXPECT_EQ(member->Heard<PartyTellOwnListing>().back().listing, own);
+    EXPECT_EQ(member->Heard<PartyOwnListingMsg>().back().listing, own);
 
-    std::vector<std::unique_ptr<Mate>> askers;
+    std::vector<std::unique_ptr<TestPartyMember>> askers;
     for (const char16_t * name : {u"Josk Tarrow", u"Hedda Quill"}) {
         askers.push_back(Come(game, {.name = name}, TOWN));
         askers.back()->Send(PartyPostListing{.category = 1, .asks = own});
     }
     leader->Forget();
     leader->Send(HeroAdd{.hero = HERO});
-    leader->Send(PartySearchAsk{.listing = askers[0]->Party().id});  // he is welcome
+    leader->Send(PartySearchRequest{.listing = askers[0]->Party().id});  // he is welcome
     EXPECT_EQ(leader->Mates().size(), 3u);
-    EXPECT_TRUE(leader->Heard<PartyTellOwnListing>().empty()) << "his client would forget the other one";
-    const auto knows = [&](Mate & mate) {
-        const auto asks = mate.Heard<PartyTellListingAsks>();
+    EXPECT_TRUE(leader->Heard<PartyOwnListingMsg>().empty()) << "his client would forget the other one";
+    const auto knows = [&](TestPartyMember & mate) {
+        const auto asks = mate.Heard<PartyListingRequestsMsg>();
         return !asks.empty() && asks.back().listing == askers[1]->Party().id && asks.back().theyAsk;
     };
     EXPECT_TRUE(knows(*askers[0])) << "he is one of those who are asked now";
@@ -859,23 +861,23 @@ TEST(PeerParties, KnowWhoAsksThem) {
     EXPECT_TRUE(knows(*member));
 
     ChatSay whisper = {};  // to one whom nobody plays
-    GamePut(whisper.text, u"\"hob larkin,How hard is it?");
+    GameCopyText(whisper.text, u"\"hob larkin,How hard is it?");
     member->Send(whisper);
-    ASSERT_EQ(member->Heard<ChatTellNamed>().size(), 1u);
-    EXPECT_EQ(std::u16string_view(member->Heard<ChatTellNamed>()[0].name), u"Hob Larkin");
+    ASSERT_EQ(member->Heard<ChatNamedMsg>().size(), 1u);
+    EXPECT_EQ(std::u16string_view(member->Heard<ChatNamedMsg>()[0].name), u"Hob Larkin");
 
     askers[0]->Send(PartyLeave{});
-    EXPECT_EQ(askers[0]->Heard<PartyTellOwnListing>().back().listing, 0u);
+    EXPECT_EQ(askers[0]->Heard<PartyOwnListingMsg>().back().listing, 0u);
     leader->Leave();
-    const auto look = [&] { return askers[1]->Heard<PartyTellListing>().back().listing; };
+    const auto look = [&] { return askers[1]->Heard<PartyListingMsg>().back().listing; };
     EXPECT_EQ(std::u16string_view(look().leader), u"Oda Fen");
     EXPECT_EQ(look().primary, PROFESSION_ASHREADER);
     member->Send(LearnSetSecondary{.agent = member->player.agent, .profession = PROFESSION_LAMPBEARER});
     EXPECT_EQ(look().secondary, PROFESSION_LAMPBEARER);
     game.Run([&] { GameGainExperience(member->player, CharLevelGetExperience(LEVEL)); });
     EXPECT_EQ(look().level, LEVEL);
-    for (const u32 henchman : GameHenchmenOnOffer(*member->player.instance))
-        EXPECT_TRUE(std::ranges::any_of(member->Heard<CharUpdate>(), [=](const CharUpdate & update) {
+    for (const u32 henchman : GameGetAvailableHenchmen(*member->player.instance))
+        EXPECT_TRUE(std::ranges::any_of(member->Heard<CharUpdateMsg>(), [=](const CharUpdateMsg & update) {
             return update.agent == henchman && update.kind == CHAR_UPDATE_LEVEL && update.value == LEVEL;
         })) << "who waits is as good as whoever looks at him";
 }
@@ -883,7 +885,7 @@ TEST(PeerParties, KnowWhoAsksThem) {
 TEST(PeerParties, HearWhomHeHelps) {
     constexpr u32 LAMPLIGHT = 4;
     PeerGame game;
-    game.areBeastsCalm = true;
+    game.areMonstersPassive = true;
     const auto healer = Come(game, {.name = u"Maren Tal"}, WILDS),
                other = Come(game, {.name = u"Oda Fen"}, WILDS),
                stranger = Come(game, {.name = u"Josk Tarrow"}, WILDS);
@@ -897,20 +899,20 @@ TEST(PeerParties, HearWhomHeHelps) {
     GameFindPlayerAgent(healer->player)->skillBar->SetSlot(0, LAMPLIGHT, 0);
     healer->Send(SkillUse{
         .agent = healer->player.agent, .skill = LAMPLIGHT, .target = other->player.agent, .isCalled = 1});
-    const auto heard = other->Heard<ChatTellAgent>();
+    const auto heard = other->Heard<ChatAgentMsg>();
     ASSERT_EQ(heard.size(), 1u);
     EXPECT_EQ(heard[0].agent, healer->player.agent);
     EXPECT_NE(std::u16string_view(heard[0].text).find(u"Oda Fen"), std::u16string_view::npos);
-    EXPECT_TRUE(stranger->Heard<ChatTellAgent>().empty());
+    EXPECT_TRUE(stranger->Heard<ChatAgentMsg>().empty());
 }
 
 TEST(PeerParties, AFlagGoesWithWhoHasPutItDown) {
     PeerGame game;
-    game.areBeastsCalm = true;
+    game.areMonstersPassive = true;
     auto leader = Come(game, {.name = u"Maren Tal"}, WILDS);
     const auto member = Come(game, WithHeroes(u"Oda Fen", {HERO}), WILDS);
     member->Join(*leader);
-    const u32 hero = GameHeroAgent(member->player, HERO);
+    const u32 hero = GameGetHeroAgentId(member->player, HERO);
     const auto isPosted = [&] {
         return GameFindFollower(*member->player.instance, hero)->partyFlagPosition.has_value();
     };
@@ -932,10 +934,11 @@ TEST(PeerParties, AFlagGoesWithWhoHasPutItDown) {
 
 TEST(PeerParties, NobodyGoesBackToTheFlagWhereAllHaveFallen) {
     PeerGame game;
-    game.areBeastsCalm = true;
+    game.areMonstersPassive = true;
     const auto leader = Come(game, WithHeroes(u"Maren Tal", {HERO, OTHER_HERO}), WILDS);
     GameInstance & here = *leader->player.instance;
-    const u32 heroes[] = {GameHeroAgent(leader->player, HERO), GameHeroAgent(leader->player, OTHER_HERO)};
+    const u32 heroes[] = {GameGetHeroAgentId(leader->player, HERO),
+                          GameGetHeroAgentId(leader->player, OTHER_HERO)};
     const Coord2f start = GameGetPosition(here, *GameFindPlayerAgent(leader->player)),
                   far = {start.x, start.y + 1000};
     leader->Send(MapPartyFlag{.point = far});
@@ -960,13 +963,13 @@ TEST(PeerParties, NobodyGoesBackToTheFlagWhereAllHaveFallen) {
 
 TEST(PeerParties, WhoIsFetchedStandsBesideHisLeader) {
     PeerGame game;
-    game.areBeastsCalm = true;
+    game.areMonstersPassive = true;
     const auto leader = Come(game, WithHeroes(u"Maren Tal", {HERO, OTHER_HERO}), WILDS);
     GameInstance & here = *leader->player.instance;
     GameTeleport(here, *GameFindPlayerAgent(leader->player), {3000, -4000});
     Pass(game, 100);
-    const u32 all[] = {leader->player.agent, GameHeroAgent(leader->player, HERO),
-                       GameHeroAgent(leader->player, OTHER_HERO)};
+    const u32 all[] = {leader->player.agent, GameGetHeroAgentId(leader->player, HERO),
+                       GameGetHeroAgentId(leader->player, OTHER_HERO)};
     for (const u32 one : all)
         for (const u32 other : all) {
             if (one >= other) continue;
@@ -978,16 +981,16 @@ TEST(PeerParties, WhoIsFetchedStandsBesideHisLeader) {
 
 TEST(PeerParties, HearWhichHeroCannot) {
     PeerGame game;
-    game.areBeastsCalm = true;
+    game.areMonstersPassive = true;
     const auto owner = Come(game, WithHeroes(u"Maren Tal", {HERO}), WILDS);
-    GameAgent & hero = *GameFindAgent(*owner->player.instance, GameHeroAgent(owner->player, HERO));
+    GameAgent & hero = *GameFindAgent(*owner->player.instance, GameGetHeroAgentId(owner->player, HERO));
     hero.energy = 0;
     const auto & slots = hero.skillBar->slots;
     const auto skill =
         std::ranges::find_if(slots, [](const auto & slot) { return ConstSkillGet(slot.skill).energy; });
     ASSERT_NE(skill, std::end(slots));
     owner->Send(HeroUseSkill{.agent = hero.id, .skill = skill->skill, .target = hero.id});
-    const auto notices = owner->Heard<ChatTellNotice>();
+    const auto notices = owner->Heard<ChatNoticeMsg>();
     ASSERT_FALSE(notices.empty());
     const CodedChar * const why =
         TextEncode(TextId{1864}, {{TEXT_CODED1, TextEncode(ConstHeroGet(HERO).nameText)},
@@ -1003,12 +1006,12 @@ TEST(PeerParties, HeroesKeepWhatTheyWereTold) {
     const auto ranks = [&](u32 hero) {
         u32 sum = 0;
         for (u32 attribute = 0; attribute < ATTRIBUTES; ++attribute)
-            sum += GameHeroAttribs(owner->player, hero).GetRank(attribute);
+            sum += GameGetHeroAttributes(owner->player, hero).GetRank(attribute);
         return sum;
     };
     EXPECT_GT(ranks(HERO), 0u) << "nobody has to spend his points for him";
-    const u32 agent = GameHeroAgent(owner->player, HERO),
-              primary = GameProfessionsOf(owner->player, {GameWho::HERO, HERO}).primary,
+    const u32 agent = GameGetHeroAgentId(owner->player, HERO),
+              primary = GameGetProfessions(owner->player, {GameCharRef::HERO, HERO}).primary,
               secondary = primary == PROFESSION_STORMCALLER ? PROFESSION_LAMPBEARER : PROFESSION_STORMCALLER;
     u32 attribute = 0;  // of the second profession
     while (ConstAttribGet(attribute).profession != secondary || ConstAttribGet(attribute).isPrimary)
@@ -1017,16 +1020,16 @@ TEST(PeerParties, HeroesKeepWhatTheyWereTold) {
     owner->Send(AttribSetAll{.agent = agent, .attributes = {1, {attribute}}, .bases = {1, {RANK}}});
     EXPECT_EQ(ranks(HERO), RANK);
     owner->Send(AttribIncrease{.agent = agent, .sequence = 7, .attribute = attribute});
-    const AttribTellAll told = owner->Heard<AttribTellAll>().back();
+    const AllAttribsMsg told = owner->Heard<AllAttribsMsg>().back();
     EXPECT_EQ(told.agent, agent);
     EXPECT_EQ(told.sequence, 7u);
     EXPECT_EQ(told.available, told.total - 10);  // 1 + 2 + 3 + 4
 
     owner = Come(game, owner->Leave(), WILDS, TOWN);
     EXPECT_EQ(ranks(HERO), RANK + 1);
-    const GameAgent & self = *GameFindAgent(*owner->player.instance, GameHeroAgent(owner->player, HERO));
+    const GameAgent & self = *GameFindAgent(*owner->player.instance, GameGetHeroAgentId(owner->player, HERO));
     EXPECT_EQ(GameGetAttributeRank(self, attribute), RANK + 1) << "his skills go by it";
-    EXPECT_EQ(GameProfessionsOf(owner->player, {GameWho::HERO, HERO}).secondary, secondary);
+    EXPECT_EQ(GameGetProfessions(owner->player, {GameCharRef::HERO, HERO}).secondary, secondary);
     EXPECT_GT(ranks(OTHER_HERO), RANK + 1);
 
     owner->Send(
@@ -1051,10 +1054,10 @@ TEST(PeerParties, TravelToOnePlace) {
         PeerAccount & account = *peer.Accounts().Find("player@sandbox.invalid");
         PeerCharacter & character = account.characters.front();
         const auto find = [&](u32 from, u32 to) {
-            GamePlace place;
+            GameInstanceKey place;
             character.place = {from, from == CAPITAL ? TERRITORY_INTERNATIONAL : TERRITORY_EUROPE, 1,
                                from == CAPITAL ? 0 : GERMAN};
-            EXPECT_EQ(peer.FindPlace(account, character, GameTravelTo(to), &place), NET_SUCCESS);
+            EXPECT_EQ(peer.FindPlace(account, character, GameMakeTravelRequest(to), &place), NET_SUCCESS);
             return std::pair{place.territory, place.language};
         };
         character.saveData["district"] = "2 2";
@@ -1064,7 +1067,7 @@ TEST(PeerParties, TravelToOnePlace) {
 
         const auto visitor = [&](const char16_t * name, u32 home, u32 map) {
             GameCharacter kept = {.name = name, .place = {map, TERRITORY_EUROPE, 1, 0}};
-            kept.saveData[GAME_HOME] = std::to_string(home);
+            kept.saveData[SAVE_KEY_HOME_MAP] = std::to_string(home);
             auto mate = Come(game, kept, map);
             mate->player.peer = &peer, mate->player.account = &account;
             return mate;
@@ -1073,20 +1076,21 @@ TEST(PeerParties, TravelToOnePlace) {
                    member = visitor(u"Oda Fen", OUTPOST, GAME_HALL_MAP);
         member->Join(*leader);
         leader->character.saveData["district"] = "2 0", member->character.saveData["district"] = "2 2";
-        leader->Send(PartyAskTravelBack{});
-        for (Mate * one : {leader.get(), member.get()}) {
-            const auto travels = one->Heard<MissionTellTravel>();
+        leader->Send(PartyTravelBackRequest{});
+        for (TestPartyMember * one : {leader.get(), member.get()}) {
+            const auto travels = one->Heard<MissionTravelMsg>();
             ASSERT_EQ(travels.size(), 1u);
             EXPECT_EQ(travels[0].map, TOWN);
         }
 
         const auto first = visitor(u"Asha Reed", TOWN, MAP_BREAKWATER);
-        Mate second(game, {.name = u"Tilda Moor"},
-                    MAP_BREAKWATER);  // still loads it, and need not go there alone
+        TestPartyMember second(game, {.name = u"Tilda Moor"},
+                               MAP_BREAKWATER);  // still loads it, and need not go there alone
         second.player.peer = &peer, second.player.account = &account;
         second.Join(*first);
-        first->Send(PartyAskTravelBack{});
-        for (Mate * one : {first.get(), &second}) EXPECT_EQ(one->Heard<MissionTellTravel>().size(), 1u);
+        first->Send(PartyTravelBackRequest{});
+        for (TestPartyMember * one : {first.get(), &second})
+            EXPECT_EQ(one->Heard<MissionTravelMsg>().size(), 1u);
 
         const auto home = visitor(u"Sorrel Reed", TOWN, WILDS);
         const Coord2f gate = GameGetMap(WILDS).portals[0].point;
@@ -1100,29 +1104,29 @@ TEST(PeerParties, TravelToOnePlace) {
         home->player.account = &account;
         home->Show();
         Pass(game, 100);
-        EXPECT_TRUE(home->Heard<MissionTellTravel>().empty());
+        EXPECT_TRUE(home->Heard<MissionTravelMsg>().empty());
         stand(200);
         Pass(game, 100);
         stand(0);
         Pass(game, 100);
-        EXPECT_EQ(home->Heard<MissionTellTravel>().size(), 1u);
+        EXPECT_EQ(home->Heard<MissionTravelMsg>().size(), 1u);
 
         constexpr u32 SIGNS_UP = 4;  // the battle that one registers for
         const auto fighter = visitor(u"Asha Reed", TOWN, TIDETURN);
         for (const u32 hero : {1, 2, 3}) fighter->Send(HeroAdd{.hero = hero});
         GamePartySetState(fighter->Party(), PARTY_IS_LOCKED);
         fighter->Send(PartyStartBattle{.battle = SIGNS_UP});
-        Pass(game, 1000 * TOURNAMENT_WAITS - 1000);
-        EXPECT_TRUE(fighter->Heard<MissionTellTravel>().empty());
+        Pass(game, 1000 * TOURNAMENT_WAIT_SECONDS - 1000);
+        EXPECT_TRUE(fighter->Heard<MissionTravelMsg>().empty());
         Pass(game, 2000);
-        ASSERT_EQ(fighter->Heard<MissionTellTravel>().size(), 1u);
-        EXPECT_EQ(fighter->Heard<MissionTellTravel>()[0].map, ARENA);
+        ASSERT_EQ(fighter->Heard<MissionTravelMsg>().size(), 1u);
+        EXPECT_EQ(fighter->Heard<MissionTravelMsg>()[0].map, ARENA);
 
         const auto late = visitor(u"Josk Tarrow", TOWN, ARENA);
         Pass(game, 500);
         late->player.instance->states.Get<GameMatch>().isOn = false;
         Pass(game, 10500);
-        EXPECT_EQ(late->Heard<MissionTellTravel>().size(), 1u);
+        EXPECT_EQ(late->Heard<MissionTravelMsg>().size(), 1u);
         EXPECT_TRUE(late->Reads(u"0 to 0. You return in a moment."));
     });
 }

@@ -59,8 +59,8 @@ static void TryProgram(Offer offer) {
     const std::string program = folder.File("Qv.exe"), built = "build/check/";
     std::filesystem::copy_file(built + "Qv.exe", program);
     std::filesystem::copy_file(built + "start.dat", folder.File("Qv.dat"));
-    const std::vector<u8> former = Bytes(program);
-    std::vector<u8> newer = former;
+    const std::vector<u8> previous = Bytes(program);
+    std::vector<u8> newer = previous;
     newer.insert(newer.end(), 4096, 7);  // behind its end: another file that runs alike
     if (offer == Offer::FOREIGN) {
         constexpr std::string_view LIBRARY = "libSDL2-2.0.so.0";
@@ -74,7 +74,7 @@ static void TryProgram(Offer offer) {
     const auto publish = [&] { peer.Files().SetProgram(ProductGetBuild() + 1, newer); };
     peer.Run([&] {
         if (offer != Offer::LATE) publish();
-        if (offer == Offer::DAMAGED) peer.Files().Spoil(FILE_ID_OF_PROGRAM, PEER_FILE_WRONG_BYTES);
+        if (offer == Offer::DAMAGED) peer.Files().Corrupt(FILE_ID_OF_PROGRAM, PEER_FILE_WRONG_BYTES);
     });
     TestProcess client(Command(folder, peer), Home(folder));
     const auto isLoggingIn = [&] {  // whoever it is by now has come to the login server
@@ -87,7 +87,7 @@ static void TryProgram(Offer offer) {
     };
     EXPECT_TRUE(TestUntil(isLoggingIn)) << client.Output();
     EXPECT_EQ(Bytes(program) == newer, offer == Offer::SOUND);
-    EXPECT_EQ(Bytes(program) == former, offer != Offer::SOUND);
+    EXPECT_EQ(Bytes(program) == previous, offer != Offer::SOUND);
     if (offer == Offer::LATE) {
         constexpr u32 FIRST = 5000000, FILES = 400;  // the program comes behind them
         peer.Run([&] {
@@ -96,7 +96,7 @@ static void TryProgram(Offer offer) {
                 peer.Files().Put(FIRST + i, {static_cast<u8>(i), static_cast<u8>(i >> 8)}, FILE_SET_START);
             peer.Files().sentFiles = 0;
             for (PeerClient & each : peer.Listener().Clients())
-                if (each.wire.Protocol() == MSG_PROTOCOL_LOGIN) each.Send(TellNews{});
+                if (each.wire.Protocol() == MSG_PROTOCOL_LOGIN) each.Send(NewsMsg{});
         });
         EXPECT_TRUE(TestUntil([&] {
             bool isThere = false;
@@ -106,7 +106,7 @@ static void TryProgram(Offer offer) {
     }
     for (const pid_t process : FindAll(program)) kill(process, SIGTERM);
     EXPECT_TRUE(TestUntil([&] { return FindAll(program).empty(); }));
-    EXPECT_EQ(Bytes(program), offer == Offer::SOUND || offer == Offer::LATE ? newer : former);
+    EXPECT_EQ(Bytes(program), offer == Offer::SOUND || offer == Offer::LATE ? newer : previous);
 }
 
 TEST(NewProgram, StartsInThePlaceOfTheFormerOne) { TryProgram(Offer::SOUND); }
@@ -132,7 +132,7 @@ protected:
         FileSetDefaultArchive(m_archive);
         for (const u32 id : {CHANGED, FORMS}) {
             const HandleOwner<HFile> file(FileOpenId(id, FILE_OPEN_WRITE));
-            EXPECT_TRUE(FileWrite(file, "former", 6));
+            EXPECT_TRUE(FileWrite(file, "previous", 6));
         }
         const std::string address = "127.0.0.1:" + std::to_string(ntohs(m_line.Address().port));
         EXPECT_TRUE(GcSetAuthServer(std::u16string(address.begin(), address.end()).c_str()));
@@ -157,7 +157,7 @@ protected:
 TEST_F(SlowDownload, BringsTheNewestToWhoHasAskedEarly) {
     const std::vector<u8> newer(3000, 7);
     m_peer.Run([&] {
-        for (const u32 id : WANTED) m_peer.Files().Put(id, newer, FILE_SET_DEMAND);
+        for (const u32 id : WANTED) m_peer.Files().Put(id, newer, FILE_SET_ON_DEMAND);
     });
     Start();
     Await();
@@ -172,7 +172,9 @@ TEST_F(SlowDownload, BringsTheNewestToWhoHasAskedEarly) {
 
 // Places are published while he plays, and the servers lead him there.
 TEST_F(SlowDownload, BringsWhatWasPublishedAfterItsIndex) {
-    const auto publish = [&](u32 id) { m_peer.Run([&] { m_peer.Files().Put(id, {7}, FILE_SET_DEMAND); }); };
+    const auto publish = [&](u32 id) {
+        m_peer.Run([&] { m_peer.Files().Put(id, {7}, FILE_SET_ON_DEMAND); });
+    };
     publish(CHANGED);
     m_line.Let(1 << 20);
     Start();
@@ -192,7 +194,7 @@ TEST_F(SlowDownload, TellsOfWhatATravellerWaitsFor) {
     TestRandom random;
     for (u8 & byte : noise) byte = static_cast<u8>(random.Next());
     m_peer.Run([&] {
-        for (const u32 id : WANTED) m_peer.Files().Put(id, {7}, FILE_SET_DEMAND);
+        for (const u32 id : WANTED) m_peer.Files().Put(id, {7}, FILE_SET_ON_DEMAND);
         m_peer.Files().Put(LATER, noise, FILE_SET_BASE);
     });
     Start();

@@ -24,7 +24,7 @@ Found Look(Peer & peer, PeerAccount & account) {
     player.output = [](const std::vector<u8> &) {};
     peer.Game().Enter(&player, {.map = 5});
     peer.Game().Show(&player);
-    Found found = {.things = static_cast<u32>(GameGetBelongings(player).storage->things.size())};
+    Found found = {.things = static_cast<u32>(GameGetInventory(player).storage->things.size())};
     for (u32 skill = 1; skill < SKILLS; ++skill) {
         const ConstSkill & row = ConstSkillGet(skill);
         found.teachable += row.isUnlockable && account.HasChapter(row.chapter);
@@ -39,12 +39,13 @@ Found Look(Peer & peer, PeerAccount & account) {
 
 u32 Found::* PlaceOf(u32 product) {
     const ConstStore & sold = ConstStoreGet(product);
-    if (sold.extras == STORE_GOODS) return &Found::things;
+    if (sold.extras == STORE_TRAVELLER_GOODS) return &Found::things;
     if (sold.chapters || sold.extras) return &Found::teachable;
-    if (sold.layout || product == PRODUCT_ALL_SKILLS || product == PRODUCT_FITTINGS) return &Found::unlocked;
-    for (const u32 service :
-         {PRODUCT_ROOM, PRODUCT_NEW_NAME, PRODUCT_NEW_FACE, PRODUCT_NEW_NAME_AND_FACE, PRODUCT_COMPANION,
-          PRODUCT_NEW_BUILD, PRODUCT_PANE, PRODUCT_THREE_PANES, PRODUCT_ALL_PANES})
+    if (sold.layout || product == PRODUCT_ALL_SKILLS || product == PRODUCT_ALL_UPGRADES)
+        return &Found::unlocked;
+    for (const u32 service : {PRODUCT_CHARACTER_SLOT, PRODUCT_NAME_CHANGE, PRODUCT_MAKEOVER,
+                              PRODUCT_NAME_CHANGE_AND_MAKEOVER, PRODUCT_MERCENARY, PRODUCT_FULL_MAKEOVER,
+                              PRODUCT_STORAGE_PANE, PRODUCT_THREE_STORAGE_PANES, PRODUCT_ALL_STORAGE_PANES})
         if (product == service) return &Found::services;
     return &Found::things;
 }
@@ -75,12 +76,12 @@ TEST(PeerShop, WhatIsBoughtIsFoundWhereItBelongs) {
     u32 bought = 0;
     for (u32 product = 0; product < STORE_ENTRIES; ++product) {
         const ConstStore & sold = ConstStoreGet(product);
-        if (!sold.isSold || (sold.region && sold.region != REGION) || everybodys.contains(sold.feature))
+        if (!sold.isForSale || (sold.region && sold.region != REGION) || everybodys.contains(sold.feature))
             continue;
         const Found before = look(true);
-        AskShopPurchase ask = {.codes = {1, {sold.code}}, .counts = {1, {1}}};
+        ShopPurchaseRequest ask = {.codes = {1, {sold.code}}, .counts = {1, {1}}};
         buyer.Seal("1234567890123456:123", &ask.card);
-        ASSERT_EQ(buyer.Ask<TellShopPurchase<AskShopPurchase::ID>>(ask).result, 0u) << product;
+        ASSERT_EQ(buyer.Ask<ShopPurchaseMsg<ShopPurchaseRequest::ID>>(ask).result, 0u) << product;
         const Found after = look(false);
         EXPECT_GT(after.*PlaceOf(product), before.*PlaceOf(product)) << "product " << product;
         ++bought;
@@ -91,5 +92,5 @@ TEST(PeerShop, WhatIsBoughtIsFoundWhereItBelongs) {
 TEST(PeerShop, HoodsAndHelmetsCoverTheHair) {
     constexpr u32 DIVERS_HELMET = GAME_ITEM_SHOP_CLOTHES + 5, FALCONERS_HOOD = GAME_ITEM_SHOP_CLOTHES + 12;
     for (const u32 def : {DIVERS_HELMET, FALCONERS_HOOD})
-        EXPECT_TRUE(ConstCompositeGet(GameThingLook(def)).hidesHair) << def;
+        EXPECT_TRUE(ConstCompositeGet(GameItemComposite(def)).hidesHair) << def;
 }

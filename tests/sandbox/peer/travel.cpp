@@ -64,7 +64,7 @@ private:
     HArchive m_archive;
 
 public:
-    TopicBench bench;
+    TopicHarness bench;
 };
 
 TEST(Journey, EachTravelEndsSomewhere) {
@@ -74,7 +74,7 @@ TEST(Journey, EachTravelEndsSomewhere) {
     Heard<TravelBegan> began;
     Heard<TravelFailed> failed;
     Heard<GameLeft> left;
-    Heard<SummaryWanted> arrived;  // the last thing that an entry brings
+    Heard<SummaryRequested> arrived;  // the last thing that an entry brings
     TestRandom random;
     u32 begins = 0, ends = 0, arrivals = 0;
     const auto cut = [&] {
@@ -83,14 +83,15 @@ TEST(Journey, EachTravelEndsSomewhere) {
                 if (client.wire.Protocol() == MSG_PROTOCOL_GAME) client.Reset();
         });
     };
-    Heard<SceneBegan> sceneBegan;
-    Heard<SceneEnded> sceneEnded;
+    Heard<CinematicBegan> sceneBegan;
+    Heard<CinematicEnded> sceneEnded;
     for (u32 i = 0; i < 200; ++i) {
         const u32 map = 5 + random.Below(2);
         if (random.OneIn(10))
-            peer.Run([&] { peer.Fail({.message = GameEnter::ID, .kind = PeerFault::CUT}); });
+            peer.Run([&] { peer.Fail({.message = GameEnterRequest::ID, .kind = PeerFault::CUT}); });
         if (random.OneIn(10))
-            peer.Run([&] { peer.Fail({.message = AskTravel::ID, .kind = PeerFault::REFUSE, .value = 19}); });
+            peer.Run(
+                [&] { peer.Fail({.message = TravelRequest::ID, .kind = PeerFault::REFUSE, .value = 19}); });
         MissionCliTravel(
             {.gameType = MISSION_GAME_PVM, .map = map, .territory = TERRITORY_UNCHANGED, .value = ~0u});
         bool hasEnded = false;
@@ -112,7 +113,7 @@ TEST(Journey, EachTravelEndsSomewhere) {
         }
     }
     // The game server's own wish, as at a portal.
-    peer.Run([&] { peer.DropFaults(); });
+    peer.Run([&] { peer.ClearFaults(); });
     MissionCliTravel(
         {.gameType = MISSION_GAME_PVM, .map = 5, .territory = TERRITORY_UNCHANGED, .value = ~0u});
     ASSERT_TRUE(player.Until([&] { return arrived.Take() != 0; }));
@@ -128,7 +129,7 @@ TEST(Journey, EachTravelEndsSomewhere) {
             for (GameInstance & instance : peer.Game().Instances())
                 for (GamePlayer * one : instance.players)
                     if (instance.place.map == 5 && !one->hasLoadedMap && !isSent)
-                        peer.Game().Run([&] { GameTravel(*one, GameTravelTo(22)); }), isSent = true;
+                        peer.Game().Run([&] { GameTravel(*one, GameMakeTravelRequest(22)); }), isSent = true;
         });
         return isSent;
     }));

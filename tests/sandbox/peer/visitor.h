@@ -18,16 +18,16 @@
 #include <set>
 
 template <class... Records>
-PeerTable MakeTable() {
-    PeerTable table;
+PeerMessageTable MakeTable() {
+    PeerMessageTable table;
     (table.Add<Records>(), ...);
     return table;
 }
 
-class Visitor {  // has a world of agents as a client has, by the server's messages alone
+class TestPlayer {  // has a world of agents as a client has, by the server's messages alone
 public:
-    Visitor(PeerGame & game, const char16_t * name, u32 map, const GameCharacter & kept = {},
-            u32 cameFrom = 0)
+    TestPlayer(PeerGame & game, const char16_t * name, u32 map, const GameCharacter & kept = {},
+               u32 previousMap = 0)
         : m_game(game), m_context(PropContextCreate(PROP_CONTEXT_EMPTY)) {
         {
             const PropContextScope scope(m_context);
@@ -38,12 +38,12 @@ public:
         character = kept;
         character.name = name;
         player.character = &character;
-        player.cameFrom = cameFrom;
+        player.previousMap = previousMap;
         player.output = [this](const std::vector<u8> & wire) { Hear(wire); };
         game.Enter(&player, {.map = map});
         game.Show(&player);
     }
-    ~Visitor() {
+    ~TestPlayer() {
         m_game.Leave(&player);
         PropContextDestroy(m_context);
     }
@@ -58,7 +58,7 @@ public:
     }
     void Say(const char16_t * text) {
         ChatSay say = {};
-        GamePut(say.text, text);
+        GameCopyText(say.text, text);
         Send(say);
     }
     GameAgent & Own() { return *GameFindPlayerAgent(player); }
@@ -93,30 +93,32 @@ private:
     }
 
     void Hear(const std::vector<u8> & wire) {
-        static const PeerTable TABLE =
-            MakeTable<AgentClockSet, AgentClockAdvance, AgentAdd, AgentRemove, AgentMove, AgentMoveSpeed,
-                      AgentHalt, AgentTeleport, AgentFacing, AgentFlags, AgentCheck, CharStatusMsg,
-                      CharUpdate, CharUpdateFloat, CharControlMsg, ObjectiveTellDone, QuestTellActive,
-                      PartyTellBegin, PartyTellPlayer, PartyTellGone, PartyTellOwn>();
+        static const PeerMessageTable TABLE =
+            MakeTable<AgentClockSetMsg, AgentClockAdvanceMsg, AgentAddMsg, AgentRemoveMsg,
+                      AgentMoveToPointMsg, AgentMoveSpeedMsg, AgentStopMsg, AgentTeleportMsg, AgentFacingMsg,
+                      AgentFlagsMsg, AgentPositionCheckMsg, CharStatusMsg, CharUpdateMsg, CharUpdateFloatMsg,
+                      CharControlMsg, ObjectiveDoneMsg, QuestActiveMsg, PartyAddedMsg, PartyPlayerMsg,
+                      PartyMemberRemovedMsg, OwnPartyMsg>();
         PeerMessage message;
         if (PeerDecode(TABLE, wire, &message) <= 0) return;
-        ApplyAll<AgentClockSet, AgentClockAdvance, AgentAdd, AgentRemove, AgentMove, AgentMoveSpeed,
-                 AgentHalt, AgentTeleport, AgentFacing, AgentFlags, AgentCheck>(message);
-        if (const auto * add = message.As<AgentAdd>()) EXPECT_TRUE(seen.insert(add->agent).second);
-        if (const auto * remove = message.As<AgentRemove>()) EXPECT_EQ(seen.erase(remove->agent), 1u);
+        ApplyAll<AgentClockSetMsg, AgentClockAdvanceMsg, AgentAddMsg, AgentRemoveMsg, AgentMoveToPointMsg,
+                 AgentMoveSpeedMsg, AgentStopMsg, AgentTeleportMsg, AgentFacingMsg, AgentFlagsMsg,
+                 AgentPositionCheckMsg>(message);
+        if (const auto * add = message.As<AgentAddMsg>()) EXPECT_TRUE(seen.insert(add->agent).second);
+        if (const auto * remove = message.As<AgentRemoveMsg>()) EXPECT_EQ(seen.erase(remove->agent), 1u);
         if (const auto * status = message.As<CharStatusMsg>()) statuses[status->agent] = status->status;
-        if (const auto * update = message.As<CharUpdate>()) updates.push_back(update->kind);
+        if (const auto * update = message.As<CharUpdateMsg>()) updates.push_back(update->kind);
         if (const auto * control = message.As<CharControlMsg>()) isLocked = control->isLocked;
-        if (const auto * done = message.As<ObjectiveTellDone>()) aims.insert(done->objective);
-        if (const auto * active = message.As<QuestTellActive>()) quest = active->quest;
-        if (message.As<PartyTellBegin>()) mates.clear();
-        if (const auto * mate = message.As<PartyTellPlayer>();
+        if (const auto * done = message.As<ObjectiveDoneMsg>()) aims.insert(done->objective);
+        if (const auto * active = message.As<QuestActiveMsg>()) quest = active->quest;
+        if (message.As<PartyAddedMsg>()) mates.clear();
+        if (const auto * mate = message.As<PartyPlayerMsg>();
             mate && !std::ranges::count(mates, mate->player))
             mates.push_back(mate->player);
-        if (const auto * gone = message.As<PartyTellGone>())
+        if (const auto * gone = message.As<PartyMemberRemovedMsg>())
             if (gone->member == PARTY_MEMBER_PLAYER) std::erase(mates, gone->which);
-        parties += message.As<PartyTellOwn>() != nullptr;
-        if (const auto * update = message.As<CharUpdateFloat>()) {
+        parties += message.As<OwnPartyMsg>() != nullptr;
+        if (const auto * update = message.As<CharUpdateFloatMsg>()) {
             updates.push_back(update->kind);
             if (update->agent != player.agent) return;
             if (update->kind == CHAR_UPDATE_DAMAGE) damage -= update->value;
@@ -133,16 +135,16 @@ private:
 
 // What he is told of this kind while that happens.
 template <class Record, class Act>
-std::vector<Record> Hear(PeerGame & game, Visitor & visitor, const Act & act) {
-    static const PeerTable TABLE = MakeTable<Record>();
+std::vector<Record> Hear(PeerGame & game, TestPlayer & visitor, const Act & act) {
+    static const PeerMessageTable TABLE = MakeTable<Record>();
     std::vector<Record> heard;
-    const auto former = std::exchange(visitor.player.output, [&](const std::vector<u8> & wire) {
+    const auto previous = std::exchange(visitor.player.output, [&](const std::vector<u8> & wire) {
         PeerMessage message;
         if (PeerDecode(TABLE, wire, &message) <= 0) return;
         if (const auto * record = message.As<Record>()) heard.push_back(*record);
     });
     game.Run(act);
-    visitor.player.output = former;
+    visitor.player.output = previous;
     return heard;
 }
 
@@ -150,19 +152,19 @@ inline void Pass(PeerGame & game, u32 ms) {
     for (u32 passed = 0; passed < ms; passed += 50) game.Tick(50);
 }
 
-inline void Step(Visitor & visitor) {  // until then he is only arriving
+inline void Step(TestPlayer & visitor) {  // until then he is only arriving
     const Coord2f at = GameGetPosition(*visitor.player.instance, visitor.Own());
     visitor.Send(CharMoveTo{.position = {at.x, at.y + 5}});
 }
 
-inline GameAgent & AddWolf(Visitor & visitor, f32 beside) {  // so far from the player
+inline GameAgent & AddWolf(TestPlayer & visitor, f32 beside) {  // so far from the player
     const Coord2f at = GameGetPosition(*visitor.player.instance, visitor.Own());
-    GameAgent wolf = GameBeast(CLASS_WOLF, {at.x + beside, at.y});
+    GameAgent wolf = GameMakeMonster(CLASS_WOLF, {at.x + beside, at.y});
     wolf.canWander = false;
     return GameAddAgent(*visitor.player.instance, wolf);
 }
 
 inline void Travel(PeerGame & game, GameParty & party,
                    u32 map) {  // all of them: they come there as they like
-    game.Run([&] { GamePartyTravel(party, GameTravelTo(map)); });
+    game.Run([&] { GamePartyTravel(party, GameMakeTravelRequest(map)); });
 }

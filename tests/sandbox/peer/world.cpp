@@ -45,21 +45,20 @@ f32 MapQueryPathObstacle(const MapPos &, const Coord2f &, f32, const Rect2f &, C
 // Whoever has a name and a place. From some steps away one sees the cut, the colour of the legs, and the hat.
 TEST(PeerWorld, NoTwoAreDressedAlikeOrHaveTheSameHead) {
     std::map<u32, std::string> heads;  // whose they are, wherever he lives
-    for (const MapGroundOf & place : MAP_GROUNDS) {
-        if (std::ranges::count(MAPS_NOT_OFFERED, place.map) || !GameIsVisited(place.map)) continue;
+    for (const MapToFile & place : MAP_TO_FILE) {
+        if (std::ranges::count(MAPS_WITHOUT_TRAVEL, place.map) || !GameIsPublicOutpost(place.map)) continue;
         PeerGame game;
-        Visitor one(game, u"Maren Tal", place.map);
+        TestPlayer one(game, u"Maren Tal", place.map);
         std::map<u32, u32> appearances;
-        for (const CharTellClass & tell :
-             Hear<CharTellClass>(game, one, [&] { GameTellClasses(one.player); }))
+        for (const CharClassMsg & tell : Hear<CharClassMsg>(game, one, [&] { GameSendClasses(one.player); }))
             appearances[tell.classId] = tell.appearance;
         std::map<std::array<u32, 5>, std::string> dressed;
         for (const auto & [id, agent] : GameGetWorld(*one.player.instance).agents) {
             if (agent.type != GAME_AGENT_CHARACTER || agent.name.empty() || agent.canWander) continue;
             const u32 sex = CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, appearances[agent.ownerData]);
             std::array<u32, 5> seen = {0, 0, 0, 0, sex};
-            for (const ItemTell & item :
-                 Hear<ItemTell>(game, one, [&, &who = agent] { GameDressFolk(one.player, who); })) {
+            for (const ItemMsg & item :
+                 Hear<ItemMsg>(game, one, [&, &who = agent] { GameSendNpcOutfit(one.player, who); })) {
                 const u32 slot = ConstCompositeGet(item.file).slot;
                 if (slot == CPS_SLOT_TORSO) seen[0] = item.file;
                 if (slot == CPS_SLOT_LEGS) seen[1] = item.file, seen[2] = item.color;
@@ -83,27 +82,27 @@ TEST(PeerWorld, NoTwoAreDressedAlikeOrHaveTheSameHead) {
 }
 
 TEST(PeerWorld, ClientsKnowWhereEverybodyIs) {
-    LogLines lines;
+    LogCapture lines;
     PeerGame game;
-    Visitor one(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5);
+    TestPlayer one(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5);
     TestRandom random;
     for (u32 i = 0; i < 400; ++i) {
         const auto some = [&] { return static_cast<f32>(random.Below(1600)) - 800; };
-        Visitor & who = random.OneIn(2) ? one : other;
+        TestPlayer & who = random.OneIn(2) ? one : other;
         const u32 kind = random.Below(8);
         if (kind == 0) who.Send(CharMoveTo{.position = {some(), some()}});
         if (kind == 1)
             who.Send(CharMoveDirection{.position = who.Where(who.player.agent),
                                        .direction = {some(), some()},
                                        .code = 1 + random.Below(8)});
-        if (kind == 2) who.Send(CharCancel{});
+        if (kind == 2) who.Send(CharCancelAction{});
         if (kind == 3) who.Send(CharMoveTo{.position = {NAN, some()}});
         if (kind == 4) who.Send(CharFollow{.agent = 1 + random.Below(12)});
         Pass(game, 50 * random.Below(60));
         ASSERT_EQ(one.seen, other.seen);
         for (auto & [id, agent] : GameGetWorld(*one.player.instance).agents) {
             const Coord2f real = GameGetPosition(*one.player.instance, agent);
-            for (Visitor * visitor : {&one, &other}) {
+            for (TestPlayer * visitor : {&one, &other}) {
                 const Coord2f seen = visitor->Where(id);
                 ASSERT_LT(std::hypot(real.x - seen.x, real.y - seen.y), 1) << id << " in step " << i;
             }
@@ -126,13 +125,13 @@ TEST(PeerWorld, WelcomesWhoIsNew) {
 TEST(PeerWorld, PartiesFindEachOtherAgain) {
     constexpr u32 TOWN = 5, WILDS = 6;
     PeerGame game;
-    auto leader = std::make_unique<Visitor>(game, u"Maren Tal", TOWN),
-         member = std::make_unique<Visitor>(game, u"Oda Fen", TOWN);
-    GamePartyJoin(*GameGetParty(member->player), *GameGetParty(leader->player));
-    const auto comes = [&](std::unique_ptr<Visitor> & who, u32 map, u32 from) {
+    auto leader = std::make_unique<TestPlayer>(game, u"Maren Tal", TOWN),
+         member = std::make_unique<TestPlayer>(game, u"Oda Fen", TOWN);
+    GamePartyMerge(*GameGetParty(member->player), *GameGetParty(leader->player));
+    const auto comes = [&](std::unique_ptr<TestPlayer> & who, u32 map, u32 from) {
         game.Leave(&who->player);
         const GameCharacter kept = who->character;
-        who = std::make_unique<Visitor>(game, kept.name.c_str(), map, kept, from);
+        who = std::make_unique<TestPlayer>(game, kept.name.c_str(), map, kept, from);
     };
     const auto are = [&](usize count) {
         const GameParty & party = *GameGetParty(leader->player);
@@ -152,37 +151,37 @@ TEST(PeerWorld, PartiesFindEachOtherAgain) {
     EXPECT_EQ(GameGetParty(member->player)->players.size(), 1u) << "she has gone home alone";
     are(1);
     Travel(game, *GameGetParty(leader->player), TOWN);
-    EXPECT_EQ(GameFindCall(game, leader->character)->place.map, TOWN);
-    EXPECT_FALSE(GameFindCall(game, member->character));
+    EXPECT_EQ(GameFindDepartedGroup(game, leader->character)->place.map, TOWN);
+    EXPECT_FALSE(GameFindDepartedGroup(game, member->character));
 }
 
 TEST(PeerWorld, NobodyComesBackToWhereNoFloorIsAnyMore) {
     constexpr Coord2f BEHIND_THE_END = {14900, 0};
-    GameMapsUse("build/release/topics/prepared");
+    GameSetMapFolder("build/release/topics/prepared");
     const Coord2f start = GameGetSpawn(6, 0).point;
     for (const Coord2f & last : {BEHIND_THE_END, Coord2f{start.x, start.y + 300}}) {
         PeerGame game;
         GameCharacter kept;
         {
-            Visitor visitor(game, u"Maren Tal", 6);
+            TestPlayer visitor(game, u"Maren Tal", 6);
             GameTeleport(*visitor.player.instance, visitor.Own(), {last.x, last.y});
             game.Leave(&visitor.player);
             kept = visitor.character;
         }
-        Visitor visitor(game, u"Maren Tal", 6, kept, 6);
+        TestPlayer visitor(game, u"Maren Tal", 6, kept, 6);
         const Coord2f here = GameGetPosition(*visitor.player.instance, visitor.Own());
         const Coord2f & wanted = last == BEHIND_THE_END ? start : last;
         EXPECT_LT(std::hypot(here.x - wanted.x, here.y - wanted.y), 150);
     }
-    GameMapsUse("");
+    GameSetMapFolder("");
 }
 
 TEST(PeerWorld, WhoTalksWalksThereFirst) {
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 5);
+    TestPlayer visitor(game, u"Maren Tal", 5);
     u32 talks = 0;
     GameAgent & keeper =
-        GameAddAgent(*visitor.player.instance, GamePerson(CLASS_MERCHANT, u"Dorrin Vail", {600, 0}));
+        GameAddAgent(*visitor.player.instance, GameMakeNpc(CLASS_MERCHANT, u"Dorrin Vail", {600, 0}));
     keeper.onTalk = [&](GamePlayer & player, GameAgent & self) {
         ++talks;
         GameRemoveAgent(*player.instance, self.id);
@@ -198,9 +197,9 @@ TEST(PeerWorld, WhoTalksWalksThereFirst) {
 TEST(PeerWorld, WhoIsSpokenToLooksAtHimUnlessHeSits) {
     for (const bool sits : {false, true}) {
         PeerGame game;
-        Visitor visitor(game, u"Maren Tal", 5);
+        TestPlayer visitor(game, u"Maren Tal", 5);
         GameInstance & here = *visitor.player.instance;
-        GameAgent person = GamePerson(CLASS_MERCHANT, u"Dorrin Vail", {600, 0});
+        GameAgent person = GameMakeNpc(CLASS_MERCHANT, u"Dorrin Vail", {600, 0});
         if (sits) person.status |= CHAR_STATUS_SITTING;
         person.onTalk = [](GamePlayer &, GameAgent &) {};
         GameAgent & keeper = GameAddAgent(here, std::move(person));
@@ -208,7 +207,7 @@ TEST(PeerWorld, WhoIsSpokenToLooksAtHimUnlessHeSits) {
         visitor.Send(CharTalk{.agent = keeper.id});
         Pass(game, 8000);
         const PropContextScope scope(GameGetWorld(here).context);
-        AgentAdd now;
+        AgentAddMsg now;
         ASSERT_TRUE(AgentGetState(keeper.id, &now));
         EXPECT_EQ(now.direction.x < 0, !sits);
     }
@@ -216,12 +215,12 @@ TEST(PeerWorld, WhoIsSpokenToLooksAtHimUnlessHeSits) {
 
 TEST(PeerWorld, ASceneInATownHoldsUpNobody) {
     PeerGame game;
-    Visitor teller(game, u"Maren Tal", 5);
+    TestPlayer teller(game, u"Maren Tal", 5);
     teller.Say(u"/scene");
-    Visitor visitor(game, u"Oda Fen", 5);
+    TestPlayer visitor(game, u"Oda Fen", 5);
     u32 talks = 0;
     GameAgent & keeper =
-        GameAddAgent(*visitor.player.instance, GamePerson(CLASS_MERCHANT, u"Dorrin Vail", {300, 0}));
+        GameAddAgent(*visitor.player.instance, GameMakeNpc(CLASS_MERCHANT, u"Dorrin Vail", {300, 0}));
     keeper.onTalk = [&](GamePlayer &, GameAgent &) { ++talks; };
     visitor.Send(CharTalk{.agent = keeper.id});
     Pass(game, 5000);
@@ -238,19 +237,19 @@ TEST(PeerWorld, FriendsWhoDoTheSameStandSideBySide) {
     };
     for (u32 deed = 0; deed < DEEDS; ++deed) {
         PeerGame game;
-        game.areBeastsCalm = true;
-        Visitor one(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6), leader(game, u"Ilmar", 6);
+        game.areMonstersPassive = true;
+        TestPlayer one(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6), leader(game, u"Ilmar", 6);
         GameInstance & here = *one.player.instance;
         const Coord2f start = GameGetPosition(here, one.Own());
         GameTeleport(here, other.Own(), {start.x, start.y});
         u32 talks = 0;
         GameAgent & keeper =
-            GameAddAgent(here, GamePerson(CLASS_MERCHANT, u"Dorrin Vail", {start.x + 600, start.y}));
+            GameAddAgent(here, GameMakeNpc(CLASS_MERCHANT, u"Dorrin Vail", {start.x + 600, start.y}));
         keeper.onTalk = [&](GamePlayer &, GameAgent &) { ++talks; };
         GameAgent & wolf = AddWolf(one, -600);
         wolf.maxHealth = 1000000;
         GameTeleport(here, leader.Own(), {start.x, start.y + 600});
-        for (Visitor * who : {&one, &other}) {
+        for (TestPlayer * who : {&one, &other}) {
             if (deed == TALKS) who->Send(CharTalk{.agent = keeper.id});
             if (deed == FIGHTS) who->Send(CharAttack{.agent = wolf.id});
             if (deed == FOLLOWS) who->Send(CharFollow{.agent = leader.player.agent});
@@ -267,24 +266,24 @@ TEST(PeerWorld, WhoComesBackLooksWhereHeLooked) {
     PeerGame game;
     GameCharacter kept;
     {
-        Visitor visitor(game, u"Maren Tal", 6);
+        TestPlayer visitor(game, u"Maren Tal", 6);
         const Coord2f at = GameGetPosition(*visitor.player.instance, visitor.Own());
         visitor.Send(CharMoveTo{.position = {at.x - 300, at.y}});
         Pass(game, 3000);
         game.Leave(&visitor.player);
         kept = visitor.character;
     }
-    Visitor visitor(game, u"Maren Tal", 6, kept, 6);
+    TestPlayer visitor(game, u"Maren Tal", 6, kept, 6);
     const PropContextScope scope(GameGetWorld(*visitor.player.instance).context);
-    AgentAdd now;
+    AgentAddMsg now;
     ASSERT_TRUE(AgentGetState(visitor.player.agent, &now));
     EXPECT_LT(now.direction.x, -0.9f);
 }
 
-static GameAgent & AddCompanion(Visitor & visitor) {
-    return GameAddFollower(visitor.player, GamePerson(CLASS_GUARD, u"Alden Frew", {}));
+static GameAgent & AddCompanion(TestPlayer & visitor) {
+    return GameAddFollower(visitor.player, GameMakeNpc(CLASS_GUARD, u"Alden Frew", {}));
 }
-static const GameAgent * FindPet(Visitor & visitor) {
+static const GameAgent * FindPet(TestPlayer & visitor) {
     for (const auto & [id, agent] : GameGetWorld(*visitor.player.instance).agents)
         if (agent.controller == &visitor.player && !agent.player) return &agent;
     return nullptr;
@@ -293,14 +292,14 @@ static const GameAgent * FindPet(Visitor & visitor) {
 TEST(PeerWorld, CompanionsMakeRoomForWhomTheyFollow) {
     constexpr u32 COMPANIONS = 3, FAR = 600;
     PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
+    game.areMonstersPassive = true;
+    TestPlayer visitor(game, u"Maren Tal", 6);
     GameInstance & here = *visitor.player.instance;
     for (u32 i = 0; i < COMPANIONS; ++i) AddCompanion(visitor);
     Pass(game, 2000);
     const Coord2f start = GameGetPosition(here, visitor.Own());
     const GameAgent & keeper =
-        GameAddAgent(here, GamePerson(CLASS_MERCHANT, u"Dorrin Vail", {start.x + FAR, start.y}));
+        GameAddAgent(here, GameMakeNpc(CLASS_MERCHANT, u"Dorrin Vail", {start.x + FAR, start.y}));
     visitor.Send(CharTalk{.agent = keeper.id});
     f32 aside = 0;
     for (u32 ms = 0; ms < 5000; ms += 50) {
@@ -316,8 +315,8 @@ TEST(PeerWorld, CompanionsStandBesideEachOther) {
     constexpr u32 COMPANIONS = 4;
     constexpr f32 FAR = 1000, WIDE = 40;
     PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
+    game.areMonstersPassive = true;
+    TestPlayer visitor(game, u"Maren Tal", 6);
     GameInstance & here = *visitor.player.instance;
     std::vector<const GameAgent *> all = {&visitor.Own()};
     for (u32 i = 0; i < COMPANIONS; ++i) all.push_back(&AddCompanion(visitor));
@@ -338,10 +337,10 @@ TEST(PeerWorld, CompanionsStandBesideEachOther) {
 TEST(PeerWorld, CompanionsKeepPaceAndStandApart) {
     constexpr u32 FAR = 3000;
     PeerGame game;
-    game.areBeastsCalm = true;
+    game.areMonstersPassive = true;
     GameCharacter archer = {.name = u"Maren Tal"};
     archer.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER);
-    Visitor visitor(game, u"Maren Tal", 6, archer), mate(game, u"Oda Fen", 6);
+    TestPlayer visitor(game, u"Maren Tal", 6, archer), mate(game, u"Oda Fen", 6);
     GameInstance & here = *visitor.player.instance;
     const GameAgent * const pet = FindPet(visitor);
     ASSERT_TRUE(pet);
@@ -363,12 +362,12 @@ TEST(PeerWorld, WhoWasOnABridgeComesBackOntoIt) {
     PeerGame game;
     GameCharacter kept;
     {
-        Visitor visitor(game, u"Maren Tal", 6);
+        TestPlayer visitor(game, u"Maren Tal", 6);
         GameTeleport(*visitor.player.instance, visitor.Own(), {0, -2000, 1});
         game.Leave(&visitor.player);
         kept = visitor.character;
     }
-    Visitor visitor(game, u"Maren Tal", 6, kept, 6);
+    TestPlayer visitor(game, u"Maren Tal", 6, kept, 6);
     const MapPos at = GameGetMapPos(*visitor.player.instance, visitor.Own());
     EXPECT_EQ(at.y, -2000);
     EXPECT_EQ(at.plane, 1u);
@@ -376,9 +375,9 @@ TEST(PeerWorld, WhoWasOnABridgeComesBackOntoIt) {
 
 TEST(PeerWorld, GesturesAreSeenByWhoeverIsThere) {
     PeerGame game;
-    Visitor one(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5);
+    TestPlayer one(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5);
     GameInstance & here = *one.player.instance;
-    const auto hears = [](Visitor & who, u32 kind) {
+    const auto hears = [](TestPlayer & who, u32 kind) {
         return std::ranges::count(std::exchange(who.updates, {}), kind) != 0;
     };
     const Coord2f at = GameGetPosition(here, other.Own());
@@ -389,7 +388,7 @@ TEST(PeerWorld, GesturesAreSeenByWhoeverIsThere) {
     EXPECT_TRUE(hears(other, CHAR_UPDATE_EMOTE)) << "also by whom he has gone to";
     one.Send(CharTurn{.angle = 1.5f, .rate = 1});
     Pass(game, 2000);
-    AgentAdd now;
+    AgentAddMsg now;
     {
         const PropContextScope scope(GameGetWorld(here).context);
         AgentGetState(one.player.agent, &now);
@@ -400,20 +399,20 @@ TEST(PeerWorld, GesturesAreSeenByWhoeverIsThere) {
     EXPECT_TRUE(hears(other, CHAR_UPDATE_EMOTE_LOOPED));
     Pass(game, 10000);
     one.Send(MapPartyFlag{.point = at});  // where others are to wait
-    Visitor late(game, u"Tilda Roe", 5);
+    TestPlayer late(game, u"Tilda Roe", 5);
     EXPECT_TRUE(hears(late, CHAR_UPDATE_EMOTE_LOOPED)) << "he dances still";
     Pass(game, 1000);
     one.Send(CharMoveTo{.position = {at.x + 200, at.y}});
     Pass(game, 2000);
-    Visitor later(game, u"Hob Marrin", 5);
+    TestPlayer later(game, u"Hob Marrin", 5);
     EXPECT_FALSE(hears(later, CHAR_UPDATE_EMOTE_LOOPED));
 }
 
 TEST(PeerWorld, WhoComesLaterFindsTheNight) {
     PeerGame game;
-    Visitor one(game, u"Maren Tal", 5), late(game, u"Tilda Roe", 5);
+    TestPlayer one(game, u"Maren Tal", 5), late(game, u"Tilda Roe", 5);
     const auto comesBack = [&] {
-        return Hear<MapTellWeather>(game, late, [&] {
+        return Hear<MapWeatherMsg>(game, late, [&] {
             game.Leave(&late.player);
             game.Enter(&late.player, {.map = 5});
             game.Show(&late.player);
@@ -426,9 +425,9 @@ TEST(PeerWorld, WhoComesLaterFindsTheNight) {
 
 TEST(PeerWorld, GoldLiesWhereItIsDropped) {
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 5), finder(game, u"Oda Fen", 5);
-    GameBelongings & has = GameGetBelongings(visitor.player);
-    const u32 had = has.gold, others = GameGetBelongings(finder.player).gold;
+    TestPlayer visitor(game, u"Maren Tal", 5), finder(game, u"Oda Fen", 5);
+    GameInventory & has = GameGetInventory(visitor.player);
+    const u32 had = has.gold, others = GameGetInventory(finder.player).gold;
     const auto before = visitor.seen;
     for (const u32 gold : {0u, had + 1, ~0u}) visitor.Send(ItemDropGold{.gold = gold});
     EXPECT_EQ(has.gold, had);
@@ -439,28 +438,28 @@ TEST(PeerWorld, GoldLiesWhereItIsDropped) {
     u32 coins = 0;
     for (const u32 id : visitor.seen)
         if (!before.contains(id)) coins = id;
-    for (Visitor * who : {&finder, &visitor}) who->Send(CharPickUp{.agent = coins});
+    for (TestPlayer * who : {&finder, &visitor}) who->Send(CharPickUp{.agent = coins});
     Pass(game, 10000);
     EXPECT_FALSE(visitor.seen.contains(coins));
-    EXPECT_EQ(has.gold + GameGetBelongings(finder.player).gold, had + others);
+    EXPECT_EQ(has.gold + GameGetInventory(finder.player).gold, had + others);
 }
 
 TEST(PeerWorld, APotOfFireGoesIntoTheCatapult) {
     constexpr u32 CATAPULT = 4, POTS = 2;
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6);
+    TestPlayer visitor(game, u"Maren Tal", 6);
     GameInstance & here = *visitor.player.instance;
-    GameBelongings & has = GameGetBelongings(visitor.player);
+    GameInventory & has = GameGetInventory(visitor.player);
     const std::string command = "/item " + std::to_string(GAME_ITEM_FIRE_POT) + " " + std::to_string(POTS);
     visitor.Say(std::u16string(command.begin(), command.end()).c_str());
-    const GameThing & pot = has.things.back();
+    const GameItem & pot = has.things.back();
     ASSERT_EQ(pot.quantity, POTS);
     const GameAgent * catapult = nullptr;
     for (const auto & [id, agent] : GameGetWorld(here).agents)
         if (agent.type == GAME_AGENT_GADGET && agent.ownerData == CATAPULT) catapult = &agent;
     ASSERT_TRUE(catapult);
     const Coord2f at = catapult->spawnPoint;
-    const u32 beast = GameAddAgent(here, GameBeast(CLASS_WOLF, {at.x, at.y + 20})).id;
+    const u32 beast = GameAddAgent(here, GameMakeMonster(CLASS_WOLF, {at.x, at.y + 20})).id;
     const auto drop = [&](u32 item) { visitor.Send(ItemDropOnAgent{.agent = catapult->id, .value = item}); };
     drop(pot.id);
     EXPECT_EQ(pot.quantity, POTS) << "from far away";
@@ -468,7 +467,7 @@ TEST(PeerWorld, APotOfFireGoesIntoTheCatapult) {
     drop(has.things.front().id);
     drop(4711);
     EXPECT_EQ(GameFindAgent(here, beast)->health, 1);
-    const auto shots = Hear<GadgetTellShot>(game, visitor, [&] { drop(pot.id); });
+    const auto shots = Hear<GadgetProjectileMsg>(game, visitor, [&] { drop(pot.id); });
     EXPECT_EQ(pot.quantity, POTS - 1);
     EXPECT_EQ(GameFindAgent(here, beast)->health, 1) << "it still flies";
     Pass(game, 2100);
@@ -478,8 +477,8 @@ TEST(PeerWorld, APotOfFireGoesIntoTheCatapult) {
 }
 
 TEST(PeerWorld, IsWhereverOneComesFrom) {
-    for (const MapGroundOf & to : MAP_GROUNDS)
-        for (const MapGroundOf & from : MAP_GROUNDS) {
+    for (const MapToFile & to : MAP_TO_FILE)
+        for (const MapToFile & from : MAP_TO_FILE) {
             const Coord2f at = GameGetSpawn(to.map, from.map).point;
             EXPECT_LT(std::hypot(at.x, at.y), 12000) << from.map << " to " << to.map;
             for (const GamePortal & portal : GameGetMap(to.map).portals)  // he does not go back at once
@@ -502,44 +501,44 @@ TEST(PeerWorld, ThingsStayAsTheyAreWhoeverHasThem) {
     constexpr u16 UNLOCK = 7;
     PeerGame game;
     GameCharacter kept;
-    const auto isHis = [](const GameThing & thing) {
+    const auto isHis = [](const GameItem & thing) {
         return thing.def == GAME_ITEM_SWORD && thing.upgrade == GAME_ITEM_POMMEL && thing.owner == MARK &&
                thing.unlocks[2] == UNLOCK;
     };
-    const auto heroOf = [](Visitor & visitor) { return GameGetParty(visitor.player)->heroes.at(0).agent; };
+    const auto heroOf = [](TestPlayer & visitor) { return GameGetParty(visitor.player)->heroes.at(0).agent; };
     {
-        Visitor visitor(game, u"Maren Tal", 5);
-        const GameBelongings & has = GameGetBelongings(visitor.player);
+        TestPlayer visitor(game, u"Maren Tal", 5);
+        const GameInventory & has = GameGetInventory(visitor.player);
         const auto give = [&] {
-            return GameGive(visitor.player, {.def = GAME_ITEM_SWORD,
-                                             .upgrade = GAME_ITEM_POMMEL,
-                                             .owner = MARK,
-                                             .unlocks = {0, 0, UNLOCK}})
+            return GameGiveItem(visitor.player, {.def = GAME_ITEM_SWORD,
+                                                 .upgrade = GAME_ITEM_POMMEL,
+                                                 .owner = MARK,
+                                                 .unlocks = {0, 0, UNLOCK}})
                 ->id;
         };
         visitor.Send(HeroAdd{.hero = HERO});
         visitor.Send(CharHeroEquip{.agent = heroOf(visitor), .item = give()});
-        visitor.Send(ItemMoveTo{.item = give(), .bag = has.bags[BAG_STORAGE].id, .place = ITEM_ANY_PLACE});
+        visitor.Send(ItemMoveTo{.item = give(), .bag = has.bags[BAG_STORAGE].id, .place = ITEM_ANY_SLOT});
         game.Leave(&visitor.player);
         kept = visitor.character;
     }
-    Visitor visitor(game, u"Maren Tal", 5, kept);
-    const GameBelongings & has = GameGetBelongings(visitor.player);
+    TestPlayer visitor(game, u"Maren Tal", 5, kept);
+    const GameInventory & has = GameGetInventory(visitor.player);
     EXPECT_EQ(std::ranges::count_if(has.storage->things, isHis), 1);
     EXPECT_EQ(std::ranges::count_if(has.things, GameIsCarried),
-              std::ranges::count(has.things, 0u, &GameThing::hero));
+              std::ranges::count(has.things, 0u, &GameItem::hero));
     visitor.Send(CharHeroUnequip{
-        .agent = heroOf(visitor), .slot = EQUIP_MAIN_HAND, .bag = has.bags[0].id, .place = ITEM_ANY_PLACE});
+        .agent = heroOf(visitor), .slot = EQUIP_MAIN_HAND, .bag = has.bags[0].id, .place = ITEM_ANY_SLOT});
     EXPECT_EQ(std::ranges::count_if(
-                  has.things, [&](const GameThing & thing) { return GameIsCarried(thing) && isHis(thing); }),
+                  has.things, [&](const GameItem & thing) { return GameIsCarried(thing) && isHis(thing); }),
               1);
 
-    for (const GameThing & thing : has.things)  // what is bought or found comes into his bags
+    for (const GameItem & thing : has.things)  // what is bought or found comes into his bags
         if (thing.def == GAME_ITEM_IRON && thing.bag == BAG_BACKPACK) {
-            GameTake(visitor.player, thing.id, thing.quantity);
+            GameTakeItem(visitor.player, thing.id, thing.quantity);
             break;
         }
-    EXPECT_EQ(GameGive(visitor.player, {.def = GAME_ITEM_IRON})->bag, u32{BAG_BACKPACK});
+    EXPECT_EQ(GameGiveItem(visitor.player, {.def = GAME_ITEM_IRON})->bag, u32{BAG_BACKPACK});
 }
 
 // Older servers kept them under other names, and mercenaries without the number of their registration.
@@ -549,7 +548,7 @@ TEST(PeerWorld, HeroesOfFormerCharactersHaveTheirThings) {
     const struct {
         u32 def, color, slot;
     } FORMER[] = {{GAME_ITEM_HAMMER, 0, EQUIP_MAIN_HAND}, {GAME_ITEM_PLATE, 0, EQUIP_CHEST}};
-    GameStoredThing given = GameStore({.def = GAME_ITEM_SWORD, .upgrade = GAME_ITEM_POMMEL});
+    GameSavedItem given = GameToSavedItem({.def = GAME_ITEM_SWORD, .upgrade = GAME_ITEM_POMMEL});
     given.place = EQUIP_MAIN_HAND;
     GameCharacter kept;
     const auto keep = [&](const std::string & block, const auto & things) {
@@ -559,14 +558,14 @@ TEST(PeerWorld, HeroesOfFormerCharactersHaveTheirThings) {
     keep("hero things " + std::to_string(mercenary), given);
     kept.saveData["mercenaries"] = "a";
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 5, kept);
-    GameBelongings & has = GameGetBelongings(visitor.player);
+    TestPlayer visitor(game, u"Maren Tal", 5, kept);
+    GameInventory & has = GameGetInventory(visitor.player);
     for (const auto & piece : FORMER) {
-        const GameThing * const worn = has.Worn(piece.slot, HERO);
+        const GameItem * const worn = has.Worn(piece.slot, HERO);
         ASSERT_TRUE(worn) << piece.slot;
         EXPECT_EQ(worn->def, piece.def);
     }
-    const GameThing * const held = has.Worn(EQUIP_MAIN_HAND, mercenary);
+    const GameItem * const held = has.Worn(EQUIP_MAIN_HAND, mercenary);
     ASSERT_TRUE(held);
     EXPECT_EQ(held->upgrade, u32{GAME_ITEM_POMMEL});
 }
@@ -574,91 +573,91 @@ TEST(PeerWorld, HeroesOfFormerCharactersHaveTheirThings) {
 TEST(PeerWorld, WhoLeavesInTheMiddleOfATradeHasGivenNothing) {
     constexpr u32 GOLD = 100;
     PeerGame game;
-    Visitor stays(game, u"Maren Tal", 5);
-    auto leaves = std::make_unique<Visitor>(game, u"Oda Fen", 5);
-    const u32 had = GameGetBelongings(stays.player).gold;
-    stays.Send(TradeAskPlayer{.agent = leaves->player.agent});
-    for (Visitor * side : {&stays, leaves.get()}) side->Send(TradeSubmit{.gold = GOLD});
+    TestPlayer stays(game, u"Maren Tal", 5);
+    auto leaves = std::make_unique<TestPlayer>(game, u"Oda Fen", 5);
+    const u32 had = GameGetInventory(stays.player).gold;
+    stays.Send(TradeRequest{.agent = leaves->player.agent});
+    for (TestPlayer * side : {&stays, leaves.get()}) side->Send(TradeSubmit{.gold = GOLD});
     Pass(game, 5000);
-    for (Visitor * side : {&stays, leaves.get()}) side->Send(TradeAccept{});
+    for (TestPlayer * side : {&stays, leaves.get()}) side->Send(TradeAccept{});
     leaves.reset();
     Pass(game, 1000);
-    EXPECT_EQ(GameGetBelongings(stays.player).gold, had);
+    EXPECT_EQ(GameGetInventory(stays.player).gold, had);
 }
 
 TEST(PeerWorld, WhatIsDroppedIsNotTakenForAnythingElse) {
     constexpr u32 MORE = 20;
     PeerGame game;
-    const Visitor stays(game, u"Oda Fen", 5);
+    const TestPlayer stays(game, u"Oda Fen", 5);
     GameCharacter kept;
     {
-        Visitor visitor(game, u"Maren Tal", 5);
-        const GameThing & bow = *GameGive(visitor.player, {.def = GAME_ITEM_BOW});
+        TestPlayer visitor(game, u"Maren Tal", 5);
+        const GameItem & bow = *GameGiveItem(visitor.player, {.def = GAME_ITEM_BOW});
         visitor.Send(ItemDrop{.item = bow.id, .quantity = 1});
         game.Leave(&visitor.player);
         kept = visitor.character;
     }
-    Visitor visitor(game, u"Maren Tal", 5, kept);
-    for (u32 i = 0; i < MORE; ++i) GameGive(visitor.player, {.def = GAME_ITEM_HOOD});
+    TestPlayer visitor(game, u"Maren Tal", 5, kept);
+    for (u32 i = 0; i < MORE; ++i) GameGiveItem(visitor.player, {.def = GAME_ITEM_HOOD});
     for (const auto & [id, agent] : GameGetWorld(*visitor.player.instance).agents)
         if (agent.type == GAME_AGENT_ITEM)
-            EXPECT_FALSE(GameGetBelongings(visitor.player).Find(agent.ownerData));
+            EXPECT_FALSE(GameGetInventory(visitor.player).Find(agent.ownerData));
 }
 
 TEST(PeerWorld, WeaponSetsTravelAsTheyAre) {
     constexpr u32 SET = 3;
     PeerGame game;
     GameCharacter kept;
-    const auto held = [](Visitor & visitor) {
+    const auto held = [](TestPlayer & visitor) {
         std::vector<u32> defs;
         for (const u32 slot : {EQUIP_MAIN_HAND, EQUIP_OFF_HAND}) {
-            const GameThing * const thing = GameGetBelongings(visitor.player).Worn(slot);
+            const GameItem * const thing = GameGetInventory(visitor.player).Worn(slot);
             defs.push_back(thing ? thing->def : 0);
         }
         return defs;
     };
     const std::vector<u32> armed = {GAME_ITEM_SWORD, GAME_ITEM_SHIELD};
     {
-        Visitor visitor(game, u"Maren Tal", 5);
+        TestPlayer visitor(game, u"Maren Tal", 5);
         visitor.Send(WeaponSetTake{.set = SET});
-        for (const u32 def : armed) GameWear(visitor.player, GameGive(visitor.player, {.def = def})->id);
+        for (const u32 def : armed) GameEquip(visitor.player, GameGiveItem(visitor.player, {.def = def})->id);
         Pass(game, 100);
         visitor.Send(WeaponSetTake{.set = 1});
         EXPECT_NE(held(visitor), armed);
         game.Leave(&visitor.player);
         kept = visitor.character;
     }
-    Visitor visitor(game, u"Maren Tal", 6, kept);
+    TestPlayer visitor(game, u"Maren Tal", 6, kept);
     EXPECT_NE(held(visitor), armed);
     visitor.Send(WeaponSetTake{.set = SET});
     EXPECT_EQ(held(visitor), armed);
 }
 
 // A character of an account, on any servers.
-static GameThing & Take(Visitor & visitor, const GameThing & thing) {
-    return *GameGive(visitor.player, thing);
+static GameItem & Take(TestPlayer & visitor, const GameItem & thing) {
+    return *GameGiveItem(visitor.player, thing);
 }
-static u32 CountOf(Visitor & visitor, u32 def) {  // carried, worn and stored
+static u32 CountOf(TestPlayer & visitor, u32 def) {  // carried, worn and stored
     u32 count = 0;
-    GameBelongings & has = GameGetBelongings(visitor.player);
+    GameInventory & has = GameGetInventory(visitor.player);
     for (const auto * things : {&has.things, &has.storage->things})
-        for (const GameThing & thing : *things) count += thing.def == def ? thing.quantity : 0;
+        for (const GameItem & thing : *things) count += thing.def == def ? thing.quantity : 0;
     return count;
 }
 
 // What is submitted is what is handed over, whatever its owner does to it meanwhile.
 TEST(PeerWorld, NobodyPaysForWhatHeHasNotSeen) {
     PeerGame game;
-    Visitor seller(game, u"Maren Tal", 5), buyer(game, u"Oda Fen", 5);
+    TestPlayer seller(game, u"Maren Tal", 5), buyer(game, u"Oda Fen", 5);
     const u32 sword = Take(seller, {.def = GAME_ITEM_SWORD, .upgrade = GAME_ITEM_POMMEL}).id;
-    const auto accept = [&](Visitor & who) { who.Send(TradeAccept{}), Pass(game, 1500); };
-    const auto hasSword = [&] { return GameGetBelongings(seller.player).Find(sword) != nullptr; };
+    const auto accept = [&](TestPlayer & who) { who.Send(TradeAccept{}), Pass(game, 1500); };
+    const auto hasSword = [&] { return GameGetInventory(seller.player).Find(sword) != nullptr; };
     const auto change = [&](u32 upgrade) {
-        GameThing & thing = *GameFindThing(seller.player, sword);
+        GameItem & thing = *GameFindItem(seller.player, sword);
         thing.upgrade = upgrade;
-        GameThingChanged(seller.player, thing);
+        GameOnItemChanged(seller.player, thing);
     };
-    seller.Send(TradeAskPlayer{.agent = buyer.player.agent});
+    seller.Send(TradeRequest{.agent = buyer.player.agent});
     seller.Send(TradeAddItem{.item = sword, .quantity = 1});
     seller.Send(TradeSubmit{});
     buyer.Send(TradeSubmit{.gold = 100});
@@ -676,52 +675,52 @@ TEST(PeerWorld, NobodyPaysForWhatHeHasNotSeen) {
 TEST(PeerWorld, WhoHasAcceptedChangesNothingAnyMore) {
     constexpr u32 OFFERS_MS = 2500, BEFORE_HE_CHANGES_MS = 700, LONG_MS = 1600;
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 5);
+    TestPlayer visitor(game, u"Maren Tal", 5);
     Pass(game, 100);
     visitor.Say(u"/trade");
     Pass(game, OFFERS_MS);
-    const auto changes = Hear<TradeTellChanges>(game, visitor, [&] {
+    const auto changes = Hear<TradeOfferWithdrawnMsg>(game, visitor, [&] {
         visitor.Send(TradeSubmit{});
         Pass(game, BEFORE_HE_CHANGES_MS);
         visitor.Send(TradeAccept{});
         Pass(game, LONG_MS);
     });
     EXPECT_TRUE(changes.empty());
-    EXPECT_GT(GameGetBelongings(visitor.player).gold, 1250u) << "it was done";
+    EXPECT_GT(GameGetInventory(visitor.player).gold, 1250u) << "it was done";
 }
 
 TEST(PeerWorld, ATradeNeedsNoMoreRoomThanItTakes) {
     PeerGame game;
-    Visitor one(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5);
-    for (Visitor * who : {&one, &other})
-        while (GameGive(who->player, {.def = GAME_ITEM_BOW})) {
+    TestPlayer one(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5);
+    for (TestPlayer * who : {&one, &other})
+        while (GameGiveItem(who->player, {.def = GAME_ITEM_BOW})) {
         }
     const u32 swords = CountOf(one, GAME_ITEM_HAMMER);
-    one.Send(TradeAskPlayer{.agent = other.player.agent});
-    for (Visitor * who : {&one, &other}) {
-        const auto & things = GameGetBelongings(who->player).things;
+    one.Send(TradeRequest{.agent = other.player.agent});
+    for (TestPlayer * who : {&one, &other}) {
+        const auto & things = GameGetInventory(who->player).things;
         const u32 def = who == &one ? GAME_ITEM_BOW : GAME_ITEM_HAMMER;
         const auto thing = std::ranges::find_if(
-            things, [=](const GameThing & each) { return each.def == def && each.bag < BAG_MATERIALS; });
+            things, [=](const GameItem & each) { return each.def == def && each.bag < BAG_MATERIALS; });
         who->Send(TradeAddItem{.item = thing->id, .quantity = 1});
         who->Send(TradeSubmit{});
     }
     Pass(game, 1500);
-    for (Visitor * who : {&one, &other}) who->Send(TradeAccept{});
+    for (TestPlayer * who : {&one, &other}) who->Send(TradeAccept{});
     Pass(game, 1500);
     EXPECT_EQ(CountOf(one, GAME_ITEM_HAMMER), swords + 1);
 
     // Their bags are full: what he has some of already lies with it.
-    const auto bread = [](Visitor & who) {
-        const auto & things = GameGetBelongings(who.player).things;
-        return std::ranges::find(things, u32{GAME_ITEM_BREAD}, &GameThing::def)->id;
+    const auto bread = [](TestPlayer & who) {
+        const auto & things = GameGetInventory(who.player).things;
+        return std::ranges::find(things, u32{GAME_ITEM_BREAD}, &GameItem::def)->id;
     };
     const u32 loaves = CountOf(other, GAME_ITEM_BREAD);
-    one.Send(TradeAskPlayer{.agent = other.player.agent});
+    one.Send(TradeRequest{.agent = other.player.agent});
     one.Send(TradeAddItem{.item = bread(one), .quantity = 1});
-    for (Visitor * who : {&one, &other}) who->Send(TradeSubmit{});
+    for (TestPlayer * who : {&one, &other}) who->Send(TradeSubmit{});
     Pass(game, 1500);
-    for (Visitor * who : {&one, &other}) who->Send(TradeAccept{});
+    for (TestPlayer * who : {&one, &other}) who->Send(TradeAccept{});
     Pass(game, 1500);
     EXPECT_EQ(CountOf(other, GAME_ITEM_BREAD), loaves + 1);
 }
@@ -733,7 +732,7 @@ TEST(PeerWorld, HeroesAreMeantWhereTheyAreNamed) {
     GameCharacter kept;
     kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
     {
-        Visitor visitor(game, u"Maren Tal", 5, kept);
+        TestPlayer visitor(game, u"Maren Tal", 5, kept);
         visitor.Send(HeroAdd{.hero = HERO});
         const u32 hero = GameGetParty(visitor.player)->heroes.at(0).agent;
         const u32 attribute = ConstSkillGet(FIRE_BOLT).attribute;
@@ -745,19 +744,19 @@ TEST(PeerWorld, HeroesAreMeantWhereTheyAreNamed) {
         const u32 hood = Take(visitor, {.def = GAME_ITEM_HOOD}).id,
                   sword = Take(visitor, {.def = GAME_ITEM_BOW}).id;
         for (const u32 item : {hood, sword}) visitor.Send(CharHeroEquip{.agent = hero, .item = item});
-        EXPECT_EQ(GameFindThing(visitor.player, hood)->hero, 0u) << "nobody could take it off him again";
-        EXPECT_EQ(GameFindThing(visitor.player, sword)->hero, HERO);
+        EXPECT_EQ(GameFindItem(visitor.player, hood)->hero, 0u) << "nobody could take it off him again";
+        EXPECT_EQ(GameFindItem(visitor.player, sword)->hero, HERO);
         visitor.Send(HeroSetMode{.agent = hero, .mode = GAME_FOLLOW_AVOID});
         for (const u32 slot : {2u, 3u}) visitor.Send(HeroToggleSkill{.agent = hero, .slot = slot});
         visitor.Send(SkillSetSlot{.agent = hero, .slot = 3});  // the next one there is another one
         game.Leave(&visitor.player);
         kept = visitor.character;
     }
-    Visitor visitor(game, u"Maren Tal", 6, kept);
+    TestPlayer visitor(game, u"Maren Tal", 6, kept);
     const u32 hero = GameGetParty(visitor.player)->heroes.at(0).agent;
     EXPECT_EQ(GameFindFollower(*visitor.player.instance, hero)->mode, GAME_FOLLOW_AVOID);
     EXPECT_EQ(GameFindAgent(*visitor.player.instance, hero)->skillBar->disabledSlots, 1u << 2);
-    EXPECT_EQ(GameFindAgent(*visitor.player.instance, hero)->level, GameLevelOf(visitor.player));
+    EXPECT_EQ(GameFindAgent(*visitor.player.instance, hero)->level, GameGetLevel(visitor.player));
 }
 
 TEST(PeerWorld, APetIsAsStrongAsItsOwnerHasLearned) {
@@ -765,7 +764,7 @@ TEST(PeerWorld, APetIsAsStrongAsItsOwnerHasLearned) {
     PeerGame game;
     GameCharacter kept;
     kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER);
-    Visitor visitor(game, u"Maren Tal", 6, kept);
+    TestPlayer visitor(game, u"Maren Tal", 6, kept);
     const GameAgent * const pet = FindPet(visitor);
     ASSERT_TRUE(pet);
     const u32 health = pet->maxHealth;
@@ -780,7 +779,7 @@ TEST(PeerWorld, APetComesAndGoesWithWhatHeHasLearned) {
     PeerGame game;
     GameCharacter kept;
     kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_LAMPBEARER);
-    Visitor visitor(game, u"Maren Tal", 5, kept);
+    TestPlayer visitor(game, u"Maren Tal", 5, kept);
     const auto pets = [&] {
         return std::ranges::count_if(GameGetWorld(*visitor.player.instance).agents, [&](const auto & one) {
             return one.second.controller == &visitor.player && !one.second.player;
@@ -797,17 +796,17 @@ TEST(PeerWorld, FriendsPetsHaveNamesOfTheirOwn) {
     PeerGame game;
     GameCharacter kept;
     kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER);
-    Visitor visitor(game, u"Maren Tal", 6, kept), other(game, u"Una Fell", 6, kept);
+    TestPlayer visitor(game, u"Maren Tal", 6, kept), other(game, u"Una Fell", 6, kept);
     ASSERT_TRUE(FindPet(visitor) && FindPet(other));
     EXPECT_NE(FindPet(visitor)->name, FindPet(other)->name);
 }
 
 TEST(PeerWorld, APetThatIsSentAtOneFoeAttacksNobodyElse) {
     PeerGame game;
-    game.areBeastsCalm = true;
+    game.areMonstersPassive = true;
     GameCharacter kept;
     kept.appearance = CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_THORNWALKER);
-    Visitor visitor(game, u"Maren Tal", 6, kept);
+    TestPlayer visitor(game, u"Maren Tal", 6, kept);
     GameInstance & here = *visitor.player.instance;
     const GameAgent * const pet = FindPet(visitor);
     ASSERT_TRUE(pet);
@@ -825,18 +824,18 @@ TEST(PeerWorld, APetThatIsSentAtOneFoeAttacksNobodyElse) {
 
 TEST(PeerWorld, AFindIsKeptForWhoHasEarnedIt) {
     PeerGame game;
-    Visitor hunter(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
+    TestPlayer hunter(game, u"Maren Tal", 6), other(game, u"Oda Fen", 6);
     GameInstance & here = *hunter.player.instance;
     u32 find = 0;
     const auto lay = [&] {
         game.Run([&] {
-            find = GameLayFind(here, GAME_ITEM_PLANK, GameGetPosition(here, other.Own()), hunter.player.agent,
-                               hunter.player.agent);
+            find = GameDropItem(here, GAME_ITEM_PLANK, GameGetPosition(here, other.Own()),
+                                hunter.player.agent, hunter.player.agent);
         });
     };
     lay();
     const auto pickUp = [&] {
-        return Hear<ChatTellNotice>(game, other, [&] {
+        return Hear<ChatNoticeMsg>(game, other, [&] {
             const auto proc = GameFindAgent(here, find)->onPickUp;
             proc(other.player, *GameFindAgent(here, find));
         });
@@ -858,7 +857,7 @@ TEST(PeerWorld, BeastsLiveOnBothSidesOfTheRiver) {
     constexpr f32 RIVER = -1300;   // its northernmost bend
     constexpr f32 TOGETHER = 600;  // who attacks one of two has both before him
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6);
+    TestPlayer visitor(game, u"Maren Tal", 6);
     GameInstance & here = *visitor.player.instance;
     std::map<f32, u32> near;  // their levels
     std::vector<Coord2f> homes;
@@ -880,9 +879,9 @@ TEST(PeerWorld, BeastsLiveOnBothSidesOfTheRiver) {
 // As the client can tell: there is nothing to be had by taking it apart.
 TEST(PeerWorld, AHerosArmourIsNotToBeSalvaged) {
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 5);
+    TestPlayer visitor(game, u"Maren Tal", 5);
     u32 worn = 0;
-    for (const ItemTell & told : Hear<ItemTell>(game, visitor, [&] { visitor.Send(HeroAdd{.hero = 1}); })) {
+    for (const ItemMsg & told : Hear<ItemMsg>(game, visitor, [&] { visitor.Send(HeroAdd{.hero = 1}); })) {
         const bool isWeapon = ItemCliTypeGetEquipSlot(told.type) <= EQUIP_OFF_HAND;
         EXPECT_EQ(told.formula == ITEM_NO_FORMULA, !isWeapon) << u32{told.type};
         worn += !isWeapon;
@@ -893,12 +892,12 @@ TEST(PeerWorld, AHerosArmourIsNotToBeSalvaged) {
 // By its type he takes up his stance.
 TEST(PeerWorld, WhoIsMadeHoldsHisWeaponAsWhatItIs) {
     PeerGame game;
-    Visitor visitor(game, u"", GAME_CREATION_MAP);
+    TestPlayer visitor(game, u"", GAME_CREATION_MAP);
     for (const auto & [profession, weapon] :
          {std::pair{PROFESSION_SHIELDSWORN, ITEM_TYPE_SWORD}, {PROFESSION_KITHSINGER, ITEM_TYPE_STAFF}}) {
-        const CreateProfession ask = {.campaign = 2, .profession = static_cast<u8>(profession)};
+        const CreateSetProfession ask = {.campaign = 2, .profession = static_cast<u8>(profession)};
         u32 held = ITEM_TYPES;
-        for (const ItemTell & told : Hear<ItemTell>(game, visitor, [&] { visitor.Send(ask); }))
+        for (const ItemMsg & told : Hear<ItemMsg>(game, visitor, [&] { visitor.Send(ask); }))
             if (ItemCliTypeGetEquipSlot(told.type) == EQUIP_MAIN_HAND) held = told.type;
         EXPECT_EQ(held, weapon);
     }
@@ -909,10 +908,10 @@ TEST(PeerWorld, AQuestIsFromWhereItsGiverLives) {
     PeerGame game;
     GameCharacter kept;
     for (const u32 map : {TOWN, WILDS}) {
-        Visitor visitor(game, u"Maren Tal", map, kept);
+        TestPlayer visitor(game, u"Maren Tal", map, kept);
         if (map == TOWN) visitor.Say(u"/quest 1");
-        const auto told = Hear<QuestTellDetail>(
-            game, visitor, [&] { visitor.Send(QuestAskDetail{.quest = FIRST + WOLVES}); });
+        const auto told = Hear<QuestDetailMsg>(
+            game, visitor, [&] { visitor.Send(QuestDetailRequest{.quest = FIRST + WOLVES}); });
         ASSERT_EQ(told.size(), 1u);
         EXPECT_EQ(told[0].map, TOWN) << map;
         game.Leave(&visitor.player);
@@ -925,7 +924,7 @@ TEST(PeerWorld, WhoWasPaidIsAskedAgainWhenHeComesBack) {
     PeerGame game;
     GameCharacter kept = {.saveData = {{"quests", ",1,1,3"}}};  // three wolves have fallen
     for (const bool isBack : {false, true}) {
-        Visitor visitor(game, u"Maren Tal", TOWN, kept);
+        TestPlayer visitor(game, u"Maren Tal", TOWN, kept);
         auto & agents = GameGetWorld(*visitor.player.instance).agents;
         GameAgent & holt = std::ranges::find_if(agents, [](const auto & each) {
                                return each.second.name == u"Warden Holt";
@@ -934,7 +933,7 @@ TEST(PeerWorld, WhoWasPaidIsAskedAgainWhenHeComesBack) {
         const auto deal = [&] {  // with him, or with somebody else
             isBack ? visitor.Say(u"/quest 2") : game.Run([&] { holt.onTalk(visitor.player, holt); });
         };
-        for (const CharUpdate & told : Hear<CharUpdate>(game, visitor, deal))
+        for (const CharUpdateMsg & told : Hear<CharUpdateMsg>(game, visitor, deal))
             if (told.kind == CHAR_UPDATE_MARKER && told.agent == holt.id) marker = told.value;
         EXPECT_EQ(marker == ASKS, isBack);
         game.Leave(&visitor.player);
@@ -945,7 +944,7 @@ TEST(PeerWorld, WhoWasPaidIsAskedAgainWhenHeComesBack) {
 TEST(PeerWorld, WhoIsMadeForMatchesFollowsNoStoryteller) {
     constexpr u32 STRANGER = 101;
     PeerGame game;
-    Visitor one(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5, {.saveData = {{"matches", "1"}}});
+    TestPlayer one(game, u"Maren Tal", 5), other(game, u"Oda Fen", 5, {.saveData = {{"matches", "1"}}});
     EXPECT_EQ(one.quest, STRANGER);
     EXPECT_EQ(other.quest, 0u);
 }
@@ -953,12 +952,12 @@ TEST(PeerWorld, WhoIsMadeForMatchesFollowsNoStoryteller) {
 TEST(PeerWorld, HisMapShowsWhatHeHasDoneOutside) {
     constexpr u32 WILDS = 6, SISTERS = 28, MANY = 40;
     PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", WILDS);
+    game.areMonstersPassive = true;
+    TestPlayer visitor(game, u"Maren Tal", WILDS);
     GameInstance & here = *visitor.player.instance;
     const auto shows = [&](ProgressSet set, u32 map, const auto & act) {
         bool isShown = false;
-        for (const auto & told : Hear<ProgressTellSet>(game, visitor, act))
+        for (const auto & told : Hear<ProgressSetMsg>(game, visitor, act))
             if (told.set == set) isShown = told.words.items[map / 32] >> map % 32 & 1;
         return isShown;
     };
@@ -975,7 +974,7 @@ TEST(PeerWorld, AfterAMissionTheSameQuestShowsTheWay) {
     PeerGame game;
     GameCharacter kept;
     for (const u32 map : {TOWN, u32{MAP_BREAKWATER}, TOWN}) {
-        Visitor visitor(game, u"Maren Tal", map, kept);
+        TestPlayer visitor(game, u"Maren Tal", map, kept);
         visitor.Say(u"/quest 1");
         EXPECT_EQ(visitor.quest, WOLVES) << map;
         if (map == MAP_BREAKWATER) visitor.Send(QuestClearActive{});  // he looks at its tasks
@@ -986,11 +985,11 @@ TEST(PeerWorld, AfterAMissionTheSameQuestShowsTheWay) {
 
 TEST(PeerWorld, WhatHeCallsIsWhatHisBarSays) {
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6);
+    TestPlayer visitor(game, u"Maren Tal", 6);
     const auto calls = [&](f32 points) {
         GameAgent & own = visitor.Own();
         own.health = points / static_cast<f32>(own.maxHealth);
-        const auto told = Hear<ChatTellAgent>(
+        const auto told = Hear<ChatAgentMsg>(
             game, visitor, [&] { visitor.Send(CallTarget{.kind = CHAR_CALL_HEALTH, .agent = own.id}); });
         return told.size() == 1 ? std::u16string(told[0].text) : u"";
     };
@@ -1003,16 +1002,16 @@ TEST(PeerWorld, WhatHeCallsIsWhatHisBarSays) {
 TEST(PeerWorld, CompanionsCallTheirOwnHealth) {
     constexpr u32 HERO = 1;
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6, {.saveData = {{"heroes", {'A' + HERO}}}});
-    const u32 hero = GameHeroAgent(visitor.player, HERO);
+    TestPlayer visitor(game, u"Maren Tal", 6, {.saveData = {{"heroes", {'A' + HERO}}}});
+    const u32 hero = GameGetHeroAgentId(visitor.player, HERO);
     ASSERT_TRUE(hero);
-    const auto told = Hear<ChatTellAgent>(
+    const auto told = Hear<ChatAgentMsg>(
         game, visitor, [&] { visitor.Send(CallTarget{.kind = CHAR_CALL_HEALTH, .agent = hero}); });
     ASSERT_EQ(told.size(), 1u);
     EXPECT_EQ(told[0].agent, hero);
     EXPECT_TRUE(TextIsSame(reinterpret_cast<const CodedChar *>(told[0].sender),
                            TextEncode(ConstHeroGet(HERO).nameText)));
-    const auto fallen = Hear<ChatTellAgent>(game, visitor, [&] {
+    const auto fallen = Hear<ChatAgentMsg>(game, visitor, [&] {
         visitor.Send(CallTarget{.kind = CHAR_CALL_DEAD, .agent = visitor.player.agent});
     });
     ASSERT_EQ(fallen.size(), 1u);
@@ -1022,16 +1021,16 @@ TEST(PeerWorld, CompanionsCallTheirOwnHealth) {
 
 TEST(PeerWorld, HisFriendsReadWithWhatHeFights) {
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6);
-    const GameThing spear = *GameGive(visitor.player, {.def = GAME_ITEM_SPEAR});
-    const GameThing shield = *GameGive(visitor.player, {.def = GAME_ITEM_SHIELD});
+    TestPlayer visitor(game, u"Maren Tal", 6);
+    const GameItem spear = *GameGiveItem(visitor.player, {.def = GAME_ITEM_SPEAR});
+    const GameItem shield = *GameGiveItem(visitor.player, {.def = GAME_ITEM_SHIELD});
     const auto calls = [&](u32 mainHand, u32 offHand) {
-        const auto told = Hear<ChatTellAgent>(
+        const auto told = Hear<ChatAgentMsg>(
             game, visitor, [&] { visitor.Send(CallWeaponSet{.mainHand = mainHand, .offHand = offHand}); });
         return told.empty() ? u"" : std::u16string(told[0].text);
     };
-    const auto names = [](const std::u16string & line, const GameThing & thing) {
-        return line.find(reinterpret_cast<const char16_t *>(GameThingName(thing))) != line.npos;
+    const auto names = [](const std::u16string & line, const GameItem & thing) {
+        return line.find(reinterpret_cast<const char16_t *>(GameItemName(thing))) != line.npos;
     };
     const std::u16string both = calls(spear.id, shield.id);
     EXPECT_TRUE(names(both, spear) && names(both, shield));
@@ -1041,13 +1040,13 @@ TEST(PeerWorld, HisFriendsReadWithWhatHeFights) {
 
 TEST(PeerWorld, WhoWaitsForSomethingSaysForWhat) {
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 5);
+    TestPlayer visitor(game, u"Maren Tal", 5);
     GameAgent * giver = nullptr;
     for (auto & [id, agent] : GameGetWorld(*visitor.player.instance).agents)
         if (agent.name == u"Old Temmy Fenn") giver = &agent;
     ASSERT_TRUE(giver);
     const auto says = [&](const auto & act) {
-        const auto told = Hear<DialogTell>(game, visitor, act);
+        const auto told = Hear<DialogMsg>(game, visitor, act);
         return told.empty() ? u"" : std::u16string(told.back().text);
     };
     const std::u16string task = says([&] { giver->onTalk(visitor.player, *giver); });
@@ -1059,20 +1058,20 @@ TEST(PeerWorld, WhoWaitsForSomethingSaysForWhat) {
 TEST(PeerWorld, WhoIsAloneReadsThatNobodyHearsHim) {
     constexpr u32 MOOR = 6;
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", MOOR);
+    TestPlayer visitor(game, u"Maren Tal", MOOR);
     const auto notices = [&] {
-        return Hear<ChatTellNotice>(game, visitor, [&] { visitor.Say(u"!Are you coming?"); }).size();
+        return Hear<ChatNoticeMsg>(game, visitor, [&] { visitor.Say(u"!Are you coming?"); }).size();
     };
     EXPECT_EQ(notices(), 1u);
-    const Visitor friendly(game, u"Oda Fen", MOOR);
+    const TestPlayer friendly(game, u"Oda Fen", MOOR);
     EXPECT_EQ(notices(), 0u);
 }
 
 TEST(PeerWorld, NobodyTalksForEver) {
     constexpr u32 LONG_MS = 600000;
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 5);
-    const auto lines = Hear<ChatTellPlayer>(game, visitor, [&] { Pass(game, LONG_MS); });
+    TestPlayer visitor(game, u"Maren Tal", 5);
+    const auto lines = Hear<ChatPlayerMsg>(game, visitor, [&] { Pass(game, LONG_MS); });
     ASSERT_FALSE(lines.empty());
     EXPECT_LE(lines.size(), 3u);
 }
@@ -1084,17 +1083,17 @@ TEST(PeerWorld, AllFindsComeInTheirTurn) {
     GameCharacter kept;
     std::set<u32> found;
     for (u32 i = 0; i < FINDS; ++i) {
-        Visitor visitor(game, u"Maren Tal", 6, kept);
+        TestPlayer visitor(game, u"Maren Tal", 6, kept);
         auto & agents = GameGetWorld(*visitor.player.instance).agents;
         const auto chest = std::ranges::find_if(agents, [](const auto & one) {
             return one.second.type == GAME_AGENT_GADGET && one.second.ownerData == CHEST;
         });
         ASSERT_NE(chest, agents.end());
         const auto open = [&] { chest->second.onUse(visitor.player, chest->second); };
-        EXPECT_TRUE(Hear<ChatTellNotice>(game, visitor, open).empty());
+        EXPECT_TRUE(Hear<ChatNoticeMsg>(game, visitor, open).empty());
         for (const auto & [id, agent] : agents)
             if (agent.type == GAME_AGENT_ITEM) found.insert(agent.ownerData);
-        EXPECT_EQ(Hear<ChatTellNotice>(game, visitor, open).size(), 1u) << "he reads that it is empty";
+        EXPECT_EQ(Hear<ChatNoticeMsg>(game, visitor, open).size(), 1u) << "he reads that it is empty";
         game.Leave(&visitor.player);
         kept = visitor.character;
     }
@@ -1104,13 +1103,12 @@ TEST(PeerWorld, AllFindsComeInTheirTurn) {
 TEST(PeerWorld, ACatapultIsFiredByItsLever) {
     constexpr u32 CATAPULT = 4;
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 6);
+    TestPlayer visitor(game, u"Maren Tal", 6);
     GameAgent * catapult = nullptr;
     for (auto & [id, agent] : GameGetWorld(*visitor.player.instance).agents)
         if (agent.type == GAME_AGENT_GADGET && agent.ownerData == CATAPULT) catapult = &agent;
     ASSERT_TRUE(catapult && catapult->onUse);
-    const auto told =
-        Hear<ChatTellNotice>(game, visitor, [&] { catapult->onUse(visitor.player, *catapult); });
+    const auto told = Hear<ChatNoticeMsg>(game, visitor, [&] { catapult->onUse(visitor.player, *catapult); });
     ASSERT_EQ(told.size(), 1u) << "who tries to use it hears how";
     EXPECT_EQ(told[0].channel, CHAT_ERROR) << "where he looks";
 
@@ -1121,10 +1119,10 @@ TEST(PeerWorld, ACatapultIsFiredByItsLever) {
         if (agent.name == u"Catapult Lever") lever = &agent;
     ASSERT_TRUE(lever);
     const auto pull = [&] { visitor.Send(CharUseGadget{.agent = lever->id}); };
-    game.areBeastsCalm = true;
+    game.areMonstersPassive = true;
     pull();
     Pass(game, ARRIVES_MS);
-    const auto shots = Hear<GadgetTellShot>(game, visitor, [&] {
+    const auto shots = Hear<GadgetProjectileMsg>(game, visitor, [&] {
         for (u32 ms = 0; ms < LONG_MS; ms += BETWEEN_MS) pull(), Pass(game, BETWEEN_MS);
     });
     EXPECT_EQ(shots.size(), 2u);
@@ -1134,8 +1132,8 @@ TEST(PeerWorld, ACatapultIsFiredByItsLever) {
 TEST(PeerWorld, AChestThatStandsOpenIsNotOpenedAgain) {
     constexpr u32 CHEST = 1, LEVER = 3;
     PeerGame game;
-    game.areBeastsCalm = true;
-    Visitor visitor(game, u"Maren Tal", 6);
+    game.areMonstersPassive = true;
+    TestPlayer visitor(game, u"Maren Tal", 6);
     for (const u32 kind : {CHEST, LEVER}) {
         GameAgent * gadget = nullptr;
         for (auto & [id, agent] : GameGetWorld(*visitor.player.instance).agents)
@@ -1143,13 +1141,13 @@ TEST(PeerWorld, AChestThatStandsOpenIsNotOpenedAgain) {
         ASSERT_TRUE(gadget);
         std::vector<u32> acts;
         const auto use = [&] { gadget->onUse(visitor.player, *gadget); };
-        const auto told = Hear<GadgetTellAct>(game, visitor, [&] {
+        const auto told = Hear<GadgetActMsg>(game, visitor, [&] {
             use();
             Pass(game, 1000);
             use();
             Pass(game, 20000);
         });
-        for (const GadgetTellAct & act : told)
+        for (const GadgetActMsg & act : told)
             if (act.agent == gadget->id) acts.push_back(act.act);
         EXPECT_EQ(acts, (std::vector<u32>{GADGET_ACT_ACTIVATE, GADGET_ACT_IDLE})) << kind;
     }
@@ -1157,8 +1155,8 @@ TEST(PeerWorld, AChestThatStandsOpenIsNotOpenedAgain) {
 
 TEST(PeerWorld, AnIsleFliesItsOwnersBanners) {
     PeerGame game;
-    Visitor visitor(game, u"Maren Tal", 5);
-    const GuildTabard wanted = game.states.Get<GameGuilds>().Find(GAME_FIRST_GUILD)->tabard;
+    TestPlayer visitor(game, u"Maren Tal", 5);
+    const GuildTabard wanted = game.states.Get<GameGuilds>().Find(GAME_FIRST_GUILD_ID)->tabard;
     u32 team = 0;
     const auto arrive = [&](u32 map, u32 district) {
         game.Leave(&visitor.player);
@@ -1166,7 +1164,7 @@ TEST(PeerWorld, AnIsleFliesItsOwnersBanners) {
         game.Show(&visitor.player);
     };
     for (const auto & tell :
-         Hear<TeamTellParty>(game, visitor, [&] { arrive(GAME_HALL_MAP, GAME_FIRST_GUILD); })) {
+         Hear<TeamPartyMsg>(game, visitor, [&] { arrive(GAME_HALL_MAP, GAME_FIRST_GUILD_ID); })) {
         EXPECT_TRUE(tell.hasTabard);
         EXPECT_EQ(std::memcmp(&tell.tabard, &wanted, sizeof(wanted)), 0);
         team = tell.team;
@@ -1174,8 +1172,8 @@ TEST(PeerWorld, AnIsleFliesItsOwnersBanners) {
     ASSERT_TRUE(team);
     std::set<u32> banners;
     for (const auto & tell :
-         Hear<MapTellProp>(game, visitor, [&] { arrive(GAME_HALL_MAP, GAME_FIRST_GUILD); }))
+         Hear<MapPropMsg>(game, visitor, [&] { arrive(GAME_HALL_MAP, GAME_FIRST_GUILD_ID); }))
         if (tell.act == MAP_ACT_TEAM_COLOR && tell.value == team) banners.insert(tell.prop);
     EXPECT_EQ(banners.size(), ISLE_BANNERS);
-    EXPECT_TRUE(Hear<TeamTellParty>(game, visitor, [&] { arrive(5, 1); }).empty());
+    EXPECT_TRUE(Hear<TeamPartyMsg>(game, visitor, [&] { arrive(5, 1); }).empty());
 }

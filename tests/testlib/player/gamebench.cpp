@@ -7,7 +7,7 @@
 #include "testlib/player/player.h"
 #include <cstring>
 
-static GameBench * s_bench;
+static GameHarness * s_bench;
 
 // In the place of the client's own: with a bench there is no connection.
 bool TopicSendRaw(u32 bytes, const void * record) {
@@ -17,8 +17,8 @@ bool TopicSendRaw(u32 bytes, const void * record) {
     return conn != nullptr;
 }
 
-GameBench::GameBench(std::vector<Topic> topics, Coord2u screen)
-    : UiBench(screen), m_topics(std::move(topics)) {
+GameHarness::GameHarness(std::vector<Topic> topics, Coord2u screen)
+    : UiHarness(screen), m_topics(std::move(topics)) {
     constexpr u32 SOME_MAP = 1;
     s_bench = this;
     TopicsRegister();
@@ -35,7 +35,7 @@ GameBench::GameBench(std::vector<Topic> topics, Coord2u screen)
     Hear();
 }
 
-GameBench::~GameBench() {
+GameHarness::~GameHarness() {
     m_game.Leave(&m_player);
     TopicsClear();
     for (const MsgProtocol protocol : {MSG_PROTOCOL_GAME, MSG_PROTOCOL_LOGIN})
@@ -43,7 +43,7 @@ GameBench::~GameBench() {
     s_bench = nullptr;
 }
 
-bool GameBench::Send(u32 bytes, const void * record) {
+bool GameHarness::Send(u32 bytes, const void * record) {
     PeerMessage & message = m_asked.emplace_back();
     message.record.resize(bytes / sizeof(u32));
     std::memcpy(message.record.data(), record, bytes);
@@ -51,7 +51,7 @@ bool GameBench::Send(u32 bytes, const void * record) {
     return true;
 }
 
-void GameBench::Answer() {
+void GameHarness::Answer() {
     while (!m_asked.empty()) {
         const PeerMessage message = m_asked.front();
         m_asked.pop_front();
@@ -60,14 +60,14 @@ void GameBench::Answer() {
     Hear();
 }
 
-void GameBench::Hear() {
+void GameHarness::Hear() {
     const MsgChannel * const channel = MsgChannelFind(MSG_PROTOCOL_GAME, 0);
     while (!m_told.empty()) {
         const std::vector<u8> wire = m_told.front();
         m_told.pop_front();
         const u32 number = static_cast<u32>(wire[0] | wire[1] << 8);
         const auto IsOf = [=](Topic topic) {
-            return number >= TopicMsg(topic, 0) && number <= TopicMsg(topic, 63);
+            return number >= TopicMsgId(topic, 0) && number <= TopicMsgId(topic, 63);
         };
         if (!std::ranges::any_of(m_topics, IsOf)) continue;
         MsgDecoder decoder;
@@ -75,7 +75,7 @@ void GameBench::Hear() {
     }
 }
 
-void GameBench::Say(const std::string & command) {
+void GameHarness::Say(const std::string & command) {
     const usize space = std::min(command.find(' '), command.size());
     const std::string name = command.substr(0, space);
     m_game.Run([&] {
@@ -97,13 +97,13 @@ static void Walk(const Frame * frame, const std::string & text, FrameId * found)
     }
 }
 
-FrameId GameBench::Find(const std::string & text) {
+FrameId GameHarness::Find(const std::string & text) {
     FrameId found = FRAME_NONE;
     Walk(FrameRoot(), text, &found);
     return found;
 }
 
-void GameBench::ClickOn(const std::string & text) {
+void GameHarness::ClickOn(const std::string & text) {
     const FrameId frame = Find(text);
     ASSERT_TRUE(frame) << "nothing says \"" << text << '"';
     const Rect2f & rect = FrameFromId(frame)->outer;

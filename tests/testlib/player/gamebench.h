@@ -1,6 +1,6 @@
 // gamebench.h - windows over the world with the sandbox's game behind them, but without a world: no login, no map.
 //
-//     GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});       // what the client hears about
+//     GameHarness bench({TOPIC_ITCLI, TOPIC_ITCLIINV});       // what the client hears about
 //     FrameCreate(FRAME_ROOT, 0, 1, InventoryProc);
 //     bench.Click(...);
 //     bench.Answer();                                       // the server gets what was asked for, and says so
@@ -12,10 +12,10 @@
 #include "testlib/uibench.h"
 #include <deque>
 
-class GameBench : public UiBench {
+class GameHarness : public UiHarness {
 public:
-    explicit GameBench(std::vector<Topic> topics, Coord2u screen = {1024, 768});
-    ~GameBench();
+    explicit GameHarness(std::vector<Topic> topics, Coord2u screen = {1024, 768});
+    ~GameHarness();
 
     GamePlayer & Player() { return m_player; }  // on the server's side
     PeerGame & Game() { return m_game; }        // where others may come, too

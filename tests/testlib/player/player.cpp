@@ -124,11 +124,12 @@ void MakeContent(const std::string & archivePath, Peer & servers) {
     }
 }
 
-void NameWholeLanguages(const std::string & archivePath, const std::vector<u8> & languages) {
+void WriteCompleteLanguages(const std::string & archivePath, const std::vector<u8> & languages) {
     const PropContextScope scope(nullptr);
     const HandleOwner<HArchive> archive(
         FileOpenArchive(Inside(archivePath).c_str(), FILE_OPEN_READ | FILE_OPEN_WRITE));
-    const HandleOwner<HFile> file(FileOpenArchiveId(archive, CONST_WHOLE_LANGUAGES_FILE, 0, FILE_OPEN_WRITE));
+    const HandleOwner<HFile> file(
+        FileOpenArchiveId(archive, CONST_COMPLETE_LANGUAGES_FILE, 0, FILE_OPEN_WRITE));
     ASSERT_TRUE(FileWrite(file, languages.data(), static_cast<u32>(languages.size())));
 }
 
@@ -164,7 +165,7 @@ u16 Player::Prepare(const PlayerOptions & options) {
                                                 .content = "build/release/topics/sandbox",
                                                 .list = (built / "sandbox.list").string(),
                                                 .maps = "build/release/topics/prepared"});
-    m_peer->Run([&] { m_peer->Game().areBeastsCalm = true; });
+    m_peer->Run([&] { m_peer->Game().areMonstersPassive = true; });
     m_peer->WriteConfig(m_home + "/Qv.ini");
     if (!fs::exists(m_home + "/Qv.dat")) {
         if (options.isNew)
@@ -173,7 +174,7 @@ u16 Player::Prepare(const PlayerOptions & options) {
             MakeContent(m_home + "/Qv.dat", *m_peer);
         std::vector<u8> all(CONST_LANGUAGES);
         std::iota(all.begin(), all.end(), u8{0});
-        if (options.readsAll) NameWholeLanguages(m_home + "/Qv.dat", all);
+        if (options.offersAllLanguages) WriteCompleteLanguages(m_home + "/Qv.dat", all);
     }
     if (m_guest) m_guest->Invite(*m_peer, m_home);
     return m_peer->GetPort();
@@ -220,15 +221,15 @@ static void NoteMissing(u32, const char16_t * text) {
 
 Player::Player(const PlayerOptions & options) : m_guest(options.guest), m_screen(options.screen) {
     constexpr auto LAST_SLOT = static_cast<PropSlot>(PROP_SLOTS - 1);  // tells which context is the client's
-    TestWithoutScreen();
+    TestUseOffscreenDriver();
     AssertSetHook(Abort);
     const u16 port = Prepare(options);
     if (options.onStart) options.onStart();
     s_program = m_home + "/Qv.exe";
     ExeTimeSetSource(&CLOCK);
     LogAddHandler(NoteMissing);
-    KeepWorkersOut();
-    KeepReads();
+    BlockWorkers();
+    TrackReads();
     PropRegisterCreate(LAST_SLOT, [] {
         s_isUp = PropIsInteractive();
         if (s_isUp) s_property = PropContextGet();
@@ -243,7 +244,7 @@ Player::Player(const PlayerOptions & options) : m_guest(options.guest), m_screen
     std::filesystem::current_path(top);
     Step(0);
     Resize(m_screen);
-    if (s_isUp) UndrawnSet(true);
+    if (s_isUp) TestSkipDraws(true);
 }
 
 Player::~Player() {
@@ -259,8 +260,8 @@ Player::~Player() {
     s_program.clear();
 }
 
-void PlayLife(const TestFolder & home, const std::function<void(Player &)> & life, PlayerOptions options,
-              const std::function<void(Player & other)> & guest) {
+void RunPlayerProcess(const TestFolder & home, const std::function<void(Player &)> & life,
+                      PlayerOptions options, const std::function<void(Player & other)> & guest) {
     fflush(stdout);
     const pid_t child = fork();
     if (!child) {
@@ -349,12 +350,12 @@ void Player::Step(u32 ms) {
 void Player::Show(bool isSeen) {
     if (std::exchange(m_isSeen, isSeen) == isSeen) return;
     const Coord2i size = {static_cast<i32>(m_screen.x), static_cast<i32>(m_screen.y)};
-    OsInputPostEvent({OS_INPUT_SIZE, isSeen ? size.x : 0, isSeen ? size.y : 0, 0, 0, nullptr});
+    OsInputPostEvent({OS_INPUT_WINDOW_SIZE, isSeen ? size.x : 0, isSeen ? size.y : 0, 0, 0, nullptr});
 }
 
 void Player::SetStep(u32 ms) { s_stepMs = ms; }
 
-void Player::OneFrame() {
+void Player::StepFrame() {
     Show(true);
     Step(s_stepMs);
 }
@@ -396,7 +397,7 @@ void Player::Until(const std::function<bool()> & condition) {
     if (!isMet || !s_isUp) Fail("it never came");
 }
 
-void Player::UntilOver() {
+void Player::WaitForExit() {
     const bool isOver = Endures([&] {
         Pass();
         return !s_isUp;
@@ -515,12 +516,12 @@ static std::vector<u32> Capture(Coord2u screen) {
 }
 
 std::vector<u32> Player::Paint(const std::string & name) {
-    UndrawnSet(false);
+    TestSkipDraws(false);
     Look();
     const std::vector<u32> pixels = Capture(m_screen);
-    UndrawnSet(true);
+    TestSkipDraws(true);
     std::filesystem::create_directories("build/pictures/ui");
-    TestWritePicture(("ui/" + name).c_str(), pixels.data(), m_screen.x, m_screen.y);
+    TestWriteImage(("ui/" + name).c_str(), pixels.data(), m_screen.x, m_screen.y);
     return pixels;
 }
 
@@ -544,7 +545,7 @@ std::vector<u32> Player::Picture(const std::string & name, FrameId part) {
     Look();
     for (u32 frame = 0; frame < FRAMES; ++frame) {
         HostSleep(4);
-        OneFrame();
+        StepFrame();
     }
     if (!s_isUp) {
         Fail("no picture: the client has ended");
@@ -562,7 +563,7 @@ std::vector<u32> Player::Picture(const std::string & name, FrameId part) {
     return part ? Cut(pixels, part) : pixels;
 }
 
-void Player::ForgetMissing() { s_missing.clear(); }
+void Player::ClearMissingAssets() { s_missing.clear(); }
 
 void Player::Fail(const std::string & why) {
     const std::string test = testing::UnitTest::GetInstance()->current_test_info()->name();

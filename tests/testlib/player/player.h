@@ -23,7 +23,7 @@ std::string Narrow(const char16_t * text);  // UTF-8
 
 // Qv.dat, as a client has it that has played on these servers before.
 void MakeContent(const std::string & archivePath, Peer & servers);
-void NameWholeLanguages(const std::string & archivePath, const std::vector<u8> & languages);  // there
+void WriteCompleteLanguages(const std::string & archivePath, const std::vector<u8> & languages);  // there
 
 class Player;
 class Guest;
@@ -32,17 +32,17 @@ struct PlayerOptions {
     Coord2u screen = {1024, 768};
     std::vector<std::string> arguments = {};  // switches of the program: "fps=30", "bmp"
     std::string home = {};                    // of an earlier player; empty: a new one
-    bool isNew = false;       // he has nothing but what the program comes with, and downloads the rest
-    bool readsAll = false;    // also languages in which not all texts are there
-    Guest * guest = nullptr;  // who comes to his servers
+    bool isNew = false;  // he has nothing but what the program comes with, and downloads the rest
+    bool offersAllLanguages = false;     // also languages in which not all texts are there
+    Guest * guest = nullptr;             // who comes to his servers
     std::function<void()> onStart = {};  // the servers are there; now he starts the client
 };
 
 // One life of the client in a process of its own: a process holds one, once. The home keeps what it leaves to the next.
 // What fails in there fails the test. To be called before the test has a player itself. guest: what somebody else does on the
 // same servers meanwhile, who is awaited at the end.
-void PlayLife(const TestFolder & home, const std::function<void(Player &)> & life, PlayerOptions options = {},
-              const std::function<void(Player & other)> & guest = {});
+void RunPlayerProcess(const TestFolder & home, const std::function<void(Player &)> & life,
+                      PlayerOptions options = {}, const std::function<void(Player & other)> & guest = {});
 
 // Somebody else on the same servers, in a process of his own. Time passes for both together, step by step. What fails
 // there fails the test.
@@ -79,11 +79,11 @@ public:
 
     // --- time
     void Wait(u32 ms);
-    void OneFrame();       // one step, and a picture
+    void StepFrame();      // one step, and a picture
     void SetStep(u32 ms);  // how long one is; 16 at first
     // Fails after minutes on his clock and the wall's, and when the client ends before it comes.
     void Until(const std::function<bool()> & condition);
-    void UntilOver();     // until he has left the program
+    void WaitForExit();   // until he has left the program
     bool IsOver() const;  // the client has ended
 
     // --- what he sees
@@ -93,7 +93,8 @@ public:
     bool Sees(const std::string & text);       // anywhere, also within a longer text
     // Gives what he sees of this part, or of all.
     std::vector<u32> Picture(const std::string & name, FrameId part = FRAME_NONE);
-    void ForgetMissing();  // pictures and forms that were asked for until now: a senseless server names some
+    void
+    ClearMissingAssets();  // pictures and forms that were asked for until now: a senseless server names some
     std::string Tree();    // all visible frames, with what they show
 
     // --- what he does

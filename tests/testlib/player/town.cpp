@@ -46,7 +46,7 @@ FrameId GoTo(Player & player, u32 map) {
     return Arrive(player);
 }
 
-void MakeStrong(Player & player) {
+void BoostDamage(Player & player) {
     constexpr f32 STRENGTH = 3;
     player.Servers().Run([&] {
         for (GameInstance & instance : player.Servers().Game().Instances())
@@ -64,7 +64,7 @@ u32 FindItem(u32 type, u32 after) {
         }
     return 0;
 }
-FrameId PlaceOfItem(u32 item) {
+FrameId FindItemFrame(u32 item) {
     return FindFrame(InvSlotProc, [=](FrameId slot) { return InvSlotGetItem(slot) == item; });
 }
 

@@ -15,14 +15,14 @@ FrameId Arrive(Player & player);         // whoever is on his way into the world
 FrameId GameView();                      // or none
 
 // Whoever is near when he looks for a fight, he wins it: some beasts are too much for a newcomer.
-void MakeStrong(Player & player);
+void BoostDamage(Player & player);
 
 // The first one of this class of which the question is true; or none.
 FrameId
 FindFrame(FrameProc proc, const std::function<bool(FrameId)> & isWanted = [](FrameId) { return true; });
 
 u32 FindItem(u32 type, u32 after = 0);  // in his bags, of an ItemType, behind another one; 0: none
-FrameId PlaceOfItem(u32 item);          // in an open window
+FrameId FindItemFrame(u32 item);        // in an open window
 
 // Keys and buttons that stay down for a while. Pixels count from the top left corner.
 void Hold(Player & player, u32 key, u32 ms);

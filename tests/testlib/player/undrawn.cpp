@@ -46,14 +46,14 @@ static GLenum GetError() {
     return s_isFull ? GLenum{GL_OUT_OF_MEMORY} : error;
 }
 
-void UndrawnFillMemory(bool isFull) {
+void TestFillVideoMemory(bool isFull) {
     s_isFull = isFull;
     if (s_getError) return;
     glGetError();
     s_getError = std::exchange(epoxy_glGetError, GetError);
 }
 
-void UndrawnSet(bool isUndrawn) {
+void TestSkipDraws(bool isUndrawn) {
     s_isUndrawn = isUndrawn;
     if (s_drawArrays || !SDL_GL_GetCurrentContext()) return;  // a device may do without OpenGL
     // A function of OpenGL is looked up at its first call; only then its pointer can be changed.

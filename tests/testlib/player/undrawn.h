@@ -3,7 +3,7 @@
 // Only draws to the screen are left out. Pictures that are made once and kept are painted at any time.
 #pragma once
 
-void UndrawnSet(bool isUndrawn);  // on the thread that draws, once there is a device
+void TestSkipDraws(bool isUndrawn);  // on the thread that draws, once there is a device
 
 // The graphics have no room for anything new. A device that is resized then is lost until they have.
-void UndrawnFillMemory(bool isFull);
+void TestFillVideoMemory(bool isFull);

@@ -50,7 +50,7 @@ public:
         Create(params.program, SIZE, CONTROLS, ArrayLength(CONTROLS));
         for (const TextRow & row : TEXTS) SetText(row.control, ErrorGetText(row.text));
         SetText(REPORT, params.report);
-        SetLimit(NOTES, NOTES_CHARS - 1);
+        SetMaxChars(NOTES, NOTES_CHARS - 1);
         Check(INCLUDE_ADDRESS, true);
         Focus(NOTES);
         HostWindowActivate(OsWindowGetHandle(this));  // before the game, whose window may still stand there

@@ -31,12 +31,12 @@ void CrashMailSetReplyAddress(const char16_t * address) {
 }
 
 static bool IsStartedForReport() {
-    return HostProgramArgCount() == 2 && !StrCmpA(HostProgramArg(1), ARGUMENT);
+    return HostProcessArgCount() == 2 && !StrCmpA(HostProcessArg(1), ARGUMENT);
 }
 
 // --- in the process that failed ---
 
-void CrashSend(const ErrorPlace & place, const char * text, u32 bytes) {
+void CrashSend(const ErrorLocation & place, const char * text, u32 bytes) {
     if (IsStartedForReport()) return;  // what fails here would fail in the next one too, without end
     static const char * const ARGUMENTS[] = {PROGRAM, ARGUMENT, nullptr};
     CrashLetter * const letter = static_cast<CrashLetter *>(HostPagesAlloc(sizeof(CrashLetter)));
@@ -46,7 +46,7 @@ void CrashSend(const ErrorPlace & place, const char * text, u32 bytes) {
     if (place.file) StrCopyA(letter->file, place.file, sizeof(letter->file));
     StrCopyA(letter->replyAddress, s_replyAddress, sizeof(letter->replyAddress));
     StrCopyA(letter->text, text, std::min<u32>(bytes + 1, sizeof(letter->text)));
-    HostCrashHandOver(ARGUMENTS, letter, sizeof(*letter));
+    HostCrashRelaunch(ARGUMENTS, letter, sizeof(*letter));
     HostPagesFree(letter, sizeof(*letter));
 }
 
@@ -57,7 +57,7 @@ static const char * FileNameOf(const char * path) {
     return separator ? separator + 1 : path;
 }
 
-MailSend * CrashMailStart(const ProductMail & product, const ErrorPlace & place, const char * report,
+MailSend * CrashMailStart(const ProductMail & product, const ErrorLocation & place, const char * report,
                           const char * notes, const char * replyAddress) {
     char subject[512];
     TArray<char> body;
@@ -98,7 +98,7 @@ static bool ReadLetter() {
     return true;
 }
 
-bool CrashSendRun() {
+bool CrashSendRunIfRequested() {
     if (!IsStartedForReport()) return false;
     if (!ReadLetter()) return true;
     if (!*s_letter->file) {

@@ -10,13 +10,13 @@ struct MailSend;
 struct ProductMail;
 
 // In the process that failed: the procedure for ErrorInstall.
-void CrashSend(const ErrorPlace & place, const char * text, u32 bytes);
+void CrashSend(const ErrorLocation & place, const char * text, u32 bytes);
 
 // At the start of the program. True: this process was started for a report, which the user has seen now; it ends.
-bool CrashSendRun();
+bool CrashSendRunIfRequested();
 
 void CrashMailSetReplyAddress(const char16_t * address);  // the player's, where he may get an answer
 
 // What the send button does: the report goes to the maker (mail.h). Notes and address may be empty.
-MailSend * CrashMailStart(const ProductMail & product, const ErrorPlace & place, const char * report,
+MailSend * CrashMailStart(const ProductMail & product, const ErrorLocation & place, const char * report,
                           const char * notes, const char * replyAddress);

@@ -22,7 +22,7 @@ u32 LabelText::Width(const HostFont & font) const {
     return HostFontGetWidth(font, text.Data(), text.Count());
 }
 
-void LabelText::Draw(const OsPicture & picture, i32 x, i32 top, u32 color, bool underlined,
+void LabelText::Draw(const OsBitmap & picture, i32 x, i32 top, u32 color, bool underlined,
                      const HostFont & font) const {
     OsDrawText(picture, font, x, top, text.Data(), text.Count(), color);
     if (!underlined || letter >= text.Count()) return;
@@ -32,7 +32,7 @@ void LabelText::Draw(const OsPicture & picture, i32 x, i32 top, u32 color, bool 
     OsDrawFill(picture, {left, under, right, under + 1}, color);
 }
 
-void DrawField(const OsPicture & picture, const HostRect & rect, bool isEnabled, bool isFocused) {
+void DrawField(const OsBitmap & picture, const HostRect & rect, bool isEnabled, bool isFocused) {
     OsDrawRound(picture, rect, isEnabled ? look::FIELD : look::FIELD_DISABLED,
                 isFocused ? look::ACCENT : look::FRAME);
 }
@@ -60,7 +60,7 @@ HostRect ScrollBar::GetThumb(const HostRect & field) const {
     return {track.left + 2, y, track.right - 2, y + static_cast<i32>(size)};
 }
 
-void ScrollBar::Paint(const OsPicture & picture, const HostRect & field) const {
+void ScrollBar::Paint(const OsBitmap & picture, const HostRect & field) const {
     if (!IsNeeded()) return;
     OsDrawFill(picture, TrackOf(field), 0xF4F4F4);
     const HostRect thumb = GetThumb(field);
@@ -96,7 +96,7 @@ class CLabel final : public CDialogControl {
 public:
     using CDialogControl::CDialogControl;
     bool TakesFocus() const override { return false; }
-    void Paint(const OsPicture & picture, const State & state) override {
+    void Paint(const OsBitmap & picture, const State & state) override {
         const LabelText label(Text());
         const u32 chars = label.text.Count();
         const u32 color = m_isEnabled ? look::TEXT : look::TEXT_DISABLED;
@@ -121,7 +121,7 @@ public:
     void OnMouse(DialogMouse action, Coord2i at, u32) override {
         if (action == DialogMouse::UP && RectContains(m_rect, at.x, at.y)) OnPress();
     }
-    void Paint(const OsPicture & picture, const State & state) override {
+    void Paint(const OsBitmap & picture, const State & state) override {
         const bool isMarked = state.isFocused || state.isDefault;
         const u32 fill = state.isPressed   ? look::ACCENT_LIGHT
                          : state.isHovered ? look::ACCENT_PALE
@@ -145,7 +145,7 @@ public:
 class CLink final : public CButton {
 public:
     using CButton::CButton;
-    void Paint(const OsPicture & picture, const State & state) override {
+    void Paint(const OsBitmap & picture, const State & state) override {
         const LabelText label(Text());
         const i32 under = m_rect.top + look::LINE;
         const i32 right = m_rect.left + static_cast<i32>(label.Width());
@@ -165,7 +165,7 @@ public:
     void OnMouse(DialogMouse action, Coord2i at, u32) override {
         if (action == DialogMouse::UP && RectContains(m_rect, at.x, at.y)) OnPress();
     }
-    void Paint(const OsPicture & picture, const State & state) override {
+    void Paint(const OsBitmap & picture, const State & state) override {
         constexpr i32 BOX = 15, GAP = 6;
         const i32 top = m_rect.top + (m_rect.Height() - BOX) / 2;
         const HostRect box = {m_rect.left, top, m_rect.left + BOX, top + BOX};

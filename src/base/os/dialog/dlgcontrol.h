@@ -60,7 +60,7 @@ public:
         bool isDefault;  // Enter presses it
         const HostComposition * composition;
     };
-    virtual void Paint(const OsPicture & picture, const State & state) = 0;
+    virtual void Paint(const OsBitmap & picture, const State & state) = 0;
     virtual bool TakesFocus() const { return true; }
     virtual bool OnKey(u32 /*key*/, u32 /*modifiers*/) { return false; }  // false: it is the dialog's
     virtual void OnChar(char16_t) {}
@@ -94,7 +94,7 @@ struct LabelText {
     TArray<char16_t> text;
     u32 letter = ~0u;  // index of the marked one
     explicit LabelText(const char16_t * marked);
-    void Draw(const OsPicture & picture, i32 x, i32 top, u32 color, bool underlined,
+    void Draw(const OsBitmap & picture, i32 x, i32 top, u32 color, bool underlined,
               const HostFont & font = look::FONT) const;
     u32 Width(const HostFont & font = look::FONT) const;
 };
@@ -111,7 +111,7 @@ struct ScrollBar {
     bool IsNeeded() const { return total > page; }
     void ScrollTo(i64 line);
     void Show(u32 line);  // as little as is needed
-    void Paint(const OsPicture & picture, const HostRect & field) const;
+    void Paint(const OsBitmap & picture, const HostRect & field) const;
     bool OnMouse(DialogMouse action, Coord2i at, const HostRect & field);  // true: it was for the bar
 
 private:
@@ -119,7 +119,7 @@ private:
     i32 m_grip = 0;  // where the pointer holds the thumb
 };
 
-void DrawField(const OsPicture & picture, const HostRect & rect, bool isEnabled, bool isFocused);
+void DrawField(const OsBitmap & picture, const HostRect & rect, bool isEnabled, bool isFocused);
 
 std::unique_ptr<CDialogControl> DialogCreateEdit(OsDialog * dialog, const DialogControl & desc,
                                                  const HostRect & rect);
@@ -128,7 +128,7 @@ std::unique_ptr<CDialogControl> DialogCreateTree(OsDialog * dialog, const Dialog
 std::unique_ptr<CDialogControl> DialogCreateSimple(OsDialog * dialog, const DialogControl & desc,
                                                    const HostRect & rect);  // label, button, check box
 
-void DialogEditSetLimit(CDialogControl * edit, u32 chars);
+void DialogEditSetMaxChars(CDialogControl * edit, u32 chars);
 DialogTreeItem * DialogTreeAdd(CDialogControl * tree, DialogTreeItem * parent, const char16_t * text,
                                uptr value, bool hasChildren);
 void DialogTreeExpand(CDialogControl * tree, DialogTreeItem * item);

@@ -33,7 +33,7 @@ public:
     }
 
     void SetText(const char16_t * text) override;
-    void Paint(const OsPicture & picture, const State & state) override;
+    void Paint(const OsBitmap & picture, const State & state) override;
     bool OnKey(u32 key, u32 modifiers) override;
     void OnChar(char16_t character) override { Replace(&character, 1, Change::TYPING); }
     void OnMouse(DialogMouse action, Coord2i at, u32 modifiers) override;
@@ -48,7 +48,7 @@ private:
     HostRect Inner() const;
     void Layout();
     u32 LineOf(u32 at) const;
-    i32 XOf(const Line & line, u32 at) const;
+    i32 XAt(const Line & line, u32 at) const;
     u32 At(Coord2i point) const;
     u32 AtX(const Line & line, i32 x) const;
     u32 Step(u32 at, i32 direction, bool byWord) const;
@@ -61,8 +61,8 @@ private:
     void Undo();
     void Copy() const;
     bool OnShortcut(u32 key);
-    void PaintLine(const OsPicture & picture, const Line & line, i32 x, i32 y, bool isFocused) const;
-    void PaintCaret(const OsPicture & picture, const HostComposition & composition) const;
+    void PaintLine(const OsBitmap & picture, const Line & line, i32 x, i32 y, bool isFocused) const;
+    void PaintCaret(const OsBitmap & picture, const HostComposition & composition) const;
 
     u32 SelectionStart() const { return std::min(m_caret, m_anchor); }
     u32 SelectionEnd() const { return std::max(m_caret, m_anchor); }
@@ -139,7 +139,7 @@ u32 CEdit::LineOf(u32 at) const {
            1;
 }
 
-i32 CEdit::XOf(const Line & line, u32 at) const {
+i32 CEdit::XAt(const Line & line, u32 at) const {
     return static_cast<i32>(HostFontGetWidth(m_font, m_text.Data() + line.start, at - line.start));
 }
 
@@ -190,8 +190,8 @@ void CEdit::ShowCaret() {
     const u32 line = LineOf(m_caret);
     m_bar.Show(line);
     if (m_isMultiline) return;
-    const i32 x = XOf(m_lines[line], m_caret), width = Inner().Width();
-    const i32 whole = XOf(m_lines[line], Length());
+    const i32 x = XAt(m_lines[line], m_caret), width = Inner().Width();
+    const i32 whole = XAt(m_lines[line], Length());
     m_scrollX = std::clamp(m_scrollX, x - width + 1, x);
     m_scrollX = std::clamp(m_scrollX, 0, std::max(0, whole - width + 1));
 }
@@ -206,7 +206,7 @@ void CEdit::MoveTo(u32 at, bool selects) {
 
 void CEdit::MoveLines(i32 lines, bool selects) {
     const i64 line = LineOf(m_caret);
-    const i32 x = m_columnX >= 0 ? m_columnX : XOf(m_lines[static_cast<u32>(line)], m_caret);
+    const i32 x = m_columnX >= 0 ? m_columnX : XAt(m_lines[static_cast<u32>(line)], m_caret);
     const i64 last = m_lines.Count() - 1, wanted = line + lines;
     if (wanted < 0)
         MoveTo(0, selects);
@@ -345,22 +345,22 @@ bool CEdit::OnShortcut(u32 key) {
 HostRect CEdit::GetCaret() const {
     const HostRect inner = Inner();
     const u32 line = LineOf(m_caret);
-    const i32 x = inner.left + XOf(m_lines[line], m_caret) - m_scrollX;
+    const i32 x = inner.left + XAt(m_lines[line], m_caret) - m_scrollX;
     const i32 y = inner.top + (static_cast<i32>(line) - static_cast<i32>(m_bar.top)) * look::LINE;
     return {x, y, x + 1, y + look::LINE};
 }
 
-void CEdit::PaintLine(const OsPicture & picture, const Line & line, i32 x, i32 y, bool isFocused) const {
+void CEdit::PaintLine(const OsBitmap & picture, const Line & line, i32 x, i32 y, bool isFocused) const {
     const u32 from = std::clamp(SelectionStart(), line.start, line.end);
     const u32 to = std::clamp(SelectionEnd(), line.start, line.end);
     if (from < to && isFocused)
-        OsDrawFill(picture, {x + XOf(line, from), y, x + XOf(line, to), y + look::LINE}, look::SELECTION);
+        OsDrawFill(picture, {x + XAt(line, from), y, x + XAt(line, to), y + look::LINE}, look::SELECTION);
     OsDrawText(picture, m_font, x, y, m_text.Data() + line.start, line.end - line.start,
                m_isEnabled ? look::TEXT : look::TEXT_DISABLED);
 }
 
 // Text that is being composed lies over the field until it is finished.
-void CEdit::PaintCaret(const OsPicture & picture, const HostComposition & composition) const {
+void CEdit::PaintCaret(const OsBitmap & picture, const HostComposition & composition) const {
     HostRect caret = GetCaret();
     if (composition.length) {
         const i32 width = static_cast<i32>(HostFontGetWidth(m_font, composition.text, composition.length));
@@ -374,10 +374,10 @@ void CEdit::PaintCaret(const OsPicture & picture, const HostComposition & compos
     OsDrawFill(picture, {caret.left, caret.top, caret.left + 1, caret.bottom}, look::TEXT);
 }
 
-void CEdit::Paint(const OsPicture & picture, const State & state) {
+void CEdit::Paint(const OsBitmap & picture, const State & state) {
     DrawField(picture, m_rect, m_isEnabled && !m_isReadOnly, state.isFocused);
     const HostRect inner = Inner();
-    OsPicture text = picture;
+    OsBitmap text = picture;
     text.clip = RectIntersect(picture.clip, {inner.left, m_rect.top + 1, inner.right + 1, m_rect.bottom - 1});
     const u32 end = std::min(m_bar.top + m_bar.page + 1, m_lines.Count());
     for (u32 i = m_bar.top; i < end; ++i) {
@@ -398,4 +398,4 @@ std::unique_ptr<CDialogControl> DialogCreateEdit(OsDialog * dialog, const Dialog
     return std::make_unique<CEdit>(dialog, desc, rect);
 }
 
-void DialogEditSetLimit(CDialogControl * edit, u32 chars) { static_cast<CEdit *>(edit)->m_limit = chars; }
+void DialogEditSetMaxChars(CDialogControl * edit, u32 chars) { static_cast<CEdit *>(edit)->m_limit = chars; }

@@ -24,7 +24,7 @@ class CTree final : public CDialogControl {
 public:
     using CDialogControl::CDialogControl;
 
-    void Paint(const OsPicture & picture, const State & state) override;
+    void Paint(const OsBitmap & picture, const State & state) override;
     bool OnKey(u32 key, u32 modifiers) override;
     void OnChar(char16_t character) override;
     void OnMouse(DialogMouse action, Coord2i at, u32 modifiers) override;
@@ -38,7 +38,7 @@ private:
     void Layout();
     void SelectRow(i64 row);
     i64 RowOf(const DialogTreeItem * item) const;
-    void PaintRow(const OsPicture & picture, const DialogTreeItem & item, i32 y, const State & state) const;
+    void PaintRow(const OsBitmap & picture, const DialogTreeItem & item, i32 y, const State & state) const;
 
     std::vector<std::unique_ptr<DialogTreeItem>> m_items;  // as they stand, closed ones too
     std::vector<DialogTreeItem *> m_rows;                  // those that can be seen
@@ -154,14 +154,14 @@ void CTree::OnMouse(DialogMouse action, Coord2i at, u32) {
     if (isArrow || action == DialogMouse::DOUBLE) SetOpen(item, !item->isOpen);
 }
 
-void PaintFolder(const OsPicture & picture, i32 x, i32 y, bool isOpen) {
+void PaintFolder(const OsBitmap & picture, i32 x, i32 y, bool isOpen) {
     constexpr u32 BACK = 0xD9A53A, FRONT = 0xF4CB69, FRONT_OPEN = 0xFADD94;
     OsDrawFill(picture, {x, y, x + 6, y + 3}, BACK);
     OsDrawFill(picture, {x, y + 2, x + 15, y + 12}, BACK);
     OsDrawFill(picture, {x + 1, y + (isOpen ? 5 : 4), x + 15, y + 12}, isOpen ? FRONT_OPEN : FRONT);
 }
 
-void CTree::PaintRow(const OsPicture & picture, const DialogTreeItem & item, i32 y,
+void CTree::PaintRow(const OsBitmap & picture, const DialogTreeItem & item, i32 y,
                      const State & state) const {
     constexpr u32 ARROW = 0x6A6A6A;
     if (&item == m_selected)
@@ -175,9 +175,9 @@ void CTree::PaintRow(const OsPicture & picture, const DialogTreeItem & item, i32
                static_cast<u32>(item.text.size()), look::TEXT);
 }
 
-void CTree::Paint(const OsPicture & picture, const State & state) {
+void CTree::Paint(const OsBitmap & picture, const State & state) {
     DrawField(picture, m_rect, true, state.isFocused);
-    OsPicture rows = picture;
+    OsBitmap rows = picture;
     rows.clip = RectIntersect(picture.clip, RectInset(m_rect, 2));
     const u32 end = std::min(m_bar.top + m_bar.page + 1, m_bar.total);
     for (u32 i = m_bar.top; i < end; ++i)

@@ -24,10 +24,10 @@ void CDialogControl::Report(DialogReport report, void * value) {
 static std::atomic<u32> s_ends;
 
 void OsDialogEndAll() { ++s_ends; }
-u32 OsDialogGetEnds() { return s_ends; }
+u32 OsDialogGetEndAllCount() { return s_ends; }
 
 // Before the window opens, which takes its time: a request that comes meanwhile is meant for it too.
-OsDialog::OsDialog() : m_endsBefore(s_ends), m_hadQuit(ExeHasQuit()) {}
+OsDialog::OsDialog() : m_endsBefore(s_ends), m_hadQuit(ExeIsQuitRequested()) {}
 OsDialog::~OsDialog() = default;
 
 // --- making and running ---
@@ -56,13 +56,15 @@ void OsDialog::Create(const char * title, Coord2u units, const DialogControl * c
 }
 
 u32 OsDialog::Run() {
-    OsWindow * former = OsWindowSetModal(this);
+    OsWindow * previous = OsWindowSetModal(this);
     OsWindowSetTimer(this, TICK_MS);
-    const auto isWanted = [&] { return !m_isEnded && ExeHasQuit() == m_hadQuit && s_ends == m_endsBefore; };
+    const auto isWanted = [&] {
+        return !m_isEnded && ExeIsQuitRequested() == m_hadQuit && s_ends == m_endsBefore;
+    };
     while (isWanted() && OsWindowGetHandle(this) && OsWindowPump(true)) {
     }
     OsWindowClose(this);
-    OsWindowSetModal(former);
+    OsWindowSetModal(previous);
     return m_result;
 }
 
@@ -91,7 +93,7 @@ void OsDialog::SetText(u32 id, const char16_t * text) {
 }
 void OsDialog::SetText(u32 id, const char * text) { SetText(id, StrAnsiToWide(text).Data()); }
 void OsDialog::GetText(u32 id, char16_t * dest, u32 chars) const { StrCopy(dest, Find(id)->Text(), chars); }
-void OsDialog::SetLimit(u32 id, u32 chars) { DialogEditSetLimit(Find(id), chars); }
+void OsDialog::SetMaxChars(u32 id, u32 chars) { DialogEditSetMaxChars(Find(id), chars); }
 
 void OsDialog::Show(u32 id, bool show) {
     Find(id)->m_isHidden = !show;
@@ -301,7 +303,7 @@ void OsDialog::FollowCaret() {
 
 void OsDialog::OnPaint(u8 * bits, u32 width) {
     const HostRect all = {0, 0, UnitsX(static_cast<i32>(m_size.x)), UnitsY(static_cast<i32>(m_size.y))};
-    const OsPicture picture = {bits, width, all};
+    const OsBitmap picture = {bits, width, all};
     HostComposition composition;
     HostImeGetComposition(OsWindowGetHandle(this), &composition);
     const bool isButtonFocused = m_focus != NONE && m_controls[m_focus]->IsPushed();
@@ -393,9 +395,10 @@ private:
 
 }  // namespace
 
-void OsMessageBox(const char * title, const char * text) { OsAskBox(title, text, "OK", nullptr); }
+void OsMessageBox(const char * title, const char * text) { OsConfirmBox(title, text, "OK", nullptr); }
 
-bool OsAskBox(const char * title, const char * text, const char * yes, const char * no, const char * url) {
+bool OsConfirmBox(const char * title, const char * text, const char * yes, const char * no,
+                  const char * url) {
     if (HostScreenExists()) return CMessageBox(title, text, yes, no, url).Run();
     HostProcessWriteError(text);
     if (url) HostProcessWriteError(url);

@@ -51,7 +51,7 @@ public:
     void SetText(u32 id, const char * text);  // UTF-8; a "&" stands before the letter for Alt
     void SetText(u32 id, const char16_t * text);
     void GetText(u32 id, char16_t * dest, u32 chars) const;
-    void SetLimit(u32 id, u32 chars);  // of a text field
+    void SetMaxChars(u32 id, u32 chars);  // of a text field
     void Show(u32 id, bool show);
     void Enable(u32 id, bool enable);
     void Check(u32 id, bool check);
@@ -103,11 +103,11 @@ private:
     HostRect m_caret = {};  // as the input method knows it
 };
 
-void OsDialogEndAll();  // any thread: those that exist now end as if closed
-u32 OsDialogGetEnds();  // how often that was asked: for who waits without a dialog
+void OsDialogEndAll();         // any thread: those that exist now end as if closed
+u32 OsDialogGetEndAllCount();  // how often that was asked: for who waits without a dialog
 
 // Both wait for the player. Without a screen the text goes to the standard error output, and the answer is yes.
 void OsMessageBox(const char * title, const char * text);
 // no: null: one button. url: of a page that helps; the player can open it from there.
-bool OsAskBox(const char * title, const char * text, const char * yes, const char * no,
-              const char * url = nullptr);
+bool OsConfirmBox(const char * title, const char * text, const char * yes, const char * no,
+                  const char * url = nullptr);

@@ -13,7 +13,7 @@ HostRect RectInset(const HostRect & rect, i32 by) {
     return {rect.left + by, rect.top + by, rect.right - by, rect.bottom - by};
 }
 
-static u8 * PixelAt(const OsPicture & picture, i32 x, i32 y) {
+static u8 * PixelAt(const OsBitmap & picture, i32 x, i32 y) {
     return picture.bits + (static_cast<usize>(y) * picture.width + static_cast<usize>(x)) * 3;
 }
 
@@ -24,20 +24,20 @@ static void Blend(u8 * pixel, u32 color, u32 coverage) {
     }
 }
 
-void OsDrawFill(const OsPicture & picture, const HostRect & rect, u32 color) {
+void OsDrawFill(const OsBitmap & picture, const HostRect & rect, u32 color) {
     const HostRect area = RectIntersect(rect, picture.clip);
     for (i32 y = area.top; y < area.bottom; ++y)
         for (i32 x = area.left; x < area.right; ++x) Blend(PixelAt(picture, x, y), color, 255);
 }
 
-void OsDrawFrame(const OsPicture & picture, const HostRect & rect, u32 color) {
+void OsDrawFrame(const OsBitmap & picture, const HostRect & rect, u32 color) {
     OsDrawFill(picture, {rect.left, rect.top, rect.right, rect.top + 1}, color);
     OsDrawFill(picture, {rect.left, rect.bottom - 1, rect.right, rect.bottom}, color);
     OsDrawFill(picture, {rect.left, rect.top, rect.left + 1, rect.bottom}, color);
     OsDrawFill(picture, {rect.right - 1, rect.top, rect.right, rect.bottom}, color);
 }
 
-void OsDrawRound(const OsPicture & picture, const HostRect & rect, u32 fill, u32 frame) {
+void OsDrawRound(const OsBitmap & picture, const HostRect & rect, u32 fill, u32 frame) {
     const HostRect inner = RectInset(rect, 1);
     OsDrawFill(picture, inner, fill);
     OsDrawFill(picture, {rect.left + 2, rect.top, rect.right - 2, rect.top + 1}, frame);
@@ -58,7 +58,7 @@ void OsDrawRound(const OsPicture & picture, const HostRect & rect, u32 fill, u32
     }
 }
 
-u32 OsDrawText(const OsPicture & picture, const HostFont & font, i32 x, i32 top, const char16_t * text,
+u32 OsDrawText(const OsBitmap & picture, const HostFont & font, i32 x, i32 top, const char16_t * text,
                u32 chars, u32 color) {
     const HostFontLine line = HostFontGetLine(font);
     const u32 width = HostFontGetWidth(font, text, chars);

@@ -6,7 +6,7 @@
 #include "host/media/builtinfont.h"
 #include "host/window/window.h"
 
-struct OsPicture {
+struct OsBitmap {
     u8 * bits;
     u32 width;      // rows lie width * 3 bytes apart
     HostRect clip;  // inside the picture
@@ -18,12 +18,12 @@ inline bool RectContains(const HostRect & rect, i32 x, i32 y) {
     return x >= rect.left && x < rect.right && y >= rect.top && y < rect.bottom;
 }
 
-void OsDrawFill(const OsPicture & picture, const HostRect & rect, u32 color);
-void OsDrawFrame(const OsPicture & picture, const HostRect & rect, u32 color);  // one pixel wide, inside
-void OsDrawRound(const OsPicture & picture, const HostRect & rect, u32 fill, u32 frame);  // with soft corners
+void OsDrawFill(const OsBitmap & picture, const HostRect & rect, u32 color);
+void OsDrawFrame(const OsBitmap & picture, const HostRect & rect, u32 color);  // one pixel wide, inside
+void OsDrawRound(const OsBitmap & picture, const HostRect & rect, u32 fill, u32 frame);  // with soft corners
 
 // Draws behind x, below the top of the line; gives the width.
-u32 OsDrawText(const OsPicture & picture, const HostFont & font, i32 x, i32 top, const char16_t * text,
+u32 OsDrawText(const OsBitmap & picture, const HostFont & font, i32 x, i32 top, const char16_t * text,
                u32 chars, u32 color);
 
 // How many characters fit into the width: up to a line's end, else up to where a word ends, but at least one.

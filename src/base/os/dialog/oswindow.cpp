@@ -101,7 +101,7 @@ static void HandInput(OsWindowData * data, const HostMessage & message) {
     MemFree(event.extra);
 }
 
-bool OsWindowModalTakes(const HostMessage & message) {
+bool OsWindowRouteToModal(const HostMessage & message) {
     if (!s_modal) return false;
     // What waits for an answer must not be lost behind the window that waits for it.
     if (message.message == WM_SETFOCUS) HostWindowActivate(OsWindowGetHandle(s_modal));
@@ -128,10 +128,10 @@ static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
     default: break;
     }
     if (s_modal && s_modal != data->owner && message != WM_TIMER)
-        OsWindowModalTakes({window, message, wparam, lparam});
+        OsWindowRouteToModal({window, message, wparam, lparam});
     else
         HandInput(data, {window, message, wparam, lparam});
-    return isHandled ? 0 : HostWindowDefault(window, message, wparam, lparam);
+    return isHandled ? 0 : HostWindowDefaultProc(window, message, wparam, lparam);
 }
 
 static constexpr u32 RoundUp4(u32 value) { return (value + 3) & ~3u; }
@@ -217,7 +217,7 @@ static void TellIdle() {
 
 bool OsWindowPump(bool wait) {
     if (!IsAnyOpen()) return false;
-    if (!HostMessageWaiting()) {
+    if (!HostMessageIsPending()) {
         TellIdle();
         if (!wait) return true;
         if (!IsAnyOpen()) return false;  // the last one has closed itself: nothing would wake us
@@ -295,7 +295,7 @@ void OsWindowDrawText(OsWindow * window, u32 font, u32 color, const HostRect & r
     const i32 width = static_cast<i32>(HostFontGetWidth(look.font, wide.Data(), chars));
     const Coord2i at = PlaceText(look, rect, flags, width);
     const HostRect all = {0, 0, static_cast<i32>(data->width), static_cast<i32>(data->height)};
-    const OsPicture picture = {data->bits.Data(), data->width, wraps ? all : RectIntersect(all, rect)};
+    const OsBitmap picture = {data->bits.Data(), data->width, wraps ? all : RectIntersect(all, rect)};
     OsDrawText(picture, look.font, at.x, at.y, wide.Data(), chars, color);
     if (look.isUnderlined) {
         const i32 under = at.y + HostFontGetLine(look.font).ascent + 1;

@@ -55,10 +55,10 @@ void OsWindowDrawText(OsWindow * window, u32 font, u32 color, const HostRect & r
 
 HWindow OsWindowGetActive();  // the newest that is open; null: none
 
-// From now on only this window gets input, also the keys of the others; null: all. Gives the former one.
+// From now on only this window gets input, also the keys of the others; null: all. Gives the previous one.
 OsWindow * OsWindowSetModal(OsWindow * window);
 // Asked first by windows with a procedure of their own. True: the message is not for them.
-bool OsWindowModalTakes(const HostMessage & message);
+bool OsWindowRouteToModal(const HostMessage & message);
 
 // Any window.
 void WindowCenter(HWindow window);

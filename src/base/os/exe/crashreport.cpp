@@ -18,7 +18,7 @@ static char s_computer[128] = "*unknown*";
 void CrashReportPrepare(const SystemInfoRecord & system) {
     char computer[sizeof(s_computer)];
     s_system = system;
-    s_zoneSeconds = HostGetZoneSeconds(ExeTimeGetUtc());
+    s_zoneSeconds = HostGetUtcOffsetSeconds(ExeTimeGetUtc());
     if (HostGetComputerName(computer, sizeof(computer))) StrCopyA(s_computer, computer, sizeof(s_computer));
 }
 
@@ -70,7 +70,7 @@ void CrashWriteSystem(CrashReport * report) {
     CrashPrint(report,
                "App: %s\r\nBaseAddr: %p\r\nProgramId: %u\r\nBuild: %u\r\nWhen: %d/%d/%d %02d:%02d:%02d\r\n"
                "Flags: %#x\r\n\r\n",
-               "Qv.exe", reinterpret_cast<void *>(HostProgramAddress()), ProductGetProgramId(),
+               "Qv.exe", reinterpret_cast<void *>(HostExecutableAddress()), ProductGetProgramId(),
                ProductGetBuild(), now.month, now.day, now.year, now.hour, now.minute, now.second,
                OsGetAppFlags() ? 1u : 0u);
 
@@ -121,15 +121,15 @@ static void WriteRegisters(CrashReport * report, const HostCpuState & state) {
         const char * label;
         u32 index;
     } ROWS[] = {
-        {"rax=%016llx ", HOST_REG_AX},       {"rbx=%016llx ", HOST_REG_BX},
-        {"rcx=%016llx ", HOST_REG_CX},       {"rdx=%016llx\r\n", HOST_REG_DX},
-        {"rsi=%016llx ", HOST_REG_SOURCE},   {"rdi=%016llx ", HOST_REG_DEST},
-        {"r8 =%016llx ", HOST_REG_R8},       {"r9 =%016llx\r\n", HOST_REG_R8 + 1},
-        {"r10=%016llx ", HOST_REG_R8 + 2},   {"r11=%016llx ", HOST_REG_R8 + 3},
-        {"r12=%016llx ", HOST_REG_R8 + 4},   {"r13=%016llx\r\n", HOST_REG_R8 + 5},
-        {"r14=%016llx ", HOST_REG_R8 + 6},   {"r15=%016llx\r\n", HOST_REG_R8 + 7},
-        {"rip=%016llx ", HOST_REG_CODE},     {"rsp=%016llx ", HOST_REG_STACK},
-        {"rbp=%016llx\r\n", HOST_REG_FRAME},
+        {"rax=%016llx ", HOST_REG_AX},     {"rbx=%016llx ", HOST_REG_BX},
+        {"rcx=%016llx ", HOST_REG_CX},     {"rdx=%016llx\r\n", HOST_REG_DX},
+        {"rsi=%016llx ", HOST_REG_SI},     {"rdi=%016llx ", HOST_REG_DI},
+        {"r8 =%016llx ", HOST_REG_R8},     {"r9 =%016llx\r\n", HOST_REG_R8 + 1},
+        {"r10=%016llx ", HOST_REG_R8 + 2}, {"r11=%016llx ", HOST_REG_R8 + 3},
+        {"r12=%016llx ", HOST_REG_R8 + 4}, {"r13=%016llx\r\n", HOST_REG_R8 + 5},
+        {"r14=%016llx ", HOST_REG_R8 + 6}, {"r15=%016llx\r\n", HOST_REG_R8 + 7},
+        {"rip=%016llx ", HOST_REG_IP},     {"rsp=%016llx ", HOST_REG_SP},
+        {"rbp=%016llx\r\n", HOST_REG_BP},
     };
     for (const auto & row : ROWS) CrashPrintRaw(report, row.label, state.registers[row.index]);
     CrashPrint(report, "cs=%04x ss=%04x ds=%04x es=%04x fs=%04x gs=%04x efl=%08llx\r\n\r\n", state.cs,
@@ -182,17 +182,17 @@ void CrashWriteThread(CrashReport * report, const char16_t * name, u32 id, const
     static constexpr struct {
         const char * label;
         u32 index;
-    } POINTERS[] = {{"rax", HOST_REG_AX}, {"rbx", HOST_REG_BX},     {"rcx", HOST_REG_CX},
-                    {"rdx", HOST_REG_DX}, {"rsi", HOST_REG_SOURCE}, {"rdi", HOST_REG_DEST}};
+    } POINTERS[] = {{"rax", HOST_REG_AX}, {"rbx", HOST_REG_BX}, {"rcx", HOST_REG_CX},
+                    {"rdx", HOST_REG_DX}, {"rsi", HOST_REG_SI}, {"rdi", HOST_REG_DI}};
     CrashPrint(report, "*--> %SThread %#x <--*\r\n", name, id);
     WriteRegisters(report, state);
     if (withMemory)
         for (const auto & pointer : POINTERS)
             WriteAround(report, pointer.label, state.registers[pointer.index]);
     CrashPrint(report, "\r\n");
-    WriteCode(report, state.registers[HOST_REG_CODE]);
+    WriteCode(report, state.registers[HOST_REG_IP]);
     WriteTrace(report, state);
-    WriteStack(report, state.registers[HOST_REG_STACK]);
+    WriteStack(report, state.registers[HOST_REG_SP]);
 }
 
 // --- the log ---
@@ -216,7 +216,7 @@ void CrashWriteLines(CrashReport * report, LogReader * reader) {
 
 void CrashWriteLog(CrashReport * report) {
     Heading(report, "Error Logs");
-    CrashWriteLines(report, LogQueueOpen(LOG_QUEUE_KEPT));
+    CrashWriteLines(report, LogQueueOpen(LOG_QUEUE_FROM_OLDEST));
     CrashPrint(report, "\r\n");
 }
 
@@ -234,19 +234,19 @@ void CrashWriteDeadlock(CrashReport * report) {
 
     HostCpuState states[THREADS];
     bool isFrozen[THREADS];
-    HostDeadlineSet(LONGEST_STOP_MS, HostThreadThawAll);
+    HostDeadlineSet(LONGEST_STOP_MS, HostThreadResumeAll);
     for (u32 i = 0; i < count; ++i)
-        isFrozen[i] = threads[i].id != HostThreadCurrentId() && HostThreadFreeze(threads[i].id, &states[i]);
+        isFrozen[i] = threads[i].id != HostThreadCurrentId() && HostThreadSuspend(threads[i].id, &states[i]);
     for (u32 i = 0; i < count; ++i)
         if (isFrozen[i]) CrashWriteThread(report, threads[i].name, threads[i].id, states[i], true);
-    HostDeadlineSet(0, HostThreadThawAll);
-    HostThreadThawAll();
+    HostDeadlineSet(0, HostThreadResumeAll);
+    HostThreadResumeAll();
 }
 
 void CrashReportSave(const CrashReport * report) {
     char16_t folder[MAX_PATH];
     OsGetDataFolder(folder, MAX_PATH);
-    const HostCrashFile file = HostCrashFileOpen(folder, PRODUCT_MAKER ".log", true);
+    const HostCrashFile file = HostCrashFileOpen(folder, PRODUCT_DEVELOPER ".log", true);
     if (file == HostCrashFile::NONE) return;
     HostCrashFileWrite(file, report->text, report->used);
     HostCrashFileClose(file);

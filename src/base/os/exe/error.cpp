@@ -58,7 +58,7 @@ void ErrorAddExitStep(ErrorExitProc proc) {
 struct Failure {              // the first one of the process
     const HostFault * fault;  // null: an assertion
     const HostCpuState * state;
-    ErrorPlace place;
+    ErrorLocation place;
 };
 static Failure s_failure;
 static bool s_isLogStuck;
@@ -67,7 +67,7 @@ static LogReader * s_lastLines;  // what is logged after the report
 static void WriteSystem(u32) { CrashWriteSystem(&s_report); }
 
 static void WriteThread(u32) {
-    const bool withMemory = !s_failure.fault || s_failure.fault->code != HOST_FAULT_STACK;
+    const bool withMemory = !s_failure.fault || s_failure.fault->code != HOST_FAULT_STACK_OVERFLOW;
     CrashWriteThread(&s_report, u"", HostThreadCurrentId(), *s_failure.state, withMemory);
 }
 
@@ -178,7 +178,7 @@ HOST_WITHOUT_ASAN static void EndNow() {  // with what the report holds so far
 HOST_WITHOUT_ASAN static void EnterOnce() {
     const u32 self = HostThreadCurrentId();
     u32 none = 0;
-    HostPutOff(nullptr, nullptr);  // the report waits now and then, and nothing else may run any more
+    HostDefer(nullptr, nullptr);  // the report waits now and then, and nothing else may run any more
     if (s_failedThread.compare_exchange_strong(none, self)) {
         HostDeadlineSet(LAST_DEADLINE_MS, EndNow);
         return;
@@ -199,7 +199,7 @@ HOST_WITHOUT_ASAN void ErrorAssert(const char * expression, const char * file, u
     HostCpuStorage storage;
     HostCpuState state;
     HostCpuStateGet(&state, &storage);
-    const ErrorPlace place = {"Assertion", file ? file : __FILE__, line};
+    const ErrorLocation place = {"Assertion", file ? file : __FILE__, line};
     BeginReport({nullptr, &state, place});
     CrashPrint(&s_report, "%s: %s\r\n%s(%d)\r\n", place.title, expression, place.file, line);
     GoOn();
@@ -211,17 +211,17 @@ ErrorFilterResult ErrorSkipBreakpoint(const HostFault & fault, const HostCpuStat
     static constexpr u8 BREAKPOINT = 0xCC;
     u8 next = 0;
     if (fault.code != HOST_FAULT_BREAKPOINT) return ERROR_NOT_OURS;
-    HostMemoryRead(reinterpret_cast<const void *>(state.registers[HOST_REG_CODE]), &next, sizeof(next));
+    HostMemoryRead(reinterpret_cast<const void *>(state.registers[HOST_REG_IP]), &next, sizeof(next));
     return next == RETURN || next == BREAKPOINT ? ERROR_NOT_OURS : ERROR_GO_ON;
 }
 
 HOST_WITHOUT_ASAN ErrorFilterResult ErrorExceptionFilter(const HostFault & fault,
                                                          const HostCpuState & state) {
     if (fault.code == HOST_FAULT_BREAKPOINT) return ERROR_GO_ON;
-    const ErrorPlace place = {"Exception", __FILE__, __LINE__};
+    const ErrorLocation place = {"Exception", __FILE__, __LINE__};
     BeginReport({&fault, &state, place});
     CrashPrint(&s_report, "%s: %08x %s\r\n", place.title, fault.code, "");
-    if (fault.code == HOST_FAULT_ACCESS)
+    if (fault.code == HOST_FAULT_ACCESS_VIOLATION)
         CrashPrint(&s_report, "Memory at address %p could not be %s\r\n",
                    reinterpret_cast<void *>(fault.address), fault.isWrite ? "written" : "read");
     GoOn();
@@ -235,12 +235,12 @@ void ErrorInstall(const SystemInfoRecord & system, ErrorSendProc send) {
     s_send = send;
     CrashReportPrepare(system);
     AssertSetHook(ErrorAssert);
-    HostFaultInstall(OnFault);
+    HostFaultSetHandler(OnFault);
 }
 
 void ErrorFatalText(const char * text) { AssertFail(text, nullptr, 0); }
 
-void ErrorTell(const char * title, const char * text) {
+void ErrorShowMessage(const char * title, const char * text) {
     if (s_send) s_send({title, nullptr, 0}, text, StrLenA(text));
 }
 

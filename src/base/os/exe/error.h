@@ -16,13 +16,13 @@ struct HostCpuState;
 struct HostFault;
 struct SystemInfoRecord;
 
-struct ErrorPlace {
+struct ErrorLocation {
     const char * title;  // "Assertion", "Exception"
     const char * file;   // null: the text is a plain message
     u32 line;
 };
 // Shows a finished text to the user, by a process that is well: crashsend.h.
-using ErrorSendProc = void (*)(const ErrorPlace & place, const char * text, u32 bytes);
+using ErrorSendProc = void (*)(const ErrorLocation & place, const char * text, u32 bytes);
 
 // From now on ASSERT and the processor's faults end in a report, which describes the machine as OsGetSystemInfo
 // does. Without a procedure nobody sees more than the files.
@@ -47,7 +47,7 @@ enum ErrorFilterResult : i32 {
 ErrorFilterResult ErrorSkipBreakpoint(const HostFault & fault, const HostCpuState & state);
 ErrorFilterResult ErrorExceptionFilter(const HostFault & fault, const HostCpuState & state);
 
-void ErrorTell(const char * title, const char * text);  // shows the text, and the program goes on
+void ErrorShowMessage(const char * title, const char * text);  // shows the text, and the program goes on
 
 // For what the layer cannot go on from: a report that shows this text in place of an expression.
 [[noreturn]] void ErrorFatalText(const char * text);

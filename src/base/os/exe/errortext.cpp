@@ -6,17 +6,17 @@
 // after "&" must be a capital: keys report capitals.
 static constexpr OsTranslations TEXTS[ERROR_TEXTS] = {
     {
-        "&Send report to " PRODUCT_MAKER,
-        PRODUCT_MAKER "에 보고서 보내기(&S)",
-        "&Envoyer le rapport à " PRODUCT_MAKER,
-        "Bericht an " PRODUCT_MAKER " &senden",
-        "&Invia il rapporto a " PRODUCT_MAKER,
-        "&Enviar informe a " PRODUCT_MAKER,
-        "將報告傳送給 " PRODUCT_MAKER "(&S)",
-        "将报告发送给 " PRODUCT_MAKER "(&S)",
-        PRODUCT_MAKER " にレポートを送信(&S)",
-        "&Wyślij raport do " PRODUCT_MAKER,
-        "&Отправить отчёт в " PRODUCT_MAKER,
+        "&Send report to " PRODUCT_DEVELOPER,
+        PRODUCT_DEVELOPER "에 보고서 보내기(&S)",
+        "&Envoyer le rapport à " PRODUCT_DEVELOPER,
+        "Bericht an " PRODUCT_DEVELOPER " &senden",
+        "&Invia il rapporto a " PRODUCT_DEVELOPER,
+        "&Enviar informe a " PRODUCT_DEVELOPER,
+        "將報告傳送給 " PRODUCT_DEVELOPER "(&S)",
+        "将报告发送给 " PRODUCT_DEVELOPER "(&S)",
+        PRODUCT_DEVELOPER " にレポートを送信(&S)",
+        "&Wyślij raport do " PRODUCT_DEVELOPER,
+        "&Отправить отчёт в " PRODUCT_DEVELOPER,
     },
     {
         "Don't send",
@@ -33,35 +33,39 @@ static constexpr OsTranslations TEXTS[ERROR_TEXTS] = {
     },
     {
         "A serious error has occurred that prevents the program from continuing to run; however, your help "
-        "can help prevent this error from occurring in the future by reporting the error to " PRODUCT_MAKER
+        "can help prevent this error from occurring in the future by reporting the error "
+        "to " PRODUCT_DEVELOPER
         ". Please press the send button to report this error. The report is sent as unencrypted email.",
-        "심각한 오류가 발생하여 프로그램을 계속 실행할 수 없습니다. 오류를 " PRODUCT_MAKER
+        "심각한 오류가 발생하여 프로그램을 계속 실행할 수 없습니다. 오류를 " PRODUCT_DEVELOPER
         "에 알려 주시면 같은 문제가 다시 발생하지 않도록 하는 데 도움이 됩니다. 보내기 버튼을 눌러 오류를 "
         "보고해 주세요. 보고서는 암호화되지 않은 이메일로 전송됩니다.",
-        "Une erreur grave empêche le programme de continuer. En la signalant à " PRODUCT_MAKER
+        "Une erreur grave empêche le programme de continuer. En la signalant à " PRODUCT_DEVELOPER
         ", vous aiderez à éviter qu’elle ne se reproduise. Cliquez sur le bouton d’envoi pour signaler cette "
         "erreur. Le rapport est envoyé par e-mail non chiffré.",
         "Ein schwerwiegender Fehler ist aufgetreten, und das Programm kann nicht fortgesetzt werden. Wenn "
-        "Sie den Fehler an " PRODUCT_MAKER
+        "Sie den Fehler an " PRODUCT_DEVELOPER
         " melden, helfen Sie dabei, ihn in Zukunft zu vermeiden. Klicken Sie dazu auf die Schaltfläche zum "
         "Senden. Der Bericht wird als unverschlüsselte E-Mail verschickt.",
         "Si è verificato un errore grave e il programma non può continuare. Segnalando l’errore "
-        "a " PRODUCT_MAKER " puoi contribuire a evitare che si ripeta. Per segnalarlo, premi il pulsante di "
+        "a " PRODUCT_DEVELOPER
+        " puoi contribuire a evitare che si ripeta. Per segnalarlo, premi il pulsante di "
         "invio. Il rapporto viene inviato come e-mail non cifrata.",
         "Se ha producido un error grave y el programa no puede continuar. Si informas del error "
-        "a " PRODUCT_MAKER ", ayudarás a evitar que se repita. Pulsa el botón de envío para informar de este "
+        "a " PRODUCT_DEVELOPER
+        ", ayudarás a evitar que se repita. Pulsa el botón de envío para informar de este "
         "error. El informe se envía por correo electrónico sin cifrar.",
-        "發生嚴重錯誤，程式無法繼續執行。將此錯誤回報給 " PRODUCT_MAKER
+        "發生嚴重錯誤，程式無法繼續執行。將此錯誤回報給 " PRODUCT_DEVELOPER
         "，有助於避免日後再次發生。請按傳送按鈕回報此錯誤。報告將以未加密的電子郵件傳送。",
-        "发生严重错误，程序无法继续运行。将此错误报告给 " PRODUCT_MAKER
+        "发生严重错误，程序无法继续运行。将此错误报告给 " PRODUCT_DEVELOPER
         "，有助于避免今后再次发生。请点击发送按钮报告此错误。报告将以未加密的电子邮件发送。",
-        "重大なエラーが発生したため、プログラムを続行できません。エラーを " PRODUCT_MAKER
+        "重大なエラーが発生したため、プログラムを続行できません。エラーを " PRODUCT_DEVELOPER
         " に報告していただくと、再発の防止に役立ちます。送信ボタンを押して、このエラーを報告してください。レ"
         "ポートは暗号化されていないメールで送信されます。",
-        "Wystąpił poważny błąd i program nie może dalej działać. Zgłaszając go firmie " PRODUCT_MAKER
+        "Wystąpił poważny błąd i program nie może dalej działać. Zgłaszając go firmie " PRODUCT_DEVELOPER
         ", pomożesz zapobiec takim błędom w przyszłości. Aby zgłosić błąd, naciśnij przycisk wysyłania. "
         "Raport zostanie wysłany jako niezaszyfrowana wiadomość e-mail.",
-        "Произошла серьёзная ошибка, и программа не может продолжить работу. Сообщив о ней в " PRODUCT_MAKER
+        "Произошла серьёзная ошибка, и программа не может продолжить работу. Сообщив о ней "
+        "в " PRODUCT_DEVELOPER
         ", вы поможете избежать таких ошибок в будущем. Чтобы сообщить об ошибке, нажмите кнопку отправки. "
         "Отчёт отправляется по электронной почте без шифрования.",
     },
@@ -113,30 +117,30 @@ static constexpr OsTranslations TEXTS[ERROR_TEXTS] = {
         "&Указать адрес эл. почты для ответа",
     },
     {
-        "Your error log has been sent to " PRODUCT_MAKER ". Your help is appreciated!",
-        "오류 기록이 " PRODUCT_MAKER "에 전송되었습니다. 도와주셔서 감사합니다!",
-        "Votre rapport d’erreur a été envoyé à " PRODUCT_MAKER ". Merci de votre aide !",
-        "Ihr Fehlerbericht wurde an " PRODUCT_MAKER " gesendet. Vielen Dank für Ihre Hilfe!",
-        "Il rapporto è stato inviato a " PRODUCT_MAKER ". Grazie per l’aiuto!",
-        "El informe de error se ha enviado a " PRODUCT_MAKER ". ¡Gracias por tu ayuda!",
-        "您的錯誤記錄已傳送給 " PRODUCT_MAKER "。感謝您的協助！",
-        "您的错误日志已发送给 " PRODUCT_MAKER "。感谢您的帮助！",
-        "エラーログを " PRODUCT_MAKER " に送信しました。ご協力ありがとうございます！",
-        "Raport o błędzie został wysłany do " PRODUCT_MAKER ". Dziękujemy za pomoc!",
-        "Отчёт об ошибке отправлен в " PRODUCT_MAKER ". Спасибо за помощь!",
+        "Your error log has been sent to " PRODUCT_DEVELOPER ". Your help is appreciated!",
+        "오류 기록이 " PRODUCT_DEVELOPER "에 전송되었습니다. 도와주셔서 감사합니다!",
+        "Votre rapport d’erreur a été envoyé à " PRODUCT_DEVELOPER ". Merci de votre aide !",
+        "Ihr Fehlerbericht wurde an " PRODUCT_DEVELOPER " gesendet. Vielen Dank für Ihre Hilfe!",
+        "Il rapporto è stato inviato a " PRODUCT_DEVELOPER ". Grazie per l’aiuto!",
+        "El informe de error se ha enviado a " PRODUCT_DEVELOPER ". ¡Gracias por tu ayuda!",
+        "您的錯誤記錄已傳送給 " PRODUCT_DEVELOPER "。感謝您的協助！",
+        "您的错误日志已发送给 " PRODUCT_DEVELOPER "。感谢您的帮助！",
+        "エラーログを " PRODUCT_DEVELOPER " に送信しました。ご協力ありがとうございます！",
+        "Raport o błędzie został wysłany do " PRODUCT_DEVELOPER ". Dziękujemy za pomoc!",
+        "Отчёт об ошибке отправлен в " PRODUCT_DEVELOPER ". Спасибо за помощь!",
     },
     {
-        "An error prevented your email from being sent to " PRODUCT_MAKER "!",
-        "오류가 발생하여 " PRODUCT_MAKER "에 이메일을 보내지 못했습니다!",
-        "Une erreur a empêché l’envoi de votre e-mail à " PRODUCT_MAKER " !",
-        "Ihre E-Mail an " PRODUCT_MAKER " konnte wegen eines Fehlers nicht gesendet werden!",
-        "Un errore ha impedito l’invio dell’e-mail a " PRODUCT_MAKER "!",
-        "¡Un error ha impedido enviar el correo a " PRODUCT_MAKER "!",
-        "發生錯誤，無法將電子郵件傳送給 " PRODUCT_MAKER "！",
-        "发生错误，无法将电子邮件发送给 " PRODUCT_MAKER "！",
-        "エラーのため、" PRODUCT_MAKER " にメールを送信できませんでした。",
-        "Z powodu błędu nie udało się wysłać wiadomości do " PRODUCT_MAKER "!",
-        "Из-за ошибки не удалось отправить письмо в " PRODUCT_MAKER "!",
+        "An error prevented your email from being sent to " PRODUCT_DEVELOPER "!",
+        "오류가 발생하여 " PRODUCT_DEVELOPER "에 이메일을 보내지 못했습니다!",
+        "Une erreur a empêché l’envoi de votre e-mail à " PRODUCT_DEVELOPER " !",
+        "Ihre E-Mail an " PRODUCT_DEVELOPER " konnte wegen eines Fehlers nicht gesendet werden!",
+        "Un errore ha impedito l’invio dell’e-mail a " PRODUCT_DEVELOPER "!",
+        "¡Un error ha impedido enviar el correo a " PRODUCT_DEVELOPER "!",
+        "發生錯誤，無法將電子郵件傳送給 " PRODUCT_DEVELOPER "！",
+        "发生错误，无法将电子邮件发送给 " PRODUCT_DEVELOPER "！",
+        "エラーのため、" PRODUCT_DEVELOPER " にメールを送信できませんでした。",
+        "Z powodu błędu nie udało się wysłać wiadomości do " PRODUCT_DEVELOPER "!",
+        "Из-за ошибки не удалось отправить письмо в " PRODUCT_DEVELOPER "!",
     },
     {
         "Cancel send:%u",

@@ -88,9 +88,10 @@ static u32 WatchdogMain(void *) {
     for (;;) {
         s_watchdogEvent.Wait(WATCHDOG_STEP_MS);
         if (s_watchdogEnds) return 0;
-        const bool isAsked = (s_watchdogFlags & WATCHDOG_KEYS) &&
-                             std::all_of(std::begin(WATCHDOG_CHORD), std::end(WATCHDOG_CHORD), HostKeyIsDown);
-        if (isAsked) ErrorDeadlockReport();
+        const bool isRequested =
+            (s_watchdogFlags & WATCHDOG_HOTKEY) &&
+            std::all_of(std::begin(WATCHDOG_CHORD), std::end(WATCHDOG_CHORD), HostKeyIsDown);
+        if (isRequested) ErrorDeadlockReport();
     }
 }
 
@@ -132,8 +133,8 @@ static thread_local bool s_mustNotWait;
 
 void AssertCanWait() { ASSERT(!s_mustNotWait); }
 
-ExeNoWaitScope::ExeNoWaitScope() : m_former(s_mustNotWait) { s_mustNotWait = true; }
-ExeNoWaitScope::~ExeNoWaitScope() { s_mustNotWait = m_former; }
+ExeNoWaitScope::ExeNoWaitScope() : m_previous(s_mustNotWait) { s_mustNotWait = true; }
+ExeNoWaitScope::~ExeNoWaitScope() { s_mustNotWait = m_previous; }
 
 // --- idle procedures ---
 

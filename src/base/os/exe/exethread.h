@@ -22,7 +22,7 @@ HostThread * ThreadCreate(ExeThreadProc proc, void * param, const char16_t * nam
 void ExeThreadWaitAndClose(HostThread * thread, u32 ms = HOST_INFINITE);
 void ExeShutdownThreads(u32 ms);  // at exit: waits ten seconds, then reports who still lives
 
-constexpr u32 WATCHDOG_KEYS = 1;  // the keys ask for a deadlock report
+constexpr u32 WATCHDOG_HOTKEY = 1;  // the keys ask for a deadlock report
 void ExeWatchdogStart(u32 setFlags, u32 clearFlags);
 
 void AssertCanWait();
@@ -32,7 +32,7 @@ public:
     ~ExeNoWaitScope();
 
 private:
-    bool m_former;
+    bool m_previous;
 };
 
 struct ExeThreadInfo {

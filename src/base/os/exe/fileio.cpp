@@ -27,9 +27,9 @@ struct IoFileItem : WorkItem {
 static std::atomic_flag s_isFullTold;  // the player can do something about it, once he knows
 
 static void TellDiskFull() {
-    if (!s_isFullTold.test_and_set()) ErrorTell("Error", "Disk full!");
+    if (!s_isFullTold.test_and_set()) ErrorShowMessage("Error", "Disk full!");
 }
-void IoDiskHasRoom() { s_isFullTold.clear(); }
+void IoResetDiskFullWarning() { s_isFullTold.clear(); }
 
 u32 ExeErrorFromWin32() {
     switch (const u32 error = HostError()) {
@@ -38,14 +38,14 @@ u32 ExeErrorFromWin32() {
     case HOST_ERROR_PATH_NOT_FOUND:
     case HOST_ERROR_BAD_NET_PATH:
     case HOST_ERROR_BAD_NET_NAME:
-    case HOST_ERROR_NAME:
+    case HOST_ERROR_INVALID_NAME:
     case HOST_ERROR_NETWORK_UNREACHABLE:
     case HOST_ERROR_HOST_UNREACHABLE:
     case HOST_ERROR_DOMAIN: return IO_ERROR_BAD_PATH;
     case HOST_ERROR_ACCESS_DENIED:
     case HOST_ERROR_FILE_EXISTS:
     case HOST_ERROR_ALREADY_EXISTS: return IO_ERROR_ACCESS;
-    case HOST_ERROR_SHARED: return IO_ERROR_SHARING;
+    case HOST_ERROR_SHARING_VIOLATION: return IO_ERROR_SHARING;
     case HOST_ERROR_DISK_FULL: TellDiskFull(); return IO_ERROR_BAD_PATH;
     default: LogMsg(LOG_NOTICE, "Unexpected Win32 error [%#x]", error); return IO_ERROR_BAD_PATH;
     }
@@ -119,7 +119,7 @@ static void FileDestroy(WorkQueue * queue) { delete static_cast<IoFile *>(queue)
 
 static IoFile * FileCreate(HostFile * host, IoFileNotifyProc notifyProc, u32 * error, void * user, u64 * size,
                            u64 * time) {
-    if (!HostFileIsOnDisk(host)) {
+    if (!HostFileIsRegular(host)) {
         *error = IO_ERROR_NOT_FOUND;
         HostFileClose(host);
         return nullptr;
@@ -186,20 +186,20 @@ static u32 FilePost(IoFile * file, u32 operation, bool notify, const IoFileReque
 }
 
 u32 FileIoRead(IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * user) {
-    if (flags & IO_CACHED) return HostFileReadCached(file->host, offset, buffer, bytes);
-    if (flags & IO_NOW) return ReadNow(file, offset, buffer, bytes) == IO_SUCCESS;
+    if (flags & IO_ONLY_IF_CACHED) return HostFileReadCached(file->host, offset, buffer, bytes);
+    if (flags & IO_SYNCHRONOUS) return ReadNow(file, offset, buffer, bytes) == IO_SUCCESS;
     return FilePost(file, NOTIFY_FILE_READ, (flags & IO_NOTIFY) != 0,
                     {.user = user, .offset = offset, .buffer = buffer, .bytes = bytes});
 }
 
 u32 FileIoWrite(IoFile * file, u64 offset, const void * buffer, u32 bytes, u32 flags, void * user) {
-    if (flags & IO_NOW) return WriteNow(file, offset, buffer, bytes) == IO_SUCCESS;
+    if (flags & IO_SYNCHRONOUS) return WriteNow(file, offset, buffer, bytes) == IO_SUCCESS;
     return FilePost(file, NOTIFY_FILE_WRITE, (flags & IO_NOTIFY) != 0,
                     {.user = user, .offset = offset, .buffer = const_cast<void *>(buffer), .bytes = bytes});
 }
 
 u32 FileIoFlush(IoFile * file, u64 size, u32 flags, void * user) {
-    if (flags & IO_NOW) return FlushNow(file, size) == IO_SUCCESS;
+    if (flags & IO_SYNCHRONOUS) return FlushNow(file, size) == IO_SUCCESS;
     return FilePost(file, IO_FILE_FLUSH, (flags & IO_NOTIFY) != 0, {.user = user, .size = size});
 }
 

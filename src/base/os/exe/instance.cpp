@@ -22,16 +22,17 @@ OsInstance OsSingleInstance(const char16_t * name) {
     for (u32 waitMs = 0; ExeTimeDiff(ExeTimeGetMs(), startMs) < PATIENCE_MS; waitMs = STEP_MS) {
         s_instance = NamedLockEnter(lockName, waitMs);
         if (s_instance) {
-            HostInstanceAnswer(socket, name);
+            HostInstanceListen(socket, name);
             return OS_INSTANCE_FIRST;
         }
-        if (HostError() != HOST_ERROR_SHARED) {  // no place for locks: better two programs than none
+        if (HostError() !=
+            HOST_ERROR_SHARING_VIOLATION) {  // no place for locks: better two programs than none
             LogMsg(LOG_ERROR, "OsSingleInstance: no lock, error %u", HostError());
             return OS_INSTANCE_FIRST;
         }
-        const HostInstance other = HostInstanceAsk(socket);
-        if (other == HOST_INSTANCE_ELSEWHERE) return OS_INSTANCE_ELSEWHERE;
-        if (other == HOST_INSTANCE_SHOWN || ExeHasQuit()) return OS_INSTANCE_SHOWN;
+        const HostInstanceResult other = HostInstanceActivate(socket);
+        if (other == HOST_INSTANCE_OTHER_DESKTOP) return OS_INSTANCE_OTHER_DESKTOP;
+        if (other == HOST_INSTANCE_SHOWN || ExeIsQuitRequested()) return OS_INSTANCE_SHOWN;
     }
     return OS_INSTANCE_HANGS;
 }

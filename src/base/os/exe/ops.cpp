@@ -63,7 +63,7 @@ void ExeIoInit() {
     if (!s_isShuttingDown) ExeOpsGet().initialize();
 }
 
-void ExeIoSetLastRequests(void (*proc)()) { s_lastRequests = proc; }
+void ExeIoSetShutdownProc(void (*proc)()) { s_lastRequests = proc; }
 
 static void SetShuttingDown(bool isOn) {
     CritSectGuard guard(&s_initLock);
@@ -82,10 +82,10 @@ void ExeIoShutdown() {
 }
 
 void ExeQuit() { ExeOpsGet().quit(); }
-bool ExeHasQuit() { return WorkerHasQuit(); }
+bool ExeIsQuitRequested() { return WorkerIsQuitRequested(); }
 void ExeRun() { ExeOpsGet().run(); }
 void ExeSleep(u32 ms) { ExeOpsGet().sleep(ms); }
-void ExeHideTopmostPopup() { HostWindowHideTop(); }
+void ExeHideTopmostPopup() { HostWindowHideFullscreen(); }
 
 // --- files ---
 

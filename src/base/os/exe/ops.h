@@ -9,7 +9,7 @@
 // time; only reads that follow each other may overlap. What follows a flush that leaves the size goes on beside it, and may be
 // told of first. A request posted with IO_NOTIFY calls the file's notify
 // procedure when it is done: with no lock held, one at a time for each file, and in that same order. Who waits
-// without a limit for a file's next request may perform it himself, notification included. IO_NOW reads, writes or
+// without a limit for a file's next request may perform it himself, notification included. IO_SYNCHRONOUS reads, writes or
 // flushes on the calling thread: no request, no notification; the caller keeps such calls apart from queued
 // ones. Requests posted before IoFileClose are still performed, and notify.
 //
@@ -57,9 +57,9 @@ enum IoFileOpenFlags : u32 {
 };
 
 enum IoRequestFlags : u32 {
-    IO_NOTIFY = 1,  // call the notify procedure when done
-    IO_NOW = 2,     // on the calling thread, without notification; gives 1, or 0 when it failed
-    IO_CACHED = 4,  // a read: the same, when the system has it in memory; else 0, at once
+    IO_NOTIFY = 1,          // call the notify procedure when done
+    IO_SYNCHRONOUS = 2,     // on the calling thread, without notification; gives 1, or 0 when it failed
+    IO_ONLY_IF_CACHED = 4,  // a read: the same, when the system has it in memory; else 0, at once
 };
 
 constexpr u64 IO_FILE_DONT_TRUNCATE = ~u64{0};  // as the size of a flush or a close
@@ -91,7 +91,7 @@ u32 IoFileFlush(IoFile * file, u32 flags, u64 size, void * user);
 u32 IoFileNotify(IoFile * file, bool notify, void * user);  // a marker: does nothing, in its turn
 bool IoWait(IoFile * file, u32 id, u32 ms);                 // false: not done after ms; EXE_FOREVER waits
 bool IoDeleteFile(const char16_t * path);
-void IoDiskHasRoom();  // again: when it is full once more, that is said once more
+void IoResetDiskFullWarning();  // again: when it is full once more, that is said once more
 
 // --- sockets ---
 
@@ -148,14 +148,14 @@ constexpr u32 EXE_FOREVER = ~u32{0};
 void ExeIoInit();      // any number of times, from any thread
 void ExeIoShutdown();  // at exit at the latest
 void ExeQuit();
-bool ExeHasQuit();  // for loops of their own: the program is to end
-void ExeRun();      // the main thread, until ExeQuit
+bool ExeIsQuitRequested();  // for loops of their own: the program is to end
+void ExeRun();              // the main thread, until ExeQuit
 void ExeSleep(u32 ms);
 void ExeHideTopmostPopup();  // a full screen window, so that a box which tells of a failure can be seen
 
 // The archives' last word: ExeIoShutdown calls it first, while timers and workers still run, and what it posts is
 // still performed.
-void ExeIoSetLastRequests(void (*proc)());
+void ExeIoSetShutdownProc(void (*proc)());
 
 // --- the table ---
 

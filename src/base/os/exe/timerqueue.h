@@ -20,7 +20,7 @@ class CTimerQueue {
 public:
     static constexpr u32 NOTHING = ~u32{0};
 
-    // True: the timer is the first one now, so a sleep until the former first one is too long.
+    // True: the timer is the first one now, so a sleep until the previous first one is too long.
     bool Set(ExeTimer * timer, i32 delayMs, u32 flags);
     void Destroy(ExeTimer * timer, bool wait);
     u32 Run();  // gives the milliseconds until the next one, or NOTHING

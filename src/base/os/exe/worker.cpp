@@ -415,7 +415,7 @@ void WorkerQuit() {
     s_quitEvent.Set();
 }
 
-bool WorkerHasQuit() { return s_isQuitting; }
+bool WorkerIsQuitRequested() { return s_isQuitting; }
 
 void WorkerRun() {
     WorkerWake();

@@ -67,4 +67,4 @@ void WorkerDestroy(u32 ms);  // performs everything queued, then ends the thread
 void WorkerWake();           // somebody has something for an idle worker
 void WorkerRun();            // until WorkerQuit, which is never lost
 void WorkerQuit();
-bool WorkerHasQuit();
+bool WorkerIsQuitRequested();

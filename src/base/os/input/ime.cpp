@@ -36,7 +36,7 @@ Ime & State() {
 // --- composing on the host's text ---
 
 // Players also write other languages than their desktop's: the script tells.
-ImeLanguage LanguageOf(const HostComposition & composition, ImeLanguage former) {
+ImeLanguage LanguageOf(const HostComposition & composition, ImeLanguage previous) {
     static constexpr struct {
         char16_t first, last;
         ImeLanguage language;
@@ -51,9 +51,9 @@ ImeLanguage LanguageOf(const HostComposition & composition, ImeLanguage former) 
     for (const char16_t character : std::span(composition.text, composition.length)) {
         for (const auto & script : SCRIPTS)
             if (character >= script.first && character <= script.last) return script.language;
-        if (!former && character >= FIRST_IDEOGRAPH && character <= LAST_IDEOGRAPH) former = IME_LANG_CHS;
+        if (!previous && character >= FIRST_IDEOGRAPH && character <= LAST_IDEOGRAPH) previous = IME_LANG_CHS;
     }
-    return former;
+    return previous;
 }
 
 void PostStatus() { ImePostStatus(State().isOpen, State().language); }
@@ -158,9 +158,9 @@ bool Filter(HostMessage * message) {
     }
 }
 
-bool TakesKey(const HostMessage & message) {
+bool ConsumeKey(const HostMessage & message) {
     const Ime & ime = State();
-    return ime.hasServices && message.window == ime.window && TextClientTakesKey(message);
+    return ime.hasServices && message.window == ime.window && TextClientConsumeKey(message);
 }
 
 void OnFocus(HWindow window, bool hasFocus) {
@@ -172,7 +172,7 @@ void OnFocus(HWindow window, bool hasFocus) {
         PostStatus();
 }
 
-constexpr OsInputMethod METHOD = {TakesKey, Filter, OnFocus, ImeSetText, ImeSetTextExt, ImeSetSelection};
+constexpr OsInputMethod METHOD = {ConsumeKey, Filter, OnFocus, ImeSetText, ImeSetTextExt, ImeSetSelection};
 
 }  // namespace
 

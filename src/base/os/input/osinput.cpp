@@ -256,7 +256,7 @@ bool OsPumpMessage(bool * quit) {
         return false;
     }
     *quit = message.message == WM_QUIT;
-    if (*quit || (s_method && s_method->takesKey(message))) return true;
+    if (*quit || (s_method && s_method->consumeKey(message))) return true;
     const u32 precision = FpuGetPrecision();
     HostMessageDispatch(message);
     FpuSetPrecision(precision);
@@ -394,16 +394,16 @@ bool OsInputConvert(const HostMessage & message, OsInputEvent * event) {
     }
     case WM_SETFOCUS:
     case WM_KILLFOCUS: return TranslateFocus(message, event);
-    case WM_MOVE: return Place(message, OS_INPUT_MOVED, event);
-    case WM_SIZE: return Place(message, OS_INPUT_SIZE, event);
+    case WM_MOVE: return Place(message, OS_INPUT_WINDOW_MOVED, event);
+    case WM_SIZE: return Place(message, OS_INPUT_WINDOW_SIZE, event);
     case WM_ACTIVATEAPP: return Simple(OS_INPUT_ACTIVATE_APP, static_cast<u32>(message.wparam), event);
     case WM_ACTIVATE: return Simple(OS_INPUT_ACTIVATE, (message.wparam & 0xFFFF) != 0, event);
     case WM_TIMER: return Simple(OS_INPUT_TIMER, 0, event);
     case WM_DEVICECHANGE:
         return (message.wparam == DBT_DEVICEARRIVAL || message.wparam == DBT_DEVICEREMOVECOMPLETE) &&
                Simple(OS_INPUT_DEVICE_CHANGE, message.wparam == DBT_DEVICEARRIVAL, event);
-    case OS_MSG_RESET_WANTED: return Simple(OS_INPUT_RESET_WANTED, 0, event);
-    case OS_MSG_WAS_RESET: return Simple(OS_INPUT_WAS_RESET, 0, event);
+    case OS_MSG_DEVICE_RESET_REQUESTED: return Simple(OS_INPUT_DEVICE_RESET_REQUESTED, 0, event);
+    case OS_MSG_DEVICE_WAS_RESET: return Simple(OS_INPUT_DEVICE_WAS_RESET, 0, event);
     case WM_CLOSE: HostWindowDestroy(message.window); return false;
     case OS_MSG_EVENT: *event = TakeCarried(message); return true;
     default: return false;

@@ -43,35 +43,35 @@ enum OsKey : u32 {
     OS_KEY_UNKNOWN = 0x74,
 };
 
-enum OsInputType : u32 {                 // x, y; code; flag
-    OS_INPUT_CHAR = 0,                   // -; UTF-16 unit; OS_INPUT_REPEAT
-    OS_INPUT_DEVICE_CHANGE = 1,          // -; 1 arrived, 0 gone
-    OS_INPUT_RESET_WANTED = 2,           // the graphics device asks for a reset
-    OS_INPUT_WAS_RESET = 3,              //
-    OS_INPUT_IME_CANDIDATES_CHANGE = 4,  // extra: ImeCandidateList
-    OS_INPUT_IME_CANDIDATES_OPEN = 5,    // extra: ImeCandidateList
-    OS_INPUT_IME_CANDIDATES_CLOSE = 6,   //
-    OS_INPUT_IME_CHAR = 7,               // as a character
-    OS_INPUT_IME_STATUS = 8,             // -; 0 closed, else 1 | indicator << 16; language
-    OS_INPUT_IME_READING = 9,            // extra: ImeReadingString
-    OS_INPUT_IME_READING_CLOSE = 10,     //
-    OS_INPUT_IME_RESERVED = 11,          // caret; start; end: text services have moved the selection
-    OS_INPUT_IME_COMPOSITION = 12,       // extra: ImeComposition
-    OS_INPUT_KEY_DOWN = 13,              // -; key code; OS_INPUT_REPEAT
-    OS_INPUT_KEY_UP = 14,                //
-    OS_INPUT_FOCUS_LOST = 15,            //
-    OS_INPUT_BUTTON_DOWN = 16,           // position; 0 left, 1 middle, 2 right, 3, 4; 1 for a double click
-    OS_INPUT_MOUSE_LEAVE = 17,           //
-    OS_INPUT_MOUSE_MOVE = 18,            // position, or the motion while the mouse is locked
-    OS_INPUT_BUTTON_UP = 19,             // position; button
-    OS_INPUT_CAPTURE_LOST = 20,          //
-    OS_INPUT_WHEEL = 21,                 // position; steps of 120, signed
-    OS_INPUT_MOVED = 22,                 // position
-    OS_INPUT_ACTIVATE_APP = 23,          // -; 1 or 0
-    OS_INPUT_ACTIVATE = 24,              // -; 1 or 0
-    OS_INPUT_FOCUS_GAINED = 25,          //
-    OS_INPUT_SIZE = 26,                  // width, height
-    OS_INPUT_TIMER = 27,                 //
+enum OsInputType : u32 {                  // x, y; code; flag
+    OS_INPUT_CHAR = 0,                    // -; UTF-16 unit; OS_INPUT_REPEAT
+    OS_INPUT_DEVICE_CHANGE = 1,           // -; 1 arrived, 0 gone
+    OS_INPUT_DEVICE_RESET_REQUESTED = 2,  // the graphics device asks for a reset
+    OS_INPUT_DEVICE_WAS_RESET = 3,        //
+    OS_INPUT_IME_CANDIDATES_CHANGE = 4,   // extra: ImeCandidateList
+    OS_INPUT_IME_CANDIDATES_OPEN = 5,     // extra: ImeCandidateList
+    OS_INPUT_IME_CANDIDATES_CLOSE = 6,    //
+    OS_INPUT_IME_CHAR = 7,                // as a character
+    OS_INPUT_IME_STATUS = 8,              // -; 0 closed, else 1 | indicator << 16; language
+    OS_INPUT_IME_READING = 9,             // extra: ImeReadingString
+    OS_INPUT_IME_READING_CLOSE = 10,      //
+    OS_INPUT_IME_SELECTION = 11,          // caret; start; end: text services have moved the selection
+    OS_INPUT_IME_COMPOSITION = 12,        // extra: ImeComposition
+    OS_INPUT_KEY_DOWN = 13,               // -; key code; OS_INPUT_REPEAT
+    OS_INPUT_KEY_UP = 14,                 //
+    OS_INPUT_FOCUS_LOST = 15,             //
+    OS_INPUT_BUTTON_DOWN = 16,            // position; 0 left, 1 middle, 2 right, 3, 4; 1 for a double click
+    OS_INPUT_MOUSE_LEAVE = 17,            //
+    OS_INPUT_MOUSE_MOVE = 18,             // position, or the motion while the mouse is locked
+    OS_INPUT_BUTTON_UP = 19,              // position; button
+    OS_INPUT_CAPTURE_LOST = 20,           //
+    OS_INPUT_WHEEL = 21,                  // position; steps of 120, signed
+    OS_INPUT_WINDOW_MOVED = 22,           // position
+    OS_INPUT_ACTIVATE_APP = 23,           // -; 1 or 0
+    OS_INPUT_ACTIVATE = 24,               // -; 1 or 0
+    OS_INPUT_FOCUS_GAINED = 25,           //
+    OS_INPUT_WINDOW_SIZE = 26,            // width, height
+    OS_INPUT_TIMER = 27,                  //
 };
 constexpr u32 OS_INPUT_REPEAT = 0x4000;  // the key was down already
 
@@ -113,8 +113,8 @@ struct ImeComposition {  // the focused text with the composition in it, then it
 };
 
 // Messages of the program's own that travel in the queue.
-constexpr u32 OS_MSG_RESET_WANTED = 0x8000;
-constexpr u32 OS_MSG_WAS_RESET = 0x8001;
+constexpr u32 OS_MSG_DEVICE_RESET_REQUESTED = 0x8000;
+constexpr u32 OS_MSG_DEVICE_WAS_RESET = 0x8001;
 constexpr u32 OS_MSG_EVENT = 0x8004;  // carries an event: OsInputPostEvent
 
 bool OsPumpMessage(bool * quit);  // false: no more for this frame
@@ -142,7 +142,7 @@ void OsMouseUnlock();
 
 // The input method layer sits in the stream. What it makes of the messages it posts as events.
 struct OsInputMethod {
-    bool (*takesKey)(const HostMessage & message);  // before its window gets it; true: it never does
+    bool (*consumeKey)(const HostMessage & message);  // before its window gets it; true: it never does
     // Before the record is queued, and may change it; true: the window needs to do nothing more.
     bool (*filter)(HostMessage * message);
     void (*focus)(HWindow window, bool hasFocus);

@@ -4,7 +4,7 @@
 
 static ITextServices * s_offered;
 
-void TextServicesOffer(ITextServices * services) { s_offered = services; }
+void TextServicesRegister(ITextServices * services) { s_offered = services; }
 
 namespace {
 
@@ -147,7 +147,7 @@ void NormalizePages(ICandidates * candidates, u32 count) {
 void CTextClient::PostCandidates(ICandidates * candidates) {
     constexpr u32 SMALLEST_PAGE = 9;
     const u32 count = candidates->GetCount();
-    if (candidates->AreStringsNew()) NormalizePages(candidates, count);
+    if (candidates->HaveStringsChanged()) NormalizePages(candidates, count);
     TArray<u32> starts;
     candidates->GetPages(&starts);
     const u32 current = candidates->GetCurrentPage();
@@ -214,9 +214,9 @@ void TextClientStop() { Client().reset(); }
 
 void TextClientFocus(bool on) { Client()->Focus(on); }
 void TextClientRefocus() { Client()->Refocus(); }
-bool TextClientTakesKey(const HostMessage & message) {
+bool TextClientConsumeKey(const HostMessage & message) {
     const bool isKey = message.message == WM_KEYDOWN || message.message == WM_KEYUP;
-    return isKey && Client()->m_services->TakesKey(message);
+    return isKey && Client()->m_services->ConsumeKey(message);
 }
 void TextClientSetSystemUi(bool on) { Client()->SetSystemUi(on); }
 

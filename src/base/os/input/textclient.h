@@ -9,7 +9,7 @@ void TextClientStop();  // from here on no event is posted
 
 void TextClientFocus(bool on);  // on: the mirror of the edit field is what the player types into
 void TextClientRefocus();       // the window has the focus again
-bool TextClientTakesKey(const HostMessage & message);
+bool TextClientConsumeKey(const HostMessage & message);
 void TextClientSetSystemUi(bool on);
 
 void TextClientSetText(const char16_t * text, u32 chars);

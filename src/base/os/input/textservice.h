@@ -4,7 +4,7 @@
 // processor reads and changes under locks. The services tell the program what the processor would show -
 // candidates, a reading, whether it is on - and the program draws that itself.
 //
-// This system offers no such services of its own. Whoever brings them calls TextServicesOffer before the
+// This system offers no such services of its own. Whoever brings them calls TextServicesRegister before the
 // device window is made; else the host's composed text is used (ime.h). What comes from them is another
 // program's data: nothing here trusts a count or a place. Results and flags have the numbers that input
 // processors know. Everything runs on the device window's thread.
@@ -14,7 +14,7 @@
 #include <memory>
 
 enum TextResult : u32 {
-    TEXT_DONE = 0,
+    TEXT_SUCCESS = 0,
     TEXT_ASYNC = 0x00040300,  // the lock is given later
     TEXT_SAME_FORMAT = 0x00040130,
     TEXT_E_FAIL = 0x80004005,
@@ -51,9 +51,9 @@ enum TextInsert : u32 {
     TEXT_INSERT_QUERY_ONLY = 2,  // only the place is asked for
 };
 enum TextActiveEnd : u32 {
-    TEXT_END_NONE,
-    TEXT_END_START,
-    TEXT_END_END,
+    TEXT_ACTIVE_END_NONE,
+    TEXT_ACTIVE_END_START,
+    TEXT_ACTIVE_END_END,
 };
 enum TextTold : u32 {  // what a sink wants to hear of
     TEXT_TOLD_TEXT = 1,
@@ -145,7 +145,7 @@ public:
 
     // Compositions. An extent that the processor cannot tell is {-1, -1}.
     virtual bool OnStartComposition() = 0;
-    virtual void OnUpdateComposition(const TextExtent & former, const TextExtent & now) = 0;
+    virtual void OnUpdateComposition(const TextExtent & previous, const TextExtent & now) = 0;
     virtual void OnEndComposition(const TextExtent & last) = 0;
 };
 
@@ -164,7 +164,7 @@ public:
     virtual u32 GetCurrentPage() = 0;
     virtual void GetPages(TArray<u32> * starts) = 0;
     virtual void SetPages(const u32 * starts, u32 count) = 0;
-    virtual bool AreStringsNew() = 0;
+    virtual bool HaveStringsChanged() = 0;
     virtual void GetString(u32 index, TArray<char16_t> * text) = 0;  // without a terminator
     virtual void SetSelection(u32 index) = 0;
     virtual void Abort() = 0;
@@ -203,7 +203,7 @@ public:
     virtual bool Activate(ITextClient * client, ITextStore * store) = 0;
     virtual void Deactivate() = 0;            // both are let go before this returns
     virtual void SetFocus(bool onStore) = 0;  // false: nothing can be typed into
-    virtual bool TakesKey(const HostMessage & message) = 0;
+    virtual bool ConsumeKey(const HostMessage & message) = 0;
     virtual void EndComposition() = 0;
     virtual bool GetLanguage(u32 * language) = 0;
     virtual bool GetSwitch(TextSwitch which, i32 * value) = 0;  // false: it has no number
@@ -212,4 +212,4 @@ public:
     virtual TextGuid GetElementId(u32 element) = 0;
 };
 
-void TextServicesOffer(ITextServices * services);  // null: no longer
+void TextServicesRegister(ITextServices * services);  // null: no longer

@@ -34,14 +34,14 @@ u32 CTextStore::AdviseSink(ITextSink * sink, u32 mask) {
     if (m_sink && m_sink != sink) return TEXT_E_SINK_LIMIT;
     m_sink = sink;
     m_sinkMask = mask;
-    return TEXT_DONE;
+    return TEXT_SUCCESS;
 }
 
 u32 CTextStore::UnadviseSink(ITextSink * sink) {
     if (!sink || m_sink != sink) return TEXT_E_NO_SINK;
     m_sink = nullptr;
     m_sinkMask = 0;
-    return TEXT_DONE;
+    return TEXT_SUCCESS;
 }
 
 u32 CTextStore::RequestLock(u32 lock, u32 * result) {
@@ -53,16 +53,16 @@ u32 CTextStore::RequestLock(u32 lock, u32 * result) {
         m_lock = wanted;
         *result = m_sink->OnLockGranted(lock);
         Unlock();
-        return TEXT_DONE;
+        return TEXT_SUCCESS;
     }
     if (lock & TEXT_LOCK_SYNC) {
         *result = TEXT_E_SYNCHRONOUS;
-        return TEXT_DONE;
+        return TEXT_SUCCESS;
     }
     if (wanted != TEXT_LOCK_WRITE || m_lock == TEXT_LOCK_WRITE) return TEXT_E_FAIL;
     m_wantsWrite = true;
     *result = TEXT_ASYNC;
-    return TEXT_DONE;
+    return TEXT_SUCCESS;
 }
 
 void CTextStore::Unlock() {
@@ -82,26 +82,26 @@ u32 CTextStore::GetText(i32 start, i32 end, char16_t * dest, u32 chars, u32 * co
     if (start < 0 || start > Length()) return TEXT_E_POSITION;
     const u32 length = static_cast<u32>(EndOr(start, end) - start);
     *copied = chars ? std::min(length, chars) : length;
-    if (!chars) return TEXT_DONE;  // only how much there is
+    if (!chars) return TEXT_SUCCESS;  // only how much there is
     MemCopy(dest, m_text.Data() + start, *copied * sizeof(*dest));
     *next = start + static_cast<i32>(*copied);
-    return TEXT_DONE;
+    return TEXT_SUCCESS;
 }
 
 u32 CTextStore::GetEnd(i32 * end) const {
     if (!end) return TEXT_E_ARGUMENT;
     *end = Length();
-    return m_lock ? TEXT_DONE : TEXT_E_NO_LOCK;
+    return m_lock ? TEXT_SUCCESS : TEXT_E_NO_LOCK;
 }
 
 u32 CTextStore::GetSelection(TextSelection * selection) const {
     if (!selection) return TEXT_E_ARGUMENT;
     if (!(m_lock & TEXT_LOCK_READ)) return TEXT_E_NO_LOCK;
-    const TextActiveEnd active = m_isInterim          ? TEXT_END_NONE
-                                 : m_caret == m_start ? TEXT_END_START
-                                                      : TEXT_END_END;
+    const TextActiveEnd active = m_isInterim          ? TEXT_ACTIVE_END_NONE
+                                 : m_caret == m_start ? TEXT_ACTIVE_END_START
+                                                      : TEXT_ACTIVE_END_END;
     *selection = {m_start, m_end, active, m_isInterim};
-    return TEXT_DONE;
+    return TEXT_SUCCESS;
 }
 
 namespace {
@@ -115,7 +115,7 @@ public:
     u32 QueryGetData(const TextFormat & format) const override {
         if (!(format.aspect & TEXT_FORMAT.aspect)) return TEXT_E_ASPECT;
         const bool fits = format.format == TEXT_FORMAT.format && format.medium & TEXT_FORMAT.medium;
-        return fits ? TEXT_DONE : TEXT_E_MEDIUM;
+        return fits ? TEXT_SUCCESS : TEXT_E_MEDIUM;
     }
     u32 GetCanonicalFormat(const TextFormat & format, TextFormat * canonical) const override {
         *canonical = format;
@@ -132,7 +132,7 @@ public:
         if (!block) return TEXT_E_FAIL;
         if (bytes < Bytes()) return TEXT_E_MEDIUM_FULL;
         MemCopy(block, m_text.Data(), Bytes());
-        return TEXT_DONE;
+        return TEXT_SUCCESS;
     }
 
 private:
@@ -148,7 +148,7 @@ u32 CTextStore::GetFormattedText(i32 start, i32 end, std::unique_ptr<ITextData> 
     if (!(m_lock & TEXT_LOCK_READ)) return TEXT_E_NO_LOCK;
     if (start < 0 || start > Length()) return TEXT_E_POSITION;
     *data = std::make_unique<CTextData>(m_text.Data() + start, static_cast<u32>(EndOr(start, end) - start));
-    return TEXT_DONE;
+    return TEXT_SUCCESS;
 }
 
 // --- changing ---
@@ -159,18 +159,18 @@ u32 CTextStore::SetSelection(const TextSelection & selection) {
     m_start = std::min(start, end);
     m_end = std::max(start, end);
     m_isInterim = selection.isInterim;
-    m_caret = !m_isInterim && selection.activeEnd == TEXT_END_START ? m_start : m_end;
+    m_caret = !m_isInterim && selection.activeEnd == TEXT_ACTIVE_END_START ? m_start : m_end;
     if (!m_isComposing && m_isHeard)
-        OsInputPostEvent(
-            {OS_INPUT_IME_RESERVED, m_caret, 0, static_cast<u32>(m_start), static_cast<u32>(m_end), nullptr});
-    return TEXT_DONE;
+        OsInputPostEvent({OS_INPUT_IME_SELECTION, m_caret, 0, static_cast<u32>(m_start),
+                          static_cast<u32>(m_end), nullptr});
+    return TEXT_SUCCESS;
 }
 
 u32 CTextStore::QueryInsert(i32 start, i32 end, i32 * resultStart, i32 * resultEnd) const {
     if (!resultStart || !resultEnd || start < 0 || end < start || end > Length()) return TEXT_E_ARGUMENT;
     *resultStart = start;
     *resultEnd = end;
-    return TEXT_DONE;
+    return TEXT_SUCCESS;
 }
 
 void CTextStore::Insert(const char16_t * text, u32 chars, TextChange * change) {
@@ -191,7 +191,7 @@ u32 CTextStore::SetText(i32 start, i32 end, const char16_t * text, u32 chars, Te
     m_end = Clamp(end);
     m_isInterim = false;
     Insert(text, chars, change);
-    return TEXT_DONE;
+    return TEXT_SUCCESS;
 }
 
 u32 CTextStore::InsertTextAtSelection(u32 flags, const char16_t * text, u32 chars, i32 * start, i32 * end,
@@ -201,10 +201,10 @@ u32 CTextStore::InsertTextAtSelection(u32 flags, const char16_t * text, u32 char
     if (!isSilent && (!start || !end)) return TEXT_E_ARGUMENT;
     if (!m_lock) return TEXT_E_NO_LOCK;
     if (!isQuery) Insert(text, chars, change);
-    if (isSilent) return TEXT_DONE;
+    if (isSilent) return TEXT_SUCCESS;
     *start = m_start;
     *end = m_end;
-    return TEXT_DONE;
+    return TEXT_SUCCESS;
 }
 
 // --- attributes of the field ---
@@ -221,7 +221,7 @@ u32 CTextStore::RequestSupportedAttributes(const TextGuid * ids, u32 count) {
     m_requested = 0;
     for (u32 i = 0; i < ArrayLength(ATTRIBUTES); ++i)
         if (std::find(ids, ids + count, ATTRIBUTES[i].id) != ids + count) m_requested |= 1u << i;
-    return TEXT_DONE;
+    return TEXT_SUCCESS;
 }
 
 u32 CTextStore::RequestAttributesAt(i32 position, const TextGuid * ids, u32 count) {
@@ -243,7 +243,7 @@ u32 CTextStore::GetScreenExtent(HostRect * rect) const {
     if (!rect) return TEXT_E_ARGUMENT;
     if (!HostWindowExists(m_window)) return TEXT_E_NO_LAYOUT;
     *rect = HostWindowGetClient(m_window);
-    return TEXT_DONE;
+    return TEXT_SUCCESS;
 }
 
 // The field tells one place for all of its text.
@@ -256,7 +256,7 @@ u32 CTextStore::GetTextExtent(i32, i32, HostRect * rect, bool * isClipped) const
              client.top + m_rect.bottom};
     *isClipped =
         m_rect.left < 0 || m_rect.top < 0 || m_rect.right > client.Width() || m_rect.bottom > client.Height();
-    return TEXT_DONE;
+    return TEXT_SUCCESS;
 }
 
 // --- compositions ---
@@ -268,10 +268,11 @@ bool CTextStore::OnStartComposition() {
     return true;
 }
 
-void CTextStore::OnUpdateComposition(const TextExtent & former, const TextExtent & now) {
+void CTextStore::OnUpdateComposition(const TextExtent & previous, const TextExtent & now) {
     if (now.start < 0 || now.length < 0) return;
     // Characters at the front were finished: the caret does not stay among them.
-    if (former.start < now.start && now.length < former.length) m_caret = Clamp(std::max(m_caret, now.start));
+    if (previous.start < now.start && now.length < previous.length)
+        m_caret = Clamp(std::max(m_caret, now.start));
     const i32 longest = std::min(now.length, static_cast<i32>(COMPOSITION_CHARS));
     m_compositionStart = Clamp(now.start);
     m_compositionEnd = Clamp(i64{m_compositionStart} + longest);

@@ -26,8 +26,8 @@ public:
         }
         char16_t file[MAX_PATH];
         PathCombine(file, path, u"_temp$.dat", MAX_PATH);
-        const HostFileOwner opened = HostFileOpen(file, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY |
-                                                            HOST_FILE_DELETE_ON_CLOSE);
+        const HostFileOwner opened = HostFileOpen(file, HOST_FILE_WRITE | HOST_FILE_CREATE |
+                                                            HOST_FILE_TRUNCATE | HOST_FILE_DELETE_ON_CLOSE);
         if (!opened) m_error = HostError();
     }
     ~CTriedFolder() { m_folder.Revert(); }
@@ -43,13 +43,13 @@ void InFolderTest(u32 chars, char16_t * path, char * reason, u32 reasonBytes) {
     u32 error = HOST_ERROR_PATH_NOT_FOUND;
     *reason = 0;
     if (*path && !PathFromString(full, path, MAX_PATH))
-        error = HOST_ERROR_NAME;
+        error = HOST_ERROR_INVALID_NAME;
     else if (*path) {
         const CTriedFolder folder(full);
         error = folder.Error();
         const u64 megabytes = OsGetDiskFree(full) / MEGABYTE;
-        if (!error && megabytes < PRODUCT_MEGABYTES)
-            StrPrintfRawA(reason, reasonBytes, InStrGet(IN_TEXT_LOW_SPACE), PRODUCT_MEGABYTES,
+        if (!error && megabytes < PRODUCT_INSTALL_MEGABYTES)
+            StrPrintfRawA(reason, reasonBytes, InStrGet(IN_TEXT_LOW_SPACE), PRODUCT_INSTALL_MEGABYTES,
                           static_cast<u32>(megabytes));
     }
     if (error) {
@@ -155,7 +155,7 @@ public:
     explicit CFolderDialog(const char16_t * path) : m_opened(path) {
         Create(InStrGet(IN_TEXT_SELECT_FOLDER), SIZE, CONTROLS, ArrayLength(CONTROLS));
         for (const TextRow & row : TEXTS) SetText(row.control, InStrGet(row.text));
-        SetLimit(LOCATION, MAX_PATH - 1);
+        SetMaxChars(LOCATION, MAX_PATH - 1);
         SetText(LOCATION, PathGetNative(path).Data());
         Focus(LOCATION);
 
@@ -203,11 +203,12 @@ private:
     void AddFoldersOf(const char16_t * folder, DialogTreeItem * item) {
         char16_t pattern[MAX_PATH];
         PathCombine(pattern, folder, u"*", MAX_PATH);
-        TArray<PathFound> found;
+        TArray<PathFindResult> found;
         PathFindFiles(&found, pattern, PATH_FIND_FOLDERS);
-        std::sort(found.begin(), found.end(),
-                  [](const PathFound & a, const PathFound & b) { return StrCmpI(a.path, b.path) < 0; });
-        for (const PathFound & entry : found)
+        std::sort(found.begin(), found.end(), [](const PathFindResult & a, const PathFindResult & b) {
+            return StrCmpI(a.path, b.path) < 0;
+        });
+        for (const PathFindResult & entry : found)
             if (HostDiskIsFixed(entry.path))
                 AddFolder(item, entry.path, PathGetFileName(entry.path), HasFolders(entry.path));
     }

@@ -16,7 +16,7 @@ static const char * s_texts[IN_TEXTS];
 static char16_t s_productName[MAX_PATH];
 static char16_t s_key[MAX_PATH];  // of the registry, in either root
 
-static constexpr char16_t MAKER_KEY[] = u"Software\\" PRODUCT_MAKER "\\";
+static constexpr char16_t MAKER_KEY[] = u"Software\\" PRODUCT_DEVELOPER "\\";
 static constexpr char16_t UNINSTALL_KEY[] = u"Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall\\";
 
 // --- texts ---
@@ -231,12 +231,12 @@ static std::u16string HighestFolder(const char16_t * folder) {
 // The menus' texts may have been others when the program was installed: in another language, say.
 static void AddOldEntries(InSteps * steps, const Menu & menu) {
     char16_t pattern[MAX_PATH];
-    TArray<PathFound> found;
+    TArray<PathFindResult> found;
     if (menu.isDesktop || !HostFolderGetKnown(menu.folder, pattern, MAX_PATH)) return;
     PathCombine(pattern, pattern, s_productName, MAX_PATH);
     PathCombine(pattern, pattern, u"*.desktop", MAX_PATH);
     PathFindFiles(&found, pattern, PATH_FIND_FILES);
-    for (const PathFound & entry : found)
+    for (const PathFindResult & entry : found)
         steps->push_back(std::make_unique<CInOldFile>(entry.path, menu.scope));
 }
 
@@ -258,8 +258,8 @@ static void AddOldFiles(InSteps * steps, const char16_t * program) {
         AddOldFile(steps, folder, name);
     }
     for (const char16_t * at : {folder, reports})
-        for (const char16_t * report :
-             {u"" PRODUCT_MAKER ".log", u"NetworkDiag.log", u"MemErr.log", u"Crash.dmp", u"reconnect.dat"})
+        for (const char16_t * report : {u"" PRODUCT_DEVELOPER ".log", u"NetworkDiag.log", u"MemErr.log",
+                                        u"Crash.dmp", u"reconnect.dat"})
             AddOldFile(steps, at, report);
 }
 
@@ -303,7 +303,7 @@ InSteps InBuildSteps(const char16_t * program, const char16_t * writePath, const
 }
 
 bool InInstall(const void * image, u32 bytes, const char16_t * target, bool imageFlag) {
-    if (!HostProgramIsImage(image, bytes)) {
+    if (!HostIsExecutable(image, bytes)) {
         LogMsg(LOG_ERROR, "Install: the image is no program for this machine");
         return false;
     }

@@ -75,7 +75,7 @@ void CInFolder::Remove() {
 
 bool CInFile::Apply() {
     m_existed = PathIsFile(m_path.c_str());
-    if (m_existed && !OsPatchRead(m_path.c_str(), &m_former)) return false;
+    if (m_existed && !OsPatchRead(m_path.c_str(), &m_previous)) return false;
     m_applied = OsPatchWrite(m_path.c_str(), m_data, m_bytes);
     return m_applied;
 }
@@ -83,7 +83,7 @@ bool CInFile::Apply() {
 void CInFile::Revert() {
     if (!m_applied) return;
     if (m_existed)
-        OsPatchWrite(m_path.c_str(), m_former.Data(), m_former.Count());
+        OsPatchWrite(m_path.c_str(), m_previous.Data(), m_previous.Count());
     else
         Remove();
 }
@@ -104,9 +104,9 @@ bool CInRegistry::Apply() {
     m_applied = true;
     bool written = true;
     if (!m_value.empty()) {
-        char16_t former[MAX_CHARS];
-        OsRegGetString(key, m_value.c_str(), MAX_CHARS, former);
-        m_former = former;
+        char16_t previous[MAX_CHARS];
+        OsRegGetString(key, m_value.c_str(), MAX_CHARS, previous);
+        m_previous = previous;
         written = OsRegSetString(key, m_value.c_str(), m_text.c_str());
     }
     OsRegCloseKey(key);
@@ -116,8 +116,8 @@ bool CInRegistry::Apply() {
 void CInRegistry::Revert() {
     if (!m_applied) return;
     HRegKey key = OsRegOpenKey(Root(), m_key.c_str(), REG_WRITE);
-    if (!m_value.empty() && !m_former.empty())
-        OsRegSetString(key, m_value.c_str(), m_former.c_str());
+    if (!m_value.empty() && !m_previous.empty())
+        OsRegSetString(key, m_value.c_str(), m_previous.c_str());
     else if (!m_value.empty())
         OsRegDeleteValue(key, m_value.c_str());
     OsRegCloseKey(key);

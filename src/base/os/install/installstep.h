@@ -67,7 +67,7 @@ private:
     std::string m_text;
     const void * m_data;
     u32 m_bytes;
-    TArray<u8> m_former;
+    TArray<u8> m_previous;
     bool m_applied = false;
     bool m_existed = false;
 };
@@ -86,7 +86,7 @@ private:
     std::u16string m_key;
     std::u16string m_value;
     std::u16string m_text;
-    std::u16string m_former;
+    std::u16string m_previous;
     bool m_applied = false;
     bool m_keyExisted = false;
 };

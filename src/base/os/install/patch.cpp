@@ -15,11 +15,11 @@ static void OsPatchLock() {
 }
 
 static bool WriteNew(const char16_t * path, const void * data, u32 bytes) {
-    const HostFileOwner file = HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_EMPTY);
+    const HostFileOwner file = HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE | HOST_FILE_TRUNCATE);
     if (!file) return false;
     const bool written = HostFileWrite(file, 0, data, bytes) && HostFileFlush(file);
     if (!written) LogMsg(LOG_ERROR, "OsPatch: write failed [%u]", HostError());
-    return written && HostProgramAllow(path);
+    return written && HostMakeExecutable(path);
 }
 
 bool OsPatchWrite(const char16_t * path, const void * data, u32 bytes) {
@@ -33,7 +33,7 @@ bool OsPatchWrite(const char16_t * path, const void * data, u32 bytes) {
 }
 
 bool OsRelaunch(const char16_t * program, bool imageFlag) {
-    if (HostProgramStart(program, imageFlag ? "-image" : nullptr)) return true;
+    if (HostProcessRelaunch(program, imageFlag ? "-image" : nullptr)) return true;
     LogMsgW(LOG_ERROR, u"CreateProcess(%s) failed [%u]", program, HostError());  // arguments may be secret
     return false;
 }
@@ -63,7 +63,7 @@ static void WriteImage(char16_t * path, const void * image, u32 bytes) {
 }
 
 bool OsPatchAndRelaunch(const void * image, u32 bytes, const char16_t * target, bool imageFlag) {
-    if (bytes && !HostProgramIsImage(image, bytes)) {
+    if (bytes && !HostIsExecutable(image, bytes)) {
         LogMsg(LOG_ERROR, "OsPatch: the image is no program for this machine");
         return false;
     }
@@ -86,11 +86,11 @@ bool OsPatchCanRun(const void * image, u32 bytes) {
     const u64 room = OsGetDiskFree(folder);
     const char * why = nullptr;
     PathSetExt(path, path, u".try", MAX_PATH);
-    if (!HostProgramIsImage(image, bytes))
+    if (!HostIsExecutable(image, bytes))
         why = "is none for this machine";
     else if (room && room < COPIES * bytes)
         why = "has no room on the disk";
-    else if (!OsPatchWrite(path, image, bytes) || !HostProgramEndsWell(path, "-exit"))
+    else if (!OsPatchWrite(path, image, bytes) || !HostExecutableTestRun(path, "-exit"))
         why = "does not run here";
     PathDeleteFile(path);
     if (why) LogMsg(LOG_ERROR, "OsPatch: the newer program %s: this one goes on", why);
@@ -111,8 +111,8 @@ static bool ReplaceProgram(const char16_t * image) {
     PathSetExt(program, image, u".exe", MAX_PATH);
     TArray<u8> data;
     if (!OsPatchRead(image, &data)) return false;
-    // The former program was started once more, and has cleared the image away: it runs, and fetches it anew.
-    if (!HostProgramIsImage(data.Data(), data.Count())) return true;
+    // The previous program was started once more, and has cleared the image away: it runs, and fetches it anew.
+    if (!HostIsExecutable(data.Data(), data.Count())) return true;
     return OsPatchWrite(program, data.Data(), data.Count()) && OsRelaunch(program, false);
 }
 
@@ -141,8 +141,8 @@ bool OsPatchApply() {
     return true;
 }
 
-bool OsPatchFollow() {
+bool OsPatchRelaunchIfReplaced() {
     char16_t program[MAX_PATH];
     PathGetModuleFile(program, MAX_PATH);
-    return HostProgramIsReplaced(program) && OsRelaunch(program, false);
+    return HostExecutableIsReplaced(program) && OsRelaunch(program, false);
 }

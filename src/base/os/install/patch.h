@@ -18,7 +18,7 @@ bool OsPatchApply();
 
 // For who has waited for another program to end, which may have replaced the file: starts the present one. True: it runs
 // in this one's place.
-bool OsPatchFollow();
+bool OsPatchRelaunchIfReplaced();
 
 // Writes the image and starts it; without an image starts the target, or this program when the target is
 // null or no file. The caller then ends the program. False when the bytes are no program for this machine:

@@ -1,7 +1,7 @@
 // fpu.h - the precision of the processor's old floating-point unit.
 //
 // Our own arithmetic does not depend on it, but drivers and window procedures of others set it as they like,
-// and long double calculations would feel that: whoever calls them puts the former precision back.
+// and long double calculations would feel that: whoever calls them puts the previous precision back.
 #pragma once
 #include "host/types.h"
 
@@ -15,12 +15,12 @@ inline u32 FpuGetPrecision() {
     return word & FPU_PRECISION_64;
 }
 
-inline u32 FpuSetPrecision(u32 precision) {  // gives the former one
+inline u32 FpuSetPrecision(u32 precision) {  // gives the previous one
     u16 word;
     asm volatile("fnstcw %0" : "=m"(word));
-    const u32 former = word & FPU_PRECISION_64;
-    if (former == precision) return former;
+    const u32 previous = word & FPU_PRECISION_64;
+    if (previous == precision) return previous;
     word = static_cast<u16>((word & ~FPU_PRECISION_64) | precision);
     asm volatile("fldcw %0" : : "m"(word));
-    return former;
+    return previous;
 }

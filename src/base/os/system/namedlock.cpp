@@ -23,10 +23,10 @@ HNamedLock NamedLockEnter(const char16_t * name, u32 waitMs) {
     constexpr u32 STEP_MS = 20;
     char16_t path[MAX_PATH];
     NamedLockGetPath(name, u".lock", path);
-    PathCreateDirectory(path, PATH_CREATE_ALL | PATH_OF_FILE);
+    PathCreateDirectory(path, PATH_CREATE_ALL | PATH_NAMES_FILE);
     for (;;) {
         if (HostFile * file = HostFileOpen(path, HOST_FILE_WRITE | HOST_FILE_CREATE)) return file;
-        if (HostError() != HOST_ERROR_SHARED || !waitMs) return nullptr;
+        if (HostError() != HOST_ERROR_SHARING_VIOLATION || !waitMs) return nullptr;
         const u32 step = std::min(waitMs, STEP_MS);
         HostSleep(step);
         if (waitMs != HOST_INFINITE) waitMs -= step;

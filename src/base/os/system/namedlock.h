@@ -7,7 +7,7 @@
 using HNamedLock = struct HostFile *;
 
 // Null when another process still holds it after that time, or when there is nowhere to keep it; HostError
-// tells which (HOST_ERROR_SHARED).
+// tells which (HOST_ERROR_SHARING_VIOLATION).
 HNamedLock NamedLockEnter(const char16_t * name, u32 waitMs);
 void NamedLockLeave(HNamedLock lock);
 

@@ -49,7 +49,8 @@ void TimeToDesc(u64 time, TimeDesc * desc) {
 }
 
 void TimeToLocalDesc(u64 time, TimeDesc * desc) {
-    TimeToDesc(time + static_cast<u64>(HostGetZoneSeconds(time) * static_cast<i64>(UNITS_PER_SECOND)), desc);
+    TimeToDesc(time + static_cast<u64>(HostGetUtcOffsetSeconds(time) * static_cast<i64>(UNITS_PER_SECOND)),
+               desc);
 }
 
 u64 DescToTime(const TimeDesc & desc) {
@@ -77,6 +78,6 @@ u32 OsPerfCounterToMs(u64 count) { return static_cast<u32>(count / (HOST_COUNTER
 
 u32 OsGetTimeFormatFlags() {
     const HostHourFormat format = HostGetHourFormat();
-    const u32 hours = format.hours24 ? TIME_FORMAT_24_HOURS : format.marker ? TIME_FORMAT_MARKER : 0;
-    return hours | (format.twoDigits ? TIME_FORMAT_TWO_DIGITS : 0);
+    const u32 hours = format.hours24 ? TIME_FORMAT_24_HOURS : format.marker ? TIME_FORMAT_AM_PM : 0;
+    return hours | (format.twoDigits ? TIME_FORMAT_LEADING_ZERO : 0);
 }

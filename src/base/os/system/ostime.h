@@ -24,6 +24,6 @@ u64 OsPerfCounterToUs(u64 count);
 u32 OsPerfCounterToMs(u64 count);
 
 constexpr u32 TIME_FORMAT_24_HOURS = 1;
-constexpr u32 TIME_FORMAT_MARKER = 2;      // AM and PM
-constexpr u32 TIME_FORMAT_TWO_DIGITS = 4;  // 07:30
+constexpr u32 TIME_FORMAT_AM_PM = 2;         // AM and PM
+constexpr u32 TIME_FORMAT_LEADING_ZERO = 4;  // 07:30
 u32 OsGetTimeFormatFlags();

@@ -61,7 +61,7 @@ TArray<char16_t> PathGetNative(const char16_t * path);
 constexpr u32 PATH_CREATE_ALL = 1;       // every level, not only the last
 constexpr u32 PATH_CREATE_NEW = 2;       // an existing folder is a failure
 constexpr u32 PATH_CREATE_OS_ERROR = 4;  // give the system's error number in place of the ones below
-constexpr u32 PATH_OF_FILE = 8;          // the path names a file: its folder is meant
+constexpr u32 PATH_NAMES_FILE = 8;       // the path names a file: its folder is meant
 constexpr u32 PATH_REMOVE_PARENTS = 1;
 
 enum PathCreateResult : u32 {
@@ -87,13 +87,13 @@ constexpr u32 PATH_FIND_HIDDEN = 4;
 constexpr u32 PATH_FIND_SYSTEM = 8;
 constexpr u32 PATH_FIND_RECURSE = 0x10;  // so does a pattern with "**"
 
-struct PathFound {
+struct PathFindResult {
     u32 kind;  // PATH_FIND_FILES or _FOLDERS, with _HIDDEN and _SYSTEM
     u64 size;
     u64 lastWrite;  // 100 ns since 1601
     char16_t path[MAX_PATH];
 };
-void PathFindFiles(TArray<PathFound> * found, const char16_t * pattern, u32 flags);  // appends
+void PathFindFiles(TArray<PathFindResult> * found, const char16_t * pattern, u32 flags);  // appends
 
 // Small services of the system around files and the process.
 void OsGetErrorText(u32 error, u32 chars, char16_t * dest);  // one line

@@ -11,7 +11,7 @@
 
 bool PathGetModuleFile(char16_t * dest, u32 chars) {
     ASSERT(dest && chars);
-    if (HostPathGetProgram(dest, chars)) return true;
+    if (HostPathGetExecutable(dest, chars)) return true;
     LogMsg(LOG_ERROR, "GetModuleName() failed %#x", HostError());
     *dest = 0;
     return false;
@@ -101,8 +101,9 @@ u32 PathCreateDirectory(const char16_t * path, u32 flags) {
     ASSERT(path);
     const bool osError = flags & PATH_CREATE_OS_ERROR;
     char16_t full[MAX_PATH];
-    if (!PathFromString(full, path, MAX_PATH)) return osError ? u32{HOST_ERROR_NAME} : PATH_CREATE_FAILED;
-    if (flags & PATH_OF_FILE) PathGetDir(full, full, MAX_PATH);
+    if (!PathFromString(full, path, MAX_PATH))
+        return osError ? u32{HOST_ERROR_INVALID_NAME} : PATH_CREATE_FAILED;
+    if (flags & PATH_NAMES_FILE) PathGetDir(full, full, MAX_PATH);
     if (CreateFolder(full, flags & PATH_CREATE_ALL)) return PATH_CREATED;
 
     const u32 error = HostError();
@@ -119,7 +120,7 @@ void PathRemoveDirectories(const char16_t * path, u32 flags) {
     ASSERT(path);
     char16_t full[MAX_PATH];
     if (!PathFromString(full, path, MAX_PATH)) return;
-    if (flags & PATH_OF_FILE) PathGetDir(full, full, MAX_PATH);
+    if (flags & PATH_NAMES_FILE) PathGetDir(full, full, MAX_PATH);
     HostFileInfo info;
     do {
         if (!HostPathGetInfo(full, &info)) return;
@@ -154,7 +155,7 @@ static bool MatchesPattern(const char16_t * name, const char16_t * pattern) {
 
 namespace {
 struct Search {
-    TArray<PathFound> * found;
+    TArray<PathFindResult> * found;
     TArray<HostFileInfo> * folders;  // to search next, or null
     const char16_t * folder;
     const char16_t * pattern;
@@ -175,7 +176,7 @@ static bool TakeEntry(const HostFileInfo & entry, void * param) {
     if (isHidden && !(search->flags & PATH_FIND_HIDDEN)) return true;
     if (search->folders && isFolder && !(entry.kind & HOST_KIND_LINK)) search->folders->Add(entry);
 
-    PathFound found{kind, entry.bytes, entry.time, {}};
+    PathFindResult found{kind, entry.bytes, entry.time, {}};
     const u32 wanted = isFolder ? PATH_FIND_FOLDERS : PATH_FIND_FILES;
     if (search->flags & wanted && MatchesPattern(entry.name, search->pattern) &&
         JoinName(found.path, search->folder, entry.name))
@@ -183,7 +184,8 @@ static bool TakeEntry(const HostFileInfo & entry, void * param) {
     return true;
 }
 
-static void FindIn(TArray<PathFound> * found, const char16_t * folder, const char16_t * pattern, u32 flags) {
+static void FindIn(TArray<PathFindResult> * found, const char16_t * folder, const char16_t * pattern,
+                   u32 flags) {
     TArray<HostFileInfo> folders;
     Search search{found, flags & PATH_FIND_RECURSE ? &folders : nullptr, folder, pattern, flags};
     if (!HostFolderList(*folder ? folder : u".", TakeEntry, &search)) {
@@ -200,7 +202,7 @@ static void FindIn(TArray<PathFound> * found, const char16_t * folder, const cha
     }
 }
 
-void PathFindFiles(TArray<PathFound> * found, const char16_t * pattern, u32 flags) {
+void PathFindFiles(TArray<PathFindResult> * found, const char16_t * pattern, u32 flags) {
     constexpr u32 CHUNK = 64;
     ASSERT(found && pattern);
     char16_t folder[MAX_PATH];
@@ -226,13 +228,13 @@ void OsGetErrorText(u32 error, u32 chars, char16_t * dest) {
 
 u64 OsGetDiskFree(const char16_t * path) {
     ASSERT(path);
-    return HostFolderGetFree(path);
+    return HostFolderGetFreeBytes(path);
 }
 
 // Each argument stands in quotes, so that blanks stay inside; a quote of its own has no place there.
 static void BuildCommandLine(TArray<char16_t> * line) {
-    for (u32 i = 0; i < HostProgramArgCount(); ++i) {
-        const char * arg = HostProgramArg(i);
+    for (u32 i = 0; i < HostProcessArgCount(); ++i) {
+        const char * arg = HostProcessArg(i);
         const u32 bytes = StrBytesA(arg);
         TArray<char16_t> text;
         text.SetCount(bytes);

@@ -66,9 +66,10 @@ public:
         if (!GetFilePath(folder, u"registry.lock", m_path)) return;
         for (u32 i = 0; i < TRIES && !m_file; ++i) {
             if (i) HostSleep(1);
-            if (PathCreateDirectory(m_path, PATH_CREATE_ALL | PATH_OF_FILE) != PATH_CREATED) return;
+            if (PathCreateDirectory(m_path, PATH_CREATE_ALL | PATH_NAMES_FILE) != PATH_CREATED) return;
             m_file = HostFileOpen(m_path, HOST_FILE_WRITE | HOST_FILE_CREATE);
-            const bool isBusy = HostError() == HOST_ERROR_SHARED || HostError() == HOST_ERROR_PATH_NOT_FOUND;
+            const bool isBusy =
+                HostError() == HOST_ERROR_SHARING_VIOLATION || HostError() == HOST_ERROR_PATH_NOT_FOUND;
             if (!m_file && !isBusy) return;
         }
     }
@@ -78,7 +79,7 @@ public:
         const bool isEmpty = GetFilePath(m_folder, u"registry.txt", content) && !PathIsFile(content);
         if (isEmpty) PathDeleteFile(m_path);
         HostFileClose(m_file);
-        if (isEmpty) PathRemoveDirectories(m_path, PATH_OF_FILE);
+        if (isEmpty) PathRemoveDirectories(m_path, PATH_NAMES_FILE);
     }
     CWriteLock(const CWriteLock &) = delete;
     CWriteLock & operator=(const CWriteLock &) = delete;

@@ -106,8 +106,8 @@ void OsGetSystemInfo(SystemInfoRecord * record) {
     record->version = SystemInfoRecord::VERSION;
     record->bytes = sizeof(*record);
     OsCpuId(&record->processorFeatures, record->processorVendor, &record->processorSignature);
-    record->processors = Saturate<u8>(HostGetProcessorCount());
-    record->processorMhz = Saturate<u16>(HostGetProcessorMhz());
+    record->processors = Saturate<u8>(HostGetCpuCount());
+    record->processorMhz = Saturate<u16>(HostGetCpuMhz());
     record->osMajor = HOST_VERSION_MAJOR;
     record->osMinor = HOST_VERSION_MINOR;
     record->memoryMb = ToMb(HostGetMemory().total);

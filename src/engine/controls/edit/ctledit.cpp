@@ -21,15 +21,15 @@ void CtlEdit::OnClass(FrameMsgClassQuery & query) {
     *query.styles |= CTL_STYLE_TAB_STOP;
 }
 
-CtlEditMsgProcs CtlEdit::AskProcs() const {
-    return FrameAsk(Id(), CtlEditMsgProcs{CtlImeCandProc, CtlImeReadingProc, CtlScrollProc});
+CtlEditMsgProcs CtlEdit::QueryProcs() const {
+    return FrameQuery(Id(), CtlEditMsgProcs{CtlImeCandProc, CtlImeReadingProc, CtlScrollProc});
 }
 
 void CtlEdit::OnCreated() {
     m_text.SetStyles(FrameTestStyles(Id(), ~0u));
     if (!Has(CTL_EDIT_STYLE_MULTILINE)) return;
     const u32 hidden = Has(CTL_EDIT_STYLE_NO_SCROLLBAR) ? FRAME_STYLE_HIDDEN : 0;
-    FrameCreate(Id(), hidden, CHILD_SCROLL, AskProcs().scroll);
+    FrameCreate(Id(), hidden, CHILD_SCROLL, QueryProcs().scroll);
     FrameAnchorChild(Id(), CHILD_SCROLL,
                      FRAME_LAYOUT_ANCHORED | FRAME_LAYOUT_RIGHT | FRAME_LAYOUT_FILL_HEIGHT |
                          FRAME_LAYOUT_NO_MEASURE_HEIGHT | FRAME_LAYOUT_NO_MEASURE_WIDTH);
@@ -63,7 +63,7 @@ void CtlEdit::OnFocus(bool hasFocus) {
         if (!Has(CTL_EDIT_STYLE_KEEP_SELECTION)) m_text.MoveTo(m_text.Caret(), false);
     }
     Refresh(isMulti ? CHANGED_LOOK : CHANGED_CARET);
-    if (Notify(EditFocused{hasFocus}) && m_hasFocus) OpenIme();
+    if (Notify(EditFocusChanged{hasFocus}) && m_hasFocus) OpenIme();
 }
 
 // --- the text -----------------------------------------------------------------------------------------
@@ -147,7 +147,7 @@ void CtlEdit::ShowCapsLock() {
     if (!EventIsKeyToggled(OS_KEY_CAPS_LOCK)) return HideCapsLock();
     FrameId warning = Child(CHILD_CAPS_LOCK);
     if (!warning) {
-        const auto asked = FrameAsk<CtlEditMsgCapsLock>(Id());
+        const auto asked = FrameQuery<CtlEditMsgCapsLock>(Id());
         if (!asked.text) return;
         warning = FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_RELAYOUT_PARENT, CHILD_CAPS_LOCK,
                               CtlTextProc, asked.text);
@@ -180,8 +180,8 @@ void CtlEdit::OnMessage(const FrameMsg & msg) {
     case FrameMsgDestroy::ID: CloseIme(); break;
     case FrameMsgFocus::ID: OnFocus(msg.Data<FrameMsgFocus>().hasFocus); break;
 
-    case FrameMsgContent::ID:
-        if (OnContent(msg.Data<FrameMsgContent>())) return;
+    case FrameMsgContentRequest::ID:
+        if (OnContent(msg.Data<FrameMsgContentRequest>())) return;
         break;
     case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = INSETS; return;
@@ -195,8 +195,8 @@ void CtlEdit::OnMessage(const FrameMsg & msg) {
         PlaceImeWindows();
         break;
     case FrameMsgTextStyle::ID: Refresh(CHANGED_TEXT); break;
-    case FrameMsgText::ID:
-        if (m_hint.OnText(msg.Data<FrameMsgText>()) && !m_text.Length()) Refresh(CHANGED_TEXT);
+    case FrameMsgDecodedText::ID:
+        if (m_hint.OnText(msg.Data<FrameMsgDecodedText>()) && !m_text.Length()) Refresh(CHANGED_TEXT);
         break;
     case FrameMsgLanguage::ID: m_hint.OnLanguage(Id(), msg.Data<FrameMsgLanguage>()); break;
 

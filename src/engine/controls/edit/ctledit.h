@@ -6,7 +6,7 @@
 // A field with CTL_EDIT_STYLE_ENABLE_IME also takes what an input method composes, and shows it in the text while it
 // is not finished.
 //
-// A skin stands above the field: it answers FrameMsgContent with the parts, and the messages at the end.
+// A skin stands above the field: it answers FrameMsgContentRequest with the parts, and the messages at the end.
 #pragma once
 #include "engine/controls/ctldef.h"
 #include "engine/controls/ctlnotify.h"
@@ -26,8 +26,8 @@ constexpr u32 CTL_EDIT_STYLE_NUMERIC = 0x800000;
 constexpr u32 CTL_EDIT_STYLE_PASSWORD = 0x1000000;        // shows asterisks, and copies nothing
 constexpr u32 CTL_EDIT_STYLE_KEEP_SELECTION = 0x2000000;  // else the focus selects all, and takes it back
 
-struct EditChanged {};  // by the player
-struct EditFocused {    // it got the keyboard, or has lost it
+struct EditChanged {};     // by the player
+struct EditFocusChanged {  // it got the keyboard, or has lost it
     bool hasFocus;
 };
 struct EditEnter {};  // these keys were pressed in it
@@ -49,8 +49,8 @@ bool CtlEditIsComposing(FrameId edit);  // what is in it is not finished
 
 // --- for skins
 
-enum CtlEditPart : u32 {  // FrameMsgContent::kind
-    CTL_EDIT_PART_GROUND,
+enum CtlEditPart : u32 {  // FrameMsgContentRequest::kind
+    CTL_EDIT_PART_BACKGROUND,
     CTL_EDIT_PART_CARET,
     CTL_EDIT_PART_HIGHLIGHT,   // plus the mark
     CTL_EDIT_PART_CLAUSE = 5,  // of a composition; plus its ImeAttribute

@@ -60,7 +60,7 @@ private:
 }  // namespace
 
 CtlEditAutoCompleteMsgList CtlEditComplete::AskList() const {
-    return FrameAsk(Id(), CtlEditAutoCompleteMsgList{CtlTextSelectableProc, CtlViewProc});
+    return FrameQuery(Id(), CtlEditAutoCompleteMsgList{CtlTextSelectableProc, CtlViewProc});
 }
 
 std::u16string CtlEditComplete::Text() const {
@@ -116,12 +116,12 @@ void CtlEditComplete::Close() const {
 void CtlEditComplete::Place(const Rect2f & field) const {
     if (!List()) return;
     const CtlEditAutoCompleteMsgList look = AskList();
-    CtlPopupPut(List(), {.box = field,
-                         .left = look.left,
-                         .below = look.below,
-                         .above = look.above,
-                         .width = std::max(1.0f, field.x1 - field.x0 - look.left + look.width),
-                         .height = look.maxHeight});
+    CtlPopupSetPlacement(List(), {.box = field,
+                                  .left = look.left,
+                                  .below = look.below,
+                                  .above = look.above,
+                                  .width = std::max(1.0f, field.x1 - field.x0 - look.left + look.width),
+                                  .height = look.maxHeight});
 }
 
 // --- what the player types ----------------------------------------------------------------------------
@@ -199,19 +199,19 @@ void CtlEditComplete::Take(const char16_t * text) {
     Close();
     m_isTaking = true;
     Notify(EditChanged{});
-    if (IsGone()) return;
+    if (IsDestroyed()) return;
     m_isTaking = false;
-    Notify(EditTaken{});
+    Notify(EditCandidateSelected{});
 }
 
 void CtlEditComplete::OnList(const FrameNotifyMsg & notify) {
-    if (const auto * acted = notify.As<ListActed>()) {
+    if (const auto * acted = notify.As<ListActivated>()) {
         const std::u16string text = CtlTextSelectableGetText(CtlFrameListGetItemFrameId(List(), acted->item));
         return Take(text.c_str());
     }
     const auto * item = notify.As<ItemNotified>();
     const auto * decoded = item ? item->what.As<TextDecoded>() : nullptr;
-    if (!decoded || decoded->isByKey) return;
+    if (!decoded || decoded->isTemporary) return;
     CtlFrameListResortItem(List(), item->item);
     ShowItem({item->what.frame, item->item}, m_typed);
     ShowList();

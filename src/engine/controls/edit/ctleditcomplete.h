@@ -10,7 +10,7 @@ constexpr u32 CTL_EDITAUTOCOMPLETE_STYLE_SHOW_ALL = 0x4000000;
 
 void CtlEditAutoCompleteProc(const FrameMsg & msg);
 
-struct EditTaken {};  // he has chosen a line of the list: told after the change
+struct EditCandidateSelected {};  // he has chosen a line of the list: told after the change
 
 // Coded texts; those that are there already stay as they are.
 void CtlEditAutoCompleteSetCandidates(FrameId edit, u32 count, const CodedChar * const * texts);

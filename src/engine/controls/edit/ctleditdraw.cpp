@@ -47,7 +47,7 @@ u32 CtlEdit::CountFitting() const {
 void CtlEdit::ScrollTo(i32 line) {
     const i32 last = static_cast<i32>(m_lines.Count()) - static_cast<i32>(CountFitting());
     const u32 first = static_cast<u32>(std::clamp(line, 0, std::max(0, last)));
-    if (CtlChange(&m_firstLine, first)) FrameContentClear(Id());
+    if (CtlSetIfChanged(&m_firstLine, first)) FrameContentClear(Id());
     TellScroll();
 }
 
@@ -77,8 +77,8 @@ static f32 Shift(f32 scroll, f32 x, f32 width) {
 void CtlEdit::ShowCaret() {
     if (!Has(CTL_EDIT_STYLE_MULTILINE)) {
         const Rect2f area = TextArea();
-        const f32 width = area.x1 - area.x0, text = m_lines.XOf(0, m_lines[0].end);
-        const f32 scroll = Shift(m_scroll, m_lines.XOf(0, CaretPlace()), width);
+        const f32 width = area.x1 - area.x0, text = m_lines.XAt(0, m_lines[0].end);
+        const f32 scroll = Shift(m_scroll, m_lines.XAt(0, CaretPlace()), width);
         m_scroll = std::clamp(scroll, std::min(0.0f, width - text), 0.0f);
         return;
     }
@@ -99,7 +99,7 @@ Rect2f CtlEdit::CaretRect() {
     const f32 half = FrameGetPixelSize();
     const Rect2f area = TextArea();
     const u32 line = CaretLine();
-    const f32 x = area.x0 + m_scroll + m_lines.XOf(line, CaretPlace()), top = LineTop(line);
+    const f32 x = area.x0 + m_scroll + m_lines.XAt(line, CaretPlace()), top = LineTop(line);
     const f32 middle = std::clamp(x, area.x0 + half, std::max(area.x0 + half, area.x1 - half));
     return {middle - half, top - m_lines.Height(), middle + half, top};
 }
@@ -146,7 +146,7 @@ void CtlEdit::DrawLine(u32 line) {
     if (!Has(CTL_EDIT_STYLE_MULTILINE)) {
         first = m_lines.Fitting(line, -m_scroll);
         end = std::min(end, m_lines.Fitting(line, area.x1 - area.x0 - m_scroll) + 1);
-        x += m_lines.XOf(line, end) - m_lines.Width(first, end);
+        x += m_lines.XAt(line, end) - m_lines.Width(first, end);
     }
     if (first >= end) return;
     const Shown shown = GetShown();
@@ -170,8 +170,8 @@ void CtlEdit::DrawMark(const Mark & mark, const FrameInsets & outset, FrameLayer
         const u32 first = std::max(mark.first, m_lines[line].start),
                   end = std::min(mark.end, m_lines[line].shown);
         if (first >= end) continue;
-        const f32 x0 = std::max(area.x0, left + m_lines.XOf(line, first)) - outset.left;
-        const f32 x1 = std::min(area.x1, left + m_lines.XOf(line, end)) + outset.right;
+        const f32 x0 = std::max(area.x0, left + m_lines.XAt(line, first)) - outset.left;
+        const f32 x1 = std::min(area.x1, left + m_lines.XAt(line, end)) + outset.right;
         const f32 top = LineTop(line);
         if (x0 < x1)
             DrawPart(mark.part, {x0, top - m_lines.Height() - outset.bottom, x1, top + outset.top}, layer);
@@ -197,7 +197,7 @@ void CtlEdit::DrawCaret(const FrameMsgDraw & draw) {
     Mark selected = {m_text.First(), m_text.End(), CTL_EDIT_PART_SELECTION};
     if (isHint) selected.end = m_hasFocus ? m_hint.Chars() : 0;
     if (m_isComposing && !m_isInterim) selected = FindTarget();
-    const auto layer = m_isInterim ? FRAME_LAYER_CARET : FRAME_LAYER_OVER;
+    const auto layer = m_isInterim ? FRAME_LAYER_CARET : FRAME_LAYER_OVERLAY;
     const bool isSelected = selected.first < selected.end;
     if (isSelected && draw.Has(layer)) DrawMark(selected, {}, layer);
 
@@ -223,13 +223,13 @@ void CtlEdit::Draw(const FrameMsgDraw & draw) {
     PlaceImeWindows();
 }
 
-bool CtlEdit::OnContent(const FrameMsgContent & content) const {
+bool CtlEdit::OnContent(const FrameMsgContentRequest & content) const {
     constexpr u32 FOCUS = 0xFF555555;
     static constexpr u32 COLORS[CTL_EDIT_PARTS] = {0xFF464646, 0xFFF0F0F0, 0,          0x80FA3232, 0,
                                                    0x80C8C832, 0xFF64C864, 0x8064C864, 0xFF32C8C8, 0x80FA3232,
                                                    0x4032C8C8, 0x40C8C832, 0,          0x60A096DC};
     if (!VERIFY(content.kind < CTL_EDIT_PARTS)) return true;
-    const bool isGround = content.kind == CTL_EDIT_PART_GROUND;
+    const bool isGround = content.kind == CTL_EDIT_PART_BACKGROUND;
     const Rect2f rect = isGround ? MathRectAdd(content.rect, {1, 1, -1, -1}) : content.rect;
     const u32 color = isGround && m_hasFocus && !m_isReadOnly ? FOCUS : COLORS[content.kind];
     if (color) FrameContentAddColor(Id(), rect, color, content.layer, content.model);

@@ -98,12 +98,12 @@ void CtlEdit::CloseWindow(enum Child child) {
 
 void CtlEdit::OnCandidates(const ImeCandidateList * list, bool isNew) {
     if (!isNew && !Child(CHILD_CANDIDATES)) return;
-    if (const FrameId window = OpenWindow(CHILD_CANDIDATES, AskProcs().candidates))
+    if (const FrameId window = OpenWindow(CHILD_CANDIDATES, QueryProcs().candidates))
         CtlImeCandSet(window, *list);
 }
 
 void CtlEdit::OnReading(const ImeReadingString * reading) {
-    if (const FrameId window = OpenWindow(CHILD_READING, AskProcs().reading))
+    if (const FrameId window = OpenWindow(CHILD_READING, QueryProcs().reading))
         CtlImeReadingSet(window, *reading);
 }
 

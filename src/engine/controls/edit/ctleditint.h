@@ -50,7 +50,7 @@ private:
 
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
     FrameId Child(enum Child child) const { return FrameGetChild(Id(), child); }
-    CtlEditMsgProcs AskProcs() const;
+    CtlEditMsgProcs QueryProcs() const;
     void Refresh(Change change);
 
     // --- ctledit.cpp
@@ -99,7 +99,7 @@ private:
     void DrawMarks(const FrameMsgDraw & draw);
     void DrawCaret(const FrameMsgDraw & draw);
     void DrawPart(u32 part, const Rect2f & rect, FrameLayer layer) const;
-    bool OnContent(const FrameMsgContent & content) const;
+    bool OnContent(const FrameMsgContentRequest & content) const;
 
     const CtlEditLines & Lines();
     void ShowCaret();

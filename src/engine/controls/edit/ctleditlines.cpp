@@ -55,7 +55,7 @@ f32 CtlEditLines::Width(u32 first, u32 end) const {
         .x;
 }
 
-f32 CtlEditLines::XOf(u32 line, u32 place) const {
+f32 CtlEditLines::XAt(u32 line, u32 place) const {
     const CtlEditLine & at = m_lines[line];
     return Width(at.start, std::min(place, at.shown));
 }
@@ -78,7 +78,7 @@ u32 CtlEditLines::PlaceAt(u32 line, f32 x) const {
     const u32 end = LastPlaceOf(line), left = Fitting(line, x);
     if (left >= m_lines[line].shown) return end;
     const u32 right = left + (left + 1 < end && CtlEditIsSecondHalf(m_text[left + 1]) ? 2 : 1);
-    return x - XOf(line, left) > XOf(line, right) - x ? right : left;
+    return x - XAt(line, left) > XAt(line, right) - x ? right : left;
 }
 
 u32 CtlEditLines::LastPlaceOf(u32 line) const {

@@ -25,7 +25,7 @@ public:
     // Where a line ends within a word, the place behind it is also where the next one begins: it is that one's, unless
     // isBehind says otherwise.
     u32 LineOf(u32 place, bool isBehind) const;
-    f32 XOf(u32 line, u32 place) const;
+    f32 XAt(u32 line, u32 place) const;
     u32 PlaceAt(u32 line, f32 x) const;  // the nearest one between two characters
     u32 LastPlaceOf(u32 line) const;
     f32 Width(u32 first, u32 end) const;     // of a part of one line

@@ -61,7 +61,7 @@ void CtlEdit::MoveByLine(i32 lines, u32 modifiers) {
     FinishComposing();
     Lines();
     const u32 line = CaretLine(), last = m_lines.Count() - 1;
-    const f32 column = m_column < 0 ? m_lines.XOf(line, CaretPlace()) : m_column;
+    const f32 column = m_column < 0 ? m_lines.XAt(line, CaretPlace()) : m_column;
     if (IsHintShown()) return;
     const bool isAtEnd = line == (lines < 0 ? 0 : last);
     MoveTo(PlaceIn(isAtEnd ? line : line + static_cast<u32>(lines), column), IsSelecting(modifiers));
@@ -110,7 +110,7 @@ void CtlEdit::OnKey(const FrameKey & key) {
     case OS_KEY_ENTER:
     case OS_KEY_PAD_ENTER:
         if (isMulti) Type('\n');
-        if (!IsGone()) Notify(EditEnter{});
+        if (!IsDestroyed()) Notify(EditEnter{});
         break;
     case OS_KEY_BACKSPACE: Delete(m_text.Left(m_text.Caret())); break;
     case OS_KEY_DELETE: Delete(m_text.Right(m_text.Caret())); break;
@@ -131,7 +131,7 @@ void CtlEdit::OnKey(const FrameKey & key) {
         if (isMulti) MoveByPage(1, modifiers);
         break;
     default: {  // where the keys type another alphabet, their places count
-        if (m_isReadOnly && !(modifiers & FRAME_MODIFIER_CTRL)) return FrameHandOnKey(Id(), key);
+        if (m_isReadOnly && !(modifiers & FRAME_MODIFIER_CTRL)) return FrameForwardKey(Id(), key);
         const char16_t letter = OsKeyToChar(key.key);
         if (modifiers & FRAME_MODIFIER_CTRL) OnCommand(letter && letter < 0x80 ? letter : key.key);
     }

@@ -32,8 +32,8 @@ void CtlImeCandNextBtnProc(const FrameMsg & msg);
 void CtlImeCandBackBtnProc(const FrameMsg & msg);
 void CtlImeCandEntryProc(const FrameMsg & msg);
 
-enum CtlImeReadingPart : u32 {  // FrameMsgContent::kind
-    CTL_IME_READING_PART_GROUND,
+enum CtlImeReadingPart : u32 {  // FrameMsgContentRequest::kind
+    CTL_IME_READING_PART_BACKGROUND,
     CTL_IME_READING_PART_FAULT,
 };
 struct CtlImeReadingMsgText {

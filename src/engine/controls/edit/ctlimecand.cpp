@@ -63,8 +63,8 @@ private:
 }  // namespace
 
 CtlImeCandMsgParts CtlImeCand::AskParts() const {
-    return FrameAsk(Id(), CtlImeCandMsgParts{CtlImeCandNextBtnProc, CtlImeCandBackBtnProc,
-                                             CtlImeCandEntryProc, CtlScrollProc, CtlTextProc});
+    return FrameQuery(Id(), CtlImeCandMsgParts{CtlImeCandNextBtnProc, CtlImeCandBackBtnProc,
+                                               CtlImeCandEntryProc, CtlScrollProc, CtlTextProc});
 }
 
 CtlImeCand::Turners CtlImeCand::GetTurners(const CtlImeCandMsgParts & parts) {
@@ -156,7 +156,7 @@ void CtlImeCand::TurnTo(i32 first) const {
 
 void CtlImeCand::OnNotify(const FrameNotifyMsg & notify) {
     const i32 first = static_cast<i32>(m_list.first), page = static_cast<i32>(m_list.pageSize) - 1;
-    if (notify.Is<ItemActed>()) {
+    if (notify.Is<ItemActivated>()) {
         const u32 entry = notify.childCode - CHILD_ENTRIES;
         GrDeviceImeCommand(nullptr, GR_IME_SELECT_CANDIDATE, 0, m_list.first + entry);
         GrDeviceImeCommand(nullptr, GR_IME_CLOSE_CANDIDATES, 0, 0);
@@ -214,8 +214,8 @@ void CtlImeCand::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreated::ID: OnCreated(); break;
     case FrameMsgDraw::ID:
-        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
-            FrameContentAddColor(Id(), msg.Data<FrameMsgDraw>().outer, GROUND, FRAME_LAYER_GROUND);
+        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
+            FrameContentAddColor(Id(), msg.Data<FrameMsgDraw>().outer, GROUND, FRAME_LAYER_BACKGROUND);
         break;
     case FrameMsgSize::ID: Place(msg.Data<FrameMsgSize>().size); break;
     case FrameMsgMeasure::ID:

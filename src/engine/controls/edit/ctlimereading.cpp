@@ -114,8 +114,8 @@ void CtlImeReading::OnMessage(const FrameMsg & msg) {
     constexpr FrameInsets INSETS = {3, 2, 3, 2};
     static constexpr u32 COLORS[] = {0x80000000, 0xC8C83232};  // by part
     switch (msg.id) {
-    case FrameMsgContent::ID: {
-        const auto & part = msg.Data<FrameMsgContent>();
+    case FrameMsgContentRequest::ID: {
+        const auto & part = msg.Data<FrameMsgContentRequest>();
         if (part.kind < ArrayLength(COLORS))
             FrameContentAddColor(Id(), part.rect, COLORS[part.kind], part.layer, part.model);
         return;

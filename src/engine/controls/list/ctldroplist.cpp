@@ -61,7 +61,7 @@ public:
 
 private:
     void OnCreate(const CodedChar * texts);
-    void OnText(const FrameMsgText & msg);
+    void OnText(const FrameMsgDecodedText & msg);
     void OnLanguage(const FrameMsgLanguage & msg);
 
     // --- items
@@ -84,7 +84,7 @@ private:
     void OnMouse(const FrameMsg & msg);
     void OnChildNotify(const FrameNotifyMsg & notify);
 
-    bool OnContent(const FrameMsgContent & content);
+    bool OnContent(const FrameMsgContentRequest & content);
     void Draw(const FrameMsgDraw & draw);
     Coord2f Measure(const Coord2f & limit) const;
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
@@ -110,7 +110,7 @@ u32 CtlDropList::Selection() const {
 void CtlDropList::SetItems() {
     FrameContentClear(Id());
     if (Popup()) FillPopup();
-    if (!IsGone()) FrameRecalcSize(Id());
+    if (!IsDestroyed()) FrameRecalcSize(Id());
 }
 
 void CtlDropList::Add(const CodedChar * text, uptr data, bool isDisabled) {
@@ -118,19 +118,19 @@ void CtlDropList::Add(const CodedChar * text, uptr data, bool isDisabled) {
     const u32 id = ++m_lastId;
     m_items.push_back({id, data, isDisabled, CtlCaption(id)});
     m_items.back().caption.SetCoded(Id(), text);
-    if (!IsGone()) SetItems();
+    if (!IsDestroyed()) SetItems();
 }
 
 void CtlDropList::Clear() {
     ClosePopup();
-    if (IsGone()) return;
+    if (IsDestroyed()) return;
     m_items.clear();
     m_selected = NO_ITEM;
     SetItems();
 }
 
 void CtlDropList::SetSortHandler(CtlDropListSortProc handler) {
-    if (!CtlChange(&m_sortHandler, handler) || !m_sortHandler) return;
+    if (!CtlSetIfChanged(&m_sortHandler, handler) || !m_sortHandler) return;
     Sort();
     SetItems();
 }
@@ -157,7 +157,7 @@ void CtlDropList::Sort() {
     for (usize i = 0; i < places.size(); ++i) m_items[places[i]] = std::move(items[i]);
 }
 
-void CtlDropList::OnText(const FrameMsgText & msg) {
+void CtlDropList::OnText(const FrameMsgDecodedText & msg) {
     for (Item & item : m_items) {
         if (!item.caption.OnText(msg)) continue;
         Sort();
@@ -202,8 +202,8 @@ void CtlDropListPopupProc(const FrameMsg & msg) {
         msg.Data<FrameMsgClassQuery>().baseProc = CtlListProc;
         return;
     }
-    if (msg.id == FrameMsgContent::ID && !msg.Data<FrameMsgContent>().kind) {
-        const auto & part = msg.Data<FrameMsgContent>();
+    if (msg.id == FrameMsgContentRequest::ID && !msg.Data<FrameMsgContentRequest>().kind) {
+        const auto & part = msg.Data<FrameMsgContentRequest>();
         return FrameContentAddColor(msg.frame, part.rect, BLACK, part.layer, part.model);
     }
     FrameCallBaseProc(msg);
@@ -224,7 +224,7 @@ void CtlDropList::FillPopup() {
 void CtlDropList::OpenPopup() {
     constexpr u32 STYLES = FRAME_STYLE_POPUP | FRAME_STYLE_EPHEMERAL | FRAME_STYLE_RELAYOUT_PARENT;
     if (Popup()) return;
-    const auto skin = FrameAsk<CtlDropListMsgPopup>(Id());
+    const auto skin = FrameQuery<CtlDropListMsgPopup>(Id());
     const FrameId popup =
         FrameCreate(Id(), STYLES, CHILD_POPUP, skin.proc ? skin.proc : CtlDropListPopupProc);
     if (!popup) return;
@@ -239,26 +239,26 @@ void CtlDropList::ClosePopup() {
 
 void CtlDropList::Open() {
     OpenPopup();
-    if (IsGone() || !Has(CTL_STYLE_TAB_STOP)) return;
+    if (IsDestroyed() || !Has(CTL_STYLE_TAB_STOP)) return;
     FrameRegisterChars(Id());
     FrameSetFocus(Id());
 }
 
 void CtlDropList::PlacePopup(const Rect2f & box) {
     if (!Popup()) return;
-    const auto skin = FrameAsk<CtlDropListMsgPopup>(Id());
-    CtlPopupPut(Popup(), {.box = CtlPopupBoxAtOpening(Popup(), box),
-                          .left = skin.left,
-                          .below = skin.below,
-                          .above = skin.above,
-                          .width = std::max(1.0f, box.x1 - box.x0 - skin.left + skin.right),
-                          .height = m_extent});
+    const auto skin = FrameQuery<CtlDropListMsgPopup>(Id());
+    CtlPopupSetPlacement(Popup(), {.box = CtlPopupPinBox(Popup(), box),
+                                   .left = skin.left,
+                                   .below = skin.below,
+                                   .above = skin.above,
+                                   .width = std::max(1.0f, box.x1 - box.x0 - skin.left + skin.right),
+                                   .height = m_extent});
 }
 
 void CtlDropList::Choose(u32 row) {
     if (!CanChoose(row)) return;
     Select(row, true);
-    if (!IsGone()) ClosePopup();
+    if (!IsDestroyed()) ClosePopup();
 }
 
 // --- input --------------------------------------------------------------------------------------------
@@ -304,7 +304,7 @@ bool CtlDropList::OnKey(const FrameKey & key) {
     case OS_KEY_RIGHT: {
         if (!isOpen) {
             OpenPopup();
-            if (!IsGone()) Notify(DropListOpened{});
+            if (!IsDestroyed()) Notify(DropListOpened{});
             return true;
         }
         u32 next = selection == CTLDROPLIST_NONE ? 0 : selection + 1;
@@ -334,7 +334,7 @@ void CtlDropList::OnMouse(const FrameMsg & msg) {
         if (msg.Data<FrameMsgMouseDown>().button != FRAME_BUTTON_LEFT) return;
         if (Popup()) return ClosePopup();
         OpenPopup();
-        if (!IsGone()) Notify(DropListOpened{});
+        if (!IsDestroyed()) Notify(DropListOpened{});
         return;
     }
     const bool isRelease = msg.id == FrameMsgMouseUp::ID;
@@ -362,7 +362,7 @@ void CtlDropList::OnChildNotify(const FrameNotifyMsg & notify) {
 
 // --- what it looks like -------------------------------------------------------------------------------
 
-bool CtlDropList::OnContent(const FrameMsgContent & content) {
+bool CtlDropList::OnContent(const FrameMsgContentRequest & content) {
     constexpr u32 BOX = 0xFF202020, BUTTON = 0xFF404040, BUTTON_OPEN = 0xFF8080FF;
     if (content.kind != CTLDROPLIST_PART_BOX) return false;
     Rect2f rect = content.rect;
@@ -399,8 +399,8 @@ Coord2f CtlDropList::Measure(const Coord2f & limit) const {
 
 void CtlDropList::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
-    case FrameMsgContent::ID:
-        if (OnContent(msg.Data<FrameMsgContent>())) return;
+    case FrameMsgContentRequest::ID:
+        if (OnContent(msg.Data<FrameMsgContentRequest>())) return;
         break;
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param.As<CodedChar>()); break;
     case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
@@ -408,11 +408,11 @@ void CtlDropList::OnMessage(const FrameMsg & msg) {
     case FrameMsgKeyDown::ID:
         if (OnKey(msg.Data<FrameMsgKeyDown>().key)) return;
         if (!IsArrow(msg.Data<FrameMsgKeyDown>().key.key))  // who chooses by them does not walk
-            FrameHandOnKey(Id(), msg.Data<FrameMsgKeyDown>().key);
+            FrameForwardKey(Id(), msg.Data<FrameMsgKeyDown>().key);
         break;
     case FrameMsgFocus::ID:
         if (!msg.Data<FrameMsgFocus>().hasFocus) ClosePopup();
-        if (!IsGone()) FrameContentClear(Id());
+        if (!IsDestroyed()) FrameContentClear(Id());
         break;
     case FrameMsgMouseDown::ID:
     case FrameMsgMouseMove::ID:
@@ -432,7 +432,7 @@ void CtlDropList::OnMessage(const FrameMsg & msg) {
         msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
         break;
     case FrameMsgTextStyle::ID: SetItems(); break;
-    case FrameMsgText::ID: OnText(msg.Data<FrameMsgText>()); break;
+    case FrameMsgDecodedText::ID: OnText(msg.Data<FrameMsgDecodedText>()); break;
     case FrameMsgTimer::ID:
         if (msg.Data<FrameMsgTimer>().code == TYPED_TIMER) m_typed.clear();
         break;

@@ -43,7 +43,7 @@ void CtlDropListSetListExtent(FrameId list, f32 height);  // the most that opens
 // What opens where a skin names nothing else: a list (ctllist.h).
 void CtlDropListPopupProc(const FrameMsg & msg);
 
-constexpr u32 CTLDROPLIST_PART_BOX = 0;  // FrameMsgContent::kind
+constexpr u32 CTLDROPLIST_PART_BOX = 0;  // FrameMsgContentRequest::kind
 
 struct CtlDropListMsgPopup {
     static constexpr u32 ID = 75;

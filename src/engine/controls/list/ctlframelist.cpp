@@ -22,7 +22,7 @@ public:
     bool IsEmpty() const { return !FrameGetRelative(Id(), FRAME_FIRST); }
     void MoveItem(u32 code, CtlFrameListPlace place, u32 siblingCode);
     void SetSortHandler(CtlFrameListSortProc handler) {
-        if (CtlChange(&m_sortHandler, handler)) Sort();
+        if (CtlSetIfChanged(&m_sortHandler, handler)) Sort();
     }
     void Sort() {
         if (m_sortHandler) SortAll();
@@ -31,10 +31,10 @@ public:
         if (const FrameId item = Find(code); VERIFY(item) && m_sortHandler) Resort(item);
     }
     void SetLayoutHandler(CtlFrameListLayoutProc handler) {
-        if (CtlChange(&m_layoutHandler, handler)) FrameInvalidateLayout(Id());
+        if (CtlSetIfChanged(&m_layoutHandler, handler)) FrameInvalidateLayout(Id());
     }
     void SetMeasureHandler(CtlFrameListMeasureProc handler) {
-        if (CtlChange(&m_measureHandler, handler)) FrameRecalcSize(Id());
+        if (CtlSetIfChanged(&m_measureHandler, handler)) FrameRecalcSize(Id());
     }
 
 private:
@@ -94,9 +94,9 @@ void CtlFrameList::Show(u32 code, bool isShown) {
     const FrameId item = Find(code);
     if (!VERIFY(item) || FrameIsShown(item) == isShown) return;
     FrameShow(item, isShown);
-    if (IsGone() || FrameTestStyles(Id(), CTLFRAMELIST_STYLE_COUNT_HIDDEN)) return;
+    if (IsDestroyed() || FrameTestStyles(Id(), CTLFRAMELIST_STYLE_COUNT_HIDDEN)) return;
     FrameRecalcSize(Id());
-    if (!IsGone()) FrameInvalidateLayout(Id());
+    if (!IsDestroyed()) FrameInvalidateLayout(Id());
 }
 
 // --- order --------------------------------------------------------------------------------------------
@@ -164,9 +164,9 @@ CtlFrameListItem CtlFrameList::Neighbour(CtlFrameListPlace place, u32 siblingCod
 }
 
 void CtlFrameList::OnItem(const FrameNotifyMsg & notify) {
-    if (notify.isOfFrame) return;
-    if (const auto * acted = notify.As<ItemActed>())
-        Notify(ListActed{notify.childCode, acted->isDouble});
+    if (notify.isFromSystem) return;
+    if (const auto * acted = notify.As<ItemActivated>())
+        Notify(ListActivated{notify.childCode, acted->isDouble});
     else if (const auto * row = notify.As<RowNotified>())
         Notify(*row);
     else
@@ -223,7 +223,7 @@ bool CtlFrameListSel::Deselect() {
     const u32 code = m_selected;
     if (const FrameId item = FrameGetChild(Id(), code); item && !FrameIsDestroying(item))
         FrameSend(item, CtlItemMsgDeselect{});
-    return !IsGone() && Notify(ListDeselected{code});
+    return !IsDestroyed() && Notify(ListDeselected{code});
 }
 
 void CtlFrameListSel::Select(u32 code) {
@@ -233,7 +233,7 @@ void CtlFrameListSel::Select(u32 code) {
     m_hasSelection = true;
     m_selected = code;
     FrameSend(item, CtlItemMsgSelect{});
-    if (!IsGone()) Notify(ListSelected{code});
+    if (!IsDestroyed()) Notify(ListSelected{code});
 }
 
 void CtlFrameListSel::Repair() {
@@ -254,7 +254,7 @@ void CtlFrameListSel::OnChildNotify(const FrameMsg & msg) {
     if ((isLost || notify.Is<ChildDestroying>()) && m_hasSelection && notify.childCode == m_selected)
         Repair();
     if (isLost) return;
-    if (!IsGone()) FrameCallBaseProc(msg);
+    if (!IsDestroyed()) FrameCallBaseProc(msg);
 }
 
 void CtlFrameListSel::OnAdded(u32 code) {

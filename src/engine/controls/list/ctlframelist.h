@@ -3,7 +3,7 @@
 //     FrameId item = CtlFrameListAddItem(list, 0, agentId, PartyMemberProc, &member);
 //
 // The caller's own number, the code, names an item. The items lie in the order in which they came, or in that of a sort
-// handler. What an item tells comes from the list, as an ItemNotified or a ListActed.
+// handler. What an item tells comes from the list, as an ItemNotified or a ListActivated.
 //
 // CtlFrameListSelProc is the same with one item selected, or none. An item asks for it by its own notifications
 // (ctltextselectable.h), and learns by the two messages below whether it is.

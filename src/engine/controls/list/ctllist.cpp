@@ -17,7 +17,7 @@ void CtlList::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param.As<CtlListCreate>()); break;
     case FrameMsgCreated::ID:
-        if (const FrameProc skin = AskMetrics().scrollClass) FrameSubclass(Scroll(), skin);
+        if (const FrameProc skin = QueryMetrics().scrollClass) FrameSubclass(Scroll(), skin);
         break;
     case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
     case FrameMsgKeyDown::ID: OnKey(msg.Data<FrameMsgKeyDown>().key); break;
@@ -48,7 +48,7 @@ void CtlList::OnMessage(const FrameMsg & msg) {
         msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
         break;
     case FrameMsgTextStyle::ID: InvalidateCells(CTLLIST_NONE, CTLLIST_NONE); break;
-    case FrameMsgText::ID: OnText(msg.Data<FrameMsgText>()); break;
+    case FrameMsgDecodedText::ID: OnText(msg.Data<FrameMsgDecodedText>()); break;
     case FrameMsgLanguage::ID:
         for (Row & row : m_rows)
             for (Cell & cell : row.cells) cell.caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>());

@@ -130,7 +130,7 @@ CtlListPlace CtlListHitTest(FrameId list, const Coord2f & point);
 
 // --- for skins
 
-constexpr u32 CTLLIST_PART_SELECTION = 1;  // FrameMsgContent::kind
+constexpr u32 CTLLIST_PART_SELECTION = 1;  // FrameMsgContentRequest::kind
 
 struct CtlListMsgMetrics {
     static constexpr u32 ID = 78;

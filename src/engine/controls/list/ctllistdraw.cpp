@@ -40,8 +40,8 @@ void CtlList::Draw(const FrameMsgDraw & draw) {
         const Rect2f whole = {rect.x0, rect.y0, CellRect(rect, columns - 1).x1, rect.y1};
         if (row == m_selection && draw.Has(FRAME_LAYER_FACE))
             FrameContentRequest(Id(), CTLLIST_PART_SELECTION, 0, whole, FRAME_LAYER_FACE);
-        for (u32 column = 0; column < columns && !IsGone() && row < RowCount(); ++column)
+        for (u32 column = 0; column < columns && !IsDestroyed() && row < RowCount(); ++column)
             DrawCell(row, column, CellRect(rect, column), draw);
-        if (IsGone()) return;
+        if (IsDestroyed()) return;
     }
 }

@@ -15,7 +15,7 @@ u32 CtlList::NextSelectable(u32 row, bool isForward) const {  // or none; withou
 bool CtlList::Select(u32 row, bool notifies) {  // false: the list is gone
     if (Has(CTLLIST_STYLE_NO_SELECTION) || !VERIFY(row == CTLLIST_NONE || row < RowCount())) return true;
     if (row != CTLLIST_NONE && !IsSelectable(row)) row = CTLLIST_NONE;
-    if (CtlChange(&m_selection, row)) {
+    if (CtlSetIfChanged(&m_selection, row)) {
         m_isShowDue = !m_isPlaced;
         if (row != CTLLIST_NONE && m_isPlaced) ShowRow(row);
         Repaint();
@@ -27,7 +27,7 @@ void CtlList::OnKey(const FrameKey & key) {
     const bool isForward = key.key == OS_KEY_DOWN || key.key == OS_KEY_RIGHT;
     const bool isOwn = isForward || key.key == OS_KEY_UP || key.key == OS_KEY_LEFT;
     const u32 row = isOwn ? NextSelectable(m_selection, isForward) : CTLLIST_NONE;
-    if (Select(row == CTLLIST_NONE ? m_selection : row, true) && !isOwn) FrameHandOnKey(Id(), key);
+    if (Select(row == CTLLIST_NONE ? m_selection : row, true) && !isOwn) FrameForwardKey(Id(), key);
 }
 
 CtlListPlace CtlList::PlaceOf(const FrameMouse & mouse) {

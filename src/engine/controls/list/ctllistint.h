@@ -78,7 +78,7 @@ private:
     Cell * CellAt(u32 row, u32 column);
 
     // --- places
-    CtlListMsgMetrics AskMetrics() const;
+    CtlListMsgMetrics QueryMetrics() const;
     f32 MeasureCell(u32 row, u32 column, f32 limit, f32 * width);
     Coord2f MeasureRow(u32 row, f32 width);
     f32 RowHeight(u32 row);
@@ -108,7 +108,7 @@ private:
     void OnHover(const CtlListPlace & place);
     void OnDrag(CtlListDragStep step, FrameDrag * drag);
     void OnScrollNotify(const FrameNotifyMsg & notify);
-    void OnText(const FrameMsgText & msg);
+    void OnText(const FrameMsgDecodedText & msg);
 
     FrameId Scroll() const { return FrameGetChild(Id(), CHILD_SCROLL); }
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }

@@ -2,7 +2,7 @@
 #include "engine/controls/list/ctllistint.h"
 #include "engine/gr/fnt/grfont.h"
 
-CtlListMsgMetrics CtlList::AskMetrics() const { return FrameAsk<CtlListMsgMetrics>(Id()); }
+CtlListMsgMetrics CtlList::QueryMetrics() const { return FrameQuery<CtlListMsgMetrics>(Id()); }
 
 // Its height, and in `width` how wide it is.
 f32 CtlList::MeasureCell(u32 row, u32 column, f32 limit, f32 * width) {
@@ -26,7 +26,7 @@ f32 CtlList::MeasureCell(u32 row, u32 column, f32 limit, f32 * width) {
 
 Coord2f CtlList::MeasureRow(u32 row, f32 width) {
     Coord2f size = {0, 0};
-    for (u32 column = 0; column < m_widths.size() && !IsGone() && row < RowCount(); ++column) {
+    for (u32 column = 0; column < m_widths.size() && !IsDestroyed() && row < RowCount(); ++column) {
         f32 cellWidth = 0;
         size.y = std::max(size.y, MeasureCell(row, column, m_widths[column] * width, &cellWidth));
         if (m_widths[column] > 0) size.x = std::max(size.x, cellWidth / m_widths[column]);
@@ -36,7 +36,7 @@ Coord2f CtlList::MeasureRow(u32 row, f32 width) {
 
 f32 CtlList::RowHeight(u32 index) {
     const f32 width = m_area.x1 - m_area.x0;
-    const u32 lateRanges = GrFontGetLateRanges();
+    const u32 lateRanges = GrFontCountLateRanges();
     if (m_rows[index].forWidth == width && width > 0 && m_rows[index].lateRanges == lateRanges)
         return m_rows[index].height;
     const f32 height = MeasureRow(index, width).y;
@@ -62,12 +62,12 @@ u32 CtlList::CountPageRows() {
 void CtlList::Lay(const Coord2f & size) {
     constexpr f32 SCROLL_GAP = 0.25f;  // of the font's height
     const FrameId scroll = Scroll();
-    m_metrics = AskMetrics();
+    m_metrics = QueryMetrics();
     const FrameInsets & borders = m_metrics.borders;
     const f32 spacing = m_metrics.columnSpacing * static_cast<f32>(m_widths.size());
     m_area = {borders.left, borders.bottom, size.x - borders.right - spacing, size.y - borders.top};
     m_pageRows = CountPageRows();
-    if (IsGone()) return;
+    if (IsDestroyed()) return;
     const bool isScrolled = Has(CTLLIST_STYLE_SCROLLBAR_ALWAYS) || m_pageRows < DataRows();
     FrameShow(scroll, isScrolled);
     if (isScrolled) {
@@ -77,7 +77,7 @@ void CtlList::Lay(const Coord2f & size) {
         FrameSetRect(scroll, {isLeft ? 0 : size.x - width, 0}, {width, size.y});
         (isLeft ? m_area.x0 : m_area.x1) += isLeft ? reserve : -reserve;
         m_pageRows = CountPageRows();
-        if (IsGone()) return;
+        if (IsDestroyed()) return;
     }
     CtlScrollSetPage(scroll, m_pageRows);
     CtlScrollSetRange(scroll, {0, static_cast<i32>(std::max(1u, DataRows())) - 1});
@@ -88,7 +88,7 @@ void CtlList::Lay(const Coord2f & size) {
 }
 
 Coord2f CtlList::Measure(const Coord2f & limit) {
-    const CtlListMsgMetrics metrics = AskMetrics();
+    const CtlListMsgMetrics metrics = QueryMetrics();
     const FrameInsets & borders = metrics.borders;
     const Coord2f rim = {borders.left + borders.right +
                              metrics.columnSpacing * static_cast<f32>(m_widths.size() - 1),
@@ -97,7 +97,7 @@ Coord2f CtlList::Measure(const Coord2f & limit) {
     for (u32 row = 0; row < RowCount(); ++row) {
         const Coord2f own = MeasureRow(row, std::max(1.0f, limit.x - rim.x));
         const f32 height = size.y + own.y + (row ? metrics.rowSpacing : 0);
-        if (IsGone() || height > limit.y - rim.y + ROUNDING) break;
+        if (IsDestroyed() || height > limit.y - rim.y + ROUNDING) break;
         size = {std::max(size.x, own.x), height};
     }
     return {size.x + rim.x, size.y + rim.y};
@@ -111,7 +111,7 @@ std::vector<CtlList::ShownRow> CtlList::ShownRows() {
     for (u32 row = HeaderRows() ? 0 : m_topRow; row < RowCount();
          row = row < HeaderRows() ? HeaderRows() + m_topRow : row + 1) {
         const f32 height = RowHeight(row);
-        if (IsGone() || at + height > m_area.y1 - m_area.y0 + ROUNDING) break;
+        if (IsDestroyed() || at + height > m_area.y1 - m_area.y0 + ROUNDING) break;
         const f32 bottom = isUpward ? m_area.y0 + at : m_area.y1 - at - height;
         shown.push_back({row, {m_area.x0, bottom, m_area.x1, bottom + height}});
         at += height + m_metrics.rowSpacing;
@@ -156,7 +156,7 @@ bool CtlList::SetTopRow(i64 row) {  // false: it is that one already
     const u32 last = DataRows() - std::min(DataRows(), m_pageRows);
     const u32 top = static_cast<u32>(std::clamp<i64>(row, 0, last));
     CtlScrollSetPos(Scroll(), static_cast<i32>(Has(CTLLIST_STYLE_ORIGIN_BOTTOM) ? last - top : top));
-    if (!CtlChange(&m_topRow, top)) return false;
+    if (!CtlSetIfChanged(&m_topRow, top)) return false;
     m_hover = {};
     Repaint();
     return true;

@@ -96,10 +96,10 @@ void CtlList::Insert(const CtlListCell * cells, u32 row) {
     for (usize column = 0; column < m_widths.size(); ++column) made.cells.emplace_back(cells[column]);
     m_rows.insert(m_rows.begin() + index, std::move(made));
     if (m_selection != CTLLIST_NONE && m_selection >= index) ++m_selection;
-    for (usize column = 0; column < m_widths.size() && !IsGone() && index < RowCount(); ++column) {
+    for (usize column = 0; column < m_widths.size() && !IsDestroyed() && index < RowCount(); ++column) {
         if (cells[column].text) m_rows[index].cells[column].caption.SetCoded(Id(), cells[column].text);
     }
-    if (!IsGone()) Refresh();
+    if (!IsDestroyed()) Refresh();
 }
 
 void CtlList::Delete(u32 row) {
@@ -110,7 +110,7 @@ void CtlList::Delete(u32 row) {
     const bool wasSelected = m_selection == row;
     if (m_selection != CTLLIST_NONE && m_selection > row) --m_selection;
     Refresh();
-    if (!wasSelected || IsGone()) return;
+    if (!wasSelected || IsDestroyed()) return;
     m_selection = CTLLIST_NONE;
     u32 heir = row < RowCount() && IsSelectable(row) ? row : NextSelectable(row, false);
     if (heir == CTLLIST_NONE) heir = NextSelectable(row, true);
@@ -150,7 +150,7 @@ void CtlList::Change(u32 row, u32 column, CtlListFields fields, const CtlListCel
     if (fields & CTLLIST_DATA && !VERIFY(given.data && given.dataBytes <= cell->data.size())) return;
     m_rows[row == CTLLIST_NONE ? m_selection : row].forWidth = 0;
     cell->Set(Id(), fields, given);
-    if (!IsGone()) Refresh();
+    if (!IsDestroyed()) Refresh();
 }
 
 void CtlList::InvalidateCells(u32 row, u32 column) {
@@ -168,7 +168,7 @@ u32 CtlList::Find(u32 column, CtlListFields fields, const CtlListCell & wanted) 
     return CTLLIST_NONE;
 }
 
-void CtlList::OnText(const FrameMsgText & msg) {
+void CtlList::OnText(const FrameMsgDecodedText & msg) {
     for (Row & row : m_rows) {
         for (Cell & cell : row.cells) {
             if (!cell.caption.OnText(msg)) continue;

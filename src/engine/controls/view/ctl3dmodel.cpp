@@ -48,11 +48,11 @@ private:
 void Ctl3dModel::SetLight(const Ctl3dLight & light) {
     m_light.Close();
     m_zone.Close();
-    if (!(light.intensity > 0) && !(light.secondIntensity > 0)) return;
+    if (!(light.intensity > 0) && !(light.ambientIntensity > 0)) return;
     m_zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     m_light = GrLightCreateInZone(m_zone, GR_LIGHT_DIRECTIONAL, light.color, light.intensity);
     GrLightSetDirection(m_light, MathNormalizeCopy(light.direction), false);
-    GrLightSetColorSecondary(m_light, light.secondColor, light.secondIntensity);
+    GrLightSetColorSecondary(m_light, light.ambientColor, light.ambientIntensity);
     GrLightDisable(m_light);
 }
 
@@ -97,6 +97,6 @@ void Ctl3dModelSetLight(FrameId control, const Ctl3dLight & light) {
 void Ctl3dModelPlay(FrameId control, u32 animation, u32 flags) {
     CtlCall(control, &Ctl3dModel::Play, animation, flags);
 }
-f32 Ctl3dModelGetSeconds(FrameId control, u32 animation) {
+f32 Ctl3dModelGetAnimationSeconds(FrameId control, u32 animation) {
     return CtlCall(control, &Ctl3dModel::Seconds, animation);
 }

@@ -10,8 +10,8 @@ struct Ctl3dLight {
     Coord3f direction;
     u32 color = 0xFFFFFF;  // RGB, of what faces the light
     f32 intensity = 1;
-    u32 secondColor = 0xFFFFFF;  // reaches every side
-    f32 secondIntensity = 0;
+    u32 ambientColor = 0xFFFFFF;  // reaches every side
+    f32 ambientIntensity = 0;
 };
 
 void Ctl3dModelSetModel(FrameId control, const char16_t * filename);  // null: none
@@ -19,4 +19,4 @@ void Ctl3dModelSetEye(FrameId control, const Coord3f & eye);
 void Ctl3dModelSetTarget(FrameId control, const Coord3f & target);   // what the eye looks at
 void Ctl3dModelSetLight(FrameId control, const Ctl3dLight & light);  // both intensities 0: none
 void Ctl3dModelPlay(FrameId control, u32 animation, u32 flags);      // MODEL_PLAY_...
-f32 Ctl3dModelGetSeconds(FrameId control, u32 animation);            // 0: it has none such
+f32 Ctl3dModelGetAnimationSeconds(FrameId control, u32 animation);   // 0: it has none such

@@ -149,7 +149,7 @@ private:
     void UseFormat();
     void AddBreak(f32 lines);
     void AddText(usize chars);
-    void AddPicture(const Params & params);
+    void AddImage(const Params & params);
     bool FindPicture(const Params & params, HGrMaterial * material);
 
     CtlMarkup::Node & Add(CtlMarkup::Node::Type type);
@@ -404,7 +404,7 @@ void CtlMarkupReader::AddText(usize chars) {
     m_at += chars;
 }
 
-HGrMaterial CtlMarkupOpenPicture(const char16_t * filename) {
+HGrMaterial CtlMarkupOpenImage(const char16_t * filename) {
     const HandleOwner<HGrTexture> texture =
         GrTextureCreateFromFile(filename, GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
     return FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
@@ -432,7 +432,7 @@ bool CtlMarkupReader::FindPicture(const Params & params, HGrMaterial * material)
         return false;
     }
     const FilePath path(file);
-    m_markup.m_files.emplace_back(CtlMarkupOpenPicture(path));
+    m_markup.m_files.emplace_back(CtlMarkupOpenImage(path));
     *material = m_markup.m_files.back();
     return *material != nullptr;
 }
@@ -441,7 +441,7 @@ static bool IsSize(const Coord2f & size) {
     return size.x > 0 && size.y > 0 && size.x <= MOST_SIZE && size.y <= MOST_SIZE;
 }
 
-void CtlMarkupReader::AddPicture(const Params & params) {
+void CtlMarkupReader::AddImage(const Params & params) {
     if (params.Has(PARAM_VIEW_SIZE) && !params.Has(PARAM_ART_SIZE)) Complain<MARKUP_PICTURE_VIEW>();
     HGrMaterial material = nullptr;
     if (++m_pictureCount > MOST_PICTURES || !FindPicture(params, &material)) return;
@@ -478,7 +478,7 @@ void CtlMarkupReader::ReadTag() {
     case TAG_BREAK: return AddBreak(1);
     case TAG_BREAK_MORE: return AddBreak(1.5f);
     case TAG_PARAGRAPH: return AddBreak(2);
-    case TAG_PICTURE: return AddPicture(params);
+    case TAG_PICTURE: return AddImage(params);
     case TAG_QUOTE:
         return AddText(std::min<usize>(params.Number(PARAM_MAIN, ~0u), static_cast<usize>(m_end - m_at)));
     case TAG_ITEM: {

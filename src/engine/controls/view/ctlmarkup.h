@@ -36,19 +36,19 @@ struct CtlMarkupFormat {
     std::u16string_view linkText;
 };
 
-struct CtlMarkupPicture {
+struct CtlMarkupImage {
     HGrMaterial material = nullptr;
-    FrameTexels texels;
+    FrameUvRect texels;
 };
 
-struct CtlMarkupPlaces {  // rectangles from the text's top left corner: y is 0 and below
+struct CtlMarkupLayout {  // rectangles from the text's top left corner: y is 0 and below
     struct Line {         // of one format; several may stand on one line of the text
         std::u16string_view text;
         Rect2f rect;
         const CtlMarkupFormat * format;
     };
     struct Picture {
-        CtlMarkupPicture picture;
+        CtlMarkupImage picture;
         Rect2f rect;
         const CtlMarkupFormat * format;
     };
@@ -58,7 +58,7 @@ struct CtlMarkupPlaces {  // rectangles from the text's top left corner: y is 0 
 };
 
 using CtlMaterials = std::vector<HandleOwner<HGrMaterial>>;
-HGrMaterial CtlMarkupOpenPicture(const char16_t * filename);  // the caller closes it
+HGrMaterial CtlMarkupOpenImage(const char16_t * filename);  // the caller closes it
 
 class CtlMarkup {
 public:
@@ -82,7 +82,7 @@ public:
         u32 format = 0;
         f32 lines = 0;
         Coord2f size = {0, 0};
-        CtlMarkupPicture picture;
+        CtlMarkupImage picture;
         std::u16string_view text;
     };
 
@@ -101,7 +101,7 @@ private:
 };
 
 struct CtlMarkupBullet {
-    CtlMarkupPicture picture;
+    CtlMarkupImage picture;
     Coord2f size = {0, 0};
     Coord2f offset = {0, 0};
 };
@@ -112,5 +112,5 @@ struct CtlMarkupOptions {
     const CtlMarkupBullet * bullet = nullptr;
 };
 // In the frame's text style.
-void CtlMarkupPlace(const CtlMarkup & markup, FrameId frame, const Coord2f & size,
-                    const CtlMarkupOptions & options, CtlMarkupPlaces * places);
+void CtlMarkupCalcLayout(const CtlMarkup & markup, FrameId frame, const Coord2f & size,
+                         const CtlMarkupOptions & options, CtlMarkupLayout * places);

@@ -13,7 +13,7 @@ namespace {
 class Placing {
 public:
     Placing(const CtlMarkup & markup, FrameId frame, const Coord2f & size, const CtlMarkupOptions & options,
-            CtlMarkupPlaces * places)
+            CtlMarkupLayout * places)
         : m_markup(markup), m_options(options), m_places(*places), m_frame(frame), m_bottom(-size.y),
           m_width(size.x), m_right(size.x), m_baseHeight(FrameGetFontHeight(frame)) {}
     void Run();
@@ -56,7 +56,7 @@ private:
 
     const CtlMarkup & m_markup;
     const CtlMarkupOptions & m_options;
-    CtlMarkupPlaces & m_places;
+    CtlMarkupLayout & m_places;
     FrameId m_frame;
     f32 m_bottom;
     f32 m_width;
@@ -206,7 +206,7 @@ bool Placing::KeepTogether(usize node) {
     const std::u16string_view text = m_markup.Nodes()[node].text;
     if (m_options.isSingleLine || !(m_x > 0) || IsBlank(text.back()) || HasRoomBehind(node)) return true;
     if (m_y - m_step <= m_bottom + ROUNDING) return true;  // there is no next line
-    CtlMarkupPlaces::Line & line = m_places.lines.back();
+    CtlMarkupLayout::Line & line = m_places.lines.back();
     usize start = line.text.size() - 1;
     while (start && !IsBlank(line.text[start - 1]) && !IsWord(line.text[start])) --start;
     if (!start && line.rect.x0 <= Left() + ROUNDING) return true;  // it has the whole line already
@@ -272,8 +272,8 @@ void Placing::Run() {
     }
 }
 
-void CtlMarkupPlace(const CtlMarkup & markup, FrameId frame, const Coord2f & size,
-                    const CtlMarkupOptions & options, CtlMarkupPlaces * places) {
+void CtlMarkupCalcLayout(const CtlMarkup & markup, FrameId frame, const Coord2f & size,
+                         const CtlMarkupOptions & options, CtlMarkupLayout * places) {
     places->size = {0, 0};
     places->lines.clear();
     places->pictures.clear();

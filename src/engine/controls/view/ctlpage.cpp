@@ -39,7 +39,7 @@ private:
     std::vector<FrameId> Children(bool areTabs) const;
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
     bool IsRowHidden() const { return Has(CTLPAGE_STYLE_HIDE_SINGLE) && Children(true).size() < 2; }
-    CtlPageMsgMetrics AskMetrics() const;
+    CtlPageMsgMetrics QueryMetrics() const;
     void DressAll();
 
     void Lay(const Coord2f & size);
@@ -65,8 +65,8 @@ std::vector<FrameId> CtlPage::Children(bool areTabs) const {
     return children;
 }
 
-CtlPageMsgMetrics CtlPage::AskMetrics() const {
-    return FrameAsk(Id(), CtlPageMsgMetrics{.isRowHidden = IsRowHidden()});
+CtlPageMsgMetrics CtlPage::QueryMetrics() const {
+    return FrameQuery(Id(), CtlPageMsgMetrics{.isRowHidden = IsRowHidden()});
 }
 
 // --- pages --------------------------------------------------------------------------------------------
@@ -81,7 +81,7 @@ static void Dress(FrameId frame, CtlPageSkin * skin, FrameProc proc) {
 
 // A single page without a tab may look different from several with theirs.
 void CtlPage::DressAll() {
-    const CtlPageMsgMetrics metrics = AskMetrics();
+    const CtlPageMsgMetrics metrics = QueryMetrics();
     for (Entry & entry : m_entries) {
         Dress(Page(entry.page), &entry.pageSkin, metrics.pageClass);
         Dress(Tab(entry.page), &entry.tabSkin, metrics.tabClass);
@@ -118,12 +118,12 @@ void CtlPage::Select(i32 page, bool notifies) {
     if (m_current != NO_PAGE) Mark(m_current, false);
     m_current = page;
     Mark(page, true);
-    if (IsGone()) return;
+    if (IsDestroyed()) return;
     FrameContentClear(Id());
     FrameInvalidateLayout(Id());
     if (Has(CTLPAGE_STYLE_OWN_HEIGHT | CTLPAGE_STYLE_OWN_WIDTH)) FrameRecalcSize(Id());
-    if (!IsGone()) FrameActivate(Id());
-    if (notifies && !IsGone()) Notify(PageSelected{page});
+    if (!IsDestroyed()) FrameActivate(Id());
+    if (notifies && !IsDestroyed()) Notify(PageSelected{page});
 }
 
 void CtlPage::Enable(i32 page, bool isEnabled) {
@@ -153,7 +153,7 @@ static f32 FitTabs(const std::vector<f32> & widths, f32 room, f32 gap) {
 }
 
 f32 CtlPage::PlaceTabs(const Coord2f & size, const CtlPageMsgMetrics & metrics) {  // gives where they end
-    const bool hasRows = Has(CTLPAGE_STYLE_ROWS);
+    const bool hasRows = Has(CTLPAGE_STYLE_MULTI_ROW);
     std::vector<FrameId> tabs = Children(true);
     std::erase_if(tabs, [](FrameId tab) { return !FrameIsShown(tab); });
     std::vector<f32> widths;
@@ -172,20 +172,20 @@ f32 CtlPage::PlaceTabs(const Coord2f & size, const CtlPageMsgMetrics & metrics) 
 }
 
 void CtlPage::Lay(const Coord2f & size) {
-    const CtlPageMsgMetrics metrics = AskMetrics();
+    const CtlPageMsgMetrics metrics = QueryMetrics();
     f32 height = size.y;
     if (!metrics.isRowHidden) {
         const f32 end = PlaceTabs(size, metrics);
         height = std::max(0.0f, end - metrics.gapBelow);
         const f32 moreRows = MathRound((size.y - metrics.height - end) / std::max(1.0f, metrics.height));
-        if (CtlChange(&m_moreRows, moreRows) && Has(CTLPAGE_STYLE_ROWS)) FrameRecalcSize(Id());
+        if (CtlSetIfChanged(&m_moreRows, moreRows) && Has(CTLPAGE_STYLE_MULTI_ROW)) FrameRecalcSize(Id());
     }
-    if (IsGone()) return;
+    if (IsDestroyed()) return;
     for (const FrameId page : Children(false)) FrameSetRect(page, {0, 0}, {size.x, height});
 }
 
 Coord2f CtlPage::Measure(const Coord2f & limit) const {
-    const CtlPageMsgMetrics metrics = AskMetrics();
+    const CtlPageMsgMetrics metrics = QueryMetrics();
     const f32 rows = metrics.isRowHidden ? 0 : (1 + m_moreRows) * metrics.height + metrics.gapBelow;
     Coord2f size = {0, 0};
     for (const FrameId page : Children(false)) {
@@ -200,7 +200,7 @@ Coord2f CtlPage::Measure(const Coord2f & limit) const {
 // --- messages -----------------------------------------------------------------------------------------
 
 void CtlPage::OnChildNotify(const FrameNotifyMsg & notify) {
-    if (notify.isOfFrame) return;
+    if (notify.isFromSystem) return;
     const i32 code = static_cast<i32>(notify.childCode);
     if (!IsTab(notify.childCode))
         Notify(PageNotified{code, notify});

@@ -7,7 +7,8 @@
 constexpr u32 CTLPAGE_STYLE_HIDE_SINGLE = 0x2000;  // no row of tabs for one page
 constexpr u32 CTLPAGE_STYLE_OWN_HEIGHT = 0x8000;   // as high as the page that is shown, not as the highest
 constexpr u32 CTLPAGE_STYLE_OWN_WIDTH = 0x10000;
-constexpr u32 CTLPAGE_STYLE_ROWS = 0x20000;  // tabs that do not fit begin another row; else they get narrower
+constexpr u32 CTLPAGE_STYLE_MULTI_ROW =
+    0x20000;  // tabs that do not fit begin another row; else they get narrower
 
 struct PageSelected {  // by the player
     i32 page;

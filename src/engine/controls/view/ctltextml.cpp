@@ -26,20 +26,20 @@ public:
         if (m_isRewritten && m_caption.IsShown()) m_caption.OnLanguage(Id(), {});
     }
     void SetFormat(u32 CtlMarkupFormat::* member, u32 value) {
-        if (CtlChange(&(m_format.*member), value)) Read();
+        if (CtlSetIfChanged(&(m_format.*member), value)) Read();
     }
     std::u16string LinkText(u32 link) const;
     std::u16string LinkParam(u32 link) const;
 
 private:
-    void OnText(const FrameMsgText & msg);
+    void OnText(const FrameMsgDecodedText & msg);
     void OnChildNotify(const FrameNotifyMsg & notify);
     bool Rewrite();  // false: the frame is gone
     void HandOutLinks();
 
     void Forget();  // what was read: the text is about to change
     void Read();    // the text or its format is another one
-    void Place(const Coord2f & size, CtlMarkupPlaces * places) const;
+    void Place(const Coord2f & size, CtlMarkupLayout * places) const;
     Coord2f Measure(const Coord2f & limit);
     void Lay(const Coord2f & size);
     void Draw(const FrameMsgDraw & draw);
@@ -54,7 +54,7 @@ private:
         bool operator==(const Key &) const = default;
     };
     Key KeyOf(const Coord2f & size) const {
-        return {size, FrameGetPixelSize(), FrameGetFontHeight(Id()), GrFontGetLateRanges()};
+        return {size, FrameGetPixelSize(), FrameGetFontHeight(Id()), GrFontCountLateRanges()};
     }
     struct Measured {
         Key key;
@@ -69,7 +69,7 @@ private:
 
     Measured m_measured, m_measuredBefore;  // a view asks twice: without its scroll bar, and with it
     Key m_placedFor;
-    CtlMarkupPlaces m_places;
+    CtlMarkupLayout m_places;
 };
 
 CtlMarkupBullet s_bullet;
@@ -90,21 +90,21 @@ void CtlTextMl::Read() {
     Forget();
     m_markup.Read({m_caption.Text(), m_caption.Chars()}, m_format, m_pictures);
     FrameRelayout(Id());
-    if (!IsGone()) FrameContentClear(Id());
+    if (!IsDestroyed()) FrameContentClear(Id());
 }
 
-void CtlTextMl::Place(const Coord2f & size, CtlMarkupPlaces * places) const {
+void CtlTextMl::Place(const Coord2f & size, CtlMarkupLayout * places) const {
     const u32 styles = FrameTestStyles(Id(), ~0u);
-    CtlMarkupPlace(m_markup, Id(), size,
-                   {.isSingleLine = (styles & CTLTEXTML_STYLE_SINGLE_LINE) != 0,
-                    .withoutLinks = (styles & CTLTEXTML_STYLE_HAND_OUT_LINKS) != 0,
-                    .bullet = &s_bullet},
-                   places);
+    CtlMarkupCalcLayout(m_markup, Id(), size,
+                        {.isSingleLine = (styles & CTLTEXTML_STYLE_SINGLE_LINE) != 0,
+                         .withoutLinks = (styles & CTLTEXTML_STYLE_EXTRACT_LINKS) != 0,
+                         .bullet = &s_bullet},
+                        places);
 }
 
 // A long chat asks each of its lines whenever one is added.
 Coord2f CtlTextMl::Measure(const Coord2f & limit) {
-    static CtlMarkupPlaces s_places;
+    static CtlMarkupLayout s_places;
     const Key key = KeyOf(limit);
     if (m_measured.key != key) {
         std::swap(m_measured, m_measuredBefore);
@@ -118,11 +118,11 @@ Coord2f CtlTextMl::Measure(const Coord2f & limit) {
 
 // Links are made anew only when they lie elsewhere: one of them may be pressed now.
 void CtlTextMl::Lay(const Coord2f & size) {
-    if (!CtlChange(&m_placedFor, KeyOf(size))) return;
+    if (!CtlSetIfChanged(&m_placedFor, KeyOf(size))) return;
     Place(size, &m_places);
     FrameContentClear(Id());  // a text that came after the layout was painted without places
     FrameDestroyChildren(Id());
-    if (!IsGone()) MakeLinks();
+    if (!IsDestroyed()) MakeLinks();
 }
 
 // --- what it looks like -------------------------------------------------------------------------------
@@ -216,27 +216,27 @@ void CtlTextMl::HandOutLinks() {
 bool CtlTextMl::Rewrite() {
     TArray<char16_t> text;
     text.AddArray(m_caption.Text(), m_caption.Chars() + 1);
-    if (!Notify(TextRewrite{text})) return false;
+    if (!Notify(TextRewriteQuery{text})) return false;
     if (text.IsEmpty() || text.Top()) text.Add(0);
     m_caption.Rewrite(text.Data());
     return true;
 }
 
-void CtlTextMl::OnText(const FrameMsgText & msg) {
+void CtlTextMl::OnText(const FrameMsgDecodedText & msg) {
     Forget();
     if (!m_caption.OnText(msg)) return;
-    const bool isByKey = CtlCaption::IsByKey(msg);
+    const bool isTemporary = CtlCaption::IsTemporary(msg);
     if (m_isRewritten && !Rewrite()) return;
     Read();
-    if (IsGone() || !Notify(TextDecoded{isByKey})) return;
-    if (FrameTestStyles(Id(), CTLTEXTML_STYLE_HAND_OUT_LINKS)) HandOutLinks();
+    if (IsDestroyed() || !Notify(TextDecoded{isTemporary})) return;
+    if (FrameTestStyles(Id(), CTLTEXTML_STYLE_EXTRACT_LINKS)) HandOutLinks();
 }
 
 void CtlTextMl::SetCodedText(const CodedChar * text, u32 pictures, const char16_t * const * filenames) {
     Forget();
     m_pictures.clear();
     for (u32 i = 0; i < pictures; ++i)
-        m_pictures.emplace_back(VERIFY(filenames[i]) ? CtlMarkupOpenPicture(filenames[i]) : nullptr);
+        m_pictures.emplace_back(VERIFY(filenames[i]) ? CtlMarkupOpenImage(filenames[i]) : nullptr);
     if (m_caption.SetCoded(Id(), text)) Read();
 }
 
@@ -268,7 +268,7 @@ void CtlTextMl::OnMessage(const FrameMsg & msg) {
         msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
         return;
     case FrameMsgTextStyle::ID: return Read();
-    case FrameMsgText::ID: return OnText(msg.Data<FrameMsgText>());
+    case FrameMsgDecodedText::ID: return OnText(msg.Data<FrameMsgDecodedText>());
     case FrameMsgLanguage::ID: return m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>());
     }
 }
@@ -312,8 +312,8 @@ void CtlTextMlSetBulletArt(const CtlTextMlBullet & bullet) {
     s_bulletMaterial.Close();
     const Coord2f art = bullet.artSize;
     if (!bullet.filename || !VERIFY(art.x > 0 && art.y > 0)) return;
-    s_bulletMaterial = CtlMarkupOpenPicture(bullet.filename);
-    const FrameTexels texels = {{bullet.viewPosition.x / art.x, bullet.viewPosition.y / art.y},
+    s_bulletMaterial = CtlMarkupOpenImage(bullet.filename);
+    const FrameUvRect texels = {{bullet.viewPosition.x / art.x, bullet.viewPosition.y / art.y},
                                 {bullet.viewSize.x / art.x, bullet.viewSize.y / art.y}};
     s_bullet = {{s_bulletMaterial, texels}, bullet.viewSize, bullet.offset};
 }

@@ -9,8 +9,8 @@
 #include <string>
 
 constexpr u32 CTLTEXTML_STYLE_SINGLE_LINE = 0x2000;
-constexpr u32 CTLTEXTML_STYLE_HAND_OUT_LINKS = 0x4000;  // does not show them: the parent gets their texts
-constexpr u32 CTLTEXTML_STYLE_ON_PRESS = 0x8000;        // links act when the button goes down, not up
+constexpr u32 CTLTEXTML_STYLE_EXTRACT_LINKS = 0x4000;  // does not show them: the parent gets their texts
+constexpr u32 CTLTEXTML_STYLE_ON_PRESS = 0x8000;       // links act when the button goes down, not up
 
 struct CtlTextMlLink {
     u32 id;  // of its tag; the pieces of a link in two colours have the same
@@ -20,7 +20,7 @@ struct CtlTextMlLinks {  // told with HAND_OUT_LINKS
     u32 count;
     const CtlTextMlLink * links;
 };
-struct TextRewrite {  // it may be changed before it is shown; it ends with a zero
+struct TextRewriteQuery {  // it may be changed before it is shown; it ends with a zero
     TArray<char16_t> & text;
 };
 

@@ -66,7 +66,7 @@ private:
 
 // What the page tells comes from the view.
 static void ClipProc(const FrameMsg & msg) {
-    if (const auto * child = msg.As<FrameMsgChildNotify>()) FramePassOn(msg.frame, child->notify);
+    if (const auto * child = msg.As<FrameMsgChildNotify>()) FrameForwardNotify(msg.frame, child->notify);
 }
 
 static void Make(FrameId parent, u32 code, const CtlViewPage & page) {
@@ -85,12 +85,12 @@ void CtlView::OnCreate(const CtlViewPage * page) {
 void CtlView::SetPage(const CtlViewPage & page) {
     for (const u32 bar : {CHILD_BAR_H, CHILD_BAR_V}) SetScrollPos(bar, 0);  // it is seen from its beginning
     FrameDestroyChildren(Child(CHILD_CLIP));
-    if (!IsGone()) Make(Child(CHILD_CLIP), CHILD_PAGE, page);
+    if (!IsDestroyed()) Make(Child(CHILD_CLIP), CHILD_PAGE, page);
 }
 
 void CtlView::SetHeader(const CtlViewPage & header) {
     if (Header()) FrameDestroy(Header());
-    if (!IsGone()) Make(Id(), CHILD_HEADER, header);
+    if (!IsDestroyed()) Make(Id(), CHILD_HEADER, header);
 }
 
 FrameId CtlView::Page() const {
@@ -138,7 +138,7 @@ void CtlView::PlaceBar(u32 code, bool isNeeded, Rect2f * room) {
     if (!bar) {
         bar = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | (isUpright ? 0 : CTLSCROLL_STYLE_HORIZONTAL),
                           code, CtlScrollProc);
-        const auto skin = FrameAsk<CtlViewMsgScrollClass>(Id());
+        const auto skin = FrameQuery<CtlViewMsgScrollClass>(Id());
         if (skin.proc) FrameSubclass(bar, skin.proc);
     }
     FrameShow(bar, m_areBarsShown);
@@ -173,13 +173,13 @@ void CtlView::Lay(const Coord2f & size) {
 
     Rect2f room = {0, 0, size.x, size.y};
     PlaceBar(CHILD_BAR_V, isUpright && (isAlways || page.y > whole.y + ROUNDING), &room);
-    if (IsGone()) return;
+    if (IsDestroyed()) return;
     PlaceBar(CHILD_BAR_H, isLevel && (isAlways || page.x > whole.x + ROUNDING), &room);
-    if (IsGone()) return;
+    if (IsDestroyed()) return;
     if (HasHeader()) FrameMarginsPlace(Child(CHILD_HEADER), HEADER_PLACE, &room);
     const Coord2f seen = {std::max(0.0f, room.x1 - room.x0), std::max(0.0f, room.y1 - room.y0)};
     if (seen.x != whole.x || seen.y != whole.y) page = MeasurePage(seen, isLevel, isUpright);
-    if (IsGone() || !Page()) return;
+    if (IsDestroyed() || !Page()) return;
 
     SetBar(CHILD_BAR_V, seen.y, page.y);
     SetBar(CHILD_BAR_H, seen.x, page.x);
@@ -187,7 +187,7 @@ void CtlView::Lay(const Coord2f & size) {
     const bool scrolls = m_areBarsShown && (Child(CHILD_BAR_H) || Child(CHILD_BAR_V));
     FrameSetMouseFlags(Id(), scrolls ? FRAME_MOUSE_WHEEL : FRAME_MOUSE_NONE,
                        scrolls ? FRAME_MOUSE_NONE : FRAME_MOUSE_WHEEL);
-    CtlViewChange change = {before, State()};
+    ViewChanged change = {before, State()};
     change.now.pageSize = page;
     const bool isAsHigh = change.now.vertical.page == before.vertical.page;
     if (!isAsHigh || page.x != before.pageSize.x || page.y != before.pageSize.y) Notify(change);
@@ -222,7 +222,7 @@ void CtlView::ShowRect(const Rect2f & rect) {
     if (!VERIFY(MathRectIsValid(rect))) return;
     if (const FrameId bar = Child(CHILD_BAR_H))
         CtlScrollEnsureVisible(bar, MathFloorToInt(rect.x0), MathCeilToInt(rect.x1));
-    if (const FrameId bar = IsGone() ? FRAME_NONE : Child(CHILD_BAR_V)) {
+    if (const FrameId bar = IsDestroyed() ? FRAME_NONE : Child(CHILD_BAR_V)) {
         const i32 end = CtlScrollGetRange(bar).max + 1;  // it counts from the top
         CtlScrollEnsureVisible(bar, end - MathCeilToInt(rect.y1), end - MathFloorToInt(rect.y0));
     }
@@ -240,7 +240,7 @@ void CtlView::OnBar(const FrameNotifyMsg & notify) {
 // --- messages -----------------------------------------------------------------------------------------
 
 void CtlView::OnChildNotify(const FrameNotifyMsg & notify) {
-    if (notify.childCode == CHILD_CLIP) PassOn(notify);
+    if (notify.childCode == CHILD_CLIP) Forward(notify);
     if (notify.childCode == CHILD_BAR_H || notify.childCode == CHILD_BAR_V) OnBar(notify);
 }
 
@@ -267,7 +267,7 @@ void CtlView::OnMessage(const FrameMsg & msg) {
     default:
         if (msg.id < FRAME_MSG_EX) break;
         if (msg.Is<CtlViewMsgScrollClass>()) return;  // only a skin has one
-        if (msg.id < FRAME_EVENT && Page())
+        if (msg.id < FRAME_MSG_EVENT && Page())
             FrameForward(Page(), msg);  // whatever it is, the page may know it
         return;
     }

@@ -34,7 +34,7 @@ struct CtlViewState {
     CtlViewScroll horizontal;
     CtlViewScroll vertical;
 };
-struct CtlViewChange {  // told when the page has another size, or another part of it is seen
+struct ViewChanged {  // told when the page has another size, or another part of it is seen
     CtlViewState before;
     CtlViewState now;
 };

@@ -58,8 +58,9 @@ HandleOwner<HFrameImageList> s_icons;
 // --- its parts ----------------------------------------------------------------------------------------
 
 void DlgMsg::AddBtn(DlgMsgBtn btn, u32 keys) {
-    constexpr u32 STYLES = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER |
-                           CTLBTN_STYLE_CAREFUL_KEYS;  // it may come by itself, while he writes or fights
+    constexpr u32 STYLES =
+        FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER |
+        CTLBTN_STYLE_IGNORE_EARLY_KEYS;  // it may come by itself, while he writes or fights
     FrameCreate(Id(), STYLES | keys, btn, CtlBtnProc);
 }
 
@@ -106,7 +107,7 @@ void DlgMsg::OnCreate(FrameParam codedText) {
 }
 
 void DlgMsg::Dress() {
-    const auto skin = FrameAsk<DlgMsgMsgClasses>(Id());
+    const auto skin = FrameQuery<DlgMsgMsgClasses>(Id());
     if (skin.text) FrameSubclass(Child(CHILD_TEXT), skin.text);
     for (const u32 btn : {DLGMSG_BTN_CANCEL, DLGMSG_BTN_CHECK, DLGMSG_BTN_NO, DLGMSG_BTN_OK, DLGMSG_BTN_YES})
         if (skin.button && Child(btn)) FrameSubclass(Child(btn), skin.button);
@@ -183,7 +184,7 @@ Coord2f DlgMsg::Measure(const Coord2f & limit) const {
 
 void DlgMsg::OnChildNotify(const FrameNotifyMsg & notify) {
     const auto close = [this](const auto & answer) {
-        if (Notify(answer) && !Has(DLGMSG_STYLE_STAYS)) FrameDestroy(Id());
+        if (Notify(answer) && !Has(DLGMSG_STYLE_KEEP_OPEN)) FrameDestroy(Id());
     };
     if (const auto * link = notify.As<LinkClicked>()) return close(*link);
     if (const auto * box = notify.As<BtnChecked>()) {

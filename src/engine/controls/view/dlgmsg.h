@@ -16,7 +16,7 @@ constexpr u32 DLGMSG_STYLE_CHECK = 0x2000;
 constexpr u32 DLGMSG_STYLE_WARNING = 0x20000;  // the icon
 constexpr u32 DLGMSG_STYLE_QUESTION = 0x40000;
 constexpr u32 DLGMSG_STYLE_NOTICE = 0x80000;
-constexpr u32 DLGMSG_STYLE_STAYS = 0x100000;  // it does not close by itself
+constexpr u32 DLGMSG_STYLE_KEEP_OPEN = 0x100000;  // it does not close by itself
 constexpr u32 DLGMSG_STYLE_WIDE = 0x400000;
 
 struct DlgYes {};  // what the player answers; a link of the text (LinkClicked) closes it too

@@ -29,7 +29,7 @@ struct Pass {  // layers that are cut at the same rectangle
     u32 begin;
     u32 end;
 };
-constexpr Pass PASSES[] = {{FRAME_CLIP_OUTER, FRAME_LAYER_GROUND, FRAME_LAYER_FACE},
+constexpr Pass PASSES[] = {{FRAME_CLIP_OUTER, FRAME_LAYER_BACKGROUND, FRAME_LAYER_FACE},
                            {FRAME_CLIP_CLIENT, FRAME_LAYER_FACE, FRAME_LAYER_TOP},
                            {FRAME_CLIP_OUTER, FRAME_LAYER_TOP, FRAME_CONTENT_LAYERS}};
 
@@ -46,7 +46,7 @@ static bool s_areCommandsStale = true;
 void FrameCacheInvalidate() {
     s_isListStale = true;
     ++s_version;
-    FrameMouseHoverChanged();  // another frame may lie under the pointer
+    FrameMouseInvalidateHover();  // another frame may lie under the pointer
 }
 
 // Also ends a replay that is under way.
@@ -67,7 +67,7 @@ void FrameCacheOnState(Frame * frame, u32 changed) {
 
 // highest: the last order given in the subtree around it.
 static void Collect(Frame * frame, u32 order, u32 * highest) {
-    if (frame->Is(FRAME_STATES_UNSEEN)) return;
+    if (frame->Is(FRAME_STATES_INVISIBLE)) return;
     frame->cache.order = order;
     if (FrameIsUiShown() || !frame->Is(FRAME_STATE_HIDE_WITH_UI)) s_list.push_back(frame);
     u32 reached = order, next = order + 1;
@@ -197,7 +197,7 @@ static void Run(const Command & command, f32 seconds) {
     case Command::VIEWPORT: GrDeviceSetViewport(nullptr, command.viewport); break;
     case Command::RENDER:
         if (!command.frame->IsDead() && !command.frame->Is(FRAME_STATE_NO_RENDER))
-            FrameTell<FrameMsgRender>(command.frame, {seconds, command.viewport});
+            FrameSend<FrameMsgRender>(command.frame, {seconds, command.viewport});
         break;
     }
 }

@@ -10,9 +10,10 @@
 static constexpr u32 MOST_ROUNDS = 10;
 
 // Layers that reach over the client area.
-static constexpr u32 OUTER_LAYERS = FrameLayerBit(FRAME_LAYER_GROUND) | FrameLayerBit(FRAME_LAYER_GROUND_2) |
-                                    FrameLayerBit(FRAME_LAYER_GROUND_3) | FrameLayerBit(FRAME_LAYER_TITLE) |
-                                    FrameLayerBit(FRAME_LAYER_TOP);
+static constexpr u32 OUTER_LAYERS = FrameLayerBit(FRAME_LAYER_BACKGROUND) |
+                                    FrameLayerBit(FRAME_LAYER_BACKGROUND_2) |
+                                    FrameLayerBit(FRAME_LAYER_BACKGROUND_3) |
+                                    FrameLayerBit(FRAME_LAYER_TITLE) | FrameLayerBit(FRAME_LAYER_TOP);
 
 using PaintList = TList<FrameContentPart, &FrameContentPart::paintLink>;
 static PaintList s_stale;
@@ -117,7 +118,7 @@ static void PlaceLayers(Frame * frame, FrameClip clip, u32 layers) {
 static void Place(Frame * frame, u32 layers) {
     PlaceLayers(frame, FRAME_CLIP_OUTER, layers & OUTER_LAYERS);
     PlaceLayers(frame, FRAME_CLIP_CLIENT, layers & ~OUTER_LAYERS);
-    if (layers & FrameLayerBit(FRAME_LAYER_GROUND)) FrameShadePlace(frame);
+    if (layers & FrameLayerBit(FRAME_LAYER_BACKGROUND)) FrameShadePlace(frame);
 }
 
 // --- painting
@@ -125,13 +126,13 @@ static void Place(Frame * frame, u32 layers) {
 static void AskForContent(Frame * frame, u32 layers) {
     const Rect2f & client = frame->client;
     const Rect2f outer = MathRectAdd(frame->outer, {-client.x0, -client.y0, -client.x0, -client.y0});
-    if (layers & FrameLayerBit(FRAME_LAYER_GROUND)) {
-        FrameTell<FrameMsgContent>(frame, {0, 0, outer, FRAME_LAYER_GROUND, nullptr});
+    if (layers & FrameLayerBit(FRAME_LAYER_BACKGROUND)) {
+        FrameSend<FrameMsgContentRequest>(frame, {0, 0, outer, FRAME_LAYER_BACKGROUND, nullptr});
         if (frame->IsDead()) return;
     }
     const Coord2f size = {client.x1 - client.x0, client.y1 - client.y0};
     const FrameElements elements = FrameGetElements(frame);
-    FrameTell<FrameMsgDraw>(frame,
+    FrameSend<FrameMsgDraw>(frame,
                             {layers, size, {0, 0, size.x, size.y}, outer, elements.click, elements.track});
 }
 
@@ -171,7 +172,7 @@ void FrameContentOnCreate(Frame * frame) {
     s_stale.LinkTail(&frame->content);
 }
 
-void FrameContentOnStack(Frame * frame) {
+void FrameContentOnClassStack(Frame * frame) {
     if (frame->parent && !frame->IsOnTop())
         frame->content.effective = frame->content.opacity * frame->parent->content.effective;
     if (frame->Has(FRAME_STYLE_MODAL)) FrameShadeCreate(frame);

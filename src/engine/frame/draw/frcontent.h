@@ -3,8 +3,8 @@
 #include "engine/frame/frameint.h"
 
 inline bool FrameChangedVisibility(const Frame * frame, u32 changedStates) {
-    const bool wasUnseen = ((frame->state ^ changedStates) & FRAME_STATES_UNSEEN) != 0;
-    return wasUnseen != frame->Is(FRAME_STATES_UNSEEN);
+    const bool wasUnseen = ((frame->state ^ changedStates) & FRAME_STATES_INVISIBLE) != 0;
+    return wasUnseen != frame->Is(FRAME_STATES_INVISIBLE);
 }
 
 // Only while the frame is painted, and to a layer that is asked for. The layer owns the handle from now on.

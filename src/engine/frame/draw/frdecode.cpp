@@ -24,7 +24,7 @@ static void OnText(void * param, const char16_t * text) {
     const bool isLate = decode != s_asked;
     const uptr frameParam = decode->param;
     Forget(decode);
-    FrameTell<FrameMsgText>(frame, {frameParam, text});
+    FrameSend<FrameMsgDecodedText>(frame, {frameParam, text});
     if (isLate && !frame->IsDead()) PlaceWindowOf(frame);
 }
 

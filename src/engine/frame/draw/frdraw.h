@@ -58,7 +58,7 @@ void FrameCacheOnCreate(Frame * frame);
 void FrameCacheOnState(Frame * frame, u32 changed);
 void FrameCacheOnDestroy(Frame * frame);
 void FrameContentOnCreate(Frame * frame);
-void FrameContentOnStack(Frame * frame);  // its classes are known: a modal frame darkens the rest
+void FrameContentOnClassStack(Frame * frame);  // its classes are known: a modal frame darkens the rest
 void FrameContentOnState(Frame * frame, u32 changed);
 void FrameContentOnDestroy(Frame * frame);
 void FrameTextOnCreate(Frame * frame);   // takes the parent's style

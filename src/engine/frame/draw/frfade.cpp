@@ -22,7 +22,7 @@ static void ApplyOpacity(Frame * frame, f32 opacity) {
     FrameChangeState(frame, alpha ? 0 : u32{FRAME_STATE_TRANSPARENT}, FRAME_STATE_TRANSPARENT);
     if (frame->IsDead()) return;
     if (frame->Is(FRAME_STATE_OWN_OPACITY)) {
-        FrameTell<FrameMsgOpacity>(frame, {opacity});
+        FrameSend<FrameMsgOpacity>(frame, {opacity});
         if (frame->IsDead()) return;
     } else {
         for (const HGrModel model : frame->content.models) GrModelSetAlpha(model, alpha);

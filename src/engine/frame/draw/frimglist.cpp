@@ -168,13 +168,13 @@ void FrameImageListFreeImage(HFrameImageList handle, u32 image) {
 // --- showing ------------------------------------------------------------------------------------------
 
 // From the middle of an image's first pixel to the middle of its last.
-static FrameTexels CalcTexels(Coord2u position, Coord2u size, Coord2u textureDims) {
+static FrameUvRect CalcTexels(Coord2u position, Coord2u size, Coord2u textureDims) {
     const f32 width = static_cast<f32>(textureDims.x), height = static_cast<f32>(textureDims.y);
     return {{(static_cast<f32>(position.x) + 0.5f) / width, (static_cast<f32>(position.y) + 0.5f) / height},
             {static_cast<f32>(size.x - 1) / width, static_cast<f32>(size.y - 1) / height}};
 }
 
-HGrMaterial FrameImageListGetTexture(HFrameImageList handle, u32 image, FrameTexels * texels) {
+HGrMaterial FrameImageListGetTexture(HFrameImageList handle, u32 image, FrameUvRect * texels) {
     ImageList * list = FindWith(handle, image);
     if (!list || !VERIFY(texels)) return nullptr;
     const GrRectu place = list->Place(image);
@@ -183,7 +183,7 @@ HGrMaterial FrameImageListGetTexture(HFrameImageList handle, u32 image, FrameTex
     return material ? HandleDuplicate(material) : nullptr;
 }
 
-HGrTexture FrameImageListCopyToTexture(HFrameImageList handle, u32 image, FrameTexels * texels) {
+HGrTexture FrameImageListCopyToTexture(HFrameImageList handle, u32 image, FrameUvRect * texels) {
     ImageList * list = FindWith(handle, image);
     if (!list || !VERIFY(texels)) return nullptr;
     const Coord2u size = list->ImageDims(), dims = {SideFor(size.x), SideFor(size.y)};

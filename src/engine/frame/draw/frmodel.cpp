@@ -98,7 +98,7 @@ static HGrModel Build(u32 vertexCount, const Vertex * vertices, u32 indexCount, 
     return model;
 }
 
-HGrModel FrameModelQuad(const Rect2f & rect, const FrameTexels & texels, HGrMaterial material) {
+HGrModel FrameModelQuad(const Rect2f & rect, const FrameUvRect & texels, HGrMaterial material) {
     static constexpr GridIndices<2> s_grid;
     const Coord2f top = texels.position;
     const Coord2f end = {top.x + texels.size.x, top.y + texels.size.y};
@@ -114,7 +114,7 @@ HGrModel FrameModelArt(const Rect2f & rect, const FrameArt & art, const FrameArt
     const HGrMaterial material = FrameArtMaterial(art);
     if (!material) return nullptr;
     const f32 width = static_cast<f32>(art.dims.x), height = static_cast<f32>(art.dims.y);
-    const FrameTexels texels = {
+    const FrameUvRect texels = {
         {(static_cast<f32>(region.position.x) + 0.5f) / width,
          (static_cast<f32>(region.position.y) + 0.5f) / height},
         {(static_cast<f32>(region.size.x) - 1) / width, (static_cast<f32>(region.size.y) - 1) / height}};

@@ -25,7 +25,7 @@ inline HGrMaterial FrameMaterialCreate(HGrTexture texture, GrTexOp texOp, u32 te
 }
 HGrMaterial FrameArtMaterial(const FrameArt & art);
 
-HGrModel FrameModelQuad(const Rect2f & rect, const FrameTexels & texels, HGrMaterial material);
+HGrModel FrameModelQuad(const Rect2f & rect, const FrameUvRect & texels, HGrMaterial material);
 HGrModel FrameModelArt(const Rect2f & rect, const FrameArt & art, const FrameArtRegion & region);
 // A rectangle turned upside down, or left to right, mirrors the art.
 HGrModel FrameModelArtSliced(const Rect2f & rect, const FrameArt & art, const FrameInsets & borders);

@@ -48,7 +48,7 @@ void FrameContentAddArtSlicedThirds(FrameId frame, const Rect2f & rect, const Fr
 }
 
 void FrameContentAddMaterial(FrameId frame, const Rect2f & rect, HGrMaterial material,
-                             const FrameTexels & texels, FrameLayer layer, HGrModel * model) {
+                             const FrameUvRect & texels, FrameLayer layer, HGrModel * model) {
     if (model) *model = nullptr;
     if (!VERIFY(material)) return;
     Add(frame, rect, layer, model,
@@ -58,7 +58,7 @@ void FrameContentAddMaterial(FrameId frame, const Rect2f & rect, HGrMaterial mat
 void FrameContentAddImage(FrameId frame, const Rect2f & rect, HFrameImageList list, u32 image,
                           FrameLayer layer, HGrModel * model) {
     if (model) *model = nullptr;
-    FrameTexels texels;
+    FrameUvRect texels;
     const HGrMaterial material = FrameImageListGetTexture(list, image, &texels);
     if (!material) return;
     FrameContentAddMaterial(frame, rect, material, texels, layer, model);
@@ -100,15 +100,16 @@ void FrameContentAddText(FrameId id, const FrameText & text, FrameLayer layer, T
 void FrameContentRequest(FrameId id, u32 kind, uptr value, const Rect2f & rect, FrameLayer layer,
                          HGrModel * model) {
     if (model) *model = nullptr;
-    if (Frame * frame = FrameFromId(id)) FrameTell<FrameMsgContent>(frame, {kind, value, rect, layer, model});
+    if (Frame * frame = FrameFromId(id))
+        FrameSend<FrameMsgContentRequest>(frame, {kind, value, rect, layer, model});
 }
 
 void FrameDefProc(const FrameMsg & msg) {
     static constexpr u32 COLORS[FRAME_CONTENT_LAYERS] = {0xFF000000, 0xFF202020, 0xFF808080, 0xFFFFFFFF,
                                                          0xFF808080, 0xFF808080, 0xFFFFFFFF, 0xFFFFFFFF,
                                                          0x20000000, 0x20000000};
-    if (msg.id != FrameMsgContent::ID) return FrameCallBaseProc(msg);
-    const auto & part = msg.Data<FrameMsgContent>();
+    if (msg.id != FrameMsgContentRequest::ID) return FrameCallBaseProc(msg);
+    const auto & part = msg.Data<FrameMsgContentRequest>();
     if (VERIFY(part.layer < FRAME_CONTENT_LAYERS))
         FrameContentAddColor(msg.frame, part.rect, COLORS[part.layer], part.layer, part.model);
 }

@@ -48,7 +48,7 @@ void FrameSetTextStyle(FrameId id, u32 style) {
     Frame * frame = FrameFromId(id);
     if (!frame) return;
     frame->text.style = style;
-    FrameTell<FrameMsgTextStyle>(frame);
+    FrameSend<FrameMsgTextStyle>(frame);
 }
 
 void FrameTextOnCreate(Frame * frame) {

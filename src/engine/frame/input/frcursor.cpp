@@ -157,7 +157,7 @@ static HGrModel MakeModel(const FrameCursorArt & art) {
 void FrameCursorUpdate() {
     if (s_shown < 0 || (!s_isStale && !s_isAwaited)) return;
     const FrameCursorArt & wanted = ShownArt();
-    const bool isThere = GrTextureHasPicture(wanted.texture);
+    const bool isThere = GrTextureHasImage(wanted.texture);
     if (!isThere && !s_isStale) return;
     s_isStale = false;
     s_isAwaited = !isThere;

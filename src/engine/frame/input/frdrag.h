@@ -4,4 +4,4 @@
 // taken away goes past them.
 #pragma once
 
-void FrameDragPassWindows();  // of the drag that has just begun
+void FrameDragIgnoreWindows();  // of the drag that has just begun

@@ -14,7 +14,7 @@ bool FrameIsKeyDown(u32 key);  // an OsKey, whoever got it; also the extra butto
 bool FrameTakeOverKeyPress(FrameId frame, u32 action);
 bool FrameTakeOverMousePress(FrameId frame, u32 button);  // also sends the press again
 
-struct ModalCame {};  // an event: nothing outside of a modal frame gets input from now on
+struct ModalOpened {};  // an event: nothing outside of a modal frame gets input from now on
 
 // Of a registration: it also holds while a modal frame keeps the others out.
-constexpr auto FRAME_KEY_OVER_MODAL = static_cast<FrameKeyBits>(0x80);
+constexpr auto FRAME_KEY_DURING_MODAL = static_cast<FrameKeyBits>(0x80);

@@ -21,10 +21,10 @@ struct FrameMousePart {
 };
 
 // A frame's life. `changed`: the states that did.
-void FrameKeyOnStack(Frame * frame);  // its classes are known: a modal frame takes the focus
+void FrameKeyOnClassStack(Frame * frame);  // its classes are known: a modal frame takes the focus
 void FrameKeyOnState(Frame * frame, u32 changed);
 void FrameKeyOnDestroy(Frame * frame);
-void FrameMouseOnStack(Frame * frame);  // a menu takes the place of another
+void FrameMouseOnClassStack(Frame * frame);  // a menu takes the place of another
 void FrameMouseOnState(Frame * frame, u32 changed);
 void FrameMouseOnDestroy(Frame * frame);
 void FrameTitleOnDestroy(Frame * frame);
@@ -33,9 +33,10 @@ void FrameTimerOnDestroy(Frame * frame);
 void FrameTipOnDestroy(Frame * frame);
 
 // The tick
-void FrameTimersBegin(f32 seconds);   // so long was the step that begins: it is over before its events come
+void FrameTimersBeginTick(
+    f32 seconds);                     // so long was the step that begins: it is over before its events come
 void FrameTimersUpdate(f32 seconds);  // ... and they have been handled
-void FrameMouseHoverChanged();        // something moved under the pointer
+void FrameMouseInvalidateHover();     // something moved under the pointer
 void FrameMouseUpdateHover();         // if so
 void FrameCursorUpdate();             // the picture of the hardware cursor
 void FrameCursorDraw();               // the software one

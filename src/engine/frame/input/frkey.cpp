@@ -52,25 +52,25 @@ static struct {  // where the last key went, and with it the text that it makes
 // A hidden one does not count, or the player would be left without keys.
 static bool IsOutsideOfModal(const Frame * frame) {
     for (auto modal = s_modals.rbegin(); modal != s_modals.rend(); ++modal)
-        if (FrameIsSeen(modal->frame)) return !FrameLiesIn(modal->frame, frame);
+        if (FrameIsSeen(modal->frame)) return !FrameIsDescendant(modal->frame, frame);
     return false;
 }
 
 bool FrameIsCovered(Frame * frame) {
     return std::any_of(s_modals.begin(), s_modals.end(), [&](const Modal & modal) {
-        return FrameIsSeen(modal.frame) && !FrameLiesIn(modal.frame, frame) &&
+        return FrameIsSeen(modal.frame) && !FrameIsDescendant(modal.frame, frame) &&
                FrameCacheGetDrawOrder(modal.frame) >= FrameCacheGetDrawOrder(frame);
     });
 }
 
 static bool CanHaveKeys(const Frame * frame, u32 flags = 0) {
-    return frame && FrameIsSeen(frame) && FrameTakesInput(frame) &&
-           (frame == s_focus || (flags & FRAME_KEY_OVER_MODAL) || !IsOutsideOfModal(frame));
+    return frame && FrameIsSeen(frame) && FrameIsEnabledInTree(frame) &&
+           (frame == s_focus || (flags & FRAME_KEY_DURING_MODAL) || !IsOutsideOfModal(frame));
 }
 
 bool FrameGiveFocus(Frame * frame) {
     return (!frame || FrameIsSeen(frame)) &&
-           FrameGivePlace<FrameMsgFocus>(&s_focus, frame, FRAME_STATE_FOCUS);
+           FrameTransferFocus<FrameMsgFocus>(&s_focus, frame, FRAME_STATE_FOCUS);
 }
 
 bool FrameSetFocus(FrameId id) {
@@ -213,7 +213,7 @@ static void Press(const EventKey & event, const Target & target) {
     if (!CanHaveKeys(target.frame, target.flags)) return;
     if (event.repeat && target.frame != s_focus && !(target.flags & FRAME_KEY_REPEAT)) return;
     if (!event.repeat) s_held.push_back({target.frame, event.key, target.sent});
-    FrameTell<FrameMsgKeyDown>(target.frame, {{target.sent, event.repeat != 0, target.modifiers}});
+    FrameSend<FrameMsgKeyDown>(target.frame, {{target.sent, event.repeat != 0, target.modifiers}});
 }
 
 bool FrameOwnsKeyPress(FrameId id, u32 key) {
@@ -240,7 +240,7 @@ void FramePressKey(const EventKey & event) {
     Press(event, FindTarget(event, s_focus));
 }
 
-void FrameHandOnKey(FrameId id, const FrameKey & key) {
+void FrameForwardKey(FrameId id, const FrameKey & key) {
     if (!id || id != FrameGetFocus() || key.key >= OS_KEYS || key.key == OS_KEY_TAB) return;
     const EventKey event = {key.key, key.isRepeat, key.modifiers};
     const Target target = FindTarget(event, nullptr);
@@ -254,7 +254,7 @@ static void Release(Predicate isMeant, u32 modifiers) {
         if (at == s_held.end()) return;
         const Held held = *at;
         s_held.erase(at);
-        FrameTell<FrameMsgKeyUp>(held.frame, {{held.sent, false, modifiers}});
+        FrameSend<FrameMsgKeyUp>(held.frame, {{held.sent, false, modifiers}});
     }
 }
 
@@ -273,7 +273,7 @@ static void OnKeyUp(const EventHdr *, const void * data) {
 // --- text
 
 static void TellChar(Frame * frame, const EventChar & event) {
-    FrameTell<FrameMsgChar>(frame,
+    FrameSend<FrameMsgChar>(frame,
                             {static_cast<char16_t>(event.character), event.repeat != 0, event.modifiers});
 }
 
@@ -296,7 +296,7 @@ static void OnChar(const EventHdr *, const void * data) {
 
 template <class M>
 static void TellFocus(M msg = {}) {
-    if (CanHaveKeys(s_focus)) FrameTell<M>(s_focus, msg);
+    if (CanHaveKeys(s_focus)) FrameSend<M>(s_focus, msg);
 }
 
 static void OnImeChar(const EventHdr *, const void * data) {
@@ -306,7 +306,7 @@ static void OnImeStatus(const EventHdr *, const void * data) {
     const auto & event = *static_cast<const EventWords *>(data);
     TellFocus<FrameMsgInputLanguage>({{event.words[1], event.words[2]}});
     const u32 before = std::exchange(s_language, event.words[2]);
-    if (before != s_language) FrameTellAll<FrameMsgInputStatus>({before, event.words[2]});
+    if (before != s_language) FrameBroadcastSystem<FrameMsgImeStatus>({before, event.words[2]});
 }
 static void OnCandidates(const EventHdr * hdr, const void * data) {
     const auto * list = static_cast<const ImeCandidateList *>(data);
@@ -371,7 +371,7 @@ void FrameInputShutdown() {
 void FrameSetKeyRemap(u32 count, const u32 * keyMap) {
     if (!VERIFY(count == OS_KEYS && keyMap)) return;
     std::copy_n(keyMap, OS_KEYS, s_map.keys);
-    FrameTellAll<FrameMsgKeyRemap>();
+    FrameBroadcastSystem<FrameMsgKeyRemap>();
 }
 
 void FrameGetKeyRemap(u32 count, u32 * keyMap) {
@@ -389,15 +389,15 @@ bool FrameKeyRemapEnum(u32 key, u32 * enumIndex, u32 * osKey) {
 
 // --- what becomes of a frame
 
-void FrameKeyOnStack(Frame * frame) {
+void FrameKeyOnClassStack(Frame * frame) {
     if (!frame->Has(FRAME_STYLE_MODAL)) return;
     s_modals.push_back({frame, s_focus});
     FrameGiveFocus(nullptr);
-    FrameBroadcast(ModalCame{});
+    FrameBroadcast(ModalOpened{});
 }
 
 void FrameKeyOnState(Frame * frame, u32 changed) {
-    if ((changed & FRAME_STATES_UNSEEN) && s_focus && !FrameIsSeen(s_focus)) FrameGiveFocus(nullptr);
+    if ((changed & FRAME_STATES_INVISIBLE) && s_focus && !FrameIsSeen(s_focus)) FrameGiveFocus(nullptr);
     if ((changed & FRAME_STATE_DISABLED) && frame->Is(FRAME_STATE_DISABLED))
         Release([&](const Held & held) { return held.frame == frame; }, 0);
 }

@@ -80,15 +80,15 @@ static FrameElement HitFrame(Frame * frame, const Coord2f & point) {
     if (!Contains(FrameGetClip(frame, FRAME_CLIP_OUTER), point)) return FRAME_ELEMENT_NONE;
     const Rect2f & outer = frame->outer;
     FrameElement element = Contains(outer, point) ? FRAME_ELEMENT_CLIENT : FRAME_ELEMENT_NONE;
-    element = FrameTell<FrameMsgHit>(frame, {{point.x - outer.x0, point.y - outer.y0},
-                                             {outer.x1 - outer.x0, outer.y1 - outer.y0},
-                                             element})
+    element = FrameSend<FrameMsgHitTest>(frame, {{point.x - outer.x0, point.y - outer.y0},
+                                                 {outer.x1 - outer.x0, outer.y1 - outer.y0},
+                                                 element})
                   .element;
     if (element != FRAME_ELEMENT_CLIENT || frame->IsDead()) return element;
     const Rect2f & client = frame->client;
-    return FrameTell<FrameMsgHitClient>(frame, {{point.x - client.x0, point.y - client.y0},
-                                                {client.x1 - client.x0, client.y1 - client.y0},
-                                                element})
+    return FrameSend<FrameMsgHitTestClient>(frame, {{point.x - client.x0, point.y - client.y0},
+                                                    {client.x1 - client.x0, client.y1 - client.y0},
+                                                    element})
         .element;
 }
 
@@ -108,7 +108,7 @@ static Hit FindHit(const EventMouse & event, u32 flags) {
     for (u32 index = list.count; index--;) {
         Frame * frame = list.frames[index];
         const bool isWanted = (frame->mouse.flags & flags) == flags;
-        if ((isWanted || Covers(frame, flags)) && !(tip && FrameLiesIn(tip, frame))) {
+        if ((isWanted || Covers(frame, flags)) && !(tip && FrameIsDescendant(tip, frame))) {
             const FrameElement element = HitFrame(frame, point);
             if (FrameCacheGetVersion() != list.version) return {};  // the handler changed what is seen
             if (element != FRAME_ELEMENT_NONE) return isWanted ? Hit{frame, element} : Hit{};
@@ -146,14 +146,14 @@ static void TellPressed(Describer describe) {
         if (std::find(pressed.begin(), pressed.end(), press.frame) == pressed.end())
             pressed.push_back(press.frame);
     for (Frame * frame : pressed)
-        if (!frame->IsDead() && !FrameIsCovered(frame)) FrameTell<M>(frame, {describe(frame)});
+        if (!frame->IsDead() && !FrameIsCovered(frame)) FrameSend<M>(frame, {describe(frame)});
 }
 
 static void GiveFocus(Frame * frame) {
     Frame * before = s_focus;
     if (frame == before) return;
-    FrameGivePlace<FrameMsgMouseFocus>(&s_focus, frame, FRAME_STATE_MOUSE_FOCUS);
-    FrameTellAll<FrameMsgMouseFocusMoved>(
+    FrameTransferFocus<FrameMsgMouseFocus>(&s_focus, frame, FRAME_STATE_MOUSE_FOCUS);
+    FrameBroadcastSystem<FrameMsgMouseFocusMoved>(
         {s_focus ? s_focus->id : FRAME_NONE, before && !before->IsDead() ? before->id : FRAME_NONE});
     FrameCursorShowOf(s_focus);
 }
@@ -165,7 +165,7 @@ static void Track(Frame * frame) {
 }
 
 static Frame * IfEnabled(Frame * frame) {
-    return frame && !frame->IsDead() && FrameTakesInput(frame) ? frame : nullptr;
+    return frame && !frame->IsDead() && FrameIsEnabledInTree(frame) ? frame : nullptr;
 }
 
 // --- dragging
@@ -182,7 +182,7 @@ static FrameDrag DescribeDrag(const Frame * receiver) {
 static void AskTarget() {
     s_drag.result = 0;
     if (s_drag.target)
-        s_drag.result = FrameTell<FrameMsgDragOver>(s_drag.target, {DescribeDrag(s_drag.target)}).result;
+        s_drag.result = FrameSend<FrameMsgDragOver>(s_drag.target, {DescribeDrag(s_drag.target)}).result;
 }
 
 static void EndDrag() {
@@ -190,11 +190,11 @@ static void EndDrag() {
     if (!source) return;
     const std::vector<u64> data = std::move(s_drag.copy);  // the source may look at it once more
     const u32 result = s_drag.result;
-    FrameTell<FrameMsgDragEnd>(source, {DescribeDrag(source)});
+    FrameSend<FrameMsgDragEnd>(source, {DescribeDrag(source)});
     if (s_drag.source) return;  // it drags the next thing already
     s_drag.result = result;
     FrameDragImageDestroy();
-    FrameGivePlace<FrameMsgDragTarget>(&s_drag.target, nullptr, FRAME_STATE_DROP_TARGET);
+    FrameTransferFocus<FrameMsgDragTarget>(&s_drag.target, nullptr, FRAME_STATE_DROP_TARGET);
     s_isHoverStale = true;
 }
 
@@ -206,7 +206,7 @@ static void CancelDrag() {
 static void Drop() {
     AskTarget();
     if (s_drag.result && s_drag.target)
-        s_drag.result = FrameTell<FrameMsgDrop>(s_drag.target, {DescribeDrag(s_drag.target)}).result;
+        s_drag.result = FrameSend<FrameMsgDrop>(s_drag.target, {DescribeDrag(s_drag.target)}).result;
     EndDrag();
 }
 
@@ -223,7 +223,7 @@ void FrameDragStart(FrameId id, const FrameDragDesc & desc) {
     Frame * source = FrameFromId(id);
     if (!source || source->isDying || !VERIFY(!desc.bytes || desc.data)) return;
     CancelDrag();
-    if (source->isDying) return;  // with the former drag
+    if (source->isDying) return;  // with the previous drag
     s_drag.type = desc.type;
     s_drag.data = reinterpret_cast<uptr>(desc.data);
     if (desc.bytes) {
@@ -241,7 +241,7 @@ void FrameDragStart(FrameId id, const FrameDragDesc & desc) {
     FrameMouseUpdateHover();
 }
 
-void FrameDragPassWindows() {
+void FrameDragIgnoreWindows() {
     s_drag.passesWindows = true;
     s_isHoverStale = true;
 }
@@ -254,9 +254,9 @@ static void HoverDrag() {
     const Hit hit = FindHit(s_mouse, FRAME_MOUSE_DROP);
     FrameTipShowOf(hit.frame);
     if (!s_drag.source) return;
-    FrameGivePlace<FrameMsgDragTarget>(&s_drag.target, IfEnabled(hit.frame), FRAME_STATE_DROP_TARGET);
+    FrameTransferFocus<FrameMsgDragTarget>(&s_drag.target, IfEnabled(hit.frame), FRAME_STATE_DROP_TARGET);
     AskTarget();
-    if (s_drag.source) FrameTell<FrameMsgDragMove>(s_drag.source, {DescribeDrag(s_drag.source)});
+    if (s_drag.source) FrameSend<FrameMsgDragMove>(s_drag.source, {DescribeDrag(s_drag.source)});
 }
 
 static void Hover() {
@@ -269,12 +269,12 @@ static void Hover() {
     } else {
         Track(frame);
         GiveFocus(hit.element == FRAME_ELEMENT_CLIENT ? frame : nullptr);
-        if (s_focus) FrameTell<FrameMsgMouseMove>(s_focus, {Describe(s_focus, s_mouse, true)});
+        if (s_focus) FrameSend<FrameMsgMouseMove>(s_focus, {Describe(s_focus, s_mouse, true)});
     }
     if (s_tracked) FrameTrackMove(s_mouse, s_tracked == frame ? hit.element : FRAME_ELEMENT_NONE);
 }
 
-void FrameMouseHoverChanged() { s_isHoverStale = true; }
+void FrameMouseInvalidateHover() { s_isHoverStale = true; }
 
 void FrameMouseUpdateHover() {
     if (!std::exchange(s_isHoverStale, false)) return;
@@ -308,7 +308,7 @@ static void OnLeave(const EventHdr *, const void *) {
 }
 
 static void CloseMenuUnless(const Frame * hit) {
-    if (s_ephemeral && !(hit && (FrameLiesIn(s_ephemeral, hit) || hit == s_ephemeral->parent)))
+    if (s_ephemeral && !(hit && (FrameIsDescendant(s_ephemeral, hit) || hit == s_ephemeral->parent)))
         FrameDestroyRecord(s_ephemeral);
 }
 
@@ -320,7 +320,7 @@ static void OnWheel(const EventHdr *, const void * data) {
     if (frame->IsDead()) return;
     FrameMouse mouse = Describe(frame, event, true);
     mouse.wheel = static_cast<i32>(std::exchange(mouse.button, 0));
-    FrameTell<FrameMsgMouseWheel>(frame, {mouse});
+    FrameSend<FrameMsgMouseWheel>(frame, {mouse});
 }
 
 // --- presses
@@ -330,8 +330,8 @@ static void PressOn(Frame * frame, const EventMouse & event) {
     if (!(frame->mouse.buttons & bit)) s_presses.push_back({frame, event.button});
     frame->mouse.buttons |= bit;
     const FrameMouse mouse = Describe(frame, event, true);
-    FrameTell<FrameMsgMouseDown>(frame, {mouse});
-    if (!frame->IsDead()) FrameTellParent(frame, ChildPressed{mouse});
+    FrameSend<FrameMsgMouseDown>(frame, {mouse});
+    if (!frame->IsDead()) FrameNotify(frame, ChildPressed{mouse});
 }
 
 bool FrameTakeOverMousePress(FrameId id, u32 button) {
@@ -384,7 +384,7 @@ static void OnPress(const EventHdr *, const void * data) {
 
 static void OnRelease(const EventHdr *, const void * data) {
     EventMouse event = Read(data);
-    const bool isTaken = std::exchange(event.doubleClick, 0u) == EVENT_MOUSE_TAKEN;
+    const bool isTaken = std::exchange(event.doubleClick, 0u) == EVENT_MOUSE_CAPTURE_LOST;
     if (event.button >= FIRST_EXTRA_BUTTON)
         return FrameReleaseKey({event.button + KEY_OF_BUTTON, 0, event.modifiers});
     Remember(event);
@@ -398,14 +398,14 @@ static void OnRelease(const EventHdr *, const void * data) {
         Frame * frame = at->frame;
         s_presses.erase(at);
         frame->mouse.buttons &= ~(1u << event.button);
-        FrameTell<FrameMsgMouseUp>(frame, {Describe(frame, event, frame == hit.frame)});
+        FrameSend<FrameMsgMouseUp>(frame, {Describe(frame, event, frame == hit.frame)});
     }
     s_isHoverStale = true;
 }
 
 // --- menus
 
-void FrameMouseOnStack(Frame * frame) {
+void FrameMouseOnClassStack(Frame * frame) {
     frame->mouse.pressesBefore = s_pressCount;
     s_isHoverStale = true;
     if (frame->Has(FRAME_STYLE_MODAL)) {  // lets go of what it has come up over
@@ -413,7 +413,7 @@ void FrameMouseOnStack(Frame * frame) {
         Track(nullptr);
     }
     if (!frame->Has(FRAME_STYLE_EPHEMERAL)) return;
-    if (s_ephemeral && !FrameLiesIn(s_ephemeral, frame)) FrameDestroyRecord(s_ephemeral);
+    if (s_ephemeral && !FrameIsDescendant(s_ephemeral, frame)) FrameDestroyRecord(s_ephemeral);
     s_ephemeral = frame;
 }
 
@@ -437,11 +437,11 @@ static void LoseFrame(Frame * frame) {
         frame->mouse.buttons &= frame->mouse.buttons - 1;
         EventMouse event = s_mouse;
         event.button = button;
-        FrameTell<FrameMsgMouseUp>(frame, {Describe(frame, event, false)});
+        FrameSend<FrameMsgMouseUp>(frame, {Describe(frame, event, false)});
     }
     if (s_drag.source == frame) CancelDrag();
     if (s_drag.target == frame)
-        FrameGivePlace<FrameMsgDragTarget>(&s_drag.target, nullptr, FRAME_STATE_DROP_TARGET);
+        FrameTransferFocus<FrameMsgDragTarget>(&s_drag.target, nullptr, FRAME_STATE_DROP_TARGET);
     if (s_focus == frame) GiveFocus(nullptr);
     if (s_tracked == frame) Track(nullptr);
 }

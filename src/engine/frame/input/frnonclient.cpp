@@ -38,7 +38,7 @@ void FrameLabel::OnText(void * param, const char16_t * text) {
     FrameContentInvalidate(label->m_frame, FrameLayerBit(FRAME_LAYER_TITLE));
 }
 
-void FrameLabel::Decode() {  // a former text that is still on its way does not come any more
+void FrameLabel::Decode() {  // a previous text that is still on its way does not come any more
     TextDecodeCancel(OnText, this);
     m_text.clear();
     if (!m_coded.IsEmpty()) TextDecode(m_coded.Data(), OnText, this);
@@ -110,10 +110,10 @@ struct Edges {  // what a resizing element moves
 
 static Edges EdgesOf(FrameElement element) {
     switch (element) {
-    case FRAME_ELEMENT_TOP_LEFT: return {-1, 1, FRAME_CURSOR_SIZE_FALLING};
-    case FRAME_ELEMENT_TOP_RIGHT: return {1, 1, FRAME_CURSOR_SIZE_RISING};
-    case FRAME_ELEMENT_BOTTOM_RIGHT: return {1, -1, FRAME_CURSOR_SIZE_FALLING};
-    case FRAME_ELEMENT_BOTTOM_LEFT: return {-1, -1, FRAME_CURSOR_SIZE_RISING};
+    case FRAME_ELEMENT_TOP_LEFT: return {-1, 1, FRAME_CURSOR_SIZE_NWSE};
+    case FRAME_ELEMENT_TOP_RIGHT: return {1, 1, FRAME_CURSOR_SIZE_NESW};
+    case FRAME_ELEMENT_BOTTOM_RIGHT: return {1, -1, FRAME_CURSOR_SIZE_NWSE};
+    case FRAME_ELEMENT_BOTTOM_LEFT: return {-1, -1, FRAME_CURSOR_SIZE_NESW};
     case FRAME_ELEMENT_TOP: return {0, 1, FRAME_CURSOR_SIZE_HEIGHT};
     case FRAME_ELEMENT_RIGHT: return {1, 0, FRAME_CURSOR_SIZE_WIDTH};
     case FRAME_ELEMENT_BOTTOM: return {0, -1, FRAME_CURSOR_SIZE_HEIGHT};
@@ -140,21 +140,21 @@ static void SetElements(FrameElement click, FrameElement track, bool isDouble = 
     if (!s_track.frame || (before.click == click && before.track == track)) return;
     const u32 clicks = before.click == click ? 0 : 1u << before.click | 1u << click;
     const u32 tracks = before.track == track ? 0 : 1u << before.track | 1u << track;
-    FrameTell<FrameMsgElement>(s_track.frame, {isDouble, clicks | tracks, click, track});
+    FrameSend<FrameMsgElementState>(s_track.frame, {isDouble, clicks | tracks, click, track});
 }
 
 template <class Begin>
 static void Start(u32 state) {
     if (std::exchange(s_track.hasStarted, true)) return;
     FrameChangeState(s_track.frame, state, 0);
-    FrameTell<Begin>(s_track.frame);
+    FrameSend<Begin>(s_track.frame);
 }
 
 template <class End>
 static void Finish(u32 state) {
     if (!std::exchange(s_track.hasStarted, false)) return;
     FrameChangeState(s_track.frame, 0, state);
-    FrameTell<End>(s_track.frame);
+    FrameSend<End>(s_track.frame);
 }
 
 static void EndPress() {
@@ -206,7 +206,7 @@ static void Resize(const Coord2f & motion) {
     Frame * frame = s_track.frame;
     const Edges edges = EdgesOf(s_track.elements.click);
     Coord2f size = s_track.size, position = s_track.position;
-    const Coord2f least = FrameGetMinSizeOf(frame), most = frame->maxSize;
+    const Coord2f least = FrameGetEffectiveMinSize(frame), most = frame->maxSize;
     if (edges.x) size.x = Bound(size.x + static_cast<f32>(edges.x) * motion.x, least.x, most.x);
     if (edges.y) size.y = Bound(size.y + static_cast<f32>(edges.y) * motion.y, least.y, most.y);
     if (edges.x < 0) position.x -= size.x - s_track.size.x;

@@ -33,7 +33,7 @@ void FrameTimerOnDestroy(Frame * frame) {
         if (timer.frame == frame) timer.frame = nullptr;
 }
 
-void FrameTimersBegin(f32 seconds) { s_ahead = seconds; }
+void FrameTimersBeginTick(f32 seconds) { s_ahead = seconds; }
 
 // Who sets a timer again in its own message waits for the next picture.
 void FrameTimersUpdate(f32 seconds) {
@@ -45,7 +45,7 @@ void FrameTimersUpdate(f32 seconds) {
         if (!timer.frame || timer.seconds > timer.elapsed) continue;
         Frame * frame = timer.frame;
         timer.frame = nullptr;
-        FrameTell<FrameMsgTimer>(frame, {timer.code, timer.elapsed});  // may add timers, and move them all
+        FrameSend<FrameMsgTimer>(frame, {timer.code, timer.elapsed});  // may add timers, and move them all
     }
     std::erase_if(s_timers, [](const Timer & timer) { return !timer.frame; });
 }

@@ -66,7 +66,7 @@ static void Change(FrameId id, Proc change) {
     if (frame->isDying) return;
     if (!frame->tip) {
         frame->tip = new FrameTip;
-        FrameMouseHoverChanged();
+        FrameMouseInvalidateHover();
     }
     change(frame->tip);
     if (frame == s_owner) Show();

@@ -6,4 +6,4 @@
 #include "engine/frame/framemsg.h"
 
 // Not Tab, which leads the focus on, and nothing when the focus has gone.
-void FrameHandOnKey(FrameId frame, const FrameKey & key);
+void FrameForwardKey(FrameId frame, const FrameKey & key);

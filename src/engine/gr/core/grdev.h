@@ -62,7 +62,7 @@ bool GrDeviceImeCommand(HGrDevice device, GrImeCommand command, u32 argument1, u
 
 void GrDeviceClear(HGrDevice device, u32 flags, u32 color);  // DDI_CLEAR_...
 constexpr u32 GR_DRAW_KEEP_DEPTHS = 1;                       // orders materials as in the call before
-constexpr u32 GR_DRAW_LAST_SORT = 2;                         // sort group 16 alone; without it, all others
+constexpr u32 GR_DRAW_LAST_SORT_GROUP = 2;                   // sort group 16 alone; without it, all others
 void GrDeviceDrawModels(HGrDevice device, u32 count, const HGrModel * models, u32 flags);
 bool GrDeviceEndSubFrame(HGrDevice device);
 void GrDeviceEndFrame(HGrDevice device);

@@ -49,7 +49,7 @@ public:
 
     GrInterface m_interface;
     u32 m_metrics[GR_MODES][GR_METRICS] = {};
-    u32 m_valid[GR_MODES] = {};  // one bit a metric that has a value
+    u32 m_validMetrics[GR_MODES] = {};  // one bit a metric that has a value
     GrMode m_mode = GR_MODES;
     u32 m_dirty = DDI_DIRTY_ALL;
     TArray<char> m_title;
@@ -66,15 +66,15 @@ public:
     TArray<GrModel *> m_models;  // drawn in this sub-frame; each holds a reference
 
     GrDebugMode m_debugMode = GR_DEBUG_NONE;
-    bool LightsAll() const { return m_debugMode >= GR_DEBUG_LIGHTS_CLEARED_1; }
-    bool ClearsAlways() const { return LightsAll() && m_debugMode <= GR_DEBUG_LIGHTS_CLEARED_2; }
+    bool IsLightingForced() const { return m_debugMode >= GR_DEBUG_LIGHTS_CLEARED_1; }
+    bool IsClearForced() const { return IsLightingForced() && m_debugMode <= GR_DEBUG_LIGHTS_CLEARED_2; }
 
     GrPerfGraph * m_frameTimeGraph = nullptr;
     u64 m_lastFrameTime = 0;
 };
 
-GrDevice * GrDeviceDefault();                   // or null
-GrDevice * GrDeviceOfHandle(HGrDevice device);  // null: the default one; reported when there is none
+GrDevice * GrDeviceGetDefault();                  // or null
+GrDevice * GrDeviceFromHandle(HGrDevice device);  // null: the default one; reported when there is none
 
 void GrDeviceBeginSubFrame(GrDevice * device);  // harmless when one is open
 bool GrDeviceCloseSubFrame(GrDevice * device);  // sends everything; false as GrDeviceFlush

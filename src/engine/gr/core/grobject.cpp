@@ -87,7 +87,7 @@ void GrIdObject::DropId() {
     m_type = DDI_IDS;
 }
 
-GrIdObject * GrIdObjectOfHandle(const HandleRec * handle, u32 accessKey, DdiIdType type) {
+GrIdObject * GrIdObjectFromHandle(const HandleRec * handle, u32 accessKey, DdiIdType type) {
     // Geometry sets and dynamic sets share a key: the type tells them apart.
     auto * object = HandleGetObject<GrIdObject>(handle, accessKey);
     if (!VERIFY(object)) return nullptr;
@@ -97,7 +97,7 @@ GrIdObject * GrIdObjectOfHandle(const HandleRec * handle, u32 accessKey, DdiIdTy
     return nullptr;
 }
 
-GrIdObject * GrIdObjectOfId(u32 id, DdiIdType type) {
+GrIdObject * GrIdObjectFromId(u32 id, DdiIdType type) {
     GrIdObject * object = IdMgrGet(type, id);
     if (object) return object;
     LogMsg(LOG_ERROR, "Dereferenced id object of type %u is null.\n", type);

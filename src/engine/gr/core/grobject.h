@@ -64,8 +64,8 @@ inline GrIdObject * IdMgrGet(DdiIdType type, u32 id) {  // null for an id that n
 // Classes say what they are: ID_TYPE, and ACCESS_KEY when they stand behind handles. A handle or id of
 // something else, or of nothing, is reported and gives null; the caller returns its neutral result.
 
-GrIdObject * GrIdObjectOfHandle(const HandleRec * handle, u32 accessKey, DdiIdType type);
-GrIdObject * GrIdObjectOfId(u32 id, DdiIdType type);
+GrIdObject * GrIdObjectFromHandle(const HandleRec * handle, u32 accessKey, DdiIdType type);
+GrIdObject * GrIdObjectFromId(u32 id, DdiIdType type);
 
 template <class T>
 inline T * GrIdDeref(const HandleRec * handle) {
@@ -74,13 +74,13 @@ inline T * GrIdDeref(const HandleRec * handle) {
         if (object->IdType() == T::ID_TYPE) [[likely]]
             return static_cast<T *>(object);
     }
-    return static_cast<T *>(GrIdObjectOfHandle(handle, T::ACCESS_KEY, T::ID_TYPE));
+    return static_cast<T *>(GrIdObjectFromHandle(handle, T::ACCESS_KEY, T::ID_TYPE));
 }
 template <class T>
 inline T * GrIdDerefId(u32 id) {
     if (GrIdObject * object = IdMgrGet(T::ID_TYPE, id)) [[likely]]
         return static_cast<T *>(object);
-    return static_cast<T *>(GrIdObjectOfId(id, T::ID_TYPE));
+    return static_cast<T *>(GrIdObjectFromId(id, T::ID_TYPE));
 }
 
 // A counted reference as a member: takes and drops the count by itself.

@@ -51,7 +51,7 @@ void IGrPerfGraphRelease(GrPerfGraph * graph) {
 }
 
 void IGrPerfGraphSetValues(GrPerfGraph * graph, const f32 * values) {
-    GrDevice * device = GrDeviceDefault();
+    GrDevice * device = GrDeviceGetDefault();
     if (!device) return;
     const u32 count = graph->seriesColors.Count();
     const u32 bytes = count * static_cast<u32>(sizeof(f32));

@@ -25,8 +25,8 @@ GrQueues::GrQueues() {
 
 DdiResult GrQueues::Send(GrInterface interfaceId, u32 device) {
     DdiResult result = DDI_OK;
-    for (flushing = 0; flushing < GR_QUEUES; ++flushing) {
-        TArray<u8> & queue = bytes[flushing];
+    for (flushingQueue = 0; flushingQueue < GR_QUEUES; ++flushingQueue) {
+        TArray<u8> & queue = bytes[flushingQueue];
         if (queue.IsEmpty()) continue;
         result = Execute(interfaceId, device, queue.Count(), queue.Data());
         queue.Clear();

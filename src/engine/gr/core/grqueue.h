@@ -24,10 +24,10 @@ enum GrInterface : u32;  // grdev.h
 
 struct GrQueues {
     TArray<u8> bytes[GR_QUEUES];
-    u32 flushing = GR_QUEUES;  // the queue being sent
+    u32 flushingQueue = GR_QUEUES;  // the queue being sent
 
     GrQueues();
-    u32 Open(u32 queue) const { return queue == flushing ? (queue + 1) % GR_QUEUES : queue; }
+    u32 Open(u32 queue) const { return queue == flushingQueue ? (queue + 1) % GR_QUEUES : queue; }
     // A record with zeros in its fixed part; what trails is not cleared.
     template <class T>
     T * Alloc(GrQueue queue, u32 type, u32 trailingBytes) {
@@ -44,7 +44,7 @@ struct GrQueues {
 
 class GrDevice;
 GrQueues * GrDeviceGetQueues(GrDevice * device);
-GrDevice * GrDeviceOfId(u32 device);    // reported when it names none
+GrDevice * GrDeviceFromId(u32 device);  // reported when it names none
 bool GrDeviceFlush(GrDevice * device);  // false: the back end refused the last command
 
 template <class T>
@@ -53,14 +53,14 @@ inline T * GrDeviceAllocCommand(GrDevice * device, GrQueue queue = GR_QUEUE_FRAM
 }
 template <class T>
 inline T * GrDeviceAllocCommandById(u32 device, GrQueue queue = GR_QUEUE_FRAME, u32 trailingBytes = 0) {
-    GrDevice * object = GrDeviceOfId(device);
+    GrDevice * object = GrDeviceFromId(device);
     return object ? GrDeviceAllocCommand<T>(object, queue, trailingBytes) : nullptr;
 }
 
 // Records that need no device, or no queue, go to the back end at once.
 DdiResult DdiExecute(GrInterface interfaceId, u32 device, const GrCommand * record);
 
-// Tests put a recording back end in the place of the real one; gives the former.
+// Tests put a recording back end in the place of the real one; gives the previous.
 DdiExecuteProc DdiSetBackEnd(DdiExecuteProc proc);
 
 extern const DdiCallbackTable g_ddiCallbacks;

@@ -14,7 +14,7 @@ static void ForDevicesThatHold(DdiIdType type, u32 id, const F & visit) {
 }
 
 void DdiIdMarkResident(u32 deviceId, DdiIdType type, u32 id) {
-    GrDevice * device = VERIFY(type < DDI_IDS) ? GrDeviceOfId(deviceId) : nullptr;
+    GrDevice * device = VERIFY(type < DDI_IDS) ? GrDeviceFromId(deviceId) : nullptr;
     if (!device) return;
     device->m_residency.held[type].Set(id);
     s_everHeld[type] = true;

@@ -156,7 +156,7 @@ static void ReportOnce(const DxDeviceContext * context) {
 static void Announce(DxDeviceContext * context, bool created) {
     DevicePublishCaps(context);
     if (!created) {
-        OsInputPost({context->devWindow, OS_MSG_WAS_RESET, 0, 0});
+        OsInputPost({context->devWindow, OS_MSG_DEVICE_WAS_RESET, 0, 0});
         g_ddi.deviceNoteReset(context->index);
         return;
     }
@@ -234,10 +234,10 @@ static bool ApplyReset(DxDeviceContext * context, u32 dirty) {
 
 // False when the window does not fit where it is now: it needs another size, and the picture with it.
 static bool ApplyPosition(DxDeviceContext * context, u32 dirty) {
-    const HostRect former = context->windowRect;
+    const HostRect previous = context->windowRect;
     WindowPlace(context, dirty);
     const HostRect & rect = context->windowRect;
-    if (rect.Width() != former.Width() || rect.Height() != former.Height()) return false;
+    if (rect.Width() != previous.Width() || rect.Height() != previous.Height()) return false;
     WindowMove(context, dirty);
     return true;
 }
@@ -291,11 +291,11 @@ DdiResult DeviceApplyParameters(DxDeviceContext * context, u32 dirty) {
     if (!context->devWindow) return DDI_OK;
     if (!VERIFY(!s_updating)) return DDI_NOT_APPLIED;
     DeviceEndScene(context);
-    const HostRect former = HostWindowGetClient(context->devWindow);
+    const HostRect previous = HostWindowGetClient(context->devWindow);
     s_updating = true;
     const bool done = Update(context, dirty | std::exchange(context->windowUpdates, 0));
     s_updating = false;
-    if (done) WindowFollow(context, former);
+    if (done) WindowFollow(context, previous);
     return done ? DDI_OK : DDI_NOT_APPLIED;
 }
 

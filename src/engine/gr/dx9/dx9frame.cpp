@@ -235,6 +235,6 @@ DdiResult DeviceEndFrame(DxDeviceContext * context, const DdiCmdEndFrame & comma
     if (!++context->frame) context->frame = 1;
     OsInputCompact(context->devWindow);
     if (std::exchange(context->resetPending, false))
-        OsInputPost({context->devWindow, OS_MSG_RESET_WANTED, 0, 0});
+        OsInputPost({context->devWindow, OS_MSG_DEVICE_RESET_REQUESTED, 0, 0});
     return DDI_OK;
 }

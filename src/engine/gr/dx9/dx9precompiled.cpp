@@ -89,8 +89,8 @@ void DxPrecompiledShader::PreparePass(const Dx9sFile & file, const Dx9sPass & so
     DxPass * pass = &m_passes[m_passCount];
     Prepared * prepared = &m_prepared[m_passCount++];
     const u32 flags = chunk.shaderFlags;
-    const u32 known =
-        VS_FEATURE_COLOR | VS_FEATURE_DUAL | VS_FEATURE_FACING | VS_FEATURE_WRAPPED | VS_FEATURE_HALF_COLOR;
+    const u32 known = VS_FEATURE_COLOR | VS_FEATURE_DUAL_LIGHTING | VS_FEATURE_FACING | VS_FEATURE_WRAPPED |
+                      VS_FEATURE_HALF_COLOR;
 
     prepared->pixelProgram = cache->AddProgram(file.programs[source.pixelProgram]);
     pass->vertexProgram = source.vertexProgram;

@@ -5,7 +5,7 @@
 // a little below 3 * index, and the address register rounds down.
 const f32 GROUP_FACTOR = 3 * 256;
 
-constexpr u32 ColorOut(u32 index) { return Reg(SHADER_COLOR, index); }
+constexpr u32 ColorOut(u32 index) { return Reg(SHADER_COLOR_OUT, index); }
 
 Dx9shadergen::Dx9shadergen(TArray<u32> * tokens, TArray<DxConstantRegister> * constants, u32 keyWord,
                            u32 format, u32 boneLimit)
@@ -90,7 +90,7 @@ void Dx9shadergen::Emit(ShaderOp op, u32 to, u32 a, u32 b, u32 c) {
 
 void Dx9shadergen::EmitSource(u32 token) {
     const u32 number = token & 0x7FF;
-    if ((token & ~SHADER_PARAMETER) >> 28 == SHADER_CONST && number >= LITERAL_FIRST)
+    if ((token & ~SHADER_OPERAND_BIT) >> 28 == SHADER_CONST && number >= LITERAL_FIRST)
         m_literalTokens.Add(m_tokens->Count());
     m_tokens->Add(token);
 }
@@ -123,7 +123,7 @@ void Dx9shadergen::PlaceLiterals() {
 
 void Dx9shadergen::Declare(u32 input, u32 usage, u32 usageIndex) {
     m_tokens->Add(SHADER_DCL);
-    m_tokens->Add(SHADER_PARAMETER | usage | usageIndex << 16);
+    m_tokens->Add(SHADER_OPERAND_BIT | usage | usageIndex << 16);
     m_tokens->Add(To(input));
 }
 
@@ -195,7 +195,7 @@ void Dx9shadergen::WriteColors() {
 // with the ambient light, the second.
 void Dx9shadergen::WriteLitColors(u32 features) {
     const bool color = features & VS_FEATURE_COLOR;
-    const bool dual = features & VS_FEATURE_DUAL;
+    const bool dual = features & VS_FEATURE_DUAL_LIGHTING;
     if (!color && !dual) return;
     const u32 ambient = ConstReg(DX_CONST_LIGHT_AMBIENT, 1);
     const u32 sum = AllocTemp();

@@ -54,11 +54,11 @@ enum EVsHaze : u32 {
     VS_HAZE_NONE
 };
 enum EVsFeature : u32 {
-    VS_FEATURE_COLOR = 0x1,        // the lit colour in oD0
-    VS_FEATURE_DUAL = 0x2,         // all but the first directional light in oD1
-    VS_FEATURE_FACING = 0x4,       // lights fade where the surface turns from the eye
-    VS_FEATURE_WRAPPED = 0x8,      // directional lights reach around the object
-    VS_FEATURE_HALF_COLOR = 0x10,  // room for a stage that doubles
+    VS_FEATURE_COLOR = 0x1,          // the lit colour in oD0
+    VS_FEATURE_DUAL_LIGHTING = 0x2,  // all but the first directional light in oD1
+    VS_FEATURE_FACING = 0x4,         // lights fade where the surface turns from the eye
+    VS_FEATURE_WRAPPED = 0x8,        // directional lights reach around the object
+    VS_FEATURE_HALF_COLOR = 0x10,    // room for a stage that doubles
 };
 constexpr u32 VsKeyWord(u32 dirLights, u32 omniLights, u32 haze, u32 features) {
     return dirLights | omniLights << 3 | haze << 6 | features << 8;
@@ -71,7 +71,7 @@ constexpr u32 VsKeyFeatures(u32 keyWord) { return keyWord >> 8; }
 // A texture-coordinate word: a vector in bits 0 to 3, its space in bits 4 to 7, and what is done to it.
 enum EVsTexWord : u32 {
     VS_TEX_PROJECTED = 0x100,    // four components
-    VS_TEX_THREE = 0x200,        // three components
+    VS_TEX_XYZ = 0x200,          // three components
     VS_TEX_UNIT_SQUARE = 0x400,  // from -1..1 to 0..1, y turned over
     VS_TEX_REFLECT = 0x2000,     // about the normal of the same space
     VS_TEX_MATRIX_2D = 0x8000,

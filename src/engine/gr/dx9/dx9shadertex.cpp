@@ -25,8 +25,8 @@ bool VsTexWordsAreValid(u32 count, const u32 * words) {
 }
 
 void Dx9shadergen::VsTexCoords(u32 count, const u32 * words) {
-    u32 texOut = Reg(SHADER_TEXOUT, 0);
-    u32 colorOut = Reg(SHADER_COLOR, 0);
+    u32 texOut = Reg(SHADER_TEXCOORD_OUT, 0);
+    u32 colorOut = Reg(SHADER_COLOR_OUT, 0);
     for (u32 i = 0; i < count; i++) {
         const bool toColor = words[i] != VS_TEX_NONE && words[i] & VS_TEX_TO_COLOR;
         WriteCoords(i, words[i], toColor ? colorOut++ : texOut++, toColor);
@@ -43,7 +43,7 @@ void Dx9shadergen::WriteCoords(u32 index, u32 word, u32 to, bool toColor) {
     }
     Coords coords;
     coords.reg = Vector(vector, space);
-    coords.three = word & VS_TEX_THREE || vector == VS_VECTOR_HALF_ANGLE || vector == VS_VECTOR_TO_LIGHT ||
+    coords.three = word & VS_TEX_XYZ || vector == VS_VECTOR_HALF_ANGLE || vector == VS_VECTOR_TO_LIGHT ||
                    (vector == VS_VECTOR_EYE && space == VS_SPACE_TANGENT);
     if (word & VS_TEX_REFLECT) Reflect(&coords, space);
     if (word & VS_TEX_UNIT_SQUARE) MapToUnitSquare(&coords);

@@ -12,9 +12,9 @@
 const u32 REG_NONE = 0xFFFFFFFF;
 const u32 LITERAL_FIRST = 512;
 
-constexpr u32 Reg(ShaderFile type, u32 number) { return type << 28 | number; }
-const u32 REG_POSITION_OUT = Reg(SHADER_RASTER, 0);
-const u32 REG_FOG_OUT = Reg(SHADER_RASTER, 1);
+constexpr u32 Reg(ShaderRegisterFile type, u32 number) { return type << 28 | number; }
+const u32 REG_POSITION_OUT = Reg(SHADER_RASTER_OUT, 0);
+const u32 REG_FOG_OUT = Reg(SHADER_RASTER_OUT, 1);
 const u32 REG_ADDRESS = Reg(SHADER_ADDRESS, 0);
 
 enum EVsInput : u32 {
@@ -46,8 +46,10 @@ enum EVsSwizzle : u32 {
     SWZ_W = 0xFF
 };
 
-constexpr u32 To(u32 reg, EVsMask mask = MASK_XYZW) { return SHADER_PARAMETER | reg | mask << 16; }
-constexpr u32 From(u32 reg, EVsSwizzle swizzle = SWZ_XYZW) { return SHADER_PARAMETER | reg | swizzle << 16; }
+constexpr u32 To(u32 reg, EVsMask mask = MASK_XYZW) { return SHADER_OPERAND_BIT | reg | mask << 16; }
+constexpr u32 From(u32 reg, EVsSwizzle swizzle = SWZ_XYZW) {
+    return SHADER_OPERAND_BIT | reg | swizzle << 16;
+}
 constexpr u32 Negate(u32 source) { return source | 1u << 24; }
 
 class Dx9shadergen {

@@ -205,7 +205,7 @@ void DxStageShader::CompileCoords(DxPass * pass, u32 index, const GrStageDef & s
     if (stage.texTransform != -1)
         word |= stage.flags & DDI_TEXFLAG_PROCEDURAL_3D ? VS_TEX_MATRIX_3D : VS_TEX_MATRIX_2D;
     else if (generated)
-        word |= VS_TEX_THREE;
+        word |= VS_TEX_XYZ;
     pass->coords[index] = word;
 }
 

@@ -45,7 +45,7 @@ struct DefaultTable {
     u32 values[64];
     template <usize N>
     explicit constexpr DefaultTable(const StateDefault (&rows)[N]) : values() {
-        for (u32 & value : values) value = DX_NODEF;
+        for (u32 & value : values) value = DX_NO_DEFAULT;
         for (const StateDefault & row : rows) values[row.state] = row.value;
     }
 };
@@ -57,7 +57,7 @@ u32 DxStateDefault(EDxStateKind kind, u32 stage, u32 state) {
         if (state == D3DTSS_COLOROP || state == D3DTSS_ALPHAOP) return D3DTOP_DISABLE;
         if (state == D3DTSS_TEXCOORDINDEX) return stage;
     }
-    return state < 64 ? s_defaults[kind].values[state] : DX_NODEF;
+    return state < 64 ? s_defaults[kind].values[state] : DX_NO_DEFAULT;
 }
 
 static u32 MaskCount(EDxStateKind kind) { return kind == DX_STATE_RENDER ? 2 : 1; }
@@ -68,7 +68,7 @@ bool DxBlockIsValid(EDxStateKind kind, u32 wordCount, const u32 * block) {
     u32 values = 0;
     for (u32 i = 0; i < masks; i++) {
         for (u32 mask = block[i]; mask; mask &= mask - 1)
-            if (DxStateDefault(kind, 0, i * 32 + std::countr_zero(mask)) == DX_NODEF) return false;
+            if (DxStateDefault(kind, 0, i * 32 + std::countr_zero(mask)) == DX_NO_DEFAULT) return false;
         values += std::popcount(block[i]);
     }
     return wordCount == masks + values;

@@ -16,8 +16,8 @@ struct DxDeviceContext;
 const u32 SHADER_RS_COUNT = 64;
 const u32 SHADER_SAMPLER_STATE_COUNT = 32;
 const u32 SHADER_TSS_COUNT = 32;
-const u32 DX_DEVICE_STAGES = 8;   // what a device has; passes use SHADER_MAX_STAGES of them
-const u32 DX_NODEF = 0xFFFFFFFF;  // the state has no default
+const u32 DX_DEVICE_STAGES = 8;        // what a device has; passes use SHADER_MAX_STAGES of them
+const u32 DX_NO_DEFAULT = 0xFFFFFFFF;  // the state has no default
 
 struct DxStateBank {
     u32 changed;     // states that a block has set
@@ -37,7 +37,7 @@ enum EDxStateKind : u32 {
     DX_STATE_STAGE
 };
 
-u32 DxStateDefault(EDxStateKind kind, u32 stage, u32 state);  // or DX_NODEF
+u32 DxStateDefault(EDxStateKind kind, u32 stage, u32 state);  // or DX_NO_DEFAULT
 bool DxBlockIsValid(EDxStateKind kind, u32 wordCount, const u32 * block);
 
 void ApplyRenderStates(DxDeviceContext * context, u32 wordCount, const u32 * block);

@@ -255,7 +255,7 @@ static void ReleaseObjects(DxTexture * texture) {
     DxRelease(&texture->texture);
     DxRelease(&texture->staging);
     DxRelease(&texture->query);
-    texture->isAsked = false;
+    texture->isRequested = false;
 }
 
 // Gives the record its texture on the device, with all pixels.
@@ -429,12 +429,12 @@ DxTexture * TextureFindWatched(DxDeviceContext * context) {
 bool TextureBeginQuestion(DxTexture * texture) {
     constexpr u32 SLIVER = 1000;  // pixels, as between two hills: nobody can tell what they show
     u32 pixels = 0;
-    if (texture->isAsked) {
+    if (texture->isRequested) {
         if (texture->query->GetData(&pixels) == S_FALSE) return false;
-        g_ddi.textureNoteSeen(texture->id, pixels > SLIVER);
+        g_ddi.textureNoteVisible(texture->id, pixels > SLIVER);
     }
-    texture->isAsked = SUCCEEDED(texture->query->Issue(D3DISSUE_BEGIN));
-    return texture->isAsked;
+    texture->isRequested = SUCCEEDED(texture->query->Issue(D3DISSUE_BEGIN));
+    return texture->isRequested;
 }
 
 void TextureMarkUsed(DxDeviceContext * context, const DdiCmdTexturesUsed & command) {

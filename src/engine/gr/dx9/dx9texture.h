@@ -32,7 +32,7 @@ struct DxTexture {
     IDirect3DBaseTexture9 * texture;  // null: the device has refused it
     IDirect3DTexture9 * staging;      // system memory, for what lies in the default pool
     IDirect3DQuery9 * query;          // whether it is seen; null: nobody asks, or the device does not tell
-    bool isAsked;
+    bool isRequested;
 };
 
 struct DxTextures {

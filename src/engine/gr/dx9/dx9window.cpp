@@ -75,7 +75,7 @@ static HostRect ChooseRect(DxDeviceContext * context, u32 dirty) {
               y = static_cast<i16>(DeviceGetMetric(context, GR_METRIC_WINDOW_Y));
     const HostRect wanted = {x, y, x + static_cast<i32>(width), y + static_cast<i32>(height)};
     const HostMonitor monitor =
-        dirty & DDI_DIRTY_MODE ? HostMonitorAt(wanted) : HostMonitorOf(context->devWindow);
+        dirty & DDI_DIRTY_MODE ? HostMonitorFromRect(wanted) : HostMonitorFromWindow(context->devWindow);
     context->monitor = monitor.id;
     switch (DeviceGetMetric(context, GR_METRIC_BORDERLESS)) {
     case BORDER_WORK_AREA: return monitor.work;
@@ -118,11 +118,11 @@ void WindowMove(DxDeviceContext * context, u32 dirty) {
         rect = {rect.left - insets.left, rect.top - insets.top, rect.right + insets.right,
                 rect.bottom + insets.bottom};
     }
-    const HostRect former = HostWindowGetClient(context->devWindow);
+    const HostRect previous = HostWindowGetClient(context->devWindow);
     HostWindowMove(context->devWindow, rect);
     // A hidden window may have been as large already. The game has heard nothing of it, and must know the size.
     const HostRect now = HostWindowGetClient(context->devWindow);
-    if (now.Width() == former.Width() && now.Height() == former.Height())
+    if (now.Width() == previous.Width() && now.Height() == previous.Height())
         HostMessageSend(context->devWindow, WM_SIZE, SIZE_RESTORED, MessagePoint(now.Width(), now.Height()));
 }
 
@@ -140,24 +140,24 @@ static bool SwitchMode(DxDeviceContext * context, GrMode mode) {
 }
 
 static void Maximize(DxDeviceContext * context) {
-    const GrMode former = context->devMode;
+    const GrMode previous = context->devMode;
     HostWindowRestore(context->devWindow);
-    if (!SwitchMode(context, GR_MODE_FULL_SCREEN)) SwitchMode(context, former);
+    if (!SwitchMode(context, GR_MODE_FULL_SCREEN)) SwitchMode(context, previous);
 }
 
 // Alt+Enter. A refresh rate that the monitor refuses must not keep the player out of full screen.
 static void ToggleFullScreen(DxDeviceContext * context) {
-    const GrMode former = context->devMode;
-    if (former == GR_MODE_HIDDEN) return;
-    if (SwitchMode(context, former == GR_MODE_WINDOWED ? GR_MODE_FULL_SCREEN : GR_MODE_WINDOWED)) return;
-    if (former == GR_MODE_WINDOWED) {
+    const GrMode previous = context->devMode;
+    if (previous == GR_MODE_HIDDEN) return;
+    if (SwitchMode(context, previous == GR_MODE_WINDOWED ? GR_MODE_FULL_SCREEN : GR_MODE_WINDOWED)) return;
+    if (previous == GR_MODE_WINDOWED) {
         // Of full screen, the mode it is in.
         const u32 refresh = DeviceGetMetric(context, GR_METRIC_REFRESH_RATE);
         g_ddi.deviceSetMetric(context->index, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, 0, false);
         if (SwitchMode(context, GR_MODE_FULL_SCREEN)) return;
         g_ddi.deviceSetMetric(context->index, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, refresh, false);
     }
-    SwitchMode(context, former);
+    SwitchMode(context, previous);
 }
 
 static void OnMove(DxDeviceContext * context, i32 x, i32 y) {
@@ -167,7 +167,8 @@ static void OnMove(DxDeviceContext * context, i32 x, i32 y) {
         return;
     DeviceSetMetric(context, GR_METRIC_WINDOW_X, static_cast<u32>(x), true);
     DeviceSetMetric(context, GR_METRIC_WINDOW_Y, static_cast<u32>(y), true);
-    if (context->devMode != GR_MODE_WINDOWED || HostMonitorOf(context->devWindow).id == context->monitor)
+    if (context->devMode != GR_MODE_WINDOWED ||
+        HostMonitorFromWindow(context->devWindow).id == context->monitor)
         return;
     DeviceSetMetric(context, GR_METRIC_CX, DeviceGetMetric(context, GR_METRIC_CX),
                     true);  // a reset, for the other monitor
@@ -186,14 +187,14 @@ static void OnSize(DxDeviceContext * context, uptr how, i32 width, i32 height) {
     DeviceSetMetric(context, GR_METRIC_CY, static_cast<u32>(height), true);
 }
 
-void WindowFollow(DxDeviceContext * context, const HostRect & former) {
+void WindowFollow(DxDeviceContext * context, const HostRect & previous) {
     if (context->devMode != GR_MODE_WINDOWED || HostWindowIsMinimized(context->devWindow)) return;
     const HostRect client = HostWindowGetClient(context->devWindow);
     const auto isAsLarge = [&](const HostRect & other) {
         return client.Width() == other.Width() && client.Height() == other.Height();
     };
     // As large as before: the window manager is slow, or refuses.
-    if (isAsLarge(context->windowRect) || isAsLarge(former)) return;
+    if (isAsLarge(context->windowRect) || isAsLarge(previous)) return;
     DeviceSetMetric(context, GR_METRIC_CX, static_cast<u32>(client.Width()), true);
     DeviceSetMetric(context, GR_METRIC_CY, static_cast<u32>(client.Height()), true);
     // Once more behind the update: the core forgets what is raised within it.
@@ -207,7 +208,7 @@ static void OnDestroy(DxDeviceContext * context) {
         WindowCountVisible(-1);
         if (!s_visibleWindows) HostMessagePostQuit(0);
     }
-    HostStickyKeysRest(false);
+    HostStickyKeysSuspend(false);
     OsMouseUnlock();
     HostCursorDestroy(std::exchange(context->cursor, nullptr));
     ImeShutdown(context->devWindow);
@@ -242,7 +243,7 @@ static bool HandleMessage(DxDeviceContext * context, u32 message, uptr wparam, i
     case WM_SIZE: OnSize(context, wparam, MessageX(lparam), MessageY(lparam)); return false;
     case WM_CLOSE: return true;  // it goes the way of all input, which closes the window
     case WM_ERASEBKGND: *result = 1; return true;
-    case WM_ACTIVATEAPP: HostStickyKeysRest(wparam); return false;  // players tap Shift a lot
+    case WM_ACTIVATEAPP: HostStickyKeysSuspend(wparam); return false;  // players tap Shift a lot
     case WM_SETCURSOR: return context->desc.compatFlags & DX_COMPAT_OWN_CURSOR;
     case WM_DISPLAYCHANGE: OnDisplayChange(context); return false;
     case WM_NCHITTEST: *result = 1; return context->devMode == GR_MODE_FULL_SCREEN;
@@ -280,15 +281,15 @@ static iptr InPicturePixels(const DxDeviceContext * context, u32 message, uptr w
 
 static iptr WindowProc(HWindow window, u32 message, uptr wparam, iptr lparam) {
     DxDeviceContext * context = static_cast<DxDeviceContext *>(HostWindowGetData(window));
-    if (!context) return HostWindowDefault(window, message, wparam, lparam);
+    if (!context) return HostWindowDefaultProc(window, message, wparam, lparam);
     if (message == WM_CREATE) context->devWindow = window;
-    if (OsWindowModalTakes({window, message, wparam, lparam})) return 0;
+    if (OsWindowRouteToModal({window, message, wparam, lparam})) return 0;
     iptr result = 0;
     bool taken = HandleMessage(context, message, wparam, lparam, &result);
     if (context->devMode != GR_MODE_HIDDEN)
         taken |=
             OsInputWindowMessage(window, message, wparam, InPicturePixels(context, message, wparam, lparam));
-    return taken ? result : HostWindowDefault(window, message, wparam, lparam);
+    return taken ? result : HostWindowDefaultProc(window, message, wparam, lparam);
 }
 
 bool WindowCreate(DxDeviceContext * context) {

@@ -16,8 +16,8 @@ void WindowSetTitle(DxDeviceContext * context);
 void WindowSetStyle(DxDeviceContext * context);
 void WindowPlace(DxDeviceContext * context, u32 dirty);  // computes windowRect and tells the core
 void WindowMove(DxDeviceContext * context, u32 dirty);
-// The player has sized it while nobody listened. former: where it was before.
-void WindowFollow(DxDeviceContext * context, const HostRect & former);
+// The player has sized it while nobody listened. previous: where it was before.
+void WindowFollow(DxDeviceContext * context, const HostRect & previous);
 void WindowBuildCursor(DxDeviceContext * context);
 void WindowSetGamma(DxDeviceContext * context);
 DdiResult WindowControlIme(DxDeviceContext * context, const DdiCmdIme & command);

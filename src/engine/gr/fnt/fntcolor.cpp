@@ -104,7 +104,7 @@ const u32 * FontGetRamp(GrFormat format, u32 color, const FontThresholds & thres
     return ramp->entries;
 }
 
-void FontAgeRamps() {
+void FontPurgeRamps() {
     for (Ramp * ramp : Ramps()) {
         if (++ramp->age <= MAX_AGE) continue;
         Ramps().Remove(ramp);
@@ -112,7 +112,7 @@ void FontAgeRamps() {
     }
 }
 
-void FontDropRamps() {
+void FontClearRamps() {
     for (Ramp * ramp : Ramps()) {
         Ramps().Remove(ramp);
         delete ramp;

@@ -15,7 +15,7 @@ struct FontThresholds {
     u8 value[4];
     bool operator==(const FontThresholds &) const = default;
 };
-constexpr FontThresholds FONT_PLAIN = {{0, 255, 255, 255}};  // grey is opacity
+constexpr FontThresholds FONT_LINEAR_THRESHOLDS = {{0, 255, 255, 255}};  // grey is opacity
 
 constexpr u32 FONT_RAMP_GREYS = 256;
 constexpr u32 FONT_RAMP_NORMAL = 0;           // the text alone, by grey
@@ -28,8 +28,8 @@ const u32 * FontGetRamp(GrFormat format, u32 color, const FontThresholds & thres
 
 // How ramps that are made from now on get their pixels from ARGB; the image library does it until then.
 using FontPixelProc = u32 (*)(GrFormat format, u32 argb);
-FontPixelProc FontSetPixelProc(FontPixelProc proc);  // gives the former one
+FontPixelProc FontSetPixelProc(FontPixelProc proc);  // gives the previous one
 
-void FontAgeRamps();   // once a frame: drops those that nobody asked for since 6000 frames
-void FontDropRamps();  // all
+void FontPurgeRamps();  // once a frame: drops those that nobody asked for since 6000 frames
+void FontClearRamps();  // all
 u32 FontRampCount();

@@ -6,7 +6,7 @@
 #include <smmintrin.h>
 #include <utility>
 
-FontGreys::FontGreys(i32 width, i32 height) : m_pitch(width + 2 * BORDER), m_height(height) {
+FontGreyImage::FontGreyImage(i32 width, i32 height) : m_pitch(width + 2 * BORDER), m_height(height) {
     m_data.SetCountZero(static_cast<u32>(m_pitch * (height + 2 * BORDER)) + SLACK);
 }
 
@@ -39,7 +39,7 @@ static __m128i ShadowAbove(const u8 * greys, i32 pitch) {
 // Black all around, as strong as the greys nearby.
 template <i32 REACH, i32 DIVISOR>
 static __m128i Halo(const u8 * greys, i32 pitch) {
-    static_assert(REACH <= FontGreys::BORDER);
+    static_assert(REACH <= FontGreyImage::BORDER);
     __m128i sum = _mm_setzero_si128();
     for (i32 y = -REACH; y <= REACH; ++y) {
         for (i32 x = -REACH; x <= REACH; ++x) sum = _mm_add_epi16(sum, Load(greys + y * pitch + x));
@@ -53,7 +53,7 @@ static __m128i Halo(const u8 * greys, i32 pitch) {
 namespace {
 
 struct Job {
-    const FontGreys & greys;
+    const FontGreyImage & greys;
     i32 left;
     i32 columns;
     const u32 * ramp;
@@ -121,7 +121,7 @@ static ConvertProc FindConverter(u32 effect, u32 bytesPerPixel) {
     return nullptr;
 }
 
-void FontConvert(const FontGreys * greys, i32 left, i32 columns, u32 flags, const u32 * ramp,
+void FontConvert(const FontGreyImage * greys, i32 left, i32 columns, u32 flags, const u32 * ramp,
                  const FontPage & page, Coord2u at) {
     static constexpr u32 EFFECTS = GR_FONT_BOLD | GR_FONT_INVERSE | GR_FONT_OUTLINE | GR_FONT_SHADOW |
                                    GR_FONT_SHADOW_ABOVE | GR_FONT_GLOW;

@@ -9,13 +9,13 @@
 #pragma once
 #include "base/rtl/array.h"
 
-class FontGreys {  // a picture in a frame of nothing: effects look around without care
+class FontGreyImage {  // a picture in a frame of nothing: effects look around without care
 public:
     static constexpr i32 BORDER = 2;
     // Writers may touch so many bytes behind a row, and leave them as they are.
     static constexpr u32 SLACK = 32;
 
-    FontGreys(i32 width, i32 height);  // all 0
+    FontGreyImage(i32 width, i32 height);  // all 0
 
     u8 * At(i32 x, i32 y) { return m_data.Data() + (y + BORDER) * m_pitch + x + BORDER; }
     const u8 * At(i32 x, i32 y) const { return m_data.Data() + (y + BORDER) * m_pitch + x + BORDER; }
@@ -38,5 +38,5 @@ struct FontPage {         // coloured pixels, and the same again at half the siz
 
 // Converts `columns` of the picture, from the column `left` on and from top to bottom, to this place of the page.
 // For each level of the page there is a picture of its size.
-void FontConvert(const FontGreys * greys, i32 left, i32 columns, u32 flags, const u32 * ramp,
+void FontConvert(const FontGreyImage * greys, i32 left, i32 columns, u32 flags, const u32 * ramp,
                  const FontPage & page, Coord2u at);

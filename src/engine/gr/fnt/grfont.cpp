@@ -25,7 +25,7 @@ GrFont::GrFont(bool automatic, Coord2u cell)
 }
 
 GrFont::~GrFont() {
-    FontDropRamps();
+    FontClearRamps();
     link.Unlink();
     if (Fonts().IsEmpty()) GrFontReleaseSheets();
 }
@@ -52,7 +52,7 @@ void GrFont::CalcThresholds() {
         edge = std::max(edge, histogram.Percentile(90, 1, body > 1 ? body - 1 : body));
         light = std::max(light, histogram.Percentile(95, body + 1, LAST));
     }
-    m_thresholds = FONT_PLAIN;
+    m_thresholds = FONT_LINEAR_THRESHOLDS;
     if (edge)
         m_thresholds = {
             {0, static_cast<u8>(edge), static_cast<u8>(body), static_cast<u8>(std::max(light, body))}};
@@ -140,7 +140,7 @@ FontGlyph GrFont::Drawn(const GrGlyph & glyph) const {
 
 static u32 s_lateRanges;
 
-u32 GrFontGetLateRanges() { return s_lateRanges; }
+u32 GrFontCountLateRanges() { return s_lateRanges; }
 
 void GrFont::LoadAwaited() {
     for (GrFontRange & range : m_ranges)
@@ -214,7 +214,7 @@ void GrFont::PurgeRanges(u32 now) {
 
 // --- For everybody ----------------------------------------------------------------------------------
 
-static GrFont * FontOfHandle(HGrFont handle) {
+static GrFont * FontFromHandle(HGrFont handle) {
     auto * font = HandleGetObject<GrFont>(handle, GrFont::ACCESS_KEY);
     VERIFY(font);
     return font;
@@ -228,24 +228,24 @@ HGrFont GrFontCreate(bool automatic, Coord2u cell) {
 
 HGrFont GrFontCreateDefault() {
     const HGrFont handle = GrFontCreate(false, {g_fontBuiltIn.cellWidth, g_fontBuiltIn.cellHeight});
-    if (GrFont * font = FontOfHandle(handle))
+    if (GrFont * font = FontFromHandle(handle))
         font->AddBuiltInRange(g_fontBuiltIn.first, g_fontBuiltIn.data, g_fontBuiltIn.bytes);
     return handle;
 }
 
 void GrFontAddRange(HGrFont handle, u32 first, u32 term, const char16_t * filename, u32 lineHeight) {
-    GrFont * font = FontOfHandle(handle);
+    GrFont * font = FontFromHandle(handle);
     if (font && VERIFY(filename && first <= term)) font->AddRange(first, term, filename, lineHeight);
 }
 
 Coord2u GrFontGetMetrics(HGrFont handle) {
-    const GrFont * font = FontOfHandle(handle);
+    const GrFont * font = FontFromHandle(handle);
     return font ? font->Cell() : Coord2u{0, 0};
 }
 
 void GrFontMeasure(HGrFont handle, const char16_t * text, u32 charCount, f32 maxWidth, f32 height, u32 flags,
                    u32 * chars, f32 * width) {
-    GrFont * font = FontOfHandle(handle);
+    GrFont * font = FontFromHandle(handle);
     if (!font || !VERIFY(text) || !VERIFY(height > 0) || !VERIFY(chars || width)) return;
     const f32 lineHeight = static_cast<f32>(font->Height());
     const f32 pixels = (lineHeight * maxWidth + 0.5f * height) / height;

@@ -3,7 +3,7 @@
 // A font is drawn with the program's own glyphs, grey pictures of one size, not with a typeface of the machine.
 // They come in ranges, one file a range of characters: a file is read when a text first needs it, and given up
 // when no text did for five minutes. Characters are blank while their range is missing; one in the archive may
-// still be downloaded. Whoever keeps models of texts builds them anew when GrFontGetLateRanges moves.
+// still be downloaded. Whoever keeps models of texts builds them anew when GrFontCountLateRanges moves.
 // GrFontCreateDefault gives the font that is built into the program.
 //
 // Letters are set by their shapes, each as near to the one before as their ink allows, so a width is that of
@@ -50,7 +50,7 @@ void GrFontMeasure(HGrFont font, const char16_t * text, u32 charCount, f32 maxWi
 HGrModel GrFontBuildModel(HGrFont font, const char16_t * text, u32 charCount, f32 height,
                           const Coord3f & position, const Rect2f & clip, u32 color, u32 flags);
 
-u32 GrFontGetLateRanges();  // that came after a text was built without them
+u32 GrFontCountLateRanges();  // that came after a text was built without them
 
 void GrFontPurgeRanges();  // gives up what was not drawn for five minutes
 

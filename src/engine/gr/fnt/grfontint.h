@@ -81,7 +81,7 @@ private:
     Coord2u m_cell;
     i32 m_spacing;
     i32 m_spaceWidth;
-    FontThresholds m_thresholds = FONT_PLAIN;
+    FontThresholds m_thresholds = FONT_LINEAR_THRESHOLDS;
     bool m_isAutomatic;
     bool m_dirty = true;
 };
@@ -107,7 +107,7 @@ GrFontExtent GrFontLayout(GrFont * font, const char16_t * text, u32 count, i32 m
 
 // Draws what of the line lies in the rectangle, which is as large as the picture.
 void GrFontDrawLine(const GrFont & font, const TArray<GrFontItem> & items, u32 flags, const FontRect & rect,
-                    FontGreys * greys);
+                    FontGreyImage * greys);
 
 void GrFontForgetPixels();  // of glyphs that were drawn: other codes may lie at their places now
 

@@ -126,7 +126,7 @@ static const u8 * Enlarge(const u8 * pixels, const FontGlyph & from, const FontG
 }
 
 static void DrawGlyph(const u8 * pixels, const FontGlyph & glyph, i32 x, const FontRect & rect,
-                      FontGreys * greys) {
+                      FontGreyImage * greys) {
     const i32 left = std::max(x, rect.left), right = std::min(x + glyph.width, rect.right);
     const i32 top = std::max<i32>(glyph.top, rect.top);
     const i32 bottom = std::min(glyph.top + glyph.height, rect.bottom);
@@ -135,14 +135,14 @@ static void DrawGlyph(const u8 * pixels, const FontGlyph & glyph, i32 x, const F
                  right - left);
 }
 
-static void DrawRule(i32 from, i32 to, i32 row, const FontRect & rect, FontGreys * greys) {
+static void DrawRule(i32 from, i32 to, i32 row, const FontRect & rect, FontGreyImage * greys) {
     from = std::max(from, rect.left);
     to = std::min(to, rect.right);
     if (from < to) MemSet(greys->At(from - rect.left, row), 0xFF, static_cast<usize>(to - from));
 }
 
 void GrFontDrawLine(const GrFont & font, const TArray<GrFontItem> & items, u32 flags, const FontRect & rect,
-                    FontGreys * greys) {
+                    FontGreyImage * greys) {
     const i32 rows = rect.bottom - rect.top;
     if (!rows) return;
     for (const GrFontItem & item : items) {

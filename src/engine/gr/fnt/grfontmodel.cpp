@@ -110,7 +110,7 @@ static GrRef<GrMaterial> CreateMaterial(GrTexture * texture) {
 namespace {
 
 struct Text {  // drawn, and how it is to be coloured
-    FontGreys greys;
+    FontGreyImage greys;
     u32 flags;
     const u32 * ramp;
 };

@@ -27,7 +27,7 @@ GrCloth::GrCloth(const GrClothDef & def)
         const u32 group = def.groups && i < grouped ? def.groups[i] : 0;
         m_rest.Add(position);
         m_levels[0].positions.Add(position);
-        m_levels[0].former.Add(position);
+        m_levels[0].previous.Add(position);
         m_groups.Add(group < GroupCount() ? group : 0);
         MemCopy(m_texCoords.AddUninit(m_texSets * 2), vertex + sizeof(Coord3f), m_texSets * sizeof(Coord2f));
     }
@@ -97,7 +97,7 @@ void GrCloth::AddLod(u32 vertexCount, u32 indexCount, const u16 * indices, const
     }
     GrClothLevel & coarse = m_levels[1];
     coarse.positions.AddArray(m_levels[0].positions.Data(), vertexCount);
-    coarse.former.AddArray(m_levels[0].positions.Data(), vertexCount);
+    coarse.previous.AddArray(m_levels[0].positions.Data(), vertexCount);
     SetTriangles(&coarse, indexCount, indices);
     m_lodParents.AddArray(parents, fineCount - vertexCount);
     m_levelCount = LEVELS;
@@ -110,7 +110,7 @@ void GrCloth::SetLod(u32 index) {
     GrClothLevel & to = m_levels[index];
     const u32 shared = std::min(from.positions.Count(), to.positions.Count());
     MemCopy(to.positions.Data(), from.positions.Data(), shared * sizeof(GrClothPoint));
-    MemCopy(to.former.Data(), from.former.Data(), shared * sizeof(GrClothPoint));
+    MemCopy(to.previous.Data(), from.previous.Data(), shared * sizeof(GrClothPoint));
     m_normals.SetCount(to.positions.Count());
     m_formerNormals.SetCount(to.positions.Count());
     for (u32 i = shared; i < to.positions.Count(); ++i) {
@@ -120,7 +120,7 @@ void GrCloth::SetLod(u32 index) {
             position = position + Coord3f(from.positions[parent.parent[corner]]) * parent.weight[corner];
             normal = normal + m_normals[parent.parent[corner]] * parent.weight[corner];
         }
-        to.positions[i] = to.former[i] = position;
+        to.positions[i] = to.previous[i] = position;
         m_normals[i] = m_formerNormals[i] = normal;
     }
     m_level = index;
@@ -152,7 +152,7 @@ bool GrCloth::OutputVertices(GrDynasetOutput * out) {
     const GrClothLevel & level = Level();
     const u32 count = ParticleCount();
     const GrMatrix * groups = out->groupMatrices;
-    const f32 passed = 1 - m_toStep / STEP;  // of the way from the former step to the last one
+    const f32 passed = 1 - m_toStep / STEP;  // of the way from the previous step to the last one
     // From where the model was then to where it is now
     const GrMatrix follow =
         GrMatrixMultiply(groups[m_groups[0]], GrMatrixInvert(GrMatrixMix(m_formerAnchor, m_anchor, passed)));
@@ -164,13 +164,15 @@ bool GrCloth::OutputVertices(GrDynasetOutput * out) {
         const f32 locked = isLocked ? 1 : m_softLock.IsEmpty() ? 0 : m_softLock.Data()[i - m_numLocked];
         Coord3f position = {};
         if (!isLocked)
-            position = GrMatrixPoint(follow, Mix(level.former.Data()[i], level.positions.Data()[i], passed));
+            position = GrMatrixTransformPoint(
+                follow, Mix(level.previous.Data()[i], level.positions.Data()[i], passed));
         if (locked)
-            position = Mix(position, GrMatrixPoint(groups[m_groups.Data()[i]], m_rest.Data()[i]), locked);
+            position =
+                Mix(position, GrMatrixTransformPoint(groups[m_groups.Data()[i]], m_rest.Data()[i]), locked);
         const Coord3f normal =
             m_level ? m_normals.Data()[i] : Mix(m_formerNormals.Data()[i], m_normals.Data()[i], passed);
         s_positions.Data()[i] = position;
-        s_normals.Data()[i] = GrMatrixVector(follow, normal);
+        s_normals.Data()[i] = GrMatrixTransformVector(follow, normal);
     }
     u8 * vertices = static_cast<u8 *>(out->vertices);
     GrVertexPack(vertices, s_positions.Data(), s_normals.Data(), m_texCoords.Data(), m_texSets, false, count);
@@ -184,7 +186,7 @@ bool GrCloth::OutputVertices(GrDynasetOutput * out) {
 
 // --- For everybody --------------------------------------------------------------------------------------
 
-static GrCloth * ClothOfHandle(HGrCloth handle) {
+static GrCloth * ClothFromHandle(HGrCloth handle) {
     return static_cast<GrCloth *>(GrIdDeref<GrDynamicGeometry>(handle));
 }
 
@@ -194,34 +196,34 @@ HGrCloth GrClothCreate(const GrClothDef & def) {
         def.numLocked > def.vertexCount ||
         def.vertexCount > GR_MAX_VERTICES / (def.flags & GR_CLOTH_TWO_SIDED ? 2 : 1) ||
         !IsBelow(def.indices, def.indexCount, def.vertexCount) ||
-        !GrAreGroupsPlaced(std::max(def.groupCount, 1u), def.groupTransformCounts, def.transformIndexCount,
-                           def.transformIndices))
+        !GrAreGroupTransformsValid(std::max(def.groupCount, 1u), def.groupTransformCounts,
+                                   def.transformIndexCount, def.transformIndices))
         return nullptr;
     return HandleCreate<HGrCloth>(new GrCloth(def), GrCloth::ACCESS_KEY);
 }
 
 void GrClothSetConstraints(HGrCloth handle, u32 level, u32 count, const GrClothConstraint * constraints) {
-    if (GrCloth * cloth = ClothOfHandle(handle)) cloth->SetConstraints(level, count, constraints);
+    if (GrCloth * cloth = ClothFromHandle(handle)) cloth->SetConstraints(level, count, constraints);
 }
 void GrClothAddLod(HGrCloth handle, u32 vertexCount, u32 indexCount, const u16 * indices,
                    const GrClothLodParent * parents) {
-    if (GrCloth * cloth = ClothOfHandle(handle)) cloth->AddLod(vertexCount, indexCount, indices, parents);
+    if (GrCloth * cloth = ClothFromHandle(handle)) cloth->AddLod(vertexCount, indexCount, indices, parents);
 }
 void GrClothSetLod(HGrCloth handle, u32 level) {
-    if (GrCloth * cloth = ClothOfHandle(handle)) cloth->SetLod(level);
+    if (GrCloth * cloth = ClothFromHandle(handle)) cloth->SetLod(level);
 }
 void GrClothAddCollider(HGrCloth handle, const GrClothCollider & collider) {
-    GrCloth * cloth = ClothOfHandle(handle);
+    GrCloth * cloth = ClothFromHandle(handle);
     if (cloth && collider.type < GR_CLOTH_COLLIDERS) cloth->colliders.Add(collider);
 }
 void GrClothSetSoftLock(HGrCloth handle, u32 count, const f32 * weights) {
-    if (GrCloth * cloth = ClothOfHandle(handle)) cloth->SetSoftLock(count, weights);
+    if (GrCloth * cloth = ClothFromHandle(handle)) cloth->SetSoftLock(count, weights);
 }
 void GrClothSetEnabled(bool isEnabled) { g_grClothIsEnabled = isEnabled; }
 
 void GrClothSimulate(HGrCloth handle, f32 seconds, u32 iterations, HGrModel modelHandle, u32 submodel,
                      const Coord3f & acceleration, f32 mass) {
-    GrCloth * cloth = ClothOfHandle(handle);
-    GrModel * model = cloth ? GrModelOfHandle(modelHandle) : nullptr;
+    GrCloth * cloth = ClothFromHandle(handle);
+    GrModel * model = cloth ? GrModelFromHandle(modelHandle) : nullptr;
     if (model) cloth->Simulate(seconds, iterations, model, submodel, acceleration, mass);
 }

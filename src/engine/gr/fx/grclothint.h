@@ -13,7 +13,7 @@ struct alignas(16) GrClothPoint {  // loaded and stored as a whole
 
 struct GrClothLevel {
     TArray<GrClothPoint> positions;  // in the world once simulated; before, as the cloth was made
-    TArray<GrClothPoint> former;     // a step earlier
+    TArray<GrClothPoint> previous;   // a step earlier
     TArray<GrClothConstraint> constraints;
     TArray<u16> indices;  // of both sides
     u32 frontIndexCount = 0;

@@ -20,16 +20,16 @@ void GrCloth::Place(const GrMatrix & anchor) {
     SetScale(GrMatrixMaxScale(anchor));
     GrClothLevel & level = Current();
     for (u32 i = 0; i < ParticleCount(); ++i)
-        level.positions[i] = level.former[i] = GrMatrixPoint(anchor, level.former[i]);
+        level.positions[i] = level.previous[i] = GrMatrixTransformPoint(anchor, level.previous[i]);
 }
 
 void GrCloth::Carry(const Coord3f & way) {  // it goes on as fast as before
     GrClothLevel & level = Current();
     for (u32 i = 0; i < ParticleCount(); ++i) {
         level.positions[i] = Coord3f(level.positions[i]) + way;
-        level.former[i] = Coord3f(level.former[i]) + way;
+        level.previous[i] = Coord3f(level.previous[i]) + way;
     }
-    GrMatrixSetTranslation(&m_anchor, GrMatrixTranslation(m_anchor) + way);
+    GrMatrixSetTranslation(&m_anchor, GrMatrixGetTranslation(m_anchor) + way);
     m_stepPlace = m_stepPlace + way;
 }
 
@@ -103,9 +103,9 @@ void GrCloth::Collide(const GrModel & model, const Coord3f & way) {
         if (collider.transform >= model.combiner.TransformCount()) continue;
         const GrMatrix & matrix = model.combiner.Transform(collider.transform);
         const f32 radius = collider.radius * GrMatrixMaxScale(matrix);
-        const Coord3f turned = GrMatrixVector(matrix, collider.direction);
+        const Coord3f turned = GrMatrixTransformVector(matrix, collider.direction);
         const f32 turnedSq = MathLengthSq3(turned);
-        const __m128 center = Load(GrClothPoint(GrMatrixPoint(matrix, collider.position) + way));
+        const __m128 center = Load(GrClothPoint(GrMatrixTransformPoint(matrix, collider.position) + way));
         const __m128 along =
             Load(GrClothPoint(turnedSq > 0 ? turned * MathFastRecipSqrt(turnedSq) : Coord3f{}));
         const auto push = collider.type == GR_CLOTH_CYLINDER ? PushOut<GR_CLOTH_CYLINDER>
@@ -117,7 +117,7 @@ void GrCloth::Collide(const GrModel & model, const Coord3f & way) {
 
 void GrCloth::Pin(const GrMatrix * groups) {
     for (u32 i = 0; i < m_numLocked; ++i)
-        Current().positions.Data()[i] = GrMatrixPoint(groups[m_groups.Data()[i]], m_rest.Data()[i]);
+        Current().positions.Data()[i] = GrMatrixTransformPoint(groups[m_groups.Data()[i]], m_rest.Data()[i]);
 }
 
 // --- A step -----------------------------------------------------------------------------------------------
@@ -127,9 +127,10 @@ bool GrCloth::Follow(const GrMatrix & anchor) {
     static constexpr f32 JUMP = 40;  // farther than anything moves in a step
     bool isAtRest = !m_isPlaced;
     if (!m_isPlaced) Place(anchor);
-    const Coord3f way = GrMatrixTranslation(anchor) - GrMatrixTranslation(m_anchor);
+    const Coord3f way = GrMatrixGetTranslation(anchor) - GrMatrixGetTranslation(m_anchor);
     if (MathLengthSq3(way) > JUMP * JUMP) {
-        MemCopy(Current().positions.Data(), Current().former.Data(), ParticleCount() * sizeof(GrClothPoint));
+        MemCopy(Current().positions.Data(), Current().previous.Data(),
+                ParticleCount() * sizeof(GrClothPoint));
         Carry(way);
         isAtRest = true;
     }
@@ -145,23 +146,23 @@ void GrCloth::Move(const Coord3f & acceleration) {
     const __m128 change = Load(GrClothPoint(acceleration * (STEP * STEP)));
     for (u32 i = 0; i < ParticleCount(); ++i) {
         const __m128 now = Load(level.positions.Data()[i]);
-        const __m128 before = Load(level.former.Data()[i]);
-        Store(&level.former.Data()[i], _mm_add_ps(_mm_sub_ps(_mm_add_ps(now, now), before), change));
+        const __m128 before = Load(level.previous.Data()[i]);
+        Store(&level.previous.Data()[i], _mm_add_ps(_mm_sub_ps(_mm_add_ps(now, now), before), change));
     }
-    level.positions.Swap(level.former);
+    level.positions.Swap(level.previous);
 }
 
 void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submodel,
                        const Coord3f & acceleration, f32 mass) {
     if (!g_grClothIsEnabled || (seconds < EPSILON && m_isPlaced)) return;
     m_modelTag = model->tag;
-    const GrCombiner & combined = model->Combined();
+    const GrCombiner & combined = model->UpdateCombiner();
     // All groups of the cloth must be there: it may be told the wrong part of the model.
     if (!VERIFY(submodel < model->SubmodelCount() && combined.GroupCount(submodel) >= GroupCount())) return;
     m_wearerBefore.Swap(m_wearer);
     combined.GetMatrices(submodel, &m_wearer);
     const bool isKnown = m_wearerBefore.Count() == m_wearer.Count();
-    const Coord3f place = GrMatrixTranslation(combined.Transform(0));  // where he stands
+    const Coord3f place = GrMatrixGetTranslation(combined.Transform(0));  // where he stands
     const Coord3f run = place - std::exchange(m_place, place);
     m_toStep -= seconds;
     if (m_toStep > 0) return;
@@ -173,7 +174,7 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
     if (const f32 lost = -m_toStep - late; isKnown && lost > 0) Carry(run * (lost / seconds));
     const u32 steps = static_cast<u32>(late / STEP + ROUNDING) + 1;
     m_toStep = static_cast<f32>(steps) * STEP - late;
-    const Coord3f now = GrMatrixTranslation(m_wearer[m_groups[0]]);
+    const Coord3f now = GrMatrixGetTranslation(m_wearer[m_groups[0]]);
     static TArray<GrMatrix> s_groups;
     s_groups.SetCount(m_wearer.Count());
     bool isAtRest = false;
@@ -193,26 +194,26 @@ void GrCloth::Simulate(f32 seconds, u32 iterations, GrModel * model, u32 submode
         m_stepPlace = at;
         m_stepWay = stepWay;
         // The cloth stays behind when its wearer moves.
-        const Coord3f way = GrMatrixTranslation(m_anchor) - GrMatrixTranslation(m_formerAnchor);
+        const Coord3f way = GrMatrixGetTranslation(m_anchor) - GrMatrixGetTranslation(m_formerAnchor);
         Move(acceleration - way * (1 / (STEP * (mass ? mass : EPSILON))) +
              change * (TAKEN_ALONG / (STEP * STEP)));
         for (u32 i = 0; i < iterations; ++i) {
             Relax();
-            Collide(*model, GrMatrixTranslation(anchor) - now);
+            Collide(*model, GrMatrixGetTranslation(anchor) - now);
             Pin(s_groups.Data());
         }
         FindNormals();
     }
     FindBound();
     if (!isAtRest) return;
-    MemCopy(Current().former.Data(), Current().positions.Data(), ParticleCount() * sizeof(GrClothPoint));
+    MemCopy(Current().previous.Data(), Current().positions.Data(), ParticleCount() * sizeof(GrClothPoint));
     MemCopy(m_formerNormals.Data(), m_normals.Data(), ParticleCount() * sizeof(Coord3f));
 }
 
 void GrCloth::FindBound() {  // in the space of the group that the model places it by
     const GrMatrix back = GrMatrixInvert(m_anchor);
     GrEffectBox box;
-    for (const GrClothPoint & point : Current().positions) box.Add(GrMatrixPoint(back, point));
+    for (const GrClothPoint & point : Current().positions) box.Add(GrMatrixTransformPoint(back, point));
     if (!box.IsEmpty()) SetBound(box.min, box.max);
 }
 

@@ -115,7 +115,7 @@ struct GrCloudPoints {  // the vertices of a model's part, one at a time in its 
         GrSubmodel * part = model->Submodel(submodel);
         if (!part || !part->geoset || !part->geoset->Data().vertexTotal) return;
         geoset = part->geoset.Get();
-        model->Combined().GetMatrices(submodel, &matrices);
+        model->UpdateCombiner().GetMatrices(submodel, &matrices);
     }
     Point Get(u32 index) const {
         const GrGeosetData & data = geoset->Data();
@@ -146,8 +146,8 @@ static Coord3f PlaceParticle(const GrCloudEmitter & emitter, const GrCloudPoints
     case GR_CLOUD_SHAPE_LINE: return x * GrRangeRandom(emitter.extent);
     case GR_CLOUD_SHAPE_MODEL: return {};
     case GR_CLOUD_SHAPE_RECT: {
-        const f32 a = (EffectRandomShare() - 0.5f) * 2;
-        const f32 b = (EffectRandomShare() - 0.5f) * 2;
+        const f32 a = (EffectRandomUnit() - 0.5f) * 2;
+        const f32 b = (EffectRandomUnit() - 0.5f) * 2;
         return x * ((emitter.extent.min + emitter.extent.span) * a) + y * (emitter.extent.min * b);
     }
     case GR_CLOUD_SHAPE_BALL: return GrRangeRandomVector(emitter.extent);
@@ -173,7 +173,7 @@ GrCloudParticle GrCloud::Bear(const GrCloudEmitter & emitter, const GrCloudPoint
 void GrCloud::Emit(GrCloudEmitter * emitter, f32 seconds, GrEffectBox * box) {
     emitter->accumulator += seconds;
     if (emitter->period > emitter->accumulator) return;
-    const Coord3f position = GrMatrixTranslation(emitter->transform);
+    const Coord3f position = GrMatrixGetTranslation(emitter->transform);
     const Coord3f velocity = (position - emitter->formerPosition) * (1 / seconds);
     const GrCloudPoints points(*emitter);
     const GrHermite way(emitter->formerPosition, position, emitter->formerVelocity * seconds,
@@ -190,7 +190,7 @@ void GrCloud::Emit(GrCloudEmitter * emitter, f32 seconds, GrEffectBox * box) {
 
 // Also while it releases nothing: its way begins where it was a frame ago.
 static void Move(GrCloudEmitter * emitter, f32 seconds) {
-    const Coord3f position = GrMatrixTranslation(emitter->transform);
+    const Coord3f position = GrMatrixGetTranslation(emitter->transform);
     emitter->formerVelocity = (position - emitter->formerPosition) * (1 / seconds);
     emitter->formerPosition = position;
 }
@@ -225,34 +225,34 @@ f32 GrCloud::Stop() {
 
 // --- For everybody --------------------------------------------------------------------------------------
 
-static GrCloud * CloudOfHandle(HGrCloud handle) {
+static GrCloud * CloudFromHandle(HGrCloud handle) {
     return static_cast<GrCloud *>(GrIdDeref<GrDynamicGeometry>(handle));
 }
 
 HGrCloud GrCloudCreate(const GrCloudDef & def) {
     VERIFY(PropIsInteractive());
-    GrCloud * rebirth = def.rebirthCloud ? CloudOfHandle(def.rebirthCloud) : nullptr;
+    GrCloud * rebirth = def.rebirthCloud ? CloudFromHandle(def.rebirthCloud) : nullptr;
     if (!VERIFY(rebirth || !def.rebirthProbability) || !VERIFY(def.lifetime[0] > 0)) return nullptr;
     return HandleCreate<HGrCloud>(new GrCloud(def, rebirth), GrCloud::ACCESS_KEY);
 }
 
 u32 GrCloudAddEmitter(HGrCloud handle, const GrCloudEmitterDef & def) {
-    GrCloud * cloud = CloudOfHandle(handle);
+    GrCloud * cloud = CloudFromHandle(handle);
     return cloud ? cloud->AddEmitter(def) : GR_CLOUD_NO_EMITTER;
 }
 
 void GrCloudSetEmitterTransform(HGrCloud handle, u32 index) {
-    GrCloud * cloud = CloudOfHandle(handle);
+    GrCloud * cloud = CloudFromHandle(handle);
     if (!cloud || index >= cloud->emitters.size()) return;
     GrCloudEmitter & emitter = cloud->emitters[index];
     emitter.transform = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
-    if (!cloud->isUpdated) emitter.formerPosition = GrMatrixTranslation(emitter.transform);
+    if (!cloud->isUpdated) emitter.formerPosition = GrMatrixGetTranslation(emitter.transform);
 }
 
 void GrCloudSetEmitterModel(HGrCloud handle, u32 index, HGrModel modelHandle, u32 submodelCount,
                             const u32 * submodels) {
-    GrCloud * cloud = CloudOfHandle(handle);
-    GrModel * model = modelHandle ? GrModelOfHandle(modelHandle) : nullptr;
+    GrCloud * cloud = CloudFromHandle(handle);
+    GrModel * model = modelHandle ? GrModelFromHandle(modelHandle) : nullptr;
     if (!cloud || (modelHandle && !model) || !VERIFY(submodelCount && submodels) ||
         index >= cloud->emitters.size())
         return;
@@ -263,7 +263,7 @@ void GrCloudSetEmitterModel(HGrCloud handle, u32 index, HGrModel modelHandle, u3
 }
 
 void GrCloudSetObstacles(HGrCloud handle, u32 count, const GrCloudObstacle * obstacles) {
-    GrCloud * cloud = CloudOfHandle(handle);
+    GrCloud * cloud = CloudFromHandle(handle);
     if (!cloud) return;
     cloud->obstacles.Clear();
     for (u32 i = 0; i < count; ++i) {
@@ -272,28 +272,28 @@ void GrCloudSetObstacles(HGrCloud handle, u32 count, const GrCloudObstacle * obs
 }
 
 void GrCloudSetColorRamp(HGrCloud handle, u32 keyCount, const f32 * times, const u32 * colors) {
-    GrCloud * cloud = CloudOfHandle(handle);
+    GrCloud * cloud = CloudFromHandle(handle);
     if (cloud && VERIFY(keyCount && times && colors)) cloud->SetColorRamp(keyCount, times, colors);
 }
 
 void GrCloudSetScaleRamp(HGrCloud handle, u32 keyCount, const f32 * times, const f32 * scales) {
-    GrCloud * cloud = CloudOfHandle(handle);
+    GrCloud * cloud = CloudFromHandle(handle);
     if (cloud && VERIFY(keyCount && times && scales)) cloud->SetScaleRamp(keyCount, times, scales);
 }
 
 void GrCloudSetFlipbook(HGrCloud handle, u32 columns, u32 rows, u32 first, u32 count, f32 fps) {
     static constexpr u32 MOST = 65536;  // pictures
-    GrCloud * cloud = CloudOfHandle(handle);
+    GrCloud * cloud = CloudFromHandle(handle);
     if (cloud && VERIFY(columns && rows && count && count <= MOST))
         cloud->SetFlipbook(columns, rows, first, count, fps);
 }
 
 bool GrCloudUpdate(HGrCloud handle, f32 seconds, u32 enableCount, const u32 * enable) {
-    GrCloud * cloud = CloudOfHandle(handle);
+    GrCloud * cloud = CloudFromHandle(handle);
     return cloud && cloud->Update(seconds, enableCount, enable);
 }
 
 f32 GrCloudStop(HGrCloud handle) {
-    GrCloud * cloud = CloudOfHandle(handle);
+    GrCloud * cloud = CloudFromHandle(handle);
     return cloud ? cloud->Stop() : 0;
 }

@@ -135,7 +135,7 @@ void GrCloud::WriteQuads(const GrDynasetOutput & out, const u32 * order) const {
     u16 * index = out.indices;
     for (u32 i = 0; i < m_particles.Count(); ++i) {
         const GrCloudParticle & particle = m_particles.Data()[order[i]];
-        const Coord3f center = GrMatrixPoint(world, particle.position);
+        const Coord3f center = GrMatrixTransformPoint(world, particle.position);
         const u32 color = ColorOf(particle, out.drawFlags);
         const f32 scale = ScaleOf(particle);
         const Coord2f * texture = whole;
@@ -164,7 +164,7 @@ void GrCloud::WriteTriangles(const GrDynasetOutput & out, const u32 * order) con
     auto * vertex = static_cast<GrEffectVertex *>(out.vertices);
     for (u32 i = 0; i < m_particles.Count(); ++i) {
         const GrCloudParticle & particle = m_particles.Data()[order[i]];
-        const Coord3f center = GrMatrixPoint(world, particle.position);
+        const Coord3f center = GrMatrixTransformPoint(world, particle.position);
         const u32 color = ColorOf(particle, out.drawFlags);
         const f32 scale = ScaleOf(particle);
         for (u32 corner = 0; corner < 3; ++corner)

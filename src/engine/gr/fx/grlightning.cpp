@@ -113,7 +113,7 @@ void GrLightning::Reshape(u32 bolt) {
     Coord2f * offsets = Offsets(bolt);
     offsets[0] = offsets[OffsetsOfBolt() - 1] = {};
     Subdivide(offsets, 0, OffsetsOfBolt() - 1);
-    m_bolts[bolt].phase = EffectRandomShare();
+    m_bolts[bolt].phase = EffectRandomUnit();
 }
 
 // Pushes the middle aside, then the middles of both halves half as far.
@@ -272,7 +272,7 @@ bool GrLightning::OutputVertices(GrDynasetOutput * out) {
 
 // --- For everybody --------------------------------------------------------------------------------------
 
-static GrLightning * LightningOfHandle(HGrLightning handle) {
+static GrLightning * LightningFromHandle(HGrLightning handle) {
     return static_cast<GrLightning *>(GrIdDeref<GrDynamicGeometry>(handle));
 }
 
@@ -283,16 +283,16 @@ HGrLightning GrLightningCreate(const GrLightningDef & def) {
 }
 
 u32 GrLightningAddSource(HGrLightning handle, const GrLightningEndpoint & place, f32 period, u32 targetMask) {
-    GrLightning * lightning = LightningOfHandle(handle);
-    if (!lightning || !VERIFY(place.shape < GR_LIGHTNING_EPS)) return GR_LIGHTNING_NO_ENDPOINT;
+    GrLightning * lightning = LightningFromHandle(handle);
+    if (!lightning || !VERIFY(place.shape < GR_LIGHTNING_EP_SHAPES)) return GR_LIGHTNING_NO_ENDPOINT;
     period = std::max(period, SHORTEST_PERIOD);
     return lightning->sources.Add(
-        {GrLightningPlace(place), EffectRandomShare() * period, period, targetMask});  // out of step
+        {GrLightningPlace(place), EffectRandomUnit() * period, period, targetMask});  // out of step
 }
 
 u32 GrLightningAddTarget(HGrLightning handle, const GrLightningEndpoint & place) {
-    GrLightning * lightning = LightningOfHandle(handle);
-    if (!lightning || !VERIFY(place.shape < GR_LIGHTNING_EPS) ||
+    GrLightning * lightning = LightningFromHandle(handle);
+    if (!lightning || !VERIFY(place.shape < GR_LIGHTNING_EP_SHAPES) ||
         !VERIFY(lightning->targets.Count() < GR_LIGHTNING_MAX_TARGETS))
         return GR_LIGHTNING_NO_ENDPOINT;
     return lightning->targets.Add(GrLightningPlace(place));
@@ -300,8 +300,9 @@ u32 GrLightningAddTarget(HGrLightning handle, const GrLightningEndpoint & place)
 
 void GrLightningSetSource(HGrLightning handle, u32 index, const GrLightningEndpoint & place, f32 period,
                           u32 targetMask) {
-    GrLightning * lightning = LightningOfHandle(handle);
-    if (!lightning || !VERIFY(index < lightning->sources.Count()) || !VERIFY(place.shape < GR_LIGHTNING_EPS))
+    GrLightning * lightning = LightningFromHandle(handle);
+    if (!lightning || !VERIFY(index < lightning->sources.Count()) ||
+        !VERIFY(place.shape < GR_LIGHTNING_EP_SHAPES))
         return;
     lightning->MoveSource(index, place.position);
     GrLightningSource & source = lightning->sources[index];
@@ -311,19 +312,20 @@ void GrLightningSetSource(HGrLightning handle, u32 index, const GrLightningEndpo
 }
 
 void GrLightningSetTarget(HGrLightning handle, u32 index, const GrLightningEndpoint & place) {
-    GrLightning * lightning = LightningOfHandle(handle);
-    if (!lightning || !VERIFY(index < lightning->targets.Count()) || !VERIFY(place.shape < GR_LIGHTNING_EPS))
+    GrLightning * lightning = LightningFromHandle(handle);
+    if (!lightning || !VERIFY(index < lightning->targets.Count()) ||
+        !VERIFY(place.shape < GR_LIGHTNING_EP_SHAPES))
         return;
     lightning->MoveTarget(index, place.position);
     lightning->targets[index] = GrLightningPlace(place);
 }
 
 void GrLightningSetColorRamp(HGrLightning handle, u32 keyCount, const f32 * times, const u32 * colors) {
-    GrLightning * lightning = LightningOfHandle(handle);
+    GrLightning * lightning = LightningFromHandle(handle);
     if (lightning && VERIFY(keyCount && times && colors)) lightning->SetColorRamp(keyCount, times, colors);
 }
 
 bool GrLightningUpdate(HGrLightning handle, f32 seconds, u32 sourceMask, u32 targetMask) {
-    GrLightning * lightning = LightningOfHandle(handle);
+    GrLightning * lightning = LightningFromHandle(handle);
     return lightning && lightning->Update(seconds, sourceMask, targetMask);
 }

@@ -30,7 +30,7 @@ enum GrLightningShape : u32 {    // how the end of a bolt strays from its source
     GR_LIGHTNING_EP_RING,        // on a level ring
     GR_LIGHTNING_EP_HEMISPHERE,  // on the side of the other end
     GR_LIGHTNING_EP_BALL,
-    GR_LIGHTNING_EPS,
+    GR_LIGHTNING_EP_SHAPES,
 };
 struct GrLightningEndpoint {
     GrLightningShape shape;

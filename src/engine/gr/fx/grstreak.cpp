@@ -43,8 +43,8 @@ private:
     f32 m_accumulator = 0;  // since the last regular drop
     f32 m_time = 0;         // of that drop
     bool m_isFresh = true;
-    GrStreakEnds m_former[2] = {};  // as given one and two updates ago
-    TArray<GrStreakDrop> m_drops;   // a ring, oldest first from m_start
+    GrStreakEnds m_previous[2] = {};  // as given one and two updates ago
+    TArray<GrStreakDrop> m_drops;     // a ring, oldest first from m_start
     u32 m_start = 0;
     u32 m_count = 0;
 };
@@ -74,9 +74,9 @@ void GrStreakEmitter::AgeDrops(f32 step) {
 
 void GrStreakEmitter::Update(f32 seconds, const GrStreakEnds & ends) {
     box = {};
-    if (std::exchange(m_isFresh, false)) m_former[0] = m_former[1] = ends;
+    if (std::exchange(m_isFresh, false)) m_previous[0] = m_previous[1] = ends;
     if (m_count > 1) --m_count;  // the head, which this update places anew
-    const f32 step = m_flags & GR_STREAK_BY_DISTANCE ? std::sqrt(MathLengthSq3(ends.a - m_former[0].a))
+    const f32 step = m_flags & GR_STREAK_BY_DISTANCE ? std::sqrt(MathLengthSq3(ends.a - m_previous[0].a))
                                                      : std::max(0.0f, seconds);
     AgeDrops(step);
 
@@ -87,11 +87,11 @@ void GrStreakEmitter::Update(f32 seconds, const GrStreakEnds & ends) {
         const f32 share = (step - m_accumulator) / step;
         GrStreakDrop & drop = Drop(m_count++);
         drop = {ends, std::max(0.0f, 1 - m_accumulator / m_lifeTime), m_time};
-        drop.ends.a = Curve(share, m_former[1].a, m_former[0].a, ends.a);
-        drop.ends.b = Curve(share, m_former[1].b, m_former[0].b, ends.b);
+        drop.ends.a = Curve(share, m_previous[1].a, m_previous[0].a, ends.a);
+        drop.ends.b = Curve(share, m_previous[1].b, m_previous[0].b, ends.b);
         drop.Move(m_accumulator);
     }
-    m_former[1] = std::exchange(m_former[0], ends);
+    m_previous[1] = std::exchange(m_previous[0], ends);
     Drop(m_count++) = {ends, 1, m_time + m_accumulator};
     box.Add(ends.a);
     box.Add(ends.b);
@@ -162,7 +162,7 @@ bool GrStreak::OutputVertices(GrDynasetOutput * out) {
 
 // --- For everybody --------------------------------------------------------------------------------------
 
-static GrStreak * StreakOfHandle(HGrStreak handle) {
+static GrStreak * StreakFromHandle(HGrStreak handle) {
     return static_cast<GrStreak *>(GrIdDeref<GrDynamicGeometry>(handle));
 }
 
@@ -172,13 +172,13 @@ HGrStreak GrStreakCreate(u32 transform) {
 }
 
 u32 GrStreakAddEmitter(HGrStreak handle, f32 lifeTime, f32 period, f32 textureScale, u32 flags) {
-    GrStreak * streak = StreakOfHandle(handle);
+    GrStreak * streak = StreakFromHandle(handle);
     if (!streak || !VERIFY(period > 0) || !VERIFY(lifeTime > 0)) return GR_STREAK_NO_EMITTER;
     return streak->AddEmitter(lifeTime, period, textureScale, flags);
 }
 
 static GrStreakEmitter * EmitterOf(HGrStreak handle, u32 index) {
-    GrStreak * streak = StreakOfHandle(handle);
+    GrStreak * streak = StreakFromHandle(handle);
     return streak && VERIFY(index < streak->emitters.size()) ? &streak->emitters[index] : nullptr;
 }
 
@@ -191,7 +191,7 @@ void GrStreakSetEmitterColor(HGrStreak handle, u32 index, u32 color) {
 }
 
 void GrStreakUpdateBounds(HGrStreak handle) {
-    GrStreak * streak = StreakOfHandle(handle);
+    GrStreak * streak = StreakFromHandle(handle);
     if (!streak) return;
     GrEffectBox all;
     for (const GrStreakEmitter & emitter : streak->emitters) {

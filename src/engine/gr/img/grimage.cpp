@@ -53,7 +53,7 @@ ImgBits Depalettise(ImgBits image, const u32 * palette, const ImgFileInfo & info
     ImgBits result = ImgAlloc(info.format, info.dims, 0, nullptr);
     u32 passes = ImgBlt({result, nullptr, info.format, nullptr}, {image, palette, GR_FORMAT_P8, nullptr},
                         info.dims, info.levels, 0);
-    GrImageReportSlow("Depalettize()", passes, info.format, GR_FORMAT_P8, 0);
+    GrImageReportSlowBlt("Depalettize()", passes, info.format, GR_FORMAT_P8, 0);
     return result;
 }
 
@@ -169,8 +169,8 @@ bool GrImageSave(const char16_t * fileName, ImgBits bits, const u32 * palette, G
 
 // ---- Images ----
 
-void GrImageReportSlow(const char * operation, u32 passes, GrFormat destFormat, GrFormat sourceFormat,
-                       u32 bltFlags) {
+void GrImageReportSlowBlt(const char * operation, u32 passes, GrFormat destFormat, GrFormat sourceFormat,
+                          u32 bltFlags) {
     if (passes < 2) return;
     LogMsgAt(LOG_INFO, __FILE__, __LINE__, "%s: slow conversion from %S to %S, flags %x", operation,
              ImgFmtGetName(sourceFormat), ImgFmtGetName(destFormat), bltFlags);
@@ -181,7 +181,7 @@ void GrImageBlt(ImgBits dest, const u32 * destPalette, GrFormat destFormat, ImgB
     u32 passes =
         ImgBlt({dest, destPalette, destFormat, nullptr}, {source, sourcePalette, sourceFormat, nullptr}, dims,
                ImgCutLevels(dims, levels), bltFlags);
-    GrImageReportSlow("GrImageBlt()", passes, destFormat, sourceFormat, bltFlags);
+    GrImageReportSlowBlt("GrImageBlt()", passes, destFormat, sourceFormat, bltFlags);
 }
 
 void GrImageBltRect(ImgBits dest, const u32 * destPalette, GrFormat destFormat, Coord2u destPos,
@@ -197,7 +197,7 @@ void GrImageBltRect(ImgBits dest, const u32 * destPalette, GrFormat destFormat, 
     u32 passes =
         ImgBltRect({dest, destPalette, destFormat, nullptr}, destPos, destDims,
                    {source, sourcePalette, sourceFormat, nullptr}, sourceRect, sourceDims, levels, bltFlags);
-    GrImageReportSlow("GrImageBltRect()", passes, destFormat, sourceFormat, bltFlags);
+    GrImageReportSlowBlt("GrImageBltRect()", passes, destFormat, sourceFormat, bltFlags);
 }
 
 void GrImageBuildMips(ImgBits bits, const u32 * palette, GrFormat format, Coord2u dims, u32 levelsProvided,

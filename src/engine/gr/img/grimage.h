@@ -53,8 +53,8 @@ bool GrImageCompleteYtexMips(const void * data, usize bytes, TArray<u8> * file, 
 
 // Writes to the log that a conversion went the long way, by ARGB 8888, so that whoever made the images can choose
 // formats that convert directly. Takes what ImgBlt or ImgBltRect returned.
-void GrImageReportSlow(const char * operation, u32 passes, GrFormat destFormat, GrFormat sourceFormat,
-                       u32 bltFlags);
+void GrImageReportSlowBlt(const char * operation, u32 passes, GrFormat destFormat, GrFormat sourceFormat,
+                          u32 bltFlags);
 
 // Converts whole levels of the same size.
 void GrImageBlt(ImgBits dest, const u32 * destPalette, GrFormat destFormat, ImgBits source,

@@ -196,7 +196,7 @@ Cover CoverOf(const u8 * block) {
     u64 half = MemLoad<u64>(block);
     if constexpr (HasExplicitAlpha(FORMAT))
         return half == 0 ? Cover::NOTHING : half == ALPHA4_OPAQUE ? Cover::EVERYTHING : Cover::SOME;
-    u32 value = ImgDxtGetAlphaValue(half);
+    u32 value = ImgDxtGetUniformAlpha(half);
     return value == 0 ? Cover::NOTHING : value == 255 ? Cover::EVERYTHING : Cover::SOME;
 }
 

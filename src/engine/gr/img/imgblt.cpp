@@ -87,7 +87,7 @@ private:
     GrFormat m_sourceFormat;
     const u32 * m_destPalette;
     const u32 * m_sourcePalette;
-    const ImgInverse * m_inverse = nullptr;
+    const ImgInversePalette * m_inverse = nullptr;
     ImgConvertProc m_first = nullptr;
     ImgConvertProc m_second = nullptr;
     u8 * m_band = nullptr;

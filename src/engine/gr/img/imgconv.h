@@ -9,8 +9,8 @@
 struct ImgConversion {  // one area of one level
     u8 * destBits;      // the first pixel or block
     const u32 * destPalette;
-    const ImgInverse * inverse;  // of destPalette
-    usize destPitch;             // bytes from one row of blocks to the next
+    const ImgInversePalette * inverse;  // of destPalette
+    usize destPitch;                    // bytes from one row of blocks to the next
     const u8 * sourceBits;
     const u32 * sourcePalette;
     usize sourcePitch;

@@ -12,7 +12,7 @@ constexpr u32 TEXELS = 16;
 constexpr u32 ALL_INDICES_3 = 0xFFFFFFFF;
 
 constexpr ImgDxtCoding CODINGS[] = {
-    {IMG_DXT_ALPHA_INDEX, IMG_DXT_COLOR_PLAIN},                 // DXT1
+    {IMG_DXT_ALPHA_1BIT, IMG_DXT_COLOR_PLAIN},                  // DXT1
     {IMG_DXT_ALPHA_EXPLICIT, IMG_DXT_COLOR_PREMULTIPLIED},      // DXT2
     {IMG_DXT_ALPHA_EXPLICIT, IMG_DXT_COLOR_PLAIN},              // DXT3
     {IMG_DXT_ALPHA_INTERPOLATED, IMG_DXT_COLOR_PREMULTIPLIED},  // DXT4
@@ -362,8 +362,7 @@ u32 ImgDxtEncodeBlock(u8 * block, const u32 source[TEXELS], ImgDxtCoding coding)
     }
 
     constexpr u32 TRANSPARENT_BELOW = 128;
-    ImgDxtColorHalf half =
-        DxtEncodeColor(pixels, coding.alpha == IMG_DXT_ALPHA_INDEX ? TRANSPARENT_BELOW : 0);
+    ImgDxtColorHalf half = DxtEncodeColor(pixels, coding.alpha == IMG_DXT_ALPHA_1BIT ? TRANSPARENT_BELOW : 0);
     std::memcpy(block + bytes, &half, sizeof half);
     return bytes + sizeof half;
 }
@@ -422,7 +421,7 @@ void ImgDxtDecodeBlock(u32 pixels[TEXELS], const u8 * block, ImgDxtCoding coding
     u64 alphas;
     std::memcpy(&alphas, block, sizeof alphas);
     switch (coding.alpha) {
-    case IMG_DXT_ALPHA_INDEX: break;
+    case IMG_DXT_ALPHA_1BIT: break;
     case IMG_DXT_ALPHA_EXPLICIT: ImgDxtDecodeAlpha4(pixels, alphas); break;
     case IMG_DXT_ALPHA_INTERPOLATED: ImgDxtDecodeAlpha8(pixels, alphas); break;
     default: ASSERT_NO_CASE(alphaEnc);
@@ -491,10 +490,10 @@ void ImgDxtDecodeAlpha8(u32 pixels[TEXELS], u64 half) {
         pixels[i] = (pixels[i] & 0xFFFFFF) | u32{palette[half >> (16 + 3 * i) & 7]} << 24;
 }
 
-u32 ImgDxtGetAlphaValue(u64 half) {
+u32 ImgDxtGetUniformAlpha(u64 half) {
     constexpr u64 ONE_EACH = 0x249249249249;  // an index of 1 for every pixel
     u64 indices = half >> 16;
-    if (indices != (indices & 7) * ONE_EACH) return IMG_DXT_MIXED;
+    if (indices != (indices & 7) * ONE_EACH) return IMG_DXT_MIXED_ALPHA;
     u8 palette[8];
     ImgDxtGetAlphaPalette(palette, half & 0xFF, half >> 8 & 0xFF);
     return palette[indices & 7];

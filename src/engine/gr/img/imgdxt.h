@@ -28,7 +28,7 @@ struct ImgDxtColorHalf {
 static_assert(sizeof(ImgDxtColorHalf) == 8);
 
 enum ImgDxtAlpha : u8 {
-    IMG_DXT_ALPHA_INDEX,         // alpha below 128 takes the transparent index
+    IMG_DXT_ALPHA_1BIT,          // alpha below 128 takes the transparent index
     IMG_DXT_ALPHA_EXPLICIT,      // a first half of 4-bit alphas
     IMG_DXT_ALPHA_INTERPOLATED,  // a first half of interpolated alphas
 };
@@ -56,9 +56,9 @@ void ImgDxtGetPalette(u32 palette[4], const ImgDxtColorHalf & half);
 // The alphas of the eight indices of an interpolated half.
 void ImgDxtGetAlphaPalette(u8 palette[8], u32 alpha0, u32 alpha1);
 
-// The alpha that all pixels of an interpolated half share, or IMG_DXT_MIXED.
-constexpr u32 IMG_DXT_MIXED = 256;
-u32 ImgDxtGetAlphaValue(u64 half);
+// The alpha that all pixels of an interpolated half share, or IMG_DXT_MIXED_ALPHA.
+constexpr u32 IMG_DXT_MIXED_ALPHA = 256;
+u32 ImgDxtGetUniformAlpha(u64 half);
 
 // The alpha halves alone, from and to the top bytes of the pixels.
 u64 ImgDxtEncodeAlpha4(const u32 pixels[16]);

@@ -139,7 +139,7 @@ u32 AverageTexels(u32 (&texels)[COUNT]) {
 
 template <GrFormat FORMAT>
 constexpr ImgDxtCoding Encoding() {
-    constexpr ImgDxtAlpha ALPHA = FORMAT == GR_FORMAT_DXT1 ? IMG_DXT_ALPHA_INDEX
+    constexpr ImgDxtAlpha ALPHA = FORMAT == GR_FORMAT_DXT1 ? IMG_DXT_ALPHA_1BIT
                                   : FORMAT == GR_FORMAT_DXT2 || FORMAT == GR_FORMAT_DXT3
                                       ? IMG_DXT_ALPHA_EXPLICIT
                                       : IMG_DXT_ALPHA_INTERPOLATED;

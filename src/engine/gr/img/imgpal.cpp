@@ -121,7 +121,7 @@ private:
     u8 m_candidates[IMG_PALETTE_ENTRIES * MAX_CELLS_PER_ENTRY + CELLS * CELLS * CELLS];
 };
 
-void BuildInverse(const u32 palette[IMG_PALETTE_ENTRIES], ImgInverse * inverse) {
+void BuildInverse(const u32 palette[IMG_PALETTE_ENTRIES], ImgInversePalette * inverse) {
     const CellGrid grid(palette);
     const u32 * widen5 = g_imgPrecTable.data() + IMG_PREC_5_TO_8;
     const u32 * widen6 = g_imgPrecTable.data() + IMG_PREC_6_TO_8;
@@ -135,7 +135,7 @@ void BuildInverse(const u32 palette[IMG_PALETTE_ENTRIES], ImgInverse * inverse) 
 }
 
 struct Shared {
-    ImgInverse inverse;  // first, so that its address is ours
+    ImgInversePalette inverse;  // first, so that its address is ours
     u32 palette[IMG_PALETTE_ENTRIES];
     u32 users;
 };
@@ -147,7 +147,7 @@ void Release(Shared * shared) {
     if (shared && --shared->users == 0) MemFree(shared);
 }
 
-const ImgInverse * UseLast(const u32 palette[IMG_PALETTE_ENTRIES]) {
+const ImgInversePalette * UseLast(const u32 palette[IMG_PALETTE_ENTRIES]) {
     CritSectGuard guard(&s_lock);
     if (!s_last || MemCmp(s_last->palette, palette, sizeof s_last->palette) != 0) return nullptr;
     s_last->users++;
@@ -156,8 +156,8 @@ const ImgInverse * UseLast(const u32 palette[IMG_PALETTE_ENTRIES]) {
 
 }  // namespace
 
-const ImgInverse * ImgPalCreateInverse(const u32 palette[IMG_PALETTE_ENTRIES]) {
-    if (const ImgInverse * last = UseLast(palette)) return last;
+const ImgInversePalette * ImgPalCreateInverse(const u32 palette[IMG_PALETTE_ENTRIES]) {
+    if (const ImgInversePalette * last = UseLast(palette)) return last;
     Shared * shared = static_cast<Shared *>(MemAlloc(sizeof(Shared)));
     MemCopy(shared->palette, palette, sizeof shared->palette);
     shared->users = 2;
@@ -167,10 +167,10 @@ const ImgInverse * ImgPalCreateInverse(const u32 palette[IMG_PALETTE_ENTRIES]) {
     return &shared->inverse;
 }
 
-void ImgPalDestroyInverse(const ImgInverse * inverse) {
+void ImgPalDestroyInverse(const ImgInversePalette * inverse) {
     if (!VERIFY(inverse)) return;
     CritSectGuard guard(&s_lock);
-    Release(reinterpret_cast<Shared *>(const_cast<ImgInverse *>(inverse)));
+    Release(reinterpret_cast<Shared *>(const_cast<ImgInversePalette *>(inverse)));
 }
 
 bool ImgPalHasAlpha(const u32 palette[IMG_PALETTE_ENTRIES]) {

@@ -6,12 +6,12 @@
 #pragma once
 #include "engine/gr/img/img.h"
 
-struct ImgInverse {
+struct ImgInversePalette {
     u8 entries[65536];  // by RGB 565 code: the nearest entry whose alpha is at least 128
     u8 transparent;     // the entry with the smallest alpha
 };
 
-const ImgInverse * ImgPalCreateInverse(const u32 palette[IMG_PALETTE_ENTRIES]);
-void ImgPalDestroyInverse(const ImgInverse * inverse);
+const ImgInversePalette * ImgPalCreateInverse(const u32 palette[IMG_PALETTE_ENTRIES]);
+void ImgPalDestroyInverse(const ImgInversePalette * inverse);
 
 bool ImgPalHasAlpha(const u32 palette[IMG_PALETTE_ENTRIES]);  // some entry is not opaque

@@ -60,13 +60,13 @@ struct ImgPixelBytes {
 template <>
 struct ImgPixel<GR_FORMAT_ARGB8888> : ImgPixelBytes<4> {
     static u32 Read(const u8 * bits, const u32 *) { return MemLoad<u32>(bits); }
-    static void Write(u8 * bits, u32 pixel, const ImgInverse *) { MemStore(bits, pixel); }
+    static void Write(u8 * bits, u32 pixel, const ImgInversePalette *) { MemStore(bits, pixel); }
 };
 
 template <>
 struct ImgPixel<GR_FORMAT_XRGB8888> : ImgPixelBytes<4> {
     static u32 Read(const u8 * bits, const u32 *) { return MemLoad<u32>(bits) | 0xFF000000; }
-    static void Write(u8 * bits, u32 pixel, const ImgInverse *) { MemStore(bits, pixel); }
+    static void Write(u8 * bits, u32 pixel, const ImgInversePalette *) { MemStore(bits, pixel); }
 };
 
 template <>
@@ -75,7 +75,7 @@ struct ImgPixel<GR_FORMAT_ARGB4444> : ImgPixelBytes<2> {
         u32 pixel = MemLoad<u16>(bits);
         return ((pixel & 0xF000) << 12 | (pixel & 0xF00) << 8 | (pixel & 0xF0) << 4 | (pixel & 0xF)) * 17;
     }
-    static void Write(u8 * bits, u32 pixel, const ImgInverse *) {
+    static void Write(u8 * bits, u32 pixel, const ImgInversePalette *) {
         MemStore(bits, static_cast<u16>(
                            ImgWidth<8, 4>(pixel >> 24) << 12 | ImgWidth<8, 4>(pixel >> 16 & 0xFF) << 8 |
                            ImgWidth<8, 4>(pixel >> 8 & 0xFF) << 4 | ImgWidth<8, 4>(pixel & 0xFF)));
@@ -93,7 +93,7 @@ struct ImgPixel<GR_FORMAT_RGB555> : ImgPixelBytes<2> {
                ImgWidth<8, 5>(pixel & 0xFF);
     }
     static u32 Read(const u8 * bits, const u32 *) { return ReadColor(MemLoad<u16>(bits)) | 0xFF000000; }
-    static void Write(u8 * bits, u32 pixel, const ImgInverse *) {
+    static void Write(u8 * bits, u32 pixel, const ImgInversePalette *) {
         MemStore(bits, static_cast<u16>(WriteColor(pixel)));
     }
 };
@@ -104,7 +104,7 @@ struct ImgPixel<GR_FORMAT_ARGB1555> : ImgPixelBytes<2> {
         u32 pixel = MemLoad<u16>(bits);
         return ImgPixel<GR_FORMAT_RGB555>::ReadColor(pixel) | (0 - (pixel >> 15)) << 24;
     }
-    static void Write(u8 * bits, u32 pixel, const ImgInverse *) {
+    static void Write(u8 * bits, u32 pixel, const ImgInversePalette *) {
         MemStore(bits, static_cast<u16>(ImgPixel<GR_FORMAT_RGB555>::WriteColor(pixel) | (pixel >> 31) << 15));
     }
 };
@@ -112,7 +112,7 @@ struct ImgPixel<GR_FORMAT_ARGB1555> : ImgPixelBytes<2> {
 template <>
 struct ImgPixel<GR_FORMAT_RGB888> : ImgPixelBytes<3> {
     static u32 Read(const u8 * bits, const u32 *) { return ImgArgb(0xFF, bits[2], bits[1], bits[0]); }
-    static void Write(u8 * bits, u32 pixel, const ImgInverse *) {
+    static void Write(u8 * bits, u32 pixel, const ImgInversePalette *) {
         MemStore(bits, static_cast<u16>(pixel));
         bits[2] = static_cast<u8>(pixel >> 16);
     }
@@ -125,7 +125,7 @@ struct ImgPixel<GR_FORMAT_RGB565> : ImgPixelBytes<2> {
         return ImgArgb(0xFF, ImgWidth<5, 8>(pixel >> 11), ImgWidth<6, 8>(pixel >> 5 & 63),
                        ImgWidth<5, 8>(pixel & 31));
     }
-    static void Write(u8 * bits, u32 pixel, const ImgInverse *) {
+    static void Write(u8 * bits, u32 pixel, const ImgInversePalette *) {
         MemStore(bits, static_cast<u16>(ImgTo565(pixel)));
     }
 };
@@ -142,7 +142,7 @@ struct ImgPixel<GR_FORMAT_R32F> : ImgPixelBytes<4> {  // nothing is written into
 template <>
 struct ImgPixel<GR_FORMAT_AL88> : ImgPixelBytes<2> {
     static u32 Read(const u8 * bits, const u32 *) { return ImgGrey(bits[1], bits[0]); }
-    static void Write(u8 * bits, u32 pixel, const ImgInverse *) {
+    static void Write(u8 * bits, u32 pixel, const ImgInversePalette *) {
         bits[0] = static_cast<u8>(ImgLuminance(pixel));
         bits[1] = static_cast<u8>(pixel >> 24);
     }
@@ -151,7 +151,7 @@ struct ImgPixel<GR_FORMAT_AL88> : ImgPixelBytes<2> {
 template <>
 struct ImgPixel<GR_FORMAT_AL44> : ImgPixelBytes<1> {
     static u32 Read(const u8 * bits, const u32 *) { return ImgGrey((*bits >> 4) * 17u, (*bits & 15) * 17u); }
-    static void Write(u8 * bits, u32 pixel, const ImgInverse *) {
+    static void Write(u8 * bits, u32 pixel, const ImgInversePalette *) {
         *bits = static_cast<u8>(ImgWidth<8, 4>(pixel >> 24) << 4 | ImgWidth<8, 4>(ImgLuminance(pixel)));
     }
 };
@@ -159,7 +159,7 @@ struct ImgPixel<GR_FORMAT_AL44> : ImgPixelBytes<1> {
 template <>
 struct ImgPixel<GR_FORMAT_AL8> : ImgPixelBytes<1> {
     static u32 Read(const u8 * bits, const u32 *) { return ImgGrey(*bits, *bits); }
-    static void Write(u8 * bits, u32 pixel, const ImgInverse *) {
+    static void Write(u8 * bits, u32 pixel, const ImgInversePalette *) {
         *bits = static_cast<u8>(ImgLuminance(pixel));
     }
 };
@@ -167,7 +167,7 @@ struct ImgPixel<GR_FORMAT_AL8> : ImgPixelBytes<1> {
 template <>
 struct ImgPixel<GR_FORMAT_L8> : ImgPixelBytes<1> {
     static u32 Read(const u8 * bits, const u32 *) { return ImgGrey(0xFF, *bits); }
-    static void Write(u8 * bits, u32 pixel, const ImgInverse *) {
+    static void Write(u8 * bits, u32 pixel, const ImgInversePalette *) {
         *bits = static_cast<u8>(ImgLuminance(pixel));
     }
 };
@@ -175,13 +175,15 @@ struct ImgPixel<GR_FORMAT_L8> : ImgPixelBytes<1> {
 template <>
 struct ImgPixel<GR_FORMAT_A8> : ImgPixelBytes<1> {
     static u32 Read(const u8 * bits, const u32 *) { return ImgGrey(*bits, 0xFF); }
-    static void Write(u8 * bits, u32 pixel, const ImgInverse *) { *bits = static_cast<u8>(pixel >> 24); }
+    static void Write(u8 * bits, u32 pixel, const ImgInversePalette *) {
+        *bits = static_cast<u8>(pixel >> 24);
+    }
 };
 
 template <>
 struct ImgPixel<GR_FORMAT_P8> : ImgPixelBytes<1> {
     static u32 Read(const u8 * bits, const u32 * palette) { return palette[*bits]; }
-    static void Write(u8 * bits, u32 pixel, const ImgInverse * inverse) {
+    static void Write(u8 * bits, u32 pixel, const ImgInversePalette * inverse) {
         *bits = pixel >> 31 ? inverse->entries[ImgTo565(pixel)] : inverse->transparent;
     }
 };
@@ -191,7 +193,7 @@ struct ImgPixel<GR_FORMAT_VU88> : ImgPixelBytes<2> {  // signed slopes around 12
     static u32 Read(const u8 * bits, const u32 *) {
         return ImgArgb(0xFF, bits[0] ^ 0x80, bits[1] ^ 0x80, 0xFF);
     }
-    static void Write(u8 * bits, u32 pixel, const ImgInverse *) {
+    static void Write(u8 * bits, u32 pixel, const ImgInversePalette *) {
         bits[0] = static_cast<u8>(pixel >> 16 ^ 0x80);
         bits[1] = static_cast<u8>(pixel >> 8 ^ 0x80);
     }

@@ -114,7 +114,7 @@ constexpr ColorPlaces MakeColorPlaces() {
 }
 constexpr ColorPlaces COLOR_PLACES = MakeColorPlaces();
 
-IMG_LINES u32 ArgbTo888Lines(u8 * dest, const u8 * source, u32 width) {
+IMG_AVX512 u32 ArgbTo888Lines(u8 * dest, const u8 * source, u32 width) {
     constexpr u32 PIXELS = 64;
     const __m512i first = _mm512_load_si512(COLOR_PLACES.of[0]);
     const __m512i second = _mm512_load_si512(COLOR_PLACES.of[1]);
@@ -351,25 +351,25 @@ constexpr ChannelPlaces CHANNEL_PLACES = MakeChannelPlaces();
 struct Row {  // 32 pixels, for 16 of the next level
     __m512i first, second;
 
-    static IMG_LINES_INLINE Row Load(const u8 * bits) {
+    static IMG_AVX512_INLINE Row Load(const u8 * bits) {
         return {_mm512_loadu_si512(bits), _mm512_loadu_si512(bits + 64)};
     }
-    IMG_LINES_INLINE __m512i Channel(u32 channel) const {
+    IMG_AVX512_INLINE __m512i Channel(u32 channel) const {
         constexpr u64 LOWER_HALVES = 0x5555555555555555;
         return _mm512_maskz_permutex2var_epi8(LOWER_HALVES, first,
                                               _mm512_load_si512(CHANNEL_PLACES.of[channel]), second);
     }
 };
 
-IMG_LINES_INLINE __m512i WeighLine(const Row & upper, const Row & lower, u32 channel, __m512i upperAlphas,
-                                   __m512i lowerAlphas, __m512 factor) {
+IMG_AVX512_INLINE __m512i WeighLine(const Row & upper, const Row & lower, u32 channel, __m512i upperAlphas,
+                                    __m512i lowerAlphas, __m512 factor) {
     __m512i sum = _mm512_add_epi32(_mm512_madd_epi16(upper.Channel(channel), upperAlphas),
                                    _mm512_madd_epi16(lower.Channel(channel), lowerAlphas));
     return _mm512_cvttps_epi32(_mm512_mul_ps(_mm512_cvtepi32_ps(sum), factor));
 }
 
 // As HalveSoft, up to the first pixels that might all have one alpha.
-IMG_LINES u32 HalveSoftLines(const Halving halving, u32 x) {
+IMG_AVX512 u32 HalveSoftLines(const Halving halving, u32 x) {
     constexpr u32 PIXELS = 16;
     for (; x + PIXELS <= halving.width; x += PIXELS) {
         const Row upper = Row::Load(halving.upper + usize{x} * 8);
@@ -392,7 +392,7 @@ IMG_LINES u32 HalveSoftLines(const Halving halving, u32 x) {
 
 u32 HalveArgb(u8 * dest, const u8 * upper, const u8 * lower, u32 width) {
     const Halving halving = {dest, upper, lower, width};
-    const bool hasLines = ImgCpuUses(IMG_CPU_LINES);
+    const bool hasLines = ImgCpuSupports(IMG_CPU_AVX512);
     u32 x = 0;
     while (halving.HasMore(x)) {
         x = HalveEven(halving, x);
@@ -405,34 +405,34 @@ u32 HalveArgb(u8 * dest, const u8 * upper, const u8 * lower, u32 width) {
 }  // namespace
 
 u32 ImgWideHalveArgb(u8 * dest, const u8 * upper, const u8 * lower, u32 width) {
-    return ImgCpuUses(IMG_CPU_AVX2) ? HalveArgb(dest, upper, lower, width) : 0;
+    return ImgCpuSupports(IMG_CPU_AVX2) ? HalveArgb(dest, upper, lower, width) : 0;
 }
 u32 ImgWideArgbTo565(u8 * dest, const u8 * source, u32 width) {
-    return ImgCpuUses(IMG_CPU_AVX2) ? ConvertRow<2, 4, 16, To565>(dest, source, width) : 0;
+    return ImgCpuSupports(IMG_CPU_AVX2) ? ConvertRow<2, 4, 16, To565>(dest, source, width) : 0;
 }
 u32 ImgWideArgbTo1555(u8 * dest, const u8 * source, u32 width) {
-    return ImgCpuUses(IMG_CPU_AVX2) ? ConvertRow<2, 4, 16, To1555>(dest, source, width) : 0;
+    return ImgCpuSupports(IMG_CPU_AVX2) ? ConvertRow<2, 4, 16, To1555>(dest, source, width) : 0;
 }
 u32 ImgWideArgbTo4444(u8 * dest, const u8 * source, u32 width) {
-    return ImgCpuUses(IMG_CPU_AVX2) ? ConvertRow<2, 4, 16, To4444>(dest, source, width) : 0;
+    return ImgCpuSupports(IMG_CPU_AVX2) ? ConvertRow<2, 4, 16, To4444>(dest, source, width) : 0;
 }
 u32 ImgWideArgbTo888(u8 * dest, const u8 * source, u32 width) {
-    if (!ImgCpuUses(IMG_CPU_AVX2)) return 0;
-    u32 x = ImgCpuUses(IMG_CPU_LINES) ? ArgbTo888Lines(dest, source, width) : 0;
+    if (!ImgCpuSupports(IMG_CPU_AVX2)) return 0;
+    u32 x = ImgCpuSupports(IMG_CPU_AVX512) ? ArgbTo888Lines(dest, source, width) : 0;
     return x + ConvertRow<3, 4, 32, To888>(dest + usize{x} * 3, source + usize{x} * 4, width - x);
 }
 u32 ImgWide565ToArgb(u8 * dest, const u8 * source, u32 width) {
-    return ImgCpuUses(IMG_CPU_AVX2) ? ConvertRow<4, 2, 16, From565>(dest, source, width) : 0;
+    return ImgCpuSupports(IMG_CPU_AVX2) ? ConvertRow<4, 2, 16, From565>(dest, source, width) : 0;
 }
 u32 ImgWide1555ToArgb(u8 * dest, const u8 * source, u32 width) {
-    return ImgCpuUses(IMG_CPU_AVX2) ? ConvertRow<4, 2, 16, From1555>(dest, source, width) : 0;
+    return ImgCpuSupports(IMG_CPU_AVX2) ? ConvertRow<4, 2, 16, From1555>(dest, source, width) : 0;
 }
 u32 ImgWide4444ToArgb(u8 * dest, const u8 * source, u32 width) {
-    return ImgCpuUses(IMG_CPU_AVX2) ? ConvertRow<4, 2, 16, From4444>(dest, source, width) : 0;
+    return ImgCpuSupports(IMG_CPU_AVX2) ? ConvertRow<4, 2, 16, From4444>(dest, source, width) : 0;
 }
 u32 ImgWide888ToArgb(u8 * dest, const u8 * source, u32 width) {
-    return ImgCpuUses(IMG_CPU_AVX2) ? ConvertRow<4, 3, 16, From888, 3>(dest, source, width) : 0;
+    return ImgCpuSupports(IMG_CPU_AVX2) ? ConvertRow<4, 3, 16, From888, 3>(dest, source, width) : 0;
 }
 u32 ImgWideBlendArgb(u8 * dest, const u8 * source, u32 width) {
-    return ImgCpuUses(IMG_CPU_AVX2) ? BlendArgb(dest, source, width) : 0;
+    return ImgCpuSupports(IMG_CPU_AVX2) ? BlendArgb(dest, source, width) : 0;
 }

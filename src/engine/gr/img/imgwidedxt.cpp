@@ -166,7 +166,7 @@ IMG_AVX2 void DecodeRow(u8 * dest, usize pitch, const u8 * blocks, u32 count) {
 }  // namespace
 
 bool ImgWideDecodeDxt(GrFormat format, u8 * dest, usize pitch, const u8 * blocks, u32 count) {
-    if (!ImgCpuUses(IMG_CPU_AVX2)) return false;
+    if (!ImgCpuSupports(IMG_CPU_AVX2)) return false;
     switch (format) {
     case GR_FORMAT_DXT1: DecodeRow<GR_FORMAT_DXT1>(dest, pitch, blocks, count); return true;
     case GR_FORMAT_DXT3: DecodeRow<GR_FORMAT_DXT3>(dest, pitch, blocks, count); return true;

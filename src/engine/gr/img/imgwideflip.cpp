@@ -202,11 +202,11 @@ constexpr MirroredPlaces MIRRORED_PLACES = MakeMirroredPlaces();
 struct Lines {
     __m512i v[3];
 
-    static IMG_LINES_INLINE Lines Load(const u8 * bits) {
+    static IMG_AVX512_INLINE Lines Load(const u8 * bits) {
         return {
             {_mm512_loadu_si512(bits), _mm512_loadu_si512(bits + LINE), _mm512_loadu_si512(bits + 2 * LINE)}};
     }
-    IMG_LINES_INLINE void StoreMirrored(u8 * bits) const {
+    IMG_AVX512_INLINE void StoreMirrored(u8 * bits) const {
         constexpr u64 FROM_THIRD = u64{1} << 62;  // the byte that the middle line takes of a third vector
         const __m512i top = _mm512_load_si512(MIRRORED_PLACES.of[0]);
         const __m512i middle = _mm512_load_si512(MIRRORED_PLACES.of[1]);
@@ -219,7 +219,7 @@ struct Lines {
     }
 };
 
-IMG_LINES usize ExchangeLines(u8 * first, u8 * last, usize count) {
+IMG_AVX512 usize ExchangeLines(u8 * first, u8 * last, usize count) {
     usize i = 0;
     for (; i + LINE <= count; i += LINE) {
         u8 * a = first + i * TRIPLE_BYTES;
@@ -232,7 +232,7 @@ IMG_LINES usize ExchangeLines(u8 * first, u8 * last, usize count) {
 }
 
 IMG_AVX2 usize ExchangeTriples(u8 * first, u8 * last, usize count) {
-    usize i = ImgCpuUses(IMG_CPU_LINES) ? ExchangeLines(first, last, count) : 0;
+    usize i = ImgCpuSupports(IMG_CPU_AVX512) ? ExchangeLines(first, last, count) : 0;
     for (; i + TRIPLES <= count; i += TRIPLES) {
         u8 * a = first + i * TRIPLE_BYTES;
         u8 * b = last + (count - TRIPLES - i) * TRIPLE_BYTES;
@@ -254,7 +254,7 @@ ImgExchangeProc FindForBlocks(bool flipX, bool flipY) {
 }  // namespace
 
 ImgExchangeProc ImgWideFindBlockExchange(GrFormat format, bool flipX, bool flipY) {
-    if (!ImgCpuUses(IMG_CPU_AVX2)) return nullptr;
+    if (!ImgCpuSupports(IMG_CPU_AVX2)) return nullptr;
     switch (format) {
     case GR_FORMAT_DXT1: return FindForBlocks<COLORS, COLORS, 8>(flipX, flipY);
     case GR_FORMAT_DXTA: return FindForBlocks<INTERPOLATED_ALPHAS, INTERPOLATED_ALPHAS, 8>(flipX, flipY);
@@ -265,11 +265,11 @@ ImgExchangeProc ImgWideFindBlockExchange(GrFormat format, bool flipX, bool flipY
 }
 
 usize ImgWideExchangeBytes(u8 * a, u8 * b, usize count) {
-    return ImgCpuUses(IMG_CPU_AVX2) ? Exchange<KeepBytes>(a, b, count) : 0;
+    return ImgCpuSupports(IMG_CPU_AVX2) ? Exchange<KeepBytes>(a, b, count) : 0;
 }
 
 ImgExchangeProc ImgWideFindPixelExchange(u32 bytes) {
-    if (!ImgCpuUses(IMG_CPU_AVX2)) return nullptr;
+    if (!ImgCpuSupports(IMG_CPU_AVX2)) return nullptr;
     switch (bytes) {
     case 1: return Exchange<MirrorPixels<1>>;
     case 2: return Exchange<MirrorPixels<2>>;

@@ -127,7 +127,7 @@ struct Shape {  // what a format's blocks are made of
 
 Shape ShapeOf(GrFormat format) {
     ImgDxtCoding coding = ImgDxtGetCoding(format);
-    bool hasAlphaHalf = coding.alpha != IMG_DXT_ALPHA_INDEX;
+    bool hasAlphaHalf = coding.alpha != IMG_DXT_ALPHA_1BIT;
     bool hasColorHalf = coding.color != IMG_DXT_COLOR_NONE;
     return {hasAlphaHalf && hasColorHalf ? 16u : 8u, coding.alpha, hasAlphaHalf, hasColorHalf};
 }
@@ -487,9 +487,9 @@ private:
     u32 m_leader = 0;
 };
 
-u32 AlphaValueOf(const Pass & pass, u64 half) {  // IMG_DXT_MIXED if the pixels differ
-    if (pass.flag == PASS_INTERPOLATED_ALPHA) return ImgDxtGetAlphaValue(half);
-    return half == (half & 15) * ONE_IN_EACH_NIBBLE ? half & 15 : IMG_DXT_MIXED;
+u32 AlphaValueOf(const Pass & pass, u64 half) {  // IMG_DXT_MIXED_ALPHA if the pixels differ
+    if (pass.flag == PASS_INTERPOLATED_ALPHA) return ImgDxtGetUniformAlpha(half);
+    return half == (half & 15) * ONE_IN_EACH_NIBBLE ? half & 15 : IMG_DXT_MIXED_ALPHA;
 }
 
 u32 FindBestAlpha(const Level & level, const Pass & pass) {
@@ -497,7 +497,7 @@ u32 FindBestAlpha(const Level & level, const Pass & pass) {
     OpenBlocks open(level.Done(false));
     for (u32 block; open.Next(&block);) {
         u32 value = AlphaValueOf(pass, MemLoad<u64>(level.GetHalves(false)[block]));
-        if (value != 0 && value != IMG_DXT_MIXED) leader.Count(value);
+        if (value != 0 && value != IMG_DXT_MIXED_ALPHA) leader.Count(value);
     }
     return leader.Get();
 }

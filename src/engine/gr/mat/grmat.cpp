@@ -70,14 +70,14 @@ bool GrMaterial::IsSame(const GrMaterial & other) const {
            (m_shader->IsBinary() || m_sortOrder == other.m_sortOrder);
 }
 
-GrMaterial * GrMaterialOfHandle(HGrMaterial handle) {
+GrMaterial * GrMaterialFromHandle(HGrMaterial handle) {
     auto * material = HandleGetObject<GrMaterial>(handle, GrMaterial::ACCESS_KEY);
     VERIFY(material);
     return material;
 }
 
 bool GrMaterialIsLoaded(HGrMaterial handle) {
-    GrMaterial * material = GrMaterialOfHandle(handle);
+    GrMaterial * material = GrMaterialFromHandle(handle);
     return material && material->IsReady();
 }
 
@@ -227,7 +227,7 @@ static HGrMaterial ToHandle(const GrRef<GrMaterial> & material) {
 
 static bool ResolveTextures(u32 count, const HGrTexture * handles, TArray<GrTexture *> * textures) {
     for (u32 i = 0; i < count; ++i) {
-        GrTexture * texture = GrTextureOfHandle(handles[i]);
+        GrTexture * texture = GrTextureFromHandle(handles[i]);
         if (!texture) return false;
         textures->Add(texture);
     }
@@ -366,8 +366,8 @@ HGrMaterial GrMaterialCreateFromData(u32 bytes, const void * data, u32 textureCo
 }
 
 bool GrDeviceValidateMaterial(HGrDevice deviceHandle, HGrMaterial handle) {
-    GrDevice * device = GrDeviceOfHandle(deviceHandle);
-    GrMaterial * material = GrMaterialOfHandle(handle);
+    GrDevice * device = GrDeviceFromHandle(deviceHandle);
+    GrMaterial * material = GrMaterialFromHandle(handle);
     if (!device || !material || !VERIFY(!device->m_inSubFrame)) return false;
     // Before its file is there the device would build a shader of nothing, and keep it.
     if (!material->Resolve(true) || !material->IsEnabled()) return false;

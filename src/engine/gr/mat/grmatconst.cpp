@@ -44,7 +44,7 @@ HGrMaterialProgram GrMaterialProgramCreate(u32 kind, u32 bytes, const void * cod
 }
 
 static bool Describe(u32 id, DdiIdType type, DdiProgram * description) {
-    const auto * program = static_cast<GrMaterialProgram *>(GrIdObjectOfId(id, type));
+    const auto * program = static_cast<GrMaterialProgram *>(GrIdObjectFromId(id, type));
     if (program) program->Describe(description);
     return program;
 }

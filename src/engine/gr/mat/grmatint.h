@@ -73,7 +73,7 @@ private:
     bool m_isEnabled = true;
 };
 
-GrMaterial * GrMaterialOfHandle(HGrMaterial handle);  // null is reported
+GrMaterial * GrMaterialFromHandle(HGrMaterial handle);  // null is reported
 
 // The textures themselves, in place of handles; the op of a layer is not checked.
 GrRef<GrMaterial> GrMaterialCreateLayered(u32 layerCount, GrTexture * const * texture, const GrTexOp * texOp,

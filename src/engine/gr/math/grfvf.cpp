@@ -14,7 +14,7 @@ static constexpr GrFvf VECTORS = GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BITANGE
 // --- matrices -----------------------------------------------------------------------------------------
 
 // The matrix of the vertex at hand by its columns, so that one product makes all three coordinates. The
-// order of the sums is that of GrMatrixPoint, and so are the bits.
+// order of the sums is that of GrMatrixTransformPoint, and so are the bits.
 class Placement {
 public:
     explicit Placement(const GrMatrix * matrices) : m_matrices(matrices) {}

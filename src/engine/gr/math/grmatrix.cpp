@@ -34,7 +34,7 @@ GrMatrix GrMatrixMultiply(const GrMatrix & a, const GrMatrix & b) {
 
 GrMatrix GrMatrixTranslateLocal(const GrMatrix & m, const Coord3f & offset) {
     GrMatrix out = m;
-    GrMatrixSetTranslation(&out, GrMatrixPoint(m, offset));
+    GrMatrixSetTranslation(&out, GrMatrixTransformPoint(m, offset));
     return out;
 }
 
@@ -46,7 +46,7 @@ Coord3f GrMatrixUntransformVector(const GrMatrix & m, const Coord3f & v) {
 }
 
 Coord3f GrMatrixUntransformPoint(const GrMatrix & m, const Coord3f & p) {
-    return GrMatrixUntransformVector(m, p - GrMatrixTranslation(m));
+    return GrMatrixUntransformVector(m, p - GrMatrixGetTranslation(m));
 }
 
 GrMatrix GrMatrixInvert(const GrMatrix & m) {
@@ -60,7 +60,7 @@ GrMatrix GrMatrixInvert(const GrMatrix & m) {
     SetRow(&out, 0, Coord3f{cofactors[0].x, cofactors[1].x, cofactors[2].x} * scale);
     SetRow(&out, 1, Coord3f{cofactors[0].y, cofactors[1].y, cofactors[2].y} * scale);
     SetRow(&out, 2, Coord3f{cofactors[0].z, cofactors[1].z, cofactors[2].z} * scale);
-    GrMatrixSetTranslation(&out, -GrMatrixVector(out, GrMatrixTranslation(m)));
+    GrMatrixSetTranslation(&out, -GrMatrixTransformVector(out, GrMatrixGetTranslation(m)));
     return out;
 }
 
@@ -69,7 +69,7 @@ GrMatrix GrMatrixInvertUniform(const GrMatrix & m) {
     const f32 scale = 1 / MathLengthSq3(Row(m, 0));
     GrMatrix out = {{}, m.flags};
     for (u32 row = 0; row < 3; ++row) SetRow(&out, row, Column(m, row) * scale);
-    GrMatrixSetTranslation(&out, -GrMatrixVector(out, GrMatrixTranslation(m)));
+    GrMatrixSetTranslation(&out, -GrMatrixTransformVector(out, GrMatrixGetTranslation(m)));
     return out;
 }
 
@@ -133,6 +133,6 @@ GrMatrix GrMatrixRayFrame(const Coord3f & origin, const Coord3f & direction, con
     SetRow(&out, 0, x);
     SetRow(&out, 1, y);
     SetRow(&out, 2, direction);
-    GrMatrixSetTranslation(&out, GrMatrixVector(out, -origin));
+    GrMatrixSetTranslation(&out, GrMatrixTransformVector(out, -origin));
     return out;
 }

@@ -11,15 +11,15 @@
 
 constexpr GrMatrix GR_MATRIX_IDENTITY = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, 0};
 
-inline Coord3f GrMatrixVector(const GrMatrix & m,
-                              const Coord3f & v) {  // a direction: without the translation
+inline Coord3f GrMatrixTransformVector(const GrMatrix & m,
+                                       const Coord3f & v) {  // a direction: without the translation
     return {m.m[0][0] * v.x + m.m[0][1] * v.y + m.m[0][2] * v.z,
             m.m[1][0] * v.x + m.m[1][1] * v.y + m.m[1][2] * v.z,
             m.m[2][0] * v.x + m.m[2][1] * v.y + m.m[2][2] * v.z};
 }
-inline Coord3f GrMatrixTranslation(const GrMatrix & m) { return {m.m[0][3], m.m[1][3], m.m[2][3]}; }
-inline Coord3f GrMatrixPoint(const GrMatrix & m, const Coord3f & p) {
-    return GrMatrixVector(m, p) + GrMatrixTranslation(m);
+inline Coord3f GrMatrixGetTranslation(const GrMatrix & m) { return {m.m[0][3], m.m[1][3], m.m[2][3]}; }
+inline Coord3f GrMatrixTransformPoint(const GrMatrix & m, const Coord3f & p) {
+    return GrMatrixTransformVector(m, p) + GrMatrixGetTranslation(m);
 }
 inline void GrMatrixSetTranslation(GrMatrix * m, const Coord3f & t) {
     m->m[0][3] = t.x;

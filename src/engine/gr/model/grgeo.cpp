@@ -10,7 +10,7 @@ static constexpr u32 GROUPS_MAX = 256;  // vertices name them with a byte
 
 // --- groups -------------------------------------------------------------------------------------------
 
-bool GrAreGroupsPlaced(u32 groupCount, const u32 * counts, u32 indexCount, const u32 * indices) {
+bool GrAreGroupTransformsValid(u32 groupCount, const u32 * counts, u32 indexCount, const u32 * indices) {
     u64 used = groupCount;
     for (u32 group = 0; counts && group < groupCount; ++group) {
         if (!counts[group] || counts[group] > GR_MAX_GROUP_TRANSFORMS) return false;
@@ -22,7 +22,7 @@ bool GrAreGroupsPlaced(u32 groupCount, const u32 * counts, u32 indexCount, const
 }
 
 bool GrGroupTransforms::Set(u32 groupCount, const u32 * newCounts, u32 indexCount, const u32 * newIndices) {
-    const bool isPlaced = GrAreGroupsPlaced(groupCount, newCounts, indexCount, newIndices);
+    const bool isPlaced = GrAreGroupTransformsValid(groupCount, newCounts, indexCount, newIndices);
     *this = {};
     u32 used = 0;
     for (u32 group = 0; group < groupCount; ++group) {

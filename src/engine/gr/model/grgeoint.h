@@ -13,14 +13,14 @@ constexpr u32 GR_MAX_TRANSFORMS = 4096;  // of a model; damaged files ask for mo
 
 // Whether each group has one to four transforms, and all of them stand in the table. Null arrays: the first one
 // for all.
-bool GrAreGroupsPlaced(u32 groupCount, const u32 * counts, u32 indexCount, const u32 * indices);
+bool GrAreGroupTransformsValid(u32 groupCount, const u32 * counts, u32 indexCount, const u32 * indices);
 
 struct GrGroupTransforms {  // which transforms of a model place each group of vertices
     TArray<u32> counts;     // one a group
     TArray<u32> indices;    // group behind group
     u32 range = 0;          // how many transforms a model must have for them
 
-    // False, and the first transform places all, unless GrAreGroupsPlaced.
+    // False, and the first transform places all, unless GrAreGroupTransformsValid.
     bool Set(u32 groupCount, const u32 * newCounts, u32 indexCount, const u32 * newIndices);
 };
 

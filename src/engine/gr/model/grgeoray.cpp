@@ -310,11 +310,11 @@ bool Intersect(const GrGeosetData & data, const GrMatrix * placements, bool isOn
                const Coord3f & origin, const Coord3f & direction, const Beam & beam, f32 * distance,
                bool hasBacks = false) {
     if (!MoveIntoBeam(data, placements, isOneForAll, origin, direction, beam, *distance)) return false;
-    const f32 former = *distance;
+    const f32 previous = *distance;
     ForTrianglesInBeam(data, hasBacks, [&](u32, const Coord3f & a, const Coord3f & b, const Coord3f & c) {
         TestTriangle(beam, a, b, c, distance);
     });
-    return *distance != former;
+    return *distance != previous;
 }
 
 }  // namespace

@@ -249,7 +249,7 @@ HGrLight GrLightCreate(GrLightType type, u32 color, f32 intensity) {
 }
 
 HGrLight GrLightCreateInZone(HGrLightZone zone, GrLightType type, u32 color, f32 intensity) {
-    return Create(GrLightZoneOfHandle(zone), type, color, intensity);
+    return Create(GrLightZoneFromHandle(zone), type, color, intensity);
 }
 
 // `change` gives whether anything became different.
@@ -323,7 +323,7 @@ void GrLightZone::SetPartition(const Rect2f & rect, u32 tiles) {
     for (GrLight * light : all) light->Place();
 }
 
-GrLightZone * GrLightZoneOfHandle(HGrLightZone handle) {
+GrLightZone * GrLightZoneFromHandle(HGrLightZone handle) {
     auto * zone = HandleGetObject<GrLightZone>(handle, GrLightZone::ACCESS_KEY);
     VERIFY(zone);
     return zone;
@@ -344,13 +344,13 @@ HGrLightZone GrLightZoneCreate(u32 flags) {
 }
 
 void GrLightZoneSetCurrent(HGrLightZone handle) {
-    if (GrLightZone * zone = GrLightZoneOfHandle(handle)) s_current = zone;
+    if (GrLightZone * zone = GrLightZoneFromHandle(handle)) s_current = zone;
 }
 
 void GrLightZoneResetCurrent() { s_current = s_default; }
 
 void GrLightZoneSetPartition(HGrLightZone handle, const Rect2f & rect, u32 tilesPerCell) {
-    GrLightZone * zone = handle ? GrLightZoneOfHandle(handle) : DefaultZone();
+    GrLightZone * zone = handle ? GrLightZoneFromHandle(handle) : DefaultZone();
     if (zone) zone->SetPartition(rect, tilesPerCell);
 }
 

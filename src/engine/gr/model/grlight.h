@@ -37,7 +37,7 @@ void GrLightZoneSetPartition(HGrLightZone zone, const Rect2f & rect, u32 tilesPe
 class GrDevice;
 class GrLightZone;
 
-GrLightZone * GrLightZoneOfHandle(HGrLightZone zone);      // null is reported
+GrLightZone * GrLightZoneFromHandle(HGrLightZone zone);    // null is reported
 GrLightZone * GrLightZoneGetCurrent();                     // or null
 GrLightZone * GrLightZoneClone(const GrLightZone & zone);  // with copies of its lights
 void GrLightZoneAddRef(GrLightZone * zone);                // both ignore null

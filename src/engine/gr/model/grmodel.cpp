@@ -145,7 +145,7 @@ void GrModel::SetLightZone(GrLightZone * zone) {
     GrLightZoneRelease(std::exchange(lightZone, zone));
 }
 
-const GrCombiner & GrModel::Combined() {
+const GrCombiner & GrModel::UpdateCombiner() {
     if (combiner.NeedsUpdate())
         combiner.Update([this](u32 i, const GrBound & bound) { m_submodels[i].bound = bound; });
     return combiner;
@@ -159,9 +159,9 @@ void GrModel::AddToRender(GrDevice * device, u32 shaderLevel, u32 groupMask, u32
     device->m_models.Add(this);
     if (!(groupMask >> (renderGroup % 32) & 1)) return;
     if (!VERIFY(state)) return;  // never bound to a camera
-    Combined();
+    UpdateCombiner();
     const GrFrustum frustum = state->Frustum();
-    const bool wantsLast = drawFlags & GR_DRAW_LAST_SORT;
+    const bool wantsLast = drawFlags & GR_DRAW_LAST_SORT_GROUP;
     for (GrSubmodel * submodel = m_submodels.get(); submodel != m_submodels.get() + m_submodelCount;
          ++submodel) {
         if (!submodel->isVisible) continue;
@@ -205,7 +205,7 @@ HGrModel GrModelMakeHandle(GrModel * model) {
     return HandleCreate<HGrModel>(model, GrModel::ACCESS_KEY);
 }
 
-static GrIdObject * GeometryOfHandle(HGrGeoset handle) {
+static GrIdObject * GeometryFromHandle(HGrGeoset handle) {
     auto * geometry = HandleGetObject<GrIdObject>(handle, GR_GEOMETRY_KEY);
     VERIFY(geometry);
     return geometry;
@@ -217,8 +217,8 @@ HGrModel GrModelCreate(u32 count, const HGrGeoset * geosets, const HGrMaterial *
     TArray<GrIdObject *> geometry;
     TArray<GrMaterial *> resolved;
     for (u32 i = 0; i < count; ++i) {
-        geometry.Add(GeometryOfHandle(geosets[i]));
-        resolved.Add(GrMaterialOfHandle(materials[i]));
+        geometry.Add(GeometryFromHandle(geosets[i]));
+        resolved.Add(GrMaterialFromHandle(materials[i]));
         if (!geometry.Top() || !resolved.Top()) return nullptr;
     }
     return GrModelMakeHandle(new GrModel(count, geometry.Data(), resolved.Data(), visible, colors));
@@ -236,7 +236,7 @@ static void FillMissingTexCoords(const GrGeoset & geoset, const GrMatrix & world
     static constexpr u32 BITS = 4;
     for (u32 set = 0; modes; ++set, modes >>= BITS) {
         const u32 mode = modes & ((1u << BITS) - 1);
-        if (mode == GR_COMBINE_TEXCOORDS_PLACE)
+        if (mode == GR_COMBINE_TEXCOORDS_POSITION)
             geoset.FillTexCoords(vertices, fvf, {world.m[0][3], world.m[1][3]}, set);
         if (mode == GR_COMBINE_TEXCOORDS_ZERO) geoset.FillTexCoords(vertices, fvf, {}, set);
         if (mode == GR_COMBINE_TEXCOORDS_HEIGHT) FillHeights(geoset, world.m[2][3], vertices, fvf, set);
@@ -245,7 +245,7 @@ static void FillMissingTexCoords(const GrGeoset & geoset, const GrMatrix & world
 
 HGrModel GrModelCreateCombined(u32 count, const GrModelPart * parts, HGrMaterial materialHandle,
                                u32 texSetModes) {
-    GrMaterial * material = GrMaterialOfHandle(materialHandle);
+    GrMaterial * material = GrMaterialFromHandle(materialHandle);
     if (!material || !VERIFY(parts)) return nullptr;
     TArray<const GrGeoset *> geosets;
     u64 vertexCount = 0;
@@ -288,42 +288,42 @@ HGrModel GrModelCreateCombined(u32 count, const GrModelPart * parts, HGrMaterial
 }
 
 HGrModel GrModelClone(HGrModel handle) {
-    const GrModel * model = GrModelOfHandle(handle);
+    const GrModel * model = GrModelFromHandle(handle);
     return model ? GrModelMakeHandle(new GrModel(*model)) : nullptr;
 }
 
 // --- Changes --------------------------------------------------------------------------------------
 
 void GrModelSetTransform(HGrModel handle, u32 index) {
-    GrModel * model = GrModelOfHandle(handle);
+    GrModel * model = GrModelFromHandle(handle);
     if (model) model->combiner.SetTransform(index, GrTransformGetMatrix(GR_TRANSFORM_MODEL), model->tag);
 }
 
 void GrModelLoadTransform(HGrModel handle, u32 index) {
-    const GrModel * model = GrModelOfHandle(handle);
+    const GrModel * model = GrModelFromHandle(handle);
     if (model && VERIFY(index < model->combiner.TransformCount()))
         GrTransformLoad(GR_TRANSFORM_MODEL, model->combiner.Transform(index));
 }
 
 void GrModelResetTransform(HGrModel handle, u32 index) {
-    GrModel * model = GrModelOfHandle(handle);
+    GrModel * model = GrModelFromHandle(handle);
     if (model) model->combiner.SetTransform(index, GR_MATRIX_IDENTITY, model->tag);
 }
 
 void GrModelSetTexTransform(HGrModel handle, u32 index) {
-    if (GrModel * model = GrModelOfHandle(handle))
+    if (GrModel * model = GrModelFromHandle(handle))
         model->SetTexTransform(GR_TEX_TRANSFORMS_MAIN, index, GrTransformGetMatrix(GR_TRANSFORM_TEXTURE));
 }
 
 void GrModelSetTexTransform2(HGrModel handle, u32 index) {
-    if (GrModel * model = GrModelOfHandle(handle))
+    if (GrModel * model = GrModelFromHandle(handle))
         model->SetTexTransform(GR_TEX_TRANSFORMS_BUMP, index, GrTransformGetMatrix(GR_TRANSFORM_TEXTURE2));
 }
 
 template <class F>
 static void ForModels(u32 count, const HGrModel * models, const F & change) {
     for (u32 i = 0; i < count; ++i) {
-        if (GrModel * model = GrModelOfHandle(models[i])) change(*model);
+        if (GrModel * model = GrModelFromHandle(models[i])) change(*model);
     }
 }
 
@@ -334,13 +334,13 @@ void GrModelsCaptureTransform(u32 count, const HGrModel * models) {
 
 template <class F>
 static void ForSubmodels(HGrModel handle, const F & change) {
-    GrModel * model = GrModelOfHandle(handle);
+    GrModel * model = GrModelFromHandle(handle);
     for (u32 i = 0; model && i < model->SubmodelCount(); ++i) change(*model->Submodel(i));
 }
 
 template <class F>
 static void ForSubmodel(HGrModel handle, u32 index, const F & change) {
-    GrModel * model = GrModelOfHandle(handle);
+    GrModel * model = GrModelFromHandle(handle);
     GrSubmodel * submodel = model ? model->Submodel(index) : nullptr;
     if (submodel) change(*submodel);
 }
@@ -364,26 +364,26 @@ void GrModelSetSubmodelVisible(HGrModel model, u32 index, bool visible) {
 }
 
 void GrModelSetMaterial(HGrModel model, HGrMaterial handle) {
-    if (GrMaterial * material = GrMaterialOfHandle(handle))
+    if (GrMaterial * material = GrMaterialFromHandle(handle))
         ForSubmodels(model, [=](GrSubmodel & submodel) { submodel.model->SetMaterial(&submodel, material); });
 }
 void GrModelSetSubmodelMaterial(HGrModel model, u32 index, HGrMaterial handle) {
-    if (GrMaterial * material = GrMaterialOfHandle(handle))
+    if (GrMaterial * material = GrMaterialFromHandle(handle))
         ForSubmodel(model, index,
                     [=](GrSubmodel & submodel) { submodel.model->SetMaterial(&submodel, material); });
 }
 
 void GrModelSetSubmodelGeoset(HGrModel handle, u32 index, HGrGeoset geoset) {
-    GrModel * model = GrModelOfHandle(handle);
-    GrIdObject * geometry = GeometryOfHandle(geoset);
+    GrModel * model = GrModelFromHandle(handle);
+    GrIdObject * geometry = GeometryFromHandle(geoset);
     if (model && geometry) model->SetGeometry(index, 1, &geometry);
 }
 void GrModelSetGeosets(HGrModel handle, u32 count, const HGrGeoset * geosets) {
     if (!VERIFY(count) || !VERIFY(geosets)) return;
-    GrModel * model = GrModelOfHandle(handle);
+    GrModel * model = GrModelFromHandle(handle);
     TArray<GrIdObject *> geometry;
     for (u32 i = 0; i < count; ++i) {
-        geometry.Add(GeometryOfHandle(geosets[i]));
+        geometry.Add(GeometryFromHandle(geosets[i]));
         if (!geometry.Top()) return;
     }
     if (model) model->SetGeometry(0, count, geometry.Data());
@@ -399,7 +399,7 @@ void GrModelSetSubmodelConstant(HGrModel model, u32 index, u32 constant, const G
 }
 
 void GrModelSetLightZone(u32 count, const HGrModel * models, HGrLightZone handle) {
-    GrLightZone * zone = handle ? GrLightZoneOfHandle(handle) : nullptr;
+    GrLightZone * zone = handle ? GrLightZoneFromHandle(handle) : nullptr;
     ForModels(count, models, [=](GrModel & model) { model.SetLightZone(zone); });
 }
 void GrModelsSetCurrentLightZone(u32 count, const HGrModel * models) {
@@ -407,10 +407,10 @@ void GrModelsSetCurrentLightZone(u32 count, const HGrModel * models) {
 }
 
 void GrModelSetTag(HGrModel handle, u32 tag) {
-    if (GrModel * model = GrModelOfHandle(handle)) model->tag = tag;
+    if (GrModel * model = GrModelFromHandle(handle)) model->tag = tag;
 }
 void GrModelSetRenderGroup(HGrModel handle, u32 group) {
-    if (GrModel * model = GrModelOfHandle(handle)) model->renderGroup = group;
+    if (GrModel * model = GrModelFromHandle(handle)) model->renderGroup = group;
 }
 
 void GrModelsAddCached(u32 count, const HGrModel * models) {
@@ -427,7 +427,7 @@ void GrModelsReleaseCached(u32 count, const HGrModel * models) {
 bool GrModelIntersectRay(HGrModel handle, const Coord3f & origin, const Coord3f & direction, f32 slope,
                          f32 * distance, u32 flags) {
     static constexpr f32 TOLERANCE = 0.02f;
-    GrModel * model = GrModelOfHandle(handle);
+    GrModel * model = GrModelFromHandle(handle);
     if (!model) return false;
     if (std::fabs(MathLengthSq3(direction) - 1) > TOLERANCE) {
         LogMsg(LOG_ERROR, "(%g, %g, %g) magnitude %g", f64{direction.x}, f64{direction.y}, f64{direction.z},
@@ -435,12 +435,12 @@ bool GrModelIntersectRay(HGrModel handle, const Coord3f & origin, const Coord3f 
         VERIFY(!"Invalid unit vector");
     }
     static TArray<GrMatrix> s_matrices;
-    const GrCombiner & combined = model->Combined();
+    const GrCombiner & combined = model->UpdateCombiner();
     bool isHit = false;
     for (u32 i = model->SubmodelCount(); i--;) {
         const GrSubmodel & submodel = *model->Submodel(i);
         if (!submodel.isVisible || !submodel.geoset) continue;
-        if (flags & GR_INTERSECT_OPAQUE && submodel.shaderFlags & GR_SHADER_TRANSLUCENT) continue;
+        if (flags & GR_INTERSECT_OPAQUE_ONLY && submodel.shaderFlags & GR_SHADER_TRANSLUCENT) continue;
         if (slope ? !GrBoundIntersectCone(submodel.bound, origin, direction, slope)
                   : !(GrBoundRayDistance(submodel.bound, origin, direction) < *distance))
             continue;
@@ -456,7 +456,7 @@ GrModelsExtent GrModelsGetExtent(u32 count, const HGrModel * models, const Coord
     GrModelsExtent extent = {0, infinity, -infinity};
     ForModels(count, models, [&](GrModel & model) {
         static TArray<GrSphere> s_spheres;
-        model.Combined().GetSpheres(&s_spheres);
+        model.UpdateCombiner().GetSpheres(&s_spheres);
         for (const GrSphere & sphere : s_spheres) {
             if (!sphere.radius) continue;
             const f32 x = sphere.center.x - center.x;

@@ -31,7 +31,7 @@ struct GrModelPart {
 };
 enum : u32 {  // what fills a texture set that a part lacks; four bits a set, from the lowest
     GR_COMBINE_TEXCOORDS_KEEP,
-    GR_COMBINE_TEXCOORDS_PLACE,  // x and y of the part's place, for every vertex
+    GR_COMBINE_TEXCOORDS_POSITION,  // x and y of the part's place, for every vertex
     GR_COMBINE_TEXCOORDS_ZERO,
     GR_COMBINE_TEXCOORDS_HEIGHT,  // how high each vertex lies above the part's place
 };
@@ -69,7 +69,7 @@ void GrModelsAddCached(u32 count, const HGrModel * models);
 void GrModelsReleaseCached(u32 count, const HGrModel * models);
 
 // The first triangle along a ray, or in a cone that widens by slope. True when *distance became less.
-constexpr u32 GR_INTERSECT_OPAQUE = 1;  // translucent parts let it through
+constexpr u32 GR_INTERSECT_OPAQUE_ONLY = 1;  // translucent parts let it through
 bool GrModelIntersectRay(HGrModel model, const Coord3f & origin, const Coord3f & unitDirection, f32 slope,
                          f32 * distance, u32 flags);
 

@@ -10,7 +10,7 @@ u32 DdiModelGetTag(u32 id) {
 static const GrCombiner * CombinerOf(u32 id, u32 submodel) {
     auto * model = GrIdDerefId<GrModel>(id);
     if (!model || !VERIFY(submodel < model->SubmodelCount())) return nullptr;
-    return model->combiner.HasMoved() ? &model->Combined() : &model->combiner;
+    return model->combiner.HasMoved() ? &model->UpdateCombiner() : &model->combiner;
 }
 
 const GrMatrix3x4 * DdiGetGroupMatrices3x4(u32 model, u32 submodel, u32 * count) {

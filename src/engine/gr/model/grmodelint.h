@@ -72,7 +72,7 @@ public:
     void CaptureTransform();
     void SetLightZone(GrLightZone * zone);
 
-    const GrCombiner & Combined();  // up to date
+    const GrCombiner & UpdateCombiner();  // up to date
     const TArray<GrMatrix> & TexTransforms(u32 set) const { return m_texTransforms[set]; }
 
     // Draws wait for it: only what the device may see change does.
@@ -101,7 +101,7 @@ private:
     TArray<GrMatrix> m_texTransforms[GR_TEX_TRANSFORM_SETS];
 };
 
-inline GrModel * GrModelOfHandle(HGrModel handle) { return GrIdDeref<GrModel>(handle); }
+inline GrModel * GrModelFromHandle(HGrModel handle) { return GrIdDeref<GrModel>(handle); }
 HGrModel GrModelMakeHandle(GrModel * model);
 
 void GrModelsReleaseRender(GrDevice * device);  // the sub-frame is sent

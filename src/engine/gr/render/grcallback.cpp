@@ -10,18 +10,18 @@
 #include "engine/gr/view/grtransstate.h"
 
 static const GrFloat4 * DdiDeviceGetConstants(u32 id, u32 * count) {
-    const GrDevice * device = GrDeviceOfId(id);
+    const GrDevice * device = GrDeviceFromId(id);
     *count = device ? device->m_constants.Count() : 0;
     return device ? device->m_constants.Data() : nullptr;
 }
 
 static bool DdiDeviceGetMetric(u32 id, GrMetric metric, u32 * value) {
-    const GrDevice * device = VERIFY(metric < GR_METRICS) ? GrDeviceOfId(id) : nullptr;
+    const GrDevice * device = VERIFY(metric < GR_METRICS) ? GrDeviceFromId(id) : nullptr;
     return device && device->GetMetric(device->m_mode, metric, value);
 }
 
 static bool DdiDeviceGetMode(u32 id, GrMode * mode) {
-    const GrDevice * device = GrDeviceOfId(id);
+    const GrDevice * device = GrDeviceFromId(id);
     if (!device || device->m_mode >= GR_MODES) return false;
     *mode = device->m_mode;
     return true;
@@ -30,22 +30,22 @@ static bool DdiDeviceGetMode(u32 id, GrMode * mode) {
 static HWindow DdiDeviceGetParentWindow(u32) { return nullptr; }  // the window of a device stands alone
 
 static const char * DdiDeviceGetTitle(u32 id) {
-    const GrDevice * device = GrDeviceOfId(id);
+    const GrDevice * device = GrDeviceFromId(id);
     return device && !device->m_title.IsEmpty() ? device->m_title.Data() : "Untitled";
 }
 
 static void DdiDeviceSetMetric(u32 id, GrMode mode, GrMetric metric, u32 value, bool raiseDirty) {
-    GrDevice * device = VERIFY(mode < GR_MODES) && VERIFY(metric < GR_METRICS) ? GrDeviceOfId(id) : nullptr;
+    GrDevice * device = VERIFY(mode < GR_MODES) && VERIFY(metric < GR_METRICS) ? GrDeviceFromId(id) : nullptr;
     if (device) device->SetMetric(mode, metric, value, raiseDirty);
 }
 
 static void DdiDeviceSetMode(u32 id, GrMode mode, bool allDirty) {
-    GrDevice * device = VERIFY(mode < GR_MODES) ? GrDeviceOfId(id) : nullptr;
+    GrDevice * device = VERIFY(mode < GR_MODES) ? GrDeviceFromId(id) : nullptr;
     if (device) device->SetMode(mode, allDirty);
 }
 
 static void DdiDeviceNoteReset(u32 id) {
-    GrDevice * device = GrDeviceOfId(id);
+    GrDevice * device = GrDeviceFromId(id);
     if (!device) return;
     ++device->m_resetCount;
     device->m_wasReset = true;
@@ -96,5 +96,5 @@ const DdiCallbackTable g_ddiCallbacks = {
     .getGroupMatrices4x4 = DdiGetGroupMatrices4x4,
     .getTexTransforms2x2 = DdiGetTexTransforms2x2,
     .getTexTransformMatrices = DdiGetTexTransformMatrices,
-    .textureNoteSeen = DdiTextureNoteSeen,
+    .textureNoteVisible = DdiTextureNoteVisible,
 };

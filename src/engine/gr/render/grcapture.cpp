@@ -28,7 +28,7 @@ bool GrDeviceCaptureFrame(HGrDevice handle, GrFormat format, const Coord2u & dim
     if (!VERIFY(bits) || !VERIFY(format < GR_FORMATS) ||
         !VERIFY(!(ImgFmtClassify(format) & IMG_FMT_COMPRESSED)))
         return false;
-    GrDevice * device = GrDeviceOfHandle(handle);
+    GrDevice * device = GrDeviceFromHandle(handle);
     if (!device) return false;
     if (device->m_inSubFrame) GrDeviceCloseSubFrame(device);
     Capture taken = {bits, false};

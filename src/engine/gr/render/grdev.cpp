@@ -16,15 +16,15 @@ static constexpr u32 DEFAULT_SHADER_LEVEL = 3;
 static GrDevice * s_default;
 static u32 s_deviceCount;
 
-GrDevice * GrDeviceDefault() { return s_default; }
+GrDevice * GrDeviceGetDefault() { return s_default; }
 
-GrDevice * GrDeviceOfHandle(HGrDevice handle) {
+GrDevice * GrDeviceFromHandle(HGrDevice handle) {
     if (handle) return GrIdDeref<GrDevice>(handle);
     VERIFY(s_default);
     return s_default;
 }
 
-GrDevice * GrDeviceOfId(u32 device) { return GrIdDerefId<GrDevice>(device); }
+GrDevice * GrDeviceFromId(u32 device) { return GrIdDerefId<GrDevice>(device); }
 
 GrQueues * GrDeviceGetQueues(GrDevice * device) { return &device->m_queues; }
 
@@ -39,11 +39,11 @@ static void EndFrameSteps() {
     GrMaterialPollFiles();
     GrTexture2dData::ProcessFrame();
     GrTextureCubeProcessFrame();
-    FontAgeRamps();
+    FontPurgeRamps();
 }
 
 bool GrDeviceFlush(GrDevice * device) {
-    if (!VERIFY(device->m_queues.flushing == GR_QUEUES)) return false;
+    if (!VERIFY(device->m_queues.flushingQueue == GR_QUEUES)) return false;
     DdiTextureUsedSend(device);
     GrTexture2dData::FlushDirty();
     const DdiResult result = device->m_queues.Send(device->m_interface, device->Id());
@@ -95,14 +95,14 @@ static void AddFrameTime(GrDevice * device) {
 }
 
 bool GrDeviceEndSubFrame(HGrDevice handle) {
-    GrDevice * device = GrDeviceOfHandle(handle);
+    GrDevice * device = GrDeviceFromHandle(handle);
     if (!device) return false;
     GrDeviceBeginSubFrame(device);
     return GrDeviceCloseSubFrame(device);
 }
 
 void GrDeviceEndFrame(HGrDevice handle) {
-    GrDevice * device = GrDeviceOfHandle(handle);
+    GrDevice * device = GrDeviceFromHandle(handle);
     if (!device) return;
     GrDeviceBeginSubFrame(device);
     AddFrameTime(device);
@@ -151,7 +151,7 @@ GrDevice::~GrDevice() {
     if (s_default == this) s_default = nullptr;
     if (--s_deviceCount) return;
     GrTransformFlushSpares();
-    FontDropRamps();
+    FontClearRamps();
 }
 
 HGrDevice GrDeviceCreate(GrInterface interfaceId, u32 adapter, HGrDevice sourceHandle) {
@@ -160,7 +160,7 @@ HGrDevice GrDeviceCreate(GrInterface interfaceId, u32 adapter, HGrDevice sourceH
     GrRef<GrDevice> device(new GrDevice(interfaceId ? interfaceId : ChooseInterface()));
     if (source) {
         MemCopy(device->m_metrics, source->m_metrics, sizeof(source->m_metrics));
-        MemCopy(device->m_valid, source->m_valid, sizeof(source->m_valid));
+        MemCopy(device->m_validMetrics, source->m_validMetrics, sizeof(source->m_validMetrics));
         device->m_mode = source->m_mode;
         device->m_title.AddArray(source->m_title.Data(), source->m_title.Count());
     }
@@ -181,12 +181,12 @@ u32 IGrDeviceGetCount() { return s_deviceCount; }
 u32 GrDeviceGetDefaultId() { return s_default ? s_default->Id() : DDI_INVALID_ID; }
 
 GrInterface GrDeviceGetInterface(HGrDevice handle) {
-    const GrDevice * device = GrDeviceOfHandle(handle);
+    const GrDevice * device = GrDeviceFromHandle(handle);
     return device ? device->m_interface : GR_INTERFACES;
 }
 
 u32 GrDeviceGetResetCount(HGrDevice handle) {
-    const GrDevice * device = GrDeviceOfHandle(handle);
+    const GrDevice * device = GrDeviceFromHandle(handle);
     return device ? device->m_resetCount : 0;
 }
 
@@ -253,14 +253,14 @@ static constexpr u32 s_metricDirty[GR_METRICS] = {
 };
 
 bool GrDevice::GetMetric(GrMode mode, GrMetric metric, u32 * value) const {
-    if (mode >= GR_MODES || !(m_valid[mode] >> metric & 1)) return false;
+    if (mode >= GR_MODES || !(m_validMetrics[mode] >> metric & 1)) return false;
     *value = m_metrics[mode][metric];
     return true;
 }
 
 void GrDevice::SetMetric(GrMode mode, GrMetric metric, u32 value, bool raiseDirty) {
     m_metrics[mode][metric] = value;
-    m_valid[mode] |= 1u << metric;
+    m_validMetrics[mode] |= 1u << metric;
     if (raiseDirty && mode == m_mode) m_dirty |= s_metricDirty[metric];
 }
 
@@ -277,7 +277,7 @@ static GrDevice * UpToDate(GrDevice * device) {
 }
 
 u32 GrDeviceGetMetric(HGrDevice handle, GrMetric metric) {
-    const GrDevice * device = VERIFY(metric < GR_METRICS) ? UpToDate(GrDeviceOfHandle(handle)) : nullptr;
+    const GrDevice * device = VERIFY(metric < GR_METRICS) ? UpToDate(GrDeviceFromHandle(handle)) : nullptr;
     u32 value = 0;
     if (device) device->GetMetric(device->m_mode, metric, &value);
     return value;
@@ -285,7 +285,7 @@ u32 GrDeviceGetMetric(HGrDevice handle, GrMetric metric) {
 
 u32 GrDeviceGetParam(HGrDevice handle, GrMode mode, GrMetric metric) {
     if (!VERIFY(mode < GR_MODES) || !VERIFY(metric < GR_METRICS)) return 0;
-    const GrDevice * device = UpToDate(GrDeviceOfHandle(handle));
+    const GrDevice * device = UpToDate(GrDeviceFromHandle(handle));
     u32 value = 0;
     if (device) device->GetMetric(mode, metric, &value);
     return value;
@@ -295,21 +295,21 @@ void GrDeviceSetParam(HGrDevice handle, GrMode mode, GrMetric metric, u32 value)
     if (!VERIFY(mode < GR_MODES) || !VERIFY(metric < GR_METRICS) ||
         !VERIFY(metric != GR_METRIC_TEXTURE_MAX_CX) || !VERIFY(metric != GR_METRIC_TEXTURE_MAX_CY))
         return;
-    if (GrDevice * device = GrDeviceOfHandle(handle)) device->SetMetric(mode, metric, value, true);
+    if (GrDevice * device = GrDeviceFromHandle(handle)) device->SetMetric(mode, metric, value, true);
 }
 
 GrMode GrDeviceGetMode(HGrDevice handle) {
-    const GrDevice * device = UpToDate(GrDeviceOfHandle(handle));
+    const GrDevice * device = UpToDate(GrDeviceFromHandle(handle));
     return device ? device->m_mode : GR_MODES;
 }
 
 void GrDeviceSetMode(HGrDevice handle, GrMode mode) {
     if (!VERIFY(mode < GR_MODES)) return;
-    if (GrDevice * device = GrDeviceOfHandle(handle)) device->SetMode(mode, true);
+    if (GrDevice * device = GrDeviceFromHandle(handle)) device->SetMode(mode, true);
 }
 
 u32 GrDeviceGetShaderLevel(u32 id) {
-    const GrDevice * device = GrDeviceOfId(id);
+    const GrDevice * device = GrDeviceFromId(id);
     u32 level = DEFAULT_SHADER_LEVEL;
     if (device) device->GetMetric(device->m_mode, GR_METRIC_SHADER_LEVEL, &level);
     return level;
@@ -317,7 +317,7 @@ u32 GrDeviceGetShaderLevel(u32 id) {
 
 // For operations that need the back end's answer: null inside a sub-frame.
 static GrDevice * OutsideSubFrame(HGrDevice handle) {
-    GrDevice * device = GrDeviceOfHandle(handle);
+    GrDevice * device = GrDeviceFromHandle(handle);
     return device && VERIFY(!device->m_inSubFrame) ? device : nullptr;
 }
 
@@ -329,7 +329,7 @@ bool GrDeviceValidate(HGrDevice handle) {
 }
 
 void GrDeviceDisableCaps(HGrDevice handle, u32 caps) {
-    GrDevice * device = GrDeviceOfHandle(handle);
+    GrDevice * device = GrDeviceFromHandle(handle);
     if (!device) return;
     GrDeviceAllocCommand<DdiCmdDisableCaps>(device)->caps = caps;
     GrDeviceFlush(device);
@@ -346,7 +346,7 @@ HWindow GrDeviceGetWindow(HGrDevice handle) {
 }
 
 void GrDeviceSetTitle(HGrDevice handle, const char16_t * title) {
-    GrDevice * device = GrDeviceOfHandle(handle);
+    GrDevice * device = GrDeviceFromHandle(handle);
     if (!device || !VERIFY(title)) return;
     static constexpr u32 MAX_UTF8_PER_CHAR = 3;
     device->m_title.SetCount(StrLen(title) * MAX_UTF8_PER_CHAR + 1);
@@ -356,8 +356,8 @@ void GrDeviceSetTitle(HGrDevice handle, const char16_t * title) {
 
 void GrDeviceSetCursor(HGrDevice handle, HGrTexture textureHandle, const Coord2u & hotspot) {
     GrTexture * texture = nullptr;
-    if (textureHandle && !(texture = GrTextureOfHandle(textureHandle))) return;
-    GrDevice * device = texture ? OutsideSubFrame(handle) : GrDeviceOfHandle(handle);
+    if (textureHandle && !(texture = GrTextureFromHandle(textureHandle))) return;
+    GrDevice * device = texture ? OutsideSubFrame(handle) : GrDeviceFromHandle(handle);
     if (!device) return;
     GrDeviceApplyPending(device);
     GrDeviceFlush(device);
@@ -382,18 +382,18 @@ bool GrDeviceImeCommand(HGrDevice handle, GrImeCommand command, u32 argument1, u
 // --- Drawing --------------------------------------------------------------------------------------
 
 void GrDeviceClear(HGrDevice handle, u32 flags, u32 color) {
-    GrDevice * device = GrDeviceOfHandle(handle);
+    GrDevice * device = GrDeviceFromHandle(handle);
     if (!device) return;
     GrDeviceBeginSubFrame(device);
     static constexpr u32 DEBUG_COLOR = 0x80;
-    const bool isForced = device->ClearsAlways();
+    const bool isForced = device->IsClearForced();
     auto * clear = GrDeviceAllocCommand<DdiCmdClear>(device);
     clear->flags = isForced ? flags | DDI_CLEAR_COLOR : flags;
     clear->color = isForced ? DEBUG_COLOR : color;
 }
 
 void GrDeviceSetClipPlanes(HGrDevice handle, u32 count, const GrFloat4 * planes) {
-    GrDevice * device = GrDeviceOfHandle(handle);
+    GrDevice * device = GrDeviceFromHandle(handle);
     if (!device) return;
     const u32 bytes = count * static_cast<u32>(sizeof(GrFloat4));
     auto * clip = GrDeviceAllocCommand<DdiCmdClipPlanes>(device, GR_QUEUE_FRAME, bytes);
@@ -404,7 +404,7 @@ void GrDeviceSetClipPlanes(HGrDevice handle, u32 count, const GrFloat4 * planes)
 }
 
 void GrDeviceSetViewport(HGrDevice handle, const Rect2f & viewport) {
-    GrDevice * device = GrDeviceOfHandle(handle);
+    GrDevice * device = GrDeviceFromHandle(handle);
     if (!device) return;
     VERIFY(viewport.x0 >= 0 && viewport.x0 <= viewport.x1 && viewport.x1 <= 1);
     VERIFY(viewport.y0 >= 0 && viewport.y0 <= viewport.y1 && viewport.y1 <= 1);
@@ -415,7 +415,7 @@ void GrDeviceSetViewport(HGrDevice handle, const Rect2f & viewport) {
 }
 
 void GrDeviceSetMaterialConstant(HGrDevice handle, u32 index, const GrFloat4 & value) {
-    GrDevice * device = GrDeviceOfHandle(handle);
+    GrDevice * device = GrDeviceFromHandle(handle);
     if (!device) return;
     if (index >= device->m_constants.Count()) device->m_constants.SetCountZero(index + 1);
     device->m_constants[index] = value;
@@ -441,7 +441,7 @@ static void SendHaze(GrDevice * device) {
 }
 
 void GrDeviceSetFog(HGrDevice handle, u32 color, f32 start, f32 end) {
-    GrDevice * device = GrDeviceOfHandle(handle);
+    GrDevice * device = GrDeviceFromHandle(handle);
     if (!device) return;
     GrFogState & state = device->m_fog.Top();
     state.color = color;
@@ -451,7 +451,7 @@ void GrDeviceSetFog(HGrDevice handle, u32 color, f32 start, f32 end) {
 }
 
 void GrDeviceSetHaze(HGrDevice handle, f32 start, f32 end) {
-    GrDevice * device = GrDeviceOfHandle(handle);
+    GrDevice * device = GrDeviceFromHandle(handle);
     if (!device) return;
     device->m_fog.Top().hazeStart = start;
     device->m_fog.Top().hazeEnd = end;
@@ -459,11 +459,11 @@ void GrDeviceSetHaze(HGrDevice handle, f32 start, f32 end) {
 }
 
 void GrDevicePushFog(HGrDevice handle) {
-    if (GrDevice * device = GrDeviceOfHandle(handle)) device->m_fog.Add(device->m_fog.Top());
+    if (GrDevice * device = GrDeviceFromHandle(handle)) device->m_fog.Add(device->m_fog.Top());
 }
 
 void GrDevicePopFog(HGrDevice handle) {
-    GrDevice * device = GrDeviceOfHandle(handle);
+    GrDevice * device = GrDeviceFromHandle(handle);
     if (!device || !VERIFY(device->m_fog.Count() > 1)) return;
     device->m_fog.Pop();
     SendFog(device);
@@ -475,8 +475,8 @@ void GrDevicePopFog(HGrDevice handle) {
 void GrDeviceSetRenderTarget(HGrDevice handle, HGrTexture textureHandle, bool useDepthBuffer) {
     if (!VERIFY(textureHandle || useDepthBuffer)) return;
     GrTexture * texture = nullptr;
-    if (textureHandle && !(texture = GrTextureOfHandle(textureHandle))) return;
-    GrDevice * device = texture ? OutsideSubFrame(handle) : GrDeviceOfHandle(handle);
+    if (textureHandle && !(texture = GrTextureFromHandle(textureHandle))) return;
+    GrDevice * device = texture ? OutsideSubFrame(handle) : GrDeviceFromHandle(handle);
     if (!device) return;
     GrDeviceApplyPending(device);
     GrDeviceFlush(device);
@@ -489,12 +489,12 @@ void GrDeviceSetRenderTarget(HGrDevice handle, HGrTexture textureHandle, bool us
 }
 
 const GrTexture * GrDeviceGetRenderTarget(HGrDevice handle) {
-    const GrDevice * device = GrDeviceOfHandle(handle);
+    const GrDevice * device = GrDeviceFromHandle(handle);
     return device ? device->m_renderTarget.Get() : nullptr;
 }
 
 bool GrDeviceCopyBackBuffer(HGrDevice handle, HGrTexture textureHandle) {
-    const GrTexture * texture = GrTextureOfHandle(textureHandle);
+    const GrTexture * texture = GrTextureFromHandle(textureHandle);
     GrDevice * device = texture ? OutsideSubFrame(handle) : nullptr;
     if (!device) return false;
     GrDeviceAllocCommand<DdiCmdCopyBackBuffer>(device)->texture = texture->Id();
@@ -502,11 +502,11 @@ bool GrDeviceCopyBackBuffer(HGrDevice handle, HGrTexture textureHandle) {
 }
 
 void GrDevicePreloadTextures(HGrDevice handle, u32 count, const HGrTexture * textures) {
-    GrDevice * device = count ? GrDeviceOfHandle(handle) : nullptr;
+    GrDevice * device = count ? GrDeviceFromHandle(handle) : nullptr;
     if (!device) return;
     TArray<u32> ids;
     for (u32 i = 0; i < count; ++i) {
-        const GrTexture * texture = GrTextureOfHandle(textures[i]);
+        const GrTexture * texture = GrTextureFromHandle(textures[i]);
         if (!texture) return;
         ids.Add(texture->Id());
     }
@@ -515,7 +515,7 @@ void GrDevicePreloadTextures(HGrDevice handle, u32 count, const HGrTexture * tex
 }
 
 DdiResult GrDeviceReset(HGrDevice handle) {
-    GrDevice * device = GrDeviceOfHandle(handle);
+    GrDevice * device = GrDeviceFromHandle(handle);
     if (!device) return DDI_NO_DEVICE;
     GrDeviceFlush(device);
     const auto record = DirectCommand<DdiCmdResetDevice>();
@@ -527,7 +527,7 @@ DdiResult GrDeviceReset(HGrDevice handle) {
 // --- Debug modes ----------------------------------------------------------------------------------
 
 void GrDeviceSetDebugMode(HGrDevice handle, GrDebugMode mode) {
-    GrDevice * device = VERIFY(mode < GR_DEBUGS) ? GrDeviceOfHandle(handle) : nullptr;
+    GrDevice * device = VERIFY(mode < GR_DEBUGS) ? GrDeviceFromHandle(handle) : nullptr;
     if (!device) return;
     device->m_debugMode = mode;
     if (s_default)
@@ -536,6 +536,6 @@ void GrDeviceSetDebugMode(HGrDevice handle, GrDebugMode mode) {
 }
 
 GrDebugMode GrDeviceGetDebugMode(HGrDevice handle) {
-    const GrDevice * device = GrDeviceOfHandle(handle);
+    const GrDevice * device = GrDeviceFromHandle(handle);
     return device ? device->m_debugMode : GR_DEBUG_NONE;
 }

@@ -63,10 +63,10 @@ private:
 
     template <class T>
     static void Grow(TArray<T> * values, u32 count, T value) {
-        const u32 former = values->Count();
-        if (count <= former) return;
+        const u32 previous = values->Count();
+        if (count <= previous) return;
         values->SetCount(count);
-        std::fill(values->begin() + former, values->end(), value);
+        std::fill(values->begin() + previous, values->end(), value);
     }
 
     TArray<f32> m_depths;
@@ -209,7 +209,7 @@ static const TArray<GrDrawItem> & SortGroups() {
 // --- Batches --------------------------------------------------------------------------------------
 
 static bool IsLit(const GrDevice & device, const GrSubmodel & item) {
-    if (!device.LightsAll() && !(item.shaderFlags & GR_SHADER_LIT)) return false;
+    if (!device.IsLightingForced() && !(item.shaderFlags & GR_SHADER_LIT)) return false;
     return !item.dynaset || item.dynaset->GetFvf() & GR_FVF_NORMAL;
 }
 
@@ -285,7 +285,7 @@ static void FetchAhead(const HGrModel * models, u32 count, u32 i) {
 
 void GrDeviceDrawModels(HGrDevice handle, u32 count, const HGrModel * models, u32 flags) {
     static constexpr u32 ALL_GROUPS = ~0u;
-    GrDevice * device = GrDeviceOfHandle(handle);
+    GrDevice * device = GrDeviceFromHandle(handle);
     if (!device) return;
     GrDeviceBeginSubFrame(device);
     GrPerfCount(GR_COUNTER_DRAWS, 1);
@@ -294,7 +294,7 @@ void GrDeviceDrawModels(HGrDevice handle, u32 count, const HGrModel * models, u3
     const u32 shaderLevel = GrDeviceGetShaderLevel(device->Id());
     for (u32 i = 0; i < count; ++i) {
         FetchAhead(models, count, i);
-        if (GrModel * model = GrModelOfHandle(models[i]))
+        if (GrModel * model = GrModelFromHandle(models[i]))
             model->AddToRender(device, shaderLevel, ALL_GROUPS, flags, s_groups);
     }
     FindNearestDepths(flags & GR_DRAW_KEEP_DEPTHS);

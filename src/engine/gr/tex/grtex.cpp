@@ -16,7 +16,7 @@ void GrTexture::SetData(GrTextureData * data, bool readOnly) {
     std::exchange(m_data, data)->RemoveOwner(this);
 }
 
-GrTexture * GrTextureOfHandle(HGrTexture handle) {
+GrTexture * GrTextureFromHandle(HGrTexture handle) {
     auto * texture = HandleGetObject<GrTexture>(handle, GrTexture::ACCESS_KEY);
     VERIFY(texture);
     return texture;

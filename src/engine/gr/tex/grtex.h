@@ -14,7 +14,7 @@
 class GrTexture;
 
 // Nobody asks for its alpha: until its file has come it is grey, and not transparent.
-constexpr u32 GR_TEXTURE_SOLID = 0x800;
+constexpr u32 GR_TEXTURE_OPAQUE = 0x800;
 
 class GrTextureData : public GrIdObject {
 public:
@@ -48,7 +48,7 @@ public:
 
     GrTextureData * Data() const { return m_data; }
     u32 Id() const { return m_data->Id(); }
-    void SetData(GrTextureData * data, bool readOnly);  // leaves the former
+    void SetData(GrTextureData * data, bool readOnly);  // leaves the previous
     void SetReleaseProc(GrTextureReleaseProc proc, uptr user) { m_release = proc, m_user = user; }
 
 private:
@@ -57,7 +57,7 @@ private:
     uptr m_user = 0;
 };
 
-GrTexture * GrTextureOfHandle(HGrTexture handle);  // null is reported
+GrTexture * GrTextureFromHandle(HGrTexture handle);  // null is reported
 
 // How often an owner got data, and so an id, of its own.
 extern u32 g_grTextureCopies;

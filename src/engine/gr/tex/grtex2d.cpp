@@ -146,7 +146,7 @@ void GrTexture2dData::Update() {
     ProcessMods(true);
 }
 
-bool GrTexture2dData::HasPicture() {
+bool GrTexture2dData::HasImage() {
     const GrRef keep(this);
     if (!IsReady()) Update();
     return IsReady() && m_hasContent;
@@ -274,7 +274,7 @@ static GrTexture2dData * DataOf(GrTexture * texture) {
     if (!texture || !VERIFY(texture->Data()->GetType() == DDI_TEXTURE_2D)) return nullptr;
     return static_cast<GrTexture2dData *>(texture->Data());
 }
-static GrTexture2dData * DataOf(HGrTexture texture) { return DataOf(GrTextureOfHandle(texture)); }
+static GrTexture2dData * DataOf(HGrTexture texture) { return DataOf(GrTextureFromHandle(texture)); }
 
 void GrTextureSetRenderTargetDims(HGrTexture texture, Coord2u dims, GrFormat format) {
     GrTexture2dData * data = DataOf(texture);
@@ -282,7 +282,7 @@ void GrTextureSetRenderTargetDims(HGrTexture texture, Coord2u dims, GrFormat for
 }
 
 HGrTexture GrTextureDuplicate(HGrTexture texture) {
-    GrTexture * object = GrTextureOfHandle(texture);
+    GrTexture * object = GrTextureFromHandle(texture);
     if (!object) return nullptr;
     if (object->Data()->GetFlags() & GR_TEXTURE_ENABLE_MODIFICATION)
         object = new GrTexture(object->Data(), false);
@@ -291,7 +291,7 @@ HGrTexture GrTextureDuplicate(HGrTexture texture) {
 
 // Before a change: an object that shares its data with others gets data of its own.
 static GrTexture2dData * DataToChange(HGrTexture texture) {
-    GrTexture * object = GrTextureOfHandle(texture);
+    GrTexture * object = GrTextureFromHandle(texture);
     GrTexture2dData * data = DataOf(object);
     if (!data || !VERIFY(data->GetFlags() & GR_TEXTURE_ENABLE_MODIFICATION)) return nullptr;
     if (data->MakeExclusive()) return data;
@@ -333,7 +333,7 @@ void GrTextureUnpack(HGrTexture texture, u32 key) {
         data->Submit({.type = GrModType::UNPACK, .unpackKey = key});
 }
 
-bool GrTextureIsSeen(HGrTexture texture) {
+bool GrTextureIsVisible(HGrTexture texture) {
     const GrTexture2dData * data = DataOf(texture);
     return data && data->isSeen;
 }
@@ -350,19 +350,19 @@ u32 GrTextureSampleAlpha(HGrTexture texture, Coord2f uv, u32 level) {
                   : OPAQUE;
 }
 
-bool GrTextureHasPicture(HGrTexture texture) {
+bool GrTextureHasImage(HGrTexture texture) {
     GrTexture2dData * data = DataOf(texture);
-    return data && data->HasPicture();
+    return data && data->HasImage();
 }
 
 bool GrTextureGetDims(HGrTexture texture, Coord2u * dims) {
     GrTexture2dData * data = DataOf(texture);
-    if (!data || !data->HasPicture()) return false;
+    if (!data || !data->HasImage()) return false;
     *dims = data->Dims();
     return true;
 }
 
 bool GrTextureSave(HGrTexture texture, const char16_t * filename) {
-    GrTexture * object = GrTextureOfHandle(texture);
+    GrTexture * object = GrTextureFromHandle(texture);
     return object && object->Data()->Save(filename);
 }

@@ -25,7 +25,7 @@ HGrTexture GrTextureCreateRenderTargetFormat(Coord2u dims, GrFormat format, bool
 // One for a picture that is worth drawing only while it is seen. False: when something was last drawn with it, nothing
 // of that could be seen. Devices that draw faster than they answer say always true.
 HGrTexture GrTextureCreateWatchedTarget(Coord2u dims);
-bool GrTextureIsSeen(HGrTexture texture);
+bool GrTextureIsVisible(HGrTexture texture);
 void GrTextureSetRenderTargetDims(HGrTexture texture, Coord2u dims, GrFormat format);
 HGrTexture GrTextureDuplicate(HGrTexture texture);
 // Who fetches content for the archive. While nothing is on its way, what the archive lacks counts as missing.
@@ -52,6 +52,6 @@ void GrTextureSetModificationBudget(bool isLimited);         // a frame's; off w
 // --- Reading ------------------------------------------------------------------------------------------
 
 // Finishes a read; false: it has still to come, or cannot be shown.
-bool GrTextureHasPicture(HGrTexture texture);
+bool GrTextureHasImage(HGrTexture texture);
 u32 GrTextureSampleAlpha(HGrTexture texture, Coord2f uv, u32 level);  // 0..255; waits for the pixels
 bool GrTextureSave(HGrTexture texture, const char16_t * filename);

@@ -66,7 +66,7 @@ public:
                  bool transfer);
     void SetBlank(GrFormat format, Coord2u dims, u32 levelsWanted);  // ready, without pixels
     void MarkDirty(const GrRectu & rect);                            // valid pixels changed there
-    bool HasPicture();
+    bool HasImage();
     void NeedBits(bool wait);  // reads the file again after DiscardBits
     GrTexture * ReadOnlyTexture() const { return m_readOnlyTexture; }
     const u8 * GetLevel(u32 level);  // null without pixels

@@ -22,7 +22,7 @@ static void WriteLevel(const char * operation, GrStoredTexture * data, const u8 
     const GrFormat sourceFormat = pixels ? data->GetFormat() : GR_PLACEHOLDER_FORMAT;
     const u32 passes =
         ImgBlt({to, nullptr, format, &pitch}, {from, nullptr, sourceFormat, nullptr}, dims, 1, 0);
-    GrImageReportSlow(operation, passes, format, sourceFormat, 0);
+    GrImageReportSlowBlt(operation, passes, format, sourceFormat, 0);
 }
 
 void DdiTextureBlt(u32 texture, void * dest, GrFormat format, u32 pitch, u32 level) {
@@ -66,7 +66,7 @@ DdiTextureType DdiTextureGetType(u32 texture) {
 
 bool DdiTextureIsValid(u32 texture) { return IdMgrGet(DDI_ID_TEXTURE, texture) != nullptr; }
 
-void DdiTextureNoteSeen(u32 texture, bool isSeen) {
+void DdiTextureNoteVisible(u32 texture, bool isSeen) {
     if (GrTexture2dData * data = Data2dOf(texture)) data->isSeen = isSeen;
 }
 

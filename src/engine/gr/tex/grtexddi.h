@@ -16,7 +16,7 @@ void DdiTextureGetDescription(u32 texture, Coord2u * dims, u32 * levels, u32 * f
 bool DdiTextureGetFormat(u32 texture, u32 candidate, GrFormat * format, u32 * bitsPerPixel);
 DdiTextureType DdiTextureGetType(u32 texture);
 bool DdiTextureIsValid(u32 texture);
-void DdiTextureNoteSeen(u32 texture, bool isSeen);
+void DdiTextureNoteVisible(u32 texture, bool isSeen);
 
 // Candidate n > 0 for a format, GR_FORMATS past the end.
 GrFormat GrTextureCandidateFormat(GrFormat format, u32 candidate);

@@ -71,7 +71,7 @@ void GrStoredTexture::MarkStale() {
     DdiIdRelease(DDI_ID_TEXTURE, Id());
 }
 
-const u8 * GrStoredTexture::Placeholder() const { return m_flags & GR_TEXTURE_SOLID ? GREY : TRANSPARENT; }
+const u8 * GrStoredTexture::Placeholder() const { return m_flags & GR_TEXTURE_OPAQUE ? GREY : TRANSPARENT; }
 
 void GrStoredTexture::FinishRead() {
     if (!m_ready && m_file && m_file->file) m_file->files->Load(m_file, true);

@@ -172,7 +172,7 @@ void GrTexture2dData::RunBlt(GrTexture2dData * source, GrModBlt blt) {
         coversAll ? ImgBlt(to, from, m_dims, levels, blt.bltFlags)
                   : ImgBltRect(to, blt.destPos, m_dims, from, rect, sourceDims, m_levels, blt.bltFlags);
     if (coversAll && levels < m_levels) ImgMipGenerate(m_bits, m_format, m_dims, nullptr, levels, m_levels);
-    GrImageReportSlow("ProcessBlt()", passes, m_format, source->m_format, blt.bltFlags);
+    GrImageReportSlowBlt("ProcessBlt()", passes, m_format, source->m_format, blt.bltFlags);
 
     if (isFirst)
         MarkStale();

@@ -129,7 +129,7 @@ GrTexture * GrTextureSheet::AllocBits(Coord2u dataDims, const u8 * const * bits,
     const u32 passes = ImgBltRect({data->Bits(), nullptr, m_format, nullptr}, {rect->x0, rect->y0}, m_dims,
                                   {bits, nullptr, format, nullptr}, {0, 0, dataDims.x, dataDims.y}, dims,
                                   std::min(levels, data->Levels()), 0);
-    GrImageReportSlow("ProcessBlt()", passes, m_format, format, 0);
+    GrImageReportSlowBlt("ProcessBlt()", passes, m_format, format, 0);
     if (isFirst)
         data->MarkStale();
     else

@@ -133,7 +133,7 @@ void GrTransformTranslate(GrTransform transform, const Coord3f & offset) {
     stack->Change(GrMatrixTranslateLocal(stack->Current(), offset));
     if (transform == GR_TRANSFORM_CAMERA) {
         GrMatrix inverse = CameraInverse().Current();
-        GrMatrixSetTranslation(&inverse, GrMatrixTranslation(inverse) - offset);
+        GrMatrixSetTranslation(&inverse, GrMatrixGetTranslation(inverse) - offset);
         CameraInverse().Change(inverse);
     }
     if (transform <= GR_TRANSFORM_VIEW) DropState();
@@ -216,16 +216,16 @@ static GrMatrix Invert(const GrMatrix & m) {
 void GrTransformPopInverse(GrTransform transform) {
     GrTransformStack * stack = Stack(transform);
     if (!stack || !VERIFY(stack->pushIndex)) return;
-    const GrMatrix former = stack->Current();
+    const GrMatrix previous = stack->Current();
     if (transform == GR_TRANSFORM_CAMERA) {
         const GrMatrix inverse = CameraInverse().Current();
         stack->Pop(1);
         stack->Append(GrMatrixMultiply(inverse, stack->Current()));
         CameraInverse().Pop(1);
-        CameraInverse().Append(GrMatrixMultiply(CameraInverse().Current(), former));
+        CameraInverse().Append(GrMatrixMultiply(CameraInverse().Current(), previous));
     } else {
         stack->Pop(1);
-        stack->Append(GrMatrixMultiply(Invert(former), stack->Current()));
+        stack->Append(GrMatrixMultiply(Invert(previous), stack->Current()));
     }
     if (transform <= GR_TRANSFORM_VIEW) DropState();
 }
@@ -252,11 +252,11 @@ static void Transform(GrTransform transform, bool inverse, u32 count, Coord3f * 
 }
 
 void GrTransformPoints(GrTransform transform, bool inverse, u32 count, Coord3f * points) {
-    Transform(transform, inverse, count, points, GrMatrixPoint, GrMatrixUntransformPoint);
+    Transform(transform, inverse, count, points, GrMatrixTransformPoint, GrMatrixUntransformPoint);
 }
 
 void GrTransformVectors(GrTransform transform, bool inverse, u32 count, Coord3f * vectors) {
-    Transform(transform, inverse, count, vectors, GrMatrixVector, GrMatrixUntransformVector);
+    Transform(transform, inverse, count, vectors, GrMatrixTransformVector, GrMatrixUntransformVector);
 }
 
 // --- Projections ----------------------------------------------------------------------------------
@@ -367,12 +367,13 @@ Coord3f GrTransformViewToWorldPoint(f32 x, f32 y, bool far) {
     const f32 spread = isOrtho ? 1 : depth;
     return GrMatrixUntransformPoint(
         GrTransformGetMatrix(GR_TRANSFORM_VIEW),
-        GrMatrixPoint(CameraInverse().Current(), {x * spread, y * spread, depth}));
+        GrMatrixTransformPoint(CameraInverse().Current(), {x * spread, y * spread, depth}));
 }
 
 Coord3f GrTransformViewToWorld(f32 x, f32 y) {
-    return MathNormalize3(GrMatrixUntransformVector(GrTransformGetMatrix(GR_TRANSFORM_VIEW),
-                                                    GrMatrixVector(CameraInverse().Current(), {x, y, 1})));
+    return MathNormalize3(
+        GrMatrixUntransformVector(GrTransformGetMatrix(GR_TRANSFORM_VIEW),
+                                  GrMatrixTransformVector(CameraInverse().Current(), {x, y, 1})));
 }
 
 void GrMatrixToProjection(const GrMatrix & camera, GrMatrix4x4 * out) {

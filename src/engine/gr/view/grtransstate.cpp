@@ -42,7 +42,7 @@ void GrTransformState::Build(const GrMatrix & view, const GrMatrix & camera, con
     m_view = view;
     m_camera = camera;
     const auto toWorld = [&](const Coord3f & p) {
-        return GrMatrixUntransformPoint(view, GrMatrixPoint(cameraInverse, p));
+        return GrMatrixUntransformPoint(view, GrMatrixTransformPoint(cameraInverse, p));
     };
     static constexpr Coord3f corners[POINTS] = {{0, 0, 0}, {-1, -1, 1}, {1, -1, 1}, {1, 1, 1}, {-1, 1, 1}};
     for (u32 i = 0; i < POINTS; ++i) m_points[i] = toWorld(corners[i]);

@@ -47,9 +47,10 @@ void CollisionToSegments(const CollisionLayer * collision, TArray<PathPoint> * o
             const CollisionPoint & at = collision->points[i];
             PathPoint point = {at.point.x, at.point.y, 0, 0, 0, 0, 0};
             if (i + 1 == end) {
-                point.flags = PATH_POINT_END;
+                point.flags = PATH_POINT_LOOP_END;
             } else if (at.flags & (COLLISION_ONE_WAY | COLLISION_OTHER_WAY)) {
-                const u32 mark = at.flags & COLLISION_OTHER_WAY ? PATH_POINT_MARK_2 : PATH_POINT_MARK_1;
+                const u32 mark =
+                    at.flags & COLLISION_OTHER_WAY ? PATH_POINT_ONE_WAY_REVERSE : PATH_POINT_ONE_WAY;
                 point.flags = PATH_POINT_PORTAL | mark;
                 point.portal = static_cast<u16>(portal++);
                 lines->Add(at.point);

@@ -41,7 +41,7 @@ static Environment * Create(const Rect2f & rect, EnvData && data, const TerrainR
         if (region->groups & ENV_GROUP_SKY) env->sky.Preload(region->settings);
         if (!region->isDisabled)
             PartitionUpdateCircle(&env->partition, &region->entry, region->centre,
-                                  std::sqrt(region->outerSq));
+                                  std::sqrt(region->outerRadiusSq));
     }
     if (water && env->global.patternTexture) MapWaterSetPatternTexture(water, env->global.patternTexture);
     if (water && env->global.perturbTexture) MapWaterSetPerturbTexture(water, env->global.perturbTexture);
@@ -52,8 +52,8 @@ static Environment * Create(const Rect2f & rect, EnvData && data, const TerrainR
 
 Environment * EnvCreateDefault(const Rect2f & mapRect) { return Create(mapRect, {}, nullptr, nullptr); }
 
-Environment * EnvLoad(const Rect2f & mapRect, MsReader data, const MapNames & names, TerrainRecord * terrain,
-                      MapWater * water) {
+Environment * EnvLoad(const Rect2f & mapRect, MsReader data, const MapFileNames & names,
+                      TerrainRecord * terrain, MapWater * water) {
     EnvData content;
     return EnvRead(data, names, &content) ? Create(mapRect, std::move(content), terrain, water) : nullptr;
 }
@@ -73,15 +73,15 @@ static f32 WeightOf(const EnvRegion & region, const Coord2f & point) {
     const u32 corners = static_cast<u32>(region.corners.size());
     if (!corners) {
         const f32 x = point.x - region.centre.x, y = point.y - region.centre.y, far = x * x + y * y;
-        if (!(far <= region.outerSq)) return -1;
-        const f32 fade = region.outerSq - region.innerSq;
-        return far < region.innerSq || !(fade > 0) ? 1 : (region.outerSq - far) / fade;
+        if (!(far <= region.outerRadiusSq)) return -1;
+        const f32 fade = region.outerRadiusSq - region.innerRadiusSq;
+        return far < region.innerRadiusSq || !(fade > 0) ? 1 : (region.outerRadiusSq - far) / fade;
     }
     if (!MathPointInPolygon(point, corners, region.corners.data())) return -1;
     f32 weight = 1;
-    for (u32 i = 0; region.innerSq > 0 && i < corners; ++i) {
+    for (u32 i = 0; region.innerRadiusSq > 0 && i < corners; ++i) {
         const Coord2f &a = region.corners[i], &b = region.corners[(i + 1) % corners];
-        if (!(a == b)) weight = std::min(weight, MathDistSqPointSegment2(point, a, b) / region.innerSq);
+        if (!(a == b)) weight = std::min(weight, MathDistSqPointSegment2(point, a, b) / region.innerRadiusSq);
     }
     return weight;
 }
@@ -112,10 +112,10 @@ static EnvSettings MixAt(Environment * env, const Coord2f & point) {
 
 static void UpdateWind(Environment * env, f32 seconds, const EnvSettings & now) {
     constexpr f32 UNITS_PER_METRE = 40;
-    const EnvSettings & former = env->current;
-    const bool isSame = now.windAzimuth == former.windAzimuth && now.windElevation == former.windElevation &&
-                        now.windStrength == former.windStrength && now.windGust == former.windGust &&
-                        env->windClock > 0;
+    const EnvSettings & previous = env->current;
+    const bool isSame =
+        now.windAzimuth == previous.windAzimuth && now.windElevation == previous.windElevation &&
+        now.windStrength == previous.windStrength && now.windGust == previous.windGust && env->windClock > 0;
     if (isSame && !(now.windGust > 0)) return;
     env->windClock += seconds + 1e-6f;
     const Coord3f wander =
@@ -153,19 +153,19 @@ void EnvUpdate(Environment * env, MapWater * water, f32 seconds, const Coord3f &
                const Coord3f & direction) {
     if (!VERIFY(env)) return;
     if (env->fireworks) env->fireworks->Update(seconds, direction);
-    const EnvSettings now = MixAt(env, {focus.x, focus.y}), &former = env->current;
+    const EnvSettings now = MixAt(env, {focus.x, focus.y}), &previous = env->current;
     PostProcSetBloom(now.bloom, POST_BLOOM_ADD);
     PostProcSetColorBase(now.tintAmount, now.tintColor, now.saturation);
     PostProcUpdate(seconds);
 
     const bool isScaled = std::exchange(env->distanceScale, s_distanceScale) != s_distanceScale;
-    if (isScaled || now.fogColor != former.fogColor || now.fogStart != former.fogStart ||
-        now.fogEnd != former.fogEnd)
+    if (isScaled || now.fogColor != previous.fogColor || now.fogStart != previous.fogStart ||
+        now.fogEnd != previous.fogEnd)
         SendFog(*env, now);
-    if (now.hazeStart != former.hazeStart || now.hazeEnd != former.hazeEnd) SendHaze(now);
+    if (now.hazeStart != previous.hazeStart || now.hazeEnd != previous.hazeEnd) SendHaze(now);
     UpdateWind(env, seconds, now);
     env->plane.Update(seconds, env->windDirection);
-    env->light.Update(direction, former, now);
+    env->light.Update(direction, previous, now);
     env->sky.Update(seconds, now, env->light.SunDirection());
     if (water) UpdateWater(env, water, seconds, focus, now);
     env->current = now;
@@ -231,7 +231,7 @@ void EnvSetDistanceScale(f32 scale) {
 // --- Questions --------------------------------------------------------------------------------------
 
 MapEnvLight EnvGetLight(const Environment * env, MapLightKind kind) {
-    const EnvSettings & from = kind == MAP_LIGHT_HERE ? env->current : env->everywhere;
+    const EnvSettings & from = kind == MAP_LIGHT_LOCAL ? env->current : env->everywhere;
     return {from.ambientColor, from.ambientIntensity, from.sunColor, from.sunIntensity, from.sunAngle};
 }
 Coord3f EnvGetSunDirection(const Environment * env) { return env->light.SunDirection(); }

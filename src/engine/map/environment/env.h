@@ -7,7 +7,8 @@
 #include "engine/map/mapint.h"
 
 Environment * EnvCreateDefault(const Rect2f & mapRect);
-Environment * EnvLoad(const Rect2f & mapRect, MsReader data, const MapNames & names, TerrainRecord * terrain,
+Environment * EnvLoad(const Rect2f & mapRect, MsReader data, const MapFileNames & names,
+                      TerrainRecord * terrain,
                       MapWater * water);  // null: damaged
 void EnvDestroy(Environment * environment);
 

@@ -15,7 +15,7 @@ constexpr u32 MOST_SHELLS = 19;
 constexpr f32 RISE = 1;  // seconds that a rocket flies
 constexpr f32 BURST_LIFE = 2;
 
-static f32 Between(f32 low, f32 high) { return low + (high - low) * EffectRandomShare(); }
+static f32 Between(f32 low, f32 high) { return low + (high - low) * EffectRandomUnit(); }
 
 static Coord3f AnyDirection() {
     constexpr f32 TOO_SHORT = 0.01f;  // squared
@@ -47,13 +47,13 @@ EnvFireworks::EnvFireworks(const MapFireworks & show)
         const TextureOwner texture = GrTextureCreateFromFile(name ? name : u"", 0);
         const HGrTexture textures[] = {texture};
         const GrTexOp op = kind == KIND_SMOKE ? GR_TEXOP_BLEND_ALPHA : GR_TEXOP_ADD_BY_ALPHA;
-        m_sets[kind] = GrDynasetCreate(ENV_VERTEX, 0);
+        m_sets[kind] = GrDynasetCreate(ENV_VERTEX_FVF, 0);
         owners[kind] = GrMaterialCreate(1, textures, &op, &COLORED, nullptr, nullptr, FLAGS,
                                         kind == KIND_SMOKE ? SMOKE_SORT : SPARK_SORT);
         geosets[kind] = m_sets[kind].Get(), materials[kind] = owners[kind];
     }
     m_model = GrModelCreate(KINDS, geosets, materials);
-    EnvPlace(m_model, {});
+    EnvSetModelTransform(m_model, {});
     if (show.sound) m_sound = SndPlay(show.sound, SND_TYPE_EFFECT);
 }
 
@@ -111,7 +111,7 @@ void EnvFireworks::BurstFlash(const Coord3f & at) {
 void EnvFireworks::BurstRing(const Coord3f & at) {
     constexpr u32 SPARKS = 59;
     constexpr f32 ALONG = 0.95f;  // of the axis: no way out of the ring
-    const f32 size = EffectRandomShare(), speed = 1200 + 1300 * size;
+    const f32 size = EffectRandomUnit(), speed = 1200 + 1300 * size;
     const Coord3f axis = AnyDirection();
     m_sparks[KIND_FLASH].Add(
         {at, {}, 0.6f, {250, 5000 * (0.8f + 0.7f * size)}, WHITE, Between(0.05f, 0.15f), Between(0, 0.6f)});

@@ -103,7 +103,7 @@ public:
 
 private:
     TArray<EnvChoice> m_choices;
-    const EnvSettings * m_former[ENV_SHOWN] = {};
+    const EnvSettings * m_previous[ENV_SHOWN] = {};
     u32 m_formerCount = 0;
 };
 
@@ -115,7 +115,7 @@ using ModelOwner = HandleOwner<HGrModel>;
 using TextureOwner = HandleOwner<HGrTexture>;
 
 // Share 0 to 1 of a colour's bytes: x is red, y green, z blue.
-inline Coord3f EnvColorShares(u32 color) {
+inline Coord3f EnvUnpackColor(u32 color) {
     return {static_cast<f32>(color >> 16 & 0xFF) / 255, static_cast<f32>(color >> 8 & 0xFF) / 255,
             static_cast<f32>(color & 0xFF) / 255};
 }

@@ -23,16 +23,16 @@ EnvLight::EnvLight(const Rect2f & mapRect, const EnvSettings & settings)
     GrLightZoneSetPartition(nullptr, mapRect, LAMP_TILES);
 }
 
-void EnvLight::Update(const Coord3f & view, const EnvSettings & former, const EnvSettings & settings) {
+void EnvLight::Update(const Coord3f & view, const EnvSettings & previous, const EnvSettings & settings) {
     m_sunDirection = SunDirectionOf(settings);
     const bool isSunOther =
-        settings.sunColor != former.sunColor || settings.sunIntensity != former.sunIntensity;
-    const bool isAmbientOther =
-        settings.ambientColor != former.ambientColor || settings.ambientIntensity != former.ambientIntensity;
+        settings.sunColor != previous.sunColor || settings.sunIntensity != previous.sunIntensity;
+    const bool isAmbientOther = settings.ambientColor != previous.ambientColor ||
+                                settings.ambientIntensity != previous.ambientIntensity;
     for (const HGrLight sun : m_suns) {
         if (isSunOther) GrLightSetColor(sun, settings.sunColor, settings.sunIntensity);
         if (isAmbientOther) GrLightSetColorSecondary(sun, settings.ambientColor, settings.ambientIntensity);
-        if (settings.sunAngle != former.sunAngle) GrLightSetDirection(sun, m_sunDirection, false);
+        if (settings.sunAngle != previous.sunAngle) GrLightSetDirection(sun, m_sunDirection, false);
     }
     if (isSunOther) GrLightSetColor(m_fill, WHITE, settings.sunIntensity * FILL_SHARE);
 

@@ -9,7 +9,7 @@
 class EnvLight {
 public:
     EnvLight(const Rect2f & mapRect, const EnvSettings & settings);
-    void Update(const Coord3f & view, const EnvSettings & former, const EnvSettings & settings);
+    void Update(const Coord3f & view, const EnvSettings & previous, const EnvSettings & settings);
     void SelectZone(u32 zone) const;
     const Coord3f & SunDirection() const { return m_sunDirection; }  // in which its light falls
 

@@ -27,8 +27,8 @@ static HGrGeoset CreateDisc() {
     }
     TArray<u16> indices;
     for (u32 ring = 0; ring + 1 < RINGS; ++ring) EnvAddBand(&indices, ring * ENV_SIDES);
-    return GrGeosetCreate({vertices.Count(), ENV_VERTEX, vertices.Data(), indices.Count(), indices.Data()},
-                          0);
+    return GrGeosetCreate(
+        {vertices.Count(), ENV_VERTEX_FVF, vertices.Data(), indices.Count(), indices.Data()}, 0);
 }
 
 // --- The ground in the clouds -----------------------------------------------------------------------
@@ -128,7 +128,7 @@ void EnvPlane::Render(const Rect2f & mapRect, const Coord3f & eye, TArray<HGrMod
         SetTexture(model, 1, {SIZE / width, -SIZE / height},
                    {(eye.x - mapRect.x0) / width, 1 - (eye.y - mapRect.y0) / height});
         GrModelSetColor(model, 0xFFFFFF | alpha << 24);
-        EnvPlace(model, {0, 0, -settings.planeHeight});
+        EnvSetModelTransform(model, {0, 0, -settings.planeHeight});
         models->Add(model);
     }
 }

@@ -164,7 +164,7 @@ void Reader::ReadRegion() {
     region->centre.x = static_cast<f32>(m_data.Get<i32>());
     region->centre.y = static_cast<f32>(m_data.Get<i32>());
     const f32 inner = static_cast<f32>(m_data.Get<u32>()), outer = static_cast<f32>(m_data.Get<u32>());
-    region->innerSq = inner * inner, region->outerSq = outer * outer;
+    region->innerRadiusSq = inner * inner, region->outerRadiusSq = outer * outer;
     m_out->regions.push_back(std::move(region));
 }
 
@@ -188,7 +188,7 @@ void Reader::ReadCorners() {
     if (region->corners.empty()) return;
     const PolygonCentre middle =
         MathPolygonCentre(static_cast<u32>(region->corners.size()), region->corners.data());
-    region->centre = middle.centre, region->outerSq = middle.radiusSq;
+    region->centre = middle.centre, region->outerRadiusSq = middle.radiusSq;
 }
 
 bool Reader::Read() {
@@ -216,7 +216,7 @@ bool Reader::Read() {
 
 }  // namespace
 
-bool EnvRead(MsReader data, const MapNames & names, EnvData * out) {
+bool EnvRead(MsReader data, const MapFileNames & names, EnvData * out) {
     for (u32 i = 0; i < names.Count(); ++i) out->names.Add(ExtractArchiveFileId(names[i]));
     return Reader(data, out).Read();
 }

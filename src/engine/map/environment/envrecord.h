@@ -12,8 +12,8 @@ struct EnvRegion {  // a place with its own weather
     EnvSettings settings;
     u32 groups = 0;  // ENV_GROUP_...: what is its own; the rest is as everywhere
     Coord2f centre = {};
-    f32 innerSq = 0;  // radius of full weight; of an area with corners: how far its edge fades
-    f32 outerSq = 0;
+    f32 innerRadiusSq = 0;  // radius of full weight; of an area with corners: how far its edge fades
+    f32 outerRadiusSq = 0;
     std::vector<Coord2f> corners;  // none: a circle
     bool isDisabled = false;       // no place, but a weather that the game can call
     PartitionEntry entry;
@@ -30,7 +30,7 @@ struct Environment {
         : mapRect(rect), global(settings), everywhere(settings), current(settings), light(rect, settings) {}
 
     Rect2f mapRect;
-    MapNames names;  // settings point at them
+    MapFileNames names;  // settings point at them
     EnvSettings global;
     EnvSettings everywhere;  // the same, but for a night with fireworks
     EnvSettings current;     // the mix of the last update
@@ -47,13 +47,13 @@ struct Environment {
     EnvSky sky;
     EnvPlane plane;
     std::unique_ptr<EnvFireworks> fireworks;
-    MapName nightSky = {};
+    MapFileName nightSky = {};
 };
 
 struct EnvData {  // what a file says
-    MapNames names;
+    MapFileNames names;
     EnvSettings global;
     std::vector<std::unique_ptr<EnvRegion>> regions;
     std::vector<EnvTag> tags;
 };
-bool EnvRead(MsReader data, const MapNames & names, EnvData * out);
+bool EnvRead(MsReader data, const MapFileNames & names, EnvData * out);

@@ -21,7 +21,7 @@ bool EnvSelection::Settle() {
     const u32 count = m_choices.Count();
     bool isSame = count == m_formerCount;
     for (u32 i = 0; i < count; ++i)
-        isSame &= std::exchange(m_former[i], m_choices[i].settings) == m_choices[i].settings;
+        isSame &= std::exchange(m_previous[i], m_choices[i].settings) == m_choices[i].settings;
     m_formerCount = count;
     return !isSame;
 }

@@ -13,7 +13,7 @@ struct EnvVertex {
     u32 color;
     Coord2f texture;
 };
-constexpr GrFvf ENV_VERTEX = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1);
+constexpr GrFvf ENV_VERTEX_FVF = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1);
 
 inline Coord2f EnvSide(u32 index) {  // of a ring with radius 1
     const f32 angle = 6.2831853f * static_cast<f32>(index) / (ENV_SIDES - 1);
@@ -27,7 +27,7 @@ inline void EnvAddBand(TArray<u16> * indices, u32 first) {
             indices->Add(static_cast<u16>(index));
 }
 
-inline void EnvPlace(HGrModel model, const Coord3f & at, f32 scale = 1) {
+inline void EnvSetModelTransform(HGrModel model, const Coord3f & at, f32 scale = 1) {
     GrTransformPush(GR_TRANSFORM_MODEL);
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrTransformTranslate(GR_TRANSFORM_MODEL, at);

@@ -125,7 +125,7 @@ void EnvSky::BuildSun(const EnvSettings & settings, const Coord3f & sun) {
                                  {centre - right - top, 0xFFFFFFFF, {0, 1}},
                                  {centre + right - top, 0xFFFFFFFF, {1, 1}}};
     static constexpr u16 INDICES[] = {0, 1, 2, 2, 1, 3};
-    const GeosetOwner disc = GrGeosetCreate({4, ENV_VERTEX, corners, ArrayLength(INDICES), INDICES}, 0);
+    const GeosetOwner disc = GrGeosetCreate({4, ENV_VERTEX_FVF, corners, ArrayLength(INDICES), INDICES}, 0);
     const TextureOwner texture = GrTextureCreateFromFile(m_sunTexture, 0);
     constexpr u32 SORT = 4;
     const MaterialOwner material = GrMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA,
@@ -166,10 +166,11 @@ void EnvSky::Render(const EnvSettings & settings, TArray<HGrModel> * models) {
         GrTransformTranslate(GR_TRANSFORM_TEXTURE, {m_turns[i], 0, 0});
         GrModelSetTexTransform(dome, 0);
         GrTransformPop(GR_TRANSFORM_TEXTURE);
-        EnvPlace(dome, {}, i == DOME_SKY ? 1 : 0.5f + 0.5f * MathMin(settings.cloudDomeScale, MOST_SCALE));
+        EnvSetModelTransform(dome, {},
+                             i == DOME_SKY ? 1 : 0.5f + 0.5f * MathMin(settings.cloudDomeScale, MOST_SCALE));
         models->Add(dome);
     }
     if (!m_sun) return;
-    EnvPlace(m_sun, {});
+    EnvSetModelTransform(m_sun, {});
     models->Add(m_sun);
 }

@@ -19,9 +19,9 @@ constexpr f32 TURN = 6.2831853f;
 constexpr u32 RIPPLES = 32;  // pictures of what moves on water that lies still
 
 struct MapWater {
-    MapNames ripples;  // all or none
-    u32 quality = 0;   // of what is mirrored
-    MapName pattern = {}, perturb = {};
+    MapFileNames ripples;  // all or none
+    u32 quality = 0;       // of what is mirrored
+    MapFileName pattern = {}, perturb = {};
     MapWaterLook look = {};
     Coord3f sunDirection = {0, 0, 1};
     u32 sunColor = 0;
@@ -43,7 +43,7 @@ struct MapWater {
 
 MapWater * MapWaterCreateDefault() { return new MapWater; }
 
-MapWater * MapWaterLoad(MsReader data, const MapNames & names) {
+MapWater * MapWaterLoad(MsReader data, const MapFileNames & names) {
     constexpr u32 VERSION = 1;
     auto * water = new MapWater;
     if (data.IsAtEnd()) water->quality = 1;
@@ -60,9 +60,9 @@ void MapWaterDestroy(MapWater * water) { delete water; }
 void MapWaterSetReflectQuality(MapWater * water, u32 quality) { water->quality = quality ? 1 : 0; }
 
 // The next update makes the model anew.
-static void SetName(MapWater * water, MapName * name, const char16_t * wanted) {
+static void SetName(MapWater * water, MapFileName * name, const char16_t * wanted) {
     const u32 fileId = wanted ? ExtractArchiveFileId(wanted) : 0;
-    MapName path = {};
+    MapFileName path = {};
     if (fileId) FileIdToPath(fileId, path.path);
     if (!StrCmp(path.path, name->path)) return;  // another entry of the same file
     *name = path;
@@ -161,7 +161,7 @@ u32 MapWaterUpdate(MapWater * water, f32 seconds, const Coord3f &, const Coord3f
 }
 
 f32 MapWaterGetSurface(const MapWater * water) { return water->surfaceZ; }
-bool MapWaterIsSeen(const MapWater * water) { return water->mirror && GrTextureIsSeen(water->mirror); }
+bool MapWaterIsVisible(const MapWater * water) { return water->mirror && GrTextureIsVisible(water->mirror); }
 
 // Which place of a repeating picture lies where, in the space of the sky's view; or of the eye.
 static void SetPlace(HGrModel model, u32 index, const Coord3f & eye, f32 scale, const Coord2f & drift,
@@ -198,16 +198,16 @@ static void SetConstants(const MapWater & water, const Coord3f & eye) {
     const f32 strength = std::clamp(look.perturbStrength, 0.0f, 4.0f);
     const f32 size = std::max(look.highlightSize, LEAST_SIZE);
     const Coord2f drift = water.perturbDrift;
-    set("waterAbsorption", EnvColorShares(look.absorptionColor),
+    set("waterAbsorption", EnvUnpackColor(look.absorptionColor),
         static_cast<f32>(look.absorptionColor >> 24) / 255);
-    set("waterPattern", EnvColorShares(look.surfaceColor), static_cast<f32>(look.surfaceColor >> 24) / 255);
+    set("waterPattern", EnvUnpackColor(look.surfaceColor), static_cast<f32>(look.surfaceColor >> 24) / 255);
     set("waterWaves", {STEEP * strength, BEND, drift.x * 3}, drift.y * 3);
     const f32 depth = std::clamp(look.fresnel / DEEP, 0.0f, 1.0f);
     set("waterFresnel", {look.fresnel, NARROW / size, EVEN_MIRROR + (DEEP_MIRROR - EVEN_MIRROR) * depth}, 0);
     set("waterEye", {0, 0, eye.z}, CLEAR_WAVES);
     const Coord3f & sun = water.sunDirection;
     set("waterSun", {-sun.x, -sun.y, -sun.z}, 0);
-    const Coord3f color = EnvColorShares(water.sunColor);
+    const Coord3f color = EnvUnpackColor(water.sunColor);
     set("waterSunColor", {color.x * look.specular, color.y * look.specular, color.z * look.specular},
         look.specular);
 }
@@ -223,7 +223,7 @@ void MapWaterAddModel(MapWater * water, const Coord3f & eye, TArray<HGrModel> * 
                  index == 3);
     SetConstants(*water, eye);
     GrModelSetColor(model, water->look.absorptionColor);
-    EnvPlace(model, {0, 0, water->surfaceZ});
+    EnvSetModelTransform(model, {0, 0, water->surfaceZ});
     models->Add(model);
 }
 

@@ -20,7 +20,7 @@ struct MapWaterLook {  // what the weather says of it
 };
 
 MapWater * MapWaterCreateDefault();
-MapWater * MapWaterLoad(MsReader data, const MapNames & names);  // null: damaged
+MapWater * MapWaterLoad(MsReader data, const MapFileNames & names);  // null: damaged
 void MapWaterDestroy(MapWater * water);
 
 void MapWaterSetReflectQuality(MapWater * water, u32 quality);  // 0 or 1
@@ -31,7 +31,8 @@ void MapWaterSetPerturbTexture(MapWater * water, const char16_t * name);
 u32 MapWaterUpdate(MapWater * water, f32 seconds, const Coord3f & focus, const Coord3f & sunDirection,
                    u32 sunColor, const MapWaterLook & look);
 f32 MapWaterGetSurface(const MapWater * water);  // z; below all ground where there is no water
-bool MapWaterIsSeen(const MapWater * water);  // false: all of it lay behind something when it was last drawn
+bool MapWaterIsVisible(
+    const MapWater * water);  // false: all of it lay behind something when it was last drawn
 // Its disc lies around the eye: the current view is that of the sky, which has the eye at x 0 and y 0.
 void MapWaterAddModel(MapWater * water, const Coord3f & eye, TArray<HGrModel> * models);
 void MapWaterRenderReflection(MapWater * water, const TArray<HGrModel> & models);

@@ -80,10 +80,10 @@ static void FillTrapezoid(const PathTrapezoid & t, const Rect2f & rect, const Co
     const f32 height = t.top - t.bottom;
     if (!(height > 0) || t.top > rect.y1) return;
     const auto column = [&](f32 x) {
-        return std::min(MathFloorToUnsigned((x - rect.x0) / MAP_TILE), dims.x - 1);
+        return std::min(MathFloorToUnsigned((x - rect.x0) / MAP_TILE_SIZE), dims.x - 1);
     };
-    for (f32 y = t.top; y > t.bottom; y -= MAP_TILE) {
-        const u32 row = MathFloorToUnsigned((rect.y1 - y) / MAP_TILE);
+    for (f32 y = t.top; y > t.bottom; y -= MAP_TILE_SIZE) {
+        const u32 row = MathFloorToUnsigned((rect.y1 - y) / MAP_TILE_SIZE);
         if (row >= dims.y) break;
         const f32 down = (t.top - y) / height;
         const f32 left = t.topLeft + (t.bottomLeft - t.topLeft) * down;
@@ -94,8 +94,8 @@ static void FillTrapezoid(const PathTrapezoid & t, const Rect2f & rect, const Co
 
 const u8 * PathQueryTileMap(PathState * path, Coord2u * dims) {
     const Rect2f & rect = path->params.rect;
-    *dims = {MathRoundToUnsigned((rect.x1 - rect.x0) / MAP_TILE),
-             MathRoundToUnsigned((rect.y1 - rect.y0) / MAP_TILE)};
+    *dims = {MathRoundToUnsigned((rect.x1 - rect.x0) / MAP_TILE_SIZE),
+             MathRoundToUnsigned((rect.y1 - rect.y0) / MAP_TILE_SIZE)};
     path->tileMap.Clear();
     path->tileMap.SetCountZero(dims->x * dims->y);
     if (path->tileMap.IsEmpty()) return nullptr;

@@ -160,9 +160,9 @@ f32 PathSearch::Estimate(const PathTrapezoid & t) const {
 }
 
 void PathSearch::Offer(u32 from, u32 to, const Coord2f & entry) {
-    const PathStep & former = m_path.steps[from];
-    const f32 dx = entry.x - former.entry.x, dy = entry.y - former.entry.y;
-    const f32 cost = former.cost + MathFastSqrt(dx * dx + dy * dy);
+    const PathStep & previous = m_path.steps[from];
+    const f32 dx = entry.x - previous.entry.x, dy = entry.y - previous.entry.y;
+    const f32 cost = previous.cost + MathFastSqrt(dx * dx + dy * dy);
     if (!(m_limit > cost)) return;
     const f32 total = cost + Estimate(m_path.trapezoids[to]);
     PathStep & step = m_path.steps[to];
@@ -276,7 +276,7 @@ u32 PathFunnel::Run(const Coord2f & start, u32 startTrapezoid, const Coord2f & g
             continue;
         }
         if (!FindBorder(at, next, &border)) {
-            if (!MapIsReplayed()) LogMsg(LOG_NOTICE, "Next pathing trapezoid not found");
+            if (!MapIsPlayback()) LogMsg(LOG_NOTICE, "Next pathing trapezoid not found");
             return m_count;
         }
         FunnelSide left = m_left, right = m_right;
@@ -303,7 +303,7 @@ u32 PathFunnel::Run(const Coord2f & start, u32 startTrapezoid, const Coord2f & g
         Bend(isLeftCorner ? m_left : m_right);
         at = m_left.trapezoid;
     }
-    if (!MapIsReplayed())
+    if (!MapIsPlayback())
         LogMsg(LOG_NOTICE, "PathFind: map=%d (0x%x,0x%x,%d) (0x%08x,0x%08x,%d)", MapGetId(),
                std::bit_cast<u32>(start.x), std::bit_cast<u32>(start.y),
                m_path.trapezoids[startTrapezoid].plane, std::bit_cast<u32>(goal.x),

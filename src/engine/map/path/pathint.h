@@ -97,7 +97,7 @@ struct PathState {
     // Scratch of the queries
     u32 query = 0;
     TArray<PathStep> steps;  // one a trapezoid
-    PriQ<PathStep, &PathStep::link, PriQLeastFloat> open;
+    PriQ<PathStep, &PathStep::link, PriQMinFloat> open;
     TArray<u32> stack;
     TArray<u8> tileMap;
 };

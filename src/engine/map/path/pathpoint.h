@@ -6,12 +6,12 @@
 #pragma once
 #include "host/types.h"
 
-constexpr u32 PATH_POINT_START = 0x1;   // no outline: a point from which its plane is reached
-constexpr u32 PATH_POINT_END = 0x2;     // the last one of a loop
-constexpr u32 PATH_POINT_PORTAL = 0x4;  // the edge from here to the next point
+constexpr u32 PATH_POINT_START = 0x1;     // no outline: a point from which its plane is reached
+constexpr u32 PATH_POINT_LOOP_END = 0x2;  // the last one of a loop
+constexpr u32 PATH_POINT_PORTAL = 0x4;    // the edge from here to the next point
 // Of a portal's edge, carried along; nobody asks for them while one walks.
-constexpr u32 PATH_POINT_MARK_1 = 0x8;
-constexpr u32 PATH_POINT_MARK_2 = 0x10;
+constexpr u32 PATH_POINT_ONE_WAY = 0x8;
+constexpr u32 PATH_POINT_ONE_WAY_REVERSE = 0x10;
 
 struct PathPoint {  // stored as it is
     f32 x;

@@ -361,7 +361,7 @@ bool PathWalker::FindNextPiece(const Piece & piece, Piece * next) const {
 
 Outcome PathWalker::Slide() {
     Piece piece = m_wall;
-    Coord2f former = Sub(piece.b, piece.a);
+    Coord2f previous = Sub(piece.b, piece.a);
     for (u32 i = 0; i < MAX_ROUNDS; ++i) {
         if (!MoveAlong(piece)) {
             m_left = 0;
@@ -382,11 +382,11 @@ Outcome PathWalker::Slide() {
                 if (turn >= 0 && isAgainst) m_left = 0;
                 return m_left ? OUTCOME_FREE : OUTCOME_ENDED;
             }
-            if (Cross(way, former) != 0) {
+            if (Cross(way, previous) != 0) {
                 m_trapezoid = next.trapezoid;
                 Write();
             }
-            former = way;
+            previous = way;
         }
         piece = next;
     }
@@ -426,7 +426,7 @@ void PathWalk(PathState * path, const MapPos & from, const Coord2f & unitDirecti
         return;
     *count =
         PathWalker(path, OffAxis(unitDirection), distance, maxCount, points).Run(start, trapezoid, stops);
-    if (*count || MapIsReplayed()) return;
+    if (*count || MapIsPlayback()) return;
     static bool s_isReported = false;
     if (!std::exchange(s_isReported, true))
         LogMsg(LOG_NOTICE, "PathDir: map=%d (0x%x,0x%x,%d) (0x%08x,0x%08x)", MapGetId(),

@@ -86,7 +86,7 @@ static bool ReadIds(MsReader * data, PropsLayer * props) {
         if (pair.prop >= props->props.size()) return false;
         Prop & prop = props->props[pair.prop];
         prop.id = pair.id;
-        if (!(prop.flags & PROP_FLAG_PLAIN_ID)) prop.flags |= PROP_FLAG_WHOLE;
+        if (!(prop.flags & PROP_FLAG_ID_NO_DETAIL)) prop.flags |= PROP_FLAG_FULL_DETAIL;
         props->ids.Add({pair.id, pair.prop});
     }
     std::stable_sort(props->ids.begin(), props->ids.end(),
@@ -121,7 +121,7 @@ static bool Read(MsReader data, bool isForBloat, PropsLayer * props) {
            ReadIds(&data, props) && ReadTextures(&data, props) && MsChunkRead(&data, MS_TAG_END, &body);
 }
 
-PropsLayer * PropsImport(const Rect2f & mapRect, MsReader data, const MapNames & names, bool isForBloat) {
+PropsLayer * PropsImport(const Rect2f & mapRect, MsReader data, const MapFileNames & names, bool isForBloat) {
     PropsLayer * props = PropsCreate(mapRect);
     for (u32 i = 0; i < names.Count(); ++i) {
         PropFile file = {};
@@ -220,7 +220,7 @@ static bool CopyPairs(MsReader * data, TArray<u8> * output) {
     return true;
 }
 
-bool PropsBloat(MsReader data, const MapNames & names, MapProgress * progress, TArray<u8> * output) {
+bool PropsBloat(MsReader data, const MapFileNames & names, MapProgress * progress, TArray<u8> * output) {
     if (!ReadHeader(&data) || !MsTagRead(&data, PROP_CHUNK_PROPS)) return false;
     MsWrite(output, MAGIC);
     MsWrite(output, VERSION);

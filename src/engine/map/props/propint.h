@@ -9,14 +9,14 @@
 #include <vector>
 
 struct PropFile {  // what all props of a model file share
-    MapName name;
-    ViewBody body;
+    MapFileName name;
+    ViewOccluder body;
 };
 
 struct Prop {
     PartitionEntry entry;  // where it is looked for; those that are always listed have none
     PropFile * file;
-    const MapName * texture = nullptr;  // its own, or null
+    const MapFileName * texture = nullptr;  // its own, or null
     Coord3f position;
     Coord3f forward;
     Coord3f up;
@@ -36,7 +36,7 @@ struct Prop {
     bool isTinted = false;
     GrColorAdjustment color;
     u32 team = 0;
-    MapTeamPainter teamPainter = nullptr;
+    MapTeamColorProc teamPainter = nullptr;
 
     ViewFade fade;
 };

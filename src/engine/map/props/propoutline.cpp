@@ -18,7 +18,7 @@ static void Simplify(const TArray<MdlOutlinePoint> & from, TArray<MdlOutlinePoin
     for (u32 i = 0; i < from.Count(); ++i) {
         const MdlOutlinePoint & point = from[i];
         to->Add(point);
-        if (point.flags & (MDL_OUTLINE_ALONE | MDL_OUTLINE_END)) continue;
+        if (point.flags & (MDL_OUTLINE_START | MDL_OUTLINE_LOOP_END)) continue;
         while (i + 2 < from.Count() && IsSameEdge(point, from[i + 1]) &&
                DistanceFromLine(from[i + 1].place, point.place, from[i + 2].place) < CLOSE)
             ++i;
@@ -51,11 +51,11 @@ f32 PropOutlines::GetRadius(u32 file) { return Read(file).radius; }
 
 void PropOutlines::AddFootprint(u32 count, const Coord2f * corners) {
     for (u32 i = 0; i < count; ++i)
-        m_ground.Add({corners[i].x, corners[i].y, 0, 0, i + 1 == count ? PATH_POINT_END : 0, 0, 0});
+        m_ground.Add({corners[i].x, corners[i].y, 0, 0, i + 1 == count ? PATH_POINT_LOOP_END : 0, 0, 0});
 }
 
 bool PropOutlines::Add(u32 prop, const PropPlace & place) {
-    constexpr u32 MAX_NUMBER = 0xFFFF, BREAKS = PATH_POINT_START | PATH_POINT_END;
+    constexpr u32 MAX_NUMBER = 0xFFFF, BREAKS = PATH_POINT_START | PATH_POINT_LOOP_END;
     const f32 forwardX = place.scale * place.forward.x, forwardY = place.scale * place.forward.y;
     const u32 firstPlane = m_planeOwners.IsEmpty() ? 0 : m_planeOwners.Count() - 1;
     u32 planes = 0, portals = 0;
@@ -78,7 +78,7 @@ bool PropOutlines::Add(u32 prop, const PropPlace & place) {
                                 point.plane == last->plane && !(last->flags & BREAKS) &&
                                 !(point.flags & PATH_POINT_START);
         if (isRepeated) {  // the loop may end here all the same
-            last->flags |= point.flags & PATH_POINT_END;
+            last->flags |= point.flags & PATH_POINT_LOOP_END;
             continue;
         }
         TArray<PathPoint> & points = each.polygon ? m_floors : m_ground;

@@ -16,7 +16,7 @@ struct PropPlace {
 
 class PropOutlines {
 public:
-    explicit PropOutlines(const MapNames & names) : m_names(names), m_models(names.Count()) {}
+    explicit PropOutlines(const MapFileNames & names) : m_names(names), m_models(names.Count()) {}
 
     f32 GetRadius(u32 file);                                // of its model; 0: none is known
     void AddFootprint(u32 count, const Coord2f * corners);  // a wall on the ground
@@ -37,7 +37,7 @@ private:
     };
     const Model & Read(u32 file);
 
-    const MapNames & m_names;
+    const MapFileNames & m_names;
     std::vector<Model> m_models;
     TArray<PathPoint> m_ground;
     TArray<PathPoint> m_floors;

@@ -7,8 +7,8 @@ static u32 s_lodFactor = 1;
 
 PropsLayer * PropsCreate(const Rect2f & mapRect) {
     constexpr u32 CELL_TILES = 16;
-    constexpr f32 FARTHEST = 7 * MAP_CHUNK,
-                  VISIBLE = MAP_VIS_CHUNKS / 2 * MAP_CHUNK;  // no cell beyond that is
+    constexpr f32 FARTHEST = 7 * MAP_CHUNK_SIZE,
+                  VISIBLE = MAP_VIS_CHUNKS / 2 * MAP_CHUNK_SIZE;  // no cell beyond that is
     auto * props = new PropsLayer;
     props->farthest = std::min(static_cast<f32>(s_lodFactor) * FARTHEST, VISIBLE);
     PartitionCreate(&props->partition, mapRect, CELL_TILES);
@@ -79,7 +79,7 @@ void PropsSetColor(PropsLayer * props, u32 index, const GrColorAdjustment & colo
     prop->color = color;
     PropPaint(*prop);
 }
-void PropsSetTeamColor(PropsLayer * props, u32 index, u32 team, MapTeamPainter painter) {
+void PropsSetTeamColor(PropsLayer * props, u32 index, u32 team, MapTeamColorProc painter) {
     Prop * prop = PropAt(props, index);
     if (!prop || !VERIFY(!team || painter)) return;
     prop->team = team;
@@ -95,8 +95,8 @@ void PropApplyVisMode(const Prop & prop, u32 mode) {
         u32 hidden;  // flags of those that look as ever
     } MODES[PROP_VIS_MODES] = {
         {2, PROP_FLAG_NO_COLLISION},
-        {1, PROP_FLAG_NO_SIGHT},
-        {3, PROP_FLAG_NO_COLLISION | PROP_FLAG_NO_SIGHT},
+        {1, PROP_FLAG_SEE_THROUGH},
+        {3, PROP_FLAG_NO_COLLISION | PROP_FLAG_SEE_THROUGH},
         {9, 0},
         {10, 0},
         {0, 0},

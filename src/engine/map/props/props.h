@@ -15,17 +15,17 @@ constexpr u32 PROP_NONE = ~0u;
 
 constexpr u32 PROP_FLAG_NO_COLLISION = 0x1;   // one walks through it, unless it has an outline of its own
 constexpr u32 PROP_FLAG_ALWAYS_LISTED = 0x2;  // drawn from wherever one looks: a mountain beyond the map
-constexpr u32 PROP_FLAG_PLAIN_ID = 0x4;       // its id does not make it whole
-constexpr u32 PROP_FLAG_SHADED = 0x8;         // MODEL_LOAD_SHADED
-constexpr u32 PROP_FLAG_WHOLE = 0x10;         // MODEL_LOAD_WHOLE
-constexpr u32 PROP_FLAG_MIRRORS = 0x20;       // what is around it
-constexpr u32 PROP_FLAG_SHOWS_SCENE = 0x40;   // behind it, as glass does
-constexpr u32 PROP_FLAG_NO_SIGHT = 0x80;      // one sees and shoots through it
+constexpr u32 PROP_FLAG_ID_NO_DETAIL = 0x4;   // its id does not make it whole
+constexpr u32 PROP_FLAG_IN_SHADOW = 0x8;      // MODEL_LOAD_IN_SHADOW
+constexpr u32 PROP_FLAG_FULL_DETAIL = 0x10;   // MODEL_LOAD_FULL_DETAIL
+constexpr u32 PROP_FLAG_CUBE_MAP = 0x20;      // what is around it
+constexpr u32 PROP_FLAG_POST_TARGET = 0x40;   // behind it, as glass does
+constexpr u32 PROP_FLAG_SEE_THROUGH = 0x80;   // one sees and shoots through it
 
 PropsLayer * PropsCreate(const Rect2f & mapRect);
-PropsLayer * PropsImport(const Rect2f & mapRect, MsReader data, const MapNames & names, bool isForBloat);
+PropsLayer * PropsImport(const Rect2f & mapRect, MsReader data, const MapFileNames & names, bool isForBloat);
 void PropsDestroy(PropsLayer * props);
-bool PropsBloat(MsReader data, const MapNames & names, MapProgress * progress, TArray<u8> * output);
+bool PropsBloat(MsReader data, const MapFileNames & names, MapProgress * progress, TArray<u8> * output);
 
 // --- A frame ----------------------------------------------------------------------------------------
 
@@ -44,7 +44,7 @@ HModel PropsGetModel(const PropsLayer * props, u32 prop);                // a ne
 void PropsRestoreBlit(PropsLayer * props, u32 prop, u32 blit);
 void PropsPlayAnim(PropsLayer * props, u32 prop, u32 sequence, u32 flags);
 void PropsSetColor(PropsLayer * props, u32 prop, const GrColorAdjustment & color);
-void PropsSetTeamColor(PropsLayer * props, u32 prop, u32 team, MapTeamPainter painter);
+void PropsSetTeamColor(PropsLayer * props, u32 prop, u32 team, MapTeamColorProc painter);
 void PropsCycleVisMode(PropsLayer * props);
 
 // --- Queries ----------------------------------------------------------------------------------------

@@ -53,23 +53,24 @@ static void Load(const PropsLayer & props, Prop * prop) {
         texture = GrTextureCreateFromFile(prop->texture->path, 0);
         textures[MODEL_BLIT_PROP] = texture;
     }
-    if (prop->flags & PROP_FLAG_MIRRORS) textures[MODEL_BLIT_CUBE] = MapCubeMapFind(prop->position);
-    if (prop->flags & PROP_FLAG_SHOWS_SCENE) textures[MODEL_BLIT_SCENE] = props.scene;
-    const u32 flags = (prop->flags & PROP_FLAG_SHADED ? MODEL_LOAD_SHADED : 0) |
-                      (prop->flags & (PROP_FLAG_ALWAYS_LISTED | PROP_FLAG_WHOLE) ? MODEL_LOAD_WHOLE : 0);
+    if (prop->flags & PROP_FLAG_CUBE_MAP) textures[MODEL_BLIT_CUBE] = MapCubeMapFind(prop->position);
+    if (prop->flags & PROP_FLAG_POST_TARGET) textures[MODEL_BLIT_SCENE] = props.scene;
+    const u32 flags =
+        (prop->flags & PROP_FLAG_IN_SHADOW ? MODEL_LOAD_IN_SHADOW : 0) |
+        (prop->flags & (PROP_FLAG_ALWAYS_LISTED | PROP_FLAG_FULL_DETAIL) ? MODEL_LOAD_FULL_DETAIL : 0);
     prop->model = ModelLoadWithTextures(prop->file->name.path, prop->position, flags, textures);
     ModelSeqPlay(prop->model, prop->sequence, prop->sequenceFlags);
     if (props.visMode != PROP_VIS_NORMAL) PropApplyVisMode(*prop, props.visMode);
     ModelSetPosition(prop->model, prop->position, prop->forward, prop->up);
     if (prop->scale != 1) ModelSetScale(prop->model, prop->scale);
-    ModelSetCategory(prop->model, MODEL_CATEGORY_THING);
+    ModelSetCategory(prop->model, MODEL_CATEGORY_OBJECT);
 }
 
 // What waits for the model's file, which may come later than the model.
 static void Settle(PropsLayer * props, Prop * prop) {
     PropFile * file = prop->file;
     prop->isSettled = true;
-    ViewBodyRead(prop->model, &file->body);
+    ViewOccluderRead(prop->model, &file->body);
     if (prop->team || prop->isTinted) PropPaint(*prop);
     if (prop->entry.partition)
         PartitionUpdateCircle(&props->partition, &prop->entry, {prop->position.x, prop->position.y},
@@ -86,12 +87,12 @@ static void Animate(PropsLayer * props, Prop * prop, f32 seconds, u32 frame, TAr
 }
 
 static void Fade(const PropsLayer & props, Prop * prop, f32 seconds) {
-    const f32 former = prop->fade.Opacity();
+    const f32 previous = prop->fade.Opacity();
     prop->fade.Update(props.fades && ViewIsBlocked(props.view, prop->file->body, prop->position, prop->scale,
                                                    prop->partCount, props.parts.Data() + prop->firstPart),
                       seconds);
     const f32 opacity = prop->fade.Opacity();
-    if (opacity != former) ModelSetAlpha(prop->model, MathRoundToUnsigned(opacity * 255));
+    if (opacity != previous) ModelSetAlpha(prop->model, MathRoundToUnsigned(opacity * 255));
 }
 
 // --- A pass -----------------------------------------------------------------------------------------
@@ -100,7 +101,7 @@ static void BindScene(PropsLayer * props) {
     const HGrTexture scene = PostProcGetTarget(POST_TARGET_SCENE);
     if (std::exchange(props->scene, scene) == scene) return;
     for (const Prop & prop : props->props)
-        if (prop.model && prop.flags & PROP_FLAG_SHOWS_SCENE)
+        if (prop.model && prop.flags & PROP_FLAG_POST_TARGET)
             ModelSetBlitTexture(prop.model, MODEL_BLIT_SCENE, scene);
 }
 
@@ -126,6 +127,6 @@ void PropsAnimate(PropsLayer * props, MapView view, f32 seconds, u32 frame, TArr
         Fade(*props, prop, seconds);
         const HGrModel * parts = props->parts.Data() + prop->firstPart;
         models->AddArray(parts, prop->partCount);
-        if (extraModels && prop->flags & PROP_FLAG_SHOWS_SCENE) extraModels->AddArray(parts, prop->partCount);
+        if (extraModels && prop->flags & PROP_FLAG_POST_TARGET) extraModels->AddArray(parts, prop->partCount);
     }
 }

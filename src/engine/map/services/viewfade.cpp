@@ -12,7 +12,7 @@ ViewLine ViewLineBetween(const Coord3f & eye, const Coord3f & target) {
     return {eye, way, std::sqrt(MathDot3(way, way))};
 }
 
-void ViewBodyRead(HModel model, ViewBody * body) {
+void ViewOccluderRead(HModel model, ViewOccluder * body) {
     if (body->isKnown || !ModelIsLoaded(model)) return;
     body->isKnown = true;
     body->bounds = ModelGetAxisBounds(model, 0);
@@ -20,7 +20,7 @@ void ViewBodyRead(HModel model, ViewBody * body) {
 }
 
 // Two parts of him must be hidden. One alone can be behind a twig, and one can be seen between two boughs.
-bool ViewIsBlocked(const ViewLine & view, const ViewBody & body, const Coord3f & position, f32 scale,
+bool ViewIsBlocked(const ViewLine & view, const ViewOccluder & body, const Coord3f & position, f32 scale,
                    u32 count, const HGrModel * models) {
     constexpr f32 LOWEST = 36;  // one looks over what is smaller
     static constexpr struct {

@@ -11,15 +11,15 @@ struct ViewLine {
 };
 ViewLine ViewLineBetween(const Coord3f & eye, const Coord3f & target);
 
-struct ViewBody {  // what all that stand there with the same model file have in common
+struct ViewOccluder {  // what all that stand there with the same model file have in common
     ModelCylinder bounds = {};
     bool neverFades = false;
     bool isKnown = false;
 };
-void ViewBodyRead(HModel model, ViewBody * body);  // once the model's file has come
+void ViewOccluderRead(HModel model, ViewOccluder * body);  // once the model's file has come
 
 // Whether it is in the way. models: what was drawn of it.
-bool ViewIsBlocked(const ViewLine & view, const ViewBody & body, const Coord3f & position, f32 scale,
+bool ViewIsBlocked(const ViewLine & view, const ViewOccluder & body, const Coord3f & position, f32 scale,
                    u32 count, const HGrModel * models);
 
 class ViewFade {

@@ -22,7 +22,7 @@ struct ShoreCell {
 struct ShoreChain {
     ShoreLine line;
     Rect2f bound;
-    MapName texture;
+    MapFileName texture;
     Coord2u dims = {};  // of its picture; 0: not known yet
 };
 
@@ -40,8 +40,8 @@ struct ShoreLayer {
 ShoreLayer * ShoreCreate(const Rect2f & mapRect) {
     auto * shore = new ShoreLayer;
     shore->mapRect = mapRect;
-    shore->columns = MathRoundToInt((mapRect.x1 - mapRect.x0) / MAP_CHUNK);
-    shore->rows = MathRoundToInt((mapRect.y1 - mapRect.y0) / MAP_CHUNK);
+    shore->columns = MathRoundToInt((mapRect.x1 - mapRect.x0) / MAP_CHUNK_SIZE);
+    shore->rows = MathRoundToInt((mapRect.y1 - mapRect.y0) / MAP_CHUNK_SIZE);
     return shore;
 }
 void ShoreDestroy(ShoreLayer * shore) { delete shore; }
@@ -51,7 +51,7 @@ void ShoreDestroy(ShoreLayer * shore) { delete shore; }
 constexpr u32 MAGIC = 0x53484F52, VERSION = 3, LOOP = 1;
 constexpr f32 FARTHEST = 1e6f;
 
-static bool ReadChain(MsReader * data, const MapNames & names, ShoreChain * chain) {
+static bool ReadChain(MsReader * data, const MapFileNames & names, ShoreChain * chain) {
     ShoreLine & line = chain->line;
     line.isLoop = data->Get<u32>() & LOOP;
     line.height = data->GetFloat(-FARTHEST, FARTHEST);
@@ -73,7 +73,7 @@ static bool ReadChain(MsReader * data, const MapNames & names, ShoreChain * chai
     return true;
 }
 
-ShoreLayer * ShoreImport(const Rect2f & mapRect, MsReader data, const MapNames & names) {
+ShoreLayer * ShoreImport(const Rect2f & mapRect, MsReader data, const MapFileNames & names) {
     std::unique_ptr<ShoreLayer> shore(ShoreCreate(mapRect));
     if (data.Get<u32>() != MAGIC || data.Get<u32>() != VERSION) return nullptr;
     for (u32 left = data.Get<u32>(); left; --left) {
@@ -116,9 +116,9 @@ static HGrMaterial CreateMaterial(const ShoreChain & chain, u32 place) {
 }
 
 static void BuildCell(ShoreLayer * shore, ShoreCell * cell) {
-    const f32 x = shore->mapRect.x0 + static_cast<f32>(cell->x) * MAP_CHUNK,
-              y = shore->mapRect.y0 + static_cast<f32>(cell->y) * MAP_CHUNK;
-    const Rect2f square = {x, y, x + MAP_CHUNK, y + MAP_CHUNK};
+    const f32 x = shore->mapRect.x0 + static_cast<f32>(cell->x) * MAP_CHUNK_SIZE,
+              y = shore->mapRect.y0 + static_cast<f32>(cell->y) * MAP_CHUNK_SIZE;
+    const Rect2f square = {x, y, x + MAP_CHUNK_SIZE, y + MAP_CHUNK_SIZE};
     std::vector<GeosetOwner> geosets;
     std::vector<MaterialOwner> materials;
     cell->periods.Clear();
@@ -131,7 +131,7 @@ static void BuildCell(ShoreLayer * shore, ShoreCell * cell) {
         FindDims(&chain);
         ShoreStripBuild(chain.line, square, chain.dims, &strip);
         if (strip.vertices.IsEmpty()) continue;
-        geosets.push_back(GrGeosetCreate({strip.vertices.Count(), ENV_VERTEX, strip.vertices.Data(),
+        geosets.push_back(GrGeosetCreate({strip.vertices.Count(), ENV_VERTEX_FVF, strip.vertices.Data(),
                                           strip.indices.Count(), strip.indices.Data()},
                                          0));
         materials.push_back(CreateMaterial(chain, cell->periods.Count()));
@@ -147,7 +147,7 @@ static void BuildCell(ShoreLayer * shore, ShoreCell * cell) {
 }
 
 static i32 CellOf(f32 at, f32 from, i32 count) {
-    return std::clamp(MathFloorToInt((at - from) / MAP_CHUNK), 0, count - 1);
+    return std::clamp(MathFloorToInt((at - from) / MAP_CHUNK_SIZE), 0, count - 1);
 }
 
 // From five cells before the camera's to four behind it.
@@ -195,7 +195,7 @@ void ShoreUpdate(ShoreLayer * shore, f32 seconds, f32 waterZ, const Coord3f & ey
         for (ShoreCell & cell : row) {
             if (!IsNear(*shore, cell)) continue;
             for (u32 wave = 0; wave < WAVES; ++wave) {
-                EnvPlace(cell.waves[wave], {0, 0, std::min(waterZ, 0.0f)});
+                EnvSetModelTransform(cell.waves[wave], {0, 0, std::min(waterZ, 0.0f)});
                 for (u32 i = 0; i < cell.periods.Count(); ++i) {
                     const f32 period = cell.periods[i];
                     const f64 at = period ? shore->seconds / period + 0.5 * wave : 0.5;
@@ -207,7 +207,7 @@ void ShoreUpdate(ShoreLayer * shore, f32 seconds, f32 waterZ, const Coord3f & ey
 
 void ShoreSetLight(ShoreLayer * shore, const Coord3f & sunDirection, const MapEnvLight & light) {
     if (!VERIFY(shore)) return;
-    const Coord3f sun = EnvColorShares(light.sunColor), ambient = EnvColorShares(light.ambientColor);
+    const Coord3f sun = EnvUnpackColor(light.sunColor), ambient = EnvUnpackColor(light.ambientColor);
     const f32 strength = sunDirection.z * light.sunIntensity;
     const auto byte = [&](f32 Coord3f::* channel) {
         const f32 sum = strength * sun.*channel + light.ambientIntensity * ambient.*channel;

@@ -3,7 +3,7 @@
 #include "engine/map/mapint.h"
 
 ShoreLayer * ShoreCreate(const Rect2f & mapRect);
-ShoreLayer * ShoreImport(const Rect2f & mapRect, MsReader data, const MapNames & names);  // null: damaged
+ShoreLayer * ShoreImport(const Rect2f & mapRect, MsReader data, const MapFileNames & names);  // null: damaged
 void ShoreDestroy(ShoreLayer * shore);
 
 void ShoreUpdate(ShoreLayer * shore, f32 seconds, f32 waterZ, const Coord3f & eye);

@@ -60,7 +60,7 @@ static bool ReadModels(MsReader data, StSight * sight, TArray<Model> * models) {
         if (!data.GetArray(&offsets, model.count)) return false;
         for (const u32 offset : offsets) {
             if (offset != static_cast<u32>(data.Data() - begin)) return false;
-            const auto head = data.Get<SightSolidHead>();
+            const auto head = data.Get<SightSolidHeader>();
             sight->solids.Add({head.flags, sight->planes.Count(), head.planeCount});
             if (!data.GetArray(&sight->planes, head.planeCount)) return false;
         }
@@ -105,7 +105,7 @@ static bool ReadNodes(MsReader data, StSight * sight) {
     TArray<Place> places;
     while (data.IsGood() && !data.IsAtEnd()) {
         const u32 offset = static_cast<u32>(data.Data() - begin);
-        const auto head = data.Get<SightNodeHead>();
+        const auto head = data.Get<SightNodeHeader>();
         sight->nodes.Add(
             {{head.children[0], head.children[1]}, head.split, sight->indices.Count(), head.count});
         if (!std::isfinite(head.split) || !data.GetArray(&sight->indices, head.count)) return false;
@@ -202,9 +202,11 @@ static Coord3f Transform(const f32 (&rows)[3][4], const Coord3f & point) {
 
 void Query::Test(const Placement & placement) {
     const Coord3f from = Transform(placement.toModel, m_from), to = Transform(placement.toModel, m_to);
-    const u32 state = placement.state == 1 ? MODEL_SOLID_CLOSED : placement.state == 2 ? MODEL_SOLID_OPEN : 0;
+    const u32 state = placement.state == 1   ? MODEL_SOLID_WHEN_CLOSED
+                      : placement.state == 2 ? MODEL_SOLID_WHEN_OPEN
+                                             : 0;
     const f32 radius = m_radius * placement.toModelScale;
-    constexpr u32 STATES = MODEL_SOLID_CLOSED | MODEL_SOLID_OPEN;
+    constexpr u32 STATES = MODEL_SOLID_WHEN_CLOSED | MODEL_SOLID_WHEN_OPEN;
     for (u32 i = 0; i < placement.count; ++i) {
         const Solid & solid = m_sight.solids[placement.first + i];
         f32 fraction;
@@ -237,10 +239,10 @@ bool Query::TestSolid(const Solid & solid, const Coord3f & from, const Coord3f &
 
 bool SightQueryLine(const StSight * sight, const Coord3f & from, const Coord3f & to, u32 mask, f32 * fraction,
                     f32 radius) {
-    constexpr u32 KINDS = MODEL_SOLID_SIGHT | MODEL_SOLID_SHOT;
+    constexpr u32 KINDS = MODEL_SOLID_BLOCKS_SIGHT | MODEL_SOLID_BLOCKS_SHOTS;
     if (!VERIFY(sight) || sight->nodes.IsEmpty()) return false;
     ++sight->query;
-    Query query(*sight, from, to, (mask ? mask : MODEL_SOLID_SHOT) & KINDS, radius);
+    Query query(*sight, from, to, (mask ? mask : MODEL_SOLID_BLOCKS_SHOTS) & KINDS, radius);
     query.Walk(0, false, 0, 1);
     *fraction = query.Fraction();
     return *fraction < 1;

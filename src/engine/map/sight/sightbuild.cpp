@@ -176,7 +176,7 @@ static void WriteModel(Solids * solids, TArray<u8> * models) {
     const GrPlane * planes = solids->planes.Data();
     for (u32 i = 0; i < count; ++i) {
         MemStore(models->Data() + slots + i * sizeof(u32), models->Count());
-        MsWrite(models, SightSolidHead{solids->flags[i], solids->planeCounts[i]});
+        MsWrite(models, SightSolidHeader{solids->flags[i], solids->planeCounts[i]});
         for (const GrPlane * end = planes + solids->planeCounts[i]; planes < end; ++planes)
             MsWrite(models, *planes);
     }
@@ -211,14 +211,14 @@ void Builder::Write(TArray<u8> * nodes, TArray<u8> * placements, TArray<u8> * mo
             MsWrite(placements, stored);
         }
         node.offset = nodes->Count();
-        nodes->AddUninit(static_cast<u32>(sizeof(SightNodeHead) + node.placements.size() * sizeof(u32)));
+        nodes->AddUninit(static_cast<u32>(sizeof(SightNodeHeader) + node.placements.size() * sizeof(u32)));
     }
     for (const Node & node : m_nodes) {
         const auto child = [&](u32 i) { return node.children[i] ? m_nodes[node.children[i]].offset : 0; };
         u8 * at = nodes->Data() + node.offset;
-        MemStore(at,
-                 SightNodeHead{{child(0), child(1)}, node.Split(), static_cast<u32>(node.placements.size())});
-        at += sizeof(SightNodeHead);
+        MemStore(at, SightNodeHeader{
+                         {child(0), child(1)}, node.Split(), static_cast<u32>(node.placements.size())});
+        at += sizeof(SightNodeHeader);
         for (const u32 index : node.placements) {
             MemStore(at, m_placements[index].index);
             at += sizeof(u32);
@@ -230,7 +230,7 @@ static void AddAll(const MapBloatState & state, Builder * builder) {
     TArray<PropPlacement> props;
     if (state.props) PropsGetPlacements(state.props, &props);
     for (const PropPlacement & each : props)
-        if (!(each.flags & PROP_FLAG_NO_SIGHT))
+        if (!(each.flags & PROP_FLAG_SEE_THROUGH))
             builder->Add(each.file, each.position, {each.forward, each.up}, each.scale, each.id);
     constexpr u32 LOWEST_LEVEL = 1;
     TArray<ZonePlacement> plants;

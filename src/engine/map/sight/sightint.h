@@ -21,8 +21,8 @@ enum SightChunk : u32 {
     SIGHT_CHUNK_MODELS,
 };
 
-struct SightNodeHead {  // the indexes of its placements follow
-    u32 children[2];    // byte offsets of the halves below and above the split; 0: none
+struct SightNodeHeader {  // the indexes of its placements follow
+    u32 children[2];      // byte offsets of the halves below and above the split; 0: none
     f32 split;
     u32 count;
 };
@@ -31,9 +31,9 @@ struct SightPlacement {
     f32 toModel[3][4];  // from the world
     u32 key;            // by which the game opens and closes it; SIGHT_NO_KEY: never
 };
-struct SightSolidHead {  // its planes follow; they point out
-    u32 flags;           // MODEL_SOLID_...
+struct SightSolidHeader {  // its planes follow; they point out
+    u32 flags;             // MODEL_SOLID_...
     u32 planeCount;
 };
-static_assert(sizeof(SightNodeHead) == 16 && sizeof(SightPlacement) == 56 && sizeof(SightSolidHead) == 8 &&
-              sizeof(GrPlane) == 16);
+static_assert(sizeof(SightNodeHeader) == 16 && sizeof(SightPlacement) == 56 &&
+              sizeof(SightSolidHeader) == 8 && sizeof(GrPlane) == 16);

@@ -13,9 +13,9 @@ constexpr u32 MAX_PLAYING = 4;
 
 struct Emitter {
     Coord2f position;
-    f32 innerSq;
-    f32 middleSq;
-    f32 outerSq;
+    f32 innerRadiusSq;
+    f32 middleRadiusSq;
+    f32 outerRadiusSq;
     u32 blended;  // names
     u32 exclusive;
 };
@@ -35,7 +35,7 @@ struct Mixer {
 }  // namespace
 
 struct MapSoundLayer {
-    TArray<MapName> names;
+    TArray<MapFileName> names;
     u32 blended = NO_SOUND;  // of the map
     u32 exclusive = NO_SOUND;
     TArray<Emitter> emitters;
@@ -59,7 +59,7 @@ void MapSoundDestroy(MapSoundLayer * sound) {
     delete sound;
 }
 
-static bool Import(MsReader data, const MapNames & names, MapSoundLayer * sound) {
+static bool Import(MsReader data, const MapFileNames & names, MapSoundLayer * sound) {
     constexpr u32 MAGIC = 0x6D736E64;
     constexpr f32 FARTHEST = 1e6f;
     if (data.Get<u32>() != MAGIC || data.Get<u32>() != 2 || !MsTagRead(&data, 0)) return false;
@@ -82,15 +82,15 @@ static bool Import(MsReader data, const MapNames & names, MapSoundLayer * sound)
         const u32 inner = data.Get<u32>(), outer = data.Get<u32>(), middle = data.Get<u32>();
         if (!inner || inner > middle || middle > outer) continue;
         const auto square = [](u32 radius) { return static_cast<f32>(radius) * static_cast<f32>(radius); };
-        emitter.innerSq = square(inner);
-        emitter.middleSq = square(middle);
-        emitter.outerSq = square(outer);
+        emitter.innerRadiusSq = square(inner);
+        emitter.middleRadiusSq = square(middle);
+        emitter.outerRadiusSq = square(outer);
         sound->emitters.Add(emitter);
     }
     return MsTagRead(&data, MS_TAG_END);
 }
 
-MapSoundLayer * MapSoundImport(MsReader data, const MapNames & names) {
+MapSoundLayer * MapSoundImport(MsReader data, const MapFileNames & names) {
     MapSoundLayer * sound = MapSoundCreate();
     if (Import(data, names, sound)) return sound;
     MapSoundDestroy(sound);
@@ -110,7 +110,7 @@ static void Ask(Mixer * mixer, u32 emitter, u32 name, f32 volume) {
     mixer->requests.Add({emitter, name, mixer->frame, volume, nullptr, 0});
 }
 
-static void Start(Request * request, const MapName & name, u32 flags) {
+static void Start(Request * request, const MapFileName & name, u32 flags) {
     constexpr u32 RETRY_FRAMES = 200;
     if (request->sound || request->frame < request->nextTry) return;
     request->sound = SndPlay(name.path, flags);
@@ -156,14 +156,14 @@ void MapSoundUpdate(MapSoundLayer * sound, const Coord3f & listener) {
         const Emitter & each = sound->emitters[i];
         const f32 x = listener.x - each.position.x, y = listener.y - each.position.y,
                   distance = x * x + y * y;
-        if (!(distance <= each.outerSq)) continue;
+        if (!(distance <= each.outerRadiusSq)) continue;
         if (each.blended != NO_SOUND) {
-            const f32 volume = Fade(distance, each.innerSq, each.outerSq);
+            const f32 volume = Fade(distance, each.innerRadiusSq, each.outerRadiusSq);
             Ask(&blended, i, each.blended, volume);
             sum += volume;
         }
         if (each.exclusive == NO_SOUND) continue;
-        const u32 zone = distance <= each.innerSq ? 0 : distance <= each.middleSq ? 1 : 2;
+        const u32 zone = distance <= each.innerRadiusSq ? 0 : distance <= each.middleRadiusSq ? 1 : 2;
         if (best != DEFAULT && (zone > bestZone || (zone == bestZone && distance > bestDistance))) continue;
         best = i;
         bestZone = zone;
@@ -174,10 +174,12 @@ void MapSoundUpdate(MapSoundLayer * sound, const Coord3f & listener) {
         Ask(&exclusive, DEFAULT, sound->exclusive, 1);
     } else {
         const Emitter & each = sound->emitters[best];
-        if (bestDistance > each.middleSq)
-            Ask(&exclusive, DEFAULT, sound->exclusive, 1 - Fade(bestDistance, each.middleSq, each.outerSq));
+        if (bestDistance > each.middleRadiusSq)
+            Ask(&exclusive, DEFAULT, sound->exclusive,
+                1 - Fade(bestDistance, each.middleRadiusSq, each.outerRadiusSq));
         else
-            Ask(&exclusive, best, each.exclusive, Fade(bestDistance, each.innerSq, each.middleSq));
+            Ask(&exclusive, best, each.exclusive,
+                Fade(bestDistance, each.innerRadiusSq, each.middleRadiusSq));
     }
     Play(*sound, &blended, SND_TYPE_BACKGROUND);
     Play(*sound, &exclusive, SND_TYPE_MUSIC);

@@ -3,7 +3,7 @@
 #include "engine/map/mapint.h"
 
 MapSoundLayer * MapSoundCreate();
-MapSoundLayer * MapSoundImport(MsReader data, const MapNames & names);  // null: damaged
+MapSoundLayer * MapSoundImport(MsReader data, const MapFileNames & names);  // null: damaged
 void MapSoundDestroy(MapSoundLayer * sound);
 
 void MapSoundUpdate(MapSoundLayer * sound, const Coord3f & listener);

@@ -28,8 +28,9 @@ enum TrnPurpose : u32 {
 };
 // Flat land of the size of the map, rounded up to whole chunks.
 TerrainRecord * TrnCreateEmpty(const Rect2f & mapRect, u32 mapFlags);
-TerrainRecord * TrnCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader data, const MapNames & names,
-                                  MapProgress * progress, TrnPurpose purpose);  // null: damaged
+TerrainRecord * TrnCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader data,
+                                  const MapFileNames & names, MapProgress * progress,
+                                  TrnPurpose purpose);  // null: damaged
 void TrnDestroy(TerrainRecord * terrain);
 bool TrnBloat(const Rect2f & mapRect, MsReader data, MapProgress * progress, TArray<u8> * output);
 // A texture file of one type of ground; see MapBloatTerrainTexture.

@@ -71,7 +71,7 @@ HGrTexture TrnGetChunkTexture(const TerrainRecord * terrain, Coord2u tile, u32 *
 bool TrnQueryTexelOpaque(const TerrainRecord * terrain, const Coord2f & point) {
     if (!VERIFY(terrain)) return false;
     const Rect2f & rect = terrain->rect;
-    const f32 right = (point.x - rect.x0) / MAP_CHUNK, down = (rect.y1 - point.y) / MAP_CHUNK;
+    const f32 right = (point.x - rect.x0) / MAP_CHUNK_SIZE, down = (rect.y1 - point.y) / MAP_CHUNK_SIZE;
     if (!(point.x >= rect.x0 && point.x < rect.x1 && point.y > rect.y0 && point.y <= rect.y1)) return false;
     const u32 x = MathFloorToUnsigned(right), y = MathFloorToUnsigned(down);
     u32 level;

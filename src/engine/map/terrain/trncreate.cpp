@@ -6,8 +6,8 @@
 
 constexpr f32 EMPTY_HEIGHT = -100;  // land
 
-static TerrainRecord * Build(u32 mapFlags, const Rect2f & rect, const MapNames & names, TrnPurpose purpose,
-                             TrnData && data) {
+static TerrainRecord * Build(u32 mapFlags, const Rect2f & rect, const MapFileNames & names,
+                             TrnPurpose purpose, TrnData && data) {
     auto * terrain = new TerrainRecord;
     terrain->purpose = purpose;
     terrain->flags = mapFlags;
@@ -30,8 +30,8 @@ static TerrainRecord * Build(u32 mapFlags, const Rect2f & rect, const MapNames &
     return terrain;
 }
 
-TerrainRecord * TrnCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader data, const MapNames & names,
-                                  MapProgress * progress, TrnPurpose purpose) {
+TerrainRecord * TrnCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader data,
+                                  const MapFileNames & names, MapProgress * progress, TrnPurpose purpose) {
     TrnData ground;
     if (names.Count() > TRN_MAX_TYPES + (mapFlags & MAP_FLAG_SHINE ? 1 : 0) ||
         !TrnDataRead(mapRect, data, progress, &ground)) {
@@ -42,7 +42,7 @@ TerrainRecord * TrnCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader
 }
 
 static u32 WholeChunks(f32 side) {
-    const u32 tiles = MathRoundToUnsigned(side / MAP_TILE);
+    const u32 tiles = MathRoundToUnsigned(side / MAP_TILE_SIZE);
     return std::clamp(MathNextMultiplePow2(std::min(tiles, TRN_MAX_SIDE), MAP_CHUNK_TILES),
                       tiles ? MAP_CHUNK_TILES : 2 * MAP_CHUNK_TILES, TRN_MAX_SIDE);
 }
@@ -53,12 +53,12 @@ TerrainRecord * TrnCreateEmpty(const Rect2f & mapRect, u32 mapFlags) {
     ground.Create(dims);
     for (u32 y = 0; y <= dims.y; ++y)
         for (u32 x = 0; x <= dims.x; ++x) ground.heights.At(x, y) = EMPTY_HEIGHT;
-    TrnLightHeights(ground.heights, ground.sunAngle, {0, 0, dims.x + 1, dims.y + 1}, &ground.light);
+    TrnCalcVertexLight(ground.heights, ground.sunAngle, {0, 0, dims.x + 1, dims.y + 1}, &ground.light);
     ground.priorities.Add(0);
     ground.kinds.Add(0);
     for (u32 i = 0; i < ground.Chunks().x * ground.Chunks().y; ++i) ground.shadows.Add({});
-    const Rect2f rect = {mapRect.x0, mapRect.y1 - MAP_TILE * static_cast<f32>(dims.y),
-                         mapRect.x0 + MAP_TILE * static_cast<f32>(dims.x), mapRect.y1};
+    const Rect2f rect = {mapRect.x0, mapRect.y1 - MAP_TILE_SIZE * static_cast<f32>(dims.y),
+                         mapRect.x0 + MAP_TILE_SIZE * static_cast<f32>(dims.x), mapRect.y1};
     return Build(mapFlags, rect, {}, TRN_FOR_VIEW, std::move(ground));
 }
 

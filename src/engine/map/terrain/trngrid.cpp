@@ -9,18 +9,20 @@ GrRectu TrnGetVertexRect(const TerrainRecord * terrain) {
 
 bool TrnWorldToVertex(const TerrainRecord * terrain, const Coord2f & point, Coord2u * vertex) {
     if (!VERIFY(terrain)) return false;
-    constexpr f32 HALF = MAP_TILE / 2;
+    constexpr f32 HALF = MAP_TILE_SIZE / 2;
     const f32 right = point.x - terrain->rect.x0, down = terrain->rect.y1 - point.y;
     const auto isNear = [](f32 distance, u32 tiles) {
-        return distance >= -HALF && distance < MAP_TILE * static_cast<f32>(tiles) + HALF;
+        return distance >= -HALF && distance < MAP_TILE_SIZE * static_cast<f32>(tiles) + HALF;
     };
     if (!isNear(right, terrain->data.dims.x) || !isNear(down, terrain->data.dims.y)) return false;
-    *vertex = {std::min(MathRoundToUnsigned(right / MAP_TILE), terrain->data.dims.x),
-               std::min(MathRoundToUnsigned(down / MAP_TILE), terrain->data.dims.y)};
+    *vertex = {std::min(MathRoundToUnsigned(right / MAP_TILE_SIZE), terrain->data.dims.x),
+               std::min(MathRoundToUnsigned(down / MAP_TILE_SIZE), terrain->data.dims.y)};
     return true;
 }
 
-static f32 RoundToTile(f32 value) { return MAP_TILE * static_cast<f32>(MathRoundToInt(value / MAP_TILE)); }
+static f32 RoundToTile(f32 value) {
+    return MAP_TILE_SIZE * static_cast<f32>(MathRoundToInt(value / MAP_TILE_SIZE));
+}
 
 bool TrnQueryVertexRect(const TerrainRecord * terrain, const Rect2f & rect, u32 alignment, GrRectu * vertices,
                         Coord2u * centre, Coord2u * size) {
@@ -30,10 +32,11 @@ bool TrnQueryVertexRect(const TerrainRecord * terrain, const Rect2f & rect, u32 
     const f32 halfX = (rect.x1 - rect.x0) / 2, halfY = (rect.y1 - rect.y0) / 2;
     const f32 x = RoundToTile(rect.x0 + halfX), y = RoundToTile(rect.y0 + halfY);
     const f32 x0 = x - halfX, x1 = x + halfX, y0 = y - halfY, y1 = y + halfY;
-    const auto corner = [](f32 distance) { return MathRoundToUnsigned(distance / MAP_TILE); };
+    const auto corner = [](f32 distance) { return MathRoundToUnsigned(distance / MAP_TILE_SIZE); };
     if (size) {
         const auto span = [](f32 low, f32 high) {
-            return static_cast<u32>(MathRoundToInt(high / MAP_TILE) - MathRoundToInt(low / MAP_TILE) + 1);
+            return static_cast<u32>(MathRoundToInt(high / MAP_TILE_SIZE) -
+                                    MathRoundToInt(low / MAP_TILE_SIZE) + 1);
         };
         *size = {span(x0, x1), span(y0, y1)};
     }

@@ -21,7 +21,7 @@ struct TerrainRecord {
     std::unique_ptr<TrnView> view;  // null: nothing is drawn
 
     Coord2f CornerPosition(u32 x, u32 y) const {
-        return {rect.x0 + MAP_TILE * static_cast<f32>(x), rect.y1 - MAP_TILE * static_cast<f32>(y)};
+        return {rect.x0 + MAP_TILE_SIZE * static_cast<f32>(x), rect.y1 - MAP_TILE_SIZE * static_cast<f32>(y)};
     }
 };
 
@@ -32,7 +32,7 @@ struct TrnTile {
     f32 lowerLeft;
     f32 lowerRight;
 };
-inline TrnTile TrnTileAt(const TrnGrid<f32> & heights, u32 x, u32 y) {
+inline TrnTile TrnGetTileHeights(const TrnGrid<f32> & heights, u32 x, u32 y) {
     return {heights.At(x, y), heights.At(x + 1, y), heights.At(x, y + 1), heights.At(x + 1, y + 1)};
 }
 

@@ -63,14 +63,14 @@ const TrnCornerNumbers g_trnCorners = [] {
 
 u32 TrnMeshGetIndices(const TrnMesh & mesh, TArray<u16> * indices) {
     u32 highest = 0;
-    const auto number = [&](const TrnCornerPlace & corner) {
+    const auto number = [&](const TrnCornerCoord & corner) {
         const u16 found = g_trnCorners.number[corner.y][corner.x];
         highest = std::max<u32>(highest, found);
         return found;
     };
     TrnVisitTriangles(
         mesh, [](u32, u32, u32) { return true; },
-        [&](const TrnCornerPlace & a, const TrnCornerPlace & b, const TrnCornerPlace & c) {
+        [&](const TrnCornerCoord & a, const TrnCornerCoord & b, const TrnCornerCoord & c) {
             const u16 triangle[] = {number(a), number(b), number(c)};
             indices->AddArray(triangle, 3);
         });
@@ -83,13 +83,13 @@ constexpr u32 MERGES = 6;  // a box that is no rougher than its quarters by more
 constexpr u32 ROUGH = 40;  // ... and one above this is cut although it is far enough away
 
 static void FindErrors(const f32 (&heights)[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SIDE], u32 box, u32 x,
-                       u32 y, u32 size, TrnErrors * errors) {
+                       u32 y, u32 size, TrnBoxErrors * errors) {
     if (box >= TRN_BOXES) return;
     const f32 upperLeft = heights[y][x], upperRight = heights[y][x + size];
     const f32 lowerLeft = heights[y + size][x], lowerRight = heights[y + size][x + size];
     // Distances from the triangles, not differences of height: steep ones count less.
     const auto flatness = [size](f32 slopeX, f32 slopeY) {
-        const f32 run = MAP_TILE * static_cast<f32>(size);
+        const f32 run = MAP_TILE_SIZE * static_cast<f32>(size);
         return 1 / (1 + (slopeX * slopeX + slopeY * slopeY) / (run * run));
     };
     const f32 upperX = upperRight - upperLeft, upperY = lowerLeft - upperLeft;
@@ -120,7 +120,8 @@ static void FindErrors(const f32 (&heights)[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PE
         if (child < TRN_BOXES) errors->box[box] = std::max(errors->box[box], errors->box[child]);
     }
 }
-void TrnFindErrors(const f32 (&heights)[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SIDE], TrnErrors * errors) {
+void TrnCalcBoxErrors(const f32 (&heights)[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SIDE],
+                      TrnBoxErrors * errors) {
     FindErrors(heights, 0, 0, 0, MAP_CHUNK_TILES, errors);
 }
 
@@ -132,7 +133,7 @@ f32 TrnDistanceWeight(f32 distance, f32 scale) {
 
 namespace {
 struct Cutter {
-    const TrnErrors & errors;
+    const TrnBoxErrors & errors;
     const f32 (&weights)[4];
     TrnMesh * mesh;
 
@@ -170,7 +171,7 @@ struct Cutter {
 };
 }  // namespace
 
-void TrnCutByDistance(const TrnErrors & errors, const f32 (&weights)[4], TrnMesh * mesh) {
+void TrnCutByDistance(const TrnBoxErrors & errors, const f32 (&weights)[4], TrnMesh * mesh) {
     *mesh = {};
     Cutter{errors, weights, mesh}.Cut(0, 0, 0, MAP_CHUNK_TILES);
     mesh->FindCorners();

@@ -37,7 +37,7 @@ struct TrnMesh {
     void AddSide(TrnSide side, u64 added);
 };
 
-using TrnCornerPlace = Coord2u;
+using TrnCornerCoord = Coord2u;
 
 // The triangles of the boxes that a filter takes: bool(x, y, size) in tiles. They face up: visit(a, b, c).
 template <class Filter, class F>
@@ -52,7 +52,7 @@ void TrnVisitTriangles(const TrnMesh & mesh, const Filter & takes, const F & vis
         return;
     }
     // Once around it, clockwise.
-    TrnCornerPlace around[4 * MAP_CHUNK_TILES + 1];
+    TrnCornerCoord around[4 * MAP_CHUNK_TILES + 1];
     u32 count = 0;
     const auto add = [&](u32 cornerX, u32 cornerY) {
         if (mesh.corners[cornerY] >> cornerX & 1) around[count++] = {cornerX, cornerY};
@@ -67,7 +67,7 @@ void TrnVisitTriangles(const TrnMesh & mesh, const Filter & takes, const F & vis
         return;
     }
     around[count] = around[0];
-    const TrnCornerPlace middle = {x + size / 2, y + size / 2};
+    const TrnCornerCoord middle = {x + size / 2, y + size / 2};
     for (u32 i = 0; i < count; ++i) visit(around[i], around[i + 1], middle);
 }
 
@@ -82,12 +82,13 @@ extern const TrnCornerNumbers g_trnCorners;
 u32 TrnMeshGetIndices(const TrnMesh & mesh, TArray<u16> * indices);
 
 // How far the ground leaves the two triangles of a box, for each that can be cut.
-struct TrnErrors {
+struct TrnBoxErrors {
     u8 box[TRN_BOXES];
 };
-void TrnFindErrors(const f32 (&heights)[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SIDE], TrnErrors * errors);
+void TrnCalcBoxErrors(const f32 (&heights)[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SIDE],
+                      TrnBoxErrors * errors);
 
 // Cuts what is near enough, or rough. weights: of the chunk's corners, upper left and right, lower left and right,
 // from TrnDistanceWeight.
-void TrnCutByDistance(const TrnErrors & errors, const f32 (&weights)[4], TrnMesh * mesh);
+void TrnCutByDistance(const TrnBoxErrors & errors, const f32 (&weights)[4], TrnMesh * mesh);
 f32 TrnDistanceWeight(f32 distance, f32 scale);

@@ -27,19 +27,19 @@ static void VisitTriangles(const TerrainRecord & terrain, const Rect2f & rect, c
         for (u32 chunkX = tiles.x0 / MAP_CHUNK_TILES; chunkX * MAP_CHUNK_TILES < tiles.x1; ++chunkX) {
             const u32 x0 = chunkX * MAP_CHUNK_TILES, y0 = chunkY * MAP_CHUNK_TILES;
             const TrnChunk * chunk = terrain.view ? terrain.view->Find(chunkX, chunkY) : nullptr;
-            const auto place = [&](const TrnCornerPlace & corner) {
+            const auto place = [&](const TrnCornerCoord & corner) {
                 const Coord2f at = terrain.CornerPosition(x0 + corner.x, y0 + corner.y);
                 return Coord3f{at.x, at.y, terrain.data.heights.At(x0 + corner.x, y0 + corner.y)};
             };
             TrnVisitTriangles(
                 chunk && chunk->model ? chunk->mesh : s_allTiles,
                 [&](u32 x, u32 y, u32 size) {
-                    const f32 half = MAP_TILE / 2 * static_cast<f32>(size);
+                    const f32 half = MAP_TILE_SIZE / 2 * static_cast<f32>(size);
                     const Coord2f corner = terrain.CornerPosition(x0 + x, y0 + y);
                     return x0 + x < tiles.x1 && x0 + x + size > tiles.x0 && y0 + y < tiles.y1 &&
                            y0 + y + size > tiles.y0 && takes({corner.x + half, corner.y - half}, half * 1.5f);
                 },
-                [&](const TrnCornerPlace & a, const TrnCornerPlace & b, const TrnCornerPlace & c) {
+                [&](const TrnCornerCoord & a, const TrnCornerCoord & b, const TrnCornerCoord & c) {
                     visit(place(a), place(b), place(c));
                 });
         }

@@ -17,10 +17,10 @@ bool TrnFindTiles(const TerrainRecord & terrain, const Rect2f & rect, GrRectu * 
     const f32 x0 = std::max(rect.x0, ground.x0), x1 = std::min(rect.x1, ground.x1);
     const f32 y0 = std::max(rect.y0, ground.y0), y1 = std::min(rect.y1, ground.y1);
     if (!(x0 < x1 && y0 < y1)) return false;
-    tiles->x0 = std::min(MathFloorToUnsigned((x0 - ground.x0) / MAP_TILE), dims.x - 1);
-    tiles->y0 = std::min(MathFloorToUnsigned((ground.y1 - y1) / MAP_TILE), dims.y - 1);
-    tiles->x1 = std::clamp(MathCeilToUnsigned((x1 - ground.x0) / MAP_TILE), tiles->x0 + 1, dims.x);
-    tiles->y1 = std::clamp(MathCeilToUnsigned((ground.y1 - y0) / MAP_TILE), tiles->y0 + 1, dims.y);
+    tiles->x0 = std::min(MathFloorToUnsigned((x0 - ground.x0) / MAP_TILE_SIZE), dims.x - 1);
+    tiles->y0 = std::min(MathFloorToUnsigned((ground.y1 - y1) / MAP_TILE_SIZE), dims.y - 1);
+    tiles->x1 = std::clamp(MathCeilToUnsigned((x1 - ground.x0) / MAP_TILE_SIZE), tiles->x0 + 1, dims.x);
+    tiles->y1 = std::clamp(MathCeilToUnsigned((ground.y1 - y0) / MAP_TILE_SIZE), tiles->y0 + 1, dims.y);
     return true;
 }
 
@@ -104,9 +104,9 @@ bool TrnQueryAltitude(const TerrainRecord * terrain, const Circle2f & circle, f3
     for (u32 y = tiles.y0; y < tiles.y1; ++y) {
         for (u32 x = tiles.x0; x < tiles.x1; ++x) {
             const Coord2f corner = terrain->CornerPosition(x, y);
-            const TrnTile tile = TrnTileAt(terrain->data.heights, x, y);
+            const TrnTile tile = TrnGetTileHeights(terrain->data.heights, x, y);
             const f32 x0 = corner.x - centre.x, y1 = corner.y - centre.y;
-            const f32 x1 = x0 + MAP_TILE, y0 = y1 - MAP_TILE;
+            const f32 x1 = x0 + MAP_TILE_SIZE, y0 = y1 - MAP_TILE_SIZE;
             const Coord3f upperRight = {x1, y1, tile.upperRight}, lowerLeft = {x0, y0, tile.lowerLeft};
             isFound |= TrnTriangleCircle({x0, y1, tile.upperLeft}, upperRight, lowerLeft, radius, z, sum);
             isFound |= TrnTriangleCircle(upperRight, {x1, y0, tile.lowerRight}, lowerLeft, radius, z, sum);
@@ -127,18 +127,19 @@ bool TrnQueryAltitude(const TerrainRecord * terrain, const Circle2f & circle, f3
 Coord3f TrnQueryPointNormal(const TerrainRecord * terrain, const Coord2f & point) {
     if (!VERIFY(terrain)) return UP;
     const auto place = [](f32 from, u32 tiles, f32 * within) {
-        const u32 tile = std::min(MathFloorToUnsigned(from / MAP_TILE), tiles - 1);
-        *within = from - MAP_TILE * static_cast<f32>(tile);
+        const u32 tile = std::min(MathFloorToUnsigned(from / MAP_TILE_SIZE), tiles - 1);
+        *within = from - MAP_TILE_SIZE * static_cast<f32>(tile);
         return tile;
     };
     f32 right, down;
     const u32 x = place(point.x - terrain->rect.x0, terrain->data.dims.x, &right);
     const u32 y = place(terrain->rect.y1 - point.y, terrain->data.dims.y, &down);
-    const TrnTile tile = TrnTileAt(terrain->data.heights, x, y);
-    if (right + down > MAP_TILE)
+    const TrnTile tile = TrnGetTileHeights(terrain->data.heights, x, y);
+    if (right + down > MAP_TILE_SIZE)
         return MathNormalizeCopy(
-            {tile.lowerRight - tile.lowerLeft, tile.upperRight - tile.lowerRight, -MAP_TILE});
-    return MathNormalizeCopy({tile.upperRight - tile.upperLeft, tile.upperLeft - tile.lowerLeft, -MAP_TILE});
+            {tile.lowerRight - tile.lowerLeft, tile.upperRight - tile.lowerRight, -MAP_TILE_SIZE});
+    return MathNormalizeCopy(
+        {tile.upperRight - tile.upperLeft, tile.upperLeft - tile.lowerLeft, -MAP_TILE_SIZE});
 }
 
 // The mean of the corners around, the near ones counting most.
@@ -147,7 +148,7 @@ Coord3f TrnQueryNormal(const TerrainRecord * terrain, const Circle2f & circle) {
     const Coord2f & centre = circle.centre;
     const f32 radius = circle.radius;
     GrRectu corners;
-    if (!(radius >= MAP_TILE) ||
+    if (!(radius >= MAP_TILE_SIZE) ||
         !TrnFindTiles(*terrain, {centre.x - radius, centre.y - radius, centre.x + radius, centre.y + radius},
                       &corners))
         return TrnQueryPointNormal(terrain, centre);
@@ -165,7 +166,7 @@ Coord3f TrnQueryNormal(const TerrainRecord * terrain, const Circle2f & circle) {
             if (!(weight > 0)) continue;
             const Coord3f normal =
                 MathNormalizeCopy({heights.At(x + 1, y) - heights.At(x - 1, y),
-                                   heights.At(x, y - 1) - heights.At(x, y + 1), -2 * MAP_TILE});
+                                   heights.At(x, y - 1) - heights.At(x, y + 1), -2 * MAP_TILE_SIZE});
             sum = {sum.x + weight * normal.x, sum.y + weight * normal.y, sum.z + weight * normal.z};
         }
     }
@@ -211,7 +212,7 @@ private:
 };
 
 f64 HeightAbove(const TrnTile & tile, const Coord2f & corner, const Line & line, f64 t, bool isLowerRight) {
-    const f64 right = (line.X(t) - corner.x) / MAP_TILE, down = (corner.y - line.Y(t)) / MAP_TILE;
+    const f64 right = (line.X(t) - corner.x) / MAP_TILE_SIZE, down = (corner.y - line.Y(t)) / MAP_TILE_SIZE;
     const f64 z = isLowerRight ? tile.lowerRight + (tile.lowerLeft - tile.lowerRight) * (1 - right) +
                                      (tile.upperRight - tile.lowerRight) * (1 - down)
                                : tile.upperLeft + (tile.upperRight - tile.upperLeft) * right +
@@ -221,10 +222,10 @@ f64 HeightAbove(const TrnTile & tile, const Coord2f & corner, const Line & line,
 
 bool PassTile(const TerrainRecord & terrain, u32 x, u32 y, const Line & line, f64 enters, f64 leaves,
               DiveFinder * finder) {
-    const TrnTile tile = TrnTileAt(terrain.data.heights, x, y);
+    const TrnTile tile = TrnGetTileHeights(terrain.data.heights, x, y);
     const Coord2f corner = terrain.CornerPosition(x, y);
     // right + down from the corner grows or shrinks steadily along the line: where it is one tile, the diagonal lies.
-    const auto along = [&](f64 t) { return line.X(t) - corner.x + corner.y - line.Y(t) - MAP_TILE; };
+    const auto along = [&](f64 t) { return line.X(t) - corner.x + corner.y - line.Y(t) - MAP_TILE_SIZE; };
     const f64 first = along(enters), last = along(leaves);
     const bool isCut = (first > 0) != (last > 0) && first != last;
     if (finder->Pass(enters, HeightAbove(tile, corner, line, enters, first > 0))) return true;
@@ -239,7 +240,7 @@ bool PassTile(const TerrainRecord & terrain, u32 x, u32 y, const Line & line, f6
 static bool CrossesTiles(const TerrainRecord & terrain, const GridWalk & chunk, const Line & line,
                          DiveFinder * finder) {
     GridWalk tiles;
-    GridWalkInit(&tiles, GridWalkCellRect(chunk), MAP_TILE);
+    GridWalkInit(&tiles, GridWalkCellRect(chunk), MAP_TILE_SIZE);
     if (!GridWalkBegin(&tiles, {line.from.x, line.from.y},
                        {line.from.x + line.way.x, line.from.y + line.way.y}))
         return false;
@@ -256,7 +257,7 @@ static bool CrossesTiles(const TerrainRecord & terrain, const GridWalk & chunk, 
 
 static bool CrossesGround(const TerrainRecord & terrain, const Line & line, DiveFinder * finder) {
     GridWalk walk;
-    GridWalkInit(&walk, terrain.rect, MAP_CHUNK);
+    GridWalkInit(&walk, terrain.rect, MAP_CHUNK_SIZE);
     if (!GridWalkBegin(&walk, {line.from.x, line.from.y},
                        {line.from.x + line.way.x, line.from.y + line.way.y}))
         return false;

@@ -31,7 +31,7 @@ static Coord3f CornerNormal(const TrnGrid<f32> & heights, u32 x, u32 y) {
     const Coord2u last = heights.Tiles();
     const f32 right = heights.At(std::min(x + 1, last.x), y), left = heights.At(x ? x - 1 : x, y);
     const f32 upper = heights.At(x, y ? y - 1 : y), lower = heights.At(x, std::min(y + 1, last.y));
-    return MathNormalizeCopy({right - left, upper - lower, -2 * MAP_TILE});
+    return MathNormalizeCopy({right - left, upper - lower, -2 * MAP_TILE_SIZE});
 }
 
 template <class V>
@@ -64,13 +64,13 @@ void TrnCreateNearGeosets(const TerrainRecord & terrain, const TrnAtlas & atlas,
         return indices[0];
     }();
 
-    TrnChunkLook look;
-    TrnFindChunkLook(terrain.data, chunk, &look);
-    const auto partOf = [](const TrnTileLook & tile) {
+    TrnChunkBlend look;
+    TrnCalcChunkBlend(terrain.data, chunk, &look);
+    const auto partOf = [](const TrnTileBlend & tile) {
         return tile.layerCount > 1 ? TRN_PART_BLENDED : TRN_PART_PLAIN;
     };
     u32 counts[TRN_PARTS] = {};
-    for (const TrnTileLook & tile : look) ++counts[partOf(tile)];
+    for (const TrnTileBlend & tile : look) ++counts[partOf(tile)];
     NearVertex *vertices[TRN_PARTS], *next[TRN_PARTS];
     for (u32 part = 0; part < TRN_PARTS; ++part)
         next[part] = vertices[part] = static_cast<NearVertex *>(

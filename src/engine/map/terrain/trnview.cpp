@@ -9,7 +9,7 @@ TrnSettings g_trnSettings;
 
 constexpr u32 LEAST_DISTANCE = 3;  // chunks to the edge of the rectangle
 constexpr u32 MOST_DISTANCE = 12;  // as far as the map looks for what is visible
-constexpr f32 HALF_CHUNK = MAP_CHUNK / 2;
+constexpr f32 HALF_CHUNK = MAP_CHUNK_SIZE / 2;
 constexpr u32 NEAR_QUALITY = 2;  // of textures: from here on near tiles are blended while they are drawn
 constexpr u32 RENDER_GROUP = 5;
 
@@ -37,8 +37,8 @@ TrnChunk::~TrnChunk() {
     for (const HGrTexture each : {light, nextLight}) HandleCloseSafe(each);
 }
 
-TrnView::TrnView(const TerrainRecord & terrain, const MapNames & names)
-    : m_terrain(terrain), m_looks(terrain.data, terrain.flags, names), m_dims(terrain.data.Chunks()),
+TrnView::TrnView(const TerrainRecord & terrain, const MapFileNames & names)
+    : m_terrain(terrain), m_tex(terrain.data, terrain.flags, names), m_dims(terrain.data.Chunks()),
       m_eye{-50000, 50000, 0}, m_halfCell{INT32_MIN, INT32_MIN} {
     m_chunks.SetCountZero(m_dims.x * m_dims.y);
     if (terrain.data.hasShine) TrnSetShineConstants(terrain.data.shine);
@@ -69,7 +69,7 @@ void TrnView::SetRect(const GrRectu & rect) {
 
 void TrnView::Remove(TrnChunk * chunk) {
     if (m_looking == chunk) {
-        m_looks.Cancel();
+        m_tex.Cancel();
         m_looking = nullptr;
     }
     for (TrnChunk *& each : m_wave)
@@ -85,10 +85,10 @@ static i32 HalfCell(f32 distance, u32 chunks) {
 
 bool TrnView::Update(const Coord3f & eye, bool runs) {
     const f32 movedX = eye.x - m_eye.x, movedY = eye.y - m_eye.y;
-    const u32 former = m_boost;
+    const u32 previous = m_boost;
     m_boost = movedX * movedX + movedY * movedY > HALF_CHUNK * HALF_CHUNK ? BOOST_JUMP : BOOST_LEAST;
     if (m_isNearWaiting) m_boost = std::max(m_boost, BOOST_NEAR);
-    if (m_wasSkipped) m_boost = std::max(m_boost, former);
+    if (m_wasSkipped) m_boost = std::max(m_boost, previous);
     m_wasSkipped = !runs;
     m_eye = eye;
 
@@ -98,7 +98,7 @@ bool TrnView::Update(const Coord3f & eye, bool runs) {
         m_halfCell = half;
         m_isMoved = true;
         const u32 view =
-            std::max(LEAST_DISTANCE, MathRoundToUnsigned(m_terrain.data.viewDistance / MAP_CHUNK));
+            std::max(LEAST_DISTANCE, MathRoundToUnsigned(m_terrain.data.viewDistance / MAP_CHUNK_SIZE));
         const i32 reach = static_cast<i32>(std::min(view * g_trnSettings.detailFactor, MOST_DISTANCE));
         const auto clip = [](i32 at, u32 end) {
             return static_cast<u32>(std::clamp(at, 0, static_cast<i32>(end)));
@@ -122,10 +122,10 @@ void TrnView::Flush() {
 }
 
 void TrnView::ApplyQuality() {
-    const u32 quality = g_trnSettings.texQuality, former = std::exchange(m_quality, quality);
-    const auto isPassed = [=](u32 limit) { return (former < limit) != (quality < limit); };
+    const u32 quality = g_trnSettings.texQuality, previous = std::exchange(m_quality, quality);
+    const auto isPassed = [=](u32 limit) { return (previous < limit) != (quality < limit); };
     const bool isShiny = m_terrain.data.hasShine && m_terrain.data.shine.strength;
-    if (!isPassed(NEAR_QUALITY) && !(isShiny && isPassed(TRN_WAVES_QUALITY))) return;
+    if (!isPassed(NEAR_QUALITY) && !(isShiny && isPassed(TRN_MIN_WAVES_QUALITY))) return;
     m_isMoved = true;
     RelookAll();
     Flush();
@@ -141,13 +141,15 @@ void TrnView::Classify(TrnChunk * chunk) {
     const bool isFine = g_trnSettings.texQuality >= NEAR_QUALITY;
     const Coord2f corner =
         m_terrain.CornerPosition(chunk->place.x * MAP_CHUNK_TILES, chunk->place.y * MAP_CHUNK_TILES);
-    const auto outside = [](f32 at, f32 low) { return std::max({low - at, at - low - MAP_CHUNK, 0.0f}); };
+    const auto outside = [](f32 at, f32 low) {
+        return std::max({low - at, at - low - MAP_CHUNK_SIZE, 0.0f});
+    };
     const f32 distance =
-        std::max(outside(m_waveEye.x, corner.x), outside(m_waveEye.y, corner.y - MAP_CHUNK)) *
+        std::max(outside(m_waveEye.x, corner.x), outside(m_waveEye.y, corner.y - MAP_CHUNK_SIZE)) *
         g_trnSettings.distanceScale;
-    const f32 near = (isFine ? MAP_CHUNK : HALF_CHUNK) - SLACK;
+    const f32 near = (isFine ? MAP_CHUNK_SIZE : HALF_CHUNK) - SLACK;
     const u32 level =
-        std::min(TRN_LEVELS - 1, MathCeilToUnsigned(std::max(0.0f, distance - near) / MAP_CHUNK));
+        std::min(TRN_LOD_LEVELS - 1, MathCeilToUnsigned(std::max(0.0f, distance - near) / MAP_CHUNK_SIZE));
     const bool isNear = isFine && !level;
     if (isNear != chunk->isNear) chunk->wantsShape = chunk->wantsLook = true;  // its parts are others
     if (level != chunk->level) chunk->wantsLook = true;
@@ -215,14 +217,14 @@ TrnChunk * TrnView::Neighbour(const TrnChunk & chunk, TrnSide side) const {
 
 bool TrnView::Cut(TrnChunk * chunk, i32 * budget) {
     const bool isNew = !chunk->model && chunk->wantsShape;
-    if (!TrnSpend(budget, isNew ? CUT_COST + ERRORS_COST : CUT_COST)) return false;
+    if (!TrnSpendBudget(budget, isNew ? CUT_COST + ERRORS_COST : CUT_COST)) return false;
     const u32 x0 = chunk->place.x * MAP_CHUNK_TILES, y0 = chunk->place.y * MAP_CHUNK_TILES;
     const auto & heights = m_terrain.data.heights;
     if (isNew) {
         f32 own[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SIDE];
         for (u32 y = 0; y < TRN_CORNERS_PER_SIDE; ++y)
             for (u32 x = 0; x < TRN_CORNERS_PER_SIDE; ++x) own[y][x] = heights.At(x0 + x, y0 + y);
-        TrnFindErrors(own, &chunk->errors);
+        TrnCalcBoxErrors(own, &chunk->errors);
     }
     if (!chunk->level) {
         chunk->nextMesh.CutAll();
@@ -249,11 +251,13 @@ bool TrnView::Mesh(TrnChunk * chunk, i32 * budget) {
     }
     chunk->nextMesh = mesh;
     if (!chunk->wantsShape && mesh == chunk->mesh) return true;
-    if (!TrnSpend(budget, !chunk->wantsShape ? INDICES_COST : chunk->isNear ? NEAR_MESH_COST : FAR_MESH_COST))
+    if (!TrnSpendBudget(budget, !chunk->wantsShape ? INDICES_COST
+                                : chunk->isNear    ? NEAR_MESH_COST
+                                                   : FAR_MESH_COST))
         return false;
     if (chunk->isNear) {
         if (chunk->wantsShape)
-            TrnCreateNearGeosets(m_terrain, m_looks.Atlas(), chunk->place, chunk->nextGeosets);
+            TrnCreateNearGeosets(m_terrain, m_tex.Atlas(), chunk->place, chunk->nextGeosets);
     } else {
         chunk->nextIndices.Clear();
         chunk->nextVertexCount = TrnMeshGetIndices(mesh, &chunk->nextIndices);
@@ -272,18 +276,18 @@ bool TrnView::Look(TrnChunk * chunk, i32 * budget) {
         const TrnHeightRange & range = m_terrain.ranges[chunk->place.y * m_dims.x + chunk->place.x];
         const TrnShine & shine = m_terrain.data.shine;
         const bool isWet = m_terrain.data.hasShine && shine.strength && -range.lowest <= shine.height;
-        m_looks.Begin(m_terrain.data, chunk->place, chunk->level, chunk->isNear, isWet,
-                      {corner.x, corner.y, range.lowest});
+        m_tex.Begin(m_terrain.data, chunk->place, chunk->level, chunk->isNear, isWet,
+                    {corner.x, corner.y, range.lowest});
         m_looking = chunk;
         chunk->wantsLook = false;
     }
-    while (m_looks.Step(m_terrain.data, budget)) {
+    while (m_tex.Step(m_terrain.data, budget)) {
     }
-    if (!m_looks.IsDone()) return false;
+    if (!m_tex.IsDone()) return false;
     m_looking = nullptr;
     for (u32 part = 0; part < TRN_PARTS; ++part)
-        chunk->nextMaterials[part] = m_looks.TakeMaterial(static_cast<TrnPart>(part));
-    chunk->nextLight = m_looks.TakeLight();
+        chunk->nextMaterials[part] = m_tex.TakeMaterial(static_cast<TrnPart>(part));
+    chunk->nextLight = m_tex.TakeLight();
     chunk->nextLightLevel = chunk->level;
     return true;
 }
@@ -335,7 +339,7 @@ bool TrnView::Install() {
         GrTransformIdentity(GR_TRANSFORM_MODEL);
         GrModelSetTransform(chunk->model, 0);
         GrModelSetRenderGroup(chunk->model, RENDER_GROUP);
-        if (m_looks.display == TRN_DISPLAY_OVERLAY) PlaceOverlay(*chunk);
+        if (m_tex.display == TRN_DISPLAY_OVERLAY) PlaceOverlay(*chunk);
         HandleCloseSafe(std::exchange(chunk->bands, nullptr));
     }
     m_wave.Clear();

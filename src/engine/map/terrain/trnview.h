@@ -20,7 +20,7 @@ extern TrnSettings g_trnSettings;
 
 struct TrnChunk {
     Coord2u place = {};
-    TrnErrors errors = {};
+    TrnBoxErrors errors = {};
     u32 level = ~0u;      // 0 near, 3 far; not known yet
     bool isNear = false;  // tiles have vertices of their own, and are blended while they are drawn
     bool wantsShape = true;
@@ -50,7 +50,7 @@ struct TrnChunk {
 
 class TrnView {
 public:
-    TrnView(const TerrainRecord & terrain, const MapNames & names);
+    TrnView(const TerrainRecord & terrain, const MapFileNames & names);
     ~TrnView();
     TrnView(const TrnView &) = delete;
 
@@ -65,8 +65,8 @@ public:
     void SetEnabled(bool isEnabled) { m_isEnabled = isEnabled; }
 
     const TrnChunk * Find(u32 x, u32 y) const { return m_chunks[y * m_dims.x + x]; }  // null: not drawn
-    TrnLooks & Looks() { return m_looks; }
-    const TrnLooks & Looks() const { return m_looks; }
+    TrnTex & Looks() { return m_tex; }
+    const TrnTex & Looks() const { return m_tex; }
 
     bool showsBands = false;
 
@@ -92,7 +92,7 @@ private:
     TrnChunk * Neighbour(const TrnChunk & chunk, TrnSide side) const;
 
     const TerrainRecord & m_terrain;
-    TrnLooks m_looks;
+    TrnTex m_tex;
     Coord2u m_dims;               // chunks
     TArray<TrnChunk *> m_chunks;  // all places; owned
     GrRectu m_rect = {};

@@ -25,7 +25,7 @@ struct Kind {  // what an area may name
 
 class Reader {
 public:
-    Reader(MsReader data, const MapNames & names, ZoneData * zones)
+    Reader(MsReader data, const MapFileNames & names, ZoneData * zones)
         : m_data(data), m_names(names), m_zones(*zones) {}
     bool Read();
 
@@ -39,7 +39,7 @@ private:
     u32 AddModel(const char16_t * name);
 
     MsReader m_data;
-    const MapNames & m_names;
+    const MapFileNames & m_names;
     ZoneData & m_zones;
     TArray<Kind> m_kinds;
     u32 m_lastKind = 0;  // the highest id: who has none gets the next one
@@ -184,7 +184,7 @@ bool Reader::Read() {
            ReadAreas() && MsChunkRead(&m_data, MS_TAG_END, &end);
 }
 
-bool ZoneDataRead(MsReader data, const MapNames & names, ZoneData * zones) {
+bool ZoneDataRead(MsReader data, const MapFileNames & names, ZoneData * zones) {
     return Reader(data, names, zones).Read();
 }
 
@@ -211,7 +211,7 @@ static bool Meets(const Coord2f & a, const Coord2f & b, const Rect2f & rect) {
     return *low <= 0 && *high >= 0;
 }
 
-ZoneCover ZoneAreaCovers(const ZoneData & zones, const ZoneArea & area, const Rect2f & rect) {
+ZoneCoverage ZoneAreaGetCoverage(const ZoneData & zones, const ZoneArea & area, const Rect2f & rect) {
     const Rect2f & bounds = area.bounds;
     if (rect.x0 > bounds.x1 || rect.x1 < bounds.x0 || rect.y0 > bounds.y1 || rect.y1 < bounds.y0)
         return ZONE_OUTSIDE;
@@ -221,7 +221,7 @@ ZoneCover ZoneAreaCovers(const ZoneData & zones, const ZoneArea & area, const Re
     return MathPointInPolygon({rect.x0, rect.y0}, area.cornerCount, corners) ? ZONE_INSIDE : ZONE_OUTSIDE;
 }
 
-bool ZoneAreaHolds(const ZoneData & zones, const ZoneArea & area, const Circle2f & circle) {
+bool ZoneAreaContains(const ZoneData & zones, const ZoneArea & area, const Circle2f & circle) {
     const Coord2f * corners = zones.corners.Data() + area.firstCorner;
     for (u32 i = 0, last = area.cornerCount - 1; i < area.cornerCount; last = i++) {
         if (corners[last].x == corners[i].x && corners[last].y == corners[i].y) continue;

@@ -9,25 +9,25 @@ constexpr u32 ZONE_PATTERNS = 5;
 
 // How the ground must be, and how a plant stands on it.
 constexpr u32 ZONE_AT_ANY_HEIGHT = 0x1;
-constexpr u32 ZONE_NO_OBSTACLE = 0x2;  // neither paths nor sight know it
-constexpr u32 ZONE_TILTED = 0x4;       // stands upright on a slope
-constexpr u32 ZONE_ON_CLIFFS = 0x8;    // grows out of steep slopes
+constexpr u32 ZONE_NO_OBSTACLE = 0x2;     // neither paths nor sight know it
+constexpr u32 ZONE_ALIGN_TO_SLOPE = 0x4;  // stands upright on a slope
+constexpr u32 ZONE_ON_CLIFFS = 0x8;       // grows out of steep slopes
 constexpr u32 ZONE_ON_FLAT = 0x10;
-constexpr u32 ZONE_LEANS = 0x20;          // a little towards the slope
-constexpr u32 ZONE_AFLOAT = 0x40;         // at the height of the area: on the water
-constexpr u32 ZONE_BELOW = 0x80;          // below that height
-constexpr u32 ZONE_DEEP = 0x100;          // well below it
-constexpr u32 ZONE_ON_BARE = 0x200;       // also on ground where nothing else grows
-constexpr u32 ZONE_ON_PLANTED = 0x400;    // only on ground of that kind
-constexpr u32 ZONE_ONLY_SMALLER = 0x800;  // its size varies downward alone
+constexpr u32 ZONE_LEAN_TO_SLOPE = 0x20;     // a little towards the slope
+constexpr u32 ZONE_AFLOAT = 0x40;            // at the height of the area: on the water
+constexpr u32 ZONE_BELOW = 0x80;             // below that height
+constexpr u32 ZONE_DEEP = 0x100;             // well below it
+constexpr u32 ZONE_ON_BARE = 0x200;          // also on ground where nothing else grows
+constexpr u32 ZONE_ON_PLANTED = 0x400;       // only on ground of that kind
+constexpr u32 ZONE_SCALE_DOWN_ONLY = 0x800;  // its size varies downward alone
 
 struct ZoneModel {
-    MapName name;
+    MapFileName name;
     u32 fileId;
     u32 sizeCode;  // of its texture, for ground cover
     f32 radius;    // of what one runs into; known after ZoneModelRead
     bool isRead;
-    ViewBody body;
+    ViewOccluder body;
 };
 struct ZoneEntry {  // one of the models of a layer
     f32 chance;     // that it is this one or one before
@@ -63,13 +63,13 @@ struct ZoneData {
     TArray<Coord2f> corners;
 };
 
-bool ZoneDataRead(MsReader data, const MapNames & names, ZoneData * zones);  // false: damaged
-void ZoneModelRead(ZoneModel * model);                                       // its size, from its file
+bool ZoneDataRead(MsReader data, const MapFileNames & names, ZoneData * zones);  // false: damaged
+void ZoneModelRead(ZoneModel * model);                                           // its size, from its file
 
-enum ZoneCover : u32 {
+enum ZoneCoverage : u32 {
     ZONE_OUTSIDE,
     ZONE_PARTLY,
     ZONE_INSIDE,
 };
-ZoneCover ZoneAreaCovers(const ZoneData & zones, const ZoneArea & area, const Rect2f & rect);
-bool ZoneAreaHolds(const ZoneData & zones, const ZoneArea & area, const Circle2f & circle);
+ZoneCoverage ZoneAreaGetCoverage(const ZoneData & zones, const ZoneArea & area, const Rect2f & rect);
+bool ZoneAreaContains(const ZoneData & zones, const ZoneArea & area, const Circle2f & circle);

@@ -26,7 +26,7 @@ const ZoneCell & ZoneField::At(u32 level, const Coord2i & place) {
     const u32 column = static_cast<u32>(place.x) & grid.mask, row = static_cast<u32>(place.y) & grid.mask;
     ZoneCell & cell = grid.cells[row * (grid.mask + 1) + column];
     if (cell.place.x == place.x && cell.place.y == place.y) return cell;
-    ZonePlant plants[ZONE_CELL_PLANTS];
+    ZonePlant plants[ZONE_PLANTS_PER_CELL];
     ZoneCell grown;
     Grow(level, place, &grown, plants);
     if (grown.count) {
@@ -107,9 +107,9 @@ bool ZoneField::IsGroundGood(const Spot & spot) const {
     const Coord2f point = spot.point;
     const Rect2f map = m_mapRect;
     if (!(point.x >= map.x0 && point.x < map.x1 && point.y >= map.y0 && point.y < map.y1)) return false;
-    const auto down = [](f32 from, f32 to) { return MathFloorToUnsigned((to - from) / MAP_TILE); };
-    const auto up = [](f32 from, f32 to) { return MathCeilToUnsigned((to - from) / MAP_TILE); };
-    const f32 reach = spot.radius + MAP_TILE;
+    const auto down = [](f32 from, f32 to) { return MathFloorToUnsigned((to - from) / MAP_TILE_SIZE); };
+    const auto up = [](f32 from, f32 to) { return MathCeilToUnsigned((to - from) / MAP_TILE_SIZE); };
+    const f32 reach = spot.radius + MAP_TILE_SIZE;
     const GrRectu tiles = {down(map.x0, std::max(point.x - spot.radius, map.x0)),
                            down(std::min(point.y + spot.radius, map.y1), map.y1),
                            up(map.x0, std::min(point.x + reach, map.x1)),
@@ -142,13 +142,14 @@ bool ZoneField::IsGroundGood(const Spot & spot) const {
 static ModelRows FindRows(const TerrainRecord * terrain, const Coord2f & point, u32 flags, f32 angle) {
     constexpr f32 LEAN = 0.35f;
     const ModelRows upright = {{std::sin(angle), std::cos(angle), 0}, {0, 0, -1}};
-    if (!(flags & (ZONE_ON_CLIFFS | ZONE_TILTED | ZONE_LEANS))) return upright;
+    if (!(flags & (ZONE_ON_CLIFFS | ZONE_ALIGN_TO_SLOPE | ZONE_LEAN_TO_SLOPE))) return upright;
     Coord3f normal = TrnQueryPointNormal(terrain, point);
     if (flags & ZONE_ON_CLIFFS) {
         const Coord3f out = MathNormalizeCopy({normal.x, normal.y, 0});
         return out.x || out.y ? ModelRows{out, upright.up} : upright;
     }
-    if (!(flags & ZONE_TILTED)) normal = {LEAN * normal.x, LEAN * normal.y, LEAN * normal.z - (1 - LEAN)};
+    if (!(flags & ZONE_ALIGN_TO_SLOPE))
+        normal = {LEAN * normal.x, LEAN * normal.y, LEAN * normal.z - (1 - LEAN)};
     MathNormalize(&normal);
     const Coord3f side = MathNormalizeCopy(MathVecCross(normal, upright.forward));
     if (!side.x && !side.y && !side.z) return upright;
@@ -160,14 +161,14 @@ static f32 FindScale(const ZoneLayer & layer, u32 flags, RandomStream * random) 
     constexpr f32 STEPS = 250;
     if (!layer.spread) return 1;
     const f32 chance = RandomStreamFloat(random);
-    const f32 share = flags & ZONE_ONLY_SMALLER ? chance - 1 : 2 * chance - 1;
+    const f32 share = flags & ZONE_SCALE_DOWN_ONLY ? chance - 1 : 2 * chance - 1;
     return MathRound((layer.spread * share + 1) * STEPS) / STEPS;
 }
 
 // --- A cell -----------------------------------------------------------------------------------------
 
 void ZoneField::Grow(u32 level, const Coord2i & place, ZoneCell * cell, ZonePlant * plants) {
-    static constexpr Coord2f PLACES[ZONE_CELL_PLANTS] = {
+    static constexpr Coord2f PLACES[ZONE_PLANTS_PER_CELL] = {
         {0.6f, 0.8f}, {0.8f, 0.2f}, {0.4f, 0.4f}, {0, 0.6f}, {0.2f, 0}};
     constexpr f32 ROOM = 0.4f, TURN = 6.2831855f;
     constexpr u32 ORDERED = 4;  // a pattern in which nothing is moved by chance
@@ -179,7 +180,7 @@ void ZoneField::Grow(u32 level, const Coord2i & place, ZoneCell * cell, ZonePlan
     u32 used = 0;  // a bit for each of the five places
     if (!m_terrain) return;
     for (const ZoneArea & area : m_data.areas) {
-        const ZoneCover cover = ZoneAreaCovers(m_data, area, rect);
+        const ZoneCoverage cover = ZoneAreaGetCoverage(m_data, area, rect);
         if (cover == ZONE_OUTSIDE) continue;
         for (u32 i = 0; i < area.layerCount; ++i) {
             const ZoneLayer & layer = m_data.layers[area.firstLayer + i];
@@ -190,7 +191,7 @@ void ZoneField::Grow(u32 level, const Coord2i & place, ZoneCell * cell, ZonePlan
             const Coord2i seeded = {place.x ^ static_cast<i32>(area.seed),
                                     place.y ^ static_cast<i32>(area.seed)};
             const f32 room = ROOM * size - 2 * layer.radius;
-            for (u32 at = 0; at < ZONE_CELL_PLANTS; ++at) {
+            for (u32 at = 0; at < ZONE_PLANTS_PER_CELL; ++at) {
                 if (used >> at & 1) continue;
                 const f32 share = PatternAt(layer.pattern, seeded, &random);
                 if (share > 1 || layer.density * share < RandomStreamFloat(&random)) continue;
@@ -199,7 +200,7 @@ void ZoneField::Grow(u32 level, const Coord2i & place, ZoneCell * cell, ZonePlan
                 const Coord2f point = {corner.x + size * PLACES[at].x + right + layer.radius,
                                        corner.y + size * PLACES[at].y + up + layer.radius};
                 Spot spot = {level, place, point, layer.radius, area.altitude, 0};
-                if (cover != ZONE_INSIDE && !ZoneAreaHolds(m_data, area, {point, layer.radius})) continue;
+                if (cover != ZONE_INSIDE && !ZoneAreaContains(m_data, area, {point, layer.radius})) continue;
                 if (IsNearLarger(spot)) continue;
                 const f32 chance = RandomStreamFloat(&random);
                 const ZoneEntry * entry = m_data.entries.Data() + layer.firstEntry;

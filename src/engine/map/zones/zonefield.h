@@ -11,8 +11,8 @@
 #include <memory>
 #include <vector>
 
-constexpr u32 ZONE_CELL_PLANTS = 5;
-constexpr f32 ZoneCellSize(u32 level) { return MAP_TILE * static_cast<f32>(1u << level); }
+constexpr u32 ZONE_PLANTS_PER_CELL = 5;
+constexpr f32 ZoneCellSize(u32 level) { return MAP_TILE_SIZE * static_cast<f32>(1u << level); }
 
 struct ZonePlant {
     Coord3f position;

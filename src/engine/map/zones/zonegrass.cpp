@@ -14,12 +14,12 @@
 GR_BUILTIN_MATERIAL(groundcover);
 
 constexpr i32 SQUARE_CELLS = 4;
-constexpr f32 SQUARE_SIZE = SQUARE_CELLS * MAP_TILE;
+constexpr f32 SQUARE_SIZE = SQUARE_CELLS * MAP_TILE_SIZE;
 
 ZoneGrass::ZoneGrass(const Rect2f & mapRect, const ZoneData & data, u32 detail)
     : m_mapRect(mapRect), m_data(data) {
     constexpr u32 REACH = 1920, FINE_REACH = 3840, FINE = 2;
-    constexpr f32 MARGIN = 3 * MAP_TILE;
+    constexpr f32 MARGIN = 3 * MAP_TILE_SIZE;
     m_farthest = static_cast<f32>(detail * (detail < FINE ? REACH : FINE_REACH)) + MARGIN;
     m_reach = MathCeilToInt(m_farthest / SQUARE_SIZE) + 1;
     const u32 side = std::bit_ceil(static_cast<u32>(2 * m_reach + 1));
@@ -133,7 +133,7 @@ static HGrMaterial MakeMaterial(HGrTexture atlas, HGrTexture light) {
 void ZoneGrass::Grow(Square * square, ZoneField * field) {
     TArray<GrModelPart> parts;
     for (i32 i = 0; i < SQUARE_CELLS * SQUARE_CELLS; ++i) {
-        ZonePlant plants[ZONE_CELL_PLANTS];
+        ZonePlant plants[ZONE_PLANTS_PER_CELL];
         ZoneCell cell;
         field->Grow(0,
                     {square->place.x * SQUARE_CELLS + i % SQUARE_CELLS,
@@ -148,7 +148,7 @@ void ZoneGrass::Grow(Square * square, ZoneField * field) {
         }
     }
     if (parts.IsEmpty()) return;
-    constexpr u32 SETS = GR_COMBINE_TEXCOORDS_PLACE << 4 | GR_COMBINE_TEXCOORDS_HEIGHT << 8;
+    constexpr u32 SETS = GR_COMBINE_TEXCOORDS_POSITION << 4 | GR_COMBINE_TEXCOORDS_HEIGHT << 8;
     const HandleOwner<HGrTexture> noShadow = GrTextureCreateSolid(0);
     const HandleOwner<HGrMaterial> material = MakeMaterial(m_atlas, noShadow);
     square->model = GrModelCreateCombined(parts.Count(), parts.Data(), material, SETS);
@@ -161,8 +161,8 @@ bool ZoneGrass::Light(Square * square, const TerrainRecord * terrain) const {
     const Rect2f rect = RectOf(square->place);
     const Coord2f middle = {(rect.x0 + rect.x1) / 2, (rect.y0 + rect.y1) / 2};
     const Coord2u dims = TrnGetDims(terrain);
-    const Coord2u tile = {MathFloorToUnsigned((middle.x - m_mapRect.x0) / MAP_TILE),
-                          MathFloorToUnsigned((m_mapRect.y1 - middle.y) / MAP_TILE)};
+    const Coord2u tile = {MathFloorToUnsigned((middle.x - m_mapRect.x0) / MAP_TILE_SIZE),
+                          MathFloorToUnsigned((m_mapRect.y1 - middle.y) / MAP_TILE_SIZE)};
     if (tile.x >= dims.x || tile.y >= dims.y) return false;
     const HandleOwner<HGrTexture> light = TrnGetChunkTexture(terrain, tile, nullptr);
     if (!light) return false;
@@ -198,5 +198,6 @@ void ZoneGrass::Blow(f32 seconds, f32 wind) {
         GrDeviceSetMaterialConstant(nullptr, GrMaterialConstantGetIndex(name), value);
     };
     set("zoneWind", {{m_phase, BEND_X, BEND_Y, 0}});
-    set("zoneLight", {{1 / MAP_CHUNK, -1 / MAP_CHUNK, -m_mapRect.x0 / MAP_CHUNK, m_mapRect.y1 / MAP_CHUNK}});
+    set("zoneLight", {{1 / MAP_CHUNK_SIZE, -1 / MAP_CHUNK_SIZE, -m_mapRect.x0 / MAP_CHUNK_SIZE,
+                       m_mapRect.y1 / MAP_CHUNK_SIZE}});
 }

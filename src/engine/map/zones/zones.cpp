@@ -41,7 +41,7 @@ struct ZonesLayer {
 ZonesLayer * ZonesCreate(const Rect2f & mapRect, u32) { return new ZonesLayer(mapRect, s_detail); }
 
 ZonesLayer * ZonesCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader data,
-                                 const MapNames & names) {
+                                 const MapFileNames & names) {
     ZonesLayer * zones = ZonesCreate(mapRect, mapFlags);
     if (ZoneDataRead(data, names, &zones->data)) {
         zones->grass = std::make_unique<ZoneGrass>(mapRect, zones->data, zones->detail);
@@ -82,7 +82,7 @@ static void Load(ZonesLayer * zones, ZonePlant * plant) {
     const ZoneModel & model = zones->data.models[plant->entry->model];
     const bool isShaded = plant->layer->radius <= LARGEST_SHADED &&
                           TrnQueryTexelOpaque(zones->terrain, {plant->position.x, plant->position.y});
-    plant->model = ModelLoad(model.name.path, plant->position, isShaded ? MODEL_LOAD_SHADED : 0);
+    plant->model = ModelLoad(model.name.path, plant->position, isShaded ? MODEL_LOAD_IN_SHADOW : 0);
     ModelSetCategory(plant->model, MODEL_CATEGORY_ZONE);
     ModelSetPosition(plant->model, plant->position, plant->rows.forward, plant->rows.up);
     if (plant->scale != 1) ModelSetScale(plant->model, plant->scale);
@@ -103,7 +103,7 @@ static void Fade(ZonesLayer * zones, ZonePlant * plant, f32 distance, f32 farthe
         opacity = std::clamp((farthest - distance) / (farthest - nearest), 0.0f, 1.0f);
     } else if (plant->layer->level > 1) {
         ZoneModel & model = zones->data.models[plant->entry->model];
-        ViewBodyRead(plant->model, &model.body);
+        ViewOccluderRead(plant->model, &model.body);
         plant->fade.Update(zones->fades && ViewIsBlocked(zones->view, model.body, plant->position,
                                                          plant->scale, count, models),
                            seconds);

@@ -8,7 +8,8 @@
 constexpr u32 ZONE_LEVEL_COUNT = 5;  // 0 grass, 4 what is seen from farthest away
 
 ZonesLayer * ZonesCreate(const Rect2f & mapRect, u32 mapFlags);
-ZonesLayer * ZonesCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader data, const MapNames & names);
+ZonesLayer * ZonesCreateFromData(const Rect2f & mapRect, u32 mapFlags, MsReader data,
+                                 const MapFileNames & names);
 void ZonesDestroy(ZonesLayer * zones);
 void ZonesGetModelFiles(const ZonesLayer * zones, TArray<u32> * files);  // of what one runs into; appends
 

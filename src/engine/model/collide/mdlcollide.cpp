@@ -49,8 +49,10 @@ bool ModelReadCollisionData(HFile handle, ModelCollision * collision) {
 
 bool ModelReadSolids(HFile handle, TArray<u32> * flags, TArray<u32> * planeCounts, TArray<GrPlane> * planes) {
     static constexpr u32 FLAGS[MDL_SOLID_TYPES] = {
-        MODEL_SOLID_SIGHT | MODEL_SOLID_SHOT, MODEL_SOLID_SIGHT | MODEL_SOLID_SHOT | MODEL_SOLID_CLOSED,
-        MODEL_SOLID_SIGHT | MODEL_SOLID_SHOT | MODEL_SOLID_OPEN, MODEL_SOLID_SIGHT, MODEL_SOLID_SHOT};
+        MODEL_SOLID_BLOCKS_SIGHT | MODEL_SOLID_BLOCKS_SHOTS,
+        MODEL_SOLID_BLOCKS_SIGHT | MODEL_SOLID_BLOCKS_SHOTS | MODEL_SOLID_WHEN_CLOSED,
+        MODEL_SOLID_BLOCKS_SIGHT | MODEL_SOLID_BLOCKS_SHOTS | MODEL_SOLID_WHEN_OPEN, MODEL_SOLID_BLOCKS_SIGHT,
+        MODEL_SOLID_BLOCKS_SHOTS};
     MdlFile file;
     if (!VERIFY(handle) || !VERIFY(flags) || !VERIFY(planeCounts) || !VERIFY(planes) || !Read(handle, &file))
         return false;
@@ -66,7 +68,7 @@ bool ModelReadSolids(HFile handle, TArray<u32> * flags, TArray<u32> * planeCount
 
 class CPlaced {  // the model's place is the current transform while it lives
 public:
-    explicit CPlaced(HModel handle) : m_model(ModelOfHandle(handle)) {
+    explicit CPlaced(HModel handle) : m_model(ModelFromHandle(handle)) {
         GrTransformPush(GR_TRANSFORM_MODEL);
         if (Data()) GrTransformLoad(GR_TRANSFORM_MODEL, m_model->FindPlace());
     }
@@ -140,7 +142,7 @@ void ModelLoadGroundCover(u32 count, const char16_t * const * files, TArray<Mode
     const u32 first = textures->Count();
     TArray<u32> fileIds;  // of the textures from there on
     for (u32 i = 0; i < count; ++i) {
-        const GrRef<ModelData> data = ModelDataOfFile(files[i]);
+        const GrRef<ModelData> data = ModelDataFromFile(files[i]);
         const MdlFile & file = data->File();
         const bool isStiff = !file.meshes.IsEmpty() && file.meshes[0].groupCount <= 1;
         const HGrGeoset geoset = isStiff ? data->Geoset(0) : nullptr;

@@ -24,10 +24,10 @@ struct ModelCollision {
 bool ModelReadCollisionData(HFile file, ModelCollision * collision);  // appends
 
 // Convex solids that hide things and stop shots. Appends a word of flags and a number of planes a solid.
-constexpr u32 MODEL_SOLID_CLOSED = 0x1;  // only while the thing is in its first state
-constexpr u32 MODEL_SOLID_OPEN = 0x2;    // ... or in its second
-constexpr u32 MODEL_SOLID_SIGHT = 0x4;   // stops who looks
-constexpr u32 MODEL_SOLID_SHOT = 0x8;    // stops what flies
+constexpr u32 MODEL_SOLID_WHEN_CLOSED = 0x1;   // only while the thing is in its first state
+constexpr u32 MODEL_SOLID_WHEN_OPEN = 0x2;     // ... or in its second
+constexpr u32 MODEL_SOLID_BLOCKS_SIGHT = 0x4;  // stops who looks
+constexpr u32 MODEL_SOLID_BLOCKS_SHOTS = 0x8;  // stops what flies
 bool ModelReadSolids(HFile file, TArray<u32> * flags, TArray<u32> * planeCounts, TArray<GrPlane> * planes);
 
 // --- Floors of a placed model -----------------------------------------------------------------------

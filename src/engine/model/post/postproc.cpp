@@ -97,7 +97,7 @@ void PostProcSetTone(f32 amount, f32 growth) {
     s_state.wanted.lingers = amount;
     s_state.wanted.growth = growth;
 }
-void PostProcSetBloomTarget(f32 sway, f32 speed, f32 ratio) {
+void PostProcSetSway(f32 sway, f32 speed, f32 ratio) {
     s_state.wanted.sway = sway;
     s_state.wanted.speed = speed;
     s_state.wanted.ratio = ratio;
@@ -143,14 +143,14 @@ private:
     Coord2u m_dims = {};
     Coord2u m_smallDims = {};  // of what spreads
     HGrTexture m_scene;
-    HGrTexture m_former;  // the last picture, while it lingers
-    HGrTexture m_sharp;   // what shines
-    HGrTexture m_shine;   // its light, spread
+    HGrTexture m_previous;  // the last picture, while it lingers
+    HGrTexture m_sharp;     // what shines
+    HGrTexture m_shine;     // its light, spread
     HGrModel m_bright;
     HGrModel m_blur;
     HGrModel m_alone;
     HGrModel m_final;
-    bool m_hasFormer = false;
+    bool m_hasPrevious = false;
 };
 
 static CPostChain * s_chain;
@@ -176,17 +176,17 @@ static void SetConstant(PostConstant constant, const GrFloat4 & value) {
 static HGrTexture CreateTarget() { return GrTextureCreateRenderTarget({SHINE_SHARE, SHINE_SHARE}, false); }
 
 CPostChain::CPostChain()
-    : m_scene(CreateTarget()), m_former(CreateTarget()), m_sharp(CreateTarget()), m_shine(CreateTarget()),
+    : m_scene(CreateTarget()), m_previous(CreateTarget()), m_sharp(CreateTarget()), m_shine(CreateTarget()),
       m_bright(CreateQuad(g_material_postbright, {m_scene})),
       m_blur(CreateQuad(g_material_postblur, {m_sharp})),
       m_alone(CreateQuad(g_material_postshine, {m_shine})),
-      m_final(CreateQuad(g_material_postfinal, {m_scene, m_shine, m_former})) {
+      m_final(CreateQuad(g_material_postfinal, {m_scene, m_shine, m_previous})) {
     Fit();
 }
 
 CPostChain::~CPostChain() {
     for (HGrModel quad : {m_bright, m_blur, m_alone, m_final}) HandleCloseSafe(quad);
-    for (HGrTexture texture : {m_scene, m_former, m_sharp, m_shine}) HandleClose(texture);
+    for (HGrTexture texture : {m_scene, m_previous, m_sharp, m_shine}) HandleClose(texture);
 }
 
 // Covers the target exactly, whatever the camera does.
@@ -208,8 +208,8 @@ void CPostChain::Fit() {
                           std::max(1u, GrDeviceGetMetric(nullptr, GR_METRIC_CY))};
     if (dims == m_dims) return;
     m_dims = dims;
-    m_hasFormer = false;
-    for (HGrTexture texture : {m_scene, m_former})
+    m_hasPrevious = false;
+    for (HGrTexture texture : {m_scene, m_previous})
         GrTextureSetRenderTargetDims(texture, dims, GR_FORMAT_XRGB8888);
     m_smallDims = {(dims.x + SHINE_SHARE - 1) / SHINE_SHARE, (dims.y + SHINE_SHARE - 1) / SHINE_SHARE};
     for (HGrTexture texture : {m_sharp, m_shine})
@@ -247,7 +247,7 @@ void CPostChain::Finish(const PostState & state) {
     if (ChangesColors(state) || state.bloomMode != POST_BLOOM_ADD) return Color(state);
     SetConstant(CONSTANT_LOOK, {{0, state.bloom}});
     Pass(m_alone, nullptr);
-    m_hasFormer = false;
+    m_hasPrevious = false;
 }
 
 void CPostChain::Color(const PostState & state) {
@@ -255,7 +255,7 @@ void CPostChain::Color(const PostState & state) {
     // The share that lingers is meant for so many pictures a second; it fades as fast at any rate.
     const PostDaze daze = state.Daze();
     const f32 kept = std::clamp(daze.lingers, 0.0f, MOST);
-    const f32 lingers = m_hasFormer && kept > 0 ? std::pow(kept, state.elapsed * PICTURES_PER_SECOND) : 0;
+    const f32 lingers = m_hasPrevious && kept > 0 ? std::pow(kept, state.elapsed * PICTURES_PER_SECOND) : 0;
     const f32 angle = state.turns * TURN;
     SetConstant(CONSTANT_SWAY,
                 {{daze.sway * std::sin(angle), daze.sway * daze.ratio * std::sin(angle * 2) / 2,
@@ -266,7 +266,7 @@ void CPostChain::Color(const PostState & state) {
                 {{colors.saturation, state.bloom, state.bloomMode == POST_BLOOM_SMOOTH ? 1.0f : 0.0f,
                   1 / std::max(daze.growth, 0.5f)}});
     Pass(m_final, nullptr);
-    m_hasFormer = kept > 0 && Copy(m_former);
+    m_hasPrevious = kept > 0 && Copy(m_previous);
 }
 
 // --- The screen ---------------------------------------------------------------------------------------

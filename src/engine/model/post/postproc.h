@@ -45,7 +45,7 @@ void PostProcSetColorBase(f32 tint, u32 tintColor, f32 saturation);  // shares f
 void PostProcSetTone(f32 amount, f32 growth);
 void PostProcSetColor(f32 tint, u32 tintColor, f32 saturation);
 // Share of the picture, turns a second, up to across.
-void PostProcSetBloomTarget(f32 sway, f32 speed, f32 ratio);
+void PostProcSetSway(f32 sway, f32 speed, f32 ratio);
 
 void PostProcEffectsBegin(f32 seconds);  // how long the way there takes
 void PostProcEffectsEnd(f32 seconds);    // and the way back; 0: at once

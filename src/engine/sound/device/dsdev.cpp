@@ -25,8 +25,8 @@ public:
         if (!m_device) return false;
         DsDeviceCaps caps = {};
         m_device->GetCaps(&caps);
-        m_channels2d = caps.free2d;
-        m_channels3d = caps.free3d;
+        m_channels2d = caps.freeBuffers2d;
+        m_channels3d = caps.freeBuffers3d;
         m_speakerMode = GetSpeakerCode(m_device->GetSpeakers());  // what there is, whatever is used
         if (m_forceStereo) m_device->SetSpeakers(AUDIO_SPEAKERS_STEREO);
         DsDevice::GetName(false, 0, m_name, sizeof(m_name), nullptr);
@@ -113,7 +113,7 @@ public:
             place.position = params.position;
             place.minDistance = m_minFactor * scale;
             place.maxDistance = m_maxFactor * scale;
-            Get(sound).buffer->Set3D(place, false);
+            Get(sound).buffer->Set3DParameters(place, false);
         }
         IsOk(Get(sound).buffer->SetPosition(0));
         IsOk(Get(sound).buffer->Play(params.flags & SND_LOOPING_MASK ? DS_PLAY_LOOPING : 0));
@@ -135,9 +135,9 @@ public:
     void SetFrequency(SndDeviceSound * sound, u32 hertz) override { Get(sound).buffer->SetFrequency(hertz); }
     void SetPosition(SndDeviceSound * sound, const Coord3f & position) override {
         DsBuffer3D place;
-        if (!Get(sound).Has(DS_CAPS_3D) || Get(sound).buffer->Get3D(&place)) return;
+        if (!Get(sound).Has(DS_CAPS_3D) || Get(sound).buffer->Get3DParameters(&place)) return;
         place.position = position;
-        Get(sound).buffer->Set3D(place, false);
+        Get(sound).buffer->Set3DParameters(place, false);
     }
 
     void UpdateListener(const Coord3f & position, const Coord3f & forward) override {

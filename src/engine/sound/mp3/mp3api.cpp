@@ -176,7 +176,7 @@ Mp3Result Mp3Decode(Mp3Stream * stream, u8 ** output, u32 * outputBytes) {
 
     const u32 count = stream->granules * MP3_LINES;
     const u32 bytes = count * stream->outputChannels * static_cast<u32>(sizeof(i16));
-    if (bytes > *outputBytes) return MP3_NO_ROOM;
+    if (bytes > *outputBytes) return MP3_BUFFER_FULL;
     WriteSamples(samples, count, stream->channels, stream->outputChannels, *output);
     *output += bytes;
     *outputBytes -= bytes;

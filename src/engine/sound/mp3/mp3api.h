@@ -20,8 +20,8 @@ constexpr u32 MP3_SUBBANDS = 32;           // with 18 lines each
 constexpr u32 MP3_MAX_FRAME_BYTES = 4608;  // of samples: two granules, two channels
 
 enum Mp3Result : i32 {
-    MP3_NO_ROOM = -2,  // the frame is lost; the next call goes on behind it
-    MP3_END = 0,       // of the data, or a frame whose beginning is missing
+    MP3_BUFFER_FULL = -2,  // the frame is lost; the next call goes on behind it
+    MP3_END = 0,           // of the data, or a frame whose beginning is missing
     MP3_DECODED = 1,
 };
 

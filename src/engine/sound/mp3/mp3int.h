@@ -43,7 +43,7 @@ u32 Mp3ReadSpectrum(Mp3Stream * stream, u32 granule, u32 channel, Mp3Bits * bits
 void Mp3Stereo(const Mp3Stream & stream, u32 granule, f32 left[MP3_LINES], f32 right[MP3_LINES]);
 
 void Mp3SynthStartup();
-void Mp3SynthUseVectors(bool use);  // else the plain form, with the same samples
+void Mp3SynthUseSimd(bool use);  // else the plain form, with the same samples
 // Uses the spectrum up as it goes. lines: those in front of the zeros at its end.
 void Mp3Synthesize(Mp3Stream * stream, u32 granule, u32 channel, f32 spectrum[MP3_LINES], u32 lines,
                    i16 samples[MP3_LINES]);

@@ -55,7 +55,7 @@ void Mp3SynthStartup() {
     for (u32 i = 0; i < 512; ++i) s_window[i] = static_cast<f32>(MP3_WINDOW[i] * (32767.0 / 65536));
 }
 
-void Mp3SynthUseVectors(bool use) { s_useVectors = use; }
+void Mp3SynthUseSimd(bool use) { s_useVectors = use; }
 
 // From band by band, one window behind the other, to subbands with six lines of each window.
 static void OrderShortLines(const Mp3Bands & bands, bool mixed, f32 spectrum[MP3_LINES]) {

@@ -115,7 +115,7 @@ const AvAnimationRow & AvAnimationGet(u32 animation) {
         {AV_SEQ_SPRINT, 0x37316AC3, 0x40, M, false, false, 0},
         {AV_SEQ_TURN_LEFT, NONE, 0x40, M, false, false, 0},
         {AV_SEQ_TURN_RIGHT, NONE, 0x40, M, false, false, 0},
-        {AV_SEQ_STOOP, NONE, 0x50, 0, false, false, ONCE},
+        {AV_SEQ_PICK_UP, NONE, 0x50, 0, false, false, ONCE},
         {AV_SEQ_GET_UP, 0x300F0B66, 0x50, ANIM_WAITS, false, false, ONCE},
         {AV_SEQ_COMBAT_IDLE, NONE, 0x110, R, false, false, 0},
         {AV_SEQ_CAST_SELF_LOOP, NONE, 0x110, C, false, false, 0},
@@ -138,12 +138,12 @@ const AvAnimationRow & AvAnimationGet(u32 animation) {
         {AV_SEQ_FLINCH, NONE, 0x180, 0, false, false, ONCE},
         {AV_SEQ_KNEEL_FLINCH, NONE, 0x180, 0, false, false, ONCE},
         {AV_SEQ_FLINCH, 0x36D2D133, 0x200, H, false, false, ONCE},
-        {AV_SEQ_FALL, NONE, 0x201, H, false, false, ONCE},
+        {AV_SEQ_KNOCKED_DOWN, NONE, 0x201, H, false, false, ONCE},
         {AV_SEQ_LIE, NONE, 0x200, H, false, false, 0},
         {AV_SEQ_GET_UP, 0x300F0B66, 0x201, H, false, false, ONCE},
         {NONE, NONE, 0x300, 0, false, false, ONCE},  // these two: a scene says which
         {NONE, NONE, 0x300, 0, false, false, 0},
-        {AV_SEQ_DIE, NONE, 0x500, 0, false, false, MODEL_PLAY_AT_END | MODEL_PLAY_CUT | ONCE},
+        {AV_SEQ_DIE, NONE, 0x500, 0, false, false, MODEL_PLAY_AT_END | MODEL_PLAY_NO_BLEND | ONCE},
         {AV_SEQ_DIE, NONE, 0x500, ANIM_WAITS, false, false, ONCE},
         {NONE, NONE, 0, 0, false, false, 0}};  // none
     return ROWS[std::min<u32>(animation, ANIMATIONS)];

@@ -236,7 +236,7 @@ static void SetStatus(u32 agent, u32 status, bool isDeadAtOnce) {
     data->SetStatus(status);
     CAvChar * const view = Find(agent);
     if (!view) {
-        FrameBroadcast(AgentFlagsChanged{agent, status & CHAR_STATUS_SHOWN, changed & CHAR_STATUS_SHOWN});
+        FrameBroadcast(AgentFlagsChanged{agent, status & CHAR_STATUS_UI_MASK, changed & CHAR_STATUS_UI_MASK});
         return;
     }
     view->PushEffect(AV_EFFECT_STATUS)->value = status;
@@ -244,7 +244,7 @@ static void SetStatus(u32 agent, u32 status, bool isDeadAtOnce) {
 }
 void AvCharStatus(u32 agent, u32 status) { SetStatus(agent, status, true); }
 void AvCharStatus2(u32 agent, u32 status) { SetStatus(agent, status, false); }
-void AvCharFall(u32 agent, f32 seconds) { PushEffect(agent, AV_EFFECT_FALL)->amount = Sound(seconds); }
+void AvCharKnockDown(u32 agent, f32 seconds) { PushEffect(agent, AV_EFFECT_FALL)->amount = Sound(seconds); }
 
 void AvCharDefence(u32 agent, u32 source, u32 kind) {
     AvEffect * effect = PushEffect(agent, AV_EFFECT_DEFENCE);
@@ -294,7 +294,7 @@ void AvCharEffectGhost(u32 agent, u32 other, u32 effectId) {
     effect->source = other;
 }
 void AvCharMapEffect(u32 effectId, const MapPos & point, u32 teamColor) {
-    CAvChar * const nobody = AvCharNobody();
+    CAvChar * const nobody = AvCharNullView();
     if (!nobody) return;
     AvEffect * effect = nobody->PushEffect(AV_EFFECT_MAP_GHOST);
     effect->id = effectId;
@@ -353,7 +353,7 @@ void AvCharFadeTo(u32 agent, f32 opacity, u32 ms) {
 
 void AvCharRedye(u32 agent) {
     if (CAvChar * view = Find(agent)) view->RebuildAppearance();
-    FrameBroadcast(AgentLookChanged{agent});
+    FrameBroadcast(AgentAppearanceChanged{agent});
 }
 void AvCharTransform(u32 agent, u32 charClass) {
     if (CAvChar * view = Find(agent)) view->Transform(charClass);

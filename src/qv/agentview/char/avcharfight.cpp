@@ -156,10 +156,9 @@ void CAvChar::RehearseFight(TArray<HGrModel> * shapes) {
     constexpr f32 LASTS = 1, SCALE = 0.001f;
     const auto show = [this](u32 file) {
         if (file && FileExists(nullptr, file))
-            AvGhostSetScale(AvGhostCreateFromFile(file, 0, LASTS, m_position, AV_GHOST_RESIDENT), SCALE);
+            AvGhostSetScale(AvGhostCreateFromFile(file, 0, LASTS, m_position, AV_GHOST_LOAD_SYNC), SCALE);
     };
-    for (const u32 file :
-         {AV_FILE_SPARK, AV_FILE_SPARK_HEAVY, AV_FILE_SPARK_PARRIED, AV_FILE_HARM, AV_FILE_HEAL})
+    for (const u32 file : {AV_FILE_HIT, AV_FILE_HIT_HEAVY, AV_FILE_HIT_PARRIED, AV_FILE_DAMAGE, AV_FILE_HEAL})
         show(file);
     m_bar.Draw(m_position, false, false, shapes);
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) {
@@ -279,7 +278,7 @@ void CAvChar::ShowHealthChange(u32 source, f32 change, f32 applied, u32 skill, b
         const i32 points = MathRoundToInt(change * static_cast<f32>(health.max));
         const u32 color = isGain ? GAIN : isObserver || m_allegiance != CHAR_ENEMY ? OWN : FOE;
         if ((isObserver || m_isControlled) && (points < 0 || (!points && !isGain)))
-            FrameBroadcast(PlayerHurt{0u - static_cast<u32>(points), skill});
+            FrameBroadcast(PlayerDamaged{0u - static_cast<u32>(points), skill});
         if (m_fadeAlpha)
             skill ? ShowSkillText(skill, points, source) : ShowNumber(points, source, false);
         else if (!isObserver && color == OWN)
@@ -331,10 +330,10 @@ void CAvChar::HitReaction(u32 victim, u32 flags, u32 damageKind) {
     if (!(flags & AV_HIT_OF_SKILL))
         AvSoundPlayHit(m_model, sound, other->m_position, m_isFocus && isShot ? FAR_SOUND : 0,
                        m_isFocus || other->m_isFocus);
-    other->Spark(this, isHeavy ? AV_FILE_SPARK_HEAVY : AV_FILE_SPARK);
+    other->Spark(this, isHeavy ? AV_FILE_HIT_HEAVY : AV_FILE_HIT);
     if (flags & AV_HIT_IS_LAST || other->m_animFlags & ANIM_FALLS || other->m_isDead) return;
     const AvSequence flinch =
-        other->Resolve(other->m_shown.status & CHAR_STATUS_KNEELS ? ANIM_KNEEL_FLINCH : ANIM_FLINCH);
+        other->Resolve(other->m_shown.status & CHAR_STATUS_KNEELING ? ANIM_KNEEL_FLINCH : ANIM_FLINCH);
     if (flinch.index == SEQ_INDEX_UNDEFINED) return;
     ModelSeqPlayLayered(other->m_model, static_cast<u32>(flinch.index), isHeavy ? 0.1f : 0.05f,
                         isHeavy ? 0.3f : 0.2f, isHeavy ? 0.8f : 0.5f);
@@ -365,7 +364,7 @@ void CAvChar::PlayStatChange(const AvEffect & effect) {
         if (!isSilent) ShowHealthChange(effect.source, effect.amount, effect.applied, effect.value, isGain);
         if (!isGain && !isLoss) return;
     }
-    AvGhostRequest * light = RequestGhost(isLoss && !isEnergy ? AV_FILE_HARM : AV_FILE_HEAL);
+    AvGhostRequest * light = RequestGhost(isLoss && !isEnergy ? AV_FILE_DAMAGE : AV_FILE_HEAL);
     light->isScaled = light->isFollowing = true;
     QueueGhost(light);
 }
@@ -379,7 +378,7 @@ void CAvChar::PlayDefence(const AvEffect & effect) {
         source->EnterCombat();
         AvSoundPlayImpact({source->m_hitClass, AnyMaterials()}, effect.value, m_position,
                           m_isFocus || source->m_isFocus);
-        if (!effect.value) Spark(source, AV_FILE_SPARK_PARRIED);
+        if (!effect.value) Spark(source, AV_FILE_HIT_PARRIED);
     }
     if (effect.source && effect.source == AvGetFocusAgent())
         ShowText(TextEncode(TEXTS[std::min<u32>(effect.value, ArrayLength(TEXTS) - 1)]), YELLOW, STYLE, KIND);
@@ -393,15 +392,16 @@ void CAvChar::PlayStatus(u32 status) {
     if (changed & CHAR_STATUS_TINTED) Light();
     if (changed & CHAR_STATUS_DEAD) status & CHAR_STATUS_DEAD ? OnDeath() : Rise();
     ApplyPostures(changed);
-    if (changed & CHAR_STATUS_CARRIES)
+    if (changed & CHAR_STATUS_CARRIED_MASK)
         ShowHands();
     else if (changed & CHAR_STATUS_EDGE)
         ShowEdge();
     if (changed & CHAR_STATUS_MARKED)
         status & CHAR_STATUS_MARKED ? Link(AV_LINK_STATUS, 0, AV_FILE_STATUS_MARKER, 1)
                                     : Unlink(AV_LINK_STATUS, 0);
-    if (changed & CHAR_STATUS_SHOWN)
-        FrameBroadcast(AgentFlagsChanged{m_agent, status & CHAR_STATUS_SHOWN, changed & CHAR_STATUS_SHOWN});
+    if (changed & CHAR_STATUS_UI_MASK)
+        FrameBroadcast(
+            AgentFlagsChanged{m_agent, status & CHAR_STATUS_UI_MASK, changed & CHAR_STATUS_UI_MASK});
 }
 
 void CAvChar::OnDeath() {
@@ -410,7 +410,7 @@ void CAvChar::OnDeath() {
     UnlinkAll(false, true);
     if (std::exchange(m_isFlashing, false)) ModelEffectRemove(m_model, MODEL_EFFECT_HIT);
     if (!m_player) DropHands();
-    AvItemReleaseBound(m_agent);
+    AvItemRevealBound(m_agent);
     m_animFlags &= ~ANIM_WAITS;
     m_isDeathDue = true;
     if (AvGhost * wake = AvGhostFindWaterEffect(m_agent)) AvGhostEnd(wake, 0);
@@ -432,7 +432,7 @@ void CAvChar::Die() {
     else
         Play(isFound ? ANIM_DEAD : ANIM_DYING);
     RecolorBar();
-    ReportTag();
+    RefreshNamePlate();
     AvSelectRefresh(m_agent);
 }
 
@@ -447,8 +447,8 @@ void CAvChar::Rise() {
     if (m_shadow) AvShadowFadeOut(m_shadow, 0);
     Play(ANIM_RISE);
     ScheduleFidget();
-    if (m_isFocus) FrameBroadcast(PlayerRose{});
-    ReportTag();
+    if (m_isFocus) FrameBroadcast(PlayerResurrected{});
+    RefreshNamePlate();
     AvSelectRefresh(m_agent);
     ShowCarried();
 }

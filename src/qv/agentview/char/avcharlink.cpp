@@ -50,9 +50,9 @@ void CAvChar::UpdateLinked() {
     for (Linked & linked : m_linked)
         for (u32 i = 0; i < CountOf(linked.kind); ++i) {
             const u32 place = LinkKey(linked.kind, i, linked.models[i]);
-            const u32 former = std::exchange(linked.places[i], place);
-            if (former == place) continue;
-            ModelUnlink(m_model, former, linked.models[i]);
+            const u32 previous = std::exchange(linked.places[i], place);
+            if (previous == place) continue;
+            ModelUnlink(m_model, previous, linked.models[i]);
             ModelLink(m_model, place, linked.models[i], 0);
         }
 }
@@ -118,8 +118,8 @@ void CAvChar::SetMarker(u32 marker) {
     for (u32 other = 0; other < MARKERS; ++other)
         if (other != marker) Unlink(AV_LINK_MARKER, other);
     Link(AV_LINK_MARKER, marker,
-         flags & MERCHANT ? row.fileOfMerchant
-         : flags & GUIDE  ? row.fileOfGuide
+         flags & MERCHANT ? row.merchantFile
+         : flags & GUIDE  ? row.guideFile
                           : row.file,
          1);
     m_hasMarker = true;
@@ -186,11 +186,11 @@ void CAvChar::MakeGhost(const AvGhostRequest & request) {
         if (key == AV_ATTACH_BOTH_HANDS) {
             const HModel second = ModelLoad(FilePath(request.file), request.position, 0);
             ModelSetCategory(second, MODEL_CATEGORY_AGENT);
-            ModelLink(m_model, AV_ATTACH_HAND_RIGHT, second, MODEL_LINK_PASSING);
+            ModelLink(m_model, AV_ATTACH_HAND_RIGHT, second, MODEL_LINK_AUTO_UNLINK);
             HandleClose(second);
         }
         ModelLink(m_model, key == AV_ATTACH_BOTH_HANDS ? u32{AV_ATTACH_HAND_LEFT} : key, model,
-                  MODEL_LINK_PASSING);
+                  MODEL_LINK_AUTO_UNLINK);
         return HandleClose(model);
     }
     AvGhost * ghost;
@@ -229,13 +229,13 @@ void CAvChar::PlayVoice(const char16_t * file, u32 soundFlags) {
 void CAvChar::StartLipSync(HSound sound) {
     StopLipSync();
     m_lipSync = HandleDuplicate(sound);
-    ModelSeqLayerAdd(m_model, AV_SEQ_LIPS, 1, 0);
+    ModelSeqLayerAdd(m_model, AV_SEQ_LIP_SYNC, 1, 0);
 }
 void CAvChar::StopLipSync() {
     if (!m_lipSync) return;
     if (SndSoundIsPlaying(m_lipSync)) SndSoundStop(m_lipSync, 0);
     HandleClose(std::exchange(m_lipSync, nullptr));
-    ModelSeqLayerRemove(m_model, AV_SEQ_LIPS);
+    ModelSeqLayerRemove(m_model, AV_SEQ_LIP_SYNC);
 }
 
 void CAvChar::UpdateSounds() {
@@ -245,7 +245,7 @@ void CAvChar::UpdateSounds() {
         HandleCloseSafe(std::exchange(m_voice, nullptr));
     if (!m_lipSync) return;
     if (SndSoundIsPlaying(m_lipSync))
-        ModelSeqLayerSet(m_model, AV_SEQ_LIPS, std::min(SndSoundGetAmplitude(m_lipSync), 1.0f));
+        ModelSeqLayerSet(m_model, AV_SEQ_LIP_SYNC, std::min(SndSoundGetAmplitude(m_lipSync), 1.0f));
     else
         StopLipSync();
 }

@@ -35,7 +35,7 @@ void CAvChar::Wear(HModel model, f32 scale) {
     UnlinkAll(true);
     AvAnimDataRelease(std::exchange(m_animData, AvAnimDataGet(model, Class().flags & CHAR_CLASS_NEUTRAL)));
     SetModel(model);
-    HandleCloseSafe(std::exchange(m_shadow, nullptr));  // it is as large as the former body
+    HandleCloseSafe(std::exchange(m_shadow, nullptr));  // it is as large as the previous body
     m_isRestarted = true;                               // this one plays nothing of it yet
     SetScale(scale, false);
     Light();
@@ -68,7 +68,7 @@ void CAvChar::Rebuild() {
     HandleCloseSafe(std::exchange(m_composite, nullptr));
     m_lateThing = 0;
     m_isWoman = CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, Class().appearance) == 1;
-    const CharOverride * const other = CharCliAgentGetModelOverride(m_agent);
+    const CharModelOverride * const other = CharCliAgentGetModelOverride(m_agent);
     HModel model;
     f32 scale;
     if (other || m_player) {
@@ -194,7 +194,7 @@ void CAvChar::Equip(u32 slot, u32 item) {
     if (slot == CPS_SLOT_MAIN_HAND) SetEquipment(item, m_hands[1]);
     if (slot == CPS_SLOT_OFF_HAND) SetEquipment(m_hands[0], item);
     const bool isHand = slot <= CPS_SLOT_OFF_HAND;
-    if (isHand && m_shown.status & CHAR_STATUS_CARRIES)
+    if (isHand && m_shown.status & CHAR_STATUS_CARRIED_MASK)
         ShowCarried();
     else if (slot == CPS_SLOT_MAIN_HAND && m_shown.status & CHAR_STATUS_EDGE)
         ShowEdge();
@@ -244,7 +244,7 @@ void CAvChar::ShowCarried() {
     u32 carried = CarriedMain(status);
     for (const AvLinkKind kind : {AV_LINK_PAIR, AV_LINK_LEFT, AV_LINK_RIGHT, AV_LINK_SHIELD}) Unlink(kind, 0);
     if (!m_hands[0] && !m_hands[1] && carried != ANY_HAND) return SetEquipment(0, 0);
-    if (m_handTypes[0] == BUNDLE || !(status & CHAR_STATUS_CARRIES)) {
+    if (m_handTypes[0] == BUNDLE || !(status & CHAR_STATUS_CARRIED_MASK)) {
         for (const u32 hand : {CPS_SLOT_MAIN_HAND, CPS_SLOT_OFF_HAND}) PutInSlot(hand, m_hands[hand]);
         return SetEquipment(m_hands[0], m_hands[1]);
     }
@@ -273,7 +273,7 @@ void CAvChar::ShowEdge() {
     } ROWS[] = {{2, AV_LINK_RIGHT, 153621},  {5, AV_LINK_LEFT, 153624},   {15, AV_LINK_LEFT, 153627},
                 {22, AV_LINK_RIGHT, 153630}, {26, AV_LINK_RIGHT, 153633}, {27, AV_LINK_RIGHT, 153636},
                 {32, AV_LINK_PAIR, 164529},  {35, AV_LINK_LEFT, 265607},  {36, AV_LINK_RIGHT, 265608}};
-    if (m_shown.status & CHAR_STATUS_CARRIES) return;
+    if (m_shown.status & CHAR_STATUS_CARRIED_MASK) return;
     for (const AvLinkKind kind : {AV_LINK_PAIR, AV_LINK_LEFT, AV_LINK_RIGHT, AV_LINK_SHIELD}) Unlink(kind, 0);
     if (m_shown.status & CHAR_STATUS_EDGE && m_hands[0])
         for (const auto & row : ROWS)
@@ -313,7 +313,7 @@ void CAvChar::ApplyColors() {
         Light();
     }
     RecolorBar();
-    if (HasPlate()) ReportTag();
+    if (HasNamePlate()) RefreshNamePlate();
 }
 
 void CAvChar::SetColorsShown(bool isOn) {
@@ -330,7 +330,7 @@ void CAvChar::Glow(u32 glow) {
 // --- What he sounds like ------------------------------------------------------------------------------
 
 u32 CAvChar::Materials(u32 slot) const {
-    return AvSoundMaterialOf(m_player ? CpsGetSlotFlags(m_composite, slot) : ModelGetFlags(m_model));
+    return AvSoundGetMaterials(m_player ? CpsGetSlotFlags(m_composite, slot) : ModelGetFlags(m_model));
 }
 u32 CAvChar::AnyMaterials() const {  // where a blow lands, mostly on the trunk
     static constexpr CpsSlot SLOTS[] = {CPS_SLOT_TORSO, CPS_SLOT_TORSO, CPS_SLOT_TORSO, CPS_SLOT_LEGS,

@@ -34,7 +34,7 @@ u32 CAvChar::FindMovement() const {
     const f32 ahead = m_facing.x * m_velocity.x + m_facing.y * m_velocity.y;
     const f32 side = m_velocity.x * m_facing.y - m_velocity.y * m_facing.x;  // above 0: to the right
     const u32 way = static_cast<u32>(std::lround(std::atan2(side, ahead) / STEP) + 8) % 8;
-    if (m_shown.status & CHAR_STATUS_LIMPS) return LIMPING[way];
+    if (m_shown.status & CHAR_STATUS_LIMPING) return LIMPING[way];
     if (m_player && speed >= SPRINTS) return SPRINTING[way];
     return speed < RUNS ? WALKING[way] : m_isInCombat ? FIGHTING[way] : RUNNING[way];
 }
@@ -46,7 +46,7 @@ static u32 CombatIdle() {
 
 u32 CAvChar::FindIdle() const {
     if (m_isDead) return ANIM_DEAD;
-    if (m_shown.status & CHAR_STATUS_KNEELS) return ANIM_KNEEL;
+    if (m_shown.status & CHAR_STATUS_KNEELING) return ANIM_KNEEL;
     if (m_shown.status & CHAR_STATUS_SITTING) return ANIM_SIT;
     const bool isRestless = Class().flags & CHAR_CLASS_RESTLESS && (RandomUnsigned() & 3) == 3;
     return m_isInCombat || isRestless ? CombatIdle() : u32{ANIM_IDLE};
@@ -107,7 +107,7 @@ void CAvChar::ApplySequence() {
     const bool goesOn = !std::exchange(m_isRestarted, false);
     if (!goesOn && m_sequence.index != SEQ_INDEX_UNDEFINED)
         ModelSeqPlayIndex(m_model, static_cast<u32>(m_sequence.index),
-                          flags | (IsPosed() ? 0 : MODEL_PLAY_CUT));
+                          flags | (IsPosed() ? 0 : MODEL_PLAY_NO_BLEND));
     m_isRepeating = !(flags & MODEL_PLAY_ONCE);
     // The body goes on without a break, and so does what is heard of it: the round may be under way for long.
     AvTrigger * const end = FindTrigger(AV_TRIGGER_ANIMATION_END);
@@ -216,7 +216,7 @@ void CAvChar::ApplyPostures(u32 changed) {
             Play(ANIM_EMERGE);
     }
     if (changed & CHAR_STATUS_SITTING) Play(status & CHAR_STATUS_SITTING ? ANIM_SIT_DOWN : ANIM_STAND_UP);
-    if (changed & CHAR_STATUS_KNEELS) Play(status & CHAR_STATUS_KNEELS ? ANIM_KNEEL_DOWN : ANIM_KNEEL_UP);
+    if (changed & CHAR_STATUS_KNEELING) Play(status & CHAR_STATUS_KNEELING ? ANIM_KNEEL_DOWN : ANIM_KNEEL_UP);
 }
 
 void CAvChar::EnterStance() {
@@ -259,7 +259,7 @@ void CAvChar::PlayEmote(AvAction * action) {
     static constexpr u32 DANCERS[2][2] = {{193187, 193192},
                                           {193193, 193194}};  // to whom a man, or a woman, shows
     const u32 flags = action->flags, shown = Profession(), own = Class().profession;
-    const bool isLoop = flags & AV_EMOTE_REPEAT, goesOn = flags & AV_EMOTE_GO_ON;
+    const bool isLoop = flags & AV_EMOTE_REPEAT, goesOn = flags & AV_EMOTE_CONTINUE;
     u32 sequence = action->id;
     if (Priority() > AvAnimationGet(ANIM_EMOTE).priority) return;
     if (isLoop && goesOn && sequence == m_sequence.id) return;
@@ -270,8 +270,8 @@ void CAvChar::PlayEmote(AvAction * action) {
         sequence = AV_SEQ_EMOTE_DANCE;
         if (flags & AV_EMOTE_DANCERS && (shown == 7 || shown == 8) && !m_transformClass) {
             if (!m_dancer && (own == 7 || own == 8))
-                m_dancer = AvGhostCreateFromFile(DANCERS[own - 7][m_isWoman], DANCE, AV_GHOST_FOR_EVER,
-                                                 m_position, AV_GHOST_RESIDENT);
+                m_dancer = AvGhostCreateFromFile(DANCERS[own - 7][m_isWoman], DANCE, AV_GHOST_FOREVER,
+                                                 m_position, AV_GHOST_LOAD_SYNC);
             if (m_dancer) {
                 AvGhostSetFacing(m_dancer, m_facing);
                 sequence = DANCE;
@@ -322,10 +322,10 @@ void CAvChar::Fall(f32 seconds) {
     falls *= scale;
     rises *= scale;
     if (m_animation == ANIM_FALL || m_animation == ANIM_LIE)
-        CancelFirstTrigger(AV_TRIGGER_FALL_END);
+        CancelFirstTrigger(AV_TRIGGER_KNOCK_DOWN_END);
     else
         SetAnimation(ANIM_FALL, fall, falls);
-    AddTrigger(AV_TRIGGER_FALL_END, seconds - rises)->seconds = rises;
+    AddTrigger(AV_TRIGGER_KNOCK_DOWN_END, seconds - rises)->seconds = rises;
 }
 
 void CAvChar::OnFallEnd(f32 seconds) {

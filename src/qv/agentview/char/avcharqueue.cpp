@@ -22,7 +22,7 @@ void AvCharSetSkillDuration(f32 seconds) { s_skillDuration = seconds; }
 f32 AvCharTakeSkillDuration() { return std::exchange(s_skillDuration, std::numeric_limits<f32>::infinity()); }
 
 struct ActionRow {
-    AvTriggerType trigger = AV_TRIGGER_CHARS;  // that plays it; AV_TRIGGER_CHARS: it plays in its turn
+    AvTriggerType trigger = AV_CHAR_TRIGGERS;  // that plays it; AV_CHAR_TRIGGERS: it plays in its turn
     enum : u8 {
         ENDS,   // nothing belongs to it
         TAKES,  // what follows belongs to it
@@ -30,7 +30,7 @@ struct ActionRow {
     } effects = ENDS;
 };
 static const ActionRow & RowOf(u32 code) {
-    constexpr AvTriggerType NONE = AV_TRIGGER_CHARS;
+    constexpr AvTriggerType NONE = AV_CHAR_TRIGGERS;
     static constexpr auto ROWS = [] {
         struct {
             ActionRow rows[AV_ACTIONS];
@@ -71,7 +71,7 @@ AvAction * CAvChar::PushAction(AvActionCode code) {
 AvEffect * CAvChar::PushEffect(AvEffectCode code) {
     AvEffect * effect = AvEffectAlloc(code, m_agent);
     m_effects.LinkTail(effect);
-    const CAvChar * const cause = s_last.agent ? ManagerFind<CAvChar>(s_last.agent) : AvCharNobody();
+    const CAvChar * const cause = s_last.agent ? ManagerFind<CAvChar>(s_last.agent) : AvCharNullView();
     constexpr u32 FAR = 1000;  // a line that long is none that anybody waits for
     AvAction * action = cause ? cause->m_actions.Tail() : nullptr;
     for (u32 i = 0; action && i < FAR; ++i, action = cause->m_actions.Prev(action)) {
@@ -99,7 +99,7 @@ void AvCharPushCallback(void (*callback)()) {
     s_sequence.LinkTail(action);
 }
 
-void AvCharClearSequence() {
+void AvCharClearActionQueue() {
     while (AvAction * action = s_sequence.Head()) AvActionFree(action);
     s_last = {};
     AvCharTakeSkillDuration();
@@ -122,11 +122,11 @@ void AvCharUpdateAll(f32 seconds) {
     constexpr f64 STUCK = 5, SETTLED = 30;
     AvCharDataUpdate(seconds);
     AvCharBarUpdate(seconds);
-    if (CAvChar * nobody = AvCharNobody()) nobody->PlayDueEffects();  // whose shooter has died
+    if (CAvChar * nobody = AvCharNullView()) nobody->PlayDueEffects();  // whose shooter has died
     const AvAction * head = s_sequence.Head();
     if (!head || AvTriggerClock() < SETTLED || AvTriggerClock() - head->time < STUCK) return;
     LogMsg(LOG_ERROR, "Sequence queue congestion");
-    if (CAvChar * nobody = AvCharNobody()) nobody->OnRemove();
+    if (CAvChar * nobody = AvCharNullView()) nobody->OnRemove();
     TArray<u32> agents;
     ManagerEnumChars(&agents);
     for (const u32 agent : agents)
@@ -138,7 +138,7 @@ void AvCharUpdateAll(f32 seconds) {
 AvTrigger * CAvChar::AddTrigger(AvTriggerType type, f32 delay) {
     AvTrigger * trigger = m_agent ? AvTriggerCreate(type, delay, m_agent)
                                   : AvTriggerCreateCallback(type, delay, [](AvTrigger * each) {
-                                        if (CAvChar * nobody = AvCharNobody()) nobody->OnAction(each);
+                                        if (CAvChar * nobody = AvCharNullView()) nobody->OnAction(each);
                                     });
     m_triggers.LinkTail(trigger);
     return trigger;
@@ -182,7 +182,7 @@ void CAvChar::OnAction(AvTrigger * trigger) {
         }
         return;
     case AV_TRIGGER_PICK_UP: return AvItemPickup(m_agent);
-    case AV_TRIGGER_FALL_END: return OnFallEnd(trigger->seconds);
+    case AV_TRIGGER_KNOCK_DOWN_END: return OnFallEnd(trigger->seconds);
     case AV_TRIGGER_UNLINK: return OnUnlink(static_cast<AvLinkKind>(trigger->number), trigger->key);
     default: VERIFY(!"No trigger of characters");
     }
@@ -202,7 +202,7 @@ void CAvChar::OnImpact(AvTrigger * trigger) {
     if (hasActions && !FindTrigger(AV_TRIGGER_REACTION)) m_skill = m_missileStreak = 0;
 }
 
-// The arm of a former blow comes down while the next one is still to land: only what waits for this moment is over.
+// The arm of a previous blow comes down while the next one is still to land: only what waits for this moment is over.
 void CAvChar::OnReaction(AvTrigger * trigger) {
     if (trigger->number) HitReaction(trigger->number, AV_HIT_IS_LAST, 0);
     if (!trigger->actions.IsEmpty()) {
@@ -278,7 +278,7 @@ void CAvChar::PlayGesture(AvAction * action) {
     static constexpr u32 TWELVE[] = {344776, 344787, 344798, 344801, 344804, 344807,
                                      344810, 344813, 344816, 344819, 344822, 344825};
     const i32 index = AvSeqPickIndex(m_model, action->id, 0);
-    if (index != SEQ_INDEX_UNDEFINED) SetAnimation(ANIM_EMOTE, {action->id, index}, AV_GHOST_FOR_EVER);
+    if (index != SEQ_INDEX_UNDEFINED) SetAnimation(ANIM_EMOTE, {action->id, index}, AV_GHOST_FOREVER);
     const u32 rank = action->value;
     if (action->code == AV_ACTION_EMOTE_MODEL)
         LinkGhost(FIVE[rank < 3 ? 0 : std::min((rank - 3) / 3, 4u)], m_agent);
@@ -319,7 +319,7 @@ void CAvChar::Dispatch(AvAction * action) {
         return trigger->actions.LinkTail(action);
     }
     default:
-        if (RowOf(action->code).trigger != AV_TRIGGER_CHARS) return AttachToTrigger(action);
+        if (RowOf(action->code).trigger != AV_CHAR_TRIGGERS) return AttachToTrigger(action);
         VERIFY(!"No action of characters");
     }
     RemoveAction(action);
@@ -333,7 +333,7 @@ void CAvChar::ProcessActions() {
         Dispatch(head);
         if (!(m_animFlags & ANIM_WAITS)) continue;
         // What lands with the same blow goes along
-        while ((head = m_actions.Head()) && RowOf(head->code).trigger != AV_TRIGGER_CHARS)
+        while ((head = m_actions.Head()) && RowOf(head->code).trigger != AV_CHAR_TRIGGERS)
             AttachToTrigger(head);
         return;
     }
@@ -366,7 +366,7 @@ void CAvChar::RunQueue() {
     if (now - head->time < LATE) return ProcessActions();
     // Too late for pictures: everything happens now, until the line is short again
     for (u32 i = 0; i < 100 && (head = m_actions.Head()) && now - head->time >= IN_TIME; ++i) {
-        const u64 before = AvTriggerSerial();
+        const u64 before = AvTriggerNextSerial();
         while (AvTrigger * trigger = m_triggers.Head()) {
             if (trigger->serial >= before) break;
             AvTriggerFire(trigger);
@@ -377,7 +377,7 @@ void CAvChar::RunQueue() {
 
 // Fires what is pending, but for what only passes the time.
 void CAvChar::SettleTriggers() {
-    const u64 before = AvTriggerSerial();
+    const u64 before = AvTriggerNextSerial();
     while (AvTrigger * trigger = m_triggers.Head()) {
         if (trigger->serial >= before) return;
         if (trigger->type == AV_TRIGGER_FIDGET || trigger->type == AV_TRIGGER_FOOTSTEP)
@@ -399,7 +399,7 @@ void CAvChar::Flush() {
     while (AvTrigger * trigger = m_triggers.Head()) AvTriggerCancel(trigger);
 }
 
-void CAvChar::RunMissile(u32 key) {
+void CAvChar::PlayProjectileHit(u32 key) {
     for (AvAction * action : m_actions) {
         if (action->code != AV_ACTION_PROJECTILE_HIT || action->id != key) continue;
         PlayActionEffects(action);
@@ -444,7 +444,7 @@ void CAvChar::PlayEffectsUntil(AvEffect * last) {
 
 void CAvChar::PlayActionEffects(AvAction * action) {
     while (AvEffect * effect = action->effects.Head()) {
-        CAvChar * const view = effect->agent ? ManagerFind<CAvChar>(effect->agent) : AvCharNobody();
+        CAvChar * const view = effect->agent ? ManagerFind<CAvChar>(effect->agent) : AvCharNullView();
         if (view)
             view->PlayEffectsUntil(effect);
         else
@@ -502,7 +502,7 @@ void CAvChar::PlayEffect(AvEffect * effect) {
         break;
     case AV_EFFECT_LEVEL: {
         m_shown.level = effect->value;
-        AvGhostRequest * light = RequestGhost(AV_FILE_LEVEL);
+        AvGhostRequest * light = RequestGhost(AV_FILE_LEVEL_UP);
         light->ghostFlags = AV_GHOST_CENTERED;
         QueueGhost(light);
         FrameBroadcast(AgentLevelChanged{m_agent, effect->value});
@@ -554,7 +554,7 @@ void CAvChar::SetProfessions(u32 primary, u32 secondary) {
     m_shown.secondary = secondary;
 }
 void CAvChar::SetCombo(u32 value) {
-    if (AvEffect * former = std::exchange(m_nextMarker, nullptr)) AvEffectFree(former);
+    if (AvEffect * previous = std::exchange(m_nextMarker, nullptr)) AvEffectFree(previous);
     if (value) {
         m_nextMarker = PushEffect(AV_EFFECT_COMBO);
         m_nextMarker->value = value;

@@ -49,7 +49,7 @@ CAvChar::~CAvChar() {
     if (m_isInCombat && m_isKept) ManagerAlertLower();
     if (m_agent && !m_isKept) AvCharDataGet(m_agent)->Reset();
     DestroyDancer();
-    if (m_isDead) AvItemReleaseBound(m_agent);
+    if (m_isDead) AvItemRevealBound(m_agent);
     AvAnimDataRelease(m_animData);
     UnlinkAll(true);
     HandleCloseSafe(m_composite);
@@ -204,7 +204,7 @@ void CAvChar::UpdateWater() {
     LinkGhost(files.splash, m_agent);
     AvGhostRequest * request = RequestGhost(files.wake);
     request->sequence = m_animFlags & ANIM_MOVES ? AV_SEQ_WAKE_MOVING : AV_SEQ_WAKE_STILL;
-    request->seconds = AV_GHOST_FOR_EVER;
+    request->seconds = AV_GHOST_FOREVER;
     request->ghostFlags = AV_GHOST_WATER;
     request->other = m_agent;
     QueueGhost(request);
@@ -284,7 +284,7 @@ void CAvChar::Update(f32 seconds) {
 // Or mirrored in its water.
 bool CAvChar::IsInPicture() const {
     constexpr f32 ROOM = 2;  // he moves, and his shadow can be longer than he is high
-    const f32 reach = ROOM * ModelGetReach(m_model);
+    const f32 reach = ROOM * ModelGetDrawRadius(m_model);
     const Coord3f mirrored = {m_position.x, m_position.y, 2 * MapGetWaterHeight() - m_position.z};
     return GrCullSphere({m_position, reach}) || GrCullSphere({mirrored, reach});
 }
@@ -356,7 +356,7 @@ bool CAvChar::Animate(bool isCulled, f32 seconds, TArray<HGrModel> * shapes) {
 // --- All of them --------------------------------------------------------------------------------------
 
 static CAvChar * s_nobody;
-CAvChar * AvCharNobody() { return s_nobody; }
+CAvChar * AvCharNullView() { return s_nobody; }
 
 void AvCharStartup() {
     AvCharBarStartup();
@@ -364,7 +364,7 @@ void AvCharStartup() {
 }
 void AvCharShutdown() {
     delete std::exchange(s_nobody, nullptr);
-    AvCharClearSequence();
+    AvCharClearActionQueue();
     AvCharBarShutdown();
     AvCharDataShutdown();
     AvAnimDataShutdown();

@@ -146,8 +146,8 @@ public:
     // Queues (avcharqueue.cpp)
     AvAction * PushAction(AvActionCode code);
     AvEffect * PushEffect(AvEffectCode code);
-    void PlayDueEffects();     // that wait for no action
-    void RunMissile(u32 key);  // of the view of nobody: what was to happen when it lands
+    void PlayDueEffects();            // that wait for no action
+    void PlayProjectileHit(u32 key);  // of the view of nobody: what was to happen when it lands
     void SetLevel(u32 value);
     void SetProfessions(u32 primary, u32 secondary);
     void SetCombo(u32 value);
@@ -393,11 +393,11 @@ void AvCharShutdown();
 void AvCharUpdateAll(f32 seconds);  // records, and a line of actions that is stuck
 void AvCharPollGhosts();            // effects whose files have come
 void AvCharSetFocus(u32 agent, bool isOn);
-CAvChar * AvCharNobody();  // null before AvCharStartup
+CAvChar * AvCharNullView();  // null before AvCharStartup
 
 void AvCharMarkAction(u32 agent, u32 code);  // what comes of it is told next
 void AvCharPushCallback(void (*callback)());
-void AvCharClearSequence();
+void AvCharClearActionQueue();
 void AvCharForgetRequests(const CAvChar * owner);
 u32 AvCharEffectFile(u32 effect);  // 0: there is none
 void AvCharPreloadEffect(u32 effect);

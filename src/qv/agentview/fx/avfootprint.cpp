@@ -30,7 +30,7 @@ struct Vertex {
 constexpr GrFvf FVF =
     GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TANGENT | GR_FVF_BITANGENT | GR_FVF_TEXCOORDS(1);
 
-constexpr f32 CELL = MAP_CHUNK;
+constexpr f32 CELL = MAP_CHUNK_SIZE;
 constexpr u32 MOST_CELLS = 256, MOST_VERTICES = 512;
 
 namespace {
@@ -122,9 +122,9 @@ static void AddPiece(const Vertex (&quad)[4], f32 x, f32 y, f32 side) {
     TArray<Vertex> piece;
     piece.AddArray(quad, ArrayLength(quad));
     Cut(&piece, 1, 0, -x);
-    Cut(&piece, -1, 0, x + MAP_TILE);
+    Cut(&piece, -1, 0, x + MAP_TILE_SIZE);
     Cut(&piece, 0, 1, -y);
-    Cut(&piece, 0, -1, y + MAP_TILE);
+    Cut(&piece, 0, -1, y + MAP_TILE_SIZE);
     Cut(&piece, side, -side, side * (y - x));
     for (Vertex & vertex : piece) vertex.at.z = MapGetAltitude({vertex.at.x, vertex.at.y}) - ABOVE_GROUND;
     for (u32 i = 2; i < piece.Count(); ++i)
@@ -169,8 +169,8 @@ static void MakePrint(const Coord3f & position, const Coord2f & facing, const Co
         y0 = std::min(y0, corner.at.y), y1 = std::max(y1, corner.at.y);
     }
     s_print.Clear();
-    for (f32 y = std::floor(y0 / MAP_TILE) * MAP_TILE; y < y1; y += MAP_TILE)
-        for (f32 x = std::floor(x0 / MAP_TILE) * MAP_TILE; x < x1; x += MAP_TILE)
+    for (f32 y = std::floor(y0 / MAP_TILE_SIZE) * MAP_TILE_SIZE; y < y1; y += MAP_TILE_SIZE)
+        for (f32 x = std::floor(x0 / MAP_TILE_SIZE) * MAP_TILE_SIZE; x < x1; x += MAP_TILE_SIZE)
             for (const f32 half : {1.0f, -1.0f}) AddPiece(quad, x, y, half);
 }
 

@@ -28,7 +28,7 @@ static TList<AvGhost, &AvGhost::link> s_ghosts;
 
 // --- Life ---------------------------------------------------------------------------------------------
 
-void AvGhostSetKeeper(AvGhost * ghost, AvGhost ** keeper) {
+void AvGhostSetWeakPointer(AvGhost * ghost, AvGhost ** keeper) {
     ghost->keeper = keeper;
     *keeper = ghost;
 }
@@ -65,11 +65,11 @@ static AvGhost * Create(HModel ownModel, u32 sequence, f32 seconds, const Coord3
     if (!ModelSeqGetRange(ownModel, sequence, &count, &first)) first = 0;
     if (seconds == 0) {
         seconds = ModelSeqGetInfo(ownModel, first).seconds;
-        ModelSeqPlayIndex(ownModel, first, MODEL_PLAY_CUT | MODEL_PLAY_ONCE);
+        ModelSeqPlayIndex(ownModel, first, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
     } else {
-        ModelSeqPlayIndex(ownModel, first, MODEL_PLAY_CUT);
+        ModelSeqPlayIndex(ownModel, first, MODEL_PLAY_NO_BLEND);
     }
-    if (seconds != AV_GHOST_FOR_EVER) AddTrigger(ghost, AV_TRIGGER_GHOST_END, seconds);
+    if (seconds != AV_GHOST_FOREVER) AddTrigger(ghost, AV_TRIGGER_GHOST_END, seconds);
     s_ghosts.LinkTail(ghost);
     return ghost;
 }
@@ -91,7 +91,7 @@ AvGhost * AvGhostCreateAtAgent(HModel model, u32 sequence, f32 seconds, u32 agen
 
 AvGhost * AvGhostCreateFromFile(u32 fileId, u32 sequence, f32 seconds, const Coord3f & position, u32 flags) {
     const FilePath path(fileId);
-    if (!(flags & AV_GHOST_RESIDENT) && !ModelPreload(path)) return nullptr;
+    if (!(flags & AV_GHOST_LOAD_SYNC) && !ModelPreload(path)) return nullptr;
     const HModel model = ModelLoad(path, position, 0);
     ModelSetCategory(model, MODEL_CATEGORY_AGENT);
     return Create(model, sequence, seconds, position, flags);
@@ -124,7 +124,7 @@ void AvGhostSetScale(AvGhost * ghost, f32 scale) {
 }
 void AvGhostSetTeamColor(AvGhost * ghost, u32 teamColor) { AvModelSetTeamColor(ghost->model, teamColor); }
 void AvGhostPlaySequence(AvGhost * ghost, u32 sequence) {
-    ModelSeqPlay(ghost->model, sequence, MODEL_PLAY_GO_ON);
+    ModelSeqPlay(ghost->model, sequence, MODEL_PLAY_NO_RESTART);
 }
 
 AvGhost * AvGhostFindWaterEffect(u32 agent) {
@@ -155,8 +155,8 @@ static void Follow(AvGhost * ghost) {
         const CAvView * const other = ghost->beamTo ? ManagerFindAgent(ghost->beamTo) : nullptr;
         if (other && other->IsPosed()) {
             const Coord3f from = PointOf(*view, ghost->attachKey), to = PointOf(*other, ghost->attachKey);
-            ModelSetParam(ghost->model, MODEL_PARAM_FROM, {{from.x, from.y, from.z, 0}});
-            ModelSetParam(ghost->model, MODEL_PARAM_TO, {{to.x, to.y, to.z, 0}});
+            ModelSetParam(ghost->model, MODEL_PARAM_BEAM_START, {{from.x, from.y, from.z, 0}});
+            ModelSetParam(ghost->model, MODEL_PARAM_BEAM_END, {{to.x, to.y, to.z, 0}});
             ghost->position = view->Position();
         } else {
             Coord3f point;
@@ -188,7 +188,7 @@ void AvGhostAnimateAll(f32 seconds, TArray<HGrModel> * renderables) {
         if (!ghost->facing.x && !ghost->facing.y) ghost->facing = {1, 0};
         if (std::exchange(ghost->isMoved, false))
             ModelSetPositionForward(ghost->model, ghost->position, {ghost->facing.x, ghost->facing.y, 0});
-        const bool isHidden = ghost->flags & AV_GHOST_SIGN && !AvIsShown();
+        const bool isHidden = ghost->flags & AV_GHOST_INDICATOR && !AvIsShown();
         ModelAnimate(ghost->model, seconds, isHidden ? nullptr : renderables,
                      ghost->isDying ? MODEL_ANIMATE_NO_PARTICLES : 0);
     }

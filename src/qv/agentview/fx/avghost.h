@@ -7,27 +7,27 @@
 //     AvGhostFollowAgent(ghost, agent);
 //
 // A pointer is good until the ghost has ended: who keeps one for longer gives it an infinite life and destroys it
-// himself, or lets it forget itself (AvGhostSetKeeper). Of files that are still to come, whoever wants the ghost asks again (AvGhostCreateFromFile).
+// himself, or lets it forget itself (AvGhostSetWeakPointer). Of files that are still to come, whoever wants the ghost asks again (AvGhostCreateFromFile).
 #pragma once
 #include "engine/model/model.h"
 #include "qv/agentview/fx/avtrigger.h"
 #include <limits>
 
-constexpr f32 AV_GHOST_FOR_EVER = std::numeric_limits<f32>::infinity();
+constexpr f32 AV_GHOST_FOREVER = std::numeric_limits<f32>::infinity();
 
-constexpr u32 AV_GHOST_CENTERED = 0x1;  // at the middle of the body
-constexpr u32 AV_GHOST_RESIDENT = 0x2;  // its file is read at once
-constexpr u32 AV_GHOST_SIGN = 0x4;      // for the player alone: hidden with names (AvHide)
-constexpr u32 AV_GHOST_WATER = 0x8;     // on the surface, around an agent
+constexpr u32 AV_GHOST_CENTERED = 0x1;   // at the middle of the body
+constexpr u32 AV_GHOST_LOAD_SYNC = 0x2;  // its file is read at once
+constexpr u32 AV_GHOST_INDICATOR = 0x4;  // for the player alone: hidden with names (AvHide)
+constexpr u32 AV_GHOST_WATER = 0x8;      // on the surface, around an agent
 
 // The model stays the caller's. seconds: 0 lets it play its sequence once.
 AvGhost * AvGhostCreate(HModel model, u32 sequence, f32 seconds, const Coord3f & position, u32 flags);
 AvGhost * AvGhostCreateAtAgent(HModel model, u32 sequence, f32 seconds, u32 agent, u32 flags);
 // Null: the file is still to come.
 AvGhost * AvGhostCreateFromFile(u32 fileId, u32 sequence, f32 seconds, const Coord3f & position, u32 flags);
-void AvGhostDestroy(AvGhost * ghost);                       // at once
-void AvGhostEnd(AvGhost * ghost, f32 delay);                // as it would by itself
-void AvGhostSetKeeper(AvGhost * ghost, AvGhost ** keeper);  // becomes null when it goes
+void AvGhostDestroy(AvGhost * ghost);                            // at once
+void AvGhostEnd(AvGhost * ghost, f32 delay);                     // as it would by itself
+void AvGhostSetWeakPointer(AvGhost * ghost, AvGhost ** keeper);  // becomes null when it goes
 
 void AvGhostFollowAgent(AvGhost * ghost, u32 agent);
 void AvGhostLinkAgents(AvGhost * ghost, u32 other);  // a beam from the followed agent to this one

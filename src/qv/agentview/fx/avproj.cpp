@@ -74,7 +74,7 @@ AvProjectile * AvProjCreate(u32 fileId, const Coord3f & start, const Coord3f & e
                                      .climb = missile.climb,
                                      .gravity = missile.gravity,
                                      .isBackwards = isBackwards};
-    ModelSeqPlay(flying->model, AV_SEQ_MISSILE, MODEL_PLAY_CUT | MODEL_PLAY_ONCE);
+    ModelSeqPlay(flying->model, AV_SEQ_PROJECTILE, MODEL_PLAY_NO_BLEND | MODEL_PLAY_ONCE);
     s_projectiles.LinkTail(flying);
     ++s_count;
     return flying;

@@ -27,7 +27,7 @@ public:
                 f32 cameraDistance, f32 opacity);
     void Fade(f32 perSecond) { m_fade = perSecond < 0 ? 0 : 1, m_fadeRate = perSecond; }
     bool IsFading() const { return m_fadeRate != 0; }
-    bool IsGone() const { return isLeaving && m_fade == 0; }
+    bool IsDestroyed() const { return isLeaving && m_fade == 0; }
 
     u32 Texture() const { return m_texture; }
     void SetTexture(u32 texture);
@@ -206,7 +206,7 @@ void CShadow::Fit() {
 // The stronger the sun, the darker the shadow; it takes the colour of the light that is left.
 void CShadow::Shine(f32 visible) {
     constexpr f32 LIGHTEST = 0.75f;
-    const MapEnvLight light = MapGetEnvLight(MAP_LIGHT_HERE);
+    const MapEnvLight light = MapGetEnvLight(MAP_LIGHT_LOCAL);
     const auto channel = [](u32 color, u32 shift) { return static_cast<f32>(color >> shift & 0xFF); };
     const f32 sun = 0.212671f * channel(light.sunColor, 16) + 0.71516f * channel(light.sunColor, 8) +
                     0.072169f * channel(light.sunColor, 0);
@@ -224,7 +224,7 @@ void CShadow::DrawBody(HModel model, const Coord3f & position, f32 seconds) {
     constexpr Rect2f INSET = {BORDER, BORDER, 1 - BORDER, 1 - BORDER};
     constexpr u32 WHITE = 0xFFFFFFFF;
     s_pool.body.Clear();
-    ModelAnimate(model, seconds, &s_pool.body, MODEL_ANIMATE_SECOND_VIEW | MODEL_ANIMATE_SOLID);
+    ModelAnimate(model, seconds, &s_pool.body, MODEL_ANIMATE_SECOND_VIEW | MODEL_ANIMATE_SOLID_ONLY);
     Fit();
     if (!m_overlay) return;
 
@@ -293,7 +293,7 @@ void AvShadowUpdateProximity(const Coord3f & focus) {
     const bool areAllFree = s_pool.free.Count() == s_pool.textures.Count();
     u32 count = 0;
     for (CShadow * shadow : s_pool.shadows) {
-        if (shadow->IsGone()) shadow->GiveBack();
+        if (shadow->IsDestroyed()) shadow->GiveBack();
         if (shadow->isLeaving) continue;
         const bool isNear = count++ < s_pool.textures.Count();
         if (isNear == (shadow->Texture() != NO_TEXTURE)) continue;

@@ -75,13 +75,13 @@ void AvSoundPlayFootstep(HModel model, u32 foot, u32 stepClass, u32 tileType, co
                          bool isFocus) {
     constexpr u32 USUAL_CLASS = 2;
     if (!stepClass) stepClass = USUAL_CLASS;
-    if (!VERIFY(tileType) || tileType > AV_STEP_TILES || stepClass > AV_STEP_CLASSES || foot > 1) return;
+    if (!VERIFY(tileType) || tileType > AV_STEP_TILE_TYPES || stepClass > AV_STEP_CLASSES || foot > 1) return;
     Play(AvSoundPickFile(model, AvStepKey(tileType, stepClass, foot)), position, 0, isFocus);
 }
 
 // --- Gear ---------------------------------------------------------------------------------------------
 
-u32 AvSoundMaterialOf(u32 modelFlags) {
+u32 AvSoundGetMaterials(u32 modelFlags) {
     static constexpr u32 BITS[][2] = {{0x1, 0x1},  {0x800, 0x2}, {0x400, 0x4},   {0x2000, 0x10}, {0x10, 0x20},
                                       {0x8, 0x40}, {0x80, 0x80}, {0x100, 0x100}, {0x4000, 0x200}};
     u32 materials = 0;

@@ -22,7 +22,7 @@ constexpr u32 AV_SOUND_LEATHER = 0x2;
 constexpr u32 AV_SOUND_METAL = 0x20;
 constexpr u32 AV_SOUND_CHAIN = 0x40;
 constexpr u32 AV_SOUND_CLOTH = 0x200;
-u32 AvSoundMaterialOf(u32 modelFlags);  // MDL_FLAG_..., or those of a composite
+u32 AvSoundGetMaterials(u32 modelFlags);  // MDL_FLAG_..., or those of a composite
 
 void AvSoundPlayGear(u32 foot, u32 materials, const Coord3f & position, bool isFocus);
 

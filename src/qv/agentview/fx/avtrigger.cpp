@@ -33,7 +33,7 @@ static f64 s_clock;
 static u64 s_serial;
 
 f64 AvTriggerClock() { return s_clock; }
-u64 AvTriggerSerial() { return s_serial; }
+u64 AvTriggerNextSerial() { return s_serial; }
 void AvTriggerResetClock() { s_clock = 0; }
 
 static AvTrigger * Create(AvTriggerType type, f32 delay, u32 agent, AvTrigger::Proc callback) {

@@ -78,11 +78,11 @@ enum AvTriggerType : u32 {
     AV_TRIGGER_FLASH_END,
     AV_TRIGGER_LANDING,  // of a projectile
     AV_TRIGGER_PICK_UP,
-    AV_TRIGGER_FALL_END,
+    AV_TRIGGER_KNOCK_DOWN_END,
     AV_TRIGGER_UNLINK,
-    AV_TRIGGER_CHARS,  // how many these are
+    AV_CHAR_TRIGGERS,  // how many these are
     // Of ghosts
-    AV_TRIGGER_GHOST_END = AV_TRIGGER_CHARS,
+    AV_TRIGGER_GHOST_END = AV_CHAR_TRIGGERS,
     AV_TRIGGER_GHOST_GONE,
     AV_TRIGGER_GHOST_SEQUENCE,
     // Of gadgets and items
@@ -134,6 +134,6 @@ void AvTriggerFire(AvTrigger * trigger);    // now
 void AvTriggerCancel(AvTrigger * trigger);  // with its actions; also from its own handler
 void AvTriggerUpdate(f32 seconds);
 f64 AvTriggerClock();
-u64 AvTriggerSerial();  // of the next trigger: those made before have a smaller one
+u64 AvTriggerNextSerial();  // of the next trigger: those made before have a smaller one
 void AvTriggerResetClock();
 void AvTriggerShutdown();  // after all views and ghosts

@@ -48,7 +48,7 @@ void GcPostEvent(u32 event, const void * record, u32 bytes) {
 }
 
 static void Handle(u32 code, const void * data, u32 bytes) {
-    const MsgConn * conn = MsgConnHandle(code, data, bytes);
+    const MsgConn * conn = MsgConnHandleEvent(code, data, bytes);
     if (!conn) return;
     if (GcLoginOwns(conn))
         GcLoginOnConn(code);

@@ -36,8 +36,8 @@ void GcChooseGameAccount(const char16_t * name);
 void GcSendSecurityCode(const char16_t * code, bool remember);
 void GcSendMatrixAnswer(const char16_t * answer);  // GC_EVENT_MATRIX_CARD
 void GcAcceptEula(u32 version);
-void GcLogout();             // first sends what waits
-bool GcIsBetweenAccounts();  // a login is on its way, or what the former one must save
+void GcLogout();               // first sends what waits
+bool GcIsSwitchingAccounts();  // a login is on its way, or what the previous one must save
 
 enum GcRequest : u32 {  // what the player can cancel: it ends with NET_CANCELLED
     GC_REQUEST_CREATE_ACCOUNT = 0,
@@ -98,7 +98,7 @@ struct CharacterSummary {
     NetKey key;
     u32 summaryBytes;
     char16_t name[CHARACTER_NAME_CHARS];
-    u8 summary[SUMMARY_BYTES];
+    u8 summary[CHARACTER_SUMMARY_BYTES];
     u32 restriction;  // 0, or the NetResult of a try to play it
 };
 static_assert(sizeof(CharacterSummary) == 132 && offsetof(CharacterSummary, name) == 24);
@@ -126,7 +126,7 @@ struct GcTravelTarget {
     NetKey key;  // of a guild hall or a district
 };
 void GcTravel(const GcTravelTarget & target);  // finds a game server: GC_EVENT_TRAVEL
-// Enters the server that keeps a place for these tokens, and leaves the former one: GC_EVENT_GAME_STANDS, and one
+// Enters the server that keeps a place for these tokens, and leaves the previous one: GC_EVENT_GAME_CONNECTED, and one
 // day GC_EVENT_GAME_ENDED.
 void GcEnterGame(const NetAddr & server, u32 tokenA, u32 tokenB);
 void GcDisconnect();                             // leaves the game server

@@ -14,7 +14,7 @@ static struct {
     bool isExpecting;
     char16_t current[CHARACTER_NAME_CHARS];
     u32 renamesUsed;
-    AskSaveSummary unsaved;  // until the server has it; without a name: none
+    SaveSummaryRequest unsaved;  // until the server has it; without a name: none
 } s_state;
 
 void GcCleanName(char16_t * name) {
@@ -51,10 +51,10 @@ static void TellChanged(const char16_t * oldName, const char16_t * newName) {
     GcPost(GC_EVENT_CHARACTER_CHANGED, changed);
 }
 
-// The answer to a change may have been lost with the former connection.
-static void TellWhoHasGone(const std::vector<CharacterSummary> & former) {
+// The answer to a change may have been lost with the previous connection.
+static void TellWhoHasGone(const std::vector<CharacterSummary> & previous) {
     const auto isThere = [](const CharacterSummary & one) { return !one.deletion; };
-    for (const CharacterSummary & one : former) {
+    for (const CharacterSummary & one : previous) {
         const CharacterSummary * same = GcCharacterFind(one.name);
         if (!isThere(one) || (same && isThere(*same))) continue;
         const auto renamed =
@@ -65,9 +65,10 @@ static void TellWhoHasGone(const std::vector<CharacterSummary> & former) {
 }
 
 void GcCharactersAccept(const char16_t * current, bool isSameAccount) {
-    const std::vector<CharacterSummary> former = std::exchange(s_state.all, std::exchange(s_state.next, {}));
-    if (isSameAccount) TellWhoHasGone(former);
-    if (const AskSaveSummary unsaved = s_state.unsaved; isSameAccount && unsaved.name[0])
+    const std::vector<CharacterSummary> previous =
+        std::exchange(s_state.all, std::exchange(s_state.next, {}));
+    if (isSameAccount) TellWhoHasGone(previous);
+    if (const SaveSummaryRequest unsaved = s_state.unsaved; isSameAccount && unsaved.name[0])
         GcSendCharacterSummary(unsaved.name, unsaved.key, unsaved.summary.count, unsaved.summary.items);
     s_state.isExpecting = false;
     const bool isNamed = current[0] || s_state.all.empty();
@@ -76,7 +77,7 @@ void GcCharactersAccept(const char16_t * current, bool isSameAccount) {
 
 void GcCharactersClear() { s_state = {}; }
 
-static void OnCharacter(const TellCharacter & message) {
+static void OnCharacter(const CharacterMsg & message) {
     CharacterSummary summary = {message.deletion,   message.key, message.summary.count, {}, {},
                                 message.restriction};
     StrCopy(summary.name, message.name, ArrayLength(summary.name));
@@ -89,7 +90,7 @@ static void OnCharacter(const TellCharacter & message) {
         list.push_back(summary);
 }
 
-static void OnCreated(const TellCreatedCharacter & message) {
+static void OnCreated(const CharacterCreatedMsg & message) {
     GcCharacterCreated event = {};
     StrCopy(event.name, message.name, ArrayLength(event.name));
     GcCleanName(event.name);
@@ -135,11 +136,11 @@ void GcPlayCharacter(const char16_t * name) {
     GcPlayReply event = {};
     StrCopy(event.name, name, ArrayLength(event.name));
     SetCurrent(u"");
-    GcTransact(PLAY, MakeAsk<AskPlayCharacter>(event.name), event);
+    GcTransact(PLAY, MakeAsk<PlayCharacterRequest>(event.name), event);
 }
 
 static void ApplyDelete(const void *, void * event) {
-    const auto * done = static_cast<const GcCharacterDone *>(event);
+    const auto * done = static_cast<const GcCharacterResult *>(event);
     if (done->result) return;
     if (CharacterSummary * known = Find(&s_state.all, done->name)) known->deletion = DELETION;
     if (!StrCmp(s_state.current, done->name)) SetCurrent(u"");
@@ -148,9 +149,9 @@ static void ApplyDelete(const void *, void * event) {
 
 void GcDeleteCharacter(const char16_t * name) {
     static constexpr GcRequestKind DELETE = {GC_REQUEST_DELETE, GC_EVENT_DELETE, ApplyDelete};
-    GcCharacterDone event = {};
+    GcCharacterResult event = {};
     StrCopy(event.name, name, ArrayLength(event.name));
-    GcTransact(DELETE, MakeAsk<AskDeleteCharacter>(event.name), event);
+    GcTransact(DELETE, MakeAsk<DeleteCharacterRequest>(event.name), event);
 }
 
 static void ApplyRename(const void *, void * event) {
@@ -174,7 +175,7 @@ static void ApplyPaidRename(const void * reply, void * event) {
 
 static void Rename(const GcRequestKind & kind, const char16_t * oldName, const char16_t * newName,
                    bool isPaid) {
-    AskRenameCharacter ask = {.isPaid = isPaid};
+    RenameCharacterRequest ask = {.isPaid = isPaid};
     GcRenameReply event = {};
     StrCopy(ask.oldName, oldName, ArrayLength(ask.oldName));
     StrCopy(ask.newName, newName, ArrayLength(ask.newName));
@@ -201,8 +202,8 @@ static void ApplySummary(const void *, void *) { s_state.unsaved = {}; }
 
 void GcSendCharacterSummary(const char16_t * name, const NetKey & key, u32 bytes, const void * summary) {
     static constexpr GcRequestKind SUMMARY = {GC_REQUEST_NONE, 0, ApplySummary, GC_SAVES};
-    if (!VERIFY(bytes <= SUMMARY_BYTES)) return;
-    AskSaveSummary ask = MakeAsk<AskSaveSummary>(name);
+    if (!VERIFY(bytes <= CHARACTER_SUMMARY_BYTES)) return;
+    SaveSummaryRequest ask = MakeAsk<SaveSummaryRequest>(name);
     ask.key = key;
     ask.summary.count = bytes;
     MemCopy(ask.summary.items, summary, bytes);
@@ -211,23 +212,23 @@ void GcSendCharacterSummary(const char16_t * name, const NetKey & key, u32 bytes
         MemCopy(known->summary, ask.summary.items, sizeof(known->summary));
     }
     s_state.unsaved = ask;
-    GcTransact(SUMMARY, ask, GcDone{});
+    GcTransact(SUMMARY, ask, GcResult{});
 }
 
 // --- messages ---
 
 void GcCharactersRegister() {
     static constexpr MsgDef SENT[] = {
-        MsgSent<AskDeleteCharacter>(),
-        MsgSent<AskPlayCharacter>(),
-        MsgSent<AskRenameCharacter>(),
-        MsgSent<AskSaveSummary>(),
+        MsgSent<DeleteCharacterRequest>(),
+        MsgSent<PlayCharacterRequest>(),
+        MsgSent<RenameCharacterRequest>(),
+        MsgSent<SaveSummaryRequest>(),
     };
     static constexpr MsgDef RECEIVED[] = {
-        MsgReceived<GcOnReply<TellDone<AskDeleteCharacter::ID>>>(),
-        MsgReceived<GcOnReply<TellDone<AskPlayCharacter::ID>>>(),
-        MsgReceived<GcOnReply<TellDone<AskRenameCharacter::ID>>>(),
-        MsgReceived<GcOnReply<TellDone<AskSaveSummary::ID>>>(),
+        MsgReceived<GcOnReply<ResultMsg<DeleteCharacterRequest::ID>>>(),
+        MsgReceived<GcOnReply<ResultMsg<PlayCharacterRequest::ID>>>(),
+        MsgReceived<GcOnReply<ResultMsg<RenameCharacterRequest::ID>>>(),
+        MsgReceived<GcOnReply<ResultMsg<SaveSummaryRequest::ID>>>(),
         MsgReceived<OnCharacter>(),
         MsgReceived<OnCreated>(),
     };

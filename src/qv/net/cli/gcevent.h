@@ -13,24 +13,24 @@ enum GcEvent : u32 {
     GC_EVENT_LOGIN = 14,              // LoginReply
     GC_EVENT_EMAIL_STATUS = 15,       // GcEmailStatus, before the login's reply
     GC_EVENT_EMAIL_CHANGED = 16,      // GcEmailChanged
-    GC_EVENT_MAIL_SENT = 17,          // GcDone: the validation mail
+    GC_EVENT_MAIL_SENT = 17,          // GcResult: the validation mail
     GC_EVENT_PASSWORD_RESET = 18,     // GcPasswordReset
     GC_EVENT_FEATURE = 20,            // GcFeature: granted
-    GC_EVENT_ADDRESS_SET = 23,        // GcDone
-    GC_EVENT_ACCESS = 26,             // GcDone: access masks and features are new
+    GC_EVENT_ADDRESS_SET = 23,        // GcResult
+    GC_EVENT_ACCESS = 26,             // GcResult: access masks and features are new
     GC_EVENT_DISTRICT_COUNTS = 27,    // GcDistrictCounts
     GC_EVENT_TRAVEL = 29,             // GcTravelReply; GcEnterGame goes there
-    GC_EVENT_GAME_STANDS = 30,        // GcGameConnection
+    GC_EVENT_GAME_CONNECTED = 30,     // GcGameConnection
     GC_EVENT_GAME_ENDED = 31,         // GcGameConnection: or it could not be made
-    GC_EVENT_DELETE = 33,             // GcCharacterDone
+    GC_EVENT_DELETE = 33,             // GcCharacterResult
     GC_EVENT_PLAY = 35,               // GcPlayReply
     GC_EVENT_CHARACTER_CREATED = 36,  // GcCharacterCreated, before the reply to its first play
     GC_EVENT_RENAME = 37,             // GcRenameReply
     GC_EVENT_FRIENDS = 43,            // GcFriends
-    GC_EVENT_FRIEND_DONE = 44,        // GcFriendDone
+    GC_EVENT_FRIEND_RESULT = 44,      // GcFriendResult
     GC_EVENT_NEWS = 51,               // GcNews: the message of the day has changed
     GC_EVENT_PHONE_QUOTE = 190,       // the store's have their records with it
-    GC_EVENT_MATRIX_CARD = 191,       // GcDone
+    GC_EVENT_MATRIX_CARD = 191,       // GcResult
     GC_EVENT_OFFER = 193,             //
     GC_EVENT_PHONE_PURCHASE = 201,    //
     GC_EVENT_PAID_RENAME = 203,       // GcRenameReply
@@ -38,8 +38,8 @@ enum GcEvent : u32 {
     GC_EVENT_SECURITY_CODE = 205,     // GcSecurityCode: one is needed
     // GcCharacterChanged, before the request's own event, or after he gave up waiting.
     GC_EVENT_CHARACTER_CHANGED = 206,
-    // GcDone: the login server knows who he is, also after a lost connection. What it must know is told now.
-    GC_EVENT_SESSION = 207,
+    // GcResult: the login server knows who he is, also after a lost connection. What it must know is told now.
+    GC_EVENT_SESSION_ACTIVE = 207,
     GC_EVENT_STORE_OPENED = 55,    // also when an account was made or linked for it
     GC_EVENT_STORE_CATALOG = 56,   //
     GC_EVENT_STORE_PURCHASE = 59,  //
@@ -47,7 +47,7 @@ enum GcEvent : u32 {
     GC_EVENT_STORE_CLOSED = 62,    //
 };
 
-struct GcDone {
+struct GcResult {
     u32 result;  // a NetResult, in every record
 };
 
@@ -115,7 +115,7 @@ struct GcGameConnection {
     NetAddr server;
 };
 
-struct GcCharacterDone {
+struct GcCharacterResult {
     u32 result;
     char16_t name[CHARACTER_NAME_CHARS];
 };
@@ -145,7 +145,7 @@ struct GcCharacterChanged {
 struct GcFriends {
     u32 isAvailable;
 };
-struct GcFriendDone {  // whatever was asked about a friend
+struct GcFriendResult {  // whatever was asked about a friend
     u32 result;
     u32 isRename;
     char16_t name[CHARACTER_NAME_CHARS];

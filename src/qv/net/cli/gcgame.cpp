@@ -37,7 +37,7 @@ void GcFriendsChanged() { GcPost(GC_EVENT_FRIENDS, GcFriends{GcFriendsAvailable(
 // --- the way there ---
 
 static void ApplyTravel(const void * reply, void * event) {
-    const auto * message = static_cast<const TellTravel *>(reply);
+    const auto * message = static_cast<const TravelMsg *>(reply);
     auto * travel = static_cast<GcTravelReply *>(event);
     travel->map = message->map;
     travel->server = message->server;
@@ -48,18 +48,18 @@ static void ApplyTravel(const void * reply, void * event) {
 void GcTravel(const GcTravelTarget & target) {
     static constexpr GcRequestKind TRAVEL = {GC_REQUEST_TRAVEL, GC_EVENT_TRAVEL, ApplyTravel, GC_REPEATS};
     GcTransact(TRAVEL,
-               AskTravel{.gameType = target.gameType,
-                         .map = target.map,
-                         .territory = target.territory,
-                         .district = target.district,
-                         .language = target.language,
-                         .data = target.data,
-                         .key = target.key},
+               TravelRequest{.gameType = target.gameType,
+                             .map = target.map,
+                             .territory = target.territory,
+                             .district = target.district,
+                             .language = target.language,
+                             .data = target.data,
+                             .key = target.key},
                GcTravelReply{.map = target.map});
 }
 
 static void ApplyDistrictCounts(const void * reply, void * event) {
-    const auto * message = static_cast<const TellDistrictCounts *>(reply);
+    const auto * message = static_cast<const DistrictCountsMsg *>(reply);
     auto * counts = static_cast<GcDistrictCounts *>(event);
     counts->map = message->map;
     counts->key = message->key;
@@ -69,7 +69,7 @@ static void ApplyDistrictCounts(const void * reply, void * event) {
 void GcQueueDistrictCounts(u32 gameType, u32 map, u32 key) {
     static constexpr GcRequestKind COUNTS = {GC_REQUEST_NONE, GC_EVENT_DISTRICT_COUNTS, ApplyDistrictCounts,
                                              GC_REPEATS};
-    GcTransact(COUNTS, AskDistrictCounts{.gameType = gameType, .map = map, .key = key},
+    GcTransact(COUNTS, GetDistrictCountsRequest{.gameType = gameType, .map = map, .key = key},
                GcDistrictCounts{.map = map, .key = key});
 }
 
@@ -105,10 +105,10 @@ void GcGameOnConn(u32 code) {
         End(MsgConnGetResult(s_game.conn));
     } else if (code == MSGCONN_CONNECTED) {
         s_game.pingMs = TimeGetMs() - PING_MS;
-        MsgSend(s_game.conn, GameEnter{.tokenA = s_game.tokenA, .tokenB = s_game.tokenB});
+        MsgSend(s_game.conn, GameEnterRequest{.tokenA = s_game.tokenA, .tokenB = s_game.tokenB});
         MsgConnFlush(s_game.conn);
         AgentSetConnection(s_game.conn);
-        GcPost(GC_EVENT_GAME_STANDS, GcGameConnection{NET_SUCCESS, s_game.server});
+        GcPost(GC_EVENT_GAME_CONNECTED, GcGameConnection{NET_SUCCESS, s_game.server});
         GcFriendsChanged();
     }
 }
@@ -154,12 +154,12 @@ void GcGetServerCpu(f32 * load) { *load = s_game.load; }
 // --- messages ---
 
 void GcGameRegister() {
-    static constexpr MsgDef GAME_SENT[] = {MsgSent<GamePing>(), MsgSent<GameEnter>()};
+    static constexpr MsgDef GAME_SENT[] = {MsgSent<GamePing>(), MsgSent<GameEnterRequest>()};
     static constexpr MsgDef GAME_RECEIVED[] = {MsgReceived<OnPong>()};
-    static constexpr MsgDef LOGIN_SENT[] = {MsgSent<AskTravel>(), MsgSent<AskDistrictCounts>()};
+    static constexpr MsgDef LOGIN_SENT[] = {MsgSent<TravelRequest>(), MsgSent<GetDistrictCountsRequest>()};
     static constexpr MsgDef LOGIN_RECEIVED[] = {
-        MsgReceived<GcOnReply<TellTravel>>(),
-        MsgReceived<GcOnReply<TellDistrictCounts>>(),
+        MsgReceived<GcOnReply<TravelMsg>>(),
+        MsgReceived<GcOnReply<DistrictCountsMsg>>(),
     };
     MsgChannelRegister(MSG_PROTOCOL_GAME, 0, GAME_SENT, ArrayLength(GAME_SENT), GAME_RECEIVED,
                        ArrayLength(GAME_RECEIVED));

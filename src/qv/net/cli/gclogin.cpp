@@ -67,7 +67,7 @@ static void ClearAccount() {
 // --- what the account keeps of the player's choices ---
 
 void GcSessionOnUnsaved(u32 message) {
-    if (message == AskSavePrefs::ID) s_account.sentPrefs.clear();
+    if (message == SavePrefsRequest::ID) s_account.sentPrefs.clear();
 }
 
 // Only what is new: the player may have chosen otherwise on another machine since.
@@ -76,7 +76,7 @@ static void SendPrefs() {
     constexpr u32 PART = ACCOUNT_PREFS_BYTES / 4;
     if (s_account.wantedPrefs == s_account.sentPrefs) return;
     s_account.sentPrefs = s_account.wantedPrefs;
-    AskSavePrefs ask = {};
+    SavePrefsRequest ask = {};
     const u8 * data = s_account.wantedPrefs.data();
     u32 bytes = static_cast<u32>(s_account.wantedPrefs.size());
     for (MsgArray<u8, PART> * part : {&ask.part0, &ask.part1, &ask.part2, &ask.part3}) {
@@ -85,7 +85,7 @@ static void SendPrefs() {
         data += part->count;
         bytes -= part->count;
     }
-    GcTransact(PREFS, ask, GcDone{});
+    GcTransact(PREFS, ask, GcResult{});
 }
 
 bool GcSendAccountPrefs(u32 bytes, const void * record) {
@@ -103,7 +103,7 @@ static void SetFeatures(const MsgArray<AccountFeature, 256> & features) {
     GcForgetRenamesUsed();
 }
 
-static void TakeAccount(const TellLogin & reply, const char16_t * typed) {
+static void TakeAccount(const LoginMsg & reply, const char16_t * typed) {
     const bool isSame = s_account.name[0] && !StrCmp(s_account.name, reply.accountName);  // maybe in the game
     StrCopy(s_account.name, reply.accountName, ArrayLength(s_account.name));
     if (!isSame)
@@ -119,15 +119,15 @@ static void TakeAccount(const TellLogin & reply, const char16_t * typed) {
     s_state.session = GC_SESSION_STANDS;
     GcCharactersAccept(reply.character, isSame);
     GcFriendsChanged();
-    GcPost(GC_EVENT_SESSION, GcDone{});
+    GcPost(GC_EVENT_SESSION_ACTIVE, GcResult{});
     SendPrefs();
 }
 
-static std::array<u32, 3> CellsOf(const TellLogin & reply) {  // of his card
+static std::array<u32, 3> CellsOf(const LoginMsg & reply) {  // of his card
     return {reply.matrixCell0, reply.matrixCell1, reply.matrixCell2};
 }
 
-static void FillReply(const TellLogin & reply, LoginReply * event) {
+static void FillReply(const LoginMsg & reply, LoginReply * event) {
     StrCopy(event->accountName, reply.accountName, ArrayLength(event->accountName));
     StrCopy(event->character, reply.character, ArrayLength(event->character));
     StrCopy(event->securityCharacter, reply.securityCharacter, ArrayLength(event->securityCharacter));
@@ -142,13 +142,13 @@ static void FillReply(const TellLogin & reply, LoginReply * event) {
 }
 
 // A territory that there is not, or places that no card has.
-static bool IsNonsense(const TellLogin & reply) {
+static bool IsNonsense(const LoginMsg & reply) {
     return static_cast<i32>(reply.territory) >= TERRITORIES ||
            (reply.hasMatrixCard && std::ranges::max(CellsOf(reply)) >= MATRIX_CELLS);
 }
 
 static void ApplyLogin(const void * reply, void * event) {
-    TellLogin message = *static_cast<const TellLogin *>(reply);
+    LoginMsg message = *static_cast<const LoginMsg *>(reply);
     LoginReply * login = static_cast<LoginReply *>(event);
     GcTransactionsAwaitPerson(false);
     for (char16_t * text : {message.accountName, message.character, message.securityCharacter})
@@ -174,8 +174,8 @@ static void ApplyResume(const void * reply, void * event) {
     if (const u32 result = static_cast<LoginReply *>(event)->result) GcTransactionsEndSession(result);
 }
 
-static AskLogin MakeAskLogin() {
-    AskLogin ask = {};
+static LoginRequest MakeAskLogin() {
+    LoginRequest ask = {};
     ask.language = static_cast<u32>(std::max(s_state.language, 0));
     ask.passwordChars = s_state.passwordChars;
     OsGetSystemInfo(&ask.machine);
@@ -188,7 +188,7 @@ bool GcSessionResume() {
     static constexpr GcRequestKind RESUME = {GC_REQUEST_LOGIN, 0, ApplyResume,
                                              GC_WITHOUT_SESSION | GC_LOGS_IN};
     if (!GcSessionCanResume()) return false;
-    AskLogin ask = MakeAskLogin();
+    LoginRequest ask = MakeAskLogin();
     ask.token = s_state.token;
     GcTransact(RESUME, ask, LoginReply{});
     return true;
@@ -211,7 +211,7 @@ void GcLoginPortal(const char16_t * account, const char16_t * password, const ch
                                             GC_WITHOUT_SESSION | GC_LOGS_IN};
     const bool hasAccount = account && account[0];
     EndFormerLogin();
-    AskLogin ask = MakeAskLogin();
+    LoginRequest ask = MakeAskLogin();
     LoginReply event = {};
     if (character) StrCopy(ask.character, character, ArrayLength(ask.character));
     if (securityCharacter)
@@ -223,7 +223,7 @@ void GcLoginPortal(const char16_t * account, const char16_t * password, const ch
     }
     GcSecret credentials(account, password ? password : u"");
     StrCopy(event.accountName, account, ArrayLength(event.accountName));
-    GcTransact(LOGIN, ask, event, &credentials, &AskLogin::credentials);
+    GcTransact(LOGIN, ask, event, &credentials, &LoginRequest::credentials);
 }
 
 void GcSetPasswordLength(u32 chars) { s_state.passwordChars = chars; }
@@ -243,18 +243,18 @@ void GcLogout() {
 }
 
 bool GcSessionIsLeaving() { return s_state.isLeaving; }
-bool GcIsBetweenAccounts() { return s_state.isLeaving || s_state.session == GC_SESSION_ASKED; }
+bool GcIsSwitchingAccounts() { return s_state.isLeaving || s_state.session == GC_SESSION_ASKED; }
 
 void GcSessionOnSaved() {
     if (!s_state.isLeaving) return;
-    GcLoginSend(AskLogout{});
+    GcLoginSend(LogoutRequest{});
     ClearAccount();
     GcTransactionsRun();  // the next login may wait for it
 }
 
 // --- what a login may ask the player: outside of one, nobody would answer, and all requests would wait for him ---
 
-static void OnGameAccounts(const TellGameAccounts & message) {
+static void OnGameAccounts(const GameAccountsMsg & message) {
     if (s_state.session != GC_SESSION_ASKED) return;
     s_account.choices.assign(message.names.begin(), message.names.end());
     for (GameAccountName & name : s_account.choices) {
@@ -269,7 +269,7 @@ static void OnGameAccounts(const TellGameAccounts & message) {
     GcPost(GC_EVENT_GAME_ACCOUNTS, GcGameAccounts{message.names.count});
 }
 
-static void OnSecurityCode(const TellSecurityCode & message) {
+static void OnSecurityCode(const SecurityCodeNeededMsg & message) {
     if (s_state.session != GC_SESSION_ASKED) return;
     GcTransactionsAwaitPerson(true);
     GcPost(GC_EVENT_SECURITY_CODE, GcSecurityCode{message.kind});
@@ -282,14 +282,14 @@ bool GcGetGameAccounts(u32 index, char16_t (&name)[ACCOUNT_NAME_CHARS]) {
 }
 
 void GcChooseGameAccount(const char16_t * name) {
-    AskGameAccount ask = {};
+    SelectGameAccountRequest ask = {};
     StrCopy(ask.name, name, ArrayLength(ask.name));
     GcTransactionsAwaitPerson(false);
     GcLoginSend(ask);
 }
 
 void GcSendSecurityCode(const char16_t * code, bool remember) {
-    AskSecurityCode ask = {.remember = remember};
+    VerifySecurityCodeRequest ask = {.remember = remember};
     StrCopy(ask.code, code, ArrayLength(ask.code));
     GcTransactionsAwaitPerson(false);
     GcLoginSend(ask);
@@ -297,29 +297,29 @@ void GcSendSecurityCode(const char16_t * code, bool remember) {
 
 void GcSendMatrixAnswer(const char16_t * answer) {
     static constexpr GcRequestKind MATRIX = {GC_REQUEST_LOGIN, GC_EVENT_MATRIX_CARD, nullptr};
-    AskMatrixAnswer ask = {};
+    VerifyMatrixAnswerRequest ask = {};
     StrCopy(ask.answer, answer, ArrayLength(ask.answer));
-    GcTransact(MATRIX, ask, GcDone{});
+    GcTransact(MATRIX, ask, GcResult{});
 }
 
-void GcAcceptEula(u32 version) { GcLoginSend(AskAcceptEula{.version = version}); }
+void GcAcceptEula(u32 version) { GcLoginSend(AcceptEulaRequest{.version = version}); }
 
 void GcSetLanguage(u32 language) {
     s_state.language = static_cast<i32>(language);
-    GcLoginSend(AskLanguage{.language = language});
+    GcLoginSend(SetLanguageRequest{.language = language});
 }
 
 // --- the server ---
 
-static void OnTerritory(const TellTerritory & message) {
+static void OnTerritory(const TerritoryMsg & message) {
     s_state.isServerKnown = true;
     s_state.serverTerritory = message.territory < TERRITORIES ? static_cast<i32>(message.territory) : 0;
     if (s_state.language >= 0) GcSetLanguage(static_cast<u32>(s_state.language));
     GcPost(GC_EVENT_TERRITORY, GcTerritory{s_state.serverTerritory});
 }
 
-static void OnNews(const TellNews &) {
-    DnRenew([] {
+static void OnNews(const NewsMsg &) {
+    DnRefreshContent([] {
         ChatFilterReload();
         GcPost(GC_EVENT_NEWS, GcNews{});
     });
@@ -336,13 +336,13 @@ bool GcIsLoginConnected() { return s_account.name[0] && s_state.session == GC_SE
 
 // --- the account's data ---
 
-static void OnPrefs(const TellPrefs & message) {
+static void OnPrefs(const AccountPrefsMsg & message) {
     s_account.prefs.assign(message.record.begin(), message.record.end());
     const bool isNewer = s_account.wantedPrefs != s_account.sentPrefs || GcTransactionsAreSaving();
     if (!isNewer) s_account.wantedPrefs = s_account.sentPrefs = s_account.prefs;
 }
 
-static void OnEmailStatus(const TellEmailStatus & message) {
+static void OnEmailStatus(const EmailStatusMsg & message) {
     GcPost(GC_EVENT_EMAIL_STATUS, GcEmailStatus{message.status});
 }
 
@@ -352,7 +352,7 @@ static AccountFeature * FindFeature(u32 feature) {
     return found == s_account.features.end() ? nullptr : &*found;
 }
 
-static void OnFeature(const TellFeature & message) {
+static void OnFeature(const AccountFeatureMsg & message) {
     constexpr usize MOST = 1024;
     constexpr u32 RENAMES = 89;
     if (message.feature == RENAMES) GcForgetRenamesUsed();
@@ -363,11 +363,11 @@ static void OnFeature(const TellFeature & message) {
     GcPost(GC_EVENT_FEATURE, GcFeature{NET_SUCCESS, message.feature, message.count});
 }
 
-static void OnAccess(const TellAccess & message) {
+static void OnAccess(const AccountAccessMsg & message) {
     s_account.accessMask = message.accessMask;
     s_account.accessMask2 = message.accessMask2;
     SetFeatures(message.features);
-    GcPost(GC_EVENT_ACCESS, GcDone{NET_SUCCESS});
+    GcPost(GC_EVENT_ACCESS, GcResult{NET_SUCCESS});
 }
 
 void GcGetAccountName(char16_t * name, u32 chars) { StrCopy(name, s_account.name, chars); }
@@ -385,13 +385,14 @@ u64 GcGetAccessMask2() { return s_account.accessMask2; }
 u32 GcGetCampaigns() {
     constexpr u32 FIRST_THREE = 0x7;
     const u32 first = static_cast<u32>(s_account.accessMask) & FIRST_THREE;
-    const bool hasFourth = s_account.accessMask2 & STORE_ADDITION,
+    const bool hasFourth = s_account.accessMask2 & STORE_EXPANSION,
                hasFifth = s_account.accessMask2 & STORE_TALES;
     return first << 1 | u32{hasFourth} << 4 | u32{hasFifth} << 5;
 }
 
 u32 GcGetMatchCampaigns() {
-    constexpr u32 GOODS_SHIFT = 7, ALL = 0x3E;  // of STORE_GOODS the first bit is the first campaign's
+    constexpr u32 GOODS_SHIFT = 7,
+                  ALL = 0x3E;  // of STORE_TRAVELLER_GOODS the first bit is the first campaign's
     return GcGetCampaigns() | (static_cast<u32>(s_account.accessMask2 >> GOODS_SHIFT) << 1 & ALL);
 }
 u32 GcGetAccountFeatureCount(u32 feature) {
@@ -413,7 +414,7 @@ static void ApplyCreateAccount(const void * reply, void * event) {
     ClearAccount();
     for (char16_t * name : {s_account.name, s_account.loginName})
         StrCopy(name, created->accountName, ACCOUNT_NAME_CHARS);
-    s_state.token = static_cast<const TellCreateAccount *>(reply)->token;
+    s_state.token = static_cast<const CreateAccountMsg *>(reply)->token;
     s_state.session = GC_SESSION_STANDS;
 }
 
@@ -423,13 +424,13 @@ void GcCreateAccount(const char16_t * address, const char16_t * password) {
     GcSecret credentials(address, password);
     GcAccountCreated event = {};
     StrCopy(event.accountName, address, ArrayLength(event.accountName));
-    GcTransact(CREATE, AskCreateAccount{.language = static_cast<u32>(std::max(s_state.language, 0))}, event,
-               &credentials, &AskCreateAccount::credentials);
+    GcTransact(CREATE, CreateAccountRequest{.language = static_cast<u32>(std::max(s_state.language, 0))},
+               event, &credentials, &CreateAccountRequest::credentials);
 }
 
 void GcSetAccountAddress(const GcAddress & address) {
     static constexpr GcRequestKind ADDRESS = {GC_REQUEST_NONE, GC_EVENT_ADDRESS_SET, nullptr, GC_SAVES};
-    AskAccountAddress ask = {};
+    SetAccountAddressRequest ask = {};
     StrCopy(ask.firstName, address.firstName, ArrayLength(ask.firstName));
     StrCopy(ask.lastName, address.lastName, ArrayLength(ask.lastName));
     StrCopy(ask.line1, address.line1, ArrayLength(ask.line1));
@@ -437,7 +438,7 @@ void GcSetAccountAddress(const GcAddress & address) {
     StrCopy(ask.postalCode, address.postalCode, ArrayLength(ask.postalCode));
     StrCopy(ask.city, address.city, ArrayLength(ask.city));
     StrCopy(ask.country, address.country, ArrayLength(ask.country));
-    GcTransact(ADDRESS, ask, GcDone{});
+    GcTransact(ADDRESS, ask, GcResult{});
 }
 
 static void ApplyChangeEmail(const void *, void * event) {
@@ -451,23 +452,23 @@ void GcChangeEmail(const char16_t * address, const char16_t * password) {
     static constexpr GcRequestKind CHANGE = {GC_REQUEST_CHANGE_EMAIL, GC_EVENT_EMAIL_CHANGED,
                                              ApplyChangeEmail};
     GcSecret secret(password);
-    AskChangeEmail ask = {};
+    ChangeEmailRequest ask = {};
     GcEmailChanged event = {};
     StrCopy(ask.address, address, ArrayLength(ask.address));
     StrCopy(event.newAddress, address, ArrayLength(event.newAddress));
     StrCopy(event.oldAddress, s_account.name, ArrayLength(event.oldAddress));
-    GcTransact(CHANGE, ask, event, &secret, &AskChangeEmail::password);
+    GcTransact(CHANGE, ask, event, &secret, &ChangeEmailRequest::password);
 }
 
 void GcResendValidationMail() {
     static constexpr GcRequestKind MAIL = {GC_REQUEST_MAIL, GC_EVENT_MAIL_SENT, nullptr};
-    GcTransact(MAIL, AskValidationMail{}, GcDone{});
+    GcTransact(MAIL, ValidationMailRequest{}, GcResult{});
 }
 
 void GcRequestPasswordReset(const char16_t * address) {
     static constexpr GcRequestKind RESET = {GC_REQUEST_MAIL, GC_EVENT_PASSWORD_RESET, nullptr,
                                             GC_WITHOUT_SESSION};
-    AskPasswordReset ask = {};
+    PasswordResetRequest ask = {};
     GcPasswordReset event = {};
     StrCopy(ask.address, address, ArrayLength(ask.address));
     StrCopy(event.address, address, ArrayLength(event.address));
@@ -478,21 +479,29 @@ void GcRequestPasswordReset(const char16_t * address) {
 
 void GcSessionRegister() {
     static constexpr MsgDef SENT[] = {
-        MsgSent<AskLogin>(),        MsgSent<AskLogout>(),         MsgSent<AskLanguage>(),
-        MsgSent<AskAcceptEula>(),   MsgSent<AskSecurityCode>(),   MsgSent<AskGameAccount>(),
-        MsgSent<AskMatrixAnswer>(), MsgSent<AskCreateAccount>(),  MsgSent<AskAccountAddress>(),
-        MsgSent<AskChangeEmail>(),  MsgSent<AskValidationMail>(), MsgSent<AskPasswordReset>(),
-        MsgSent<AskSavePrefs>(),
+        MsgSent<LoginRequest>(),
+        MsgSent<LogoutRequest>(),
+        MsgSent<SetLanguageRequest>(),
+        MsgSent<AcceptEulaRequest>(),
+        MsgSent<VerifySecurityCodeRequest>(),
+        MsgSent<SelectGameAccountRequest>(),
+        MsgSent<VerifyMatrixAnswerRequest>(),
+        MsgSent<CreateAccountRequest>(),
+        MsgSent<SetAccountAddressRequest>(),
+        MsgSent<ChangeEmailRequest>(),
+        MsgSent<ValidationMailRequest>(),
+        MsgSent<PasswordResetRequest>(),
+        MsgSent<SavePrefsRequest>(),
     };
     static constexpr MsgDef RECEIVED[] = {
-        MsgReceived<GcOnReply<TellLogin>>(),
-        MsgReceived<GcOnReply<TellCreateAccount>>(),
-        MsgReceived<GcOnReply<TellDone<AskMatrixAnswer::ID>>>(),
-        MsgReceived<GcOnReply<TellDone<AskAccountAddress::ID>>>(),
-        MsgReceived<GcOnReply<TellDone<AskChangeEmail::ID>>>(),
-        MsgReceived<GcOnReply<TellDone<AskValidationMail::ID>>>(),
-        MsgReceived<GcOnReply<TellDone<AskPasswordReset::ID>>>(),
-        MsgReceived<GcOnReply<TellDone<AskSavePrefs::ID>>>(),
+        MsgReceived<GcOnReply<LoginMsg>>(),
+        MsgReceived<GcOnReply<CreateAccountMsg>>(),
+        MsgReceived<GcOnReply<ResultMsg<VerifyMatrixAnswerRequest::ID>>>(),
+        MsgReceived<GcOnReply<ResultMsg<SetAccountAddressRequest::ID>>>(),
+        MsgReceived<GcOnReply<ResultMsg<ChangeEmailRequest::ID>>>(),
+        MsgReceived<GcOnReply<ResultMsg<ValidationMailRequest::ID>>>(),
+        MsgReceived<GcOnReply<ResultMsg<PasswordResetRequest::ID>>>(),
+        MsgReceived<GcOnReply<ResultMsg<SavePrefsRequest::ID>>>(),
         MsgReceived<OnGameAccounts>(),
         MsgReceived<OnSecurityCode>(),
         MsgReceived<OnTerritory>(),

@@ -25,39 +25,39 @@ static bool TakeTotals(u32 currency, const ShopAmounts & amounts, GcShopTotals *
 template <class Event>
 static void Refuse(Event * event) {
     *event = {};
-    event->result = SHOP_BAD_ANSWER;
+    event->result = SHOP_INVALID_REPLY;
 }
 
 // --- the shop
 
 static void ApplyOffer(const void * reply, void * event) {
-    static_cast<GcShopOffer *>(event)->flags = static_cast<const TellShopOffer *>(reply)->flags;
+    static_cast<GcShopOffer *>(event)->flags = static_cast<const ShopOfferMsg *>(reply)->flags;
 }
 
 void GcShopGetOffer() {
     static constexpr GcRequestKind OFFER = {GC_REQUEST_NONE, GC_EVENT_OFFER, ApplyOffer};
-    GcTransact(OFFER, AskShopOffer{}, GcShopOffer{});
+    GcTransact(OFFER, ShopOfferRequest{}, GcShopOffer{});
 }
 
 template <u32 NUMBER>
 static void ApplyOpened(const void * reply, void * event) {
-    static_cast<GcShopOpened *>(event)->detail = static_cast<const TellShopAccount<NUMBER> *>(reply)->detail;
+    static_cast<GcShopOpened *>(event)->detail = static_cast<const ShopAccountMsg<NUMBER> *>(reply)->detail;
 }
 
 void GcShopOpen(u32 context) {
     static constexpr GcRequestKind OPEN = {GC_REQUEST_NONE, GC_EVENT_STORE_OPENED,
-                                           ApplyOpened<AskShopOpen::ID>};
-    GcTransact(OPEN, AskShopOpen{.context = context}, GcShopOpened{});
+                                           ApplyOpened<ShopOpenRequest::ID>};
+    GcTransact(OPEN, ShopOpenRequest{.context = context}, GcShopOpened{});
 }
 
 void GcShopClose() {
     static constexpr GcRequestKind CLOSE = {GC_REQUEST_NONE, GC_EVENT_STORE_CLOSED, nullptr};
-    GcTransact(CLOSE, AskShopClose{}, GcDone{});
+    GcTransact(CLOSE, ShopCloseRequest{}, GcResult{});
 }
 
 template <u32 NUMBER>
 static void ApplyCatalog(const void * reply, void * event) {
-    const auto & told = *static_cast<const TellShopCatalog<NUMBER> *>(reply);
+    const auto & told = *static_cast<const ShopCatalogMsg<NUMBER> *>(reply);
     auto * catalog = static_cast<GcShopCatalog *>(event);
     if (told.result) return;
     const u32 count = told.codes.count;
@@ -84,27 +84,27 @@ static void ApplyCatalog(const void * reply, void * event) {
 
 void GcShopGetCatalog() {
     static constexpr GcRequestKind CATALOG = {GC_REQUEST_NONE, GC_EVENT_STORE_CATALOG,
-                                              ApplyCatalog<AskShopCatalog::ID>};
-    GcTransact(CATALOG, AskShopCatalog{}, GcShopCatalog{});
+                                              ApplyCatalog<ShopCatalogRequest::ID>};
+    GcTransact(CATALOG, ShopCatalogRequest{}, GcShopCatalog{});
 }
 void GcShopGetCatalogGuest() {
     static constexpr GcRequestKind CATALOG = {GC_REQUEST_NONE, GC_EVENT_STORE_CATALOG,
-                                              ApplyCatalog<AskShopCatalogGuest::ID>};
-    GcTransact(CATALOG, AskShopCatalogGuest{}, GcShopCatalog{});
+                                              ApplyCatalog<ShopGuestCatalogRequest::ID>};
+    GcTransact(CATALOG, ShopGuestCatalogRequest{}, GcShopCatalog{});
 }
 
 // --- the account to pay with
 
 void GcShopCreateAccount(const GcShopAccount & account) {
     static constexpr GcRequestKind CREATE = {GC_REQUEST_NONE, GC_EVENT_STORE_OPENED,
-                                             ApplyOpened<AskShopCreateAccount::ID>,
+                                             ApplyOpened<ShopCreateAccountRequest::ID>,
                                              GC_IS_PRIVATE | GC_ASKS_A_BANK};
     GcSecret password(account.password);
-    AskShopCreateAccount ask = {.birthYear = account.birthYear,
-                                .birthMonth = account.birthMonth,
-                                .birthDay = account.birthDay,
-                                .isFirstOption = account.isFirstOption,
-                                .isChecked = account.isChecked};
+    ShopCreateAccountRequest ask = {.birthYear = account.birthYear,
+                                    .birthMonth = account.birthMonth,
+                                    .birthDay = account.birthDay,
+                                    .isFirstOption = account.isFirstOption,
+                                    .isChecked = account.isChecked};
     CopyText(ask.login, account.login);
     CopyText(ask.question, account.question);
     CopyText(ask.answer, account.answer);
@@ -120,18 +120,18 @@ void GcShopCreateAccount(const GcShopAccount & account) {
     CopyText(ask.postalCode, account.postalCode);
     CopyText(ask.phone, account.phone);
     CopyText(ask.email, account.email);
-    GcTransact(CREATE, ask, GcShopOpened{}, &password, &AskShopCreateAccount::password);
+    GcTransact(CREATE, ask, GcShopOpened{}, &password, &ShopCreateAccountRequest::password);
     MemWipe(&ask, sizeof ask);
 }
 
 void GcShopLinkAccount(const GcShopLogin & login) {
     static constexpr GcRequestKind LINK = {GC_REQUEST_NONE, GC_EVENT_STORE_OPENED,
-                                           ApplyOpened<AskShopLinkAccount::ID>,
+                                           ApplyOpened<ShopLinkAccountRequest::ID>,
                                            GC_IS_PRIVATE | GC_ASKS_A_BANK};
     GcSecret password(login.password);
-    AskShopLinkAccount ask = {};
+    ShopLinkAccountRequest ask = {};
     CopyText(ask.login, login.login);
-    GcTransact(LINK, ask, GcShopOpened{}, &password, &AskShopLinkAccount::password);
+    GcTransact(LINK, ask, GcShopOpened{}, &password, &ShopLinkAccountRequest::password);
     MemWipe(&ask, sizeof ask);
 }
 
@@ -139,13 +139,13 @@ void GcShopLinkAccount(const GcShopLogin & login) {
 
 template <class Ask>
 static void TakeCart(const GcShopCart & cart, Ask * ask) {
-    ask->codes.count = ask->counts.count = std::min(cart.count, SHOP_CART_MAX);
+    ask->codes.count = ask->counts.count = std::min(cart.count, SHOP_MAX_CART_ENTRIES);
     std::copy_n(cart.codes, ask->codes.count, ask->codes.items);
     std::copy_n(cart.counts, ask->counts.count, ask->counts.items);
 }
 
 static void ApplySubtotal(const void * reply, void * event) {
-    const auto & told = *static_cast<const TellShopSubtotal *>(reply);
+    const auto & told = *static_cast<const ShopSubtotalMsg *>(reply);
     auto * subtotal = static_cast<GcShopSubtotal *>(event);
     subtotal->detail = told.detail;
     if (told.result) return;
@@ -156,14 +156,14 @@ static void ApplySubtotal(const void * reply, void * event) {
         return;
     }
     for (const ShopCard & card : told.cards)  // who sells knows more kinds than this program
-        if (card.type != SHOP_CARD_NONE && card.type < SHOP_CARDS)
+        if (card.type != SHOP_CARD_NONE && card.type < SHOP_CARD_TYPES)
             subtotal->cards[subtotal->cardCount++] = card;
 }
 
 u32 GcShopGetSubtotal(const GcShopCart & cart) {
     static constexpr GcRequestKind SUBTOTAL = {GC_REQUEST_NONE, GC_EVENT_STORE_SUBTOTAL, ApplySubtotal};
     static u32 s_request;
-    AskShopSubtotal ask = {};
+    ShopSubtotalRequest ask = {};
     TakeCart(cart, &ask);
     GcTransact(SUBTOTAL, ask, GcShopSubtotal{.request = ++s_request});
     return s_request;
@@ -171,7 +171,7 @@ u32 GcShopGetSubtotal(const GcShopCart & cart) {
 
 template <u32 NUMBER>
 static void ApplyPurchase(const void * reply, void * event) {
-    const auto & told = *static_cast<const TellShopPurchase<NUMBER> *>(reply);
+    const auto & told = *static_cast<const ShopPurchaseMsg<NUMBER> *>(reply);
     auto * purchased = static_cast<GcShopPurchased *>(event);
     purchased->detail = told.detail;
     if (told.result) return;
@@ -182,14 +182,14 @@ static void ApplyPurchase(const void * reply, void * event) {
 
 void GcShopPurchase(const GcShopPayment & payment) {
     static constexpr GcRequestKind PURCHASE = {GC_REQUEST_NONE, GC_EVENT_STORE_PURCHASE,
-                                               ApplyPurchase<AskShopPurchase::ID>,
+                                               ApplyPurchase<ShopPurchaseRequest::ID>,
                                                GC_IS_PRIVATE | GC_ASKS_A_BANK};
     constexpr u32 SHOWN_DIGITS = 4;
     GcSecret card(payment.number, payment.securityCode);
-    AskShopPurchase ask = {.cardType = payment.cardType,
-                           .issueNumber = payment.issueNumber,
-                           .startMonth = payment.startMonth,
-                           .startYear = payment.startYear};
+    ShopPurchaseRequest ask = {.cardType = payment.cardType,
+                               .issueNumber = payment.issueNumber,
+                               .startMonth = payment.startMonth,
+                               .startYear = payment.startYear};
     const u32 digits = StrLen(payment.number);
     if (digits > SHOWN_DIGITS) CopyText(ask.lastDigits, payment.number + digits - SHOWN_DIGITS);
     CopyText(ask.name, payment.name);
@@ -205,14 +205,14 @@ void GcShopPurchase(const GcShopPayment & payment) {
     CopyText(ask.extra1, payment.extra1);
     CopyText(ask.extra2, payment.extra2);
     TakeCart(payment.cart, &ask);
-    GcTransact(PURCHASE, ask, GcShopPurchased{}, &card, &AskShopPurchase::card);
+    GcTransact(PURCHASE, ask, GcShopPurchased{}, &card, &ShopPurchaseRequest::card);
     MemWipe(&ask, sizeof ask);
 }
 
 // --- by phone
 
 static void ApplyQuote(const void * reply, void * event) {
-    const auto & told = *static_cast<const TellShopPhoneQuote *>(reply);
+    const auto & told = *static_cast<const ShopPhoneQuoteMsg *>(reply);
     auto * quote = static_cast<GcShopPhoneQuote *>(event);
     if (told.result) return;
     if (told.currency >= SHOP_CURRENCIES) return Refuse(quote);
@@ -224,14 +224,15 @@ static void ApplyQuote(const void * reply, void * event) {
 
 void GcShopGetPhoneQuote(u32 code, bool isFirstCountry) {
     static constexpr GcRequestKind QUOTE = {GC_REQUEST_NONE, GC_EVENT_PHONE_QUOTE, ApplyQuote};
-    GcTransact(QUOTE, AskShopPhoneQuote{.code = code, .isFirstCountry = isFirstCountry}, GcShopPhoneQuote{});
+    GcTransact(QUOTE, ShopPhoneQuoteRequest{.code = code, .isFirstCountry = isFirstCountry},
+               GcShopPhoneQuote{});
 }
 
 void GcShopPhonePurchase(u32 code, bool isFirstCountry, const char16_t * phone) {
     static constexpr GcRequestKind PURCHASE = {GC_REQUEST_NONE, GC_EVENT_PHONE_PURCHASE,
-                                               ApplyPurchase<AskShopPhonePurchase::ID>,
+                                               ApplyPurchase<ShopPhonePurchaseRequest::ID>,
                                                GC_IS_PRIVATE | GC_ASKS_A_BANK};
-    AskShopPhonePurchase ask = {.code = code, .isFirstCountry = isFirstCountry, .count = 1};
+    ShopPhonePurchaseRequest ask = {.code = code, .isFirstCountry = isFirstCountry, .count = 1};
     CopyText(ask.phone, phone);
     GcTransact(PURCHASE, ask, GcShopPurchased{});
     MemWipe(&ask, sizeof ask);
@@ -241,23 +242,25 @@ void GcShopPhonePurchase(u32 code, bool isFirstCountry, const char16_t * phone) 
 
 void GcShopRegister() {
     static constexpr MsgDef SENT[] = {
-        MsgSent<AskShopOffer>(),         MsgSent<AskShopOpen>(),         MsgSent<AskShopClose>(),
-        MsgSent<AskShopCatalog>(),       MsgSent<AskShopCatalogGuest>(), MsgSent<AskShopCreateAccount>(),
-        MsgSent<AskShopLinkAccount>(),   MsgSent<AskShopSubtotal>(),     MsgSent<AskShopPurchase>(),
-        MsgSent<AskShopPhonePurchase>(), MsgSent<AskShopPhoneQuote>(),
+        MsgSent<ShopOfferRequest>(),        MsgSent<ShopOpenRequest>(),
+        MsgSent<ShopCloseRequest>(),        MsgSent<ShopCatalogRequest>(),
+        MsgSent<ShopGuestCatalogRequest>(), MsgSent<ShopCreateAccountRequest>(),
+        MsgSent<ShopLinkAccountRequest>(),  MsgSent<ShopSubtotalRequest>(),
+        MsgSent<ShopPurchaseRequest>(),     MsgSent<ShopPhonePurchaseRequest>(),
+        MsgSent<ShopPhoneQuoteRequest>(),
     };
     static constexpr MsgDef RECEIVED[] = {
-        MsgReceived<GcOnReply<TellShopOffer>>(),
-        MsgReceived<GcOnReply<TellShopAccount<AskShopOpen::ID>>>(),
-        MsgReceived<GcOnReply<TellShopAccount<AskShopCreateAccount::ID>>>(),
-        MsgReceived<GcOnReply<TellShopAccount<AskShopLinkAccount::ID>>>(),
-        MsgReceived<GcOnReply<TellShopCatalog<AskShopCatalog::ID>>>(),
-        MsgReceived<GcOnReply<TellShopCatalog<AskShopCatalogGuest::ID>>>(),
-        MsgReceived<GcOnReply<TellShopSubtotal>>(),
-        MsgReceived<GcOnReply<TellShopPurchase<AskShopPurchase::ID>>>(),
-        MsgReceived<GcOnReply<TellShopPurchase<AskShopPhonePurchase::ID>>>(),
-        MsgReceived<GcOnReply<TellShopPhoneQuote>>(),
-        MsgReceived<GcOnReply<TellDone<AskShopClose::ID>>>(),
+        MsgReceived<GcOnReply<ShopOfferMsg>>(),
+        MsgReceived<GcOnReply<ShopAccountMsg<ShopOpenRequest::ID>>>(),
+        MsgReceived<GcOnReply<ShopAccountMsg<ShopCreateAccountRequest::ID>>>(),
+        MsgReceived<GcOnReply<ShopAccountMsg<ShopLinkAccountRequest::ID>>>(),
+        MsgReceived<GcOnReply<ShopCatalogMsg<ShopCatalogRequest::ID>>>(),
+        MsgReceived<GcOnReply<ShopCatalogMsg<ShopGuestCatalogRequest::ID>>>(),
+        MsgReceived<GcOnReply<ShopSubtotalMsg>>(),
+        MsgReceived<GcOnReply<ShopPurchaseMsg<ShopPurchaseRequest::ID>>>(),
+        MsgReceived<GcOnReply<ShopPurchaseMsg<ShopPhonePurchaseRequest::ID>>>(),
+        MsgReceived<GcOnReply<ShopPhoneQuoteMsg>>(),
+        MsgReceived<GcOnReply<ResultMsg<ShopCloseRequest::ID>>>(),
     };
     MsgChannelRegister(MSG_PROTOCOL_LOGIN, 0, SENT, ArrayLength(SENT), RECEIVED, ArrayLength(RECEIVED));
 }

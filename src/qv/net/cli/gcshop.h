@@ -1,6 +1,6 @@
 // gcshop.h - what the shop's server is asked. The answers are events, as all others are (gc.h).
 //
-// An answer that makes no sense arrives as a failed one (SHOP_BAD_ANSWER), so windows may index by what stands in it and
+// An answer that makes no sense arrives as a failed one (SHOP_INVALID_REPLY), so windows may index by what stands in it and
 // print its amounts; a purchase that was made has none then. A purchase is sent once, for one click: when the connection
 // is lost, the event says so, and nobody sends it again.
 //
@@ -85,8 +85,8 @@ void GcShopLinkAccount(const GcShopLogin & login);
 
 struct GcShopCart {
     u32 count = 0;
-    u32 codes[SHOP_CART_MAX] = {};
-    u32 counts[SHOP_CART_MAX] = {};
+    u32 codes[SHOP_MAX_CART_ENTRIES] = {};
+    u32 counts[SHOP_MAX_CART_ENTRIES] = {};
 };
 struct GcShopTotals {  // of a cart or a purchase
     u32 currency;
@@ -113,7 +113,7 @@ struct GcShopSubtotal {  // GC_EVENT_STORE_SUBTOTAL
     u32 request;  // as GcShopGetSubtotal gave it
     GcShopTotals totals;
     u32 cardCount;
-    ShopCard cards[SHOP_CARDS];
+    ShopCard cards[SHOP_CARD_TYPES];
 };
 u32 GcShopGetSubtotal(const GcShopCart & cart);
 

@@ -231,7 +231,7 @@ void GcLoginOnTimer() {
     } else if (MsgConnGetMode(s_login.conn) == MSGCONN_MODE_ENDED) {
         GcLoginDrop(MsgConnGetResult(s_login.conn));
     } else if (isConnecting) {
-        MsgConnTryNext(s_login.conn);
+        MsgConnTryNextAddr(s_login.conn);
     } else {
         MsgConnFlush(s_login.conn);
     }

@@ -6,10 +6,10 @@
 // connection broke.
 //
 //     static constexpr GcRequestKind DELETE = {GC_REQUEST_DELETE, GC_EVENT_DELETE, ApplyDelete};
-//     GcTransact(DELETE, AskDeleteCharacter{...}, GcCharacterDone{...});
+//     GcTransact(DELETE, DeleteCharacterRequest{...}, GcCharacterResult{...});
 //
 // A reply may still come after the player has cancelled: what the server did is applied, and nobody is told. The
-// handlers of replies are registered with the messages of their channel, as MsgReceived<GcOnReply<TellDone<14>>>().
+// handlers of replies are registered with the messages of their channel, as MsgReceived<GcOnReply<ResultMsg<14>>>().
 #pragma once
 #include "base/rtl/list.h"
 #include "base/rtl/mem.h"

@@ -3,7 +3,7 @@
 #include "net/const/loginmsg.h"
 #include "qv/state/topics.h"
 
-struct AccountTellUsed {  // of each feature that has been used at all; a later one replaces it whole
-    MSG_ID(TopicMsg(TOPIC_ACCTCLI, 0));
+struct AccountUsageMsg {  // of each feature that has been used at all; a later one replaces it whole
+    MSG_ID(TopicMsgId(TOPIC_ACCTCLI, 0));
     MSG_ARRAY(AccountFeature, used, 256);
 };

@@ -12,13 +12,13 @@ enum UnlockKind : u32 {
     UNLOCK_MAP,
     UNLOCKS,
 };
-struct UnlockTellAll {  // of items or skills: a bit each
-    MSG_ID(TopicMsg(TOPIC_ACCTCLIUNLOCK, 0));
+struct AllUnlocksMsg {  // of items or skills: a bit each
+    MSG_ID(TopicMsgId(TOPIC_ACCTCLIUNLOCK, 0));
     MSG_U8(kind);
     MSG_ARRAY(u32, words, UNLOCK_WORDS);
 };
-struct UnlockTell {  // one more, just now
-    MSG_ID(TopicMsg(TOPIC_ACCTCLIUNLOCK, 1));
+struct UnlockMsg {  // one more, just now
+    MSG_ID(TopicMsgId(TOPIC_ACCTCLIUNLOCK, 1));
     MSG_U8(kind);
     MSG_U16(number);
     MSG_U32(charClass);  // of a hero: how he looks

@@ -1,6 +1,6 @@
 // chcli.h - who is there, how he looks, what he does, and what the player wants him to do.
 //
-// An agent's owner data names what it is: CHAR_OF_PLAYER and the player's number, or CHAR_OF_CLASS and the class's. Both
+// An agent's owner data names what it is: CHAR_OWNER_PLAYER and the player's number, or CHAR_OWNER_CLASS and the class's. Both
 // are told of before the agent comes.
 #pragma once
 #include "net/msg/msgrecord.h"
@@ -8,13 +8,13 @@
 #include "qv/state/topics.h"
 #include "qv/state/topictypes.h"
 
-constexpr u32 CHAR_OF_CLASS = 0x20000000;
-constexpr u32 CHAR_OF_PLAYER = 0x30000000;
+constexpr u32 CHAR_OWNER_CLASS = 0x20000000;
+constexpr u32 CHAR_OWNER_PLAYER = 0x30000000;
 constexpr u32 CHAR_NAME_CHARS = 128;  // coded
 constexpr u32 CHAR_PLAYER_NAME_CHARS = 40;
 
-struct CharTellClass {  // CharClass of qv/char/chcli.h
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 0));
+struct CharClassMsg {  // CharClass of qv/char/chcli.h
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 0));
     MSG_U32(classId);
     MSG_U32(appearance);
     MSG_U32(flags);
@@ -26,8 +26,8 @@ struct CharTellClass {  // CharClass of qv/char/chcli.h
     MSG_F32(scale);
     MSG_TEXT(name, CHAR_NAME_CHARS);
 };
-struct CharTellPlayer {  // of all in this instance, also who is too far away to be seen; or he has changed
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 1));
+struct CharPlayerMsg {  // of all in this instance, also who is too far away to be seen; or he has changed
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 1));
     MSG_ENUM(PlayerId, player, 2);
     MSG_U32(appearance);
     MSG_U8(profession);
@@ -37,26 +37,26 @@ struct CharTellPlayer {  // of all in this instance, also who is too far away to
     MSG_U8(isTagHidden);                     // his guild's
     MSG_TEXT(name, CHAR_PLAYER_NAME_CHARS);  // with a guild's tag behind it
 };
-struct CharTellPlayerGone {
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 2));
+struct CharPlayerRemovedMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 2));
     MSG_ENUM(PlayerId, player, 2);
 };
-struct CharTellName {  // of one agent, in place of its class's
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 3));
+struct CharNameMsg {  // of one agent, in place of its class's
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 3));
     MSG_U32(agent);
     MSG_TEXT(name, CHAR_NAME_CHARS);
 };
 
 // Everything that happens to a character has a number: those of CharUpdateKind.
-struct CharUpdate {
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 4));
+struct CharUpdateMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 4));
     MSG_U8(kind);
     MSG_U32(agent);
     MSG_U32(other);  // who caused it, or 0
     MSG_U32(value);
 };
-struct CharUpdateFloat {
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 5));
+struct CharUpdateFloatMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 5));
     MSG_U8(kind);
     MSG_U32(agent);
     MSG_U32(other);
@@ -71,7 +71,7 @@ enum CharDefenceResult : u32 {
     CHAR_DEFENCE_FAILED,
 };
 enum CharUpdateKind : u32 {
-    CHAR_UPDATE_LOOK = 0,         // his class has changed
+    CHAR_UPDATE_APPEARANCE = 0,   // his class has changed
     CHAR_UPDATE_IMPACT = 1,       // the blow lands
     CHAR_UPDATE_REACTION = 2,     // he shrinks
     CHAR_UPDATE_ACTION_STOP = 3,  // his attack or skill ends early
@@ -82,18 +82,18 @@ enum CharUpdateKind : u32 {
     CHAR_UPDATE_DAMAGE_SOURCE_SKILL = 10,  // the next damage comes from this skill
     CHAR_UPDATE_MARKER = 11,               // over his head
     CHAR_UPDATE_MARKER_END = 12,
-    CHAR_UPDATE_BIND = 13,  // what he wears is his own
+    CHAR_UPDATE_BIND_COMPOSITE = 13,  // what he wears is his own
     CHAR_UPDATE_CLOTHES = 14,
     CHAR_UPDATE_DYES = 15,
-    CHAR_UPDATE_SLOW_BLOW = 19,    // his next one
-    CHAR_UPDATE_BEAM_EFFECT = 20,  // other: a second body, which it joins him with
+    CHAR_UPDATE_PENDING_ATTACK = 19,  // his next one
+    CHAR_UPDATE_BEAM_EFFECT = 20,     // other: a second body, which it joins him with
     CHAR_UPDATE_EFFECT = 21,
     CHAR_UPDATE_EMOTE = 22,
     CHAR_UPDATE_EMOTE_FLAGS = 23,          // these five say how the next emote is: AV_EMOTE_...,
     CHAR_UPDATE_EMOTE_VARIANT = 24,        // one of several,
     CHAR_UPDATE_EMOTE_OF_PROFESSION = 25,  // one of his profession,
-    CHAR_UPDATE_EMOTE_LIT = 26,            // or one with a light of that rank
-    CHAR_UPDATE_EMOTE_LIT_2 = 27,
+    CHAR_UPDATE_EMOTE_MODEL = 26,          // or one with a light of that rank
+    CHAR_UPDATE_EMOTE_MODEL_2 = 27,
     CHAR_UPDATE_EMOTE_LOOPED = 28,
     CHAR_UPDATE_GLOW = 29,
     CHAR_UPDATE_GUILD = 30,
@@ -140,30 +140,30 @@ enum CharUpdateKind : u32 {
 };
 
 struct CharStatusMsg {
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 6));
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 6));
     MSG_U32(agent);
     MSG_U32(status);
 };
-struct CharTellStat {
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 7));
+struct CharStatMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 7));
     MSG_U32(agent);
     MSG_U8(stat);  // 0 energy, 1 health
     MSG_F32(value);
     MSG_F32(rate);
 };
-struct CharTellAttackInterval {
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 8));
+struct CharAttackIntervalMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 8));
     MSG_U32(agent);
     MSG_F32(seconds);
 };
-struct CharTellWorn {  // in a slot of CpsSlot
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 9));
+struct CharEquippedMsg {  // in a slot of CpsSlot
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 9));
     MSG_U32(agent);
     MSG_U8(slot);
     MSG_U32(item);  // 0: nothing
 };
 struct CharProjectileMsg {
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 10));
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 10));
     MSG_U32(agent);
     MSG_U32(projectileId);
     MSG_F32(seconds);  // of its flight
@@ -172,53 +172,53 @@ struct CharProjectileMsg {
     MSG_U16(plane);
 };
 struct CharProjectileHitMsg {
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 11));
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 11));
     MSG_U32(agent);
     MSG_U32(projectileId);
     MSG_U32(value);
 };
-struct CharTellMapEffect {
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 12));
+struct CharMapEffectMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 12));
     MSG_U32(effect);
     MSG_POINT(position);
     MSG_U16(plane);
 };
-struct CharTellPrefs {  // the character's preferences, as PrefLoadCharacterRecord takes them
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 13));
+struct CharPrefsMsg {  // the character's preferences, as PrefLoadCharacterRecord takes them
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 13));
     MSG_BYTES(record, 256);
 };
-struct CharTellProfessions {  // in place of his class's
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 15));
+struct CharProfessionsMsg {  // in place of his class's
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 15));
     MSG_U32(agent);
     MSG_U8(primary);
     MSG_U8(secondary);
     MSG_U16(choices);  // for the second one; a bit each
 };
-struct CharTellBundle {  // what he carries in both hands
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 16));
+struct CharBundleMsg {  // what he carries in both hands
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 16));
     MSG_U32(agent);
     MSG_U32(value);  // 0: he has put it down
 };
-struct CharTellParty {  // the party that others see a player lead
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 17));
+struct CharPartySizeMsg {  // the party that others see a player lead
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 17));
     MSG_ENUM(PlayerId, player, 2);
     MSG_U8(size);  // 0: he leads none
 };
-struct CharTellDisguise {  // he is dressed as somebody else; look 0: no more
+struct CharDisguiseMsg {  // he is dressed as somebody else; look 0: no more
     static constexpr u32 PIECES = 5;
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 18));
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 18));
     MSG_U32(agent);
     MSG_U32(look);
     MSG_ARRAY(u32, items, PIECES);
     MSG_ARRAY(u32, dyes, PIECES);
 };
 struct CharControlMsg {  // of the player's own character
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 19));
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 19));
     MSG_U8(isLocked);  // he can neither walk nor turn
 };
-struct CharTellStatue {  // of somebody, larger than life; without clothes it is taken away
+struct CharStatueMsg {  // of somebody, larger than life; without clothes it is taken away
     static constexpr u32 PIECES = 9;
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 20));
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 20));
     MSG_U8(statue);
     MSG_U32(appearance);
     MSG_POINT(position);
@@ -234,8 +234,8 @@ enum CharNumberKind : u32 {  // its colour
     CHAR_NUMBER_WHITE,
     CHAR_NUMBER_GAIN,  // green, with a plus
 };
-struct CharTellNumber {  // that rises over an agent, with the blow that it comes of
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 21));
+struct CharNumberMsg {  // that rises over an agent, with the blow that it comes of
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 21));
     MSG_U32(agent);
     MSG_U8(kind);
     MSG_U32(number);
@@ -278,8 +278,8 @@ struct CharWatchPlayer {
     MSG_ID(74);
     MSG_ENUM(PlayerId, player, 2);
 };
-struct CharCancel {
-    MSG_ID(TopicMsg(TOPIC_CHCLI, 14));
+struct CharCancelAction {
+    MSG_ID(TopicMsgId(TOPIC_CHCLI, 14));
 };
 struct CharSavePrefs {
     MSG_ID(75);

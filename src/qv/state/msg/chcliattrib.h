@@ -13,8 +13,8 @@ struct AttribEntry {
 
 // All that he has. It answers each change that the player asks for, so that he has what the server has once the last
 // answer is there.
-struct AttribTellAll {
-    MSG_ID(TopicMsg(TOPIC_CHCLIATTRIB, 0));
+struct AllAttribsMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIATTRIB, 0));
     MSG_U32(agent);
     MSG_U32(sequence);  // of the last change that is in it
     MSG_U16(available);

@@ -3,8 +3,8 @@
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
 
-struct BuffTell {
-    MSG_ID(TopicMsg(TOPIC_CHCLIBUFF, 0));
+struct BuffMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIBUFF, 0));
     MSG_U32(agent);
     MSG_U32(skill);
     MSG_U32(level);
@@ -12,42 +12,42 @@ struct BuffTell {
     MSG_U32(source);
     MSG_F32(seconds);  // still to go; 0: it stays
 };
-struct BuffTellRenewed {
-    MSG_ID(TopicMsg(TOPIC_CHCLIBUFF, 1));
+struct BuffRenewedMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIBUFF, 1));
     MSG_U32(buff);
     MSG_U32(level);
     MSG_F32(seconds);
 };
-struct BuffTellRemoved {
-    MSG_ID(TopicMsg(TOPIC_CHCLIBUFF, 2));
+struct BuffRemovedMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIBUFF, 2));
     MSG_U32(buff);
 };
-struct BuffTellUpkeep {  // of an effect that somebody else has as a buff
-    MSG_ID(TopicMsg(TOPIC_CHCLIBUFF, 3));
+struct BuffUpkeepMsg {  // of an effect that somebody else has as a buff
+    MSG_ID(TopicMsgId(TOPIC_CHCLIBUFF, 3));
     MSG_U32(agent);
     MSG_U32(skill);
     MSG_U32(value);
     MSG_U32(buff);
     MSG_U32(target);
 };
-struct BuffTellUpkeepEnded {
-    MSG_ID(TopicMsg(TOPIC_CHCLIBUFF, 4));
+struct BuffUpkeepEndedMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIBUFF, 4));
     MSG_U32(agent);
     MSG_U32(buff);
 };
-struct BuffTellMorale {
-    MSG_ID(TopicMsg(TOPIC_CHCLIBUFF, 5));
+struct BuffMoraleMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIBUFF, 5));
     MSG_U32(agent);
     MSG_U32(percent);
 };
-struct BuffTellCounter {
-    MSG_ID(TopicMsg(TOPIC_CHCLIBUFF, 6));
+struct BuffCounterMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIBUFF, 6));
     MSG_U32(agent);
     MSG_U8(hasCounter);
     MSG_U32(value);
 };
-struct BuffTellObjective {
-    MSG_ID(TopicMsg(TOPIC_CHCLIBUFF, 7));
+struct BuffObjectiveMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIBUFF, 7));
     MSG_U32(done);
     MSG_U32(left);
 };

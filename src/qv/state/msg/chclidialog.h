@@ -7,21 +7,21 @@ constexpr u32 DIALOG_TEXT_CHARS = 2048;  // coded, as all texts here but players
 constexpr u32 DIALOG_BUTTON_CHARS = 256;
 constexpr u32 DIALOG_NAME_CHARS = 32;
 
-struct DialogTell {  // takes the place of what was said before; without a text the talk is over
-    MSG_ID(TopicMsg(TOPIC_CHCLIDIALOG, 0));
+struct DialogMsg {  // takes the place of what was said before; without a text the talk is over
+    MSG_ID(TopicMsgId(TOPIC_CHCLIDIALOG, 0));
     MSG_U32(agent);
     MSG_U8(isGadget);
     MSG_TEXT(text, DIALOG_TEXT_CHARS);
 };
-struct DialogTellButton {  // one more answer to it
-    MSG_ID(TopicMsg(TOPIC_CHCLIDIALOG, 1));
+struct DialogButtonMsg {  // one more answer to it
+    MSG_ID(TopicMsgId(TOPIC_CHCLIDIALOG, 1));
     MSG_U8(kind);  // DialogKind
     MSG_U32(answer);
     MSG_U32(extra);  // a skill, or a page of the web
     MSG_TEXT(text, DIALOG_BUTTON_CHARS);
 };
-struct DialogTellSpeech {
-    MSG_ID(TopicMsg(TOPIC_CHCLIDIALOG, 2));
+struct DialogSpeechMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIDIALOG, 2));
     MSG_U32(agent);
     MSG_U32(ms);  // 0: as long as one reads
     MSG_U8(isSpeech);
@@ -29,22 +29,22 @@ struct DialogTellSpeech {
     MSG_TEXT(text, DIALOG_TEXT_CHARS);
 };
 
-struct DialogTellNotice {
-    MSG_ID(TopicMsg(TOPIC_CHCLIDIALOG, 3));
+struct DialogNoticeMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIDIALOG, 3));
     MSG_U8(isTitle);
     MSG_U8(replacesOthers);
     MSG_TEXT(text, DIALOG_TEXT_CHARS);
 };
-struct DialogTellNoticesGone {
-    MSG_ID(TopicMsg(TOPIC_CHCLIDIALOG, 4));
+struct DialogNoticesRemovedMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIDIALOG, 4));
 };
-struct DialogTellVote {  // may somebody go?
-    MSG_ID(TopicMsg(TOPIC_CHCLIDIALOG, 5));
-    MSG_U8(mayReport);
+struct DialogVoteOpenedMsg {  // may somebody go?
+    MSG_ID(TopicMsgId(TOPIC_CHCLIDIALOG, 5));
+    MSG_U8(canReport);
     MSG_TEXT(player, DIALOG_NAME_CHARS);
 };
-struct DialogTellCredits {
-    MSG_ID(TopicMsg(TOPIC_CHCLIDIALOG, 6));
+struct DialogCreditsMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIDIALOG, 6));
     MSG_U8(chapter);
 };
 

@@ -3,11 +3,11 @@
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
 
-struct DisplayTell {
-    MSG_ID(TopicMsg(TOPIC_CHCLIDISPLAY, 0));
+struct DisplayFlagsMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIDISPLAY, 0));
     MSG_U8(flags);
 };
-struct DisplaySet {
+struct DisplaySetFlags {
     MSG_ID(93);
     MSG_U32(flags);
     MSG_U32(mask);  // of those that it is about

@@ -3,9 +3,9 @@
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
 
-struct HeroTellPool {  // he has joined the character's pool, or is as this says now
+struct HeroPoolMsg {  // he has joined the character's pool, or is as this says now
     static constexpr u32 PIECES = 5;
-    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 0));
+    MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 0));
     MSG_U8(hero);
     MSG_U8(level);
     MSG_U8(primary);
@@ -15,57 +15,57 @@ struct HeroTellPool {  // he has joined the character's pool, or is as this says
     MSG_U32(flags);
     MSG_U8(isDisabled);             // he cannot come along
     MSG_TEXT(name, 20);             // empty: his usual one
-    MSG_ARRAY(u32, items, PIECES);  // these two: what a mercenary wears, as CharTellDisguise has it
+    MSG_ARRAY(u32, items, PIECES);  // these two: what a mercenary wears, as CharDisguiseMsg has it
     MSG_ARRAY(u32, dyes, PIECES);
 };
-struct HeroTellActive {  // he comes along
-    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 1));
+struct HeroActiveMsg {  // he comes along
+    MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 1));
     MSG_U8(hero);
     MSG_U16(agent);
     MSG_U32(inventory);
     MSG_U8(mode);
 };
-struct HeroTellInactive {
-    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 2));
+struct HeroInactiveMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 2));
     MSG_U8(hero);
 };
-// Of a hero, or a pet. It says nothing of a pet that has a target: HeroTellTarget with 0 comes first, and then he has the mode
+// Of a hero, or a pet. It says nothing of a pet that has a target: HeroTargetMsg with 0 comes first, and then he has the mode
 // that he had before.
-struct HeroTellMode {
-    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 3));
+struct HeroModeMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 3));
     MSG_U16(agent);
     MSG_U8(mode);
 };
-struct HeroTellTarget {
-    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 4));
+struct HeroTargetMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 4));
     MSG_U16(agent);
     MSG_U16(target);
 };
-struct HeroTellLimit {  // how many of them may be in a party here
-    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 5));
+struct HeroLimitMsg {  // how many of them may be in a party here
+    MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 5));
     MSG_U8(limit);
 };
-struct PetTell {
-    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 6));
+struct PetMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 6));
     MSG_U16(agent);
     MSG_U16(owner);  // the player's character, or a hero
     MSG_U8(mode);
     MSG_U32(modelFile);
     MSG_TEXT(name, 64);  // coded
 };
-struct PetTellGone {
-    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 7));
+struct PetRemovedMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 7));
     MSG_U16(agent);
 };
-struct HeroTellPoolGone {  // of mercenaries alone
-    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 8));
+struct HeroPoolRemovedMsg {  // of mercenaries alone
+    MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 8));
     MSG_U8(hero);
 };
-struct HeroTellStylist {  // these two: somebody who offers it was talked to
-    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 9));
+struct HeroStylistOpenedMsg {  // these two: somebody who offers it was talked to
+    MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 9));
 };
-struct HeroTellRegister {
-    MSG_ID(TopicMsg(TOPIC_CHCLIHERO, 10));
+struct HeroRegisterOpenedMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIHERO, 10));
 };
 
 // --- what the player asks for

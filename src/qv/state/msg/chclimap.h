@@ -7,13 +7,13 @@
 constexpr u32 MAP_EXPLORED_WORDS = 128;  // of one message
 constexpr u32 MAP_NAME_CHARS = 64;
 
-struct MapTellExplored {  // a part of the world's blocks, a bit each
-    MSG_ID(TopicMsg(TOPIC_CHCLIMAP, 0));
+struct MapExploredMsg {  // a part of the world's blocks, a bit each
+    MSG_ID(TopicMsgId(TOPIC_CHCLIMAP, 0));
     MSG_U16(first);  // word
     MSG_ARRAY(u32, words, MAP_EXPLORED_WORDS);
 };
-struct MapTellMarker {  // a new one, or it has changed
-    MSG_ID(TopicMsg(TOPIC_CHCLIMAP, 1));
+struct MapMarkerMsg {  // a new one, or it has changed
+    MSG_ID(TopicMsgId(TOPIC_CHCLIMAP, 1));
     MSG_U16(marker);
     MSG_POINT(point);
     MSG_F32(altitude);
@@ -23,24 +23,24 @@ struct MapTellMarker {  // a new one, or it has changed
     MSG_U32(image);
     MSG_TEXT(name, MAP_NAME_CHARS);  // coded
 };
-struct MapTellMarkerGone {
-    MSG_ID(TopicMsg(TOPIC_CHCLIMAP, 2));
+struct MapMarkerRemovedMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIMAP, 2));
     MSG_U16(marker);
 };
 struct MapFlagMsg {  // where somebody shall stand; an infinite point takes it away
-    MSG_ID(TopicMsg(TOPIC_CHCLIMAP, 3));
+    MSG_ID(TopicMsgId(TOPIC_CHCLIMAP, 3));
     MSG_U32(agent);  // a hero; 0: the party
     MSG_POINT(point);
     MSG_U16(plane);
 };
-struct MapTellDrawn {  // by somebody of the party
-    MSG_ID(TopicMsg(TOPIC_CHCLIMAP, 4));
+struct MapDrawingMsg {  // by somebody of the party
+    MSG_ID(TopicMsgId(TOPIC_CHCLIMAP, 4));
     MSG_U32(agent);
     MSG_U32(path);
-    MSG_ARRAY(u32, knots, DRAW_KNOTS);  // x in the lower half, y in the upper one, both with a sign
+    MSG_ARRAY(u32, knots, MAX_DRAW_KNOTS);  // x in the lower half, y in the upper one, both with a sign
 };
-struct MapTellPing {
-    MSG_ID(TopicMsg(TOPIC_CHCLIMAP, 5));
+struct MapPingMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIMAP, 5));
     MSG_U32(knot);
     MSG_U32(color);
 };
@@ -61,5 +61,5 @@ struct MapPartyFlag {
 struct MapDraw {
     MSG_ID(49);
     MSG_U32(path);
-    MSG_ARRAY(u32, knots, DRAW_KNOTS);
+    MSG_ARRAY(u32, knots, MAX_DRAW_KNOTS);
 };

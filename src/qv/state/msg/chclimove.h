@@ -20,12 +20,12 @@ struct CharTurn {
     MSG_F32(angle);  // infinite: without end
     MSG_F32(rate);   // a part of the full one; 0: he stops turning
 };
-struct CharReport {  // where he has stopped
+struct CharReportPosition {  // where he has stopped
     MSG_ID(77);
     MSG_POINT(position);
     MSG_U16(plane);
 };
-struct CharJump {  // game masters: he is there at once
+struct CharTeleport {  // game masters: he is there at once
     MSG_ID(78);
     MSG_POINT(position);
     MSG_U16(plane);

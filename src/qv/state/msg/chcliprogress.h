@@ -17,12 +17,12 @@ enum ProgressSet : u32 {  // of maps, a bit each, but for the last three
 };
 constexpr u32 PROGRESS_WORDS = 64;
 
-struct ProgressTellSet {  // a whole one
-    MSG_ID(TopicMsg(TOPIC_CHCLIPROGRESS, 0));
+struct ProgressSetMsg {  // a whole one
+    MSG_ID(TopicMsgId(TOPIC_CHCLIPROGRESS, 0));
     MSG_U8(set);
     MSG_ARRAY(u32, words, PROGRESS_WORDS);
 };
-struct ProgressTellModes {
-    MSG_ID(TopicMsg(TOPIC_CHCLIPROGRESS, 1));
+struct ProgressModesMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIPROGRESS, 1));
     MSG_U8(hasHard);
 };

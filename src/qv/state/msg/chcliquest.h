@@ -6,57 +6,57 @@
 
 constexpr u32 QUEST_NAME_CHARS = 256;
 constexpr u32 QUEST_TEXT_CHARS = 1024;
-constexpr u32 QUESTS_AT_ONCE = 256;  // as many objectives, too
+constexpr u32 MAX_QUESTS_IN_LOG = 256;  // as many objectives, too
 
-struct QuestPlace {  // where a quest leads; an infinite point: nowhere yet
+struct QuestPosition {  // where a quest leads; an infinite point: nowhere yet
     Coord2f point;
     u32 plane;
     u32 map;
 };
 
-struct QuestTell {  // a new one, or it has changed
-    MSG_ID(TopicMsg(TOPIC_CHCLIQUEST, 0));
+struct QuestMsg {  // a new one, or it has changed
+    MSG_ID(TopicMsgId(TOPIC_CHCLIQUEST, 0));
     MSG_U32(quest);
     MSG_U32(flags);
-    MSG_STRUCT(QuestPlace, place);
+    MSG_STRUCT(QuestPosition, place);
     MSG_TEXT(category, QUEST_NAME_CHARS);
     MSG_TEXT(name, QUEST_NAME_CHARS);
 };
-struct QuestTellDetail {
-    MSG_ID(TopicMsg(TOPIC_CHCLIQUEST, 1));
+struct QuestDetailMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIQUEST, 1));
     MSG_U32(quest);
     MSG_U16(map);  // of who gave it
     MSG_TEXT(location, QUEST_NAME_CHARS);
     MSG_TEXT(objectives, QUEST_TEXT_CHARS);
     MSG_TEXT(description, QUEST_TEXT_CHARS);
 };
-struct QuestTellGone {
-    MSG_ID(TopicMsg(TOPIC_CHCLIQUEST, 2));
+struct QuestRemovedMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIQUEST, 2));
     MSG_U32(quest);
 };
-struct QuestTellActive {  // the server has chosen it
-    MSG_ID(TopicMsg(TOPIC_CHCLIQUEST, 3));
+struct QuestActiveMsg {  // the server has chosen it
+    MSG_ID(TopicMsgId(TOPIC_CHCLIQUEST, 3));
     MSG_U32(quest);
-    MSG_STRUCT(QuestPlace, place);
+    MSG_STRUCT(QuestPosition, place);
 };
-struct QuestTellDone {  // but for the reward, which waits there
-    MSG_ID(TopicMsg(TOPIC_CHCLIQUEST, 4));
+struct QuestDoneMsg {  // but for the reward, which waits there
+    MSG_ID(TopicMsgId(TOPIC_CHCLIQUEST, 4));
     MSG_U32(quest);
-    MSG_STRUCT(QuestPlace, place);
+    MSG_STRUCT(QuestPosition, place);
 };
 
-struct ObjectiveTell {
-    MSG_ID(TopicMsg(TOPIC_CHCLIQUEST, 5));
+struct ObjectiveMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIQUEST, 5));
     MSG_U32(objective);
     MSG_U8(flags);
     MSG_TEXT(text, QUEST_NAME_CHARS);
 };
-struct ObjectiveTellDone {
-    MSG_ID(TopicMsg(TOPIC_CHCLIQUEST, 6));
+struct ObjectiveDoneMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIQUEST, 6));
     MSG_U32(objective);
 };
-struct ObjectiveTellText {
-    MSG_ID(TopicMsg(TOPIC_CHCLIQUEST, 7));
+struct ObjectiveTextMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIQUEST, 7));
     MSG_U32(objective);
     MSG_TEXT(text, QUEST_NAME_CHARS);
 };
@@ -67,7 +67,7 @@ struct QuestAbandon {
     MSG_ID(18);
     MSG_U32(quest);
 };
-struct QuestAskDetail {
+struct QuestDetailRequest {
     MSG_ID(19);
     MSG_U32(quest);
 };

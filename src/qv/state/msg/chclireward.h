@@ -14,8 +14,8 @@ enum RewardKind : u32 {
     REWARD_PROGRESS,
     REWARDS,
 };
-struct RewardTell {
-    MSG_ID(TopicMsg(TOPIC_CHCLIREWARD, 0));
+struct RewardMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIREWARD, 0));
     MSG_U8(kind);
     MSG_U8(medal);   // 1 to 3
     MSG_U8(held);    // these two of a mission: which of its two aims were reached before,
@@ -23,7 +23,7 @@ struct RewardTell {
     MSG_TEXT(notes, REWARD_NOTES_CHARS);  // coded, as the announcement
     MSG_ARRAY(RewardLine, lines, REWARD_LINES);
 };
-struct AnnouncementTell {
-    MSG_ID(TopicMsg(TOPIC_CHCLIREWARD, 1));
+struct AnnouncementMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIREWARD, 1));
     MSG_TEXT(text, ANNOUNCEMENT_CHARS);
 };

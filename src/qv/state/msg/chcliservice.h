@@ -8,26 +8,26 @@
 constexpr u32 SERVICE_HEROES = 64;
 constexpr u32 SERVICE_SKILLS = 512;
 
-struct ServiceTellHeroes {
-    MSG_ID(TopicMsg(TOPIC_CHCLISERVICE, 0));
+struct ServiceHeroesMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLISERVICE, 0));
     MSG_ARRAY(HeroOffer, heroes, SERVICE_HEROES);
 };
-struct ServiceTellItems {  // upgrades of one kind
-    MSG_ID(TopicMsg(TOPIC_CHCLISERVICE, 1));
+struct ServiceItemsMsg {  // upgrades of one kind
+    MSG_ID(TopicMsgId(TOPIC_CHCLISERVICE, 1));
     MSG_ARRAY(u32, items, SERVICE_SKILLS);
 };
-struct ServiceTellSkills {
-    MSG_ID(TopicMsg(TOPIC_CHCLISERVICE, 2));
+struct ServiceSkillsMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLISERVICE, 2));
     MSG_ARRAY(u32, unlocked, SERVICE_SKILLS);
     MSG_ARRAY(u32, locked, SERVICE_SKILLS);
 };
-struct ServiceTellItemReplaced {  // it was unlocked; 0: nothing takes its place
-    MSG_ID(TopicMsg(TOPIC_CHCLISERVICE, 3));
+struct ServiceItemReplacedMsg {  // it was unlocked; 0: nothing takes its place
+    MSG_ID(TopicMsgId(TOPIC_CHCLISERVICE, 3));
     MSG_U32(item);
     MSG_U32(newItem);
 };
-struct AccountNameTell {
-    MSG_ID(TopicMsg(TOPIC_CHCLISERVICE, 4));
+struct AccountNameMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLISERVICE, 4));
     MSG_TEXT(name, PUBLIC_NAME_CHARS);  // empty: none yet
     MSG_ARRAY(u32, values, ACCOUNT_VALUES);
 };

@@ -6,8 +6,8 @@
 
 // As the server has it now. It answers each change that the player asks for, so that he has what the server has once the
 // last answer is there.
-struct SkillTellBar {
-    MSG_ID(TopicMsg(TOPIC_CHCLISKILL, 0));
+struct SkillBarMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 0));
     MSG_U32(agent);
     MSG_U8(isAnswer);
     MSG_U8(disabled);  // a bit a slot: the hero does not use it by himself
@@ -15,31 +15,31 @@ struct SkillTellBar {
     MSG_ARRAY(u32, copies, SKILL_SLOTS);
 };
 struct SkillAdrenalineMsg {
-    MSG_ID(TopicMsg(TOPIC_CHCLISKILL, 1));
+    MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 1));
     MSG_U32(agent);
     MSG_U8(hasGained);
     MSG_ARRAY(u32, values, SKILL_SLOTS);  // 25 a strike
 };
-struct SkillTellDisabled {
-    MSG_ID(TopicMsg(TOPIC_CHCLISKILL, 2));
+struct SkillDisabledMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 2));
     MSG_U32(agent);
     MSG_U8(slot);
     MSG_U8(isDisabled);
 };
 struct SkillPendingMsg {  // the server has taken the order; or he uses it now, or never
-    MSG_ID(TopicMsg(TOPIC_CHCLISKILL, 3));
+    MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 3));
     MSG_U32(agent);
     MSG_U32(skill);
     MSG_U32(copy);
     MSG_U8(isPending);
 };
 struct SkillCastingMsg {
-    MSG_ID(TopicMsg(TOPIC_CHCLISKILL, 4));
+    MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 4));
     MSG_U32(agent);
     MSG_U8(slot);  // SKILL_SLOTS: none any more
 };
 struct SkillRechargeMsg {
-    MSG_ID(TopicMsg(TOPIC_CHCLISKILL, 5));
+    MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 5));
     MSG_U32(agent);
     MSG_U32(skill);
     MSG_U32(copy);
@@ -49,7 +49,7 @@ struct SkillRechargeMsg {
 // --- what the player asks for
 
 struct SkillUse {
-    MSG_ID(TopicMsg(TOPIC_CHCLISKILL, 6));
+    MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 6));
     MSG_U32(agent);
     MSG_U32(skill);
     MSG_U32(copy);
@@ -57,14 +57,14 @@ struct SkillUse {
     MSG_U8(isCalled);
 };
 struct SkillSetSlot {
-    MSG_ID(TopicMsg(TOPIC_CHCLISKILL, 7));
+    MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 7));
     MSG_U32(agent);
     MSG_U8(slot);
     MSG_U32(skill);  // 0: nothing
     MSG_U32(copy);
 };
 struct SkillSwapSlots {
-    MSG_ID(TopicMsg(TOPIC_CHCLISKILL, 8));
+    MSG_ID(TopicMsgId(TOPIC_CHCLISKILL, 8));
     MSG_U32(agent);
     MSG_U8(slot);
     MSG_U8(otherSlot);

@@ -4,16 +4,16 @@
 #include "qv/char/chclistat.h"
 #include "qv/state/topics.h"
 
-struct StatTellAll {  // on entering
-    MSG_ID(TopicMsg(TOPIC_CHCLISTAT, 0));
+struct AllStatsMsg {  // on entering
+    MSG_ID(TopicMsgId(TOPIC_CHCLISTAT, 0));
     MSG_ARRAY(u32, values, CHAR_STATS);
 };
-struct StatTell {
-    MSG_ID(TopicMsg(TOPIC_CHCLISTAT, 1));
+struct StatMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLISTAT, 1));
     MSG_U8(stat);
     MSG_U32(value);
 };
-struct StatTellFactionMax {  // more points than that are lost
-    MSG_ID(TopicMsg(TOPIC_CHCLISTAT, 2));
+struct StatFactionMaxMsg {  // more points than that are lost
+    MSG_ID(TopicMsgId(TOPIC_CHCLISTAT, 2));
     MSG_ARRAY(u32, values, CHAR_FACTION_KINDS);
 };

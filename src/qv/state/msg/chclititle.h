@@ -8,15 +8,15 @@
 constexpr u32 TITLE_NAME_CHARS = 128;
 constexpr u32 TITLE_TIERS = 4096;  // their numbers are below it; 0: none
 
-struct TitleTellTier {
-    MSG_ID(TopicMsg(TOPIC_CHCLITITLE, 0));
+struct TitleTierMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLITITLE, 0));
     MSG_U16(tier);
     MSG_U8(flags);
     MSG_U32(rank);
     MSG_TEXT(name, TITLE_NAME_CHARS);  // coded, as all of these
 };
-struct TitleTell {  // a new one, or it has changed. Its tiers were told before
-    MSG_ID(TopicMsg(TOPIC_CHCLITITLE, 1));
+struct TitleMsg {  // a new one, or it has changed. Its tiers were told before
+    MSG_ID(TopicMsgId(TOPIC_CHCLITITLE, 1));
     MSG_U8(title);
     MSG_U8(flags);
     MSG_U32(points);
@@ -29,8 +29,8 @@ struct TitleTell {  // a new one, or it has changed. Its tiers were told before
     MSG_TEXT(label, TITLE_NAME_CHARS);
     MSG_TEXT(name, TITLE_NAME_CHARS);
 };
-struct TitleTellShown {
-    MSG_ID(TopicMsg(TOPIC_CHCLITITLE, 2));
+struct TitleShownMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLITITLE, 2));
     MSG_ENUM(PlayerId, player, 2);
     MSG_U16(tier);  // 0: none
 };

@@ -7,8 +7,8 @@
 constexpr u32 SERVICE_ITEMS = 512;
 constexpr u32 SERVICE_TEXT_CHARS = 512;
 
-struct ServiceTellOffer {
-    MSG_ID(TopicMsg(TOPIC_CHCLIVENDOR, 0));
+struct ServiceOfferMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIVENDOR, 0));
     MSG_U8(service);
     MSG_U32(agent);
     MSG_U8(isNew);
@@ -17,37 +17,37 @@ struct ServiceTellOffer {
     MSG_U32(trophy);
     MSG_U16(trader);
     MSG_U16(lot);
-    MSG_U32(guildOffered);
-    MSG_U32(guildOwned);
+    MSG_U32(offeredGuildServices);
+    MSG_U32(ownedGuildServices);
     MSG_U8(faction);
     MSG_ARRAY(u32, items, SERVICE_ITEMS);  // or skills,
     MSG_ARRAY(u32, flags, SERVICE_ITEMS);  // and theirs
     MSG_TEXT(text, SERVICE_TEXT_CHARS);    // coded
 };
-struct ServiceTellRefused {
-    MSG_ID(TopicMsg(TOPIC_CHCLIVENDOR, 1));
+struct ServiceRefusedMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIVENDOR, 1));
     MSG_U8(service);
     MSG_U8(error);  // VendorError
 };
-struct ServiceTellDone {
-    MSG_ID(TopicMsg(TOPIC_CHCLIVENDOR, 2));
+struct ServiceDoneMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIVENDOR, 2));
     MSG_U8(service);
 };
-struct ServiceTellGoods {  // a trader's, or what he pays for those of the player; price 0: unknown
-    MSG_ID(TopicMsg(TOPIC_CHCLIVENDOR, 3));
+struct ServiceGoodsMsg {  // a trader's, or what he pays for those of the player; price 0: unknown
+    MSG_ID(TopicMsgId(TOPIC_CHCLIVENDOR, 3));
     MSG_U8(service);
     MSG_ARRAY(u32, items, SERVICE_ITEMS);
     MSG_ARRAY(u32, prices, SERVICE_ITEMS);
 };
-struct ServiceTellQuote {
-    MSG_ID(TopicMsg(TOPIC_CHCLIVENDOR, 4));
+struct ServiceQuoteMsg {
+    MSG_ID(TopicMsgId(TOPIC_CHCLIVENDOR, 4));
     MSG_U32(item);
     MSG_U32(price);
 };
 
 // --- what the player asks for
 
-struct ServiceTransactWhole {  // all of each thing; of a trader's, one lot
+struct ServiceTransactStacks {  // all of each thing; of a trader's, one lot
     MSG_ID(80);
     MSG_U8(service);
     MSG_U32(goldGiven);
@@ -59,7 +59,7 @@ struct ServiceCancelQuote {
     MSG_ID(81);
     MSG_U8(service);
 };
-struct ServiceAskQuote {
+struct ServiceQuoteRequest {
     MSG_ID(82);
     MSG_U8(service);
     MSG_U8(isForList);

@@ -5,22 +5,22 @@
 
 constexpr u32 SCENE_TEXT_CHARS = 256;  // coded
 
-struct SceneTellCamera {  // where it stands then
-    MSG_ID(TopicMsg(TOPIC_CICLI, 0));
+struct SceneCameraMsg {  // where it stands then
+    MSG_ID(TopicMsgId(TOPIC_CICLI, 0));
     MSG_F32(time);  // seconds from the beginning; so in all rows
     MSG_POINT3(eye);
     MSG_POINT3(target);
     MSG_F32(fov);     // radians; 0: the usual one
     MSG_U8(isGlide);  // it moves there from where it stood before
 };
-struct SceneTellText {
-    MSG_ID(TopicMsg(TOPIC_CICLI, 1));
+struct SceneTextMsg {
+    MSG_ID(TopicMsgId(TOPIC_CICLI, 1));
     MSG_F32(time);
     MSG_U32(ms);
     MSG_TEXT(text, SCENE_TEXT_CHARS);
 };
-struct SceneTellTitle {
-    MSG_ID(TopicMsg(TOPIC_CICLI, 2));
+struct SceneTitleMsg {
+    MSG_ID(TopicMsgId(TOPIC_CICLI, 2));
     MSG_F32(time);
     MSG_U32(ms);
     MSG_TEXT(title, SCENE_TEXT_CHARS);
@@ -38,8 +38,8 @@ enum SceneAct : u32 {
     SCENE_ACT_APPEAR,  // in so many seconds he is seen by `value` percent
     SCENE_ACT_END,
 };
-struct SceneTellAct {
-    MSG_ID(TopicMsg(TOPIC_CICLI, 3));
+struct SceneActMsg {
+    MSG_ID(TopicMsgId(TOPIC_CICLI, 3));
     MSG_F32(time);
     MSG_U8(act);
     MSG_U32(agent);
@@ -47,14 +47,14 @@ struct SceneTellAct {
     MSG_F32(seconds);
     MSG_U8(isHeld);
 };
-struct SceneTellBegin {
-    MSG_ID(TopicMsg(TOPIC_CICLI, 4));
+struct SceneBeginMsg {
+    MSG_ID(TopicMsgId(TOPIC_CICLI, 4));
 };
-struct SceneTellStop {  // enough have asked to skip it
-    MSG_ID(TopicMsg(TOPIC_CICLI, 5));
+struct SceneStopMsg {  // enough have asked to skip it
+    MSG_ID(TopicMsgId(TOPIC_CICLI, 5));
 };
-struct SceneTellVotes {
-    MSG_ID(TopicMsg(TOPIC_CICLI, 6));
+struct SceneSkipVotesMsg {
+    MSG_ID(TopicMsgId(TOPIC_CICLI, 6));
     MSG_U8(count);
     MSG_U8(total);
 };

@@ -14,27 +14,27 @@ struct ChatSay {  // what the player has typed, with the sign of its channel in 
     MSG_TEXT(text, CHAT_LINE_CHARS);
 };
 
-struct ChatTellNotice {
-    MSG_ID(TopicMsg(TOPIC_COMM, 0));
+struct ChatNoticeMsg {
+    MSG_ID(TopicMsgId(TOPIC_COMM, 0));
     MSG_U8(channel);  // a ChatChannel
     MSG_TEXT(text, CHAT_NOTICE_CHARS);
 };
-struct ChatTellAgent {  // townsfolk and creatures
-    MSG_ID(TopicMsg(TOPIC_COMM, 1));
+struct ChatAgentMsg {  // townsfolk and creatures
+    MSG_ID(TopicMsgId(TOPIC_COMM, 1));
     MSG_U8(channel);
     MSG_U32(agent);
     MSG_TEXT(text, CHAT_NOTICE_CHARS);
     MSG_TEXT(sender, CHAT_NOTICE_CHARS);
 };
-struct ChatTellNamed {  // somebody who may be elsewhere
-    MSG_ID(TopicMsg(TOPIC_COMM, 2));
+struct ChatNamedMsg {  // somebody who may be elsewhere
+    MSG_ID(TopicMsgId(TOPIC_COMM, 2));
     MSG_U8(channel);
     MSG_TEXT(text, CHAT_LINE_CHARS);
     MSG_TEXT(name, CHAT_NAME_CHARS);
     MSG_TEXT(suffix, CHAT_NAME_CHARS);  // a guild's tag, or empty
 };
-struct ChatTellPlayer {  // somebody in this instance
-    MSG_ID(TopicMsg(TOPIC_COMM, 3));
+struct ChatPlayerMsg {  // somebody in this instance
+    MSG_ID(TopicMsgId(TOPIC_COMM, 3));
     MSG_U8(channel);
     MSG_ENUM(PlayerId, player, 4);
     MSG_TEXT(text, CHAT_LINE_CHARS);

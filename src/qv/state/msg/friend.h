@@ -4,41 +4,41 @@
 
 constexpr u32 FRIEND_NAME_CHARS = 20;  // with the terminator
 
-struct AskFriends {  // all of them are told then
+struct FriendListRequest {  // all of them are told then
     MSG_ID(64);
     MSG_U32(serial);
 };
-struct AskFriendStatus {  // how the player himself is seen
+struct FriendSetStatusRequest {  // how the player himself is seen
     MSG_ID(65);
     MSG_U32(serial);
     MSG_U8(status);  // FriendStatus
 };
-struct AskFriendAdd {
+struct FriendAddRequest {
     MSG_ID(66);
     MSG_U32(serial);
     MSG_U8(category);  // FriendCategory
     MSG_TEXT(characterName, FRIEND_NAME_CHARS);
     MSG_TEXT(friendName, FRIEND_NAME_CHARS);  // as he shall stand in the list
 };
-struct AskFriendMove {
+struct FriendMoveRequest {
     MSG_ID(67);
     MSG_U32(serial);
     MSG_U8(category);
     MSG_STRUCT(NetKey, account);
 };
-struct AskFriendRemove {
+struct FriendRemoveRequest {
     MSG_ID(68);
     MSG_U32(serial);
     MSG_STRUCT(NetKey, account);
 };
-struct AskFriendRename {
+struct FriendRenameRequest {
     MSG_ID(69);
     MSG_U32(serial);
     MSG_STRUCT(NetKey, account);
     MSG_TEXT(name, FRIEND_NAME_CHARS);
 };
 
-struct TellFriend {  // a new one, or he has changed
+struct FriendMsg {  // a new one, or he has changed
     MSG_ID(96);
     MSG_U8(category);
     MSG_U8(status);
@@ -49,7 +49,7 @@ struct TellFriend {  // a new one, or he has changed
                                   // client knows his lines, and shows it to nobody
     MSG_U32(map);                 // where that one is; 0: nobody knows
 };
-struct TellFriendGone {
+struct FriendRemovedMsg {
     MSG_ID(97);
     MSG_STRUCT(NetKey, account);
 };

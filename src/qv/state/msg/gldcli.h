@@ -4,8 +4,8 @@
 #include "qv/guild/gldcli.h"
 #include "qv/state/topics.h"
 
-struct GuildTellOwn {  // guild 0: he has none
-    MSG_ID(TopicMsg(TOPIC_GLDCLI, 0));
+struct OwnGuildMsg {  // guild 0: he has none
+    MSG_ID(TopicMsgId(TOPIC_GLDCLI, 0));
     MSG_U32(guild);
     MSG_U8(rank);
     MSG_U32(wins);
@@ -16,11 +16,11 @@ struct GuildTellOwn {  // guild 0: he has none
     MSG_U32(factionAmount);
     MSG_U16(hallMap);
 };
-struct GuildTellGuild {  // any that somebody here belongs to, and all allies
-    MSG_ID(TopicMsg(TOPIC_GLDCLI, 1));
+struct GuildMsg {  // any that somebody here belongs to, and all allies
+    MSG_ID(TopicMsgId(TOPIC_GLDCLI, 1));
     MSG_U32(guild);
-    MSG_TEXT(name, GUILD_NAME);
-    MSG_TEXT(tag, GUILD_TAG);
+    MSG_TEXT(name, GUILD_NAME_CHARS);
+    MSG_TEXT(tag, GUILD_TAG_CHARS);
     MSG_U8(status);
     MSG_U32(faction);
     MSG_U8(flags);
@@ -29,118 +29,118 @@ struct GuildTellGuild {  // any that somebody here belongs to, and all allies
     MSG_STRUCT(NetKey, key);
     MSG_STRUCT(GuildTabard, tabard);
 };
-struct GuildTellMember {
-    MSG_ID(TopicMsg(TOPIC_GLDCLI, 2));
+struct GuildMemberMsg {
+    MSG_ID(TopicMsgId(TOPIC_GLDCLI, 2));
     MSG_U32(member);
-    MSG_TEXT(accountName, GUILD_PERSON);
-    MSG_TEXT(characterName, GUILD_PERSON);
-    MSG_TEXT(inviter, GUILD_PERSON);
+    MSG_TEXT(accountName, GUILD_MEMBER_NAME_CHARS);
+    MSG_TEXT(characterName, GUILD_MEMBER_NAME_CHARS);
+    MSG_TEXT(inviter, GUILD_MEMBER_NAME_CHARS);
     MSG_TEXT(note, 64);
     MSG_U8(rank);
     MSG_U8(status);
     MSG_U64(since);
     MSG_U32(minutes);
 };
-struct GuildTellMemberGone {
-    MSG_ID(TopicMsg(TOPIC_GLDCLI, 3));
+struct GuildMemberRemovedMsg {
+    MSG_ID(TopicMsgId(TOPIC_GLDCLI, 3));
     MSG_U32(member);
 };
-struct GuildTellInvitation {
-    MSG_ID(TopicMsg(TOPIC_GLDCLI, 4));
+struct GuildInvitationMsg {
+    MSG_ID(TopicMsgId(TOPIC_GLDCLI, 4));
     MSG_U32(index);
     MSG_U8(kind);
-    MSG_TEXT(guildName, GUILD_NAME);
-    MSG_TEXT(guildTag, GUILD_TAG);
-    MSG_TEXT(inviter, GUILD_PERSON);
+    MSG_TEXT(guildName, GUILD_NAME_CHARS);
+    MSG_TEXT(guildTag, GUILD_TAG_CHARS);
+    MSG_TEXT(inviter, GUILD_MEMBER_NAME_CHARS);
     MSG_STRUCT(NetKey, key);
     MSG_U8(isVisit);
     MSG_U64(sent);
     MSG_U32(minutes);
 };
-struct GuildTellInvitationGone {
-    MSG_ID(TopicMsg(TOPIC_GLDCLI, 5));
+struct GuildInvitationRemovedMsg {
+    MSG_ID(TopicMsgId(TOPIC_GLDCLI, 5));
     MSG_U32(index);
 };
-struct GuildTellMotd {
-    MSG_ID(TopicMsg(TOPIC_GLDCLI, 6));
-    MSG_TEXT(text, GUILD_MOTD);
-    MSG_TEXT(author, GUILD_PERSON);
+struct GuildMotdMsg {
+    MSG_ID(TopicMsgId(TOPIC_GLDCLI, 6));
+    MSG_TEXT(text, GUILD_MOTD_CHARS);
+    MSG_TEXT(author, GUILD_MEMBER_NAME_CHARS);
 };
-struct GuildTellHistory {
-    MSG_ID(TopicMsg(TOPIC_GLDCLI, 7));
+struct GuildHistoryMsg {
+    MSG_ID(TopicMsgId(TOPIC_GLDCLI, 7));
     MSG_U64(time);
     MSG_TEXT(text, 128);  // coded
 };
-struct GuildTellAnswer {
-    MSG_ID(TopicMsg(TOPIC_GLDCLI, 8));
+struct GuildResultMsg {
+    MSG_ID(TopicMsgId(TOPIC_GLDCLI, 8));
     MSG_U32(transaction);
     MSG_U8(result);  // GuildResult
 };
 
 // --- what he asks for
 
-struct GuildAskDemote {
+struct GuildDemoteRequest {
     MSG_ID(186);
     MSG_U32(transaction);
-    MSG_TEXT(name, GUILD_PERSON);
+    MSG_TEXT(name, GUILD_MEMBER_NAME_CHARS);
 };
-struct GuildAskSetLeader {
+struct GuildSetLeaderRequest {
     MSG_ID(187);
     MSG_U32(transaction);
-    MSG_TEXT(name, GUILD_PERSON);
+    MSG_TEXT(name, GUILD_MEMBER_NAME_CHARS);
 };
-struct GuildAskInvite {
+struct GuildInviteRequest {
     MSG_ID(188);
     MSG_U32(transaction);
     MSG_U8(kind);  // 0 a guild, 1 a member, 2 a guest
-    MSG_TEXT(name, GUILD_NAME);
+    MSG_TEXT(name, GUILD_NAME_CHARS);
 };
-struct GuildAskAccept {
+struct GuildAcceptRequest {
     MSG_ID(189);
     MSG_U32(transaction);
     MSG_U32(index);
 };
-struct GuildAskDecline {
+struct GuildDeclineRequest {
     MSG_ID(190);
     MSG_U32(transaction);
     MSG_U32(index);
 };
-struct GuildAskCancelInvite {
+struct GuildCancelMemberInviteRequest {
     MSG_ID(191);
     MSG_U32(transaction);
-    MSG_TEXT(name, GUILD_PERSON);
+    MSG_TEXT(name, GUILD_MEMBER_NAME_CHARS);
 };
-struct GuildAskRemoveGuild {
+struct GuildRemoveGuildRequest {
     MSG_ID(192);
     MSG_U32(transaction);
     MSG_U32(guild);
 };
-struct GuildAskKick {
+struct GuildKickRequest {
     MSG_ID(193);
     MSG_U32(transaction);
-    MSG_TEXT(name, GUILD_PERSON);
+    MSG_TEXT(name, GUILD_MEMBER_NAME_CHARS);
 };
-struct GuildAskLeave {
+struct GuildLeaveRequest {
     MSG_ID(194);
     MSG_U32(transaction);
 };
-struct GuildAskLeaveAlliance {
+struct GuildLeaveAllianceRequest {
     MSG_ID(195);
     MSG_U32(transaction);
 };
-struct GuildAskPromote {
+struct GuildPromoteRequest {
     MSG_ID(196);
     MSG_U32(transaction);
-    MSG_TEXT(name, GUILD_PERSON);
+    MSG_TEXT(name, GUILD_MEMBER_NAME_CHARS);
 };
-struct GuildAskSetMotd {
+struct GuildSetMotdRequest {
     MSG_ID(197);
     MSG_U32(transaction);
-    MSG_TEXT(text, GUILD_MOTD);
+    MSG_TEXT(text, GUILD_MOTD_CHARS);
 };
-struct GuildAskCancel {  // an invitation of a guild, or of a guest
+struct GuildCancelInviteRequest {  // an invitation of a guild, or of a guest
     MSG_ID(198);
     MSG_U32(transaction);
     MSG_U8(kind);
-    MSG_TEXT(name, GUILD_NAME);
+    MSG_TEXT(name, GUILD_NAME_CHARS);
 };

@@ -4,12 +4,12 @@
 #include "qv/guild/gldcli.h"
 #include "qv/state/topics.h"
 
-struct TownTellBalance {
-    MSG_ID(TopicMsg(TOPIC_GLDCLITOWN, 0));
+struct TownBalanceMsg {
+    MSG_ID(TopicMsgId(TOPIC_GLDCLITOWN, 0));
     MSG_U32(balance);  // signed
 };
-struct TownTellOwner {  // without a name: nobody holds it any more
-    MSG_ID(TopicMsg(TOPIC_GLDCLITOWN, 1));
+struct TownOwnerMsg {  // without a name: nobody holds it any more
+    MSG_ID(TopicMsgId(TOPIC_GLDCLITOWN, 1));
     MSG_U16(map);
     MSG_U32(faction);  // what the guild gave for it
     MSG_TEXT(name, 32);

@@ -11,8 +11,8 @@ struct ItemModifier {  // a line of its description
     u16 value;
 };
 
-struct ItemTell {  // also when it has changed
-    MSG_ID(TopicMsg(TOPIC_ITCLI, 0));
+struct ItemMsg {  // also when it has changed
+    MSG_ID(TopicMsgId(TOPIC_ITCLI, 0));
     MSG_U32(item);
     MSG_U32(file);  // a model's, or a composite's id
     MSG_U8(type);   // ItemType
@@ -30,25 +30,25 @@ struct ItemTell {  // also when it has changed
     MSG_TEXT(name, ITEM_NAME_CHARS);
     MSG_ARRAY(ItemModifier, modifiers, ITEM_MODIFIERS);
 };
-struct ItemTellQuantity {
-    MSG_ID(TopicMsg(TOPIC_ITCLI, 1));
+struct ItemQuantityMsg {
+    MSG_ID(TopicMsgId(TOPIC_ITCLI, 1));
     MSG_U32(item);
     MSG_U16(quantity);
 };
-struct ItemTellGone {
-    MSG_ID(TopicMsg(TOPIC_ITCLI, 2));
+struct ItemRemovedMsg {
+    MSG_ID(TopicMsgId(TOPIC_ITCLI, 2));
     MSG_U32(item);
 };
 
 // Of an item on the ground: before its agent comes, and when it belongs to somebody else.
-struct ItemTellLying {
-    MSG_ID(TopicMsg(TOPIC_ITCLI, 3));
+struct ItemOnGroundMsg {
+    MSG_ID(TopicMsgId(TOPIC_ITCLI, 3));
     MSG_U32(agent);
     MSG_U32(maker);  // an agent who drops it when he falls, or opens; 0: it lies there already
     MSG_U32(owner);  // the agent who alone may take it; 0: anybody
 };
-struct ItemTellPickedUp {  // before its agent goes: somebody bends down for it
-    MSG_ID(TopicMsg(TOPIC_ITCLI, 4));
+struct ItemPickedUpMsg {  // before its agent goes: somebody bends down for it
+    MSG_ID(TopicMsgId(TOPIC_ITCLI, 4));
     MSG_U32(agent);
     MSG_U32(taker);
 };

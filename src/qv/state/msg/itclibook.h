@@ -3,17 +3,17 @@
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
 
-struct BookTellOpened {  // sounds: files, or 0
-    MSG_ID(TopicMsg(TOPIC_ITCLIBOOK, 0));
+struct BookOpenedMsg {  // sounds: files, or 0
+    MSG_ID(TopicMsgId(TOPIC_ITCLIBOOK, 0));
     MSG_U32(item);
     MSG_U32(sound);
 };
-struct BookTellClosed {
-    MSG_ID(TopicMsg(TOPIC_ITCLIBOOK, 1));
+struct BookClosedMsg {
+    MSG_ID(TopicMsgId(TOPIC_ITCLIBOOK, 1));
     MSG_U32(sound);
 };
 
-struct BookAct {  // what the book itself can do
+struct BookAction {  // what the book itself can do
     MSG_ID(107);
     MSG_U32(item);
 };

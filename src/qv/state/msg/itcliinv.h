@@ -3,56 +3,56 @@
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
 
-struct InventoryTell {  // a hero wears nothing then: all that he wears follows
-    MSG_ID(TopicMsg(TOPIC_ITCLIINV, 0));
+struct InventoryMsg {  // a hero wears nothing then: all that he wears follows
+    MSG_ID(TopicMsgId(TOPIC_ITCLIINV, 0));
     MSG_U16(inventory);
     MSG_U8(isPlayer);
     MSG_U32(gold);
 };
-struct BagTell {  // it lies in its slot now, empty
-    MSG_ID(TopicMsg(TOPIC_ITCLIINV, 1));
+struct BagMsg {  // it lies in its slot now, empty
+    MSG_ID(TopicMsgId(TOPIC_ITCLIINV, 1));
     MSG_U16(inventory);
     MSG_U8(slot);
     MSG_U16(bag);
     MSG_U32(item);  // that it is; 0 where it is none
     MSG_U8(size);   // or it has grown
 };
-struct BagTellGone {
-    MSG_ID(TopicMsg(TOPIC_ITCLIINV, 2));
+struct BagRemovedMsg {
+    MSG_ID(TopicMsgId(TOPIC_ITCLIINV, 2));
     MSG_U16(inventory);
     MSG_U8(slot);
 };
-struct BagTellSwapped {
-    MSG_ID(TopicMsg(TOPIC_ITCLIINV, 3));
+struct BagSwappedMsg {
+    MSG_ID(TopicMsgId(TOPIC_ITCLIINV, 3));
     MSG_U16(inventory);
     MSG_U8(slot);
     MSG_U8(other);
 };
-struct ItemTellPlaced {  // it leaves where it was before
-    MSG_ID(TopicMsg(TOPIC_ITCLIINV, 4));
+struct ItemPlacedMsg {  // it leaves where it was before
+    MSG_ID(TopicMsgId(TOPIC_ITCLIINV, 4));
     MSG_U16(inventory);
     MSG_U32(item);
     MSG_U8(bag);  // its slot
     MSG_U8(place);
 };
-struct ItemTellWorn {  // likewise
-    MSG_ID(TopicMsg(TOPIC_ITCLIINV, 5));
+struct ItemEquippedMsg {  // likewise
+    MSG_ID(TopicMsgId(TOPIC_ITCLIINV, 5));
     MSG_U16(inventory);
     MSG_U32(item);
     MSG_U8(slot);
     MSG_U8(isActive);  // else it does nothing there
 };
-struct ItemTellTaken {  // from its place, and lies nowhere
-    MSG_ID(TopicMsg(TOPIC_ITCLIINV, 6));
+struct ItemRemovedFromSlotMsg {  // from its place, and lies nowhere
+    MSG_ID(TopicMsgId(TOPIC_ITCLIINV, 6));
     MSG_U32(item);
 };
-struct InventoryTellGold {
-    MSG_ID(TopicMsg(TOPIC_ITCLIINV, 7));
+struct InventoryGoldMsg {
+    MSG_ID(TopicMsgId(TOPIC_ITCLIINV, 7));
     MSG_U16(inventory);
     MSG_U32(gold);
 };
 
-// --- requests. bag: BagTell::bag; place: 255 is any
+// --- requests. bag: BagMsg::bag; place: 255 is any
 
 struct ItemMovePage {  // a page out of a book
     MSG_ID(109);

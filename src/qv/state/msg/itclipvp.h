@@ -13,18 +13,18 @@ struct PvpPiece {
 };
 static_assert(sizeof(PvpPiece) == 16);
 
-struct PvpTellWorn {
+struct PvpEquipmentMsg {
     static constexpr u32 MOST = 7;
-    MSG_ID(TopicMsg(TOPIC_ITCLIPVP, 0));
+    MSG_ID(TopicMsgId(TOPIC_ITCLIPVP, 0));
     MSG_U32(inventory);
     MSG_ARRAY(PvpPiece, pieces, MOST);
 };
-struct PvpAsk {
-    MSG_ID(TopicMsg(TOPIC_ITCLIPVP, 0));
+struct PvpEquipmentRequest {
+    MSG_ID(TopicMsgId(TOPIC_ITCLIPVP, 0));
     MSG_U32(inventory);
 };
-struct PvpCreate {
-    MSG_ID(TopicMsg(TOPIC_ITCLIPVP, 1));
+struct PvpCreateItem {
+    MSG_ID(TopicMsgId(TOPIC_ITCLIPVP, 1));
     MSG_U32(inventory);
     MSG_U8(slot);
     MSG_U8(mode);

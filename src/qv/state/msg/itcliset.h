@@ -3,18 +3,18 @@
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
 
-struct WeaponSetTell {  // what belongs to it now; 0: nothing
-    MSG_ID(TopicMsg(TOPIC_ITCLISET, 0));
+struct WeaponSetMsg {  // what belongs to it now; 0: nothing
+    MSG_ID(TopicMsgId(TOPIC_ITCLISET, 0));
     MSG_U8(set);
     MSG_U32(mainHand);
     MSG_U32(offHand);
 };
-struct WeaponSetTellTaken {  // he holds it
-    MSG_ID(TopicMsg(TOPIC_ITCLISET, 1));
+struct WeaponSetTakenMsg {  // he holds it
+    MSG_ID(TopicMsgId(TOPIC_ITCLISET, 1));
     MSG_U8(set);
 };
-struct WeaponSetTellRefused {
-    MSG_ID(TopicMsg(TOPIC_ITCLISET, 2));
+struct WeaponSetRefusedMsg {
+    MSG_ID(TopicMsgId(TOPIC_ITCLISET, 2));
     MSG_U8(set);
 };
 

@@ -3,14 +3,14 @@
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
 
-struct StorageTellOpen {
-    MSG_ID(TopicMsg(TOPIC_ITCLISTORAGE, 0));
+struct StorageOpenedMsg {
+    MSG_ID(TopicMsgId(TOPIC_ITCLISTORAGE, 0));
     MSG_U32(agent);  // who keeps it
     MSG_U8(hasMaterials);
     MSG_U8(hasMorePages);
 };
-struct StorageTellGold {
-    MSG_ID(TopicMsg(TOPIC_ITCLISTORAGE, 1));
+struct StorageGoldMsg {
+    MSG_ID(TopicMsgId(TOPIC_ITCLISTORAGE, 1));
     MSG_U32(gold);
 };
 

@@ -1,4 +1,4 @@
-// What tools do to items. Each salvage ends with SalvageTellEnded, and each upgrade with UpgradeTellEnded.
+// What tools do to items. Each salvage ends with SalvageEndedMsg, and each upgrade with UpgradeEndedMsg.
 #pragma once
 #include "net/msg/msgrecord.h"
 #include "qv/state/topics.h"
@@ -6,29 +6,29 @@
 constexpr u32 ITEM_DYE_MIX_MAX = 4;
 constexpr u32 SALVAGE_COMPONENTS = 3;
 
-struct SalvageTellOffer {  // what could be taken from it; components are items that were told, or 0
-    MSG_ID(TopicMsg(TOPIC_ITCLITOOL, 0));
+struct SalvageOfferMsg {  // what could be taken from it; components are items that were told, or 0
+    MSG_ID(TopicMsgId(TOPIC_ITCLITOOL, 0));
     MSG_U32(item);
     MSG_U32(component0);
     MSG_U32(component1);
     MSG_U32(component2);
 };
-struct SalvageTellEnded {
-    MSG_ID(TopicMsg(TOPIC_ITCLITOOL, 1));
+struct SalvageEndedMsg {
+    MSG_ID(TopicMsgId(TOPIC_ITCLITOOL, 1));
 };
-struct SalvageTellAccept {  // asks whether it shall go on
-    MSG_ID(TopicMsg(TOPIC_ITCLITOOL, 2));
+struct SalvagePromptMsg {  // asks whether it shall go on
+    MSG_ID(TopicMsgId(TOPIC_ITCLITOOL, 2));
     MSG_U8(isWhole);  // and loses the item
 };
-struct UpgradeTellStarted {
-    MSG_ID(TopicMsg(TOPIC_ITCLITOOL, 3));
+struct UpgradeStartedMsg {
+    MSG_ID(TopicMsgId(TOPIC_ITCLITOOL, 3));
     MSG_U32(present);  // an item that was told, or 0
 };
-struct UpgradeTellReady {  // the present one would give way
-    MSG_ID(TopicMsg(TOPIC_ITCLITOOL, 4));
+struct UpgradeReadyMsg {  // the present one would give way
+    MSG_ID(TopicMsgId(TOPIC_ITCLITOOL, 4));
 };
-struct UpgradeTellEnded {
-    MSG_ID(TopicMsg(TOPIC_ITCLITOOL, 5));
+struct UpgradeEndedMsg {
+    MSG_ID(TopicMsgId(TOPIC_ITCLITOOL, 5));
 };
 
 struct ItemDye {

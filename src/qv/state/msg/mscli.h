@@ -15,8 +15,8 @@ enum MissionFlags : u32 {
 
 // Entering: the instance, its values, its files. When they are there and the map stands, the client is ready, and
 // hears the rest.
-struct MissionTellInstance {
-    MSG_ID(TopicMsg(TOPIC_MSCLI, 0));
+struct MissionInstanceMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLI, 0));
     MSG_U16(map);
     MSG_U16(ownMap);  // where the player's character is; another one while he watches others
     MSG_U8(kind);     // MissionMap
@@ -30,13 +30,13 @@ struct MissionTellInstance {
     MSG_F32(facing);
     MSG_U64(time);  // the server's, as TimeGetRealTime
 };
-struct MissionTellValue {
-    MSG_ID(TopicMsg(TOPIC_MSCLI, 1));
+struct MissionValueMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLI, 1));
     MSG_TEXT(name, 32);
     MSG_F32(value);
 };
-struct MissionTellFiles {  // what must be in the archive before the map is loaded
-    MSG_ID(TopicMsg(TOPIC_MSCLI, 2));
+struct MissionFilesMsg {  // what must be in the archive before the map is loaded
+    MSG_ID(TopicMsgId(TOPIC_MSCLI, 2));
     MSG_ARRAY(u32, files, 1000);
     MSG_U8(isLast);
 };
@@ -45,40 +45,40 @@ struct MissionReady {
 };
 
 // Any time.
-struct MissionTellFlags {
-    MSG_ID(TopicMsg(TOPIC_MSCLI, 3));
+struct MissionFlagsMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLI, 3));
     MSG_U32(flags);
 };
-struct MissionTellDistrict {
-    MSG_ID(TopicMsg(TOPIC_MSCLI, 4));
+struct MissionDistrictMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLI, 4));
     MSG_U16(district);
 };
-struct MissionTellText {  // in a dialog
-    MSG_ID(TopicMsg(TOPIC_MSCLI, 5));
+struct MissionTextMsg {  // in a dialog
+    MSG_ID(TopicMsgId(TOPIC_MSCLI, 5));
     MSG_TEXT(text, 512);
 };
-struct MissionTellNotice {
-    MSG_ID(TopicMsg(TOPIC_MSCLI, 6));
+struct MissionNoticeMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLI, 6));
 };
-struct MissionWantsSummary {
-    MSG_ID(TopicMsg(TOPIC_MSCLI, 7));
+struct MissionSummaryMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLI, 7));
     MSG_U16(map);  // MISSION_NO_MAP: where he is
     MSG_U32(value);
 };
-// A portal, or the party, leads to another server. With NET_PLAYED_ELSEWHERE this one ends the connection next.
-struct MissionTellTravel {
-    MSG_ID(TopicMsg(TOPIC_MSCLI, 8));
+// A portal, or the party, leads to another server. With NET_LOGGED_IN_ELSEWHERE this one ends the connection next.
+struct MissionTravelMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLI, 8));
     MSG_U32(result);
     MSG_U16(map);
     MSG_STRUCT(NetAddr, server);
     MSG_U32(tokenA);
     MSG_U32(tokenB);
 };
-struct MissionLanguages {  // that the player reads and hears
-    MSG_ID(TopicMsg(TOPIC_MSCLI, 9));
+struct MissionSetLanguages {  // that the player reads and hears
+    MSG_ID(TopicMsgId(TOPIC_MSCLI, 9));
     MSG_U8(text);
     MSG_U8(audio);
 };
 struct MissionLeave {  // he goes; who is only cut off may come back
-    MSG_ID(TopicMsg(TOPIC_MSCLI, 10));
+    MSG_ID(TopicMsgId(TOPIC_MSCLI, 10));
 };

@@ -4,34 +4,34 @@
 #include "net/const/loginmsg.h"
 #include "qv/state/topics.h"
 
-struct CreateTellReady {
-    MSG_ID(TopicMsg(TOPIC_MSCLICREATE, 0));
+struct CreateReadyMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLICREATE, 0));
     MSG_U32(agent);  // the figure
 };
-struct CreateTellProfession {  // after all that it wears
-    MSG_ID(TopicMsg(TOPIC_MSCLICREATE, 1));
+struct CreateProfessionMsg {  // after all that it wears
+    MSG_ID(TopicMsgId(TOPIC_MSCLICREATE, 1));
     MSG_U8(profession);
 };
-struct CreateTellMade {
-    MSG_ID(TopicMsg(TOPIC_MSCLICREATE, 2));
+struct CreateDoneMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLICREATE, 2));
     MSG_STRUCT(NetKey, key);
     MSG_TEXT(name, CHARACTER_NAME_CHARS);
     MSG_U16(map);  // the first one
-    MSG_BYTES(summary, SUMMARY_BYTES);
+    MSG_BYTES(summary, CHARACTER_SUMMARY_BYTES);
 };
-struct CreateTellRefused {
-    MSG_ID(TopicMsg(TOPIC_MSCLICREATE, 3));
+struct CreateRefusedMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLICREATE, 3));
     MSG_U32(error);  // a NetResult
 };
 
 constexpr u32 CREATE_SLOTS = 7;  // of ItemEquipSlot, that have a colour
 
-struct CreateProfession {
-    MSG_ID(TopicMsg(TOPIC_MSCLICREATE, 0));
+struct CreateSetProfession {
+    MSG_ID(TopicMsgId(TOPIC_MSCLICREATE, 0));
     MSG_U8(campaign);  // 0: for fights between players alone
     MSG_U8(profession);
 };
-struct CreateColor {  // answered by the item
+struct CreateSetColor {  // answered by the item
     MSG_ID(138);
     MSG_U8(slot);
     MSG_U8(color);

@@ -4,12 +4,12 @@
 #include "qv/mission/mscliobserve.h"
 #include "qv/state/topics.h"
 
-struct ObserveTellGames {  // begins the list anew; the games follow
-    MSG_ID(TopicMsg(TOPIC_MSCLIOBSERVE, 0));
+struct ObserveListMsg {  // begins the list anew; the games follow
+    MSG_ID(TopicMsgId(TOPIC_MSCLIOBSERVE, 0));
     MSG_U8(count);
 };
-struct ObserveTellGame {
-    MSG_ID(TopicMsg(TOPIC_MSCLIOBSERVE, 1));
+struct ObserveGameMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLIOBSERVE, 1));
     MSG_U32(key);
     MSG_U16(map);
     MSG_U16(minutes);
@@ -23,19 +23,19 @@ struct ObserveTellGame {
     MSG_TEXT(name1, 64);
     MSG_TEXT(name2, 64);
 };
-struct ObserveTellAnswer {  // 0: the way there follows
-    MSG_ID(TopicMsg(TOPIC_MSCLIOBSERVE, 2));
+struct ObserveResultMsg {  // 0: the way there follows
+    MSG_ID(TopicMsgId(TOPIC_MSCLIOBSERVE, 2));
     MSG_U32(error);
 };
 
-struct ObserveAskList {
-    MSG_ID(TopicMsg(TOPIC_MSCLIOBSERVE, 3));
+struct ObserveListRequest {
+    MSG_ID(TopicMsgId(TOPIC_MSCLIOBSERVE, 3));
 };
-struct ObserveAskGame {
+struct ObserveGameRequest {
     MSG_ID(148);
     MSG_U32(key);
 };
-struct ObserveAskFollow {
+struct ObserveFollowRequest {
     MSG_ID(37);
     MSG_U8(follows);
 };

@@ -7,8 +7,8 @@
 constexpr u32 SCORE_TEXT_CHARS = 128;  // coded
 constexpr u32 SCORE_SAMPLES = 512;     // of one message
 
-struct ScoreTellDisplay {  // a new one, or it has changed
-    MSG_ID(TopicMsg(TOPIC_MSCLISCORE, 0));
+struct ScoreDisplayMsg {  // a new one, or it has changed
+    MSG_ID(TopicMsgId(TOPIC_MSCLISCORE, 0));
     MSG_U8(display);
     MSG_U8(flags);  // SCORE_DISPLAY_...
     MSG_U8(icon);
@@ -18,25 +18,25 @@ struct ScoreTellDisplay {  // a new one, or it has changed
     MSG_TEXT(caption, SCORE_TEXT_CHARS);
     MSG_TEXT(value, SCORE_TEXT_CHARS);
 };
-struct ScoreTellDisplayGone {
-    MSG_ID(TopicMsg(TOPIC_MSCLISCORE, 1));
+struct ScoreDisplayRemovedMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLISCORE, 1));
     MSG_U8(display);
 };
-struct ScoreTellTimer {  // of a display
-    MSG_ID(TopicMsg(TOPIC_MSCLISCORE, 2));
+struct ScoreTimerMsg {  // of a display
+    MSG_ID(TopicMsgId(TOPIC_MSCLISCORE, 2));
     MSG_U8(display);
     MSG_U8(isBackwards);
     MSG_U32(ms);
 };
-struct ScoreTellSummary {
-    MSG_ID(TopicMsg(TOPIC_MSCLISCORE, 3));
+struct ScoreSummaryMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLISCORE, 3));
     MSG_U8(teamA);
     MSG_U8(teamB);
     MSG_TEXT(textA, SCORE_TEXT_CHARS);
     MSG_TEXT(textB, SCORE_TEXT_CHARS);
 };
-struct ScoreTellSamples {  // behind those that are known
-    MSG_ID(TopicMsg(TOPIC_MSCLISCORE, 4));
+struct ScoreSamplesMsg {  // behind those that are known
+    MSG_ID(TopicMsgId(TOPIC_MSCLISCORE, 4));
     MSG_U8(team);  // 1 to CONST_TEAMS
     MSG_U8(type);
     MSG_BYTES(samples, SCORE_SAMPLES);

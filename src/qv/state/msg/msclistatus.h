@@ -8,21 +8,21 @@ constexpr u32 STATUS_TEXT_CHARS = 256;
 enum StatusClock : u32 {  // flags
     STATUS_CLOCK_FRAMED = 0x1,
     STATUS_CLOCK_TEXT_ONLY = 0x2,
-    STATUS_CLOCK_BACKWARDS = 0x4,  // it ends at 0
-    STATUS_CLOCK_STANDS = 0x8,
+    STATUS_CLOCK_COUNTDOWN = 0x4,  // it ends at 0
+    STATUS_CLOCK_PAUSED = 0x8,
 };
-struct StatusTellClock {
-    MSG_ID(TopicMsg(TOPIC_MSCLISTATUS, 0));
+struct StatusClockMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLISTATUS, 0));
     MSG_U8(flags);
     MSG_U32(ms);                        // what it shows now
     MSG_TEXT(text, STATUS_TEXT_CHARS);  // coded, as all of these
 };
-struct StatusTellClockGone {
-    MSG_ID(TopicMsg(TOPIC_MSCLISTATUS, 1));
+struct StatusClockRemovedMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLISTATUS, 1));
 };
 
-struct StatusTellProgress {  // a new bar, or it has changed
-    MSG_ID(TopicMsg(TOPIC_MSCLISTATUS, 2));
+struct StatusProgressMsg {  // a new bar, or it has changed
+    MSG_ID(TopicMsgId(TOPIC_MSCLISTATUS, 2));
     MSG_U8(entry);
     MSG_U8(kind);  // an i8
     MSG_F32(fraction);
@@ -32,21 +32,21 @@ struct StatusTellProgress {  // a new bar, or it has changed
     MSG_TEXT(caption, STATUS_TEXT_CHARS);
     MSG_TEXT(tip, STATUS_TEXT_CHARS);
 };
-struct StatusTellProgressGone {
-    MSG_ID(TopicMsg(TOPIC_MSCLISTATUS, 3));
+struct StatusProgressRemovedMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLISTATUS, 3));
     MSG_U8(entry);
 };
 
-struct StatusTellHint {
-    MSG_ID(TopicMsg(TOPIC_MSCLISTATUS, 4));
+struct StatusHintMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLISTATUS, 4));
     MSG_U32(hint);
     MSG_U32(image);
     MSG_U16(seconds);  // 0: as long as one reads
     MSG_U8(kind);
     MSG_TEXT(text, STATUS_TEXT_CHARS);
 };
-struct StatusTellHintGone {
-    MSG_ID(TopicMsg(TOPIC_MSCLISTATUS, 5));
+struct StatusHintRemovedMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLISTATUS, 5));
     MSG_U32(hint);
 };
 enum StatusPopup : u32 {
@@ -55,32 +55,32 @@ enum StatusPopup : u32 {
     STATUS_POPUP_CORNER_QUIET,
     STATUS_POPUPS,
 };
-struct StatusTellPopup {
-    MSG_ID(TopicMsg(TOPIC_MSCLISTATUS, 6));
+struct StatusPopupMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLISTATUS, 6));
     MSG_U8(place);  // StatusPopup
     MSG_U32(image);
     MSG_U32(ms);
     MSG_TEXT(text, STATUS_TEXT_CHARS);
 };
 
-struct StatusTellTitle {
-    MSG_ID(TopicMsg(TOPIC_MSCLISTATUS, 7));
+struct StatusTitleMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLISTATUS, 7));
     MSG_U8(isSubtitleLarge);
     MSG_F32(seconds);
     MSG_U32(color);
     MSG_TEXT(title, STATUS_TEXT_CHARS);
     MSG_TEXT(subtitle, STATUS_TEXT_CHARS);
 };
-struct StatusTellWait {  // for a match of a tournament. Without a text it is over
-    MSG_ID(TopicMsg(TOPIC_MSCLISTATUS, 8));
+struct StatusWaitMsg {  // for a match of a tournament. Without a text it is over
+    MSG_ID(TopicMsgId(TOPIC_MSCLISTATUS, 8));
     MSG_U8(flags);
     MSG_U32(tournament);
     MSG_U32(seconds);
     MSG_TEXT(text, STATUS_TEXT_CHARS);
 };
 
-struct StatusTellPostEffect {
-    MSG_ID(TopicMsg(TOPIC_MSCLISTATUS, 9));
+struct StatusPostEffectMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLISTATUS, 9));
     MSG_U8(effect);
     MSG_F32(amount);
 };
@@ -90,8 +90,8 @@ enum StatusShake : u32 {
     STATUS_SHAKE_AT_POINT,
     STATUS_SHAKES,
 };
-struct StatusTellShake {
-    MSG_ID(TopicMsg(TOPIC_MSCLISTATUS, 10));
+struct StatusShakeMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLISTATUS, 10));
     MSG_U8(kind);  // StatusShake
     MSG_F32(magnitude);
     MSG_F32(seconds);

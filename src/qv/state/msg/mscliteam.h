@@ -6,8 +6,8 @@
 
 constexpr u32 TEAM_NAME_CHARS = 32;
 
-struct TeamTellParty {  // a new one, or it has changed
-    MSG_ID(TopicMsg(TOPIC_MSCLITEAM, 0));
+struct TeamPartyMsg {  // a new one, or it has changed
+    MSG_ID(TopicMsgId(TOPIC_MSCLITEAM, 0));
     MSG_U32(team);  // a token, as agents have it
     MSG_U16(party);
     MSG_U8(territory);
@@ -18,7 +18,7 @@ struct TeamTellParty {  // a new one, or it has changed
     MSG_STRUCT(GuildTabard, tabard);
     MSG_TEXT(name, TEAM_NAME_CHARS);  // as players wrote it
 };
-struct TeamTellGone {  // with all its parties
-    MSG_ID(TopicMsg(TOPIC_MSCLITEAM, 1));
+struct TeamRemovedMsg {  // with all its parties
+    MSG_ID(TopicMsgId(TOPIC_MSCLITEAM, 1));
     MSG_U32(team);
 };

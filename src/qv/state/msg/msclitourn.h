@@ -6,17 +6,17 @@
 
 constexpr u32 TOURNAMENT_NAME_CHARS = 32, TOURNAMENT_TAG_CHARS = 5;
 
-struct TournTell {  // a new one, or it has changed
-    MSG_ID(TopicMsg(TOPIC_MSCLITOURN, 0));
+struct TournamentMsg {  // a new one, or it has changed
+    MSG_ID(TopicMsgId(TOPIC_MSCLITOURN, 0));
     MSG_STRUCT(Tournament, tournament);
     MSG_U16(ownInstance);
 };
-struct TournTellGone {
-    MSG_ID(TopicMsg(TOPIC_MSCLITOURN, 1));
+struct TournamentRemovedMsg {
+    MSG_ID(TopicMsgId(TOPIC_MSCLITOURN, 1));
     MSG_U32(tournament);
 };
-struct TournTellParty {  // the next one of an instance; the first begins it anew
-    MSG_ID(TopicMsg(TOPIC_MSCLITOURN, 2));
+struct TournamentPartyMsg {  // the next one of an instance; the first begins it anew
+    MSG_ID(TopicMsgId(TOPIC_MSCLITOURN, 2));
     MSG_U32(tournament);
     MSG_U16(instance);
     MSG_U16(index);
@@ -30,20 +30,20 @@ struct TournTellParty {  // the next one of an instance; the first begins it ane
     MSG_TEXT(name, TOURNAMENT_NAME_CHARS);
     MSG_TEXT(tag, TOURNAMENT_TAG_CHARS);
 };
-struct TournTellParties {  // they are complete
-    MSG_ID(TopicMsg(TOPIC_MSCLITOURN, 3));
+struct TournamentPartiesEndMsg {  // they are complete
+    MSG_ID(TopicMsgId(TOPIC_MSCLITOURN, 3));
     MSG_U32(tournament);
     MSG_U16(instance);
     MSG_U16(count);
 };
-struct TournTellOpened {  // somebody shows them
-    MSG_ID(TopicMsg(TOPIC_MSCLITOURN, 4));
+struct TournamentOpenedMsg {  // somebody shows them
+    MSG_ID(TopicMsgId(TOPIC_MSCLITOURN, 4));
     MSG_U32(agent);
     MSG_U32(tournament);  // 0: all
 };
 
-struct TournAskParties {
-    MSG_ID(TopicMsg(TOPIC_MSCLITOURN, 0));
+struct TournamentPartiesRequest {
+    MSG_ID(TopicMsgId(TOPIC_MSCLITOURN, 0));
     MSG_U32(tournament);
     MSG_U16(instance);
 };

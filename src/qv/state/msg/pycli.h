@@ -1,56 +1,56 @@
 // pycli.h - parties: who is in them, who invites whom, and what their leaders ask for.
 //
-// A party is known by a number of its own, also the player's. It begins with PartyTellBegin; its members follow. The
-// player's own is the one of the last PartyTellOwn: everything that he has to know of it comes before.
+// A party is known by a number of its own, also the player's. It begins with PartyAddedMsg; its members follow. The
+// player's own is the one of the last OwnPartyMsg: everything that he has to know of it comes before.
 #pragma once
 #include "net/const/loginmsg.h"
 #include "net/msg/msgrecord.h"
 #include "qv/party/pycli.h"
 #include "qv/state/topics.h"
 
-struct PartyTellBegin {
-    MSG_ID(TopicMsg(TOPIC_PYCLI, 0));
+struct PartyAddedMsg {
+    MSG_ID(TopicMsgId(TOPIC_PYCLI, 0));
     MSG_U32(party);
 };
-struct PartyTellEnd {  // it is no more, or of no interest
-    MSG_ID(TopicMsg(TOPIC_PYCLI, 1));
+struct PartyRemovedMsg {  // it is no more, or of no interest
+    MSG_ID(TopicMsgId(TOPIC_PYCLI, 1));
     MSG_U32(party);
 };
-struct PartyTellOwn {
-    MSG_ID(TopicMsg(TOPIC_PYCLI, 2));
+struct OwnPartyMsg {
+    MSG_ID(TopicMsgId(TOPIC_PYCLI, 2));
     MSG_U32(party);
 };
 
 // Members. Who is there already is changed.
-struct PartyTellPlayer {
-    MSG_ID(TopicMsg(TOPIC_PYCLI, 3));
+struct PartyPlayerMsg {
+    MSG_ID(TopicMsgId(TOPIC_PYCLI, 3));
     MSG_U32(party);
     MSG_ENUM(PlayerId, player, 2);
     MSG_U8(flags);  // PARTY_PLAYER_...
 };
-struct PartyTellHenchman {
-    MSG_ID(TopicMsg(TOPIC_PYCLI, 4));
+struct PartyHenchmanMsg {
+    MSG_ID(TopicMsgId(TOPIC_PYCLI, 4));
     MSG_U32(party);
     MSG_U16(agent);
     MSG_TEXT(name, 20);
     MSG_U8(profession);
     MSG_U8(level);
 };
-struct PartyTellHero {
-    MSG_ID(TopicMsg(TOPIC_PYCLI, 5));
+struct PartyHeroMsg {
+    MSG_ID(TopicMsgId(TOPIC_PYCLI, 5));
     MSG_U32(party);
     MSG_U16(agent);
     MSG_ENUM(PlayerId, owner, 2);
     MSG_U8(hero);
     MSG_U8(level);
 };
-struct PartyTellTeamAgent {  // a pet or a minion
-    MSG_ID(TopicMsg(TOPIC_PYCLI, 6));
+struct PartyTeamAgentMsg {  // a pet or a minion
+    MSG_ID(TopicMsgId(TOPIC_PYCLI, 6));
     MSG_U32(party);
     MSG_U16(agent);
 };
-struct PartyTellExtra {  // how many more there are, of whom nothing is known
-    MSG_ID(TopicMsg(TOPIC_PYCLI, 7));
+struct PartyExtraCountMsg {  // how many more there are, of whom nothing is known
+    MSG_ID(TopicMsgId(TOPIC_PYCLI, 7));
     MSG_U32(party);
     MSG_U8(count);
 };
@@ -62,8 +62,8 @@ enum PartyMember : u32 {
     PARTY_MEMBER_HENCHMEN,  // all of them
     PARTY_MEMBERS,
 };
-struct PartyTellGone {
-    MSG_ID(TopicMsg(TOPIC_PYCLI, 8));
+struct PartyMemberRemovedMsg {
+    MSG_ID(TopicMsgId(TOPIC_PYCLI, 8));
     MSG_U32(party);
     MSG_U8(member);  // PartyMember
     MSG_U16(which);
@@ -75,8 +75,8 @@ enum PartyInvite : u32 {
     PARTY_INVITE_OUT,  // or to it
     PARTY_INVITES,
 };
-struct PartyTellInvite {
-    MSG_ID(TopicMsg(TOPIC_PYCLI, 9));
+struct PartyInviteMsg {
+    MSG_ID(TopicMsgId(TOPIC_PYCLI, 9));
     MSG_U32(party);
     MSG_U8(invite);  // PartyInvite
     MSG_U8(isGone);
@@ -91,48 +91,48 @@ enum PartyState : u32 {
     PARTY_HAS_STATE = 0x200,
     PARTY_IS_OBSERVED = 0x400,
 };
-struct PartyTellState {
-    MSG_ID(TopicMsg(TOPIC_PYCLI, 10));
+struct PartyStateMsg {
+    MSG_ID(TopicMsgId(TOPIC_PYCLI, 10));
     MSG_U32(state);  // PartyState
 };
-struct PartyTellCalled {  // which agent one of them wants to be attacked; 0: none any more
-    MSG_ID(TopicMsg(TOPIC_PYCLI, 11));
+struct PartyCalledTargetMsg {  // which agent one of them wants to be attacked; 0: none any more
+    MSG_ID(TopicMsgId(TOPIC_PYCLI, 11));
     MSG_ENUM(PlayerId, player, 2);
     MSG_U16(agent);
 };
 
 constexpr u32 PARTY_TEXT_CHARS = 512;
-struct PartyTellRefused {
-    MSG_ID(TopicMsg(TOPIC_PYCLI, 12));
+struct PartyRefusedMsg {
+    MSG_ID(TopicMsgId(TOPIC_PYCLI, 12));
     MSG_U32(code);  // PartyRefusal
     MSG_TEXT(text, PARTY_TEXT_CHARS);
 };
-struct PartyTellNotFormed {  // it does not suit the mission
-    MSG_ID(TopicMsg(TOPIC_PYCLI, 13));
+struct PartyFormationRefusedMsg {  // it does not suit the mission
+    MSG_ID(TopicMsgId(TOPIC_PYCLI, 13));
     MSG_U32(code);
-    MSG_U8(reason);  // FORMATION_SAYS_WHY, or any other
+    MSG_U8(reason);  // FORMATION_ERROR, or any other
     MSG_TEXT(text, PARTY_TEXT_CHARS);
 };
-struct PartyTellMissions {  // the leader may choose
+struct PartyMissionsMsg {  // the leader may choose
     static constexpr u32 MOST = 64;
-    MSG_ID(TopicMsg(TOPIC_PYCLI, 14));
+    MSG_ID(TopicMsgId(TOPIC_PYCLI, 14));
     MSG_ARRAY(u32, missions, MOST);
     MSG_ARRAY(u32, foes, MOST);  // these three as long as each other
     MSG_ARRAY(u32, foeNames, MOST);
     MSG_ARRAY(u32, foeDescriptions, MOST);
 };
-struct PartyTellRedirectNotice {  // without a text: it is over
-    MSG_ID(TopicMsg(TOPIC_PYCLI, 15));
+struct PartyRedirectNoticeMsg {  // without a text: it is over
+    MSG_ID(TopicMsgId(TOPIC_PYCLI, 15));
     MSG_TEXT(text, PARTY_TEXT_CHARS);
     MSG_U8(hasStart);
     MSG_U16(seconds);
 };
-struct PartyTellWaits {
-    MSG_ID(TopicMsg(TOPIC_PYCLI, 16));
+struct PartyWaitingMsg {
+    MSG_ID(TopicMsgId(TOPIC_PYCLI, 16));
     MSG_U8(isWaiting);
 };
-struct PartyTellMessage {
-    MSG_ID(TopicMsg(TOPIC_PYCLI, 17));
+struct PartyTextMsg {
+    MSG_ID(TopicMsgId(TOPIC_PYCLI, 17));
     MSG_TEXT(text, PARTY_TEXT_CHARS);
 };
 
@@ -205,7 +205,7 @@ struct PartySetReady {
     MSG_ID(182);
     MSG_U8(isReady);
 };
-struct PartyAskTravel {
+struct PartyTravelRequest {
     MSG_ID(183);
     MSG_U16(map);
     MSG_U32(territory);
@@ -213,12 +213,12 @@ struct PartyAskTravel {
     MSG_U32(value);
     MSG_U32(flags);
 };
-struct PartyAskTravelByKey {
+struct PartyTravelByKeyRequest {
     MSG_ID(184);
     MSG_STRUCT(NetKey, key);
     MSG_U32(flags);
 };
-struct PartyAskTravelBack {
+struct PartyTravelBackRequest {
     MSG_ID(185);
     MSG_U32(flags);
 };

@@ -4,35 +4,35 @@
 #include "qv/party/pyclisearch.h"
 #include "qv/state/topics.h"
 
-struct PartyTellListing {  // a new one, or as it is now
-    MSG_ID(TopicMsg(TOPIC_PYCLISEARCH, 0));
+struct PartyListingMsg {  // a new one, or as it is now
+    MSG_ID(TopicMsgId(TOPIC_PYCLISEARCH, 0));
     MSG_STRUCT(PartyListing, listing);
 };
-struct PartyTellListingGone {
-    MSG_ID(TopicMsg(TOPIC_PYCLISEARCH, 1));
+struct PartyListingRemovedMsg {
+    MSG_ID(TopicMsgId(TOPIC_PYCLISEARCH, 1));
     MSG_U32(listing);
 };
-struct PartyTellOwnListing {  // 0: the player's party has none
-    MSG_ID(TopicMsg(TOPIC_PYCLISEARCH, 2));
+struct PartyOwnListingMsg {  // 0: the player's party has none
+    MSG_ID(TopicMsgId(TOPIC_PYCLISEARCH, 2));
     MSG_U32(listing);
 };
-struct PartyTellListingAsks {  // what is asked for between that one and the player's party
-    MSG_ID(TopicMsg(TOPIC_PYCLISEARCH, 3));
+struct PartyListingRequestsMsg {  // what is asked for between that one and the player's party
+    MSG_ID(TopicMsgId(TOPIC_PYCLISEARCH, 3));
     MSG_U32(listing);
     MSG_U8(theyAsk);
     MSG_U8(weAsk);
 };
-struct PartyTellHenchmanOffer {
-    MSG_ID(TopicMsg(TOPIC_PYCLISEARCH, 4));
+struct PartyHenchmanOfferMsg {
+    MSG_ID(TopicMsgId(TOPIC_PYCLISEARCH, 4));
     MSG_U16(agent);
     MSG_U8(isGone);
 };
-struct PartyTellBattles {  // begins the list anew; the battles follow
-    MSG_ID(TopicMsg(TOPIC_PYCLISEARCH, 5));
+struct PartyBattleListMsg {  // begins the list anew; the battles follow
+    MSG_ID(TopicMsgId(TOPIC_PYCLISEARCH, 5));
     MSG_U8(count);
 };
-struct PartyTellBattle {
-    MSG_ID(TopicMsg(TOPIC_PYCLISEARCH, 6));
+struct PartyBattleMsg {
+    MSG_ID(TopicMsgId(TOPIC_PYCLISEARCH, 6));
     MSG_STRUCT(PartyBattle, battle);
 };
 
@@ -50,7 +50,7 @@ struct PartyPostListing {
 struct PartyRemoveListing {
     MSG_ID(178);
 };
-struct PartySearchAsk {
+struct PartySearchRequest {
     MSG_ID(179);
     MSG_U32(listing);
 };

@@ -7,46 +7,46 @@
 constexpr u32 TRADE_ITEMS = 7;  // on each side
 
 // A changed offer is not accepted before it has stood for so long: a click on its way was meant for the one before.
-constexpr u32 TRADE_LOOK_MS = 1000;
+constexpr u32 TRADE_ACCEPT_DELAY_MS = 1000;
 
 struct TradeItem {
     u32 item;
     u32 quantity;
 };
 
-struct TradeTellAsked {  // the trade has begun
-    MSG_ID(TopicMsg(TOPIC_TRDCLI, 0));
+struct TradeStartedMsg {  // the trade has begun
+    MSG_ID(TopicMsgId(TOPIC_TRDCLI, 0));
     MSG_U8(isInvited);  // by the other one
     MSG_ENUM(PlayerId, player, 2);
 };
-struct TradeTellEnded {  // without a deal, by the other one
-    MSG_ID(TopicMsg(TOPIC_TRDCLI, 1));
+struct TradeEndedMsg {  // without a deal, by the other one
+    MSG_ID(TopicMsgId(TOPIC_TRDCLI, 1));
 };
-struct TradeTellOffer {  // the other one has submitted it. His items were told before
-    MSG_ID(TopicMsg(TOPIC_TRDCLI, 2));
+struct TradeOfferMsg {  // the other one has submitted it. His items were told before
+    MSG_ID(TopicMsgId(TOPIC_TRDCLI, 2));
     MSG_U32(gold);
     MSG_ARRAY(TradeItem, items, TRADE_ITEMS);
 };
-struct TradeTellChanges {  // ... and takes it back to change it
-    MSG_ID(TopicMsg(TOPIC_TRDCLI, 3));
+struct TradeOfferWithdrawnMsg {  // ... and takes it back to change it
+    MSG_ID(TopicMsgId(TOPIC_TRDCLI, 3));
 };
-struct TradeTellCount {  // so many items he has put into it so far
-    MSG_ID(TopicMsg(TOPIC_TRDCLI, 4));
+struct TradeItemCountMsg {  // so many items he has put into it so far
+    MSG_ID(TopicMsgId(TOPIC_TRDCLI, 4));
     MSG_U8(count);
 };
-struct TradeTellLocked {  // both have accepted
-    MSG_ID(TopicMsg(TOPIC_TRDCLI, 5));
+struct TradeLockedMsg {  // both have accepted
+    MSG_ID(TopicMsgId(TOPIC_TRDCLI, 5));
 };
-struct TradeTellDone {
-    MSG_ID(TopicMsg(TOPIC_TRDCLI, 6));
+struct TradeDoneMsg {
+    MSG_ID(TopicMsgId(TOPIC_TRDCLI, 6));
 };
-struct TradeTellAnswer {  // to each of the requests below but the first
-    MSG_ID(TopicMsg(TOPIC_TRDCLI, 7));
+struct TradeRequestResultMsg {  // to each of the requests below but the first
+    MSG_ID(TopicMsgId(TOPIC_TRDCLI, 7));
     MSG_U8(isDone);
 };
 
-struct TradeAskPlayer {
-    MSG_ID(TopicMsg(TOPIC_TRDCLI, 0));
+struct TradeRequest {
+    MSG_ID(TopicMsgId(TOPIC_TRDCLI, 0));
     MSG_U32(agent);
 };
 struct TradeCancel {
@@ -69,7 +69,7 @@ struct TradeRemoveItem {
     MSG_U32(item);
     MSG_U16(quantity);
 };
-struct TradeChange {  // takes the submitted offer back
+struct TradeChangeOffer {  // takes the submitted offer back
     MSG_ID(6);
 };
 struct TradeAccept {

@@ -10,17 +10,17 @@
 struct LoggedIn {  // the screen is disabled
     const LoginReply & reply;
 };
-struct AccountWanted {  // he has none yet
+struct AccountCreateRequested {  // he has none yet
     i32 region;
 };
 struct PasswordForgotten {};
-void ActFrLoginProc(const FrameMsg & msg);                      // no createParam
-void ActFrLoginNow(FrameId screen, const char16_t * password);  // with the account that stands there
+void ActFrLoginProc(const FrameMsg & msg);                         // no createParam
+void ActFrLoginSubmit(FrameId screen, const char16_t * password);  // with the account that stands there
 
 // --- what follows
 
-struct AccountDone {};  // the screen has closed, or he is logged in again
-struct StoreWanted {};  // of ActFrEditProc: he wants to buy something
+struct AccountScreenDone {};   // the screen has closed, or he is logged in again
+struct StoreOpenRequested {};  // of ActFrEditProc: he wants to buy something
 
 void ActFrCreateProc(const FrameMsg & msg);  // createParam: const i32 *, the region; null: none is known
 
@@ -32,4 +32,4 @@ void ActFrEditProc(const FrameMsg & msg);
 void ActDlgAuthProc(const FrameMsg & msg);
 
 // Offers shorter descriptions of skills, once.
-void ActSkillOfferProc(const FrameMsg & msg);
+void ActSkillTextOfferProc(const FrameMsg & msg);

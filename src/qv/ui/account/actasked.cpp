@@ -36,7 +36,7 @@ static void AccountProc(const FrameMsg & msg) {
 
 namespace {
 
-class CChoose final : public UiCtlLaidOut {
+class CChoose final : public UiCtlLayoutPanel {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 
@@ -56,7 +56,7 @@ private:
         char16_t name[ACCOUNT_NAME_CHARS];
         if (GcGetGameAccounts(chosen, name)) Notify(AccountChosen{name});
     }
-    void OnActed(const ListActed & acted) {
+    void OnActed(const ListActivated & acted) {
         if (acted.isDouble) Choose();
     }
     void Cancel() { Notify(DlgCancel{}); }
@@ -101,7 +101,7 @@ void ActDlgChooseProc(const FrameMsg & msg) { UiCtlInstanceProc<CChoose>(msg); }
 
 namespace {
 
-class CCode final : public UiCtlLaidOut {
+class CCode final : public UiCtlLayoutPanel {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 

@@ -61,7 +61,7 @@ private:
     bool AddContent(u32 list, ConstContentTable table);  // whether anything of it is owned
     void AddFeatures();
     bool IsEmpty(u32 list) const { return CtlFrameListIsEmpty(CtlViewGetPage(Child(list))); }
-    void OpenStore() { Notify(StoreWanted{}); }
+    void OpenStore() { Notify(StoreOpenRequested{}); }
     void OpenBilling() { UiOpenUrlId(31); }
 
     u32 m_count = 0;

@@ -30,7 +30,7 @@ namespace {
 constexpr u32 WRONG_CHARACTER_TYPED = 3039;  // the login library's own number for it
 constexpr TextId TEXT_NO_ADDRESS{1276};
 
-class CLoginBase : public UiAsking {
+class CLoginBase : public UiRequestWindow {
 protected:
     void SendLogin(const ActCredentials & who, const char16_t * character) {
         Ask(GC_EVENT_LOGIN, GC_REQUEST_LOGIN);
@@ -39,7 +39,7 @@ protected:
     void OnRefused(const FrameMsgAppEvent & answer) override {
         LoginReply reply = *static_cast<const LoginReply *>(answer.data);
         LogMsg(LOG_INFO, "The login ended with %u", reply.result);
-        if (reply.result == WRONG_CHARACTER_TYPED) reply.result = NET_WRONG_CHARACTER;
+        if (reply.result == WRONG_CHARACTER_TYPED) reply.result = NET_WRONG_SECURITY_CHARACTER;
         if (reply.result == NET_WRONG_TERRITORY) GcLogout();
         ShowError(GC_EVENT_LOGIN, &reply);
     }
@@ -71,7 +71,7 @@ private:
     void OnCreate(FrameParam) override;
     void OnShow(const FrameMsgShow & msg) override {
         if (msg.isShown) return Refresh();
-        if (!IsAsking()) Forget();  // else he may have to say "all the same", and it is needed again
+        if (!IsWaiting()) Forget();  // else he may have to say "all the same", and it is needed again
     }
     void OnLanguage(const FrameMsgLanguage & msg) override {
         ChooseTerritory(static_cast<i32>(msg.language));
@@ -194,7 +194,8 @@ void CDlgLogin::Submit() {
     ActCredentials who;
     char16_t checked[ACCOUNT_NAME_CHARS];
     ActFormRead(Child(CHILD_FORM), &who);
-    if (GmValidateEmail(checked, who.account, ArrayLength(checked), GM_MAIL_NO_DOT | GM_MAIL_BACKSLASH))
+    if (GmValidateEmail(checked, who.account, ArrayLength(checked),
+                        GM_MAIL_DOT_OPTIONAL | GM_MAIL_BACKSLASH_AS_AT))
         return ShowText(
             TextEncode(TEXT_NO_ADDRESS, {{TEXT_STR1, who.account}, {TEXT_NUM1, StrLen(who.account)}}));
     FriendClearAll();
@@ -268,7 +269,7 @@ private:
     void Cancel() { Notify(DlgCancel{}); }
     void OnGranted(const FrameMsgAppEvent &) override {
         MissionCliResetChapterMasks();
-        Notify(AccountDone{});
+        Notify(AccountScreenDone{});
     }
     void OnBack() override { ActFormFocus(Child(CHILD_FORM)); }
     void OnRetry() override { Submit(); }

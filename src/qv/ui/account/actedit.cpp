@@ -80,7 +80,7 @@ private:
         if (m_way.GetNext() == PAGE_WEB) UiOpenUrlId(PAGE_ACCOUNT);
     }
     void OpenPartner() { UiOpenUrlId(PAGE_PARTNER); }
-    void OpenStore() { Notify(StoreWanted{}); }
+    void OpenStore() { Notify(StoreOpenRequested{}); }
 
     void Reset();
     void OnGranted(const FrameMsgAppEvent & answer) override;
@@ -123,7 +123,7 @@ void CEdit::OnCreate(FrameParam) {
     When(CHILD_RESET, &CEdit::Reset);
     When(CHILD_CANCEL, &CEdit::End);
     When<LinkClicked>(CHILD_PARTNER, &CEdit::OpenPartner);
-    When<StoreWanted>(CHILD_CONTENT, &CEdit::OpenStore);
+    When<StoreOpenRequested>(CHILD_CONTENT, &CEdit::OpenStore);
     When<EditEnter>(CHILD_RESET_PAGE, &CEdit::Reset);
     Begin(CHILDREN, PAGE_ROWS, FirstPage());
     if (const FrameId explain = this->Child(CHILD_EXPLAIN))
@@ -160,7 +160,7 @@ void CEdit::OnGranted(const FrameMsgAppEvent & answer) {
 }
 
 void CEdit::OnRefused(const FrameMsgAppEvent & answer) {
-    if (static_cast<const GcDone *>(answer.data)->result != NET_RESET_ON_WEB)
+    if (static_cast<const GcResult *>(answer.data)->result != NET_PASSWORD_RESET_ON_WEB)
         return ActWizard::OnRefused(answer);
     FrameEnable(Id(), true);
     Refresh();

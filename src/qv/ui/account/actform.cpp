@@ -146,7 +146,7 @@ void CForm::OnNotify(const FrameNotifyMsg & notify) {
     case CHILD_ACCOUNT:
     case CHILD_PASSWORD:
     case CHILD_CHARACTER:
-        if (notify.Is<EditEnter>()) PassOn(notify);
+        if (notify.Is<EditEnter>()) Forward(notify);
         if (!notify.Is<EditChanged>()) return;
         if (notify.childCode == CHILD_ACCOUNT) OnAccountChanged();
         Tell();
@@ -162,7 +162,7 @@ void CForm::OnAccountChanged() {
     u32 count = 0;
     CtlEditGetText(Child(CHILD_ACCOUNT), name, ArrayLength(name));
     for (; name[count]; ++count)
-        marks[count] = !GmIsEmailChar(CharToLowerAscii(name[count]), GM_MAIL_BACKSLASH);
+        marks[count] = !GmIsEmailChar(CharToLowerAscii(name[count]), GM_MAIL_BACKSLASH_AS_AT);
     CtlEditSetHighlights(Child(CHILD_ACCOUNT), count, marks);
     ForgetCharacter(name);
     ShowSuffix();

@@ -46,8 +46,8 @@ constexpr struct {
              {u"SecurityCode", ActDlgCodeProc}};
 
 void BottomBarProc(const FrameMsg & msg) {
-    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
-        UiArtDrawBottomBar(msg.frame, msg.Data<FrameMsgDraw>().size.x, FRAME_LAYER_GROUND);
+    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
+        UiArtDrawBottomBar(msg.frame, msg.Data<FrameMsgDraw>().size.x, FRAME_LAYER_BACKGROUND);
     FrameCallBaseProc(msg);
 }
 
@@ -103,7 +103,7 @@ private:
         BackToLogin();
         ActDlgLoginWait(Login());
     }
-    void CreateAccount() { Notify(AccountWanted{Region()}); }
+    void CreateAccount() { Notify(AccountCreateRequested{Region()}); }
     void ChooseAccount() { Open(STEP_CHOOSE); }
     void OnAccountChosen(const AccountChosen & chosen) {
         GcChooseGameAccount(chosen.name);
@@ -178,7 +178,7 @@ void CLogin::OnDraw(const FrameMsgDraw & draw) {
     } LOGOS[] = {{SkinWhole(134737, {512, 128}), -18},
                  {SkinWhole(164309, {512, 256}), 0},
                  {SkinWhole(199311, {512, 256}), 26}};
-    if (!draw.Has(FRAME_LAYER_GROUND)) return;
+    if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
     const u32 text = static_cast<u32>(UiLanguageGetEffective(UI_LANGUAGE_TEXT)), own = OsGetUserLanguage();
     const auto IsEither = [&](u32 language) { return text == language || own == language; };
     const auto & [art, raise] = LOGOS[IsEither(TRADITIONAL_CHINESE)  ? 1
@@ -186,7 +186,7 @@ void CLogin::OnDraw(const FrameMsgDraw & draw) {
                                                                      : 0];
     const f32 width = static_cast<f32>(art.dims.x), height = static_cast<f32>(art.dims.y);
     const f32 left = (draw.size.x - width) / 2, bottom = draw.size.y - height + raise;
-    UiArtDraw(Id(), {left, bottom, left + width, bottom + height}, art, FRAME_LAYER_GROUND);
+    UiArtDraw(Id(), {left, bottom, left + width, bottom + height}, art, FRAME_LAYER_BACKGROUND);
 }
 
 void CLogin::ShowRating() {
@@ -292,6 +292,6 @@ void CLogin::Finish() {
 }
 
 void ActFrLoginProc(const FrameMsg & msg) { UiCtlInstanceProc<CLogin>(msg); }
-void ActFrLoginNow(FrameId screen, const char16_t * password) {
+void ActFrLoginSubmit(FrameId screen, const char16_t * password) {
     CtlCall(screen, &CLogin::LoginNow, password);
 }

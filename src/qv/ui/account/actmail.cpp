@@ -16,7 +16,7 @@
 
 namespace {
 
-class CMail final : public UiCtlLaidOutOn<UiAsking> {
+class CMail final : public UiCtlLayoutPanelOn<UiRequestWindow> {
 private:
     enum ChildCode : u32 {
         CHILD_TEXT,
@@ -79,7 +79,7 @@ void ActDlgMailProc(const FrameMsg & msg) { UiCtlInstanceProc<CMail>(msg); }
 
 namespace {
 
-class CChangeMail final : public UiAsking {
+class CChangeMail final : public UiRequestWindow {
 private:
     enum ChildCode : u32 {
         CHILD_TITLE,
@@ -103,7 +103,7 @@ private:
         const bool isEdit = notify.childCode >= CHILD_ADDRESS && notify.childCode <= CHILD_PASSWORD;
         if (isEdit && notify.Is<EditChanged>()) return Refresh();
         if (isEdit && notify.Is<EditEnter>() && IsComplete()) return Submit();
-        UiAsking::OnNotify(notify);
+        UiRequestWindow::OnNotify(notify);
     }
     void Submit();
     void Cancel() { Notify(DlgCancel{}); }

@@ -106,7 +106,7 @@ private:
 
 // --- the dialog
 
-class CMatrix final : public UiCtlLaidOutOn<UiAsking> {
+class CMatrix final : public UiCtlLayoutPanelOn<UiRequestWindow> {
 private:
     enum ChildCode : u32 {
         CHILD_TEXT,

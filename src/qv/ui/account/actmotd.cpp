@@ -41,7 +41,7 @@ static u32 ParseFlags(const char16_t * text) {  // ~0: there is an unknown one
     TArray<char16_t> token;
     u32 flags = 0;
     while (StrTokenArray(&text, &token, u" \t")) {
-        const u32 flag = ConstReaderFlag(token.Data());
+        const u32 flag = ConstAudienceFlag(token.Data());
         if (!flag) {
             LogMsgW(LOG_ERROR, u"Unknown flag token '%s' in MotD file", token.Data());
             return ~0u;
@@ -183,7 +183,7 @@ void CMotd::Rebuild() {
     territory = std::clamp(territory, 0, static_cast<i32>(TERRITORIES) - 1);
     CtlFrameListClear(CtlViewGetPage(Child(CHILD_LIST)));
     m_count = 0;
-    AddFromFile(CONST_READER_TERRITORY << territory | 1u << UiLanguageGetEffective(UI_LANGUAGE_TEXT));
+    AddFromFile(CONST_AUDIENCE_TERRITORY << territory | 1u << UiLanguageGetEffective(UI_LANGUAGE_TEXT));
     AddFromCalendar();
     AddOfWeek();
     if (m_count) FrameFadeOpacity(Id(), 0, 1, FADE_SECONDS);

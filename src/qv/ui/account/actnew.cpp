@@ -24,12 +24,13 @@ void ActDecorProc(const FrameMsg & msg) {
     constexpr SkinArt PICTURES[] = {SkinWhole(2212000, {256, 256}), SkinWhole(2212001, {256, 256})};
     constexpr u32 PLAIN = 0x30C8B48C, WARM = 0x38E0B070, COLD = 0x3090B0D0;
     constexpr f32 SIDE = 190, RIGHT = 0;
-    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND_3)) {
+    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND_3)) {
         const Rect2f & rect = msg.Data<FrameMsgDraw>().client;
         const f32 side = std::min({SIDE, rect.y1, rect.x1 - RIGHT}), x = rect.x1 - RIGHT;
         HGrModel model = nullptr;
         UiArtDraw(msg.frame, {x - side, rect.y1 - side, x, rect.y1},
-                  PICTURES[msg.classFlags & ACT_DECOR_SECOND], FRAME_LAYER_GROUND_3, UI_ART_COLORED, &model);
+                  PICTURES[msg.classFlags & ACT_DECOR_SECOND], FRAME_LAYER_BACKGROUND_3, UI_ART_COLORED,
+                  &model);
         if (model) {
             GrModelSetColor(model, msg.classFlags & ACT_DECOR_WARM   ? WARM
                                    : msg.classFlags & ACT_DECOR_COLD ? COLD
@@ -149,7 +150,7 @@ void CEmail::OnNotify(const FrameNotifyMsg & notify) {
     }
     if (std::find(EDITS, EDITS + CHECKS, notify.childCode) == EDITS + CHECKS) return;
     if (notify.Is<EditChanged>()) CheckAll();
-    if (notify.Is<EditEnter>()) PassOn(notify);
+    if (notify.Is<EditEnter>()) Forward(notify);
 }
 
 void CEmail::CheckAll() {
@@ -260,7 +261,7 @@ void CAddress::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.childCode == CHILD_COUNTRY && notify.Is<ListSelected>()) Check(true);
     if (notify.childCode < CHILD_EDITS) return;
     if (notify.Is<EditChanged>()) Check(true);
-    if (notify.Is<EditEnter>()) PassOn(notify);
+    if (notify.Is<EditEnter>()) Forward(notify);
 }
 
 void CAddress::Check(bool isChanged) {

@@ -14,7 +14,7 @@ void ActAddressRead(FrameId page, GcAddress * address);
 void ActAddressWrite(FrameId page, const GcAddress & address);
 
 // What the account owns.
-void ActContentProc(const FrameMsg & msg);    // no createParam. Tells StoreWanted
+void ActContentProc(const FrameMsg & msg);    // no createParam. Tells StoreOpenRequested
 void ActCampaignsProc(const FrameMsg & msg);  // its campaigns, as badges; hidden without any
 
 // An ornament in the ground of a page; on top of its class.

@@ -10,7 +10,7 @@
 
 namespace {
 
-class CSkillOffer final : public UiCtlLaidOut {
+class CSkillOffer final : public UiCtlLayoutPanel {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         *query.styles |= FRAME_STYLE_MODAL | FRAME_STYLE_POPUP;
@@ -72,4 +72,4 @@ private:
 
 }  // namespace
 
-void ActSkillOfferProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillOffer>(msg); }
+void ActSkillTextOfferProc(const FrameMsg & msg) { UiCtlInstanceProc<CSkillOffer>(msg); }

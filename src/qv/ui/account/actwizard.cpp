@@ -50,9 +50,9 @@ void ActWizard::End() {
     const FrameId frame = Id();
     FrameEnable(frame, false);
     FrameFadeOpacity(frame, 1, 0, SECONDS, FRAME_FADE_DESTROY);
-    Notify(AccountDone{});
+    Notify(AccountScreenDone{});
 }
 
 void ActWizard::OnDraw(const FrameMsgDraw & draw) {
-    if (draw.Has(FRAME_LAYER_GROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_GROUND);
+    if (draw.Has(FRAME_LAYER_BACKGROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_BACKGROUND);
 }

@@ -26,12 +26,12 @@ struct ActWizardPage {
     const char16_t * form;
 };
 
-class ActWizard : public UiAsking {
+class ActWizard : public UiRequestWindow {
 protected:
     // Both tables stay there.
     void Begin(std::span<const ActWizardChild> children, std::span<const ActWizardPage> pages, u32 page);
     void Refresh();  // shows the current page
-    void End();      // fades out, and tells the parent: AccountDone
+    void End();      // fades out, and tells the parent: AccountScreenDone
     void Next() {
         if (m_way.GetNext() == UiInterfaceState::NONE) return;
         m_way.Next();

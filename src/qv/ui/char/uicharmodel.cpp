@@ -12,7 +12,7 @@ static constexpr struct {
     u32 color;
     f32 intensity;
     Coord3f direction;
-    u32 secondColor;
+    u32 ambientColor;
 } LIGHTS[] = {{0xFF86A4D1, 0.347f, {0.219465f, -0.845841f, 0.484308f}, 0xFF706262},
               {0xFFFFCD7D, 0.323232f, {0, -1, 0}, 0xFF000000}};
 
@@ -26,7 +26,7 @@ void UiCharModelAddLightRef() {
     for (u32 i = 0; i < ArrayLength(LIGHTS); ++i) {
         const auto & light = LIGHTS[i];
         s_lights[i] = GrLightCreateInZone(s_zone, GR_LIGHT_DIRECTIONAL, light.color, light.intensity);
-        GrLightSetColorSecondary(s_lights[i], light.secondColor, 1);
+        GrLightSetColorSecondary(s_lights[i], light.ambientColor, 1);
         GrLightSetDirection(s_lights[i], light.direction, false);
     }
 }
@@ -71,7 +71,7 @@ void UiCharModelPlayStance(HModel model, u32 item, bool isCut) {
          ++letter)
         ModelSeqGetRange(model, AvSeqKey(AV_SEQ_IDLE, *letter), &count, &index);
     if (!count) ModelSeqGetRange(model, AV_SEQ_IDLE, &count, &index);
-    ModelSeqPlayIndex(model, count ? index : 0, MODEL_PLAY_GO_ON | (isCut ? MODEL_PLAY_CUT : 0));
+    ModelSeqPlayIndex(model, count ? index : 0, MODEL_PLAY_NO_RESTART | (isCut ? MODEL_PLAY_NO_BLEND : 0));
 }
 
 void UiCharModelSetSlot(HComposite composite, HModel model, const u32 (&items)[CPS_SLOTS], const u32 * colors,
@@ -88,7 +88,7 @@ void UiCharModelSetSlot(HComposite composite, HModel model, const u32 (&items)[C
     if (slot > CPS_SLOT_OFF_HAND) return set(slot, valid(slot));
 
     const u32 inMain = valid(CPS_SLOT_MAIN_HAND), inOff = valid(CPS_SLOT_OFF_HAND);
-    const bool needsBoth = inMain && ItemCliGetData(inMain).flags & ITEM_TWO_HANDS;
+    const bool needsBoth = inMain && ItemCliGetData(inMain).flags & ITEM_TWO_HANDED;
     set(CPS_SLOT_OFF_HAND, needsBoth ? 0 : inOff);
     set(CPS_SLOT_MAIN_HAND, inMain);
     UiCharModelPlayStance(model, slot == CPS_SLOT_MAIN_HAND || inMain ? inMain : inOff,

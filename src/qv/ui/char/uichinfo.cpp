@@ -12,7 +12,7 @@
 
 namespace {
 
-class CCharInfo final : public UiCtlLaidOut {
+class CCharInfo final : public UiCtlLayoutPanel {
 public:
     void Show(const char16_t * name);
     bool GetSummary(CharSummary * summary) const {
@@ -33,7 +33,8 @@ private:
 
     void OnCreate(FrameParam createParam) override;
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.outer, PREGAME_INFO, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND))
+            UiArtDraw(Id(), draw.outer, PREGAME_INFO_BACKGROUND, FRAME_LAYER_BACKGROUND);
     }
     void ShowSummary();
     // Texts speak of a man or a woman.
@@ -41,7 +42,8 @@ private:
         const bool isWoman = CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, m_summary.appearance) != 0;
         FrameShow(Child(child), text != nullptr);
         CtlTextSetCodedText(Child(child),
-                            text ? TextAppend(text, isWoman ? TEXT_ABOUT_HER : TEXT_ABOUT_HIM) : nullptr);
+                            text ? TextAppend(text, isWoman ? TEXT_SUBJECT_FEMALE : TEXT_SUBJECT_MALE)
+                                 : nullptr);
     }
 
     CharSummary m_summary;

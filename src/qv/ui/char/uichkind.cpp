@@ -42,7 +42,7 @@ class CKind final : public UiCtlInstance {
             if (Child(child)) FrameEnable(Child(child), msg.isEnabled);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_BACKGROUND);
     }
 
     void OnHover(const CardHovered & hovered);
@@ -50,12 +50,12 @@ class CKind final : public UiCtlInstance {
         if (chosen.isDouble) Confirm();
     }
     void OnBack() {
-        UiPlaySound(UI_SOUND_STEP);
+        UiPlaySound(UI_SOUND_PAGE_CHANGE);
         FrameEnable(Id(), false);
         Notify(DlgCancel{});
     }
     void OnNext() {
-        UiPlaySound(UI_SOUND_STEP);
+        UiPlaySound(UI_SOUND_PAGE_CHANGE);
         Confirm();
     }
     void Confirm() {
@@ -83,9 +83,9 @@ void CKind::OnCreate(FrameParam) {
     FrameSetDepth(Child(CHILD_TITLE), 1);
     FrameSetTextStyle(cards, CONST_STYLE_BANNER_SUB);
     for (u32 kind = 0; kind < KINDS; ++kind) {
-        UiCardSelectAddPicture(cards, m_isAvailable[kind], LOOKS[kind].art.file);
+        UiCardSelectAddImage(cards, m_isAvailable[kind], LOOKS[kind].art.file);
         UiCardSelectSetLabel(cards, kind, TextEncode(LOOKS[kind].name));
-        FrameSubclass(Child(CHILD_WHY + kind), UiCtlHintProc, UI_HINT_QUIET);
+        FrameSubclass(Child(CHILD_WHY + kind), UiCtlHintProc, UI_HINT_MINOR);
         FrameSetOpacity(Child(CHILD_WHY + kind), 0);
     }
     for (u32 kind = KINDS; kind--;)

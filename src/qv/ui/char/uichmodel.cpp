@@ -36,7 +36,7 @@ void UiCharPreviewModel::SetAppearance(u32 appearance) {
     if (s_defaultPlayer == this) CpsSetDefaultPlayer(m_composite);
     DropRenderables();
     if (!VERIFY(m_composite && m_model)) return;
-    Play(isNew ? 0 : MODEL_PLAY_CUT);
+    Play(isNew ? 0 : MODEL_PLAY_NO_BLEND);
     if (!isNew) {
         m_time = time;
         ModelAnimate(m_model, time, nullptr, 0);
@@ -57,7 +57,7 @@ void UiCharPreviewModel::SetPlacement(const Coord3f & position, const Coord3f & 
 
 // --- clothes --------------------------------------------------------------------------------------------
 
-void UiCharPreviewModel::DressStarter(u32 chapter, u32 color) {
+void UiCharPreviewModel::EquipStarterItems(u32 chapter, u32 color) {
     if (!VERIFY(m_composite)) return;
     u32 colors = 0;
     while (ConstItemColorGetChoice(colors)) ++colors;
@@ -134,8 +134,8 @@ UiHeightRange UiCharPreviewModel::GetHeights() const {
     constexpr u32 SMALLEST = static_cast<u32>(-8), LARGEST = 7;
     const u32 others = m_appearance & ~CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u);
     const auto scaleAt = [&](u32 height) {
-        return CpsScaleOf(others | CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, height));
+        return CpsGetBodyScale(others | CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, height));
     };
-    const f32 now = GetHeight(), unscaled = now / CpsScaleOf(m_appearance);
+    const f32 now = GetHeight(), unscaled = now / CpsGetBodyScale(m_appearance);
     return {now, scaleAt(SMALLEST) * unscaled, scaleAt(LARGEST) * unscaled};
 }

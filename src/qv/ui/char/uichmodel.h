@@ -32,7 +32,7 @@ public:
     void StartAnywhere();      // in his movement, at the next update
 
     // What he wears: things that everybody knows, or those that the item client has.
-    void DressStarter(u32 chapter, u32 color);  // a color that no new character gets: any
+    void EquipStarterItems(u32 chapter, u32 color);  // a color that no new character gets: any
     void EquipItem(const CpsSummaryItem & item);
     void ClearItems();
     void SetPart(u32 item, u32 slot);

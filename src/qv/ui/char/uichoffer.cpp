@@ -37,10 +37,10 @@ struct Rule {  // of the masks, any bit is enough
 
 constexpr u64 ANY = 0x7;  // of the first campaigns
 constexpr Rule RULES[] = {
-    {.offer = 31, .missing = 0x1, .missing2 = STORE_GOODS},
+    {.offer = 31, .missing = 0x1, .missing2 = STORE_TRAVELLER_GOODS},
     {.offer = 14, .missing = 0x4},
     {.offer = 7, .missing = 0x2},
-    {.offer = 17, .owned = ANY, .missing2 = STORE_ADDITION},
+    {.offer = 17, .owned = ANY, .missing2 = STORE_EXPANSION},
     {.offer = 87, .owned = ANY, .limits = {{91, 2}}},
     {.offer = 61, .owned = ANY, .limits = {{90, 2}}},
     {.offer = 62, .owned = ANY, .limits = {{93}}},
@@ -53,7 +53,7 @@ constexpr Rule RULES[] = {
     {.offer = 51, .feature = FEATURE_ANY_CAMPAIGN, .limits = {{30}, {17}}},
     {.offer = 52, .owned = 0x4, .limits = {{31}, {18}}},
     {.offer = 52, .feature = FEATURE_ANY_CAMPAIGN, .limits = {{31}, {18}}},
-    {.offer = 53, .owned2 = STORE_ADDITION, .limits = {{32}}},
+    {.offer = 53, .owned2 = STORE_EXPANSION, .limits = {{32}}},
     {.offer = 53, .feature = FEATURE_ANY_CAMPAIGN, .limits = {{32}}},
 };
 constexpr u32 OFFER_NONE = 100, OFFER_HERO_SLOT = 87;
@@ -61,7 +61,7 @@ constexpr u32 OFFER_NONE = 100, OFFER_HERO_SLOT = 87;
 bool Fits(const Rule & rule) {
     const u64 has = GcGetAccessMask(), has2 = GcGetAccessMask2();
     const auto any = [](u64 wanted, u64 there) { return !wanted || wanted & there; };
-    return ConstStoreGet(rule.offer).isSold && any(rule.owned, has) && any(rule.owned2, has2) &&
+    return ConstStoreGet(rule.offer).isForSale && any(rule.owned, has) && any(rule.owned2, has2) &&
            any(rule.missing, ~has) && any(rule.missing2, ~has2) &&
            (!rule.feature || GcGetAccountFeatureCount(rule.feature)) &&
            std::none_of(std::begin(rule.limits), std::end(rule.limits), [](const Limit & limit) {
@@ -108,7 +108,7 @@ struct ServerLook : Look {
 constexpr u32 FLAG_EXPANSION = 0x100;
 constexpr ServerLook FROM_SERVER[] = {
     // the first one holds
-    {{PREGAME_OFFER_GRAND, GRAND, 78771, 78769, 110}, 0x4},
+    {{PREGAME_OFFER_LARGE, GRAND, 78771, 78769, 110}, 0x4},
     {{357496, WIDE, 90032}, 0x20},
     {{350610, WIDE, 88095}, 0x8},
     {{361131, WIDE, 92292}, 0x40},
@@ -130,14 +130,14 @@ constexpr u32 EXPANSION_FIRST = 5;  // that row only for who does not own it
 
 const Look * FindServerLook(u32 flags) {
     for (u32 i = 0; i < ArrayLength(FROM_SERVER); ++i)
-        if (flags & FROM_SERVER[i].flags && !(i == EXPANSION_FIRST && GcGetAccessMask2() & STORE_ADDITION))
+        if (flags & FROM_SERVER[i].flags && !(i == EXPANSION_FIRST && GcGetAccessMask2() & STORE_EXPANSION))
             return &FROM_SERVER[i];
     return nullptr;
 }
 
 // --- the panel --------------------------------------------------------------------------------------------
 
-class COffer final : public UiCtlLaidOut {
+class COffer final : public UiCtlLayoutPanel {
 public:
     void SetFlags(u32 flags);
 
@@ -183,8 +183,8 @@ void COffer::OnCreate(FrameParam) {
 
 void COffer::Describe() {
     constexpr f32 AIR = 16, BESIDE = 7, GAP = 6;
-    const CtlLayoutY edge = PregameOfferIsTitled(m_look->file) ? CTLLAYOUT_TOP : CTLLAYOUT_BOTTOM;
-    const bool isHeadlineFirst = m_look->file == PREGAME_OFFER_GRAND || m_look->file == SKILLS;
+    const CtlLayoutY edge = PregameOfferHasTextOnTop(m_look->file) ? CTLLAYOUT_TOP : CTLLAYOUT_BOTTOM;
+    const bool isHeadlineFirst = m_look->file == PREGAME_OFFER_LARGE || m_look->file == SKILLS;
     m_layout.Clear();
     m_layout.BeginColumn().SetMargins({BESIDE, AIR + m_look->raised, BESIDE, AIR});
     m_layout.AddFrame(CHILD_BUY, CTLLAYOUT_CENTRE, CTLLAYOUT_BOTTOM).SetMargins({0, 0, 0, GAP});

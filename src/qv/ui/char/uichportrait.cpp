@@ -10,7 +10,7 @@
 #include "qv/ui/uiart.h"
 #include <cmath>
 
-bool UiCharPortraitsPossible() {
+bool UiCharPortraitsSupported() {
     constexpr u32 HAS_TARGETS = 0x80000;
     return (GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & HAS_TARGETS) != 0;
 }
@@ -26,7 +26,7 @@ HGrMaterial UiCharPortraitLoad(u32 file) {
     return UiCharPortraitMaterial(texture);
 }
 
-HGrModel UiCharPortraitMakeGround(u32 file) {
+HGrModel UiCharPortraitCreateBackground(u32 file) {
     const HandleOwner<HGrMaterial> material = UiCharPortraitLoad(file);
     return FrameModelQuad({-1, -1, 1, 1}, {}, material);
 }

@@ -16,10 +16,10 @@ constexpr UiCharPortraitView UI_CHAR_PORTRAIT_HEAD = {
     0x9A20, {0, 0, -60}, {0, 0, 0}, {0, 77.07708f, 27.727728f}, 0.105275f};
 constexpr UiCharPortraitView UI_CHAR_PORTRAIT_BODY = {0x8EBF, {0, 0, -45}, {0, 0, 10}, {0, 190, 6}, 0.11f};
 
-bool UiCharPortraitsPossible();  // by this device
+bool UiCharPortraitsSupported();  // by this device
 HGrMaterial UiCharPortraitMaterial(HGrTexture texture);
-HGrMaterial UiCharPortraitLoad(u32 file);     // a still picture in its place
-HGrModel UiCharPortraitMakeGround(u32 file);  // behind the figure
+HGrMaterial UiCharPortraitLoad(u32 file);           // a still picture in its place
+HGrModel UiCharPortraitCreateBackground(u32 file);  // behind the figure
 
 class UiCharPortrait {
 public:

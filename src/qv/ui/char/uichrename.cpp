@@ -23,7 +23,7 @@ namespace {
 
 // --- what both do ---------------------------------------------------------------------------------------
 
-class CRename : public UiCtlLaidOutOn<UiAsking> {
+class CRename : public UiCtlLayoutPanelOn<UiRequestWindow> {
 protected:
     enum ChildCode : u32 {
         CHILD_CANCEL,
@@ -45,7 +45,7 @@ protected:
         Refresh();
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (!notify.Is<DlgCancel>()) UiAsking::OnNotify(notify);  // a new name is not taken back
+        if (!notify.Is<DlgCancel>()) UiRequestWindow::OnNotify(notify);  // a new name is not taken back
     }
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
     void OnGranted(const FrameMsgAppEvent &) override {}
@@ -120,7 +120,7 @@ void CRename::Send() {
 
 // The answer itself may have been lost: with that name there is nobody any more for whom he could ask again.
 void CRename::OnAppEvent(const FrameMsgAppEvent & msg) {
-    if (msg.code != GC_EVENT_CHARACTER_CHANGED) return UiAsking::OnAppEvent(msg);
+    if (msg.code != GC_EVENT_CHARACTER_CHANGED) return UiRequestWindow::OnAppEvent(msg);
     if (!StrCmp(static_cast<const GcCharacterChanged *>(msg.data)->oldName, m_name)) FrameDestroy(Id());
 }
 

@@ -70,7 +70,7 @@ const CodedChar * CharacterRestrictText(const CharSummary & summary) {
     return TextEncode(TEXT_THIS_MISSING, {{TEXT_CODED1, TextEncode(ConstChapterGetName(chapter))}});
 }
 
-class CSelect final : public UiAsking {
+class CSelect final : public UiRequestWindow {
 public:
     static void OnClass(FrameMsgClassQuery &) {}  // keys are the scene's
     u32 Place() const { return m_place < m_slots.size() ? m_place : 0; }
@@ -103,7 +103,7 @@ private:
 
     void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_BACKGROUND);
     }
     void OnSize(const FrameMsgSize & msg) override;
     void OnEnable(const FrameMsgEnable &) override { Refresh(); }
@@ -112,7 +112,7 @@ private:
     }
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
-    void OnPromotionAsk(PromotionAsk & ask) { ask.flags = m_offer; }
+    void OnPromotionQuery(PromotionQuery & ask) { ask.flags = m_offer; }
 
     void CreateLists();
     void List();  // all places anew; who was chosen stays so
@@ -137,7 +137,7 @@ private:
     void Enter();
     void OnCreateCharacter() {
         Press();
-        Notify(UiCharWanted{Place()});
+        Notify(UiCharCreateRequested{Place()});
     }
     void OnDelete();
     void OnConfirmedDelete(const NameConfirmed & confirmed);
@@ -168,11 +168,11 @@ private:
     void OnOffer(const GcShopOffer & offer);
     void OnLogOut() {
         Press();
-        Notify(LogOutWanted{});
+        Notify(LogOutRequested{});
     }
     void OnEditAccount() {
         Press();
-        Notify(AccountEditWanted{});
+        Notify(AccountEditRequested{});
     }
     void OpenShop() {
         constexpr u32 PAGE_SHOP = 48;
@@ -226,7 +226,7 @@ void CSelect::OnCreate(FrameParam) {
 
     Listen<AccountChanged>(&CSelect::OnAccountChanged);
     Listen<AccountFeatureChanged>(&CSelect::OnAccountChanged);
-    Listen<PromotionAsk>(&CSelect::OnPromotionAsk);
+    Listen<PromotionQuery>(&CSelect::OnPromotionQuery);
     FrameSubscribe<FrameMsgAppEvent>(Id());
     When(CHILD_SELECTOR, &CSelect::OnCard);
     When(CHILD_PLAY, &CSelect::OnPlay);
@@ -269,7 +269,7 @@ void CSelect::List() {
         chosen = *Chosen();
     else if (m_place == UI_CARD_NONE)
         GcGetCharacterByName(nullptr, &chosen);  // who played last
-    m_slots = UiCharSlotsGet(static_cast<UiCharSort>(PrefGetEnum(PREF_ENUM_CHAR_SORT_ORDER)));
+    m_slots = UiCharSlotsGetSorted(static_cast<UiCharSort>(PrefGetEnum(PREF_ENUM_CHAR_SORT_ORDER)));
 
     Notify(UiCharCleared{});
     UiCharSelectorClear(Child(CHILD_SELECTOR));
@@ -346,13 +346,13 @@ void CSelect::OnAccountChanged() {
 
 void CSelect::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.Is<ListSelected>() || notify.Is<ErrorDone>()) Press();
-    UiAsking::OnNotify(notify);
+    UiRequestWindow::OnNotify(notify);
 }
 
 void CSelect::OnCard(const CardChosen & chosen) {
     if (!VERIFY(chosen.card < m_slots.size())) return;
     if (chosen.card != m_place) Choose(chosen.card);
-    if (chosen.isDouble && !IsGone()) CtlBtnClick(Child(Chosen() ? CHILD_PLAY : CHILD_CREATE_NOBODY));
+    if (chosen.isDouble && !IsDestroyed()) CtlBtnClick(Child(Chosen() ? CHILD_PLAY : CHILD_CREATE_NOBODY));
 }
 
 void CSelect::OnSort(const ListSelected & sort) {
@@ -371,27 +371,28 @@ void CSelect::OnPlay() {
     if (!Chosen()) return;
     Press();
     const CharacterSummary character = *Chosen();
-    if (character.restriction == NET_RENAME_FIRST) return OpenRename(CHILD_FORCED_RENAME, UiCharRenameProc);
+    if (character.restriction == NET_RENAME_REQUIRED)
+        return OpenRename(CHILD_FORCED_RENAME, UiCharRenameProc);
     if (character.restriction) {
         UiErrorShowCode(Id(), CHILD_ERROR, character.restriction);
         return;
     }
     CharacterSummary current;
     if (GcGetCharacterByName(nullptr, &current) && !StrCmp(current.name, character.name)) return Enter();
-    FrameBroadcast(PlayReset{false, 0});
+    FrameBroadcast(PlayStateChanged{false, 0});
     AskServer(GC_EVENT_PLAY, character.name);
 }
 
 void CSelect::OnGranted(const FrameMsgAppEvent & answer) {
     if (answer.code == GC_EVENT_PLAY) return Enter();
-    if (!Characters() && HasCampaign()) Notify(UiCharWanted{0});  // the last one is deleted
+    if (!Characters() && HasCampaign()) Notify(UiCharCreateRequested{0});  // the last one is deleted
 }
 
 void CSelect::Enter() {
     if (!Chosen()) return;
     const CharacterSummary & character = *Chosen();
     const u32 status = CtlDropListGetSelection(Child(CHILD_STATUS));
-    UiPlayRecord record = {.key = character.key, .summaryBytes = character.summaryBytes};
+    UiPlayerCharacter record = {.key = character.key, .summaryBytes = character.summaryBytes};
     StrCopy(record.name, character.name, CHARACTER_NAME_CHARS);
     MemCopy(record.summary, character.summary, sizeof record.summary);
     record.friendStatus = STATUSES[status < ArrayLength(STATUSES) ? status : 0].status;
@@ -442,7 +443,7 @@ void CSelect::OnAppEvent(const FrameMsgAppEvent & msg) {
     case GC_EVENT_CHARACTER_CREATED: return List();
     case GC_EVENT_CHARACTER_CHANGED: return OnChanged(*static_cast<const GcCharacterChanged *>(msg.data));
     case GC_EVENT_OFFER: return OnOffer(*static_cast<const GcShopOffer *>(msg.data));
-    default: UiAsking::OnAppEvent(msg);
+    default: UiRequestWindow::OnAppEvent(msg);
     }
 }
 

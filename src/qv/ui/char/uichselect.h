@@ -16,7 +16,7 @@ struct UiCharCleared {};  // all places will be listed anew
 struct UiCharChosen {
     u32 place;  // or UI_CARD_NONE
 };
-struct UiCharWanted {  // a new one
+struct UiCharCreateRequested {  // a new one
     u32 place;
 };
 u32 UiCharSelectGetPlace(FrameId screen);  // the chosen one

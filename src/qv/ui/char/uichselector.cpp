@@ -25,8 +25,8 @@ HGrModel MakeLand(const CharacterSummary & character) {
     u32 region = PREGAME_REGION_UNKNOWN;
     if (CharSummaryRead(character.summaryBytes, character.summary, &summary) && summary.map < MISSIONS)
         region = ConstMissionGet(summary.map).region;
-    if (region >= ArrayLength(PREGAME_REGIONS)) region = PREGAME_REGION_UNKNOWN;
-    return UiCharPortraitMakeGround(PREGAME_REGIONS[region]);
+    if (region >= ArrayLength(PREGAME_REGION_FILES)) region = PREGAME_REGION_UNKNOWN;
+    return UiCharPortraitCreateBackground(PREGAME_REGION_FILES[region]);
 }
 
 // --- the row ------------------------------------------------------------------------------------------------
@@ -50,8 +50,9 @@ private:
     void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 BELOW = 64;  // the buttons of the screen
-        if (draw.Has(FRAME_LAYER_GROUND_2))
-            UiArtDraw(Id(), {0, -BELOW, draw.size.x, draw.size.y}, PREGAME_BAND, FRAME_LAYER_GROUND_2);
+        if (draw.Has(FRAME_LAYER_BACKGROUND_2))
+            UiArtDraw(Id(), {0, -BELOW, draw.size.x, draw.size.y}, PREGAME_CARDS_BACKGROUND,
+                      FRAME_LAYER_BACKGROUND_2);
     }
     void OnBeforeRender(const FrameMsgBeforeRender & msg) override;
 
@@ -59,7 +60,7 @@ private:
 
     UiCharPortrait m_portraits[PORTRAITS];
     std::vector<Card> m_cards;
-    bool m_hasPortraits = UiCharPortraitsPossible();
+    bool m_hasPortraits = UiCharPortraitsSupported();
 };
 
 void CSelector::OnCreate(FrameParam) {

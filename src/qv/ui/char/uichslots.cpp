@@ -83,7 +83,7 @@ static bool IsPvpFirst(const Placed & a, const Placed & b) {
     return rankA != rankB ? rankA < rankB : IsByName(a, b);
 }
 
-std::vector<CharacterSummary> UiCharSlotsGet(UiCharSort sort) {
+std::vector<CharacterSummary> UiCharSlotsGetSorted(UiCharSort sort) {
     const u32 places = UiCharSlotsCount();
     PlacedList list = Characters();
     std::vector<CharacterSummary> slots(std::max<usize>(places, list.size()));
@@ -97,7 +97,7 @@ std::vector<CharacterSummary> UiCharSlotsGet(UiCharSort sort) {
     return slots;
 }
 
-u32 UiCharSlotsGetCharacters() { return static_cast<u32>(Characters().size()); }
+u32 UiCharSlotsCountCharacters() { return static_cast<u32>(Characters().size()); }
 
 // --- who comes and goes -----------------------------------------------------------------------------------
 

@@ -9,7 +9,7 @@
 #include <vector>
 
 enum UiCharSort : u32 {  // PREF_ENUM_CHAR_SORT_ORDER
-    UI_CHAR_SORT_PLACE,
+    UI_CHAR_SORT_SLOT,
     UI_CHAR_SORT_NAME,
     UI_CHAR_SORT_PVP_FIRST,
     UI_CHAR_SORTS,
@@ -18,8 +18,8 @@ enum UiCharSort : u32 {  // PREF_ENUM_CHAR_SORT_ORDER
 u32 UiCharSlotsCount();  // that the account has
 
 // One for each place, and one for each character if there are more. Without a name: nobody stands there.
-std::vector<CharacterSummary> UiCharSlotsGet(UiCharSort sort);
-u32 UiCharSlotsGetCharacters();  // how many there are
+std::vector<CharacterSummary> UiCharSlotsGetSorted(UiCharSort sort);
+u32 UiCharSlotsCountCharacters();  // how many there are
 
 void UiCharSlotsAdd(const char16_t * name, u32 place);
 void UiCharSlotsRename(const char16_t * oldName, const char16_t * newName);

@@ -14,7 +14,7 @@ namespace {
 
 constexpr u32 NAME_CHARS = 64;
 
-class CConfirmName : public UiCtlLaidOut {
+class CConfirmName : public UiCtlLayoutPanel {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 
@@ -32,7 +32,7 @@ private:
     void Check();
     void OnYes() {
         Notify(NameConfirmed{m_name});
-        if (!IsGone()) OnNo();
+        if (!IsDestroyed()) OnNo();
     }
     void OnNo() { FrameDestroy(Id()); }
 

@@ -17,12 +17,12 @@ void UiPregameCamera::SetView(UiPregameView view) {
         f32 distance, fov;
     } constexpr AT[UI_PREGAME_VIEWS] = {{100, WIDE}, {120, WIDE}, {85, NARROW}, {100, WIDE}, {125, WIDE}};
     if (!VERIFY(view < UI_PREGAME_VIEWS)) return;
-    const bool staysNear = view == UI_PREGAME_VIEW_WHOLE && m_view != UI_PREGAME_VIEW_FAR;
+    const bool staysNear = view == UI_PREGAME_VIEW_FULL_BODY && m_view != UI_PREGAME_VIEW_FAR;
     m_fov.target = AT[view].fov;
     if (!staysNear) {
         m_distance.target = AT[view].distance;
         m_pitch.target = view == UI_PREGAME_VIEW_FAR ? 0 : LEVEL;
-        if (view >= UI_PREGAME_VIEW_NEAR) m_yaw.target = 0;
+        if (view >= UI_PREGAME_VIEW_UPPER_BODY) m_yaw.target = 0;
     }
     m_view = view;
 }
@@ -57,15 +57,15 @@ void UiPregameCamera::SetFrame(FrameId frame, const UiHeightRange & heights) {
     for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW}) GrTransformPop(transform);
 
     f32 height = heights.smallest || heights.largest ? heights.now : USUAL;
-    if (m_view == UI_PREGAME_VIEW_NEAR) {
+    if (m_view == UI_PREGAME_VIEW_UPPER_BODY) {
         m_framing.target = {0, height - seen * (0.5f - TITLE)};
         return;
     }
-    if (m_view == UI_PREGAME_VIEW_ABOVE) {
+    if (m_view == UI_PREGAME_VIEW_ABOVE_CARDS) {
         m_framing.target = {0, seen * (0.5f - CARDS)};
         return;
     }
-    if (m_view == UI_PREGAME_VIEW_HEIGHT) {
+    if (m_view == UI_PREGAME_VIEW_MAX_HEIGHT) {
         if (heights.largest) height = heights.largest;
         seen *= AIR;
     }

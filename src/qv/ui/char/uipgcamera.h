@@ -8,11 +8,11 @@
 #include "qv/ui/char/uichmodel.h"
 
 enum UiPregameView : u32 {
-    UI_PREGAME_VIEW_FAR,     // nobody is there; it turns by itself
-    UI_PREGAME_VIEW_HEIGHT,  // the whole figure, however tall he may become
-    UI_PREGAME_VIEW_NEAR,    // the upper half
-    UI_PREGAME_VIEW_WHOLE,
-    UI_PREGAME_VIEW_ABOVE,  // the same, above the cards that he is chosen by
+    UI_PREGAME_VIEW_FAR,         // nobody is there; it turns by itself
+    UI_PREGAME_VIEW_MAX_HEIGHT,  // the whole figure, however tall he may become
+    UI_PREGAME_VIEW_UPPER_BODY,  // the upper half
+    UI_PREGAME_VIEW_FULL_BODY,
+    UI_PREGAME_VIEW_ABOVE_CARDS,  // the same, above the cards that he is chosen by
     UI_PREGAME_VIEWS,
 };
 

@@ -47,15 +47,15 @@ public:
     }
     void ShowCreation(bool isShown) { ShowFigure(isShown ? m_newcomerPlace : NONE); }
     u32 CreationSlot() const { return m_newcomerPlace; }
-    UiPregameSpan Span() const {
-        UiPregameSpan span;
+    UiPregameHeadRange Span() const {
+        UiPregameHeadRange span;
         if (m_newcomer) m_stage.camera.GetSpan(Id(), m_newcomer->GetHeights(), &span.lower, &span.upper);
         return span;
     }
     UiState State() const;
     void SetCamera(UiPregameView view) { m_stage.SetView(view); }
     void LoginNow(const char16_t * password) {
-        if (Child(UI_PREGAME_LOGIN)) ActFrLoginNow(Child(UI_PREGAME_LOGIN), password);
+        if (Child(UI_PREGAME_LOGIN)) ActFrLoginSubmit(Child(UI_PREGAME_LOGIN), password);
     }
     void EndLogin();
     void ShowScreen(bool isShown);
@@ -94,7 +94,7 @@ private:
     void Select();
     void BackToSelect();
     void ChooseKind(u32 place);
-    void OnWanted(const UiCharWanted & wanted) { ChooseKind(wanted.place); }
+    void OnWanted(const UiCharCreateRequested & wanted) { ChooseKind(wanted.place); }
 
     // --- the figures
     void AddFigure(const UiCharListed & listed);
@@ -135,14 +135,14 @@ void CPregame::OnCreate(FrameParam accountName) {
 
     Handle<FrameMsgMouseDrag>(&CPregame::OnDrag);
     Handle<FrameMsgMouseWheel>(&CPregame::OnWheel);
-    When<LogOutWanted>(UI_PREGAME_SELECT, &CPregame::BackToLogin);
+    When<LogOutRequested>(UI_PREGAME_SELECT, &CPregame::BackToLogin);
     When<UiCharCleared>(UI_PREGAME_SELECT, &CPregame::DropFigures);
     When(UI_PREGAME_SELECT, &CPregame::AddFigure);
     When(UI_PREGAME_SELECT, &CPregame::OnChosen);
     When(UI_PREGAME_SELECT, &CPregame::OnWanted);
     When<DlgCancel>(UI_PREGAME_KIND, &CPregame::BackToSelect);
-    Listen<TravelEnded>(&CPregame::OnTravelEnded);
-    Listen<LeaveAsked>(&CPregame::BackToLogin);
+    Listen<TravelAborted>(&CPregame::OnTravelEnded);
+    Listen<LeaveRequested>(&CPregame::BackToLogin);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 
     FrameCreate(Id(), 0, UI_PREGAME_STATUS, DnStatProc, nullptr, u"DnStat");
@@ -173,7 +173,7 @@ void CPregame::PlayMusic() {
         SndPlay(FilePath(MUSIC), SND_TYPE_MUSIC | SND_FLAG_NO_HANDLE);
         return;
     }
-    DnRequestFiles(1, &MUSIC, DN_REQUEST_FIRST);
+    DnRequestFiles(1, &MUSIC, DN_REQUEST_HIGH_PRIORITY);
     FrameSetTimer(Id(), TIMER_MUSIC, 1);
 }
 
@@ -199,10 +199,10 @@ void CPregame::OnWheel(const FrameMsgMouseWheel & mouse) {
 // --- the screens --------------------------------------------------------------------------------------------
 
 UiState CPregame::State() const {
-    return Living(UI_PREGAME_KIND)     ? UI_STATE_CHAR_CREATE_PREPARE
-           : Living(UI_PREGAME_SELECT) ? UI_STATE_CHAR_SELECT
-           : Living(UI_PREGAME_LOGIN)  ? UI_STATE_LOGIN
-                                       : UI_STATE_PREGAME;
+    return LiveChild(UI_PREGAME_KIND)     ? UI_STATE_CHAR_CREATE_PREPARE
+           : LiveChild(UI_PREGAME_SELECT) ? UI_STATE_CHAR_SELECT
+           : LiveChild(UI_PREGAME_LOGIN)  ? UI_STATE_LOGIN
+                                          : UI_STATE_PREGAME;
 }
 
 FrameId CPregame::Screen() const {
@@ -237,7 +237,7 @@ void CPregame::BackToLogin() {
         Drop(UI_PREGAME_LOGIN);  // he has left it, and it fades out
     if (!Child(UI_PREGAME_LOGIN)) Login();
     m_stage.SetView(UI_PREGAME_VIEW_FAR);
-    FrameBroadcast(LoginWaitsNoMore{});
+    FrameBroadcast(LoginScreenEntered{});
 }
 
 void CPregame::EndLogin() {
@@ -252,11 +252,11 @@ void CPregame::EndLogin() {
 }
 
 void CPregame::Select() {
-    FrameBroadcast(LoginWaits{});
-    m_stage.SetView(UI_PREGAME_VIEW_ABOVE);
+    FrameBroadcast(CharSelectEntered{});
+    m_stage.SetView(UI_PREGAME_VIEW_ABOVE_CARDS);
     FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, UI_PREGAME_SELECT, UiCharSelectProc);
     const bool mayCreate = MissionCliGetPvmChapters() || MissionCliGetPvpChapters();
-    if (mayCreate && !UiCharSlotsGetCharacters()) ChooseKind(0);
+    if (mayCreate && !UiCharSlotsCountCharacters()) ChooseKind(0);
 }
 
 void CPregame::BackToSelect() {
@@ -267,7 +267,7 @@ void CPregame::BackToSelect() {
     FrameEnable(select, true);
     const u32 place = UiCharSelectGetPlace(select);
     ShowFigure(place < m_figures.size() && m_figures[place] ? place : NONE);
-    m_stage.SetView(UI_PREGAME_VIEW_ABOVE);
+    m_stage.SetView(UI_PREGAME_VIEW_ABOVE_CARDS);
 }
 
 void CPregame::ChooseKind(u32 place) {
@@ -282,7 +282,7 @@ void CPregame::ChooseKind(u32 place) {
 
 // What is not for the scene, the game frame decides.
 void CPregame::OnNotify(const FrameNotifyMsg & notify) {
-    if (notify.childCode != UI_PREGAME_STATUS) PassOn(notify);
+    if (notify.childCode != UI_PREGAME_STATUS) Forward(notify);
 }
 
 // --- the figures ----------------------------------------------------------------------------------------------
@@ -310,7 +310,7 @@ static bool HasFilesOf(const CharSummary & summary, bool asksForThem) {
     if (things.IsEmpty()) return true;
     CpsGetManifestFiles(things.Count(), things.Data(), &files);
     if (std::ranges::all_of(files, [](u32 file) { return FileExists(nullptr, file); })) return true;
-    if (asksForThem) DnRequestFiles(files.Count(), files.Data(), DN_REQUEST_FIRST);
+    if (asksForThem) DnRequestFiles(files.Count(), files.Data(), DN_REQUEST_HIGH_PRIORITY);
     return false;
 }
 
@@ -341,10 +341,11 @@ void CPregame::AddFigure(const UiCharListed & listed) {
     figure.SetAppearance(summary.appearance);
     Place(&figure);
     if (HasFilesOf(summary, true)) {
-        if (!summary.itemCount && !summary.map) figure.DressStarter(chapter, ITEM_COLORS);  // as he was made
+        if (!summary.itemCount && !summary.map)
+            figure.EquipStarterItems(chapter, ITEM_COLORS);  // as he was made
         return Dress(&figure, summary);
     }
-    figure.DressStarter(chapter, ITEM_COLORS);  // until his own things are there
+    figure.EquipStarterItems(chapter, ITEM_COLORS);  // until his own things are there
     if (m_undressed.empty()) FrameSetTimer(Id(), TIMER_FILES, 1);
     m_undressed.push_back({listed.figure, summary});
 }
@@ -398,7 +399,7 @@ void CPregame::SetAppearance(u32 appearance) {
     m_newcomer->SetAppearance(appearance);
     m_newcomer->Update(0);  // so that the camera knows his height
     const UiPregameView view = m_stage.camera.View();
-    if (view != UI_PREGAME_VIEW_HEIGHT && view != UI_PREGAME_VIEW_NEAR) m_stage.Reframe();
+    if (view != UI_PREGAME_VIEW_MAX_HEIGHT && view != UI_PREGAME_VIEW_UPPER_BODY) m_stage.Reframe();
     m_stage.FitPedestal();
 }
 
@@ -431,4 +432,6 @@ void UiPregameSetAppearance(FrameId scene, u32 appearance) {
 }
 void UiPregameSetItem(FrameId scene, u32 item, u32 slot) { TellScene(scene, &CPregame::SetItem, item, slot); }
 u32 UiPregameGetCreationSlot(FrameId scene) { return AskScene(NONE, scene, &CPregame::CreationSlot); }
-UiPregameSpan UiPregameGetSpan(FrameId scene) { return AskScene(UiPregameSpan{}, scene, &CPregame::Span); }
+UiPregameHeadRange UiPregameGetHeadRange(FrameId scene) {
+    return AskScene(UiPregameHeadRange{}, scene, &CPregame::Span);
+}

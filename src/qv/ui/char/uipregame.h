@@ -21,13 +21,13 @@ enum UiPregameChild : u32 {
 
 // The scene tells its parent what its screens tell and it has no use for itself: these, and those of account.h and
 // uichkind.h. Whoever opens the shop lets it tell a StoreRequest.
-struct LogOutWanted {};
-struct AccountEditWanted {};
-struct UiPlayRecord {  // whom the player enters the world with
+struct LogOutRequested {};
+struct AccountEditRequested {};
+struct UiPlayerCharacter {  // whom the player enters the world with
     NetKey key;
     char16_t name[CHARACTER_NAME_CHARS];
     u32 summaryBytes;  // 0: none is known
-    u8 summary[SUMMARY_BYTES];
+    u8 summary[CHARACTER_SUMMARY_BYTES];
     u32 friendStatus;  // how friends see him; 4: as they usually do
 };
 
@@ -48,8 +48,8 @@ void UiPregameSetItem(FrameId scene, u32 item, u32 slot);    // 0: none; a CpsSl
 u32 UiPregameGetCreationSlot(FrameId scene);                 // ~0u: none
 
 // Where that figure's head would be at the least and at the greatest height: on the screen, -1 to 1. Both 0: nowhere.
-struct UiPregameSpan {
+struct UiPregameHeadRange {
     f32 lower = 0;
     f32 upper = 0;
 };
-UiPregameSpan UiPregameGetSpan(FrameId scene);
+UiPregameHeadRange UiPregameGetHeadRange(FrameId scene);

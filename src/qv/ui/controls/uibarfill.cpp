@@ -82,7 +82,7 @@ void UiBarDrawPlain(FrameId frame, const Rect2f & client, f32 share, FrameLayer 
     if (isUpright) models->Turn();
 }
 
-f32 UiBarShare(u32 value, u32 max) {
+f32 UiBarFraction(u32 value, u32 max) {
     return max ? std::min(1.0f, static_cast<f32>(value) / static_cast<f32>(max)) : 0;
 }
 
@@ -91,7 +91,7 @@ f32 UiBarShare(u32 value, u32 max) {
 void UiBarDrawRates(FrameId frame, const Rect2f & client, const UiArtList & arrows, i32 count, f32 height,
                     f32 textWidth, FrameLayer layer, UiModels * models) {
     if (!count || height <= 0 || MathRectIsEmpty(client)) return;
-    const f32 width = height * SKIN_RATE.part.x / SKIN_RATE.part.y;
+    const f32 width = height * SKIN_RATE_ARROWS.part.x / SKIN_RATE_ARROWS.part.y;
     const f32 spread = textWidth > 0 ? (textWidth + 2 * width) / 2 : 1.5f * width;
     const f32 side = count > 0 ? 1 : -1, middle = (client.x0 + client.x1) / 2,
               y = (client.y0 + client.y1) / 2;

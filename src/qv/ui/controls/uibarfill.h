@@ -42,7 +42,7 @@ private:
 // Two colours, for a bar that nobody has given a skin yet.
 void UiBarDrawPlain(FrameId frame, const Rect2f & client, f32 share, FrameLayer layer, UiModels * models);
 
-f32 UiBarShare(u32 value, u32 max);  // 0 to 1, also of nonsense
+f32 UiBarFraction(u32 value, u32 max);  // 0 to 1, also of nonsense
 
 // count: how many, below 0 to the left. They stand on both sides of a text of that width, as many as have room.
 void UiBarDrawRates(FrameId frame, const Rect2f & client, const UiArtList & arrows, i32 count, f32 height,

@@ -22,14 +22,14 @@ static const SkinArt & FaceArt(const FrameMsg & msg) {
     return isDown ? SKIN_BTN_DOWN : SKIN_BTN_UP;
 }
 
-static void DrawFace(const FrameMsg & msg, const FrameMsgContent & part) {
+static void DrawFace(const FrameMsg & msg, const FrameMsgContentRequest & part) {
     if (!(msg.styles & CTLBTN_STYLE_PLAIN)) return;
     UiArtDraw(msg.frame, part.rect, FaceArt(msg), part.layer, UI_ART_BLEND, part.model);
     if (FrameHasMouseFocus(msg.frame))
         UiArtDraw(msg.frame, part.rect, SKIN_HOVER, part.layer, UI_ART_MODULATE);
 }
 
-static void DrawMark(const FrameMsg & msg, const FrameMsgContent & part) {
+static void DrawMark(const FrameMsg & msg, const FrameMsgContentRequest & part) {
     const bool isOn = CtlBtnIsChecked(msg.frame), isPushed = CtlBtnIsPushed(msg.frame);
     const u32 mark = !FrameIsEnabled(msg.frame) ? isOn ? SKIN_CHECK_ON_DISABLED : SKIN_CHECK_OFF_DISABLED
                      : isPushed                 ? isOn ? SKIN_CHECK_ON_PRESSED : SKIN_CHECK_OFF_PRESSED
@@ -59,10 +59,10 @@ void UiCtlBtnProc(const FrameMsg & msg) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlBtnProc; return;
     case FrameMsgClassInit::ID: s_marks.Open(); return;
     case FrameMsgClassShutdown::ID: s_marks.Close(); return;
-    case FrameMsgContent::ID: {
-        const auto & part = msg.Data<FrameMsgContent>();
+    case FrameMsgContentRequest::ID: {
+        const auto & part = msg.Data<FrameMsgContentRequest>();
         if (part.kind == CTLBTN_PART_FACE) return DrawFace(msg, part);
-        if (part.kind == CTLBTN_PART_MARK) return DrawMark(msg, part);
+        if (part.kind == CTLBTN_PART_CHECK_MARK) return DrawMark(msg, part);
         break;
     }
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = Insets(msg); return;
@@ -79,7 +79,7 @@ void UiCtlBtnProc(const FrameMsg & msg) {
     }
     }
     if (const auto * caption = msg.As<CtlBtnMsgText>()) return DrawCaption(msg, *caption);
-    if (auto * mark = msg.As<CtlBtnMsgMark>()) {
+    if (auto * mark = msg.As<CtlBtnMsgCheckMark>()) {
         mark->size = {18, 18};
         mark->gap = 4;
         return;
@@ -89,9 +89,9 @@ void UiCtlBtnProc(const FrameMsg & msg) {
 
 // --- the flat one
 
-static void DrawFlatPart(const FrameMsg & msg, const FrameMsgContent & part) {
+static void DrawFlatPart(const FrameMsg & msg, const FrameMsgContentRequest & part) {
     constexpr FrameArtRegion TICK = {{32, 0}, {32, 32}};
-    if (part.kind == CTLBTN_PART_MARK) {
+    if (part.kind == CTLBTN_PART_CHECK_MARK) {
         if (CtlBtnIsChecked(msg.frame))
             UiArtDrawPart(msg.frame, part.rect, SKIN_MARK, TICK, part.layer, part.model);
     } else if (CtlBtnIsPushed(msg.frame)) {
@@ -104,15 +104,15 @@ static void DrawFlatPart(const FrameMsg & msg, const FrameMsgContent & part) {
 void UiCtlFlatBtnProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlBtnProc; return;
-    case FrameMsgContent::ID:
-        if (msg.Data<FrameMsgContent>().kind > CTLBTN_PART_MARK) break;
-        return DrawFlatPart(msg, msg.Data<FrameMsgContent>());
+    case FrameMsgContentRequest::ID:
+        if (msg.Data<FrameMsgContentRequest>().kind > CTLBTN_PART_CHECK_MARK) break;
+        return DrawFlatPart(msg, msg.Data<FrameMsgContentRequest>());
     case FrameMsgInsets::ID:
         msg.Data<FrameMsgInsets>().insets =
             CtlBtnIsPushed(msg.frame) ? FrameInsets{12, 8, 8, 12} : FrameInsets{10, 10, 10, 10};
         return;
     }
-    if (auto * mark = msg.As<CtlBtnMsgMark>()) {
+    if (auto * mark = msg.As<CtlBtnMsgCheckMark>()) {
         mark->size = {32, 32};
         mark->gap = 8;
         return;
@@ -153,11 +153,11 @@ void UiCtlBtnExpandProc(const FrameMsg & msg) {
     }
     case FrameMsgClassInit::ID: s_expand.Open(); return;
     case FrameMsgClassShutdown::ID: s_expand.Close(); return;
-    case FrameMsgContent::ID: {
-        const auto & part = msg.Data<FrameMsgContent>();
-        const bool isHot = FrameHasMouseFocus(msg.frame);
-        const u32 arrow = CtlBtnIsChecked(msg.frame) ? isHot ? SKIN_EXPAND_OPEN_HOT : SKIN_EXPAND_OPEN
-                          : isHot                    ? SKIN_EXPAND_CLOSED_HOT
+    case FrameMsgContentRequest::ID: {
+        const auto & part = msg.Data<FrameMsgContentRequest>();
+        const bool isHovered = FrameHasMouseFocus(msg.frame);
+        const u32 arrow = CtlBtnIsChecked(msg.frame) ? isHovered ? SKIN_EXPAND_OPEN_HOVERED : SKIN_EXPAND_OPEN
+                          : isHovered                ? SKIN_EXPAND_CLOSED_HOVERED
                                                      : SKIN_EXPAND_CLOSED;
         if (part.kind == CTLBTN_PART_FACE) s_expand.Draw(msg.frame, part.rect, arrow, part.layer, part.model);
         return;
@@ -200,7 +200,8 @@ void UiCtlTipBtnProc(const FrameMsg & msg) {
         insets = {insets.left - 2, insets.bottom - 2, insets.right - 2, insets.top - 2};
         return;
     }
-    case FrameMsgChildNotify::ID: return FramePassOn(msg.frame, msg.Data<FrameMsgChildNotify>().notify);
+    case FrameMsgChildNotify::ID:
+        return FrameForwardNotify(msg.frame, msg.Data<FrameMsgChildNotify>().notify);
     case FrameMsgMeasure::ID: {
         auto & measure = msg.Data<FrameMsgMeasure>();
         if (const FrameId btn = FrameGetChild(msg.frame, CHILD_BTN))
@@ -209,7 +210,7 @@ void UiCtlTipBtnProc(const FrameMsg & msg) {
     }
     }
     const FrameId btn =
-        msg.id >= FRAME_MSG_EX && msg.id < FRAME_EVENT ? FrameGetChild(msg.frame, CHILD_BTN) : FRAME_NONE;
+        msg.id >= FRAME_MSG_EX && msg.id < FRAME_MSG_EVENT ? FrameGetChild(msg.frame, CHILD_BTN) : FRAME_NONE;
     if (btn)
         FrameForward(btn, msg);
     else

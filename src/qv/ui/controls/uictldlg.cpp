@@ -12,7 +12,7 @@ static constexpr f32 BAR_HEIGHT = 20, CLOSE_SIZE = 16, GRIP_WIDTH = 28, GRIP_HEI
 
 static UiArtList s_close(SKIN_CLOSE);
 
-static bool HasTitle(const FrameMsg & msg) { return msg.classFlags & (UI_DLG_TITLE | UI_DLG_SIZE); }
+static bool HasTitle(const FrameMsg & msg) { return msg.classFlags & (UI_DLG_TITLE | UI_DLG_RESIZE); }
 
 // From the frame's upper right corner. Without a title bar the box reaches over the edge.
 static Rect2f CloseBox(const FrameMsg & msg, const Coord2f & corner) {
@@ -36,10 +36,11 @@ void UiCtlOnTint(const FrameMsg & msg) {
 // --- art
 
 static const SkinArt & BodyArt(const FrameMsg & msg) {
-    switch (msg.classFlags & UI_DLG_SIZE) {
+    switch (msg.classFlags & UI_DLG_RESIZE) {
     case 0: return SKIN_WINDOW_BODY;
-    case UI_DLG_SIZE_WIDTH: return UiCtlHasTint(msg) ? SKIN_WINDOW_BODY_TINTED : SKIN_WINDOW_BODY_GRIP_WIDTH;
-    case UI_DLG_SIZE_HEIGHT:
+    case UI_DLG_RESIZE_WIDTH:
+        return UiCtlHasTint(msg) ? SKIN_WINDOW_BODY_TINTED : SKIN_WINDOW_BODY_GRIP_WIDTH;
+    case UI_DLG_RESIZE_HEIGHT:
         return UiCtlHasTint(msg) ? SKIN_WINDOW_BODY_TINTED : SKIN_WINDOW_BODY_GRIP_HEIGHT;
     default: return UiCtlHasTint(msg) ? SKIN_WINDOW_BODY_TINTED : SKIN_WINDOW_BODY_GRIP;
     }
@@ -48,18 +49,18 @@ static const SkinArt & BodyArt(const FrameMsg & msg) {
 static void DrawTitled(const FrameMsg & msg, const FrameMsgDraw & draw, const Rect2f & art) {
     constexpr f32 STRIP = 32, SIDE = 10, BELOW = 14;  // of the art; what of the body is rim
     const Rect2f body = {art.x0, art.y0, art.x1, art.y1 - STRIP};
-    if (draw.Has(FRAME_LAYER_GROUND) && UiCtlHasTint(msg))
+    if (draw.Has(FRAME_LAYER_BACKGROUND) && UiCtlHasTint(msg))
         FrameContentAddColor(msg.frame, {body.x0 + SIDE, body.y0 + BELOW, body.x1 - SIDE, body.y1},
-                             static_cast<u32>(*msg.param), FRAME_LAYER_GROUND);
-    if (!draw.Has(FRAME_LAYER_GROUND_2)) return;
-    UiArtDraw(msg.frame, {art.x0, body.y1, art.x1, art.y1}, SKIN_WINDOW_TITLE, FRAME_LAYER_GROUND_2);
-    UiArtDraw(msg.frame, body, BodyArt(msg), FRAME_LAYER_GROUND_2);
+                             static_cast<u32>(*msg.param), FRAME_LAYER_BACKGROUND);
+    if (!draw.Has(FRAME_LAYER_BACKGROUND_2)) return;
+    UiArtDraw(msg.frame, {art.x0, body.y1, art.x1, art.y1}, SKIN_WINDOW_TITLE, FRAME_LAYER_BACKGROUND_2);
+    UiArtDraw(msg.frame, body, BodyArt(msg), FRAME_LAYER_BACKGROUND_2);
 }
 
 static void DrawBare(const FrameMsg & msg, const Rect2f & art) {
     constexpr u32 FADED = 0x50FFFFFF;
     HGrModel model;
-    UiArtDraw(msg.frame, art, SKIN_WINDOW_BARE, FRAME_LAYER_GROUND_2, UI_ART_BLEND, &model);
+    UiArtDraw(msg.frame, art, SKIN_WINDOW_NO_TITLE, FRAME_LAYER_BACKGROUND_2, UI_ART_BLEND, &model);
     if (!model) return;
     if (msg.classFlags & UI_DLG_FADED) GrModelSetColor(model, FADED);
     HandleClose(model);
@@ -96,7 +97,7 @@ private:
     char16_t m_both[64];
 };
 
-void UiDlgShowKeyOf(FrameId dlg, u32 action) {
+void UiDlgShowActionKey(FrameId dlg, u32 action) {
     u32 index = 0, key = 0;
     const bool hasKey = FrameKeyRemapEnum(action, &index, &key);
     FrameSetHotkey(dlg, hasKey ? ConstKeyGetName(key) : TextEncode(TEXT_NONE));
@@ -114,22 +115,22 @@ static void Draw(const FrameMsg & msg, const FrameMsgDraw & draw) {
     const Rect2f art = MathRectAdd(outer, {-OVER.left, -OVER.bottom, OVER.right, OVER.top});
     if (HasTitle(msg))
         DrawTitled(msg, draw, art);
-    else if (draw.Has(FRAME_LAYER_GROUND_2))
+    else if (draw.Has(FRAME_LAYER_BACKGROUND_2))
         DrawBare(msg, art);
     if (draw.Has(FRAME_LAYER_TITLE) && HasTitle(msg)) {
         const f32 right = outer.x1 - (msg.classFlags & UI_DLG_CLOSE ? TITLE_SIDE_AT_CLOSE : TITLE_SIDE);
         Title(msg.frame).Draw({outer.x0 + TITLE_SIDE, outer.y1 - BAR_HEIGHT, right, outer.y1});
     }
-    if (draw.Has(FRAME_LAYER_GROUND_3) && msg.classFlags & UI_DLG_CLOSE)
+    if (draw.Has(FRAME_LAYER_BACKGROUND_3) && msg.classFlags & UI_DLG_CLOSE)
         s_close.Draw(msg.frame, CloseBox(msg, {outer.x1, outer.y1}), UiArtCloseCell(draw),
-                     FRAME_LAYER_GROUND_3);
+                     FRAME_LAYER_BACKGROUND_3);
 }
 
 // --- the player's hand
 
 static FrameInsets Insets(const FrameMsg & msg) {
     FrameInsets insets = {9, 10, 9, 3};
-    if (!(msg.classFlags & UI_DLG_THIN))
+    if (!(msg.classFlags & UI_DLG_THIN_BORDER))
         insets = {insets.left + 5, insets.bottom + 6, insets.right + 5, insets.top + 7};
     if (HasTitle(msg))
         insets.top += BAR_HEIGHT;
@@ -138,12 +139,12 @@ static FrameInsets Insets(const FrameMsg & msg) {
     return insets;
 }
 
-static FrameElement Hit(const FrameMsg & msg, const FrameMsgHit & hit) {
-    const u32 sizes = msg.classFlags & UI_DLG_SIZE;
+static FrameElement Hit(const FrameMsg & msg, const FrameMsgHitTest & hit) {
+    const u32 sizes = msg.classFlags & UI_DLG_RESIZE;
     if (sizes && IsIn({hit.size.x - GRIP_WIDTH, 0, hit.size.x, GRIP_HEIGHT}, hit.point))
-        return sizes == UI_DLG_SIZE         ? FRAME_ELEMENT_BOTTOM_RIGHT
-               : sizes == UI_DLG_SIZE_WIDTH ? FRAME_ELEMENT_RIGHT
-                                            : FRAME_ELEMENT_BOTTOM;
+        return sizes == UI_DLG_RESIZE         ? FRAME_ELEMENT_BOTTOM_RIGHT
+               : sizes == UI_DLG_RESIZE_WIDTH ? FRAME_ELEMENT_RIGHT
+                                              : FRAME_ELEMENT_BOTTOM;
     if (msg.classFlags & UI_DLG_CLOSE && IsIn(CloseBox(msg, hit.size), hit.point)) return FRAME_ELEMENT_CLOSE;
     if (HasTitle(msg) && IsIn({0, hit.size.y - BAR_HEIGHT, hit.size.x, hit.size.y}, hit.point))
         return FRAME_ELEMENT_CAPTION;
@@ -167,24 +168,24 @@ void UiCtlDlgProc(const FrameMsg & msg) {
         FrameSubscribe<PrefMsgFlag>(msg.frame);
         return;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = Insets(msg); return;
-    case FrameMsgHit::ID: {
-        auto & hit = msg.Data<FrameMsgHit>();
+    case FrameMsgHitTest::ID: {
+        auto & hit = msg.Data<FrameMsgHitTest>();
         hit.element = Hit(msg, hit);
         return;
     }
     case FrameMsgDraw::ID: Draw(msg, msg.Data<FrameMsgDraw>()); break;
-    case FrameMsgElement::ID:
-        if (msg.Data<FrameMsgElement>().changed & 1 << FRAME_ELEMENT_CLOSE)
-            FrameContentClearLayers(msg.frame, FrameLayerBit(FRAME_LAYER_GROUND_3));
+    case FrameMsgElementState::ID:
+        if (msg.Data<FrameMsgElementState>().changed & 1 << FRAME_ELEMENT_CLOSE)
+            FrameContentClearLayers(msg.frame, FrameLayerBit(FRAME_LAYER_BACKGROUND_3));
         break;
     case FrameMsgKeyDown::ID:
         if (msg.Data<FrameMsgKeyDown>().key.key == OS_KEY_ESCAPE) FrameClose(msg.frame);
         break;
     case FrameMsgMoveEnd::ID:
     case FrameMsgResizeEnd::ID:
-        if (!(msg.classFlags & UI_DLG_KEEPS_QUIET)) FrameBroadcast(UiDlgPlaced{msg.frame});
+        if (!(msg.classFlags & UI_DLG_NO_PLACEMENT_EVENT)) FrameBroadcast(UiDlgPlacementChanged{msg.frame});
         break;
-    case FRAME_EVENT:
+    case FRAME_MSG_EVENT:
         if (msg.Is<PrefMsgFlag>() && msg.Data<PrefMsgFlag>().pref == PREF_FLAG_ESCAPE_KEEPS_WINDOWS)
             FollowEscape(msg);
         break;

@@ -38,7 +38,7 @@ void CGroupHeader::OnCreate(FrameParam param) {
     CtlTextBtnSetHoverColor(name, HOVER);
     CtlTextBtnSetTextFlags(name, GR_FONT_SHADOW);
     FrameSetTextStyle(name, CONST_STYLE_HEADER_2);
-    if (FrameTestStyles(Id(), UI_GROUP_NAME_IS_PLAIN)) FrameIgnoreMouse(name);
+    if (FrameTestStyles(Id(), UI_GROUP_TOGGLE_BY_ARROW)) FrameIgnoreMouse(name);
     FrameSetForm(Id(), u"UiCtlGroupHeader");
     if (FrameTestStyles(Id(), UI_GROUP_ALWAYS_OPEN)) {
         FrameShow(Child(CHILD_OPEN), false);

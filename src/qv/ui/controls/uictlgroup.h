@@ -3,8 +3,8 @@
 #include "engine/controls/ctlnotify.h"
 #include "engine/text/text.h"
 
-constexpr u32 UI_GROUP_ALWAYS_OPEN = FRAME_STYLE_EX;         // styles: no arrow,
-constexpr u32 UI_GROUP_NAME_IS_PLAIN = FRAME_STYLE_EX << 1;  // or only the arrow opens it
+constexpr u32 UI_GROUP_ALWAYS_OPEN = FRAME_STYLE_EX;           // styles: no arrow,
+constexpr u32 UI_GROUP_TOGGLE_BY_ARROW = FRAME_STYLE_EX << 1;  // or only the arrow opens it
 
 struct GroupOpened {  // by the player
     bool isOpen;      // or it was closed

@@ -28,7 +28,7 @@ private:
     void OnDestroy() override;
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnTime(const FrameMsgTime & time) override;
-    void OnOwnNotify(FrameMsgNotify & msg) override;
+    void OnNotifyParent(FrameMsgNotify & msg) override;
 
     void Rest();  // the player does something: it counts from the start, in a moment
     void Hide(bool isHidden);
@@ -66,7 +66,7 @@ void CHideUi::OnDestroy() {
     if (VERIFY(s_instance == this)) s_instance = nullptr;
 }
 
-void CHideUi::OnOwnNotify(FrameMsgNotify & msg) {
+void CHideUi::OnNotifyParent(FrameMsgNotify & msg) {
     if (const auto * box = msg.notify.As<BtnChecked>()) Arm(box->isChecked);
 }
 

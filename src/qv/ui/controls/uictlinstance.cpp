@@ -4,7 +4,7 @@ void UiCtlInstance::OnMessage(const FrameMsg & msg) {
     Current current = {msg, m_current};
     m_current = &current;
     Route(msg);
-    if (!current.isDone && !IsGone() && msg.id != FrameMsgDestroy::ID) FrameCallBaseProc(msg);
+    if (!current.isDone && !IsDestroyed() && msg.id != FrameMsgDestroy::ID) FrameCallBaseProc(msg);
     m_current = current.outer;
 }
 
@@ -13,10 +13,10 @@ bool UiCtlInstance::CallBase() {
     if (!VERIFY(current) || current->isDone) return true;
     current->isDone = true;
     FrameCallBaseProc(current->msg);
-    return !IsGone();
+    return !IsDestroyed();
 }
 
-void UiCtlInstance::KeepFromBase() {
+void UiCtlInstance::SkipBase() {
     if (VERIFY(m_current)) m_current->isDone = true;
 }
 
@@ -48,7 +48,7 @@ void UiCtlInstance::Route(const FrameMsg & msg) {
     Current * current = m_current;
     if (CallHandler(msg.id, CHILD_NONE, msg.type, msg.data)) {
         // Several classes of one frame may listen to a broadcast.
-        if (msg.id >= FRAME_MSG_EX && msg.id < FRAME_EVENT) current->isDone = true;
+        if (msg.id >= FRAME_MSG_EX && msg.id < FRAME_MSG_EVENT) current->isDone = true;
         return;
     }
     switch (msg.id) {
@@ -62,16 +62,16 @@ void UiCtlInstance::Route(const FrameMsg & msg) {
     case FrameMsgSize::ID: return OnSize(msg.Data<FrameMsgSize>());
     case FrameMsgMoved::ID: return OnMoved(msg.Data<FrameMsgMoved>());
     case FrameMsgDraw::ID: return OnDraw(msg.Data<FrameMsgDraw>());
-    case FrameMsgContent::ID: return OnContent(msg.Data<FrameMsgContent>());
+    case FrameMsgContentRequest::ID: return OnContent(msg.Data<FrameMsgContentRequest>());
     case FrameMsgRender::ID: return OnRender(msg.Data<FrameMsgRender>());
-    case FrameMsgText::ID: return OnText(msg.Data<FrameMsgText>());
+    case FrameMsgDecodedText::ID: return OnText(msg.Data<FrameMsgDecodedText>());
     case FrameMsgKeyDown::ID: return OnKeyDown(msg.Data<FrameMsgKeyDown>());
     case FrameMsgChar::ID: return OnChar(msg.Data<FrameMsgChar>());
     case FrameMsgMouseDown::ID: return OnMouseDown(msg.Data<FrameMsgMouseDown>());
     case FrameMsgMouseUp::ID: return OnMouseUp(msg.Data<FrameMsgMouseUp>());
     case FrameMsgMouseMove::ID: return OnMouseMove(msg.Data<FrameMsgMouseMove>());
     case FrameMsgMouseFocus::ID: return OnMouseFocus(msg.Data<FrameMsgMouseFocus>());
-    case FrameMsgNotify::ID: return OnOwnNotify(msg.Data<FrameMsgNotify>());
+    case FrameMsgNotify::ID: return OnNotifyParent(msg.Data<FrameMsgNotify>());
     case FrameMsgTimer::ID: return OnTimer(msg.Data<FrameMsgTimer>());
     case FrameMsgTick::ID: return OnTick(msg.Data<FrameMsgTick>());
     case FrameMsgTime::ID: return OnTime(msg.Data<FrameMsgTime>());

@@ -28,14 +28,14 @@
 //     FrameCreate(parent, 0, CHILD_DROP_GOLD, UiCtlInstanceProc<CInvDropGold>);
 //
 // The window's function runs first; then the message goes on to the class that the window stands on. Who needs its
-// answer first, or does not want it to hear of the message, says so with CallBase and KeepFromBase.
+// answer first, or does not want it to hear of the message, says so with CallBase and SkipBase.
 //
 // What others tell it and ask it is a method, which they call by CtlCall (ctlinstance.h). A message, a struct with a
 // number, is for what several kinds of frames answer. One that the window handles with Handle ends there, as the class
 // below has others of the same number.
 //
 // Any handler may destroy its own window, and whoever it calls may. The object stays until its functions have returned,
-// but its frame is gone: who goes on asks IsGone.
+// but its frame is gone: who goes on asks IsDestroyed.
 #pragma once
 #include "engine/controls/ctlinstance.h"
 #include "engine/controls/ctlnotify.h"
@@ -79,9 +79,9 @@ protected:
     virtual void OnMoved(const FrameMsgMoved &) {}
 
     virtual void OnDraw(const FrameMsgDraw &) {}
-    virtual void OnContent(const FrameMsgContent &) {}
+    virtual void OnContent(const FrameMsgContentRequest &) {}
     virtual void OnRender(const FrameMsgRender &) {}
-    virtual void OnText(const FrameMsgText &) {}
+    virtual void OnText(const FrameMsgDecodedText &) {}
 
     virtual void OnKeyDown(const FrameMsgKeyDown &) {}
     virtual void OnChar(const FrameMsgChar &) {}
@@ -91,7 +91,7 @@ protected:
     virtual void OnMouseFocus(const FrameMsgMouseFocus &) {}
 
     virtual void OnNotify(const FrameNotifyMsg &) {}  // from a child: what When has no handler for
-    virtual void OnOwnNotify(FrameMsgNotify &) {}     // before the parent hears of it
+    virtual void OnNotifyParent(FrameMsgNotify &) {}  // before the parent hears of it
     virtual void OnTimer(const FrameMsgTimer &) {}
 
     // These after FrameSubscribe alone.
@@ -104,8 +104,8 @@ protected:
 
     // --- What it does with the message at hand
 
-    bool CallBase();      // now, and not afterwards; false: the window is gone
-    void KeepFromBase();  // the class below does not hear of it
+    bool CallBase();  // now, and not afterwards; false: the window is gone
+    void SkipBase();  // the class below does not hear of it
 
     // --- What many windows do
 
@@ -116,7 +116,7 @@ protected:
     }
     bool CreateChildren(const UiChild * children, usize count, const char16_t * form);
     FrameId Child(u32 code) const { return FrameGetChild(Id(), code); }
-    FrameId Living(u32 code) const {  // none that is on its way out
+    FrameId LiveChild(u32 code) const {  // none that is on its way out
         const FrameId child = Child(code);
         return child && !FrameIsDestroying(child) ? child : FRAME_NONE;
     }
@@ -127,11 +127,11 @@ protected:
     void Notify(N && notification) {
         CtlInstance::Notify(notification);
     }
-    void PassOn(const FrameNotifyMsg & notify) { CtlInstance::PassOn(notify); }  // what a child tells
+    void Forward(const FrameNotifyMsg & notify) { CtlInstance::Forward(notify); }  // what a child tells
     void Close() { FrameClose(Id()); }
 
     // `handler` is a member function of the window that takes the struct, or nothing. A later one for the same takes
-    // the place of the former.
+    // the place of the previous.
     template <class M, class T, class... Args>
     void Listen(void (T::*handler)(Args...)) {  // to a broadcast
         Handle<M>(handler);

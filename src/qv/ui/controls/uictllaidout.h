@@ -6,11 +6,11 @@
 #include "qv/ui/controls/uictlinstance.h"
 
 template <class Base>  // a UiCtlInstance
-class UiCtlLaidOutOn : public Base {
+class UiCtlLayoutPanelOn : public Base {
 protected:
     void OnSize(const FrameMsgSize & msg) override { m_layout.Apply(Base::Id(), msg.size); }
     void OnMeasure(FrameMsgMeasure & msg) override { m_layout.Measure(Base::Id(), &msg); }
 
     CtlLayout m_layout;
 };
-using UiCtlLaidOut = UiCtlLaidOutOn<UiCtlInstance>;
+using UiCtlLayoutPanel = UiCtlLayoutPanelOn<UiCtlInstance>;

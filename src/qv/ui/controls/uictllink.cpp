@@ -46,7 +46,7 @@ public:
 
 private:
     void OnCreate(FrameParam link) override { m_link = link.Or<u32>(UI_LINKS); }
-    void OnOwnNotify(FrameMsgNotify & msg) override {
+    void OnNotifyParent(FrameMsgNotify & msg) override {
         if (msg.notify.Is<BtnClicked>() && IsLink(m_link)) UiOpenUrlId(LINKS[m_link].url);
     }
 
@@ -94,7 +94,7 @@ private:
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 SPACE = 8;
         msg.size = FrameCalcSize(Child(CHILD_TEXT), msg.limit);
-        if (FrameTestStyles(Id(), UI_WEB_LINK_SPACED)) msg.size.y += SPACE;
+        if (FrameTestStyles(Id(), UI_WEB_LINK_PADDED)) msg.size.y += SPACE;
     }
 
     void OnPressed() {
@@ -132,7 +132,7 @@ static void SetPage(FrameId link, const char * kind, u32 number) {
 }
 
 void UiCtlWebLinkSetUrl(FrameId link, u32 urlId) {
-    if (VERIFY(urlId != URL_ID_NONE && urlId < URL_IDS)) CtlCall(link, &CWebLink::SetPage, urlId, "");
+    if (VERIFY(urlId != URL_ID_NONE && urlId < URL_ID_COUNT)) CtlCall(link, &CWebLink::SetPage, urlId, "");
 }
 void UiCtlWebLinkSetQuest(FrameId link, u32 quest) {
     if (VERIFY(quest < QUESTS)) SetPage(link, "Game_link:Quest_", quest);

@@ -8,7 +8,7 @@ void UiCtlUrlProc(const FrameMsg & msg);
 void UiCtlUrlSetLink(FrameId btn, u32 link);
 
 // A text of the window's, to a page about something in the game. Its tip says where it leads.
-constexpr u32 UI_WEB_LINK_SPACED = FRAME_STYLE_EX;  // a little higher than its text
+constexpr u32 UI_WEB_LINK_PADDED = FRAME_STYLE_EX;  // a little higher than its text
 
 void UiCtlWebLinkProc(const FrameMsg & msg);
 void UiCtlWebLinkSetUrl(FrameId link, u32 urlId);

@@ -11,8 +11,8 @@ static constexpr u32 WHITE = 0xFFFFFFFF;
 void UiCtlListProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlListProc; return;
-    case FrameMsgContent::ID: {
-        const auto & part = msg.Data<FrameMsgContent>();
+    case FrameMsgContentRequest::ID: {
+        const auto & part = msg.Data<FrameMsgContentRequest>();
         if (part.kind != CTLLIST_PART_SELECTION) break;
         UiArtDrawHighlight(msg.frame, MathRectAdd(part.rect, {-3, -1, 5, 1}), part.layer, true, false,
                            part.model);
@@ -34,7 +34,7 @@ void UiCtlListProc(const FrameMsg & msg) {
 
 // --- drop list
 
-static void DrawBox(const FrameMsg & msg, const FrameMsgContent & part) {
+static void DrawBox(const FrameMsg & msg, const FrameMsgContentRequest & part) {
     constexpr f32 RIM = 3;
     const SkinArt & art = CtlDropListIsOpen(msg.frame) ? SKIN_DROP_LIST_OPEN
                           : FrameIsEnabled(msg.frame)  ? SKIN_DROP_LIST
@@ -48,9 +48,9 @@ static void DrawBox(const FrameMsg & msg, const FrameMsgContent & part) {
 void UiCtlDropListProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlDropListProc; return;
-    case FrameMsgContent::ID:
-        if (msg.Data<FrameMsgContent>().kind != CTLDROPLIST_PART_BOX) break;
-        return DrawBox(msg, msg.Data<FrameMsgContent>());
+    case FrameMsgContentRequest::ID:
+        if (msg.Data<FrameMsgContentRequest>().kind != CTLDROPLIST_PART_BOX) break;
+        return DrawBox(msg, msg.Data<FrameMsgContentRequest>());
     case FrameMsgEnable::ID:
     case FrameMsgMouseFocus::ID: FrameContentClear(msg.frame); break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {14, 9, 36, 11}; return;
@@ -69,8 +69,8 @@ void UiCtlDropListProc(const FrameMsg & msg) {
 void UiCtlDropListPopupProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlListProc; return;
-    case FrameMsgContent::ID: {
-        const auto & part = msg.Data<FrameMsgContent>();
+    case FrameMsgContentRequest::ID: {
+        const auto & part = msg.Data<FrameMsgContentRequest>();
         if (part.kind) break;
         UiArtDraw(msg.frame, part.rect, SKIN_DROP_LIST_POPUP, part.layer, UI_ART_BLEND, part.model);
         return;

@@ -10,11 +10,11 @@ static void DrawPanel(const FrameMsg & msg, const FrameMsgDraw & draw) {
     constexpr u32 FADED = 0x80FFFFFF;
     const u32 look = msg.classFlags;
     const bool isOver = look & UI_PANEL_RIM, glows = look & UI_PANEL_GLOW;
-    const auto layer = isOver ? FRAME_LAYER_TOP : FRAME_LAYER_GROUND;
+    const auto layer = isOver ? FRAME_LAYER_TOP : FRAME_LAYER_BACKGROUND;
     const SkinArt & art = isOver                   ? SKIN_PANEL_RIM
                           : glows                  ? SKIN_PANEL_GLOW
                           : look & UI_PANEL_RAISED ? SKIN_PANEL_RAISED
-                          : look & UI_PANEL_INPUT  ? SKIN_PANEL_INPUT
+                          : look & UI_PANEL_INPUT  ? SKIN_PANEL_INPUT_METHOD
                           : look & UI_PANEL_PLAIN  ? SKIN_PANEL_PLAIN
                                                    : SKIN_PANEL_WELL;
     HGrModel model;
@@ -43,9 +43,9 @@ static void DrawTitledPanel(const FrameMsg & msg, const FrameMsgDraw & draw) {
     constexpr auto OVER = SKIN_WINDOW_OVERHANG;
     const Rect2f & outer = draw.outer;
     const f32 top = outer.y1 + OVER.top, side = OVER.left - STRIP_INSET;
-    if (draw.Has(FRAME_LAYER_GROUND))
+    if (draw.Has(FRAME_LAYER_BACKGROUND))
         UiArtDraw(msg.frame, {outer.x0 - side, top - STRIP, outer.x1 + side, top}, SKIN_PANEL_TITLE,
-                  FRAME_LAYER_GROUND);
+                  FRAME_LAYER_BACKGROUND);
     const char16_t * title = FrameGetTitle(msg.frame);
     if (draw.Has(FRAME_LAYER_TITLE) && *title)
         FrameContentAddText(
@@ -78,16 +78,16 @@ static void Upend(HGrModel model) {
 }
 
 static void DrawSeparator(const FrameMsg & msg, const FrameMsgDraw & draw) {
-    const bool isUpright = msg.styles & UI_SEPARATOR_UPRIGHT;
+    const bool isUpright = msg.styles & UI_SEPARATOR_VERTICAL;
     Rect2f rect = draw.client;
     HGrModel model;
     if (isUpright) rect = {0, 0, draw.size.y, draw.size.x};
     if (msg.styles & UI_SEPARATOR_THICK) {
-        UiArtDraw(msg.frame, MathRectAdd(rect, {-7, 0, 8, 0}), SKIN_LINE_THICK, FRAME_LAYER_GROUND,
+        UiArtDraw(msg.frame, MathRectAdd(rect, {-7, 0, 8, 0}), SKIN_LINE_THICK, FRAME_LAYER_BACKGROUND,
                   UI_ART_BLEND, &model);
     } else {
         const SkinArt & art = msg.styles & UI_SEPARATOR_STRONG ? SKIN_LINE_STRONG : SKIN_LINE;
-        UiArtDrawPart(msg.frame, rect, art, {{0, 0}, {art.dims.x, 1}}, FRAME_LAYER_GROUND, &model);
+        UiArtDrawPart(msg.frame, rect, art, {{0, 0}, {art.dims.x, 1}}, FRAME_LAYER_BACKGROUND, &model);
     }
     if (!model) return;
     if (isUpright) Upend(model);
@@ -95,12 +95,13 @@ static void DrawSeparator(const FrameMsg & msg, const FrameMsgDraw & draw) {
 }
 
 void UiCtlSeparatorProc(const FrameMsg & msg) {
-    const bool isUpright = msg.styles & UI_SEPARATOR_UPRIGHT, isThick = msg.styles & UI_SEPARATOR_THICK;
+    const bool isUpright = msg.styles & UI_SEPARATOR_VERTICAL, isThick = msg.styles & UI_SEPARATOR_THICK;
     const f32 pixel = FrameGetPixelSize();
     switch (msg.id) {
     case FrameMsgCreate::ID: FrameIgnoreMouse(msg.frame); break;
     case FrameMsgDraw::ID:
-        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND)) DrawSeparator(msg, msg.Data<FrameMsgDraw>());
+        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
+            DrawSeparator(msg, msg.Data<FrameMsgDraw>());
         break;
     case FrameMsgInsets::ID:
         msg.Data<FrameMsgInsets>().insets = isThick     ? FrameInsets{0, 0, 0, 0}

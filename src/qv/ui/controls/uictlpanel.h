@@ -15,5 +15,5 @@ void UiCtlTitledPanelProc(const FrameMsg & msg);  // FrameSetTitle gives the tit
 
 constexpr u32 UI_SEPARATOR_STRONG = FRAME_STYLE_EX;  // styles
 constexpr u32 UI_SEPARATOR_THICK = FRAME_STYLE_EX << 1;
-constexpr u32 UI_SEPARATOR_UPRIGHT = FRAME_STYLE_EX << 2;
+constexpr u32 UI_SEPARATOR_VERTICAL = FRAME_STYLE_EX << 2;
 void UiCtlSeparatorProc(const FrameMsg & msg);

@@ -47,12 +47,12 @@ private:
     void OnTime(const FrameMsgTime &) override { Follow(); }
     void OnDraw(const FrameMsgDraw & draw) override;
 
-    void OnHit(FrameMsgHit & hit);
-    void OnElement(const FrameMsgElement & element);
+    void OnHit(FrameMsgHitTest & hit);
+    void OnElement(const FrameMsgElementState & element);
     void OnFocus() { FrameContentClear(Id()); }
     void OnPlaced();  // the player let go
     void OnPref(const PrefMsgWindow & change);
-    void OnShowHandles(const UiPlaceShow & show) { FrameShow(Id(), show.isShown); }
+    void OnShowHandles(const UiPlacementShowHandles & show) { FrameShow(Id(), show.isShown); }
     void OnEnd() { FrameDestroy(Id()); }
 
     FrameId Window() const { return FrameGetChild(FrameGetParent(Id()), m_param.window); }
@@ -61,8 +61,8 @@ private:
     void Place(FrameId frame, const Coord2f & position, const Coord2f & size, const Coord2f & parentSize);
     void Save();
 
-    UiPlaceParam m_param = {};
-    PrefPlace m_before = {};  // what a double click takes back
+    UiPlacementParam m_param = {};
+    PrefPlacement m_previous = {};  // what a double click takes back
     FrameElement m_pressed = FRAME_ELEMENT_NONE;
     bool m_isWaiting = false;  // for the window to have its place
 
@@ -74,18 +74,18 @@ private:
 void UiCtlPlaceProc(const FrameMsg & msg) { UiCtlInstanceProc<CPlace>(msg); }
 
 void CPlace::OnCreate(FrameParam param) {
-    if (!VERIFY(param.Is<UiPlaceParam>())) return;
-    m_param = *param.As<UiPlaceParam>();
-    PrefGetWindow(m_param.pref, &m_before);
-    Handle<FrameMsgHit>(&CPlace::OnHit);
-    Handle<FrameMsgElement>(&CPlace::OnElement);
+    if (!VERIFY(param.Is<UiPlacementParam>())) return;
+    m_param = *param.As<UiPlacementParam>();
+    PrefGetWindow(m_param.pref, &m_previous);
+    Handle<FrameMsgHitTest>(&CPlace::OnHit);
+    Handle<FrameMsgElementState>(&CPlace::OnElement);
     Handle<FrameMsgFocus>(&CPlace::OnFocus);
     Handle<FrameMsgMoveEnd>(&CPlace::OnPlaced);
     Handle<FrameMsgResizeEnd>(&CPlace::OnPlaced);
     Follow();
     Listen<PrefMsgWindow>(&CPlace::OnPref);
-    Listen<UiPlaceEnd>(&CPlace::OnEnd);
-    Listen<UiPlaceShow>(&CPlace::OnShowHandles);
+    Listen<UiPlacementEnd>(&CPlace::OnEnd);
+    Listen<UiPlacementShowHandles>(&CPlace::OnShowHandles);
 }
 
 // --- where the window is
@@ -109,7 +109,7 @@ void CPlace::Follow() {
 
 void CPlace::Place(FrameId frame, const Coord2f & position, const Coord2f & size,
                    const Coord2f & parentSize) {
-    const bool neverCentred = FrameTestStyles(Window(), UI_PLACE_NEVER_CENTRED);
+    const bool neverCentred = FrameTestStyles(Window(), UI_PLACEMENT_NEVER_CENTRED);
     FrameSetRectAnchored(frame, position, size,
                          UiCalcPlacementAnchor(position, size, parentSize, neverCentred));
 }
@@ -127,7 +127,7 @@ void CPlace::OnMoved(const FrameMsgMoved & moved) {
     if (m_isWaiting || !window) return;
     const FrameGeometry there = FrameGetGeometry(window);
     if (there.position == moved.position && there.size == moved.size)  // it follows the window
-        return FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_GROUND));
+        return FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_BACKGROUND));
     if (!m_pressed) return Wait(true);  // a new layout is not the player's hand
     Coord2f size = FrameCalcSize(window, moved.size);
     if (size.x == 0) size.x = moved.size.x;
@@ -135,7 +135,7 @@ void CPlace::OnMoved(const FrameMsgMoved & moved) {
     const Coord2f at = {moved.position.x + (IsLeftGrip(m_pressed) ? moved.size.x - size.x : 0),
                         moved.position.y + (IsTopGrip(m_pressed) ? 0 : moved.size.y - size.y)};
     Place(window, at, size, moved.parentSize);
-    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_GROUND));
+    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_BACKGROUND));
 }
 
 void CPlace::OnPlaced() {
@@ -145,7 +145,7 @@ void CPlace::OnPlaced() {
 
 void CPlace::Save() {
     const FrameId window = Window();
-    PrefPlace record = m_before;
+    PrefPlacement record = m_previous;
     if (!window) return;
     PrefWindowFromPlacement(m_param.pref, FrameGetPosition(window), &record);
     PrefSetWindow(m_param.pref, record);
@@ -160,7 +160,7 @@ void CPlace::OnKeyDown(const FrameMsgKeyDown & down) {
     case OS_KEY_LEFT: by.x = -pixel; break;
     case OS_KEY_RIGHT: by.x = pixel; break;
     case OS_KEY_UP: by.y = pixel; break;
-    default: return FrameHandOnKey(Id(), down.key);
+    default: return FrameForwardKey(Id(), down.key);
     }
     if (!window) return;
     const FrameGeometry there = FrameGetGeometry(window);
@@ -172,7 +172,7 @@ void CPlace::OnKeyDown(const FrameMsgKeyDown & down) {
     Save();
 }
 
-void CPlace::OnHit(FrameMsgHit & hit) {
+void CPlace::OnHit(FrameMsgHitTest & hit) {
     for (u32 grip = FIRST_GRIP; grip <= LAST_GRIP; ++grip)
         if (IsIn(GripRect(grip, hit.size), hit.point)) {
             hit.element = static_cast<FrameElement>(grip);
@@ -181,16 +181,16 @@ void CPlace::OnHit(FrameMsgHit & hit) {
     if (IsIn({0, 0, hit.size.x, hit.size.y}, hit.point)) hit.element = FRAME_ELEMENT_CAPTION;
 }
 
-void CPlace::OnElement(const FrameMsgElement & element) {
+void CPlace::OnElement(const FrameMsgElementState & element) {
     if (!Window()) return;
     if (element.click) FrameSetFocus(Id());
     if (element.click == FRAME_ELEMENT_CAPTION && element.isDouble) {
         const bool isShown = PrefGetWindowVisible(m_param.pref);
-        PrefSetWindow(m_param.pref, m_before);
+        PrefSetWindow(m_param.pref, m_previous);
         PrefSetWindowVisible(m_param.pref, isShown);
     }
     m_pressed = element.click;
-    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_GROUND));
+    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_BACKGROUND));
 }
 
 // --- what he sees
@@ -202,16 +202,17 @@ void CPlace::OnDraw(const FrameMsgDraw & draw) {
     const FrameId window = Window();
     if (!window) return;
     const bool hasFocus = FrameHasFocus(Id());
-    if (draw.Has(FRAME_LAYER_GROUND)) {
+    if (draw.Has(FRAME_LAYER_BACKGROUND)) {
         const u32 color = hasFocus ? FOCUSED : draw.track ? TRACKED : PLAIN;
         const FrameGeometry there = FrameGetGeometry(window);
         const Coord2f at = FrameMapPoint(FrameGetParent(window), there.position, Id());
         const f32 dx = there.size.x - draw.size.x, dy = there.size.y - draw.size.y;
-        FrameContentAddOutline(Id(), MathRectFromPosSize(at, there.size), color, SOLID, FRAME_LAYER_GROUND);
+        FrameContentAddOutline(Id(), MathRectFromPosSize(at, there.size), color, SOLID,
+                               FRAME_LAYER_BACKGROUND);
         if (dx * dx + dy * dy > NOTICED * NOTICED)
-            FrameContentAddOutline(Id(), draw.outer, color, DASHED, FRAME_LAYER_GROUND);
+            FrameContentAddOutline(Id(), draw.outer, color, DASHED, FRAME_LAYER_BACKGROUND);
         for (u32 grip = FIRST_GRIP; hasFocus && grip <= LAST_GRIP; ++grip)
-            FrameContentAddOutline(Id(), GripRect(grip, draw.size), color, SOLID, FRAME_LAYER_GROUND);
+            FrameContentAddOutline(Id(), GripRect(grip, draw.size), color, SOLID, FRAME_LAYER_BACKGROUND);
     }
     if (const char16_t * title = FrameGetTitle(window); draw.Has(FRAME_LAYER_TITLE) && *title)
         FrameContentAddText(Id(),

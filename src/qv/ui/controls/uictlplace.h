@@ -6,16 +6,16 @@
 #include "engine/frame/frame.h"
 #include "qv/pref/prlist.h"
 
-struct UiPlaceParam {  // to create one with
-    u32 window;        // the window's code; the handle is its sibling
-    PrefWindow pref;   // which keeps its place
+struct UiPlacementParam {  // to create one with
+    u32 window;            // the window's code; the handle is its sibling
+    PrefWindow pref;       // which keeps its place
 };
 void UiCtlPlaceProc(const FrameMsg & msg);
 
 // Of a window: it keeps its distance from an edge of the screen, never from the middle.
-constexpr u32 UI_PLACE_NEVER_CENTRED = 0x800;
+constexpr u32 UI_PLACEMENT_NEVER_CENTRED = 0x800;
 
-struct UiPlaceEnd {};  // broadcast: all handles go
-struct UiPlaceShow {   // broadcast
+struct UiPlacementEnd {};        // broadcast: all handles go
+struct UiPlacementShowHandles {  // broadcast
     bool isShown;
 };

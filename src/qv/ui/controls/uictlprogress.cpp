@@ -27,7 +27,7 @@ protected:
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 ROOM = 2;
         msg.size = {msg.limit.x, FrameGetFontHeight(Id()) + ROOM};
-        KeepFromBase();
+        SkipBase();
     }
     void Clear(u32 layers) { FrameContentClearLayers(Id(), layers); }
     bool HasTextRoom(const Rect2f & client) const {
@@ -60,10 +60,10 @@ static Rect2f Around(const Rect2f & rect, f32 left, f32 bottom, f32 right, f32 t
 
 // --- actions
 
-static UiBarFill s_actions[SKIN_ACTIONS] = {{SKIN_ACTION[0], SKIN_ACTION_FILL},
-                                            {SKIN_ACTION[1], SKIN_ACTION_FILL},
-                                            {SKIN_ACTION[2], SKIN_ACTION_FILL},
-                                            {SKIN_ACTION[3], SKIN_ACTION_FILL}};
+static UiBarFill s_actions[SKIN_ACTIONS] = {{SKIN_ACTION_BARS[0], SKIN_ACTION_FILL},
+                                            {SKIN_ACTION_BARS[1], SKIN_ACTION_FILL},
+                                            {SKIN_ACTION_BARS[2], SKIN_ACTION_FILL},
+                                            {SKIN_ACTION_BARS[3], SKIN_ACTION_FILL}};
 
 namespace {
 
@@ -94,8 +94,8 @@ private:
     static constexpr f32 FADE = 0.3f, FLASH_RISE = 0.2f, FLASH_SECONDS = 1.2f;
 
     UiActionSkin m_skin = UI_ACTION_PLAIN;
-    UiActionSkin m_before = UI_ACTION_PLAIN;
-    f32 m_fade = 0;               // seconds that `m_before` is still seen
+    UiActionSkin m_previous = UI_ACTION_PLAIN;
+    f32 m_fade = 0;               // seconds that `m_previous` is still seen
     f32 m_flash = FLASH_SECONDS;  // seconds since it began
     bool m_isFlashDone = false;
     f32 m_opacity = 1;
@@ -123,8 +123,8 @@ void CAction::OnOpacity(const FrameMsgOpacity & msg) {
 
 void CAction::SetSkin(UiActionSkin skin) {
     if (!VERIFY(skin <= UI_ACTION_PLAIN) || skin == m_skin) return;
-    m_before = std::exchange(m_skin, skin);
-    m_fade = m_before == UI_ACTION_PLAIN || m_skin == UI_ACTION_PLAIN ? 0 : FADE;
+    m_previous = std::exchange(m_skin, skin);
+    m_fade = m_previous == UI_ACTION_PLAIN || m_skin == UI_ACTION_PLAIN ? 0 : FADE;
     if (m_fade > 0) FrameSubscribe<FrameMsgTime>(Id());
     Clear(FILLS);
 }
@@ -159,7 +159,7 @@ void CAction::ShowOpacity() {
 
 void CAction::DrawFill(const CtlProgressMsgDraw & bar, UiActionSkin skin, FrameLayer layer,
                        UiModels * models) {
-    const f32 share = UiBarShare(bar.value, bar.max);
+    const f32 share = UiBarFraction(bar.value, bar.max);
     if (skin == UI_ACTION_PLAIN)
         UiBarDrawPlain(Id(), bar.draw.client, share, layer, models);
     else
@@ -180,21 +180,21 @@ void CAction::OnBar(const CtlProgressMsgDraw & bar) {
     }
     if (bar.draw.Has(FRAME_LAYER_IMAGE)) {
         m_fillBefore.Clear();
-        if (m_fade > 0) DrawFill(bar, m_before, FRAME_LAYER_IMAGE, &m_fillBefore);
+        if (m_fade > 0) DrawFill(bar, m_previous, FRAME_LAYER_IMAGE, &m_fillBefore);
     }
     if (bar.draw.Has(FRAME_LAYER_TEXT)) {
         m_text.Clear();
         if (bar.text && HasTextRoom(client))
             DrawText(bar.text, client, 0, GR_FONT_GLOW, FRAME_LAYER_TEXT, &m_text);
     }
-    if (bar.draw.Has(FRAME_LAYER_OVER)) {
+    if (bar.draw.Has(FRAME_LAYER_OVERLAY)) {
         m_rim.Clear();
-        art(SKIN_ACTION_RIM, UI_ART_COLORED, FRAME_LAYER_OVER, &m_rim);
+        art(SKIN_ACTION_RIM, UI_ART_COLORED, FRAME_LAYER_OVERLAY, &m_rim);
     }
     if (bar.draw.Has(FRAME_LAYER_TOP)) {
         m_flashModels.Clear();
         if (m_flash < FLASH_SECONDS)
-            art(m_isFlashDone ? SKIN_ACTION_FLASH_DONE : SKIN_ACTION_FLASH_BROKEN, UI_ART_ADD,
+            art(m_isFlashDone ? SKIN_ACTION_FLASH_DONE : SKIN_ACTION_FLASH_INTERRUPTED, UI_ART_ADD,
                 FRAME_LAYER_TOP, &m_flashModels);
     }
     ShowOpacity();
@@ -206,9 +206,9 @@ void UiCtlProgressActionFlash(FrameId bar, bool isDone) { CtlCall(bar, &CAction:
 
 // --- missions
 
-static UiBarFill s_mission(SKIN_MISSION, SKIN_MISSION_FILL),
+static UiBarFill s_mission(SKIN_MISSION_BAR, SKIN_MISSION_FILL),
     s_missionMarker(SKIN_MISSION_MARKER, SKIN_MISSION_FILL);
-static UiArtList s_missionRates(SKIN_RATE);
+static UiArtList s_missionRates(SKIN_RATE_ARROWS);
 
 namespace {
 
@@ -228,7 +228,7 @@ public:
     void SetBorderColor(u32 color) { m_rimColor.Set(color); }
     void SetFillColor(u32 color) { m_fillColor.Set(color); }
     void SetRate(i32 rate) {
-        if (CtlChange(&m_rate, rate)) Clear(FrameLayerBit(FRAME_LAYER_TEXT));
+        if (CtlSetIfChanged(&m_rate, rate)) Clear(FrameLayerBit(FRAME_LAYER_TEXT));
     }
 
 private:
@@ -256,7 +256,7 @@ private:
 
 void CMarker::OnBar(const CtlProgressMsgDraw & bar) {
     const Rect2f & client = bar.draw.client;
-    const f32 share = UiBarShare(bar.value, bar.max);
+    const f32 share = UiBarFraction(bar.value, bar.max);
     UiModels others;
     if (bar.draw.Has(FRAME_LAYER_FACE)) {
         m_fill.Clear();
@@ -268,10 +268,10 @@ void CMarker::OnBar(const CtlProgressMsgDraw & bar) {
     if (bar.draw.Has(FRAME_LAYER_TEXT))
         UiBarDrawRates(Id(), client, s_missionRates, m_rate, FrameGetFontHeight(Id()), 0, FRAME_LAYER_TEXT,
                        &others);
-    if (bar.draw.Has(FRAME_LAYER_OVER)) {
+    if (bar.draw.Has(FRAME_LAYER_OVERLAY)) {
         HGrModel model;
         m_rim.Clear();
-        UiArtDraw(Id(), Around(client, 3, 3, 3, 3), SKIN_MISSION_RIM, FRAME_LAYER_OVER, UI_ART_COLORED,
+        UiArtDraw(Id(), Around(client, 3, 3, 3, 3), SKIN_MISSION_RIM, FRAME_LAYER_OVERLAY, UI_ART_COLORED,
                   &model);
         m_rim.Add(model);
         m_rim.SetColor(m_rimColor.Now());
@@ -331,7 +331,7 @@ private:
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 PIXELS = 3;
         msg.size = {msg.limit.x, PIXELS * FrameGetPixelSize()};
-        KeepFromBase();
+        SkipBase();
     }
     void OnSize(const FrameMsgSize & msg) override {
         m_size = msg.size;
@@ -344,8 +344,10 @@ private:
         ShowColors();
     }
     void OnBar(const CtlProgressMsgDraw & bar) {
-        if (bar.draw.Has(FRAME_LAYER_GROUND)) FrameContentAddModels(Id(), 1, &m_ground, FRAME_LAYER_GROUND);
-        if (bar.draw.Has(FRAME_LAYER_GROUND_2)) FrameContentAddModels(Id(), 1, &m_bar, FRAME_LAYER_GROUND_2);
+        if (bar.draw.Has(FRAME_LAYER_BACKGROUND))
+            FrameContentAddModels(Id(), 1, &m_ground, FRAME_LAYER_BACKGROUND);
+        if (bar.draw.Has(FRAME_LAYER_BACKGROUND_2))
+            FrameContentAddModels(Id(), 1, &m_bar, FRAME_LAYER_BACKGROUND_2);
     }
     void ShowColors();
     void ShowValue();
@@ -383,7 +385,7 @@ void CSmooth::ShowColors() {
 void CSmooth::ShowValue() {
     static constexpr f32 NOTHING = 0.001f;  // no transform may have a side of 0
     const f32 pixel = FrameGetPixelSize(),
-              share = UiBarShare(CtlProgressGetValue(Id()), CtlProgressGetMax(Id()));
+              share = UiBarFraction(CtlProgressGetValue(Id()), CtlProgressGetMax(Id()));
     const f32 width = std::nearbyint(m_size.x / pixel) * pixel,
               height = std::nearbyint(m_size.y / pixel) * pixel;
     const auto place = [](HGrModel model, const Rect2f & rect) {
@@ -404,14 +406,14 @@ void UiCtlProgressSmoothFlash(FrameId bar) { CtlCall(bar, &CSmooth::Flash); }
 
 // --- health and its like
 
-static constexpr u32 FILL_TEAM_FIRST = SKIN_STATS, FILLS_OF_STATS = FILL_TEAM_FIRST + UI_STAT_TEAMLESS,
+static constexpr u32 FILL_TEAM_FIRST = SKIN_STATS, FILLS_OF_STATS = FILL_TEAM_FIRST + UI_STAT_NO_TEAM,
                      FILL_PLAIN = FILLS_OF_STATS;
 
 static std::vector<UiBarFill> s_stats;
-static UiArtList s_statRates(SKIN_RATE);
+static UiArtList s_statRates(SKIN_RATE_ARROWS);
 
 static u32 StatFill(UiStatSkin skin, u32 team) {
-    if (team != UI_STAT_TEAMLESS) return skin == UI_STAT_HEALTH ? FILL_TEAM_FIRST + team : FILL_PLAIN;
+    if (team != UI_STAT_NO_TEAM) return skin == UI_STAT_HEALTH ? FILL_TEAM_FIRST + team : FILL_PLAIN;
     switch (skin) {
     case UI_STAT_HEALTH_BLEEDING: return SKIN_STAT_HEALTH_BLEEDING;
     case UI_STAT_UNKNOWN: return SKIN_STAT_UNKNOWN;
@@ -431,17 +433,17 @@ public:
         s_statRates.Close();
     }
 
-    void SetHot(bool isHot) { Change(&m_isHot, isHot, FRAME_LAYER_TOP); }
+    void SetHovered(bool isHovered) { Change(&m_isHovered, isHovered, FRAME_LAYER_TOP); }
     void SetSelected(bool isSelected) { Change(&m_isSelected, isSelected, FRAME_LAYER_TOP); }
     void SetAvailable(u32 value) { Change(&m_available, value, FRAME_LAYER_IMAGE); }
-    void SetRate(i32 rate) { Change(&m_rate, rate, FRAME_LAYER_OVER); }
+    void SetRate(i32 rate) { Change(&m_rate, rate, FRAME_LAYER_OVERLAY); }
     void SetSkin(UiStatSkin skin) {
         if (!VERIFY(skin <= UI_STAT_PLAIN)) return;
         m_skin = skin;
         ChooseFill();
     }
     void SetTeam(u32 team) {
-        if (!VERIFY(team <= UI_STAT_TEAMLESS)) return;
+        if (!VERIFY(team <= UI_STAT_NO_TEAM)) return;
         m_team = team;
         ChooseFill();
     }
@@ -458,7 +460,7 @@ private:
 
     template <class T>
     void Change(T * stored, T value, FrameLayer layer) {
-        if (CtlChange(stored, value)) Clear(FrameLayerBit(layer));
+        if (CtlSetIfChanged(stored, value)) Clear(FrameLayerBit(layer));
     }
     void ChooseFill();
     void DrawFill(const CtlProgressMsgDraw & bar, u32 value, u32 fill, FrameLayer layer, UiModels * models);
@@ -468,26 +470,26 @@ private:
     static constexpr f32 FADE = 0.2f;
 
     UiStatSkin m_skin = UI_STAT_PLAIN;
-    u32 m_team = UI_STAT_TEAMLESS;
+    u32 m_team = UI_STAT_NO_TEAM;
     u32 m_fill = FILL_PLAIN;
     u32 m_fillBefore = FILL_PLAIN;
     f32 m_fade = 0;
     u32 m_available = ~0u;
     i32 m_rate = 0;
     f32 m_widestText = 0;  // so that the arrows stand still
-    bool m_isHot = false;
+    bool m_isHovered = false;
     bool m_isSelected = false;
-    UiModels m_before;
+    UiModels m_previous;
 };
 
 }  // namespace
 
 void CStat::OnClassInit() {
-    for (const SkinArt & art : SKIN_STAT) {
+    for (const SkinArt & art : SKIN_STAT_BARS) {
         s_stats.emplace_back(art, SKIN_STAT_FILL);
         s_stats.back().Open();
     }
-    for (u32 team = 0; team < UI_STAT_TEAMLESS; ++team) {
+    for (u32 team = 0; team < UI_STAT_NO_TEAM; ++team) {
         s_stats.emplace_back(SKIN_STAT_TEAM, SKIN_STAT_FILL);
         s_stats.back().Open(FilePath(SKIN_STAT_TEAM.file),
                             &ConstColorGetTeamShift(team ? team : CONST_TEAMS));
@@ -502,7 +504,7 @@ void CStat::OnCreate(FrameParam) {
 
 void CStat::OnClear(const CtlProgressMsgClear & clear) {
     if (clear.parts & CTLPROGRESS_CLEAR_FILL) Clear(FILLS);
-    if (clear.parts & CTLPROGRESS_CLEAR_TEXT) Clear(FrameLayerBit(FRAME_LAYER_OVER));
+    if (clear.parts & CTLPROGRESS_CLEAR_TEXT) Clear(FrameLayerBit(FRAME_LAYER_OVERLAY));
 }
 
 void CStat::ChooseFill() {
@@ -520,14 +522,14 @@ void CStat::OnTime(const FrameMsgTime & time) {
     if (m_fade <= 0) return;
     m_fade = std::max(0.0f, m_fade - time.seconds);
     if (m_fade > 0)
-        m_before.SetAlpha(1 - UiSmoothStep(m_fade, FADE));
+        m_previous.SetAlpha(1 - UiSmoothStep(m_fade, FADE));
     else
         Clear(FILLS);
 }
 
 void CStat::DrawFill(const CtlProgressMsgDraw & bar, u32 value, u32 fill, FrameLayer layer,
                      UiModels * models) {
-    const f32 share = UiBarShare(value, bar.max);
+    const f32 share = UiBarFraction(value, bar.max);
     if (fill == FILL_PLAIN)
         UiBarDrawPlain(Id(), bar.draw.client, share, layer, models);
     else
@@ -545,14 +547,14 @@ void CStat::DrawOver(const CtlProgressMsgDraw & bar, UiModels * models) {
     const Rect2f & client = bar.draw.client;
     const bool always = FrameTestStyles(Id(), UI_STAT_TEXT_ALWAYS);
     if (bar.text && (always || HasTextRoom(client))) {
-        DrawText(bar.text, client, always ? ANYWHERE : 0, GR_FONT_SHADOW, FRAME_LAYER_OVER, models);
+        DrawText(bar.text, client, always ? ANYWHERE : 0, GR_FONT_SHADOW, FRAME_LAYER_OVERLAY, models);
         const Rect2f free = {0, 0, ANYWHERE, ANYWHERE};
         const f32 width =
             FrameMeasureText(Id(), {.text = bar.text, .rect = free, .layout = FRAME_TEXT_SINGLE_LINE}).x;
         m_widestText = std::max(m_widestText, width);
     }
     UiBarDrawRates(Id(), client, s_statRates, m_rate, FrameGetFontHeight(Id()), bar.text ? m_widestText : 0,
-                   FRAME_LAYER_OVER, models);
+                   FRAME_LAYER_OVERLAY, models);
 }
 
 void CStat::OnBar(const CtlProgressMsgDraw & bar) {
@@ -561,12 +563,12 @@ void CStat::OnBar(const CtlProgressMsgDraw & bar) {
     UiModels others;
     if (bar.draw.Has(FRAME_LAYER_FACE)) DrawFill(bar, bar.value, m_fill, FRAME_LAYER_FACE, &others);
     if (bar.draw.Has(FRAME_LAYER_IMAGE)) {
-        m_before.Clear();
+        m_previous.Clear();
         if (m_available < bar.max) {
             DrawFill(bar, m_available, SKIN_STAT_UNAVAILABLE, FRAME_LAYER_IMAGE, &others);
         } else if (m_fade > 0) {
-            DrawFill(bar, bar.value, m_fillBefore, FRAME_LAYER_IMAGE, &m_before);
-            m_before.SetAlpha(1 - UiSmoothStep(m_fade, FADE));
+            DrawFill(bar, bar.value, m_fillBefore, FRAME_LAYER_IMAGE, &m_previous);
+            m_previous.SetAlpha(1 - UiSmoothStep(m_fade, FADE));
         }
     }
     if (bar.draw.Has(FRAME_LAYER_TEXT)) {
@@ -575,11 +577,11 @@ void CStat::OnBar(const CtlProgressMsgDraw & bar) {
         else
             DrawArt(Around(client, 2, 2, 2, 2), SKIN_STAT_RIM, FRAME_LAYER_TEXT, &others);
     }
-    if (bar.draw.Has(FRAME_LAYER_OVER)) DrawOver(bar, &others);
-    if (bar.draw.Has(FRAME_LAYER_TOP) && (m_isHot || m_isSelected))
+    if (bar.draw.Has(FRAME_LAYER_OVERLAY)) DrawOver(bar, &others);
+    if (bar.draw.Has(FRAME_LAYER_TOP) && (m_isHovered || m_isSelected))
         DrawArt(Around(client, 2, 2, 2, 2),
-                !m_isSelected ? SKIN_STAT_HOT
-                : m_isHot     ? SKIN_STAT_HOT_SELECTED
+                !m_isSelected ? SKIN_STAT_HOVERED
+                : m_isHovered ? SKIN_STAT_HOVERED_SELECTED
                               : SKIN_STAT_SELECTED,
                 FRAME_LAYER_TOP, &others);
     if (FrameTestStyles(Id(), UI_STAT_GHOST)) others.SetAlpha(GHOST);
@@ -590,7 +592,7 @@ void UiCtlProgressStatSetSkin(FrameId bar, UiStatSkin skin) { CtlCall(bar, &CSta
 void UiCtlProgressStatSetTeam(FrameId bar, u32 team) { CtlCall(bar, &CStat::SetTeam, team); }
 void UiCtlProgressStatSetAvailable(FrameId bar, u32 value) { CtlCall(bar, &CStat::SetAvailable, value); }
 void UiCtlProgressStatSetRate(FrameId bar, i32 rate) { CtlCall(bar, &CStat::SetRate, rate); }
-void UiCtlProgressStatSetHot(FrameId bar, bool isHot) { CtlCall(bar, &CStat::SetHot, isHot); }
+void UiCtlProgressStatSetHovered(FrameId bar, bool isHovered) { CtlCall(bar, &CStat::SetHovered, isHovered); }
 void UiCtlProgressStatSetSelected(FrameId bar, bool isSelected) {
     CtlCall(bar, &CStat::SetSelected, isSelected);
 }

@@ -7,7 +7,7 @@
 // --- what somebody does: casts, loads
 
 enum UiActionSkin : u32 {
-    UI_ACTION_BROKEN,
+    UI_ACTION_INTERRUPTED,
     UI_ACTION_LOADING,
     UI_ACTION_DONE,
     UI_ACTION_RUNNING,
@@ -48,12 +48,12 @@ enum UiStatSkin : u32 {
     UI_STAT_UNKNOWN,
     UI_STAT_PLAIN,  // until another one is set
 };
-constexpr u32 UI_STAT_TEAMLESS = 8;
+constexpr u32 UI_STAT_NO_TEAM = 8;
 
 void UiCtlProgressStatProc(const FrameMsg & msg);
 void UiCtlProgressStatSetSkin(FrameId bar, UiStatSkin skin);
-void UiCtlProgressStatSetTeam(FrameId bar, u32 team);        // health alone has one; UI_STAT_TEAMLESS
+void UiCtlProgressStatSetTeam(FrameId bar, u32 team);        // health alone has one; UI_STAT_NO_TEAM
 void UiCtlProgressStatSetAvailable(FrameId bar, u32 value);  // what lies above it cannot be had now
 void UiCtlProgressStatSetRate(FrameId bar, i32 rate);
-void UiCtlProgressStatSetHot(FrameId bar, bool isHot);
+void UiCtlProgressStatSetHovered(FrameId bar, bool isHovered);
 void UiCtlProgressStatSetSelected(FrameId bar, bool isSelected);

@@ -6,8 +6,8 @@
 void UiCtlSliderProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlSliderProc; return;
-    case FrameMsgContent::ID: {
-        const auto & part = msg.Data<FrameMsgContent>();
+    case FrameMsgContentRequest::ID: {
+        const auto & part = msg.Data<FrameMsgContentRequest>();
         const bool isEnabled = FrameIsEnabled(msg.frame);
         if (part.kind != CTLSLIDER_PART_TRACK && part.kind != CTLSLIDER_PART_THUMB) break;
         const SkinArt & art = part.kind == CTLSLIDER_PART_TRACK
@@ -29,10 +29,10 @@ void UiCtlSliderProc(const FrameMsg & msg) {
 
 // --- scroll bar
 
-static UiArtList s_upright(SKIN_SCROLL_ARROWS_UPRIGHT), s_level(SKIN_SCROLL_ARROWS_LEVEL);
+static UiArtList s_upright(SKIN_SCROLL_ARROWS_VERTICAL), s_level(SKIN_SCROLL_ARROWS_HORIZONTAL);
 
 bool UiCtlScrollDraw(const FrameMsg & msg, const UiScrollArt & art) {
-    const auto & part = msg.Data<FrameMsgContent>();
+    const auto & part = msg.Data<FrameMsgContentRequest>();
     const CtlScrollElement pressed = CtlScrollGetElement(msg.frame);
     const auto draw = [&](const SkinArt & drawn) {
         UiArtDraw(msg.frame, part.rect, drawn, part.layer, UI_ART_BLEND, part.model);
@@ -63,11 +63,12 @@ void UiCtlScrollProc(const FrameMsg & msg) {
         s_upright.Close();
         s_level.Close();
         return;
-    case FrameMsgContent::ID: {
+    case FrameMsgContentRequest::ID: {
         const bool isLevel = msg.styles & CTLSCROLL_STYLE_HORIZONTAL;
         if (UiCtlScrollDraw(
-                msg, isLevel ? UiScrollArt{s_level, SKIN_SCROLL_TRACK_LEVEL, SKIN_SCROLL_THUMB_LEVEL}
-                             : UiScrollArt{s_upright, SKIN_SCROLL_TRACK_UPRIGHT, SKIN_SCROLL_THUMB_UPRIGHT}))
+                msg, isLevel
+                         ? UiScrollArt{s_level, SKIN_SCROLL_TRACK_HORIZONTAL, SKIN_SCROLL_THUMB_HORIZONTAL}
+                         : UiScrollArt{s_upright, SKIN_SCROLL_TRACK_VERTICAL, SKIN_SCROLL_THUMB_VERTICAL}))
             return;
         break;
     }

@@ -54,7 +54,7 @@ static HGrMaterial BuildMaterial(HGrTexture texture, bool runs) {
 
 static HGrModel BuildModel(f32 thickness) {
     const HGrTexture texture =
-        GrTextureCreateFromFile(FilePath(SKIN_RUNNING_OUTLINE.file), GR_TEXTURE_NO_MIPS);
+        GrTextureCreateFromFile(FilePath(SKIN_ANIMATED_OUTLINE.file), GR_TEXTURE_NO_MIPS);
     const HGrMaterial materials[] = {BuildMaterial(texture, false), BuildMaterial(texture, true)};
     const HGrGeoset bands[] = {BuildBand(thickness, 0.5f, 1), BuildBand(thickness, 0, 0.5f)};
     const HGrModel model = GrModelCreate(ArrayLength(bands), bands, materials);

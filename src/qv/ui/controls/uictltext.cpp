@@ -41,8 +41,8 @@ void UiCtlTitleProc(const FrameMsg & msg) {
         FrameSetTextStyle(msg.frame, CONST_STYLE_HEADER_2);
         return;
     case FrameMsgDraw::ID:
-        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND_3))
-            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outer, SKIN_BANNER, FRAME_LAYER_GROUND_3);
+        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND_3))
+            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outer, SKIN_BANNER, FRAME_LAYER_BACKGROUND_3);
         break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {12, 8, 12, 8}; return;
     }
@@ -69,7 +69,7 @@ void UiCtlTextSelectableProc(const FrameMsg & msg) {
         return DrawSelectableText(msg.frame, line->text, GR_FONT_SHADOW);
     if (const auto * number = msg.As<CtlTextSelectableMsgNumber>())
         return DrawSelectableText(msg.frame, number->text, GR_FONT_SHADOW | GR_FONT_BOLD);
-    if (const auto * ground = msg.As<CtlTextSelectableMsgGround>()) {
+    if (const auto * ground = msg.As<CtlTextSelectableMsgBackground>()) {
         if (ground->draw.Has(FRAME_LAYER_IMAGE))
             UiArtDrawHighlight(msg.frame, ground->draw.client, FRAME_LAYER_IMAGE,
                                CtlTextSelectableIsSelected(msg.frame),

@@ -5,7 +5,7 @@
 static constexpr f32 CLOSE_SIZE = 16;
 
 // Both kinds have their close box in the upper right corner.
-static bool IsInBox(const FrameMsgHit & hit, const Coord2f & distance) {
+static bool IsInBox(const FrameMsgHitTest & hit, const Coord2f & distance) {
     const f32 x = hit.size.x - distance.x - hit.point.x, y = hit.size.y - distance.y - hit.point.y;
     return x > 0 && x <= CLOSE_SIZE && y > 0 && y <= CLOSE_SIZE;
 }
@@ -14,8 +14,8 @@ static Rect2f CloseBox(const Rect2f & outer, const Coord2f & distance) {
     return {right - CLOSE_SIZE, top - CLOSE_SIZE, right, top};
 }
 static void OnElement(const FrameMsg & msg) {
-    if (msg.Data<FrameMsgElement>().changed & 1 << FRAME_ELEMENT_CLOSE)
-        FrameContentClearLayers(msg.frame, FrameLayerBit(FRAME_LAYER_GROUND_3));
+    if (msg.Data<FrameMsgElementState>().changed & 1 << FRAME_ELEMENT_CLOSE)
+        FrameContentClearLayers(msg.frame, FrameLayerBit(FRAME_LAYER_BACKGROUND_3));
 }
 
 // --- tips
@@ -25,15 +25,15 @@ static UiArtList s_tipClose(SKIN_CLOSE);
 
 static void DrawTip(const FrameMsg & msg, const FrameMsgDraw & draw) {
     constexpr f32 RIM = 2;
-    if (draw.Has(FRAME_LAYER_GROUND) && UiCtlHasTint(msg))
+    if (draw.Has(FRAME_LAYER_BACKGROUND) && UiCtlHasTint(msg))
         FrameContentAddColor(msg.frame, MathRectAdd(draw.outer, {RIM, RIM, -RIM, -RIM}),
-                             static_cast<u32>(*msg.param), FRAME_LAYER_GROUND);
-    if (draw.Has(FRAME_LAYER_GROUND_2))
+                             static_cast<u32>(*msg.param), FRAME_LAYER_BACKGROUND);
+    if (draw.Has(FRAME_LAYER_BACKGROUND_2))
         UiArtDraw(msg.frame, draw.outer, UiCtlHasTint(msg) ? SKIN_TIP_TINTED : SKIN_TIP,
-                  FRAME_LAYER_GROUND_2);
-    if (draw.Has(FRAME_LAYER_GROUND_3) && msg.classFlags & UI_TIP_CLOSE)
+                  FRAME_LAYER_BACKGROUND_2);
+    if (draw.Has(FRAME_LAYER_BACKGROUND_3) && msg.classFlags & UI_TIP_CLOSE)
         s_tipClose.Draw(msg.frame, CloseBox(draw.outer, TIP_CLOSE_AT), UiArtCloseCell(draw),
-                        FRAME_LAYER_GROUND_3);
+                        FRAME_LAYER_BACKGROUND_3);
 }
 
 void UiCtlTipProc(const FrameMsg & msg) {
@@ -42,12 +42,12 @@ void UiCtlTipProc(const FrameMsg & msg) {
     case FrameMsgClassInit::ID: s_tipClose.Open(); return;
     case FrameMsgClassShutdown::ID: s_tipClose.Close(); return;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {7, 9, 7, hasClose ? 20.0f : 9.0f}; return;
-    case FrameMsgHit::ID:
-        if (hasClose && IsInBox(msg.Data<FrameMsgHit>(), TIP_CLOSE_AT))
-            msg.Data<FrameMsgHit>().element = FRAME_ELEMENT_CLOSE;
+    case FrameMsgHitTest::ID:
+        if (hasClose && IsInBox(msg.Data<FrameMsgHitTest>(), TIP_CLOSE_AT))
+            msg.Data<FrameMsgHitTest>().element = FRAME_ELEMENT_CLOSE;
         return;
     case FrameMsgDraw::ID: DrawTip(msg, msg.Data<FrameMsgDraw>()); break;
-    case FrameMsgElement::ID: OnElement(msg); break;
+    case FrameMsgElementState::ID: OnElement(msg); break;
     }
     UiCtlOnTint(msg);
     FrameCallBaseProc(msg);
@@ -59,15 +59,15 @@ static constexpr Coord2f HINT_CLOSE_AT = {2, 10};
 static UiArtList s_hintClose(SKIN_HINT_CLOSE), s_hintCloseWarning(SKIN_HINT_CLOSE_WARNING);
 
 static void DrawHint(const FrameMsg & msg, const FrameMsgDraw & draw) {
-    const bool isWarning = msg.classFlags & UI_HINT_WARNING, isQuiet = msg.classFlags & UI_HINT_QUIET;
-    if (draw.Has(FRAME_LAYER_GROUND_2)) {
+    const bool isWarning = msg.classFlags & UI_HINT_WARNING, isQuiet = msg.classFlags & UI_HINT_MINOR;
+    if (draw.Has(FRAME_LAYER_BACKGROUND_2)) {
         const SkinArt & art = isWarning ? SKIN_HINT_WARNING : isQuiet ? SKIN_HINT_QUIET : SKIN_HINT;
-        UiArtDraw(msg.frame, draw.outer, art, FRAME_LAYER_GROUND_2);
+        UiArtDraw(msg.frame, draw.outer, art, FRAME_LAYER_BACKGROUND_2);
     }
-    if (draw.Has(FRAME_LAYER_GROUND_3) && msg.classFlags & UI_HINT_CLOSE) {
-        const bool isHot = draw.track == FRAME_ELEMENT_CLOSE || draw.click == FRAME_ELEMENT_CLOSE;
+    if (draw.Has(FRAME_LAYER_BACKGROUND_3) && msg.classFlags & UI_HINT_CLOSE) {
+        const bool isHovered = draw.track == FRAME_ELEMENT_CLOSE || draw.click == FRAME_ELEMENT_CLOSE;
         (isWarning || isQuiet ? s_hintCloseWarning : s_hintClose)
-            .Draw(msg.frame, CloseBox(draw.outer, HINT_CLOSE_AT), isHot, FRAME_LAYER_GROUND_3);
+            .Draw(msg.frame, CloseBox(draw.outer, HINT_CLOSE_AT), isHovered, FRAME_LAYER_BACKGROUND_3);
     }
 }
 
@@ -85,12 +85,12 @@ void UiCtlHintProc(const FrameMsg & msg) {
     case FrameMsgInsets::ID:
         msg.Data<FrameMsgInsets>().insets = {10, 12, 10, hasClose ? 26.0f : 12.0f};
         return;
-    case FrameMsgHit::ID:
-        if (hasClose && IsInBox(msg.Data<FrameMsgHit>(), HINT_CLOSE_AT))
-            msg.Data<FrameMsgHit>().element = FRAME_ELEMENT_CLOSE;
+    case FrameMsgHitTest::ID:
+        if (hasClose && IsInBox(msg.Data<FrameMsgHitTest>(), HINT_CLOSE_AT))
+            msg.Data<FrameMsgHitTest>().element = FRAME_ELEMENT_CLOSE;
         return;
     case FrameMsgDraw::ID: DrawHint(msg, msg.Data<FrameMsgDraw>()); break;
-    case FrameMsgElement::ID: OnElement(msg); break;
+    case FrameMsgElementState::ID: OnElement(msg); break;
     }
     FrameCallBaseProc(msg);
 }

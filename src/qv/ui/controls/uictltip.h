@@ -10,5 +10,5 @@ void UiCtlTipProc(const FrameMsg & msg);
 
 constexpr u32 UI_HINT_CLOSE = 0x1;
 constexpr u32 UI_HINT_WARNING = 0x2;
-constexpr u32 UI_HINT_QUIET = 0x4;  // of things that the player may well ignore
+constexpr u32 UI_HINT_MINOR = 0x4;  // of things that the player may well ignore
 void UiCtlHintProc(const FrameMsg & msg);

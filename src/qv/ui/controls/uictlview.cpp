@@ -35,12 +35,12 @@ void UiCtlDlgMsgProc(const FrameMsg & msg) {
 // --- pages: a row of tabs, whose chosen one opens into the page below it
 
 static void TabProc(const FrameMsg & msg) {
-    const auto art = [&] { return CtlBtnIsChecked(msg.frame) ? SKIN_TAB_CHOSEN : SKIN_TAB; };
+    const auto art = [&] { return CtlBtnIsChecked(msg.frame) ? SKIN_TAB_SELECTED : SKIN_TAB; };
     switch (msg.id) {
-    case FrameMsgContent::ID: return;  // no button's face
+    case FrameMsgContentRequest::ID: return;  // no button's face
     case FrameMsgDraw::ID:
-        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
-            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outer, art(), FRAME_LAYER_GROUND);
+        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
+            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outer, art(), FRAME_LAYER_BACKGROUND);
         break;
     case FrameMsgInsets::ID:
         msg.Data<FrameMsgInsets>().insets =
@@ -59,8 +59,8 @@ static void TabProc(const FrameMsg & msg) {
 static void PageProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgDraw::ID:
-        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
-            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outer, SKIN_PAGE, FRAME_LAYER_GROUND);
+        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
+            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outer, SKIN_PAGE, FRAME_LAYER_BACKGROUND);
         break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {8, 8, 8, 12}; return;
     }

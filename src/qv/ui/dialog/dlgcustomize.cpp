@@ -15,10 +15,10 @@
 
 namespace {
 
-bool IsSame(const PrefPlace & a, const PrefPlace & b) { return !std::memcmp(&a, &b, sizeof a); }
+bool IsSame(const PrefPlacement & a, const PrefPlacement & b) { return !std::memcmp(&a, &b, sizeof a); }
 
-PrefPlace PlaceOf(PrefWindow pref) {
-    PrefPlace place;
+PrefPlacement PlaceOf(PrefWindow pref) {
+    PrefPlacement place;
     PrefGetWindow(pref, &place);
     return place;
 }
@@ -32,7 +32,7 @@ public:
         const auto & layout = *createParam.As<InterfaceLayout>();
         for (u32 i = 0; i < layout.count; ++i) AddBox(layout.parent, layout.windows[i]);
         Listen<PrefMsgWindow>(&CWindowList::OnPref);
-        Listen<UiPlaceShow>(&CWindowList::ShowNames);
+        Listen<UiPlacementShowHandles>(&CWindowList::ShowNames);
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (const auto * box = notify.As<BtnChecked>())
@@ -48,8 +48,8 @@ private:
         m_boxes.push_back(window.pref);
     }
     // Whenever the page is chosen: the language may be another one since.
-    void ShowNames(const UiPlaceShow &) {
-        const InterfaceLayout * layout = FrameAskAll<InterfaceLayoutAsk>().layout;
+    void ShowNames(const UiPlacementShowHandles &) {
+        const InterfaceLayout * layout = FrameQueryAll<InterfaceLayoutQuery>().layout;
         for (u32 i = 0; layout && i < layout->count; ++i) {
             const FrameId box = Child(layout->windows[i].pref);
             const FrameId window = FrameGetChild(layout->parent, layout->windows[i].code);
@@ -79,15 +79,15 @@ enum ChildCode : u32 {
     CHILD_WINDOWS,
 };
 
-class CCustomize : public UiCtlLaidOut {
+class CCustomize : public UiCtlLayoutPanel {
 public:
     void OnCreate(FrameParam) override;
-    void OnDestroy() override { FrameBroadcast(UiPlaceEnd{}); }
+    void OnDestroy() override { FrameBroadcast(UiPlacementEnd{}); }
 
 private:
     struct Entry {
         PrefWindow pref;
-        PrefPlace former;  // when the page was opened
+        PrefPlacement previous;  // when the page was opened
     };
 
     void Describe();
@@ -99,7 +99,7 @@ private:
             PrefResetWindow(entry->pref);
     }
     void Undo() {
-        for (const Entry & entry : m_entries) PrefSetWindow(entry.pref, entry.former);
+        for (const Entry & entry : m_entries) PrefSetWindow(entry.pref, entry.previous);
     }
 
     std::vector<Entry> m_entries;
@@ -108,7 +108,7 @@ private:
 void CCustomize::OnCreate(FrameParam) {
     constexpr u32 BTN = CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER;
     const InterfaceLayout none = {};
-    const auto ask = FrameAskAll<InterfaceLayoutAsk>();
+    const auto ask = FrameQueryAll<InterfaceLayoutQuery>();
     const InterfaceLayout & layout = ask.layout ? *ask.layout : none;
     const CtlViewPage windows = {0, UiCtlInstanceProc<CWindowList>, &layout};
     const UiChild CHILDREN[] = {
@@ -151,7 +151,7 @@ void CCustomize::Describe() {
 void CCustomize::CreateHandles(const InterfaceLayout & layout) {
     for (u32 i = 0; i < layout.count; ++i) {
         const InterfaceWindow & window = layout.windows[i];
-        const UiPlaceParam handle = {window.code, window.pref};
+        const UiPlacementParam handle = {window.code, window.pref};
         m_entries.push_back({window.pref, PlaceOf(window.pref)});
         FrameCreate(layout.parent, FRAME_STYLE_HIDDEN, layout.firstHandle + i, UiCtlPlaceProc, &handle);
     }
@@ -159,7 +159,7 @@ void CCustomize::CreateHandles(const InterfaceLayout & layout) {
 
 void CCustomize::ShowButtons() {
     const auto IsMoved = [](const Entry & entry) { return !PrefIsWindowDefault(entry.pref); };
-    const auto IsNew = [](const Entry & entry) { return !IsSame(entry.former, PlaceOf(entry.pref)); };
+    const auto IsNew = [](const Entry & entry) { return !IsSame(entry.previous, PlaceOf(entry.pref)); };
     FrameEnable(Child(CHILD_DEFAULTS), std::any_of(m_entries.begin(), m_entries.end(), IsMoved));
     FrameEnable(Child(CHILD_UNDO), std::any_of(m_entries.begin(), m_entries.end(), IsNew));
 }

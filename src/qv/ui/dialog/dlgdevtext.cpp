@@ -56,7 +56,7 @@ class CDevText : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         query.baseProc = UiCtlDlgProc;
-        query.baseFlags = UI_DLG_TITLE | UI_DLG_CLOSE | UI_DLG_SIZE;
+        query.baseFlags = UI_DLG_TITLE | UI_DLG_CLOSE | UI_DLG_RESIZE;
         *query.styles |= FRAME_STYLE_POPUP;
     }
     void OnCreate(FrameParam) override {

@@ -30,7 +30,7 @@ public:
         const u32 key = msg.key.key;
         const bool hasText = CtlEditGetTextLength(Id()) != 0;
         if (hasText && (key == OS_KEY_ESCAPE || key == OS_KEY_ENTER || key == OS_KEY_TAB)) return;
-        KeepFromBase();
+        SkipBase();
         if (key == OS_KEY_UNKNOWN) return;
         if (hasText && key == OS_KEY_BACKSPACE) {
             CtlEditSetText(Id(), u"");
@@ -39,10 +39,10 @@ public:
         FrameDecodeText(Id(), ConstKeyGetName(key), TEXT_OF_KEY);
         Notify(KeyCaptured{key});
     }
-    void OnChar(const FrameMsgChar &) override { KeepFromBase(); }
-    void OnText(const FrameMsgText & msg) override {
+    void OnChar(const FrameMsgChar &) override { SkipBase(); }
+    void OnText(const FrameMsgDecodedText & msg) override {
         if (msg.param != TEXT_OF_KEY) return;
-        KeepFromBase();
+        SkipBase();
         CtlEditSetText(Id(), msg.text);
     }
 
@@ -75,7 +75,7 @@ enum ChildCode : u32 {
     CHILD_UNDO,
 };
 
-class CKeyPage : public UiCtlLaidOut {
+class CKeyPage : public UiCtlLayoutPanel {
 public:
     void OnCreate(FrameParam) override;
     void OnTimer(const FrameMsgTimer &) override;

@@ -42,10 +42,10 @@ constexpr struct {
     u32 child;
     UiSetting setting;
     bool isInverted = false;
-} BOXES[] = {{CHILD_SILENT, UI_SETTING_SOUND_ALWAYS, true},
+} BOXES[] = {{CHILD_SILENT, UI_SETTING_SOUND_IN_BACKGROUND, true},
              {CHILD_STEREO, UI_SETTING_SOUND_STEREO},
              {CHILD_HARDWARE, UI_SETTING_SOUND_HARDWARE},
-             {CHILD_EFFECTS, UI_SETTING_SOUND_ROOMS}};
+             {CHILD_EFFECTS, UI_SETTING_SOUND_REVERB}};
 
 const CodedChar * SpeakerText() {
     constexpr TextId TEXT_SPEAKERS{83470};

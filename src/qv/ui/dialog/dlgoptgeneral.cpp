@@ -79,7 +79,7 @@ class COptGeneral : public COptionPage {
 public:
     void OnCreate(FrameParam isPregame) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
-    void OnText(const FrameMsgText & msg) override;
+    void OnText(const FrameMsgDecodedText & msg) override;
     void OnLanguage(const FrameMsgLanguage &) override { FillLanguages(); }
     void OnFlag(const PrefMsgFlag & changed);
     void OnValue(const PrefMsgValue & changed) {
@@ -154,13 +154,13 @@ void COptGeneral::CreateBoxes() {
                                         TextEncode(box.text), box.name);
         CtlBtnSetChecked(btn, (PrefGetFlag(box.pref) != 0) != box.isInverted);
     }
-    // While he logs in they are still the former player's.
+    // While he logs in they are still the previous player's.
     const UiState state = UiGetState();
     EnableChoices(state == UI_STATE_GAME || (state != UI_STATE_LOGIN && GcIsLoginConnected()));
     Listen<PrefMsgFlag>(&COptGeneral::OnFlag);
     Listen<PrefMsgValue>(&COptGeneral::OnValue);
     Listen<LoggedIn>(&COptGeneral::OnLoggedIn);
-    Listen<LoginWaitsNoMore>(&COptGeneral::OnLoggedOut);
+    Listen<LoginScreenEntered>(&COptGeneral::OnLoggedOut);
 }
 
 // What lives with an account waits for one, which brings its own.
@@ -215,7 +215,7 @@ void COptGeneral::AskNativeNames() {
     TextSetLanguage(shown);
 }
 
-void COptGeneral::OnText(const FrameMsgText & msg) {
+void COptGeneral::OnText(const FrameMsgDecodedText & msg) {
     const bool hadAll = HasNativeNames();
     if (msg.param >= LANGUAGES_NAMED) return;
     m_nativeNames[msg.param] = msg.text;
@@ -246,7 +246,7 @@ void COptGeneral::FillLanguages() {
     CtlDropListClear(Child(CHILD_AUDIO));
     CtlDropListAddItem(Child(CHILD_AUDIO), TextEncode(TEXT_AS_TEXTS), FOLLOWS_TEXT);
     for (u32 slot = 0; slot < LANG_SLOTS; ++slot) {
-        const u32 language = LangOfSlot(slot);
+        const u32 language = LangFromSlot(slot);
         if (!LangIsTextLanguage(language)) continue;
         if (UiLanguageIsAllowed(language, UI_LANGUAGE_TEXT)) AddLanguage(CHILD_TEXT, language);
         if (LangIsAudioLanguage(language) && UiLanguageIsAllowed(language, UI_LANGUAGE_AUDIO))

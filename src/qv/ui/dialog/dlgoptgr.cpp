@@ -246,7 +246,7 @@ void COptGraphics::ShowQuality() {
 
 void COptGraphics::ShowScale() {
     constexpr TextId TEXT_SMALL{100288};
-    const bool hasChoice = UiTextHasChoice();
+    const bool hasChoice = UiTextHasSizeChoice();
     u32 index = 0;
     for (u32 i = 0; hasChoice && i < std::size(SCALES); ++i)
         if (SCALES[i].value == PrefGetEnum(PREF_ENUM_UI_SCALE)) index = i;

@@ -26,10 +26,10 @@ i32 s_lastPage = PAGE_GENERAL;
 
 void EmptyProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }  // of a page that cannot be chosen
 
-class COptions : public UiCtlLaidOut {
+class COptions : public UiCtlLayoutPanel {
 public:
     void OnCreate(FrameParam) override;
-    void OnKeyRemap() override { UiDlgShowKeyOf(Id(), CONST_KEY_OPEN_OPTIONS); }
+    void OnKeyRemap() override { UiDlgShowActionKey(Id(), CONST_KEY_OPEN_OPTIONS); }
 
 private:
     enum ChildCode : u32 {
@@ -55,7 +55,7 @@ void COptions::OnCreate(FrameParam) {
     FrameCreate(Id(), 0, CHILD_VERSION, CtlTextProc,
                 TextEncode(TEXT_VERSION, {{TEXT_STR1, ProductGetShortName()}, {TEXT_STR2, build}}));
     CtlTextSetTextFlags(Child(CHILD_VERSION), GR_FONT_SHADOW);
-    FrameCreate(Id(), CTLPAGE_STYLE_ROWS, CHILD_PAGES, UiCtlPageProc);
+    FrameCreate(Id(), CTLPAGE_STYLE_MULTI_ROW, CHILD_PAGES, UiCtlPageProc);
     When(CHILD_PAGES, &COptions::OnPage);
     Handle<FrameMsgMoveEnd>(&COptions::KeepPlace);
     Handle<FrameMsgResizeEnd>(&COptions::KeepPlace);
@@ -98,30 +98,30 @@ void COptions::ShowFirstPage() {
     const i32 page = FrameTestStyles(Id(), DLG_OPTIONS_CUSTOMIZE) ? PAGE_CUSTOMIZE : s_lastPage;
     if (!CtlPageIsPageEnabled(pages, page)) return;
     CtlPageSelectPage(pages, page);
-    FrameBroadcast(UiPlaceShow{page == PAGE_CUSTOMIZE});
+    FrameBroadcast(UiPlacementShowHandles{page == PAGE_CUSTOMIZE});
 }
 
 void COptions::OnPage(const PageSelected & selected) {
     const i32 page = selected.page;
     if (!FrameTestStyles(Id(), DLG_OPTIONS_CUSTOMIZE)) s_lastPage = page;
-    FrameBroadcast(UiPlaceShow{page == PAGE_CUSTOMIZE});
+    FrameBroadcast(UiPlacementShowHandles{page == PAGE_CUSTOMIZE});
 }
 
 // --- where the player has put it
 
 void COptions::RestorePlace() {
-    PrefPlace place;
+    PrefPlacement place;
     PrefGetWindow(Window(), &place);
-    if ((place.flags & ~PREF_PLACE_SHOWN) != (PREF_PLACE_LEFT | PREF_PLACE_TOP)) return;
-    UiPlaceByPref(Id(), Window());
+    if ((place.flags & ~PREF_PLACEMENT_SHOWN) != (PREF_PLACEMENT_LEFT | PREF_PLACEMENT_TOP)) return;
+    UiApplyPlacement(Id(), Window());
 }
 
 void COptions::KeepPlace() {
     const FrameGeometry at = FrameGetGeometry(Id());
     const f32 top = at.parentSize.y - at.position.y;  // counts down
-    PrefSetWindow(Window(),
-                  {PREF_PLACE_LEFT | PREF_PLACE_TOP | (PrefGetWindowVisible(Window()) ? PREF_PLACE_SHOWN : 0),
-                   at.position.x, top - at.size.y, at.position.x + at.size.x, top});
+    PrefSetWindow(Window(), {PREF_PLACEMENT_LEFT | PREF_PLACEMENT_TOP |
+                                 (PrefGetWindowVisible(Window()) ? PREF_PLACEMENT_SHOWN : 0),
+                             at.position.x, top - at.size.y, at.position.x + at.size.x, top});
 }
 
 }  // namespace
@@ -131,7 +131,7 @@ FrameId DlgOptionsCreate(FrameId root, u32 childCode, u32 styles) {
     const FrameId dialog = FrameCreate(root, FRAME_STYLE_POPUP | styles, childCode,
                                        UiCtlInstanceProc<COptions>, nullptr, u"Options");
     if (!dialog) return FRAME_NONE;
-    FrameSubclass(dialog, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE | UI_DLG_SIZE);
+    FrameSubclass(dialog, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE | UI_DLG_RESIZE);
     if (styles & DLG_OPTIONS_PREGAME)  // the button behind it would log him out
         FrameRegisterKey(dialog, OS_KEY_ESCAPE, FRAME_KEY_PRIORITY);
     FrameSetTitle(dialog, TextEncode(TEXT_OPTIONS));

@@ -11,7 +11,7 @@ public:
     void OnTimer(const FrameMsgTimer & timer) override {
         const u32 passed = std::min(static_cast<u32>(std::lround(timer.seconds)), timer.code);
         Tell(timer.code - passed);
-        KeepFromBase();
+        SkipBase();
     }
     void Begin(const CodedChar * question, u32 seconds) {
         TextBufferSet(&m_question, question);

@@ -97,8 +97,7 @@ void ShowRegion(FrameId image, u32 map) {
     constexpr Coord2f SHAPE = {1024, 768}, TEXEL = {1.0f / 1024, 1.0f / 512};
     const u32 region = map < MISSIONS ? ConstMissionGet(map).region : 0;
     const bool isThere = FileExists(nullptr, RegionFile(region));  // else the first one serves
-    const HandleOwner<HGrMaterial> material =
-        CtlMarkupOpenPicture(FilePath(RegionFile(isThere ? region : 0)));
+    const HandleOwner<HGrMaterial> material = CtlMarkupOpenImage(FilePath(RegionFile(isThere ? region : 0)));
     CtlImgSetImage(image, {material, SHAPE, {{TEXEL.x / 2, TEXEL.y / 2}, {1 - TEXEL.x, 1 - TEXEL.y}}});
 }
 
@@ -168,7 +167,7 @@ void CLoading::CreatePicture(const LdFrameParam & param) {
     const Coord2u screen = {GrDeviceGetMetric(nullptr, GR_METRIC_CX),
                             GrDeviceGetMetric(nullptr, GR_METRIC_CY)};
     FrameSetHideWithUi(picture, false);
-    const bool hasScene = param.showsScene && param.map != MAP_WITHOUT_SCENE && MapIsCreated();
+    const bool hasScene = param.showsMapStill && param.map != MAP_WITHOUT_SCENE && MapIsCreated();
     const HandleOwner<HGrTexture> still = hasScene ? TakeStill(screen) : nullptr;
     if (still) {
         const HandleOwner<HGrMaterial> material = MaterialOf(still);
@@ -192,7 +191,7 @@ void CLoading::CreateTexts(u32 map) {
         {CHILD_BAND, nullptr, CtlImgProc, TEXT_EMPTY, FRAME_STYLE_RELAYOUT_PARENT}};
     if (!CreateChildren(CHILDREN, u"Loading")) return;
     constexpr u32 BAND_FILE = 205453;
-    const HandleOwner<HGrMaterial> band = CtlMarkupOpenPicture(FilePath(BAND_FILE));
+    const HandleOwner<HGrMaterial> band = CtlMarkupOpenImage(FilePath(BAND_FILE));
     constexpr Coord2f BAND_SIZE = {8, 32};  // half a texel less: the other end would shine in
     CtlImgSetImage(Child(CHILD_BAND), {band, BAND_SIZE, {{0, 0.5f / BAND_SIZE.y}, {1, 1 - 1 / BAND_SIZE.y}}});
     UiCtlProgressActionSetSkin(Child(CHILD_PROGRESS), UI_ACTION_LOADING);
@@ -275,7 +274,7 @@ void CLoading::TellProgress(const DnProgress & progress) {
 void CLoading::FadeOut() {
     constexpr f32 SECONDS = 1.5f;
     if (std::exchange(m_isFading, true)) return;
-    FrameRaiseOverAll(Id());  // the windows that come with the world appear beneath it
+    FrameMakeOverlay(Id());  // the windows that come with the world appear beneath it
     FrameFadeOpacity(Id(), 1, 0, SECONDS, FRAME_FADE_DESTROY);
 }
 

@@ -6,7 +6,7 @@
 
 struct LdFrameParam {
     u32 map;
-    bool showsScene;  // the map stays: a still of it is shown
+    bool showsMapStill;  // the map stays: a still of it is shown
 };
 void LdFrameProc(const FrameMsg & msg);  // createParam: a LdFrameParam
 void LdFrameFadeOut(FrameId frame);      // the player is there: it goes by itself

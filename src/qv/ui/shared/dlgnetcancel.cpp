@@ -11,7 +11,7 @@ void DlgNetCancelProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID:
         *msg.Data<FrameMsgClassQuery>().styles |=
-            FRAME_STYLE_HIDDEN | DLGMSG_STYLE_CANCEL | DLGMSG_STYLE_STAYS;
+            FRAME_STYLE_HIDDEN | DLGMSG_STYLE_CANCEL | DLGMSG_STYLE_KEEP_OPEN;
         msg.Data<FrameMsgClassQuery>().baseProc = UiCtlDlgMsgProc;
         return;
     case FrameMsgCreate::ID:

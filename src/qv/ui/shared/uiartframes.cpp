@@ -6,11 +6,11 @@
 void UiPanelProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgDraw::ID:
-        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
-            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outer, SKIN_PANEL_FRAMED, FRAME_LAYER_GROUND);
+        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
+            UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outer, SKIN_PANEL_FRAMED, FRAME_LAYER_BACKGROUND);
         break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {8, 14, 16, 10}; return;
-    case FrameMsgHit::ID: msg.Data<FrameMsgHit>().element = FRAME_ELEMENT_NONE; return;
+    case FrameMsgHitTest::ID: msg.Data<FrameMsgHitTest>().element = FRAME_ELEMENT_NONE; return;
     }
     FrameCallBaseProc(msg);
 }
@@ -33,8 +33,8 @@ static void DrawNotice(const FrameMsg & msg, const SkinArt & art) {
     FrameCallBaseProc(msg);
 }
 
-void UiRatingProc(const FrameMsg & msg) { DrawNotice(msg, PREGAME_RATING); }
-void UiRatingReasonProc(const FrameMsg & msg) { DrawNotice(msg, PREGAME_RATING_REASON); }
+void UiRatingProc(const FrameMsg & msg) { DrawNotice(msg, PREGAME_AGE_RATING); }
+void UiRatingReasonProc(const FrameMsg & msg) { DrawNotice(msg, PREGAME_AGE_RATING_REASON); }
 
 // --- buttons ------------------------------------------------------------------------------------------
 
@@ -50,9 +50,9 @@ void UiCheckImageProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassInit::ID: s_switch.Open(); return;
     case FrameMsgClassShutdown::ID: s_switch.Close(); return;
-    case FrameMsgContent::ID: {
-        const auto & part = msg.Data<FrameMsgContent>();
-        if (part.layer == FRAME_LAYER_GROUND)
+    case FrameMsgContentRequest::ID: {
+        const auto & part = msg.Data<FrameMsgContentRequest>();
+        if (part.layer == FRAME_LAYER_BACKGROUND)
             s_switch.Draw(msg.frame, part.rect, SwitchCell(msg.frame), part.layer, part.model);
         return;
     }
@@ -71,12 +71,12 @@ void UiCaptionButtonProc(const FrameMsg & msg) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlBtnProc; return;
     case FrameMsgClassInit::ID: s_caption.Open(); return;
     case FrameMsgClassShutdown::ID: s_caption.Close(); return;
-    case FrameMsgContent::ID: {
-        const auto & part = msg.Data<FrameMsgContent>();
+    case FrameMsgContentRequest::ID: {
+        const auto & part = msg.Data<FrameMsgContentRequest>();
         const u32 cell = msg.styles & UI_CAPTION_MINIMIZE  ? SKIN_CAPTION_MINIMIZE
                          : msg.styles & UI_CAPTION_RESTORE ? SKIN_CAPTION_RESTORE
                                                            : SKIN_CAPTION_EXIT;
-        if (part.layer == FRAME_LAYER_GROUND)
+        if (part.layer == FRAME_LAYER_BACKGROUND)
             s_caption.Draw(msg.frame, part.rect, cell + CtlBtnIsPushed(msg.frame), part.layer, part.model);
         return;
     }

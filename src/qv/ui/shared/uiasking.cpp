@@ -5,11 +5,11 @@
 #include "qv/ui/uimessage.h"
 #include <utility>
 
-void UiAsking::OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
+void UiRequestWindow::OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 
 // --- asking
 
-void UiAsking::Ask(u32 event, GcRequest request) {
+void UiRequestWindow::Ask(u32 event, GcRequest request) {
     m_event = event;
     m_request = request;
     FrameEnable(Id(), false);
@@ -17,18 +17,18 @@ void UiAsking::Ask(u32 event, GcRequest request) {
     FrameSubscribe<FrameMsgAppEvent>(Id());
 }
 
-void UiAsking::PauseWaiting() { Drop(CHILD_WAIT); }
+void UiRequestWindow::PauseWaiting() { Drop(CHILD_WAIT); }
 
-void UiAsking::EndAsking() {
+void UiRequestWindow::EndWaiting() {
     m_event = 0;
     PauseWaiting();
 }
 
-void UiAsking::OnAppEvent(const FrameMsgAppEvent & msg) {
+void UiRequestWindow::OnAppEvent(const FrameMsgAppEvent & msg) {
     if (!m_event) return;
     if (msg.code != m_event) return OnOtherEvent(msg);
-    EndAsking();
-    switch (static_cast<const GcDone *>(msg.data)->result) {
+    EndWaiting();
+    switch (static_cast<const GcResult *>(msg.data)->result) {
     case NET_SUCCESS: FrameEnable(Id(), true); return OnGranted(msg);
     case NET_CANCELLED: return ComeBack();
     default: return OnRefused(msg);
@@ -37,21 +37,21 @@ void UiAsking::OnAppEvent(const FrameMsgAppEvent & msg) {
 
 // --- saying why not
 
-void UiAsking::ShowText(const CodedChar * text) {
+void UiRequestWindow::ShowText(const CodedChar * text) {
     FrameEnable(Id(), false);
     UiMessageCreate(Id(), CHILD_TEXT, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, text);
 }
 
-void UiAsking::ShowError(u32 event, const void * record) {
+void UiRequestWindow::ShowError(u32 event, const void * record) {
     m_isRetrying = false;
     UiErrorShowEvent(Id(), CHILD_ERROR, event, record);
 }
 
-void UiAsking::OnNotify(const FrameNotifyMsg & notify) {
+void UiRequestWindow::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.childCode == CHILD_WAIT && notify.Is<DlgCancel>()) {
         FrameEnable(Child(CHILD_WAIT), false);
         if (m_request != GC_REQUEST_NONE && GcCancel(m_request)) return;  // which is answered
-        EndAsking();
+        EndWaiting();
         return ComeBack();
     }
     if (notify.Is<ErrorRetry>()) m_isRetrying = true;
@@ -60,7 +60,7 @@ void UiAsking::OnNotify(const FrameNotifyMsg & notify) {
     if (isBox && notify.Is<ChildDestroying>() && !FrameIsDestroying(Id())) FrameSetTimer(Id(), 0, 0);
 }
 
-void UiAsking::ComeBack() {
+void UiRequestWindow::ComeBack() {
     FrameEnable(Id(), true);
-    if (!IsGone()) std::exchange(m_isRetrying, false) ? OnRetry() : OnBack();
+    if (!IsDestroyed()) std::exchange(m_isRetrying, false) ? OnRetry() : OnBack();
 }

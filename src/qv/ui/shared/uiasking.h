@@ -11,17 +11,17 @@
 #include "qv/net/cli/gc.h"
 #include "qv/ui/controls/uictlinstance.h"
 
-class UiAsking : public UiCtlInstance {
+class UiRequestWindow : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query);
 
 protected:
     void Ask(u32 event, GcRequest request);  // GC_REQUEST_NONE: when he gives up, it is over at once
-    void AskGame() {
+    void WaitForGameServer() {
         Ask(~0u, GC_REQUEST_NONE);
-    }  // a map's server: its answer is no such event, and EndAsking
-    void EndAsking();
-    bool IsAsking() const { return m_event != 0; }
+    }  // a map's server: its answer is no such event, and EndWaiting
+    void EndWaiting();
+    bool IsWaiting() const { return m_event != 0; }
     void PauseWaiting();                    // the server wants to know something more
     void ShowText(const CodedChar * text);  // then OnBack, too
     void ShowError(u32 event, const void * record);

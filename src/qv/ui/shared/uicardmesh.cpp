@@ -128,6 +128,6 @@ HGrMaterial UiCardCreateRimMaterial() {
 
 // The upper half of the picture repeats to the sides.
 HGrMaterial UiCardCreateGlowMaterial() {
-    const HandleOwner<HGrTexture> sparks = Load(SKIN_RUNNING_OUTLINE);
+    const HandleOwner<HGrTexture> sparks = Load(SKIN_ANIMATED_OUTLINE);
     return FrameMaterialCreate(sparks, GR_TEXOP_ADD, GR_TEXFLAG_TRANSFORM);
 }

@@ -38,7 +38,7 @@ struct Card {
     }
 
     bool isEnabled;
-    bool isHot = false;
+    bool isHovered = false;
     bool isChosen = false;   // by the player: it is the largest
     bool isUpright = false;  // its label
     bool isSeen = false;
@@ -57,7 +57,7 @@ public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_VIEWPORT; }
     void OnMessage(const FrameMsg & msg);
 
-    void Add(bool isEnabled, HGrMaterial material, const FrameTexels & texels);
+    void Add(bool isEnabled, HGrMaterial material, const FrameUvRect & texels);
     void Clear();
     void Enable(u32 index, bool isEnabled);
     void Begin();  // all cards come anew
@@ -206,7 +206,7 @@ static HGrModel MakeModel(HGrGeoset geoset, HGrMaterial material) {
     return geoset && material ? GrModelCreate(geoset, material) : nullptr;
 }
 
-void Cards::Add(bool isEnabled, HGrMaterial material, const FrameTexels & texels) {
+void Cards::Add(bool isEnabled, HGrMaterial material, const FrameUvRect & texels) {
     auto card = std::make_unique<Card>(static_cast<u32>(m_cards.size()), isEnabled);
     const HandleOwner<HGrGeoset> quad = UiGeosetBuildQuad(m_params.card, 1, &texels);
     card->picture = MakeModel(quad, material);
@@ -232,7 +232,7 @@ void Cards::Begin() {
 
 void Cards::Enable(u32 index, bool isEnabled) {
     Card * card = Find(index);
-    if (!card || !CtlChange(&card->isEnabled, isEnabled)) return;
+    if (!card || !CtlSetIfChanged(&card->isEnabled, isEnabled)) return;
     BuildLabel(card);
     if (isEnabled || index != m_selected) return;
     const u32 other = NextEnabled(index, 1);
@@ -373,7 +373,7 @@ void Cards::Update(f32 seconds) {
         Card & card = *m_cards[i];
         const f32 track = TrackOf(i);
         card.isSeen = track >= 0 && track <= 1 && card.rise.value > 0;
-        card.scale.target = card.isChosen ? CHOSEN : card.isHot ? HOT : 1;
+        card.scale.target = card.isChosen ? CHOSEN : card.isHovered ? HOT : 1;
         MathSmoothDamp(&card.scale, seconds);
         if (card.isSeen) Place(&card, track);
     }
@@ -401,8 +401,8 @@ u32 Cards::CardAt(const Coord2f & point) const {
 void Cards::Hover() {
     const u32 under = FrameHasMouseFocus(Id()) ? CardAt(m_mouse) : UI_CARD_NONE;
     for (u32 i = 0; i < m_cards.size(); ++i) {
-        const bool isHot = i == under || i == m_selected;
-        if (!CtlChange(&m_cards[i]->isHot, isHot)) continue;
+        const bool isHovered = i == under || i == m_selected;
+        if (!CtlSetIfChanged(&m_cards[i]->isHovered, isHovered)) continue;
         if (m_pictures > 2) UiPlaySound(UI_SOUND_CARD_HOVER);
         if (!Notify(CardHovered{i, i == under})) return;
     }
@@ -463,9 +463,9 @@ void Cards::OnMessage(const FrameMsg & msg) {
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
     case FrameMsgDestroy::ID: m_cards.clear(); break;
     case FrameMsgSize::ID: Lay(msg.Data<FrameMsgSize>().size); break;
-    case FrameMsgText::ID:
+    case FrameMsgDecodedText::ID:
         for (const auto & card : m_cards)
-            if (card->caption.OnText(msg.Data<FrameMsgText>())) BuildLabel(card.get());
+            if (card->caption.OnText(msg.Data<FrameMsgDecodedText>())) BuildLabel(card.get());
         break;
     case FrameMsgLanguage::ID:
         for (const auto & card : m_cards) card->caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>());
@@ -479,15 +479,15 @@ void Cards::OnMessage(const FrameMsg & msg) {
         break;
     case FrameMsgMouseMove::ID: m_mouse = msg.Data<FrameMsgMouseMove>().point; break;
     }
-    if (!IsGone()) FrameCallBaseProc(msg);
+    if (!IsDestroyed()) FrameCallBaseProc(msg);
 }
 
 void UiCardSelectProc(const FrameMsg & msg) { CtlInstanceProc<Cards>(msg); }
 
-void UiCardSelectAdd(FrameId cards, bool isEnabled, HGrMaterial material, const FrameTexels & texels) {
+void UiCardSelectAdd(FrameId cards, bool isEnabled, HGrMaterial material, const FrameUvRect & texels) {
     CtlCall(cards, &Cards::Add, isEnabled, material, texels);
 }
-void UiCardSelectAddPicture(FrameId cards, bool isEnabled, u32 file) {
+void UiCardSelectAddImage(FrameId cards, bool isEnabled, u32 file) {
     constexpr GrColorAdjustment PALE = {.saturation = 0.3f, .value = 0.8f};
     const HandleOwner<HGrTexture> texture = GrTextureCreateFromFile(
         FilePath(file), GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);

@@ -26,8 +26,8 @@ struct CardRefused {  // a disabled card was clicked
 };
 
 constexpr u32 UI_CARD_NONE = ~0u;
-void UiCardSelectAdd(FrameId cards, bool isEnabled, HGrMaterial material, const FrameTexels & texels = {});
-void UiCardSelectAddPicture(FrameId cards, bool isEnabled, u32 file);  // pale when it is disabled
+void UiCardSelectAdd(FrameId cards, bool isEnabled, HGrMaterial material, const FrameUvRect & texels = {});
+void UiCardSelectAddImage(FrameId cards, bool isEnabled, u32 file);  // pale when it is disabled
 void UiCardSelectClear(FrameId cards);
 // Another one is chosen for a chosen one that goes.
 void UiCardSelectEnable(FrameId cards, u32 card, bool isEnabled);

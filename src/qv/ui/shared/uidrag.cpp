@@ -7,12 +7,12 @@ static void SetCursor(FrameId frame, const SkinArt & art, Coord2u hotSpot) {
 }
 
 void UiDragShowHand(FrameId frame, bool isOver) {
-    const SkinCursor & cursor = isOver ? SKIN_CURSOR_TAKE : SKIN_CURSORS[FRAME_CURSOR_ARROW];
+    const SkinCursor & cursor = isOver ? SKIN_CURSOR_GRAB : SKIN_CURSORS[FRAME_CURSOR_ARROW];
     SetCursor(frame, cursor.art, cursor.hotSpot);
 }
 
 void UiDragShowTarget(FrameId source, u32 dragResult) {
     if (dragResult) return SetCursor(source, SKIN_CURSOR_DROP, {0, 0});
     SetCursor(source, SKIN_CURSORS[FRAME_CURSOR_ARROW].art, {0, 0});
-    FrameCursorBlendFile(source, FilePath(SKIN_CURSOR_REFUSE.file));
+    FrameCursorBlendFile(source, FilePath(SKIN_CURSOR_REFUSED.file));
 }

@@ -35,11 +35,11 @@ struct {
 
 // --- items ----------------------------------------------------------------------------------------------
 
-static bool IsQueued(FrameId item) { return FrameGetUserData(item) != UI_FRAME_QUEUE_OUT; }
+static bool IsQueued(FrameId item) { return FrameGetUserData(item) != UI_FRAME_NOT_QUEUED; }
 
 static void GiveNumber(FrameId item) {
     FrameSetUserData(item, s_all.nextNumber);
-    if (++s_all.nextNumber == UI_FRAME_QUEUE_OUT) s_all.nextNumber = 0;
+    if (++s_all.nextNumber == UI_FRAME_NOT_QUEUED) s_all.nextNumber = 0;
 }
 
 static void Hide(FrameId item) {
@@ -78,7 +78,7 @@ static void ActivateNext() {
 }
 
 static void Leave(FrameId item) {
-    FrameSetUserData(item, UI_FRAME_QUEUE_OUT);
+    FrameSetUserData(item, UI_FRAME_NOT_QUEUED);
     FrameSetSiblingOrder(item, FRAME_ORDER_BEFORE, FRAME_NONE);
 }
 
@@ -118,7 +118,7 @@ FrameId Queue::Add(const UiPlacementItem & item) const {
     if (!s_all.active)
         Activate(made);
     else if (FrameGetParent(s_all.active) == Id())
-        FrameSend(s_all.active, UiFrameQueueMsgBehind{});
+        FrameSend(s_all.active, UiFrameQueueMsgNextWaiting{});
     return FrameIsValid(made) ? made : FRAME_NONE;
 }
 
@@ -127,7 +127,7 @@ void Queue::Dismiss(u32 childCode) const {
     if (!item) return;
     if (!FrameIsShown(item)) return FrameDestroy(item);
     if (!IsQueued(item)) return;
-    const auto asked = FrameAsk<UiFrameQueueMsgDismiss>(item);
+    const auto asked = FrameQuery<UiFrameQueueMsgDismiss>(item);
     if (!FrameIsValid(item)) return;
     Leave(item);
     if (asked.isHidden) Hide(item);
@@ -136,7 +136,7 @@ void Queue::Dismiss(u32 childCode) const {
 
 void Queue::OnItemGone(FrameId item) const {
     const bool wasShown = FrameIsShown(item), wasActive = item == s_all.active;
-    FrameSetUserData(item, UI_FRAME_QUEUE_OUT);
+    FrameSetUserData(item, UI_FRAME_NOT_QUEUED);
     if (wasShown) FrameBroadcast(QueueItemShown{false});
     if (wasActive) ActivateNext();
     if (!FrameIsValid(Id()) || FrameIsDestroying(Id()) || !FrameTestStyles(Id(), UI_FRAME_QUEUE_CLOSE_EMPTY))
@@ -158,7 +158,7 @@ void Queue::OnItem(const FrameNotifyMsg & notify) {
         if (!leave->staysShown) Hide(item);
         if (isActive) ActivateNext();
     }
-    if (notify.Is<QueueAgain>() && !isActive && !IsQueued(item)) {
+    if (notify.Is<QueueRejoin>() && !isActive && !IsQueued(item)) {
         GiveNumber(item);
         FrameSetSiblingOrder(item, FRAME_ORDER_BEFORE, FRAME_NONE);
         if (!s_all.active) ActivateNext();
@@ -173,7 +173,7 @@ void Queue::OnMessage(const FrameMsg & msg) {
         break;
     case FrameMsgChildNotify::ID: OnItem(msg.Data<FrameMsgChildNotify>().notify); break;
     }
-    if (!IsGone()) FrameCallBaseProc(msg);
+    if (!IsDestroyed()) FrameCallBaseProc(msg);
 }
 
 void UiFrameQueueProc(const FrameMsg & msg) { CtlInstanceProc<Queue>(msg); }

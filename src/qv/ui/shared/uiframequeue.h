@@ -15,14 +15,14 @@ void UiFrameQueueClear(FrameId queue);
 FrameId UiFrameQueueGetItem(FrameId queue, u32 childCode);  // or none
 
 // User data of an item that takes no part: set it in its creation.
-constexpr uptr UI_FRAME_QUEUE_OUT = 0xFFFFFFFF;
+constexpr uptr UI_FRAME_NOT_QUEUED = 0xFFFFFFFF;
 
 // From an item.
 struct QueueLeave {
     bool staysShown = false;  // but lets the next one come
 };
-struct QueueHide {};   // and keeps its place
-struct QueueAgain {};  // at the end of the queue
+struct QueueHide {};    // and keeps its place
+struct QueueRejoin {};  // at the end of the queue
 struct QueueIsActive {
     bool isActive = false;
 };
@@ -37,7 +37,7 @@ struct UiFrameQueueMsgDismiss {  // it shall go; may refuse to be hidden at once
     static constexpr u32 ID = 71;
     bool isHidden = true;
 };
-struct UiFrameQueueMsgBehind {  // another one waits behind it
+struct UiFrameQueueMsgNextWaiting {  // another one waits behind it
     static constexpr u32 ID = 72;
 };
 

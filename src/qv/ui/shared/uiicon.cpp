@@ -99,7 +99,7 @@ HFrameImageList UiIconCreate(u32 images) {
 
 static void Grey(HFrameImageList list, u32 image) {
     constexpr f32 SATURATION = 0.25f;
-    FrameTexels texels;
+    FrameUvRect texels;
     const HandleOwner<HGrTexture> copy = FrameImageListCopyToTexture(list, image, &texels);
     GrTextureAdjustColor(copy, {.saturation = SATURATION});
     FrameImageListBlt(list, image, copy);
@@ -124,8 +124,8 @@ void UiIconDrawSkill(HFrameImageList list, u32 image, u32 skill, UiIconFlags fla
     } else {
         frame(SKIN_SKILL_FRAME_EMPTY, FRAME_IMAGE_BLT_LAYER_2);
     }
-    if (flags & UI_ICON_MARK_B) frame(SKIN_SKILL_MARK_B, ON_TOP);
-    if (flags & UI_ICON_MARK_A) frame(SKIN_SKILL_MARK_A, ON_TOP);
+    if (flags & UI_ICON_OVERLAY_B) frame(SKIN_SKILL_OVERLAY_B, ON_TOP);
+    if (flags & UI_ICON_OVERLAY_A) frame(SKIN_SKILL_OVERLAY_A, ON_TOP);
     if (flags & UI_ICON_GREY) Grey(list, image);
 }
 

@@ -22,8 +22,8 @@ enum UiIconFlags : u32 {
     UI_ICON_PLAIN = 0,
     UI_ICON_GREY = 0x1,
     UI_ICON_LOCKED = 0x4,
-    UI_ICON_MARK_A = 0x8,
-    UI_ICON_MARK_B = 0x10,
+    UI_ICON_OVERLAY_A = 0x8,
+    UI_ICON_OVERLAY_B = 0x10,
 };
 FRAME_BITS(UiIconFlags)
 // Skill 0: an empty place.

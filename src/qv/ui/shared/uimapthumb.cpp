@@ -54,7 +54,7 @@ void CMapThumb::SetMap(u32 map) {
     const u32 file = map ? ConstMissionGet(map).thumbnailFile : WHOLE_WORLD;
     HandleOwner<HGrMaterial> material;
     if (file) {
-        DnRequestFiles(1, &file, DN_REQUEST_FIRST);
+        DnRequestFiles(1, &file, DN_REQUEST_HIGH_PRIORITY);
         material = FrameArtMaterial({FilePath(file), {SIDE, SIDE}});
     } else {
         material = GrMaterialCreateSolid(MISSING);
@@ -65,7 +65,7 @@ void CMapThumb::SetMap(u32 map) {
 void CMapThumb::OnMeasure(FrameMsgMeasure & measure) {
     const f32 side = std::min(measure.limit.x, measure.limit.y);
     measure.size = {side, side};
-    KeepFromBase();
+    SkipBase();
 }
 
 void UiCtlMapThumbProc(const FrameMsg & msg) { UiCtlInstanceProc<CMapThumb>(msg); }

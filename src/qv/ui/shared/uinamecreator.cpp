@@ -51,7 +51,7 @@ namespace {
 
 UiArtList s_marks(SKIN_MARK);
 
-class CRuleLine final : public UiCtlLaidOut {
+class CRuleLine final : public UiCtlLayoutPanel {
 public:
     enum Part : u32 {
         PART_MARK,
@@ -75,7 +75,7 @@ private:
 
 // --- the whole
 
-class CNameCreator final : public UiCtlLaidOut {
+class CNameCreator final : public UiCtlLayoutPanel {
 public:
     void GetText(char16_t * text, u32 chars) const { CtlEditGetText(Child(PART_EDIT), text, chars); }
     u32 GetLength() const { return CtlEditGetTextLength(Child(PART_EDIT)); }

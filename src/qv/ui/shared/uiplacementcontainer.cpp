@@ -27,7 +27,7 @@ private:
 
 void Container::OnMoved(const FrameMsgMoved & moved) {
     const FrameAnchors anchors = UiCalcPlacementAnchor(moved.position, moved.size, moved.parentSize, false);
-    if (CtlChange(&m_anchors, anchors)) FrameInvalidateLayout(Id());
+    if (CtlSetIfChanged(&m_anchors, anchors)) FrameInvalidateLayout(Id());
 }
 
 static f32 PlaceOn(f32 room, f32 size, bool isAtStart, bool isAtEnd) {

@@ -63,9 +63,9 @@ void Icon::OnCreate(FrameParam param) {
 void Icon::Draw(const Coord2f & size) const {
     constexpr f32 CELL = 24, SHOWN = 21, BELOW = 3;
     if (m_item >= START_MENU_ITEMS) return;
-    const bool isHot = FrameHasMouseFocus(Id()) || FrameHasFocus(Id()) || m_isOpen;
+    const bool isHovered = FrameHasMouseFocus(Id()) || FrameHasFocus(Id()) || m_isOpen;
     s_signs.Draw(Id(), {0, -BELOW, size.x * CELL / SHOWN, size.y},
-                 SignOf(m_item) + (CtlBtnIsPushed(Id()) ? 2 : 0) + isHot, FRAME_LAYER_IMAGE);
+                 SignOf(m_item) + (CtlBtnIsPushed(Id()) ? 2 : 0) + isHovered, FRAME_LAYER_IMAGE);
 }
 
 // --- being dragged --------------------------------------------------------------------------------------
@@ -73,7 +73,7 @@ void Icon::Draw(const Coord2f & size) const {
 // A little smaller than its cell, whose edge is a shadow.
 HGrModel Icon::MakeModel(const Coord2f & size, const Coord2f & offset) const {
     constexpr f32 SHARE = 0.875f;
-    FrameTexels texels;
+    FrameUvRect texels;
     if (m_item >= START_MENU_ITEMS) return nullptr;
     const HandleOwner<HGrMaterial> material =
         FrameImageListGetTexture(s_signs.Get(), SignOf(m_item), &texels);
@@ -90,16 +90,17 @@ void Icon::OnMove(const FrameMouse & mouse) {
     const HandleOwner<HGrModel> model = MakeModel(SIZE, {0, 0});
     m_isDragged = true;
     FrameDragImageCreate(0, CtlDragModelProc, model.Get(), SIZE, MIDDLE);
-    FrameDragStart(Id(), {.type = START_MENU_DRAG, .data = reinterpret_cast<const void *>(uptr{m_item})});
-    FrameDragPassWindows();
+    FrameDragStart(Id(),
+                   {.type = START_MENU_DRAG_ICON, .data = reinterpret_cast<const void *>(uptr{m_item})});
+    FrameDragIgnoreWindows();
 }
 
 void Icon::OnDragEnd(const FrameDrag & drag) {
     constexpr f32 HALF = 12;
     FrameClearCursor(Id());
     const Coord2f corner = FrameMapPoint(Id(), {drag.point.x - HALF, drag.point.y - HALF}, FRAME_ROOT);
-    if (drag.result == START_MENU_DRAG) Notify(StartMenuIconMoved{corner});
-    if (drag.result == START_MENU_LINE) Notify(StartMenuIconTakenAway{});
+    if (drag.result == START_MENU_DRAG_ICON) Notify(StartMenuIconMoved{corner});
+    if (drag.result == START_MENU_DRAG_LINE) Notify(StartMenuIconRemoved{});
 }
 
 void Icon::OnPointer(bool isOver) {
@@ -123,7 +124,7 @@ void Icon::OnMessage(const FrameMsg & msg) {
     constexpr f32 SIDE = 24;
     switch (msg.id) {
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
-    case FrameMsgContent::ID: return;  // no button's face
+    case FrameMsgContentRequest::ID: return;  // no button's face
     case FrameMsgInsets::ID: return;
     case FrameMsgDraw::ID:
         if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_IMAGE)) Draw(msg.Data<FrameMsgDraw>().size);
@@ -139,11 +140,11 @@ void Icon::OnMessage(const FrameMsg & msg) {
     case FrameMsgDragMove::ID: UiDragShowTarget(Id(), msg.Data<FrameMsgDragMove>().result); break;
     case FrameMsgDragEnd::ID: OnDragEnd(msg.Data<FrameMsgDragEnd>()); break;
     case FrameMsgDragOver::ID:
-        if (msg.Data<FrameMsgDragOver>().type == START_MENU_DRAG)
-            msg.Data<FrameMsgDragOver>().result = START_MENU_DRAG;
+        if (msg.Data<FrameMsgDragOver>().type == START_MENU_DRAG_ICON)
+            msg.Data<FrameMsgDragOver>().result = START_MENU_DRAG_ICON;
         break;
     }
-    if (!IsGone()) FrameCallBaseProc(msg);
+    if (!IsDestroyed()) FrameCallBaseProc(msg);
 }
 
 void StartMenuIconProc(const FrameMsg & msg) {

@@ -4,13 +4,13 @@
 #include "qv/ui/game/hud/startmenu.h"
 
 // FrameDragDesc::type; the data is the item. Over what takes it, the result tells what becomes of it.
-constexpr u32 START_MENU_LINE = 9;   // a line of the menu, or back into the menu
-constexpr u32 START_MENU_DRAG = 10;  // an icon, or to another place
+constexpr u32 START_MENU_DRAG_LINE = 9;   // a line of the menu, or back into the menu
+constexpr u32 START_MENU_DRAG_ICON = 10;  // an icon, or to another place
 
 constexpr u32 START_MENU_ICON_NO_TIP = 0x800000;
 constexpr u32 START_MENU_ICON_MOVABLE = 0x1000000;  // the pointer shows that it can be taken
 
-struct StartMenuIconTakenAway {};  // told, as the next and HoverChanged, besides what a button tells
+struct StartMenuIconRemoved {};  // told, as the next and HoverChanged, besides what a button tells
 struct StartMenuIconMoved {
     Coord2f point;  // of its lower left corner, on the screen
 };

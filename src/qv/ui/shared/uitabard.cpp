@@ -106,7 +106,7 @@ void TabardFrame::ShowOwn() {
 void TabardFrame::OnCreate(FrameParam param) {
     FrameIgnoreMouse(Id());
     if (FrameTestStyles(Id(), UI_TABARD_OWN)) {
-        FrameSubscribe<GuildKnown>(Id());
+        FrameSubscribe<GuildLoaded>(Id());
         FrameSubscribe<GuildTabardChanged>(Id());
         ShowOwn();
     } else if (param) {
@@ -147,8 +147,8 @@ void TabardFrame::OnMessage(const FrameMsg & msg) {
         measure.size = {width, 2 * width};
         break;
     }
-    case FRAME_EVENT:
-        if (msg.Is<GuildKnown>() || msg.Is<GuildTabardChanged>()) ShowOwn();
+    case FRAME_MSG_EVENT:
+        if (msg.Is<GuildLoaded>() || msg.Is<GuildTabardChanged>()) ShowOwn();
         break;
     }
     FrameCallBaseProc(msg);

@@ -122,7 +122,7 @@ private:
     void OnTime(const FrameMsgTime & time) override { m_backdrop.Update(time.seconds); }
     void OnBeforeRender(const FrameMsgBeforeRender &) override;
     void OnTimer(const FrameMsgTimer &) override;
-    void OnLanguage(const FrameMsgLanguage &) override { m_cart.RematchRegion(); }
+    void OnLanguage(const FrameMsgLanguage &) override { m_cart.ApplyRegionVariants(); }
     void OnAppEvent(const FrameMsgAppEvent & msg) override;
     void OnNotify(const FrameNotifyMsg & notify) override;
     void OnForm(u32 form, bool isComplete);
@@ -147,11 +147,11 @@ private:
     void ResetLink();
 
     // --- what pages ask for
-    void TellCart(StoreAskCart & ask) { ask.cart = &m_cart; }
-    void TellCategory(StoreAskCategory & ask) {
+    void TellCart(StoreCartQuery & ask) { ask.cart = &m_cart; }
+    void TellCategory(StoreCategoryQuery & ask) {
         if (m_way.Get() >= STORE_STATE_CATEGORY_0) ask.category = m_way.Get() - STORE_STATE_CATEGORY_0;
     }
-    void TellCartPlace(StoreCartPlace & ask);
+    void TellCartPlace(StoreCartRectQuery & ask);
     void ShowProduct(const StoreProductShown & shown);
     void OpenCategory(const StoreOpenCategory & open);
     void ShowPromo();
@@ -207,8 +207,8 @@ void CStore::OnCreate(FrameParam param) {
         m_cart.SetOffers(request->offers);
         m_opensPromo = request->opensPromo == 1;
     }
-    Listen<StoreAskCart>(&CStore::TellCart);
-    Listen<StoreAskCategory>(&CStore::TellCategory);
+    Listen<StoreCartQuery>(&CStore::TellCart);
+    Listen<StoreCategoryQuery>(&CStore::TellCategory);
     Listen<StoreCartAdded>(&CStore::Refresh);
     Listen<StoreCartRemoved>(&CStore::Refresh);
     Listen<StoreCartChanged>(&CStore::Refresh);
@@ -217,8 +217,8 @@ void CStore::OnCreate(FrameParam param) {
     Listen<StoreShowPromo>(&CStore::ShowPromo);
     Listen<StorePhoneCheckout>(&CStore::BeginPhoneCheckout);
     Listen<StorePhoneSubmitted>(&CStore::WaitForPhone);
-    Listen<PlayReset>(&CStore::End);
-    Listen<LeaveAsked>(&CStore::End);
+    Listen<PlayStateChanged>(&CStore::End);
+    Listen<LeaveRequested>(&CStore::End);
     FrameSubscribe<FrameMsgAppEvent>(Id());
     FrameSubscribe<FrameMsgBeforeRender>(Id());
     FrameSubscribe<FrameMsgLanguage>(Id());
@@ -235,10 +235,10 @@ void CStore::ListenToPages() {
     When<StoreCheckout>(CHILD_BAR, &CStore::BeginCheckout);
     When<StoreLeave>(CHILD_BAR, &CStore::AskToLeave);
     When<DlgYes>(CHILD_LEAVE, &CStore::EmptyAndLeave);
-    When<PlayerAway>(CHILD_CHECKOUT, &CStore::OnGone);
+    When<PlayerIdle>(CHILD_CHECKOUT, &CStore::OnGone);
     When<DlgOk>(CHILD_GONE, &CStore::End);
     When<StoreLeave>(CHILD_DONE, &CStore::End);
-    When<StoreGoOn>(CHILD_DONE, &CStore::GoOnShopping);
+    When<StoreContinueShopping>(CHILD_DONE, &CStore::GoOnShopping);
     When(CHILD_LINK, &CStore::OnLinkChoice);
     When(CHILD_LINK, &CStore::OnLinkReady);
     When(CHILD_PHONE, &CStore::OnPhoneFailed);
@@ -276,7 +276,7 @@ void CStore::End() {
     if (Child(CHILD_CHECKOUT)) PayCheckoutForget(Child(CHILD_CHECKOUT));
     FrameEnable(Id(), false);
     FrameFadeOpacity(Id(), 1, 0, FADE, FRAME_FADE_DESTROY);
-    Notify(StoreLeft{});
+    Notify(StoreClosed{});
 }
 
 void CStore::AskToLeave() {
@@ -311,7 +311,7 @@ void CStore::ShowPage(u32 page, bool wasShown) {
     const Page & row = PAGE[page];
     if (!Child(page)) {
         const FrameId made = FrameCreate(Id(), 0, page, row.proc, nullptr, row.name);
-        if (!made || IsGone()) return;
+        if (!made || IsDestroyed()) return;
         if (row.use & Page::PAPER) FrameSubclass(made, StorePanelProc);
     }
     FrameSetDepth(Child(page), row.depth);
@@ -327,7 +327,7 @@ void CStore::Apply() {
     for (u32 page = 0; page < PAGES; ++page) {
         if (IsPageIn(page, state)) {
             ShowPage(page, IsPageIn(page, before));
-            if (IsGone()) return;
+            if (IsDestroyed()) return;
         } else if (IsPageIn(page, before)) {
             FrameEnable(Child(page), false);
             FrameSetDepth(Child(page),
@@ -440,7 +440,7 @@ void CStore::LeavePage() {
     if (m_way.Get() >= STORE_STATE_CATEGORY_0) SwitchTo(STORE_STATE_START);
 }
 
-void CStore::TellCartPlace(StoreCartPlace & ask) {
+void CStore::TellCartPlace(StoreCartRectQuery & ask) {
     if (!Child(CHILD_BAR)) return;
     const Rect2f rect = StoreNavBarGetCartRect(Child(CHILD_BAR));
     const Coord2f low = FrameMapPoint(Child(CHILD_BAR), {rect.x0, rect.y0}, Child(CHILD_CATALOG));

@@ -10,5 +10,5 @@ struct StoreRequest {  // createParam; also told by the scene before the game, t
     u32 offers;        // StoreOffer: what is advertised
     u32 opensPromo;    // 1: with the page that advertises
 };
-struct StoreLeft {};
+struct StoreClosed {};
 void StoreProc(const FrameMsg & msg);

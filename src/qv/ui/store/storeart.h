@@ -5,14 +5,14 @@
 
 constexpr u32 STORE_SOUND_CLICK = 175330;
 
-enum StoreSign : u32 {  // cells of each
-    STORE_SIGN_NORMAL,
-    STORE_SIGN_HOT,
-    STORE_SIGN_CHOSEN,
-    STORE_SIGN_GLOW,  // added to what lies below
+enum StoreIcon : u32 {  // cells of each
+    STORE_ICON_NORMAL,
+    STORE_ICON_HOVERED,
+    STORE_ICON_CHOSEN,
+    STORE_ICON_GLOW,  // added to what lies below
 };
-constexpr u32 STORE_SIGNS = 5;
-constexpr SkinArt STORE_ART_SIGNS[STORE_SIGNS] = {
+constexpr u32 STORE_ICONS = 5;
+constexpr SkinArt STORE_ART_ICONS[STORE_ICONS] = {
     SkinCells(200541, {128, 128}, {64, 64}, 4),  // category 0
     SkinCells(200542, {128, 128}, {64, 64}, 4),  // close
     SkinCells(200543, {128, 128}, {64, 64}, 4),  // the cart
@@ -20,18 +20,19 @@ constexpr SkinArt STORE_ART_SIGNS[STORE_SIGNS] = {
     SkinCells(200547, {128, 128}, {64, 64}, 4),  // category 1
 };
 
-constexpr SkinArt STORE_ART_PANEL = SkinThirds(200552, {128, 128});  // both with a shadow around them:
-constexpr SkinArt STORE_ART_PANEL_RAISED = SkinThirds(200554, {128, 128});
+constexpr SkinArt STORE_ART_PANEL = SkinSlicedThirds(200552, {128, 128});  // both with a shadow around them:
+constexpr SkinArt STORE_ART_PANEL_RAISED = SkinSlicedThirds(200554, {128, 128});
 constexpr SkinOverhang STORE_PANEL_OVERHANG = {13, 16, 11, 26};
-constexpr SkinArt STORE_ART_HOVER = SkinThirds(296963, {32, 32});
+constexpr SkinArt STORE_ART_HOVER = SkinSlicedThirds(296963, {32, 32});
 constexpr SkinArt STORE_ART_BADGE = SkinWhole(366331, {128, 128});
 constexpr SkinArt STORE_ART_DIVIDER = SkinWhole(200559, {16, 16});
-constexpr SkinArt STORE_ART_BAND = SkinOwn(296979, {32, 32});        // 24 high
-constexpr SkinArt STORE_ART_HIGHLIGHT = SkinOwn(200548, {256, 64});  // 58 high, from the third row
+constexpr SkinArt STORE_ART_BAND = SkinCustom(296979, {32, 32});        // 24 high
+constexpr SkinArt STORE_ART_HIGHLIGHT = SkinCustom(200548, {256, 64});  // 58 high, from the third row
 
 constexpr SkinArt STORE_ART_BANNER_SIDE = SkinWhole(296965, {64, 64});
-constexpr SkinArt STORE_ART_BANNER_BTN = SkinOwn(341298, {64, 64});  // both cut by STORE_BANNER_BTN_BORDERS
-constexpr SkinArt STORE_ART_BANNER_BTN_HOT = SkinOwn(341296, {64, 64});
+constexpr SkinArt STORE_ART_BANNER_BTN =
+    SkinCustom(341298, {64, 64});  // both cut by STORE_BANNER_BTN_BORDERS
+constexpr SkinArt STORE_ART_BANNER_BTN_HOVERED = SkinCustom(341296, {64, 64});
 constexpr u32 STORE_BANNERS = 22;
 constexpr Coord2u STORE_BANNER_DIMS = {1024, 256};
 constexpr u32 STORE_BANNER_FILES[STORE_BANNERS] = {  // one a kind; 0: none
@@ -39,15 +40,16 @@ constexpr u32 STORE_BANNER_FILES[STORE_BANNERS] = {  // one a kind; 0: none
     365004, 369093, 369569, 369567, 369559, 369565, 369563, 369561, 371688, 373561, 375812};
 
 // A product's picture is 256 texels square; what is to be seen of it begins at the top left.
-constexpr u32 STORE_PICTURE_SIDE = 256;
-inline Coord2u StorePictureDims(u32 product) {
+constexpr u32 STORE_IMAGE_SIDE = 256;
+inline Coord2u StoreImageDims(u32 product) {
     const u32 layout = ConstStoreGet(product).layout;
     if (product == PRODUCT_ALL_SKILLS) return {230, 230};
-    if (StoreKindOf(product) == PRODUCT_GOODS || layout == 1 || layout == 3) return {185, 256};
-    return {STORE_PICTURE_SIDE, STORE_PICTURE_SIDE};
+    if (StoreGetBaseProduct(product) == PRODUCT_TRAVELLER_GOODS || layout == 1 || layout == 3)
+        return {185, 256};
+    return {STORE_IMAGE_SIDE, STORE_IMAGE_SIDE};
 }
 
-constexpr SkinArt STORE_ART_PROMO_PICTURE = SkinWhole(327193, {256, 256});
+constexpr SkinArt STORE_ART_PROMO_IMAGE = SkinWhole(327193, {256, 256});
 constexpr SkinArt STORE_ART_PROMO_BULLET = SkinWhole(327191, {32, 32});
-constexpr SkinArt STORE_ART_PROMO_GROUND = SkinWhole(327189, {256, 256});
+constexpr SkinArt STORE_ART_PROMO_BACKGROUND = SkinWhole(327189, {256, 256});
 constexpr SkinArt STORE_ART_PROMO_STRIP = SkinWhole(341300, {1024, 256});

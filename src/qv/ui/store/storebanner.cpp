@@ -70,15 +70,15 @@ private:
         const f32 line = FrameGetFontHeight(Id());
         const Coord2f text = FrameCalcSize(Child(0), {0, 0});
         measure.size = {std::max(text.x, LEAST) + line, text.y + line};
-        KeepFromBase();
+        SkipBase();
     }
     void OnMouseFocus(const FrameMsgMouseFocus &) override { FrameContentClear(Id()); }
     void OnDraw(const FrameMsgDraw & draw) override {
-        constexpr FrameInsets BORDERS = {16.6667f, 12, 34.3333f, 12};
-        if (!draw.Has(FRAME_LAYER_GROUND)) return;
-        const SkinArt & art = FrameHasMouseFocus(Id()) ? STORE_ART_BANNER_BTN_HOT : STORE_ART_BANNER_BTN;
+        constexpr FrameInsets SLICED_BORDERS = {16.6667f, 12, 34.3333f, 12};
+        if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
+        const SkinArt & art = FrameHasMouseFocus(Id()) ? STORE_ART_BANNER_BTN_HOVERED : STORE_ART_BANNER_BTN;
         FrameContentAddArtSliced(Id(), MathRectAdd(draw.client, {-9, -22, 25, 12}),
-                                 {FilePath(art.file), art.dims}, BORDERS, FRAME_LAYER_GROUND);
+                                 {FilePath(art.file), art.dims}, SLICED_BORDERS, FRAME_LAYER_BACKGROUND);
     }
 };
 }  // namespace
@@ -101,7 +101,7 @@ private:
     void OnSize(const FrameMsgSize & size) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
-    void AddPicture(u32 childCode, u32 file, Coord2u dims, i32 depth);
+    void AddImage(u32 childCode, u32 file, Coord2u dims, i32 depth);
     void AddText(u32 childCode, TextId text, u32 style, u32 color);
 
     const Banner & Look() const { return BANNERS[m_kind]; }
@@ -114,16 +114,16 @@ void CBanner::OnCreate(FrameParam kind) {
     constexpr u32 WHITE = 0xFFFFFFFF, ORANGE = 0xFFFFBA00;
     if (!VERIFY(kind.Is<u32>() && *kind.As<u32>() < STORE_BANNERS)) return;
     m_kind = *kind.As<u32>();
-    AddPicture(CHILD_PICTURE, STORE_BANNER_FILES[m_kind], STORE_BANNER_DIMS, 0);
-    AddPicture(CHILD_LEFT, STORE_ART_BANNER_SIDE.file, STORE_ART_BANNER_SIDE.dims, -1);
-    AddPicture(CHILD_RIGHT, STORE_ART_BANNER_SIDE.file, STORE_ART_BANNER_SIDE.dims, -1);
+    AddImage(CHILD_PICTURE, STORE_BANNER_FILES[m_kind], STORE_BANNER_DIMS, 0);
+    AddImage(CHILD_LEFT, STORE_ART_BANNER_SIDE.file, STORE_ART_BANNER_SIDE.dims, -1);
+    AddImage(CHILD_RIGHT, STORE_ART_BANNER_SIDE.file, STORE_ART_BANNER_SIDE.dims, -1);
     AddText(CHILD_HEADLINE, Look().headline, Look().isLarge ? CONST_STYLE_BANNER : CONST_STYLE_BANNER_SUB,
             Look().isOrange ? ORANGE : WHITE);
     AddText(CHILD_SECOND, Look().second, CONST_STYLE_BANNER_SUB, WHITE);
     if (Look().hasButton) FrameSetDepth(FrameCreate(Id(), 0, CHILD_BUTTON, UiCtlInstanceProc<CBannerBtn>), 1);
 }
 
-void CBanner::AddPicture(u32 childCode, u32 file, Coord2u dims, i32 depth) {
+void CBanner::AddImage(u32 childCode, u32 file, Coord2u dims, i32 depth) {
     const Coord2f size = {static_cast<f32>(dims.x), static_cast<f32>(dims.y)};
     FrameSetDepth(StoreImageCreate(Id(), childCode, file, size), depth);
 }
@@ -142,7 +142,7 @@ static constexpr f32 WIDTH = static_cast<f32>(STORE_BANNER_DIMS.x),
 
 void CBanner::OnMeasure(FrameMsgMeasure & measure) {
     measure.size = {std::max(measure.limit.x, WIDTH), HEIGHT};
-    KeepFromBase();
+    SkipBase();
 }
 
 void CBanner::OnSize(const FrameMsgSize & size) {

@@ -7,7 +7,7 @@
 
 // --- what the window answers
 
-StoreCart * StoreGetCart() { return FrameAskAll<StoreAskCart>().cart; }
+StoreCart * StoreGetCart() { return FrameQueryAll<StoreCartQuery>().cart; }
 
 // --- products
 
@@ -39,7 +39,7 @@ static constexpr auto CHAPTERS = [] {
     std::array<u32, 1 + 2 * STORE_REGIONS> all = {PRODUCT_THIRD_CHAPTER};
     for (u32 region = 0; region < STORE_REGIONS; ++region) {
         all[1 + region] = PRODUCT_SECOND_CHAPTER + region;
-        all[1 + STORE_REGIONS + region] = PRODUCT_TRAVELLER + region;
+        all[1 + STORE_REGIONS + region] = PRODUCT_TRAVELLER_EDITION + region;
     }
     return all;
 }();
@@ -107,7 +107,7 @@ void StoreCart::SetCount(u32 product, u32 count) {
     const auto entry = std::find_if(m_entries.begin(), m_entries.end(),
                                     [=](const Entry & each) { return each.product == product; });
     if (!VERIFY(entry != m_entries.end())) return;
-    count = std::min(count, GetMaximum(product));
+    count = std::min(count, GetMaxCount(product));
     entry->count = count;
     FrameBroadcast(StoreCartChanged{product, count});
 }
@@ -123,7 +123,7 @@ void StoreCart::Clear() {
     if (!m_hadPromotion) m_discount = DISCOUNT_NEW_CART;
 }
 
-void StoreCart::RematchRegion() {
+void StoreCart::ApplyRegionVariants() {
     if (!m_entries.empty() && ConstStoreGet(m_entries[0].product).region == StoreGetRegion()) return;
     for (usize i = 0; i < m_entries.size();) {
         const u32 before = m_entries[i].product, now = StoreFindVariant(before);
@@ -135,7 +135,7 @@ void StoreCart::RematchRegion() {
                                        [=](const Entry & each) { return each.product == now; });
         if (before == m_fullPriceProduct) m_fullPriceProduct = now;
         if (now != before && same != m_entries.end()) {  // two variants are one product from now on
-            same->count = std::min(same->count + m_entries[i].count, GetMaximum(now));
+            same->count = std::min(same->count + m_entries[i].count, GetMaxCount(now));
             const u32 count = same->count;
             m_entries.erase(m_entries.begin() + static_cast<std::ptrdiff_t>(i));
             FrameBroadcast(StoreCartRemoved{before});
@@ -145,27 +145,27 @@ void StoreCart::RematchRegion() {
         m_entries[i++].product = now;
         FrameBroadcast(StoreCartVariant{before, now});
     }
-    FrameBroadcast(StoreCartRematched{});
+    FrameBroadcast(StoreCartVariantsApplied{});
 }
 
 StoreRefusal StoreCart::CanAdd(u32 product) const { return StoreRuleCanAdd(m_account, *this, product); }
-u32 StoreCart::GetMaximum(u32 product) const { return StoreRuleUnits(m_account, *this, product, product); }
+u32 StoreCart::GetMaxCount(u32 product) const { return StoreRuleUnits(m_account, *this, product, product); }
 
 // --- offers
 
 bool StoreCart::IsPromoted(u32 product, bool withCart) const {
     constexpr u32 DISCOUNT_FIRST = 2;  // the first chapter is the cheaper one
     switch (product) {
-    case PRODUCT_ADDITION:
+    case PRODUCT_EXPANSION:
     case PRODUCT_ALL_CHAPTERS: return m_offers & STORE_OFFER_CHAPTERS;
-    case PRODUCT_ROOM: return m_offers & STORE_OFFER_ROOM;
+    case PRODUCT_CHARACTER_SLOT: return m_offers & STORE_OFFER_ROOM;
     case PRODUCT_SHARED_SKILLS:
     case PRODUCT_FIRST_SKILLS:
     case PRODUCT_SECOND_SKILLS:
     case PRODUCT_THIRD_SKILLS:
-    case PRODUCT_ADDITION_SKILLS:
-    case PRODUCT_PANE: return m_offers & STORE_OFFER_SKILLS;
-    case PRODUCT_COMPANION: return m_offers & (STORE_OFFER_RESPEC | STORE_OFFER_ROOM);
+    case PRODUCT_EXPANSION_SKILLS:
+    case PRODUCT_STORAGE_PANE: return m_offers & STORE_OFFER_SKILLS;
+    case PRODUCT_MERCENARY: return m_offers & (STORE_OFFER_RESPEC | STORE_OFFER_ROOM);
     case PRODUCT_MILLER_PACK:
     case PRODUCT_HARVEST_PACK:
     case PRODUCT_MOTH_PACK: return m_offers & STORE_OFFER_PACKS;
@@ -249,7 +249,7 @@ StorePrice StoreCart::ListPrice(u32 product) const {
 StorePrice StoreCart::GetEntryPrice(u32 product) const {
     StorePrice price = ListPrice(product);
     if (!IsPromoted(product, true)) return price;
-    if (IsChapter(product) || product == PRODUCT_ADDITION || product == PRODUCT_ALL_CHAPTERS)
+    if (IsChapter(product) || product == PRODUCT_EXPANSION || product == PRODUCT_ALL_CHAPTERS)
         return HalfOf(price);
     price.regularPrice = RegularPrice(price.prices[m_currency]);
     return price;

@@ -69,10 +69,10 @@ public:
     void Remove(u32 product);
     void SetCount(u32 product, u32 count);  // at most what is allowed
     void Clear();
-    void RematchRegion();  // the player's language has changed
+    void ApplyRegionVariants();  // the player's language has changed
 
     StoreRefusal CanAdd(u32 product) const;
-    u32 GetMaximum(u32 product) const;  // that the cart may hold, whatever it holds of it now
+    u32 GetMaxCount(u32 product) const;  // that the cart may hold, whatever it holds of it now
 
     // --- offers and prices
     void SetOffers(u32 offers) { m_offers = offers; }

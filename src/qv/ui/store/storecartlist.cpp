@@ -16,7 +16,7 @@
 
 namespace {
 
-class CCartEntry final : public UiCtlLaidOut {
+class CCartEntry final : public UiCtlLayoutPanel {
 public:
     u32 Product() const { return m_product; }
     void ShowCount(u32 count);
@@ -246,7 +246,7 @@ void CCartList::Checkout() {
 
 void CCartList::GoBack() {
     StorePlayClick();
-    Notify(StoreGoOn{});
+    Notify(StoreContinueShopping{});
 }
 
 void CCartList::OnSize(const FrameMsgSize & size) {

@@ -64,7 +64,7 @@ void CCatalog::OnCreate(FrameParam) {
     Listen<StoreCategoryOpened>(&CCatalog::Open);
     Listen<StoreProductShown>(&CCatalog::Show);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
-    Open({FrameAskAll<StoreAskCategory>().category});
+    Open({FrameQueryAll<StoreCategoryQuery>().category});
 }
 
 void CCatalog::Open(const StoreCategoryOpened & opened) {
@@ -138,9 +138,9 @@ void CCatalog::Place(const Coord2f & size) {
 void CCatalog::LetFly(u32 pane, const StoreFlight & added) {
     constexpr i32 ABOVE = 3;
     StoreFlight flight = added;
-    StoreCartPlace place;
+    StoreCartRectQuery place;
     Notify(place);
-    if (IsGone()) return;
+    if (IsDestroyed()) return;
     const Rect2f & cart = place.rect;
     const f32 side = cart.y1 - cart.y0;
     flight.start = FrameMapPoint(CtlViewGetPage(Child(pane)), flight.start, Id());

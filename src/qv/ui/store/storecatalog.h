@@ -2,7 +2,7 @@
 #pragma once
 #include "qv/ui/store/storemsg.h"
 
-struct StoreCartPlace {  // where is the cart's button, in this page?
+struct StoreCartRectQuery {  // where is the cart's button, in this page?
     Rect2f rect = {};
 };
 void StoreCatalogProc(const FrameMsg & msg);

@@ -30,7 +30,7 @@ HGrMaterial StoreMaterialFromFile(u32 file, bool isGrey) {
 }
 
 FrameId StoreImageCreate(FrameId parent, u32 childCode, u32 file, const Coord2f & size,
-                         const FrameTexels & texels, u32 styles) {
+                         const FrameUvRect & texels, u32 styles) {
     const HandleOwner<HGrMaterial> material = file ? StoreMaterialFromFile(file) : nullptr;
     const CtlImage image = {material, size, texels};
     const FrameId made = FrameCreate(parent, styles, childCode, CtlImgProc, &image);
@@ -43,9 +43,9 @@ FrameId StoreImageCreate(FrameId parent, u32 childCode, const SkinArt & art) {
                             {static_cast<f32>(art.dims.x), static_cast<f32>(art.dims.y)});
 }
 
-FrameId StorePictureCreate(FrameId parent, u32 childCode, const SkinArt & art, const Coord2u & part) {
+FrameId StoreCroppedImageCreate(FrameId parent, u32 childCode, const SkinArt & art, const Coord2u & part) {
     const Coord2f size = {static_cast<f32>(part.x), static_cast<f32>(part.y)};
-    const FrameTexels texels = {
+    const FrameUvRect texels = {
         .size = {size.x / static_cast<f32>(art.dims.x), size.y / static_cast<f32>(art.dims.y)}};
     return StoreImageCreate(parent, childCode, art.file, size, texels, CTLIMG_STYLE_CONTAIN);
 }
@@ -62,7 +62,7 @@ void StoreEditFilterProc(const FrameMsg & msg) {
 
 void StorePanelProc(const FrameMsg & msg) {
     constexpr f32 INSET = 16;
-    constexpr u32 LAYERS = FrameLayerBit(FRAME_LAYER_GROUND) | FrameLayerBit(FRAME_LAYER_GROUND_2);
+    constexpr u32 LAYERS = FrameLayerBit(FRAME_LAYER_BACKGROUND) | FrameLayerBit(FRAME_LAYER_BACKGROUND_2);
     if (msg.id == FrameMsgInsets::ID) {
         msg.Data<FrameMsgInsets>().insets = {INSET, INSET, INSET, INSET};
         return;
@@ -73,7 +73,7 @@ void StorePanelProc(const FrameMsg & msg) {
         UiArtDraw(
             msg.frame,
             MathRectAdd(msg.Data<FrameMsgDraw>().outer, {-OVER.left, -OVER.bottom, OVER.right, OVER.top}),
-            isRaised ? STORE_ART_PANEL_RAISED : STORE_ART_PANEL, FRAME_LAYER_GROUND);
+            isRaised ? STORE_ART_PANEL_RAISED : STORE_ART_PANEL, FRAME_LAYER_BACKGROUND);
     }
     FrameCallBaseProc(msg);
 }
@@ -82,7 +82,7 @@ void StoreHoverFrameProc(const FrameMsg & msg) {
     constexpr f32 AROUND = 4;
     if (msg.id == FrameMsgMouseFocus::ID) FrameContentClear(msg.frame);
     FrameCallBaseProc(msg);
-    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_OVER) &&
+    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_OVERLAY) &&
         FrameHasMouseFocus(msg.frame))
         UiArtDraw(msg.frame, MathRectAdd(msg.Data<FrameMsgDraw>().outer, {-AROUND, -AROUND, AROUND, AROUND}),
                   STORE_ART_HOVER, FRAME_LAYER_TOP);
@@ -140,9 +140,9 @@ private:
 
     void ShowState();
     bool IsTab() const { return FrameTestStyles(Id(), STORE_TAB_CATEGORY_0 | STORE_TAB_CATEGORY_1) != 0; }
-    bool IsSignLeft() const { return m_sign == 0 || m_sign == STORE_SIGNS - 1; }
+    bool IsSignLeft() const { return m_sign == 0 || m_sign == STORE_ICONS - 1; }
 
-    static UiArtList s_signs[STORE_SIGNS];
+    static UiArtList s_signs[STORE_ICONS];
 
     MathSpring m_spring = {0.5f, 0, 1, 0};
     HandleOwner<HGrModel> m_glow;
@@ -151,16 +151,16 @@ private:
     bool m_isChecked = false;
 };
 
-UiArtList CTabBtn::s_signs[STORE_SIGNS] = {
-    UiArtList(STORE_ART_SIGNS[0], UI_ART_COLORED), UiArtList(STORE_ART_SIGNS[1], UI_ART_COLORED),
-    UiArtList(STORE_ART_SIGNS[2], UI_ART_COLORED), UiArtList(STORE_ART_SIGNS[3], UI_ART_COLORED),
-    UiArtList(STORE_ART_SIGNS[4], UI_ART_COLORED),
+UiArtList CTabBtn::s_signs[STORE_ICONS] = {
+    UiArtList(STORE_ART_ICONS[0], UI_ART_COLORED), UiArtList(STORE_ART_ICONS[1], UI_ART_COLORED),
+    UiArtList(STORE_ART_ICONS[2], UI_ART_COLORED), UiArtList(STORE_ART_ICONS[3], UI_ART_COLORED),
+    UiArtList(STORE_ART_ICONS[4], UI_ART_COLORED),
 };
 
 }  // namespace
 
 void CTabBtn::OnCreate(FrameParam text) {
-    for (u32 sign = 0; sign < STORE_SIGNS; ++sign)
+    for (u32 sign = 0; sign < STORE_ICONS; ++sign)
         if (FrameTestStyles(Id(), STORE_TAB_CATEGORY_0 << sign)) m_sign = sign;
     const u32 styles = FRAME_STYLE_SIZED | CTLTEXT_STYLE_MIDDLE | (IsSignLeft() ? 0 : CTLTEXT_STYLE_RIGHT);
     const FrameId caption = FrameCreate(Id(), styles, CHILD_TEXT, CtlTextProc, text);
@@ -172,7 +172,7 @@ void CTabBtn::OnCreate(FrameParam text) {
 void CTabBtn::OnMeasure(FrameMsgMeasure & measure) {
     const Coord2f text = FrameCalcSize(Child(CHILD_TEXT), {0, 0});
     measure.size = {text.x + GAP + SIDE, std::max(SIDE, text.y)};
-    KeepFromBase();
+    SkipBase();
 }
 
 void CTabBtn::OnSize(const FrameMsgSize & size) {
@@ -185,16 +185,16 @@ void CTabBtn::OnDraw(const FrameMsgDraw & draw) {
     const f32 side = std::min(draw.size.x, draw.size.y), left = IsSignLeft() ? 0 : draw.size.x - side;
     const Rect2f rect = {left, draw.size.y - side, left + side, draw.size.y};
     const bool isEnabled = FrameIsEnabled(Id());
-    if (draw.Has(FRAME_LAYER_GROUND)) {
+    if (draw.Has(FRAME_LAYER_BACKGROUND)) {
         HandleOwner<HGrModel> model;
-        const StoreSign sign = isEnabled && FrameHasMouseFocus(Id()) ? STORE_SIGN_HOT
-                               : isEnabled && m_isChecked && IsTab() ? STORE_SIGN_CHOSEN
-                                                                     : STORE_SIGN_NORMAL;
-        s_signs[m_sign].Draw(Id(), rect, sign, FRAME_LAYER_GROUND, model.Out());
+        const StoreIcon sign = isEnabled && FrameHasMouseFocus(Id()) ? STORE_ICON_HOVERED
+                               : isEnabled && m_isChecked && IsTab() ? STORE_ICON_CHOSEN
+                                                                     : STORE_ICON_NORMAL;
+        s_signs[m_sign].Draw(Id(), rect, sign, FRAME_LAYER_BACKGROUND, model.Out());
         if (!isEnabled && model) GrModelSetColor(model, PALE);
     }
-    if (m_isGlowing && draw.Has(FRAME_LAYER_GROUND_2)) {
-        s_signs[m_sign].Draw(Id(), rect, STORE_SIGN_GLOW, FRAME_LAYER_GROUND_2, m_glow.Out());
+    if (m_isGlowing && draw.Has(FRAME_LAYER_BACKGROUND_2)) {
+        s_signs[m_sign].Draw(Id(), rect, STORE_ICON_GLOW, FRAME_LAYER_BACKGROUND_2, m_glow.Out());
         if (m_glow) GrModelSetAlpha(m_glow, 0);
     }
 }
@@ -255,14 +255,15 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & measure) override {
         measure.size = {SIDE, SIDE};
-        KeepFromBase();
+        SkipBase();
     }
     void OnSize(const FrameMsgSize & size) override {
         constexpr f32 MARGIN = 5;
         FrameSetRect(Child(0), {MARGIN, MARGIN}, {size.size.x - 2 * MARGIN, size.size.y - 2 * MARGIN});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, STORE_ART_BADGE, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND))
+            UiArtDraw(Id(), draw.client, STORE_ART_BADGE, FRAME_LAYER_BACKGROUND);
     }
 };
 }  // namespace
@@ -324,7 +325,7 @@ void StoreFlyingPictureProc(const FrameMsg & msg) { UiCtlInstanceProc<CFlyingPic
 // --- what a purchase costs ---------------------------------------------------------------------------------------
 
 namespace {
-class CTotals final : public UiCtlLaidOut {
+class CTotals final : public UiCtlLayoutPanel {
 public:
     void Set(const GcShopTotals & totals);
 
@@ -400,7 +401,7 @@ private:
         const f32 room = measure.limit.x ? std::max(1.0f, measure.limit.x - TextStart()) : 0;
         const Coord2f text = FrameCalcSize(Child(CHILD_TEXT), {room, 0});
         measure.size = {TextStart() + text.x, std::max(SIDE, text.y)};
-        KeepFromBase();
+        SkipBase();
     }
     void OnSize(const FrameMsgSize & size) override {
         FrameSetRect(Child(CHILD_MARK), {0, size.size.y - SIDE}, {SIDE, SIDE});

@@ -9,10 +9,10 @@ HGrMaterial StoreMaterialFromFile(u32 file, bool isGrey = false);  // the caller
 
 // Pictures that the pointer goes through.
 FrameId StoreImageCreate(FrameId parent, u32 childCode, u32 file, const Coord2f & size,
-                         const FrameTexels & texels = {}, u32 styles = 0);
+                         const FrameUvRect & texels = {}, u32 styles = 0);
 FrameId StoreImageCreate(FrameId parent, u32 childCode, const SkinArt & art);  // all of it
 // From the file's top left; in the frame's middle.
-FrameId StorePictureCreate(FrameId parent, u32 childCode, const SkinArt & art, const Coord2u & part);
+FrameId StoreCroppedImageCreate(FrameId parent, u32 childCode, const SkinArt & art, const Coord2u & part);
 
 // --- classes to push on others with FrameSubclass
 

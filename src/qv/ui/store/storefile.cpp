@@ -20,7 +20,7 @@ bool StoreFileRequest(u32 file) {
     if (!file) return false;
     const auto [place, isNew] = Files().try_emplace(file);
     Entry & entry = place->second;
-    if (isNew) DnRequestFiles(1, &file, DN_REQUEST_FIRST);
+    if (isNew) DnRequestFiles(1, &file, DN_REQUEST_HIGH_PRIORITY);
     if (entry.isAvailable) return true;
     if (!entry.file) entry.file = FileOpenId(file, FILE_OPEN_READ);
     if (!entry.file || !FileIsLoaded(entry.file)) return false;

@@ -27,8 +27,9 @@ private:
         FrameSetRect(Child(0), {0, 0}, {size.size.x, TEXT_HEIGHT});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND_2))
-            UiArtDraw(Id(), {0, TEXT_HEIGHT, draw.size.x, draw.size.y}, STORE_ART_LOGO, FRAME_LAYER_GROUND_2);
+        if (draw.Has(FRAME_LAYER_BACKGROUND_2))
+            UiArtDraw(Id(), {0, TEXT_HEIGHT, draw.size.x, draw.size.y}, STORE_ART_LOGO,
+                      FRAME_LAYER_BACKGROUND_2);
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT) return;
@@ -42,8 +43,8 @@ private:
 void StoreLogoProc(const FrameMsg & msg) { UiCtlInstanceProc<CLogo>(msg); }
 
 void StoreTopBarProc(const FrameMsg & msg) {
-    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
-        UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().client, STORE_ART_TOP_BAR, FRAME_LAYER_GROUND);
+    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
+        UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().client, STORE_ART_TOP_BAR, FRAME_LAYER_BACKGROUND);
     FrameCallBaseProc(msg);
 }
 

@@ -27,7 +27,7 @@ struct StoreCartVariant {  // in the place of a product stands the one that this
     u32 before;
     u32 now;
 };
-struct StoreCartRematched {};  // all of them do
+struct StoreCartVariantsApplied {};  // all of them do
 
 // --- what the player wants to see
 
@@ -59,15 +59,15 @@ struct StoreLinkShown {};  // the pages that link an account
 
 // --- what a page tells the frame that it lies in
 
-struct StoreCheckout {};  // the player wants to pay,
-struct StoreGoOn {};      // to go on shopping,
-struct StoreLeave {};     // to leave the shop
+struct StoreCheckout {};          // the player wants to pay,
+struct StoreContinueShopping {};  // to go on shopping,
+struct StoreLeave {};             // to leave the shop
 
 // --- questions to the window
 
-struct StoreAskCart {
+struct StoreCartQuery {
     StoreCart * cart = nullptr;
 };
-struct StoreAskCategory {
+struct StoreCategoryQuery {
     u32 category = STORE_CATEGORIES;  // none is open
 };

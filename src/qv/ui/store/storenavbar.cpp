@@ -53,7 +53,7 @@ void CCategories::OnMeasure(FrameMsgMeasure & measure) {
         const Coord2f size = FrameCalcSize(Child(tab), {0, 0});
         measure.size = {measure.size.x + size.x + TAB_GAP, std::max(measure.size.y, size.y)};
     }
-    KeepFromBase();
+    SkipBase();
 }
 
 void CCategories::OnSize(const FrameMsgSize & size) {
@@ -67,8 +67,8 @@ void CCategories::OnSize(const FrameMsgSize & size) {
 
 void CCategories::OnDraw(const FrameMsgDraw & draw) {
     constexpr FrameArtRegion PART = {{0, 3}, {256, 58}};
-    if (draw.Has(FRAME_LAYER_GROUND))
-        UiArtDrawPart(Id(), draw.client, STORE_ART_HIGHLIGHT, PART, FRAME_LAYER_GROUND);
+    if (draw.Has(FRAME_LAYER_BACKGROUND))
+        UiArtDrawPart(Id(), draw.client, STORE_ART_HIGHLIGHT, PART, FRAME_LAYER_BACKGROUND);
 }
 
 void StoreCategoriesProc(const FrameMsg & msg) { UiCtlInstanceProc<CCategories>(msg); }
@@ -128,7 +128,7 @@ void CNavBar::OnCreate(FrameParam) {
     When(CHILD_CLOSE, &CNavBar::AskToClose);
     When(CHILD_LIST, &CNavBar::FollowCart);
     When<StoreCheckout>(CHILD_LIST, &CNavBar::Checkout);
-    When<StoreGoOn>(CHILD_LIST, &CNavBar::CloseList);
+    When<StoreContinueShopping>(CHILD_LIST, &CNavBar::CloseList);
     Listen<StoreCatalogClosed>(&CNavBar::Reset);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 }
@@ -150,7 +150,7 @@ void CNavBar::OnMeasure(FrameMsgMeasure & measure) {
     for (u32 child = CHILD_CART; child <= CHILD_CLOSE; ++child)
         width += FrameCalcSize(Child(child), {0, HEIGHT}).x;
     measure.size = {width, HEIGHT};
-    KeepFromBase();
+    SkipBase();
 }
 
 void CNavBar::OnSize(const FrameMsgSize & size) {

@@ -41,7 +41,7 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & measure) override {
         measure.size = {measure.limit.x, FrameTextStyleGetFontHeight(CONST_STYLE_HEADER_2) + 2 * DIVIDER};
-        KeepFromBase();
+        SkipBase();
     }
     void OnSize(const FrameMsgSize & size) override {
         const f32 gap = FrameGetFontHeight(Id()) / 2, width = std::max(1.0f, size.size.x - gap);
@@ -93,11 +93,11 @@ void CProductList::OnCreate(FrameParam) {
     Listen<StoreCartAdded>(&CProductList::Fill);
     Listen<StoreCartRemoved>(&CProductList::Fill);
     Listen<StoreCartChanged>(&CProductList::Fill);
-    Listen<StoreCartRematched>(&CProductList::Fill);
+    Listen<StoreCartVariantsApplied>(&CProductList::Fill);
     Listen<StoreCategoryOpened>(&CProductList::Open);
     Listen<StoreProductShown>(&CProductList::Select);
     FrameSubscribe<FrameMsgBeforeRender>(Id());
-    Open({FrameAskAll<StoreAskCategory>().category});
+    Open({FrameQueryAll<StoreCategoryQuery>().category});
 }
 
 void CProductList::Open(const StoreCategoryOpened & opened) {

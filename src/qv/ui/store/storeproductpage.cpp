@@ -116,7 +116,7 @@ void CDetails::OnCreate(FrameParam) {
     Listen<StoreCartRemoved>(&CDetails::ShowAgain);
     Listen<StoreCartChanged>(&CDetails::ShowAgain);
     Listen<StoreCartVariant>(&CDetails::Follow);
-    Listen<StoreCartRematched>(&CDetails::Rematch);
+    Listen<StoreCartVariantsApplied>(&CDetails::Rematch);
 }
 
 // --- where they lie: the text on top, and below it what can be done --------------------------------------------------
@@ -232,13 +232,13 @@ void CDetails::OnTime(const FrameMsgTime &) {
     ShowPicture();
 }
 
-static const CodedChar * WhyNot(StoreRefusal refusal, u32 product) {
+static const CodedChar * GetRefusalText(StoreRefusal refusal, u32 product) {
     constexpr TextId TEXT_NOT_AVAILABLE{54242}, TEXT_ANY_CHAPTER{78980}, TEXT_FIRST_CHAPTER{57695},
         TEXT_ITS_CHAPTER{78935};
-    const TextId chapter = product == PRODUCT_SECOND_SKILLS     ? TextId{32950}
-                           : product == PRODUCT_THIRD_SKILLS    ? TextId{51655}
-                           : product == PRODUCT_ADDITION_SKILLS ? TextId{71951}
-                                                                : TextId{82763};
+    const TextId chapter = product == PRODUCT_SECOND_SKILLS      ? TextId{32950}
+                           : product == PRODUCT_THIRD_SKILLS     ? TextId{51655}
+                           : product == PRODUCT_EXPANSION_SKILLS ? TextId{71951}
+                                                                 : TextId{82763};
     switch (refusal) {
     case STORE_NEEDS_ANY_CHAPTER: return TextEncode(TEXT_ANY_CHAPTER);
     case STORE_NEEDS_FIRST_CHAPTER: return TextEncode(TEXT_FIRST_CHAPTER);
@@ -257,7 +257,7 @@ void CDetails::ShowControls() {
     FrameShow(Child(CHILD_PHONE), StoreIsOffered(m_product));
     FrameShow(Child(CHILD_PRICE), isAllowed);
     FrameShow(Child(CHILD_REASON), !isAllowed && !cart->Has(m_product));
-    CtlTextSetCodedText(Child(CHILD_REASON), WhyNot(refusal, m_product));
+    CtlTextSetCodedText(Child(CHILD_REASON), GetRefusalText(refusal, m_product));
 }
 
 // --- another region sells other variants ---------------------------------------------------------------------------------

@@ -61,22 +61,22 @@ static constexpr Line LINES[] = {
 };
 
 static void MarkProc(const FrameMsg & msg) {
-    constexpr FrameTexels MIRRORED = {{1, 3.0f / 64}, {-1, 58.0f / 64}};
-    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND)) {
+    constexpr FrameUvRect MIRRORED = {{1, 3.0f / 64}, {-1, 58.0f / 64}};
+    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND)) {
         const f32 around = FrameGetFontHeight(msg.frame) / 4;
         const FilePath file(STORE_ART_HIGHLIGHT.file);
         const HandleOwner<HGrMaterial> material = FrameArtMaterial({file, STORE_ART_HIGHLIGHT.dims});
         if (material)
             FrameContentAddMaterial(msg.frame,
                                     MathRectAdd(msg.Data<FrameMsgDraw>().outer, {0, -around, 0, around}),
-                                    material, MIRRORED, FRAME_LAYER_GROUND);
+                                    material, MIRRORED, FRAME_LAYER_BACKGROUND);
     }
     FrameCallBaseProc(msg);
 }
 
 void CPromo::OnCreate(FrameParam) {
     constexpr u32 WHITE = 0xFFFFFFFF, BULLETS = 4;
-    StoreImageCreate(Id(), CHILD_PICTURE, STORE_ART_PROMO_PICTURE);
+    StoreImageCreate(Id(), CHILD_PICTURE, STORE_ART_PROMO_IMAGE);
     for (u32 i = 0; i < BULLETS; ++i) StoreImageCreate(Id(), CHILD_BULLETS + i, STORE_ART_PROMO_BULLET);
     const StoreCart * cart = StoreGetCart();
     const u32 currency = cart ? cart->GetCurrency() : 0;
@@ -137,12 +137,12 @@ void CPromo::PlaceLines(const Rect2f & room, f32 unit) {
 
 void CPromo::OnDraw(const FrameMsgDraw & draw) {
     constexpr FrameArtRegion PART = {{0, 0}, {32, 24}};
-    if (!draw.Has(FRAME_LAYER_GROUND_3)) return;
+    if (!draw.Has(FRAME_LAYER_BACKGROUND_3)) return;
     const f32 width = draw.size.x, unit = width / UNITS, strip = STRIP * unit, band = strip + BAND * unit;
-    UiArtDraw(Id(), {0, 0, width, strip}, STORE_ART_PROMO_STRIP, FRAME_LAYER_GROUND_3);
-    UiArtDrawPart(Id(), {0, strip, width, band}, STORE_ART_BAND, PART, FRAME_LAYER_GROUND_3);
+    UiArtDraw(Id(), {0, 0, width, strip}, STORE_ART_PROMO_STRIP, FRAME_LAYER_BACKGROUND_3);
+    UiArtDrawPart(Id(), {0, strip, width, band}, STORE_ART_BAND, PART, FRAME_LAYER_BACKGROUND_3);
     if (draw.size.y > band)
-        UiArtDraw(Id(), {0, band, width, draw.size.y}, STORE_ART_PROMO_GROUND, FRAME_LAYER_GROUND_3);
+        UiArtDraw(Id(), {0, band, width, draw.size.y}, STORE_ART_PROMO_BACKGROUND, FRAME_LAYER_BACKGROUND_3);
 }
 
 void CPromo::OnMouseDown(const FrameMsgMouseDown & mouse) {

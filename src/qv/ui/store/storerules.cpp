@@ -38,7 +38,7 @@ static bool HasByOther(const StoreAccount & account, u32 product) {
     case PRODUCT_SECOND_SKILLS: return has(PRODUCT_SECOND_SKILLS_OLD);
     case PRODUCT_THIRD_SKILLS: return has(PRODUCT_THIRD_SKILLS_OLD);
     case PRODUCT_ALL_SKILLS:
-        for (u32 skills = PRODUCT_FIRST_SKILLS; skills <= PRODUCT_ADDITION_SKILLS; ++skills)
+        for (u32 skills = PRODUCT_FIRST_SKILLS; skills <= PRODUCT_EXPANSION_SKILLS; ++skills)
             if (!has(skills) && !HasByOther(account, skills)) return false;
         return true;
     default: return false;
@@ -97,17 +97,17 @@ private:
 
 static u32 GroupsOf(u32 product) {
     constexpr u32 ALL = STORE_GROUP_FIRST | STORE_GROUP_SECOND | STORE_GROUP_THIRD;
-    switch (StoreKindOf(product)) {
-    case PRODUCT_TRAVELLER: return STORE_GROUP_FIRST;
+    switch (StoreGetBaseProduct(product)) {
+    case PRODUCT_TRAVELLER_EDITION: return STORE_GROUP_FIRST;
     case PRODUCT_SECOND_CHAPTER: return STORE_GROUP_SECOND;
     case PRODUCT_THIRD_CHAPTER: return STORE_GROUP_THIRD;
-    case PRODUCT_ADDITION: return STORE_GROUP_ADDITION;
-    case PRODUCT_FIRST_WITH_ADDITION:
-    case PRODUCT_FIRST_AND_ADDITION: return STORE_GROUP_FIRST | STORE_GROUP_ADDITION;
-    case PRODUCT_SECOND_AND_ADDITION: return STORE_GROUP_SECOND | STORE_GROUP_ADDITION;
-    case PRODUCT_THIRD_AND_ADDITION: return STORE_GROUP_THIRD | STORE_GROUP_ADDITION;
+    case PRODUCT_EXPANSION: return STORE_GROUP_ADDITION;
+    case PRODUCT_FIRST_WITH_EXPANSION:
+    case PRODUCT_FIRST_AND_EXPANSION: return STORE_GROUP_FIRST | STORE_GROUP_ADDITION;
+    case PRODUCT_SECOND_AND_EXPANSION: return STORE_GROUP_SECOND | STORE_GROUP_ADDITION;
+    case PRODUCT_THIRD_AND_EXPANSION: return STORE_GROUP_THIRD | STORE_GROUP_ADDITION;
     case PRODUCT_ALL_CHAPTERS: return ALL;
-    case PRODUCT_ALL_AND_ADDITION: return ALL | STORE_GROUP_ADDITION;
+    case PRODUCT_ALL_AND_EXPANSION: return ALL | STORE_GROUP_ADDITION;
     default: return 0;
     }
 }
@@ -126,34 +126,34 @@ bool Judge::OpensWhatIsThere() const {
 
 u32 Judge::Units() const {
     constexpr u32 CHAPTERS = STORE_GROUP_FIRST | STORE_GROUP_SECOND | STORE_GROUP_THIRD;
-    if (!m_rule.isSold) return 0;
-    if (m_product == PRODUCT_ALL_CHAPTERS || m_product == PRODUCT_ALL_AND_ADDITION)
+    if (!m_rule.isForSale) return 0;
+    if (m_product == PRODUCT_ALL_CHAPTERS || m_product == PRODUCT_ALL_AND_EXPANSION)
         return std::popcount(m_owned & 7) > 1 || HasGroup(CHAPTERS) ? 0 : RestUnits();
     if (OpensWhatIsThere()) return 0;
-    if (StoreKindOf(m_product) == PRODUCT_TRAVELLER) return RestUnits();
+    if (StoreGetBaseProduct(m_product) == PRODUCT_TRAVELLER_EDITION) return RestUnits();
     if (m_product == PRODUCT_STARTER)
         return m_owned && !HasGroup(STORE_GROUP_ANY) && !m_owns ? RestUnits() : 0;
-    if (m_product >= PRODUCT_FIRST_AND_ADDITION && m_product <= PRODUCT_THIRD_AND_ADDITION)
-        return Has(PRODUCT_ADDITION) || HasGroup(GroupsOf(m_product) & CHAPTERS) ? 0 : RestUnits();
+    if (m_product >= PRODUCT_FIRST_AND_EXPANSION && m_product <= PRODUCT_THIRD_AND_EXPANSION)
+        return Has(PRODUCT_EXPANSION) || HasGroup(GroupsOf(m_product) & CHAPTERS) ? 0 : RestUnits();
     if (m_rule.extras & m_extras & EXTRAS_ONCE) return 0;
-    if (m_rule.extras == STORE_ADDITION && !AdditionUnits()) return 0;
+    if (m_rule.extras == STORE_EXPANSION && !AdditionUnits()) return 0;
     if (m_rule.extras == STORE_TALES && !(m_owned & 7) && !HasGroup(CHAPTERS)) return 0;
-    if (m_rule.extras == STORE_GOODS) return GoodsUnits();
+    if (m_rule.extras == STORE_TRAVELLER_GOODS) return GoodsUnits();
     return FeatureUnits();
 }
 
 u32 Judge::AdditionUnits() const {
     constexpr u32 CHAPTERS = STORE_GROUP_FIRST | STORE_GROUP_SECOND | STORE_GROUP_THIRD;
-    if (m_rule.chapters) return !Has(PRODUCT_ADDITION) && !HasGroup(STORE_GROUP_FIRST);
+    if (m_rule.chapters) return !Has(PRODUCT_EXPANSION) && !HasGroup(STORE_GROUP_FIRST);
     for (const StoreProduct product :
-         {PRODUCT_FIRST_WITH_ADDITION, PRODUCT_FIRST_AND_ADDITION, PRODUCT_SECOND_AND_ADDITION,
-          PRODUCT_THIRD_AND_ADDITION, PRODUCT_ALL_AND_ADDITION})
+         {PRODUCT_FIRST_WITH_EXPANSION, PRODUCT_FIRST_AND_EXPANSION, PRODUCT_SECOND_AND_EXPANSION,
+          PRODUCT_THIRD_AND_EXPANSION, PRODUCT_ALL_AND_EXPANSION})
         if (Has(product)) return 0;
     return (m_owned & 7) || HasGroup(CHAPTERS);
 }
 
 u32 Judge::GoodsUnits() const {
-    const bool isAllowed = m_rule.chapters ? !Has(PRODUCT_FIRST_WITH_ADDITION) : m_owned & 1;
+    const bool isAllowed = m_rule.chapters ? !Has(PRODUCT_FIRST_WITH_EXPANSION) : m_owned & 1;
     return isAllowed ? RestUnits() : 0;
 }
 
@@ -163,26 +163,26 @@ u32 Judge::FeatureUnits() const {
         if (pack.HasPart(m_product)) return PartUnits(pack);
     }
     switch (m_product) {
-    case PRODUCT_ROOM: return RoomUnits();
+    case PRODUCT_CHARACTER_SLOT: return RoomUnits();
     case PRODUCT_FIRST_SKILLS_OLD:
     case PRODUCT_SECOND_SKILLS_OLD:
     case PRODUCT_THIRD_SKILLS_OLD: return OnceUnits();
     case PRODUCT_SHARED_SKILLS:
-    case PRODUCT_FITTINGS: return ChapterSkillsUnits(0, STORE_GROUP_ANY);
+    case PRODUCT_ALL_UPGRADES: return ChapterSkillsUnits(0, STORE_GROUP_ANY);
     case PRODUCT_FIRST_SKILLS: return ChapterSkillsUnits(0x8, STORE_GROUP_FIRST);
     case PRODUCT_SECOND_SKILLS: return ChapterSkillsUnits(0x10, STORE_GROUP_SECOND);
     case PRODUCT_THIRD_SKILLS: return ChapterSkillsUnits(0x20, STORE_GROUP_THIRD);
-    case PRODUCT_ADDITION_SKILLS: return ChapterSkillsUnits(0, STORE_GROUP_ADDITION);
+    case PRODUCT_EXPANSION_SKILLS: return ChapterSkillsUnits(0, STORE_GROUP_ADDITION);
     case PRODUCT_ALL_SKILLS: return HasByOther(m_account, m_product) ? 0 : OnceUnits();
-    case PRODUCT_NEW_NAME:
-    case PRODUCT_NEW_FACE:
-    case PRODUCT_NEW_NAME_AND_FACE:
-    case PRODUCT_COMPANION:
-    case PRODUCT_NEW_BUILD:
+    case PRODUCT_NAME_CHANGE:
+    case PRODUCT_MAKEOVER:
+    case PRODUCT_NAME_CHANGE_AND_MAKEOVER:
+    case PRODUCT_MERCENARY:
+    case PRODUCT_FULL_MAKEOVER:
         return HasAnyChapter() && m_owns + m_count < m_rule.maximum ? Left(m_rule.maximum, m_owns) : 0;
-    case PRODUCT_PANE:
-    case PRODUCT_THREE_PANES:
-    case PRODUCT_ALL_PANES: return PaneUnits();
+    case PRODUCT_STORAGE_PANE:
+    case PRODUCT_THREE_STORAGE_PANES:
+    case PRODUCT_ALL_STORAGE_PANES: return PaneUnits();
     case PRODUCT_FESTIVE_PACKS: return BundleUnits();
     default: return RestUnits();
     }
@@ -191,7 +191,7 @@ u32 Judge::FeatureUnits() const {
 // Chapters bring room of their own, which does not count.
 u32 Judge::RoomUnits() const {
     if (!HasAnyChapter()) return 0;
-    const u32 chapters = static_cast<u32>(std::popcount(m_owned & 7)) + ((m_extras & STORE_ADDITION) != 0);
+    const u32 chapters = static_cast<u32>(std::popcount(m_owned & 7)) + ((m_extras & STORE_EXPANSION) != 0);
     const u32 bought = Left(m_owns, 2 * Left(chapters, 1));
     return bought + m_count < m_rule.maximum ? m_rule.maximum - bought : 0;
 }
@@ -208,12 +208,12 @@ u32 Judge::ChapterSkillsUnits(u32 ownedBit, u32 group) const {
 u32 Judge::PaneUnits() const {
     constexpr u32 IN_PACK = 3;
     if (!HasAnyChapter()) return 0;
-    const u32 panes = Owns(PRODUCT_PANE) + Count(PRODUCT_PANE) +
-                      IN_PACK * (Owns(PRODUCT_THREE_PANES) + Count(PRODUCT_THREE_PANES));
-    const bool hasAll = HasOrOwns(PRODUCT_ALL_PANES);
-    if (m_product == PRODUCT_ALL_PANES) return panes || hasAll ? 0 : 1;
+    const u32 panes = Owns(PRODUCT_STORAGE_PANE) + Count(PRODUCT_STORAGE_PANE) +
+                      IN_PACK * (Owns(PRODUCT_THREE_STORAGE_PANES) + Count(PRODUCT_THREE_STORAGE_PANES));
+    const bool hasAll = HasOrOwns(PRODUCT_ALL_STORAGE_PANES);
+    if (m_product == PRODUCT_ALL_STORAGE_PANES) return panes || hasAll ? 0 : 1;
     if (hasAll) return 0;
-    if (m_product == PRODUCT_PANE) return Left(m_rule.maximum, panes);
+    if (m_product == PRODUCT_STORAGE_PANE) return Left(m_rule.maximum, panes);
     return panes < IN_PACK ? 2 : panes < 2 * IN_PACK ? 1 : 0;
 }
 
@@ -254,24 +254,24 @@ StoreRefusal Judge::Refusal() const {
     const auto withItsChapter = [&](bool isOwned, u32 group) {
         return unless(isOwned || HasGroup(group) || Has(PRODUCT_ALL_SKILLS), STORE_NEEDS_ITS_CHAPTER);
     };
-    switch (StoreKindOf(m_product)) {
-    case PRODUCT_ADDITION:
+    switch (StoreGetBaseProduct(m_product)) {
+    case PRODUCT_EXPANSION:
     case PRODUCT_TALES: return unless((m_owned & 7) || HasGroup(CHAPTERS), STORE_NEEDS_ANY_CHAPTER);
     case PRODUCT_STARTER: return unless((m_owned & 7) || HasGroup(STORE_GROUP_ANY), STORE_NEEDS_ANY_CHAPTER);
-    case PRODUCT_GOODS: return unless(m_owned & 1, STORE_NEEDS_FIRST_CHAPTER);
+    case PRODUCT_TRAVELLER_GOODS: return unless(m_owned & 1, STORE_NEEDS_FIRST_CHAPTER);
     case PRODUCT_SHARED_SKILLS:
-    case PRODUCT_FITTINGS: return withItsChapter(m_owned != 0, STORE_GROUP_ANY);
+    case PRODUCT_ALL_UPGRADES: return withItsChapter(m_owned != 0, STORE_GROUP_ANY);
     case PRODUCT_FIRST_SKILLS: return withItsChapter(m_owned & 0x8, STORE_GROUP_FIRST);
     case PRODUCT_SECOND_SKILLS: return withItsChapter(m_owned & 0x10, STORE_GROUP_SECOND);
     case PRODUCT_THIRD_SKILLS: return withItsChapter(m_owned & 0x20, STORE_GROUP_THIRD);
-    case PRODUCT_ADDITION_SKILLS: return withItsChapter(m_extras >> 32 & 1, STORE_GROUP_ADDITION);
-    case PRODUCT_ROOM:
-    case PRODUCT_NEW_NAME:
-    case PRODUCT_NEW_FACE:
-    case PRODUCT_NEW_NAME_AND_FACE:
-    case PRODUCT_COMPANION:
-    case PRODUCT_NEW_BUILD:
-    case PRODUCT_PANE:
+    case PRODUCT_EXPANSION_SKILLS: return withItsChapter(m_extras >> 32 & 1, STORE_GROUP_ADDITION);
+    case PRODUCT_CHARACTER_SLOT:
+    case PRODUCT_NAME_CHANGE:
+    case PRODUCT_MAKEOVER:
+    case PRODUCT_NAME_CHANGE_AND_MAKEOVER:
+    case PRODUCT_MERCENARY:
+    case PRODUCT_FULL_MAKEOVER:
+    case PRODUCT_STORAGE_PANE:
     case PRODUCT_FESTIVE_PACKS: return unless(HasAnyChapter(), STORE_NEEDS_ANY_CHAPTER);
     default: break;
     }

@@ -53,7 +53,7 @@ private:
     void OnMeasure(FrameMsgMeasure & measure) override {
         measure.size = {measure.limit.x,
                         FrameCalcSize(Child(CHILD_NAME), {0, 0}).y + 2 * FrameGetFontHeight(Id())};
-        KeepFromBase();
+        SkipBase();
     }
     void OnSize(const FrameMsgSize & size) override {
         constexpr f32 DIVIDER = 4;
@@ -143,19 +143,19 @@ void CSkillRow::PaintIcon(u32 half) {
 }
 
 void CSkillRow::OnDraw(const FrameMsgDraw & draw) {
-    if (!draw.Has(FRAME_LAYER_GROUND_2)) return;
+    if (!draw.Has(FRAME_LAYER_BACKGROUND_2)) return;
     const f32 bottom = FrameGetFontHeight(Id()) / 2;
     for (u32 half = 0; half < HALVES; ++half) {
         const f32 left = draw.size.x * static_cast<f32>(half) / HALVES;
         if (m_hasIcon[half])
             FrameContentAddImage(Id(), {left, bottom, left + ICON, bottom + ICON}, m_icons, half,
-                                 FRAME_LAYER_GROUND_2);
+                                 FRAME_LAYER_BACKGROUND_2);
     }
 }
 
 void CSkillRow::OnMeasure(FrameMsgMeasure & measure) {
     measure.size = {measure.limit.x, ICON + FrameGetFontHeight(Id()) / 2};
-    KeepFromBase();
+    SkipBase();
 }
 
 void CSkillRow::OnSize(const FrameMsgSize & size) {
@@ -187,7 +187,7 @@ private:
 
     void OnCreate(FrameParam) override;
     void OnSize(const FrameMsgSize & size) override;
-    void OnText(const FrameMsgText & text) override;
+    void OnText(const FrameMsgDecodedText & text) override;
     void OnLanguage(const FrameMsgLanguage &) override { Fill(); }
 
     void Fill();
@@ -252,7 +252,7 @@ void CSkillList::Fill() {
 }
 
 u32 CSkillList::AddSkills(u32 chapter, u32 profession) {
-    constexpr u32 LEFT_OUT = SKILL_THREE_AT_MOST | SKILL_NOT_FOR_HEROES;
+    constexpr u32 LEFT_OUT = SKILL_MAX_THREE_PER_BAR | SKILL_NOT_FOR_HEROES;
     u32 count = 0, skill = 0;
     while ((skill = StoreSkillNext(chapter, profession, skill)) != 0) {
         if (ConstSkillGet(skill).flags & LEFT_OUT) continue;
@@ -275,7 +275,7 @@ void CSkillList::AddGroup(u32 chapter, u32 profession, bool hasCore) {
     if (!count && !hasCore) CtlFrameListShowItem(list, header, false);
 }
 
-void CSkillList::OnText(const FrameMsgText & text) {
+void CSkillList::OnText(const FrameMsgDecodedText & text) {
     if (text.param >= m_skills.size() || std::exchange(m_skills[text.param].isNamed, true)) return;
     m_skills[text.param].name = text.text;
     for (Group & group : m_groups) {

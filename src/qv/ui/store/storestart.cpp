@@ -24,8 +24,8 @@ static FrameId AddText(FrameId parent, u32 childCode, TextId text, u32 style, u3
 
 static void DrawBand(FrameId frame, const FrameMsgDraw & draw) {
     constexpr FrameArtRegion PART = {{0, 0}, {32, 24}};
-    if (draw.Has(FRAME_LAYER_GROUND))
-        UiArtDrawPart(frame, draw.client, STORE_ART_BAND, PART, FRAME_LAYER_GROUND);
+    if (draw.Has(FRAME_LAYER_BACKGROUND))
+        UiArtDrawPart(frame, draw.client, STORE_ART_BAND, PART, FRAME_LAYER_BACKGROUND);
 }
 
 // --- the head of a category ---------------------------------------------------------------------------------------
@@ -67,7 +67,7 @@ void CSectionHeader::OnCreate(FrameParam category) {
 void CSectionHeader::OnMeasure(FrameMsgMeasure & measure) {
     const f32 height = FrameCalcSize(Child(CHILD_NAME), {0, 0}).y + FrameGetFontHeight(Id());
     measure.size = {measure.limit.x, height};
-    KeepFromBase();
+    SkipBase();
 }
 
 void CSectionHeader::OnSize(const FrameMsgSize & size) {
@@ -83,29 +83,30 @@ void CSectionHeader::OnSize(const FrameMsgSize & size) {
 
 static constexpr StoreProduct NO_TILE = STORE_ENTRIES;
 static constexpr StoreProduct FIRST_ROW[] = {  // each as this region sells it
-    PRODUCT_ALL_AND_ADDITION, PRODUCT_ALL_CHAPTERS,       PRODUCT_FIRST_AND_ADDITION,
-    PRODUCT_FIRST_CHAPTER,    PRODUCT_TRAVELLER,          PRODUCT_SECOND_AND_ADDITION,
-    PRODUCT_SECOND_CHAPTER,   PRODUCT_THIRD_AND_ADDITION, PRODUCT_THIRD_CHAPTER,
-    PRODUCT_WORKSHOP,         PRODUCT_ADDITION,           PRODUCT_FIRST_WITH_ADDITION};
+    PRODUCT_ALL_AND_EXPANSION, PRODUCT_ALL_CHAPTERS,        PRODUCT_FIRST_AND_EXPANSION,
+    PRODUCT_FIRST_CHAPTER,     PRODUCT_TRAVELLER_EDITION,   PRODUCT_SECOND_AND_EXPANSION,
+    PRODUCT_SECOND_CHAPTER,    PRODUCT_THIRD_AND_EXPANSION, PRODUCT_THIRD_CHAPTER,
+    PRODUCT_WORKSHOP,          PRODUCT_EXPANSION,           PRODUCT_FIRST_WITH_EXPANSION};
 static constexpr struct {
     u32 offer;  // the first one that is made counts; 0 always is
     std::array<StoreProduct, 6> products;
 } SECOND_ROWS[] = {
     {0x800,
-     {PRODUCT_PANE, PRODUCT_SHARED_SKILLS, PRODUCT_FIRST_SKILLS, PRODUCT_SECOND_SKILLS, PRODUCT_THIRD_SKILLS,
-      PRODUCT_ADDITION_SKILLS}},
+     {PRODUCT_STORAGE_PANE, PRODUCT_SHARED_SKILLS, PRODUCT_FIRST_SKILLS, PRODUCT_SECOND_SKILLS,
+      PRODUCT_THIRD_SKILLS, PRODUCT_EXPANSION_SKILLS}},
     {0x1000, {PRODUCT_MILLER_PACK, PRODUCT_HARVEST_PACK, PRODUCT_MOTH_PACK, NO_TILE, NO_TILE, NO_TILE}},
     {0x2000,
-     {PRODUCT_ROOM, PRODUCT_COMPANION, PRODUCT_PANE, PRODUCT_ALL_PANES, PRODUCT_NEW_NAME,
-      PRODUCT_SHARED_SKILLS}},
+     {PRODUCT_CHARACTER_SLOT, PRODUCT_MERCENARY, PRODUCT_STORAGE_PANE, PRODUCT_ALL_STORAGE_PANES,
+      PRODUCT_NAME_CHANGE, PRODUCT_SHARED_SKILLS}},
     {0x4000,
-     {PRODUCT_NEW_FACE, PRODUCT_NEW_NAME, PRODUCT_PANE, PRODUCT_ALL_PANES, PRODUCT_COMPANION, PRODUCT_ROOM}},
+     {PRODUCT_MAKEOVER, PRODUCT_NAME_CHANGE, PRODUCT_STORAGE_PANE, PRODUCT_ALL_STORAGE_PANES,
+      PRODUCT_MERCENARY, PRODUCT_CHARACTER_SLOT}},
     {0x10000,
-     {PRODUCT_ROOM, PRODUCT_PANE, PRODUCT_THREE_PANES, PRODUCT_ALL_PANES, PRODUCT_COMPANION,
-      PRODUCT_NEW_NAME}},
+     {PRODUCT_CHARACTER_SLOT, PRODUCT_STORAGE_PANE, PRODUCT_THREE_STORAGE_PANES, PRODUCT_ALL_STORAGE_PANES,
+      PRODUCT_MERCENARY, PRODUCT_NAME_CHANGE}},
     {0,
-     {PRODUCT_COMPANION, PRODUCT_NEW_NAME, PRODUCT_SHARED_SKILLS, PRODUCT_PANE, PRODUCT_ALL_PANES,
-      PRODUCT_ROOM}},
+     {PRODUCT_MERCENARY, PRODUCT_NAME_CHANGE, PRODUCT_SHARED_SKILLS, PRODUCT_STORAGE_PANE,
+      PRODUCT_ALL_STORAGE_PANES, PRODUCT_CHARACTER_SLOT}},
 };
 
 // Side by side, in as many rows as they need; `place` gets each with its corner from the top left.
@@ -137,7 +138,7 @@ static void MeasureRow(u32 count, const FrameId * tiles, FrameMsgMeasure * measu
 }
 
 namespace {
-class CSection final : public UiCtlLaidOut {
+class CSection final : public UiCtlLayoutPanel {
 private:
     enum ChildCode : u32 {
         CHILD_HEADER,
@@ -161,7 +162,7 @@ void CSection::OnCreate(FrameParam category) {
     m_layout.AddFrame(CHILD_HEADER, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
     m_layout.AddFrame(CHILD_ROW, CTLLAYOUT_CENTRE, CTLLAYOUT_TOP);
     m_layout.End();
-    Listen<StoreCartRematched>(&CSection::Fill);
+    Listen<StoreCartVariantsApplied>(&CSection::Fill);
     Fill();
 }
 
@@ -206,7 +207,7 @@ static constexpr Offer BANNER_PRODUCTS[] = {
 template <usize N>
 static u32 FirstOffer(const Offer (&offers)[N], u32 otherwise) {
     const StoreCart * cart = StoreGetCart();
-    const bool hasAddition = GcGetAccessMask2() & STORE_ADDITION;
+    const bool hasAddition = GcGetAccessMask2() & STORE_EXPANSION;
     for (const Offer & offer : offers)
         if (cart && cart->TestOffers(offer.offer) && !(offer.isForAddition && hasAddition))
             return offer.value;

@@ -17,7 +17,7 @@ struct StoreCartFilled {
     bool hasEntries;
 };
 constexpr u32 STORE_CART_LIST_COMPACT = 0x1000;  // style: a line an entry, and no buttons
-void StoreCartListProc(const FrameMsg & msg);    // tells that, StoreCheckout and StoreGoOn
+void StoreCartListProc(const FrameMsg & msg);    // tells that, StoreCheckout and StoreContinueShopping
 
 constexpr u32 STORE_TILE_COMPACT = 0x2000;          // styles: the name stands below the picture,
 constexpr u32 STORE_TILE_TALL = 0x4000;             // which is larger

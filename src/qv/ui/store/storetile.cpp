@@ -12,7 +12,7 @@
 
 namespace {
 
-class CTile final : public UiCtlLaidOut {
+class CTile final : public UiCtlLayoutPanel {
 public:
     void SetShown(u32 product);
 
@@ -57,7 +57,7 @@ void CTile::OnCreate(FrameParam product) {
 }
 
 Coord2f CTile::PictureSize() const {
-    const Coord2u dims = StorePictureDims(m_product);
+    const Coord2u dims = StoreImageDims(m_product);
     return {static_cast<f32>(dims.x), static_cast<f32>(dims.y)};
 }
 
@@ -89,7 +89,7 @@ void CTile::OnFile(const StoreFileReady & ready) {
 }
 
 void CTile::ShowPicture() {
-    constexpr f32 SIDE = STORE_PICTURE_SIDE;
+    constexpr f32 SIDE = STORE_IMAGE_SIDE;
     const Coord2f size = PictureSize();
     const HandleOwner<HGrMaterial> material = StoreMaterialFromFile(ConstStoreGet(m_product).files[0]);
     CtlImgSetImage(Child(CHILD_PICTURE), {material, size, {{0, 0}, {size.x / SIDE, size.y / SIDE}}});

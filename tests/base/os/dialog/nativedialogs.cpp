@@ -81,7 +81,7 @@ private:
     }
     static void Picture(const TestScreen & screen, const std::string & name) {
         std::this_thread::sleep_for(std::chrono::milliseconds(200));  // only the picture depends on it
-        TestWritePicture(name.c_str(), screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
+        TestWriteImage(name.c_str(), screen.Read({0, 0, 1280, 800}).data(), 1280, 800);
     }
 
     std::string m_active;
@@ -186,7 +186,8 @@ TEST(NativeDialogs, AQuestionIsAnswered) {
         {"First", "key Tab Return", false}, {"Second", "key Return", true}, {"Third", "key Escape", false}};
     for (const auto & box : boxes) {
         const CPlayer player(screen, {std::string("await ") + box.title, "picture question", box.keys});
-        EXPECT_EQ(OsAskBox(box.title, "Remove it & its data?", "Yes, remove everything", "No"), box.answer);
+        EXPECT_EQ(OsConfirmBox(box.title, "Remove it & its data?", "Yes, remove everything", "No"),
+                  box.answer);
     }
 }
 
@@ -202,8 +203,8 @@ TEST(NativeDialogs, APageThatHelpsIsOneClickAway) {
     {
         const CPlayer player(screen,
                              {"await Driver", "picture alert", "key Tab Return", "key shift+Tab Return"});
-        EXPECT_TRUE(OsAskBox("Driver", "The graphics driver has failed.\n\nThe page below tells more.", "OK",
-                             nullptr, "https://help.example.invalid/driver?a=1&b=2"));
+        EXPECT_TRUE(OsConfirmBox("Driver", "The graphics driver has failed.\n\nThe page below tells more.",
+                                 "OK", nullptr, "https://help.example.invalid/driver?a=1&b=2"));
     }
     EXPECT_TRUE(TestUntil([&] { return std::filesystem::exists(folder.File("opened")); }));
     setenv("PATH", path.c_str(), 1);
@@ -229,7 +230,7 @@ TEST(NativeDialogs, ARequestToEndReachesOneThatStillOpens) {
     struct CStubborn final : OsDialog {
         void OnTick() override { End(1); }
     };
-    TestWithoutScreen();
+    TestUseOffscreenDriver();
     for (void (*const end)() : {OsDialogEndAll, ExeQuit}) {
         constexpr DialogControl BUTTON = {DIALOG_OK, DIALOG_BUTTON, 0, 0, 0, 50, 14};
         CStubborn dialog;

@@ -77,7 +77,7 @@ public:
         OnPaint(bits.data(), width);
         for (u32 i = 0; i < pixels.size(); ++i)
             pixels[i] = 0xFF000000 | u32{bits[i * 3 + 2]} << 16 | u32{bits[i * 3 + 1]} << 8 | bits[i * 3];
-        TestWritePicture(name, pixels.data(), width, height);
+        TestWriteImage(name, pixels.data(), width, height);
     }
 
     std::vector<u32> pressed;
@@ -106,7 +106,7 @@ TEST(OsDialog, TextFieldsFollowTheKeys) {
     TestRandom random;
     std::u16string text, copied;
     usize caret = 0, anchor = 0;
-    dialog.SetLimit(NAME, 24);
+    dialog.SetMaxChars(NAME, 24);
     dialog.Focus(NAME);
     const auto replace = [&](const std::u16string & by) {
         const usize start = std::min(caret, anchor), selected = std::max(caret, anchor) - start;

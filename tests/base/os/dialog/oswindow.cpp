@@ -53,7 +53,7 @@ TEST(OsWindow, LivesUntilItIsClosed) {
     EXPECT_EQ(HostWindowGetClient(handle).Width(), 604);
     EXPECT_EQ(HostWindowGetClient(handle).Height(), 204);
     EXPECT_EQ(OsWindowGetActive(), OsWindowGetHandle(&second));
-    while (HostMessageWaiting()) OsWindowPump(false);
+    while (HostMessageIsPending()) OsWindowPump(false);
     EXPECT_TRUE(OsWindowPump(false));
     EXPECT_GE(first.idle, 1u);
 
@@ -61,13 +61,13 @@ TEST(OsWindow, LivesUntilItIsClosed) {
     second.input.clear();
 
     // A modal window alone gets input, also what is typed at the others; they cannot even be closed.
-    OsWindow * former = OsWindowSetModal(&second);
+    OsWindow * previous = OsWindowSetModal(&second);
     for (const HWindow window : {handle, OsWindowGetHandle(&second)}) {
         HostMessagePost(window, WM_CHAR, 'a', 0);
         HostMessagePost(window, WM_CLOSE, 0, 0);
     }
-    while (HostMessageWaiting()) OsWindowPump(true);
-    OsWindowSetModal(former);
+    while (HostMessageIsPending()) OsWindowPump(true);
+    OsWindowSetModal(previous);
     EXPECT_EQ(first.input, std::vector<u32>{});
     EXPECT_EQ(second.input, (std::vector<u32>{OS_INPUT_CHAR, OS_INPUT_CHAR}));
     EXPECT_FALSE(OsWindowGetHandle(&second));

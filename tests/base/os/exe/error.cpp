@@ -260,7 +260,7 @@ TEST_F(ErrorReport, FollowsEarlierReportsOfAnySize) {
 TEST_F(ErrorReport, WhatHangsOnTheWayIsLeftBehind) {
     NEEDS_SIGNALS;
     const auto hangs = [] {
-        TestSetPatience(3);
+        TestSetTimeoutFactor(3);
         ErrorAddSection("Stuck", [](char *, u32) {
             Wait();
             return 0u;
@@ -299,9 +299,9 @@ TEST_F(ErrorReport, APlayerAsksForADeadlockReportWithHisKeys) {
     OsSetDataFolder(Inside(folder.Path()).c_str());
     ErrorInstall({}, nullptr);
     ExeIoInit();
-    ExeWatchdogStart(WATCHDOG_KEYS, 0);
+    ExeWatchdogStart(WATCHDOG_HOTKEY, 0);
     const HWindow window = HostWindowCreate(
-        {u"Frozen", HOST_WINDOW_FRAMED, {0, 0, 300, 200}, true, true, HostWindowDefault, nullptr});
+        {u"Frozen", HOST_WINDOW_FRAMED, {0, 0, 300, 200}, true, true, HostWindowDefaultProc, nullptr});
     screen.AwaitActive("Frozen");
     screen.Command("keydown ctrl keydown alt keydown shift keydown d keydown l");
     while (access(folder.File("Velloran.log").c_str(), F_OK)) HostSleep(10);

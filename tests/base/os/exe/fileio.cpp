@@ -262,7 +262,7 @@ TEST_F(FileIo, AFullDiskIsSaidOnceAndTheProgramGoesOn) {
             _exit(NO_DISK);
         static const u8 s_data[1 << 20] = {};
         static std::atomic<u32> s_said, s_failed;
-        ErrorInstall({}, [](const ErrorPlace &, const char *, u32) { ++s_said; });
+        ErrorInstall({}, [](const ErrorLocation &, const char *, u32) { ++s_said; });
         u32 error;
         IoFile * const file =
             Open("file", IO_OPEN_WRITE, &error, [](IoFile *, u32, IoFileRequest * request, void **) {

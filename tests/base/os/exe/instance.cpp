@@ -28,7 +28,7 @@ public:
                               .style = HOST_WINDOW_FRAMED,
                               .frame = {0, 0, 100, 100},
                               .visible = isVisible,
-                              .proc = HostWindowDefault});
+                              .proc = HostWindowDefaultProc});
         const char isFirst = OsSingleInstance(u"The Game") == OS_INSTANCE_FIRST;
         if (write(m_ready[1], &isFirst, 1) == 1) pause();
         _exit(0);
@@ -77,7 +77,7 @@ TEST_F(SingleInstance, SecondStartHearsOfAnotherDesktop) {
     setenv("DISPLAY", ":7", 1);
     EXPECT_EQ(OsSingleInstance(u"The Game"), OS_INSTANCE_SHOWN);
     setenv("DISPLAY", ":10", 1);
-    EXPECT_EQ(OsSingleInstance(u"The Game"), OS_INSTANCE_ELSEWHERE);
+    EXPECT_EQ(OsSingleInstance(u"The Game"), OS_INSTANCE_OTHER_DESKTOP);
 }
 
 TEST_F(SingleInstance, TakesThePlaceOfOneThatEnds) {

@@ -15,7 +15,7 @@ namespace {
 
 iptr Procedure(HWindow window, u32 message, uptr wparam, iptr lparam) {
     OsInputWindowMessage(window, message, wparam, lparam);
-    return HostWindowDefault(window, message, wparam, lparam);
+    return HostWindowDefaultProc(window, message, wparam, lparam);
 }
 
 struct Seen {
@@ -30,7 +30,7 @@ struct Seen {
 class Ime : public testing::Test {
 protected:
     void Start(const char * locale = "ja_JP.UTF-8") {
-        TestWithoutScreen();
+        TestUseOffscreenDriver();
         setenv("LC_ALL", locale, 1);
         ImeInitialize();
         m_window =
@@ -43,7 +43,7 @@ protected:
     ~Ime() override {
         ImeShutdown(m_window);
         HostWindowDestroy(m_window);
-        TextServicesOffer(nullptr);
+        TextServicesRegister(nullptr);
         Take();
     }
 
@@ -224,7 +224,7 @@ public:
         EXPECT_FALSE(m_isInside);
         m_isInside = true;
         u32 result;
-        EXPECT_EQ(m_store->RequestLock(TEXT_LOCK_READ | TEXT_LOCK_SYNC, &result), TEXT_DONE);
+        EXPECT_EQ(m_store->RequestLock(TEXT_LOCK_READ | TEXT_LOCK_SYNC, &result), TEXT_SUCCESS);
         EXPECT_EQ(result, TEXT_E_SYNCHRONOUS);
         m_store->SetFieldText(u"refused", 7);  // the field must wait
         Check();
@@ -233,11 +233,11 @@ public:
             EXPECT_EQ(m_store->RequestLock(TEXT_LOCK_WRITE, &result), TEXT_E_FAIL);
         } else if (wantsWrite) {
             wantsWrite = false;
-            EXPECT_EQ(m_store->RequestLock(TEXT_LOCK_WRITE, &result), TEXT_DONE);
+            EXPECT_EQ(m_store->RequestLock(TEXT_LOCK_WRITE, &result), TEXT_SUCCESS);
             EXPECT_EQ(result, TEXT_ASYNC);
         }
         m_isInside = false;
-        return TEXT_DONE;
+        return TEXT_SUCCESS;
     }
     void OnTextChange(const TextChange & change) override { textTold = change.newEnd; }
     void OnSelectionChange() override { ++selectionsTold; }
@@ -254,25 +254,25 @@ public:
         case 0:
             EXPECT_EQ(m_store->SetText(std::min(a, b), std::max(a, b), added.data(),
                                        static_cast<u32>(added.size()), &change),
-                      TEXT_DONE);
+                      TEXT_SUCCESS);
             start = std::min(a, b);
             end = std::max(a, b);
             break;
         case 1:
             EXPECT_EQ(m_store->InsertTextAtSelection(0, added.data(), static_cast<u32>(added.size()), &from,
                                                      &to, &change),
-                      TEXT_DONE);
+                      TEXT_SUCCESS);
             EXPECT_EQ(from, start);
             EXPECT_EQ(to, start + static_cast<i32>(added.size()));
             break;
         case 2:
             EXPECT_EQ(m_store->InsertTextAtSelection(TEXT_INSERT_QUERY_ONLY, nullptr, 0, &from, &to, nullptr),
-                      TEXT_DONE);
+                      TEXT_SUCCESS);
             EXPECT_EQ(from, start);
             EXPECT_EQ(to, end);
             return;
         default:
-            EXPECT_EQ(m_store->SetSelection({a, b + 5, TEXT_END_START, false}), TEXT_DONE);
+            EXPECT_EQ(m_store->SetSelection({a, b + 5, TEXT_ACTIVE_END_START, false}), TEXT_SUCCESS);
             start = std::min({a, b + 5, length});
             end = std::min(std::max(a, b + 5), length);
             return;
@@ -289,22 +289,23 @@ public:
         u32 copied;
         i32 next = 0, length;
         std::u16string read;
-        while (m_store->GetText(next, -1, buffer, ArrayLength(buffer), &copied, &next) == TEXT_DONE && copied)
+        while (m_store->GetText(next, -1, buffer, ArrayLength(buffer), &copied, &next) == TEXT_SUCCESS &&
+               copied)
             read.append(buffer, copied);
         EXPECT_EQ(read, text);
-        EXPECT_EQ(m_store->GetEnd(&length), TEXT_DONE);
+        EXPECT_EQ(m_store->GetEnd(&length), TEXT_SUCCESS);
         EXPECT_EQ(length, static_cast<i32>(text.size()));
         EXPECT_EQ(m_store->GetText(length + 1, -1, buffer, 8, &copied, &next), TEXT_E_POSITION);
         TextSelection selection;
-        EXPECT_EQ(m_store->GetSelection(&selection), TEXT_DONE);
+        EXPECT_EQ(m_store->GetSelection(&selection), TEXT_SUCCESS);
         EXPECT_EQ(selection.start, start);
         EXPECT_EQ(selection.end, end);
         std::unique_ptr<ITextData> data;
         TArray<u8> block;
-        EXPECT_EQ(m_store->GetFormattedText(0, -1, &data), TEXT_DONE);
+        EXPECT_EQ(m_store->GetFormattedText(0, -1, &data), TEXT_SUCCESS);
         EXPECT_EQ(data->QueryGetData({1, 1, 1}), TEXT_E_MEDIUM);   // narrow text
         EXPECT_EQ(data->QueryGetData({13, 4, 1}), TEXT_E_ASPECT);  // an icon
-        EXPECT_EQ(data->GetData(TEXT_FORMAT, &block), TEXT_DONE);
+        EXPECT_EQ(data->GetData(TEXT_FORMAT, &block), TEXT_SUCCESS);
         EXPECT_EQ(std::u16string(reinterpret_cast<const char16_t *>(block.Data())), text);
         EXPECT_EQ(data->GetDataHere(TEXT_FORMAT, block.Data(), block.Count() - 1), TEXT_E_MEDIUM_FULL);
     }
@@ -332,7 +333,7 @@ TEST(TextStore, FollowsAProcessorUnderItsLocks) {
         const u32 before = processor.locks;
         processor.wantsWrite = processor.random.OneIn(2);
         const u32 expected = processor.wantsWrite ? 2 : 1;
-        ASSERT_EQ(store.RequestLock(TEXT_LOCK_READ, &result), TEXT_DONE);
+        ASSERT_EQ(store.RequestLock(TEXT_LOCK_READ, &result), TEXT_SUCCESS);
         EXPECT_EQ(processor.locks - before, expected);  // the write lock comes as soon as the first one ends
         if (!processor.random.OneIn(10)) continue;
         processor.text = u"The player types";
@@ -354,8 +355,8 @@ TEST(TextStore, FollowsAProcessorUnderItsLocks) {
 }
 
 TEST_F(Ime, TextServicesTakeOver) {
-    CServices services;
-    TextServicesOffer(&services);
+    CFakeTextServices services;
+    TextServicesRegister(&services);
     Start();
     EXPECT_TRUE(services.hasFocus);
 
@@ -426,27 +427,27 @@ TEST_F(Ime, TextServicesTakeOver) {
 }
 
 TEST_F(Ime, AChineseWordGoesFromItsReadingIntoTheField) {
-    CServices services;
+    CFakeTextServices services;
     services.language = 0x404;
-    TextServicesOffer(&services);
+    TextServicesRegister(&services);
     Start();
     ITextStore * const store = services.store;
     OsImeSetText(u"ab", 3);
 
     // The processor moves the selection, and asks where on the screen the field is.
     OsImeSetRect({10, 20, 400, 40});
-    CLocked::Do(store, [&] {
+    CTextStoreLock::Do(store, [&] {
         const HostRect client = HostWindowGetClient(m_window);
         HostRect rect;
         bool isClipped = false;
-        EXPECT_EQ(store->GetTextExtent(0, 0, &rect, &isClipped), TEXT_DONE);
+        EXPECT_EQ(store->GetTextExtent(0, 0, &rect, &isClipped), TEXT_SUCCESS);
         EXPECT_EQ(rect.left - client.left, 10);
         EXPECT_EQ(rect.bottom - client.top, 40);
         EXPECT_TRUE(isClipped);
-        store->SetSelection({1, 2, TEXT_END_START, false});
+        store->SetSelection({1, 2, TEXT_ACTIVE_END_START, false});
     });
     const OsInputEvent moved = Take().at(0).event;
-    EXPECT_EQ(moved.type, OS_INPUT_IME_RESERVED);
+    EXPECT_EQ(moved.type, OS_INPUT_IME_SELECTION);
     EXPECT_EQ((std::array<u32, 3>{static_cast<u32>(moved.x), moved.code, moved.flag}),
               (std::array<u32, 3>{1, 1, 2}));
 
@@ -464,7 +465,7 @@ TEST_F(Ime, AChineseWordGoesFromItsReadingIntoTheField) {
     EXPECT_EQ(seen[2].event.flag, IME_LANG_CHT);
 
     store->OnStartComposition();
-    CLocked::Do(store, [&] { store->SetText(1, 2, u"\u516b\u767e", 2, nullptr); });
+    CTextStoreLock::Do(store, [&] { store->SetText(1, 2, u"\u516b\u767e", 2, nullptr); });
     store->OnUpdateComposition({-1, -1}, {1, 2});
     const TextRange word = {1, 3, ATTR_CONVERTED};
     services.client->OnEndEdit(&word, 1);
@@ -494,7 +495,7 @@ TEST(TextStore, TellsTheAttributesThatWereAskedForOnce) {
     CTextStore store(nullptr);
     TextAttribute told[3];
     EXPECT_EQ(store.RequestAttributesAt(1, asked, 2), TEXT_E_POSITION);
-    EXPECT_EQ(store.RequestAttributesAt(0, asked, 2), TEXT_DONE);
+    EXPECT_EQ(store.RequestAttributesAt(0, asked, 2), TEXT_SUCCESS);
     ASSERT_EQ(store.RetrieveRequestedAttributes(told, 3), 1u);
     EXPECT_EQ(told[0].id, VERTICAL);
     EXPECT_EQ(store.RetrieveRequestedAttributes(told, 3), 0u);

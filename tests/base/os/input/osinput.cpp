@@ -8,7 +8,7 @@ namespace {
 
 iptr Procedure(HWindow window, u32 message, uptr wparam, iptr lparam) {
     OsInputWindowMessage(window, message, wparam, lparam);
-    return message == WM_CLOSE ? 0 : HostWindowDefault(window, message, wparam, lparam);
+    return message == WM_CLOSE ? 0 : HostWindowDefaultProc(window, message, wparam, lparam);
 }
 
 HWindow Create() {
@@ -69,7 +69,7 @@ constexpr Case CASES[] = {
 };
 
 TEST(OsInput, MessagesBecomeEvents) {
-    TestWithoutScreen();
+    TestUseOffscreenDriver();
     const HWindow window = Create();
     Take();
     for (const Case & c : CASES) {
@@ -87,7 +87,7 @@ TEST(OsInput, MessagesBecomeEvents) {
 }
 
 TEST(OsInput, WhatNobodyTakesGoesWithTheSecondFrame) {
-    TestWithoutScreen();
+    TestUseOffscreenDriver();
     const HWindow window = Create();
     Take();
     OsInputWindowMessage(window, WM_CHAR, 'a', 0);
@@ -155,7 +155,7 @@ TEST(OsInput, KeysKeepTheirPlaceOnEveryLayout) {
     ASSERT_TRUE(screen.Works());
     ASSERT_EQ(std::system("setxkbmap fr"), 0);
     const HWindow window = Create();
-    const auto comes = [](u32 type, u32 code) {  // a former one of its type may still have been on its way
+    const auto comes = [](u32 type, u32 code) {  // a previous one of its type may still have been on its way
         std::vector<OsInputEvent> events;
         while (PumpUntil(type, &events))
             if (std::ranges::any_of(events, [&](const OsInputEvent & event) {

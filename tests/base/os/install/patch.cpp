@@ -30,11 +30,11 @@ TEST(Patch, AKilledWriterLeavesAWholeProgram) {
     const TestFolder folder;
     const std::string file = folder.File("program.exe");
     const std::u16string path = Inside(file);
-    const std::vector<u8> former(100000, 1);
+    const std::vector<u8> previous(100000, 1);
     const std::vector<u8> next(150000, 2);
     u32 leftFormer = 0;
     for (u32 calls = 1;; ++calls) {
-        TestWriteFile(file, former.data(), former.size());
+        TestWriteFile(file, previous.data(), previous.size());
         const pid_t writer = fork();
         if (!writer) {
             ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
@@ -49,8 +49,8 @@ TEST(Patch, AKilledWriterLeavesAWholeProgram) {
             waitpid(writer, &status, 0);
         }
         const std::vector<u8> left = TestReadFile(file);
-        ASSERT_TRUE(left == former || left == next) << "killed at call " << calls;
-        leftFormer += left == former;
+        ASSERT_TRUE(left == previous || left == next) << "killed at call " << calls;
+        leftFormer += left == previous;
         if (WIFEXITED(status)) {
             EXPECT_EQ(WEXITSTATUS(status), 0);
             EXPECT_EQ(left, next);
@@ -68,9 +68,8 @@ TEST(Patch, RefusesWhatIsNoProgram) {
         "#!/bin/sh\nrm -rf everything; that is no program of ours; and it is longer than a header\n";
     EXPECT_FALSE(OsPatchAndRelaunch(text.data(), static_cast<u32>(text.size()), nullptr, false));
     const std::vector<u8> self = TestReadFile("/proc/self/exe");
-    EXPECT_TRUE(HostProgramIsImage(self.data(), self.size()));
-    for (const usize bytes : {64, 4096, 100000})
-        EXPECT_FALSE(HostProgramIsImage(self.data(), bytes)) << "cut";
+    EXPECT_TRUE(HostIsExecutable(self.data(), self.size()));
+    for (const usize bytes : {64, 4096, 100000}) EXPECT_FALSE(HostIsExecutable(self.data(), bytes)) << "cut";
 }
 
 TEST(Patch, SaysWhichFileItCannotWriteOrStart) {
@@ -109,8 +108,8 @@ TEST(Patch, Program) {  // what each process of the chain does
     char self[4096] = {};
     ASSERT_GT(readlink("/proc/self/exe", self, sizeof(self) - 1), 0);
     const std::string name = self + folder.size() + 1;
-    const std::string secret = HostProgramArg(1);
-    HostProgramHideArg("secret");
+    const std::string secret = HostProcessArg(1);
+    HostProcessHideArg("secret");
     if (ReadText("/proc/self/cmdline").find("secret") != std::string::npos) Note("the secret is visible");
 
     const char * variable = std::getenv("TEST_PATCH_START");
@@ -124,14 +123,14 @@ TEST(Patch, Program) {  // what each process of the chain does
     if (start == "late" && !isNext) {  // the one that it has waited for has put the next in its place
         std::vector<u8> next = image;
         next.push_back('N');
-        EXPECT_FALSE(OsPatchFollow());
+        EXPECT_FALSE(OsPatchRelaunchIfReplaced());
         EXPECT_TRUE(OsPatchWrite(Inside(self).c_str(), next.data(), static_cast<u32>(next.size())));
-        EXPECT_TRUE(OsPatchFollow());
+        EXPECT_TRUE(OsPatchRelaunchIfReplaced());
         return;
     }
-    EXPECT_FALSE(OsPatchFollow());
-    Note(name + (isNext ? " runs the next one with " : " runs the former one with ") + secret + " " +
-         HostProgramArg(HostProgramArgCount() - 1));
+    EXPECT_FALSE(OsPatchRelaunchIfReplaced());
+    Note(name + (isNext ? " runs the next one with " : " runs the previous one with ") + secret + " " +
+         HostProcessArg(HostProcessArgCount() - 1));
     if (isNext) return;
     std::vector<u8> next = image;
     next.push_back('N');
@@ -140,12 +139,12 @@ TEST(Patch, Program) {  // what each process of the chain does
     Note(name + " ends");
 }
 
-// A folder with the former program in it, which patches itself when it is started.
+// A folder with the previous program in it, which patches itself when it is started.
 class PatchChain {
 public:
-    PatchChain() : m_former(TestReadFile("/proc/self/exe")), m_next(m_former) {
+    PatchChain() : m_previous(TestReadFile("/proc/self/exe")), m_next(m_previous) {
         m_next.push_back('N');
-        TestWriteFile(program, m_former.data(), m_former.size());
+        TestWriteFile(program, m_previous.data(), m_previous.size());
         chmod(program.c_str(), 0755);
     }
     pid_t Start(bool isTraced = false) const {
@@ -161,14 +160,14 @@ public:
         while (errno == ETXTBSY && !usleep(1000));
         _exit(127);
     }
-    bool HasFormer() const { return TestReadFile(program) == m_former; }
+    bool HasOldVersion() const { return TestReadFile(program) == m_previous; }
     bool HasNext() const { return TestReadFile(program) == m_next; }
 
     const TestFolder folder;
     const std::string program = folder.File("program.exe");
 
 private:
-    std::vector<u8> m_former;
+    std::vector<u8> m_previous;
     std::vector<u8> m_next;
 };
 
@@ -180,7 +179,7 @@ TEST(Patch, ReplacesTheRunningProgram) {
     waitpid(first, &status, 0);
     EXPECT_EQ(status, 0);
 
-    static constexpr char EXPECTED[] = "program.exe runs the former one with secret secret\n"
+    static constexpr char EXPECTED[] = "program.exe runs the previous one with secret secret\n"
                                        "program.exe ends\n"
                                        "program.tmp starts the program\n"
                                        "program.exe runs the next one with secret -image\n";
@@ -208,7 +207,7 @@ TEST(Patch, AStartBeforeTheImageRunsLeavesAWholeProgram) {
         notes = ReadText(chain.folder.File("notes"));
         return notes.find("program.tmp") != std::string::npos;
     })) << notes;
-    EXPECT_TRUE(chain.HasFormer());
+    EXPECT_TRUE(chain.HasOldVersion());
 }
 
 TEST(Patch, WhoWaitedForTheLastGameRunsTheNewestProgram) {
@@ -265,7 +264,7 @@ bool RunAndKill(const PatchChain & chain, u32 number) {
 
 TEST(Patch, AKilledChainLeavesAWholeProgram) {
     constexpr u32 WORKERS = 3;
-    std::atomic<u32> next = 1, former = 0, killed = 0;
+    std::atomic<u32> next = 1, previous = 0, killed = 0;
     std::vector<std::thread> workers;
     for (u32 i = 0; i < WORKERS; ++i)
         workers.emplace_back([&] {
@@ -273,16 +272,16 @@ TEST(Patch, AKilledChainLeavesAWholeProgram) {
                 const PatchChain chain;
                 const u32 number = next++;
                 if (!RunAndKill(chain, number)) return;
-                const bool isFormer = chain.HasFormer();
-                former += isFormer;
+                const bool isFormer = chain.HasOldVersion();
+                previous += isFormer;
                 ++killed;
                 EXPECT_TRUE(isFormer || chain.HasNext()) << "killed at change " << number;
                 EXPECT_EQ(access(chain.program.c_str(), X_OK), 0) << "killed at change " << number;
             }
         });
     for (std::thread & worker : workers) worker.join();
-    EXPECT_GT(former, 0u);
-    EXPECT_GT(killed, former);
+    EXPECT_GT(previous, 0u);
+    EXPECT_GT(killed, previous);
 }
 
 TEST(NamedLock, EndsWithItsProcess) {
@@ -301,7 +300,7 @@ TEST(NamedLock, EndsWithItsProcess) {
     ASSERT_EQ(read(pipes[0], &held, 1), 1);
     EXPECT_TRUE(held);
     EXPECT_EQ(NamedLockEnter(u"a name/with a slash", 30), nullptr);
-    EXPECT_EQ(HostError(), HOST_ERROR_SHARED);
+    EXPECT_EQ(HostError(), HOST_ERROR_SHARING_VIOLATION);
     std::thread killer([&] {
         usleep(50000);
         kill(other, SIGKILL);

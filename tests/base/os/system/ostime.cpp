@@ -70,7 +70,7 @@ extern "C" char * nl_langinfo_l(nl_item item, locale_t locale) {
 }
 
 TEST(OsTime, TheClockIsWrittenAsTheUserDoes) {
-    constexpr u32 DAY = TIME_FORMAT_24_HOURS, HALF = TIME_FORMAT_MARKER, TWO = TIME_FORMAT_TWO_DIGITS;
+    constexpr u32 DAY = TIME_FORMAT_24_HOURS, HALF = TIME_FORMAT_AM_PM, TWO = TIME_FORMAT_LEADING_ZERO;
     const std::pair<const char *, u32> cases[] = {
         {"%T", DAY | TWO},
         {"%k:%M:%S", DAY},

@@ -135,7 +135,7 @@ TEST(Path, CreatesAndRemovesFolders) {
     };
     EXPECT_EQ(create(deep, 0), PATH_CREATE_FAILED);
     EXPECT_EQ(create(deep, PATH_CREATE_OS_ERROR), u32{HOST_ERROR_PATH_NOT_FOUND});
-    EXPECT_EQ(create(deep + u"\\file.txt", PATH_CREATE_ALL | PATH_OF_FILE), PATH_CREATED);
+    EXPECT_EQ(create(deep + u"\\file.txt", PATH_CREATE_ALL | PATH_NAMES_FILE), PATH_CREATED);
     EXPECT_EQ(create(deep, PATH_CREATE_ALL), PATH_CREATED);
     EXPECT_EQ(create(deep, PATH_CREATE_ALL | PATH_CREATE_NEW), PATH_CREATE_EXISTS);
     EXPECT_EQ(create(deep, PATH_CREATE_NEW | PATH_CREATE_OS_ERROR), u32{HOST_ERROR_ALREADY_EXISTS});
@@ -180,10 +180,10 @@ TEST(Path, FindsFiles) {
         {u"\\missing\\*", PATH_FIND_FILES, ""},
     };
     for (const Case & c : cases) {
-        TArray<PathFound> found;
+        TArray<PathFindResult> found;
         PathFindFiles(&found, (top + c.pattern).c_str(), c.flags);
         std::vector<std::string> names;
-        for (const PathFound & file : found) {
+        for (const PathFindResult & file : found) {
             names.push_back(Narrow(file.path + top.size() + 1));
             if (names.back() == "one.txt") EXPECT_EQ(file.size, 7u);
         }
@@ -193,7 +193,7 @@ TEST(Path, FindsFiles) {
         EXPECT_EQ(all, c.names) << Narrow(c.pattern);
     }
 
-    TArray<PathFound> found;  // a pattern without a folder finds names without one
+    TArray<PathFindResult> found;  // a pattern without a folder finds names without one
     ASSERT_EQ(chdir(folder.Path().c_str()), 0);
     PathFindFiles(&found, u"th**", PATH_FIND_FILES);
     ASSERT_EQ(found.Count(), 1u);

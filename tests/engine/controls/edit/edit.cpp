@@ -175,7 +175,7 @@ TEST(CtlEdit, CopiesAndPastes) {
 }
 
 TEST(CtlEdit, IsWorkedByTheMouse) {
-    FrameBench bench;
+    FrameHarness bench;
     const FrameId edit = FrameCreate(FRAME_ROOT, 0, 1, CtlEditProc);
     FrameSetRect(edit, {100, 100}, {400, 30});
     CtlEditSetText(edit, u"mmmm mmmm mmmm");
@@ -231,7 +231,7 @@ TEST(CtlEdit, IsWorkedByTheMouse) {
 TEST(CtlEdit, ShowsAHintWhileItIsEmpty) {
     Typist typist;
     CtlEditSetHintText(typist.control, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Name of a friend"}}));
-    FrameTell<FrameMsgText>(FrameFind(typist.control), {0, u"Name of a friend"});
+    FrameSend<FrameMsgDecodedText>(FrameFind(typist.control), {0, u"Name of a friend"});
     typist.Type(u"]>~C");
     EXPECT_EQ(Clipboard(), u"Name of a friend");
     EXPECT_EQ(typist.Text(), u"");

@@ -91,7 +91,7 @@ TEST(CtlEdit, DoesAsAnotherEditDoes) {
                 if (c == '\n')
                     typist.Strike(OS_KEY_ENTER);
                 else
-                    FrameTell<FrameMsgChar>(FrameFind(typist.control), {c, false, 0});
+                    FrameSend<FrameMsgChar>(FrameFind(typist.control), {c, false, 0});
                 stb_textedit_key(&text, &state, c);
             } else {
                 const auto & key = KEYS[random.Below(ArrayLength(KEYS))];

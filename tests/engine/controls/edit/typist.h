@@ -37,12 +37,12 @@ public:
             else if (modifiers)
                 Strike(*keys, modifiers);
             else
-                FrameTell<FrameMsgChar>(FrameFind(control), {*keys, false, 0});
+                FrameSend<FrameMsgChar>(FrameFind(control), {*keys, false, 0});
             modifiers = 0;
         }
     }
     void Strike(u32 key, u32 modifiers = 0) {
-        if (Frame * frame = FrameFind(control)) FrameTell<FrameMsgKeyDown>(frame, {{key, false, modifiers}});
+        if (Frame * frame = FrameFind(control)) FrameSend<FrameMsgKeyDown>(frame, {{key, false, modifiers}});
     }
 
     std::u16string Text() const {

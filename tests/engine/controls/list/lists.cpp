@@ -296,7 +296,7 @@ protected:
         if (text) Arrive(CtlDropListGetCount(list) - 1, text);
     }
     void Arrive(u32 item, const char16_t * text) {  // items are numbered as they were added
-        FrameTell<FrameMsgText>(FrameFind(list), {(item + 1) * 2, text});
+        FrameSend<FrameMsgDecodedText>(FrameFind(list), {(item + 1) * 2, text});
     }
     uptr Selected() const {
         const u32 selection = CtlDropListGetSelection(list);

@@ -17,10 +17,10 @@ protected:
         height = FrameGetFontHeight(hand.control);
         step = height + 2 * FrameGetPixelSize();
     }
-    const CtlMarkupPlaces & Place(const std::u16string & text, const Coord2f & size = ROOMY) {
+    const CtlMarkupLayout & Place(const std::u16string & text, const Coord2f & size = ROOMY) {
         m_text = text;
         markup.Read(m_text, {}, pictures);
-        CtlMarkupPlace(markup, hand.control, size, {.bullet = &bullet}, &places);
+        CtlMarkupCalcLayout(markup, hand.control, size, {.bullet = &bullet}, &places);
         return places;
     }
     // What stands on each line, with '|' between lines and "(n)" where n lines are left free.
@@ -46,7 +46,7 @@ protected:
     CtlMaterials pictures;
     CtlMarkup markup;
     CtlMarkupBullet bullet;
-    CtlMarkupPlaces places;
+    CtlMarkupLayout places;
 
 private:
     std::u16string m_text;
@@ -144,7 +144,7 @@ TEST_F(Markup, NamesWhatIsWrong) {
         {u"<a=1 =2>", "Redundant tag parameter"},
     };
     for (const auto & each : CASES) {
-        LogLines log;
+        LogCapture log;
         Place(std::u16string(each.text) + u"x");
         EXPECT_NE(log.Take().find(each.complaint), std::string::npos) << each.complaint;
         EXPECT_TRUE(places.pictures.empty());
@@ -161,10 +161,10 @@ FUZZ_TARGET(MarkupPlace) {
     std::u16string text(data + 2, data + bytes);
     std::erase(text, u'\0');
     CtlMarkup markup;
-    CtlMarkupPlaces places;
+    CtlMarkupLayout places;
     markup.Read(text, {}, s_pictures);
-    CtlMarkupPlace(markup, s_hand.control, {static_cast<f32>(data[0] * 4), static_cast<f32>(data[1] * 8)}, {},
-                   &places);
+    CtlMarkupCalcLayout(markup, s_hand.control,
+                        {static_cast<f32>(data[0] * 4), static_cast<f32>(data[1] * 8)}, {}, &places);
     ASSERT_TRUE(std::isfinite(places.size.x) && std::isfinite(places.size.y));
     ASSERT_LE(places.pictures.size(), 256u);
     usize chars = 0;

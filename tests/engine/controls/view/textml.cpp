@@ -9,7 +9,7 @@ protected:
         text = hand.Add(CtlTextMlProc, styles, nullptr, size);
     }
     void Say(const char16_t * words) {  // as if they were decoded just now
-        FrameTell<FrameMsgText>(FrameFind(text), {0, words});
+        FrameSend<FrameMsgDecodedText>(FrameFind(text), {0, words});
         if (FrameIsValid(text)) hand.bench.Step();
     }
     std::vector<FrameId> Pieces() const {
@@ -51,7 +51,7 @@ TEST_F(TextMl, AllPiecesOfALinkStandForIt) {
 TEST_F(TextMl, ParentsRewriteTexts) {
     Make();
     hand.onNotify = [](const FrameNotifyMsg & notify) {
-        const auto * rewrite = notify.As<TextRewrite>();
+        const auto * rewrite = notify.As<TextRewriteQuery>();
         if (!rewrite) return;
         rewrite->text.Clear();
         for (const char16_t c : std::u16string_view(u"<b>other</b>")) rewrite->text.Add(c);
@@ -65,7 +65,7 @@ TEST_F(TextMl, ParentsRewriteTexts) {
 }
 
 TEST_F(TextMl, HandsOutLinks) {
-    Make(CTLTEXTML_STYLE_HAND_OUT_LINKS);
+    Make(CTLTEXTML_STYLE_EXTRACT_LINKS);
     std::u16string links;
     hand.onNotify = [&](const FrameNotifyMsg & notify) {
         const auto * given = notify.As<CtlTextMlLinks>();
@@ -87,7 +87,7 @@ TEST_F(TextMl, IsPaintedAlsoWhenItCameAfterTheLayout) {
     static FrameId s_text;
     s_text = text;
     hand.Add([](const FrameMsg & msg) {
-        if (msg.Is<FrameMsgDraw>()) FrameTell<FrameMsgText>(FrameFind(s_text), {0, u"two"});
+        if (msg.Is<FrameMsgDraw>()) FrameSend<FrameMsgDecodedText>(FrameFind(s_text), {0, u"two"});
         FrameCallBaseProc(msg);
     });
     hand.bench.Step();
@@ -109,7 +109,7 @@ TEST_F(TextMl, IsAsLargeAsItsText) {
 
 TEST_F(TextMl, MayGoWithEachNotification) {
     for (u32 survived = 0; survived < 4; ++survived) {
-        Make(survived & 1 ? CTLTEXTML_STYLE_HAND_OUT_LINKS : CTLTEXTML_STYLE_ON_PRESS);
+        Make(survived & 1 ? CTLTEXTML_STYLE_EXTRACT_LINKS : CTLTEXTML_STYLE_ON_PRESS);
         CtlTextMlSetDecodeNotify(text, true);
         u32 left = survived;
         hand.onNotify = [&](const FrameNotifyMsg & notify) {

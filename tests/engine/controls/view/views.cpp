@@ -193,7 +193,7 @@ TEST_F(Pages, FitTheirTabsIntoTheRow) {
         Add(page, std::array{100.f, 90.f, 30.f, 20.f}[static_cast<usize>(page)]);
     EXPECT_EQ(TabWidths(), "50,80 50,80 30,80 20,80 ");
     EXPECT_EQ(FrameGetGeometry(CtlPageGetPageFrame(pages, 0)).size, (Coord2f{200, 80}));
-    Make(CTLPAGE_STYLE_ROWS);
+    Make(CTLPAGE_STYLE_MULTI_ROW);
     for (const i32 page : {0, 1, 2}) Add(page, 90);
     EXPECT_EQ(TabWidths(), "90,80 90,80 90,60 ");
     EXPECT_EQ(FrameCalcSize(pages, {0, 0}), (Coord2f{50, 70}));
@@ -226,7 +226,7 @@ TEST(MessageBox, TellsTheAnswerAndCloses) {
     };
     Hand hand(CtlTextProc);
     for (const auto & each : CASES) {
-        for (const u32 stays : {0u, DLGMSG_STYLE_STAYS}) {
+        for (const u32 stays : {0u, DLGMSG_STYLE_KEEP_OPEN}) {
             const FrameId box = FrameCreate(hand.parent, each.styles | stays, 1, DlgMsgProc);
             hand.bench.Step();
             EXPECT_GE(FrameGetGeometry(box).size.x, 330);

@@ -46,7 +46,7 @@ public:
         const Rect2f inner = node.styles & FRAME_STYLE_VIEWPORT ? Meet(client, clip) : clip;
         const Coord2f origin = {client.x0, client.y0};
         for (u32 layer = 0; layer < FRAME_CONTENT_LAYERS; ++layer) {
-            const bool isInner = layer >= FRAME_LAYER_FACE && layer <= FRAME_LAYER_OVER;
+            const bool isInner = layer >= FRAME_LAYER_FACE && layer <= FRAME_LAYER_OVERLAY;
             for (const Patch & patch : node.patches) {
                 if (patch.layer == layer) Fill(patch, origin, isInner ? inner : clip);
             }
@@ -122,7 +122,7 @@ private:
     }
     u32 PickLayer() {  // the caret's shows with the keyboard's focus alone
         const u32 layer = m_random.Below(FRAME_CONTENT_LAYERS);
-        return layer == FRAME_LAYER_CARET ? u32{FRAME_LAYER_OVER} : layer;
+        return layer == FRAME_LAYER_CARET ? u32{FRAME_LAYER_OVERLAY} : layer;
     }
     Patch MakePatch(u32 layer) {
         const f32 x = Whole(300) - 60, y = Whole(300) - 60;
@@ -189,7 +189,7 @@ TEST_F(FramePictures, AreThoseOfANaivePainter) {
         const std::vector<u32> expected = tree.Paint();
         u32 wrong = 0;
         for (u32 i = 0; i < expected.size(); ++i) wrong += expected[i] != pixels[i];
-        if (wrong) TestWritePicture("frames-expected", expected.data(), WIDTH, HEIGHT);
+        if (wrong) TestWriteImage("frames-expected", expected.data(), WIDTH, HEIGHT);
         ASSERT_EQ(wrong, 0u) << "step " << step;
         for (u32 changes = 1 + step % 3; changes; --changes) tree.Change();
     }

@@ -11,7 +11,7 @@ class FrameContents : public PaintedFrames {
 protected:
     FrameContents() : PaintedFrames({WIDTH, HEIGHT}) {}
 
-    static Painted Color(u32 color, FrameLayer layer = FRAME_LAYER_GROUND) {
+    static Painted Color(u32 color, FrameLayer layer = FRAME_LAYER_BACKGROUND) {
         Painted painted;
         painted.draw = [=](FrameId frame, const FrameMsgDraw & draw) {
             if (draw.Has(layer)) FrameContentAddColor(frame, draw.outer, color, layer);
@@ -95,7 +95,7 @@ TEST_F(FrameContents, LieAboveEachOther) {
     FrameDestroy(top);
     Tick();
     EXPECT_EQ(PixelAt(140, 190), 0x00FF00u);
-    FrameRaiseOverAll(second);
+    FrameMakeOverlay(second);
     Make(first, &popup, {0, 0, 50, 100}, FRAME_STYLE_POPUP);
     Tick();
     EXPECT_EQ(PixelAt(140, 190), 0x00FF00u);
@@ -133,9 +133,9 @@ TEST_F(FrameContents, ComeBackAfterAFadeWithTheSameModels) {
     HandleOwner<HGrModel> kept;
     Painted painted;
     painted.draw = [&](FrameId frame, const FrameMsgDraw & draw) {
-        if (!kept) return FrameContentAddColor(frame, draw.outer, RED, FRAME_LAYER_GROUND, kept.Out());
+        if (!kept) return FrameContentAddColor(frame, draw.outer, RED, FRAME_LAYER_BACKGROUND, kept.Out());
         const HGrModel model = kept;
-        FrameContentAddModels(frame, 1, &model, FRAME_LAYER_GROUND);
+        FrameContentAddModels(frame, 1, &model, FRAME_LAYER_BACKGROUND);
     };
     const FrameId frame = Make(FRAME_ROOT, &painted, {0, 0, 100, 100});
     Tick();

@@ -2,12 +2,12 @@
 #include "engine/frame/frameint.h"
 #include "testlib/texts.h"
 
-static std::string s_heard;
+static std::string s_received;
 
 static void Listen(const FrameMsg & msg) {
-    if (msg.id != FrameMsgText::ID) return;
-    const auto & text = msg.Data<FrameMsgText>();
-    s_heard += std::to_string(text.param) + ' ' + TestTexts::Narrow(text.text) + '|';
+    if (msg.id != FrameMsgDecodedText::ID) return;
+    const auto & text = msg.Data<FrameMsgDecodedText>();
+    s_received += std::to_string(text.param) + ' ' + TestTexts::Narrow(text.text) + '|';
 }
 
 TEST(FrameDecodes, AreThoseAskedForLast) {
@@ -23,11 +23,11 @@ TEST(FrameDecodes, AreThoseAskedForLast) {
     FrameCancelDecode(frame, 7);
     FrameDecodeText(other, TextEncode(ONE), 8);
     FrameDestroy(other);
-    EXPECT_EQ(s_heard, "");
+    EXPECT_EQ(s_received, "");
     EXPECT_EQ(texts.Read(TextEncode(THREE)), "three");
-    EXPECT_EQ(s_heard, "5 two|6 three|");
+    EXPECT_EQ(s_received, "5 two|6 three|");
     FrameDecodeText(frame, TextEncode(ONE), 5);  // at hand now
-    EXPECT_EQ(s_heard, "5 two|6 three|5 one|");
+    EXPECT_EQ(s_received, "5 two|6 three|5 one|");
     FrameDestroyRecord(FrameRoot());
     FrameRecycleIds();
 }

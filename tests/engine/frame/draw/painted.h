@@ -33,12 +33,12 @@ inline void PaintedProc(const FrameMsg & msg) {
     }
 }
 
-class PaintedFrames : public GrPictureTest {
+class PaintedFrames : public GrRenderTest {
 protected:
-    explicit PaintedFrames(const Coord2u & dims) : GrPictureTest(dims), m_screen(dims) {}
+    explicit PaintedFrames(const Coord2u & dims) : GrRenderTest(dims), m_screen(dims) {}
 
     void SetUp() override {
-        GrPictureTest::SetUp();
+        GrRenderTest::SetUp();
         FrameSetScreenSize(m_screen);
         FrameMakeRoot();
     }
@@ -46,7 +46,7 @@ protected:
         FrameDestroyRecord(FrameRoot());
         FrameRecycleIds();
         FrameDrawShutdown();
-        GrPictureTest::TearDown();
+        GrRenderTest::TearDown();
     }
 
     static FrameId Make(FrameId parent, Painted * painted, const Rect2f & rect, u32 styles = 0) {

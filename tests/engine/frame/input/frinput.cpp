@@ -63,9 +63,9 @@ static void NoteProc(const FrameMsg & msg) {
         Note("%c gets %s", name, reinterpret_cast<const char *>(msg.Data<FrameMsgDrop>().data));
         break;
     case FrameMsgDragEnd::ID: Note("%c dropped %u", name, msg.Data<FrameMsgDragEnd>().result); break;
-    case FrameMsgHit::ID: {
+    case FrameMsgHitTest::ID: {
         constexpr f32 EDGE = 10;
-        auto & hit = msg.Data<FrameMsgHit>();
+        auto & hit = msg.Data<FrameMsgHitTest>();
         if (hit.element && s_edge && hit.point.x > hit.size.x - EDGE) hit.element = s_edge;
         break;
     }
@@ -92,7 +92,7 @@ protected:
         s_on.clear();
         s_edge = FRAME_ELEMENT_NONE;
     }
-    FrameBench bench;
+    FrameHarness bench;
     FrameId a = FRAME_NONE, b = FRAME_NONE;
 };
 
@@ -231,7 +231,7 @@ TEST_F(FrameInput, ModalFramesKeepTheRestOut) {
     bench.Key(OsKey{'K'});
     bench.Click({250, 50});
     EXPECT_EQ(Log(), "");
-    FrameRegisterKey(b, OS_KEY_PRINT_SCREEN, FRAME_KEY_OVER_MODAL);
+    FrameRegisterKey(b, OS_KEY_PRINT_SCREEN, FRAME_KEY_DURING_MODAL);
     bench.Key(OS_KEY_PRINT_SCREEN);
     EXPECT_EQ(Log(), "B presses 16, B releases 16") << "a picture of the question";
     FrameDestroy(lower);  // the keys do not go below the upper one
@@ -407,7 +407,7 @@ TEST_F(FrameInput, ThingsAreDragged) {
         bench.Move({50, 50});
         bench.Press();
         start(false);
-        if (passesWindows) FrameDragPassWindows();
+        if (passesWindows) FrameDragIgnoreWindows();
         bench.Move({250, 50});
         Log();
         bench.Release();
@@ -471,7 +471,7 @@ TEST_F(FrameInput, ThingsAreDragged) {
     EXPECT_NE(Log().find("B gets gold, A dropped 3"), std::string::npos);
     start(false);
     s_on[FrameMsgDragEnd::ID] = [&](const FrameMsg &) { FrameDestroy(b); };
-    FrameDragStart(b, {.type = 1});  // goes with the former drag
+    FrameDragStart(b, {.type = 1});  // goes with the previous drag
     s_on.clear();
     bench.Step();
     Make(FRAME_ROOT, 'C', {200, 0, 300, 100});  // may lie where the dead one lay
@@ -497,7 +497,7 @@ TEST_F(FrameInput, WindowsMoveAndSizeByTheirEdges) {
         bench.Move({grip.x + by.x, grip.y + by.y});
         OsInputPostEvent({OS_INPUT_MOUSE_LEAVE, 0, 0, 0, 0, nullptr});  // the hand may go on outside
         bench.Step();
-        FrameMouseHoverChanged();  // by something else on the screen
+        FrameMouseInvalidateHover();  // by something else on the screen
         bench.Step();
         bench.Release();
         bench.Step();
@@ -666,7 +666,7 @@ TEST_F(FrameInput, TheDeviceShowsTheCursor) {
 // Where the device has no cursor of its own, it is a model over everything.
 TEST(FrameCursors, ShowThatOfTheFrameBelow) {
     constexpr u32 WHITE = 0xFFFFFFFF, RED = 0xFFFF0000, HARDWARE = 0x40, SIDE = 32;
-    FrameBench bench({640, 480}, FrameBench::DRAWS);
+    FrameHarness bench({640, 480}, FrameHarness::DRAWS);
     GrDeviceSetParam(nullptr, GR_MODE_HIDDEN, GR_METRIC_CAPS,
                      GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & ~HARDWARE);
     FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 0, FrameDefProc);  // black

@@ -91,7 +91,7 @@ static void Disturb(TestRandom & random) {
 }
 
 TEST(FrameInputAtRandom, EveryPressIsReleasedWhereItWent) {
-    FrameBench bench;
+    FrameHarness bench;
     TestRandom random;
     for (u32 i = 0; i < 12000 && !HasFailure(); ++i) {
         const auto button = static_cast<FrameButton>(random.Below(FRAME_BUTTONS));

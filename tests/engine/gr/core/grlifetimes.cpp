@@ -123,7 +123,8 @@ TEST(GrLifetimes, NothingIsStaleAndNothingIsLeft) {
         HGrLightZone zone = GrLightZoneCreate(0);
         const auto canChange = [](HGrTexture texture) {
             constexpr u32 MASK = GR_TEXTURE_ENABLE_MODIFICATION | DDI_TEXTURE_RENDER_TARGET;
-            return (GrTextureOfHandle(texture)->Data()->GetFlags() & MASK) == GR_TEXTURE_ENABLE_MODIFICATION;
+            return (GrTextureFromHandle(texture)->Data()->GetFlags() & MASK) ==
+                   GR_TEXTURE_ENABLE_MODIFICATION;
         };
         const auto close = [&](auto & all) {
             if (all.size() < 2) return;
@@ -200,7 +201,7 @@ TEST(GrLifetimes, NothingIsStaleAndNothingIsLeft) {
             case 13: textures.push_back(GrTextureDuplicate(Any(random, textures))); break;
             case 14: {
                 const HGrTexture from = Any(random, textures), to = Any(random, textures);
-                const bool isSame = GrTextureOfHandle(from) == GrTextureOfHandle(to);
+                const bool isSame = GrTextureFromHandle(from) == GrTextureFromHandle(to);
                 if (!isSame && canChange(to) && canChange(from)) GrTextureBlt(to, {0, 0}, from, 0);
                 break;
             }

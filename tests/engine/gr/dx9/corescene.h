@@ -13,12 +13,12 @@
 const u32 WIDTH = 320;
 const u32 HEIGHT = 200;
 
-class GrOverDx9 : public GrPictureTest {
+class GrOverDx9 : public GrRenderTest {
 protected:
-    GrOverDx9() : GrPictureTest({WIDTH, HEIGHT}) {}
+    GrOverDx9() : GrRenderTest({WIDTH, HEIGHT}) {}
 
     std::vector<u32> Capture(const char * name) {
-        GrPictureTest::Capture(name);
+        GrRenderTest::Capture(name);
         return pixels;
     }
 };

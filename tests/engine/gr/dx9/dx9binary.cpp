@@ -14,10 +14,10 @@ static std::vector<u32> TintProgram() {
     };
     return {SHADER_PS_2_0,
             op(SHADER_DCL, 2),
-            SHADER_PARAMETER,
+            SHADER_OPERAND_BIT,
             ShaderRegister(SHADER_TEXCOORD, 0) | 3 << SHADER_MASK_SHIFT,
             op(SHADER_DCL, 2),
-            SHADER_PARAMETER | u32{SHADER_SAMPLER_2D} << 27,
+            SHADER_OPERAND_BIT | u32{SHADER_SAMPLER_2D} << 27,
             to(SHADER_SAMPLER, 0),
             op(SHADER_TEXLD, 3),
             to(SHADER_TEMP, 0),
@@ -28,7 +28,7 @@ static std::vector<u32> TintProgram() {
             from(SHADER_TEMP, 0),
             from(SHADER_CONST, 0),
             op(SHADER_MOV, 2),
-            to(SHADER_TARGET, 0),
+            to(SHADER_PIXEL_OUT, 0),
             from(SHADER_TEMP, 0),
             SHADER_END};
 }

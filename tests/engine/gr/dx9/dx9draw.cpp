@@ -44,7 +44,7 @@ protected:
     }
 
     static Dx9sSource::Program Program(const char * text) {
-        const ShaderText assembled = ShaderAssemble(text);
+        const ShaderAssembled assembled = ShaderAssemble(text);
         Dx9sSource::Program program = {assembled.tokens, {}};
         EXPECT_EQ(assembled.error, "");
         for (const ShaderUse & use : assembled.uses)
@@ -245,13 +245,13 @@ TEST_F(Dx9Draws, ARefusedProgramLosesOmniLightsThenOthersThenHaze) {
     DxVertexKey key = {.coords = cache->AddCoords(0, nullptr),
                        .keyWord = VsKeyWord(2, 3, VS_HAZE_HEIGHT, VS_FEATURE_COLOR),
                        .format = format};
-    DeviceRecordGetAdapter().vertexSteps = 0;
+    DeviceRecordGetAdapter().maxVertexInstructions = 0;
     DeviceRecordClear();
     for (u32 i = 0; i < 2; i++) EXPECT_FALSE(cache->GetVertexShader(key, 67)->shader);
     for (const DeviceCall & call : DeviceRecordCalls()) asked.push_back(call.arguments[0]);
     EXPECT_EQ(asked, expected) << "each once, by its length";
 
-    DeviceRecordGetAdapter().vertexSteps = 50;
+    DeviceRecordGetAdapter().maxVertexInstructions = 50;
     key.keyWord = VsKeyWord(2, 7, VS_HAZE_HEIGHT, VS_FEATURE_COLOR);
     EXPECT_TRUE(cache->GetVertexShader(key, 67)->shader);
 }

@@ -27,7 +27,7 @@ static const char GLASS[] = R"(
 )";
 
 TEST_F(GrOverDx9, AMaterialBringsItsOwnProgram) {
-    const MaterialText glass = MaterialCompile(GLASS);
+    const MaterialCompiled glass = MaterialCompile(GLASS);
     ASSERT_EQ(glass.error, "");
     GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 1.0f, 100, GR_PERSPECTIVE_HORIZONTAL);
     Scene scene;
@@ -129,7 +129,7 @@ TEST_F(GrOverDx9, PassesDoWhatTheirFieldsSay) {
     GrTransformOrtho(GR_TRANSFORM_CAMERA, {0, 0, 1, 1}, 10);
     GrTransformTranslate(GR_TRANSFORM_TEXTURE, {0.5f, 0, 0});
     for (const auto & each : CASES) {
-        const MaterialText text = MaterialCompile(std::string(PROGRAMS) + each.passes);
+        const MaterialCompiled text = MaterialCompile(std::string(PROGRAMS) + each.passes);
         ASSERT_EQ(text.error, "") << each.passes;
         GrDeviceSetParam(device, GrDeviceGetMode(device), GR_METRIC_SHADER_LEVEL, each.shaderLevel);
         const i32 first = 0;

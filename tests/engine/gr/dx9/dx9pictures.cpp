@@ -22,8 +22,8 @@ struct Picture {
 
 static Picture s_picture;
 
-static void TakePicture(void *, GrFormat, const Coord2u &, const void * bits, GrFormat format,
-                        const Coord2u & dims, u32 pitch) {
+static void TakeImage(void *, GrFormat, const Coord2u &, const void * bits, GrFormat format,
+                      const Coord2u & dims, u32 pitch) {
     s_picture = {{}, dims};
     if (!bits || format != GR_FORMAT_ARGB8888) return;
     for (u32 y = 0; y < dims.y; y++) {
@@ -37,10 +37,10 @@ protected:
     void SetUp() override { ASSERT_TRUE(core.Start(SIZE, SIZE)); }
 
     Picture Capture(const char * name) {
-        commands.Add<DdiCmdCaptureFrame>()->proc = TakePicture;
+        commands.Add<DdiCmdCaptureFrame>()->proc = TakeImage;
         EXPECT_EQ(core.Execute(&commands), DDI_OK);
         EXPECT_EQ(s_picture.pixels.size(), usize{s_picture.dims.x} * s_picture.dims.y);
-        TestWritePicture(name, s_picture.pixels.data(), s_picture.dims.x, s_picture.dims.y);
+        TestWriteImage(name, s_picture.pixels.data(), s_picture.dims.x, s_picture.dims.y);
         return s_picture;
     }
     void DrawOne(u32 geoset, u32 shader, u32 texture) {

@@ -33,7 +33,7 @@ private:
     static iptr Paint(HWindow window, u32 message, uptr wparam, iptr lparam) {
         static const std::vector<u8> white(300 * 200 * 3, 0xFF);
         if (message == WM_PAINT) HostWindowDraw(window, white.data(), 300, 200, 900);
-        return HostWindowDefault(window, message, wparam, lparam);
+        return HostWindowDefaultProc(window, message, wparam, lparam);
     }
 
     pid_t m_process;
@@ -138,7 +138,7 @@ TEST_F(Dx9Screens, ADialogStaysBeforeTheGame) {
         EXPECT_TRUE(TestUntil([&] { return isAnswered.load(); })) << "the dialog gets what is typed";
         OsDialogEndAll();
     });
-    EXPECT_TRUE(OsAskBox("Question", "Shall it go on?", "Yes", "No"));
+    EXPECT_TRUE(OsConfirmBox("Question", "Shall it go on?", "Yes", "No"));
     isAnswered = true;
     player.join();
     while (OsInputGetEvent(&event)) {
@@ -199,7 +199,7 @@ TEST_F(Dx9Screens, ThePictureFollowsTheWindow) {
     }
 }
 
-// He is quicker than the program, which is about to give the window its former size.
+// He is quicker than the program, which is about to give the window its previous size.
 TEST_F(Dx9Screens, ThePictureFitsAWindowThatIsSizedWhileItsModeChanges) {
     ASSERT_TRUE(Until([&] { return IsActive(); }));
     screen.Command("key alt+Return");
@@ -321,7 +321,7 @@ private:
 };
 
 TEST_P(Dx9Life, FromOpeningToClosing) {
-    GetParam() ? void(screen.emplace()) : TestWithoutScreen();
+    GetParam() ? void(screen.emplace()) : TestUseOffscreenDriver();
     ASSERT_TRUE(core.Start(320, 200));
     commands.Add<DdiCmdGetWindow>()->window = &window;
     core.Execute(&commands);

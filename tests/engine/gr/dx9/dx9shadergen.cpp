@@ -189,7 +189,7 @@ struct Expected {
 
     void Colors(u32 keyWord, Vec out[2]) const {
         const u32 features = VsKeyFeatures(keyWord);
-        const bool dual = features & VS_FEATURE_DUAL;
+        const bool dual = features & VS_FEATURE_DUAL_LIGHTING;
         if (format & D3DFVF_DIFFUSE || !(frame || format & D3DFVF_NORMAL)) {
             out[0] = out[1] = format & D3DFVF_DIFFUSE ? scene.color : Vec(1, 1, 1, 1);
             return;
@@ -275,7 +275,7 @@ static u32 CoordMask(u32 word, u32 format) {
     if (word & VS_TEX_PROJECTED) return 15;
     if (word & (VS_TEX_UNIT_SQUARE | VS_TEX_MATRIX_2D)) return 3;
     const bool wide = vector == VS_VECTOR_HALF_ANGLE || vector == VS_VECTOR_TO_LIGHT || (word & 0xFF) == 0x18;
-    return word & VS_TEX_THREE || wide ? 7 : 3;
+    return word & VS_TEX_XYZ || wide ? 7 : 3;
 }
 
 static void CheckProgram(const Program & program, const Scene & scene, u32 keyWord, u32 format,
@@ -336,7 +336,7 @@ static u32 RandomWord(TestRandom & random) {
     const u32 missing[] = {0x08, 0x09, 0x2A};  // no meaning: tested by name
     for (const u32 other : missing)
         if ((word & 0xFF) == other) word ^= 0x10;
-    for (const u32 flag : {VS_TEX_PROJECTED, VS_TEX_THREE, VS_TEX_UNIT_SQUARE, VS_TEX_REFLECT})
+    for (const u32 flag : {VS_TEX_PROJECTED, VS_TEX_XYZ, VS_TEX_UNIT_SQUARE, VS_TEX_REFLECT})
         if (random.OneIn(4)) word |= flag;
     if (random.OneIn(3)) word |= random.OneIn(2) ? VS_TEX_MATRIX_2D : VS_TEX_MATRIX_3D;
     return word;

@@ -13,7 +13,7 @@ struct RandomBlock {
     RandomBlock(TestRandom & random, EDxStateKind kind, u32 stage) {
         for (u32 state = 0; state < 64; state++) {
             const u32 usual = DxStateDefault(kind, stage, state);
-            if (usual != DX_NODEF && random.OneIn(3))
+            if (usual != DX_NO_DEFAULT && random.OneIn(3))
                 values[state] = random.OneIn(3) ? usual : 1 + random.Below(3);
         }
         words.resize(kind == DX_STATE_RENDER ? 2 : 1);
@@ -40,7 +40,7 @@ TEST_F(Dx9States, BlocksGiveTheirStatesAndAllOthersTheirDefaults) {
         auto check = [&](EDxStateKind kind, const RandomBlock & block, const u32 * held, u32 count) {
             for (u32 state = 0; state < count; state++) {
                 const u32 usual = DxStateDefault(kind, stage, state);
-                if (usual == DX_NODEF) continue;
+                if (usual == DX_NO_DEFAULT) continue;
                 const auto found = block.values.find(state);
                 EXPECT_EQ(held[state], found == block.values.end() ? usual : found->second)
                     << "kind " << kind << " state " << state;

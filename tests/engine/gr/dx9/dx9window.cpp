@@ -135,7 +135,7 @@ TEST_F(Dx9Windows, TheGameLearnsTheSizeOfAShownWindow) {
         Apply(DDI_DIRTY_MODE);
         Coord2i size = {};
         while (OsInputGetEvent(&event))
-            if (event.type == OS_INPUT_SIZE) size = {event.x, event.y};
+            if (event.type == OS_INPUT_WINDOW_SIZE) size = {event.x, event.y};
         EXPECT_EQ(size, (Coord2i{work.Width(), work.Height()})) << aside;
     }
 }
@@ -231,7 +231,7 @@ TEST_F(Dx9Windows, GammaBendsTheRamp) {
 TEST_F(Dx9Windows, ARefusedModeIsUndone) {
     core.metrics[{GR_MODE_FULL_SCREEN, GR_METRIC_COLOR_DEPTH}] = 16;
     core.metrics[{GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE}] = 75;
-    DeviceRecordGetAdapter().withoutTarget.push_back(D3DFMT_R5G6B5);
+    DeviceRecordGetAdapter().unsupportedTargetFormats.push_back(D3DFMT_R5G6B5);
     PressAltEnter();
     EXPECT_EQ(context->devMode, u32{GR_MODE_WINDOWED});
     EXPECT_EQ(core.mode, u32{GR_MODE_WINDOWED});

@@ -5,11 +5,11 @@
 #include "engine/gr/img/imgfmt.h"
 #include "testlib/test.h"
 
-static u32 At(const FontGreys & greys, i32 x, i32 y) {
+static u32 At(const FontGreyImage & greys, i32 x, i32 y) {
     return x < 0 || y < 0 || x >= greys.Width() || y >= greys.Height() ? 0 : *greys.At(x, y);
 }
 
-static u32 Around(const FontGreys & greys, i32 x, i32 y, i32 reach) {
+static u32 Around(const FontGreyImage & greys, i32 x, i32 y, i32 reach) {
     u32 sum = 0;
     for (i32 dy = -reach; dy <= reach; ++dy) {
         for (i32 dx = -reach; dx <= reach; ++dx) sum += At(greys, x + dx, y + dy);
@@ -17,7 +17,7 @@ static u32 Around(const FontGreys & greys, i32 x, i32 y, i32 reach) {
     return sum;
 }
 
-static u32 Expected(const FontGreys & greys, i32 x, i32 y, u32 effect) {
+static u32 Expected(const FontGreyImage & greys, i32 x, i32 y, u32 effect) {
     const u32 grey = At(greys, x, y);
     const auto overBlack = [=](u32 black) {
         return (black ? 1 + std::min(255u, black) / 16 : 0) * 256 + grey;
@@ -48,8 +48,8 @@ TEST(FontConvert, EffectsFollowTheirFormulas) {
     for (u32 round = 0; round < 300; ++round) {
         const i32 width = 1 + static_cast<i32>(random.Below(100)),
                   height = 1 + static_cast<i32>(random.Below(20));
-        FontGreys greys[2] = {{width, height}, {width / 2 + 1, height / 2 + 1}};
-        for (FontGreys & level : greys) {
+        FontGreyImage greys[2] = {{width, height}, {width / 2 + 1, height / 2 + 1}};
+        for (FontGreyImage & level : greys) {
             for (i32 i = 0; i < level.Width() * level.Height(); ++i) {
                 if (random.OneIn(12))
                     *level.At(i % level.Width(), i / level.Width()) = static_cast<u8>(random.Next());
@@ -96,14 +96,14 @@ TEST(FontRamp, PlainFontsShowTheColorItself) {
     // No text over the strongest black, which is as opaque as the colour at 240.
     EXPECT_EQ(ramp[16 * 256], (0xC0u * 240 / 255) << 24);
     EXPECT_EQ(FontGetRamp(GR_FORMAT_ARGB8888, COLOR, {{0, 255, 255, 255}}), ramp);
-    FontDropRamps();
+    FontClearRamps();
 }
 
 TEST(FontRamp, PixelsMayComeFromElsewhere) {
-    const FontPixelProc former = FontSetPixelProc([](GrFormat format, u32 argb) { return format ^ argb; });
-    EXPECT_EQ(FontGetRamp(GR_FORMAT_RGB565, 0xFF102030, FONT_PLAIN)[255], 0xFF102030 ^ 5u);
-    FontSetPixelProc(former);
-    FontDropRamps();
+    const FontPixelProc previous = FontSetPixelProc([](GrFormat format, u32 argb) { return format ^ argb; });
+    EXPECT_EQ(FontGetRamp(GR_FORMAT_RGB565, 0xFF102030, FONT_LINEAR_THRESHOLDS)[255], 0xFF102030 ^ 5u);
+    FontSetPixelProc(previous);
+    FontClearRamps();
 }
 
 TEST(FontRamp, ShadingIsDarkerAtTheEdgeAndLighterAtTheTop) {
@@ -113,17 +113,17 @@ TEST(FontRamp, ShadingIsDarkerAtTheEdgeAndLighterAtTheTop) {
     EXPECT_EQ(ramp[100], 0xFF402010);  // half of the colour, as 100 is of 200
     EXPECT_EQ(ramp[200], 0xFF804020);
     EXPECT_EQ(ramp[250], 0xFFEA9560);
-    FontDropRamps();
+    FontClearRamps();
 }
 
 TEST(FontRamp, LivesWhileItIsUsed) {
     FontGetRamp(GR_FORMAT_ARGB4444, 0xFFFFFFFF, {{0, 255, 255, 255}});
     FontGetRamp(GR_FORMAT_ARGB4444, 0xFF000000, {{0, 255, 255, 255}});
-    for (u32 frame = 0; frame < 6000; ++frame) FontAgeRamps();
+    for (u32 frame = 0; frame < 6000; ++frame) FontPurgeRamps();
     FontGetRamp(GR_FORMAT_ARGB4444, 0xFFFFFFFF, {{0, 255, 255, 255}});
     EXPECT_EQ(FontRampCount(), 2u);
-    FontAgeRamps();
+    FontPurgeRamps();
     EXPECT_EQ(FontRampCount(), 1u);
-    FontDropRamps();
+    FontClearRamps();
     EXPECT_EQ(FontRampCount(), 0u);
 }

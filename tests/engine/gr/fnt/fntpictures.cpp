@@ -106,9 +106,9 @@ void TextScene::AddOwnFonts() {
     }
 }
 
-class FontPictures : public GrPictureTest {
+class FontPictures : public GrRenderTest {
 protected:
-    FontPictures() : GrPictureTest({WIDTH, HEIGHT}) {}
+    FontPictures() : GrRenderTest({WIDTH, HEIGHT}) {}
 
     void Show(TextScene & scene, const char * name) {  // its second frame
         scene.Draw(device);

@@ -83,12 +83,12 @@ TEST_F(GrFontTest, LettersInterlockButNeverTouch) {
         const std::u16string text = RandomText(random, 30);
         TArray<GrFontItem> items;
         const GrFontExtent extent = GrFontLayout(font, text.c_str(), ALL, 10000, 0, &items);
-        FontGreys greys(extent.width + 20, 21);
+        FontGreyImage greys(extent.width + 20, 21);
         i32 inkEnd = 0;
         for (const GrFontItem & item : items) {
             TArray<GrFontItem> alone;
             alone.Add(item);
-            FontGreys letter(extent.width + 20, 21);
+            FontGreyImage letter(extent.width + 20, 21);
             GrFontDrawLine(*font, alone, 0, {0, 0, extent.width + 20, 21}, &letter);
             for (i32 y = 0; y < 21; ++y) {
                 for (i32 x = 0; x < greys.Width(); ++x) {
@@ -117,7 +117,7 @@ static void AddGlyph(GrFont * font, char16_t c, u32 top, const Art & art) {
 static Art DrawArt(GrFont * font, const char16_t * text, u32 flags, FontRect rect = {0, 0, 100, 8}) {
     TArray<GrFontItem> items;
     rect.right = std::min(rect.right, GrFontLayout(font, text, ALL, 100, flags, &items).width);
-    FontGreys greys(rect.right - rect.left, rect.bottom - rect.top);
+    FontGreyImage greys(rect.right - rect.left, rect.bottom - rect.top);
     GrFontDrawLine(*font, items, flags, rect, &greys);
     Art art;
     for (i32 y = 0; y < greys.Height(); ++y) {
@@ -214,7 +214,7 @@ static std::vector<u16> DrawWhole(GrFont * font, const std::u16string & text, u3
     GrFontLayout(font, text.c_str(), ALL, GR_FONT_MAX_WIDTH, flags, &items);
     const FontRect rect = {visible.left - 1, visible.top, visible.right + 1, visible.bottom};
     const i32 columns = rect.right - rect.left, rows = rect.bottom - rect.top;
-    FontGreys greys(columns, rows);
+    FontGreyImage greys(columns, rows);
     GrFontDrawLine(*font, items, flags, rect, &greys);
     std::vector<u16> pixels(static_cast<usize>(columns * rows)), canvas(CANVAS * 21);
     u8 * const page = reinterpret_cast<u8 *>(pixels.data());
@@ -396,7 +396,7 @@ TEST_F(GrFontTest, RangesOfTheArchiveMayComeLater) {
     Width(u"\u03B1\u0416");  // a text that wants them
     const f32 blank = frames(100);
     EXPECT_EQ(blank, Width(u"    "));
-    const u32 lateRanges = GrFontGetLateRanges();
+    const u32 lateRanges = GrFontCountLateRanges();
     FontCompiled greek;
     ASSERT_TRUE(FontCompile({TYPEFACE, 21, 0x391, 0x3CA}, &greek));
     const HFile file = FileOpenId(FILE_ID, FILE_OPEN_WRITE);
@@ -404,7 +404,7 @@ TEST_F(GrFontTest, RangesOfTheArchiveMayComeLater) {
     HandleClose(file);
     Compile(disk, u"c:\\cyrillic", 0x400, 0x460);
     frames(100);
-    EXPECT_EQ(GrFontGetLateRanges(), lateRanges + 1) << "whoever keeps texts hears of it";
+    EXPECT_EQ(GrFontCountLateRanges(), lateRanges + 1) << "whoever keeps texts hears of it";
     EXPECT_GT(Width(u"\u03B1\u03B1\u03B1\u03B1"), blank);
     EXPECT_EQ(Width(u"\u0416"), 6);  // an ordinary file stays missing
     disk.Run();

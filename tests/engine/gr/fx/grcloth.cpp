@@ -55,7 +55,7 @@ struct ClothScene {  // a sheet of SIDE x SIDE, held by its upper edge
     }
     Output Look() {  // as it is drawn
         TArray<GrMatrix> groups;
-        GrModelOfHandle(model)->Combined().GetMatrices(0, &groups);
+        GrModelFromHandle(model)->UpdateCombiner().GetMatrices(0, &groups);
         return Output(cloth, 0, groups.Data());
     }
     GrCloth & Object() { return *static_cast<GrCloth *>(GrIdDeref<GrDynamicGeometry>(cloth)); }
@@ -84,8 +84,8 @@ static void PlainRelax(Points * points, const GrClothConstraint & constraint, f3
 }
 
 static Coord3f PlainCollide(const Coord3f & p, const GrClothCollider & collider, const GrMatrix & world) {
-    const Coord3f center = GrMatrixPoint(world, collider.position);
-    const Coord3f axis = MathNormalize3(GrMatrixVector(world, collider.direction));
+    const Coord3f center = GrMatrixTransformPoint(world, collider.position);
+    const Coord3f axis = MathNormalize3(GrMatrixTransformVector(world, collider.direction));
     const f32 depth = MathDot3(p - center, axis), radius = collider.radius * GrMatrixMaxScale(world);
     if (collider.type == GR_CLOTH_PLANE) return p - axis * std::min(0.0f, depth);
     if (collider.type == GR_CLOTH_CYLINDER && depth < 0) return p;
@@ -116,24 +116,24 @@ TEST_F(GrClothTest, StepsFollowThePlainForm) {
         scene.Move(at, static_cast<f32>(step) * 0.02f, step < 10 ? 1 : step < 20 ? 2 : 0.4f);
         const GrMatrix & world = GrTransformGetMatrix(GR_TRANSFORM_MODEL);
         Points points = PointsOf(scene.Object().Level().positions);
-        const Points former = PointsOf(scene.Object().Level().former);
+        const Points previous = PointsOf(scene.Object().Level().previous);
         for (u32 i = 0; i < points.size(); ++i)
             points[i] =
-                jumps ? former[i] + way + WIND * (1.0f / 900)
-                      : points[i] * 2 - former[i] + takenAlong + (WIND - way * (30 / MASS)) * (1.0f / 900);
+                jumps ? previous[i] + way + WIND * (1.0f / 900)
+                      : points[i] * 2 - previous[i] + takenAlong + (WIND - way * (30 / MASS)) * (1.0f / 900);
         for (u32 pass = 0; pass < PASSES; ++pass) {
             for (const GrClothConstraint & each : scene.constraints)
                 PlainRelax(&points, each, GrMatrixMaxScale(world));
             for (const GrClothCollider & collider : COLLIDERS)
                 for (Coord3f & point : points) point = PlainCollide(point, collider, world);
             for (u32 i = 0; i < ClothScene::SIDE; ++i)
-                points[i] = GrMatrixPoint(world, {static_cast<f32>(i), 0, 0});
+                points[i] = GrMatrixTransformPoint(world, {static_cast<f32>(i), 0, 0});
         }
         GrClothSimulate(scene.cloth, GrCloth::STEP, PASSES, scene.model, 0, WIND, MASS);
         const GrClothLevel & level = scene.Object().Level();
         for (u32 i = 0; i < points.size(); ++i)
             ASSERT_LT(MathLengthSq3(Coord3f(level.positions[i]) - points[i]), 1e-4f) << step << ' ' << i;
-        EXPECT_EQ(PointsOf(level.former) == PointsOf(level.positions), jumps);
+        EXPECT_EQ(PointsOf(level.previous) == PointsOf(level.positions), jumps);
     }
 }
 
@@ -249,7 +249,7 @@ TEST_F(GrClothTest, HoldsTogether) {
             ASSERT_TRUE(std::isfinite(point.x + point.y + point.z)) << step;
         for (u32 i = 0; i < ClothScene::SIDE; ++i) {
             const Coord3f wanted =
-                GrMatrixPoint(GrTransformGetMatrix(GR_TRANSFORM_MODEL), {static_cast<f32>(i), 0, 0});
+                GrMatrixTransformPoint(GrTransformGetMatrix(GR_TRANSFORM_MODEL), {static_cast<f32>(i), 0, 0});
             ASSERT_LT(MathLengthSq3(Coord3f(level.positions[i]) - wanted), 1e-6f);
         }
     }

@@ -9,9 +9,9 @@
 #include "testlib/scenery.h"
 #include <cmath>
 
-class GrEffectPictures : public GrPictureTest {
+class GrEffectPictures : public GrRenderTest {
 protected:
-    GrEffectPictures() : GrPictureTest({512, 512}) {}
+    GrEffectPictures() : GrRenderTest({512, 512}) {}
 };
 
 static HGrTexture Glow() {  // a soft disc

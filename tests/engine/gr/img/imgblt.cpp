@@ -175,7 +175,7 @@ TEST(ImgBlt, PalettesFindTheNearestEntry) {
         for (u32 i = clusters; i < 256; i++) palette[i] = palette[i % clusters];
         for (u32 i = 7; i < 256; i += 2) palette[i] = (palette[i] & 0xFFFFFF) | 0x11000000;
         palette[7] &= 0x10FFFFFF;
-        const ImgInverse * inverse = ImgPalCreateInverse(palette);
+        const ImgInversePalette * inverse = ImgPalCreateInverse(palette);
         EXPECT_EQ(inverse->transparent, 7);
         for (u32 code = 0; code < 65536; code += 13) {
             u32 color = ImgFmtConvertPixel(ARGB, GR_FORMAT_RGB565, code);

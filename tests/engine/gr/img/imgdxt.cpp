@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr ImgDxtCoding DXT1 = {IMG_DXT_ALPHA_INDEX, IMG_DXT_COLOR_PLAIN};
+constexpr ImgDxtCoding DXT1 = {IMG_DXT_ALPHA_1BIT, IMG_DXT_COLOR_PLAIN};
 constexpr ImgDxtCoding DXTL = {IMG_DXT_ALPHA_INTERPOLATED, IMG_DXT_COLOR_SCALED};
 
 // Blocks as pictures have them: noise, gradients, few colours, with and without holes.
@@ -110,8 +110,9 @@ TEST(ImgDxt, AlphaHalves) {
                 << alpha;
         }
     }
-    for (u32 alpha = 0; alpha < 256; alpha++) EXPECT_EQ(ImgDxtGetAlphaValue(ImgDxtSolidAlpha(alpha)), alpha);
-    EXPECT_EQ(ImgDxtGetAlphaValue(0x0000000000FF0000 | 10), IMG_DXT_MIXED);
+    for (u32 alpha = 0; alpha < 256; alpha++)
+        EXPECT_EQ(ImgDxtGetUniformAlpha(ImgDxtSolidAlpha(alpha)), alpha);
+    EXPECT_EQ(ImgDxtGetUniformAlpha(0x0000000000FF0000 | 10), IMG_DXT_MIXED_ALPHA);
 }
 
 TEST(ImgDxt, ScaledColoursKeepDarkGreys) {

@@ -15,15 +15,15 @@ constexpr u32 WIDEST = 300;  // several steps of the widest form, and every rest
 class ImgWide : public testing::TestWithParam<ImgCpu> {
 protected:
     void SetUp() override {
-        if (!ImgCpuUses(GetParam())) GTEST_SKIP() << "this processor lacks the instructions";
+        if (!ImgCpuSupports(GetParam())) GTEST_SKIP() << "this processor lacks the instructions";
     }
-    void TearDown() override { ImgCpuSetLimit(IMG_CPU_LINES); }
+    void TearDown() override { ImgCpuSetLimit(IMG_CPU_AVX512); }
 
     // Whether an operation leaves the same in either form. Its level begins `lead` bytes into `bytes`.
     template <class Operation>
     static bool IsLikePlain(const std::vector<u8> & bytes, u32 lead, Operation operation) {
         std::vector<u8> plain = bytes, wide = bytes;
-        ImgCpuSetLimit(IMG_CPU_PLAIN);
+        ImgCpuSetLimit(IMG_CPU_BASELINE);
         operation(plain.data() + lead);
         ImgCpuSetLimit(GetParam());
         operation(wide.data() + lead);
@@ -41,17 +41,17 @@ protected:
 
 }  // namespace
 
-INSTANTIATE_TEST_SUITE_P(Each, ImgWide, testing::Values(IMG_CPU_AVX2, IMG_CPU_LINES),
+INSTANTIATE_TEST_SUITE_P(Each, ImgWide, testing::Values(IMG_CPU_AVX2, IMG_CPU_AVX512),
                          [](const auto & test) { return test.param == IMG_CPU_AVX2 ? "Avx2" : "Lines"; });
 
 // Or the others would compare a form with itself.
 TEST_P(ImgWide, TheLimitChoosesTheForm) {
     u8 source[64] = {}, dest[32];
-    ImgCpuSetLimit(IMG_CPU_PLAIN);
+    ImgCpuSetLimit(IMG_CPU_BASELINE);
     EXPECT_EQ(ImgWideArgbTo565(dest, source, 16), 0u);
     ImgCpuSetLimit(GetParam());
     EXPECT_EQ(ImgWideArgbTo565(dest, source, 16), 16u);
-    EXPECT_EQ(ImgCpuUses(IMG_CPU_LINES), GetParam() == IMG_CPU_LINES);
+    EXPECT_EQ(ImgCpuSupports(IMG_CPU_AVX512), GetParam() == IMG_CPU_AVX512);
 }
 
 TEST_P(ImgWide, ConvertsAndBlends) {

@@ -55,7 +55,7 @@ TEST(GrMat, FlagsAndSortOrders) {
     Textures textures;
     for (const Case & each : cases) {
         HGrMaterial handle = Layered(textures, each.ops, each.flags, each.materialFlags, each.sortOrder);
-        const GrMaterial * material = GrMaterialOfHandle(handle);
+        const GrMaterial * material = GrMaterialFromHandle(handle);
         const u32 cull =
             each.materialFlags & GR_MATERIAL_STENCIL_DECR ? GR_SHADER_CULL_CW : GR_SHADER_CULL_CCW;
         EXPECT_EQ(material->Shader().Flags(), each.shaderFlags | cull)
@@ -74,7 +74,7 @@ static GrStageDef FirstStage(HGrMaterial material) {
     u32 count = ArrayLength(stages), flags;
     bool last;
     EXPECT_TRUE(
-        DdiShaderGetPass(GrMaterialOfHandle(material)->Shader().Id(), 0, &count, stages, &flags, &last));
+        DdiShaderGetPass(GrMaterialFromHandle(material)->Shader().Id(), 0, &count, stages, &flags, &last));
     return stages[0];
 }
 
@@ -107,7 +107,7 @@ TEST(GrMat, LayersFindTheirTransforms) {
                 {1, &program, nullptr, &one, textures.all, &each.flags, nullptr, each.given, &load}, 0, 0)};
         for (const HGrMaterial material : kinds) {
             EXPECT_EQ(FirstStage(material).texTransform, each.transform);
-            EXPECT_EQ(GrMaterialOfHandle(material)->Shader().TexTransformRange(), each.range);
+            EXPECT_EQ(GrMaterialFromHandle(material)->Shader().TexTransformRange(), each.range);
             HandleClose(material);
         }
     }
@@ -137,7 +137,7 @@ TEST(GrMat, PassesSayWhetherTheyAreTranslucent) {
         const u32 ones[] = {1, 1}, flags[] = {each.texFlags, each.texFlags};
         const HGrMaterial handle = GrMaterialCreateMultipass(
             {2, each.bufferOps, ones, 2, ones, textures.all, loads, loads, flags, nullptr, nullptr}, 0, 0);
-        EXPECT_EQ(GrMaterialOfHandle(handle)->Shader().Flags(), each.wanted | GR_SHADER_CULL_CCW)
+        EXPECT_EQ(GrMaterialFromHandle(handle)->Shader().Flags(), each.wanted | GR_SHADER_CULL_CCW)
             << &each - cases;
         HandleClose(handle);
     }
@@ -180,7 +180,7 @@ TEST(GrMat, EqualRequestsAreOneObject) {
                 handle = GrMaterialCreateMultipass(passes, materialFlags, 0);
             }
             ASSERT_NE(handle, nullptr);
-            GrMaterial * material = GrMaterialOfHandle(handle);
+            GrMaterial * material = GrMaterialFromHandle(handle);
             const auto found = known.emplace(key, material);
             ASSERT_EQ(found.first->second, material) << i;
             open.emplace_back(key, handle);
@@ -201,7 +201,7 @@ TEST(GrMat, MultipassAndPrograms) {
     const u32 counts[] = {2, 1}, args[] = {0x1, 0x10, 0x1};
     HGrMaterial handle = GrMaterialCreateMultipass(
         {2, buffer, counts, 3, args, texture, ops, alpha, nullptr, nullptr, nullptr}, 0, 0);
-    GrMaterial * material = GrMaterialOfHandle(handle);
+    GrMaterial * material = GrMaterialFromHandle(handle);
     EXPECT_EQ(material->Collage().TextureIds().Count(), 2u);
     EXPECT_EQ(material->Collage().CubeMask(), 2u);
     EXPECT_TRUE(material->Shader().Flags() & GR_SHADER_LIT);
@@ -235,7 +235,7 @@ TEST(GrMat, MultipassAndPrograms) {
     const GrTexOp blend = GR_TEXOP_BLEND_ALPHA;
     handle = GrMaterialCreateFromProgram(
         {1, programs, programs + 3, &one, texture, nullptr, nullptr, nullptr, &blend}, 0, 0);
-    const GrMaterialShader & shader = GrMaterialOfHandle(handle)->Shader();
+    const GrMaterialShader & shader = GrMaterialFromHandle(handle)->Shader();
     EXPECT_EQ(shader.Flags(), GR_SHADER_PROGRAM | GR_SHADER_VERTEX_PROGRAM | GR_SHADER_TRANSLUCENT |
                                   GR_SHADER_ORDERED | GR_SHADER_CULL_CCW);
     count[0] = 7;
@@ -247,7 +247,7 @@ TEST(GrMat, MultipassAndPrograms) {
     HGrMaterial lit = GrMaterialCreateFromProgram(
         {1, programs, programs + 3, &one, texture, nullptr, nullptr, nullptr, &blend},
         GR_MATERIAL_PROGRAM_LIT, 0);
-    EXPECT_EQ(GrMaterialOfHandle(lit)->Shader().Flags(), shader.Flags() | GR_SHADER_LIT);
+    EXPECT_EQ(GrMaterialFromHandle(lit)->Shader().Flags(), shader.Flags() | GR_SHADER_LIT);
     HandleClose(lit);
     HandleClose(handle);
     for (HGrMaterialProgram each : programs) HandleClose(each);
@@ -299,7 +299,7 @@ TEST(GrMat, Files) {
                                         textures.all, transformCount, transforms, 0);
     };
     HGrMaterial handle = create(file, 2);
-    GrMaterial * material = GrMaterialOfHandle(handle);
+    GrMaterial * material = GrMaterialFromHandle(handle);
     EXPECT_TRUE(material->IsReady());
     EXPECT_EQ(material->SortOrder(), 7u);
     EXPECT_EQ(material->Shader().Flags(), GR_SHADER_TRANSLUCENT);
@@ -316,13 +316,13 @@ TEST(GrMat, Files) {
     const HGrMaterial mirror = create(MaterialFile({{6, -1, 0, 0x400 | 0x800, 1}}), 2);
     count = 7;
     ASSERT_TRUE(
-        DdiShaderGetPass(GrMaterialOfHandle(mirror)->Shader().Id(), 0, &count, stages, &flags, &last));
+        DdiShaderGetPass(GrMaterialFromHandle(mirror)->Shader().Id(), 0, &count, stages, &flags, &last));
     EXPECT_TRUE(stages[0].flags & DDI_TEXFLAG_PROCEDURAL_3D) << "generated coordinates have three parts";
     EXPECT_TRUE(stages[0].flags & GR_TEXFLAG_PROCEDURAL_3D_COORDS);
     HandleClose(mirror);
 
     HGrMaterial same = create(file, 2);
-    EXPECT_EQ(GrMaterialOfHandle(same), material);
+    EXPECT_EQ(GrMaterialFromHandle(same), material);
     HandleClose(same);
     HandleClose(handle);
 
@@ -342,7 +342,7 @@ TEST(GrMat, Files) {
         {old, 2, 1, true, ""},
         {{'Y'}, 2, 1, false, ""},
     };
-    LogLines log;
+    LogCapture log;
     for (const Case & each : cases) {
         handle = create(each.image, each.textures, each.transforms);
         EXPECT_EQ(GrMaterialIsLoaded(handle), each.ready) << &each - cases;
@@ -375,7 +375,7 @@ TEST(GrMat, LayersOfFilesStayInTheirBounds) {
         u32 count = ArrayLength(stages), flags;
         bool last;
         EXPECT_EQ(
-            DdiShaderGetPass(GrMaterialOfHandle(handle)->Shader().Id(), 0, &count, stages, &flags, &last),
+            DdiShaderGetPass(GrMaterialFromHandle(handle)->Shader().Id(), 0, &count, stages, &flags, &last),
             &image == images)
             << &image - images;
         HandleClose(handle);
@@ -386,7 +386,7 @@ TEST(GrMat, FilesThatAreNoUseSayWhy) {
     MemOps disk;
     FakeDdi ddi;
     Textures textures;
-    LogLines log;
+    LogCapture log;
     const i32 transform = 0;
     const auto sound = MaterialFile({{0, 0, 0, 0, 1}});
     std::vector<u8> old = sound, other = sound;
@@ -395,7 +395,7 @@ TEST(GrMat, FilesThatAreNoUseSayWhy) {
     const auto create = [&] {
         const HGrMaterial handle =
             GrMaterialCreateFromFile(u"c:\\surface", 2, textures.all, 1, &transform, 0);
-        GrMaterialOfHandle(handle)->Resolve(true);
+        GrMaterialFromHandle(handle)->Resolve(true);
         return handle;
     };
     const HGrMaterial missing = create();  // does not stand in for the file that comes later
@@ -465,7 +465,7 @@ TEST(GrMat, FilesArriveLater) {
         for (HGrModel model : models) {
             GrModelSetTransform(model, 0);
             GrModelCaptureTransform(model);
-            const GrSubmodel * submodel = GrModelOfHandle(model)->Submodel(0);
+            const GrSubmodel * submodel = GrModelFromHandle(model)->Submodel(0);
             EXPECT_TRUE(submodel->geoset->Data().fvf & GR_FVF_TEXCOORD_MASK);
         }
         const auto draws = [&] {
@@ -485,8 +485,8 @@ TEST(GrMat, FilesArriveLater) {
         }
         EXPECT_EQ(draws(), 4u);
         EXPECT_TRUE(GrMaterialIsLoaded(materials[0]));
-        const GrModel * model = GrModelOfHandle(models[0]);
-        EXPECT_TRUE(GrMaterialOfHandle(materials[0])->Shader().Flags() & GR_SHADER_BUMP_ENV);
+        const GrModel * model = GrModelFromHandle(models[0]);
+        EXPECT_TRUE(GrMaterialFromHandle(materials[0])->Shader().Flags() & GR_SHADER_BUMP_ENV);
         EXPECT_EQ(model->TexTransforms(1).Count(), 7u);
         for (HGrModel each : models) HandleClose(each);
         for (HGrMaterial material : materials) HandleClose(material);
@@ -503,7 +503,7 @@ FUZZ_TARGET(GrMaterialFile) {
     FakeDdi ddi;
     HGrMaterial handle =
         GrMaterialCreateFromData(static_cast<u32>(bytes), data, 8, textures.all, 8, transforms, 0);
-    const u32 shader = GrMaterialOfHandle(handle)->Shader().Id();
+    const u32 shader = GrMaterialFromHandle(handle)->Shader().Id();
     DdiChunk chunk;
     if (DdiShaderGetChunk(shader, 0x53395844, &chunk)) HashBytes(chunk.data, chunk.bytes);
     u32 counts[GR_MAX_PASSES + 1] = {7, 7, 7, 7, 7, 7, 7, 7, 7}, flags;

@@ -32,15 +32,15 @@ TEST(GrMatrix, FlagsAreFoundAndInversesLeadBack) {
     for (u32 round = 0; round < 300; ++round) {
         const Case & each = cases[round % ArrayLength(cases)];
         const GrMatrix m = RandomPlacement(random, each.scale);
-        const Coord3f from = RandomPoint(random, 50), to = GrMatrixPoint(m, from);
+        const Coord3f from = RandomPoint(random, 50), to = GrMatrixTransformPoint(m, from);
         ASSERT_EQ(m.flags, each.flags);
         ASSERT_NEAR(GrMatrixMaxScale(m), each.scale.y, 0.01f);
-        ASSERT_LT(Length(GrMatrixPoint(GrMatrixInvert(m), to) - from), 0.01f);
+        ASSERT_LT(Length(GrMatrixTransformPoint(GrMatrixInvert(m), to) - from), 0.01f);
         if (m.flags & GR_MATRIX_NON_UNIFORM_SCALE) continue;
-        ASSERT_LT(Length(GrMatrixPoint(GrMatrixInvertUniform(m), to) - from), 0.01f);
+        ASSERT_LT(Length(GrMatrixTransformPoint(GrMatrixInvertUniform(m), to) - from), 0.01f);
     }
     const GrMatrix mirror = RandomPlacement(random, {1, -1, 1});
-    EXPECT_EQ(GrMatrixPoint(GrMatrixInvert(mirror), {1, 2, 3}), Coord3f{});
+    EXPECT_EQ(GrMatrixTransformPoint(GrMatrixInvert(mirror), {1, 2, 3}), Coord3f{});
 }
 
 // Whatever meets a point must meet the bound around it, and no later.

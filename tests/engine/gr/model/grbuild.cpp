@@ -45,7 +45,7 @@ TEST(GrBuild, ModelsCarryTheirMaterial) {
                            GrBuildCylinder({0, 0}, 1, 0, 2, 8, material),
                            GrBuildQuad({0, 0, 1, 1}, 0, GR_BUILD_UV_COVER, material)}) {
         ASSERT_TRUE(model);
-        EXPECT_EQ(GrModelOfHandle(model)->SubmodelCount(), 1u);
+        EXPECT_EQ(GrModelFromHandle(model)->SubmodelCount(), 1u);
         HandleClose(model);
     }
     EXPECT_VERIFY(EXPECT_FALSE(GrBuildQuad({0, 0, 1, 1}, 0, GR_BUILD_UV_COVER, nullptr)));
@@ -58,7 +58,7 @@ TEST(GrBuild, PlainColoursAreWhatWasAskedFor) {
     for (const u32 color : {0x00FF0000u, 0x80FF0000u, 0xFFFF0000u, 0xFF3060C0u}) {
         HGrTexture texture = GrTextureCreateSolid(color);
         u32 pixels[16];
-        DdiTextureBlt(GrTextureOfHandle(texture)->Id(), pixels, GR_FORMAT_ARGB8888, 16, 0);
+        DdiTextureBlt(GrTextureFromHandle(texture)->Id(), pixels, GR_FORMAT_ARGB8888, 16, 0);
         if (color >> 24 == 0x80) EXPECT_NEAR(GrTextureSampleAlpha(texture, {0.4f, 0.9f}, 7), 0x80, 1);
         for (const u32 pixel : pixels)
             for (u32 shift = 0; shift < 32; shift += 8)

@@ -80,12 +80,12 @@ TEST(GrFvf, ConversionsAgreeWithThePlainOne) {
                               out = ReadVertex(&dest[(i + 1) * toStride], to);
             const GrMatrix & m = palette[from & GR_FVF_GROUP ? in.group & 0xFF : 0];
             const auto same = [](const auto & a, const auto & b) { return !std::memcmp(&a, &b, sizeof(a)); };
-            ASSERT_TRUE(same(out.position, moves ? GrMatrixPoint(m, in.position) : in.position))
+            ASSERT_TRUE(same(out.position, moves ? GrMatrixTransformPoint(m, in.position) : in.position))
                 << std::hex << from << " " << to;
             if (!moves) ASSERT_EQ(out.group, to & GR_FVF_GROUP ? in.group : 0u);
             static constexpr GrFvf BITS[] = {GR_FVF_NORMAL, GR_FVF_TANGENT, GR_FVF_BITANGENT};
             for (u32 n = 0; n < 3; ++n) {
-                const Coord3f turned = moves ? GrMatrixVector(m, in.vectors[n]) : in.vectors[n];
+                const Coord3f turned = moves ? GrMatrixTransformVector(m, in.vectors[n]) : in.vectors[n];
                 if (to & BITS[n])
                     ASSERT_TRUE(same(out.vectors[n], from & BITS[n] ? turned : Coord3f{}))
                         << std::hex << from << " " << to;

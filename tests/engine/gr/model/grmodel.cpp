@@ -163,7 +163,7 @@ TEST(GrModel, EveryBatchIsInOrderAndLit) {
         };
         GrDeviceDrawModels(nullptr, 300, models.data(), 0);
         for (HGrModel handle : models) {
-            GrModel * model = GrModelOfHandle(handle);
+            GrModel * model = GrModelFromHandle(handle);
             f32 depth;
             visible += model->Submodel(0)->sortOrder != 16 &&
                        GrBoundCull(model->Submodel(0)->bound, model->state->Frustum(), &depth);
@@ -193,7 +193,7 @@ TEST(GrModel, LightsAreSentWhenTheyTakeASlot) {
     const auto sentByDrawing = [&] {  // in one sub-frame
         world.ddi.log.clear();
         GrDeviceDrawModels(nullptr, 2, models, 0);
-        GrDeviceFlush(GrDeviceDefault());
+        GrDeviceFlush(GrDeviceGetDefault());
         return world.ddi.All<DdiCmdLight>().size();
     };
     EXPECT_EQ(sentByDrawing(), 1u);
@@ -208,7 +208,7 @@ TEST(GrModel, LightsAreSentWhenTheyTakeASlot) {
     while (lights.size() <= GR_LIGHT_SLOTS) lights.push_back(GrLightCreate(GR_LIGHT_OMNI, ~0u, 1));
     EXPECT_EQ(sentByDrawing(), GR_LIGHT_SLOTS - 1);
     EXPECT_EQ(world.ddi.All<DdiCmdBatch>().size(), 2u);
-    for (HGrModel model : models) EXPECT_EQ(GrModelOfHandle(model)->Submodel(0)->lightMask, ~0u);
+    for (HGrModel model : models) EXPECT_EQ(GrModelFromHandle(model)->Submodel(0)->lightMask, ~0u);
     GrDeviceEndSubFrame(nullptr);
     for (HGrLight light : lights) HandleClose(light);
     for (HGrModel model : models) HandleClose(model);
@@ -240,11 +240,11 @@ TEST(GrModel, WhatIsDrawnGetsItsTexturesAndLights) {
         GrDeviceSetDebugMode(nullptr, each.debugMode);
         GrDeviceDrawModels(nullptr, 2, models, 0);
         GrDeviceEndSubFrame(nullptr);
-        EXPECT_EQ(GrModelOfHandle(models[0])->Submodel(0)->lightMask != 0, each.isLit) << &each - cases;
+        EXPECT_EQ(GrModelFromHandle(models[0])->Submodel(0)->lightMask != 0, each.isLit) << &each - cases;
         const auto * used = world.ddi.Last<DdiCmdTexturesUsed>();
         ASSERT_TRUE(used);
         EXPECT_EQ(used->Words()[0],
-                  1u << GrTextureOfHandle(world.textures[1])->Id());  // not that behind the eye
+                  1u << GrTextureFromHandle(world.textures[1])->Id());  // not that behind the eye
         for (HGrModel model : models) HandleClose(model);
         HandleClose(set);
     }
@@ -268,7 +268,7 @@ TEST(GrModel, ZonesAddUp) {
         GrDeviceDrawModels(nullptr, 1, &model, 0);
         GrDeviceEndSubFrame(nullptr);
         f32 sum = 0;
-        const u32 mask = GrModelOfHandle(model)->Submodel(0)->lightMask;
+        const u32 mask = GrModelFromHandle(model)->Submodel(0)->lightMask;
         for (u32 slot = 0; slot < GR_LIGHT_SLOTS; ++slot)
             sum += mask >> slot & 1 ? world.ddi.lights[slot].color.b : 0;
         return static_cast<u32>(std::lround(sum * 255));
@@ -294,7 +294,7 @@ TEST(GrModel, ZonesAddUp) {
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     GrModelSetLightZone(1, &model, exclusive);
     EXPECT_EQ(shine(), 4u);
-    GrModelOfHandle(model)->privateLights = GrLightZoneClone(*GrLightZoneOfHandle(shared));
+    GrModelFromHandle(model)->privateLights = GrLightZoneClone(*GrLightZoneFromHandle(shared));
     HandleClose(std::exchange(model, GrModelClone(model)));
     EXPECT_EQ(shine(), 2u + 4u);
     GrLightSetRange(lights[1], 1, 2);  // the copy keeps its own
@@ -327,7 +327,7 @@ TEST(GrModel, OrderOfEqualsAndDepthsThatStay) {
         for (u32 & id : order) {
             id = static_cast<u32>(
                 std::find_if(models.begin(), models.end(),
-                             [=](HGrModel model) { return GrModelOfHandle(model)->Id() == id; }) -
+                             [=](HGrModel model) { return GrModelFromHandle(model)->Id() == id; }) -
                 models.begin());
         }
         return order;
@@ -355,7 +355,7 @@ TEST(GrModel, OrderOfEqualsAndDepthsThatStay) {
     GrTransformPop(GR_TRANSFORM_MODEL);
     EXPECT_EQ(draw(GR_DRAW_KEEP_DEPTHS), order);
     EXPECT_NE(draw(0), order);
-    EXPECT_TRUE(draw(GR_DRAW_LAST_SORT).empty());
+    EXPECT_TRUE(draw(GR_DRAW_LAST_SORT_GROUP).empty());
     clear();
     HandleClose(geoset);
 }
@@ -431,8 +431,8 @@ TEST(GrModel, RaysFindTheNearestPartThatCounts) {
     };
     static constexpr Case cases[] = {
         {100.5f, 0, 50, 0, true, 12},
-        {100.5f, 0, 50, GR_INTERSECT_OPAQUE, true, 14},
-        {100.5f, 0, 50, GR_INTERSECT_OPAQUE, false, 16},
+        {100.5f, 0, 50, GR_INTERSECT_OPAQUE_ONLY, true, 14},
+        {100.5f, 0, 50, GR_INTERSECT_OPAQUE_ONLY, false, 16},
         {100.5f, 0, 11, 0, true, 11},
         {103, 0, 50, 0, true, 50},
         {103, 0.075f, 50, 0, true, 14},  // the cone reaches the walls' edge at 13.3
@@ -456,7 +456,7 @@ TEST(GrModel, RaysFindTheNearestPartThatCounts) {
         EXPECT_NEAR(distance, 18, 1e-3f) << "it is drawn from both sides";
     }
     HandleClose(leaf);
-    LogLines log;
+    LogCapture log;
     distance = 50;
     EXPECT_VERIFY(GrModelIntersectRay(model, {100, 0, 0}, {0, 0, 2}, 0, &distance, 0));
     EXPECT_EQ(log.Take(), "(0, 0, 2) magnitude 2|");
@@ -470,7 +470,7 @@ TEST(GrModel, CombinedPartsLieInTheirPlaces) {
         Coord2f own, place, zero;
     };
     static constexpr u32 MODES =
-        GR_COMBINE_TEXCOORDS_ZERO | GR_COMBINE_TEXCOORDS_PLACE << 4 | GR_COMBINE_TEXCOORDS_ZERO << 8;
+        GR_COMBINE_TEXCOORDS_ZERO | GR_COMBINE_TEXCOORDS_POSITION << 4 | GR_COMBINE_TEXCOORDS_ZERO << 8;
     World world;
     const HGrGeoset quad = GrBuildQuadGeoset({0, 0, 1, 2}, 0, GR_BUILD_UV_COVER);
     const GrModelPart plain = {quad, {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, {1, 0, 0}, {0, 1, 0}};
@@ -481,7 +481,7 @@ TEST(GrModel, CombinedPartsLieInTheirPlaces) {
         return GrModelCreateCombined(static_cast<u32>(parts.size()), parts.data(), world.materials[0], MODES);
     };
     const HGrModel model = combine();
-    const GrGeosetData & data = GrModelOfHandle(model)->Submodel(0)->geoset->Data();
+    const GrGeosetData & data = GrModelFromHandle(model)->Submodel(0)->geoset->Data();
     ASSERT_EQ(data.stride, sizeof(Vertex));
     ASSERT_EQ(data.indices.Count(), 12u);
     const auto last = MemLoad<Vertex>(data.vertices.Data() + data.indices.Top() * sizeof(Vertex));
@@ -495,7 +495,7 @@ TEST(GrModel, CombinedPartsLieInTheirPlaces) {
     parts.resize(GR_MAX_VERTICES / 4, plain);
     const HGrModel largest = combine();
     ASSERT_TRUE(largest);
-    EXPECT_EQ(GrModelOfHandle(largest)->Submodel(0)->geoset->Data().indices.Top(), 0xFFFF);
+    EXPECT_EQ(GrModelFromHandle(largest)->Submodel(0)->geoset->Data().indices.Top(), 0xFFFF);
     HandleClose(largest);
     parts.push_back(plain);
     EXPECT_FALSE(combine());  // its indices would wrap
@@ -506,7 +506,7 @@ TEST(GrModel, ChangesKeepWhatTheyDoNotName) {
     World world;
     const HGrGeoset geoset = Box(1);
     const HGrModel model = world.Model({0, 0, 10}, 0, geoset);
-    GrModel & object = *GrModelOfHandle(model);
+    GrModel & object = *GrModelFromHandle(model);
     const GrTexOp op = GR_TEXOP_LOAD;
     const u32 flags = GR_TEXFLAG_TRANSFORM;
     const i32 fifth = 4;
@@ -522,14 +522,14 @@ TEST(GrModel, ChangesKeepWhatTheyDoNotName) {
 
     GrModelSetTag(model, 0xC0DE);
     const HGrModel clone = GrModelClone(model);
-    EXPECT_EQ(DdiModelGetTag(GrModelOfHandle(clone)->Id()), 0u);
+    EXPECT_EQ(DdiModelGetTag(GrModelFromHandle(clone)->Id()), 0u);
     GrModelLoadTransform(clone, 0);
-    EXPECT_EQ(GrMatrixTranslation(GrTransformGetMatrix(GR_TRANSFORM_MODEL)), (Coord3f{0, 0, 10}));
+    EXPECT_EQ(GrMatrixGetTranslation(GrTransformGetMatrix(GR_TRANSFORM_MODEL)), (Coord3f{0, 0, 10}));
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     EXPECT_VERIFY(GrModelsReleaseCached(1, &clone));
     HandleClose(clone);
 
-    LogLines log;
+    LogCapture log;
     GrModelsAddCached(1, &model);
     EXPECT_VERIFY(HandleClose(model));
     EXPECT_TRUE(log.Take().starts_with("Model 0xc0de closed while cached."));
@@ -579,7 +579,7 @@ TEST(GrModel, GroupsFollowTheirTransforms) {
                 GrModelSetSubmodelGeoset(model, 0, other.geoset);
                 HandleClose(std::exchange(layout, other).geoset);
             }
-            const GrMatrix3x4 * got = GrModelOfHandle(model)->Combined().Matrices(0);
+            const GrMatrix3x4 * got = GrModelFromHandle(model)->UpdateCombiner().Matrices(0);
             for (u32 group = 0, at = 0; group < layout.counts.size(); at += layout.counts[group++]) {
                 for (u32 i = 0; i < 12; ++i) {
                     f64 sum = 0;
@@ -605,7 +605,7 @@ TEST(GrModel, BadTransformsStayOut) {
         matrix.m[0][3] = bad;
         GrTransformLoad(GR_TRANSFORM_MODEL, matrix);
         GrModelSetTransform(model, 0);
-        EXPECT_EQ(GrModelOfHandle(model)->Combined().Matrices(0)->m[0][3], 0.0f);
+        EXPECT_EQ(GrModelFromHandle(model)->UpdateCombiner().Matrices(0)->m[0][3], 0.0f);
     }
     GrTransformIdentity(GR_TRANSFORM_MODEL);
     const GrModelsExtent extent = GrModelsGetExtent(1, &model, {3, 0});

@@ -243,7 +243,7 @@ TEST(GrDev, RenderTargets) {
     FakeDdi ddi;
     HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     const HGrTexture texture = FakeTextureCreate();
-    const u32 id = GrTextureOfHandle(texture)->Id();
+    const u32 id = GrTextureFromHandle(texture)->Id();
     GrDeviceSetRenderTarget(nullptr, texture, false);
     EXPECT_VERIFY(GrDeviceSetRenderTarget(nullptr, texture, false));  // its sub-frame is open
     EXPECT_VERIFY(GrDeviceSetRenderTarget(nullptr, nullptr, false));

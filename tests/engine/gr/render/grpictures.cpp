@@ -14,9 +14,9 @@
 #include <cmath>
 #include <string>
 
-class GrPictures : public GrPictureTest {
+class GrPictures : public GrRenderTest {
 protected:
-    GrPictures() : GrPictureTest({512, 512}) {}
+    GrPictures() : GrRenderTest({512, 512}) {}
 };
 
 struct Vertex {

@@ -26,7 +26,7 @@ static HGrTexture Make(Pixels & pixels, u32 flags = FLAGS) {
     return GrTextureCreate(levels, GR_FORMAT_ARGB8888, DIMS, 1, flags);
 }
 
-static u32 IdOf(HGrTexture texture) { return GrTextureOfHandle(texture)->Id(); }
+static u32 IdOf(HGrTexture texture) { return GrTextureFromHandle(texture)->Id(); }
 
 static Pixels Read(HGrTexture texture) {  // as a device would
     Coord2u dims;
@@ -53,7 +53,7 @@ TEST(GrTexture, ChangesInLineLookAsIfDoneAtOnce) {
         u8 * toLevels[] = {reinterpret_cast<u8 *>(models[to].data()), nullptr};
         u8 * fromLevels[] = {reinterpret_cast<u8 *>(models[from].data()), nullptr};
         switch (random.Below(8)) {
-        case 0: {  // one more owner, and the former goes: the next change copies
+        case 0: {  // one more owner, and the previous goes: the next change copies
             HGrTexture copy = GrTextureDuplicate(textures[from]);
             HandleClose(std::exchange(textures[to], copy));
             models[to] = models[from];
@@ -116,7 +116,7 @@ TEST(GrTexture, ChangesBeyondTheBudgetWait) {
     TestRandom random;
     Pixels pixels = RandomPixels(random);
     HGrTexture first = Make(pixels), second = Make(pixels);
-    const auto isReady = [](HGrTexture texture) { return GrTextureOfHandle(texture)->Data()->IsReady(); };
+    const auto isReady = [](HGrTexture texture) { return GrTextureFromHandle(texture)->Data()->IsReady(); };
     const auto adjust = [](HGrTexture texture, u32 times) {
         for (; times; --times) GrTextureAdjustColor(texture, {.contrast = 1.01f});
     };
@@ -178,7 +178,7 @@ TEST(GrTexture, DeviceThatHearsOfChangesHoldsTheSamePixels) {
             if (random.OneIn(20)) GrTextureAdjustColor(textures[to], {.contrast = 1.1f});
         }
         GrTexture2dData::FlushDirty();
-        GrDeviceFlush(GrDeviceDefault());
+        GrDeviceFlush(GrDeviceGetDefault());
         for (HGrTexture texture : textures) {
             const u32 id = IdOf(texture);
             if (!s_copies.count(id)) {

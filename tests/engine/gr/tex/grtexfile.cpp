@@ -61,10 +61,10 @@ static std::u16string PathOf(u32 fileId) {
 }
 
 static GrTexture2dData * DataOf(HGrTexture texture) {
-    return static_cast<GrTexture2dData *>(GrTextureOfHandle(texture)->Data());
+    return static_cast<GrTexture2dData *>(GrTextureFromHandle(texture)->Data());
 }
 
-static u32 IdOf(HGrTexture texture) { return GrTextureOfHandle(texture)->Id(); }
+static u32 IdOf(HGrTexture texture) { return GrTextureFromHandle(texture)->Id(); }
 
 // Every level, as a device would read them. Empty: not all that it is made of is there yet.
 static std::vector<u32> Read(HGrTexture texture) {
@@ -308,16 +308,16 @@ TEST_F(GrTextureFileTest, WhatIsMissingIsNamedOnce) {
     s_errors = 0;
     Frames(200);
     EXPECT_EQ(read(), std::vector<u32>(16, TRANSPARENT));
-    EXPECT_FALSE(GrTextureHasPicture(texture));
+    EXPECT_FALSE(GrTextureHasImage(texture));
     EXPECT_EQ(s_errors, 0u);
     s_isDownloading = false;
     Frames(200);
     EXPECT_EQ(s_errors, 1u);
     EXPECT_EQ(s_lastError, u"Texture '0x00012f' file not found");
     EXPECT_EQ(read(), std::vector<u32>(16, TRANSPARENT));
-    EXPECT_FALSE(GrTextureHasPicture(texture));
+    EXPECT_FALSE(GrTextureHasImage(texture));
     Arrive(0x12F, picture.file);
-    while (!GrTextureHasPicture(texture)) Frames(1);
+    while (!GrTextureHasImage(texture)) Frames(1);
     EXPECT_EQ(Read(texture), Read(original));
     HandleClose(texture);
     HandleClose(original);

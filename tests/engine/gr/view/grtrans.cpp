@@ -148,11 +148,11 @@ TEST_F(GrTrans, StacksFollowAPlainModel) {
             case 8: {
                 if (levels.size() < 2 || step % 3) break;
                 // The current matrix K is P * X since the push; the new one is the inverse of X, so K times it is P.
-                const Matrix64 former = current;
+                const Matrix64 previous = current;
                 GrTransformPopInverse(transform);
                 levels.pop_back();
                 const Matrix64 inverse(GrTransformGetMatrix(transform));
-                ASSERT_LT(Distance(levels.back().back(), former * inverse), 1e-3) << "at " << step;
+                ASSERT_LT(Distance(levels.back().back(), previous * inverse), 1e-3) << "at " << step;
                 levels.back().back() = inverse;
                 break;
             }

@@ -45,8 +45,8 @@ static TArray<u8> WeatherFile(u16 revision = 1) {
     put(u8{MS_TAG_END});
     return file;
 }
-static MapNames TwoNames() {
-    MapNames names;
+static MapFileNames TwoNames() {
+    MapFileNames names;
     names.Add(3200110), names.Add(3200111);
     return names;
 }
@@ -74,16 +74,16 @@ TEST(Weather, ComesFromItsFile) {
     EXPECT_EQ(area.groups, u32{ENV_GROUP_FOG});
     EXPECT_EQ(area.settings.fogEnd, 20000);
     EXPECT_EQ(area.centre.x, 50) << "the middle of its corners";
-    EXPECT_EQ(area.outerSq, 5000);
-    EXPECT_EQ(area.innerSq, 10000);
+    EXPECT_EQ(area.outerRadiusSq, 5000);
+    EXPECT_EQ(area.innerRadiusSq, 10000);
     EXPECT_FALSE(area.isDisabled);
     EXPECT_TRUE(data.regions[1]->isDisabled);
     EXPECT_EQ(data.tags[0].region, ENV_EVERYWHERE);
 
     const TArray<u8> older = WeatherFile(0);
-    EnvData former;
-    ASSERT_TRUE(EnvRead({older.Data(), older.Count()}, TwoNames(), &former));
-    EXPECT_EQ(former.global.hazeOffset, 0);
+    EnvData previous;
+    ASSERT_TRUE(EnvRead({older.Data(), older.Count()}, TwoNames(), &previous));
+    EXPECT_EQ(previous.global.hazeOffset, 0);
 }
 
 TEST(Weather, NobodyIsWetWhereNoWaterIsSeen) {

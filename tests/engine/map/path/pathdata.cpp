@@ -50,7 +50,7 @@ TEST(PathData, AMapWithoutGroundToStandOnFails) {
     maker.ground.Heights([](u32, u32) { return 100.0f; });
     maker.starts = {{40, -40}};
     EXPECT_TRUE(PathScope(maker.Load()).path) << "a start point is free ground itself";
-    LogLines log;
+    LogCapture log;
     maker.starts.clear();
     EXPECT_FALSE(PathScope(maker.Load()).path);
     EXPECT_NE(log.Take().find("No start point"), std::string::npos);
@@ -205,7 +205,7 @@ TEST(PathData, NoPlaceIsAFault) {
     }
 }
 
-static f32 SlopeAt(const GroundMaker & ground, const Coord2f & point) {
+static f32 SlopeAt(const TerrainMaker & ground, const Coord2f & point) {
     const Rect2f rect = ground.Rect();
     const f32 x = (point.x - rect.x0) / 96, y = (rect.y1 - point.y) / 96;
     const u32 column = static_cast<u32>(x), row = static_cast<u32>(y);

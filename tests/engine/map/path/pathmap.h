@@ -9,7 +9,7 @@
 using Outline = std::vector<Coord2i>;  // closed: the last corner is the first one
 
 struct PathMapMaker {
-    GroundMaker ground;
+    TerrainMaker ground;
     std::vector<Coord2f> starts;
     std::vector<Outline> walls;
     PropsLayer * props = nullptr;

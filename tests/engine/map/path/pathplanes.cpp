@@ -39,7 +39,7 @@ struct River {
             s_outlines.push_back({at.x, at.y, 0, plane, isPortal ? PATH_POINT_PORTAL : 0,
                                   isPortal ? number : u16{0}, isPortal ? farPlane : u16{0}});
         }
-        s_outlines.back().flags = PATH_POINT_END;
+        s_outlines.back().flags = PATH_POINT_LOOP_END;
     }
     PathState * Load() const {
         s_outlines.clear();

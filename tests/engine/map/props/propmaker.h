@@ -17,7 +17,7 @@ struct PropMaker {
     std::vector<std::pair<u16, u16>> ids;  // id, prop
 
     std::vector<u8> Strip() const {
-        return MapBytes([&](TArray<u8> * out) {
+        return WriteToBytes([&](TArray<u8> * out) {
             MsWrite(out, 0x39583392);
             MsWrite(out, u8{17});
             MsTagWrite(out, 0);
@@ -39,7 +39,7 @@ struct PropMaker {
     }
 };
 
-inline MsReader ReaderOf(const std::vector<u8> & bytes) {
+inline MsReader MakeReader(const std::vector<u8> & bytes) {
     return {bytes.data(), static_cast<u32>(bytes.size())};
 }
 
@@ -55,16 +55,16 @@ struct BloatedProps {  // and what was told about them
     std::vector<u8> bytes;
     bool isGood = false;
 };
-inline BloatedProps Bloat(const std::vector<u8> & stripped, const MapNames & names) {
+inline BloatedProps Bloat(const std::vector<u8> & stripped, const MapFileNames & names) {
     MapProgress progress;
     TArray<u8> output;
     BloatedProps result;
-    result.isGood = PropsBloat(ReaderOf(stripped), names, &progress, &output);
+    result.isGood = PropsBloat(MakeReader(stripped), names, &progress, &output);
     result.bytes = {output.begin(), output.end()};
     return result;
 }
-inline MapNames NamesOf(std::initializer_list<u32> files) {
-    MapNames names;
+inline MapFileNames MakeMapNames(std::initializer_list<u32> files) {
+    MapFileNames names;
     for (const u32 file : files) names.Add(file);
     return names;
 }

@@ -20,7 +20,7 @@ protected:
         for (const Coord3f & at :
              {Coord3f{10, 0, 0}, {10, 10, 0}, {0, 10.5f, 0}, {-10, 10, 0}, {-10, -10, 0}})
             crate.file.outline.Add({0, 0, 0, 0, at});
-        crate.file.outline.Add({0, MDL_OUTLINE_END, 0, 0, {10, 0, 0}});
+        crate.file.outline.Add({0, MDL_OUTLINE_LOOP_END, 0, 0, {10, 0, 0}});
         crate.file.radii.Add({7, 3});
         crate.file.radii.Add({0, 14});
         crate.file.radii.Add({9, 99});
@@ -28,21 +28,21 @@ protected:
 
         Figure deck = Thing();  // a floor with a way onto it from the ground
         deck.file.outline.Add({0, 0, 1, 1, {-5, 0, 0}});
-        deck.file.outline.Add({0, MDL_OUTLINE_END, 0, 0, {5, 0, 0}});
+        deck.file.outline.Add({0, MDL_OUTLINE_LOOP_END, 0, 0, {5, 0, 0}});
         deck.file.outline.Add({2, 0, 1, 0, {-5, 0, 0}});
         deck.file.outline.Add({2, 0, 0, 0, {5, 0, -4}});
         // The same place, once it is rounded.
-        deck.file.outline.Add({2, MDL_OUTLINE_END, 0, 0, {5.2f, 0, -4}});
+        deck.file.outline.Add({2, MDL_OUTLINE_LOOP_END, 0, 0, {5.2f, 0, -4}});
         ModelFiles::Write(FILE_DECK, deck.Bytes());
     }
     ~Props() override {
         if (props) PropsDestroy(props);
     }
     void Load(const PropMaker & maker, std::initializer_list<u32> files) {
-        const MapNames names = NamesOf(files);
+        const MapFileNames names = MakeMapNames(files);
         bloated = Bloat(maker.Strip(), names);
         ASSERT_TRUE(bloated.isGood);
-        props = PropsImport(MAP_RECT, ReaderOf(bloated.bytes), names, true);
+        props = PropsImport(MAP_RECT, MakeReader(bloated.bytes), names, true);
         ASSERT_TRUE(props);
         PropsGetPathData(props, &outlines, &portals);
         PropsGetPlacements(props, &placements);
@@ -71,11 +71,11 @@ TEST_F(Props, OutlinesStandWhereTheirThingsDo) {
     EXPECT_EQ(outlines[0].x, 110);
     EXPECT_EQ(outlines[0].y, 51);
     EXPECT_EQ(outlines[0].z, -20);
-    EXPECT_EQ(outlines[4].flags, PATH_POINT_END);
+    EXPECT_EQ(outlines[4].flags, PATH_POINT_LOOP_END);
     EXPECT_EQ(outlines[5].x, 500) << "its right is south";
     EXPECT_EQ(outlines[5].y, -10);
     EXPECT_EQ(outlines[12].y, 5);
-    EXPECT_EQ(outlines[12].flags, PATH_POINT_END);
+    EXPECT_EQ(outlines[12].flags, PATH_POINT_LOOP_END);
     EXPECT_THAT(Owners(), ElementsAre(0));
 
     ASSERT_EQ(placements.Count(), 3u);
@@ -100,14 +100,14 @@ TEST_F(Props, FloorsAreCountedOverTheWholeMap) {
     EXPECT_EQ(second.x, 95);
     EXPECT_EQ(outlines[11].plane, 4u);
     EXPECT_EQ(outlines[11].portal, 2);
-    EXPECT_EQ(outlines[12].flags, PATH_POINT_END) << "the loop still ends";
+    EXPECT_EQ(outlines[12].flags, PATH_POINT_LOOP_END) << "the loop still ends";
     ASSERT_EQ(portals.Count(), 4u);
     EXPECT_EQ(portals[2].x, 95);
     EXPECT_EQ(portals[3].x, 105);
 }
 
 TEST_F(Props, AModelThatHasNotComeYetIsToldOfOnce) {
-    LogLines log;
+    LogCapture log;
     PropMaker maker;
     maker.props = {{0, {0, 0, 0}}, {0, {9, 9, 0}}, {1, {50, 0, 0}}};
     Load(maker, {FILE_MISSING, FILE_CRATE});
@@ -121,7 +121,7 @@ TEST_F(Props, DamagedFilesAreRefused) {
     PropMaker maker;
     maker.props = {{0, {1, 2, 3}, {64, 0, 0}, 128, 0, {{1, 1}}}};
     maker.ids = {{3, 0}};
-    const MapNames names = NamesOf({FILE_CRATE});
+    const MapFileNames names = MakeMapNames({FILE_CRATE});
     const std::vector<u8> stripped = maker.Strip();
     const BloatedProps whole = Bloat(stripped, names);
     ASSERT_TRUE(whole.isGood);
@@ -131,9 +131,9 @@ TEST_F(Props, DamagedFilesAreRefused) {
     for (u32 bytes = 0; bytes < whole.bytes.size(); ++bytes)
         EXPECT_FALSE(PropsImport(MAP_RECT, MsReader(whole.bytes.data(), bytes), names, false)) << bytes;
     EXPECT_FALSE(Bloat(stripped, {}).isGood) << "a file that nobody names";
-    EXPECT_FALSE(PropsImport(MAP_RECT, ReaderOf(whole.bytes), {}, false));
+    EXPECT_FALSE(PropsImport(MAP_RECT, MakeReader(whole.bytes), {}, false));
     maker.ids = {{3, 1}};
-    EXPECT_FALSE(PropsImport(MAP_RECT, ReaderOf(Bloat(maker.Strip(), names).bytes), names, false))
+    EXPECT_FALSE(PropsImport(MAP_RECT, MakeReader(Bloat(maker.Strip(), names).bytes), names, false))
         << "an id without a thing";
     const f32 scale = MemLoad<f32>(whole.bytes.data() + 5 + 5 + 2 + 38);
     EXPECT_EQ(scale, 1.00390625f);
@@ -142,7 +142,7 @@ TEST_F(Props, DamagedFilesAreRefused) {
 }
 
 FUZZ_TARGET(PropsImport) {
-    const MapNames names = NamesOf({FILE_MISSING});
+    const MapFileNames names = MakeMapNames({FILE_MISSING});
     static const std::vector<u8> s_file = [&] {
         const ModelFiles files;
         PropMaker maker;
@@ -155,7 +155,7 @@ FUZZ_TARGET(PropsImport) {
         const u32 at = patches.Get<u16>();
         file[at % file.size()] = patches.Get<u8>();
     }
-    PropsLayer * props = PropsImport(MAP_RECT, ReaderOf(file), names, true);
+    PropsLayer * props = PropsImport(MAP_RECT, MakeReader(file), names, true);
     if (!props) return;
     PropsFindById(props, 3);
     PropsUpdate(props, {0, 0, -50}, {0, 100, 0}, 18000);

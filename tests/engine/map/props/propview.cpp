@@ -25,7 +25,7 @@ class PropView : public MapTest {
 protected:
     void SetUp() override {
         MapTest::SetUp();
-        WritePicture(PICTURE, [](u32, u32) { return 0xFFFF0000; });
+        WriteTexture(PICTURE, [](u32, u32) { return 0xFFFF0000; });
         ModelFiles::Write(FILE_TOWER, Tower(300).Bytes());
     }
     void Enter(const PropMaker & props) {
@@ -87,7 +87,7 @@ TEST_F(PropView, WhatHidesMostOfThePlayerFades) {
 // Wherever the camera stands: in the list of what it sees each has another place each time.
 TEST_F(PropView, ThingsOfOneKindDoNotMoveAsOne) {
     constexpr u32 HAND = 0x5F19EA9B;
-    ModelFiles::Write(FILE_WAVER, Waver().Bytes());
+    ModelFiles::Write(FILE_WAVER, WavingFigure().Bytes());
     PropMaker maker;
     maker.props = {{3, {-100, 0, -100}}, {3, {100, 0, -100}}};
     Enter(maker);
@@ -110,7 +110,7 @@ TEST_F(PropView, ThingsOfOneKindDoNotMoveAsOne) {
 TEST_F(PropView, WhatTheGameKnowsKeepsItsTrianglesFarAway) {
     constexpr u32 WHOLE = 12, COARSE = 4;
     Figure figure = Tower(70);
-    figure.file.meshes[figure.Cards(8, 70, 0)].flags = MDL_MESH_LEVEL;
+    figure.file.meshes[figure.Cards(8, 70, 0)].flags = MDL_MESH_LOD_UNIT;
     ModelFiles::Write(FILE_COARSE, figure.Bytes());
     const struct {
         u8 flags;
@@ -118,8 +118,8 @@ TEST_F(PropView, WhatTheGameKnowsKeepsItsTrianglesFarAway) {
         u32 triangles;
     } CASES[] = {{0, false, COARSE},
                  {0, true, WHOLE},
-                 {PROP_FLAG_PLAIN_ID, true, COARSE},
-                 {PROP_FLAG_WHOLE, false, WHOLE},
+                 {PROP_FLAG_ID_NO_DETAIL, true, COARSE},
+                 {PROP_FLAG_FULL_DETAIL, false, WHOLE},
                  {PROP_FLAG_ALWAYS_LISTED, false, WHOLE}};
     PropMaker maker;
     for (u16 i = 0; i < ArrayLength(CASES); ++i) {
@@ -134,7 +134,7 @@ TEST_F(PropView, WhatTheGameKnowsKeepsItsTrianglesFarAway) {
         TArray<HGrModel> parts;
         ModelAnimate(model, 0, &parts, 0);
         ASSERT_EQ(parts.Count(), 1u) << i;
-        EXPECT_EQ(GrModelOfHandle(parts[0])->Submodel(0)->TriangleCount(), CASES[i].triangles) << i;
+        EXPECT_EQ(GrModelFromHandle(parts[0])->Submodel(0)->TriangleCount(), CASES[i].triangles) << i;
     }
 }
 

@@ -41,7 +41,7 @@ class Sight : public ModelTest {
 protected:
     Sight() {
         WriteModels(&random);
-        MapNames names;
+        MapFileNames names;
         for (u32 i = 0; i < MODELS; ++i) names.Add(FIRST_MODEL + i);
         PropMaker maker;
         for (u16 i = 0; i < 400; ++i) {
@@ -53,21 +53,21 @@ protected:
                  {static_cast<u8>(random.Below(20)), static_cast<u8>(random.Below(20)),
                   static_cast<u8>(random.Below(256))},
                  static_cast<u8>(60 + random.Below(190)),
-                 static_cast<u8>(i % 17 ? 0 : PROP_FLAG_NO_SIGHT)});
+                 static_cast<u8>(i % 17 ? 0 : PROP_FLAG_SEE_THROUGH)});
             maker.ids.push_back({i, i});
         }
         const BloatedProps bloated = Bloat(maker.Strip(), names);
         MapBloatState state;
         state.params.rect = MAP_RECT;
-        state.props = PropsImport(MAP_RECT, ReaderOf(bloated.bytes), names, true);
+        state.props = PropsImport(MAP_RECT, MakeReader(bloated.bytes), names, true);
         PropsGetPlacements(state.props, &placements);
-        const std::vector<u8> stripped = MapBytes([](TArray<u8> * out) {
+        const std::vector<u8> stripped = WriteToBytes([](TArray<u8> * out) {
             MsWrite(out, 0x53474854);
             MsWrite(out, 2);
             MsTagWrite(out, MS_TAG_END);
         });
         TArray<u8> output;
-        EXPECT_TRUE(SightBloat(state, ReaderOf(stripped), &output));
+        EXPECT_TRUE(SightBloat(state, MakeReader(stripped), &output));
         file = {output.begin(), output.end()};
         for (PropPlacement & each : placements) {
             const HandleOwner<HFile> model = ModelOpenCollision(each.file);
@@ -84,7 +84,7 @@ protected:
         std::optional<f64> nearest;
         for (u32 i = 0; i < placements.Count(); ++i) {
             const PropPlacement & each = placements[i];
-            if (each.flags & PROP_FLAG_NO_SIGHT) continue;
+            if (each.flags & PROP_FLAG_SEE_THROUGH) continue;
             f32 rows[3][4];
             ModelBuildTransform(each.position, each.forward, each.up, each.scale, rows);
             const GrPlane * plane = models[i].planes.Data();
@@ -113,7 +113,7 @@ protected:
                     else if (b > 0)
                         leave = std::min(leave, a / (a - b));
                 }
-                const u32 states = flags & (MODEL_SOLID_CLOSED | MODEL_SOLID_OPEN);
+                const u32 states = flags & (MODEL_SOLID_WHEN_CLOSED | MODEL_SOLID_WHEN_OPEN);
                 if (!(flags & mask) || (states && states != state)) continue;
                 if (isInside && radius > 0) nearest = 0;
                 if (!isInside && enter < leave && enter <= 1) nearest = std::min(nearest.value_or(1), enter);
@@ -129,7 +129,7 @@ protected:
 };
 
 TEST_F(Sight, FindsTheFirstOfAllSolids) {
-    StSight * sight = SightLoad(ReaderOf(file));
+    StSight * sight = SightLoad(MakeReader(file));
     ASSERT_TRUE(sight);
     u32 hits = 0;
     for (u32 i = 0; i < 1500; ++i) {
@@ -142,7 +142,7 @@ TEST_F(Sight, FindsTheFirstOfAllSolids) {
         if (i % 500 == 0)
             for (u32 id = 0; id < 400; ++id) SightSetPlacementState(sight, id, state);
         const Coord3f from = point(), to = i % 50 ? point() : Coord3f{from.x, from.y, from.z - 200};
-        const u32 mask = i % 5 ? MODEL_SOLID_SIGHT : MODEL_SOLID_SHOT;
+        const u32 mask = i % 5 ? MODEL_SOLID_BLOCKS_SIGHT : MODEL_SOLID_BLOCKS_SHOTS;
         const std::optional<f64> expected = Trace(from, to, mask, radius, state);
         f32 fraction = 7;
         const bool isHit = SightQueryLine(sight, from, to, mask, &fraction, radius);
@@ -173,7 +173,7 @@ TEST_F(Sight, DamageIsFoundWhenItIsLoaded) {
         std::vector<u8> broken = file;
         const u32 near = i % 2 ? 400 : static_cast<u32>(file.size());
         broken[random.Below(near)] = static_cast<u8>(random.Below(256));
-        StSight * sight = SightLoad(ReaderOf(broken));
+        StSight * sight = SightLoad(MakeReader(broken));
         refused += !sight;
         if (!sight) continue;
         f32 fraction;

@@ -42,7 +42,7 @@ TEST(ShoreStrip, GoesOnInTheNextSquare) {
 }
 
 FUZZ_TARGET(ShoreImport) {
-    MapNames names;
+    MapFileNames names;
     names.Add(3200110);
     if (ShoreLayer * shore = ShoreImport(SQUARE, {data, static_cast<u32>(bytes)}, names)) ShoreDestroy(shore);
 }

@@ -4,19 +4,19 @@
 #include "testlib/test.h"
 #include <cmath>
 
-struct GroundMaker {
+struct TerrainMaker {
     TrnData data;
 
-    explicit GroundMaker(Coord2u tiles) {
+    explicit TerrainMaker(Coord2u tiles) {
         data.Create(tiles);
         for (const u8 priority : {1, 5, 3, 2}) data.priorities.Add(priority);
         for (const u32 kind : {0x4u, 0x8u, 0x40u, 0x2u}) data.kinds.Add(kind);
     }
     Rect2f Rect() const {  // about the middle of the world
-        const f32 x0 = -static_cast<f32>(data.dims.x / 64) * MAP_CHUNK,
-                  y0 = -static_cast<f32>(data.dims.y / 64) * MAP_CHUNK;
-        return {x0, y0, x0 + static_cast<f32>(data.dims.x) * MAP_TILE,
-                y0 + static_cast<f32>(data.dims.y) * MAP_TILE};
+        const f32 x0 = -static_cast<f32>(data.dims.x / 64) * MAP_CHUNK_SIZE,
+                  y0 = -static_cast<f32>(data.dims.y / 64) * MAP_CHUNK_SIZE;
+        return {x0, y0, x0 + static_cast<f32>(data.dims.x) * MAP_TILE_SIZE,
+                y0 + static_cast<f32>(data.dims.y) * MAP_TILE_SIZE};
     }
     template <class F>
     void Heights(const F & height) {  // of a corner's column and row
@@ -29,7 +29,7 @@ struct GroundMaker {
             return std::round(hill + roughness * (random->Unit() - 0.5f));
         });
     }
-    TerrainRecord * Load(u32 mapFlags, TrnPurpose purpose, const MapNames & names = {}) const {
+    TerrainRecord * Load(u32 mapFlags, TrnPurpose purpose, const MapFileNames & names = {}) const {
         TArray<u8> stripped, bloated;
         MapProgress progress;
         TrnDataWrite(data, &stripped);

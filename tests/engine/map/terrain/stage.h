@@ -7,18 +7,18 @@
 #include "testlib/grpicture.h"
 #include "tileart.h"
 
-class TerrainStage : public GrPictureTest {
+class TerrainTest : public GrRenderTest {
 protected:
-    explicit TerrainStage(const Coord2u & dims = {640, 480}) : GrPictureTest(dims) {}
+    explicit TerrainTest(const Coord2u & dims = {640, 480}) : GrRenderTest(dims) {}
 
     void SetUp() override {
         files = std::make_unique<ModelFiles>();
-        GrPictureTest::SetUp();
+        GrRenderTest::SetUp();
         Light(0.35f, 0.75f);
     }
     void TearDown() override {
         if (terrain) TrnDestroy(terrain);
-        GrPictureTest::TearDown();
+        GrRenderTest::TearDown();
         files.reset();
         EXPECT_EQ(HandleCount(), 0u);
     }
@@ -27,8 +27,8 @@ protected:
         TrnTexSetLightConstants({0xFFB8C8FF, ambient, 0xFFFFF0D8, sun, 0.785f}, {0.7071f, 0, 0.7071f});
     }
     // A file for each colour; grass, sand...
-    MapNames AddTypes(std::initializer_list<u32> colors) {
-        MapNames names;
+    MapFileNames AddTerrainTypes(std::initializer_list<u32> colors) {
+        MapFileNames names;
         u32 id = 500;
         for (const u32 color : colors) {
             const std::vector<u8> file = MakeTileFile(color, 0.35f);

@@ -9,11 +9,11 @@
 static HGrTexture s_sky = nullptr;
 HGrTexture MapCubeMapFind(const Coord3f &) { return s_sky; }  // in the place of the map's
 
-class TrnPictures : public TerrainStage {
+class TrnPictures : public TerrainTest {
 protected:
     // Hills around a valley with a river and a road; a cliff.
     void MakeValley(Coord2u tiles, bool isWet = false) {
-        GroundMaker maker(tiles);
+        TerrainMaker maker(tiles);
         TrnData & data = maker.data;
         const auto height = [&](f32 x, f32 y) {
             const f32 river = std::abs(y - 60 - 9 * std::sin(x / 14));
@@ -49,9 +49,9 @@ protected:
         data.shine = {1, 40, 700, 0.7f};
         if (isWet)  // what leans the surface comes before the types
             terrain = maker.Load(MAP_FLAG_SHINE, TRN_FOR_VIEW,
-                                 AddTypes({0x8080FF, 0xD8C890, 0x5C8A3C, 0x9C8060, 0x8C8884}));
+                                 AddTerrainTypes({0x8080FF, 0xD8C890, 0x5C8A3C, 0x9C8060, 0x8C8884}));
         else
-            terrain = maker.Load(0, TRN_FOR_VIEW, AddTypes({0xD8C890, 0x5C8A3C, 0x9C8060, 0x8C8884}));
+            terrain = maker.Load(0, TRN_FOR_VIEW, AddTerrainTypes({0xD8C890, 0x5C8A3C, 0x9C8060, 0x8C8884}));
         ASSERT_TRUE(terrain);
     }
     void See(const char * name, const Coord3f & eye, const Coord3f & target) {
@@ -128,12 +128,12 @@ TEST_F(TrnPictures, WetGroundMirrorsTheSky) {
 }
 
 TEST_F(TrnPictures, AMissingTypeIsWhite) {
-    GroundMaker maker({64, 64});
+    TerrainMaker maker({64, 64});
     maker.Heights([](u32, u32) { return -50.0f; });
     for (u32 i = 0; i < 64 * 64; ++i) maker.data.tileIds.At(i % 64, i / 64) = i % 64 / 22 + 1;
-    MapNames names = AddTypes({0x5C8A3C, 0x9C8060});
+    MapFileNames names = AddTerrainTypes({0x5C8A3C, 0x9C8060});
     names.Add(99);  // there is no such file; and the fourth type has no name
-    LogLines lines;
+    LogCapture lines;
     terrain = maker.Load(0, TRN_FOR_VIEW, names);
     EXPECT_THAT(lines.Take(),
                 testing::HasSubstr("Terrain texture '0x000063' failed to load.Solid texture substituted.|"));

@@ -50,7 +50,7 @@ f64 GroundAt(const std::vector<Triangle> & all, f64 x, f64 y) {
 
 TEST(TrnQuery, AltitudeIsTheHighestPointUnderTheCircle) {
     TestRandom random;
-    GroundMaker maker({32, 32});
+    TerrainMaker maker({32, 32});
     maker.Rough(90, &random);
     TerrainScope terrain(maker.Load(0, TRN_FOR_BLOAT));
     ASSERT_TRUE(terrain);
@@ -94,7 +94,7 @@ TEST(TrnQuery, AltitudeIsTheHighestPointUnderTheCircle) {
 }
 
 TEST(TrnQuery, NormalsFaceUpFromTheGround) {
-    GroundMaker maker({64, 32});
+    TerrainMaker maker({64, 32});
     maker.Heights(
         [](u32 x, u32 y) { return -1000 + 24 * static_cast<f32>(x) - 48 * static_cast<f32>(y % 8); });
     TerrainScope terrain(maker.Load(0, TRN_FOR_BLOAT));
@@ -119,7 +119,7 @@ TEST(TrnQuery, NormalsFaceUpFromTheGround) {
 }
 
 TEST(TrnQuery, WildPositionsFindNothing) {
-    GroundMaker maker({32, 32});
+    TerrainMaker maker({32, 32});
     maker.Heights([](u32 x, u32) { return x < 10 ? 12.0f : -50.0f; });
     TerrainScope flooded(maker.Load(MAP_FLAG_FLOODED, TRN_FOR_BLOAT)), dry(maker.Load(0, TRN_FOR_BLOAT));
     const Rect2f rect = maker.Rect();
@@ -144,7 +144,7 @@ TEST(TrnQuery, WildPositionsFindNothing) {
 
 TEST(TrnQuery, LinesMeetTheGroundFromAbove) {
     TestRandom random;
-    GroundMaker maker({64, 64});
+    TerrainMaker maker({64, 64});
     maker.Rough(60, &random);
     TerrainScope terrain(maker.Load(0, TRN_FOR_BLOAT));
     const auto all = AllTriangles(*terrain.terrain);
@@ -190,7 +190,7 @@ TEST(TrnQuery, LinesMeetTheGroundFromAbove) {
 }
 
 TEST(TrnGrid, RectanglesSnapToCorners) {
-    GroundMaker maker({64, 32});
+    TerrainMaker maker({64, 32});
     maker.Heights([](u32 x, u32 y) { return -static_cast<f32>(x + 100 * y); });
     maker.data.tileIds.At(5, 7) = 2;
     TerrainScope terrain(maker.Load(0, TRN_FOR_BLOAT));

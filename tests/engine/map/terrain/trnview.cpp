@@ -27,12 +27,12 @@ void ExpectNoCracks(const TerrainRecord & terrain) {
     for (u32 i = 0; i < chunks.x * chunks.y; ++i) {
         const u32 chunkX = i % chunks.x, chunkY = i / chunks.x;
         if (!isDrawn(chunkX, chunkY)) continue;
-        const auto place = [&](const TrnCornerPlace & at) {
+        const auto place = [&](const TrnCornerCoord & at) {
             return Corner{chunkX * 32 + at.x, chunkY * 32 + at.y};
         };
         TrnVisitTriangles(
             terrain.view->Find(chunkX, chunkY)->mesh, [](u32, u32, u32) { return true; },
-            [&](const TrnCornerPlace & a, const TrnCornerPlace & b, const TrnCornerPlace & c) {
+            [&](const TrnCornerCoord & a, const TrnCornerCoord & b, const TrnCornerCoord & c) {
                 const Corner p[] = {place(a), place(b), place(c)};
                 for (u32 n = 0; n < 3; ++n) ++edges[std::minmax(p[n], p[(n + 1) % 3])];
             });
@@ -57,11 +57,11 @@ class TrnViewTest : public ModelTest {
 protected:
     TrnViewTest() {
         TestRandom random;
-        GroundMaker maker({256, 192});
+        TerrainMaker maker({256, 192});
         maker.Rough(30, &random);
         for (u32 i = 0; i < 256 * 192; ++i)
             maker.data.tileIds.At(i % 256, i / 256) = static_cast<u8>(i / 977 % 4);
-        maker.data.viewDistance = 3 * MAP_CHUNK;
+        maker.data.viewDistance = 3 * MAP_CHUNK_SIZE;
         terrain = maker.Load(0, TRN_FOR_VIEW);
     }
     ~TrnViewTest() override { TrnDestroy(terrain); }
@@ -189,7 +189,7 @@ TEST_F(TrnViewTest, DrawsWhatTheMapTakesForVisible) {
 }
 
 TEST_F(TrnViewTest, TellsWhatLiesInFullShadow) {
-    GroundMaker maker({96, 96});
+    TerrainMaker maker({96, 96});
     TrnShadowBitmap dark;
     maker.Heights([](u32, u32) { return -50.0f; });
     MemSet(&dark, 0xFF, sizeof(dark));
@@ -211,11 +211,11 @@ TEST_F(TrnViewTest, TellsWhatLiesInFullShadow) {
 
 TEST(TrnMesh, CutsWhatIsNearAndMergesWhatIsFlat) {
     f32 heights[TRN_CORNERS_PER_SIDE][TRN_CORNERS_PER_SIDE] = {};
-    TrnErrors errors;
+    TrnBoxErrors errors;
     TrnMesh mesh;
     const auto countTriangles = [&](f32 distance) {
         const f32 weight = TrnDistanceWeight(distance, 1);
-        TrnFindErrors(heights, &errors);
+        TrnCalcBoxErrors(heights, &errors);
         TrnCutByDistance(errors, {weight, weight, weight, weight}, &mesh);
         TArray<u16> indices;
         const u32 vertices = TrnMeshGetIndices(mesh, &indices);

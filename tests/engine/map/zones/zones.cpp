@@ -39,7 +39,7 @@ struct GrowthMaker {
     std::vector<Area> areas;
 
     std::vector<u8> Strip() const {
-        return MapBytes([&](TArray<u8> * out) {
+        return WriteToBytes([&](TArray<u8> * out) {
             MsWrite(out, 0x59220320), MsWrite(out, u8{10});
             MsTagWrite(out, 1), MsWrite(out, 0), MsWrite(out, static_cast<u32>(kinds.size()));
             for (const Kind & kind : kinds) {
@@ -83,16 +83,16 @@ struct GrowthMaker {
 static GrowthMaker Woods() {
     GrowthMaker woods;
     woods.kinds = {{7,
-                    {{80, 3, 60, 0, 0.3f, {0, ZONE_TILTED}},
-                     {20, 0.9f, 10, 0, 0.5f, {ZONE_ONLY_SMALLER}},
+                    {{80, 3, 60, 0, 0.3f, {0, ZONE_ALIGN_TO_SLOPE}},
+                     {20, 0.9f, 10, 0, 0.5f, {ZONE_SCALE_DOWN_ONLY}},
                      {5, 0.9f, 0, 4}}},
                    {9, {{40, 1, 5, 4, 0, {ZONE_NO_OBSTACLE}}, {12, 0.5f, 0, 3}}}};
     woods.areas = {{7, 3, {{-2900, -2800}, {-2000, 1500}, {1700, 2600}, {2500, -1900}}},
                    {9, 200, {{-2500, 2500}, {0, 600}, {2500, 2500}, {600, 0}, {2500, -2500}, {-700, -300}}}};
     return woods;
 }
-static MapNames WoodNames() {
-    return NamesOf({FILE_OAK, FILE_OAK, FILE_BUSH, FILE_GRASS, FILE_BUSH, FILE_BUSH});
+static MapFileNames WoodNames() {
+    return MakeMapNames({FILE_OAK, FILE_OAK, FILE_BUSH, FILE_GRASS, FILE_BUSH, FILE_BUSH});
 }
 
 class Zones : public ModelTest {
@@ -111,7 +111,7 @@ protected:
         };
         tree(FILE_OAK, 14), tree(FILE_BUSH, 6), tree(FILE_GRASS, 0);
     }
-    GroundMaker ground{{64, 64}};
+    TerrainMaker ground{{64, 64}};
 };
 
 static bool IsSame(const ZoneCell & a, const ZoneCell & b) {
@@ -126,7 +126,7 @@ static bool IsSame(const ZoneCell & a, const ZoneCell & b) {
 TEST_F(Zones, APlaceGrowsTheSameFromWhereverOneComes) {
     const TerrainScope terrain(ground.Load(0, TRN_FOR_BLOAT));
     ZoneData data;
-    ASSERT_TRUE(ZoneDataRead(ReaderOf(Woods().Strip()), WoodNames(), &data));
+    ASSERT_TRUE(ZoneDataRead(MakeReader(Woods().Strip()), WoodNames(), &data));
     ZoneField whole(MAP_RECT, data, {0, 64, 64, 32, 32}), small(MAP_RECT, data, {0, 3, 3, 3, 3});
     whole.SetTerrain(terrain), small.SetTerrain(terrain);
     TestRandom random;
@@ -149,15 +149,15 @@ TEST_F(Zones, KindsWithoutANumberAreCounted) {
     GrowthMaker woods = Woods();
     for (u32 i = 0; i < 2; ++i) woods.kinds[i].id = 0, woods.areas[i].id = i + 1;
     ZoneData data;
-    ASSERT_TRUE(ZoneDataRead(ReaderOf(woods.Strip()), WoodNames(), &data));
+    ASSERT_TRUE(ZoneDataRead(MakeReader(woods.Strip()), WoodNames(), &data));
     EXPECT_EQ(data.areas.Count(), 2u);
 }
 
 TEST_F(Zones, PlantsStandWhereTheyMay) {
     const TerrainScope terrain(ground.Load(0, TRN_FOR_BLOAT));
     ZoneData data;
-    ASSERT_TRUE(ZoneDataRead(ReaderOf(Woods().Strip()), WoodNames(), &data));
-    ZonesLayer * zones = ZonesCreateFromData(MAP_RECT, 0, ReaderOf(Woods().Strip()), WoodNames());
+    ASSERT_TRUE(ZoneDataRead(MakeReader(Woods().Strip()), WoodNames(), &data));
+    ZonesLayer * zones = ZonesCreateFromData(MAP_RECT, 0, MakeReader(Woods().Strip()), WoodNames());
     ASSERT_TRUE(zones);
     ZonesSetTerrain(zones, terrain);
     TArray<ZonePlacement> all, large, obstacles;
@@ -173,8 +173,8 @@ TEST_F(Zones, PlantsStandWhereTheyMay) {
         const bool isOak = std::u16string(each.file) == ModelFiles::PathOf(FILE_OAK);
         EXPECT_EQ(each.radius, each.scale * (isOak ? 14 : 6));
         const f32 radius = isOak ? 80 : 12;  // at least
-        EXPECT_TRUE(ZoneAreaHolds(data, data.areas[0], {at, radius * 0.99f}) ||
-                    ZoneAreaHolds(data, data.areas[1], {at, radius * 0.99f}))
+        EXPECT_TRUE(ZoneAreaContains(data, data.areas[0], {at, radius * 0.99f}) ||
+                    ZoneAreaContains(data, data.areas[1], {at, radius * 0.99f}))
             << at.x << " " << at.y;
         EXPECT_FALSE(at.y < 3072 - 20 * 96 && at.y > 3072 - 39 * 96) << "on the road";
         EXPECT_LT(each.position.z, 0) << "in the water";
@@ -190,16 +190,16 @@ TEST_F(Zones, PlantsStandWhereTheyMay) {
 }
 
 TEST_F(Zones, DamagedFilesAreRefused) {
-    const MapNames names = WoodNames();
+    const MapFileNames names = WoodNames();
     const std::vector<u8> whole = Woods().Strip();
-    const auto isGood = [&](const std::vector<u8> & bytes, const MapNames & list) {
+    const auto isGood = [&](const std::vector<u8> & bytes, const MapFileNames & list) {
         ZoneData data;
-        return ZoneDataRead(ReaderOf(bytes), list, &data);
+        return ZoneDataRead(MakeReader(bytes), list, &data);
     };
     ASSERT_TRUE(isGood(whole, names));
     for (usize bytes = 0; bytes < whole.size(); ++bytes)
         EXPECT_FALSE(isGood({whole.begin(), whole.begin() + static_cast<i64>(bytes)}, names)) << bytes;
-    EXPECT_FALSE(isGood(whole, NamesOf({FILE_OAK}))) << "fewer files than plants";
+    EXPECT_FALSE(isGood(whole, MakeMapNames({FILE_OAK}))) << "fewer files than plants";
     const auto broken = [&](const auto & change) {
         GrowthMaker maker = Woods();
         change(&maker);
@@ -222,10 +222,10 @@ FUZZ_TARGET(ZonesRead) {
         file[at % file.size()] = patches.Get<u8>();
     }
     ZoneData zones;
-    if (!ZoneDataRead(ReaderOf(file), WoodNames(), &zones)) return;
+    if (!ZoneDataRead(MakeReader(file), WoodNames(), &zones)) return;
     for (const ZoneArea & area : zones.areas) {
-        ZoneAreaCovers(zones, area, {0, 0, 96, 96});
-        ZoneAreaHolds(zones, area, {{50, 50}, 10});
+        ZoneAreaGetCoverage(zones, area, {0, 0, 96, 96});
+        ZoneAreaContains(zones, area, {{50, 50}, 10});
     }
 }
 
@@ -235,8 +235,8 @@ class ZonesView : public MapTest {
 protected:
     void SetUp() override {
         MapTest::SetUp();
-        WritePicture(PICTURE_BARK, [](u32, u32) { return 0xFF705030; });
-        WritePicture(PICTURE_GRASS, [](u32 x, u32 y) {
+        WriteTexture(PICTURE_BARK, [](u32, u32) { return 0xFF705030; });
+        WriteTexture(PICTURE_GRASS, [](u32 x, u32 y) {
             return x % 16 < 3 + y / 8 ? 0xFF000000 | (40 + y) << 16 | (210 - y) << 8 | 30 : 0x00408020;
         });
         Figure oak = Thing();
@@ -256,7 +256,7 @@ protected:
     }
     void EnterWoods(const GrowthMaker & woods, Coord2u tiles) {
         MapMaker maker;
-        maker.ground = GroundMaker(tiles);
+        maker.ground = TerrainMaker(tiles);
         maker.params.rect = maker.ground.Rect();
         maker.ground.Heights(
             [](u32 x, u32 y) { return std::round(-120 - 40 * std::sin(f32(x) / 9) * std::cos(f32(y) / 7)); });
@@ -299,7 +299,7 @@ TEST_F(ZonesView, GrassSways) {
 // Where more trees stand than its file has room for.
 TEST_F(ZonesView, ALargeWoodIsEntered) {
     constexpr Coord2u TILES = {448, 448};
-    const Rect2f rect = GroundMaker(TILES).Rect();
+    const Rect2f rect = TerrainMaker(TILES).Rect();
     const GrowthMaker woods = {
         .kinds = {{7, {{30, 9, 0, 4, 0, {0}}}}},
         .areas = {{7, 3, {{rect.x0, rect.y0}, {rect.x0, rect.y1}, {rect.x1, rect.y1}, {rect.x1, rect.y0}}}}};

@@ -25,11 +25,11 @@ static Figure Bridge() {
     figure.file.floors.Add({0});
     quad(-100, -100, 200, -100);
     figure.file.header.flags = MDL_FLAG_WOOD;
-    figure.file.outline.Add({1, MDL_OUTLINE_END, 2, 3, {1, 2, 3}});
+    figure.file.outline.Add({1, MDL_OUTLINE_LOOP_END, 2, 3, {1, 2, 3}});
     figure.file.radii.Add({0, 44});
-    figure.file.shapes.Add({MDL_SHAPE_VIEW, 20, 100});
-    for (const u32 type : {u32{MDL_SOLID_WALL}, u32{MDL_SOLID_CLOSED}, u32{MDL_SOLID_OPEN},
-                           u32{MDL_SOLID_SIGHT}, u32{MDL_SOLID_SHOT}}) {
+    figure.file.shapes.Add({MDL_SHAPE_SILHOUETTE, 20, 100});
+    for (const u32 type : {u32{MDL_SOLID_WALL}, u32{MDL_SOLID_WHEN_CLOSED}, u32{MDL_SOLID_WHEN_OPEN},
+                           u32{MDL_SOLID_SIGHT_ONLY}, u32{MDL_SOLID_SHOTS_ONLY}}) {
         figure.file.solids.Add({type, 1});
         figure.file.planes.Add({{0, 0, 1}, static_cast<f32>(type)});
     }
@@ -59,7 +59,7 @@ protected:
 
 TEST_F(Collision, FloorsLieWhereTheModelIsDrawn) {
     for (const Coord3f & local : {Coord3f{0, 4, -1}, {-6, 44, -11}, {6, 91, -22.75f}}) {
-        const Coord3f on = GrMatrixPoint(place, local);
+        const Coord3f on = GrMatrixTransformPoint(place, local);
         f32 height = 0;
         ASSERT_TRUE(ModelQueryAltitude(model, {on.x, on.y, on.z + 55}, 1, 3, &height));
         EXPECT_NEAR(height, on.z, 0.05f);
@@ -82,17 +82,17 @@ TEST_F(Collision, FloorsLieWhereTheModelIsDrawn) {
         distance = 1000;
         EXPECT_FALSE(ModelIntersectLayers(model, on + Coord3f{0, 0, 50}, {0, 0, -1}, 0, &distance, &layer));
     }
-    const Coord3f gap = GrMatrixPoint(place, {0, 49, -12.25f});
+    const Coord3f gap = GrMatrixTransformPoint(place, {0, 49, -12.25f});
     f32 height;
     EXPECT_FALSE(ModelQueryAltitude(model, gap, 1, 0, &height));
     EXPECT_TRUE(ModelQueryAltitude(model, gap, 1, 4, &height));
     EXPECT_NEAR(height, gap.z, 4);
-    const Coord3f beside = GrMatrixPoint(place, {40, 49, -12.25f});
+    const Coord3f beside = GrMatrixTransformPoint(place, {40, 49, -12.25f});
     EXPECT_FALSE(ModelQueryAltitude(model, beside, 1, 4, &height));
 }
 
 TEST_F(Collision, ACircleGetsTheTrianglesBeneathIt) {
-    const Coord3f at = GrMatrixPoint(place, {0, 44, -11});
+    const Coord3f at = GrMatrixTransformPoint(place, {0, 44, -11});
     HGrGeoset geoset = nullptr;
     u32 key = 0;
     ASSERT_TRUE(ModelQueryGeometryCircle(model, at, 1, 12, &geoset, &key));
@@ -148,7 +148,7 @@ TEST_F(Collision, FilesGiveWhatTheMapIsMadeOf) {
     read(&own);
     EXPECT_EQ(own.radii[0].radius, 7);
 
-    LogLines log;
+    LogCapture log;
     u32 status;
     EXPECT_EQ(ModelOpenCollision(ModelFiles::PathOf(99).c_str(), &status), nullptr);
     EXPECT_EQ(status, FILE_ERROR_NOT_FOUND);

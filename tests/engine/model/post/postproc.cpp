@@ -3,14 +3,14 @@
 #include "tests/engine/model/samples.h"
 #include "tests/engine/model/scene.h"
 
-class PostPictures : public ModelScene {
+class PostPictures : public ModelSceneTest {
 protected:
     void SetUp() override {
-        ModelScene::SetUp();
+        ModelSceneTest::SetUp();
         WriteTexture(FILE_CHECKERS, [](f32 u, f32 v) {
             return (static_cast<u32>(u * 4) + static_cast<u32>(v * 4)) % 2 ? 0xFFFFF0D0 : 0xFF705030;
         });
-        Write(FILE_FIGURE, Waver().Bytes());
+        Write(FILE_FIGURE, WavingFigure().Bytes());
         for (u32 i = 0; i < 5; ++i)
             Load(FILE_FIGURE, {static_cast<f32>(i) * 45 - 90, static_cast<f32>(i) * -30, 0});
         Look({0, 230, -90}, {0, 0, -36});
@@ -19,7 +19,7 @@ protected:
     }
     void TearDown() override {
         PostProcessStop();
-        ModelScene::TearDown();
+        ModelSceneTest::TearDown();
     }
     std::vector<u32> Take(const char * name, HGrModel second = nullptr) {
         for (u32 i = 0; i < 5; ++i) {
@@ -73,7 +73,7 @@ TEST_F(PostPictures, ThePlayerSeesWhatWasAskedFor) {
 
     PostProcSetTone(0.8f, 1.02f);
     PostProcSetColor(0.5f, 0xFF1CF0F8, 1);
-    PostProcSetBloomTarget(0.04f, 1.2f, 2);
+    PostProcSetSway(0.04f, 1.2f, 2);
     PostProcEffectsBegin(0);
     Take("post_dazed");
     PostProcReset();

@@ -26,7 +26,7 @@ static std::vector<i16> Decode(const Bytes & data, SndWaveFormat * format = null
 // At most two steps of 16 bits lie between the two decoders, wherever the judge stays within the range.
 static void ExpectAsJudged(const Bytes & data, const std::string & what) {
     const std::vector<i16> ours = Decode(data);
-    const std::vector<f32> judged = Mp3JudgeDecode(data);
+    const std::vector<f32> judged = Mp3ReferenceDecode(data);
     ASSERT_EQ(ours.size(), judged.size()) << what;
     ASSERT_FALSE(ours.empty()) << what;
     EXPECT_GT(*std::max_element(ours.begin(), ours.end()), 1000) << what << " is silent";
@@ -38,9 +38,9 @@ static void ExpectAsJudged(const Bytes & data, const std::string & what) {
     }
     EXPECT_LE(worst, 2) << what << " at " << at << " of " << ours.size();
 
-    Mp3SynthUseVectors(false);
+    Mp3SynthUseSimd(false);
     EXPECT_TRUE(Decode(data) == ours) << what << ": the plain form differs";
-    Mp3SynthUseVectors(true);
+    Mp3SynthUseSimd(true);
 }
 
 // A tune with clicks, hiss and silence: long and short blocks, and bits saved for later.
@@ -228,7 +228,7 @@ TEST(Mp3, AFrameWithoutRoomIsLostAlone) {
     ASSERT_TRUE(Mp3Open(stream.get(), data.data(), static_cast<u32>(data.size()), nullptr));
     u8 samples[2304], *output = samples;
     u32 room = 2303;
-    EXPECT_EQ(Mp3Decode(stream.get(), &output, &room), MP3_NO_ROOM);
+    EXPECT_EQ(Mp3Decode(stream.get(), &output, &room), MP3_BUFFER_FULL);
     EXPECT_TRUE(output == samples && room == 2303);
     room = 2304;
     EXPECT_EQ(Mp3Decode(stream.get(), &output, &room), MP3_DECODED);

@@ -61,7 +61,7 @@ public:
                                                 [] { return TIME_EPOCH + s_clockMs * TIME_UNITS_PER_MS; },
                                                 [] { return s_clockMs * 1000000; }, 1000000000};
         ExeTimeSetSource(&CLOCK);
-        KeepWorkersOut();
+        BlockWorkers();
         GcSetAuthServer(authServer.c_str());
         s_isUp = play ? EventContextCreatePlayback(OnCreate, recordFile)
                       : EventContextCreateInteractive(OnCreate, 0, nullptr, recordFile);

@@ -104,7 +104,7 @@ TEST(GcGame, EachEndIsToldOnce) {
     GcTravelReply place;
     const auto enter = [&] {
         Client::Do([&] { GcEnterGame(place.server, place.tokenA, place.tokenB); });
-        EXPECT_EQ(Client::Next(GC_EVENT_GAME_STANDS).Result(), 0u);
+        EXPECT_EQ(Client::Next(GC_EVENT_GAME_CONNECTED).Result(), 0u);
     };
     const auto inGame = [&](void (*act)(PeerClient &)) {
         peer.Run([&] {
@@ -123,9 +123,9 @@ TEST(GcGame, EachEndIsToldOnce) {
     enter();
     EXPECT_EQ(inGame([](PeerClient & one) { one.wire.SendPlain({0xFF, 0xFF}); }), NET_CONNECTION_LOST);
     enter();
-    Client::Do([&] { GcEnterGame(place.server, place.tokenA, place.tokenB); });  // leaves the former one
+    Client::Do([&] { GcEnterGame(place.server, place.tokenA, place.tokenB); });  // leaves the previous one
     EXPECT_EQ(Client::Next(GC_EVENT_GAME_ENDED).Result(), 0u);
-    EXPECT_EQ(Client::Next(GC_EVENT_GAME_STANDS).Result(), 0u);
+    EXPECT_EQ(Client::Next(GC_EVENT_GAME_CONNECTED).Result(), 0u);
     Client::Do([] { GcDisconnect(); });
     EXPECT_EQ(Client::Next(GC_EVENT_GAME_ENDED).Result(), 0u);
     Client::Do([] { EXPECT_EQ(GcGetGameConnection(), nullptr); });

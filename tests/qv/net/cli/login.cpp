@@ -10,7 +10,7 @@ TEST(Gc, ALoginBringsTheAccount) {
     peer.Run([&] {
         peer.Player().mailStatus = NET_MAIL_VALIDATION_RETURNED;
         peer.Player().prefs = {9, 8, 7};
-        peer.Player().AddCharacter(u"Bad\nName", 0).restriction = NET_RENAME_FIRST;
+        peer.Player().AddCharacter(u"Bad\nName", 0).restriction = NET_RENAME_REQUIRED;
     });
     Client client(peer.Address());
     EXPECT_EQ(Client::Next(GC_EVENT_TERRITORY).As<GcTerritory>().territory, 2);
@@ -38,7 +38,7 @@ TEST(Gc, ALoginBringsTheAccount) {
         GcGetAccountPrefBlob(&prefs);
         EXPECT_EQ(prefs.Count(), 3u);
         EXPECT_TRUE(GcGetCharacterByName(u"Bad#Name", &one));
-        EXPECT_EQ(one.restriction, NET_RENAME_FIRST);
+        EXPECT_EQ(one.restriction, NET_RENAME_REQUIRED);
         EXPECT_TRUE(GcGetCharacter(3, &one));
         EXPECT_FALSE(GcGetCharacter(4, &one));
         EXPECT_EQ(one.name[0], 0);
@@ -63,7 +63,7 @@ TEST(Gc, TheAccountCanBeChanged) {
     Client::Do([] { GcSetAccountAddress({u"Anna", u"Test", u"Street 1", u"", u"12345", u"Town", u"DE"}); });
     EXPECT_EQ(Client::Next(GC_EVENT_ADDRESS_SET).Result(), 0u);
     Client::Do([] { GcChangeEmail(u"player@sandbox.invalid", u"pass:word"); });
-    EXPECT_EQ(Client::Next(GC_EVENT_EMAIL_CHANGED).Result(), NET_ADDRESS_TAKEN);
+    EXPECT_EQ(Client::Next(GC_EVENT_EMAIL_CHANGED).Result(), NET_EMAIL_TAKEN);
     Client::Do([] { GcChangeEmail(u"newer@sandbox.invalid", u"pass:word"); });
     const auto changed = Client::Next(GC_EVENT_EMAIL_CHANGED).As<GcEmailChanged>();
     EXPECT_EQ(changed.result, 0u);
@@ -106,7 +106,7 @@ TEST(Gc, APasswordLeavesNoTrace) {
     for (char & byte : masked) byte = static_cast<char>(byte ^ MASK);
     TestPeer peer;
     peer.Run([&] {
-        peer.Fail({.message = AskLogin::ID, .kind = PeerFault::REFUSE, .value = NET_WRONG_PASSWORD});
+        peer.Fail({.message = LoginRequest::ID, .kind = PeerFault::REFUSE, .value = NET_WRONG_PASSWORD});
     });
     Client client(peer.Address());
     Client::Do([&] {
@@ -154,7 +154,7 @@ TEST(Gc, ASlowMachineHearsItsServer) {
     TestPeer peer;
     Client client(peer.Address());
     for (const u32 lateMs : {0, 50}) {
-        peer.Run([&] { peer.Fail({.message = AskLogin::ID, .kind = PeerFault::LATE, .value = lateMs}); });
+        peer.Run([&] { peer.Fail({.message = LoginRequest::ID, .kind = PeerFault::LATE, .value = lateMs}); });
         Client::Login();
         Client::Pump(40000);
         EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), u32{NET_SUCCESS});
@@ -163,7 +163,7 @@ TEST(Gc, ASlowMachineHearsItsServer) {
 
 TEST(Gc, AnotherServerHearsNothing) {
     const PeerKey other;
-    TestPeer peer(other.PublicText().c_str());
+    TestPeer peer(other.PublicKeyText().c_str());
     Client client(peer.Address());
     Client::Login();
     EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), NET_NO_CONNECTION);
@@ -230,7 +230,7 @@ TEST(Gc, PreferencesArriveAfterALostConnection) {
     EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
     for (const PeerFault::Kind kind : {PeerFault::CUT, PeerFault::SILENT}) {
         const std::vector<u8> record(3, static_cast<u8>(kind));
-        peer.Run([&] { peer.Fail({.message = AskSavePrefs::ID, .kind = kind}); });
+        peer.Run([&] { peer.Fail({.message = SavePrefsRequest::ID, .kind = kind}); });
         Client::Do([&] { EXPECT_TRUE(GcSendAccountPrefs(3, record.data())); });
         if (kind == PeerFault::SILENT) Client::Wait(31000);
         EXPECT_TRUE(Client::Until([&] { return SavedPrefs(peer) == record; }));
@@ -241,19 +241,19 @@ TEST(Gc, PreferencesArriveAfterALostConnection) {
 // again without any.
 TEST(Gc, ADeadLineIsMadeAnew) {
     TestPeer peer;
-    peer.Run([&] { peer.Player().AddCharacter(u"Anna Aa", 0).restriction = NET_RENAME_FIRST; });
+    peer.Run([&] { peer.Player().AddCharacter(u"Anna Aa", 0).restriction = NET_RENAME_REQUIRED; });
     Client client(peer.Address());
     Client::Login();
     EXPECT_EQ(Client::Next(GC_EVENT_LOGIN).Result(), 0u);
     const auto fail = [&](u32 message, PeerFault::Kind kind) {
         peer.Run([&] { peer.Fail({.message = message, .kind = kind}); });
     };
-    fail(AskDistrictCounts::ID, PeerFault::CUT);
+    fail(GetDistrictCountsRequest::ID, PeerFault::CUT);
     Client::Do([] { GcQueueDistrictCounts(1, 5, 0); });
     EXPECT_EQ(Client::Next(GC_EVENT_DISTRICT_COUNTS).Result(), 0u);
 
     // What is not to be done twice is not asked twice, but he hears what became of it.
-    fail(AskRenameCharacter::ID, PeerFault::CUT_AFTER);
+    fail(RenameCharacterRequest::ID, PeerFault::CUT_AFTER);
     Client::Do([] { GcRenameCharacter(u"Anna Aa", u"Berta Bb"); });
     EXPECT_EQ(Client::Next(GC_EVENT_RENAME).Result(), NET_CONNECTION_LOST);
     Client::Wait(31000);
@@ -285,7 +285,7 @@ TEST(Gc, AnExpiredSessionWaitsForThePassword) {
     }
     EXPECT_TRUE(SavedPrefs(peer).empty());
     Client::Login();
-    Client::Next(GC_EVENT_SESSION);
+    Client::Next(GC_EVENT_SESSION_ACTIVE);
     EXPECT_TRUE(Client::Until([&] { return SavedPrefs(peer) == chosen; }));
 }
 
@@ -357,8 +357,8 @@ TEST(Gc, AReplyOfAnotherKindIsNone) {
     Client::Login();
     Client::Next(GC_EVENT_LOGIN);
     peer.Run([&] {
-        peer.Fail({.message = AskDeleteCharacter::ID});
-        peer.Fail({.message = AskTravel::ID});
+        peer.Fail({.message = DeleteCharacterRequest::ID});
+        peer.Fail({.message = TravelRequest::ID});
     });
     Client::Do([] {
         GcDeleteCharacter(u"Sorrel Vane");
@@ -369,15 +369,16 @@ TEST(Gc, AReplyOfAnotherKindIsNone) {
     peer.Run([&] {
         for (u32 serial = 0; serial < 20; ++serial) {
             PeerClient & one = peer.Listener().Clients().back();
-            one.Send(TellLogin{.serial = serial, .features = {256, {{1, 2}}}});
-            one.Send(TellDone<AskPlayCharacter::ID>{.serial = serial});
+            one.Send(LoginMsg{.serial = serial, .features = {256, {{1, 2}}}});
+            one.Send(ResultMsg<PlayCharacterRequest::ID>{.serial = serial});
         }
     });
     Client::Do([] { GcResendValidationMail(); });
     EXPECT_EQ(Client::Next(GC_EVENT_MAIL_SENT).Result(), 0u);
     EXPECT_TRUE(Client::Notices().empty());
     Client::Do([] { EXPECT_EQ(GcGetAccountFeatureCount(1), 4u); });
-    peer.Run([&] { peer.Listener().Clients().back().Send(TellDone<AskDeleteCharacter::ID>{.serial = 2}); });
+    peer.Run(
+        [&] { peer.Listener().Clients().back().Send(ResultMsg<DeleteCharacterRequest::ID>{.serial = 2}); });
     EXPECT_EQ(Client::Next(GC_EVENT_DELETE).Result(), 0u);
 }
 
@@ -426,7 +427,7 @@ TEST(Gc, EveryRequestEndsOnceAndTheListStaysTrue) {
     peer.Run([&] {
         for (const char16_t * name : {u"Anna Aa", u"Berta Bb", u"Carla Cc"})
             peer.Player().AddCharacter(name, 0);
-        for (PeerCharacter & one : peer.Player().characters) one.restriction = NET_RENAME_FIRST;
+        for (PeerCharacter & one : peer.Player().characters) one.restriction = NET_RENAME_REQUIRED;
     });
     Client client(peer.Address());
     Client::Login();
@@ -445,7 +446,7 @@ TEST(Gc, EveryRequestEndsOnceAndTheListStaysTrue) {
         if (random.OneIn(20)) Client::Wait(31000);  // whoever is silent now is given up
         model.IsOver();
     }
-    peer.Run([&] { peer.DropFaults(); });
+    peer.Run([&] { peer.ClearFaults(); });
     Client::Wait(31000);  // for the silent ones
     EXPECT_TRUE(Client::Until([&] { return model.IsOver(); }));
     Client::Wait(31000);  // nothing comes twice

@@ -13,7 +13,7 @@ public:
 private:
     void OnMessage(PeerClient & client, const PeerMessage & message) override {
         seen.push_back(message);
-        if (const auto * purchase = message.As<AskShopPurchase>()) {
+        if (const auto * purchase = message.As<ShopPurchaseRequest>()) {
             std::vector<u8> data;
             ServerKey().Open(client.wire.Session(), purchase->card.items, purchase->card.count, &data);
             card.assign(data.begin(), data.end());
@@ -65,7 +65,7 @@ TEST(GcShop, ACardTravelsSealed) {
             EXPECT_FALSE(Holds(message, std::u16string(CARD).substr(10))) << message.number;
             EXPECT_FALSE(Holds(message, CODE)) << message.number;
             EXPECT_FALSE(Holds(message, PASSWORD)) << message.number;
-            const auto * purchase = message.As<AskShopPurchase>();
+            const auto * purchase = message.As<ShopPurchaseRequest>();
             if (!purchase) continue;
             ++purchases;
             EXPECT_EQ(std::u16string(purchase->lastDigits), u"1098");
@@ -128,9 +128,9 @@ TEST(GcShop, NonsenseIsAFailure) {
 
     private:
         void OnMessage(PeerClient & client, const PeerMessage & message) override {
-            const auto * ask = message.As<AskShopSubtotal>();
+            const auto * ask = message.As<ShopSubtotalRequest>();
             if (!ask) return Peer::OnMessage(client, message);
-            TellShopSubtotal tell = {.serial = ask->serial, .currency = lie == 1 ? SHOP_CURRENCIES : 0};
+            ShopSubtotalMsg tell = {.serial = ask->serial, .currency = lie == 1 ? SHOP_CURRENCIES : 0};
             if (lie == 2) tell.amounts.total = std::nanf("");
             if (lie == 3) tell.amounts.tax = HUGE_VALF;
             tell.cards = {3, {{0, -1}, {99, -1}, {2, -1}}};
@@ -146,7 +146,7 @@ TEST(GcShop, NonsenseIsAFailure) {
         Client::Do([&] { request = GcShopGetSubtotal({.count = 1, .codes = {3}, .counts = {1}}); });
         const auto subtotal = Client::Next(GC_EVENT_STORE_SUBTOTAL).As<GcShopSubtotal>();
         EXPECT_EQ(subtotal.request, request);
-        EXPECT_EQ(subtotal.result, lie ? u32{SHOP_BAD_ANSWER} : 0u) << lie;
+        EXPECT_EQ(subtotal.result, lie ? u32{SHOP_INVALID_REPLY} : 0u) << lie;
         EXPECT_EQ(subtotal.cardCount, lie ? 0u : 1u) << "cards that nobody knows are not offered";
     }
 }

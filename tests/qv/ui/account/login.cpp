@@ -102,8 +102,9 @@ TEST(Login, LeadsToOneOfSeveralGames) {
     Stage stage(ActFrLoginProc);
     LogIn(player, "two");
     player.Servers().Run([&] {
-        player.Servers().Fail(
-            {.message = AskGameAccount::ID, .kind = PeerFault::REFUSE, .value = NET_IN_USE});
+        player.Servers().Fail({.message = SelectGameAccountRequest::ID,
+                               .kind = PeerFault::REFUSE,
+                               .value = NET_ACCOUNT_IN_USE});
     });
     player.DoubleClick("lantern");
     player.Click("OK");
@@ -124,7 +125,7 @@ TEST(Login, CodeWindowStaysUntilTheResult) {
     Stage stage(ActFrLoginProc);
     LogIn(player, "code");
     player.Type("EditCode", "123456");
-    player.Servers().Run([&] { player.Servers().Fail({.message = AskSecurityCode::ID}); });
+    player.Servers().Run([&] { player.Servers().Fail({.message = VerifySecurityCodeRequest::ID}); });
     player.Key(ENTER);
     player.Wait(500);
     EXPECT_TRUE(player.Sees("Enter the code that we have sent"));
@@ -176,8 +177,9 @@ TEST(Login, SurvivesBadServers) {
     Player player;
     Stage stage(ActFrLoginProc);
     for (const PeerFault::Kind kind : {PeerFault::REFUSE, PeerFault::SILENT, PeerFault::CUT}) {
-        player.Servers().Run(
-            [&] { player.Servers().Fail({.message = AskLogin::ID, .kind = kind, .value = NET_SUSPENDED}); });
+        player.Servers().Run([&] {
+            player.Servers().Fail({.message = LoginRequest::ID, .kind = kind, .value = NET_SUSPENDED});
+        });
         LogIn(player, "player");
         if (kind == PeerFault::SILENT) {
             player.Until([&] { return player.Sees("Waiting for the server"); });

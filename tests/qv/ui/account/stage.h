@@ -3,7 +3,7 @@
 //     Player player;
 //     Stage  stage(ActFrLoginProc);
 //     player.Click("Create account");
-//     EXPECT_TRUE(stage.Heard<AccountWanted>());
+//     EXPECT_TRUE(stage.Heard<AccountCreateRequested>());
 #pragma once
 #include "testlib/player/player.h"
 
@@ -35,11 +35,12 @@ public:
 
 private:
     static void Proc(const FrameMsg & msg) {
-        if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
-            FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, 0xFF34404C, FRAME_LAYER_GROUND);
+        if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
+            FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, 0xFF34404C,
+                                 FRAME_LAYER_BACKGROUND);
         if (msg.id == FrameMsgChildNotify::ID) {
             const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
-            if (!notify.isOfFrame) s_stage->m_heard = notify.type;
+            if (!notify.isFromSystem) s_stage->m_heard = notify.type;
         }
         FrameCallBaseProc(msg);
     }

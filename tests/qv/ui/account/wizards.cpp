@@ -46,7 +46,7 @@ TEST(CreateAccount, MakesOneToLogInWith) {
     player.Until([&] { return player.Sees("Your account is ready"); });
     player.Click("OK");
     player.Until([&] { return !FrameIsValid(stage.screen); });
-    EXPECT_TRUE(stage.Heard<AccountDone>());
+    EXPECT_TRUE(stage.Heard<AccountScreenDone>());
 
     stage.Show(ActFrLoginProc);
     player.Type("EditAccount", "newcomer@sandbox.invalid");
@@ -74,13 +74,13 @@ TEST(EditAccount, LeadsOn) {
     EXPECT_TRUE(player.Sees("Select what to change."));
     player.Click("Cancel");
     player.Until([&] { return !FrameIsValid(stage.screen); });
-    EXPECT_TRUE(stage.Heard<AccountDone>());
+    EXPECT_TRUE(stage.Heard<AccountScreenDone>());
 
     stage.Show(ActFrEditProc, nullptr, ACT_EDIT_STYLE_CONTENT);
     player.Wait(300);
     player.Picture("account_content");
     player.Click("Browse the store");
-    EXPECT_TRUE(stage.Heard<StoreWanted>());
+    EXPECT_TRUE(stage.Heard<StoreOpenRequested>());
 
     stage.Show(ActFrEditProc, nullptr, ACT_EDIT_STYLE_PASSWORD);
     player.Wait(300);
@@ -94,7 +94,7 @@ TEST(EditAccount, LeadsOn) {
 TEST(SkillOffer, IsMadeOnce) {
     Player player;
     PrefSetFlag(PREF_FLAG_OFFER_CONCISE_SKILLS, 1);
-    Stage stage(ActSkillOfferProc, nullptr, Stage::OWN_SIZE);
+    Stage stage(ActSkillTextOfferProc, nullptr, Stage::OWN_SIZE);
     player.Wait(300);
     player.Picture("skill_offer");
     player.Click("Use short descriptions");

@@ -67,7 +67,7 @@ TEST(CharCreate, LeadsIntoTheWorld) {
     player.Type("EdtNewName", "Maren Holt");
     player.Key(OS_KEY_ENTER);
     player.Until([] { return UiGetState() == UI_STATE_LOADING; });
-    const CharacterSummary made = UiCharSlotsGet(UI_CHAR_SORT_PLACE)[1];
+    const CharacterSummary made = UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT)[1];
     CharSummary summary;
     EXPECT_EQ(Narrow(made.name), "Maren Holt");
     EXPECT_EQ(Narrow(PrefGetString(PREF_STRING_SECURITY_CHARACTER_NAME)), "Maren Holt")
@@ -102,7 +102,7 @@ TEST(CharCreate, CanBeCalledOffWhileHeWaits) {
     player.Key(OS_KEY_ENTER);
     player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Click("Create");
-    delay(AskTravel::ID);
+    delay(TravelRequest::ID);
     callOff("Next");  // the login server thinks
     setDelay(LATE_MS);
     callOff("Next");  // the game server does
@@ -114,10 +114,10 @@ TEST(CharCreate, CanBeCalledOffWhileHeWaits) {
     delay(CREATE);
     callOff("StateCreate");
     player.Click("Back");
-    player.Until([] { return UiCharSlotsGetCharacters() == 4; });  // it was too late to take that back
+    player.Until([] { return UiCharSlotsCountCharacters() == 4; });  // it was too late to take that back
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
     player.Wait(LATE_MS);
-    EXPECT_EQ(UiCharSlotsGetCharacters(), 4u);
+    EXPECT_EQ(UiCharSlotsCountCharacters(), 4u);
     player.Click("Play");
     player.Until([] { return UiGetState() == UI_STATE_LOADING; });
 }
@@ -136,10 +136,10 @@ TEST(CharCreate, LeadsToTheLoginWhoLogsOutOnHisWay) {
     player.Click("StepName");
     player.Type("EdtNewName", "Maren Holt");
     player.Servers().Run([&] {
-        player.Servers().Fail({.message = AskTravel::ID, .kind = PeerFault::LATE, .value = LATE_MS});
+        player.Servers().Fail({.message = TravelRequest::ID, .kind = PeerFault::LATE, .value = LATE_MS});
     });
     player.Click("StateCreate");
-    player.Until([] { return UiCharSlotsGetCharacters() == 4 && !MissionCliIsConnecting(); });
+    player.Until([] { return UiCharSlotsCountCharacters() == 4 && !MissionCliIsConnecting(); });
     player.Key(LEAVE);
     player.Click("Yes");
     player.Until([] { return UiGetState() == UI_STATE_LOGIN; });
@@ -177,13 +177,13 @@ TEST(CharCreate, CanBeGivenUp) {
         player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
         EXPECT_EQ(TextGetContext()->isFeminine, isWoman) << "sentences speak of who is chosen again";
     }
-    EXPECT_EQ(UiCharSlotsGetCharacters(), 3u);
+    EXPECT_EQ(UiCharSlotsCountCharacters(), 3u);
     player.Click("Play");  // somebody who has never played
     Arrive(player);
     player.Picture("create_given_up");
     EXPECT_EQ(ShownWeaponSets(), (std::vector<u32>{0, 1, 2, 3}));
 
-    FrameBroadcast(LeaveAsked{true});  // the list shows him as the town has seen him
+    FrameBroadcast(LeaveRequested{true});  // the list shows him as the town has seen him
     player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     player.Wait(1500);
     player.Picture("select_who_was_seen");
@@ -195,5 +195,5 @@ TEST(CharCreate, CanBeGivenUp) {
                    return ConstCompositeGet(item.compositeId).kind == COMPOSITE_HEADGEAR;
                });
     };
-    EXPECT_TRUE(std::ranges::any_of(UiCharSlotsGet(UI_CHAR_SORT_PLACE), showsHeadgear));
+    EXPECT_TRUE(std::ranges::any_of(UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT), showsHeadgear));
 }

@@ -29,8 +29,10 @@ protected:
         });
         m_player.Wait(600);
     }
-    static u32 Places() { return static_cast<u32>(UiCharSlotsGet(UI_CHAR_SORT_PLACE).size()); }
-    static std::string NameAt(u32 place) { return Narrow(UiCharSlotsGet(UI_CHAR_SORT_PLACE)[place].name); }
+    static u32 Places() { return static_cast<u32>(UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT).size()); }
+    static std::string NameAt(u32 place) {
+        return Narrow(UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT)[place].name);
+    }
 
     Player m_player{{.screen = {800, 600}}};
 };
@@ -71,7 +73,7 @@ TEST_F(CharSelect, AnOfferHasThePlaceThatItsPictureNeeds) {
     EXPECT_FALSE(m_player.Find("Purchase"));
     for (const auto & [flags, size] : OFFERS) {
         const GcShopOffer offer = {NET_SUCCESS, flags};
-        FrameTellAll<FrameMsgAppEvent>({GC_EVENT_OFFER, false, sizeof(offer), &offer});
+        FrameBroadcastSystem<FrameMsgAppEvent>({GC_EVENT_OFFER, false, sizeof(offer), &offer});
         m_player.Wait(600);
         EXPECT_EQ(FrameGetGeometry(m_player.Await("Purchase")).size, size) << flags;
         m_player.Picture("select_offer_" + std::to_string(flags));
@@ -88,7 +90,7 @@ TEST_F(CharSelect, DeletesWhoseNameIsTyped) {
     EXPECT_FALSE(FrameIsEnabled(m_player.Find("BtnYes")));
     m_player.Type("EdtName", gone);
     m_player.Click("BtnYes");
-    m_player.Until([&] { return UiCharSlotsGetCharacters() == 2; });
+    m_player.Until([&] { return UiCharSlotsCountCharacters() == 2; });
     EXPECT_EQ(NameAt(0), others[0]);
     EXPECT_EQ(NameAt(1), others[1]);
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
@@ -101,16 +103,16 @@ TEST_F(CharSelect, DeletesNobodyElse) {
     while (!m_player.Sees(gone)) m_player.Key(OS_KEY_RIGHT);
     m_player.Click("Delete");
     m_player.Type("EdtName", gone);
-    TellCharacter told = {.deletion = 1};
-    TellCreatedCharacter created = {};
+    CharacterMsg told = {.deletion = 1};
+    CharacterCreatedMsg created = {};
     std::ranges::copy(gone, told.name), std::ranges::copy(gone, created.name);
-    TopicBench::Receive(told, MSG_PROTOCOL_LOGIN);
-    TopicBench::Receive(created, MSG_PROTOCOL_LOGIN);  // the list is made anew
-    m_player.Until([] { return UiCharSlotsGetCharacters() == 2; });
+    TopicHarness::Receive(told, MSG_PROTOCOL_LOGIN);
+    TopicHarness::Receive(created, MSG_PROTOCOL_LOGIN);  // the list is made anew
+    m_player.Until([] { return UiCharSlotsCountCharacters() == 2; });
     m_player.Wait(100);
     m_player.Click("BtnYes");
     m_player.Wait(600);
-    EXPECT_EQ(UiCharSlotsGetCharacters(), 2u);
+    EXPECT_EQ(UiCharSlotsCountCharacters(), 2u);
 }
 
 // He gives up waiting, but the server does it all the same.
@@ -126,8 +128,8 @@ TEST_F(CharSelect, SeesWhatIsDoneAfterAll) {
     m_player.Click("BtnYes");
     m_player.Click("Cancel");
     m_player.Await("Play");
-    EXPECT_EQ(UiCharSlotsGetCharacters(), 3u);
-    m_player.Until([&] { return UiCharSlotsGetCharacters() == 2; });
+    EXPECT_EQ(UiCharSlotsCountCharacters(), 3u);
+    m_player.Until([&] { return UiCharSlotsCountCharacters() == 2; });
     m_player.Wait(600);
     EXPECT_TRUE(m_player.Sees("2 of 6 slots"));
     EXPECT_EQ(NameAt(1), others[0]);
@@ -150,7 +152,7 @@ TEST_F(CharSelect, RenamesAndIsRefused) {
     rename(NameAt(1));
     m_player.Click("OK");  // that is taken
     EXPECT_TRUE(FrameIsEnabled(m_player.Find("BtnCancel")));
-    PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, UiCharSlotsGet(UI_CHAR_SORT_PLACE)[0].name);
+    PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT)[0].name);
     rename("Aldis Fenn");
     m_player.Until([&] { return NameAt(0) == "Aldis Fenn"; });
     m_player.Until(  // the login asks for it
@@ -169,7 +171,7 @@ TEST_F(CharSelect, AsksForTheKindOfANewCharacter) {
     m_player.Click("Create");
     EXPECT_EQ(UiGetState(), UI_STATE_CHAR_CREATE_PREPARE);
     m_player.Click("Back");
-    ChatEditNoteWhisper(u"Maren Tal", true);
+    ChatEditAddWhisper(u"Maren Tal", true);
     m_player.Click("Log out");
     EXPECT_EQ(UiGetState(), UI_STATE_LOGIN);
     EXPECT_FALSE(ChatEditGetLastWhisperName()) << "the next account would read it";
@@ -187,12 +189,13 @@ TEST_F(CharSelect, WantsAnotherNameFirst) {
     m_player.Click("Play");
     m_player.Picture("rename_forced");
     m_player.Type("Perrin Ashdown");
-    m_player.Servers().Run(
-        [&] { m_player.Servers().Fail({.message = AskRenameCharacter::ID, .kind = PeerFault::CUT_AFTER}); });
+    m_player.Servers().Run([&] {
+        m_player.Servers().Fail({.message = RenameCharacterRequest::ID, .kind = PeerFault::CUT_AFTER});
+    });
     m_player.Click("BtnRename");
     m_player.Click("OK");  // nobody knows yet that it was done
     m_player.Until([&] { return NameAt(0) == "Perrin Ashdown"; });
-    m_player.Until([&] { return !m_player.Find("BtnRename"); });  // it would ask for the former name
+    m_player.Until([&] { return !m_player.Find("BtnRename"); });  // it would ask for the previous name
     m_player.Click("Play");
     m_player.Until([] { return UiGetState() != UI_STATE_CHAR_SELECT; });
 }
@@ -219,14 +222,14 @@ TEST_F(CharSelect, GoesOnWhateverTheServerDoes) {
             SCOPED_TRACE(std::string(request.what) + " " + std::to_string(fault));
             const PeerFault next = {.message = request.message, .kind = fault, .value = 25};
             m_player.Servers().Run([&] {
-                m_player.Servers().DropFaults();
+                m_player.Servers().ClearFaults();
                 for (u32 i = 0; i < 2; ++i)
                     m_player.Servers().Fail(next);  // who wants to play is asked for again
             });
             request.ask();
             m_player.Click(wayOn);
             m_player.Await("Play");
-            EXPECT_EQ(UiCharSlotsGetCharacters(), 3u);
+            EXPECT_EQ(UiCharSlotsCountCharacters(), 3u);
             EXPECT_EQ(UiGetState(), UI_STATE_CHAR_SELECT);
         }
     }
@@ -253,18 +256,18 @@ static void LeadBackTo(const std::string & home, const Peer & servers) {
 TEST(CharReturns, AsWhoHeWas) {
     const TestFolder home;
     const auto isForMatches = [] {
-        const CharacterSummary character = UiCharSlotsGet(UI_CHAR_SORT_PLACE)[0];
+        const CharacterSummary character = UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT)[0];
         CharSummary summary;
         return CharSummaryRead(character.summaryBytes, character.summary, &summary) && summary.isPvp;
     };
-    PlayLife(home, [&](Player & player) {
+    RunPlayerProcess(home, [&](Player & player) {
         EnterTown(player, "arena");
         EXPECT_TRUE(isForMatches());
         player.Servers().Advance(1000);  // they keep who was there
         fflush(stdout);
         _exit(HasFailure());
     });
-    PlayLife(home, [&](Player & player) {
+    RunPlayerProcess(home, [&](Player & player) {
         constexpr u32 LEAVE = 0x2B, FIRST_LIFE_MS = 60000;  // each life's clock begins anew
         player.Wait(FIRST_LIFE_MS);
         LeadBackTo(home.Path(), player.Servers());

@@ -31,7 +31,7 @@ static FrameId Make(FrameProc proc, u32 classFlags, u32 code = 1) {
 }
 
 TEST(UiCtlDlg, KnowsWhatThePlayerTakesHoldOf) {
-    constexpr u32 ALL = UI_DLG_CLOSE | UI_DLG_SIZE;
+    constexpr u32 ALL = UI_DLG_CLOSE | UI_DLG_RESIZE;
     static constexpr struct {
         FrameProc proc;
         u32 flags;
@@ -41,8 +41,8 @@ TEST(UiCtlDlg, KnowsWhatThePlayerTakesHoldOf) {
         {UiCtlDlgProc, ALL, {299, 23}, FRAME_ELEMENT_BOTTOM_RIGHT},
         {UiCtlDlgProc, ALL, {271, 23}, FRAME_ELEMENT_CLIENT},
         {UiCtlDlgProc, ALL, {299, 24}, FRAME_ELEMENT_CLIENT},
-        {UiCtlDlgProc, UI_DLG_SIZE_WIDTH, {299, 0}, FRAME_ELEMENT_RIGHT},
-        {UiCtlDlgProc, UI_DLG_SIZE_HEIGHT, {299, 0}, FRAME_ELEMENT_BOTTOM},
+        {UiCtlDlgProc, UI_DLG_RESIZE_WIDTH, {299, 0}, FRAME_ELEMENT_RIGHT},
+        {UiCtlDlgProc, UI_DLG_RESIZE_HEIGHT, {299, 0}, FRAME_ELEMENT_BOTTOM},
         {UiCtlDlgProc, ALL, {276, 182}, FRAME_ELEMENT_CLOSE},
         {UiCtlDlgProc, ALL, {292, 182}, FRAME_ELEMENT_CAPTION},
         {UiCtlDlgProc, ALL, {10, 180}, FRAME_ELEMENT_CAPTION},
@@ -55,34 +55,35 @@ TEST(UiCtlDlg, KnowsWhatThePlayerTakesHoldOf) {
         {UiCtlHintProc, UI_HINT_CLOSE, {282, 174}, FRAME_ELEMENT_CLOSE},
         {UiCtlHintProc, UI_HINT_CLOSE, {282, 190}, FRAME_ELEMENT_CLIENT},
     };
-    UiBench bench;
+    UiHarness bench;
     for (const auto & c : CASES) {
         const FrameId frame = Make(c.proc, c.flags);
-        EXPECT_EQ(Tell(frame, FrameMsgHit{c.point, {300, 200}, FRAME_ELEMENT_CLIENT}).element, c.element)
+        EXPECT_EQ(Tell(frame, FrameMsgHitTest{c.point, {300, 200}, FRAME_ELEMENT_CLIENT}).element, c.element)
             << c.flags << " at " << c.point.x << ", " << c.point.y;
         FrameDestroy(frame);
     }
 }
 
 TEST(UiCtlDlg, LeavesRoomForWhatItDraws) {
-    UiBench bench;
+    UiHarness bench;
     const auto top = [](u32 flags) { return Tell(Make(UiCtlDlgProc, flags), FrameMsgInsets{}).insets.top; };
     EXPECT_EQ(top(0), 10);
     EXPECT_EQ(top(UI_DLG_TITLE), 30);
-    EXPECT_EQ(top(UI_DLG_SIZE_WIDTH), 30);  // what is sized has a title bar
-    EXPECT_EQ(top(UI_DLG_TITLE | UI_DLG_THIN), 23);
+    EXPECT_EQ(top(UI_DLG_RESIZE_WIDTH), 30);  // what is sized has a title bar
+    EXPECT_EQ(top(UI_DLG_TITLE | UI_DLG_THIN_BORDER), 23);
     EXPECT_EQ(top(UI_DLG_CLOSE), 16);
 }
 
 static u32 s_placed;
 
 TEST(UiCtlDlg, TellsWhereThePlayerPutIt) {
-    UiBench bench;
+    UiHarness bench;
     const FrameId listener = FrameCreate(FRAME_ROOT, 0, 9, [](const FrameMsg & msg) {
-        if (msg.Is<UiDlgPlaced>()) s_placed = msg.Data<UiDlgPlaced>().frame;
+        if (msg.Is<UiDlgPlacementChanged>()) s_placed = msg.Data<UiDlgPlacementChanged>().frame;
     });
-    FrameSubscribe<UiDlgPlaced>(listener);
-    const FrameId window = Make(UiCtlDlgProc, UI_DLG_TITLE), quiet = Make(UiCtlDlgProc, UI_DLG_KEEPS_QUIET);
+    FrameSubscribe<UiDlgPlacementChanged>(listener);
+    const FrameId window = Make(UiCtlDlgProc, UI_DLG_TITLE),
+                  quiet = Make(UiCtlDlgProc, UI_DLG_NO_PLACEMENT_EVENT);
     Tell(quiet, FrameMsgMoveEnd{});
     EXPECT_EQ(s_placed, 0u);
     Tell(window, FrameMsgResizeEnd{});
@@ -90,7 +91,7 @@ TEST(UiCtlDlg, TellsWhereThePlayerPutIt) {
 }
 
 TEST(UiCtlDlg, ClosesByItsBoxAndByEscape) {
-    UiBench bench;
+    UiHarness bench;
     const auto window = [&] {
         const FrameId made = Make(UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE);
         bench.Step();
@@ -114,7 +115,7 @@ TEST(UiCtlDlg, ClosesByItsBoxAndByEscape) {
 // --- the switch that hides the interface
 
 TEST(UiCtlHideUi, HidesWhileNobodyPlays) {
-    UiBench bench;
+    UiHarness bench;
     const FrameId btn = FrameCreate(FRAME_ROOT, 0, 1, UiCtlHideUiProc);
     FrameSetRect(btn, {100, 100}, {200, 30});
     bench.Step();
@@ -150,11 +151,11 @@ TEST(UiCtlHideUi, HidesWhileNobodyPlays) {
 TEST(UiCtlPlace, MovesItsWindowAndKeepsThePlace) {
     constexpr u32 WINDOW = 5;
     constexpr PrefWindow PREF = PREF_WINDOW_BUNDLE;
-    UiBench bench;
+    UiHarness bench;
     const FrameId window = FrameCreate(FRAME_ROOT, 0, WINDOW, PlainProc);
     const auto place = [&] { return FrameGetGeometry(window).position; };
 
-    const UiPlaceParam param = {WINDOW, PREF};
+    const UiPlacementParam param = {WINDOW, PREF};
     const FrameId handle = FrameCreate(FRAME_ROOT, 0, 6, UiCtlPlaceProc, &param);
     bench.Step();
     constexpr FrameAnchors FAR_CORNER = FRAME_ANCHOR_RIGHT | FRAME_ANCHOR_TOP;
@@ -169,7 +170,7 @@ TEST(UiCtlPlace, MovesItsWindowAndKeepsThePlace) {
     Tell(handle, FrameMsgKeyDown{{OS_KEY_DOWN, false, 0}});
     bench.Step();
     EXPECT_EQ(place(), (Coord2f{101, 99}));
-    PrefPlace kept;
+    PrefPlacement kept;
     PrefGetWindow(PREF, &kept);
     FramePlacement placement;
     PrefWindowToPlacement(kept, &placement);
@@ -181,13 +182,13 @@ TEST(UiCtlPlace, MovesItsWindowAndKeepsThePlace) {
     EXPECT_EQ(place(), (Coord2f{101, 99}));
     EXPECT_EQ(FrameGetGeometry(handle).position, place());
 
-    Tell(handle, FrameMsgElement{false, 0, FRAME_ELEMENT_CAPTION, FRAME_ELEMENT_CAPTION});
+    Tell(handle, FrameMsgElementState{false, 0, FRAME_ELEMENT_CAPTION, FRAME_ELEMENT_CAPTION});
     FrameMove(handle, {300, 200});  // as a drag does
     bench.Step();
     bench.Step();
     EXPECT_EQ(place(), (Coord2f{300, 200}));
 
-    FrameBroadcast(UiPlaceEnd{});
+    FrameBroadcast(UiPlacementEnd{});
     EXPECT_FALSE(FrameIsValid(handle));
 }
 
@@ -206,7 +207,7 @@ TEST(UiApi, WindowsKeepToTheNearestEdge) {
 
 TEST(UiCtlView, ShowsAnotherTextFromItsBeginning) {
     static constexpr CtlViewPage TEXT = {0, CtlTextMlProc};
-    UiBench bench;
+    UiHarness bench;
     const FrameId view = FrameCreate(FRAME_ROOT, CTLVIEW_STYLE_SCROLL_RIGHT, 1, UiCtlViewProc, &TEXT);
     FrameSetRect(view, {100, 100}, {300, 40});
     const auto show = [&](const std::u16string & word) {
@@ -223,7 +224,7 @@ TEST(UiCtlView, ShowsAnotherTextFromItsBeginning) {
 }
 
 TEST(UiCtlProgress, SurvivesAnyNumber) {
-    UiBench bench;
+    UiHarness bench;
     for (const FrameProc proc :
          {UiCtlProgressStatProc, UiCtlProgressMarkerProc, UiCtlProgressActionProc, UiCtlProgressSmoothProc})
         for (const f32 width : {0.0f, 5.0f, 200.0f}) {
@@ -244,20 +245,20 @@ TEST(UiCtlProgress, SurvivesAnyNumber) {
 
 // --- groups and links
 
-static std::string s_heard;
+static std::string s_received;
 
 static void OwnerProc(const FrameMsg & msg) {
-    if (msg.Is<UiOpenPage>()) s_heard = msg.Data<UiOpenPage>().url;
+    if (msg.Is<UiOpenUrlRequest>()) s_received = msg.Data<UiOpenUrlRequest>().url;
     if (msg.id != FrameMsgChildNotify::ID) return;
     const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
     const auto * opened = notify.As<GroupOpened>();
     if (!opened) return;
-    s_heard = opened->isOpen ? "opened" : "closed";
+    s_received = opened->isOpen ? "opened" : "closed";
     if (!opened->isOpen) FrameDestroy(notify.frame);  // any handler may
 }
 
 TEST(UiCtlGroupHeader, OpensByItsNameToo) {
-    UiBench bench;
+    UiHarness bench;
     const FrameId owner = FrameCreate(FRAME_ROOT, 0, 1, OwnerProc);
     const FrameId header = FrameCreate(owner, 0, 1, UiCtlGroupHeaderProc, TextEncode(TEXT_UNKNOWN));
     const FrameId name = FrameGetRelative(header, FRAME_LAST);
@@ -265,25 +266,25 @@ TEST(UiCtlGroupHeader, OpensByItsNameToo) {
     FrameMouse press = {};
     const auto click = [&] { FrameNotify(name, ChildPressed{press}); };
     click();
-    EXPECT_EQ(s_heard, "opened");
+    EXPECT_EQ(s_received, "opened");
     EXPECT_TRUE(UiCtlGroupHeaderIsOpen(header));
     press.button = FRAME_BUTTON_RIGHT;
     click();
     EXPECT_TRUE(UiCtlGroupHeaderIsOpen(header));
     press.button = FRAME_BUTTON_LEFT;
     click();
-    EXPECT_EQ(s_heard, "closed");
+    EXPECT_EQ(s_received, "closed");
     EXPECT_FALSE(FrameIsValid(header));
 }
 
 TEST(UiCtlWebLink, LeadsToThePageOfWhatItNames) {
-    UiBench bench;
+    UiHarness bench;
     const FrameId owner = FrameCreate(FRAME_ROOT, 0, 1, OwnerProc);
-    FrameSubscribe<UiOpenPage>(owner);
+    FrameSubscribe<UiOpenUrlRequest>(owner);
     const FrameId link = FrameCreate(owner, 0, 1, UiCtlWebLinkProc);
     const auto page = [&] {
         CtlTextBtnClick(FrameGetRelative(link, FRAME_FIRST));
-        return s_heard.substr(s_heard.find("/wiki/") + 6);
+        return s_received.substr(s_received.find("/wiki/") + 6);
     };
     UiCtlWebLinkSetSkill(link, 17);
     EXPECT_EQ(page(), "Game_link:Skill_17");

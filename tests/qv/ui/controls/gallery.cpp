@@ -15,8 +15,8 @@
 #include "testlib/uibench.h"
 
 static void GroundProc(const FrameMsg & msg) {
-    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
-        FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().outer, 0xFF5A6E60, FRAME_LAYER_GROUND);
+    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
+        FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().outer, 0xFF5A6E60, FRAME_LAYER_BACKGROUND);
 }
 
 static FrameId Make(FrameId parent, FrameProc proc, u32 flags, const Rect2f & rect) {
@@ -28,14 +28,15 @@ static FrameId Make(FrameId parent, FrameProc proc, u32 flags, const Rect2f & re
 }
 
 TEST(UiControlsGallery, Windows) {
-    UiBench bench;
+    UiHarness bench;
     const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
     const FrameId window =
-        Make(ground, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE | UI_DLG_SIZE, {20, 400, 320, 740});
+        Make(ground, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE | UI_DLG_RESIZE, {20, 400, 320, 740});
     FrameSetTitle(window, TextEncode(TextId{687}));
     FrameSetHotkey(window, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"T"}}));
     FrameSetTitle(Make(ground, UiCtlDlgProc, UI_DLG_TITLE, {340, 400, 640, 740}), TextEncode(TextId{50513}));
-    const FrameId tinted = Make(ground, UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_SIZE_WIDTH, {660, 400, 960, 740});
+    const FrameId tinted =
+        Make(ground, UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_RESIZE_WIDTH, {660, 400, 960, 740});
     UiCtlSetTint(tinted, 0xBE304A70);
     Make(ground, UiCtlDlgProc, UI_DLG_CLOSE, {20, 220, 320, 370});
     Make(ground, UiCtlDlgProc, UI_DLG_FADED, {340, 220, 640, 370});
@@ -43,13 +44,13 @@ TEST(UiControlsGallery, Windows) {
     UiCtlSetTint(Make(ground, UiCtlTipProc, 0, {660, 250, 900, 300}), 0x80702020);
     Make(ground, UiCtlHintProc, UI_HINT_CLOSE, {20, 120, 260, 190});
     Make(ground, UiCtlHintProc, UI_HINT_CLOSE | UI_HINT_WARNING, {280, 120, 520, 190});
-    Make(ground, UiCtlHintProc, UI_HINT_CLOSE | UI_HINT_QUIET, {540, 120, 780, 190});
+    Make(ground, UiCtlHintProc, UI_HINT_CLOSE | UI_HINT_MINOR, {540, 120, 780, 190});
     bench.Settle();
     bench.Picture("controls-windows");
 }
 
 TEST(UiControlsGallery, Panels) {
-    UiBench bench;
+    UiHarness bench;
     const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
     f32 x = 20;
     for (const u32 look :
@@ -62,7 +63,7 @@ TEST(UiControlsGallery, Panels) {
     f32 y = 460;
     for (const u32 style : {0u, UI_SEPARATOR_STRONG, UI_SEPARATOR_THICK}) {
         FrameSetRect(FrameCreate(ground, style, 0, UiCtlSeparatorProc), {340, y}, {300, 0});
-        FrameSetRect(FrameCreate(ground, style | UI_SEPARATOR_UPRIGHT, 0, UiCtlSeparatorProc),
+        FrameSetRect(FrameCreate(ground, style | UI_SEPARATOR_VERTICAL, 0, UiCtlSeparatorProc),
                      {700 + 460 - y, 380}, {0, 100});
         y -= 30;
     }
@@ -83,7 +84,7 @@ static FrameId Put(FrameId parent, FrameProc proc, u32 styles, const Rect2f & re
 static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
 TEST(UiControlsGallery, Buttons) {
-    UiBench bench;
+    UiHarness bench;
     const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
     const FrameId window = FrameCreate(ground, 0, 2, [](const FrameMsg &) {});
     FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE);
@@ -167,7 +168,7 @@ TEST(UiControlsGallery, Buttons) {
 }
 
 TEST(UiControlsGallery, Bars) {
-    UiBench bench;
+    UiHarness bench;
     const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
     f32 y = 700;
     for (u32 skin = 0; skin <= UI_ACTION_PLAIN; ++skin, y -= 30) {
@@ -183,12 +184,12 @@ TEST(UiControlsGallery, Bars) {
         CtlProgressSetValue(bar, 60);
         UiCtlProgressStatSetSkin(bar, static_cast<UiStatSkin>(skin));
         UiCtlProgressStatSetRate(bar, static_cast<i32>(skin) - 4);
-        UiCtlProgressStatSetHot(bar, skin == 1 || skin == 3);
+        UiCtlProgressStatSetHovered(bar, skin == 1 || skin == 3);
         UiCtlProgressStatSetSelected(bar, skin == 2 || skin == 3);
         if (skin == 5) UiCtlProgressStatSetAvailable(bar, 80);
     }
     y = 700;
-    for (u32 team = 0; team < UI_STAT_TEAMLESS; ++team, y -= 26) {
+    for (u32 team = 0; team < UI_STAT_NO_TEAM; ++team, y -= 26) {
         const u32 styles = UI_STAT_WIDE | (team > 5 ? UI_STAT_GHOST : 0);
         const FrameId bar = Put(ground, UiCtlProgressStatProc, styles, {520, y, 640, y + 20});
         CtlProgressSetValue(bar, 70);
@@ -209,7 +210,7 @@ TEST(UiControlsGallery, Bars) {
     for (const bool isDone : {true, false}) {
         const FrameId bar =
             Put(ground, UiCtlProgressActionProc, 0, {80, isDone ? 400.0f : 360, 260, isDone ? 422.0f : 382});
-        UiCtlProgressActionSetSkin(bar, isDone ? UI_ACTION_DONE : UI_ACTION_BROKEN);
+        UiCtlProgressActionSetSkin(bar, isDone ? UI_ACTION_DONE : UI_ACTION_INTERRUPTED);
         CtlProgressSetValue(bar, 50);
     }
     bench.Run(800);

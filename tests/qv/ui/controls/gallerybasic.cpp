@@ -35,7 +35,7 @@ public:
         return FrameCreate(Id(), styles | FRAME_STYLE_RELAYOUT_PARENT, m_codes, proc, param);
     }
     void EndLine() { m_layout.End(); }
-    void Show(UiBench * bench, const char * picture) {
+    void Show(UiHarness * bench, const char * picture) {
         m_layout.End();
         m_isWhole = true;
         FrameInvalidateLayout(Id());
@@ -45,8 +45,8 @@ public:
 
     void OnMessage(const FrameMsg & msg) {
         if (msg.id == FrameMsgSize::ID && m_isWhole) m_layout.Apply(Id(), msg.Data<FrameMsgSize>().size);
-        if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
-            FrameContentAddColor(Id(), msg.Data<FrameMsgDraw>().outer, 0xFF171B22, FRAME_LAYER_GROUND);
+        if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
+            FrameContentAddColor(Id(), msg.Data<FrameMsgDraw>().outer, 0xFF171B22, FRAME_LAYER_BACKGROUND);
     }
 
 private:
@@ -63,7 +63,7 @@ static void Hover(FrameId frame) {
 }
 
 TEST(UiControlsGallery, Basic) {
-    UiBench bench;
+    UiHarness bench;
     Page & page = *Page::Make();
 
     page.BeginLine(u"CtlText");

@@ -7,8 +7,8 @@
 #include "testlib/uibench.h"
 
 static void GroundProc(const FrameMsg & msg) {
-    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
-        FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().outer, 0xFF171B22, FRAME_LAYER_GROUND);
+    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
+        FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().outer, 0xFF171B22, FRAME_LAYER_BACKGROUND);
 }
 
 class Fields {
@@ -27,7 +27,7 @@ public:
         FrameSetFocus(field);
     }
 
-    UiBench bench;
+    UiHarness bench;
 
 private:
     FrameId m_ground;
@@ -152,9 +152,9 @@ TEST(UiControlsGallery, CapsLockWarnsInAPassword) {
 namespace {
 
 struct Offer {  // before the window of the bench
-    Offer() { TextServicesOffer(&services); }
-    ~Offer() { TextServicesOffer(nullptr); }
-    CServices services;
+    Offer() { TextServicesRegister(&services); }
+    ~Offer() { TextServicesRegister(nullptr); }
+    CFakeTextServices services;
 };
 
 struct ListOf : ImeCandidateList {
@@ -167,7 +167,7 @@ TEST(UiControlsGallery, InputMethod) {
     constexpr u32 CANDIDATES = 1, READING = 2;
     Offer offer;
     Fields fields;
-    CServices & services = offer.services;
+    CFakeTextServices & services = offer.services;
     ImeSetSystemUi(false);  // as in full screen: the game draws it all
     const FrameId field = fields.Add(UiCtlEditProc, CTL_EDIT_STYLE_ENABLE_IME | CTL_EDIT_STYLE_KEEP_SELECTION,
                                      {60, 600, 360, 626}, u"To the !");
@@ -179,7 +179,7 @@ TEST(UiControlsGallery, InputMethod) {
 
     ITextStore * const store = services.store;
     store->OnStartComposition();
-    CLocked::Do(store, [&] { store->SetText(7, 7, u"\u307F\u305A\u3046\u307F", 4, nullptr); });
+    CTextStoreLock::Do(store, [&] { store->SetText(7, 7, u"\u307F\u305A\u3046\u307F", 4, nullptr); });
     store->OnUpdateComposition({-1, -1}, {7, 4});
     const TextRange clauses[] = {{7, 9, ATTR_TARGET_CONVERTED}, {9, 11, ATTR_INPUT}};
     services.client->OnEndEdit(clauses, ArrayLength(clauses));

@@ -18,7 +18,7 @@ static FrameId Window(const Rect2f & rect) {
 }
 
 TEST(UiControlsGallery, MarkedUpText) {
-    UiBench bench;
+    UiHarness bench;
     CtlTextMlSetBulletArt({FilePath(SKIN_TEXT_BULLET.file), {16, 16}, {0, 0}, {16, 16}, {0, 3}});
     const FrameId text = FrameCreate(Window({20, 20, 500, 740}), FRAME_STYLE_FILL_PARENT, 0, CtlTextMlProc);
     CtlTextMlSetCodedText(
@@ -51,7 +51,7 @@ TEST(UiControlsGallery, MarkedUpText) {
     Ctl3dModelSetModel(model, FilePath(CREATURE_WOLF));
     Ctl3dModelSetEye(model, {170, 190, -70});
     Ctl3dModelSetTarget(model, {0, 0, -28});
-    Ctl3dModelSetLight(model, {.direction = {0.3f, -1, 0.5f}, .secondIntensity = 0.4f});
+    Ctl3dModelSetLight(model, {.direction = {0.3f, -1, 0.5f}, .ambientIntensity = 0.4f});
     bench.Run(600);  // it breathes
     bench.Picture("controls-markup");
 }

@@ -12,8 +12,8 @@
 static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}); }
 
 static void GroundProc(const FrameMsg & msg) {
-    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
-        FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().outer, 0xFF5A6E60, FRAME_LAYER_GROUND);
+    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
+        FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().outer, 0xFF5A6E60, FRAME_LAYER_BACKGROUND);
 }
 
 static constexpr char16_t STORY[] = u"<font=$Header2>The ferry at Harrow Ford</font><brx>"
@@ -30,11 +30,11 @@ static constexpr char16_t STORY[] = u"<font=$Header2>The ferry at Harrow Ford</f
                                     u"It is rung once for a passenger, twice for a cart, and never for fun.";
 
 TEST(UiControlsGallery, Views) {
-    UiBench bench;
+    UiHarness bench;
     const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
 
     const FrameId window = FrameCreate(ground, 0, 2, [](const FrameMsg &) {});
-    FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE | UI_DLG_SIZE);
+    FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE | UI_DLG_RESIZE);
     FrameSetRect(window, {20, 340}, {460, 400});
     const FrameId pages = FrameCreate(window, 0, 1, UiCtlPageProc);
     FrameSetRect(pages, {0, 0}, {432, 354});
@@ -67,7 +67,7 @@ TEST(UiControlsGallery, Views) {
 }
 
 TEST(UiControlsGallery, Lists) {
-    UiBench bench;
+    UiHarness bench;
     const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
     const FrameId window = FrameCreate(ground, 0, 2, [](const FrameMsg &) {});
     FrameSubclass(window, UiCtlDlgProc, UI_DLG_TITLE | UI_DLG_CLOSE);

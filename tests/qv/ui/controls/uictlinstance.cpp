@@ -5,7 +5,7 @@
 #include <string>
 #include <utility>
 
-static std::string s_heard;
+static std::string s_received;
 
 struct MsgAsk {
     static constexpr u32 ID = FRAME_MSG_EX;
@@ -21,9 +21,9 @@ struct GoldChanged {
 static void BaseProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {100, 50}; break;
-    case FrameMsgTimer::ID: s_heard += "base timer, "; break;
-    case MsgAsk::ID: s_heard += "base asked, "; break;
-    case FRAME_EVENT: s_heard += "base gold, "; break;
+    case FrameMsgTimer::ID: s_received += "base timer, "; break;
+    case MsgAsk::ID: s_received += "base asked, "; break;
+    case FRAME_MSG_EVENT: s_received += "base gold, "; break;
     }
 }
 static void ChildProc(const FrameMsg &) {}
@@ -39,11 +39,11 @@ static constexpr UiChild CHILDREN[] = {
 
 class CWindow : public UiCtlInstance {
 public:
-    ~CWindow() { s_heard += "freed"; }
+    ~CWindow() { s_received += "freed"; }
 
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = BaseProc; }
     void OnCreate(FrameParam param) override {
-        if (param) s_heard += "created, ";
+        if (param) s_received += "created, ";
         EXPECT_TRUE(CreateChildren(CHILDREN));
         When(CHILD_OK, &CWindow::OnOk);
         When(CHILD_CANCEL, &CWindow::OnCancel);
@@ -51,31 +51,31 @@ public:
         Handle<MsgAsk>(&CWindow::OnAsk);
         Listen<GoldChanged>(&CWindow::OnGold);
     }
-    void OnDestroy() override { s_heard += "destroyed, "; }
+    void OnDestroy() override { s_received += "destroyed, "; }
     void OnMeasure(FrameMsgMeasure & measure) override {
         EXPECT_TRUE(CallBase());
         measure.size.x += 20;
     }
     void OnTimer(const FrameMsgTimer & timer) override {
-        s_heard += "timer, ";
-        if (timer.code) KeepFromBase();
+        s_received += "timer, ";
+        if (timer.code) SkipBase();
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (!notify.isOfFrame) s_heard += "notified, ";
+        if (!notify.isFromSystem) s_received += "notified, ";
     }
-    void OnOk() { s_heard += "ok, "; }
+    void OnOk() { s_received += "ok, "; }
     void OnChosen(u32 child, const ListSelected & selected) {
-        s_heard += std::to_string(child) + " chose " + std::to_string(selected.item) + ", ";
+        s_received += std::to_string(child) + " chose " + std::to_string(selected.item) + ", ";
     }
     void OnCancel() {
         Close();
-        EXPECT_TRUE(IsGone());
+        EXPECT_TRUE(IsDestroyed());
         m_text += "still here, ";  // but the object stays until this returns
-        s_heard += m_text;
+        s_received += m_text;
     }
     void OnAsk(MsgAsk & ask) { ask.answer = 42; }
     u32 Count(const std::string & text) { return static_cast<u32>((m_text + text).size()); }
-    void OnGold(const GoldChanged & event) { s_heard += std::to_string(event.gold) + " gold, "; }
+    void OnGold(const GoldChanged & event) { s_received += std::to_string(event.gold) + " gold, "; }
 
 private:
     std::string m_text = "the object is ";
@@ -87,13 +87,13 @@ protected:
         m_window = FrameCreate(FRAME_ROOT, 0, 1, UiCtlInstanceProc<CWindow>, this);
         EXPECT_EQ(Heard(), "created, ");
     }
-    static std::string Heard() { return std::exchange(s_heard, {}); }
+    static std::string Heard() { return std::exchange(s_received, {}); }
     template <class M>
     void Tell(M msg) {
         FrameForward(m_window, {m_window, M::ID, 0, 0, 0, nullptr, &msg, &FRAME_MSG_TYPE<M>});
     }
 
-    FrameBench m_bench;
+    FrameHarness m_harness;
     FrameId m_window = FRAME_NONE;
 };
 
@@ -109,7 +109,7 @@ TEST_F(UiCtlInstanceTest, TheWindowHearsFirstAndDecidesAboutItsBase) {
 }
 
 TEST_F(UiCtlInstanceTest, NamedHandlersGetWhatTheyAskedFor) {
-    EXPECT_EQ(FrameAsk<MsgAsk>(m_window).answer, 42u);
+    EXPECT_EQ(FrameQuery<MsgAsk>(m_window).answer, 42u);
     EXPECT_EQ(Heard(), "");  // and the base does not mistake it for its own
     FrameSend(m_window, MsgOther{});
     EXPECT_EQ(Heard(), "base asked, ");

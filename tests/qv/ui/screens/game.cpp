@@ -20,7 +20,7 @@ TEST(Game, GoesIntoTheWorldAndBack) {
     Player player;
     FrameBroadcast(TravelBegan{5, false});
     EXPECT_EQ(UiGetState(), UI_STATE_LOADING);
-    FrameBroadcast(ControlTaken{});
+    FrameBroadcast(PlayerControlGained{});
     EXPECT_EQ(UiGetState(), UI_STATE_GAME) << "while the loading screen fades";
     player.Wait(2000);
     for (const u32 reason : {u32{NET_CANCELLED}, 5u, 19u}) {  // he goes nowhere, and stays
@@ -55,15 +55,15 @@ TEST(Game, GoesIntoTheWorldAndBack) {
 TEST(Game, EndsWithItsWindowAndKeepsWhatWasSet) {
     static constexpr u32 VOLUME = 30;
     const TestFolder home;
-    PlayLife(home, [](Player & player) {
+    RunPlayerProcess(home, [](Player & player) {
         FrameBroadcast(TravelBegan{5, false});
-        FrameBroadcast(ControlTaken{});
+        FrameBroadcast(PlayerControlGained{});
         player.Wait(300);
         PrefSetValue(PREF_VALUE_VOL_MUSIC, VOLUME);
         HostMessagePost(GrDeviceGetWindow(nullptr), WM_CLOSE, 0, 0);
-        player.UntilOver();
+        player.WaitForExit();
     });
-    PlayLife(home, [](Player &) { EXPECT_EQ(PrefGetValue(PREF_VALUE_VOL_MUSIC), VOLUME); });
+    RunPlayerProcess(home, [](Player &) { EXPECT_EQ(PrefGetValue(PREF_VALUE_VOL_MUSIC), VOLUME); });
 }
 
 // Servers and players do everything in any order.
@@ -73,17 +73,17 @@ TEST(Game, EndsSomewhereWhateverComes) {
     const auto Once = [&] {
         switch (random.Below(13)) {
         case 0: FrameBroadcast(TravelBegan{random.Below(900), false}); break;
-        case 1: FrameBroadcast(ControlTaken{}); break;
+        case 1: FrameBroadcast(PlayerControlGained{}); break;
         case 2: Leave(random.Below(12)); break;
         case 3: FrameBroadcast(TravelFailed{random.Below(190)}); break;
         case 4: FrameBroadcast(PartyMessage{TextEncode(TextId{1145})}); break;
-        case 5: FrameBroadcast(LeaveAsked{random.OneIn(2)}); break;
+        case 5: FrameBroadcast(LeaveRequested{random.OneIn(2)}); break;
         case 6: FrameBroadcast(CreationReady{}); break;
         case 7: FrameBroadcast(TravelToDistrict{random.Below(877), 2, 0, 0}); break;
         case 8: FrameBroadcast(InstanceMessage{TextEncode(TextId{1262})}); break;
         case 9: player.Key(random.OneIn(2) ? 0x14 : 0x09); break;  // Enter, Escape
-        case 10: FrameBroadcast(SceneBegan{}); break;
-        case 11: FrameBroadcast(QuitAsk{}); break;
+        case 10: FrameBroadcast(CinematicBegan{}); break;
+        case 11: FrameBroadcast(QuitRequest{}); break;
         case 12: FrameBroadcast(PlayEnded{}); break;
         }
     };

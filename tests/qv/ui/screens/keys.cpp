@@ -20,7 +20,7 @@ TEST(Keys, DoInEachWindowWhatTheyShall) {
 
     const auto refuseCampaign = [&] {
         if (UiGetState() != UI_STATE_CHAR_CREATE) {
-            FrameBroadcast(LeaveAsked{true});
+            FrameBroadcast(LeaveRequested{true});
             player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
             player.Click("Create");
             player.Click("Next");
@@ -35,7 +35,7 @@ TEST(Keys, DoInEachWindowWhatTheyShall) {
         player.Click("Back");
         player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
         StoreSetOfferRule([](u32) { return true; });
-        ShopEnter({.offers = OFFERS});
+        ShopOpen({.offers = OFFERS});
         player.Await("StartPage");
         player.Wait(1000);
         StoreGetCart()->SelectPhoneProduct(BY_PHONE);

@@ -47,7 +47,7 @@ TEST(Letters, AreReadOverHeadsAndInTheChat) {
                                           u"\u706B\u7130 \u4E4B\u5251",
                                           u"\u041E\u0433\u043D\u0438 \u041C\u0435\u0447",
                                           u"\u03A6\u03BB\u03CC\u03B3\u03B1 \u03A3\u03C0\u03AC\u03B8\u03B7"};
-    static GameScripted s_people[std::size(NAMES)];
+    static GameBot s_people[std::size(NAMES)];
     Player player;
     EnterTown(player);
     PrefSetFlag(PREF_FLAG_PLATES_OF_OTHERS, 1);
@@ -56,9 +56,9 @@ TEST(Letters, AreReadOverHeadsAndInTheChat) {
         servers.Game().Run([&] {
             GameInstance & town = servers.Game().Instances().front();
             for (usize i = 0; i < std::size(NAMES); ++i) {
-                GameArrive(town, s_people[i], NAMES[i], 0);
-                ChatTellPlayer line = {.channel = CHAT_ALL, .player = s_people[i].player.number};
-                GamePut(line.text, NAMES[i]);
+                GameAddBot(town, s_people[i], NAMES[i], 0);
+                ChatPlayerMsg line = {.channel = CHAT_ALL, .player = s_people[i].player.number};
+                GameCopyText(line.text, NAMES[i]);
                 town.Broadcast(line);
             }
         });

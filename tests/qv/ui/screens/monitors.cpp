@@ -30,7 +30,7 @@ TEST(Monitors, TheGameKeepsToTheOneThatShowsIt) {
     Player player;
     const Coord2u chosen = FullScreen();
     const auto look = [&] {
-        OsInputPostEvent({.type = OS_INPUT_MOVED});
+        OsInputPostEvent({.type = OS_INPUT_WINDOW_MOVED});
         player.Wait(100);
         const bool isLarge = s_isBeside || s_isAlone;
         EXPECT_EQ(GrDeviceGetParam(nullptr, GR_MODE_FULL_SCREEN, GR_METRIC_FRAME_RATE_CAP),

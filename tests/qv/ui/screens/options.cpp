@@ -68,8 +68,8 @@ TEST(Options, KeepTheirSize) {
 
 // In the world there are keys and windows, too.
 TEST(Options, KeysAreBoundAndFreed) {
-    Player player({.readsAll = true});
-    FrameBroadcast(ControlTaken{});
+    Player player({.offersAllLanguages = true});
+    FrameBroadcast(PlayerControlGained{});
     player.Key(KEY_F11);
     const FrameId options = player.Await("Options");
     player.Click("Keys");
@@ -87,7 +87,7 @@ TEST(Options, KeysAreBoundAndFreed) {
     player.Click("EdtKey");
     player.Key(KEY_F11);
     player.Click("Assign");
-    player.OneFrame();
+    player.StepFrame();
     EXPECT_EQ(shownKey(), u"") << "it opens them no longer";
     player.Click("EdtKey");
     player.Key(OS_KEY_PRINT_SCREEN);
@@ -118,26 +118,27 @@ TEST(Options, OutliveARestart) {
         EXPECT_TRUE(SndGetGlobalFocus());
         EXPECT_LT(SndGetVolume(SND_TYPE_MUSIC), 0.72f) << "at first it is 0.75";
     };
-    PlayLife(home,
-             [&](Player & player) {
-                 player.Key(KEY_F11);
-                 player.Click("Graphics");
-                 player.Choose("CboShadowQlty", "Simple");
-                 player.Choose("CboReflectQlty", "Sky only");
-                 player.Click("Sound");
-                 player.Click("Mute in background");
-                 const FrameId label = player.Find("Music");
-                 for (u32 i = 0; i < 5; ++i)
-                     player.Click(FrameGetChild(FrameGetParent(label), FrameGetChildId(label) + 1));
-                 Holds();
-                 player.Click("General");
-                 player.Choose("LanguagesDropList", "German (Deutsch)");
-                 player.Until([&] { return player.Sees("Allgemein"); });
-                 player.Picture("options_german");
-                 EXPECT_EQ(UiLanguageGet(UI_LANGUAGE_AUDIO), i32{TEXT_GERMAN}) << "voices follow the texts";
-             },
-             {.readsAll = true});
-    PlayLife(home, [&](Player & player) {
+    RunPlayerProcess(home,
+                     [&](Player & player) {
+                         player.Key(KEY_F11);
+                         player.Click("Graphics");
+                         player.Choose("CboShadowQlty", "Simple");
+                         player.Choose("CboReflectQlty", "Sky only");
+                         player.Click("Sound");
+                         player.Click("Mute in background");
+                         const FrameId label = player.Find("Music");
+                         for (u32 i = 0; i < 5; ++i)
+                             player.Click(FrameGetChild(FrameGetParent(label), FrameGetChildId(label) + 1));
+                         Holds();
+                         player.Click("General");
+                         player.Choose("LanguagesDropList", "German (Deutsch)");
+                         player.Until([&] { return player.Sees("Allgemein"); });
+                         player.Picture("options_german");
+                         EXPECT_EQ(UiLanguageGet(UI_LANGUAGE_AUDIO), i32{TEXT_GERMAN})
+                             << "voices follow the texts";
+                     },
+                     {.offersAllLanguages = true});
+    RunPlayerProcess(home, [&](Player & player) {
         Holds();
         for (u32 language = TEXT_RUSSIAN + 1; language < TEXT_LANGUAGE_17; ++language)
             EXPECT_FALSE(UiLanguageTrySet(language, UI_LANGUAGE_TEXT)) << language << " has no texts";
@@ -147,8 +148,9 @@ TEST(Options, OutliveARestart) {
     });
     // A release without German comes between two that have it.
     for (const u8 language : {TEXT_ENGLISH, TEXT_GERMAN})
-        PlayLife(home, [&](Player &) { EXPECT_EQ(UiLanguageGet(UI_LANGUAGE_TEXT), i32{language}); },
-                 {.onStart = [&] { NameWholeLanguages(home.File("Qv.dat"), {TEXT_ENGLISH, language}); }});
+        RunPlayerProcess(
+            home, [&](Player &) { EXPECT_EQ(UiLanguageGet(UI_LANGUAGE_TEXT), i32{language}); },
+            {.onStart = [&] { WriteCompleteLanguages(home.File("Qv.dat"), {TEXT_ENGLISH, language}); }});
 }
 
 // Each of them changes one preference, and follows when the account's record brings another value.
@@ -198,7 +200,7 @@ TEST(Options, SwitchesComeWithTheAccount) {
     PrefLoadAccountRecord(static_cast<u32>(record.size()), record.data());
     EXPECT_EQ(ticks(), chosenTicks);
     EXPECT_EQ(flags(), chosen);
-    FrameBroadcast(LeaveAsked{false});
+    FrameBroadcast(LeaveRequested{false});
     EXPECT_FALSE(FrameIsEnabled(player.Find("ClockDropList"))) << "nobody would keep it";
 }
 

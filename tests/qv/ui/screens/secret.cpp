@@ -20,7 +20,7 @@ TEST(Secret, NoFileHoldsThePassword) {
     for (const char c : password) (wide += c) += '\0';
     const fs::path built = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
     const TestFolder home;
-    TestWithoutScreen();
+    TestUseOffscreenDriver();
     for (const char * file : {"Qv.exe", "sandbox.dat"}) fs::copy_file(built / file, home.File(file));
     fs::rename(home.File("sandbox.dat"), home.File("Qv.dat"));
     Peer peer({.keys = "build/check",

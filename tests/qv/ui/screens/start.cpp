@@ -47,7 +47,7 @@ TEST(AgeRating, DisappearsEachTime) {
     player.Key(OS_KEY_ENTER);
     player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
     for (u32 hour = 0; hour < 2; ++hour) {
-        FrameBroadcast(LoginWaits{});  // restarts the timer: the notice appears after a second
+        FrameBroadcast(CharSelectEntered{});  // restarts the timer: the notice appears after a second
         player.Until([&] { return player.Find("RatingKorea") != FRAME_NONE; });
         player.Wait(1000);
         if (!hour) player.Picture("age_rating");

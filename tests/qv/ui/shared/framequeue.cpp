@@ -6,10 +6,10 @@ static std::string s_log;  // what items are told
 
 static void ItemProc(const FrameMsg & msg) {
     if (msg.Is<UiFrameQueueMsgStart>()) s_log += 's' + std::to_string(FrameGetChildId(msg.frame)) + ' ';
-    if (msg.Is<UiFrameQueueMsgBehind>()) s_log += "b ";
+    if (msg.Is<UiFrameQueueMsgNextWaiting>()) s_log += "b ";
 }
 static void ShyProc(const FrameMsg & msg) {
-    if (msg.id == FrameMsgCreate::ID) FrameSetUserData(msg.frame, UI_FRAME_QUEUE_OUT);
+    if (msg.id == FrameMsgCreate::ID) FrameSetUserData(msg.frame, UI_FRAME_NOT_QUEUED);
 }
 static FrameId MakeQueue(u32 priority, u32 styles = 0) {
     return FrameCreate(FRAME_ROOT, styles, 0, UiFrameQueueProc, &priority);
@@ -17,7 +17,7 @@ static FrameId MakeQueue(u32 priority, u32 styles = 0) {
 static std::string Log() { return std::exchange(s_log, {}); }
 
 TEST(UiFrameQueue, ShowsOneAfterTheOther) {
-    FrameBench bench;
+    FrameHarness bench;
     const FrameId queue = MakeQueue(1, UI_FRAME_QUEUE_CLOSE_EMPTY), urgent = MakeQueue(5);
     FrameId items[5];
     for (u32 i = 1; i < 4; ++i) items[i] = UiFrameQueueAdd(queue, {0, i, ItemProc});
@@ -35,7 +35,7 @@ TEST(UiFrameQueue, ShowsOneAfterTheOther) {
     EXPECT_EQ(Log(), "") << "it keeps its place";
     FrameNotify(items[1], QueueLeave{});
     EXPECT_EQ(Log(), "s4 ") << "the urgent one first";
-    FrameNotify(items[1], QueueAgain{});
+    FrameNotify(items[1], QueueRejoin{});
     FrameDestroy(urgent);  // with the item that is shown
     EXPECT_EQ(Log(), "s2 ");
     FrameNotify(items[2], QueueLeave{.staysShown = true});
@@ -50,7 +50,7 @@ TEST(UiFrameQueue, ShowsOneAfterTheOther) {
 // A server can say more than anybody will read.
 TEST(UiFrameQueue, IsFullInTheEnd) {
     constexpr u32 FLOOD = 5000;
-    FrameBench bench;
+    FrameHarness bench;
     const FrameId queue = MakeQueue(1);
     u32 count = 0;
     while (count < FLOOD && UiFrameQueueAdd(queue, {0, count + 1, ItemProc})) ++count;
@@ -67,7 +67,7 @@ TEST(UiFrameQueue, NeverForgetsTheNext) {
         u32 priority;
         u32 number;
     };
-    FrameBench bench;
+    FrameHarness bench;
     TestRandom random;
     std::vector<FrameId> queues(3);
     std::list<Item> waiting;  // the first one is shown
@@ -105,7 +105,7 @@ TEST(UiFrameQueue, NeverForgetsTheNext) {
 }
 
 TEST(UiPlacementContainer, KeepsToTheEdgeThatIsNear) {
-    FrameBench bench;
+    FrameHarness bench;
     const FrameId container = FrameCreate(FRAME_ROOT, 0, 0, UiPlacementContainerProc);
     const FrameId item =
         UiPlacementContainerAddItem(container, {0, 7, [](const FrameMsg & msg) {

@@ -24,9 +24,9 @@ static std::vector<CardChosen> s_chosen;
 static void GroundProc(const FrameMsg & msg) {
     if (const auto * child = msg.As<FrameMsgChildNotify>())
         if (const auto * chosen = child->notify.As<CardChosen>()) s_chosen.push_back(*chosen);
-    if (msg.id != FrameMsgDraw::ID || !msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND)) return;
+    if (msg.id != FrameMsgDraw::ID || !msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND)) return;
     const Rect2f & outer = msg.Data<FrameMsgDraw>().outer;
-    FrameContentAddColor(msg.frame, outer, 0xFF303A44, FRAME_LAYER_GROUND);
+    FrameContentAddColor(msg.frame, outer, 0xFF303A44, FRAME_LAYER_BACKGROUND);
 }
 
 class Shared {
@@ -37,7 +37,7 @@ public:
         FrameSetRect(frame, {rect.x0, rect.y0}, {rect.x1 - rect.x0, rect.y1 - rect.y0});
         return frame;
     }
-    UiBench bench;
+    UiHarness bench;
     FrameId ground;
 
 private:
@@ -63,7 +63,7 @@ TEST(UiSharedGallery, Cards) {
     shared.bench.DoubleClick({512, 400});
     EXPECT_TRUE(s_chosen.back().card == 2 && s_chosen.back().isDouble);
     // Another card may have come there until the second press.
-    FrameTell<FrameMsgMouseDown>(FrameFind(cards),
+    FrameSend<FrameMsgMouseDown>(FrameFind(cards),
                                  {{FRAME_BUTTON_LEFT, true, {-0.25f, -0.2f}, true, 1, 0, 0}});
     EXPECT_TRUE(s_chosen.back().card == 1 && !s_chosen.back().isDouble);
     UiCardSelectSelect(cards, 2);
@@ -124,8 +124,8 @@ TEST(UiSharedGallery, Small) {
 
     UiIconCreateOverlays();
     const HFrameImageList icons = UiIconCreate(6);
-    const UiIconFlags flags[] = {UI_ICON_PLAIN,  UI_ICON_PLAIN,  UI_ICON_GREY,
-                                 UI_ICON_LOCKED, UI_ICON_MARK_A, UI_ICON_MARK_B};
+    const UiIconFlags flags[] = {UI_ICON_PLAIN,  UI_ICON_PLAIN,     UI_ICON_GREY,
+                                 UI_ICON_LOCKED, UI_ICON_OVERLAY_A, UI_ICON_OVERLAY_B};
     for (u32 i = 0; i < ArrayLength(flags); ++i) {
         UiIconDrawSkill(icons, i, i != 1, flags[i]);
         const CtlListImage image = {icons, i};

@@ -73,15 +73,15 @@ TEST(StoreCart, KnowsWhatGoesTogether) {
         StoreCart cart(ACCOUNT);
         for (const u32 product : test.cart) cart.Add(product);
         EXPECT_EQ(cart.CanAdd(test.product), test.refusal) << test.what;
-        EXPECT_EQ(cart.GetMaximum(test.product), test.maximum) << test.what;
+        EXPECT_EQ(cart.GetMaxCount(test.product), test.maximum) << test.what;
     }
 }
 
 // The account counts by other numbers than the shop: nothing turns into something else on the way.
 TEST(StoreCart, WhatIsBoughtIsOwnedAndNothingElse) {
     const auto shares = [](u32 feature, u32 other) {
-        for (const StoreGain & gain : StoreGetGains(feature))
-            for (const StoreGain & another : StoreGetGains(other))
+        for (const StoreAccountFeature & gain : StoreGetAccountFeatures(feature))
+            for (const StoreAccountFeature & another : StoreGetAccountFeatures(other))
                 if (gain.count && another.count && gain.feature == another.feature) return true;
         return false;
     };
@@ -90,7 +90,8 @@ TEST(StoreCart, WhatIsBoughtIsOwnedAndNothingElse) {
     features.erase(0);
     for (const u32 bought : features) {
         s_features.clear();
-        for (const StoreGain & gain : StoreGetGains(bought)) s_features[gain.feature] += gain.count;
+        for (const StoreAccountFeature & gain : StoreGetAccountFeatures(bought))
+            s_features[gain.feature] += gain.count;
         bool isOwned = false;
         for (const u32 other : features) {
             const bool owns = StoreCountOwned(other, ACCOUNT.featureCount) != 0;
@@ -118,7 +119,7 @@ TEST(StoreCart, StaysValidWhateverIsDone) {
                 const u32 count = cart.GetCount(product);
                 cart.SetCount(product, count);
                 ASSERT_EQ(cart.GetCount(product), count) << "what is there stays: " << product;
-                ASSERT_LE(count, cart.GetMaximum(product));
+                ASSERT_LE(count, cart.GetMaxCount(product));
             } else {
                 cart.Remove(product);
                 ASSERT_FALSE(cart.Has(product));
@@ -140,7 +141,7 @@ TEST(StoreCart, TakesAlongWhatNeededTheProduct) {
     Own(0);
     StoreCart cart(ACCOUNT);
     for (const StoreProduct product :
-         {PRODUCT_THIRD_CHAPTER, PRODUCT_MILLER, PRODUCT_PANE, PRODUCT_FALCONER, PRODUCT_WORKSHOP})
+         {PRODUCT_THIRD_CHAPTER, PRODUCT_MILLER, PRODUCT_STORAGE_PANE, PRODUCT_FALCONER, PRODUCT_WORKSHOP})
         cart.Add(product);
     cart.Remove(PRODUCT_THIRD_CHAPTER);
     ASSERT_EQ(cart.Entries().size(), 1u);
@@ -156,7 +157,7 @@ TEST(StoreCart, HoldsOneVariantOfAProduct) {
     Own(0);
     StoreCart cart(ACCOUNT);
     for (const u32 product : {ELSEWHERE, EVERYWHERE, ELSEWHERE_TOO}) cart.Add(product);
-    cart.RematchRegion();
+    cart.ApplyRegionVariants();
     ASSERT_EQ(cart.Entries().size(), 2u);
     EXPECT_EQ(cart.GetCount(HERE), 1u) << "two became one, and no more than one may have";
     EXPECT_EQ(cart.GetCount(EVERYWHERE), 1u);

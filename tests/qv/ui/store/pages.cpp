@@ -46,8 +46,8 @@ private:
         cart.LoadPrices(catalog);
         if (!VERIFY(offers.Is<u32>())) return;
         cart.SetOffers(*offers.As<u32>());
-        Listen<StoreAskCart>(&CShop::TellCart);
-        Listen<StoreAskCategory>(&CShop::TellCategory);
+        Listen<StoreCartQuery>(&CShop::TellCart);
+        Listen<StoreCategoryQuery>(&CShop::TellCategory);
         Listen<StoreOpenCategory>(&CShop::Open);
         When(CATALOG, &CShop::TellPlace);
         When<StoreCheckout>(BAR, &CShop::Checkout);
@@ -56,8 +56,8 @@ private:
         FrameCreate(Id(), 0, START, StoreStartPageProc);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND))
-            FrameContentAddColor(Id(), draw.client, 0xFF1A2B45, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND))
+            FrameContentAddColor(Id(), draw.client, 0xFF1A2B45, FRAME_LAYER_BACKGROUND);
     }
     void OnSize(const FrameMsgSize & size) override {
         const Coord2f page = {size.size.x, size.size.y - 60};
@@ -66,8 +66,8 @@ private:
         for (const u32 child : {START, CATALOG, PROMO})
             if (Child(child)) FrameSetRect(Child(child), {0, 0}, page);
     }
-    void TellCart(StoreAskCart & ask) { ask.cart = &cart; }
-    void TellCategory(StoreAskCategory & ask) { ask.category = category; }
+    void TellCart(StoreCartQuery & ask) { ask.cart = &cart; }
+    void TellCategory(StoreCategoryQuery & ask) { ask.category = category; }
     void Checkout() { ++checkouts; }
     void Open(const StoreOpenCategory & open) {
         category = open.category;
@@ -76,7 +76,7 @@ private:
         FrameInvalidateLayout(Id());
         FrameBroadcast(StoreCategoryOpened{category});
     }
-    void TellPlace(StoreCartPlace & ask) {
+    void TellPlace(StoreCartRectQuery & ask) {
         const Rect2f rect = StoreNavBarGetCartRect(Child(BAR));
         const Coord2f low = FrameMapPoint(Child(BAR), {rect.x0, rect.y0}, Child(CATALOG));
         ask.rect = {low.x, low.y, low.x + rect.x1 - rect.x0, low.y + rect.y1 - rect.y0};
@@ -108,7 +108,7 @@ protected:
     }
 
     static inline u32 s_left;
-    UiBench bench;
+    UiHarness bench;
     FrameId shop = FRAME_NONE;
 };
 

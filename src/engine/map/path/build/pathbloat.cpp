@@ -34,7 +34,8 @@ static bool AddGround(const MapBloatState & state, const TArray<Coord2f> & start
 // Which way a marked portal can be walked through, seen along its edge from above.
 static u32 PortalFlags(const PathPoint & point, bool isNextAbove) {
     const u32 up = isNextAbove ? 1 : 0;
-    return (point.flags & PATH_POINT_MARK_1 ? up + 1 : 0) | (point.flags & PATH_POINT_MARK_2 ? 2 - up : 0);
+    return (point.flags & PATH_POINT_ONE_WAY ? up + 1 : 0) |
+           (point.flags & PATH_POINT_ONE_WAY_REVERSE ? 2 - up : 0);
 }
 
 static bool AddOutlines(const TArray<PathPoint> & outlines, u32 * at, PathPlaneInput * input) {
@@ -46,7 +47,7 @@ static bool AddOutlines(const TArray<PathPoint> & outlines, u32 * at, PathPlaneI
             input->starts.Add(place);
             continue;
         }
-        if (point.flags & PATH_POINT_END) continue;
+        if (point.flags & PATH_POINT_LOOP_END) continue;
         if (*at + 1 == outlines.Count()) return false;  // a loop without an end
         const PathPoint & next = outlines[*at + 1];
         if (next.plane != point.plane || !(std::abs(next.x) < FARTHEST && std::abs(next.y) < FARTHEST))

@@ -109,7 +109,7 @@ private:
 
 Flood::Flood(const PathFloodInput & input, TArray<PathSegment> * segments)
     : m_input(input), m_segments(segments), m_columns(input.tiles.x + 2), m_rows(input.tiles.y + 2),
-      m_corner{input.rect.x0 - MAP_TILE, input.rect.y1 + MAP_TILE} {
+      m_corner{input.rect.x0 - MAP_TILE_SIZE, input.rect.y1 + MAP_TILE_SIZE} {
     m_triangles.SetCountZero(m_columns * m_rows * 2);
 }
 
@@ -127,7 +127,7 @@ u8 Flood::Judge(const Coord3f (&corners)[3], f32 * slope) const {
 
 void Flood::Classify() {
     const auto corner = [&](u32 x, u32 y) {
-        return Coord3f{MAP_TILE * static_cast<f32>(x), -MAP_TILE * static_cast<f32>(y),
+        return Coord3f{MAP_TILE_SIZE * static_cast<f32>(x), -MAP_TILE_SIZE * static_cast<f32>(y),
                        m_input.heights[y * m_input.tiles.x + x]};
     };
     // The last tiles have no corners behind them, and are as their neighbours.
@@ -163,14 +163,15 @@ void Flood::Keep(u32 x, u32 y) {
 }
 
 static u32 CellOf(f32 distance, u32 count) {
-    return std::min(MathFloorToUnsigned(distance / MAP_TILE), count - 1);
+    return std::min(MathFloorToUnsigned(distance / MAP_TILE_SIZE), count - 1);
 }
 
 void Flood::KeepLines() {
     GridWalk walk;
-    const f32 width = MAP_TILE * static_cast<f32>(m_columns), height = MAP_TILE * static_cast<f32>(m_rows);
+    const f32 width = MAP_TILE_SIZE * static_cast<f32>(m_columns),
+              height = MAP_TILE_SIZE * static_cast<f32>(m_rows);
     const Rect2f rect = {m_corner.x, m_corner.y - height, m_corner.x + width, m_corner.y};
-    GridWalkInit(&walk, rect, MAP_TILE);
+    GridWalkInit(&walk, rect, MAP_TILE_SIZE);
     for (u32 i = 0; i + 1 < m_input.cuts.Count(); i += 2) {
         if (!GridWalkBegin(&walk, m_input.cuts[i], m_input.cuts[i + 1])) continue;
         do Keep(std::min(walk.column, m_columns - 1), std::min(walk.row, m_rows - 1));
@@ -189,7 +190,8 @@ void Flood::KeepLines() {
 u32 Flood::Seed(const Coord2f & start) const {
     const f32 x = start.x - m_corner.x, y = m_corner.y - start.y;
     const u32 column = CellOf(x, m_columns), row = CellOf(y, m_rows);
-    const f32 inX = x / MAP_TILE - static_cast<f32>(column), inY = y / MAP_TILE - static_cast<f32>(row);
+    const f32 inX = x / MAP_TILE_SIZE - static_cast<f32>(column),
+              inY = y / MAP_TILE_SIZE - static_cast<f32>(row);
     return (row * m_columns + column) * 2 + (inX + inY > 1);
 }
 
@@ -249,7 +251,7 @@ void Flood::TraceAll() {
 void Flood::Trace(u32 x, u32 y, Way way) {
     m_loop.Clear();
     while (m_edges[y * m_columns + x] & 1u << way) {
-        m_loop.Add({{f64{m_corner.x} + f64{MAP_TILE} * x, f64{m_corner.y} - f64{MAP_TILE} * y},
+        m_loop.Add({{f64{m_corner.x} + f64{MAP_TILE_SIZE} * x, f64{m_corner.y} - f64{MAP_TILE_SIZE} * y},
                     FlagsBeside(x, y, RIGHT[way])});
         m_edges[y * m_columns + x] &= static_cast<u8>(~(1u << way));
         x += static_cast<u32>(STEPS[way].x);
@@ -265,8 +267,9 @@ void Flood::Trace(u32 x, u32 y, Way way) {
 
 bool Flood::CrossesKept(const Coord2d & from, const Coord2d & to) {
     GridWalk walk;
-    const f32 width = MAP_TILE * static_cast<f32>(m_columns), height = MAP_TILE * static_cast<f32>(m_rows);
-    GridWalkInit(&walk, {m_corner.x, m_corner.y - height, m_corner.x + width, m_corner.y}, MAP_TILE);
+    const f32 width = MAP_TILE_SIZE * static_cast<f32>(m_columns),
+              height = MAP_TILE_SIZE * static_cast<f32>(m_rows);
+    GridWalkInit(&walk, {m_corner.x, m_corner.y - height, m_corner.x + width, m_corner.y}, MAP_TILE_SIZE);
     if (!GridWalkBegin(&walk, {static_cast<f32>(from.x), static_cast<f32>(from.y)},
                        {static_cast<f32>(to.x), static_cast<f32>(to.y)}))
         return false;

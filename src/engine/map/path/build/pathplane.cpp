@@ -183,18 +183,18 @@ void PlaneBuilder::FitWall(u32 trapezoid, PathBuildSide side) {
                                    [&](const PathSpan & each) { return each.key == key; });
     if (span == m_spans->end()) return;
 
-    const Trapezoid former = m_map.trapezoids[trapezoid];
-    if (std::min(former.high.y, span->top.y) < std::max(former.low.y, span->bottom.y)) {
+    const Trapezoid previous = m_map.trapezoids[trapezoid];
+    if (std::min(previous.high.y, span->top.y) < std::max(previous.low.y, span->bottom.y)) {
         m_map.trapezoids[trapezoid].isPortalShut[side] = true;
         return;
     }
     u32 upper, lower;
-    if (span->top.y < former.high.y) {
+    if (span->top.y < previous.high.y) {
         m_map.Split(trapezoid, span->top, &upper, &lower);
         m_map.trapezoids[upper].isPortalShut[side] = true;
         trapezoid = lower;
     }
-    if (span->bottom.y > former.low.y) {
+    if (span->bottom.y > previous.low.y) {
         m_map.Split(trapezoid, span->bottom, &upper, &lower);
         m_map.trapezoids[lower].isPortalShut[side] = true;
     }

@@ -92,14 +92,14 @@ bool PathTrapezoids::HoldsStart(const PathSegment & s, const PathBuildTrapezoid 
 // --- Cutting ----------------------------------------------------------------------------------------
 
 // In the links of a trapezoid, one or two others take a place; either may be absent.
-void PathTrapezoids::Replace(u32 (PathBuildTrapezoid::*links)[2], u32 trapezoid, u32 former, u32 first,
+void PathTrapezoids::Replace(u32 (PathBuildTrapezoid::*links)[2], u32 trapezoid, u32 previous, u32 first,
                              u32 second) {
     u32(&present)[2] = trapezoids[trapezoid].*links;
     u32 result[4];
     u32 count = 0;
     for (const u32 each : present) {
         if (each == PATH_ABSENT) continue;
-        if (each != former) {
+        if (each != previous) {
             result[count++] = each;
             continue;
         }
@@ -111,20 +111,20 @@ void PathTrapezoids::Replace(u32 (PathBuildTrapezoid::*links)[2], u32 trapezoid,
 }
 
 void PathTrapezoids::Split(u32 trapezoid, const Coord2d & point, u32 * upper, u32 * lower) {
-    const PathBuildTrapezoid former = trapezoids[trapezoid];
-    PathBuildTrapezoid high = former, low = former;
+    const PathBuildTrapezoid previous = trapezoids[trapezoid];
+    PathBuildTrapezoid high = previous, low = previous;
     high.low = low.high = point;
     *upper = AddTrapezoid(high);
     *lower = AddTrapezoid(low);
     for (u32 i = 0; i < 2; ++i) {
         trapezoids[*upper].below[i] = i ? PATH_ABSENT : *lower;
         trapezoids[*lower].above[i] = i ? PATH_ABSENT : *upper;
-        if (former.above[i] != PATH_ABSENT)
-            Replace(&PathBuildTrapezoid::below, former.above[i], trapezoid, *upper, PATH_ABSENT);
-        if (former.below[i] != PATH_ABSENT)
-            Replace(&PathBuildTrapezoid::above, former.below[i], trapezoid, *lower, PATH_ABSENT);
+        if (previous.above[i] != PATH_ABSENT)
+            Replace(&PathBuildTrapezoid::below, previous.above[i], trapezoid, *upper, PATH_ABSENT);
+        if (previous.below[i] != PATH_ABSENT)
+            Replace(&PathBuildTrapezoid::above, previous.below[i], trapezoid, *lower, PATH_ABSENT);
     }
-    nodes[former.leaf] = {
+    nodes[previous.leaf] = {
         PATH_NODE_POINT, point, point, {trapezoids[*upper].leaf, trapezoids[*lower].leaf}, PATH_ABSENT};
     trapezoids[trapezoid].isDead = true;
 }
@@ -186,7 +186,7 @@ bool PathTrapezoids::CollectRun(const PathSegment & piece, u32 lowest) {
 void PathTrapezoids::CutRun(u32 wall) {
     for (Run & run : m_run) {
         for (const PathBuildSide side : {SIDE_LEFT, SIDE_RIGHT}) {
-            PathBuildTrapezoid part = trapezoids[run.former];
+            PathBuildTrapezoid part = trapezoids[run.previous];
             part.walls[side == SIDE_LEFT ? SIDE_RIGHT : SIDE_LEFT] = wall;
             for (u32 i = 0; i < 2; ++i) part.above[i] = part.below[i] = PATH_ABSENT;
             run.parts[side] = AddTrapezoid(part);
@@ -198,7 +198,7 @@ void PathTrapezoids::CutRun(u32 wall) {
 void PathTrapezoids::LinkEnd(const Run & run, bool isTop) {
     const auto links = isTop ? &PathBuildTrapezoid::above : &PathBuildTrapezoid::below;
     const auto back = isTop ? &PathBuildTrapezoid::below : &PathBuildTrapezoid::above;
-    const u32 beyond[2] = {(trapezoids[run.former].*links)[0], (trapezoids[run.former].*links)[1]};
+    const u32 beyond[2] = {(trapezoids[run.previous].*links)[0], (trapezoids[run.previous].*links)[1]};
     bool isWide[SIDES];
     for (const PathBuildSide side : {SIDE_LEFT, SIDE_RIGHT}) {
         const PathBuildTrapezoid & part = trapezoids[run.parts[side]];
@@ -215,7 +215,7 @@ void PathTrapezoids::LinkEnd(const Run & run, bool isTop) {
     }
     for (u32 i = 0; i < 2; ++i) {
         if (beyond[i] == PATH_ABSENT) continue;
-        Replace(back, beyond[i], run.former, touching[i][SIDE_LEFT], touching[i][SIDE_RIGHT]);
+        Replace(back, beyond[i], run.previous, touching[i][SIDE_LEFT], touching[i][SIDE_RIGHT]);
         for (const u32 part : touching[i]) {
             if (part == PATH_ABSENT) continue;
             u32(&own)[2] = trapezoids[part].*links;
@@ -228,16 +228,18 @@ void PathTrapezoids::LinkEnd(const Run & run, bool isTop) {
 void PathTrapezoids::LinkRun() {
     const auto link = [&](const Run & from, const Run & to, u32(PathBuildTrapezoid::* links)[2],
                           u32(PathBuildTrapezoid::* back)[2]) {
-        const u32 former[2] = {(trapezoids[from.former].*links)[0], (trapezoids[from.former].*links)[1]};
+        const u32 previous[2] = {(trapezoids[from.previous].*links)[0],
+                                 (trapezoids[from.previous].*links)[1]};
         for (const PathBuildSide side : {SIDE_LEFT, SIDE_RIGHT})
             (trapezoids[from.parts[side]].*links)[0] = to.parts[side];
-        if (former[1] == PATH_ABSENT) return;
-        const PathBuildSide side = former[1] == to.former ? SIDE_LEFT : SIDE_RIGHT;  // of the other neighbour
-        const u32 other = former[side == SIDE_LEFT ? 0 : 1];
+        if (previous[1] == PATH_ABSENT) return;
+        const PathBuildSide side =
+            previous[1] == to.previous ? SIDE_LEFT : SIDE_RIGHT;  // of the other neighbour
+        const u32 other = previous[side == SIDE_LEFT ? 0 : 1];
         u32(&own)[2] = trapezoids[from.parts[side]].*links;
         own[0] = side == SIDE_LEFT ? other : to.parts[side];
         own[1] = side == SIDE_LEFT ? to.parts[side] : other;
-        Replace(back, other, from.former, from.parts[side], PATH_ABSENT);
+        Replace(back, other, from.previous, from.parts[side], PATH_ABSENT);
     };
     for (u32 i = 0; i + 1 < m_run.Count(); ++i) {
         link(m_run[i], m_run[i + 1], &PathBuildTrapezoid::above, &PathBuildTrapezoid::below);
@@ -273,13 +275,13 @@ void PathTrapezoids::GrowTree(const PathSegment & line) {
             for (u32 side = 0; side < SIDES; ++side)
                 if (Join(m_run[i - 1].parts[side], run.parts[side]))
                     run.parts[side] = m_run[i - 1].parts[side];
-        nodes[trapezoids[run.former].leaf] = {
+        nodes[trapezoids[run.previous].leaf] = {
             PATH_NODE_LINE,
             line.start,
             line.end,
             {trapezoids[run.parts[SIDE_LEFT]].leaf, trapezoids[run.parts[SIDE_RIGHT]].leaf},
             PATH_ABSENT};
-        trapezoids[run.former].isDead = true;
+        trapezoids[run.previous].isDead = true;
     }
 }
 

@@ -51,14 +51,14 @@ public:
 
 private:
     struct Run {  // what a piece cuts, from below
-        u32 former;
+        u32 previous;
         u32 parts[SIDES];
     };
 
     u32 AddTrapezoid(const PathBuildTrapezoid & trapezoid);
     f64 WallX(u32 wall, PathBuildSide side, const Coord2d & point) const;
     void Measure(PathBuildTrapezoid * trapezoid) const;
-    void Replace(u32 (PathBuildTrapezoid::*links)[2], u32 trapezoid, u32 former, u32 first, u32 second);
+    void Replace(u32 (PathBuildTrapezoid::*links)[2], u32 trapezoid, u32 previous, u32 first, u32 second);
 
     bool CrossesTop(const PathSegment & piece, const PathBuildTrapezoid & trapezoid) const;
     bool CrossesBottom(const PathSegment & piece, const PathBuildTrapezoid & trapezoid) const;

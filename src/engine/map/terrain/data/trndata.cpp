@@ -25,7 +25,7 @@ constexpr f32 MAX_HEIGHT = 0x1FFFFF;
 constexpr f32 MAX_SUN_ANGLE = 1.5707964f;
 constexpr f32 MAX_FACTOR = 2;      // of light
 constexpr f32 MIN_FACTOR = 0.01f;  // else the ground would be black for good
-constexpr f32 MAX_DISTANCE = 1000 * MAP_CHUNK;
+constexpr f32 MAX_DISTANCE = 1000 * MAP_CHUNK_SIZE;
 constexpr u32 VARIANT_ROW_BYTES = MAP_CHUNK_TILES / 4;
 
 // As downloaded: packed into a word and five bytes.
@@ -44,7 +44,7 @@ void TrnData::Create(Coord2u tiles) {
 
 static bool IsSize(u32 tiles, f32 side) {
     return tiles && tiles <= TRN_MAX_SIDE && tiles % MAP_CHUNK_TILES == 0 &&
-           static_cast<f32>(tiles) * MAP_TILE == side;
+           static_cast<f32>(tiles) * MAP_TILE_SIZE == side;
 }
 static bool AreDims(Coord2u dims, const Rect2f & mapRect) {
     return IsSize(dims.x, mapRect.x1 - mapRect.x0) && IsSize(dims.y, mapRect.y1 - mapRect.y0);
@@ -196,7 +196,7 @@ bool BloatParameters(MsReader * data, const Rect2f & mapRect, TrnData * ground, 
     if (!MsTagRead(data, TAG_PARAMETERS)) return false;
     const u32 packed = data->Get<u32>();
     const f64 sun = data->Get<u8>() * SUN_STEP;
-    if ((packed & PACKED_MARK_MASK) != PACKED_MARK || (packed >> 8 & 0xFF) != static_cast<u32>(MAP_TILE))
+    if ((packed & PACKED_MARK_MASK) != PACKED_MARK || (packed >> 8 & 0xFF) != static_cast<u32>(MAP_TILE_SIZE))
         return false;
     ground->dims = {((packed >> 24) + 1) * MAP_CHUNK_TILES, ((packed >> 16 & 0xFF) + 1) * MAP_CHUNK_TILES};
     ground->sunAngle = static_cast<f32>(sun);
@@ -204,7 +204,7 @@ bool BloatParameters(MsReader * data, const Rect2f & mapRect, TrnData * ground, 
 
     const u32 place = MsChunkWriteBegin(output, TAG_PARAMETERS);
     MsWrite(output, ground->dims);
-    MsWrite(output, static_cast<f32>(packed & 0x3F) * MAP_CHUNK);
+    MsWrite(output, static_cast<f32>(packed & 0x3F) * MAP_CHUNK_SIZE);
     MsWrite(output, ground->sunAngle);
     MsWrite(output, data->Get<u16>());  // the shadows' colour
     for (u32 i = 0; i < 2; ++i) MsWrite(output, static_cast<f32>(data->Get<u8>()) * MAX_FACTOR / 255);
@@ -236,8 +236,8 @@ bool BloatHeights(MsReader * data, MapProgress * progress, TrnData * ground, TAr
 
 void BloatLight(TrnData * ground, TArray<u8> * output) {
     ground->light.Create(ground->dims);
-    TrnLightHeights(ground->heights, ground->sunAngle, {0, 0, ground->dims.x, ground->dims.y},
-                    &ground->light);
+    TrnCalcVertexLight(ground->heights, ground->sunAngle, {0, 0, ground->dims.x, ground->dims.y},
+                       &ground->light);
     const u32 place = MsChunkWriteBegin(output, TAG_LIGHT);
     ForEachChunk(*ground, [&](u32 x, u32 y) { output->AddArray(ground->light.Page(x, y), CHUNK_BYTES); });
     MsChunkWriteEnd(output, place);
@@ -282,8 +282,8 @@ void TrnDataWrite(const TrnData & ground, TArray<u8> * output) {
     const Coord2u chunks = ground.Chunks();
     BeginFile(output);
     MsTagWrite(output, TAG_PARAMETERS);
-    const u32 view = std::min(0x3Fu, MathRoundToUnsigned(ground.viewDistance / MAP_CHUNK));
-    MsWrite(output, view | PACKED_MARK | static_cast<u32>(MAP_TILE) << 8 | (chunks.y - 1) << 16 |
+    const u32 view = std::min(0x3Fu, MathRoundToUnsigned(ground.viewDistance / MAP_CHUNK_SIZE));
+    MsWrite(output, view | PACKED_MARK | static_cast<u32>(MAP_TILE_SIZE) << 8 | (chunks.y - 1) << 16 |
                         (chunks.x - 1) << 24);
     MsWrite(output, static_cast<u8>(
                         std::min(254u, MathRoundToUnsigned(static_cast<f32>(ground.sunAngle / SUN_STEP)))));

@@ -27,7 +27,7 @@ struct TrnShine {  // what lies low mirrors the sky: wet ground
 
 struct TrnData {
     Coord2u dims = {};  // tiles
-    f32 viewDistance = 8 * MAP_CHUNK;
+    f32 viewDistance = 8 * MAP_CHUNK_SIZE;
     f32 sunAngle = 0.6981317f;  // 40 degrees; the light falls toward +x
     u16 shadowColor = 0;        // 5:6:5
     f32 ambient = 0.55f;
@@ -55,5 +55,5 @@ void TrnDataWrite(const TrnData & ground, TArray<u8> * output);  // as it is dow
 void TrnDataRoundHeights(TrnData * ground);
 
 // The light that falls on a corner, 255 for all of it, from where the light comes. Corners of a rectangle.
-void TrnLightHeights(const TrnGrid<f32> & heights, f32 sunAngle, const GrRectu & vertices,
-                     TrnGrid<u8> * light);
+void TrnCalcVertexLight(const TrnGrid<f32> & heights, f32 sunAngle, const GrRectu & vertices,
+                        TrnGrid<u8> * light);

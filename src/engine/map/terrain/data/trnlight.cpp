@@ -11,10 +11,11 @@ static u8 LightCorner(const TrnGrid<f32> & heights, u32 x, u32 y, f32 cosSun, f3
     Coord3f normal = {};
     for (const f32 slopeX : {left, right}) {
         for (const f32 slopeY : {up, down}) {
-            const f32 scale = 1 / std::sqrt(slopeX * slopeX + slopeY * slopeY + MAP_TILE * MAP_TILE);
+            const f32 scale =
+                1 / std::sqrt(slopeX * slopeX + slopeY * slopeY + MAP_TILE_SIZE * MAP_TILE_SIZE);
             normal.x += slopeX * scale;
             normal.y += slopeY * scale;
-            normal.z += MAP_TILE * scale;
+            normal.z += MAP_TILE_SIZE * scale;
         }
     }
     const f32 facing = (normal.x * cosSun + normal.z * sinSun) / std::sqrt(MathDot3(normal, normal));
@@ -22,8 +23,8 @@ static u8 LightCorner(const TrnGrid<f32> & heights, u32 x, u32 y, f32 cosSun, f3
     return static_cast<u8>(MathRoundToUnsigned(255 * (1 - missing * missing * missing * missing)));
 }
 
-void TrnLightHeights(const TrnGrid<f32> & heights, f32 sunAngle, const GrRectu & vertices,
-                     TrnGrid<u8> * light) {
+void TrnCalcVertexLight(const TrnGrid<f32> & heights, f32 sunAngle, const GrRectu & vertices,
+                        TrnGrid<u8> * light) {
     const f32 cosSun = std::cos(sunAngle), sinSun = std::sin(sunAngle);
     for (u32 y = vertices.y0; y < vertices.y1; ++y)
         for (u32 x = vertices.x0; x < vertices.x1; ++x)

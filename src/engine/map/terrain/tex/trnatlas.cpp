@@ -2,15 +2,16 @@
 #include "engine/gr/img/grimage.h"
 #include "engine/gr/tex/grtex2d.h"
 
-constexpr u32 LEVELS = 5;                    // on the next one, quarters would run into each other
-constexpr f32 INSET = 8.5f / TRN_TILE_SIDE;  // the border of a quarter, which only keeps smaller levels clean
+constexpr u32 LEVELS = 5;  // on the next one, quarters would run into each other
+constexpr f32 INSET =
+    8.5f / TRN_TILE_TEX_SIDE;  // the border of a quarter, which only keeps smaller levels clean
 
 TrnAtlas::~TrnAtlas() { HandleCloseSafe(m_texture); }
 
 void TrnAtlas::Create(u32 count, TrnTileArt * const * arts) {
     m_count = count;
     while (m_cells.x * m_cells.y <= count) (m_cells.x == m_cells.y ? m_cells.x : m_cells.y) *= 2;
-    const Coord2u dims = {m_cells.x * TRN_TILE_SIDE, m_cells.y * TRN_TILE_SIDE};
+    const Coord2u dims = {m_cells.x * TRN_TILE_TEX_SIDE, m_cells.y * TRN_TILE_TEX_SIDE};
     const ImgBits image = GrImageAlloc(GR_FORMAT_DXT3, dims, LEVELS, nullptr);
     if (!VERIFY(image)) return;
     // Clear grey: what is filtered into a neighbour does not show.
@@ -20,10 +21,11 @@ void TrnAtlas::Create(u32 count, TrnTileArt * const * arts) {
         for (u64 at = 0; at < bytes; at += sizeof(EMPTY)) MemStore(image[level] + at, EMPTY);
     }
     for (u32 i = 0; i < count; ++i) {
-        const ImgBits picture = arts[i]->TakePicture();
-        const Coord2u at = {(i + 1) % m_cells.x * TRN_TILE_SIDE, (i + 1) / m_cells.x * TRN_TILE_SIDE};
+        const ImgBits picture = arts[i]->TakeImage();
+        const Coord2u at = {(i + 1) % m_cells.x * TRN_TILE_TEX_SIDE, (i + 1) / m_cells.x * TRN_TILE_TEX_SIDE};
         GrImageBltRect(image, nullptr, GR_FORMAT_DXT3, at, dims, picture, nullptr, GR_FORMAT_DXT3,
-                       {0, 0, TRN_TILE_SIDE, TRN_TILE_SIDE}, {TRN_TILE_SIDE, TRN_TILE_SIDE}, LEVELS, 0);
+                       {0, 0, TRN_TILE_TEX_SIDE, TRN_TILE_TEX_SIDE}, {TRN_TILE_TEX_SIDE, TRN_TILE_TEX_SIDE},
+                       LEVELS, 0);
         GrImageFree(picture);
     }
     m_texture = GrTextureCreate(image, GR_FORMAT_DXT3, dims, LEVELS,
@@ -44,7 +46,7 @@ void TrnAtlas::GetQuarter(u32 cell, const TrnQuarter & quarter, Coord2f (&coords
     }
 }
 
-void TrnAtlas::GetCoords(const TrnTileLook & look, Coords * coords) const {
+void TrnAtlas::GetCoords(const TrnTileBlend & look, Coords * coords) const {
     u32 count = 0;
     GetQuarter(Cell(look.layers[0].type), {static_cast<i8>(look.variant), false}, (*coords)[count++]);
     // A type that holds two opposite corners takes two layers.

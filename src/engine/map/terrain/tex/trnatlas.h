@@ -21,7 +21,7 @@ public:
 
     // Where the corners of a tile lie, layer by layer.
     using Coords = Coord2f[TRN_BLOCK_LAYERS][TRN_CORNERS];
-    void GetCoords(const TrnTileLook & look, Coords * coords) const;
+    void GetCoords(const TrnTileBlend & look, Coords * coords) const;
 
 private:
     void GetQuarter(u32 cell, const TrnQuarter & quarter, Coord2f (&coords)[TRN_CORNERS]) const;

@@ -4,7 +4,7 @@
 
 // --- Colours ----------------------------------------------------------------------------------------
 
-constexpr u32 ROWS_PER_STEP[TRN_PIECE_LEVELS] = {1, 4, 16, 32};
+constexpr u32 ROWS_PER_STEP[TRN_PIECE_MIP_LEVELS] = {1, 4, 16, 32};
 constexpr u8 WHOLE_PIECES[4] = {12, 2, 5, 8};  // the quarters of the picture as they are
 
 void TrnColorBaker::Begin(u32 level) {
@@ -15,11 +15,11 @@ void TrnColorBaker::Begin(u32 level) {
     m_row = 0;
 }
 
-void TrnColorBaker::BakeTile(const TrnTileLook & look, TrnTileArt * const * arts, u32 x, u32 y) {
+void TrnColorBaker::BakeTile(const TrnTileBlend & look, TrnTileArt * const * arts, u32 x, u32 y) {
     const TrnAlphaBlock * layers[TRN_BLOCK_LAYERS];
     u32 steps[TRN_BLOCK_LAYERS];  // an empty layer stays on its one block
     for (u32 i = 0; i < TRN_BLOCK_LAYERS; ++i) {
-        const TrnTileLook::Layer & layer = look.layers[i];
+        const TrnTileBlend::Layer & layer = look.layers[i];
         steps[i] = i < look.layerCount;
         layers[i] = steps[i]
                         ? arts[layer.type]->Piece(i ? layer.corners : WHOLE_PIECES[look.variant], m_level)
@@ -37,7 +37,7 @@ void TrnColorBaker::BakeTile(const TrnTileLook & look, TrnTileArt * const * arts
 }
 
 void TrnColorBaker::Reduce() {
-    for (u32 level = TRN_PIECE_LEVELS - m_chunkLevel; m_image[level]; ++level) {
+    for (u32 level = TRN_PIECE_MIP_LEVELS - m_chunkLevel; m_image[level]; ++level) {
         const auto * from = reinterpret_cast<const TrnColorBlock *>(m_image[level - 1]);
         auto * to = reinterpret_cast<TrnColorBlock *>(m_image[level]);
         const auto blocks = [&](u32 at) { return std::max(1u, TrnColorSide(m_chunkLevel) / 4 >> at); };
@@ -52,8 +52,8 @@ void TrnColorBaker::Reduce() {
     }
 }
 
-bool TrnColorBaker::Step(const TrnChunkLook & look, TrnTileArt * const * arts) {
-    if (m_level == TRN_PIECE_LEVELS) {
+bool TrnColorBaker::Step(const TrnChunkBlend & look, TrnTileArt * const * arts) {
+    if (m_level == TRN_PIECE_MIP_LEVELS) {
         Reduce();
         return true;
     }

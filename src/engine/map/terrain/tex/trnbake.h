@@ -10,7 +10,7 @@
 #include "engine/map/terrain/tex/trnlook.h"
 #include "engine/map/terrain/tex/trntile.h"
 
-constexpr u32 TRN_LEVELS = 4;  // of chunks
+constexpr u32 TRN_LOD_LEVELS = 4;  // of chunks
 constexpr u32 TrnColorSide(u32 level) { return 1024 >> level; }
 constexpr u32 TrnLightSide(u32 level) { return 256 >> level; }
 
@@ -18,12 +18,12 @@ class TrnColorBaker {  // in steps of about the same work
 public:
     ~TrnColorBaker() { Cancel(); }
     void Begin(u32 level);
-    bool Step(const TrnChunkLook & look, TrnTileArt * const * arts);  // true: it is done
-    ImgBits Take() { return std::exchange(m_image, nullptr); }        // DXT1; the caller frees it
+    bool Step(const TrnChunkBlend & look, TrnTileArt * const * arts);  // true: it is done
+    ImgBits Take() { return std::exchange(m_image, nullptr); }         // DXT1; the caller frees it
     void Cancel() { MemFree(Take()); }
 
 private:
-    void BakeTile(const TrnTileLook & look, TrnTileArt * const * arts, u32 x, u32 y);
+    void BakeTile(const TrnTileBlend & look, TrnTileArt * const * arts, u32 x, u32 y);
     void Reduce();
 
     ImgBits m_image = nullptr;

@@ -2,7 +2,7 @@
 #include "base/rtl/random.h"
 #include "engine/map/terrain/tex/trntile.h"
 
-static void FindLayers(const TrnData & ground, const u8 (&types)[TRN_CORNERS], TrnTileLook * look) {
+static void FindLayers(const TrnData & ground, const u8 (&types)[TRN_CORNERS], TrnTileBlend * look) {
     look->layers[0] = {types[0], (1 << TRN_CORNERS) - 1};
     look->layerCount = 1;
     if (types[0] == types[1] && types[0] == types[2] && types[0] == types[3]) return;
@@ -23,7 +23,7 @@ static void FindLayers(const TrnData & ground, const u8 (&types)[TRN_CORNERS], T
     }
 }
 
-void TrnFindChunkLook(const TrnData & ground, Coord2u chunk, TrnChunkLook * look) {
+void TrnCalcChunkBlend(const TrnData & ground, Coord2u chunk, TrnChunkBlend * look) {
     RandomStream random;
     RandomStreamInit(&random, chunk.x << 16 ^ chunk.y);
     const u32 x0 = chunk.x * MAP_CHUNK_TILES, y0 = chunk.y * MAP_CHUNK_TILES;

@@ -6,7 +6,7 @@
 #include "engine/map/terrain/data/trndata.h"
 #include "engine/map/terrain/tex/trnblock.h"
 
-struct TrnTileLook {
+struct TrnTileBlend {
     struct Layer {
         u8 type;
         u8 corners;  // a bit each, see TrnCorner
@@ -15,6 +15,6 @@ struct TrnTileLook {
     u8 layerCount;
     u8 variant;  // 0 to 3: the quarter of the picture that fills the tile
 };
-using TrnChunkLook = TrnTileLook[MAP_CHUNK_TILES * MAP_CHUNK_TILES];  // row by row
+using TrnChunkBlend = TrnTileBlend[MAP_CHUNK_TILES * MAP_CHUNK_TILES];  // row by row
 
-void TrnFindChunkLook(const TrnData & ground, Coord2u chunk, TrnChunkLook * look);
+void TrnCalcChunkBlend(const TrnData & ground, Coord2u chunk, TrnChunkBlend * look);

@@ -13,11 +13,11 @@ GR_BUILTIN_MATERIAL(terrainfarshine);
 
 constexpr u32 FLAT_SURFACE = 0xFF8080FF;  // a wave map without waves
 
-constexpr i32 LIGHT_COSTS[TRN_LEVELS] = {500, 250, 120, 60};
+constexpr i32 LIGHT_COSTS[TRN_LOD_LEVELS] = {500, 250, 120, 60};
 constexpr i32 COLOR_STEP_COST = 300;
 constexpr i32 MATERIAL_COST = 150;
 
-TrnLooks::TrnLooks(const TrnData & ground, u32 mapFlags, const MapNames & names) {
+TrnTex::TrnTex(const TrnData & ground, u32 mapFlags, const MapFileNames & names) {
     const u32 first = mapFlags & MAP_FLAG_SHINE && names.Count() ? 1 : 0;
     if (first) m_waves = GrTextureCreateFromFile(names[0], 0);
 
@@ -38,26 +38,26 @@ TrnLooks::TrnLooks(const TrnData & ground, u32 mapFlags, const MapNames & names)
     m_atlas.Create(artCount, m_arts.Data());
 }
 
-TrnLooks::~TrnLooks() {
+TrnTex::~TrnTex() {
     Cancel();
     HandleCloseSafe(m_waves);
     HandleCloseSafe(m_overlay);
 }
 
-const u16 * TrnLooks::Colors(u32 * count) const {
+const u16 * TrnTex::Colors(u32 * count) const {
     *count = m_colors.Count();
     return m_colors.Data();
 }
 
-void TrnLooks::SetOverlay(HGrTexture texture) {
+void TrnTex::SetOverlay(HGrTexture texture) {
     HandleCloseSafe(m_overlay);
     m_overlay = texture ? HandleDuplicate(texture) : nullptr;
 }
 
 // --- A chunk ----------------------------------------------------------------------------------------
 
-void TrnLooks::Begin(const TrnData & ground, Coord2u chunk, u32 level, bool isNear, bool isWet,
-                     const Coord3f & place) {
+void TrnTex::Begin(const TrnData & ground, Coord2u chunk, u32 level, bool isNear, bool isWet,
+                   const Coord3f & place) {
     Cancel();
     m_chunk = chunk;
     m_level = level;
@@ -66,21 +66,21 @@ void TrnLooks::Begin(const TrnData & ground, Coord2u chunk, u32 level, bool isNe
     m_place = place;
     m_phase = PHASE_LIGHT;
     if (isNear) return;
-    TrnFindChunkLook(ground, chunk, &m_look);
+    TrnCalcChunkBlend(ground, chunk, &m_look);
     m_baker.Begin(level);
 }
 
-void TrnLooks::Cancel() {
+void TrnTex::Cancel() {
     m_baker.Cancel();
     HandleCloseSafe(TakeLight());
     for (HGrMaterial & material : m_materials) HandleCloseSafe(std::exchange(material, nullptr));
     m_phase = PHASE_NONE;
 }
 
-bool TrnLooks::Step(const TrnData & ground, i32 * budget) {
+bool TrnTex::Step(const TrnData & ground, i32 * budget) {
     switch (m_phase) {
     case PHASE_LIGHT: {
-        if (!TrnSpend(budget, LIGHT_COSTS[m_level])) return false;
+        if (!TrnSpendBudget(budget, LIGHT_COSTS[m_level])) return false;
         const u32 side = TrnLightSide(m_level);
         m_light = GrTextureCreate(TrnBakeLight(ground, m_chunk, m_level), GR_FORMAT_DXT5, {side, side},
                                   ImgCalcLevelCount({side, side}), GR_TEXTURE_TRANSFER_OWNERSHIP);
@@ -88,11 +88,11 @@ bool TrnLooks::Step(const TrnData & ground, i32 * budget) {
         return true;
     }
     case PHASE_COLORS:
-        if (!TrnSpend(budget, COLOR_STEP_COST)) return false;
+        if (!TrnSpendBudget(budget, COLOR_STEP_COST)) return false;
         if (m_baker.Step(m_look, m_arts.Data())) m_phase = PHASE_MATERIAL;
         return true;
     case PHASE_MATERIAL: {
-        if (!TrnSpend(budget, MATERIAL_COST)) return false;
+        if (!TrnSpendBudget(budget, MATERIAL_COST)) return false;
         HGrTexture colors = m_atlas.Texture();
         const u32 side = TrnColorSide(m_level);
         if (!m_isNear)
@@ -110,7 +110,7 @@ bool TrnLooks::Step(const TrnData & ground, i32 * budget) {
     return false;
 }
 
-HGrMaterial TrnLooks::MakeMaterial(HGrTexture colors, TrnPart part) const {
+HGrMaterial TrnTex::MakeMaterial(HGrTexture colors, TrnPart part) const {
     if (display == TRN_DISPLAY_OVERLAY && m_overlay) {
         // The ground without its light, and the picture over it.
         constexpr u32 CLAMPED = GR_TEXFLAG_CLAMP_U | GR_TEXFLAG_CLAMP_V,
@@ -133,7 +133,7 @@ HGrMaterial TrnLooks::MakeMaterial(HGrTexture colors, TrnPart part) const {
             part == TRN_PART_PLAIN ? g_material_terrainplain : g_material_terrainnear;
         return GrMaterialCreateBuiltin(m_isNear ? near : g_material_terrainfar, 2, textures, FLAGS);
     }
-    const bool hasWaves = m_waves && TrnPrefGet(MAP_PREF_TEX_QUALITY) >= TRN_WAVES_QUALITY;
+    const bool hasWaves = m_waves && TrnPrefGet(MAP_PREF_TEX_QUALITY) >= TRN_MIN_WAVES_QUALITY;
     const HGrTexture waves = hasWaves ? HandleDuplicate(m_waves) : GrTextureCreateSolid(FLAT_SURFACE);
     const HGrTexture textures[] = {colors, m_light, sky, waves};
     const HGrMaterial material = GrMaterialCreateBuiltin(

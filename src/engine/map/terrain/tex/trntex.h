@@ -14,7 +14,7 @@
 #include <memory>
 
 // Work is counted in units, about a microsecond each. False: there is not enough left for a step.
-inline bool TrnSpend(i32 * budget, i32 cost) {
+inline bool TrnSpendBudget(i32 * budget, i32 cost) {
     if (*budget < cost) return false;
     *budget -= cost;
     return true;
@@ -26,14 +26,14 @@ enum TrnPart : u32 {   // of a near chunk
     TRN_PARTS,
 };
 
-constexpr u32 TRN_WAVES_QUALITY = 3;  // from this texture quality on wet ground has waves
+constexpr u32 TRN_MIN_WAVES_QUALITY = 3;  // from this texture quality on wet ground has waves
 
-class TrnLooks {
+class TrnTex {
 public:
     // names: what makes the ground shine where the flag says so, then a file a type. Types without one are white.
-    TrnLooks(const TrnData & ground, u32 mapFlags, const MapNames & names);
-    ~TrnLooks();
-    TrnLooks(const TrnLooks &) = delete;
+    TrnTex(const TrnData & ground, u32 mapFlags, const MapFileNames & names);
+    ~TrnTex();
+    TrnTex(const TrnTex &) = delete;
 
     const TrnAtlas & Atlas() const { return m_atlas; }
     const u16 * Colors(u32 * count) const;  // the mean one of each type, 5:6:5
@@ -72,7 +72,7 @@ private:
     bool m_isNear = false;
     bool m_isWet = false;
     Coord3f m_place = {};
-    TrnChunkLook m_look;
+    TrnChunkBlend m_look;
     TrnColorBaker m_baker;
     HGrTexture m_light = nullptr;
     HGrMaterial m_materials[TRN_PARTS] = {};

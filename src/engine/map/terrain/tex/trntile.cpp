@@ -18,7 +18,7 @@ struct Trailer {
 };
 constexpr u32 TRAILER_TAG = 'Y' << 24 | 'T' << 16 | 'T' << 8 | 'X';
 
-constexpr Coord2u PICTURE = {TRN_TILE_SIDE, TRN_TILE_SIDE};
+constexpr Coord2u PICTURE = {TRN_TILE_TEX_SIDE, TRN_TILE_TEX_SIDE};
 constexpr u32 CELL = 32;                         // texels of a piece on its largest level
 constexpr Coord2u SHEET = {4 * CELL, 4 * CELL};  // all pieces, as they are stored
 constexpr u32 PIECE_SOURCE_LEVEL = 2;            // of the picture: 64 x 64, four pieces
@@ -48,12 +48,12 @@ const TrnAlphaBlock * TrnTileArt::Piece(u32 piece, u32 level) const {
 void TrnTileArt::MakeSolid() {
     constexpr TrnAlphaBlock WHITE = {~0ull, {{0xFFFF, 0}, 0}};
     MemFree(m_picture);
-    m_picture = ImgAlloc(GR_FORMAT_DXT3, PICTURE, TRN_TILE_LEVELS, nullptr);
-    for (u32 level = 0; level < TRN_TILE_LEVELS; ++level) {
+    m_picture = ImgAlloc(GR_FORMAT_DXT3, PICTURE, TRN_TILE_MIP_LEVELS, nullptr);
+    for (u32 level = 0; level < TRN_TILE_MIP_LEVELS; ++level) {
         const u64 bytes = ImgCalcFormatLevelSize(GR_FORMAT_DXT3, PICTURE, level);
         for (u64 at = 0; at < bytes; at += sizeof(WHITE)) MemStore(m_picture[level] + at, WHITE);
     }
-    m_pieces.SetCount(BlocksBefore(TRN_PIECE_LEVELS));
+    m_pieces.SetCount(BlocksBefore(TRN_PIECE_MIP_LEVELS));
     std::fill(m_pieces.begin(), m_pieces.end(), WHITE);
     m_color = 0xFFFF;
 }
@@ -82,17 +82,17 @@ bool TrnTileArt::Read(u32 bytes, const void * data) {
     const u8 * file = static_cast<const u8 *>(data);
     const u32 end = bytes - sizeof(Trailer), begin = MemLoad<Trailer>(file + end).offset;
     if (RiffGetType(end - begin, file + begin) != RIFF_TYPE_TERRAIN_TEXTURE) return false;
-    const HandleOwner<HRiff> riff = RiffOpen(RIFF_OPEN_SHARED, end - begin, file + begin);
+    const HandleOwner<HRiff> riff = RiffOpen(RIFF_OPEN_NO_COPY, end - begin, file + begin);
     u32 pieceBytes, colorBytes;
     const void * pieces = RiffLockChunk(riff, CHUNK_PIECES, &pieceBytes);
     const void * color = RiffLockChunk(riff, CHUNK_COLOR, &colorBytes);
     if (!pieces || !color || colorBytes != sizeof(m_color)) return false;
-    const ImageOwner sheet = DecodePicture(pieceBytes, pieces, SHEET, TRN_PIECE_LEVELS);
-    ImageOwner picture = DecodePicture(bytes, data, PICTURE, TRN_TILE_LEVELS);
+    const ImageOwner sheet = DecodePicture(pieceBytes, pieces, SHEET, TRN_PIECE_MIP_LEVELS);
+    ImageOwner picture = DecodePicture(bytes, data, PICTURE, TRN_TILE_MIP_LEVELS);
     if (!sheet || !picture) return false;
 
-    m_pieces.SetCount(BlocksBefore(TRN_PIECE_LEVELS));
-    for (u32 level = 0; level < TRN_PIECE_LEVELS; ++level)
+    m_pieces.SetCount(BlocksBefore(TRN_PIECE_MIP_LEVELS));
+    for (u32 level = 0; level < TRN_PIECE_MIP_LEVELS; ++level)
         MemCopy(&m_pieces[BlocksBefore(level)], sheet[level],
                 ImgCalcFormatLevelSize(GR_FORMAT_DXT3, SHEET, level));
     MemFree(m_picture);
@@ -135,7 +135,7 @@ void TrnTileArt::Load(const char16_t * file) {
 // From a sheet of 4 x 4 pieces to one behind the other, level by level.
 static void SortPieces(ImgBits sheet) {
     TArray<u8> sorted;
-    for (u32 level = 0; level < TRN_PIECE_LEVELS; ++level) {
+    for (u32 level = 0; level < TRN_PIECE_MIP_LEVELS; ++level) {
         const u32 rowBytes = (8 >> level) * sizeof(TrnAlphaBlock), side = 8 >> level;
         sorted.Clear();
         for (u32 piece = 0; piece < TRN_PIECES; ++piece)
@@ -149,10 +149,11 @@ static ImageOwner MakePieces(ImgBits picture) {
     constexpr Coord2u SOURCE = {2 * CELL, 2 * CELL};
     constexpr i32 LAST_QUARTER = 3;
     const ImgBits plain = picture + PIECE_SOURCE_LEVEL;
-    const ImageOwner turned = ImgAlloc(GR_FORMAT_DXT3, SOURCE, TRN_PIECE_LEVELS, nullptr);
-    GrImageBlt(turned, nullptr, GR_FORMAT_DXT3, plain, nullptr, GR_FORMAT_DXT3, SOURCE, TRN_PIECE_LEVELS, 0);
-    ImgFlip(turned, GR_FORMAT_DXT3, SOURCE, TRN_PIECE_LEVELS, true, true);
-    ImageOwner sheet = ImgAlloc(GR_FORMAT_DXT3, SHEET, TRN_PIECE_LEVELS, nullptr);
+    const ImageOwner turned = ImgAlloc(GR_FORMAT_DXT3, SOURCE, TRN_PIECE_MIP_LEVELS, nullptr);
+    GrImageBlt(turned, nullptr, GR_FORMAT_DXT3, plain, nullptr, GR_FORMAT_DXT3, SOURCE, TRN_PIECE_MIP_LEVELS,
+               0);
+    ImgFlip(turned, GR_FORMAT_DXT3, SOURCE, TRN_PIECE_MIP_LEVELS, true, true);
+    ImageOwner sheet = ImgAlloc(GR_FORMAT_DXT3, SHEET, TRN_PIECE_MIP_LEVELS, nullptr);
     for (u32 i = 0; i < TRN_PIECES; ++i) {
         for (u32 n = 0; n < 2; ++n) {
             const TrnQuarter & part = g_trnPieces[i][n];
@@ -162,7 +163,8 @@ static ImageOwner MakePieces(ImgBits picture) {
             const u32 x = static_cast<u32>(quarter % 2) * CELL, y = static_cast<u32>(quarter / 2) * CELL;
             GrImageBltRect(sheet, nullptr, GR_FORMAT_DXT3, {i % 4 * CELL, i / 4 * CELL}, SHEET,
                            part.isTurned ? turned.Get() : plain, nullptr, GR_FORMAT_DXT3,
-                           {x, y, x + CELL, y + CELL}, SOURCE, TRN_PIECE_LEVELS, n ? GR_BLT_ALPHA_BLEND : 0);
+                           {x, y, x + CELL, y + CELL}, SOURCE, TRN_PIECE_MIP_LEVELS,
+                           n ? GR_BLT_ALPHA_BLEND : 0);
         }
     }
     SortPieces(sheet);
@@ -174,8 +176,8 @@ static void MakeLevels(ImgBits picture) {
     const ImageOwner texels = ImgAlloc(GR_FORMAT_ARGB8888, PICTURE, 1, nullptr);
     GrImageBlt(texels, nullptr, GR_FORMAT_ARGB8888, picture, nullptr, GR_FORMAT_DXT3, PICTURE, 1, 0);
     u8 * texel = texels[0];
-    for (u32 level = 1; level < TRN_TILE_LEVELS; ++level) {
-        const u32 side = TRN_TILE_SIDE >> level, row = 2 * side * 4;
+    for (u32 level = 1; level < TRN_TILE_MIP_LEVELS; ++level) {
+        const u32 side = TRN_TILE_TEX_SIDE >> level, row = 2 * side * 4;
         for (u32 i = 0; i < side * side * 4; ++i) {  // in place, a channel each
             const u8 * from = texel + i / 4 / side * 2 * row + i / 4 % side * 8 + i % 4;
             texel[i] = static_cast<u8>((from[0] + from[4] + from[row] + from[row + 4] + 2) / 4);
@@ -186,7 +188,7 @@ static void MakeLevels(ImgBits picture) {
 }
 
 static u16 FindMeanColor(ImgBits picture) {  // the first texel of the smallest level
-    const auto block = MemLoad<TrnAlphaBlock>(picture[TRN_TILE_LEVELS - 1]).color;
+    const auto block = MemLoad<TrnAlphaBlock>(picture[TRN_TILE_MIP_LEVELS - 1]).color;
     const auto mix = [&](u32 shift, u32 bits) {
         const u32 mask = (1u << bits) - 1, a = block.colors[0] >> shift & mask,
                   b = block.colors[1] >> shift & mask;
@@ -201,7 +203,7 @@ bool TrnTileBloat(u32 bytes, const void * data, TArray<u8> * output) {
     if (!picture) return false;
     MakeLevels(picture);
     const u32 begin = output->Count();
-    if (!GrImageEncode(output, u"yttx", picture, nullptr, GR_FORMAT_DXT3, PICTURE, TRN_TILE_LEVELS))
+    if (!GrImageEncode(output, u"yttx", picture, nullptr, GR_FORMAT_DXT3, PICTURE, TRN_TILE_MIP_LEVELS))
         return false;
 
     const Trailer trailer = {output->Count() - begin, 0, TRAILER_TAG};
@@ -209,7 +211,7 @@ bool TrnTileBloat(u32 bytes, const void * data, TArray<u8> * output) {
     const ImageOwner pieces = MakePieces(picture);
     TArray<u8> * chunk = RiffWriteChunkBegin(riff, CHUNK_PIECES);
     const bool isWritten =
-        GrImageEncode(chunk, u"dds", pieces, nullptr, GR_FORMAT_DXT3, SHEET, TRN_PIECE_LEVELS);
+        GrImageEncode(chunk, u"dds", pieces, nullptr, GR_FORMAT_DXT3, SHEET, TRN_PIECE_MIP_LEVELS);
     RiffWriteChunkEnd(riff, CHUNK_PIECES);
     MemStore(RiffWriteChunkBegin(riff, CHUNK_COLOR)->AddUninit(sizeof(u16)), FindMeanColor(picture));
     RiffWriteChunkEnd(riff, CHUNK_COLOR);

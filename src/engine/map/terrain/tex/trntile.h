@@ -11,10 +11,10 @@
 #include "engine/map/terrain/tex/trnblock.h"
 #include <utility>
 
-constexpr u32 TRN_TILE_SIDE = 256;   // texels
-constexpr u32 TRN_TILE_LEVELS = 9;   // of the picture
-constexpr u32 TRN_PIECES = 16;       // bit i of a piece's number: corner i is its type's. See TrnCorner
-constexpr u32 TRN_PIECE_LEVELS = 4;  // from 8 x 8 blocks down to one
+constexpr u32 TRN_TILE_TEX_SIDE = 256;   // texels
+constexpr u32 TRN_TILE_MIP_LEVELS = 9;   // of the picture
+constexpr u32 TRN_PIECES = 16;           // bit i of a piece's number: corner i is its type's. See TrnCorner
+constexpr u32 TRN_PIECE_MIP_LEVELS = 4;  // from 8 x 8 blocks down to one
 
 enum TrnCorner : u32 {
     TRN_UPPER_LEFT,
@@ -42,8 +42,8 @@ public:
     // A file of the archive, which gets its pieces where it lacks them. Solid when it is no use; the log tells.
     void Load(const char16_t * file);
 
-    ImgBits TakePicture() { return std::exchange(m_picture, nullptr); }  // the caller frees it
-    u16 Color() const { return m_color; }                                // the mean one, 5:6:5
+    ImgBits TakeImage() { return std::exchange(m_picture, nullptr); }  // the caller frees it
+    u16 Color() const { return m_color; }                              // the mean one, 5:6:5
     // 8 >> level blocks a side, row by row.
     const TrnAlphaBlock * Piece(u32 piece, u32 level) const;
 

@@ -14,10 +14,10 @@
 
 // --- the skin
 
-static UiArtList s_input(SKIN_INPUT);
+static UiArtList s_input(SKIN_INPUT_METHOD);
 
 // The sign of the input method; `status` has the mode of the two Chinese ones in its upper half.
-static void DrawInput(const FrameMsg & msg, const FrameMsgContent & part) {
+static void DrawInput(const FrameMsg & msg, const FrameMsgContentRequest & part) {
     constexpr u32 MODES = 8, MODE_SHIFT = 16, UNKNOWN = 5;
     const auto [status, language] = EventGetInputLanguage();
     if (!FrameHasFocus(msg.frame) || !language || language >= UNKNOWN) return;
@@ -28,10 +28,10 @@ static void DrawInput(const FrameMsg & msg, const FrameMsgContent & part) {
     s_input.Draw(msg.frame, part.rect, cell, part.layer, part.model);
 }
 
-static bool DrawPart(const FrameMsg & msg, const FrameMsgContent & part) {
+static bool DrawPart(const FrameMsg & msg, const FrameMsgContentRequest & part) {
     constexpr u32 SELECTION = 0x60A096DC;
     switch (part.kind) {
-    case CTL_EDIT_PART_GROUND: {
+    case CTL_EDIT_PART_BACKGROUND: {
         const bool isTypedInto = FrameHasFocus(msg.frame) && !CtlEditIsReadOnly(msg.frame);
         UiArtDraw(msg.frame, part.rect, isTypedInto ? SKIN_EDIT_FOCUS : SKIN_EDIT, part.layer, UI_ART_BLEND,
                   part.model);
@@ -53,8 +53,8 @@ void UiCtlEditBoxProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassInit::ID: s_input.Open(); return;
     case FrameMsgClassShutdown::ID: s_input.Close(); return;
-    case FrameMsgContent::ID:
-        if (DrawPart(msg, msg.Data<FrameMsgContent>())) return;
+    case FrameMsgContentRequest::ID:
+        if (DrawPart(msg, msg.Data<FrameMsgContentRequest>())) return;
         break;
     case FrameMsgEnable::ID: FrameContentClear(msg.frame); break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {6, 3, 6, 3}; return;
@@ -89,8 +89,8 @@ static bool IsAbove(FrameId list) {
 static void CompletionListProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlViewProc; return;
-    case FrameMsgContent::ID: {
-        const auto & part = msg.Data<FrameMsgContent>();
+    case FrameMsgContentRequest::ID: {
+        const auto & part = msg.Data<FrameMsgContentRequest>();
         if (part.kind) break;
         const Rect2f & rect = part.rect;
         UiArtDraw(msg.frame, IsAbove(msg.frame) ? Rect2f{rect.x0, rect.y1, rect.x1, rect.y0} : rect,
@@ -175,10 +175,10 @@ void CLabeledEdit::OnMessage(const FrameMsg & msg) {
     }
     case FrameMsgChildNotify::ID:
         if (msg.Data<FrameMsgChildNotify>().notify.childCode == CHILD_EDIT)
-            PassOn(msg.Data<FrameMsgChildNotify>().notify);
+            Forward(msg.Data<FrameMsgChildNotify>().notify);
         break;
     default:  // what one tells an edit
-        if (msg.id >= FRAME_MSG_EX && msg.id < FRAME_EVENT)
+        if (msg.id >= FRAME_MSG_EX && msg.id < FRAME_MSG_EVENT)
             return FrameForward(FrameGetChild(Id(), CHILD_EDIT), msg);
     }
     FrameCallBaseProc(msg);

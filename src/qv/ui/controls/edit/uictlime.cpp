@@ -58,8 +58,8 @@ void UiCtlImeReadingProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlImeReadingProc; return;
     case FrameMsgCreate::ID: FrameSubclass(msg.frame, UiCtlPanelSkinProc, UI_PANEL_INPUT); return;
-    case FrameMsgContent::ID:
-        if (msg.Data<FrameMsgContent>().kind == CTL_IME_READING_PART_GROUND) return;
+    case FrameMsgContentRequest::ID:
+        if (msg.Data<FrameMsgContentRequest>().kind == CTL_IME_READING_PART_BACKGROUND) return;
         break;
     }
     FrameCallBaseProc(msg);

@@ -79,7 +79,7 @@ private:
     void OnSelected(const ListSelected & selected);
     void OnCounts(const DistrictCountsReady & counts);
     void OnTravelEnded();
-    void OnPartyWaits(const PartyWaits & waits) {
+    void OnPartyWaits(const PartyWaitingChanged & waits) {
         if (!waits.isWaiting) OnTravelEnded();
     }
     void Show(const UiDistrict & district);
@@ -125,14 +125,14 @@ void CDistrict::OnCreate(FrameParam) {
     When<ChildDestroying>(CHILD_QUESTION, &CDistrict::OnGone<WAIT_QUESTION>);
     Listen<DistrictCountsReady>(&CDistrict::OnCounts);
     Listen<PartyRefused>(&CDistrict::OnTravelEnded);
-    Listen<PartyWaits>(&CDistrict::OnPartyWaits);
-    Listen<TravelEnded>(&CDistrict::OnTravelEnded);
+    Listen<PartyWaitingChanged>(&CDistrict::OnPartyWaits);
+    Listen<TravelAborted>(&CDistrict::OnTravelEnded);
 }
 
 void CDistrict::OnSize(const FrameMsgSize & size) {
     const Coord2f own = FrameCalcSize(List(), size.size);
     FrameSetRect(List(), {0, 0},
-                 {FrameTestStyles(Id(), UI_DISTRICT_WHOLE_WIDTH) ? size.size.x : own.x, own.y});
+                 {FrameTestStyles(Id(), UI_DISTRICT_FULL_WIDTH) ? size.size.x : own.x, own.y});
 }
 
 // --- the list -----------------------------------------------------------------------------------------
@@ -224,16 +224,16 @@ void CDistrict::Set(const UiDistrict & district) {
         (district.territory != TERRITORIES && UiRegionOf(district.territory) == UI_REGIONS))
         return;
     m_current = district;
-    EndWait(WAIT_COUNTS);  // they are of the former map
+    EndWait(WAIT_COUNTS);  // they are of the previous map
     CtlDropListClose(List());
-    if (IsGone()) return;
+    if (IsDestroyed()) return;
     Fill();
     if (FrameIsEnabled(Id())) Show(m_current);
 }
 
 void CDistrict::OnOpened() {
     CtlDropListClose(List());
-    if (DistrictCountsGetStatus(m_current.map, m_current.territory) != DISTRICT_COUNTS_ASKED) {
+    if (DistrictCountsGetStatus(m_current.map, m_current.territory) != DISTRICT_COUNTS_REQUESTED) {
         Wait(WAIT_COUNTS);
         DistrictCountsRequest(m_current.map, m_current.territory);
         return;

@@ -6,7 +6,7 @@
 #include "engine/controls/ctlnotify.h"
 #include "qv/ui/controls/menu/uidistrict.h"
 
-constexpr u32 UI_DISTRICT_WHOLE_WIDTH = FRAME_STYLE_EX;  // styles: as wide as the frame, not as its texts
+constexpr u32 UI_DISTRICT_FULL_WIDTH = FRAME_STYLE_EX;  // styles: as wide as the frame, not as its texts
 // Asks the player and travels there (TravelToDistrict).
 constexpr u32 UI_DISTRICT_TRAVELS = FRAME_STYLE_EX << 1;
 

@@ -202,7 +202,7 @@ void CDistrictDlg::OnNumbersOpened() {
     const FrameId list = Child(CHILD_NUMBER);
     const UiDistrict district = Read();
     CtlDropListClose(list);
-    if (DistrictCountsGetStatus(district.map, district.territory) == DISTRICT_COUNTS_ASKED) {
+    if (DistrictCountsGetStatus(district.map, district.territory) == DISTRICT_COUNTS_REQUESTED) {
         FillNumbers(district.number);
         return CtlDropListOpen(list);
     }
@@ -223,12 +223,12 @@ void CDistrictDlg::OnCounts(const DistrictCountsReady & counts) {
 void CDistrictDlg::Accept() {
     if (Read().territory == TERRITORIES) return;
     Notify(DistrictChosen{Read()});
-    if (!IsGone()) FrameDestroy(Id());
+    if (!IsDestroyed()) FrameDestroy(Id());
 }
 
 void CDistrictDlg::Cancel() {
     Notify(DlgCancel{});
-    if (!IsGone()) FrameDestroy(Id());
+    if (!IsDestroyed()) FrameDestroy(Id());
 }
 
 // --- layout: the lists side by side, below them the buttons -------------------------------------------

@@ -16,7 +16,7 @@ namespace {
 
 class CDropMenuBtn final : public UiCtlInstance {
 public:
-    void SetHot(bool isHot) { Change(&m_isHot, isHot); }
+    void SetHovered(bool isHovered) { Change(&m_isHovered, isHovered); }
     void SetOpen(bool isOpen) { Change(&m_isOpen, isOpen); }
     void SetValue(uptr value) { Change(&m_value, value); }
 
@@ -25,13 +25,13 @@ private:
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnDraw(const FrameMsgDraw & draw) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
-    void OnMouseFocus(const FrameMsgMouseFocus & focus) override { SetHot(focus.hasFocus); }
+    void OnMouseFocus(const FrameMsgMouseFocus & focus) override { SetHovered(focus.hasFocus); }
     template <class T>
     void Change(T * stored, T value) {
-        if (CtlChange(stored, value)) FrameContentClear(Id());
+        if (CtlSetIfChanged(stored, value)) FrameContentClear(Id());
     }
 
-    bool m_isHot = false;
+    bool m_isHovered = false;
     bool m_isOpen = false;
     uptr m_value = 0;
 };
@@ -54,9 +54,10 @@ void CDropMenuBtn::OnDraw(const FrameMsgDraw & draw) {
         if (draw.Has(layer)) FrameContentRequest(Id(), part, m_value, draw.client, layer);
     };
     if (!FrameTestStyles(Id(), UI_DROP_MENU_BTN_STILL))
-        ask(m_isOpen ? UI_DROP_MENU_PART_GROUND_OPEN : UI_DROP_MENU_PART_GROUND, FRAME_LAYER_GROUND);
-    ask(m_isOpen ? UI_DROP_MENU_PART_ICON_OPEN : UI_DROP_MENU_PART_ICON, FRAME_LAYER_GROUND_2);
-    if (m_isHot && !m_isOpen) ask(UI_DROP_MENU_PART_HOT, FRAME_LAYER_GROUND_3);
+        ask(m_isOpen ? UI_DROP_MENU_PART_BACKGROUND_OPEN : UI_DROP_MENU_PART_BACKGROUND,
+            FRAME_LAYER_BACKGROUND);
+    ask(m_isOpen ? UI_DROP_MENU_PART_ICON_OPEN : UI_DROP_MENU_PART_ICON, FRAME_LAYER_BACKGROUND_2);
+    if (m_isHovered && !m_isOpen) ask(UI_DROP_MENU_PART_HOVERED, FRAME_LAYER_BACKGROUND_3);
 }
 
 void CDropMenuBtn::OnMouseDown(const FrameMsgMouseDown & mouse) {
@@ -84,8 +85,8 @@ class CDropMenuEntry final : public UiCtlInstance {
         if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside) Notify(BtnClicked{});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND))
-            UiArtDrawHighlight(Id(), draw.client, FRAME_LAYER_GROUND, false, FrameHasMouseFocus(Id()));
+        if (draw.Has(FRAME_LAYER_BACKGROUND))
+            UiArtDrawHighlight(Id(), draw.client, FRAME_LAYER_BACKGROUND, false, FrameHasMouseFocus(Id()));
     }
     void OnInsets(FrameMsgInsets & insets) override { insets.insets = {0, 2, 0, 2}; }
     void OnSize(const FrameMsgSize & size) override;
@@ -114,10 +115,10 @@ void CDropMenuEntry::OnCreate(FrameParam param) {
 }
 
 void CDropMenuEntry::Refresh() {
-    const bool isEnabled = FrameIsEnabled(Id()), isHot = isEnabled && FrameHasMouseFocus(Id());
+    const bool isEnabled = FrameIsEnabled(Id()), isHovered = isEnabled && FrameHasMouseFocus(Id());
     if (const FrameId label = Child(CHILD_LABEL))
-        CtlTextSetColor(label, !isEnabled ? UI_GREY : isHot ? UI_CREAM : UI_OFF_WHITE);
-    if (const FrameId icon = Child(CHILD_ICON)) CtlCall(icon, &CDropMenuBtn::SetHot, isHot);
+        CtlTextSetColor(label, !isEnabled ? UI_GREY : isHovered ? UI_CREAM : UI_OFF_WHITE);
+    if (const FrameId icon = Child(CHILD_ICON)) CtlCall(icon, &CDropMenuBtn::SetHovered, isHovered);
     FrameContentClear(Id());
 }
 
@@ -177,7 +178,7 @@ private:
         FrameUnsubscribe<FrameMsgTick>(Id());
     }
 
-    FrameId List() const { return Living(CHILD_LIST); }
+    FrameId List() const { return LiveChild(CHILD_LIST); }
     void Open();
     void Close() { Drop(CHILD_LIST); }
     void OnClosed();
@@ -200,7 +201,7 @@ void CDropMenu::OnCreate(FrameParam param) {
 
 void CDropMenu::OnEnable(const FrameMsgEnable & enable) {
     if (!enable.isEnabled) Close();
-    if (!IsGone()) FrameEnable(Child(CHILD_BTN), enable.isEnabled);
+    if (!IsDestroyed()) FrameEnable(Child(CHILD_BTN), enable.isEnabled);
 }
 
 void CDropMenu::Open() {
@@ -214,7 +215,7 @@ void CDropMenu::Open() {
 }
 
 void CDropMenu::OnSize(const FrameMsgSize & size) {
-    if (List()) CtlPopupPut(List(), {.box = CtlPopupBoxAtOpening(List(), size.outer)});
+    if (List()) CtlPopupSetPlacement(List(), {.box = CtlPopupPinBox(List(), size.outer)});
 }
 
 void CDropMenu::OnClosed() {
@@ -227,7 +228,7 @@ void CDropMenu::OnItem(const ItemNotified & item) {
     if (!item.what.Is<BtnClicked>() || item.item != CODE_ENTRY) return;
     const uptr value = FrameGetUserData(item.what.frame);
     Close();
-    if (!IsGone()) Notify(MenuChosen{value});
+    if (!IsDestroyed()) Notify(MenuChosen{value});
 }
 
 void CDropMenu::OnBtn(const BtnChecked & btn) {
@@ -251,7 +252,7 @@ void CDropMenu::AddEntry(const UiDropMenuEntry & entry, bool isEnabled) {
 void CDropMenu::Refill() {
     if (!List()) return;
     CtlFrameListClear(List());
-    if (!IsGone()) Notify(MenuOpened{});
+    if (!IsDestroyed()) Notify(MenuOpened{});
 }
 
 void UiCtlDropMenuProc(const FrameMsg & msg) { UiCtlInstanceProc<CDropMenu>(msg); }

@@ -8,7 +8,7 @@
 //
 // The menu is made anew each time that it opens, and does not change the shown choice by itself.
 //
-// A picture is a class on UiCtlDropMenuBtnProc: it answers FrameMsgContent with the parts below, for the value that comes
+// A picture is a class on UiCtlDropMenuBtnProc: it answers FrameMsgContentRequest with the parts below, for the value that comes
 // with them. The same class draws the button and the entries.
 #pragma once
 #include "engine/controls/ctlnotify.h"
@@ -42,10 +42,10 @@ FrameId UiCtlDropMenuGetBtn(FrameId menu);
 // A style: within an entry, without a ground of its own.
 constexpr u32 UI_DROP_MENU_BTN_STILL = FRAME_STYLE_EX;
 
-enum UiDropMenuPart : u32 {  // FrameMsgContent::kind
-    UI_DROP_MENU_PART_GROUND_OPEN = 1,
-    UI_DROP_MENU_PART_GROUND,
-    UI_DROP_MENU_PART_HOT,  // over it, while the pointer is
+enum UiDropMenuPart : u32 {  // FrameMsgContentRequest::kind
+    UI_DROP_MENU_PART_BACKGROUND_OPEN = 1,
+    UI_DROP_MENU_PART_BACKGROUND,
+    UI_DROP_MENU_PART_HOVERED,  // over it, while the pointer is
     UI_DROP_MENU_PART_ICON_OPEN,
     UI_DROP_MENU_PART_ICON,
 };

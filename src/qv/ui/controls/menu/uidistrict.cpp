@@ -52,7 +52,7 @@ i32 UiDistrictCount(const UiDistrict & district) {
     const u32 count = district.language < DISTRICT_LANGUAGES
                           ? DistrictCountsGet(district.map, district.territory, district.language)
                           : 0;
-    return static_cast<i32>(std::clamp<u32>(count, 1, UI_DISTRICT_MOST));
+    return static_cast<i32>(std::clamp<u32>(count, 1, UI_MAX_DISTRICT));
 }
 
 bool UiDistrictIsMine(i32 territory) { return GmTerritoryMatch(GcGetAccountTerritory(), territory); }

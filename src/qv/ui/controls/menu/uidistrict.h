@@ -13,7 +13,7 @@ struct UiDistrict {
 };
 
 constexpr i32 UI_DISTRICT_ANY = 0;
-constexpr i32 UI_DISTRICT_MOST = 4095;  // whatever a server says
+constexpr i32 UI_MAX_DISTRICT = 4095;  // whatever a server says
 
 i32 UiDistrictCount(const UiDistrict & district);  // of its map, territory and language; at least 1
 bool UiDistrictIsMine(i32 territory);              // the player's account may go there

@@ -3,16 +3,16 @@
 #pragma once
 #include "qv/ui/game/controls/gmart.h"
 
-enum AgentSign : u32 {  // cells of AGENT_ART_SIGNS
-    AGENT_SIGN_VOW,
-    AGENT_SIGN_AILMENT,
-    AGENT_SIGN_BANE,
-    AGENT_SIGN_EDGE,
-    AGENT_SIGNS,
+enum AgentIcon : u32 {  // cells of AGENT_ART_ICONS
+    AGENT_ICON_VOW,
+    AGENT_ICON_AILMENT,
+    AGENT_ICON_BANE,
+    AGENT_ICON_EDGE,
+    AGENT_ICONS,
 };
-constexpr SkinArt AGENT_ART_SIGNS = SkinCells(143004, {32, 32}, {16, 16}, AGENT_SIGNS);
+constexpr SkinArt AGENT_ART_ICONS = SkinCells(143004, {32, 32}, {16, 16}, AGENT_ICONS);
 // Of a series, that he suffered.
-constexpr SkinArt AGENT_ART_BLOWS = SkinCells(164481, {32, 32}, {16, 16}, 3);
+constexpr SkinArt AGENT_ART_COMBO_HITS = SkinCells(164481, {32, 32}, {16, 16}, 3);
 
 enum AgentReady : u32 {  // cells of AGENT_ART_READY
     AGENT_READY_NO,
@@ -24,8 +24,8 @@ constexpr SkinArt AGENT_ART_READY = SkinCells(301080, {128, 32}, {32, 32}, AGENT
 
 enum AgentClear : u32 {  // cells of AGENT_ART_CLEAR
     AGENT_CLEAR,
-    AGENT_CLEAR_HOT,
-    AGENT_CLEAR_PUSHED,
+    AGENT_CLEAR_HOVERED,
+    AGENT_CLEAR_PRESSED,
     AGENT_CLEAR_CELLS,
 };
 constexpr SkinArt AGENT_ART_CLEAR = SkinCells(293019, {64, 16}, {16, 16}, AGENT_CLEAR_CELLS);
@@ -37,6 +37,6 @@ constexpr SkinArt AGENT_ART_MORALE_UP = SkinCells(32745, {64, 64}, {56, 56}, 1);
 constexpr SkinArt AGENT_ART_MORALE_DOWN = SkinCells(32746, {64, 64}, {56, 56}, 1);
 
 // Flashes over a skill in use: its icon when it works, both when it is broken off.
-constexpr SkinArt AGENT_ART_FLASH_DONE = SkinBorders(155927, {16, 16}, {8, 4});
-constexpr SkinArt AGENT_ART_FLASH_BAR = SkinBorders(155929, {16, 16}, {8, 4});
-constexpr SkinArt AGENT_ART_FLASH_ICON = SkinBorders(155931, {16, 16}, {8, 4});
+constexpr SkinArt AGENT_ART_FLASH_DONE = SkinSlicedBorders(155927, {16, 16}, {8, 4});
+constexpr SkinArt AGENT_ART_FLASH_BAR = SkinSlicedBorders(155929, {16, 16}, {8, 4});
+constexpr SkinArt AGENT_ART_FLASH_ICON = SkinSlicedBorders(155931, {16, 16}, {8, 4});

@@ -30,7 +30,7 @@ bool CanAttack() {
     bool isShown = false;
     const u32 weapon = ItemCliInventoryGetEquipped(ItemCliInventoryGetPlayer(), EQUIP_MAIN_HAND, &isShown);
     return weapon && !CharCliAgentGetBundle(CharCliAgentGetControlled()) &&
-           (ItemCliGetData(weapon).flags & ITEM_ATTACKS);
+           (ItemCliGetData(weapon).flags & ITEM_IS_WEAPON);
 }
 
 Choice OfCharacter(u32 agent) {
@@ -97,7 +97,7 @@ void GmAgentAct(GmAction action, u32 agent) {
     case GM_ACTION_GO: return Go(agent, calls);
     case GM_ACTION_TALK: CharCliTalkTo(agent, calls); return;
     case GM_ACTION_PICK_UP: CharCliPickUp(agent, calls); return;
-    case GM_ACTION_TRADE: return FrameBroadcast(TradeAsk{agent});
+    case GM_ACTION_TRADE: return FrameBroadcast(TradeStart{agent});
     case GM_ACTION_USE: CharCliUseGadget(agent, calls); return;
     case GM_ACTION_NONE: return;
     }

@@ -103,7 +103,7 @@ void CAgentName::OnCreate(FrameParam) {
     for (const u32 child : {CHILD_LINE, CHILD_NAME})
         if (child == CHILD_LINE || !Has(GM_AGENT_NAME_NO_NAME))
             FrameIgnoreMouse(FrameCreate(Id(), STYLES, child, CtlTextMlProc));
-    if (Has(GM_AGENT_NAME_PALE)) FrameSetOpacity(Id(), 0.5f);
+    if (Has(GM_AGENT_NAME_DIMMED)) FrameSetOpacity(Id(), 0.5f);
     Listen<AgentViewCreated>(&CAgentName::OnChanged<AgentViewCreated>);
     Listen<AgentLevelChanged>(&CAgentName::OnChanged<AgentLevelChanged>);
     Listen<AgentProfessionsShown>(&CAgentName::OnChanged<AgentProfessionsShown>);
@@ -111,14 +111,14 @@ void CAgentName::OnCreate(FrameParam) {
 }
 
 const CodedChar * CAgentName::Name() const {
-    if (m_player) return GmQuote(CharCliPlayerGetName(m_player));
+    if (m_player) return GmEscapeMarkup(CharCliPlayerGetName(m_player));
     if (!m_agent) return nullptr;
     if (IsCharacter()) return CharCliAgentGetName(m_agent);
     switch (AvGetType(m_agent)) {
     case AV_TYPE_GADGET: return GadgetCliGetName(m_agent);
     case AV_TYPE_ITEM: {
         const u32 item = AvItemGetId(m_agent);
-        return ItemCliNameSome(ItemCliGetName(item), ItemCliGetQuantity(item));
+        return ItemCliFormatQuantity(ItemCliGetName(item), ItemCliGetQuantity(item));
     }
     default: return nullptr;
     }

@@ -9,7 +9,7 @@
 // Styles.
 constexpr u32 GM_AGENT_NAME_NO_LEVEL = FRAME_STYLE_EX;
 constexpr u32 GM_AGENT_NAME_NO_NAME = FRAME_STYLE_EX << 1;
-constexpr u32 GM_AGENT_NAME_PALE = FRAME_STYLE_EX << 2;
+constexpr u32 GM_AGENT_NAME_DIMMED = FRAME_STYLE_EX << 2;
 constexpr u32 GM_AGENT_NAME_CHARACTER = FRAME_STYLE_EX << 3;  // it is one, though nobody sees him
 
 void GmAgentNameProc(const FrameMsg & msg);  // no createParam

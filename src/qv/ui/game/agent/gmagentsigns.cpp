@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr u32 STATUS[AGENT_SIGNS] = {CHAR_STATUS_VOW, CHAR_STATUS_AILMENT, CHAR_STATUS_BANE,
+constexpr u32 STATUS[AGENT_ICONS] = {CHAR_STATUS_VOW, CHAR_STATUS_AILMENT, CHAR_STATUS_BANE,
                                      CHAR_STATUS_EDGE};
 
 class CAgentSigns final : public UiCtlInstance {
@@ -25,8 +25,8 @@ public:
 private:
     enum : u32 {
         CHILD_BLOW,
-        CHILD_SIGN,  // AGENT_SIGNS of them
-        CHILDREN = CHILD_SIGN + AGENT_SIGNS,
+        CHILD_SIGN,  // AGENT_ICONS of them
+        CHILDREN = CHILD_SIGN + AGENT_ICONS,
     };
     static constexpr f32 SIDE = 16;
 
@@ -41,10 +41,10 @@ private:
     void OnBlow(const AgentComboChanged & event) { ShowBlow(event.agent == m_agent ? event.state : 0); }
 
     void ShowSigns(u32 flags) {
-        for (u32 i = 0; i < AGENT_SIGNS; ++i) ShowIcon(CHILD_SIGN + i, flags & STATUS[i]);
+        for (u32 i = 0; i < AGENT_ICONS; ++i) ShowIcon(CHILD_SIGN + i, flags & STATUS[i]);
     }
     void ShowBlow(u32 state) {
-        const bool isShown = state && state <= AGENT_ART_BLOWS.cells;
+        const bool isShown = state && state <= AGENT_ART_COMBO_HITS.cells;
         if (isShown) CtlImageListSetIndex(Child(CHILD_BLOW), state - 1);
         ShowIcon(CHILD_BLOW, isShown);
     }
@@ -54,7 +54,7 @@ private:
         FrameRelayout(Id());
     }
 
-    static inline UiArtList s_signs{AGENT_ART_SIGNS}, s_blows{AGENT_ART_BLOWS};
+    static inline UiArtList s_signs{AGENT_ART_ICONS}, s_blows{AGENT_ART_COMBO_HITS};
 
     u32 m_agent = 0;
 };

@@ -30,7 +30,7 @@ struct Bar {  // what a bar shows
     u32 available = BAR_UNITS;
     i32 number = NO_NUMBER;
     i32 rate = 0;
-    u32 team = UI_STAT_TEAMLESS;
+    u32 team = UI_STAT_NO_TEAM;
     bool operator==(const Bar &) const = default;
 };
 
@@ -61,7 +61,7 @@ private:
     void OnSize(const FrameMsgSize & msg) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
-        m_isHot = focus.hasFocus;
+        m_isHovered = focus.hasFocus;
         ShowHighlight();
     }
     void OnTime(const FrameMsgTime &) override { ShowBars(); }
@@ -105,7 +105,7 @@ private:
 
     u32 m_agent = 0;
     PlayerId m_player = {};
-    bool m_isEnabled = true, m_isDead = false, m_isHot = false, m_isAbsent = false, m_isSelected = false;
+    bool m_isEnabled = true, m_isDead = false, m_isHovered = false, m_isAbsent = false, m_isSelected = false;
     Bar m_energy, m_health;
 };
 
@@ -120,7 +120,8 @@ public:
 private:
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {24, 24}; }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND)) s_art.Draw(Id(), draw.client, AGENT_READY_YES, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND))
+            s_art.Draw(Id(), draw.client, AGENT_READY_YES, FRAME_LAYER_BACKGROUND);
     }
     static inline UiArtList s_art{AGENT_ART_READY};
 };
@@ -148,7 +149,7 @@ void GmAgentStatusSetProfessions(FrameId status, u32 primary, u32 secondary, u32
 void CAgentStatus::OnCreate(FrameParam agent) {
     const auto addBar = [&](u32 child) {
         const u32 looks = (Has(GM_AGENT_STATUS_SLIM) ? UI_STAT_WIDE : 0) |
-                          (Has(GM_AGENT_STATUS_OTHER_BARS) ? UI_STAT_GHOST : 0);
+                          (Has(GM_AGENT_STATUS_GHOST_BARS) ? UI_STAT_GHOST : 0);
         const FrameId bar = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | UI_STAT_TEXT_ALWAYS | looks,
                                         child, UiCtlProgressStatProc);
         CtlProgressSetMax(bar, BAR_UNITS);
@@ -159,9 +160,9 @@ void CAgentStatus::OnCreate(FrameParam agent) {
         FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_ACTIONS, GmAgentActionProc);
     if (Has(GM_AGENT_STATUS_HEALTH)) addBar(CHILD_HEALTH);
     if (Has(GM_AGENT_STATUS_ENERGY)) addBar(CHILD_ENERGY);
-    if (!Has(GM_AGENT_STATUS_VALUES)) {
+    if (!Has(GM_AGENT_STATUS_NUMBERS)) {
         const u32 styles = (Has(GM_AGENT_STATUS_NO_DOT) ? GM_AGENT_NAME_NO_LEVEL : 0) |
-                           (Has(GM_AGENT_STATUS_OTHER_BARS) ? GM_AGENT_NAME_PALE : 0) |
+                           (Has(GM_AGENT_STATUS_GHOST_BARS) ? GM_AGENT_NAME_DIMMED : 0) |
                            (Has(GM_AGENT_STATUS_FULL_IF_UNKNOWN) ? GM_AGENT_NAME_CHARACTER : 0);
         FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | styles, CHILD_NAME, GmAgentNameProc);
         Tell(CHILD_NAME, GmAgentNameSetTextFlags, GR_FONT_SHADOW);
@@ -184,9 +185,9 @@ void CAgentStatus::Bind(u32 agent, PlayerId player) {
     m_agent = agent;
     m_player = player;
     m_isDead = AvIsCharKnown(agent) && (AvGetCharFlags(agent) & CHAR_STATUS_DEAD);
-    m_isAbsent = Has(GM_AGENT_STATUS_PRESENCE) && !AvValidate(agent);
+    m_isAbsent = Has(GM_AGENT_STATUS_DIM_IF_ABSENT) && !AvValidate(agent);
     m_isSelected = agent && agent == AvSelectGetManualTarget();
-    m_isHot = FrameHasMouseFocus(Id());
+    m_isHovered = FrameHasMouseFocus(Id());
     m_isEnabled = true;
 
     Tell(CHILD_ACTIONS, GmAgentActionSetAgent, AvValidate(agent) ? agent : 0);
@@ -223,7 +224,7 @@ Bar CAgentStatus::Fill(const AvBar & stat, UiStatSkin skin, f32 pointsAnArrow, f
     const f32 part = std::min(stat.fraction, most), points = static_cast<f32>(stat.max);
     const auto units = [](f32 of) { return static_cast<u32>(std::lround(of * static_cast<f32>(BAR_UNITS))); };
     Bar bar = {.skin = skin, .value = units(part * scale), .available = units(scale < 1 ? scale : most)};
-    if (!Has(GM_AGENT_STATUS_VALUES)) return bar;
+    if (!Has(GM_AGENT_STATUS_NUMBERS)) return bar;
     bar.number = isDead ? 0 : MathFloorToInt(std::max(leastPoints, part * points) + 0.001f);
     bar.rate = MathRoundToInt(stat.rate * points / pointsAnArrow);
     return bar;
@@ -238,22 +239,22 @@ Bar CAgentStatus::Energy() const {
 
 Bar CAgentStatus::Health() const {
     constexpr f32 POINTS_AN_ARROW = 2, WOUNDED_PART = 0.8f;
-    constexpr u32 TEAM_UNKNOWN = UI_STAT_TEAMLESS - 1;
+    constexpr u32 TEAM_UNKNOWN = UI_STAT_NO_TEAM - 1;
     if (!m_isEnabled) return {.skin = UI_STAT_DISABLED};
     if (!AvIsCharKnown(m_agent)) {
         const bool isFull = Has(GM_AGENT_STATUS_FULL_IF_UNKNOWN);
         return isFull ? Bar{.skin = UI_STAT_HEALTH, .value = BAR_UNITS} : Bar{.skin = UI_STAT_UNKNOWN};
     }
     const AvBar health = AvGetHealth(m_agent);
-    if (Has(GM_AGENT_STATUS_OWN_COLOR)) {
+    if (Has(GM_AGENT_STATUS_TEAM_COLOR)) {
         Bar bar = Fill(health, UI_STAT_HEALTH, POINTS_AN_ARROW, 1);
         bar.team = AvValidate(m_agent) ? std::min(AvGetTeamColor(m_agent), TEAM_UNKNOWN) : TEAM_UNKNOWN;
         return bar;
     }
-    const UiStatSkin skin = health.status & CHAR_STATUS_BLEEDS     ? UI_STAT_HEALTH_BLEEDING
-                            : health.status & CHAR_STATUS_POISONED ? UI_STAT_HEALTH_POISONED
-                            : health.status & CHAR_STATUS_WITHERS  ? UI_STAT_HEALTH_WITHERED
-                                                                   : UI_STAT_HEALTH;
+    const UiStatSkin skin = health.status & CHAR_STATUS_BLEEDING    ? UI_STAT_HEALTH_BLEEDING
+                            : health.status & CHAR_STATUS_POISONED  ? UI_STAT_HEALTH_POISONED
+                            : health.status & CHAR_STATUS_WITHERING ? UI_STAT_HEALTH_WITHERED
+                                                                    : UI_STAT_HEALTH;
     return Fill(health, skin, POINTS_AN_ARROW, 1, health.status & CHAR_STATUS_WOUNDED ? WOUNDED_PART : 1);
 }
 
@@ -284,7 +285,7 @@ void CAgentStatus::ShowHighlight() {
     if (!Has(GM_AGENT_STATUS_HIGHLIGHT)) return;
     for (const u32 child : {CHILD_ENERGY, CHILD_HEALTH})
         if (const FrameId bar = Child(child)) {
-            UiCtlProgressStatSetHot(bar, m_isHot);
+            UiCtlProgressStatSetHovered(bar, m_isHovered);
             UiCtlProgressStatSetSelected(bar, m_isSelected);
         }
 }
@@ -347,7 +348,7 @@ void CAgentStatus::OnCame(const AgentViewCreated & event) {
 }
 
 void CAgentStatus::SetAbsent(u32 agent, bool isAbsent) {
-    if (!agent || agent != m_agent || !Has(GM_AGENT_STATUS_PRESENCE)) return;
+    if (!agent || agent != m_agent || !Has(GM_AGENT_STATUS_DIM_IF_ABSENT)) return;
     m_isAbsent = isAbsent;
     ShowColor();
 }
@@ -360,8 +361,8 @@ void CAgentStatus::OnFlags(const AgentFlagsChanged & event) {
 
 void CAgentStatus::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
-    const bool hasValues = Has(GM_AGENT_STATUS_VALUES);
-    if (hasValues && Has(GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_ENERGY) && GmChatIsCall(mouse) &&
+    const bool hasValues = Has(GM_AGENT_STATUS_NUMBERS);
+    if (hasValues && Has(GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_ENERGY) && GmChatIsCallClick(mouse) &&
         AvIsCharKnown(m_agent))
         CharCliCallTarget(m_isDead                      ? CHAR_CALL_DEAD
                           : Has(GM_AGENT_STATUS_HEALTH) ? CHAR_CALL_HEALTH
@@ -373,7 +374,7 @@ void CAgentStatus::OnMouseDown(const FrameMsgMouseDown & mouse) {
         FrameBroadcast(PlayerSelect{select, m_player});
     else
         FrameBroadcast(AgentSelect{select, m_agent});
-    if (!IsGone() && IsTown()) Notify(AgentPicked{});
+    if (!IsDestroyed() && IsTown()) Notify(AgentPicked{});
 }
 
 // --- place ------------------------------------------------------------------------------------------------
@@ -396,21 +397,21 @@ void CAgentStatus::OnMeasure(FrameMsgMeasure & msg) {
 void CAgentStatus::OnSize(const FrameMsgSize & msg) {
     constexpr f32 SECOND_BAR = 12;
     if (msg.size.x <= 0 || msg.size.y <= 0) return;
-    GmPlace place(msg);
+    GmDockLayout place(msg);
     if (Child(CHILD_ACTIONS)) {
-        place.Add(Child(CHILD_ACTIONS), GM_PLACE_LEFT);
+        place.Add(Child(CHILD_ACTIONS), GM_DOCK_LEFT);
         place.AddSpace(3, FRAME_MARGIN_LEFT);
     }
     if (Child(CHILD_HEALTH) && Child(CHILD_ENERGY))
-        place.Add(Child(CHILD_ENERGY), GM_PLACE_BOTTOM_ROW, GmPlace::Height(SECOND_BAR));
+        place.Add(Child(CHILD_ENERGY), GM_DOCK_BOTTOM_ROW, GmDockLayout::Height(SECOND_BAR));
     else
-        place.Add(Child(CHILD_ENERGY), GM_PLACE_REST);
-    place.Add(Child(CHILD_HEALTH), GM_PLACE_REST);
+        place.Add(Child(CHILD_ENERGY), GM_DOCK_FILL);
+    place.Add(Child(CHILD_HEALTH), GM_DOCK_FILL);
     place.AddSpace(3, FRAME_MARGIN_LEFT);
     place.AddSpace(4, FRAME_MARGIN_RIGHT);
-    place.Add(Child(CHILD_READY), GM_PLACE_LEFT);
+    place.Add(Child(CHILD_READY), GM_DOCK_LEFT);
     if (const FrameId signs = Child(CHILD_SIGNS); signs && FrameIsShown(signs)) {
-        place.Add(signs, GM_PLACE_RIGHT);
+        place.Add(signs, GM_DOCK_RIGHT);
         place.AddSpace(4, FRAME_MARGIN_RIGHT);
     }
     const bool isCharacter = Has(GM_AGENT_STATUS_FULL_IF_UNKNOWN) || AvGetType(m_agent) == AV_TYPE_CHAR;

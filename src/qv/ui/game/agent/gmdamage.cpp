@@ -71,7 +71,7 @@ void CLine::SetHit(u32 skill) {
     m_idle = 0;
     FrameSetOpacity(Id(), 1);
     if (std::exchange(m_skill, skill) != skill) {
-        const GmSkillTip tip = {.skill = m_skill, .power = GmSkillTip::POWER_GENERAL};
+        const GmSkillTip tip = {.skill = m_skill, .power = GmSkillTip::POWER_ALL_RANKS};
         GmSkillImageSetSkill(Child(CHILD_ICON), m_skill);
         FrameSetTip(Child(CHILD_ICON), 0, GmSkillTipProc, &tip, sizeof(tip));
         CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(ConstSkillGet(m_skill).nameText));
@@ -114,12 +114,12 @@ void CLine::OnSize(const FrameMsgSize & msg) {
     else
         FrameSetTipPlacement(Child(CHILD_ICON), FRAME_TIP_TOP | FRAME_TIP_RIGHT,
                              FRAME_TIP_TOP | FRAME_TIP_LEFT);
-    GmPlace place(msg);
+    GmDockLayout place(msg);
     place.AddSpace(air, FRAME_MARGIN_BOTTOM);
     place.AddSpace(air + ICON, start);
     if (FrameIsShown(Child(CHILD_COUNT)))
-        place.Add(Child(CHILD_COUNT), isRight ? GM_PLACE_RIGHT : GM_PLACE_LEFT,
-                  GmPlace::LeastWidth(COUNT_WIDTH));
+        place.Add(Child(CHILD_COUNT), isRight ? GM_DOCK_RIGHT : GM_DOCK_LEFT,
+                  GmDockLayout::MinWidth(COUNT_WIDTH));
     else
         place.AddSpace(COUNT_WIDTH, start);  // the name stands still at the second blow
     place.AddSpace(2 * air, start);
@@ -138,7 +138,7 @@ class CDamageMonitor final : public UiCtlInstance {
     void OnCreate(FrameParam) override {
         FrameIgnoreMouse(Id());
         FrameIgnoreMouse(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LINES, CtlFrameListProc));
-        Listen<PlayerHurt>(&CDamageMonitor::OnHurt);
+        Listen<PlayerDamaged>(&CDamageMonitor::OnPlayerDamaged);
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = msg.limit; }
     void OnSize(const FrameMsgSize & msg) override {
@@ -147,7 +147,7 @@ class CDamageMonitor final : public UiCtlInstance {
         for (const u32 most = static_cast<u32>(m_height / LineHeight(Id())) + 1; m_lines > most;)
             CtlFrameListRemoveItem(Child(CHILD_LINES), --m_lines);
     }
-    void OnHurt(const PlayerHurt & hurt) {
+    void OnPlayerDamaged(const PlayerDamaged & hurt) {
         if (!hurt.skill) return;
         HelpGuideNoteSkill(hurt.skill);
         CtlCall(LineFor(hurt.skill), &CLine::SetHit, hurt.skill);

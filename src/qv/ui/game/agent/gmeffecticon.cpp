@@ -88,7 +88,7 @@ private:
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT) return;
-        if (GmChatIsCall(mouse)) Call();
+        if (GmChatIsCallClick(mouse)) Call();
         Press(mouse.isDouble);
     }
 
@@ -101,7 +101,7 @@ private:
 class CSkillEffect final : public CEffectIcon {
     void OnCreate(FrameParam param) override {
         CEffectIcon::OnCreate(param);
-        AddImage(GmSkillImageProc, GM_SKILL_IMAGE_BY_TYPE);
+        AddImage(GmSkillImageProc, GM_SKILL_IMAGE_TYPE_FRAME);
         GmSkillImageSetSkill(Child(CHILD_IMAGE), m_effect.id);
         ShowTip();
     }
@@ -182,7 +182,7 @@ void CSkillEffect::OnTime(const FrameMsgTime & time) {
 
 void CSkillEffect::ShowTip() {
     if (PrefGetFlag(PREF_FLAG_NO_EFFECT_TIPS)) return FrameClearTip(Id());
-    const GmSkillTip tip = {.skill = m_effect.id, .power = GmSkillTip::POWER_OF_RANK, .rank = m_level};
+    const GmSkillTip tip = {.skill = m_effect.id, .power = GmSkillTip::POWER_AT_RANK, .rank = m_level};
     FrameSetTip(Id(), 0, GmSkillTipProc, &tip, sizeof(tip));
 }
 
@@ -337,8 +337,8 @@ MissionState GetMissionState(u32 map) {
     if (mission.type != MISSION_TYPE_MISSION && mission.type != MISSION_TYPE_CHALLENGE)
         return MISSION_OPEN_END;
     if (mission.world == WORLD_WITHOUT_MEDALS) {
-        const bool isDone = CharCliMissionHasAim(map, MISSION_AIM_PRIMARY, false) &&
-                            CharCliMissionHasAim(map, MISSION_AIM_SECONDARY, false);
+        const bool isDone = CharCliMissionGoalWasDone(map, MISSION_GOAL_PRIMARY, false) &&
+                            CharCliMissionGoalWasDone(map, MISSION_GOAL_SECONDARY, false);
         return isDone ? MISSION_DONE : MISSION_TO_DO;
     }
     return CharCliMissionGetProgress(map) == LAST_MEDAL ? MISSION_DONE : MISSION_FOR_MEDALS;

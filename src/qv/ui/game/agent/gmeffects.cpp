@@ -34,7 +34,7 @@ u32 GroupOf(u32 code) {  // they stand in this order
 class CEffects final : public UiCtlInstance {
 public:
     void SetIconSize(f32 size) {
-        if (CtlChange(&m_iconSize, size)) FrameRelayout(Id());
+        if (CtlSetIfChanged(&m_iconSize, size)) FrameRelayout(Id());
     }
 
 private:
@@ -86,7 +86,7 @@ private:
     u32 m_agent = 0;
     f32 m_iconSize = 52;
     i32 m_depth = 0;
-    GmSide m_side = {};
+    GmScreenQuadrant m_side = {};
     bool m_isTall = false;
 };
 
@@ -176,7 +176,7 @@ void CEffects::ShowTips(FrameId icon) {
 }
 
 void CEffects::OnMoved(const FrameMsgMoved & moved) {
-    const GmSide side = GmSideOf(Id());
+    const GmScreenQuadrant side = GmGetScreenQuadrant(Id());
     const bool isTall = moved.size.x < moved.size.y;
     if (side.isRight == m_side.isRight && side.isUpper == m_side.isUpper && isTall == m_isTall) return;
     m_side = side;

@@ -133,7 +133,7 @@ class CMonitorAgent final : public UiCtlInstance {
         }
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (const auto * pressed = notify.As<MousePressed>(); pressed && GmChatIsCall(pressed->mouse))
+        if (const auto * pressed = notify.As<MousePressed>(); pressed && GmChatIsCallClick(pressed->mouse))
             CharCliCallSkill(m_agent, static_cast<u32>(FrameGetUserData(notify.frame)));
     }
 

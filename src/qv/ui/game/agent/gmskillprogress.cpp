@@ -66,7 +66,7 @@ public:
         CtlProgressSetRate(Bar(), 0);
         AddFlash(1);
         AddFlash(2);
-        UiCtlProgressActionSetSkin(Bar(), UI_ACTION_BROKEN);
+        UiCtlProgressActionSetSkin(Bar(), UI_ACTION_INTERRUPTED);
         UiCtlProgressActionFlash(Bar(), false);
     }
 
@@ -79,7 +79,7 @@ private:
 
     void OnCreate(FrameParam skill) override;
     void OnMoved(const FrameMsgMoved &) override {
-        const bool isUpper = GmSideOf(Id()).isUpper;
+        const bool isUpper = GmGetScreenQuadrant(Id()).isUpper;
         if (std::exchange(m_isUpper, isUpper) != isUpper) FrameInvalidateLayout(Id());
     }
     void OnSize(const FrameMsgSize & msg) override;
@@ -93,7 +93,7 @@ private:
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (const auto * pressed = notify.As<ChildPressed>()) return Notify(MousePressed{pressed->mouse});
-        PassOn(notify);
+        Forward(notify);
     }
 
     FrameId Bar() const { return Child(CHILD_BAR); }
@@ -117,14 +117,14 @@ void CSkillProgress::OnCreate(FrameParam param) {
         const FrameId icon = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_ICON, GmSkillImageProc);
         FrameSetDepth(icon, 1);
         GmSkillImageSetSkill(icon, skill);
-        const GmSkillTip tip = {.skill = skill, .power = GmSkillTip::POWER_GENERAL};
+        const GmSkillTip tip = {.skill = skill, .power = GmSkillTip::POWER_ALL_RANKS};
         if (skill) FrameSetTip(icon, 0, GmSkillTipProc, &tip, sizeof(tip));
     }
     FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_BAR, UiCtlProgressActionProc);
     FrameIgnoreMouse(Bar());
     UiCtlProgressActionSetSkin(Bar(), UI_ACTION_RUNNING);
     CtlProgressSetCodedText(Bar(), TextEncode(ConstSkillGet(skill).nameText));
-    m_isUpper = GmSideOf(Id()).isUpper;
+    m_isUpper = GmGetScreenQuadrant(Id()).isUpper;
 }
 
 // The bar stands beside the icon; where the frame is narrow, on that side of it that faces the screen's middle.

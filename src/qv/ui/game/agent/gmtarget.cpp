@@ -25,11 +25,11 @@ public:
 private:
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {static_cast<f32>(AGENT_ART_CLEAR.part.x), static_cast<f32>(AGENT_ART_CLEAR.part.y)};
-        KeepFromBase();
+        SkipBase();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        const AgentClear cell = CtlBtnIsPushed(Id())       ? AGENT_CLEAR_PUSHED
-                                : FrameHasMouseFocus(Id()) ? AGENT_CLEAR_HOT
+        const AgentClear cell = CtlBtnIsPushed(Id())       ? AGENT_CLEAR_PRESSED
+                                : FrameHasMouseFocus(Id()) ? AGENT_CLEAR_HOVERED
                                                            : AGENT_CLEAR;
         if (draw.Has(FRAME_LAYER_IMAGE)) s_art.Draw(Id(), draw.client, cell, FRAME_LAYER_IMAGE);
     }
@@ -64,7 +64,7 @@ class CTarget final : public UiCtlInstance {
 u32 TintOf(u32 target) {
     constexpr u32 ALPHA = 0x80000000;
     if (MissionCliGetMap() == MISSION_MAP_OUTPOST || AvGetType(target) != AV_TYPE_CHAR) return 0;
-    if ((MissionCliGetMapFlags() & MISSION_TINTS_FOES_ALONE) && AvGetAllegiance(target) != CHAR_ENEMY)
+    if ((MissionCliGetMapFlags() & MISSION_TINTS_ONLY_FOES) && AvGetAllegiance(target) != CHAR_ENEMY)
         return 0;
     if (TeamTokenIsNonTeam(AgentGetTeamToken(target))) return 0;
     return (AvGetNameColor(target, false) & 0xFFFFFF) | ALPHA;
@@ -104,9 +104,9 @@ void CTarget::Show() {
 
 void CTarget::OnSize(const FrameMsgSize & msg) {
     constexpr f32 SIDE = 7, EDGE = 9;
-    GmPlace place(msg);
+    GmDockLayout place(msg);
     place.AddSpace(SIDE, FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT);
     place.AddSpace(EDGE, FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
-    place.Add(Child(CHILD_CLEAR), GM_PLACE_RIGHT);
-    place.Add(Child(CHILD_STATUS), GM_PLACE_REST);
+    place.Add(Child(CHILD_CLEAR), GM_DOCK_RIGHT);
+    place.Add(Child(CHILD_STATUS), GM_DOCK_FILL);
 }

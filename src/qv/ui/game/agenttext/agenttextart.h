@@ -3,7 +3,7 @@
 #include "qv/const/constskin.h"
 
 // A rounded box with a tail below its middle: 4 texels of rim, and a tail 8 wide and 10 high.
-constexpr SkinArt AT_ART_BUBBLE = SkinOwn(144538, {64, 64});
+constexpr SkinArt AT_ART_BUBBLE = SkinCustom(144538, {64, 64});
 
 constexpr SkinArt AT_ART_MARKER = SkinWhole(379423, {32, 32});            // beside names that are marked
 constexpr SkinArt AT_ART_PARTY = SkinCells(9125, {16, 16}, {16, 16}, 1);  // who looks for company
@@ -15,5 +15,5 @@ enum AtDigit : u32 {  // 0 to 9
 };
 constexpr SkinArt AtDigits(u32 file) { return SkinCells(file, {128, 128}, {32, 32}, AT_DIGITS); }
 constexpr SkinArt AT_ART_HEALED = AtDigits(265565), AT_ART_GAINED = AtDigits(265566),
-                  AT_ART_HURT_BY_FOE = AtDigits(265567), AT_ART_HURT = AtDigits(265568),
+                  AT_ART_DAMAGE_BY_FOE = AtDigits(265567), AT_ART_DAMAGE = AtDigits(265568),
                   AT_ART_PLAIN = AtDigits(265569);

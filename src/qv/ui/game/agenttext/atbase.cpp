@@ -60,7 +60,7 @@ void CAgentText::Apply() { FrameMove(Id(), {m_rect.x0, m_rect.y0}); }
 // --- All together -------------------------------------------------------------------------------------
 
 // Those that are placed lie sorted by their lower edges, so one pass over them finds the first gap.
-void AtSpread(u32 count, Rect2f * const * rects) {
+void AtResolveOverlaps(u32 count, Rect2f * const * rects) {
     static std::vector<Rect2f> s_placed;
     s_placed.clear();
     for (u32 i = 0; i < count; ++i) {
@@ -82,7 +82,7 @@ void AgentTextUpdate() {
     static std::vector<Rect2f *> s_rects;
     s_seen.clear(), s_rects.clear();
     for (CAgentText * text : s_texts) {
-        if (text->IsGone() || !text->Place()) continue;
+        if (text->IsDestroyed() || !text->Place()) continue;
         if (text->MakesRoom())
             s_seen.push_back(text);
         else
@@ -91,6 +91,6 @@ void AgentTextUpdate() {
     const auto middle = [](CAgentText * text) { return text->Rect().y0 + text->Rect().y1; };
     std::ranges::stable_sort(s_seen, {}, middle);
     for (CAgentText * text : s_seen) s_rects.push_back(&text->Rect());
-    AtSpread(static_cast<u32>(s_rects.size()), s_rects.data());
+    AtResolveOverlaps(static_cast<u32>(s_rects.size()), s_rects.data());
     for (CAgentText * text : s_seen) text->Apply();
 }

@@ -1,6 +1,6 @@
 // atbase.h - a text over an agent: it follows him over the screen, and is hidden while he is not seen.
 //
-// Names, parties and bubbles make room for each other (AtSpread); numbers and words that rise do not.
+// Names, parties and bubbles make room for each other (AtResolveOverlaps); numbers and words that rise do not.
 #pragma once
 #include "engine/gr/fnt/grfont.h"
 #include "qv/ui/controls/uictlinstance.h"
@@ -26,7 +26,7 @@ protected:
     virtual Coord2f BoxSize() = 0;  // {0, 0}: not known yet
 
     bool HaveLettersCome() {
-        return CtlChange(&m_lateRanges, GrFontGetLateRanges());
+        return CtlSetIfChanged(&m_lateRanges, GrFontCountLateRanges());
     }  // texts are wider then
     bool Project();  // the agent's point on the screen: m_anchor
     void PlaceBox(const Coord2f & size);
@@ -39,8 +39,8 @@ protected:
     Rect2f m_rect = {};
 
 private:
-    u32 m_lateRanges = GrFontGetLateRanges();
+    u32 m_lateRanges = GrFontCountLateRanges();
 };
 
 // Each rectangle is lifted above those before it that it would cover. They come sorted by their middles, the lowest first.
-void AtSpread(u32 count, Rect2f * const * rects);
+void AtResolveOverlaps(u32 count, Rect2f * const * rects);

@@ -17,7 +17,7 @@ constexpr f32 RIM = 4, TAIL = 8, TAIL_HEIGHT = 10;
 
 class CBubble final : public CAgentText {
     void OnCreate(FrameParam param) override;
-    void OnText(const FrameMsgText & text) override;
+    void OnText(const FrameMsgDecodedText & text) override;
     void OnTimer(const FrameMsgTimer &) override { FrameFadeOpacity(Id(), 1, 0, 1, FRAME_FADE_DESTROY); }
     void OnInsets(FrameMsgInsets & insets) override { insets.insets = {RIM, TAIL_HEIGHT, RIM, RIM}; }
     void OnMeasure(FrameMsgMeasure & measure) override { measure.size = TextSize(); }
@@ -55,7 +55,7 @@ void CBubble::OnCreate(FrameParam param) {
     FrameDecodeText(Id(), bubble.text);
 }
 
-void CBubble::OnText(const FrameMsgText & text) {
+void CBubble::OnText(const FrameMsgDecodedText & text) {
     m_said = text.text;
     Write();
     if (!m_hasTime) FrameSetTimer(Id(), 0, GmTextDisplaySeconds(m_text.c_str()));
@@ -90,7 +90,7 @@ void CBubble::Apply() {
     const f32 tail = std::clamp(m_anchor.x - m_rect.x0 - TAIL / 2, RIM, width - RIM - TAIL);
     if (std::fabs(tail - m_tail) < 1) return;
     m_tail = tail;
-    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_GROUND));
+    FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_BACKGROUND));
 }
 
 // Five columns and three rows of the picture: only what lies between the rim and the tail is stretched.
@@ -101,14 +101,14 @@ void CBubble::OnDraw(const FrameMsgDraw & draw) {
     const f32 x[] = {r.x0, r.x0 + RIM, r.x0 + m_tail, r.x0 + m_tail + TAIL, r.x1 - RIM, r.x1};
     const f32 y[] = {r.y1, r.y1 - RIM, r.y0 + TAIL_HEIGHT, r.y0};
     const FilePath file(AT_ART_BUBBLE.file);
-    for (u32 row = 0; draw.Has(FRAME_LAYER_GROUND) && row < 3; ++row)
+    for (u32 row = 0; draw.Has(FRAME_LAYER_BACKGROUND) && row < 3; ++row)
         for (u32 column = 0; column < 5; ++column) {
             const Rect2f part = {x[column], y[row + 1], x[column + 1], y[row]};
             const FrameArtRegion region = {
                 {COLUMNS[column], ROWS[row]},
                 {COLUMNS[column + 1] - COLUMNS[column], ROWS[row + 1] - ROWS[row]}};
             if (!MathRectIsEmpty(part))
-                FrameContentAddArt(Id(), part, {file, AT_ART_BUBBLE.dims}, region, FRAME_LAYER_GROUND);
+                FrameContentAddArt(Id(), part, {file, AT_ART_BUBBLE.dims}, region, FRAME_LAYER_BACKGROUND);
         }
     if (draw.Has(FRAME_LAYER_TEXT) && !m_text.empty())
         FrameContentAddText(Id(), {.text = m_text.c_str(), .rect = draw.client, .color = 0xFFFFFFFF});

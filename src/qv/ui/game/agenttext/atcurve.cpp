@@ -5,10 +5,10 @@
 #include <algorithm>
 
 // Smooth: a spline through all keys, whose ends count twice.
-f32 AtCurveGet(const AtCurve & curve, f32 seconds) {
-    const std::span<const AtKey> keys = curve.keys;
+f32 AtCurveEvaluate(const AtCurve & curve, f32 seconds) {
+    const std::span<const AtKeyframe> keys = curve.keys;
     if (keys.empty()) return 0;
-    const auto next = std::ranges::lower_bound(keys, seconds, {}, &AtKey::seconds);
+    const auto next = std::ranges::lower_bound(keys, seconds, {}, &AtKeyframe::seconds);
     if (next == keys.begin()) return keys.front().value;
     if (next == keys.end()) return keys.back().value;
     const usize i = static_cast<usize>(next - keys.begin());
@@ -20,24 +20,24 @@ f32 AtCurveGet(const AtCurve & curve, f32 seconds) {
            f * ((p2 - p0) / 2 + f * (p0 + 2 * p2 - (p3 + 5 * p1) / 2 + f * (p3 + 3 * p1 - p0 - 3 * p2) / 2));
 }
 
-static constexpr AtKey GAIN_SCALE[] = {{0, 0.757401f}},
-                       GAIN_ALPHA[] = {{0, 0.001f},    {0.200865f, 0.37137f}, {0.424039f, 1},
-                                       {0.837391f, 1}, {1.08088f, 0.37137f},  {1.25f, 0}};
-static constexpr AtKey RISE[] = {{0, 42.1021f}, {1.25f, 150}};
-static constexpr AtKey LOSS_SCALE[] = {{0, 0.757401f}, {0.07879f, 1.2301f}, {0.248886f, 0.88414f}};
-static constexpr AtKey LATE_ALPHA[] = {{0, 1}, {1.12f, 1}, {1.25f, 0}};
-static constexpr AtKey WORDS_SCALE[] = {{0, 0.432134f}, {0.218691f, 0.757401f}},
-                       WORDS_RISE[] = {{0, 22.1021f}};
+static constexpr AtKeyframe GAIN_SCALE[] = {{0, 0.757401f}},
+                            GAIN_ALPHA[] = {{0, 0.001f},    {0.200865f, 0.37137f}, {0.424039f, 1},
+                                            {0.837391f, 1}, {1.08088f, 0.37137f},  {1.25f, 0}};
+static constexpr AtKeyframe RISE[] = {{0, 42.1021f}, {1.25f, 150}};
+static constexpr AtKeyframe LOSS_SCALE[] = {{0, 0.757401f}, {0.07879f, 1.2301f}, {0.248886f, 0.88414f}};
+static constexpr AtKeyframe LATE_ALPHA[] = {{0, 1}, {1.12f, 1}, {1.25f, 0}};
+static constexpr AtKeyframe WORDS_SCALE[] = {{0, 0.432134f}, {0.218691f, 0.757401f}},
+                            WORDS_RISE[] = {{0, 22.1021f}};
 
 const AtMotion AT_MOTION_GAIN = {{GAIN_SCALE}, {GAIN_ALPHA, true}, {RISE}, 1.25f};
 const AtMotion AT_MOTION_LOSS = {{LOSS_SCALE, true}, {LATE_ALPHA, true}, {RISE, true}, 1.25f};
 const AtMotion AT_MOTION_WORDS = {{WORDS_SCALE}, {LATE_ALPHA}, {WORDS_RISE}, 1.25f};
 
-static constexpr AtKey ONE[] = {{0, 1}};
-static constexpr AtKey SLOW_ALPHA[] = {{0, 0}, {0.5f, 1}, {1.5f, 1}, {2, 0}},
-                       SLOW_RISE[] = {{0, -15}, {2, 35}};
-static constexpr AtKey QUICK_ALPHA[] = {{0, 0}, {0.0625f, 1}, {0.625f, 1}, {1.25f, 0}},
-                       QUICK_RISE[] = {{0, -15}, {1.25f, 35}};
+static constexpr AtKeyframe ONE[] = {{0, 1}};
+static constexpr AtKeyframe SLOW_ALPHA[] = {{0, 0}, {0.5f, 1}, {1.5f, 1}, {2, 0}},
+                            SLOW_RISE[] = {{0, -15}, {2, 35}};
+static constexpr AtKeyframe QUICK_ALPHA[] = {{0, 0}, {0.0625f, 1}, {0.625f, 1}, {1.25f, 0}},
+                            QUICK_RISE[] = {{0, -15}, {1.25f, 35}};
 
 const AtMotion AT_MOTION_SLOW = {{ONE}, {SLOW_ALPHA}, {SLOW_RISE}, 2, false};
 const AtMotion AT_MOTION_QUICK = {{ONE}, {QUICK_ALPHA}, {QUICK_RISE}, 1.25f, false};

@@ -3,14 +3,15 @@
 #include "engine/frame/frame.h"
 #include <span>
 
-struct AtKey {
+struct AtKeyframe {
     f32 seconds, value;
 };
 struct AtCurve {
-    std::span<const AtKey> keys;
+    std::span<const AtKeyframe> keys;
     bool isSmooth = false;
 };
-f32 AtCurveGet(const AtCurve & curve, f32 seconds);  // before the first key and after the last one, theirs
+f32 AtCurveEvaluate(const AtCurve & curve,
+                    f32 seconds);  // before the first key and after the last one, theirs
 
 struct AtMotion {
     AtCurve scale, alpha, rise;  // rise: units of the interface

@@ -64,7 +64,7 @@ void CFloat::Begin(u32 agent, const AtMotion & motion, f32 spacing, Height heigh
     m_lower = lower;
     m_height = height;
     m_baseScale = motion.isScaled ? BaseScale() : 1;
-    m_scale = m_baseScale * AtCurveGet(motion.scale, 0);
+    m_scale = m_baseScale * AtCurveEvaluate(motion.scale, 0);
     FrameIgnoreMouse(Id());
     FrameSetOpacity(Id(), 0);
     SetSeen(false);
@@ -77,7 +77,7 @@ void CFloat::Begin(u32 agent, const AtMotion & motion, f32 spacing, Height heigh
 f32 CFloat::BaseScale() const {
     constexpr f32 LEAST = 0.5f, RANGE = 3000 * 1000;
     const f32 wish = static_cast<f32>(std::min(PrefGetValue(PREF_VALUE_FLOATER_SCALE), 100u)) / 100;
-    const f32 scale = std::min(1.0f, UiTextGetScreenGrowth() / FrameFontGetScale()) * (wish * 0.8f + 0.7f);
+    const f32 scale = std::min(1.0f, UiTextGetScreenScale() / FrameFontGetScale()) * (wish * 0.8f + 0.7f);
     const f32 far = AvValidate(m_agent) ? 1.1f - 0.3f * CameraDistanceSquared() / RANGE : 1;
     return std::max(LEAST, scale * far);  // also when it is nowhere
 }
@@ -85,9 +85,9 @@ f32 CFloat::BaseScale() const {
 void CFloat::OnTick(const FrameMsgTick & tick) {
     m_elapsed += tick.seconds;
     if (!(m_elapsed <= m_motion->seconds)) return FrameDestroy(Id());
-    const f32 scale = m_baseScale * std::max(AtCurveGet(m_motion->scale, m_elapsed), 0.0f);
-    m_offset.y = m_baseScale * AtCurveGet(m_motion->rise, m_elapsed) - m_lower;
-    FrameSetOpacity(Id(), std::clamp(AtCurveGet(m_motion->alpha, m_elapsed), 0.0f, 1.0f));
+    const f32 scale = m_baseScale * std::max(AtCurveEvaluate(m_motion->scale, m_elapsed), 0.0f);
+    m_offset.y = m_baseScale * AtCurveEvaluate(m_motion->rise, m_elapsed) - m_lower;
+    FrameSetOpacity(Id(), std::clamp(AtCurveEvaluate(m_motion->alpha, m_elapsed), 0.0f, 1.0f));
     if (std::exchange(m_scale, scale) != scale) FrameContentClear(Id());
 }
 
@@ -137,7 +137,7 @@ protected:
         m_style = style;
         FrameDecodeText(Id(), text);
     }
-    void OnText(const FrameMsgText & text) override {
+    void OnText(const FrameMsgDecodedText & text) override {
         m_text = text.text;
         m_size = m_text.empty() ? Coord2f{0, 0} : FrameMeasureText(Id(), Text());
         FrameContentClear(Id());
@@ -209,7 +209,7 @@ private:
         LOOKS,
     };
     static inline UiArtList s_digits[LOOKS] = {UiArtList(AT_ART_HEALED), UiArtList(AT_ART_GAINED),
-                                               UiArtList(AT_ART_HURT_BY_FOE), UiArtList(AT_ART_HURT),
+                                               UiArtList(AT_ART_DAMAGE_BY_FOE), UiArtList(AT_ART_DAMAGE),
                                                UiArtList(AT_ART_PLAIN)};
     static constexpr f32 ADVANCE = 16, CELL = 32, ICON = 32, ICON_GAP = 2;
 

@@ -25,7 +25,7 @@ constexpr u32 LETTERS = GR_FONT_OUTLINE | GR_FONT_SHADOW;  // they lie over the 
 class CClickableText : public CAgentText {
 protected:
     void OnCreate(FrameParam) override {
-        Handle<FrameMsgHitClient>(&CClickableText::OnHit);
+        Handle<FrameMsgHitTestClient>(&CClickableText::OnHit);
         FrameSetMouseFlags(Id(), FRAME_MOUSE_NONE, FRAME_MOUSE_LEFT);
     }
     void OnDestroy() override { Pin(false); }
@@ -35,7 +35,7 @@ protected:
     bool m_isClickable = true;
 
 private:
-    void OnHit(FrameMsgHitClient & hit) {
+    void OnHit(FrameMsgHitTestClient & hit) {
         if (!m_isClickable || !IsOnName(hit.point, hit.size)) hit.element = FRAME_ELEMENT_NONE;
     }
     void Pin(bool isPinned) {
@@ -160,12 +160,12 @@ void CNamePlate::OnDraw(const FrameMsgDraw & draw) {
     if (m_isMarked && draw.Has(FRAME_LAYER_IMAGE))
         UiArtDraw(Id(), {r.x1 - 2, r.y0 - 3, r.x1 + r.y1 - r.y0 + 8, r.y1 + 7}, AT_ART_MARKER,
                   FRAME_LAYER_IMAGE);
-    if (!m_hasGround || !draw.Has(FRAME_LAYER_GROUND)) return;
+    if (!m_hasGround || !draw.Has(FRAME_LAYER_BACKGROUND)) return;
     if (HasMore())
         UiArtDraw(Id(), {r.x0 - BESIDE, r.y0 - ABOVE, r.x1 + BESIDE, r.y1 + ABOVE}, SKIN_TIP,
-                  FRAME_LAYER_GROUND);
+                  FRAME_LAYER_BACKGROUND);
     else
-        FrameContentAddColor(Id(), r, GROUND, FRAME_LAYER_GROUND);
+        FrameContentAddColor(Id(), r, GROUND, FRAME_LAYER_BACKGROUND);
 }
 
 // --- Parties --------------------------------------------------------------------------------------------

@@ -36,7 +36,7 @@ class CAgentTexts final : public UiCtlInstance {
     }
     template <Range RANGE, class M>
     void OnGone(const M & event) {
-        while (Living(RANGE + event.agent)) Drop(RANGE + event.agent);  // several numbers rise at once
+        while (LiveChild(RANGE + event.agent)) Drop(RANGE + event.agent);  // several numbers rise at once
     }
     void OnBubble(const BubbleShow & bubble) {
         Drop(BUBBLES + bubble.agent);
@@ -60,8 +60,8 @@ class CAgentTexts final : public UiCtlInstance {
 
     void OnAgentLine(const ChatAgentLine & line);
     void OnPlayerLine(const ChatPlayerLine & line);
-    void OnSceneBegan() { FrameUnsubscribe<BubbleShow>(Id()); }
-    void OnSceneEnded() { FrameSubscribe<BubbleShow>(Id()); }
+    void OnCinematicBegan() { FrameUnsubscribe<BubbleShow>(Id()); }
+    void OnCinematicEnded() { FrameSubscribe<BubbleShow>(Id()); }
 };
 
 }  // namespace
@@ -86,8 +86,8 @@ void CAgentTexts::OnCreate(FrameParam) {
     Listen<PlayerPartyChanged>(&CAgentTexts::OnPlayerParty);
     Listen<ChatAgentLine>(&CAgentTexts::OnAgentLine);
     Listen<ChatPlayerLine>(&CAgentTexts::OnPlayerLine);
-    Listen<SceneBegan>(&CAgentTexts::OnSceneBegan);
-    Listen<SceneEnded>(&CAgentTexts::OnSceneEnded);
+    Listen<CinematicBegan>(&CAgentTexts::OnCinematicBegan);
+    Listen<CinematicEnded>(&CAgentTexts::OnCinematicEnded);
     TArray<u32> agents;
     AvEnumAgents(AV_MASK_PLAYERS, &agents);
     for (const u32 agent : agents) MakePartyText(AvGetPlayerId(agent));

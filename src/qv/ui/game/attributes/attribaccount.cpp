@@ -12,7 +12,7 @@
 
 namespace {
 
-class CAccountPage final : public GmPlaced {
+class CAccountPage final : public GmDockPanel {
     enum : u32 {
         CHILD_NAME,
         CHILD_ABOUT,
@@ -37,8 +37,8 @@ private:
         UiTipSet(points, tip, UI_TIP_NARROW);
         Listen<AccountNameCreated>(&CAccountPage::ShowAccount);
         Listen<AccountNameChanged>(&CAccountPage::ShowAccount);
-        Listen<AccountNameValues>(&CAccountPage::ShowAccount);
-        Listen<HeroJoined>(&CAccountPage::ShowUnlocks);
+        Listen<AccountValuesChanged>(&CAccountPage::ShowAccount);
+        Listen<HeroAddedToPool>(&CAccountPage::ShowUnlocks);
         Listen<UnlocksReplaced>(&CAccountPage::ShowUnlocks);
         Listen<MissionUnlocked>(&CAccountPage::ShowUnlocks);
         ShowAccount();
@@ -59,16 +59,16 @@ private:
         CtlTextMlSetCodedText(Child(CHILD_ABOUT), TextEncode(TEXT_ABOUT));
     }
 
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         const f32 line = FrameGetFontHeight(Id());
         if (FrameIsShown(Child(CHILD_NAME))) {
-            place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+            place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
             place.AddSpace(line, FRAME_MARGIN_TOP);
         }
-        place.Add(Child(CHILD_ABOUT), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_ABOUT), GM_DOCK_TOP_ROW);
         place.AddSpace(line, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_HEADING), GM_PLACE_TOP_ROW);
-        place.Add(Child(CHILD_POINTS), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_HEADING), GM_DOCK_TOP_ROW);
+        place.Add(Child(CHILD_POINTS), GM_DOCK_TOP_ROW);
     }
 };
 

@@ -4,14 +4,14 @@
 #include "qv/const/constskin.h"
 
 // Buttons to lower and to raise: four looks each.
-enum AttribStepLook : u32 {
+enum AttribStepState : u32 {
     ATTRIB_STEP,
-    ATTRIB_STEP_HOT,
+    ATTRIB_STEP_HOVERED,
     ATTRIB_STEP_PRESSED,
     ATTRIB_STEP_DISABLED,
-    ATTRIB_STEP_LOOKS,
+    ATTRIB_STEP_STATES,
 };
-constexpr SkinArt ATTRIB_ART_STEPS = SkinCells(109042, {128, 64}, {32, 32}, 2 * ATTRIB_STEP_LOOKS);
+constexpr SkinArt ATTRIB_ART_STEPS = SkinCells(109042, {128, 64}, {32, 32}, 2 * ATTRIB_STEP_STATES);
 
 constexpr SkinArt ATTRIB_ART_FACTIONS[CHAR_FACTION_KINDS] = {
     SkinWhole(191406, {32, 32}), SkinWhole(191408, {32, 32}), SkinWhole(191412, {32, 32}),

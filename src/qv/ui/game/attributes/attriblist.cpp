@@ -113,16 +113,16 @@ UiArtList s_steps(ATTRIB_ART_STEPS);
 
 bool IsHot(FrameId btn) { return FrameHasMouseFocus(btn) || FrameHasFocus(btn); }
 
-void DrawStep(const FrameMsg & msg, const FrameMsgContent & part) {
+void DrawStep(const FrameMsg & msg, const FrameMsgContentRequest & part) {
     constexpr Coord2f DIMS = {32, 32};
     const Rect2f & rect = part.rect;
     const f32 x = (rect.x0 + rect.x1 - DIMS.x) / 2, y = (rect.y0 + rect.y1 - DIMS.y) / 2;
-    const AttribStepLook look = !FrameIsEnabled(msg.frame)  ? ATTRIB_STEP_DISABLED
-                                : CtlBtnIsPushed(msg.frame) ? ATTRIB_STEP_PRESSED
-                                : IsHot(msg.frame)          ? ATTRIB_STEP_HOT
-                                                            : ATTRIB_STEP;
+    const AttribStepState look = !FrameIsEnabled(msg.frame)  ? ATTRIB_STEP_DISABLED
+                                 : CtlBtnIsPushed(msg.frame) ? ATTRIB_STEP_PRESSED
+                                 : IsHot(msg.frame)          ? ATTRIB_STEP_HOVERED
+                                                             : ATTRIB_STEP;
     s_steps.Draw(msg.frame, {x, y, x + DIMS.x, y + DIMS.y},
-                 (msg.classFlags & IS_UP ? u32{ATTRIB_STEP_LOOKS} : 0) + look, part.layer, part.model);
+                 (msg.classFlags & IS_UP ? u32{ATTRIB_STEP_STATES} : 0) + look, part.layer, part.model);
 }
 
 // The number lies on the picture's face, which moves when it is pressed.
@@ -143,9 +143,9 @@ void StepProc(const FrameMsg & msg) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = CtlBtnProc; return;
     case FrameMsgClassInit::ID: s_steps.Open(); return;
     case FrameMsgClassShutdown::ID: s_steps.Close(); return;
-    case FrameMsgContent::ID:
-        if (msg.Data<FrameMsgContent>().kind != CTLBTN_PART_FACE) break;
-        return DrawStep(msg, msg.Data<FrameMsgContent>());
+    case FrameMsgContentRequest::ID:
+        if (msg.Data<FrameMsgContentRequest>().kind != CTLBTN_PART_FACE) break;
+        return DrawStep(msg, msg.Data<FrameMsgContentRequest>());
     }
     if (const auto * caption = msg.As<CtlBtnMsgText>()) return DrawCost(msg, caption->text);
     FrameCallBaseProc(msg);
@@ -232,7 +232,7 @@ void CAttribRow::Refresh() {
 class CAttribList final : public UiCtlInstance {
 public:
     void SetAgent(u32 agent) {
-        if (CtlChange(&m_agent, agent)) Fill();
+        if (CtlSetIfChanged(&m_agent, agent)) Fill();
     }
 
 private:

@@ -38,7 +38,7 @@ const CodedChar * CStatTip::GetCodedText() {
     const u32 experience = CharCliStatGet(CHAR_STAT_EXPERIENCE);
     u32 first = 0, term = 0;
     CharCliGetLevelRange(experience, &first, &term);
-    return TextEncode(CharCliStatGet(CHAR_STAT_LEVEL) < CHAR_LEVELS ? TEXT_TO_NEXT : TEXT_TO_SKILL_POINT,
+    return TextEncode(CharCliStatGet(CHAR_STAT_LEVEL) < CHAR_MAX_LEVEL ? TEXT_TO_NEXT : TEXT_TO_SKILL_POINT,
                       {{TEXT_NUM1, term == NO_END ? 0 : term - std::min(experience, term)}});
 }
 

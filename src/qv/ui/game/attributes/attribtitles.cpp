@@ -79,7 +79,7 @@ class CTitleRow final : public AttribRow {
                              {32, 0});
         When(CHILD_MARK, &CTitleRow::OnBox);
         Listen<TitleChanged>(&CTitleRow::OnTitle);
-        Listen<TitleShownChanged>(&CTitleRow::OnShown);
+        Listen<DisplayedTitleChanged>(&CTitleRow::OnShown);
         Refresh();
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
@@ -98,7 +98,7 @@ class CTitleRow final : public AttribRow {
     void OnTitle(const TitleChanged & changed) {
         if (changed.title == m_title) Refresh();
     }
-    void OnShown(const TitleShownChanged & changed) {
+    void OnShown(const DisplayedTitleChanged & changed) {
         if (changed.player == MissionCliGetPlayerId()) Refresh();
     }
     void Refresh();

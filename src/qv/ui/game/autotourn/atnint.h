@@ -25,4 +25,4 @@ void AtnListProc(const FrameMsg & msg);
 void AtnPartiesProc(const FrameMsg & msg);
 void AtnPartiesHideBack(FrameId parties);  // the window was opened for this tournament alone
 
-void TournamentsForget();  // which instance of each was seen last
+void TournamentsClearLastViewed();  // which instance of each was seen last

@@ -22,7 +22,7 @@ const CodedChar * DateOf(u32 seconds, ConstDateFormat format) {
     return ConstTimeFormatDate(TimeSecondsToRealTime(seconds), format);
 }
 const CodedChar * ClockOf(u32 seconds) {
-    return ConstTimeFormatClock(TimeSecondsToRealTime(seconds), TIME_FORMAT_MARKER);
+    return ConstTimeFormatClock(TimeSecondsToRealTime(seconds), TIME_FORMAT_AM_PM);
 }
 const CodedChar * NameOf(const Tournament & tournament) {
     constexpr TextId TEXT_NAME_AND_DATE{61756};
@@ -32,7 +32,7 @@ const CodedChar * NameOf(const Tournament & tournament) {
 
 // --- what there is to know
 
-class CDetail final : public GmPlaced {
+class CDetail final : public GmDockPanel {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
@@ -65,11 +65,11 @@ private:
         FrameShow(Child(code), text != nullptr);
         CtlTextMlSetCodedText(Child(code), text);
     }
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         constexpr f32 GAP = 2;
         for (u32 code = 0; code < CHILDREN; ++code) {
             if (!FrameIsShown(Child(code))) continue;
-            place.Add(Child(code), GM_PLACE_TOP_ROW);
+            place.Add(Child(code), GM_DOCK_TOP_ROW);
             place.AddSpace(code == CHILD_ABOUT ? FrameGetFontHeight(Id()) : GAP, FRAME_MARGIN_TOP);
         }
     }
@@ -92,7 +92,7 @@ const CodedChar * About(const Tournament & tournament) {
     constexpr TextId TEXT_THREE{88057};
     const auto text = [](u32 id) { return TextEncode(TextId{id}); };
     if (tournament.description == TEXT_NONE) return nullptr;
-    if (!tournament.isOfGuilds)
+    if (!tournament.isForGuilds)
         return TextEncode(
             tournament.description,
             {{TEXT_CODED1, text(76871)}, {TEXT_CODED2, text(76873)}, {TEXT_CODED3, text(76875)}});
@@ -115,18 +115,18 @@ const CodedChar * Times(const Tournament & it) {
                                                {{TEXT_NUM1, it.roundCount}, {TEXT_NUM2, it.round}});
     const CodedChar * times = nullptr;
     switch (it.period) {
-    case TOURNAMENT_COMES:
+    case TOURNAMENT_UPCOMING:
         times = TextEncode(TEXT_COMES, {{TEXT_CODED1, ClockOf(it.startTime)},
                                         {TEXT_CODED2, DateOf(it.startTime, CONST_DATE_SHORT)},
                                         {TEXT_CODED3, ClockOf(it.endTime)}});
         break;
-    case TOURNAMENT_REGISTERS:
+    case TOURNAMENT_REGISTRATION:
         times = TextEncode(TEXT_REGISTERS, {{TEXT_CODED1, ClockOf(it.registrationEnd)},
                                             {TEXT_CODED2, DateOf(it.registrationEnd, CONST_DATE_SHORT)}});
         break;
-    case TOURNAMENT_PLAYS:
-    case TOURNAMENT_PAUSES: times = TextEncode(TEXT_PLAYS, {{TEXT_CODED1, round}}); break;
-    case TOURNAMENT_ENDS: times = TextEncode(TEXT_ENDS, {{TEXT_CODED1, round}}); break;
+    case TOURNAMENT_RUNNING:
+    case TOURNAMENT_PAUSED: times = TextEncode(TEXT_PLAYS, {{TEXT_CODED1, round}}); break;
+    case TOURNAMENT_ENDED: times = TextEncode(TEXT_ENDS, {{TEXT_CODED1, round}}); break;
     default: times = TextEncode(TEXT_CANCELED);
     }
     return TextEncode(TEXT_ALL, {{TEXT_CODED1, times}});
@@ -139,8 +139,8 @@ void CDetail::Refresh() {
     Show(CHILD_NAME, NameOf(*it));
     Show(CHILD_ABOUT, About(*it));
     Show(CHILD_TIMES, Times(*it));
-    Show(CHILD_SIZE, TextEncode(it->isOfGuilds ? TEXT_SIZE_OF_GUILDS : TEXT_SIZE,
-                                {{TEXT_NUM1, it->partySizeLow}, {TEXT_NUM2, it->partySizeHigh}}));
+    Show(CHILD_SIZE, TextEncode(it->isForGuilds ? TEXT_SIZE_OF_GUILDS : TEXT_SIZE,
+                                {{TEXT_NUM1, it->minPartySize}, {TEXT_NUM2, it->maxPartySize}}));
     Show(CHILD_PRIZE, it->prize ? TextEncode(TEXT_PRIZE, {{TEXT_NUM1, it->prize}}) : nullptr);
     const CodedChar * const ticket = TextEncode(ConstTournamentGetTicketName(it->ticket));
     Show(CHILD_FEE, TextEncode(TEXT_FEE, {{TEXT_NUM1, it->fee}, {TEXT_CODED1, ticket}}));
@@ -171,10 +171,10 @@ class CLine final : public GmRow {
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, 32}; }
     void OnSize(const FrameMsgSize & msg) override {
         constexpr f32 ENDS = 4;
-        GmPlace place(msg);
+        GmDockLayout place(msg);
         place.AddSpace(ENDS, FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT);
-        place.Add(Child(CHILD_IN_IT), GM_PLACE_RIGHT);
-        place.Add(Child(CHILD_NAME), GM_PLACE_REST);
+        place.Add(Child(CHILD_IN_IT), GM_DOCK_RIGHT);
+        place.Add(Child(CHILD_NAME), GM_DOCK_FILL);
     }
 
     u32 m_tournament = 0;
@@ -239,7 +239,7 @@ void CList::OnCreate(FrameParam) {
     When(CHILD_VIEW, &CList::View);
     When(CHILD_LINES, &CList::OnSelected);
     When<ListDeselected>(CHILD_LINES, &CList::OnDeselected);
-    When<ListActed>(CHILD_LINES, &CList::View);
+    When<ListActivated>(CHILD_LINES, &CList::View);
     Handle<AtnRefresh>(&CList::Refresh);
     Refresh();
 }
@@ -275,13 +275,13 @@ void CList::Choose(u32 tournament) {
 
 // The detail stands below the list while there is room for both.
 void CList::OnSize(const FrameMsgSize & msg) {
-    constexpr GmPlace::Params BUTTON = GmPlace::LeastWidth(120);
+    constexpr GmDockLayout::Params BUTTON = GmDockLayout::MinWidth(120);
     const f32 font = FrameGetFontHeight(Id()), height = FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y;
-    GmPlace buttons(FrameMsgSize{{msg.size.x, height}});
-    buttons.Add(Child(CHILD_CLOSE), GM_PLACE_RIGHT, BUTTON);
-    buttons.Add(Child(CHILD_VIEW), GM_PLACE_RIGHT, BUTTON);
-    GmPlace place(msg);
-    place.Add(Child(CHILD_HEADING), GM_PLACE_TOP_ROW);
+    GmDockLayout buttons(FrameMsgSize{{msg.size.x, height}});
+    buttons.Add(Child(CHILD_CLOSE), GM_DOCK_RIGHT, BUTTON);
+    buttons.Add(Child(CHILD_VIEW), GM_DOCK_RIGHT, BUTTON);
+    GmDockLayout place(msg);
+    place.Add(Child(CHILD_HEADING), GM_DOCK_TOP_ROW);
     place.AddSpace(font, FRAME_MARGIN_TOP);
     place.AddSpace(height + font, FRAME_MARGIN_BOTTOM);
     const Rect2f room = place.Free();
@@ -293,7 +293,7 @@ void CList::OnSize(const FrameMsgSize & msg) {
         FrameSetRect(detail, {room.x0, room.y0}, {room.x1 - room.x0, wanted});
         place.AddSpace(wanted + font, FRAME_MARGIN_BOTTOM);
     }
-    place.Add(Child(CHILD_LINES), GM_PLACE_REST);
+    place.Add(Child(CHILD_LINES), GM_DOCK_FILL);
 }
 
 }  // namespace

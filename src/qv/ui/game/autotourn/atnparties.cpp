@@ -34,7 +34,7 @@ enum Stage : u32 {
     STAGE_OVER,
 };
 Stage StageOf(const Tournament & it) {
-    if (it.period == TOURNAMENT_REGISTERS) return STAGE_REGISTERS;
+    if (it.period == TOURNAMENT_REGISTRATION) return STAGE_REGISTERS;
     return !it.round ? STAGE_ROUNDS : it.round < it.roundCount ? STAGE_FINALS : STAGE_OVER;
 }
 
@@ -58,16 +58,16 @@ constexpr f32 WIDTHS[COLUMNS] = {40, 0, 80, 80, 100};
 
 void PlaceColumns(FrameId row, const Coord2f & size) {
     constexpr f32 ENDS = 4, GAP = 2;
-    GmPlace place(FrameMsgSize{{size.x, size.y}});
+    GmDockLayout place(FrameMsgSize{{size.x, size.y}});
     place.AddSpace(ENDS, FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT);
     for (const Column column : {COLUMN_RANK, COLUMN_STATUS, COLUMN_RECORD, COLUMN_RATING}) {
         const FrameId cell = FrameGetChild(row, column);
         if (!cell || !FrameIsShown(cell)) continue;
-        place.Add(cell, column == COLUMN_RANK ? GM_PLACE_LEFT : GM_PLACE_RIGHT,
+        place.Add(cell, column == COLUMN_RANK ? GM_DOCK_LEFT : GM_DOCK_RIGHT,
                   Coord2f{WIDTHS[column], size.y});
         place.AddSpace(GAP, column == COLUMN_RANK ? FRAME_MARGIN_LEFT : FRAME_MARGIN_RIGHT);
     }
-    place.Add(FrameGetChild(row, COLUMN_NAME), GM_PLACE_REST);
+    place.Add(FrameGetChild(row, COLUMN_NAME), GM_DOCK_FILL);
 }
 
 class CHeader final : public UiCtlInstance {
@@ -78,9 +78,9 @@ class CHeader final : public UiCtlInstance {
             u32 text, tip;
         } TEXTS[COLUMNS] = {{59851, 61752}, {59850, 61750}, {59853, 61751}, {59852, 61753}, {61754, 61755}},
           GUILDS = {59849, 61749};
-        const bool isOfGuilds = param.Or(0u);
+        const bool isForGuilds = param.Or(0u);
         for (u32 column = 0; column < COLUMNS; ++column) {
-            const auto & it = isOfGuilds && column == COLUMN_NAME ? GUILDS : TEXTS[column];
+            const auto & it = isForGuilds && column == COLUMN_NAME ? GUILDS : TEXTS[column];
             const FrameId cell = FrameCreate(
                 Id(), CTLTEXT_STYLE_SINGLE_LINE | (column == COLUMN_NAME ? 0 : CTLTEXT_STYLE_CENTRE), column,
                 CtlTextProc, TextEncode(TextId{it.text}));
@@ -192,20 +192,20 @@ void CParty::OnDraw(const FrameMsgDraw & draw) {
     if (m_pair == Row::ALONE) return;
     const Rect2f & rect = draw.outer;
     const bool isFirst = m_pair == Row::FIRST;
-    if (draw.Has(FRAME_LAYER_GROUND))
+    if (draw.Has(FRAME_LAYER_BACKGROUND))
         FrameContentAddColor(Id(), {rect.x0 + ENDS, rect.y0, rect.x1 - ENDS, rect.y1},
-                             m_isPale ? PALE : STRONG, FRAME_LAYER_GROUND);
-    if (!draw.Has(FRAME_LAYER_GROUND_3)) return;
+                             m_isPale ? PALE : STRONG, FRAME_LAYER_BACKGROUND);
+    if (!draw.Has(FRAME_LAYER_BACKGROUND_3)) return;
     const u32 half = ATN_ART_PAIR.dims.y / 2;
     UiArtDrawPart(
         Id(),
         {rect.x0, isFirst ? rect.y0 : rect.y0 + RIM, rect.x0 + BRACKET, isFirst ? rect.y1 - RIM : rect.y1},
-        ATN_ART_PAIR, {{0, isFirst ? 0 : half}, {ATN_ART_PAIR.dims.x, half}}, FRAME_LAYER_GROUND_3);
+        ATN_ART_PAIR, {{0, isFirst ? 0 : half}, {ATN_ART_PAIR.dims.x, half}}, FRAME_LAYER_BACKGROUND_3);
 }
 
 // --- the button by which they are sorted
 
-UiArtList s_sorts(ATN_ART_SORTS), s_sortGrounds(GM_ART_MENU_GROUND);
+UiArtList s_sorts(ATN_ART_SORTS), s_sortGrounds(GM_ART_MENU_BACKGROUND);
 
 void SortIconProc(const FrameMsg & msg) {
     switch (msg.id) {
@@ -213,17 +213,17 @@ void SortIconProc(const FrameMsg & msg) {
     case FrameMsgClassInit::ID: s_sorts.Open(), s_sortGrounds.Open(); return;
     case FrameMsgClassShutdown::ID: s_sorts.Close(), s_sortGrounds.Close(); return;
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {24, 24}; return;
-    case FrameMsgContent::ID: {
-        const auto & part = msg.Data<FrameMsgContent>();
+    case FrameMsgContentRequest::ID: {
+        const auto & part = msg.Data<FrameMsgContentRequest>();
         const u32 icon = part.value == ATN_SORT_BY_RANK ? 0 : 2;
         switch (part.kind) {
-        case UI_DROP_MENU_PART_GROUND_OPEN:
+        case UI_DROP_MENU_PART_BACKGROUND_OPEN:
             s_sortGrounds.Draw(msg.frame, part.rect, 2, part.layer, part.model);
             return;
-        case UI_DROP_MENU_PART_GROUND:
+        case UI_DROP_MENU_PART_BACKGROUND:
             s_sortGrounds.Draw(msg.frame, part.rect, 1, part.layer, part.model);
             return;
-        case UI_DROP_MENU_PART_HOT:
+        case UI_DROP_MENU_PART_HOVERED:
             UiArtDraw(msg.frame, part.rect, SKIN_HOVER, part.layer, UI_ART_MODULATE, part.model);
             return;
         case UI_DROP_MENU_PART_ICON_OPEN:
@@ -343,9 +343,9 @@ void CParties::ShowState(const Tournament & it) {
     constexpr TextId TEXT_WAITS{59860}, TEXT_REGISTERS{59858}, TEXT_ROUND{73505};
     const CodedChar * const round = TextEncode(ConstTournamentFormatRound(it.roundKind),
                                                {{TEXT_NUM1, it.roundCount}, {TEXT_NUM2, it.round}});
-    const bool waits = it.period == TOURNAMENT_COMES || it.period == TOURNAMENT_CANCELED;
+    const bool waits = it.period == TOURNAMENT_UPCOMING || it.period == TOURNAMENT_CANCELED;
     CtlTextSetCodedText(Child(CHILD_STATE), waits ? TextEncode(TEXT_WAITS)
-                                            : it.period == TOURNAMENT_REGISTERS
+                                            : it.period == TOURNAMENT_REGISTRATION
                                                 ? TextEncode(TEXT_REGISTERS)
                                                 : TextEncode(TEXT_ROUND, {{TEXT_CODED1, round}}));
 }
@@ -388,7 +388,7 @@ void CParties::ShowParties(const Tournament & it) {
     CtlTextSetCodedText(CtlViewGetPage(Child(CHILD_NOBODY)),
                         TextEncode(stage == STAGE_REGISTERS ? TEXT_NOBODY_YET : TEXT_NOBODY));
     if (!hasParties) return;
-    CtlViewSetHeader(Child(CHILD_PARTIES), 0, UiCtlInstanceProc<CHeader>, &it.isOfGuilds);
+    CtlViewSetHeader(Child(CHILD_PARTIES), 0, UiCtlInstanceProc<CHeader>, &it.isForGuilds);
     CtlViewShowHeader(Child(CHILD_PARTIES), stage != STAGE_REGISTERS);
     if (stage == STAGE_REGISTERS) return AddFlat(GROUP_ALL, stage);
     const Group group = stage == STAGE_OVER ? GROUP_FINAL : GROUP_ACTIVE;
@@ -461,14 +461,14 @@ void CParties::OnGroup(const ItemNotified & notify) {
 }
 
 void CParties::OnSize(const FrameMsgSize & msg) {
-    constexpr GmPlace::Params BUTTON = GmPlace::LeastWidth(120);
+    constexpr GmDockLayout::Params BUTTON = GmDockLayout::MinWidth(120);
     const f32 font = FrameGetFontHeight(Id()), half = font / 2;
     const f32 foot = FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y;
-    GmPlace buttons(FrameMsgSize{{msg.size.x, foot}});
-    buttons.Add(Child(CHILD_CLOSE), GM_PLACE_RIGHT, BUTTON);
-    buttons.Add(Child(CHILD_BACK), GM_PLACE_RIGHT, BUTTON);
-    GmPlace place(msg);
-    place.Add(Child(CHILD_DETAIL), GM_PLACE_TOP_ROW);
+    GmDockLayout buttons(FrameMsgSize{{msg.size.x, foot}});
+    buttons.Add(Child(CHILD_CLOSE), GM_DOCK_RIGHT, BUTTON);
+    buttons.Add(Child(CHILD_BACK), GM_DOCK_RIGHT, BUTTON);
+    GmDockLayout place(msg);
+    place.Add(Child(CHILD_DETAIL), GM_DOCK_TOP_ROW);
     place.AddSpace(font, FRAME_MARGIN_TOP);
     const f32 top = place.Free().y1;
     f32 height = 0;
@@ -484,7 +484,7 @@ void CParties::OnSize(const FrameMsgSize & msg) {
     }
     place.AddSpace(height + half, FRAME_MARGIN_TOP);
     place.AddSpace(foot + font, FRAME_MARGIN_BOTTOM);
-    for (const u32 code : {CHILD_PARTIES, CHILD_NOBODY}) place.Add(Child(code), GM_PLACE_REST);
+    for (const u32 code : {CHILD_PARTIES, CHILD_NOBODY}) place.Add(Child(code), GM_DOCK_FILL);
 }
 
 }  // namespace

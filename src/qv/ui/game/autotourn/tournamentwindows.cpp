@@ -28,7 +28,7 @@ private:
     };
 
     void OnCreate(FrameParam param) override;
-    void OnDestroy() override { FrameBroadcast(TournamentWindowIs{false}); }
+    void OnDestroy() override { FrameBroadcast(TournamentWindowChanged{false}); }
     void OnTimer(const FrameMsgTimer &) override { Ask(); }
 
     void OnView(const AtnView & view) { Show(view.tournament, view.instance); }
@@ -59,7 +59,7 @@ void CTournaments::OnCreate(FrameParam param) {
     Listen<TournamentChanged>(&CTournaments::OnChanged);
     Listen<TournamentPartiesReady>(&CTournaments::OnParties);
     Listen<IsTournamentOpen>(&CTournaments::OnIsOpen);
-    FrameBroadcast(TournamentWindowIs{true});
+    FrameBroadcast(TournamentWindowChanged{true});
     Show(opened ? opened->tournament : 0);
 }
 
@@ -88,4 +88,4 @@ void CTournaments::Ask() {
 
 void TournamentsProc(const FrameMsg & msg) { UiCtlInstanceProc<CTournaments>(msg); }
 void GmTournamentShow(FrameId window, u32 tournament) { CtlCall(window, &CTournaments::ShowOne, tournament); }
-void TournamentsForget() { s_instances.clear(); }
+void TournamentsClearLastViewed() { s_instances.clear(); }

@@ -40,7 +40,8 @@ class CTile final : public UiCtlInstance {
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {TILE, TILE}; }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, BOOK_ART_TILE, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND))
+            UiArtDraw(Id(), draw.client, BOOK_ART_TILE, FRAME_LAYER_BACKGROUND);
     }
     void OnPage(const BkSetPage & msg);
     void ShowTip(const BkPage & page) const;
@@ -58,7 +59,7 @@ class CTile final : public UiCtlInstance {
     void OnMouseUp(const FrameMsgMouseUp &) override { m_drag.Release(); }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
         if (!m_drag.Begins(mouse) || !CanTakeOut()) return;
-        m_dragged = {BkGet().item, m_page - 1};
+        m_dragged = {BkGetBook().item, m_page - 1};
         GmDragStart(Id(), {.type = GM_DRAG_PAGE, .data = &m_dragged}, {TILE, TILE},
                     UiCtlInstanceProc<CDragImage>, &m_page);
     }
@@ -124,23 +125,23 @@ private:
     }
     void OnClose(FrameMsgClose & msg) override {  // who has opened it closes it
         msg.isRefused = true;
-        BkAsk(BkRequest::CLOSE);
+        BkSendRequest(BkRequest::CLOSE);
     }
     void OnChanged(BkChange) override {
         FrameSetTitle(Id(), BkGetName());
         CtlFrameListClear(Child(CHILD_TILES));
-        for (u32 page = 1; page < BkGet().pageCount; ++page)
+        for (u32 page = 1; page < BkGetBook().pageCount; ++page)
             FrameSend(CtlFrameListAddItem(Child(CHILD_TILES), 0, page, UiCtlInstanceProc<CTile>),
                       BkSetPage{page});
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {SIDE, SIDE}; }
     void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
+        GmDockLayout place(msg);
         place.Add(Child(CHILD_TILES), FRAME_MARGIN_CENTRE);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND_3))
-            BkDrawArt(Id(), draw.client, BOOK_ART_ALBUM, {256, 256}, FRAME_LAYER_GROUND_3);
+        if (draw.Has(FRAME_LAYER_BACKGROUND_3))
+            BkDrawArt(Id(), draw.client, BOOK_ART_ALBUM, {256, 256}, FRAME_LAYER_BACKGROUND_3);
     }
 
     // Things of the player's become pages that it has not yet.
@@ -153,7 +154,7 @@ private:
         drag.result = PageOf(drag) != BK_NO_PAGE ? GM_DROP_PLACE : GM_DROP_REFUSED;
     }
     void OnDrop(const FrameMsgDrop & drag) {
-        if (PageOf(drag) != BK_NO_PAGE) BkAsk(BkRequest::INSERT, PageOf(drag));
+        if (PageOf(drag) != BK_NO_PAGE) BkSendRequest(BkRequest::INSERT, PageOf(drag));
     }
 };
 
@@ -163,9 +164,9 @@ constexpr Coord2u LETTER_SIZE = {400, 500};
 
 void LetterPaperProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgCreate::ID) FrameIgnoreMouse(msg.frame);
-    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
+    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
         UiArtDrawPart(msg.frame, msg.Data<FrameMsgDraw>().client, BOOK_ART_LETTER, {{0, 0}, LETTER_SIZE},
-                      FRAME_LAYER_GROUND);
+                      FRAME_LAYER_BACKGROUND);
     FrameCallBaseProc(msg);
 }
 
@@ -184,9 +185,9 @@ class CLetter final : public BkView {
         FrameSetDepth(FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, BkPaperViewProc, &PAGE), 2);
         When(CHILD_CLOSE, &CLetter::OnCloseBtn);
     }
-    void OnCloseBtn() { BkAsk(BkRequest::CLOSE); }
+    void OnCloseBtn() { BkSendRequest(BkRequest::CLOSE); }
     void OnChanged(BkChange) override {
-        const CodedChar * const body = BkGet().pageCount > 1 ? BkGetBody(BkGetPage(1)) : nullptr;
+        const CodedChar * const body = BkGetBook().pageCount > 1 ? BkGetBody(BkGetPage(1)) : nullptr;
         CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_TEXT)), body);
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {LETTER_SIZE.x, LETTER_SIZE.y}; }

@@ -4,7 +4,7 @@
 
 static BkBook s_book;
 
-const BkBook & BkGet() { return s_book; }
+const BkBook & BkGetBook() { return s_book; }
 void BkSetView(FrameId view) { s_book.view = view; }
 
 void BkOpen(u32 item) {
@@ -52,6 +52,6 @@ u32 BkFindPage(u32 item) {
 
 // --- what is said about it
 
-void BkAsk(BkRequest::Kind kind, u32 page) {
+void BkSendRequest(BkRequest::Kind kind, u32 page) {
     if (FrameIsValid(s_book.view)) CtlCall(s_book.view, &BkView::OnRequest, BkRequest{kind, page});
 }

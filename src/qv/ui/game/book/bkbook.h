@@ -1,7 +1,7 @@
 // bkbook.h - the book that is open, and its pages as the player has them.
 //
 // Here page 0 is the contents, and the book's own pages follow from 1 on. Every frame of the book reads this anew, and
-// keeps nothing of it. What the player wants of the book, any frame of it asks for by BkAsk: the book's view hears of it
+// keeps nothing of it. What the player wants of the book, any frame of it asks for by BkSendRequest: the book's view hears of it
 // first (BkView), then the window, which asks the server.
 #pragma once
 #include "qv/item/itclibook.h"
@@ -18,7 +18,7 @@ struct BkBook {
     u32 pageCount = 0;  // with the contents
     u32 pages = 0;      // a bit for each that is in it, from page 1 on
 };
-const BkBook & BkGet();
+const BkBook & BkGetBook();
 void BkOpen(u32 item);  // 0: none any more
 void BkSetView(FrameId view);
 
@@ -46,7 +46,7 @@ struct BkRequest {
     Kind kind;
     u32 page = BK_CONTENTS;
 };
-void BkAsk(BkRequest::Kind kind, u32 page = BK_CONTENTS);
+void BkSendRequest(BkRequest::Kind kind, u32 page = BK_CONTENTS);
 
 enum class BkChange : u8 {
     OPENED,

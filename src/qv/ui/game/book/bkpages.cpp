@@ -25,7 +25,7 @@ const CodedChar * Number(u32 page) { return TextEncode(TEXT_NUMBER, {{TEXT_NUM1,
 
 // --- a line of the contents
 
-class CRow final : public GmPlaced {
+class CRow final : public GmDockPanel {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
@@ -40,9 +40,9 @@ private:
     void OnCreate(FrameParam) override;
     void OnPage(const BkSetPage & msg);
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 4, 0, 4}; }
-    void Place(GmPlace & place) override;
-    void OnIcon() { BkAsk(BkRequest::INSERT, m_page); }
-    void OnTitle() { BkAsk(BkRequest::GO_TO, m_page); }
+    void Place(GmDockLayout & place) override;
+    void OnIcon() { BkSendRequest(BkRequest::INSERT, m_page); }
+    void OnTitle() { BkSendRequest(BkRequest::GO_TO, m_page); }
     f32 TitleHeight() const { return 2 * FrameGetFontHeight(Child(CHILD_TITLE)); }  // at most
 
     u32 m_page = BK_NO_PAGE;
@@ -66,12 +66,12 @@ void CRow::OnCreate(FrameParam) {
 
 void CRow::OnPage(const BkSetPage & msg) {
     const BkPage page = BkGetPage(msg.page);
-    const bool isScroll = BkGet().type == BOOK_SCROLL, canPut = !page.isFound && page.held;
-    const u32 put = isScroll ? BOOK_ICON_PUT_ON_SCROLL : BOOK_ICON_PUT_IN;
+    const bool isScroll = BkGetBook().type == BOOK_SCROLL, canPut = !page.isFound && page.held;
+    const u32 put = isScroll ? BOOK_ICON_INSERT_SCROLL : BOOK_ICON_INSERT;
     const FrameId icon = Child(CHILD_ICON);
     m_page = msg.page;
     BkIconBtnSetIcon(icon,
-                     page.isFound ? u32{BOOK_ICON_THERE}
+                     page.isFound ? u32{BOOK_ICON_FOUND}
                      : canPut     ? put
                                   : u32{BOOK_ICONS},
                      page.isFound);
@@ -86,19 +86,19 @@ void CRow::OnPage(const BkSetPage & msg) {
 }
 
 // The icon, the title, dots as far as there is room, and the number at the right edge.
-void CRow::Place(GmPlace & place) {
+void CRow::Place(GmDockLayout & place) {
     constexpr f32 GAP = 2, SPACE = 4;
     const f32 font = FrameGetFontHeight(Id());
     const FrameId number = Child(CHILD_NUMBER), dots = Child(CHILD_DOTS);
-    place.Add(Child(CHILD_ICON), GM_PLACE_LEFT);
+    place.Add(Child(CHILD_ICON), GM_DOCK_LEFT);
     place.AddSpace(GAP, FRAME_MARGIN_LEFT);
     if (FrameIsShown(number)) {
         const Coord2f size = FrameCalcSize(number, {0, 0});
-        place.Add(number, GM_PLACE_RIGHT, Coord2f{size.x + SPACE, size.y});
+        place.Add(number, GM_DOCK_RIGHT, Coord2f{size.x + SPACE, size.y});
         place.AddSpace(font / 2, FRAME_MARGIN_RIGHT);
     }
-    place.Add(Child(CHILD_TITLE), GM_PLACE_LEFT, GmPlace::MostHeight(TitleHeight()));
-    if (place.IsMeasure()) return;
+    place.Add(Child(CHILD_TITLE), GM_DOCK_LEFT, GmDockLayout::MaxHeight(TitleHeight()));
+    if (place.IsMeasuring()) return;
     FrameShow(dots, FrameIsShown(number) && 2 * font < place.Free().x1 - place.Free().x0);
     place.AddSpace(font / 2, FRAME_MARGIN_LEFT);
     place.Add(dots, FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
@@ -132,25 +132,25 @@ private:
             FrameIgnoreMouse(deaf);
     }
     bool HasCorner() const override { return m_isRight; }
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         const f32 font = FrameGetFontHeight(Id());
-        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
-        place.Add(Child(CHILD_LINE), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
+        place.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
         place.AddSpace(font / 2, FRAME_MARGIN_TOP);
         if (FrameIsShown(Child(CHILD_ROWS))) {
             place.AddSpace(FOOT, FRAME_MARGIN_BOTTOM);
-            place.Add(Child(CHILD_ROWS), GM_PLACE_REST);
+            place.Add(Child(CHILD_ROWS), GM_DOCK_FILL);
         }
-        place.Add(Child(CHILD_COVER), GM_PLACE_TOP);
+        place.Add(Child(CHILD_COVER), GM_DOCK_TOP);
         place.AddSpace(font / 2, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_ABOUT), GM_PLACE_REST);
+        place.Add(Child(CHILD_ABOUT), GM_DOCK_FILL);
     }
 
     bool m_isRight = false;
 };
 
 void CContents::SetRange(u32 first, u32 term, bool isRight) {
-    const ConstBook & def = ItemBookDefGet(BkGet().book);
+    const ConstBook & def = ItemBookDefGet(BkGetBook().book);
     const bool isEmpty = first >= term;
     m_isRight = isRight;
     SetPaper(m_isRight ? BkPaper::RIGHT : BkPaper::LEFT);
@@ -194,15 +194,15 @@ private:
         When(CHILD_ACT, &CLeftPage::OnAct);
     }
     void OnPage(const BkSetPage & msg);
-    void OnTakeOut() { BkAsk(BkRequest::TAKE_OUT, m_page); }
-    void OnAct() { BkAsk(BkRequest::ACT); }
+    void OnTakeOut() { BkSendRequest(BkRequest::TAKE_OUT, m_page); }
+    void OnAct() { BkSendRequest(BkRequest::ACT); }
     bool HasCorner() const override { return true; }
-    void Place(GmPlace & place) override {
-        constexpr GmPlace::Params BUTTON = GmPlace::LeastWidth(100);
-        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
-        place.Add(Child(CHILD_LINE), GM_PLACE_TOP_ROW);
-        place.Add(Child(CHILD_ACT), GM_PLACE_BOTTOM, BUTTON);
-        place.Add(Child(CHILD_TAKE_OUT), GM_PLACE_BOTTOM, BUTTON);
+    void Place(GmDockLayout & place) override {
+        constexpr GmDockLayout::Params BUTTON = GmDockLayout::MinWidth(100);
+        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
+        place.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
+        place.Add(Child(CHILD_ACT), GM_DOCK_BOTTOM, BUTTON);
+        place.Add(Child(CHILD_TAKE_OUT), GM_DOCK_BOTTOM, BUTTON);
         place.Add(Child(CHILD_PICTURE), FRAME_MARGIN_CENTRE);
     }
 
@@ -220,7 +220,7 @@ void CLeftPage::OnPage(const BkSetPage & msg) {
                      page.def->flags & BOOK_PAGE_IS_SMALL ? BK_PICTURE_SMALL : BK_PICTURE_LARGE);
     SetPaper(hasPicture ? BkPaper::LEFT_PICTURE : BkPaper::LEFT);
     FrameShow(Child(CHILD_TAKE_OUT), page.isFound && page.def && page.def->flags & BOOK_PAGE_IS_REMOVABLE);
-    FrameShow(Child(CHILD_ACT), (ItemBookDefGet(BkGet().book).flags & BOOK_HAS_ACTION) != 0);
+    FrameShow(Child(CHILD_ACT), (ItemBookDefGet(BkGetBook().book).flags & BOOK_HAS_ACTION) != 0);
     FrameEnable(Child(CHILD_ACT), MissionCliGetMap() == MISSION_MAP_OUTPOST);
     Refresh();
 }
@@ -230,9 +230,9 @@ void CLeftPage::OnPage(const BkSetPage & msg) {
 void PortraitProc(const FrameMsg & msg) {  // an empty frame
     constexpr Coord2u SIZE = {101, 103};   // of the picture's own part
     if (msg.id == FrameMsgMeasure::ID) msg.Data<FrameMsgMeasure>().size = {128, 128};
-    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
+    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
         UiArtDrawPart(msg.frame, msg.Data<FrameMsgDraw>().outer, BOOK_ART_PORTRAIT, {{0, 0}, SIZE},
-                      FRAME_LAYER_GROUND);
+                      FRAME_LAYER_BACKGROUND);
     FrameCallBaseProc(msg);
 }
 
@@ -254,10 +254,10 @@ private:
 
     void OnCreate(FrameParam) override;
     void OnPage(const BkSetPage & msg);
-    void OnInsert() { BkAsk(BkRequest::INSERT, m_page); }
-    bool HasCorner() const override { return m_page + 1 != BkGet().pageCount; }
-    void Place(GmPlace & place) override;
-    void PlaceMissing(GmPlace & place);
+    void OnInsert() { BkSendRequest(BkRequest::INSERT, m_page); }
+    bool HasCorner() const override { return m_page + 1 != BkGetBook().pageCount; }
+    void Place(GmDockLayout & place) override;
+    void PlaceMissing(GmDockLayout & place);
 
     u32 m_page = BK_NO_PAGE;
 };
@@ -266,7 +266,7 @@ void CRightPage::OnCreate(FrameParam) {
     constexpr TextId TEXT_INSERT{69948}, TEXT_MISSING{69949};
     static const CtlViewPage PAGE = {0, BkTextProc};
     FrameCreate(Id(), PART, CHILD_INSERT, BkIconBtnProc);
-    BkIconBtnSetIcon(Child(CHILD_INSERT), BOOK_ICON_PUT_IN);
+    BkIconBtnSetIcon(Child(CHILD_INSERT), BOOK_ICON_INSERT);
     FrameCreate(Id(), PART, CHILD_LINE, UiCtlSeparatorProc);
     FrameCreate(Id(), PART, CHILD_PORTRAIT, PortraitProc);
     FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, BkPaperViewProc, &PAGE);
@@ -295,29 +295,29 @@ void CRightPage::OnPage(const BkSetPage & msg) {
     Refresh();
 }
 
-void CRightPage::Place(GmPlace & place) {
+void CRightPage::Place(GmDockLayout & place) {
     if (FrameIsShown(Child(CHILD_MISSING))) return PlaceMissing(place);
-    place.Add(Child(CHILD_TITLE), GM_PLACE_TOP_ROW);
-    place.Add(Child(CHILD_LINE), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_TITLE), GM_DOCK_TOP_ROW);
+    place.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
     place.AddSpace(FrameGetFontHeight(Id()) / 2, FRAME_MARGIN_TOP);
     place.Add(Child(CHILD_NUMBER), FRAME_MARGIN_BOTTOM | FRAME_MARGIN_CENTRE);
     place.AddSpace(FOOT, FRAME_MARGIN_BOTTOM);
-    place.Add(Child(CHILD_TEXT), GM_PLACE_REST);
+    place.Add(Child(CHILD_TEXT), GM_DOCK_FILL);
 }
 
-void CRightPage::PlaceMissing(GmPlace & place) {
+void CRightPage::PlaceMissing(GmDockLayout & place) {
     constexpr f32 ABOVE = 100, BETWEEN = 20, BESIDE = 10;
     place.Add(Child(CHILD_NUMBER), FRAME_MARGIN_BOTTOM | FRAME_MARGIN_CENTRE);
     place.AddSpace(ABOVE, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_PORTRAIT), GM_PLACE_TOP);
+    place.Add(Child(CHILD_PORTRAIT), GM_DOCK_TOP);
     place.AddSpace(BETWEEN, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_MISSING), GM_PLACE_TOP);
+    place.Add(Child(CHILD_MISSING), GM_DOCK_TOP);
     place.AddSpace(BETWEEN, FRAME_MARGIN_TOP);
     const Coord2f button = FrameCalcSize(Child(CHILD_INSERT), {0, 0}),
                   hint = FrameCalcSize(Child(CHILD_INSERT_HINT), {0, 0});
     const f32 room = place.Free().x1 - place.Free().x0 - button.x - hint.x - BESIDE;
     place.AddSpace(std::max(room / 2, 0.0f), FRAME_MARGIN_LEFT);
-    place.Add(Child(CHILD_INSERT), GM_PLACE_LEFT_TOP);
+    place.Add(Child(CHILD_INSERT), GM_DOCK_LEFT_TOP);
     place.AddSpace(BESIDE, FRAME_MARGIN_LEFT);
     place.AddSpace(std::max((button.y - hint.y) / 2, 0.0f), FRAME_MARGIN_TOP);
     place.Add(Child(CHILD_INSERT_HINT), FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP);

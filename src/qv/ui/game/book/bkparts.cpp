@@ -18,7 +18,7 @@
 void BkDrawArt(FrameId frame, const Rect2f & rect, const SkinArt & art, const Coord2u & part,
                FrameLayer layer) {
     const Coord2f dims = {static_cast<f32>(art.dims.x), static_cast<f32>(art.dims.y)};
-    const FrameTexels texels = {
+    const FrameUvRect texels = {
         {0.5f / dims.x, 0.5f / dims.y},
         {(static_cast<f32>(part.x) - 1) / dims.x, (static_cast<f32>(part.y) - 1) / dims.y}};
     const HandleOwner<HGrMaterial> material(FrameArtMaterial({FilePath(art.file), art.dims}));
@@ -28,8 +28,8 @@ void BkDrawArt(FrameId frame, const Rect2f & rect, const SkinArt & art, const Co
 // --- buttons, each with a picture for what the mouse does to it
 
 static BookButtonState StateOf(FrameId btn) {
-    return !FrameIsEnabled(btn) || CtlBtnIsPushed(btn) ? BOOK_BUTTON_DOWN
-           : FrameHasMouseFocus(btn)                   ? BOOK_BUTTON_HOT
+    return !FrameIsEnabled(btn) || CtlBtnIsPushed(btn) ? BOOK_BUTTON_PRESSED
+           : FrameHasMouseFocus(btn)                   ? BOOK_BUTTON_HOVERED
                                                        : BOOK_BUTTON_PLAIN;
 }
 
@@ -40,8 +40,8 @@ static void PictureBtn(const FrameMsg & msg, UiArtList * art) {
     case FrameMsgClassInit::ID: art->Open(); return;
     case FrameMsgClassShutdown::ID: art->Close(); return;
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = SIZE; return;
-    case FrameMsgContent::ID: {
-        const auto & part = msg.Data<FrameMsgContent>();
+    case FrameMsgContentRequest::ID: {
+        const auto & part = msg.Data<FrameMsgContentRequest>();
         if (part.kind == CTLBTN_PART_FACE)
             art->Draw(msg.frame, part.rect, StateOf(msg.frame), part.layer, part.model);
         return;
@@ -75,10 +75,10 @@ private:
 
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {22, 22};
-        KeepFromBase();
+        SkipBase();
     }
-    void OnContent(const FrameMsgContent & part) override {
-        KeepFromBase();
+    void OnContent(const FrameMsgContentRequest & part) override {
+        SkipBase();
         if (part.kind != CTLBTN_PART_FACE || m_icon >= BOOK_ICONS) return;
         const u32 state = m_isFixed ? BOOK_BUTTON_PLAIN : StateOf(Id());
         s_icons.Draw(Id(), MathRectAdd(part.rect, {-5, -5, 6, 6}), m_icon * BOOK_BUTTON_STATES + state,
@@ -107,7 +107,7 @@ static void BarProc(const FrameMsg & msg) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlScrollProc; return;
     case FrameMsgClassInit::ID: s_arrows.Open(); return;
     case FrameMsgClassShutdown::ID: s_arrows.Close(); return;
-    case FrameMsgContent::ID:
+    case FrameMsgContentRequest::ID:
         if (UiCtlScrollDraw(msg, {s_arrows, BOOK_ART_TRACK, BOOK_ART_THUMB})) return;
         break;
     }
@@ -198,7 +198,7 @@ void BkPaperPage::OnInsets(FrameMsgInsets & msg) {
 
 void BkPaperPage::OnDraw(const FrameMsgDraw & draw) {
     constexpr f32 CORNER = 64, RISES = 2;
-    if (!draw.Has(FRAME_LAYER_GROUND) || m_paper == BkPaper::NONE) return;
+    if (!draw.Has(FRAME_LAYER_BACKGROUND) || m_paper == BkPaper::NONE) return;
     const SkinArt & art = m_paper == BkPaper::LEFT           ? BOOK_ART_LEFT
                           : m_paper == BkPaper::LEFT_PICTURE ? BOOK_ART_LEFT_PICTURE
                           : m_paper == BkPaper::RIGHT        ? BOOK_ART_RIGHT
@@ -209,7 +209,7 @@ void BkPaperPage::OnDraw(const FrameMsgDraw & draw) {
     const Rect2f right = {draw.outer.x1 - CORNER, y, draw.outer.x1, y + CORNER};
     const Rect2f left = {draw.outer.x0 + CORNER, y, draw.outer.x0, y + CORNER};  // mirrored
     UiArtDrawPart(Id(), m_paper == BkPaper::RIGHT ? right : left, BOOK_ART_CORNER,
-                  {{0, 0}, BOOK_ART_CORNER.dims}, FRAME_LAYER_GROUND_2);
+                  {{0, 0}, BOOK_ART_CORNER.dims}, FRAME_LAYER_BACKGROUND_2);
 }
 
 // --- holders

@@ -7,7 +7,7 @@
 
 // Papers are higher than wide, which UiArtDraw doesn't take. part: from the top left corner.
 void BkDrawArt(FrameId frame, const Rect2f & rect, const SkinArt & art, const Coord2u & part,
-               FrameLayer layer = FRAME_LAYER_GROUND);
+               FrameLayer layer = FRAME_LAYER_BACKGROUND);
 
 void BkCloseBtnProc(const FrameMsg & msg);     // these three notify as buttons do
 void BkContentsBtnProc(const FrameMsg & msg);  //
@@ -40,7 +40,7 @@ enum class BkPaper : u8 {
     SCROLL,
 };
 
-class BkPaperPage : public GmPlaced {  // 256 by 450
+class BkPaperPage : public GmDockPanel {  // 256 by 450
 protected:
     explicit BkPaperPage(BkPaper paper) : m_paper(paper) {}
 

@@ -63,13 +63,13 @@ private:
         CtlTextMlSetCodedText(CtlViewGetPage(Child(CHILD_TEXT)), body);
         Refresh();
     }
-    void OnTakeOut() { BkAsk(BkRequest::TAKE_OUT, m_page); }
-    void Place(GmPlace & place) override {
-        place.Add(Child(CHILD_TITLE), GM_PLACE_TOP_ROW);
-        place.Add(Child(CHILD_LINE), GM_PLACE_TOP_ROW);
+    void OnTakeOut() { BkSendRequest(BkRequest::TAKE_OUT, m_page); }
+    void Place(GmDockLayout & place) override {
+        place.Add(Child(CHILD_TITLE), GM_DOCK_TOP_ROW);
+        place.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
         place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_TAKE_OUT), GM_PLACE_BOTTOM);
-        place.Add(Child(CHILD_TEXT), GM_PLACE_REST);
+        place.Add(Child(CHILD_TAKE_OUT), GM_DOCK_BOTTOM);
+        place.Add(Child(CHILD_TEXT), GM_DOCK_FILL);
     }
 
     u32 m_page = BK_CONTENTS;
@@ -95,7 +95,8 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = SIZE; }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND_2)) UiArtDraw(Id(), draw.outer, BOOK_ART_SLOT, FRAME_LAYER_GROUND_2);
+        if (draw.Has(FRAME_LAYER_BACKGROUND_2))
+            UiArtDraw(Id(), draw.outer, BOOK_ART_SLOT, FRAME_LAYER_BACKGROUND_2);
     }
     void OnPage(const BkSetPage & msg) {
         constexpr f32 PALE = 0.5f;
@@ -111,7 +112,8 @@ private:
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
         constexpr Coord2f IMAGE = {39, 48};
         if (!m_drag.Begins(mouse) || !m_item) return;
-        const GmItemImage image = {.flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_GROUND, .item = m_item};
+        const GmItemImage image = {.flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_BACKGROUND,
+                                   .item = m_item};
         GmDragStart(Id(), {.type = GM_DRAG_ITEM, .data = reinterpret_cast<void *>(uptr{m_item})}, IMAGE,
                     GmItemImageProc, &image);
     }
@@ -153,22 +155,22 @@ private:
         for (const FrameId deaf : {Id(), Child(CHILD_ROWS), CtlViewGetPage(Child(CHILD_ROWS))})
             FrameIgnoreMouse(deaf);
     }
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         constexpr f32 LEFT = 20, RIGHT = 10, FOOT = 32;
         const f32 half = FrameGetFontHeight(Id()) / 2;
-        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
-        place.Add(Child(CHILD_LINE), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
+        place.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
         place.AddSpace(half, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_OFFER), GM_PLACE_TOP);
+        place.Add(Child(CHILD_OFFER), GM_DOCK_TOP);
         place.AddSpace(half, FRAME_MARGIN_TOP);
         place.AddSpace(FOOT, FRAME_MARGIN_BOTTOM);
         place.AddSpace(LEFT, FRAME_MARGIN_LEFT);
         place.AddSpace(RIGHT, FRAME_MARGIN_RIGHT);
-        place.Add(Child(CHILD_HINT), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_HINT), GM_DOCK_TOP_ROW);
         place.AddSpace(half, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_QUESTION), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_QUESTION), GM_DOCK_TOP_ROW);
         place.AddSpace(half, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_ROWS), GM_PLACE_REST);
+        place.Add(Child(CHILD_ROWS), GM_DOCK_FILL);
     }
 };
 
@@ -176,9 +178,9 @@ private:
 void CChoice::SetOffer(u32 item) {
     constexpr TextId TEXT_HINT{72194};
     const u32 def = item ? ItemCliGetItemDef(item) : 0;
-    u32 last = std::min(1u, BkGet().pageCount - 1);
+    u32 last = std::min(1u, BkGetBook().pageCount - 1);
     CtlFrameListClear(Child(CHILD_ROWS));
-    for (u32 page = 1; def && page < BkGet().pageCount; ++page) {
+    for (u32 page = 1; def && page < BkGetBook().pageCount; ++page) {
         const ConstBookPage * const row = BkGetPage(page).def;
         if (!row || row->itemDef != def) continue;
         FrameSend(CtlFrameListAddItem(Child(CHILD_ROWS), 0, page, BkContentsRowProc), BkSetPage{page});
@@ -197,7 +199,7 @@ void CChoice::SetOffer(u32 item) {
 // --- the scroll
 
 void StripProc(const FrameMsg & msg) {
-    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND)) {
+    if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND)) {
         const Rect2f rect = msg.Data<FrameMsgDraw>().client;
         const u32 seen = static_cast<u32>(std::clamp(rect.x1 - rect.x0, 1.0f, 128.0f));
         BkDrawArt(msg.frame, rect, BOOK_ART_STRIP, {seen, BOOK_PAGE.y});
@@ -229,7 +231,7 @@ private:
     void OnTime(const FrameMsgTime & time) override;
     void OnChanged(BkChange change) override;
     void OnRequest(const BkRequest & request) override;
-    void OnCloseBtn() { BkAsk(BkRequest::CLOSE); }
+    void OnCloseBtn() { BkSendRequest(BkRequest::CLOSE); }
 
     void OnDragOver(FrameMsgDragOver & drag) { drag.result = Takes(drag) ? GM_DROP_PLACE : GM_DROP_REFUSED; }
     void OnDrop(const FrameMsgDrop & drag) {
@@ -240,7 +242,9 @@ private:
         if (m_offer && removed.item == m_offer) Offer(0);
     }
 
-    u32 Held() const { return BkGet().pages ? static_cast<u32>(std::bit_width(BkGet().pages)) : BK_CONTENTS; }
+    u32 Held() const {
+        return BkGetBook().pages ? static_cast<u32>(std::bit_width(BkGetBook().pages)) : BK_CONTENTS;
+    }
     void RollUp(u32 page);
     void Unroll();
     void ShowWhatIsThere();
@@ -262,7 +266,7 @@ void CScrollBook::OnCreate(FrameParam param) {
     FrameIgnoreMouse(roller);
     Ctl3dModelSetModel(roller, FilePath(BOOK_FILE_ROLLER));
     Ctl3dModelSetEye(roller, EYE);
-    Ctl3dModelSetLight(roller, {.direction = {1, -1, -1}, .intensity = 0.75f, .secondIntensity = 0.1f});
+    Ctl3dModelSetLight(roller, {.direction = {1, -1, -1}, .intensity = 0.75f, .ambientIntensity = 0.1f});
     for (const u32 holder : {CHILD_CHOICE, CHILD_PAGE}) FrameCreate(Id(), 0, holder, BkHolderProc);
     BkHolderSetPage(Child(CHILD_CHOICE), UiCtlInstanceProc<CChoice>);
     BkHolderSetPage(Child(CHILD_PAGE), UiCtlInstanceProc<CScrollPage>);
@@ -279,7 +283,8 @@ void CScrollBook::OnCreate(FrameParam param) {
 
 bool CScrollBook::Takes(const FrameDrag & drag) const {
     const u32 item = static_cast<u32>(drag.data);
-    return drag.type == GM_DRAG_ITEM && !BkGet().pages && item != m_offer && BkFindPage(item) != BK_NO_PAGE;
+    return drag.type == GM_DRAG_ITEM && !BkGetBook().pages && item != m_offer &&
+           BkFindPage(item) != BK_NO_PAGE;
 }
 
 void CScrollBook::OnChanged(BkChange change) {
@@ -358,7 +363,7 @@ void CScrollBook::Place() {
                  FrameCalcSize(Child(CHILD_CLOSE), {0, 0}));
 }
 
-void TakeOfferAway() { CtlCall(BkGet().view, &CScrollBook::Offer, 0); }
+void TakeOfferAway() { CtlCall(BkGetBook().view, &CScrollBook::Offer, 0); }
 
 }  // namespace
 

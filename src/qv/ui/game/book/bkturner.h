@@ -32,10 +32,12 @@ public:
     void Drag(f32 x);
     BkSound Release(const Coord2f & point, u32 ms);
 
-    u32 Front() const { return m_front; }      // the page that lies open,
-    u32 Turning() const { return m_turning; }  // and the one that comes with the sheet that turns; or none
+    u32 CurrentPage() const { return m_front; }  // the page that lies open,
+    u32 TurningPage() const {
+        return m_turning;
+    }  // and the one that comes with the sheet that turns; or none
     f32 Edge() const { return m_edge.value; }
-    Way GetWay() const { return m_way; }
+    Way GetDirection() const { return m_way; }
 
 private:
     enum Part : u8 {  // of the open book: its corners, its pages

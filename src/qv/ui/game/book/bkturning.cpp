@@ -30,7 +30,7 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override {
         Rect2f rect = draw.client;
         if (m_isMirrored) std::swap(rect.x0, rect.x1);
-        if (draw.Has(FRAME_LAYER_GROUND)) BkDrawArt(Id(), rect, *m_art, m_art->dims);
+        if (draw.Has(FRAME_LAYER_BACKGROUND)) BkDrawArt(Id(), rect, *m_art, m_art->dims);
     }
 
     const SkinArt * m_art = nullptr;
@@ -87,7 +87,7 @@ void CSheet::OnPage(const BkSetPage & msg) {
     const bool isContents = m_page == BK_CONTENTS;
     const FrameId left = BkHolderSetPage(Child(CHILD_LEFT), isContents ? BkContentsProc : BkLeftPageProc),
                   right = BkHolderSetPage(Child(CHILD_RIGHT), isContents ? BkContentsProc : BkRightPageProc);
-    const u32 count = BkGet().pageCount;
+    const u32 count = BkGetBook().pageCount;
     if (isContents) {
         BkContentsSetRange(left, std::min(1u, count), std::min(MIDDLE, count), false);
         BkContentsSetRange(right, std::min(MIDDLE, count), count, true);
@@ -160,8 +160,8 @@ class CTurningBook final : public BkView {
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
         if (mouse.button == FRAME_BUTTON_LEFT) Play(m_turner.Release(mouse.point, ExeTimeGetMs()));
     }
-    void OnCloseBtn() { BkAsk(BkRequest::CLOSE); }
-    void OnContentsBtn() { BkAsk(BkRequest::GO_TO, BK_CONTENTS); }
+    void OnCloseBtn() { BkSendRequest(BkRequest::CLOSE); }
+    void OnContentsBtn() { BkSendRequest(BkRequest::GO_TO, BK_CONTENTS); }
 
     void Play(BkSound sound);
     void Assign();  // the pages to the sheets, which keep those that they have
@@ -181,8 +181,8 @@ void CTurningBook::OnCreate(FrameParam param) {
     When(CHILD_CONTENTS, &CTurningBook::OnContentsBtn);
     FrameSetMouseFlags(Id(), FRAME_MOUSE_LEFT, FRAME_MOUSE_NONE);
     FrameSetCursorFile(
-        Id(), FilePath(SKIN_CURSOR_TAKE.art.file),
-        {static_cast<i32>(SKIN_CURSOR_TAKE.hotSpot.x), static_cast<i32>(SKIN_CURSOR_TAKE.hotSpot.y)});
+        Id(), FilePath(SKIN_CURSOR_GRAB.art.file),
+        {static_cast<i32>(SKIN_CURSOR_GRAB.hotSpot.x), static_cast<i32>(SKIN_CURSOR_GRAB.hotSpot.y)});
     FrameSubscribe<FrameMsgTime>(Id());
 }
 
@@ -195,8 +195,8 @@ void CTurningBook::OnSize(const FrameMsgSize &) {
 }
 
 void CTurningBook::OnChanged(BkChange change) {
-    if (change == BkChange::OPENED) m_turner.Open(BkGet().pageCount);
-    if (change == BkChange::PAGES) m_turner.SetPageCount(BkGet().pageCount);
+    if (change == BkChange::OPENED) m_turner.Open(BkGetBook().pageCount);
+    if (change == BkChange::PAGES) m_turner.SetPageCount(BkGetBook().pageCount);
     Assign();
     ShowPages();
 }
@@ -206,21 +206,21 @@ void CTurningBook::ShowPages() {
 }
 
 void CTurningBook::OnTime(const FrameMsgTime & time) {
-    if (BkGet().book == ITEM_BOOKS) return;
+    if (BkGetBook().book == ITEM_BOOKS) return;
     const f32 edge = m_turner.Edge();
-    const u32 front = m_turner.Front();
+    const u32 front = m_turner.CurrentPage();
     Play(m_turner.Tick(time.seconds));
-    if (edge != m_turner.Edge() || front != m_turner.Front()) Assign();
+    if (edge != m_turner.Edge() || front != m_turner.CurrentPage()) Assign();
 }
 
 void CTurningBook::Assign() {
-    const u32 front = m_turner.Front(), turning = m_turner.Turning();
+    const u32 front = m_turner.CurrentPage(), turning = m_turner.TurningPage();
     u32 sheet = m_pages[1] == front || (m_pages[0] == turning && m_pages[0] != front);  // of the front
     const u32 wanted[SHEETS] = {sheet ? turning : front, sheet ? front : turning};
     for (u32 i = 0; i < SHEETS; ++i) {
         if (std::exchange(m_pages[i], wanted[i]) != wanted[i]) FrameSend(Child(i), BkSetPage{wanted[i]});
         FrameSetDepth(Child(i), i == sheet ? -1 : 0);
-        CtlCall(Child(i), &CSheet::SetFold, Fold{m_turner.Edge(), i == sheet, m_turner.GetWay()});
+        CtlCall(Child(i), &CSheet::SetFold, Fold{m_turner.Edge(), i == sheet, m_turner.GetDirection()});
     }
 }
 

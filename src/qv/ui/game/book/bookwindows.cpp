@@ -53,11 +53,11 @@ private:
         Close();
     }
     void OnItem(const ItemChanged & changed) {
-        if (changed.item == BkGet().item) Open(changed.item, BkChange::PAGES);
+        if (changed.item == BkGetBook().item) Open(changed.item, BkChange::PAGES);
     }
     void OnBelongings() { CtlCall(Child(CHILD_VIEW), &BkView::OnChanged, BkChange::BELONGINGS); }
     void OnRemoved(const ItemRemoved & removed) {
-        if (removed.item == BkGet().item) return Close();
+        if (removed.item == BkGetBook().item) return Close();
         OnBelongings();
     }
     void OnPref(const PrefMsgFlag & changed) {
@@ -77,7 +77,7 @@ private:
 
 // Whoever opens the book that is open closes it.
 void CBookWindow::Show(u32 item, u32 sound) {
-    if (item == BkGet().item || ItemCliGetBook(item) == ITEM_BOOKS) return Close();
+    if (item == BkGetBook().item || ItemCliGetBook(item) == ITEM_BOOKS) return Close();
     PlaySound(sound);
     Open(item, BkChange::OPENED);
 }
@@ -85,8 +85,8 @@ void CBookWindow::Show(u32 item, u32 sound) {
 void CBookWindow::Open(u32 item, BkChange change) {
     constexpr FrameProc VIEWS[BOOK_TYPES] = {BkTurningProc, BkScrollProc, BkAlbumProc, BkLetterProc};
     BkOpen(item);
-    if (BkGet().book == ITEM_BOOKS) return Close();
-    const FrameProc proc = VIEWS[BkGet().type];
+    if (BkGetBook().book == ITEM_BOOKS) return Close();
+    const FrameProc proc = VIEWS[BkGetBook().type];
     FrameId view = Child(CHILD_VIEW);
     if (view && !FrameHasClass(view, proc)) {
         FrameDestroy(view);
@@ -98,7 +98,7 @@ void CBookWindow::Open(u32 item, BkChange change) {
 }
 
 void CBookWindow::Ask(const BkRequest & request) {
-    const BkBook & book = BkGet();
+    const BkBook & book = BkGetBook();
     const bool isPage = request.page != BK_CONTENTS && request.page < book.pageCount;
     switch (request.kind) {
     case BkRequest::CLOSE: return Close();

@@ -227,8 +227,8 @@ Coord3f CamClearTerrain(const Coord3f & point, f32 radius) {
     if (vertexRect.x1 < vertexRect.x0 + 2 || vertexRect.y1 < vertexRect.y0 + 2) return point;
     // The range of tiles below the sphere, along one axis.
     const auto GetTileRange = [&](f32 position, u32 firstVertex, u32 endVertex, u32 * from, u32 * to) {
-        *from = std::max(firstVertex, MathFloorToUnsigned((position - radius) / MAP_TILE));
-        *to = std::min(endVertex - 1, MathCeilToUnsigned((position + radius) / MAP_TILE));
+        *from = std::max(firstVertex, MathFloorToUnsigned((position - radius) / MAP_TILE_SIZE));
+        *to = std::min(endVertex - 1, MathCeilToUnsigned((position + radius) / MAP_TILE_SIZE));
         return *from < *to;
     };
     u32 x0, y0, x1, y1;
@@ -243,8 +243,8 @@ Coord3f CamClearTerrain(const Coord3f & point, f32 radius) {
     auto height = MapQueryTerrainGrid({x0, y0, x1 + 1, y1 + 1});
     for (u32 y = y0; y <= y1; ++y)
         for (u32 x = x0; x <= x1; ++x, ++height)
-            corners[y - y0][x - x0] = {mapRect.x0 + static_cast<f32>(x) * MAP_TILE,
-                                       mapRect.y1 - static_cast<f32>(y) * MAP_TILE, *height};
+            corners[y - y0][x - x0] = {mapRect.x0 + static_cast<f32>(x) * MAP_TILE_SIZE,
+                                       mapRect.y1 - static_cast<f32>(y) * MAP_TILE_SIZE, *height};
 
     const Coord3f start = {point.x, point.y, point.z - SWEEP_HEIGHT};
     f32 distance = SWEEP_HEIGHT;

@@ -240,7 +240,7 @@ void UpdateTwoButtonRun() {
     s_walk.isTurnAroundPending = false;
     s_walk.turnAroundRequestMs = 0;
     s_walk.isAutoRunning = false;
-    CharCliOverrideOrder();
+    CharCliResumeMoveInput();
 }
 
 MoveInput ReadMoveInput(u32 agent) {
@@ -331,7 +331,7 @@ void SendMoveInput(const MoveInput & input, const Coord2f & direction, const Coo
         const bool hasRecentClick = s_walk.clickedMs && NowMs() - s_walk.clickedMs < MAX_CLICK_AGE_MS;
         if (hasRecentClick && !CharCliIsSkillPending()) {
             GoToPoint(s_walk.clickedPoint);
-            CharCliOverrideOrder();
+            CharCliResumeMoveInput();
         }
         if (input.turn != 0) s_walk.lastTurnRate = 0;  // walking has ended the rotation: send it again
     }
@@ -538,7 +538,7 @@ bool GmWalkKeyDown(u32 action) {
     default: return false;
     }
     s_walk.clickedMs = 0;
-    CharCliOverrideOrder();
+    CharCliResumeMoveInput();
     return true;
 }
 
@@ -552,7 +552,7 @@ void GmWalkKeyUp(u32 action) {
 void GmWalkSetSteer(const Coord2f & direction) {
     if (!std::isfinite(direction.x) || !std::isfinite(direction.y)) return;
     s_walk.stick = direction;
-    CharCliOverrideOrder();
+    CharCliResumeMoveInput();
 }
 
 // --- the mouse ----------------------------------------------------------------------------------------
@@ -574,7 +574,7 @@ void GmWalkMouseDown(const Coord2f & point) {
         s_walk.clickedMs = NowMs();
         GoToPoint(s_walk.clickedPoint);
     }
-    CharCliOverrideOrder();
+    CharCliResumeMoveInput();
 }
 
 void GmWalkMouseMove(const Coord2f & point) {

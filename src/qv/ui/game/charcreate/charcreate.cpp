@@ -29,9 +29,9 @@ namespace {
 
 constexpr u32 On(CrStep step) { return 1u << step; }
 constexpr u32 ALWAYS = (1u << CR_STEPS) - 1;
-constexpr u32 WITH_FIGURE = On(CR_STEP_LOOK) | On(CR_STEP_BODY) | On(CR_STEP_NAME);
+constexpr u32 WITH_FIGURE = On(CR_STEP_APPEARANCE) | On(CR_STEP_BODY) | On(CR_STEP_NAME);
 
-class CCharCreate final : public UiAsking {
+class CCharCreate final : public UiRequestWindow {
 public:
     static void OnClass(FrameMsgClassQuery &) {}  // keys are the scene's
 
@@ -63,7 +63,7 @@ private:
     void OnCreate(FrameParam createParam) override;
     void OnDestroy() override;
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND)) UiArtDrawBottomBar(Id(), draw.size.x, FRAME_LAYER_BACKGROUND);
     }
     void OnTime(const FrameMsgTime &) override { m_context->Update(); }
     void OnEnable(const FrameMsgEnable &) override { Refresh(); }
@@ -72,7 +72,7 @@ private:
     void ShowStep();
     void Go(i32 by) {
         const i32 step = static_cast<i32>(m_context->Step()) + by;
-        UiPlaySound(UI_SOUND_STEP);
+        UiPlaySound(UI_SOUND_PAGE_CHANGE);
         if (step >= 0 && step < static_cast<i32>(CR_STEPS)) m_context->SetStep(static_cast<CrStep>(step));
     }
     void GoOn() { Go(1); }
@@ -103,7 +103,7 @@ private:
     void OnRetry() override { Play(); }
 
     std::unique_ptr<CrContext> m_context;
-    UiPlayRecord m_record = {};
+    UiPlayerCharacter m_record = {};
     u32 m_map = 0;
     bool m_wasNear = false;  // the camera
     bool m_isMade = false;
@@ -115,7 +115,7 @@ const CCharCreate::Part CCharCreate::PARTS[] = {
     {{CHILD_PROFESSION, u"Profession", CrProfessionProc, {}, FRAME_STYLE_FILL_PARENT},
      On(CR_STEP_PROFESSION)},
     {{CHILD_SEX, u"Sex", CrSexProc, {}, FRAME_STYLE_FILL_PARENT}, On(CR_STEP_SEX)},
-    {{CHILD_LOOK, u"Appearance", CrLookProc, {}, FRAME_STYLE_FILL_PARENT}, On(CR_STEP_LOOK)},
+    {{CHILD_LOOK, u"Appearance", CrLookProc, {}, FRAME_STYLE_FILL_PARENT}, On(CR_STEP_APPEARANCE)},
     {{CHILD_HEIGHT, u"BodyScale", CrHeightProc, {}, FRAME_STYLE_FILL_PARENT}, On(CR_STEP_BODY)},
     {{CHILD_COLORS, u"ItemColor", CrColorsProc}, On(CR_STEP_BODY)},
     {{CHILD_NAME, u"Name", CrNameProc}, On(CR_STEP_NAME)},
@@ -141,7 +141,7 @@ void CCharCreate::OnCreate(FrameParam createParam) {
 
     Listen<CrStepChanged>(&CCharCreate::ShowStep);
     Listen<CrReadyChanged>(&CCharCreate::Refresh);
-    Listen<CrLookChanged>(&CCharCreate::ShowLook);
+    Listen<CrAppearanceChanged>(&CCharCreate::ShowLook);
     Listen<CrSexChanged>(&CCharCreate::ShowFigure);
     Listen<CrItemChanged>(&CCharCreate::ShowItem);
     Listen<ProfessionsChanged>(&CCharCreate::OnProfession);
@@ -169,9 +169,9 @@ void CCharCreate::OnDestroy() {
 
 void CCharCreate::ShowStep() {
     constexpr u32 TITLES[CR_STEPS] = {362, 364, 366, 360, 361, 365};
-    constexpr UiPregameView VIEWS[CR_STEPS] = {UI_PREGAME_VIEW_FAR,    UI_PREGAME_VIEW_FAR,
-                                               UI_PREGAME_VIEW_FAR,    UI_PREGAME_VIEW_NEAR,
-                                               UI_PREGAME_VIEW_HEIGHT, UI_PREGAME_VIEW_WHOLE};
+    constexpr UiPregameView VIEWS[CR_STEPS] = {UI_PREGAME_VIEW_FAR,        UI_PREGAME_VIEW_FAR,
+                                               UI_PREGAME_VIEW_FAR,        UI_PREGAME_VIEW_UPPER_BODY,
+                                               UI_PREGAME_VIEW_MAX_HEIGHT, UI_PREGAME_VIEW_FULL_BODY};
     const CrStep step = m_context->Step();
     for (const Part & part : PARTS) {
         const UiChild & child = part.child;
@@ -188,9 +188,9 @@ void CCharCreate::ShowStep() {
     CtlTextSetCodedText(Child(CHILD_TITLE), TextEncode(TextId{TITLES[step]}));
     FrameSetForm(Id(), u"CharCreate");
 
-    const bool isNear = step >= CR_STEP_LOOK;
+    const bool isNear = step >= CR_STEP_APPEARANCE;
     m_wasNear |= isNear;
-    UiPregameSetCamera(m_context->Scene(), isNear || !m_wasNear ? VIEWS[step] : UI_PREGAME_VIEW_WHOLE);
+    UiPregameSetCamera(m_context->Scene(), isNear || !m_wasNear ? VIEWS[step] : UI_PREGAME_VIEW_FULL_BODY);
     UiPregameShowCreation(m_context->Scene(), isNear);
     ShowFigure();
     Refresh();
@@ -205,7 +205,7 @@ void CCharCreate::Refresh() {
 }
 
 void CCharCreate::OnCancel() {
-    UiPlaySound(UI_SOUND_STEP);
+    UiPlaySound(UI_SOUND_PAGE_CHANGE);
     Notify(DlgCancel{});
 }
 
@@ -234,12 +234,12 @@ void CCharCreate::Create() {
 }
 
 void CCharCreate::Make() {
-    UiPlaySound(UI_SOUND_STEP);
-    if (MissionCliCreateCharacter(m_record.name, m_context->Look())) AskGame();
+    UiPlaySound(UI_SOUND_PAGE_CHANGE);
+    if (MissionCliCreateCharacter(m_record.name, m_context->Look())) WaitForGameServer();
 }
 
 void CCharCreate::OnNotMade(const CreationRefused & refused) {
-    EndAsking();
+    EndWaiting();
     FrameEnable(Id(), true);
     UiErrorShowName(Id(), CHILD_REFUSED, refused.error, m_record.name);
 }
@@ -252,11 +252,11 @@ void CCharCreate::OnMade(const CharCreated & made) {
         PrefSetString(PREF_STRING_SECURITY_CHARACTER_NAME, made.name);
     StrCopy(m_record.name, made.name, CHARACTER_NAME_CHARS);
     MemCopy(&m_record.key, made.key, sizeof m_record.key);
-    m_record.summaryBytes = std::min(made.summaryBytes, SUMMARY_BYTES);
+    m_record.summaryBytes = std::min(made.summaryBytes, CHARACTER_SUMMARY_BYTES);
     MemCopy(m_record.summary, made.summary, m_record.summaryBytes);
     m_record.friendStatus = 4;  // as he usually is
     m_map = made.map;
-    FrameBroadcast(PlayReset{false, 0});
+    FrameBroadcast(PlayStateChanged{false, 0});
     Play();
 }
 
@@ -265,13 +265,13 @@ void CCharCreate::Play() {
     GcPlayCharacter(m_record.name);
 }
 
-void CCharCreate::OnGranted(const FrameMsgAppEvent &) { Notify(CharMade{m_record, m_map}); }
+void CCharCreate::OnGranted(const FrameMsgAppEvent &) { Notify(CharCreateFinished{m_record, m_map}); }
 
 // What is asked of the server cannot be taken back: who gives up waiting leaves, and finds his character in the list if
 // there is one after all.
 void CCharCreate::OnBack() {
     if (m_isMade)
-        Notify(CharactersWanted{});
+        Notify(CharSelectRequested{});
     else
         Notify(DlgCancel{});
 }

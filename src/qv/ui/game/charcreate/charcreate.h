@@ -6,9 +6,9 @@ struct CharCreateParam {
     bool isPvp;
     FrameId scene;  // which shows the figure: qv/ui/char/uipregame.h
 };
-struct CharMade {  // and can enter the world
-    const UiPlayRecord & player;
+struct CharCreateFinished {  // and can enter the world
+    const UiPlayerCharacter & player;
     u32 map;  // the first one
 };
-struct CharactersWanted {};                 // he is made, and is not to be played now
+struct CharSelectRequested {};              // he is made, and is not to be played now
 void CharCreateProc(const FrameMsg & msg);  // createParam: CharCreateParam. Tells DlgCancel, or one of those

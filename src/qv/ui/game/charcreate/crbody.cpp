@@ -60,7 +60,7 @@ class CHeightPage final : public CPage {
         FrameCreate(Id(), CTLSLIDER_STYLE_VERTICAL, CHILD_SLIDER, UiCtlSliderProc, &RANGE, u"HeightSlider");
         When<SliderChanged>(CHILD_SLIDER, &CHeightPage::OnSlider);
         When<SliderReleased>(CHILD_SLIDER, &CHeightPage::OnSlider);
-        Listen<CrLookChanged>(&CHeightPage::Refresh);
+        Listen<CrAppearanceChanged>(&CHeightPage::Refresh);
         Listen<CrSexChanged>(&CHeightPage::Refresh);
         FrameSubscribe<FrameMsgBeforeRender>(Id());
         Refresh();
@@ -83,7 +83,7 @@ class CHeightPage final : public CPage {
     }
     void OnBeforeRender(const FrameMsgBeforeRender &) override {
         if (!FrameIsVisible(Id())) return;
-        const UiPregameSpan span = UiPregameGetSpan(m_context->Scene());
+        const UiPregameHeadRange span = UiPregameGetHeadRange(m_context->Scene());
         const bool isSeen = span.lower != span.upper && span.upper <= 1 && span.lower >= -1;
         if (std::exchange(m_isSeen, isSeen) != isSeen) Fade();
         if (!isSeen || (span.lower == m_lower && span.upper == m_upper)) return;
@@ -114,7 +114,7 @@ class CHeightPage final : public CPage {
 
 // --- colours --------------------------------------------------------------------------------------------------
 
-class CColorsPage final : public UiCtlLaidOutOn<CPage> {
+class CColorsPage final : public UiCtlLayoutPanelOn<CPage> {
     static constexpr u32 SLOTS[] = {EQUIP_HEAD, EQUIP_CHEST, EQUIP_LEGS, EQUIP_HANDS, EQUIP_FEET};
     static constexpr u32 CHILD_LABELS = 0, CHILD_ITEMS = 10, CHILD_COLORS = 20;  // plus the slot
     static constexpr u32 CHILD_SHOW_HEAD = 30;
@@ -173,7 +173,8 @@ class CColorsPage final : public UiCtlLaidOutOn<CPage> {
                     FrameFadeOpacity(frame, FrameGetOpacity(frame), slot == wanted ? 1 : PALE, SECONDS);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND))
+            UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_BACKGROUND);
     }
     void OnPicked(u32 child, const ColorPicked & picked) {
         const u32 slot = child - CHILD_COLORS;
@@ -223,7 +224,7 @@ class CColorsPage final : public UiCtlLaidOutOn<CPage> {
 
 // --- the name -------------------------------------------------------------------------------------------------
 
-class CNamePage final : public UiCtlLaidOutOn<CPage> {
+class CNamePage final : public UiCtlLayoutPanelOn<CPage> {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 
@@ -252,7 +253,8 @@ private:
         if (msg.isShown) FrameSetFocus(Child(CHILD_NAME));
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND))
+            UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_BACKGROUND);
     }
     void OnChecked() {
         UiPlaySound(UI_SOUND_CARD_HOVER);
@@ -273,8 +275,8 @@ namespace {
 
 void MouseProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_FACE)) {
-        const HandleOwner<HGrMaterial> material =
-            FrameArtMaterial({.filename = FilePath(PREGAME_MOUSE.file), .dims = PREGAME_MOUSE.dims});
+        const HandleOwner<HGrMaterial> material = FrameArtMaterial(
+            {.filename = FilePath(PREGAME_ROTATE_HINT.file), .dims = PREGAME_ROTATE_HINT.dims});
         FrameContentAddMaterial(msg.frame, msg.Data<FrameMsgDraw>().client, material, {}, FRAME_LAYER_FACE);
     }
     FrameCallBaseProc(msg);

@@ -36,7 +36,7 @@ protected:
     }
     void OnCard(const CardChosen & chosen) {
         Choose(chosen.card);
-        if (chosen.isDouble && !IsGone()) Notify(PageDone{});
+        if (chosen.isDouble && !IsDestroyed()) Notify(PageDone{});
     }
     void MakeCards(const UiCardSelectParams & track) {
         Drop(CHILD_CARDS);
@@ -46,7 +46,7 @@ protected:
         FrameSetTextStyle(Child(CHILD_CARDS), CONST_STYLE_BANNER_SUB);
     }
     void AddCard(const SkinArt & art, bool isEnabled, TextId label, bool isUpright = false) {
-        UiCardSelectAddPicture(Child(CHILD_CARDS), isEnabled, art.file);
+        UiCardSelectAddImage(Child(CHILD_CARDS), isEnabled, art.file);
         UiCardSelectSetLabel(Child(CHILD_CARDS), m_count++, TextEncode(label), isUpright);
     }
     virtual void Build() = 0;
@@ -84,13 +84,14 @@ class COffer final : public UiCtlInstance {
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 RIM = 12;
         const f32 side = draw.size.y - 2 * RIM;
-        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND))
+            UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_BACKGROUND);
         if (draw.Has(FRAME_LAYER_FACE))
             UiArtDraw(Id(), {RIM, RIM, RIM + side, RIM + side}, m_art, FRAME_LAYER_FACE);
     }
     void End() { FrameDestroy(Id()); }
 
-    SkinArt m_art = PREGAME_CHAPTERS[0];
+    SkinArt m_art = PREGAME_CHAPTER_CARDS[0];
 };
 
 class CChapterPage final : public CCardPage {
@@ -106,9 +107,9 @@ class CChapterPage final : public CCardPage {
         const u32 owned = m_context->IsPvp() ? MissionCliGetPvpChapters() : MissionCliGetPvmChapters();
         MakeCards(TRACK);
         u32 best = 0;
-        for (u32 chapter = 1; chapter <= ArrayLength(PREGAME_CHAPTERS); ++chapter) {
+        for (u32 chapter = 1; chapter <= ArrayLength(PREGAME_CHAPTER_CARDS); ++chapter) {
             const bool isOwned = (owned >> chapter & 1) != 0;
-            AddCard(PREGAME_CHAPTERS[chapter - 1], isOwned, ConstChapterGetCampaignName(chapter));
+            AddCard(PREGAME_CHAPTER_CARDS[chapter - 1], isOwned, ConstChapterGetCampaignName(chapter));
             if (isOwned) best = chapter;
         }
         if (!best) return;
@@ -119,7 +120,7 @@ class CChapterPage final : public CCardPage {
     void Offer(const CardRefused & refused) {
         Drop(CHILD_OFFER);
         FrameCreate(Id(), FRAME_STYLE_MODAL | FRAME_STYLE_POPUP, CHILD_OFFER, UiCtlInstanceProc<COffer>,
-                    &PREGAME_CHAPTERS[refused.card], u"Offer");
+                    &PREGAME_CHAPTER_CARDS[refused.card], u"Offer");
         FrameSetForm(Id(), u"CharCreate-Chapter");
     }
 };
@@ -159,7 +160,7 @@ class CProfessionPage final : public CCardPage {
             const u32 home = ConstCharGetProfessionChapter(profession);
             if (home && home != 1 && home != m_context->Chapter()) continue;
             m_professions.push_back(profession);
-            AddCard(PregameProfession(profession), true, ConstCharGetProfessionName(profession), true);
+            AddCard(PregameProfessionCard(profession), true, ConstCharGetProfessionName(profession), true);
         }
         Mark();
     }
@@ -220,8 +221,8 @@ private:
         constexpr TextId LABELS[] = {TextId{421}, TextId{420}};
         MakeCards(TRACK);
         for (u32 sex = 0; sex < 2; ++sex) {
-            AddCard(PREGAME_SEX[sex], true, LABELS[sex]);
-            m_grounds[sex] = UiCharPortraitMakeGround(PREGAME_SEX[sex].file);
+            AddCard(PREGAME_SEX_CARDS[sex], true, LABELS[sex]);
+            m_grounds[sex] = UiCharPortraitCreateBackground(PREGAME_SEX_CARDS[sex].file);
             m_figures[sex] = std::make_shared<UiCharPreviewModel>();
             m_isLive = m_isLive && m_portraits[sex].Make(DIMS);
         }
@@ -232,8 +233,8 @@ private:
     void Dress() {
         const u32 chapter = std::max(m_context->Chapter(), 1u);
         for (u32 sex = 0; sex < 2; ++sex) {
-            m_figures[sex]->SetAppearance(m_context->LookOf(sex));
-            m_figures[sex]->DressStarter(chapter, m_context->Color(EQUIP_HEAD));
+            m_figures[sex]->SetAppearance(m_context->GetAppearance(sex));
+            m_figures[sex]->EquipStarterItems(chapter, m_context->Color(EQUIP_HEAD));
         }
     }
     void OnBeforeRender(const FrameMsgBeforeRender & msg) override {
@@ -251,7 +252,7 @@ private:
     UiCharModelRef m_figures[2];
     UiCharPortrait m_portraits[2];
     HandleOwner<HGrModel> m_grounds[2];
-    bool m_isLive = UiCharPortraitsPossible();
+    bool m_isLive = UiCharPortraitsSupported();
 };
 
 }  // namespace

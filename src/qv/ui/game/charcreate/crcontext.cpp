@@ -46,7 +46,7 @@ CrContext::CrContext(FrameId scene, bool isPvp)
     for (u32 race = 0; race < CONST_RACES; ++race)
         for (u32 sex = 0; sex < 2; ++sex)
             for (u32 profession = 0; profession < CHAR_PROFESSIONS; ++profession)
-                m_looks[race][sex][profession] = RandomLook(race, profession, sex);
+                m_tex[race][sex][profession] = RandomLook(race, profession, sex);
     u32 colors = 0;
     while (ConstItemColorGetChoice(colors)) ++colors;
     const u32 color = colors ? ConstItemColorGetChoice(RandomRange(0, colors)) : 0;
@@ -63,10 +63,10 @@ void CrContext::SetSex(u32 sex) {
 }
 
 void CrContext::SetLook(CharAppearance slot, u32 value) {
-    u32 & look = m_looks[m_race][m_sex][m_profession];
-    const u32 former = look;
+    u32 & look = m_tex[m_race][m_sex][m_profession];
+    const u32 previous = look;
     look = (look & ~CharCliAppearanceMakeSlot(slot, ~0u)) | CharCliAppearanceMakeSlot(slot, value);
-    if (look != former) FrameBroadcast(CrLookChanged{slot});
+    if (look != previous) FrameBroadcast(CrAppearanceChanged{slot});
 }
 
 // --- steps ------------------------------------------------------------------------------------------------
@@ -173,7 +173,7 @@ void CrContext::OnProfession(u32 profession) {
     m_profession = profession;
     Answered();
     FrameBroadcast(CrProfessionChanged{});
-    FrameBroadcast(CrLookChanged{CHAR_APPEARANCE_PROFESSION});
+    FrameBroadcast(CrAppearanceChanged{CHAR_APPEARANCE_PROFESSION});
     for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) FrameBroadcast(CrItemChanged{slot});
     if (m_step == CR_STEP_PROFESSION) PlayMusic();
 }

@@ -16,14 +16,14 @@ enum CrStep : u32 {
     CR_STEP_CHAPTER,
     CR_STEP_PROFESSION,
     CR_STEP_SEX,
-    CR_STEP_LOOK,
+    CR_STEP_APPEARANCE,
     CR_STEP_BODY,
     CR_STEP_NAME,
     CR_STEPS,  // none
 };
 
-struct CrLookChanged {  // these are broadcast
-    u32 slot;           // CharAppearance
+struct CrAppearanceChanged {  // these are broadcast
+    u32 slot;                 // CharAppearance
 };
 struct CrSexChanged {};
 struct CrChapterChanged {};
@@ -47,8 +47,8 @@ public:
     u32 ChosenProfession() const { return m_wantedProfession ? m_wantedProfession : m_profession; }
     u32 Sex() const { return m_sex; }
     u32 Race() const { return m_race; }
-    u32 Look() const { return LookOf(m_sex); }  // an appearance word
-    u32 LookOf(u32 sex) const { return m_looks[m_race][sex][m_profession]; }
+    u32 Look() const { return GetAppearance(m_sex); }  // an appearance word
+    u32 GetAppearance(u32 sex) const { return m_tex[m_race][sex][m_profession]; }
     u32 Color(u32 slot) const { return m_colors[slot]; }
     u32 Item(u32 slot) const;  // that the figure wears there; 0: nothing
     bool IsWaiting(u32 slot) const { return (m_waitingColors >> slot & 1) != 0; }
@@ -92,5 +92,5 @@ private:
     u32 m_waitingColors = 0;                   // a bit for each slot
     u32 m_professionMs = 0, m_colorMs = 0;     // when one was last asked for, or put off
     u32 m_colors[ITEM_EQUIP_SLOTS];
-    u32 m_looks[CONST_RACES][2][CHAR_PROFESSIONS];
+    u32 m_tex[CONST_RACES][2][CHAR_PROFESSIONS];
 };

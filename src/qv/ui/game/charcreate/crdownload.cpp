@@ -36,7 +36,7 @@ class CDownload final : public UiCtlInstance {
         bool isThere = true;
         for (const u32 file : (m_context->Sex() ? row.women : row.men).pieces) {
             if (!file || FileExists(nullptr, file)) continue;
-            DnRequestFiles(1, &file, DN_REQUEST_FIRST);
+            DnRequestFiles(1, &file, DN_REQUEST_HIGH_PRIORITY);
             isThere = false;
         }
         return isThere;

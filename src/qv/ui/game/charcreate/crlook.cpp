@@ -58,7 +58,7 @@ private:
         Grow(time.seconds);
     }
 
-    void OnLook(const CrLookChanged & msg) {
+    void OnLook(const CrAppearanceChanged & msg) {
         if (msg.slot == m_param.slot)
             FrameContentClear(Id());
         else if (msg.slot != CHAR_APPEARANCE_HEIGHT)
@@ -103,7 +103,7 @@ void CPicker::OnCreate(FrameParam createParam) {
     std::fill_n(m_growth, MOST_HEADS, MathSpring{GLIDE_SECONDS, 0, 0, 0});
     FrameCreate(Id(), CTLTEXT_STYLE_MIDDLE, CHILD_TITLE, CtlTextProc, TextEncode(m_param.title));
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
-    Listen<CrLookChanged>(&CPicker::OnLook);
+    Listen<CrAppearanceChanged>(&CPicker::OnLook);
     Listen<CrSexChanged>(&CPicker::Refill);
 }
 
@@ -142,7 +142,7 @@ void CPicker::Fill() {
     const u32 look = (m_param.context->Look() & ~cleared) | CharCliAppearanceMakeSlot(m_param.slot, m_filled);
     if (!Child(code)) {
         FrameCreate(Id(), DOLL_STYLE_NO_ITEMS, code, GmDollProc);
-        GmDollSetCamera(Child(code), false, false, DOLL_VIEW_WHOLE);
+        GmDollSetCamera(Child(code), false, false, DOLL_VIEW_BODY);
         GmDollPause(Child(code), RandomFloatRange(0, 2));  // they do not all nod at once
         PlaceHead(m_filled);
     }
@@ -181,8 +181,8 @@ void CPicker::Grow(f32 seconds) {
         hasMoved = true;
     }
     if (hasMoved)
-        FrameContentClearLayers(Id(),
-                                FrameLayerBit(FRAME_LAYER_GROUND_2) | FrameLayerBit(FRAME_LAYER_GROUND_3));
+        FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_BACKGROUND_2) |
+                                          FrameLayerBit(FRAME_LAYER_BACKGROUND_3));
 }
 
 void CPicker::OnSize(const FrameMsgSize & msg) {
@@ -193,13 +193,15 @@ void CPicker::OnSize(const FrameMsgSize & msg) {
 }
 
 void CPicker::OnDraw(const FrameMsgDraw & draw) {
-    if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
+    if (draw.Has(FRAME_LAYER_BACKGROUND))
+        UiArtDraw(Id(), draw.client, SKIN_PANEL_RAISED, FRAME_LAYER_BACKGROUND);
     if (!m_isOpen) return;
-    if (draw.Has(FRAME_LAYER_GROUND_2))
-        for (u32 i = 0; i < Count(); ++i) UiArtDraw(Id(), RectOf(i), SKIN_PANEL_WELL, FRAME_LAYER_GROUND_2);
+    if (draw.Has(FRAME_LAYER_BACKGROUND_2))
+        for (u32 i = 0; i < Count(); ++i)
+            UiArtDraw(Id(), RectOf(i), SKIN_PANEL_WELL, FRAME_LAYER_BACKGROUND_2);
     // What lies in one layer may be painted in any order.
-    if (draw.Has(FRAME_LAYER_GROUND_3))
-        UiArtDrawHighlight(Id(), At(m_mark.value, MOST_GROWTH), FRAME_LAYER_GROUND_3, true, false);
+    if (draw.Has(FRAME_LAYER_BACKGROUND_3))
+        UiArtDrawHighlight(Id(), At(m_mark.value, MOST_GROWTH), FRAME_LAYER_BACKGROUND_3, true, false);
 }
 
 void CPicker::OnNotify(const FrameNotifyMsg & notify) {
@@ -222,7 +224,7 @@ void CPicker::OnKeyDown(const FrameMsgKeyDown & msg) {
         if (next >= count) next -= COLUMNS;
         break;
     case OS_KEY_TAB: return Notify(PickerLeft{(msg.key.modifiers & FRAME_MODIFIER_SHIFT) != 0});
-    default: return FrameHandOnKey(Id(), msg.key);
+    default: return FrameForwardKey(Id(), msg.key);
     }
     m_param.context->SetLook(m_param.slot, next);
 }

@@ -58,7 +58,7 @@ class CSteps final : public UiCtlInstance {
         Refresh();
     }
     void OnStep(u32 step, const BtnClicked &) {
-        UiPlaySound(UI_SOUND_STEP);
+        UiPlaySound(UI_SOUND_PAGE_CHANGE);
         m_context->SetStep(static_cast<CrStep>(step));
     }
     void OnEnable(const FrameMsgEnable & msg) override {

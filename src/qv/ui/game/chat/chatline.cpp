@@ -11,7 +11,7 @@
 
 constexpr u32 KEY_QUOTE = 3;
 
-const ChatTabInfo & ChatTabGet(ChatTab tab) {
+const ChatTabInfo & ChatTabGetInfo(ChatTab tab) {
     static constexpr ChatTabInfo TABS[CHAT_TABS] = {
         {CHAT_ALL, u'!', '1', 0xFFFFFFFF},   {CHAT_ALLIANCE, u'%', '5', 0xFFFFC060},
         {CHAT_GUILD, u'@', '2', 0xFF00FF60}, {CHAT_TEAM, u'#', '3', 0xFF80C0FF},
@@ -22,7 +22,7 @@ const ChatTabInfo & ChatTabGet(ChatTab tab) {
 
 ChatTab ChatTabOfSign(char16_t sign) {
     for (u32 tab = 0; tab < CHAT_TABS; ++tab)
-        if (ChatTabGet(static_cast<ChatTab>(tab)).sign == sign) return static_cast<ChatTab>(tab);
+        if (ChatTabGetInfo(static_cast<ChatTab>(tab)).sign == sign) return static_cast<ChatTab>(tab);
     return CHAT_TABS;
 }
 
@@ -38,7 +38,7 @@ std::u16string ChatBuildLine(ChatTab tab, const char16_t * name, const char16_t 
     if (text[0] == '/') {
         line = *text++;
     } else {
-        line = ChatTabGet(tab).sign;
+        line = ChatTabGetInfo(tab).sign;
         if (tab == CHAT_TAB_WHISPER) line.append(name) += u',';
     }
     text = SkipBlanks(text);

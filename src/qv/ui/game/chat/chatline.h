@@ -18,7 +18,7 @@ struct ChatTabInfo {
     u32 key;        // with Shift, selects it, unless it writes another one's sign
     u32 color;
 };
-const ChatTabInfo & ChatTabGet(ChatTab tab);
+const ChatTabInfo & ChatTabGetInfo(ChatTab tab);
 ChatTab ChatTabOfSign(char16_t sign);  // CHAT_TABS: it is none
 
 constexpr u32 CHAT_TYPED_CHARS = 120;

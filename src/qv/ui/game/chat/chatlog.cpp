@@ -35,7 +35,7 @@ public:
 
 private:
     void OnCreate(FrameParam) override;
-    void OnText(const FrameMsgText & text) override;
+    void OnText(const FrameMsgDecodedText & text) override;
     void OnTimer(const FrameMsgTimer & timer) override;
     void OnLanguage(const FrameMsgLanguage &) override { AskKinds(); }
 
@@ -60,7 +60,7 @@ private:
     void OnPref(const PrefMsgFlag & pref);
 
     void OnItem(const ItemNotified & notify);
-    void OnPageSize(const CtlViewChange & change);
+    void OnPageSize(const ViewChanged & change);
     void Rewrite(Line * line, TArray<char16_t> * text);
     void OnLink(const Line & line, const LinkClicked & clicked);
 
@@ -76,8 +76,8 @@ private:
 static void ViewProc(const FrameMsg & msg) {
     if (msg.id == FrameMsgClassQuery::ID)
         msg.Data<FrameMsgClassQuery>().baseProc = UiCtlViewProc;
-    else if (msg.id == FrameMsgHit::ID && !FrameGetUserData(msg.frame))
-        msg.Data<FrameMsgHit>().element = FRAME_ELEMENT_NONE;
+    else if (msg.id == FrameMsgHitTest::ID && !FrameGetUserData(msg.frame))
+        msg.Data<FrameMsgHitTest>().element = FRAME_ELEMENT_NONE;
     else
         FrameCallBaseProc(msg);
 }
@@ -97,10 +97,10 @@ static f32 LineGap() {  // signs that fill their whole square want more air
 static void DrawVeil(FrameId line, const FrameMsgDraw & draw) {
     constexpr u32 VEIL = 0xA0000000;
     constexpr f32 BESIDE = 3;
-    if (!draw.Has(FRAME_LAYER_GROUND)) return;
+    if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
     if (const f32 width = FrameCalcSize(line, {draw.size.x, 0}).x; width > 0)
         FrameContentAddColor(line, {-BESIDE, draw.outer.y0, width + BESIDE, draw.outer.y1}, VEIL,
-                             FRAME_LAYER_GROUND);
+                             FRAME_LAYER_BACKGROUND);
 }
 
 static void LineProc(const FrameMsg & msg) {
@@ -248,7 +248,7 @@ void CChatLog::AskKinds() {
     for (u32 type = 0; type < TEMPLATE_NONE; ++type) FrameDecodeText(Id(), TextEncode(TEXTS[type]), type);
 }
 
-void CChatLog::OnText(const FrameMsgText & text) {
+void CChatLog::OnText(const FrameMsgDecodedText & text) {
     if (!VERIFY(text.param < TEMPLATE_NONE)) return;
     m_kinds[text.param] = text.text;
     RefreshAll();
@@ -257,7 +257,7 @@ void CChatLog::OnText(const FrameMsgText & text) {
 void CChatLog::OnItem(const ItemNotified & notify) {
     if (notify.item >= m_lines.size()) return;
     Line & line = m_lines[notify.item];
-    if (const auto * rewrite = notify.what.As<TextRewrite>()) Rewrite(&line, &rewrite->text);
+    if (const auto * rewrite = notify.what.As<TextRewriteQuery>()) Rewrite(&line, &rewrite->text);
     if (const auto * clicked = notify.what.As<LinkClicked>()) OnLink(line, *clicked);
 }
 
@@ -294,7 +294,7 @@ void CChatLog::OnLink(const Line & line, const LinkClicked & clicked) {
 // --- Scrolling --------------------------------------------------------------------------------------
 
 // Who has not scrolled back goes on seeing what is new.
-void CChatLog::OnPageSize(const CtlViewChange & change) {
+void CChatLog::OnPageSize(const ViewChanged & change) {
     const CtlViewScroll & before = change.before.vertical;
     if (!m_isOpen || !before.page || before.pos >= EndOf(before))
         CtlViewSetScrollPosV(Child(CHILD_VIEW), EndOf(change.now.vertical));

@@ -111,11 +111,11 @@ private:
 
 void TabProc(const FrameMsg & msg) {
     switch (msg.id) {
-    case FrameMsgContent::ID: return;
+    case FrameMsgContentRequest::ID: return;
     case FrameMsgDraw::ID:
-        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
+        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
             UiArtDraw(msg.frame, msg.Data<FrameMsgDraw>().outer,
-                      CtlBtnIsChecked(msg.frame) ? SKIN_TAB_CHOSEN : SKIN_TAB, FRAME_LAYER_GROUND);
+                      CtlBtnIsChecked(msg.frame) ? SKIN_TAB_SELECTED : SKIN_TAB, FRAME_LAYER_BACKGROUND);
         break;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {9, 3, 9, 3}; return;
     }
@@ -159,7 +159,7 @@ private:
     void OnChar(const FrameMsgChar & typed) override;
     void OnKeyUp() { SelectPressed(m_pressed); }
     void SelectPressed(ChatTab tab);
-    void OnHit(FrameMsgHitClient & hit) {
+    void OnHit(FrameMsgHitTestClient & hit) {
         if (m_state != OPEN) hit.element = FRAME_ELEMENT_NONE;
     }
 
@@ -192,7 +192,7 @@ private:
         SetMessage(text);
     }
     u32 Room() const;  // for the message, in characters
-    void SetLimit() { CtlEditSetMaxChars(Child(CHILD_MESSAGE), Room() + 1); }
+    void SetMaxChars() { CtlEditSetMaxChars(Child(CHILD_MESSAGE), Room() + 1); }
     void CheckText();
     void Warn(TextId text);
     void Send();
@@ -205,8 +205,8 @@ private:
     void OnNameKey(EditKey & ask);
     void OnNameChar(EditChar & ask);
     void OnColor(EditColor & ask);
-    void OnNameChanged() { SetLimit(), CheckText(); }
-    void OnNameFocus(const EditFocused & name) {
+    void OnNameChanged() { SetMaxChars(), CheckText(); }
+    void OnNameFocus(const EditFocusChanged & name) {
         if (name.hasFocus) RefreshNames();
     }
     void OnMessageGoes() {
@@ -263,7 +263,7 @@ void CGmChat::OnCreate(FrameParam) {
     When(CHILD_MESSAGE, &CGmChat::OnColor);
     When<ChildDestroying>(CHILD_MESSAGE, &CGmChat::OnMessageGoes);
     When<EditChanged>(CHILD_NAME, &CGmChat::OnNameChanged);
-    When<EditTaken>(CHILD_NAME, &CGmChat::Focus);
+    When<EditCandidateSelected>(CHILD_NAME, &CGmChat::Focus);
     When(CHILD_NAME, &CGmChat::OnNameFocus);
     When(CHILD_NAME, &CGmChat::OnNameKey);
     When(CHILD_NAME, &CGmChat::OnNameChar);
@@ -271,13 +271,13 @@ void CGmChat::OnCreate(FrameParam) {
     When(CHILD_LOG, &CGmChat::OnSender);
     When(CHILD_TABS, &CGmChat::OnTab);
 
-    Handle<FrameMsgHitClient>(&CGmChat::OnHit);
+    Handle<FrameMsgHitTestClient>(&CGmChat::OnHit);
     Handle<FrameMsgKeyUp>(&CGmChat::OnKeyUp);
     Listen<ChatInsert>(&CGmChat::OnInsert);
-    Listen<GuildKnown>(&CGmChat::OnGuild);
+    Listen<GuildLoaded>(&CGmChat::OnGuild);
     Listen<GuildCleared>(&CGmChat::OnNoGuild);
     for (u32 tab = 0; tab < CHAT_TABS; ++tab)
-        FrameRegisterKey(Id(), ChatTabGet(static_cast<ChatTab>(tab)).key, FRAME_KEY_SHIFT);
+        FrameRegisterKey(Id(), ChatTabGetInfo(static_cast<ChatTab>(tab)).key, FRAME_KEY_SHIFT);
     FrameRegisterKey(Id(), CONST_KEY_COMMAND_LINE, FRAME_KEY_ANY_MODIFIERS);
     Restore();
 }
@@ -302,8 +302,10 @@ void CGmChat::Restore() {
 void CGmChat::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 GROUND = 0xA0101418;
     if (m_state != OPEN) return;
-    if (draw.Has(FRAME_LAYER_GROUND)) FrameContentAddColor(Id(), draw.client, GROUND, FRAME_LAYER_GROUND);
-    if (draw.Has(FRAME_LAYER_GROUND_2)) UiArtDraw(Id(), draw.outer, SKIN_PANEL_RIM, FRAME_LAYER_GROUND_2);
+    if (draw.Has(FRAME_LAYER_BACKGROUND))
+        FrameContentAddColor(Id(), draw.client, GROUND, FRAME_LAYER_BACKGROUND);
+    if (draw.Has(FRAME_LAYER_BACKGROUND_2))
+        UiArtDraw(Id(), draw.outer, SKIN_PANEL_RIM, FRAME_LAYER_BACKGROUND_2);
 }
 
 // --- Its state ----------------------------------------------------------------------------------------
@@ -334,7 +336,7 @@ void CGmChat::Set(State state, ChatTab tab) {
     FrameContentClear(Id());
     FrameContentClear(Child(CHILD_MESSAGE));
     FrameInvalidateLayout(Id());
-    SetLimit();
+    SetMaxChars();
     CheckText();
 }
 
@@ -429,7 +431,7 @@ void CGmChat::CheckText() {
     if (m_tab >= CHAT_TABS) return;
     constexpr TextId TEXT_NO_TEXT{715}, TEXT_OTHER_SCRIPT{714};
     const std::u16string text = Text(CHILD_MESSAGE);
-    const ChatChannel channel = ChatTabGet(m_tab).channel;
+    const ChatChannel channel = ChatTabGetInfo(m_tab).channel;
     const bool isOfDistrict = channel == CHAT_ALL || channel == CHAT_TEAM || channel == CHAT_TRADE;
     const bool everyScript = !isOfDistrict || MissionCliIsObserver() || MissionCliIsScriptFreeDistrict();
     char16_t copy[CHAT_EDIT_CHARS];
@@ -443,9 +445,9 @@ void CGmChat::CheckText() {
     const bool isMarked = std::ranges::find(marks, 1u) != marks.end();
     CtlEditSetHighlights(Child(CHILD_MESSAGE), isMarked ? static_cast<u32>(marks.size()) : 0, marks.data());
     if (std::exchange(m_failures, failures) == failures) return;
-    Warn(failures & GM_CHAT_NO_TEXT        ? TEXT_NO_TEXT
-         : failures & GM_CHAT_OTHER_SCRIPT ? TEXT_OTHER_SCRIPT
-                                           : TEXT_NONE);
+    Warn(failures & GM_CHAT_INVALID_CHARACTER ? TEXT_NO_TEXT
+         : failures & GM_CHAT_OTHER_SCRIPT    ? TEXT_OTHER_SCRIPT
+                                              : TEXT_NONE);
 }
 
 void CGmChat::Warn(TextId text) {
@@ -496,7 +498,7 @@ void CGmChat::Send() {
             CommSendChat(line.c_str(), text[0] == '/' ? AvSelectGetManualTarget() : 0);
             Keep(m_tab);
         }
-        if (IsGone()) return;
+        if (IsDestroyed()) return;
         if (ShowsFirstHint()) {
             PrefSetFlag(PREF_FLAG_FIRST_CHAT, false);
             CtlEditSetHintText(Child(CHILD_MESSAGE), nullptr);
@@ -513,7 +515,7 @@ void CGmChat::OnInsert(const ChatInsert & insert) {
     if (text.size() > Room()) return CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_NO_ROOM));
     SetMessage(text.c_str());
     OnMessageChanged();
-    if (!IsGone()) Focus();
+    if (!IsDestroyed()) Focus();
 }
 
 void CGmChat::RefreshNames() {
@@ -536,7 +538,7 @@ void CGmChat::OnKeyDown(const FrameMsgKeyDown & key) {
         return;
     }
     for (u32 tab = 0; tab < CHAT_TABS; ++tab)
-        if (ChatTabGet(static_cast<ChatTab>(tab)).key == key.key.key) {
+        if (ChatTabGetInfo(static_cast<ChatTab>(tab)).key == key.key.key) {
             m_pressed = static_cast<ChatTab>(tab);
             FrameRegisterChars(Id());
         }
@@ -595,14 +597,14 @@ void CGmChat::OnNameKey(EditKey & ask) {
 
 void CGmChat::OnColor(EditColor & ask) {
     const bool isPlain = m_failures || Text(CHILD_MESSAGE)[0] == '/';
-    if (!isPlain && m_tab < CHAT_TABS) ask.color = ChatTabGet(m_tab).color;
+    if (!isPlain && m_tab < CHAT_TABS) ask.color = ChatTabGetInfo(m_tab).color;
 }
 
 void GmChatProc(const FrameMsg & msg) { UiCtlInstanceProc<CGmChat>(msg); }
 bool GmChatIsClosed(FrameId chat) { return CtlCallOr(true, chat, &CGmChat::IsClosed); }
 void GmChatClose(FrameId chat) { CtlCall(chat, &CGmChat::Close); }
 void GmChatOpen(FrameId chat) { CtlCall(chat, &CGmChat::Open); }
-void GmChatOpenForOne(FrameId chat) { CtlCall(chat, &CGmChat::OpenForOne); }
+void GmChatOpenForOneLine(FrameId chat) { CtlCall(chat, &CGmChat::OpenForOne); }
 void GmChatFocus(FrameId chat) { CtlCall(chat, &CGmChat::Focus); }
 void GmChatWhisper(FrameId chat, const char16_t * name) {
     CtlCall(chat, &CGmChat::WriteTo, CHAT_TAB_WHISPER, name);
@@ -611,7 +613,7 @@ void GmChatWhisper(FrameId chat, const char16_t * name) {
 // --- For others -----------------------------------------------------------------------------------------
 
 bool GmChatIsCallKeyDown() { return !MissionCliIsObserver() && GmIsActionHeld(CONST_KEY_CALL); }
-bool GmChatIsCall(const FrameMouse & press) { return !press.isDouble && GmChatIsCallKeyDown(); }
+bool GmChatIsCallClick(const FrameMouse & press) { return !press.isDouble && GmChatIsCallKeyDown(); }
 
 static constexpr u32 OTHER_COLOR = 0xFFCCCCCC;
 static constexpr struct {

@@ -9,13 +9,13 @@ void GmChatProc(const FrameMsg & msg);  // no createParam
 bool GmChatIsClosed(FrameId chat);
 void GmChatClose(FrameId chat);
 void GmChatOpen(FrameId chat);
-void GmChatOpenForOne(FrameId chat);                      // until a line is sent
+void GmChatOpenForOneLine(FrameId chat);                  // until a line is sent
 void GmChatFocus(FrameId chat);                           // the player writes now
 void GmChatWhisper(FrameId chat, const char16_t * name);  // null: to nobody yet
 
 // While the player holds the key for it, a click calls the target to his team. Never for observers.
 bool GmChatIsCallKeyDown();
-bool GmChatIsCall(const FrameMouse & press);  // likewise; once for a double click, which is two presses
+bool GmChatIsCallClick(const FrameMouse & press);  // likewise; once for a double click, which is two presses
 
 u32 GmChatGetChannelColor(ChatChannel channel);  // ARGB
 u32 GmChatGetChannelNameColor(ChatChannel channel);

@@ -64,7 +64,7 @@ private:
     void Place(const MapPoint & point);
     void HoverMarker(u32 marker);
 
-    void OnHit(FrameMsgHitClient & hit);
+    void OnHit(FrameMsgHitTestClient & hit);
     void OnDragMove(FrameMsgDragMove & drag);
     void OnDragEnd(FrameMsgDragEnd & drag);
     void OnDragOver(FrameMsgDragOver & drag);
@@ -128,7 +128,7 @@ void CCompass::OnCreate(FrameParam) {
     FrameSubscribe<FrameMsgTick>(Id());
     FrameSubscribe<FrameMsgBeforeRender>(Id());
 
-    Handle<FrameMsgHitClient>(&CCompass::OnHit);
+    Handle<FrameMsgHitTestClient>(&CCompass::OnHit);
     Handle<FrameMsgDragMove>(&CCompass::OnDragMove);
     Handle<FrameMsgDragEnd>(&CCompass::OnDragEnd);
     Handle<FrameMsgDragOver>(&CCompass::OnDragOver);
@@ -150,8 +150,8 @@ void CCompass::OnCreate(FrameParam) {
     Listen<QuestAdded>(&CCompass::OnQuest<QuestAdded>);
     Listen<QuestMarkerChanged>(&CCompass::OnQuest<QuestMarkerChanged>);
     Listen<QuestActivated>(&CCompass::OnQuest<QuestActivated>);
-    Listen<QuestMarkerSet>(&CCompass::OnQuest<QuestMarkerSet>);
-    Listen<QuestCleared>(&CCompass::ClearQuest);
+    Listen<QuestDone>(&CCompass::OnQuest<QuestDone>);
+    Listen<ActiveQuestCleared>(&CCompass::ClearQuest);
     Listen<QuestRemoved>(&CCompass::OnQuestRemoved);
     QuestMarker marker;
     if (CharCliQuestGetActive(&marker)) ShowQuest(marker, false);
@@ -242,9 +242,9 @@ void CCompass::ClearQuest() {
 // --- Flags ------------------------------------------------------------------------------------------
 
 void CCompass::SetActive(u32 flag) {
-    const u32 former = std::exchange(m_active, flag);
-    if (flag >= COMPASS_FLAGS && former < COMPASS_FLAGS) FrameDragCancel();
-    m_wantsDrag = flag < COMPASS_FLAGS && (former >= COMPASS_FLAGS || m_wantsDrag);
+    const u32 previous = std::exchange(m_active, flag);
+    if (flag >= COMPASS_FLAGS && previous < COMPASS_FLAGS) FrameDragCancel();
+    m_wantsDrag = flag < COMPASS_FLAGS && (previous >= COMPASS_FLAGS || m_wantsDrag);
     Repaint();
 }
 
@@ -287,7 +287,7 @@ void CCompass::OnTimer(const FrameMsgTimer &) {
 }
 
 void CCompass::Hover(const CompassHit & hit) {
-    if (!CompassMayCommand() || !m_flags->SetHot(hit)) return;
+    if (!CompassMayCommand() || !m_flags->SetHovered(hit)) return;
     m_flags->ShowTip(Id(), m_view.Size());
     Repaint();
 }
@@ -302,7 +302,7 @@ void CCompass::Press(const CompassHit & hit) {
 
 // --- The mouse --------------------------------------------------------------------------------------
 
-void CCompass::OnHit(FrameMsgHitClient & hit) {
+void CCompass::OnHit(FrameMsgHitTestClient & hit) {
     const bool isOnButtons = CompassMayCommand() && m_flags->Find(hit.point, m_view.Size()).isRing;
     if (!isOnButtons && !m_view.Contains(hit.point) && !m_markers.FindAt(m_view, hit.point))
         hit.element = FRAME_ELEMENT_NONE;
@@ -336,7 +336,7 @@ void CCompass::OnDragMove(FrameMsgDragMove & drag) {
                           : hero < ArrayLength(COMPASS_CURSOR_HERO)  ? COMPASS_CURSOR_HERO[hero]
                                                                      : COMPASS_CURSOR_HERO[0];
     FrameSetCursorFile(Id(), FilePath(art.file), FOOT);
-    if (!drag.result) FrameCursorBlendFile(Id(), FilePath(SKIN_CURSOR_REFUSE.file));
+    if (!drag.result) FrameCursorBlendFile(Id(), FilePath(SKIN_CURSOR_REFUSED.file));
 }
 void CCompass::OnDragEnd(FrameMsgDragEnd & drag) {
     if (drag.type != COMPASS_DRAG) return;
@@ -361,7 +361,7 @@ void CCompass::HoverMarker(u32 number) {
     constexpr f32 ASIDE = 12;
     MapMarker marker;
     if (std::exchange(m_hotMarker, number) == number) return;
-    m_markers.SetHot(number);
+    m_markers.SetHovered(number);
     FrameClearTip(Id());
     if (!number || !CharCliMarkerGet(number, &marker) || !marker.name) return;
     const Coord2f origin = FrameMapPoint(Id(), {0, 0}, FRAME_ROOT), root = FrameGetGeometry(FRAME_ROOT).size;
@@ -397,13 +397,13 @@ void CCompass::OnDrop(FrameMsgDrop & drop) {
 }
 
 void CompassProc(const FrameMsg & msg) { UiCtlInstanceProc<CCompass>(msg); }
-void CompassCommand(FrameId compass, u32 flag) { CtlCall(compass, &CCompass::Command, flag); }
+void CompassToggleFlag(FrameId compass, u32 flag) { CtlCall(compass, &CCompass::Command, flag); }
 u32 CompassGetActiveFlag(FrameId compass) { return CtlCallOr(COMPASS_FLAGS, compass, &CCompass::Active); }
 void CompassClearFlags(FrameId compass) { CtlCall(compass, &CCompass::ClearFlags); }
 void CompassPlaceFlag(FrameId compass, const Coord2f & point) {
     CtlCall(compass, &CCompass::PlaceFlag, point);
 }
-void CompassDrop(FrameId compass, const Coord2f & point) { CtlCall(compass, &CCompass::DropFlag, point); }
+void CompassDropFlag(FrameId compass, const Coord2f & point) { CtlCall(compass, &CCompass::DropFlag, point); }
 void CompassSetRoute(FrameId compass, u32 count, const Coord2f * points) {
     CtlCall(compass, &CCompass::SetRoute, count, points);
 }

@@ -11,13 +11,13 @@ constexpr u32 COMPASS_FLAGS = 8;  // as a flag: none
 
 constexpr u32 COMPASS_DRAG = 0;  // FrameDrag::type of a flag that is dragged into the world
 
-void CompassCommand(FrameId compass,
-                    u32 flag);  // makes it the active one; again: takes it away. COMPASS_FLAGS: none
+void CompassToggleFlag(FrameId compass,
+                       u32 flag);  // makes it the active one; again: takes it away. COMPASS_FLAGS: none
 u32 CompassGetActiveFlag(FrameId compass);
 void CompassClearFlags(FrameId compass);
 // The active one, if there is one.
 void CompassPlaceFlag(FrameId compass, const Coord2f & point);  // in the world
-void CompassDrop(FrameId compass, const Coord2f & point);       // on the world, from -1 to 1 each way
+void CompassDropFlag(FrameId compass, const Coord2f & point);   // on the world, from -1 to 1 each way
 void CompassSetRoute(FrameId compass, u32 count, const Coord2f * points);  // in the world
 
 // The burst with which a mark on the map or a number draws the eye. createParam: const f32 *, its size.

@@ -14,7 +14,7 @@ CompassAgents::CompassAgents()
 void CompassAgents::AddContent(FrameId frame) const {
     const HGrModel dots[] = {m_dots.Model(), m_target.Model()}, marks[] = {m_mark.Model(), m_arrow.Model()};
     FrameContentAddModels(frame, ArrayLength(dots), dots, FRAME_LAYER_FACE);
-    FrameContentAddModels(frame, ArrayLength(marks), marks, FRAME_LAYER_OVER);
+    FrameContentAddModels(frame, ArrayLength(marks), marks, FRAME_LAYER_OVERLAY);
 }
 
 // --- Dots -------------------------------------------------------------------------------------------

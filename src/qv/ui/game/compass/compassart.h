@@ -19,24 +19,24 @@ constexpr SkinArt COMPASS_ART_SHADE = SkinWhole(143017, {256, 256});  // what li
 constexpr SkinArt COMPASS_ART_BUTTON_RING = SkinWhole(256680, {256, 256});
 constexpr SkinArt COMPASS_ART_BUTTONS = SkinCells(256681, {256, 512}, {64, 64}, 27);
 constexpr SkinArt COMPASS_ART_FLAGS = SkinCells(256682, {128, 64}, {32, 32}, 8);
-constexpr Coord2f COMPASS_FLAG_FOOT = {-5, -12};  // from the middle of a flag to where it stands, y upwards
+constexpr Coord2f COMPASS_FLAG_ANCHOR = {-5, -12};  // from the middle of a flag to where it stands, y upwards
 
 // Cells of the buttons: the party and three heroes each
 enum CompassButtonCell : u32 {
     COMPASS_BUTTON_PLAIN = 0,
-    COMPASS_BUTTON_HOT = 4,
+    COMPASS_BUTTON_HOVERED = 4,
     COMPASS_BUTTON_PLACED = 8,
-    COMPASS_BUTTON_PLACED_HOT = 12,
+    COMPASS_BUTTON_PLACED_HOVERED = 12,
     COMPASS_BUTTON_PLACING = 16,
-    COMPASS_BUTTON_NONE = 20,
+    COMPASS_BUTTON_DISABLED = 20,
     COMPASS_BUTTON_CLEAR = 24,  // takes all flags away
-    COMPASS_BUTTON_CLEAR_HOT = 25,
-    COMPASS_BUTTON_CLEAR_NONE = 26,
+    COMPASS_BUTTON_CLEAR_HOVERED = 25,
+    COMPASS_BUTTON_CLEAR_DISABLED = 26,
 };
 
-constexpr SkinArt COMPASS_CURSOR_PARTY = SkinOwn(265536, {32, 32});
-constexpr SkinArt COMPASS_CURSOR_HERO[] = {SkinOwn(265538, {32, 32}), SkinOwn(265540, {32, 32}),
-                                           SkinOwn(265542, {32, 32})};  // the first also of 4 to 7
+constexpr SkinArt COMPASS_CURSOR_PARTY = SkinCustom(265536, {32, 32});
+constexpr SkinArt COMPASS_CURSOR_HERO[] = {SkinCustom(265538, {32, 32}), SkinCustom(265540, {32, 32}),
+                                           SkinCustom(265542, {32, 32})};  // the first also of 4 to 7
 
 constexpr u32 COMPASS_SOUND_PING = 63533;
 constexpr u32 COMPASS_SOUND_FLAG = 50467;

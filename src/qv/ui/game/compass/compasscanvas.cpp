@@ -25,7 +25,7 @@ CompassCanvas::CompassCanvas(FrameId frame)
 void CompassCanvas::AddContent() const {
     const HGrModel ribbon = m_ribbon.Model(), pings[] = {m_waves.Model(), m_dots.Model()};
     FrameContentAddModels(m_frame, 1, &ribbon, FRAME_LAYER_FACE);
-    FrameContentAddModels(m_frame, ArrayLength(pings), pings, FRAME_LAYER_OVER);
+    FrameContentAddModels(m_frame, ArrayLength(pings), pings, FRAME_LAYER_OVERLAY);
 }
 
 // --- The player draws -------------------------------------------------------------------------------
@@ -39,8 +39,9 @@ static Coord2i KnotAt(const Coord2f & place) {
 void CompassCanvas::Queue(const Coord2f & place) { m_unsent.push_back(KnotAt(place)); }
 
 void CompassCanvas::Send() {
-    for (usize at = 0; at < m_unsent.size(); at += DRAW_KNOTS)
-        CharCliDrawMinimapSend(m_ownPath, static_cast<u32>(std::min<usize>(m_unsent.size() - at, DRAW_KNOTS)),
+    for (usize at = 0; at < m_unsent.size(); at += MAX_DRAW_KNOTS)
+        CharCliDrawMinimapSend(m_ownPath,
+                               static_cast<u32>(std::min<usize>(m_unsent.size() - at, MAX_DRAW_KNOTS)),
                                m_unsent.data() + at);
     m_unsent.clear();
 }
@@ -133,12 +134,12 @@ void CompassCanvas::ShowLine(const CompassView & view, const Line & line) {
     }
     const usize count = points.size();
     if (count < 2) return;
-    Coord2f former = {};
+    Coord2f previous = {};
     u32 pairs = 0;
     const auto add = [&](const Coord2f & offset, Coord2f way, f32 strength, f32 v) {
         way = MathNormalizeCopy2(way);
-        if (way.x * former.x + way.y * former.y < 0) way = {-way.x, -way.y};
-        former = way;
+        if (way.x * previous.x + way.y * previous.y < 0) way = {-way.x, -way.y};
+        previous = way;
         const Coord2f at = view.Point(CompassPullIn(offset, REACH));
         const u32 alpha = static_cast<u32>(std::clamp(strength, 0.0f, 1.0f) * 255);
         const u32 color = (line.color & 0xFFFFFF) | alpha << 24, first = m_ribbon.VertexCount();

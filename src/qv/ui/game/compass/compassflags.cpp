@@ -16,9 +16,9 @@ constexpr TextId TEXT_MOVE{51741}, TEXT_CLEAR{24}, TEXT_PARTY{50495}, TEXT_PARTY
 
 // --- Whom they belong to ----------------------------------------------------------------------------
 
-static const HeroEntry * HeroOf(u32 flag) {  // 1 to 7
+static const ActiveHero * HeroOf(u32 flag) {  // 1 to 7
     u32 cursor = 0;
-    for (const HeroEntry * hero; (hero = CharCliHeroEnum(&cursor));)
+    for (const ActiveHero * hero; (hero = CharCliHeroEnum(&cursor));)
         if (!--flag) return hero;
     return nullptr;
 }
@@ -34,14 +34,14 @@ bool CompassFlagIsAvailable(u32 flag) {
     return flag ? HeroOf(flag) != nullptr : HeroOf(1) || LeadsOthers();
 }
 
-MapPoint CompassFlagGet(u32 flag) {
+MapPoint CompassFlagGetPoint(u32 flag) {
     constexpr MapPoint NOWHERE = {INFINITY, INFINITY, 0};
     if (!flag) return CharCliPartyFlagGet();
-    const HeroEntry * hero = flag < COMPASS_FLAGS ? HeroOf(flag) : nullptr;
+    const ActiveHero * hero = flag < COMPASS_FLAGS ? HeroOf(flag) : nullptr;
     return hero ? CharCliHeroFlagGet(hero->agent) : NOWHERE;
 }
 bool CompassFlagIsPlaced(u32 flag) {
-    const MapPoint point = CompassFlagGet(flag);
+    const MapPoint point = CompassFlagGetPoint(flag);
     return std::isfinite(point.x) && std::isfinite(point.y);
 }
 bool CompassFlagAnyPlaced() {
@@ -52,7 +52,7 @@ bool CompassFlagAnyPlaced() {
 
 void CompassFlagPlace(u32 flag, const MapPoint & point) {
     if (flag >= COMPASS_FLAGS) return;
-    const HeroEntry * hero = flag ? HeroOf(flag) : nullptr;
+    const ActiveHero * hero = flag ? HeroOf(flag) : nullptr;
     if (!flag)
         CharCliPartyFlagSet(point);
     else if (hero)
@@ -72,10 +72,11 @@ CompassFlags::CompassFlags()
                                             COMPASS_ART_BUTTONS.cells)),
       m_flags(COMPASS_ART_FLAGS) {}
 
-static u32 CellOf(u32 flag, bool isHot, bool isActive) {
+static u32 CellOf(u32 flag, bool isHovered, bool isActive) {
     const bool isPlaced = CompassFlagIsPlaced(flag);
-    if (!CompassFlagIsAvailable(flag)) return COMPASS_BUTTON_NONE + flag;
-    if (isHot) return flag + (isPlaced || isActive ? COMPASS_BUTTON_PLACED_HOT : COMPASS_BUTTON_HOT);
+    if (!CompassFlagIsAvailable(flag)) return COMPASS_BUTTON_DISABLED + flag;
+    if (isHovered)
+        return flag + (isPlaced || isActive ? COMPASS_BUTTON_PLACED_HOVERED : COMPASS_BUTTON_HOVERED);
     return flag + (isActive   ? COMPASS_BUTTON_PLACING
                    : isPlaced ? COMPASS_BUTTON_PLACED
                               : COMPASS_BUTTON_PLAIN);
@@ -90,9 +91,10 @@ void CompassFlags::AddContent(FrameId frame, f32 size, u32 active) const {
                              FRAME_LAYER_IMAGE);
     };
     for (u32 button = 0; button < COMPASS_BUTTONS; ++button)
-        add(CellOf(button, m_hot.button == button, active == button), 53 + 32 * static_cast<f32>(button), -1);
-    add(!CompassFlagAnyPlaced() ? COMPASS_BUTTON_CLEAR_NONE
-        : m_hot.isClear         ? COMPASS_BUTTON_CLEAR_HOT
+        add(CellOf(button, m_hovered.button == button, active == button), 53 + 32 * static_cast<f32>(button),
+            -1);
+    add(!CompassFlagAnyPlaced() ? COMPASS_BUTTON_CLEAR_DISABLED
+        : m_hovered.isClear     ? COMPASS_BUTTON_CLEAR_HOVERED
                                 : COMPASS_BUTTON_CLEAR,
         165, 14);
 }
@@ -116,11 +118,11 @@ CompassHit CompassFlags::Find(const Coord2f & point, f32 size) const {
     return hit;
 }
 
-bool CompassFlags::SetHot(const CompassHit & hit) {
+bool CompassFlags::SetHovered(const CompassHit & hit) {
     CompassHit now = hit;
     now.isRing = false;
     if (now.button < COMPASS_FLAGS && !CompassFlagIsAvailable(now.button)) now.button = COMPASS_FLAGS;
-    return std::exchange(m_hot, now) != now;
+    return std::exchange(m_hovered, now) != now;
 }
 
 void CompassFlags::ShowTip(FrameId frame, f32 size) {
@@ -132,16 +134,16 @@ void CompassFlags::ShowTip(FrameId frame, f32 size) {
         TIP_HEROES,  // one each
         TIP_NONE = ~0u,
     };
-    const u32 button = m_hot.button;
-    const u32 tip = m_hot.isClear && CompassFlagAnyPlaced() ? TIP_CLEAR
-                    : button >= COMPASS_BUTTONS             ? TIP_NONE
-                    : CompassFlagIsPlaced(button)           ? TIP_MOVE
-                    : button                                ? TIP_HEROES + button
-                    : PartyCliIsLeader()                    ? TIP_PARTY_LEADER
-                                                            : TIP_PARTY;
+    const u32 button = m_hovered.button;
+    const u32 tip = m_hovered.isClear && CompassFlagAnyPlaced() ? TIP_CLEAR
+                    : button >= COMPASS_BUTTONS                 ? TIP_NONE
+                    : CompassFlagIsPlaced(button)               ? TIP_MOVE
+                    : button                                    ? TIP_HEROES + button
+                    : PartyCliIsLeader()                        ? TIP_PARTY_LEADER
+                                                                : TIP_PARTY;
     if (tip == std::exchange(m_tip, tip) && (tip == TIP_NONE || FrameHasTip(frame))) return;
     if (tip == TIP_NONE) return FrameClearTip(frame);
-    const HeroEntry * hero = tip > TIP_HEROES ? HeroOf(button) : nullptr;
+    const ActiveHero * hero = tip > TIP_HEROES ? HeroOf(button) : nullptr;
     const CodedChar * text = hero ? TextEncode(TEXT_HERO, {{TEXT_CODED1, CharCliAgentGetName(hero->agent)}})
                                   : TextEncode(tip == TIP_CLEAR   ? TEXT_CLEAR
                                                : tip == TIP_MOVE  ? TEXT_MOVE
@@ -159,7 +161,7 @@ void CompassFlags::ShowTip(FrameId frame, f32 size) {
 
 void CompassFlags::AddFlags(FrameId frame) const {
     const HGrModel flags = m_flags.Model();
-    FrameContentAddModels(frame, 1, &flags, FRAME_LAYER_OVER);
+    FrameContentAddModels(frame, 1, &flags, FRAME_LAYER_OVERLAY);
 }
 
 void CompassFlags::Update(const CompassView & view, const CompassMarkers & markers) {
@@ -167,13 +169,13 @@ void CompassFlags::Update(const CompassView & view, const CompassMarkers & marke
     constexpr u32 PICTURES = 4, HERO = 1;  // later heroes share the first one's
     for (u32 flag = 0; flag < COMPASS_FLAGS; ++flag) {
         if (!CompassFlagIsPlaced(flag)) continue;
-        const MapPoint point = CompassFlagGet(flag);
+        const MapPoint point = CompassFlagGetPoint(flag);
         const Coord2f place = {point.x, point.y};
         const f32 u = CELL * static_cast<f32>(flag < PICTURES ? flag : HERO);
         const f32 v = markers.FindNear(place) ? 0.5f : 0;  // with a ring, which lies around the marker
         const f32 texel = v ? 0 : view.Pixels(1);
         const Coord2f at = view.Point(CompassPullIn(view.Offset(place), COMPASS_RADIUS));
-        m_flags.Add({at.x - texel * COMPASS_FLAG_FOOT.x, at.y - texel * COMPASS_FLAG_FOOT.y},
+        m_flags.Add({at.x - texel * COMPASS_FLAG_ANCHOR.x, at.y - texel * COMPASS_FLAG_ANCHOR.y},
                     view.Pixels(HALF), 0xFFFFFFFF, {u, v, u + CELL, v + 0.5f});
     }
     m_flags.Show();

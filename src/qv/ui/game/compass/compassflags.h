@@ -14,7 +14,7 @@ constexpr u32 COMPASS_BUTTONS = 4;
 
 bool CompassMayCommand();               // anybody at all
 bool CompassFlagIsAvailable(u32 flag);  // there is somebody who would go
-MapPoint CompassFlagGet(u32 flag);
+MapPoint CompassFlagGetPoint(u32 flag);
 bool CompassFlagIsPlaced(u32 flag);
 bool CompassFlagAnyPlaced();
 void CompassFlagPlace(u32 flag, const MapPoint & point);
@@ -34,11 +34,11 @@ public:
     void AddFlags(FrameId frame) const;
     void Update(const CompassView & view, const CompassMarkers & markers);
     CompassHit Find(const Coord2f & point, f32 size) const;
-    bool SetHot(const CompassHit & hit);  // true: it is another one
+    bool SetHovered(const CompassHit & hit);  // true: it is another one
     void ShowTip(FrameId frame, f32 size);
 
 private:
-    CompassHit m_hot;
+    CompassHit m_hovered;
     u32 m_tip = ~0u;  // what the tip tells
     HandleOwner<HFrameImageList> m_buttons;
     GmSprites m_flags;

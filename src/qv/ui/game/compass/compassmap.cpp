@@ -84,9 +84,9 @@ const CompassMap::Image * CompassMap::FindChunk(const Coord2i & chunk) {
 
 void CompassMap::TakeLate(f32 seconds) {
     constexpr f32 EVERY = 2;
-    m_sinceLook += seconds;
-    if (m_sinceLook < EVERY) return;
-    m_sinceLook = 0;
+    m_sinceFileCheck += seconds;
+    if (m_sinceFileCheck < EVERY) return;
+    m_sinceFileCheck = 0;
     const auto hasCome = [](const Image & image) { return image.late && FileExists(nullptr, image.late); };
     for (Image * each : {&m_unknown, &m_own})
         if (hasCome(*each)) *each = Load(each->late), m_corner = NOWHERE;
@@ -147,7 +147,7 @@ void CompassMap::Fill(const Coord2i & corner) {
 
 void CompassMap::AddContent(FrameId frame) const {
     const HGrModel disc = m_disc, face[] = {m_shade.Model(), m_rim.Model()}, rose = m_rose.Model();
-    FrameContentAddModels(frame, 1, &disc, FRAME_LAYER_GROUND_3);
+    FrameContentAddModels(frame, 1, &disc, FRAME_LAYER_BACKGROUND_3);
     FrameContentAddModels(frame, ArrayLength(face), face, FRAME_LAYER_IMAGE);
     FrameContentAddModels(frame, 1, &rose, FRAME_LAYER_TEXT);
 }

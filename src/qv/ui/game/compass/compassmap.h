@@ -34,7 +34,7 @@ private:
     Rect2f m_mapRect = {};
     static constexpr Coord2i NOWHERE = {0x7FFFFFFF, 0};
     Coord2i m_corner = NOWHERE;  // of the piece, in pixels of the map
-    f32 m_sinceLook = 0;         // for late files
+    f32 m_sinceFileCheck = 0;    // for late files
     HandleOwner<HGrModel> m_disc;
     GmSprites m_rose, m_rim, m_shade;
 };

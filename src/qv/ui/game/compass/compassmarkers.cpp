@@ -15,7 +15,7 @@ void CompassMarkers::AddContent(FrameId frame) const {
 
 static bool IsSeen(const MapMarker & marker) {
     if (!(marker.flags & MAP_MARKER_SHOWN)) return false;
-    if (marker.flags & MAP_MARKER_ANYWHERE || GmMapUsesMissionImage()) return true;
+    if (marker.flags & MAP_MARKER_SHOWN_UNEXPLORED || GmMapUsesMissionImage()) return true;
     const ConstRect rect = GmMapGetMissionRect(MissionCliGetMapId());
     return GmMapIsExplored(GmMapWorldToMapPoint(rect, {marker.point.x, marker.point.y}));
 }
@@ -51,7 +51,7 @@ bool CompassMarkers::Update(const CompassView & view) {
     if (!m_isKnown) Collect();
     for (Marker & marker : m_markers) {
         const Coord2f offset = view.Offset(marker.place);
-        const u32 alpha = marker.id == m_hot ? 255 : AlphaAt(std::hypot(offset.x, offset.y));
+        const u32 alpha = marker.id == m_hovered ? 255 : AlphaAt(std::hypot(offset.x, offset.y));
         marker.offset = CompassPullIn(offset, COMPASS_RADIUS);
         marker.sprites->Add(view.Point(marker.offset), view.Pixels(HALF), 0xFFFFFF | alpha << 24);
     }

@@ -14,7 +14,7 @@ public:
 
     u32 FindAt(const CompassView & view, const Coord2f & point) const;  // of the frame; 0: none
     u32 FindNear(const Coord2f & place) const;                          // of the world
-    void SetHot(u32 marker) { m_hot = marker; }
+    void SetHovered(u32 marker) { m_hovered = marker; }
 
 private:
     struct Marker {
@@ -28,6 +28,6 @@ private:
     using Picture = std::pair<u32, u32>;  // file, team
     std::map<Picture, std::unique_ptr<GmSprites>> m_pictures;
     std::vector<Marker> m_markers;  // those that are seen
-    u32 m_hot = 0;
+    u32 m_hovered = 0;
     bool m_isKnown = false;
 };

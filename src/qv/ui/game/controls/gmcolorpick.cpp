@@ -52,7 +52,7 @@ private:
         FrameContentClear(Id());
     }
     void ShowSelection() {
-        if (const FrameId former = Child(CHILD_SELECTION)) return FrameDestroy(former);
+        if (const FrameId previous = Child(CHILD_SELECTION)) return FrameDestroy(previous);
         const FrameId selection =
             FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_SELECTION, UiCtlAnimSelectionProc);
         FrameSetDepth(selection, 1);
@@ -61,10 +61,10 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override {
         const f32 x = draw.size.x * (1 - m_scale.value) / 2, y = draw.size.y * (1 - m_scale.value) / 2;
         const Rect2f rect = {x, y, draw.size.x - x, draw.size.y - y};
-        if (draw.Has(FRAME_LAYER_GROUND) && m_picture)
-            FrameContentAddMaterial(Id(), rect, m_picture, {}, FRAME_LAYER_GROUND);
-        if (draw.Has(FRAME_LAYER_GROUND_2))
-            s_rims.Draw(Id(), rect, m_isLarge ? CELL_RIM_HOT : CELL_RIM, FRAME_LAYER_GROUND_2);
+        if (draw.Has(FRAME_LAYER_BACKGROUND) && m_picture)
+            FrameContentAddMaterial(Id(), rect, m_picture, {}, FRAME_LAYER_BACKGROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND_2))
+            s_rims.Draw(Id(), rect, m_isLarge ? CELL_RIM_HOT : CELL_RIM, FRAME_LAYER_BACKGROUND_2);
     }
 
     HandleOwner<HGrMaterial> m_picture;
@@ -93,12 +93,12 @@ public:
     }
     void SetColors(const u32 * colors, u32 selected) {
         for (u32 i = 0; i < m_param.count; ++i) {
-            const GrColorAdjustment tint = m_param.areOfGuild
+            const GrColorAdjustment tint = m_param.areGuildColors
                                                ? ConstColorGuildGetAdjust(ConstColorGuildUnpack(colors[i]))
                                                : ConstItemColorGetShift(colors[i], ITEM_FLAG_DYEABLE);
             CtlCall(Child(i), &CSwatch::SetTint, m_param.isFirstBlank && !i ? nullptr : &tint);
             CtlBtnSetChecked(Child(i), i == selected);
-            if (!m_param.areOfGuild)
+            if (!m_param.areGuildColors)
                 UiTipSet(Child(i), TextEncode(ConstItemColorGet(colors[i] & 15).nameText));
         }
         m_param.selected = selected;

@@ -7,7 +7,7 @@ struct GmColorPick {     // createParam
     u32 count;
     u32 rows = 1;
     u32 selected = ~0u;  // an index; none
-    bool areOfGuild = false;
+    bool areGuildColors = false;
     bool isFirstBlank = false;  // it stands for "no colour"
 };
 struct ColorPicked {

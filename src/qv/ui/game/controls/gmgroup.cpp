@@ -14,7 +14,7 @@ void ShowList(FrameId group, bool isShown) {
     FrameRelayout(group);
 }
 
-class CGroup final : public GmPlaced {
+class CGroup final : public GmDockPanel {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
@@ -22,7 +22,7 @@ private:
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<GmGroup>())) return;
         const GmGroup & group = *param.As<GmGroup>();
-        const u32 plain = FrameTestStyles(Id(), GM_GROUP_PLAIN_NAME) ? UI_GROUP_NAME_IS_PLAIN : 0;
+        const u32 plain = FrameTestStyles(Id(), GM_GROUP_TOGGLE_BY_ARROW) ? UI_GROUP_TOGGLE_BY_ARROW : 0;
         const FrameId header =
             FrameCreate(Id(), FRAME_STYLE_SIZED | plain, CHILD_HEADER, UiCtlGroupHeaderProc, group.name);
         const FrameId list = FrameCreate(Id(), FRAME_STYLE_SIZED | (group.isOpen ? 0 : FRAME_STYLE_HIDDEN),
@@ -33,7 +33,7 @@ private:
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode == CHILD_HEADER) {
             if (const auto * opened = notify.As<GroupOpened>()) ShowList(Id(), opened->isOpen);
-            return PassOn(notify);
+            return Forward(notify);
         }
         const u32 group = FrameGetChildId(Id());
         if (const auto * item = notify.As<ItemNotified>())
@@ -42,15 +42,15 @@ private:
             Notify(RowNotified{group, selected->item, notify});
         else if (const auto * deselected = notify.As<ListDeselected>())
             Notify(RowNotified{group, deselected->item, notify});
-        else if (const auto * acted = notify.As<ListActed>())
+        else if (const auto * acted = notify.As<ListActivated>())
             Notify(RowNotified{group, acted->item, notify});
     }
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         constexpr f32 INDENT = 10;
-        place.Add(Child(CHILD_HEADER), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_HEADER), GM_DOCK_TOP_ROW);
         if (!FrameIsShown(Child(CHILD_LIST))) return;
         if (!FrameTestStyles(Id(), GM_GROUP_FLUSH)) place.AddSpace(INDENT, FRAME_MARGIN_LEFT);
-        place.Add(Child(CHILD_LIST), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_LIST), GM_DOCK_TOP_ROW);
     }
 };
 

@@ -14,7 +14,7 @@
 #include "qv/ui/controls/uictlgroup.h"
 
 constexpr u32 GM_GROUP_FLUSH = FRAME_STYLE_EX;  // styles: its items are not further in than its name;
-constexpr u32 GM_GROUP_PLAIN_NAME = FRAME_STYLE_EX << 1;  // only the arrow opens it
+constexpr u32 GM_GROUP_TOGGLE_BY_ARROW = FRAME_STYLE_EX << 1;  // only the arrow opens it
 
 struct GmGroup {  // createParam
     const CodedChar * name;

@@ -19,7 +19,7 @@ public:
         m_isQuiet = true;
         if (!code)
             Clear(std::exchange(m_group, FRAME_NONE));
-        else if (const FrameId group = GmGroupListGetGroup(Id(), GmGroupListGetGroupOf(Id(), code)))
+        else if (const FrameId group = GmGroupListGetGroup(Id(), GmGroupListGetItemGroup(Id(), code)))
             CtlFrameListSetSelection(GmGroupGetList(group), code);
         m_isQuiet = false;
     }
@@ -29,7 +29,7 @@ private:
         constexpr CtlViewPage PAGE = {0, CtlFrameListProc};
         const FrameId view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
                                          CHILD_VIEW, UiCtlViewProc, &PAGE);
-        if (!FrameTestStyles(Id(), GM_GROUP_LIST_BARE)) FrameSubclass(view, UiCtlPanelSkinProc);
+        if (!FrameTestStyles(Id(), GM_GROUP_LIST_NO_PANEL)) FrameSubclass(view, UiCtlPanelSkinProc);
         if (const auto * proc = sort.As<CtlFrameListSortProc>()) CtlFrameListSetSortHandler(view, *proc);
         When(CHILD_VIEW, &CGroupList::OnGroup);
         When(CHILD_VIEW, &CGroupList::OnRow);
@@ -46,15 +46,15 @@ private:
     void OnRow(const RowNotified & row) {
         const FrameId group = FrameGetParent(row.what.frame);  // the list in it tells what is selected
         if (row.what.Is<ListSelected>()) {
-            const FrameId former = std::exchange(m_group, group);
-            if (former != group) Clear(former);
+            const FrameId previous = std::exchange(m_group, group);
+            if (previous != group) Clear(previous);
             SetSelected(row.row);
         } else if (row.what.Is<ListDeselected>()) {
             if (m_group && m_group != group) return;
             m_group = FRAME_NONE;  // it goes with its last item
             SetSelected(0);
-        } else if (row.what.Is<ListActed>()) {
-            PassOn(row.what);
+        } else if (row.what.Is<ListActivated>()) {
+            Forward(row.what);
         } else {
             Notify(row);
         }
@@ -96,7 +96,7 @@ void ShowIfAny(const CtlFrameListItem & group) {
 
 void GmGroupListProc(const FrameMsg & msg) { UiCtlInstanceProc<CGroupList>(msg); }
 
-FrameId GmGroupListAddItem(FrameId list, const GmGroupOf & group, u32 code, FrameProc proc,
+FrameId GmGroupListAddItem(FrameId list, const GmGroupDesc & group, u32 code, FrameProc proc,
                            FrameParam param) {
     FrameId frame = GmGroupListGetGroup(list, group.code);
     GmGroup made = group.group;
@@ -139,7 +139,7 @@ FrameId GmGroupListGetItem(FrameId list, u32 code) {
 FrameId GmGroupListGetGroup(FrameId list, u32 group) {
     return CtlFrameListGetItemFrameId(Groups(list), group);
 }
-u32 GmGroupListGetGroupOf(FrameId list, u32 code) { return GroupWith(list, code).code; }
+u32 GmGroupListGetItemGroup(FrameId list, u32 code) { return GroupWith(list, code).code; }
 void GmGroupListForEach(FrameId list, void (*proc)(u32 group, u32 code, FrameId item, void * param),
                         void * param) {
     ForEachGroup(list, [&](const CtlFrameListItem & group) {

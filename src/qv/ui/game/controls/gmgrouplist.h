@@ -8,21 +8,21 @@
 #pragma once
 #include "qv/ui/game/controls/gmgroup.h"
 
-constexpr u32 GM_GROUP_LIST_BARE = FRAME_STYLE_EX;           // without a panel behind it
+constexpr u32 GM_GROUP_LIST_NO_PANEL = FRAME_STYLE_EX;       // without a panel behind it
 constexpr u32 GM_GROUP_LIST_INDENTED = FRAME_STYLE_EX << 1;  // items are further in than their group's name
 
 struct ListGroupOpened {
     u32 group;
     bool isOpen;
 };
-// Tells ListSelected, with 0 for none, ListActed, ListGroupOpened, and RowNotified for whatever else a row tells.
+// Tells ListSelected, with 0 for none, ListActivated, ListGroupOpened, and RowNotified for whatever else a row tells.
 void GmGroupListProc(const FrameMsg & msg);  // createParam: a CtlFrameListSortProc for the groups, or null
 
-struct GmGroupOf {
+struct GmGroupDesc {
     u32 code;
     GmGroup group;
 };
-FrameId GmGroupListAddItem(FrameId list, const GmGroupOf & group, u32 code, FrameProc proc,
+FrameId GmGroupListAddItem(FrameId list, const GmGroupDesc & group, u32 code, FrameProc proc,
                            FrameParam param = nullptr);
 void GmGroupListRemoveItem(FrameId list, u32 code);  // if it is there
 void GmGroupListClear(FrameId list);
@@ -31,7 +31,7 @@ void GmGroupListResortItem(FrameId list, u32 code);
 
 FrameId GmGroupListGetItem(FrameId list, u32 code);    // or none
 FrameId GmGroupListGetGroup(FrameId list, u32 group);  // likewise
-u32 GmGroupListGetGroupOf(FrameId list, u32 code);
+u32 GmGroupListGetItemGroup(FrameId list, u32 code);
 void GmGroupListForEach(FrameId list, void (*proc)(u32 group, u32 code, FrameId item, void * param),
                         void * param);
 

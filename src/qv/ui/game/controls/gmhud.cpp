@@ -39,7 +39,7 @@ Coord2f GmGridPosition(const GmGrid & grid, u32 cell, f32 height) {
 
 // --- keys
 
-u32 GmKeyOf(u32 action) {
+u32 GmGetActionKey(u32 action) {
     u32 keyMap[OS_KEYS];
     FrameGetKeyRemap(OS_KEYS, keyMap);
     return static_cast<u32>(std::find(keyMap, keyMap + OS_KEYS, action) - keyMap);
@@ -66,14 +66,14 @@ u32 GmKeyGetLabel(u32 key) {
 
 // --- sides
 
-GmSide GmSideOf(FrameId frame) {
+GmScreenQuadrant GmGetScreenQuadrant(FrameId frame) {
     const FrameGeometry place = FrameGetGeometry(frame), screen = FrameGetGeometry(FRAME_ROOT);
     const Coord2f middle = FrameMapPoint(frame, {place.size.x / 2, place.size.y / 2}, FRAME_ROOT);
     return {middle.x > screen.size.x / 2, middle.y > screen.size.y / 2};
 }
 
 void GmTipPlaceBeside(FrameId owner) {
-    if (GmSideOf(owner).isRight)
+    if (GmGetScreenQuadrant(owner).isRight)
         FrameSetTipPlacement(owner, FRAME_TIP_LEFT | FRAME_TIP_BOTTOM, FRAME_TIP_RIGHT | FRAME_TIP_TOP);
     else
         FrameSetTipPlacement(owner, FRAME_TIP_RIGHT | FRAME_TIP_BOTTOM, FRAME_TIP_LEFT | FRAME_TIP_TOP);

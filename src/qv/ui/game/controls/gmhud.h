@@ -18,7 +18,7 @@ Coord2f GmGridPosition(const GmGrid & grid, u32 cell, f32 height);  // cell 0 li
 
 // --- The key that does something
 
-u32 GmKeyOf(u32 action);          // ConstKeyAction; OS_KEYS: none is bound
+u32 GmGetActionKey(u32 action);   // ConstKeyAction; OS_KEYS: none is bound
 bool GmIsActionHeld(u32 action);  // one of its keys is down
 
 constexpr u32 GM_KEY_NO_LABEL = ~0u;
@@ -26,9 +26,9 @@ u32 GmKeyGetLabel(u32 key);  // a cell of GM_ART_KEYS, or none
 
 // --- Where a frame is on the screen
 
-struct GmSide {
+struct GmScreenQuadrant {
     bool isRight;  // of the middle
     bool isUpper;
 };
-GmSide GmSideOf(FrameId frame);
+GmScreenQuadrant GmGetScreenQuadrant(FrameId frame);
 void GmTipPlaceBeside(FrameId owner);  // to the left or the right, where there is more room

@@ -16,7 +16,7 @@
 #include "qv/ui/game/controls/gmart.h"
 #include "qv/ui/uiart.h"
 
-void GmIconDrawHot(FrameId frame, const Rect2f & rect, FrameLayer layer);
+void GmIconDrawHovered(FrameId frame, const Rect2f & rect, FrameLayer layer);
 
 // A button (ctlbtn.h) without a face, which draws all of itself.
 class GmBareBtn : public UiCtlInstance {
@@ -29,9 +29,9 @@ public:
 protected:
     void OnInsets(FrameMsgInsets & msg) override {
         msg.insets = {0, 0, 0, 0};
-        KeepFromBase();
+        SkipBase();
     }
-    void OnContent(const FrameMsgContent &) override { KeepFromBase(); }
+    void OnContent(const FrameMsgContentRequest &) override { SkipBase(); }
 };
 
 template <const SkinArt & ART>
@@ -50,9 +50,9 @@ protected:
         const Coord2f dims = Dims();
         const f32 x = (draw.size.x - dims.x) / 2, y = (draw.size.y - dims.y) / 2;
         const Rect2f rect = {x, y, x + dims.x, y + dims.y};
-        if (draw.Has(FRAME_LAYER_GROUND)) s_art.Draw(Id(), rect, Cell(), FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND)) s_art.Draw(Id(), rect, Cell(), FRAME_LAYER_BACKGROUND);
         if (draw.Has(FRAME_LAYER_IMAGE) && FrameHasMouseFocus(Id()) && FrameIsEnabledInTree(Id()))
-            GmIconDrawHot(Id(), rect, FRAME_LAYER_IMAGE);
+            GmIconDrawHovered(Id(), rect, FRAME_LAYER_IMAGE);
     }
     void OnMouseFocus(const FrameMsgMouseFocus &) override { Refresh(); }
     void OnEnable(const FrameMsgEnable &) override { Refresh(); }
@@ -86,15 +86,16 @@ protected:
 
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {static_cast<f32>(ART.part.x), static_cast<f32>(ART.part.y)};
-        KeepFromBase();
+        SkipBase();
     }
-    void OnContent(const FrameMsgContent & part) override {
-        KeepFromBase();
+    void OnContent(const FrameMsgContentRequest & part) override {
+        SkipBase();
         switch (part.kind) {
-        case UI_DROP_MENU_PART_GROUND_OPEN: return s_ground.Draw(Id(), part.rect, 2, part.layer, part.model);
-        case UI_DROP_MENU_PART_GROUND:
+        case UI_DROP_MENU_PART_BACKGROUND_OPEN:
+            return s_ground.Draw(Id(), part.rect, 2, part.layer, part.model);
+        case UI_DROP_MENU_PART_BACKGROUND:
             return s_ground.Draw(Id(), part.rect, FrameIsEnabledInTree(Id()), part.layer, part.model);
-        case UI_DROP_MENU_PART_HOT: return GmIconDrawHot(Id(), part.rect, part.layer);
+        case UI_DROP_MENU_PART_HOVERED: return GmIconDrawHovered(Id(), part.rect, part.layer);
         case UI_DROP_MENU_PART_ICON_OPEN:
         case UI_DROP_MENU_PART_ICON:
             return s_art.Draw(Id(), part.rect, Cell(part.value, part.kind == UI_DROP_MENU_PART_ICON_OPEN),
@@ -104,5 +105,5 @@ protected:
 
 private:
     static inline UiArtList s_art{ART};
-    static inline UiArtList s_ground{GM_ART_MENU_GROUND};
+    static inline UiArtList s_ground{GM_ART_MENU_BACKGROUND};
 };

@@ -50,7 +50,7 @@ Source SourceOf(const GmItemImage & item) {
 
 bool IsThere(const GmItemImage & item) {
     const u32 file = SourceOf(item).file;
-    return file && FileExists(nullptr, file, CPS_PICTURE_STREAM);
+    return file && FileExists(nullptr, file, CPS_ICON_STREAM);
 }
 
 HGrTexture TextureOf(const GmItemImage & item) {
@@ -90,7 +90,8 @@ private:
         FrameSetTimer(Id(), 0, LOOK_SECONDS);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, GM_ART_ITEM_WAITS, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND))
+            UiArtDraw(Id(), draw.client, GM_ART_ITEM_LOADING, FRAME_LAYER_BACKGROUND);
     }
     void OnTimer(const FrameMsgTimer &) override {
         if (!IsThere(m_item)) return FrameSetTimer(Id(), 0, LOOK_SECONDS);
@@ -120,7 +121,7 @@ public:
         FrameContentClear(Id());
     }
     u32 Count() const {
-        return m_count != GM_ITEM_IMAGE_OWN_COUNT                   ? m_count
+        return m_count != GM_ITEM_IMAGE_STACK_COUNT                 ? m_count
                : m_shown.item && m_shown.type == GM_ITEM_IMAGE_ITEM ? ItemCliGetQuantity(m_shown.item)
                                                                     : 0;
     }
@@ -143,7 +144,7 @@ private:
     static constexpr u32 CHILD_WAITING = 0x20000;  // beside those of classes above this one
     static constexpr f32 HEIGHT = 57.6f;           // of the whole, as its parts are counted
 
-    static inline UiArtList s_grounds{GM_ART_ITEM_GROUND, UI_ART_COLORED}, s_overs{GM_ART_ITEM_OVER},
+    static inline UiArtList s_grounds{GM_ART_ITEM_BACKGROUND, UI_ART_COLORED}, s_overs{GM_ART_ITEM_OVERLAY},
         s_digits{GM_ART_ITEM_DIGITS}, s_keys{GM_ART_KEYS};
     static constexpr UiArtList * LISTS[] = {&s_grounds, &s_overs, &s_digits, &s_keys};
 
@@ -170,7 +171,7 @@ private:
     void SetTip();
 
     GmItemImage m_shown;
-    u32 m_count = GM_ITEM_IMAGE_OWN_COUNT;
+    u32 m_count = GM_ITEM_IMAGE_STACK_COUNT;
     u32 m_key = 0;
     Coord2f m_size = {1, 1};
 };
@@ -212,16 +213,17 @@ void CItemImage::OnDraw(const FrameMsgDraw & draw) {
     constexpr Rect2f KEY = {22, -2, 54, 30}, SMALL_BADGE = {28, 4, 48, 24}, LARGE_BADGE = {20, 0, 52, 32};
     constexpr u32 BADGE = 11;
     const Rect2f & whole = draw.client;
-    if (draw.Has(FRAME_LAYER_GROUND_2) && !(m_shown.flags & GM_ITEM_IMAGE_NO_GROUND)) DrawGround(whole);
+    if (draw.Has(FRAME_LAYER_BACKGROUND_2) && !(m_shown.flags & GM_ITEM_IMAGE_NO_BACKGROUND))
+        DrawGround(whole);
     if (draw.Has(FRAME_LAYER_FACE)) {
-        const u32 over = m_shown.flags & GM_ITEM_IMAGE_INACTIVE    ? GM_ITEM_OVER_INACTIVE
-                         : m_shown.flags & GM_ITEM_IMAGE_FADED     ? GM_ITEM_OVER_FADED
-                         : m_shown.flags & GM_ITEM_IMAGE_HIGHLIGHT ? GM_ITEM_OVER_HIGHLIGHT
-                                                                   : GM_ITEM_OVER;
+        const u32 over = m_shown.flags & GM_ITEM_IMAGE_INACTIVE    ? GM_ITEM_OVERLAY_INACTIVE
+                         : m_shown.flags & GM_ITEM_IMAGE_FADED     ? GM_ITEM_OVERLAY_FADED
+                         : m_shown.flags & GM_ITEM_IMAGE_HIGHLIGHT ? GM_ITEM_OVERLAY_HIGHLIGHT
+                                                                   : GM_ITEM_OVERLAY;
         s_overs.Draw(Id(), whole, over, FRAME_LAYER_FACE);
     }
     if (!m_shown.item) return;
-    if (draw.Has(FRAME_LAYER_GROUND_3)) DrawIcon(whole);
+    if (draw.Has(FRAME_LAYER_BACKGROUND_3)) DrawIcon(whole);
     if (draw.Has(FRAME_LAYER_IMAGE)) {
         if (m_shown.flags & GM_ITEM_IMAGE_LARGE_BADGE)
             UiArtDraw(Id(), Part(draw, LARGE_BADGE), GM_ART_ITEM_BADGE, FRAME_LAYER_IMAGE);
@@ -237,28 +239,28 @@ void CItemImage::OnDraw(const FrameMsgDraw & draw) {
 }
 
 void CItemImage::DrawGround(const Rect2f & rect) {
-    const u32 ground = m_shown.flags & GM_ITEM_IMAGE_TAKEN      ? GM_ITEM_GROUND_TAKEN
-                       : m_shown.flags & GM_ITEM_IMAGE_INACTIVE ? GM_ITEM_GROUND_INACTIVE
-                                                                : GM_ITEM_GROUND;
+    const u32 ground = m_shown.flags & GM_ITEM_IMAGE_TAKEN      ? GM_ITEM_BACKGROUND_TAKEN
+                       : m_shown.flags & GM_ITEM_IMAGE_INACTIVE ? GM_ITEM_BACKGROUND_INACTIVE
+                                                                : GM_ITEM_BACKGROUND;
     HGrModel model = nullptr;
-    s_grounds.Draw(Id(), rect, ground, FRAME_LAYER_GROUND_2, &model);
+    s_grounds.Draw(Id(), rect, ground, FRAME_LAYER_BACKGROUND_2, &model);
     if (!model) return;
-    if (m_shown.item && ground == GM_ITEM_GROUND)
+    if (m_shown.item && ground == GM_ITEM_BACKGROUND)
         GrModelSetColor(model, RarityColor(SourceOf(m_shown).flags));
     HandleClose(model);
 }
 
 void CItemImage::DrawIcon(const Rect2f & rect) {
-    constexpr FrameTexels LEFT_COLUMNS = {{0, 0}, {52.0f / 64, 1}};
+    constexpr FrameUvRect LEFT_COLUMNS = {{0, 0}, {52.0f / 64, 1}};
     constexpr u32 FADED = 0xC0FFFFFF;
     if (m_shown.flags & GM_ITEM_IMAGE_GENERIC)
-        return UiArtDraw(Id(), rect, GM_ART_ITEM_GENERIC, FRAME_LAYER_GROUND_3);
+        return UiArtDraw(Id(), rect, GM_ART_ITEM_GENERIC, FRAME_LAYER_BACKGROUND_3);
     const HandleOwner<HGrTexture> texture(TextureOf(m_shown));
     if (!texture) return;
     const HandleOwner<HGrMaterial> material(
         FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED));
     HGrModel model = nullptr;
-    FrameContentAddMaterial(Id(), rect, material, LEFT_COLUMNS, FRAME_LAYER_GROUND_3, &model);
+    FrameContentAddMaterial(Id(), rect, material, LEFT_COLUMNS, FRAME_LAYER_BACKGROUND_3, &model);
     if (!model) return;
     if (m_shown.flags & GM_ITEM_IMAGE_FADED) GrModelSetColor(model, FADED);
     HandleClose(model);

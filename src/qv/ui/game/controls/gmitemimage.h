@@ -13,7 +13,7 @@ enum GmItemImageType : u32 {
 
 enum GmItemImageFlags : u32 {
     GM_ITEM_IMAGE_PLAIN = 0,
-    GM_ITEM_IMAGE_NO_GROUND = 0x1,
+    GM_ITEM_IMAGE_NO_BACKGROUND = 0x1,
     GM_ITEM_IMAGE_INACTIVE = 0x4,  // it is there, and does nothing
     GM_ITEM_IMAGE_FADED = 0x8,
     GM_ITEM_IMAGE_COUNT = 0x20,  // of its stack
@@ -42,6 +42,6 @@ void GmItemImageSetFlags(FrameId image, GmItemImageFlags flags);
 void GmItemImageSetKey(FrameId image, u32 key);                // that uses it; 0: none
 void GmItemImageSetSize(FrameId image, const Coord2f & size);  // that it asks for
 
-constexpr u32 GM_ITEM_IMAGE_OWN_COUNT = ~0u;
+constexpr u32 GM_ITEM_IMAGE_STACK_COUNT = ~0u;
 void GmItemImageSetCount(FrameId image, u32 count);  // in place of the stack's
 u32 GmItemImageGetCount(FrameId image);

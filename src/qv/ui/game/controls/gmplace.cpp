@@ -1,14 +1,14 @@
 #include "qv/ui/game/controls/gmplace.h"
 #include <algorithm>
 
-void GmPlace::Add(FrameId child, FrameMargins flags, const Params & params) {
+void GmDockLayout::Add(FrameId child, FrameMargins flags, const Params & params) {
     if (!FrameIsValid(child) || !FrameIsShown(child)) return;
     if (m_measure) return Measure(child, flags, params);
     Params own = params;
     FrameMarginsPlace(child, flags, &m_free, &own);
 }
 
-void GmPlace::AddSpace(f32 distance, FrameMargins edges) {
+void GmDockLayout::AddSpace(f32 distance, FrameMargins edges) {
     if (!m_measure) return FrameMarginsInset(distance, edges, &m_free);
     for (const FrameMargins edge : {FRAME_MARGIN_LEFT, FRAME_MARGIN_RIGHT})
         if (edges & edge) m_used.x += distance;
@@ -25,13 +25,13 @@ static f32 Choose(f32 given, f32 liked, u32 mask, u32 is, u32 atMost, u32 atLeas
     return mask & atLeast ? std::max(given, liked) : liked;
 }
 
-Coord2f GmPlace::Limit() const {  // what is left; 0: there is none
+Coord2f GmDockLayout::Limit() const {  // what is left; 0: there is none
     const Coord2f & limit = m_measure->limit;
     return {limit.x > 0 ? std::max(limit.x - m_used.x, 1.0f) : 0,
             limit.y > 0 ? std::max(limit.y - m_used.y, 1.0f) : 0};
 }
 
-void GmPlace::Measure(FrameId child, FrameMargins flags, const Params & params) {
+void GmDockLayout::Measure(FrameId child, FrameMargins flags, const Params & params) {
     Coord2f limit = Limit(), size = params.given;
     const u32 mask = params.inputMask;
     if (mask & Params::WIDTH_IS) limit.x = size.x;
@@ -48,7 +48,7 @@ void GmPlace::Measure(FrameId child, FrameMargins flags, const Params & params) 
     if (flags & FRAME_MARGIN_USE_HEIGHT) m_used.y += size.y;
 }
 
-void GmPlace::Grow(const Coord2f & size) {
+void GmDockLayout::Grow(const Coord2f & size) {
     m_measure->size.x = std::max(m_measure->size.x, m_used.x + size.x);
     m_measure->size.y = std::max(m_measure->size.y, m_used.y + size.y);
 }

@@ -18,7 +18,7 @@ void GmQueuedText::OnTimer(const FrameMsgTimer &) {
 
 void GmQueuedText::OnDecoded(const char16_t * text) {
     if (m_seconds > 0) return;
-    m_seconds = std::max(GmTextDisplaySeconds(text), m_leastSeconds);
+    m_seconds = std::max(GmTextDisplaySeconds(text), m_minSeconds);
     QueueIsActive ask;
     Notify(ask);
     if (ask.isActive) Show();
@@ -39,7 +39,7 @@ void GmQueuedText::OnDismiss(UiFrameQueueMsgDismiss & msg) {
 void GmQueuedText::Show() {
     FrameFadeOpacity(Id(), 0, 1, FADE);
     const f32 seconds = OnShown(m_seconds + FADE);
-    if (!IsGone()) FrameSetTimer(Id(), 0, seconds);
+    if (!IsDestroyed()) FrameSetTimer(Id(), 0, seconds);
 }
 
 void GmQueuedText::FadeAway() {

@@ -22,7 +22,7 @@ protected:
     void SetSeconds(f32 seconds) { m_seconds = seconds; }  // 0: as long as one reads
     void OnDecoded(const char16_t * text);
 
-    f32 m_leastSeconds = 0;
+    f32 m_minSeconds = 0;
     bool m_hasText = false;  // without one, and without seconds, it goes when its turn comes
 
 private:

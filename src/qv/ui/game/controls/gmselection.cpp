@@ -14,28 +14,30 @@ public:
         switch (msg.id) {
         case FrameMsgCreate::ID: FrameIgnoreMouse(Id()); break;
         case FrameMsgDraw::ID:
-            if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
-                UiArtDrawHighlight(Id(), msg.Data<FrameMsgDraw>().outer, FRAME_LAYER_GROUND, m_isSelected,
-                                   m_isHot);
+            if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
+                UiArtDrawHighlight(Id(), msg.Data<FrameMsgDraw>().outer, FRAME_LAYER_BACKGROUND, m_isSelected,
+                                   m_isHovered);
             break;
         }
         FrameCallBaseProc(msg);
     }
-    void SetHot(bool isHot) {
-        if (CtlChange(&m_isHot, isHot)) FrameContentClear(Id());
+    void SetHovered(bool isHovered) {
+        if (CtlSetIfChanged(&m_isHovered, isHovered)) FrameContentClear(Id());
     }
     void SetSelected(bool isSelected) {
-        if (CtlChange(&m_isSelected, isSelected)) FrameContentClear(Id());
+        if (CtlSetIfChanged(&m_isSelected, isSelected)) FrameContentClear(Id());
     }
 
 private:
-    bool m_isHot = false, m_isSelected = false;
+    bool m_isHovered = false, m_isSelected = false;
 };
 
 }  // namespace
 
 void GmSelectionProc(const FrameMsg & msg) { CtlInstanceProc<CSelection>(msg); }
-void GmSelectionSetHot(FrameId selection, bool isHot) { CtlCall(selection, &CSelection::SetHot, isHot); }
+void GmSelectionSetHovered(FrameId selection, bool isHovered) {
+    CtlCall(selection, &CSelection::SetHovered, isHovered);
+}
 void GmSelectionSetSelected(FrameId selection, bool isSelected) {
     CtlCall(selection, &CSelection::SetSelected, isSelected);
 }
@@ -54,17 +56,17 @@ void GmRow::OnCreate(FrameParam) {
 void GmRow::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     Notify(ItemSelecting{});
-    if (!mouse.isDouble || IsGone()) return;
+    if (!mouse.isDouble || IsDestroyed()) return;
     OnDoublePress();
-    if (!IsGone()) Notify(ItemActed{true});
+    if (!IsDestroyed()) Notify(ItemActivated{true});
 }
 
 void GmRow::OnMouseFocus(const FrameMsgMouseFocus & focus) {
-    GmSelectionSetHot(Child(GM_ROW_LIGHT), focus.hasFocus);
+    GmSelectionSetHovered(Child(GM_ROW_LIGHT), focus.hasFocus);
 }
 
 void GmRow::SetSelected(bool isSelected) {
-    if (!CtlChange(&m_isSelected, isSelected)) return;
+    if (!CtlSetIfChanged(&m_isSelected, isSelected)) return;
     GmSelectionSetSelected(Child(GM_ROW_LIGHT), isSelected);
     OnSelected(isSelected);
 }

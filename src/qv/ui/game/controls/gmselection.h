@@ -16,7 +16,7 @@
 #include "qv/ui/controls/uictlinstance.h"
 
 void GmSelectionProc(const FrameMsg & msg);
-void GmSelectionSetHot(FrameId selection, bool isHot);
+void GmSelectionSetHovered(FrameId selection, bool isHovered);
 void GmSelectionSetSelected(FrameId selection, bool isSelected);
 
 class GmRow : public UiCtlInstance {
@@ -33,7 +33,7 @@ protected:
     void OnCreate(FrameParam) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override;
-    virtual void OnDoublePress() {}  // the parent hears of it too: ItemActed
+    virtual void OnDoublePress() {}  // the parent hears of it too: ItemActivated
     virtual void OnSelected(bool) {}
 
     bool IsSelected() const { return m_isSelected; }

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <string_view>
 
-const CodedChar * GmQuote(const char16_t * text) {
+const CodedChar * GmEscapeMarkup(const char16_t * text) {
     constexpr TextId TEXT_QUOTE{26200};  // the next so many characters are no marks
     const std::u16string_view all = text ? text : u"";
     const auto chars = std::ranges::count_if(all, [](char16_t c) { return c >= ' ' || c == '\n'; });
@@ -22,7 +22,7 @@ void GmEditProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlEditProc; return;
     case FrameMsgCreate::ID: FrameSubscribe<BtnClicked>(msg.frame); return;
-    case FRAME_EVENT:
+    case FRAME_MSG_EVENT:
         if (msg.Is<BtnClicked>() && FrameHasFocus(msg.frame)) FrameSetFocus(FRAME_NONE);
         break;
     case FrameMsgNotify::ID: {

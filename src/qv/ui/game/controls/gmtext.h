@@ -4,7 +4,7 @@
 #include "engine/text/text.h"
 
 // For marked-up texts: whatever is in it is shown, and nothing of it acts.
-const CodedChar * GmQuote(const char16_t * text);
+const CodedChar * GmEscapeMarkup(const char16_t * text);
 // For them, too: in a colour, if that is wanted.
 constexpr char16_t GM_COLOR_QUEST[] = u"<c=@Quest>", GM_COLOR_WARNING[] = u"<c=@Warning>";
 const CodedChar * GmColored(const CodedChar * text, const char16_t * color, bool isWanted);

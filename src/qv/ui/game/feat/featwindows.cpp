@@ -59,8 +59,8 @@ private:
     enum ChildCode : u32 {
         CHILD_LINE,
         CHILD_MAP,
-        CHILD_OTHERS,                                // from here on
-        CHILD_BULLETS = CHILD_OTHERS + FEAT_OTHERS,  // before each of them but the first
+        CHILD_OTHERS,                                          // from here on
+        CHILD_BULLETS = CHILD_OTHERS + MAX_FEAT_PARTICIPANTS,  // before each of them but the first
     };
     static constexpr Coord2f MEDAL = {64, 96};
     static constexpr f32 GAP = 4, WIDTH = 224;
@@ -198,8 +198,8 @@ void CFeatEntry::OnCreate(FrameParam param) {
 void CFeatEntry::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 BAND = 0x20FFFFFF;
     constexpr f32 FIRST = 32, OTHERS = 24;
-    if (draw.Has(FRAME_LAYER_GROUND) && !(m_place.rank & 1))
-        FrameContentAddColor(Id(), draw.outer, BAND, FRAME_LAYER_GROUND);
+    if (draw.Has(FRAME_LAYER_BACKGROUND) && !(m_place.rank & 1))
+        FrameContentAddColor(Id(), draw.outer, BAND, FRAME_LAYER_BACKGROUND);
     if (!draw.Has(FRAME_LAYER_IMAGE) || m_place.rank >= ICONS) return;
     const f32 side = m_place.rank ? OTHERS : FIRST, x = (RANK_WIDTH - side) / 2, y = (draw.size.y - side) / 2;
     s_icons.Draw(Id(), {x, y, x + side, y + side}, m_place.rank, FRAME_LAYER_IMAGE);
@@ -207,7 +207,7 @@ void CFeatEntry::OnDraw(const FrameMsgDraw & draw) {
 
 // --- a list
 
-class CFeatList final : public GmPlaced {
+class CFeatList final : public GmDockPanel {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
@@ -215,8 +215,8 @@ public:
         std::vector<FeatEntry> entries;
         for (FeatPlace place = {board, m_list, 0}; const FeatEntry * entry = EntryOf(place); ++place.rank)
             entries.push_back(*entry);
-        const bool isOther = CtlChange(&m_board, board);
-        if (!CtlChange(&m_entries, entries) && !isOther) return;  // what is read on it stays
+        const bool isOther = CtlSetIfChanged(&m_board, board);
+        if (!CtlSetIfChanged(&m_entries, entries) && !isOther) return;  // what is read on it stays
         CtlFrameListClear(Child(CHILD_ENTRIES));
         for (FeatPlace place = {board, m_list, 0}; EntryOf(place); ++place.rank)
             CtlFrameListAddItem(Child(CHILD_ENTRIES), 0, place.rank, UiCtlInstanceProc<CFeatEntry>, &place);
@@ -235,9 +235,9 @@ private:
                     UiCtlLabelProc, TextEncode(LISTS[m_list].header));
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ENTRIES, CtlFrameListProc);
     }
-    void Place(GmPlace & place) override {
-        place.Add(Child(CHILD_HEADER), GM_PLACE_TOP_ROW);
-        place.Add(Child(CHILD_ENTRIES), GM_PLACE_TOP_ROW);
+    void Place(GmDockLayout & place) override {
+        place.Add(Child(CHILD_HEADER), GM_DOCK_TOP_ROW);
+        place.Add(Child(CHILD_ENTRIES), GM_DOCK_TOP_ROW);
     }
 
     u32 m_list = 0;
@@ -286,9 +286,9 @@ class CFeatBoard final : public UiCtlInstance {
         if (m_board < FEAT_BOARDS && list >= 0) MissionCliFeatRequest(m_board, static_cast<u32>(list));
     }
     void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        place.Add(Child(CHILD_TITLE), GM_PLACE_TOP_ROW);
-        place.Add(Child(CHILD_LISTS), GM_PLACE_REST);
+        GmDockLayout place(msg);
+        place.Add(Child(CHILD_TITLE), GM_DOCK_TOP_ROW);
+        place.Add(Child(CHILD_LISTS), GM_DOCK_FILL);
     }
 
     u32 m_board = FEAT_BOARDS;

@@ -125,13 +125,13 @@ private:
     void OnData(const GuildDataChanged & changed) { OnGuild(changed.guild); }
     void OnTabard(const GuildTabardChanged & changed) { OnGuild(changed.guild); }
     void OnRank() { OfferInvite(), ShowButtons(); }
-    void OnAnswered(const GuildAnswered & answered) {
+    void OnAnswered(const GuildRequestCompleted & answered) {
         if (answered.transaction == m_pending) m_pending = 0, ShowButtons();
     }
 
     void Ask(GuildRequest request);
     void AskRemove() { Ask(GUILD_REMOVE_GUILD); }
-    void AskLeave() { Ask(GUILD_LEAVE_ALLIANCE); }
+    void ConfirmLeave() { Ask(GUILD_LEAVE_ALLIANCE); }
     void AskCancel() { Ask(GUILD_CANCEL_GUILD_INVITE); }
     void OnConfirmed();
     void Visit() {
@@ -148,8 +148,8 @@ bool IsGroupBehind(FrameId a, FrameId b) {
 }  // the leader first
 bool IsGuildBehind(FrameId a, FrameId b) {
     const u32 first = FrameGetChildId(a), second = FrameGetChildId(b);
-    const GuildRecord * left = first < GUILD_KEYS ? GuildCliGet(first) : nullptr;
-    const GuildRecord * right = second < GUILD_KEYS ? GuildCliGet(second) : nullptr;
+    const GuildRecord * left = first < GUILD_FIRST_RESERVED_ID ? GuildCliGet(first) : nullptr;
+    const GuildRecord * right = second < GUILD_FIRST_RESERVED_ID ? GuildCliGet(second) : nullptr;
     if (!left || !right) return !left && (right || first > second);
     return std::u16string_view(left->name) > right->name;
 }
@@ -162,7 +162,7 @@ const CodedChar * NameOf(u32 role) {  // with how many there are
     const CodedChar * name = TextEncode(TextId{NAMES[role]});
     return total > 1 ? TextEncode(WITH_TOTAL, {{TEXT_CODED1, name}, {TEXT_NUM1, total}}) : name;
 }
-GmGroupOf GroupOf(u32 role) {
+GmGroupDesc GroupOf(u32 role) {
     return {role, {NameOf(role), !(GuildContextGet().closedRoles >> role & 1), IsGuildBehind}};
 }
 
@@ -183,10 +183,10 @@ void CAlliance::OnCreate(FrameParam) {
     while (const GuildRecord * guild = GuildCliNextAllianceGuild(&cursor)) Add(*guild);
     OfferInvite(), ShowInvitations(), ShowTabard(), ShowButtons();
     When(CHILD_GUILDS, &CAlliance::OnSelected);
-    When<ListActed>(CHILD_GUILDS, &CAlliance::OnActed);
+    When<ListActivated>(CHILD_GUILDS, &CAlliance::OnActed);
     When(CHILD_GUILDS, &CAlliance::OnOpened);
     When(CHILD_REMOVE, &CAlliance::AskRemove);
-    When(CHILD_LEAVE, &CAlliance::AskLeave);
+    When(CHILD_LEAVE, &CAlliance::ConfirmLeave);
     When(CHILD_CANCEL_INVITE, &CAlliance::AskCancel);
     When(CHILD_LEAVE_HALL, &CAlliance::LeaveHall);
     When(CHILD_VISIT, &CAlliance::Visit);
@@ -198,17 +198,17 @@ void CAlliance::OnCreate(FrameParam) {
     Listen<GuildTabardChanged>(&CAlliance::OnTabard);
     Listen<GuildDataChanged>(&CAlliance::OnData);
     Listen<GuildInvited>(&CAlliance::ShowInvitations);
-    Listen<GuildInviteGone>(&CAlliance::ShowInvitations);
-    Listen<GuildAnswered>(&CAlliance::OnAnswered);
+    Listen<GuildInviteRemoved>(&CAlliance::ShowInvitations);
+    Listen<GuildRequestCompleted>(&CAlliance::OnAnswered);
 }
 
 // The tabard and the buttons stand beside the list; what guilds offer the player's own lies above both.
 void CAlliance::OnSize(const FrameMsgSize & size) {
     constexpr f32 WIDTH = 150, GAP = 6, INVITATIONS = 130;
     constexpr u32 BUTTONS[] = {CHILD_VISIT, CHILD_LEAVE_HALL, CHILD_LEAVE, CHILD_REMOVE, CHILD_CANCEL_INVITE};
-    GmPlace place(size);
+    GmDockLayout place(size);
     if (const FrameId invitations = Child(CHILD_INVITATIONS)) {
-        place.Add(invitations, GM_PLACE_TOP_ROW, GmPlace::Height(INVITATIONS));
+        place.Add(invitations, GM_DOCK_TOP_ROW, GmDockLayout::Height(INVITATIONS));
         place.AddSpace(GAP, FRAME_MARGIN_TOP);
     }
     const Rect2f free = place.Free();
@@ -240,14 +240,14 @@ void CAlliance::Add(const GuildRecord & guild) {
 }
 
 void CAlliance::Remove(u32 guild) {
-    const u32 role = GmGroupListGetGroupOf(List(), guild);
+    const u32 role = GmGroupListGetItemGroup(List(), guild);
     GmGroupListRemoveItem(List(), guild);
     ShowName(role);
 }
 
 void CAlliance::OnAlly(const AllyChanged & changed) {
     const GuildRecord & guild = *changed.guild;
-    if (GmGroupListGetGroupOf(List(), guild.guild) == guild.role) {
+    if (GmGroupListGetItemGroup(List(), guild.guild) == guild.role) {
         CtlCall(GmGroupListGetItem(List(), guild.guild), &CAlly::Show);
     } else {
         Remove(guild.guild);
@@ -275,7 +275,7 @@ void CAlliance::OfferInvite() {
     if (MissionCliIsObserver()) return;
     const bool isLeader = GuildCliIsAllianceLeader();
     const u32 hint = !isLeader                                          ? NOT_LEADER
-                     : GuildCliGetStatus(0) < GUILD_HAS_TABARD          ? TOO_SMALL
+                     : GuildCliGetStatus(0) < GUILD_STATUS_TABARD       ? TOO_SMALL
                      : GuildCliGetSummary().faction >= GUILD_NO_FACTION ? NO_FACTION
                                                                         : OPEN;
     GuildListOffer(List(), GroupOf(GUILD_ALLY_INVITED), {hint, isLeader, hint == OPEN ? &INVITE : nullptr});
@@ -316,7 +316,7 @@ void CAlliance::ShowButtons() {
         FrameShow(Child(code), isShown), FrameEnable(Child(code), isShown && isEnabled);
     };
     show(CHILD_VISIT, MissionCliGetMapWorld() != HOMELESS_WORLD && !(isOwn && isAtHome),
-         isFree && guild->status >= GUILD_HAS_HALL && !isInvited);
+         isFree && guild->status >= GUILD_STATUS_HALL && !isInvited);
     show(CHILD_REMOVE, guild && leads && !isOwn && !isInvited, isFree);
     show(CHILD_LEAVE, isOwn && isLeader, isFree && guild->role != GUILD_ALLY_LEADER);
     show(CHILD_LEAVE_HALL, isOwn && isAtHome, isFree);
@@ -329,7 +329,8 @@ void CAlliance::Ask(GuildRequest request) {
     if (!guild || m_pending || Child(CHILD_QUESTION)) return;
     const u32 question = request == GUILD_REMOVE_GUILD ? 612 : request == GUILD_LEAVE_ALLIANCE ? 597 : 1850;
     m_asked = request;
-    GuildAskPlayer(Id(), CHILD_QUESTION, TextEncode(TextId{question}, {{TEXT_CODED1, GmQuote(guild->name)}}));
+    GuildAskPlayer(Id(), CHILD_QUESTION,
+                   TextEncode(TextId{question}, {{TEXT_CODED1, GmEscapeMarkup(guild->name)}}));
 }
 
 void CAlliance::OnConfirmed() {
@@ -339,7 +340,7 @@ void CAlliance::OnConfirmed() {
     if (!request || !guild) return;
     const GuildRecord named = request == GUILD_LEAVE_ALLIANCE && leader ? *leader : *guild;
     const u32 pending = GuildRequestStart(request, named.name, named.guild);
-    if (IsGone()) return;
+    if (IsDestroyed()) return;
     m_pending = pending;
     ShowButtons();
 }

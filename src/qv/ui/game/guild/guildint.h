@@ -33,10 +33,10 @@ GuildContext & GuildContextGet();
 // Behind the rows of a group stands a hint, and then perhaps a field to invite others.
 struct GuildOffer {
     u32 hint;                      // a text, or 0: there is nothing to say
-    bool mayInvite;                // else the hint goes with the last row
+    bool canInvite;                // else the hint goes with the last row
     const GuildRequest * request;  // what the field asks for; null: not now
 };
-void GuildListOffer(FrameId list, const GmGroupOf & group, const GuildOffer & offer);
+void GuildListOffer(FrameId list, const GmGroupDesc & group, const GuildOffer & offer);
 
 // --- Texts
 

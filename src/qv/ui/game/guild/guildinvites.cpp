@@ -64,7 +64,7 @@ void CInvitation::OnCreate(FrameParam param) {
     CtlTextMlSetCodedText(Child(CHILD_GUILD), GuildNameText(invitation->guildName, invitation->guildTag));
     CtlTextMlSetCodedText(
         Child(CHILD_INVITER),
-        TextEncode(TEXT_INVITER, {{TEXT_CODED1, GmQuote(invitation->inviter)},
+        TextEncode(TEXT_INVITER, {{TEXT_CODED1, GmEscapeMarkup(invitation->inviter)},
                                   {TEXT_CODED2, ConstTimeFormatDate(invitation->sent, CONST_DATE_LONG)}}));
     if (invitation->kind == GUILD_INVITE_GUEST) ShowTime();
 }
@@ -75,7 +75,7 @@ void CInvitation::ShowTime() {  // guests are invited for a while
     constexpr f32 PERIOD = 30;
     const GuildInvitation * invitation = GuildCliGetInvitation(m_index);
     if (!invitation) return;
-    const u32 age = invitation->minutes + (TimeGetMs() - invitation->cameMs) / MINUTE_MS;
+    const u32 age = invitation->minutes + (TimeGetMs() - invitation->receivedMs) / MINUTE_MS;
     const u32 left = age < LASTS ? LASTS - age : 0;
     CtlTextMlSetCodedText(Child(CHILD_TIME),
                           left >= HOUR ? TextEncode(TEXT_HOURS, {{TEXT_NUM1, (left + HOUR - 1) / HOUR}})
@@ -110,12 +110,12 @@ private:
         Add(invited.invitation->index);
         ShowButtons();
     }
-    void OnGone(const GuildInviteGone & gone) {
+    void OnGone(const GuildInviteRemoved & gone) {
         if (gone.index == m_pendingIndex) m_pending = 0;
         Remove(gone.index);
         ShowButtons();
     }
-    void OnAnswered(const GuildAnswered & answered) {
+    void OnAnswered(const GuildRequestCompleted & answered) {
         if (answered.transaction == m_pending) m_pending = 0;
         ShowButtons();
     }
@@ -159,13 +159,13 @@ void CInviteList::OnCreate(FrameParam param) {
     FrameSubclass(Child(CHILD_LIST), UiCtlPanelSkinProc);
     When<ListSelected>(CHILD_LIST, &CInviteList::ShowButtons);
     When<ListDeselected>(CHILD_LIST, &CInviteList::ShowButtons);
-    When<ListActed>(CHILD_LIST, &CInviteList::OnActed);
+    When<ListActivated>(CHILD_LIST, &CInviteList::OnActed);
     When(CHILD_ACCEPT, &CInviteList::Accept);
     When(CHILD_DECLINE, &CInviteList::Decline);
     Listen<GuildRankChanged>(&CInviteList::ShowButtons);
     Listen<GuildInvited>(&CInviteList::OnInvited);
-    Listen<GuildInviteGone>(&CInviteList::OnGone);
-    Listen<GuildAnswered>(&CInviteList::OnAnswered);
+    Listen<GuildInviteRemoved>(&CInviteList::OnGone);
+    Listen<GuildRequestCompleted>(&CInviteList::OnAnswered);
     u32 cursor = 0;
     while (const GuildInvitation * invitation = GuildCliNextInvitation(&cursor))
         if (invitation->kind == m_kind) Add(invitation->index);
@@ -202,7 +202,7 @@ void CInviteList::Answer(GuildRequest request) {
     const GuildInvitation answered = *invitation;
     m_pendingIndex = answered.index;
     const u32 pending = GuildRequestStart(request, answered.guildName, answered.index);
-    if (IsGone()) return;
+    if (IsDestroyed()) return;
     m_pending = pending;
     ShowButtons();
 }
@@ -254,9 +254,9 @@ struct Invite {
     u32 tooPoor, question;  // texts
     u32 chars;
 };
-constexpr Invite INVITES[] = {{GUILD_INVITE_GUILD, 1000, 28231, 523, GUILD_NAME},
-                              {GUILD_INVITE_AS_MEMBER, 100, 28232, 524, GUILD_PERSON},
-                              {GUILD_INVITE_AS_GUEST, 100, 28233, 525, GUILD_PERSON}};
+constexpr Invite INVITES[] = {{GUILD_INVITE_GUILD, 1000, 28231, 523, GUILD_NAME_CHARS},
+                              {GUILD_INVITE_AS_MEMBER, 100, 28232, 524, GUILD_MEMBER_NAME_CHARS},
+                              {GUILD_INVITE_AS_GUEST, 100, 28233, 525, GUILD_MEMBER_NAME_CHARS}};
 
 class CInviteEdit final : public UiCtlInstance {
 public:
@@ -280,7 +280,7 @@ private:
     void Send();
 
     const Invite * m_invite = &INVITES[0];
-    char16_t m_name[GUILD_NAME] = {};
+    char16_t m_name[GUILD_NAME_CHARS] = {};
 };
 
 }  // namespace
@@ -296,7 +296,7 @@ void CInviteEdit::OnCreate(FrameParam param) {
         {CHILD_INVITE, u"BtnInvite", UiCtlBtnProc, TEXT_INVITE, CTLBTN_STYLE_PLAIN},
         {CHILD_NAME, u"EditInvite", GmEditProc, TEXT_EMPTY,
          CTL_EDIT_STYLE_NO_NEWLINE | CTL_EDIT_STYLE_ENABLE_IME},
-        {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_FIXED | GM_GOLD_AFFORDABLE}};
+        {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_NO_DRAG | GM_GOLD_AFFORDABLE}};
     if (!CreateChildren(CHILDREN, u"GuildInviteEdit")) return;
     CtlEditSetMaxChars(Child(CHILD_NAME), m_invite->chars);
     GmGoldSetAmount(Child(CHILD_GOLD), m_invite->gold);
@@ -312,7 +312,7 @@ void CInviteEdit::Ask() {
     CtlEditGetText(Child(CHILD_NAME), m_name, m_invite->chars);
     if (m_invite->request != GUILD_INVITE_GUILD) GmNameNormalize(m_name);
     const u32 gold = ItemCliGetGold();
-    const CodedChar * name = GmQuote(m_name);
+    const CodedChar * name = GmEscapeMarkup(m_name);
     if (gold < m_invite->gold) {
         const CodedChar * missing = ItemCliFormatGold(m_invite->gold - gold);
         UiErrorCreateDialog(
@@ -327,7 +327,7 @@ void CInviteEdit::Ask() {
 
 void CInviteEdit::Send() {
     const GuildRequest request = m_invite->request;
-    char16_t name[GUILD_NAME];
+    char16_t name[GUILD_NAME_CHARS];
     std::ranges::copy(m_name, name);
     CtlEditSetText(Child(CHILD_NAME), u"");
     OnTyped();

@@ -36,16 +36,16 @@ constexpr u32 INVITES = Of(GUILD_INVITE_AS_MEMBER) | Of(GUILD_INVITE_AS_GUEST),
               ALLIANCE = Of(GUILD_ACCEPT_ALLIANCE) | Of(GUILD_DECLINE_ALLIANCE);
 
 constexpr Refusal REFUSALS[] = {
-    {Of(GUILD_DEMOTE), GUILD_RESULT_RANK, 619},
-    {Of(GUILD_DEMOTE), GUILD_RESULT_TOO_HIGH, 620},
-    {Of(GUILD_DEMOTE), GUILD_RESULT_NO_FURTHER, 621},
-    {Of(GUILD_SET_LEADER), GUILD_RESULT_RANK, 622},
-    {Of(GUILD_SET_LEADER), GUILD_RESULT_TOO_HIGH, 623},
+    {Of(GUILD_DEMOTE), GUILD_RESULT_RANK_TOO_LOW, 619},
+    {Of(GUILD_DEMOTE), GUILD_RESULT_TARGET_RANK_TOO_HIGH, 620},
+    {Of(GUILD_DEMOTE), GUILD_RESULT_RANK_LIMIT, 621},
+    {Of(GUILD_SET_LEADER), GUILD_RESULT_RANK_TOO_LOW, 622},
+    {Of(GUILD_SET_LEADER), GUILD_RESULT_TARGET_RANK_TOO_HIGH, 623},
     {Of(GUILD_DISBAND), GUILD_RESULT_HAS_ALLIES, 1852},
-    {Of(GUILD_DISBAND), GUILD_RESULT_NO_MEMBER, 643},
+    {Of(GUILD_DISBAND), GUILD_RESULT_NOT_A_MEMBER, 643},
     {Of(GUILD_DISBAND), ANY, 641},
     {MEMBERSHIP, GUILD_RESULT_NO_INVITATION, 1835},
-    {Of(GUILD_INVITE_GUILD), GUILD_RESULT_NO_GUILD, 1842},
+    {Of(GUILD_INVITE_GUILD), GUILD_RESULT_UNKNOWN_GUILD, 1842},
     {Of(GUILD_INVITE_GUILD), GUILD_RESULT_OTHER_FACTION, 32230},
     {Of(GUILD_INVITE_GUILD), GUILD_RESULT_IN_OTHER_ALLIANCE, 1843},
     {Of(GUILD_INVITE_GUILD), GUILD_RESULT_NO_LEADER, 32926},
@@ -53,34 +53,34 @@ constexpr Refusal REFUSALS[] = {
     {Of(GUILD_INVITE_GUILD), GUILD_RESULT_ALLIED, 28234},
     {Of(GUILD_INVITE_GUILD), GUILD_RESULT_IN_OTHER_GUILD, 28235},
     {Of(GUILD_INVITE_GUILD), GUILD_RESULT_ALLIANCE_FULL, 31698},
-    {Of(GUILD_INVITE_GUILD), GUILD_RESULT_NO_GOLD, 28237},
-    {Of(GUILD_INVITE_GUILD), GUILD_RESULT_RANK, 632},
+    {Of(GUILD_INVITE_GUILD), GUILD_RESULT_NOT_ENOUGH_GOLD, 28237},
+    {Of(GUILD_INVITE_GUILD), GUILD_RESULT_RANK_TOO_LOW, 632},
     {INVITES, GUILD_RESULT_TOO_SMALL, 1095},
-    {INVITES, GUILD_RESULT_NOBODY, 629},
-    {INVITES, GUILD_RESULT_IS_MEMBER, 625},
+    {INVITES, GUILD_RESULT_UNKNOWN_PLAYER, 629},
+    {INVITES, GUILD_RESULT_ALREADY_MEMBER, 625},
     {INVITES, GUILD_RESULT_IN_OTHER_GUILD, 626},
-    {INVITES, GUILD_RESULT_WAS_INVITED, 628},
+    {INVITES, GUILD_RESULT_ALREADY_INVITED, 628},
     {INVITES, GUILD_RESULT_FULL, 627},
-    {INVITES, GUILD_RESULT_WANTS_NONE, 630},
-    {INVITES, GUILD_RESULT_NO_GOLD, 631},
-    {INVITES, GUILD_RESULT_RANK, 632},
-    {INVITES, GUILD_RESULT_TOO_HIGH, 633},
-    {REMOVES, GUILD_RESULT_NO_MEMBER, 643},
-    {REMOVES, GUILD_RESULT_RANK, 634},
-    {REMOVES, GUILD_RESULT_TOO_HIGH, 635},
+    {INVITES, GUILD_RESULT_REFUSES_INVITES, 630},
+    {INVITES, GUILD_RESULT_NOT_ENOUGH_GOLD, 631},
+    {INVITES, GUILD_RESULT_RANK_TOO_LOW, 632},
+    {INVITES, GUILD_RESULT_TARGET_RANK_TOO_HIGH, 633},
+    {REMOVES, GUILD_RESULT_NOT_A_MEMBER, 643},
+    {REMOVES, GUILD_RESULT_RANK_TOO_LOW, 634},
+    {REMOVES, GUILD_RESULT_TARGET_RANK_TOO_HIGH, 635},
     {Of(GUILD_REMOVE_GUILD), GUILD_RESULT_ALLIED, 28239},
-    {Of(GUILD_REMOVE_GUILD), GUILD_RESULT_RANK, 28238},
-    {Of(GUILD_LEAVE_ALLIANCE), GUILD_RESULT_LEADS, 28240},
-    {Of(GUILD_LEAVE), GUILD_RESULT_NO_MEMBER, 643},
-    {Of(GUILD_LEAVE), GUILD_RESULT_LEADS, 28241},
-    {Of(GUILD_PROMOTE), GUILD_RESULT_RANK, 637},
-    {Of(GUILD_PROMOTE), GUILD_RESULT_TOO_HIGH, 638},
-    {Of(GUILD_PROMOTE), GUILD_RESULT_NO_FURTHER, 639},
+    {Of(GUILD_REMOVE_GUILD), GUILD_RESULT_RANK_TOO_LOW, 28238},
+    {Of(GUILD_LEAVE_ALLIANCE), GUILD_RESULT_IS_LEADER, 28240},
+    {Of(GUILD_LEAVE), GUILD_RESULT_NOT_A_MEMBER, 643},
+    {Of(GUILD_LEAVE), GUILD_RESULT_IS_LEADER, 28241},
+    {Of(GUILD_PROMOTE), GUILD_RESULT_RANK_TOO_LOW, 637},
+    {Of(GUILD_PROMOTE), GUILD_RESULT_TARGET_RANK_TOO_HIGH, 638},
+    {Of(GUILD_PROMOTE), GUILD_RESULT_RANK_LIMIT, 639},
     {Of(GUILD_CANCEL_GUILD_INVITE), GUILD_RESULT_NO_INVITATION, 1838},
-    {Of(GUILD_CANCEL_GUILD_INVITE), GUILD_RESULT_RANK, 1839},
+    {Of(GUILD_CANCEL_GUILD_INVITE), GUILD_RESULT_RANK_TOO_LOW, 1839},
     {Of(GUILD_CANCEL_GUEST), GUILD_RESULT_NO_INVITATION, 27928},
-    {Of(GUILD_CANCEL_GUEST), GUILD_RESULT_RANK, 27929},
-    {ALLIANCE, GUILD_RESULT_NO_GUILD, 34372},
+    {Of(GUILD_CANCEL_GUEST), GUILD_RESULT_RANK_TOO_LOW, 27929},
+    {ALLIANCE, GUILD_RESULT_UNKNOWN_GUILD, 34372},
     {ALLIANCE, GUILD_RESULT_NO_INVITATION, 642},
     {ANY, GUILD_RESULT_BUSY, 71292},
 };
@@ -110,14 +110,14 @@ u32 GuildRequestStart(GuildRequest request, const char16_t * name, u32 number) {
     if (!VERIFY(request && request < GUILD_REQUESTS)) return 0;
     const u32 own = ++s_requests.last;
     s_requests.pending.push_back({own, request, name ? name : u""});
-    if (!GuildCliAsk(request, own, name, number))
+    if (!GuildCliSendRequest(request, own, name, number))
         std::erase_if(s_requests.pending, [=](const Pending & each) { return each.number == own; });
     return Find(own) ? own : 0;
 }
 
 static const CodedChar * Explain(const Pending & pending, u32 result) {
     constexpr TextId TEXT_OTHER{617};
-    const CodedChar * name = GmQuote(pending.name.c_str());
+    const CodedChar * name = GmEscapeMarkup(pending.name.c_str());
     const auto found = std::ranges::find_if(REFUSALS, [&](const Refusal & each) {
         return each.requests & Of(pending.request) && (each.result == result || each.result == ANY);
     });
@@ -127,7 +127,7 @@ static const CodedChar * Explain(const Pending & pending, u32 result) {
                                    {TEXT_NUM1, result}});
 }
 
-void GuildRequestAnswered(const GuildAnswered & answer) {
+void GuildRequestAnswered(const GuildRequestCompleted & answer) {
     constexpr u32 SOUND_JOINED = 122703;
     const auto * found = Find(answer.transaction);
     if (!found) return;
@@ -141,7 +141,7 @@ void GuildRequestAnswered(const GuildAnswered & answer) {
     if (pending.request == GUILD_ACCEPT_MEMBERSHIP)
         SndPlay(FilePath(SOUND_JOINED), SND_TYPE_UI | SND_FLAG_NO_HANDLE);
     CommPostCodedText(CHAT_NOTICE, TextEncode(TextId{ROWS[pending.request].done},
-                                              {{TEXT_CODED1, GmQuote(pending.name.c_str())}}));
+                                              {{TEXT_CODED1, GmEscapeMarkup(pending.name.c_str())}}));
 }
 
 FrameId GuildAskPlayer(FrameId parent, u32 childCode, const CodedChar * question) {

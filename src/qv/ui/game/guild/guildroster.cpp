@@ -35,7 +35,7 @@ static bool IsPlayer(const GuildMember & member) {
 constexpr u32 A_MINUTE = 60;
 static u32 SecondsAway(const GuildMember & member) {
     constexpr u32 MS = 1000;
-    return member.minutes * A_MINUTE + (TimeGetMs() - member.cameMs) / MS;
+    return member.minutes * A_MINUTE + (TimeGetMs() - member.receivedMs) / MS;
 }
 
 // --- One of them ------------------------------------------------------------------------------------
@@ -46,7 +46,7 @@ class CMenuIcon final : public GmMenuIcon<GUILD_ART_MENU> {
     u32 Cell(uptr, bool isOpen) override { return isOpen; }
 };
 
-class CMember final : public GmPlaced {
+class CMember final : public GmDockPanel {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
@@ -61,11 +61,11 @@ private:
     };
 
     void OnCreate(FrameParam param) override;
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         constexpr f32 GAP = 6, STATUS = 150;
-        place.Add(Child(CHILD_MENU), GM_PLACE_LEFT);
+        place.Add(Child(CHILD_MENU), GM_DOCK_LEFT);
         place.AddSpace(GAP, FRAME_MARGIN_LEFT);
-        place.Add(Child(CHILD_STATUS), GM_PLACE_RIGHT, GmPlace::LeastWidth(STATUS));
+        place.Add(Child(CHILD_STATUS), GM_DOCK_RIGHT, GmDockLayout::MinWidth(STATUS));
         place.Add(Child(CHILD_NAME), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
@@ -131,12 +131,12 @@ void CMember::ShowTip(const GuildMember & member, const CodedChar * status) {
     constexpr u32 TEXT_PLAYS = 559, TEXT_INVITED = 553, TEXT_JOINED = 554, TEXT_BY = 555;
     constexpr TextId TEXT_LINE{2};
     const bool isFull = member.rank >= GUILD_MEMBER;
-    const CodedChar * tip = GmQuote(member.accountName);
+    const CodedChar * tip = GmEscapeMarkup(member.accountName);
     const auto add = [&tip](const CodedChar * line) {
         if (line) tip = tip ? TextConcat(TextAppend(tip, TEXT_LINE), line) : line;
     };
     const auto quoted = [](u32 text, const char16_t * name) {
-        return *name ? TextEncode(TextId{text}, {{TEXT_CODED1, GmQuote(name)}}) : nullptr;
+        return *name ? TextEncode(TextId{text}, {{TEXT_CODED1, GmEscapeMarkup(name)}}) : nullptr;
     };
     if (std::u16string_view(member.characterName) != member.accountName)
         add(quoted(TEXT_PLAYS, member.characterName));
@@ -144,7 +144,7 @@ void CMember::ShowTip(const GuildMember & member, const CodedChar * status) {
         add(TextEncode(TextId{isFull ? TEXT_JOINED : TEXT_INVITED},
                        {{TEXT_CODED1, ConstTimeFormatDate(member.since, CONST_DATE_LONG)}}));
     add(quoted(TEXT_BY, member.inviter));
-    if (isFull) add(GmQuote(member.note)), add(status);
+    if (isFull) add(GmEscapeMarkup(member.note)), add(status);
     UiTipSet(Id(), tip);
 }
 
@@ -206,7 +206,7 @@ void CMember::OnChosen(const MenuChosen & chosen) {
     if (!member || row == std::end(QUESTIONS) || Child(CHILD_QUESTION)) return;
     m_asked = row->request;
     GuildAskPlayer(Id(), CHILD_QUESTION,
-                   TextEncode(TextId{row->question}, {{TEXT_CODED1, GmQuote(member->accountName)}}));
+                   TextEncode(TextId{row->question}, {{TEXT_CODED1, GmEscapeMarkup(member->accountName)}}));
 }
 
 void CMember::OnConfirmed() {
@@ -248,7 +248,7 @@ private:
     }
     void OnAdded(const GuildMemberAdded & added) { Add(*added.member), OfferInvites(); }
     void OnRemoved(const GuildMemberRemoved & removed) {
-        const u32 rank = GmGroupListGetGroupOf(List(), removed.member);
+        const u32 rank = GmGroupListGetItemGroup(List(), removed.member);
         GmGroupListRemoveItem(List(), removed.member);
         OfferInvites(), ShowName(rank);
     }
@@ -290,7 +290,7 @@ const CodedChar * NameOf(u32 rank) {  // with how many there are
     if (rank == GUILD_GUEST) return TextEncode(WITH_TOTAL, {{TEXT_CODED1, name}, {TEXT_NUM1, total}});
     return TextEncode(WITH_ONLINE, {{TEXT_CODED1, name}, {TEXT_NUM1, online}, {TEXT_NUM2, total}});
 }
-GmGroupOf GroupOf(u32 rank) {
+GmGroupDesc GroupOf(u32 rank) {
     return {rank, {NameOf(rank), !(GuildContextGet().closedRanks >> rank & 1), IsMemberBehind}};
 }
 
@@ -299,7 +299,7 @@ GmGroupOf GroupOf(u32 rank) {
 void CRoster::OnCreate(FrameParam) {
     static constexpr CtlFrameListSortProc SORT = IsGroupBehind;
     const UiChild CHILDREN[] = {{CHILD_MEMBERS, u"Members", GmGroupListProc, TEXT_EMPTY,
-                                 GM_GROUP_LIST_BARE | GM_GROUP_LIST_INDENTED, 0, &SORT},
+                                 GM_GROUP_LIST_NO_PANEL | GM_GROUP_LIST_INDENTED, 0, &SORT},
                                 {CHILD_TABARD, u"Tabard", UiCtlTabardProc, TEXT_EMPTY,
                                  UI_TABARD_OWN | UI_TABARD_SMALL | UI_TABARD_CLOTH}};
     if (!CreateChildren(CHILDREN, u"GuildRoster")) return;
@@ -330,7 +330,7 @@ void CRoster::Add(const GuildMember & member) {
 
 void CRoster::OnChanged(const GuildMemberChanged & changed) {
     const GuildMember & member = *changed.member;
-    if (GmGroupListGetGroupOf(List(), member.member) != member.rank) {
+    if (GmGroupListGetItemGroup(List(), member.member) != member.rank) {
         OnRemoved({member.member});
         Add(member);
         return OfferInvites();
@@ -345,13 +345,13 @@ void CRoster::OfferInvites() {
     constexpr u32 MAY_NOT[] = {36693, 36694}, NOT_YET = 36695, MAY[] = {516, 515};
     constexpr GuildRequest REQUESTS[] = {GUILD_INVITE_AS_GUEST, GUILD_INVITE_AS_MEMBER};
     const bool isObserver = MissionCliIsObserver();
-    const bool mayInvite = GuildCliGetPlayerRank() >= GUILD_OFFICER && !isObserver;
+    const bool canInvite = GuildCliGetPlayerRank() >= GUILD_OFFICER && !isObserver;
     for (const u32 rank : {GUILD_GUEST, GUILD_INVITED}) {
         const u32 row = rank == GUILD_INVITED;
-        const bool isPossible = rank == GUILD_GUEST || GuildCliGetStatus(0) >= GUILD_HAS_HALL;
-        const u32 hint = isObserver ? 0 : !mayInvite ? MAY_NOT[row] : isPossible ? MAY[row] : NOT_YET;
+        const bool isPossible = rank == GUILD_GUEST || GuildCliGetStatus(0) >= GUILD_STATUS_HALL;
+        const u32 hint = isObserver ? 0 : !canInvite ? MAY_NOT[row] : isPossible ? MAY[row] : NOT_YET;
         GuildListOffer(List(), GroupOf(rank),
-                       {hint, mayInvite, mayInvite && isPossible ? &REQUESTS[row] : nullptr});
+                       {hint, canInvite, canInvite && isPossible ? &REQUESTS[row] : nullptr});
     }
 }
 

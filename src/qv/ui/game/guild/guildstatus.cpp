@@ -41,7 +41,7 @@ private:
         if (m_isEditing && GuildCliGetPlayerRank() < GUILD_OFFICER) return Cancel();
         ShowButtons();
     }
-    void OnAnswered(const GuildAnswered & answered) {  // refused: what holds is shown again
+    void OnAnswered(const GuildRequestCompleted & answered) {  // refused: what holds is shown again
         if (!answered.transaction && answered.result && !m_isEditing) ShowMessage();
     }
 
@@ -63,7 +63,7 @@ void CMotd::OnCreate(FrameParam) {
         {CHILD_SUBMIT, u"BtnSubmit", UiCtlBtnProc, TEXT_OK, BUTTON}};
     if (!CreateChildren(CHILDREN, u"GuildMotd")) return;
     FrameSetTextStyle(Child(CHILD_TITLE), CONST_STYLE_HEADER_2);
-    CtlEditSetMaxChars(Child(CHILD_MESSAGE), GUILD_MOTD);
+    CtlEditSetMaxChars(Child(CHILD_MESSAGE), GUILD_MOTD_CHARS);
     When(CHILD_EDIT, &CMotd::Edit);
     When(CHILD_CANCEL, &CMotd::Cancel);
     When(CHILD_SUBMIT, &CMotd::Submit);
@@ -71,7 +71,7 @@ void CMotd::OnCreate(FrameParam) {
     When<EditEscape>(CHILD_MESSAGE, &CMotd::Cancel);
     Listen<GuildMotdChanged>(&CMotd::OnChanged);
     Listen<GuildRankChanged>(&CMotd::OnRank);
-    Listen<GuildAnswered>(&CMotd::OnAnswered);
+    Listen<GuildRequestCompleted>(&CMotd::OnAnswered);
     SetEditing(false);
 }
 
@@ -80,9 +80,10 @@ void CMotd::ShowMessage() {
     const GuildMotd motd = GuildCliGetMotd();
     CtlEditSetText(Child(CHILD_MESSAGE), motd.text);
     CtlTextMlSetCodedText(Child(CHILD_AUTHOR),
-                          m_isEditing    ? TextEncode(TEXT_EDITING)
-                          : *motd.author ? TextEncode(TEXT_AUTHOR, {{TEXT_CODED1, GmQuote(motd.author)}})
-                                         : TextEncode(TEXT_EMPTY));
+                          m_isEditing ? TextEncode(TEXT_EDITING)
+                          : *motd.author
+                              ? TextEncode(TEXT_AUTHOR, {{TEXT_CODED1, GmEscapeMarkup(motd.author)}})
+                              : TextEncode(TEXT_EMPTY));
 }
 
 void CMotd::ShowButtons() {
@@ -100,8 +101,8 @@ void CMotd::SetEditing(bool isOn) {
 
 void CMotd::Submit() {
     if (!m_isEditing) return;
-    char16_t text[GUILD_MOTD];
-    CtlEditGetText(Child(CHILD_MESSAGE), text, GUILD_MOTD);
+    char16_t text[GUILD_MOTD_CHARS];
+    CtlEditGetText(Child(CHILD_MESSAGE), text, GUILD_MOTD_CHARS);
     SetEditing(false);
     CtlEditSetText(Child(CHILD_MESSAGE), text);  // until the server says what holds, and by whom
     CtlTextMlSetCodedText(Child(CHILD_AUTHOR), TextEncode(TEXT_EMPTY));

@@ -26,12 +26,12 @@ static GuildContext s_context;
 
 GuildContext & GuildContextGet() { return s_context; }
 
-void GuildListOffer(FrameId list, const GmGroupOf & group, const GuildOffer & offer) {
-    const u32 hint = GUILD_KEYS + 2 * group.code, field = hint + 1;
+void GuildListOffer(FrameId list, const GmGroupDesc & group, const GuildOffer & offer) {
+    const u32 hint = GUILD_FIRST_RESERVED_ID + 2 * group.code, field = hint + 1;
     const FrameId there = GmGroupListGetItem(list, hint), rows = GmGroupListGetGroup(list, group.code);
     const bool hasRows =
-        rows && CtlFrameListGetItem(GmGroupGetList(rows), CTLFRAMELIST_FIRST).code < GUILD_KEYS;
-    const u32 text = offer.mayInvite || hasRows ? offer.hint : 0;
+        rows && CtlFrameListGetItem(GmGroupGetList(rows), CTLFRAMELIST_FIRST).code < GUILD_FIRST_RESERVED_ID;
+    const u32 text = offer.canInvite || hasRows ? offer.hint : 0;
     if (text == (there ? FrameGetUserData(there) : 0)) return;  // a name may be half typed
     GmGroupListRemoveItem(list, field), GmGroupListRemoveItem(list, hint);
     if (!text) return;
@@ -41,12 +41,12 @@ void GuildListOffer(FrameId list, const GmGroupOf & group, const GuildOffer & of
 }
 
 const CodedChar * GuildNameText(const char16_t * name, const char16_t * tag) {
-    return TextEncode(TEXT_NAME, {{TEXT_CODED1, GmQuote(name)}, {TEXT_CODED2, GmQuote(tag)}});
+    return TextEncode(TEXT_NAME, {{TEXT_CODED1, GmEscapeMarkup(name)}, {TEXT_CODED2, GmEscapeMarkup(tag)}});
 }
 
 bool GuildIsInHall() {
     const GuildRecord * own = GuildCliGet(0);
-    return MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL && !(own && own->flags & GUILD_IS_MARKED);
+    return MissionCliGetMapType() == MISSION_TYPE_GUILD_HALL && !(own && own->flags & GUILD_SHARES_HALL);
 }
 
 void GuildTravelToHall(const u8 (&key)[16]) {
@@ -79,7 +79,7 @@ private:
     }
     void OnRenamed() { ShowName(), ShowTravel(), ShowSummary(); }
     void OnStayed() { FrameEnable(Child(CHILD_TRAVEL), true); }
-    void OnPartyWaits(const PartyWaits & waits) {
+    void OnPartyWaits(const PartyWaitingChanged & waits) {
         if (!waits.isWaiting) OnStayed();
     }
 };
@@ -114,9 +114,9 @@ void CGuildPages::OnCreate(FrameParam) {
     Listen<GuildStatusChanged>(&CGuildPages::OnStatus);
     Listen<GuildNameChanged>(&CGuildPages::OnRenamed);
     Listen<TravelFailed>(&CGuildPages::OnStayed);
-    Listen<TravelEnded>(&CGuildPages::OnStayed);
+    Listen<TravelAborted>(&CGuildPages::OnStayed);
     Listen<PartyRefused>(&CGuildPages::OnStayed);
-    Listen<PartyWaits>(&CGuildPages::OnPartyWaits);
+    Listen<PartyWaitingChanged>(&CGuildPages::OnPartyWaits);
     OnRenamed();
 }
 
@@ -149,7 +149,7 @@ void CGuildPages::ShowTravel() {
     const u32 world = ConstMissionGet(std::min(MissionCliGetOwnMapId(), MISSIONS - 1)).world;
     const FrameId button = Child(CHILD_TRAVEL);
     CtlBtnSetCodedText(button, TextEncode(GuildIsInHall() ? TEXT_LEAVE : TEXT_VISIT));
-    FrameShow(button, world != HOMELESS_WORLD && GuildCliGetStatus(0) >= GUILD_HAS_HALL);
+    FrameShow(button, world != HOMELESS_WORLD && GuildCliGetStatus(0) >= GUILD_STATUS_HALL);
 }
 
 void CGuildPages::Travel() {
@@ -169,14 +169,14 @@ private:
 
     void OnCreate(FrameParam) override {
         GuildRequestsBegin(Id());
-        Listen<GuildKnown>(&CGuildWindow::MakeContent);
+        Listen<GuildLoaded>(&CGuildWindow::MakeContent);
         Listen<GuildCleared>(&CGuildWindow::MakeContent);
         Listen<GuildReplaced>(&CGuildWindow::MakeContent);
-        Listen<GuildAnswered>(&CGuildWindow::OnAnswer);
+        Listen<GuildRequestCompleted>(&CGuildWindow::OnAnswer);
         MakeContent();
     }
     void OnDestroy() override { GuildRequestsEnd(); }
-    void OnAnswer(const GuildAnswered & answer) { GuildRequestAnswered(answer); }
+    void OnAnswer(const GuildRequestCompleted & answer) { GuildRequestAnswered(answer); }
     void MakeContent() {
         Drop(CHILD_CONTENT);
         if (!GuildCliHasData()) return;

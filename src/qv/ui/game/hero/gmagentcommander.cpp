@@ -56,7 +56,7 @@ class CModeBtn final : public GmIconBtn<HERO_ART_MODES> {
         if (changed.agent == m_agent) Refresh();
     }
     u32 Cell() override {
-        const HeroEntry * const hero = CharCliHeroGetByAgent(m_agent);
+        const ActiveHero * const hero = CharCliHeroGetByAgent(m_agent);
         return 2 * m_mode + (hero && hero->mode == m_mode);
     }
     void Press() override {
@@ -71,14 +71,14 @@ class CFlagBtn final : public GmIconBtn<HERO_ART_FLAG> {
         Handle<GmSetAgent>(&CFlagBtn::OnAgent);
         Listen<AgentViewCreated>(&CFlagBtn::Show);
         Listen<TargetChanged>(&CFlagBtn::Show);
-        Listen<BundleTaken>(&CFlagBtn::Show);
-        Listen<BundlePutDown>(&CFlagBtn::Show);
+        Listen<BundlePickedUp>(&CFlagBtn::Show);
+        Listen<BundleDropped>(&CFlagBtn::Show);
         Listen<HeroTargetLocked>(&CFlagBtn::Show);
     }
     void OnAgent(const GmSetAgent & set) { m_agent = set.agent, Show(); }
 
     u32 Locked() const {
-        const HeroEntry * const hero = CharCliHeroGetByAgent(m_agent);
+        const ActiveHero * const hero = CharCliHeroGetByAgent(m_agent);
         return hero ? hero->target : 0;
     }
 
@@ -135,9 +135,9 @@ protected:
         for (u32 mode = 0; mode < CHAR_AI_MODES; ++mode)
             FrameCreate(Id(), LAID, CHILD_MODES + mode, modeBtn, &mode);
         const FrameId doll = FrameCreate(Id(), GM_AGENT_DOLL_BUTTON, CHILD_DOLL, GmAgentDollProc);
-        GmAgentDollSetView(doll, DOLL_VIEW_WHOLE);
+        GmAgentDollSetView(doll, DOLL_VIEW_BODY);
         GmAgentDollSetCamera(doll, DOLL_VIEW_FITTED, true);
-        FrameCreate(Id(), GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_VALUES, CHILD_HEALTH, GmAgentStatusProc);
+        FrameCreate(Id(), GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_NUMBERS, CHILD_HEALTH, GmAgentStatusProc);
         // These two hang below the window.
         FrameCreate(Id(), LAID | GM_EFFECTS_COMPACT, CHILD_EFFECTS, GmEffectsProc);
         FrameCreate(Id(), LAID | GM_EFFECTS_COMPACT | GM_EFFECTS_UPKEEP, CHILD_UPKEEP, GmEffectsProc);
@@ -168,9 +168,10 @@ class CHeroCommander final : public CCommander {
         MakeCommon(UiCtlInstanceProc<CModeBtn>);
         FrameCreate(Id(), LAID, CHILD_FLAG, UiCtlInstanceProc<CFlagBtn>);
         FrameCreate(Id(),
-                    LAID | GM_SKILL_BAR_ONE_ROW | (isOutpost ? GM_SKILL_BAR_CHOOSES : GM_SKILL_BAR_USES),
+                    LAID | GM_SKILL_BAR_ONE_ROW |
+                        (isOutpost ? GM_SKILL_BAR_OPENS_DECK : GM_SKILL_BAR_USES_SKILLS),
                     CHILD_SKILLS, GmSkillBarProc);
-        FrameCreate(Id(), GM_AGENT_STATUS_ENERGY | GM_AGENT_STATUS_VALUES, CHILD_ENERGY, GmAgentStatusProc);
+        FrameCreate(Id(), GM_AGENT_STATUS_ENERGY | GM_AGENT_STATUS_NUMBERS, CHILD_ENERGY, GmAgentStatusProc);
         Handle<GmSetAgent>(&CHeroCommander::OnAgent);
         Listen<IsCommanderOpen>(&CHeroCommander::TellOpen);
         Listen<AgentLevelChanged>(&CHeroCommander::OnChanged<AgentLevelChanged>);
@@ -200,7 +201,7 @@ class CHeroCommander final : public CCommander {
     }
     void ShowTitle() {
         constexpr TextId TEXT_NUMBERED{50497}, TEXT_PLAIN_TITLE{44155};
-        const HeroEntry * const hero = CharCliHeroGetByAgent(m_agent);
+        const ActiveHero * const hero = CharCliHeroGetByAgent(m_agent);
         const GmCommander * const commander = hero ? GmHeroCommanderFind(hero->hero) : nullptr;
         const CodedChar *const line = GmAgentGetProfessionText(m_agent, true), *const name = NameOf(m_agent);
         FrameSetTitle(Id(), commander
@@ -267,10 +268,10 @@ private:
     void Press() override {  // the first one also lets a locked target go
         const PetData * const pet = CharCliPetGet(m_pet);
         if (!pet) return;
-        const u32 locked = pet->target, former = pet->mode, wanted = m_mode ? 0 : AvSelectGetTarget();
+        const u32 locked = pet->target, previous = pet->mode, wanted = m_mode ? 0 : AvSelectGetTarget();
         const bool unlocks = !m_mode && (!wanted || wanted == locked);
         CharCliHeroLockTarget(m_pet, unlocks ? 0 : wanted);
-        CharCliHeroSetAiMode(m_pet, unlocks ? former : m_mode);
+        CharCliHeroSetAiMode(m_pet, unlocks ? previous : m_mode);
     }
 
     u32 m_mode = 0, m_pet = 0;
@@ -308,7 +309,7 @@ private:
         const PetData * const pet = CharCliPetGet(m_pet);
         TextBuffer name;
         TextBufferSet(&name, pet && pet->name ? pet->name : TextEncode(TEXT_NAMELESS));
-        FrameSetTitle(Id(), TextEncode(TEXT_TITLE, {{TEXT_NUM1, FrameAskAll(PetNumberAsk{m_pet}).number},
+        FrameSetTitle(Id(), TextEncode(TEXT_TITLE, {{TEXT_NUM1, FrameQueryAll(PetNumberQuery{m_pet}).number},
                                                     {TEXT_CODED1, name.Data()}}));
     }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {170, 54}; }

@@ -48,8 +48,8 @@ public:
         m_isChosen = isOn;
         ShowRims();
     }
-    void SetHot(bool isOn) {
-        m_isHot = isOn;
+    void SetHovered(bool isOn) {
+        m_isHovered = isOn;
         ShowRims();
     }
 
@@ -70,7 +70,7 @@ private:
     void ShowTabard();
     void ShowFlags();
     void ShowRims() {
-        FrameSetDepth(Id(), m_isHot ? 2 : m_isChosen);  // The rims overlap the neighbouring figures.
+        FrameSetDepth(Id(), m_isHovered ? 2 : m_isChosen);  // The rims overlap the neighbouring figures.
         FrameContentClear(Id());
     }
 
@@ -78,12 +78,12 @@ private:
     void OnViewCreated(const AgentViewCreated & it) {
         if (it.agent == m_agent) ShowLook();
     }
-    void OnLook(const AgentLookChanged & it) {
+    void OnLook(const AgentAppearanceChanged & it) {
         if (it.agent != m_agent || !m_agent) return;
         ShowLook();
         Dress();
     }
-    void OnHeroLook(const HeroLookChanged & it) {
+    void OnHeroLook(const HeroAppearanceChanged & it) {
         if (it.agent && it.agent == m_agent) ShowLook();
     }
     void OnDisplay() {
@@ -107,12 +107,12 @@ private:
         if (drag.type == GM_DRAG_ITEM && drag.result == GM_DROP_EQUIP)
             FrameBroadcast(ItemEquip{static_cast<u32>(drag.data), m_agent});
     }
-    void OnNotify(const FrameNotifyMsg & notify) override { PassOn(notify); }  // of the pointer
+    void OnNotify(const FrameNotifyMsg & notify) override { Forward(notify); }  // of the pointer
 
     u32 m_agent = 0;
     u32 m_hidden = 0;  // parts of his body
     std::optional<GuildTabard> m_tabard;
-    bool m_isChosen = false, m_isHot = false;
+    bool m_isChosen = false, m_isHovered = false;
 };
 
 }  // namespace
@@ -128,10 +128,10 @@ void CAgentDoll::OnCreate(FrameParam) {
     Handle<FrameMsgDragOver>(&CAgentDoll::OnDragOver);
     Handle<FrameMsgDrop>(&CAgentDoll::OnDrop);
     Listen<AgentViewCreated>(&CAgentDoll::OnViewCreated);
-    Listen<AgentLookChanged>(&CAgentDoll::OnLook);
-    Listen<HeroLookChanged>(&CAgentDoll::OnHeroLook);
+    Listen<AgentAppearanceChanged>(&CAgentDoll::OnLook);
+    Listen<HeroAppearanceChanged>(&CAgentDoll::OnHeroLook);
     Listen<DisplayFlagsChanged>(&CAgentDoll::OnDisplay);
-    Listen<GuildKnown>(&CAgentDoll::ShowTabard);
+    Listen<GuildLoaded>(&CAgentDoll::ShowTabard);
     Listen<GuildCleared>(&CAgentDoll::ShowTabard);
     Listen<GuildTabardChanged>(&CAgentDoll::ShowTabard);
     Listen<ItemEquipped>(&CAgentDoll::OnItem<ItemEquipped>);
@@ -142,12 +142,12 @@ void CAgentDoll::OnCreate(FrameParam) {
 void CAgentDoll::OnDraw(const FrameMsgDraw & draw) {
     constexpr f32 AROUND = 4;
     const Rect2f around = MathRectAdd(draw.outer, {-AROUND, -AROUND, AROUND, AROUND});
-    if (draw.Has(FRAME_LAYER_GROUND) && FrameTestStyles(Id(), GM_AGENT_DOLL_BUTTON))
-        UiArtDraw(Id(), draw.outer, SKIN_BTN_UP, FRAME_LAYER_GROUND);
-    if (draw.Has(FRAME_LAYER_GROUND_2) && m_isChosen)
-        UiArtDraw(Id(), around, HERO_ART_CHOSEN, FRAME_LAYER_GROUND_2);
-    if (draw.Has(FRAME_LAYER_GROUND_3) && m_isHot)
-        UiArtDraw(Id(), around, HERO_ART_HOT, FRAME_LAYER_GROUND_3);
+    if (draw.Has(FRAME_LAYER_BACKGROUND) && FrameTestStyles(Id(), GM_AGENT_DOLL_BUTTON))
+        UiArtDraw(Id(), draw.outer, SKIN_BTN_UP, FRAME_LAYER_BACKGROUND);
+    if (draw.Has(FRAME_LAYER_BACKGROUND_2) && m_isChosen)
+        UiArtDraw(Id(), around, HERO_ART_CHOSEN, FRAME_LAYER_BACKGROUND_2);
+    if (draw.Has(FRAME_LAYER_BACKGROUND_3) && m_isHovered)
+        UiArtDraw(Id(), around, HERO_ART_HOVERED, FRAME_LAYER_BACKGROUND_3);
 }
 
 void CAgentDoll::Bind(u32 agent) {
@@ -170,18 +170,18 @@ void CAgentDoll::Bind(u32 agent) {
 
 void CAgentDoll::Dress() {
     constexpr u32 WEAPONS = 0x3, ALL = 0x1FF;
-    const CharOverride * const disguise = CharCliAgentGetModelOverride(m_agent);
-    GmDressSetItems(Child(CHILD_DOLL), GmItemAgentGetInventory(m_agent), disguise ? WEAPONS : ALL);
-    if (disguise) GmDressSetDisguise(Child(CHILD_DOLL), *disguise);
+    const CharModelOverride * const disguise = CharCliAgentGetModelOverride(m_agent);
+    GmOutfitSetItems(Child(CHILD_DOLL), GmItemAgentGetInventory(m_agent), disguise ? WEAPONS : ALL);
+    if (disguise) GmOutfitSetDisguise(Child(CHILD_DOLL), *disguise);
 }
 
 void CAgentDoll::ShowLook() {
     constexpr u32 LONG_HERO = 16;
     GmDollSetHiddenParts(Child(CHILD_DOLL), m_hidden);
-    if (const CharOverride * const disguise = CharCliAgentGetModelOverride(m_agent))
+    if (const CharModelOverride * const disguise = CharCliAgentGetModelOverride(m_agent))
         return ShowPerson(disguise->look);
-    if (IsSelf()) return ShowPerson(GmDressGetOwnLook());
-    const HeroEntry * const hero = CharCliHeroGetByAgent(m_agent);
+    if (IsSelf()) return ShowPerson(GmOutfitGetOwnAppearance());
+    const ActiveHero * const hero = CharCliHeroGetByAgent(m_agent);
     const HeroData * const data = hero ? CharCliHeroDataGet(hero->hero) : nullptr;
     const PetData * const pet = CharCliPetGet(m_agent);
     if (data && !data->model[0]) return ShowPerson(data->model[1]);
@@ -213,7 +213,7 @@ void CAgentDoll::ShowTabard() {
                                                   : nullptr);
 }
 void CAgentDoll::ShowFlags() {
-    GmDressSetCapeAndMore(Child(CHILD_DOLL), IsSelf());
+    GmOutfitApplyVisibility(Child(CHILD_DOLL), IsSelf());
     if (m_tabard)
         GmDollSetFlags(Child(CHILD_DOLL),
                        DOLL_FLAG_OWN_COLORS | DOLL_FLAG_HIDE_COSTUME | DOLL_FLAG_HIDE_COSTUME_HEAD,
@@ -226,7 +226,7 @@ void CAgentDoll::OnDragOver(FrameMsgDragOver & drag) {
     drag.result = GM_DROP_REFUSED;
     if (drag.type == GM_DRAG_STORAGE_GOLD && IsSelf() && GmGoldGetMaxWithdraw()) drag.result = GM_DROP_TAKE;
     const u32 item = static_cast<u32>(drag.data);
-    if (drag.type == GM_DRAG_ITEM && GmItemMayWear(item, m_agent)) drag.result = GM_DROP_EQUIP;
+    if (drag.type == GM_DRAG_ITEM && GmItemCanEquip(item, m_agent)) drag.result = GM_DROP_EQUIP;
 }
 
 void GmAgentDollProc(const FrameMsg & msg) { UiCtlInstanceProc<CAgentDoll>(msg); }
@@ -240,4 +240,4 @@ void GmAgentDollSetTabard(FrameId doll, const GuildTabard * tabard) {
 }
 void GmAgentDollSetBackground(FrameId doll, u32 color) { CtlCall(doll, &CAgentDoll::SetBackground, color); }
 void GmAgentDollSetChosen(FrameId doll, bool isOn) { CtlCall(doll, &CAgentDoll::SetChosen, isOn); }
-void GmAgentDollSetHot(FrameId doll, bool isOn) { CtlCall(doll, &CAgentDoll::SetHot, isOn); }
+void GmAgentDollSetHovered(FrameId doll, bool isOn) { CtlCall(doll, &CAgentDoll::SetHovered, isOn); }

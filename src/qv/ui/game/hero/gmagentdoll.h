@@ -17,4 +17,4 @@ void GmAgentDollSetCamera(FrameId doll, u32 view, bool isOn);
 void GmAgentDollSetTabard(FrameId doll, const GuildTabard * tabard);  // null: his own
 void GmAgentDollSetBackground(FrameId doll, u32 color);               // ARGB
 void GmAgentDollSetChosen(FrameId doll, bool isOn);                   // a rim around it
-void GmAgentDollSetHot(FrameId doll, bool isOn);                      // another one, over it
+void GmAgentDollSetHovered(FrameId doll, bool isOn);                  // another one, over it

@@ -11,12 +11,12 @@
 #include "qv/ui/uiart.h"
 #include <algorithm>
 
-u32 GmDressGetOwnLook() {
+u32 GmOutfitGetOwnAppearance() {
     const CharClass * const own = CharCliPlayerGetClassData(MissionCliGetPlayerId());
     return own ? own->appearance : 0;
 }
 
-void GmDressSetItems(FrameId doll, u32 inventory, u32 slots) {
+void GmOutfitSetItems(FrameId doll, u32 inventory, u32 slots) {
     for (u32 slot = 0; slot < DOLL_SLOTS; ++slot) {
         bool isShown = false;
         const u32 item =
@@ -25,14 +25,14 @@ void GmDressSetItems(FrameId doll, u32 inventory, u32 slots) {
     }
 }
 
-void GmDressSetDisguise(FrameId doll, const CharOverride & disguise) {
+void GmOutfitSetDisguise(FrameId doll, const CharModelOverride & disguise) {
     constexpr u32 LOW = 0xFFFF;
     for (u32 i = 0; i < ArrayLength(disguise.items); ++i)
         if (disguise.items[i] & LOW)
             GmDollSetCostume(doll, disguise.items[i] & LOW, disguise.items[i] >> 16, disguise.dyes[i]);
 }
 
-void GmDressSetCapeAndMore(FrameId doll, bool isPlayer) {
+void GmOutfitApplyVisibility(FrameId doll, bool isPlayer) {
     constexpr u32 FLAGS[DISPLAY_PIECES] = {DOLL_FLAG_OWN_COLORS, DOLL_FLAG_HIDE_HEAD, DOLL_FLAG_HIDE_COSTUME,
                                            DOLL_FLAG_HIDE_COSTUME_HEAD};
     const u32 here = MissionCliGetMap() == MISSION_MAP_OUTPOST ? DISPLAY_IN_TOWNS : DISPLAY_OUTSIDE;
@@ -50,11 +50,11 @@ void GmDressSetCapeAndMore(FrameId doll, bool isPlayer) {
 
 static constexpr f32 FADE_SECONDS = 1, FADE_STEP = 1.0f / 60;
 
-void GmDressFade::Start(FrameId owner, u32 timer) {
+void GmOutfitFade::Start(FrameId owner, u32 timer) {
     m_alpha = 0;
     FrameSetTimer(owner, timer, FADE_STEP);
 }
-bool GmDressFade::OnTimer(FrameId owner, u32 timer, f32 seconds) {
+bool GmOutfitFade::OnTimer(FrameId owner, u32 timer, f32 seconds) {
     if (m_alpha >= 1) return false;
     m_alpha = std::min(1.0f, m_alpha + seconds / FADE_SECONDS);
     if (m_alpha < 1) FrameSetTimer(owner, timer, FADE_STEP);
@@ -73,7 +73,7 @@ public:
     }
 
     void SetChosen(bool isChosen) {
-        if (!CtlChange(&m_isChosen, isChosen)) return;
+        if (!CtlSetIfChanged(&m_isChosen, isChosen)) return;
         GmDollSetBackgroundColor(Id(), m_isChosen ? DRESS_COLOR_CHOSEN : DRESS_COLOR, false);
         FrameSetDepth(Id(), m_isChosen);
         FrameContentClear(Id());
@@ -82,24 +82,24 @@ public:
 private:
     void OnCreate(FrameParam) override {
         GmDollSetBackgroundColor(Id(), DRESS_COLOR, true);
-        GmDollSetCamera(Id(), false, false, DOLL_VIEW_WHOLE);
+        GmDollSetCamera(Id(), false, false, DOLL_VIEW_BODY);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {84, 84};
-        KeepFromBase();
+        SkipBase();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 AROUND = 4;
         if (!draw.Has(FRAME_LAYER_TOP)) return;
         if (m_isChosen)
-            UiArtDraw(Id(), MathRectAdd(draw.outer, {-AROUND, -AROUND, AROUND, AROUND}), HERO_ART_HOT,
+            UiArtDraw(Id(), MathRectAdd(draw.outer, {-AROUND, -AROUND, AROUND, AROUND}), HERO_ART_HOVERED,
                       FRAME_LAYER_TOP);
         else
             UiArtDraw(Id(), draw.outer, SKIN_PANEL_RIM, FRAME_LAYER_TOP);
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
-        KeepFromBase();
-        if (mouse.button == FRAME_BUTTON_LEFT) Notify(ItemActed{});
+        SkipBase();
+        if (mouse.button == FRAME_BUTTON_LEFT) Notify(ItemActivated{});
     }
 
     bool m_isChosen = false;
@@ -139,7 +139,7 @@ public:
     }
 
     void Choose(u32 index, bool scrollsThere) {
-        if (const FrameId former = Item(m_chosen)) CtlCall(former, &CPortrait::SetChosen, false);
+        if (const FrameId previous = Item(m_chosen)) CtlCall(previous, &CPortrait::SetChosen, false);
         m_chosen = index;
         const FrameId now = Item(m_chosen);
         if (now) CtlCall(now, &CPortrait::SetChosen, true);
@@ -167,7 +167,7 @@ private:
     }
     FrameId Item(u32 index) const { return CtlFrameListGetItemFrameId(Child(CHILD_LIST), index); }
 
-    void OnItem(const ListActed & pressed) { Notify(ListSelected{pressed.item}); }
+    void OnItem(const ListActivated & pressed) { Notify(ListSelected{pressed.item}); }
     void OnTimer(const FrameMsgTimer & timer) override {
         if (m_fade.OnTimer(Id(), TIMER_FADE, timer.seconds)) ShowFade();
     }
@@ -176,7 +176,7 @@ private:
     }
 
     GmPortraits m_portraits = {};
-    GmDressFade m_fade;
+    GmOutfitFade m_fade;
     u32 m_chosen = ~0u;
 };
 

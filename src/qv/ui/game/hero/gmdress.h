@@ -3,16 +3,16 @@
 #include "qv/ui/controls/uictlinstance.h"
 #include "qv/ui/game/panels/gmdoll.h"
 
-u32 GmDressGetOwnLook();  // the player's character's appearance, also when he is disguised
+u32 GmOutfitGetOwnAppearance();  // the player's character's appearance, also when he is disguised
 // What is worn there, in these slots; else nothing.
-void GmDressSetItems(FrameId doll, u32 inventory, u32 slots);
-void GmDressSetDisguise(FrameId doll, const struct CharOverride & disguise);  // its clothes
-void GmDressSetCapeAndMore(FrameId doll, bool isPlayer);  // what the player wants to be seen where he is
+void GmOutfitSetItems(FrameId doll, u32 inventory, u32 slots);
+void GmOutfitSetDisguise(FrameId doll, const struct CharModelOverride & disguise);  // its clothes
+void GmOutfitApplyVisibility(FrameId doll, bool isPlayer);  // what the player wants to be seen where he is
 
 constexpr u32 DRESS_COLOR_CHOSEN = 0xFFF0D050, DRESS_COLOR = 0xFF100060, DRESS_COLOR_EMPTY = 0xFF50607A;
 
 // Figures that change come back slowly. For a window with a timer of its own.
-class GmDressFade {
+class GmOutfitFade {
 public:
     void Start(FrameId owner, u32 timer);
     bool OnTimer(FrameId owner, u32 timer, f32 seconds);  // true: `Alpha` has changed

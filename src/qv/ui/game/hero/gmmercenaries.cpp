@@ -24,7 +24,7 @@ namespace {
 
 // --- he goes only when his name is typed
 
-class CConfirm final : public GmPlaced {  // createParam: const char16_t *, the name
+class CConfirm final : public GmDockPanel {  // createParam: const char16_t *, the name
     enum ChildCode : u32 {
         CHILD_TEXT,
         CHILD_NAME,
@@ -45,7 +45,7 @@ private:
         if (!VERIFY(name)) return;
         StrCopy(m_name, name.As<char16_t>(), NAME_CHARS);
         FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_TEXT, CtlTextMlProc,
-                    TextEncode(TEXT_ASKS, {{TEXT_CODED1, GmQuote(m_name)}}));
+                    TextEncode(TEXT_ASKS, {{TEXT_CODED1, GmEscapeMarkup(m_name)}}));
         const FrameId edit = FrameCreate(Id(),
                                          FRAME_STYLE_SIZED | CTL_STYLE_TAB_STOP | CTL_EDIT_STYLE_ENABLE_IME |
                                              CTL_EDIT_STYLE_UPPER_CASE | CTL_EDIT_STYLE_LOWER_CASE,
@@ -69,22 +69,22 @@ private:
     }
     void Agree() {
         Notify(BtnClicked{});
-        if (!IsGone()) FrameDestroy(Id());
+        if (!IsDestroyed()) FrameDestroy(Id());
     }
-    void Place(GmPlace & place) override {
-        const GmPlace::Params WIDE = GmPlace::LeastWidth(120);
+    void Place(GmDockLayout & place) override {
+        const GmDockLayout::Params WIDE = GmDockLayout::MinWidth(120);
         const f32 gap = FrameGetFontHeight(Id());
-        place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
         place.AddSpace(gap, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
         place.AddSpace(gap, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_CANCEL), GM_PLACE_RIGHT_BOTTOM, WIDE);
-        place.Add(Child(CHILD_OK), GM_PLACE_RIGHT_BOTTOM, WIDE);
+        place.Add(Child(CHILD_CANCEL), GM_DOCK_RIGHT_BOTTOM, WIDE);
+        place.Add(Child(CHILD_OK), GM_DOCK_RIGHT_BOTTOM, WIDE);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 300;
         msg.limit.x = WIDTH;
-        GmPlaced::OnMeasure(msg);
+        GmDockPanel::OnMeasure(msg);
         msg.size.x = WIDTH;
     }
 
@@ -131,7 +131,7 @@ class CMercenaries final : public UiCtlInstance {
     static void Dress(FrameId doll, const HeroData & hero) {
         constexpr u32 COMPOSITE = 0xFFFF;
         GmDollSetAppearance(doll, hero.model[1]);
-        GmDressSetItems(doll, 0, 0);
+        GmOutfitSetItems(doll, 0, 0);
         for (u32 i = 0; i < ArrayLength(hero.items); ++i)
             if (hero.items[i])
                 GmDollSetCostume(doll, hero.items[i] & COMPOSITE, hero.items[i] >> 16, hero.dyes[i]);
@@ -187,7 +187,7 @@ class CMercenaries final : public UiCtlInstance {
     }
 
     u32 m_slots = 0, m_slot = 0, m_voice = 0;
-    GmDressFade m_fade;
+    GmOutfitFade m_fade;
 };
 
 }  // namespace
@@ -198,8 +198,8 @@ void CMercenaries::OnCreate(FrameParam) {
     m_slots = std::min(m_slots, MERCENARIES);
     if (!CreateChildren(CHILDREN, u"GmView-MercenaryRoster")) return;
     GmDollSetBackgroundColor(Child(CHILD_PREVIEW), GREY, true);
-    GmDollSetCamera(Child(CHILD_PREVIEW), true, true, DOLL_VIEW_WHOLE);
-    GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_WHOLE, true);
+    GmDollSetCamera(Child(CHILD_PREVIEW), true, true, DOLL_VIEW_BODY);
+    GmDollSetView(Child(CHILD_PREVIEW), DOLL_VIEW_BODY, true);
     When(CHILD_PICKER, &CMercenaries::OnChosen);
     When(CHILD_RELEASE, &CMercenaries::AskRelease);
     When(CHILD_CANCEL, &CMercenaries::Cancel);
@@ -207,9 +207,9 @@ void CMercenaries::OnCreate(FrameParam) {
     When(CHILD_VOICE_BACK, &CMercenaries::VoiceBack);
     When(CHILD_VOICE_ON, &CMercenaries::VoiceOn);
     When(CHILD_ASKS, &CMercenaries::Release);
-    Listen<HeroJoined>(&CMercenaries::Refresh);
+    Listen<HeroAddedToPool>(&CMercenaries::Refresh);
     Listen<HeroDisabled>(&CMercenaries::Refresh);
-    Listen<HeroLookChanged>(&CMercenaries::Refresh);
+    Listen<HeroAppearanceChanged>(&CMercenaries::Refresh);
     Listen<ItemEquipped>(&CMercenaries::ShowPreview);
     Listen<ItemUnequipped>(&CMercenaries::ShowPreview);
     Listen<DisplayFlagsChanged>(&CMercenaries::ShowPreview);
@@ -231,8 +231,8 @@ void CMercenaries::ShowPreview() {
     if (const HeroData * const data = Used(m_slot)) {
         Dress(preview, *data);
     } else {
-        GmDollSetAppearance(preview, GmDressGetOwnLook());
-        GmDressSetItems(preview, ItemCliInventoryGetPlayer(), SlotsSeenOutside());
+        GmDollSetAppearance(preview, GmOutfitGetOwnAppearance());
+        GmOutfitSetItems(preview, ItemCliInventoryGetPlayer(), SlotsSeenOutside());
     }
     m_fade.Start(Id(), TIMER_FADE);
     GmDollSetAlpha(preview, 0);
@@ -245,7 +245,7 @@ void CMercenaries::Choose(u32 slot) {
     const bool canCreate = !data && m_slots && !IsRegistered();
     GmPortraitsChoose(Child(CHILD_PICKER), slot);
     ShowPreview();
-    CtlTextMlSetCodedText(Child(CHILD_INFO), data ? GmQuote(data->name)
+    CtlTextMlSetCodedText(Child(CHILD_INFO), data ? GmEscapeMarkup(data->name)
                                                   : TextEncode(!m_slots         ? TEXT_NO_PLACE
                                                                : IsRegistered() ? TEXT_IS_ONE
                                                                                 : TEXT_CAN_BE));

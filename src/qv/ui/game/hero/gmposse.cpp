@@ -22,7 +22,7 @@ public:
         m_agent = agent;
         ShowChosen(m_agent, true);
         Notify(AgentChosen{agent});
-        if (IsGone() || s_chosen == agent) return;
+        if (IsDestroyed() || s_chosen == agent) return;
         s_chosen = agent;
         FrameBroadcast(AgentChoiceChanged{});
     }
@@ -33,7 +33,7 @@ private:
     void OnCreate(FrameParam) override {
         if (!s_rows++) s_chosen = CharCliAgentGetControlled();
         m_agent = s_chosen;
-        Listen<PartySet>(&CPosse::Rebuild);
+        Listen<OwnPartyChanged>(&CPosse::Rebuild);
         Listen<PartyHeroAdded>(&CPosse::Rebuild);
         Listen<PartyHeroRemoved>(&CPosse::OnHeroGone);
         Listen<AgentChoiceChanged>(&CPosse::OnChosenElsewhere);
@@ -53,7 +53,7 @@ private:
     FrameId MakeDoll(u32 code, u32 styles = 0) {
         constexpr u32 ALL = FRAME_STYLE_RELAYOUT_PARENT | GM_AGENT_DOLL_BACKGROUND | GM_AGENT_DOLL_BUTTON;
         const FrameId doll = FrameCreate(Id(), ALL | styles, code, GmAgentDollProc);
-        GmAgentDollSetView(doll, DOLL_VIEW_WHOLE);
+        GmAgentDollSetView(doll, DOLL_VIEW_BODY);
         GmAgentDollSetCamera(doll, DOLL_VIEW_FITTED, true);
         return doll;
     }
@@ -84,13 +84,14 @@ private:
     void OnHeroGone(const PartyHeroRemoved & gone) {
         if (gone.party || gone.owner != MissionCliGetPlayerId()) return;
         if (gone.agent == m_agent) Choose(CharCliAgentGetControlled());
-        if (!IsGone()) Rebuild();
+        if (!IsDestroyed()) Rebuild();
     }
 
     void OnChosenElsewhere() { Choose(s_chosen); }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode < FIRST_DOLL) return;
-        if (const auto * hover = notify.As<HoverChanged>()) GmAgentDollSetHot(notify.frame, hover->isOver);
+        if (const auto * hover = notify.As<HoverChanged>())
+            GmAgentDollSetHovered(notify.frame, hover->isOver);
         if (const auto * press = notify.As<MousePressed>(); press && press->mouse.button == FRAME_BUTTON_LEFT)
             Choose(notify.childCode - FIRST_DOLL);
     }

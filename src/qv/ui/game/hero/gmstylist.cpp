@@ -117,14 +117,14 @@ class CStylist final : public UiCtlInstance {
     }
 
     bool IsOtherSex() const {
-        return Get(CHAR_APPEARANCE_SEX) != CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, m_former);
+        return Get(CHAR_APPEARANCE_SEX) != CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, m_previous);
     }
     u32 Feature() const {
         return IsOtherSex() || !AcctCliFeatureGetAvailable(FEATURE_LOOK) ? FEATURE_ALL : FEATURE_LOOK;
     }
     void Ask();
     void Apply() {
-        constexpr u32 SOUND = UI_SOUND_STYLED;
+        constexpr u32 SOUND = UI_SOUND_STYLIST;
         CharCliSetAppearance(m_look);
         UiPlaySound(SOUND);
         FrameDestroy(Id());
@@ -140,10 +140,10 @@ class CStylist final : public UiCtlInstance {
         GmDollSetAppearance(doll, With(picker.look, picker.slot, index));
     }
 
-    u32 m_former = 0;  // as he looks now
+    u32 m_previous = 0;  // as he looks now
     u32 m_look = 0;
     Picker m_pickers[ArrayLength(PICKED)] = {};
-    GmDressFade m_fade;
+    GmOutfitFade m_fade;
     bool m_isFromAfar = false;
 };
 
@@ -153,7 +153,7 @@ void CStylist::OnCreate(FrameParam) {
     constexpr TextId TEXT_HAS{87540}, TEXT_HAS_NONE{87739};
     constexpr u32 GREY = 0xFF808080, MIDDLE = 8, HEIGHT_MASK = 15;
     if (!CreateChildren(CHILDREN, u"GmView-Hair")) return;
-    m_former = m_look = GmDressGetOwnLook();
+    m_previous = m_look = GmOutfitGetOwnAppearance();
     const u32 looks = AcctCliFeatureGetAvailable(FEATURE_LOOK), all = AcctCliFeatureGetAvailable(FEATURE_ALL);
     CtlTextMlSetCodedText(Child(CHILD_INFO),
                           looks || all ? TextEncode(TEXT_HAS, {{TEXT_NUM1, looks}, {TEXT_NUM2, all}})
@@ -178,7 +178,7 @@ void CStylist::OnCreate(FrameParam) {
 
 void CStylist::FillPickers() {
     for (u32 i = 0; i < ArrayLength(PICKED); ++i) {
-        m_pickers[i] = {PICKED[i], With(m_former, CHAR_APPEARANCE_SEX, Get(CHAR_APPEARANCE_SEX))};
+        m_pickers[i] = {PICKED[i], With(m_previous, CHAR_APPEARANCE_SEX, Get(CHAR_APPEARANCE_SEX))};
         GmPortraitsSet(Child(CHILD_PICKERS + i),
                        {Count(PICKED[i]), DressPortrait, reinterpret_cast<uptr>(&m_pickers[i])});
         Choose(i, Get(PICKED[i]), true);
@@ -189,16 +189,16 @@ void CStylist::Show(bool fades) {
     constexpr TextId TEXT_COSTS_LOOK{87541}, TEXT_COSTS_ALL{87542};
     constexpr u32 HEADS = 1u << EQUIP_HEAD | 1u << EQUIP_COSTUME_HEAD, ALL = 0x1FF;
     const FrameId preview = Child(CHILD_PREVIEW);
-    GmDressSetItems(preview, ItemCliInventoryGetPlayer(),
-                    CtlBtnIsChecked(Child(CHILD_HELM)) ? ALL : ALL & ~HEADS);
-    GmDressSetCapeAndMore(preview, true);
+    GmOutfitSetItems(preview, ItemCliInventoryGetPlayer(),
+                     CtlBtnIsChecked(Child(CHILD_HELM)) ? ALL : ALL & ~HEADS);
+    GmOutfitApplyVisibility(preview, true);
     GmDollSetFlags(preview, DOLL_FLAG_HIDE_HEAD, 0);  // the check box alone decides
     GmDollSetAppearance(preview, m_look);
     if (fades) {
         m_fade.Start(Id(), TIMER_FADE);
         GmDollSetAlpha(preview, 0);
     }
-    const bool isChanged = m_look != m_former;
+    const bool isChanged = m_look != m_previous;
     FrameEnable(Child(CHILD_APPLY), isChanged);
     FrameShow(Child(CHILD_COST), isChanged);
     CtlTextMlSetCodedText(

@@ -15,5 +15,6 @@ enum HeroFlagCell : u32 {
 };
 constexpr SkinArt HERO_ART_FLAG = SkinCells(265564, {128, 32}, {32, 32}, HERO_FLAG_CELLS);
 
-constexpr SkinArt HERO_ART_CHOSEN = SkinThirds(265544, {32, 32});  // around figures: chosen,
-constexpr SkinArt HERO_ART_HOT = SkinThirds(257163, {32, 32});  // and under the pointer. Also a chosen face
+constexpr SkinArt HERO_ART_CHOSEN = SkinSlicedThirds(265544, {32, 32});  // around figures: chosen,
+constexpr SkinArt HERO_ART_HOVERED =
+    SkinSlicedThirds(257163, {32, 32});  // and under the pointer. Also a chosen face

@@ -98,7 +98,7 @@ void CLevelProgress::OnBarDown(const ChildPressed & pressed) {
     const u32 own = CharCliAgentGetControlled();
     if (pressed.mouse.button != FRAME_BUTTON_LEFT || !own || !AvValidate(own)) return;
     AvSelectSetTarget(own);
-    if (GmChatIsCall(pressed.mouse)) CharCliCallTarget(CHAR_CALL_LEVEL, own);
+    if (GmChatIsCallClick(pressed.mouse)) CharCliCallTarget(CHAR_CALL_LEVEL, own);
 }
 
 void CLevelProgress::OnMeasure(FrameMsgMeasure & measure) {

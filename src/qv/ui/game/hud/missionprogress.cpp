@@ -32,7 +32,7 @@ private:
     void OnSize(const FrameMsgSize & layout) override;
     void OnMoved(const FrameMsgMoved &) override { GmTipPlaceBeside(Id()); }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.outer, SKIN_TIP, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND)) UiArtDraw(Id(), draw.outer, SKIN_TIP, FRAME_LAYER_BACKGROUND);
     }
     void OnTime(const FrameMsgTime & time) override;
     template <class Event>
@@ -55,7 +55,7 @@ void CProgressEntry::OnCreate(FrameParam param) {
     CtlProgressSetMax(bar, MOST);
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXT_STYLE_SINGLE_LINE, CHILD_CAPTION, CtlTextProc);
     Listen<ProgressChanged>(&CProgressEntry::OnChanged<ProgressChanged>);
-    Listen<ProgressAdded>(&CProgressEntry::OnChanged<ProgressAdded>);  // while the former one fades away
+    Listen<ProgressAdded>(&CProgressEntry::OnChanged<ProgressAdded>);  // while the previous one fades away
     if (MissionCliGetMapId() == SMOOTH_MAP) FrameSubscribe<FrameMsgTime>(Id());
     Refresh();
 }
@@ -90,7 +90,7 @@ void CProgressEntry::OnTime(const FrameMsgTime & time) {
 }
 
 void CProgressEntry::SetUpright(bool isUpright) {
-    if (!CtlChange(&m_isUpright, isUpright)) return;
+    if (!CtlSetIfChanged(&m_isUpright, isUpright)) return;
     FrameShow(Child(CHILD_CAPTION), !m_isUpright);
     FrameRelayout(Id());
 }

@@ -72,7 +72,7 @@ class CPanel final : public UiCtlInstance {
         if (Child(CHILD_START)) FrameEnable(Child(CHILD_START), true);
     }
     void OnTournament() { FrameBroadcast(TournamentOpen{m_params.tournament}); }
-    void OnWindow(const TournamentWindowIs & window) {
+    void OnWindow(const TournamentWindowChanged & window) {
         if (Child(CHILD_TOURNAMENT)) FrameEnable(Child(CHILD_TOURNAMENT), !window.isOpen);
     }
 
@@ -111,7 +111,7 @@ void CPanel::OnCreate(FrameParam param) {
     When(CHILD_FORMATION, &CPanel::OnFormation);
     When(CHILD_START, &CPanel::OnStart);
     When(CHILD_TOURNAMENT, &CPanel::OnTournament);
-    Listen<TournamentWindowIs>(&CPanel::OnWindow);
+    Listen<TournamentWindowChanged>(&CPanel::OnWindow);
     Listen<PartyRefused>(&CPanel::OnRefused);
     if (m_params.timer == Timer::NONE) return;
     AddText(CHILD_CLOCK, CTLTEXT_STYLE_SINGLE_LINE, nullptr);
@@ -193,7 +193,7 @@ class CMissionStatus final : public UiCtlInstance {
         if (!lock.isLocked && !PartyCliIsLeader()) Remove(CHILD_REDIRECT);
         ShowLeader();
     }
-    void OnPartyWaits(const PartyWaits & wait) {
+    void OnPartyWaits(const PartyWaitingChanged & wait) {
         if (wait.isWaiting) return;
         Remove(CHILD_REDIRECT);
         ShowLeader();
@@ -230,7 +230,7 @@ void CMissionStatus::OnCreate(FrameParam) {
     Listen<TournamentWait>(&CMissionStatus::OnTournament);
     Listen<PartyLocked>(&CMissionStatus::OnLocked);
     Listen<PartyLeaderChanged>(&CMissionStatus::ShowLeader);
-    Listen<PartyWaits>(&CMissionStatus::OnPartyWaits);
+    Listen<PartyWaitingChanged>(&CMissionStatus::OnPartyWaits);
 }
 
 // --- what there is to wait for

@@ -58,7 +58,7 @@ class CNotice final : public GmQueuedText {
 
 // --- A hint: a text, with a picture or one of the player's skills beside it
 
-class CHint final : public GmPlacedOn<GmQueuedText> {
+class CHint final : public GmDockPanelOn<GmQueuedText> {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         *query.styles |= FRAME_STYLE_POPUP;
@@ -77,7 +77,7 @@ private:
     void OnCreate(FrameParam param) override;
     void AddSkill(u32 slot);
     void OnTextThere() { OnDecoded(CtlTextMlGetDecodedText(Child(CHILD_TEXT))); }
-    void Place(GmPlace & place) override;
+    void Place(GmDockLayout & place) override;
     void OnMoved(const FrameMsgMoved &) override;
     f32 OnShown(f32 seconds) override;
     FrameId Picture() const { return Child(CHILD_IMAGE) ? Child(CHILD_IMAGE) : Child(CHILD_SKILL); }
@@ -111,7 +111,7 @@ void CHint::OnCreate(FrameParam param) {
     if (m_kind >= FIRST_SKILL && m_kind < FIRST_SKILL + SKILL_SLOTS) {
         AddSkill(m_kind - FIRST_SKILL);
     } else if (hint.image) {
-        const HandleOwner<HGrMaterial> material = CtlMarkupOpenPicture(FilePath(hint.image));
+        const HandleOwner<HGrMaterial> material = CtlMarkupOpenImage(FilePath(hint.image));
         const CtlImage image = {material, IMAGE};
         if (material) FrameCreate(Id(), CTLIMG_STYLE_CONTAIN, CHILD_IMAGE, CtlImgProc, &image);
     }
@@ -130,18 +130,18 @@ f32 CHint::OnShown(f32 seconds) {
 }
 
 void CHint::OnMoved(const FrameMsgMoved &) {
-    const bool isRight = GmSideOf(Id()).isRight;
+    const bool isRight = GmGetScreenQuadrant(Id()).isRight;
     if (std::exchange(m_isRight, isRight) != isRight) FrameInvalidateLayout(Id());
 }
 
 // The picture lies at the screen's side.
-void CHint::Place(GmPlace & place) {
+void CHint::Place(GmDockLayout & place) {
     constexpr f32 GAP = 4;
     if (const f32 side = PictureSide(); side > 0) {
-        place.Add(Picture(), m_isRight ? GM_PLACE_RIGHT_TOP : GM_PLACE_LEFT_TOP, Coord2f{side, side});
+        place.Add(Picture(), m_isRight ? GM_DOCK_RIGHT_TOP : GM_DOCK_LEFT_TOP, Coord2f{side, side});
         place.AddSpace(GAP, m_isRight ? FRAME_MARGIN_RIGHT : FRAME_MARGIN_LEFT);
     }
-    place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
 }
 
 }  // namespace
@@ -157,9 +157,9 @@ void HudFlashProc(const FrameMsg & msg) {
         FrameIgnoreMouse(msg.frame);
         break;
     case FrameMsgDraw::ID:
-        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_OVER))
+        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_OVERLAY))
             FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, static_cast<u32>(*msg.param),
-                                 FRAME_LAYER_OVER);
+                                 FRAME_LAYER_OVERLAY);
         break;
     }
     FrameCallBaseProc(msg);

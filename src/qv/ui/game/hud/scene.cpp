@@ -32,9 +32,9 @@ void ColorProc(const FrameMsg & msg) {
         FrameIgnoreMouse(msg.frame);
         break;
     case FrameMsgDraw::ID:
-        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
+        if (msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
             FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, static_cast<u32>(*msg.param),
-                                 FRAME_LAYER_GROUND);
+                                 FRAME_LAYER_BACKGROUND);
         break;
     }
     FrameCallBaseProc(msg);
@@ -62,18 +62,18 @@ class CScene final : public UiCtlInstance {
 
     void OnBegan();
     void OnEnded();
-    void OnSpoken(const SceneText & text);
-    void OnTitle(const SceneTitle & title) {
+    void OnSpoken(const CinematicText & text);
+    void OnTitle(const CinematicTitle & title) {
         constexpr f32 MS = 1000;
         ShowTitle(title.title, title.subtitle, static_cast<f32>(title.ms) / MS);
     }
-    void OnBars(const SceneBars & bars) { ShowBars(bars.isOn); }
-    void OnVotes(const SceneSkipVotes & votes);
+    void OnBars(const CinematicBars & bars) { ShowBars(bars.isOn); }
+    void OnVotes(const CinematicSkipVotes & votes);
     void OnSkipAsked() {
         if (Child(CHILD_SKIP)) FrameEnable(Child(CHILD_SKIP), false);
     }
-    void OnFadeIn(const SceneFadeIn & fade) { FadeColorAway(fade.seconds); }
-    void OnFadeOut(const SceneFadeOut & fade) { ShowColor(fade.color, fade.seconds); }
+    void OnFadeIn(const CinematicFadeIn & fade) { FadeColorAway(fade.seconds); }
+    void OnFadeOut(const CinematicFadeOut & fade) { ShowColor(fade.color, fade.seconds); }
     void OnSkip() {
         FrameEnable(Child(CHILD_SKIP), false);
         CinematicCliRequestSkip();
@@ -91,15 +91,15 @@ constexpr u32 KEY_BARS = 66;  // developers', with Ctrl and Shift
 void CScene::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     When(CHILD_SKIP, &CScene::OnSkip);
-    Listen<SceneBegan>(&CScene::OnBegan);
-    Listen<SceneEnded>(&CScene::OnEnded);
-    Listen<SceneText>(&CScene::OnSpoken);
-    Listen<SceneTitle>(&CScene::OnTitle);
-    Listen<SceneBars>(&CScene::OnBars);
-    Listen<SceneSkipVotes>(&CScene::OnVotes);
-    Listen<SceneSkipAsked>(&CScene::OnSkipAsked);
-    Listen<SceneFadeIn>(&CScene::OnFadeIn);
-    Listen<SceneFadeOut>(&CScene::OnFadeOut);
+    Listen<CinematicBegan>(&CScene::OnBegan);
+    Listen<CinematicEnded>(&CScene::OnEnded);
+    Listen<CinematicText>(&CScene::OnSpoken);
+    Listen<CinematicTitle>(&CScene::OnTitle);
+    Listen<CinematicBars>(&CScene::OnBars);
+    Listen<CinematicSkipVotes>(&CScene::OnVotes);
+    Listen<CinematicSkipRequested>(&CScene::OnSkipAsked);
+    Listen<CinematicFadeIn>(&CScene::OnFadeIn);
+    Listen<CinematicFadeOut>(&CScene::OnFadeOut);
     Listen<PlayerFlagsChanged>(&CScene::RegisterKeys);
     RegisterKeys();
     if (FrameTestStyles(Id(), STYLE_STARTS_BLACK)) ShowColor(BLACK, 0);
@@ -140,21 +140,21 @@ void CScene::OnEnded() {
     constexpr f32 SECONDS = 0.5f;
     FrameKillTimer(Id(), 0);
     for (const u32 code : {CHILD_SKIP, CHILD_VOTES, CHILD_TEXT}) Drop(code);
-    while (Living(CHILD_TITLE)) Drop(CHILD_TITLE);  // the one before may still fade away
+    while (LiveChild(CHILD_TITLE)) Drop(CHILD_TITLE);  // the one before may still fade away
     ShowBars(false);
     FadeColorAway(SECONDS);
 }
 
 // --- what is said
 
-void CScene::OnSpoken(const SceneText & text) {
+void CScene::OnSpoken(const CinematicText & text) {
     constexpr i32 OVER_BARS = 2;
     constexpr f32 MS = 1000;
     Drop(CHILD_TEXT);
     FrameKillTimer(Id(), 0);
     if (!text.text) return;
     const FrameId words = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT, CHILD_TEXT, CtlTextMlProc);
-    FrameSetTextStyle(words, CONST_STYLE_FILM);
+    FrameSetTextStyle(words, CONST_STYLE_CINEMATIC);
     CtlTextMlSetTextFlags(words, GR_FONT_SHADOW);
     CtlTextMlSetCodedText(words, text.text);
     FrameSetDepth(words, OVER_BARS);
@@ -166,7 +166,7 @@ void CScene::ShowTitle(const CodedChar * title, const CodedChar * subtitle, f32 
         FrameSetDepth(label, 0);
 }
 
-void CScene::OnVotes(const SceneSkipVotes & votes) {
+void CScene::OnVotes(const CinematicSkipVotes & votes) {
     constexpr TextId TEXT_VOTES{756};
     const FrameId text = Child(CHILD_VOTES);
     if (!text) return;
@@ -186,13 +186,13 @@ void CScene::ShowBars(bool isOn) {
 
 void CScene::ShowColor(u32 color, f32 seconds) {
     constexpr i32 BELOW_ALL = -1;
-    const f32 former = Child(CHILD_COLOR) ? FrameGetOpacity(Child(CHILD_COLOR)) : 0;
+    const f32 previous = Child(CHILD_COLOR) ? FrameGetOpacity(Child(CHILD_COLOR)) : 0;
     Drop(CHILD_COLOR);
     const FrameId layer = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_COLOR, ColorProc, &color);
     if (!layer) return;
     FrameSetDepth(layer, BELOW_ALL);
     if (!(seconds > 0)) return;
-    FrameSetOpacity(layer, former);  // where the one before stands, the picture does not shine through
+    FrameSetOpacity(layer, previous);  // where the one before stands, the picture does not shine through
     FrameFadeOpacity(layer, 0, 1, seconds);
 }
 
@@ -223,4 +223,4 @@ void CScene::OnSize(const FrameMsgSize & layout) {
 
 }  // namespace
 
-void HudSceneProc(const FrameMsg & msg) { UiCtlInstanceProc<CScene>(msg); }
+void HudCinematicProc(const FrameMsg & msg) { UiCtlInstanceProc<CScene>(msg); }

@@ -120,7 +120,7 @@ static FrameId MakeIcon(StartMenuItem item, FrameId view, u32 childCode) {
 
 void StartMenuIconCreate(StartMenuItem item, FrameId view, u32 childCode) {
     if (!VERIFY(item < START_MENU_ITEMS)) return;
-    if (const FrameId icon = MakeIcon(item, view, childCode)) UiPlaceByPref(icon, ITEMS[item].pref);
+    if (const FrameId icon = MakeIcon(item, view, childCode)) UiApplyPlacement(icon, ITEMS[item].pref);
 }
 
 // To the edge that it is nearest to; to neither when it is nearer to the middle.
@@ -138,14 +138,14 @@ void StartMenuIconDrop(StartMenuItem item, FrameId view, u32 childCode, const Co
     FrameSetRectAnchored(icon, point, size,
                          AnchorOn(point.x, size.x, room.x, FRAME_ANCHOR_LEFT, FRAME_ANCHOR_RIGHT) |
                              AnchorOn(point.y, size.y, room.y, FRAME_ANCHOR_BOTTOM, FRAME_ANCHOR_TOP));
-    PrefPlace place = {};
+    PrefPlacement place = {};
     PrefWindowFromPlacement(ITEMS[item].pref, FrameGetPosition(icon), &place);
-    place.flags |= PREF_PLACE_SHOWN;
+    place.flags |= PREF_PLACEMENT_SHOWN;
     PrefSetWindow(ITEMS[item].pref, place);
 }
 
 void StartMenuIconRemove(StartMenuItem item, FrameId view, u32 childCode) {
     if (!VERIFY(item < START_MENU_ITEMS)) return;
     if (const FrameId icon = FrameGetChild(view, childCode)) FrameDestroy(icon);
-    PrefSetWindow(ITEMS[item].pref, {PREF_PLACE_SHOWN | PREF_PLACE_DEFAULT, 0, 0, 0, 0});
+    PrefSetWindow(ITEMS[item].pref, {PREF_PLACEMENT_SHOWN | PREF_PLACEMENT_DEFAULT, 0, 0, 0, 0});
 }

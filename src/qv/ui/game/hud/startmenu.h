@@ -46,7 +46,7 @@ void StartMenuIconRemove(StartMenuItem item, FrameId view, u32 childCode);
 
 // --- The button with the menu
 
-struct StartMenuDrop {  // told, as the next
+struct StartMenuDropped {  // told, as the next
     StartMenuItem item;
     Coord2f point;  // in the game view
 };

@@ -32,13 +32,13 @@ bool IsFar(const Coord2f & from, const Coord2f & to) {
     return x * x + y * y >= MOVED * MOVED;
 }
 
-// --- A line. It tells StartMenuChosen, and StartMenuDrop with a point on the screen
+// --- A line. It tells StartMenuChosen, and StartMenuDropped with a point on the screen
 
 class CMenuLine final : public UiCtlInstance {
 public:
-    void SetHot(bool isHot) {
-        GmSelectionSetHot(Child(CHILD_LIGHT), isHot);
-        StartMenuIconSetOpen(Child(CHILD_ICON), isHot);
+    void SetHovered(bool isHovered) {
+        GmSelectionSetHovered(Child(CHILD_LIGHT), isHovered);
+        StartMenuIconSetOpen(Child(CHILD_ICON), isHovered);
     }
 
 private:
@@ -52,8 +52,8 @@ private:
     void OnCreate(FrameParam param) override;
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & layout) override;
-    void OnMouseFocus(const FrameMsgMouseFocus & focus) override { SetHot(focus.hasFocus); }
-    void OnIconHover(const HoverChanged & hover) { SetHot(hover.isOver); }
+    void OnMouseFocus(const FrameMsgMouseFocus & focus) override { SetHovered(focus.hasFocus); }
+    void OnIconHover(const HoverChanged & hover) { SetHovered(hover.isOver); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         m_press = mouse.point;
         m_isDragged = false;
@@ -92,7 +92,7 @@ void CMenuLine::OnCreate(FrameParam param) {
     When(CHILD_ICON, &CMenuLine::OnIconHover);
     FrameSetDepth(FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_LIGHT, GmSelectionProc), -1);
     AddText(CHILD_NAME, StartMenuItemGetText(m_item));
-    const u32 key = GmKeyOf(StartMenuItemGetAction(m_item));
+    const u32 key = GmGetActionKey(StartMenuItemGetAction(m_item));
     if (key < OS_KEYS) AddText(CHILD_KEY, ConstKeyGetName(key));
     Handle<FrameMsgDragMove>(&CMenuLine::OnDragMove);
     Handle<FrameMsgDragEnd>(&CMenuLine::OnDragEnd);
@@ -125,8 +125,9 @@ void CMenuLine::OnMouseMove(const FrameMsgMouseMove & mouse) {
     m_isDragged = true;
     const HandleOwner<HGrModel> model = StartMenuIconGetModel(Child(CHILD_ICON), SIZE, {0, 0});
     FrameDragImageCreate(0, CtlDragModelProc, model.Get(), SIZE, MIDDLE);
-    FrameDragStart(Id(), {.type = START_MENU_LINE, .data = reinterpret_cast<const void *>(uptr{m_item})});
-    FrameDragPassWindows();
+    FrameDragStart(Id(),
+                   {.type = START_MENU_DRAG_LINE, .data = reinterpret_cast<const void *>(uptr{m_item})});
+    FrameDragIgnoreWindows();
 }
 
 void CMenuLine::OnDragEnd(const FrameMsgDragEnd & drag) {
@@ -134,8 +135,8 @@ void CMenuLine::OnDragEnd(const FrameMsgDragEnd & drag) {
     FrameDragImageDestroy();
     FrameClearCursor(Id());
     if (!drag.result) return;
-    Notify(
-        StartMenuDrop{m_item, FrameMapPoint(Id(), {drag.point.x - HALF, drag.point.y - HALF}, FRAME_ROOT)});
+    Notify(StartMenuDropped{m_item,
+                            FrameMapPoint(Id(), {drag.point.x - HALF, drag.point.y - HALF}, FRAME_ROOT)});
 }
 
 // --- The menu
@@ -179,11 +180,11 @@ private:
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnSize(const FrameMsgSize & layout) override;
     void OnDraw(const FrameMsgDraw & draw) override;
-    void OnNotify(const FrameNotifyMsg & notify) override { PassOn(notify); }
-    void OnHit(FrameMsgHit & hit);
-    GmSide Side() const { return GmSideOf(FrameGetParent(Id())); }
+    void OnNotify(const FrameNotifyMsg & notify) override { Forward(notify); }
+    void OnHit(FrameMsgHitTest & hit);
+    GmScreenQuadrant Side() const { return GmGetScreenQuadrant(FrameGetParent(Id())); }
 
-    FrameId m_hot = FRAME_NONE;
+    FrameId m_hovered = FRAME_NONE;
 };
 
 void CStartMenu::OnCreate(FrameParam) {
@@ -197,11 +198,11 @@ void CStartMenu::OnCreate(FrameParam) {
         else if (StartMenuItemExists(item))
             FrameCreate(Id(), FRAME_STYLE_SIZED, item, UiCtlInstanceProc<CMenuLine>, &item);
     }
-    Handle<FrameMsgHit>(&CStartMenu::OnHit);
+    Handle<FrameMsgHitTest>(&CStartMenu::OnHit);
 }
 
 // Its shadow lies over the button, which can be pressed through it.
-void CStartMenu::OnHit(FrameMsgHit & hit) {
+void CStartMenu::OnHit(FrameMsgHitTest & hit) {
     constexpr f32 SHADOW = 17;
     const f32 height = Side().isUpper ? hit.size.y - hit.point.y : hit.point.y;
     if (height < SHADOW) hit.element = FRAME_ELEMENT_NONE;
@@ -233,11 +234,11 @@ void CStartMenu::OnSize(const FrameMsgSize & layout) {
 }
 
 void CStartMenu::OnDraw(const FrameMsgDraw & draw) {
-    if (!draw.Has(FRAME_LAYER_GROUND)) return;
+    if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
     Rect2f rect = draw.outer;
     if (Side().isRight) std::swap(rect.x0, rect.x1);
     if (Side().isUpper) std::swap(rect.y0, rect.y1);
-    UiArtDraw(Id(), rect, HUD_ART_START_MENU, FRAME_LAYER_GROUND);
+    UiArtDraw(Id(), rect, HUD_ART_START_MENU, FRAME_LAYER_BACKGROUND);
 }
 
 void CStartMenu::PointAt(const Coord2f & point, bool isChosen) {
@@ -253,10 +254,10 @@ void CStartMenu::PointAt(const Coord2f & point, bool isChosen) {
         if (found) Notify(StartMenuChosen{static_cast<StartMenuItem>(FrameGetChildId(found))});
         return;
     }
-    if (found == m_hot) return;
-    if (m_hot) CtlCall(m_hot, &CMenuLine::SetHot, false);
-    if (found) CtlCall(found, &CMenuLine::SetHot, true);
-    m_hot = found;
+    if (found == m_hovered) return;
+    if (m_hovered) CtlCall(m_hovered, &CMenuLine::SetHovered, false);
+    if (found) CtlCall(found, &CMenuLine::SetHovered, true);
+    m_hovered = found;
 }
 
 // --- The button
@@ -283,11 +284,11 @@ private:
     void OnCreate(FrameParam) override;
     void OnInsets(FrameMsgInsets & msg) override {
         msg.insets = {0, 0, 0, 0};
-        KeepFromBase();
+        SkipBase();
     }
     void OnMeasure(FrameMsgMeasure & measure) override {
         measure.size = {WIDTH, HEIGHT};
-        KeepFromBase();
+        SkipBase();
     }
     void OnSize(const FrameMsgSize &) override { PlaceMenu(); }
     void OnMoved(const FrameMsgMoved & moved) override {
@@ -296,8 +297,8 @@ private:
         m_isRight = isRight;
         FrameContentClear(Id());
     }
-    void OnContent(const FrameMsgContent & part) override;
-    void OnOwnNotify(FrameMsgNotify & msg) override;
+    void OnContent(const FrameMsgContentRequest & part) override;
+    void OnNotifyParent(FrameMsgNotify & msg) override;
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         m_press = mouse.point;
         m_isDragged = false;
@@ -306,14 +307,14 @@ private:
     void OnMouseUp(const FrameMsgMouseUp & mouse) override;
     void OnMouseFocus(const FrameMsgMouseFocus &) override { FrameContentClear(Id()); }
     void OnDragOver(FrameMsgDragOver & drag) {
-        if (drag.type == START_MENU_DRAG) drag.result = START_MENU_LINE;
+        if (drag.type == START_MENU_DRAG_ICON) drag.result = START_MENU_DRAG_LINE;
     }
     void PaintCaption(const CtlBtnMsgText & caption);
     void OnMenuGone() { CtlBtnSetChecked(Id(), false); }
-    void OnDropped(const StartMenuDrop & dropped);
+    void OnDropped(const StartMenuDropped & dropped);
     void OnChosen(const StartMenuChosen & chosen);
 
-    FrameId Menu() const { return Living(CHILD_MENU); }
+    FrameId Menu() const { return LiveChild(CHILD_MENU); }
     void PlaceMenu() const;
     void CloseMenu() { Drop(CHILD_MENU); }
 
@@ -332,18 +333,18 @@ void CStartMenuBar::OnCreate(FrameParam) {
 }
 
 // A little higher than the button, as its rim is.
-void CStartMenuBar::OnContent(const FrameMsgContent & part) {
+void CStartMenuBar::OnContent(const FrameMsgContentRequest & part) {
     constexpr f32 RIM = 3;
     if (part.kind != CTLBTN_PART_FACE) return;
-    KeepFromBase();
+    SkipBase();
     const f32 scale = (part.rect.y1 - part.rect.y0) / HEIGHT;
     const f32 width = static_cast<f32>(HUD_ART_START_BAR.part.x) * scale;
-    const bool isHot = FrameHasMouseFocus(Id()) || FrameHasFocus(Id());
+    const bool isHovered = FrameHasMouseFocus(Id()) || FrameHasFocus(Id());
     const bool isDown = CtlBtnIsPushed(Id()) || CtlBtnIsChecked(Id());
     Rect2f rect = {part.rect.x0, part.rect.y0 - RIM * scale, part.rect.x0 + width,
                    part.rect.y1 + RIM * scale};
     if (m_isRight) rect.x0 = part.rect.x1, rect.x1 = part.rect.x1 - width;
-    s_bar.Draw(Id(), rect, (isDown ? 2 : 0) + isHot, part.layer, part.model);
+    s_bar.Draw(Id(), rect, (isDown ? 2 : 0) + isHovered, part.layer, part.model);
 }
 
 void CStartMenuBar::PaintCaption(const CtlBtnMsgText & caption) {
@@ -360,7 +361,7 @@ void CStartMenuBar::PaintCaption(const CtlBtnMsgText & caption) {
 
 // --- opening and closing: as the button is down
 
-void CStartMenuBar::OnOwnNotify(FrameMsgNotify & msg) {
+void CStartMenuBar::OnNotifyParent(FrameMsgNotify & msg) {
     const auto * set = msg.notify.As<BtnChecked>();
     if (!set) return;
     if (!set->isChecked) return CloseMenu();
@@ -374,7 +375,7 @@ void CStartMenuBar::PlaceMenu() const {
     if (!Menu()) return;
     const FrameGeometry bar = FrameGetGeometry(Id());
     const Coord2f size = FrameCalcSize(Menu(), bar.parentSize);
-    const GmSide side = GmSideOf(Id());
+    const GmScreenQuadrant side = GmGetScreenQuadrant(Id());
     FrameSetRect(Menu(),
                  {side.isRight ? bar.size.x - size.x : 0, side.isUpper ? OVER - size.y : bar.size.y - OVER},
                  size);
@@ -397,8 +398,9 @@ void CStartMenuBar::OnMouseUp(const FrameMsgMouseUp & mouse) {
 
 // --- what the player chose
 
-void CStartMenuBar::OnDropped(const StartMenuDrop & dropped) {
-    const StartMenuDrop drop = {dropped.item, FrameMapPoint(FRAME_ROOT, dropped.point, FrameGetParent(Id()))};
+void CStartMenuBar::OnDropped(const StartMenuDropped & dropped) {
+    const StartMenuDropped drop = {dropped.item,
+                                   FrameMapPoint(FRAME_ROOT, dropped.point, FrameGetParent(Id()))};
     CloseMenu();
     Notify(drop);
 }

@@ -100,7 +100,7 @@ private:
 
     void OnCreate(FrameParam) override;
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.Is<DragEnded>()) PassOn(notify);
+        if (notify.Is<DragEnded>()) Forward(notify);
         if (notify.childCode >= CHILD_GOLD_TEXT && notify.Is<TextDecoded>()) Relayout();
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
@@ -126,7 +126,7 @@ private:
 
 void CGold::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
-    const u32 drag = Has(GM_GOLD_FIXED)          ? 0
+    const u32 drag = Has(GM_GOLD_NO_DRAG)        ? 0
                      : Has(GM_GOLD_OF_CHARACTER) ? GM_DRAG_GOLD
                      : Has(GM_GOLD_OF_STORAGE)   ? GM_DRAG_STORAGE_GOLD
                                                  : 0;
@@ -286,8 +286,8 @@ void CGoldEdit::Recount() {
     if (max == m_max) return;
     m_max = max;
     Set(m_amount, true);
-    if (!IsGone()) Notify(GoldMostChanged{});
-    if (!IsGone() && max < m_min) Notify(GoldTooLittle{});
+    if (!IsDestroyed()) Notify(GoldMaxChanged{});
+    if (!IsDestroyed() && max < m_min) Notify(GoldBelowMin{});
 }
 
 void CGoldEdit::Set(u32 amount, bool isTold) {
@@ -308,7 +308,7 @@ void CGoldEdit::Write(u32 field, bool isForced) {
 
 void CGoldEdit::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.Is<EditChanged>()) Type(notify.childCode);
-    if (notify.Is<EditEnter>() || notify.Is<EditEscape>()) PassOn(notify);
+    if (notify.Is<EditEnter>() || notify.Is<EditEscape>()) Forward(notify);
     if (const auto * spin = notify.As<ScrollStepped>())
         Spin(notify.childCode == CHILD_GOLD_SPIN ? 1 : GOLD_PER_PLATINUM, spin->lines < 0);
 }
@@ -335,7 +335,7 @@ void CGoldEdit::Spin(u32 step, bool isUp) {
 
 void GmGoldEditProc(const FrameMsg & msg) { UiCtlInstanceProc<CGoldEdit>(msg); }
 void GmGoldEditFocus(FrameId edit) { CtlCall(edit, &CGoldEdit::Focus); }
-void GmGoldEditFollow(FrameId edit, bool isFollowing) { CtlCall(edit, &CGoldEdit::Follow, isFollowing); }
+void GmGoldEditSetAutoMax(FrameId edit, bool isFollowing) { CtlCall(edit, &CGoldEdit::Follow, isFollowing); }
 u32 GmGoldEditGetAmount(FrameId edit) { return CtlCall(edit, &CGoldEdit::Amount); }
 u32 GmGoldEditGetMax(FrameId edit) { return CtlCall(edit, &CGoldEdit::Max); }
 void GmGoldEditSetAmount(FrameId edit, u32 amount) { CtlCall(edit, &CGoldEdit::SetAmount, amount); }

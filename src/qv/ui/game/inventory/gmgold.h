@@ -15,7 +15,7 @@ u32 GmGoldGetMaxWithdraw();
 
 constexpr u32 GM_GOLD_LEFT = 0x1000;          // styles: begins at the left, in place of ending at the right
 constexpr u32 GM_GOLD_PLATINUM = 0x2000;      // also without any
-constexpr u32 GM_GOLD_FIXED = 0x4000;         // the coins cannot be dragged
+constexpr u32 GM_GOLD_NO_DRAG = 0x4000;       // the coins cannot be dragged
 constexpr u32 GM_GOLD_OF_CHARACTER = 0x8000;  // these two follow what there is
 constexpr u32 GM_GOLD_OF_STORAGE = 0x10000;   //
 constexpr u32 GM_GOLD_AFFORDABLE = 0x20000;   // red while the character has less,
@@ -34,11 +34,11 @@ constexpr u32 GM_GOLD_EDIT_PURSE = 0x4000;  // or what the character has
 struct GoldTyped {
     u32 amount;
 };
-struct GoldMostChanged {};                  // there is more or less now
-struct GoldTooLittle {};                    // ... less than the least
+struct GoldMaxChanged {};                   // there is more or less now
+struct GoldBelowMin {};                     // ... less than the least
 void GmGoldEditProc(const FrameMsg & msg);  // no createParam. Tells these, EditEnter and EditEscape
 void GmGoldEditFocus(FrameId edit);         // what is typed goes there, as gold
-void GmGoldEditFollow(FrameId edit, bool isFollowing);
+void GmGoldEditSetAutoMax(FrameId edit, bool isFollowing);
 u32 GmGoldEditGetAmount(FrameId edit);
 u32 GmGoldEditGetMax(FrameId edit);
 void GmGoldEditSetAmount(FrameId edit, u32 amount);  // these four keep it between the least and the most

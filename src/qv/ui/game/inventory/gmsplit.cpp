@@ -23,8 +23,8 @@ constexpr TextId TEXT_ALL{962}, TEXT_MOST{963};
 class CItemSplit final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
-    void SetPlace(const GmSplitPlace & place) { m_place = place; }
-    GmSplitPlace Place() const { return m_place; }
+    void SetPlace(const GmSplitTarget & place) { m_place = place; }
+    GmSplitTarget Place() const { return m_place; }
 
 private:
     enum ChildCode : u32 {
@@ -69,7 +69,7 @@ private:
     u32 m_item = 0;
     u32 m_value = 1;
     u32 m_max = 0;
-    GmSplitPlace m_place;
+    GmSplitTarget m_place;
 };
 
 void CItemSplit::OnCreate(FrameParam param) {
@@ -125,7 +125,7 @@ void CItemSplit::OnType() {
 void CItemSplit::OnOk() {
     if (!m_value) return;
     Notify(SplitDone{m_value, m_item});
-    if (!IsGone()) Go();
+    if (!IsDestroyed()) Go();
 }
 
 // --- of gold
@@ -158,7 +158,7 @@ private:
         const u32 amount = GmGoldEditGetAmount(Child(CHILD_GOLD));
         if (!amount) return;
         Notify(SplitDone{amount});
-        if (!IsGone()) Go();
+        if (!IsDestroyed()) Go();
     }
     void Go() { FrameDestroy(Id()); }
 };
@@ -180,8 +180,8 @@ void CGoldSplit::OnCreate(FrameParam param) {
     };
     if (!CreateChildren(children, u"GmGoldSplit")) return;
     When(CHILD_GOLD, &CGoldSplit::OnGold);
-    When<GoldMostChanged>(CHILD_GOLD, &CGoldSplit::ShowMost);
-    When<GoldTooLittle>(CHILD_GOLD, &CGoldSplit::Go);
+    When<GoldMaxChanged>(CHILD_GOLD, &CGoldSplit::ShowMost);
+    When<GoldBelowMin>(CHILD_GOLD, &CGoldSplit::Go);
     When<EditEnter>(CHILD_GOLD, &CGoldSplit::OnOk);
     When<EditEscape>(CHILD_GOLD, &CGoldSplit::Go);
     When(CHILD_MAX, &CGoldSplit::OnMax);
@@ -196,8 +196,8 @@ void CGoldSplit::OnCreate(FrameParam param) {
 }  // namespace
 
 void GmItemSplitProc(const FrameMsg & msg) { UiCtlInstanceProc<CItemSplit>(msg); }
-void GmSplitSetPlace(FrameId dialog, const GmSplitPlace & place) {
+void GmSplitSetTarget(FrameId dialog, const GmSplitTarget & place) {
     CtlCall(dialog, &CItemSplit::SetPlace, place);
 }
-GmSplitPlace GmSplitGetPlace(FrameId dialog) { return CtlCall(dialog, &CItemSplit::Place); }
+GmSplitTarget GmSplitGetTarget(FrameId dialog) { return CtlCall(dialog, &CItemSplit::Place); }
 void GmGoldSplitProc(const FrameMsg & msg) { UiCtlInstanceProc<CGoldSplit>(msg); }

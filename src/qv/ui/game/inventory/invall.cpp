@@ -18,15 +18,15 @@ namespace {
 
 // --- all bags
 
-void PlaceBags(GmPlace & place, u32 count, const FrameId * bags) {
+void PlaceBags(GmDockLayout & place, u32 count, const FrameId * bags) {
     constexpr f32 BETWEEN = 4;
     const bool areJoined = PrefGetFlag(PREF_FLAG_BAGS_COLLAPSED) != 0;
     for (u32 i = 0; i < count; ++i) {
         if (i && !areJoined) place.AddSpace(BETWEEN, FRAME_MARGIN_TOP);
         const f32 top = place.Free().y1;
-        place.Add(bags[i], GM_PLACE_TOP_LEFT);
+        place.Add(bags[i], GM_DOCK_TOP_LEFT);
         // A joined bag without a row of its own is 1 high, which would leave a gap.
-        if (areJoined && !place.IsMeasure() && top - place.Free().y1 < 2)
+        if (areJoined && !place.IsMeasuring() && top - place.Free().y1 < 2)
             place.AddSpace(-1, FRAME_MARGIN_TOP);
     }
 }
@@ -42,11 +42,11 @@ class CInvAllBags final : public UiCtlInstance {
         const FrameId view = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT,
                                          CHILD_VIEW, UiCtlViewProc, &PAGE);
         CtlFrameListSetLayoutHandler(view, [](u32 count, const FrameId * bags, const FrameMsgSize & size) {
-            GmPlace place(size);
+            GmDockLayout place(size);
             PlaceBags(place, count, bags);
         });
         CtlFrameListSetMeasureHandler(view, [](u32 count, const FrameId * bags, FrameMsgMeasure * measure) {
-            GmPlace place(measure);
+            GmDockLayout place(measure);
             PlaceBags(place, count, bags);
         });
         FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);  // between two places is not the ground
@@ -68,7 +68,7 @@ class CInvAllBags final : public UiCtlInstance {
         if (std::exchange(m_columns, columns) != columns) FrameRecalcSize(CtlViewGetPage(Child(CHILD_VIEW)));
     }
     void Fill() {
-        const u32 joined = INV_BAG_CONTINUES | INV_BAG_BARE;
+        const u32 joined = INV_BAG_CONTINUES | INV_BAG_NO_FRAME;
         CtlFrameListClear(Child(CHILD_VIEW));
         for (u32 bag = 0; bag < BAG_EQUIPMENT; ++bag)
             if (ItemCliGetBagId(bag))

@@ -19,7 +19,7 @@
 #include <algorithm>
 #include <vector>
 
-void InvAskMove(u32 item, u32 bag, u32 place, bool isSplit) {
+void InvRequestMove(u32 item, u32 bag, u32 place, bool isSplit) {
     FrameBroadcast(ItemMove{item, bag, place, isSplit && ItemCliGetQuantity(item) > 1});
 }
 
@@ -35,8 +35,8 @@ class CInvBag final : public UiCtlInstance {
 
     void OnCreate(FrameParam param) override;
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND) && !Has(INV_BAG_CONTINUES))
-            UiArtDraw(Id(), draw.client, SKIN_PANEL_WELL, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND) && !Has(INV_BAG_CONTINUES))
+            UiArtDraw(Id(), draw.client, SKIN_PANEL_WELL, FRAME_LAYER_BACKGROUND);
     }
     void OnSize(const FrameMsgSize & msg) override;
     void OnMeasure(FrameMsgMeasure & msg) override;
@@ -98,7 +98,7 @@ class CInvBag final : public UiCtlInstance {
         if (it.pref != PREF_FLAG_BAGS_RARITY) return;
         for (const FrameId slot : m_slots) FrameContentClear(slot);
     }
-    void OnTake(const InvBagTake & it) { InvAskMove(it.item, m_bag, ITEM_ANY_PLACE, it.isSplit); }
+    void OnTake(const InvBagAddItem & it) { InvRequestMove(it.item, m_bag, ITEM_ANY_SLOT, it.isSplit); }
 
     void DoubleClick(u32 item, FrameId slot);
     void Use(u32 item, FrameId slot);
@@ -114,7 +114,7 @@ void CInvBag::OnCreate(FrameParam param) {
     FrameIgnoreMouse(Id());
     Resize();
     ShowName();
-    Handle<InvBagTake>(&CInvBag::OnTake);
+    Handle<InvBagAddItem>(&CInvBag::OnTake);
     Listen<ItemPlaced>(&CInvBag::OnPlaced);
     Listen<ItemRemoved>(&CInvBag::OnRemoved);
     Listen<BagReplaced>(&CInvBag::OnReplaced);
@@ -125,7 +125,7 @@ void CInvBag::OnCreate(FrameParam param) {
     Listen<TradeItemAdded>(&CInvBag::OnOffered);
     Listen<TradeItemRemoved>(&CInvBag::OnTakenBack);
     Listen<PrefMsgFlag>(&CInvBag::OnPref);
-    if (!Has(INV_BAG_BARE)) FrameSubclass(Id(), UiCtlTitledPanelProc);
+    if (!Has(INV_BAG_NO_FRAME)) FrameSubclass(Id(), UiCtlTitledPanelProc);
 }
 
 void CInvBag::ShowName() {
@@ -146,7 +146,7 @@ void CInvBag::Resize() {
 
 void CInvBag::Show(u32 place) {
     constexpr InvSlotFlags FLAGS =
-        INV_SLOT_TAKES_EMPTY_BAGS | INV_SLOT_TAKES_ITEMS | INV_SLOT_REFUSES_WORN | INV_SLOT_COUNT;
+        INV_SLOT_TAKES_EMPTY_BAGS | INV_SLOT_TAKES_ITEMS | INV_SLOT_REFUSES_EQUIPPED | INV_SLOT_COUNT;
     if (place >= m_slots.size() || place >= Items().size()) return;
     const u32 item = Items()[place];
     InvSlotSetItem(m_slots[place], item);
@@ -192,10 +192,10 @@ void CInvBag::OnNotify(const FrameNotifyMsg & notify) {
     const u32 place = notify.childCode - FIRST;
     if (place >= m_slots.size() || notify.frame != m_slots[place]) return;
     if (const auto * page = notify.As<GmDragPage>()) ItemCliMoveItem(page->item, page->page, m_bag, place);
-    if (const auto * drop = notify.As<InvSlotDrop>()) InvAskMove(drop->item, m_bag, place, drop->isSplit);
+    if (const auto * drop = notify.As<InvSlotDrop>()) InvRequestMove(drop->item, m_bag, place, drop->isSplit);
     if (const auto * clicked = notify.As<BtnClicked>(); clicked && clicked->isDouble)
         DoubleClick(InvSlotGetItem(notify.frame), notify.frame);
-    if (notify.Is<DragEnded>()) PassOn(notify);
+    if (notify.Is<DragEnded>()) Forward(notify);
 }
 
 void CInvBag::DoubleClick(u32 item, FrameId slot) {
@@ -204,11 +204,11 @@ void CInvBag::DoubleClick(u32 item, FrameId slot) {
     if (data.flags & ITEM_USABLE) {
         Use(item, slot);
     } else if (ItemCliIsEquippable(item)) {
-        InventoryAgentAsk ask = {CharCliAgentGetControlled()};  // the one that is shown puts it on
+        InventoryAgentQuery ask = {CharCliAgentGetControlled()};  // the one that is shown puts it on
         FrameBroadcast(ask);
         FrameBroadcast(ItemEquip{item, ask.agent});
     } else if (data.type == ITEM_TYPE_BAG) {
-        ItemCliEquipBag(item, ITEM_ANY_PLACE);
+        ItemCliEquipBag(item, ITEM_ANY_SLOT);
     }
 }
 
@@ -218,7 +218,7 @@ HandleOwner<HGrTexture> Load(const SkinArt & art, u32 flags = GR_TEXTURE_BLIT_SO
 
 void CInvBag::Use(u32 item, FrameId slot) {
     const ItemData data = ItemCliGetData(item);
-    if (ItemCliIsUsedAtOnce(item)) {
+    if (ItemCliIsUsedImmediately(item)) {
         ItemCliUseItem(item);
     } else if (data.type == ITEM_TYPE_UPGRADE) {
         InvSlotBeginUse(slot, GM_DRAG_UPGRADE, Load(INV_CURSOR_UPGRADE));

@@ -49,7 +49,7 @@ class CTrash final : public UiCtlInstance {
         constexpr TextId TEXT_DESTROY{793};
         const u32 item = static_cast<u32>(drag.data);
         if (!Takes(drag) || !ItemCliValidate(item)) return;
-        const CodedChar * const name = ItemCliNameSome(ItemCliGetName(item), ItemCliGetQuantity(item));
+        const CodedChar * const name = ItemCliFormatQuantity(ItemCliGetName(item), ItemCliGetQuantity(item));
         const FrameId box =
             UiMessageCreate(Id(), CHILD_ASKS, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_WARNING,
                             TextEncode(TEXT_DESTROY, {{TEXT_CODED1, name}}));
@@ -76,7 +76,7 @@ private:
     static constexpr u32 TRASH = BAGS;  // child codes: the bags' slots, then
     static constexpr UiChild CHILDREN[] = {
         {BAG_BACKPACK, u"Slot1", InvSlotProc},  {BAG_BELT_POUCH, u"Slot2", InvSlotProc},
-        {BAG_FIRST, u"Slot3", InvSlotProc},     {BAG_SECOND, u"Slot4", InvSlotProc},
+        {BAG_1, u"Slot3", InvSlotProc},         {BAG_2, u"Slot4", InvSlotProc},
         {BAG_EQUIPMENT, u"Slot5", InvSlotProc}, {TRASH, u"Trash", UiCtlInstanceProc<CTrash>}};
 
     void OnCreate(FrameParam) override {
@@ -91,7 +91,7 @@ private:
     }
     void OnKeyRemap() override {
         for (u32 bag = 0; bag < BAG_EQUIPMENT; ++bag) {
-            const u32 key = GmKeyOf(CONST_KEY_BAG1 + bag);
+            const u32 key = GmGetActionKey(CONST_KEY_BAG1 + bag);
             InvSlotSetKey(Child(bag), key == OS_KEYS ? 0 : key);
         }
     }
@@ -120,14 +120,14 @@ private:
         const u32 from = ItemCliBagItemGetBag(drop.item, &count);
         const u32 worn = ItemCliGetEquippedSlot(drop.item);
         if (from < ITEM_BAGS) {  // one of these bags: an empty one can lie in another
-            count || isFree ? ItemCliMoveBag(from, bag) : ItemCliMoveBagItem(drop.item, bag, ITEM_ANY_PLACE);
+            count || isFree ? ItemCliMoveBag(from, bag) : ItemCliMoveBagItem(drop.item, bag, ITEM_ANY_SLOT);
         } else if (isFree && ItemCliGetData(drop.item).type == ITEM_TYPE_BAG) {
             ItemCliEquipBag(drop.item, bag);
         } else if (worn < ITEM_EQUIP_SLOTS) {
             GmItemUnequipToBag(GmItemInventoryGetAgent(ItemCliGetInventoryId(drop.item)), worn, bag,
-                               ITEM_ANY_PLACE);
+                               ITEM_ANY_SLOT);
         } else {
-            InvAskMove(drop.item, bag, ITEM_ANY_PLACE, drop.isSplit);
+            InvRequestMove(drop.item, bag, ITEM_ANY_SLOT, drop.isSplit);
         }
     }
 

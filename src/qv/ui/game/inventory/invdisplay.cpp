@@ -14,7 +14,7 @@ constexpr TextId TEXTS[DISPLAY_PIECES][4] = {{TextId{812}, TextId{813}, TextId{8
                                              {TextId{89054}, TextId{813}, TextId{814}, TextId{816}}};
 constexpr TextId TIPS[DISPLAY_PIECES] = {TextId{810}, TextId{811}, TextId{89052}, TextId{89053}};
 
-class CWhereIcon final : public GmMenuIcon<INV_ART_SHOWN> {
+class CWhereIcon final : public GmMenuIcon<INV_ART_VISIBILITY> {
     u32 Cell(uptr way, bool isOpen) override { return 2 * static_cast<u32>(way) + isOpen; }
 };
 

@@ -14,7 +14,7 @@
 
 namespace {
 
-class CInventory final : public GmPlaced {
+class CInventory final : public GmDockPanel {
 public:
     void AllBagsCame() {
         if (m_open < ITEM_BAGS) Open(BAG_EQUIPMENT);
@@ -42,7 +42,7 @@ private:
 
     void OnCreate(FrameParam) override;
     bool IsBagAside() const;
-    void Place(GmPlace & place) override;
+    void Place(GmDockLayout & place) override;
     void OnKeyDown(const FrameMsgKeyDown & msg) override;
     void OnDragOver(FrameMsgDragOver & drag) {
         drag.result = drag.type == GM_DRAG_STORAGE_GOLD ? GM_DROP_TAKE : GM_DROP_REFUSED;
@@ -51,7 +51,7 @@ private:
 
     // --- the open bag
     bool HasAllBags() const {  // another window shows them
-        GmInventoryHasAllBags ask;
+        IsAllBagsWindowOpen ask;
         FrameNotify(Id(), ask);
         return ask.answer;
     }
@@ -62,7 +62,7 @@ private:
     void SetOpen(u32 bag);
     void Open(u32 bag);
     void OpenByPlayer(u32 bag) {
-        if (bag != BAG_EQUIPMENT) Notify(GmInventoryBagWanted{});
+        if (bag != BAG_EQUIPMENT) Notify(GmInventoryBagRequested{});
         Open(bag);
     }
     void Forget();  // bags that are hidden while something is dragged out of them
@@ -78,7 +78,7 @@ private:
     // --- its parts
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (notify.childCode < CARRIED && notify.Is<DragEnded>()) Forget();
-        if (notify.Is<WeaponSetsWanted>() || notify.Is<PvpItemsWanted>()) PassOn(notify);
+        if (notify.Is<WeaponSetsRequested>() || notify.Is<PvpItemsRequested>()) Forward(notify);
     }
     void OnChosen(const BagChosen & chosen) { OpenByPlayer(chosen.bag); }
     void OnHeldOver(const BagHeldOver & held);
@@ -116,23 +116,23 @@ bool CInventory::IsBagAside() const {
     return height > FrameGetGeometry(FRAME_ROOT).size.y;
 }
 
-void CInventory::Place(GmPlace & place) {
+void CInventory::Place(GmDockLayout & place) {
     constexpr f32 NEAR = 2, BETWEEN = 5, AROUND_BAG = 8;
     const bool hasBag = m_open < ITEM_BAGS && Child(m_open), isAside = hasBag && IsBagAside();
     if (isAside) {
-        place.Add(Child(m_open), GM_PLACE_RIGHT_TOP);
+        place.Add(Child(m_open), GM_DOCK_RIGHT_TOP);
         place.AddSpace(AROUND_BAG, FRAME_MARGIN_RIGHT);
     }
     const f32 width = FrameCalcSize(Child(CHILD_EQUIPMENT), {0, 0}).x;
-    place.Add(Child(CHILD_POSSE), GM_PLACE_TOP, GmPlace::Width(width));
+    place.Add(Child(CHILD_POSSE), GM_DOCK_TOP, GmDockLayout::Width(width));
     place.AddSpace(NEAR, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_LINE), GM_PLACE_TOP_ROW);
-    place.Add(Child(CHILD_EQUIPMENT), GM_PLACE_TOP);
+    place.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
+    place.Add(Child(CHILD_EQUIPMENT), GM_DOCK_TOP);
     place.AddSpace(BETWEEN, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_BAGS), GM_PLACE_TOP);
+    place.Add(Child(CHILD_BAGS), GM_DOCK_TOP);
     if (!hasBag || isAside) return;
     place.AddSpace(AROUND_BAG, FRAME_MARGIN_TOP);
-    place.Add(Child(m_open), GM_PLACE_TOP);
+    place.Add(Child(m_open), GM_DOCK_TOP);
 }
 
 // --- the open bag
@@ -174,7 +174,7 @@ void CInventory::OnHeldOver(const BagHeldOver & held) {
 void CInventory::OnKeyDown(const FrameMsgKeyDown & msg) {
     const u32 bag = msg.key.key - CONST_KEY_BAG1;
     if (bag >= KEYS) return;
-    KeepFromBase();
+    SkipBase();
     if (ItemCliGetBagContainer(bag)) OpenByPlayer(bag);
 }
 
@@ -191,6 +191,6 @@ void CInventory::ShowAgent(u32 agent) {
 }  // namespace
 
 void InventoryProc(const FrameMsg & msg) { UiCtlInstanceProc<CInventory>(msg); }
-void GmInventoryAllBagsCame(FrameId inventory) { CtlCall(inventory, &CInventory::AllBagsCame); }
-void GmInventoryAllBagsWent(FrameId inventory) { CtlCall(inventory, &CInventory::AllBagsWent); }
+void GmInventoryAllBagsOpened(FrameId inventory) { CtlCall(inventory, &CInventory::AllBagsCame); }
+void GmInventoryAllBagsClosed(FrameId inventory) { CtlCall(inventory, &CInventory::AllBagsWent); }
 void GmInventoryOpenBag(FrameId inventory, u32 bag) { CtlCall(inventory, &CInventory::OpenBag, bag); }

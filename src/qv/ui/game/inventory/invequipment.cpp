@@ -69,13 +69,13 @@ public:
 private:
     void OnCreate(FrameParam) override;
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND))
-            UiArtDraw(Id(), draw.client, IsHero() ? INV_ART_HERO : INV_ART_SELF, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND))
+            UiArtDraw(Id(), draw.client, IsHero() ? INV_ART_HERO : INV_ART_SELF, FRAME_LAYER_BACKGROUND);
     }
     void OnNotify(const FrameNotifyMsg & notify) override;
 
     bool IsHero() const { return m_agent && m_agent != CharCliAgentGetControlled(); }
-    void OnAsk(InventoryAgentAsk & ask) {
+    void OnAsk(InventoryAgentQuery & ask) {
         if (m_agent) ask.agent = m_agent;
     }
 
@@ -97,11 +97,11 @@ void CInvEquipment::OnCreate(FrameParam) {
     FrameIgnoreMouse(Id());
     if (!CreateChildren(CHILDREN, ArrayLength(CHILDREN) - !isFighter, u"Inventory-Equipment")) return;
     FrameSetDepth(Child(CHILD_DOLL), -1);  // its figure would take the mouse from what lies over it
-    Listen<InventoryAgentAsk>(&CInvEquipment::OnAsk);
+    Listen<InventoryAgentQuery>(&CInvEquipment::OnAsk);
     Listen<ItemEquipped>(&CInvEquipment::OnEquipped);
     Listen<ItemUnequipped>(&CInvEquipment::OnUnequipped);
     Listen<ItemChanged>(&CInvEquipment::OnChanged);
-    Listen<GuildKnown>(&CInvEquipment::ShowCape);
+    Listen<GuildLoaded>(&CInvEquipment::ShowCape);
     Listen<GuildCleared>(&CInvEquipment::ShowCape);
     Listen<GuildStatusChanged>(&CInvEquipment::OnGuildStatus);
     TmplMenuSetType(Child(CHILD_TEMPLATES), TEMPLATE_EQUIPMENT);
@@ -116,7 +116,7 @@ void CInvEquipment::OnCreate(FrameParam) {
 }
 
 void CInvEquipment::SetAgent(u32 agent) {
-    if (!CtlChange(&m_agent, agent)) return;
+    if (!CtlSetIfChanged(&m_agent, agent)) return;
     for (const u32 code : {u32{CHILD_WEAPON_SETS}, u32{CHILD_GOLD}, u32{CHILD_CAPE}, WornCode(EQUIP_COSTUME),
                            WornCode(EQUIP_COSTUME_HEAD), DisplayCode(DISPLAY_HEAD),
                            DisplayCode(DISPLAY_COSTUME), DisplayCode(DISPLAY_COSTUME_HEAD)})
@@ -140,7 +140,7 @@ void CInvEquipment::Show(u32 slot) {
     if (!isWeapon && IsHero()) flags = flags | INV_SLOT_NO_DRAG;
     InvSlotSetItem(frame, item);
     InvSlotSetFlags(frame, flags);
-    InvSlotSetKind(frame, item ? INV_SLOT_WORN : EMPTY_KINDS[slot]);
+    InvSlotSetKind(frame, item ? INV_SLOT_EQUIPPED : EMPTY_KINDS[slot]);
 }
 
 // Where it is shown, and where it is now.
@@ -167,8 +167,8 @@ void CInvEquipment::OnNotify(const FrameNotifyMsg & notify) {
     const u32 code = notify.childCode, slot = code - CHILD_FIRST_SLOT;
     const auto * clicked = notify.As<BtnClicked>();
     const bool isClick = clicked && !clicked->isDouble;  // the second half would close the window again
-    if (code == CHILD_WEAPON_SETS && isClick) Notify(WeaponSetsWanted{});
-    if (code == CHILD_PVP_ITEMS && isClick) Notify(PvpItemsWanted{});
+    if (code == CHILD_WEAPON_SETS && isClick) Notify(WeaponSetsRequested{});
+    if (code == CHILD_PVP_ITEMS && isClick) Notify(PvpItemsRequested{});
     const auto * equip = notify.As<InvSlotEquip>();
     if (equip && slot < ITEM_EQUIP_SLOTS && m_agent && equip->item != InvSlotGetItem(notify.frame))
         FrameBroadcast(ItemEquip{equip->item, m_agent});

@@ -12,7 +12,7 @@ u32 GmItemInventoryGetAgent(u32 inventory) {
     if (!inventory) return 0;
     if (inventory == ItemCliInventoryGetPlayer()) return CharCliAgentGetControlled();
     u32 cursor = 0;
-    while (const HeroEntry * const hero = CharCliHeroEnum(&cursor))
+    while (const ActiveHero * const hero = CharCliHeroEnum(&cursor))
         if (hero->inventory == inventory) return hero->agent;
     return 0;
 }
@@ -20,17 +20,17 @@ u32 GmItemInventoryGetAgent(u32 inventory) {
 u32 GmItemAgentGetInventory(u32 agent) {
     if (!agent) return 0;
     if (agent == CharCliAgentGetControlled()) return ItemCliInventoryGetPlayer();
-    const HeroEntry * const hero = CharCliHeroGetByAgent(agent);
+    const ActiveHero * const hero = CharCliHeroGetByAgent(agent);
     return hero ? hero->inventory : 0;
 }
 
-bool GmItemMayWear(u32 item, u32 agent) {
+bool GmItemCanEquip(u32 item, u32 agent) {
     return GmItemAgentGetInventory(agent) && ItemCliIsEquippable(item) &&
            (!CharCliHeroGetByAgent(agent) || !(ItemCliGetEquipMask(item) & ~EQUIP_MASK_WEAPONS));
 }
 
 bool GmItemEquipOnAgent(u32 item, u32 agent) {
-    if (!item || !GmItemMayWear(item, agent)) return false;
+    if (!item || !GmItemCanEquip(item, agent)) return false;
     UiPlaySound(SOUND_EQUIP);
     return agent == CharCliAgentGetControlled() ? CharCliEquipItem(item) : CharCliHeroEquipItem(agent, item);
 }

@@ -10,7 +10,7 @@ constexpr u32 EQUIP_MASK_ALL = 0x1FF;
 u32 GmItemInventoryGetAgent(u32 inventory);  // 0: somebody else's
 u32 GmItemAgentGetInventory(u32 agent);      // the player's own, or his hero's; 0: neither
 
-bool GmItemMayWear(u32 item, u32 agent);       // heroes choose their armour themselves
+bool GmItemCanEquip(u32 item, u32 agent);      // heroes choose their armour themselves
 bool GmItemEquipOnAgent(u32 item, u32 agent);  // false: nothing was asked for
 bool GmItemUnequipToBag(u32 agent, u32 equipSlot, u32 bag, u32 place);
 void GmItemMoveToBag(u32 item, u32 quantity, u32 bag, u32 place);  // takes it off first where it is worn

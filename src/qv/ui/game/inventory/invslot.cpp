@@ -28,20 +28,21 @@ GmDrop JudgeSalvage(u32 item, u32 tool) {
                                    ITEM_TYPE_SCROLL};
     const ItemData data = ItemCliGetData(item);
     const u32 usage = ItemCliGetUsageKind(tool);
-    if (ItemCliIsWorking() || data.flags & ITEM_IS_PVP || ItemCliComponentGetTargetType(item) != ITEM_TYPES)
+    if (ItemCliIsOperationPending() || data.flags & ITEM_IS_PVP ||
+        ItemCliComponentGetTargetType(item) != ITEM_TYPES)
         return GM_DROP_REFUSED;
     for (const u32 type : WHOLE_TYPES)
         if (data.type == type) return GM_DROP_REFUSED;
     const bool hasMaterials = usage != ITEM_USAGE_SALVAGE_UPGRADES && ItemCliHasMaterials(item);
-    if (!hasMaterials && (data.flags & ITEM_PARTS_ARE_LOST || !(data.flags & ITEM_HAS_PARTS)))
+    if (!hasMaterials && (data.flags & ITEM_NO_UPGRADE_SALVAGE || !(data.flags & ITEM_HAS_UPGRADES)))
         return GM_DROP_REFUSED;
     const bool getsParts = usage != ITEM_USAGE_SALVAGE_MATERIALS &&
-                           (!hasMaterials || data.flags & (ITEM_HAS_PARTS | ITEM_IS_WORTHY));
+                           (!hasMaterials || data.flags & (ITEM_HAS_UPGRADES | ITEM_IS_VALUABLE));
     return getsParts ? GM_DROP_SALVAGE : GM_DROP_SALVAGE_MATERIALS;
 }
 
 bool FitsUpgrade(u32 item, u32 component) {
-    return !ItemCliIsWorking() && ItemCliComponentFits(item, component) &&
+    return !ItemCliIsOperationPending() && ItemCliComponentFits(item, component) &&
            (!(ItemCliGetData(component).flags & PVP_INSCRIPTION) ||
             ItemCliGetData(item).flags & ITEM_TAKES_INSCRIPTIONS);
 }
@@ -75,7 +76,7 @@ private:
     void Refresh();
     void SetHover(bool isOver);
     void ShowHand();
-    bool HasOwnGround() const { return m_kind == INV_SLOT_OPEN_BAG || m_kind == INV_SLOT_WORN; }
+    bool HasOwnGround() const { return m_kind == INV_SLOT_OPEN_BAG || m_kind == INV_SLOT_EQUIPPED; }
     bool IsPale() const { return m_isUsed || m_isOffered; }
 
     // --- dragging it
@@ -118,7 +119,7 @@ private:
     u32 m_held = 0;  // over it, of late
     bool m_isUsed = false;
     bool m_isOffered = false;
-    bool m_isHot = false;
+    bool m_isHovered = false;
 };
 
 void CInvSlot::OnCreate(FrameParam) {
@@ -156,25 +157,25 @@ void CInvSlot::Refresh() {
     GmItemImageFlags flags = GM_ITEM_IMAGE_PLAIN;
     for (const auto & row : SAME)
         if (m_flags & row.slot) flags = flags | row.image;
-    if (m_isHot) flags = flags | GM_ITEM_IMAGE_HIGHLIGHT;
+    if (m_isHovered) flags = flags | GM_ITEM_IMAGE_HIGHLIGHT;
     if (IsPale())
         flags = flags | GM_ITEM_IMAGE_TAKEN;
     else if (m_flags & INV_SLOT_INACTIVE)
         flags = flags | GM_ITEM_IMAGE_INACTIVE;
     else if (HasOwnGround() || (!m_item && m_kind != INV_SLOT_BARE))
-        flags = flags | GM_ITEM_IMAGE_NO_GROUND;
+        flags = flags | GM_ITEM_IMAGE_NO_BACKGROUND;
     GmItemImageSetFlags(Id(), flags);
 }
 
 void CInvSlot::OnDraw(const FrameMsgDraw & draw) {
-    if (!draw.Has(FRAME_LAYER_GROUND) || IsPale() || m_flags & INV_SLOT_INACTIVE) return;
+    if (!draw.Has(FRAME_LAYER_BACKGROUND) || IsPale() || m_flags & INV_SLOT_INACTIVE) return;
     if (m_kind != INV_SLOT_BARE && (!m_item || HasOwnGround()))
-        s_empty.Draw(Id(), draw.client, m_kind, FRAME_LAYER_GROUND);
+        s_empty.Draw(Id(), draw.client, m_kind, FRAME_LAYER_BACKGROUND);
 }
 
 void CInvSlot::SetHover(bool isOver) {
-    if (m_isHot == isOver) return;
-    m_isHot = isOver;
+    if (m_isHovered == isOver) return;
+    m_isHovered = isOver;
     Refresh();
 }
 
@@ -189,8 +190,8 @@ void CInvSlot::ShowHand() {
 
 void CInvSlot::OnMouseMove(const FrameMsgMouseMove & mouse) {
     if (!m_drag.Begins(mouse) || !m_item || m_flags & INV_SLOT_NO_DRAG) return;
-    const GmItemImage image = {.flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_COUNT | GM_ITEM_IMAGE_NO_GROUND,
-                               .item = m_item};
+    const GmItemImage image = {
+        .flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_COUNT | GM_ITEM_IMAGE_NO_BACKGROUND, .item = m_item};
     const bool isBag = ItemCliGetData(m_item).type == ITEM_TYPE_BAG;
     m_isUsed = true;
     Refresh();
@@ -215,7 +216,7 @@ void CInvSlot::OnDragMove(const FrameMsgDragMove & drag) {
                                                            : INV_CURSOR_SALVAGE;
     FrameSetCursorFile(Id(), FilePath(art.file), {0, 0});
     if (m_texture) FrameCursorBlendTexture(Id(), m_texture);
-    if (!drag.result) FrameCursorBlendFile(Id(), FilePath(SKIN_CURSOR_REFUSE.file));
+    if (!drag.result) FrameCursorBlendFile(Id(), FilePath(SKIN_CURSOR_REFUSED.file));
 }
 
 void CInvSlot::Rest() {
@@ -245,7 +246,7 @@ GmDrop CInvSlot::JudgeItem(u32 item) const {
         return GM_DROP_EQUIP;
     if (!(m_flags & INV_SLOT_TAKES_ITEMS) || item == m_item) return GM_DROP_REFUSED;
     const bool isWorn = ItemCliGetEquippedSlot(item) < ITEM_EQUIP_SLOTS;
-    if (m_item && m_flags & INV_SLOT_REFUSES_WORN && isWorn) return GM_DROP_REFUSED;
+    if (m_item && m_flags & INV_SLOT_REFUSES_EQUIPPED && isWorn) return GM_DROP_REFUSED;
     return IsEquipmentPack() && !isEquippable ? GM_DROP_REFUSED : GM_DROP_PLACE;
 }
 

@@ -18,8 +18,8 @@ enum InvSlotFlags : u32 {
     INV_SLOT_BADGE = 0x20,
     INV_SLOT_LARGE_BADGE = 0x40,
     INV_SLOT_TIP_BESIDE = 0x80,
-    INV_SLOT_NO_DRAG = 0x100,       // what lies here stays
-    INV_SLOT_REFUSES_WORN = 0x200,  // items, while it is not empty
+    INV_SLOT_NO_DRAG = 0x100,           // what lies here stays
+    INV_SLOT_REFUSES_EQUIPPED = 0x200,  // items, while it is not empty
     INV_SLOT_HIGHLIGHT = 0x400,
     INV_SLOT_COUNT = 0x800,
 };
@@ -39,8 +39,8 @@ enum InvSlotKind : u32 {  // what an empty one shows
     INV_SLOT_POUCH,
     INV_SLOT_OPEN_BAG,  // a full one too
     INV_SLOT_COSTUME,
-    INV_SLOT_BARE,  // a place like any other
-    INV_SLOT_WORN,  // a full one on the character
+    INV_SLOT_BARE,      // a place like any other
+    INV_SLOT_EQUIPPED,  // a full one on the character
     INV_SLOT_NO_CAPE,
     INV_SLOT_CAPE,
     INV_SLOT_KINDS = 20,

@@ -96,7 +96,7 @@ private:
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button != FRAME_BUTTON_LEFT || !m_dye) return;
         const u32 dye = m_dye;
-        const GmItemImage image = {.flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_GROUND, .item = dye};
+        const GmItemImage image = {.flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_BACKGROUND, .item = dye};
         GmDragStart(Id(), {.type = GM_DRAG_DYE, .data = reinterpret_cast<void *>(uptr{dye})}, PICTURE,
                     GmItemImageProc, &image);
         Notify(DyeChanged{0});
@@ -159,7 +159,7 @@ private:
             bool isShown = false;
             const u32 item = ItemCliInventoryGetEquipped(ItemCliInventoryGetPlayer(), slot, &isShown);
             const bool leavesNoHand =
-                besides == EQUIP_OFF_HAND && ItemCliGetData(item).flags & ITEM_TWO_HANDS;
+                besides == EQUIP_OFF_HAND && ItemCliGetData(item).flags & ITEM_TWO_HANDED;
             const bool isHidden = leavesNoHand || (slot == EQUIP_COSTUME && !(flags & SHOWS_COSTUME)) ||
                                   (slot == EQUIP_COSTUME_HEAD && !(flags & SHOWS_COSTUME_HEAD));
             if (slot != besides) GmDollSetItem(Id(), isShown && !isHidden ? item : 0, slot, 0);
@@ -184,7 +184,7 @@ private:
 void CDyePreview::Set(u32 item, u32 mix) {
     constexpr u32 VIEWS[ITEM_EQUIP_SLOTS] = {7, 8, 9, 10, 11, 12, 13, 9, 11};
     const u32 slot = ItemCliTypeGetEquipSlot(ItemCliGetData(item).type);
-    if (CtlChange(&m_item, item)) Dress(slot);
+    if (CtlSetIfChanged(&m_item, item)) Dress(slot);
     if (slot < ITEM_EQUIP_SLOTS && m_item) {
         GmDollSetItem(Id(), m_item, slot, mix);
         GmDollSetCamera(Id(), true, true, VIEWS[slot]);

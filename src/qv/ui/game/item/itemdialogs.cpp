@@ -36,7 +36,7 @@ class CWeaponSets final : public UiCtlInstance {
     static PrefFlag PrefOf(u32 set) { return PrefFlagNth(PREF_FLAG_WEAPON_SET1, set - 1); }
 };
 
-class CUpgrade final : public GmPlaced {  // createParam: a GmUpgrade
+class CUpgrade final : public GmDockPanel {  // createParam: a GmUpgrade
     enum ChildCode : u32 {
         CHILD_KEEP,
         CHILD_REPLACE,
@@ -72,29 +72,29 @@ class CUpgrade final : public GmPlaced {  // createParam: a GmUpgrade
     }
     void OnClose(FrameMsgClose &) override { ItemCliUpgradeCancel(); }  // however it came to that
 
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         constexpr Coord2f PICTURE = {52, 64};
         const f32 half = FrameGetFontHeight(Id()) / 2;
         const Coord2f btn = {110, FrameCalcSize(Child(CHILD_KEEP), {0, 0}).y};
-        place.Add(Child(CHILD_QUESTION), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_QUESTION), GM_DOCK_TOP_ROW);
         place.AddSpace(half, FRAME_MARGIN_TOP);
-        if (!place.IsMeasure()) {
+        if (!place.IsMeasuring()) {
             const Rect2f free = place.Free();
             FrameSetRect(Child(CHILD_REPLACE), {free.x1 - 2 * btn.x - half, 0}, btn);
             FrameSetRect(Child(CHILD_KEEP), {free.x1 - btn.x, 0}, btn);
         }
         place.AddSpace(btn.y, FRAME_MARGIN_BOTTOM);
         place.AddSpace(half, FRAME_MARGIN_EDGES);
-        place.Add(Child(CHILD_PICTURE), GM_PLACE_LEFT_TOP, PICTURE);
+        place.Add(Child(CHILD_PICTURE), GM_DOCK_LEFT_TOP, PICTURE);
         place.AddSpace(half, FRAME_MARGIN_LEFT);
-        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
         place.AddSpace(half, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_ABOUT), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_ABOUT), GM_DOCK_TOP_ROW);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 340;
         msg.limit.x = WIDTH;
-        GmPlaced::OnMeasure(msg);
+        GmDockPanel::OnMeasure(msg);
         msg.size.x = WIDTH;
     }
 };

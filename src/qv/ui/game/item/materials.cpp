@@ -46,7 +46,7 @@ public:
         FrameContentClear(Id());
     }
     void SetLit(bool isLit) {
-        if (CtlChange(&m_isLit, isLit)) Refresh();
+        if (CtlSetIfChanged(&m_isLit, isLit)) Refresh();
     }
 
 private:
@@ -76,7 +76,7 @@ private:
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
         const Rect2f at = {draw.size.x - draw.size.y, 0, draw.size.x, draw.size.y};
         if (!m_isLit && ItemOf(m_element)) return s_signs.Draw(Id(), at, m_element, FRAME_LAYER_IMAGE);
-        FrameTexels texels;
+        FrameUvRect texels;
         const HandleOwner<HGrTexture> sign(FrameImageListCopyToTexture(s_signs.Get(), m_element, &texels));
         if (!sign) return;
         GrTextureAdjustColor(sign, m_isLit ? LIT : NONE);
@@ -96,7 +96,7 @@ private:
         const u32 item = ItemOf(m_element);
         if (!m_drag.Begins(mouse) || !item) return;
         const GmItemImage image = {
-            .flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_COUNT | GM_ITEM_IMAGE_NO_GROUND, .item = item};
+            .flags = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_COUNT | GM_ITEM_IMAGE_NO_BACKGROUND, .item = item};
         GmDragStart(Id(), {.type = GM_DRAG_ITEM, .data = reinterpret_cast<void *>(uptr{item})}, INV_SLOT_SIZE,
                     GmItemImageProc, &image);
     }
@@ -125,7 +125,7 @@ class CMaterials final : public UiCtlInstance {
                 FrameCreate(Id(), 0, element, UiCtlInstanceProc<CMaterial>, &element);
                 m_lines = std::max(m_lines, ConstItemGetElement(element).line + 1);
             }
-        Handle<InvBagTake>(&CMaterials::OnTake);
+        Handle<InvBagAddItem>(&CMaterials::OnTake);
         Handle<FrameMsgDragOver>(&CMaterials::OnDragOver);
         Handle<FrameMsgDragTarget>(&CMaterials::OnDragTarget);
         Handle<FrameMsgDrop>(&CMaterials::OnDrop);
@@ -149,9 +149,9 @@ class CMaterials final : public UiCtlInstance {
     }
     void OnChanged(const ItemChanged & changed) { RefreshOne(ItemCliGetElement(changed.item)); }
 
-    void OnTake(const InvBagTake & take) {
+    void OnTake(const InvBagAddItem & take) {
         const u32 element = ItemCliGetElement(take.item);
-        if (HasLine(element)) InvAskMove(take.item, BAG_MATERIALS, element, take.isSplit);
+        if (HasLine(element)) InvRequestMove(take.item, BAG_MATERIALS, element, take.isSplit);
     }
     void Light(u32 element) {  // ITEM_ELEMENTS: none
         for (const u32 one : {std::exchange(m_lit, element), element})
@@ -173,7 +173,8 @@ class CMaterials final : public UiCtlInstance {
     }
 
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND)) UiArtDraw(Id(), draw.client, SKIN_PANEL_WELL, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND))
+            UiArtDraw(Id(), draw.client, SKIN_PANEL_WELL, FRAME_LAYER_BACKGROUND);
     }
     void OnSize(const FrameMsgSize & msg) override {
         for (u32 element = 0; element < ITEM_ELEMENTS; ++element) {

@@ -30,7 +30,7 @@ namespace {
 
 constexpr u32 MATERIALS = 3;  // as an option; below: components
 
-class COption final : public GmPlacedOn<GmRow> {  // createParam: const u32 *, a component, or 0
+class COption final : public GmDockPanelOn<GmRow> {  // createParam: const u32 *, a component, or 0
 public:
     static void OnClassInit() { s_grounds.Open(); }
     static void OnClassShutdown() { s_grounds.Close(); }
@@ -64,37 +64,38 @@ private:
             }
     }
     void OnSelected(bool isSelected) override {
-        GmItemImageSetFlags(Child(CHILD_PICTURE), isSelected ? GM_ITEM_IMAGE_NO_GROUND : GM_ITEM_IMAGE_PLAIN);
+        GmItemImageSetFlags(Child(CHILD_PICTURE),
+                            isSelected ? GM_ITEM_IMAGE_NO_BACKGROUND : GM_ITEM_IMAGE_PLAIN);
         FrameContentClear(Id());
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 SIDE = 40;
         const f32 left = Half(), top = draw.size.y - Half(), bottom = (draw.size.y - SIDE) / 2;
-        if (Child(CHILD_PICTURE) && IsSelected() && draw.Has(FRAME_LAYER_GROUND))
+        if (Child(CHILD_PICTURE) && IsSelected() && draw.Has(FRAME_LAYER_BACKGROUND))
             s_grounds.Draw(Id(), {left, top - PICTURE.y, left + PICTURE.x, top}, INV_SLOT_OPEN_BAG,
-                           FRAME_LAYER_GROUND);
+                           FRAME_LAYER_BACKGROUND);
         if (!Child(CHILD_PICTURE) && draw.Has(FRAME_LAYER_IMAGE))
             UiArtDraw(Id(), {left, bottom, left + SIDE, bottom + SIDE}, ITEM_ART_SALVAGE, FRAME_LAYER_IMAGE);
     }
     f32 Half() const { return FrameGetFontHeight(Id()) / 2; }  // of a line
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         place.AddSpace(Half(), FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
         if (Child(CHILD_PICTURE))
-            place.Add(Child(CHILD_PICTURE), GM_PLACE_LEFT_TOP, PICTURE);
+            place.Add(Child(CHILD_PICTURE), GM_DOCK_LEFT_TOP, PICTURE);
         else
             place.AddSpace(PICTURE.x, FRAME_MARGIN_LEFT);
         place.AddSpace(Half(), FRAME_MARGIN_LEFT);
-        if (!Child(CHILD_PICTURE)) return place.Add(Child(CHILD_NAME), GM_PLACE_LEFT);
-        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
-        place.Add(Child(CHILD_ABOUT), GM_PLACE_TOP_ROW);
+        if (!Child(CHILD_PICTURE)) return place.Add(Child(CHILD_NAME), GM_DOCK_LEFT);
+        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
+        place.Add(Child(CHILD_ABOUT), GM_DOCK_TOP_ROW);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlacedOn::OnMeasure(msg);
+        GmDockPanelOn::OnMeasure(msg);
         msg.size = {msg.limit.x, std::max(msg.size.y, 2 * Half() + PICTURE.y)};
     }
 };
 
-class CSalvage final : public GmPlaced {  // createParam: a GmSalvage
+class CSalvage final : public GmDockPanel {  // createParam: a GmSalvage
 public:
     static void OnClassInit() { s_heap.Open(); }
     static void OnClassShutdown() { s_heap.Close(); }
@@ -124,28 +125,28 @@ private:
     }
     u32 Chance() const;
 
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         constexpr Coord2f HEAP = {32, 32};
         const f32 half = FrameGetFontHeight(Id()) / 2;
         const Coord2f btn = {110, FrameCalcSize(Child(CHILD_CANCEL), {0, 0}).y};
-        place.Add(Child(CHILD_PROMPT), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_PROMPT), GM_DOCK_TOP_ROW);
         place.AddSpace(half, FRAME_MARGIN_TOP);
-        if (!place.IsMeasure()) {
+        if (!place.IsMeasuring()) {
             const Rect2f free = place.Free();
             FrameSetRect(Child(CHILD_SALVAGE), {free.x1 - 2 * btn.x - half, 0}, btn);
             FrameSetRect(Child(CHILD_CANCEL), {free.x1 - btn.x, 0}, btn);
         }
         place.AddSpace(btn.y + half, FRAME_MARGIN_BOTTOM);
-        place.Add(Child(CHILD_OPTIONS), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_OPTIONS), GM_DOCK_TOP_ROW);
         place.AddSpace(half, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_HEAP), GM_PLACE_TOP_LEFT, HEAP);
-        place.Add(Child(CHILD_CHANCE), GM_PLACE_TOP_ROW,
-                  {.inputMask = GmPlace::Params::HEIGHT_AT_LEAST, .given = {0, 7 * half}});
+        place.Add(Child(CHILD_HEAP), GM_DOCK_TOP_LEFT, HEAP);
+        place.Add(Child(CHILD_CHANCE), GM_DOCK_TOP_ROW,
+                  {.inputMask = GmDockLayout::Params::HEIGHT_AT_LEAST, .given = {0, 7 * half}});
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 340;
         msg.limit.x = WIDTH;
-        GmPlaced::OnMeasure(msg);
+        GmDockPanel::OnMeasure(msg);
         msg.size.x = WIDTH;
     }
 

@@ -43,7 +43,7 @@ constexpr TextId TAB_TIPS[] = {TextId{47760},  TextId{47761},  TextId{47762},  T
                                TextId{87535},  TextId{87536},  TextId{87537},  TextId{87538},  TextId{100282},
                                TextId{100283}, TextId{100284}, TextId{100285}, TextId{100279}, TextId{18435}};
 constexpr Coord2f TAB_SIZE = {43, 32};
-static_assert(ArrayLength(TAB_TIPS) == PAGES + 1 && ArrayLength(STORAGE_TAB_SIGNS) == PAGES + 1);
+static_assert(ArrayLength(TAB_TIPS) == PAGES + 1 && ArrayLength(STORAGE_TAB_ICONS) == PAGES + 1);
 
 class CStorageTab final : public UiCtlInstance {
 public:
@@ -67,18 +67,18 @@ private:
     u32 Page() const { return ~FrameGetChildId(Id()); }
     void OnInsets(FrameMsgInsets & msg) override {
         msg.insets = {0, 0, 0, 0};
-        KeepFromBase();
+        SkipBase();
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = TAB_SIZE;
-        KeepFromBase();
+        SkipBase();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr u32 PALE = 0x80FFFFFF;
         constexpr Rect2f ICON = {10, -4, 42, 28};
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
         HGrModel model = nullptr;
-        s_signs.Draw(Id(), ICON, STORAGE_TAB_SIGNS[m_sign], FRAME_LAYER_IMAGE, &model);
+        s_signs.Draw(Id(), ICON, STORAGE_TAB_ICONS[m_sign], FRAME_LAYER_IMAGE, &model);
         if (!model) return;
         if (!FrameIsEnabled(Id())) GrModelSetColor(model, PALE);
         HandleClose(model);
@@ -97,7 +97,7 @@ private:
     void OnTimer(const FrameMsgTimer &) override { CtlBtnClick(Id()); }
     void OnDrop(const FrameMsgDrop & drop) {
         if (!Takes(drop)) return;
-        const InvBagTake take = {static_cast<u32>(drop.data), (drop.modifiers & FRAME_MODIFIER_CTRL) != 0};
+        const InvBagAddItem take = {static_cast<u32>(drop.data), (drop.modifiers & FRAME_MODIFIER_CTRL) != 0};
         if (take.isSplit) CtlBtnClick(Id());  // the player sees where the part comes to lie
         if (const FrameId page = CtlPageGetPageFrame(FrameGetParent(Id()), static_cast<i32>(Page())))
             FrameSend(page, take);
@@ -115,7 +115,7 @@ void LockedPageProc(const FrameMsg & msg) { FrameCallBaseProc(msg); }
 
 // --- the window
 
-class CStorage final : public GmPlaced {  // createParam: a StorageOpened
+class CStorage final : public GmDockPanel {  // createParam: a StorageOpened
     enum ChildCode : u32 {
         CHILD_PAGES,
         CHILD_GOLD,
@@ -159,22 +159,22 @@ class CStorage final : public GmPlaced {  // createParam: a StorageOpened
         if (drop.type == GM_DRAG_GOLD && GmGoldGetMaxDeposit()) Deposit();
     }
 
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         constexpr Coord2f BTN = {BTN_WIDTH, 26};
         constexpr f32 GOLD = 24;
         const f32 line = FrameGetFontHeight(Id());
-        place.Add(Child(CHILD_GOLD), GM_PLACE_TOP_ROW, GmPlace::Height(GOLD));
+        place.Add(Child(CHILD_GOLD), GM_DOCK_TOP_ROW, GmDockLayout::Height(GOLD));
         place.AddSpace(line / 2, FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_DEPOSIT), FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP, BTN);  // beside the other one
         place.Add(Child(CHILD_WITHDRAW), FRAME_MARGIN_RIGHT | FRAME_MARGIN_TOP | FRAME_MARGIN_USE_HEIGHT,
                   BTN);
         place.AddSpace(line, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_PAGES), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_PAGES), GM_DOCK_TOP_ROW);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 2 * BTN_WIDTH;
         msg.limit = {WIDTH, 0};
-        GmPlaced::OnMeasure(msg);
+        GmDockPanel::OnMeasure(msg);
         msg.size.x = WIDTH;
     }
 };
@@ -182,7 +182,7 @@ class CStorage final : public GmPlaced {  // createParam: a StorageOpened
 void CStorage::OnCreate(FrameParam param) {
     constexpr TextId TEXT_DEPOSIT{796}, TEXT_WITHDRAW{799};
     if (!VERIFY(param.Is<StorageOpened>()) || !VERIFY(ItemCliGetStorageBagCount())) return;
-    FrameSubclass(FrameCreate(Id(), CTLPAGE_STYLE_ROWS | FRAME_STYLE_SIZED, CHILD_PAGES, UiCtlPageProc),
+    FrameSubclass(FrameCreate(Id(), CTLPAGE_STYLE_MULTI_ROW | FRAME_STYLE_SIZED, CHILD_PAGES, UiCtlPageProc),
                   PagesProc);
     AddPages(*param.As<StorageOpened>());
     FrameCreate(Id(), GM_GOLD_OF_STORAGE, CHILD_GOLD, GmGoldProc);
@@ -210,7 +210,7 @@ void CStorage::AddPages(const StorageOpened & opened) {
         const u32 bag = BAG_STORAGE + page;
         const i32 code = static_cast<i32>(page);
         const bool isThere = ItemCliBagSlotHolds(bag);
-        CtlPageAddPage(pages, nullptr, isThere ? INV_BAG_BARE : 0, code,
+        CtlPageAddPage(pages, nullptr, isThere ? INV_BAG_NO_FRAME : 0, code,
                        isThere ? InvBagProc : LockedPageProc, &bag);
         if (!isThere || page >= usable)
             CtlPageDisablePage(pages, code);

@@ -27,7 +27,7 @@
 
 namespace {
 
-class CTrade final : public GmPlaced {  // createParam: a TradeAsked
+class CTrade final : public GmDockPanel {  // createParam: a TradeRequested
 public:
     void ShowAgain() {
         if (m_isInvited) OnView();
@@ -75,7 +75,7 @@ private:
     }
     void OnSubmitted() {  // a changed offer is looked at before it can be taken
         m_isNew = m_hasChanged;
-        if (m_isNew) FrameSetTimer(Id(), 0, TRADE_LOOK_MS / 1000.0f);
+        if (m_isNew) FrameSetTimer(Id(), 0, TRADE_ACCEPT_DELAY_MS / 1000.0f);
         OnPartner();
     }
     void OnTimer(const FrameMsgTimer &) override {
@@ -87,7 +87,7 @@ private:
         Drop(CHILD_QUESTION);  // about what is no longer offered
         OnPartner();
     }
-    void OnPartnerCount(const TradePartnerCount & count) {
+    void OnPartnerCount(const TradePartnerItemCount & count) {
         m_partnerItems = count.count;
         OnPartner();
     }
@@ -107,8 +107,8 @@ private:
     void OnDone();
     void TellOffer(TextId text, const TradeOffer & offer);
     void End(u32 sound) {
-        if (!m_isInvited) FrameBroadcast(GmTradeIsOver{});
-        if (IsGone()) return;
+        if (!m_isInvited) FrameBroadcast(GmTradeEnded{});
+        if (IsDestroyed()) return;
         UiPlaySound(sound);
         FrameDestroy(Id());
     }
@@ -151,11 +151,11 @@ private:
         GoOn();
     }
 
-    void Place(GmPlace & place) override;
+    void Place(GmDockLayout & place) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 380, PROMPT = 300;
         msg.limit.x = m_isInvited ? PROMPT : WIDTH;
-        GmPlaced::OnMeasure(msg);
+        GmDockPanel::OnMeasure(msg);
         msg.size.x = msg.limit.x;
     }
 
@@ -172,8 +172,8 @@ private:
 
 void CTrade::OnCreate(FrameParam param) {
     constexpr TextId TEXT_TITLE{1099}, TEXT_PROMPT{1108}, TEXT_DECLINE{19}, TEXT_VIEW{1109};
-    if (!VERIFY(param.Is<TradeAsked>())) return;
-    const auto & asked = *param.As<TradeAsked>();
+    if (!VERIFY(param.Is<TradeRequested>())) return;
+    const auto & asked = *param.As<TradeRequested>();
     const char16_t * name = CharCliPlayerGetCharName(asked.player);
     m_player = asked.player;
     m_name = name ? name : u"";
@@ -182,14 +182,14 @@ void CTrade::OnCreate(FrameParam param) {
     Listen<TradeEnded>(&CTrade::OnEnded);
     Listen<TradePartnerSubmitted>(&CTrade::OnSubmitted);
     Listen<TradeDone>(&CTrade::OnDone);
-    Listen<TradePartnerChanges>(&CTrade::OnPartnerChanges);
-    Listen<TradePartnerCount>(&CTrade::OnPartnerCount);
+    Listen<TradePartnerOfferWithdrawn>(&CTrade::OnPartnerChanges);
+    Listen<TradePartnerItemCount>(&CTrade::OnPartnerCount);
     Listen<TradeLocked>(&CTrade::OnPartner);
     Listen<TradeRefused>(&CTrade::OnRefused);
     Listen<TradeAnswered>(&CTrade::OnAnswer);
     Listen<ItemRemoved>(&CTrade::OnItemGone);
     Listen<ItemChanged>(&CTrade::OnItemChanged);
-    Handle<FrameMsgActivate>(&CTrade::KeepFromBase);  // who writes in the chat goes on when a tip has gone
+    Handle<FrameMsgActivate>(&CTrade::SkipBase);  // who writes in the chat goes on when a tip has gone
     When(CHILD_CANCEL, &CTrade::Close);
     When(CHILD_DECLINE, &CTrade::Close);
     When(CHILD_VIEW, &CTrade::OnView);
@@ -218,7 +218,7 @@ void CTrade::CreateOffers() {
         {CHILD_OWN_NAME, u"TxtPlayerOffer", CtlTextProc, TEXT_OWN},
         {CHILD_PARTNER_CART, u"CartPartner", TradeCartProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
         {CHILD_OWN_CART, u"CartPlayer", TradeCartProc, TEXT_EMPTY, FRAME_STYLE_SIZED},
-        {CHILD_PARTNER_GOLD, u"GoldPartner", GmGoldProc, TEXT_EMPTY, GM_GOLD_ONE_NUMBER | GM_GOLD_FIXED},
+        {CHILD_PARTNER_GOLD, u"GoldPartner", GmGoldProc, TEXT_EMPTY, GM_GOLD_ONE_NUMBER | GM_GOLD_NO_DRAG},
         {CHILD_OWN_GOLD, u"GoldEditPlayer", GmGoldEditProc, TEXT_EMPTY, GM_GOLD_EDIT_PURSE},
     };
     if (!CreateChildren(children)) return;
@@ -227,7 +227,7 @@ void CTrade::CreateOffers() {
     TradeCartShow(Child(CHILD_OWN_CART), TradeCliGetPlayerOffer());
     RefreshPartner();
     Refresh();
-    Notify(GmTradeHasBegun{});
+    Notify(GmTradeBegan{});
 }
 
 // --- what it shows
@@ -264,7 +264,7 @@ void CTrade::Refresh() {
                 isFree && stage == TRADE_SUBMITTED && TradeCliHasPartnerOffer() && !m_isNew);
     UiTipSet(Child(CHILD_ACCEPT), stage == TRADE_EDIT ? TextEncode(TEXT_SUBMIT_FIRST) : nullptr);
     FrameEnable(Child(CHILD_OWN_GOLD), isFree && stage == TRADE_EDIT);
-    GmGoldEditFollow(Child(CHILD_OWN_GOLD), stage != TRADE_LOCKED);
+    GmGoldEditSetAutoMax(Child(CHILD_OWN_GOLD), stage != TRADE_LOCKED);
     TradeCartSetOpen(Child(CHILD_OWN_CART), isFree && stage == TRADE_EDIT);
 }
 
@@ -289,7 +289,8 @@ void CTrade::TellOffer(TextId text, const TradeOffer & offer) {
     const auto add = [&](const CodedChar * one) {
         all = all ? TextConcat(TextAppend(all, TEXT_LIST_SEPARATOR), one) : one;
     };
-    for (const TradeItem & one : offer.items) add(ItemCliNameSome(ItemCliGetName(one.item), one.quantity));
+    for (const TradeItem & one : offer.items)
+        add(ItemCliFormatQuantity(ItemCliGetName(one.item), one.quantity));
     if (offer.gold) add(ItemCliFormatGold(offer.gold));
     if (all)
         CommPostCodedText(CHAT_NOTICE, TextEncode(text, {{TEXT_STR1, m_name.c_str()}, {TEXT_CODED2, all}}));
@@ -325,7 +326,7 @@ void CTrade::OnAccept() {
     constexpr TextId TEXT_OWNED{1110}, TEXT_UNUSUAL{77619}, TEXT_ACCEPT_ALL{77620};
     const CodedChar * lists[2] = {};  // of things that are somebody's own, and unusual ones
     for (const TradeItem & one : TradeCliGetPartnerOffer().items) {
-        const bool isUnusual = ItemCliGetData(one.item).flags & ITEM_IS_UNUSUAL;
+        const bool isUnusual = ItemCliGetData(one.item).flags & ITEM_NEEDS_TRADE_WARNING;
         if (!isUnusual && !ItemCliHasDetailText(one.item)) continue;
         const CodedChar *& list = lists[isUnusual];
         const CodedChar * name = ItemCliGetName(one.item);
@@ -355,11 +356,11 @@ void CTrade::GoOn() {
 
 // --- layout
 
-void CTrade::Place(GmPlace & place) {
+void CTrade::Place(GmDockLayout & place) {
     constexpr Coord2f BTN = {110, 28};
     const f32 half = FrameGetFontHeight(Id()) / 2;
     const auto buttons = [&](std::initializer_list<ChildCode> codes) {
-        if (place.IsMeasure()) return place.AddSpace(BTN.y, FRAME_MARGIN_TOP);
+        if (place.IsMeasuring()) return place.AddSpace(BTN.y, FRAME_MARGIN_TOP);
         f32 right = place.Free().x1;
         for (const u32 code : codes) {
             FrameSetRect(Child(code), {right - BTN.x, 0}, BTN);
@@ -367,13 +368,13 @@ void CTrade::Place(GmPlace & place) {
         }
     };
     if (m_isInvited) {
-        place.Add(Child(CHILD_PROMPT), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_PROMPT), GM_DOCK_TOP_ROW);
         place.AddSpace(half, FRAME_MARGIN_TOP);
         return buttons({CHILD_DECLINE, CHILD_VIEW});
     }
     const auto row = [&](u32 name, u32 gold) {
         constexpr f32 GOLD = 212, HEIGHT = 26;
-        if (!place.IsMeasure()) {
+        if (!place.IsMeasuring()) {
             const Rect2f free = place.Free();
             const f32 height = FrameGetFontHeight(Id());
             FrameSetRect(Child(name), {0, free.y1 - (HEIGHT + height) / 2}, {free.x1 - GOLD, height});
@@ -382,16 +383,16 @@ void CTrade::Place(GmPlace & place) {
         place.AddSpace(HEIGHT + half, FRAME_MARGIN_TOP);
     };
     row(CHILD_PARTNER_NAME, CHILD_PARTNER_GOLD);
-    place.Add(Child(CHILD_PARTNER_WAITS), GM_PLACE_TOP_ROW);
-    place.Add(Child(CHILD_WARNING), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_PARTNER_WAITS), GM_DOCK_TOP_ROW);
+    place.Add(Child(CHILD_WARNING), GM_DOCK_TOP_ROW);
     if (!FrameIsShown(Child(CHILD_PARTNER_WAITS)) && !FrameIsShown(Child(CHILD_WARNING)))
         place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);  // the buttons stay under the pointer
     const FrameId cart = Child(CHILD_PARTNER_CART);
-    place.Add(cart, GM_PLACE_TOP_ROW);
+    place.Add(cart, GM_DOCK_TOP_ROW);
     if (!FrameIsShown(cart)) place.AddSpace(FrameCalcSize(cart, {0, 0}).y, FRAME_MARGIN_TOP);
     place.AddSpace(half, FRAME_MARGIN_TOP);
     row(CHILD_OWN_NAME, CHILD_OWN_GOLD);
-    place.Add(Child(CHILD_OWN_CART), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_OWN_CART), GM_DOCK_TOP_ROW);
     place.AddSpace(half, FRAME_MARGIN_TOP);
     buttons({CHILD_CANCEL, CHILD_SUBMIT, CHILD_ACCEPT});
 }

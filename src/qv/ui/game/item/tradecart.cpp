@@ -40,7 +40,7 @@ public:
         query.baseParam = nullptr;
     }
     void SetOpen(bool isOpen) {
-        if (CtlChange(&m_isOpen, isOpen)) UpdateFlags();
+        if (CtlSetIfChanged(&m_isOpen, isOpen)) UpdateFlags();
     }
 
 private:
@@ -73,7 +73,7 @@ private:
     void OnMouseUp(const FrameMsgMouseUp &) override { m_drag.Release(); }
     void OnMouseMove(const FrameMsgMouseMove & mouse) override {
         constexpr Coord2f SIZE = {39, 48};
-        constexpr auto FLAGS = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_GROUND | GM_ITEM_IMAGE_COUNT;
+        constexpr auto FLAGS = GM_ITEM_IMAGE_FADED | GM_ITEM_IMAGE_NO_BACKGROUND | GM_ITEM_IMAGE_COUNT;
         if (!m_drag.Begins(mouse) || !Item()) return;
         m_isDragged = true;
         UpdateFlags();
@@ -82,7 +82,7 @@ private:
             FrameDragImageCreate(0, GmItemImageProc, &image, SIZE, {SIZE.x / 2, SIZE.y / 2});
         GmItemImageSetCount(dragImage, Count());  // the stack itself may have more
         FrameDragStart(Id(), {.type = GM_DRAG_OFFER, .data = reinterpret_cast<void *>(uptr{Item()})});
-        FrameDragPassWindows();
+        FrameDragIgnoreWindows();
     }
     void OnDragMove(const FrameMsgDragMove & drag) { UiDragShowTarget(Id(), drag.result); }
     void OnDragEnd(const FrameMsgDragEnd & drag) {
@@ -137,17 +137,17 @@ private:
     }
     void OnNotify(const FrameNotifyMsg & notify) override {
         if (const auto * dropped = notify.As<ItemDropped>()) Add(dropped->item);
-        if (notify.Is<TradeCartRemove>()) PassOn(notify);
+        if (notify.Is<TradeCartRemove>()) Forward(notify);
     }
     void Add(u32 item);
     void OnHowMany(const SplitDone & split) { Notify(TradeCartAdd{split.item, split.number}); }
 
     void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
+        GmDockLayout place(msg);
         const f32 width = msg.size.x / TRADE_ITEMS, side = std::min(width, PLACE.x);
         for (u32 i = 0; i < TRADE_ITEMS; ++i)
             FrameSetRect(Child(i), {width * static_cast<f32>(i), 0}, {side, side * PLACE.y / PLACE.x});
-        place.Add(Child(CHILD_NAMES), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_NAMES), GM_DOCK_TOP_ROW);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 GAP = 4;
@@ -162,9 +162,9 @@ void CCart::Show(const TradeOffer & offer) {
     for (u32 i = 0; i < TRADE_ITEMS; ++i) {
         const TradeItem one = i < offer.items.size() ? offer.items[i] : TradeItem{};
         GmItemImageSetItem(Child(i), one.item);
-        GmItemImageSetCount(Child(i), one.item ? one.quantity : GM_ITEM_IMAGE_OWN_COUNT);
+        GmItemImageSetCount(Child(i), one.item ? one.quantity : GM_ITEM_IMAGE_STACK_COUNT);
         if (!one.item) continue;
-        const CodedChar * name = ItemCliNameSome(ItemCliGetName(one.item), one.quantity);
+        const CodedChar * name = ItemCliFormatQuantity(ItemCliGetName(one.item), one.quantity);
         if (one.quantity < 2) name = TextEncode(TEXT_ONE, {{TEXT_CODED1, name}});
         names = names ? TextConcat(TextAppend(names, TEXT_PLAIN, {{TEXT_STR1, u". "}}), name) : name;
     }

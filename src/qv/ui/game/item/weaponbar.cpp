@@ -54,7 +54,7 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override;
     void DrawItem(u32 item, const Rect2f & rect, FrameLayer layer);
     void ShowTip();
-    void OnTaken(const WeaponSetTaken & taken) {
+    void OnTaken(const WeaponSetActivated & taken) {
         m_isActive = taken.set == m_set;
         FrameSetDepth(Id(), m_isActive);
         FrameSubscribe<FrameMsgTime>(Id());
@@ -76,7 +76,7 @@ private:
         if (changed.item == held.mainHand || changed.item == held.offHand) FrameContentClear(Id());
     }
     void OnKeyRemap() override { FrameContentClear(Id()); }
-    void OnHit(FrameMsgHitClient & hit) {
+    void OnHit(FrameMsgHitTestClient & hit) {
         const f32 border = hit.size.x * (1 - m_scale) / 2;
         const auto isIn = [&](f32 at) { return at >= border && at < hit.size.x - border; };
         if (!isIn(hit.point.x) || !isIn(hit.point.y)) hit.element = FRAME_ELEMENT_NONE;
@@ -112,10 +112,10 @@ void CWeaponSet::OnCreate(FrameParam param) {
     FrameSetDepth(Id(), m_isActive);
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT);
-    Handle<WeaponSetTaken>(&CWeaponSet::OnTaken);  // from the bar
+    Handle<WeaponSetActivated>(&CWeaponSet::OnTaken);  // from the bar
     Listen<WeaponSetChanged>(&CWeaponSet::OnChanged);
     Listen<ItemIconChanged>(&CWeaponSet::OnIcon);
-    Handle<FrameMsgHitClient>(&CWeaponSet::OnHit);
+    Handle<FrameMsgHitTestClient>(&CWeaponSet::OnHit);
     Handle<FrameMsgDragOver>(&CWeaponSet::OnDragOver);
     Handle<FrameMsgDrop>(&CWeaponSet::OnDrop);
     FrameSubscribe<FrameMsgKeyRemap>(Id());
@@ -134,7 +134,7 @@ void CWeaponSet::ShowTip() {
 }
 
 void CWeaponSet::DrawItem(u32 item, const Rect2f & rect, FrameLayer layer) {
-    constexpr FrameTexels LEFT_COLUMNS = {{0, 0}, {52.0f / 64, 1}};
+    constexpr FrameUvRect LEFT_COLUMNS = {{0, 0}, {52.0f / 64, 1}};
     const HandleOwner<HGrTexture> texture(UiIconGetItemTexture(item));
     const HGrTexture picture = texture;
     if (!picture) return;
@@ -148,9 +148,9 @@ void CWeaponSet::OnDraw(const FrameMsgDraw & draw) {
     constexpr f32 WIDTH = 52.0f / 64, KEY = 0.46f;
     const f32 side = draw.size.x * m_scale, border = (draw.size.x - side) / 2;
     const Rect2f all = {border, border, border + side, border + side};
-    s_grounds.Draw(Id(), all, 0, FRAME_LAYER_GROUND_2);
+    s_grounds.Draw(Id(), all, 0, FRAME_LAYER_BACKGROUND_2);
     HGrModel light = nullptr;
-    s_grounds.Draw(Id(), all, 1, FRAME_LAYER_GROUND_3, &light);
+    s_grounds.Draw(Id(), all, 1, FRAME_LAYER_BACKGROUND_3, &light);
     if (light) {
         const u32 alpha = static_cast<u32>((m_scale - REST) / (1 - REST) * 255);
         GrModelSetColor(light, alpha << 24 | 0xFFFFFF);
@@ -163,7 +163,7 @@ void CWeaponSet::OnDraw(const FrameMsgDraw & draw) {
     if (held.offHand) DrawItem(held.offHand, rect, FRAME_LAYER_FACE);
     if (held.mainHand) DrawItem(held.mainHand, rect, FRAME_LAYER_IMAGE);
 
-    const u32 label = GmKeyGetLabel(GmKeyOf(CONST_KEY_WEAPON_SET1 + m_set));
+    const u32 label = GmKeyGetLabel(GmGetActionKey(CONST_KEY_WEAPON_SET1 + m_set));
     if (label != GM_KEY_NO_LABEL)
         s_keys.Draw(Id(), {all.x1 - side * KEY, all.y0, all.x1, all.y0 + side * KEY}, label,
                     FRAME_LAYER_TEXT);
@@ -183,7 +183,7 @@ private:
     void OnCreate(FrameParam) override {
         m_set = ItemCliGetActiveWeaponSet();
         FrameIgnoreMouse(Id());
-        Listen<WeaponSetTaken>(&CWeaponBar::OnTaken);
+        Listen<WeaponSetActivated>(&CWeaponBar::OnTaken);
         Listen<WeaponSetRefused>(&CWeaponBar::OnAnswer);
         Listen<PrefMsgFlag>(&CWeaponBar::OnPref);
         for (u32 set = 0; set < ITEM_WEAPON_SETS; ++set) Refresh(set);
@@ -208,9 +208,9 @@ private:
     // The bar shows at once what was asked for, and the old set again when the server refuses.
     void Tell(u32 set) {
         for (u32 i = 0; i < ITEM_WEAPON_SETS; ++i)
-            if (Child(i)) FrameSend(Child(i), WeaponSetTaken{0, set});
+            if (Child(i)) FrameSend(Child(i), WeaponSetActivated{0, set});
     }
-    void OnTaken(const WeaponSetTaken & taken) {  // also by the server's own will
+    void OnTaken(const WeaponSetActivated & taken) {  // also by the server's own will
         m_set = taken.set;
         OnAnswer();
     }
@@ -266,15 +266,15 @@ class CBundle final : public UiCtlInstance {
                     UiCtlBtnProc, TextEncode(TEXT_PUT_DOWN));
         FrameSetOpacity(Child(CHILD_DROP), 0);
         When(CHILD_DROP, &CBundle::Drop);
-        Listen<BundleTaken>(&CBundle::OnTaken);
-        Listen<BundlePutDown>(&CBundle::OnDropped);
+        Listen<BundlePickedUp>(&CBundle::OnTaken);
+        Listen<BundleDropped>(&CBundle::OnDropped);
         Show(CharCliAgentGetBundle(CharCliAgentGetControlled()) != 0);
     }
     void Drop() { CharCliBundleDrop(); }
-    void OnTaken(const BundleTaken & taken) {
+    void OnTaken(const BundlePickedUp & taken) {
         if (taken.agent == CharCliAgentGetControlled()) Show(true);
     }
-    void OnDropped(const BundlePutDown & dropped) {
+    void OnDropped(const BundleDropped & dropped) {
         if (dropped.agent == CharCliAgentGetControlled()) Show(false);
     }
     void Show(bool isShown) {

@@ -44,7 +44,7 @@ Coord2f GmMapGetMissionPoint(u32 map) {
 Coord2f GmMapWorldToMapPoint(const ConstRect & rect, const Coord2f & place) {
     const Coord2f corner = {static_cast<f32>(rect.x0), static_cast<f32>(rect.y0)};
     const Rect2f world = WorldRect();
-    if (!GmMapIsRect(rect)) return corner;
+    if (!GmMapIsValidRect(rect)) return corner;
     return {(place.x - world.x0) / GM_MAP_UNITS + corner.x, (world.y1 - place.y) / GM_MAP_UNITS + corner.y};
 }
 Coord2f GmMapPointToWorld(const ConstRect & rect, const Coord2f & point) {
@@ -59,7 +59,7 @@ bool GmMapIsOnMap(const Coord2f & place) {
 
 Coord2f GmMapGetMissionIconPos(const ConstRect & rect, u32 map) {
     constexpr f32 ABOVE = 35;
-    if (map >= MISSIONS || !GmMapIsRect(rect)) return GM_MAP_NOWHERE;
+    if (map >= MISSIONS || !GmMapIsValidRect(rect)) return GM_MAP_NOWHERE;
     const ConstMission & row = ConstMissionGet(map);
     if (row.world != MissionCliGetMapWorld()) return GM_MAP_NOWHERE;
     if (row.location.x || row.location.y)
@@ -92,7 +92,7 @@ bool GmMapIsExplored(const Coord2f & point) {
 
 u32 GmMapGetTravelTarget(u32 map) {
     const ConstMission & row = ConstMissionGet(map);
-    return row.flags & MISSION_IS_SUCCEEDED && VERIFY(row.successor < MISSIONS) ? row.successor : map;
+    return row.flags & MISSION_HAS_SUCCESSOR && VERIFY(row.successor < MISSIONS) ? row.successor : map;
 }
 
 static u32 FlagsOfType(u32 type) {

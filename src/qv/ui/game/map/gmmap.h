@@ -11,10 +11,10 @@
 
 constexpr f32 GM_MAP_UNITS = 96;  // a pixel
 constexpr Coord2f GM_MAP_NOWHERE = {INFINITY, INFINITY};
-inline bool GmMapIsPlaced(const Coord2f & point) {
+inline bool GmMapIsValidPoint(const Coord2f & point) {
     return point.x - point.x == 0 && point.y - point.y == 0;  // finite
 }
-inline bool GmMapIsRect(const ConstRect & rect) { return rect.x0 < rect.x1 && rect.y0 < rect.y1; }
+inline bool GmMapIsValidRect(const ConstRect & rect) { return rect.x0 < rect.x1 && rect.y0 < rect.y1; }
 inline Coord2f GmMapRectMiddle(const ConstRect & rect) {
     return {static_cast<f32>(rect.x0 + rect.x1) / 2, static_cast<f32>(rect.y0 + rect.y1) / 2};
 }

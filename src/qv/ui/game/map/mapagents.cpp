@@ -64,7 +64,7 @@ void CGmMapAgentLayer::Update(f32) {
             const u32 color = AvGetNameColor(agent, false);
             const u32 shown = kind.look & DARK ? (color & 0xFF000000) | (color >> 1 & 0x7F7F7F) : color;
             const f32 u = kind.look & RING ? COLUMN : 0;
-            if (!GmMapIsPlaced(point)) continue;
+            if (!GmMapIsValidPoint(point)) continue;
             m_dots.push_back({agent, point});
             m_sprites.Add({point.x, -point.y}, half, shown, {u, 0, u + COLUMN, BOTTOM});
             if (agent == followed)

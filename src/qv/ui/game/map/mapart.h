@@ -15,8 +15,8 @@ constexpr SkinArt MAP_ART_MARKER_GLOW = SkinWhole(191421, {64, 64});
 // Along a frontier, on its own side: v = 0 is the line itself.
 constexpr SkinArt MAP_ART_FRONTIER[] = {SkinWhole(265588, {64, 64}), SkinWhole(265590, {64, 64})};
 
-constexpr SkinArt MAP_CURSOR_DRAG = SkinOwn(89821, {32, 32});
-constexpr Coord2i MAP_CURSOR_DRAG_SPOT = {6, 6};
-constexpr SkinArt MAP_CURSOR_NEARER = SkinOwn(52793, {32, 32});  // what a click on the world does
-constexpr SkinArt MAP_CURSOR_FARTHER = SkinOwn(52795, {32, 32});
-constexpr Coord2i MAP_CURSOR_GLASS_SPOT = {11, 11};
+constexpr SkinArt MAP_CURSOR_DRAG = SkinCustom(89821, {32, 32});
+constexpr Coord2i MAP_CURSOR_DRAG_HOTSPOT = {6, 6};
+constexpr SkinArt MAP_CURSOR_ZOOM_IN = SkinCustom(52793, {32, 32});  // what a click on the world does
+constexpr SkinArt MAP_CURSOR_ZOOM_OUT = SkinCustom(52795, {32, 32});
+constexpr Coord2i MAP_CURSOR_ZOOM_HOTSPOT = {11, 11};

@@ -9,7 +9,7 @@ static void AddWedge(TArray<MapVertex> * to, const Coord2f & tip, const Coord2f 
 
 void GmMapDrawCallout(FrameId frame, const FrameMsgDraw & draw, const Coord2f & anchor) {
     constexpr u32 SHADE = 0x60000000;
-    if (!draw.Has(FRAME_LAYER_GROUND) || !GmMapIsPlaced(anchor)) return;
+    if (!draw.Has(FRAME_LAYER_BACKGROUND) || !GmMapIsValidPoint(anchor)) return;
     const Coord2f tip = FrameMapPoint(FrameGetParent(frame), anchor, frame);
     const Rect2f & all = draw.outer;
     const Rect2f rect = {all.x0 + 5, all.y0 + 4, all.x1 - 4, all.y1 + 3};  // of what is seen of it
@@ -30,5 +30,5 @@ void GmMapDrawCallout(FrameId frame, const FrameMsgDraw & draw, const Coord2f & 
     const MapMaterial material = FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, 0);
     const MapModel model = MapCreateModel(geoset, material);
     const HGrModel models[] = {model};
-    FrameContentAddModels(frame, 1, models, FRAME_LAYER_GROUND);
+    FrameContentAddModels(frame, 1, models, FRAME_LAYER_BACKGROUND);
 }

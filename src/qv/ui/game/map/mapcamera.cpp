@@ -50,7 +50,7 @@ Coord2f CGmMapCamera::Clamp(const Coord2f & point) const {
 }
 
 void CGmMapCamera::SetCentre(const Coord2f & point, bool isAtOnce) {
-    if (!GmMapIsPlaced(point)) return;
+    if (!GmMapIsValidPoint(point)) return;
     m_smooth.target = m_isEmbedded ? GmMapRectMiddle(m_missionRect) : Clamp(point);
     if (isAtOnce || m_isEmbedded) m_smooth.value = m_smooth.target, m_smooth.velocity = {0, 0};
 }
@@ -75,7 +75,7 @@ Coord2f CGmMapCamera::GetFocusPoint() {
     } else if (CharCliMarkerGet(AvGetFocusMarker(), &marker)) {
         place = {marker.point.x, marker.point.y};
     }
-    if (GmMapIsPlaced(place)) m_focus = WorldToMap(place);
+    if (GmMapIsValidPoint(place)) m_focus = WorldToMap(place);
     return m_focus;
 }
 

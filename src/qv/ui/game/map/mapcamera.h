@@ -46,7 +46,7 @@ private:
     Coord2f m_focus = {0, 0};
 };
 
-// One kind of things in a map window. Later layers lie above former ones, and get the mouse before them.
+// One kind of things in a map window. Later layers lie above previous ones, and get the mouse before them.
 class CGmMapLayer {
 public:
     explicit CGmMapLayer(CGmMapCamera * camera) : m_camera(camera) {}

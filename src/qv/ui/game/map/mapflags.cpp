@@ -24,7 +24,7 @@ static bool IsOnMarker(const MapPoint & flag, const CGmMapCamera & camera) {
     u32 cursor = 0;
     for (MapMarker marker; CharCliMarkerEnum(&cursor, &marker);)
         if (std::hypot(marker.point.x - flag.x, marker.point.y - flag.y) < NEAR &&
-            (marker.flags & MAP_MARKER_ANYWHERE || GmMapUsesMissionImage() ||
+            (marker.flags & MAP_MARKER_SHOWN_UNEXPLORED || GmMapUsesMissionImage() ||
              GmMapIsExplored(camera.WorldToMap({marker.point.x, marker.point.y}))))
             return true;
     return false;
@@ -34,11 +34,11 @@ void CGmMapFlagLayer::Draw(const Rect2f & seen) {
     constexpr f32 HALF = 16, CELL = 0.25f;
     for (u32 flag = 0; flag < COMPASS_BUTTONS; ++flag) {
         if (!CompassFlagIsPlaced(flag)) continue;
-        const MapPoint place = CompassFlagGet(flag);
+        const MapPoint place = CompassFlagGetPoint(flag);
         const Coord2f point = Camera().WorldToMap({place.x, place.y});
         const f32 u = CELL * static_cast<f32>(flag), v = IsOnMarker(place, Camera()) ? 0.5f : 0;
         const f32 texel = 1 / Camera().Zoom(), toFoot = v ? 0 : texel;  // its ring lies around the marker
-        m_flags.Add({point.x - toFoot * COMPASS_FLAG_FOOT.x, -point.y - toFoot * COMPASS_FLAG_FOOT.y},
+        m_flags.Add({point.x - toFoot * COMPASS_FLAG_ANCHOR.x, -point.y - toFoot * COMPASS_FLAG_ANCHOR.y},
                     HALF * texel, 0xFFFFFFFF, {u, v, u + CELL, v + 0.5f});
     }
     m_flags.Show();

@@ -42,7 +42,7 @@ void GmMapGround::BuildParchment() {
             const u32 file = ConstWorldMapGetParchmentFile(m_index, {x, y});
             const MapTexture texture =
                 file ? GrTextureCreateFromFile(FilePath(file),
-                                               TILE_FLAGS | GR_TEXTURE_SOLID)  // late ones are light
+                                               TILE_FLAGS | GR_TEXTURE_OPAQUE)  // late ones are light
                      : GrTextureCreateSolid(BLACK);
             materials.push_back(FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, MAP_TEXFLAGS));
         }

@@ -21,7 +21,7 @@ public:
 
 private:
     u32 m_late = 0;  // its file, while that is still to come
-    f32 m_sinceLook = 0;
+    f32 m_sinceFileCheck = 0;
     MapModel m_tiles;
     MapEdgeFade m_fade;
     Rect2f m_covered = {0, 0, 0, 0};
@@ -81,9 +81,9 @@ CGmMapImageLayer::CGmMapImageLayer(CGmMapCamera * camera) : CGmMapLayer(camera) 
 
 void CGmMapImageLayer::Update(f32 seconds) {
     constexpr f32 EVERY = 2;
-    m_sinceLook += seconds;
-    if (!m_late || m_sinceLook < EVERY) return;
-    m_sinceLook = 0;
+    m_sinceFileCheck += seconds;
+    if (!m_late || m_sinceFileCheck < EVERY) return;
+    m_sinceFileCheck = 0;
     if (FileExists(nullptr, m_late)) m_tiles = BuildTiles(std::exchange(m_late, 0));
 }
 

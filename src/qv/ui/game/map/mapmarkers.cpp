@@ -55,7 +55,8 @@ void CGmMapMarkerLayer::Collect() {
     u32 cursor = 0;
     for (MapMarker marker; CharCliMarkerEnum(&cursor, &marker);) {
         const Coord2f point = Camera().WorldToMap({marker.point.x, marker.point.y});
-        if (!(marker.flags & MAP_MARKER_ANYWHERE) && !GmMapUsesMissionImage() && !GmMapIsExplored(point))
+        if (!(marker.flags & MAP_MARKER_SHOWN_UNEXPLORED) && !GmMapUsesMissionImage() &&
+            !GmMapIsExplored(point))
             continue;
         auto & sprites = m_pictures[{marker.image, marker.color}];
         if (!sprites) sprites = std::make_unique<GmSprites>(marker.image, GR_TEXOP_BLEND_ALPHA, marker.color);

@@ -95,12 +95,12 @@ void CGmMapView::Update(f32 seconds) {
         Drift(m_shadows, 0, 3 * repeats, {-way, way});
     }
     f32 & angle = m_marks[STAR].angle;
-    if (GmMapIsPlaced(m_marks[STAR].point)) angle = std::fmod(angle - seconds * TURN / MARK_TURN, TURN);
+    if (GmMapIsValidPoint(m_marks[STAR].point)) angle = std::fmod(angle - seconds * TURN / MARK_TURN, TURN);
 }
 
 void CGmMapView::UpdateExplored(const Coord2f & point) {
     constexpr f32 AROUND = 5000 / GM_MAP_UNITS;
-    if (!GmMapIsPlaced(point)) return;
+    if (!GmMapIsValidPoint(point)) return;
     const Rect2f rect = {point.x - AROUND, point.y - AROUND, point.x + AROUND, point.y + AROUND};
     m_ground.UpdateExplored(rect);
     m_chunks.UpdateExplored(rect);
@@ -145,7 +145,7 @@ void CGmMapView::SetMarkers(u32 quest, const Coord2f & arrow, const Coord2f & ma
     m_quest = quest;
     m_marks[ARROW].point = arrow, m_marks[STAR].point = mark;
     m_marks[ARROW].angle = 0;
-    if (!GmMapIsPlaced(arrow) || !GmMapIsRect(m_mapRect)) return;
+    if (!GmMapIsValidPoint(arrow) || !GmMapIsValidRect(m_mapRect)) return;
     // Out of the map; where the player stands between its middle and the arrow, away from him.
     const Coord2f middle = GmMapRectMiddle(m_mapRect);
     const Coord2f out = {arrow.x - middle.x, arrow.y - middle.y};
@@ -163,7 +163,7 @@ void CGmMapView::SetPlayerPos(const Coord2f & point) {
 void CGmMapView::DrawMarker() {
     constexpr f32 SIZE = 24, NEAR = 36;
     const auto & mark = m_marks[m_shownMark];
-    if (!GmMapIsPlaced(mark.point)) return;
+    if (!GmMapIsValidPoint(mark.point)) return;
     const f32 distance = std::hypot(mark.point.x - m_player.x, mark.point.y - m_player.y);
     const f32 nearness = m_detail >= 1 ? std::min(distance / NEAR, 1.0f) : 1;
     MapPlaceModel(mark.model, mark.point, SIZE * m_markScale, mark.angle);
@@ -220,7 +220,7 @@ void CGmMapView::AddGround(TArray<HGrModel> * models, const MapScene & scene) {
         m_chunks.Collect(details * m_opacity, models);
         scene.Draw(models->Count(), models->Data());
         models->Clear();
-        m_shownMark = GmMapIsPlaced(m_marks[ARROW].point) ? ARROW : STAR;
+        m_shownMark = GmMapIsValidPoint(m_marks[ARROW].point) ? ARROW : STAR;
         m_markOpacity = details * m_opacity;
     }
     if (m_detail >= 1) return;

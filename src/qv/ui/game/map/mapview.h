@@ -34,7 +34,7 @@ public:
     // Where to go for a quest: a turning mark; and when that is another map, an arrow on this one that points there.
     void SetMarkers(u32 quest, const Coord2f & arrow, const Coord2f & mark);
     void ClearMarkers() { SetMarkers(NO_QUEST, GM_MAP_NOWHERE, GM_MAP_NOWHERE); }
-    u32 MarkerOwner() const { return m_quest; }
+    u32 MarkerQuest() const { return m_quest; }
 
     void RebuildFrontier() { m_frontier.Rebuild(); }
     void UpdateExplored(const Coord2f & point);  // something around it became known

@@ -33,8 +33,8 @@ CGmMapViewLayer::CGmMapViewLayer(CGmMapCamera * camera) : CGmMapLayer(camera), m
     const FrameId frame = camera->Frame();
     FrameSubscribe<ExploredChanged>(frame), FrameSubscribe<TownControlChanged>(frame);
     FrameSubscribe<QuestAdded>(frame), FrameSubscribe<QuestMarkerChanged>(frame);
-    FrameSubscribe<QuestActivated>(frame), FrameSubscribe<QuestMarkerSet>(frame);
-    FrameSubscribe<QuestRemoved>(frame), FrameSubscribe<QuestCleared>(frame);
+    FrameSubscribe<QuestActivated>(frame), FrameSubscribe<QuestDone>(frame);
+    FrameSubscribe<QuestRemoved>(frame), FrameSubscribe<ActiveQuestCleared>(frame);
 }
 
 void CGmMapViewLayer::Update(f32 seconds) {
@@ -49,7 +49,7 @@ void CGmMapViewLayer::ShowQuest(const QuestMarker & marker) {
     if (CharCliQuestGetActive(&active) && active.quest != marker.quest) return;
     const Coord2f place = {marker.point.x, marker.point.y};
     m_view.SetMarkers(marker.quest, GM_MAP_NOWHERE,
-                      GmMapIsPlaced(place) ? Camera().WorldToMap(place) : GM_MAP_NOWHERE);
+                      GmMapIsValidPoint(place) ? Camera().WorldToMap(place) : GM_MAP_NOWHERE);
 }
 
 void CGmMapViewLayer::OnEvent(const FrameMsg & msg) {
@@ -58,9 +58,9 @@ void CGmMapViewLayer::OnEvent(const FrameMsg & msg) {
     if (msg.Is<QuestAdded>()) ShowQuest(msg.Data<QuestAdded>().marker);
     if (msg.Is<QuestMarkerChanged>()) ShowQuest(msg.Data<QuestMarkerChanged>().marker);
     if (msg.Is<QuestActivated>()) ShowQuest(msg.Data<QuestActivated>().marker);
-    if (msg.Is<QuestMarkerSet>()) ShowQuest(msg.Data<QuestMarkerSet>().marker);
-    if (msg.Is<QuestCleared>() ||
-        (msg.Is<QuestRemoved>() && msg.Data<QuestRemoved>().quest == m_view.MarkerOwner()))
+    if (msg.Is<QuestDone>()) ShowQuest(msg.Data<QuestDone>().marker);
+    if (msg.Is<ActiveQuestCleared>() ||
+        (msg.Is<QuestRemoved>() && msg.Data<QuestRemoved>().quest == m_view.MarkerQuest()))
         m_view.ClearMarkers();
 }
 

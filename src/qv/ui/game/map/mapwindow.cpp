@@ -169,7 +169,7 @@ void CMapWindow::DrawArrow(const Rect2f & seen) {
     const Coord3f eye = CamGetView().eye;
     const Coord2f point =
         MissionCliIsObserver() ? m_camera->WorldToMap({eye.x, eye.y}) : m_camera->GetFocusPoint();
-    if (!GmMapIsRect(m_camera->MissionRect()) || !GmMapIsPlaced(point)) return;
+    if (!GmMapIsValidRect(m_camera->MissionRect()) || !GmMapIsValidPoint(point)) return;
     MapPlaceModel(*m_arrow, point, 1 / m_camera->Zoom(), std::atan2(-look.x, look.y));
     GrModelSetColor(*m_arrow, MapWhite(MapAlpha(FrameGetOpacity(Id()))));
     MapScene(seen).Draw(m_arrow->Get());
@@ -192,7 +192,7 @@ void CMapWindow::EndDrag() {
 
 void CMapWindow::OnMouseDown(const FrameMsgMouseDown & mouse) {
     constexpr u32 MASTER = FRAME_MODIFIER_CTRL | FRAME_MODIFIER_SHIFT;
-    if (!GmMapIsPlaced(mouse.point)) return;
+    if (!GmMapIsValidPoint(mouse.point)) return;
     if ((mouse.modifiers & MASTER) == MASTER && MissionCliIsDeveloper()) {
         const Coord2f place = m_camera->MapToWorld(m_camera->PointerToMap(mouse.point));
         return CharCliMoveToPoint({place.x, place.y, 0});
@@ -201,13 +201,13 @@ void CMapWindow::OnMouseDown(const FrameMsgMouseDown & mouse) {
         if (m_layers[i]->OnMouseDown(mouse)) return;
     m_isDragged = true;
     m_pointer = mouse.point;
-    FrameSetCursorFile(Id(), FilePath(MAP_CURSOR_DRAG.file), MAP_CURSOR_DRAG_SPOT);
+    FrameSetCursorFile(Id(), FilePath(MAP_CURSOR_DRAG.file), MAP_CURSOR_DRAG_HOTSPOT);
 }
 
 void CMapWindow::OnMouseMove(const FrameMsgMouseMove & mouse) {
     constexpr u32 LEFT = 1u << FRAME_BUTTON_LEFT, MIDDLE = 1u << FRAME_BUTTON_MIDDLE;
     constexpr f32 ZOOM = 0.25f;  // by half the window's height
-    if (!GmMapIsPlaced(mouse.point)) return;
+    if (!GmMapIsValidPoint(mouse.point)) return;
     if (!m_isDragged) {
         for (const GmMapLayerOwner & layer : m_layers) layer->OnMouseMove(mouse);
         return;
@@ -240,7 +240,8 @@ void CMapWindow::OnDrop(FrameMsgDrop & drop) {
 }
 
 void GmMapWindowProc(const FrameMsg & msg) {
-    if (msg.id == FRAME_EVENT && msg.param && *msg.param) UiCtlInstanceGet<CMapWindow>(msg)->TellLayers(msg);
+    if (msg.id == FRAME_MSG_EVENT && msg.param && *msg.param)
+        UiCtlInstanceGet<CMapWindow>(msg)->TellLayers(msg);
     UiCtlInstanceProc<CMapWindow>(msg);
 }
 void GmMapSetAnchor(FrameId map, const Coord2f & point) { CtlCall(map, &CMapWindow::SetAnchor, point); }

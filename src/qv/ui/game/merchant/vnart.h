@@ -23,7 +23,7 @@ enum VnSound : u32 {  // a deal is done
 // Emblems of professions, plain and pressed; what lies over the chosen one, and over the one at the pointer.
 constexpr SkinArt VN_ART_PROFESSIONS = SkinCells(152638, {256, 128}, {32, 32}, 22);
 constexpr SkinArt VN_ART_PROFESSION_CHOSEN = SkinWhole(152641, {32, 32});
-constexpr SkinArt VN_ART_PROFESSION_HOT = SkinWhole(152639, {32, 32});
+constexpr SkinArt VN_ART_PROFESSION_HOVERED = SkinWhole(152639, {32, 32});
 
 // What they are for, plain and pressed.
 constexpr SkinArt VN_ART_UPGRADES = SkinCells(152635, {256, 128}, {32, 32}, 24);

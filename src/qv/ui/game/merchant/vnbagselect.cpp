@@ -25,8 +25,8 @@ void BagProc(const FrameMsg & msg) {
     case FrameMsgClassInit::ID: s_bags.Open(); return;
     case FrameMsgClassShutdown::ID: s_bags.Close(); return;
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = SIDE; return;
-    case FrameMsgContent::ID: {
-        const auto & part = msg.Data<FrameMsgContent>();
+    case FrameMsgContentRequest::ID: {
+        const auto & part = msg.Data<FrameMsgContentRequest>();
         if (part.kind != CTLBTN_PART_FACE) break;
         const u32 look =
             !FrameIsEnabled(msg.frame) ? 1 : 2 * CtlBtnIsChecked(msg.frame) + CtlBtnIsPushed(msg.frame);

@@ -29,7 +29,7 @@ private:
         const auto & offer = *param.As<ServiceOffer>();
         m_factor = offer.factor;
         VnGoodsTab::OnCreate(param);
-        if (!IsGone()) AddGoods(offer.count, offer.items);
+        if (!IsDestroyed()) AddGoods(offer.count, offer.items);
     }
 
     u32 UnitPrice(u32 item) const { return CharServiceGetPrice(m_factor, ItemCliGetData(item).value); }
@@ -40,15 +40,16 @@ private:
     u32 Most(u32 item) const {
         constexpr u32 MOST = 10;
         const u32 unit = UnitPrice(item),
-                  most = ItemCliGetData(item).flags & ITEM_STACKS ? ITEM_STACK_MOST : MOST;
+                  most = ItemCliGetData(item).flags & ITEM_STACKABLE ? MAX_ITEM_STACK : MOST;
         return unit ? std::clamp(ItemCliGetGold() / unit, 1u, most) : most;
     }
     VnGoods Describe(u32 item, u32 quantity) override {
         return {.item = item, .price = PriceOf(item, quantity), .most = Most(item)};
     }
-    const CodedChar * WhyNot(u32 item, u32 quantity) override {
+    const CodedChar * GetRefusalText(u32 item, u32 quantity) override {
         const u32 price = PriceOf(item, quantity);
-        return price == VN_NO_PRICE ? TextEncode(TEXT_NOT_FOR_SALE) : TooDear(ItemCliGetName(item), price);
+        return price == VN_NO_PRICE ? TextEncode(TEXT_NOT_FOR_SALE)
+                                    : GetTooExpensiveText(ItemCliGetName(item), price);
     }
     void Deal(u32 item, u32 quantity) override {
         TransactSide want;

@@ -49,7 +49,7 @@ private:
     u32 Missing() const;
 
     VnGoods Describe(u32 item, u32) override { return {.item = item}; }
-    const CodedChar * WhyNot(u32, u32) override {
+    const CodedChar * GetRefusalText(u32, u32) override {
         return Missing() ? TextEncode(VnGoodsTab::TEXT_MISSING) : nullptr;
     }
     void Deal(u32 item, u32) override;
@@ -70,10 +70,10 @@ void CCollect::OnCreate(FrameParam param) {
     m_trophy = offer.trophy;
     m_wanted = m_trophy ? ItemCliGetQuantity(m_trophy) : 0;
     VnGoodsTab::OnCreate(param);
-    if (IsGone()) return;
+    if (IsDestroyed()) return;
     FrameCreate(Id(), 0, CHILD_TEXT, CtlTextMlProc, offer.text);
     if (m_trophy) {
-        const GmItemImage image = {.flags = GM_ITEM_IMAGE_NO_GROUND, .item = m_trophy};
+        const GmItemImage image = {.flags = GM_ITEM_IMAGE_NO_BACKGROUND, .item = m_trophy};
         FrameCreate(Id(), 0, CHILD_TROPHY, GmItemImageProc, &image);
         FrameCreate(Id(), CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE, CHILD_COUNT, CtlTextProc,
                     TextEncode(TEXT_NUMBER, {{TEXT_NUM1, m_wanted}}));

@@ -32,7 +32,7 @@ private:
         std::vector<u32> items(offer.items, offer.items + offer.count);
         std::erase_if(items, [](u32 item) { return ItemCliGetFormula(item) >= ITEM_FORMULAS; });
         VnGoodsTab::OnCreate(param);
-        if (!IsGone()) AddGoods(static_cast<u32>(items.size()), items.data());
+        if (!IsDestroyed()) AddGoods(static_cast<u32>(items.size()), items.data());
     }
 
     static u32 GoldOf(u32 item, u32 quantity) {
@@ -43,7 +43,7 @@ private:
         constexpr u32 MOST = 10;
         const ConstFormula & formula = ConstItemGetFormula(ItemCliGetFormula(item));
         const u32 flags = ItemCliGetData(item).flags;
-        u32 most = flags & ITEM_ONE_AT_A_TIME ? 1 : flags & ITEM_STACKS ? ITEM_STACK_MOST : MOST;
+        u32 most = flags & ITEM_CRAFTED_SINGLY ? 1 : flags & ITEM_STACKABLE ? MAX_ITEM_STACK : MOST;
         if (formula.gold) most = std::min(most, ItemCliGetGold() / formula.gold);
         if (formula.skillPoints)
             most = std::min(most, CharCliStatGet(CHAR_STAT_SKILL_POINTS) / formula.skillPoints);
@@ -58,8 +58,8 @@ private:
                 .most = std::max(Most(item), 1u),
                 .quantity = quantity};
     }
-    const CodedChar * WhyNot(u32 item, u32 quantity) override {
-        const CodedChar * const tooDear = TooDear(ItemCliGetName(item), GoldOf(item, quantity));
+    const CodedChar * GetRefusalText(u32 item, u32 quantity) override {
+        const CodedChar * const tooDear = GetTooExpensiveText(ItemCliGetName(item), GoldOf(item, quantity));
         return tooDear || quantity <= Most(item) ? tooDear : TextEncode(TEXT_MISSING);
     }
 

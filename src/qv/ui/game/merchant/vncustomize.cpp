@@ -30,14 +30,15 @@ private:
         VnGoodsTab::OnCreate(param);
     }
     VnGoods Describe(u32 item, u32) override {
-        const bool isShown = ItemCliGetData(item).flags & ITEM_ATTACKS &&
+        const bool isShown = ItemCliGetData(item).flags & ITEM_IS_WEAPON &&
                              (ItemCliHasDetailText(item) || ItemCliIsPlainSingle(item));
         return {.item = isShown ? item : 0, .price = m_price};
     }
-    const CodedChar * WhyNot(u32 item, u32) override {
+    const CodedChar * GetRefusalText(u32 item, u32) override {
         constexpr TextId TEXT_CUSTOMIZED{979};
         const bool isPlain = !IsWaiting() && ItemCliIsPlainSingle(item);
-        return isPlain ? TooDear(TextEncode(NAMES.deal.text), m_price) : TextEncode(TEXT_CUSTOMIZED);
+        return isPlain ? GetTooExpensiveText(TextEncode(NAMES.deal.text), m_price)
+                       : TextEncode(TEXT_CUSTOMIZED);
     }
     void Deal(u32 item, u32) override {
         TransactSide give = {.gold = m_price};

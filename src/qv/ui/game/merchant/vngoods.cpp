@@ -27,7 +27,7 @@ void VnGoodsTab::OnCreate(FrameParam offer) {
     VnTab::OnCreate(offer);
     Add(m_names.help.name, {CHILD_HELP, nullptr, CtlTextProc, m_names.help.text});
     Add(m_names.gold.name,
-        {CHILD_GOLD, nullptr, GmGoldProc, TEXT_EMPTY, GM_GOLD_OF_CHARACTER | GM_GOLD_FIXED});
+        {CHILD_GOLD, nullptr, GmGoldProc, TEXT_EMPTY, GM_GOLD_OF_CHARACTER | GM_GOLD_NO_DRAG});
     Add(m_names.goldLabel.name, {CHILD_GOLD_LABEL, nullptr, CtlTextProc, m_names.goldLabel.text,
                                  CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE});
     Add(m_names.pane, {CHILD_PANE, nullptr, VnItemProc, TEXT_EMPTY, VN_ITEM_PANE, 0, m_names.kind});
@@ -90,7 +90,7 @@ void VnGoodsTab::ShowChosen() {
         quantity = VnItemGetQuantity(pane);
         VnItemShow(pane, m_chosen ? DescribeInPane(m_chosen, quantity) : VnGoods{});
     } while (quantity != VnItemGetQuantity(pane));  // fewer are possible now
-    AllowButton(CHILD_DEAL, m_chosen, m_chosen ? WhyNot(m_chosen, quantity) : nullptr);
+    SetButtonState(CHILD_DEAL, m_chosen, m_chosen ? GetRefusalText(m_chosen, quantity) : nullptr);
 }
 
 void VnGoodsTab::Choose(u32 item) {
@@ -104,7 +104,7 @@ void VnGoodsTab::Choose(u32 item) {
 
 void VnGoodsTab::OnDeal() {
     if (m_chosen) Deal(m_chosen, VnItemGetQuantity(Child(CHILD_PANE)));
-    if (!IsGone()) ShowChosen();
+    if (!IsDestroyed()) ShowChosen();
 }
 
 void VnGoodsTab::OnNotify(const FrameNotifyMsg & notify) {
@@ -126,6 +126,6 @@ void VnGoodsTab::OnNotify(const FrameNotifyMsg & notify) {
 void VnGoodsTab::OnSource(const FrameNotifyMsg & notify) {
     if (const auto * selected = notify.As<ListSelected>()) Choose(selected->item);
     if (notify.Is<ListDeselected>()) Choose(0);
-    if (notify.Is<ListActed>()) CtlBtnClick(Child(CHILD_DEAL));
+    if (notify.Is<ListActivated>()) CtlBtnClick(Child(CHILD_DEAL));
     if (auto * ask = notify.As<VnDescribe>()) ask->goods = Describe(ask->item, ItemCliGetQuantity(ask->item));
 }

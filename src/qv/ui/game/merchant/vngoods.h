@@ -44,7 +44,7 @@ protected:
     // What the tab says. An item of 0 in the answer: it is not shown.
     virtual VnGoods Describe(u32 item, u32 quantity) = 0;
     virtual VnGoods DescribeInPane(u32 item, u32 quantity) { return Describe(item, quantity); }
-    virtual const CodedChar * WhyNot(u32 item, u32 quantity) = 0;  // null: the deal is possible
+    virtual const CodedChar * GetRefusalText(u32 item, u32 quantity) = 0;  // null: the deal is possible
     virtual void Deal(u32 item, u32 quantity) = 0;
     virtual u32 FirstQuantity(u32 /*item*/) { return 1; }
     static constexpr TextId TEXT_MISSING{1088}, TEXT_NOT_FOR_SALE{1089};

@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr u32 GROUPS[] = {VN_BAG_WORN, BAG_BACKPACK, BAG_BELT_POUCH, BAG_FIRST, BAG_SECOND, BAG_EQUIPMENT};
+constexpr u32 GROUPS[] = {VN_BAG_WORN, BAG_BACKPACK, BAG_BELT_POUCH, BAG_1, BAG_2, BAG_EQUIPMENT};
 constexpr u32 HEADINGS = ITEM_BAGS + 1;  // child codes: a bag's rows have its own, its heading this much more
 
 class CVnInventory final : public UiCtlInstance {
@@ -58,7 +58,7 @@ void CVnInventory::OnCreate(FrameParam param) {
     m_kind = inventory.kind;
     const UiChild children[] = {
         {CHILD_GOLD_LABEL, u"TxtGold", CtlTextProc, TEXT_GOLD, CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE},
-        {CHILD_GOLD, u"GoldInv", GmGoldProc, TEXT_EMPTY, GM_GOLD_OF_CHARACTER | GM_GOLD_FIXED},
+        {CHILD_GOLD, u"GoldInv", GmGoldProc, TEXT_EMPTY, GM_GOLD_OF_CHARACTER | GM_GOLD_NO_DRAG},
         {CHILD_BAGS, u"BagSelect", VnBagSelectProc, TEXT_EMPTY,
          inventory.showsEquipment ? VN_BAGS_SHOW_WORN : 0},
         {CHILD_LIST, u"ListItems", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &LIST}};
@@ -163,7 +163,7 @@ void CVnInventory::OnNotify(const FrameNotifyMsg & notify) {
     if (!group) return;
     if (const auto * row = group->what.As<ItemNotified>(); row && row->what.Is<ItemSelecting>())
         Choose(row->item);
-    if (const auto * acted = group->what.As<ListActed>()) Notify(*acted);
+    if (const auto * acted = group->what.As<ListActivated>()) Notify(*acted);
 }
 
 }  // namespace

@@ -12,6 +12,6 @@ struct VnDescribe {  // it asks its window
     u32 item;
     VnGoods goods;
 };
-void VnInventoryProc(const FrameMsg & msg);  // tells ListSelected, with 0 for none, and ListActed
+void VnInventoryProc(const FrameMsg & msg);  // tells ListSelected, with 0 for none, and ListActivated
 
 void VnInventoryRefresh(FrameId inventory);  // asks for all anew: the parent knows when

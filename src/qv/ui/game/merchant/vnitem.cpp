@@ -86,7 +86,7 @@ void CVnItem::OnCreate(FrameParam param) {
     Add(IsPane(), {CHILD_TEXT, u"TxtDesc", UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &TEXT});
     const bool isPaid = Has(VN_ITEM_BOUGHT) && (IsPane() || !Has(VN_ITEM_LAST_PRICE));
     Add(Has(VN_ITEM_PRICE) || (IsPane() && Has(VN_ITEM_PANE_PRICE)),
-        {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_FIXED | (isPaid ? GM_GOLD_AFFORDABLE : 0)});
+        {CHILD_GOLD, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_NO_DRAG | (isPaid ? GM_GOLD_AFFORDABLE : 0)});
     Add(IsPane() && Has(VN_ITEM_PANE_QUANTITY), {CHILD_QUANTITY, u"QuantityEdit", VnQuantityProc});
     Add(Has(VN_ITEM_FORMULA), {CHILD_FORMULA, u"Formula", VnFormulaProc});
     Add(!IsPane() && Has(VN_ITEM_COUNT), {CHILD_COUNT, u"TxtQuantity", CtlTextProc});
@@ -145,12 +145,12 @@ void CVnItem::ShowItem() {
     const bool isUsed =
         ItemCliGetEquippedSlot(m_goods.item) < ITEM_EQUIP_SLOTS || ItemCliGetEquipSetMask(m_goods.item);
     const CodedChar *name = nullptr, *text = nullptr;
-    if (m_kind->formOf) FrameSetForm(Id(), m_kind->formOf(m_goods.item, IsPane()));
+    if (m_kind->getForm) FrameSetForm(Id(), m_kind->getForm(m_goods.item, IsPane()));
     ItemCliGetDescription(m_goods.item, &name, &text);
-    name = ItemCliNameSome(name, m_goods.lot);
+    name = ItemCliFormatQuantity(name, m_goods.lot);
     GmItemImageSetItem(Child(CHILD_IMAGE), m_goods.item);
     GmItemImageSetFlags(Child(CHILD_IMAGE),
-                        GM_ITEM_IMAGE_NO_GROUND | (isUsed ? GM_ITEM_IMAGE_BADGE : GM_ITEM_IMAGE_PLAIN));
+                        GM_ITEM_IMAGE_NO_BACKGROUND | (isUsed ? GM_ITEM_IMAGE_BADGE : GM_ITEM_IMAGE_PLAIN));
     CtlTextMlSetCodedText(Child(CHILD_NAME), name);
     if (Child(CHILD_TEXT)) UiCtlViewSetText(Child(CHILD_TEXT), text);
     if (m_kind->parts & VN_ITEM_CUSTOMIZED) {

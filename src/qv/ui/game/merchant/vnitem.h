@@ -27,7 +27,7 @@ struct VnItemKind {                   // createParam; it stays
     u32 parts = 0;
     TextId priceLabel = TEXT_EMPTY;
     TextId priceUnknown = TEXT_EMPTY;
-    const char16_t * (*formOf)(u32 item, bool isPane) = nullptr;  // where things of one kind have several
+    const char16_t * (*getForm)(u32 item, bool isPane) = nullptr;  // where things of one kind have several
 };
 
 constexpr u32 VN_ITEM_PANE = FRAME_STYLE_EX;  // a style

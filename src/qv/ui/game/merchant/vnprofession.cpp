@@ -19,27 +19,27 @@ struct Emblem {
     u32 face;  // and the pressed one behind it
 };
 const Emblem PROFESSIONS[VN_PROFESSION_BTNS] = {
-    {&s_professions, &VN_ART_PROFESSION_HOT, 1, 0},   {&s_professions, &VN_ART_PROFESSION_HOT, 2, 2},
-    {&s_professions, &VN_ART_PROFESSION_HOT, 3, 10},  {&s_professions, &VN_ART_PROFESSION_HOT, 4, 8},
-    {&s_professions, &VN_ART_PROFESSION_HOT, 5, 4},   {&s_professions, &VN_ART_PROFESSION_HOT, 6, 6},
-    {&s_professions, &VN_ART_PROFESSION_HOT, 7, 12},  {&s_professions, &VN_ART_PROFESSION_HOT, 8, 14},
-    {&s_professions, &VN_ART_PROFESSION_HOT, 10, 16}, {&s_professions, &VN_ART_PROFESSION_HOT, 9, 18},
-    {&s_professions, &VN_ART_PROFESSION_HOT, 0, 20}};
+    {&s_professions, &VN_ART_PROFESSION_HOVERED, 1, 0},   {&s_professions, &VN_ART_PROFESSION_HOVERED, 2, 2},
+    {&s_professions, &VN_ART_PROFESSION_HOVERED, 3, 10},  {&s_professions, &VN_ART_PROFESSION_HOVERED, 4, 8},
+    {&s_professions, &VN_ART_PROFESSION_HOVERED, 5, 4},   {&s_professions, &VN_ART_PROFESSION_HOVERED, 6, 6},
+    {&s_professions, &VN_ART_PROFESSION_HOVERED, 7, 12},  {&s_professions, &VN_ART_PROFESSION_HOVERED, 8, 14},
+    {&s_professions, &VN_ART_PROFESSION_HOVERED, 10, 16}, {&s_professions, &VN_ART_PROFESSION_HOVERED, 9, 18},
+    {&s_professions, &VN_ART_PROFESSION_HOVERED, 0, 20}};
 
 constexpr u32 ITEM_TYPE_ANY = 40;  // inscriptions go on all weapons
 const Emblem UPGRADES[VN_UPGRADE_BTNS] = {
-    {&s_upgrades, &GM_ART_ICON_HOT, 0, 0},
-    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_SWORD, 2},
-    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_AXE, 4},
-    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_HAMMER, 6},
-    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_BOW, 8},
-    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_STAFF, 10},
-    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_DAGGERS, 12},
-    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_SCYTHE, 14},
-    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_SPEAR, 16},
-    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_FOCUS, 20},
-    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_WAND, 22},
-    {&s_upgrades, &GM_ART_ICON_HOT, ITEM_TYPE_ANY, 18},
+    {&s_upgrades, &GM_ART_ICON_HOVERED, 0, 0},
+    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_SWORD, 2},
+    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_AXE, 4},
+    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_HAMMER, 6},
+    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_BOW, 8},
+    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_STAFF, 10},
+    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_DAGGERS, 12},
+    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_SCYTHE, 14},
+    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_SPEAR, 16},
+    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_FOCUS, 20},
+    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_WAND, 22},
+    {&s_upgrades, &GM_ART_ICON_HOVERED, ITEM_TYPE_ANY, 18},
 };
 
 const CodedChar * UpgradeTip(u32 type) {
@@ -87,17 +87,17 @@ void BtnProc(const FrameMsg & msg) {  // createParam: an Emblem, which stays
         return;
     }
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {32, 32}; return;
-    case FrameMsgContent::ID: {
-        const auto & part = msg.Data<FrameMsgContent>();
+    case FrameMsgContentRequest::ID: {
+        const auto & part = msg.Data<FrameMsgContentRequest>();
         const auto & emblem = *reinterpret_cast<const Emblem *>(*msg.param);
         if (part.kind != CTLBTN_PART_FACE) break;
         emblem.art->Draw(msg.frame, part.rect, emblem.face + CtlBtnIsPushed(msg.frame), part.layer,
                          part.model);
         // What lies in one layer may be painted in any order.
         if (CtlBtnIsChecked(msg.frame))
-            UiArtDraw(msg.frame, part.rect, VN_ART_PROFESSION_CHOSEN, FRAME_LAYER_GROUND_2);
+            UiArtDraw(msg.frame, part.rect, VN_ART_PROFESSION_CHOSEN, FRAME_LAYER_BACKGROUND_2);
         if (FrameHasMouseFocus(msg.frame))
-            UiArtDraw(msg.frame, part.rect, *emblem.hot, FRAME_LAYER_GROUND_3, UI_ART_ADD);
+            UiArtDraw(msg.frame, part.rect, *emblem.hot, FRAME_LAYER_BACKGROUND_3, UI_ART_ADD);
         return;
     }
     }

@@ -53,7 +53,7 @@ private:
         CtlEditGetText(Child(CHILD_VALUE), text, ArrayLength(text));
         if (Change(StrToUnsigned(text), false)) Notify(VnQuantityChanged{});
     }
-    void OnFocus(const EditFocused & edit) {
+    void OnFocus(const EditFocusChanged & edit) {
         if (!edit.hasFocus) Write();
     }
     void OnSpin(const ScrollStepped & spin) {

@@ -9,7 +9,7 @@
 
 namespace {
 
-class CRemoval final : public GmPlaced {
+class CRemoval final : public GmDockPanel {
     enum : u32 {
         CHILD_YES,
         CHILD_NO,
@@ -53,14 +53,14 @@ private:
     template <class A>
     void Answer(const A & answer) {
         Notify(answer);
-        if (!IsGone()) FrameDestroy(Id());
+        if (!IsDestroyed()) FrameDestroy(Id());
     }
 
-    void Place(GmPlace & place) override {
-        place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
+    void Place(GmDockLayout & place) override {
+        place.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
         place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_NO), GM_PLACE_RIGHT_TOP);
-        place.Add(Child(CHILD_YES), GM_PLACE_RIGHT_TOP);
+        place.Add(Child(CHILD_NO), GM_DOCK_RIGHT_TOP);
+        place.Add(Child(CHILD_YES), GM_DOCK_RIGHT_TOP);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         const Coord2f yes = FrameCalcSize(Child(CHILD_YES), {0, 0}),

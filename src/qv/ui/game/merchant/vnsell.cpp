@@ -41,7 +41,7 @@ private:
         const u32 stack = ItemCliGetQuantity(item);
         return {.item = item, .price = PriceOf(item, quantity), .count = stack, .most = stack};
     }
-    const CodedChar * WhyNot(u32 item, u32 quantity) override {
+    const CodedChar * GetRefusalText(u32 item, u32 quantity) override {
         const u32 price = PriceOf(item, quantity);
         return price && price != VN_NO_PRICE ? nullptr : TextEncode(TEXT_NOT_FOR_SALE);
     }
@@ -49,7 +49,7 @@ private:
     void Deal(u32 item, u32) override {
         constexpr TextId TEXT_SURE{36303};
         if (IsWaiting() && item == m_soldItem) return;  // a second click would sell it twice
-        if (!ItemCliWouldBeMissed(item)) return Sell();
+        if (!ItemCliNeedsConfirmation(item)) return Sell();
         const FrameId box =
             UiMessageCreate(Id(), CHILD_ASKS, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                             TextEncode(TEXT_SURE, {{TEXT_CODED1, ItemCliGetName(item)}}));
@@ -58,7 +58,7 @@ private:
     }
     void Sell() {
         const u32 item = Chosen(), quantity = VnItemGetQuantity(Child(CHILD_PANE));
-        if (!item || WhyNot(item, quantity)) return;
+        if (!item || GetRefusalText(item, quantity)) return;
         TransactSide give;
         give.Add(item, quantity);
         m_soldItem = item;

@@ -14,27 +14,27 @@ void VnTab::OnServiceDone(const ServiceDone & done) {
     --m_asked;
     if (m_sound) UiPlaySound(m_sound);
     OnDone();
-    if (!IsGone()) OnAnswer();
+    if (!IsDestroyed()) OnAnswer();
 }
 
 void VnTab::OnServiceRefused(const ServiceRefused & refused) {
-    if (refused.service != m_service || !HearsRefusals()) return;
+    if (refused.service != m_service || !HandlesRefusals()) return;
     Answered();
     OnRefused(refused.error);
-    if (IsGone()) return;
+    if (IsDestroyed()) return;
     ShowError(GetErrorText(refused.error));
     OnAnswer();
 }
 
 void VnTab::ShowError(const CodedChar * text) { UiErrorCreateDialog(Id(), CHILD_ERROR, text); }
 
-void VnTab::AllowButton(u32 button, bool isFree, const CodedChar * whyNot) {
+void VnTab::SetButtonState(u32 button, bool isFree, const CodedChar * whyNot) {
     FrameEnable(Child(button), isFree && !whyNot);
     UiTipSet(Child(button), isFree ? whyNot : nullptr);
     if (isFree && whyNot) FrameSetTipPlacement(Child(button), FRAME_TIP_TOP, FRAME_TIP_BOTTOM);
 }
 
-const CodedChar * VnTab::TooDear(const CodedChar * name, u32 price) {
+const CodedChar * VnTab::GetTooExpensiveText(const CodedChar * name, u32 price) {
     constexpr TextId TEXT_TOO_DEAR{983};
     const u32 gold = ItemCliGetGold();
     if (price <= gold) return nullptr;
@@ -49,17 +49,17 @@ const CodedChar * VnTab::GetErrorText(u32 error) {
     } TEXTS[] = {{VENDOR_ACCOUNT_NAME_TAKEN, TextId{58771}},
                  {VENDOR_TOO_FAR, TextId{1083}},
                  {VENDOR_NO_GOLD, TextId{1085}},
-                 {VENDOR_NO_ROOM, TextId{1086}},
-                 {VENDOR_NOT_ALL_THERE, TextId{1088}},
+                 {VENDOR_INVENTORY_FULL, TextId{1086}},
+                 {VENDOR_ITEMS_MISSING, TextId{1088}},
                  {VENDOR_NOT_FOR_SALE, TextId{1089}},
-                 {VENDOR_TOO_LATE, TextId{1087}},
+                 {VENDOR_ALREADY_SOLD, TextId{1087}},
                  {VENDOR_SOLD_OUT, TextId{1055}},
-                 {VENDOR_OTHER_PRICE, TextId{1064}},
+                 {VENDOR_PRICE_CHANGED, TextId{1064}},
                  {VENDOR_TAG_TAKEN, TextId{1035}},
                  {VENDOR_NAME_TAKEN, TextId{1034}},
-                 {VENDOR_IS_KNOWN, TextId{1091}},
+                 {VENDOR_ALREADY_OWNED, TextId{1091}},
                  {VENDOR_NO_POINTS, TextId{1090}},
-                 {VENDOR_RANK, TextId{1092}},
+                 {VENDOR_RANK_TOO_LOW, TextId{1092}},
                  {VENDOR_NO_CHAPTER, TextId{1093}}};
     if (error == VENDOR_BAD_NAME && m_service == SERVICE_ACCOUNT_NAME) return TextEncode(TextId{58770});
     if (error == VENDOR_BAD_NAME && m_service == SERVICE_GUILD_REGISTER) return TextEncode(TextId{1033});

@@ -29,12 +29,13 @@ protected:
     bool IsWaiting() const { return m_asked != 0; }
     void ShowError(const CodedChar * text);
     // isFree: it is about something, and the server has answered. whyNot: what is missing for it, its tip; or null.
-    void AllowButton(u32 button, bool isFree, const CodedChar * whyNot);
-    static const CodedChar * TooDear(const CodedChar * name, u32 price);  // null: he has enough gold
+    void SetButtonState(u32 button, bool isFree, const CodedChar * whyNot);
+    static const CodedChar * GetTooExpensiveText(const CodedChar * name,
+                                                 u32 price);  // null: he has enough gold
     void Exit() { Notify(VnTabExits{}); }
 
     virtual const CodedChar * GetErrorText(u32 error);
-    virtual bool HearsRefusals() const { return IsWaiting(); }
+    virtual bool HandlesRefusals() const { return IsWaiting(); }
     virtual void OnDone() {}                  // one that was asked for
     virtual void OnRefused(u32 /*error*/) {}  // before the player reads why
     virtual void OnAnswer() {}                // after either

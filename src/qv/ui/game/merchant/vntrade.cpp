@@ -55,7 +55,8 @@ protected:
     virtual void OnGoods(const ServiceGoods &) {}
 
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (!notify.Is<ListActed>()) VnGoodsTab::OnNotify(notify);  // a quote is taken by its button alone
+        if (!notify.Is<ListActivated>())
+            VnGoodsTab::OnNotify(notify);  // a quote is taken by its button alone
     }
     void GiveBack();
     void ShowButtons();
@@ -82,7 +83,7 @@ private:
         goods.price = m_quote;
         return goods;
     }
-    const CodedChar * WhyNot(u32 item, u32) override {
+    const CodedChar * GetRefusalText(u32 item, u32) override {
         return m_state == QUOTED && item == m_quoted ? CannotPay(item) : TextEncode(m_askText);
     }
     void Deal(u32 item, u32) override;
@@ -194,7 +195,7 @@ private:
         if (m_hasProfessions) VnProfessionBtnsAdd(&buttons, CHILD_PROFESSIONS);
         if (!CreateChildren(buttons.data(), buttons.size(), nullptr)) return;
         CTrader::OnCreate(param);
-        if (!IsGone() && trader == TRADER_KIND_14)
+        if (!IsDestroyed() && trader == TRADER_KIND_14)
             CtlTextSetCodedText(Child(CHILD_HELP), TextEncode(TEXT_HELP_14));
     }
     void OnGoods(const ServiceGoods & goods) override {
@@ -236,7 +237,9 @@ private:
         want.Add(item);
         return want;
     }
-    const CodedChar * CannotPay(u32 item) const override { return TooDear(ItemCliGetName(item), Quote()); }
+    const CodedChar * CannotPay(u32 item) const override {
+        return GetTooExpensiveText(ItemCliGetName(item), Quote());
+    }
     bool CanAsk(u32) const override { return true; }
     VnGoods Describe(u32 item, u32) override { return {.item = item, .price = PriceOf(item), .lot = Lot()}; }
 
@@ -247,12 +250,13 @@ private:
 
 const char16_t * FormOfSold(u32 item, bool isPane) {
     if (isPane) return u"VnTradeSell-Item-Detail";
-    return ItemCliGetData(item).flags & ITEM_STACKS ? u"VnTradeSell-Item" : u"VnTradeSell-Item-NonStackable";
+    return ItemCliGetData(item).flags & ITEM_STACKABLE ? u"VnTradeSell-Item"
+                                                       : u"VnTradeSell-Item-NonStackable";
 }
 constexpr VnItemKind SOLD = {.parts = VN_ITEM_PRICE | VN_ITEM_LAST_PRICE | VN_ITEM_COUNT,
                              .priceLabel = TextId{1062},
                              .priceUnknown = TextId{1063},
-                             .formOf = FormOfSold};
+                             .getForm = FormOfSold};
 constexpr VnGoodsNames SELL = {.form = u"VnTradeSell",
                                .help = {u"TxtHelp", TextId{1058}},
                                .gold = {nullptr},
@@ -273,15 +277,15 @@ bool DealsIn(u32 trader, u32 item) {
                dye != ITEM_NO_DYE_COLOR;
     case TRADER_MATERIALS:
         return data.type == ITEM_TYPE_MATERIAL &&
-               (data.flags & (ITEM_IS_BOUND | ITEM_IS_COMMON)) == ITEM_IS_COMMON;
+               (data.flags & (ITEM_IS_BOUND | ITEM_IS_COMMON_MATERIAL)) == ITEM_IS_COMMON_MATERIAL;
     case TRADER_KIND_14:
     case TRADER_SCROLLS: return data.type == trader;
     case TRADER_RUNES:
         return data.type == ITEM_TYPE_UPGRADE && !ItemCliComponentGetTargetType(item) &&
-               !(data.flags & ITEM_PARTS_ARE_LOST);
+               !(data.flags & ITEM_NO_UPGRADE_SALVAGE);
     case TRADER_RARE_MATERIALS:
         return data.type == ITEM_TYPE_MATERIAL &&
-               !(data.flags & (ITEM_IS_BOUND | ITEM_IS_COMMON | ITEM_IS_RARE));
+               !(data.flags & (ITEM_IS_BOUND | ITEM_IS_COMMON_MATERIAL | ITEM_IS_RARE));
     default: return false;
     }
 }
@@ -295,7 +299,7 @@ private:
         if (!VERIFY(param.Is<ServiceOffer>())) return;
         m_trader = param.As<ServiceOffer>()->trader;
         CTrader::OnCreate(param);
-        if (!IsGone()) AskPrices();
+        if (!IsDestroyed()) AskPrices();
     }
     void OnRefresh() override {
         CTrader::OnRefresh();

@@ -142,7 +142,7 @@ class CObSelect final : public UiCtlInstance {
 
 // --- while he watches
 
-class CObOptions final : public GmPlaced {
+class CObOptions final : public GmDockPanel {
     enum ChildCode : u32 {
         CHILD_DIRECTOR,
         CHILD_HIDE_UI,
@@ -165,12 +165,12 @@ class CObOptions final : public GmPlaced {
         CamSetMode(CAM_MODE_DIRECTOR, isOn);
         PrefSetFlag(PREF_FLAG_OBSERVE_DIRECTOR, isOn);
     }
-    void Place(GmPlace & place) override {
-        for (const u32 child : {CHILD_DIRECTOR, CHILD_HIDE_UI}) place.Add(Child(child), GM_PLACE_TOP_LEFT);
+    void Place(GmDockLayout & place) override {
+        for (const u32 child : {CHILD_DIRECTOR, CHILD_HIDE_UI}) place.Add(Child(child), GM_DOCK_TOP_LEFT);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 130;
-        GmPlaced::OnMeasure(msg);
+        GmDockPanel::OnMeasure(msg);
         msg.size.x = std::max(msg.size.x, WIDTH);
     }
 };
@@ -194,7 +194,7 @@ void CObSelect::OnCreate(FrameParam) {
     FrameEnable(Child(CHILD_WATCH), false);
 
     When(CHILD_LIST, &CObSelect::OnSelected);
-    When<ListActed>(CHILD_LIST, &CObSelect::PressWatch);
+    When<ListActivated>(CHILD_LIST, &CObSelect::PressWatch);
     When(CHILD_LIST, &CObSelect::OnOpened);
     When(CHILD_CLOSE, &CObSelect::Close);
     When(CHILD_WATCH, &CObSelect::Watch);
@@ -254,27 +254,27 @@ void CObSelect::RefreshPicker() {
 
 void CObSelect::OnSize(const FrameMsgSize & msg) {
     const f32 line = FrameGetFontHeight(Id());
-    const GmPlace::Params WIDE = GmPlace::LeastWidth(120);
-    GmPlace row(msg), place(msg);
-    for (const u32 btn : {CHILD_WATCH, CHILD_CLOSE}) row.Add(Child(btn), GM_PLACE_RIGHT_BOTTOM, WIDE);
+    const GmDockLayout::Params WIDE = GmDockLayout::MinWidth(120);
+    GmDockLayout row(msg), place(msg);
+    for (const u32 btn : {CHILD_WATCH, CHILD_CLOSE}) row.Add(Child(btn), GM_DOCK_RIGHT_BOTTOM, WIDE);
     place.AddSpace(FrameCalcSize(Child(CHILD_WATCH), {0, 0}).y + line / 2, FRAME_MARGIN_BOTTOM);
-    place.Add(Child(CHILD_HEAD), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_HEAD), GM_DOCK_TOP_ROW);
     place.AddSpace(line, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_AUTO), GM_PLACE_TOP_LEFT);
+    place.Add(Child(CHILD_AUTO), GM_DOCK_TOP_LEFT);
     if (FrameIsShown(Child(CHILD_COUNTDOWN))) place.AddSpace(line, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_COUNTDOWN), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_COUNTDOWN), GM_DOCK_TOP_ROW);
     place.AddSpace(line, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_EMPTY), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_EMPTY), GM_DOCK_TOP_ROW);
 
     // The card has no more than half of it.
     const f32 card = FrameCalcSize(Child(CHILD_CARD), msg.size).y, free = place.Free().y1 - place.Free().y0;
     const bool hasRoom = FrameIsShown(Child(CHILD_LIST)) && 2 * card <= free;
     FrameShow(Child(CHILD_CARD), hasRoom);
-    if (hasRoom) place.Add(Child(CHILD_CARD), GM_PLACE_BOTTOM_ROW);
-    place.Add(Child(CHILD_LIST), GM_PLACE_REST);
+    if (hasRoom) place.Add(Child(CHILD_CARD), GM_DOCK_BOTTOM_ROW);
+    place.Add(Child(CHILD_LIST), GM_DOCK_FILL);
 }
 
 void ObSelectProc(const FrameMsg & msg) { UiCtlInstanceProc<CObSelect>(msg); }
 void ObOptionsProc(const FrameMsg & msg) { UiCtlInstanceProc<CObOptions>(msg); }
 
-void ObForgetSeen() { s_picker = {}; }
+void ObClearWatched() { s_picker = {}; }

@@ -12,4 +12,4 @@ void ObCardSetGame(FrameId card, u32 key);  // 0: none, and it is empty
 
 void ObOptionsProc(const FrameMsg & msg);  // while he watches
 
-void ObForgetSeen();  // which matches he has watched
+void ObClearWatched();  // which matches he has watched

@@ -33,7 +33,7 @@ struct View {
     f32 eyeHeight = 0;
     bool turns = false;  // to where the point faces
 };
-constexpr View VIEWS[DOLL_VIEW_WHOLE] = {
+constexpr View VIEWS[DOLL_VIEW_BODY] = {
     {AV_ATTACH_CHEST, 8.7f, 0.22f},     {AV_ATTACH_CHEST, -13.5f, 0.51f, 0, true},
     {AV_ATTACH_HEAD, -9.5f, 0.53f},     {AV_ATTACH_HEAD, 0.1f, 0},
     {AV_ATTACH_HEAD, 0, 0.09f},         {AV_ATTACH_HEAD, 0.1f, 0.18f, -27.7f},
@@ -226,9 +226,9 @@ private:
     MathSpring m_fov = {0.25f, WIDE, WIDE, 0};
     MathSpring m_yaw = {0.25f, PI / 2, PI / 2, 0};
     MathSpring m_zoom = {0.5f, 0, 0, 0};  // 1: the camera's view
-    u32 m_followed = DOLL_VIEW_WHOLE;
-    u32 m_shown = DOLL_VIEW_WHOLE;
-    u32 m_pending = DOLL_VIEW_WHOLE;  // until the figure is there
+    u32 m_followed = DOLL_VIEW_BODY;
+    u32 m_shown = DOLL_VIEW_BODY;
+    u32 m_pending = DOLL_VIEW_BODY;  // until the figure is there
     bool m_isPendingImmediate = false;
     f32 m_eyeHeight = 0;
     f32 m_pause = 0;
@@ -238,7 +238,7 @@ private:
 void CDoll::OnCreate(FrameParam) {
     m_zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
     for (auto & light : m_lights) light = GrLightCreateInZone(m_zone, GR_LIGHT_DIRECTIONAL, 0, 0);
-    SetCamera(true, false, DOLL_VIEW_WHOLE);
+    SetCamera(true, false, DOLL_VIEW_BODY);
     if (Has(DOLL_STYLE_BACKGROUND)) m_background.Make();
     m_target.value = m_target.target = Middle();
     Handle<FrameMsgMouseDrag>(&CDoll::OnDrag);
@@ -293,7 +293,7 @@ void CDoll::SetAppearance(u32 appearance) {
     if (m_composite && !m_player) return;
     if (m_player && !CpsUpdateAppearance(m_player, m_appearance, nullptr)) Drop();
     BuildPlayer();
-    if (changed & CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u) && m_followed != DOLL_VIEW_WHOLE) {
+    if (changed & CharCliAppearanceMakeSlot(CHAR_APPEARANCE_HEIGHT, ~0u) && m_followed != DOLL_VIEW_BODY) {
         Follow();
         m_target.Snap();
     }
@@ -344,7 +344,7 @@ void CDoll::SetFlags(u32 mask, u32 flags) {
 
 bool CDoll::FindShot(u32 view, Shot * shot) {
     constexpr f32 AWAY = 110, LEAST_FOV = 0.17453294f, SHARE = 0.7f;
-    if (!m_model || view >= DOLL_VIEW_WHOLE || !ModelIsLoaded(m_model)) return false;
+    if (!m_model || view >= DOLL_VIEW_BODY || !ModelIsLoaded(m_model)) return false;
     if (!ModelHasPose(m_model)) ModelAnimate(m_model, 0, nullptr, 0);
     const View & row = VIEWS[view];
     f32 radius = 0;
@@ -379,10 +379,10 @@ void CDoll::Show(u32 view, bool isImmediate) {
         m_isPendingImmediate = isImmediate;
         return;
     }
-    m_pending = DOLL_VIEW_WHOLE;
+    m_pending = DOLL_VIEW_BODY;
     m_shown = view;
     m_eyeHeight = shot.eyeHeight;
-    if (view == VIEW_GROUND && m_followed != DOLL_VIEW_WHOLE) {
+    if (view == VIEW_GROUND && m_followed != DOLL_VIEW_BODY) {
         if (m_zoom.target > FAR_ENOUGH) m_zoom.target = 0;
     } else {
         m_zoom.target = view == m_followed;
@@ -407,7 +407,7 @@ void CDoll::Follow() {
 }
 
 void CDoll::Zoom(f32 by) {
-    if (m_followed == DOLL_VIEW_WHOLE) return;
+    if (m_followed == DOLL_VIEW_BODY) return;
     m_zoom.value = m_zoom.target = std::clamp(m_zoom.value + 2 * by, 0.0f, 1.0f);
     Follow();
 }
@@ -416,10 +416,10 @@ void CDoll::SetCamera(bool canTurn, bool hasCursor, u32 view) {
     constexpr u32 CURSOR = 122693;
     constexpr Coord2i MIDDLE = {16, 16};
     m_canTurn = canTurn;
-    m_followed = std::min<u32>(view, DOLL_VIEW_WHOLE);
+    m_followed = std::min<u32>(view, DOLL_VIEW_BODY);
     FrameMouseBits mouse = FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER;
     if (canTurn) mouse = mouse | FRAME_MOUSE_RIGHT;
-    if (m_followed != DOLL_VIEW_WHOLE) mouse = mouse | FRAME_MOUSE_MIDDLE | FRAME_MOUSE_WHEEL;
+    if (m_followed != DOLL_VIEW_BODY) mouse = mouse | FRAME_MOUSE_MIDDLE | FRAME_MOUSE_WHEEL;
     FrameSetMouseFlags(Id(), mouse, FRAME_MOUSE_ALL);
     if (hasCursor)
         FrameSetCursorFile(Id(), FilePath(CURSOR), MIDDLE);
@@ -497,10 +497,10 @@ void CDoll::OnRender(const FrameMsgRender & msg) {
     if (!m_isBuilt && ModelIsLoaded(m_model)) {
         m_isBuilt = true;
         Fit();  // nobody knew before how tall it is
-        if (m_pending != DOLL_VIEW_WHOLE) Show(m_pending, m_isPendingImmediate);
+        if (m_pending != DOLL_VIEW_BODY) Show(m_pending, m_isPendingImmediate);
     }
     Shot shot;
-    if (m_followed != DOLL_VIEW_WHOLE)
+    if (m_followed != DOLL_VIEW_BODY)
         Follow();
     else if (m_shown == DOLL_VIEW_FITTED && FindShot(m_shown, &shot)) {  // it moves
         m_target.target = shot.point;

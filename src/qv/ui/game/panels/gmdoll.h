@@ -19,7 +19,7 @@ enum DollView : u32 {  // what the camera shows; the numbers up to 13 are attach
     DOLL_VIEW_CHEST,
     DOLL_VIEW_FITTED,
     DOLL_VIEW_HAIR = 9,
-    DOLL_VIEW_WHOLE = 14,
+    DOLL_VIEW_BODY = 14,
 };
 
 void GmDollProc(const FrameMsg & msg);  // no createParam. Tells MousePressed and HoverChanged

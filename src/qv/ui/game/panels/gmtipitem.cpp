@@ -13,7 +13,7 @@ namespace {
 
 // --- what all have: a title with a text below it, twice at most
 
-class CItemTip : public GmPlaced {
+class CItemTip : public GmDockPanel {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlTipProc; }
 
@@ -37,19 +37,19 @@ protected:
         ItemCliGetDescription(item, &title, &text, value);
         Show(place, title, text);
     }
-    void PlacePart(GmPlace & place, u32 part) {
-        place.Add(Child(2 * part + 1), GM_PLACE_TOP_LEFT);
+    void PlacePart(GmDockLayout & place, u32 part) {
+        place.Add(Child(2 * part + 1), GM_DOCK_TOP_LEFT);
         if (FrameIsShown(Child(2 * part))) place.AddSpace(GAP, FRAME_MARGIN_TOP);
-        place.Add(Child(2 * part), GM_PLACE_TOP_LEFT);
+        place.Add(Child(2 * part), GM_DOCK_TOP_LEFT);
     }
 
 private:
-    void Place(GmPlace & place) override { PlacePart(place, 0); }
+    void Place(GmDockLayout & place) override { PlacePart(place, 0); }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDEST = 400;
         msg.limit.x = msg.limit.x > 0 ? std::min(msg.limit.x, WIDEST) : WIDEST;
         msg.size = {0, 0};
-        GmPlaced::OnMeasure(msg);
+        GmDockPanel::OnMeasure(msg);
         msg.size.x = std::min(msg.size.x, msg.limit.x);
         if (msg.limit.y > 0) msg.size.y = std::min(msg.size.y, msg.limit.y);
     }
@@ -116,10 +116,10 @@ class CStackTip final : public CChangingTip<GmTipItemValue> {
                    : TextEncode(TEXT_NO_STACK, {{TEXT_CODED1, name}, {TEXT_NUM1, size}});
         ShowLine(CHILD_STACKS, line);
     }
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         PlacePart(place, 0);
         place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_STACKS), GM_PLACE_TOP_LEFT);
+        place.Add(Child(CHILD_STACKS), GM_DOCK_TOP_LEFT);
     }
 };
 
@@ -128,7 +128,7 @@ class CPairTip final : public CChangingTip<GmTipItemPair> {
     void Refresh() override {
         for (u32 place = 0; place < 2; ++place) ShowItem(place, m_tip.items[place]);
     }
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         PlacePart(place, 0);
         place.AddSpace(FrameGetFontHeight(Id()) / 2, FRAME_MARGIN_TOP);
         PlacePart(place, 1);

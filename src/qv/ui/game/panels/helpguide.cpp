@@ -110,7 +110,7 @@ TextId KindOf(const Visit & visit) {
     return TEXT_UNKNOWN;
 }
 
-class CHelpLinks final : public GmPlaced {
+class CHelpLinks final : public GmDockPanel {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
 
@@ -125,7 +125,7 @@ private:
     void OnCreate(FrameParam) override;
     void OnGroup(const ItemNotified & group);
     void OnLink(const RowNotified & link);
-    void Place(GmPlace & place) override;
+    void Place(GmDockLayout & place) override;
 
     FrameId ListOf(HelpGroup group) const {
         return group == HELP_GENERAL ? Child(CHILD_GENERAL)
@@ -195,10 +195,10 @@ void CHelpLinks::OnCreate(FrameParam) {
     Listen<ObjectiveAdded>(&CHelpLinks::Refill<HELP_QUESTS>);
     Listen<AllyChanged>(&CHelpLinks::Refill<HELP_GUILDS>);
     Listen<AllyRemoved>(&CHelpLinks::Refill<HELP_GUILDS>);
-    Listen<GuildKnown>(&CHelpLinks::Refill<HELP_GUILDS>);
+    Listen<GuildLoaded>(&CHelpLinks::Refill<HELP_GUILDS>);
     Listen<GuildCleared>(&CHelpLinks::Refill<HELP_GUILDS>);
     Listen<GuildInvited>(&CHelpLinks::Refill<HELP_GUILDS>);
-    Listen<GuildInviteGone>(&CHelpLinks::Refill<HELP_GUILDS>);
+    Listen<GuildInviteRemoved>(&CHelpLinks::Refill<HELP_GUILDS>);
     Listen<RecentMissionsChanged>(&CHelpLinks::Refill<HELP_RECENT_MAPS>);
     Listen<RecentSkillsChanged>(&CHelpLinks::Refill<HELP_RECENT_SKILLS>);
     Listen<SkillBarChanged>(&CHelpLinks::OnBar);
@@ -222,13 +222,13 @@ void CHelpLinks::OnLink(const RowNotified & link) {
         CtlFrameListResortItem(ListOf(static_cast<HelpGroup>(link.group)), link.row);
 }
 
-void CHelpLinks::Place(GmPlace & place) {
+void CHelpLinks::Place(GmDockLayout & place) {
     constexpr f32 BETWEEN = 12;
-    place.Add(Child(CHILD_GENERAL_TITLE), GM_PLACE_TOP_ROW);
-    place.Add(Child(CHILD_GENERAL), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_GENERAL_TITLE), GM_DOCK_TOP_ROW);
+    place.Add(Child(CHILD_GENERAL), GM_DOCK_TOP_ROW);
     place.AddSpace(BETWEEN, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_GROUPS_TITLE), GM_PLACE_TOP_ROW);
-    place.Add(Child(CHILD_GROUPS), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_GROUPS_TITLE), GM_DOCK_TOP_ROW);
+    place.Add(Child(CHILD_GROUPS), GM_DOCK_TOP_ROW);
 }
 
 // --- what is in them
@@ -253,7 +253,7 @@ void CHelpLinks::Fill(HelpGroup group) {
 }
 
 FrameId CHelpLinks::Add(const CodedChar * text) {
-    const FrameId link = CtlFrameListAddItem(m_list, UI_WEB_LINK_SPACED, m_count++, UiCtlWebLinkProc);
+    const FrameId link = CtlFrameListAddItem(m_list, UI_WEB_LINK_PADDED, m_count++, UiCtlWebLinkProc);
     UiCtlWebLinkSetText(link, text);
     return link;
 }
@@ -360,10 +360,10 @@ class CHelpGuide final : public UiCtlInstance {
         FrameSetRect(Child(CHILD_SEARCH), {left, 0}, search);
         FrameSetRect(Child(CHILD_FIELD), {0, (search.y - field) / 2},
                      {std::max(left - BETWEEN, 1.0f), field});
-        GmPlace place(msg);
+        GmDockLayout place(msg);
         place.AddSpace(search.y + AIR, FRAME_MARGIN_BOTTOM);
-        place.Add(Child(CHILD_LINE), GM_PLACE_BOTTOM_ROW);
-        place.Add(Child(CHILD_LINKS), GM_PLACE_REST);
+        place.Add(Child(CHILD_LINE), GM_DOCK_BOTTOM_ROW);
+        place.Add(Child(CHILD_LINKS), GM_DOCK_FILL);
     }
 };
 

@@ -60,12 +60,12 @@ class CMissionRow final : public GmRow {
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {std::max(msg.limit.x, 1.0f), HEIGHT}; }
     void OnSize(const FrameMsgSize & msg) override {
         const f32 font = FrameGetFontHeight(Id()), gap = std::ceil(font / 2);
-        GmPlace place(msg);
-        place.Add(Child(CHILD_PICTURE), GM_PLACE_LEFT_TOP, Coord2f{msg.size.y, msg.size.y});
+        GmDockLayout place(msg);
+        place.Add(Child(CHILD_PICTURE), GM_DOCK_LEFT_TOP, Coord2f{msg.size.y, msg.size.y});
         place.AddSpace(gap, FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
-        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
         place.AddSpace(gap, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_TEXT), GM_PLACE_REST);
+        place.Add(Child(CHILD_TEXT), GM_DOCK_FILL);
     }
 };
 
@@ -116,9 +116,9 @@ private:
     }
     void OnSize(const FrameMsgSize & msg) override {
         const f32 gap = std::ceil(FrameGetFontHeight(Id()) / 2);
-        GmPlace place(msg);
+        GmDockLayout place(msg);
         place.AddSpace(gap, FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
-        place.Add(Child(CHILD_MISSION), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_MISSION), GM_DOCK_TOP_ROW);
         place.AddSpace(gap, FRAME_MARGIN_TOP);
         const f32 top = place.Free().y1, height = FrameCalcSize(Child(CHILD_LIST), {0, 0}).y;
         const Coord2f label = FrameCalcSize(Child(CHILD_LABEL), {0, 0});
@@ -126,7 +126,7 @@ private:
         FrameSetRect(Child(CHILD_LIST), {label.x + gap, top - height},
                      {std::max(msg.size.x - label.x - gap, 1.0f), height});
         place.AddSpace(height + gap, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_TEXT), GM_PLACE_REST);
+        place.Add(Child(CHILD_TEXT), GM_DOCK_FILL);
     }
 
     std::vector<MissionFoe> m_foes;
@@ -167,7 +167,7 @@ void CMissionSelect::OnCreate(FrameParam param) {
     for (const u32 & map : m_maps) CtlFrameListAddItem(list, 0, map, UiCtlInstanceProc<CMissionRow>, &map);
     When(CHILD_OK, &CMissionSelect::Confirm);
     When(CHILD_CANCEL, &CMissionSelect::Close);
-    When<ListActed>(CHILD_MAPS, &CMissionSelect::Confirm);
+    When<ListActivated>(CHILD_MAPS, &CMissionSelect::Confirm);
 }
 
 void CMissionSelect::Confirm() {
@@ -175,21 +175,21 @@ void CMissionSelect::Confirm() {
     if (m_maps.empty()) return;
     CtlFrameListGetSelection(Child(CHILD_MAPS), &map);
     Notify(GmMissionChosen{map ? map : AnyOf(m_maps), CtlCall(Child(CHILD_FOES), &CFoes::Choose)});
-    if (!IsGone()) FrameDestroy(Id());
+    if (!IsDestroyed()) FrameDestroy(Id());
 }
 
 void CMissionSelect::OnSize(const FrameMsgSize & msg) {
-    constexpr GmPlace::Params BUTTON = GmPlace::LeastWidth(100);
+    constexpr GmDockLayout::Params BUTTON = GmDockLayout::MinWidth(100);
     constexpr f32 BETWEEN = 4;
     const f32 height = FrameCalcSize(Child(CHILD_OK), {0, 0}).y;
-    GmPlace buttons(FrameMsgSize{{msg.size.x, height}});
-    buttons.Add(Child(CHILD_CANCEL), GM_PLACE_RIGHT, BUTTON);
+    GmDockLayout buttons(FrameMsgSize{{msg.size.x, height}});
+    buttons.Add(Child(CHILD_CANCEL), GM_DOCK_RIGHT, BUTTON);
     buttons.AddSpace(BETWEEN, FRAME_MARGIN_RIGHT);
-    buttons.Add(Child(CHILD_OK), GM_PLACE_RIGHT, BUTTON);
-    GmPlace place(msg);
+    buttons.Add(Child(CHILD_OK), GM_DOCK_RIGHT, BUTTON);
+    GmDockLayout place(msg);
     place.AddSpace(height + BETWEEN, FRAME_MARGIN_BOTTOM);
-    place.Add(Child(CHILD_FOES), GM_PLACE_BOTTOM_ROW);
-    place.Add(Child(CHILD_MAPS), GM_PLACE_REST);
+    place.Add(Child(CHILD_FOES), GM_DOCK_BOTTOM_ROW);
+    place.Add(Child(CHILD_MAPS), GM_DOCK_FILL);
 }
 
 }  // namespace

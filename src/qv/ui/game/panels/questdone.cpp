@@ -104,7 +104,7 @@ void CQuestDone::Show(const Trophy & trophy, const Reward & reward, bool isLogge
     if (aims & AIM_FIRST) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_FIRST));
     if (aims & AIM_SECOND) CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_SECOND));
     if (!reward.count) return Remove(CHILD_REWARDS);
-    if (reward.lines->medal == REWARD_SIMPLE) {
+    if (reward.lines->medal == REWARD_NO_MEDAL) {
         const CodedChar * const text = TextOf(*reward.lines);
         ShowPanel(CHILD_REWARDS, text);
         if (isLogged) CommPostCodedText(CHAT_NOTICE, text);
@@ -139,10 +139,10 @@ void CQuestDone::ShowTrophy(const Trophy & trophy) {
     const FrameId model = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_TROPHY, Ctl3dModelProc);
     FrameIgnoreMouse(model);
     Ctl3dModelSetModel(model, FilePath(trophy.file));
-    const f32 seconds = Ctl3dModelGetSeconds(model, trophy.sequence);
+    const f32 seconds = Ctl3dModelGetAnimationSeconds(model, trophy.sequence);
     if (!(seconds > 0)) return Remove(CHILD_TROPHY);  // it is not there
     Ctl3dModelSetEye(model, EYE);
-    Ctl3dModelSetLight(model, {.direction = {1, -1, 1}, .secondIntensity = 0.5f});
+    Ctl3dModelSetLight(model, {.direction = {1, -1, 1}, .ambientIntensity = 0.5f});
     Ctl3dModelPlay(model, trophy.sequence, MODEL_PLAY_ONCE);
     FrameSetTimer(Id(), CHILD_TROPHY, seconds);
 }

@@ -27,7 +27,7 @@
 
 namespace {
 
-class CUnlockBlurb final : public GmPlacedOn<GmQueuedText> {
+class CUnlockBlurb final : public GmDockPanelOn<GmQueuedText> {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         *query.styles |= FRAME_STYLE_POPUP;
@@ -62,12 +62,12 @@ private:
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (mouse.button == FRAME_BUTTON_LEFT && mouse.isDouble) FrameDestroy(Id());
     }
-    void Place(GmPlace & place) override;
+    void Place(GmDockLayout & place) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDEST = 300;
         msg.limit = {WIDEST, 0};
         msg.size = {0, 0};
-        GmPlacedOn::OnMeasure(msg);
+        GmDockPanelOn::OnMeasure(msg);
     }
 
     Coord2f m_iconSize = {64, 64};
@@ -95,10 +95,10 @@ void CUnlockBlurb::OnCreate(FrameParam param) {
     case GmUnlock::SKILL: words = ShowSkill(unlock); break;
     case GmUnlock::MISSION: words = ShowMap(unlock); break;
     }
-    m_leastSeconds = 6;
+    m_minSeconds = 6;
     m_line = words.line;
     m_hasText = words.text != nullptr;
-    if (!m_hasText) SetSeconds(m_leastSeconds);
+    if (!m_hasText) SetSeconds(m_minSeconds);
     if (Child(CHILD_ICON)) FrameIgnoreMouse(Child(CHILD_ICON));
     When<TextDecoded>(CHILD_TEXT, &CUnlockBlurb::OnTextThere);
     AddLine(CHILD_TITLE, CONST_STYLE_BANNER_SUB, TextEncode(words.title));
@@ -127,7 +127,7 @@ CUnlockBlurb::Words CUnlockBlurb::ShowHero(const GmUnlock & unlock) {
     GmDollSetComposite(doll, hero);
     GmDollSetAlpha(doll, 0);
     GmDollSetBackgroundColor(doll, WHITE, true);
-    GmDollSetCamera(doll, false, false, DOLL_VIEW_WHOLE);
+    GmDollSetCamera(doll, false, false, DOLL_VIEW_BODY);
     GmDollSetView(doll, DOLL_VIEW_FITTED, true);
     FrameSubscribe<FrameMsgTick>(Id());
     const ConstHero & row = ConstHeroGet(unlock.id);
@@ -169,13 +169,13 @@ f32 CUnlockBlurb::OnShown(f32 seconds) {
     return seconds;
 }
 
-void CUnlockBlurb::Place(GmPlace & place) {
+void CUnlockBlurb::Place(GmDockLayout & place) {
     constexpr f32 BESIDE = 8, BETWEEN = 2;
-    place.Add(Child(CHILD_ICON), GM_PLACE_LEFT_TOP, m_iconSize);
+    place.Add(Child(CHILD_ICON), GM_DOCK_LEFT_TOP, m_iconSize);
     place.AddSpace(BESIDE, FRAME_MARGIN_LEFT);
-    place.Add(Child(CHILD_TITLE), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_TITLE), GM_DOCK_TOP_ROW);
     place.AddSpace(BETWEEN, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
     place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
 }

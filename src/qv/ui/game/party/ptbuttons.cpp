@@ -32,7 +32,8 @@ public:
     static void OnClass(FrameMsgClassQuery & query) {
         if (!VERIFY(query.createParam.Is<PtAction>())) return;
         const PtAction action = *query.createParam.As<PtAction>();
-        *query.styles |= CTLBTN_STYLE_PLAIN | (action == PT_ACTION_LEAVE ? CTLBTN_STYLE_CAREFUL : 0);
+        *query.styles |=
+            CTLBTN_STYLE_PLAIN | (action == PT_ACTION_LEAVE ? CTLBTN_STYLE_IGNORE_EARLY_CLICKS : 0);
         query.baseProc = UiCtlBtnProc;
         query.baseFlags = UI_BTN_LIGHT | UI_BTN_WIDE;
         query.baseParam = TextEncode(ACTIONS[action].label);
@@ -99,15 +100,15 @@ private:
         case PT_MEMBER_HERO: {
             u32 agent = 0;
             PtSplitHeroSelectionId(selection.id, nullptr, &agent);
-            const HeroEntry * const hero = CharCliHeroGetByAgent(agent);
+            const ActiveHero * const hero = CharCliHeroGetByAgent(agent);
             if (hero) CharCliHeroKickFromParty(hero->hero);
             break;
         }
         default: return;
         }
-        if (!IsGone()) Refresh();
+        if (!IsDestroyed()) Refresh();
     }
-    void OnOwnNotify(FrameMsgNotify & msg) override {
+    void OnNotifyParent(FrameMsgNotify & msg) override {
         const auto * clicked = msg.notify.As<BtnClicked>();
         if (!clicked || clicked->isDouble) return;
         switch (m_action) {
@@ -116,7 +117,7 @@ private:
             PartyCliLeave();
             CharCliHeroKickFromParty(HEROES);
             return;
-        case PT_ACTION_ASK_LEAVE: return FrameBroadcast(PartyLeaveAsk{});
+        case PT_ACTION_ASK_LEAVE: return FrameBroadcast(PartyLeaveRequest{});
         case PT_ACTION_SEARCH: return FrameBroadcast(PartySearchToggle{});
         case PT_ACTIONS: return;
         }
@@ -164,7 +165,7 @@ class CModeBtn final : public GmIconBtn<PT_ART_MODE> {
     bool m_mode = false;
 };
 
-class CModeRow final : public GmPlaced {
+class CModeRow final : public GmDockPanel {
     enum ChildCode : u32 {
         CHILD_PLAIN,
         CHILD_HARD,
@@ -186,17 +187,17 @@ class CModeRow final : public GmPlaced {
         CtlTextSetCodedText(Child(CHILD_NAME), TextEncode(TEXTS_MODE[PartyCliGetModeFlag()]));
         for (const u32 child : {CHILD_PLAIN, CHILD_HARD}) FrameContentClear(Child(child));
     }
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         constexpr f32 GAP = 4;
-        for (const u32 child : {CHILD_PLAIN, CHILD_HARD}) place.Add(Child(child), GM_PLACE_LEFT);
+        for (const u32 child : {CHILD_PLAIN, CHILD_HARD}) place.Add(Child(child), GM_DOCK_LEFT);
         place.AddSpace(GAP, FRAME_MARGIN_LEFT);
-        place.Add(Child(CHILD_NAME), GM_PLACE_LEFT);
+        place.Add(Child(CHILD_NAME), GM_DOCK_LEFT);
     }
 };
 
 // --- who wants to join
 
-class CJoin final : public GmPlaced {
+class CJoin final : public GmDockPanel {
     enum ChildCode : u32 {
         CHILD_LIST,
         CHILD_ACCEPT,
@@ -206,18 +207,18 @@ class CJoin final : public GmPlaced {
     void OnCreate(FrameParam) override {
         constexpr TextId TEXT_ACCEPT{1219}, TEXT_DECLINE{1220};
         constexpr u32 OWN = 0;
-        const CtlViewPage page = {PT_ROSTER_INVITES_IN, PtRosterProc, &OWN};
-        constexpr u32 STYLES = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_CAREFUL;
+        const CtlViewPage page = {PT_ROSTER_INCOMING_INVITES, PtRosterProc, &OWN};
+        constexpr u32 STYLES = FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_IGNORE_EARLY_CLICKS;
         FrameCreate(Id(), STYLES, CHILD_ACCEPT, UiCtlBtnProc, TextEncode(TEXT_ACCEPT));
         FrameCreate(Id(), STYLES, CHILD_DECLINE, UiCtlBtnProc, TextEncode(TEXT_DECLINE));
         When(CHILD_LIST, &CJoin::OnFilled);
         When<PtMemberSelection>(CHILD_LIST, &CJoin::Refresh);
-        When<CtlViewChange>(CHILD_LIST, &CJoin::OnListSize);
+        When<ViewChanged>(CHILD_LIST, &CJoin::OnListSize);
         When(CHILD_ACCEPT, &CJoin::Accept);
         When(CHILD_DECLINE, &CJoin::Decline);
         Listen<PartyLeaderChanged>(&CJoin::Refresh);
         Listen<PartyRefused>(&CJoin::Refresh);
-        Listen(UiEvents<PartyInvited, PartyInviteGone>(), &CJoin::OnInvites);
+        Listen(UiEvents<PartyInvited, PartyInviteRemoved>(), &CJoin::OnInvites);
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LIST, UiCtlViewProc, &page);
         Refresh();
     }
@@ -231,7 +232,7 @@ class CJoin final : public GmPlaced {
         return selection.memberType == PT_MEMBER_INVITE_IN ? selection.id : 0;
     }
     void OnInvites() {  // another one may have taken the place of the chosen one
-        for (const u32 btn : {CHILD_ACCEPT, CHILD_DECLINE}) CtlBtnMeansAnother(Child(btn));
+        for (const u32 btn : {CHILD_ACCEPT, CHILD_DECLINE}) CtlBtnRestartEarlyClickTimer(Child(btn));
         Refresh();
     }
     void Enable(bool isEnabled) {
@@ -252,11 +253,11 @@ class CJoin final : public GmPlaced {
         PartyCliDeclineInvite(party);
     }
 
-    void Place(GmPlace & place) override {
-        const GmPlace::Params WIDE = GmPlace::LeastWidth(100);
-        place.Add(Child(CHILD_DECLINE), GM_PLACE_BOTTOM, WIDE);
-        place.Add(Child(CHILD_ACCEPT), GM_PLACE_BOTTOM, WIDE);
-        place.Add(Child(CHILD_LIST), place.IsMeasure() ? GM_PLACE_BOTTOM_ROW : GM_PLACE_REST);
+    void Place(GmDockLayout & place) override {
+        const GmDockLayout::Params WIDE = GmDockLayout::MinWidth(100);
+        place.Add(Child(CHILD_DECLINE), GM_DOCK_BOTTOM, WIDE);
+        place.Add(Child(CHILD_ACCEPT), GM_DOCK_BOTTOM, WIDE);
+        place.Add(Child(CHILD_LIST), place.IsMeasuring() ? GM_DOCK_BOTTOM_ROW : GM_DOCK_FILL);
     }
 };
 

@@ -50,14 +50,14 @@ class CInner final : public UiCtlInstance {
         FrameSubclassFlags(name, GmEditProc, GM_EDIT_KEEPS_ENTER, 0);  // until he is invited
         CtlEditSetMaxChars(name, NAME_CHARS);
         When(CHILD_LIST, &CInner::OnSelected);
-        When<CtlViewChange>(CHILD_LIST, &CInner::OnListSize);
+        When<ViewChanged>(CHILD_LIST, &CInner::OnListSize);
         When(CHILD_INVITE, &CInner::Invite);
         When<EditChanged>(CHILD_NAME, &CInner::Refresh);
         When(CHILD_NAME, &CInner::OnNameFocus);
         When<EditEnter>(CHILD_NAME, &CInner::Invite);
         Listen<TargetChanged>(&CInner::OnTarget);
         Listen(PT_SIZE_EVENTS, &CInner::OnParty);
-        Listen(UiEvents<PartyInviteSent, PartyInviteGone, PartyLeaderChanged, PartyMembersLocked>(),
+        Listen(UiEvents<PartyInviteSent, PartyInviteRemoved, PartyLeaderChanged, PartyMembersLocked>(),
                &CInner::OnParty);
         SetTarget(AvSelectGetTarget());
     }
@@ -93,7 +93,7 @@ class CInner final : public UiCtlInstance {
         FrameEnable(Child(CHILD_INVITE), m_agent || m_player || CtlEditGetTextLength(Child(CHILD_NAME)));
         CtlEditSetHintText(Child(CHILD_NAME), TargetName());
     }
-    void OnNameFocus(const EditFocused & name) {
+    void OnNameFocus(const EditFocusChanged & name) {
         if (!name.hasFocus) ForgetName();
     }
     void ForgetName() {
@@ -115,7 +115,7 @@ class CInner final : public UiCtlInstance {
             PartyCliInvitePlayer(m_player);
         else if (m_agent)
             PartyCliInviteAgent(m_agent);
-        if (IsGone()) return;
+        if (IsDestroyed()) return;
         if (FrameHasFocus(Child(CHILD_NAME))) FrameSetFocus(FRAME_NONE);
         ForgetName();
     }
@@ -155,7 +155,7 @@ class CInner final : public UiCtlInstance {
 
 // --- all of it
 
-class CFormation final : public GmPlaced {
+class CFormation final : public GmDockPanel {
 public:
     void Start(const GmMissionChosen & mission) {
         SetAsked(false, true);
@@ -192,7 +192,7 @@ private:
     void SetAsked(bool isWaiting, bool hasAsked) {
         constexpr f32 MS = 1000;
         m_isWaiting = isWaiting, m_hasAsked = hasAsked;
-        hasAsked ? FrameSetTimer(Id(), 0, static_cast<f32>(PARTY_PATIENCE_MS) / MS) : FrameKillTimer(Id(), 0);
+        hasAsked ? FrameSetTimer(Id(), 0, static_cast<f32>(PARTY_TIMEOUT_MS) / MS) : FrameKillTimer(Id(), 0);
         RefreshEnter();
     }
     void OnTimer(const FrameMsgTimer &) override { SetAsked(m_isWaiting, false); }
@@ -237,10 +237,10 @@ private:
     }
 
     void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlaced::OnMeasure(msg);
+        GmDockPanel::OnMeasure(msg);
         msg.size.x = std::max(msg.size.x, msg.limit.x);
     }
-    void Place(GmPlace & place) override;
+    void Place(GmDockLayout & place) override;
 
     u32 m_battle = 0;  // to be started when the party is locked
     bool m_isWaiting = false;
@@ -300,7 +300,7 @@ static TextId EnterText() {
         TEXT_BATTLE{61768}, TEXT_MATCH{61767};
     const u32 type = MissionCliGetMapType(), flags = MissionCliGetMapFlags();
     if (PartyCliIsMembershipLocked()) return TEXT_CANCEL;
-    if (flags & MISSION_ASKS_FOR_PARTIES) return TEXT_FIND;
+    if (flags & MISSION_HAS_MATCHMAKING) return TEXT_FIND;
     if (PtIsLeaderLockMap()) return type == MISSION_TYPE_BATTLE_OUTPOST ? TEXT_BATTLE : TEXT_MATCH;
     constexpr u32 CHALLENGES = 9;
     if (type == CHALLENGES) return TEXT_CHALLENGE;
@@ -323,7 +323,7 @@ void CFormation::Press() {
     constexpr TextId TEXT_FEW{1223};
     const u32 count = PtGetMemberCount(0);
     const bool asks = MissionCliGetMapFlags() & MISSION_KIND_BY_QUEST && PtMapAllowsParty();
-    if (!asks || count >= Here().partySizeAdvised) return Request(true);
+    if (!asks || count >= Here().recommendedPartySize) return Request(true);
     UiMessageCreate(Id(), CHILD_ASK_SIZE, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     TextEncode(TEXT_FEW, {{TEXT_CODED1, TextEncode(Here().nameText)},
                                           {TEXT_NUM1, Here().partySize},
@@ -338,7 +338,7 @@ void CFormation::Request(bool asksFirst) {
     } else if (PartyCliHasState()) {
         SetAsked(false, true);
         PartyCliSendStateRequest();
-    } else if (MissionCliGetMapFlags() & MISSION_ASKS_FOR_PARTIES) {
+    } else if (MissionCliGetMapFlags() & MISSION_HAS_MATCHMAKING) {
         SetAsked(false, true);
         PartyCliRequestParty();
     } else {
@@ -358,7 +358,7 @@ void CFormation::OnLocked(const PartyLocked & locked) {
 
 void CFormation::OnNotFormed(const FormationRefused & refused) {
     SetAsked(m_isWaiting, false);
-    if (!PartyCliIsLeader() || refused.reason == FORMATION_SAYS_WHY || !refused.text) return;
+    if (!PartyCliIsLeader() || refused.reason == FORMATION_ERROR || !refused.text) return;
     UiMessageCreate(Id(), CHILD_REFUSED, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     refused.text);
 }
@@ -374,22 +374,22 @@ void CFormation::OnBattle(const BattleChosen & chosen) {
 
 // --- places ---------------------------------------------------------------------------------------------
 
-void CFormation::Place(GmPlace & place) {
-    const GmPlace::Params WIDE = GmPlace::LeastWidth(120);
+void CFormation::Place(GmDockLayout & place) {
+    const GmDockLayout::Params WIDE = GmDockLayout::MinWidth(120);
     const f32 gap = FrameGetFontHeight(Id()) / 2;
     if (Child(CHILD_MODE)) {
         place.AddSpace(gap, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_MODE), GM_PLACE_TOP_LEFT);
+        place.Add(Child(CHILD_MODE), GM_DOCK_TOP_LEFT);
     }
     if (Child(CHILD_JOIN) && FrameIsShown(Child(CHILD_JOIN))) {
         place.AddSpace(gap, FRAME_MARGIN_BOTTOM);
-        place.Add(Child(CHILD_JOIN), GM_PLACE_BOTTOM_ROW);
+        place.Add(Child(CHILD_JOIN), GM_DOCK_BOTTOM_ROW);
         place.AddSpace(gap, FRAME_MARGIN_BOTTOM);
-        place.Add(Child(CHILD_LINE), GM_PLACE_BOTTOM_ROW);
+        place.Add(Child(CHILD_LINE), GM_DOCK_BOTTOM_ROW);
     }
     for (const u32 btn : {CHILD_SEARCH, CHILD_ENTER, CHILD_LEAVE, CHILD_KICK})
-        place.Add(Child(btn), GM_PLACE_BOTTOM, WIDE);
-    place.Add(Child(CHILD_MEMBERS), place.IsMeasure() ? GM_PLACE_TOP_ROW : GM_PLACE_REST);
+        place.Add(Child(btn), GM_DOCK_BOTTOM, WIDE);
+    place.Add(Child(CHILD_MEMBERS), place.IsMeasuring() ? GM_DOCK_TOP_ROW : GM_DOCK_FILL);
 }
 
 void PtFormationProc(const FrameMsg & msg) { UiCtlInstanceProc<CFormation>(msg); }

@@ -33,7 +33,7 @@ protected:
     void MakeRoster(u32 rosterStyles) {
         const CtlViewPage page = {rosterStyles, PtRosterProc, &OWN};
         FrameCreate(Id(), FILLS | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROSTER, UiCtlViewProc, &page);
-        When<CtlViewChange>(CHILD_ROSTER, &CPartyWindow::OnRosterSize);
+        When<ViewChanged>(CHILD_ROSTER, &CPartyWindow::OnRosterSize);
     }
     template <class... Events>
     void ListenToParty(UiEvents<Events...>) {
@@ -44,7 +44,7 @@ protected:
         if (!event.party) OnParty();
     }
     virtual void OnParty() { FitSize(); }
-    virtual f32 LeastWidth() const { return 200; }
+    virtual f32 MinWidth() const { return 200; }
 
     void OnRosterSize() {
         if (PtRosterTakeChanged(Child(CHILD_ROSTER))) FitSize();
@@ -58,11 +58,11 @@ protected:
 
 void CPartyWindow::FitSize() {
     constexpr f32 LEAST_LIST = 66, LEAST_HEIGHT = 50;
-    const f32 leastWidth = LeastWidth();
+    const f32 leastWidth = MinWidth();
     f32 least = LEAST_HEIGHT;
     for (const u32 child : {CHILD_FORMATION, CHILD_OBSERVE}) {
         if (!Child(child)) continue;
-        least = FrameCalcSize(Id(), {0, 0}).y - FrameAsk<PtGetListHeight>(Child(child)).height + LEAST_LIST;
+        least = FrameCalcSize(Id(), {0, 0}).y - FrameQuery<PtGetListHeight>(Child(child)).height + LEAST_LIST;
     }
     least = std::ceil(least);  // rounded down, the list would scroll
     FrameSetMinSize(Id(), {leastWidth, least});
@@ -78,8 +78,8 @@ public:
     static void OnClass(FrameMsgClassQuery & query) {
         query.baseProc = UiCtlDlgProc;
         query.baseFlags = MissionCliGetMap() != MISSION_MAP_OUTPOST
-                              ? UI_DLG_TITLE | UI_DLG_SIZE | UI_DLG_CLOSE | UI_DLG_NO_ESCAPE
-                          : PtMapAllowsParty() ? UI_DLG_TITLE | UI_DLG_SIZE
+                              ? UI_DLG_TITLE | UI_DLG_RESIZE | UI_DLG_CLOSE | UI_DLG_NO_ESCAPE
+                          : PtMapAllowsParty() ? UI_DLG_TITLE | UI_DLG_RESIZE
                                                : UI_DLG_TITLE;
     }
     void Start(const GmMissionChosen & mission) {
@@ -108,11 +108,11 @@ private:
         FrameUnsubscribe<FrameMsgAfterRender>(Id());
         FitSize();
     }
-    f32 LeastWidth() const override {  // names of teams are long
-        return std::max(CPartyWindow::LeastWidth(), m_observed ? UiDlgGetTitleWidth(Id()) : 0);
+    f32 MinWidth() const override {  // names of teams are long
+        return std::max(CPartyWindow::MinWidth(), m_observed ? UiDlgGetTitleWidth(Id()) : 0);
     }
     void OnKeyRemap() override {  // in a town it cannot be closed
-        if (MissionCliGetMap() == MISSION_MAP_GAME) UiDlgShowKeyOf(Id(), CONST_KEY_OPEN_PARTY);
+        if (MissionCliGetMap() == MISSION_MAP_GAME) UiDlgShowActionKey(Id(), CONST_KEY_OPEN_PARTY);
     }
     void ShowTitle();
     void SetColorOf(u32 party);
@@ -123,7 +123,7 @@ private:
         SetColorOf(m_observed);
         ShowTitle();
     }
-    void OnAnother(const GmPartyWindow & window) { Notify(window); }
+    void OnAnother(const GmPartyWindowRequest & window) { Notify(window); }
 
     u32 m_observed = 0;
     f32 m_pixel = FrameGetPixelSize();

@@ -71,31 +71,32 @@ private:
         if (m_party) m_material = CreateTeamMaterial(m_party);
     }
     void OnInsets(FrameMsgInsets & msg) override {
-        KeepFromBase();
+        SkipBase();
         const bool isDown = CtlBtnIsPushed(Id()) || CtlBtnIsChecked(Id());
         msg.insets = !m_party ? FrameInsets{0, 0, 0, 0}
                      : isDown ? FrameInsets{2, 1, 2, 3}
                               : FrameInsets{2, 2, 2, 2};
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        KeepFromBase();
+        SkipBase();
         msg.size = {24, 24};
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 CHOSEN_GROWS = 4;
-        const bool isPushed = CtlBtnIsPushed(Id()), isHot = FrameHasMouseFocus(Id());
+        const bool isPushed = CtlBtnIsPushed(Id()), isHovered = FrameHasMouseFocus(Id());
         const bool isChosen = m_party && CtlBtnIsChecked(Id());
         const f32 by = isChosen ? CHOSEN_GROWS : 0;
         const Rect2f outer = MathRectAdd(draw.outer, {-by, -by, by, by}),
                      rim = MathRectAdd(draw.client, {-by, -by, by, by});
-        const u32 cell = !m_party   ? (isPushed ? PT_TEAM_MORE_PRESSED : PT_TEAM_MORE)
-                         : isChosen ? PT_TEAM_CHOSEN
-                         : isHot    ? PT_TEAM_HOT
-                                    : PT_TEAM;
-        if (draw.Has(FRAME_LAYER_GROUND) && m_material)
-            UiTabardDrawUpright(Id(), outer, m_material, FRAME_LAYER_GROUND);
-        if (draw.Has(FRAME_LAYER_GROUND_2)) s_art.Draw(Id(), rim, cell, FRAME_LAYER_GROUND_2);
-        if (draw.Has(FRAME_LAYER_GROUND_3) && isHot) GmIconDrawHot(Id(), outer, FRAME_LAYER_GROUND_3);
+        const u32 cell = !m_party    ? (isPushed ? PT_TEAM_MORE_PRESSED : PT_TEAM_MORE)
+                         : isChosen  ? PT_TEAM_CHOSEN
+                         : isHovered ? PT_TEAM_HOVERED
+                                     : PT_TEAM;
+        if (draw.Has(FRAME_LAYER_BACKGROUND) && m_material)
+            UiTabardDrawUpright(Id(), outer, m_material, FRAME_LAYER_BACKGROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND_2)) s_art.Draw(Id(), rim, cell, FRAME_LAYER_BACKGROUND_2);
+        if (draw.Has(FRAME_LAYER_BACKGROUND_3) && isHovered)
+            GmIconDrawHovered(Id(), outer, FRAME_LAYER_BACKGROUND_3);
     }
 
     static inline UiArtList s_art{PT_ART_TEAMS};
@@ -137,7 +138,7 @@ private:
     }
     void AskForAnother() {
         const FrameGeometry place = FrameGetGeometry(Child(CHILD_ANOTHER));
-        Notify(GmPartyWindow{
+        Notify(GmPartyWindowRequest{
             {place.position.x, place.position.y, place.position.x + SIDE, place.position.y + SIDE}, m_party});
     }
 
@@ -168,9 +169,9 @@ private:
 
 void CSwitch::Choose(u32 party) {
     if (party == m_party || !Child(CHILD_TEAMS + party)) return;
-    if (const FrameId former = m_party ? Child(CHILD_TEAMS + m_party) : FRAME_NONE) {
-        CtlBtnSetChecked(former, false);
-        FrameSetDepth(former, 0);
+    if (const FrameId previous = m_party ? Child(CHILD_TEAMS + m_party) : FRAME_NONE) {
+        CtlBtnSetChecked(previous, false);
+        FrameSetDepth(previous, 0);
     }
     m_party = party;
     CtlBtnSetChecked(Child(CHILD_TEAMS + party), true);
@@ -180,7 +181,7 @@ void CSwitch::Choose(u32 party) {
 
 // --- the window's content
 
-class CObserve final : public GmPlaced {
+class CObserve final : public GmDockPanel {
 public:
     void Show(u32 party) { CtlCall(Child(CHILD_TEAMS), &CSwitch::Choose, party); }
 
@@ -194,7 +195,7 @@ private:
         Handle<PtGetListHeight>(&CObserve::TellListHeight);
         When(CHILD_TEAMS, &CObserve::OnParty);
         When(CHILD_TEAMS, &CObserve::OnAnother);
-        When<CtlViewChange>(CHILD_ROSTER, &CObserve::OnRosterSize);
+        When<ViewChanged>(CHILD_ROSTER, &CObserve::OnRosterSize);
         Listen<TeamPartyChanged>(&CObserve::MakeSwitch);
         MakeSwitch();
     }
@@ -215,8 +216,8 @@ private:
         FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_ROSTER, UiCtlViewProc, &page);
         Notify(shown);
     }
-    void OnAnother(const GmPartyWindow & another) {
-        GmPartyWindow window = another;
+    void OnAnother(const GmPartyWindowRequest & another) {
+        GmPartyWindowRequest window = another;
         const Coord2f by = FrameGetGeometry(Child(CHILD_TEAMS)).position;
         window.beside = MathRectAdd(window.beside, {by.x, by.y, by.x, by.y});
         Notify(window);
@@ -227,11 +228,11 @@ private:
     void TellListHeight(PtGetListHeight & ask) {
         ask.height = Child(CHILD_ROSTER) ? FrameCalcSize(Child(CHILD_ROSTER), {0, 0}).y : 0;
     }
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         constexpr f32 GAP = 8;
-        place.Add(Child(CHILD_TEAMS), GM_PLACE_TOP_LEFT);
+        place.Add(Child(CHILD_TEAMS), GM_DOCK_TOP_LEFT);
         place.AddSpace(GAP, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_ROSTER), place.IsMeasure() ? GM_PLACE_TOP_ROW : GM_PLACE_REST);
+        place.Add(Child(CHILD_ROSTER), place.IsMeasuring() ? GM_DOCK_TOP_ROW : GM_DOCK_FILL);
     }
 
     u32 m_team = 0;
@@ -255,9 +256,11 @@ class CStrip final : public UiCtlInstance {
         OnWatched();
     }
     void OnWatched() { CharCliObserverUpdateTeams(); }
-    void OnFocus(const FrameMsgMouseFocusMoved & it) { m_isHot = it.now && FrameIsDescendant(Id(), it.now); }
+    void OnFocus(const FrameMsgMouseFocusMoved & it) {
+        m_isHovered = it.now && FrameIsDescendant(Id(), it.now);
+    }
     void OnTeams(const ObserveTeamsChanged & changed) {
-        if (m_isHot) return;  // it stays while he reaches for somebody
+        if (m_isHovered) return;  // it stays while he reaches for somebody
         std::vector<Team> parties;
         for (u32 i = 0; i < changed.count; ++i)
             if (const u32 party = MissionCliGetTeamPartyId(changed.teams[i], 0))
@@ -307,7 +310,7 @@ class CStrip final : public UiCtlInstance {
     }
 
     std::vector<Team> m_parties;  // the nearest first
-    bool m_isHot = false;
+    bool m_isHovered = false;
 };
 
 class CObservedParties final : public UiCtlInstance {  // hugs the nearest corner of the screen
@@ -328,7 +331,7 @@ class CObservedParties final : public UiCtlInstance {  // hugs the nearest corne
     void OnMoved(const FrameMsgMoved &) override { FrameInvalidateLayout(Id()); }
     void OnSize(const FrameMsgSize & msg) override {
         if (!Child(CHILD_STRIP)) return;
-        const GmSide side = GmSideOf(Id());
+        const GmScreenQuadrant side = GmGetScreenQuadrant(Id());
         const Coord2f size = FrameCalcSize(Child(CHILD_STRIP), {msg.size.x, 0});
         FrameSetRect(Child(CHILD_STRIP),
                      {side.isRight ? msg.size.x - size.x : 0, side.isUpper ? msg.size.y - size.y : 0}, size);

@@ -5,6 +5,6 @@
 struct PtPartyShown {
     u32 party;
 };
-// Hears PtGetListHeight. Tells PtPartyShown, PtSizeChanged, and GmPartyWindow when he wants one more.
+// Hears PtGetListHeight. Tells PtPartyShown, PtSizeChanged, and GmPartyWindowRequest when he wants one more.
 void PtObserveProc(const FrameMsg & msg);
 void PtObserveShow(FrameId observe, u32 party);

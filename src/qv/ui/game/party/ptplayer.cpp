@@ -29,7 +29,7 @@ constexpr f32 INDENT = 20;  // of what belongs to a player
 
 // --- a hero
 
-class CHero final : public GmPlaced {
+class CHero final : public GmDockPanel {
 public:
     void SetIndex(u32 index) {  // among the heroes of his player, from 0
         if (Child(CHILD_COMMANDER)) PtAgentCommanderBtnSetNumber(Child(CHILD_COMMANDER), index + 1);
@@ -49,7 +49,7 @@ private:
         const PartyHero hero = *PartyCliGetHero(row.party, index);
         m_agent = hero.agent, m_hero = hero.hero, m_owner = hero.owner;
         const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
-        const u32 styles = PtStatusStyles(Id()) & ~(isOutpost ? GM_AGENT_STATUS_PRESENCE : 0);
+        const u32 styles = PtStatusStyles(Id()) & ~(isOutpost ? GM_AGENT_STATUS_DIM_IF_ABSENT : 0);
         FrameCreate(Id(), styles, CHILD_STATUS, PtStatusBarProc, &m_agent);
         When<AgentPicked>(CHILD_STATUS, &CHero::OnPicked);
         Handle<PtSelect>(&CHero::OnSelect);
@@ -60,7 +60,7 @@ private:
         When(CHILD_COMMANDER, &CHero::ShowCommander);
         Listen<CommanderOpened>(&CHero::OnOpened);
         Listen<CommanderClosed>(&CHero::OnClosed);
-        CtlBtnSetChecked(btn, FrameAskAll(IsCommanderOpen{m_agent}).answer);
+        CtlBtnSetChecked(btn, FrameQueryAll(IsCommanderOpen{m_agent}).answer);
     }
     void ShowCommander(const BtnChecked & set) {
         set.isChecked ? FrameBroadcast(HeroCommanderOpen{m_hero})
@@ -82,14 +82,14 @@ private:
             GmAgentStatusSetSelected(Child(CHILD_STATUS), select.selection.isSelected);
     }
 
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         constexpr f32 GAP = 2;
         if (Child(CHILD_COMMANDER))
-            place.Add(Child(CHILD_COMMANDER), GM_PLACE_LEFT);
+            place.Add(Child(CHILD_COMMANDER), GM_DOCK_LEFT);
         else
             place.AddSpace(INDENT, FRAME_MARGIN_LEFT);
         place.AddSpace(GAP, FRAME_MARGIN_LEFT);
-        place.Add(Child(CHILD_STATUS), place.IsMeasure() ? GM_PLACE_TOP_ROW : GM_PLACE_REST);
+        place.Add(Child(CHILD_STATUS), place.IsMeasuring() ? GM_DOCK_TOP_ROW : GM_DOCK_FILL);
     }
 
     u32 m_agent = 0, m_hero = HEROES;
@@ -115,20 +115,20 @@ private:
         OnKeyRemap();
     }
     void OnKeyRemap() override {
-        const u32 key = GmKeyOf(CONST_KEY_TARGET_CALLED);
+        const u32 key = GmGetActionKey(CONST_KEY_TARGET_CALLED);
         CtlBtnSetCodedText(Id(), key < OS_KEYS ? ConstKeyGetName(key) : nullptr);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {32, 16};
-        KeepFromBase();
+        SkipBase();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 GROWS = 0.1f;
-        if (!draw.Has(FRAME_LAYER_GROUND)) return;
+        if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
         const Coord2f by =
             FrameHasMouseFocus(Id()) ? Coord2f{GROWS * draw.size.x, GROWS * draw.size.y} : Coord2f{0, 0};
         s_art.Draw(Id(), MathRectAdd(draw.client, {-by.x, -by.y, by.x, by.y}), 2 * m_isLast + m_isRight,
-                   FRAME_LAYER_GROUND);
+                   FRAME_LAYER_BACKGROUND);
     }
     void OnCaption(const CtlBtnMsgText & caption) {  // beside the sign, where a short one has room
         constexpr u32 MOST = 2;
@@ -142,14 +142,14 @@ private:
         if (focus.hasFocus) FrameActivate(Id());
     }
 
-    static inline UiArtList s_art{PT_ART_CALLED};
+    static inline UiArtList s_art{PT_ART_CALLED_TARGET};
 
     bool m_isRight = false, m_isLast = false;
 };
 
 // --- takes along another hero
 
-class CHeroAdd final : public GmPlaced {
+class CHeroAdd final : public GmDockPanel {
     enum ChildCode : u32 {
         CHILD_LIST
     };
@@ -162,11 +162,11 @@ class CHeroAdd final : public GmPlaced {
         When(CHILD_LIST, &CHeroAdd::OnChosen);
         When<DropListClosed>(CHILD_LIST, &CHeroAdd::Fill);
         Listen<HeroActivated>(&CHeroAdd::Refresh);
-        Listen<HeroJoined>(&CHeroAdd::Refresh);
+        Listen<HeroAddedToPool>(&CHeroAdd::Refresh);
         Listen<HeroDeactivated>(&CHeroAdd::Refresh);
         Listen<HeroDisabled>(&CHeroAdd::Fill);
         Listen<HeroEnabled>(&CHeroAdd::Fill);
-        Listen<HeroLookChanged>(&CHeroAdd::Fill);
+        Listen<HeroAppearanceChanged>(&CHeroAdd::Fill);
         Listen(PT_SIZE_EVENTS, &CHeroAdd::ShowWhereThereIsRoom);
         Refresh();
     }
@@ -209,10 +209,10 @@ class CHeroAdd final : public GmPlaced {
         if (hero < HEROES) CharCliHeroAddToParty(static_cast<u32>(hero));
     }
 
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         if (!FrameIsShown(Child(CHILD_LIST))) return;
         place.AddSpace(INDENT, FRAME_MARGIN_LEFT);
-        place.Add(Child(CHILD_LIST), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_LIST), GM_DOCK_TOP_ROW);
     }
 };
 
@@ -224,7 +224,7 @@ class CReadyIcon final : public GmMenuIcon<PT_ART_READY> {
     u32 Cell(uptr isReady, bool) override { return isReady != 0; }
 };
 
-class CPlayer final : public GmPlaced {
+class CPlayer final : public GmDockPanel {
     enum ChildCode : u32 {
         CHILD_STATUS,
         CHILD_READY,
@@ -320,7 +320,7 @@ class CPlayer final : public GmPlaced {
 
     void OnPicked() { Notify(PtMemberSelection{PT_MEMBER_PLAYER, true, m_player}); }
     void OnNotify(const FrameNotifyMsg & notify) override {  // of a hero
-        if (notify.Is<PtMemberSelection>()) PassOn(notify);
+        if (notify.Is<PtMemberSelection>()) Forward(notify);
     }
     void OnSelect(const PtSelect & select) {
         const PtMemberSelection & selection = select.selection;
@@ -332,14 +332,14 @@ class CPlayer final : public GmPlaced {
         if (const FrameId row = Child(CHILD_HEROES + agent)) FrameSend(row, select);
     }
 
-    void Place(GmPlace & place) override {
-        place.Add(Child(CHILD_READY), GM_PLACE_LEFT_TOP);
-        place.Add(Child(CHILD_STATUS), GM_PLACE_TOP_ROW);
-        ForEachHero([&](FrameId row) { place.Add(row, GM_PLACE_TOP_ROW); });
-        if (Child(CHILD_HERO_ADD)) place.Add(Child(CHILD_HERO_ADD), GM_PLACE_TOP_ROW);
+    void Place(GmDockLayout & place) override {
+        place.Add(Child(CHILD_READY), GM_DOCK_LEFT_TOP);
+        place.Add(Child(CHILD_STATUS), GM_DOCK_TOP_ROW);
+        ForEachHero([&](FrameId row) { place.Add(row, GM_DOCK_TOP_ROW); });
+        if (Child(CHILD_HERO_ADD)) place.Add(Child(CHILD_HERO_ADD), GM_DOCK_TOP_ROW);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        GmPlaced::OnSize(msg);
+        GmDockPanel::OnSize(msg);
         PlaceCalled();
     }
     void OnMoved(const FrameMsgMoved &) override { PlaceCalled(); }
@@ -347,7 +347,7 @@ class CPlayer final : public GmPlaced {
     void PlaceCalled() {
         const FrameGeometry status = FrameGetGeometry(Child(CHILD_STATUS)), own = FrameGetGeometry(Id());
         const Coord2f size = FrameCalcSize(Child(CHILD_CALLED), {0, 0});
-        const bool isRight = !GmSideOf(Id()).isRight;
+        const bool isRight = !GmGetScreenQuadrant(Id()).isRight;
         CtlCall(Child(CHILD_CALLED), &CCalledBtn::SetSide, isRight);
         FrameSetRect(Child(CHILD_CALLED),
                      {isRight ? own.size.x : -size.x, status.position.y + (status.size.y - size.y) / 2},
@@ -389,7 +389,7 @@ void CPlayer::OnCreate(FrameParam param) {
     Listen<PartyPlayerReady>(&CPlayer::OnReady);
     Listen<CalledTargetChanged>(&CPlayer::OnCalled);
     Listen<PartyPlayerRemoved>(&CPlayer::ShowCaller);
-    Listen<HeroJoined>(&CPlayer::ShowHeroAdd);
+    Listen<HeroAddedToPool>(&CPlayer::ShowHeroAdd);
     Listen<PartyMembersLocked>(&CPlayer::ShowHeroAdd);
     for (u32 i = 0; const PartyHero * const hero = PartyCliGetHero(m_party, i); ++i) AddHero(*hero);
     ShowHeroAdd();
@@ -399,7 +399,7 @@ void CPlayer::OnHeroGone(const PartyHeroRemoved & gone) {
     const FrameId row = Is(gone.party, gone.owner) ? Child(CHILD_HEROES + gone.agent) : FRAME_NONE;
     if (!row) return;
     Notify(PtMemberSelection{PT_MEMBER_HERO, false, PtMakeHeroSelectionId(gone.owner, gone.agent)});
-    if (IsGone()) return;
+    if (IsDestroyed()) return;
     FrameDestroy(row);
     NumberHeroes();
 }

@@ -43,7 +43,7 @@ constexpr GroupRow ROWS[GROUPS] = {
     {PtPartyEntryProc, PT_MEMBER_INVITE_OUT},
 };
 
-class CRoster final : public GmPlaced {
+class CRoster final : public GmDockPanel {
 public:
     PtMemberSelection Selection() const { return m_selection; }
     bool TakeChanged() {
@@ -95,7 +95,7 @@ private:
         if (PtIsMember(party, AvSelectGetTarget()))  // the next button means whom he has chosen
             Select({ROWS[group].type, true, party});
     }
-    void OnInviteGone(const PartyInviteGone & it) {
+    void OnInviteGone(const PartyInviteRemoved & it) {
         Remove(it.kind % 2 ? GROUP_INVITES_OUT : GROUP_INVITES_IN, it.party);
     }
     void OnTeamAgent(const TeamAgentAdded & it) { OnAdded(it.party, GroupOf(it.agent), it.agent); }
@@ -115,9 +115,9 @@ private:
 
     void OnNotify(const FrameNotifyMsg & notify) override;
 
-    void Place(GmPlace & place) override;
+    void Place(GmDockLayout & place) override;
     void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlaced::OnMeasure(msg);
+        GmDockPanel::OnMeasure(msg);
         msg.size.x = msg.limit.x;
     }
 
@@ -135,10 +135,10 @@ void CRoster::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<u32>())) return;
     m_party = *param.As<u32>();
     const bool isOutpost = MissionCliGetMap() == MISSION_MAP_OUTPOST;
-    if (FrameTestStyles(Id(), PT_ROSTER_INVITES_IN)) {
+    if (FrameTestStyles(Id(), PT_ROSTER_INCOMING_INVITES)) {
         MakeGroup(GROUP_INVITES_IN);
         Listen<PartyInvited>(&CRoster::OnInvited);
-        Listen<PartyInviteGone>(&CRoster::OnInviteGone);
+        Listen<PartyInviteRemoved>(&CRoster::OnInviteGone);
         FillInvites(GROUP_INVITES_IN, PartyCliGetInvitesIn);
         return SelectNextInvite();
     }
@@ -153,7 +153,7 @@ void CRoster::OnCreate(FrameParam param) {
     if (isOutpost && !m_party && !FrameTestStyles(Id(), PT_ROSTER_MINIONS)) {
         MakeGroup(GROUP_INVITES_OUT);
         Listen<PartyInviteSent>(&CRoster::OnInviteSent);
-        Listen<PartyInviteGone>(&CRoster::OnInviteGone);
+        Listen<PartyInviteRemoved>(&CRoster::OnInviteGone);
         FillInvites(GROUP_INVITES_OUT, PartyCliGetInvitesOut);
     }
     for (u32 i = 0; const u32 agent = PartyCliGetTeamAgent(m_party, i); ++i)
@@ -186,7 +186,8 @@ void CRoster::MakeGroup(Group group) {
         return;
     }
     const GmGroup header = {TextEncode(name)};
-    FrameCreate(Id(), GM_GROUP_FLUSH | GM_GROUP_PLAIN_NAME | FRAME_STYLE_HIDDEN, group, GmGroupProc, &header);
+    FrameCreate(Id(), GM_GROUP_FLUSH | GM_GROUP_TOGGLE_BY_ARROW | FRAME_STYLE_HIDDEN, group, GmGroupProc,
+                &header);
 }
 
 void CRoster::FillInvites(Group group, const u32 * (*get)(u32 * count)) {
@@ -206,21 +207,21 @@ void CRoster::Add(Group group, u32 id) {
                        : group == GROUP_INVITES_OUT ? 0
                                                     : FrameTestStyles(Id(), PT_ROW_STYLES);
     CtlFrameListAddItem(list, styles, id, ROWS[group].row, &row);
-    if (!IsGone()) AfterChange(group);
+    if (!IsDestroyed()) AfterChange(group);
 }
 
 void CRoster::Remove(Group group, u32 id) {
     if (!Row(group, id)) return;
     if (ROWS[group].type && IsSelected(ROWS[group].type, id)) {
         SelectNextInvite();
-        if (IsGone()) return;
+        if (IsDestroyed()) return;
         if (IsSelected(ROWS[group].type, id)) Deselect();
     }
     if (u32 owner = 0; group == GROUP_PLAYERS && m_selection.memberType == PT_MEMBER_HERO) {
         PtSplitHeroSelectionId(m_selection.id, &owner, nullptr);
         if (owner == id) Deselect();
     }
-    if (IsGone() || !Row(group, id)) return;
+    if (IsDestroyed() || !Row(group, id)) return;
     CtlFrameListRemoveItem(List(group), id);
     AfterChange(group);
 }
@@ -248,7 +249,7 @@ Group CRoster::GroupOf(u32 teamAgent) const {
 void CRoster::OnHenchmenCleared(const HenchmenCleared & it) {
     if (it.party != m_party) return;
     if (m_selection.memberType == PT_MEMBER_HENCHMAN) Deselect();
-    if (IsGone()) return;
+    if (IsDestroyed()) return;
     CtlFrameListClear(List(GROUP_HENCHMEN));
     AfterChange(GROUP_HENCHMEN);
 }
@@ -268,12 +269,12 @@ void CRoster::Select(const PtMemberSelection & selection) {
     const bool isChosen = IsSelected(selection.memberType, selection.id);
     if (!selection.isSelected && !isChosen) return;
     if (!selection.isSelected || !isChosen) {  // his row knows it already, and would say so again
-        PtMemberSelection former =
+        PtMemberSelection previous =
             std::exchange(m_selection, selection.isSelected ? selection : PtMemberSelection{});
-        former.isSelected = false;
-        if (former.memberType) Tell(former);
-        if (!IsGone() && m_selection.memberType) Tell(m_selection);
-        if (IsGone()) return;
+        previous.isSelected = false;
+        if (previous.memberType) Tell(previous);
+        if (!IsDestroyed() && m_selection.memberType) Tell(m_selection);
+        if (IsDestroyed()) return;
     }
     Notify(PtMemberSelection(m_selection));
 }
@@ -304,13 +305,13 @@ void CRoster::OnNotify(const FrameNotifyMsg & notify) {
     Add(GROUP_PETS, agent);
 }
 
-void CRoster::Place(GmPlace & place) {
+void CRoster::Place(GmDockLayout & place) {
     constexpr f32 BELOW_NAME = 2;
     if (Child(CHILD_NAME)) {
-        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
         place.AddSpace(BELOW_NAME, FRAME_MARGIN_TOP);
     }
-    for (u32 group = 0; group < GROUPS; ++group) place.Add(Child(group), GM_PLACE_TOP_ROW);
+    for (u32 group = 0; group < GROUPS; ++group) place.Add(Child(group), GM_DOCK_TOP_ROW);
 }
 
 void PtRosterProc(const FrameMsg & msg) { UiCtlInstanceProc<CRoster>(msg); }

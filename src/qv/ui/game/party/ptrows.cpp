@@ -33,10 +33,10 @@ u32 PtStatusStyles(FrameId row) {
     constexpr struct {
         u32 row, status;
     } STYLES[] = {{0x1000, GM_AGENT_STATUS_NO_DOT},
-                  {0x2000, GM_AGENT_STATUS_OWN_COLOR},
-                  {0x4000, GM_AGENT_STATUS_OTHER_BARS}};
+                  {0x2000, GM_AGENT_STATUS_TEAM_COLOR},
+                  {0x4000, GM_AGENT_STATUS_GHOST_BARS}};
     u32 styles = FRAME_STYLE_SIZED | GM_AGENT_STATUS_HIGHLIGHT | GM_AGENT_STATUS_HEALTH |
-                 GM_AGENT_STATUS_PRESENCE | GM_AGENT_STATUS_FULL_IF_UNKNOWN;
+                 GM_AGENT_STATUS_DIM_IF_ABSENT | GM_AGENT_STATUS_FULL_IF_UNKNOWN;
     for (const auto & style : STYLES)
         if (FrameTestStyles(row, style.row)) styles |= style.status;
     return styles;
@@ -68,24 +68,25 @@ public:
     static void OnClassShutdown() { s_art.Close(); }
 
 private:
-    void OnInsets(FrameMsgInsets &) override { KeepFromBase(); }
+    void OnInsets(FrameMsgInsets &) override { SkipBase(); }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {20, 20};
-        KeepFromBase();
+        SkipBase();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr u32 HOT = 0xFFFFFF00, NORMAL = 0xFFFFFFFF;
-        const bool isHot = FrameHasMouseFocus(Id());
-        KeepFromBase();
-        if (draw.Has(FRAME_LAYER_GROUND))
-            s_art.Draw(Id(), draw.client, CtlBtnIsChecked(Id()), FRAME_LAYER_GROUND);
-        if (draw.Has(FRAME_LAYER_GROUND_3) && isHot) GmIconDrawHot(Id(), draw.client, FRAME_LAYER_GROUND_3);
+        const bool isHovered = FrameHasMouseFocus(Id());
+        SkipBase();
+        if (draw.Has(FRAME_LAYER_BACKGROUND))
+            s_art.Draw(Id(), draw.client, CtlBtnIsChecked(Id()), FRAME_LAYER_BACKGROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND_3) && isHovered)
+            GmIconDrawHovered(Id(), draw.client, FRAME_LAYER_BACKGROUND_3);
         if (draw.Has(FRAME_LAYER_TEXT))
             FrameContentAddText(Id(), {.text = CtlBtnGetText(Id()),
                                        .rect = MathRectAdd(draw.client, {0, 1, 0, -1}),
                                        .layout = FRAME_TEXT_CENTRE | FRAME_TEXT_MIDDLE,
                                        .color = !FrameIsEnabled(Id()) ? UI_GREY
-                                                : isHot               ? HOT
+                                                : isHovered           ? HOT
                                                                       : NORMAL});
     }
 
@@ -113,7 +114,7 @@ class CHenchman final : public UiCtlInstance {
     }
     void OnSize(const FrameMsgSize & msg) override { FrameSetRect(Child(CHILD_STATUS), {0, 0}, msg.size); }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace(&msg).Add(Child(CHILD_STATUS), GM_PLACE_TOP_ROW);
+        GmDockLayout(&msg).Add(Child(CHILD_STATUS), GM_DOCK_TOP_ROW);
     }
 
     u32 m_agent = 0;
@@ -121,7 +122,7 @@ class CHenchman final : public UiCtlInstance {
 
 // --- a pet, or another creature of the party
 
-class CTeamAgent final : public GmPlaced {
+class CTeamAgent final : public GmDockPanel {
     enum ChildCode : u32 {
         CHILD_STATUS,
         CHILD_COMMANDER,
@@ -139,7 +140,7 @@ class CTeamAgent final : public GmPlaced {
         Listen<PetRemoved>(&CTeamAgent::OnHeroes);  // perhaps one before him, too
         Listen<PetCommanderClosed>(&CTeamAgent::OnClosed);
         Listen<PetCommanderOpened>(&CTeamAgent::OnOpened);
-        Listen<PetNumberAsk>(&CTeamAgent::TellNumber);
+        Listen<PetNumberQuery>(&CTeamAgent::TellNumber);
         FindPet();
     }
     u32 Number() const {  // of his window; 0: he is not the player's own
@@ -153,7 +154,7 @@ class CTeamAgent final : public GmPlaced {
         FrameShow(Child(CHILD_COMMANDER), number != 0);
         if (!number) return false;
         PtAgentCommanderBtnSetNumber(Child(CHILD_COMMANDER), number);
-        CtlBtnSetChecked(Child(CHILD_COMMANDER), FrameAskAll(IsPetCommanderOpen{m_agent}).answer);
+        CtlBtnSetChecked(Child(CHILD_COMMANDER), FrameQueryAll(IsPetCommanderOpen{m_agent}).answer);
         return true;
     }
     void OnHeroes() { FindPet(); }
@@ -166,7 +167,7 @@ class CTeamAgent final : public GmPlaced {
     void OnOpened(const PetCommanderOpened & opened) {
         if (opened.pet == m_agent) CtlBtnSetChecked(Child(CHILD_COMMANDER), true);
     }
-    void TellNumber(PetNumberAsk & ask) {
+    void TellNumber(PetNumberQuery & ask) {
         if (ask.pet == m_agent) ask.number = Number();
     }
     void ShowCommander(const BtnChecked & set) {
@@ -174,9 +175,9 @@ class CTeamAgent final : public GmPlaced {
                       : FrameBroadcast(PetCommanderClose{m_agent});
     }
 
-    void Place(GmPlace & place) override {
-        place.Add(Child(CHILD_COMMANDER), GM_PLACE_LEFT);
-        place.Add(Child(CHILD_STATUS), place.IsMeasure() ? GM_PLACE_TOP_ROW : GM_PLACE_REST);
+    void Place(GmDockLayout & place) override {
+        place.Add(Child(CHILD_COMMANDER), GM_DOCK_LEFT);
+        place.Add(Child(CHILD_STATUS), place.IsMeasuring() ? GM_DOCK_TOP_ROW : GM_DOCK_FILL);
     }
 
     u32 m_agent = 0;
@@ -201,7 +202,7 @@ private:
         };
         for (u32 i = 0; const PartyPlayer * const player = PartyCliGetPlayer(m_party, i); ++i) {
             Add(PtMemberLine(GmAgentGetProfessionText(CharCliPlayerGetAgent(player->player), true),
-                             GmQuote(CharCliPlayerGetName(player->player))));
+                             GmEscapeMarkup(CharCliPlayerGetName(player->player))));
             for (u32 k = 0; const PartyHero * const hero = PartyCliGetHero(m_party, k); ++k)
                 if (hero->owner == player->player)
                     Add(PtMemberLine(GmAgentGetProfessionText(hero->agent, true),
@@ -209,7 +210,7 @@ private:
         }
         for (u32 i = 0; const PartyHenchman * const henchman = PartyCliGetHenchman(m_party, i); ++i)
             Add(PtMemberLine(GmAgentProfessionText(henchman->profession, 0, henchman->level),
-                             GmQuote(henchman->name)));
+                             GmEscapeMarkup(henchman->name)));
         return text;
     }
 
@@ -281,10 +282,10 @@ class CPartyEntry final : public UiCtlInstance {
         if (mouse.button != FRAME_BUTTON_LEFT) return;
         const u32 more = mouse.isDouble ? SELECT_DOUBLE_CLICK : SELECT_NO_ACTION;
         if (Leader()) FrameBroadcast(PlayerSelect{SELECT_BY_CLICK | more, Leader()});
-        if (!IsGone()) Pick();
+        if (!IsDestroyed()) Pick();
     }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
-        GmSelectionSetHot(Child(CHILD_LIGHT), focus.hasFocus);
+        GmSelectionSetHovered(Child(CHILD_LIGHT), focus.hasFocus);
     }
     void OnSelect(const PtSelect & select) {
         if (select.selection.memberType != Type() || select.selection.id != m_party) return;

@@ -28,5 +28,5 @@ void PtAgentCommanderBtnSetNumber(FrameId btn, u32 number);
 u32 PtStatusStyles(FrameId row);
 void PtStatusBarProc(const FrameMsg & msg);  // gmagentstatus.h, as high as rows are
 
-// "W/M12 Name", a line of a tip or of a list. Names as people typed them go through GmQuote first.
+// "W/M12 Name", a line of a tip or of a list. Names as people typed them go through GmEscapeMarkup first.
 const CodedChar * PtMemberLine(const CodedChar * professions, const CodedChar * name, bool isHero = false);

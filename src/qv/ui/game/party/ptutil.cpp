@@ -49,7 +49,7 @@ bool PtMapAllowsParty() { return !(MissionCliGetMapFlags() & MISSION_IS_ONE_PART
 bool PtMapHasEnterButton() {
     constexpr u32 TYPES = 0x9BF3;  // a bit each
     const u32 type = MissionCliGetMapType();
-    return type < 32 && TYPES >> type & 1 && !(MissionCliGetMapFlags() & MISSION_IS_NOT_ENTERED);
+    return type < 32 && TYPES >> type & 1 && !(MissionCliGetMapFlags() & MISSION_NOT_ENTERABLE);
 }
 
 bool PtIsLeaderLockMap() {

@@ -61,7 +61,7 @@ bool PtSearchFiltersLanguage();  // parties of one language see each other alone
 // --- Events that change how many there are
 
 constexpr UiEvents<HenchmanAdded, HenchmanRemoved, HenchmenCleared, PartyHeroAdded, PartyHeroRemoved,
-                   PartyPlayerAdded, PartyPlayerRemoved, PartyOthersChanged>
+                   PartyPlayerAdded, PartyPlayerRemoved, PartyExtraCountChanged>
     PT_SIZE_EVENTS = {};
 void PtSubscribePartyEvents(FrameId frame);
 bool PtIsEventOfParty(const FrameMsg & msg, u32 party);

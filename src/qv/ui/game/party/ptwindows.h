@@ -2,7 +2,7 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-// The party's window (gmwindows.h); tells GmPartyWindow and MissionChoice.
+// The party's window (gmwindows.h); tells GmPartyWindowRequest and MissionChoice.
 void PtFrameProc(const FrameMsg & msg);
 void PtRedirectProc(const FrameMsg & msg);
 void PtObservedPartiesProc(const FrameMsg & msg);

@@ -2,7 +2,7 @@
 #pragma once
 #include "qv/const/constskin.h"
 
-constexpr SkinArt PS_ART_ASKS = SkinCells(3120010, {128, 16}, {32, 16}, 3);  // they ask, we ask, both
+constexpr SkinArt PS_ART_REQUESTS = SkinCells(3120010, {128, 16}, {32, 16}, 3);  // they ask, we ask, both
 enum PsBattleCell : u32 {
     PS_BATTLE,
     PS_BATTLE_RANDOM,

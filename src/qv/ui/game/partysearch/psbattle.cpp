@@ -63,16 +63,16 @@ const BattleRow & RowOf(const PartyBattle & battle) {
 const CodedChar * Describe(const PartyBattle & battle, TextId text) {
     const Tournament * const tournament = MissionCliGetTournament(battle.tournament);
     switch (battle.type) {
-    case PARTY_BATTLE_AGAINST:
-    case PARTY_BATTLE_HOLDER:
-        return TextEncode(text, {{TEXT_CODED1, GmQuote(battle.name)}, {TEXT_NUM1, battle.value}});
+    case PARTY_BATTLE_NAMED_OPPONENT:
+    case PARTY_BATTLE_CHAMPION:
+        return TextEncode(text, {{TEXT_CODED1, GmEscapeMarkup(battle.name)}, {TEXT_NUM1, battle.value}});
     case PARTY_BATTLE_TOURNAMENT:
     case PARTY_BATTLE_TOURNAMENT_JOIN:
         if (!tournament) return TextEncode(TEXT_EMPTY);
         return TextEncode(text, {{TEXT_CODED1, TextEncode(tournament->name)},
                                  {TEXT_CODED2, TextEncode(ConstTournamentGetTicketName(tournament->ticket))},
                                  {TEXT_NUM1, tournament->fee},
-                                 {TEXT_NUM2, tournament->partySizeLow}});
+                                 {TEXT_NUM2, tournament->minPartySize}});
     default: return TextEncode(text);
     }
 }
@@ -178,14 +178,14 @@ class CBattleGuide final : public UiCtlInstance {
     }
     void Begin(u32 battle, const char16_t * name = u"") {  // the party stays locked
         PartyCliStartBattle(battle, name);
-        if (!IsGone()) FrameDestroy(Id());
+        if (!IsDestroyed()) FrameDestroy(Id());
     }
     void ShowDetails() {
         if (const PartyBattle * const battle = Selected()) FrameBroadcast(TournamentOpen{battle->tournament});
     }
     void Cancel() {
         PartyCliUnlock();
-        if (!IsGone()) FrameDestroy(Id());
+        if (!IsDestroyed()) FrameDestroy(Id());
     }
     void OnClose(FrameMsgClose &) override { PartyCliUnlock(); }
 
@@ -237,7 +237,7 @@ void CBattleGuide::OnCreate(FrameParam) {
     When<EditEnter>(CHILD_NAME, &CBattleGuide::PressStart);
     When<ChildDestroying>(CHILD_NAME, &CBattleGuide::OnNameGoes);
     When<ChildDestroying>(CHILD_LIST, &CBattleGuide::OnListGoes);
-    When<ListActed>(CHILD_LIST, &CBattleGuide::PressStart);
+    When<ListActivated>(CHILD_LIST, &CBattleGuide::PressStart);
     When<ListSelected>(CHILD_LIST, &CBattleGuide::Refresh);
     When<ListDeselected>(CHILD_LIST, &CBattleGuide::Refresh);
     Listen<BattlesChanged>(&CBattleGuide::OnBattles);
@@ -258,7 +258,7 @@ void CBattleGuide::OnCreate(FrameParam) {
 
 void CBattleGuide::Fill() {
     const PartyBattle * const selected = Selected();
-    const u32 former = selected ? selected->id : 0;
+    const u32 previous = selected ? selected->id : 0;
     const FrameId list = Child(CHILD_LIST);
     CtlFrameListClear(list);
     CtlFrameListSetSortHandler(list, nullptr);
@@ -268,7 +268,7 @@ void CBattleGuide::Fill() {
         if (RowOf(*battle).IsKnown()) CtlFrameListAddItem(list, 0, id, UiCtlInstanceProc<CBattle>, &id);
     }
     CtlFrameListSetSortHandler(list, SortBattles);  // those of one rank as they came
-    if (CtlFrameListGetItemFrameId(list, former)) CtlFrameListSetSelection(list, former);
+    if (CtlFrameListGetItemFrameId(list, previous)) CtlFrameListSetSelection(list, previous);
 }
 void CBattleGuide::OnBattles() {
     Fill();
@@ -319,10 +319,10 @@ void CBattleGuide::Confirm(const PartyBattle & battle) {
 
 void CBattleGuide::OnSize(const FrameMsgSize & msg) {
     constexpr f32 GAP = 3, LABEL_GAP = 5;
-    const GmPlace::Params WIDE = GmPlace::LeastWidth(100);
-    GmPlace row(msg), place(msg);
+    const GmDockLayout::Params WIDE = GmDockLayout::MinWidth(100);
+    GmDockLayout row(msg), place(msg);
     for (const u32 btn : {CHILD_CANCEL, CHILD_START, CHILD_DETAILS})
-        row.Add(Child(btn), GM_PLACE_RIGHT_BOTTOM, WIDE);
+        row.Add(Child(btn), GM_DOCK_RIGHT_BOTTOM, WIDE);
     const f32 buttons = FrameCalcSize(Child(CHILD_START), {0, 0}).y + GAP;
     place.AddSpace(buttons, FRAME_MARGIN_BOTTOM);
     if (FrameIsShown(Child(CHILD_NAME))) {
@@ -333,7 +333,7 @@ void CBattleGuide::OnSize(const FrameMsgSize & msg) {
         FrameSetRect(Child(CHILD_NAME), {x, buttons + (height - name) / 2}, {width, name});
         place.AddSpace(height + GAP, FRAME_MARGIN_BOTTOM);
     }
-    place.Add(Child(CHILD_LIST), GM_PLACE_REST);
+    place.Add(Child(CHILD_LIST), GM_DOCK_FILL);
 }
 
 void PsBattleGuideProc(const FrameMsg & msg) { UiCtlInstanceProc<CBattleGuide>(msg); }

@@ -68,7 +68,7 @@ static const CodedChar * DescriptionText(const PartyListing & listing) {
     decltype(listing.description) text;
     std::copy(std::begin(listing.description), std::end(listing.description), text);
     ChatFilterApply(text, PrefGetChatFilter());
-    const CodedChar * const written = *text ? GmQuote(text) : nullptr;
+    const CodedChar * const written = *text ? GmEscapeMarkup(text) : nullptr;
     if (!(listing.flags & PARTY_LISTING_HARD)) return written;
     const TextId mark = listing.id == PartyCliGetOwnSearchId() ? HARD_OWN
                         : PartyCliGetModeFlag()                ? HARD_AS_WE
@@ -77,12 +77,12 @@ static const CodedChar * DescriptionText(const PartyListing & listing) {
 }
 static const CodedChar * LeaderText(const PartyListing & listing) {
     return PtMemberLine(GmAgentProfessionText(listing.primary, listing.secondary, listing.level),
-                        GmQuote(listing.leader));
+                        GmEscapeMarkup(listing.leader));
 }
 
 namespace {
 
-class CListingTip final : public GmPlaced {  // createParam: const u32 *
+class CListingTip final : public GmDockPanel {  // createParam: const u32 *
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = UiCtlTipProc; }
 
@@ -98,9 +98,9 @@ private:
     void OnCreate(FrameParam param) override {
         if (!VERIFY(param.Is<u32>())) return;
         m_listing = *param.As<u32>();
-        Listen(
-            UiEvents<ListingChanged, ListingAskedUs, ListingWeAsked, ListingAsksCleared, OwnListingChanged>(),
-            &CListingTip::Show);
+        Listen(UiEvents<ListingChanged, ListingRequestedUs, ListingWeRequested, ListingRequestsCleared,
+                        OwnListingChanged>(),
+               &CListingTip::Show);
         Show();
     }
     void Show() {
@@ -112,7 +112,7 @@ private:
         ShowLine(CHILD_LEADER, LeaderText(*listing));
         FrameSetTextStyle(Child(CHILD_LEADER), CONST_STYLE_HEADER_2);
         ShowLine(CHILD_ASKS,
-                 asks ? TextEncode(ASKS[asks], {{TEXT_CODED1, GmQuote(listing->leader)}}) : nullptr);
+                 asks ? TextEncode(ASKS[asks], {{TEXT_CODED1, GmEscapeMarkup(listing->leader)}}) : nullptr);
         ShowLine(CHILD_MEMBERS, TextEncode(MEMBERS, {{TEXT_CODED1, MembersText(*listing, true)}}));
         ShowLine(CHILD_DISTRICT, TextEncode(DISTRICT, {{TEXT_CODED1, DistrictText(*listing, true)}}));
         const CodedChar * const what = DescriptionText(*listing);
@@ -123,16 +123,16 @@ private:
         FrameShow(Child(child), text != nullptr);
         CtlTextMlSetCodedText(Child(child), text);
     }
-    void Place(GmPlace & place) override {
-        for (const u32 child : {CHILD_LEADER, CHILD_ASKS}) place.Add(Child(child), GM_PLACE_TOP_LEFT);
+    void Place(GmDockLayout & place) override {
+        for (const u32 child : {CHILD_LEADER, CHILD_ASKS}) place.Add(Child(child), GM_DOCK_TOP_LEFT);
         place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
         for (const u32 child : {CHILD_MEMBERS, CHILD_DISTRICT, CHILD_DESCRIPTION})
-            place.Add(Child(child), GM_PLACE_TOP_LEFT);
+            place.Add(Child(child), GM_DOCK_TOP_LEFT);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDEST = 400;
         msg.limit.x = WIDEST;
-        GmPlaced::OnMeasure(msg);
+        GmDockPanel::OnMeasure(msg);
     }
 
     u32 m_listing = 0;
@@ -211,7 +211,7 @@ private:
             s_art.Draw(Id(), {LEFT, y, LEFT + WIDTH, y + HEIGHT}, asks - 1, FRAME_LAYER_IMAGE);
     }
 
-    static inline UiArtList s_art{PS_ART_ASKS};
+    static inline UiArtList s_art{PS_ART_REQUESTS};
 
     u32 m_listing = 0;
 };
@@ -279,9 +279,9 @@ class CParties final : public UiCtlInstance {
         Listen<ListingAdded>(&CParties::OnAdded);
         Listen<ListingRemoved>(&CParties::OnRemoved);
         Listen<ListingChanged>(&CParties::OnChanged);
-        Listen<ListingAskedUs>(&CParties::OnAsks<ListingAskedUs>);
-        Listen<ListingWeAsked>(&CParties::OnAsks<ListingWeAsked>);
-        Listen<ListingAsksCleared>(&CParties::OnAsks<ListingAsksCleared>);
+        Listen<ListingRequestedUs>(&CParties::OnAsks<ListingRequestedUs>);
+        Listen<ListingWeRequested>(&CParties::OnAsks<ListingWeRequested>);
+        Listen<ListingRequestsCleared>(&CParties::OnAsks<ListingRequestsCleared>);
         Listen<OwnListingChanged>(&CParties::OnOwn);
         Listen<PartyModeChanged>(&CParties::RefreshAll);
         Listen<DistrictChanged>(&CParties::RefreshAll);
@@ -340,16 +340,16 @@ class CParties final : public UiCtlInstance {
     }
     void TellChosen() { Notify(ListSelected{GmGroupListGetSelection(Child(CHILD_LIST))}); }
     void OnRemoved(const ListingRemoved & removed) {
-        const u32 category = GmGroupListGetGroupOf(Child(CHILD_LIST), removed.listing);
+        const u32 category = GmGroupListGetItemGroup(Child(CHILD_LIST), removed.listing);
         GmGroupListRemoveItem(Child(CHILD_LIST), removed.listing);
-        if (!IsGone()) ShowName(category);
+        if (!IsDestroyed()) ShowName(category);
     }
     void OnChanged(const ListingChanged & changed) {
         const PartyListing listing = *changed.listing;
         if (changed.changed & PARTY_LISTING_CHANGED_CATEGORY) {
             const bool wasSelected = GmGroupListGetSelection(Child(CHILD_LIST)) == listing.id;
             OnRemoved({listing.id});
-            if (IsGone()) return;
+            if (IsDestroyed()) return;
             Add(listing);
             ShowName(listing.category);
             if (!wasSelected) return;
@@ -370,7 +370,7 @@ class CParties final : public UiCtlInstance {
     void Tell(u32 listing) {
         if (const FrameId row = GmGroupListGetItem(Child(CHILD_LIST), listing)) CtlCall(row, &CListing::Show);
     }
-    void OnOwn() {  // who asked the former one asks no more
+    void OnOwn() {  // who asked the previous one asks no more
         u32 cursor = 0;
         while (const PartyListing * const listing = PartyCliEnumSearchParties(&cursor)) {
             GmGroupListResortItem(Child(CHILD_LIST), listing->id);
@@ -392,7 +392,7 @@ class CParties final : public UiCtlInstance {
 
     void TellSelection(PsGetSelection & ask) { ask.selection = GmGroupListGetSelection(Child(CHILD_LIST)); }
     void OnSelected(const ListSelected & selected) { Notify(selected); }
-    void OnActed(const ListActed & acted) { Notify(acted); }
+    void OnActed(const ListActivated & acted) { Notify(acted); }
     void OnOpened(const ListGroupOpened & opened) {
         if (VERIFY(opened.group < PT_SEARCH_CATEGORIES)) PrefSetFlag(PREFS[opened.group], !opened.isOpen);
     }

@@ -27,7 +27,8 @@ struct Heroes {  // known by their numbers
         const HeroData * const data = CharCliHeroDataGet(id);
         if (!data) return nullptr;
         return PtMemberLine(GmAgentProfessionText(data->primary, data->secondary, data->level),
-                            data->hasName ? GmQuote(data->name) : TextEncode(ConstHeroGet(id).nameText));
+                            data->hasName ? GmEscapeMarkup(data->name)
+                                          : TextEncode(ConstHeroGet(id).nameText));
     }
     static bool IsWithUs(u32 id) {
         const HeroData * const data = CharCliHeroDataGet(id);
@@ -80,10 +81,10 @@ private:
     void OnSelected(bool) override { Show(); }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = {msg.limit.x, HEIGHT}; }
     void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
+        GmDockLayout place(msg);
         place.AddSpace(4, FRAME_MARGIN_LEFT);
         place.AddSpace(4, FRAME_MARGIN_RIGHT);
-        place.Add(Child(CHILD_WITH_US), GM_PLACE_RIGHT);
+        place.Add(Child(CHILD_WITH_US), GM_DOCK_RIGHT);
         place.Add(Child(CHILD_NAME), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
     }
 
@@ -118,12 +119,12 @@ class CPeople final : public UiCtlInstance {
         When(CHILD_LIST, &CPeople::OnSelected);
         When<ListDeselected>(CHILD_LIST, &CPeople::OnDeselected);
         Handle<PsGetSelection>(&CPeople::TellSelection);
-        Listen<PartySet>(&CPeople::RefreshAll);
+        Listen<OwnPartyChanged>(&CPeople::RefreshAll);
         if constexpr (std::is_same_v<People, Heroes>) {
-            Listen<HeroJoined>(&CPeople::OnHero);
+            Listen<HeroAddedToPool>(&CPeople::OnHero);
             Listen<HeroActivated>(&CPeople::RefreshAll);
             Listen<HeroDeactivated>(&CPeople::RefreshAll);
-            Listen<HeroLookChanged>(&CPeople::RefreshAll);
+            Listen<HeroAppearanceChanged>(&CPeople::RefreshAll);
         } else {
             Listen<HenchmanOffered>(&CPeople::OnOffered);
             Listen<HenchmanWithdrawn>(&CPeople::OnWithdrawn);
@@ -137,7 +138,7 @@ class CPeople final : public UiCtlInstance {
         if (!CtlFrameListGetItemFrameId(Child(CHILD_LIST), id))
             CtlFrameListAddItem(Child(CHILD_LIST), 0, id, UiCtlInstanceProc<CPerson<People>>, &id);
     }
-    void OnHero(const HeroJoined & joined) { Add(joined.hero->hero); }
+    void OnHero(const HeroAddedToPool & joined) { Add(joined.hero->hero); }
     void OnOffered(const HenchmanOffered & offered) { Add(offered.agent); }
     void OnWithdrawn(const HenchmanWithdrawn & gone) {
         CtlFrameListRemoveItem(Child(CHILD_LIST), gone.agent);
@@ -152,7 +153,7 @@ class CPeople final : public UiCtlInstance {
     void TellSelection(PsGetSelection & ask) {
         if (!CtlFrameListGetSelection(Child(CHILD_LIST), &ask.selection)) ask.selection = 0;
     }
-    void OnActed(const ListActed & acted) { Notify(acted); }
+    void OnActed(const ListActivated & acted) { Notify(acted); }
     void OnSelected(const ListSelected & selected) { Notify(selected); }
     void OnDeselected() { Notify(ListSelected{0}); }
 };

@@ -70,7 +70,7 @@ class CSearch final : public UiCtlInstance {
     }
     u32 Chosen(PsPage page) const {
         if (m_page != page) return 0;
-        return FrameAsk<PsGetSelection>(CtlPageGetPageFrame(Child(CHILD_PAGES), page)).selection;
+        return FrameQuery<PsGetSelection>(CtlPageGetPageFrame(Child(CHILD_PAGES), page)).selection;
     }
     void Accept() { PartyCliSearchRequest(Chosen(PS_PAGE_PARTIES)); }
     void Decline() { PartyCliSearchWithdraw(Chosen(PS_PAGE_PARTIES)); }
@@ -198,10 +198,11 @@ void CSearch::OnCreate(FrameParam) {
     When(CHILD_ALL_LANGUAGES, &CSearch::OnAllLanguages);
 
     Listen(PT_SIZE_EVENTS, &CSearch::Refresh);
-    Listen(UiEvents<PartySet, PartyLeaderChanged, HeroActivated, HeroDeactivated, OwnListingChanged,
-                    ListingChanged, DistrictChanged, ListingAskedUs, ListingWeAsked, ListingAsksCleared>(),
+    Listen(UiEvents<OwnPartyChanged, PartyLeaderChanged, HeroActivated, HeroDeactivated, OwnListingChanged,
+                    ListingChanged, DistrictChanged, ListingRequestedUs, ListingWeRequested,
+                    ListingRequestsCleared>(),
            &CSearch::Refresh);
-    Listen(UiEvents<HenchmanOffered, HenchmanWithdrawn, HeroJoined>(), &CSearch::RefreshPages);
+    Listen(UiEvents<HenchmanOffered, HenchmanWithdrawn, HeroAddedToPool>(), &CSearch::RefreshPages);
     Listen<PartyRefused>(&CSearch::OnRefused);
     Listen<PrefMsgFlag>(&CSearch::OnPref);
 
@@ -248,7 +249,7 @@ void CSearch::Select(PsPage page) {
 void CSearch::OnPageNotify(const PageNotified & notify) {
     if (!VERIFY(notify.page >= 0 && notify.page < PS_PAGES)) return;
     if (notify.what.Is<ListSelected>() && notify.page == m_page) RefreshCommands();
-    if (!notify.what.Is<ListActed>() || notify.page != m_page) return;
+    if (!notify.what.Is<ListActivated>() || notify.page != m_page) return;
     switch (m_page) {
     case PS_PAGE_PARTIES: return PressFirst({CHILD_ASK, CHILD_ACCEPT});
     case PS_PAGE_HEROES: return PressFirst({CHILD_ADD_HERO, CHILD_KICK});
@@ -336,16 +337,16 @@ const CodedChar * CSearch::HeadText() const {
     constexpr TextId HEROES{57769}, HENCHMEN{57766}, HENCHMEN_OF{57767}, PARTIES{52135}, LISTED{57317},
         LISTED_AS{57764}, ASK_LEADER{57318};
     // Named after what is shown: who leads decides, and others read whom to ask.
-    const CodedChar * const leader = GmQuote(PtGetLeaderName(0));
+    const CodedChar * const leader = GmEscapeMarkup(PtGetLeaderName(0));
     if (m_page == PS_PAGE_HEROES) return TextEncode(HEROES);
     if (m_page == PS_PAGE_HENCHMEN)
         return PartyCliIsLeader() ? TextEncode(HENCHMEN) : TextEncode(HENCHMEN_OF, {{TEXT_CODED1, leader}});
     if (PartyCliIsLeader()) return TextEncode(PARTIES);
     const PartyListing * const own = Own();
     if (!own) return TextEncode(ASK_LEADER, {{TEXT_CODED1, leader}});
-    return *own->description ? TextEncode(LISTED_AS, {{TEXT_CODED1, GmQuote(own->leader)},
-                                                      {TEXT_CODED2, GmQuote(own->description)}})
-                             : TextEncode(LISTED, {{TEXT_CODED1, GmQuote(own->leader)}});
+    return *own->description ? TextEncode(LISTED_AS, {{TEXT_CODED1, GmEscapeMarkup(own->leader)},
+                                                      {TEXT_CODED2, GmEscapeMarkup(own->description)}})
+                             : TextEncode(LISTED, {{TEXT_CODED1, GmEscapeMarkup(own->leader)}});
 }
 
 void CSearch::Refresh() {
@@ -360,18 +361,18 @@ void CSearch::Refresh() {
 
 void CSearch::OnSize(const FrameMsgSize & msg) {
     constexpr f32 OWN_WIDTH = 400, GAP = 4;
-    const GmPlace::Params WIDE = GmPlace::LeastWidth(100);
+    const GmDockLayout::Params WIDE = GmDockLayout::MinWidth(100);
     const f32 line = FrameGetFontHeight(Id());
     constexpr FrameMargins LEFT_BOTTOM = FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_BOTTOM;
-    GmPlace row(msg);
+    GmDockLayout row(msg);
     for (const u32 btn : {CHILD_WHISPER, CHILD_VOTE}) row.Add(Child(btn), LEFT_BOTTOM, WIDE);
     for (const u32 btn : {CHILD_CLOSE, CHILD_KICK, CHILD_ADD_HENCHMAN, CHILD_ADD_HERO, CHILD_ASK,
                           CHILD_WITHDRAW, CHILD_DECLINE, CHILD_ACCEPT})
-        row.Add(Child(btn), GM_PLACE_RIGHT_BOTTOM, WIDE);
+        row.Add(Child(btn), GM_DOCK_RIGHT_BOTTOM, WIDE);
 
-    GmPlace place(msg);
+    GmDockLayout place(msg);
     place.AddSpace(FrameCalcSize(Child(CHILD_CLOSE), {0, 0}).y + GAP, FRAME_MARGIN_BOTTOM);
-    place.Add(Child(CHILD_HEAD), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_HEAD), GM_DOCK_TOP_ROW);
     place.AddSpace(line, FRAME_MARGIN_TOP);
     if (FrameIsShown(Child(CHILD_LIST_US))) {
         const Coord2f check = FrameCalcSize(Child(CHILD_LIST_US), {0, 0}),
@@ -385,9 +386,9 @@ void CSearch::OnSize(const FrameMsgSize & msg) {
                      {std::max(msg.size.x - x1, 1.0f), what});
         place.AddSpace(height + GAP, FRAME_MARGIN_TOP);
     }
-    place.Add(Child(CHILD_ALL_LANGUAGES), GM_PLACE_TOP_LEFT);
+    place.Add(Child(CHILD_ALL_LANGUAGES), GM_DOCK_TOP_LEFT);
     if (FrameIsShown(Child(CHILD_ALL_LANGUAGES))) place.AddSpace(line, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_PAGES), GM_PLACE_REST);
+    place.Add(Child(CHILD_PAGES), GM_DOCK_FILL);
 }
 
 void PsSearchProc(const FrameMsg & msg) { UiCtlInstanceProc<CSearch>(msg); }

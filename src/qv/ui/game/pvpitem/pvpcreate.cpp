@@ -84,7 +84,7 @@ void CPage::ShowColors() {  // what heroes wear has no colour of its own, nor ha
 
 void CPage::Reset() {
     const u32 inventory = GmItemAgentGetInventory(m_agent), slot = PvpPageGetSlot(m_page);
-    const TemplateEquipment * worn = ItemCliPvpGet(inventory);
+    const TemplateEquipment * worn = ItemCliPvpGetEquipment(inventory);
     if (!inventory || !worn) return;
     const FrameId pieces = Child(CHILD_PIECES);
     PvpListSetFilter(pieces, {m_agent, m_page});
@@ -130,13 +130,13 @@ void CPage::OnNotify(const FrameNotifyMsg & notify) {
     const auto * selected = notify.As<ListSelected>();
     if (selected && selected->item && notify.childCode == CHILD_PIECES)
         ShowUpgrades(ConstItemPvpGetItem(selected->item).itemType, {});
-    PassOn(notify);
+    Forward(notify);
 }
 
 void CPage::OnSize(const FrameMsgSize & msg) {
     constexpr f32 GAP = 6;
-    GmPlace place(msg);
-    place.Add(Child(CHILD_HEADING), GM_PLACE_TOP_ROW);
+    GmDockLayout place(msg);
+    place.Add(Child(CHILD_HEADING), GM_DOCK_TOP_ROW);
     place.AddSpace(GAP, FRAME_MARGIN_TOP);
     place.Add(Child(CHILD_COLORS), FRAME_MARGIN_USE_HEIGHT | FRAME_MARGIN_BOTTOM | FRAME_MARGIN_LEFT);
     place.AddSpace(GAP, FRAME_MARGIN_BOTTOM);
@@ -180,7 +180,7 @@ class CPvpCreate final : public UiCtlInstance {
         return CtlCall(Page(static_cast<u32>(CtlPageGetCurrent(Child(CHILD_PAGES)))), &CPage::Piece);
     }
     void OnReady() {
-        if (!AcctCliPvpUnlocksReady() || !ItemCliPvpGet(GmItemAgentGetInventory(Agent()))) return;
+        if (!AcctCliPvpUnlocksReady() || !ItemCliPvpGetEquipment(GmItemAgentGetInventory(Agent()))) return;
         for (u32 page = 0; page < PVP_PAGES; ++page) CtlCall(Page(page), &CPage::Reset);
         m_isWaiting = false;
         ShowButtons();
@@ -258,8 +258,8 @@ void CPvpCreate::ShowButtons() {
     const bool canEquip = agent == CharCliAgentGetControlled() && Piece().item;
     FrameShow(Child(CHILD_EQUIP), canEquip);
     FrameShow(Child(CHILD_HINT), !canEquip);
-    FrameEnable(Child(CHILD_CREATE),
-                !m_isWaiting && AcctCliPvpUnlocksReady() && ItemCliPvpGet(GmItemAgentGetInventory(agent)));
+    FrameEnable(Child(CHILD_CREATE), !m_isWaiting && AcctCliPvpUnlocksReady() &&
+                                         ItemCliPvpGetEquipment(GmItemAgentGetInventory(agent)));
     FrameInvalidateLayout(Id());
 }
 
@@ -277,7 +277,7 @@ void CPvpCreate::Create() {
                             TextEncode(TEXT_SURE));
         return DlgMsgSetBtnText(box, DLGMSG_BTN_YES, TextEncode(TEXT_CREATE));
     }
-    if ((flags & ITEM_IS_KEPT) && piece.item)
+    if ((flags & ITEM_IS_PROTECTED) && piece.item)
         UiMessageCreate(Id(), CHILD_FIXED, DLGMSG_STYLE_OK | DLGMSG_STYLE_NOTICE, TextEncode(TEXT_FIXED));
     else
         Send();
@@ -288,15 +288,15 @@ void CPvpCreate::Send() {
     const bool equips = Equips();
     if (!equips) piece.slot = ITEM_EQUIP_SLOTS;
     m_isWaiting =
-        ItemCliPvpCreate(GmItemAgentGetInventory(Agent()), piece, equips ? PVP_ITEM_EQUIP : PVP_ITEM_KEEP);
+        ItemCliPvpCreate(GmItemAgentGetInventory(Agent()), piece, equips ? PVP_ITEM_EQUIP : PVP_ITEM_STORE);
     ShowButtons();
 }
 
 void CPvpCreate::OnSize(const FrameMsgSize & msg) {
     constexpr f32 BUTTON = 120, GAP = 6;
     if (!Child(CHILD_PAGES)) return;
-    GmPlace place(msg);
-    place.Add(Child(CHILD_POSSE), GM_PLACE_TOP_ROW);
+    GmDockLayout place(msg);
+    place.Add(Child(CHILD_POSSE), GM_DOCK_TOP_ROW);
     place.AddSpace(GAP, FRAME_MARGIN_TOP);
     const Coord2f button = FrameCalcSize(Child(CHILD_CREATE), {0, 0});
     FrameSetRect(Child(CHILD_CREATE), {msg.size.x - BUTTON, 0}, {BUTTON, button.y});
@@ -305,5 +305,5 @@ void CPvpCreate::OnSize(const FrameMsgSize & msg) {
         FrameSetRect(Child(child), {0, (button.y - size.y) / 2}, size);
     }
     place.AddSpace(button.y + GAP, FRAME_MARGIN_BOTTOM);
-    place.Add(Child(CHILD_PAGES), GM_PLACE_REST);
+    place.Add(Child(CHILD_PAGES), GM_DOCK_FILL);
 }

@@ -94,7 +94,7 @@ private:
         m_own = *param.As<EntryParam>();
         m_row = Read();
         const GmItemImage image = {
-            GM_ITEM_IMAGE_NO_GROUND |
+            GM_ITEM_IMAGE_NO_BACKGROUND |
                 (m_row.isLocked && !m_own.isOfPieces ? GM_ITEM_IMAGE_GENERIC : GM_ITEM_IMAGE_PLAIN),
             0, m_own.row ? m_own.row : m_own.worn,
             !m_own.row         ? GM_ITEM_IMAGE_ITEM
@@ -173,7 +173,7 @@ bool IsBehind(FrameId a, FrameId b) { return CtlCall(a, &CEntry::RankOf) > CtlCa
 class CList final : public UiCtlInstance {
 public:
     void SetFilter(const PvpListFilter & filter) {
-        if (!CtlChange(&m_filter, filter)) return;
+        if (!CtlSetIfChanged(&m_filter, filter)) return;
         CtlFrameListClear(Entries());  // what was chosen for somebody or something else
         Fill();
     }
@@ -208,10 +208,10 @@ private:
         Listen<ItemUnequipped>(&CList::OnWorn<ItemUnequipped>);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        place.Add(Child(CHILD_TITLE), GM_PLACE_TOP_ROW);
+        GmDockLayout place(msg);
+        place.Add(Child(CHILD_TITLE), GM_DOCK_TOP_ROW);
         place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_ENTRIES), GM_PLACE_REST);
+        place.Add(Child(CHILD_ENTRIES), GM_DOCK_FILL);
     }
 
     FrameId Entries() const { return Child(CHILD_ENTRIES); }
@@ -278,7 +278,7 @@ bool CList::IsOffered(u32 row) const {
     if (!m_kind.isOfPieces) {
         const ConstPvpUnlock & unlock = ConstItemPvpGetUnlock(row);
         return isOpen(unlock) && !unlock.isHidden && (unlock.kind & m_kind.kinds) &&
-               ConstUpgradeFitsForMatches(unlock.itemType, m_filter.itemType);
+               ConstUpgradeFitsPvp(unlock.itemType, m_filter.itemType);
     }
     const ConstPvpItem & item = ConstItemPvpGetItem(row);
     return isOpen(item) && PvpPageHasType(m_filter.page, item.itemType);
@@ -286,7 +286,7 @@ bool CList::IsOffered(u32 row) const {
 
 // What he wears and nothing of the table can take the place of: it gets other upgrades.
 u32 CList::KeptPiece() const {
-    constexpr u32 FIXED = ITEM_IS_PVP | ITEM_IS_KEPT;
+    constexpr u32 FIXED = ITEM_IS_PVP | ITEM_IS_PROTECTED;
     bool isWorn = false;
     const u32 worn = ItemCliInventoryGetEquipped(GmItemAgentGetInventory(m_filter.agent),
                                                  PvpPageGetSlot(m_filter.page), &isWorn);

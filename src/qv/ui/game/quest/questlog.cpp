@@ -28,7 +28,7 @@ constexpr Entry EntryOf(u32 quest) { return quest + 1; }
 constexpr u32 QuestOf(Entry entry) { return entry - 1; }
 
 QuestInfo InfoOf(Entry entry) {
-    QuestInfo info = {nullptr, nullptr, QUEST_IS_OF_MAP};
+    QuestInfo info = {nullptr, nullptr, QUEST_IS_MAP_BOUND};
     if (entry != ENTRY_MISSION) CharCliQuestGetInfo(QuestOf(entry), &info);
     return info;
 }
@@ -53,15 +53,15 @@ u32 GroupOf(Entry entry) {
     const QuestInfo info = InfoOf(entry);
     const CodedChar * title;
     GroupOrder order;
-    if (info.flags & QUEST_IS_OF_MAP) {
+    if (info.flags & QUEST_IS_MAP_BOUND) {
         order = GROUP_OF_MAP;
         const TextId map = ConstMissionGet(MissionCliGetMapId()).nameText;
         title = TextEncode(TEXT_OF_MAP, {{TEXT_CODED1, TextEncode(map)}});
-    } else if (info.flags & QUEST_IS_OF_STORY) {
+    } else if (info.flags & QUEST_IS_STORY) {
         order = GROUP_OF_STORY;
         title = TextEncode(TEXT_OF_STORY);
     } else {
-        order = info.flags & QUEST_IS_OF_LAND ? GROUP_OF_LAND : GROUP_OTHER;
+        order = info.flags & QUEST_IS_REGIONAL ? GROUP_OF_LAND : GROUP_OTHER;
         title =
             TextEncode(order == GROUP_OF_LAND ? TEXT_OF_LAND : TEXT_OTHER, {{TEXT_CODED1, info.category}});
     }
@@ -93,7 +93,7 @@ class CQuestRow final : public GmRow {
         FrameIgnoreMouse(Child(CHILD_NAME));
         CtlTextMlSetColor(Child(CHILD_NAME), UI_OFF_WHITE);
         When<TextDecoded>(CHILD_NAME, &CQuestRow::OnNamed);
-        Listen<QuestMarkerSet>(&CQuestRow::OnChanged<QuestMarkerSet>);
+        Listen<QuestDone>(&CQuestRow::OnChanged<QuestDone>);
         Listen<QuestAdded>(&CQuestRow::OnChanged<QuestAdded>);
         ShowName();
     }
@@ -103,12 +103,12 @@ class CQuestRow final : public GmRow {
         if (EntryOf(changed.marker.quest) == FrameGetChildId(Id())) ShowName();
     }
     void ShowName() {
-        constexpr TextId TEXT_MISSION{1122}, TEXT_DONE{1121};  // %str1% a quest
+        constexpr TextId TEXT_MISSION{1122}, TEXT_SUCCESS{1121};  // %str1% a quest
         const Entry entry = FrameGetChildId(Id());
         const QuestInfo info = InfoOf(entry);
         CtlTextMlSetCodedText(Child(CHILD_NAME), entry == ENTRY_MISSION ? TextEncode(TEXT_MISSION)
                                                  : info.flags & QUEST_IS_DONE
-                                                     ? TextEncode(TEXT_DONE, {{TEXT_CODED1, info.name}})
+                                                     ? TextEncode(TEXT_SUCCESS, {{TEXT_CODED1, info.name}})
                                                      : info.name);
     }
     void OnSelected(bool isSelected) override {
@@ -297,10 +297,10 @@ void CQuestLog::ShowAbandon() {
     const bool isQuest = m_chosen != ENTRY_NONE && m_chosen != ENTRY_MISSION;
     const u32 flags = isQuest ? InfoOf(m_chosen).flags : 0;
     const bool isInTown = MissionCliGetMap() == MISSION_MAP_OUTPOST;
-    FrameShow(button, isQuest && !(flags & QUEST_IS_OF_MAP));
-    FrameEnable(button, !(flags & QUEST_STAYS) && isInTown);
-    if (!(flags & QUEST_STAYS) && isInTown) return FrameClearTip(button);
-    UiTipSet(button, TextEncode(flags & QUEST_STAYS ? TEXT_NEVER : TEXT_IN_TOWNS));
+    FrameShow(button, isQuest && !(flags & QUEST_IS_MAP_BOUND));
+    FrameEnable(button, !(flags & QUEST_NOT_ABANDONABLE) && isInTown);
+    if (!(flags & QUEST_NOT_ABANDONABLE) && isInTown) return FrameClearTip(button);
+    UiTipSet(button, TextEncode(flags & QUEST_NOT_ABANDONABLE ? TEXT_NEVER : TEXT_IN_TOWNS));
     FrameSetTipPlacement(button, FRAME_TIP_RIGHT, FRAME_TIP_LEFT);
 }
 

@@ -24,7 +24,7 @@ struct Task {
     bool isDone;
 };
 
-class CTask final : public GmPlaced {
+class CTask final : public GmDockPanel {
 public:
     void SetText(const CodedChar * text) { CtlTextMlSetCodedText(Child(CHILD_TEXT), text); }
     void ShowDone(bool isDone) {
@@ -49,15 +49,15 @@ private:
     }
 
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 1, 0, 1}; }
-    void Place(GmPlace & place) override {
-        if (Child(CHILD_BULLET)) place.Add(Child(CHILD_BULLET), GM_PLACE_LEFT_TOP);
-        place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
+    void Place(GmDockLayout & place) override {
+        if (Child(CHILD_BULLET)) place.Add(Child(CHILD_BULLET), GM_DOCK_LEFT_TOP);
+        place.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
     }
 };
 
 // --- A quest
 
-class CQuestPage final : public GmPlaced {
+class CQuestPage final : public GmDockPanel {
     enum : u32 {
         CHILD_TASKS,
         CHILD_DESCRIPTION,
@@ -69,7 +69,7 @@ class CQuestPage final : public GmPlaced {
     void OnDetail(const QuestDetailChanged & changed) {
         if (changed.quest == m_quest) Fill();
     }
-    void OnText(const FrameMsgText & msg) override { ShowTasks(msg.text); }
+    void OnText(const FrameMsgDecodedText & msg) override { ShowTasks(msg.text); }
     void ShowTasks(std::u16string_view text);
     void OnLanguage(const FrameMsgLanguage &) override { DecodeTasks(); }
     void DecodeTasks() {
@@ -77,7 +77,7 @@ class CQuestPage final : public GmPlaced {
         if (CharCliQuestGetDetail(m_quest, &detail) && detail.objectives)
             FrameDecodeText(Id(), detail.objectives);
     }
-    void Place(GmPlace & place) override;
+    void Place(GmDockLayout & place) override;
 
     u32 m_quest = QUESTS;
 };
@@ -140,15 +140,15 @@ void CQuestPage::ShowTasks(std::u16string_view text) {
     }
 }
 
-void CQuestPage::Place(GmPlace & place) {
+void CQuestPage::Place(GmDockLayout & place) {
     const f32 line = FrameGetFontHeight(Id());
-    place.Add(Child(CHILD_TASKS), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_TASKS), GM_DOCK_TOP_ROW);
     place.AddSpace(line, FRAME_MARGIN_TOP);
     if (FrameIsShown(Child(CHILD_PLACE))) {
-        place.Add(Child(CHILD_PLACE), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_PLACE), GM_DOCK_TOP_ROW);
         place.AddSpace(line, FRAME_MARGIN_TOP);
     }
-    place.Add(Child(CHILD_DESCRIPTION), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_DESCRIPTION), GM_DOCK_TOP_ROW);
 }
 
 // --- The mission's objectives: a list of tasks, by their numbers

@@ -125,7 +125,7 @@ void CScoreBox::ShowIcon(u32 icon, u32 team) {
     if (icon >= FIRST_GAP && !std::ranges::count(EXTRA, icon)) return Drop(CHILD_ICON);
     UiArtList all(SCORE_ART_ICONS);
     all.Open();
-    FrameTexels texels;
+    FrameUvRect texels;
     const HandleOwner<HGrTexture> texture(FrameImageListCopyToTexture(all.Get(), icon, &texels));
     all.Close();
     if (!texture) return Drop(CHILD_ICON);
@@ -196,7 +196,7 @@ class CScorePanel final : public UiCtlInstance {
         return false;
     }
     void OnMoved(const FrameMsgMoved &) override {
-        const GmSide side = GmSideOf(Id());
+        const GmScreenQuadrant side = GmGetScreenQuadrant(Id());
         if (side.isRight == m_side.isRight && side.isUpper == m_side.isUpper) return;
         m_side = side;
         FrameInvalidateLayout(Id());
@@ -207,7 +207,7 @@ class CScorePanel final : public UiCtlInstance {
     }
     void OnSize(const FrameMsgSize & msg) override;
 
-    GmSide m_side = {};
+    GmScreenQuadrant m_side = {};
 };
 
 // Three in the first line, then one in the middle of the second; or two, in the first.

@@ -60,8 +60,9 @@ private:
 
 void CHistory::OnDraw(const FrameMsgDraw & draw) {
     constexpr u32 DARK = 0xC0000000;
-    if (draw.Has(FRAME_LAYER_GROUND)) FrameContentAddColor(Id(), draw.client, DARK, FRAME_LAYER_GROUND);
-    if (draw.Has(FRAME_LAYER_GROUND_2)) DrawGrid(draw.size);
+    if (draw.Has(FRAME_LAYER_BACKGROUND))
+        FrameContentAddColor(Id(), draw.client, DARK, FRAME_LAYER_BACKGROUND);
+    if (draw.Has(FRAME_LAYER_BACKGROUND_2)) DrawGrid(draw.size);
     if (draw.Has(FRAME_LAYER_TEXT)) DrawTimes(draw.size);
     if (draw.Has(FRAME_LAYER_FACE))
         for (const u32 team : CharCliScoreGetTeams()) DrawLine(draw.size, team);
@@ -73,11 +74,12 @@ void CHistory::DrawGrid(const Coord2f & size) {
     for (f32 part = 1; part < PARTS; ++part) {
         const f32 y = std::round(FOOT + (size.y - FOOT) * part / PARTS);
         for (f32 x = 0; x < size.x; x += 2 * DASH)
-            FrameContentAddColor(Id(), {x, y, std::min(x + DASH, size.x), y + 1}, GREY, FRAME_LAYER_GROUND_2);
+            FrameContentAddColor(Id(), {x, y, std::min(x + DASH, size.x), y + 1}, GREY,
+                                 FRAME_LAYER_BACKGROUND_2);
     }
-    FrameContentAddColor(Id(), {0, FOOT, size.x, FOOT + 1}, WHITE, FRAME_LAYER_GROUND_2);
+    FrameContentAddColor(Id(), {0, FOOT, size.x, FOOT + 1}, WHITE, FRAME_LAYER_BACKGROUND_2);
     for (f32 x = std::ceil(m_left / COLUMN) * COLUMN - m_left; x < size.x; x += COLUMN)
-        FrameContentAddColor(Id(), {x, FOOT - TICK, x + 1, FOOT}, WHITE, FRAME_LAYER_GROUND_2);
+        FrameContentAddColor(Id(), {x, FOOT - TICK, x + 1, FOOT}, WHITE, FRAME_LAYER_BACKGROUND_2);
 }
 
 void CHistory::DrawTimes(const Coord2f & size) {

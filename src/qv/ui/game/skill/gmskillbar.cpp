@@ -64,7 +64,7 @@ void GmSkillBarSetAgent(FrameId bar, u32 agent) { CtlCall(bar, &CSkillBar::SetAg
 Coord2f GmSkillBarGetIconSize(FrameId bar) { return CtlCall(bar, &CSkillBar::IconSize); }
 
 void CSkillBar::OnCreate(FrameParam) {
-    constexpr u32 OF_SLOTS = GM_SKILL_BAR_TIPS | GM_SKILL_BAR_CHOOSES | GM_SKILL_BAR_USES;
+    constexpr u32 OF_SLOTS = GM_SKILL_BAR_ALWAYS_TIPS | GM_SKILL_BAR_OPENS_DECK | GM_SKILL_BAR_USES_SKILLS;
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot)
         FrameCreate(Id(), FrameTestStyles(Id(), OF_SLOTS), slot, GmSkillSlotProc, &slot);
     m_isTown = MissionCliGetMap() == MISSION_MAP_OUTPOST;
@@ -72,24 +72,24 @@ void CSkillBar::OnCreate(FrameParam) {
 }
 
 void CSkillBar::SetAgent(u32 agent) {
-    if (!CtlChange(&m_agent, agent)) return;
+    if (!CtlSetIfChanged(&m_agent, agent)) return;
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) GmSkillSlotSetAgent(Child(slot), agent);
 }
 
 void CSkillBar::SetEdge(Edge edge) {
-    if (!CtlChange(&m_edge, edge)) return;
+    if (!CtlSetIfChanged(&m_edge, edge)) return;
     for (u32 slot = 0; slot < SKILL_SLOTS; ++slot) GmSkillSlotSetTips(Child(slot), LOOKS[edge].tips);
     FrameContentClear(Id());
 }
 
 void CSkillBar::OnDraw(const FrameMsgDraw & draw) {
-    if (!draw.Has(FRAME_LAYER_GROUND) || !FrameTestStyles(Id(), GM_SKILL_BAR_GROUND)) return;
+    if (!draw.Has(FRAME_LAYER_BACKGROUND) || !FrameTestStyles(Id(), GM_SKILL_BAR_BACKGROUND)) return;
     const EdgeLook & look = LOOKS[m_edge];
     Rect2f rect = {draw.outer.x0 - look.around.left, draw.outer.y0 - look.around.bottom,
                    draw.outer.x1 + look.around.right, draw.outer.y1 + look.around.top};
     if (m_edge == EDGE_RIGHT) std::swap(rect.x0, rect.x1);
     if (m_edge == EDGE_TOP) std::swap(rect.y0, rect.y1);
-    UiArtDraw(Id(), rect, SKILL_ART_BAR[m_isTown][look.isUpright], FRAME_LAYER_GROUND);
+    UiArtDraw(Id(), rect, SKILL_ART_BAR[m_isTown][look.isUpright], FRAME_LAYER_BACKGROUND);
 }
 
 void CSkillBar::OnMoved(const FrameMsgMoved & moved) {

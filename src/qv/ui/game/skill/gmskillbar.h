@@ -5,12 +5,12 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-constexpr u32 GM_SKILL_BAR_TIPS = FRAME_STYLE_EX;  // styles: also where the player wants none
+constexpr u32 GM_SKILL_BAR_ALWAYS_TIPS = FRAME_STYLE_EX;  // styles: also where the player wants none
 // A click opens the window in which skills are chosen.
-constexpr u32 GM_SKILL_BAR_CHOOSES = FRAME_STYLE_EX << 1;
-constexpr u32 GM_SKILL_BAR_USES = FRAME_STYLE_EX << 2;
-constexpr u32 GM_SKILL_BAR_GROUND = FRAME_STYLE_EX << 3;   // it has a ground of its own
-constexpr u32 GM_SKILL_BAR_ONE_ROW = FRAME_STYLE_EX << 4;  // whatever its shape
+constexpr u32 GM_SKILL_BAR_OPENS_DECK = FRAME_STYLE_EX << 1;
+constexpr u32 GM_SKILL_BAR_USES_SKILLS = FRAME_STYLE_EX << 2;
+constexpr u32 GM_SKILL_BAR_BACKGROUND = FRAME_STYLE_EX << 3;  // it has a ground of its own
+constexpr u32 GM_SKILL_BAR_ONE_ROW = FRAME_STYLE_EX << 4;     // whatever its shape
 
 void GmSkillBarProc(const FrameMsg & msg);  // no createParam
 Coord2f GmSkillBarGetIconSize(FrameId bar);

@@ -59,7 +59,7 @@ void GmSkillIconsTrim() {
     constexpr usize KEPT = 100;
     s_icons.Trim(KEPT);
 }
-void GmSkillIconsLoad(u32 count, const u32 * files) {
+void GmSkillIconsPrefetch(u32 count, const u32 * files) {
     if (!VERIFY(s_openCount)) return;
     for (u32 i = 0; i < count; ++i)
         if (files[i]) s_icons.Find(files[i]);

@@ -7,8 +7,8 @@
 
 void GmSkillIconsOpen();
 void GmSkillIconsClose();
-void GmSkillIconsTrim();                              // leaves a hundred, and all that somebody holds
-void GmSkillIconsLoad(u32 count, const u32 * files);  // they are wanted soon
+void GmSkillIconsTrim();                                  // leaves a hundred, and all that somebody holds
+void GmSkillIconsPrefetch(u32 count, const u32 * files);  // they are wanted soon
 
 void GmSkillIconHold(u32 file);
 void GmSkillIconRelease(u32 file);

@@ -37,7 +37,7 @@ static void OpenIcons() {
     for (u32 i = 0; i < SKILL_FRAMES; ++i) {
         constexpr u32 COLUMNS = 4;
         const f32 x = CELL * static_cast<f32>(i % COLUMNS), y = CELL * static_cast<f32>(i / COLUMNS);
-        const FrameTexels texels[] = {
+        const FrameUvRect texels[] = {
             {{EDGE, EDGE}, {1 - 2 * EDGE, 1 - 2 * EDGE}},
             {{(x + 0.5f) / SIDE, (y + 0.5f) / SIDE}, {(CELL - 1) / SIDE, (CELL - 1) / SIDE}}};
         s_squares[i] = UiGeosetBuildQuad({1, 1}, ArrayLength(texels), texels);
@@ -107,7 +107,7 @@ public:
     void SetRecharge(const GmSkillImageTimes & times);
     void SetMark(GmSkillMark mark, bool isOn);
     void SetShowReady(bool isOn) {
-        if (CtlChange(&m_showsReady, isOn)) ShowMarks();
+        if (CtlSetIfChanged(&m_showsReady, isOn)) ShowMarks();
     }
 
 private:
@@ -127,7 +127,7 @@ private:
     }
     void ShowMarks();
 
-    bool IsByType() const { return FrameTestStyles(Id(), GM_SKILL_IMAGE_BY_TYPE); }
+    bool IsByType() const { return FrameTestStyles(Id(), GM_SKILL_IMAGE_TYPE_FRAME); }
     void RefreshNeeds();
     void OnAgentFlags(const AgentFlagsChanged & changed) {
         if (changed.agent && changed.agent == AvSelectGetTarget()) RefreshNeeds();
@@ -177,11 +177,11 @@ void GmSkillImageSetCrossed(FrameId image, bool isOn) { SetMark(image, GM_SKILL_
 void GmSkillImageSetDimmed(FrameId image, bool isOn) { SetMark(image, GM_SKILL_MARK_DIMMED, isOn); }
 void GmSkillImageSetOutline(FrameId image, bool isOn) { SetMark(image, GM_SKILL_MARK_OUTLINE, isOn); }
 void GmSkillImageSetSelected(FrameId image, bool isOn) { SetMark(image, GM_SKILL_MARK_SELECTED, isOn); }
-void GmSkillImageSetHot(FrameId image, bool isOn) { SetMark(image, GM_SKILL_MARK_HOT, isOn); }
+void GmSkillImageSetHovered(FrameId image, bool isOn) { SetMark(image, GM_SKILL_MARK_HOT, isOn); }
 void GmSkillImagePlayCapture(FrameId image) { SetMark(image, GM_SKILL_MARK_CAPTURE, true); }
 
 void CSkillImage::OnCreate(FrameParam) {
-    if (!FrameTestStyles(Id(), GM_SKILL_IMAGE_WARNS)) return;
+    if (!FrameTestStyles(Id(), GM_SKILL_IMAGE_ONLY_UNMET_NEEDS)) return;
     Listen<AgentFlagsChanged>(&CSkillImage::OnAgentFlags);
     Listen<AgentComboChanged>(&CSkillImage::RefreshNeeds);
     Listen<TargetChanged>(&CSkillImage::RefreshNeeds);
@@ -208,11 +208,11 @@ void CSkillImage::SetSkill(u32 skill) {
 }
 
 void CSkillImage::SetAgent(u32 agent) {
-    if (CtlChange(&m_agent, agent)) RefreshNeeds();
+    if (CtlSetIfChanged(&m_agent, agent)) RefreshNeeds();
 }
 
 void CSkillImage::SetGrey(bool isGrey) {
-    if (CtlChange(&m_isGrey, isGrey)) DropModel();
+    if (CtlSetIfChanged(&m_isGrey, isGrey)) DropModel();
 }
 
 void CSkillImage::DropModel() {
@@ -234,7 +234,7 @@ void CSkillImage::OnDraw(const FrameMsgDraw & draw) {
     const HGrModel model = m_model;
     FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_IMAGE);
     if (!m_file || Mark(GM_SKILL_MARK_WAITING) || FileExists(nullptr, m_file)) return;
-    DnRequestFiles(1, &m_file, DN_REQUEST_FIRST);
+    DnRequestFiles(1, &m_file, DN_REQUEST_HIGH_PRIORITY);
     GmSkillMarkCreate(Id(), GM_SKILL_MARK_WAITING, &m_file);
 }
 
@@ -309,7 +309,8 @@ void CSkillImage::ShowMarks() {
 }
 
 void CSkillImage::RefreshNeeds() {
-    const GmSkillNeeds needs = GmSkillGetNeeds(m_skill, m_agent, FrameTestStyles(Id(), GM_SKILL_IMAGE_WARNS));
+    const GmSkillNeeds needs =
+        GmSkillGetNeeds(m_skill, m_agent, FrameTestStyles(Id(), GM_SKILL_IMAGE_ONLY_UNMET_NEEDS));
     if (needs == m_needs) return;
     m_needs = needs;
     if (needs == GmSkillNeeds()) return SetMark(GM_SKILL_MARK_NEEDS, false);

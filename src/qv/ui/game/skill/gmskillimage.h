@@ -5,9 +5,9 @@
 #pragma once
 #include "engine/frame/frame.h"
 
-constexpr u32 GM_SKILL_IMAGE_BY_TYPE = FRAME_STYLE_EX;  // styles: its frame tells what kind of skill it is
+constexpr u32 GM_SKILL_IMAGE_TYPE_FRAME = FRAME_STYLE_EX;  // styles: its frame tells what kind of skill it is
 // What it needs is marked only while that is missing.
-constexpr u32 GM_SKILL_IMAGE_WARNS = FRAME_STYLE_EX << 1;
+constexpr u32 GM_SKILL_IMAGE_ONLY_UNMET_NEEDS = FRAME_STYLE_EX << 1;
 
 void GmSkillImageProc(const FrameMsg & msg);  // no createParam
 
@@ -32,6 +32,6 @@ void GmSkillImageSetDimmed(FrameId image, bool isOn);   // it cannot be used her
 void GmSkillImageSetGrey(FrameId image, bool isOn);
 void GmSkillImageSetOutline(FrameId image, bool isOn);
 void GmSkillImageSetSelected(FrameId image, bool isOn);
-void GmSkillImageSetHot(FrameId image, bool isOn);        // the pointer is over it
+void GmSkillImageSetHovered(FrameId image, bool isOn);    // the pointer is over it
 void GmSkillImageSetShowReady(FrameId image, bool isOn);  // it glows when nothing else is to be said
 void GmSkillImagePlayCapture(FrameId image);              // it is new

@@ -36,11 +36,11 @@ private:
     static inline UiArtList s_art{ART, MODE};
 
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (!draw.Has(FRAME_LAYER_GROUND)) return;
+        if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
         if (IS_LIST)
-            s_art.Draw(Id(), draw.client, CELL, FRAME_LAYER_GROUND);
+            s_art.Draw(Id(), draw.client, CELL, FRAME_LAYER_BACKGROUND);
         else
-            UiArtDraw(Id(), draw.client, ART, FRAME_LAYER_GROUND, MODE);
+            UiArtDraw(Id(), draw.client, ART, FRAME_LAYER_BACKGROUND, MODE);
     }
 };
 
@@ -48,12 +48,12 @@ private:
 class CDimmed final : public UiCtlInstance {
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr u32 HALF = 0x80FFFFFF, SHOWN = 56;
-        if (!draw.Has(FRAME_LAYER_GROUND)) return;
+        if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
         const FilePath file(SKIN_SKILL_LOCK.file);
         HandleOwner<HGrModel> model;
         FrameContentAddArt(Id(), draw.client,
                            {file, SKIN_SKILL_LOCK.dims, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_TINTED},
-                           {{0, 0}, {SHOWN, SHOWN}}, FRAME_LAYER_GROUND, model.Out());
+                           {{0, 0}, {SHOWN, SHOWN}}, FRAME_LAYER_BACKGROUND, model.Out());
         if (model) GrModelSetColor(model, HALF);
     }
 };
@@ -92,7 +92,8 @@ private:
         if (m_film.Advance(time.seconds)) FrameContentClear(Id());
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND)) s_art.Draw(Id(), draw.client, m_film.Picture(), FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND))
+            s_art.Draw(Id(), draw.client, m_film.Picture(), FRAME_LAYER_BACKGROUND);
     }
 
     Film m_film;
@@ -105,13 +106,13 @@ public:
     static void OnClassShutdown() { s_art.Close(); }
 
     void SetCharge(f32 part) {
-        if (CtlChange(&m_part, std::clamp(part, 0.0f, 1.0f))) FrameContentClear(Id());
+        if (CtlSetIfChanged(&m_part, std::clamp(part, 0.0f, 1.0f))) FrameContentClear(Id());
     }
     void SetFading(f32 seconds) {
         constexpr f32 BLINKS = 4;  // of the last seconds
         m_left = std::max(seconds, 0.0f);
         m_nextBlink = std::min(m_left, BLINKS);
-        if (CtlChange(&m_isHidden, false)) FrameContentClear(Id());
+        if (CtlSetIfChanged(&m_isHidden, false)) FrameContentClear(Id());
     }
 
 private:
@@ -134,14 +135,15 @@ private:
         if (isChanged) FrameContentClear(Id());
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (!draw.Has(FRAME_LAYER_GROUND)) return;
+        if (!draw.Has(FRAME_LAYER_BACKGROUND)) return;
         const f32 part = m_isHidden ? 0 : m_part, level = draw.size.y * part;
-        FrameTexels texels;
+        FrameUvRect texels;
         const HandleOwner<HGrMaterial> material =
             FrameImageListGetTexture(s_art.Get(), m_film.Picture(), &texels);
         const auto add = [&](const Rect2f & rect, f32 rows) {
-            const FrameTexels shown = {texels.position, {texels.size.x, texels.size.y * rows}};
-            if (rect.y1 > rect.y0) FrameContentAddMaterial(Id(), rect, material, shown, FRAME_LAYER_GROUND);
+            const FrameUvRect shown = {texels.position, {texels.size.x, texels.size.y * rows}};
+            if (rect.y1 > rect.y0)
+                FrameContentAddMaterial(Id(), rect, material, shown, FRAME_LAYER_BACKGROUND);
         };
         if (!material) return;
         add({0, level, draw.size.x, draw.size.y}, 0);
@@ -212,10 +214,10 @@ private:
         Notify(GmSkillMarkDone{});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (!draw.Has(FRAME_LAYER_GROUND) || !m_model || MathRectIsEmpty(draw.client)) return;
+        if (!draw.Has(FRAME_LAYER_BACKGROUND) || !m_model || MathRectIsEmpty(draw.client)) return;
         FrameModelStretch(m_model, draw.client);
         const HGrModel model = m_model;
-        FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_GROUND);
+        FrameContentAddModels(Id(), 1, &model, FRAME_LAYER_BACKGROUND);
     }
 
     GmClock m_clock;
@@ -239,14 +241,14 @@ public:
     }
 
 private:
-    static inline UiArtList s_gives{SKILL_ART_GIVES}, s_needs{SKILL_ART_NEEDS}, s_weapons{SKILL_ART_WEAPONS},
-        s_missing{SKILL_ART_MISSING};
+    static inline UiArtList s_gives{SKILL_ART_COMBO_RESULTS}, s_needs{SKILL_ART_COMBO_NEEDS},
+        s_weapons{SKILL_ART_WEAPONS}, s_missing{SKILL_ART_UNMET_NEEDS};
 
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 COMBO = 4.0f / 7, WEAPON_WIDTH = 3.0f / 8, WEAPON_HEIGHT = 8.0f / 7;
         const f32 w = draw.size.x, h = draw.size.y;
-        if (draw.Has(FRAME_LAYER_GROUND) && m_needs.isMissing)
-            s_missing.Draw(Id(), draw.client, 0, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND) && m_needs.isMissing)
+            s_missing.Draw(Id(), draw.client, 0, FRAME_LAYER_BACKGROUND);
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
         if (m_needs.gives < SKILL_COMBOS)
             s_gives.Draw(Id(), {w - COMBO * w, h - COMBO * h, w, h}, m_needs.gives, FRAME_LAYER_IMAGE);
@@ -266,7 +268,7 @@ public:
     static void OnClassShutdown() { s_art.Close(); }
 
     void SetKey(u32 key) {
-        if (CtlChange(&m_cell, GmKeyGetLabel(key))) FrameContentClear(Id());
+        if (CtlSetIfChanged(&m_cell, GmKeyGetLabel(key))) FrameContentClear(Id());
     }
 
 private:
@@ -278,8 +280,8 @@ private:
         msg.size = {side(msg.limit.x), side(msg.limit.y)};
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND) && m_cell != GM_KEY_NO_LABEL)
-            s_art.Draw(Id(), draw.client, m_cell, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND) && m_cell != GM_KEY_NO_LABEL)
+            s_art.Draw(Id(), draw.client, m_cell, FRAME_LAYER_BACKGROUND);
     }
 
     u32 m_cell = GM_KEY_NO_LABEL;
@@ -291,7 +293,7 @@ public:
     static void OnClassShutdown() { s_art.Close(); }
 
 private:
-    static inline UiArtList s_art{SKILL_ART_WAITING};
+    static inline UiArtList s_art{SKILL_ART_LOADING};
     static constexpr f32 EACH = 1;  // seconds
 
     void OnCreate(FrameParam file) override {
@@ -307,7 +309,7 @@ private:
             FrameSetTimer(Id(), 0, EACH);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND)) s_art.Draw(Id(), draw.client, 0, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND)) s_art.Draw(Id(), draw.client, 0, FRAME_LAYER_BACKGROUND);
     }
 
     u32 m_file = 0;
@@ -330,7 +332,7 @@ FrameId GmSkillMarkCreate(FrameId image, GmSkillMark mark, FrameParam param) {
         UiCtlInstanceProc<CKey>,
         UiCtlInstanceProc<CDimmed>,
         UiCtlInstanceProc<CPicture<SKILL_ART_OUTLINE>>,
-        UiCtlInstanceProc<CPicture<SKILL_ART_HOT, UI_ART_MODULATE>>,
+        UiCtlInstanceProc<CPicture<SKILL_ART_HOVERED, UI_ART_MODULATE>>,
         GmSkillCaptureProc,
     };
     const u32 styles = mark == GM_SKILL_MARK_KEY ? FRAME_STYLE_RELAYOUT_PARENT : FRAME_STYLE_FILL_PARENT;

@@ -37,11 +37,11 @@ struct Condition {
 };
 static constexpr Condition CONDITIONS[] = {
     // the first one that a skill needs is shown
-    {SKILL_AFTER_FIRST, 1, 0, SKILL_COMBO_FIRST},
-    {SKILL_AFTER_SECOND, 2, 0, SKILL_COMBO_SECOND},
-    {SKILL_AFTER_THIRD, 3, 0, SKILL_COMBO_THIRD},
-    {SKILL_AFTER_VOW, 0, CHAR_STATUS_VOW, SKILL_COMBO_VOW},
-    {SKILL_AFTER_BANE, 0, CHAR_STATUS_BANE, SKILL_COMBO_BANE},
+    {SKILL_NEEDS_COMBO_1, 1, 0, SKILL_COMBO_FIRST},
+    {SKILL_NEEDS_COMBO_2, 2, 0, SKILL_COMBO_SECOND},
+    {SKILL_NEEDS_COMBO_3, 3, 0, SKILL_COMBO_THIRD},
+    {SKILL_NEEDS_TARGET_VOW, 0, CHAR_STATUS_VOW, SKILL_COMBO_VOW},
+    {SKILL_NEEDS_TARGET_BANE, 0, CHAR_STATUS_BANE, SKILL_COMBO_BANE},
 };
 
 static bool Suffers(u32 target, const Condition & condition) {
@@ -77,7 +77,7 @@ static constexpr struct {
 static u32 WeaponInHand(u32 agent) {  // SkillWeapon
     bool isWorn = false;
     const u32 item = ItemCliInventoryGetEquipped(GmItemAgentGetInventory(agent), EQUIP_MAIN_HAND, &isWorn);
-    return item && isWorn ? ConstSkillWeaponOfItem(ItemCliGetData(item).type) : 0;
+    return item && isWorn ? ConstSkillWeaponFromItemType(ItemCliGetData(item).type) : 0;
 }
 
 static u32 NeedsOfWeapon(const ConstSkill & row, u32 agent, bool * isMissing) {
@@ -107,8 +107,8 @@ GmSkillNeeds GmSkillGetNeeds(u32 skill, u32 agent, bool onlyMissing) {
     return needs;
 }
 
-u32 GmSkillVersionHere(u32 skill) {
+u32 GmSkillToMapVersion(u32 skill) {
     const bool isPvp =
         MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP || MissionCliGetMapType() == MISSION_GUILD_HALL;
-    return isPvp ? ConstSkillGetVersion(skill) : skill;
+    return isPvp ? ConstSkillGetPvpVersion(skill) : skill;
 }

@@ -4,4 +4,4 @@
 
 // agent: whose weapon and target count; 0: nobody's. onlyMissing: what he has needs no mark.
 GmSkillNeeds GmSkillGetNeeds(u32 skill, u32 agent, bool onlyMissing);
-u32 GmSkillVersionHere(u32 skill);  // some are others on maps where players fight each other
+u32 GmSkillToMapVersion(u32 skill);  // some are others on maps where players fight each other

@@ -88,7 +88,7 @@ private:
     void OnFlag(const PrefMsgFlag & event) {
         if (event.pref == PREF_FLAG_NO_SKILL_BAR_TIPS) ShowTip();
     }
-    void OnDeckBuilder(const DeckBuilderShows & event) { SetShade(event.agent); }
+    void OnDeckBuilder(const DeckBuilderAgentChanged & event) { SetShade(event.agent); }
     void OnHint(const HintPointsAt & event) {
         constexpr u32 FIRST_SLOT = 6;
         if (event.kind == FIRST_SLOT + m_slot && IsOwn()) GmSkillImagePlayCapture(Image());
@@ -114,8 +114,8 @@ void GmSkillSlotSetTips(FrameId slot, const GmSkillTips & tips) { CtlCall(slot, 
 
 void CSkillSlot::OnCreate(FrameParam slot) {
     if (VERIFY(slot.Is<u32>())) m_slot = *slot.As<u32>();
-    const FrameId image =
-        FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | GM_SKILL_IMAGE_WARNS, CHILD_IMAGE, GmSkillImageProc);
+    const FrameId image = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT | GM_SKILL_IMAGE_ONLY_UNMET_NEEDS,
+                                      CHILD_IMAGE, GmSkillImageProc);
     FrameIgnoreMouse(image);
     FrameSetMouseFlags(Id(), FRAME_MOUSE_DROP, FRAME_MOUSE_NONE);
     Handle<FrameMsgDragMove>(&CSkillSlot::OnDragMove);
@@ -124,7 +124,7 @@ void CSkillSlot::OnCreate(FrameParam slot) {
     Handle<FrameMsgDragOver>(&CSkillSlot::OnDragOver);
     Handle<FrameMsgDrop>(&CSkillSlot::OnDrop);
     FrameSubscribe<FrameMsgKeyRemap>(Id());
-    if (FrameTestStyles(Id(), GM_SKILL_BAR_CHOOSES))
+    if (FrameTestStyles(Id(), GM_SKILL_BAR_OPENS_DECK))
         Listen<FrameMsgMouseFocusMoved>(&CSkillSlot::OnPointerMoved);
     Listen<SkillBarChanged>(&CSkillSlot::OnBarChanged);
     Listen<AdrenalineChanged>(&CSkillSlot::OnAdrenaline);
@@ -134,7 +134,7 @@ void CSkillSlot::OnCreate(FrameParam slot) {
     Listen<SkillCasting>(&CSkillSlot::OnCasting);
     Listen<SkillRecharging>(&CSkillSlot::OnRecharge);
     Listen<PrefMsgFlag>(&CSkillSlot::OnFlag);
-    Listen<DeckBuilderShows>(&CSkillSlot::OnDeckBuilder);
+    Listen<DeckBuilderAgentChanged>(&CSkillSlot::OnDeckBuilder);
     Listen<HintPointsAt>(&CSkillSlot::OnHint);
     Show();
     ShowKey();
@@ -143,13 +143,13 @@ void CSkillSlot::OnCreate(FrameParam slot) {
 // --- what is there --------------------------------------------------------------------------------------
 
 void CSkillSlot::SetAgent(u32 agent) {
-    if (!CtlChange(&m_agent, agent)) return;
+    if (!CtlSetIfChanged(&m_agent, agent)) return;
     GmSkillImageSetAgent(Image(), m_agent);
     CharCliSkillGetHotKey(m_agent, m_slot, &m_skill, &m_copy);
     Show();
     ShowKey();
-    const auto ask = FrameAskAll<DeckBuilderAsk>();
-    if (!IsGone()) SetShade(ask.agent);
+    const auto ask = FrameQueryAll<DeckBuilderQuery>();
+    if (!IsDestroyed()) SetShade(ask.agent);
 }
 
 void CSkillSlot::OnBarChanged(const SkillBarChanged & event) {
@@ -166,7 +166,7 @@ static GmSkillImageTimes RechargeOf(u32 agent, u32 slot, u32 skill) {
     const u32 ms = CharCliSkillGetRechargeMs(agent, slot), usual = ConstSkillGet(skill).recharge;
     if (ms == SKILL_RECHARGE_ENDLESS) return {ENDLESS, ENDLESS};
     const f32 left = static_cast<f32>(ms) / 1000;
-    return {left, usual == SKILL_RECHARGE_NONE ? left : std::max(left, static_cast<f32>(usual))};
+    return {left, usual == SKILL_RECHARGE_NEVER ? left : std::max(left, static_cast<f32>(usual))};
 }
 
 void CSkillSlot::Show() {
@@ -179,7 +179,7 @@ void CSkillSlot::Show() {
     GmSkillImageSetRecharge(Image(),
                             m_skill ? RechargeOf(m_agent, m_slot, m_skill) : GmSkillImageTimes{0, 0});
     GmSkillImageSetDimmed(Image(), !GmSkillIsAvailable(m_skill));
-    GmSkillImageSetShowReady(Image(), m_skill && isGame && FrameTestStyles(Id(), GM_SKILL_BAR_USES));
+    GmSkillImageSetShowReady(Image(), m_skill && isGame && FrameTestStyles(Id(), GM_SKILL_BAR_USES_SKILLS));
     ShowTip();
 }
 
@@ -190,13 +190,13 @@ void CSkillSlot::ShowAdrenaline() {
 }
 
 void CSkillSlot::ShowKey() {
-    const bool isShown = FrameTestStyles(Id(), GM_SKILL_BAR_USES) && IsOwn();
-    GmSkillImageSetKey(Image(), isShown ? GmKeyOf(CONST_KEY_SKILL1 + m_slot) : u32{OS_KEYS});
+    const bool isShown = FrameTestStyles(Id(), GM_SKILL_BAR_USES_SKILLS) && IsOwn();
+    GmSkillImageSetKey(Image(), isShown ? GmGetActionKey(CONST_KEY_SKILL1 + m_slot) : u32{OS_KEYS});
 }
 
 void CSkillSlot::ShowTip() {
     const bool isWanted =
-        FrameTestStyles(Id(), GM_SKILL_BAR_TIPS) || !PrefGetFlag(PREF_FLAG_NO_SKILL_BAR_TIPS);
+        FrameTestStyles(Id(), GM_SKILL_BAR_ALWAYS_TIPS) || !PrefGetFlag(PREF_FLAG_NO_SKILL_BAR_TIPS);
     if (!m_skill || !isWanted) return FrameClearTip(Id());
     const GmSkillTip::Hint hint = !IsHeros() ? GmSkillTip::HINT_NONE
                                   : CharCliSkillIsHotKeyDisabled(m_agent, m_slot)
@@ -215,14 +215,14 @@ void CSkillSlot::OnDisabled(const SkillSlotDisabled & event) {
 // Dark and grey: now skills are chosen in their window.
 void CSkillSlot::SetShade(bool isOn) {
     constexpr u32 DARK = 0xA0000000;
-    isOn = isOn && FrameTestStyles(Id(), GM_SKILL_BAR_CHOOSES);
+    isOn = isOn && FrameTestStyles(Id(), GM_SKILL_BAR_OPENS_DECK);
     GmSkillImageSetGrey(Image(), isOn);
     const FrameId shade = Child(CHILD_SHADE);
     if (isOn == (shade != FRAME_NONE)) return;
     if (!isOn) return FrameDestroy(shade);
     const FrameId made = FrameCreate(Id(), FRAME_STYLE_FILL_PARENT, CHILD_SHADE, [](const FrameMsg & msg) {
-        if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND))
-            FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, DARK, FRAME_LAYER_GROUND);
+        if (msg.id == FrameMsgDraw::ID && msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND))
+            FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, DARK, FRAME_LAYER_BACKGROUND);
         FrameCallBaseProc(msg);
     });
     FrameIgnoreMouse(made);
@@ -232,29 +232,30 @@ void CSkillSlot::SetShade(bool isOn) {
 // --- the pointer ------------------------------------------------------------------------------------------
 
 void CSkillSlot::OnMouseFocus(const FrameMsgMouseFocus & focus) {
-    if (!FrameTestStyles(Id(), GM_SKILL_BAR_CHOOSES)) GmSkillImageSetHot(Image(), focus.hasFocus && m_skill);
+    if (!FrameTestStyles(Id(), GM_SKILL_BAR_OPENS_DECK))
+        GmSkillImageSetHovered(Image(), focus.hasFocus && m_skill);
 }
 
 // Where one click opens the window for all, all light up together.
 void CSkillSlot::OnPointerMoved(const FrameMsgMouseFocusMoved & focus) {
-    GmSkillImageSetHot(Image(), focus.now && FrameIsDescendant(FrameGetParent(Id()), focus.now));
+    GmSkillImageSetHovered(Image(), focus.now && FrameIsDescendant(FrameGetParent(Id()), focus.now));
 }
 
 void CSkillSlot::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     // The second half of a double click would call off, cross out or close what the first one has begun.
-    if (mouse.isDouble && (IsHeros() || FrameTestStyles(Id(), GM_SKILL_BAR_CHOOSES))) return;
+    if (mouse.isDouble && (IsHeros() || FrameTestStyles(Id(), GM_SKILL_BAR_OPENS_DECK))) return;
     const MissionMap map = MissionCliGetMap();
     if (m_skill && IsHeros() && GmIsActionHeld(CONST_KEY_SUPPRESS_ACTION)) {
         CharCliHeroToggleSkill(m_agent, m_slot);
         return;
     }
     if (map == MISSION_MAP_OUTPOST && GmChatIsCallKeyDown()) {
-        if (GmChatIsCall(mouse)) CharCliCallTarget(CHAR_CALL_SKILL, m_agent);
+        if (GmChatIsCallClick(mouse)) CharCliCallTarget(CHAR_CALL_SKILL, m_agent);
         return;
     }
-    if (FrameTestStyles(Id(), GM_SKILL_BAR_CHOOSES)) return FrameBroadcast(DeckBuilderToggle{m_agent});
-    if (FrameTestStyles(Id(), GM_SKILL_BAR_USES) && (!m_skill || map == MISSION_MAP_GAME)) {
+    if (FrameTestStyles(Id(), GM_SKILL_BAR_OPENS_DECK)) return FrameBroadcast(DeckBuilderToggle{m_agent});
+    if (FrameTestStyles(Id(), GM_SKILL_BAR_USES_SKILLS) && (!m_skill || map == MISSION_MAP_GAME)) {
         if (!m_skill) return;
         if (!IsHeros())
             GmSkillUseHotKey(m_agent, m_slot);
@@ -275,7 +276,7 @@ void CSkillSlot::Drag() {
     const FrameId image = FrameDragImageCreate(0, GmSkillImageProc, nullptr, size, {size.x / 2, size.y / 2});
     GmSkillImageSetSkill(image, m_skill);
     FrameDragStart(Id(), {.type = GM_DRAG_SKILL, .data = &dragged, .bytes = sizeof(dragged)});
-    FrameDragPassWindows();
+    FrameDragIgnoreWindows();
 }
 
 void CSkillSlot::OnDragEnd(const FrameMsgDragEnd & drag) {
@@ -330,7 +331,7 @@ void CSkillSlot::Place(u32 skill) {
     constexpr u32 CAPTURED = 3068, CAPTURE = 411, MOST = 3;
     const u32 agent = m_agent, slot = m_slot;
     const ConstSkill & asked = ConstSkillGet(skill);
-    if (asked.flags & SKILL_IS_VERSION && asked.linked < SKILLS) skill = asked.linked;
+    if (asked.flags & SKILL_IS_PVP_VERSION && asked.linked < SKILLS) skill = asked.linked;
     if (skill == CAPTURED) skill = CAPTURE;
     const u32 allowed = std::min(AllowedCopies(skill), SKILL_SLOTS);
     if (!allowed) return;
@@ -354,7 +355,7 @@ void CSkillSlot::Place(u32 skill) {
             if (!(conflicts >> i & 1)) continue;
             CharCliSkillSetHotKey(agent, i, 0, 0);
             const ConstSkill & removed = ConstSkillGet(bar[i]);
-            if (removed.flags & SKILL_THREE_AT_MOST)
+            if (removed.flags & SKILL_MAX_THREE_PER_BAR)
                 CommPostCodedText(CHAT_NOTICE,
                                   TextEncode(TEXT_AT_MOST, {{TEXT_NUM1, MOST},
                                                             {TEXT_CODED1, TextEncode(removed.nameText)}}));

@@ -30,7 +30,7 @@ bool GmSkillHasStat(u32 skill, GmSkillStatType type) {
     case GM_SKILL_STAT_ENERGY: return ConstSkillGetEnergyCost(row.energy);
     case GM_SKILL_STAT_SACRIFICE: return row.sacrifice;
     case GM_SKILL_STAT_ACTIVATION: return row.activation != 0;
-    case GM_SKILL_STAT_RECHARGE: return row.recharge && row.recharge != SKILL_RECHARGE_NONE;
+    case GM_SKILL_STAT_RECHARGE: return row.recharge && row.recharge != SKILL_RECHARGE_NEVER;
     case GM_SKILL_STAT_UPKEEP: return row.numbers[2].low == SKILL_IS_UPKEEP;
     case GM_SKILL_STAT_STRAIN: return row.strain && row.flags & HAS_STRAIN;
     default: return false;
@@ -58,7 +58,7 @@ static const CodedChar * ValueOf(const GmSkillStat & stat) {
 
 namespace {
 
-class CSkillStat final : public GmPlaced {
+class CSkillStat final : public GmDockPanel {
 public:
     static void OnClassInit() { s_icons.Open(); }
     static void OnClassShutdown() { s_icons.Close(); }
@@ -84,9 +84,9 @@ private:
         for (const FrameId child : {UiCtlInstance::Child(CHILD_ICON), text}) FrameIgnoreMouse(child);
         UiTipSet(Id(), TextEncode(STATS[stat.type].tipText, {{TEXT_CODED1, value}}));
     }
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         constexpr f32 AIR = 4;  // towards the one before it, where there is room
-        place.Add(UiCtlInstance::Child(CHILD_ICON), GM_PLACE_RIGHT);
+        place.Add(UiCtlInstance::Child(CHILD_ICON), GM_DOCK_RIGHT);
         place.Add(UiCtlInstance::Child(CHILD_VALUE),
                   FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_CENTRE);
         place.AddSpace(AIR, FRAME_MARGIN_LEFT);
@@ -108,7 +108,7 @@ void GmSkillStatsCreate(FrameId parent, u32 first, u32 skill) {
         {u"SkillStat1", {GM_SKILL_STAT_UPKEEP, GM_SKILL_STAT_SACRIFICE, GM_SKILL_STAT_STRAIN}},
     };
     for (u32 place = 0; place < GM_SKILL_STAT_PLACES; ++place) {
-        if (const FrameId former = FrameGetChild(parent, first + place)) FrameDestroy(former);
+        if (const FrameId previous = FrameGetChild(parent, first + place)) FrameDestroy(previous);
         const auto & types = PLACES[place].types;
         const auto type = std::ranges::find_if(
             types, [=](GmSkillStatType one) { return skill && GmSkillHasStat(skill, one); });

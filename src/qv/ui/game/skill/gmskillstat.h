@@ -35,6 +35,6 @@ struct GmSkillStat {  // createParam
 void GmSkillStatProc(const FrameMsg & msg);
 
 // The stats that stand beside a skill's name, a child each from `first` on: what it costs, how long it takes, when it is
-// there again, and what else it takes. Those of the former skill go. 0: there is none.
+// there again, and what else it takes. Those of the previous skill go. 0: there is none.
 constexpr u32 GM_SKILL_STAT_PLACES = 4;
 void GmSkillStatsCreate(FrameId parent, u32 first, u32 skill);

@@ -130,7 +130,7 @@ TextId GmSkillGetTypeText(u32 skill, bool isOfGroup) {
 
 // --- its description --------------------------------------------------------------------------------------
 
-static const CodedChar * FormatRange(const SkillRange & range, u32 lowRank, u32 highRank) {
+static const CodedChar * FormatRange(const SkillValueRange & range, u32 lowRank, u32 highRank) {
     constexpr TextId TEXT_RANGE{859};  // %num1% to %num2%
     const u32 low = SkillScaleValue(lowRank, range.low, range.high);
     const u32 high = SkillScaleValue(highRank, range.low, range.high);
@@ -213,7 +213,7 @@ u32 GmSkillGetRank(u32 skill, u32 agent) {
 static bool IsInDeck(u32 skill, u32 seed) {
     const ConstSkill & row = ConstSkillGet(skill);
     const bool isElite = row.flags & SKILL_ELITE;
-    const u32 dealt = row.flags & SKILL_IS_VERSION && row.linked < SKILLS ? row.linked : skill;
+    const u32 dealt = row.flags & SKILL_IS_PVP_VERSION && row.linked < SKILLS ? row.linked : skill;
     if (isElite && row.profession != CharCliAgentGetProfessionPrimary(CharCliAgentGetControlled()))
         return false;
     return ConstSealedDeckHasSkill(dealt, seed, row.profession, isElite) ||
@@ -226,7 +226,7 @@ bool GmSkillIsAvailable(u32 skill) {
     if (!skill || mapId >= MISSIONS) return true;
     const ConstSkill & row = ConstSkillGet(skill);
     const ConstMission & map = ConstMissionGet(mapId);
-    if (map.flags & HAS_LIMITS && row.flags & (SKILL_THREE_AT_MOST | SKILL_NOT_FOR_HEROES)) return false;
+    if (map.flags & HAS_LIMITS && row.flags & (SKILL_MAX_THREE_PER_BAR | SKILL_NOT_FOR_HEROES)) return false;
     if (row.flags & SKILL_ELITE && map.type == MISSION_TYPE_ARENA && map.eliteRule != ELITES_ALLOWED)
         return false;
     if (ConstIsFreeSkillMap(mapId)) return true;

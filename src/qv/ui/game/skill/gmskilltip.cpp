@@ -67,7 +67,7 @@ void CSkillTip::OnCreate(FrameParam param) {
     CtlTextMlSetColor(Child(CHILD_TEXT), UI_OFF_WHITE);
     CtlTextMlSetColor(Child(CHILD_NAME), UI_CREAM);
     Refresh();
-    if (m_tip.power == GmSkillTip::POWER_OF_AGENT) {
+    if (m_tip.power == GmSkillTip::POWER_AT_AGENT_RANK) {
         Listen<AttribChanged>(&CSkillTip::OnAttribute);
         Listen<TitleChanged>(&CSkillTip::OnTitle);
     }
@@ -78,15 +78,15 @@ void CSkillTip::Refresh() {
     constexpr TextId TEXT_KEEP_FROM{54515}, TEXT_LET{56680};  // %str1% a key
     const CodedChar * text = nullptr;
     switch (m_tip.power) {
-    case GmSkillTip::POWER_OF_AGENT:
+    case GmSkillTip::POWER_AT_AGENT_RANK:
         text = GmSkillGetDescriptionAtRank(m_tip.skill,
                                            m_tip.agent ? GmSkillGetRank(m_tip.skill, m_tip.agent) : 0);
         break;
-    case GmSkillTip::POWER_GENERAL: text = GmSkillGetDescriptionFull(m_tip.skill); break;
-    case GmSkillTip::POWER_OF_RANK: text = GmSkillGetDescriptionAtRank(m_tip.skill, m_tip.rank); break;
+    case GmSkillTip::POWER_ALL_RANKS: text = GmSkillGetDescriptionFull(m_tip.skill); break;
+    case GmSkillTip::POWER_AT_RANK: text = GmSkillGetDescriptionAtRank(m_tip.skill, m_tip.rank); break;
     }
     if (m_tip.hint != GmSkillTip::HINT_NONE) {
-        const u32 key = GmKeyOf(CONST_KEY_SUPPRESS_ACTION);
+        const u32 key = GmGetActionKey(CONST_KEY_SUPPRESS_ACTION);
         const u32 shown = key < OS_KEYS ? key : u32{CONST_KEY_SUPPRESS_ACTION};
         text = TextAppend(text, TEXT_PARAGRAPH);
         text = TextAppend(text, m_tip.hint == GmSkillTip::HINT_KEEP_HERO_FROM ? TEXT_KEEP_FROM : TEXT_LET,

@@ -12,13 +12,13 @@ struct GmSkillTip {
         HINT_LET_HERO,
     };
     enum Power : u32 {  // which numbers its text has
-        POWER_OF_AGENT,
-        POWER_GENERAL,  // from the lowest to the highest
-        POWER_OF_RANK,
+        POWER_AT_AGENT_RANK,
+        POWER_ALL_RANKS,  // from the lowest to the highest
+        POWER_AT_RANK,
     };
     u32 skill;
     Hint hint = HINT_NONE;
-    Power power = POWER_OF_AGENT;
+    Power power = POWER_AT_AGENT_RANK;
     u32 agent = 0;
     u32 rank = 0;  // of the skill's attribute
 };

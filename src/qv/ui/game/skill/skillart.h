@@ -22,11 +22,11 @@ constexpr SkinArt SKILL_ART_EMPTY = SkinWhole(265559, {64, 64});  // the icon of
 constexpr SkinArt SKILL_ART_CHARGE = SkinCells(143772, {256, 256}, {64, 64}, 16);
 constexpr SkinArt SKILL_ART_PENDING = SkinCells(143774, {256, 256}, {64, 64}, 16);
 constexpr SkinArt SKILL_ART_READY = SkinWhole(143776, {64, 64});
-constexpr SkinArt SKILL_ART_HOT = SkinWhole(144753, {64, 64});
+constexpr SkinArt SKILL_ART_HOVERED = SkinWhole(144753, {64, 64});
 constexpr SkinArt SKILL_ART_OUTLINE = SkinCells(265557, {64, 64}, {56, 56}, 1);
 constexpr SkinArt SKILL_ART_SELECTED = SkinCells(265562, {64, 64}, {56, 56}, 1);
-constexpr SkinArt SKILL_ART_WAITING = SkinCells(257172, {64, 64}, {56, 56}, 1);
-constexpr SkinArt SKILL_ART_CAPTURE = SkinOwn(85012, {256, 256});  // a ring, and a larger one
+constexpr SkinArt SKILL_ART_LOADING = SkinCells(257172, {64, 64}, {56, 56}, 1);
+constexpr SkinArt SKILL_ART_CAPTURE = SkinCustom(85012, {256, 256});  // a ring, and a larger one
 
 // What it needs, and what it leaves behind.
 enum SkillCombo : u32 {  // cells of both pictures
@@ -38,10 +38,10 @@ enum SkillCombo : u32 {  // cells of both pictures
     SKILL_COMBO_BRAND,
     SKILL_COMBOS,
 };
-constexpr SkinArt SKILL_ART_GIVES = SkinCells(164476, {128, 64}, {32, 32}, 6);
-constexpr SkinArt SKILL_ART_NEEDS = SkinCells(164477, {128, 64}, {32, 32}, 6);
+constexpr SkinArt SKILL_ART_COMBO_RESULTS = SkinCells(164476, {128, 64}, {32, 32}, 6);
+constexpr SkinArt SKILL_ART_COMBO_NEEDS = SkinCells(164477, {128, 64}, {32, 32}, 6);
 constexpr SkinArt SKILL_ART_WEAPONS = SkinCells(158160, {128, 128}, {21, 64}, 9);
-constexpr SkinArt SKILL_ART_MISSING = SkinCells(158162, {64, 64}, {56, 56}, 1);
+constexpr SkinArt SKILL_ART_UNMET_NEEDS = SkinCells(158162, {64, 64}, {56, 56}, 1);
 
 enum SkillStatIcon : u32 {
     SKILL_STAT_ICON_UPKEEP,
@@ -61,7 +61,7 @@ constexpr SkinArt SKILL_ART_STATS = SkinCells(9131, {128, 32}, {16, 16}, SKILL_S
 
 // Behind the bar, as it lies along an edge of the screen; the upright ones stand at the left.
 constexpr SkinArt SKILL_ART_BAR[2][2] = {
-    {SkinThirds(143021, {64, 64}),
-     SkinThirds(143022, {64, 64})},  // while the skills are fixed: level, upright
-    {SkinThirds(143023, {64, 64}), SkinThirds(143024, {64, 64})},  // in towns
+    {SkinSlicedThirds(143021, {64, 64}),
+     SkinSlicedThirds(143022, {64, 64})},  // while the skills are fixed: level, upright
+    {SkinSlicedThirds(143023, {64, 64}), SkinSlicedThirds(143024, {64, 64})},  // in towns
 };

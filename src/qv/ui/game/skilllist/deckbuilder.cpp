@@ -30,10 +30,10 @@ namespace {
 
 // --- what he is good at: a line, and all attributes below it ------------------------------------------------------
 
-class CAttributes final : public GmPlaced {
+class CAttributes final : public GmDockPanel {
 public:
     void SetAgent(u32 agent) {
-        if (!CtlChange(&m_agent, agent)) return;
+        if (!CtlSetIfChanged(&m_agent, agent)) return;
         AttribListSetAgent(Child(CHILD_LIST), m_agent);
         ShowTitle();
     }
@@ -75,11 +75,11 @@ private:
                                                {TEXT_NUM2, CharCliAttribGetTotal(m_agent)}})
                     : TextEncode(TEXT_UNKNOWN));
     }
-    void Place(GmPlace & place) override {
-        place.Add(Child(CHILD_HEADER), GM_PLACE_TOP_ROW);
+    void Place(GmDockLayout & place) override {
+        place.Add(Child(CHILD_HEADER), GM_DOCK_TOP_ROW);
         // Else it scrolls.
-        const GmPlace::Params rest = GmPlace::MostHeight(place.Free().y1 - place.Free().y0);
-        place.Add(Child(CHILD_LIST), GM_PLACE_TOP_LEFT, place.IsMeasure() ? GmPlace::Params() : rest);
+        const GmDockLayout::Params rest = GmDockLayout::MaxHeight(place.Free().y1 - place.Free().y0);
+        place.Add(Child(CHILD_LIST), GM_DOCK_TOP_LEFT, place.IsMeasuring() ? GmDockLayout::Params() : rest);
     }
 
     u32 m_agent = 0;
@@ -101,7 +101,7 @@ class CDeckBuilder final : public UiCtlInstance {
     void OnCreate(FrameParam param) override;
     void OnDestroy() override {
         m_agent = 0;
-        FrameBroadcast(DeckBuilderShows{0});
+        FrameBroadcast(DeckBuilderAgentChanged{0});
     }
     void OnSize(const FrameMsgSize & msg) override;
 
@@ -116,7 +116,7 @@ class CDeckBuilder final : public UiCtlInstance {
     void OnProfessionsChanged(const Event & event) {
         if (event.agent == m_agent) ShowProfessions();
     }
-    void OnAsked(DeckBuilderAsk & ask) { ask.agent = m_agent; }
+    void OnAsked(DeckBuilderQuery & ask) { ask.agent = m_agent; }
     void OnDragOver(FrameMsgDragOver & drag) {  // dropped anywhere here, a skill is off the bar
         if (drag.type != GM_DRAG_SKILL || MissionCliGetMap() != MISSION_MAP_OUTPOST) return;
         if (reinterpret_cast<const GmDragSkill *>(drag.data)->slot != GM_DRAG_FROM_LIST)
@@ -157,9 +157,9 @@ void CDeckBuilder::OnCreate(FrameParam param) {
     const u32 chosen = GmPosseGetAgent(Child(CHILD_POSSE));
     SetAgent(chosen ? chosen : wanted ? wanted : CharCliAgentGetControlled());
     if (!others) PrefSetFlag(PREF_FLAG_POINTS_TO_SPEND, false);
-    Listen<SecondariesChanged>(&CDeckBuilder::OnProfessionsChanged<SecondariesChanged>);
+    Listen<SecondaryChoicesChanged>(&CDeckBuilder::OnProfessionsChanged<SecondaryChoicesChanged>);
     Listen<ProfessionsChanged>(&CDeckBuilder::OnProfessionsChanged<ProfessionsChanged>);
-    Listen<DeckBuilderAsk>(&CDeckBuilder::OnAsked);
+    Listen<DeckBuilderQuery>(&CDeckBuilder::OnAsked);
 }
 
 void CDeckBuilder::SetAgent(u32 agent) {
@@ -173,7 +173,7 @@ void CDeckBuilder::SetAgent(u32 agent) {
     const CodedChar * title = TextEncode(isFixed ? TEXT_TITLE_FIXED : TEXT_TITLE);
     const CodedChar * name = agent && !isFixed ? CharCliAgentGetName(agent) : nullptr;
     FrameSetTitle(Id(), name ? TextEncode(TEXT_OF, {{TEXT_CODED1, title}, {TEXT_CODED2, name}}) : title);
-    FrameBroadcast(DeckBuilderShows{agent});
+    FrameBroadcast(DeckBuilderAgentChanged{agent});
 }
 
 static const CodedChar * ProfessionText(u32 agent, u32 primary, u32 profession) {
@@ -184,9 +184,9 @@ static const CodedChar * ProfessionText(u32 agent, u32 primary, u32 profession) 
     const CodedChar * text =
         profession ? TextEncode(TEXT_BOTH, {{TEXT_CODED1, name(primary)}, {TEXT_CODED2, name(profession)}})
                    : name(primary);
-    const HeroEntry * hero = CharCliHeroGetByAgent(agent);
+    const ActiveHero * hero = CharCliHeroGetByAgent(agent);
     const HeroData * data = hero ? CharCliHeroDataGet(hero->hero) : nullptr;
-    return data ? TextConcat(TextEncode(data->flags ? TEXT_ABOUT_HER : TEXT_ABOUT_HIM), text) : text;
+    return data ? TextConcat(TextEncode(data->flags ? TEXT_SUBJECT_FEMALE : TEXT_SUBJECT_MALE), text) : text;
 }
 
 void CDeckBuilder::ShowProfessions() {
@@ -210,11 +210,11 @@ void CDeckBuilder::ShowProfessions() {
 }
 
 void CDeckBuilder::OnSize(const FrameMsgSize & msg) {
-    GmPlace place(msg);
-    place.Add(Child(CHILD_POSSE), GM_PLACE_TOP_ROW);
+    GmDockLayout place(msg);
+    place.Add(Child(CHILD_POSSE), GM_DOCK_TOP_ROW);
     if (FrameIsShown(Child(CHILD_LINE))) {
         place.AddSpace(3, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_LINE), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
         // The menu, the label and the professions stand in one row.
         constexpr u32 ROW[] = {CHILD_TEMPLATES, CHILD_LABEL, CHILD_PROFESSION};
         constexpr f32 GAPS[] = {1, 10, 5};
@@ -233,8 +233,8 @@ void CDeckBuilder::OnSize(const FrameMsgSize & msg) {
     if (FrameIsShown(Child(CHILD_ATTRIBUTES))) {
         constexpr f32 LEAST_AREA = 210, LEAST = 60;  // some skills and the bar; an attribute
         const f32 most = std::max(place.Free().y1 - place.Free().y0 - LEAST_AREA, LEAST);
-        place.Add(Child(CHILD_ATTRIBUTES), GM_PLACE_TOP_ROW, GmPlace::MostHeight(most));
+        place.Add(Child(CHILD_ATTRIBUTES), GM_DOCK_TOP_ROW, GmDockLayout::MaxHeight(most));
         place.AddSpace(6, FRAME_MARGIN_TOP);
     }
-    place.Add(Child(CHILD_AREA), GM_PLACE_REST);
+    place.Add(Child(CHILD_AREA), GM_DOCK_FILL);
 }

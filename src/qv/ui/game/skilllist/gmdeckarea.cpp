@@ -59,7 +59,7 @@ class CDeckView final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) { *query.styles |= FRAME_STYLE_SIZED; }
     void SetAgent(u32 agent) {
-        if (CtlChange(&m_agent, agent)) Show();
+        if (CtlSetIfChanged(&m_agent, agent)) Show();
     }
 
 private:
@@ -148,7 +148,7 @@ public:
 private:
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {64, 12};
-        KeepFromBase();
+        SkipBase();
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         constexpr f32 SINKS = 5, HEIGHT = 16;
@@ -181,14 +181,14 @@ private:
     void OnSize(const FrameMsgSize & msg) override;
 
     void Toggle() { PrefSetFlag(PREF_FLAG_DECK_SHOWS_LIST, !PrefGetFlag(PREF_FLAG_DECK_SHOWS_LIST)); }
-    void AllowDrag(SkillDragAsk & ask);
+    void AllowDrag(SkillDragQuery & ask);
 
     // The list
     void Fill();
     void FillDeck();
     void FillBar();
     void FillOfHero(u32 agent);
-    void Add(u32 skill) { GmSkillListAdd(Child(CHILD_LIST), {GmSkillVersionHere(skill)}); }
+    void Add(u32 skill) { GmSkillListAdd(Child(CHILD_LIST), {GmSkillToMapVersion(skill)}); }
     void ShowWhetherEmpty();
     void ShowView();
     u32 * Remembered() const;
@@ -208,7 +208,7 @@ private:
     }
     void OnForgotten(const SkillForgotten & event) {
         if (!IsOwn(m_agent)) return;
-        GmSkillListRemove(Child(CHILD_LIST), GmSkillVersionHere(event.skill));
+        GmSkillListRemove(Child(CHILD_LIST), GmSkillToMapVersion(event.skill));
         ShowWhetherEmpty();
     }
     void OnBar(const SkillBarChanged & event) {
@@ -255,7 +255,7 @@ void CDeckArea::OnCreate(FrameParam) {
     FrameSetDepth(FrameCreate(Id(), LAID, CHILD_TOGGLE, UiCtlInstanceProc<CToggle>), 1);
     CtlBtnSetChecked(Child(CHILD_TOGGLE), !PrefGetFlag(PREF_FLAG_DECK_SHOWS_LIST));
     FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_VIEW, UiCtlViewProc, &VIEW);
-    FrameCreate(Id(), LAID | GM_SKILL_BAR_TIPS | GM_SKILL_BAR_ONE_ROW, CHILD_BAR, GmSkillBarProc);
+    FrameCreate(Id(), LAID | GM_SKILL_BAR_ALWAYS_TIPS | GM_SKILL_BAR_ONE_ROW, CHILD_BAR, GmSkillBarProc);
     FrameCreate(Id(), LAID | GM_SKILL_LIST_PLAIN, CHILD_LIST, GmSkillListProc);
     GmSkillListSetKind(Child(CHILD_LIST), GM_SKILL_LIST_DECK);
     if (ConstSealedDeckIsMap(MissionCliGetMapId())) {
@@ -305,7 +305,7 @@ void CDeckArea::SetAgent(u32 agent) {
 }
 
 // As large as on the bar; and nothing leaves the list where bars are fixed.
-void CDeckArea::AllowDrag(SkillDragAsk & ask) {
+void CDeckArea::AllowDrag(SkillDragQuery & ask) {
     const Coord2f icon = GmSkillBarGetIconSize(Child(CHILD_BAR));
     if (icon.x > 0) ask.size = icon;
     ask.isAllowed = MissionCliGetMap() == MISSION_MAP_OUTPOST;
@@ -320,12 +320,12 @@ void CDeckArea::OnNotify(const FrameNotifyMsg & notify) {
 u32 * CDeckArea::Remembered() const {  // what was chosen last for this character
     GmContext * context = GmContextGet();
     if (!context) return nullptr;
-    if (IsOwn(m_agent)) return &context->deckBuilderPositions[0];
+    if (IsOwn(m_agent)) return &context->deckBuilderSelections[0];
     u32 cursor = 0;
     for (u32 i = 0; i < GM_HEROES; ++i) {
-        const HeroEntry * hero = CharCliHeroEnum(&cursor);
+        const ActiveHero * hero = CharCliHeroEnum(&cursor);
         if (!hero) break;
-        if (hero->agent == m_agent) return &context->deckBuilderPositions[1 + i];
+        if (hero->agent == m_agent) return &context->deckBuilderSelections[1 + i];
     }
     return nullptr;
 }
@@ -359,7 +359,7 @@ void CDeckArea::FillDeck() {
     constexpr u32 MOST = 1000;
     TArray<u32> deck;
     u32 choices = 0;
-    for (u32 i = 0; i < SEALED_DECK_CHOICES; ++i) choices |= (m_deck.choices[i] != 0) << i;
+    for (u32 i = 0; i < SEALED_DECK_CHAPTERS; ++i) choices |= (m_deck.choices[i] != 0) << i;
     ConstSealedDeckGenerate(&deck, m_deck.seed, m_deck.count, choices, CHAR_PROFESSIONS);
     const u32 primary = CharCliAgentGetProfessionPrimary(m_agent),
               secondary = CharCliAgentGetProfessionSecondary(m_agent);

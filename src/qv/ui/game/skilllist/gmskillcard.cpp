@@ -20,7 +20,7 @@ TextId GmSkillGetTag(u32 flags) {
 
 FrameId GmSkillDrag(FrameId asked, FrameId source, const GmSkillEntry & entry, u32 agent) {
     constexpr f32 SIDE = 56;
-    SkillDragAsk ask = {{SIDE, SIDE}};
+    SkillDragQuery ask = {{SIDE, SIDE}};
     FrameNotify(asked, ask);
     if (!ask.isAllowed || !entry.skill || !FrameIsValid(source)) return FRAME_NONE;
     const GmDragSkill dragged = {.skill = entry.skill, .agent = agent, .slot = GM_DRAG_FROM_LIST};
@@ -36,7 +36,7 @@ namespace {
 class CCard final : public UiCtlInstance {
 public:
     void SetAgent(u32 agent) {
-        if (CtlChange(&m_agent, agent)) ShowTexts();
+        if (CtlSetIfChanged(&m_agent, agent)) ShowTexts();
     }
     void SetEntry(const GmSkillEntry & entry);
 
@@ -100,7 +100,7 @@ void CCard::OnCreate(FrameParam) {
 void CCard::SetEntry(const GmSkillEntry & entry) {
     const GmSkillEntry before = std::exchange(m_entry, entry);
     if (before.skill == m_entry.skill && before.flags == m_entry.flags) return;
-    GmSkillImageSetGrey(Child(CHILD_ICON), (m_entry.flags & GM_SKILL_PALE) != 0);
+    GmSkillImageSetGrey(Child(CHILD_ICON), (m_entry.flags & GM_SKILL_DIMMED) != 0);
     if (before.skill != m_entry.skill) {
         GmSkillImageSetSkill(Child(CHILD_ICON), m_entry.skill);
         GmSkillImageSetDimmed(Child(CHILD_ICON), m_entry.skill && !GmSkillIsAvailable(m_entry.skill));

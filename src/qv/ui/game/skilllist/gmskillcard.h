@@ -1,5 +1,5 @@
 // gmskillcard.h - all about one skill: its icon, costs and times, and what it does for a character. It can be dragged from
-// here, if the parent says so (SkillDragAsk).
+// here, if the parent says so (SkillDragQuery).
 #pragma once
 #include "qv/ui/game/skilllist/gmskilllist.h"
 

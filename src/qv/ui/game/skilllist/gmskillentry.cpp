@@ -25,7 +25,7 @@ public:
         ShowTip();
     }
     void SetView(GmSkillView view) {
-        if (!CtlChange(&m_own.view, view)) return;
+        if (!CtlSetIfChanged(&m_own.view, view)) return;
         FrameDestroyChildren(Id());
         m_isBuilt = false;
         FrameContentClear(Id());
@@ -52,8 +52,8 @@ private:
     void OnDraw(const FrameMsgDraw &) override {
         if (!m_isBuilt) Build();
     }
-    void OnText(const FrameMsgText & text) override;
-    void OnLanguage(const FrameMsgLanguage & language) override { Decode(language.isByKey); }
+    void OnText(const FrameMsgDecodedText & text) override;
+    void OnLanguage(const FrameMsgLanguage & language) override { Decode(language.isTemporary); }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override;
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override;
     void OnDragEnd() { GmDragEnd(Id()); }
@@ -67,8 +67,8 @@ private:
     void ShowSelected();
     void ShowTip();
     void PlaceTip();
-    void Decode(bool isByKey) {
-        FrameDecodeText(Id(), TextEncode(ConstSkillGet(m_own.entry.skill).nameText), isByKey);
+    void Decode(bool isTemporary) {
+        FrameDecodeText(Id(), TextEncode(ConstSkillGet(m_own.entry.skill).nameText), isTemporary);
     }
     bool IsRow() const { return m_own.view == GM_SKILL_VIEW_ROWS; }
 
@@ -103,7 +103,7 @@ void CEntry::OnCreate(FrameParam param) {
 // Also for the drag image.
 static void ShowAvailability(FrameId image, const GmSkillEntry & entry) {
     GmSkillImageSetDimmed(image, !GmSkillIsAvailable(entry.skill));
-    GmSkillImageSetGrey(image, (entry.flags & GM_SKILL_PALE) != 0);
+    GmSkillImageSetGrey(image, (entry.flags & GM_SKILL_DIMMED) != 0);
 }
 
 void CEntry::Build() {
@@ -129,7 +129,7 @@ void CEntry::BuildRow() {
                                        : flags & SKILL_ELITE        ? ELITE_COLOR
                                                                     : 0);
     ShowName();
-    if ((entry.flags & GM_SKILL_PALE) && GmSkillGetTag(entry.flags) != TEXT_EMPTY) {
+    if ((entry.flags & GM_SKILL_DIMMED) && GmSkillGetTag(entry.flags) != TEXT_EMPTY) {
         const FrameId tag = FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_RIGHT, CHILD_TAG,
                                         CtlTextProc, TextEncode(GmSkillGetTag(entry.flags)));
         FrameSetTextStyle(tag, CONST_STYLE_DEEMPHASIS);
@@ -140,7 +140,7 @@ void CEntry::BuildRow() {
         if (Child(stat)) FrameIgnoreMouse(Child(stat));
 }
 
-void CEntry::OnText(const FrameMsgText & text) {
+void CEntry::OnText(const FrameMsgDecodedText & text) {
     m_name = text.text;
     ShowName();
     if (!text.param) GmSkillListResort(m_own.list, Id());
@@ -151,7 +151,8 @@ void CEntry::ShowName() {
     const FrameId name = Child(CHILD_NAME);
     const TextId tag = GmSkillGetTag(m_own.entry.flags);
     if (!name) return;
-    if (tag == TEXT_EMPTY || (m_own.entry.flags & GM_SKILL_PALE)) return CtlTextSetText(name, m_name.c_str());
+    if (tag == TEXT_EMPTY || (m_own.entry.flags & GM_SKILL_DIMMED))
+        return CtlTextSetText(name, m_name.c_str());
     CtlTextSetCodedText(
         name, TextEncode(TEXT_TAGGED, {{TEXT_STR1, m_name.c_str()}, {TEXT_CODED2, TextEncode(tag)}}));
 }
@@ -166,7 +167,8 @@ void CEntry::ShowSelected() {
 
 void CEntry::ShowTip() {
     const GmSkillTip tip = {.skill = m_own.entry.skill,
-                            .power = m_own.agent ? GmSkillTip::POWER_OF_AGENT : GmSkillTip::POWER_GENERAL,
+                            .power =
+                                m_own.agent ? GmSkillTip::POWER_AT_AGENT_RANK : GmSkillTip::POWER_ALL_RANKS,
                             .agent = m_own.agent};
     FrameSetTip(Id(), 0, GmSkillTipProc, &tip, sizeof(tip));
 }
@@ -182,7 +184,7 @@ void CEntry::OnMouseDown(const FrameMsgMouseDown & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     const GmSkillListEntry own = m_own;
     GmSkillListPress(own.list, Id());
-    if (IsGone()) return;
+    if (IsDestroyed()) return;
     const FrameId image = GmSkillDrag(own.list, Id(), own.entry, own.agent);
     if (image) ShowAvailability(image, own.entry);
 }
@@ -190,9 +192,9 @@ void CEntry::OnMouseDown(const FrameMsgMouseDown & mouse) {
 void CEntry::OnMouseFocus(const FrameMsgMouseFocus & focus) {
     if (!m_isBuilt) return;
     if (IsRow())
-        GmSelectionSetHot(Child(CHILD_LIGHT), focus.hasFocus);
+        GmSelectionSetHovered(Child(CHILD_LIGHT), focus.hasFocus);
     else
-        GmSkillImageSetHot(Child(CHILD_IMAGE), focus.hasFocus);
+        GmSkillImageSetHovered(Child(CHILD_IMAGE), focus.hasFocus);
 }
 
 // --- place ------------------------------------------------------------------------------------------------------
@@ -206,24 +208,24 @@ void CEntry::OnMeasure(FrameMsgMeasure & msg) {
 void CEntry::OnSize(const FrameMsgSize & msg) {
     constexpr f32 LEAST = 35, SIGN = 16, DIGITS = 1.25f;  // two are as wide as so many lines are high
     const f32 column = std::max(LEAST, SIGN + DIGITS * FrameGetFontHeight(Id()));
-    GmPlace place(msg);
+    GmDockLayout place(msg);
     if (!IsRow()) {
         place.AddSpace(2, FRAME_MARGIN_EDGES);
-        place.Add(Child(CHILD_IMAGE), GM_PLACE_REST);
+        place.Add(Child(CHILD_IMAGE), GM_DOCK_FILL);
         return;
     }
     const f32 side = std::max(msg.size.y - 2, 0.0f);
     place.AddSpace(1, FRAME_MARGIN_LEFT | FRAME_MARGIN_BOTTOM);
-    place.Add(Child(CHILD_IMAGE), GM_PLACE_LEFT, Coord2f{side, side});
+    place.Add(Child(CHILD_IMAGE), GM_DOCK_LEFT, Coord2f{side, side});
     place.AddSpace(2, FRAME_MARGIN_RIGHT);
     if (Child(CHILD_TAG))
-        place.Add(Child(CHILD_TAG), GM_PLACE_RIGHT);
+        place.Add(Child(CHILD_TAG), GM_DOCK_RIGHT);
     else
         for (const u32 stat : {CHILD_RECHARGE, CHILD_ACTIVATION, CHILD_COST, CHILD_OTHER}) {
             if (Child(stat))
-                place.Add(Child(stat), GM_PLACE_RIGHT,
-                          stat == CHILD_OTHER ? GmPlace::LeastWidth(column)  // it may have percent
-                                              : GmPlace::Width(column));
+                place.Add(Child(stat), GM_DOCK_RIGHT,
+                          stat == CHILD_OTHER ? GmDockLayout::MinWidth(column)  // it may have percent
+                                              : GmDockLayout::Width(column));
             else if (stat != CHILD_OTHER)
                 place.AddSpace(column, FRAME_MARGIN_RIGHT);
         }

@@ -35,7 +35,7 @@ static u32 GroupOfCost(const ConstSkill & row) {
     return row.adrenaline ? ADRENALINE + (row.adrenaline + STRIKE - 1) / STRIKE : 0;
 }
 
-u32 GmSkillGroupOf(GmSkillSort sort, u32 skill) {
+u32 GmSkillGetGroup(GmSkillSort sort, u32 skill) {
     const ConstSkill & row = ConstSkillGet(skill);
     switch (sort) {
     case GM_SKILL_SORT_ATTRIBUTE:
@@ -76,7 +76,7 @@ GmSkillGroup GmSkillDescribeGroup(GmSkillSort sort, u32 skill, u32 agent) {
     constexpr TextId TEXT_NO_RECHARGE{58917}, TEXT_ONCE{58918}, TEXT_RECHARGE{58919};
     constexpr TextId TEXT_AT_ONCE{58920}, TEXT_ACTIVATION{58921};
     const ConstSkill & row = ConstSkillGet(skill);
-    const u32 group = GmSkillGroupOf(sort, skill);
+    const u32 group = GmSkillGetGroup(sort, skill);
     switch (sort) {
     case GM_SKILL_SORT_ATTRIBUTE:
         if (group < NO_ATTRIBUTE) return {group, 0, TextEncode(ConstAttribGetName(group))};
@@ -91,10 +91,10 @@ GmSkillGroup GmSkillDescribeGroup(GmSkillSort sort, u32 skill, u32 agent) {
     case GM_SKILL_SORT_PROFESSION: return OfProfession(group, agent);
     case GM_SKILL_SORT_RECHARGE:
         return {group, group,
-                Number(!group                         ? TEXT_NO_RECHARGE
-                       : group == SKILL_RECHARGE_NONE ? TEXT_ONCE
-                                                      : TEXT_RECHARGE,
-                       group == SKILL_RECHARGE_NONE ? 0 : group)};
+                Number(!group                          ? TEXT_NO_RECHARGE
+                       : group == SKILL_RECHARGE_NEVER ? TEXT_ONCE
+                                                       : TEXT_RECHARGE,
+                       group == SKILL_RECHARGE_NEVER ? 0 : group)};
     case GM_SKILL_SORT_TYPE: return {group, 0, TextEncode(GmSkillGetTypeText(skill, true))};
     case GM_SKILL_SORT_ACTIVATION:
         if (!group) return {group, group, TextEncode(TEXT_AT_ONCE)};
@@ -122,7 +122,7 @@ static Memory s_memory;
 
 static u32 UserOf(u32 agent) {
     if (agent && agent == CharCliAgentGetControlled()) return USER_OWN;
-    const HeroEntry * hero = CharCliHeroGetByAgent(agent);
+    const ActiveHero * hero = CharCliHeroGetByAgent(agent);
     return hero ? 1 + hero->hero : NOBODY;
 }
 
@@ -172,7 +172,7 @@ class CSkillGroups final : public UiCtlInstance {
         Listen<AttribChanged>(&CSkillGroups::OnChanged);
         Listen<PartyHeroAdded>(&CSkillGroups::OnHero);
         Sync(CharCliAgentGetControlled());
-        for (u32 cursor = 0; const HeroEntry * hero = CharCliHeroEnum(&cursor);) Sync(hero->agent);
+        for (u32 cursor = 0; const ActiveHero * hero = CharCliHeroEnum(&cursor);) Sync(hero->agent);
     }
     void OnRemoved(const AttribRemoved & removed) { Sync(removed.agent, removed.attrib); }
     void OnChanged(const AttribChanged & changed) {

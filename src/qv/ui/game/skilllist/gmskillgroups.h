@@ -21,7 +21,7 @@ struct GmSkillGroup {
     u32 order;  // among the others; alike ones stand by name
     const CodedChar * name = nullptr;
 };
-u32 GmSkillGroupOf(GmSkillSort sort, u32 skill);
+u32 GmSkillGetGroup(GmSkillSort sort, u32 skill);
 GmSkillGroup GmSkillDescribeGroup(GmSkillSort sort, u32 skill, u32 agent);
 
 bool GmSkillGroupIsOpen(u32 agent, GmSkillListKind kind, GmSkillSort sort, u32 group);

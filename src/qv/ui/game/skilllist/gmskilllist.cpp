@@ -102,7 +102,7 @@ public:
     void Resort(FrameId entry) { CtlFrameListResortItem(FrameGetParent(entry), FrameGetChildId(entry)); }
     void SetAgent(u32 agent);
     void SetKind(GmSkillListKind kind) {
-        if (CtlChange(&m_kind, kind)) ShowOpen();
+        if (CtlSetIfChanged(&m_kind, kind)) ShowOpen();
     }
     void SetTitle(const CodedChar * text) { CtlTextSetCodedText(Child(CHILD_TITLE), text); }
 
@@ -164,7 +164,7 @@ private:
         PrefSetValue(PREF_VALUE_SKILL_LIST_VIEW_MODE, static_cast<u32>(chosen.value));
     }
     void ChooseDeck(const MenuChosen & menu);
-    void ForwardDrag(SkillDragAsk & ask) { Notify(ask); }
+    void ForwardDrag(SkillDragQuery & ask) { Notify(ask); }
 
     u32 m_agent = 0;
     GmSkillListKind m_kind = GM_SKILL_LIST_KINDS;
@@ -280,7 +280,7 @@ void CSkillList::Remove(u32 skill) {
     if (!copies) return;
     const Entry gone = {{skill}, copies - 1};
     std::erase_if(m_entries, [&](const Entry & one) { return CodeOf(one) == CodeOf(gone); });
-    const u32 value = GmSkillGroupOf(m_sort, skill);
+    const u32 value = GmSkillGetGroup(m_sort, skill);
     Group & group = m_groups[value];
     const FrameId frame = FrameOf(skill, gone.copy);
     if (frame == m_selected) SelectFrame(FRAME_NONE);
@@ -299,7 +299,7 @@ void CSkillList::Insert(const Entry & entry) {
 }
 
 Group & CSkillList::GroupFor(u32 skill) {
-    Group & group = m_groups[GmSkillGroupOf(m_sort, skill)];
+    Group & group = m_groups[GmSkillGetGroup(m_sort, skill)];
     if (group.frame) return group;
     const GmSkillGroup what = GmSkillDescribeGroup(m_sort, skill, m_agent);
     const GmGroup made = {what.name, GmSkillGroupIsOpen(m_agent, m_kind, m_sort, what.value), IsEntryBehind};
@@ -321,7 +321,7 @@ void CSkillList::ShowCounts() {
 }
 
 FrameId CSkillList::FrameOf(u32 skill, u32 copy) const {
-    const auto group = m_groups.find(GmSkillGroupOf(m_sort, skill));
+    const auto group = m_groups.find(GmSkillGetGroup(m_sort, skill));
     if (!skill || group == m_groups.end()) return FRAME_NONE;
     return CtlFrameListGetItemFrameId(GmGroupGetList(group->second.frame), CodeOf({{skill}, copy}));
 }
@@ -338,7 +338,7 @@ void CSkillList::SelectFrame(FrameId entry) {
 
 // The entries have their places: what was chosen for the player comes into view.
 void CSkillList::OnBeforeRender(const FrameMsgBeforeRender &) {
-    const auto group = m_selected ? m_groups.find(GmSkillGroupOf(m_sort, GmSkillEntryGet(m_selected).skill))
+    const auto group = m_selected ? m_groups.find(GmSkillGetGroup(m_sort, GmSkillEntryGet(m_selected).skill))
                                   : m_groups.end();
     const bool isSeen = group != m_groups.end() && GmGroupIsOpen(group->second.frame);
     const Coord2f size = isSeen ? FrameGetGeometry(m_selected).size : Coord2f{0, 0};
@@ -384,7 +384,7 @@ void CSkillList::OnGroup(const ItemNotified & group) {
 }
 
 void CSkillList::SetAgent(u32 agent) {
-    if (!CtlChange(&m_agent, agent)) return;
+    if (!CtlSetIfChanged(&m_agent, agent)) return;
     CtlViewSetScrollPosV(Child(CHILD_GROUPS), 0);
     if (!IsPlain()) GmSkillCardSetAgent(Child(CHILD_CARD), m_agent);
     if (m_sort == GM_SKILL_SORT_PROFESSION) return Regroup();
@@ -433,24 +433,24 @@ void CSkillList::OnSize(const FrameMsgSize & msg) {
     constexpr f32 CARD = 145, LEAST_LIST = 60, GAP = 3, TITLE_BELOW = 4;
     ShowCounts();
     if (msg.size.x <= 0 || msg.size.y <= 0) return;
-    GmPlace head(msg);
+    GmDockLayout head(msg);
     f32 height = 0;
     for (const u32 menu : {CHILD_VIEW, CHILD_SORT, CHILD_DECK})
         if (const FrameId frame = Child(menu)) {
-            head.Add(frame, GM_PLACE_RIGHT_TOP);
+            head.Add(frame, GM_DOCK_RIGHT_TOP);
             height = std::max(height, FrameCalcSize(frame, {0, 0}).y);
         }
     head.AddSpace(TITLE_BELOW, FRAME_MARGIN_TOP);
     head.Add(Child(CHILD_TITLE), FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP);
     const f32 title = TITLE_BELOW + FrameCalcSize(Child(CHILD_TITLE), {0, 0}).y;
 
-    GmPlace place(msg);
+    GmDockLayout place(msg);
     place.AddSpace(std::max(height + 2, title), FRAME_MARGIN_TOP);
     if (const FrameId card = Child(CHILD_CARD)) {
         const bool isShown = place.Free().y1 - place.Free().y0 >= CARD + GAP + LEAST_LIST;
         FrameShow(card, isShown);
-        place.Add(card, GM_PLACE_BOTTOM_ROW, GmPlace::Height(CARD));
+        place.Add(card, GM_DOCK_BOTTOM_ROW, GmDockLayout::Height(CARD));
         if (isShown) place.AddSpace(GAP, FRAME_MARGIN_BOTTOM);
     }
-    place.Add(Child(CHILD_GROUPS), GM_PLACE_REST);
+    place.Add(Child(CHILD_GROUPS), GM_DOCK_FILL);
 }

@@ -3,7 +3,7 @@
 //     FrameId list = FrameCreate(window, 0, CHILD_SKILLS, GmSkillListProc);
 //     GmSkillListSetKind(list, GM_SKILL_LIST_TOME);
 //     GmSkillListSetAgent(list, agent);                 // whose ranks its texts tell
-//     GmSkillListAdd(list, {skill, GM_SKILL_KNOWN});    // once for each copy
+//     GmSkillListAdd(list, {skill, GM_SKILL_DIMMED_KNOWN});    // once for each copy
 //     When<ListSelected>(CHILD_SKILLS, &CWindow::ShowButton);
 //
 // How skills are sorted and shown is the player's choice for all lists at once; which groups are open is kept for each
@@ -16,10 +16,10 @@ constexpr u32 GM_SKILL_LIST_PLAIN = FRAME_STYLE_EX;  // a style: no card, and no
 
 enum GmSkillFlags : u32 {
     GM_SKILL_PLAIN = 0,
-    GM_SKILL_PALE = 0x1,
+    GM_SKILL_DIMMED = 0x1,
     GM_SKILL_IS_KNOWN = 0x2,  // these two are written beside its name
     GM_SKILL_IS_UNLOCKED = 0x4,
-    GM_SKILL_KNOWN = 0x3,
+    GM_SKILL_DIMMED_KNOWN = 0x3,
 };
 struct GmSkillEntry {
     u32 skill = 0;
@@ -35,8 +35,8 @@ enum GmSkillListKind : u32 {  // which lists open their groups together
     GM_SKILL_LIST_KINDS,  // none: all are open
 };
 
-struct SkillDragAsk {  // also of cards: may it be dragged?
-    Coord2f size;      // of the image
+struct SkillDragQuery {  // also of cards: may it be dragged?
+    Coord2f size;        // of the image
     bool isAllowed = false;
 };
 void GmSkillListProc(const FrameMsg & msg);  // no createParam. Tells ListSelected, of skill 0 for none

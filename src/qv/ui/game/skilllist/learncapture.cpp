@@ -47,7 +47,7 @@ class CCapture final : public UiCtlInstance {
         const FrameId list = Child(CHILD_SKILLS);
         if (!GmSkillListCount(list, event.skill)) return;
         GmSkillListRemove(list, event.skill);
-        GmSkillListAdd(list, {event.skill, GM_SKILL_KNOWN});
+        GmSkillListAdd(list, {event.skill, GM_SKILL_DIMMED_KNOWN});
         ShowButton();
     }
     void ShowButton();
@@ -84,7 +84,7 @@ void CCapture::OnCreate(FrameParam param) {
     for (u32 i = 0; i < offered.skillCount; ++i) {
         const u32 skill = offered.skills[i];
         const bool isKnown = CharCliSkillGetInventoryCount(skill);
-        GmSkillListAdd(list, {skill, isKnown ? u32{GM_SKILL_KNOWN} : u32{GM_SKILL_PLAIN}});
+        GmSkillListAdd(list, {skill, isKnown ? u32{GM_SKILL_DIMMED_KNOWN} : u32{GM_SKILL_PLAIN}});
         unknown += !isKnown;
     }
     CtlTextMlSetCodedText(Child(CHILD_STATUS), TextEncode(!offered.skillCount ? TEXT_NOTHING
@@ -115,7 +115,7 @@ void CCapture::SetTitle() {
 void CCapture::ShowButton() {
     constexpr TextId TEXT_NEEDS_CHAPTER{71304};  // %str1% the skill, %str2% the chapter
     const GmSkillEntry chosen = GmSkillListGetSelection(Child(CHILD_SKILLS));
-    const bool isNew = chosen.skill && !(chosen.flags & GM_SKILL_PALE);
+    const bool isNew = chosen.skill && !(chosen.flags & GM_SKILL_DIMMED);
     const u32 chapter = ConstSkillGet(chosen.skill).chapter;
     const bool isOpen = MissionCliGetPvmChapters() >> chapter & 1;
     const FrameId button = Child(CHILD_CAPTURE);
@@ -130,20 +130,20 @@ void CCapture::OnSize(const FrameMsgSize & msg) {
     constexpr f32 BUTTON = 120, INDENT = 20;
     if (msg.size.x <= 0 || msg.size.y <= 0) return;
     const f32 line = FrameGetFontHeight(Id());
-    GmPlace buttons(msg);
+    GmDockLayout buttons(msg);
     for (const u32 button : {CHILD_DECLINE, CHILD_CAPTURE}) {
-        buttons.Add(Child(button), GM_PLACE_RIGHT_BOTTOM, GmPlace::LeastWidth(BUTTON));
+        buttons.Add(Child(button), GM_DOCK_RIGHT_BOTTOM, GmDockLayout::MinWidth(BUTTON));
         buttons.AddSpace(4, FRAME_MARGIN_RIGHT);
     }
-    GmPlace place(msg);
+    GmDockLayout place(msg);
     place.AddSpace(FrameCalcSize(Child(CHILD_CAPTURE), {0, 0}).y + 4, FRAME_MARGIN_BOTTOM);
-    place.Add(Child(CHILD_STATUS), GM_PLACE_TOP_LEFT);
+    place.Add(Child(CHILD_STATUS), GM_DOCK_TOP_LEFT);
     place.AddSpace(line, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_QUESTION), GM_PLACE_TOP_LEFT);
+    place.Add(Child(CHILD_QUESTION), GM_DOCK_TOP_LEFT);
     const f32 top = place.Free().y1;
     const Coord2f bosses = FrameCalcSize(Child(CHILD_BOSSES), {msg.size.x - INDENT, 0});
     FrameSetRect(Child(CHILD_BOSSES), {INDENT, top - bosses.y},
                  {msg.size.x - INDENT, std::max(bosses.y, 1.0f)});
     place.AddSpace(bosses.y + line / 2, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_SKILLS), GM_PLACE_REST);
+    place.Add(Child(CHILD_SKILLS), GM_DOCK_FILL);
 }

@@ -68,8 +68,8 @@ class CPlace final : public UiCtlInstance {
 void LearnPlaceProc(const FrameMsg & msg) { UiCtlInstanceProc<CPlace>(msg); }
 
 void CPlace::OnCreate(FrameParam param) {
-    if (!VERIFY(param.Is<SkillPlaceOffered>())) return;
-    const SkillPlaceOffered offered = *param.As<SkillPlaceOffered>();
+    if (!VERIFY(param.Is<SkillPlacementOffered>())) return;
+    const SkillPlacementOffered offered = *param.As<SkillPlacementOffered>();
     const bool isOwned = offered.isOwned;  // else it is only lent to him
     const auto text = [=](u32 owned, u32 lent) { return TextId{isOwned ? owned : lent}; };
     const UiChild children[] = {

@@ -98,7 +98,7 @@ void CTome::Fill() {
         if (row.profession != m_tome.profession || isElite != m_tome.isElite) continue;
         if (!(MissionCliGetPvmChapters() >> row.chapter & 1) || !AcctCliIsSkillUnlocked(skill)) continue;
         const bool isKnown = CharCliSkillGetInventoryCount(skill);
-        GmSkillListAdd(list, {skill, isKnown ? u32{GM_SKILL_KNOWN} : u32{GM_SKILL_PLAIN}});
+        GmSkillListAdd(list, {skill, isKnown ? u32{GM_SKILL_DIMMED_KNOWN} : u32{GM_SKILL_PLAIN}});
     }
     if (selected) GmSkillListSelect(list, selected);
 }
@@ -106,14 +106,14 @@ void CTome::Fill() {
 void CTome::OnSize(const FrameMsgSize & msg) {
     constexpr f32 BUTTON = 100;
     const f32 line = FrameGetFontHeight(Id());
-    GmPlace buttons(msg);
+    GmDockLayout buttons(msg);
     for (const u32 button : {CHILD_CANCEL, CHILD_LEARN}) {
-        buttons.Add(Child(button), GM_PLACE_RIGHT_BOTTOM, GmPlace::LeastWidth(BUTTON));
+        buttons.Add(Child(button), GM_DOCK_RIGHT_BOTTOM, GmDockLayout::MinWidth(BUTTON));
         buttons.AddSpace(4, FRAME_MARGIN_RIGHT);
     }
-    GmPlace place(msg);
+    GmDockLayout place(msg);
     place.AddSpace(FrameCalcSize(Child(CHILD_LEARN), {0, 0}).y, FRAME_MARGIN_BOTTOM);
-    place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
     place.AddSpace(line / 2, FRAME_MARGIN_TOP | FRAME_MARGIN_BOTTOM);
-    place.Add(Child(CHILD_SKILLS), GM_PLACE_REST);
+    place.Add(Child(CHILD_SKILLS), GM_DOCK_FILL);
 }

@@ -55,7 +55,7 @@ class CAnimMonitor final : public UiCtlInstance {
         constexpr u32 HEAD = 0xFF80FFFF;
         static constexpr const char16_t * NAMES[COLUMNS] = {u"Agent", u"Name", u"Sequence", u"Animation"};
         static const CtlViewPage PAGE = {0, CtlFrameListProc};
-        FrameSubclass(Id(), UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_SIZE);
+        FrameSubclass(Id(), UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_RESIZE);
         FrameSetTitle(Id(), TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Animation Monitor"}}));
         for (u32 i = 0; i < COLUMNS; ++i) {
             FrameCreate(Id(), CTLTEXT_STYLE_SINGLE_LINE, i, CtlTextProc,
@@ -90,10 +90,10 @@ class CAnimMonitor final : public UiCtlInstance {
     void OnSize(const FrameMsgSize & msg) override {
         const f32 font = FrameGetFontHeight(Id());
         PlaceColumns(Id(), msg.size.x, msg.size.y - font, font);
-        GmPlace place(msg);
+        GmDockLayout place(msg);
         place.AddSpace(font, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_LINE), GM_PLACE_TOP_ROW);
-        place.Add(Child(CHILD_LIST), GM_PLACE_REST);
+        place.Add(Child(CHILD_LINE), GM_DOCK_TOP_ROW);
+        place.Add(Child(CHILD_LIST), GM_DOCK_FILL);
     }
 };
 

@@ -13,9 +13,9 @@ namespace {
 
 class CEntry final : public UiCtlInstance {  // createParam: its text
 public:
-    void SetHot(bool isHot) {
-        m_isHot = isHot;
-        CtlTextSetColor(Child(CHILD_TEXT), m_isHot ? UI_CREAM : UI_OFF_WHITE);
+    void SetHovered(bool isHovered) {
+        m_isHovered = isHovered;
+        CtlTextSetColor(Child(CHILD_TEXT), m_isHovered ? UI_CREAM : UI_OFF_WHITE);
         FrameContentClear(Id());
     }
 
@@ -28,16 +28,16 @@ private:
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {1, 0, 1, 2}; }
     void OnMeasure(FrameMsgMeasure & msg) override { msg.size = FrameCalcSize(Child(CHILD_TEXT), msg.limit); }
-    void OnMouseFocus(const FrameMsgMouseFocus & focus) override { SetHot(focus.hasFocus); }
+    void OnMouseFocus(const FrameMsgMouseFocus & focus) override { SetHovered(focus.hasFocus); }
     void OnMouseUp(const FrameMsgMouseUp & mouse) override {
-        if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside) Notify(ItemActed{});
+        if (mouse.button == FRAME_BUTTON_LEFT && mouse.isInside) Notify(ItemActivated{});
     }
     void OnDraw(const FrameMsgDraw & draw) override {
         if (draw.Has(FRAME_LAYER_IMAGE))
-            UiArtDrawHighlight(Id(), draw.client, FRAME_LAYER_IMAGE, false, m_isHot);
+            UiArtDrawHighlight(Id(), draw.client, FRAME_LAYER_IMAGE, false, m_isHovered);
     }
 
-    bool m_isHot = false;
+    bool m_isHovered = false;
 };
 
 class CCharAction final : public UiCtlInstance {
@@ -70,12 +70,12 @@ private:
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         msg.size = {18, 18};
-        KeepFromBase();
+        SkipBase();
     }
     void OnMouseDown(const FrameMsgMouseDown & mouse) override {
         if (!CallBase() || mouse.button != FRAME_BUTTON_LEFT) return;
         m_pressed = mouse.point;
-        m_hot = CHAR_ACTIONS;
+        m_hovered = CHAR_ACTIONS;
         m_isDragging = false;
         if (!m_hasJustClosed) OpenMenu();  // a press elsewhere closes the menu, also one on this button
     }
@@ -106,7 +106,7 @@ private:
             m_hasJustClosed = true;
             FrameSubscribe<FrameMsgTick>(Id());
         }
-        if (const auto * entry = notify.As<ListActed>()) Choose(entry->item);
+        if (const auto * entry = notify.As<ListActivated>()) Choose(entry->item);
     }
     void Choose(u32 action) {
         CloseMenu();
@@ -114,17 +114,17 @@ private:
     }
     void SetHotEntry(u32 action) {
         const FrameId menu = Child(CHILD_MENU);
-        if (action == m_hot || !menu) return;
-        for (const u32 entry : {std::exchange(m_hot, action), action})
+        if (action == m_hovered || !menu) return;
+        for (const u32 entry : {std::exchange(m_hovered, action), action})
             if (const FrameId frame = CtlFrameListGetItemFrameId(menu, entry))
-                CtlCall(frame, &CEntry::SetHot, entry == action);
+                CtlCall(frame, &CEntry::SetHovered, entry == action);
     }
     u32 Hit(const Coord2f & point) const;  // CHAR_ACTIONS: none
 
     u32 m_actions = 0;
     std::u16string m_name;
     Coord2f m_pressed = {0, 0};
-    u32 m_hot = CHAR_ACTIONS;
+    u32 m_hovered = CHAR_ACTIONS;
     bool m_isDragging = false;
     bool m_hasJustClosed = false;
 };

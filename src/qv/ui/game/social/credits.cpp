@@ -20,7 +20,7 @@ namespace {
 
 // --- one entry: a heading, and names below it, in the middle or in two columns
 
-class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
+class CCreditsEntry final : public GmDockPanel {  // createParam: a ConstCredits
     enum ChildCode : u32 {
         CHILD_HEADING,
         CHILD_SUBHEADING,
@@ -54,7 +54,7 @@ class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
     }
 
     // Names stand between semicolons. A single one has no other beside it, and stands in the middle.
-    void OnText(const FrameMsgText & msg) override {
+    void OnText(const FrameMsgDecodedText & msg) override {
         std::u16string_view text = msg.text;
         u32 code = static_cast<u32>(msg.param);
         const bool isSingle = text.find(u';') == text.npos && m_row->centredText == TEXT_NONE;
@@ -79,11 +79,11 @@ class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
         CtlTextSetText(line, text);
     }
 
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         const auto add = [&](u32 code, f32 above, f32 below) {
             if (!Child(code)) return;
             place.AddSpace(above, FRAME_MARGIN_TOP);
-            place.Add(Child(code), GM_PLACE_TOP);
+            place.Add(Child(code), GM_DOCK_TOP);
             place.AddSpace(below, FRAME_MARGIN_TOP);
         };
         add(CHILD_HEADING, 64, 16);
@@ -91,7 +91,7 @@ class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
         for (u32 code = CHILD_CENTRED; Child(code); ++code) add(code, AROUND, AROUND);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
+        GmDockLayout place(msg);
         Place(place);
         const f32 middle = msg.size.x / 2;
         f32 top = place.Free().y1;
@@ -105,7 +105,7 @@ class CCreditsEntry final : public GmPlaced {  // createParam: a ConstCredits
         }
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlaced::OnMeasure(msg);
+        GmDockPanel::OnMeasure(msg);
         f32 widest = 0;
         for (u32 code = CHILD_PAIRED; const FrameId left = Child(code); code += 2) {
             const f32 limit = msg.limit.x > 0 ? msg.limit.x / 2 - AROUND : 0;
@@ -174,10 +174,10 @@ private:
             m_end = msg.size.y + size.y;
             return;
         }
-        GmPlace place(msg);
-        place.Add(Child(CHILD_CHAPTERS), GM_PLACE_TOP_ROW);
+        GmDockLayout place(msg);
+        place.Add(Child(CHILD_CHAPTERS), GM_DOCK_TOP_ROW);
         place.AddSpace(4, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_ENTRIES), GM_PLACE_REST);
+        place.Add(Child(CHILD_ENTRIES), GM_DOCK_FILL);
     }
     void OnTime(const FrameMsgTime &) override {
         constexpr f32 A_SECOND = 16, SECOND_MS = 1000;

@@ -16,7 +16,7 @@
 
 namespace {
 
-class CFriendRename final : public GmPlaced {
+class CFriendRename final : public GmDockPanel {
 public:
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefDlgProc; }
 
@@ -43,12 +43,12 @@ private:
     }
     void Go() { FrameDestroy(Id()); }
 
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         constexpr f32 SMALL = 2, LARGE = 10;
         constexpr Coord2f BTN = {120, 26};
         constexpr f32 WIDTH = 250;
         const auto row = [&](u32 code, f32 below) {
-            place.Add(Child(code), GM_PLACE_TOP_ROW, GmPlace::LeastWidth(WIDTH));
+            place.Add(Child(code), GM_DOCK_TOP_ROW, GmDockLayout::MinWidth(WIDTH));
             if (FrameIsShown(Child(code))) place.AddSpace(below, FRAME_MARGIN_TOP);
         };
         row(CHILD_OLD_LABEL, SMALL);
@@ -56,7 +56,7 @@ private:
         row(CHILD_NEW_LABEL, SMALL);
         row(CHILD_NEW, LARGE);
         row(CHILD_ERROR, LARGE);
-        if (place.IsMeasure()) return place.AddSpace(BTN.y, FRAME_MARGIN_TOP);
+        if (place.IsMeasuring()) return place.AddSpace(BTN.y, FRAME_MARGIN_TOP);
         place.Add(Child(CHILD_OK), FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_LEFT | FRAME_MARGIN_TOP, BTN);
         place.Add(Child(CHILD_CANCEL), FRAME_MARGIN_USE_WIDTH | FRAME_MARGIN_RIGHT | FRAME_MARGIN_TOP, BTN);
     }

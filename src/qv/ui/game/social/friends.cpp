@@ -75,7 +75,7 @@ Group GroupOf(const FriendRecord & record) {  // GROUPS: in none
 
 // --- somebody
 
-class CFriend final : public GmPlaced {  // createParam: a FriendRecord. Tells CharActionChosen
+class CFriend final : public GmDockPanel {  // createParam: a FriendRecord. Tells CharActionChosen
 public:
     void Show(const FriendRecord & record);
     bool IsOf(const FriendRecord & record) const { return m_account == record.accountName; }
@@ -100,11 +100,11 @@ private:
             CtlTextSetColor(name, focus.hasFocus && CanWhisper() ? HOT : GROUP[m_group].color);
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 1, 0, 1}; }
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         constexpr f32 GAP = 4;
-        place.Add(Child(CHILD_ACTIONS), GM_PLACE_LEFT);
+        place.Add(Child(CHILD_ACTIONS), GM_DOCK_LEFT);
         place.AddSpace(GAP, FRAME_MARGIN_LEFT);
-        place.Add(Child(CHILD_STATUS), GM_PLACE_RIGHT);
+        place.Add(Child(CHILD_STATUS), GM_DOCK_RIGHT);
         place.AddSpace(GAP, FRAME_MARGIN_RIGHT);
         place.Add(Child(CHILD_NAME), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
     }
@@ -278,7 +278,7 @@ class CFriends final : public UiCtlInstance {
             Remove(record.friendId);
             Add(record);
         }
-        if (record.category != changed.formerCategory) Welcome(record.category);
+        if (record.category != changed.previousCategory) Welcome(record.category);
         Refresh();
     }
     void OnFailed() {  // the name stays, to be put right

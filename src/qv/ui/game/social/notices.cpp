@@ -17,7 +17,7 @@
 
 namespace {
 
-class CNoticeLine final : public GmPlaced {  // createParam: a CharNotice
+class CNoticeLine final : public GmDockPanel {  // createParam: a CharNotice
 public:
     void ShowBullet(bool isShown) {
         if (const FrameId bullet = Child(CHILD_BULLET)) FrameShow(bullet, isShown);
@@ -42,9 +42,9 @@ private:
             UiCtlBulletSetDone(FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_BULLET, UiCtlBulletProc), false);
     }
     void OnInsets(FrameMsgInsets & msg) override { msg.insets = {0, 2, 0, 2}; }
-    void Place(GmPlace & place) override {
-        place.Add(Child(CHILD_BULLET), GM_PLACE_LEFT_TOP);
-        place.Add(Child(CHILD_TEXT), GM_PLACE_REST);
+    void Place(GmDockLayout & place) override {
+        place.Add(Child(CHILD_BULLET), GM_DOCK_LEFT_TOP);
+        place.Add(Child(CHILD_TEXT), GM_DOCK_FILL);
     }
 };
 
@@ -76,7 +76,7 @@ private:
         u32 cursor = 0;
         CharNotice notice;
         while (CharCliNoticeEnum(&cursor, &notice)) Add(notice);
-        if (!cursor) FrameSetUserData(Id(), UI_FRAME_QUEUE_OUT);  // until there is something to say
+        if (!cursor) FrameSetUserData(Id(), UI_FRAME_NOT_QUEUED);  // until there is something to say
     }
 
     void Add(const CharNotice & notice) {
@@ -97,7 +97,7 @@ private:
         Notify(queue);
         if (queue.isActive) return Show();
         m_isNew = true;
-        Notify(QueueAgain{});
+        Notify(QueueRejoin{});
     }
     void OnCleared() {
         m_isCleared = true;

@@ -36,7 +36,7 @@ class CPersonEvents final : public UiCtlInstance {
         Listen<FriendChanged>(&CPersonEvents::OnFriend);
         Listen<GuildMemberChanged>(&CPersonEvents::OnGuildMember);
         Listen<PartyPlayerAdded>(&CPersonEvents::OnPartyPlayer);
-        if (!MissionCliIsObserver()) Listen<PartySet>(&CPersonEvents::OnPartySet);
+        if (!MissionCliIsObserver()) Listen<OwnPartyChanged>(&CPersonEvents::OnPartySet);
     }
     void OnTick(const FrameMsgTick & tick) override {
         std::erase_if(s_notices, [&](Notice & notice) { return (notice.seconds -= tick.seconds) <= 0; });
@@ -45,16 +45,17 @@ class CPersonEvents final : public UiCtlInstance {
     void OnFriend(const FriendChanged & changed) {
         const FriendRecord * record = changed.friendRecord;
         if (!VERIFY(record) || record->category != FRIEND_FRIEND || !record->characterName[0]) return;
-        const bool wasHere = changed.formerStatus != FRIEND_OFFLINE && changed.formerStatus != FRIEND_UNKNOWN;
+        const bool wasHere =
+            changed.previousStatus != FRIEND_OFFLINE && changed.previousStatus != FRIEND_UNKNOWN;
         const bool isHere = record->status != FRIEND_OFFLINE;
-        if (isHere == wasHere || (isHere && changed.formerStatus != FRIEND_OFFLINE)) return;
+        if (isHere == wasHere || (isHere && changed.previousStatus != FRIEND_OFFLINE)) return;
         Get(isHere, record->characterName).friendName = record->accountName;
     }
     void OnGuildMember(const GuildMemberChanged & changed) {
         const GuildMember * member = changed.member;
         if (!VERIFY(member) || !member->characterName[0]) return;
         const bool isHere = member->status != FRIEND_OFFLINE,
-                   wasHere = changed.formerStatus != FRIEND_OFFLINE;
+                   wasHere = changed.previousStatus != FRIEND_OFFLINE;
         const bool isOwn = std::u16string_view(member->characterName) == MissionCliGetCharacterName();
         if (isHere != wasHere && !isOwn) Get(isHere, member->characterName).member = member->accountName;
     }
@@ -62,7 +63,7 @@ class CPersonEvents final : public UiCtlInstance {
     static void RecordMet(PlayerId player) {
         if (player && player != MissionCliGetPlayerId()) GmRecordPlayerMet(player, FRIEND_MET);
     }
-    void OnPartySet(const PartySet & set) {
+    void OnPartySet(const OwnPartyChanged & set) {
         for (u32 i = 0; const PartyPlayer * player = PartyCliGetPlayer(set.party, i); ++i)
             RecordMet(player->player);
     }

@@ -21,7 +21,7 @@ enum TalkLarge : u32 {  // of matters that the player came for
     TALK_ASK,
     TALK_FIGHT,
     TALK_NO,
-    TALK_LARGE_SIGNS,
+    TALK_LARGE_ICONS,
 };
 enum TalkSmall : u32 {
     TALK_LINK,
@@ -35,5 +35,5 @@ enum TalkSmall : u32 {
     TALK_PAGE,
     TALK_LOCK,
     TALK_CLOCK,
-    TALK_SMALL_SIGNS,
+    TALK_SMALL_ICONS,
 };

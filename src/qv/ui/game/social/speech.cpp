@@ -24,7 +24,7 @@ namespace {
 constexpr u32 SPEECH_RIGHT = FRAME_STYLE_EX;  // a style: the face is at the right
 constexpr f32 FADE = 1;
 
-class CSpeech final : public GmPlaced {  // createParam: an AgentSpoke
+class CSpeech final : public GmDockPanel {  // createParam: an AgentSpoke
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         query.baseProc = UiCtlTipProc;
@@ -69,17 +69,17 @@ private:
         return question;
     }
 
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         constexpr Coord2f FACE = {70, 70};
         constexpr f32 BETWEEN = 4;
         const bool isRight = FrameTestStyles(Id(), SPEECH_RIGHT) != 0;
         if (const FrameId face = Child(CHILD_FACE)) {
-            place.Add(face, isRight ? GM_PLACE_RIGHT_TOP : GM_PLACE_LEFT_TOP, FACE);
+            place.Add(face, isRight ? GM_DOCK_RIGHT_TOP : GM_DOCK_LEFT_TOP, FACE);
             place.AddSpace(BETWEEN, isRight ? FRAME_MARGIN_RIGHT : FRAME_MARGIN_LEFT);
         }
-        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
         place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
     }
 
     u32 m_agent = 0;
@@ -98,14 +98,14 @@ void CSpeech::OnCreate(FrameParam param) {
     When<TextDecoded>(CHILD_TEXT, &CSpeech::OnDecoded);
     Handle<UiFrameQueueMsgStart>(&CSpeech::OnStart);
     Handle<UiFrameQueueMsgDismiss>(&CSpeech::OnDismiss);
-    Handle<UiFrameQueueMsgBehind>(&CSpeech::OnBehind);
+    Handle<UiFrameQueueMsgNextWaiting>(&CSpeech::OnBehind);
     for (const auto & [code, style, text] : {std::tuple{CHILD_NAME, CONST_STYLE_HEADER_2, spoke.speaker},
                                              std::tuple{CHILD_TEXT, CONST_STYLE_HEADER_1, spoke.text}}) {
         const FrameId made = FrameCreate(Id(), FRAME_STYLE_SIZED, code, CtlTextMlProc);
         FrameSetTextStyle(made, style);
         FrameIgnoreMouse(made);
         CtlTextMlSetCodedText(made, text);
-        if (IsGone()) return;
+        if (IsDestroyed()) return;
     }
     CreateFace();
 }
@@ -121,11 +121,11 @@ void CSpeech::CreateFace() {
     if (!composite) return;
     const FrameId face = FrameCreate(Id(), DOLL_STYLE_RICH_BACKGROUND, CHILD_FACE, GmDollProc);
     FrameSubclass(face, UiCtlPanelSkinProc, UI_PANEL_RIM);
-    GmDollSetCamera(face, false, false, DOLL_VIEW_WHOLE);
+    GmDollSetCamera(face, false, false, DOLL_VIEW_BODY);
     FrameIgnoreMouse(face);
-    if (const CharOverride * const disguise = CharCliAgentGetModelOverride(m_agent)) {
+    if (const CharModelOverride * const disguise = CharCliAgentGetModelOverride(m_agent)) {
         GmDollSetAppearance(face, disguise->look);
-        GmDressSetDisguise(face, *disguise);
+        GmOutfitSetDisguise(face, *disguise);
     } else {
         GmDollSetComposite(face, composite);
     }

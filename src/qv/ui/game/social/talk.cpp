@@ -72,8 +72,8 @@ UiArtList s_large{SOCIAL_ART_LARGE}, s_small{SOCIAL_ART_SMALL};
 
 class CTalkSign final : public UiCtlInstance {  // createParam: a Sign
 public:
-    void SetHot(bool isHot) {
-        if (CtlChange(&m_isHot, isHot)) FrameContentClear(Id());
+    void SetHovered(bool isHovered) {
+        if (CtlSetIfChanged(&m_isHovered, isHovered)) FrameContentClear(Id());
     }
 
 private:
@@ -90,14 +90,14 @@ private:
     void OnDraw(const FrameMsgDraw & draw) override {
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
         (m_sign.size == Sign::LARGE ? s_large : s_small)
-            .Draw(Id(), draw.client, 2 * m_sign.sign + m_isHot, FRAME_LAYER_IMAGE);
+            .Draw(Id(), draw.client, 2 * m_sign.sign + m_isHovered, FRAME_LAYER_IMAGE);
     }
 
     Sign m_sign;
-    bool m_isHot = false;
+    bool m_isHovered = false;
 };
 
-class CTalkChoice final : public GmPlaced {  // createParam: a DialogButtonAdded
+class CTalkChoice final : public GmDockPanel {  // createParam: a DialogButtonAdded
 public:
     static void OnClassInit() {
         s_large.Open();
@@ -120,29 +120,30 @@ private:
         const f32 by = m_isPressed ? DOWN : 0;
         msg.insets = {RIM + by, RIM - by, RIM - by, RIM + by};
     }
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         constexpr f32 BETWEEN = 4;
         constexpr Coord2f SKILL = {32, 32};
         if (const FrameId sign = Child(CHILD_SIGN)) {
-            m_isSkill ? place.Add(sign, GM_PLACE_LEFT, SKILL) : place.Add(sign, GM_PLACE_LEFT);
+            m_isSkill ? place.Add(sign, GM_DOCK_LEFT, SKILL) : place.Add(sign, GM_DOCK_LEFT);
             place.AddSpace(BETWEEN, FRAME_MARGIN_LEFT);
         }
         place.Add(Child(CHILD_TEXT), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_CENTRE);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 LEAST = 16;
-        GmPlaced::OnMeasure(msg);
+        GmDockPanel::OnMeasure(msg);
         msg.size.y = std::max(msg.size.y, LEAST);
     }
     void OnDraw(const FrameMsgDraw & draw) override {
-        if (draw.Has(FRAME_LAYER_GROUND))
-            UiArtDraw(Id(), draw.outer, m_isHot ? SKIN_PANEL_WELL : SKIN_PANEL_RAISED, FRAME_LAYER_GROUND);
+        if (draw.Has(FRAME_LAYER_BACKGROUND))
+            UiArtDraw(Id(), draw.outer, m_isHovered ? SKIN_PANEL_WELL : SKIN_PANEL_RAISED,
+                      FRAME_LAYER_BACKGROUND);
     }
     void OnMouseFocus(const FrameMsgMouseFocus & focus) override {
-        m_isHot = focus.hasFocus;
-        CtlCall(Child(CHILD_SIGN), &CTalkSign::SetHot, m_isHot);  // it is one of the two
-        GmSkillImageSetHot(Child(CHILD_SIGN), m_isHot);
-        FrameSetTextStyle(Child(CHILD_TEXT), m_isHot ? CONST_STYLE_LABEL_HOT : CONST_STYLE_LABEL);
+        m_isHovered = focus.hasFocus;
+        CtlCall(Child(CHILD_SIGN), &CTalkSign::SetHovered, m_isHovered);  // it is one of the two
+        GmSkillImageSetHovered(Child(CHILD_SIGN), m_isHovered);
+        FrameSetTextStyle(Child(CHILD_TEXT), m_isHovered ? CONST_STYLE_LABEL_HOVERED : CONST_STYLE_LABEL);
         FrameContentClear(Id());
     }
     void Press(bool isPressed) {
@@ -160,7 +161,7 @@ private:
 
     DialogButtonAdded m_choice = {};  // without its text
     bool m_isSkill = false;
-    bool m_isHot = false;
+    bool m_isHovered = false;
     bool m_isPressed = false;
 };
 
@@ -173,7 +174,7 @@ void CTalkChoice::OnCreate(FrameParam param) {
         const FrameId image = FrameCreate(Id(), 0, CHILD_SIGN, GmSkillImageProc);
         FrameIgnoreMouse(image);
         GmSkillImageSetSkill(image, choice.extra);
-        const GmSkillTip tip = {.skill = choice.extra, .power = GmSkillTip::POWER_GENERAL};
+        const GmSkillTip tip = {.skill = choice.extra, .power = GmSkillTip::POWER_ALL_RANKS};
         FrameSetTip(Id(), 0, GmSkillTipProc, &tip, sizeof tip);
         FrameSetTipPlacement(Id(), FRAME_TIP_TOP | FRAME_TIP_LEFT, FRAME_TIP_BOTTOM | FRAME_TIP_LEFT);
     } else if (const Sign sign = SignOf(choice.kind); sign.size) {
@@ -217,13 +218,13 @@ private:
     void OnPage() {  // of the web: it is open, or the player did not want it
         if (const auto pending = std::exchange(m_pending, {})) Answer(*pending);
     }
-    void Place(GmPlace & place, f32 width);
+    void Place(GmDockLayout & place, f32 width);
     void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
+        GmDockLayout place(msg);
         Place(place, msg.size.x);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
+        GmDockLayout place(&msg);
         Place(place, msg.limit.x);
         if (msg.limit.x > 0) msg.size.x = msg.limit.x;  // answers stand where those of the last text did
     }
@@ -242,10 +243,10 @@ void CTalkBody::OnCreate(FrameParam param) {
     When(CHILD_CHOICE, &CTalkBody::OnChoice);
     When(CHILD_LINK, &CTalkBody::OnChoice);
     Listen<DialogButtonAdded>(&CTalkBody::OnButton);
-    Listen<PageOpened>(&CTalkBody::OnPage);
-    Listen<PageRefused>(&CTalkBody::OnPage);
+    Listen<UrlOpened>(&CTalkBody::OnPage);
+    Listen<UrlRefused>(&CTalkBody::OnPage);
     const FrameId text =
-        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXTML_STYLE_HAND_OUT_LINKS, CHILD_TEXT, CtlTextMlProc);
+        FrameCreate(Id(), FRAME_STYLE_SIZED | CTLTEXTML_STYLE_EXTRACT_LINKS, CHILD_TEXT, CtlTextMlProc);
     CtlTextMlSetColor(text, UI_OFF_WHITE);
     CtlTextMlSetCodedText(text, opened.text);
 }
@@ -269,20 +270,20 @@ void CTalkBody::OnLinks(const CtlTextMlLinks & links) {
 
 void CTalkBody::OnChoice(const DialogButtonAdded & choice) {
     if (choice.answer == LINK_CLOSE) return Notify(TalkEnds{});
-    if (choice.kind != DIALOG_PAGE || !choice.extra || m_isAnswered) return Answer(choice.answer);
+    if (choice.kind != DIALOG_WEB_PAGE || !choice.extra || m_isAnswered) return Answer(choice.answer);
     m_pending = choice.answer;
     UiOpenUrlId(choice.extra);
 }
 
-void CTalkBody::Place(GmPlace & place, f32 width) {
+void CTalkBody::Place(GmDockLayout & place, f32 width) {
     constexpr f32 WIDEST = 250, BETWEEN = 4;
     const f32 choiceWidth = width > 0 ? std::min(width, WIDEST) : WIDEST;
-    place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
     f32 gap = FrameGetFontHeight(Id());
     for (const FrameId child : FrameGetChildren(Id())) {
         if (FrameGetChildId(child) == CHILD_TEXT) continue;
         place.AddSpace(std::exchange(gap, BETWEEN), FRAME_MARGIN_TOP);
-        place.Add(child, GM_PLACE_TOP, GmPlace::Width(choiceWidth));
+        place.Add(child, GM_DOCK_TOP, GmDockLayout::Width(choiceWidth));
     }
 }
 
@@ -320,14 +321,14 @@ class CTalk final : public UiCtlInstance {
     }
 
     // The window is as high as its words, up to a height at which they scroll.
-    void Place(GmPlace & place, f32 bodyHeight) {
+    void Place(GmDockLayout & place, f32 bodyHeight) {
         constexpr f32 LEAST = 100, BETWEEN = 4;
         const Coord2f footer = FooterSize(LEAST);
-        const FrameMargins row = GM_PLACE_TOP_ROW;
-        place.Add(Child(CHILD_NAME), GM_PLACE_TOP);
+        const FrameMargins row = GM_DOCK_TOP_ROW;
+        place.Add(Child(CHILD_NAME), GM_DOCK_TOP);
         if (Child(CHILD_NAME)) place.AddSpace(FrameGetFontHeight(Id()), FRAME_MARGIN_TOP);
-        if (place.IsMeasure()) {
-            place.Add(Child(CHILD_BODY), row, GmPlace::MostHeight(bodyHeight));
+        if (place.IsMeasuring()) {
+            place.Add(Child(CHILD_BODY), row, GmDockLayout::MaxHeight(bodyHeight));
             if (footer.y > 0) place.AddSpace(footer.y + BETWEEN, FRAME_MARGIN_BOTTOM);
             return;
         }
@@ -338,7 +339,7 @@ class CTalk final : public UiCtlInstance {
             FrameSetRect(child, {right -= width, 0}, {width, footer.y});
         }
         if (footer.y > 0) place.AddSpace(footer.y + BETWEEN, FRAME_MARGIN_BOTTOM);
-        place.Add(Child(CHILD_BODY), GM_PLACE_REST);
+        place.Add(Child(CHILD_BODY), GM_DOCK_FILL);
     }
     Coord2f FooterSize(f32 least) {
         Coord2f size = {0, 0};
@@ -350,14 +351,14 @@ class CTalk final : public UiCtlInstance {
         return size;
     }
     void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
+        GmDockLayout place(msg);
         Place(place, 0);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 LEAST = 272, WIDEST = 360, MOST = 350;
         const f32 width = std::max(std::clamp(msg.limit.x, LEAST, WIDEST), FooterSize(100).x);
         msg.limit.x = width;
-        GmPlace place(&msg);
+        GmDockLayout place(&msg);
         Place(place, MOST);
         msg.size.x = width;
     }

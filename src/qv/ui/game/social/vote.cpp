@@ -81,7 +81,7 @@ void CVote::OnCreate(FrameParam param) {
     m_player = opened.player;
     FrameCreate(Id(), 0, CHILD_SIGN, UiCtlInstanceProc<CVoteSign>);
     FrameCreate(Id(), 0, CHILD_TITLE, CtlTextMlProc,
-                TextEncode(TEXT_TITLE, {{TEXT_CODED1, GmQuote(opened.player)}}));
+                TextEncode(TEXT_TITLE, {{TEXT_CODED1, GmEscapeMarkup(opened.player)}}));
     for (u32 i = 0; i < CHAR_VOTES; ++i)
         FrameCreate(Id(), CTLBTN_STYLE_RADIO | (i ? 0 : CTLBTN_STYLE_GROUP), i, UiCtlBtnProc,
                     TextEncode(REASONS[i].name));
@@ -96,7 +96,7 @@ void CVote::OnCreate(FrameParam param) {
 
     const auto hasVote = [](const Reason & reason) { return reason.vote == PrefGetValue(PREF_VALUE_VOTE); };
     u32 chosen = static_cast<u32>(std::ranges::find_if(REASONS, hasVote) - REASONS);
-    if (!opened.mayReport) {
+    if (!opened.canReport) {
         constexpr u32 LEECH = CHAR_VOTES - 1;
         const CodedChar * why = TextEncode(TEXT_MAY_NOT);
         FrameEnable(Child(LEECH), false);
@@ -112,19 +112,19 @@ void CVote::OnCreate(FrameParam param) {
 
 void CVote::OnSize(const FrameMsgSize & msg) {
     const f32 font = FrameGetFontHeight(Id());
-    GmPlace place(msg);
-    place.Add(Child(CHILD_SIGN), GM_PLACE_LEFT);
+    GmDockLayout place(msg);
+    place.Add(Child(CHILD_SIGN), GM_DOCK_LEFT);
     place.AddSpace(font, FRAME_MARGIN_LEFT);
-    place.Add(Child(CHILD_TITLE), GM_PLACE_TOP_ROW);
+    place.Add(Child(CHILD_TITLE), GM_DOCK_TOP_ROW);
     for (u32 reason = 0; reason < CHAR_VOTES; ++reason) {
         place.AddSpace(font / 2, FRAME_MARGIN_TOP);
-        place.Add(Child(reason), GM_PLACE_TOP_ROW);
+        place.Add(Child(reason), GM_DOCK_TOP_ROW);
     }
     place.AddSpace(font / 2, FRAME_MARGIN_TOP);
-    place.Add(Child(CHILD_ABOUT), GM_PLACE_TOP_ROW);
-    place.Add(Child(CHILD_CANCEL), GM_PLACE_RIGHT_BOTTOM);
+    place.Add(Child(CHILD_ABOUT), GM_DOCK_TOP_ROW);
+    place.Add(Child(CHILD_CANCEL), GM_DOCK_RIGHT_BOTTOM);
     place.AddSpace(font / 2, FRAME_MARGIN_RIGHT);
-    place.Add(Child(CHILD_OK), GM_PLACE_RIGHT_BOTTOM);
+    place.Add(Child(CHILD_OK), GM_DOCK_RIGHT_BOTTOM);
 }
 
 // As high as the longest description needs: it does not jump with the choice.

@@ -57,7 +57,7 @@ void CTmplBrowser::ShowNotice(const CodedChar * text) {
     FrameSetDepth(notice, 1);
 }
 
-void CTmplBrowser::PlaceButtons(GmPlace & place, std::initializer_list<u32> buttons, FrameMargins edge) {
+void CTmplBrowser::PlaceButtons(GmDockLayout & place, std::initializer_list<u32> buttons, FrameMargins edge) {
     constexpr f32 LEAST = 100, GAP = 4;
     const Rect2f room = place.Free();
     f32 x = room.x1, height = 0;
@@ -74,12 +74,12 @@ void CTmplBrowser::PlaceButtons(GmPlace & place, std::initializer_list<u32> butt
     place.AddSpace(height + GAP, edge);
 }
 
-void CTmplBrowser::PlaceSummaryAndList(GmPlace & place, const FrameMsgSize & msg) {
+void CTmplBrowser::PlaceSummaryAndList(GmDockLayout & place, const FrameMsgSize & msg) {
     constexpr f32 GAP = 3, LEAST_LIST = 120;
     const f32 rim = msg.outer.y1 - msg.outer.y0 - msg.size.y;
     const f32 summary = FrameCalcSize(Child(CHILD_SUMMARY), {msg.size.x, 0}).y;
     FrameSetMinSize(Id(), {0, std::ceil(rim + place.Free().y0 + summary + GAP + LEAST_LIST)});
-    place.Add(Child(CHILD_SUMMARY), GM_PLACE_BOTTOM_ROW);
+    place.Add(Child(CHILD_SUMMARY), GM_DOCK_BOTTOM_ROW);
     place.AddSpace(GAP, FRAME_MARGIN_BOTTOM);
-    place.Add(List(), GM_PLACE_REST);
+    place.Add(List(), GM_DOCK_FILL);
 }

@@ -6,7 +6,7 @@
 #include "qv/ui/game/templates/tmpllist.h"
 #include <initializer_list>
 
-class GmPlace;
+class GmDockLayout;
 
 class CTmplBrowser : public UiCtlInstance {
 protected:
@@ -32,11 +32,11 @@ protected:
     // From the right, along the lower edge or the upper one.
     static constexpr std::initializer_list<u32> BUTTONS = {CHILD_CLOSE, CHILD_ACT, CHILD_ENTER,
                                                            CHILD_REFRESH};
-    void PlaceButtons(GmPlace & place, std::initializer_list<u32> buttons = BUTTONS,
+    void PlaceButtons(GmDockLayout & place, std::initializer_list<u32> buttons = BUTTONS,
                       FrameMargins edge = FRAME_MARGIN_BOTTOM);
     void Leave() { FrameDestroy(Id()); }
     // In what is left, which has room for both at least.
-    void PlaceSummaryAndList(GmPlace & place, const FrameMsgSize & msg);
+    void PlaceSummaryAndList(GmDockLayout & place, const FrameMsgSize & msg);
     FrameId List() const { return Child(CHILD_LIST); }
 
 private:

@@ -34,7 +34,7 @@ class CCode final : public UiCtlInstance {
 
     void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & msg) override;
-    void OnText(const FrameMsgText & text) override {  // a name for his own build
+    void OnText(const FrameMsgDecodedText & text) override {  // a name for his own build
         CtlEditSetText(Child(CHILD_NAME), text.text);
         ShowButtons();
     }

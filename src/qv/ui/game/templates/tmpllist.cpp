@@ -65,7 +65,7 @@ private:
         CtlTextSetText(Child(CHILD_NAME), Name().c_str());
         if (m_what.kind == TmplSelection::TEMPLATE) {
             Listen<TemplateChanged>(&CLine::OnTemplate);
-            Listen<SecondariesChanged>(&CLine::OnProfessions);
+            Listen<SecondaryChoicesChanged>(&CLine::OnProfessions);
         }
         SetAgent(made.agent);
     }
@@ -99,7 +99,7 @@ private:
     void OnTemplate(const TemplateChanged & event) {
         if (event.templateId == m_what.id) Check();
     }
-    void OnProfessions(const SecondariesChanged & event) {
+    void OnProfessions(const SecondaryChoicesChanged & event) {
         if (event.agent == m_agent) Check();
     }
     void Check() {
@@ -187,10 +187,10 @@ private:
         Refresh();
     }
     void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
-        place.Add(Child(CHILD_PATH), GM_PLACE_TOP_ROW);
+        GmDockLayout place(msg);
+        place.Add(Child(CHILD_PATH), GM_DOCK_TOP_ROW);
         place.AddSpace(FrameGetFontHeight(Id()) / 2, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_LINES), GM_PLACE_REST);
+        place.Add(Child(CHILD_LINES), GM_DOCK_FILL);
     }
 
     FrameId Lines() const { return Child(CHILD_LINES); }
@@ -198,7 +198,7 @@ private:
     void OnLine(const ItemNotified & line) {
         if (line.what.Is<LineFits>()) CtlFrameListResortItem(Lines(), line.item);
     }
-    void OnActed(const ListActed & line) {
+    void OnActed(const ListActivated & line) {
         WhatIs(line.item).kind == TmplSelection::TEMPLATE ? Notify(line) : Enter();
     }
     void OnReady(const TemplatesReady & ready) {
@@ -260,7 +260,7 @@ void CList::Enter() {
 }
 
 void CList::SetAgent(u32 agent) {
-    if (!CtlChange(&m_agent, agent)) return;
+    if (!CtlSetIfChanged(&m_agent, agent)) return;
     CtlFrameListItem line = CtlFrameListGetItem(Lines(), CTLFRAMELIST_FIRST);
     std::vector<FrameId> lines;  // all of them are sorted at once
     for (; line.frame; line = CtlFrameListGetItem(Lines(), CTLFRAMELIST_AFTER, line.code))

@@ -6,7 +6,7 @@
 #include "qv/account/acctclitemplate.h"
 
 struct TmplListChanged {};  // something else is selected, or another folder is shown
-// createParam: a TemplateType. Tells ListActed of templates too.
+// createParam: a TemplateType. Tells ListActivated of templates too.
 void TmplListProc(const FrameMsg & msg);
 
 struct TmplSelection {

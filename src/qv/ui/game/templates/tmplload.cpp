@@ -46,7 +46,7 @@ void CLoad::OnCreate(FrameParam param) {
     if (const CodedChar * name = CharCliAgentGetName(m_agent))
         m_name = reinterpret_cast<const char16_t *>(name);
     CreateBrowser(m_type, TEXT_LOAD);
-    When<ListActed>(CHILD_LIST, &CLoad::PressAct);
+    When<ListActivated>(CHILD_LIST, &CLoad::PressAct);
     FrameCreate(Id(), TMPL_SUMMARY_CODE, CHILD_SUMMARY, TmplSummaryProc);
     TmplListSetAgent(List(), m_agent);
     TmplSummarySetAgent(Child(CHILD_SUMMARY), m_agent);
@@ -71,20 +71,20 @@ bool CLoad::CanAct() {
 
 // What has changed since the list was looked at is seen here.
 void CLoad::Act() {
-    constexpr TextId TEXT_DONE{50524}, TEXT_BAD_CODE{54096}, TEXT_BAD_FILE{54097}, TEXT_FAILED{54098};
+    constexpr TextId TEXT_SUCCESS{50524}, TEXT_BAD_CODE{54096}, TEXT_BAD_FILE{54097}, TEXT_FAILED{54098};
     const u32 id = TmplListGetSelection(List()).id;
     const std::u16string name = AcctCliTemplateGetName(id);
     TemplateBuild build;
     const TemplateResult result = AcctCliTemplateGet(id, &build);
     const bool isDone = result == TEMPLATE_DONE && TmplApply(m_agent, build);
-    const TextId text = isDone                        ? TEXT_DONE
+    const TextId text = isDone                        ? TEXT_SUCCESS
                         : result == TEMPLATE_BAD_CODE ? TEXT_BAD_CODE
                         : result == TEMPLATE_BAD_FILE ? TEXT_BAD_FILE
                                                       : TEXT_FAILED;
     CommPostCodedText(CHAT_NOTICE,
                       TextEncode(text, {{TEXT_CODED1, reinterpret_cast<const CodedChar *>(m_name.c_str())},
                                         {TEXT_CODED2, TmplGetTypeName(m_type)},
-                                        {TEXT_CODED3, GmQuote(name.c_str())}}));
+                                        {TEXT_CODED3, GmEscapeMarkup(name.c_str())}}));
     Leave();
 }
 
@@ -99,7 +99,7 @@ void CLoad::OnHeroLeft(const HeroDeactivated & event) {
 }
 
 void CLoad::OnSize(const FrameMsgSize & msg) {
-    GmPlace place(msg);
+    GmDockLayout place(msg);
     PlaceButtons(place);
     PlaceSummaryAndList(place, msg);
 }

@@ -27,7 +27,7 @@ struct RenameParam {
     const char16_t * folder;
 };
 
-class CRename final : public UiCtlLaidOut {
+class CRename final : public UiCtlLayoutPanel {
     enum : u32 {
         CHILD_CANCEL,
         CHILD_RENAME,
@@ -73,16 +73,16 @@ class CRename final : public UiCtlLaidOut {
     void Leave() { FrameDestroy(Id()); }
     void OnTyped() { FrameEnable(Child(CHILD_RENAME), CtlEditGetTextLength(Child(CHILD_NAME)) > 0); }
     void Rename() {
-        constexpr TextId TEXT_DONE{63269}, TEXT_FAILED{63270};
+        constexpr TextId TEXT_SUCCESS{63269}, TEXT_FAILED{63270};
         char16_t name[NAME_CHARS];
         CtlEditGetText(Child(CHILD_NAME), name, NAME_CHARS);
         if (!name[0]) return;
-        const std::u16string former = AcctCliTemplateGetName(m_id);
+        const std::u16string previous = AcctCliTemplateGetName(m_id);
         const TemplateType type = AcctCliTemplateGetType(m_id);
         const TemplateResult result = AcctCliTemplateRename(m_id, m_folder.c_str(), name);
-        CommPostCodedText(CHAT_NOTICE, TextEncode(result == TEMPLATE_DONE ? TEXT_DONE : TEXT_FAILED,
+        CommPostCodedText(CHAT_NOTICE, TextEncode(result == TEMPLATE_DONE ? TEXT_SUCCESS : TEXT_FAILED,
                                                   {{TEXT_CODED1, TmplGetTypeName(type)},
-                                                   {TEXT_CODED2, GmQuote(former.c_str())},
+                                                   {TEXT_CODED2, GmEscapeMarkup(previous.c_str())},
                                                    {TEXT_CODED3, TmplGetShownPath(m_folder + name)}}));
         Leave();
     }
@@ -123,16 +123,16 @@ class CPage final : public CTmplBrowser {
         if (Child(CHILD_ASKS)) return;
         const char16_t * const name = AcctCliTemplateGetName(TmplListGetSelection(List()).id);
         UiMessageCreate(Id(), CHILD_ASKS, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
-                        TextEncode(TEXT_SURE, {{TEXT_CODED1, GmQuote(name)}}));
+                        TextEncode(TEXT_SURE, {{TEXT_CODED1, GmEscapeMarkup(name)}}));
     }
     void Delete() {
-        constexpr TextId TEXT_DONE{54102}, TEXT_FAILED{54100};
+        constexpr TextId TEXT_SUCCESS{54102}, TEXT_FAILED{54100};
         const u32 id = TmplListGetSelection(List()).id;
         const std::u16string name = AcctCliTemplateGetName(id);
         const TemplateResult result = AcctCliTemplateDelete(id);
-        CommPostCodedText(CHAT_NOTICE, TextEncode(result == TEMPLATE_DONE ? TEXT_DONE : TEXT_FAILED,
+        CommPostCodedText(CHAT_NOTICE, TextEncode(result == TEMPLATE_DONE ? TEXT_SUCCESS : TEXT_FAILED,
                                                   {{TEXT_CODED1, TmplGetTypeName(m_type)},
-                                                   {TEXT_CODED2, GmQuote(name.c_str())}}));
+                                                   {TEXT_CODED2, GmEscapeMarkup(name.c_str())}}));
     }
     void AskClose() { Notify(BtnClicked{}); }
     void OpenRename() {
@@ -144,10 +144,10 @@ class CPage final : public CTmplBrowser {
         FrameSubclass(dialog, UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_TITLE);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
+        GmDockLayout place(msg);
         PlaceButtons(place, {CHILD_CLOSE, CHILD_ACT, CHILD_ENTER}, FRAME_MARGIN_TOP);
         PlaceButtons(place, {CHILD_REFRESH, CHILD_RENAME}, FRAME_MARGIN_TOP);
-        place.Add(List(), GM_PLACE_REST);
+        place.Add(List(), GM_DOCK_FILL);
     }
 
     TemplateType m_type = TEMPLATE_NONE;

@@ -28,10 +28,10 @@ enum Entry : u32 {
 class CMenu final : public UiCtlInstance {
 public:
     void SetAgent(u32 agent) {
-        if (CtlChange(&m_agent, agent)) Refill();
+        if (CtlSetIfChanged(&m_agent, agent)) Refill();
     }
     void SetType(TemplateType type) {
-        if (CtlChange(&m_type, type)) Refill();
+        if (CtlSetIfChanged(&m_type, type)) Refill();
     }
 
 private:
@@ -56,7 +56,7 @@ private:
     void Refill() { UiCtlDropMenuRefill(Child(0)); }
 
     void Add(Entry entry, TmplMenuIcon icon, u32 text, u32 dialog) {
-        const auto ask = FrameAskAll(IsTemplateOpen{dialog});
+        const auto ask = FrameQueryAll(IsTemplateOpen{dialog});
         const bool isElsewhere = entry == ENTRY_LOAD && MissionCliGetMap() == MISSION_MAP_GAME;
         UiCtlDropMenuAddEntry(
             Child(0),

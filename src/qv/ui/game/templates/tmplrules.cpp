@@ -105,7 +105,7 @@ const CodedChar * TmplGetTypeName(TemplateType type) {
 const CodedChar * TmplGetShownPath(std::u16string path) {
     path.erase(0, path.find_first_not_of(u'\\'));
     std::ranges::replace(path, u'\\', u'/');
-    return GmQuote(path.c_str());
+    return GmEscapeMarkup(path.c_str());
 }
 
 // --- loading it -------------------------------------------------------------------------------------------
@@ -125,7 +125,7 @@ static bool ApplySkills(u32 agent, const TemplateSkills & skills) {
 
 // An equipped item's row in the table of PvP items. 0: the server's last record does not contain the item.
 static u32 WornRow(u32 inventory, u32 slot, u32 item) {
-    if (const TemplateEquipment * worn = ItemCliPvpGet(inventory))
+    if (const TemplateEquipment * worn = ItemCliPvpGetEquipment(inventory))
         for (u32 i = 0; i < worn->count; ++i)
             if (worn->pieces[i].slot == slot &&
                 ConstItemPvpGetItem(worn->pieces[i].item).file == ItemCliGetData(item).file)
@@ -136,7 +136,7 @@ static u32 WornRow(u32 inventory, u32 slot, u32 item) {
 void TmplNeedWorn(u32 agent) {
     const u32 inventory = GmItemAgentGetInventory(agent);
     if (!IsOwn(agent)) return;
-    bool isComplete = ItemCliPvpGet(inventory) != nullptr;
+    bool isComplete = ItemCliPvpGetEquipment(inventory) != nullptr;
     for (u32 slot = 0; slot < EQUIP_COSTUME; ++slot) {
         bool isActive = false;
         const u32 item = ItemCliInventoryGetEquipped(inventory, slot, &isActive);
@@ -157,7 +157,7 @@ static bool ApplyEquipment(u32 agent, const TemplateEquipment & equipment) {
         const u32 present = ItemCliInventoryGetEquipped(inventory, piece.slot, &isWorn);
         if (present && !(ItemCliGetData(present).flags & ITEM_IS_PVP)) continue;
         if (!piece.item && present && isOwn) piece.item = WornRow(inventory, piece.slot, present);
-        if (piece.item || !isOwn) hasAsked |= ItemCliPvpCreate(inventory, piece, PVP_ITEM_KEEP);
+        if (piece.item || !isOwn) hasAsked |= ItemCliPvpCreate(inventory, piece, PVP_ITEM_STORE);
     }
     return hasAsked;
 }
@@ -171,13 +171,13 @@ bool TmplApply(u32 agent, const TemplateBuild & build) {
 // --- as he is now -----------------------------------------------------------------------------------------
 
 u32 TmplSkillStored(u32 skill) {
-    const u32 stored = ConstSkillGetStored(skill);
+    const u32 stored = ConstSkillGetBaseVersion(skill);
     return stored == SKILL_CAPTURE_SEALED ? SKILL_CAPTURE : stored;
 }
 
-u32 TmplSkillVersionHere(u32 skill) {
+u32 TmplSkillToMapVersion(u32 skill) {
     const bool isSealed = skill == SKILL_CAPTURE && ConstSealedDeckIsMap(MissionCliGetMapId());
-    return isSealed ? SKILL_CAPTURE_SEALED : GmSkillVersionHere(skill);
+    return isSealed ? SKILL_CAPTURE_SEALED : GmSkillToMapVersion(skill);
 }
 
 TemplateBuild TmplCaptureSkills(u32 agent) {
@@ -200,7 +200,7 @@ TemplateBuild TmplCaptureSkills(u32 agent) {
 }
 
 bool TmplCaptureEquipment(u32 agent, TemplateBuild * build) {
-    const TemplateEquipment * worn = ItemCliPvpGet(GmItemAgentGetInventory(agent));
+    const TemplateEquipment * worn = ItemCliPvpGetEquipment(GmItemAgentGetInventory(agent));
     if (!worn) return false;
     *build = {.type = TEMPLATE_EQUIPMENT};
     for (u32 i = 0; i < worn->count; ++i)

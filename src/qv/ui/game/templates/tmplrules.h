@@ -35,5 +35,5 @@ TemplateBuild TmplCaptureSkills(u32 agent);  // as he has them now
 // Of the equipment that has come for him, without costumes. False: it is still on its way.
 bool TmplCaptureEquipment(u32 agent, TemplateBuild * build);
 
-u32 TmplSkillVersionHere(u32 skill);  // as this map has it
-u32 TmplSkillStored(u32 skill);       // as templates keep it
+u32 TmplSkillToMapVersion(u32 skill);  // as this map has it
+u32 TmplSkillStored(u32 skill);        // as templates keep it

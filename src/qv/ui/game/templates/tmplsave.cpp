@@ -80,7 +80,7 @@ void CSave::OnCreate(FrameParam param) {
     FrameCreate(Id(), TMPL_SUMMARY_CODE, CHILD_SUMMARY, TmplSummaryProc);
     When<EditChanged>(CHILD_NAME, &CSave::OnTyped);
     When<EditEnter>(CHILD_NAME, &CSave::PressAct);
-    When<ListActed>(CHILD_LIST, &CSave::PressAct);
+    When<ListActivated>(CHILD_LIST, &CSave::PressAct);
     Listen<HeroDeactivated>(&CSave::OnHeroLeft);
     Listen<PvpItemsReady>(&CSave::OnEquipment);
     ShowSummary();
@@ -155,10 +155,10 @@ void CSave::ShowSummary() {
 }
 
 void CSave::Act() {
-    constexpr TextId TEXT_DONE{50529}, TEXT_BAD_FILE{54103}, TEXT_FAILED{54104};
+    constexpr TextId TEXT_SUCCESS{50529}, TEXT_BAD_FILE{54103}, TEXT_FAILED{54104};
     const std::u16string name = Name(), folder = TmplListGetFolder(List());
     const TemplateResult result = AcctCliTemplateSave(folder.c_str(), name.c_str(), m_build);
-    const TextId text = result == TEMPLATE_DONE       ? TEXT_DONE
+    const TextId text = result == TEMPLATE_DONE       ? TEXT_SUCCESS
                         : result == TEMPLATE_BAD_FILE ? TEXT_BAD_FILE
                                                       : TEXT_FAILED;
     CommPostCodedText(CHAT_NOTICE, TextEncode(text, {{TEXT_CODED1, TmplGetTypeName(m_type)},
@@ -168,7 +168,7 @@ void CSave::Act() {
 
 void CSave::OnSize(const FrameMsgSize & msg) {
     constexpr f32 GAP = 6;
-    GmPlace place(msg);
+    GmDockLayout place(msg);
     PlaceButtons(place);
     const Coord2f label = FrameCalcSize(Child(CHILD_LABEL), {0, 0}),
                   name = FrameCalcSize(Child(CHILD_NAME), {0, 0});

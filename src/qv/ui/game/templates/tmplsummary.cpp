@@ -30,7 +30,7 @@ const CodedChar * ProfessionName(u32 profession, bool warns) {
 class CSummary final : public UiCtlInstance {
 public:
     void SetAgent(u32 agent) {
-        if (CtlChange(&m_agent, agent)) Show();
+        if (CtlSetIfChanged(&m_agent, agent)) Show();
     }
     void SetTitle(const CodedChar * title) {
         m_title = title ? reinterpret_cast<const char16_t *>(title) : u"";
@@ -66,7 +66,7 @@ private:
     void OnTemplate(const TemplateChanged & event) {
         if (event.templateId == m_template) Show();
     }
-    void OnProfessions(const SecondariesChanged & event) {
+    void OnProfessions(const SecondaryChoicesChanged & event) {
         if (event.agent == m_agent) Show();
     }
     void OpenCode();
@@ -112,7 +112,7 @@ void CSummary::OnCreate(FrameParam) {
     }
     if (Has(TMPL_SUMMARY_READ_ONLY)) FrameIgnoreMouse(Id());
     Listen<TemplateChanged>(&CSummary::OnTemplate);
-    Listen<SecondariesChanged>(&CSummary::OnProfessions);
+    Listen<SecondaryChoicesChanged>(&CSummary::OnProfessions);
     Show();
 }
 
@@ -204,7 +204,7 @@ void CSummary::ShowSkills() {
             continue;
         }
         if (!image) image = FrameCreate(Id(), 0, CHILD_SKILL + slot, GmSkillImageProc);
-        const u32 skill = TmplSkillVersionHere(m_build.skills.skills[slot]);
+        const u32 skill = TmplSkillToMapVersion(m_build.skills.skills[slot]);
         const u32 attribute = ConstSkillGet(skill).attribute;
         GmSkillImageSetSkill(image, skill);
         if (!skill || Has(TMPL_SUMMARY_READ_ONLY)) {
@@ -212,7 +212,7 @@ void CSummary::ShowSkills() {
             continue;
         }
         const GmSkillTip tip = {.skill = skill,
-                                .power = GmSkillTip::POWER_OF_RANK,
+                                .power = GmSkillTip::POWER_AT_RANK,
                                 .rank = attribute < ATTRIBUTES ? points[attribute] : 0};
         FrameSetTip(image, 0, GmSkillTipProc, &tip, sizeof(tip));
     }
@@ -220,7 +220,7 @@ void CSummary::ShowSkills() {
 
 void CSummary::ShowPieces() {
     const TemplateEquipment none, &equipment = m_build.type == TEMPLATE_EQUIPMENT ? m_build.equipment : none;
-    if (!CtlChange(&m_pieces, equipment)) return;  // else a tip that is open would go
+    if (!CtlSetIfChanged(&m_pieces, equipment)) return;  // else a tip that is open would go
     for (u32 i = 0; i < TEMPLATE_PIECES; ++i) {
         const TemplatePiece & piece = equipment.pieces[i];
         const bool isShown = i < equipment.count && piece.item && piece.slot < EQUIP_COSTUME;

@@ -15,9 +15,9 @@
 static std::optional<GmContext> s_context;
 
 static void ForgetOthers() {  // what windows remember by themselves
-    TournamentsForget();
+    TournamentsClearLastViewed();
     GuildContextGet() = {};
-    ObForgetSeen();
+    ObClearWatched();
     PersonNoticesClear();
     GmSkillGroupsClear();
 }

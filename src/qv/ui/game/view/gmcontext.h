@@ -13,12 +13,12 @@ struct GmCommander {     // the window with which a hero is commanded
 };
 
 struct GmContext {
-    u32 deckBuilderPositions[1 + GM_HEROES] = {};  // of its list: the player's own, and his heroes'
-    TArray<GmCommander> commanders;                // by hero
-    u32 heroCommanderSlot[GM_HEROES] = {};         // the hero of each window; 0: free
-    f32 mapZoom = 1;                               // 1 to 3.5
-    u32 battle = 11;                               // that was chosen last; 11: none
-    char16_t hallBattleName[128] = {};             // these two as they were typed
+    u32 deckBuilderSelections[1 + GM_HEROES] = {};  // of its list: the player's own, and his heroes'
+    TArray<GmCommander> commanders;                 // by hero
+    u32 heroCommanderSlot[GM_HEROES] = {};          // the hero of each window; 0: free
+    f32 mapZoom = 1;                                // 1 to 3.5
+    u32 battle = 11;                                // that was chosen last; 11: none
+    char16_t hallBattleName[128] = {};              // these two as they were typed
     char16_t outpostBattleName[128] = {};
     u32 partySearchTab = 0;  // 0 to 2
 };

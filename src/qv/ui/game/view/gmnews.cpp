@@ -29,11 +29,11 @@ static void PostAs(const CodedChar * name, const CodedChar * text) {  // a hero'
 }
 
 static const CodedChar * KeyName(u32 action) {
-    const u32 key = GmKeyOf(action);
+    const u32 key = GmGetActionKey(action);
     return ConstKeyGetName(key < OS_KEYS ? key : action);
 }
 
-static const CodedChar * HeroName(const HeroEntry & hero) {
+static const CodedChar * HeroName(const ActiveHero & hero) {
     const HeroData * data = CharCliHeroDataGet(hero.hero);
     return data && data->hasName ? TextEncode(TEXT_PLAIN, {{TEXT_STR1, data->name}}) : NameOf(hero.agent);
 }
@@ -47,7 +47,7 @@ static bool HasSkills(u32 agent) {
     return false;
 }
 
-static void RemindOfPoints(const HeroEntry & hero) {
+static void RemindOfPoints(const ActiveHero & hero) {
     constexpr TextId TEXT_POINTS{56362};
     constexpr u32 MANY = 10;
     const u32 points = CharCliAttribGetPointsAvail(hero.agent);
@@ -79,12 +79,12 @@ public:
 private:
     void OnCreate(FrameParam) override;
 
-    void TellOfHero(const HeroEntry & hero);
+    void TellOfHero(const ActiveHero & hero);
     void OnHeroActivated(const HeroActivated & activated);
     void OnHeroMode(const HeroModeChanged & mode);
     void TellOfInvitations();
     void OnGuildInvited(const GuildInvited & invited);
-    void OnListingAsked(const ListingAskedUs & asked);
+    void OnListingAsked(const ListingRequestedUs & asked);
     void OnPartyRefused(const PartyRefused & refused);
     void OnFeature(const AccountFeatureChanged & changed);
     void OnQuest(const QuestAdded & added);
@@ -100,11 +100,11 @@ void CGmNews::OnCreate(FrameParam) {
     Listen<HeroActivated>(&CGmNews::OnHeroActivated);
     Listen<HeroModeChanged>(&CGmNews::OnHeroMode);
     Listen<GuildInvited>(&CGmNews::OnGuildInvited);
-    Listen<ListingAskedUs>(&CGmNews::OnListingAsked);
+    Listen<ListingRequestedUs>(&CGmNews::OnListingAsked);
     Listen<PartyRefused>(&CGmNews::OnPartyRefused);
     Listen<AccountFeatureChanged>(&CGmNews::OnFeature);
     Listen<QuestAdded>(&CGmNews::OnQuest);
-    Listen<NoticeWanted>(&CGmNews::OnNoticeWanted);
+    Listen<NoticeRequested>(&CGmNews::OnNoticeWanted);
 
     Handle<SkillCanceled>(&CGmNews::OnSkill<SkillCanceled>);
     Handle<SkillExecuted>(&CGmNews::OnSkill<SkillExecuted>);
@@ -114,12 +114,12 @@ void CGmNews::OnCreate(FrameParam) {
 
     if (MissionCliGetMap() != MISSION_MAP_GAME) TellOfInvitations();
     u32 cursor = 0;
-    while (const HeroEntry * hero = CharCliHeroEnum(&cursor)) TellOfHero(*hero);
+    while (const ActiveHero * hero = CharCliHeroEnum(&cursor)) TellOfHero(*hero);
 }
 
-static constexpr TextId TEXT_MODES[] = {TextId{56359}, TextId{56360}, TextId{56361}};  // by HeroEntry's mode
+static constexpr TextId TEXT_MODES[] = {TextId{56359}, TextId{56360}, TextId{56361}};  // by ActiveHero's mode
 
-void CGmNews::TellOfHero(const HeroEntry & hero) {
+void CGmNews::TellOfHero(const ActiveHero & hero) {
     constexpr TextId TEXT_NO_SKILLS{56560}, TEXT_NO_WEAPON{56561};
     RemindOfPoints(hero);
     if (MissionCliGetMap() == MISSION_MAP_GAME) {
@@ -168,7 +168,7 @@ void CGmNews::TellOfInvitations() {
             CommPostCodedText(CHAT_NOTICE, TextEncode(row.text, {{TEXT_NUM1, count}}));
 }
 
-void CGmNews::OnListingAsked(const ListingAskedUs & asked) {
+void CGmNews::OnListingAsked(const ListingRequestedUs & asked) {
     // %str1%: quoted, since a player wrote it; %str2% who leads them
     constexpr TextId TEXT_WANTS_TO_JOIN{57793}, TEXT_WANTS_TO_JOIN_SILENTLY{57794};
     const PartyListing * listing = PartyCliGetSearchParty(asked.listing);

@@ -17,7 +17,7 @@ namespace {
 
 class CGmTargets final : public UiCtlInstance {
 public:
-    bool TakesKey(const FrameKey & key);
+    bool ConsumeKey(const FrameKey & key);
     void ShowNames();
 
 private:
@@ -51,7 +51,7 @@ private:
 
 void GmTargetsProc(const FrameMsg & msg) { UiCtlInstanceProc<CGmTargets>(msg); }
 bool GmTargetsTakeKey(FrameId targets, const FrameKey & key) {
-    return CtlCall(targets, &CGmTargets::TakesKey, key);
+    return CtlCall(targets, &CGmTargets::ConsumeKey, key);
 }
 void GmTargetsShowNames(FrameId targets) { CtlCall(targets, &CGmTargets::ShowNames); }
 
@@ -90,14 +90,14 @@ void CGmTargets::ShowNames() {
     AvMask mask = areShown(PREF_FLAG_PLATES_OF_TARGETS, CONST_KEY_CALL) ? Foes() : 0;
     if (areShown(PREF_FLAG_PLATES_OF_OTHERS, CONST_KEY_SHOW_FOES))
         mask |= m_isGameMap ? OTHERS_IN_GAME | NotHimself() : OTHERS;
-    AvSetNamed(mask);
+    AvSetNameMask(mask);
 }
 
 void CGmTargets::ShowNamesNear() {
     constexpr AvMask USUAL = 0x404, MATCH = 0x249F | AV_MASK_NEUTRAL_LAST;
     const bool isMatch = m_isGameMap && MissionCliGetMapFlags() & MISSION_IS_TEAM_MAP &&
                          PrefGetFlag(PREF_FLAG_TARGET_HIGHLIGHT);
-    AvSetNamedNear(isMatch ? MATCH | NotHimself() : USUAL);
+    AvSetDetailMask(isMatch ? MATCH | NotHimself() : USUAL);
 }
 
 // --- keys -----------------------------------------------------------------------------------------------
@@ -144,7 +144,7 @@ void CGmTargets::CycleParty(bool isForward) {
     }
 }
 
-bool CGmTargets::TakesKey(const FrameKey & key) {
+bool CGmTargets::ConsumeKey(const FrameKey & key) {
     constexpr AvMask FRIENDS_IN_TOWN = 0xA0, FRIENDS = 0x93 | AV_MASK_NEUTRAL_LAST;
     constexpr AvMask THINGS = AV_TYPE_GADGET | AV_TYPE_ITEM | AV_MASK_NO_FOREIGN_ITEMS;
     const bool isForward = !(key.modifiers & FRAME_MODIFIER_SHIFT);

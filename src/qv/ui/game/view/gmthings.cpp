@@ -67,9 +67,9 @@ private:
     void OnItemRemoved(const ItemRemoved & removed);
     void OnItemUnequipped(const ItemUnequipped & removed);
     void CloseAskDrop(u32 item);
-    void OnItemTaken(const ItemTaken & taken);
+    void OnItemTaken(const ItemDestroyed & taken);
     void OnItemChanged(const ItemChanged & changed);
-    void OnItemLook(const ItemLookChanged & changed);
+    void OnItemLook(const ItemAppearanceChanged & changed);
 
     void DropItem(u32 item);
     void DropGold();
@@ -101,16 +101,16 @@ void CGmThings::OnCreate(FrameParam) {
     Listen<BagPlaced>(&CGmThings::OnBagPlaced);
     Listen<ItemRemoved>(&CGmThings::OnItemRemoved);
     Listen<ItemUnequipped>(&CGmThings::OnItemUnequipped);
-    Listen<ItemTaken>(&CGmThings::OnItemTaken);
+    Listen<ItemDestroyed>(&CGmThings::OnItemTaken);
     Listen<ItemChanged>(&CGmThings::OnItemChanged);
-    Listen<ItemLookChanged>(&CGmThings::OnItemLook);
+    Listen<ItemAppearanceChanged>(&CGmThings::OnItemLook);
     Listen<SalvageOffered>(&CGmThings::OnSalvageOffered);
     Listen<SalvageEnded>(&CGmThings::OnSalvageEnded);
     Listen<SalvageAccepted>(&CGmThings::OnSalvageAccepted);
     Listen<SalvageAcceptedWhole>(&CGmThings::OnSalvageAccepted);
     Listen<UpgradeReady>(&CGmThings::OnUpgradeReady);
     Listen<UpgradeEnded>(&CGmThings::CloseWindow<GM_WINDOW_UPGRADE>);
-    Listen<GmTradeIsOver>(&CGmThings::OnTradeOver);
+    Listen<GmTradeEnded>(&CGmThings::OnTradeOver);
     When(CHILD_MOVED, &CGmThings::OnPartMoved);
     When(CHILD_DROPPED, &CGmThings::OnDropped);
     When(CHILD_DROPPED_GOLD, &CGmThings::OnDroppedGold);
@@ -154,17 +154,17 @@ void CGmThings::CloseAskDrop(u32 item) {  // something else may get its number, 
     const FrameId question = Child(CHILD_ASK_DROP);
     if (question && FrameGetUserData(question) == item) FrameDestroy(question);
 }
-void CGmThings::OnItemTaken(const ItemTaken & taken) { UiIconForgetItem(taken.item); }
+void CGmThings::OnItemTaken(const ItemDestroyed & taken) { UiIconForgetItem(taken.item); }
 void CGmThings::OnItemChanged(const ItemChanged & changed) { UiIconInvalidateItem(changed.item); }
-void CGmThings::OnItemLook(const ItemLookChanged & changed) { UiIconInvalidateItem(changed.item); }
+void CGmThings::OnItemLook(const ItemAppearanceChanged & changed) { UiIconInvalidateItem(changed.item); }
 
 void CGmThings::OnItemMove(const ItemMove & move) {
     constexpr TextId TEXT_HOW_MANY{32942}, TEXT_MOVE{32945};
-    if (!move.asksHowMany)
+    if (!move.promptsAmount)
         return GmItemMoveToBag(move.item, ItemCliGetQuantity(move.item), move.bag, move.slot);
     const GmSplit split = {move.item, TextEncode(TEXT_HOW_MANY), TextEncode(TEXT_MOVE)};
     if (const FrameId frame = AskHowMany(CHILD_MOVED, GmItemSplitProc, split))
-        GmSplitSetPlace(frame, {move.bag, move.slot});
+        GmSplitSetTarget(frame, {move.bag, move.slot});
 }
 
 void CGmThings::DropItem(u32 item) {
@@ -203,45 +203,47 @@ void CGmThings::OnSalvageOffered(const SalvageOffered & offered) {
     constexpr TextId TEXT_CANNOT{2516}, TEXT_LOSES_ALL{31618}, TEXT_IS_LOST{44178};
     if (!ItemCliValidate(offered.item)) return;
     const u32 flags = ItemCliGetData(offered.item).flags;
-    const bool isMaterial = ItemCliHasMaterials(offered.item), isMissed = ItemCliWouldBeMissed(offered.item);
-    if (!isMaterial && !(flags & ITEM_HAS_PARTS)) {
+    const bool isMaterial = ItemCliHasMaterials(offered.item),
+               isMissed = ItemCliNeedsConfirmation(offered.item);
+    if (!isMaterial && !(flags & ITEM_HAS_UPGRADES)) {
         CommPostCodedText(CHAT_ERROR, TextEncode(TEXT_CANNOT));
         ItemCliSalvageCancel();
         return;
     }
     const CodedChar * name = ItemCliGetName(offered.item);
-    if (ItemCliGetUsageKind(ItemCliGetWork().tool) == ITEM_USAGE_SALVAGE_MATERIALS) {
-        if (!(flags & ITEM_IS_WORTHY) && !isMissed)
+    if (ItemCliGetUsageKind(ItemCliGetOperation().tool) == ITEM_USAGE_SALVAGE_MATERIALS) {
+        if (!(flags & ITEM_IS_VALUABLE) && !isMissed)
             ItemCliSalvageMaterials();
         else
             Ask(CHILD_ASK_MATERIALS, DLGMSG_STYLE_QUESTION,
                 TextEncode(TEXT_LOSES_ALL, {{TEXT_CODED1, name}}));
         return;
     }
-    if (isMaterial && !isMissed && !(flags & (ITEM_HAS_PARTS | ITEM_PARTS_ARE_LOST | ITEM_IS_WORTHY))) {
+    if (isMaterial && !isMissed &&
+        !(flags & (ITEM_HAS_UPGRADES | ITEM_NO_UPGRADE_SALVAGE | ITEM_IS_VALUABLE))) {
         ItemCliSalvageMaterials();
         return;
     }
-    if (flags & ITEM_PARTS_ARE_LOST) {
+    if (flags & ITEM_NO_UPGRADE_SALVAGE) {
         Ask(CHILD_ASK_WHOLE, DLGMSG_STYLE_QUESTION, TextEncode(TEXT_IS_LOST, {{TEXT_CODED1, name}}));
         return;
     }
     const GmSalvage salvage = {offered.item,
                                {offered.components[0], offered.components[1], offered.components[2]},
-                               ItemCliGetWork().item,
-                               ItemCliGetWork().tool};
+                               ItemCliGetOperation().item,
+                               ItemCliGetOperation().tool};
     // A window that cannot be shown would leave the server waiting.
     if (!Open(GM_WINDOW_SALVAGE, &salvage)) ItemCliSalvageCancel();
 }
 
 void CGmThings::OnUpgradeReady() {
-    const ItemWork & work = ItemCliGetWork();
+    const ItemOperation & work = ItemCliGetOperation();
     const GmUpgrade upgrade = {work.item, work.tool, work.present, work.kind};
     if (!Open(GM_WINDOW_UPGRADE, &upgrade)) ItemCliUpgradeCancel();
 }
 
 void CGmThings::OnPartMoved(const SplitDone & part) {
-    const auto place = GmSplitGetPlace(Child(CHILD_MOVED));
+    const auto place = GmSplitGetTarget(Child(CHILD_MOVED));
     GmItemMoveToBag(part.item, part.number, place.bag, place.slot);
 }
 

@@ -99,7 +99,7 @@ struct HudRow {
     u32 priority = 0;  // of a queue
 };
 
-constexpr u32 STYLE_STATUS = GM_AGENT_STATUS_VALUES | GM_AGENT_STATUS_SLIM;
+constexpr u32 STYLE_STATUS = GM_AGENT_STATUS_NUMBERS | GM_AGENT_STATUS_SLIM;
 
 constexpr HudRow HUD[] = {
     {GM_CHILD_OBSERVE_AUTO, u"ObserveAuto", WHILE_OBSERVING, TextId{743}, ObOptionsProc},
@@ -114,7 +114,7 @@ constexpr HudRow HUD[] = {
     {GM_CHILD_LEVEL_PROGRESS, u"LevelProgress", WHILE_PLAYING, TextId{739}, HudLevelProgressProc},
     {GM_CHILD_MISSION_PROGRESS, u"MissionProgress", WHILE_PLAYING, TextId{742}, HudMissionProgressProc},
     {GM_CHILD_SKILL_BAR, u"SkillBar", WHILE_PLAYING, TextId{745}, GmSkillBarProc, 0,
-     GM_SKILL_BAR_GROUND | GM_SKILL_BAR_USES},
+     GM_SKILL_BAR_BACKGROUND | GM_SKILL_BAR_USES_SKILLS},
     {GM_CHILD_SKILL_WARMUP, u"SkillWarmup", WHILE_PLAYING, TextId{747}, GmSkillWarmupProc, 1},
     {GM_CHILD_SKILL_UPKEEP, u"SkillUpkeep", WHILE_PLAYING, TextId{748}, GmEffectsProc, 0,
      GM_EFFECTS_FILL | GM_EFFECTS_UPKEEP},
@@ -129,7 +129,7 @@ constexpr HudRow HUD[] = {
     {GM_CHILD_DAMAGE_MONITOR, u"DamageMonitor", ALWAYS, TextId{51742}, GmDamageMonitorProc, 1},
     {GM_CHILD_DISTRICT, u"District", ALWAYS, TextId{736}, UiCtlDistrictProc, 0, UI_DISTRICT_TRAVELS},
     {GM_CHILD_DOWNLOADS, u"DnStat", ALWAYS, TextId{57883}, DnStatProc},
-    {GM_CHILD_CLOCK, u"StClock", ALWAYS, TextId{78872}, StClockProc, 9, UI_PLACE_NEVER_CENTRED},
+    {GM_CHILD_CLOCK, u"StClock", ALWAYS, TextId{78872}, StClockProc, 9, UI_PLACEMENT_NEVER_CENTRED},
     {GM_CHILD_MISSION_STATUS, u"MissionStatus", ALWAYS, TextId{59866}, UiPlacementContainerProc, 4},
     {GM_CHILD_NOTICES, u"NotifyText", ALWAYS, TextId{51771}, UiFrameQueueProc},
     {GM_CHILD_PERFORMANCE, u"Perf", ALWAYS, TEXT_NONE, HudPerformanceProc, 8},
@@ -174,7 +174,7 @@ void CGmView::CreateHud() {
         if (row.when != ALWAYS && (row.when == WHILE_OBSERVING) != m_isObserver) continue;
         if (!IsWanted(row.code, m_isGameMap)) continue;
         u32 styles = row.styles;
-        if (row.code == GM_CHILD_SKILL_BAR && !m_isGameMap) styles |= GM_SKILL_BAR_CHOOSES;
+        if (row.code == GM_CHILD_SKILL_BAR && !m_isGameMap) styles |= GM_SKILL_BAR_OPENS_DECK;
         const FrameId frame = Make(row.proc, row.code, styles,
                                    row.proc == UiFrameQueueProc ? &row.priority : nullptr, row.name);
         if (!frame) continue;
@@ -200,7 +200,7 @@ void CGmView::ReopenWindows() {
 
 // --- life ---------------------------------------------------------------------------------------------
 
-void CGmView::ReadPlace() {
+void CGmView::ReadMapInfo() {
     m_isObserver = MissionCliIsObserver();
     m_isGameMap = MissionCliGetMap() == MISSION_MAP_GAME;
     m_mirrorsAgents = m_isGameMap && MissionCliGetMapFlags() & FLAG_MIRRORS_AGENTS;
@@ -210,7 +210,7 @@ void CGmView::ReadPlace() {
 void CGmView::OnCreate(FrameParam connectFlags) {
     VERIFY(!s_view);
     s_view = this;
-    ReadPlace();
+    ReadMapInfo();
     ChatLogSetReady(true);
     FrameSetHideWithUi(Id(), false);
     AvSetSkillTextFlag(PrefGetFlag(PREF_FLAG_FLOATER_SKILL_NAMES));
@@ -239,7 +239,7 @@ void CGmView::OnCreate(FrameParam connectFlags) {
                   BELOW_WINDOWS);
     ListenToAll();
     CreateHud();
-    if (IsGone()) return;
+    if (IsDestroyed()) return;
     ReopenWindows();
     FrameSetForm(Id(), u"GmView");
     const InterfaceLayout & layout = GmLayoutGet(m_isObserver);
@@ -248,11 +248,12 @@ void CGmView::OnCreate(FrameParam connectFlags) {
     FrameSetMouseFlags(Id(), FRAME_MOUSE_ALL, FRAME_MOUSE_NONE);
 
     m_isUnseen = m_holdsLabel = connectFlags.Or(0u) & CONNECT_NO_LOADING;
-    if (m_isUnseen) ShowAll(false, GM_HIDE_SCENE);
+    if (m_isUnseen) ShowAll(false, GM_HIDE_CINEMATIC);
     constexpr u32 SCENE_STARTS_BLACK = FRAME_STYLE_EX;
     const u32 sceneStyles = FRAME_STYLE_FILL_PARENT | (m_isUnseen ? SCENE_STARTS_BLACK : 0);
     constexpr i32 OVER_ALL = 5;
-    if (const FrameId scene = Make(HudSceneProc, GM_CHILD_SCENE, sceneStyles)) FrameSetDepth(scene, OVER_ALL);
+    if (const FrameId scene = Make(HudCinematicProc, GM_CHILD_CINEMATIC, sceneStyles))
+        FrameSetDepth(scene, OVER_ALL);
     if (!m_isUnseen) {
         MatchDisplayStart(Id(), GM_CHILD_MATCH);
         m_hasMatchStarted = true;
@@ -330,7 +331,7 @@ void CGmView::CheckFrustum() const {
 
 void CGmView::OnTick(const FrameMsgTick & tick) {
     UiRootUpdate(tick.rawSeconds);
-    if (IsGone()) return;
+    if (IsDestroyed()) return;
     m_hasView |= CamUpdate(tick.seconds, &m_camera);
     if (m_hasView) {
         ApplyView();
@@ -366,7 +367,7 @@ void CGmView::Pick(f32 seconds) {
     const bool isPressed = EventIsButtonDown(0) || EventIsButtonDown(1) || EventIsButtonDown(2);
     if (m_hasCursorMoved && !m_isHoverPinned && !isPressed) AvSelectSetHover(agent);
     const bool isFoe = AvGetType(agent) == AV_TYPE_CHAR && AvGetAllegiance(agent) == CHAR_ENEMY;
-    const u32 picture = !agent ? 0 : (isFoe ? SKIN_CURSOR_FIGHT : SKIN_CURSOR_DROP).file;
+    const u32 picture = !agent ? 0 : (isFoe ? SKIN_CURSOR_ATTACK : SKIN_CURSOR_DROP).file;
     if (std::exchange(m_cursorPicture, picture) == picture) return;
     if (!picture) return FrameClearCursor(Id());
     FrameSetCursorFile(Id(), FilePath(picture), {0, 0});
@@ -410,7 +411,7 @@ void CGmView::OnRender(const FrameMsgRender &) {
 void CGmView::OnSize(const FrameMsgSize & size) {
     constexpr f32 MARGIN = 95, SCENE_MARGIN = 100, SHARE = 0.4f;
     s_size = size.size;
-    if (const FrameId summary = Living(GM_CHILD_SCORE_SUMMARY)) {
+    if (const FrameId summary = LiveChild(GM_CHILD_SCORE_SUMMARY)) {
         const f32 top = size.size.y - MARGIN - (m_isUnseen ? SCENE_MARGIN : 0);
         const Coord2f wanted = FrameCalcSize(summary, {SHARE * size.size.x, size.size.y});
         FrameSetRect(summary, {(size.size.x - wanted.x) / 2, top - wanted.y}, wanted);
@@ -425,7 +426,7 @@ void CGmView::ShowChild(u32 code, bool isShown, GmHide why) {
     if (!VERIFY(code < GM_CHILD_MAPPED_TERM && why < GM_HIDES)) return;
     const u8 bit = static_cast<u8>(1u << why);
     m_hidden[code] = static_cast<u8>(isShown ? m_hidden[code] & ~bit : m_hidden[code] | bit);
-    if (const FrameId child = Living(code)) FrameShow(child, !m_hidden[code]);
+    if (const FrameId child = LiveChild(code)) FrameShow(child, !m_hidden[code]);
 }
 
 void CGmView::ShowAll(bool isShown, GmHide why) {
@@ -443,12 +444,12 @@ void CGmView::ShowAll(bool isShown, GmHide why) {
 static constexpr f32 WORLD_MAP_SECONDS = 0.3f;
 
 bool CGmView::IsWorldMapShown() const {
-    const FrameId map = Living(GM_CHILD_WORLD_MAP);
+    const FrameId map = LiveChild(GM_CHILD_WORLD_MAP);
     return map && FrameGetUserData(map) == WORLD_MAP_SHOWN;
 }
 
 void CGmView::OpenWorldMap() {
-    FrameId map = Living(GM_CHILD_WORLD_MAP);
+    FrameId map = LiveChild(GM_CHILD_WORLD_MAP);
     if (map && FrameGetUserData(map) != WORLD_MAP_CLOSING) return;
     if (!map) {
         const u32 world = ConstMissionGet(MissionCliGetOwnMapId()).world;
@@ -462,7 +463,7 @@ void CGmView::OpenWorldMap() {
 }
 
 void CGmView::CloseWorldMap() {
-    const FrameId map = Living(GM_CHILD_WORLD_MAP);
+    const FrameId map = LiveChild(GM_CHILD_WORLD_MAP);
     if (!map || FrameGetUserData(map) == WORLD_MAP_CLOSING) return;
     FrameKillTimer(Id(), TIMER_WORLD_MAP);
     if (m_isCovered) ShowAll(true, GM_HIDE_WORLD_MAP);
@@ -473,7 +474,7 @@ void CGmView::CloseWorldMap() {
 }
 
 void CGmView::ToggleWorldMap() {
-    const FrameId map = Living(GM_CHILD_WORLD_MAP);
+    const FrameId map = LiveChild(GM_CHILD_WORLD_MAP);
     if (!map || FrameGetUserData(map) == WORLD_MAP_CLOSING)
         OpenWorldMap();
     else
@@ -483,9 +484,9 @@ void CGmView::ToggleWorldMap() {
 void CGmView::OnTimer(const FrameMsgTimer & timer) {
     constexpr f32 ERROR_FADES = 1.5f;
     if (timer.code == TIMER_ERROR) {
-        if (const FrameId error = Living(GM_CHILD_ERROR))
+        if (const FrameId error = LiveChild(GM_CHILD_ERROR))
             FrameFadeOpacity(error, 1, 0, ERROR_FADES, FRAME_FADE_DESTROY);
-    } else if (const FrameId map = Living(GM_CHILD_WORLD_MAP)) {
+    } else if (const FrameId map = LiveChild(GM_CHILD_WORLD_MAP)) {
         FrameSetUserData(map, WORLD_MAP_SHOWN);
         m_isCovered = true;
         ShowAll(false, GM_HIDE_WORLD_MAP);

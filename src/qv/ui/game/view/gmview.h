@@ -23,7 +23,7 @@ struct GmViewSteer {  // from devices with sticks; both go on until they are 0, 
     Coord2f rotate;  // the camera
 };
 
-// The windows that the player may place, as the view answers to InterfaceLayoutAsk.
+// The windows that the player may place, as the view answers to InterfaceLayoutQuery.
 struct InterfaceWindow {
     u32 code;         // child of `parent`
     PrefWindow pref;  // which keeps its place
@@ -38,6 +38,6 @@ struct InterfaceLayout {
 
 // --- Events
 
-struct InterfaceLayoutAsk {
+struct InterfaceLayoutQuery {
     const InterfaceLayout * layout = nullptr;
 };

@@ -47,19 +47,19 @@ static void PlayUi(u32 file) { SndPlay(FilePath(file), SND_TYPE_UI | SND_FLAG_NO
 // --- scenes, the camera, and how the world looks ------------------------------------------------------
 
 void CGmView::ListenToScenes() {
-    Listen<SceneBegan>(&CGmView::OnSceneBegan);
-    Listen<SceneEnded>(&CGmView::OnSceneEnded);
-    Listen<GuildKnown>(&CGmView::OnGuildKnown);
+    Listen<CinematicBegan>(&CGmView::OnCinematicBegan);
+    Listen<CinematicEnded>(&CGmView::OnCinematicEnded);
+    Listen<GuildLoaded>(&CGmView::OnGuildKnown);
     Listen<GuildCleared>(&CGmView::OnGuildKnown);
     Listen<TitleLabelShow>(&CGmView::OnTitleLabel);
     Listen<PlayerDied>(&CGmView::OnDied);
-    Listen<PlayerHurt>(&CGmView::OnHurt);
-    Listen<PlayerRose>(&CGmView::OnSomebodyRose);
+    Listen<PlayerDamaged>(&CGmView::OnPlayerDamaged);
+    Listen<PlayerResurrected>(&CGmView::OnSomebodyRose);
     Listen<PostEffect>(&CGmView::OnPostEffect);
     Listen<ScreenFlash>(&CGmView::OnFlash);
     Listen<FocusChanged>(&CGmView::OnFocus);
     Listen<TargetChanged>(&CGmView::OnTargetChanged);
-    Listen<PlayerStopped>(&CGmView::OnStopped);
+    Listen<MoveInputSuspended>(&CGmView::OnStopped);
     Listen<HoverPin>(&CGmView::OnHoverPin);
     Listen<PrefMsgFlag>(&CGmView::OnPrefFlag);
     Listen<PlayerFlagsChanged>(&CGmView::OnPlayerFlags);
@@ -69,22 +69,22 @@ void CGmView::ShowWorld() {
     if (std::exchange(m_isUnseen, false)) FrameInvalidateLayout(Id());
 }
 
-void CGmView::OnSceneBegan() {
+void CGmView::OnCinematicBegan() {
     ShowWorld();
-    const FrameId focus = FrameGetFocus(), chat = Living(GM_CHILD_CHAT);
+    const FrameId focus = FrameGetFocus(), chat = LiveChild(GM_CHILD_CHAT);
     if (!m_isInScene) m_writing = focus && chat && FrameIsDescendant(chat, focus) ? focus : FRAME_NONE;
     CamSetMode(CAM_MODE_CINEMATIC, true);
     GmWalkMouseUp();
     if (!m_isObserver) GmWalkSuspend();
-    ShowAll(false, GM_HIDE_SCENE);
+    ShowAll(false, GM_HIDE_CINEMATIC);
     if (!std::exchange(m_isInScene, true)) AvHide();
     LabelClearAll();
 }
 
-void CGmView::OnSceneEnded() {
+void CGmView::OnCinematicEnded() {
     ShowWorld();  // also when the scene began before he came
     CamSetMode(CAM_MODE_CINEMATIC, false);
-    ShowAll(true, GM_HIDE_SCENE);
+    ShowAll(true, GM_HIDE_CINEMATIC);
     if (const FrameId writing = std::exchange(m_writing, FRAME_NONE);
         FrameIsValid(writing) && !FrameGetFocus())
         FrameSetFocus(writing);
@@ -176,7 +176,7 @@ void GmPostEffectShow(u32 effect, f32 amount) {
     const f32 share = effect ? amount * amount : amount;
     PostProcSetTone(share * row.lingering, 1 + share * (row.growth - 1));
     PostProcSetColor(share * row.tint, row.color, 1);
-    PostProcSetBloomTarget(share * row.sway, row.speed, row.ratio);
+    PostProcSetSway(share * row.sway, row.speed, row.ratio);
     PostProcEffectsBegin(FADE);
 }
 
@@ -189,7 +189,7 @@ void CGmView::OnFlash(const ScreenFlash & flash) {
     FrameFadeOpacity(frame, FROM, 0, SECONDS, FRAME_FADE_DESTROY | FRAME_FADE_FROM_SOURCE);
 }
 
-void CGmView::OnHurt(const PlayerHurt &) {  // the world's map hides all else that tells him
+void CGmView::OnPlayerDamaged(const PlayerDamaged &) {  // the world's map hides all else that tells him
     constexpr u32 PAIN = 0xFFFF8080;
     if (IsWorldMapShown()) OnFlash({PAIN, true});
 }
@@ -249,7 +249,7 @@ void CGmView::ListenToWindows() {
     Listen<BattleGuideShow>(&CGmView::OnBattleGuide);
     Listen<PartySearchToggle>(&CGmView::Toggle<GM_WINDOW_PARTY_SEARCH>);
     Listen<TomeOffered>(&CGmView::OnTome);
-    Listen<SkillPlaceOffered>(&CGmView::OnSkillPlace);
+    Listen<SkillPlacementOffered>(&CGmView::OnSkillPlace);
     Listen<DialogOpened>(&CGmView::OnDialog);
     Listen<BookOpened>(&CGmView::OnBook);
     Listen<RedirectChanged>(&CGmView::OnRedirect);
@@ -259,12 +259,12 @@ void CGmView::ListenToWindows() {
     Listen<MissionMedal>(&CGmView::OnReward<MissionMedal>);
     Listen<MissionDone>(&CGmView::OnReward<MissionDone>);
     Listen<ProgressReward>(&CGmView::OnReward<ProgressReward>);
-    Listen<CreditsShow>(&CGmView::OnCredits);
+    Listen<CreditsRequested>(&CGmView::OnCredits);
     Listen<CreditsOpen>(&CGmView::OnCreditsWindow);
     Listen<AnimMonitorAdd>(&CGmView::OnAnimMonitor);
-    Listen<InterfaceLayoutAsk>(&CGmView::TellLayout);
+    Listen<InterfaceLayoutQuery>(&CGmView::TellLayout);
     Listen<PrefMsgWindow>(&CGmView::OnWindowPref);
-    Listen<UiDlgPlaced>(&CGmView::OnPlaced);
+    Listen<UiDlgPlacementChanged>(&CGmView::OnPlaced);
     Listen<TemplateClose>(&CGmView::OnTemplateClose);
     Listen<IsTemplateOpen>(&CGmView::TellTemplate);
     Listen<TemplateLoad>(&CGmView::OnTemplateLoad);
@@ -280,8 +280,8 @@ void CGmView::ListenToWindows() {
     Listen<PetCommanderToggle>(&CGmView::OnPetToggle);
     Listen<DistrictChanged>(&CGmView::OnDistrict);
     Listen<ServiceOffered>(&CGmView::OnService);
-    Listen<TradeAsk>(&CGmView::OnTradeAsk);
-    Listen<TradeAsked>(&CGmView::OnTradeAsked);
+    Listen<TradeStart>(&CGmView::OnTradeStart);
+    Listen<TradeRequested>(&CGmView::OnTradeAsked);
 }
 
 void CGmView::OnAnnouncement(const Announcement & announcement) {
@@ -313,7 +313,7 @@ void CGmView::OnTome(const TomeOffered & offered) {
     if (frame && name) FrameSetTitle(frame, name);
 }
 
-void CGmView::OnSkillPlace(const SkillPlaceOffered & offered) {
+void CGmView::OnSkillPlace(const SkillPlacementOffered & offered) {
     CloseNpcWindows();
     OpenWindow(GM_WINDOW_SKILL_PLACE, &offered);
     m_npc = offered.agent;
@@ -328,7 +328,7 @@ void CGmView::OnDialog(const DialogOpened & dialog) {
 
 void CGmView::OnBook(const BookOpened & opened) {
     CloseNpcWindows();
-    if (!Living(GM_CHILD_BOOK)) {
+    if (!LiveChild(GM_CHILD_BOOK)) {
         Make(BookProc, GM_CHILD_BOOK, FRAME_STYLE_POPUP, nullptr, u"Book");
         FrameSetForm(Id(), u"GmView");
     }
@@ -356,7 +356,7 @@ void CGmView::OnRedirect() {
 void CGmView::OnScoreSummary(const ScoreSummaryShow & show) {
     constexpr i32 DEPTH = 3;
     if (!VERIFY(show.summary)) return;
-    if (Living(GM_CHILD_SCORE_SUMMARY))
+    if (LiveChild(GM_CHILD_SCORE_SUMMARY))
         return Tell(GM_CHILD_SCORE_SUMMARY, GmScoreSummaryShow, *show.summary);
     const FrameId frame =
         Make(ScoreSummaryProc, GM_CHILD_SCORE_SUMMARY, FRAME_STYLE_RELAYOUT_PARENT, show.summary);
@@ -366,16 +366,16 @@ void CGmView::OnScoreSummary(const ScoreSummaryShow & show) {
 template <class M>
 void CGmView::OnReward(const M & reward) {
     constexpr i32 DEPTH = 6;
-    if (Living(GM_CHILD_QUEST_DONE)) return;  // it has heard of it itself
+    if (LiveChild(GM_CHILD_QUEST_DONE)) return;  // it has heard of it itself
     const FrameId frame = Make(QuestDoneProc, GM_CHILD_QUEST_DONE, FRAME_STYLE_FILL_PARENT);
     if (!frame) return;
     FrameSetDepth(frame, DEPTH);
     FrameSend(frame, reward);
 }
 
-void CGmView::OnCredits(const CreditsShow & show) {
+void CGmView::OnCredits(const CreditsRequested & show) {
     constexpr i32 BEHIND_ALL = -4;
-    if (Living(GM_CHILD_CREDITS)) return;
+    if (LiveChild(GM_CHILD_CREDITS)) return;
     const FrameId frame = Make(CreditsProc, GM_CHILD_CREDITS, FRAME_STYLE_FILL_PARENT);
     if (!frame) return;
     FrameSetDepth(frame, BEHIND_ALL);
@@ -385,17 +385,17 @@ void CGmView::OnCredits(const CreditsShow & show) {
 void CGmView::OnCreditsWindow() {
     constexpr Coord2f SIZE = {300, 300}, PLACE = {362, 234};
     constexpr u32 LAST_CHAPTER = 5;
-    if (Living(GM_CHILD_CREDITS_WINDOW)) return;
+    if (LiveChild(GM_CHILD_CREDITS_WINDOW)) return;
     const FrameId frame = Make(CreditsProc, GM_CHILD_CREDITS_WINDOW, FRAME_STYLE_POPUP | FRAME_STYLE_EX);
     if (!frame) return;
-    FrameSubclass(frame, UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_TITLE | UI_DLG_SIZE);
+    FrameSubclass(frame, UiCtlDlgProc, UI_DLG_CLOSE | UI_DLG_TITLE | UI_DLG_RESIZE);
     FrameSetMinSize(frame, SIZE);
     FrameSetRect(frame, PLACE, SIZE);
     GmCreditsShow(frame, LAST_CHAPTER);
 }
 
 void CGmView::OnAnimMonitor(const AnimMonitorAdd & add) {
-    if (Living(GM_CHILD_ANIM_MONITOR)) return;
+    if (LiveChild(GM_CHILD_ANIM_MONITOR)) return;
     const FrameId frame =
         Make(AnimMonitorProc, GM_CHILD_ANIM_MONITOR, FRAME_STYLE_POPUP, nullptr, u"AnimMonitor");
     if (!frame) return;
@@ -404,7 +404,7 @@ void CGmView::OnAnimMonitor(const AnimMonitorAdd & add) {
 }
 
 void CGmView::OnDistrict() {
-    const FrameId control = Living(GM_CHILD_DISTRICT);
+    const FrameId control = LiveChild(GM_CHILD_DISTRICT);
     if (control)
         UiCtlDistrictSet(control, {MissionCliGetMapId(), GcGetTerritory(), MissionCliGetDistrictLanguage(),
                                    MissionCliGetDistrict()});
@@ -460,14 +460,14 @@ void CGmView::OnPetOpen(const PetCommanderOpen & open) {
         OpenWindow(GM_WINDOW_PET, &open.pet);
         return;
     }
-    const HeroEntry * hero = CharCliHeroGetByAgent(pet->owner);
+    const ActiveHero * hero = CharCliHeroGetByAgent(pet->owner);
     const GmWindow window = hero ? CommanderOf(hero->hero) : GM_WINDOWS;
     if (window >= GM_WINDOWS) return;
     OpenWindow(static_cast<GmWindow>(GM_WINDOW_HERO_PET1 + window - GM_WINDOW_COMMANDER1), &open.pet);
 }
 
 void CGmView::OnPetToggle(const PetCommanderToggle & toggle) {
-    if (FrameAskAll(IsPetCommanderOpen{toggle.pet}).answer)
+    if (FrameQueryAll(IsPetCommanderOpen{toggle.pet}).answer)
         OnPetClose({toggle.pet});
     else
         OnPetOpen({toggle.pet});
@@ -493,9 +493,9 @@ void CGmView::ListenToNotices() {
 
 void CGmView::OnAgentSpoke(const AgentSpoke & spoke) {
     const u32 code = spoke.isSpeech ? GM_CHILD_SPEECH : GM_CHILD_REMARKS;
-    if (!Living(code) || IsHiddenBy(code, GM_HIDE_PLAYER))
+    if (!LiveChild(code) || IsHiddenBy(code, GM_HIDE_PLAYER))
         return FrameBroadcast(ChatAgentLine{CHAT_TEAM, spoke.text, spoke.speaker, spoke.agent, false});
-    Queue(Living(code), SpeechProc, &spoke, spoke.agent, spoke.isSpeech ? 0 : FRAME_STYLE_EX);
+    Queue(LiveChild(code), SpeechProc, &spoke, spoke.agent, spoke.isSpeech ? 0 : FRAME_STYLE_EX);
 }
 
 // What went wrong stands in the middle of the screen for a moment.
@@ -519,17 +519,17 @@ void CGmView::OnNotice(const ChatNotice & notice) {
 }
 
 void CGmView::OnNotifyText(const NotifyText & notice) {
-    Queue(Living(GM_CHILD_NOTICES), HudNoticeProc, &notice);
+    Queue(LiveChild(GM_CHILD_NOTICES), HudNoticeProc, &notice);
 }
 
 void CGmView::OnHint(const HintShow & hint) {
-    const FrameId queue = Living(GM_CHILD_HINTS);
+    const FrameId queue = LiveChild(GM_CHILD_HINTS);
     if (!queue || IsHiddenBy(GM_CHILD_HINTS, GM_HIDE_PLAYER) || UiFrameQueueGetItem(queue, hint.hint)) return;
     Queue(queue, HudHintProc, &hint, hint.hint);
 }
 
 void CGmView::OnHintClear(const HintClear & clear) {
-    const FrameId queue = Living(GM_CHILD_HINTS);
+    const FrameId queue = LiveChild(GM_CHILD_HINTS);
     if (queue && !IsHiddenBy(GM_CHILD_HINTS, GM_HIDE_PLAYER)) UiFrameQueueDismiss(queue, clear.hint);
 }
 
@@ -545,13 +545,13 @@ static void HintGoesProc(const FrameMsg & msg) {
 void CGmView::ShowHint(const HintPopup & hint, bool isCentred) {
     constexpr f32 FADE = 0.5f, LEFT = 25, FROM_TOP = 198, USUAL_SECONDS = 10, MS = 1000;
     constexpr Coord2f SIZE = {350, 128};
-    const bool isFirst = !Living(GM_CHILD_HINT);
+    const bool isFirst = !LiveChild(GM_CHILD_HINT);
     Drop(GM_CHILD_HINT);
     if (!hint.text) return;
     const u32 styles = FRAME_STYLE_POPUP | (isCentred ? FRAME_STYLE_MODAL : 0);
     const FrameId popup = FrameCreate(Id(), styles, GM_CHILD_HINT, CtlTextMlProc, hint.text);
     if (!popup) return;
-    FrameSubclass(popup, UiCtlHintProc, UI_HINT_QUIET | (isCentred ? 0 : UI_HINT_CLOSE));
+    FrameSubclass(popup, UiCtlHintProc, UI_HINT_MINOR | (isCentred ? 0 : UI_HINT_CLOSE));
     FrameSubclass(popup, HintGoesProc);
     if (isCentred)
         FrameRegisterKey(popup, OS_KEY_ESCAPE);  // it may lie below a window, where no click reaches it
@@ -566,14 +566,14 @@ void CGmView::ShowHint(const HintPopup & hint, bool isCentred) {
 
 template <GmUnlock::Kind KIND>
 void CGmView::ShowUnlock(u32 id) {
-    if (!Living(GM_CHILD_UNLOCKS)) {
+    if (!LiveChild(GM_CHILD_UNLOCKS)) {
         constexpr u32 PRIORITY = 1;
         FrameCreate(Id(), UI_FRAME_QUEUE_CLOSE_EMPTY, GM_CHILD_UNLOCKS, UiFrameQueueProc, &PRIORITY,
                     u"UnlockBlurb");
         FrameSetForm(Id(), u"GmView-Popup");
     }
     const GmUnlock unlock = {KIND, id};
-    Queue(Living(GM_CHILD_UNLOCKS), UnlockBlurbProc, &unlock);
+    Queue(LiveChild(GM_CHILD_UNLOCKS), UnlockBlurbProc, &unlock);
 }
 
 void CGmView::OnMissionUnlocked(const MissionUnlocked & unlocked) {
@@ -586,19 +586,20 @@ void CGmView::ListenToParty() {
     if (m_isObserver)
         Listen<ObservedPartiesReady>(&CGmView::OnObservedParties);
     else
-        Listen<PartySet>(&CGmView::OnPartySet);
+        Listen<OwnPartyChanged>(&CGmView::OnPartySet);
     Listen<PartyHeroAdded>(&CGmView::OnPartyHero);
     Listen<PartyHeroRemoved>(&CGmView::OnPartyHeroRemoved);
     Listen<PartyLocked>(&CGmView::OnPartyLocked);
     Listen<PartyMembersLocked>(&CGmView::OnMembersLocked);
-    Listen<PartyWaits>(&CGmView::OnWaits);
+    Listen<PartyWaitingChanged>(&CGmView::OnPartyWaiting);
     Listen<FormationRefused>(&CGmView::OnFormationRefused);
 }
 
 void CGmView::OnPartySet() {
     Drop(GM_CHILD_PARTY);
     ShowPartyWindow(true);
-    const FrameId party = Living(GM_CHILD_PARTY);  // it comes by itself: beneath what the player has opened
+    const FrameId party =
+        LiveChild(GM_CHILD_PARTY);  // it comes by itself: beneath what the player has opened
     for (u32 window = 0; party && window < GM_WINDOWS; ++window)
         if (const FrameId frame = Window(static_cast<GmWindow>(window))) FrameLowerBelow(party, frame);
     GmHeroCommanderSync();
@@ -623,7 +624,7 @@ void CGmView::OnMembersLocked(const PartyMembersLocked & locked) {
     if (locked.isLocked) CloseWindow(GM_WINDOW_PARTY_SEARCH);
 }
 
-void CGmView::OnWaits(const PartyWaits & waits) {
+void CGmView::OnPartyWaiting(const PartyWaitingChanged & waits) {
     if (m_isGameMap || !(MissionCliGetMapFlags() & MISSION_IS_ONE_PARTY)) return;
     ShowChild(GM_CHILD_PARTY, !waits.isWaiting, GM_HIDE_OWN);
     if (!waits.isWaiting && PartyCliIsLocked() && PartyCliIsLeader()) OpenWindow(GM_WINDOW_BATTLE, nullptr);
@@ -637,6 +638,6 @@ void CGmView::OnObservedParties() {
 }
 
 void CGmView::OnFormationRefused(const FormationRefused & refused) {
-    if (refused.reason == FORMATION_SAYS_WHY && refused.text && PartyCliIsLeader())
+    if (refused.reason == FORMATION_ERROR && refused.text && PartyCliIsLeader())
         UiErrorCreateDialog(Id(), GM_CHILD_PARTY_REFUSED, refused.text);
 }

@@ -86,7 +86,7 @@ void CGmView::RegisterKeys() {
     Register(Id(), ALL_KEYS);
     if (!MissionCliIsGameMaster())
         Drop(GM_CHILD_MASTER);
-    else if (!Living(GM_CHILD_MASTER))
+    else if (!LiveChild(GM_CHILD_MASTER))
         Make(GmMasterProc, GM_CHILD_MASTER, FRAME_STYLE_FILL_PARENT);  // without a size it gets no keys
     if (CamGetMode(CAM_MODE_FREE)) CamRegisterFreeKeys(Id());
 }
@@ -114,16 +114,16 @@ void CGmView::OnKeyDown(const FrameMsgKeyDown & msg) {
 }
 
 void CGmView::Act(const FrameKey & key) {
-    if (TakesWindowKey(key.key) || GmTargetsTakeKey(Living(GM_CHILD_TARGETS), key) ||
+    if (TakesWindowKey(key.key) || GmTargetsTakeKey(LiveChild(GM_CHILD_TARGETS), key) ||
         TakesPlayerKey(key.key, key.modifiers & FRAME_MODIFIER_SHIFT))
         return;
     switch (key.key) {
     case CONST_KEY_CHAT: return StartChat(key.modifiers & FRAME_MODIFIER_CTRL);
     case CONST_KEY_REPLY:
-        Tell(GM_CHILD_CHAT, GmChatOpenForOne);
+        Tell(GM_CHILD_CHAT, GmChatOpenForOneLine);
         return Tell(GM_CHILD_CHAT, GmChatWhisper, ChatEditGetLastWhisperName());
     case CONST_KEY_CHAT_WINDOW: {
-        const FrameId chat = Living(GM_CHILD_CHAT);
+        const FrameId chat = LiveChild(GM_CHILD_CHAT);
         if (chat) GmChatIsClosed(chat) ? GmChatOpen(chat) : GmChatClose(chat);
         return;
     }
@@ -137,7 +137,7 @@ void CGmView::Act(const FrameKey & key) {
 
 void CGmView::StartChat(bool isWhisper) {
     if (!isWhisper) {
-        Tell(GM_CHILD_CHAT, GmChatOpenForOne);
+        Tell(GM_CHILD_CHAT, GmChatOpenForOneLine);
         return Tell(GM_CHILD_CHAT, GmChatFocus);
     }
     const u32 target = AvSelectGetTarget();
@@ -260,7 +260,7 @@ bool CGmView::CommandKey(u32 action) {
         flag = action - CONST_KEY_COMMAND_HERO4 + 4;
     else if (action != CONST_KEY_ACTION_CANCEL)
         return false;
-    return Tell(GM_CHILD_COMPASS, CompassCommand, flag), true;
+    return Tell(GM_CHILD_COMPASS, CompassToggleFlag, flag), true;
 }
 
 void CGmView::UseHeroSkill(u32 position, u32 slot) {
@@ -308,7 +308,7 @@ void CGmView::OnMouseDown(const FrameMsgMouseDown & mouse) {
     } else if (mouse.button == FRAME_BUTTON_LEFT && !m_isObserver) {
         CloseNpcWindows();
     }
-    if (!IsGone() && !m_isObserver) GmWalkMouseButtons(mouse.buttons);
+    if (!IsDestroyed() && !m_isObserver) GmWalkMouseButtons(mouse.buttons);
 }
 
 void CGmView::PressWorld(const FrameMouse & mouse) {
@@ -397,8 +397,8 @@ void CGmView::OnDragOver(FrameMsgDragOver & drag) {
         if (skill && skill->slot != GM_DRAG_FROM_LIST && !m_isGameMap) drag.result = DROP_TAKEN;
         return;
     }
-    case START_MENU_LINE:
-    case START_MENU_DRAG: drag.result = drag.type; return;
+    case START_MENU_DRAG_LINE:
+    case START_MENU_DRAG_ICON: drag.result = drag.type; return;
     case GM_DRAG_TARGET: {
         MoveCursor(drag.point, true);
         m_isDragOver = true;
@@ -413,7 +413,7 @@ void CGmView::OnDragOver(FrameMsgDragOver & drag) {
 
 void CGmView::OnDrop(const FrameMsgDrop & drop) {
     switch (drop.type) {
-    case COMPASS_DRAG: ApplyView(); return Tell(GM_CHILD_COMPASS, CompassDrop, drop.point);
+    case COMPASS_DRAG: ApplyView(); return Tell(GM_CHILD_COMPASS, CompassDropFlag, drop.point);
     case GM_DRAG_GOLD: return Tell(GM_CHILD_THINGS, GmThingsDrop, 0);
     case GM_DRAG_ITEM:
     case GM_DRAG_BAG: return Tell(GM_CHILD_THINGS, GmThingsDrop, static_cast<u32>(drop.data));

@@ -33,7 +33,7 @@ enum GmChild : u32 {  // codes of the view's children
     GM_CHILD_MASTER,
     GM_CHILD_AGENT_TEXTS,
     GM_CHILD_ANIM_MONITOR,
-    GM_CHILD_SCENE,
+    GM_CHILD_CINEMATIC,
     GM_CHILD_CREDITS,
     GM_CHILD_CREDITS_WINDOW,
     GM_CHILD_ERROR,
@@ -104,7 +104,7 @@ void GmTargetsShowNames(FrameId targets);
 
 enum GmHide : u32 {  // why a child is not shown
     GM_HIDE_OWN,
-    GM_HIDE_SCENE,
+    GM_HIDE_CINEMATIC,
     GM_HIDE_WORLD_MAP,
     GM_HIDE_PLAYER,  // he wants to
     GM_HIDES,
@@ -129,7 +129,7 @@ public:
     void CloseWindow(GmWindow window);
     void Remember(const GmWindowRow & row, bool isOpen) const;
     void ToggleWindow(GmWindow window, FrameParam param = nullptr);
-    FrameId Window(GmWindow window) const { return Living(GmWindowCode(window)); }
+    FrameId Window(GmWindow window) const { return LiveChild(GmWindowCode(window)); }
 
     // For gmmaster.cpp
     void RegisterKeys();
@@ -168,11 +168,11 @@ private:
     template <class M>
         requires std::is_class_v<std::remove_cvref_t<M>>
     void Tell(u32 code, M && msg) {
-        if (const FrameId child = Living(code)) FrameSend(child, static_cast<M &&>(msg));
+        if (const FrameId child = LiveChild(code)) FrameSend(child, static_cast<M &&>(msg));
     }
     template <class... Args>
     void Tell(u32 code, void (*tell)(FrameId, Args...), const std::type_identity_t<Args> &... args) {
-        if (const FrameId child = Living(code)) tell(child, args...);
+        if (const FrameId child = LiveChild(code)) tell(child, args...);
     }
     FrameId Make(FrameProc proc, u32 code, u32 styles, FrameParam param = nullptr,
                  const char16_t * name = nullptr) {
@@ -183,7 +183,7 @@ private:
     bool IsWorldMapShown() const;
 
     // --- gmview.cpp: the frame
-    void ReadPlace();
+    void ReadMapInfo();
     void CreateHud();
     void SetUpHud(u32 code, FrameId frame);
     void ReopenWindows();
@@ -205,18 +205,18 @@ private:
     void CloseNpcWindows();
     void CloseAllWindows();
     void ApplyLayout(const InterfaceWindow & window);
-    void OnPlaced(const struct UiDlgPlaced & placed);
-    void TellLayout(InterfaceLayoutAsk & ask);
+    void OnPlaced(const struct UiDlgPlacementChanged & placed);
+    void TellLayout(InterfaceLayoutQuery & ask);
     void OnWindowPref(const PrefMsgWindow & pref);
     void CreateStartIcons();
     void Activate(StartMenuItem item);
-    void AskLeave();
+    void ConfirmLeave();
     void ShowPartyWindow(bool isShown);
     void TogglePartyWindow();
-    void SpawnPartyWindow(const GmPartyWindow & party, FrameId asker);
+    void SpawnPartyWindow(const GmPartyWindowRequest & party, FrameId asker);
     void OnService(const ServiceOffered & offered);
-    void OnTradeAsk(const TradeAsk & ask);
-    void OnTradeAsked(const TradeAsked & asked);
+    void OnTradeStart(const TradeStart & ask);
+    void OnTradeAsked(const TradeRequested & asked);
     void RefreshTradeButton();
     void OnTemplateClose(const TemplateClose & close);
     void TellTemplate(IsTemplateOpen & ask);
@@ -247,8 +247,8 @@ private:
     void ListenToWindows();
     void ListenToNotices();
     void ListenToParty();
-    void OnSceneBegan();
-    void OnSceneEnded();
+    void OnCinematicBegan();
+    void OnCinematicEnded();
     void ShowWorld();
     void OnGuildKnown();
     void ShowMapName();
@@ -258,7 +258,7 @@ private:
     void OnSomebodyRose();
     void OnPostEffect(const PostEffect & effect) { GmPostEffectShow(effect.effect, effect.amount); }
     void OnFlash(const ScreenFlash & flash);
-    void OnHurt(const PlayerHurt &);
+    void OnPlayerDamaged(const PlayerDamaged &);
     void OnFocus(const FocusChanged & focus);
     void OnTargetChanged(const TargetChanged & target);
     void OnStopped();
@@ -272,13 +272,13 @@ private:
     void OnDeckBuilder(const DeckBuilderToggle & toggle) { ToggleWindow(GM_WINDOW_DECK_BUILDER, &toggle); }
     void OnStat(const StatChanged & changed);
     void OnTome(const TomeOffered & offered);
-    void OnSkillPlace(const SkillPlaceOffered & offered);
+    void OnSkillPlace(const SkillPlacementOffered & offered);
     void OnDialog(const DialogOpened & dialog);
     void OnBook(const BookOpened & opened);
     void OnBattleGuide(const BattleGuideShow & show);
     void OnAnimMonitor(const AnimMonitorAdd & add);
     void OnScoreSummary(const ScoreSummaryShow & show);
-    void OnCredits(const CreditsShow & show);
+    void OnCredits(const CreditsRequested & show);
     void OnCreditsWindow();
     void OnRedirect();
     void OnDistrict();
@@ -310,7 +310,7 @@ private:
     void OnPartyHeroRemoved(const PartyHeroRemoved & removed);
     void OnPartyLocked(const PartyLocked & locked);
     void OnMembersLocked(const PartyMembersLocked & locked);
-    void OnWaits(const PartyWaits & waits);
+    void OnPartyWaiting(const PartyWaitingChanged & waits);
     void OnObservedParties();
     void OnFormationRefused(const FormationRefused & refused);
 

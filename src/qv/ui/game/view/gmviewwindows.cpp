@@ -28,11 +28,11 @@ static const GmWindowRow & RowOfKey(GmWindow window) {
 
 static void ShowHotkey(FrameId frame, GmWindow window) {
     const GmWindowRow & row = RowOfKey(window);
-    UiDlgShowKeyOf(frame, row.item < START_MENU_ITEMS ? StartMenuItemGetAction(row.item) : row.action);
+    UiDlgShowActionKey(frame, row.item < START_MENU_ITEMS ? StartMenuItemGetAction(row.item) : row.action);
 }
 
 static void SavePlace(FrameId frame, PrefWindow pref) {
-    PrefPlace place;
+    PrefPlacement place;
     PrefGetWindow(pref, &place);
     PrefWindowFromPlacement(pref, FrameGetPosition(frame), &place);
     PrefSetWindow(pref, place);
@@ -48,7 +48,7 @@ FrameId CGmView::OpenWindow(GmWindow window, FrameParam param) {
     const GmWindowRow & row = GmWindowGetRow(window);
     Remember(row, true);
     const u32 code = GmWindowCode(window);
-    if (const FrameId open = Living(code)) {
+    if (const FrameId open = LiveChild(code)) {
         if (!param) {
             FrameActivate(open);
             return open;
@@ -63,9 +63,9 @@ FrameId CGmView::OpenWindow(GmWindow window, FrameParam param) {
     ShowHotkey(frame, window);
     FrameSetForm(Id(), u"GmView-Dialog");
     if (row.pref != PREF_WINDOWS) {
-        UiPlaceByPref(frame, row.pref);
-        if (!(row.dialogFlags & UI_DLG_SIZE_WIDTH)) FrameSetWidth(frame, 0);
-        if (!(row.dialogFlags & UI_DLG_SIZE_HEIGHT)) FrameSetHeight(frame, 0);
+        UiApplyPlacement(frame, row.pref);
+        if (!(row.dialogFlags & UI_DLG_RESIZE_WIDTH)) FrameSetWidth(frame, 0);
+        if (!(row.dialogFlags & UI_DLG_RESIZE_HEIGHT)) FrameSetHeight(frame, 0);
     }
     return FrameIsValid(frame) ? frame : FRAME_NONE;
 }
@@ -104,7 +104,7 @@ void CGmView::OnKeyRemap() {
 
 // --- places -------------------------------------------------------------------------------------------
 
-void CGmView::OnPlaced(const UiDlgPlaced & placed) {
+void CGmView::OnPlaced(const UiDlgPlacementChanged & placed) {
     if (!FrameIsValid(placed.frame) || FrameGetParent(placed.frame) != Id()) return;
     const u32 code = FrameGetChildId(placed.frame);
     if (code == GM_CHILD_PARTY) return SavePlace(placed.frame, PREF_WINDOW_PARTY);
@@ -115,13 +115,13 @@ void CGmView::OnPlaced(const UiDlgPlaced & placed) {
 }
 
 void CGmView::ApplyLayout(const InterfaceWindow & window) {
-    const FrameId frame = Living(window.code);
+    const FrameId frame = LiveChild(window.code);
     if (!frame) return;
-    UiPlaceByPref(frame, window.pref);
+    UiApplyPlacement(frame, window.pref);
     ShowChild(window.code, window.isAlwaysShown || PrefGetWindowVisible(window.pref), GM_HIDE_PLAYER);
 }
 
-void CGmView::TellLayout(InterfaceLayoutAsk & ask) {
+void CGmView::TellLayout(InterfaceLayoutQuery & ask) {
     static InterfaceLayout s_answer;
     s_answer = GmLayoutGet(m_isObserver);
     s_answer.parent = Id();
@@ -140,7 +140,7 @@ void CGmView::CreateStartIcons() {
     for (u32 i = START_MENU_ITEMS; i--;) {
         const StartMenuItem item = static_cast<StartMenuItem>(i);
         const u32 code = GmStartIconCode(item);
-        if (StartMenuItemExists(item) && StartMenuIconIsPlaced(item) && !Living(code))
+        if (StartMenuItemExists(item) && StartMenuIconIsPlaced(item) && !LiveChild(code))
             StartMenuIconCreate(item, Id(), code);
     }
 }
@@ -148,9 +148,9 @@ void CGmView::CreateStartIcons() {
 void CGmView::Activate(StartMenuItem item) {
     if (item >= START_MENU_ITEMS || !StartMenuItemIsUsable(item)) return;
     switch (item) {
-    case START_MENU_CHARACTERS: return FrameBroadcast(QuitAsk{});
+    case START_MENU_CHARACTERS: return FrameBroadcast(QuitRequest{});
     case START_MENU_WORLD_MAP: return ToggleWorldMap();
-    case START_MENU_OBSERVE_STOP: return AskLeave();
+    case START_MENU_OBSERVE_STOP: return ConfirmLeave();
     case START_MENU_OPTIONS: return FrameBroadcast(OptionsOpen{});
     case START_MENU_PARTY: return TogglePartyWindow();
     default:
@@ -160,7 +160,7 @@ void CGmView::Activate(StartMenuItem item) {
     }
 }
 
-void CGmView::AskLeave() {
+void CGmView::ConfirmLeave() {
     constexpr TextId TEXT_STOP_WATCHING{830};
     UiMessageCreate(Id(), GM_CHILD_ASK_LEAVE, DLGMSG_STYLE_YES | DLGMSG_STYLE_NO | DLGMSG_STYLE_QUESTION,
                     TextEncode(TEXT_STOP_WATCHING));
@@ -169,7 +169,7 @@ void CGmView::AskLeave() {
 // --- the party ----------------------------------------------------------------------------------------
 
 void CGmView::ShowPartyWindow(bool isShown) {
-    const FrameId open = Living(GM_CHILD_PARTY);
+    const FrameId open = LiveChild(GM_CHILD_PARTY);
     if (!isShown) return Drop(GM_CHILD_PARTY);
     if (open) return FrameActivate(open);
     if (!(m_isObserver ? PartyCliIsObservedParty() : PartyCliGetPartyId() != 0)) return;
@@ -178,12 +178,12 @@ void CGmView::ShowPartyWindow(bool isShown) {
     if (m_hidden[GM_CHILD_PARTY]) FrameShow(frame, false);
     if (Window(GM_WINDOW_MISSIONS)) GmPartyMissionsOpen(frame, true);
     FrameSetForm(Id(), m_isGameMap ? u"GmView-Party" : u"GmView-Party-Town");
-    UiPlaceByPref(frame, PREF_WINDOW_PARTY);
+    UiApplyPlacement(frame, PREF_WINDOW_PARTY);
     FrameSetHeight(frame, 0);
 }
 
 void CGmView::TogglePartyWindow() {
-    const bool isOpen = Living(GM_CHILD_PARTY);
+    const bool isOpen = LiveChild(GM_CHILD_PARTY);
     if (!m_isObserver) {
         if (m_isGameMap || isOpen) ShowPartyWindow(!m_isGameMap || !isOpen);
         return;
@@ -197,8 +197,8 @@ void CGmView::TogglePartyWindow() {
 }
 
 // Observers look at several parties: each new window opens above the button that requested it.
-void CGmView::SpawnPartyWindow(const GmPartyWindow & party, FrameId asker) {
-    const bool isMainShown = Living(GM_CHILD_PARTY) && !m_hidden[GM_CHILD_PARTY];
+void CGmView::SpawnPartyWindow(const GmPartyWindowRequest & party, FrameId asker) {
+    const bool isMainShown = LiveChild(GM_CHILD_PARTY) && !m_hidden[GM_CHILD_PARTY];
     if (!m_isObserver || m_spawnedParties + isMainShown >= MissionCliGetTeamCount()) return;
     const FrameId frame = Make(PtFrameProc, GM_CHILD_PARTY_SPAWNED, FRAME_STYLE_POPUP);
     if (!frame) return;
@@ -233,7 +233,7 @@ void CGmView::OnService(const ServiceOffered & offered) {
     if (offer->isNew) {
         m_npc = offer->agent;
         CloseNpcWindows();
-        for (const GmWindow former : {GM_WINDOW_VENDOR, GM_WINDOW_FACTION_VENDOR}) CloseWindow(former);
+        for (const GmWindow previous : {GM_WINDOW_VENDOR, GM_WINDOW_FACTION_VENDOR}) CloseWindow(previous);
     }
     FrameId frame = Window(window);
     const bool isThere = frame;
@@ -243,9 +243,9 @@ void CGmView::OnService(const ServiceOffered & offered) {
         FrameSetUserData(frame, isLarge);
         FrameSetForm(Id(), isLarge ? u"GmView-Vendor-Big" : u"GmView-Vendor");
         if (isLarge)
-            FrameSubclassFlags(frame, UiCtlDlgProc, UI_DLG_KEEPS_QUIET, 0);
+            FrameSubclassFlags(frame, UiCtlDlgProc, UI_DLG_NO_PLACEMENT_EVENT, 0);
         else
-            UiPlaceByPref(frame, PREF_WINDOW_VENDOR);
+            UiApplyPlacement(frame, PREF_WINDOW_VENDOR);
     }
     if (!isThere) {
         const CodedChar * name = AvValidate(offer->agent) ? CharCliAgentGetName(offer->agent) : nullptr;
@@ -260,13 +260,13 @@ static bool IsTradePartner(u32 agent) {
 }
 
 void CGmView::RefreshTradeButton() {
-    if (!Living(GM_CHILD_TRADE_BUTTON)) return;
+    if (!LiveChild(GM_CHILD_TRADE_BUTTON)) return;
     const FrameId trade = Window(GM_WINDOW_TRADE);
     ShowChild(GM_CHILD_TRADE_BUTTON, !(trade && GmTradeIsBusy(trade)) && IsTradePartner(AvSelectGetTarget()),
               GM_HIDE_OWN);
 }
 
-void CGmView::OnTradeAsk(const TradeAsk & ask) {
+void CGmView::OnTradeStart(const TradeStart & ask) {
     if (!IsTradePartner(ask.agent)) return;
     if (const FrameId trade = Window(GM_WINDOW_TRADE)) {
         if (GmTradeGetPartner(trade) == AvGetPlayerId(ask.agent)) return GmTradeShow(trade);
@@ -276,7 +276,7 @@ void CGmView::OnTradeAsk(const TradeAsk & ask) {
     CharCliTradeRequest(ask.agent);
 }
 
-void CGmView::OnTradeAsked(const TradeAsked & asked) {
+void CGmView::OnTradeAsked(const TradeRequested & asked) {
     constexpr u32 SOUND_ASKED = 134899;
     if (!CharCliPlayerGetAgent(asked.player)) return;
     GmRecordPlayerMet(asked.player, FRIEND_TRADED);
@@ -320,7 +320,7 @@ void CGmView::OnTemplateSave(const TemplateSave & save) {
 }
 void CGmView::OnTemplateCode(const TemplateCode & code) {
     OpenWindow(TemplateWindow(GM_WINDOW_TEMPLATE_CODE_EQUIPMENT, code.type),
-               &code);  // another one takes the place of the former
+               &code);  // another one takes the place of the previous
 }
 
 // --- what windows notify ------------------------------------------------------------------------------
@@ -332,8 +332,9 @@ void CGmView::OnWindowNotify(GmWindow window, const FrameNotifyMsg & notify) {
     if (window == GM_WINDOW_MISSIONS && goes) Tell(GM_CHILD_PARTY, GmPartyMissionsOpen, false);
     if (window == GM_WINDOW_TRADE && goes) RefreshTradeButton();
     if (window == GM_WINDOW_ALL_BAGS && isNew)
-        Tell(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryAllBagsCame);
-    if (window == GM_WINDOW_ALL_BAGS && goes) Tell(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryAllBagsWent);
+        Tell(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryAllBagsOpened);
+    if (window == GM_WINDOW_ALL_BAGS && goes)
+        Tell(GmWindowCode(GM_WINDOW_INVENTORY), GmInventoryAllBagsClosed);
 }
 
 void CGmView::OnStartIcon(StartMenuItem item, const FrameNotifyMsg & notify) {
@@ -342,7 +343,7 @@ void CGmView::OnStartIcon(StartMenuItem item, const FrameNotifyMsg & notify) {
         if (!click->isDouble) Activate(item);  // the second click would close what the first one has opened
         return;
     }
-    if (notify.Is<StartMenuIconTakenAway>()) return StartMenuIconRemove(item, Id(), code);
+    if (notify.Is<StartMenuIconRemoved>()) return StartMenuIconRemove(item, Id(), code);
     if (const auto * moved = notify.As<StartMenuIconMoved>())
         StartMenuIconDrop(item, Id(), code, FrameMapPoint(FRAME_ROOT, moved->point, Id()));
 }
@@ -350,7 +351,7 @@ void CGmView::OnStartIcon(StartMenuItem item, const FrameNotifyMsg & notify) {
 void CGmView::OnButton(u32 code) {
     switch (code) {
     case GM_CHILD_LEVEL_PROGRESS: OpenWindow(GM_WINDOW_DECK_BUILDER, nullptr); return;
-    case GM_CHILD_TRADE_BUTTON: return FrameBroadcast(TradeAsk{AvSelectGetTarget()});
+    case GM_CHILD_TRADE_BUTTON: return FrameBroadcast(TradeStart{AvSelectGetTarget()});
     case GM_CHILD_WORLD_MAP: return CloseWorldMap();
     }
 }
@@ -367,17 +368,16 @@ void CGmView::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.Is<DlgYes>() && code == GM_CHILD_NOTICES) return EventQuit();
 
     if (const auto * chosen = notify.As<StartMenuChosen>()) return Activate(chosen->item);
-    if (const auto * drop = notify.As<StartMenuDrop>())
+    if (const auto * drop = notify.As<StartMenuDropped>())
         return StartMenuIconDrop(drop->item, Id(), GmStartIconCode(drop->item), drop->point);
 
-    if (notify.Is<GmInventoryBagWanted>()) return CloseWindow(GM_WINDOW_ALL_BAGS);
-    if (auto * ask = notify.As<GmInventoryHasAllBags>())
-        ask->answer = Window(GM_WINDOW_ALL_BAGS) != FRAME_NONE;
-    if (notify.Is<WeaponSetsWanted>()) return ToggleWindow(GM_WINDOW_WEAPON_SETS);
-    if (notify.Is<PvpItemsWanted>() && !m_isGameMap && CharCliPlayerIsPvp())
+    if (notify.Is<GmInventoryBagRequested>()) return CloseWindow(GM_WINDOW_ALL_BAGS);
+    if (auto * ask = notify.As<IsAllBagsWindowOpen>()) ask->answer = Window(GM_WINDOW_ALL_BAGS) != FRAME_NONE;
+    if (notify.Is<WeaponSetsRequested>()) return ToggleWindow(GM_WINDOW_WEAPON_SETS);
+    if (notify.Is<PvpItemsRequested>() && !m_isGameMap && CharCliPlayerIsPvp())
         ToggleWindow(GM_WINDOW_PVP_ITEMS);
 
-    if (notify.Is<GmTradeHasBegun>()) {
+    if (notify.Is<GmTradeBegan>()) {
         OpenWindow(GM_WINDOW_INVENTORY, nullptr);
         FrameSetForm(Id(), u"GmView-Trade");
         ShowChild(GM_CHILD_TRADE_BUTTON, false, GM_HIDE_OWN);
@@ -385,7 +385,7 @@ void CGmView::OnNotify(const FrameNotifyMsg & notify) {
 
     if (const auto * mission = notify.As<GmMissionChosen>()) Tell(GM_CHILD_PARTY, GmPartyStart, *mission);
     if (const auto * choice = notify.As<MissionChoice>()) OpenWindow(GM_WINDOW_MISSIONS, choice);
-    if (const auto * party = notify.As<GmPartyWindow>()) SpawnPartyWindow(*party, notify.frame);
+    if (const auto * party = notify.As<GmPartyWindowRequest>()) SpawnPartyWindow(*party, notify.frame);
     if (auto * closing = notify.As<ChildClosing>(); code == GM_CHILD_PARTY || code == GM_CHILD_PARTY_SPAWNED)
         if (closing) OnPartyClosing(code, *closing);
     if (const auto * flag = notify.As<GmMapFlagDropped>())

@@ -25,8 +25,8 @@ struct ServiceOffer;
 // --- Windows that the player opens, moves and closes ------------------------------------------------
 
 constexpr u32 GM_DLG_PLAIN = UI_DLG_CLOSE | UI_DLG_TITLE;
-constexpr u32 GM_DLG_SIZED = GM_DLG_PLAIN | UI_DLG_SIZE;
-constexpr u32 GM_DLG_COMMANDS = GM_DLG_PLAIN | UI_DLG_NO_ESCAPE | UI_DLG_THIN;
+constexpr u32 GM_DLG_SIZED = GM_DLG_PLAIN | UI_DLG_RESIZE;
+constexpr u32 GM_DLG_COMMANDS = GM_DLG_PLAIN | UI_DLG_NO_ESCAPE | UI_DLG_THIN_BORDER;
 constexpr u32 GM_STYLE_MODAL = FRAME_STYLE_POPUP | FRAME_STYLE_MODAL;
 
 struct GmWindowRow {
@@ -161,7 +161,7 @@ struct GmWindowRow {
         .name = u"SelectMission", .title = TextId{836}, .pref = PREF_WINDOW_MISSIONS) \
     ROW(SKILL_CAPTURE, LearnCaptureProc /* const SkillCaptureOffered * */, \
         .name = u"DlgSkillCapture", .dialogFlags = GM_DLG_SIZED | UI_DLG_NO_ESCAPE, .title = TextId{860}) \
-    ROW(SKILL_PLACE, LearnPlaceProc /* const SkillPlaceOffered * */, \
+    ROW(SKILL_PLACE, LearnPlaceProc /* const SkillPlacementOffered * */, \
         .name = u"DlgSkillPlace", .dialogFlags = UI_DLG_CLOSE) \
     ROW(TOME, LearnTomeProc /* const TomeOffered * */, .name = u"SkillTome", .pref = PREF_WINDOW_TOME) \
     ROW(TEMPLATE_CODE_EQUIPMENT, TmplCodeProc /* const TemplateCode * */, \
@@ -185,7 +185,7 @@ struct GmWindowRow {
     ROW(TEMPLATE_SAVE_SKILLS, TmplSaveProc, \
         .name = u"TempltSaveSkill", .title = TextId{50531}, .action = CONST_KEY_TEMPLATES5, \
         .pref = PREF_WINDOW_TEMPLATE_SAVE_SKILL) \
-    ROW(TRADE, TradeProc /* const TradeAsked * */, \
+    ROW(TRADE, TradeProc /* const TradeRequested * */, \
         .name = u"DlgTrade", .dialogFlags = GM_DLG_PLAIN, .pref = PREF_WINDOW_TRADE) \
     ROW(VENDOR, VendorProc, .name = u"Vendor") \
     ROW(FACTION_VENDOR, VendorProc, .name = u"NPCInteract", .dialogFlags = GM_DLG_PLAIN) \
@@ -262,28 +262,28 @@ struct SplitDone {  // told; the dialog goes by itself
     u32 number;
     u32 item = 0;
 };
-struct GmSplitPlace {  // in which the player wants the part: the dialog remembers it
+struct GmSplitTarget {  // in which the player wants the part: the dialog remembers it
     u32 bag = 0;
     u32 slot = 0;
 };
-void GmSplitSetPlace(FrameId dialog, const GmSplitPlace & place);
-GmSplitPlace GmSplitGetPlace(FrameId dialog);
-void GmInventoryAllBagsCame(FrameId inventory);  // in a window of their own: only one of the two shows them
-void GmInventoryAllBagsWent(FrameId inventory);
+void GmSplitSetTarget(FrameId dialog, const GmSplitTarget & place);
+GmSplitTarget GmSplitGetTarget(FrameId dialog);
+void GmInventoryAllBagsOpened(FrameId inventory);  // in a window of their own: only one of the two shows them
+void GmInventoryAllBagsClosed(FrameId inventory);
 void GmInventoryOpenBag(FrameId inventory, u32 bag);
-struct GmInventoryBagWanted {};  // told by the inventory, as the next three: he opens a bag in it
-struct GmInventoryHasAllBags {   // does another window show them?
+struct GmInventoryBagRequested {};  // told by the inventory, as the next three: he opens a bag in it
+struct IsAllBagsWindowOpen {        // does another window show them?
     bool answer = false;
 };
-struct WeaponSetsWanted {};
-struct PvpItemsWanted {};
+struct WeaponSetsRequested {};
+struct PvpItemsRequested {};
 
 // Trade and merchants.
 void GmTradeShow(FrameId trade);  // it was asked for: as if the player pressed View
 bool GmTradeIsBusy(FrameId trade);
 PlayerId GmTradeGetPartner(FrameId trade);
-struct GmTradeHasBegun {};  // told by its window
-struct GmTradeIsOver {};    // an event
+struct GmTradeBegan {};  // told by its window
+struct GmTradeEnded {};  // an event
 void GmVendorOffer(FrameId vendor, const ServiceOffer & offer);
 
 // Parties.
@@ -294,8 +294,8 @@ struct GmMissionChosen {  // told by the window with the choice
 void GmPartyStart(FrameId window, const GmMissionChosen & mission);
 void GmPartyObserve(FrameId window, u32 party);
 void GmPartyMissionsOpen(FrameId window, bool isOpen);  // the one to choose a mission in
-struct GmPartyWindow {  // told by a party's window: an observer wants one more
-    Rect2f beside;      // in the window that tells it
+struct GmPartyWindowRequest {  // told by a party's window: an observer wants one more
+    Rect2f beside;             // in the window that tells it
     u32 party;
 };
 

@@ -14,7 +14,7 @@ struct LocationShape {
     } insets;        // nothing is seen there
     Coord2u anchor;  // from the bottom left
 };
-enum LocationList : u32 {  // as rules name them (locationimages.cpp)
+enum LocationIconList : u32 {  // as rules name them (locationimages.cpp)
     LOCATION_GUILD_HALL = 0,
     LOCATION_SEALS = 1,  // from afar: 16 signs
     LOCATION_SEALS_GLOW = 2,
@@ -67,9 +67,9 @@ enum LocationList : u32 {  // as rules name them (locationimages.cpp)
     LOCATION_HARD_DONE,
     LOCATION_HARD_LANDMARK,
     LOCATION_HARD_LANDMARK_2,
-    LOCATION_LISTS,
+    LOCATION_ICON_LISTS,
 };
-struct LocationSign {
+struct LocationIcon {
     u32 file;
     u32 shape;      // a row below
     bool isSingle;  // has no second picture
@@ -107,7 +107,7 @@ inline constexpr LocationShape LOCATION_SHAPES[] = {
     {{256, 64}, {256, 128}, 2, {0, 0, 0, 0}, {128, 56}},
 };
 
-inline constexpr LocationSign LOCATION_SIGNS[LOCATION_LISTS] = {
+inline constexpr LocationIcon LOCATION_ICONS[LOCATION_ICON_LISTS] = {
     {55410, 1, false},   {79517, 2, false},   {79518, 2, false},   {164508, 4, false},  {164510, 5, false},
     {164512, 0, false},  {337393, 1, false},  {175139, 0, false},  {175141, 0, true},   {175143, 0, true},
     {175145, 0, true},   {175147, 1, false},  {175149, 3, false},  {175151, 1, false},  {175153, 6, false},
@@ -121,4 +121,4 @@ inline constexpr LocationSign LOCATION_SIGNS[LOCATION_LISTS] = {
     {284003, 21, false}, {284005, 21, true},  {284007, 21, true},  {284009, 21, true},  {284011, 21, true},
     {284013, 21, false}, {329779, 19, false}, {329778, 20, false},
 };
-constexpr const LocationShape & LocationSign::Shape() const { return LOCATION_SHAPES[shape]; }
+constexpr const LocationShape & LocationIcon::Shape() const { return LOCATION_SHAPES[shape]; }

@@ -53,7 +53,7 @@ enum World : u32 {
 
 class Chooser {
 public:
-    Chooser(u32 map, const LocationLook & look)
+    Chooser(u32 map, const LocationImageParams & look)
         : m_map(map), m_look(look), m_row(ConstMissionGet(map)), m_type(GmMapGetMissionKind(map)) {}
     std::vector<LocationImage> Choose();
 
@@ -61,9 +61,9 @@ private:
     void Add(u32 list, u32 image, bool isPulsing = false) {
         m_images.push_back({LocationImage::SIGN, static_cast<u8>(list), static_cast<u8>(image), isPulsing});
     }
-    void AddHot(u32 list) { Add(list, m_look.isHot); }  // shows whether the pointer is over it
+    void AddHot(u32 list) { Add(list, m_look.isHovered); }  // shows whether the pointer is over it
     void AddPulse(u32 list) { Add(list, 0, true); }
-    void AddOther(LocationImage::Kind kind) { m_images.push_back({kind, 0, m_look.isHot, false}); }
+    void AddOther(LocationImage::Kind kind) { m_images.push_back({kind, 0, m_look.isHovered, false}); }
     template <usize N>
     bool AddByType(const Sign (&signs)[N]) {
         const Sign * found = std::ranges::find(signs, m_type, &Sign::type);
@@ -76,9 +76,9 @@ private:
         return m_type == MISSION_TYPE_MISSION ||
                (m_row.world == WORLD_CONTESTED && m_type == MISSION_TYPE_CHALLENGE);
     }
-    bool HasAim(MissionAim aim) const { return CharCliMissionHasAim(m_map, aim, m_look.isHard); }
+    bool HasAim(MissionGoal aim) const { return CharCliMissionGoalWasDone(m_map, aim, m_look.isHard); }
     bool IsUnfinished() const {
-        if (m_row.world == WORLD_FIRST) return IsMission() && !HasAim(MISSION_AIM_PRIMARY);
+        if (m_row.world == WORLD_FIRST) return IsMission() && !HasAim(MISSION_GOAL_PRIMARY);
         const bool hasMedals =
             m_row.world == WORLD_CONTESTED || m_row.world == WORLD_EAST || m_row.world == WORLD_NORTH;
         return hasMedals && IsMission() && !CharCliMissionGetProgress(m_map, m_look.isHard);
@@ -90,10 +90,10 @@ private:
     void AddCommonMission();
     void AddMedals(u32 mission, u32 glow, u32 medal, bool isContested);
     void AddFaction();
-    void AddLandmark(u32 list, u32 hard) { Add(m_look.isHard ? hard : list, HasAim(MISSION_AIM_PRIMARY)); }
+    void AddLandmark(u32 list, u32 hard) { Add(m_look.isHard ? hard : list, HasAim(MISSION_GOAL_PRIMARY)); }
 
     u32 m_map;
-    LocationLook m_look;
+    LocationImageParams m_look;
     const ConstMission & m_row;
     u32 m_type;
     std::vector<LocationImage> m_images;
@@ -137,8 +137,8 @@ void Chooser::AddFar() {
 }
 
 void Chooser::AddCommonMission() {
-    const bool isHard = m_look.isHard, first = HasAim(MISSION_AIM_PRIMARY),
-               second = HasAim(MISSION_AIM_SECONDARY);
+    const bool isHard = m_look.isHard, first = HasAim(MISSION_GOAL_PRIMARY),
+               second = HasAim(MISSION_GOAL_SECONDARY);
     if (second) Add(isHard ? LOCATION_HARD_SECONDARY : LOCATION_MISSION_SECONDARY, 0);
     if (first) Add(isHard ? LOCATION_HARD_PRIMARY : LOCATION_MISSION_PRIMARY, 0);
     AddHot(!isHard ? LOCATION_MISSION : first && second ? LOCATION_HARD_DONE : LOCATION_HARD_MISSION);
@@ -181,7 +181,7 @@ void Chooser::AddMedals(u32 mission, u32 glow, u32 medal, bool isContested) {
 std::vector<LocationImage> Chooser::Choose() {
     const bool isPlain = m_look.isFar || m_row.flags & MISSION_USES_PORTS ||
                          m_type == MISSION_TYPE_EXPLORABLE || m_type == MISSION_TYPE_LANDMARK_2;
-    if (m_row.flags & MISSION_IS_SUCCEEDED) {
+    if (m_row.flags & MISSION_HAS_SUCCESSOR) {
         AddSuccessor();
     } else if (m_row.world >= WORLDS_WITH_SIGNS) {
         AddOther(LocationImage::UNKNOWN);
@@ -210,6 +210,6 @@ std::vector<LocationImage> Chooser::Choose() {
     return std::move(m_images);
 }
 
-std::vector<LocationImage> LocationGetImages(u32 map, const LocationLook & look) {
+std::vector<LocationImage> LocationGetImages(u32 map, const LocationImageParams & look) {
     return VERIFY(map < MISSIONS) ? Chooser(map, look).Choose() : std::vector<LocationImage>();
 }

@@ -12,16 +12,16 @@ struct LocationImage {
         UNKNOWN,         // there is no sign for it
     };
     Kind kind;
-    u8 list;  // a LocationList
+    u8 list;  // a LocationIconList
     u8 image;
     bool isPulsing;  // there is something to do
     bool operator==(const LocationImage &) const = default;
 };
 
-struct LocationLook {
-    bool isFar;   // as the whole world is shown
-    bool isHot;   // the pointer is over it
-    bool isHard;  // the party goes the harder way
+struct LocationImageParams {
+    bool isFar;      // as the whole world is shown
+    bool isHovered;  // the pointer is over it
+    bool isHard;     // the party goes the harder way
 };
 // The lowest first.
-std::vector<LocationImage> LocationGetImages(u32 map, const LocationLook & look);
+std::vector<LocationImage> LocationGetImages(u32 map, const LocationImageParams & look);

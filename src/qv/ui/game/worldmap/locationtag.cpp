@@ -30,7 +30,7 @@ std::vector<std::optional<UiArtList>> s_lists;
 
 HFrameImageList ListOf(u32 index) {
     if (!VERIFY(index < s_lists.size())) return nullptr;
-    if (!s_lists[index]) s_lists[index].emplace(LOCATION_SIGNS[index].Art()).Open();
+    if (!s_lists[index]) s_lists[index].emplace(LOCATION_ICONS[index].Art()).Open();
     return s_lists[index]->Get();
 }
 
@@ -42,7 +42,7 @@ Shape ShapeOf(const LocationImage & image) {
     if (image.kind == LocationImage::EMBLEM) return EMBLEM;
     if (image.kind == LocationImage::UNKNOWN) return UNKNOWN;
     const u32 list = image.kind == LocationImage::SIGN ? image.list : u32{LOCATION_FACTION_GROUND};
-    const LocationShape & row = LOCATION_SIGNS[list].Shape();
+    const LocationShape & row = LOCATION_ICONS[list].Shape();
     const auto & insets = row.insets;
     const auto point = [](u32 x, u32 y) { return Coord2f{static_cast<f32>(x), static_cast<f32>(y)}; };
     return {point(row.dims.x, row.dims.y), point(row.anchor.x, row.anchor.y),
@@ -54,7 +54,7 @@ constexpr u32 CHILD_PULSE = 0;
 // All signs of a place. Those that pulse lie in a frame of their own, which fades.
 class CSigns final : public UiCtlInstance {
 public:
-    static void OnClassInit() { s_lists.resize(LOCATION_LISTS); }
+    static void OnClassInit() { s_lists.resize(LOCATION_ICON_LISTS); }
     static void OnClassShutdown() {
         for (auto & list : s_lists)
             if (list) list->Close();
@@ -74,7 +74,7 @@ private:
         if (mouse.button == FRAME_BUTTON_LEFT) Notify(BtnClicked{mouse.isDouble});
     }
     void OnTimer(const FrameMsgTimer & timer) override;
-    void OnHit(FrameMsgHitClient & hit);
+    void OnHit(FrameMsgHitTestClient & hit);
     void OnTowns() {
         if (ConstMissionGet(m_map).factionThreshold) FrameContentClear(Id());
     }
@@ -91,29 +91,29 @@ private:
 // --- Painting ---------------------------------------------------------------------------------------
 
 // The ground in the colour of the faction.
-static HGrMaterial TintGround(u32 map, u32 image, FrameTexels * texels) {
+static HGrMaterial TintGround(u32 map, u32 image, FrameUvRect * texels) {
     const HandleOwner<HGrTexture> copy =
         FrameImageListCopyToTexture(ListOf(LOCATION_FACTION_GROUND), image, texels);
     GrTextureAdjustColor(copy, ConstColorGetTeamShift(GmMapFactionTeamColor(GmMapGetMissionFaction(map))));
     return FrameMaterialCreate(copy, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
 }
 
-static HGrMaterial CreateEmblem(u32 map, bool isHot) {
+static HGrMaterial CreateEmblem(u32 map, bool isHovered) {
     constexpr f32 HOT = 0.9f, USUAL = 0.7f;
     const TownOwner * owner = GuildCliGetMapOwner(map);
     if (!owner) return nullptr;
     const MapTexture emblem =
         GrTextureCreateFromFile(FilePath(ConstGuildGetEmblem(owner->tabard.emblem)),
                                 GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_ENABLE_MODIFICATION);
-    GrTextureAdjustColor(emblem, {.value = isHot ? HOT : USUAL});
+    GrTextureAdjustColor(emblem, {.value = isHovered ? HOT : USUAL});
     return FrameMaterialCreate(emblem, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
 }
 
 // What lies in one layer is painted in any order, so each picture has its own: a town's ground and emblem, three medals,
 // and the sign.
 static FrameLayer LayerOf(usize image) {
-    constexpr FrameLayer LAYERS[] = {FRAME_LAYER_GROUND, FRAME_LAYER_GROUND_2, FRAME_LAYER_FACE,
-                                     FRAME_LAYER_IMAGE,  FRAME_LAYER_TEXT,     FRAME_LAYER_OVER};
+    constexpr FrameLayer LAYERS[] = {FRAME_LAYER_BACKGROUND, FRAME_LAYER_BACKGROUND_2, FRAME_LAYER_FACE,
+                                     FRAME_LAYER_IMAGE,      FRAME_LAYER_TEXT,         FRAME_LAYER_OVERLAY};
     return LAYERS[std::min(image, std::size(LAYERS) - 1)];
 }
 
@@ -123,7 +123,7 @@ static void DrawSign(FrameId frame, u32 map, const LocationImage & image, const 
     const Shape shape = ShapeOf(image);
     const f32 left = middle.x - shape.anchor.x, bottom = middle.y - shape.anchor.y;
     const Rect2f rect = {left, bottom, left + shape.dims.x, bottom + shape.dims.y};
-    FrameTexels texels;
+    FrameUvRect texels;
     switch (image.kind) {
     case LocationImage::SIGN:
         if (const HFrameImageList list = ListOf(image.list))
@@ -169,7 +169,7 @@ void CSigns::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<u32>())) return;
     m_map = *param.As<u32>();
     if (GmMapGetTravelFlags(m_map) & GM_MAP_TRAVEL_FLAG_TRAVEL) FrameSetCursor(Id(), FRAME_CURSOR_HAND);
-    Handle<FrameMsgHitClient>(&CSigns::OnHit);
+    Handle<FrameMsgHitTestClient>(&CSigns::OnHit);
     Listen<TownControlChanged>(&CSigns::OnTowns);
     Listen<PartyModeChanged>(&CSigns::Refresh);
     Listen<QuestRemoved>(&CSigns::Refresh);
@@ -179,8 +179,8 @@ void CSigns::OnCreate(FrameParam param) {
 }
 
 void CSigns::Refresh() {
-    const bool isHot = FrameHasMouseFocus(Id());
-    auto images = LocationGetImages(m_map, {m_isFar, isHot, PartyCliGetModeFlag()});
+    const bool isHovered = FrameHasMouseFocus(Id());
+    auto images = LocationGetImages(m_map, {m_isFar, isHovered, PartyCliGetModeFlag()});
     if (images == m_images) return;
     m_images = std::move(images);
     ShowPulse();
@@ -222,9 +222,9 @@ void CSigns::OnMeasure(FrameMsgMeasure & measure) {
     }
 }
 
-void CSigns::OnHit(FrameMsgHitClient & hit) {
+void CSigns::OnHit(FrameMsgHitTestClient & hit) {
     const ConstMission & row = ConstMissionGet(m_map);
-    const bool isSeal = m_isFar && !(row.flags & (MISSION_IS_SUCCEEDED | MISSION_USES_PORTS));
+    const bool isSeal = m_isFar && !(row.flags & (MISSION_HAS_SUCCESSOR | MISSION_USES_PORTS));
     if (isSeal || row.type == MISSION_TYPE_EXPLORABLE) hit.element = FRAME_ELEMENT_NONE;
 }
 
@@ -247,13 +247,13 @@ public:
 private:
     void OnCreate(FrameParam param) override;
     void OnSize(const FrameMsgSize & size) override {
-        GmPlace place(size);
-        place.Add(Child(CHILD_NAME), GM_PLACE_BOTTOM);
-        place.Add(Child(CHILD_SIGNS), GM_PLACE_BOTTOM);
+        GmDockLayout place(size);
+        place.Add(Child(CHILD_NAME), GM_DOCK_BOTTOM);
+        place.Add(Child(CHILD_SIGNS), GM_DOCK_BOTTOM);
     }
     void OnMeasure(FrameMsgMeasure & measure) override;
     void OnNotify(const FrameNotifyMsg & notify) override {
-        if (notify.childCode == CHILD_SIGNS) PassOn(notify);
+        if (notify.childCode == CHILD_SIGNS) Forward(notify);
     }
     void ColorName();
     void MakeSigns();
@@ -284,8 +284,8 @@ void CLocationTag::OnCreate(FrameParam param) {
     ColorName();
     Listen<PartyModeChanged>(&CLocationTag::MakeSigns);
     Listen<QuestActivated>(&CLocationTag::ColorName);
-    Listen<QuestCleared>(&CLocationTag::ColorName);
-    Listen<QuestMarkerSet>(&CLocationTag::ColorName);
+    Listen<ActiveQuestCleared>(&CLocationTag::ColorName);
+    Listen<QuestDone>(&CLocationTag::ColorName);
     Listen<QuestMarkerChanged>(&CLocationTag::ColorName);
 }
 

@@ -43,7 +43,7 @@ class CMapInfo final : public UiCtlInstance {
 public:
     static void OnClass(FrameMsgClassQuery & query) {
         query.baseProc = UiCtlDlgProc;
-        query.baseFlags = UI_DLG_THIN;
+        query.baseFlags = UI_DLG_THIN_BORDER;
     }
 
 private:
@@ -57,7 +57,7 @@ private:
     void OnTravel() { Notify(TravelWanted{m_target}); }
     void OnCancel() { FrameDestroy(Id()); }
     void OnPort(const ListSelected & port) { Choose(port.item); }
-    void OnPortPressed(const ListActed & port) {
+    void OnPortPressed(const ListActivated & port) {
         if (port.isDouble) CtlBtnClick(Child(CHILD_TRAVEL));
     }
     void OnDistrict(const DistrictChosen & chosen) {
@@ -110,7 +110,7 @@ bool CMapInfo::AddChildren(u32 map) {
          CTLTEXT_STYLE_SINGLE_LINE | CTLTEXT_STYLE_CENTRE | CTLTEXT_STYLE_MIDDLE},
         {CHILD_TABARD, u"TabardAlliance", UiCtlTabardProc}};
     const UiChild DISTRICT[] = {
-        {CHILD_DISTRICT, u"District", UiCtlDistrictProc, TEXT_EMPTY, UI_DISTRICT_WHOLE_WIDTH}};
+        {CHILD_DISTRICT, u"District", UiCtlDistrictProc, TEXT_EMPTY, UI_DISTRICT_FULL_WIDTH}};
     if (!CreateChildren(CHILDREN) || (!isHall && !CreateChildren(DISTRICT)) ||
         (hasPorts && !AddPorts(row.world)))
         return false;
@@ -150,8 +150,8 @@ static const CodedChar * Describe(u32 map, const TownOwner * owner) {
     if (!row.factionThreshold) return about;
     if (!owner) return TextConcat(TextAppend(TextEncode(TEXT_HELD_BY_NOBODY), TEXT_PARAGRAPH), about);
     const u32 faction = GmMapGetMissionFaction(map);
-    const CodedChar * guild =
-        TextEncode(TEXT_GUILD, {{TEXT_CODED1, GmQuote(owner->name)}, {TEXT_CODED2, GmQuote(owner->tag)}});
+    const CodedChar * guild = TextEncode(
+        TEXT_GUILD, {{TEXT_CODED1, GmEscapeMarkup(owner->name)}, {TEXT_CODED2, GmEscapeMarkup(owner->tag)}});
     const CodedChar * name =
         TextEncode(faction < GM_MAP_FACTIONS ? ConstCharGetFactionName(faction) : TEXT_UNKNOWN_FACTION);
     const CodedChar * text = TextAppend(TextEncode(TEXT_HELD_BY, {{TEXT_CODED1, guild}}), TEXT_LINE);
@@ -175,7 +175,7 @@ void CMapInfo::Refresh() {
     UiCtlMapThumbSetMap(Child(CHILD_THUMB), m_target.map);
     CtlTextSetCodedText(Child(CHILD_TITLE), TextEncode(row.nameText));
     UiCtlViewSetText(Child(CHILD_DESCRIPTION),
-                     UiWarnOfLoss(Describe(m_target.map, owner), !MissionCliIsPartyTravel()));
+                     UiPrependLossWarning(Describe(m_target.map, owner), !MissionCliIsPartyTravel()));
     if (owner) UiCtlTabardSet(Child(CHILD_TABARD), {0, &owner->tabard});
     FrameShow(Child(CHILD_TABARD), owner != nullptr);
 }

@@ -16,7 +16,7 @@ void WorldCamera::SetCentre(const Coord2f & point, bool isAtOnce) {
     const auto clamp = [](f32 at, f32 size, f32 low, f32 high) {
         return size < high - low ? std::clamp(at, low + size / 2, high - size / 2) : (low + high) / 2;
     };
-    if (!GmMapIsPlaced(point)) return;
+    if (!GmMapIsValidPoint(point)) return;
     m_smooth.target = {clamp(point.x, m_size.x, m_bounds.x0, m_bounds.x1),
                        clamp(point.y, m_size.y, m_bounds.y0, m_bounds.y1)};
     if (isAtOnce) m_smooth.value = m_smooth.target, m_smooth.velocity = {0, 0};

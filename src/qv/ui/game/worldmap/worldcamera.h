@@ -8,8 +8,8 @@ public:
 
     bool SetSize(const Coord2f & size);  // false: it is the same
     const Coord2f & Size() const { return m_size; }
-    void SetNearness(f32 nearness) { m_nearness = nearness; }  // 0: the whole world, 1: near
-    void SetCentre(const Coord2f & point, bool isAtOnce);      // as near to it as the world allows
+    void SetZoom(f32 nearness) { m_nearness = nearness; }  // 0: the whole world, 1: near
+    void SetCentre(const Coord2f & point, bool isAtOnce);  // as near to it as the world allows
     const Coord2f & Centre() const { return m_smooth.value; }
     bool Advance(f32 seconds);  // true: something else is seen
 

@@ -89,7 +89,7 @@ private:
     void OnNotify(const FrameNotifyMsg & notify) override;
 
     // --- what it begins with
-    void ReadPlace();
+    void ReadMapInfo();
     void CreateParts();
     Coord2f PlayerPoint();
 
@@ -102,7 +102,7 @@ private:
     void ShowView();
     void ShowPlayer();
     void SetMode(Mode mode);
-    void SetNearness(f32 nearness);
+    void SetZoom(f32 nearness);
     void Step(f32 seconds);  // on the way nearer or farther
     void BeginPan();
     void GoNear(const Coord2f & point);
@@ -133,7 +133,7 @@ private:
         m_tags->Update(false);  // a place that only the quest has named
     }
     void OnQuestRemoved(const QuestRemoved & quest) {
-        if (quest.quest == m_view->MarkerOwner()) m_view->ClearMarkers();
+        if (quest.quest == m_view->MarkerQuest()) m_view->ClearMarkers();
     }
     void OnExplored() { m_view->UpdateExplored(PlayerPoint()); }
     void OnTowns() { m_view->RebuildFrontier(); }
@@ -181,14 +181,14 @@ Coord2f s_lastPlayer = {0, 0};  // where he was seen last: he has no view while 
 
 // --- What it begins with ----------------------------------------------------------------------------
 
-void CWorldMap::ReadPlace() {
+void CWorldMap::ReadMapInfo() {
     m_map = MissionCliGetMapId() < MISSIONS ? MissionCliGetMapId() : 0;
     const ConstRect & bounds = ConstWorldGet(m_world).bounds;
     m_canZoom = static_cast<f32>(bounds.x1 - bounds.x0) > LARGEST_NEAR ||
                 static_cast<f32>(bounds.y1 - bounds.y0) > LARGEST_NEAR;
     if (MissionCliIsObserver()) return;
     m_mapRect = GmMapGetMissionRect(m_map);
-    m_isOutside = GmMapIsRect(m_mapRect) && bounds.y1 < m_mapRect.y0;
+    m_isOutside = GmMapIsValidRect(m_mapRect) && bounds.y1 < m_mapRect.y0;
 }
 
 Coord2f CWorldMap::PlayerPoint() {
@@ -228,7 +228,7 @@ void CWorldMap::OnCreate(FrameParam param) {
     if (!VERIFY(param.Is<u32>())) return;
     m_world = param ? *param.As<u32>() : 0;
     if (!VERIFY(m_world < WORLDS)) m_world = 0;
-    ReadPlace();
+    ReadMapInfo();
     const ConstRect & bounds = ConstWorldGet(m_world).bounds;
     m_view = std::make_unique<CGmMapView>(m_world, CGmMapView::WITH_CLOUDS);
     m_camera = std::make_unique<WorldCamera>(bounds);
@@ -241,7 +241,7 @@ void CWorldMap::OnCreate(FrameParam param) {
     const bool isKnown = std::fabs(player.x) > 1e-4f || std::fabs(player.y) > 1e-4f;
     m_camera->SetCentre(isKnown ? player : GmMapRectMiddle(bounds), true);
     SetMode(isKnown || !m_canZoom ? Mode::NEAR : Mode::FAR);
-    SetNearness(m_mode == Mode::NEAR ? 1 : 0);
+    SetZoom(m_mode == Mode::NEAR ? 1 : 0);
     m_tags->SetFar(m_mode == Mode::FAR);
     CreateParts();
 
@@ -250,14 +250,14 @@ void CWorldMap::OnCreate(FrameParam param) {
     FrameSubscribe<FrameMsgTime>(Id());
     Listen<ExploredChanged>(&CWorldMap::OnExplored);
     Listen<TownControlChanged>(&CWorldMap::OnTowns);
-    Listen<GuildKnown>(&CWorldMap::OnGuild);
+    Listen<GuildLoaded>(&CWorldMap::OnGuild);
     Listen<GuildCleared>(&CWorldMap::OnGuild);
     Listen<GuildHallChanged>(&CWorldMap::OnGuild);
     Listen<QuestAdded>(&CWorldMap::OnQuest<QuestAdded>);
     Listen<QuestMarkerChanged>(&CWorldMap::OnQuest<QuestMarkerChanged>);
     Listen<QuestActivated>(&CWorldMap::OnQuest<QuestActivated>);
-    Listen<QuestMarkerSet>(&CWorldMap::OnQuest<QuestMarkerSet>);
-    Listen<QuestCleared>(&CWorldMap::OnQuestCleared);
+    Listen<QuestDone>(&CWorldMap::OnQuest<QuestDone>);
+    Listen<ActiveQuestCleared>(&CWorldMap::OnQuestCleared);
     Listen<QuestRemoved>(&CWorldMap::OnQuestRemoved);
     QuestMarker quest;
     if (CharCliQuestGetActive(&quest)) ShowQuest(quest);
@@ -274,17 +274,18 @@ void CWorldMap::OnCreate(FrameParam param) {
 void CWorldMap::SetMode(Mode mode) {
     m_mode = mode;
     if (mode == Mode::PANNED)
-        FrameSetCursorFile(Id(), FilePath(MAP_CURSOR_DRAG.file), MAP_CURSOR_DRAG_SPOT);
+        FrameSetCursorFile(Id(), FilePath(MAP_CURSOR_DRAG.file), MAP_CURSOR_DRAG_HOTSPOT);
     else if (mode == Mode::FAR || (mode == Mode::NEAR && m_canZoom))
-        FrameSetCursorFile(Id(), FilePath((mode == Mode::FAR ? MAP_CURSOR_NEARER : MAP_CURSOR_FARTHER).file),
-                           MAP_CURSOR_GLASS_SPOT);
+        FrameSetCursorFile(Id(),
+                           FilePath((mode == Mode::FAR ? MAP_CURSOR_ZOOM_IN : MAP_CURSOR_ZOOM_OUT).file),
+                           MAP_CURSOR_ZOOM_HOTSPOT);
     else if (mode == Mode::NEAR)
         FrameClearCursor(Id());
     m_tags->Enable(IsAtRest());
 }
 
-void CWorldMap::SetNearness(f32 nearness) {
-    m_camera->SetNearness(nearness);
+void CWorldMap::SetZoom(f32 nearness) {
+    m_camera->SetZoom(nearness);
     m_view->SetDetailAmount(nearness);
 }
 
@@ -306,7 +307,7 @@ void CWorldMap::ShowPlayer() {
     const Coord3f look = CamGetLookDir();
     m_view->SetPlayerPos(player);
     const bool isFar = m_mode == Mode::FAR || m_mode == Mode::GOES_FAR;
-    FrameShow(arrow, GmMapIsRect(m_mapRect) && !Child(CHILD_LOCAL) && !m_isHidden && !isFar);
+    FrameShow(arrow, GmMapIsValidRect(m_mapRect) && !Child(CHILD_LOCAL) && !m_isHidden && !isFar);
     FrameSetRect(arrow, {at.x - HALF, at.y - HALF}, {2 * HALF, 2 * HALF});
     CtlCall(arrow, &CWorldArrow::Turn, std::atan2(-look.x, look.y));
 }
@@ -393,7 +394,7 @@ void CWorldMap::Step(f32 seconds) {
         m_tags->Fade(0, 1, isFarther ? FADE_FAR : FADE);
     }
     const f32 way = isFarther ? 1 - m_progress : m_progress;
-    SetNearness(way * way * (3 - 2 * way));
+    SetZoom(way * way * (3 - 2 * way));
     if (m_progress >= 1) {
         SetMode(isFarther ? Mode::FAR : Mode::NEAR);
         if (!isFarther) m_tags->Update(true);
@@ -412,7 +413,7 @@ void CWorldMap::BeginPan() {
 
 void CWorldMap::OnMouseDown(const FrameMsgMouseDown & mouse) {
     constexpr f32 CLICK = 0.2f;  // a longer press moves the map
-    if (!GmMapIsPlaced(mouse.point)) return;
+    if (!GmMapIsValidPoint(mouse.point)) return;
     m_press = m_pointer = ToFrame(mouse.point);
     if (m_mode == Mode::NEAR && mouse.button == FRAME_BUTTON_RIGHT) return BeginPan();
     if (mouse.button != FRAME_BUTTON_LEFT) return;
@@ -423,9 +424,9 @@ void CWorldMap::OnMouseDown(const FrameMsgMouseDown & mouse) {
 
 void CWorldMap::OnMouseMove(const FrameMsgMouseMove & mouse) {
     constexpr f32 SLIP = 3;
-    if (!GmMapIsPlaced(mouse.point)) return;
+    if (!GmMapIsValidPoint(mouse.point)) return;
     const Coord2f point = ToFrame(mouse.point), before = std::exchange(m_pointer, point);
-    if (!GmMapIsPlaced(before)) return;
+    if (!GmMapIsValidPoint(before)) return;
     if (m_mode == Mode::NEAR && mouse.buttons & 1u << FRAME_BUTTON_LEFT &&
         std::hypot(point.x - m_press.x, point.y - m_press.y) >= SLIP) {
         FrameKillTimer(Id(), TIMER_CLICK);
@@ -451,7 +452,7 @@ void CWorldMap::OnTimer(const FrameMsgTimer & timer) {
 
 void CWorldMap::OnKeyDown(const FrameMsgKeyDown & msg) {
     if (msg.key.key == CONST_KEY_OPEN_MAP && m_mode == Mode::NEAR) ToggleLocal();
-    if (msg.key.key != KEY_JUMP || !GmMapIsPlaced(m_pointer)) return;
+    if (msg.key.key != KEY_JUMP || !GmMapIsValidPoint(m_pointer)) return;
     const Coord2f place = GmMapPointToWorld(m_mapRect, m_camera->FrameToMap(m_pointer));
     CharCliMoveToPoint({place.x, place.y, 0});
 }
@@ -487,7 +488,7 @@ void CWorldMap::PlaceLocal() {
 
 void CWorldMap::OpenLocal() {
     constexpr u32 STYLES = GM_MAP_EMBEDDED | FRAME_STYLE_SIZED;
-    constexpr u32 DIALOG = UI_DLG_CLOSE | UI_DLG_NO_ESCAPE | UI_DLG_KEEPS_QUIET;
+    constexpr u32 DIALOG = UI_DLG_CLOSE | UI_DLG_NO_ESCAPE | UI_DLG_NO_PLACEMENT_EVENT;
     const FrameId local = FrameCreate(Id(), STYLES, CHILD_LOCAL, GmMapWindowProc);
     FrameSubclass(local, UiCtlDlgProc, DIALOG);
     FrameSetDepth(local, 1);
@@ -513,7 +514,7 @@ void CWorldMap::ToggleLocal() {
 void CWorldMap::OnNotify(const FrameNotifyMsg & notify) {
     if (const auto * wanted = notify.As<TravelWanted>()) {
         Travel(wanted->target);
-        if (!IsGone() && FrameIsValid(notify.frame)) FrameDestroy(notify.frame);
+        if (!IsDestroyed() && FrameIsValid(notify.frame)) FrameDestroy(notify.frame);
     }
     const u32 code = notify.childCode;
     const auto * clicked = notify.As<BtnClicked>();
@@ -565,7 +566,7 @@ void CWorldMap::ShowQuest(const QuestMarker & marker) {
     QuestMarker active;
     if (CharCliQuestGetActive(&active) && active.quest != marker.quest) return;
     const Coord2f place = {marker.point.x, marker.point.y};
-    const Coord2f point = GmMapIsPlaced(place) ? GmMapWorldToMapPoint(m_mapRect, place) : GM_MAP_NOWHERE;
+    const Coord2f point = GmMapIsValidPoint(place) ? GmMapWorldToMapPoint(m_mapRect, place) : GM_MAP_NOWHERE;
     if (marker.map >= MISSIONS || marker.map == MissionCliGetMapId())
         m_view->SetMarkers(marker.quest, GM_MAP_NOWHERE, point);
     else

@@ -19,7 +19,7 @@ void PayRead(FrameId page, Record * record) {
 
 // --- by card: a GcShopPayment. The checkout fills in the cart too, which holds still until StorePurchaseDone
 
-struct PlayerAway {};  // he has done nothing for long
+struct PlayerIdle {};  // he has done nothing for long
 void PayCheckoutProc(const FrameMsg & msg);
 void PayCheckoutRefresh(FrameId page);  // the cart is another one
 void PayCheckoutForget(FrameId page);   // what was typed
@@ -32,7 +32,7 @@ void PayCardForget(FrameId form);  // everything
 void PayAddressProc(const FrameMsg & msg);
 void PayAddressForget(FrameId form);
 
-void PayDoneProc(const FrameMsg & msg);  // shows what was bought; tells StoreGoOn or StoreLeave
+void PayDoneProc(const FrameMsg & msg);  // shows what was bought; tells StoreContinueShopping or StoreLeave
 void PayDoneShow(FrameId page, const GcShopPurchased & purchased);
 
 // --- an account to pay with: a new one on two pages, a GcShopAccount, or one that is there, a GcShopLogin

@@ -61,9 +61,9 @@ private:
     }
     u32 Number(u32 list) const { return static_cast<u32>(PayGetChosen(Child(list), 0)); }
 
-    ShopCard m_cards[SHOP_CARDS] = {};
+    ShopCard m_cards[SHOP_CARD_TYPES] = {};
     u32 m_count = 0;
-    u32 m_chosen = SHOP_CARDS;  // of them
+    u32 m_chosen = SHOP_CARD_TYPES;  // of them
 };
 
 }  // namespace
@@ -85,13 +85,13 @@ void CCard::OnCreate(FrameParam) {
     AddText(CHILD_HEADING, TEXT_HEADING, HEADING);
     AddList(CHILD_TYPE, u"CardType", TEXT_TYPE);
     for (const Field & field : FIELDS) AddField(field);
-    AddPicture(CHILD_CODE_PLACE, STORE_ART_CARD_CODE, STORE_ART_CARD_CODE.dims, CHILD_CODE);
+    AddImage(CHILD_CODE_PLACE, STORE_ART_CARD_CODE, STORE_ART_CARD_CODE.dims, CHILD_CODE);
     PayFillMonths(AddList(CHILD_EXPIRY_MONTH, u"ExpiryMonth", TEXT_NONE));
     PayFillNumbers(AddList(CHILD_EXPIRY_YEAR, u"ExpiryYear", TEXT_NONE), static_cast<u32>(now.year),
                    static_cast<u32>(now.year + YEARS));
     AddRow({CHILD_EXPIRY_MONTH, CHILD_EXPIRY_YEAR}, TEXT_EXPIRY);
     AddField(MORE[0]);
-    AddPicture(CHILD_ISSUE_PLACE, STORE_ART_CARD_ISSUE, {48, 29}, CHILD_ISSUE);
+    AddImage(CHILD_ISSUE_PLACE, STORE_ART_CARD_ISSUE, {48, 29}, CHILD_ISSUE);
     PayFillMonths(AddList(CHILD_START_MONTH, u"StartMonth", TEXT_NONE));
     PayFillNumbers(AddList(CHILD_START_YEAR, u"StartYear", TEXT_NONE), FIRST_START,
                    static_cast<u32>(std::max(now.year, FIRST_START)));
@@ -113,7 +113,7 @@ void CCard::Clear() {
     for (const u32 list : {CHILD_EXPIRY_MONTH, CHILD_EXPIRY_YEAR, CHILD_START_MONTH, CHILD_START_YEAR})
         CtlDropListSetSelection(Child(list), 0);
     m_count = 0;
-    m_chosen = SHOP_CARDS;
+    m_chosen = SHOP_CARD_TYPES;
     Follow();
 }
 
@@ -122,7 +122,7 @@ void CCard::Offer(const GcShopSubtotal & subtotal) {
     constexpr TextId TEXT_FIRST_NAME{34854}, TEXT_CREDIT{26991}, TEXT_AS_BEFORE{34866};
     const FrameId list = Child(CHILD_TYPE);
     if (m_count) return;
-    m_count = std::min(subtotal.cardCount, SHOP_CARDS);
+    m_count = std::min(subtotal.cardCount, SHOP_CARD_TYPES);
     std::copy_n(subtotal.cards, m_count, m_cards);
     u32 chosen = 0;
     for (u32 i = 0; i < m_count; ++i) {
@@ -141,7 +141,7 @@ void CCard::Offer(const GcShopSubtotal & subtotal) {
     }
     CtlDropListSetSelection(list, chosen);
     FrameEnable(list, true);
-    m_chosen = static_cast<u32>(PayGetChosen(list, SHOP_CARDS));
+    m_chosen = static_cast<u32>(PayGetChosen(list, SHOP_CARD_TYPES));
     Follow();
 }
 
@@ -167,7 +167,7 @@ void CCard::Follow() {
 
 void CCard::OnInput(u32 child) {
     if (child == CHILD_TYPE) {
-        m_chosen = static_cast<u32>(PayGetChosen(Child(CHILD_TYPE), SHOP_CARDS));
+        m_chosen = static_cast<u32>(PayGetChosen(Child(CHILD_TYPE), SHOP_CARD_TYPES));
         Follow();
         if (IsRowShown(CHILD_NUMBER)) FrameSetFocus(Child(CHILD_NUMBER));
     } else if (child == CHILD_NO_START) {

@@ -71,7 +71,7 @@ bool TakeCart(GcShopCart * taken) {
     if (!cart) return false;
     for (const StoreCart::Entry & entry : cart->Entries()) {
         isWhole = isWhole && entry.count;
-        if (!entry.count || taken->count == SHOP_CART_MAX) continue;
+        if (!entry.count || taken->count == SHOP_MAX_CART_ENTRIES) continue;
         taken->codes[taken->count] = StoreProductCode(entry.product);
         taken->counts[taken->count++] = entry.count;
     }
@@ -128,7 +128,7 @@ void CCheckout::CartChanged() {
 
 void CCheckout::OnTimer(const FrameMsgTimer & timer) {
     if (timer.code == TIMER_SUBTOTAL) return AskSubtotal();
-    if (timer.code == TIMER_GONE) Notify(PlayerAway{});
+    if (timer.code == TIMER_GONE) Notify(PlayerIdle{});
 }
 
 void CCheckout::AskSubtotal() {
@@ -148,7 +148,7 @@ void CCheckout::OnAppEvent(const FrameMsgAppEvent & msg) {
 
 void CCheckout::TakeSubtotal(const GcShopSubtotal & subtotal, const FrameMsgAppEvent & msg) {
     Set(READY_SUBTOTAL, !subtotal.result);
-    if (subtotal.result == SHOP_PRICES_WAIT) {
+    if (subtotal.result == SHOP_PRICES_NOT_READY) {
         Restart(TIMER_SUBTOTAL, SOON);
     } else if (subtotal.result) {
         if (!Child(CHILD_ERROR)) UiErrorShowEvent(Id(), CHILD_ERROR, msg);

@@ -26,7 +26,7 @@ private:
     void OnSize(const FrameMsgSize & size) override;
     void GoOn() {
         StorePlayClick();
-        Notify(StoreGoOn{});
+        Notify(StoreContinueShopping{});
     }
     void Leave() {
         StorePlayClick();

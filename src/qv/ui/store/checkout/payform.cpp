@@ -47,8 +47,8 @@ void PayForm::AddRow(std::initializer_list<u32> children, TextId label) {
     Add({*children.begin(), children, false, false}, label);
 }
 
-void PayForm::AddPicture(u32 code, const SkinArt & art, const Coord2u & part, u32 beside) {
-    StorePictureCreate(Id(), code, art, part);
+void PayForm::AddImage(u32 code, const SkinArt & art, const Coord2u & part, u32 beside) {
+    StoreCroppedImageCreate(Id(), code, art, part);
     const auto row =
         std::find_if(m_rows.begin(), m_rows.end(), [=](const Row & each) { return each.code == beside; });
     if (row != m_rows.end())
@@ -165,7 +165,7 @@ void PayForm::OnMeasure(FrameMsgMeasure & measure) {
     constexpr f32 WIDTH = 360;
     const f32 width = measure.limit.x ? measure.limit.x : WIDTH;
     measure.size = {width, Place({width, 0}, true)};
-    KeepFromBase();
+    SkipBase();
 }
 
 void PayForm::OnSize(const FrameMsgSize & size) { Place(size.size, false); }

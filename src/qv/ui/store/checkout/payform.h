@@ -31,7 +31,7 @@ protected:
     FrameId AddList(u32 code, const char16_t * name, TextId label);
     // That are there, side by side.
     void AddRow(std::initializer_list<u32> children, TextId label = TEXT_EMPTY);
-    void AddPicture(u32 code, const SkinArt & art, const Coord2u & part, u32 beside = ROW_OF_ITS_OWN);
+    void AddImage(u32 code, const SkinArt & art, const Coord2u & part, u32 beside = ROW_OF_ITS_OWN);
     void PutBefore(u32 row, u32 child);  // at the left of its label
     // A line that says whether a rule holds. From the first on at the right.
     void AddMark(u32 code, TextId text);

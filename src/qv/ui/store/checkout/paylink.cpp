@@ -50,7 +50,7 @@ void CLink::OnCreate(FrameParam) {
     AddField({CHILD_PASSWORD, u"EditPassword", TextId{172}, 15, CTL_EDIT_STYLE_PASSWORD});
     PutBefore(CHILD_LOGIN, CHILD_HAS_ONE);
     PutBefore(CHILD_PASSWORD, CHILD_NEW);
-    AddPicture(CHILD_PICTURE, STORE_ART_ACCOUNT, STORE_ART_ACCOUNT.dims);
+    AddImage(CHILD_PICTURE, STORE_ART_ACCOUNT, STORE_ART_ACCOUNT.dims);
     EnableFields(false);
     for (const u32 choice : {CHILD_HAS_ONE, CHILD_NEW}) When(choice, &CLink::OnChoice);
     Handle<PayAsk<GcShopLogin>>(&CLink::Write);
@@ -59,7 +59,7 @@ void CLink::OnCreate(FrameParam) {
 
 void CLink::Choose(bool hasOne) {
     Notify(PayLinkChosen{hasOne});
-    if (IsGone()) return;
+    if (IsDestroyed()) return;
     EnableFields(hasOne);
     FrameSetFocus(hasOne ? Child(CHILD_LOGIN) : FRAME_NONE);
     if (hasOne) Check();

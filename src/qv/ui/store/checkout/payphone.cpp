@@ -92,7 +92,7 @@ private:
     static constexpr f32 COLUMN = 150, ROW = 142, PICTURE = 60, BOTTOM = 40, GAP = 8;
     void OnMeasure(FrameMsgMeasure & measure) override {
         measure.size = {3 * COLUMN + 4 * GAP, 2 * ROW + BOTTOM};
-        KeepFromBase();
+        SkipBase();
     }
     void OnSize(const FrameMsgSize & size) override {
         constexpr f32 PICTURE_WIDTH = 83, BTN = 100, BTN_HEIGHT = 28;
@@ -263,14 +263,14 @@ void CEntry::OnNotify(const FrameNotifyMsg & notify) {
 // Whoever collects the money has a page for each product and country.
 void CEntry::Open(u32 link) {
     constexpr const char * SUBJECTS[LINKS] = {"terms", "prices", "help"};
-    constexpr StoreProduct PRODUCTS[] = {PRODUCT_GOODS,         PRODUCT_ROOM,           PRODUCT_FITTINGS,
-                                         PRODUCT_SHARED_SKILLS, PRODUCT_FIRST_SKILLS,   PRODUCT_SECOND_SKILLS,
-                                         PRODUCT_THIRD_SKILLS,  PRODUCT_ADDITION_SKILLS};
+    constexpr StoreProduct PRODUCTS[] = {
+        PRODUCT_TRAVELLER_GOODS, PRODUCT_CHARACTER_SLOT, PRODUCT_ALL_UPGRADES, PRODUCT_SHARED_SKILLS,
+        PRODUCT_FIRST_SKILLS,    PRODUCT_SECOND_SKILLS,  PRODUCT_THIRD_SKILLS, PRODUCT_EXPANSION_SKILLS};
     constexpr u32 OTHER = ArrayLength(PRODUCTS);
     constexpr u32 PANEL_COUNTRY = 8, QUOTED_COUNTRY = 16;
     const StoreCart * cart = StoreGetCart();
     if (!cart) return;
-    const u32 kind = StoreKindOf(cart->GetPhoneProduct());
+    const u32 kind = StoreGetBaseProduct(cart->GetPhoneProduct());
     const u32 row = static_cast<u32>(std::find(PRODUCTS, PRODUCTS + OTHER, kind) - PRODUCTS);
     const u32 page = row + (m_quoted == COUNTRY_SECOND    ? QUOTED_COUNTRY
                             : m_country == COUNTRY_SECOND ? PANEL_COUNTRY

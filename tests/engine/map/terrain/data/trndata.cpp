@@ -22,7 +22,7 @@ static void MakeGround(TrnData * ground, TestRandom * random, f32 roughness) {
     ground->tileIds.Close();
     for (const u8 priority : {4, 9, 77}) ground->priorities.Add(priority);
     for (const u32 kind : {0x2u, 0x7Cu, 0x40u}) ground->kinds.Add(kind);
-    ground->viewDistance = 9 * MAP_CHUNK;
+    ground->viewDistance = 9 * MAP_CHUNK_SIZE;
     ground->sunAngle = 0.7853982f;
     ground->shadowColor = 0x1234;
     ground->shine = {1, 40, 500, 0.25f};
@@ -221,7 +221,7 @@ TEST(TrnLight, FollowsTheSlope) {
         heights.Create({32, 32});
         light.Create({32, 32});
         for (u32 i = 0; i < 33 * 33; ++i) heights.At(i % 33, i / 33) = slope * 96 * static_cast<f32>(i % 33);
-        TrnLightHeights(heights, sunAngle, {0, 0, 33, 33}, &light);
+        TrnCalcVertexLight(heights, sunAngle, {0, 0, 33, 33}, &light);
         return light.At(16, 16);
     };
     EXPECT_EQ(lightOf(0, 0.6981317f), 251);

@@ -17,13 +17,13 @@ static std::vector<u32> DarknessOf(const TrnData & ground, Coord2u chunk, u32 le
 }
 
 TEST(TrnBake, LightMeetsAtTheEdgesOfChunks) {
-    GroundMaker maker({64, 32});
+    TerrainMaker maker({64, 32});
     TrnData & ground = maker.data;
     maker.Heights([](u32 x, u32 y) {
         return 500 * std::sin(static_cast<f32>(x) / 5) * std::cos(static_cast<f32>(y) / 7);
     });
     ground.heights.Close();
-    TrnLightHeights(ground.heights, 0.7f, {0, 0, 65, 33}, &ground.light);
+    TrnCalcVertexLight(ground.heights, 0.7f, {0, 0, 65, 33}, &ground.light);
     // A shadow across the edge between the two chunks, and one that covers tile (20, 20) of the first.
     TrnShadowBitmap bitmaps[2] = {};
     for (u32 y = 0; y < TRN_SHADOW_SIDE; ++y)
@@ -35,7 +35,7 @@ TEST(TrnBake, LightMeetsAtTheEdgesOfChunks) {
         }
     for (const TrnShadowBitmap & bitmap : bitmaps) ground.shadows.Add(bitmap);
 
-    for (u32 level = 0; level < TRN_LEVELS; ++level) {
+    for (u32 level = 0; level < TRN_LOD_LEVELS; ++level) {
         const u32 side = TrnLightSide(level);
         const auto left = DarknessOf(ground, {0, 0}, level), right = DarknessOf(ground, {1, 0}, level);
         for (u32 y = 0; y < side; ++y)  // both blocks round in their own way
@@ -51,12 +51,12 @@ TEST(TrnBake, LightMeetsAtTheEdgesOfChunks) {
 }
 
 TEST(TrnBake, TypesLieOnEachOtherByPriority) {
-    GroundMaker maker({32, 32});  // priorities 1, 5, 3, 2
-    TrnChunkLook look;
+    TerrainMaker maker({32, 32});  // priorities 1, 5, 3, 2
+    TrnChunkBlend look;
     const auto lookOf = [&](u8 a, u8 b, u8 c, u8 d) {
         const u8 types[] = {a, b, c, d};
         for (u32 i = 0; i < 4; ++i) maker.data.tileIds.At(4 + i % 2, 4 + i / 2) = types[i];
-        TrnFindChunkLook(maker.data, {0, 0}, &look);
+        TrnCalcChunkBlend(maker.data, {0, 0}, &look);
         std::string text;
         const auto & tile = look[4 * 32 + 4];
         for (u32 i = 0; i < tile.layerCount; ++i)

@@ -15,7 +15,7 @@ TEST(TrnTile, EachPieceCoversItsCorners) {
 
     std::vector<u32> sheet(128 * 128);
     for (u32 piece = 1; piece < 15; ++piece) {
-        for (u32 level = 0; level < TRN_PIECE_LEVELS; ++level) {
+        for (u32 level = 0; level < TRN_PIECE_MIP_LEVELS; ++level) {
             const u32 side = 8 >> level, last = side * 4 - 1;
             const TrnAlphaBlock * blocks = art.Piece(piece, level);
             const auto alphaAt = [&](u32 x, u32 y) {
@@ -35,7 +35,7 @@ TEST(TrnTile, EachPieceCoversItsCorners) {
             }
         }
     }
-    TestWritePicture("terrain_pieces", sheet.data(), 128, 128);
+    TestWriteImage("terrain_pieces", sheet.data(), 128, 128);
 }
 
 TEST(TrnTile, OtherFilesAreRefused) {

@@ -29,7 +29,7 @@ static CharacterSummary * Find(const std::u16string & name) {
 
 static std::map<std::u16string, u32> Shown() {
     std::map<std::u16string, u32> places;
-    const std::vector<CharacterSummary> slots = UiCharSlotsGet(UI_CHAR_SORT_PLACE);
+    const std::vector<CharacterSummary> slots = UiCharSlotsGetSorted(UI_CHAR_SORT_SLOT);
     for (u32 i = 0; i < slots.size(); ++i)
         if (slots[i].name[0]) places[slots[i].name] = i;
     return places;
@@ -112,7 +112,7 @@ static CharSummary Somebody() {
 
 TEST(CharSummary, ComesBackAsItWas) {
     const CharSummary summary = Somebody();
-    u8 bytes[SUMMARY_BYTES];
+    u8 bytes[CHARACTER_SUMMARY_BYTES];
     const u32 count = CharSummaryWrite(summary, bytes);
     CharSummary read;
     ASSERT_TRUE(CharSummaryRead(count, bytes, &read));
@@ -120,7 +120,7 @@ TEST(CharSummary, ComesBackAsItWas) {
     EXPECT_FALSE(CharSummaryRead(count - 1, bytes, &read)) << "an item is cut";
     EXPECT_EQ(read.itemCount, 0u);
     bytes[36] = 6;  // items
-    EXPECT_FALSE(CharSummaryRead(SUMMARY_BYTES, bytes, &read));
+    EXPECT_FALSE(CharSummaryRead(CHARACTER_SUMMARY_BYTES, bytes, &read));
 
     const u32 appearanceAlone[] = {summary.appearance, 0};
     EXPECT_TRUE(CharSummaryRead(8, appearanceAlone, &read));
@@ -154,6 +154,6 @@ TEST(CharSummary, IsSentWhenSomethingChanges) {
 FUZZ_TARGET(CharSummaryRead) {
     CharSummary summary;
     if (!CharSummaryRead(static_cast<u32>(bytes), data, &summary) || bytes < 37) return;
-    u8 again[SUMMARY_BYTES];
+    u8 again[CHARACTER_SUMMARY_BYTES];
     EXPECT_LE(CharSummaryWrite(summary, again), bytes);
 }

@@ -37,7 +37,7 @@ TEST(CrContext, AsksOneThingAtATime) {
         Pass(&context, 20);
     }
     context.OnProfession(PROFESSION_SHIELDSWORN);
-    EXPECT_EQ(context.ChosenProfession(), 8u) << "the answer to his former choice takes nothing back";
+    EXPECT_EQ(context.ChosenProfession(), 8u) << "the answer to his previous choice takes nothing back";
     Pass(&context, 20);
     EXPECT_EQ(s_asked.size(), PROFESSION) << "he is still choosing";
     Pass(&context, 20);

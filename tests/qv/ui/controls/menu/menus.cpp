@@ -21,16 +21,16 @@ i32 GcGetAccountTerritory() { return s_account; }
 i32 GcGetTerritory() { return s_account; }
 void GcQueueDistrictCounts(u32, u32, u32) { ++s_queries; }
 
-static std::string s_heard;  // what the controls' parent hears
+static std::string s_received;  // what the controls' parent hears
 
 static void ParentProc(const FrameMsg & msg) {
     if (msg.id != FrameMsgChildNotify::ID) return;
     const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
-    if (notify.Is<MenuOpened>()) s_heard += "opened ";
+    if (notify.Is<MenuOpened>()) s_received += "opened ";
     if (const auto * chosen = notify.As<MenuChosen>())
-        s_heard += "chosen:" + std::to_string(chosen->value) + " ";
+        s_received += "chosen:" + std::to_string(chosen->value) + " ";
 }
-static std::string Heard() { return std::exchange(s_heard, {}); }
+static std::string Heard() { return std::exchange(s_received, {}); }
 static Coord2f Middle(FrameId frame) {
     const Coord2f size = FrameGetGeometry(frame).size;
     return FrameMapPoint(frame, {size.x / 2, size.y / 2}, FRAME_ROOT);
@@ -42,10 +42,10 @@ static const CodedChar * Text(const char16_t * text) { return TextEncode(TEXT_PL
 static void IconProc(const FrameMsg & msg) {  // its value is a colour
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = UiCtlDropMenuBtnProc; return;
-    case FrameMsgContent::ID: {
-        const auto & part = msg.Data<FrameMsgContent>();
-        if (!part.kind || part.kind == UI_DROP_MENU_PART_HOT) return;
-        const bool isGround = part.kind <= UI_DROP_MENU_PART_GROUND;
+    case FrameMsgContentRequest::ID: {
+        const auto & part = msg.Data<FrameMsgContentRequest>();
+        if (!part.kind || part.kind == UI_DROP_MENU_PART_HOVERED) return;
+        const bool isGround = part.kind <= UI_DROP_MENU_PART_BACKGROUND;
         const f32 inset = isGround ? 0 : 4;
         FrameContentAddColor(msg.frame, MathRectAdd(part.rect, {inset, inset, -inset, -inset}),
                              isGround ? 0xFF2B323D : static_cast<u32>(part.value), part.layer, part.model);
@@ -81,7 +81,7 @@ protected:
         return item;
     }
 
-    UiBench bench;
+    UiHarness bench;
     FrameId parent;
     FrameId menu;
 };
@@ -152,7 +152,7 @@ protected:
         bench.Settle();
     }
 
-    UiBench bench;
+    UiHarness bench;
     FrameId parent, control, list;
 };
 
@@ -235,7 +235,7 @@ TEST_F(Districts, LeadThere) {
     EXPECT_EQ(s_travel.map, OUTPOST);
     EXPECT_EQ(s_travel.district, 0u);
     EXPECT_FALSE(FrameIsEnabled(list));
-    FrameBroadcast(TravelEnded{});
+    FrameBroadcast(TravelAborted{});
     EXPECT_TRUE(FrameIsEnabled(list));
 
     choose(CtlDropListGetCount(list) - 1);

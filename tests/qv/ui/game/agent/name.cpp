@@ -14,7 +14,7 @@ void AvGetProfessions(u32, u32 * primary, u32 * secondary) { *primary = 1, *seco
 const CodedChar * CharCliAgentGetName(u32) { return TextEncode(TEXT_PLAIN, {{TEXT_STR1, s_name}}); }
 
 TEST(AgentName, FollowsItsAgent) {
-    UiBench bench;
+    UiHarness bench;
     const FrameId label = FrameCreate(FRAME_ROOT, 0, 1, GmAgentNameProc);
     const auto text = [=](u32 child) {
         return std::u16string(CtlTextMlGetDecodedText(FrameGetChild(label, child)));

@@ -39,8 +39,8 @@ MissionMap MissionCliGetMap() { return s_map; }
 bool CharCliCallTarget(CharCall, u32) { return ++s_calls; }
 
 TEST(AgentStatus, ShowsHowHeIs) {
-    constexpr u32 HEALTH = 3, VALUES = GM_AGENT_STATUS_VALUES | GM_AGENT_STATUS_HEALTH;
-    UiBench bench;
+    constexpr u32 HEALTH = 3, VALUES = GM_AGENT_STATUS_NUMBERS | GM_AGENT_STATUS_HEALTH;
+    UiHarness bench;
     const FrameId status = FrameCreate(FRAME_ROOT, VALUES, 1, GmAgentStatusProc);
     FrameSetRect(status, {50, 50}, {200, 22});
     GmAgentStatusSetAgent(status, 5);
@@ -67,7 +67,7 @@ TEST(AgentStatus, ShowsHowHeIs) {
 // The party is told of a friend before he is near enough to be seen.
 TEST(AgentStatus, FindsItsPlayerWhenHeComes) {
     constexpr u32 HEALTH = 3, AGENT = 5;
-    UiBench bench;
+    UiHarness bench;
     const FrameId status = FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_FULL_IF_UNKNOWN,
                                        1, GmAgentStatusProc);
     FrameSetRect(status, {50, 50}, {200, 22});
@@ -87,7 +87,7 @@ TEST(AgentStatus, FindsItsPlayerWhenHeComes) {
 
 // A click selects him; in a town he stays selected when the target is somebody else.
 TEST(AgentStatus, TellsWhoIsSelected) {
-    UiBench bench;
+    UiHarness bench;
     static u32 notified;
     const FrameId parent = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, [](const FrameMsg & msg) {
         if (msg.id == FrameMsgChildNotify::ID)
@@ -115,9 +115,9 @@ TEST(AgentStatus, TellsWhoIsSelected) {
 
 // A double click is two presses; what he calls out is said once.
 TEST(AgentStatus, IsCalledOutOnce) {
-    UiBench bench;
+    UiHarness bench;
     const FrameId status =
-        FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_VALUES | GM_AGENT_STATUS_HEALTH, 1, GmAgentStatusProc);
+        FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_NUMBERS | GM_AGENT_STATUS_HEALTH, 1, GmAgentStatusProc);
     FrameSetRect(status, {50, 50}, {200, 22});
     GmAgentStatusSetAgent(status, 5);
     u32 keys[OS_KEYS];
@@ -149,7 +149,7 @@ protected:
         return codes;
     }
 
-    UiBench m_bench;
+    UiHarness m_harness;
 };
 
 // Against a plain map of what the server said; icons of one kind of skill stand together.
@@ -167,20 +167,20 @@ TEST_F(Effects, FollowTheServer) {
         case 0:
         case 1:
             if (random.OneIn(2)) break;
-            TopicBench::Receive(BuffTell{.agent = agent,
-                                         .skill = skill,
-                                         .level = random.Below(120),
-                                         .buff = buff + (agent == 6 ? 100 : 0),
-                                         .seconds = seconds});
+            TopicHarness::Receive(BuffMsg{.agent = agent,
+                                          .skill = skill,
+                                          .level = random.Below(120),
+                                          .buff = buff + (agent == 6 ? 100 : 0),
+                                          .seconds = seconds});
             if (isSound && agent == 5) skills.emplace(buff, skill);
             break;
-        case 2: TopicBench::Receive(BuffTellRenewed{.buff = buff, .level = 3, .seconds = seconds}); break;
+        case 2: TopicHarness::Receive(BuffRenewedMsg{.buff = buff, .level = 3, .seconds = seconds}); break;
         case 3:
-            TopicBench::Receive(BuffTellRemoved{.buff = buff});
+            TopicHarness::Receive(BuffRemovedMsg{.buff = buff});
             skills.erase(buff);
             break;
         }
-        if (random.OneIn(20)) m_bench.Step();
+        if (random.OneIn(20)) m_harness.Step();
         std::set<u32> expected;
         for (const auto & [id, one] : skills) expected.insert(one);
         const std::vector<u32> icons = Icons(window);
@@ -205,7 +205,7 @@ TEST_F(Effects, StandSideBySideWhereOneSideIsLimited) {
     GmEffectsSetIconSize(window, 32);
     u32 buff = 0;
     for (const u32 skill : {6u, 8u, 30u})
-        TopicBench::Receive(BuffTell{.agent = 5, .skill = skill, .buff = ++buff});
+        TopicHarness::Receive(BuffMsg{.agent = 5, .skill = skill, .buff = ++buff});
     FrameSend(window, GmSetAgent{5});
     EXPECT_EQ(FrameCalcSize(window, {290, 0}), (Coord2f{96, 32}));
     EXPECT_EQ(FrameCalcSize(window, {70, 0}), (Coord2f{64, 64}));
@@ -217,11 +217,11 @@ TEST_F(Effects, UpkeepTipNamesATargetThatCameIntoSight) {
     const FrameId window = FrameCreate(FRAME_ROOT, GM_EFFECTS_UPKEEP | GM_EFFECTS_FILL, 1, GmEffectsProc);
     FrameSetRect(window, {20, 500}, {50, 50});
     FrameSend(window, GmSetAgent{5});
-    TopicBench::Receive(BuffTellUpkeep{.agent = 5, .skill = 6, .buff = 1, .target = TARGET});
+    TopicHarness::Receive(BuffUpkeepMsg{.agent = 5, .skill = 6, .buff = 1, .target = TARGET});
     const auto readTip = [&] {
-        m_bench.Move({300, 300});
-        m_bench.Move({45, 525});
-        m_bench.Run(500);
+        m_harness.Move({300, 300});
+        m_harness.Move({45, 525});
+        m_harness.Run(500);
         return std::u16string(CtlTextMlGetDecodedText(FrameGetChild(FrameGetTip()->id, 0)));
     };
     EXPECT_NE(readTip().find(u"Somebody"), std::u16string::npos);
@@ -238,7 +238,7 @@ TEST_F(Effects, LookAsTheyAre) {
     const FrameId target = FrameCreate(FRAME_ROOT, 0, 2, GmTargetProc);
     FrameSetRect(target, {340, 560}, {320, 40});
     const FrameId health =
-        FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_VALUES | GM_AGENT_STATUS_SLIM | GM_AGENT_STATUS_HEALTH, 3,
+        FrameCreate(FRAME_ROOT, GM_AGENT_STATUS_NUMBERS | GM_AGENT_STATUS_SLIM | GM_AGENT_STATUS_HEALTH, 3,
                     GmAgentStatusProc);
     FrameSetRect(health, {340, 500}, {200, 20});
     GmAgentStatusSetAgent(health, 5);
@@ -252,17 +252,17 @@ TEST_F(Effects, LookAsTheyAre) {
     GmAgentStatusSetAgent(row, 5);
     u32 buff = 0;
     for (const u32 skill : {6u, 8u, 30u, 31u, 38u})
-        TopicBench::Receive(BuffTell{.agent = 5, .skill = skill, .level = 8, .buff = ++buff, .seconds = 20});
-    TopicBench::Receive(BuffTellMorale{.agent = 5, .percent = 85});
-    TopicBench::Receive(BuffTellCounter{.agent = 5, .hasCounter = 1, .value = 7});
-    TopicBench::Receive(BuffTellObjective{.done = 4, .left = 6});
-    TopicBench::Receive(BuffTell{.agent = 5, .skill = 1912, .buff = ++buff});
+        TopicHarness::Receive(BuffMsg{.agent = 5, .skill = skill, .level = 8, .buff = ++buff, .seconds = 20});
+    TopicHarness::Receive(BuffMoraleMsg{.agent = 5, .percent = 85});
+    TopicHarness::Receive(BuffCounterMsg{.agent = 5, .hasCounter = 1, .value = 7});
+    TopicHarness::Receive(BuffObjectiveMsg{.done = 4, .left = 6});
+    TopicHarness::Receive(BuffMsg{.agent = 5, .skill = 1912, .buff = ++buff});
     FrameSend(window, GmSetAgent{5});
-    m_bench.Run(200);
+    m_harness.Run(200);
     FrameBroadcast(SkillActivating{5, 7, 1.5f, 3});
-    for (const u32 skill : {7u, 8u, 7u}) FrameBroadcast(PlayerHurt{12, skill});
-    m_bench.Run(1200);
-    m_bench.Picture("agents");
+    for (const u32 skill : {7u, 8u, 7u}) FrameBroadcast(PlayerDamaged{12, skill});
+    m_harness.Run(1200);
+    m_harness.Picture("agents");
 }
 
 // A second blow is counted beside the name that one reads.
@@ -271,8 +271,8 @@ TEST_F(Effects, NamesOfWhatHurtsStandStill) {
     const FrameId monitor = FrameCreate(FRAME_ROOT, 0, 1, GmDamageMonitorProc);
     FrameSetRect(monitor, {20, 250}, {240, 160});
     const auto hit = [&] {
-        FrameBroadcast(PlayerHurt{12, 7});
-        m_bench.Run(50);
+        FrameBroadcast(PlayerDamaged{12, 7});
+        m_harness.Run(50);
         const FrameId line = CtlFrameListGetItemFrameId(FrameGetChild(monitor, 0), 0);
         return FrameGetGeometry(FrameGetChild(line, NAME)).position.x;
     };
@@ -284,7 +284,7 @@ TEST_F(Effects, AreWatchedAsLongAsOneCanRead) {
     const FrameId monitor = FrameCreate(FRAME_ROOT, 0, 1, GmSkillMonitorProc);
     FrameSetRect(monitor, {700, 300}, {200, 48});
     for (u32 i = 0; i < 500; ++i) FrameBroadcast(SkillUsed{5, 7});
-    m_bench.Run(50);
+    m_harness.Run(50);
     const FrameId agent = FrameGetChild(monitor, 5);
     ASSERT_TRUE(agent);
     const usize rows = Icons(agent).size();
@@ -297,10 +297,10 @@ TEST_F(Effects, NoWarmupStaysWhenAnotherBegins) {
     const FrameId warmup = FrameCreate(FRAME_ROOT, 0, 1, GmSkillWarmupProc);
     FrameSetRect(warmup, {300, 300}, {200, 20});
     for (const u32 skill : {7u, 8u}) FrameBroadcast(SkillActivating{5, skill, 2, 2});
-    m_bench.Run(300);
+    m_harness.Run(300);
     EXPECT_TRUE(FrameGetRelative(warmup, FRAME_FIRST));
     FrameBroadcast(SkillExecuted{5, 8});
-    m_bench.Run(4000);
+    m_harness.Run(4000);
     EXPECT_FALSE(FrameGetRelative(warmup, FRAME_FIRST));
 }
 
@@ -309,7 +309,7 @@ TEST_F(Effects, ABlowIsOverWhenItLands) {
     const FrameId warmup = FrameCreate(FRAME_ROOT, 0, 1, GmSkillWarmupProc);
     FrameSetRect(warmup, {300, 300}, {200, 20});
     FrameBroadcast(SkillActivating{5, 7, 1, 2});
-    m_bench.Run(100);
+    m_harness.Run(100);
     EXPECT_FALSE(FrameGetRelative(warmup, FRAME_FIRST));
 }
 
@@ -318,7 +318,7 @@ TEST_F(Effects, TheChosenOneStandsStillWhileHeLooksRound) {
     s_target = 5;
     const FrameId target = FrameCreate(FRAME_ROOT, 0, 1, GmTargetProc);
     FrameSetRect(target, {340, 560}, {320, 40});
-    m_bench.Run(1000);
+    m_harness.Run(1000);
     const FrameId status = FrameGetChild(target, 0);
     ASSERT_EQ(FrameGetOpacity(status), 1);
     FrameBroadcast(TargetChanged{.target = 5, .automatic = 6, .hasAutomaticChanged = true, .manual = 5});
@@ -332,9 +332,9 @@ TEST_F(Effects, NothingThatIsToldBreaksAWindow) {
         FrameProc proc;
         u32 styles;
     } WINDOWS[] = {
-        {GmAgentStatusProc, GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_ENERGY | GM_AGENT_STATUS_VALUES},
+        {GmAgentStatusProc, GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_ENERGY | GM_AGENT_STATUS_NUMBERS},
         {GmAgentStatusProc, GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_ACTIONS | GM_AGENT_STATUS_HIGHLIGHT},
-        {GmAgentStatusProc, GM_AGENT_STATUS_SLIM | GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_PRESENCE},
+        {GmAgentStatusProc, GM_AGENT_STATUS_SLIM | GM_AGENT_STATUS_HEALTH | GM_AGENT_STATUS_DIM_IF_ABSENT},
         {GmTargetProc, 0},
         {GmEffectsProc, GM_EFFECTS_FILL},
         {GmDamageMonitorProc, 0},
@@ -371,7 +371,7 @@ TEST_F(Effects, NothingThatIsToldBreaksAWindow) {
         case 4: FrameBroadcast(SkillExecuted{agent(), skill()}); break;
         case 5: FrameBroadcast(SkillInterrupted{agent(), skill()}); break;
         case 6: FrameBroadcast(SkillCanceled{agent(), skill()}); break;
-        case 7: FrameBroadcast(PlayerHurt{any(), skill()}); break;
+        case 7: FrameBroadcast(PlayerDamaged{any(), skill()}); break;
         case 8: FrameBroadcast(MoraleChanged{agent(), any()}); break;
         case 9: FrameBroadcast(CounterChanged{agent(), any()}); break;
         case 10: FrameBroadcast(ObjectiveCountChanged{any(), any()}); break;
@@ -379,7 +379,7 @@ TEST_F(Effects, NothingThatIsToldBreaksAWindow) {
         case 12: FrameBroadcast(AgentFlagsChanged{agent(), any(), any()}); break;
         case 13: FrameBroadcast(AgentViewDestroyed{agent()}); break;
         case 14: s_health = {seconds(), any(), seconds(), seconds(), any()}; break;
-        case 15: m_bench.Step(random.Below(400)); break;
+        case 15: m_harness.Step(random.Below(400)); break;
         }
     }
     s_health = {1, 480, 0, 1, 0};

@@ -69,22 +69,22 @@ TEST(AgentTexts, MakeRoomAsWhoeverLooksAtAllOfThem) {
         std::vector<Rect2f> expected = rects;
         std::vector<Rect2f *> places;
         for (Rect2f & rect : rects) places.push_back(&rect);
-        AtSpread(static_cast<u32>(places.size()), places.data());
+        AtResolveOverlaps(static_cast<u32>(places.size()), places.data());
         SpreadPlainly(&expected);
         ASSERT_EQ(rects, expected) << "round " << round;
     }
 }
 
 TEST(AgentTexts, RiseAndFadeInTime) {
-    EXPECT_EQ(AtCurveGet(AT_MOTION_SLOW.alpha, 0.5f), 1);
-    EXPECT_EQ(AtCurveGet(AT_MOTION_SLOW.alpha, 1.75f), 0.5f);
-    EXPECT_EQ(AtCurveGet(AT_MOTION_SLOW.rise, 1), 10) << "25 units a second";
-    const AtKey keys[] = {{1, 2}, {2, 5}, {3, 1}, {5, 4}};
+    EXPECT_EQ(AtCurveEvaluate(AT_MOTION_SLOW.alpha, 0.5f), 1);
+    EXPECT_EQ(AtCurveEvaluate(AT_MOTION_SLOW.alpha, 1.75f), 0.5f);
+    EXPECT_EQ(AtCurveEvaluate(AT_MOTION_SLOW.rise, 1), 10) << "25 units a second";
+    const AtKeyframe keys[] = {{1, 2}, {2, 5}, {3, 1}, {5, 4}};
     const AtCurve curve = {keys, true};
-    EXPECT_EQ(AtCurveGet(curve, 0), 2);
-    EXPECT_EQ(AtCurveGet(curve, 9), 4);
-    for (const AtKey & key : keys) EXPECT_NEAR(AtCurveGet(curve, key.seconds), key.value, 1e-5f);
-    EXPECT_NEAR(AtCurveGet(curve, 1.999f), AtCurveGet(curve, 2.001f), 0.02f) << "without a jump";
+    EXPECT_EQ(AtCurveEvaluate(curve, 0), 2);
+    EXPECT_EQ(AtCurveEvaluate(curve, 9), 4);
+    for (const AtKeyframe & key : keys) EXPECT_NEAR(AtCurveEvaluate(curve, key.seconds), key.value, 1e-5f);
+    EXPECT_NEAR(AtCurveEvaluate(curve, 1.999f), AtCurveEvaluate(curve, 2.001f), 0.02f) << "without a jump";
 }
 
 // --- what is seen
@@ -98,13 +98,13 @@ protected:
         m_view = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, [](const FrameMsg & msg) {
             if (msg.Is<FrameMsgDraw>())
                 FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, 0xFF6E8290,
-                                     FRAME_LAYER_GROUND);
+                                     FRAME_LAYER_BACKGROUND);
             if (msg.Is<FrameMsgCreate>()) FrameSubscribe<FrameMsgTick>(msg.frame);
             if (msg.Is<FrameMsgTick>()) AgentTextUpdate();
             FrameCallBaseProc(msg);
         });
         UiIconCreateOverlays();
-        m_bench.Settle();
+        m_harness.Settle();
     }
     ~AgentTextFrames() override {
         FrameDestroy(m_view);
@@ -124,7 +124,7 @@ protected:
         return Make(AtFloatNumberProc, &event);
     }
 
-    UiBench m_bench;
+    UiHarness m_harness;
     FrameId m_view;
     u32 m_code = 100;
 };
@@ -144,7 +144,7 @@ TEST_F(AgentTextFrames, LookRight) {
     s_at[8] = {-0.2f, 0.6f, 1}, s_at[9] = {0.2f, 0.6f, 1};
     const AtPartyText parties[] = {{PlayerId{8}, 1, 0xFFFFFFFF}, {PlayerId{9}, 4, 0xFF00FFFF}};
     for (const AtPartyText & party : parties) Make(AtPartyTextProc, &party);
-    m_bench.Run(200);
+    m_harness.Run(200);
 
     s_at[10] = {-0.4f, -0.6f, 1}, s_at[11] = {0, -0.6f, 1}, s_at[12] = {0.4f, -0.6f, 1},
     s_at[13] = {0.7f, -0.6f, 1};
@@ -156,9 +156,9 @@ TEST_F(AgentTextFrames, LookRight) {
     s_at[15] = {0.4f, -0.1f, 1};
     const FloatText says = {15, 0, Plain(u"+12 experience"), 0xFFC0A0FF, 0, 0};
     Make(AtFloatTextProc, &says);
-    m_bench.Run(600);
-    m_bench.Picture("agent-texts");
-    m_bench.Run(2000);
+    m_harness.Run(600);
+    m_harness.Picture("agent-texts");
+    m_harness.Run(2000);
     EXPECT_EQ(FrameGetChild(m_view, m_code), FRAME_NONE) << "it has risen and faded";
 }
 
@@ -182,15 +182,15 @@ TEST_F(AgentTextFrames, NamesAreAboveNumbersAndSpeech) {
 TEST_F(AgentTextFrames, FollowWhoeverIsSeen) {
     s_at[1] = {0, 0, 1};
     const FrameId plate = MakePlate(1, u"Ilse Marwen"), other = MakePlate(1, u"Ilse Marwen");
-    m_bench.Run(100);
+    m_harness.Run(100);
     const FrameGeometry low = FrameGetGeometry(plate), high = FrameGetGeometry(other);
     EXPECT_GE(high.position.y, low.position.y + low.size.y) << "none covers another";
     for (const Coord3f & away : {Coord3f{0, 0, -100}, Coord3f{1.5f, 0, 1}, Coord3f{0, 0, 5100}}) {
         s_at[1] = away;
-        m_bench.Run(50);
+        m_harness.Run(50);
         EXPECT_FALSE(FrameIsShown(plate));
         s_at[1] = {-0.999f, 0, 4900};
-        m_bench.Run(50);
+        m_harness.Run(50);
         EXPECT_TRUE(FrameIsShown(plate));
         EXPECT_NEAR(FrameGetGeometry(plate).position.x, 1, 0.5f) << "within the view";
     }
@@ -201,7 +201,7 @@ TEST_F(AgentTextFrames, FollowWhoeverIsSeen) {
         if (msg.Is<HoverPin>()) s_pinned = msg.Data<HoverPin>().agent;
     });
     const FrameGeometry now = FrameGetGeometry(plate);
-    m_bench.Move({now.position.x + 20, now.position.y + now.size.y - 5});
+    m_harness.Move({now.position.x + 20, now.position.y + now.size.y - 5});
     EXPECT_EQ(s_pinned, 1u);
     FrameDestroy(plate);
     EXPECT_EQ(s_pinned, 0u) << "nobody stays pinned";
@@ -217,9 +217,9 @@ TEST_F(AgentTextFrames, OfTownsfolkCanAlwaysBeClicked) {
     for (const u32 agent : {TOWNSMAN, FOE}) {  // who is named because he is near
         s_at[agent] = {0, 0, 1};
         const FrameId plate = MakePlate(agent, u"Dorrin Vail", nullptr, false);
-        m_bench.Run(100);
+        m_harness.Run(100);
         const FrameGeometry at = FrameGetGeometry(plate);
-        m_bench.Move({at.position.x + 20, at.position.y + at.size.y - 5});
+        m_harness.Move({at.position.x + 20, at.position.y + at.size.y - 5});
         EXPECT_EQ(s_pinned, agent == TOWNSMAN ? TOWNSMAN : 0u);
         FrameDestroy(plate);
     }
@@ -239,17 +239,17 @@ TEST_F(AgentTextFrames, SurviveAnyEvent) {
         else
             MakeNumber(agent, static_cast<i32>(random()), random() % AGENTS, random() % 5, random() % 3,
                        random() % 4);
-        if (i % 10 == 0) m_bench.Step(30);
+        if (i % 10 == 0) m_harness.Step(30);
     }
     MakeNumber(1, INT32_MIN, 1);
-    for (u32 i = 0; i < 40; ++i) m_bench.Step(100);
+    for (u32 i = 0; i < 40; ++i) m_harness.Step(100);
 }
 
 // A server may tell of thousands of blows at once: each looks for a place beside all others.
 TEST_F(AgentTextFrames, AreNoMoreThanOneCanSee) {
     s_at[2] = {0, 0, 1};
     for (u32 i = 0; i < 20000; ++i) MakeNumber(2, -5, 1);
-    m_bench.Run(100);
+    m_harness.Run(100);
     const usize count = FrameGetChildren(m_view).size();
     EXPECT_GT(count, 0u);
     EXPECT_LE(count, 256u);

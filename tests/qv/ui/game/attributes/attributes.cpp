@@ -25,7 +25,7 @@ protected:
         bench.Player().agent = SELF;
         bench.Player().character->appearance =
             CharCliAppearanceMakeSlot(CHAR_APPEARANCE_PROFESSION, PROFESSION_STORMCALLER);
-        GameTellAttribs(bench.Player());
+        GameSendAttributes(bench.Player());
         bench.Answer();
     }
     static FrameId Open() {
@@ -35,7 +35,7 @@ protected:
         return list;
     }
 
-    GameBench bench{{TOPIC_CHCLIATTRIB}};
+    GameHarness bench{{TOPIC_CHCLIATTRIB}};
 };
 
 TEST_F(Attributes, PointsAreSpentAtOnceAndCountedOnce) {
@@ -78,7 +78,7 @@ TEST_F(Attributes, PointsAreSpentAtOnceAndCountedOnce) {
     bench.Answer();
     std::vector<u32> shown;
     for (const u32 attribute : attributes) shown.push_back(CharCliAttribGet(SELF, attribute)->base);
-    GameTellAttribs(bench.Player());  // as on the next map
+    GameSendAttributes(bench.Player());  // as on the next map
     bench.Answer();
     for (usize i = 0; i < attributes.size(); ++i)
         EXPECT_EQ(CharCliAttribGet(SELF, attributes[i])->base, shown[i]);

@@ -14,12 +14,12 @@ static u32 FindBook(BookType type) {
             return item;
     return 0;
 }
-static u32 Count() { return static_cast<u32>(std::popcount(BkGet().pages)); }
+static u32 Count() { return static_cast<u32>(std::popcount(BkGetBook().pages)); }
 
 namespace {
 
-struct Reader : GameBench {
-    Reader() : GameBench({TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_ITCLIBOOK}) { Say("books"); }
+struct Reader : GameHarness {
+    Reader() : GameHarness({TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_ITCLIBOOK}) { Say("books"); }
     FrameId Open(BookType type) {
         const FrameId window = FrameCreate(FRAME_ROOT, FRAME_STYLE_POPUP, 1, BookProc);
         FrameSetRect(window, {200, 150}, {0, 0});
@@ -28,7 +28,7 @@ struct Reader : GameBench {
         return window;
     }
     void Ask(BkRequest::Kind kind, u32 page) {  // and see what becomes of it
-        BkAsk(kind, page);
+        BkSendRequest(kind, page);
         Run(1500);
         Answer();
         Run(1500);
@@ -39,13 +39,13 @@ struct Reader : GameBench {
 
 TEST(Books, TurnTheirPages) {
     Reader reader;
-    const FrameId book = reader.Open(BOOK_TURNING);
+    const FrameId book = reader.Open(BOOK_TWO_PAGES);
     reader.Picture("book contents");
     reader.ClickOn("The ferry");
     reader.Run(1500);
     EXPECT_TRUE(reader.Find("She is called Patience"));
     reader.Picture("book page");
-    BkAsk(BkRequest::GO_TO, 3);
+    BkSendRequest(BkRequest::GO_TO, 3);
     reader.Run(100);
     reader.Picture("book turning");
     reader.Run(1500);
@@ -56,10 +56,10 @@ TEST(Books, TurnTheirPages) {
     EXPECT_TRUE(reader.Find("Twice a day the sea"));
     reader.Ask(BkRequest::TAKE_OUT, 3);
     EXPECT_EQ(Count(), before);
-    GmBookShow(book, FindBook(BOOK_TURNING), 0);  // whoever opens it again closes it
+    GmBookShow(book, FindBook(BOOK_TWO_PAGES), 0);  // whoever opens it again closes it
     reader.Settle();
     EXPECT_FALSE(FrameIsValid(book));
-    EXPECT_EQ(BkGet().book, u32{ITEM_BOOKS});
+    EXPECT_EQ(BkGetBook().book, u32{ITEM_BOOKS});
 }
 
 TEST(Books, ScrollRollsUpWhileTheServerThinks) {
@@ -71,7 +71,7 @@ TEST(Books, ScrollRollsUpWhileTheServerThinks) {
     reader.Picture("scroll");
     reader.Ask(BkRequest::TAKE_OUT, 2);
     EXPECT_TRUE(reader.Find("Drop a leaf with half a verse here"));
-    BkAsk(BkRequest::INSERT, 1);
+    BkSendRequest(BkRequest::INSERT, 1);
     reader.Forget();  // it never hears of that
     reader.Run(6000);
     EXPECT_FALSE(FrameIsEnabledInTree(reader.Find("Drop a leaf with half a verse here")))
@@ -85,7 +85,7 @@ TEST(Books, AlbumAndLetterHaveTheirOwnSize) {
     EXPECT_FALSE(BkGetPage(3).isFound);
     reader.Ask(BkRequest::INSERT, 3);
     EXPECT_TRUE(BkGetPage(3).isFound);
-    const FrameId tile = FrameGetChild(FrameGetChild(BkGet().view, 0), 3);
+    const FrameId tile = FrameGetChild(FrameGetChild(BkGetBook().view, 0), 3);
     reader.Move(FrameMapPoint(tile, {32, 32}, FRAME_ROOT));
     reader.Press();
     reader.Move(FrameMapPoint(tile, {50, 50}, FRAME_ROOT));
@@ -95,7 +95,7 @@ TEST(Books, AlbumAndLetterHaveTheirOwnSize) {
     EXPECT_TRUE(BkGetPage(3).isFound);
     const FrameId letter = reader.Open(BOOK_LETTER);
     reader.Picture("letter");
-    EXPECT_EQ(FrameGetGeometry(BkGet().view).size.x, 400);
+    EXPECT_EQ(FrameGetGeometry(BkGetBook().view).size.x, 400);
     FrameSend(letter, BookClosed{});
     reader.Settle();
     EXPECT_FALSE(FrameIsValid(letter));

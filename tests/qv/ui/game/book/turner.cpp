@@ -3,19 +3,20 @@
 #include "testlib/test.h"
 
 static u32 Settle(BkTurner * turner) {  // gives how many pages turned on the way
-    u32 turned = 0, front = turner->Front();
+    u32 turned = 0, front = turner->CurrentPage();
     for (u32 i = 0; i < 600; ++i) {
         turner->Tick(0.016f);
-        turned += front != turner->Front();
-        front = turner->Front();
+        turned += front != turner->CurrentPage();
+        front = turner->CurrentPage();
     }
     return turned;
 }
 
 // The page that the player looks at once no sheet moves.
 static u32 Seen(const BkTurner & turner) {
-    const f32 end = turner.GetWay() == BkTurner::FORWARD ? 0 : BkTurner::BOOK.x;
-    return turner.Turning() != BkTurner::NO_PAGE && turner.Edge() == end ? turner.Turning() : turner.Front();
+    const f32 end = turner.GetDirection() == BkTurner::FORWARD ? 0 : BkTurner::BOOK.x;
+    return turner.TurningPage() != BkTurner::NO_PAGE && turner.Edge() == end ? turner.TurningPage()
+                                                                             : turner.CurrentPage();
 }
 
 TEST(BookTurner, SettlesOnItsTargetWhateverIsDone) {
@@ -34,8 +35,8 @@ TEST(BookTurner, SettlesOnItsTargetWhateverIsDone) {
         case 3: turner.Release(at, ms); break;
         default: turner.Tick(0.001f * static_cast<f32>(random.Below(200)));
         }
-        ASSERT_LT(turner.Front(), PAGES);
-        ASSERT_TRUE(turner.Turning() < PAGES || turner.Turning() == BkTurner::NO_PAGE) << i;
+        ASSERT_LT(turner.CurrentPage(), PAGES);
+        ASSERT_TRUE(turner.TurningPage() < PAGES || turner.TurningPage() == BkTurner::NO_PAGE) << i;
         ASSERT_TRUE(turner.Edge() >= -1 && turner.Edge() <= BkTurner::BOOK.x + 1) << turner.Edge();
     }
     turner.Release({0, 0}, ms);
@@ -43,7 +44,7 @@ TEST(BookTurner, SettlesOnItsTargetWhateverIsDone) {
     for (const u32 page : {9u, 0u, 18u, 17u, 2u}) {
         turner.GoTo(page);
         Settle(&turner);
-        EXPECT_EQ(turner.Front(), page);
+        EXPECT_EQ(turner.CurrentPage(), page);
     }
 }
 
@@ -57,7 +58,7 @@ TEST(BookTurner, TurnsAsThePlayerMeansIt) {
         turner.Drag(released.x);
         turner.Release(released, ms);
         Settle(&turner);
-        return turner.Front();
+        return turner.CurrentPage();
     };
     constexpr Coord2f RIGHT_CORNER = {500, 10}, RIGHT = {400, 200}, LEFT = {100, 200};
     EXPECT_EQ(after(RIGHT_CORNER, RIGHT_CORNER, 2), 3u) << "a click on a corner";

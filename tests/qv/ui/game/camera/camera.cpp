@@ -10,7 +10,7 @@
 #include <vector>
 
 static constexpr u32 SIDE = 32;  // corners: one page of heights
-static constexpr f32 EXTENT = (SIDE - 1) * MAP_TILE;
+static constexpr f32 EXTENT = (SIDE - 1) * MAP_TILE_SIZE;
 
 static f32 s_heights[SIDE * SIDE];
 static bool s_isThere = true;
@@ -21,8 +21,8 @@ static Coord2f s_facing = {0, 1};
 static u32 s_alpha = 255;  // of the character
 
 static f32 HeightAt(f32 x, f32 y) {  // as the ground is drawn: two triangles a tile
-    x = std::fmin(std::fmax(x / MAP_TILE, 0), SIDE - 1.001f);
-    y = std::fmin(std::fmax(-y / MAP_TILE, 0), SIDE - 1.001f);
+    x = std::fmin(std::fmax(x / MAP_TILE_SIZE, 0), SIDE - 1.001f);
+    y = std::fmin(std::fmax(-y / MAP_TILE_SIZE, 0), SIDE - 1.001f);
     const u32 column = static_cast<u32>(x), row = static_cast<u32>(y);
     const f32 u = x - static_cast<f32>(column), v = y - static_cast<f32>(row);
     const auto At = [&](u32 c, u32 r) { return s_heights[(row + r) * SIDE + column + c]; };
@@ -99,7 +99,8 @@ static f64 DistanceTo(const Coord3f & point, const Coord3f (&t)[3]) {
 static f64 DistanceToGround(const Coord3f & point) {
     f64 best = INFINITY;
     const auto Corner = [](u32 x, u32 y) -> Coord3f {
-        return {static_cast<f32>(x) * MAP_TILE, -static_cast<f32>(y) * MAP_TILE, s_heights[y * SIDE + x]};
+        return {static_cast<f32>(x) * MAP_TILE_SIZE, -static_cast<f32>(y) * MAP_TILE_SIZE,
+                s_heights[y * SIDE + x]};
     };
     for (u32 y = 0; y + 1 < SIDE; ++y)
         for (u32 x = 0; x + 1 < SIDE; ++x) {

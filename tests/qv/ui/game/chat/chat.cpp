@@ -109,7 +109,7 @@ protected:
         m_ground = FrameCreate(FRAME_ROOT, 0, 2, [](const FrameMsg & msg) {  // in the place of the world
             if (msg.Is<FrameMsgDraw>())
                 FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, 0xFF6E8290,
-                                     FRAME_LAYER_GROUND);
+                                     FRAME_LAYER_BACKGROUND);
             FrameCallBaseProc(msg);
         });
         FrameSetRect(m_ground, {0, 0}, {1024, 768});
@@ -120,7 +120,7 @@ protected:
     void Open() {
         m_chat = FrameCreate(FRAME_ROOT, 0, 1, GmChatProc);
         FrameSetRect(m_chat, {20, 20}, {380, 250});
-        m_bench.Settle();
+        m_harness.Settle();
     }
     FrameId At(Child child) const { return FrameGetChild(m_chat, child); }
     std::u16string Text(Child child) const {
@@ -129,9 +129,9 @@ protected:
         return text;
     }
     void Write(const char16_t * text) {
-        GmChatOpenForOne(m_chat);
+        GmChatOpenForOneLine(m_chat);
         GmChatFocus(m_chat);
-        m_bench.Type(text);
+        m_harness.Type(text);
     }
     bool IsClosed() const { return GmChatIsClosed(m_chat); }
     void Say(ChatChannel channel, const char16_t * name, const char16_t * text) {
@@ -148,25 +148,25 @@ protected:
             ChatNotice{CHAT_NOTICE, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Maren Tal has come."}})});
         FrameBroadcast(
             ChatNotice{CHAT_STAFF, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"The town rests at midnight."}})});
-        m_bench.Settle();
+        m_harness.Settle();
     }
 
-    GameBench m_bench{{}};
+    GameHarness m_harness{{}};
     FrameId m_ground, m_chat;
 };
 
 TEST_F(Chat, LooksRight) {
     SayAll();
-    m_bench.Picture("chat-closed");
+    m_harness.Picture("chat-closed");
     GmChatOpen(m_chat);
     GmChatFocus(m_chat);
-    m_bench.Type(u"Good evening");
-    m_bench.Settle();
-    m_bench.Picture("chat-open");
+    m_harness.Type(u"Good evening");
+    m_harness.Settle();
+    m_harness.Picture("chat-open");
     PrefSetFlag(PREF_FLAG_CHAT_TIMES, true);
     GmChatWhisper(m_chat, u"Maren Tal [Owl]");
-    m_bench.Settle();
-    m_bench.Picture("chat-whisper");
+    m_harness.Settle();
+    m_harness.Picture("chat-whisper");
     PrefSetFlag(PREF_FLAG_CHAT_TIMES, false);
 }
 
@@ -181,75 +181,75 @@ TEST_F(Chat, LinesAreSentToTheirChannel) {
     PrefSetFlag(PREF_FLAG_HIDE_CHAT_TEAM, true);
     for (const auto & line : CASES) {  // a sign at the start chooses the tab
         Write(line.typed);
-        m_bench.Key(OS_KEY_ENTER);
+        m_harness.Key(OS_KEY_ENTER);
         ASSERT_FALSE(s_sent.empty());
         EXPECT_EQ(s_sent.back(), line.sent);
         EXPECT_TRUE(IsClosed()) << "it was open for one line";
     }
     EXPECT_TRUE(PrefGetFlag(PREF_FLAG_HIDE_CHAT_TEAM)) << "what he writes shows nothing that he has hidden";
     GmChatWhisper(m_chat, u"Maren Tal [Owl]");
-    m_bench.Type(u"are you there?");
-    m_bench.Key(OS_KEY_ENTER);
+    m_harness.Type(u"are you there?");
+    m_harness.Key(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"\"Maren Tal,are you there?");
 
     const usize sent = s_sent.size();
     for (const char16_t * nothing : {u"", u"   ", u"/help", u"/HILFE"}) {
         Write(nothing);
-        m_bench.Key(OS_KEY_ENTER);
+        m_harness.Key(OS_KEY_ENTER);
     }
     EXPECT_EQ(s_sent.size(), sent);
     Write(u"not yet");
-    m_bench.Key(OS_KEY_ESCAPE);
+    m_harness.Key(OS_KEY_ESCAPE);
     EXPECT_EQ(Text(MESSAGE), u"");
     Write(u"");
-    m_bench.Key(OS_KEY_UP);
+    m_harness.Key(OS_KEY_UP);
     EXPECT_EQ(Text(MESSAGE), u"/HILFE") << "what was sent";
 }
 
 TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
-    m_bench.KeyDown(OS_KEY_SHIFT);
-    m_bench.KeyDown(static_cast<OsKey>('4'));
-    m_bench.Type(u"$");
-    m_bench.KeyUp(static_cast<OsKey>('4'));
-    m_bench.KeyUp(OS_KEY_SHIFT);
+    m_harness.KeyDown(OS_KEY_SHIFT);
+    m_harness.KeyDown(static_cast<OsKey>('4'));
+    m_harness.Type(u"$");
+    m_harness.KeyUp(static_cast<OsKey>('4'));
+    m_harness.KeyUp(OS_KEY_SHIFT);
     EXPECT_EQ(Text(MESSAGE), u"") << "the sign chose the tab";
-    m_bench.Type(u"dyes!");
-    m_bench.Key(OS_KEY_ENTER);
+    m_harness.Type(u"dyes!");
+    m_harness.Key(OS_KEY_ENTER);
     ASSERT_FALSE(s_sent.empty());
     EXPECT_EQ(s_sent.back(), u"$dyes!");
 
     GmChatOpen(m_chat);
     GmChatFocus(m_chat);
-    m_bench.Type(u"\"Ilsa Wend");  // nobody's name is there yet
-    m_bench.Key(OS_KEY_TAB);
-    m_bench.Type(u"well?");
-    m_bench.Key(OS_KEY_ENTER);
+    m_harness.Type(u"\"Ilsa Wend");  // nobody's name is there yet
+    m_harness.Key(OS_KEY_TAB);
+    m_harness.Type(u"well?");
+    m_harness.Key(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"\"Ilsa Wend,well?");
-    const OsKey quote = static_cast<OsKey>(ChatTabGet(CHAT_TAB_WHISPER).key);
-    m_bench.KeyDown(OS_KEY_SHIFT);
-    m_bench.KeyDown(quote);
-    m_bench.Type(u"\"");
-    m_bench.KeyUp(quote);
-    m_bench.KeyUp(OS_KEY_SHIFT);
-    m_bench.Type(u"and you?");
-    m_bench.Key(OS_KEY_ENTER);
+    const OsKey quote = static_cast<OsKey>(ChatTabGetInfo(CHAT_TAB_WHISPER).key);
+    m_harness.KeyDown(OS_KEY_SHIFT);
+    m_harness.KeyDown(quote);
+    m_harness.Type(u"\"");
+    m_harness.KeyUp(quote);
+    m_harness.KeyUp(OS_KEY_SHIFT);
+    m_harness.Type(u"and you?");
+    m_harness.Key(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"\"Ilsa Wend,and you?");
 
     GmChatOpen(m_chat);
     GmChatFocus(m_chat);
-    m_bench.Type(u"!");
-    ChatEditNoteWhisper(u"Josk Tarrow", false);
-    m_bench.Settle();
-    m_bench.ClickOn("Whisper");
+    m_harness.Type(u"!");
+    ChatEditAddWhisper(u"Josk Tarrow", false);
+    m_harness.Settle();
+    m_harness.ClickOn("Whisper");
     EXPECT_EQ(Text(NAME), u"Ilsa Wend") << "whoever whispers meanwhile does not read what is for her";
 
     Say(CHAT_ALL, u"Maren Tal", u"Are you there?");
-    m_bench.Settle();
+    m_harness.Settle();
     const Coord2f log = FrameMapPoint(At(LOG), {0, 0}, FRAME_ROOT);
-    m_bench.Click({log.x + 35, log.y + 9});
+    m_harness.Click({log.x + 35, log.y + 9});
     EXPECT_EQ(Text(NAME), u"Ilsa Wend") << "he meant whoever stood there before her line came";
-    m_bench.Run(500);
-    m_bench.Click({log.x + 35, log.y + 9});
+    m_harness.Run(500);
+    m_harness.Click({log.x + 35, log.y + 9});
     EXPECT_EQ(Text(NAME), u"Maren Tal");
     EXPECT_TRUE(FrameHasFocus(At(MESSAGE)));
     FrameSetFocus(FRAME_NONE);
@@ -258,85 +258,85 @@ TEST_F(Chat, KeysAndNamesChooseToWhomHeWrites) {
     FrameGetKeyRemap(OS_KEYS, keys);
     keys[COMMAND] = CONST_KEY_COMMAND_LINE;
     FrameSetKeyRemap(OS_KEYS, keys);
-    m_bench.Key(COMMAND);
+    m_harness.Key(COMMAND);
     EXPECT_EQ(Text(MESSAGE), u"/");
 
     constexpr u32 CHILD_NAMES = 10;
-    ChatEditNoteWhisper(u"Maren Tal", true);
+    ChatEditAddWhisper(u"Maren Tal", true);
     FrameSetFocus(FRAME_NONE);
     CtlEditSetText(At(NAME), u"");
     FrameSetFocus(At(NAME));
-    m_bench.Settle();
+    m_harness.Settle();
     const FrameId names = FrameGetChild(At(NAME), CHILD_NAMES);
     ASSERT_TRUE(names);
     const Coord2f size = FrameGetGeometry(names).size;
-    m_bench.Click(FrameMapPoint(names, {size.x / 2, size.y / 2}, FRAME_ROOT));
+    m_harness.Click(FrameMapPoint(names, {size.x / 2, size.y / 2}, FRAME_ROOT));
     EXPECT_TRUE(FrameHasFocus(At(MESSAGE))) << "he has chosen a name, and writes on";
 }
 
 TEST_F(Chat, HeSeesToWhomALineGoes) {
     const auto IsWhisper = [&] { return FrameIsShown(At(NAME)); };
     GmChatWhisper(m_chat, u"Maren Tal");
-    m_bench.Type(u"40 gold");
-    m_bench.Key(OS_KEY_HOME);
-    m_bench.Type(u"$");
+    m_harness.Type(u"40 gold");
+    m_harness.Key(OS_KEY_HOME);
+    m_harness.Type(u"$");
     EXPECT_EQ(Text(MESSAGE), u"40 gold");
     EXPECT_FALSE(IsWhisper()) << "it is for all who trade now";
-    m_bench.Key(OS_KEY_ENTER);
+    m_harness.Key(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"$40 gold");
 
     FrameBroadcast(ChatInsert{u"\"Bram Oddly,and you?"});
     EXPECT_TRUE(IsWhisper());
     EXPECT_EQ(Text(NAME), u"Bram Oddly");
     EXPECT_TRUE(FrameHasFocus(At(MESSAGE)));
-    m_bench.Key(OS_KEY_ENTER);
+    m_harness.Key(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"\"Bram Oddly,and you?");
 
     // Where the signs lie on other keys, what one types counts.
-    m_bench.KeyDown(OS_KEY_SHIFT);
-    m_bench.KeyDown(static_cast<OsKey>('2'));
-    m_bench.Type(u"\"");
-    m_bench.KeyUp(static_cast<OsKey>('2'));
+    m_harness.KeyDown(OS_KEY_SHIFT);
+    m_harness.KeyDown(static_cast<OsKey>('2'));
+    m_harness.Type(u"\"");
+    m_harness.KeyUp(static_cast<OsKey>('2'));
     EXPECT_TRUE(IsWhisper());
     FrameSetFocus(FRAME_NONE);
-    m_bench.KeyDown(static_cast<OsKey>('2'));
-    m_bench.Type(u"2");
-    m_bench.KeyUp(static_cast<OsKey>('2'));
-    m_bench.KeyUp(OS_KEY_SHIFT);
+    m_harness.KeyDown(static_cast<OsKey>('2'));
+    m_harness.Type(u"2");
+    m_harness.KeyUp(static_cast<OsKey>('2'));
+    m_harness.KeyUp(OS_KEY_SHIFT);
     EXPECT_FALSE(IsWhisper());
-    m_bench.Type(u"at the gate");
+    m_harness.Type(u"at the gate");
 
     // Put out of the guild, he does not tell all the town.
     const usize sent = s_sent.size();
     FrameBroadcast(GuildCleared{});
-    m_bench.Key(OS_KEY_ENTER);
+    m_harness.Key(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.size(), sent);
     EXPECT_EQ(Text(MESSAGE), u"at the gate");
-    m_bench.Key(OS_KEY_ENTER);
+    m_harness.Key(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"!at the gate");
     Write(u"@at the gate");
-    m_bench.Key(OS_KEY_ENTER);
+    m_harness.Key(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"@at the gate") << "nor when he is used to begin so";
 
     FrameDestroy(m_chat);  // he has a guild again on the next map
-    m_bench.Run(50);
+    m_harness.Run(50);
     Open();
     Write(u"all here?");
-    m_bench.Key(OS_KEY_ENTER);
+    m_harness.Key(OS_KEY_ENTER);
     EXPECT_EQ(s_sent.back(), u"!all here?") << "as the last line";
 }
 
 TEST_F(Chat, WhatCannotBeReadIsNotSent) {
     Write(u"a\xFFFF");
-    m_bench.Settle();
+    m_harness.Settle();
     CtlEditSetText(At(MESSAGE), u"");
     FrameBroadcast(ChatInsert{u"odd \xD800 half"});
-    m_bench.Settle();
+    m_harness.Settle();
     EXPECT_NE(At(WARNING), FRAME_NONE);
-    m_bench.Picture("chat-refused");
-    m_bench.Key(OS_KEY_ENTER);
+    m_harness.Picture("chat-refused");
+    m_harness.Key(OS_KEY_ENTER);
     EXPECT_TRUE(s_sent.empty());
-    m_bench.Key(OS_KEY_ESCAPE);
+    m_harness.Key(OS_KEY_ESCAPE);
     EXPECT_EQ(At(WARNING), FRAME_NONE);
     FrameBroadcast(ChatInsert{std::u16string(121, u'x').c_str()});
     EXPECT_EQ(Text(MESSAGE), u"") << "it has no room";
@@ -352,30 +352,30 @@ TEST_F(Chat, WhatCannotBeReadIsNotSent) {
 TEST_F(Chat, WhatWasNotSentIsThereOnTheNextMap) {
     GmChatOpen(m_chat);
     GmChatFocus(m_chat);
-    m_bench.Type(u"wait for");
+    m_harness.Type(u"wait for");
     FrameDestroy(m_chat);
-    m_bench.Run(50);
+    m_harness.Run(50);
     Open();
     EXPECT_FALSE(IsClosed());
     EXPECT_EQ(Text(MESSAGE), u"wait for");
     EXPECT_TRUE(FrameHasFocus(At(MESSAGE)));
     FrameBroadcast(GuildCleared{});
-    m_bench.Key(OS_KEY_ESCAPE);
-    m_bench.Run(50);
+    m_harness.Key(OS_KEY_ESCAPE);
+    m_harness.Run(50);
     EXPECT_FALSE(IsClosed());
 }
 
 TEST_F(Chat, LinesFadeUnlessTheLogIsOpen) {
     const auto pass = [&](u32 seconds) {
-        for (u32 step = 0; step < 10 * seconds; ++step) m_bench.Step(100);
+        for (u32 step = 0; step < 10 * seconds; ++step) m_harness.Step(100);
     };
     const auto log = [](const char16_t * text) {
         ChatLogAppend(CHAT_WHISPER, TextEncode(TEXT_PLAIN, {{TEXT_STR1, text}}));
     };
     log(u"Are you coming?");
     Say(CHAT_ALL, u"Maren Tal", u"Are you there?");
-    m_bench.Settle();
-    const FrameId line = m_bench.Find("Maren Tal: Are you there?");
+    m_harness.Settle();
+    const FrameId line = m_harness.Find("Maren Tal: Are you there?");
     ASSERT_TRUE(line);
     pass(19);
     EXPECT_LT(FrameGetOpacity(line), 1) << "it has begun to fade";
@@ -386,9 +386,9 @@ TEST_F(Chat, LinesFadeUnlessTheLogIsOpen) {
     GmChatClose(m_chat);
     Say(CHAT_WHISPER, u"Maren Tal", u"Where are you?");
     pass(19);
-    EXPECT_TRUE(m_bench.Find("Where are you?"));
+    EXPECT_TRUE(m_harness.Find("Where are you?"));
     pass(3);
-    EXPECT_FALSE(m_bench.Find("Where are you?"));
+    EXPECT_FALSE(m_harness.Find("Where are you?"));
 
     // What was said while he was loading, or a moment before, he sees when he is there; what he has read is gone.
     log(u"Wait, I sell first");
@@ -398,9 +398,9 @@ TEST_F(Chat, LinesFadeUnlessTheLogIsOpen) {
     log(u"I wait at the well");
     ChatLogSetReady(true);
     Open();
-    EXPECT_TRUE(m_bench.Find("I wait at the well"));
-    EXPECT_TRUE(m_bench.Find("Wait, I sell first"));
-    EXPECT_FALSE(m_bench.Find("Are you coming?"));
+    EXPECT_TRUE(m_harness.Find("I wait at the well"));
+    EXPECT_TRUE(m_harness.Find("Wait, I sell first"));
+    EXPECT_FALSE(m_harness.Find("Are you coming?"));
 
     log(u"Good night!");
     FrameDestroy(m_chat);
@@ -408,19 +408,19 @@ TEST_F(Chat, LinesFadeUnlessTheLogIsOpen) {
     ChatLogOpen();  // he comes from his characters
     ChatLogSetReady(true);
     Open();
-    EXPECT_FALSE(m_bench.Find("Good night!"));
+    EXPECT_FALSE(m_harness.Find("Good night!"));
 }
 
 // It gives room to the party, to large letters and to a smaller screen.
 TEST_F(Chat, GoesOnShowingWhatIsNewWhenItGetsLower) {
     GmChatOpen(m_chat);
     for (u32 i = 0; i < 40; ++i) Say(CHAT_ALL, u"Bram", u"Is the ferry late again?");
-    m_bench.Settle();
+    m_harness.Settle();
     FrameSetHeight(m_chat, 150);
-    m_bench.Settle();
+    m_harness.Settle();
     Say(CHAT_ALL, u"Maren Tal", u"Here it comes");
-    m_bench.Settle();
-    const FrameId line = m_bench.Find("Maren Tal: Here it comes");
+    m_harness.Settle();
+    const FrameId line = m_harness.Find("Maren Tal: Here it comes");
     ASSERT_TRUE(line);
     EXPECT_GE(FrameMapPoint(line, {0, 0}, At(LOG)).y, -1);
 }
@@ -432,15 +432,15 @@ TEST_F(Chat, KeepsTheLast512Lines) {
     for (u32 i = 0; i < CHAT_LOG_SIZE + 40; ++i) {
         const std::string word = "Word " + std::to_string(FIRST + i);
         Say(CHAT_ALL, u"Bram", std::u16string(word.begin(), word.end()).c_str());
-        if (i % 64 == 0) m_bench.Step();
+        if (i % 64 == 0) m_harness.Step();
     }
     GmChatClose(m_chat);
-    for (u32 second = 0; second < 30; ++second) m_bench.Step(1000);
+    for (u32 second = 0; second < 30; ++second) m_harness.Step(1000);
     PrefSetFlag(PREF_FLAG_HIDE_CHAT_TEAM, true);
     PrefSetFlag(PREF_FLAG_HIDE_CHAT_TEAM, false);
     GmChatOpen(m_chat);
-    m_bench.Settle();
-    EXPECT_TRUE(m_bench.Find("Bram: Word " + std::to_string(FIRST + CHAT_LOG_SIZE + 39)));
-    EXPECT_TRUE(m_bench.Find("Bram: Word " + std::to_string(FIRST + 40)));
-    EXPECT_FALSE(m_bench.Find("Bram: Word " + std::to_string(FIRST + 39)));
+    m_harness.Settle();
+    EXPECT_TRUE(m_harness.Find("Bram: Word " + std::to_string(FIRST + CHAT_LOG_SIZE + 39)));
+    EXPECT_TRUE(m_harness.Find("Bram: Word " + std::to_string(FIRST + 40)));
+    EXPECT_FALSE(m_harness.Find("Bram: Word " + std::to_string(FIRST + 39)));
 }

@@ -28,14 +28,14 @@ constexpr u32 TOWN = 5, WILDS = 6, HEROES = 2;
 static MissionMap s_map;
 static Coord3f s_look = {0, 1, 0};
 static Coord2f s_at = {0, -3000};
-static HeroEntry s_heroes[HEROES] = {{1, 201}, {2, 202}};
+static ActiveHero s_heroes[HEROES] = {{1, 201}, {2, 202}};
 
 MissionMap MissionCliGetMap() { return s_map; }
 u32 MissionCliGetMapId() { return s_map == MISSION_MAP_OUTPOST ? TOWN : WILDS; }
 u32 MissionCliGetMapWorld() { return 0; }
 bool MapIsCreated() { return true; }
 Rect2f MapGetRect() {
-    const f32 half = s_map == MISSION_MAP_OUTPOST ? 2 * MAP_CHUNK : 5 * MAP_CHUNK;
+    const f32 half = s_map == MISSION_MAP_OUTPOST ? 2 * MAP_CHUNK_SIZE : 5 * MAP_CHUNK_SIZE;
     return {-half, -half, half, half};
 }
 Coord3f CamGetLookDir(bool) { return s_look; }
@@ -61,7 +61,7 @@ u32 AvSelectGetTarget() { return 7; }
 void AvFlagPlace(u32, const MapPos &) {}
 bool AvFlagRemove(u32) { return true; }
 
-const HeroEntry * CharCliHeroEnum(u32 * cursor) {
+const ActiveHero * CharCliHeroEnum(u32 * cursor) {
     return *cursor < HEROES ? &s_heroes[(*cursor)++] : nullptr;
 }
 u32 CharCliHeroGetCount() { return HEROES; }
@@ -76,21 +76,21 @@ class Compass : public testing::Test {
 protected:
     Compass() {
         s_map = MISSION_MAP_GAME, s_look = {0, 1, 0};
-        GamePlayer & player = m_bench.Player();
+        GamePlayer & player = m_harness.Player();
         player.instance->place.map = WILDS;
         player.hasLoadedMap = true;
         PEER_CHCLIMAP.onView(player);
-        m_bench.Answer();
+        m_harness.Answer();
         m_ground = FrameCreate(FRAME_ROOT, 0, 2, [](const FrameMsg & msg) {  // in the place of the world
             if (msg.Is<FrameMsgDraw>())
                 FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().client, 0xFF6E8290,
-                                     FRAME_LAYER_GROUND);
+                                     FRAME_LAYER_BACKGROUND);
             FrameCallBaseProc(msg);
         });
         FrameSetRect(m_ground, {0, 0}, {1024, 768});
         m_compass = FrameCreate(FRAME_ROOT, 0, 1, CompassProc);
         FrameSetRect(m_compass, {300, 200}, {SIDE, SIDE * 1.1f});
-        m_bench.Settle();
+        m_harness.Settle();
     }
     ~Compass() override { FrameDestroy(m_compass), FrameDestroy(m_ground); }
 
@@ -105,7 +105,7 @@ protected:
     u32 Active() { return CompassGetActiveFlag(m_compass); }
 
     static constexpr f32 SIDE = 256;
-    GameBench m_bench{{TOPIC_CHCLIMAP}};
+    GameHarness m_harness{{TOPIC_CHCLIMAP}};
     FrameId m_ground, m_compass;
 };
 
@@ -125,44 +125,44 @@ TEST_F(Compass, PointsAndPlacesAgree) {
 }
 
 TEST_F(Compass, ShowsWhatIsNear) {
-    MapTellExplored explored = {};
+    MapExploredMsg explored = {};
     explored.words.count = MAP_EXPLORED_WORDS;  // all 64 x 64 blocks
     std::fill_n(explored.words.items, explored.words.count, ~0u);
-    TopicBench::Receive(explored);
+    TopicHarness::Receive(explored);
     MapMarker bridge;
     ASSERT_TRUE(CharCliMarkerGet(1, &bridge));
     EXPECT_NE(bridge.name, nullptr);
-    TopicBench::Receive(MapFlagMsg{.point = {1500, -4200}});
-    TopicBench::Receive(MapFlagMsg{.agent = 201, .point = {-1800, -2400}});
-    MapTellDrawn drawn = {.agent = 5, .path = 3};
-    drawn.knots.count = DRAW_KNOTS;
-    for (u32 i = 0; i < DRAW_KNOTS; ++i) {
+    TopicHarness::Receive(MapFlagMsg{.point = {1500, -4200}});
+    TopicHarness::Receive(MapFlagMsg{.agent = 201, .point = {-1800, -2400}});
+    MapDrawingMsg drawn = {.agent = 5, .path = 3};
+    drawn.knots.count = MAX_DRAW_KNOTS;
+    for (u32 i = 0; i < MAX_DRAW_KNOTS; ++i) {
         const i32 x = static_cast<i32>(i) * 2 - 16,
                   y = -31 + static_cast<i32>(14 * std::sin(static_cast<f32>(i) * 0.5f));
         drawn.knots.items[i] = static_cast<u32>(y) << 16 | (static_cast<u32>(x) & 0xFFFF);
     }
-    m_bench.Run(600);
+    m_harness.Run(600);
     s_isAlone = true;
-    m_bench.Run(100);
-    const std::vector<u32> alone = m_bench.Picture("compass-alone");
+    m_harness.Run(100);
+    const std::vector<u32> alone = m_harness.Picture("compass-alone");
     s_isAlone = false;
-    m_bench.Run(100);
-    const std::vector<u32> before = m_bench.Picture("compass-people");
+    m_harness.Run(100);
+    const std::vector<u32> before = m_harness.Picture("compass-people");
     EXPECT_NE(before, alone);
-    TopicBench::Receive(drawn);
-    m_bench.Run(100);
-    const std::vector<u32> lines = m_bench.Picture("compass-drawn");
+    TopicHarness::Receive(drawn);
+    m_harness.Run(100);
+    const std::vector<u32> lines = m_harness.Picture("compass-drawn");
     EXPECT_NE(lines, before);
     FrameBroadcast(QuestAdded{{3, {9000, 2000, 0}, WILDS, 0}});
-    m_bench.Run(600);
-    EXPECT_NE(m_bench.Picture("compass-quest"), lines);
-    TopicBench::Receive(MapTellPing{.knot = static_cast<u32>(-20) << 16 | 12, .color = 0xFF40C0FF});
-    m_bench.Run(300);
-    m_bench.Picture("compass-wilds");
+    m_harness.Run(600);
+    EXPECT_NE(m_harness.Picture("compass-quest"), lines);
+    TopicHarness::Receive(MapPingMsg{.knot = static_cast<u32>(-20) << 16 | 12, .color = 0xFF40C0FF});
+    m_harness.Run(300);
+    m_harness.Picture("compass-wilds");
 
     s_look = {0.8f, 0.6f, 0.2f};
-    m_bench.Run(1200);
-    m_bench.Picture("compass-turned");
+    m_harness.Run(1200);
+    m_harness.Picture("compass-turned");
 }
 
 TEST_F(Compass, ANewQuestShinesOnce) {
@@ -181,9 +181,9 @@ TEST_F(Compass, FlagsStandWhereTheyWerePut) {
     constexpr Coord2f HIGHER = {-1500, -1500}, PLACE = {1500, -4200};
     constexpr u32 WIDTH = 1024, HEIGHT = 768;
     const auto put = [&](const Coord2f & place) {
-        TopicBench::Receive(MapFlagMsg{.point = place});
-        m_bench.Run(200);
-        return m_bench.Picture("compass-flag");
+        TopicHarness::Receive(MapFlagMsg{.point = place});
+        m_harness.Run(200);
+        return m_harness.Picture("compass-flag");
     };
     const std::vector<u32> before = put(HIGHER), after = put(PLACE);
     usize lowest = 0;
@@ -195,23 +195,23 @@ TEST_F(Compass, FlagsStandWhereTheyWerePut) {
 
 TEST_F(Compass, ForgetsWhatCameWhileNobodyLooked) {
     constexpr u32 LONG_MS = 6000;
-    const std::vector<u32> before = m_bench.Picture("compass-unseen");
-    m_bench.Resize({0, 0});
-    MapTellDrawn drawn = {.agent = 5, .path = 3};
-    drawn.knots.count = DRAW_KNOTS;
-    for (u32 i = 0; i < DRAW_KNOTS; ++i) drawn.knots.items[i] = static_cast<u32>(-31) << 16 | i;
-    TopicBench::Receive(drawn);
-    TopicBench::Receive(MapTellPing{.knot = static_cast<u32>(-20) << 16 | 12, .color = 0xFF40C0FF});
-    m_bench.Run(LONG_MS);
-    m_bench.Resize({1024, 768});
-    m_bench.Run(100);
-    EXPECT_EQ(m_bench.Picture("compass-unseen"), before);
+    const std::vector<u32> before = m_harness.Picture("compass-unseen");
+    m_harness.Resize({0, 0});
+    MapDrawingMsg drawn = {.agent = 5, .path = 3};
+    drawn.knots.count = MAX_DRAW_KNOTS;
+    for (u32 i = 0; i < MAX_DRAW_KNOTS; ++i) drawn.knots.items[i] = static_cast<u32>(-31) << 16 | i;
+    TopicHarness::Receive(drawn);
+    TopicHarness::Receive(MapPingMsg{.knot = static_cast<u32>(-20) << 16 | 12, .color = 0xFF40C0FF});
+    m_harness.Run(LONG_MS);
+    m_harness.Resize({1024, 768});
+    m_harness.Run(100);
+    EXPECT_EQ(m_harness.Picture("compass-unseen"), before);
 }
 
 // The map may still be on its way from the file servers.
 TEST_F(Compass, TakesTheMapThatComesLater) {
     const u32 map = ConstMissionGet(WILDS).imageFile;
-    const std::vector<u32> whole = m_bench.Picture("compass-map");
+    const std::vector<u32> whole = m_harness.Picture("compass-map");
     std::string content;
     {
         const HandleOwner<HFile> file = FileOpenId(map, FILE_OPEN_READ);
@@ -225,40 +225,40 @@ TEST_F(Compass, TakesTheMapThatComesLater) {
     FrameDestroy(m_compass);
     m_compass = FrameCreate(FRAME_ROOT, 0, 1, CompassProc);
     FrameSetRect(m_compass, {300, 200}, {SIDE, SIDE * 1.1f});
-    m_bench.Settle();
-    EXPECT_NE(m_bench.Picture("compass-late"), whole);
+    m_harness.Settle();
+    EXPECT_NE(m_harness.Picture("compass-late"), whole);
     {
         const HandleOwner<HFile> file = FileOpenId(map, FILE_OPEN_WRITE);
         ASSERT_TRUE(FileWrite(file, content.data(), static_cast<u32>(content.size())));
     }
-    m_bench.Run(2500);
-    EXPECT_EQ(m_bench.Picture("compass-late"), whole);
+    m_harness.Run(2500);
+    EXPECT_EQ(m_harness.Picture("compass-late"), whole);
 }
 
 TEST_F(Compass, LinesGoToTheOthersAndBack) {
-    m_bench.Forget();
-    m_bench.Move(At({0, -3000}));
-    m_bench.Press();
+    m_harness.Forget();
+    m_harness.Move(At({0, -3000}));
+    m_harness.Press();
     for (u32 i = 1; i <= 20; ++i) {
-        m_bench.Move(At({static_cast<f32>(i) * 90, -3000 + static_cast<f32>(i % 5) * 100}));
-        m_bench.Run(40);
+        m_harness.Move(At({static_cast<f32>(i) * 90, -3000 + static_cast<f32>(i % 5) * 100}));
+        m_harness.Run(40);
     }
-    m_bench.Release();
-    m_bench.Run(400);
-    EXPECT_GE(m_bench.Asked(), 3u) << "while it is drawn";
+    m_harness.Release();
+    m_harness.Run(400);
+    EXPECT_GE(m_harness.Asked(), 3u) << "while it is drawn";
 }
 
 TEST_F(Compass, AClickShowsAPlaceThoughTheHandMoves) {
     const Coord2f at = At({900, -3600});
     s_knots.clear();
-    m_bench.Move(at);
-    m_bench.Press();
+    m_harness.Move(at);
+    m_harness.Press();
     for (const f32 moved : {1, 0}) {
-        m_bench.Run(40);
-        m_bench.Move({at.x + moved, at.y});
+        m_harness.Run(40);
+        m_harness.Move({at.x + moved, at.y});
     }
-    m_bench.Release();
-    m_bench.Run(300);
+    m_harness.Release();
+    m_harness.Run(300);
     EXPECT_EQ(s_knots, std::vector<u32>{1}) << "then the others see a ping";
 }
 
@@ -266,12 +266,12 @@ TEST_F(Compass, AClickShowsAPlaceThoughTheHandMoves) {
 class CompassOrders : public Compass {
 protected:
     CompassOrders() {
-        GamePlayer & player = m_bench.Player();
-        m_bench.Game().Leave(&player);
-        m_bench.Game().Enter(&player, {.map = TOWN});
-        m_bench.Game().Show(&player);
-        for (const HeroEntry & hero : s_heroes) TopicSend(HeroAdd{.hero = hero.hero});
-        m_bench.Answer();
+        GamePlayer & player = m_harness.Player();
+        m_harness.Game().Leave(&player);
+        m_harness.Game().Enter(&player, {.map = TOWN});
+        m_harness.Game().Show(&player);
+        for (const ActiveHero & hero : s_heroes) TopicSend(HeroAdd{.hero = hero.hero});
+        m_harness.Answer();
         const std::vector<PartyHero> & heroes = GameGetParty(player)->heroes;
         for (u32 i = 0; i < HEROES; ++i) s_heroes[i].agent = heroes.at(i).agent;
     }
@@ -279,54 +279,54 @@ protected:
 };
 
 TEST_F(CompassOrders, AreGivenAndTakenAway) {
-    CompassCommand(m_compass, 1);
+    CompassToggleFlag(m_compass, 1);
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "perhaps it comes twice";
-    m_bench.Run(300);
+    m_harness.Run(300);
     EXPECT_EQ(Active(), 1u);
     CompassPlaceFlag(m_compass, {500, -2500});
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS});
-    m_bench.Answer();
+    m_harness.Answer();
     EXPECT_EQ(FlagOfFirst().x, 500);
     EXPECT_TRUE(CompassFlagIsPlaced(1));
 
-    CompassCommand(m_compass, 1);
-    CompassCommand(m_compass, 1);
-    m_bench.Answer();
+    CompassToggleFlag(m_compass, 1);
+    CompassToggleFlag(m_compass, 1);
+    m_harness.Answer();
     EXPECT_TRUE(std::isinf(FlagOfFirst().x)) << "twice takes it away";
-    CompassCommand(m_compass, 5);
-    m_bench.Run(300);
+    CompassToggleFlag(m_compass, 5);
+    m_harness.Run(300);
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "there is no such hero";
 
-    CompassCommand(m_compass, 0);
-    m_bench.Run(300);
+    CompassToggleFlag(m_compass, 0);
+    m_harness.Run(300);
     CompassPlaceFlag(m_compass, {100, -100});
-    m_bench.Answer();
+    m_harness.Answer();
     EXPECT_EQ(CharCliPartyFlagGet().x, 100);
     CompassClearFlags(m_compass);
-    m_bench.Answer();
+    m_harness.Answer();
     EXPECT_TRUE(std::isinf(CharCliPartyFlagGet().x));
 
     s_map = MISSION_MAP_OUTPOST;
-    CompassCommand(m_compass, 0);
-    m_bench.Run(300);
+    CompassToggleFlag(m_compass, 0);
+    m_harness.Run(300);
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "nobody is commanded in towns";
 }
 
 TEST_F(CompassOrders, GoFromTheirButtonToAPlace) {
     constexpr Coord2f HERO = {300 + 117, 200 + 22};
-    m_bench.Click(HERO);
-    m_bench.Run(50);
+    m_harness.Click(HERO);
+    m_harness.Run(50);
     EXPECT_EQ(Active(), 1u);
-    m_bench.Click(At({1500, -4000}));
-    m_bench.Run(50);
-    m_bench.Answer();
+    m_harness.Click(At({1500, -4000}));
+    m_harness.Run(50);
+    m_harness.Answer();
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS});
     EXPECT_NEAR(FlagOfFirst().x, 1500, 50);
     EXPECT_NEAR(FlagOfFirst().y, -4000, 50);
-    m_bench.Click(HERO);
-    m_bench.Run(50);
-    m_bench.Click(HERO);
-    m_bench.Run(50);
+    m_harness.Click(HERO);
+    m_harness.Run(50);
+    m_harness.Click(HERO);
+    m_harness.Run(50);
     EXPECT_EQ(Active(), u32{COMPASS_FLAGS}) << "the button takes it back";
 }
 
@@ -336,58 +336,58 @@ TEST_F(CompassOrders, AreExplainedAsTheyStand) {
     constexpr char WHERE_TO_STAND[] = "where to stand", AWAY[] = "Cancel";
     const auto place = [&] {
         CharCliHeroFlagSet(s_heroes[0].agent, {500, -2500, 0});
-        m_bench.Answer();
-        m_bench.Settle();
+        m_harness.Answer();
+        m_harness.Settle();
     };
-    m_bench.Move(HERO);
-    m_bench.Run(1000);
-    EXPECT_TRUE(m_bench.Find(WHERE_TO_STAND));
+    m_harness.Move(HERO);
+    m_harness.Run(1000);
+    EXPECT_TRUE(m_harness.Find(WHERE_TO_STAND));
     place();
-    EXPECT_FALSE(m_bench.Find(WHERE_TO_STAND));
-    m_bench.DoubleClick(HERO);
-    m_bench.Answer();
-    m_bench.Run(1000);
+    EXPECT_FALSE(m_harness.Find(WHERE_TO_STAND));
+    m_harness.DoubleClick(HERO);
+    m_harness.Answer();
+    m_harness.Run(1000);
     EXPECT_FALSE(CompassFlagIsPlaced(1));
-    EXPECT_TRUE(m_bench.Find(WHERE_TO_STAND));
+    EXPECT_TRUE(m_harness.Find(WHERE_TO_STAND));
 
     place();
-    m_bench.Move(ALL);
-    m_bench.Run(1000);
-    EXPECT_TRUE(m_bench.Find(AWAY));
-    m_bench.Click(ALL);
-    m_bench.Answer();
-    m_bench.Run(1000);
+    m_harness.Move(ALL);
+    m_harness.Run(1000);
+    EXPECT_TRUE(m_harness.Find(AWAY));
+    m_harness.Click(ALL);
+    m_harness.Answer();
+    m_harness.Run(1000);
     EXPECT_FALSE(CompassFlagAnyPlaced());
-    EXPECT_FALSE(m_bench.Find(AWAY));
+    EXPECT_FALSE(m_harness.Find(AWAY));
 }
 
 TEST_F(Compass, BelievesNoWildMessage) {
-    LogLines log;
-    TopicBench::Receive(MapFlagMsg{.agent = 999, .point = {1, 1}});
-    TopicBench::Receive(MapFlagMsg{.point = {NAN, 1}});
-    TopicBench::Receive(MapTellMarker{.marker = 7, .point = {INFINITY, 0}});
-    TopicBench::Receive(MapTellMarker{.marker = 60000});
-    MapTellExplored explored = {.first = 60000};
+    LogCapture log;
+    TopicHarness::Receive(MapFlagMsg{.agent = 999, .point = {1, 1}});
+    TopicHarness::Receive(MapFlagMsg{.point = {NAN, 1}});
+    TopicHarness::Receive(MapMarkerMsg{.marker = 7, .point = {INFINITY, 0}});
+    TopicHarness::Receive(MapMarkerMsg{.marker = 60000});
+    MapExploredMsg explored = {.first = 60000};
     explored.words.count = MAP_EXPLORED_WORDS;
-    TopicBench::Receive(explored);
+    TopicHarness::Receive(explored);
     MapMarker marker;
     EXPECT_FALSE(CharCliMarkerGet(7, &marker));
     EXPECT_TRUE(std::isinf(CharCliPartyFlagGet().x));
     for (u32 i = 0; i < 2000; ++i) {  // far more than anybody can draw
-        MapTellDrawn drawn = {.agent = 5, .path = i};
-        drawn.knots.count = DRAW_KNOTS;
+        MapDrawingMsg drawn = {.agent = 5, .path = i};
+        drawn.knots.count = MAX_DRAW_KNOTS;
         for (u32 & knot : drawn.knots.items) knot = i * 2654435761u;
-        TopicBench::Receive(drawn);
+        TopicHarness::Receive(drawn);
     }
     constexpr u32 SIGNS = 300;
     for (u32 i = 0; i < 3 * SIGNS; ++i) {  // ever new ones
-        TopicBench::Receive(
-            MapTellMarker{.marker = 100 + i % SIGNS, .point = {0, -3000}, .flags = 3, .image = 1000 + i});
-        if (i % SIGNS == SIGNS - 1) m_bench.Run(200);
+        TopicHarness::Receive(
+            MapMarkerMsg{.marker = 100 + i % SIGNS, .point = {0, -3000}, .flags = 3, .image = 1000 + i});
+        if (i % SIGNS == SIGNS - 1) m_harness.Run(200);
     }
     s_look = {NAN, NAN, NAN};
-    m_bench.Run(200);
+    m_harness.Run(200);
     s_at = {1e9f, -1e9f};
-    m_bench.Run(200);
+    m_harness.Run(200);
     s_at = {0, -3000};
 }

@@ -94,19 +94,19 @@ class CRow final : public GmRow {
     void OnCreate(FrameParam name) override {
         GmRow::OnCreate(name);
         FrameCreate(Id(), 0, CHILD_ICON, UiCtlInstanceProc<CIcon>);
-        FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc, GmQuote(name.As<char16_t>()));
+        FrameCreate(Id(), 0, CHILD_NAME, CtlTextMlProc, GmEscapeMarkup(name.As<char16_t>()));
     }
-    void Place(GmPlace & place) {
-        place.Add(Child(CHILD_ICON), GM_PLACE_LEFT);
+    void Place(GmDockLayout & place) {
+        place.Add(Child(CHILD_ICON), GM_DOCK_LEFT);
         place.AddSpace(4, FRAME_MARGIN_LEFT);
-        place.Add(Child(CHILD_NAME), GM_PLACE_LEFT);
+        place.Add(Child(CHILD_NAME), GM_DOCK_LEFT);
     }
     void OnSize(const FrameMsgSize & msg) override {
-        GmPlace place(msg);
+        GmDockLayout place(msg);
         Place(place);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
-        GmPlace place(&msg);
+        GmDockLayout place(&msg);
         Place(place);
     }
 };
@@ -114,7 +114,7 @@ class CRow final : public GmRow {
 }  // namespace
 
 TEST(GameControls, FieldsGiveTheKeysBack) {
-    UiBench bench;
+    UiHarness bench;
     const FrameId field = FrameCreate(FRAME_ROOT, 0, 1, GmEditProc);
     FrameSetRect(field, {60, 60}, {200, 24});
     FrameSetRect(FrameCreate(FRAME_ROOT, CTLBTN_STYLE_PLAIN, 2, UiCtlBtnProc), {300, 60}, {80, 28});
@@ -126,7 +126,7 @@ TEST(GameControls, FieldsGiveTheKeysBack) {
 }
 
 TEST(GameControls, GroupsOpenAndRowsAreChosen) {
-    UiBench bench;
+    UiHarness bench;
     const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, CtlFrameListProc);
     FrameSetRect(window, {60, 60}, {300, 400});
     FrameSubclass(window, UiCtlDlgProc);
@@ -154,7 +154,7 @@ TEST(GameControls, GroupsOpenAndRowsAreChosen) {
 }
 
 TEST(GameControls, AGroupGoesWithItsLastRow) {
-    UiBench bench;
+    UiHarness bench;
     const FrameId list = FrameCreate(FRAME_ROOT, 0, 1, GmGroupListProc);
     FrameSetRect(list, {60, 60}, {300, 400});
     for (const u32 code : {1, 2})

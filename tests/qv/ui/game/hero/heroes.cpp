@@ -26,7 +26,7 @@
 #include "testlib/player/town.h"
 #include <cstdlib>
 
-static const HeroEntry * Hero() {
+static const ActiveHero * Hero() {
     u32 cursor = 0;
     return CharCliHeroEnum(&cursor);
 }
@@ -43,12 +43,12 @@ static void SendPet(Player & player, u32 pet) {
     GameInstance * here = nullptr;
     player.Servers().Run([&] {
         PeerGame & game = player.Servers().Game();
-        game.areBeastsCalm = true;
+        game.areMonstersPassive = true;
         for (GameInstance & instance : game.Instances())
             if (instance.place.map == WILDS) here = &instance;
         const Coord2f at = GameGetPosition(*here, *GameFindAgent(*here, pet));
         for (u32 & foe : foes) {
-            GameAgent wolf = GameBeast(CLASS_WOLF, {at.x + 100, at.y});
+            GameAgent wolf = GameMakeMonster(CLASS_WOLF, {at.x + 100, at.y});
             wolf.maxHealth = STRONG;
             foe = GameAddAgent(*here, wolf).id;
         }
@@ -95,7 +95,7 @@ TEST(Heroes, AreCommanded) {
     player.Until([] { return CharCliPetGet(Pet())->mode == HEEL; });
     FrameBroadcast(PetCommanderClose{Pet()});
     u32 cursor = 0;
-    while (const HeroEntry * const one = CharCliHeroEnum(&cursor))
+    while (const ActiveHero * const one = CharCliHeroEnum(&cursor))
         if (one->hero != hero) EXPECT_TRUE(CharCliHeroKickFromParty(one->hero));
     player.Until([] { return PartyCliGetHeroCount() == 1; });
 
@@ -171,7 +171,7 @@ TEST(Heroes, LooksAndMercenaries) {
     constexpr f32 SOME = 0.04f;
     Player player;
     const FrameId view = EnterTown(player);
-    const u32 former = GmDressGetOwnLook();
+    const u32 previous = GmOutfitGetOwnAppearance();
     const FrameId inventory = GmViewOpenWindow(view, GM_WINDOW_INVENTORY);
     player.Wait(1500);
     const auto figure = [&](const char * name) { return player.Picture(name, FindFrame(GmAgentDollProc)); };
@@ -201,9 +201,9 @@ TEST(Heroes, LooksAndMercenaries) {
     player.Click("Surprise me");
     player.Click("Keep it");
     player.Click("Yes");
-    player.Until([&] { return GmDressGetOwnLook() != former; });
-    EXPECT_EQ(CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, GmDressGetOwnLook()),
-              CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, former));
+    player.Until([&] { return GmOutfitGetOwnAppearance() != previous; });
+    EXPECT_EQ(CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, GmOutfitGetOwnAppearance()),
+              CharCliAppearanceGetSlot(CHAR_APPEARANCE_SEX, previous));
     ASSERT_TRUE(CommSendChat(u"/disguise 0", 0));
     player.Wait(1500);
     EXPECT_GT(ShareOfOthers(disguised, figure("hero_new_figure")), SOME);

@@ -4,8 +4,8 @@
 #include "testlib/uibench.h"
 
 static void GroundProc(const FrameMsg & msg) {
-    if (msg.id != FrameMsgDraw::ID || !msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_GROUND)) return;
-    FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().outer, 0xFF506070, FRAME_LAYER_GROUND);
+    if (msg.id != FrameMsgDraw::ID || !msg.Data<FrameMsgDraw>().Has(FRAME_LAYER_BACKGROUND)) return;
+    FrameContentAddColor(msg.frame, msg.Data<FrameMsgDraw>().outer, 0xFF506070, FRAME_LAYER_BACKGROUND);
 }
 
 TEST(StartMenu, OpensIntoTheScreen) {
@@ -17,7 +17,7 @@ TEST(StartMenu, OpensIntoTheScreen) {
                    {"start-menu-lower-right", true, false},
                    {"start-menu-upper-left", false, true},
                    {"start-menu-upper-right", true, true}};
-    UiBench bench;
+    UiHarness bench;
     const FrameId ground = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 1, GroundProc);
     bench.Settle();
     const Coord2f screen = FrameGetGeometry(ground).size;

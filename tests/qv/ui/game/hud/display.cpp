@@ -35,10 +35,10 @@ TEST(Display, TellsWhatGoesOn) {
     say(u"/wait 40");
     EXPECT_TRUE(player.Sees("The tide returns"));
     EXPECT_TRUE(player.Sees("Mending the reed bridge"));
-    TopicBench::Receive(StatusTellProgressGone{.entry = 1});  // another work begins at once
-    StatusTellProgress another = {.entry = 1, .fraction = 0.5f};
-    GamePut(another.caption, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Drying the eel nets"}}));
-    TopicBench::Receive(another);
+    TopicHarness::Receive(StatusProgressRemovedMsg{.entry = 1});  // another work begins at once
+    StatusProgressMsg another = {.entry = 1, .fraction = 0.5f};
+    GameCopyText(another.caption, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Drying the eel nets"}}));
+    TopicHarness::Receive(another);
     player.Wait(500);
     EXPECT_TRUE(player.Sees("Drying the eel nets"));
     say(u"/hint 2");
@@ -69,11 +69,11 @@ TEST(Display, TellsWhatGoesOn) {
     player.Wait(2500);
     player.Picture("hud_scene");
     FrameBroadcast(  // the title before it still fades away
-        SceneTitle{TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Low water"}}), nullptr, 5000});
+        CinematicTitle{TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Low water"}}), nullptr, 5000});
     player.Until([&] { return player.Sees("Low water"); });
     player.Click("Skip");
     player.Until([] { return !CinematicCliIsRunning(); });
     EXPECT_FALSE(player.Sees("Low water")) << "its title goes with it";
-    const FrameId scene = FrameGetChild(view, GM_CHILD_SCENE);
+    const FrameId scene = FrameGetChild(view, GM_CHILD_CINEMATIC);
     player.Until([=] { return !FrameGetRelative(scene, FRAME_FIRST); });  // nothing of it stays
 }

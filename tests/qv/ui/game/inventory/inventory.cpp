@@ -52,16 +52,16 @@ class CView final : public UiCtlInstance {  // does what the game view does with
     void OnDye(const DyeOpen & it) { dyed = it; }
     void OnEquip(const ItemEquip & it) { GmItemEquipOnAgent(it.item, it.agent); }
     void OnMove(const ItemMove & it) {
-        if (!it.asksHowMany) return GmItemMoveToBag(it.item, ItemCliGetQuantity(it.item), it.bag, it.slot);
+        if (!it.promptsAmount) return GmItemMoveToBag(it.item, ItemCliGetQuantity(it.item), it.bag, it.slot);
         const GmSplit split = {it.item,
                                TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"How many do you want to move?"}}),
                                TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Move"}})};
         const FrameId frame = FrameCreate(Id(), FRAME_STYLE_POPUP, SPLIT, GmItemSplitProc, &split);
         FrameSubclass(frame, UiCtlDlgProc);
-        GmSplitSetPlace(frame, {it.bag, it.slot});
+        GmSplitSetTarget(frame, {it.bag, it.slot});
     }
     void OnSplit(const SplitDone & split) {
-        const auto place = GmSplitGetPlace(Child(SPLIT));
+        const auto place = GmSplitGetTarget(Child(SPLIT));
         GmItemMoveToBag(split.item, split.number, place.bag, place.slot);
     }
 
@@ -107,28 +107,28 @@ struct Inventory {  // with one window
         bench.Move(Middle(to));
         bench.Release();
     }
-    GameBelongings & Has() { return GameGetBelongings(bench.Player()); }
+    GameInventory & Has() { return GameGetInventory(bench.Player()); }
     u32 Find(u32 def, u32 bag = BAG_BACKPACK) {
         for (u32 place = 0; place < Has().bags[bag].size; ++place)
-            if (const GameThing * thing = Has().At(bag, place); thing && thing->def == def) return place;
-        return ITEM_ANY_PLACE;
+            if (const GameItem * thing = Has().At(bag, place); thing && thing->def == def) return place;
+        return ITEM_ANY_SLOT;
     }
     // Whatever was asked for and answered, the windows show what the server has.
     void ExpectSame() {
         for (u32 slot = 0; slot < ITEM_EQUIP_SLOTS; ++slot) {
-            const GameThing * const thing = Has().Worn(slot);
+            const GameItem * const thing = Has().Worn(slot);
             EXPECT_EQ(InvSlotGetItem(Worn(slot)), thing ? thing->id : 0) << "worn " << slot;
         }
         for (u32 bag = 0; bag <= BAG_EQUIPMENT; ++bag) {
             EXPECT_EQ(InvSlotGetItem(Bar(bag)), Has().bags[bag].item) << bag;
             for (u32 place = 0; Slot(bag, 0) && place < Has().bags[bag].size; ++place) {
-                const GameThing * const thing = Has().At(bag, place);
+                const GameItem * const thing = Has().At(bag, place);
                 EXPECT_EQ(InvSlotGetItem(Slot(bag, place)), thing ? thing->id : 0) << bag << " " << place;
             }
         }
     }
 
-    GameBench bench;
+    GameHarness bench;
     FrameId view, window;
 };
 
@@ -213,15 +213,15 @@ TEST(Inventory, BagsAreCarriedAndLieInEachOther) {
         it.bench.Step();
     };
     const u32 linen = InvSlotGetItem(it.Slot(BAG_BACKPACK, it.Find(GAME_ITEM_BAG)));
-    Do(it.Slot(BAG_BACKPACK, it.Find(GAME_ITEM_BAG)), it.Bar(BAG_FIRST));
-    EXPECT_EQ(it.Has().bags[BAG_FIRST].item, linen) << "a free place for bags takes it";
+    Do(it.Slot(BAG_BACKPACK, it.Find(GAME_ITEM_BAG)), it.Bar(BAG_1));
+    EXPECT_EQ(it.Has().bags[BAG_1].item, linen) << "a free place for bags takes it";
     Do(it.Slot(BAG_BACKPACK, it.Find(GAME_ITEM_KEY)), it.Bar(BAG_BELT_POUCH));
-    EXPECT_NE(it.Find(GAME_ITEM_KEY, BAG_BELT_POUCH), ITEM_ANY_PLACE);
-    Do(it.Bar(BAG_BELT_POUCH), it.Bar(BAG_SECOND));
-    EXPECT_NE(it.Find(GAME_ITEM_KEY, BAG_SECOND), ITEM_ANY_PLACE) << "with what is in it";
-    Do(it.Bar(BAG_FIRST), it.Bar(BAG_BACKPACK));
-    EXPECT_EQ(it.Has().bags[BAG_FIRST].size, 0u);
-    EXPECT_NE(it.Find(GAME_ITEM_BAG), ITEM_ANY_PLACE) << "an empty one lies in another";
+    EXPECT_NE(it.Find(GAME_ITEM_KEY, BAG_BELT_POUCH), ITEM_ANY_SLOT);
+    Do(it.Bar(BAG_BELT_POUCH), it.Bar(BAG_2));
+    EXPECT_NE(it.Find(GAME_ITEM_KEY, BAG_2), ITEM_ANY_SLOT) << "with what is in it";
+    Do(it.Bar(BAG_1), it.Bar(BAG_BACKPACK));
+    EXPECT_EQ(it.Has().bags[BAG_1].size, 0u);
+    EXPECT_NE(it.Find(GAME_ITEM_BAG), ITEM_ANY_SLOT) << "an empty one lies in another";
     it.ExpectSame();
 }
 
@@ -295,35 +295,35 @@ TEST(Inventory, UsesOneThingOnAnother) {
     EXPECT_EQ(CView::dyed.item, jerkin);
     EXPECT_EQ(CView::dyed.dye, InvSlotGetItem(Slot(GAME_ITEM_DYE)));
     Use(GAME_ITEM_SALVAGE_KIT, Slot(GAME_ITEM_KEY));
-    EXPECT_FALSE(ItemCliIsWorking()) << "a key is nothing to take apart";
+    EXPECT_FALSE(ItemCliIsOperationPending()) << "a key is nothing to take apart";
     Use(GAME_ITEM_SALVAGE_KIT, Slot(GAME_ITEM_PLATE));
-    EXPECT_EQ(ItemCliGetWork().item, plate);
+    EXPECT_EQ(ItemCliGetOperation().item, plate);
 
     // The server takes its time, and he goes on. What is said to its offer is about the plate alone.
     const u32 weapon = it.Has().Worn(EQUIP_MAIN_HAND)->id;
     Use(GAME_ITEM_SALVAGE_KIT, it.Worn(EQUIP_CHEST));
     Use(GAME_ITEM_POMMEL, it.Worn(EQUIP_MAIN_HAND));
     it.bench.Answer();
-    EXPECT_EQ(ItemCliGetWork().item, plate);
+    EXPECT_EQ(ItemCliGetOperation().item, plate);
     EXPECT_TRUE(ItemCliSalvageMaterials());
     it.bench.Answer();
-    EXPECT_EQ(it.Find(GAME_ITEM_PLATE), ITEM_ANY_PLACE);
+    EXPECT_EQ(it.Find(GAME_ITEM_PLATE), ITEM_ANY_SLOT);
     ASSERT_TRUE(it.Has().Worn(EQUIP_CHEST));
     EXPECT_EQ(it.Has().Worn(EQUIP_CHEST)->id, jerkin);
     EXPECT_FALSE(ItemCliSalvageCancel()) << "there is nothing left to answer";
 
     Use(GAME_ITEM_POMMEL, it.Worn(EQUIP_MAIN_HAND));
-    EXPECT_EQ(ItemCliGetWork().item, weapon);
+    EXPECT_EQ(ItemCliGetOperation().item, weapon);
     for (u32 i = 0; i < 2; ++i) it.bench.Answer();  // first to the start
     EXPECT_EQ(it.Has().Worn(EQUIP_MAIN_HAND)->upgrade, u32{GAME_ITEM_POMMEL});
-    EXPECT_FALSE(ItemCliIsWorking());
+    EXPECT_FALSE(ItemCliIsOperationPending());
 }
 
 TEST(Inventory, WaitingThingsAreTaken) {
     Inventory it;
     it.Has().AddBag(BAG_AUXILIARY, 8, 0);
     for (u32 place = 0; place < 6; ++place)
-        it.Has().things.push_back({.id = GameNewThingId(),
+        it.Has().things.push_back({.id = GameNewItemId(),
                                    .def = place % 2 ? GAME_ITEM_PLANK : GAME_ITEM_HAT,
                                    .quantity = place % 2 ? 4u : 1u,
                                    .bag = BAG_AUXILIARY,
@@ -338,7 +338,7 @@ TEST(Inventory, WaitingThingsAreTaken) {
     it.bench.Answer();
     it.bench.Step();
     EXPECT_FALSE(FrameIsValid(it.window)) << "it is empty";
-    EXPECT_EQ(it.Has().FreePlace(BAG_AUXILIARY), 0u);
+    EXPECT_EQ(it.Has().FindFreeSlot(BAG_AUXILIARY), 0u);
 }
 
 TEST(Inventory, BagsStandInOneList) {
@@ -365,27 +365,27 @@ TEST(Inventory, BagsStandInOneList) {
     EXPECT_TRUE(it.Has().At(BAG_BACKPACK, 19));
 
     // The server gives the backpack one place more: the pouch begins in the next row.
-    it.bench.Player().Send(BagTell{.inventory = ItemCliInventoryGetPlayer(),
-                                   .slot = BAG_BACKPACK,
-                                   .bag = ItemCliGetBagId(BAG_BACKPACK),
-                                   .item = ItemCliGetBagContainer(BAG_BACKPACK),
-                                   .size = 21});
+    it.bench.Player().Send(BagMsg{.inventory = ItemCliInventoryGetPlayer(),
+                                  .slot = BAG_BACKPACK,
+                                  .bag = ItemCliGetBagId(BAG_BACKPACK),
+                                  .item = ItemCliGetBagContainer(BAG_BACKPACK),
+                                  .size = 21});
     it.bench.Answer();
     it.bench.Settle();
     EXPECT_LT(it.Middle(SlotOf(BAG_BELT_POUCH, 0)).y, it.Middle(SlotOf(BAG_BACKPACK, 20)).y);
 
     // One that is an item without a name stands there, too.
-    it.bench.Player().Send(BagTell{
-        .inventory = ItemCliInventoryGetPlayer(), .slot = BAG_SECOND, .bag = 77, .item = 999999, .size = 5});
+    it.bench.Player().Send(BagMsg{
+        .inventory = ItemCliInventoryGetPlayer(), .slot = BAG_2, .bag = 77, .item = 999999, .size = 5});
     it.bench.Answer();
-    EXPECT_TRUE(SlotOf(BAG_SECOND, 4));
+    EXPECT_TRUE(SlotOf(BAG_2, 4));
 
     // A bag without a row of its own takes no height: the next one continues its row.
-    it.bench.Player().Send(BagTell{
-        .inventory = ItemCliInventoryGetPlayer(), .slot = BAG_FIRST, .bag = 78, .item = 999998, .size = 1});
+    it.bench.Player().Send(BagMsg{
+        .inventory = ItemCliInventoryGetPlayer(), .slot = BAG_1, .bag = 78, .item = 999998, .size = 1});
     it.bench.Answer();
     it.bench.Settle();
-    EXPECT_FLOAT_EQ(it.Middle(SlotOf(BAG_SECOND, 0)).y, it.Middle(SlotOf(BAG_FIRST, 0)).y);
+    EXPECT_FLOAT_EQ(it.Middle(SlotOf(BAG_2, 0)).y, it.Middle(SlotOf(BAG_1, 0)).y);
 }
 
 TEST(Inventory, SaysWhereAPieceIsSeen) {
@@ -454,14 +454,14 @@ TEST(Gold, IsSplit) {
 namespace {
 
 struct Partner {  // of the player: he does what the test says
-    explicit Partner(GameBench * bench) : bench(*bench) {
+    explicit Partner(GameHarness * bench) : bench(*bench) {
         character.name = u"Ode Farrow";
         player.character = &character;
         player.isBot = true;  // so that he is the one who asks
         player.output = [](const std::vector<u8> &) {};
         bench->Game().Enter(&player, bench->Player().instance->place);
-        GameGetBelongings(player).AddBag(BAG_BACKPACK, 20, 0);  // no deal comes about without room for it
-        GameGive(player, {.def = GAME_ITEM_BREAD, .quantity = 9});
+        GameGetInventory(player).AddBag(BAG_BACKPACK, 20, 0);  // no deal comes about without room for it
+        GameGiveItem(player, {.def = GAME_ITEM_BREAD, .quantity = 9});
         GameSetGold(player, 500);
     }
     ~Partner() { bench.Game().Leave(&player); }
@@ -474,7 +474,7 @@ struct Partner {  // of the player: he does what the test says
         bench.Game().Receive(&player, message);
     }
 
-    GameBench & bench;
+    GameHarness & bench;
     GameCharacter character;
     GamePlayer player;
 };
@@ -482,8 +482,8 @@ struct Partner {  // of the player: he does what the test says
 std::map<u32, u32> AllThings(std::initializer_list<GamePlayer *> players) {  // how many of each kind
     std::map<u32, u32> all;
     for (GamePlayer * player : players) {
-        all[GAME_ITEM_NONE] += GameGetBelongings(*player).gold;
-        for (const GameThing & thing : GameGetBelongings(*player).things) all[thing.def] += thing.quantity;
+        all[GAME_ITEM_NONE] += GameGetInventory(*player).gold;
+        for (const GameItem & thing : GameGetInventory(*player).things) all[thing.def] += thing.quantity;
     }
     return all;
 }
@@ -495,7 +495,7 @@ TEST(Trade, DragImageShowsTheOfferedCount) {
     Inventory it(InventoryProc, {1280, 800}, {TOPIC_ITCLI, TOPIC_ITCLIINV, TOPIC_CHCLIDISPLAY, TOPIC_TRDCLI});
     const Partner partner(&it.bench);
     it.bench.Say("trade");
-    const TradeAsked asked = {0, partner.player.number};
+    const TradeRequested asked = {0, partner.player.number};
     const FrameId window = FrameCreate(it.view, FRAME_STYLE_POPUP, 9, TradeProc, &asked);
     FrameSetRectAnchored(window, {700, 40}, {0, 0}, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP);
     ASSERT_TRUE(TradeCliAddItem(it.Has().At(BAG_BACKPACK, it.Find(GAME_ITEM_IRON))->id, OFFERED));
@@ -542,7 +542,7 @@ TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
         if (!FrameIsValid(window)) {
             it.bench.Answer();
             it.bench.Say("trade");
-            const TradeAsked asked = {0, partner.player.number};
+            const TradeRequested asked = {0, partner.player.number};
             window = FrameCreate(it.view, FRAME_STYLE_POPUP, 9, TradeProc, &asked);
             FrameSetRectAnchored(window, {700, 40}, {0, 0}, FRAME_ANCHOR_LEFT | FRAME_ANCHOR_TOP);
             it.bench.Step();
@@ -569,10 +569,10 @@ TEST(Trade, ShowsWhatIsOfferedWhateverBothDo) {
         case 9: partner.Do(TradeSubmit{.gold = random.Below(100)}); break;
         case 10: partner.Do(TradeSubmit{}); break;
         case 11:
-            if (random.OneIn(4)) partner.Do(TradeChange{});
+            if (random.OneIn(4)) partner.Do(TradeChangeOffer{});
             break;
         case 12:
-            if (const auto & things = GameGetBelongings(partner.player).things; !things.empty())
+            if (const auto & things = GameGetInventory(partner.player).things; !things.empty())
                 partner.Do(TradeAddItem{.item = things.front().id, .quantity = 1});
             break;
         case 13:

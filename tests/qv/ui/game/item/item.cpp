@@ -40,9 +40,9 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
         player.Servers().Run([&] { player.Servers().Game().Find(u"Sorrel Vane")->Send(record); });
     };
     for (const bool isOnItsWay : {false, true}) {
-        tell(TradeTellAsked{.isInvited = 1, .player = CharCliPlayerFindByName(u"Wren Hallow")});
+        tell(TradeStartedMsg{.isInvited = 1, .player = CharCliPlayerFindByName(u"Wren Hallow")});
         player.Await("Decline");
-        isOnItsWay ? player.Click("Decline") : tell(TradeTellEnded{});
+        isOnItsWay ? player.Click("Decline") : tell(TradeEndedMsg{});
         player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_TRADE); });
         EXPECT_FALSE(player.Sees("Trade cancelled")) << "there was none";
         player.Wait(500);
@@ -51,7 +51,7 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
     player.Click("Trade");
     player.Servers().Run([&] {  // the other one changes no more than the gold
         GamePlayer & self = *player.Servers().Game().Find(u"Sorrel Vane");
-        self.Send(TradeTellCount{.count = 7}), self.Send(TradeTellChanges{});
+        self.Send(TradeItemCountMsg{.count = 7}), self.Send(TradeOfferWithdrawnMsg{});
     });
     player.Until([&] { return player.Sees("Items so far: 7"); });
     EXPECT_TRUE(TradeCliAddItem(potion, 1));
@@ -106,7 +106,8 @@ TEST(Trade, EndsWithWhatBothHaveSeen) {
         const GamePlayer & self = *player.Servers().Game().Find(u"Sorrel Vane");
         for (GamePlayer * other : self.instance->players)
             if (other->isBot)
-                for (GameThing & thing : GameGetBelongings(*other).things) thing.owner = GameMarkOf(self) ^ 1;
+                for (GameItem & thing : GameGetInventory(*other).things)
+                    thing.owner = GameGetOwnerMark(self) ^ 1;
     });
     player.Click("Submit");
 
@@ -235,7 +236,7 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     player.Wait(300);
     player.Picture("upgrade");
     player.Key(OS_KEY_ESCAPE);
-    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_UPGRADE) && !ItemCliIsWorking(); });
+    player.Until([&] { return !GmViewGetWindow(view, GM_WINDOW_UPGRADE) && !ItemCliIsOperationPending(); });
     EXPECT_TRUE(FindItem(ITEM_TYPE_UPGRADE));
     ASSERT_TRUE(ItemCliSalvageStart(tool, sword));
     player.Until([&] { return GmViewGetWindow(view, GM_WINDOW_SALVAGE) != FRAME_NONE; });
@@ -251,18 +252,18 @@ TEST(Items, AreStoredWornAndWorkedOn) {
     player.Until([] { return FindItem(ITEM_TYPE_SWORD) != 0; });
     sword = FindItem(ITEM_TYPE_SWORD);
     player.Key('I');
-    player.Until([=] { return PlaceOfItem(sword) != FRAME_NONE; });
+    player.Until([=] { return FindItemFrame(sword) != FRAME_NONE; });
     player.Servers().Run([&] {
         player.Servers().Fail({.message = WeaponSetTake::ID, .kind = PeerFault::LATE, .value = 3000});
     });
     const FrameId bar = player.Await("WeaponBar");
     player.Click(FrameGetChild(bar, FIRST));
-    player.Drag(PlaceOfItem(sword), FrameGetChild(bar, SECOND));
+    player.Drag(FindItemFrame(sword), FrameGetChild(bar, SECOND));
     player.Until([] { return ItemCliGetActiveWeaponSet() == FIRST; });
     player.Wait(300);
     EXPECT_EQ(ItemCliGetActiveWeaponSet(), u32{FIRST});
     EXPECT_NE(ItemCliGetEquippedSlot(sword), u32{EQUIP_MAIN_HAND});
-    player.Drag(PlaceOfItem(sword), FrameGetChild(bar, SECOND));
+    player.Drag(FindItemFrame(sword), FrameGetChild(bar, SECOND));
     player.Until([=] { return ItemCliGetEquippedSlot(sword) == EQUIP_MAIN_HAND; });
     player.Until([] { return ItemCliGetActiveWeaponSet() == SECOND; });
     player.Wait(300);

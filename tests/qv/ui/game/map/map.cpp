@@ -60,8 +60,8 @@ u32 AvGetNameColor(u32 agent, bool) { return agent % 2 ? 0xFFFF5050 : 0xFF80FF80
 void AvFlagPlace(u32, const MapPos &) {}
 bool AvFlagRemove(u32) { return true; }
 
-const HeroEntry * CharCliHeroEnum(u32 * cursor) {
-    static const HeroEntry HERO = {1, 201};
+const ActiveHero * CharCliHeroEnum(u32 * cursor) {
+    static const ActiveHero HERO = {1, 201};
     return *cursor >= s_heroes ? nullptr : ((*cursor)++, &HERO);
 }
 u32 CharCliHeroGetCount() { return s_heroes; }
@@ -78,20 +78,20 @@ protected:
     }
     void Open(u32 map) {
         s_map = map;
-        GamePlayer & player = m_bench.Player();
+        GamePlayer & player = m_harness.Player();
         player.instance->place.map = map;
         player.hasLoadedMap = true;
         for (const PeerTopic * topic : {&PEER_CHCLIMAP, &PEER_CHCLIPROGRESS}) topic->onView(player);
-        m_bench.Answer();
+        m_harness.Answer();
         m_window = FrameCreate(FRAME_ROOT, 0, 1, GmMapWindowProc);
         FrameSetRect(m_window, CORNER, SIZE);
-        m_bench.Settle();
+        m_harness.Settle();
     }
     static void Explore(u32 part) {  // of four
-        MapTellExplored explored = {};
+        MapExploredMsg explored = {};
         explored.words.count = MAP_EXPLORED_WORDS;
         std::fill_n(explored.words.items, MAP_EXPLORED_WORDS * part / 4, ~0u);
-        TopicBench::Receive(explored);
+        TopicHarness::Receive(explored);
     }
     // Where a place of the world is on the screen.
     Coord2f At(const Coord2f & place, const CGmMapCamera & camera) const {
@@ -102,24 +102,24 @@ protected:
     }
 
     static constexpr Coord2f CORNER = {200, 100}, SIZE = {500, 400};
-    GameBench m_bench{{TOPIC_CHCLIMAP, TOPIC_CHCLIPROGRESS, TOPIC_GLDCLITOWN}};
+    GameHarness m_harness{{TOPIC_CHCLIMAP, TOPIC_CHCLIPROGRESS, TOPIC_GLDCLITOWN}};
     FrameId m_window = FRAME_NONE;
 };
 
 TEST_F(Map, ShowsWhatIsAroundThePlayer) {
     Open(WILDS);
     Explore(3);
-    TopicBench::Receive(MapFlagMsg{.point = {2500, -4200}});
+    TopicHarness::Receive(MapFlagMsg{.point = {2500, -4200}});
     FrameBroadcast(QuestAdded{{3, {9000, 2000, 0}, WILDS, 0}});
-    m_bench.Run(400);
-    m_bench.Picture("map-wilds");
-    m_bench.Move({450, 300});
-    m_bench.Wheel(3);
+    m_harness.Run(400);
+    m_harness.Picture("map-wilds");
+    m_harness.Move({450, 300});
+    m_harness.Wheel(3);
     EXPECT_NEAR(GmContextGet()->mapZoom, 2.5f, 1e-3f);
     s_look = {0.8f, 0.6f, 0.2f};
-    m_bench.Run(400);
-    m_bench.Picture("map-near");
-    m_bench.Wheel(9);
+    m_harness.Run(400);
+    m_harness.Picture("map-near");
+    m_harness.Wheel(9);
     EXPECT_NEAR(GmContextGet()->mapZoom, GM_MAP_ZOOM_MAX, 1e-3f);
 }
 
@@ -127,27 +127,27 @@ TEST_F(Map, ShowsWhatIsAroundThePlayer) {
 TEST_F(Map, ShowsFlagsOfHeroesWhoComeLater) {
     s_heroes = 0;
     Open(WILDS);
-    m_bench.Run(400);
-    const std::vector<u32> before = m_bench.Picture("map-flag");
-    m_bench.Run(400);
-    ASSERT_EQ(m_bench.Picture("map-flag"), before) << "nothing moves by itself";
+    m_harness.Run(400);
+    const std::vector<u32> before = m_harness.Picture("map-flag");
+    m_harness.Run(400);
+    ASSERT_EQ(m_harness.Picture("map-flag"), before) << "nothing moves by itself";
     s_heroes = 1;
-    TopicBench::Receive(MapFlagMsg{.point = {5000, -8000}});
-    m_bench.Run(400);
-    EXPECT_NE(m_bench.Picture("map-flag"), before);
+    TopicHarness::Receive(MapFlagMsg{.point = {5000, -8000}});
+    m_harness.Run(400);
+    EXPECT_NE(m_harness.Picture("map-flag"), before);
 }
 
 TEST_F(Map, ObserversSeeEverybody) {
     s_isObserver = true;
     Open(WILDS);
-    m_bench.Run(200);
-    m_bench.Picture("map-observer");
+    m_harness.Run(200);
+    m_harness.Picture("map-observer");
     CGmMapCamera camera(m_window, false);
     camera.SetSize(SIZE);
     camera.SetCentre(camera.WorldToMap(s_at), true);
     Heard<AgentSelect> selected;
     const Coord3f other = AvGetPosition(3);
-    m_bench.Click(At({other.x, other.y}, camera));
+    m_harness.Click(At({other.x, other.y}, camera));
     EXPECT_EQ(selected.Take(), 1u);
     EXPECT_EQ(selected.last.agent, 3u);
 }
@@ -167,17 +167,17 @@ TEST_F(Map, FollowsThePlayerUntilItIsDragged) {
     EXPECT_NEAR(view.x0, 0, 0.01f) << "nothing outside of the world";
     EXPECT_NEAR(view.y1, static_cast<f32>(ConstWorldGet(0).bounds.y1), 0.01f);
     camera.SetCentre({NAN, 5}, true);
-    EXPECT_TRUE(GmMapIsPlaced(camera.Centre()));
+    EXPECT_TRUE(GmMapIsValidPoint(camera.Centre()));
     EXPECT_NEAR(camera.PointerToMap({0, 0}).x, camera.Centre().x, 1e-3f);
 }
 
 TEST_F(Map, FadesAlongWhatIsKnown) {
     Open(WILDS);
     EXPECT_TRUE(GmMapExplored().Dims().x);
-    MapTellExplored explored = {};
+    MapExploredMsg explored = {};
     explored.words.count = MAP_EXPLORED_WORDS;
     explored.words.items[2 * 10] = 1u << 5;  // 64 blocks a row: the block {5, 10} alone
-    TopicBench::Receive(explored);
+    TopicHarness::Receive(explored);
     const GmMapExplored known;
     EXPECT_TRUE(known.Has(5, 10));
     EXPECT_FALSE(known.Has(4, 10));
@@ -219,7 +219,7 @@ TEST_F(Map, LeadsToWhatIsUnlocked) {
                     at.y < static_cast<f32>(bounds.y1))
             << map;
     }
-    TopicBench::Receive(ProgressTellSet{.set = PROGRESS_UNLOCKED});
+    TopicHarness::Receive(ProgressSetMsg{.set = PROGRESS_UNLOCKED});
     EXPECT_EQ(GmMapGetTravelFlags(TOWN), 0u);
     EXPECT_EQ(GmMapGetTravelFlags(FERRY), ALL) << "ships lie open to all";
     EXPECT_TRUE(GmMapGetPortList(0).empty());
@@ -228,11 +228,11 @@ TEST_F(Map, LeadsToWhatIsUnlocked) {
 TEST_F(Map, TownsChangeHandsWithTheBalance) {
     Open(CONTESTED);
     for (const auto & [balance, faction] : {std::pair(199, 1u), std::pair(200, 0u), std::pair(-5, 1u)}) {
-        TopicBench::Receive(TownTellBalance{.balance = static_cast<u32>(balance)});
+        TopicHarness::Receive(TownBalanceMsg{.balance = static_cast<u32>(balance)});
         EXPECT_EQ(GmMapGetMissionFaction(CONTESTED), faction) << balance;
     }
     EXPECT_EQ(GmMapGetMissionFaction(TOWN), GM_MAP_FACTION_NONE);
-    TopicBench::Receive(TownTellBalance{.balance = 300});
-    m_bench.Run(300);
-    m_bench.Picture("map-contested");
+    TopicHarness::Receive(TownBalanceMsg{.balance = 300});
+    m_harness.Run(300);
+    m_harness.Picture("map-contested");
 }

@@ -19,10 +19,10 @@ protected:
     }
 
     void ExpectSame() {
-        const GameBelongings & has = GameGetBelongings(bench.Player());
+        const GameInventory & has = GameGetInventory(bench.Player());
         EXPECT_EQ(ItemCliGetGold(), has.gold);
         u32 carried = 0;
-        for (const GameThing & thing : has.things) {
+        for (const GameItem & thing : has.things) {
             if (thing.bag >= ITEM_BAGS) continue;
             ++carried;
             EXPECT_EQ(ItemCliGetQuantity(thing.id), thing.quantity);
@@ -89,7 +89,7 @@ TEST_F(Deals, CollectorListFillsTheSpaceOfTheMissingCount) {
     bench.Picture("vendor-collect-missing");
     const auto listHeight = [&] { return FrameGetGeometry(FrameGetChild(Tab(0), SOURCE)).size.y; };
     const f32 before = listHeight();
-    GameGive(bench.Player(), {.def = GAME_ITEM_KEY, .quantity = 6});
+    GameGiveItem(bench.Player(), {.def = GAME_ITEM_KEY, .quantity = 6});
     bench.Answer();
     bench.Settle();
     EXPECT_FALSE(bench.Find("more needed"));
@@ -131,7 +131,7 @@ TEST_F(Deals, TheChosenThingTellsOfItself) {
 }
 
 TEST_F(Deals, AllOfAStackIsOfferedForSale) {
-    const u32 draughts = GameGive(bench.Player(), {.def = GAME_ITEM_DRAUGHT})->quantity;
+    const u32 draughts = GameGiveItem(bench.Player(), {.def = GAME_ITEM_DRAUGHT})->quantity;
     Call(PEER_CHCLIVENDOR, "0");
     CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
     bench.Settle();
@@ -149,14 +149,14 @@ TEST_F(Deals, AllOfAStackIsOfferedForSale) {
 TEST_F(Deals, WhatGetsAnothersNumberIsNotSoldAsThat) {
     Call(PEER_CHCLIVENDOR, "0");
     CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
-    const u32 number = GameGive(bench.Player(), {.def = GAME_ITEM_SCYTHE})->id;
+    const u32 number = GameGiveItem(bench.Player(), {.def = GAME_ITEM_SCYTHE})->id;
     bench.Answer();
     bench.Settle();
     ASSERT_TRUE(bench.Find("Marsh scythe"));
-    GameTake(bench.Player(), number, 1);
-    GameBelongings & has = GameGetBelongings(bench.Player());
+    GameTakeItem(bench.Player(), number, 1);
+    GameInventory & has = GameGetInventory(bench.Player());
     has.things.push_back(
-        {.id = number, .def = GAME_ITEM_SPEAR, .bag = BAG_BACKPACK, .place = has.FreePlace(BAG_BACKPACK)});
+        {.id = number, .def = GAME_ITEM_SPEAR, .bag = BAG_BACKPACK, .place = has.FindFreeSlot(BAG_BACKPACK)});
     PEER_ITCLIINV.onView(bench.Player());
     bench.Answer();
     bench.Settle();
@@ -192,7 +192,8 @@ TEST_F(Deals, TheBestStaffIsMadeOneAtATime) {
     constexpr struct {
         u32 def, count;
     } TAKES[] = {{GAME_ITEM_CLOTH, 10}, {GAME_ITEM_GLASS, 4}, {GAME_ITEM_CANDLE, 2}, {GAME_ITEM_AMBER, 1}};
-    for (const auto & part : TAKES) GameGive(bench.Player(), {.def = part.def, .quantity = 2 * part.count});
+    for (const auto & part : TAKES)
+        GameGiveItem(bench.Player(), {.def = part.def, .quantity = 2 * part.count});
     Call(PEER_CHCLIVENDOR, "1");
     const FrameId craft = Tab(0), list = FrameGetChild(craft, SOURCE), pane = FrameGetChild(craft, PANE);
     CtlFrameListItem row = CtlFrameListGetItem(list, CTLFRAMELIST_FIRST);
@@ -273,7 +274,7 @@ TEST_F(Deals, EachTraderBuysWhatHeDealsIn) {
                    {PEER_CHCLIVENDOR, "4", 1, "Iron bar"},
                    {PEER_CHCLIVENDOR, "5", 1, "Rune of the hearth"},
                    {PEER_CHCLISERVICE, "3", 2, "Scroll of slow breath"}};
-    for (const u32 def : THINGS) ASSERT_TRUE(GameGive(bench.Player(), {.def = def}));
+    for (const u32 def : THINGS) ASSERT_TRUE(GameGiveItem(bench.Player(), {.def = def}));
     for (const auto & trader : TRADERS) {
         Call(trader.topic, trader.who);
         CtlPageSelectPage(FrameGetChild(Window(), 0), trader.sell);
@@ -302,8 +303,8 @@ TEST_F(Deals, RunesAreThoseOfHisOwnProfessionUntilHeAsksForOthers) {
 
 TEST_F(Deals, OnlyWhatStacksHasRoomForItsNumber) {
     CharGetState().chars[1] = {.owner = 0, .professions = {PROFESSION_THORNWALKER, PROFESSION_NONE}};
-    const auto nameHeight = [&](const char * trader, const GameThing & thing, const char * name) {
-        GameGive(bench.Player(), thing);
+    const auto nameHeight = [&](const char * trader, const GameItem & thing, const char * name) {
+        GameGiveItem(bench.Player(), thing);
         Call(PEER_CHCLIVENDOR, trader);
         CtlPageSelectPage(FrameGetChild(Window(), 0), 1);
         bench.Settle();
@@ -320,7 +321,7 @@ TEST_F(Deals, WhatIsOfferedOnTheMarketIsAskedAbout) {
         NO,
         BOX = 50
     };
-    const VnRemoval removal = {.item = GameGetBelongings(bench.Player()).things.front().id,
+    const VnRemoval removal = {.item = GameGetInventory(bench.Player()).things.front().id,
                                .reason = VN_REMOVAL_SOLD};
     const FrameId box = FrameCreate(view, FRAME_STYLE_POPUP, BOX, VnRemovalProc, &removal);
     VnRemovalSetContext(box, {.agent = 7, .slot = 3});

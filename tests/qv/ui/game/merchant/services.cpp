@@ -72,7 +72,7 @@ TEST_F(Services, ATrainerTeachesWhatCanBePaid) {
     EXPECT_GT(learned, 0u);
     EXPECT_EQ(CharCliStatGet(CHAR_STAT_SKILL_POINTS), 0u);
     EXPECT_FALSE(FrameGetChild(Tab(0), ERROR));
-    TopicBench::Receive(ServiceTellRefused{.service = SERVICE_LEARN_SKILL, .error = VENDOR_TOO_FAR});
+    TopicHarness::Receive(ServiceRefusedMsg{.service = SERVICE_LEARN_SKILL, .error = VENDOR_TOO_FAR});
     EXPECT_TRUE(FrameGetChild(Tab(0), ERROR)) << "a refusal that comes late is told, too";
 }
 
@@ -89,7 +89,7 @@ TEST_F(Services, WhatIsUnlockedIsNotSoldAgain) {
     };
     constexpr u32 MET = 1, NEW = 4;
     bench.Player().hasLoadedMap = true;
-    bench.Game().Run([&] { GameMeetHero(bench.Player(), MET); });
+    bench.Game().Run([&] { GameGainHero(bench.Player(), MET); });
     Call(PEER_CHCLISERVICE, "1");
     const FrameId skills = Tab(0), items = Tab(1), heroes = Tab(2);
     const FrameId list = FrameGetChild(skills, SKILL_LIST), unlock = FrameGetChild(skills, SKILL_UNLOCK);

@@ -49,6 +49,6 @@ protected:
     FrameId Window() const { return FrameGetChild(view, VendorView::WINDOW); }
     FrameId Tab(i32 page) const { return CtlPageGetPageFrame(FrameGetChild(Window(), 0), page); }
 
-    GameBench bench;
+    GameHarness bench;
     FrameId view;
 };

@@ -27,9 +27,9 @@ TEST(Observe, WatchesAMatch) {
     constexpr u32 ARENA = 7;
     Player player;
     EnterTown(player);
-    player.Key(GmKeyOf(CONST_KEY_OPEN_MAP));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_MAP));
     player.Await("MapWindow");
-    player.Key(GmKeyOf(CONST_KEY_OPEN_OBSERVE));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_OBSERVE));
     player.Await("ObserveSelect");
     player.Until([] { return MissionCliObserveGetCount() == 1; });
     player.Wait(500);
@@ -81,7 +81,7 @@ TEST(Observe, WatchesAMatch) {
     player.Until([&] { return !player.Sees(SAID); });
     GmChatClose(player.Find("Chat"));
 
-    player.Key(GmKeyOf(CONST_KEY_OPEN_PARTY));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_PARTY));
     const FrameId window = player.Await("Party");
     player.Wait(500);
     player.Picture("observe_party");
@@ -108,29 +108,29 @@ TEST(Observe, WatchesAMatch) {
         constexpr u32 TEAMS = 0;
         return FrameGetChild(FrameGetChild(FindFrame(PtObserveProc), TEAMS), 1 + party);
     };
-    const u32 team = teams[0], other = teams[1], former = MissionCliGetTeamPartyId(team, 0);
-    EXPECT_TRUE(button(former));
+    const u32 team = teams[0], other = teams[1], previous = MissionCliGetTeamPartyId(team, 0);
+    EXPECT_TRUE(button(previous));
     player.Servers().Run([&] {
         GamePlayer & watcher = *player.Servers().Game().Find(u"Sorrel Vane");
-        TeamTellParty tell = {.team = team, .party = ANOTHER, .color = team};
-        GamePut(tell.name, u"The Quay Lanterns");
-        watcher.Send(TeamTellGone{.team = team});
+        TeamPartyMsg tell = {.team = team, .party = ANOTHER, .color = team};
+        GameCopyText(tell.name, u"The Quay Lanterns");
+        watcher.Send(TeamRemovedMsg{.team = team});
         watcher.Send(tell);
     });
     player.Until([=] { return button(ANOTHER) != FRAME_NONE; });
-    EXPECT_FALSE(button(former));
+    EXPECT_FALSE(button(previous));
     player.Wait(100);
     EXPECT_LT(bars(team).position.x, bars(other).position.x);
     EXPECT_GT(bars(team).size.x, 0) << "his party's bars are there, too";
 
     // What he closes and opens over the match is at home as he has left it.
-    player.Key(GmKeyOf(CONST_KEY_OPEN_MAP));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_MAP));
     EXPECT_FALSE(player.Find("MapWindow"));
-    player.Key(GmKeyOf(CONST_KEY_OPEN_FRIENDS));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_FRIENDS));
     player.Await("Friends");
 
     // The way out leads to where he was, also when the list of characters does not say where that is.
-    player.Key(GmKeyOf(CONST_KEY_OPEN_OBSERVE));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_OBSERVE));
     player.Click("Yes");
     player.Until([] { return MissionCliGetMapId() == TOWN; });
     Arrive(player);
@@ -159,18 +159,18 @@ TEST(Observe, GoesOnFromMatchToMatch) {
     constexpr u32 ARENA = 7;
     Player player;
     EnterTown(player);
-    player.Key(GmKeyOf(CONST_KEY_OPEN_OBSERVE));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_OBSERVE));
     player.Click("ObserveSelect/ChkAuto");
     player.Await("ObserveSelect/TxtNext");
     player.Click("ObserveSelect/BtnClose");
     player.Until([&] { return !player.Find("ObserveSelect"); });
-    player.Key(GmKeyOf(CONST_KEY_OPEN_OBSERVE));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_OBSERVE));
     player.Await("ObserveSelect/TxtNext");
     EXPECT_TRUE(CtlBtnIsChecked(player.Find("ObserveSelect/ChkAuto")));
 
     player.Until([] { return MissionCliGetMapId() == ARENA && GameView(); });
     player.Wait(2000);
-    player.Key(GmKeyOf(CONST_KEY_OPEN_OBSERVE));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_OBSERVE));
     player.Click("Yes");
     player.Until([] { return MissionCliGetMapId() == TOWN; });
     Arrive(player);

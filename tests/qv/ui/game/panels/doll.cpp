@@ -10,12 +10,12 @@ static u32 Look(u32 sex, u32 style) {
 }
 
 TEST(Doll, IsSeenFromWhereOneWants) {
-    UiBench bench({1000, 640});
+    UiHarness bench({1000, 640});
     CpsInitialize();
     const struct {
         u32 style, view;
         f32 x, y, side;
-    } DOLLS[] = {{DOLL_STYLE_BACKGROUND, DOLL_VIEW_WHOLE, 10, 10, 480},
+    } DOLLS[] = {{DOLL_STYLE_BACKGROUND, DOLL_VIEW_BODY, 10, 10, 480},
                  {DOLL_STYLE_BACKGROUND | DOLL_STYLE_SAME_HEIGHT, DOLL_VIEW_CHEST, 500, 10, 240},
                  {0, DOLL_VIEW_FITTED, 750, 10, 240},
                  {0, 4, 500, 260, 240},
@@ -26,7 +26,7 @@ TEST(Doll, IsSeenFromWhereOneWants) {
         const FrameId doll = FrameCreate(FRAME_ROOT, each.style, i, GmDollProc);
         FrameSetRect(doll, {each.x, each.y}, {each.side, each.side});
         if (each.style & DOLL_STYLE_BACKGROUND) GmDollSetBackgroundColor(doll, 0xFF305078, true);
-        if (each.view != DOLL_VIEW_WHOLE) GmDollSetView(doll, each.view, true);  // before he is there
+        if (each.view != DOLL_VIEW_BODY) GmDollSetView(doll, each.view, true);  // before he is there
         GmDollSetAppearance(doll, Look(i & 1, i));
         for (const u32 piece : {6u, 7u, 8u, 9u}) GmDollSetCostume(doll, piece, CPS_MATERIAL_DEFAULT, 5);
         dolls.push_back(doll);

@@ -15,9 +15,9 @@
 
 namespace {
 
-struct Panels : GameBench {
-    Panels() : GameBench({TOPIC_MSCLI, TOPIC_ACCTCLIUNLOCK, TOPIC_CHCLIREWARD}) {
-        Player().Send(MissionTellInstance{.map = TOWN, .ownMap = TOWN, .kind = MISSION_MAP_OUTPOST});
+struct Panels : GameHarness {
+    Panels() : GameHarness({TOPIC_MSCLI, TOPIC_ACCTCLIUNLOCK, TOPIC_CHCLIREWARD}) {
+        Player().Send(MissionInstanceMsg{.map = TOWN, .ownMap = TOWN, .kind = MISSION_MAP_OUTPOST});
         Answer();
     }
     FrameId Open(FrameProc proc, const Coord2f & size, FrameParam param = nullptr) {
@@ -79,12 +79,12 @@ TEST(Panels, HelpKnowsWhatThePlayerHasToDoWith) {
     EXPECT_FALSE(panels.Find("(town)"));
     panels.Picture("help");
     EXPECT_FALSE(panels.Find("Quests")) << "he has none";
-    QuestTell quest = {.quest = 7};
-    GamePut(quest.name, TextEncode(TEXT_UNKNOWN));
-    TopicBench::Receive(quest);
+    QuestMsg quest = {.quest = 7};
+    GameCopyText(quest.name, TextEncode(TEXT_UNKNOWN));
+    TopicHarness::Receive(quest);
     panels.Run(200);
     EXPECT_TRUE(panels.Find("Quests"));
-    TopicBench::Receive(QuestTellGone{.quest = 7});
+    TopicHarness::Receive(QuestRemovedMsg{.quest = 7});
     panels.Run(200);
     EXPECT_FALSE(panels.Find("Quests")) << "it is done";
     panels.ClickOn("Recent places");

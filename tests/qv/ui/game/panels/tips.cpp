@@ -6,14 +6,14 @@
 #include "testlib/player/gamebench.h"
 #include "testlib/player/player.h"
 
-static u32 ThingOf(GameBench & bench, u32 def) {
-    for (const GameThing & thing : GameGetBelongings(bench.Player()).things)
+static u32 ThingOf(GameHarness & bench, u32 def) {
+    for (const GameItem & thing : GameGetInventory(bench.Player()).things)
         if (thing.def == def) return thing.id;
     return 0;
 }
 
 TEST(ItemTips, SayWhatThereIsAndFollowIt) {
-    GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    GameHarness bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
     const u32 iron = ThingOf(bench, GAME_ITEM_IRON), sword = ThingOf(bench, GAME_ITEM_SWORD);
     const u32 element = 0;
     const GmTipItem thing = {sword}, unlock = {1};
@@ -45,17 +45,17 @@ TEST(ItemTips, SayWhatThereIsAndFollowIt) {
     bench.Settle();
     bench.Picture("itemtips");
 
-    GameTake(bench.Player(), iron, 35);
+    GameTakeItem(bench.Player(), iron, 35);
     bench.Answer();
     bench.Settle();
     EXPECT_EQ(Says(3), "Iron bar: traded in lots of 10");
-    GameTake(bench.Player(), iron, 5);  // it is gone while its tip is open
+    GameTakeItem(bench.Player(), iron, 5);  // it is gone while its tip is open
     bench.Answer();
     bench.Settle();
 }
 
 TEST(ItemTips, StandOverPictures) {
-    GameBench bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
+    GameHarness bench({TOPIC_ITCLI, TOPIC_ITCLIINV});
     const GmItemImage none;
     const FrameId image = FrameCreate(FRAME_ROOT, 0, 1, GmItemImageProc, &none);
     FrameSetRect(image, {300, 300}, {64, 64});

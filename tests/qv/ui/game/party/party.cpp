@@ -44,7 +44,7 @@ static void ExpectBothSeen(Player & player) {
         FrameSetTextSize(textSize);
         player.Resize(screen);
         player.Wait(300);
-        player.OneFrame();
+        player.StepFrame();
         const FrameGeometry party = FrameGetGeometry(player.Find("Party")),
                             chat = FrameGetGeometry(player.Find("Chat"));
         EXPECT_GE(party.position.y, chat.position.y + chat.size.y) << screen.x << " " << textSize;
@@ -136,15 +136,16 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     };
     const u32 theirs = PartyCliGetPartyId();
     const PlayerId leader = PartyCliGetPlayer(0, 0)->player, other = PartyCliGetPlayer(0, 1)->player;
-    send(PartyTellGone{.party = theirs, .member = PARTY_MEMBER_PLAYER, .which = other});  // there is room
+    send(PartyMemberRemovedMsg{
+        .party = theirs, .member = PARTY_MEMBER_PLAYER, .which = other});  // there is room
     player.Until([] { return PartyCliGetPlayerCount() == 2; });
     player.Click("Party/LstHeroes");
     const FrameId box = player.Find("Party/LstHeroes"), open = FrameGetRelative(box, FRAME_LAST);
     const auto lowEdge = [](FrameId frame) { return FrameMapPoint(frame, {0, 0}, FRAME_ROOT).y; };
-    player.OneFrame();
+    player.StepFrame();
     const f32 boxBefore = lowEdge(box), openBefore = lowEdge(open);
-    send(PartyTellHero{.party = theirs, .agent = 901, .owner = leader, .hero = 3, .level = 1});
-    EXPECT_TRUE(TestUntil([&] { return player.OneFrame(), lowEdge(box) < boxBefore - 10; }));
+    send(PartyHeroMsg{.party = theirs, .agent = 901, .owner = leader, .hero = 3, .level = 1});
+    EXPECT_TRUE(TestUntil([&] { return player.StepFrame(), lowEdge(box) < boxBefore - 10; }));
     EXPECT_NEAR(lowEdge(open), openBefore, 1);
     player.Click("Party/LstHeroes");
     player.Wait(600);
@@ -189,7 +190,7 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
     const auto opens = [&](u32 action) {
         keys[u'P'] = action;
         FrameSetKeyRemap(OS_KEYS, keys);
-        player.OneFrame();
+        player.StepFrame();
         return std::u16string(FrameGetHotkey(window));
     };
     EXPECT_EQ(opens(CONST_KEY_INTERACT), u"");
@@ -204,9 +205,9 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
                          [=](FrameId button) { return Player::TextOf(button) == number; }) != FRAME_NONE;
     };
     EXPECT_TRUE(hasButton("2"));
-    for (const u32 agent : {OWN, hers}) send(PetTell{.agent = agent});
+    for (const u32 agent : {OWN, hers}) send(PetMsg{.agent = agent});
     player.Until([&] { return hasButton("3"); });
-    send(PetTellGone{.agent = OWN});
+    send(PetRemovedMsg{.agent = OWN});
     player.Until([&] { return hasButton("2"); });
 
     // A friend has loaded longer than he, and brings a hero.
@@ -219,8 +220,8 @@ TEST(PartyWindow, FormsAPartyAndTakesItOut) {
         player.Until([&] { return height() > before; });
         player.Wait(100);
     };
-    tell(PartyTellPlayer{.party = party, .player = PlayerId{FRIEND}});
-    tell(PartyTellHero{.party = party, .agent = HERO, .owner = PlayerId{FRIEND}, .hero = 3, .level = 1});
+    tell(PartyPlayerMsg{.party = party, .player = PlayerId{FRIEND}});
+    tell(PartyHeroMsg{.party = party, .agent = HERO, .owner = PlayerId{FRIEND}, .hero = 3, .level = 1});
     const f32 whole = height();
     FrameSetHeight(player.Find("Party"), whole - 30);  // as by hand
     player.Wait(300);
@@ -241,16 +242,17 @@ TEST(PartyWindow, MeansWhomHeHasChosen) {
     const auto invite = [&](u32 party, PlayerId member, PartyInvite kind) {
         player.Servers().Run([&] {
             GamePlayer & own = *player.Servers().Game().Find(u"Sorrel Vane");
-            own.Send(PartyTellBegin{.party = party});
-            own.Send(PartyTellPlayer{.party = party, .player = member});
-            own.Send(PartyTellInvite{.party = party, .invite = kind});
+            own.Send(PartyAddedMsg{.party = party});
+            own.Send(PartyPlayerMsg{.party = party, .player = member});
+            own.Send(PartyInviteMsg{.party = party, .invite = kind});
         });
     };
     invite(THEIRS, wren, PARTY_INVITE_OUT);
     player.Until([&] { return FrameIsEnabled(player.Find("Party/Remove")); });
     const auto chosen = [] {
-        return PtRosterGetSelection(FindFrame(
-            PtRosterProc, [](FrameId roster) { return FrameTestStyles(roster, PT_ROSTER_INVITES_IN) != 0; }));
+        return PtRosterGetSelection(FindFrame(PtRosterProc, [](FrameId roster) {
+            return FrameTestStyles(roster, PT_ROSTER_INCOMING_INVITES) != 0;
+        }));
     };
     invite(STRANGERS, PlayerId{STRANGERS}, PARTY_INVITE_IN);
     player.Until([&] { return chosen().id == STRANGERS; });
@@ -268,7 +270,7 @@ TEST(PartyWindow, RestsWhileHeChoosesAMission) {
     player.Until([] { return GmViewGetWindow(GameView(), GM_WINDOW_MISSIONS) != FRAME_NONE; });
     player.Servers().Run([&] {
         GamePlayer & own = *player.Servers().Game().Find(u"Sorrel Vane");
-        own.Send(PartyTellRefused{}), own.Send(PartyTellNotFormed{.reason = FORMATION_SAYS_WHY});
+        own.Send(PartyRefusedMsg{}), own.Send(PartyFormationRefusedMsg{.reason = FORMATION_ERROR});
     });
     player.Wait(300);
     EXPECT_FALSE(FrameIsEnabled(player.Find("Find opponents")));
@@ -286,12 +288,12 @@ TEST(PartyWindow, LetsHimSeeWhoInvitesHimNow) {
     const u32 strangers = *PartyCliGetInvitesIn(&invites);
     player.Servers().Run([&] {
         GamePlayer & own = *player.Servers().Game().Find(u"Sorrel Vane");
-        own.Send(PartyTellBegin{.party = FRIENDS});
-        own.Send(PartyTellPlayer{.party = FRIENDS, .player = PlayerId{FRIENDS}});
-        own.Send(PartyTellInvite{.party = FRIENDS, .invite = PARTY_INVITE_IN});
-        own.Send(PartyTellInvite{.party = strangers, .invite = PARTY_INVITE_IN, .isGone = 1});
+        own.Send(PartyAddedMsg{.party = FRIENDS});
+        own.Send(PartyPlayerMsg{.party = FRIENDS, .player = PlayerId{FRIENDS}});
+        own.Send(PartyInviteMsg{.party = FRIENDS, .invite = PARTY_INVITE_IN});
+        own.Send(PartyInviteMsg{.party = strangers, .invite = PARTY_INVITE_IN, .isGone = 1});
     });
-    EXPECT_TRUE(TestUntil([&] { return player.OneFrame(), *PartyCliGetInvitesIn(&invites) == FRIENDS; }));
+    EXPECT_TRUE(TestUntil([&] { return player.StepFrame(), *PartyCliGetInvitesIn(&invites) == FRIENDS; }));
     player.Click("Decline");
     player.Wait(800);
     EXPECT_TRUE(FrameIsEnabled(player.Find("Decline"))) << "it was not meant";

@@ -21,7 +21,7 @@ TEST(PvpItems, AreMadeAndWorn) {
     player.Key('I');
     player.Click("Match equipment");
     player.Await("PvpItemCreate");
-    player.Until([=] { return ItemCliPvpGet(inventory); });
+    player.Until([=] { return ItemCliPvpGetEquipment(inventory); });
     player.Click("Two hands");  // he wears nothing of these: the first is chosen
     player.Wait(300);
     player.Picture("pvp_items_two_hands");
@@ -67,14 +67,15 @@ TEST(PvpItems, AreMadeAndWorn) {
 
     // The same for a weapon from the bags, which the server's last record lacks.
     constexpr u32 BANNER_SPEAR = 7;
-    EXPECT_TRUE(ItemCliPvpCreate(inventory, {.slot = ITEM_EQUIP_SLOTS, .item = BANNER_SPEAR}, PVP_ITEM_KEEP));
+    EXPECT_TRUE(
+        ItemCliPvpCreate(inventory, {.slot = ITEM_EQUIP_SLOTS, .item = BANNER_SPEAR}, PVP_ITEM_STORE));
     player.Until([] { return FindItem(ITEM_TYPE_SPEAR) != 0; });
     player.Wait(200);
     const u32 upgraded = worn();
     ASSERT_TRUE(CharCliEquipItem(FindItem(ITEM_TYPE_SPEAR)));
     player.Until([=] { return worn() != upgraded; });
     TmplNeedWorn(own);
-    player.Until([=] { return ItemCliPvpGet(inventory); });
+    player.Until([=] { return ItemCliPvpGetEquipment(inventory); });
     EXPECT_TRUE(TmplApply(own, {.type = TEMPLATE_EQUIPMENT, .equipment = {1, {blade}}}));
     player.Until([=] { return ItemCliGetModifier(worn(), UPGRADE, 0) == LONG_WATCH; });
 }

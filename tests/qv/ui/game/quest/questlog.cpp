@@ -46,12 +46,12 @@ TEST(QuestLog, TakesFollowsAndGivesUp) {
     {
         QuestInfo light = {};
         ASSERT_TRUE(CharCliQuestGetInfo(LIGHT, &light));
-        QuestTell moved = {.quest = LIGHT, .flags = light.flags, .place = {{100, 100}, 0, TOWN}};
+        QuestMsg moved = {.quest = LIGHT, .flags = light.flags, .place = {{100, 100}, 0, TOWN}};
         StrCopy(moved.category, reinterpret_cast<const char16_t *>(light.category),
                 ArrayLength(moved.category));
         StrCopy(moved.name, reinterpret_cast<const char16_t *>(light.name), ArrayLength(moved.name));
         Heard<NotifyText> notices;
-        TopicBench::Receive(moved);
+        TopicHarness::Receive(moved);
         EXPECT_EQ(notices.Take(), 0u);
         EXPECT_EQ(ActiveQuest(), WOLVES);
     }

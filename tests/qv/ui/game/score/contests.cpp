@@ -11,7 +11,7 @@
 #include "testlib/player/gamebench.h"
 #include <algorithm>
 
-static FrameId Open(GameBench & bench, FrameProc proc, const Coord2f & size, FrameParam param = nullptr) {
+static FrameId Open(GameHarness & bench, FrameProc proc, const Coord2f & size, FrameParam param = nullptr) {
     const FrameId window = FrameCreate(FRAME_ROOT, 0, 1, proc, param);
     FrameSetRect(window, {40, 40}, size);
     bench.Settle();
@@ -19,7 +19,7 @@ static FrameId Open(GameBench & bench, FrameProc proc, const Coord2f & size, Fra
 }
 
 TEST(Contests, BoardTellsWhoWasBest) {
-    GameBench bench({TOPIC_MSCLIFEAT});
+    GameHarness bench({TOPIC_MSCLIFEAT});
     const FrameId window = Open(bench, FeatBoardProc, {600, 460});
     FrameSend(window, FeatBoardOpened{0, 1});
     bench.Answer();
@@ -39,7 +39,7 @@ TEST(Contests, BoardTellsWhoWasBest) {
 }
 
 TEST(Contests, ScoresGrowInTheirBoxesAndTheirChart) {
-    GameBench bench({TOPIC_MSCLISCORE});
+    GameHarness bench({TOPIC_MSCLISCORE});
     const FrameId boxes = FrameCreate(FRAME_ROOT, 0, 2, GmScoreBoxProc);
     FrameSetRect(boxes, {280, 540}, {466, 208});
     bench.Settle();
@@ -63,8 +63,8 @@ TEST(Contests, ScoresGrowInTheirBoxesAndTheirChart) {
     EXPECT_TRUE(isAtEnd()) << "after the window was narrowed";
 
     constexpr u32 ICON = 3;
-    ScoreTellDisplay display = {.display = 3, .icon = ICON, .team = 1};
-    GamePut(display.value, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Both teams carry lanterns"}}));
+    ScoreDisplayMsg display = {.display = 3, .icon = ICON, .team = 1};
+    GameCopyText(display.value, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Both teams carry lanterns"}}));
     bench.Player().Send(display);
     bench.Answer();
     bench.Settle();
@@ -80,20 +80,20 @@ TEST(Contests, TournamentsSayHowFarTheyAre) {
         u32 round;
         const char *times, *state;
         const char * group;  // of its parties
-    } ROWS[] = {{TOURNAMENT_COMES, 0, "Begins at", "Nobody can sign up", nullptr},
-                {TOURNAMENT_REGISTERS, 0, "Parties may sign up until", "Signed up so far", nullptr},
-                {TOURNAMENT_PLAYS, 0, "It is played: Opening round.", "Opening round", "Still in it"},
-                {TOURNAMENT_PAUSES, 3, "It is played: Semi-final.", "Semi-final", "Places so far"},
-                {TOURNAMENT_ENDS, 5, "It ends: Final.", "Final", "Final places"},
+    } ROWS[] = {{TOURNAMENT_UPCOMING, 0, "Begins at", "Nobody can sign up", nullptr},
+                {TOURNAMENT_REGISTRATION, 0, "Parties may sign up until", "Signed up so far", nullptr},
+                {TOURNAMENT_RUNNING, 0, "It is played: Opening round.", "Opening round", "Still in it"},
+                {TOURNAMENT_PAUSED, 3, "It is played: Semi-final.", "Semi-final", "Places so far"},
+                {TOURNAMENT_ENDED, 5, "It ends: Final.", "Final", "Final places"},
                 {TOURNAMENT_CANCELED, 0, "It was called off.", "Nobody can sign up", nullptr}};
-    GameBench bench({TOPIC_MSCLITOURN});
+    GameHarness bench({TOPIC_MSCLITOURN});
     Open(bench, TournamentsProc, {640, 600});
     bench.ClickOn("Lantern Cup");
     Tournament it = *MissionCliGetTournament(1);
     for (const bool isOpen : {false, true}) {
         for (const auto & row : ROWS) {
             it.period = row.period, it.round = row.round, it.roundKind = std::min(row.round, 4u);
-            bench.Player().Send(TournTell{.tournament = it});
+            bench.Player().Send(TournamentMsg{.tournament = it});
             bench.Answer();
             bench.Settle();
             EXPECT_TRUE(bench.Find(row.times));
@@ -105,14 +105,14 @@ TEST(Contests, TournamentsSayHowFarTheyAre) {
     }
     EXPECT_TRUE(bench.Find("The Quay Lanterns"));
     it.instanceCount = 0;  // the next one begins tomorrow
-    bench.Player().Send(TournTell{.tournament = it});
+    bench.Player().Send(TournamentMsg{.tournament = it});
     bench.Answer();
     bench.Settle();
     EXPECT_FALSE(bench.Find("The Quay Lanterns"));
 }
 
 TEST(Contests, PartiesOfATournamentStandInPairsOrByRank) {
-    GameBench bench({TOPIC_MSCLITOURN});
+    GameHarness bench({TOPIC_MSCLITOURN});
     Open(bench, TournamentsProc, {640, 600});
     bench.Picture("tournaments");
     bench.ClickOn("Lantern Cup");

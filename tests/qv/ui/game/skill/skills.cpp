@@ -41,7 +41,7 @@ class Skills : public testing::Test {
 protected:
     Skills() {
         s_map = MISSION_MAP_OUTPOST;
-        GamePlayer & player = m_bench.Player();
+        GamePlayer & player = m_harness.Player();
         player.instance->place.map = TOWN;
         GameAgent own;
         own.team = GAME_TEAM_PLAYERS;
@@ -49,31 +49,31 @@ protected:
         s_own = player.agent = GameAddAgent(*player.instance, own).id;
         player.hasLoadedMap = true;
         PEER_CHCLISKILL.onAgents(player);
-        m_bench.Answer();
+        m_harness.Answer();
     }
     ~Skills() override { s_own = s_foe = 0; }
 
     void EnterGame() {  // a foe stands there
         s_map = MISSION_MAP_GAME;
-        m_bench.Player().instance->place.map = WILDS;
+        m_harness.Player().instance->place.map = WILDS;
         GameAgent foe;
         foe.team = GAME_TEAM_MONSTERS;
-        s_foe = GameAddAgent(*m_bench.Player().instance, foe).id;
+        s_foe = GameAddAgent(*m_harness.Player().instance, foe).id;
     }
     void Pass(u32 ms) {
         constexpr u32 TICK = 50;
-        GameInstance & here = *m_bench.Player().instance;
+        GameInstance & here = *m_harness.Player().instance;
         for (u32 t = 0; t < ms; t += TICK) {
             GameGetWorld(here).nowMs += TICK;
             PEER_CHCLISKILL.onTick(here, TICK);
         }
-        m_bench.Answer();
+        m_harness.Answer();
     }
     FrameId AddBar(u32 styles, const Coord2f & size = {512, 64}, const Coord2f & at = {250, 30}) {
         const FrameId bar = FrameCreate(FRAME_ROOT, styles, 1, GmSkillBarProc);
         FrameSetRect(bar, at, size);
         GmSkillBarSetAgent(bar, s_own);
-        m_bench.Settle();
+        m_harness.Settle();
         return bar;
     }
     static Coord2f Middle(FrameId bar, u32 slot) {
@@ -83,7 +83,7 @@ protected:
     }
     f64 LightOf(FrameId bar, u32 slot) {  // as the player sees it
         constexpr i32 HALF = 20, WIDTH = 1024, HEIGHT = 768;
-        const std::vector<u32> pixels = m_bench.Picture("skill-light");
+        const std::vector<u32> pixels = m_harness.Picture("skill-light");
         const Coord2f middle = Middle(bar, slot);
         f64 light = 0;
         for (i32 y = -HALF; y < HALF; ++y)
@@ -102,21 +102,21 @@ protected:
 
     static constexpr u32 TOWN = 5, WILDS = 6;
 
-    GameBench m_bench{{TOPIC_CHCLISKILL}};
+    GameHarness m_harness{{TOPIC_CHCLISKILL}};
 };
 
 // --- the state
 
 TEST_F(Skills, TheBarIsTheServersAfterAnything) {
     TestRandom random;
-    const std::vector<u32> known = GameSkillsOf(m_bench.Player());
+    const std::vector<u32> known = GameGetLearnedSkills(m_harness.Player());
     ASSERT_GT(known.size(), 2u);
     for (u32 i = 0; i < 2000; ++i) {
         const u32 slot = random.Below(SKILL_SLOTS), other = random.Below(SKILL_SLOTS);
         const u32 skill = random.OneIn(4)   ? 0
                           : random.OneIn(4) ? 1 + random.Below(60)  // most are refused
                                             : known[random.Below(static_cast<u32>(known.size()))];
-        m_bench.Player().refusal = random.OneIn(6);
+        m_harness.Player().refusal = random.OneIn(6);
         switch (random.Below(4)) {
         case 0:
         case 1: CharCliSkillSetHotKey(s_own, slot, skill, random.Below(3)); break;
@@ -128,9 +128,9 @@ TEST_F(Skills, TheBarIsTheServersAfterAnything) {
         }
         }
         if (random.OneIn(3)) continue;  // late answers
-        m_bench.Answer();
-        m_bench.Player().refusal = 0;
-        const std::string & kept = m_bench.Player().character->saveData["skills"];
+        m_harness.Answer();
+        m_harness.Player().refusal = 0;
+        const std::string & kept = m_harness.Player().character->saveData["skills"];
         for (u32 k = 0; k < SKILL_SLOTS && !kept.empty(); ++k) {
             u32 theirs[2], skill = 0, copy = 0;
             std::memcpy(theirs, kept.data() + k * sizeof(theirs), sizeof(theirs));
@@ -142,18 +142,18 @@ TEST_F(Skills, TheBarIsTheServersAfterAnything) {
 
 TEST_F(Skills, AreUsedFromTheFirstClickToTheLastSecond) {
     EXPECT_FALSE(GmSkillUseHotKey(s_own, 0)) << "not in towns";
-    for (const u32 skill : {7u, 13u}) GamePutSkill(m_bench.Player(), skill == 13, skill);
-    m_bench.Answer();
+    for (const u32 skill : {7u, 13u}) GameSetSkill(m_harness.Player(), skill == 13, skill);
+    m_harness.Answer();
     EnterGame();
-    GameFindPlayerAgent(m_bench.Player())->weapon.type = SKILL_WEAPONS_ANY;
+    GameFindPlayerAgent(m_harness.Player())->weapon.type = SKILL_WEAPONS_ANY;
     Heard<SkillCasting> casting;
     Heard<SkillPending> pending;
     Heard<SkillRecharging> recharging;
-    const FrameId bar = AddBar(GM_SKILL_BAR_USES | GM_SKILL_BAR_GROUND);
+    const FrameId bar = AddBar(GM_SKILL_BAR_USES_SKILLS | GM_SKILL_BAR_BACKGROUND);
 
-    m_bench.Click(Middle(bar, 0));
-    EXPECT_EQ(m_bench.Asked(), 1u);
-    m_bench.Answer();
+    m_harness.Click(Middle(bar, 0));
+    EXPECT_EQ(m_harness.Asked(), 1u);
+    m_harness.Answer();
     EXPECT_EQ(pending.Take(), 2u);
     EXPECT_TRUE(casting.Take() == 1 && casting.last.isCasting && CharCliSkillIsCasting(s_own, 0));
     Pass(1100);
@@ -162,34 +162,34 @@ TEST_F(Skills, AreUsedFromTheFirstClickToTheLastSecond) {
     EXPECT_EQ(recharging.last.total, 5);
     EXPECT_GT(CharCliSkillGetRechargeMs(s_own, 0), 4000u);
 
-    m_bench.Click(Middle(bar, 0));  // too early
-    m_bench.Click(Middle(bar, 1));  // without adrenaline
-    m_bench.Answer();
+    m_harness.Click(Middle(bar, 0));  // too early
+    m_harness.Click(Middle(bar, 1));  // without adrenaline
+    m_harness.Answer();
     EXPECT_EQ(casting.Take(), 0u);
     for (u32 blow = 1; blow <= 4; ++blow) {
-        GameFindPlayerAgent(m_bench.Player())->nextAttackMs = blow;
+        GameFindPlayerAgent(m_harness.Player())->nextAttackMs = blow;
         Pass(50);
     }
     EXPECT_EQ(CharCliSkillGetAdrenaline(s_own, 1), 100u);
-    m_bench.Click(Middle(bar, 1));
-    m_bench.Answer();
+    m_harness.Click(Middle(bar, 1));
+    m_harness.Answer();
     Pass(800);
     EXPECT_EQ(casting.Take(), 2u);
     EXPECT_EQ(CharCliSkillGetAdrenaline(s_own, 1), 0u);
-    EXPECT_LT(GameFindAgent(*m_bench.Player().instance, s_foe)->health, 1);
+    EXPECT_LT(GameFindAgent(*m_harness.Player().instance, s_foe)->health, 1);
 }
 
 TEST_F(Skills, IgnoreWhatIsNoSkillAndNoSlot) {
     Heard<SkillBarChanged> changed;
     const u32 before = SkillIn(0);
-    SkillTellBar bar = {.agent = s_own, .skills = {SKILL_SLOTS, {SKILLS}}, .copies = {SKILL_SLOTS, {}}};
-    TopicBench::Receive(bar);
+    SkillBarMsg bar = {.agent = s_own, .skills = {SKILL_SLOTS, {SKILLS}}, .copies = {SKILL_SLOTS, {}}};
+    TopicHarness::Receive(bar);
     bar.skills = {3, {1, 2, 3}};
-    TopicBench::Receive(bar);
-    TopicBench::Receive(SkillCastingMsg{.agent = s_own, .slot = 9});
-    TopicBench::Receive(SkillTellDisabled{.agent = s_own, .slot = 8});
-    TopicBench::Receive(SkillRechargeMsg{.agent = s_own, .skill = before, .ms = ~0u});
-    TopicBench::Receive(SkillPendingMsg{.agent = 4711, .skill = before});
+    TopicHarness::Receive(bar);
+    TopicHarness::Receive(SkillCastingMsg{.agent = s_own, .slot = 9});
+    TopicHarness::Receive(SkillDisabledMsg{.agent = s_own, .slot = 8});
+    TopicHarness::Receive(SkillRechargeMsg{.agent = s_own, .skill = before, .ms = ~0u});
+    TopicHarness::Receive(SkillPendingMsg{.agent = 4711, .skill = before});
     EXPECT_EQ(changed.Take(), 0u);
     EXPECT_EQ(SkillIn(0), before);
     EXPECT_EQ(CharCliSkillGetRechargeMs(s_own, 0), 0u);
@@ -198,14 +198,14 @@ TEST_F(Skills, IgnoreWhatIsNoSkillAndNoSlot) {
 // Which skills he shall not use, the servers decide.
 TEST_F(Skills, ShowTheCrossesThatAreTold) {
     Heard<SkillBarChanged> changed;
-    SkillTellBar bar = {
+    SkillBarMsg bar = {
         .agent = s_own, .isAnswer = 1, .skills = {SKILL_SLOTS, {}}, .copies = {SKILL_SLOTS, {}}};
     for (u32 i = 0; i < SKILL_SLOTS; ++i)
         CharCliSkillGetHotKey(s_own, i, &bar.skills.items[i], &bar.copies.items[i]);
     for (const u32 disabled : {0u, 4u, 4u}) {
         const u32 before = u32{CharCliSkillIsHotKeyDisabled(s_own, 2)} << 2;
         bar.disabled = disabled;
-        TopicBench::Receive(bar);
+        TopicHarness::Receive(bar);
         EXPECT_EQ(changed.Take(), disabled != before ? 1u : 0u);
         EXPECT_EQ(CharCliSkillIsHotKeyDisabled(s_own, 2), disabled != 0);
     }
@@ -216,18 +216,18 @@ TEST_F(Skills, ShowTheCrossesThatAreTold) {
 TEST_F(Skills, MoveWithTheMouse) {
     const FrameId bar = AddBar(0);
     const u32 first = SkillIn(0), third = SkillIn(2);
-    m_bench.Move(Middle(bar, 0));
-    m_bench.Press();
-    m_bench.Move(Middle(bar, 1));
-    m_bench.Move(Middle(bar, 2));
-    m_bench.Release();
-    m_bench.Settle();
+    m_harness.Move(Middle(bar, 0));
+    m_harness.Press();
+    m_harness.Move(Middle(bar, 1));
+    m_harness.Move(Middle(bar, 2));
+    m_harness.Release();
+    m_harness.Settle();
     EXPECT_TRUE(SkillIn(2) == first && SkillIn(0) == third);
-    m_bench.Move(Middle(bar, 4));  // and nothing happens beside the bar
-    m_bench.Press();
-    m_bench.Move({600, 500});
-    m_bench.Release();
-    m_bench.Answer();
+    m_harness.Move(Middle(bar, 4));  // and nothing happens beside the bar
+    m_harness.Press();
+    m_harness.Move({600, 500});
+    m_harness.Release();
+    m_harness.Answer();
     EXPECT_TRUE(SkillIn(2) == first && SkillIn(4));
 }
 
@@ -249,60 +249,61 @@ TEST_F(Skills, SurviveAnything) {
         case 4: FrameBroadcast(SkillPending{agent(), skill, 0, random.OneIn(2)}); break;
         case 5: FrameBroadcast(SkillCasting{agent(), skill, 0, random.OneIn(2)}); break;
         case 6: FrameBroadcast(SkillRecharging{agent(), skill, 0, wild(), wild()}); break;
-        case 7: FrameBroadcast(DeckBuilderShows{random.Below(3)}); break;
+        case 7: FrameBroadcast(DeckBuilderAgentChanged{random.Below(3)}); break;
         case 8: FrameBroadcast(HintPointsAt{random.Below(20)}); break;
         case 9: FrameBroadcast(AgentComboChanged{agent(), random.Below(9)}); break;
         case 10: s_map = random.OneIn(2) ? MISSION_MAP_GAME : MISSION_MAP_OUTPOST; break;
-        case 11: m_bench.Move(Middle(bar, slot)), m_bench.Press(); break;
-        case 12: m_bench.Release(); break;
+        case 11: m_harness.Move(Middle(bar, slot)), m_harness.Press(); break;
+        case 12: m_harness.Release(); break;
         case 13:
-            if (random.OneIn(4)) m_bench.Answer();
+            if (random.OneIn(4)) m_harness.Answer();
             if (!random.OneIn(9)) break;
             FrameDestroy(bar);  // also in the middle of a drag
-            m_bench.Step();
+            m_harness.Step();
             bar = FrameCreate(FRAME_ROOT, random.Below(32) * FRAME_STYLE_EX, 1, GmSkillBarProc);
             FrameSetRect(bar, {250, 30}, {random.Unit() * 600, random.Unit() * 300});
             GmSkillBarSetAgent(bar, s_own);
         }
-        m_bench.Step();
+        m_harness.Step();
     }
 }
 
 TEST_F(Skills, ShowHowFarTheyAre) {
     const u32 skills[SKILL_SLOTS] = {7, 13, 22, 56, 28, 33, 41, 0};
     for (u32 i = 0; i < SKILL_SLOTS; ++i) CharCliSkillSetHotKey(s_own, i, skills[i], 0);
-    m_bench.Forget();
+    m_harness.Forget();
     EnterGame();
-    const FrameId bar = AddBar(GM_SKILL_BAR_USES | GM_SKILL_BAR_GROUND);
-    TopicBench::Receive(SkillRechargeMsg{.agent = s_own, .skill = 7, .ms = 3500});
-    TopicBench::Receive(SkillAdrenalineMsg{.agent = s_own, .hasGained = 1, .values = {SKILL_SLOTS, {0, 50}}});
-    TopicBench::Receive(SkillPendingMsg{.agent = s_own, .skill = 28, .isPending = 1});
-    TopicBench::Receive(SkillCastingMsg{.agent = s_own, .slot = 5});
-    TopicBench::Receive(SkillTellDisabled{.agent = s_own, .slot = 6, .isDisabled = 1});
-    const FrameId upright = FrameCreate(FRAME_ROOT, GM_SKILL_BAR_GROUND, 2, GmSkillBarProc);
+    const FrameId bar = AddBar(GM_SKILL_BAR_USES_SKILLS | GM_SKILL_BAR_BACKGROUND);
+    TopicHarness::Receive(SkillRechargeMsg{.agent = s_own, .skill = 7, .ms = 3500});
+    TopicHarness::Receive(
+        SkillAdrenalineMsg{.agent = s_own, .hasGained = 1, .values = {SKILL_SLOTS, {0, 50}}});
+    TopicHarness::Receive(SkillPendingMsg{.agent = s_own, .skill = 28, .isPending = 1});
+    TopicHarness::Receive(SkillCastingMsg{.agent = s_own, .slot = 5});
+    TopicHarness::Receive(SkillDisabledMsg{.agent = s_own, .slot = 6, .isDisabled = 1});
+    const FrameId upright = FrameCreate(FRAME_ROOT, GM_SKILL_BAR_BACKGROUND, 2, GmSkillBarProc);
     FrameSetRect(upright, {940, 150}, {52, 416});
     GmSkillBarSetAgent(upright, s_own);
     s_map = MISSION_MAP_OUTPOST;
     const FrameId town =
-        FrameCreate(FRAME_ROOT, GM_SKILL_BAR_GROUND | GM_SKILL_BAR_CHOOSES, 3, GmSkillBarProc);
+        FrameCreate(FRAME_ROOT, GM_SKILL_BAR_BACKGROUND | GM_SKILL_BAR_OPENS_DECK, 3, GmSkillBarProc);
     FrameSetRect(town, {60, 560}, {256, 128});
     GmSkillBarSetAgent(town, s_own);
-    const FrameId chosen = FrameCreate(FRAME_ROOT, GM_SKILL_BAR_CHOOSES, 4, GmSkillBarProc);
+    const FrameId chosen = FrameCreate(FRAME_ROOT, GM_SKILL_BAR_OPENS_DECK, 4, GmSkillBarProc);
     FrameSetRect(chosen, {60, 460}, {400, 50});
     GmSkillBarSetAgent(chosen, s_own);
-    FrameBroadcast(DeckBuilderShows{s_own});
-    m_bench.Run(300);
+    FrameBroadcast(DeckBuilderAgentChanged{s_own});
+    m_harness.Run(300);
     const f64 before = LightOf(bar, 0);
-    m_bench.Run(1200);
+    m_harness.Run(1200);
     EXPECT_GT(LightOf(bar, 0), 1.1 * before) << "the hand sweeps darkness off";
-    m_bench.Move(Middle(bar, 0));
-    m_bench.Run(300);
-    m_bench.Picture("skill-bar");
+    m_harness.Move(Middle(bar, 0));
+    m_harness.Run(300);
+    m_harness.Picture("skill-bar");
 }
 
 // --- what is said about them
 
-static std::string Read(GameBench & bench, const CodedChar * text) {
+static std::string Read(GameHarness & bench, const CodedChar * text) {
     static std::string s_read;
     s_read = "nothing";
     TextDecode(text, [](void *, const char16_t * words) { s_read = Narrow(words); }, nullptr);
@@ -312,9 +313,9 @@ static std::string Read(GameBench & bench, const CodedChar * text) {
 
 TEST_F(Skills, AreDescribedForEachRank) {
     constexpr u32 HAIL = 41, TOUCH = 27;  // 12 to 60
-    EXPECT_EQ(Read(m_bench, GmSkillGetDescription(HAIL, 5, 5, true)),
+    EXPECT_EQ(Read(m_harness, GmSkillGetDescription(HAIL, 5, 5, true)),
               "Spell. Deals <c=#8fff8f>28</c> cold damage.<br><c=#a0a8b4>Attribute: Frostwork</c>");
-    EXPECT_EQ(Read(m_bench, GmSkillGetDescriptionFullConcise(HAIL, true)).find("12 to 50"),
+    EXPECT_EQ(Read(m_harness, GmSkillGetDescriptionFullConcise(HAIL, true)).find("12 to 50"),
               std::string("Spell. Deals <c=#8fff8f>").size());
     PrefSetFlag(PREF_FLAG_CONCISE_SKILLS, false);
     EXPECT_EQ(GmSkillGetTypeText(TOUCH, false), TextId{960}) << "long descriptions tell of it themselves";
@@ -325,7 +326,7 @@ TEST_F(Skills, AreDescribedForEachRank) {
         const char * text;
     } CASES[] = {{0, ""}, {0.1f, "\u00BC"}, {0.75f, "\u00BE"}, {1.5f, "1\u00BD"}, {2, "2"}};
     for (const auto & each : CASES)
-        EXPECT_EQ(Read(m_bench, GmSkillFormatSeconds(each.seconds)), each.text) << each.seconds;
+        EXPECT_EQ(Read(m_harness, GmSkillFormatSeconds(each.seconds)), each.text) << each.seconds;
     for (u32 skill = 1; skill < SKILLS; ++skill)
         if (ConstSkillGet(skill).nameText != TEXT_NONE)
             EXPECT_NE(GmSkillGetTypeText(skill, true), TEXT_UNKNOWN) << skill;
@@ -334,9 +335,9 @@ TEST_F(Skills, AreDescribedForEachRank) {
 TEST_F(Skills, HaveTips) {
     f32 x = 30;
     for (const u32 skill : {13u, 31u, 43u, 58u}) {
-        const GmSkillTip tip = {.skill = skill, .power = GmSkillTip::POWER_GENERAL};
+        const GmSkillTip tip = {.skill = skill, .power = GmSkillTip::POWER_ALL_RANKS};
         const FrameId frame = FrameCreate(FRAME_ROOT, 0, skill, GmSkillTipProc, &tip);
-        m_bench.Settle();
+        m_harness.Settle();
         const Coord2f size = FrameCalcSize(frame, {0, 0});
         EXPECT_TRUE(size.x >= 150 && size.x < 400 && size.y > 40 && size.y < 300) << skill;
         FrameSetRect(frame, {x, 400}, size);
@@ -344,8 +345,9 @@ TEST_F(Skills, HaveTips) {
     }
     x = 30;
     for (const auto & [skill, step] : {std::pair{56u, 1}, {57u, 2}, {58u, 3}, {14u, 4}, {28u, 5}, {0u, 6}}) {
-        const FrameId image = FrameCreate(FRAME_ROOT, GM_SKILL_IMAGE_WARNS | GM_SKILL_IMAGE_BY_TYPE,
-                                          100 + skill, GmSkillImageProc);
+        const FrameId image =
+            FrameCreate(FRAME_ROOT, GM_SKILL_IMAGE_ONLY_UNMET_NEEDS | GM_SKILL_IMAGE_TYPE_FRAME, 100 + skill,
+                        GmSkillImageProc);
         FrameSetRect(image, {x, 250}, {112, 112});
         GmSkillImageSetSkill(image, skill);
         GmSkillImageSetAgent(image, s_own);
@@ -354,6 +356,6 @@ TEST_F(Skills, HaveTips) {
         if (step == 6) GmSkillImageSetOutline(image, true);
         x += 130;
     }
-    m_bench.Run(900);
-    m_bench.Picture("skill-tips");
+    m_harness.Run(900);
+    m_harness.Picture("skill-tips");
 }

@@ -19,8 +19,8 @@
 
 constexpr u32 HERO = 6;
 u32 CharCliAgentGetControlled() { return 5; }
-const HeroEntry * CharCliHeroGetByAgent(u32 agent) {
-    static const HeroEntry ENTRY = {1, HERO};
+const ActiveHero * CharCliHeroGetByAgent(u32 agent) {
+    static const ActiveHero ENTRY = {1, HERO};
     return agent == HERO ? &ENTRY : nullptr;
 }
 u32 CharCliAgentGetProfessionPrimary(u32) { return 1; }
@@ -42,7 +42,7 @@ static std::vector<std::pair<u32, std::vector<u32>>> Shown(FrameId list) {
 }
 
 TEST(SkillList, ShowsWhatIsInItInAnyOrder) {
-    UiBench bench;
+    UiHarness bench;
     TestRandom random;
     const FrameId list = FrameCreate(FRAME_ROOT, 0, 1, GmSkillListProc);
     FrameSetRect(list, {100, 50}, {500, 600});
@@ -69,7 +69,7 @@ TEST(SkillList, ShowsWhatIsInItInAnyOrder) {
         if (random.OneIn(8)) bench.Step();  // else places are late
         std::map<u32, std::map<u32, u32>> expected, shown;
         for (const auto & [id, count] : copies)
-            expected[GmSkillGroupOf(static_cast<GmSkillSort>(sort), id)][id] = count;
+            expected[GmSkillGetGroup(static_cast<GmSkillSort>(sort), id)][id] = count;
         for (const auto & [group, skills] : Shown(list))
             for (const u32 id : skills) ++shown[group][id];
         ASSERT_EQ(shown, expected) << i;
@@ -92,13 +92,13 @@ TEST(SkillList, ShowsWhatIsInItInAnyOrder) {
 }
 
 TEST(SkillList, LooksAsItShould) {
-    UiBench bench;
+    UiHarness bench;
     for (u32 view = 0; view < GM_SKILL_VIEWS; ++view) {
         const FrameId list = FrameCreate(FRAME_ROOT, 0, 1 + view, GmSkillListProc);
         FrameSetRect(list, {10 + 335.0f * static_cast<f32>(view), 20}, {325, 720});
         GmSkillListSetTitle(list, TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Skills of Maren Tal"}}));
         for (u32 skill = 1; skill < 63; ++skill)
-            GmSkillListAdd(list, {skill, skill % 9 ? u32{GM_SKILL_PLAIN} : u32{GM_SKILL_KNOWN}});
+            GmSkillListAdd(list, {skill, skill % 9 ? u32{GM_SKILL_PLAIN} : u32{GM_SKILL_DIMMED_KNOWN}});
         GmSkillListSelect(list, 31);
     }
     PrefSetValue(PREF_VALUE_SKILL_LIST_VIEW_MODE, GM_SKILL_VIEW_ROWS);
@@ -114,14 +114,14 @@ TEST(SkillList, LooksAsItShould) {
 // What is unlocked while they are open is offered as it will be later.
 TEST(DeckArea, OffersHeroesWhatTheyMayUse) {
     constexpr u32 LIST = 3;
-    UiBench bench;
+    UiHarness bench;
     TopicsRegister();
     GmContextCreate();
     const FrameId area = FrameCreate(FRAME_ROOT, 0, 1, GmDeckAreaProc);
     FrameSetRect(area, {100, 50}, {500, 600});
     GmDeckAreaSetAgent(area, HERO);
     for (u32 skill = 1; skill < 63; ++skill)
-        TopicBench::Receive(UnlockTell{.kind = UNLOCK_SKILL, .number = static_cast<u16>(skill)});
+        TopicHarness::Receive(UnlockMsg{.kind = UNLOCK_SKILL, .number = static_cast<u16>(skill)});
     constexpr u32 OF_HIS_PROFESSION = 13, OF_ANOTHER = 27, OF_A_TITLE = 59, NONE_OF_HEROES = 61;
     const auto offered = Shown(FrameGetChild(area, LIST));
     const auto isOffered = [&](u32 skill) {

@@ -101,7 +101,7 @@ TEST(Friends, ComeGoAndChangeTheirNames) {
     Player player;
     const FrameId view = EnterTown(player);
     player.Until([] { return FriendFindByName(u"Emmet Sool") != nullptr; });
-    player.Key(GmKeyOf(CONST_KEY_OPEN_FRIENDS));
+    player.Key(GmGetActionKey(CONST_KEY_OPEN_FRIENDS));
     player.Until([&] { return player.Sees("Wren Hallow") && player.Sees("Loud Larkin"); });
     player.Wait(200);
     player.Picture("friends");
@@ -111,13 +111,13 @@ TEST(Friends, ComeGoAndChangeTheirNames) {
     player.Click(FrameGetChild(row, 0));
     player.Await("Ignore Wren Hallow");
     player.Picture("friends_menu");
-    TellFriend above = {.category = FRIEND_FRIEND, .status = FRIEND_ONLINE, .account = {{1}}};
+    FriendMsg above = {.category = FRIEND_FRIEND, .status = FRIEND_ONLINE, .account = {{1}}};
     StrCopy(above.name, u"Ada Brook", ArrayLength(above.name));
-    TopicBench::Receive(above, MSG_PROTOCOL_LOGIN);
+    TopicHarness::Receive(above, MSG_PROTOCOL_LOGIN);
     player.Until([&] { return player.Sees("Ada Brook"); });
     player.Wait(100);
     EXPECT_FALSE(player.Find("Ignore Wren Hallow")) << "another entry would lie where he points";
-    TopicBench::Receive(TellFriendGone{.account = above.account}, MSG_PROTOCOL_LOGIN);
+    TopicHarness::Receive(FriendRemovedMsg{.account = above.account}, MSG_PROTOCOL_LOGIN);
     player.Wait(100);
     player.Click(FrameGetChild(row, 0));
     player.Click("Ignore Wren Hallow");
@@ -131,9 +131,9 @@ TEST(Friends, ComeGoAndChangeTheirNames) {
     EXPECT_EQ(StatusOf(u"Wren Hallow"), FRIEND_ONLINE);
 
     // What he did not hear while the connection was lost, he hears on the next one.
-    TellFriend old = {.category = FRIEND_FRIEND, .account = FriendFindByName(u"Wren Hallow")->account};
+    FriendMsg old = {.category = FRIEND_FRIEND, .account = FriendFindByName(u"Wren Hallow")->account};
     StrCopy(old.name, u"Wren Hallow", ArrayLength(old.name));
-    TopicBench::Receive(old, MSG_PROTOCOL_LOGIN);
+    TopicHarness::Receive(old, MSG_PROTOCOL_LOGIN);
     EXPECT_EQ(StatusOf(u"Wren Hallow"), FRIEND_OFFLINE);
     player.Servers().Run([&] {
         for (PeerClient & client : player.Servers().Listener().Clients())
@@ -175,7 +175,7 @@ TEST(Friends, ComeGoAndChangeTheirNames) {
     // A refusal leaves the list as it is, and the dialog open.
     const u32 ilsa = FriendFindByName(u"Ilsa Wend")->friendId;
     player.Servers().Run([&] {
-        player.Servers().Fail({.message = AskFriendRename::ID, .kind = PeerFault::REFUSE, .value = 37});
+        player.Servers().Fail({.message = FriendRenameRequest::ID, .kind = PeerFault::REFUSE, .value = 37});
     });
     FriendRename(ilsa, u"Ilsa");
     player.Wait(300);

@@ -28,7 +28,7 @@ static TemplateBuild FullEquipment() {
 
 TEST(TemplateLists, AllFollowTheDisk) {
     TestFolder folder;
-    GameBench bench({});
+    GameHarness bench({});
     OsSetDataFolder(Inside(folder.Path()).c_str());
     const TemplateBuild build = {.type = TEMPLATE_SKILLS};
     for (const char16_t * name : {u"Harbour watch", u"Night walk", u"Ferry\\Toll"})
@@ -74,7 +74,7 @@ TEST(TemplateLists, AllFollowTheDisk) {
 TEST(TemplateSummaries, TellOfEquipmentAndLeaveRoomForTheList) {
     constexpr u32 SUMMARY = 5, FIRST_PIECE = 32;
     TestFolder folder;
-    GameBench bench({});
+    GameHarness bench({});
     OsSetDataFolder(Inside(folder.Path()).c_str());
     const TemplateBuild build = FullEquipment();
     ASSERT_EQ(AcctCliTemplateSave(u"\\", u"Harbour watch", build), TEMPLATE_DONE);
@@ -93,7 +93,7 @@ TEST(TemplateSummaries, TellOfEquipmentAndLeaveRoomForTheList) {
 }
 
 TEST(TemplateCodes, AreTakenWithTheBlanksAroundThem) {
-    GameBench bench({});
+    GameHarness bench({});
     const std::u16string code = AcctCliTemplateEncode({.type = TEMPLATE_SKILLS});
     for (const auto & [typed, isCode] :
          {std::pair{code, true}, {u" " + code + u"\u00A0 ", true}, {code + u"!", false}}) {
@@ -110,7 +110,7 @@ TEST(TemplateCodes, AreTakenWithTheBlanksAroundThem) {
 
 TEST(TemplateCodeWindow, ShowsSevenPieces) {
     constexpr u32 SUMMARY = 6, LAST_PIECE = 32 + 4 * (TEMPLATE_PIECES - 1);
-    GameBench bench({});
+    GameHarness bench({});
     const std::u16string equipment = AcctCliTemplateEncode(FullEquipment());
     const TemplateCode opened = {0, TEMPLATE_EQUIPMENT, equipment.c_str(), u"Harbour watch"},
                        invalid = {0, TEMPLATE_SKILLS, u"no code", u"Night walk"};

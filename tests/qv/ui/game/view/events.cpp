@@ -61,7 +61,7 @@ static FrameParam ParamOf(GmWindow window) {
     case GM_WINDOW_SALVAGE: return Keep(GmSalvage{s_item, {s_item}, s_item, s_item});
     case GM_WINDOW_MISSIONS: return Keep(MissionChoice{1, MAPS, 1, FOES});
     case GM_WINDOW_SKILL_CAPTURE: return Keep(SkillCaptureOffered{1, &s_boss, 1, &s_skill});
-    case GM_WINDOW_SKILL_PLACE: return Keep(SkillPlaceOffered{s_skill, someone, false});
+    case GM_WINDOW_SKILL_PLACE: return Keep(SkillPlacementOffered{s_skill, someone, false});
     case GM_WINDOW_TOME: return Keep(TomeOffered{s_item, 1, false});
     case GM_WINDOW_TEMPLATE_CODE_EQUIPMENT: return Keep(TemplateCode{own, 1, u"PkpxF", nullptr});
     case GM_WINDOW_TEMPLATE_CODE_SKILLS: return Keep(TemplateCode{own, 0, u"OQAA", nullptr});
@@ -70,7 +70,7 @@ static FrameParam ParamOf(GmWindow window) {
     case GM_WINDOW_TEMPLATE_MANAGE: return Keep(TemplateManage{0});
     case GM_WINDOW_TEMPLATE_SAVE_EQUIPMENT: return Keep(TemplateSave{1, own, nullptr});
     case GM_WINDOW_TEMPLATE_SAVE_SKILLS: return Keep(TemplateSave{0, own, nullptr});
-    case GM_WINDOW_TRADE: return Keep(TradeAsked{1, MissionCliGetPlayerId()});
+    case GM_WINDOW_TRADE: return Keep(TradeRequested{1, MissionCliGetPlayerId()});
     case GM_WINDOW_VOTE: return Keep(VoteOpened{true, u"Corvin Dace"});
     default: return nullptr;
     }
@@ -137,7 +137,7 @@ TEST(GameView, ShowsWhatHasBefallenHimBefore) {
     player.Key('M');
     player.Until(isCovered);
     player.SetStep(1);  // it lasts for a quarter of a second
-    FrameBroadcast(PlayerHurt{5, 0});
+    FrameBroadcast(PlayerDamaged{5, 0});
     EXPECT_TRUE(FrameGetChild(GameView(), GM_CHILD_FLASH));
     player.Picture("view_hurt_behind_the_map");
     player.SetStep(16);
@@ -181,10 +181,10 @@ TEST(GameView, StaysWhateverItHears) {
         case 2: return FrameBroadcast(BubbleShow{Agent(), Text(), Id(), false});
         case 3: return FrameBroadcast(BubbleClear{Agent()});
         case 4: return FrameBroadcast(AgentSpoke{Agent(), Text(), Text(), Id(), random.OneIn(2)});
-        case 5: return FrameBroadcast(SceneBegan{});
-        case 6: return FrameBroadcast(SceneEnded{});
+        case 5: return FrameBroadcast(CinematicBegan{});
+        case 6: return FrameBroadcast(CinematicEnded{});
         case 7: return FrameBroadcast(PlayerDied{});
-        case 8: return FrameBroadcast(PlayerRose{});
+        case 8: return FrameBroadcast(PlayerResurrected{});
         case 9: return FrameBroadcast(PostEffect{Id(), Float()});
         case 10: return FrameBroadcast(ScreenFlash{Id(), true});
         case 11: return FrameBroadcast(FocusChanged{Id()});
@@ -197,7 +197,7 @@ TEST(GameView, StaysWhateverItHears) {
             return FrameBroadcast(BuffAdded{Id(), &buff});
         case 17: return FrameBroadcast(BuffRemoved{random.Below(5)});
         case 18: return FrameBroadcast(HoverPin{Id()});
-        case 19: return FrameBroadcast(PlayerStopped{});
+        case 19: return FrameBroadcast(MoveInputSuspended{});
         case 20: return FrameBroadcast(TitleLabelShow{Text(), Text(), true, Float(), Id()});
         case 21: return FrameBroadcast(HintCenter{{Text(), 0, 0}});
         case 22: return FrameBroadcast(HintCorner{{Text(), 0, 0}});
@@ -214,8 +214,8 @@ TEST(GameView, StaysWhateverItHears) {
         case 33:
             offer = {random.Below(20), Id(), 0, random.OneIn(2)};
             return FrameBroadcast(ServiceOffered{&offer});
-        case 34: return FrameBroadcast(TradeAsk{Id()});
-        case 35: return FrameBroadcast(TradeAsked{random.Below(2), PlayerId{Id() & 0xFF}});
+        case 34: return FrameBroadcast(TradeStart{Id()});
+        case 35: return FrameBroadcast(TradeRequested{random.Below(2), PlayerId{Id() & 0xFF}});
         case 36:
             return FrameBroadcast(AgentSelect{random.OneIn(2) ? SELECT_NO_ACTION : SELECT_BY_CLICK, Id()});
         case 37: return FrameBroadcast(HeroCommanderToggle{Id()});
@@ -228,18 +228,18 @@ TEST(GameView, StaysWhateverItHears) {
         }
     };
     CpsSetDefaultPlayer(nullptr);  // a server may ask how he looks before his figure is there
-    FrameBroadcast(SummaryWanted{MISSIONS, 0});
+    FrameBroadcast(SummaryRequested{MISSIONS, 0});
     // Of a new title, nothing else is painted anew.
     FrameSetTitle(FindFrame(DnStatProc), TextEncode(TEXT_PLAIN, {{TEXT_STR1, u"Post"}}));
-    for (u32 i = 0; i < 20; ++i) player.OneFrame();
+    for (u32 i = 0; i < 20; ++i) player.StepFrame();
     const u32 nobody = AvTargetNearest(AV_TYPE_GADGET);  // a thing: it has no name as characters do
     ASSERT_TRUE(nobody);
     FrameBroadcast(FeatBoardOpened{nobody, 0});
     FrameBroadcast(TournamentOpened{nobody});
     player.Wait(100);
     const auto Leave = [&] {  // to his characters
-        FrameBroadcast(SceneEnded{});
-        FrameBroadcast(LeaveAsked{true});
+        FrameBroadcast(CinematicEnded{});
+        FrameBroadcast(LeaveRequested{true});
         player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
         player.Wait(3000);
         return HandleCount();

@@ -67,7 +67,7 @@ static void ReadFromTheDisk() {
     static const ExeOps s_host = ExeOpsGet();
     static ExeOps s_late = s_host;
     s_late.fileRead = [](IoFile * file, u64 offset, void * buffer, u32 bytes, u32 flags, void * user) {
-        return flags & IO_CACHED ? 0 : s_host.fileRead(file, offset, buffer, bytes, flags, user);
+        return flags & IO_ONLY_IF_CACHED ? 0 : s_host.fileRead(file, offset, buffer, bytes, flags, user);
     };
     ExeOpsSet(&s_late);
 }

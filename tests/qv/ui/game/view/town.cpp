@@ -202,11 +202,11 @@ TEST_F(Town, IsNotWalkedThroughByClicksThatOnlyChoose) {
     for (const bool onlyChooses : {true, false}) {
         m_player.Key(OS_KEY_ENTER);
         m_player.Until([] { return FrameGetFocus() != FRAME_NONE; });
-        if (onlyChooses) Down(GmKeyOf(CONST_KEY_SUPPRESS_ACTION));
+        if (onlyChooses) Down(GmGetActionKey(CONST_KEY_SUPPRESS_ACTION));
         Press(m_player, {560, 620}, FRAME_BUTTON_LEFT, 50);
         m_player.Wait(2000);
         EXPECT_EQ(From(at) < 5, onlyChooses);
-        if (onlyChooses) Up(GmKeyOf(CONST_KEY_SUPPRESS_ACTION));
+        if (onlyChooses) Up(GmGetActionKey(CONST_KEY_SUPPRESS_ACTION));
     }
 }
 
@@ -218,10 +218,10 @@ TEST_F(Town, IsWalkedThroughByClicksHoweverLongAPictureTakes) {
     OsInputPostEvent({OS_INPUT_MOUSE_MOVE, 560, 620, 0, 0, nullptr});
     m_player.Wait(20);
     OsInputPostEvent({OS_INPUT_BUTTON_DOWN, 560, 620, FRAME_BUTTON_LEFT, 0, nullptr});
-    m_player.OneFrame();
+    m_player.StepFrame();
     m_player.SetStep(1000);
     OsInputPostEvent({OS_INPUT_BUTTON_UP, 560, 620, FRAME_BUTTON_LEFT, 0, nullptr});
-    m_player.OneFrame();
+    m_player.StepFrame();
     m_player.SetStep(16);
     EXPECT_FALSE(CamGetMode(CAM_MODE_CURSOR_MOVE));
     m_player.Wait(2000);
@@ -248,7 +248,7 @@ TEST_F(Town, TurnsUnderHimAsFastHoweverManyPicturesThereAre) {
         OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, 'A', 0, nullptr});
         for (u32 passed = 0; passed < 1000; passed += step) {
             const Coord2f before = CharCliGetControlledFacing();
-            m_player.OneFrame();
+            m_player.StepFrame();
             const Coord2f after = CharCliGetControlledFacing();
             turned +=
                 std::atan2(before.x * after.y - before.y * after.x, before.x * after.x + before.y * after.y);
@@ -404,7 +404,7 @@ TEST_F(Town, HasRoomForWhatStandsOpenTogether) {
                 if (a < b) EXPECT_FALSE(isCovered(m_player.Find(a), m_player.Find(b))) << a << ", " << b;
     };
     const auto press = [&](std::initializer_list<u32> actions) {
-        for (const u32 action : actions) m_player.Key(GmKeyOf(action));
+        for (const u32 action : actions) m_player.Key(GmGetActionKey(action));
     };
     press({CONST_KEY_OPEN_INVENTORY, CONST_KEY_OPEN_ALL_BAGS});
     check("town_bags", {"Inventory", "InvAggregate"});
@@ -485,7 +485,7 @@ TEST_F(Town, IsSeenFromAllSidesByMouse) {
     OsInputPostEvent({OS_INPUT_BUTTON_DOWN, 520, 300, FRAME_BUTTON_LEFT, 0, nullptr});
     m_player.Wait(1500);
     EXPECT_TRUE(CamGetMode(CAM_MODE_CURSOR_MOVE));
-    FrameBroadcast(PlayerStopped{});  // an order, by a key
+    FrameBroadcast(MoveInputSuspended{});  // an order, by a key
     OsInputPostEvent({OS_INPUT_BUTTON_UP, 520, 300, FRAME_BUTTON_LEFT, 0, nullptr});
     m_player.Wait(100);
     EXPECT_FALSE(CamGetMode(CAM_MODE_CURSOR_MOVE)) << "the wheel works again";

@@ -62,7 +62,7 @@ protected:
         const u32 world = ConstMissionGet(map).world;
         m_map = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT | FRAME_STYLE_POPUP, 1, WorldMapProc, &world);
         GmWorldMapShow(m_map, true);
-        m_bench.Run(1200);  // it never comes to rest
+        m_harness.Run(1200);  // it never comes to rest
     }
     FrameId Tag(u32 map) const { return FrameGetChild(m_map, WORLD_CHILD_TAGS + map); }
     Coord2f MiddleOf(FrameId frame) const {
@@ -70,23 +70,23 @@ protected:
         return FrameMapPoint(frame, {size.x / 2, size.y / 2}, FRAME_ROOT);
     }
 
-    GameBench m_bench{{TOPIC_CHCLIMAP, TOPIC_CHCLIPROGRESS, TOPIC_GLDCLITOWN, TOPIC_GLDCLI}};
+    GameHarness m_harness{{TOPIC_CHCLIMAP, TOPIC_CHCLIPROGRESS, TOPIC_GLDCLITOWN, TOPIC_GLDCLI}};
     FrameId m_map = FRAME_NONE;
 };
 
 TEST_F(WorldMap, ShowsThePlacesAroundThePlayer) {
     Open(TOWN);
-    m_bench.Picture("world-first");
+    m_harness.Picture("world-first");
     ASSERT_TRUE(Tag(TOWN));
     EXPECT_TRUE(Tag(BREAKWATER));
     EXPECT_FALSE(Tag(SOUTH)) << "that is another world";
     Heard<TravelToDistrict> travel;
-    m_bench.Click(MiddleOf(FrameGetChild(Tag(BREAKWATER), 0)));
-    m_bench.Run(300);
-    m_bench.Picture("world-place");
+    m_harness.Click(MiddleOf(FrameGetChild(Tag(BREAKWATER), 0)));
+    m_harness.Run(300);
+    m_harness.Picture("world-place");
     EXPECT_EQ(travel.Take(), 0u);
-    m_bench.DoubleClick(MiddleOf(FrameGetChild(Tag(BREAKWATER), 0)));
-    m_bench.Run(20);
+    m_harness.DoubleClick(MiddleOf(FrameGetChild(Tag(BREAKWATER), 0)));
+    m_harness.Run(20);
     EXPECT_EQ(travel.Take(), 1u);
     EXPECT_EQ(travel.last.map, BREAKWATER);
     EXPECT_EQ(travel.last.district, 0u);
@@ -102,7 +102,7 @@ TEST_F(WorldMap, TellsWhatATravelEnds) {
         FrameNotify(Tag(TOWN), BtnClicked{});  // it lies out of sight
         EXPECT_EQ(travel.Take(), 0u);
         EXPECT_TRUE(FrameGetChild(m_map, CHILD_INFO));
-        EXPECT_EQ(m_bench.Find("counts as lost") != FRAME_NONE, isInMatch);
+        EXPECT_EQ(m_harness.Find("counts as lost") != FRAME_NONE, isInMatch);
     }
     FrameNotify(Tag(TOWN), BtnClicked{.isDouble = true});
     EXPECT_EQ(travel.Take(), 1u);
@@ -112,9 +112,9 @@ TEST_F(WorldMap, ShipsSailToOtherWorlds) {
     Open(TOWN);
     Heard<TravelToDistrict> travel;
     ASSERT_TRUE(Tag(FERRY));
-    m_bench.Click(MiddleOf(FrameGetChild(Tag(FERRY), 0)));
-    m_bench.Run(400);
-    m_bench.Picture("world-ferry");
+    m_harness.Click(MiddleOf(FrameGetChild(Tag(FERRY), 0)));
+    m_harness.Run(400);
+    m_harness.Picture("world-ferry");
     constexpr u32 CHILD_INFO = 5, CHILD_TRAVEL = 2;
     const FrameId info = FrameGetChild(m_map, CHILD_INFO);
     ASSERT_TRUE(info);
@@ -129,12 +129,12 @@ TEST_F(WorldMap, ItsBoxTravelsWhereItSays) {
     constexpr u32 CHILD_INFO = 5, CHILD_TRAVEL = 2, CHILD_DISTRICT = 3;
     Open(TOWN);
     const auto open = [&] {
-        m_bench.Click(MiddleOf(FrameGetChild(Tag(BREAKWATER), 0)));
-        m_bench.Run(300);
+        m_harness.Click(MiddleOf(FrameGetChild(Tag(BREAKWATER), 0)));
+        m_harness.Run(300);
         return FrameGetChild(m_map, CHILD_INFO);
     };
     ASSERT_TRUE(open());
-    m_bench.Resize({900, 700});
+    m_harness.Resize({900, 700});
     EXPECT_FALSE(FrameGetChild(m_map, CHILD_INFO)) << "the place that it belongs to is elsewhere now";
     const FrameId info = open();
     ASSERT_TRUE(info);
@@ -143,7 +143,7 @@ TEST_F(WorldMap, ItsBoxTravelsWhereItSays) {
     const auto choose = [&](u32 item) {
         CtlDropListSetSelection(list, item);
         FrameNotify(list, ListSelected{item});
-        m_bench.Run(600);
+        m_harness.Run(600);
     };
     const auto shown = [&] {
         return std::u16string(CtlDropListGetItemText(list, CtlDropListGetSelection(list)));
@@ -151,8 +151,8 @@ TEST_F(WorldMap, ItsBoxTravelsWhereItSays) {
     choose(CtlDropListGetCount(list) - 2);
     const std::u16string chosen = shown();
     choose(CtlDropListGetCount(list) - 1);
-    m_bench.Key(OS_KEY_ESCAPE);
-    m_bench.Run(600);
+    m_harness.Key(OS_KEY_ESCAPE);
+    m_harness.Run(600);
     EXPECT_EQ(shown(), chosen);
     Heard<TravelToDistrict> travel;
     CtlBtnClick(FrameGetChild(info, CHILD_TRAVEL));
@@ -162,25 +162,25 @@ TEST_F(WorldMap, ItsBoxTravelsWhereItSays) {
 
 TEST_F(WorldMap, GoesFarAndNearWithAClick) {
     Open(MILLRACE);
-    m_bench.Picture("world-contested");
-    m_bench.Move({900, 700});
-    m_bench.Press();
-    m_bench.Run(900);
-    m_bench.Release();
-    m_bench.Run(300);
-    m_bench.Picture("world-far");
+    m_harness.Picture("world-contested");
+    m_harness.Move({900, 700});
+    m_harness.Press();
+    m_harness.Run(900);
+    m_harness.Release();
+    m_harness.Run(300);
+    m_harness.Picture("world-far");
     EXPECT_TRUE(Tag(SOUTH)) << "from afar all places are there";
-    m_bench.Click({560, 160});  // south of everything
-    m_bench.Run(900);
+    m_harness.Click({560, 160});  // south of everything
+    m_harness.Run(900);
     EXPECT_FALSE(Tag(MILLRACE)) << "that lies far behind";
     const FrameId south = Tag(SOUTH);
     ASSERT_TRUE(south);
     const Coord2f before = MiddleOf(south);
-    m_bench.Move({500, 500});
-    m_bench.Press(FRAME_BUTTON_RIGHT);
-    m_bench.Move({460, 520});
-    m_bench.Release(FRAME_BUTTON_RIGHT);
-    m_bench.Run(50);
+    m_harness.Move({500, 500});
+    m_harness.Press(FRAME_BUTTON_RIGHT);
+    m_harness.Move({460, 520});
+    m_harness.Release(FRAME_BUTTON_RIGHT);
+    m_harness.Run(50);
     EXPECT_NEAR(MiddleOf(Tag(SOUTH)).x, before.x - 40, 1.5f) << "the land follows the hand";
     EXPECT_NEAR(MiddleOf(Tag(SOUTH)).y, before.y + 20, 1.5f);
 }
@@ -189,8 +189,8 @@ TEST_F(WorldMap, CavesHaveAMapBesideTheirEntrance) {
     Open(CAVE);
     constexpr u32 CHILD_LOCAL_BUTTON = 2, CHILD_LOCAL = 6;
     if (!FrameGetChild(m_map, CHILD_LOCAL)) CtlBtnClick(FrameGetChild(m_map, CHILD_LOCAL_BUTTON));
-    m_bench.Run(600);
-    m_bench.Picture("world-cave");
+    m_harness.Run(600);
+    m_harness.Picture("world-cave");
     ASSERT_TRUE(FrameGetChild(m_map, CHILD_LOCAL));
     CtlBtnClick(FrameGetChild(m_map, CHILD_LOCAL_BUTTON));
     EXPECT_FALSE(FrameGetChild(m_map, CHILD_LOCAL));
@@ -198,7 +198,7 @@ TEST_F(WorldMap, CavesHaveAMapBesideTheirEntrance) {
 
 // --- Signs
 
-static std::string Signs(u32 map, const LocationLook & look) {
+static std::string Signs(u32 map, const LocationImageParams & look) {
     std::string all;
     for (const LocationImage & image : LocationGetImages(map, look)) {
         constexpr char KINDS[] = {'L', 'F', 'E', 'S'};
@@ -211,13 +211,13 @@ static std::string Signs(u32 map, const LocationLook & look) {
 
 TEST_F(WorldMap, SignsTellWhatIsDone) {
     const auto tell = [](u32 set, u32 map, u32 bits, u32 value) {
-        ProgressTellSet message = {.set = set};
+        ProgressSetMsg message = {.set = set};
         message.words.count = PROGRESS_WORDS;
         message.words.items[map * bits / 32] = value << map * bits % 32;
-        TopicBench::Receive(message);
+        TopicHarness::Receive(message);
     };
-    const auto near = [](bool isHot = false, bool isHard = false) {
-        return LocationLook{false, isHot, isHard};
+    const auto near = [](bool isHovered = false, bool isHard = false) {
+        return LocationImageParams{false, isHovered, isHard};
     };
     for (u32 set = 0; set < PROGRESS_SETS; ++set) tell(set, 0, 1, 0);
     EXPECT_EQ(Signs(BREAKWATER, near()), "L7.0 L8.0!");
@@ -243,7 +243,7 @@ TEST(WorldCamera, PointsGoThereAndBack) {
     WorldCamera camera({0, 0, 4096, 3000});
     camera.SetSize({1280, 720});
     for (const f32 nearness : {0.0f, 0.3f, 1.0f}) {
-        camera.SetNearness(nearness);
+        camera.SetZoom(nearness);
         camera.SetCentre({700, 2900}, true);
         const Rect2f view = camera.View();
         const Coord2f there = camera.FrameToMap({300, 200}), back = camera.MapToFrame(there);

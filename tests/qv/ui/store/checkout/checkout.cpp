@@ -21,7 +21,7 @@ static void LogIn(Player & player, const char * account) {
 }
 
 static void OpenShop(Player & player, bool opensPromo = false) {
-    ShopEnter({.offers = SUMMER, .opensPromo = opensPromo});
+    ShopOpen({.offers = SUMMER, .opensPromo = opensPromo});
     player.Await(opensPromo ? "Promo" : "StartPage");
     player.Wait(1000);
 }
@@ -59,7 +59,7 @@ static u32 Purchases(Player & player, const char * account) {
 }
 
 TEST(Checkout, EntersByThePageThatAdvertises) {
-    Player player({.readsAll = true});
+    Player player({.offersAllLanguages = true});
     LogIn(player, PLAYER);
     OpenShop(player, true);
     player.Picture("store_promo_window");
@@ -219,9 +219,9 @@ TEST(Checkout, SurvivesABadServer) {
     LogIn(player, PLAYER);
     player.Servers().Run([&] {
         player.Servers().Fail(
-            {.message = AskShopOpen::ID, .kind = PeerFault::REFUSE, .value = NET_WRONG_PASSWORD});
+            {.message = ShopOpenRequest::ID, .kind = PeerFault::REFUSE, .value = NET_WRONG_PASSWORD});
     });
-    ShopEnter({.offers = SUMMER});
+    ShopOpen({.offers = SUMMER});
     player.Click("OK");  // nothing is there to go on with
     player.Until([] { return UiGetState() == UI_STATE_CHAR_SELECT; });
 
@@ -234,7 +234,7 @@ TEST(Checkout, SurvivesABadServer) {
     FillAddress(player, "Address");
     FillCard(player, GOOD_CARD);
     player.Servers().Run(
-        [&] { player.Servers().Fail({.message = AskShopPurchase::ID, .kind = PeerFault::CUT_AFTER}); });
+        [&] { player.Servers().Fail({.message = ShopPurchaseRequest::ID, .kind = PeerFault::CUT_AFTER}); });
     player.Click("CheckoutNext");
     player.Until([&] { return player.Sees("before you buy again"); });
     player.Click("OK");

@@ -32,7 +32,7 @@ constexpr TextId TEXT_SET{58766};
 
 // --- asks for the name once more, so that nobody gives it by mistake
 
-class CConfirm final : public GmPlaced {  // createParam: the name
+class CConfirm final : public GmDockPanel {  // createParam: the name
     enum : u32 {
         CHILD_TEXT,
         CHILD_NAME,
@@ -71,19 +71,19 @@ private:
     void OnSet() { Notify(DlgYes{}); }
     void OnCancel() { Notify(DlgCancel{}); }
 
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         constexpr f32 GAP = 8;
-        place.Add(Child(CHILD_TEXT), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_TEXT), GM_DOCK_TOP_ROW);
         place.AddSpace(GAP, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
         place.AddSpace(GAP, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_CANCEL), GM_PLACE_RIGHT_TOP);
-        place.Add(Child(CHILD_SET), GM_PLACE_RIGHT_TOP);
+        place.Add(Child(CHILD_CANCEL), GM_DOCK_RIGHT_TOP);
+        place.Add(Child(CHILD_SET), GM_DOCK_RIGHT_TOP);
     }
     void OnMeasure(FrameMsgMeasure & msg) override {
         constexpr f32 WIDTH = 300;
         msg.limit = {WIDTH, 0};
-        GmPlaced::OnMeasure(msg);
+        GmDockPanel::OnMeasure(msg);
         msg.size.x = WIDTH;
     }
 
@@ -143,7 +143,7 @@ private:
     void OnCreate(FrameParam param) override;
     void Fill();
     void ShowButton();
-    void OnActed(const ListActed & name) {
+    void OnActed(const ListActivated & name) {
         if (name.isDouble) CtlBtnClick(Child(CHILD_SET));
     }
     void OnSet();
@@ -153,8 +153,8 @@ private:
         ShowButton();
     }
     void OnDone() override {
-        constexpr TextId TEXT_DONE{58769};
-        CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_DONE, {{TEXT_STR1, m_asked.c_str()}}));
+        constexpr TextId TEXT_SUCCESS{58769};
+        CommPostCodedText(CHAT_NOTICE, TextEncode(TEXT_SUCCESS, {{TEXT_STR1, m_asked.c_str()}}));
         Exit();
     }
     void OnAnswer() override { ShowButton(); }

@@ -33,7 +33,7 @@ constexpr Faction FACTIONS[] = {{CHAR_STAT_FACTION_A, TextId{1012}, TextId{1011}
 
 // --- the player confirms with the character's name
 
-class CConfirm final : public GmPlaced {  // createParam: the coded title
+class CConfirm final : public GmDockPanel {  // createParam: the coded title
 public:
     enum : u32 {
         CHILD_TITLE,
@@ -43,14 +43,14 @@ public:
 
 private:
     void OnCreate(FrameParam title) override;
-    void OnNotify(const FrameNotifyMsg & notify) override { PassOn(notify); }
-    void Place(GmPlace & place) override {
+    void OnNotify(const FrameNotifyMsg & notify) override { Forward(notify); }
+    void Place(GmDockLayout & place) override {
         constexpr f32 SPACING = 10;
-        place.Add(Child(CHILD_TITLE), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_TITLE), GM_DOCK_TOP_ROW);
         place.AddSpace(SPACING, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_PROMPT), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_PROMPT), GM_DOCK_TOP_ROW);
         place.AddSpace(SPACING, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
     }
 };
 
@@ -68,7 +68,7 @@ void CConfirm::OnCreate(FrameParam title) {
 
 // --- the tab
 
-class CGuildFaction final : public GmPlacedOn<VnTab> {
+class CGuildFaction final : public GmDockPanelOn<VnTab> {
     enum : u32 {
         CHILD_STATUS,
         CHILD_TITLE,
@@ -78,7 +78,7 @@ class CGuildFaction final : public GmPlacedOn<VnTab> {
     };
 
 public:
-    CGuildFaction() : GmPlacedOn(SERVICE_GUILD_FACTION) {}
+    CGuildFaction() : GmDockPanelOn(SERVICE_GUILD_FACTION) {}
 
 private:
     void OnCreate(FrameParam param) override;
@@ -93,7 +93,7 @@ private:
     u32 Points() const { return CharCliStatGet(FACTIONS[m_faction].stat); }
     bool IsOfOtherSide() const {
         const u32 lean = CharCliGetFactionLean();
-        return lean != CHAR_NO_LEAN && lean != m_faction;
+        return lean != CHAR_FACTION_LEAN_NONE && lean != m_faction;
     }
     bool StandsWithUs() const {
         return GuildCliGetPlayerGuildId() && !IsOfOtherSide() && GuildCliGetSummary().faction == m_faction;
@@ -107,7 +107,7 @@ private:
         return *m_name && !StrCmp(text, m_name);
     }
 
-    void Place(GmPlace & place) override;
+    void Place(GmDockLayout & place) override;
 
     u32 m_faction = 0;
     char16_t m_name[PUBLIC_NAME_CHARS] = {};  // the player's character
@@ -138,7 +138,7 @@ void CGuildFaction::OnCreate(FrameParam param) {
     When(CHILD_GIVE, &CGuildFaction::OnGive);
     When(CHILD_EXIT, &CGuildFaction::Exit);
     Listen<StatChanged>(&CGuildFaction::Show);
-    Listen<GuildKnown>(&CGuildFaction::Show);
+    Listen<GuildLoaded>(&CGuildFaction::Show);
     Listen<GuildCleared>(&CGuildFaction::Show);
     Listen<GuildFactionChanged>(&CGuildFaction::Show);
     Show();
@@ -154,7 +154,7 @@ TextId CGuildFaction::StatusText() const {
 
 void CGuildFaction::Show() {
     const GuildRecord * leader = GuildCliGetAllianceLeader();
-    const CodedChar * alliance = GmQuote(leader ? leader->name : GuildCliGetName(0));
+    const CodedChar * alliance = GmEscapeMarkup(leader ? leader->name : GuildCliGetName(0));
     const bool canGive = StandsWithUs() && Points() >= GIFT;
     CtlTextMlSetCodedText(Child(CHILD_STATUS),
                           TextEncode(StatusText(), {{TEXT_NUM1, GuildCliGetSummary().factionAmount},
@@ -171,15 +171,15 @@ void CGuildFaction::Show() {
     FrameInvalidateLayout(Id());
 }
 
-void CGuildFaction::Place(GmPlace & place) {
+void CGuildFaction::Place(GmDockLayout & place) {
     constexpr f32 GAP = 10;
     for (const u32 child : {CHILD_STATUS, CHILD_TITLE, CHILD_CONFIRM}) {
         if (!FrameIsShown(Child(child))) continue;
-        place.Add(Child(child), GM_PLACE_TOP_ROW);
+        place.Add(Child(child), GM_DOCK_TOP_ROW);
         place.AddSpace(GAP, FRAME_MARGIN_TOP);
     }
-    place.Add(Child(CHILD_EXIT), GM_PLACE_RIGHT_TOP);
-    place.Add(Child(CHILD_GIVE), GM_PLACE_RIGHT_TOP);
+    place.Add(Child(CHILD_EXIT), GM_DOCK_RIGHT_TOP);
+    place.Add(Child(CHILD_GIVE), GM_DOCK_RIGHT_TOP);
 }
 
 }  // namespace

@@ -19,7 +19,7 @@ constexpr FrameFormBits TOP = FRAME_FORM_LEFT | FRAME_FORM_TOP | FRAME_FORM_RIGH
                         LOW = FRAME_FORM_RIGHT | FRAME_FORM_BOTTOM;
 
 // Its name and its tag, each with what it must keep to: more than fits into a low window.
-class CNames final : public GmPlaced {
+class CNames final : public GmDockPanel {
     enum : u32 {
         CHILD_NAME,
         CHILD_TAG,
@@ -51,15 +51,15 @@ private:
         When<NameChecked>(field, &CNames::OnChecked);
     }
     void OnChecked() { Notify(NameChecked{}); }
-    void Place(GmPlace & place) override {
+    void Place(GmDockLayout & place) override {
         const f32 line = FrameGetFontHeight(Id());
-        place.Add(Child(CHILD_NAME_LABEL), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_NAME_LABEL), GM_DOCK_TOP_ROW);
         place.AddSpace(line / 2, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_NAME), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_NAME), GM_DOCK_TOP_ROW);
         place.AddSpace(2 * line, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_TAG_LABEL), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_TAG_LABEL), GM_DOCK_TOP_ROW);
         place.AddSpace(line / 2, FRAME_MARGIN_TOP);
-        place.Add(Child(CHILD_TAG), GM_PLACE_TOP_ROW);
+        place.Add(Child(CHILD_TAG), GM_DOCK_TOP_ROW);
     }
 };
 
@@ -85,7 +85,7 @@ private:
         When(CHILD_EXIT, &CGuildRegister::Exit);
         When<NameChecked>(CHILD_NAMES, &CGuildRegister::ShowButton);
         Listen<GoldChanged>(&CGuildRegister::ShowButton);
-        Listen<GuildKnown>(&CGuildRegister::Exit);
+        Listen<GuildLoaded>(&CGuildRegister::Exit);
         Listen<GuildCleared>(&CGuildRegister::OnNoGuild);
         Build();
     }
@@ -99,13 +99,13 @@ private:
     void ShowButton() {
         constexpr TextId TEXT_GUILD{27360};
         if (Child(CHILD_REGISTER))
-            AllowButton(CHILD_REGISTER,
-                        !IsWaiting() && !GuildCliGetPlayerGuildId() &&
-                            CtlCall(Child(CHILD_NAMES), &CNames::AreValid),
-                        TooDear(TextEncode(TEXT_GUILD), m_price));
+            SetButtonState(CHILD_REGISTER,
+                           !IsWaiting() && !GuildCliGetPlayerGuildId() &&
+                               CtlCall(Child(CHILD_NAMES), &CNames::AreValid),
+                           GetTooExpensiveText(TextEncode(TEXT_GUILD), m_price));
     }
     void OnRegister() {
-        char16_t name[GUILD_NAME], tag[5];
+        char16_t name[GUILD_NAME_CHARS], tag[5];
         CtlCall(Child(CHILD_NAMES), &CNames::GetName, name, ArrayLength(name));
         CtlCall(Child(CHILD_NAMES), &CNames::GetTag, tag, ArrayLength(tag));
         Ask(CharCliGuildRegister(m_price, name, tag));
@@ -113,7 +113,7 @@ private:
     }
     const CodedChar * GetErrorText(u32 error) override {
         constexpr TextId TEXT_TAKEN{1034};
-        char16_t name[GUILD_NAME];
+        char16_t name[GUILD_NAME_CHARS];
         if (error != VENDOR_NAME_TAKEN) return VnTab::GetErrorText(error);
         CtlCall(Child(CHILD_NAMES), &CNames::GetName, name, ArrayLength(name));
         return TextEncode(TEXT_TAKEN, {{TEXT_STR1, name}});
@@ -141,7 +141,7 @@ void CGuildRegister::Build() {
         FrameCreate(Id(), 0, CHILD_NOTICE, CtlTextProc, TextEncode(TEXT_IN_GUILD, {{TEXT_STR1, guild}}));
     } else {
         FrameCreate(Id(), CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_NAMES, UiCtlViewProc, &NAMES);
-        FrameCreate(Id(), GM_GOLD_AFFORDABLE | GM_GOLD_FIXED, CHILD_PRICE, GmGoldProc);
+        FrameCreate(Id(), GM_GOLD_AFFORDABLE | GM_GOLD_NO_DRAG, CHILD_PRICE, GmGoldProc);
         GmGoldSetAmount(Child(CHILD_PRICE), m_price);
         FrameCreate(Id(), CTLBTN_STYLE_PLAIN, CHILD_REGISTER, UiCtlBtnProc, TextEncode(TextId{35}));
     }

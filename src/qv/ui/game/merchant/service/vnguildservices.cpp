@@ -91,7 +91,7 @@ private:
         FrameSetTextStyle(
             FrameCreate(Id(), STYLES | CTLTEXT_STYLE_RIGHT, CHILD_OWNED, CtlTextProc, TextEncode(TEXT_OWNED)),
             CONST_STYLE_LABEL_DISABLED);
-        FrameCreate(Id(), GM_GOLD_FIXED | GM_GOLD_AFFORDABLE, CHILD_PRICE, GmGoldProc);
+        FrameCreate(Id(), GM_GOLD_NO_DRAG | GM_GOLD_AFFORDABLE, CHILD_PRICE, GmGoldProc);
         FrameIgnoreMouse(Child(CHILD_ICON));
         for (const FrameId coin : FrameGetChildren(Child(CHILD_PRICE))) FrameIgnoreMouse(coin);
     }
@@ -170,20 +170,20 @@ void CGuildServices::OnCreate(FrameParam param) {
         {CHILD_EXIT, nullptr, UiCtlBtnProc, TextId{967}, CTLBTN_STYLE_PLAIN},
         {CHILD_ICON, nullptr, IconProc},
         {CHILD_NAME, nullptr, CtlTextProc},
-        {CHILD_PRICE, nullptr, GmGoldProc, TEXT_EMPTY, GM_GOLD_FIXED | GM_GOLD_AFFORDABLE},
+        {CHILD_PRICE, nullptr, GmGoldProc, TEXT_EMPTY, GM_GOLD_NO_DRAG | GM_GOLD_AFFORDABLE},
         {CHILD_OWNED, nullptr, CtlTextProc, TEXT_OWNED, CTLTEXT_STYLE_RIGHT | CTLTEXT_STYLE_MIDDLE},
         {CHILD_ABOUT, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ABOUT},
         {CHILD_SERVICES, nullptr, UiCtlViewProc, TEXT_EMPTY, CTLVIEW_STYLE_SCROLL_RIGHT, 0, &ROWS}};
     if (!VERIFY(param.Is<ServiceOffer>())) return;
     const auto & offer = *param.As<ServiceOffer>();
-    m_owned = offer.guildOwned;
+    m_owned = offer.ownedGuildServices;
     VnTab::OnCreate(param);
     if (!CreateChildren(CHILDREN)) return;
     FrameSetFormFromTable(Id(), u"VnGuildServices", {376, 456}, static_cast<u32>(std::size(FORM)), FORM);
     FrameSubclass(Child(CHILD_SERVICES), UiCtlPanelSkinProc);
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_1);
     FrameSetTextStyle(Child(CHILD_OWNED), CONST_STYLE_LABEL_DISABLED);
-    AddServices(offer.guildOffered);
+    AddServices(offer.offeredGuildServices);
     Listen<GoldChanged>(&CGuildServices::Show);
     Show();
 }
@@ -216,11 +216,12 @@ void CGuildServices::Show() {
 
 void CGuildServices::ShowButton(u32 service) {
     constexpr TextId TEXT_HAS_IT{984};
-    if (m_asked < GUILD_SERVICES || service >= GUILD_SERVICES) return AllowButton(CHILD_BUY, false, nullptr);
+    if (m_asked < GUILD_SERVICES || service >= GUILD_SERVICES)
+        return SetButtonState(CHILD_BUY, false, nullptr);
     const CodedChar * name = TextEncode(SERVICES[service].name);
-    AllowButton(CHILD_BUY, true,
-                IsOwned(service) ? TextEncode(TEXT_HAS_IT, {{TEXT_CODED1, name}})
-                                 : TooDear(name, ConstGuildGetServiceCost(service)));
+    SetButtonState(CHILD_BUY, true,
+                   IsOwned(service) ? TextEncode(TEXT_HAS_IT, {{TEXT_CODED1, name}})
+                                    : GetTooExpensiveText(name, ConstGuildGetServiceCost(service)));
 }
 
 void CGuildServices::OnBuy() {
@@ -246,7 +247,7 @@ void CGuildServices::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.childCode == CHILD_EXIT && notify.Is<BtnClicked>()) return Exit();
     if (notify.childCode != CHILD_SERVICES) return;
     if (notify.Is<ListSelected>()) return Show();
-    if (notify.Is<ListActed>()) CtlBtnClick(Child(CHILD_BUY));
+    if (notify.Is<ListActivated>()) CtlBtnClick(Child(CHILD_BUY));
 }
 
 }  // namespace

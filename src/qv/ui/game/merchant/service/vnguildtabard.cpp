@@ -44,7 +44,7 @@ private:
             When<VnTabardChanged>(picker, &CGuildTabard::Show);
         Listen<GoldChanged>(&CGuildTabard::ShowButton);
         Listen<GuildRankChanged>(&CGuildTabard::ShowButton);
-        Listen<GuildKnown>(&CGuildTabard::OnGuild);
+        Listen<GuildLoaded>(&CGuildTabard::OnGuild);
         Listen<GuildCleared>(&CGuildTabard::OnGuild);
         Build();
     }
@@ -68,9 +68,10 @@ private:
         const GuildTabard * own = GuildCliGetTabard(0);
         const bool isNew = !own || std::memcmp(own, &m_tabard, sizeof m_tabard);
         if (Child(CHILD_BUY))
-            AllowButton(CHILD_BUY, !IsWaiting() && GuildCliGetPlayerGuildId() && isNew,
-                        GuildCliGetPlayerRank() < LEAST_RANK ? GetErrorText(VENDOR_RANK)
-                                                             : TooDear(TextEncode(TEXT_CAPE), m_price));
+            SetButtonState(CHILD_BUY, !IsWaiting() && GuildCliGetPlayerGuildId() && isNew,
+                           GuildCliGetPlayerRank() < LEAST_RANK
+                               ? GetErrorText(VENDOR_RANK_TOO_LOW)
+                               : GetTooExpensiveText(TextEncode(TEXT_CAPE), m_price));
     }
     void OnZoom() {
         constexpr u32 NEAR = 6, FAR = 1;
@@ -106,7 +107,7 @@ void CGuildTabard::Build() {
         {CHILD_COLORS, u"ColorPicker", VnTabardColorProc, TEXT_EMPTY, 0, 0, own},
         {CHILD_PATTERN, u"PatternPicker", VnTabardPatternProc, TEXT_EMPTY, 0, 0, own},
         {CHILD_EMBLEM, u"EmblemPicker", VnTabardEmblemProc, TEXT_EMPTY, 0, 0, own},
-        {CHILD_PRICE, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_AFFORDABLE | GM_GOLD_FIXED},
+        {CHILD_PRICE, u"Gold", GmGoldProc, TEXT_EMPTY, GM_GOLD_AFFORDABLE | GM_GOLD_NO_DRAG},
         {CHILD_BUY, u"BtnAccept", UiCtlBtnProc, TextId{35}, BTN},
         {CHILD_SHUFFLE, u"BtnRandom", UiCtlBtnProc, TextId{34}, BTN},
         EXIT};

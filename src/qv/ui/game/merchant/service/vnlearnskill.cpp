@@ -46,7 +46,7 @@ private:
     void OnProfessions(const ProfessionsChanged & changed) {
         if (changed.agent == CharCliAgentGetControlled()) Exit();  // others can be learned now
     }
-    bool HearsRefusals() const override { return true; }  // also one that comes late
+    bool HandlesRefusals() const override { return true; }  // also one that comes late
     void OnAnswer() override {
         m_asked = 0;
         ShowCost();
@@ -83,10 +83,10 @@ void CLearnSkill::AddSkills(const ServiceOffer & offer) {
     for (u32 i = 0; i < offer.count; ++i) {
         const u32 skill = offer.skills[i].skill;
         const bool isKnown =
-            CharCliSkillGetInventoryCount(skill) && !(ConstSkillGet(skill).flags & SKILL_REPEATS);
+            CharCliSkillGetInventoryCount(skill) && !(ConstSkillGet(skill).flags & SKILL_MULTIPLE_COPIES);
         GmSkillListAdd(Child(CHILD_SKILLS),
-                       {GmSkillVersionHere(skill), (offer.skills[i].flags ? GM_SKILL_IS_UNLOCKED : 0u) |
-                                                       (isKnown ? u32{GM_SKILL_KNOWN} : 0)});
+                       {GmSkillToMapVersion(skill), (offer.skills[i].flags ? GM_SKILL_IS_UNLOCKED : 0u) |
+                                                        (isKnown ? u32{GM_SKILL_DIMMED_KNOWN} : 0)});
     }
 }
 
@@ -108,13 +108,13 @@ void CLearnSkill::ShowCost() {
     const GmSkillEntry chosen = GmSkillListGetSelection(Child(CHILD_SKILLS));
     CtlTextMlSetCodedText(Child(CHILD_COST),
                           TextEncode(TEXT_COST, {{TEXT_CODED1, VnCostGetText(Price(), 1)}}));
-    const CodedChar * whyNot = TooDear(TextEncode(ConstSkillGet(chosen.skill).nameText), Price());
+    const CodedChar * whyNot = GetTooExpensiveText(TextEncode(ConstSkillGet(chosen.skill).nameText), Price());
     if (!whyNot && !CharCliStatGet(CHAR_STAT_SKILL_POINTS)) whyNot = TextEncode(TEXT_MISSING);
-    AllowButton(CHILD_LEARN, chosen.skill && !m_asked && !(chosen.flags & GM_SKILL_PALE), whyNot);
+    SetButtonState(CHILD_LEARN, chosen.skill && !m_asked && !(chosen.flags & GM_SKILL_DIMMED), whyNot);
 }
 
 void CLearnSkill::OnLearn() {
-    const u32 skill = ConstSkillGetStored(GmSkillListGetSelection(Child(CHILD_SKILLS)).skill);
+    const u32 skill = ConstSkillGetBaseVersion(GmSkillListGetSelection(Child(CHILD_SKILLS)).skill);
     if (!skill || m_asked || !CharCliSendDialog(SERVICE_ANSWER_LEARN | skill)) return;
     Ask(true);
     m_asked = skill;
@@ -122,12 +122,12 @@ void CLearnSkill::OnLearn() {
 }
 
 void CLearnSkill::OnLearned(const SkillLearned & learned) {
-    const u32 shown = GmSkillVersionHere(learned.skill);
-    const bool isOnce = !(ConstSkillGet(learned.skill).flags & SKILL_REPEATS);
+    const u32 shown = GmSkillToMapVersion(learned.skill);
+    const bool isOnce = !(ConstSkillGet(learned.skill).flags & SKILL_MULTIPLE_COPIES);
     if (isOnce && GmSkillListCount(Child(CHILD_SKILLS), shown)) {
         const bool isChosen = GmSkillListGetSelection(Child(CHILD_SKILLS)).skill == shown;
         GmSkillListRemove(Child(CHILD_SKILLS), shown);
-        GmSkillListAdd(Child(CHILD_SKILLS), {shown, GM_SKILL_KNOWN});
+        GmSkillListAdd(Child(CHILD_SKILLS), {shown, GM_SKILL_DIMMED_KNOWN});
         if (isChosen) GmSkillListSelect(Child(CHILD_SKILLS), shown);
     }
     if (learned.skill != m_asked) return;

@@ -31,8 +31,8 @@ void VnArrowBtnProc(const FrameMsg & msg) {
     case FrameMsgClassInit::ID: s_arrows.Open(); return;
     case FrameMsgClassShutdown::ID: s_arrows.Close(); return;
     case FrameMsgMeasure::ID: msg.Data<FrameMsgMeasure>().size = {21, 21}; return;
-    case FrameMsgContent::ID: {
-        const auto & part = msg.Data<FrameMsgContent>();
+    case FrameMsgContentRequest::ID: {
+        const auto & part = msg.Data<FrameMsgContentRequest>();
         if (part.kind != CTLBTN_PART_FACE) break;
         const u32 flags = msg.classFlags;
         const u32 cell = flags & VN_ARROW_FAR_LEFT    ? 0
@@ -57,7 +57,7 @@ public:
 protected:
     void OnCreate(FrameParam param) override {
         Build();
-        if (const auto * tabard = param.As<GuildTabard>(); tabard && !IsGone()) Load(*tabard);
+        if (const auto * tabard = param.As<GuildTabard>(); tabard && !IsDestroyed()) Load(*tabard);
     }
     void Changed() { Notify(VnTabardChanged{}); }
 
@@ -82,7 +82,7 @@ class CColors final : public CPicker {
         u32 palette[COLOR_COUNT_GUILD];
         FillPalette(palette);
         const GmColorPick pick = {
-            .colors = palette, .count = COLOR_COUNT_GUILD, .rows = 4, .areOfGuild = true};
+            .colors = palette, .count = COLOR_COUNT_GUILD, .rows = 4, .areGuildColors = true};
         const UiChild children[] = {
             {EMBLEM, u"BtnEmblem", UiCtlBtnProc, TextId{1029}, BTN | CTLBTN_STYLE_GROUP},
             {BACKGROUND, u"BtnBackground", UiCtlBtnProc, TextId{1030}, BTN},
@@ -161,7 +161,7 @@ private:
         };
         drawCell(VN_EMBLEM_BACKGROUND, FRAME_LAYER_FACE);
         if (IsSelected()) drawCell(VN_EMBLEM_CHOSEN, FRAME_LAYER_TEXT);
-        drawCell(VN_EMBLEM_RIM, FRAME_LAYER_OVER);
+        drawCell(VN_EMBLEM_RIM, FRAME_LAYER_OVERLAY);
         if (!draw.Has(FRAME_LAYER_IMAGE)) return;
         if (!m_picture) Paint();
         if (m_picture) UiTabardDrawUpright(Id(), draw.client, m_picture);

@@ -142,7 +142,7 @@ void CUnlockHero::OnCreate(FrameParam param) {
     FrameSetTextStyle(Child(CHILD_NAME), CONST_STYLE_HEADER_2);
     FrameSetTextStyle(Child(CHILD_PROFESSION), CONST_STYLE_HEADER_1);
     CtlTextSetColor(Child(CHILD_POINTS), UI_CREAM);
-    GmDollSetCamera(Child(CHILD_DOLL), true, true, DOLL_VIEW_WHOLE);
+    GmDollSetCamera(Child(CHILD_DOLL), true, true, DOLL_VIEW_BODY);
     Listen<ServiceHeroes>(&CUnlockHero::OnHeroes);
     Listen<StatChanged>(&CUnlockHero::Refresh);
     Refresh();
@@ -226,7 +226,7 @@ void CUnlockHero::OnNotify(const FrameNotifyMsg & notify) {
     if (notify.childCode != CHILD_HEROES) return;
     if (const auto * selected = notify.As<ListSelected>()) return Choose(selected->item);
     if (notify.Is<ListDeselected>()) return Choose(0);
-    if (notify.Is<ListActed>()) CtlBtnClick(Child(CHILD_UNLOCK));
+    if (notify.Is<ListActivated>()) CtlBtnClick(Child(CHILD_UNLOCK));
 }
 
 }  // namespace

@@ -29,7 +29,7 @@ const char16_t * FormOf(u32 item, bool isPane) {
     if (ItemCliGetUnlockCost(item)) return isPane ? u"VnUnlockItem-Item-Detail" : u"VnUnlockItem-Item";
     return isPane ? u"VnUnlockItem-Item-Unlocked-Detail" : u"VnUnlockItem-Item-Unlocked";
 }
-constexpr VnItemKind KIND = {.parts = VN_ITEM_UNLOCKED, .formOf = FormOf};
+constexpr VnItemKind KIND = {.parts = VN_ITEM_UNLOCKED, .getForm = FormOf};
 constexpr u32 GROUP_UNNAMED = CHAR_PROFESSIONS;  // a plain list. The others: of a profession each
 
 FrameId ListOf(const CtlFrameListItem & group) {
@@ -224,8 +224,9 @@ void CUnlockItem::OnNotify(const FrameNotifyMsg & notify) {
 
 void CUnlockItem::OnList(const FrameNotifyMsg & notify) {
     if (const auto * selected = notify.As<ListSelected>()) Choose(selected->item);
-    if (const auto * former = notify.As<ListDeselected>(); former && former->item == m_chosen) Choose(0);
-    if (notify.Is<ListActed>()) CtlBtnClick(Child(CHILD_UNLOCK));
+    if (const auto * previous = notify.As<ListDeselected>(); previous && previous->item == m_chosen)
+        Choose(0);
+    if (notify.Is<ListActivated>()) CtlBtnClick(Child(CHILD_UNLOCK));
 }
 
 }  // namespace

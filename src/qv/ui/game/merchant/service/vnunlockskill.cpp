@@ -49,7 +49,7 @@ private:
     void OnNotify(const FrameNotifyMsg & notify) override;
 
     VnUnlock TypeOf(const GmSkillEntry & entry) const {
-        if (!entry.skill || entry.flags & GM_SKILL_PALE) return VN_UNLOCK_NONE;
+        if (!entry.skill || entry.flags & GM_SKILL_DIMMED) return VN_UNLOCK_NONE;
         return ConstSkillGet(entry.skill).flags & SKILL_ELITE ? VN_UNLOCK_ELITE : VN_UNLOCK_SKILL;
     }
     static u32 CostOf(VnUnlock type) { return type == VN_UNLOCK_ELITE ? 3000 : 1000; }
@@ -129,26 +129,26 @@ void CUnlockSkill::Show() {
 }
 
 void CUnlockSkill::OnSkills(const ServiceSkills & skills) {
-    constexpr u32 UNLOCKED = GM_SKILL_PALE | GM_SKILL_IS_UNLOCKED;
+    constexpr u32 UNLOCKED = GM_SKILL_DIMMED | GM_SKILL_IS_UNLOCKED;
     if (skills.service != SERVICE_UNLOCK_SKILL) return;
     GmSkillListClear(Child(CHILD_SKILLS));
     for (u32 i = 0; i < skills.unlockedCount; ++i)
-        GmSkillListAdd(Child(CHILD_SKILLS), {ConstSkillGetVersion(skills.unlocked[i]), UNLOCKED});
+        GmSkillListAdd(Child(CHILD_SKILLS), {ConstSkillGetPvpVersion(skills.unlocked[i]), UNLOCKED});
     for (u32 i = 0; i < skills.lockedCount; ++i)
-        GmSkillListAdd(Child(CHILD_SKILLS), {ConstSkillGetVersion(skills.locked[i]), 0});
+        GmSkillListAdd(Child(CHILD_SKILLS), {ConstSkillGetPvpVersion(skills.locked[i]), 0});
     Show();
 }
 
 void CUnlockSkill::OnUnlocked(const SkillUnlocked & unlocked) {
-    const u32 skill = ConstSkillGetVersion(unlocked.skill);
+    const u32 skill = ConstSkillGetPvpVersion(unlocked.skill);
     if (!GmSkillListCount(Child(CHILD_SKILLS), skill)) return;
     GmSkillListRemove(Child(CHILD_SKILLS), skill);
-    GmSkillListAdd(Child(CHILD_SKILLS), {skill, GM_SKILL_PALE | GM_SKILL_IS_UNLOCKED});
+    GmSkillListAdd(Child(CHILD_SKILLS), {skill, GM_SKILL_DIMMED | GM_SKILL_IS_UNLOCKED});
     Show();
 }
 
 void CUnlockSkill::OnUnlock() {
-    const u32 skill = ConstSkillGetStored(GmSkillListGetSelection(Child(CHILD_SKILLS)).skill);
+    const u32 skill = ConstSkillGetBaseVersion(GmSkillListGetSelection(Child(CHILD_SKILLS)).skill);
     if (skill) Ask(CharCliSendDialog(SERVICE_ANSWER_UNLOCK_SKILL + skill));
     Show();
 }

@@ -37,7 +37,7 @@ TEST(ChatInTheWorld, IsHeardAndSeen) {
     player.Until([&] { return player.Sees("~/Documents/Thalvenar/qv001.txt"); });
 
     view = GoTo(player, WILDS);
-    player.Key(GmKeyOf(CONST_KEY_TARGET_NEAREST_FOE));
+    player.Key(GmGetActionKey(CONST_KEY_TARGET_NEAREST_FOE));
     const u32 foe = AvSelectGetTarget();
     ASSERT_TRUE(foe);
     Say(player, "/damage 25");

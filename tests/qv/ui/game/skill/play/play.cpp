@@ -27,10 +27,10 @@ TEST(SkillBar, ServesInAFight) {
     GoTo(player, WILDS);
     const u32 own = CharCliAgentGetControlled(), slot = FindAttack(own);
     ASSERT_LT(slot, SKILL_SLOTS);
-    player.Key(GmKeyOf(CONST_KEY_TARGET_NEAREST_FOE));
+    player.Key(GmGetActionKey(CONST_KEY_TARGET_NEAREST_FOE));
     const u32 foe = AvSelectGetTarget();
     ASSERT_TRUE(foe);
-    player.Key(GmKeyOf(CONST_KEY_SKILL1 + slot));
+    player.Key(GmGetActionKey(CONST_KEY_SKILL1 + slot));
     player.Until([=] { return CharCliSkillGetRechargeMs(own, slot) || CharCliSkillIsCasting(own, slot); });
     player.Until([=] { return AvGetHealth(foe).fraction < 1; });
     player.Wait(300);

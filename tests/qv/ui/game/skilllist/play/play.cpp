@@ -143,7 +143,7 @@ TEST(Fight, IsSeen) {
         Say(player, command);
     EXPECT_EQ(CharCliAgentGetMorale(own), 85u);
     EXPECT_FALSE(CharCliAgentGetUpkeeps(own).empty());
-    player.Key(GmKeyOf(CONST_KEY_TARGET_NEAREST_FOE));
+    player.Key(GmGetActionKey(CONST_KEY_TARGET_NEAREST_FOE));
     const u32 foe = AvSelectGetTarget();
     ASSERT_TRUE(foe);
     player.Picture("fight_target");
