@@ -32,7 +32,7 @@ public:
 
     u32 Count() const { return m_count; }
     bool IsEmpty() const { return !m_count; }
-    u32 Alloc() const { return m_alloc; }
+    u32 Capacity() const { return m_alloc; }
     T * Data() { return m_data; }
     const T * Data() const { return m_data; }
     T * begin() { return m_data; }

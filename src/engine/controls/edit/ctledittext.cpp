@@ -95,7 +95,7 @@ u32 CtlEditText::Room() const {
 
 // --- changes. What is typed may be a password: nothing of it stays in memory when it has gone -----------------------
 
-static void Wipe(TArray<char16_t> * text) { MemWipe(text->Data(), text->Alloc() * sizeof(char16_t)); }
+static void Wipe(TArray<char16_t> * text) { MemWipe(text->Data(), text->Capacity() * sizeof(char16_t)); }
 
 CtlEditText::~CtlEditText() { Wipe(&m_text); }
 
@@ -106,7 +106,7 @@ void CtlEditText::Shorten(u32 length) {
 
 void CtlEditText::Replace(u32 first, u32 end, const char16_t * text, u32 chars) {
     const u32 before = Length(), after = before - (end - first) + chars;
-    if (after >= m_text.Alloc()) {
+    if (after >= m_text.Capacity()) {
         TArray<char16_t> larger;
         larger.Reserve(after + 1);
         larger.SetCount(m_text.Count());
