@@ -203,7 +203,7 @@ void FrameGetOverlays(FrameList * list);
 Frame * FrameFindChild(const Frame * parent, u32 childCode);
 Frame * FrameFindNamedChild(const Frame * parent, u32 nameHash);
 bool FrameIsDescendant(const Frame * ancestor, const Frame * frame);
-bool FrameIsSeen(const Frame * frame);           // FrameIsVisible
+bool FrameIsVisible(const Frame * frame);        // FrameIsVisible
 bool FrameIsEnabledInTree(const Frame * frame);  // FrameIsEnabledInTree
 void FrameActivateRecord(Frame * frame);
 

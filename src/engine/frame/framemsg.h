@@ -315,12 +315,12 @@ struct FrameMsgResizeEnd {
 
 struct FrameMsgDraw {  // fill the layers that are asked for, with FrameContentAdd...
     static constexpr u32 ID = 8;
-    u32 layers;          // a bit each
-    Coord2f size;        // of the client area
-    Rect2f client;       // {0, 0, size}
-    Rect2f outer;        // the whole frame
-    FrameElement click;  // what of the frame is pressed, and what the pointer is over
-    FrameElement track;
+    u32 layers;     // a bit each
+    Coord2f size;   // of the client area
+    Rect2f client;  // {0, 0, size}
+    Rect2f outer;   // the whole frame
+    FrameElement pressedElement;
+    FrameElement hoveredElement;
 
     bool Has(FrameLayer layer) const { return (layers & FrameLayerBit(layer)) != 0; }
 };
@@ -440,10 +440,10 @@ struct FrameMsgMouseWheel : FrameMouse {
 };
 struct FrameMsgElementState {  // what is pressed or under the pointer changed
     static constexpr u32 ID = 41;
-    bool isDouble;  // it is the second press of a double click
-    u32 changed;    // the elements that did, a bit each
-    FrameElement click;
-    FrameElement track;
+    bool isDouble;  // The second press of a double click.
+    u32 changed;    // Bit n: FrameElement n.
+    FrameElement pressedElement;
+    FrameElement hoveredElement;
 };
 struct FrameMsgDragMove : FrameDrag {  // to the source
     static constexpr u32 ID = 37;

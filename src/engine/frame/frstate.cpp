@@ -13,7 +13,7 @@ void FrameChangeState(Frame * frame, u32 set, u32 clear, u32 toggle) {
     FrameMouseOnState(frame, changed);
 }
 
-bool FrameIsSeen(const Frame * frame) {
+bool FrameIsVisible(const Frame * frame) {
     for (; frame; frame = frame->parent)
         if (frame->Is(FRAME_STATES_INVISIBLE)) return false;
     return true;
@@ -42,7 +42,7 @@ bool FrameHasMouseFocus(FrameId id) { return Test(id, FRAME_STATE_MOUSE_FOCUS); 
 
 bool FrameIsVisible(FrameId id) {
     const Frame * frame = FrameFromId(id);
-    return frame && FrameIsSeen(frame);
+    return frame && FrameIsVisible(frame);
 }
 
 bool FrameIsEnabledInTree(FrameId id) {

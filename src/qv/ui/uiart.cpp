@@ -98,8 +98,8 @@ HGrGeoset UiGeosetBuildQuad(const Coord2f & size, u32 count, const FrameUvRect *
 }
 
 SkinClose UiArtCloseCell(const FrameMsgDraw & draw) {
-    if (draw.track != FRAME_ELEMENT_CLOSE) return SKIN_CLOSE_NORMAL;
-    return draw.click == FRAME_ELEMENT_CLOSE ? SKIN_CLOSE_PRESSED : SKIN_CLOSE_HOVERED;
+    if (draw.hoveredElement != FRAME_ELEMENT_CLOSE) return SKIN_CLOSE_NORMAL;
+    return draw.pressedElement == FRAME_ELEMENT_CLOSE ? SKIN_CLOSE_PRESSED : SKIN_CLOSE_HOVERED;
 }
 
 // --- lists of cells

@@ -92,7 +92,7 @@ static void BuildList() {
                      [](const Frame * a, const Frame * b) { return a->depth < b->depth; });
     for (const FrameList * list : {&popups, &overlays}) {
         for (Frame * frame : *list) {
-            if (FrameIsSeen(frame)) Collect(frame, highest + 1, &highest);
+            if (FrameIsVisible(frame)) Collect(frame, highest + 1, &highest);
         }
     }
     std::stable_sort(s_list.begin(), s_list.end(),

@@ -132,13 +132,13 @@ static void AskForContent(Frame * frame, u32 layers) {
     }
     const Coord2f size = {client.x1 - client.x0, client.y1 - client.y0};
     const FrameElements elements = FrameGetElements(frame);
-    FrameSend<FrameMsgDraw>(frame,
-                            {layers, size, {0, 0, size.x, size.y}, outer, elements.click, elements.track});
+    FrameSend<FrameMsgDraw>(
+        frame, {layers, size, {0, 0, size.x, size.y}, outer, elements.pressed, elements.hovered});
 }
 
 static void Paint(Frame * frame) {
     FrameContentPart & content = frame->content;
-    if (!FrameIsSeen(frame) || MathRectIsEmpty(frame->outer))
+    if (!FrameIsVisible(frame) || MathRectIsEmpty(frame->outer))
         return ReleaseLayers(&content, FRAME_LAYERS_ALL);  // it is painted when it is seen again
     const u32 layers = std::exchange(content.stale, 0);
     ReleaseLayers(&content, layers);

@@ -72,8 +72,8 @@ void FrameTipShowOf(Frame * owner);  // null: none
 
 // What of the frame is pressed, and what the pointer is over.
 struct FrameElements {
-    FrameElement click;
-    FrameElement track;
+    FrameElement pressed;
+    FrameElement hovered;
 };
 FrameElements FrameGetElements(const Frame * frame);
 

@@ -52,24 +52,24 @@ static struct {  // where the last key went, and with it the text that it makes
 // A hidden one does not count, or the player would be left without keys.
 static bool IsOutsideOfModal(const Frame * frame) {
     for (auto modal = s_modals.rbegin(); modal != s_modals.rend(); ++modal)
-        if (FrameIsSeen(modal->frame)) return !FrameIsDescendant(modal->frame, frame);
+        if (FrameIsVisible(modal->frame)) return !FrameIsDescendant(modal->frame, frame);
     return false;
 }
 
 bool FrameIsCovered(Frame * frame) {
     return std::any_of(s_modals.begin(), s_modals.end(), [&](const Modal & modal) {
-        return FrameIsSeen(modal.frame) && !FrameIsDescendant(modal.frame, frame) &&
+        return FrameIsVisible(modal.frame) && !FrameIsDescendant(modal.frame, frame) &&
                FrameCacheGetDrawOrder(modal.frame) >= FrameCacheGetDrawOrder(frame);
     });
 }
 
 static bool CanHaveKeys(const Frame * frame, u32 flags = 0) {
-    return frame && FrameIsSeen(frame) && FrameIsEnabledInTree(frame) &&
+    return frame && FrameIsVisible(frame) && FrameIsEnabledInTree(frame) &&
            (frame == s_focus || (flags & FRAME_KEY_DURING_MODAL) || !IsOutsideOfModal(frame));
 }
 
 bool FrameGiveFocus(Frame * frame) {
-    return (!frame || FrameIsSeen(frame)) &&
+    return (!frame || FrameIsVisible(frame)) &&
            FrameTransferFocus<FrameMsgFocus>(&s_focus, frame, FRAME_STATE_FOCUS);
 }
 
@@ -397,7 +397,7 @@ void FrameKeyOnClassStack(Frame * frame) {
 }
 
 void FrameKeyOnState(Frame * frame, u32 changed) {
-    if ((changed & FRAME_STATES_INVISIBLE) && s_focus && !FrameIsSeen(s_focus)) FrameGiveFocus(nullptr);
+    if ((changed & FRAME_STATES_INVISIBLE) && s_focus && !FrameIsVisible(s_focus)) FrameGiveFocus(nullptr);
     if ((changed & FRAME_STATE_DISABLED) && frame->Is(FRAME_STATE_DISABLED))
         Release([&](const Held & held) { return held.frame == frame; }, 0);
 }

@@ -355,7 +355,7 @@ static bool IsLeftOver(Frame * hit, EventMouse * event) {
     const bool isNew = hit && hit->mouse.pressesBefore == before;
     if (!event->doubleClick || first == hit) return false;
     event->doubleClick = 0;
-    return isNew || !first || !FrameIsSeen(first);
+    return isNew || !first || !FrameIsVisible(first);
 }
 
 static void OnPress(const EventHdr *, const void * data) {

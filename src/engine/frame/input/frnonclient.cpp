@@ -135,12 +135,13 @@ FrameElements FrameGetElements(const Frame * frame) {
     return frame && frame == s_track.frame ? s_track.elements : FrameElements{};
 }
 
-static void SetElements(FrameElement click, FrameElement track, bool isDouble = false) {
-    const FrameElements before = std::exchange(s_track.elements, {click, track});
-    if (!s_track.frame || (before.click == click && before.track == track)) return;
-    const u32 clicks = before.click == click ? 0 : 1u << before.click | 1u << click;
-    const u32 tracks = before.track == track ? 0 : 1u << before.track | 1u << track;
-    FrameSend<FrameMsgElementState>(s_track.frame, {isDouble, clicks | tracks, click, track});
+static void SetElements(FrameElement pressed, FrameElement hovered, bool isDouble = false) {
+    const FrameElements old = std::exchange(s_track.elements, {pressed, hovered});
+    if (!s_track.frame || (old.pressed == pressed && old.hovered == hovered)) return;
+    const u32 changedPressed = old.pressed == pressed ? 0 : 1u << old.pressed | 1u << pressed;
+    const u32 changedHovered = old.hovered == hovered ? 0 : 1u << old.hovered | 1u << hovered;
+    FrameSend<FrameMsgElementState>(s_track.frame,
+                                    {isDouble, changedPressed | changedHovered, pressed, hovered});
 }
 
 template <class Begin>
@@ -158,9 +159,9 @@ static void Finish(u32 state) {
 }
 
 static void EndPress() {
-    if (Resizes(s_track.elements.click))
+    if (Resizes(s_track.elements.pressed))
         Finish<FrameMsgResizeEnd>(FRAME_STATE_RESIZING);
-    else if (s_track.elements.click == FRAME_ELEMENT_CAPTION)
+    else if (s_track.elements.pressed == FRAME_ELEMENT_CAPTION)
         Finish<FrameMsgMoveEnd>(FRAME_STATE_MOVING);
 }
 
@@ -204,7 +205,7 @@ static f32 Bound(f32 size, f32 least, f32 most) {
 
 static void Resize(const Coord2f & motion) {
     Frame * frame = s_track.frame;
-    const Edges edges = EdgesOf(s_track.elements.click);
+    const Edges edges = EdgesOf(s_track.elements.pressed);
     Coord2f size = s_track.size, position = s_track.position;
     const Coord2f least = FrameGetEffectiveMinSize(frame), most = frame->maxSize;
     if (edges.x) size.x = Bound(size.x + static_cast<f32>(edges.x) * motion.x, least.x, most.x);
@@ -226,26 +227,26 @@ static void MoveFrame(const Coord2f & motion) {
 
 void FrameTrackMove(const EventMouse & mouse, FrameElement element) {
     constexpr f32 FAR_ENOUGH_SQ = 16;
-    const FrameElement click = s_track.elements.click;
+    const FrameElement pressed = s_track.elements.pressed;
     const Coord2f point = OnScreen(mouse);
     const Coord2f motion = {point.x - s_track.press.x, point.y - s_track.press.y};
-    const bool isDragged = Resizes(click) || click == FRAME_ELEMENT_CAPTION;
+    const bool isDragged = Resizes(pressed) || pressed == FRAME_ELEMENT_CAPTION;
     if (isDragged) {
         if (!s_track.hasStarted && motion.x * motion.x + motion.y * motion.y <= FAR_ENOUGH_SQ) return;
-        if (Resizes(click))
+        if (Resizes(pressed))
             Resize(motion);
         else
             MoveFrame(motion);
         return;
     }
-    if (!click) ShowCursorOf(element);
-    SetElements(click, element);
+    if (!pressed) ShowCursorOf(element);
+    SetElements(pressed, element);
 }
 
 void FrameTrackRelease(const EventMouse & mouse, FrameElement element) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     Frame * frame = s_track.frame;
-    const bool closes = s_track.elements.click == FRAME_ELEMENT_CLOSE && element == FRAME_ELEMENT_CLOSE;
+    const bool closes = s_track.elements.pressed == FRAME_ELEMENT_CLOSE && element == FRAME_ELEMENT_CLOSE;
     EndPress();
     if (s_track.frame != frame || (closes && FrameClose(frame->id)) || s_track.frame != frame) return;
     ShowCursorOf(element);

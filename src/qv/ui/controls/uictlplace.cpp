@@ -183,13 +183,13 @@ void CPlace::OnHit(FrameMsgHitTest & hit) {
 
 void CPlace::OnElement(const FrameMsgElementState & element) {
     if (!Window()) return;
-    if (element.click) FrameSetFocus(Id());
-    if (element.click == FRAME_ELEMENT_CAPTION && element.isDouble) {
+    if (element.pressedElement) FrameSetFocus(Id());
+    if (element.pressedElement == FRAME_ELEMENT_CAPTION && element.isDouble) {
         const bool isShown = PrefGetWindowVisible(m_param.pref);
         PrefSetWindow(m_param.pref, m_previous);
         PrefSetWindowVisible(m_param.pref, isShown);
     }
-    m_pressed = element.click;
+    m_pressed = element.pressedElement;
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_BACKGROUND));
 }
 
@@ -203,7 +203,7 @@ void CPlace::OnDraw(const FrameMsgDraw & draw) {
     if (!window) return;
     const bool hasFocus = FrameHasFocus(Id());
     if (draw.Has(FRAME_LAYER_BACKGROUND)) {
-        const u32 color = hasFocus ? FOCUSED : draw.track ? TRACKED : PLAIN;
+        const u32 color = hasFocus ? FOCUSED : draw.hoveredElement ? TRACKED : PLAIN;
         const FrameGeometry there = FrameGetGeometry(window);
         const Coord2f at = FrameMapPoint(FrameGetParent(window), there.position, Id());
         const f32 dx = there.size.x - draw.size.x, dy = there.size.y - draw.size.y;

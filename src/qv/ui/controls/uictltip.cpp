@@ -65,7 +65,8 @@ static void DrawHint(const FrameMsg & msg, const FrameMsgDraw & draw) {
         UiArtDraw(msg.frame, draw.outer, art, FRAME_LAYER_BACKGROUND_2);
     }
     if (draw.Has(FRAME_LAYER_BACKGROUND_3) && msg.classFlags & UI_HINT_CLOSE) {
-        const bool isHovered = draw.track == FRAME_ELEMENT_CLOSE || draw.click == FRAME_ELEMENT_CLOSE;
+        const bool isHovered =
+            draw.hoveredElement == FRAME_ELEMENT_CLOSE || draw.pressedElement == FRAME_ELEMENT_CLOSE;
         (isWarning || isQuiet ? s_hintCloseWarning : s_hintClose)
             .Draw(msg.frame, CloseBox(draw.outer, HINT_CLOSE_AT), isHovered, FRAME_LAYER_BACKGROUND_3);
     }

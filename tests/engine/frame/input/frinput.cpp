@@ -583,9 +583,9 @@ TEST_F(FrameInput, TipsFollowThePointer) {
     EXPECT_EQ(Log(), "A out, no tip");
     s_edge = FRAME_ELEMENT_CLOSE;
     bench.Move({295, 50});
-    EXPECT_EQ(FrameGetElements(FrameFind(b)).track, FRAME_ELEMENT_CLOSE);
+    EXPECT_EQ(FrameGetElements(FrameFind(b)).hovered, FRAME_ELEMENT_CLOSE);
     leave();
-    EXPECT_EQ(FrameGetElements(FrameFind(b)).track, FRAME_ELEMENT_NONE);
+    EXPECT_EQ(FrameGetElements(FrameFind(b)).hovered, FRAME_ELEMENT_NONE);
 }
 
 // Its words may come later than itself.

@@ -18,7 +18,8 @@ static void Forget(FrameId frame) {
 }
 
 static FrameId TopModal() {
-    const auto at = std::find_if(s_modals.rbegin(), s_modals.rend(), FrameIsVisible);
+    const auto at =
+        std::find_if(s_modals.rbegin(), s_modals.rend(), [](FrameId frame) { return FrameIsVisible(frame); });
     return at == s_modals.rend() ? FRAME_NONE : *at;
 }
 
