@@ -334,7 +334,7 @@ struct DdiCmdLight : GrCommand {  // fills one of the device's light slots
     GrLightType light;
     GrColorBgr color;
     GrColorBgr ambient;
-    Coord3f place;  // direction, or position of an omni light
+    Coord3f positionOrDirection;  // position of an omni light, direction of a directional one
     f32 nearDistance;
     f32 farDistance;  // no light beyond it; infinite for a light without attenuation
     u32 unused;
@@ -465,7 +465,7 @@ struct DdiChunk {  // a piece of a material file
 };
 
 // Of render targets: the core wants to know whether they are seen where they are drawn with.
-constexpr u32 DDI_TEXTURE_WATCHED = 0x400;
+constexpr u32 DDI_TEXTURE_OCCLUSION_QUERY = 0x400;
 
 // An id that no longer names an object gives false, null or 0 and leaves outputs alone. Memory that a
 // callback returns belongs to the core and holds until the same callback is called again.
@@ -544,7 +544,7 @@ struct DdiCallbackTable {
     const GrFloat4 * (*getTexTransforms2x2)(u32 model, u32 count, const u32 * indices);  // column by column
     const GrMatrix4x4 * (*getTexTransformMatrices)(u32 model, u32 count, const u32 * indices,
                                                    const u32 * full);
-    void (*textureNoteVisible)(u32 texture, bool isSeen);  // those of DDI_TEXTURE_WATCHED
+    void (*textureNoteVisible)(u32 texture, bool isSeen);  // those of DDI_TEXTURE_OCCLUSION_QUERY
 };
 static_assert(sizeof(DdiCallbackTable) == 45 * sizeof(void *));
 

@@ -51,7 +51,8 @@ static DdiResult SetLight(DxDeviceContext * context, const DdiCmdLight & command
     const bool omni = command.light == GR_LIGHT_OMNI;
     context->lights[command.slot] = {
         command.light,
-        {command.place.x, command.place.y, command.place.z, omni ? range / 32 : 0},
+        {command.positionOrDirection.x, command.positionOrDirection.y, command.positionOrDirection.z,
+         omni ? range / 32 : 0},
         {command.color.r, command.color.g, command.color.b, omni ? range : 0},
         {command.ambient.r, command.ambient.g, command.ambient.b, 0},
     };

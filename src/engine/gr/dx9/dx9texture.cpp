@@ -269,7 +269,7 @@ static void Fill(DxDeviceContext * context, DxTexture * texture) {
     texture->bytes = EstimateBytes(texture);
     texture->ready = texture->texture;
     if (!texture->texture || TextureDeviceFormat(texture->format) == D3DFMT_UNKNOWN) return;
-    if (texture->flags & DDI_TEXTURE_WATCHED)
+    if (texture->flags & DDI_TEXTURE_OCCLUSION_QUERY)
         context->device->CreateQuery(D3DQUERYTYPE_OCCLUSION, &texture->query);
     if (texture->flags & GR_TEXTURE_PRELOAD) texture->texture->SetPriority(1);
     SetSkip(context, texture, BiasOf(context, texture));

@@ -109,7 +109,7 @@ static void Upload(GrDevice * device, u32 slot, const GrLightValues & values) {
     record->light = values.type;
     record->color = values.color;
     record->ambient = values.secondary;
-    record->place = values.place;
+    record->positionOrDirection = values.place;
     record->nearDistance = values.nearDistance;
     record->farDistance = values.farDistance;
 }

@@ -247,8 +247,8 @@ HGrTexture GrTextureCreateRenderTarget(Coord2u dims, bool withAlpha) {
     return CreateTarget(dims, withAlpha ? GR_FORMAT_ARGB8888 : GR_FORMAT_XRGB8888, 0);
 }
 
-HGrTexture GrTextureCreateWatchedTarget(Coord2u dims) {
-    return CreateTarget(dims, GR_FORMAT_XRGB8888, DDI_TEXTURE_WATCHED);
+HGrTexture GrTextureCreateOcclusionQueryTarget(Coord2u dims) {
+    return CreateTarget(dims, GR_FORMAT_XRGB8888, DDI_TEXTURE_OCCLUSION_QUERY);
 }
 
 HGrTexture GrTextureCreateFromFile(const char16_t * filename, u32 flags) {

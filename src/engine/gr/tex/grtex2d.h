@@ -24,7 +24,7 @@ HGrTexture GrTextureCreateRenderTarget(Coord2u dims, bool withAlpha);
 HGrTexture GrTextureCreateRenderTargetFormat(Coord2u dims, GrFormat format, bool preload);
 // One for a picture that is worth drawing only while it is seen. False: when something was last drawn with it, nothing
 // of that could be seen. Devices that draw faster than they answer say always true.
-HGrTexture GrTextureCreateWatchedTarget(Coord2u dims);
+HGrTexture GrTextureCreateOcclusionQueryTarget(Coord2u dims);
 bool GrTextureIsVisible(HGrTexture texture);
 void GrTextureSetRenderTargetDims(HGrTexture texture, Coord2u dims, GrFormat format);
 HGrTexture GrTextureDuplicate(HGrTexture texture);

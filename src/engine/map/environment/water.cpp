@@ -91,7 +91,7 @@ static bool PrepareMirror(MapWater * water) {
     }
     if (water->mirror && dims == water->mirrorDims) return false;
     water->mirrorDims = dims;
-    water->mirror = GrTextureCreateWatchedTarget(dims);
+    water->mirror = GrTextureCreateOcclusionQueryTarget(dims);
     const HGrTexture textures[] = {water->mirror};
     GrDevicePreloadTextures(nullptr, 1, textures);
     return true;

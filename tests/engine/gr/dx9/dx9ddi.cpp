@@ -168,7 +168,7 @@ TEST_F(Dx9Commands, LightsAreTakenFromTheHighest) {
         DdiCmdLight * light = commands.Add<DdiCmdLight>();
         light->slot = i, light->light = GR_LIGHT_DIRECTIONAL, light->ambient = {0.125f, 0.125f, 0.125f},
         light->color.r = static_cast<f32>(i);
-        light->place = {0, 0, 1}, light->farDistance = 1;
+        light->positionOrDirection = {0, 0, 1}, light->farDistance = 1;
     }
     FakeBatch batch(&commands);
     batch.Collage(core.AddCollage({core.AddTexture({4, 4}, GR_FORMAT_ARGB8888)}));
@@ -253,7 +253,7 @@ TEST_F(Dx9Commands, BatchesLeaveNothingBehind) {
     for (u32 i = 0; i < 3; i++) {
         DdiCmdLight * light = commands.Add<DdiCmdLight>();
         light->slot = i, light->light = i % 2 ? GR_LIGHT_OMNI : GR_LIGHT_DIRECTIONAL, light->color.g = 0.5f,
-        light->place.z = 1, light->farDistance = 5;
+        light->positionOrDirection.z = 1, light->farDistance = 5;
     }
     DdiCmdFog * fog = commands.Add<DdiCmdFog>();
     fog->color = 0xFF123456, fog->end = 4;

@@ -48,7 +48,7 @@ protected:
     void AddFrame(Commands * commands) {
         DdiCmdLight * light = commands->Add<DdiCmdLight>();
         light->slot = 3, light->light = GR_LIGHT_DIRECTIONAL, light->color = {1, 1, 1},
-        light->place = {0, 0, 1}, light->farDistance = 10;
+        light->positionOrDirection = {0, 0, 1}, light->farDistance = 10;
         DdiCmdFog * fog = commands->Add<DdiCmdFog>();
         fog->color = 0xFF336699, fog->start = 0.1f, fog->end = 2;
 

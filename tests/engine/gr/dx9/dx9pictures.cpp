@@ -112,8 +112,8 @@ TEST_P(Dx9Corners, StayWhereTheyAre) {
 
 // What a watched target shows need not be drawn while whatever shows it lies hidden.
 TEST_F(Dx9Pictures, TheCoreHearsWhetherATargetIsSeen) {
-    const u32 target =
-        core.AddTexture({64, 64}, GR_FORMAT_XRGB8888, 1, DDI_TEXTURE_RENDER_TARGET | DDI_TEXTURE_WATCHED);
+    const u32 target = core.AddTexture({64, 64}, GR_FORMAT_XRGB8888, 1,
+                                       DDI_TEXTURE_RENDER_TARGET | DDI_TEXTURE_OCCLUSION_QUERY);
     const u32 art = core.AddTexture({4, 4}, GR_FORMAT_ARGB8888);
     const u32 plain = core.AddShader({FakePlainPass()});
     const u32 far = core.AddQuad(-1, -1, 1, 1, 0.7f);
@@ -260,10 +260,10 @@ TEST_F(Dx9Pictures, ASmallWorld) {
     fog->color = 0xFF304050, fog->start = 4, fog->end = 16;
     DdiCmdLight * sun = commands.Add<DdiCmdLight>();
     sun->light = GR_LIGHT_DIRECTIONAL, sun->color = {0.7f, 0.8f, 0.9f}, sun->ambient = {0.2f, 0.15f, 0.15f},
-    sun->place = {0.5f, -0.7f, 0.5f}, sun->farDistance = 100;
+    sun->positionOrDirection = {0.5f, -0.7f, 0.5f}, sun->farDistance = 100;
     DdiCmdLight * lamp = commands.Add<DdiCmdLight>();
-    lamp->slot = 1, lamp->light = GR_LIGHT_OMNI, lamp->color = {0, 0.4f, 1}, lamp->place = {-1.5f, 0.5f, 3},
-    lamp->farDistance = 20;
+    lamp->slot = 1, lamp->light = GR_LIGHT_OMNI, lamp->color = {0, 0.4f, 1},
+    lamp->positionOrDirection = {-1.5f, 0.5f, 3}, lamp->farDistance = 20;
     Clear(0xFF304050);
 
     core.models = {{{Turned(0, -1, 8, 0, 1.5708f)}, {}}, {{Turned(0, 0, 3, 0, 0)}, {}}};
