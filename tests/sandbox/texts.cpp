@@ -26,7 +26,7 @@ TEST(SandboxTexts, ReadInEveryLanguage) {
     ASSERT_TRUE(archive);
     FileSetDefaultArchive(archive);
     TextSetDownloadFunc(nullptr, CONST_TEXTS_PER_FILE);
-    for (u32 language = 0; language < LANGUAGES; ++language)
+    for (u32 language = 0; language < TEXT_LANGUAGE_COUNT; ++language)
         if (ConstTextFileIds(language)[0])
             TextSetLanguageFiles(static_cast<TextLanguage>(language), CONST_TEXT_FILES,
                                  ConstTextFileIds(language));

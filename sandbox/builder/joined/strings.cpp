@@ -26,7 +26,7 @@ void JoinedStringsWrite(const JoinedTexts (&languages)[std::size(JOINED_LANGUAGE
     TextSentences english;
     AddTexts(languages[TEXT_ENGLISH], TEXT_ENGLISH, &english);
     std::vector<std::vector<u8>> englishFiles;
-    for (u32 language = 0; language < LANGUAGES; ++language) {
+    for (u32 language = 0; language < TEXT_LANGUAGE_COUNT; ++language) {
         const u32 * files = ConstTextFileIds(language);
         TextSentences sentences = english;
         if (language && language < std::size(languages))

@@ -128,7 +128,7 @@ enum TextLanguage : u32 {
     TEXT_POLISH,
     TEXT_RUSSIAN,
     TEXT_LANGUAGE_17 = 17,  // those between have no texts
-    LANGUAGES = 18,
+    TEXT_LANGUAGE_COUNT = 18,
 };
 
 void TextUpdate(u32 ms);   // once a frame: reads string files, and delivers what waited for them

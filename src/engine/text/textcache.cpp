@@ -16,7 +16,7 @@ void CTextCache::SetDownload(TextDownloadProc download, u32 stringsPerFile) {
 }
 
 void CTextCache::SetFiles(TextLanguage language, u32 count, const u32 * fileIds) {
-    if (!VERIFY(language < LANGUAGES && !m_files[language] && m_stringsPerFile)) return;
+    if (!VERIFY(language < TEXT_LANGUAGE_COUNT && !m_files[language] && m_stringsPerFile)) return;
     m_files[language] = std::make_unique<TextFile[]>(count);
     m_fileCounts[language] = count;
     for (u32 i = 0; i < count; ++i) {

@@ -70,8 +70,8 @@ private:
     TextDownloadProc m_download = nullptr;
     u32 m_stringsPerFile = 0;
     u32 m_nowMs = 0;
-    u32 m_fileCounts[LANGUAGES] = {};
-    std::unique_ptr<TextFile[]> m_files[LANGUAGES];
+    u32 m_fileCounts[TEXT_LANGUAGE_COUNT] = {};
+    std::unique_ptr<TextFile[]> m_files[TEXT_LANGUAGE_COUNT];
     Files m_loaded;  // the one used last comes last
     Files m_wanted;
 };

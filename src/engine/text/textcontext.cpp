@@ -27,7 +27,7 @@ bool TextIsProtected(const TextContext * context, TextId id) {
 
 TextLanguage TextGetLanguage() { return TextGetContext()->language; }
 void TextSetLanguage(TextLanguage language) {
-    if (VERIFY(language < LANGUAGES)) TextGetContext()->language = language;
+    if (VERIFY(language < TEXT_LANGUAGE_COUNT)) TextGetContext()->language = language;
 }
 void TextSetFeminine(bool isFeminine) { TextGetContext()->isFeminine = isFeminine; }
 

@@ -75,7 +75,7 @@ bool UiLanguageIsAllowed(u32 language, UiLanguageUse use, UiLanguageReason * rea
     UiLanguageReason unused;
     UiLanguageReason & why = reason ? *reason : unused;
     why = UI_LANGUAGE_REASON_NONE;
-    if (!VERIFY(use < UI_LANGUAGE_USES) || language >= LANGUAGES) return false;
+    if (!VERIFY(use < UI_LANGUAGE_USES) || language >= TEXT_LANGUAGE_COUNT) return false;
     const bool isThere =
         use == UI_LANGUAGE_TEXT ? LangIsTextLanguage(language) : LangIsAudioLanguage(language);
     if (!isThere || !IsWhole(language)) {

@@ -205,7 +205,7 @@ static void OnDriverError(const EventHdr *, const void *) {
 // A language that cannot be had gives way to the first that can.
 static void ChooseLanguage(u32 wanted, UiLanguageUse use) {
     bool isSet = UiLanguageTrySet(wanted, use);
-    for (u32 language = 0; !isSet && language < LANGUAGES; ++language)
+    for (u32 language = 0; !isSet && language < TEXT_LANGUAGE_COUNT; ++language)
         isSet = UiLanguageTrySet(language, use);
 }
 

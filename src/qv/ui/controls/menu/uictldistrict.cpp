@@ -37,7 +37,7 @@ private:
         };
         Kind kind = DISTRICT;
         i32 territory = TERRITORIES;
-        u32 language = LANGUAGES;
+        u32 language = TEXT_LANGUAGE_COUNT;
         i32 number = UI_DISTRICT_ANY;
         bool operator==(const Entry &) const = default;
     };

@@ -150,8 +150,8 @@ void CDistrictDlg::FillLanguages() {
         const u8 * languages = GmTerritoryGetLanguages(territory, &count);
         for (u32 i = 0; i < count; ++i) found |= 1u << UiTerritoryGetLanguage(territory, languages[i]);
     }
-    Refill(CHILD_LANGUAGE, LANGUAGES, [&](const auto & add) {
-        for (u32 language = 0; language < LANGUAGES; ++language)
+    Refill(CHILD_LANGUAGE, TEXT_LANGUAGE_COUNT, [&](const auto & add) {
+        for (u32 language = 0; language < TEXT_LANGUAGE_COUNT; ++language)
             if (found >> language & 1) add(TextEncode(LangGetNameTextId(language)), language);
     });
     FrameShow(Child(CHILD_LANGUAGE), region != UI_REGION_INTERNATIONAL);
@@ -168,9 +168,10 @@ void CDistrictDlg::FillNumbers(i32 wanted) {
 }
 
 UiDistrict CDistrictDlg::Read() const {
-    const u32 region = Selected(CHILD_REGION, UI_REGIONS), language = Selected(CHILD_LANGUAGE, LANGUAGES);
+    const u32 region = Selected(CHILD_REGION, UI_REGIONS),
+              language = Selected(CHILD_LANGUAGE, TEXT_LANGUAGE_COUNT);
     UiDistrict district = {.map = m_map, .number = static_cast<i32>(Selected(CHILD_NUMBER, UI_DISTRICT_ANY))};
-    if (region == UI_REGIONS || language == LANGUAGES) return district;
+    if (region == UI_REGIONS || language == TEXT_LANGUAGE_COUNT) return district;
     district.territory = UiTerritoryFind(static_cast<UiRegion>(region), language);
     district.language = GmDistrictLanguage(district.territory, language);
     return district;

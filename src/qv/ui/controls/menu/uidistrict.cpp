@@ -10,16 +10,16 @@ static constexpr TextId TEXT_ANY_DISTRICT{68155}, TEXT_DISTRICT_NUMBER{68157}, T
 static constexpr struct {
     i32 territory;
     UiRegion region;
-    u32 language;  // that it is called after; LANGUAGES: it has several, or none
+    u32 language;  // that it is called after; TEXT_LANGUAGE_COUNT: it has several, or none
 } TERRITORY_ROWS[] = {
-    {TERRITORY_AMERICA, UI_REGION_AMERICA, LANGUAGES},
+    {TERRITORY_AMERICA, UI_REGION_AMERICA, TEXT_LANGUAGE_COUNT},
     {TERRITORY_KOREA, UI_REGION_ASIA, TEXT_KOREAN},
-    {TERRITORY_EUROPE, UI_REGION_EUROPE, LANGUAGES},
+    {TERRITORY_EUROPE, UI_REGION_EUROPE, TEXT_LANGUAGE_COUNT},
     {TERRITORY_TAIWAN, UI_REGION_ASIA, TEXT_CHINESE_TRADITIONAL},
     {TERRITORY_JAPAN, UI_REGION_ASIA, TEXT_JAPANESE},
     {TERRITORY_CHINA, UI_REGION_ASIA_SOUTH, TEXT_CHINESE_SIMPLIFIED},
     {TERRITORY_CHINA_2, UI_REGION_ASIA_NORTH, TEXT_CHINESE_SIMPLIFIED},
-    {TERRITORY_INTERNATIONAL, UI_REGION_INTERNATIONAL, LANGUAGES},
+    {TERRITORY_INTERNATIONAL, UI_REGION_INTERNATIONAL, TEXT_LANGUAGE_COUNT},
 };
 
 UiRegion UiRegionOf(i32 territory) {
@@ -37,7 +37,7 @@ TextId UiRegionGetName(UiRegion region) {
 
 u32 UiTerritoryGetLanguage(i32 territory, u32 language) {
     for (const auto & row : TERRITORY_ROWS)
-        if (row.territory == territory && row.language != LANGUAGES) return row.language;
+        if (row.territory == territory && row.language != TEXT_LANGUAGE_COUNT) return row.language;
     return language;
 }
 

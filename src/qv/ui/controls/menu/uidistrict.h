@@ -6,9 +6,9 @@
 
 struct UiDistrict {
     u32 map = MISSIONS;
-    i32 territory = TERRITORIES;  // none; or TERRITORY_INTERNATIONAL
-    u32 language = LANGUAGES;     // none
-    i32 number = -1;              // none; 0: any
+    i32 territory = TERRITORIES;         // none; or TERRITORY_INTERNATIONAL
+    u32 language = TEXT_LANGUAGE_COUNT;  // none
+    i32 number = -1;                     // none; 0: any
     bool operator==(const UiDistrict &) const = default;
 };
 
