@@ -2,7 +2,7 @@
 // even those that the client never offers.
 #include "base/rtl/prop.h"
 #include "engine/event/event.h"
-#include "host/system/endsignal.h"
+#include "host/system/terminationsignal.h"
 #include "qv/main/maincli.h"
 #include "qv/ui/store/storecart.h"
 #include "qv/ui/uiapi.h"

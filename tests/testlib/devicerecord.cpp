@@ -86,7 +86,7 @@ public:
     Recorder() {
         s_record.device = this;
         ++s_record.devices;
-        m_display = s_record.adapter.desktop;
+        m_displayMode = s_record.adapter.desktop;
     }
 
     HRESULT Create(D3DPRESENT_PARAMETERS * parameters) {
@@ -353,13 +353,13 @@ protected:
     HRESULT DoCreate(DeviceSurface &) override { return D3D_OK; }
     HRESULT DoPresent() override {
         ++s_record.presents;
-        m_picture = m_backBuffer->picture;
+        m_picture = m_backBuffer->contentId;
         return D3D_OK;
     }
     HRESULT DoClear(u32 flags, u32 argb, f32 depth, u32 stencil) override;
     HRESULT DoDraw(const DeviceDraw & draw) override;
     HRESULT DoCopy(DeviceSurface & from, DeviceSurface & to) override {
-        to.picture = from.picture;
+        to.contentId = from.contentId;
         return D3D_OK;
     }
     HRESULT DoRead(DeviceSurface & from, DeviceSurface & to) override;
@@ -373,7 +373,7 @@ public:
     static bool RecorderSupportsFormat(const DeviceFormat & format, u32 use) {
         const auto & refused = use == DEVICE_USE_TARGET ? s_record.adapter.unsupportedTargetFormats
                                                         : s_record.adapter.unsupportedTextureFormats;
-        return (format.uses & use) &&
+        return (format.useFlags & use) &&
                std::find(refused.begin(), refused.end(), format.format) == refused.end();
     }
 
@@ -410,9 +410,9 @@ u64 Recorder::PictureOf(const DeviceDraw & draw) const {
         const DeviceTexture * texture = m_textures[i].Get();
         if (!texture) continue;
         sum.Add(m_state.sampler[i], sizeof m_state.sampler[i]);
-        sum.Add(u64{texture->finest} << 32 | i);
+        sum.Add(u64{texture->finestLevel} << 32 | i);
         if (texture->memory.Exists()) sum.Add(texture->memory.Level(0, 0), texture->memory.TotalBytes());
-        for (const DeviceSurface & surface : texture->surfaces) sum.Add(surface.picture);
+        for (const DeviceSurface & surface : texture->surfaces) sum.Add(surface.contentId);
     }
     if (m_vertexShader) {
         sum.AddAll(m_vertexShader->tokens);
@@ -449,22 +449,22 @@ HRESULT Recorder::DoDraw(const DeviceDraw & draw) {
     }
     if (!s_record.keepPictures) return D3D_OK;
     m_picture = PictureOf(draw);
-    Sum target(m_target->picture);
+    Sum target(m_target->contentId);
     target.Add(m_picture);
-    m_target->picture = target.Value();
+    m_target->contentId = target.Value();
     return D3D_OK;
 }
 
 // The colour stands in the lower half, so that reading back gives it.
 HRESULT Recorder::DoClear(u32 flags, u32 argb, f32, u32) {
     m_picture = u64{flags} << 32 | argb;
-    if (flags & D3DCLEAR_TARGET) m_target->picture = argb;
+    if (flags & D3DCLEAR_TARGET) m_target->contentId = argb;
     return D3D_OK;
 }
 
 HRESULT Recorder::DoRead(DeviceSurface & from, DeviceSurface & to) {
     DevicePixels & memory = to.texture ? to.texture->memory : to.memory;
-    const u32 pixel = static_cast<u32>(from.picture);
+    const u32 pixel = static_cast<u32>(from.contentId);
     u8 * row = memory.Level(0, to.level);
     const u32 bytes = to.format->blockBytes;
     for (u32 y = 0; y < to.height; ++y, row += memory.Pitch(to.level)) {
@@ -572,7 +572,9 @@ void DeviceRecordFail(u32 nth, HRESULT code) {
 
 bool DeviceRecordFailed() { return s_record.failed; }
 u32 DeviceRecordCount() { return s_record.count; }
-u32 DeviceRecordObjects() { return s_record.devices + (s_record.device ? s_record.device->Objects() : 0); }
+u32 DeviceRecordObjects() {
+    return s_record.devices + (s_record.device ? s_record.device->CountObjects() : 0);
+}
 
 void DeviceRecordKeep(bool calls, bool pictures) {
     s_record.keepCalls = calls;

@@ -313,9 +313,9 @@ private:
         const ShaderOpInfo * info = ShaderOpFind(name.c_str(), ShaderVersionBit(m_version));
         if (!info) return false;
         Put(info->op | control << 16 | coissued);
-        if (info->hasTarget && !Target(line, modifiers)) return false;
+        if (info->hasDest && !Target(line, modifiers)) return false;
         for (u32 i = 0; i < info->sources; ++i) {
-            if ((i || info->hasTarget) && !line.Take(',')) return false;
+            if ((i || info->hasDest) && !line.Take(',')) return false;
             if (!Source(line)) return false;
         }
         return true;

@@ -85,7 +85,7 @@ static void OnSummary(LoginSession & session, const SaveSummaryRequest & ask) {
 }
 
 static void OnDistrictCounts(LoginSession & session, const GetDistrictCountsRequest & ask) {
-    DistrictCountsMsg tell = {.serial = ask.serial, .map = ask.map, .key = ask.key};
+    DistrictCountsMsg tell = {.transactionId = ask.transactionId, .map = ask.map, .key = ask.key};
     tell.players.count = DISTRICT_LANGUAGES;
     tell.result = session.Try([&] {
         for (const GameInstance & instance : session.peer.Game().Instances()) {
@@ -100,7 +100,7 @@ static void OnDistrictCounts(LoginSession & session, const GetDistrictCountsRequ
 }
 
 static void OnTravel(LoginSession & session, const TravelRequest & ask) {
-    TravelMsg tell = {.serial = ask.serial, .map = ask.map};
+    TravelMsg tell = {.transactionId = ask.transactionId, .map = ask.map};
     tell.result = session.Try([&]() -> u32 {
         GameInstanceKey place;
         if (ask.gameType == MISSION_GAME_CREATION) {

@@ -42,7 +42,7 @@ struct Credentials {
 
 static LoginMsg Describe(LoginSession & session, u32 result) {
     const PeerAccount & account = *session.account;
-    LoginMsg tell = {.serial = session.pendingRequest.serial,
+    LoginMsg tell = {.transactionId = session.pendingRequest.transactionId,
                      .result = result,
                      .token = session.token,
                      .account = account.key,
@@ -64,8 +64,9 @@ static LoginMsg Describe(LoginSession & session, u32 result) {
 }
 
 static void Refuse(LoginSession & session, u32 result, u32 suspendedMinutes = 0) {
-    session.Send(LoginMsg{
-        .serial = session.pendingRequest.serial, .result = result, .suspendedMinutes = suspendedMinutes});
+    session.Send(LoginMsg{.transactionId = session.pendingRequest.transactionId,
+                          .result = result,
+                          .suspendedMinutes = suspendedMinutes});
 }
 
 // The client takes him to be in the game that it can come back to.
@@ -196,7 +197,7 @@ static void OnCreateAccount(LoginSession & session, const CreateAccountRequest &
     constexpr usize PASSWORD_CHARS = 7;  // at least
     const Credentials given(session, ask.credentials);
     std::string name;
-    CreateAccountMsg tell = {.serial = ask.serial, .result = std::exchange(session.refusal, 0)};
+    CreateAccountMsg tell = {.transactionId = ask.transactionId, .result = std::exchange(session.refusal, 0)};
     if (!tell.result) tell.result = CheckAddress(session, given.name, &name);
     if (!tell.result && given.password.size() < PASSWORD_CHARS) tell.result = NET_WRONG_PASSWORD;
     if (!tell.result) {
@@ -234,7 +235,7 @@ static void OnValidationMail(LoginSession & session, const ValidationMailRequest
 
 // Whether there is such an account is nobody's business.
 static void OnPasswordReset(LoginSession & session, const PasswordResetRequest & ask) {
-    session.Send(ResultMsg<PasswordResetRequest::ID>{.serial = ask.serial,
+    session.Send(ResultMsg<PasswordResetRequest::ID>{.transactionId = ask.transactionId,
                                                      .result = std::exchange(session.refusal, 0)});
 }
 

@@ -43,7 +43,7 @@ struct LoginSession {
     }
     template <class Ask, class Act>
     void Done(const Ask & ask, Act act) {  // answers with that alone
-        Send(ResultMsg<Ask::ID>{.serial = ask.serial, .result = Try(act)});
+        Send(ResultMsg<Ask::ID>{.transactionId = ask.transactionId, .result = Try(act)});
     }
 };
 

@@ -87,13 +87,13 @@ static ShopAmounts Total(const PeerAccount & account, const Codes & codes, const
 
 // Refused: the character selection would advertise a web page that does not exist.
 static void OnOffer(LoginSession & session, const ShopOfferRequest & ask) {
-    session.Send(
-        ShopOfferMsg{.serial = ask.serial, .result = session.Try([] { return NET_TRAVEL_NOT_ALLOWED; })});
+    session.Send(ShopOfferMsg{.transactionId = ask.transactionId,
+                              .result = session.Try([] { return NET_TRAVEL_NOT_ALLOWED; })});
 }
 
 template <class Ask, class Act>
 static void Answer(LoginSession & session, const Ask & ask, Act act) {
-    session.Send(ShopAccountMsg<Ask::ID>{.serial = ask.serial, .result = session.Try(act)});
+    session.Send(ShopAccountMsg<Ask::ID>{.transactionId = ask.transactionId, .result = session.Try(act)});
 }
 
 static void OnOpen(LoginSession & session, const ShopOpenRequest & ask) {
@@ -125,7 +125,7 @@ static void OnLinkAccount(LoginSession & session, const ShopLinkAccountRequest &
 
 template <class Ask>
 static void OnCatalog(LoginSession & session, const Ask & ask) {
-    ShopCatalogMsg<Ask::ID> tell = {.serial = ask.serial};
+    ShopCatalogMsg<Ask::ID> tell = {.transactionId = ask.transactionId};
     tell.result = session.Try([] { return NET_SUCCESS; });
     for (u32 code = 0; code < SHOP_ITEMS && !tell.result; ++code) {
         const ConstStore * rule = FindRule(code);
@@ -141,7 +141,7 @@ static void OnCatalog(LoginSession & session, const Ask & ask) {
 static void OnSubtotal(LoginSession & session, const ShopSubtotalRequest & ask) {
     constexpr ShopCard CARDS[] = {{1, -1}, {3, -1}, {2, -1}, {8, -1}, {12, -1}, {13, 250}};
     constexpr u32 WITHOUT_CREDIT = 5;
-    ShopSubtotalMsg tell = {.serial = ask.serial};
+    ShopSubtotalMsg tell = {.transactionId = ask.transactionId};
     tell.result = session.Try([&] {  // the first one takes a moment
         return std::exchange(session.hasShopPrices, true) ? u32{NET_SUCCESS} : u32{SHOP_PRICES_NOT_READY};
     });
@@ -190,7 +190,7 @@ static u32 NewOrder(LoginSession & session) {
 template <class Ask, class Codes, class Check>
 static void Sell(LoginSession & session, const Ask & ask, const Codes & codes, const Codes & counts,
                  const ShopAmounts & amounts, Check check) {
-    ShopPurchaseMsg<Ask::ID> tell = {.serial = ask.serial};
+    ShopPurchaseMsg<Ask::ID> tell = {.transactionId = ask.transactionId};
     tell.result = session.Try([&]() -> u32 {
         if (!HasShopAccount(*session.account)) return SHOP_NO_ACCOUNT;
         tell.detail = check();
@@ -219,7 +219,7 @@ static void OnPurchase(LoginSession & session, const ShopPurchaseRequest & ask) 
 }
 
 static void OnPhoneQuote(LoginSession & session, const ShopPhoneQuoteRequest & ask) {
-    ShopPhoneQuoteMsg tell = {.serial = ask.serial};
+    ShopPhoneQuoteMsg tell = {.transactionId = ask.transactionId};
     tell.result = session.Try([] { return NET_SUCCESS; });
     if (session.account) tell.currency = CurrencyOf(*session.account);
     GameCopyText(tell.country, ask.isFirstCountry ? u"GB" : u"DE");

@@ -75,9 +75,9 @@ u64 HostExecutableAddress();                         // where the program file l
 u32 HostNetworkAddresses(u32 * dest, u32 capacity);  // IPv4, in network order, without the loopback
 
 struct HostStackFrame {
-    u64 code;
-    u64 frame;    // where the caller's frame pointer is kept
-    u64 returns;  // the code that it returns to
+    u64 codeAddress;
+    u64 frameAddress;  // where the caller's frame pointer is stored
+    u64 returnAddress;
 };
 u32 HostStackWalk(const HostCpuState & state, HostStackFrame * frames, u32 capacity);
 

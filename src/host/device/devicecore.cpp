@@ -15,14 +15,14 @@ DeviceCore::DeviceCore() {
 // Life.
 
 u32 DeviceCore::Release() {
-    if (!VERIFY(m_references)) return 0;
-    const u32 left = --m_references;
+    if (!VERIFY(m_referenceCount)) return 0;
+    const u32 left = --m_referenceCount;
     if (!left) End();
     return left;
 }
 
 void DeviceCore::End() {
-    m_references = 0;
+    m_referenceCount = 0;
     m_ending = true;
     Unbind();
     m_backBuffer.Set(nullptr);
@@ -32,7 +32,7 @@ void DeviceCore::End() {
 }
 
 void DeviceCore::DestroyIfUnused() {
-    if (m_references || m_ending || Objects()) return;
+    if (m_referenceCount || m_ending || CountObjects()) return;
     m_ending = true;
     DoDestroy();
     delete this;
@@ -53,7 +53,7 @@ void DeviceCore::Unbind() {
 }
 
 HRESULT DeviceCore::Reset(D3DPRESENT_PARAMETERS * parameters) {
-    if (Held() || m_inScene) return D3DERR_INVALIDCALL;
+    if (CountReferencedDefaultPool() || m_inScene) return D3DERR_INVALIDCALL;
     const D3DPRESENT_PARAMETERS & wanted = *parameters;
     const DeviceFormat * color =
         DeviceFormatGet(wanted.BackBufferFormat ? wanted.BackBufferFormat : D3DFMT_X8R8G8B8);
@@ -110,7 +110,7 @@ HRESULT DeviceCore::Present() {
 }
 
 HRESULT DeviceCore::GetDisplayMode(D3DDISPLAYMODE * mode) {
-    *mode = m_display;
+    *mode = m_displayMode;
     return D3D_OK;
 }
 
@@ -178,7 +178,7 @@ HRESULT DeviceCore::SetRenderTarget(IDirect3DSurface9 * surface) {
 
 HRESULT DeviceCore::SetDepthStencilSurface(IDirect3DSurface9 * surface) {
     DeviceSurface * depth = static_cast<DeviceSurface *>(surface);
-    if (depth && !(depth->format->uses & DEVICE_USE_DEPTH)) return D3DERR_INVALIDCALL;
+    if (depth && !(depth->format->useFlags & DEVICE_USE_DEPTH)) return D3DERR_INVALIDCALL;
     if (m_depth.Set(depth)) m_changed |= DEVICE_CHANGED_TARGET;
     return D3D_OK;
 }
@@ -200,7 +200,7 @@ HRESULT DeviceCore::CreateSurface(u32 width, u32 height, D3DFORMAT format, u32 m
     lone->surface.multiSample = multiSample;
     lone->surface.quality = quality;
     if (const HRESULT result = DoCreate(lone->surface); FAILED(result)) {
-        lone->Drop();
+        lone->RemoveReference();
         return result;
     }
     *surface = &lone->surface;
@@ -228,7 +228,7 @@ HRESULT DeviceCore::CreateOffscreenPlainSurface(u32 width, u32 height, D3DFORMAT
                                                 IDirect3DSurface9 ** surface) {
     *surface = nullptr;
     const DeviceFormat * known = DeviceFormatGet(format);
-    const bool valid = known && (known->uses & DEVICE_USE_PLAIN) && pool == D3DPOOL_SYSTEMMEM && width &&
+    const bool valid = known && (known->useFlags & DEVICE_USE_PLAIN) && pool == D3DPOOL_SYSTEMMEM && width &&
                        height && width <= DEVICE_MAX_TEXTURE_SIZE && height <= DEVICE_MAX_TEXTURE_SIZE;
     if (!valid) return D3DERR_INVALIDCALL;
     auto * lone = new DeviceStandaloneSurface(this, DeviceObjectKind::Plain, pool);
@@ -287,7 +287,7 @@ HRESULT DeviceCore::NewTexture(u32 width, u32 height, u32 levels, u32 faces, u32
     auto * made = new Texture(this, pool, *DeviceFormatGet(format), width, height, levels, faces, usage);
     if (pool != D3DPOOL_SYSTEMMEM) result = DoCreate(*made);
     if (FAILED(result)) {
-        made->Drop();
+        made->RemoveReference();
         return result;
     }
     *texture = made;
@@ -353,7 +353,7 @@ HRESULT DeviceCore::CreateProgram(const u32 * tokens, u32 tokenCount, bool isPix
     if (!ShaderDecode(tokens, tokenCount, &code) || code.pixel != isPixel) return D3DERR_INVALIDCALL;
     auto * made = new Program(this, tokens, std::move(code));
     if (!SupportsShader(*made)) {
-        made->Drop();
+        made->RemoveReference();
         return D3DERR_INVALIDCALL;
     }
     *shader = made;

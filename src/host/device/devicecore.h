@@ -128,7 +128,7 @@ protected:
     DeviceState m_state = {};
     u32 m_changed = DEVICE_CHANGED_ALL;
     D3DPRESENT_PARAMETERS m_presentation = {};
-    D3DDISPLAYMODE m_display = {};
+    D3DDISPLAYMODE m_displayMode = {};
     D3DGAMMARAMP m_gamma;
 
     DeviceBinding<DeviceSurface> m_backBuffer;
@@ -158,7 +158,7 @@ private:
     HRESULT CheckDraw(u32 type, u32 primitiveCount, u32 * vertices);
     void UseWholeTarget();
 
-    u32 m_references = 1;
+    u32 m_referenceCount = 1;
     bool m_ending = false;
     bool m_needsReset = false;
     bool m_inScene = false;

@@ -12,7 +12,7 @@ struct DeviceFormat {
     D3DFORMAT format;
     u8 blockEdge;   // pixels: 1, or 4
     u8 blockBytes;  // 0: no memory that the processor could see
-    u8 uses;        // DEVICE_USE_...
+    u8 useFlags;    // DEVICE_USE_...
 };
 
 enum : u8 {

@@ -4,44 +4,44 @@
 constexpr usize DIRTY_RECTS_MAX = 16;  // more are joined to one
 
 u64 DeviceOwner::Add(DeviceObject & object) {
-    object.place = static_cast<u32>(m_objects.size());
+    object.ownerIndex = static_cast<u32>(m_objects.size());
     m_objects.push_back(&object);
-    return ++m_lastNumber;
+    return ++m_lastUniqueId;
 }
 
 void DeviceOwner::Remove(DeviceObject & object) {
     FreeNative(object);
-    m_objects[object.place] = m_objects.back();
-    m_objects[object.place]->place = object.place;
+    m_objects[object.ownerIndex] = m_objects.back();
+    m_objects[object.ownerIndex]->ownerIndex = object.ownerIndex;
     m_objects.pop_back();
     delete &object;
     DestroyIfUnused();
 }
 
 DeviceObject::DeviceObject(DeviceOwner * owner, DeviceObjectKind objectKind, D3DPOOL objectPool)
-    : number(owner->Add(*this)), kind(objectKind), pool(objectPool), m_owner(owner) {
-    if (pool == D3DPOOL_DEFAULT) m_owner->Hold(true);
+    : uniqueId(owner->Add(*this)), kind(objectKind), pool(objectPool), m_owner(owner) {
+    if (pool == D3DPOOL_DEFAULT) m_owner->ChangeReferencedDefaultPool(1);
 }
 
 void DeviceObject::AddReference() {
-    if (!m_references++ && pool == D3DPOOL_DEFAULT) m_owner->Hold(true);
+    if (!m_referenceCount++ && pool == D3DPOOL_DEFAULT) m_owner->ChangeReferencedDefaultPool(1);
 }
 
-u32 DeviceObject::Drop() {
-    if (!VERIFY(m_references)) return 0;
-    const u32 left = --m_references;
-    if (!left && pool == D3DPOOL_DEFAULT) m_owner->Hold(false);
+u32 DeviceObject::RemoveReference() {
+    if (!VERIFY(m_referenceCount)) return 0;
+    const u32 left = --m_referenceCount;
+    if (!left && pool == D3DPOOL_DEFAULT) m_owner->ChangeReferencedDefaultPool(-1);
     DestroyIfUnused();
     return left;
 }
 
-void DeviceObject::Unuse() {
-    --m_uses;
+void DeviceObject::RemoveBinding() {
+    --m_bindingCount;
     DestroyIfUnused();
 }
 
 void DeviceObject::DestroyIfUnused() {
-    if (!m_references && !m_uses) m_owner->Remove(*this);
+    if (!m_referenceCount && !m_bindingCount) m_owner->Remove(*this);
 }
 
 // Surfaces.
@@ -136,7 +136,7 @@ HRESULT DeviceTexture::AddDirty(const HostRect * rect) {
     if (area.left >= area.right || area.top >= area.bottom) return D3DERR_INVALIDCALL;
     if (faces == 1) dirtyFaces = 1;
     ++version;
-    Edited();
+    OnTextureChanged();
     if (area == all) dirty.clear();
     if (dirty.size() == 1 && dirty[0] == all) return D3D_OK;
     if (dirty.size() == DIRTY_RECTS_MAX) {
@@ -151,9 +151,9 @@ HRESULT DeviceTexture::AddDirty(const HostRect * rect) {
 }
 
 u32 DeviceTexture::SetLevelOfDetail(u32 level) {
-    const u32 previous = finest;
-    if (pool == D3DPOOL_MANAGED) finest = std::min(level, levels - 1);
-    Edited();
+    const u32 previous = finestLevel;
+    if (pool == D3DPOOL_MANAGED) finestLevel = std::min(level, levels - 1);
+    OnTextureChanged();
     return previous;
 }
 

@@ -16,12 +16,13 @@ class DeviceObject;
 
 class DeviceOwner {  // the device, as its objects see it
 public:
-    u32 Objects() const { return static_cast<u32>(m_objects.size()); }
-    u32 Held() const { return m_held; }
-    void Hold(bool held) { m_held += held ? 1 : -1u; }
+    u32 CountObjects() const { return static_cast<u32>(m_objects.size()); }
+    // Objects of the default pool that callers still reference. Reset fails while there are any.
+    u32 CountReferencedDefaultPool() const { return m_referencedDefaultPool; }
+    void ChangeReferencedDefaultPool(i32 change) { m_referencedDefaultPool += static_cast<u32>(change); }
     u64 Add(DeviceObject & object);  // gives its number
-    u32 Edits() const { return m_edits; }
-    void Edited() { ++m_edits; }
+    u32 TextureRevision() const { return m_textureRevision; }
+    void OnTextureChanged() { ++m_textureRevision; }
     void Remove(DeviceObject & object);
 
     // Before an object's own call that can fail, so that the recorder can let it fail.
@@ -35,9 +36,9 @@ protected:
     std::vector<DeviceObject *> m_objects;  // alive, whoever needs them; in any order
 
 private:
-    u64 m_lastNumber = 0;
-    u32 m_edits = 0;  // of textures: those that are bound may have changed
-    u32 m_held = 0;   // of the default pool and held by callers: Reset fails
+    u64 m_lastUniqueId = 0;
+    u32 m_textureRevision = 0;        // of textures: those that are bound may have changed
+    u32 m_referencedDefaultPool = 0;  // of the default pool and held by callers: Reset fails
 };
 
 enum class DeviceObjectKind : u8 {
@@ -58,28 +59,28 @@ public:
     virtual ~DeviceObject() = default;
 
     void AddReference();
-    u32 Drop();  // a reference
-    void Use() { ++m_uses; }
-    void Unuse();
+    u32 RemoveReference();  // a reference
+    void AddBinding() { ++m_bindingCount; }
+    void RemoveBinding();
 
-    u32 place = 0;     // among the device's objects
-    const u64 number;  // of this device's objects, never used again
+    u32 ownerIndex = 0;  // among the device's objects
+    const u64 uniqueId;  // of this device's objects, never used again
     const DeviceObjectKind kind;
     const D3DPOOL pool;
     u32 native[2] = {};
 
     HRESULT Call(const char * name) { return m_owner->OnObjectCall(name); }
-    void Edited() { m_owner->Edited(); }
+    void OnTextureChanged() { m_owner->OnTextureChanged(); }
 
 private:
     void DestroyIfUnused();
 
     DeviceOwner * m_owner;
-    u32 m_references = 1;
-    u32 m_uses = 0;
+    u32 m_referenceCount = 1;
+    u32 m_bindingCount = 0;
 };
 
-// What is bound to a place of the device.
+// What is bound to a slot of the device.
 template <class Object>
 class DeviceBinding {
 public:
@@ -89,10 +90,10 @@ public:
     ~DeviceBinding() { Set(nullptr); }
     bool Set(Object * object) {  // false: it was bound already
         if (object == m_object) return false;
-        if (object) object->Use();
+        if (object) object->AddBinding();
         Object * previous = m_object;
         m_object = object;
-        if (previous) previous->Unuse();
+        if (previous) previous->RemoveBinding();
         return true;
     }
     Object * Get() const { return m_object; }
@@ -110,13 +111,13 @@ constexpr u32 DEVICE_MIXED_STENCIL = ~0u;
 
 class DeviceSurface final : public IDirect3DSurface9 {
 public:
-    u32 Release() override { return container->Drop(); }
+    u32 Release() override { return container->RemoveReference(); }
     HRESULT GetDesc(D3DSURFACE_DESC * desc) override;
     HRESULT LockRect(D3DLOCKED_RECT * locked, const HostRect * rect, u32 flags) override;
     HRESULT UnlockRect() override;
 
-    void Use() { container->Use(); }
-    void Unuse() { container->Unuse(); }
+    void AddBinding() { container->AddBinding(); }
+    void RemoveBinding() { container->RemoveBinding(); }
 
     DeviceObject * container = nullptr;
     DeviceTexture * texture = nullptr;  // null: stands alone
@@ -130,7 +131,7 @@ public:
     DevicePixels memory;  // of system memory surfaces
     bool locked = false;
     u32 stencil = DEVICE_MIXED_STENCIL;  // what every pixel's is, if OpenGL's device knows it
-    u64 picture = 0;                     // the recorder's number for what has been drawn here
+    u64 contentId = 0;                   // the recorder's number for what has been drawn here
 };
 
 class DeviceStandaloneSurface final : public DeviceObject {
@@ -159,7 +160,7 @@ public:
     const u32 levels;
     const u32 faces;
     const u32 usage;
-    u32 finest = 0;  // the finest level in use
+    u32 finestLevel = 0;  // the finest level in use
     u32 priority = 0;
     DevicePixels memory;  // of managed and system memory textures
     std::vector<DeviceSurface> surfaces;
@@ -175,7 +176,7 @@ private:
 class DeviceTexture2D final : public IDirect3DTexture9, public DeviceTexture {
 public:
     using DeviceTexture::DeviceTexture;
-    u32 Release() override { return Drop(); }
+    u32 Release() override { return RemoveReference(); }
     u32 GetType() override { return D3DRTYPE_TEXTURE; }
     u32 SetPriority(u32 value) override { return std::exchange(priority, value); }
     void PreLoad() override {}
@@ -191,7 +192,7 @@ public:
 class DeviceTextureCube final : public IDirect3DCubeTexture9, public DeviceTexture {
 public:
     using DeviceTexture::DeviceTexture;
-    u32 Release() override { return Drop(); }
+    u32 Release() override { return RemoveReference(); }
     u32 GetType() override { return D3DRTYPE_CUBETEXTURE; }
     u32 SetPriority(u32 value) override { return std::exchange(priority, value); }
     void PreLoad() override {}
@@ -235,7 +236,7 @@ template <class Interface>
 class DeviceBufferOf final : public Interface, public DeviceBuffer {
 public:
     using DeviceBuffer::DeviceBuffer;
-    u32 Release() override { return Drop(); }
+    u32 Release() override { return RemoveReference(); }
     HRESULT Lock(u32 offset, u32 bytes, void ** result, u32 flags) override {
         return LockBytes(offset, bytes, result, flags);
     }
@@ -248,7 +249,7 @@ class DeviceDeclaration final : public IDirect3DVertexDeclaration9, public Devic
 public:
     explicit DeviceDeclaration(DeviceOwner * owner)
         : DeviceObject(owner, DeviceObjectKind::Declaration, D3DPOOL_MANAGED) {}
-    u32 Release() override { return Drop(); }
+    u32 Release() override { return RemoveReference(); }
 
     std::vector<D3DVERTEXELEMENT9> elements;  // with the end
 };
@@ -259,7 +260,7 @@ public:
     DeviceShaderOf(DeviceOwner * owner, const u32 * words, ShaderProgram && program)
         : DeviceObject(owner, DeviceObjectKind::Program, D3DPOOL_MANAGED),
           tokens(words, words + program.words), code(std::move(program)) {}
-    u32 Release() override { return Drop(); }
+    u32 Release() override { return RemoveReference(); }
 
     const std::vector<u32> tokens;
     const ShaderProgram code;

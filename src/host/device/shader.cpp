@@ -222,7 +222,7 @@ private:
         ShaderInstruction instruction = {};
         instruction.op = info->op;
         instruction.sources = info->sources;
-        instruction.hasTarget = info->hasTarget;
+        instruction.hasDest = info->hasDest;
         instruction.control = token >> 16 & 0xFF;
         instruction.coissued = IsOldPixel() && (token & SHADER_COISSUE);
         if (!Rest(&instruction)) return false;
@@ -258,17 +258,17 @@ private:
     bool Target(ShaderInstruction * instruction, const u16 * limits) {
         u32 token;
         if (!Next(&token) || !(token & SHADER_OPERAND_BIT) || (token & SHADER_RELATIVE)) return false;
-        ShaderOperand & target = instruction->target;
-        target.file = FileOf(token);
-        target.number = token & 0x7FF;
-        target.mask = token >> SHADER_MASK_SHIFT & 0xF;
+        ShaderOperand & dest = instruction->dest;
+        dest.file = FileOf(token);
+        dest.number = token & 0x7FF;
+        dest.mask = token >> SHADER_MASK_SHIFT & 0xF;
         // Partial precision and centroid change nothing here.
         instruction->saturate = token & SHADER_SATURATE;
         const u32 scale = token >> SHADER_SCALE_SHIFT & 0xF;
         instruction->scale = static_cast<i8>(scale < 8 ? scale : scale - 16);
         if (scale && (!IsOldPixel() || (scale > 3 && scale < 13))) return false;
         if (instruction->saturate && !m_program->pixel) return false;
-        return target.mask && target.file < SHADER_REGISTER_FILE_COUNT && target.number < limits[target.file];
+        return dest.mask && dest.file < SHADER_REGISTER_FILE_COUNT && dest.number < limits[dest.file];
     }
 
     bool Source(ShaderOperand * source) {
@@ -312,12 +312,11 @@ private:
     }
 
     bool Operands(ShaderInstruction * instruction) {
-        if (instruction->hasTarget) {
+        if (instruction->hasDest) {
             // Texkill only reads its operand.
             const bool reads = instruction->op == SHADER_TEXKILL;
             if (!Target(instruction, reads ? m_limits->read : m_limits->write)) return false;
-            if (reads && instruction->target.file != SHADER_TEMP &&
-                instruction->target.file != SHADER_TEXCOORD) {
+            if (reads && instruction->dest.file != SHADER_TEMP && instruction->dest.file != SHADER_TEXCOORD) {
                 return false;
             }
         }
@@ -340,9 +339,9 @@ private:
         }
         // What reads a texture in the first version leaves it in a texture register.
         const bool reads = i.op >= SHADER_TEXCOORD_READ && i.op <= SHADER_TEXM3X3 && i.op != SHADER_CND;
-        if (m_in == SHADER_IN_PS1 && reads && i.target.file != SHADER_TEXCOORD) return false;
-        if (i.op == SHADER_TEXDEPTH && i.target.number != SHADER_DEPTH_TEMP) return false;
-        const bool writesAddress = i.hasTarget && !m_program->pixel && i.target.file == SHADER_ADDRESS;
+        if (m_in == SHADER_IN_PS1 && reads && i.dest.file != SHADER_TEXCOORD) return false;
+        if (i.op == SHADER_TEXDEPTH && i.dest.number != SHADER_DEPTH_TEMP) return false;
+        const bool writesAddress = i.hasDest && !m_program->pixel && i.dest.file == SHADER_ADDRESS;
         if (writesAddress ? i.op != SHADER_MOV && i.op != SHADER_MOVA : i.op == SHADER_MOVA) return false;
         if (const u32 rows = ShaderMatrixRows(i.op)) {
             const ShaderOperand & matrix = i.source[1];
@@ -355,20 +354,20 @@ private:
         u32 usage;
         if (!Next(&usage) || !(usage & SHADER_OPERAND_BIT) || !Target(instruction, m_limits->read))
             return false;
-        const ShaderOperand & target = instruction->target;
-        if (target.file == SHADER_SAMPLER) {
-            if (m_samplers[target.number]) return false;  // it cannot be of two kinds
+        const ShaderOperand & dest = instruction->dest;
+        if (dest.file == SHADER_SAMPLER) {
+            if (m_samplers[dest.number]) return false;  // it cannot be of two kinds
             instruction->usage = usage >> 27 & 0xF;
-            m_samplers[target.number] = instruction->usage;
+            m_samplers[dest.number] = instruction->usage;
             return instruction->usage >= SHADER_SAMPLER_2D && instruction->usage <= SHADER_SAMPLER_VOLUME;
         }
         instruction->usage = usage & 0x1F;
         instruction->usageIndex = usage >> 16 & 0xF;
-        return target.file == SHADER_INPUT || (m_program->pixel && target.file == SHADER_TEXCOORD);
+        return dest.file == SHADER_INPUT || (m_program->pixel && dest.file == SHADER_TEXCOORD);
     }
 
     bool Definition(ShaderInstruction * instruction, const u16 * limits, ShaderRegisterFile file, u32 words) {
-        if (!Target(instruction, limits) || instruction->target.file != file) return false;
+        if (!Target(instruction, limits) || instruction->dest.file != file) return false;
         for (u32 i = 0; i < words; ++i) {
             if (!Next(&instruction->values[i])) return false;
         }

@@ -177,12 +177,12 @@ constexpr u8 SHADER_BY_LOOP_COUNTER = 4;
 struct ShaderInstruction {
     ShaderOp op;
     u8 sources;
-    bool hasTarget;
+    bool hasDest;
     bool saturate;
     bool coissued;
     i8 scale;  // the result times 2 to this power
     u32 control;
-    ShaderOperand target;
+    ShaderOperand dest;
     ShaderOperand source[3];
     u32 values[4];  // of definitions: floats' bits, integers, a boolean
     u8 usage;       // of DCL: D3DDECLUSAGE, or the sampler's kind
@@ -209,7 +209,7 @@ struct ShaderOpInfo {
     ShaderOp op;
     const char * name;
     u8 sources;
-    bool hasTarget;
+    bool hasDest;
     u8 versions;  // SHADER_IN_...
 };
 enum : u8 {

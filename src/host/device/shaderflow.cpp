@@ -112,7 +112,7 @@ private:
 
     u32 TurnsOf(u32 number) const {
         for (const ShaderInstruction & i : m_code) {
-            if (i.op != SHADER_DEFI || i.target.number != number) continue;
+            if (i.op != SHADER_DEFI || i.dest.number != number) continue;
             return static_cast<u32>(std::clamp(static_cast<i32>(i.values[0]), 0, SHADER_MAX_LOOP_ITERATIONS));
         }
         return SHADER_MAX_LOOP_ITERATIONS;  // whatever the device holds then

@@ -74,11 +74,11 @@ public:
     HRESULT CheckDeviceFormat(u32, u32, D3DFORMAT, u32 usage, u32, D3DFORMAT format) override {
         const DeviceFormat * info = DeviceFormatGet(format);
         const u32 use = usage & D3DUSAGE_RENDERTARGET ? DEVICE_USE_TARGET : DEVICE_USE_TEXTURE;
-        return info && (info->uses & use) ? D3D_OK : D3DERR_NOTAVAILABLE;
+        return info && (info->useFlags & use) ? D3D_OK : D3DERR_NOTAVAILABLE;
     }
     HRESULT CheckDepthStencilMatch(u32, u32, D3DFORMAT, D3DFORMAT, D3DFORMAT depth) override {
         const DeviceFormat * info = DeviceFormatGet(depth);
-        return info && (info->uses & DEVICE_USE_DEPTH) ? D3D_OK : D3DERR_NOTAVAILABLE;
+        return info && (info->useFlags & DEVICE_USE_DEPTH) ? D3D_OK : D3DERR_NOTAVAILABLE;
     }
     HRESULT CheckDeviceMultiSampleType(u32, u32, D3DFORMAT, bool, u32 type, u32 * qualityLevels) override {
         // Quality level q means 2 << q samples.

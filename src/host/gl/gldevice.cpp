@@ -6,7 +6,7 @@
 HRESULT GlDevice::Create(D3DPRESENT_PARAMETERS * parameters, const D3DDISPLAYMODE & display,
                          IDirect3DDevice9 ** device) {
     auto * created = new GlDevice;
-    created->m_display = display;
+    created->m_displayMode = display;
     HRESULT result = created->Start() ? created->Reset(parameters) : D3DERR_NOTAVAILABLE;
     if (FAILED(result)) {
         created->End();
@@ -150,9 +150,9 @@ HRESULT GlDevice::DoReset() {
     if (!p.BackBufferHeight) p.BackBufferHeight = static_cast<u32>(std::max(client.Height(), 1));
     SDL_GL_SetSwapInterval(p.PresentationInterval == D3DPRESENT_INTERVAL_IMMEDIATE ? 0 : 1);
     const HostMonitor monitor = HostMonitorFromWindow(m_window);
-    m_display.Width = static_cast<u32>(monitor.rect.Width());
-    m_display.Height = static_cast<u32>(monitor.rect.Height());
-    m_display.RefreshRate = monitor.refreshRate;
+    m_displayMode.Width = static_cast<u32>(monitor.rect.Width());
+    m_displayMode.Height = static_cast<u32>(monitor.rect.Height());
+    m_displayMode.RefreshRate = monitor.refreshRate;
     return D3D_OK;
 }
 
@@ -202,7 +202,7 @@ void GlDevice::FreeNative(DeviceObject & object) {
         break;
     case DeviceObjectKind::Target: glDeleteRenderbuffers(1, &name); break;
     case DeviceObjectKind::Buffer: glDeleteBuffers(1, &name); break;
-    case DeviceObjectKind::Program: DeleteShader(object.number); break;
+    case DeviceObjectKind::Program: DeleteShader(object.uniqueId); break;
     case DeviceObjectKind::Query: glDeleteQueries(1, &name); break;
     default: break;
     }

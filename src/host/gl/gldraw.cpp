@@ -140,11 +140,11 @@ void GlDevice::ApplyTextures() {
         if (texture && !texture->dirty.empty()) UploadTexture(*texture);
         BindTexture(i, false, texture && !cube ? texture->native[0] : m_whiteTextures[0]);
         BindTexture(i, true, cube ? texture->native[0] : m_whiteTextures[1]);
-        if (!texture || texture->native[1] == texture->finest) continue;
-        texture->native[1] = texture->finest;
+        if (!texture || texture->native[1] == texture->finestLevel) continue;
+        texture->native[1] = texture->finestLevel;
         glActiveTexture(GL_TEXTURE0 + i);
         glTexParameteri(cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, GL_TEXTURE_BASE_LEVEL,
-                        static_cast<GLint>(texture->finest));
+                        static_cast<GLint>(texture->finestLevel));
     }
     if (cubes != m_cubeSamplers) m_changed |= DEVICE_CHANGED_SHADERS;
     m_cubeSamplers = cubes;
@@ -435,7 +435,7 @@ HRESULT GlDevice::DoDraw(const DeviceDraw & draw) {
     m_context.Use();
     ShowPendingFrame();
     if (draw.user) m_changed |= DEVICE_CHANGED_GEOMETRY;
-    if (Update(&m_lastEdits, Edits())) m_changed |= DEVICE_CHANGED_TEXTURES;
+    if (Update(&m_lastEdits, TextureRevision())) m_changed |= DEVICE_CHANGED_TEXTURES;
     if (m_vertices && !m_vertices->dirty.empty()) {
         if (!m_vertices->native[0]) m_changed |= DEVICE_CHANGED_GEOMETRY;
         UploadBuffer(*m_vertices.Get(), GL_ARRAY_BUFFER);

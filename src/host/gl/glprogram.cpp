@@ -72,13 +72,13 @@ GLuint GlDevice::GetPixelShader(const GlslPixelKey & key, const DevicePixelShade
 // Compiles the shader immediately, so that its creation fails and not its first draw.
 bool GlDevice::SupportsShader(const DeviceVertexShader & shader) {
     m_context.Use();
-    return GetVertexShader(shader.number, &shader) || m_context.IsLost();
+    return GetVertexShader(shader.uniqueId, &shader) || m_context.IsLost();
 }
 
 bool GlDevice::SupportsShader(const DevicePixelShader & shader) {
     m_context.Use();
     GlslPixelKey key = {};
-    key.program = shader.number;
+    key.program = shader.uniqueId;
     key.alphaFunc = D3DCMP_ALWAYS;
     return GetPixelShader(key, &shader) || m_context.IsLost();
 }
@@ -140,7 +140,7 @@ void GlDevice::DeleteShader(u64 number) {
 void GlDevice::ApplyProgram() {
     GlProgramKey key = {};
     if (m_vertexShader) {
-        key.vertex = m_vertexShader->number;
+        key.vertex = m_vertexShader->uniqueId;
     } else {
         const bool isScreenSpace = (m_fvf & D3DFVF_POSITION_MASK) == D3DFVF_XYZRHW;
         key.vertex = PASSTHROUGH | (isScreenSpace ? PASSTHROUGH_SCREEN : 0) |
@@ -151,7 +151,7 @@ void GlDevice::ApplyProgram() {
     key.pixel.alphaFunc = static_cast<u8>(alphaFunc - 1 < D3DCMP_ALWAYS ? alphaFunc : D3DCMP_ALWAYS);
     key.pixel.fog = render[D3DRS_FOGENABLE] != 0;
     if (m_pixelShader) {
-        key.pixel.program = m_pixelShader->number;
+        key.pixel.program = m_pixelShader->uniqueId;
         if (m_pixelShader->code.major == 1)
             GlslSetStageTextures(m_state.stage, m_cubeSamplers, key.pixel.stages);
     } else {

@@ -6,7 +6,7 @@ class GlQuery final : public IDirect3DQuery9, public DeviceObject {
 public:
     explicit GlQuery(GlDevice * device)
         : DeviceObject(device, DeviceObjectKind::Query, D3DPOOL_MANAGED), m_device(device) {}
-    u32 Release() override { return Drop(); }
+    u32 Release() override { return RemoveReference(); }
 
     HRESULT Issue(u32 flags) override {
         m_device->m_context.Use();

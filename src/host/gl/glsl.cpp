@@ -100,8 +100,8 @@ std::string FloatLiteral(u32 bits) {
 
 std::string DefinitionText(const ShaderInstruction & i) {
     if (i.op == SHADER_DEFB)
-        return GlslFormat("const bool b%u = %s;\n", i.target.number, i.values[0] ? "true" : "false");
-    std::string text = GlslFormat("const vec4 d%u = vec4(", i.target.number);
+        return GlslFormat("const bool b%u = %s;\n", i.dest.number, i.values[0] ? "true" : "false");
+    std::string text = GlslFormat("const vec4 d%u = vec4(", i.dest.number);
     for (u32 component = 0; component < 4; ++component)
         text += FloatLiteral(i.values[component]) + (component < 3 ? ", " : ");\n");
     return text;
@@ -112,7 +112,7 @@ std::string DefinitionsText(const ShaderProgram & program) {
     std::vector<bool> isDefined(SHADER_REGISTER_FILE_COUNT * DEVICE_VERTEX_CONSTANTS);
     for (const ShaderInstruction & i : program.instructions) {
         if (i.op != SHADER_DEF && i.op != SHADER_DEFB) continue;
-        const usize index = i.target.file * DEVICE_VERTEX_CONSTANTS + i.target.number;
+        const usize index = i.dest.file * DEVICE_VERTEX_CONSTANTS + i.dest.number;
         if (!isDefined[index]) text += DefinitionText(i);
         isDefined[index] = true;
     }
@@ -138,7 +138,7 @@ u32 GlslCountVertexConstants(const ShaderProgram & program) {
 template <class Value>
 static void ApplyDefinitions(const ShaderProgram & program, ShaderOp op, Value (*registers)[4]) {
     for (auto i = program.instructions.rbegin(); i != program.instructions.rend(); ++i) {
-        if (i->op == op) std::memcpy(registers[i->target.number], i->values, sizeof i->values);
+        if (i->op == op) std::memcpy(registers[i->dest.number], i->values, sizeof i->values);
     }
 }
 
@@ -155,7 +155,7 @@ static std::string InputDeclarations(const ShaderProgram & program) {
     u32 locations[REGISTERS];
     std::fill_n(locations, REGISTERS, GLSL_NO_ATTRIBUTE);
     for (const ShaderInstruction & i : program.instructions) {
-        if (i.op == SHADER_DCL) locations[i.target.number] = GlslAttributeLocation(i.usage, i.usageIndex);
+        if (i.op == SHADER_DCL) locations[i.dest.number] = GlslAttributeLocation(i.usage, i.usageIndex);
     }
     std::string text;
     for (u32 i = 0; i < REGISTERS; ++i) {
@@ -319,8 +319,8 @@ static std::string SamplerDeclarations(const GlslPixelKey & key, const ShaderPro
         cubes = 0;
         for (const ShaderInstruction & i : program->instructions) {
             const bool cube =
-                i.op == SHADER_DCL && i.target.file == SHADER_SAMPLER && i.usage == SHADER_SAMPLER_CUBE;
-            if (cube) cubes |= 1u << i.target.number;
+                i.op == SHADER_DCL && i.dest.file == SHADER_SAMPLER && i.usage == SHADER_SAMPLER_CUBE;
+            if (cube) cubes |= 1u << i.dest.number;
         }
     }
     std::string text;
@@ -344,7 +344,7 @@ std::string GlslPixelShader(const GlslPixelKey & key, const ShaderProgram * prog
         text += "    if (killed) discard;\n";
         const bool writesDepth =
             std::any_of(program->instructions.begin(), program->instructions.end(), [](const auto & i) {
-                return (i.hasTarget && i.target.file == SHADER_DEPTH_OUT) || i.op == SHADER_TEXDEPTH ||
+                return (i.hasDest && i.dest.file == SHADER_DEPTH_OUT) || i.op == SHADER_TEXDEPTH ||
                        i.op == SHADER_TEXM3X2DEPTH;
             });
         if (writesDepth) text += "    gl_FragDepth = depth.x;\n";

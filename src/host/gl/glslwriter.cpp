@@ -40,7 +40,7 @@ std::string GlslWriter::StatementsText() {
 
 bool GlslWriter::UsesTemp(u32 number) const {
     for (const ShaderInstruction & i : m_program.instructions) {
-        if (i.hasTarget && i.target.file == SHADER_TEMP && i.target.number == number) return true;
+        if (i.hasDest && i.dest.file == SHADER_TEMP && i.dest.number == number) return true;
         for (u32 s = 0; s < i.sources; ++s) {
             const u32 rows = s == 1 ? std::max(ShaderMatrixRows(i.op), 1u) : 1;
             if (i.source[s].file == SHADER_TEMP && number - i.source[s].number < rows) return true;
@@ -92,7 +92,7 @@ std::string GlslWriter::SourceText(const ShaderOperand & source, u32 row) const 
 }
 
 void GlslWriter::Assign(const ShaderInstruction & i, const std::string & value) {
-    const std::string mask = MaskText(i.target.mask);
+    const std::string mask = MaskText(i.dest.mask);
     std::string result = value;
     if (i.scale)
         result = "(" + result + GlslFormat(") %c %d.0", i.scale > 0 ? '*' : '/', 1 << std::abs(i.scale));
@@ -100,10 +100,10 @@ void GlslWriter::Assign(const ShaderInstruction & i, const std::string & value) 
     if (m_delaysWrites) {
         const std::string name = GlslFormat("delayed%u", m_delayedCount++);
         m_text += "    vec4 " + name + " = " + result + ";\n";
-        m_delayedWrites += "    " + RegisterText(i.target) + "." + mask + " = " + name + "." + mask + ";\n";
+        m_delayedWrites += "    " + RegisterText(i.dest) + "." + mask + " = " + name + "." + mask + ";\n";
         return;
     }
-    m_text += "    " + RegisterText(i.target) + "." + mask + " = (" + result + ")." + mask + ";\n";
+    m_text += "    " + RegisterText(i.dest) + "." + mask + " = (" + result + ")." + mask + ";\n";
 }
 
 void GlslWriter::WriteMatrix(const ShaderInstruction & i, const char * product) {
@@ -120,15 +120,14 @@ void GlslWriter::WriteMatrix(const ShaderInstruction & i, const char * product) 
 
 // MOV rounds down, MOVA to the nearest.
 void GlslWriter::WriteAddress(const ShaderInstruction & i) {
-    const std::string mask = MaskText(i.target.mask);
+    const std::string mask = MaskText(i.dest.mask);
     const std::string rounded = "floor(" + SourceText(i.source[0]) + (i.op == SHADER_MOVA ? " + 0.5)" : ")");
     m_text += "    a0." + mask + " = ivec4(clamp(" + rounded + ", -1024.0, 1024.0))." + mask + ";\n";
 }
 
 u32 GlslWriter::SamplerKind(u32 sampler) const {
     for (const ShaderInstruction & i : m_program.instructions) {
-        if (i.op == SHADER_DCL && i.target.file == SHADER_SAMPLER && i.target.number == sampler)
-            return i.usage;
+        if (i.op == SHADER_DCL && i.dest.file == SHADER_SAMPLER && i.dest.number == sampler) return i.usage;
     }
     return SHADER_SAMPLER_2D;
 }
@@ -170,7 +169,7 @@ void GlslWriter::Write(const ShaderInstruction & i) {
     switch (i.op) {
     case SHADER_MOV:
     case SHADER_MOVA:
-        if (!m_program.pixel && i.target.file == SHADER_ADDRESS) {
+        if (!m_program.pixel && i.dest.file == SHADER_ADDRESS) {
             WriteAddress(i);
         } else {
             Assign(i, a);
@@ -211,7 +210,7 @@ void GlslWriter::Write(const ShaderInstruction & i) {
     case SHADER_CND: Assign(i, "mix(" + c + ", " + b + ", greaterThan(" + a + ", vec4(0.5)))"); break;
     case SHADER_DP2ADD: Assign(i, "vec4(dot(" + a + ".xy, " + b + ".xy) + " + c + ".w)"); break;
     case SHADER_TEXLD: WriteSample(i); break;
-    case SHADER_TEXKILL: WriteKill(RegisterText(i.target)); break;
+    case SHADER_TEXKILL: WriteKill(RegisterText(i.dest)); break;
     default: break;  // declarations and definitions are written before the body
     }
 }

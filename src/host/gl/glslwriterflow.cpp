@@ -3,7 +3,7 @@
 
 bool GlslWriter::Defines(ShaderOp op, u32 number) const {
     return std::any_of(m_program.instructions.begin(), m_program.instructions.end(),
-                       [=](const auto & i) { return i.op == op && i.target.number == number; });
+                       [=](const auto & i) { return i.op == op && i.dest.number == number; });
 }
 
 std::string GlslWriter::ConditionText(const ShaderOperand & flag) const {

@@ -33,7 +33,7 @@ static std::string BumpOffsetText(u32 stage, const std::string & texel) {
 
 // A texture matrix takes one instruction per row. The last one uses the complete product.
 void GlslWriter::WritePs1Matrix(const ShaderInstruction & i) {
-    const u32 stage = i.target.number;
+    const u32 stage = i.dest.number;
     const u32 row = std::min(m_matrixRows++, 2u);
     const bool isLastRow = i.op != SHADER_TEXM3X2PAD && i.op != SHADER_TEXM3X3PAD;
     m_text += GlslFormat("    row.%c = dp3(T%u, ", "xyz"[row], stage) + SourceText(i.source[0]) + ");\n";
@@ -58,7 +58,7 @@ void GlslWriter::WritePs1Matrix(const ShaderInstruction & i) {
 }
 
 bool GlslWriter::WritePs1Texture(const ShaderInstruction & i) {
-    const u32 stage = i.target.number;
+    const u32 stage = i.dest.number;
     const std::string a = i.sources ? SourceText(i.source[0]) : "";
     const bool isPs14 = m_program.minor == 4;
     switch (i.op) {
@@ -66,7 +66,7 @@ bool GlslWriter::WritePs1Texture(const ShaderInstruction & i) {
     case SHADER_TEXCOORD_READ:
         Assign(i, isPs14 ? a : GlslFormat("vec4(clamp(T%u.xyz, 0.0, 1.0), 1.0)", stage));
         return true;
-    case SHADER_TEXKILL: WriteKill(isPs14 ? RegisterText(i.target) : GlslFormat("T%u", stage)); return true;
+    case SHADER_TEXKILL: WriteKill(isPs14 ? RegisterText(i.dest) : GlslFormat("T%u", stage)); return true;
     case SHADER_TEXDEPTH: m_text += "    depth.x = r5.y == 0.0 ? 1.0 : r5.x / r5.y;\n"; return true;
     case SHADER_TEXBEM:
         Assign(i, StageSampleText(stage, CoordinatesText(stage) + BumpOffsetText(stage, a)));

@@ -39,7 +39,7 @@ static GLenum GetRenderTargetFormat(u32 format) {
     return internalFormat == GL_R32F || internalFormat == GL_RGB8 ? internalFormat : GL_RGBA8;
 }
 
-bool GlDevice::SupportsFormat(const DeviceFormat & format, u32 use) { return format.uses & use; }
+bool GlDevice::SupportsFormat(const DeviceFormat & format, u32 use) { return format.useFlags & use; }
 
 // Returns 0 for no multisampling.
 static u32 SampleCount(u32 multiSample, u32 quality) {

@@ -1,6 +1,6 @@
 #include "host/window/windowx11.h"
-#include "host/system/endsignal.h"
 #include "host/system/process.h"
+#include "host/system/terminationsignal.h"
 #include "host/window/window.h"
 #include <SDL.h>
 #include <SDL_syswm.h>

@@ -1,6 +1,6 @@
 // loginmsg.h - every message between client and login server, but for the store's and the friends'.
 //
-// A request (Ask...) begins with a serial, which its reply (Tell...) repeats; both have the same number. What
+// A request (Ask...) begins with a transactionId, which its reply (Tell...) repeats; both have the same number. What
 // the server tells unasked has a number of its own. The store has 29 to 54, friends 64 to 127.
 //
 // An account's texts are as people write them; who receives them checks them. Passwords travel only in sealed
@@ -37,7 +37,7 @@ struct AccountFeature {
 // Without sealed credentials ("account:password") the token resumes the session that gave it.
 struct LoginRequest {
     MSG_ID(1);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_BYTES(credentials, SEALED_BYTES);
     MSG_STRUCT(NetKey, token);
     MSG_TEXT(securityCharacter, CHARACTER_NAME_CHARS);
@@ -50,7 +50,7 @@ struct LoginRequest {
 // While the server waits for a choice of account or a code, the request stays open.
 struct LoginMsg {
     MSG_ID(1);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_U32(result);  // NetResult
     MSG_STRUCT(NetKey, token);
     MSG_STRUCT(NetKey, account);
@@ -94,7 +94,7 @@ struct SelectGameAccountRequest {  // answers GameAccountsMsg
 };
 struct VerifyMatrixAnswerRequest {
     MSG_ID(7);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_TEXT(answer, 11);
 };
 
@@ -102,19 +102,19 @@ struct VerifyMatrixAnswerRequest {
 
 struct CreateAccountRequest {
     MSG_ID(8);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_BYTES(credentials, SEALED_BYTES);
     MSG_U8(language);
 };
 struct CreateAccountMsg {  // the account is logged in
     MSG_ID(8);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_U32(result);
     MSG_STRUCT(NetKey, token);
 };
 struct SetAccountAddressRequest {
     MSG_ID(9);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_TEXT(firstName, 28);
     MSG_TEXT(lastName, 28);
     MSG_TEXT(line1, 32);
@@ -125,22 +125,22 @@ struct SetAccountAddressRequest {
 };
 struct ChangeEmailRequest {
     MSG_ID(10);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_TEXT(address, ACCOUNT_NAME_CHARS);
     MSG_BYTES(password, SEALED_BYTES);
 };
 struct ValidationMailRequest {
     MSG_ID(11);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
 };
 struct PasswordResetRequest {
     MSG_ID(12);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_TEXT(address, ACCOUNT_NAME_CHARS);
 };
 struct SavePrefsRequest {  // the account's record in four pieces, each full before the next begins
     MSG_ID(13);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_BYTES(part0, ACCOUNT_PREFS_BYTES / 4);
     MSG_BYTES(part1, ACCOUNT_PREFS_BYTES / 4);
     MSG_BYTES(part2, ACCOUNT_PREFS_BYTES / 4);
@@ -151,24 +151,24 @@ struct SavePrefsRequest {  // the account's record in four pieces, each full bef
 
 struct DeleteCharacterRequest {
     MSG_ID(14);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_TEXT(name, CHARACTER_NAME_CHARS);
 };
 struct PlayCharacterRequest {
     MSG_ID(15);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_TEXT(name, CHARACTER_NAME_CHARS);
 };
 struct RenameCharacterRequest {
     MSG_ID(16);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_TEXT(oldName, CHARACTER_NAME_CHARS);
     MSG_TEXT(newName, CHARACTER_NAME_CHARS);
     MSG_U8(isPaid);
 };
 struct SaveSummaryRequest {
     MSG_ID(17);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_TEXT(name, CHARACTER_NAME_CHARS);
     MSG_STRUCT(NetKey, key);
     MSG_BYTES(summary, CHARACTER_SUMMARY_BYTES);
@@ -178,14 +178,14 @@ struct SaveSummaryRequest {
 
 struct GetDistrictCountsRequest {
     MSG_ID(18);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_U32(gameType);
     MSG_U32(map);
     MSG_U32(key);
 };
 struct DistrictCountsMsg {
     MSG_ID(18);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_U32(result);
     MSG_U32(map);
     MSG_U32(key);
@@ -193,7 +193,7 @@ struct DistrictCountsMsg {
 };
 struct TravelRequest {
     MSG_ID(19);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_U32(gameType);
     MSG_U32(map);
     MSG_U32(territory);
@@ -204,7 +204,7 @@ struct TravelRequest {
 };
 struct TravelMsg {  // the game server that waits for these tokens
     MSG_ID(19);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_U32(result);
     MSG_STRUCT(NetAddr, server);
     MSG_U32(tokenA);
@@ -216,7 +216,7 @@ struct TravelMsg {  // the game server that waits for these tokens
 template <u32 NUMBER>
 struct ResultMsg {
     MSG_ID(NUMBER);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_U32(result);
 };
 

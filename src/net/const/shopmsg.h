@@ -23,19 +23,19 @@ enum ShopResult : u32 {  // beside the other NetResults
 template <u32 NUMBER>
 struct ShopAccountMsg {
     MSG_ID(NUMBER);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_U32(result);
     MSG_U32(detail);  // why, with some results
 };
 
 struct ShopOpenRequest {
     MSG_ID(29);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_U32(context);
 };
 struct ShopCreateAccountRequest {
     MSG_ID(31);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_U32(birthYear);
     MSG_U32(birthMonth);
     MSG_U32(birthDay);
@@ -60,7 +60,7 @@ struct ShopCreateAccountRequest {
 };
 struct ShopLinkAccountRequest {
     MSG_ID(36);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_TEXT(login, 36);
     MSG_BYTES(password, SEALED_BYTES);
 };
@@ -70,16 +70,16 @@ struct ShopPrices {
 };
 struct ShopCatalogRequest {
     MSG_ID(39);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
 };
 struct ShopGuestCatalogRequest {
     MSG_ID(48);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
 };
 template <u32 NUMBER>
 struct ShopCatalogMsg {
     MSG_ID(NUMBER);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_U32(result);
     MSG_U32(currency);
     MSG_U32(discount);
@@ -102,13 +102,13 @@ struct ShopCard {
 };
 struct ShopSubtotalRequest {
     MSG_ID(43);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_ARRAY(u32, codes, SHOP_MAX_CART_ENTRIES);
     MSG_ARRAY(u32, counts, SHOP_MAX_CART_ENTRIES);
 };
 struct ShopSubtotalMsg {
     MSG_ID(43);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_U32(result);
     MSG_U32(detail);
     MSG_U32(currency);
@@ -118,12 +118,12 @@ struct ShopSubtotalMsg {
 
 struct ShopCloseRequest {
     MSG_ID(45);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
 };
 
 struct ShopPurchaseRequest {
     MSG_ID(54);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_U32(reserved);
     MSG_U32(cardType);
     MSG_U32(issueNumber);
@@ -149,7 +149,7 @@ struct ShopPurchaseRequest {
 template <u32 NUMBER>
 struct ShopPurchaseMsg {
     MSG_ID(NUMBER);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_U32(result);
     MSG_U32(detail);
     MSG_U32(currency);
@@ -160,7 +160,7 @@ struct ShopPurchaseMsg {
 constexpr u32 SHOP_PHONE_CHARS = 19;
 struct ShopPhonePurchaseRequest {
     MSG_ID(51);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_U32(code);
     MSG_U32(isFirstCountry);
     MSG_U32(count);
@@ -168,13 +168,13 @@ struct ShopPhonePurchaseRequest {
 };
 struct ShopPhoneQuoteRequest {
     MSG_ID(52);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_U32(code);
     MSG_U32(isFirstCountry);
 };
 struct ShopPhoneQuoteMsg {
     MSG_ID(52);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_U32(result);
     MSG_U32(currency);
     MSG_TEXT(country, 4);   // "GB" or "DE"
@@ -184,11 +184,11 @@ struct ShopPhoneQuoteMsg {
 
 struct ShopOfferRequest {
     MSG_ID(53);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
 };
 struct ShopOfferMsg {
     MSG_ID(53);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_U32(result);
     MSG_U32(flags);
 };

@@ -4,8 +4,8 @@
 #pragma once
 #include "base/os/system/lock.h"
 #include "host/system/thread.h"
+#include "net/filecli/fileconnection.h"
 #include "net/filecli/fileindex.h"
-#include "net/filecli/fileline.h"
 #include <string>
 
 enum DiagStep : u32 {

@@ -3,7 +3,7 @@
 // At first it compares: what the last index had alike is right, everything else is hashed. What has changed is fetched
 // anew, and what nobody publishes any more is deleted. After that, files come when somebody asks for them. A file
 // is taken only when it has the size and the hash of its row. The side streams of the previous one go: those that are
-// published come again. What comes next, and what becomes of a file that cannot be had: filerows.h.
+// published come again. What comes next, and what becomes of a file that cannot be had: downloadqueue.h.
 //
 // The index stays in the archive once all of it has been compared, so that the next start compares rows alone. Its number
 // is kept at once: one with a lower number is not taken any more, whoever tells it.
@@ -15,8 +15,8 @@
 // client compares it with a new index.
 #pragma once
 #include "base/os/system/lock.h"
-#include "net/filecli/fileline.h"
-#include "net/filecli/filerows.h"
+#include "net/filecli/downloadqueue.h"
+#include "net/filecli/fileconnection.h"
 #include <memory>
 #include <optional>
 #include <set>

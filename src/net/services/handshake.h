@@ -2,12 +2,12 @@
 //
 // Four clear records {u8 number, u16 bytes, body}: the client says hello, the server offers the numbers of a key
 // exchange, the client answers with its own and with a secret that is sealed to the servers' key. From then on
-// both directions are enciphered, each with keys of its own (linecipher.h). The server's first 32 bytes prove that it
+// both directions are enciphered, each with keys of its own (connectioncipher.h). The server's first 32 bytes prove that it
 // has opened the seal; until they match, the client sends nothing. So a password reaches only who owns the servers' key.
 //
 // This is the client's part, without a socket: bytes in, bytes out.
 #pragma once
-#include "net/services/linecipher.h"
+#include "net/services/connectioncipher.h"
 #include "net/services/seal.h"
 #include <memory>
 

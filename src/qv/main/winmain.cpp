@@ -1,4 +1,4 @@
-#include "host/system/endsignal.h"
+#include "host/system/terminationsignal.h"
 #include "qv/main/maincli.h"
 
 // The first code of ours that runs, ahead of every library's initialiser. A request to end that comes sooner

@@ -349,7 +349,7 @@ TEST(Programs, WhatIsDecodedIsDrawn) {
             };
             if (random.OneIn(3)) instruction[0] |= SHADER_COISSUE;
             if (info->op == SHADER_DCL) instruction.push_back(SHADER_OPERAND_BIT | random.Below(12));
-            if (info->hasTarget) operand((1 + random.Below(15)) << 16);
+            if (info->hasDest) operand((1 + random.Below(15)) << 16);
             for (u32 s = 0; s < info->sources; ++s)
                 operand(random.Below(256) << 16 | (random.OneIn(3) ? 1 << 24 : 0));
             if (info->op == SHADER_DEF)

@@ -156,10 +156,11 @@ static void WriteTrace(CrashReport * report, const HostCpuState & state) {
     Heading(report, "Trace");
     for (u32 i = 0; i < count; ++i) {
         u64 args[4] = {};  // what was passed on the stack lies behind the return address
-        const u64 at = frames[i].frame + 2 * sizeof(u64);
+        const u64 at = frames[i].frameAddress + 2 * sizeof(u64);
         HostMemoryRead(reinterpret_cast<const void *>(at), args, sizeof(args));
         CrashPrint(report, "Pc:%016llx Fr:%016llx Rt:%016llx Arg:%016llx %016llx %016llx %016llx \r\n",
-                   frames[i].code, frames[i].frame, frames[i].returns, args[0], args[1], args[2], args[3]);
+                   frames[i].codeAddress, frames[i].frameAddress, frames[i].returnAddress, args[0], args[1],
+                   args[2], args[3]);
     }
     CrashPrint(report, "\r\n");
 }

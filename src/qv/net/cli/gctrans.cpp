@@ -41,7 +41,7 @@ void GcSecret::Seal(MsgConn * conn, MsgArray<u8, SEALED_BYTES> * field) const {
 namespace {
 struct Transaction {
     TLink link;
-    u32 serial;
+    u32 transactionId;
     const GcRequestKind * kind;
     u32 sinceMs;
     bool isSent;
@@ -87,14 +87,14 @@ static void End(Transaction * transaction, u32 result) {
 void GcTransactionQueue(const GcRequestKind & kind, u32 askBytes, const void * ask, u32 eventBytes,
                         const void * event, GcSecret * secret, u32 secretAt) {
     auto * transaction = new Transaction{};
-    transaction->serial = ++s_lastSerial;
+    transaction->transactionId = ++s_lastSerial;
     transaction->kind = &kind;
     transaction->sinceMs = GcGetListenedMs();
     transaction->ask.AddArray(static_cast<const u8 *>(ask), askBytes);
     transaction->event.AddArray(static_cast<const u8 *>(event), eventBytes);
     transaction->secretAt = secretAt;
     if (secret) secret->MoveTo(&transaction->secret);
-    MemStore(&transaction->ask[sizeof(u32)], transaction->serial);  // behind the message's number
+    MemStore(&transaction->ask[sizeof(u32)], transaction->transactionId);  // behind the message's number
     s_transactions.LinkTail(transaction);
     GcTransactionsRun();
 }
@@ -245,9 +245,10 @@ void GcLoginRenew() {
 
 // --- replies and ends ---
 
-void GcTransactionReply(u32 serial, u32 result, const void * reply) {
+void GcTransactionReply(u32 transactionId, u32 result, const void * reply) {
     Transaction * transaction = s_transactions.Head();
-    while (transaction && transaction->serial != serial) transaction = s_transactions.Next(transaction);
+    while (transaction && transaction->transactionId != transactionId)
+        transaction = s_transactions.Next(transaction);
     // A reply of another kind, whatever the server means by it, is no record that could be read here.
     const auto number = [](const void * record) { return MemLoad<u32>(record); };
     if (!transaction || !transaction->isSent || number(reply) != number(transaction->ask.Data())) return;

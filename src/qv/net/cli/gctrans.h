@@ -76,11 +76,11 @@ void GcTransact(const GcRequestKind & kind, const Ask & ask, const Event & event
                        static_cast<u32>(MemberOffset(field)));
 }
 
-void GcTransactionReply(u32 serial, u32 result, const void * reply);
+void GcTransactionReply(u32 transactionId, u32 result, const void * reply);
 
 template <class Reply>
 bool GcOnReply(const Reply & reply) {
-    GcTransactionReply(reply.serial, reply.result, &reply);
+    GcTransactionReply(reply.transactionId, reply.result, &reply);
     return true;
 }
 

@@ -6,34 +6,34 @@ constexpr u32 FRIEND_NAME_CHARS = 20;  // with the terminator
 
 struct FriendListRequest {  // all of them are told then
     MSG_ID(64);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
 };
 struct FriendSetStatusRequest {  // how the player himself is seen
     MSG_ID(65);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_U8(status);  // FriendStatus
 };
 struct FriendAddRequest {
     MSG_ID(66);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_U8(category);  // FriendCategory
     MSG_TEXT(characterName, FRIEND_NAME_CHARS);
     MSG_TEXT(friendName, FRIEND_NAME_CHARS);  // as he shall stand in the list
 };
 struct FriendMoveRequest {
     MSG_ID(67);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_U8(category);
     MSG_STRUCT(NetKey, account);
 };
 struct FriendRemoveRequest {
     MSG_ID(68);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_STRUCT(NetKey, account);
 };
 struct FriendRenameRequest {
     MSG_ID(69);
-    MSG_U32(serial);
+    MSG_U32(transactionId);
     MSG_STRUCT(NetKey, account);
     MSG_TEXT(name, FRIEND_NAME_CHARS);
 };

@@ -367,18 +367,19 @@ TEST(Gc, AReplyOfAnotherKindIsNone) {
     });
     Client::Next(GC_EVENT_MAIL_SENT);
     peer.Run([&] {
-        for (u32 serial = 0; serial < 20; ++serial) {
+        for (u32 transactionId = 0; transactionId < 20; ++transactionId) {
             PeerClient & one = peer.Listener().Clients().back();
-            one.Send(LoginMsg{.serial = serial, .features = {256, {{1, 2}}}});
-            one.Send(ResultMsg<PlayCharacterRequest::ID>{.serial = serial});
+            one.Send(LoginMsg{.transactionId = transactionId, .features = {256, {{1, 2}}}});
+            one.Send(ResultMsg<PlayCharacterRequest::ID>{.transactionId = transactionId});
         }
     });
     Client::Do([] { GcResendValidationMail(); });
     EXPECT_EQ(Client::Next(GC_EVENT_MAIL_SENT).Result(), 0u);
     EXPECT_TRUE(Client::Notices().empty());
     Client::Do([] { EXPECT_EQ(GcGetAccountFeatureCount(1), 4u); });
-    peer.Run(
-        [&] { peer.Listener().Clients().back().Send(ResultMsg<DeleteCharacterRequest::ID>{.serial = 2}); });
+    peer.Run([&] {
+        peer.Listener().Clients().back().Send(ResultMsg<DeleteCharacterRequest::ID>{.transactionId = 2});
+    });
     EXPECT_EQ(Client::Next(GC_EVENT_DELETE).Result(), 0u);
 }
 

@@ -130,7 +130,8 @@ TEST(GcShop, NonsenseIsAFailure) {
         void OnMessage(PeerClient & client, const PeerMessage & message) override {
             const auto * ask = message.As<ShopSubtotalRequest>();
             if (!ask) return Peer::OnMessage(client, message);
-            ShopSubtotalMsg tell = {.serial = ask->serial, .currency = lie == 1 ? SHOP_CURRENCIES : 0};
+            ShopSubtotalMsg tell = {.transactionId = ask->transactionId,
+                                    .currency = lie == 1 ? SHOP_CURRENCIES : 0};
             if (lie == 2) tell.amounts.total = std::nanf("");
             if (lie == 3) tell.amounts.tax = HUGE_VALF;
             tell.cards = {3, {{0, -1}, {99, -1}, {2, -1}}};

@@ -1,4 +1,4 @@
-// fileline.h - a connection to a file server: what was asked for arrives whole, or the connection ends.
+// fileconnection.h - a connection to a file server: what was asked for arrives whole, or the connection ends.
 //
 // Arrivals wait until they are taken; the event is set when there is one. The server is told to go on as soon as what
 // waits is little enough. Nothing here looks into files: sizes alone are checked against what was asked for.

@@ -1,4 +1,4 @@
-#include "host/system/endsignal.h"
+#include "host/system/terminationsignal.h"
 #include "host/system/thread.h"
 #include <csignal>
 #include <thread>

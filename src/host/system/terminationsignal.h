@@ -1,4 +1,4 @@
-// endsignal.h - when the system or the user asks the program to end from outside: a closed session,
+// terminationsignal.h - when the system or the user asks the program to end from outside: a closed session,
 // Ctrl+C, the task manager's polite way.
 //
 // A signal that whoever started us has turned off (nohup) stays without effect.

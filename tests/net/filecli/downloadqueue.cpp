@@ -1,6 +1,6 @@
 // What comes next, and what becomes of a file that does not come: refusals, breaks, damage, a full disk and another index
 // at any moment. When all that is over, everybody has what he wanted.
-#include "net/filecli/filerows.h"
+#include "net/filecli/downloadqueue.h"
 #include "sandbox/peer/server/peerfiles.h"
 #include "testlib/test.h"
 #include <algorithm>

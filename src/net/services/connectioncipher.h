@@ -1,4 +1,4 @@
-// linecipher.h - one direction of a connection that has shaken hands: enciphered, and sealed.
+// connectioncipher.h - one direction of a connection that has shaken hands: enciphered, and sealed.
 //
 // RC4 hides what is said, but whoever flips a bit on the way flips that bit of a message, without knowing any key. So all
 // that is said travels in records {u16 bytes, cipher text, seal}. A seal is the beginning of the HMAC-SHA-256 of a counter

@@ -1,4 +1,4 @@
-// filerows.h - the files of the index: which are there, which are wanted, and which comes next.
+// downloadqueue.h - the files of the index: which are there, which are wanted, and which comes next.
 //
 // All rules of the downloads stand here, without a thread, a line or a disk: the client (fileclient.h) says what has
 // happened, and does what comes next. Times are its milliseconds.

@@ -1,4 +1,4 @@
-#include "net/services/linecipher.h"
+#include "net/services/connectioncipher.h"
 
 static HCryptKey MakeTextKey(const u8 (&material)[CIPHER_KEY_BYTES]) {
     TArray<u8> key;

@@ -1,5 +1,5 @@
 // What a server may say that wants to harm: nothing arrives that was not asked for, and the connection ends.
-#include "net/filecli/fileline.h"
+#include "net/filecli/fileconnection.h"
 #include "testlib/fuzz.h"
 #include <arpa/inet.h>
 #include <sys/socket.h>

@@ -1,4 +1,4 @@
-#include "net/filecli/fileline.h"
+#include "net/filecli/fileconnection.h"
 #include "base/rtl/mem.h"
 #include <algorithm>
 #include <deque>

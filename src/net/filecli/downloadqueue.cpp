@@ -1,4 +1,4 @@
-#include "net/filecli/filerows.h"
+#include "net/filecli/downloadqueue.h"
 #include "base/rtl/log.h"
 #include <algorithm>
 #include <utility>
