@@ -30,7 +30,7 @@ u32 ModelFile::AddMaterial(const MdlMaterial & material, const std::vector<MdlLa
 }
 
 void ModelFile::AddPoint(u32 key, u32 bone, const Coord3f & place, const Coord3f & direction) {
-    file.points.Add({key, bone, place, Unit(direction)});
+    file.attachPoints.Add({key, bone, place, Unit(direction)});
 }
 
 void ModelFile::SetDetailTexture(const Picture & picture, f32 size) {
@@ -68,7 +68,7 @@ void ModelFile::AddSmaller(const Skin & skin, u32 material) {
     constexpr f32 LOSS = 0.007f, WORTH = 0.7f;  // of the size: half a pixel there; of the triangles
     f32 size = 0;
     for (const MeshVertex & vertex : skin.vertices) size = std::max(size, Length(vertex.at));
-    for (const MdlBone & bone : file.bones) size = std::max(size, Length(bone.place));
+    for (const MdlBone & bone : file.bones) size = std::max(size, Length(bone.position));
     usize indices = skin.indices.size();
     for (u32 level = 1; level < MDL_LOD_LEVELS; ++level) {
         const Skin small = MeshSimplify(skin, size * LOSS * static_cast<f32>(1 << (level - 1)));
@@ -143,7 +143,7 @@ void ModelFile::AddCloth(const ClothParams & plan) {
     const u32 indices = file.clothIndices.Count(), constraints = file.constraints.Count();
     const auto join = [&](u32 a, u32 b) {
         file.constraints.Add(
-            {a, b, Length(file.clothVertices[first + a].place - file.clothVertices[first + b].place)});
+            {a, b, Length(file.clothVertices[first + a].position - file.clothVertices[first + b].position)});
     };
     for (u32 i = 0; i < columns * rows; ++i) {
         const f32 u = static_cast<f32>(i % columns) / static_cast<f32>(columns - 1);

@@ -169,7 +169,7 @@ static void ReadCloths(RenderModel * model) {  // as they hang at rest
     for (const MdlCloth & cloth : file.cloths) {
         RenderMesh read = {cloth.material, {}, {index, index + cloth.indexCount}, {}};
         for (u32 i = 0; i < cloth.vertexCount; ++i, ++vertex) {
-            read.vertices.push_back({vertex->place, {}, vertex->texture, i});
+            read.vertices.push_back({vertex->position, {}, vertex->texCoords, i});
             read.groups.push_back({1, {vertex->bone}});
         }
         for (usize i = 0; i + 2 < read.indices.size(); i += 3) {
@@ -229,9 +229,9 @@ std::vector<GrMatrix> RenderModelPose(const RenderModel & body, u32 sequence, f3
 }
 
 GrMatrix RenderAttachTransform(const RenderModel & body, const std::vector<GrMatrix> & bones, u32 key) {
-    const auto point = std::ranges::find(body.file.points, key, &MdlAttachPoint::key);
-    if (point == body.file.points.end()) ContentFail("photo", 0, "a body lacks point %x", key);
+    const auto point = std::ranges::find(body.file.attachPoints, key, &MdlAttachPoint::key);
+    if (point == body.file.attachPoints.end()) ContentFail("photo", 0, "a body lacks point %x", key);
     const Coord3f axis = Unit(Cross(VEC_FRONT, point->direction));  // the shortest way there
     const f32 degrees = std::acos(Clamp(point->direction.y, -1, 1)) * 57.29578f;
-    return GrMatrixMultiply(bones[point->bone], MakeTransform(point->place, RotationAbout(axis, degrees)));
+    return GrMatrixMultiply(bones[point->bone], MakeTransform(point->position, RotationAbout(axis, degrees)));
 }

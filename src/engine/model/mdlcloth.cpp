@@ -25,7 +25,7 @@ static HGrCloth CreateCloth(const MdlCloth & cloth, const MdlClothVertex * verti
         Coord2f texture;
     };
     TArray<Vertex> plain;
-    for (u32 i = 0; i < cloth.vertexCount; ++i) plain.Add({vertices[i].place, vertices[i].texture});
+    for (u32 i = 0; i < cloth.vertexCount; ++i) plain.Add({vertices[i].position, vertices[i].texCoords});
     const ClothGroups groups(vertices, cloth.lockedCount);
     GrClothDef def = {};
     def.texSets = 1;

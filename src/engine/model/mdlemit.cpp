@@ -90,8 +90,8 @@ void MdlEmission::Create(const ModelData & data, f32 scale) {
         GrLightningDef def = bolts.def;
         def.transform = world;
         const HGrLightning handle = GrLightningCreate(def);
-        GrLightningAddTarget(handle, bolts.target.place);
-        GrLightningAddSource(handle, bolts.source.place, bolts.period, 1);
+        GrLightningAddTarget(handle, bolts.target.endpoint);
+        GrLightningAddSource(handle, bolts.source.endpoint, bolts.period, 1);
         SplitKeys(colors, bolts.colorCount, &MdlColorKey::color, &times, &tints);
         if (bolts.colorCount) GrLightningSetColorRamp(handle, bolts.colorCount, times.Data(), tints.Data());
         colors += bolts.colorCount;
@@ -135,9 +135,9 @@ void MdlEmission::UpdateClouds(const Frame & frame) {
                 GrTransformLoad(GR_TRANSFORM_MODEL, frame.bones[emitter->bone]);
             else
                 GrTransformIdentity(GR_TRANSFORM_MODEL);
-            GrTransformTranslate(GR_TRANSFORM_MODEL, emitter->place);
+            GrTransformTranslate(GR_TRANSFORM_MODEL, emitter->position);
             GrCloudSetEmitterTransform(handle, i);
-            enable.Add(IsOn(emitter->toggle, frame));
+            enable.Add(IsOn(emitter->switchIndex, frame));
         }
         m_isAlive |= GrCloudUpdate(handle, frame.seconds, enable.Count(), enable.Data());
     }
@@ -146,7 +146,7 @@ void MdlEmission::UpdateClouds(const Frame & frame) {
 
 static GrLightningEndpoint PlaceEnd(const MdlLightningEndpoint & end, const MdlEmission::Frame & frame,
                                     const Coord3f & parameter) {
-    GrLightningEndpoint place = end.place;
+    GrLightningEndpoint place = end.endpoint;
     place.position = end.bone == MDL_NONE ? parameter + place.position
                                           : GrMatrixTransformPoint(frame.bones[end.bone], place.position);
     return place;
@@ -158,7 +158,7 @@ void MdlEmission::UpdateBolts(const Frame & frame) {
         const auto handle = static_cast<HGrLightning>(part++->geometry);
         GrLightningSetSource(handle, 0, PlaceEnd(bolts.source, frame, frame.from), bolts.period, 1);
         GrLightningSetTarget(handle, 0, PlaceEnd(bolts.target, frame, frame.to));
-        m_isAlive |= GrLightningUpdate(handle, frame.seconds, IsOn(bolts.toggle, frame), 1);
+        m_isAlive |= GrLightningUpdate(handle, frame.seconds, IsOn(bolts.switchIndex, frame), 1);
     }
 }
 
@@ -169,7 +169,7 @@ void MdlEmission::UpdateTrails(const Frame & frame) {
         const auto handle = static_cast<HGrStreak>(part++->geometry);
         const Coord3f a = GrMatrixTransformPoint(frame.bones[trail.bone], trail.a);
         const Coord3f b =
-            IsOn(trail.toggle, frame) ? GrMatrixTransformPoint(frame.bones[trail.bone], trail.b) : a;
+            IsOn(trail.switchIndex, frame) ? GrMatrixTransformPoint(frame.bones[trail.bone], trail.b) : a;
         GrStreakUpdateEmitter(handle, 0, frame.seconds, {a, {}, b, {}});
         GrStreakUpdateBounds(handle);
     }

@@ -46,10 +46,10 @@ static const char * CheckSkeleton(const MdlFile & file) {
     if (!count || count > MDL_MAX_BONES) return "the number of bones";
     for (u32 i = 0; i < count; ++i) {
         if (!IsIndex(file.bones[i].parent, i)) return "a bone stands before its parent";
-        if (!IsSound(file.bones[i].place)) return "the place of a bone";
+        if (!IsSound(file.bones[i].position)) return "the place of a bone";
     }
-    for (const MdlAttachPoint & point : file.points) {
-        if (point.bone >= count || !IsSound(point.place) || !IsUnit(point.direction))
+    for (const MdlAttachPoint & point : file.attachPoints) {
+        if (point.bone >= count || !IsSound(point.position) || !IsUnit(point.direction))
             return "an attach point";
     }
     return nullptr;
@@ -234,8 +234,8 @@ static bool AreKeysSound(const T * keys, u32 count) {
 
 static bool IsEmitter(const MdlEmitter & emitter, u32 bones) {
     const GrCloudEmitterDef & def = emitter.def;
-    return IsIndex(emitter.bone, bones) && IsSound(emitter.place) &&
-           IsIndex(emitter.toggle, MDL_MAX_SWITCHES) && def.shape < GR_CLOUD_SHAPES &&
+    return IsIndex(emitter.bone, bones) && IsSound(emitter.position) &&
+           IsIndex(emitter.switchIndex, MDL_MAX_SWITCHES) && def.shape < GR_CLOUD_SHAPES &&
            IsPositive(def.period) && IsSound(def.velocity) && IsRange(def.extent) && IsRange(def.inherit) &&
            IsRange(def.offsetSpeed) && IsRange(def.randomVelocity) && IsRange(def.mass) &&
            IsPositive(def.mass[0]);
@@ -292,8 +292,8 @@ static const char * CheckClouds(const MdlFile & file) {
 }
 
 static bool IsBoltEnd(const MdlLightningEndpoint & end, u32 bones) {
-    return IsIndex(end.bone, bones) && end.place.shape < GR_LIGHTNING_EP_SHAPES && IsRange(end.place.range) &&
-           IsSound(end.place.position);
+    return IsIndex(end.bone, bones) && end.endpoint.shape < GR_LIGHTNING_EP_SHAPES &&
+           IsRange(end.endpoint.range) && IsSound(end.endpoint.position);
 }
 
 static const char * CheckBolts(const MdlFile & file) {
@@ -301,7 +301,7 @@ static const char * CheckBolts(const MdlFile & file) {
     const MdlColorKey * colors = file.colors.Data() + CountItems(file.clouds, &MdlCloud::colorCount);
     for (const MdlLightning & bolts : file.lightnings) {
         const GrLightningDef & def = bolts.def;
-        if (bolts.material >= file.materials.Count() || !IsIndex(bolts.toggle, MDL_MAX_SWITCHES) ||
+        if (bolts.material >= file.materials.Count() || !IsIndex(bolts.switchIndex, MDL_MAX_SWITCHES) ||
             !IsPositive(bolts.period) || !IsBoltEnd(bolts.source, file.bones.Count()) ||
             !IsBoltEnd(bolts.target, file.bones.Count()))
             return "a lightning";
@@ -319,7 +319,7 @@ static const char * CheckBolts(const MdlFile & file) {
 static const char * CheckTrails(const MdlFile & file) {
     static constexpr f32 MAX_PIECES = 1000;
     for (const MdlTrail & trail : file.trails) {
-        if (trail.material >= file.materials.Count() || !IsIndex(trail.toggle, MDL_MAX_SWITCHES) ||
+        if (trail.material >= file.materials.Count() || !IsIndex(trail.switchIndex, MDL_MAX_SWITCHES) ||
             trail.bone >= file.bones.Count() || !IsSound(trail.a) || !IsSound(trail.b) ||
             !IsPositive(trail.lifeTime) || !IsPositive(trail.period) ||
             trail.lifeTime > trail.period * MAX_PIECES || !IsSound(trail.textureScale) ||
@@ -348,7 +348,7 @@ static const char * CheckCloth(const MdlFile & file) {
         }
     }
     for (const MdlClothVertex & vertex : file.clothVertices) {
-        if (!IsSound(vertex.place) || !IsSound(vertex.texture) || vertex.bone >= file.bones.Count())
+        if (!IsSound(vertex.position) || !IsSound(vertex.texCoords) || vertex.bone >= file.bones.Count())
             return "a vertex of a cloth";
     }
     for (const GrClothCollider & collider :
@@ -374,7 +374,7 @@ static const char * CheckCollision(const MdlFile & file) {
         }
     }
     for (const MdlOutlinePoint & point : file.outline) {
-        if (!IsSound(point.place)) return "a point of the outline";
+        if (!IsSound(point.position)) return "a point of the outline";
     }
     for (const MdlRadius & radius : file.radii) {
         if (!IsSound(radius.radius) || radius.radius < 0) return "a radius";

@@ -51,13 +51,13 @@ struct MdlHeader {
 
 struct MdlBone {
     u32 parent;  // an earlier one, or MDL_NONE
-    Coord3f place;
+    Coord3f position;
 };
 
 struct MdlAttachPoint {  // where other models, footprints and numbers go
     u32 key;
     u32 bone;
-    Coord3f place;
+    Coord3f position;
     Coord3f direction;  // what is linked here turns its y axis there; of length 1
 };
 
@@ -173,8 +173,8 @@ struct MdlCloud {
 
 struct MdlEmitter {
     u32 bone;  // that carries it, where the cloud lives in the world
-    Coord3f place;
-    u32 toggle;  // its switch
+    Coord3f position;
+    u32 switchIndex;
     // GR_CLOUD_SHAPE_MODEL, in the world alone: on the meshes of what carries it, or its own.
     GrCloudEmitterDef def;
 };
@@ -190,11 +190,11 @@ struct MdlScaleKey {
 
 struct MdlLightningEndpoint {
     u32 bone;  // MDL_NONE: the world point of parameter 1 at the source, 2 at the target
-    GrLightningEndpoint place;
+    GrLightningEndpoint endpoint;
 };
 struct MdlLightning {
     u32 material;
-    u32 toggle;
+    u32 switchIndex;
     GrLightningDef def;  // its transform is not read: bolts live in the world
     f32 period;          // from bolt to bolt
     MdlLightningEndpoint source;
@@ -204,7 +204,7 @@ struct MdlLightning {
 
 struct MdlTrail {
     u32 material;
-    u32 toggle;
+    u32 switchIndex;
     u32 bone;
     Coord3f a;  // the ends of what leaves it
     Coord3f b;
@@ -227,8 +227,8 @@ struct MdlCloth {
     f32 mass;
 };
 struct MdlClothVertex {
-    Coord3f place;
-    Coord2f texture;
+    Coord3f position;
+    Coord2f texCoords;
     u32 bone;
 };
 
@@ -252,7 +252,7 @@ struct MdlOutlinePoint {                  // numbers count from 1; 0 is none
     u8 flags;  // MDL_OUTLINE_...
     u8 portal;
     u8 farPolygon;  // on the other side of the portal
-    Coord3f place;
+    Coord3f position;
 };
 static_assert(sizeof(MdlOutlinePoint) == 16);
 
@@ -293,7 +293,7 @@ struct MdlFile {
     MdlHeader header = {};
 
     TArray<MdlBone> bones;
-    TArray<MdlAttachPoint> points;
+    TArray<MdlAttachPoint> attachPoints;
     TArray<MdlSound> sounds;
 
     TArray<u32> textures;  // file ids
@@ -347,7 +347,7 @@ template <class File, class F>
 void MdlForEachArray(File & file, const F & each) {
     MdlForEachCollisionArray(file, each);
     each(4001, file.bones);
-    each(4002, file.points);
+    each(4002, file.attachPoints);
     each(4003, file.sounds);
     each(4004, file.textures);
     each(4005, file.materials);

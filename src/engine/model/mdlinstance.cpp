@@ -120,7 +120,7 @@ static GrMatrix TurnTo(const Coord3f & d) {
 GrMatrix CModel::FindAttachment(u32 key) {
     if (!Data()) return FindPlace();
     UpdateMatrices(0);
-    const TArray<MdlAttachPoint> & points = m_data->File().points;
+    const TArray<MdlAttachPoint> & points = m_data->File().attachPoints;
     const auto find = [&](u32 wanted) {
         return std::find_if(points.begin(), points.end(),
                             [=](const MdlAttachPoint & point) { return point.key == wanted; });
@@ -128,7 +128,7 @@ GrMatrix CModel::FindAttachment(u32 key) {
     const MdlAttachPoint * point = find(key);
     if (point == points.end()) point = find(MODEL_ATTACH_CHEST);
     if (point == points.end()) return m_matrices[0];
-    const GrMatrix at = GrMatrixTranslateLocal(m_matrices[point->bone], point->place);
+    const GrMatrix at = GrMatrixTranslateLocal(m_matrices[point->bone], point->position);
     return GrMatrixMultiply(at, TurnTo(point->direction));
 }
 
@@ -171,7 +171,7 @@ void CModel::TurnBillboards() {
         for (u32 before = 0; before < m_data->Billboard(i); ++before) group += file.meshes[before].groupCount;
         const u32 bone = file.groups[group].bones[0];
         const GrMatrix & matrix = m_matrices[bone];
-        const Coord3f place = file.bones[bone].place;
+        const Coord3f place = file.bones[bone].position;
         Coord3f y = -g_modelWorld.direction;
         if (mesh.flags & MDL_MESH_UPRIGHT) y.z = 0;
         Coord3f x = {y.y, -y.x, 0};  // level

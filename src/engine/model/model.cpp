@@ -224,17 +224,18 @@ u32 ModelGetAttachKey(HModel model) {
 
 void ModelGetAttachKeys(HModel model, TArray<u32> * keys) {
     const ModelData * data = DataOf(model);
-    for (u32 i = 0; data && i < data->File().points.Count(); ++i) keys->Add(data->File().points[i].key);
+    for (u32 i = 0; data && i < data->File().attachPoints.Count(); ++i)
+        keys->Add(data->File().attachPoints[i].key);
 }
 
 void ModelGetAttachPoints(HModel handle, u32 key, TArray<Coord3f> * places, TArray<Coord3f> * directions) {
     CModel * model = ModelFromHandle(handle);
     const GrMatrix * matrices = model ? model->Matrices() : nullptr;
     if (!matrices) return;
-    for (const MdlAttachPoint & point : model->Data()->File().points) {
+    for (const MdlAttachPoint & point : model->Data()->File().attachPoints) {
         if (point.key != key) continue;
         const GrMatrix & matrix = matrices[point.bone];
-        places->Add(GrMatrixTransformPoint(matrix, point.place));
+        places->Add(GrMatrixTransformPoint(matrix, point.position));
         if (directions) directions->Add(MathNormalizeCopy(GrMatrixTransformVector(matrix, point.direction)));
     }
 }

@@ -177,7 +177,7 @@ TEST(MdlPose, IsWhatTheWrittenOutSumsGive) {
         std::copy(&place[0][0], &place[0][0] + 12, &root[0][0]);
         for (u32 i = 0; i < count; ++i) {
             f64 own[3][4];
-            BoneMatrix(plain[i], bones[i].place, own);
+            BoneMatrix(plain[i], bones[i].position, own);
             Multiply(bones[i].parent == MDL_NONE ? root : expected[bones[i].parent], own, expected[i]);
             turns[i] = 1 + (bones[i].parent == MDL_NONE ? 0 : turns[bones[i].parent]);
             const f64 off = std::sqrt(turns[i]);  // each is mixed to about a thousandth of a radian

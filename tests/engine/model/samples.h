@@ -20,7 +20,7 @@ inline Figure WavingFigure() {  // a trunk, a head, and two arms
     figure.Box({-34, -3, -59}, {-10, 3, -53}, left, left, skin);
     figure.Box({10, -3, -59}, {22, 3, -53}, right, right, skin);
     figure.Box({22, -3, -59}, {34, 3, -53}, rightLow, rightLow, skin);
-    figure.file.points.Add({0x5F19EA9B, rightLow, {34, 0, -56}, {0, 0, -1}});
+    figure.file.attachPoints.Add({0x5F19EA9B, rightLow, {34, 0, -56}, {0, 0, -1}});
     figure.Sequence(0, 2);
     figure.Track(MDL_TRACK_ROTATION, chest,
                  {{0, Turn({0, 0, 1}, -0.2f)}, {1, Turn({0, 0, 1}, 0.2f)}, {2, Turn({0, 0, 1}, -0.2f)}});
@@ -35,7 +35,7 @@ inline void AddCape(Figure * figure, u32 bone, u32 material) {
     static constexpr u32 COLUMNS = 7, ROWS = 9;
     TArray<MdlClothVertex> & vertices = figure->file.clothVertices;
     const auto join = [&](u32 a, u32 b) {
-        const f32 length = std::sqrt(MathLengthSq3(vertices[a].place - vertices[b].place));
+        const f32 length = std::sqrt(MathLengthSq3(vertices[a].position - vertices[b].position));
         figure->file.constraints.Add({a, b, length});
     };
     for (u32 i = 0; i < COLUMNS * ROWS; ++i) {

@@ -10,9 +10,9 @@
 struct GrEffectVertex {
     static constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_DIFFUSE | GR_FVF_TEXCOORDS(1);
 
-    Coord3f at;
+    Coord3f position;
     u32 color;  // ARGB
-    Coord2f texture;
+    Coord2f texCoords;
 };
 static_assert(sizeof(GrEffectVertex) == 24);
 

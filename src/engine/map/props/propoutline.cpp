@@ -20,7 +20,7 @@ static void Simplify(const TArray<MdlOutlinePoint> & from, TArray<MdlOutlinePoin
         to->Add(point);
         if (point.flags & (MDL_OUTLINE_START | MDL_OUTLINE_LOOP_END)) continue;
         while (i + 2 < from.Count() && IsSameEdge(point, from[i + 1]) &&
-               DistanceFromLine(from[i + 1].place, point.place, from[i + 2].place) < CLOSE)
+               DistanceFromLine(from[i + 1].position, point.position, from[i + 2].position) < CLOSE)
             ++i;
     }
 }
@@ -62,9 +62,9 @@ bool PropOutlines::Add(u32 prop, const PropPlace & place) {
     PathPoint * last = nullptr;
     for (const MdlOutlinePoint & each : Read(place.file).outline) {
         PathPoint point = {};
-        point.x = MathRound(place.position.x + forwardY * each.place.x + forwardX * each.place.y);
-        point.y = MathRound(place.position.y + forwardY * each.place.y - forwardX * each.place.x);
-        point.z = place.position.z + place.scale * each.place.z;
+        point.x = MathRound(place.position.x + forwardY * each.position.x + forwardX * each.position.y);
+        point.y = MathRound(place.position.y + forwardY * each.position.y - forwardX * each.position.x);
+        point.z = place.position.z + place.scale * each.position.z;
         point.plane = each.polygon ? each.polygon + firstPlane : 0;
         point.flags = each.flags & ~PATH_POINT_PORTAL;
         if (each.portal) {

@@ -255,14 +255,14 @@ TEST_F(GrEffects, CloudVertices) {
     EXPECT_TRUE(out.transformed);
     ASSERT_EQ(out.Count(), 40u);
     for (u32 i = 0; i < 10; ++i) {  // farthest, so oldest, first
-        const f32 age = 0.95f - 0.1f * static_cast<f32>(i), z = out[i * 4].at.z;
+        const f32 age = 0.95f - 0.1f * static_cast<f32>(i), z = out[i * 4].position.z;
         EXPECT_NEAR(z, age * 5, 0.51f);
-        if (i) EXPECT_LT(z, out[i * 4 - 4].at.z);
-        EXPECT_NEAR(out[i * 4 + 1].at.x - out[i * 4].at.x, 1 + 2 * z / 5, 0.05f);
+        if (i) EXPECT_LT(z, out[i * 4 - 4].position.z);
+        EXPECT_NEAR(out[i * 4 + 1].position.x - out[i * 4].position.x, 1 + 2 * z / 5, 0.05f);
         EXPECT_NEAR(static_cast<f32>(out[i * 4].color & 0xFF), 255 * z / 5 / 2, 3);
         const u32 cell = static_cast<u32>(std::rint(z / 5 * 10)) % 8;
-        EXPECT_NEAR(out[i * 4].texture.x, 0.25f * static_cast<f32>(cell % 4), 1e-6f) << i;
-        EXPECT_NEAR(out[i * 4].texture.y, 0.5f * static_cast<f32>(cell / 4), 1e-6f);
+        EXPECT_NEAR(out[i * 4].texCoords.x, 0.25f * static_cast<f32>(cell % 4), 1e-6f) << i;
+        EXPECT_NEAR(out[i * 4].texCoords.y, 0.5f * static_cast<f32>(cell / 4), 1e-6f);
     }
     EXPECT_VERIFY(GrCloudSetFlipbook(cloud, 0, 1, 0, 1, 1));
     EXPECT_VERIFY(GrCloudSetFlipbook(cloud, 1, 1, 0, 0, 1));
@@ -284,7 +284,7 @@ TEST_F(GrEffects, RampsOfOneKeyHoldAtEveryAge) {
         const Output out(cloud);
         ASSERT_EQ(out.Count(), 4u);
         EXPECT_EQ(out[0].color, colors[colorKeys - 1]) << i;
-        EXPECT_NEAR(out[1].at.x - out[0].at.x, scales[scaleKeys - 1], 0.02f) << i;
+        EXPECT_NEAR(out[1].position.x - out[0].position.x, scales[scaleKeys - 1], 0.02f) << i;
         HandleClose(cloud);
     }
 }
@@ -296,7 +296,7 @@ TEST_F(GrEffects, CloudsAreSortedOnBothSidesOfTheirOrigin) {
     const GrMatrix world = GrMatrixFromRows({{0, 0, 1, 0}, {1, 0, 0, 0}, {0, 1, 0, 0}});
     const Output out(cloud, GR_MATERIAL_SORT_CENTER, &world);
     ASSERT_GT(out.Count(), 500u);
-    for (u32 i = 3; i < out.Count(); i += 3) ASSERT_LE(out[i].at.z, out[i - 3].at.z);
+    for (u32 i = 3; i < out.Count(); i += 3) ASSERT_LE(out[i].position.z, out[i - 3].position.z);
     HandleClose(cloud);
 }
 
@@ -337,16 +337,16 @@ TEST_F(GrEffects, LightningStaysBetweenItsEnds) {
         const u32 perBolt = 20;
         ASSERT_EQ(out.Count() % perBolt, 0u);
         for (u32 bolt = 0; bolt < out.Count(); bolt += perBolt) {
-            EXPECT_EQ(out[bolt].at, (Coord3f{0, 0, 0}));
-            reached.insert(out[bolt + perBolt - 1].at.y);
-            for (u32 i = 1; i + 1 < perBolt; ++i) EXPECT_LT(std::fabs(out[bolt + i].at.z), 25.0f);
+            EXPECT_EQ(out[bolt].position, (Coord3f{0, 0, 0}));
+            reached.insert(out[bolt + perBolt - 1].position.y);
+            for (u32 i = 1; i + 1 < perBolt; ++i) EXPECT_LT(std::fabs(out[bolt + i].position.z), 25.0f);
         }
     }
     EXPECT_EQ(reached, (std::set<f32>{0, 10, 30}));  // target 2 is not allowed
     GrLightningSetTarget(lightning, 0, {GR_LIGHTNING_EP_BALL, {0, 0}, {100, 500, 0}});
     const Output moved(lightning);
     u32 follow = 0;
-    for (u32 i = 0; i < moved.Count(); ++i) follow += moved[i].at.y == 500;
+    for (u32 i = 0; i < moved.Count(); ++i) follow += moved[i].position.y == 500;
     EXPECT_GT(follow, 0u);
     EXPECT_TRUE(GrLightningUpdate(lightning, 0.1f, 0, 0));
     EXPECT_FALSE(GrLightningUpdate(lightning, 5, 0, 0));
@@ -383,23 +383,23 @@ TEST_F(GrEffects, BoltsFaceTheEyeAndChangeAtAStrike) {
     EXPECT_EQ(born.Indices(), (std::vector<u16>{0, 2, 1, 1, 2, 3, 2, 4, 3, 3, 4, 5, 4, 6, 5, 5, 6, 7}));
     for (u32 i = 1; i <= 3; ++i) {
         const GrEffectVertex & a = born[2 * i - 1];
-        EXPECT_LT(MathLengthSq3(a.at - born[2 * i].at - Coord3f{0, 1, 0}), 1e-4f);
-        EXPECT_NEAR(a.at.x, 10 * i, 1e-4f);
-        EXPECT_NEAR(a.texture.x - born[0].texture.x, i, 1e-4f);
+        EXPECT_LT(MathLengthSq3(a.position - born[2 * i].position - Coord3f{0, 1, 0}), 1e-4f);
+        EXPECT_NEAR(a.position.x, 10 * i, 1e-4f);
+        EXPECT_NEAR(a.texCoords.x - born[0].texCoords.x, i, 1e-4f);
     }
     GrLightningUpdate(lightning, 0.4f, 0, 0);
     const Output older(lightning);
-    EXPECT_EQ(older[3].at, born[3].at);
-    EXPECT_NEAR(older[3].texture.x, born[3].texture.x - 0.1f, 1e-4f);
+    EXPECT_EQ(older[3].position, born[3].position);
+    EXPECT_NEAR(older[3].texCoords.x, born[3].texCoords.x - 0.1f, 1e-4f);
     GrLightningUpdate(lightning, 0.11f, 0, 0);
-    EXPECT_NE(Output(lightning)[3].at, born[3].at);
+    EXPECT_NE(Output(lightning)[3].position, born[3].position);
 
     const f32 time = 0;
     const u32 color = 0xFF102030;
     GrLightningSetColorRamp(lightning, 1, &time, &color);
     GrLightningSetSource(lightning, 0, {GR_LIGHTNING_EP_BALL, {0, 0}, {-20, 0, -10}}, 1, 1);
     const Output moved(lightning);  // the living bolt follows
-    EXPECT_EQ(moved[0].at, (Coord3f{-20, 0, -10}));
+    EXPECT_EQ(moved[0].position, (Coord3f{-20, 0, -10}));
     EXPECT_EQ(moved[3].color, color);
     HandleClose(lightning);
 }
@@ -419,10 +419,10 @@ TEST_F(GrEffects, StreaksLeaveDropsAtEvenSteps) {
         ASSERT_EQ(out.Count(), 2u * 12);  // from x = 12, which has just faded, and the head
         for (u32 i = 0; i < 12; ++i) {
             const f32 x = std::min(20.0f, 12 + 0.75f * static_cast<f32>(i)), age = (20 - x) / 8;
-            EXPECT_NEAR(out[2 * i].at.x, x, 1e-4f) << flags;
-            EXPECT_NEAR(out[2 * i + 1].at.y, 4 * age, 1e-4f);  // drifts
+            EXPECT_NEAR(out[2 * i].position.x, x, 1e-4f) << flags;
+            EXPECT_NEAR(out[2 * i + 1].position.y, 4 * age, 1e-4f);  // drifts
             EXPECT_NEAR(out[2 * i].color >> 24, 200 * (1 - age), 1);
-            EXPECT_NEAR(out[2 * i].texture.x, flags & GR_STREAK_TEXTURE_FIXED ? x / 4 : 1 - 2 * age, 1e-4f);
+            EXPECT_NEAR(out[2 * i].texCoords.x, flags & GR_STREAK_TEXTURE_FIXED ? x / 4 : 1 - 2 * age, 1e-4f);
         }
         HandleClose(streak);
     }
@@ -435,7 +435,7 @@ TEST_F(GrEffects, StreaksKeepTheirRing) {
     const Output first(streak);
     EXPECT_EQ(first.Count(), 6u);
     EXPECT_EQ(first.Indices(), (std::vector<u16>{0, 2, 3, 0, 3, 1, 2, 4, 5, 2, 5, 3}));
-    EXPECT_NEAR(first[4].texture.x, 1, 1e-6f);
+    EXPECT_NEAR(first[4].texCoords.x, 1, 1e-6f);
     // A trail that has not begun adds nothing; one that has is not joined to the first.
     for (const u32 emitter : {1u, 2u}) ASSERT_EQ(GrStreakAddEmitter(streak, 1, 0.1f, 1, 0), emitter);
     GrStreakUpdateEmitter(streak, 2, 0.25f, {{8, 0, 0}, {}, {8, 1, 0}, {}});
@@ -461,9 +461,9 @@ TEST_F(GrEffects, StreaksKeepTheirRing) {
         }
         GrStreakUpdateBounds(streak);
         const Output out(streak);
-        EXPECT_EQ(out[out.Count() - 2].at, at);
+        EXPECT_EQ(out[out.Count() - 2].position, at);
         for (u32 i = 0; i < out.Count(); ++i) {
-            ASSERT_TRUE(std::isfinite(out[i].at.x) && std::isfinite(out[i].texture.x));
+            ASSERT_TRUE(std::isfinite(out[i].position.x) && std::isfinite(out[i].texCoords.x));
             if (flags & GR_STREAK_OPAQUE)
                 ASSERT_EQ(out[i].color >> 24, 255u);
             else
