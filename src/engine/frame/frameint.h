@@ -1,14 +1,13 @@
-// frameint.h - the record of a frame, and what the parts of the frame system ask of each other.
+// frameint.h - the record of a frame, and the internal interfaces of the frame system.
 //
-// Each part cares for a piece of every frame. This folder has the tree, the classes and messages, places, forms, and
-// the tick that drives all; input/ has keys, mouse and what goes with them, draw/ has content, text and the drawing.
-// Each declares its piece of the record and its hooks in a header of its own: frinput.h and frdraw.h.
+// This folder has the frame tree, classes and messages, layout, forms, and the tick that drives everything. input/
+// has keyboard, mouse, cursors, timers and tips, draw/ has content, text and rendering. Each part declares its
+// members of the Frame record and its callbacks in its own header, frinput.h and frdraw.h.
 //
-// A frame whose number is free again is dead. Its memory stays until the next step of the event loop, so a Frame * is
-// safe across any message: who goes on after one asks IsDead first. Handlers may destroy every frame but the one
-// that the system itself is about to free.
+// The memory of a destroyed frame stays valid until the next step of the event loop. So a Frame * can be kept while
+// messages are sent, but check IsDestroyed afterwards: handlers may destroy any frame.
 //
-// A walk over frames that sends messages copies what it walks (FrameChildren), and skips who died meanwhile.
+// Loops that send messages iterate over a copy of the frame list (FrameGetChildren), and skip destroyed frames.
 #pragma once
 #include "base/rtl/hash.h"
 #include "engine/frame/draw/frdraw.h"
@@ -19,24 +18,24 @@
 
 enum FrameState : u32 {
     FRAME_STATE_SCROLLED = 0x1,       // has a scroll offset
-    FRAME_STATE_OUTSIDE = 0x2,        // nothing of it lies within its parent
+    FRAME_STATE_OUTSIDE = 0x2,        // completely outside of its parent's visible area
     FRAME_STATE_CREATED = 0x4,        //
     FRAME_STATE_DESTROYING = 0x8,     //
     FRAME_STATE_DISABLED = 0x10,      //
-    FRAME_STATE_FOCUS = 0x20,         // of the keyboard
-    FRAME_STATE_MOUSE_FOCUS = 0x40,   //
-    FRAME_STATE_DROP_TARGET = 0x80,   //
+    FRAME_STATE_FOCUS = 0x20,         // has the keyboard focus
+    FRAME_STATE_MOUSE_FOCUS = 0x40,   // has the mouse focus
+    FRAME_STATE_DROP_TARGET = 0x80,   // a drag is over it
     FRAME_STATE_HIDDEN = 0x200,       //
-    FRAME_STATE_OWN_OPACITY = 0x400,  //
+    FRAME_STATE_OWN_OPACITY = 0x400,  // receives FrameMsgOpacity
     FRAME_STATE_LAID_OUT = 0x800,     // at least once
-    FRAME_STATE_NO_RENDER = 0x1000,   // custom drawing is off
-    FRAME_STATE_SIZE_OWED = 0x2000,   // FrameMsgSize comes even without a change
+    FRAME_STATE_NO_RENDER = 0x1000,   // receives no FrameMsgRender
+    FRAME_STATE_SEND_SIZE = 0x2000,   // the next layout sends FrameMsgSize even if the size is unchanged
     FRAME_STATE_HIDE_WITH_UI = 0x4000,
     FRAME_STATE_MOVING = 0x8000,
     FRAME_STATE_RESIZING = 0x10000,
     FRAME_STATE_TRANSPARENT = 0x20000,
 
-    // Any of these hides a frame and all that lies in it.
+    // Each of these hides a frame and its children.
     FRAME_STATES_INVISIBLE = FRAME_STATE_OUTSIDE | FRAME_STATE_HIDDEN | FRAME_STATE_TRANSPARENT,
 };
 
@@ -44,10 +43,10 @@ struct FrameClass {
     FrameProc proc = nullptr;
     uptr param = 0;
     u32 flags = 0;
-    bool isEnding = false;  // it was told to end
+    bool isDestroying = false;  // FrameMsgDestroy has been sent
 };
 
-class FrameClasses {  // entries stay where they are: a running procedure holds the address of its word
+class FrameClasses {  // entries never move, because running procedures hold the address of `param`
 public:
     u32 Count() const { return m_count; }
     FrameClass & operator[](u32 index) {
@@ -72,13 +71,13 @@ struct FrameForm;
 struct FrameFormEntry;
 
 struct FrameSubscription {
-    Frame * frame = nullptr;      // null: a mark in a broadcast's walk
+    Frame * frame = nullptr;      // null: position marker of a running broadcast
     const void * type = nullptr;  // FRAME_MSG_TYPE
     TLink typeLink;
     TLink frameLink;
 };
 
-struct FrameLayoutAnchor {  // a child that the frame places
+struct FrameLayoutAnchor {  // a child that is laid out by its parent
     u32 childCode;
     FrameLayout flags;
     u32 siblingCode;
@@ -92,69 +91,68 @@ struct Frame {
     uptr userData = 0;
     FrameClasses classes;
 
-    // What a destroy waits for: the frame's own creation, or that of one in it.
-    bool isDead = false;
-    bool isDying = false;  // its classes are going; nothing can be created in it any more
-    bool isDoomed = false;
+    bool isDestroyed = false;
+    bool isTearingDown = false;     // its classes are being destroyed; it accepts no new children
+    bool isDestroyPending = false;  // will be destroyed when it and its children are completely created
 
     // The tree
-    Frame * parent = nullptr;  // of the root: none
+    Frame * parent = nullptr;  // null: the root
     i32 depth = 0;
-    u64 codeKey = 0;  // the parent's id, then the child code
-    u64 nameKey = 0;  // ... the hash of the name
+    u64 codeKey = 0;  // parent's id << 32 | child code
+    u64 nameKey = 0;  // parent's id << 32 | hash of the name
     TLink childLink;
     TLink depthLink;
-    TLink popupLink;  // the last popup is the top one
+    TLink popupLink;  // in s_popups, if it is a popup
     TLink overlayLink;
     THashLink codeLink;
     THashLink nameLink;
-    TList<Frame, &Frame::childLink> children;  // in their own order
-    TList<Frame, &Frame::depthLink> byDepth;   // the lowest first
+    TList<Frame, &Frame::childLink> children;  // in sibling order
+    TList<Frame, &Frame::depthLink> byDepth;   // lowest depth first
 
-    // Place and size, in screen coordinates
+    // Position and size, in screen coordinates
     FramePlacement placement;
     Rect2f outer = {};
     Rect2f client = {};
-    Rect2f clip = {};     // what of the screen the frame can reach
-    Rect2f visible = {};  // ... its content and children can
+    Rect2f clip = {};     // visible part of the screen for the frame itself
+    Rect2f visible = {};  // visible part of the screen for its content and children
     Coord2f minSize = {};
     Coord2f maxSize = {};
     Coord2f scroll = {};
-    TLink layoutLink;  // in the queue of those to lay out
+    TLink layoutLink;  // in the layout queue
     std::vector<FrameLayoutAnchor> anchors;
 
-    // Forms
-    const FrameForm * form = nullptr;            // applied to the frame
-    const FrameFormEntry * formEntry = nullptr;  // its place in the parent's
+    // The form for its children, and its own entry in the parent's form
+    const FrameForm * form = nullptr;
+    const FrameFormEntry * formEntry = nullptr;
 
     TList<FrameSubscription, &FrameSubscription::frameLink> subscriptions;
 
     FrameMousePart mouse;
-    FrameTitle * title = nullptr;       // these three: when it has one
-    FrameCursorArt * cursor = nullptr;  //
-    FrameTip * tip = nullptr;           //
+    FrameTitle * title = nullptr;       // null if it has none
+    FrameCursorArt * cursor = nullptr;  // null if it has none
+    FrameTip * tip = nullptr;           // null if it has none
     FrameContentPart content;
     FrameCachePart cache;
     FrameTextPart text;
 
-    bool IsDead() const { return isDead; }
+    bool IsDestroyed() const { return isDestroyed; }
     bool Has(u32 anyStyle) const { return (styles & anyStyle) != 0; }
     bool Is(u32 anyState) const { return (state & anyState) != 0; }
-    // Where the ways up the tree end that ask whether a frame is enabled, and how opaque it is.
+    // True for popups and overlays. They do not inherit opacity or the disabled state from their parents.
     bool IsOnTop() const { return Has(FRAME_STYLE_POPUP | FRAME_STYLE_OVERLAY); }
 };
 
 // --- Frames and messages --------------------------------------------------------------------------
 
-Frame * FrameFind(FrameId frame);    // null when it names none
-Frame * FrameFromId(FrameId frame);  // ... which is then reported
+Frame * FrameFind(FrameId frame);    // null if the id has no frame
+Frame * FrameFromId(FrameId frame);  // the same, and reports an error
 Frame * FrameRoot();                 // null before FrameInit
 Frame * FrameFromIdOrRoot(FrameId frame);
 
-// To the top class that takes messages.
+// Sends a message to the top class that accepts messages.
 void FrameDispatch(Frame * frame, u32 id, void * data, const void * type);
 
-// The system's own messages. Gives the struct, with the answers.
+// Sends one of the frame system's messages, and returns it with the answers.
 template <class M>
 M FrameSend(Frame * frame, M msg = {}) {
     FrameDispatch(frame, M::ID, &msg, &FRAME_MSG_TYPE<M>);
@@ -164,94 +162,96 @@ template <class M>
 void FrameBroadcastSystem(M msg = {}) {
     FrameBroadcastRaw(M::ID, &msg, &FRAME_MSG_TYPE<M>);
 }
-void FrameNotifyFrom(Frame * frame, FrameNotifyMsg notify);
+void FrameNotifyParent(Frame * frame, FrameNotifyMsg notify);
 template <class N>
 N FrameNotify(Frame * frame, N notification = {}) {
-    FrameNotifyFrom(frame, {FRAME_NONE, 0, &FRAME_MSG_TYPE<N>, &notification, true});
+    FrameNotifyParent(frame, {FRAME_NONE, 0, &FRAME_MSG_TYPE<N>, &notification, true});
     return notification;
 }
 
-// state = (set | (state & ~clear)) ^ toggle; the parts hear what changed, and may send messages.
+// state = (set | (state & ~clear)) ^ toggle. Notifies the parts of the frame system, which may send messages.
 void FrameChangeState(Frame * frame, u32 set, u32 clear, u32 toggle = 0);
 
-// One frame at a time has the keys, and each place under the pointer. It hears when it gets it and when it loses it.
-// False: the frame has it already, or dies, or a handler gave it to another one.
+// Moves a focus (keyboard, mouse or drop target) from its holder to another frame, and notifies both. Returns false
+// if the frame already has it, is being destroyed, or if a handler gave the focus to another frame.
 template <class M>
-bool FrameTransferFocus(Frame ** place, Frame * frame, u32 state) {
-    if (*place == frame || (frame && frame->isDying)) return false;
-    if (Frame * before = std::exchange(*place, nullptr)) {
-        FrameChangeState(before, 0, state);
-        FrameSend<M>(before, {false});
-        if (*place || (frame && frame->isDying)) return false;
+bool FrameTransferFocus(Frame ** holder, Frame * frame, u32 state) {
+    if (*holder == frame || (frame && frame->isTearingDown)) return false;
+    if (Frame * oldHolder = std::exchange(*holder, nullptr)) {
+        FrameChangeState(oldHolder, 0, state);
+        FrameSend<M>(oldHolder, {false});
+        if (*holder || (frame && frame->isTearingDown)) return false;
     }
-    *place = frame;
+    *holder = frame;
     if (!frame) return true;
     FrameChangeState(frame, state, 0);
     FrameSend<M>(frame, {true});
     return true;
 }
 void FrameMakeRoot();
-void FrameDestroyRecord(Frame * frame);  // FrameDestroy
-void FrameRecycleIds();                  // the dead are freed; nobody holds a Frame * any more
+void FrameDestroy(Frame * frame);
+void FrameRecycleIds();  // frees destroyed frames; invalidates their Frame pointers
 
 // --- The tree -------------------------------------------------------------------------------------
 
 using FrameList = std::vector<Frame *>;
 FrameList FrameGetChildren(const Frame * frame);
-void FrameGetPopups(FrameList * list);  // from the bottom up
+void FrameGetPopups(FrameList * list);  // bottom one first
 void FrameGetOverlays(FrameList * list);
 Frame * FrameFindChild(const Frame * parent, u32 childCode);
 Frame * FrameFindNamedChild(const Frame * parent, u32 nameHash);
 bool FrameIsDescendant(const Frame * ancestor, const Frame * frame);
-bool FrameIsVisible(const Frame * frame);        // FrameIsVisible
-bool FrameIsEnabledInTree(const Frame * frame);  // FrameIsEnabledInTree
-void FrameActivateRecord(Frame * frame);
+bool FrameIsVisible(const Frame * frame);
+bool FrameIsEnabledInTree(const Frame * frame);
+void FrameActivate(Frame * frame);
 
 void FrameLinkIntoTree(Frame * frame, Frame * parent, u32 childCode, const char16_t * name);
-void FrameRaiseNew(Frame * frame);  // its classes are there: a popup comes up
-void FrameLower(Frame * frame);     // it goes: the popup below comes up
+// Called when the classes exist. Adds popups and overlays to their lists, and activates popups.
+void FrameAddPopup(Frame * frame);
+void FrameRemovePopup(Frame * frame);  // before its destruction; activates the popup below
 void FrameUnlinkFromTree(Frame * frame);
 
-// --- Places ---------------------------------------------------------------------------------------
+// --- Layout ---------------------------------------------------------------------------------------
 
-void FrameSetScreenSize(Coord2u pixels);  // sizes the root, and says so
+void FrameSetScreenSize(Coord2u pixels);  // resizes the root, and broadcasts FrameMsgScreenSize
 Coord2f FrameGetRootSize();
 void FrameRelayoutAll();
 void FrameLayoutPass();
 void FrameQueueLayout(Frame * frame);
-void FrameQueueParent(Frame * frame);  // what FRAME_STYLE_..._PARENT ask for when it comes and goes
-Coord2f FrameMeasure(Frame * frame, const Coord2f & limit);  // FrameCalcSize
-Rect2f FrameRequestedRect(const Frame * frame);              // in the parent's client area
+// After a frame was created, destroyed or resized: updates its parent as requested by FRAME_STYLE_..._PARENT.
+void FrameInvalidateParentLayout(Frame * frame);
+Coord2f FrameCalcSize(Frame * frame, const Coord2f & limit);
+Rect2f FrameRequestedRect(const Frame * frame);  // in the parent's client area
 
-// From the parent's top left corner, downwards: how windows are dragged.
+// Offset from the parent's top left corner, y points down. Used when the player moves or resizes a frame.
 Coord2f FrameGetPositionFromTop(const Frame * frame);
 void FrameSetPositionFromTop(Frame * frame, const Coord2f & position);
-Coord2f FrameGetEffectiveMinSize(const Frame * frame);  // its own, else the form's
+Coord2f FrameGetEffectiveMinSize(const Frame * frame);  // its own minimum, else the form's
 
-// Layers are drawn from the client area's corner, cut at one of two rectangles, in screen coordinates and whole
-// pixels.
+// A frame's layers are clipped to one of two rectangles. Both are in screen coordinates, aligned to pixels.
 enum FrameClip : u32 {
-    FRAME_CLIP_OUTER,  // what the parent leaves of the frame
+    FRAME_CLIP_OUTER,  // the visible area of the parent
     FRAME_CLIP_CLIENT,
 };
 Rect2f FrameGetClip(const Frame * frame, FrameClip clip);
-// The clip rectangle fills the viewport, and the view stands at the client area's corner. Pushes both transforms.
+// Pushes a camera transform that maps the clip rectangle to the viewport, and a view transform with the origin at the
+// corner of the client area.
 void FramePushTransforms(const Frame * frame, FrameClip clip);
 void FramePopTransforms();
 
-// Gives the size that they need.
+// Lays out the anchored children. With `measure`, only returns the size that they need.
 Coord2f FrameApplyAnchors(Frame * frame, const Coord2f & size, bool measure);
 
 // --- Forms ----------------------------------------------------------------------------------------
 
-Coord2f FrameFormGetSize(const Frame * frame);  // that its own form was designed for; 0 without one
+Coord2f FrameFormGetDesignSize(const Frame * frame);  // 0 if it has no form
 Coord2f FrameFormGetMinSize(const Frame * frame);
 Coord2f FrameFormGetControlSize(const Frame * frame, const Coord2f & parentSize);
-// From the parent's top left corner, downwards.
+// Offset from the parent's top left corner, y points down.
 Coord2f FrameFormGetControlPosition(const Frame * frame, const Coord2f & parentSize, const Coord2f & size);
 
-// --- Pictures of a playback -------------------------------------------------------------------------
+// --- Screenshots of a playback ----------------------------------------------------------------------
 
 void FrameCaptureBegin(HGrDevice device);
-void FrameCaptureTake();
+void FrameCaptureSaveImage();
 void FrameCaptureEnd();

@@ -1,8 +1,7 @@
-// framemsg.h - what frames are told, and what they tell each other.
+// framemsg.h - the messages that frames receive and send.
 //
-// A message is a struct with a number, ID. Whoever sends it fills in what he knows; whoever handles it writes
-// his answer into the same struct, so an answer that nobody gives is the sender's default. A procedure tells
-// messages apart by their number and takes the struct out:
+// A message is a struct with a number, ID. Handlers write their answers into the same struct, so its initial values
+// are the defaults. A class procedure selects messages by their number, and then reads the struct:
 //
 //     void BtnProc(const FrameMsg & msg) {
 //         switch (msg.id) {
@@ -12,15 +11,15 @@
 //         FrameCallBaseProc(msg);
 //     }
 //
-// Numbers below FRAME_MSG_EX are the frame system's and stand here. A control numbers its own from there on, so
-// two controls may use one number for different things: a message that reaches the wrong kind of frame is noticed,
-// and reads as empty.
+// Numbers below FRAME_MSG_EX are the frame system's, and are declared here. Each control numbers its own messages
+// from there on, so different controls use the same numbers. If a message reaches the wrong kind of frame, the type
+// check of FrameMsg::Data reports it and returns an empty struct.
 //
-// An event is a struct without a number. It is broadcast to whoever subscribed to its type (FrameBroadcast, FrameSubscribe);
-// a procedure tells events apart by msg.Is<GoldChanged>().
+// An event is a struct without a number. FrameBroadcast sends it to all frames that called FrameSubscribe for its
+// type. A procedure tests for an event with msg.Is<GoldChanged>().
 //
-// Points and sizes are in units of the interface, y upwards. Without another word, a point counts from the lower
-// left corner of the client area of the frame that gets the message.
+// Points and sizes are in interface units, y points up. Unless stated otherwise, points are relative to the lower
+// left corner of the receiver's client area.
 #pragma once
 #include "base/os/input/osinput.h"
 #include "base/rtl/rtlmath.h"
@@ -29,16 +28,16 @@
 
 enum FrameId : u32 {
     FRAME_NONE = 0,
-    FRAME_ROOT = 0,  // where a parent or a place is asked for, no frame stands for the whole screen
+    FRAME_ROOT = 0,  // as a parent or a coordinate system: the whole screen
 };
 
-constexpr u32 FRAME_MSG_EX = 70;             // the first number of controls and windows
-constexpr u32 FRAME_MSG_EVENT = 0x10000000;  // the number of all events
+constexpr u32 FRAME_MSG_EX = 70;             // first number for controls and windows
+constexpr u32 FRAME_MSG_EVENT = 0x10000000;  // FrameMsg::id of all events
 
 struct FrameMsg;
 using FrameProc = void (*)(const FrameMsg & msg);
 
-// Its address stands for the struct, in all libraries of the program.
+// The address of this variable identifies the struct M, also across shared libraries.
 template <class M>
 inline constexpr char FRAME_MSG_TYPE = 0;
 
@@ -52,12 +51,12 @@ constexpr u32 FrameMsgId() {
         return FRAME_MSG_EVENT;
 }
 
-// What a frame is made with: whoever creates it passes a pointer, and its procedure asks for what that points to.
+// The parameter of FrameCreate: a pointer whose type the new frame's procedure can check.
 //
-//     const auto * salvage = param.As<GmSalvage>();  // null: nothing came
-//     if (!VERIFY(param.Is<GmSalvage>())) return;    // it must come
+//     const auto * salvage = param.As<GmSalvage>();  // null if there is no parameter
+//     if (!VERIFY(param.Is<GmSalvage>())) return;    // the parameter is required
 //
-// It is good until the frame is complete: who needs it longer copies it.
+// The pointer is only valid during the creation. Copy what is needed later.
 struct FrameParam {
     const void * data = nullptr;
     const void * type = nullptr;  // FRAME_MSG_TYPE
@@ -77,7 +76,7 @@ struct FrameParam {
         return data && VERIFY(type == &FRAME_MSG_TYPE<T>) ? static_cast<const T *>(data) : nullptr;
     }
     template <class T>
-    T Or(const T & otherwise) const {  // what it points to, or this when nothing came
+    T Or(const T & otherwise) const {  // the value, or `otherwise` if there is none
         const T * object = As<T>();
         return object ? *object : otherwise;
     }
@@ -86,10 +85,10 @@ struct FrameParam {
 struct FrameMsg {
     FrameId frame;
     u32 id;
-    u32 styles;      // of the frame
-    u32 classFlags;  // of the class that is called
-    u32 classIndex;  // its place in the frame's stack, the most basic one is 0
-    uptr * param;    // the class's own word: its state lives there. Null in FrameMsgClass...
+    u32 styles;      // styles of the frame
+    u32 classFlags;  // flags of the called class
+    u32 classIndex;  // position in the frame's class stack; 0: the most basic class
+    uptr * param;    // storage for the class's own state; null in FrameMsgClass... messages
     void * data;
     const void * type;
 
@@ -98,7 +97,7 @@ struct FrameMsg {
         return type == &FRAME_MSG_TYPE<M>;
     }
     template <class M>
-    M * As() const {  // null: it is another one
+    M * As() const {  // null if it is another message
         return Is<M>() ? static_cast<M *>(data) : nullptr;
     }
     template <class M>
@@ -109,7 +108,7 @@ struct FrameMsg {
     }
 };
 
-// --- Words that several messages use --------------------------------------------------------------
+// --- Types used by several messages ---------------------------------------------------------------
 
 struct FrameInsets {
     f32 left;
@@ -119,15 +118,15 @@ struct FrameInsets {
     bool operator==(const FrameInsets &) const = default;
 };
 
-enum FrameLayer : u32 {      // a frame is painted from the lowest to the highest
-    FRAME_LAYER_BACKGROUND,  // 0 to 3 and 9 reach over the client area, to the frame's edge
+enum FrameLayer : u32 {      // in drawing order
+    FRAME_LAYER_BACKGROUND,  // layers 0 to 3 and 9 cover the whole frame, also outside of the client area
     FRAME_LAYER_BACKGROUND_2,
     FRAME_LAYER_BACKGROUND_3,
     FRAME_LAYER_TITLE,
-    FRAME_LAYER_FACE,  // 4 to 8 are cut at the client area
+    FRAME_LAYER_FACE,  // layers 4 to 8 are clipped to the client area
     FRAME_LAYER_IMAGE,
     FRAME_LAYER_TEXT,
-    FRAME_LAYER_CARET,  // blinks, and is seen with the keyboard's focus alone
+    FRAME_LAYER_CARET,  // blinks; only visible in the frame with the keyboard focus
     FRAME_LAYER_OVERLAY,
     FRAME_LAYER_TOP,
     FRAME_CONTENT_LAYERS,
@@ -135,11 +134,11 @@ enum FrameLayer : u32 {      // a frame is painted from the lowest to the highes
 constexpr u32 FRAME_LAYERS_ALL = (1u << FRAME_CONTENT_LAYERS) - 1;
 constexpr u32 FrameLayerBit(FrameLayer layer) { return 1u << layer; }
 
-enum FrameElement : u32 {  // what of a frame lies under the pointer
-    FRAME_ELEMENT_NONE,    // nothing: what is below gets the pointer
+enum FrameElement : u32 {  // part of a frame under the pointer
+    FRAME_ELEMENT_NONE,    // lets the pointer through to the frames below
     FRAME_ELEMENT_CLIENT,
     FRAME_ELEMENT_CLOSE,
-    FRAME_ELEMENT_TOP_LEFT = 4,  // from here to LEFT the frame is sized by it
+    FRAME_ELEMENT_TOP_LEFT = 4,  // up to FRAME_ELEMENT_LEFT: resize the frame
     FRAME_ELEMENT_TOP_RIGHT,
     FRAME_ELEMENT_BOTTOM_RIGHT,
     FRAME_ELEMENT_BOTTOM_LEFT,
@@ -154,83 +153,84 @@ enum FrameButton : u32 {
     FRAME_BUTTON_LEFT,
     FRAME_BUTTON_MIDDLE,
     FRAME_BUTTON_RIGHT,
-    FRAME_BUTTONS,  // the others are keys
+    FRAME_BUTTONS,  // further buttons are sent as keys
 };
 
-constexpr u32 FRAME_MODIFIER_ALT = 0x1;  // bit k: key k is down
+constexpr u32 FRAME_MODIFIER_ALT = 0x1;  // bit n: OsKey n is down
 constexpr u32 FRAME_MODIFIER_CTRL = 0x2;
 constexpr u32 FRAME_MODIFIER_SHIFT = 0x4;
 
 struct FrameKey {
-    u32 key;  // an OsKey, or what the player's key map makes of it
+    u32 key;  // an OsKey, or the action that the player has bound to it
     bool isRepeat;
     u32 modifiers;
 };
 
 struct FrameMouse {
-    u32 button;     // a FrameButton
-    bool isDouble;  // the second press of a double click
-    Coord2f point;  // -1 to 1 each way for a frame with FRAME_STYLE_VIEWPORT
+    u32 button;     // FrameButton
+    bool isDouble;  // second press of a double click
+    Coord2f point;  // -1 to 1 on each axis in frames with FRAME_STYLE_VIEWPORT
     bool isInside;  // the pointer is over this frame
-    u32 buttons;    // what is held on this frame, a bit each
+    u32 buttons;    // buttons that were pressed on this frame; bit n: button n
     u32 modifiers;
-    i32 wheel;  // steps of 120, away from the player is positive
+    i32 wheel;  // 120 per step; positive: away from the player
 };
 
 struct FrameDrag {
     Coord2f point;
-    u32 type;    // source and targets agree on it, and on the data
-    uptr data;   // a pointer to the copied data, or the source's own word
-    u32 result;  // the target's answer, 0 refuses
+    u32 type;    // agreed between source and targets; defines the type of `data`
+    uptr data;   // pointer to a copy, or any value
+    u32 result;  // from the target; 0: refused
     u32 modifiers;
     bool isDouble;
 };
 
-struct FrameNotifyMsg {  // what a frame tells its parent is a struct, as a message is
-    FrameId frame;       // who tells it
-    u32 childCode;       // its code, by which its parent knows it
+struct FrameNotifyMsg {  // a notification to the parent; any struct can be one
+    FrameId frame;       // the sender
+    u32 childCode;       // of the sender
     const void * type;
     void * data;
-    bool isFromSystem = false;  // the frame system's own, below: nobody passes it on
+    bool isFromSystem = false;  // sent by the frame system (see below); cannot be forwarded
 
     template <class N>
     bool Is() const {
         return type == &FRAME_MSG_TYPE<N>;
     }
     template <class N>
-    N * As() const {  // null: it is another one. The parent writes his answers into it
+    N * As() const {  // null if it is another notification; the parent writes its answers into it
         return Is<N>() ? static_cast<N *>(data) : nullptr;
     }
 };
 
-// --- A frame's life -------------------------------------------------------------------------------
+// --- Creation and destruction ---------------------------------------------------------------------
 
-struct FrameMsgClassQuery {  // a procedure names the class that it stands on. No frame is there yet
+struct FrameMsgClassQuery {  // asks a procedure for its base class; sent before the frame exists
     static constexpr u32 ID = 4;
     FrameId parent;
-    u32 * styles;            // may be changed
-    FrameParam createParam;  // as given to FrameCreate
-    FrameProc baseProc;      // from here on the answer; none without a base
+    u32 * styles;            // can be changed
+    FrameParam createParam;  // from FrameCreate
+    // Answers
+    FrameProc baseProc;  // null: no base class
     u32 baseFlags;
-    FrameParam baseParam;  // createParam unless it is changed
+    FrameParam baseParam;  // default: createParam
 };
-struct FrameMsgClassInit {  // the first frame of a class is on its way: make what all of them share
+struct FrameMsgClassInit {  // before the first frame with this procedure: initialise shared resources
     static constexpr u32 ID = 5;
 };
-struct FrameMsgClassShutdown {  // the last frame of all is gone
+struct FrameMsgClassShutdown {  // after the last frame of the program was destroyed
     static constexpr u32 ID = 6;
 };
-struct FrameMsgCreate {  // to each class, the most basic one first. Never passed on
+struct FrameMsgCreate {  // to each class, starting with the most basic; not passed to base classes
     static constexpr u32 ID = 9;
     FrameParam param;
 };
-struct FrameMsgCreated {  // all classes are there, and the parent knows
+struct FrameMsgCreated {  // all classes are complete, and the parent was notified
     static constexpr u32 ID = 10;
 };
-struct FrameMsgDestroy {  // to each class, the top one first. Never passed on
+struct FrameMsgDestroy {  // to each class, starting with the top class; not passed to base classes
     static constexpr u32 ID = 11;
 };
-struct FrameMsgClose {  // may the frame close?
+struct FrameMsgClose {  // sent by FrameClose
     static constexpr u32 ID = 7;
     bool isRefused;
 };
@@ -242,52 +242,52 @@ struct FrameMsgShow {
     static constexpr u32 ID = 50;
     bool isShown;
 };
-struct FrameMsgActivate {  // a popup came to the front, or another one did
+struct FrameMsgActivate {  // this popup came to the front, or another one replaced it there
     static constexpr u32 ID = 2;
     bool isActive;
 };
 struct FrameMsgTimer {
     static constexpr u32 ID = 55;
     u32 code;
-    f32 seconds;  // since it was set
+    f32 seconds;  // elapsed since the timer was set
 };
 
 // --- Notifications --------------------------------------------------------------------------------
 
-struct FrameMsgNotify {  // a frame notifies: its own classes hear of it first
+struct FrameMsgNotify {  // to the sender of a notification, before the parent receives it
     static constexpr u32 ID = 47;
     FrameNotifyMsg notify;
-    bool isHandled;  // then the parent does not hear of it
+    bool isHandled;  // true: not sent to the parent
 };
-struct FrameMsgChildNotify {  // a child notifies
+struct FrameMsgChildNotify {  // to the parent of the sender
     static constexpr u32 ID = 46;
     FrameNotifyMsg notify;
 };
 
-// What the frame system itself tells of every child.
-struct ChildClosing {  // it wants to close
+// Notifications from the frame system, for each child.
+struct ChildClosing {  // sent by FrameClose
     bool isRefused = false;
 };
 struct ChildCreated {};
 struct ChildDestroying {};
-struct ChildResized {};  // its content has another size
-struct ChildPressed {    // by a button of the mouse
+struct ChildResized {};  // the size of its content changed
+struct ChildPressed {    // a mouse button was pressed on it
     const FrameMouse & mouse;
 };
 
-// --- Place and size -------------------------------------------------------------------------------
+// --- Position and size ----------------------------------------------------------------------------
 
-struct FrameMsgInsets {  // how far the client area lies within the frame
+struct FrameMsgInsets {  // asks for the distance between the frame's edges and its client area
     static constexpr u32 ID = 19;
     FrameInsets insets;
 };
-// How large is the content? What stays 0 is taken from the form, then from the children.
+// Asks for the size of the content. A side that stays 0 is taken from the form, else from the anchored children.
 struct FrameMsgMeasure {
     static constexpr u32 ID = 52;
     Coord2f limit;
     Coord2f size;
 };
-struct FrameMsgSize {  // the client area has another size: place the children
+struct FrameMsgSize {  // the size of the client area changed: lay out the children
     static constexpr u32 ID = 51;
     Coord2f size;
     Rect2f outer;
@@ -298,25 +298,25 @@ struct FrameMsgMoved {
     Coord2f size;
     Coord2f parentSize;
 };
-struct FrameMsgMoveBegin {  // the player drags the frame by its caption
+struct FrameMsgMoveBegin {  // the player begins to drag the frame by its caption
     static constexpr u32 ID = 56;
 };
 struct FrameMsgMoveEnd {
     static constexpr u32 ID = 57;
 };
-struct FrameMsgResizeBegin {  // ... by an edge
+struct FrameMsgResizeBegin {  // the player begins to drag an edge or a corner
     static constexpr u32 ID = 58;
 };
 struct FrameMsgResizeEnd {
     static constexpr u32 ID = 59;
 };
 
-// --- Painting -------------------------------------------------------------------------------------
+// --- Drawing --------------------------------------------------------------------------------------
 
-struct FrameMsgDraw {  // fill the layers that are asked for, with FrameContentAdd...
+struct FrameMsgDraw {  // asks for the content of invalid layers: add it with FrameContentAdd...
     static constexpr u32 ID = 8;
-    u32 layers;     // a bit each
-    Coord2f size;   // of the client area
+    u32 layers;     // bit n: FrameLayer n
+    Coord2f size;   // size of the client area
     Rect2f client;  // {0, 0, size}
     Rect2f outer;   // the whole frame
     FrameElement pressedElement;
@@ -324,35 +324,35 @@ struct FrameMsgDraw {  // fill the layers that are asked for, with FrameContentA
 
     bool Has(FrameLayer layer) const { return (layers & FrameLayerBit(layer)) != 0; }
 };
-struct FrameMsgContentRequest {  // paint one part of a control: a skin answers before the control does
+struct FrameMsgContentRequest {  // asks for one part of a control; skins answer it instead of the control
     static constexpr u32 ID = 1;
-    u32 kind;  // of the control; 0 is its ground
+    u32 kind;  // defined by the control; 0: the background
     uptr value;
     Rect2f rect;
     FrameLayer layer;
-    HGrModel * model;  // null, or who asks keeps the model too
+    HGrModel * model;  // null, or receives a handle that the sender closes
 };
-struct FrameMsgRender {  // FRAME_STYLE_VIEWPORT: draw the scene now; the device's viewport is set
+struct FrameMsgRender {  // to frames with FRAME_STYLE_VIEWPORT: draw the scene now, the viewport is set
     static constexpr u32 ID = 49;
     f32 seconds;
-    Rect2f viewport;  // 0 to 1 of the screen
+    Rect2f viewport;  // 0 to 1 on the screen
 };
-struct FrameMsgOpacity {  // to frames that asked to care for their opacity
+struct FrameMsgOpacity {  // to frames that handle their opacity themselves (FrameSetOwnOpacity)
     static constexpr u32 ID = 33;
     f32 opacity;
 };
 struct FrameMsgTextStyle {
     static constexpr u32 ID = 53;
 };
-struct FrameMsgDecodedText {  // what FrameDecodeText was asked for
+struct FrameMsgDecodedText {  // result of FrameDecodeText
     static constexpr u32 ID = 54;
     uptr param;
-    const char16_t * text;  // until the handler returns
+    const char16_t * text;  // only valid in the handler
 };
 
 // --- Keys and text --------------------------------------------------------------------------------
 
-struct FrameMsgFocus {  // of the keyboard
+struct FrameMsgFocus {  // gained or lost the keyboard focus
     static constexpr u32 ID = 31;
     bool hasFocus;
 };
@@ -360,7 +360,7 @@ struct FrameMsgKeyDown {
     static constexpr u32 ID = 30;
     FrameKey key;
 };
-struct FrameMsgKeyUp {  // to whom the key went down
+struct FrameMsgKeyUp {  // to the frame that received the press
     static constexpr u32 ID = 32;
     FrameKey key;
 };
@@ -374,7 +374,7 @@ struct FrameMsgInputLanguage {
     static constexpr u32 ID = 25;
     EventInputLanguage input;
 };
-struct FrameMsgCandidates {  // the input method's list, packed as osinput.h tells
+struct FrameMsgCandidates {  // the input method's candidates; osinput.h describes the format
     static constexpr u32 ID = 22;
     const ImeCandidateList * list;
 };
@@ -401,99 +401,99 @@ struct FrameMsgComposition {
     ImeComposition composition;
     const char16_t * text;
     u32 chars;
-    const u8 * runs;  // null: none
+    const u8 * runs;  // can be null
     u32 runBytes;
 };
 
 // --- The mouse ------------------------------------------------------------------------------------
 
-struct FrameMsgHitTest {  // what lies at this point? `element` says what the system thinks
+struct FrameMsgHitTest {  // asks for the element at a point
     static constexpr u32 ID = 21;
-    Coord2f point;  // from the frame's own corner
-    Coord2f size;   // of the whole frame
-    FrameElement element;
+    Coord2f point;         // from the frame's lower left corner
+    Coord2f size;          // size of the whole frame
+    FrameElement element;  // default: CLIENT inside of the frame, else NONE
 };
-struct FrameMsgHitTestClient {  // asked when it is the client area; NONE lets the pointer through
+struct FrameMsgHitTestClient {  // sent after FrameMsgHitTest returned CLIENT; NONE lets the pointer through
     static constexpr u32 ID = 20;
     Coord2f point;
     Coord2f size;
     FrameElement element;
 };
-struct FrameMsgMouseFocus {  // the pointer came over the client area, or left it
+struct FrameMsgMouseFocus {  // the pointer entered or left the client area
     static constexpr u32 ID = 35;
     bool hasFocus;
 };
 struct FrameMsgMouseDown : FrameMouse {
     static constexpr u32 ID = 34;
 };
-struct FrameMsgMouseUp : FrameMouse {  // to whom the button went down
+struct FrameMsgMouseUp : FrameMouse {  // to the frame that received the press
     static constexpr u32 ID = 44;
 };
 struct FrameMsgMouseMove : FrameMouse {
     static constexpr u32 ID = 42;
 };
-struct FrameMsgMouseDrag : FrameMouse {  // the mouse is captured: `point` is its motion
+struct FrameMsgMouseDrag : FrameMouse {  // while the mouse is captured; `point` is the relative motion
     static constexpr u32 ID = 43;
 };
 struct FrameMsgMouseWheel : FrameMouse {
     static constexpr u32 ID = 45;
 };
-struct FrameMsgElementState {  // what is pressed or under the pointer changed
+struct FrameMsgElementState {  // the pressed element or the element under the pointer changed
     static constexpr u32 ID = 41;
-    bool isDouble;  // The second press of a double click.
-    u32 changed;    // Bit n: FrameElement n.
+    bool isDouble;  // second press of a double click
+    u32 changed;    // bit n: FrameElement n
     FrameElement pressedElement;
     FrameElement hoveredElement;
 };
 struct FrameMsgDragMove : FrameDrag {  // to the source
     static constexpr u32 ID = 37;
 };
-struct FrameMsgDragEnd : FrameDrag {  // to the source; with a result it was dropped
+struct FrameMsgDragEnd : FrameDrag {  // to the source; result 0: not dropped
     static constexpr u32 ID = 36;
 };
-struct FrameMsgDragTarget {  // a drag came over the frame, or left it
+struct FrameMsgDragTarget {  // a drag entered or left the frame
     static constexpr u32 ID = 39;
     bool isTarget;
 };
-struct FrameMsgDragOver : FrameDrag {  // to the target: would it take that?
+struct FrameMsgDragOver : FrameDrag {  // asks the target whether it accepts the drop
     static constexpr u32 ID = 40;
 };
 struct FrameMsgDrop : FrameDrag {
     static constexpr u32 ID = 38;
 };
 
-// --- Broadcasts: to frames that subscribed ----------------------------------------------------------
+// --- Broadcasts of the frame system ----------------------------------------------------------------
 
-struct FrameMsgTick {  // once a picture, before anything is laid out
+struct FrameMsgTick {  // once per tick, before the layout
     static constexpr u32 ID = 60;
-    f32 seconds;  // smoothed
+    f32 seconds;  // smoothed, for animations
     f32 rawSeconds;
     EventTickResult * result;
 };
-struct FrameMsgTime {  // time went on; events of this step are still to come
+struct FrameMsgTime {  // before the events of this step
     static constexpr u32 ID = 61;
     f32 seconds;
     f32 rawSeconds;
 };
-struct FrameMsgImeStatus {  // the input method was switched
+struct FrameMsgImeStatus {  // the state of the input method changed
     static constexpr u32 ID = 62;
     u32 before;
     u32 now;
 };
-struct FrameMsgKeyRemap {  // keys mean something else
+struct FrameMsgKeyRemap {  // the player's key bindings changed
     static constexpr u32 ID = 63;
 };
 struct FrameMsgLanguage {
     static constexpr u32 ID = 64;
     u32 language;
-    bool isTemporary;  // the player holds a key to see it
+    bool isTemporary;  // while the player holds a key
 };
 struct FrameMsgMouseFocusMoved {
     static constexpr u32 ID = 65;
     FrameId now;
-    FrameId before;  // none when it is gone
+    FrameId before;  // FRAME_NONE: there was none, or it is destroyed
 };
-struct FrameMsgAppEvent {  // EVENT_APP, from any thread
+struct FrameMsgAppEvent {  // EVENT_APP; can be sent from any thread
     static constexpr u32 ID = 66;
     u32 code;
     bool always;

@@ -1,4 +1,4 @@
-// A playback writes its pictures into a folder "Capture", when there is one where the program runs.
+// Saves each rendered frame of a playback to the folder "Capture" in the working directory, if it exists.
 #include "base/os/system/path.h"
 #include "base/rtl/str.h"
 #include "engine/event/event.h"
@@ -6,32 +6,32 @@
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/img/grimage.h"
 
-static constexpr Coord2u DIMS = {640, 480};
+static constexpr Coord2u IMAGE_SIZE = {640, 480};
 
-static ImgBits s_bits;
-static u32 s_count;
+static ImgBits s_image;
+static u32 s_savedImages;
 
 void FrameCaptureBegin(HGrDevice device) {
     if (!EventIsPlayback()) return;
-    TArray<PathFindResult> found;
-    PathFindFiles(&found, u"Capture", PATH_FIND_FOLDERS);
-    if (found.IsEmpty()) return;
-    GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CX, DIMS.x);
-    GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CY, DIMS.y);
+    TArray<PathFindResult> folders;
+    PathFindFiles(&folders, u"Capture", PATH_FIND_FOLDERS);
+    if (folders.IsEmpty()) return;
+    GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CX, IMAGE_SIZE.x);
+    GrDeviceSetParam(device, GR_MODE_HIDDEN, GR_METRIC_CY, IMAGE_SIZE.y);
     GrDeviceSetMode(device, GR_MODE_HIDDEN);
-    s_bits = GrImageAlloc(GR_FORMAT_RGB888, DIMS, 1, nullptr);
-    s_count = 0;
+    s_image = GrImageAlloc(GR_FORMAT_RGB888, IMAGE_SIZE, 1, nullptr);
+    s_savedImages = 0;
 }
 
-void FrameCaptureTake() {
-    if (!s_bits) return;
+void FrameCaptureSaveImage() {
+    if (!s_image) return;
     char16_t path[MAX_PATH];
-    StrPrintf(path, ArrayLength(path), u"Capture\\%08u.bmp", s_count++);
-    if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_RGB888, DIMS, s_bits[0]))
-        GrImageSave(path, s_bits, nullptr, GR_FORMAT_RGB888, DIMS, 1);
+    StrPrintf(path, ArrayLength(path), u"Capture\\%08u.bmp", s_savedImages++);
+    if (GrDeviceCaptureFrame(nullptr, GR_FORMAT_RGB888, IMAGE_SIZE, s_image[0]))
+        GrImageSave(path, s_image, nullptr, GR_FORMAT_RGB888, IMAGE_SIZE, 1);
 }
 
 void FrameCaptureEnd() {
-    if (s_bits) GrImageFree(s_bits);
-    s_bits = nullptr;
+    if (s_image) GrImageFree(s_image);
+    s_image = nullptr;
 }

@@ -1,16 +1,16 @@
-// Frames come and go, and their stacks of classes.
+// Creation and destruction of frames, and their class stacks.
 #include "base/rtl/str.h"
 #include "engine/frame/frameint.h"
 #include <algorithm>
 #include <utility>
 
-static constexpr u32 MOST_CLASSES = 64;  // a longer chain of bases goes in a circle
+static constexpr u32 MAX_CLASSES = 64;  // more are an endless chain of base classes
 
-static TArray<Frame *> s_frames;  // by id; null where none is
+static TArray<Frame *> s_frames;  // by FrameId; null: no frame
 static TArray<FrameId> s_freeIds;
-static std::vector<Frame *> s_dead;     // since the last step
-static u32 s_liveCount;                 // frames whose classes may still be called
-static std::vector<FrameProc> s_procs;  // every procedure that a frame ever had, sorted
+static std::vector<Frame *> s_destroyedFrames;  // freed by the next FrameRecycleIds
+static u32 s_liveFrameCount;
+static std::vector<FrameProc> s_knownProcs;  // every procedure that any frame has ever used, sorted
 static Frame * s_root;
 
 FrameClass & FrameClasses::Push() {
@@ -40,51 +40,51 @@ Frame * FrameFromIdOrRoot(FrameId id) {
 
 bool FrameIsValid(FrameId frame) { return FrameFind(frame) != nullptr; }
 
-static void TakeId(Frame * frame) {
+static void AssignId(Frame * frame) {
     if (s_frames.IsEmpty()) s_frames.Add(nullptr);  // FRAME_NONE
     frame->id = s_freeIds.IsEmpty() ? static_cast<FrameId>(s_frames.Add(nullptr)) : s_freeIds.Pop();
     s_frames[frame->id] = frame;
 }
 
 void FrameRecycleIds() {
-    for (Frame * frame : s_dead) {
+    for (Frame * frame : s_destroyedFrames) {
         s_freeIds.Add(frame->id);
         delete frame;
     }
-    s_dead.clear();
+    s_destroyedFrames.clear();
 }
 
 // --- classes
 
 static void CallClass(Frame * frame, u32 index, u32 id, void * data, const void * type) {
-    FrameClass & entry = frame->classes[index];
-    entry.proc({frame->id, id, frame->styles, entry.flags, index, &entry.param, data, type});
+    FrameClass & frameClass = frame->classes[index];
+    frameClass.proc({frame->id, id, frame->styles, frameClass.flags, index, &frameClass.param, data, type});
 }
 
 template <class M>
-static void TellClass(Frame * frame, u32 index, M msg) {
+static void SendToClass(Frame * frame, u32 index, M msg) {
     CallClass(frame, index, M::ID, &msg, &FRAME_MSG_TYPE<M>);
 }
 
 template <class M>
-static void TellProc(FrameProc proc, M * msg) {  // there is no frame, or not yet
+static void SendToProc(FrameProc proc, M * msg) {  // sends a message that concerns no frame
     proc({FRAME_NONE, M::ID, 0, 0, 0, nullptr, msg, &FRAME_MSG_TYPE<M>});
 }
 
 static void RegisterProc(FrameProc proc) {
-    const auto at = std::lower_bound(s_procs.begin(), s_procs.end(), proc, std::less<>());
-    if (at != s_procs.end() && *at == proc) return;
-    s_procs.insert(at, proc);
+    const auto position = std::lower_bound(s_knownProcs.begin(), s_knownProcs.end(), proc, std::less<>());
+    if (position != s_knownProcs.end() && *position == proc) return;
+    s_knownProcs.insert(position, proc);
     FrameMsgClassInit msg;
-    TellProc(proc, &msg);
+    SendToProc(proc, &msg);
 }
 
 static void ShutDownProcs() {
-    while (!s_procs.empty()) {
-        const FrameProc proc = s_procs.back();
-        s_procs.pop_back();
+    while (!s_knownProcs.empty()) {
+        const FrameProc proc = s_knownProcs.back();
+        s_knownProcs.pop_back();
         FrameMsgClassShutdown msg;
-        TellProc(proc, &msg);
+        SendToProc(proc, &msg);
     }
 }
 
@@ -92,7 +92,7 @@ static void BuildStack(Frame * frame, FrameProc proc, FrameParam createParam,
                        std::vector<FrameParam> * params) {
     std::vector<FrameClass> stack;  // the top class first
     u32 flags = 0;
-    while (proc && VERIFY(stack.size() < MOST_CLASSES)) {
+    while (proc && VERIFY(stack.size() < MAX_CLASSES)) {
         RegisterProc(proc);
         stack.push_back({proc, 0, flags});
         params->push_back(createParam);
@@ -102,48 +102,49 @@ static void BuildStack(Frame * frame, FrameProc proc, FrameParam createParam,
                                     nullptr,
                                     0,
                                     createParam};
-        TellProc(proc, &query);
+        SendToProc(proc, &query);
         if (!VERIFY(query.baseProc != proc)) break;
         proc = query.baseProc;
         createParam = query.baseParam;
         flags = VERIFY(!(query.baseFlags & FRAME_CLASS_DISPATCHABLE)) ? query.baseFlags : 0;
     }
-    for (auto entry = stack.rbegin(); entry != stack.rend(); ++entry) frame->classes.Push() = *entry;
+    for (auto frameClass = stack.rbegin(); frameClass != stack.rend(); ++frameClass)
+        frame->classes.Push() = *frameClass;
     std::reverse(params->begin(), params->end());
 }
 
-// Each class is complete before the next one is made. One of them may put further classes on top, which are then
-// complete already.
+// Completes one class after the other, the most basic first. A class may add further classes on top during its
+// creation; those are complete already.
 static void CreateClasses(Frame * frame, const std::vector<FrameParam> & params) {
     for (u32 index = 0; index < params.size() && index < frame->classes.Count(); ++index) {
         if (!frame->classes[index].proc) continue;
         frame->classes[index].flags |= FRAME_CLASS_DISPATCHABLE;
-        TellClass(frame, index, FrameMsgCreate{params[index]});
+        SendToClass(frame, index, FrameMsgCreate{params[index]});
     }
 }
 
 static void DestroyClass(Frame * frame, u32 index) {
-    FrameClass & entry = frame->classes[index];
-    if (!entry.proc || entry.isEnding) return;
-    entry.isEnding = true;
-    TellClass(frame, index, FrameMsgDestroy{});
-    entry = {nullptr, entry.param, 0, false};
+    FrameClass & frameClass = frame->classes[index];
+    if (!frameClass.proc || frameClass.isDestroying) return;
+    frameClass.isDestroying = true;
+    SendToClass(frame, index, FrameMsgDestroy{});
+    frameClass = {nullptr, frameClass.param, 0, false};
 }
 
 static void InstallClass(Frame * frame, u32 index, FrameProc proc, u32 flags) {
     DestroyClass(frame, index);
-    FrameClass & entry = frame->classes[index];
-    if (frame->isDying || !VERIFY(!entry.param) || !proc) return;
+    FrameClass & frameClass = frame->classes[index];
+    if (frame->isTearingDown || !VERIFY(!frameClass.param) || !proc) return;
     RegisterProc(proc);
-    if (frame->isDying) return;
-    entry.proc = proc;
-    entry.flags = (flags & ~FRAME_CLASS_DISPATCHABLE) | FRAME_CLASS_DISPATCHABLE;
-    TellClass(frame, index, FrameMsgCreate{nullptr});
+    if (frame->isTearingDown) return;
+    frameClass.proc = proc;
+    frameClass.flags = (flags & ~FRAME_CLASS_DISPATCHABLE) | FRAME_CLASS_DISPATCHABLE;
+    SendToClass(frame, index, FrameMsgCreate{nullptr});
 }
 
 u32 FrameSubclass(FrameId id, FrameProc proc, u32 classFlags) {
     Frame * frame = FrameFromId(id);
-    if (!frame || frame->isDying) return 0;
+    if (!frame || frame->isTearingDown) return 0;
     const u32 index = frame->classes.Count();
     frame->classes.Push();
     InstallClass(frame, index, proc, classFlags);
@@ -152,13 +153,13 @@ u32 FrameSubclass(FrameId id, FrameProc proc, u32 classFlags) {
 
 void FrameSetClassProc(FrameId id, u32 classIndex, FrameProc proc, u32 classFlags) {
     Frame * frame = FrameFromId(id);
-    if (!frame || frame->isDying || !VERIFY(classIndex < frame->classes.Count())) return;
+    if (!frame || frame->isTearingDown || !VERIFY(classIndex < frame->classes.Count())) return;
     InstallClass(frame, classIndex, proc, classFlags);
 }
 
 void FrameUnsubclass(FrameId id, u32 classIndex) {
     Frame * frame = FrameFromId(id);
-    if (!frame || frame->isDying || !VERIFY(classIndex + 1 == frame->classes.Count())) return;
+    if (!frame || frame->isTearingDown || !VERIFY(classIndex + 1 == frame->classes.Count())) return;
     frame->classes.Pop();
 }
 
@@ -166,8 +167,8 @@ void FrameSubclassFlags(FrameId id, FrameProc proc, u32 set, u32 clear) {
     Frame * frame = FrameFromId(id);
     if (!frame || !VERIFY(proc) || !VERIFY(!((set | clear) & FRAME_CLASS_DISPATCHABLE))) return;
     for (u32 index = 0; index < frame->classes.Count(); ++index) {
-        FrameClass & entry = frame->classes[index];
-        if (entry.proc == proc) entry.flags = set | (entry.flags & ~clear);
+        FrameClass & frameClass = frame->classes[index];
+        if (frameClass.proc == proc) frameClass.flags = set | (frameClass.flags & ~clear);
     }
 }
 
@@ -179,7 +180,7 @@ bool FrameHasClass(FrameId id, FrameProc proc) {
     return false;
 }
 
-// --- messages within a frame
+// --- dispatch
 
 void FrameDispatch(Frame * frame, u32 id, void * data, const void * type) {
     for (u32 index = frame->classes.Count(); index--;)
@@ -199,28 +200,28 @@ void FrameCallBaseProc(const FrameMsg & msg) {
         }
 }
 
-// --- birth
+// --- creation
 
-static Frame * MakeRecord(Frame * parent, u32 styles, u32 childCode, const char16_t * name) {
+static Frame * CreateRecord(Frame * parent, u32 styles, u32 childCode, const char16_t * name) {
     auto * frame = new Frame;
     frame->styles = styles;
     FrameCacheOnCreate(frame);
     FrameContentOnCreate(frame);
-    TakeId(frame);
-    ++s_liveCount;
+    AssignId(frame);
+    ++s_liveFrameCount;
     FrameLinkIntoTree(frame, parent, childCode, name);
     FrameTextOnCreate(frame);
     FrameQueueLayout(frame);
     return frame;
 }
 
-// The parts learn what the classes made of the styles.
-static void ClassesAreKnown(Frame * frame) {
+// Called when the classes have set the final styles.
+static void OnClassStackBuilt(Frame * frame) {
     FrameContentOnClassStack(frame);
     FrameKeyOnClassStack(frame);
     FrameMouseOnClassStack(frame);
-    FrameQueueParent(frame);
-    FrameRaiseNew(frame);
+    FrameInvalidateParentLayout(frame);
+    FrameAddPopup(frame);
     const u32 states = (frame->Has(FRAME_STYLE_HIDDEN) ? u32{FRAME_STATE_HIDDEN} : 0) |
                        (frame->Has(FRAME_STYLE_DISABLED) ? u32{FRAME_STATE_DISABLED} : 0);
     FrameChangeState(frame, states, 0);
@@ -230,38 +231,38 @@ FrameId FrameCreate(FrameId parentId, u32 styles, u32 childCode, FrameProc proc,
                     const char16_t * name) {
     Frame * parent = FrameFromIdOrRoot(parentId);
     if (!parent || !VERIFY(proc) || parent->Is(FRAME_STATE_DESTROYING)) return FRAME_NONE;
-    Frame * frame = MakeRecord(parent, styles, childCode, name);
+    Frame * frame = CreateRecord(parent, styles, childCode, name);
     std::vector<FrameParam> params;
     BuildStack(frame, proc, createParam, &params);
-    ClassesAreKnown(frame);
+    OnClassStackBuilt(frame);
     CreateClasses(frame, params);
     FrameChangeState(frame, FRAME_STATE_CREATED, 0);
     FrameNotify<ChildCreated>(frame);
-    if (!frame->IsDead()) FrameSend<FrameMsgCreated>(frame);
-    if (frame->isDoomed) FrameDestroyRecord(frame);
-    return frame->IsDead() ? FRAME_NONE : frame->id;
+    if (!frame->IsDestroyed()) FrameSend<FrameMsgCreated>(frame);
+    if (frame->isDestroyPending) FrameDestroy(frame);
+    return frame->IsDestroyed() ? FRAME_NONE : frame->id;
 }
 
 void FrameMakeRoot() {
-    s_root = MakeRecord(nullptr, 0, 0, nullptr);
+    s_root = CreateRecord(nullptr, 0, 0, nullptr);
     FrameChangeState(s_root, FRAME_STATE_CREATED, 0);
 }
 
-// --- death
+// --- destruction
 
 static void DestroyChildren(Frame * frame) {
     const FrameList children = FrameGetChildren(frame);
-    for (auto child = children.rbegin(); child != children.rend(); ++child) FrameDestroyRecord(*child);
+    for (auto child = children.rbegin(); child != children.rend(); ++child) FrameDestroy(*child);
 }
 
-static void Kill(Frame * frame) {
-    frame->isDying = true;
-    FrameLower(frame);
+static void TearDown(Frame * frame) {
+    frame->isTearingDown = true;
+    FrameRemovePopup(frame);
     for (u32 index = frame->classes.Count(); index--;) DestroyClass(frame, index);
 
-    frame->isDead = true;
+    frame->isDestroyed = true;
     s_frames[frame->id] = nullptr;
-    s_dead.push_back(frame);
+    s_destroyedFrames.push_back(frame);
     FrameUnlinkFromTree(frame);
     while (FrameSubscription * subscription = frame->subscriptions.Head()) delete subscription;
     FrameKeyOnDestroy(frame);
@@ -275,38 +276,39 @@ static void Kill(Frame * frame) {
     FrameContentOnDestroy(frame);
     FrameCacheOnDestroy(frame);
     if (frame == s_root) s_root = nullptr;
-    if (!--s_liveCount) ShutDownProcs();
+    if (!--s_liveFrameCount) ShutDownProcs();
 }
 
-// A frame that is being created cannot go before its classes are complete, and those around it wait for it.
-void FrameDestroyRecord(Frame * frame) {
-    if (frame->isDying) return;
+// If the frame, or a frame in it, is still being created, this only sets isDestroyPending: the classes must be
+// complete before they can be destroyed.
+void FrameDestroy(Frame * frame) {
+    if (frame->isTearingDown) return;
     if (!frame->Is(FRAME_STATE_CREATED)) {
-        frame->isDoomed = true;
+        frame->isDestroyPending = true;
         return;
     }
     if (!frame->Is(FRAME_STATE_DESTROYING)) {
         FrameChangeState(frame, FRAME_STATE_DESTROYING, 0);
         FrameNotify<ChildDestroying>(frame);
-        if (frame->isDying) return;
+        if (frame->isTearingDown) return;
     }
     DestroyChildren(frame);
-    if (frame->isDying) return;
+    if (frame->isTearingDown) return;
     if (!frame->children.IsEmpty()) {
-        frame->isDoomed = true;
+        frame->isDestroyPending = true;
         return;
     }
     Frame * parent = frame->parent;
-    Kill(frame);
-    if (parent && parent->isDoomed)
-        FrameDestroyRecord(parent);
+    TearDown(frame);
+    if (parent && parent->isDestroyPending)
+        FrameDestroy(parent);
     else if (parent && !parent->Is(FRAME_STATE_DESTROYING))
-        FrameQueueParent(frame);
+        FrameInvalidateParentLayout(frame);
 }
 
 void FrameDestroy(FrameId id) {
     if (!VERIFY(id)) return;
-    if (Frame * frame = FrameFind(id)) FrameDestroyRecord(frame);
+    if (Frame * frame = FrameFind(id)) FrameDestroy(frame);
 }
 
 void FrameDestroyChildren(FrameId id) {
@@ -317,9 +319,9 @@ bool FrameClose(FrameId id) {
     Frame * frame = FrameFromId(id);
     if (!frame) return true;
     bool isRefused = FrameSend<FrameMsgClose>(frame).isRefused;
-    if (!isRefused && !frame->IsDead()) isRefused = FrameNotify<ChildClosing>(frame).isRefused;
-    if (!isRefused && !frame->IsDead()) FrameDestroyRecord(frame);
-    return frame->IsDead();
+    if (!isRefused && !frame->IsDestroyed()) isRefused = FrameNotify<ChildClosing>(frame).isRefused;
+    if (!isRefused && !frame->IsDestroyed()) FrameDestroy(frame);
+    return frame->IsDestroyed();
 }
 
 bool FrameIsDestroying(FrameId id) {

@@ -1,4 +1,4 @@
-// Forms: how windows were designed, and what becomes of the design in a window of another size.
+// Forms: the design of windows, and how it adapts to their size.
 #include "base/archive/file.h"
 #include "base/os/system/path.h"
 #include "base/rtl/log.h"
@@ -10,13 +10,13 @@
 
 struct FrameForm;
 
-struct FrameFormEntry {  // a child's place in the design; y counts downwards
+struct FrameFormEntry {  // a child's layout in the design; y points down
     const FrameForm * form;
-    u32 key;  // the hash of the child's name, or its code
+    u32 key;  // hash of the child's name, or its child code
     bool isCode;
     u32 edges;
     Coord2i position;
-    Coord2i size;  // 0: measured
+    Coord2i size;  // 0: measured by the child
     Coord2i minSize;
 };
 
@@ -24,18 +24,18 @@ struct FrameForm {
     u32 nameHash;
     Coord2i size;
     THashLink link;
-    std::vector<FrameFormEntry> entries;  // never changes once frames know the form
+    std::vector<FrameFormEntry> entries;  // constant once a frame uses the form
 };
 
-static std::vector<std::unique_ptr<FrameForm>> s_all;  // they stay
+static std::vector<std::unique_ptr<FrameForm>> s_allForms;  // never freed
 static THash<FrameForm, &FrameForm::link, &FrameForm::nameHash> s_forms;
 
-static i32 Whole(f32 value) { return static_cast<i32>(std::nearbyint(value)); }
-static Coord2i Whole(const Coord2f & size) { return {Whole(size.x), Whole(size.y)}; }
+static i32 Round(f32 value) { return static_cast<i32>(std::nearbyint(value)); }
+static Coord2i Round(const Coord2f & size) { return {Round(size.x), Round(size.y)}; }
 static Coord2f ToFloat(const Coord2i & size) { return {static_cast<f32>(size.x), static_cast<f32>(size.y)}; }
-static i32 Bound(i64 value, i32 least) {
-    constexpr i64 MOST = 32767;
-    return static_cast<i32>(std::clamp<i64>(value, least, MOST));
+static i32 ClampToI16(i64 value, i32 minimum) {
+    constexpr i64 MAX_VALUE = 32767;
+    return static_cast<i32>(std::clamp<i64>(value, minimum, MAX_VALUE));
 }
 
 // --- loading
@@ -55,36 +55,44 @@ static u32 ParseEdges(const char16_t * letters) {
 
 static void ReportMissingSize(const FrameForm & form, u32 edges, const char16_t * key,
                               const char16_t * name) {
-    constexpr u32 ACROSS = FRAME_FORM_LEFT | FRAME_FORM_RIGHT, UPRIGHT = FRAME_FORM_TOP | FRAME_FORM_BOTTOM;
+    constexpr u32 HORIZONTAL = FRAME_FORM_LEFT | FRAME_FORM_RIGHT,
+                  VERTICAL = FRAME_FORM_TOP | FRAME_FORM_BOTTOM;
     if (edges & FRAME_FORM_SCREEN) return;
-    if ((edges & ACROSS) != FRAME_FORM_LEFT && !form.size.x)
+    if ((edges & HORIZONTAL) != FRAME_FORM_LEFT && !form.size.x)
         LogMsg(LOG_ERROR, "Control '%S' in form '%S' requires a non-zero 'DefSize' width value", key, name);
-    if ((edges & UPRIGHT) != FRAME_FORM_TOP && !form.size.y)
+    if ((edges & VERTICAL) != FRAME_FORM_TOP && !form.size.y)
         LogMsg(LOG_ERROR, "Control '%S' in form '%S' requires a non-zero 'DefSize' height value", key, name);
 }
 
 static void LoadControl(HProfile profile, const char16_t * section, const char16_t * key, FrameForm * form) {
-    const u32 hash = StrHashI(key);
-    const auto hasHash = [hash](const FrameFormEntry & entry) { return entry.key == hash; };
-    if (std::any_of(form->entries.begin(), form->entries.end(), hasHash)) {
+    const u32 keyHash = StrHashI(key);
+    const auto hasSameHash = [keyHash](const FrameFormEntry & entry) { return entry.key == keyHash; };
+    if (std::any_of(form->entries.begin(), form->entries.end(), hasSameHash)) {
         LogMsg(LOG_ERROR,
                "Frame: Control key '%S' in form '%S' hashes to the same value as another key in the same "
                "section.",
                key, section);
         return;
     }
-    const auto number = [&](u32 index) { return Bound(ProfileGetInt(profile, section, key, 0, index), 0); };
-    const auto place = [&](u32 index) {
-        return Bound(ProfileGetInt(profile, section, key, 0, index), -32768);
+    const auto readSize = [&](u32 index) {
+        return ClampToI16(ProfileGetInt(profile, section, key, 0, index), 0);
+    };
+    const auto readCoord = [&](u32 index) {
+        return ClampToI16(ProfileGetInt(profile, section, key, 0, index), -32768);
     };
     const u32 edges = ParseEdges(ProfileGetString(profile, section, key, u"", 4));
     ReportMissingSize(*form, edges, key, section);
-    form->entries.push_back(
-        {form, hash, false, edges, {place(0), place(1)}, {number(2), number(3)}, {number(5), number(6)}});
+    form->entries.push_back({form,
+                             keyHash,
+                             false,
+                             edges,
+                             {readCoord(0), readCoord(1)},
+                             {readSize(2), readSize(3)},
+                             {readSize(5), readSize(6)}});
 }
 
 static FrameForm * AddForm(const char16_t * name, const Coord2i & size) {
-    FrameForm * form = s_all.emplace_back(new FrameForm{StrHashI(name), size, {}, {}}).get();
+    FrameForm * form = s_allForms.emplace_back(new FrameForm{StrHashI(name), size, {}, {}}).get();
     s_forms.Add(form);
     return form;
 }
@@ -95,8 +103,8 @@ static void LoadForm(HProfile profile, const char16_t * section) {
         LogMsg(LOG_ERROR, "Frame: Form '%S' hashes to same value as an existing form.", section);
         return;
     }
-    const Coord2i size = {Bound(ProfileGetInt(profile, section, DEF_SIZE, 0, 0), 0),
-                          Bound(ProfileGetInt(profile, section, DEF_SIZE, 0, 1), 0)};
+    const Coord2i size = {ClampToI16(ProfileGetInt(profile, section, DEF_SIZE, 0, 0), 0),
+                          ClampToI16(ProfileGetInt(profile, section, DEF_SIZE, 0, 1), 0)};
     FrameForm * form = AddForm(section, size);
     const HProfKeyEnum keys = ProfileEnumKeys(profile, section);
     while (const char16_t * key = ProfileKeyEnumNext(keys))
@@ -145,68 +153,72 @@ void FrameSetFormFromTable(FrameId frame, const char16_t * formName, Coord2u siz
                            const FrameFormControl * controls) {
     if (!VERIFY(formName && count && controls)) return;
     if (!FrameHasForm(formName)) {
-        FrameForm * form = AddForm(formName, {Bound(size.x, 0), Bound(size.y, 0)});
+        FrameForm * form = AddForm(formName, {ClampToI16(size.x, 0), ClampToI16(size.y, 0)});
         for (u32 i = 0; i < count; ++i) {
             const FrameFormControl & control = controls[i];
             form->entries.push_back({form,
                                      control.childCode,
                                      true,
                                      control.edges,
-                                     {Bound(control.x, -32768), Bound(control.y, -32768)},
-                                     {Bound(control.width, 0), Bound(control.height, 0)},
-                                     {Bound(control.minWidth, 0), Bound(control.minHeight, 0)}});
+                                     {ClampToI16(control.x, -32768), ClampToI16(control.y, -32768)},
+                                     {ClampToI16(control.width, 0), ClampToI16(control.height, 0)},
+                                     {ClampToI16(control.minWidth, 0), ClampToI16(control.minHeight, 0)}});
         }
     }
     FrameSetForm(frame, formName);
 }
 
-// --- what the layout asks
+// --- layout of the children
 
-Coord2f FrameFormGetSize(const Frame * frame) { return frame->form ? ToFloat(frame->form->size) : Coord2f{}; }
+Coord2f FrameFormGetDesignSize(const Frame * frame) {
+    return frame->form ? ToFloat(frame->form->size) : Coord2f{};
+}
 Coord2f FrameFormGetMinSize(const Frame * frame) {
     return frame->formEntry ? ToFloat(frame->formEntry->minSize) : Coord2f{};
 }
 
-static Coord2i RoomOf(const FrameFormEntry & entry, const Coord2f & parentSize) {
-    return Whole(entry.edges & FRAME_FORM_SCREEN ? FrameGetRootSize() : parentSize);
+static Coord2i AvailableSize(const FrameFormEntry & entry, const Coord2f & parentSize) {
+    return Round(entry.edges & FRAME_FORM_SCREEN ? FrameGetRootSize() : parentSize);
 }
 
-static i32 Stretch(i32 size, bool keepsBoth, i32 grown) {
-    return size && keepsBoth ? std::max(size + grown, 1) : size;
+static i32 StretchSize(i32 size, bool isStretched, i32 growth) {
+    return size && isStretched ? std::max(size + growth, 1) : size;
 }
 
 Coord2f FrameFormGetControlSize(const Frame * frame, const Coord2f & parentSize) {
     if (!frame->formEntry) return {};
     const FrameFormEntry & entry = *frame->formEntry;
-    const Coord2i room = RoomOf(entry, parentSize), design = entry.form->size;
-    const bool isWide = (entry.edges & FRAME_FORM_LEFT) && (entry.edges & FRAME_FORM_RIGHT);
-    const bool isHigh = (entry.edges & FRAME_FORM_TOP) && (entry.edges & FRAME_FORM_BOTTOM);
-    return ToFloat(
-        {Stretch(entry.size.x, isWide, room.x - design.x), Stretch(entry.size.y, isHigh, room.y - design.y)});
+    const Coord2i available = AvailableSize(entry, parentSize), designSize = entry.form->size;
+    const bool stretchesX = (entry.edges & FRAME_FORM_LEFT) && (entry.edges & FRAME_FORM_RIGHT);
+    const bool stretchesY = (entry.edges & FRAME_FORM_TOP) && (entry.edges & FRAME_FORM_BOTTOM);
+    return ToFloat({StretchSize(entry.size.x, stretchesX, available.x - designSize.x),
+                    StretchSize(entry.size.y, stretchesY, available.y - designSize.y)});
 }
 
-struct FormAxis {
+struct DesignAxis {
     i32 position;
     i32 size;
-    i32 design;  // the form's size
+    i32 formSize;
 };
 
-// Each half is rounded down, so that a window grows by whole units on alternate sides.
-static i32 PlaceOn(const FormAxis & axis, bool isNear, bool isFar, i32 room, i32 size) {
-    if (isNear) return axis.position;
-    if (isFar) return axis.position + axis.size + room - axis.design - size;
-    return (axis.size >> 1) + (room >> 1) + axis.position - (axis.design >> 1) - (size >> 1);
+// Both halves are rounded down, so a growing window moves the child by one unit at every second step.
+static i32 CalcCoord(const DesignAxis & design, bool isAnchoredNear, bool isAnchoredFar, i32 parentSize,
+                     i32 size) {
+    if (isAnchoredNear) return design.position;
+    if (isAnchoredFar) return design.position + design.size + parentSize - design.formSize - size;
+    return (design.size >> 1) + (parentSize >> 1) + design.position - (design.formSize >> 1) - (size >> 1);
 }
 
 Coord2f FrameFormGetControlPosition(const Frame * frame, const Coord2f & parentSize, const Coord2f & size) {
     if (!frame->formEntry) return {};
     const FrameFormEntry & entry = *frame->formEntry;
-    const Coord2i room = RoomOf(entry, parentSize), own = Whole(size);
+    const Coord2i available = AvailableSize(entry, parentSize), roundedSize = Round(size);
     const u32 edges = entry.edges;
-    Coord2f position = ToFloat({PlaceOn({entry.position.x, entry.size.x, entry.form->size.x},
-                                        edges & FRAME_FORM_LEFT, edges & FRAME_FORM_RIGHT, room.x, own.x),
-                                PlaceOn({entry.position.y, entry.size.y, entry.form->size.y},
-                                        edges & FRAME_FORM_TOP, edges & FRAME_FORM_BOTTOM, room.y, own.y)});
+    Coord2f position =
+        ToFloat({CalcCoord({entry.position.x, entry.size.x, entry.form->size.x}, edges & FRAME_FORM_LEFT,
+                           edges & FRAME_FORM_RIGHT, available.x, roundedSize.x),
+                 CalcCoord({entry.position.y, entry.size.y, entry.form->size.y}, edges & FRAME_FORM_TOP,
+                           edges & FRAME_FORM_BOTTOM, available.y, roundedSize.y)});
     if ((edges & FRAME_FORM_SCREEN) && frame->parent) {
         position.x -= frame->parent->client.x0;
         position.y -= FrameGetRootSize().y - frame->parent->client.y1;

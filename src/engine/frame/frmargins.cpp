@@ -1,33 +1,34 @@
-// Children one after the other in a shrinking rectangle.
+// Lays out children one by one in a shrinking rectangle of free space.
 #include "engine/frame/frameint.h"
 #include <algorithm>
 
 using Params = FrameMarginsParams;
 
-static f32 Choose(f32 given, f32 measured, u32 mask, u32 is, u32 atMost, u32 atLeast) {
-    if (mask & is) return given;
-    if (mask & atMost) return std::min(given, measured);
-    if (mask & atLeast) return std::max(given, measured);
+static f32 ResolveLength(f32 given, f32 measured, u32 mask, u32 exactFlag, u32 atMostFlag, u32 atLeastFlag) {
+    if (mask & exactFlag) return given;
+    if (mask & atMostFlag) return std::min(given, measured);
+    if (mask & atLeastFlag) return std::max(given, measured);
     return measured;
 }
 
-static Coord2f SizeIn(Frame * frame, u32 flags, const Rect2f & margins, const Params & params) {
-    const Coord2f room = {margins.x1 - margins.x0, margins.y1 - margins.y0};
+static Coord2f CalcSize(Frame * frame, u32 flags, const Rect2f & margins, const Params & params) {
+    const Coord2f available = {margins.x1 - margins.x0, margins.y1 - margins.y0};
     const u32 mask = params.inputMask;
     const bool isWidthKnown = (flags & FRAME_MARGIN_FILL_WIDTH) || (mask & Params::WIDTH_IS);
     const bool isHeightKnown = (flags & FRAME_MARGIN_FILL_HEIGHT) || (mask & Params::HEIGHT_IS);
-    const Coord2f limit = {mask & Params::WIDTH_IS ? params.given.x : room.x,
-                           mask & Params::HEIGHT_IS ? params.given.y : room.y};
-    const Coord2f measured = isWidthKnown && isHeightKnown ? Coord2f{} : FrameMeasure(frame, limit);
-    return {flags & FRAME_MARGIN_FILL_WIDTH ? room.x
-                                            : Choose(params.given.x, measured.x, mask, Params::WIDTH_IS,
-                                                     Params::WIDTH_AT_MOST, Params::WIDTH_AT_LEAST),
-            flags & FRAME_MARGIN_FILL_HEIGHT ? room.y
-                                             : Choose(params.given.y, measured.y, mask, Params::HEIGHT_IS,
-                                                      Params::HEIGHT_AT_MOST, Params::HEIGHT_AT_LEAST)};
+    const Coord2f limit = {mask & Params::WIDTH_IS ? params.given.x : available.x,
+                           mask & Params::HEIGHT_IS ? params.given.y : available.y};
+    const Coord2f measured = isWidthKnown && isHeightKnown ? Coord2f{} : FrameCalcSize(frame, limit);
+    return {
+        flags & FRAME_MARGIN_FILL_WIDTH ? available.x
+                                        : ResolveLength(params.given.x, measured.x, mask, Params::WIDTH_IS,
+                                                        Params::WIDTH_AT_MOST, Params::WIDTH_AT_LEAST),
+        flags & FRAME_MARGIN_FILL_HEIGHT ? available.y
+                                         : ResolveLength(params.given.y, measured.y, mask, Params::HEIGHT_IS,
+                                                         Params::HEIGHT_AT_MOST, Params::HEIGHT_AT_LEAST)};
 }
 
-static Coord2f PositionIn(u32 flags, const Rect2f & margins, const Coord2f & size) {
+static Coord2f CalcPosition(u32 flags, const Rect2f & margins, const Coord2f & size) {
     const bool isCentred = (flags & FRAME_MARGIN_CENTRE) != 0;
     Coord2f position = {};
     if (flags & (FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_LEFT))
@@ -45,63 +46,63 @@ static Coord2f PositionIn(u32 flags, const Rect2f & margins, const Coord2f & siz
     return position;
 }
 
-static void Inset(f32 distance, u32 edges, Rect2f * margins) {
+static void InsetMargins(f32 distance, u32 edges, Rect2f * margins) {
     if (edges & FRAME_MARGIN_BOTTOM) margins->y0 = std::min(margins->y0 + distance, margins->y1);
     if (edges & FRAME_MARGIN_LEFT) margins->x0 = std::min(margins->x0 + distance, margins->x1);
     if (edges & FRAME_MARGIN_RIGHT) margins->x1 = std::max(margins->x1 - distance, margins->x0);
     if (edges & FRAME_MARGIN_TOP) margins->y1 = std::max(margins->y1 - distance, margins->y0);
 }
 
-static void Use(u32 flags, const Coord2f & size, Rect2f * margins) {
+static void ConsumeMargins(u32 flags, const Coord2f & size, Rect2f * margins) {
     if (flags & FRAME_MARGIN_USE_WIDTH) {
         if (flags & FRAME_MARGIN_FILL_WIDTH)
             margins->x0 = margins->x1 = (margins->x0 + margins->x1) / 2;
         else
-            Inset(size.x, flags & (FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT), margins);
+            InsetMargins(size.x, flags & (FRAME_MARGIN_LEFT | FRAME_MARGIN_RIGHT), margins);
     }
     if (flags & FRAME_MARGIN_USE_HEIGHT) {
         if (flags & FRAME_MARGIN_FILL_HEIGHT)
             margins->y0 = margins->y1 = (margins->y0 + margins->y1) / 2;
         else
-            Inset(size.y, flags & (FRAME_MARGIN_BOTTOM | FRAME_MARGIN_TOP), margins);
+            InsetMargins(size.y, flags & (FRAME_MARGIN_BOTTOM | FRAME_MARGIN_TOP), margins);
     }
 }
 
-static bool Fit(FrameId id, u32 flags, Rect2f * margins, Params * params, bool apply) {
+static bool PlaceInMargins(FrameId id, u32 flags, Rect2f * margins, Params * params, bool apply) {
     Frame * frame = FrameFromId(id);
     if (!frame || !VERIFY(margins) || !VERIFY(MathRectIsValid(*margins))) return false;
     if (!VERIFY(params->inputMask < Params::INPUT_ILLEGAL_BIT_FIRST)) return false;
-    params->size = SizeIn(frame, flags, *margins, *params);
-    if (frame->IsDead()) return false;
-    params->position = PositionIn(flags, *margins, params->size);
+    params->size = CalcSize(frame, flags, *margins, *params);
+    if (frame->IsDestroyed()) return false;
+    params->position = CalcPosition(flags, *margins, params->size);
     if (apply) FrameSetRect(id, params->position, params->size);
-    Use(flags, params->size, margins);
+    ConsumeMargins(flags, params->size, margins);
     return true;
 }
 
 void FrameMarginsPlace(FrameId frame, FrameMargins flags, Rect2f * margins, FrameMarginsParams * params) {
-    Params plain;
-    Fit(frame, flags, margins, params ? params : &plain, true);
+    Params defaults;
+    PlaceInMargins(frame, flags, margins, params ? params : &defaults, true);
 }
 
 void FrameMarginsMeasure(FrameId frame, FrameMargins flags, Rect2f * margins, Coord2f * occupied,
                          FrameMarginsParams * params) {
-    Params plain;
-    if (!params) params = &plain;
-    if (!VERIFY(occupied) || !Fit(frame, flags, margins, params, false)) return;
+    Params defaults;
+    if (!params) params = &defaults;
+    if (!VERIFY(occupied) || !PlaceInMargins(frame, flags, margins, params, false)) return;
     const Coord2f & size = params->size;
     occupied->x = flags & FRAME_MARGIN_USE_WIDTH ? occupied->x + size.x : std::max(occupied->x, size.x);
     occupied->y = flags & FRAME_MARGIN_USE_HEIGHT ? occupied->y + size.y : std::max(occupied->y, size.y);
 }
 
 void FrameMarginsInset(f32 distance, FrameMargins edges, Rect2f * margins) {
-    if (VERIFY(margins) && VERIFY(edges & FRAME_MARGIN_EDGES)) Inset(distance, edges, margins);
+    if (VERIFY(margins) && VERIFY(edges & FRAME_MARGIN_EDGES)) InsetMargins(distance, edges, margins);
 }
 
 void FrameMarginsAddSpace(f32 distance, FrameMargins edges, Rect2f * margins, Coord2f * occupied) {
     if (!VERIFY(margins && occupied)) return;
-    const Rect2f before = *margins;
+    const Rect2f oldMargins = *margins;
     FrameMarginsInset(distance, edges, margins);
-    occupied->x += margins->x0 - before.x0 + before.x1 - margins->x1;
-    occupied->y += margins->y0 - before.y0 + before.y1 - margins->y1;
+    occupied->x += margins->x0 - oldMargins.x0 + oldMargins.x1 - margins->x1;
+    occupied->y += margins->y0 - oldMargins.y0 + oldMargins.y1 - margins->y1;
 }

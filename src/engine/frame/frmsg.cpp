@@ -1,13 +1,13 @@
-// Messages between frames: sent to one, raised to the parent, broadcast to who subscribed.
+// Messages to a frame, notifications to its parent, and broadcasts to its subscribers.
 #include "engine/frame/frameint.h"
 
-struct Listeners {
+struct Subscribers {
     const void * type;
     THashLink link;
     TList<FrameSubscription, &FrameSubscription::typeLink> list;
 };
-static std::vector<std::unique_ptr<Listeners>> s_all;  // they stay
-static THash<Listeners, &Listeners::link, &Listeners::type> s_listeners;
+static std::vector<std::unique_ptr<Subscribers>> s_allSubscribers;  // never freed
+static THash<Subscribers, &Subscribers::link, &Subscribers::type> s_subscribersByType;
 
 void FrameSendRaw(FrameId id, u32 msgId, void * data, const void * type) {
     if (Frame * frame = FrameFromId(id)) FrameDispatch(frame, msgId, data, type);
@@ -20,22 +20,22 @@ void FrameForward(FrameId id, const FrameMsg & msg) {
 
 // --- notifications
 
-void FrameNotifyFrom(Frame * frame, FrameNotifyMsg notify) {
+void FrameNotifyParent(Frame * frame, FrameNotifyMsg notify) {
     Frame * parent = frame->parent;
     if (!parent) return;
     notify.frame = frame->id;
     notify.childCode = frame->childCode;
     const bool isHandled = FrameSend<FrameMsgNotify>(frame, {notify, false}).isHandled;
-    if (!isHandled && !frame->IsDead()) FrameSend<FrameMsgChildNotify>(parent, {notify});
+    if (!isHandled && !frame->IsDestroyed()) FrameSend<FrameMsgChildNotify>(parent, {notify});
 }
 
 void FrameNotifyRaw(FrameId id, void * data, const void * type) {
-    if (Frame * frame = FrameFromId(id)) FrameNotifyFrom(frame, {FRAME_NONE, 0, type, data});
+    if (Frame * frame = FrameFromId(id)) FrameNotifyParent(frame, {FRAME_NONE, 0, type, data});
 }
 
 void FrameForwardNotify(FrameId id, const FrameNotifyMsg & notify) {
     Frame * frame = notify.isFromSystem ? nullptr : FrameFromId(id);
-    if (frame) FrameNotifyFrom(frame, notify);
+    if (frame) FrameNotifyParent(frame, notify);
 }
 
 // --- broadcasts
@@ -48,14 +48,14 @@ static FrameSubscription * FindSubscription(const Frame * frame, const void * ty
 
 void FrameSubscribeType(FrameId id, const void * type) {
     Frame * frame = FrameFromId(id);
-    if (!frame || frame->isDying || FindSubscription(frame, type)) return;
-    Listeners * listeners = s_listeners.Find(type);
-    if (!listeners) {
-        listeners = s_all.emplace_back(new Listeners{type, {}, {}}).get();
-        s_listeners.Add(listeners);
+    if (!frame || frame->isTearingDown || FindSubscription(frame, type)) return;
+    Subscribers * subscribers = s_subscribersByType.Find(type);
+    if (!subscribers) {
+        subscribers = s_allSubscribers.emplace_back(new Subscribers{type, {}, {}}).get();
+        s_subscribersByType.Add(subscribers);
     }
     auto * subscription = new FrameSubscription{frame, type, {}, {}};
-    listeners->list.LinkTail(subscription);
+    subscribers->list.LinkTail(subscription);
     frame->subscriptions.LinkTail(subscription);
 }
 
@@ -63,16 +63,17 @@ void FrameUnsubscribeType(FrameId id, const void * type) {
     if (Frame * frame = FrameFromId(id)) delete FindSubscription(frame, type);
 }
 
-// Handlers may subscribe, leave, die, and broadcast the same message again. One mark goes through the list, another
-// one stands behind those who were there at the start.
+// Handlers may subscribe, unsubscribe, destroy frames, and broadcast the same message again. Two markers in the list
+// make this safe: `position` follows the current subscription, and `end` excludes frames that subscribe meanwhile.
 void FrameBroadcastRaw(u32 msgId, void * data, const void * type) {
-    Listeners * listeners = s_listeners.Find(type);
-    if (!listeners || listeners->list.IsEmpty()) return;
-    auto & list = listeners->list;
-    FrameSubscription here, end;
+    Subscribers * subscribers = s_subscribersByType.Find(type);
+    if (!subscribers || subscribers->list.IsEmpty()) return;
+    auto & list = subscribers->list;
+    FrameSubscription position, end;
     list.LinkTail(&end);
-    for (FrameSubscription * next = list.Head(); next != &end; next = list.Next(&here)) {
-        list.Link(&here, LIST_LINK_AFTER, next);
-        if (next->frame) FrameDispatch(next->frame, msgId, data, type);
+    for (FrameSubscription * subscription = list.Head(); subscription != &end;
+         subscription = list.Next(&position)) {
+        list.Link(&position, LIST_LINK_AFTER, subscription);
+        if (subscription->frame) FrameDispatch(subscription->frame, msgId, data, type);
     }
 }

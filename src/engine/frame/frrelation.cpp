@@ -1,23 +1,25 @@
-// The tree: who lies in whom, and who above whom.
+// The frame tree: parents, children, and their order.
 #include "base/rtl/str.h"
 #include "engine/frame/frameint.h"
 #include "engine/frame/frstack.h"
 
-// Several may have one code or name: the oldest is found.
+// Several children can have the same code or name. The oldest one is found.
 static THash<Frame, &Frame::codeLink, &Frame::codeKey> s_byCode;
 static THash<Frame, &Frame::nameLink, &Frame::nameKey> s_byName;
-static TList<Frame, &Frame::popupLink> s_popups;  // the last one is the top one
+static TList<Frame, &Frame::popupLink> s_popups;  // last one on top
 static TList<Frame, &Frame::overlayLink> s_overlays;
 
-static u64 Key(const Frame * parent, u32 codeOrHash) {
+static u64 ChildKey(const Frame * parent, u32 codeOrHash) {
     return u64{parent ? u32{parent->id} : 0} << 32 | codeOrHash;
 }
 
-// --- finding
+// --- queries
 
-Frame * FrameFindChild(const Frame * parent, u32 childCode) { return s_byCode.Find(Key(parent, childCode)); }
+Frame * FrameFindChild(const Frame * parent, u32 childCode) {
+    return s_byCode.Find(ChildKey(parent, childCode));
+}
 Frame * FrameFindNamedChild(const Frame * parent, u32 nameHash) {
-    return s_byName.Find(Key(parent, nameHash));
+    return s_byName.Find(ChildKey(parent, nameHash));
 }
 
 FrameList FrameGetChildren(const Frame * frame) {
@@ -38,16 +40,16 @@ bool FrameIsDescendant(const Frame * ancestor, const Frame * frame) {
     return frame != nullptr;
 }
 
-static FrameId IdOf(const Frame * frame) { return frame ? frame->id : FRAME_NONE; }
+static FrameId ToId(const Frame * frame) { return frame ? frame->id : FRAME_NONE; }
 
 FrameId FrameGetChild(FrameId parentId, u32 childCode) {
     const Frame * parent = FrameFromIdOrRoot(parentId);
-    return parent ? IdOf(FrameFindChild(parent, childCode)) : FRAME_NONE;
+    return parent ? ToId(FrameFindChild(parent, childCode)) : FRAME_NONE;
 }
 
 FrameId FrameGetParent(FrameId id) {
     const Frame * frame = FrameFromId(id);
-    return frame ? IdOf(frame->parent) : FRAME_NONE;
+    return frame ? ToId(frame->parent) : FRAME_NONE;
 }
 
 u32 FrameGetChildId(FrameId id) {
@@ -66,19 +68,19 @@ FrameId FrameGetRelative(FrameId parentId, FrameRelative relative, FrameId child
     const Frame * parent = FrameFromIdOrRoot(parentId);
     if (!parent) return FRAME_NONE;
     switch (relative) {
-    case FRAME_FIRST_BY_DEPTH: return IdOf(parent->byDepth.Head());
-    case FRAME_LAST_BY_DEPTH: return IdOf(parent->byDepth.Tail());
-    case FRAME_FIRST: return IdOf(parent->children.Head());
-    case FRAME_LAST: return IdOf(parent->children.Tail());
+    case FRAME_FIRST_BY_DEPTH: return ToId(parent->byDepth.Head());
+    case FRAME_LAST_BY_DEPTH: return ToId(parent->byDepth.Tail());
+    case FRAME_FIRST: return ToId(parent->children.Head());
+    case FRAME_LAST: return ToId(parent->children.Tail());
     default: break;
     }
     const Frame * child = FrameFromId(childId);
     if (!child || !VERIFY(child->parent == parent)) return FRAME_NONE;
     switch (relative) {
-    case FRAME_NEXT_BY_DEPTH: return IdOf(parent->byDepth.Next(child));
-    case FRAME_PREV_BY_DEPTH: return IdOf(parent->byDepth.Prev(child));
-    case FRAME_NEXT: return IdOf(parent->children.Next(child));
-    case FRAME_PREV: return IdOf(parent->children.Prev(child));
+    case FRAME_NEXT_BY_DEPTH: return ToId(parent->byDepth.Next(child));
+    case FRAME_PREV_BY_DEPTH: return ToId(parent->byDepth.Prev(child));
+    case FRAME_NEXT: return ToId(parent->children.Next(child));
+    case FRAME_PREV: return ToId(parent->children.Prev(child));
     default: VERIFY(!"a relative"); return FRAME_NONE;
     }
 }
@@ -92,7 +94,7 @@ std::vector<FrameId> FrameGetChildren(FrameId parentId) {
 
 // --- order
 
-static void LinkByDepth(Frame * frame) {  // above its equals
+static void LinkByDepth(Frame * frame) {  // above siblings with the same depth
     auto & siblings = frame->parent->byDepth;
     Frame * below = siblings.Tail();
     while (below && below->depth > frame->depth) below = siblings.Prev(below);
@@ -122,17 +124,18 @@ void FrameSetSiblingOrder(FrameId id, FrameOrder order, FrameId siblingId) {
 
 // --- popups
 
-// The frames of the system's own, the tip and what is dragged, stay above the windows.
-static bool IsOwn(const Frame * frame) { return FrameIsTip(frame) || FrameIsDragImage(frame); }
+// The tip and the drag image stay above all windows.
+static bool IsSystemPopup(const Frame * frame) { return FrameIsTip(frame) || FrameIsDragImage(frame); }
 
-static bool Restack(Frame * frame) {
-    if (IsOwn(frame)) {
+// Returns true if the order has changed.
+static bool MoveToFront(Frame * frame) {
+    if (IsSystemPopup(frame)) {
         if (s_popups.Tail() == frame) return false;
         s_popups.LinkTail(frame);
         return true;
     }
     Frame * top = s_popups.Tail();
-    while (top && (top == frame || IsOwn(top))) top = s_popups.Prev(top);
+    while (top && (top == frame || IsSystemPopup(top))) top = s_popups.Prev(top);
     if (top) s_popups.Link(frame, LIST_LINK_AFTER, top);
     return top != nullptr;
 }
@@ -140,17 +143,17 @@ static bool Restack(Frame * frame) {
 static void Activate(Frame * frame) {
     if (!s_popups.IsEmpty()) FrameSend<FrameMsgActivate>(s_popups.Tail(), {false});
     if (!frame->popupLink.IsLinked()) return;
-    if (Restack(frame)) FrameCacheInvalidate();
+    if (MoveToFront(frame)) FrameCacheInvalidate();
     FrameSend<FrameMsgActivate>(frame, {true});
 }
 
-void FrameActivateRecord(Frame * frame) {
+void FrameActivate(Frame * frame) {
     while (frame->parent && !frame->Has(FRAME_STYLE_POPUP)) frame = frame->parent;
     Activate(frame);
 }
 
 void FrameActivate(FrameId id) {
-    if (Frame * frame = FrameFromId(id)) FrameActivateRecord(frame);
+    if (Frame * frame = FrameFromId(id)) FrameActivate(frame);
 }
 
 void FrameLowerBelow(FrameId id, FrameId otherId) {
@@ -172,7 +175,7 @@ void FrameMakeOverlay(FrameId id) {
     FrameCacheInvalidate();
 }
 
-void FrameRaiseNew(Frame * frame) {
+void FrameAddPopup(Frame * frame) {
     const bool isPopup = frame->Has(FRAME_STYLE_POPUP);
     const bool isOverlay = frame->Has(FRAME_STYLE_OVERLAY);
     if (!VERIFY(!(isPopup && isOverlay))) return;
@@ -182,7 +185,7 @@ void FrameRaiseNew(Frame * frame) {
     Activate(frame);
 }
 
-void FrameLower(Frame * frame) {
+void FrameRemovePopup(Frame * frame) {
     if (frame->popupLink.IsLinked() && s_popups.Tail() == frame) {
         Frame * below = s_popups.Prev(frame);
         if (below)
@@ -194,7 +197,7 @@ void FrameLower(Frame * frame) {
     frame->overlayLink.Unlink();
 }
 
-// --- life
+// --- creation and destruction
 
 void FrameLinkIntoTree(Frame * frame, Frame * parent, u32 childCode, const char16_t * name) {
     frame->parent = parent;
@@ -202,10 +205,10 @@ void FrameLinkIntoTree(Frame * frame, Frame * parent, u32 childCode, const char1
     if (!parent) return;
     parent->children.LinkTail(frame);
     LinkByDepth(frame);
-    frame->codeKey = Key(parent, childCode);
+    frame->codeKey = ChildKey(parent, childCode);
     s_byCode.Add(frame);
     if (!name || !*name) return;
-    frame->nameKey = Key(parent, StrHashI(name));
+    frame->nameKey = ChildKey(parent, StrHashI(name));
     s_byName.Add(frame);
 }
 

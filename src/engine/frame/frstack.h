@@ -1,10 +1,11 @@
-// frstack.h - the place of what comes and goes by itself.
+// frstack.h - changes the order of popups that open automatically.
 //
-// A new popup lies above all others, which is right for what the player has asked for. What comes without being asked
-// can make way: nobody is told, and the keyboard stays where it is.
+// A new popup is above all others. That is right for windows that the player has opened. Others can move behind the
+// player's windows, without notifications and without a change of the keyboard focus.
 #pragma once
 #include "engine/frame/framemsg.h"
 
-void FrameLowerBelow(FrameId popup, FrameId other);  // if it lies above the other popup
-// Above every popup from now on: what goes lies over what takes its place.
+// Moves a popup behind another one, if it is in front of it.
+void FrameLowerBelow(FrameId popup, FrameId other);
+// Moves the frame above all popups, for example to fade out over the window that replaces it.
 void FrameMakeOverlay(FrameId frame);

@@ -1,15 +1,15 @@
-// What a frame is at the moment: shown, enabled, and the words that others keep in it.
+// State and styles of a frame, and the owner's data.
 #include "engine/frame/frameint.h"
 
 void FrameChangeState(Frame * frame, u32 set, u32 clear, u32 toggle) {
-    const u32 before = frame->state;
-    frame->state = (set | (before & ~clear)) ^ toggle;
-    const u32 changed = before ^ frame->state;
+    const u32 oldState = frame->state;
+    frame->state = (set | (oldState & ~clear)) ^ toggle;
+    const u32 changed = oldState ^ frame->state;
     if (!changed) return;
     FrameCacheOnState(frame, changed);
     FrameContentOnState(frame, changed);
     FrameKeyOnState(frame, changed);
-    if (frame->IsDead()) return;
+    if (frame->IsDestroyed()) return;
     FrameMouseOnState(frame, changed);
 }
 
@@ -25,20 +25,20 @@ bool FrameIsEnabledInTree(const Frame * frame) {
     return true;
 }
 
-static bool Test(FrameId id, u32 anyState) {
+static bool HasState(FrameId id, u32 anyState) {
     const Frame * frame = FrameFromId(id);
     return frame && frame->Is(anyState);
 }
 
-static bool TestNot(FrameId id, u32 anyState) {
+static bool HasNoState(FrameId id, u32 anyState) {
     const Frame * frame = FrameFromId(id);
     return frame && !frame->Is(anyState);
 }
 
-bool FrameIsShown(FrameId id) { return TestNot(id, FRAME_STATE_HIDDEN); }
-bool FrameIsEnabled(FrameId id) { return TestNot(id, FRAME_STATE_DISABLED); }
-bool FrameHasFocus(FrameId id) { return Test(id, FRAME_STATE_FOCUS); }
-bool FrameHasMouseFocus(FrameId id) { return Test(id, FRAME_STATE_MOUSE_FOCUS); }
+bool FrameIsShown(FrameId id) { return HasNoState(id, FRAME_STATE_HIDDEN); }
+bool FrameIsEnabled(FrameId id) { return HasNoState(id, FRAME_STATE_DISABLED); }
+bool FrameHasFocus(FrameId id) { return HasState(id, FRAME_STATE_FOCUS); }
+bool FrameHasMouseFocus(FrameId id) { return HasState(id, FRAME_STATE_MOUSE_FOCUS); }
 
 bool FrameIsVisible(FrameId id) {
     const Frame * frame = FrameFromId(id);
@@ -55,7 +55,7 @@ bool FrameEnable(FrameId id, bool enable) {
     if (!frame) return false;
     if (enable != frame->Is(FRAME_STATE_DISABLED)) return enable;
     FrameChangeState(frame, 0, 0, FRAME_STATE_DISABLED);
-    if (!frame->IsDead()) FrameSend<FrameMsgEnable>(frame, {enable});
+    if (!frame->IsDestroyed()) FrameSend<FrameMsgEnable>(frame, {enable});
     return enable;
 }
 
@@ -64,17 +64,17 @@ bool FrameShow(FrameId id, bool show) {
     if (!frame) return false;
     if (show != frame->Is(FRAME_STATE_HIDDEN)) return show;
     FrameChangeState(frame, 0, 0, FRAME_STATE_HIDDEN);
-    if (!frame->IsDead()) FrameSend<FrameMsgShow>(frame, {show});
+    if (!frame->IsDestroyed()) FrameSend<FrameMsgShow>(frame, {show});
     return show;
 }
 
-static void Set(FrameId id, u32 state, bool on) {
+static void SetState(FrameId id, u32 state, bool on) {
     if (Frame * frame = FrameFromId(id)) FrameChangeState(frame, on ? state : 0, on ? 0 : state);
 }
 
-void FrameSetOwnOpacity(FrameId id, bool own) { Set(id, FRAME_STATE_OWN_OPACITY, own); }
-void FrameSetCustomDraw(FrameId id, bool on) { Set(id, FRAME_STATE_NO_RENDER, !on); }
-void FrameSetHideWithUi(FrameId id, bool hide) { Set(id, FRAME_STATE_HIDE_WITH_UI, hide); }
+void FrameSetOwnOpacity(FrameId id, bool own) { SetState(id, FRAME_STATE_OWN_OPACITY, own); }
+void FrameSetCustomDraw(FrameId id, bool on) { SetState(id, FRAME_STATE_NO_RENDER, !on); }
+void FrameSetHideWithUi(FrameId id, bool hide) { SetState(id, FRAME_STATE_HIDE_WITH_UI, hide); }
 
 u32 FrameTestStyles(FrameId id, u32 mask) {
     const Frame * frame = FrameFromId(id);

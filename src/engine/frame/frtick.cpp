@@ -1,4 +1,4 @@
-// The frame system as a whole: how it starts and ends, what drives it, and what holds for all frames.
+// Start-up and shutdown of the frame system, its tick, and global settings.
 #include "engine/event/event.h"
 #include "engine/frame/frameint.h"
 #include "engine/gr/core/grdev.h"
@@ -8,35 +8,36 @@
 
 static bool s_isInitialized;
 
-// --- time. What is shown moves evenly, though steps come unevenly: the elapsed time follows its own average, and what
-// it owes the clock is made good bit by bit.
+// --- time
 
-struct Clock {
+// Steps have uneven lengths, but animations should run evenly. So the smoothed time follows the average step, and the
+// difference to the real time is carried over and corrected gradually.
+struct FrameClock {
     f32 average = 0;
     f32 carry = 0;
     f32 raw = 0;
     f32 smoothed = 0;
-    f32 unseen = 0;  // since the last picture, while there is no screen to draw on
+    f32 notRendered = 0;  // elapsed since the last rendered frame, while the window has no size
 
     void Advance(f32 seconds);
 };
-static Clock s_clock;
-static bool s_hasScreen;
-static bool s_isSizeNew;
+static FrameClock s_clock;
+static bool s_isWindowVisible;
+static bool s_isSizeChanged;
 
-void Clock::Advance(f32 seconds) {
-    constexpr f32 LONG_STEP = 0.25f, FOLLOW = 0.125f, LEAST = 0.25f;
+void FrameClock::Advance(f32 seconds) {
+    constexpr f32 LONG_STEP = 0.25f, SMOOTHING = 0.125f, MIN_SPEED = 0.25f;
     raw = seconds;
     if (seconds < LONG_STEP) {
-        average += (seconds - average) * FOLLOW;
-        smoothed = average + carry * FOLLOW;
+        average += (seconds - average) * SMOOTHING;
+        smoothed = average + carry * SMOOTHING;
     } else {
         smoothed = seconds + carry;
         carry = 0;
         seconds = smoothed;
     }
-    // After slow steps much was given in advance: time goes on slowly then, but does not stand.
-    smoothed = std::max(smoothed, raw * LEAST);
+    // After slow steps, the smoothed time is ahead of the real time. It then runs slower, but never stops.
+    smoothed = std::max(smoothed, raw * MIN_SPEED);
     carry += seconds - smoothed;
 }
 
@@ -49,12 +50,13 @@ static void OnTime(const EventHdr * hdr, const void * data) {
     FrameBroadcastSystem<FrameMsgTime>({s_clock.smoothed, s_clock.raw});
 }
 
-// --- a picture
+// --- rendering
 
-static void Draw(f32 seconds) {
-    static u32 s_lateRanges;  // of the fonts: texts have holes where their letters belong
-    const u32 lateRanges = GrFontCountLateRanges();
-    if (std::exchange(s_lateRanges, lateRanges) != lateRanges) FrameRelayoutAll();
+static void RenderInterface(f32 seconds) {
+    // When a font file has been loaded, texts that lack its glyphs must be rebuilt.
+    static u32 s_lateFontRanges;
+    const u32 lateFontRanges = GrFontCountLateRanges();
+    if (std::exchange(s_lateFontRanges, lateFontRanges) != lateFontRanges) FrameRelayoutAll();
     FrameLayoutPass();
     FrameMouseUpdateHover();
     const bool canDraw = GrDeviceValidate(nullptr);
@@ -62,39 +64,39 @@ static void Draw(f32 seconds) {
     FrameContentUpdate(seconds);
     if (canDraw) {
         FrameCursorUpdate();
-        if (std::exchange(s_isSizeNew, false)) GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
+        if (std::exchange(s_isSizeChanged, false)) GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
         FrameCacheDraw(seconds);
         FrameCursorDraw();
-        FrameCaptureTake();
+        FrameCaptureSaveImage();
     }
     FrameBroadcastSystem<FrameMsgAfterRender>();
     if (canDraw) GrDeviceEndFrame(nullptr);
 }
 
 static void OnTick(const EventHdr * hdr, const void *) {
-    constexpr f32 LONGEST = 1;
+    constexpr f32 MAX_SECONDS = 1;
     if (s_clock.smoothed <= 0 || !VERIFY(hdr->param)) return;
     FrameBroadcastSystem<FrameMsgTick>(
         {s_clock.smoothed, s_clock.raw, static_cast<EventTickResult *>(hdr->param)});
     FrameTimersUpdate(s_clock.raw);
-    if (!s_hasScreen) {
-        s_clock.unseen += s_clock.smoothed;
+    if (!s_isWindowVisible) {
+        s_clock.notRendered += s_clock.smoothed;
         return;
     }
-    const f32 unseen = std::exchange(s_clock.unseen, 0.0f);
-    Draw(std::min(unseen > 0 ? unseen : s_clock.smoothed, LONGEST));
+    const f32 notRendered = std::exchange(s_clock.notRendered, 0.0f);
+    RenderInterface(std::min(notRendered > 0 ? notRendered : s_clock.smoothed, MAX_SECONDS));
 }
 
-// --- the screen
+// --- screen size
 
-static void FitToScreen() {
-    constexpr Coord2u UNKNOWN = {1024, 768};
+static void UpdateScreenSize() {
+    constexpr Coord2u DEFAULT_SIZE = {1024, 768};
     const Coord2u size = EventGetClientSize();
-    FrameSetScreenSize(size.x && size.y ? size : UNKNOWN);
+    FrameSetScreenSize(size.x && size.y ? size : DEFAULT_SIZE);
 }
 
 static void RelayoutForScreen() {
-    FitToScreen();
+    UpdateScreenSize();
     FrameRelayoutAll();
     FrameCursorOnScreenSize();
 }
@@ -102,12 +104,12 @@ static void RelayoutForScreen() {
 static void OnWindowSize(const EventHdr * hdr, const void * data) {
     if (!VERIFY(hdr->bytes == sizeof(Coord2u))) return;
     const auto * size = static_cast<const Coord2u *>(data);
-    const bool hadScreen = std::exchange(s_hasScreen, size->x && size->y);
-    if (hadScreen && !s_hasScreen) s_clock.unseen = 0;
-    if (!s_hasScreen) return;
+    const bool wasWindowVisible = std::exchange(s_isWindowVisible, size->x && size->y);
+    if (wasWindowVisible && !s_isWindowVisible) s_clock.notRendered = 0;
+    if (!s_isWindowVisible) return;
     RelayoutForScreen();
-    FrameLayoutPass();  // what is placed before the next picture goes by these sizes
-    s_isSizeNew = true;
+    FrameLayoutPass();  // handlers of this event may already need the new sizes
+    s_isSizeChanged = true;
 }
 
 // --- other events
@@ -124,7 +126,7 @@ static void OnAppEvent(const EventHdr *, const void * data) {
 static constexpr struct {
     u32 id;
     EventHandlerProc handler;
-} HANDLERS[] = {
+} EVENT_HANDLERS[] = {
     {EVENT_TIME, OnTime},
     {EVENT_TICK, OnTick},
     {EVENT_MOUSE_CAPTURE, OnMouseCapture},
@@ -132,28 +134,28 @@ static constexpr struct {
     {EVENT_WINDOW_SIZE, OnWindowSize},
 };
 
-// --- start and end
+// --- start-up and shutdown
 
 void FrameInit(HGrDevice device) {
     if (!VERIFY(!s_isInitialized && device)) return;
     if (EventIsPlayback()) FrameShowCursor(false);
     FrameCaptureBegin(device);
     EvtSetGrDevice(device);
-    for (const auto & entry : HANDLERS) EventSetHandler(entry.id, entry.handler);
+    for (const auto & event : EVENT_HANDLERS) EventSetHandler(event.id, event.handler);
     FrameInputInit();
     const Coord2u size = EventGetClientSize();
-    s_hasScreen = size.x && size.y;
+    s_isWindowVisible = size.x && size.y;
     s_clock = {};
-    FitToScreen();
+    UpdateScreenSize();
     FrameMakeRoot();
     s_isInitialized = true;
 }
 
 void FrameShutdown() {
     if (!s_isInitialized) return;
-    FrameDestroyRecord(FrameRoot());
+    FrameDestroy(FrameRoot());
     FrameRecycleIds();
-    for (const auto & entry : HANDLERS) EventRemoveHandler(entry.id, entry.handler);
+    for (const auto & event : EVENT_HANDLERS) EventRemoveHandler(event.id, event.handler);
     FrameCaptureEnd();
     FrameInputShutdown();
     FrameFontFlush();
@@ -161,15 +163,15 @@ void FrameShutdown() {
     s_isInitialized = false;
 }
 
-// --- what holds for all
+// --- global settings
 
-static i32 s_uiShown;  // below 0: hidden
+static i32 s_uiShowCount;  // negative: hidden
 
-bool FrameIsUiShown() { return s_uiShown >= 0; }
+bool FrameIsUiShown() { return s_uiShowCount >= 0; }
 
 bool FrameShowUi(bool show) {
     const bool wasShown = FrameIsUiShown();
-    s_uiShown += show ? 1 : -1;
+    s_uiShowCount += show ? 1 : -1;
     if (FrameIsUiShown() != wasShown) FrameCacheInvalidate();
     return FrameIsUiShown();
 }

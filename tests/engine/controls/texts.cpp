@@ -29,7 +29,7 @@ TEST(CtlText, ShowsWhatWasSetLast) {
     EXPECT_EQ(shown(), "Hello");
     arrive();
     EXPECT_EQ(shown(), "Bonjour");
-    FrameDestroyRecord(FrameRoot());
+    FrameDestroy(FrameRoot());
     FrameRecycleIds();
 }
 

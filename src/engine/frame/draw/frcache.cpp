@@ -1,9 +1,9 @@
-// What is drawn, kept from picture to picture. The list of visible frames in their order of drawing holds until one
-// comes, goes or moves up; the commands that are made from it hold until any frame's models change. An interface at
-// rest is drawn by replaying them.
+// The render cache. The draw list contains the visible frames in drawing order. It is rebuilt when a frame appears,
+// disappears or changes its depth. The command list is made from it, and is rebuilt when the models of any frame
+// change. As long as nothing changes, the commands are replayed.
 //
-// Siblings of one depth are drawn together, layer by layer, with as few calls as their clip rectangles allow; the
-// children of all of them lie above.
+// Siblings of the same depth are drawn together, layer by layer, to save draw calls. Their children are drawn above
+// all of them.
 #include "engine/frame/draw/frcontent.h"
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/model/grmodel.h"
@@ -15,16 +15,16 @@ struct Command {
     enum Type : u32 {
         MODELS,
         VIEWPORT,
-        RENDER,  // the frame draws a scene of its own
+        RENDER,  // sends FrameMsgRender
     };
     Type type;
-    u32 first;  // among the cached models
+    u32 first;  // index in s_models
     u32 count;
     Frame * frame;
     Rect2f viewport;  // 0 to 1
 };
 
-struct Pass {  // layers that are cut at the same rectangle
+struct Pass {  // layers with the same clip rectangle
     FrameClip clip;
     u32 begin;
     u32 end;
@@ -35,26 +35,27 @@ constexpr Pass PASSES[] = {{FRAME_CLIP_OUTER, FRAME_LAYER_BACKGROUND, FRAME_LAYE
 
 }  // namespace
 
-static std::vector<Frame *> s_list;
-static bool s_isListStale = true;
-static u32 s_version;
+static std::vector<Frame *> s_drawList;
+static bool s_isDrawListDirty = true;
+static u32 s_drawListVersion;
 
 static TArray<Command> s_commands;
-static TArray<HGrModel> s_models;  // the renderer reports one that dies while it is here
-static bool s_areCommandsStale = true;
+// Registered with the renderer, which reports models that are destroyed while they are cached.
+static TArray<HGrModel> s_models;
+static bool s_areCommandsDirty = true;
 
 void FrameCacheInvalidate() {
-    s_isListStale = true;
-    ++s_version;
-    FrameMouseInvalidateHover();  // another frame may lie under the pointer
+    s_isDrawListDirty = true;
+    ++s_drawListVersion;
+    FrameMouseInvalidateHover();  // another frame may be under the pointer now
 }
 
-// Also ends a replay that is under way.
+// Also ends a running FrameCacheDraw, if a handler calls it.
 void FrameCacheInvalidateCommands() {
     if (s_models.Count()) GrModelsReleaseCached(s_models.Count(), s_models.Data());
     s_models.Clear();
     s_commands.Clear();
-    s_areCommandsStale = true;
+    s_areCommandsDirty = true;
 }
 
 void FrameCacheOnCreate(Frame *) { FrameCacheInvalidate(); }
@@ -63,28 +64,28 @@ void FrameCacheOnState(Frame * frame, u32 changed) {
     if (FrameChangedVisibility(frame, changed)) FrameCacheInvalidate();
 }
 
-// --- who is drawn, and in which order -----------------------------------------------------------------
+// --- the draw list ------------------------------------------------------------------------------------
 
-// highest: the last order given in the subtree around it.
-static void Collect(Frame * frame, u32 order, u32 * highest) {
+// Adds a frame and its children. order: the frame's draw order number. highest: the highest number so far.
+static void AddSubtree(Frame * frame, u32 order, u32 * highest) {
     if (frame->Is(FRAME_STATES_INVISIBLE)) return;
     frame->cache.order = order;
-    if (FrameIsUiShown() || !frame->Is(FRAME_STATE_HIDE_WITH_UI)) s_list.push_back(frame);
-    u32 reached = order, next = order + 1;
-    const Frame * before = nullptr;
+    if (FrameIsUiShown() || !frame->Is(FRAME_STATE_HIDE_WITH_UI)) s_drawList.push_back(frame);
+    u32 highestInSubtree = order, nextOrder = order + 1;
+    const Frame * previous = nullptr;
     for (Frame * child : frame->byDepth) {
         if (child->IsOnTop()) continue;
-        if (before && before->depth != child->depth) next = reached + 1;
-        Collect(child, next, &reached);
-        before = child;
+        if (previous && previous->depth != child->depth) nextOrder = highestInSubtree + 1;
+        AddSubtree(child, nextOrder, &highestInSubtree);
+        previous = child;
     }
-    *highest = std::max(*highest, reached);
+    *highest = std::max(*highest, highestInSubtree);
 }
 
-static void BuildList() {
-    s_list.clear();
+static void BuildDrawList() {
+    s_drawList.clear();
     u32 highest = 0;
-    if (Frame * root = FrameRoot()) Collect(root, 0, &highest);
+    if (Frame * root = FrameRoot()) AddSubtree(root, 0, &highest);
     FrameList popups, overlays;
     FrameGetPopups(&popups);
     FrameGetOverlays(&overlays);
@@ -92,32 +93,32 @@ static void BuildList() {
                      [](const Frame * a, const Frame * b) { return a->depth < b->depth; });
     for (const FrameList * list : {&popups, &overlays}) {
         for (Frame * frame : *list) {
-            if (FrameIsVisible(frame)) Collect(frame, highest + 1, &highest);
+            if (FrameIsVisible(frame)) AddSubtree(frame, highest + 1, &highest);
         }
     }
-    std::stable_sort(s_list.begin(), s_list.end(),
+    std::stable_sort(s_drawList.begin(), s_drawList.end(),
                      [](const Frame * a, const Frame * b) { return a->cache.order < b->cache.order; });
-    s_isListStale = false;
+    s_isDrawListDirty = false;
     FrameCacheInvalidateCommands();
 }
 
 FrameDrawList FrameCacheGetDrawList() {
-    if (s_isListStale) BuildList();
-    return {s_list.data(), static_cast<u32>(s_list.size()), s_version};
+    if (s_isDrawListDirty) BuildDrawList();
+    return {s_drawList.data(), static_cast<u32>(s_drawList.size()), s_drawListVersion};
 }
 
-u32 FrameCacheGetVersion() { return s_version; }
+u32 FrameCacheGetVersion() { return s_drawListVersion; }
 
 u32 FrameCacheGetDrawOrder(Frame * frame) {
-    if (s_isListStale) BuildList();
+    if (s_isDrawListDirty) BuildDrawList();
     return frame->cache.order;
 }
 
-// --- the commands -------------------------------------------------------------------------------------
+// --- the command list ---------------------------------------------------------------------------------
 
 namespace {
 
-class Builder {
+class CommandBuilder {
 public:
     void Add(Frame * frame) {
         if (frame->cache.order != m_order) Flush();
@@ -126,15 +127,15 @@ public:
         const bool isScene = frame->Has(FRAME_STYLE_VIEWPORT);
         if (content.models.IsEmpty() && !content.shade && !isScene) return;
         for (const Pass & pass : PASSES) {
-            const bool draws = isScene && pass.clip == FRAME_CLIP_CLIENT;
-            const bool shades = content.shade && !pass.begin;
-            const bool isEmpty = content.Begin(pass.begin) == content.ends[pass.end - 1];
-            if ((isEmpty && !draws && !shades) || !Enter(content.clips[pass.clip])) continue;
-            if (draws) AddScene(frame);
-            if (shades) s_runs[0].Add(content.shade->model);
+            const bool addsScene = isScene && pass.clip == FRAME_CLIP_CLIENT;
+            const bool addsShade = content.shade && !pass.begin;
+            const bool isEmpty = content.Begin(pass.begin) == content.layerEnds[pass.end - 1];
+            if ((isEmpty && !addsScene && !addsShade) || !SelectClip(content.clips[pass.clip])) continue;
+            if (addsScene) AddScene(frame);
+            if (addsShade) s_runs[0].Add(content.shade->model);
             for (u32 layer = pass.begin; layer < pass.end; ++layer) {
                 const u32 begin = content.Begin(layer);
-                s_runs[layer + 1].AddArray(content.models.Data() + begin, content.ends[layer] - begin);
+                s_runs[layer + 1].AddArray(content.models.Data() + begin, content.layerEnds[layer] - begin);
             }
         }
     }
@@ -148,27 +149,27 @@ public:
     }
 
 private:
-    bool Enter(const Rect2f & rect) {  // false: nothing of it is on the screen
+    bool SelectClip(const Rect2f & rect) {  // returns false if the clip rectangle is outside of the screen
         if (rect == m_rect) return m_isOnScreen;
         Flush();
-        const Rect2f part = {std::max(0.0f, rect.x0 / m_screen.x), std::max(0.0f, rect.y0 / m_screen.y),
-                             std::min(1.0f, rect.x1 / m_screen.x), std::min(1.0f, rect.y1 / m_screen.y)};
+        const Rect2f viewport = {std::max(0.0f, rect.x0 / m_screen.x), std::max(0.0f, rect.y0 / m_screen.y),
+                                 std::min(1.0f, rect.x1 / m_screen.x), std::min(1.0f, rect.y1 / m_screen.y)};
         m_rect = rect;
-        m_isOnScreen = !MathRectIsEmpty(part);
-        if (m_isOnScreen) SetViewport(part);
+        m_isOnScreen = !MathRectIsEmpty(viewport);
+        if (m_isOnScreen) SetViewport(viewport);
         return m_isOnScreen;
     }
-    void SetViewport(const Rect2f & part) {
-        m_viewport = part;
-        s_commands.Add({Command::VIEWPORT, 0, 0, nullptr, part});
+    void SetViewport(const Rect2f & viewport) {
+        m_viewport = viewport;
+        s_commands.Add({Command::VIEWPORT, 0, 0, nullptr, viewport});
     }
     void AddScene(Frame * frame) {
         Flush();
         s_commands.Add({Command::RENDER, 0, 0, frame, m_viewport});
-        SetViewport(m_viewport);  // the scene may have set another one
+        SetViewport(m_viewport);  // a scene may change the viewport
     }
 
-    // One for the shades of modal frames, then one a layer
+    // The first one is for the shades of modal frames, then one per layer.
     static inline TArray<HGrModel> s_runs[1 + FRAME_CONTENT_LAYERS];
 
     const Coord2f m_screen = FrameGetRootSize();
@@ -182,36 +183,36 @@ private:
 
 static void BuildCommands() {
     FrameCacheInvalidateCommands();
-    Builder builder;
-    for (Frame * frame : s_list) builder.Add(frame);
+    CommandBuilder builder;
+    for (Frame * frame : s_drawList) builder.Add(frame);
     builder.Flush();
     if (s_models.Count()) GrModelsAddCached(s_models.Count(), s_models.Data());
-    s_areCommandsStale = false;
+    s_areCommandsDirty = false;
 }
 
-static void Run(const Command & command, f32 seconds) {
+static void ExecuteCommand(const Command & command, f32 seconds) {
     switch (command.type) {
     case Command::MODELS:
         GrDeviceDrawModels(nullptr, command.count, s_models.Data() + command.first, 0);
         break;
     case Command::VIEWPORT: GrDeviceSetViewport(nullptr, command.viewport); break;
     case Command::RENDER:
-        if (!command.frame->IsDead() && !command.frame->Is(FRAME_STATE_NO_RENDER))
+        if (!command.frame->IsDestroyed() && !command.frame->Is(FRAME_STATE_NO_RENDER))
             FrameSend<FrameMsgRender>(command.frame, {seconds, command.viewport});
         break;
     }
 }
 
 void FrameCacheBuild() {
-    if (s_isListStale) BuildList();
-    if (s_areCommandsStale) BuildCommands();
+    if (s_isDrawListDirty) BuildDrawList();
+    if (s_areCommandsDirty) BuildCommands();
 }
 
 void FrameCacheDraw(f32 seconds) {
     FrameCacheBuild();
     for (u32 i = 0; i < s_commands.Count(); ++i) {
         const Command command = s_commands[i];
-        Run(command, seconds);
+        ExecuteCommand(command, seconds);
     }
     GrDeviceSetViewport(nullptr, {0, 0, 1, 1});
 }

@@ -1,38 +1,40 @@
-// The layers of frames. Who changes something says which layers are stale; once a picture their frames release the old
-// models and are asked for new ones. A frame that only moves keeps its models: they are placed by a transform.
+// The content layers of frames. Code that changes something invalidates layers. Once per tick, their models are
+// released, and the frame is asked for new ones. If a frame only moves, it keeps its models, and their transforms are
+// updated.
 #include "engine/frame/draw/frcontent.h"
 #include "base/rtl/log.h"
 #include "engine/gr/model/grmodel.h"
 #include "engine/gr/view/grtrans.h"
 #include <utility>
 
-// Frames that have each other painted for ever go on with the next picture.
-static constexpr u32 MOST_ROUNDS = 10;
+// Limits the passes per tick, because frames can keep invalidating each other. The rest follows in the next tick.
+static constexpr u32 MAX_PASSES = 10;
 
-// Layers that reach over the client area.
+// Layers that cover the whole frame, not only the client area.
 static constexpr u32 OUTER_LAYERS = FrameLayerBit(FRAME_LAYER_BACKGROUND) |
                                     FrameLayerBit(FRAME_LAYER_BACKGROUND_2) |
                                     FrameLayerBit(FRAME_LAYER_BACKGROUND_3) |
                                     FrameLayerBit(FRAME_LAYER_TITLE) | FrameLayerBit(FRAME_LAYER_TOP);
 
-using PaintList = TList<FrameContentPart, &FrameContentPart::paintLink>;
-static PaintList s_stale;
-static PaintList s_staleNext;  // with the next picture
-static TList<FrameContentPart, &FrameContentPart::placeLink> s_moved;
+using InvalidList = TList<FrameContentPart, &FrameContentPart::invalidLink>;
+static InvalidList s_invalid;
+static InvalidList s_invalidNextTick;  // frames that invalidated themselves during their rebuild
+static TList<FrameContentPart, &FrameContentPart::movedLink> s_moved;
 
+// The frame that is being rebuilt, and its invalid layers. Only these accept models.
 static struct {
     Frame * frame = nullptr;
     u32 layers = 0;
-} s_painting;
+} s_rebuild;
 
-// --- what is stale
+// --- invalidation
 
 void FrameContentInvalidate(Frame * frame, u32 layers) {
     if (!VERIFY(layers)) return;
     FrameContentPart & content = frame->content;
-    content.stale |= layers;
-    content.paintLink.Unlink();
-    (s_painting.frame == frame ? s_staleNext : s_stale).LinkTail(&content);
+    content.invalidLayers |= layers;
+    content.invalidLink.Unlink();
+    (s_rebuild.frame == frame ? s_invalidNextTick : s_invalid).LinkTail(&content);
 }
 
 void FrameContentClear(FrameId id) {
@@ -50,25 +52,25 @@ static void InvalidateSubtree(Frame * frame) {
 
 void FrameContentOnLayout(Frame * frame, FrameLayoutChange change) {
     if (change & FRAME_LAYOUT_RESIZED) FrameContentInvalidate(frame, FRAME_LAYERS_ALL);
-    frame->content.placeLink.Unlink();
+    frame->content.movedLink.Unlink();
     s_moved.LinkTail(&frame->content);
 }
 
 // --- models
 
 static void ReleaseLayers(FrameContentPart * content, u32 layers) {
-    // Who keeps a model and adds it again finds it opaque, however much the frame has faded.
-    const bool isFaded =
-        FrameAlpha(content->effective) != 0xFF && !content->frame->Is(FRAME_STATE_OWN_OPACITY);
+    // The owner may keep a model and use it again, so the alpha value of the fade must not remain in it.
+    const bool isFaded = FrameOpacityToAlpha(content->effectiveOpacity) != 0xFF &&
+                         !content->frame->Is(FRAME_STATE_OWN_OPACITY);
     u32 kept = 0, begin = 0;
     for (u32 layer = 0; layer < FRAME_CONTENT_LAYERS; ++layer) {
-        const u32 end = std::exchange(content->ends[layer], kept);
+        const u32 end = std::exchange(content->layerEnds[layer], kept);
         const u32 count = end - begin;
         HGrModel * models = content->models.Data() + begin;
         begin = end;
         if (!count) continue;
         if (layers >> layer & 1) {
-            FrameCacheInvalidateCommands();  // which must not hold a model that goes
+            FrameCacheInvalidateCommands();  // it must not contain released models
             for (u32 i = 0; i < count; ++i) {
                 if (isFaded) GrModelSetAlpha(models[i], 0xFF);
                 HandleClose(models[i]);
@@ -77,36 +79,36 @@ static void ReleaseLayers(FrameContentPart * content, u32 layers) {
             MemMove(content->models.Data() + kept, models, count * sizeof(*models));
             kept += count;
         }
-        content->ends[layer] = kept;
+        content->layerEnds[layer] = kept;
     }
     content->models.SetCount(kept);
 }
 
-void FrameLayerAdd(Frame * frame, FrameLayer layer, HGrModel model) {
+void FrameLayerAddModel(Frame * frame, FrameLayer layer, HGrModel model) {
     if (!VERIFY(model)) return;
     if (!VERIFY(layer < FRAME_CONTENT_LAYERS) ||
-        !VERIFY(frame == s_painting.frame && (s_painting.layers & FrameLayerBit(layer))))
+        !VERIFY(frame == s_rebuild.frame && (s_rebuild.layers & FrameLayerBit(layer))))
         return HandleClose(model);
     FrameContentPart & content = frame->content;
-    const u8 alpha = FrameAlpha(content.effective);
+    const u8 alpha = FrameOpacityToAlpha(content.effectiveOpacity);
     if (alpha != 0xFF && !frame->Is(FRAME_STATE_OWN_OPACITY)) GrModelSetAlpha(model, alpha);
-    if (layer == FRAME_LAYER_CARET && !FrameShowsCaret(frame)) GrModelSetVisible(model, false);
-    content.models.Insert(content.ends[layer], model);
-    for (u32 i = layer; i < FRAME_CONTENT_LAYERS; ++i) ++content.ends[i];
+    if (layer == FRAME_LAYER_CARET && !FrameIsCaretVisible(frame)) GrModelSetVisible(model, false);
+    content.models.Insert(content.layerEnds[layer], model);
+    for (u32 i = layer; i < FRAME_CONTENT_LAYERS; ++i) ++content.layerEnds[i];
     FrameCacheInvalidateCommands();
 }
 
-// --- placing
+// --- transforms
 
-// Layers are placed by the transforms of their clip rectangle, in runs that lie side by side.
-static void PlaceLayers(Frame * frame, FrameClip clip, u32 layers) {
+// Stores the current transforms of the frame in the models of these layers.
+static void UpdateLayerTransforms(Frame * frame, FrameClip clip, u32 layers) {
     FrameContentPart & content = frame->content;
     const Rect2f rect = FrameGetClip(frame, clip);
     if (rect != content.clips[clip]) FrameCacheInvalidateCommands();
     content.clips[clip] = rect;
     bool isPushed = false;
     for (u32 layer = 0; layer < FRAME_CONTENT_LAYERS; ++layer) {
-        const u32 begin = content.Begin(layer), count = content.ends[layer] - begin;
+        const u32 begin = content.Begin(layer), count = content.layerEnds[layer] - begin;
         if (!count || !(layers >> layer & 1)) continue;
         if (!isPushed) FramePushTransforms(frame, clip);
         isPushed = true;
@@ -115,20 +117,20 @@ static void PlaceLayers(Frame * frame, FrameClip clip, u32 layers) {
     if (isPushed) FramePopTransforms();
 }
 
-static void Place(Frame * frame, u32 layers) {
-    PlaceLayers(frame, FRAME_CLIP_OUTER, layers & OUTER_LAYERS);
-    PlaceLayers(frame, FRAME_CLIP_CLIENT, layers & ~OUTER_LAYERS);
-    if (layers & FrameLayerBit(FRAME_LAYER_BACKGROUND)) FrameShadePlace(frame);
+static void UpdateTransforms(Frame * frame, u32 layers) {
+    UpdateLayerTransforms(frame, FRAME_CLIP_OUTER, layers & OUTER_LAYERS);
+    UpdateLayerTransforms(frame, FRAME_CLIP_CLIENT, layers & ~OUTER_LAYERS);
+    if (layers & FrameLayerBit(FRAME_LAYER_BACKGROUND)) FrameShadeUpdateTransform(frame);
 }
 
-// --- painting
+// --- rebuilding
 
-static void AskForContent(Frame * frame, u32 layers) {
+static void RequestContent(Frame * frame, u32 layers) {
     const Rect2f & client = frame->client;
     const Rect2f outer = MathRectAdd(frame->outer, {-client.x0, -client.y0, -client.x0, -client.y0});
     if (layers & FrameLayerBit(FRAME_LAYER_BACKGROUND)) {
         FrameSend<FrameMsgContentRequest>(frame, {0, 0, outer, FRAME_LAYER_BACKGROUND, nullptr});
-        if (frame->IsDead()) return;
+        if (frame->IsDestroyed()) return;
     }
     const Coord2f size = {client.x1 - client.x0, client.y1 - client.y0};
     const FrameElements elements = FrameGetElements(frame);
@@ -136,45 +138,45 @@ static void AskForContent(Frame * frame, u32 layers) {
         frame, {layers, size, {0, 0, size.x, size.y}, outer, elements.pressed, elements.hovered});
 }
 
-static void Paint(Frame * frame) {
+static void RebuildLayers(Frame * frame) {
     FrameContentPart & content = frame->content;
     if (!FrameIsVisible(frame) || MathRectIsEmpty(frame->outer))
-        return ReleaseLayers(&content, FRAME_LAYERS_ALL);  // it is painted when it is seen again
-    const u32 layers = std::exchange(content.stale, 0);
+        return ReleaseLayers(&content, FRAME_LAYERS_ALL);  // rebuilt when the frame becomes visible again
+    const u32 layers = std::exchange(content.invalidLayers, 0);
     ReleaseLayers(&content, layers);
-    s_painting = {frame, layers};
-    AskForContent(frame, layers);
-    s_painting = {};
-    if (frame->IsDead()) return;
-    Place(frame, layers);
-    if (content.stale)
+    s_rebuild = {frame, layers};
+    RequestContent(frame, layers);
+    s_rebuild = {};
+    if (frame->IsDestroyed()) return;
+    UpdateTransforms(frame, layers);
+    if (content.invalidLayers)
         LogMsgAt(LOG_NOTICE, __FILE__, __LINE__, "Frame: Cyclical model invalidation detected (layers:%u)",
-                 content.stale);
+                 content.invalidLayers);
 }
 
 void FrameContentUpdate(f32 seconds) {
-    s_stale.Splice(s_staleNext);
-    for (u32 round = 0; round < MOST_ROUNDS && !s_stale.IsEmpty(); ++round) {
-        PaintList due;
-        due.Splice(s_stale);
-        while (FrameContentPart * content = due.PopHead()) Paint(content->frame);
+    s_invalid.Splice(s_invalidNextTick);
+    for (u32 pass = 0; pass < MAX_PASSES && !s_invalid.IsEmpty(); ++pass) {
+        InvalidList contents;
+        contents.Splice(s_invalid);
+        while (FrameContentPart * content = contents.PopHead()) RebuildLayers(content->frame);
     }
-    while (FrameContentPart * content = s_moved.PopHead()) Place(content->frame, FRAME_LAYERS_ALL);
+    while (FrameContentPart * content = s_moved.PopHead()) UpdateTransforms(content->frame, FRAME_LAYERS_ALL);
     FrameOpacityUpdate(seconds);
     FrameCaretUpdate(seconds);
     FrameShadesUpdate(seconds);
 }
 
-// --- a frame's life
+// --- creation, state changes and destruction
 
 void FrameContentOnCreate(Frame * frame) {
     frame->content.frame = frame;
-    s_stale.LinkTail(&frame->content);
+    s_invalid.LinkTail(&frame->content);
 }
 
 void FrameContentOnClassStack(Frame * frame) {
     if (frame->parent && !frame->IsOnTop())
-        frame->content.effective = frame->content.opacity * frame->parent->content.effective;
+        frame->content.effectiveOpacity = frame->content.opacity * frame->parent->content.effectiveOpacity;
     if (frame->Has(FRAME_STYLE_MODAL)) FrameShadeCreate(frame);
 }
 
@@ -186,7 +188,7 @@ void FrameContentOnState(Frame * frame, u32 changed) {
 void FrameContentOnDestroy(Frame * frame) {
     FrameContentPart & content = frame->content;
     ReleaseLayers(&content, FRAME_LAYERS_ALL);
-    for (TLink * link : {&content.paintLink, &content.placeLink, &content.fadeLink}) link->Unlink();
-    FrameCaretForget(frame);
+    for (TLink * link : {&content.invalidLink, &content.movedLink, &content.fadeLink}) link->Unlink();
+    FrameCaretRelease(frame);
     FrameShadeDestroy(frame);
 }

@@ -1,4 +1,4 @@
-// frcontent.h - what the files of this folder know of each other's content.
+// frcontent.h - internal interface between the files of this folder.
 #pragma once
 #include "engine/frame/frameint.h"
 
@@ -7,21 +7,21 @@ inline bool FrameChangedVisibility(const Frame * frame, u32 changedStates) {
     return wasUnseen != frame->Is(FRAME_STATES_INVISIBLE);
 }
 
-// Only while the frame is painted, and to a layer that is asked for. The layer owns the handle from now on.
-void FrameLayerAdd(Frame * frame, FrameLayer layer, HGrModel model);
+// Adds a model to a layer that is being rebuilt. The layer owns the handle.
+void FrameLayerAddModel(Frame * frame, FrameLayer layer, HGrModel model);
 
-// What changes by itself (frfade.cpp)
-u8 FrameAlpha(f32 opacity);
+// frfade.cpp: opacity, caret and shades
+u8 FrameOpacityToAlpha(f32 opacity);
 void FrameOpacityUpdate(f32 seconds);
 
-bool FrameShowsCaret(const Frame * frame);
+bool FrameIsCaretVisible(const Frame * frame);
 void FrameCaretOnFocus(Frame * frame);
-void FrameCaretForget(const Frame * frame);
+void FrameCaretRelease(const Frame * frame);
 void FrameCaretUpdate(f32 seconds);
 
 void FrameShadeCreate(Frame * frame);
 void FrameShadeDestroy(Frame * frame);
-void FrameShadePlace(Frame * frame);
+void FrameShadeUpdateTransform(Frame * frame);
 void FrameShadesUpdate(f32 seconds);
 
-void FrameCacheBuild();  // the commands for what FrameCacheDraw draws
+void FrameCacheBuild();  // updates the draw list and the command list

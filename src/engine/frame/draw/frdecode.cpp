@@ -1,17 +1,17 @@
-// Coded text for frames. What a frame asked for dies with it, so that no text arrives late.
+// Decoding of text for frames. Requests are cancelled when their frame is destroyed.
 #include "engine/frame/frameint.h"
 #include "engine/text/text.h"
 #include <utility>
 
-static void Forget(FrameDecode * decode) {
-    decode->link.Unlink();
-    delete decode;
+static void RemoveRequest(FrameDecode * request) {
+    request->link.Unlink();
+    delete request;
 }
 
-static const FrameDecode * s_asked;  // just now: its text is at hand, or comes later
+static const FrameDecode * s_currentRequest;  // inside of TextDecode, which may return the text immediately
 
-// A window may have been placed, and seen, while this text of it was still missing.
-static void PlaceWindowOf(const Frame * frame) {
+// Updates the layout up to the window: it may have been laid out without this text.
+static void InvalidateWindowLayout(const Frame * frame) {
     const Frame * window = frame;
     while (window && !window->IsOnTop()) window = window->parent;
     if (!window) return;
@@ -19,25 +19,25 @@ static void PlaceWindowOf(const Frame * frame) {
 }
 
 static void OnText(void * param, const char16_t * text) {
-    auto * decode = static_cast<FrameDecode *>(param);
-    Frame * frame = decode->frame;
-    const bool isLate = decode != s_asked;
-    const uptr frameParam = decode->param;
-    Forget(decode);
+    auto * request = static_cast<FrameDecode *>(param);
+    Frame * frame = request->frame;
+    const bool isDelayed = request != s_currentRequest;
+    const uptr frameParam = request->param;
+    RemoveRequest(request);
     FrameSend<FrameMsgDecodedText>(frame, {frameParam, text});
-    if (isLate && !frame->IsDead()) PlaceWindowOf(frame);
+    if (isDelayed && !frame->IsDestroyed()) InvalidateWindowLayout(frame);
 }
 
-static void Cancel(FrameDecode * decode) {
-    TextDecodeCancel(OnText, decode);
-    Forget(decode);
+static void CancelRequest(FrameDecode * request) {
+    TextDecodeCancel(OnText, request);
+    RemoveRequest(request);
 }
 
 void FrameCancelDecode(FrameId id, uptr param) {
     Frame * frame = FrameFromId(id);
     if (!frame) return;
-    for (FrameDecode * decode : frame->text.decodes) {
-        if (decode->param == param) return Cancel(decode);
+    for (FrameDecode * request : frame->text.decodes) {
+        if (request->param == param) return CancelRequest(request);
     }
 }
 
@@ -45,13 +45,13 @@ void FrameDecodeText(FrameId id, const CodedChar * codedText, uptr param) {
     Frame * frame = FrameFromId(id);
     if (!frame) return;
     FrameCancelDecode(id, param);
-    auto * decode = new FrameDecode{frame, param, {}};
-    frame->text.decodes.LinkTail(decode);
-    const FrameDecode * const before = std::exchange(s_asked, decode);
-    TextDecode(codedText, OnText, decode);
-    s_asked = before;
+    auto * request = new FrameDecode{frame, param, {}};
+    frame->text.decodes.LinkTail(request);
+    const FrameDecode * const previousRequest = std::exchange(s_currentRequest, request);
+    TextDecode(codedText, OnText, request);
+    s_currentRequest = previousRequest;
 }
 
 void FrameTextOnDestroy(Frame * frame) {
-    while (FrameDecode * decode = frame->text.decodes.Head()) Cancel(decode);
+    while (FrameDecode * request = frame->text.decodes.Head()) CancelRequest(request);
 }

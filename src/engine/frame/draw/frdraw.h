@@ -1,8 +1,8 @@
-// frdraw.h - what content, text and drawing keep in each frame, and how the frame system calls them.
+// frdraw.h - content, text and rendering: their data in each frame, and the functions that the frame system calls.
 //
-// A frame's content is its layers of models. Whoever changes something asks for layers to be painted anew; once a
-// picture, the frames concerned are asked for new models (frcontent.cpp), and what all frames hold becomes one list
-// of commands (frcache.cpp), which is drawn until something changes again.
+// The content of a frame consists of layers of models. Once per tick, frames rebuild their invalid layers
+// (frcontent.cpp). The models of all visible frames form a command list (frcache.cpp), which is replayed until
+// something changes.
 #pragma once
 #include "base/rtl/array.h"
 #include "base/rtl/list.h"
@@ -18,32 +18,32 @@ struct FrameFadeState {
     f32 elapsed = 0;
     FrameFade flags = FRAME_FADE_PLAIN;
 };
-struct FrameShade {  // what a modal frame darkens the rest with
+struct FrameShade {  // darkens everything behind a modal frame
     HGrModel model = nullptr;
-    f32 seconds = 0;  // since it began to darken
+    f32 seconds = 0;  // since its creation
 };
 
 struct FrameContentPart {
     Frame * frame = nullptr;
-    TArray<HGrModel> models;               // layer by layer
-    u32 ends[FRAME_CONTENT_LAYERS] = {};   // of the layers among the models
-    u32 stale = FRAME_LAYERS_ALL;          // layers to be painted anew
-    f32 opacity = 1;                       // its own
-    f32 effective = 1;                     // with those that it lies in
-    Rect2f clips[2] = {};                  // by FrameClip, as the models are placed
-    std::unique_ptr<FrameShade> shade;     //
-    std::unique_ptr<FrameFadeState> fade;  //
-    TLink paintLink;                       // among those to be painted,
-    TLink placeLink;                       // placed,
-    TLink fadeLink;                        // faded,
-    TLink shadeLink;                       // or darkened
+    TArray<HGrModel> models;                   // sorted by layer
+    u32 layerEnds[FRAME_CONTENT_LAYERS] = {};  // index in `models` after each layer's last model
+    u32 invalidLayers = FRAME_LAYERS_ALL;      // bit n: layer n must be rebuilt
+    f32 opacity = 1;                           // without the parents' opacity
+    f32 effectiveOpacity = 1;                  // multiplied by the parents' opacity
+    Rect2f clips[2] = {};                      // by FrameClip; used by the current model transforms
+    std::unique_ptr<FrameShade> shade;         // null if the frame is not modal
+    std::unique_ptr<FrameFadeState> fade;      // null if there is no running fade
+    TLink invalidLink;                         // in the list of frames with invalid layers
+    TLink movedLink;                           // in the list of frames that have moved
+    TLink fadeLink;                            // in the list of running fades
+    TLink shadeLink;                           // in the list of shades that still get darker
 
-    u32 Begin(u32 layer) const { return layer ? ends[layer - 1] : 0; }
+    u32 Begin(u32 layer) const { return layer ? layerEnds[layer - 1] : 0; }
 };
 struct FrameCachePart {
-    u32 order = 0;  // in which it is drawn
+    u32 order = 0;  // draw order number; frames with the same number are drawn together
 };
-struct FrameDecode {  // a text that is on its way to the frame
+struct FrameDecode {  // a pending request to decode text
     Frame * frame;
     uptr param;
     TLink link;
@@ -53,37 +53,37 @@ struct FrameTextPart {
     TList<FrameDecode, &FrameDecode::link> decodes;
 };
 
-// A frame's life. `changed`: the states that did.
+// Creation, state changes and destruction. `changed`: bits of the changed states.
 void FrameCacheOnCreate(Frame * frame);
 void FrameCacheOnState(Frame * frame, u32 changed);
 void FrameCacheOnDestroy(Frame * frame);
 void FrameContentOnCreate(Frame * frame);
-void FrameContentOnClassStack(Frame * frame);  // its classes are known: a modal frame darkens the rest
+void FrameContentOnClassStack(Frame * frame);  // adds the shade of modal frames
 void FrameContentOnState(Frame * frame, u32 changed);
 void FrameContentOnDestroy(Frame * frame);
-void FrameTextOnCreate(Frame * frame);   // takes the parent's style
-void FrameTextOnDestroy(Frame * frame);  // no text arrives any more
+void FrameTextOnCreate(Frame * frame);   // inherits the parent's text style
+void FrameTextOnDestroy(Frame * frame);  // cancels pending requests
 
 // Layout
 enum FrameLayoutChange : u32 {
-    FRAME_LAYOUT_RESIZED = 0x1,  // the client area or the frame: its layers are built anew
-    FRAME_LAYOUT_MOVED = 0x2,    // they are placed anew
+    FRAME_LAYOUT_RESIZED = 0x1,  // the client area or the frame; rebuilds all layers
+    FRAME_LAYOUT_MOVED = 0x2,    // only updates the transforms of the models
 };
 void FrameContentOnLayout(Frame * frame, FrameLayoutChange change);
 void FrameContentInvalidate(Frame * frame, u32 layers);
 
 // The tick
-void FrameContentUpdate(f32 seconds);  // builds what changed; fades, caret and shades go on
+void FrameContentUpdate(f32 seconds);  // rebuilds invalid layers; advances fades, caret and shades
 void FrameCacheDraw(f32 seconds);
 
-void FrameCacheInvalidate();          // who is drawn, or in which order, changed
-void FrameCacheInvalidateCommands();  // only what
+void FrameCacheInvalidate();          // call if the visible frames or their order have changed
+void FrameCacheInvalidateCommands();  // call if only the models have changed
 u32 FrameCacheGetDrawOrder(Frame * frame);
-// Every visible frame in the order of drawing; until somebody calls FrameCacheInvalidate, which ends a walk over it.
+// All visible frames in drawing order. Valid until FrameCacheInvalidate is called: compare the version in loops.
 struct FrameDrawList {
     Frame * const * frames;
     u32 count;
-    u32 version;  // another one: the list is stale
+    u32 version;  // compare with FrameCacheGetVersion
 };
 FrameDrawList FrameCacheGetDrawList();
 u32 FrameCacheGetVersion();
@@ -92,4 +92,4 @@ void FrameFontSetLanguageSet(u32 language);
 void FrameFontSetScale(i32 sizeClass);
 i32 FrameFontGetSizeClass();
 void FrameFontFlush();
-void FrameDrawShutdown();  // the caches of fonts and art
+void FrameDrawShutdown();  // frees the caches of fonts and art

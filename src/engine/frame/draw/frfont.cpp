@@ -1,5 +1,5 @@
-// A text asks for a font by number alone: the language chooses the set, the player's text size the scale. What is
-// missing never leaves a text without a font.
+// Fonts are requested by number only. The language selects a set of fonts, and the player's text size a size class. A
+// font that is not registered is replaced, so every text can be displayed.
 #include "engine/frame/frameint.h"
 #include "engine/gr/fnt/grfont.h"
 #include <algorithm>
@@ -15,33 +15,33 @@ struct FontFile {
 };
 struct FontRecord {
     u32 fontFlags = 0;
-    Coord2u cell = {};  // no height: not registered
+    Coord2u cell = {};  // y = 0: not registered
     std::vector<FontFile> files;
 };
 using FontRecords = std::vector<FontRecord>;
 using FontSizes = std::vector<FontRecords>;
 
-struct MadeFont {
+struct LoadedFont {
     HGrFont handle = nullptr;
-    u32 pixels = 0;  // the height of a line
+    u32 lineHeight = 0;  // pixels
     u32 fontFlags = 0;
 };
 
 struct Fonts {
     std::vector<FontSizes> languages;
-    std::vector<MadeFont> made;  // for the current language and size
+    std::vector<LoadedFont> loaded;  // by font number, for the current language and size class
     u32 language = 0;
     i32 sizeClass = 0;
 };
 Fonts s_fonts;
 
-constexpr u32 MOST_NUMBERS = 256;  // of languages, sizes and fonts: anything larger is a mistake
+constexpr u32 MAX_INDEX = 256;  // of languages, size classes and fonts; larger values are errors
 
 }  // namespace
 
 void FrameFontFlush() {
-    for (const MadeFont & font : s_fonts.made) HandleCloseSafe(font.handle);
-    s_fonts.made.clear();
+    for (const LoadedFont & font : s_fonts.loaded) HandleCloseSafe(font.handle);
+    s_fonts.loaded.clear();
 }
 
 void FrameFontSetLanguageSet(u32 language) {
@@ -50,8 +50,8 @@ void FrameFontSetLanguageSet(u32 language) {
 }
 
 void FrameFontSetScale(i32 sizeClass) {
-    constexpr i32 LEAST = -9;  // a tenth of the usual size
-    if (!VERIFY(sizeClass >= LEAST)) return;
+    constexpr i32 MIN_SIZE_CLASS = -9;  // a tenth of the default size
+    if (!VERIFY(sizeClass >= MIN_SIZE_CLASS)) return;
     s_fonts.sizeClass = sizeClass;
     FrameFontFlush();
 }
@@ -59,16 +59,17 @@ void FrameFontSetScale(i32 sizeClass) {
 i32 FrameFontGetSizeClass() { return s_fonts.sizeClass; }
 
 template <class T>
-static T & At(std::vector<T> & list, u32 index) {
+static T & GetOrAdd(std::vector<T> & list, u32 index) {
     if (index >= list.size()) list.resize(index + 1);
     return list[index];
 }
 
 void FrameFontRegister(const FrameFontDesc & desc) {
     if (!VERIFY(desc.cell.y) || !VERIFY(!desc.fileCount || (desc.filenames && desc.ranges)) ||
-        !VERIFY(std::max({desc.language, desc.sizeClass, desc.font}) < MOST_NUMBERS))
+        !VERIFY(std::max({desc.language, desc.sizeClass, desc.font}) < MAX_INDEX))
         return;
-    FontRecord & record = At(At(At(s_fonts.languages, desc.language), desc.sizeClass), desc.font);
+    FontRecord & record =
+        GetOrAdd(GetOrAdd(GetOrAdd(s_fonts.languages, desc.language), desc.sizeClass), desc.font);
     if (!VERIFY(!record.cell.y)) return;
     record = {desc.flags, desc.cell, {}};
     for (u32 i = 0; i < desc.fileCount; ++i) {
@@ -83,21 +84,21 @@ void FrameFontRegister(const FrameFontDesc & desc) {
 static const FontRecords & FindRecords(u32 language, i32 sizeClass) {
     static const FontRecords s_none;
     if (s_fonts.languages.empty()) return s_none;
-    const bool isOwn = language < s_fonts.languages.size() && !s_fonts.languages[language].empty();
-    const FontSizes & sizes = s_fonts.languages[isOwn ? language : 0];
+    const bool hasOwnFonts = language < s_fonts.languages.size() && !s_fonts.languages[language].empty();
+    const FontSizes & sizes = s_fonts.languages[hasOwnFonts ? language : 0];
     if (sizes.empty()) return s_none;
     return sizes[static_cast<u32>(std::clamp(sizeClass, 0, static_cast<i32>(sizes.size()) - 1))];
 }
 
-// The font of that number, or the nearest one below. Null: there is none.
-static const FontRecord * FindNearest(const FontRecords & records, u32 font) {
+// Returns the font with this number, or with the next lower one, or null.
+static const FontRecord * FindFontOrLower(const FontRecords & records, u32 font) {
     for (usize i = std::min(records.size(), usize{font} + 1); i--;) {
         if (records[i].cell.y) return &records[i];
     }
     return nullptr;
 }
 
-static MadeFont Make(const FontRecord & record) {
+static LoadedFont LoadFont(const FontRecord & record) {
     if (record.files.empty()) return {GrFontCreateDefault(), record.cell.y, record.fontFlags};
     const HGrFont font = GrFontCreate(false, record.cell);
     for (const FontFile & file : record.files)
@@ -106,29 +107,30 @@ static MadeFont Make(const FontRecord & record) {
     return {font, GrFontGetMetrics(font).y, record.fontFlags};
 }
 
-static const MadeFont & Get(u32 font) {
+static const LoadedFont & GetLoadedFont(u32 font) {
     constexpr u32 DEFAULT_HEIGHT = 14;
-    if (font < s_fonts.made.size() && s_fonts.made[font].handle) return s_fonts.made[font];
+    if (font < s_fonts.loaded.size() && s_fonts.loaded[font].handle) return s_fonts.loaded[font];
     const FontRecords & records = FindRecords(s_fonts.language, s_fonts.sizeClass);
-    const FontRecord * record = FindNearest(records, font);
+    const FontRecord * record = FindFontOrLower(records, font);
     const u32 nearest = record ? static_cast<u32>(record - records.data()) : 0;
-    MadeFont & made = At(s_fonts.made, nearest);
-    if (!made.handle) made = record ? Make(*record) : MadeFont{GrFontCreateDefault(), DEFAULT_HEIGHT, 0};
-    if (nearest == font || font >= MOST_NUMBERS) return made;
-    const MadeFont stand = {HandleDuplicate(made.handle), made.pixels, 0};
-    return At(s_fonts.made, font) = stand;
+    LoadedFont & loaded = GetOrAdd(s_fonts.loaded, nearest);
+    if (!loaded.handle)
+        loaded = record ? LoadFont(*record) : LoadedFont{GrFontCreateDefault(), DEFAULT_HEIGHT, 0};
+    if (nearest == font || font >= MAX_INDEX) return loaded;
+    const LoadedFont alias = {HandleDuplicate(loaded.handle), loaded.lineHeight, 0};
+    return GetOrAdd(s_fonts.loaded, font) = alias;
 }
 
 FrameFont FrameFontGet(u32 font) {
-    const MadeFont & made = Get(font);
-    return {made.handle, static_cast<f32>(made.pixels) * FrameGetPixelSize(), made.fontFlags};
+    const LoadedFont & loaded = GetLoadedFont(font);
+    return {loaded.handle, static_cast<f32>(loaded.lineHeight) * FrameGetPixelSize(), loaded.fontFlags};
 }
 
 f32 FrameFontGetScale() {
-    constexpr f32 STEP = 0.1f;
-    if (s_fonts.sizeClass < 0) return 1 + STEP * static_cast<f32>(s_fonts.sizeClass);
-    const FontRecord * current = FindNearest(FindRecords(s_fonts.language, s_fonts.sizeClass), 0);
-    const FontRecord * base = FindNearest(FindRecords(0, 0), 0);
-    if (!current || !base) return 1;
-    return static_cast<f32>(current->cell.y) / static_cast<f32>(base->cell.y);
+    constexpr f32 SCALE_STEP = 0.1f;
+    if (s_fonts.sizeClass < 0) return 1 + SCALE_STEP * static_cast<f32>(s_fonts.sizeClass);
+    const FontRecord * currentFont = FindFontOrLower(FindRecords(s_fonts.language, s_fonts.sizeClass), 0);
+    const FontRecord * defaultFont = FindFontOrLower(FindRecords(0, 0), 0);
+    if (!currentFont || !defaultFont) return 1;
+    return static_cast<f32>(currentFont->cell.y) / static_cast<f32>(defaultFont->cell.y);
 }

@@ -1,6 +1,6 @@
-// Pictures of one size, on pages. Those that are cut from a file share one, and so its texture and material: a row of
-// them is drawn in one go. Each that is drawn here has a page of its own. A page's textures are made when something is
-// first drawn into them, its material when it is first shown.
+// Image lists. Each image has an index, which determines its page and its position there. Images from an art file
+// share one page, and so one texture and material: a row of icons needs only one draw call. Images that are drawn at
+// run time have a page of their own.
 #include "base/rtl/array.h"
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/mat/grmat.h"
@@ -10,13 +10,13 @@
 #include <vector>
 
 static constexpr u32 LAYERS = 2;
-static constexpr u32 MAX_SIDE = 512, MIN_SIDE = 4;  // of the textures that are made here
+static constexpr u32 MAX_SIDE = 512, MIN_SIDE = 4;  // for pages without an art file
 
 namespace {
 
 struct Page {
-    HGrTexture textures[LAYERS] = {};  // made when first drawn into
-    HGrMaterial material = nullptr;    // made when first shown, and again when a texture was added
+    HGrTexture textures[LAYERS] = {};  // created when an image is first drawn into
+    HGrMaterial material = nullptr;    // created on first use, and again after a texture was added
 };
 
 class ImageList final : public CHandleObject {
@@ -39,24 +39,25 @@ public:
         if (VERIFY(m_layers < LAYERS)) m_kinds[m_layers++] = kind;
     }
 
-    u32 Alloc() { return m_freed.IsEmpty() ? m_count++ : m_freed.Pop(); }
+    u32 Alloc() { return m_freeIndexes.IsEmpty() ? m_count++ : m_freeIndexes.Pop(); }
     bool Has(u32 index) const {
-        return index < m_count && std::find(m_freed.begin(), m_freed.end(), index) == m_freed.end();
+        return index < m_count &&
+               std::find(m_freeIndexes.begin(), m_freeIndexes.end(), index) == m_freeIndexes.end();
     }
-    void Free(u32 index) { m_freed.Add(index); }
+    void Free(u32 index) { m_freeIndexes.Add(index); }
 
     void SetArt(const char16_t * filename);
-    HGrMaterial Material(u32 index);                 // the list's own handle
-    HGrTexture TextureToDraw(u32 index, u32 layer);  // also
-    HGrTexture Texture(u32 index, u32 layer);        // null: nothing was drawn there
-    GrRectu Place(u32 index) const;                  // among the texels of its page
+    HGrMaterial GetMaterial(u32 index);                   // owned by the list
+    HGrTexture GetOrCreateTexture(u32 index, u32 layer);  // owned by the list
+    HGrTexture FindTexture(u32 index, u32 layer);         // owned by the list; null: nothing was drawn there
+    GrRectu GetRect(u32 index) const;                     // pixels on the page
     Coord2u PageDims() const { return m_pageDims; }
 
 private:
-    u32 PerRow() const { return m_pageDims.x / m_imageDims.x; }
-    u32 PerPage() const { return PerRow() * (m_pageDims.y / m_imageDims.y); }
-    Page & PageOf(u32 index) {
-        const u32 page = index / PerPage();
+    u32 ImagesPerRow() const { return m_pageDims.x / m_imageDims.x; }
+    u32 ImagesPerPage() const { return ImagesPerRow() * (m_pageDims.y / m_imageDims.y); }
+    Page & GetPage(u32 index) {
+        const u32 page = index / ImagesPerPage();
         if (page >= m_pages.size()) m_pages.resize(page + 1);
         return m_pages[page];
     }
@@ -65,8 +66,8 @@ private:
     u32 m_layers = 1;
     Coord2u m_imageDims;
     Coord2u m_pageDims;
-    u32 m_count;  // indexes given out so far
-    TArray<u32> m_freed;
+    u32 m_count;  // number of indexes that were ever allocated
+    TArray<u32> m_freeIndexes;
     std::vector<Page> m_pages;
 };
 
@@ -76,14 +77,14 @@ static constexpr u32 PAGE_FLAGS =
     GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS | GR_TEXTURE_ENABLE_MODIFICATION;
 
 void ImageList::SetArt(const char16_t * filename) {
-    PageOf(0).textures[0] = GrTextureCreateFromFile(filename, PAGE_FLAGS);
+    GetPage(0).textures[0] = GrTextureCreateFromFile(filename, PAGE_FLAGS);
 }
 
-HGrTexture ImageList::Texture(u32 index, u32 layer) { return PageOf(index).textures[layer]; }
+HGrTexture ImageList::FindTexture(u32 index, u32 layer) { return GetPage(index).textures[layer]; }
 
-HGrTexture ImageList::TextureToDraw(u32 index, u32 layer) {
+HGrTexture ImageList::GetOrCreateTexture(u32 index, u32 layer) {
     if (!VERIFY(layer < m_layers)) return nullptr;
-    Page & page = PageOf(index);
+    Page & page = GetPage(index);
     if (!page.textures[layer]) {
         page.textures[layer] = GrTextureCreateBlank(m_kinds[layer].format, m_pageDims, 0, PAGE_FLAGS);
         HandleCloseSafe(std::exchange(page.material, nullptr));
@@ -91,9 +92,9 @@ HGrTexture ImageList::TextureToDraw(u32 index, u32 layer) {
     return page.textures[layer];
 }
 
-HGrMaterial ImageList::Material(u32 index) {
-    TextureToDraw(index, 0);  // an image that was never drawn into is transparent
-    Page & page = PageOf(index);
+HGrMaterial ImageList::GetMaterial(u32 index) {
+    GetOrCreateTexture(index, 0);  // images without content are transparent
+    Page & page = GetPage(index);
     if (page.material) return page.material;
     HGrTexture textures[LAYERS];
     GrTexOp texOps[LAYERS];
@@ -109,31 +110,32 @@ HGrMaterial ImageList::Material(u32 index) {
                                             FRAME_MATERIAL_FLAGS, GR_SORT_DEFAULT);
 }
 
-GrRectu ImageList::Place(u32 index) const {
-    const u32 cell = index % PerPage();
-    const u32 x = cell % PerRow() * m_imageDims.x, y = cell / PerRow() * m_imageDims.y;
+GrRectu ImageList::GetRect(u32 index) const {
+    const u32 cell = index % ImagesPerPage();
+    const u32 x = cell % ImagesPerRow() * m_imageDims.x, y = cell / ImagesPerRow() * m_imageDims.y;
     return {x, y, x + m_imageDims.x, y + m_imageDims.y};
 }
 
 // --- handles ------------------------------------------------------------------------------------------
 
-static ImageList * Find(HFrameImageList handle) {
+static ImageList * FindList(HFrameImageList handle) {
     auto * list = HandleGetObject<ImageList>(handle, ImageList::ACCESS_KEY);
     VERIFY(list);
     return list;
 }
 
-static ImageList * FindWith(HFrameImageList handle, u32 image) {  // a list that has this image
-    ImageList * list = Find(handle);
+// Returns null if the list does not have this image.
+static ImageList * FindListWithImage(HFrameImageList handle, u32 image) {
+    ImageList * list = FindList(handle);
     return list && VERIFY(list->Has(image)) ? list : nullptr;
 }
 
-static u32 SideFor(u32 texels) { return std::max(MIN_SIDE, std::bit_ceil(texels)); }
+static u32 TextureSide(u32 pixels) { return std::max(MIN_SIDE, std::bit_ceil(pixels)); }
 
 HFrameImageList FrameImageListCreate(const FrameImageKind & kind, Coord2u imageDims) {
-    const auto isUsable = [](u32 side) { return side && side <= MAX_SIDE; };
-    if (!VERIFY(isUsable(imageDims.x) && isUsable(imageDims.y))) return nullptr;
-    const Coord2u pageDims = {SideFor(imageDims.x), SideFor(imageDims.y)};
+    const auto isValidSide = [](u32 side) { return side && side <= MAX_SIDE; };
+    if (!VERIFY(isValidSide(imageDims.x) && isValidSide(imageDims.y))) return nullptr;
+    const Coord2u pageDims = {TextureSide(imageDims.x), TextureSide(imageDims.y)};
     return HandleCreate<HFrameImageList>(new ImageList(kind, imageDims, pageDims, 0), ImageList::ACCESS_KEY);
 }
 
@@ -148,51 +150,51 @@ HFrameImageList FrameImageListCreateFromArt(const FrameImageKind & kind, Coord2u
 }
 
 void FrameImageListAddLayer(HFrameImageList handle, const FrameImageKind & kind) {
-    if (ImageList * list = Find(handle)) list->AddLayer(kind);
+    if (ImageList * list = FindList(handle)) list->AddLayer(kind);
 }
 
 Coord2u FrameImageListGetDims(HFrameImageList handle) {
-    const ImageList * list = Find(handle);
+    const ImageList * list = FindList(handle);
     return list ? list->ImageDims() : Coord2u{0, 0};
 }
 
 u32 FrameImageListAlloc(HFrameImageList handle) {
-    ImageList * list = Find(handle);
+    ImageList * list = FindList(handle);
     return list ? list->Alloc() : 0;
 }
 
 void FrameImageListFreeImage(HFrameImageList handle, u32 image) {
-    if (ImageList * list = FindWith(handle, image)) list->Free(image);
+    if (ImageList * list = FindListWithImage(handle, image)) list->Free(image);
 }
 
 // --- showing ------------------------------------------------------------------------------------------
 
-// From the middle of an image's first pixel to the middle of its last.
-static FrameUvRect CalcTexels(Coord2u position, Coord2u size, Coord2u textureDims) {
+// From the centre of the image's first pixel to the centre of its last, so that filtering never reads its neighbours.
+static FrameUvRect CalcUvRect(Coord2u position, Coord2u size, Coord2u textureDims) {
     const f32 width = static_cast<f32>(textureDims.x), height = static_cast<f32>(textureDims.y);
     return {{(static_cast<f32>(position.x) + 0.5f) / width, (static_cast<f32>(position.y) + 0.5f) / height},
             {static_cast<f32>(size.x - 1) / width, static_cast<f32>(size.y - 1) / height}};
 }
 
-HGrMaterial FrameImageListGetTexture(HFrameImageList handle, u32 image, FrameUvRect * texels) {
-    ImageList * list = FindWith(handle, image);
-    if (!list || !VERIFY(texels)) return nullptr;
-    const GrRectu place = list->Place(image);
-    *texels = CalcTexels({place.x0, place.y0}, list->ImageDims(), list->PageDims());
-    const HGrMaterial material = list->Material(image);
+HGrMaterial FrameImageListGetTexture(HFrameImageList handle, u32 image, FrameUvRect * uvRect) {
+    ImageList * list = FindListWithImage(handle, image);
+    if (!list || !VERIFY(uvRect)) return nullptr;
+    const GrRectu rect = list->GetRect(image);
+    *uvRect = CalcUvRect({rect.x0, rect.y0}, list->ImageDims(), list->PageDims());
+    const HGrMaterial material = list->GetMaterial(image);
     return material ? HandleDuplicate(material) : nullptr;
 }
 
-HGrTexture FrameImageListCopyToTexture(HFrameImageList handle, u32 image, FrameUvRect * texels) {
-    ImageList * list = FindWith(handle, image);
-    if (!list || !VERIFY(texels)) return nullptr;
-    const Coord2u size = list->ImageDims(), dims = {SideFor(size.x), SideFor(size.y)};
+HGrTexture FrameImageListCopyToTexture(HFrameImageList handle, u32 image, FrameUvRect * uvRect) {
+    ImageList * list = FindListWithImage(handle, image);
+    if (!list || !VERIFY(uvRect)) return nullptr;
+    const Coord2u size = list->ImageDims(), dims = {TextureSide(size.x), TextureSide(size.y)};
     const HGrTexture copy = GrTextureCreateBlank(GR_FORMAT_ARGB8888, dims, 0, PAGE_FLAGS);
     for (u32 layer = 0; layer < LAYERS; ++layer) {
-        if (const HGrTexture page = list->Texture(image, layer))
-            GrTextureBltRect(copy, {0, 0}, page, list->Place(image), 0, layer ? GR_BLT_ALPHA_BLEND : 0);
+        if (const HGrTexture page = list->FindTexture(image, layer))
+            GrTextureBltRect(copy, {0, 0}, page, list->GetRect(image), 0, layer ? GR_BLT_ALPHA_BLEND : 0);
     }
-    *texels = CalcTexels({0, 0}, size, dims);
+    *uvRect = CalcUvRect({0, 0}, size, dims);
     return copy;
 }
 
@@ -200,17 +202,17 @@ HGrTexture FrameImageListCopyToTexture(HFrameImageList handle, u32 image, FrameU
 
 void FrameImageListBltRect(HFrameImageList handle, u32 image, Coord2u offset, HGrTexture source,
                            const FrameArtRegion & region, FrameImageBlt flags, u32 sourceLevel) {
-    ImageList * list = FindWith(handle, image);
+    ImageList * list = FindListWithImage(handle, image);
     if (!list || !VERIFY(source)) return;
     const Coord2u dims = list->ImageDims();
     if (!VERIFY(offset.x < dims.x && offset.y < dims.y)) return;
-    const HGrTexture page = list->TextureToDraw(image, flags & FRAME_IMAGE_BLT_LAYER_2 ? 1 : 0);
+    const HGrTexture page = list->GetOrCreateTexture(image, flags & FRAME_IMAGE_BLT_LAYER_2 ? 1 : 0);
     if (!page) return;
-    const GrRectu place = list->Place(image);
-    const GrRectu from = {region.position.x, region.position.y,
-                          region.position.x + std::min(region.size.x, dims.x - offset.x),
-                          region.position.y + std::min(region.size.y, dims.y - offset.y)};
-    GrTextureBltRect(page, {place.x0 + offset.x, place.y0 + offset.y}, source, from, sourceLevel,
+    const GrRectu rect = list->GetRect(image);
+    const GrRectu sourceRect = {region.position.x, region.position.y,
+                                region.position.x + std::min(region.size.x, dims.x - offset.x),
+                                region.position.y + std::min(region.size.y, dims.y - offset.y)};
+    GrTextureBltRect(page, {rect.x0 + offset.x, rect.y0 + offset.y}, source, sourceRect, sourceLevel,
                      flags & FRAME_IMAGE_BLT_BLEND ? GR_BLT_ALPHA_BLEND : 0);
 }
 
@@ -222,10 +224,10 @@ void FrameImageListBlt(HFrameImageList list, u32 image, HGrTexture source, Coord
 
 void FrameImageListCopy(HFrameImageList destHandle, u32 destImage, HFrameImageList sourceHandle,
                         u32 sourceImage, FrameImageBlt flags) {
-    ImageList * source = FindWith(sourceHandle, sourceImage);
-    ImageList * dest = FindWith(destHandle, destImage);
+    ImageList * source = FindListWithImage(sourceHandle, sourceImage);
+    ImageList * dest = FindListWithImage(destHandle, destImage);
     if (!source || !dest || !VERIFY(source->ImageDims() == dest->ImageDims())) return;
-    const GrRectu place = source->Place(sourceImage);
-    if (const HGrTexture page = source->TextureToDraw(sourceImage, 0))
-        FrameImageListBlt(destHandle, destImage, page, {place.x0, place.y0}, flags, 0);
+    const GrRectu rect = source->GetRect(sourceImage);
+    if (const HGrTexture page = source->GetOrCreateTexture(sourceImage, 0))
+        FrameImageListBlt(destHandle, destImage, page, {rect.x0, rect.y0}, flags, 0);
 }

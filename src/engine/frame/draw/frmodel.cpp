@@ -38,7 +38,7 @@ static ArtTextures & Textures() {
     return s_textures;
 }
 
-static HGrTexture FindTexture(const char16_t * filename) {
+static HGrTexture GetTexture(const char16_t * filename) {
     ArtTexture * entry = Textures().Find(filename);
     if (!entry) {
         entry = new ArtTexture(filename);
@@ -48,8 +48,8 @@ static HGrTexture FindTexture(const char16_t * filename) {
 }
 
 HGrMaterial FrameArtMaterial(const FrameArt & art) {
-    constexpr u32 SORT_MODULATED = 12;  // behind everything that covers or adds
-    const HGrTexture texture = FindTexture(art.filename);
+    constexpr u32 SORT_MODULATED = 12;  // after materials that cover or add
+    const HGrTexture texture = GetTexture(art.filename);
     const u32 texFlags = art.texFlags | (art.texFlags & GR_TEXFLAG_DXTL ? 0 : FRAME_TEXFLAGS_FADES);
     return FrameMaterialCreate(texture, art.texOp, texFlags,
                                art.texOp < GR_TEXOP_MODULATE ? GR_SORT_DEFAULT : SORT_MODULATED);
@@ -68,7 +68,7 @@ static_assert(sizeof(Vertex) == GrFvfGetStride(Vertex::FVF));
 
 }  // namespace
 
-// A grid of `side` times `side` corners, row by row from the bottom, as triangles.
+// Triangles of a grid with SIDE x SIDE vertices, which are stored row by row from the bottom.
 template <u32 SIDE>
 struct GridIndices {
     static constexpr u32 COUNT = (SIDE - 1) * (SIDE - 1) * 6;
@@ -84,8 +84,8 @@ struct GridIndices {
     }
 };
 
-static HGrModel Build(u32 vertexCount, const Vertex * vertices, u32 indexCount, const u16 * indices,
-                      HGrMaterial material) {
+static HGrModel BuildModel(u32 vertexCount, const Vertex * vertices, u32 indexCount, const u16 * indices,
+                           HGrMaterial material) {
     constexpr u32 TAG = HandleKey("frme"), RENDER_GROUP = 6;
     const HGrGeoset geoset = GrGeosetCreate({vertexCount, Vertex::FVF, vertices, indexCount, indices}, 0);
     if (!geoset) return nullptr;
@@ -98,77 +98,78 @@ static HGrModel Build(u32 vertexCount, const Vertex * vertices, u32 indexCount, 
     return model;
 }
 
-HGrModel FrameModelQuad(const Rect2f & rect, const FrameUvRect & texels, HGrMaterial material) {
+HGrModel FrameModelQuad(const Rect2f & rect, const FrameUvRect & uvRect, HGrMaterial material) {
     static constexpr GridIndices<2> s_grid;
-    const Coord2f top = texels.position;
-    const Coord2f end = {top.x + texels.size.x, top.y + texels.size.y};
-    const Vertex vertices[] = {{rect.x0, rect.y0, 0, top.x, end.y},
-                               {rect.x1, rect.y0, 0, end.x, end.y},
-                               {rect.x0, rect.y1, 0, top.x, top.y},
-                               {rect.x1, rect.y1, 0, end.x, top.y}};
-    return Build(ArrayLength(vertices), vertices, s_grid.COUNT, s_grid.indices, material);
+    const Coord2f uvStart = uvRect.position;
+    const Coord2f uvEnd = {uvStart.x + uvRect.size.x, uvStart.y + uvRect.size.y};
+    const Vertex vertices[] = {{rect.x0, rect.y0, 0, uvStart.x, uvEnd.y},
+                               {rect.x1, rect.y0, 0, uvEnd.x, uvEnd.y},
+                               {rect.x0, rect.y1, 0, uvStart.x, uvStart.y},
+                               {rect.x1, rect.y1, 0, uvEnd.x, uvStart.y}};
+    return BuildModel(ArrayLength(vertices), vertices, s_grid.COUNT, s_grid.indices, material);
 }
 
-// From the middle of the first pixel to the middle of the last: filtering reaches nothing beside them.
+// From the centre of the first pixel to the centre of the last, so that filtering never reads neighbouring art.
 HGrModel FrameModelArt(const Rect2f & rect, const FrameArt & art, const FrameArtRegion & region) {
     const HGrMaterial material = FrameArtMaterial(art);
     if (!material) return nullptr;
     const f32 width = static_cast<f32>(art.dims.x), height = static_cast<f32>(art.dims.y);
-    const FrameUvRect texels = {
+    const FrameUvRect uvRect = {
         {(static_cast<f32>(region.position.x) + 0.5f) / width,
          (static_cast<f32>(region.position.y) + 0.5f) / height},
         {(static_cast<f32>(region.size.x) - 1) / width, (static_cast<f32>(region.size.y) - 1) / height}};
-    const HGrModel model = FrameModelQuad(rect, texels, material);
+    const HGrModel model = FrameModelQuad(rect, uvRect, material);
     HandleClose(material);
     return model;
 }
 
-// --- nine pieces --------------------------------------------------------------------------------------
+// --- nine-slice scaling -------------------------------------------------------------------------------
 
 namespace {
 
-constexpr u32 LINES = 4;
+constexpr u32 GRID_LINES = 4;
 
-struct Axis {  // where the lines between the pieces lie, on the screen and in the art
-    f32 at[LINES];
-    f32 texture[LINES];
+struct SliceAxis {  // the grid lines between the slices, on the screen and in the texture
+    f32 positions[GRID_LINES];
+    f32 texCoords[GRID_LINES];
 };
 
 }  // namespace
 
-// Where there is no room for both borders they share what there is, and show less of themselves.
-static Axis Slice(f32 start, f32 end, f32 startBorder, f32 endBorder, f32 texels) {
-    const f32 half = 0.5f / texels, inner = 1 - 2 * half;
+// If there is not enough space for both borders, they share it, and each is cut off instead of scaled.
+static SliceAxis Slice(f32 start, f32 end, f32 startBorder, f32 endBorder, f32 pixels) {
+    const f32 halfPixel = 0.5f / pixels, inner = 1 - 2 * halfPixel;
     const f32 direction = start > end ? -1.0f : 1.0f;
     const f32 first = start + direction * startBorder, second = end - direction * endBorder;
     if ((second - first) * direction >= 0)
-        return {
-            {start, first, second, end},
-            {half, half + inner * startBorder / texels, half + inner * (1 - endBorder / texels), 1 - half}};
+        return {{start, first, second, end},
+                {halfPixel, halfPixel + inner * startBorder / pixels,
+                 halfPixel + inner * (1 - endBorder / pixels), 1 - halfPixel}};
     const f32 split = start + (end - start) * startBorder / (startBorder + endBorder);
     return {{start, split, split, end},
-            {half, std::abs(split - start) / texels, 1 - std::abs(end - split) / texels, 1 - half}};
+            {halfPixel, std::abs(split - start) / pixels, 1 - std::abs(end - split) / pixels, 1 - halfPixel}};
 }
 
 HGrModel FrameModelArtSliced(const Rect2f & rect, const FrameArt & art, const FrameInsets & borders) {
-    static constexpr GridIndices<LINES> s_grid;
+    static constexpr GridIndices<GRID_LINES> s_grid;
     const HGrMaterial material = FrameArtMaterial(art);
     if (!material) return nullptr;
-    const Axis x = Slice(rect.x0, rect.x1, borders.left, borders.right, static_cast<f32>(art.dims.x));
-    const Axis y = Slice(rect.y0, rect.y1, borders.bottom, borders.top, static_cast<f32>(art.dims.y));
-    Vertex vertices[LINES * LINES];
+    const SliceAxis x = Slice(rect.x0, rect.x1, borders.left, borders.right, static_cast<f32>(art.dims.x));
+    const SliceAxis y = Slice(rect.y0, rect.y1, borders.bottom, borders.top, static_cast<f32>(art.dims.y));
+    Vertex vertices[GRID_LINES * GRID_LINES];
     for (u32 i = 0; i < ArrayLength(vertices); ++i) {
-        const u32 column = i % LINES, row = i / LINES;
-        vertices[i] = {x.at[column], y.at[row], 0, x.texture[column], 1 - y.texture[row]};
+        const u32 column = i % GRID_LINES, row = i / GRID_LINES;
+        vertices[i] = {x.positions[column], y.positions[row], 0, x.texCoords[column], 1 - y.texCoords[row]};
     }
-    const HGrModel model = Build(ArrayLength(vertices), vertices, s_grid.COUNT, s_grid.indices, material);
+    const HGrModel model =
+        BuildModel(ArrayLength(vertices), vertices, s_grid.COUNT, s_grid.indices, material);
     HandleClose(material);
     return model;
 }
 
 // --- plain colours ------------------------------------------------------------------------------------
 
-// White, one for each alpha: the model brings the colour, and its own alpha fades with the frame.
+// White materials, one per alpha value. The model's colour tints them; its alpha is left for fading the frame.
 static HGrMaterial s_white[256];
 
 static HGrMaterial WhiteMaterial(u32 alpha) {
@@ -204,16 +205,16 @@ void FrameArtFlush() {
 
 // --- outline ------------------------------------------------------------------------------------------
 
-static constexpr u32 DASHES = 32;
+static constexpr u32 DASH_BITS = 32;
 
 static HGrMaterial DashMaterial(u32 color, u32 dashes) {
-    constexpr u32 ROWS = 4;  // the fewest that a texture has
-    u32 pixels[ROWS][DASHES];
+    constexpr u32 ROWS = 4;  // minimum height of a texture
+    u32 pixels[ROWS][DASH_BITS];
     for (auto & row : pixels) {
-        for (u32 i = 0; i < DASHES; ++i) row[i] = dashes >> i & 1 ? color : 0;
+        for (u32 i = 0; i < DASH_BITS; ++i) row[i] = dashes >> i & 1 ? color : 0;
     }
     u8 * levels[] = {reinterpret_cast<u8 *>(pixels), nullptr};
-    const HGrTexture texture = GrTextureCreate(levels, GR_FORMAT_ARGB8888, {DASHES, ROWS}, 1,
+    const HGrTexture texture = GrTextureCreate(levels, GR_FORMAT_ARGB8888, {DASH_BITS, ROWS}, 1,
                                                GR_TEXTURE_NO_DETAIL_REDUCTION | GR_TEXTURE_NO_MIPS);
     const HGrMaterial material =
         FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES | GR_TEXFLAG_CLAMP_V);
@@ -233,17 +234,18 @@ HGrModel FrameModelOutline(const Rect2f & rect, f32 thickness, u32 color, u32 da
     u16 indices[6 * ArrayLength(edges)];
     for (u32 i = 0; i < ArrayLength(edges); ++i) {
         const Rect2f & edge = edges[i];
-        const bool isLevel = i < 2;
-        const f32 u = (isLevel ? width : height) / DASHES;
+        const bool isHorizontal = i < 2;
+        const f32 u = (isHorizontal ? width : height) / DASH_BITS;
         const u32 first = 4 * i;
         vertices[first] = {edge.x0, edge.y0, 0, 0, 0};
-        vertices[first + 1] = {edge.x1, edge.y0, 0, isLevel ? u : 0, 0};
-        vertices[first + 2] = {edge.x0, edge.y1, 0, isLevel ? 0 : u, 0};
+        vertices[first + 1] = {edge.x1, edge.y0, 0, isHorizontal ? u : 0, 0};
+        vertices[first + 2] = {edge.x0, edge.y1, 0, isHorizontal ? 0 : u, 0};
         vertices[first + 3] = {edge.x1, edge.y1, 0, u, 0};
         for (u32 k = 0; k < 6; ++k)
             indices[6 * i + k] = static_cast<u16>(first + GridIndices<2>().indices[k]);
     }
-    const HGrModel model = Build(ArrayLength(vertices), vertices, ArrayLength(indices), indices, material);
+    const HGrModel model =
+        BuildModel(ArrayLength(vertices), vertices, ArrayLength(indices), indices, material);
     HandleClose(material);
     return model;
 }

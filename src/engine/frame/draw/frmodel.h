@@ -1,22 +1,23 @@
-// frmodel.h - the models that frames are painted with: a picture, a panel of nine pieces, an outline.
+// frmodel.h - builds the models of frame content: images, nine-slice panels, colours and outlines.
 //
-// FrameContentAdd... move their rectangle to whole pixels and come here. Coordinates are the frame's own.
+// The FrameContentAdd... functions align rectangles to pixels and call these functions. Coordinates are relative to
+// the frame's client area.
 //
-// The texture of an art file is read once and kept until the interface shuts down, so a hundred buttons are drawn with
-// one texture and one material.
+// Each art file is loaded only once, and its texture is kept until the shutdown. So buttons with the same art share
+// one texture.
 //
-// Every builder gives a new handle, or null when there is nothing to build.
+// All builders return a new handle, or null if there is nothing to build.
 #pragma once
 #include "engine/frame/frame.h"
 #include "engine/gr/mat/grmat.h"
 
-// Frames lie flat on the screen, in the order in which they are drawn.
+// Frames are flat and drawn in order, so they need no depth test.
 constexpr u32 FRAME_MATERIAL_FLAGS = GR_MATERIAL_NO_DEPTH_TEST | GR_MATERIAL_NO_DEPTH_WRITE |
                                      GR_MATERIAL_DISABLE_CULLING | GR_MATERIAL_NO_FOG |
                                      GR_MATERIAL_NO_MULTISAMPLE;
 
 constexpr u32 FRAME_TEXFLAGS_FADES = GR_TEXFLAG_MODULATE_ARG | GR_TEXFLAG_CONSTANT_ALPHA;
-// By the model's colour.
+// Also multiplies the texture with the model's colour.
 constexpr u32 FRAME_TEXFLAGS_TINTED = FRAME_TEXFLAGS_FADES | GR_TEXFLAG_CONSTANT_COLOR;
 
 inline HGrMaterial FrameMaterialCreate(HGrTexture texture, GrTexOp texOp, u32 texFlags,
@@ -25,13 +26,15 @@ inline HGrMaterial FrameMaterialCreate(HGrTexture texture, GrTexOp texOp, u32 te
 }
 HGrMaterial FrameArtMaterial(const FrameArt & art);
 
-HGrModel FrameModelQuad(const Rect2f & rect, const FrameUvRect & texels, HGrMaterial material);
+HGrModel FrameModelQuad(const Rect2f & rect, const FrameUvRect & uvRect, HGrMaterial material);
 HGrModel FrameModelArt(const Rect2f & rect, const FrameArt & art, const FrameArtRegion & region);
-// A rectangle turned upside down, or left to right, mirrors the art.
+// If the rectangle is flipped (x0 > x1 or y0 > y1), the art is mirrored.
 HGrModel FrameModelArtSliced(const Rect2f & rect, const FrameArt & art, const FrameInsets & borders);
-HGrModel FrameModelColor(const Rect2f & rect, u32 color);                               // ARGB
-HGrModel FrameModelOutline(const Rect2f & rect, f32 thickness, u32 color, u32 dashes);  // inside of it
+HGrModel FrameModelColor(const Rect2f & rect, u32 color);  // ARGB
+// Inside of the rectangle.
+HGrModel FrameModelOutline(const Rect2f & rect, f32 thickness, u32 color, u32 dashes);
 
-void FrameModelStretch(HGrModel model, const Rect2f & rect);  // one that was built a unit wide and high
+// For models that were built with a size of 1 x 1.
+void FrameModelStretch(HGrModel model, const Rect2f & rect);
 
-void FrameArtFlush();  // gives up what is kept
+void FrameArtFlush();  // frees all cached textures and materials

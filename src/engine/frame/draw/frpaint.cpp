@@ -1,4 +1,4 @@
-// What a frame's classes paint with: pictures, colours, text and models, each into a layer that is asked for.
+// Functions that add content to the layers of a frame: images, colours, text and models.
 #include "engine/frame/draw/frcontent.h"
 #include "engine/frame/draw/frmodel.h"
 #include <cmath>
@@ -8,19 +8,19 @@ static bool IsFinite(const Rect2f & rect) {
            std::isfinite(rect.y1);
 }
 
-// `build` makes the model for the rectangle in whole pixels.
+// Calls `build` with the rectangle aligned to pixels, and adds the model that it returns.
 template <class Build>
-static void Add(FrameId id, const Rect2f & rect, FrameLayer layer, HGrModel * out, const Build & build) {
+static void AddModel(FrameId id, const Rect2f & rect, FrameLayer layer, HGrModel * out, const Build & build) {
     if (out) *out = nullptr;
     Frame * frame = FrameFromId(id);
     if (!frame || !IsFinite(rect)) return;
     const HGrModel model = build(FrameRoundToPixel(rect));
     if (!VERIFY(model)) return;
     if (out) *out = HandleDuplicate(model);
-    FrameLayerAdd(frame, layer, model);
+    FrameLayerAddModel(frame, layer, model);
 }
 
-static bool IsArt(const FrameArt & art) {
+static bool IsValidArt(const FrameArt & art) {
     return VERIFY(art.filename) && VERIFY(MathIsPow2(art.dims.x) && MathIsPow2(art.dims.y)) &&
            VERIFY(art.dims.x >= art.dims.y);
 }
@@ -28,17 +28,17 @@ static bool IsArt(const FrameArt & art) {
 void FrameContentAddArt(FrameId frame, const Rect2f & rect, const FrameArt & art,
                         const FrameArtRegion & region, FrameLayer layer, HGrModel * model) {
     if (model) *model = nullptr;
-    if (!IsArt(art) || MathRectIsEmpty(rect)) return;
-    Add(frame, rect, layer, model,
-        [&](const Rect2f & snapped) { return FrameModelArt(snapped, art, region); });
+    if (!IsValidArt(art) || MathRectIsEmpty(rect)) return;
+    AddModel(frame, rect, layer, model,
+             [&](const Rect2f & alignedRect) { return FrameModelArt(alignedRect, art, region); });
 }
 
 void FrameContentAddArtSliced(FrameId frame, const Rect2f & rect, const FrameArt & art,
                               const FrameInsets & borders, FrameLayer layer, HGrModel * model) {
     if (model) *model = nullptr;
-    if (!IsArt(art)) return;
-    Add(frame, rect, layer, model,
-        [&](const Rect2f & snapped) { return FrameModelArtSliced(snapped, art, borders); });
+    if (!IsValidArt(art)) return;
+    AddModel(frame, rect, layer, model,
+             [&](const Rect2f & alignedRect) { return FrameModelArtSliced(alignedRect, art, borders); });
 }
 
 void FrameContentAddArtSlicedThirds(FrameId frame, const Rect2f & rect, const FrameArt & art,
@@ -48,37 +48,38 @@ void FrameContentAddArtSlicedThirds(FrameId frame, const Rect2f & rect, const Fr
 }
 
 void FrameContentAddMaterial(FrameId frame, const Rect2f & rect, HGrMaterial material,
-                             const FrameUvRect & texels, FrameLayer layer, HGrModel * model) {
+                             const FrameUvRect & uvRect, FrameLayer layer, HGrModel * model) {
     if (model) *model = nullptr;
     if (!VERIFY(material)) return;
-    Add(frame, rect, layer, model,
-        [&](const Rect2f & snapped) { return FrameModelQuad(snapped, texels, material); });
+    AddModel(frame, rect, layer, model,
+             [&](const Rect2f & alignedRect) { return FrameModelQuad(alignedRect, uvRect, material); });
 }
 
 void FrameContentAddImage(FrameId frame, const Rect2f & rect, HFrameImageList list, u32 image,
                           FrameLayer layer, HGrModel * model) {
     if (model) *model = nullptr;
-    FrameUvRect texels;
-    const HGrMaterial material = FrameImageListGetTexture(list, image, &texels);
+    FrameUvRect uvRect;
+    const HGrMaterial material = FrameImageListGetTexture(list, image, &uvRect);
     if (!material) return;
-    FrameContentAddMaterial(frame, rect, material, texels, layer, model);
+    FrameContentAddMaterial(frame, rect, material, uvRect, layer, model);
     HandleClose(material);
 }
 
 void FrameContentAddColor(FrameId frame, const Rect2f & rect, u32 color, FrameLayer layer, HGrModel * model) {
-    Add(frame, rect, layer, model, [&](const Rect2f & snapped) { return FrameModelColor(snapped, color); });
+    AddModel(frame, rect, layer, model,
+             [&](const Rect2f & alignedRect) { return FrameModelColor(alignedRect, color); });
 }
 
 void FrameContentAddOutline(FrameId frame, const Rect2f & rect, u32 color, u32 dashes, FrameLayer layer) {
-    Add(frame, rect, layer, nullptr, [&](const Rect2f & snapped) {
-        return FrameModelOutline(snapped, FrameGetPixelSize(), color, dashes);
+    AddModel(frame, rect, layer, nullptr, [&](const Rect2f & alignedRect) {
+        return FrameModelOutline(alignedRect, FrameGetPixelSize(), color, dashes);
     });
 }
 
 void FrameContentAddModels(FrameId id, u32 count, const HGrModel * models, FrameLayer layer) {
     Frame * frame = FrameFromId(id);
     if (!frame || !VERIFY(!count || models)) return;
-    for (u32 i = 0; i < count; ++i) FrameLayerAdd(frame, layer, HandleDuplicate(models[i]));
+    for (u32 i = 0; i < count; ++i) FrameLayerAddModel(frame, layer, HandleDuplicate(models[i]));
 }
 
 void FrameContentAddText(FrameId id, const FrameText & text, FrameLayer layer, TArray<HGrModel> * models) {
@@ -91,11 +92,11 @@ void FrameContentAddText(FrameId id, const FrameText & text, FrameLayer layer, T
         if (models)
             models->Add(model);
         else
-            FrameLayerAdd(frame, layer, model);
+            FrameLayerAddModel(frame, layer, model);
     }
 }
 
-// --- painting on request ------------------------------------------------------------------------------
+// --- requested parts ----------------------------------------------------------------------------------
 
 void FrameContentRequest(FrameId id, u32 kind, uptr value, const Rect2f & rect, FrameLayer layer,
                          HGrModel * model) {

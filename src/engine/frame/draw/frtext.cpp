@@ -1,7 +1,7 @@
-// Text: its styles, and how it is broken into lines and set in a rectangle.
+// Text styles, line breaking and text layout.
 //
-// A line ends where a word does, or between the signs of Chinese, Japanese and Korean, but for those that may not
-// begin or end one, and always at a line feed. Lines stand on whole pixels.
+// Lines break at spaces and line feeds, and between Chinese, Japanese and Korean characters, except where a character
+// must not begin or end a line. Lines are aligned to pixels.
 #include "base/rtl/str.h"
 #include "engine/frame/frameint.h"
 #include "engine/gr/fnt/grfont.h"
@@ -15,8 +15,8 @@ static constexpr u32 ALPHA = 0xFF000000;
 static std::vector<FrameTextStyle> s_styles;
 
 void FrameTextStyleRegister(u32 style, const FrameTextStyle & data) {
-    constexpr u32 MOST = 1024;
-    if (!VERIFY(style < MOST) || !VERIFY(data.color & ALPHA)) return;
+    constexpr u32 MAX_STYLES = 1024;
+    if (!VERIFY(style < MAX_STYLES) || !VERIFY(data.color & ALPHA)) return;
     if (style >= s_styles.size()) s_styles.resize(style + 1);
     s_styles[style] = data;
 }
@@ -55,7 +55,7 @@ void FrameTextOnCreate(Frame * frame) {
     if (frame->parent) frame->text.style = frame->parent->text.style;
 }
 
-// --- where a line may end -----------------------------------------------------------------------------
+// --- line breaks --------------------------------------------------------------------------------------
 
 static constexpr char16_t NO_LINE_START[] = {
     0x0021, 0x0022, 0x0025, 0x0027, 0x0029, 0x002C, 0x002E, 0x003A, 0x003B, 0x003F, 0x005D, 0x007D,
@@ -70,36 +70,38 @@ static constexpr char16_t NO_LINE_END[] = {0x0028, 0x005B, 0x005C, 0x007B, 0x00A
 static_assert(std::ranges::is_sorted(NO_LINE_START) && ArrayLength(NO_LINE_START) == 71);
 static_assert(std::ranges::is_sorted(NO_LINE_END) && ArrayLength(NO_LINE_END) == 23);
 
-bool FrameTextCanBeginLine(char16_t sign) { return !std::ranges::binary_search(NO_LINE_START, sign); }
+bool FrameTextCanBeginLine(char16_t character) {
+    return !std::ranges::binary_search(NO_LINE_START, character);
+}
 
-static bool IsIdeograph(char16_t c) {  // or another sign that is a word of its own
+static bool IsIdeograph(char16_t c) {  // also other characters that can be separated from their neighbours
     return (c >= 0x3000 && c <= 0x9FAF) || (c >= 0xAC00 && c <= 0xD7A3) || (c >= 0xF900 && c <= 0xFAFF) ||
            (c >= 0xFF00 && c <= 0xFFDC);
 }
 
-static bool IsBlank(char16_t c) { return c <= ' '; }
+static bool IsWhitespace(char16_t c) { return c <= ' '; }
 
-// A line that begins with a blank is not empty for that; behind another text it may be.
-static bool CanBreakBefore(const char16_t * lineStart, const char16_t * at, bool isBehindText) {
+// hasTextBefore: another text precedes this one in the line. Then the line can also break before the first character.
+static bool CanBreakBefore(const char16_t * lineStart, const char16_t * at, bool hasTextBefore) {
     const char16_t c = *at;
     if (c == '\n') return true;
-    if (at == lineStart) return isBehindText && IsBlank(c);
-    const char16_t before = at[-1];
-    if (!IsBlank(c) && !IsIdeograph(c) && !IsIdeograph(before)) return false;
-    return FrameTextCanBeginLine(c) && !std::ranges::binary_search(NO_LINE_END, before);
+    if (at == lineStart) return hasTextBefore && IsWhitespace(c);
+    const char16_t previous = at[-1];
+    if (!IsWhitespace(c) && !IsIdeograph(c) && !IsIdeograph(previous)) return false;
+    return FrameTextCanBeginLine(c) && !std::ranges::binary_search(NO_LINE_END, previous);
 }
 
 // --- lines --------------------------------------------------------------------------------------------
 
 namespace {
 
-constexpr f32 LINE_GAP = 2;  // between lines
+constexpr f32 LINE_GAP = 2;  // pixels between lines
 
-struct Setting {  // how all lines of a text are set
+struct TextFormat {  // for all lines of a text
     HGrFont font;
     u32 fontFlags;
     u32 color;
-    f32 height;  // of a line
+    f32 height;  // line height
     f32 pixel;
 };
 
@@ -112,30 +114,32 @@ struct Line {
 
 }  // namespace
 
-static u32 Measure(const Setting & setting, const char16_t * text, u32 chars, f32 maxWidth, f32 * width) {
-    u32 fitting = 0;
-    GrFontMeasure(setting.font, text, chars, maxWidth, setting.height, setting.fontFlags, &fitting, width);
-    return fitting;
+static u32 MeasureLine(const TextFormat & format, const char16_t * text, u32 chars, f32 maxWidth,
+                       f32 * width) {
+    u32 fittingChars = 0;
+    GrFontMeasure(format.font, text, chars, maxWidth, format.height, format.fontFlags, &fittingChars, width);
+    return fittingChars;
 }
 
-// Up to the line feed, or as much as fits. Blanks before a line feed, or before the text's end, need no room.
-static u32 FindEnd(const char16_t * text, u32 chars, u32 fitting) {
+// Returns the end of the line: a line feed, or what fits. Spaces before a line feed or the end of the text always
+// fit.
+static u32 FindLineEnd(const char16_t * text, u32 chars, u32 fitting) {
     const u32 end = static_cast<u32>(std::find(text, text + fitting, u'\n') - text);
     if (end < fitting) return end;
-    u32 behind = end;
-    while (behind < chars && text[behind] == ' ') ++behind;
-    return behind == chars || !text[behind] || text[behind] == '\n' ? behind : end;
+    u32 afterSpaces = end;
+    while (afterSpaces < chars && text[afterSpaces] == ' ') ++afterSpaces;
+    return afterSpaces == chars || !text[afterSpaces] || text[afterSpaces] == '\n' ? afterSpaces : end;
 }
 
-// indent: what another text took of the line before this one began.
-static Line FitLine(const Setting & setting, const char16_t * text, u32 chars, f32 maxWidth, f32 indent,
-                    bool isSingle) {
+// indent: width of the text before this one in the same line.
+static Line FitLine(const TextFormat & format, const char16_t * text, u32 chars, f32 maxWidth, f32 indent,
+                    bool isSingleLine) {
     Line line = {text, 0, 0, 0};
-    const u32 fitting = Measure(setting, text, chars, maxWidth - indent, &line.width);
+    const u32 fitting = MeasureLine(format, text, chars, maxWidth - indent, &line.width);
     line.drawn = line.consumed = fitting;
-    if (isSingle) return line;
+    if (isSingleLine) return line;
 
-    const u32 end = FindEnd(text, chars, fitting);
+    const u32 end = FindLineEnd(text, chars, fitting);
     if (end == chars || !text[end]) {
         line.consumed = end;
         return line;
@@ -143,33 +147,36 @@ static Line FitLine(const Setting & setting, const char16_t * text, u32 chars, f
     const char16_t * at = text + end;
     while (at != text && !CanBreakBefore(text, at, indent > 0)) --at;
     if (CanBreakBefore(text, at, indent > 0)) {
-        line.consumed = static_cast<u32>(at - text) + IsBlank(*at);  // which goes with the line
-        while (at != text && IsBlank(at[-1])) --at;
+        // A space at the break belongs to this line.
+        line.consumed = static_cast<u32>(at - text) + IsWhitespace(*at);
+        while (at != text && IsWhitespace(at[-1])) --at;
         line.drawn = static_cast<u32>(at - text);
     } else {
-        line.drawn = line.consumed = indent > 0 ? 0 : end;  // the next line has more room
+        // After an indent, a word that is too long moves to the next line.
+        line.drawn = line.consumed = indent > 0 ? 0 : end;
     }
-    if (line.drawn != fitting) Measure(setting, text, line.drawn, maxWidth, &line.width);
+    if (line.drawn != fitting) MeasureLine(format, text, line.drawn, maxWidth, &line.width);
     return line;
 }
 
-static u32 CalcMaxLines(f32 boxHeight, f32 lineHeight, bool isSingle) {
-    constexpr f32 ENDLESS = 4194303;
-    constexpr u32 MOST = 1000;
-    if (isSingle) return 1;
-    if (boxHeight > ENDLESS) return MOST;
+static u32 CalcMaxLines(f32 boxHeight, f32 lineHeight, bool isSingleLine) {
+    constexpr f32 UNLIMITED_HEIGHT = 4194303;
+    constexpr u32 MAX_LINES = 1000;
+    if (isSingleLine) return 1;
+    if (boxHeight > UNLIMITED_HEIGHT) return MAX_LINES;
     return std::max(1u, static_cast<u32>(std::nearbyint((boxHeight + LINE_GAP) / (lineHeight + LINE_GAP))));
 }
 
-// One reused list: a text is set in one go, and nothing else is set meanwhile.
-static const TArray<Line> & BreakLines(const Setting & setting, const char16_t * text, u32 chars,
-                                       const Coord2f & size, f32 indent, bool isSingle) {
+// Returns a static list to avoid allocations: it is valid until the next call.
+static const TArray<Line> & BreakLines(const TextFormat & format, const char16_t * text, u32 chars,
+                                       const Coord2f & size, f32 indent, bool isSingleLine) {
     static TArray<Line> s_lines;
     s_lines.Clear();
-    for (u32 left = CalcMaxLines(size.y, setting.height, isSingle); left && chars && *text; --left) {
-        const Line line = FitLine(setting, text, chars, size.x, indent, isSingle);
+    for (u32 remainingLines = CalcMaxLines(size.y, format.height, isSingleLine);
+         remainingLines && chars && *text; --remainingLines) {
+        const Line line = FitLine(format, text, chars, size.x, indent, isSingleLine);
         s_lines.Add(line);
-        if (!line.consumed && !(indent > 0)) break;  // narrower than a letter: so are all others
+        if (!line.consumed && !(indent > 0)) break;  // a character is wider than the box
         text += line.consumed;
         chars -= line.consumed;
         indent = 0;
@@ -177,7 +184,7 @@ static const TArray<Line> & BreakLines(const Setting & setting, const char16_t *
     return s_lines;
 }
 
-// --- the layout ---------------------------------------------------------------------------------------
+// --- layout -------------------------------------------------------------------------------------------
 
 static u32 KeepOneEffect(u32 fontFlags) {
     constexpr u32 EFFECTS = GR_FONT_BOLD | GR_FONT_OUTLINE | GR_FONT_GLOW | GR_FONT_SHADOW;
@@ -187,9 +194,9 @@ static u32 KeepOneEffect(u32 fontFlags) {
     return fontFlags;
 }
 
-static Setting Prepare(const Frame * frame, const FrameText & text) {
-    const bool isOwn = text.style == FRAME_TEXT_STYLE_DEFAULT;
-    const FrameTextStyle & style = FrameTextStyleGet(isOwn ? frame->text.style : text.style);
+static TextFormat GetFormat(const Frame * frame, const FrameText & text) {
+    const bool usesFrameStyle = text.style == FRAME_TEXT_STYLE_DEFAULT;
+    const FrameTextStyle & style = FrameTextStyleGet(usesFrameStyle ? frame->text.style : text.style);
     const FrameFont font = FrameFontGet(style.font);
     return {font.handle, KeepOneEffect(text.fontFlags | style.fontFlags | font.fontFlags),
             text.color & ALPHA ? text.color : style.color, font.height, FrameGetPixelSize()};
@@ -211,44 +218,45 @@ static f32 LineX(const Rect2f & box, u32 layout, f32 width) {
     return box.x0;
 }
 
-static void Widen(Rect2f * bounds, const Rect2f & rect) {
+static void ExtendRect(Rect2f * bounds, const Rect2f & rect) {
     *bounds = {std::min(bounds->x0, rect.x0), std::min(bounds->y0, rect.y0), std::max(bounds->x1, rect.x1),
                std::max(bounds->y1, rect.y1)};
 }
 
-static HGrModel BuildModel(const Setting & setting, const Line & line, const Rect2f & rect) {
-    constexpr f32 FAR = 1e6f;  // a line is never cut: captions may reach over their boxes
-    constexpr Rect2f EVERYWHERE = {-FAR, -FAR, FAR, FAR};
-    return GrFontBuildModel(setting.font, line.text, line.drawn, setting.height, {rect.x0, rect.y0, 0},
-                            EVERYWHERE, setting.color, setting.fontFlags);
+static HGrModel BuildModel(const TextFormat & format, const Line & line, const Rect2f & rect) {
+    // Lines are never clipped, because captions may be wider than their boxes.
+    constexpr f32 MAX_COORD = 1e6f;
+    constexpr Rect2f NO_CLIPPING = {-MAX_COORD, -MAX_COORD, MAX_COORD, MAX_COORD};
+    return GrFontBuildModel(format.font, line.text, line.drawn, format.height, {rect.x0, rect.y0, 0},
+                            NO_CLIPPING, format.color, format.fontFlags);
 }
 
-static void Give(const Setting & setting, const Line & line, const Rect2f & rect,
-                 const FrameTextLayoutParams & out, TArray<HGrModel> * models) {
-    if (out.bounds) Widen(out.bounds, rect);
+static void OutputLine(const TextFormat & format, const Line & line, const Rect2f & rect,
+                       const FrameTextLayoutParams & out, TArray<HGrModel> * models) {
+    if (out.bounds) ExtendRect(out.bounds, rect);
     if (out.chars) *out.chars += line.consumed;
     if (out.lines) out.lines->Add({line.text, line.drawn, line.consumed, rect});
     if (models && line.drawn) {
-        if (const HGrModel model = BuildModel(setting, line, rect)) models->Add(model);
+        if (const HGrModel model = BuildModel(format, line, rect)) models->Add(model);
     }
 }
 
-static void Layout(const Frame * frame, const FrameText & text, const FrameTextLayoutParams & out,
-                   TArray<HGrModel> * models) {
-    const Setting setting = Prepare(frame, text);
-    if (!VERIFY(setting.height > 0)) return;
+static void LayOutText(const Frame * frame, const FrameText & text, const FrameTextLayoutParams & out,
+                       TArray<HGrModel> * models) {
+    const TextFormat format = GetFormat(frame, text);
+    if (!VERIFY(format.height > 0)) return;
     Rect2f box = text.rect;
     if (out.pen) box.y1 = std::max(box.y0, box.y1 + out.pen->y);
     const Coord2f size = MathRectIsValid(box) ? MathRectGetSize(box) : Coord2f{0, 0};
     f32 indent = out.pen ? out.pen->x : 0;
     const auto & lines =
-        BreakLines(setting, text.text, text.chars, size, indent, text.layout & FRAME_TEXT_SINGLE_LINE);
+        BreakLines(format, text.text, text.chars, size, indent, text.layout & FRAME_TEXT_SINGLE_LINE);
 
     if (out.bounds) *out.bounds = {box.x1, box.y1, box.x0, box.y0};
     if (out.chars) *out.chars = 0;
-    const f32 step = setting.height + LINE_GAP * setting.pixel;
-    const auto snap = [&](f32 value) { return setting.pixel * std::nearbyint(value / setting.pixel); };
-    f32 y = FirstLineY(box, text.layout, setting.height, lines.Count());
+    const f32 step = format.height + LINE_GAP * format.pixel;
+    const auto snap = [&](f32 value) { return format.pixel * std::nearbyint(value / format.pixel); };
+    f32 y = FirstLineY(box, text.layout, format.height, lines.Count());
     for (const Line & line : lines) {
         const f32 start = LineX(box, text.layout, line.width);
         const f32 x = start + (text.layout & FRAME_TEXT_CENTRE ? indent / 2 : indent);
@@ -261,7 +269,7 @@ static void Layout(const Frame * frame, const FrameText & text, const FrameTextL
             out.pen->x = x + line.width - box.x0;
         }
         const f32 left = snap(x), bottom = snap(y);
-        Give(setting, line, {left, bottom, left + line.width, bottom + setting.height}, out, models);
+        OutputLine(format, line, {left, bottom, left + line.width, bottom + format.height}, out, models);
         indent = 0;
         y -= step;
     }
@@ -271,7 +279,7 @@ void FrameTextLayout(FrameId id, const FrameText & text, FrameTextLayoutParams *
                      TArray<HGrModel> * models) {
     const Frame * frame = FrameFromId(id);
     if (!frame || !VERIFY(text.text) || !VERIFY(params || models)) return;
-    Layout(frame, text, params ? *params : FrameTextLayoutParams{}, models);
+    LayOutText(frame, text, params ? *params : FrameTextLayoutParams{}, models);
 }
 
 Coord2f FrameMeasureText(FrameId id, const FrameText & text) {

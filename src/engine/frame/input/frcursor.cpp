@@ -1,5 +1,6 @@
-// The pointer's picture: that of the frame under it, or one of the system's. The device draws it; where it cannot, a
-// small model is drawn over everything. What is dragged is a frame that follows the pointer.
+// The cursor: either the one of the frame under the pointer, or a system cursor. The device shows it. Without a
+// hardware cursor, it is a model that is drawn on top of everything. The drag image is a frame that follows the
+// pointer.
 #include "engine/frame/draw/frmodel.h"
 #include "engine/frame/frameint.h"
 #include "engine/gr/core/grdev.h"
@@ -10,15 +11,15 @@
 #include "engine/gr/view/grtrans.h"
 #include <utility>
 
-static constexpr u32 SIDE = 32;
-static constexpr u32 HARDWARE_CURSOR = 0x40;  // of GR_METRIC_CAPS
+static constexpr u32 CURSOR_SIZE = 32;
+static constexpr u32 CAPS_HARDWARE_CURSOR = 0x40;  // bit of GR_METRIC_CAPS
 
 struct FrameCursorArt {
     HGrTexture texture = nullptr;
     Coord2i hotSpot = {};
 
     FrameCursorArt() = default;
-    FrameCursorArt(HGrTexture own, Coord2i point) : texture(own), hotSpot(point) {}
+    FrameCursorArt(HGrTexture cursorTexture, Coord2i point) : texture(cursorTexture), hotSpot(point) {}
     FrameCursorArt(const FrameCursorArt & other)
         : texture(other.texture ? GrTextureDuplicate(other.texture) : nullptr), hotSpot(other.hotSpot) {}
     FrameCursorArt(FrameCursorArt && other) noexcept
@@ -31,18 +32,18 @@ struct FrameCursorArt {
     ~FrameCursorArt() { HandleCloseSafe(texture); }
 };
 
-static FrameCursorArt s_system[FRAME_CURSORS];
-static FrameCursor s_current = FRAME_CURSOR_ARROW;
-static const Frame * s_owner;  // whose cursor is shown; none: the system's
-static i32 s_shown;            // below 0: hidden
-static bool s_isStale = true;  // another picture is to be shown
-static bool s_isAwaited;       // it has still to come, or never will
-static FrameCursorArt s_standIn;
-static HGrModel s_model;  // where the device has no cursor of its own
+static FrameCursorArt s_systemCursors[FRAME_CURSORS];
+static FrameCursor s_currentSystemCursor = FRAME_CURSOR_ARROW;
+static const Frame * s_cursorFrame;  // the frame whose cursor is shown; null: a system cursor
+static i32 s_showCount;              // negative: hidden
+static bool s_isDirty = true;        // the cursor has changed
+static bool s_isImageLoading;        // the file is still loading, or could not be loaded
+static FrameCursorArt s_placeholder;
+static HGrModel s_softwareCursor;  // null if the device has a hardware cursor
 static Frame * s_dragImage;
 static Coord2f s_dragHotSpot;
 
-// --- the built-in arrow
+// --- default arrow
 
 static constexpr const char * ARROW[] = {
     "#            ", "##           ", "#.#          ", "#..#         ", "#...#        ", "#....#       ",
@@ -50,21 +51,22 @@ static constexpr const char * ARROW[] = {
     "#......######", "#...#..#     ", "#..##..#     ", "#.#  #..#    ", "##   #..#    ", "#     #..#   ",
     "      #..#   ", "       #..#  ", "       ####  "};
 
-static HGrTexture MakeArrow() {
-    const ImgBits bits = GrImageAlloc(GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, nullptr);
+static HGrTexture CreateArrowTexture() {
+    const ImgBits bits = GrImageAlloc(GR_FORMAT_ARGB8888, {CURSOR_SIZE, CURSOR_SIZE}, 1, nullptr);
     auto * pixels = reinterpret_cast<u32 *>(bits[0]);
-    std::fill_n(pixels, SIDE * SIDE, 0u);
+    std::fill_n(pixels, CURSOR_SIZE * CURSOR_SIZE, 0u);
     for (u32 y = 0; y < ArrayLength(ARROW); ++y)
         for (u32 x = 0; ARROW[y][x]; ++x)
-            if (ARROW[y][x] != ' ') pixels[y * SIDE + x] = ARROW[y][x] == '#' ? 0xFF000000 : 0xFFFFFFFF;
-    return GrTextureCreate(bits, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1,
+            if (ARROW[y][x] != ' ')
+                pixels[y * CURSOR_SIZE + x] = ARROW[y][x] == '#' ? 0xFF000000 : 0xFFFFFFFF;
+    return GrTextureCreate(bits, GR_FORMAT_ARGB8888, {CURSOR_SIZE, CURSOR_SIZE}, 1,
                            GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_ENABLE_MODIFICATION |
                                GR_TEXTURE_NO_MIPS);
 }
 
-static FrameCursorArt & SystemArt(FrameCursor cursor) {
-    if (!s_system[cursor].texture) s_system[cursor] = {MakeArrow(), {0, 0}};
-    return s_system[cursor];
+static FrameCursorArt & GetSystemArt(FrameCursor cursor) {
+    if (!s_systemCursors[cursor].texture) s_systemCursors[cursor] = {CreateArrowTexture(), {0, 0}};
+    return s_systemCursors[cursor];
 }
 
 static FrameCursorArt LoadArt(const char16_t * filename, Coord2i hotSpot) {
@@ -73,117 +75,117 @@ static FrameCursorArt LoadArt(const char16_t * filename, Coord2i hotSpot) {
             hotSpot};
 }
 
-// --- which one is shown
+// --- selection of the cursor
 
-static FrameCursorArt & ShownArt() {
-    if (!s_owner) return SystemArt(s_current);
-    return s_owner->cursor ? *s_owner->cursor : SystemArt(FRAME_CURSOR_ARROW);
+static FrameCursorArt & GetShownArt() {
+    if (!s_cursorFrame) return GetSystemArt(s_currentSystemCursor);
+    return s_cursorFrame->cursor ? *s_cursorFrame->cursor : GetSystemArt(FRAME_CURSOR_ARROW);
 }
 
-void FrameCursorShowOf(const Frame * frame) {
-    if (std::exchange(s_owner, frame) != frame) s_isStale = true;
+void FrameCursorShowFor(const Frame * frame) {
+    if (std::exchange(s_cursorFrame, frame) != frame) s_isDirty = true;
 }
 
 void FrameSelectSystemCursor(FrameCursor cursor) {
-    if (std::exchange(s_current, cursor) != cursor && !s_owner) s_isStale = true;
+    if (std::exchange(s_currentSystemCursor, cursor) != cursor && !s_cursorFrame) s_isDirty = true;
 }
 
-static void GiveArt(Frame * frame, FrameCursorArt art) {
-    if (frame->isDying) return;
+static void SetArt(Frame * frame, FrameCursorArt art) {
+    if (frame->isTearingDown) return;
     if (!frame->cursor) frame->cursor = new FrameCursorArt;
     *frame->cursor = std::move(art);
-    if (frame == s_owner) s_isStale = true;
+    if (frame == s_cursorFrame) s_isDirty = true;
 }
 
 void FrameSetSystemCursorFile(FrameCursor cursor, const char16_t * filename, Coord2i hotSpot) {
     if (!VERIFY(cursor < FRAME_CURSORS && filename)) return;
-    s_system[cursor] = LoadArt(filename, hotSpot);
-    s_isStale = true;
+    s_systemCursors[cursor] = LoadArt(filename, hotSpot);
+    s_isDirty = true;
 }
 
 void FrameSetCursor(FrameId id, FrameCursor cursor) {
     Frame * frame = FrameFromId(id);
-    if (frame && VERIFY(cursor < FRAME_CURSORS)) GiveArt(frame, SystemArt(cursor));
+    if (frame && VERIFY(cursor < FRAME_CURSORS)) SetArt(frame, GetSystemArt(cursor));
 }
 
 void FrameSetCursorFile(FrameId id, const char16_t * filename, Coord2i hotSpot) {
     Frame * frame = FrameFromId(id);
     if (!frame || !VERIFY(filename)) return;
-    GiveArt(frame, LoadArt(filename, hotSpot));
-    FrameCursorShowOf(frame);
+    SetArt(frame, LoadArt(filename, hotSpot));
+    FrameCursorShowFor(frame);
 }
 
 void FrameCursorBlendTexture(FrameId id, HGrTexture texture) {
     Frame * frame = FrameFromId(id);
-    if (!frame || frame->isDying || !VERIFY(texture)) return;
-    if (!frame->cursor) GiveArt(frame, SystemArt(FRAME_CURSOR_ARROW));
+    if (!frame || frame->isTearingDown || !VERIFY(texture)) return;
+    if (!frame->cursor) SetArt(frame, GetSystemArt(FRAME_CURSOR_ARROW));
     GrTextureBlt(frame->cursor->texture, {0, 0}, texture, GR_BLT_ALPHA_BLEND);
-    if (frame == s_owner) s_isStale = true;
+    if (frame == s_cursorFrame) s_isDirty = true;
 }
 
 void FrameCursorBlendFile(FrameId id, const char16_t * filename) {
     if (VERIFY(filename)) FrameCursorBlendTexture(id, LoadArt(filename, {}).texture);
 }
 
-static void DropArt(Frame * frame) {
+static void RemoveArt(Frame * frame) {
     delete std::exchange(frame->cursor, nullptr);
-    if (frame == s_owner) s_isStale = true;
+    if (frame == s_cursorFrame) s_isDirty = true;
 }
 
 void FrameClearCursor(FrameId id) {
-    if (Frame * frame = FrameFromId(id)) DropArt(frame);
+    if (Frame * frame = FrameFromId(id)) RemoveArt(frame);
 }
 
-// --- showing it
+// --- display
 
 void FrameShowCursor(bool show) {
-    const bool wasShown = s_shown >= 0;
-    s_shown += show ? 1 : -1;
-    if (wasShown == (s_shown >= 0)) return;
-    s_isStale = true;
-    if (wasShown && !s_model && GrDeviceIsCreated()) GrDeviceSetCursor(nullptr, nullptr, {});
+    const bool wasShown = s_showCount >= 0;
+    s_showCount += show ? 1 : -1;
+    if (wasShown == (s_showCount >= 0)) return;
+    s_isDirty = true;
+    if (wasShown && !s_softwareCursor && GrDeviceIsCreated()) GrDeviceSetCursor(nullptr, nullptr, {});
 }
 
-static HGrModel MakeModel(const FrameCursorArt & art) {
+static HGrModel CreateModel(const FrameCursorArt & art) {
     const HGrMaterial material = FrameMaterialCreate(art.texture, GR_TEXOP_BLEND_ALPHA, 0);
-    const f32 pixel = FrameGetPixelSize(), side = SIDE * pixel;
+    const f32 pixel = FrameGetPixelSize(), size = CURSOR_SIZE * pixel;
     const f32 x = -(static_cast<f32>(art.hotSpot.x) + 0.5f) * pixel;
-    const f32 y = -(SIDE - 0.5f - static_cast<f32>(art.hotSpot.y)) * pixel;
-    const HGrModel model = FrameModelQuad({x, y, x + side, y + side}, {}, material);
+    const f32 y = -(CURSOR_SIZE - 0.5f - static_cast<f32>(art.hotSpot.y)) * pixel;
+    const HGrModel model = FrameModelQuad({x, y, x + size, y + size}, {}, material);
     HandleClose(material);
     return model;
 }
 
 void FrameCursorUpdate() {
-    if (s_shown < 0 || (!s_isStale && !s_isAwaited)) return;
-    const FrameCursorArt & wanted = ShownArt();
-    const bool isThere = GrTextureHasImage(wanted.texture);
-    if (!isThere && !s_isStale) return;
-    s_isStale = false;
-    s_isAwaited = !isThere;
-    if (!isThere && !s_standIn.texture) s_standIn = {MakeArrow(), {0, 0}};
-    const FrameCursorArt & art = isThere ? wanted : s_standIn;
-    HandleCloseSafe(std::exchange(s_model, nullptr));
-    if (GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & HARDWARE_CURSOR)
+    if (s_showCount < 0 || (!s_isDirty && !s_isImageLoading)) return;
+    const FrameCursorArt & requestedArt = GetShownArt();
+    const bool isLoaded = GrTextureHasImage(requestedArt.texture);
+    if (!isLoaded && !s_isDirty) return;
+    s_isDirty = false;
+    s_isImageLoading = !isLoaded;
+    if (!isLoaded && !s_placeholder.texture) s_placeholder = {CreateArrowTexture(), {0, 0}};
+    const FrameCursorArt & art = isLoaded ? requestedArt : s_placeholder;
+    HandleCloseSafe(std::exchange(s_softwareCursor, nullptr));
+    if (GrDeviceGetMetric(nullptr, GR_METRIC_CAPS) & CAPS_HARDWARE_CURSOR)
         GrDeviceSetCursor(nullptr, art.texture,
                           {static_cast<u32>(art.hotSpot.x), static_cast<u32>(art.hotSpot.y)});
     else
-        s_model = MakeModel(art);
+        s_softwareCursor = CreateModel(art);
 }
 
 void FrameCursorDraw() {
-    if (!s_model || s_shown < 0) return;
+    if (!s_softwareCursor || s_showCount < 0) return;
     const Coord2f at = FrameGetPointer();
     FramePushTransforms(FrameRoot(), FRAME_CLIP_OUTER);
     GrTransformTranslate(GR_TRANSFORM_VIEW, {at.x, at.y, 0});
-    GrModelCaptureTransform(s_model);
+    GrModelCaptureTransform(s_softwareCursor);
     FramePopTransforms();
-    GrDeviceDrawModels(nullptr, 1, &s_model, 0);
+    GrDeviceDrawModels(nullptr, 1, &s_softwareCursor, 0);
 }
 
-void FrameCursorOnScreenSize() { s_isStale = true; }
+void FrameCursorOnScreenSize() { s_isDirty = true; }
 
-// --- what is dragged
+// --- drag image
 
 bool FrameIsDragImage(const Frame * frame) {
     return frame->childCode == FRAME_CHILD_DRAG_IMAGE && frame->parent == FrameRoot();
@@ -213,16 +215,16 @@ void FrameDragImageDestroy() {
     if (Frame * image = std::exchange(s_dragImage, nullptr)) FrameClose(image->id);
 }
 
-// --- what becomes of a frame
+// --- destruction
 
 void FrameCursorOnDestroy(Frame * frame) {
     if (frame == s_dragImage) s_dragImage = nullptr;
-    DropArt(frame);
-    if (frame == s_owner) FrameCursorShowOf(nullptr);
+    RemoveArt(frame);
+    if (frame == s_cursorFrame) FrameCursorShowFor(nullptr);
     if (frame->parent) return;
-    for (FrameCursorArt & art : s_system) art = {};  // the root went last
-    s_standIn = {};
-    HandleCloseSafe(std::exchange(s_model, nullptr));
-    s_current = FRAME_CURSOR_ARROW;
-    s_isStale = true;
+    for (FrameCursorArt & art : s_systemCursors) art = {};  // the root is destroyed last
+    s_placeholder = {};
+    HandleCloseSafe(std::exchange(s_softwareCursor, nullptr));
+    s_currentSystemCursor = FRAME_CURSOR_ARROW;
+    s_isDirty = true;
 }

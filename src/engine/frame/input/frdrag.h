@@ -1,7 +1,7 @@
-// frdrag.h - drags that only take something away from where it is: a skill off its bar, a thing out of a trade.
+// frdrag.h - for drags that only remove something from its place: a skill from the skill bar, an item from a trade.
 //
-// Windows keep what is dragged from all that lies behind them, or a sword would lie on the ground there. What is only
-// taken away goes past them.
+// Windows accept drops even if they have no use for them, so that an item that is dropped on a window does not land
+// on the ground of the map. A drag that only removes something ignores the windows.
 #pragma once
 
-void FrameDragIgnoreWindows();  // of the drag that has just begun
+void FrameDragIgnoreWindows();  // call it after FrameDragStart

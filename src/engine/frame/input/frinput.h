@@ -1,8 +1,8 @@
-// frinput.h - what keys, mouse, cursors, window edges, timers and tips keep in each frame, and how the frame system
-// calls them.
+// frinput.h - keyboard, mouse, cursors, title bars and edges, timers and tips: their data in each frame, and the
+// functions that the frame system calls.
 //
-// The event loop's input comes to frkey.cpp and frmouse.cpp, which find out whom it is for. Presses on a frame's edges
-// and caption go on to frnonclient.cpp, which moves and sizes the frame.
+// frkey.cpp and frmouse.cpp receive the input events, and find the frame for each. Presses on the edges and the
+// caption of a frame go to frnonclient.cpp, which resizes and moves it.
 #pragma once
 #include "base/rtl/list.h"
 #include "engine/frame/frame.h"
@@ -15,16 +15,16 @@ struct EventKey;
 struct EventMouse;
 
 struct FrameMousePart {
-    u32 buttons = 0;  // held on this frame
+    u32 buttons = 0;  // pressed on this frame and still held; bit n: button n
     FrameMouseBits flags = FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER;
-    u32 pressesBefore = 0;  // it was made: anywhere, since the start
+    u32 pressCountAtCreation = 0;  // value of s_pressCount when the frame was created
 };
 
-// A frame's life. `changed`: the states that did.
-void FrameKeyOnClassStack(Frame * frame);  // its classes are known: a modal frame takes the focus
+// Creation, state changes and destruction. `changed`: bits of the changed states.
+void FrameKeyOnClassStack(Frame * frame);  // a modal frame takes the keyboard focus
 void FrameKeyOnState(Frame * frame, u32 changed);
 void FrameKeyOnDestroy(Frame * frame);
-void FrameMouseOnClassStack(Frame * frame);  // a menu takes the place of another
+void FrameMouseOnClassStack(Frame * frame);  // a new menu closes the previous one
 void FrameMouseOnState(Frame * frame, u32 changed);
 void FrameMouseOnDestroy(Frame * frame);
 void FrameTitleOnDestroy(Frame * frame);
@@ -33,52 +33,51 @@ void FrameTimerOnDestroy(Frame * frame);
 void FrameTipOnDestroy(Frame * frame);
 
 // The tick
-void FrameTimersBeginTick(
-    f32 seconds);                     // so long was the step that begins: it is over before its events come
-void FrameTimersUpdate(f32 seconds);  // ... and they have been handled
-void FrameMouseInvalidateHover();     // something moved under the pointer
-void FrameMouseUpdateHover();         // if so
-void FrameCursorUpdate();             // the picture of the hardware cursor
-void FrameCursorDraw();               // the software one
+void FrameTimersBeginTick(f32 seconds);  // length of the new tick; call it before the events are handled
+void FrameTimersUpdate(f32 seconds);     // call it after the events
+void FrameMouseInvalidateHover();        // call it if another frame may be under the pointer now
+void FrameMouseUpdateHover();            // only if invalidated
+void FrameCursorUpdate();                // updates the image of the hardware cursor
+void FrameCursorDraw();                  // draws the software cursor, if there is no hardware cursor
 void FrameCursorOnScreenSize();
 
-void FrameInputInit();  // takes the events of keys, text and mouse
+void FrameInputInit();  // registers the handlers for keyboard, text and mouse events
 void FrameInputShutdown();
 void FrameMouseInit();
 void FrameMouseShutdown();
 void FrameTitlesOnLanguage();
 
-// The two frames that the system makes itself lie above the popups.
-constexpr u32 FRAME_CHILD_TIP = ~0u;  // their codes below the root
-constexpr u32 FRAME_CHILD_DRAG_IMAGE = ~1u;
-Frame * FrameGetTip();  // null: none is shown
+// The tip and the drag image are created by the frame system, and stay above all popups.
+constexpr u32 FRAME_CHILD_TIP = ~0u;         // child code in the root
+constexpr u32 FRAME_CHILD_DRAG_IMAGE = ~1u;  // child code in the root
+Frame * FrameGetTip();                       // null if no tip is shown
 bool FrameIsTip(const Frame * frame);
-Coord2f FrameGetTipPosition(const Coord2f & size);  // where it hangs, on the screen, being as large as this
+Coord2f FrameGetTipPosition(const Coord2f & size);  // position on the screen for a tip of this size
 bool FrameIsDragImage(const Frame * frame);
 
-// --- between the parts ---
+// --- between the files of this folder ---
 
-void FramePressKey(const EventKey & key);  // the extra buttons of a mouse are keys
+void FramePressKey(const EventKey & key);  // also for extra mouse buttons, which are handled as keys
 void FrameReleaseKey(const EventKey & key);
-bool FrameGiveFocus(Frame * frame);
-bool FrameIsCovered(Frame * frame);  // a modal frame stands between it and the player
-bool FrameMouseEscape();             // ends a drag, else closes the menu; false: there was neither
+bool FrameSetFocus(Frame * frame);
+bool FrameIsBlockedByModal(Frame * frame);  // a visible modal frame is drawn above it
+bool FrameCancelDragOrMenu();  // for Escape: cancels a drag, else closes the menu; false: there was neither
 
-Coord2f FrameGetPointer();                    // in units, on the screen
-void FrameCursorMove();                       // the pointer did
-void FrameCursorShowOf(const Frame * frame);  // that of the frame under the pointer; null: the system's
+Coord2f FrameGetPointer();                     // in units, on the screen
+void FrameCursorMove();                        // moves the drag image to the pointer
+void FrameCursorShowFor(const Frame * frame);  // frame under the pointer; null: shows the system cursor
 void FrameSelectSystemCursor(FrameCursor cursor);
-void FrameTipShowOf(Frame * owner);  // null: none
+void FrameTipShowFor(Frame * owner);  // null: hides the tip
 
-// What of the frame is pressed, and what the pointer is over.
+// The element that is pressed, and the one under the pointer.
 struct FrameElements {
     FrameElement pressed;
     FrameElement hovered;
 };
 FrameElements FrameGetElements(const Frame * frame);
 
-// Presses on a frame's own elements. The frame is tracked until another one lies under the pointer.
-void FrameTrack(Frame * frame);  // null: none
-void FrameTrackPress(const EventMouse & mouse, FrameElement element);
-void FrameTrackMove(const EventMouse & mouse, FrameElement element);
-void FrameTrackRelease(const EventMouse & mouse, FrameElement element);
+// Input on the non-client area: close button, caption and edges. It only affects the frame of FrameNonClientTrack.
+void FrameNonClientTrack(Frame * frame);  // null: none
+void FrameNonClientPress(const EventMouse & mouse, FrameElement element);
+void FrameNonClientMove(const EventMouse & mouse, FrameElement element);
+void FrameNonClientRelease(const EventMouse & mouse, FrameElement element);

@@ -1,6 +1,6 @@
-// Whom the mouse is for: the frame under the pointer, and while a button is down, the frame that was pressed. A press
-// or a turn of the wheel elsewhere closes an open menu. What is dragged looks for a target under the pointer until it is
-// dropped.
+// Finds the frame for each mouse event: the one under the pointer, or while a button is held, the one that was
+// pressed. A press or a turn of the wheel outside of an open menu closes it. Drag and drop: the source is dragged
+// over targets until the button is released.
 #include "engine/event/event.h"
 #include "engine/event/evtinput.h"
 #include "engine/frame/frameint.h"
@@ -11,7 +11,7 @@
 #include <utility>
 
 static constexpr u32 FIRST_EXTRA_BUTTON = FRAME_BUTTONS;
-static constexpr u32 KEY_OF_BUTTON = 107;  // and its number
+static constexpr u32 MOUSE_BUTTON_KEY = 107;  // OsKey of a mouse button, minus the button's number
 
 struct Press {
     Frame * frame;
@@ -19,52 +19,54 @@ struct Press {
 };
 
 struct Drag {
-    Frame * source = nullptr;  // none: nothing is dragged
+    Frame * source = nullptr;  // null: no drag
     Frame * target = nullptr;
     u32 type = 0;
     uptr data = 0;
-    std::vector<u64> copy;  // what `data` points to
+    std::vector<u64> copy;  // storage for `data`
     u32 button = 0;
     bool dropsAtPress = false;
-    bool passesWindows = false;
+    bool ignoresWindows = false;
     u32 result = 0;
 };
 
-static Frame * s_focus;      // the client area under the pointer
-static Frame * s_tracked;    // the frame under the pointer: its edges and caption may be used
-static Frame * s_ephemeral;  // the innermost open menu
+static Frame * s_mouseFocus;      // the frame whose client area is under the pointer
+static Frame * s_nonClientFocus;  // the frame under the pointer, including its edges and caption
+static Frame * s_openMenu;        // the innermost one; null: none
 static std::vector<Press> s_presses;
-static Frame * s_lastPressed;  // or none: it has gone
+static Frame * s_lastPressed;  // null if it has been destroyed
 static u32 s_pressCount;
 static Drag s_drag;
-static EventMouse s_mouse;  // as it was last
-static bool s_isHoverStale;
+static EventMouse s_lastMouse;  // the last event
+static bool s_isHoverDirty;
 
-constexpr f32 NOWHERE = std::numeric_limits<f32>::infinity();
+// Position when the pointer has left the window.
+constexpr f32 OUTSIDE = std::numeric_limits<f32>::infinity();
 
-// The buttons beyond the third are keys here: holding one changes nothing for the others.
-static EventMouse Read(const void * data) {
+// Extra buttons are handled as keys, so they are removed from the state of the mouse buttons.
+static EventMouse ReadEvent(const void * data) {
     EventMouse event = *static_cast<const EventMouse *>(data);
     event.buttons &= (1u << FRAME_BUTTONS) - 1;
     return event;
 }
 
-static Coord2f PointOf(const EventMouse & event) {
+static Coord2f ToScreenPoint(const EventMouse & event) {
     const Coord2f root = FrameGetRootSize();
     return {event.x * root.x, event.y * root.y};
 }
 
-Coord2f FrameGetPointer() { return std::isfinite(s_mouse.x) ? PointOf(s_mouse) : Coord2f{}; }
+Coord2f FrameGetPointer() { return std::isfinite(s_lastMouse.x) ? ToScreenPoint(s_lastMouse) : Coord2f{}; }
 
-// While the mouse is captured its events are over nothing, and the pointer stays where it was.
-static void Remember(const EventMouse & event) {
-    const Coord2f place = std::isfinite(event.x) ? Coord2f{event.x, event.y} : Coord2f{s_mouse.x, s_mouse.y};
-    s_mouse = event;
-    s_mouse.x = place.x;
-    s_mouse.y = place.y;
+// While the mouse is captured, events have no position. The pointer keeps the last one.
+static void StoreEvent(const EventMouse & event) {
+    const Coord2f position =
+        std::isfinite(event.x) ? Coord2f{event.x, event.y} : Coord2f{s_lastMouse.x, s_lastMouse.y};
+    s_lastMouse = event;
+    s_lastMouse.x = position.x;
+    s_lastMouse.y = position.y;
 }
 
-// --- what lies under the pointer
+// --- hit test
 
 struct Hit {
     Frame * frame = nullptr;
@@ -75,7 +77,7 @@ static bool Contains(const Rect2f & rect, const Coord2f & point) {
     return point.x >= rect.x0 && point.x < rect.x1 && point.y >= rect.y0 && point.y < rect.y1;
 }
 
-// The frame has the last word: art may lie around it, and holes in it.
+// Frames can change the result: some have holes, or art outside of their rectangle.
 static FrameElement HitFrame(Frame * frame, const Coord2f & point) {
     if (!Contains(FrameGetClip(frame, FRAME_CLIP_OUTER), point)) return FRAME_ELEMENT_NONE;
     const Rect2f & outer = frame->outer;
@@ -84,7 +86,7 @@ static FrameElement HitFrame(Frame * frame, const Coord2f & point) {
                                                  {outer.x1 - outer.x0, outer.y1 - outer.y0},
                                                  element})
                   .element;
-    if (element != FRAME_ELEMENT_CLIENT || frame->IsDead()) return element;
+    if (element != FRAME_ELEMENT_CLIENT || frame->IsDestroyed()) return element;
     const Rect2f & client = frame->client;
     return FrameSend<FrameMsgHitTestClient>(frame, {{point.x - client.x0, point.y - client.y0},
                                                     {client.x1 - client.x0, client.y1 - client.y0},
@@ -92,33 +94,34 @@ static FrameElement HitFrame(Frame * frame, const Coord2f & point) {
         .element;
 }
 
-// What is let go over a window does not lie on the ground behind it, and a turn of the wheel over a menu moves nothing
-// behind that, also where they have no use for either.
-static bool Covers(const Frame * frame, u32 flags) {
+// Some frames block input that they do not use themselves. An item that is dropped on a window must not land on the
+// ground behind it, and the wheel must not scroll the page behind an open menu.
+static bool BlocksInput(const Frame * frame, u32 flags) {
     if (!frame->mouse.flags) return false;
     if (flags == FRAME_MOUSE_WHEEL) return frame->Has(FRAME_STYLE_EPHEMERAL);
-    return flags == FRAME_MOUSE_DROP && frame->IsOnTop() && !s_drag.passesWindows;
+    return flags == FRAME_MOUSE_DROP && frame->IsOnTop() && !s_drag.ignoresWindows;
 }
 
 static Hit FindHit(const EventMouse & event, u32 flags) {
     if (!std::isfinite(event.x) || !std::isfinite(event.y)) return {};
-    const Coord2f point = PointOf(event);
+    const Coord2f point = ToScreenPoint(event);
     const FrameDrawList list = FrameCacheGetDrawList();
     const Frame * tip = FrameGetTip();
     for (u32 index = list.count; index--;) {
         Frame * frame = list.frames[index];
-        const bool isWanted = (frame->mouse.flags & flags) == flags;
-        if ((isWanted || Covers(frame, flags)) && !(tip && FrameIsDescendant(tip, frame))) {
+        const bool accepts = (frame->mouse.flags & flags) == flags;
+        if ((accepts || BlocksInput(frame, flags)) && !(tip && FrameIsDescendant(tip, frame))) {
             const FrameElement element = HitFrame(frame, point);
-            if (FrameCacheGetVersion() != list.version) return {};  // the handler changed what is seen
-            if (element != FRAME_ELEMENT_NONE) return isWanted ? Hit{frame, element} : Hit{};
+            // A handler has changed the visible frames.
+            if (FrameCacheGetVersion() != list.version) return {};
+            if (element != FRAME_ELEMENT_NONE) return accepts ? Hit{frame, element} : Hit{};
         }
         if (frame->Has(FRAME_STYLE_MODAL)) return {};
     }
     return {};
 }
 
-// --- telling frames
+// --- messages to frames
 
 static Coord2f LocalPoint(const Frame * frame, const Coord2f & point) {
     const Rect2f & client = frame->client;
@@ -128,74 +131,75 @@ static Coord2f LocalPoint(const Frame * frame, const Coord2f & point) {
     return {2 * local.x / size.x - 1, 2 * local.y / size.y - 1};
 }
 
-static FrameMouse Describe(const Frame * frame, const EventMouse & event, bool isInside) {
+static FrameMouse MakeMouse(const Frame * frame, const EventMouse & event, bool isInside) {
     return {event.button,
             event.doubleClick != 0,
-            LocalPoint(frame, PointOf(event)),
+            LocalPoint(frame, ToScreenPoint(event)),
             isInside,
             frame->mouse.buttons,
             event.modifiers,
             0};
 }
 
-// Once to each frame on which a button is held, as long as no modal frame came between.
-template <class M, class Describer>
-static void TellPressed(Describer describe) {
+// Sends one message to each frame with a held button, unless a modal frame is above it.
+template <class M, class MakeMouseProc>
+static void SendToPressedFrames(MakeMouseProc makeMouse) {
     FrameList pressed;
     for (const Press & press : s_presses)
         if (std::find(pressed.begin(), pressed.end(), press.frame) == pressed.end())
             pressed.push_back(press.frame);
     for (Frame * frame : pressed)
-        if (!frame->IsDead() && !FrameIsCovered(frame)) FrameSend<M>(frame, {describe(frame)});
+        if (!frame->IsDestroyed() && !FrameIsBlockedByModal(frame)) FrameSend<M>(frame, {makeMouse(frame)});
 }
 
-static void GiveFocus(Frame * frame) {
-    Frame * before = s_focus;
-    if (frame == before) return;
-    FrameTransferFocus<FrameMsgMouseFocus>(&s_focus, frame, FRAME_STATE_MOUSE_FOCUS);
+static void SetMouseFocus(Frame * frame) {
+    Frame * oldFocus = s_mouseFocus;
+    if (frame == oldFocus) return;
+    FrameTransferFocus<FrameMsgMouseFocus>(&s_mouseFocus, frame, FRAME_STATE_MOUSE_FOCUS);
     FrameBroadcastSystem<FrameMsgMouseFocusMoved>(
-        {s_focus ? s_focus->id : FRAME_NONE, before && !before->IsDead() ? before->id : FRAME_NONE});
-    FrameCursorShowOf(s_focus);
+        {s_mouseFocus ? s_mouseFocus->id : FRAME_NONE,
+         oldFocus && !oldFocus->IsDestroyed() ? oldFocus->id : FRAME_NONE});
+    FrameCursorShowFor(s_mouseFocus);
 }
 
-static void Track(Frame * frame) {
-    if (frame == s_tracked) return;
-    s_tracked = frame;
-    FrameTrack(frame);
+static void SetNonClientFocus(Frame * frame) {
+    if (frame == s_nonClientFocus) return;
+    s_nonClientFocus = frame;
+    FrameNonClientTrack(frame);
 }
 
-static Frame * IfEnabled(Frame * frame) {
-    return frame && !frame->IsDead() && FrameIsEnabledInTree(frame) ? frame : nullptr;
+static Frame * EnabledOrNull(Frame * frame) {
+    return frame && !frame->IsDestroyed() && FrameIsEnabledInTree(frame) ? frame : nullptr;
 }
 
-// --- dragging
+// --- drag and drop
 
-static FrameDrag DescribeDrag(const Frame * receiver) {
+static FrameDrag MakeDrag(const Frame * receiver) {
     return {LocalPoint(receiver, FrameGetPointer()),
             s_drag.type,
             s_drag.data,
             s_drag.result,
-            s_mouse.modifiers,
-            s_mouse.doubleClick != 0};
+            s_lastMouse.modifiers,
+            s_lastMouse.doubleClick != 0};
 }
 
-static void AskTarget() {
+static void QueryDropTarget() {
     s_drag.result = 0;
     if (s_drag.target)
-        s_drag.result = FrameSend<FrameMsgDragOver>(s_drag.target, {DescribeDrag(s_drag.target)}).result;
+        s_drag.result = FrameSend<FrameMsgDragOver>(s_drag.target, {MakeDrag(s_drag.target)}).result;
 }
 
 static void EndDrag() {
     Frame * source = std::exchange(s_drag.source, nullptr);
     if (!source) return;
-    const std::vector<u64> data = std::move(s_drag.copy);  // the source may look at it once more
+    const std::vector<u64> data = std::move(s_drag.copy);  // the data must stay valid for FrameMsgDragEnd
     const u32 result = s_drag.result;
-    FrameSend<FrameMsgDragEnd>(source, {DescribeDrag(source)});
-    if (s_drag.source) return;  // it drags the next thing already
+    FrameSend<FrameMsgDragEnd>(source, {MakeDrag(source)});
+    if (s_drag.source) return;  // its handler has started another drag
     s_drag.result = result;
     FrameDragImageDestroy();
     FrameTransferFocus<FrameMsgDragTarget>(&s_drag.target, nullptr, FRAME_STATE_DROP_TARGET);
-    s_isHoverStale = true;
+    s_isHoverDirty = true;
 }
 
 static void CancelDrag() {
@@ -204,26 +208,26 @@ static void CancelDrag() {
 }
 
 static void Drop() {
-    AskTarget();
+    QueryDropTarget();
     if (s_drag.result && s_drag.target)
-        s_drag.result = FrameSend<FrameMsgDrop>(s_drag.target, {DescribeDrag(s_drag.target)}).result;
+        s_drag.result = FrameSend<FrameMsgDrop>(s_drag.target, {MakeDrag(s_drag.target)}).result;
     EndDrag();
 }
 
-// True: this press or release ended the drag.
-static bool DropsNow(const EventMouse & event, bool isTaken) {
+// Drops if this press or release ends the drag. Returns whether it did.
+static bool HandleDrop(const EventMouse & event, bool isCaptureLost) {
     if (!s_drag.source || event.button != s_drag.button) return false;
     const bool isHeld = event.buttons >> s_drag.button & 1;
     if (isHeld != s_drag.dropsAtPress) return false;
-    isTaken ? CancelDrag() : Drop();
+    isCaptureLost ? CancelDrag() : Drop();
     return true;
 }
 
 void FrameDragStart(FrameId id, const FrameDragDesc & desc) {
     Frame * source = FrameFromId(id);
-    if (!source || source->isDying || !VERIFY(!desc.bytes || desc.data)) return;
+    if (!source || source->isTearingDown || !VERIFY(!desc.bytes || desc.data)) return;
     CancelDrag();
-    if (source->isDying) return;  // with the previous drag
+    if (source->isTearingDown) return;  // the handler of the previous drag's end has destroyed it
     s_drag.type = desc.type;
     s_drag.data = reinterpret_cast<uptr>(desc.data);
     if (desc.bytes) {
@@ -233,164 +237,171 @@ void FrameDragStart(FrameId id, const FrameDragDesc & desc) {
     }
     s_drag.button = desc.button;
     s_drag.dropsAtPress = desc.dropsAtPress;
-    s_drag.passesWindows = false;
+    s_drag.ignoresWindows = false;
     s_drag.result = ~0u;
     s_drag.source = source;
-    GiveFocus(source);
-    s_isHoverStale = true;
+    SetMouseFocus(source);
+    s_isHoverDirty = true;
     FrameMouseUpdateHover();
 }
 
 void FrameDragIgnoreWindows() {
-    s_drag.passesWindows = true;
-    s_isHoverStale = true;
+    s_drag.ignoresWindows = true;
+    s_isHoverDirty = true;
 }
 
 void FrameDragCancel() { CancelDrag(); }
 
-// --- the pointer moves
+// --- movement of the pointer
 
-static void HoverDrag() {
-    const Hit hit = FindHit(s_mouse, FRAME_MOUSE_DROP);
-    FrameTipShowOf(hit.frame);
+static void UpdateDragTarget() {
+    const Hit hit = FindHit(s_lastMouse, FRAME_MOUSE_DROP);
+    FrameTipShowFor(hit.frame);
     if (!s_drag.source) return;
-    FrameTransferFocus<FrameMsgDragTarget>(&s_drag.target, IfEnabled(hit.frame), FRAME_STATE_DROP_TARGET);
-    AskTarget();
-    if (s_drag.source) FrameSend<FrameMsgDragMove>(s_drag.source, {DescribeDrag(s_drag.source)});
+    FrameTransferFocus<FrameMsgDragTarget>(&s_drag.target, EnabledOrNull(hit.frame), FRAME_STATE_DROP_TARGET);
+    QueryDropTarget();
+    if (s_drag.source) FrameSend<FrameMsgDragMove>(s_drag.source, {MakeDrag(s_drag.source)});
 }
 
-static void Hover() {
-    const Hit hit = FindHit(s_mouse, FRAME_MOUSE_HOVER);
-    FrameTipShowOf(hit.frame);
-    Frame * frame = IfEnabled(hit.frame);
-    if (s_mouse.buttons) {
-        TellPressed<FrameMsgMouseMove>(
-            [&](Frame * pressed) { return Describe(pressed, s_mouse, pressed == frame); });
+static void UpdateMouseFocus() {
+    const Hit hit = FindHit(s_lastMouse, FRAME_MOUSE_HOVER);
+    FrameTipShowFor(hit.frame);
+    Frame * frame = EnabledOrNull(hit.frame);
+    if (s_lastMouse.buttons) {
+        SendToPressedFrames<FrameMsgMouseMove>(
+            [&](Frame * pressed) { return MakeMouse(pressed, s_lastMouse, pressed == frame); });
     } else {
-        Track(frame);
-        GiveFocus(hit.element == FRAME_ELEMENT_CLIENT ? frame : nullptr);
-        if (s_focus) FrameSend<FrameMsgMouseMove>(s_focus, {Describe(s_focus, s_mouse, true)});
+        SetNonClientFocus(frame);
+        SetMouseFocus(hit.element == FRAME_ELEMENT_CLIENT ? frame : nullptr);
+        if (s_mouseFocus)
+            FrameSend<FrameMsgMouseMove>(s_mouseFocus, {MakeMouse(s_mouseFocus, s_lastMouse, true)});
     }
-    if (s_tracked) FrameTrackMove(s_mouse, s_tracked == frame ? hit.element : FRAME_ELEMENT_NONE);
+    if (s_nonClientFocus)
+        FrameNonClientMove(s_lastMouse, s_nonClientFocus == frame ? hit.element : FRAME_ELEMENT_NONE);
 }
 
-void FrameMouseInvalidateHover() { s_isHoverStale = true; }
+void FrameMouseInvalidateHover() { s_isHoverDirty = true; }
 
 void FrameMouseUpdateHover() {
-    if (!std::exchange(s_isHoverStale, false)) return;
+    if (!std::exchange(s_isHoverDirty, false)) return;
     if (s_drag.source)
-        HoverDrag();
+        UpdateDragTarget();
     else
-        Hover();
+        UpdateMouseFocus();
 }
 
 static void OnMove(const EventHdr *, const void * data) {
-    s_mouse = Read(data);
+    s_lastMouse = ReadEvent(data);
     FrameCursorMove();
-    s_isHoverStale = true;
+    s_isHoverDirty = true;
     FrameMouseUpdateHover();
 }
 
-static void OnDrag(const EventHdr *, const void * data) {  // the pointer stands; the motion counts
+static void OnRelativeMotion(const EventHdr *, const void * data) {  // the mouse is captured
     const auto & event = *static_cast<const EventMouse *>(data);
-    TellPressed<FrameMsgMouseDrag>([&](Frame * frame) {
-        FrameMouse mouse = Describe(frame, event, false);
-        mouse.point = PointOf(event);
+    SendToPressedFrames<FrameMsgMouseDrag>([&](Frame * frame) {
+        FrameMouse mouse = MakeMouse(frame, event, false);
+        mouse.point = ToScreenPoint(event);
         return mouse;
     });
 }
 
 static void OnLeave(const EventHdr *, const void *) {
-    const bool isBusy = s_mouse.buttons || s_drag.source;  // who holds something goes on outside
-    if (!isBusy) s_mouse.x = s_mouse.y = NOWHERE;
-    GiveFocus(nullptr);
-    s_isHoverStale = true;  // tip and close box go with the pointer
+    // Drags and held buttons continue outside of the window.
+    const bool isBusy = s_lastMouse.buttons || s_drag.source;
+    if (!isBusy) s_lastMouse.x = s_lastMouse.y = OUTSIDE;
+    SetMouseFocus(nullptr);
+    s_isHoverDirty = true;  // hides the tip and the hover effects
 }
 
-static void CloseMenuUnless(const Frame * hit) {
-    if (s_ephemeral && !(hit && (FrameIsDescendant(s_ephemeral, hit) || hit == s_ephemeral->parent)))
-        FrameDestroyRecord(s_ephemeral);
+static void CloseMenuIfOutside(const Frame * hit) {
+    if (s_openMenu && !(hit && (FrameIsDescendant(s_openMenu, hit) || hit == s_openMenu->parent)))
+        FrameDestroy(s_openMenu);
 }
 
 static void OnWheel(const EventHdr *, const void * data) {
     const auto & event = *static_cast<const EventMouse *>(data);
-    Frame * frame = IfEnabled(FindHit(event, FRAME_MOUSE_WHEEL).frame);
+    Frame * frame = EnabledOrNull(FindHit(event, FRAME_MOUSE_WHEEL).frame);
     if (!frame) return;
-    CloseMenuUnless(frame);  // the page would take along what has opened it
-    if (frame->IsDead()) return;
-    FrameMouse mouse = Describe(frame, event, true);
+    CloseMenuIfOutside(frame);  // before it scrolls, because the menu would stay behind
+    if (frame->IsDestroyed()) return;
+    FrameMouse mouse = MakeMouse(frame, event, true);
     mouse.wheel = static_cast<i32>(std::exchange(mouse.button, 0));
     FrameSend<FrameMsgMouseWheel>(frame, {mouse});
 }
 
-// --- presses
+// --- buttons
 
-static void PressOn(Frame * frame, const EventMouse & event) {
+static void SendPress(Frame * frame, const EventMouse & event) {
     const u32 bit = 1u << event.button;
     if (!(frame->mouse.buttons & bit)) s_presses.push_back({frame, event.button});
     frame->mouse.buttons |= bit;
-    const FrameMouse mouse = Describe(frame, event, true);
+    const FrameMouse mouse = MakeMouse(frame, event, true);
     FrameSend<FrameMsgMouseDown>(frame, {mouse});
-    if (!frame->IsDead()) FrameNotify(frame, ChildPressed{mouse});
+    if (!frame->IsDestroyed()) FrameNotify(frame, ChildPressed{mouse});
 }
 
 bool FrameTakeOverMousePress(FrameId id, u32 button) {
     Frame * const frame = FrameFind(id);
     const auto press = std::ranges::find(s_presses, button, &Press::button);
-    const bool isOthers = press != s_presses.end() && press->frame != frame;
-    if (!frame || isOthers || !(s_mouse.buttons >> button & 1)) return false;
-    EventMouse event = s_mouse;
+    const bool isPressedElsewhere = press != s_presses.end() && press->frame != frame;
+    if (!frame || isPressedElsewhere || !(s_lastMouse.buttons >> button & 1)) return false;
+    EventMouse event = s_lastMouse;
     event.button = button;
     event.doubleClick = 0;
-    PressOn(frame, event);
+    SendPress(frame, event);
     return true;
 }
 
-// Two clicks on two frames are no double click, however near they lie. Nor is the second one meant for what has come to
-// the place of a frame that the first one has closed, or for what that one has opened: true then.
-static bool IsLeftOver(Frame * hit, EventMouse * event) {
-    if (!std::isfinite(event->x)) return false;  // somebody holds the mouse: that is no other frame
-    const Frame * const first = std::exchange(s_lastPressed, hit);
-    const u32 before = s_pressCount++;
-    const bool isNew = hit && hit->mouse.pressesBefore == before;
-    if (!event->doubleClick || first == hit) return false;
+// Presses on two different frames are no double click, so the flag is cleared. Returns true if the press must be
+// ignored: the first press has closed its frame or opened the one that is now under the pointer, so the player has
+// not seen what the second one would hit.
+static bool IsUnintendedDoubleClick(Frame * hit, EventMouse * event) {
+    if (!std::isfinite(event->x)) return false;  // captured: no frame is under the pointer
+    const Frame * const firstPressed = std::exchange(s_lastPressed, hit);
+    const u32 previousPresses = s_pressCount++;
+    const bool isCreatedSinceLastPress = hit && hit->mouse.pressCountAtCreation == previousPresses;
+    if (!event->doubleClick || firstPressed == hit) return false;
     event->doubleClick = 0;
-    return isNew || !first || !FrameIsVisible(first);
+    return isCreatedSinceLastPress || !firstPressed || !FrameIsVisible(firstPressed);
 }
 
 static void OnPress(const EventHdr *, const void * data) {
-    EventMouse event = Read(data);
+    EventMouse event = ReadEvent(data);
     if (event.button >= FIRST_EXTRA_BUTTON)
-        return FramePressKey({event.button + KEY_OF_BUTTON, 0, event.modifiers});
-    Remember(event);
-    if (DropsNow(event, false)) return;
+        return FramePressKey({event.button + MOUSE_BUTTON_KEY, 0, event.modifiers});
+    StoreEvent(event);
+    if (HandleDrop(event, false)) return;
     const Hit hit = FindHit(event, 1u << event.button);
-    if (IsLeftOver(hit.frame, &event)) return;
-    if (hit.frame) FrameActivateRecord(hit.frame);
-    CloseMenuUnless(hit.frame);
-    Frame * frame = IfEnabled(hit.frame);
-    const bool isOnlyOne = event.buttons == 1u << event.button;
-    if (isOnlyOne) {
-        Track(frame);
-        GiveFocus(hit.element == FRAME_ELEMENT_CLIENT ? frame : nullptr);
-    } else if (s_focus && FrameIsCovered(s_focus)) {
-        GiveFocus(nullptr);
-    } else if (!s_focus && !s_presses.empty() && !FrameIsCovered(s_presses[0].frame)) {
-        GiveFocus(s_presses[0].frame);  // it has lost it since, or inherited the press
+    if (IsUnintendedDoubleClick(hit.frame, &event)) return;
+    if (hit.frame) FrameActivate(hit.frame);
+    CloseMenuIfOutside(hit.frame);
+    Frame * frame = EnabledOrNull(hit.frame);
+    const bool isOnlyButton = event.buttons == 1u << event.button;
+    if (isOnlyButton) {
+        SetNonClientFocus(frame);
+        SetMouseFocus(hit.element == FRAME_ELEMENT_CLIENT ? frame : nullptr);
+    } else if (s_mouseFocus && FrameIsBlockedByModal(s_mouseFocus)) {
+        SetMouseFocus(nullptr);
+    } else if (!s_mouseFocus && !s_presses.empty() && !FrameIsBlockedByModal(s_presses[0].frame)) {
+        // It got the press from another frame, or was blocked by a modal frame until now.
+        SetMouseFocus(s_presses[0].frame);
     }
-    if (s_focus) PressOn(s_focus, event);
-    if (s_tracked) FrameTrackPress(event, s_tracked == frame ? hit.element : FRAME_ELEMENT_NONE);
+    if (s_mouseFocus) SendPress(s_mouseFocus, event);
+    if (s_nonClientFocus)
+        FrameNonClientPress(event, s_nonClientFocus == frame ? hit.element : FRAME_ELEMENT_NONE);
 }
 
 static void OnRelease(const EventHdr *, const void * data) {
-    EventMouse event = Read(data);
-    const bool isTaken = std::exchange(event.doubleClick, 0u) == EVENT_MOUSE_CAPTURE_LOST;
+    EventMouse event = ReadEvent(data);
+    const bool isCaptureLost = std::exchange(event.doubleClick, 0u) == EVENT_MOUSE_CAPTURE_LOST;
     if (event.button >= FIRST_EXTRA_BUTTON)
-        return FrameReleaseKey({event.button + KEY_OF_BUTTON, 0, event.modifiers});
-    Remember(event);
-    DropsNow(event, isTaken);
-    const Hit hit = isTaken ? Hit{} : FindHit(event, 1u << event.button);
-    if (s_tracked) FrameTrackRelease(event, s_tracked == hit.frame ? hit.element : FRAME_ELEMENT_NONE);
+        return FrameReleaseKey({event.button + MOUSE_BUTTON_KEY, 0, event.modifiers});
+    StoreEvent(event);
+    HandleDrop(event, isCaptureLost);
+    const Hit hit = isCaptureLost ? Hit{} : FindHit(event, 1u << event.button);
+    if (s_nonClientFocus)
+        FrameNonClientRelease(event, s_nonClientFocus == hit.frame ? hit.element : FRAME_ELEMENT_NONE);
     for (;;) {
         const auto at = std::find_if(s_presses.begin(), s_presses.end(),
                                      [&](const Press & press) { return press.button == event.button; });
@@ -398,90 +409,90 @@ static void OnRelease(const EventHdr *, const void * data) {
         Frame * frame = at->frame;
         s_presses.erase(at);
         frame->mouse.buttons &= ~(1u << event.button);
-        FrameSend<FrameMsgMouseUp>(frame, {Describe(frame, event, frame == hit.frame)});
+        FrameSend<FrameMsgMouseUp>(frame, {MakeMouse(frame, event, frame == hit.frame)});
     }
-    s_isHoverStale = true;
+    s_isHoverDirty = true;
 }
 
 // --- menus
 
 void FrameMouseOnClassStack(Frame * frame) {
-    frame->mouse.pressesBefore = s_pressCount;
-    s_isHoverStale = true;
-    if (frame->Has(FRAME_STYLE_MODAL)) {  // lets go of what it has come up over
-        GiveFocus(nullptr);
-        Track(nullptr);
+    frame->mouse.pressCountAtCreation = s_pressCount;
+    s_isHoverDirty = true;
+    if (frame->Has(FRAME_STYLE_MODAL)) {  // releases what was under the pointer before
+        SetMouseFocus(nullptr);
+        SetNonClientFocus(nullptr);
     }
     if (!frame->Has(FRAME_STYLE_EPHEMERAL)) return;
-    if (s_ephemeral && !FrameIsDescendant(s_ephemeral, frame)) FrameDestroyRecord(s_ephemeral);
-    s_ephemeral = frame;
+    if (s_openMenu && !FrameIsDescendant(s_openMenu, frame)) FrameDestroy(s_openMenu);
+    s_openMenu = frame;
 }
 
-bool FrameMouseEscape() {
+bool FrameCancelDragOrMenu() {
     if (s_drag.source) {
         CancelDrag();
         return true;
     }
-    if (!s_ephemeral) return false;
-    FrameDestroyRecord(s_ephemeral);
+    if (!s_openMenu) return false;
+    FrameDestroy(s_openMenu);
     return true;
 }
 
-// --- what becomes of a frame
+// --- state changes and destruction
 
-static void LoseFrame(Frame * frame) {
+static void ReleaseFrame(Frame * frame) {
     while (frame->mouse.buttons) {
         const u32 button = MathLowBitPos(frame->mouse.buttons);
         std::erase_if(s_presses,
                       [&](const Press & press) { return press.frame == frame && press.button == button; });
         frame->mouse.buttons &= frame->mouse.buttons - 1;
-        EventMouse event = s_mouse;
+        EventMouse event = s_lastMouse;
         event.button = button;
-        FrameSend<FrameMsgMouseUp>(frame, {Describe(frame, event, false)});
+        FrameSend<FrameMsgMouseUp>(frame, {MakeMouse(frame, event, false)});
     }
     if (s_drag.source == frame) CancelDrag();
     if (s_drag.target == frame)
         FrameTransferFocus<FrameMsgDragTarget>(&s_drag.target, nullptr, FRAME_STATE_DROP_TARGET);
-    if (s_focus == frame) GiveFocus(nullptr);
-    if (s_tracked == frame) Track(nullptr);
+    if (s_mouseFocus == frame) SetMouseFocus(nullptr);
+    if (s_nonClientFocus == frame) SetNonClientFocus(nullptr);
 }
 
 void FrameMouseOnState(Frame * frame, u32 changed) {
-    if ((changed & FRAME_STATE_DISABLED) && frame->Is(FRAME_STATE_DISABLED)) LoseFrame(frame);
+    if ((changed & FRAME_STATE_DISABLED) && frame->Is(FRAME_STATE_DISABLED)) ReleaseFrame(frame);
 }
 
 void FrameMouseOnDestroy(Frame * frame) {
-    s_isHoverStale = true;
-    LoseFrame(frame);
+    s_isHoverDirty = true;
+    ReleaseFrame(frame);
     if (s_lastPressed == frame) s_lastPressed = nullptr;
-    if (s_ephemeral != frame) return;
-    s_ephemeral = frame->parent;
-    while (s_ephemeral && !s_ephemeral->Has(FRAME_STYLE_EPHEMERAL)) s_ephemeral = s_ephemeral->parent;
+    if (s_openMenu != frame) return;
+    s_openMenu = frame->parent;
+    while (s_openMenu && !s_openMenu->Has(FRAME_STYLE_EPHEMERAL)) s_openMenu = s_openMenu->parent;
 }
 
 void FrameSetMouseFlags(FrameId id, FrameMouseBits set, FrameMouseBits clear) {
     Frame * frame = FrameFromId(id);
     if (!frame) return;
     frame->mouse.flags = static_cast<FrameMouseBits>(set | (frame->mouse.flags & ~u32{clear}));
-    s_isHoverStale = true;
+    s_isHoverDirty = true;
 }
 
 void FrameIgnoreMouse(FrameId id) { FrameSetMouseFlags(id, FRAME_MOUSE_NONE, FRAME_MOUSE_ALL); }
 
-FrameId FrameGetMouseFocus() { return s_focus ? s_focus->id : FRAME_NONE; }
+FrameId FrameGetMouseFocus() { return s_mouseFocus ? s_mouseFocus->id : FRAME_NONE; }
 
 static constexpr struct {
     u32 id;
     EventHandlerProc handler;
 } HANDLERS[] = {
-    {EVENT_MOUSE_DRAG, OnDrag}, {EVENT_MOUSE_DOWN, OnPress}, {EVENT_MOUSE_LEAVE, OnLeave},
-    {EVENT_MOUSE_MOVE, OnMove}, {EVENT_MOUSE_UP, OnRelease}, {EVENT_MOUSE_WHEEL, OnWheel},
+    {EVENT_MOUSE_DRAG, OnRelativeMotion}, {EVENT_MOUSE_DOWN, OnPress}, {EVENT_MOUSE_LEAVE, OnLeave},
+    {EVENT_MOUSE_MOVE, OnMove},           {EVENT_MOUSE_UP, OnRelease}, {EVENT_MOUSE_WHEEL, OnWheel},
 };
 
 void FrameMouseInit() {
     for (const auto & entry : HANDLERS) EventSetHandler(entry.id, entry.handler);
-    s_mouse = {};
-    s_mouse.x = s_mouse.y = NOWHERE;
+    s_lastMouse = {};
+    s_lastMouse.x = s_lastMouse.y = OUTSIDE;
     s_lastPressed = nullptr;
 }
 

@@ -1,5 +1,5 @@
-// What lies around a frame's client area: its title, the button that closes it, the caption that moves it, and the
-// edges that size it. Frames say themselves where these are, when they are asked what lies under the pointer.
+// The non-client area of frames: title, close button, the caption that moves the frame, and the edges that resize it.
+// Each frame defines the positions of these elements itself, with its answer to FrameMsgHitTest.
 #include "engine/event/event.h"
 #include "engine/frame/frameint.h"
 #include "engine/text/text.h"
@@ -7,15 +7,15 @@
 #include <string>
 #include <utility>
 
-// --- titles and the names of hot keys
+// --- titles and hotkey names
 
-class FrameLabel {  // a coded text and what it reads
+class FrameLabel {  // a coded text and its decoded form
 public:
     ~FrameLabel() { TextDecodeCancel(OnText, this); }
 
     void Set(Frame * frame, const CodedChar * text);
     void Decode();
-    const char16_t * Read() const { return m_text.c_str(); }
+    const char16_t * Text() const { return m_text.c_str(); }
 
 private:
     static void OnText(void * param, const char16_t * text);
@@ -30,7 +30,7 @@ struct FrameTitle {
     FrameLabel hotkey;
 };
 
-static std::vector<Frame *> s_titled;
+static std::vector<Frame *> s_framesWithTitle;
 
 void FrameLabel::OnText(void * param, const char16_t * text) {
     auto * label = static_cast<FrameLabel *>(param);
@@ -38,7 +38,7 @@ void FrameLabel::OnText(void * param, const char16_t * text) {
     FrameContentInvalidate(label->m_frame, FrameLayerBit(FRAME_LAYER_TITLE));
 }
 
-void FrameLabel::Decode() {  // a previous text that is still on its way does not come any more
+void FrameLabel::Decode() {  // cancels the decoding of the previous text
     TextDecodeCancel(OnText, this);
     m_text.clear();
     if (!m_coded.IsEmpty()) TextDecode(m_coded.Data(), OnText, this);
@@ -50,65 +50,66 @@ void FrameLabel::Set(Frame * frame, const CodedChar * text) {
     Decode();
 }
 
-static FrameTitle * Titled(FrameId id) {
+static FrameTitle * GetOrCreateTitle(FrameId id) {
     Frame * frame = FrameFromId(id);
-    if (!frame || frame->isDying) return nullptr;
+    if (!frame || frame->isTearingDown) return nullptr;
     if (!frame->title) {
         frame->title = new FrameTitle;
-        s_titled.push_back(frame);
+        s_framesWithTitle.push_back(frame);
     }
     return frame->title;
 }
 
 void FrameSetTitle(FrameId id, const CodedChar * codedText) {
     if (!VERIFY(codedText)) return;
-    if (FrameTitle * title = Titled(id)) title->title.Set(FrameFind(id), codedText);
+    if (FrameTitle * title = GetOrCreateTitle(id)) title->title.Set(FrameFind(id), codedText);
 }
 
 void FrameSetHotkey(FrameId id, const CodedChar * codedText) {
     if (!VERIFY(codedText)) return;
-    if (FrameTitle * title = Titled(id)) title->hotkey.Set(FrameFind(id), codedText);
+    if (FrameTitle * title = GetOrCreateTitle(id)) title->hotkey.Set(FrameFind(id), codedText);
 }
 
 const char16_t * FrameGetTitle(FrameId id) {
     const Frame * frame = FrameFromId(id);
-    return frame && frame->title ? frame->title->title.Read() : u"";
+    return frame && frame->title ? frame->title->title.Text() : u"";
 }
 
 const char16_t * FrameGetHotkey(FrameId id) {
     const Frame * frame = FrameFromId(id);
-    return frame && frame->title ? frame->title->hotkey.Read() : u"";
+    return frame && frame->title ? frame->title->hotkey.Text() : u"";
 }
 
-void FrameTitlesOnLanguage() {  // keys keep the names that they were given
-    for (Frame * frame : s_titled) frame->title->title.Decode();
+void FrameTitlesOnLanguage() {  // the language does not affect hotkey names
+    for (Frame * frame : s_framesWithTitle) frame->title->title.Decode();
 }
 
 void FrameTitleOnDestroy(Frame * frame) {
     if (!frame->title) return;
-    std::erase(s_titled, frame);
+    std::erase(s_framesWithTitle, frame);
     delete std::exchange(frame->title, nullptr);
 }
 
-// --- the frame under the pointer, and what of it is pressed
+// --- the frame under the pointer, and the drag of its caption or edges
 
 static struct {
     Frame * frame = nullptr;
     FrameElements elements = {};
-    Coord2f press = {};     // on the screen
-    Coord2f position = {};  // of the frame, from its parent's top
-    Coord2f size = {};
-    bool hasStarted = false;  // the pointer went far enough
+    Coord2f pressPoint = {};  // in screen coordinates
+    // Of the frame when the button was pressed, from its parent's top left corner.
+    Coord2f startPosition = {};
+    Coord2f startSize = {};
+    bool hasStarted = false;  // the pointer has moved far enough for a drag
     FrameCursor cursor = FRAME_CURSOR_ARROW;
-} s_track;
+} s_tracking;
 
-struct Edges {  // what a resizing element moves
-    i32 x;      // -1 the left edge, 1 the right one
-    i32 y;      // -1 the lower edge, 1 the upper one
+struct Edges {  // the edges that an element moves
+    i32 x;      // -1: left edge, 1: right edge
+    i32 y;      // -1: lower edge, 1: upper edge
     FrameCursor cursor;
 };
 
-static Edges EdgesOf(FrameElement element) {
+static Edges GetEdges(FrameElement element) {
     switch (element) {
     case FRAME_ELEMENT_TOP_LEFT: return {-1, 1, FRAME_CURSOR_SIZE_NWSE};
     case FRAME_ELEMENT_TOP_RIGHT: return {1, 1, FRAME_CURSOR_SIZE_NESW};
@@ -122,133 +123,138 @@ static Edges EdgesOf(FrameElement element) {
     }
 }
 
-static bool Resizes(FrameElement element) {
+static bool IsResizeElement(FrameElement element) {
     return element >= FRAME_ELEMENT_TOP_LEFT && element <= FRAME_ELEMENT_LEFT;
 }
 
-static void ShowCursorOf(FrameElement element) {
-    const FrameCursor cursor = EdgesOf(element).cursor;
-    if (std::exchange(s_track.cursor, cursor) != cursor) FrameSelectSystemCursor(cursor);
+static void ShowElementCursor(FrameElement element) {
+    const FrameCursor cursor = GetEdges(element).cursor;
+    if (std::exchange(s_tracking.cursor, cursor) != cursor) FrameSelectSystemCursor(cursor);
 }
 
 FrameElements FrameGetElements(const Frame * frame) {
-    return frame && frame == s_track.frame ? s_track.elements : FrameElements{};
+    return frame && frame == s_tracking.frame ? s_tracking.elements : FrameElements{};
 }
 
 static void SetElements(FrameElement pressed, FrameElement hovered, bool isDouble = false) {
-    const FrameElements old = std::exchange(s_track.elements, {pressed, hovered});
-    if (!s_track.frame || (old.pressed == pressed && old.hovered == hovered)) return;
+    const FrameElements old = std::exchange(s_tracking.elements, {pressed, hovered});
+    if (!s_tracking.frame || (old.pressed == pressed && old.hovered == hovered)) return;
     const u32 changedPressed = old.pressed == pressed ? 0 : 1u << old.pressed | 1u << pressed;
     const u32 changedHovered = old.hovered == hovered ? 0 : 1u << old.hovered | 1u << hovered;
-    FrameSend<FrameMsgElementState>(s_track.frame,
+    FrameSend<FrameMsgElementState>(s_tracking.frame,
                                     {isDouble, changedPressed | changedHovered, pressed, hovered});
 }
 
 template <class Begin>
-static void Start(u32 state) {
-    if (std::exchange(s_track.hasStarted, true)) return;
-    FrameChangeState(s_track.frame, state, 0);
-    FrameSend<Begin>(s_track.frame);
+static void StartDrag(u32 state) {
+    if (std::exchange(s_tracking.hasStarted, true)) return;
+    FrameChangeState(s_tracking.frame, state, 0);
+    FrameSend<Begin>(s_tracking.frame);
 }
 
 template <class End>
-static void Finish(u32 state) {
-    if (!std::exchange(s_track.hasStarted, false)) return;
-    FrameChangeState(s_track.frame, 0, state);
-    FrameSend<End>(s_track.frame);
+static void FinishDrag(u32 state) {
+    if (!std::exchange(s_tracking.hasStarted, false)) return;
+    FrameChangeState(s_tracking.frame, 0, state);
+    FrameSend<End>(s_tracking.frame);
 }
 
 static void EndPress() {
-    if (Resizes(s_track.elements.pressed))
-        Finish<FrameMsgResizeEnd>(FRAME_STATE_RESIZING);
-    else if (s_track.elements.pressed == FRAME_ELEMENT_CAPTION)
-        Finish<FrameMsgMoveEnd>(FRAME_STATE_MOVING);
+    if (IsResizeElement(s_tracking.elements.pressed))
+        FinishDrag<FrameMsgResizeEnd>(FRAME_STATE_RESIZING);
+    else if (s_tracking.elements.pressed == FRAME_ELEMENT_CAPTION)
+        FinishDrag<FrameMsgMoveEnd>(FRAME_STATE_MOVING);
 }
 
-void FrameTrack(Frame * frame) {
-    if (s_track.frame) {
+void FrameNonClientTrack(Frame * frame) {
+    if (s_tracking.frame) {
         EndPress();
         SetElements(FRAME_ELEMENT_NONE, FRAME_ELEMENT_NONE);
     }
-    s_track.frame = frame;
-    s_track.elements = {};
-    if (!frame) ShowCursorOf(FRAME_ELEMENT_NONE);
+    s_tracking.frame = frame;
+    s_tracking.elements = {};
+    if (!frame) ShowElementCursor(FRAME_ELEMENT_NONE);
 }
 
-static Coord2f OnScreen(const EventMouse & mouse) {  // the pointer may leave the window, a frame may not
+// Clamped, because frames must stay on the screen even if the pointer leaves the window.
+static Coord2f ToScreenPoint(const EventMouse & mouse) {
     const Coord2f root = FrameGetRootSize();
     return {std::clamp(mouse.x, 0.0f, 1.0f) * root.x, std::clamp(mouse.y, 0.0f, 1.0f) * root.y};
 }
 
-void FrameTrackPress(const EventMouse & mouse, FrameElement element) {
+void FrameNonClientPress(const EventMouse & mouse, FrameElement element) {
     if (mouse.buttons != 1u << FRAME_BUTTON_LEFT) return;
-    const Frame * frame = s_track.frame;
-    s_track.press = OnScreen(mouse);
-    s_track.hasStarted = false;
-    if (element != FRAME_ELEMENT_CLOSE && element != FRAME_ELEMENT_CAPTION && !Resizes(element)) return;
-    s_track.position = FrameGetPositionFromTop(frame);
-    s_track.size = {frame->outer.x1 - frame->outer.x0, frame->outer.y1 - frame->outer.y0};
-    // A side that was never given a size keeps finding its own.
-    const Edges edges = EdgesOf(element);
-    if (Resizes(element) && !edges.x && frame->placement.x0 == frame->placement.x1) s_track.size.x = 0;
-    if (Resizes(element) && !edges.y && frame->placement.y0 == frame->placement.y1) s_track.size.y = 0;
-    ShowCursorOf(element);
+    const Frame * frame = s_tracking.frame;
+    s_tracking.pressPoint = ToScreenPoint(mouse);
+    s_tracking.hasStarted = false;
+    if (element != FRAME_ELEMENT_CLOSE && element != FRAME_ELEMENT_CAPTION && !IsResizeElement(element))
+        return;
+    s_tracking.startPosition = FrameGetPositionFromTop(frame);
+    s_tracking.startSize = {frame->outer.x1 - frame->outer.x0, frame->outer.y1 - frame->outer.y0};
+    // If the frame's width or height is automatic (0), it stays so unless the player changes it.
+    const Edges edges = GetEdges(element);
+    if (IsResizeElement(element) && !edges.x && frame->placement.x0 == frame->placement.x1)
+        s_tracking.startSize.x = 0;
+    if (IsResizeElement(element) && !edges.y && frame->placement.y0 == frame->placement.y1)
+        s_tracking.startSize.y = 0;
+    ShowElementCursor(element);
     SetElements(element, element, mouse.doubleClick != 0);
 }
 
-static f32 Bound(f32 size, f32 least, f32 most) {
-    constexpr f32 LEAST = 10;
-    size = std::max(size, LEAST);
-    if (most) size = std::min(size, most);
-    return std::max(size, least);
+static f32 LimitSize(f32 size, f32 minSize, f32 maxSize) {
+    constexpr f32 ABSOLUTE_MIN = 10;
+    size = std::max(size, ABSOLUTE_MIN);
+    if (maxSize) size = std::min(size, maxSize);
+    return std::max(size, minSize);
 }
 
 static void Resize(const Coord2f & motion) {
-    Frame * frame = s_track.frame;
-    const Edges edges = EdgesOf(s_track.elements.pressed);
-    Coord2f size = s_track.size, position = s_track.position;
-    const Coord2f least = FrameGetEffectiveMinSize(frame), most = frame->maxSize;
-    if (edges.x) size.x = Bound(size.x + static_cast<f32>(edges.x) * motion.x, least.x, most.x);
-    if (edges.y) size.y = Bound(size.y + static_cast<f32>(edges.y) * motion.y, least.y, most.y);
-    if (edges.x < 0) position.x -= size.x - s_track.size.x;
-    if (edges.y > 0) position.y -= size.y - s_track.size.y;
-    Start<FrameMsgResizeBegin>(FRAME_STATE_RESIZING);
-    if (s_track.frame != frame) return;
+    Frame * frame = s_tracking.frame;
+    const Edges edges = GetEdges(s_tracking.elements.pressed);
+    Coord2f size = s_tracking.startSize, position = s_tracking.startPosition;
+    const Coord2f minSize = FrameGetEffectiveMinSize(frame), maxSize = frame->maxSize;
+    if (edges.x) size.x = LimitSize(size.x + static_cast<f32>(edges.x) * motion.x, minSize.x, maxSize.x);
+    if (edges.y) size.y = LimitSize(size.y + static_cast<f32>(edges.y) * motion.y, minSize.y, maxSize.y);
+    if (edges.x < 0) position.x -= size.x - s_tracking.startSize.x;
+    if (edges.y > 0) position.y -= size.y - s_tracking.startSize.y;
+    StartDrag<FrameMsgResizeBegin>(FRAME_STATE_RESIZING);
+    if (s_tracking.frame != frame) return;
     FrameSetPositionFromTop(frame, position);
     FrameSetSize(frame->id, size);
 }
 
 static void MoveFrame(const Coord2f & motion) {
-    Frame * frame = s_track.frame;
-    Start<FrameMsgMoveBegin>(FRAME_STATE_MOVING);
-    if (s_track.frame != frame) return;
-    FrameSetPositionFromTop(frame, {s_track.position.x + motion.x, s_track.position.y - motion.y});
+    Frame * frame = s_tracking.frame;
+    StartDrag<FrameMsgMoveBegin>(FRAME_STATE_MOVING);
+    if (s_tracking.frame != frame) return;
+    FrameSetPositionFromTop(frame,
+                            {s_tracking.startPosition.x + motion.x, s_tracking.startPosition.y - motion.y});
 }
 
-void FrameTrackMove(const EventMouse & mouse, FrameElement element) {
-    constexpr f32 FAR_ENOUGH_SQ = 16;
-    const FrameElement pressed = s_track.elements.pressed;
-    const Coord2f point = OnScreen(mouse);
-    const Coord2f motion = {point.x - s_track.press.x, point.y - s_track.press.y};
-    const bool isDragged = Resizes(pressed) || pressed == FRAME_ELEMENT_CAPTION;
+void FrameNonClientMove(const EventMouse & mouse, FrameElement element) {
+    constexpr f32 DRAG_DISTANCE_SQ = 16;
+    const FrameElement pressed = s_tracking.elements.pressed;
+    const Coord2f point = ToScreenPoint(mouse);
+    const Coord2f motion = {point.x - s_tracking.pressPoint.x, point.y - s_tracking.pressPoint.y};
+    const bool isDragged = IsResizeElement(pressed) || pressed == FRAME_ELEMENT_CAPTION;
     if (isDragged) {
-        if (!s_track.hasStarted && motion.x * motion.x + motion.y * motion.y <= FAR_ENOUGH_SQ) return;
-        if (Resizes(pressed))
+        if (!s_tracking.hasStarted && motion.x * motion.x + motion.y * motion.y <= DRAG_DISTANCE_SQ) return;
+        if (IsResizeElement(pressed))
             Resize(motion);
         else
             MoveFrame(motion);
         return;
     }
-    if (!pressed) ShowCursorOf(element);
+    if (!pressed) ShowElementCursor(element);
     SetElements(pressed, element);
 }
 
-void FrameTrackRelease(const EventMouse & mouse, FrameElement element) {
+void FrameNonClientRelease(const EventMouse & mouse, FrameElement element) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
-    Frame * frame = s_track.frame;
-    const bool closes = s_track.elements.pressed == FRAME_ELEMENT_CLOSE && element == FRAME_ELEMENT_CLOSE;
+    Frame * frame = s_tracking.frame;
+    const bool closes = s_tracking.elements.pressed == FRAME_ELEMENT_CLOSE && element == FRAME_ELEMENT_CLOSE;
     EndPress();
-    if (s_track.frame != frame || (closes && FrameClose(frame->id)) || s_track.frame != frame) return;
-    ShowCursorOf(element);
+    if (s_tracking.frame != frame || (closes && FrameClose(frame->id)) || s_tracking.frame != frame) return;
+    ShowElementCursor(element);
     SetElements(FRAME_ELEMENT_NONE, element);
 }

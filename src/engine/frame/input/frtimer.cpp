@@ -1,24 +1,25 @@
-// Timers count the time of the pictures, not that of the event loop. Each fires once, and a frame has one of each code.
+// Timers. They count the time of ticks. Each timer fires once, and a frame has only one timer per code.
 #include "engine/frame/frameint.h"
 #include <algorithm>
 #include <cmath>
 
 struct Timer {
-    Frame * frame;  // null: killed while the timers ran
+    Frame * frame;  // null: cancelled during FrameTimersUpdate
     u32 code;
     f32 seconds;
     f32 elapsed;
 };
 
 static std::vector<Timer> s_timers;
-// Seconds of this step that the next update counts, though they were over before its events.
-static f32 s_ahead;
+// Length of the current tick until FrameTimersUpdate adds it to all timers. A timer that is set before starts below
+// 0, so that only the time after its start counts.
+static f32 s_pendingTickSeconds;
 
 void FrameSetTimer(FrameId id, u32 timerCode, f32 seconds) {
     Frame * frame = FrameFromId(id);
-    if (!frame || frame->isDying || !VERIFY(seconds >= 0 && std::isfinite(seconds))) return;
+    if (!frame || frame->isTearingDown || !VERIFY(seconds >= 0 && std::isfinite(seconds))) return;
     FrameKillTimer(id, timerCode);
-    s_timers.push_back({frame, timerCode, seconds, -s_ahead});
+    s_timers.push_back({frame, timerCode, seconds, -s_pendingTickSeconds});
 }
 
 void FrameKillTimer(FrameId id, u32 timerCode) {
@@ -33,11 +34,11 @@ void FrameTimerOnDestroy(Frame * frame) {
         if (timer.frame == frame) timer.frame = nullptr;
 }
 
-void FrameTimersBeginTick(f32 seconds) { s_ahead = seconds; }
+void FrameTimersBeginTick(f32 seconds) { s_pendingTickSeconds = seconds; }
 
-// Who sets a timer again in its own message waits for the next picture.
+// A timer that is set by a timer's handler starts with the next tick.
 void FrameTimersUpdate(f32 seconds) {
-    s_ahead = 0;
+    s_pendingTickSeconds = 0;
     const usize count = s_timers.size();
     for (usize index = 0; index < count; ++index) {
         Timer & timer = s_timers[index];
@@ -45,7 +46,8 @@ void FrameTimersUpdate(f32 seconds) {
         if (!timer.frame || timer.seconds > timer.elapsed) continue;
         Frame * frame = timer.frame;
         timer.frame = nullptr;
-        FrameSend<FrameMsgTimer>(frame, {timer.code, timer.elapsed});  // may add timers, and move them all
+        // May add timers and so reallocate s_timers.
+        FrameSend<FrameMsgTimer>(frame, {timer.code, timer.elapsed});
     }
     std::erase_if(s_timers, [](const Timer & timer) { return !timer.frame; });
 }

@@ -1,22 +1,22 @@
-// Tips: a frame that is there as long as the pointer is over its owner. There is one at a time.
+// Tips: frames that exist while the pointer is over their owner. Only one is shown at a time.
 #include "engine/frame/frameint.h"
 #include <utility>
 
 struct FrameTip {
     u32 styles = 0;
     FrameProc proc = nullptr;
-    FrameParam param;  // the caller's, when nothing was copied
+    FrameParam param;  // points to `copy`, or to the caller's data
     std::vector<u64> copy;
     FrameTipAnchor ownerAnchor = FRAME_TIP_RIGHT | FRAME_TIP_TOP;
     FrameTipAnchor tipAnchor = FRAME_TIP_LEFT | FRAME_TIP_BOTTOM;
     Coord2f offset = {};
 };
 
-static Frame * s_owner;  // the frame under the pointer, when it has a tip
+static Frame * s_owner;  // the frame under the pointer, if it has a tip
 static struct {
-    Coord2f at;  // on the screen
-    u32 by;      // FrameTipAnchor
-} s_hangs;       // the tip that is shown
+    Coord2f anchorPoint;  // on the screen
+    u32 tipAnchor;        // the point of the tip that is placed there
+} s_placement;            // of the current tip
 
 Frame * FrameGetTip() { return FrameRoot() ? FrameFindChild(FrameRoot(), FRAME_CHILD_TIP) : nullptr; }
 
@@ -24,57 +24,64 @@ bool FrameIsTip(const Frame * frame) {
     return frame->childCode == FRAME_CHILD_TIP && frame->parent == FrameRoot();
 }
 
-static void Hide() {
-    if (Frame * tip = FrameGetTip()) FrameDestroyRecord(tip);
+static void DestroyTip() {
+    if (Frame * tip = FrameGetTip()) FrameDestroy(tip);
 }
 
-static f32 PointOn(f32 a, f32 b, bool isNear, bool isFar) { return isNear ? a : isFar ? b : (a + b) / 2; }
+static f32 AnchorCoord(f32 a, f32 b, bool isAtStart, bool isAtEnd) {
+    return isAtStart ? a : isAtEnd ? b : (a + b) / 2;
+}
 
 Coord2f FrameGetTipPosition(const Coord2f & size) {
-    const u32 by = s_hangs.by;
-    return {s_hangs.at.x - PointOn(0, size.x, by & FRAME_TIP_LEFT, by & FRAME_TIP_RIGHT),
-            s_hangs.at.y - PointOn(0, size.y, by & FRAME_TIP_BOTTOM, by & FRAME_TIP_TOP)};
+    const u32 tipAnchor = s_placement.tipAnchor;
+    return {s_placement.anchorPoint.x -
+                AnchorCoord(0, size.x, tipAnchor & FRAME_TIP_LEFT, tipAnchor & FRAME_TIP_RIGHT),
+            s_placement.anchorPoint.y -
+                AnchorCoord(0, size.y, tipAnchor & FRAME_TIP_BOTTOM, tipAnchor & FRAME_TIP_TOP)};
 }
 
-static void Show() {
+static void CreateTip() {
     const FrameTip & tip = *s_owner->tip;
     if (!tip.proc) return;
     FrameParam param = tip.param;
     if (!tip.copy.empty()) param.data = tip.copy.data();
-    const u32 at = tip.ownerAnchor;
+    const u32 anchorPoint = tip.ownerAnchor;
     const Rect2f & rect = s_owner->outer;
-    s_hangs = {{PointOn(rect.x0, rect.x1, at & FRAME_TIP_LEFT, at & FRAME_TIP_RIGHT) + tip.offset.x,
-                PointOn(rect.y0, rect.y1, at & FRAME_TIP_BOTTOM, at & FRAME_TIP_TOP) + tip.offset.y},
-               tip.tipAnchor};
+    s_placement = {
+        {AnchorCoord(rect.x0, rect.x1, anchorPoint & FRAME_TIP_LEFT, anchorPoint & FRAME_TIP_RIGHT) +
+             tip.offset.x,
+         AnchorCoord(rect.y0, rect.y1, anchorPoint & FRAME_TIP_BOTTOM, anchorPoint & FRAME_TIP_TOP) +
+             tip.offset.y},
+        tip.tipAnchor};
     FrameCreate(FRAME_ROOT, tip.styles | FRAME_STYLE_POPUP, FRAME_CHILD_TIP, tip.proc, param);
 }
 
-void FrameTipShowOf(Frame * owner) {
-    if (owner && (owner->IsDead() || !owner->tip)) owner = nullptr;
+void FrameTipShowFor(Frame * owner) {
+    if (owner && (owner->IsDestroyed() || !owner->tip)) owner = nullptr;
     if (owner == s_owner) return;
     s_owner = owner;
-    Hide();
-    if (owner && owner == s_owner) Show();
+    DestroyTip();
+    if (owner && owner == s_owner) CreateTip();
 }
 
-// A tip that is showing goes before its description changes, and comes again after it.
+// If the tip is currently shown, it is destroyed before the change, and created again afterwards.
 template <class Proc>
-static void Change(FrameId id, Proc change) {
+static void ChangeTip(FrameId id, Proc change) {
     Frame * frame = FrameFromId(id);
     if (!frame) return;
-    if (frame == s_owner) Hide();
-    if (frame->isDying) return;
+    if (frame == s_owner) DestroyTip();
+    if (frame->isTearingDown) return;
     if (!frame->tip) {
         frame->tip = new FrameTip;
         FrameMouseInvalidateHover();
     }
     change(frame->tip);
-    if (frame == s_owner) Show();
+    if (frame == s_owner) CreateTip();
 }
 
 void FrameSetTip(FrameId id, u32 styles, FrameProc proc, FrameParam createParam, u32 createBytes) {
     if (!VERIFY(proc) || !VERIFY(!createBytes || createParam)) return;
-    Change(id, [&](FrameTip * tip) {
+    ChangeTip(id, [&](FrameTip * tip) {
         std::vector<u64> copy((createBytes + sizeof(u64) - 1) / sizeof(u64));
         if (createBytes) MemCopy(copy.data(), createParam.data, createBytes);
         tip->styles = styles;
@@ -86,16 +93,16 @@ void FrameSetTip(FrameId id, u32 styles, FrameProc proc, FrameParam createParam,
 
 void FrameSetTipPlacement(FrameId id, FrameTipAnchor ownerAnchor, FrameTipAnchor tipAnchor,
                           const Coord2f & offset) {
-    Change(id, [&](FrameTip * tip) {
+    ChangeTip(id, [&](FrameTip * tip) {
         tip->ownerAnchor = ownerAnchor;
         tip->tipAnchor = tipAnchor;
         tip->offset = offset;
     });
 }
 
-void FrameClearTip(FrameId id) {  // where it would stand is kept
+void FrameClearTip(FrameId id) {  // keeps the placement for the next tip
     if (!FrameHasTip(id)) return;
-    Change(id, [](FrameTip * tip) { tip->proc = nullptr; });
+    ChangeTip(id, [](FrameTip * tip) { tip->proc = nullptr; });
 }
 
 bool FrameHasTip(FrameId id) {
@@ -106,7 +113,7 @@ bool FrameHasTip(FrameId id) {
 void FrameTipOnDestroy(Frame * frame) {
     if (frame == s_owner) {
         s_owner = nullptr;
-        Hide();
+        DestroyTip();
     }
     delete std::exchange(frame->tip, nullptr);
 }

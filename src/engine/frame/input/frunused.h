@@ -1,9 +1,9 @@
-// frunused.h - keys that a control got because it has the focus, and has no use for.
+// frunused.h - for keys that a control has received because of the keyboard focus, but does not use.
 //
-// Whoever registered for such a key gets it after all: who has moved a slider or ticked a box still walks, closes the
-// window and opens others by his keys. Fields for text keep all keys.
+// Such a key is forwarded to the frames that have registered for it. So the player can still walk, and open and close
+// windows, after moving a slider or clicking a check box. Text fields do not forward keys.
 #pragma once
 #include "engine/frame/framemsg.h"
 
-// Not Tab, which leads the focus on, and nothing when the focus has gone.
+// Ignores Tab, which moves the focus, and does nothing if the frame has lost the focus.
 void FrameForwardKey(FrameId frame, const FrameKey & key);

@@ -28,6 +28,6 @@ TEST(FrameDecodes, AreThoseAskedForLast) {
     EXPECT_EQ(s_received, "5 two|6 three|");
     FrameDecodeText(frame, TextEncode(ONE), 5);  // at hand now
     EXPECT_EQ(s_received, "5 two|6 three|5 one|");
-    FrameDestroyRecord(FrameRoot());
+    FrameDestroy(FrameRoot());
     FrameRecycleIds();
 }

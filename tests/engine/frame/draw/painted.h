@@ -43,7 +43,7 @@ protected:
         FrameMakeRoot();
     }
     void TearDown() override {
-        FrameDestroyRecord(FrameRoot());
+        FrameDestroy(FrameRoot());
         FrameRecycleIds();
         FrameDrawShutdown();
         GrRenderTest::TearDown();
