@@ -15,7 +15,7 @@ constexpr u32 BLINK_TIMER = 0;
 
 class CtlBtn : public CtlInstance {
 public:
-    ~CtlBtn() { HandleCloseSafe(m_images); }
+    ~CtlBtn() { HandleCloseSafe(m_imageList); }
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
     void OnMessage(const FrameMsg & msg);
 
@@ -37,13 +37,13 @@ public:
         RegisterHotKey();
         RefreshCaption();
     }
-    void SetImages(HFrameImageList images);
-    void SetImage(u32 image) {
-        m_image = image;
+    void SetImageList(HFrameImageList imageList);
+    void SetImageIndex(u32 image) {
+        m_imageIndex = image;
         FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_FACE));
     }
     void SetBlink(f32 seconds);
-    void RestartEarlyClickTimer() { m_newMs = TimeGetMs(); }
+    void RestartEarlyClickTimer() { m_stableSinceMs = TimeGetMs(); }
 
 private:
     void OnCreate(FrameParam codedText);
@@ -51,45 +51,45 @@ private:
     bool OnContent(const FrameMsgContentRequest & content);
     void OnKey(const FrameKey & key);
     void OnMouse(const FrameMsg & msg);
-    void OnMoved() {  // also told where all is laid out anew, and stays
-        if (CtlSetIfChanged(&m_corner, FrameMapPoint(Id(), {}, FRAME_ROOT))) RestartEarlyClickTimer();
+    void OnMoved() {  // also sent if only the layout was invalidated
+        if (CtlSetIfChanged(&m_screenPosition, FrameMapPoint(Id(), {}, FRAME_ROOT))) RestartEarlyClickTimer();
     }
 
-    bool IsMeant(u32 style, u32 pressedMs) const;
+    bool IsDeliberate(u32 style, u32 pressedMs) const;
     void Activate(bool isDouble = false);
-    void ReleaseOthers();
-    void SetPush(bool isPushed);
+    void UncheckGroup();
+    void SetPushed(bool isPushed);
     void Blink();
 
     void Draw(const FrameMsgDraw & draw);
     void DrawCaption(const CtlBtnMsgText & caption) const;
     Coord2f Measure(const Coord2f & limit) const;
-    CtlBtnMsgCheckMark AskMark() const;
-    bool HasMark() const;  // that of a check box
+    CtlBtnMsgCheckMark QueryCheckMark() const;
+    bool HasCheckMark() const;  // like a check box
 
     void RegisterHotKey();
     void UnregisterHotKey();
     void RefreshCaption();
-    void Refresh();  // all of it, and its insets
+    void Refresh();  // everything, including the layout
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
 
     CtlCaption m_caption;
-    HFrameImageList m_images = nullptr;
-    u32 m_image = 0;
-    u32 m_hotKey = 0;  // 0: none
+    HFrameImageList m_imageList = nullptr;
+    u32 m_imageIndex = 0;
+    u32 m_hotKey = 0;  // key code; 0: none
     f32 m_blinkSeconds = 0;
-    Coord2f m_corner = {0, 0};  // on the screen
-    u32 m_newMs = 0;            // since when it is where it is, and means what it means
-    u32 m_pressedMs = 0;        // by the mouse
+    Coord2f m_screenPosition = {0, 0};
+    u32 m_stableSinceMs = 0;            // when the button last appeared, moved or changed its meaning
+    u32 m_pressedMs = 0;                // time of the last mouse press
     bool m_isChecked = false;
     bool m_isPushed = false;
-    bool m_isDouble = false;  // the last press
-    bool m_isHidden = false;  // the caption, while it blinks
+    bool m_isDouble = false;         // the last press was the second of a double click
+    bool m_isCaptionHidden = false;  // while it blinks
 };
 
 }  // namespace
 
-// --- what it looks like -------------------------------------------------------------------------------
+// --- appearance ---------------------------------------------------------------------------------------
 
 void CtlBtn::Refresh() {
     FrameContentClear(Id());
@@ -101,110 +101,111 @@ void CtlBtn::RefreshCaption() {
     FrameRecalcSize(Id());
 }
 
-bool CtlBtn::HasMark() const {
+bool CtlBtn::HasCheckMark() const {
     return Has(CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_RADIO) && !Has(CTLBTN_STYLE_PLAIN);
 }
 
-CtlBtnMsgCheckMark CtlBtn::AskMark() const { return FrameQuery<CtlBtnMsgCheckMark>(Id()); }
+CtlBtnMsgCheckMark CtlBtn::QueryCheckMark() const { return FrameQuery<CtlBtnMsgCheckMark>(Id()); }
 
-static Coord2f ImageSize(HFrameImageList images) {
-    const Coord2u dims = FrameImageListGetDims(images);
+static Coord2f ImageSize(HFrameImageList imageList) {
+    const Coord2u dims = FrameImageListGetDims(imageList);
     return {static_cast<f32>(dims.x), static_cast<f32>(dims.y)};
 }
 
 void CtlBtn::Draw(const FrameMsgDraw & draw) {
-    const CtlBtnMsgCheckMark mark = AskMark();
-    const bool hasMark = HasMark();
-    const Coord2f size = m_images ? ImageSize(m_images) : hasMark ? mark.size : Coord2f{0, 0};
+    const CtlBtnMsgCheckMark mark = QueryCheckMark();
+    const bool hasCheckMark = HasCheckMark();
+    const Coord2f size = m_imageList ? ImageSize(m_imageList) : hasCheckMark ? mark.size : Coord2f{0, 0};
     const f32 bottom = (draw.size.y - size.y) / 2;
     const Rect2f box = {0, bottom, size.x, bottom + size.y};
     if (draw.Has(FRAME_LAYER_FACE)) {
-        if (m_images)
-            FrameContentAddImage(Id(), box, m_images, m_image, FRAME_LAYER_FACE);
-        else if (hasMark)
+        if (m_imageList)
+            FrameContentAddImage(Id(), box, m_imageList, m_imageIndex, FRAME_LAYER_FACE);
+        else if (hasCheckMark)
             FrameContentRequest(Id(), CTLBTN_PART_CHECK_MARK, 0, box, FRAME_LAYER_FACE);
     }
     if (!draw.Has(FRAME_LAYER_TEXT) || !m_caption.IsShown()) return;
-    const f32 left = box.x1 + (hasMark ? mark.gap : 0);
-    const bool isLow = draw.size.y < 2 * FrameGetFontHeight(Id());  // words of a second line would go
-    const FrameTextLayoutFlags layout = FRAME_TEXT_MIDDLE | (hasMark ? FRAME_TEXT_PLAIN : FRAME_TEXT_CENTRE) |
-                                        (isLow ? FRAME_TEXT_SINGLE_LINE : FRAME_TEXT_PLAIN);
+    const f32 left = box.x1 + (hasCheckMark ? mark.gap : 0);
+    const bool isSingleLine = draw.size.y < 2 * FrameGetFontHeight(Id());  // a second line would be cut off
+    const FrameTextLayoutFlags layout = FRAME_TEXT_MIDDLE |
+                                        (hasCheckMark ? FRAME_TEXT_PLAIN : FRAME_TEXT_CENTRE) |
+                                        (isSingleLine ? FRAME_TEXT_SINGLE_LINE : FRAME_TEXT_PLAIN);
     FrameSend(Id(), CtlBtnMsgText{{.text = m_caption.Text(),
                                    .rect = {left, 0, std::max(left, draw.size.x), draw.size.y},
                                    .layout = layout,
                                    .fontFlags = CAPTION_FLAGS},
-                                  m_isHidden});
+                                  m_isCaptionHidden});
 }
 
 void CtlBtn::DrawCaption(const CtlBtnMsgText & caption) const {
-    constexpr u32 HOT = 0xFFFFFFFF, NORMAL = 0xFFDCDCDC;
+    constexpr u32 HOVERED = 0xFFFFFFFF, NORMAL = 0xFFDCDCDC;
     if (caption.isHidden) return;
     FrameText text = caption.text;
-    text.color = !FrameIsEnabled(Id()) ? CTL_COLOR_DISABLED : FrameHasMouseFocus(Id()) ? HOT : NORMAL;
+    text.color = !FrameIsEnabled(Id()) ? CTL_COLOR_DISABLED : FrameHasMouseFocus(Id()) ? HOVERED : NORMAL;
     FrameContentAddText(Id(), text);
 }
 
 bool CtlBtn::OnContent(const FrameMsgContentRequest & content) {
-    constexpr u32 DOWN = 0xFF8080FF, HOT = 0xFF808080, NORMAL = 0xFF404040;
-    constexpr f32 RIM = 1;
+    constexpr u32 PRESSED = 0xFF8080FF, HOVERED = 0xFF808080, NORMAL = 0xFF404040;
+    constexpr f32 BORDER = 1;
     if (content.kind != CTLBTN_PART_FACE) return false;
-    const u32 color = m_isChecked || m_isPushed ? DOWN : FrameHasMouseFocus(Id()) ? HOT : NORMAL;
-    const Rect2f face = MathRectAdd(content.rect, {RIM, RIM, -RIM, -RIM});
+    const u32 color = m_isChecked || m_isPushed ? PRESSED : FrameHasMouseFocus(Id()) ? HOVERED : NORMAL;
+    const Rect2f face = MathRectAdd(content.rect, {BORDER, BORDER, -BORDER, -BORDER});
     if (!MathRectIsEmpty(face)) FrameContentAddColor(Id(), face, color, content.layer, content.model);
     return true;
 }
 
 Coord2f CtlBtn::Measure(const Coord2f & limit) const {
-    const bool hasMark = HasMark();
-    const CtlBtnMsgCheckMark mark = AskMark();
-    const f32 before = hasMark ? mark.size.x + mark.gap : 0;
-    const f32 line = FrameGetFontHeight(Id());
-    Coord2f size = m_images ? ImageSize(m_images) : Coord2f{line, line};
+    const bool hasCheckMark = HasCheckMark();
+    const CtlBtnMsgCheckMark mark = QueryCheckMark();
+    const f32 markWidth = hasCheckMark ? mark.size.x + mark.gap : 0;
+    const f32 lineHeight = FrameGetFontHeight(Id());
+    Coord2f size = m_imageList ? ImageSize(m_imageList) : Coord2f{lineHeight, lineHeight};
     if (m_caption.IsShown())
         size = FrameMeasureText(Id(), {.text = m_caption.Text(),
-                                       .rect = {before, 0, std::max(before, limit.x), limit.y},
-                                       .layout = hasMark ? FRAME_TEXT_PLAIN : FRAME_TEXT_SINGLE_LINE,
+                                       .rect = {markWidth, 0, std::max(markWidth, limit.x), limit.y},
+                                       .layout = hasCheckMark ? FRAME_TEXT_PLAIN : FRAME_TEXT_SINGLE_LINE,
                                        .fontFlags = CAPTION_FLAGS});
-    static constexpr f32 FACTORS[] = {1, 3, 4.5f, 6};
-    const u32 width = FrameTestStyles(Id(), CTLBTN_STYLE_WIDEST) / CTLBTN_STYLE_WIDE;
-    size.x = std::max(size.x, size.y * FACTORS[width]);
-    if (hasMark) size = {size.x + before, std::max(size.y, mark.size.y)};
+    static constexpr f32 WIDTH_FACTORS[] = {1, 3, 4.5f, 6};
+    const u32 widthStyle = FrameTestStyles(Id(), CTLBTN_STYLE_WIDEST) / CTLBTN_STYLE_WIDE;
+    size.x = std::max(size.x, size.y * WIDTH_FACTORS[widthStyle]);
+    if (hasCheckMark) size = {size.x + markWidth, std::max(size.y, mark.size.y)};
     return size;
 }
 
-void CtlBtn::SetImages(HFrameImageList images) {
-    const HFrameImageList before = m_images;
-    m_images = images ? HandleDuplicate(images) : nullptr;
-    HandleCloseSafe(before);
+void CtlBtn::SetImageList(HFrameImageList imageList) {
+    const HFrameImageList oldList = m_imageList;
+    m_imageList = imageList ? HandleDuplicate(imageList) : nullptr;
+    HandleCloseSafe(oldList);
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_FACE));
     FrameRecalcSize(Id());
 }
 
 void CtlBtn::SetBlink(f32 seconds) {
-    const bool wasOn = m_blinkSeconds > 0, isOn = seconds > 0;
+    const bool wasBlinking = m_blinkSeconds > 0, isBlinking = seconds > 0;
     m_blinkSeconds = seconds;
-    if (wasOn != isOn) m_isHidden = isOn;
-    if (isOn && !wasOn) FrameSetTimer(Id(), BLINK_TIMER, seconds);
-    if (wasOn && !isOn) FrameKillTimer(Id(), BLINK_TIMER);
+    if (wasBlinking != isBlinking) m_isCaptionHidden = isBlinking;
+    if (isBlinking && !wasBlinking) FrameSetTimer(Id(), BLINK_TIMER, seconds);
+    if (wasBlinking && !isBlinking) FrameKillTimer(Id(), BLINK_TIMER);
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_TEXT));
 }
 
 void CtlBtn::Blink() {
-    m_isHidden = !m_isHidden;
+    m_isCaptionHidden = !m_isCaptionHidden;
     FrameSetTimer(Id(), BLINK_TIMER, m_blinkSeconds);
     FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_TEXT));
 }
 
-// --- being pressed ------------------------------------------------------------------------------------
+// --- activation ---------------------------------------------------------------------------------------
 
-void CtlBtn::SetPush(bool isPushed) {
+void CtlBtn::SetPushed(bool isPushed) {
     if (CtlSetIfChanged(&m_isPushed, isPushed)) Refresh();
 }
 
-// He pressed, but perhaps what lay there before.
-bool CtlBtn::IsMeant(u32 style, u32 pressedMs) const {
-    constexpr u32 MOMENT_MS = 500;
-    return !Has(style) || !TimeIsBefore(pressedMs, m_newMs + MOMENT_MS);
+// False if the button changed shortly before the press: the player may have aimed at what was there before.
+bool CtlBtn::IsDeliberate(u32 style, u32 pressedMs) const {
+    constexpr u32 IGNORED_MS = 500;
+    return !Has(style) || !TimeIsBefore(pressedMs, m_stableSinceMs + IGNORED_MS);
 }
 
 void CtlBtn::Activate(bool isDouble) {
@@ -217,27 +218,28 @@ void CtlBtn::Activate(bool isDouble) {
             SetChecked(true);
             if (!Notify(BtnChecked{true})) return;
         }
-        ReleaseOthers();
+        UncheckGroup();
         if (IsDestroyed()) return;
     }
     Notify(BtnClicked{isDouble});
 }
 
-static FrameId Sibling(FrameId btn, FrameRelative relative) {  // another button, or none
+// Returns the next or previous button, or FRAME_NONE.
+static FrameId GetSiblingButton(FrameId btn, FrameRelative relative) {
     const FrameId sibling = FrameGetRelative(FrameGetParent(btn), relative, btn);
     return sibling && FrameHasClass(sibling, CtlBtnProc) ? sibling : FRAME_NONE;
 }
 
-// A group goes from a button that begins one to the next such button, or to a sibling that is no button.
-void CtlBtn::ReleaseOthers() {
+// A group begins at a button with CTLBTN_STYLE_GROUP. It ends at the next one, or at a sibling that is not a button.
+void CtlBtn::UncheckGroup() {
     std::vector<FrameId> others;
     for (FrameId btn = Id(); !FrameTestStyles(btn, CTLBTN_STYLE_GROUP);) {
-        btn = Sibling(btn, FRAME_PREV);
+        btn = GetSiblingButton(btn, FRAME_PREV);
         if (!btn) break;
         others.push_back(btn);
     }
-    for (FrameId btn = Sibling(Id(), FRAME_NEXT); btn && !FrameTestStyles(btn, CTLBTN_STYLE_GROUP);
-         btn = Sibling(btn, FRAME_NEXT))
+    for (FrameId btn = GetSiblingButton(Id(), FRAME_NEXT); btn && !FrameTestStyles(btn, CTLBTN_STYLE_GROUP);
+         btn = GetSiblingButton(btn, FRAME_NEXT))
         others.push_back(btn);
     for (const FrameId btn : others) {
         if (FrameIsValid(btn) && FrameTestStyles(btn, CTLBTN_STYLE_RADIO)) CtlBtnSetChecked(btn, false);
@@ -251,26 +253,26 @@ void CtlBtn::OnMouse(const FrameMsg & msg) {
         if (mouse.button != FRAME_BUTTON_LEFT || !FrameIsEnabled(Id())) return;
         m_isDouble = mouse.isDouble;
         m_pressedMs = TimeGetMs();
-        SetPush(true);
+        SetPushed(true);
         if (Has(CTLBTN_STYLE_ON_PRESS)) Activate(m_isDouble);
     } else if (msg.id == FrameMsgMouseMove::ID) {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseMove>();
-        if (mouse.buttons & LEFT) SetPush(mouse.isInside && FrameIsEnabled(Id()));
+        if (mouse.buttons & LEFT) SetPushed(mouse.isInside && FrameIsEnabled(Id()));
     } else {
         const FrameMouse & mouse = msg.Data<FrameMsgMouseUp>();
         if (mouse.button != FRAME_BUTTON_LEFT) return;
-        SetPush(false);
+        SetPushed(false);
         if (mouse.isInside && !Has(CTLBTN_STYLE_ON_PRESS) &&
-            IsMeant(CTLBTN_STYLE_IGNORE_EARLY_CLICKS, m_pressedMs))
+            IsDeliberate(CTLBTN_STYLE_IGNORE_EARLY_CLICKS, m_pressedMs))
             Activate(m_isDouble);
     }
 }
 
 // --- keys ---------------------------------------------------------------------------------------------
 
-static constexpr FrameKeyBits BEFORE_OTHERS = FRAME_KEY_PRIORITY | FRAME_KEY_ALT;
+static constexpr FrameKeyBits ALT_KEY_FLAGS = FRAME_KEY_PRIORITY | FRAME_KEY_ALT;
 
-// The letter or digit behind the first single underscore; two of them are one that is shown.
+// Returns the letter or digit after the first single underscore. Two underscores are displayed as one.
 static u32 FindHotKey(const char16_t * caption) {
     for (; *caption; ++caption) {
         if (*caption != '_') continue;
@@ -286,23 +288,24 @@ void CtlBtn::RegisterHotKey() {
     m_hotKey = FindHotKey(m_caption.Text());
     if (!m_hotKey) return;
     FrameRegisterKey(Id(), m_hotKey);
-    FrameRegisterKey(Id(), m_hotKey, BEFORE_OTHERS);
+    FrameRegisterKey(Id(), m_hotKey, ALT_KEY_FLAGS);
 }
 
 void CtlBtn::UnregisterHotKey() {
     if (!m_hotKey) return;
     FrameUnregisterKey(Id(), m_hotKey);
-    FrameUnregisterKey(Id(), m_hotKey, BEFORE_OTHERS);
+    FrameUnregisterKey(Id(), m_hotKey, ALT_KEY_FLAGS);
     m_hotKey = 0;
 }
 
-// With the focus it hears every key; without it, only those that it asked for.
+// With the focus, the button receives all keys; without it, only registered ones.
 void CtlBtn::OnKey(const FrameKey & key) {
-    const bool isOwn = key.key == m_hotKey || (key.key == OS_KEY_ESCAPE && Has(CTLBTN_STYLE_CANCEL));
-    const bool presses = key.key == OS_KEY_ENTER || key.key == OS_KEY_PAD_ENTER || key.key == OS_KEY_SPACE;
-    if (FrameHasFocus(Id()) && !isOwn && !presses) return FrameForwardKey(Id(), key);
-    const bool isMeant = key.key == OS_KEY_ESCAPE || IsMeant(CTLBTN_STYLE_IGNORE_EARLY_KEYS, TimeGetMs());
-    if (!key.isRepeat && isMeant) Activate();
+    const bool isOwnKey = key.key == m_hotKey || (key.key == OS_KEY_ESCAPE && Has(CTLBTN_STYLE_CANCEL));
+    const bool isPressKey = key.key == OS_KEY_ENTER || key.key == OS_KEY_PAD_ENTER || key.key == OS_KEY_SPACE;
+    if (FrameHasFocus(Id()) && !isOwnKey && !isPressKey) return FrameForwardKey(Id(), key);
+    const bool isDeliberate =
+        key.key == OS_KEY_ESCAPE || IsDeliberate(CTLBTN_STYLE_IGNORE_EARLY_KEYS, TimeGetMs());
+    if (!key.isRepeat && isDeliberate) Activate();
 }
 
 static void RegisterStyleKeys(FrameId btn) {
@@ -367,7 +370,7 @@ void CtlBtn::OnMessage(const FrameMsg & msg) {
         if (msg.Data<FrameMsgTimer>().code == BLINK_TIMER) Blink();
         break;
     case CtlBtnMsgText::ID: return DrawCaption(msg.Data<CtlBtnMsgText>());
-    case CtlBtnMsgCheckMark::ID: return;  // without a skin there is no room for a mark
+    case CtlBtnMsgCheckMark::ID: return;  // the default size is 0: only skins draw a check mark
     }
     FrameCallBaseProc(msg);
 }
@@ -384,6 +387,6 @@ void CtlBtnSetCodedText(FrameId btn, const CodedChar * codedText) {
 }
 void CtlBtnSetText(FrameId btn, const char16_t * literal) { CtlCall(btn, &CtlBtn::SetText, literal); }
 const char16_t * CtlBtnGetText(FrameId btn) { return CtlCallOr(u"", btn, &CtlBtn::Text); }
-void CtlBtnSetImageList(FrameId btn, HFrameImageList list) { CtlCall(btn, &CtlBtn::SetImages, list); }
-void CtlBtnSetImageIndex(FrameId btn, u32 image) { CtlCall(btn, &CtlBtn::SetImage, image); }
+void CtlBtnSetImageList(FrameId btn, HFrameImageList list) { CtlCall(btn, &CtlBtn::SetImageList, list); }
+void CtlBtnSetImageIndex(FrameId btn, u32 image) { CtlCall(btn, &CtlBtn::SetImageIndex, image); }
 void CtlBtnSetBlink(FrameId btn, f32 seconds) { CtlCall(btn, &CtlBtn::SetBlink, seconds); }

@@ -2,12 +2,12 @@
 #include "base/rtl/str.h"
 #include "engine/gr/model/grmodel.h"
 
-void CtlCaption::Cancel(FrameId frame) {
+void CtlCaption::CancelDecode(FrameId frame) {
     for (const u32 isTemporary : {0, 1}) FrameCancelDecode(frame, m_slot * 2 + isTemporary);
 }
 
 bool CtlCaption::SetCoded(FrameId frame, const CodedChar * text) {
-    Cancel(frame);
+    CancelDecode(frame);
     m_text.Clear();
     m_isShown = false;
     TextBufferSet(&m_coded, text);
@@ -16,13 +16,13 @@ bool CtlCaption::SetCoded(FrameId frame, const CodedChar * text) {
 }
 
 void CtlCaption::SetText(FrameId frame, const char16_t * text, u32 chars) {
-    Cancel(frame);
+    CancelDecode(frame);
     m_coded.Clear();
     m_isShown = text != nullptr;
-    if (text) Keep(text, chars);
+    if (text) StoreText(text, chars);
 }
 
-void CtlCaption::Keep(const char16_t * text, u32 chars) {
+void CtlCaption::StoreText(const char16_t * text, u32 chars) {
     chars = std::min(chars, StrLen(text));
     m_text.SetCount(chars + 1);
     MemCopy(m_text.Data(), text, chars * sizeof(*text));
@@ -31,24 +31,24 @@ void CtlCaption::Keep(const char16_t * text, u32 chars) {
 
 bool CtlCaption::OnText(const FrameMsgDecodedText & msg) {
     if (msg.param / 2 != m_slot) return false;
-    Keep(msg.text, ~0u);
+    StoreText(msg.text, ~0u);
     return m_isShown = true;
 }
 
-// The text in the old language stays until the new one is there.
+// Keeps the old text until the new one is decoded.
 void CtlCaption::OnLanguage(FrameId frame, const FrameMsgLanguage & msg) {
     if (m_coded.IsEmpty()) return;
-    Cancel(frame);
+    CancelDecode(frame);
     FrameDecodeText(frame, m_coded.Data(), m_slot * 2 + msg.isTemporary);
 }
 
-void CtlTextModels::Paint(FrameId frame, const FrameText & text, bool areKept) {
-    Forget();
-    FrameContentAddText(frame, text, FRAME_LAYER_TEXT, areKept ? &m_models : nullptr);
+void CtlTextModels::Draw(FrameId frame, const FrameText & text, bool keepModels) {
+    Release();
+    FrameContentAddText(frame, text, FRAME_LAYER_TEXT, keepModels ? &m_models : nullptr);
     SetColor(m_color);
 }
 
-void CtlTextModels::Forget() {
+void CtlTextModels::Release() {
     for (const HGrModel model : m_models) HandleClose(model);
     m_models.Clear();
 }

@@ -1,42 +1,43 @@
-// ctlcaption.h - the text that a control shows: a coded string and what it reads in the player's language, or a text as
-// it stands.
+// ctlcaption.h - the text of a control: a coded text and its translation, or a literal text.
 //
-// The control hands FrameMsgDecodedText and FrameMsgLanguage to its caption, and paints anew when the answer says so:
+// The control passes FrameMsgDecodedText and FrameMsgLanguage to its caption, and redraws if the result is true:
 //
 //     case FrameMsgDecodedText::ID:
 //         if (m_caption.OnText(msg.Data<FrameMsgDecodedText>())) Refresh();
 //     ...
 //     if (m_caption.SetCoded(Id(), text)) Refresh();
 //
-// A decoded text may arrive while it is being asked for, so a control puts its other state in order first.
+// SetCoded may decode the text immediately, and so call the control's handler. Update the control's other state
+// first.
 #pragma once
 #include "engine/frame/frame.h"
 #include "engine/text/text.h"
 
 class CtlCaption {
 public:
-    // slot: tells the captions of one frame apart.
+    // slot: distinguishes several captions in one frame.
     explicit CtlCaption(u32 slot = 0) : m_slot(slot) {}
 
-    // Each takes the place of what was there, and of what is on its way. Null: nothing.
-    bool SetCoded(FrameId frame, const CodedChar * text);  // true: there is no text to wait for
+    // Both replace the text, and cancel a pending decoding. null: no text.
+    bool SetCoded(FrameId frame, const CodedChar * text);  // returns true if nothing needs decoding
     void SetText(FrameId frame, const char16_t * text, u32 chars = ~0u);
 
-    bool OnText(const FrameMsgDecodedText & msg);             // true: it is there now
-    void Rewrite(const char16_t * text) { Keep(text, ~0u); }  // what it reads, until it is decoded anew
+    bool OnText(const FrameMsgDecodedText & msg);  // returns true if the caption has changed
+    // Replaces the decoded text until the next decoding.
+    void Rewrite(const char16_t * text) { StoreText(text, ~0u); }
     void OnLanguage(FrameId frame, const FrameMsgLanguage & msg);
 
-    bool IsShown() const { return m_isShown; }  // false while it is decoded
+    bool IsShown() const { return m_isShown; }  // false until the text is decoded
     const char16_t * Text() const { return m_isShown ? m_text.Data() : u""; }
     u32 Chars() const { return m_isShown ? m_text.Count() - 1 : 0; }
     const CodedChar * Coded() const { return m_coded.IsEmpty() ? nullptr : m_coded.Data(); }
 
-    // What a control tells its parent of a text that arrived: it is shown only while the player holds a key.
+    // For TextDecoded::isTemporary.
     static bool IsTemporary(const FrameMsgDecodedText & msg) { return (msg.param & 1) != 0; }
 
 private:
-    void Cancel(FrameId frame);
-    void Keep(const char16_t * text, u32 chars);
+    void CancelDecode(FrameId frame);
+    void StoreText(const char16_t * text, u32 chars);
 
     TextBuffer m_coded;
     TArray<char16_t> m_text;
@@ -44,14 +45,14 @@ private:
     bool m_isShown = false;
 };
 
-// The models of a text whose colour changes without painting anew.
+// Keeps the models of a text, so that its colour can change without a redraw.
 class CtlTextModels {
 public:
-    ~CtlTextModels() { Forget(); }
+    ~CtlTextModels() { Release(); }
 
-    void Paint(FrameId frame, const FrameText & text, bool areKept);
-    void Forget();
-    void SetColor(u32 color);  // over the text's own
+    void Draw(FrameId frame, const FrameText & text, bool keepModels);
+    void Release();
+    void SetColor(u32 color);  // multiplied with the colour of the text
 
 private:
     TArray<HGrModel> m_models;

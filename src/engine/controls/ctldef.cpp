@@ -2,14 +2,14 @@
 #include <algorithm>
 #include <vector>
 
-// --- the way of the focus -----------------------------------------------------------------------------
+// --- focus order --------------------------------------------------------------------------------------
 
-// Those in a frame come before it.
-static void Collect(FrameId parent, bool isBackward, std::vector<FrameId> * order) {
+// The children of a frame come before it.
+static void CollectFocusOrder(FrameId parent, bool isBackward, std::vector<FrameId> * order) {
     std::vector<FrameId> children = FrameGetChildren(parent);
     if (isBackward) std::ranges::reverse(children);
     for (const FrameId child : children) {
-        Collect(child, isBackward, order);
+        CollectFocusOrder(child, isBackward, order);
         order->push_back(child);
     }
 }
@@ -19,15 +19,16 @@ static bool IsTabStop(FrameId frame) {
            FrameIsEnabledInTree(frame) && FrameIsVisible(frame);
 }
 
-// To the next control of the dialog; `from` none: to its first. The last one leads to the first.
+// Moves the focus to the next tab stop of the dialog, and from the last to the first. from = FRAME_NONE: to the
+// first.
 static void MoveFocus(FrameId dialog, FrameId from, bool isBackward) {
     std::vector<FrameId> order;
-    Collect(dialog, isBackward, &order);
+    CollectFocusOrder(dialog, isBackward, &order);
     const auto start = std::ranges::find(order, from);
     if (start != order.end()) std::rotate(order.begin(), start, order.end());
     for (const FrameId frame : order) {
-        const bool isAround = from && (FrameIsDescendant(frame, from) || FrameIsDescendant(from, frame));
-        if (isAround || !IsTabStop(frame)) continue;
+        const bool isRelated = from && (FrameIsDescendant(frame, from) || FrameIsDescendant(from, frame));
+        if (isRelated || !IsTabStop(frame)) continue;
         FrameSetFocus(frame);
         return;
     }
@@ -44,13 +45,13 @@ static void OnTab(FrameId frame, u32 modifiers) {
     if (const FrameId dialog = FindDialog(frame)) MoveFocus(dialog, frame, modifiers != 0);
 }
 
-// --- the classes --------------------------------------------------------------------------------------
+// --- messages -----------------------------------------------------------------------------------------
 
 void CtlDefProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgClassQuery::ID: msg.Data<FrameMsgClassQuery>().baseProc = FrameDefProc; return;
     case FrameMsgContentRequest::ID:
-        if (!msg.Data<FrameMsgContentRequest>().kind) return;  // a control has no ground but that of its skin
+        if (!msg.Data<FrameMsgContentRequest>().kind) return;  // only skins draw backgrounds
         break;
     case FrameMsgKeyDown::ID: {
         const FrameKey & key = msg.Data<FrameMsgKeyDown>().key;
@@ -73,11 +74,11 @@ static void EnableChildren(FrameId parent, bool isEnabled) {
     }
 }
 
-static void TakeFocus(FrameId dialog) {  // unless it is there already
+static void MoveFocusInside(FrameId dialog) {  // does nothing if the focus is already in the dialog
     if (!FrameIsDescendant(dialog, FrameGetFocus())) MoveFocus(dialog, FRAME_NONE, false);
 }
 
-static void HandOnFocus(FrameId dialog) {
+static void PassFocusToChild(FrameId dialog) {
     MoveFocus(dialog, FRAME_NONE, false);
     if (FrameIsValid(dialog) && FrameHasFocus(dialog)) FrameSetFocus(FRAME_NONE);
 }
@@ -85,12 +86,12 @@ static void HandOnFocus(FrameId dialog) {
 void CtlDefDlgProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgActivate::ID:
-        if (msg.Data<FrameMsgActivate>().isActive) TakeFocus(msg.frame);
+        if (msg.Data<FrameMsgActivate>().isActive) MoveFocusInside(msg.frame);
         break;
-    case FrameMsgMouseDown::ID: TakeFocus(msg.frame); break;
+    case FrameMsgMouseDown::ID: MoveFocusInside(msg.frame); break;
     case FrameMsgEnable::ID: EnableChildren(msg.frame, msg.Data<FrameMsgEnable>().isEnabled); break;
     case FrameMsgFocus::ID:
-        if (msg.Data<FrameMsgFocus>().hasFocus) HandOnFocus(msg.frame);
+        if (msg.Data<FrameMsgFocus>().hasFocus) PassFocusToChild(msg.frame);
         break;
     }
     FrameCallBaseProc(msg);

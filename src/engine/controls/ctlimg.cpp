@@ -18,14 +18,14 @@ public:
         m_transforms.AddArray(transforms, count);
         FrameContentClear(Id());
     }
-    Coord2f ToFrame(const Coord2f & texel) const {
-        return {m_place.x0 + texel.x * (m_place.x1 - m_place.x0),
-                m_place.y0 + (1 - texel.y) * (m_place.y1 - m_place.y0)};
+    Coord2f ToFrame(const Coord2f & uv) const {
+        return {m_imageRect.x0 + uv.x * (m_imageRect.x1 - m_imageRect.x0),
+                m_imageRect.y0 + (1 - uv.y) * (m_imageRect.y1 - m_imageRect.y0)};
     }
     Coord2f ToImage(const Coord2f & point) const {
-        if (MathRectIsEmpty(m_place)) return {0, 0};
-        return {(point.x - m_place.x0) / (m_place.x1 - m_place.x0),
-                1 - (point.y - m_place.y0) / (m_place.y1 - m_place.y0)};
+        if (MathRectIsEmpty(m_imageRect)) return {0, 0};
+        return {(point.x - m_imageRect.x0) / (m_imageRect.x1 - m_imageRect.x0),
+                1 - (point.y - m_imageRect.y0) / (m_imageRect.y1 - m_imageRect.y0)};
     }
 
 private:
@@ -33,7 +33,7 @@ private:
     Coord2f Measure(const Coord2f & limit) const;
 
     CtlImage m_image;
-    Rect2f m_place = {};  // of the whole image, as it was last drawn
+    Rect2f m_imageRect = {};  // of the complete image, as of the last drawing
     TArray<CtlImgTransform> m_transforms;
 };
 
@@ -48,39 +48,41 @@ void CtlImg::Set(const CtlImage & image) {
     FrameRecalcSize(Id());
 }
 
-// --- fitting ------------------------------------------------------------------------------------------
+// --- scaling ------------------------------------------------------------------------------------------
 
 namespace {
 
 struct Fit {
-    Rect2f drawn;
-    Rect2f whole;  // where the image would lie if nothing of it were cut
-    FrameUvRect texels;
+    Rect2f drawnRect;
+    Rect2f imageRect;  // including the parts that are cut off
+    FrameUvRect uvRect;
 };
 
 }  // namespace
 
-// The image keeps its sides' ratio: one side fits the frame, the other is shorter or longer.
+// Keeps the aspect ratio: one side fits the frame, the other is shorter or longer.
 static Fit CalcFit(const CtlImage & image, const Coord2f & size, u32 styles) {
-    constexpr u32 FITS = CTLIMG_STYLE_COVER | CTLIMG_STYLE_COVER_ORIGIN | CTLIMG_STYLE_CONTAIN;
+    constexpr u32 FIT_STYLES = CTLIMG_STYLE_COVER | CTLIMG_STYLE_COVER_ORIGIN | CTLIMG_STYLE_CONTAIN;
     const Rect2f frame = {0, 0, size.x, size.y};
-    Fit fit = {frame, frame, image.texels};
-    if (!(styles & FITS) || !(image.size.x > 0 && image.size.y > 0 && size.x > 0 && size.y > 0)) return fit;
+    Fit fit = {frame, frame, image.uvRect};
+    if (!(styles & FIT_STYLES) || !(image.size.x > 0 && image.size.y > 0 && size.x > 0 && size.y > 0))
+        return fit;
     const bool isContained = !(styles & (CTLIMG_STYLE_COVER | CTLIMG_STYLE_COVER_ORIGIN));
     const f32 x = size.x / image.size.x, y = size.y / image.size.y;
     const f32 scale = isContained ? std::min(x, y) : std::max(x, y);
-    const Coord2f whole = {image.size.x * scale, image.size.y * scale};
-    const f32 share = isContained || (styles & CTLIMG_STYLE_COVER) ? 0.5f : 0;  // of what is over, before it
-    const Coord2f start = {(size.x - whole.x) * share, (size.y - whole.y) * (1 - share)};
-    fit.whole = MathRectFromPosSize(start, whole);
+    const Coord2f scaledSize = {image.size.x * scale, image.size.y * scale};
+    // Fraction of the excess that is cut off before the image.
+    const f32 alignment = isContained || (styles & CTLIMG_STYLE_COVER) ? 0.5f : 0;
+    const Coord2f start = {(size.x - scaledSize.x) * alignment, (size.y - scaledSize.y) * (1 - alignment)};
+    fit.imageRect = MathRectFromPosSize(start, scaledSize);
     if (isContained) {
-        fit.drawn = fit.whole;
+        fit.drawnRect = fit.imageRect;
         return fit;
     }
-    const Coord2f part = {size.x / whole.x, size.y / whole.y};
-    fit.texels.position.x += fit.texels.size.x * (1 - part.x) * share;
-    fit.texels.position.y += fit.texels.size.y * (1 - part.y) * share;
-    fit.texels.size = {fit.texels.size.x * part.x, fit.texels.size.y * part.y};
+    const Coord2f visibleFraction = {size.x / scaledSize.x, size.y / scaledSize.y};
+    fit.uvRect.position.x += fit.uvRect.size.x * (1 - visibleFraction.x) * alignment;
+    fit.uvRect.position.y += fit.uvRect.size.y * (1 - visibleFraction.y) * alignment;
+    fit.uvRect.size = {fit.uvRect.size.x * visibleFraction.x, fit.uvRect.size.y * visibleFraction.y};
     return fit;
 }
 
@@ -88,8 +90,8 @@ void CtlImg::Draw(const Coord2f & size) {
     if (!m_image.material) return;
     const Fit fit = CalcFit(m_image, size, FrameTestStyles(Id(), ~0u));
     HGrModel model = nullptr;
-    m_place = fit.whole;
-    FrameContentAddMaterial(Id(), fit.drawn, m_image.material, fit.texels, FRAME_LAYER_IMAGE, &model);
+    m_imageRect = fit.imageRect;
+    FrameContentAddMaterial(Id(), fit.drawnRect, m_image.material, fit.uvRect, FRAME_LAYER_IMAGE, &model);
     if (!model) return;
     for (const CtlImgTransform & transform : m_transforms) {
         const GrTransformScope<GR_TRANSFORM_TEXTURE> scope;
@@ -139,5 +141,5 @@ void CtlImgSetImage(FrameId img, const CtlImage & image) { CtlCall(img, &CtlImg:
 void CtlImgSetTexTransforms(FrameId img, u32 count, const CtlImgTransform * transforms) {
     if (VERIFY(!count || transforms)) CtlCall(img, &CtlImg::SetTransforms, count, transforms);
 }
-Coord2f CtlImgMapToFrame(FrameId img, const Coord2f & texel) { return CtlCall(img, &CtlImg::ToFrame, texel); }
+Coord2f CtlImgMapToFrame(FrameId img, const Coord2f & uv) { return CtlCall(img, &CtlImg::ToFrame, uv); }
 Coord2f CtlImgMapToImage(FrameId img, const Coord2f & point) { return CtlCall(img, &CtlImg::ToImage, point); }

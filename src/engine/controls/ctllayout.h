@@ -1,6 +1,6 @@
-// ctllayout.h - places the children of a frame in rows and columns, one within the other.
+// ctllayout.h - arranges the children of a frame in nested rows and columns.
 //
-// A window describes its layout once, then hands it each new size, and asks it for its own:
+// A window describes its layout once, applies it to each new size, and measures its own size with it:
 //
 //     m_layout.BeginColumn();
 //     m_layout.AddFrame(CHILD_TEXT, CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
@@ -13,8 +13,8 @@
 //     void OnSize(const FrameMsgSize & msg) { m_layout.Apply(Id(), msg.size); }
 //     void OnMeasure(FrameMsgMeasure & msg) { m_layout.Measure(Id(), &msg); }
 //
-// Each one attaches to an edge of the free space around it, or lies in the middle, or fills it. In a row it takes its
-// width from those that follow, in a column its height. A child that is hidden, or not there, takes no room.
+// Each element is aligned with an edge of the remaining space, centred in it, or fills it. In a row, it takes its
+// width from the following elements, in a column its height. Children that are hidden or do not exist take no space.
 #pragma once
 #include "engine/frame/frame.h"
 #include <initializer_list>
@@ -22,7 +22,7 @@
 
 enum CtlLayoutX : u8 {
     CTLLAYOUT_LEFT,
-    CTLLAYOUT_CENTRE,  // takes no room from others, as MIDDLE
+    CTLLAYOUT_CENTRE,  // takes no space from others, like MIDDLE
     CTLLAYOUT_RIGHT,
     CTLLAYOUT_FILL_WIDTH,
 };
@@ -35,7 +35,7 @@ enum CtlLayoutY : u8 {
 
 class CtlLayout {
 public:
-    class Node {  // a side of 0 sets nothing
+    class Node {  // an element; a width or height of 0 sets no limit
     public:
         Node & SetMaxSize(const Coord2f & size) { return SetSize(size, MAX); }
         Node & SetMinSize(const Coord2f & size) { return SetSize(size, MIN); }
@@ -52,7 +52,7 @@ public:
             FRAME,
             SPACE,
             ROW,
-            END,  // of the row or column that was begun last
+            END,  // of the innermost open row or column
         };
         enum Limit : u8 {
             NONE,
@@ -75,32 +75,34 @@ public:
         FrameInsets m_margins = {};
     };
 
-    // What these give is good until the next one is added. takesRoom: from those that follow.
+    // The returned references are valid until the next call. usesSpace: takes space from the following elements.
     Node & BeginColumn(CtlLayoutX x = CTLLAYOUT_FILL_WIDTH, CtlLayoutY y = CTLLAYOUT_FILL_HEIGHT,
-                       bool takesRoom = true) {
-        return Add(Node::COLUMN, x, y, takesRoom);
+                       bool usesSpace = true) {
+        return Add(Node::COLUMN, x, y, usesSpace);
     }
     Node & BeginRow(CtlLayoutX x = CTLLAYOUT_FILL_WIDTH, CtlLayoutY y = CTLLAYOUT_FILL_HEIGHT,
-                    bool takesRoom = true) {
-        return Add(Node::ROW, x, y, takesRoom);
+                    bool usesSpace = true) {
+        return Add(Node::ROW, x, y, usesSpace);
     }
-    Node & AddFrame(u32 childCode, CtlLayoutX x, CtlLayoutY y, bool takesRoom = true);
-    // Side by side in a row of their own, each at least so wide.
-    void AddButtons(std::initializer_list<u32> childCodes, f32 width, f32 apart, CtlLayoutX x, CtlLayoutY y);
-    void AddSpace(f32 space);  // before the next one: in a row to its left, in a column above it
+    Node & AddFrame(u32 childCode, CtlLayoutX x, CtlLayoutY y, bool usesSpace = true);
+    // Adds a row of buttons with this minimum width.
+    void AddButtons(std::initializer_list<u32> childCodes, f32 width, f32 spacing, CtlLayoutX x,
+                    CtlLayoutY y);
+    void AddSpace(f32 space);  // before the next element: to its left in a row, above it in a column
     void AddSpace(f32 space, CtlLayoutX x, CtlLayoutY y);
     void End();
     void Clear() { m_nodes.clear(); }
 
     void Apply(FrameId frame, const Coord2f & size) const;
-    Coord2f Measure(FrameId frame, const Coord2f & limit) const;  // a limit of 0: none
-    void Measure(FrameId frame, FrameMsgMeasure * msg) const;     // leaves the answer alone when it has none
+    Coord2f Measure(FrameId frame, const Coord2f & limit) const;  // limit 0: unlimited
+    // Keeps the message's size if the layout is empty.
+    void Measure(FrameId frame, FrameMsgMeasure * msg) const;
 
 private:
-    class Walk;
+    class Walker;
 
-    Node & Add(Node::Type type, CtlLayoutX x, CtlLayoutY y, bool takesRoom);
-    bool IsWhole() const;
+    Node & Add(Node::Type type, CtlLayoutX x, CtlLayoutY y, bool usesSpace);
+    bool IsComplete() const;
 
     std::vector<Node> m_nodes;
 };

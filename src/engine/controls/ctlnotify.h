@@ -1,18 +1,19 @@
-// ctlnotify.h - what controls tell their windows, as far as several tell the same. The rest stands with its control.
+// ctlnotify.h - notifications that several kinds of controls send to their windows. Other controls declare theirs in
+// their own headers.
 //
 //     if (const auto * selected = notify.As<ListSelected>()) Show(selected->item);
 #pragma once
 #include "engine/frame/frame.h"
 
-// --- Whatever can be pressed
+// --- Controls that can be clicked
 
 struct BtnClicked {
-    bool isDouble = false;  // by the second press of a double click
+    bool isDouble = false;  // second press of a double click
 };
-struct BtnChecked {  // it has a mark, and the player changed it. BtnClicked follows
+struct BtnChecked {  // the player changed a check box or radio button; BtnClicked follows
     bool isChecked;
 };
-struct HoverChanged {  // the pointer came over it, or left it
+struct HoverChanged {  // the pointer entered or left the control
     bool isOver;
 };
 struct MousePressed {
@@ -22,47 +23,47 @@ struct DragEnded {
     const FrameDrag & drag;
 };
 
-// --- Whatever shows a text
+// --- Controls with text
 
-struct TextDecoded {   // it is there now
-    bool isTemporary;  // in another language, while the player holds a key to see it
+struct TextDecoded {   // the text is available now
+    bool isTemporary;  // in another language, while the player holds a key
 };
-struct LinkClicked {  // in it
-    u32 link;         // its id
+struct LinkClicked {  // a link in the text
+    u32 link;         // link id
     bool isDouble = false;
 };
 
 // --- Forms
 
 struct FormChanged {
-    bool isComplete;  // all that it asks for is there
+    bool isComplete;  // all required fields are filled in
 };
 
 // --- Lists
 
 struct ListSelected {  // by the player
-    u32 item;          // its code, or its place where items have none
+    u32 item;          // the item's code, or its index in lists without codes
 };
 struct ListDeselected {
     u32 item;
 };
-struct ListActivated {  // the player wants what the item stands for
+struct ListActivated {  // by a click, a double click or Enter
     u32 item;
-    bool isDouble;  // he pressed twice
+    bool isDouble;  // double click
 };
-struct ItemNotified {  // an item told the list something else
+struct ItemNotified {  // another notification of an item
     u32 item;
     const FrameNotifyMsg & what;
 };
-struct RowNotified {  // ... or its group, which is an item of the list (gmgroup.h)
+struct RowNotified {  // the same for a row in a group, which is itself an item of the list (gmgroup.h)
     u32 group;
     u32 row;
-    const FrameNotifyMsg & what;  // told by the row, or by the group's own list about it
+    const FrameNotifyMsg & what;  // sent by the row, or about it by the group's own list
 };
 
-// An item to its list.
-struct ItemSelecting {};    // it wants to be selected
-struct ItemDeselecting {};  // it is, and can be so no more
+// --- From an item to its list
+struct ItemSelecting {};    // asks the list to select it
+struct ItemDeselecting {};  // can no longer be selected
 struct ItemActivated {
     bool isDouble;
 };

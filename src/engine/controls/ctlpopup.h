@@ -1,21 +1,21 @@
-// ctlpopup.h - where the list or menu lies that a control opens: below it, or above it where the screen ends.
+// ctlpopup.h - positions the list or menu that a control opens: below the control, or above it near the bottom of the
+// screen.
 //
-// A long one is cut to the larger side, and scrolls if it can: over the control it would lie under the pointer, and the
-// click that opens it would choose.
+// A long popup is cut to the larger of both spaces, and should scroll. It must not cover the control: otherwise the
+// click that opens it would also select an item.
 #pragma once
 #include "engine/frame/frame.h"
 
 struct CtlPopupPlacement {
-    Rect2f box;      // of the control, in itself
-    f32 left = 0;    // from the box's edges: the popup's left one,
-    f32 below = 0;   // its upper one when it opens downwards,
-    f32 above = 0;   // the lower one when it opens upwards
-    f32 width = 0;   // 0: its own
-    f32 height = 0;  // at most; 0: as there is room
+    Rect2f box;      // the control's rectangle, in its own coordinates
+    f32 left = 0;    // from the box's left edge to the popup's
+    f32 below = 0;   // from the box's lower edge to the popup's upper edge
+    f32 above = 0;   // from the box's upper edge to the popup's lower edge
+    f32 width = 0;   // 0: automatic
+    f32 height = 0;  // maximum; 0: limited by the screen
 };
-void CtlPopupSetPlacement(FrameId popup, const CtlPopupPlacement & place);  // a child of the control
+void CtlPopupSetPlacement(FrameId popup, const CtlPopupPlacement & place);  // popup: a child of the control
 
-// The box as it stood on the screen when the popup opened. Others may move what the control lies in while somebody
-// chooses: the row under his pointer stays. The control asks for its layout whenever it has moved. Takes the popup's
-// user data.
+// Returns the box at its screen position from when the popup opened. So the popup stays where it is if the control
+// moves while the player chooses an item. Call it in each layout of the control. Uses the popup's user data.
 Rect2f CtlPopupPinBox(FrameId popup, const Rect2f & box);

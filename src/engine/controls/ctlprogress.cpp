@@ -19,8 +19,8 @@ public:
 
     u32 Value() const { return m_value; }
     u32 Max() const { return m_max; }
-    void SetValue(u32 value) { Change(&m_value, value); }
-    void SetMax(u32 max) { Change(&m_max, max); }
+    void SetValue(u32 value) { StoreValue(&m_value, value); }
+    void SetMax(u32 max) { StoreValue(&m_max, max); }
     void SetPercent(u32 percent) {
         SetValue(static_cast<u32>(std::min(u64{percent} * m_max / 100, u64{~0u})));
     }
@@ -31,28 +31,28 @@ private:
     void OnDraw(const FrameMsgDraw & draw);
     void DrawBar(const CtlProgressMsgDraw & bar) const;
     void Advance(f32 seconds);
-    void Change(u32 * stored, u32 value);
+    void StoreValue(u32 * stored, u32 value);
     void Clear(u32 parts) const { FrameSend(Id(), CtlProgressMsgClear{parts}); }
     bool HasAutoText() const { return FrameTestStyles(Id(), AUTO_TEXT_STYLES) != 0; }
 
     u32 m_value = 0;
     u32 m_max = 100;
-    f32 m_rate = 0;   // a second
-    f64 m_carry = 0;  // steps that are not whole yet
+    f32 m_ratePerSecond = 0;
+    f64 m_carry = 0;  // fraction of the next step
     CtlCaption m_caption;
 };
 
 }  // namespace
 
-// --- what it looks like -------------------------------------------------------------------------------
+// --- appearance ---------------------------------------------------------------------------------------
 
 bool CtlProgressRectIsVertical(const Rect2f & rect) { return rect.y1 - rect.y0 > rect.x1 - rect.x0; }
 Rect2f CtlProgressTurnRect(const Rect2f & rect) { return {rect.y0, -rect.x1, rect.y1, -rect.x0}; }
 
 void CtlProgressTurnModels(u32 count, const HGrModel * models) {
-    static constexpr f32 QUARTER[3][4] = {{0, -1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}};
+    static constexpr f32 QUARTER_TURN[3][4] = {{0, -1, 0, 0}, {1, 0, 0, 0}, {0, 0, 1, 0}};
     const GrTransformScope<GR_TRANSFORM_MODEL> scope;
-    GrTransformMultiply(GR_TRANSFORM_MODEL, QUARTER);
+    GrTransformMultiply(GR_TRANSFORM_MODEL, QUARTER_TURN);
     for (u32 i = 0; i < count; ++i) GrModelSetTransform(models[i], 0);
 }
 
@@ -64,19 +64,19 @@ void CtlProgress::OnDraw(const FrameMsgDraw & draw) {
         StrPrintf(text, CHARS, u"%u%%", percent);
     else if (FrameTestStyles(Id(), CTLPROGRESS_STYLE_VALUES))
         StrPrintf(text, CHARS, u"%u / %u", m_value, m_max);
-    const char16_t * shown = HasAutoText() ? text : m_caption.Text();
-    FrameSend(Id(), CtlProgressMsgDraw{draw, *shown ? shown : nullptr, m_value, m_max});
+    const char16_t * displayedText = HasAutoText() ? text : m_caption.Text();
+    FrameSend(Id(), CtlProgressMsgDraw{draw, *displayedText ? displayedText : nullptr, m_value, m_max});
 }
 
 void CtlProgress::DrawBar(const CtlProgressMsgDraw & bar) const {
-    constexpr f32 LEAST_TEXT_ROOM = 0.85f;  // of a line
+    constexpr f32 MIN_TEXT_HEIGHT = 0.85f;  // relative to the line height
     const Rect2f client = bar.draw.client;
     const bool isVertical = CtlProgressRectIsVertical(client);
     if (bar.draw.Has(FRAME_LAYER_FACE)) {
-        const f32 part =
+        const f32 fraction =
             bar.max ? std::min(1.0f, static_cast<f32>(bar.value) / static_cast<f32>(bar.max)) : 0;
         Rect2f rect = isVertical ? CtlProgressTurnRect(client) : client;
-        rect.x1 = rect.x0 + (rect.x1 - rect.x0) * part;
+        rect.x1 = rect.x0 + (rect.x1 - rect.x0) * fraction;
         HGrModel model = nullptr;
         if (!MathRectIsEmpty(rect))
             FrameContentRequest(Id(), CTLPROGRESS_PART_FILL, 0, rect, FRAME_LAYER_FACE,
@@ -84,8 +84,8 @@ void CtlProgress::DrawBar(const CtlProgressMsgDraw & bar) const {
         if (model) CtlProgressTurnModels(1, &model);
         HandleCloseSafe(model);
     }
-    const bool hasRoom = client.y1 - client.y0 >= LEAST_TEXT_ROOM * FrameGetFontHeight(Id());
-    if (bar.draw.Has(FRAME_LAYER_TEXT) && bar.text && !isVertical && hasRoom)
+    const bool hasSpace = client.y1 - client.y0 >= MIN_TEXT_HEIGHT * FrameGetFontHeight(Id());
+    if (bar.draw.Has(FRAME_LAYER_TEXT) && bar.text && !isVertical && hasSpace)
         FrameSend(Id(), CtlProgressMsgText{
                             {.text = bar.text,
                              .rect = client,
@@ -102,25 +102,27 @@ static void ClearParts(FrameId progress, u32 parts) {
 
 // --- values -------------------------------------------------------------------------------------------
 
-void CtlProgress::Change(u32 * stored, u32 value) {
+void CtlProgress::StoreValue(u32 * stored, u32 value) {
     if (CtlSetIfChanged(stored, value))
         Clear(CTLPROGRESS_CLEAR_FILL | (HasAutoText() ? u32{CTLPROGRESS_CLEAR_TEXT} : 0));
 }
 
 void CtlProgress::SetRate(f32 perSecond) {
-    if (!VERIFY(std::isfinite(perSecond)) || !CtlSetIfChanged(&m_rate, perSecond)) return;
+    if (!VERIFY(std::isfinite(perSecond)) || !CtlSetIfChanged(&m_ratePerSecond, perSecond)) return;
     m_carry = 0;
-    if (m_rate) FrameSubscribe<FrameMsgTime>(Id());  // and stays so: a skin above may listen too
+    // Never unsubscribes, because a skin may have subscribed, too.
+    if (m_ratePerSecond) FrameSubscribe<FrameMsgTime>(Id());
 }
 
 void CtlProgress::Advance(f32 seconds) {
-    if (!m_rate) return;
-    m_carry += f64{seconds} * std::abs(m_rate);
-    const u32 value = std::min(m_value, m_max), room = m_rate > 0 ? m_max - value : value;
-    const u32 steps = m_carry >= room ? room : static_cast<u32>(m_carry);  // a server may name any rate
+    if (!m_ratePerSecond) return;
+    m_carry += f64{seconds} * std::abs(m_ratePerSecond);
+    const u32 value = std::min(m_value, m_max), remaining = m_ratePerSecond > 0 ? m_max - value : value;
+    // Cannot overflow, whatever rate a server sends.
+    const u32 steps = m_carry >= remaining ? remaining : static_cast<u32>(m_carry);
     m_carry -= steps;
-    if (steps || value != m_value) Change(&m_value, m_rate > 0 ? value + steps : value - steps);
-    if (steps != room) return;
+    if (steps || value != m_value) StoreValue(&m_value, m_ratePerSecond > 0 ? value + steps : value - steps);
+    if (steps != remaining) return;
     SetRate(0);
     Notify(ProgressDone{});
 }
@@ -133,7 +135,7 @@ void CtlProgress::SetText(const CodedChar * codedText) {
 // --- messages -----------------------------------------------------------------------------------------
 
 void CtlProgress::OnMessage(const FrameMsg & msg) {
-    constexpr f32 LINES = 1.5f;
+    constexpr f32 HEIGHT_IN_LINES = 1.5f;
     switch (msg.id) {
     case FrameMsgCreate::ID:
         FrameIgnoreMouse(Id());
@@ -142,7 +144,7 @@ void CtlProgress::OnMessage(const FrameMsg & msg) {
     case FrameMsgDraw::ID: OnDraw(msg.Data<FrameMsgDraw>()); return;
     case FrameMsgMeasure::ID: {
         auto & measure = msg.Data<FrameMsgMeasure>();
-        measure.size = {measure.limit.x, LINES * FrameGetFontHeight(Id())};
+        measure.size = {measure.limit.x, HEIGHT_IN_LINES * FrameGetFontHeight(Id())};
         return;
     }
     case FrameMsgTextStyle::ID:

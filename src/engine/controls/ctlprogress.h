@@ -1,20 +1,21 @@
-// ctlprogress.h - a bar that is filled as far as something has come. It stands upright when it is higher than wide.
+// ctlprogress.h - a progress bar. It is vertical if it is higher than wide.
 //
-// It can run by itself, up or down. A skin answers FrameMsgContentRequest with the filled part, or the messages below.
+// It can advance automatically, forwards or backwards. Skins answer FrameMsgContentRequest for the filled part, or
+// the messages below.
 #pragma once
 #include "engine/controls/ctldef.h"
 
-constexpr u32 CTLPROGRESS_STYLE_PERCENT = 0x2000;  // shows "40%"
-constexpr u32 CTLPROGRESS_STYLE_VALUES = 0x4000;   // ... "40 / 100"
+constexpr u32 CTLPROGRESS_STYLE_PERCENT = 0x2000;  // displays "40%"
+constexpr u32 CTLPROGRESS_STYLE_VALUES = 0x4000;   // displays "40 / 100"
 
-struct ProgressDone {};  // it ran to an end
+struct ProgressDone {};  // an automatic bar has reached its end
 void CtlProgressProc(const FrameMsg & msg);
 
 void CtlProgressSetValue(FrameId progress, u32 value);
 void CtlProgressSetMax(FrameId progress, u32 max);
 void CtlProgressSetPercent(FrameId progress, u32 percent);
-void CtlProgressSetRate(FrameId progress, f32 perSecond);  // below 0 it runs back; 0: it stands
-// Null: none. Not with a style above.
+void CtlProgressSetRate(FrameId progress, f32 perSecond);  // automatic; negative: backwards, 0: stops
+// null: no text. Not allowed with CTLPROGRESS_STYLE_PERCENT or _VALUES.
 void CtlProgressSetCodedText(FrameId progress, const CodedChar * codedText);
 u32 CtlProgressGetValue(FrameId progress);
 u32 CtlProgressGetMax(FrameId progress);
@@ -32,7 +33,7 @@ struct CtlProgressMsgText {
 struct CtlProgressMsgDraw {
     static constexpr u32 ID = 78;
     FrameMsgDraw draw;
-    const char16_t * text;  // null: none
+    const char16_t * text;  // can be null
     u32 value;
     u32 max;
 };
@@ -41,7 +42,7 @@ struct CtlProgressMsgClear {
     u32 parts;  // CTLPROGRESS_CLEAR_...
 };
 
-// An upright bar is painted lying, and its models are turned.
+// Vertical bars are drawn horizontally, then the models are rotated.
 bool CtlProgressRectIsVertical(const Rect2f & rect);
 Rect2f CtlProgressTurnRect(const Rect2f & rect);
 void CtlProgressTurnModels(u32 count, const HGrModel * models);

@@ -10,14 +10,14 @@ namespace {
 constexpr u32 REPEAT_TIMER = 0;
 constexpr f32 FIRST_REPEAT_SECONDS = 0.5f, REPEAT_SECONDS = 0.1f;
 
-// Distances along the bar, counted from its back end: the top of an upright one, the left of the other. So both are
-// one, and only rectangles and points from outside are turned.
-struct Geometry {
-    f32 length;     // of the whole bar
-    f32 arrow;      // of one
-    f32 thumb;      // its length
-    f32 step;       // that the thumb moves for a position
-    f32 thumbBack;  // where it begins
+// Lengths and offsets along the bar, from the top of a vertical bar or the left of a horizontal one. So most
+// functions need not distinguish the two.
+struct BarGeometry {
+    f32 length;  // whole bar
+    f32 arrow;   // one arrow
+    f32 thumb;
+    f32 step;  // offset per position
+    f32 thumbStart;
 };
 
 class CtlScroll : public CtlInstance {
@@ -29,16 +29,16 @@ public:
     u32 Page() const { return m_page; }
     i32 Pos() const { return m_pos; }
     CtlRange Range() const { return m_range; }
-    void SetPage(u32 page) { Set(m_range, std::max(1u, page), m_pos); }
-    void SetPos(i32 pos) { Set(m_range, m_page, pos); }
+    void SetPage(u32 page) { SetState(m_range, std::max(1u, page), m_pos); }
+    void SetPos(i32 pos) { SetState(m_range, m_page, pos); }
     void SetRange(const CtlRange & range) {
-        Set(VERIFY(range.min <= range.max) ? range : m_range, m_page, m_pos);
+        SetState(VERIFY(range.min <= range.max) ? range : m_range, m_page, m_pos);
     }
-    void ShowRange(i64 first, i64 end);
+    void EnsureVisible(i64 first, i64 end);
     void Animate(i32 delta);
 
 private:
-    void Set(const CtlRange & range, u32 page, i32 pos);
+    void SetState(const CtlRange & range, u32 page, i32 pos);
     bool OnContent(const FrameMsgContentRequest & content) const;
     void OnKey(const FrameKey & key);
     void OnPress(const FrameMouse & mouse);
@@ -51,31 +51,31 @@ private:
     void DrawPart(CtlScrollPart part, f32 begin, f32 end, FrameLayer layer) const;
     Coord2f Measure(const Coord2f & limit) const;
 
-    Geometry CalcGeometry() const;
+    BarGeometry CalcGeometry() const;
     CtlScrollElement ElementAt(f32 place) const;
-    i32 PosOfThumb(f32 thumbBack) const;
+    i32 ToPos(f32 thumbStart) const;
     i32 Clamp(i64 pos) const;
     i64 LastPos() const { return std::max<i64>(m_range.min, i64{m_range.max} - m_page + 1); }
     i64 Positions() const { return i64{m_range.max} - m_range.min + 1; }
 
-    bool Ask(CtlScrollElement element);  // tells the parent what it stands for; false: the frame is gone
-    bool AskToMove(i64 pos);
-    void Refresh();  // the thumb lies elsewhere
+    bool NotifyStep(CtlScrollElement element);  // returns false if the frame has been destroyed
+    bool NotifyMove(i64 pos);
+    void Refresh();  // redraws the thumb
 
-    f32 Place(const Coord2f & point) const { return IsUpright() ? m_size.y - point.y : point.x; }
-    bool IsUpright() const { return !Has(CTLSCROLL_STYLE_HORIZONTAL); }
+    f32 AlongBar(const Coord2f & point) const { return IsVertical() ? m_size.y - point.y : point.x; }
+    bool IsVertical() const { return !Has(CTLSCROLL_STYLE_HORIZONTAL); }
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
 
     CtlRange m_range;
     u32 m_page = 1;
     i32 m_pos = 0;
-    Coord2f m_size = {};  // as it was last painted
+    Coord2f m_size = {};  // as of the last drawing
     CtlScrollElement m_element = CTLSCROLL_ELEMENT_NONE;
-    f32 m_mouse = 0;    // where it was last while an element was pressed
-    f32 m_grip = 0;     // from the thumb's back end to the pointer that drags it
-    i32 m_delta = 0;    // to move by in all, of a movement under way
-    i32 m_moved = 0;    // of that
-    f32 m_elapsed = 0;  //
+    f32 m_mouseOffset = 0;     // of the last mouse event while an element was pressed
+    f32 m_grabOffset = 0;      // from the start of the thumb to the pointer that drags it
+    i32 m_animationDelta = 0;  // total distance of the running animation; 0: none
+    i32 m_animatedDelta = 0;   // part of it that is done
+    f32 m_animationSeconds = 0;
 };
 
 }  // namespace
@@ -84,59 +84,59 @@ private:
 
 i32 CtlScroll::Clamp(i64 pos) const { return static_cast<i32>(std::clamp<i64>(pos, m_range.min, LastPos())); }
 
-Geometry CtlScroll::CalcGeometry() const {
-    constexpr f32 LEAST_THUMB = 32;
+BarGeometry CtlScroll::CalcGeometry() const {
+    constexpr f32 MIN_THUMB_LENGTH = 32;
     const auto metrics = FrameQuery<CtlScrollMsgMetrics>(Id());
-    const f32 length = IsUpright() ? m_size.y : m_size.x, thickness = IsUpright() ? m_size.x : m_size.y;
+    const f32 length = IsVertical() ? m_size.y : m_size.x, thickness = IsVertical() ? m_size.x : m_size.y;
     const f32 arrow = std::min(metrics.arrow > 0 ? metrics.arrow : thickness, length / 2);
     const f32 track = length - 2 * arrow;
-    Geometry geometry = {length, arrow, track, 0, arrow};
+    BarGeometry geometry = {length, arrow, track, 0, arrow};
     const i64 positions = Positions();
     if (m_page >= positions) return geometry;
     geometry.thumb = track * static_cast<f32>(m_page) / static_cast<f32>(positions);
-    if (geometry.thumb < LEAST_THUMB) geometry.thumb = std::min(track / 2, LEAST_THUMB);
+    if (geometry.thumb < MIN_THUMB_LENGTH) geometry.thumb = std::min(track / 2, MIN_THUMB_LENGTH);
     geometry.step = (track - geometry.thumb) / static_cast<f32>(positions - m_page);
     const i64 steps = Has(CTLSCROLL_STYLE_REVERSE) ? LastPos() - m_pos : i64{m_pos} - m_range.min;
-    geometry.thumbBack = arrow + static_cast<f32>(steps) * geometry.step;
+    geometry.thumbStart = arrow + static_cast<f32>(steps) * geometry.step;
     if (m_element == CTLSCROLL_ELEMENT_THUMB)
-        geometry.thumbBack = std::clamp(m_mouse - m_grip, arrow, arrow + track - geometry.thumb);
+        geometry.thumbStart = std::clamp(m_mouseOffset - m_grabOffset, arrow, arrow + track - geometry.thumb);
     return geometry;
 }
 
-i32 CtlScroll::PosOfThumb(f32 thumbBack) const {
-    const Geometry geometry = CalcGeometry();
-    const f64 steps = geometry.step > 0 ? std::nearbyint((thumbBack - geometry.arrow) / geometry.step) : 0;
+i32 CtlScroll::ToPos(f32 thumbStart) const {
+    const BarGeometry geometry = CalcGeometry();
+    const f64 steps = geometry.step > 0 ? std::nearbyint((thumbStart - geometry.arrow) / geometry.step) : 0;
     const i64 count = static_cast<i64>(std::clamp(steps, 0.0, static_cast<f64>(Positions())));
     return Clamp(Has(CTLSCROLL_STYLE_REVERSE) ? LastPos() - count : m_range.min + count);
 }
 
-CtlScrollElement CtlScroll::ElementAt(f32 place) const {
-    const Geometry geometry = CalcGeometry();
-    if (place < 0 || place > geometry.length) return CTLSCROLL_ELEMENT_NONE;
-    if (place < geometry.arrow) return CTLSCROLL_ELEMENT_BACK;
-    if (place > geometry.length - geometry.arrow) return CTLSCROLL_ELEMENT_FORWARD;
-    if (place < geometry.thumbBack) return CTLSCROLL_ELEMENT_PAGE_BACK;
-    if (place > geometry.thumbBack + geometry.thumb) return CTLSCROLL_ELEMENT_PAGE_FORWARD;
+CtlScrollElement CtlScroll::ElementAt(f32 offset) const {
+    const BarGeometry geometry = CalcGeometry();
+    if (offset < 0 || offset > geometry.length) return CTLSCROLL_ELEMENT_NONE;
+    if (offset < geometry.arrow) return CTLSCROLL_ELEMENT_BACK;
+    if (offset > geometry.length - geometry.arrow) return CTLSCROLL_ELEMENT_FORWARD;
+    if (offset < geometry.thumbStart) return CTLSCROLL_ELEMENT_PAGE_BACK;
+    if (offset > geometry.thumbStart + geometry.thumb) return CTLSCROLL_ELEMENT_PAGE_FORWARD;
     return CTLSCROLL_ELEMENT_THUMB;
 }
 
-// --- what it looks like -------------------------------------------------------------------------------
+// --- appearance ---------------------------------------------------------------------------------------
 
 void CtlScroll::Refresh() { FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE)); }
 
 void CtlScroll::DrawPart(CtlScrollPart part, f32 begin, f32 end, FrameLayer layer) const {
-    const Rect2f rect =
-        IsUpright() ? Rect2f{0, m_size.y - end, m_size.x, m_size.y - begin} : Rect2f{begin, 0, end, m_size.y};
+    const Rect2f rect = IsVertical() ? Rect2f{0, m_size.y - end, m_size.x, m_size.y - begin}
+                                     : Rect2f{begin, 0, end, m_size.y};
     if (!MathRectIsEmpty(rect)) FrameContentRequest(Id(), part, 0, rect, layer);
 }
 
 void CtlScroll::Draw(const FrameMsgDraw & draw) {
     m_size = draw.size;
-    const Geometry geometry = CalcGeometry();
+    const BarGeometry geometry = CalcGeometry();
     const f32 trackEnd = geometry.length - geometry.arrow;
     const bool hasTrack = !Has(CTLSCROLL_STYLE_ARROWS_ONLY);
     if (draw.Has(FRAME_LAYER_IMAGE) && hasTrack)
-        DrawPart(CTLSCROLL_PART_THUMB, geometry.thumbBack, geometry.thumbBack + geometry.thumb,
+        DrawPart(CTLSCROLL_PART_THUMB, geometry.thumbStart, geometry.thumbStart + geometry.thumb,
                  FRAME_LAYER_IMAGE);
     if (!draw.Has(FRAME_LAYER_FACE)) return;
     if (hasTrack) DrawPart(CTLSCROLL_PART_TRACK, geometry.arrow, trackEnd, FRAME_LAYER_FACE);
@@ -156,34 +156,34 @@ Coord2f CtlScroll::Measure(const Coord2f & limit) const {
     const auto metrics = FrameQuery<CtlScrollMsgMetrics>(Id());
     const f32 thickness = metrics.thickness > 0 ? metrics.thickness : THICKNESS;
     f32 length = metrics.arrow > 0 ? 2 * metrics.arrow : ARROWS;
-    if (!Has(CTLSCROLL_STYLE_ARROWS_ONLY)) length = std::max(length, IsUpright() ? limit.y : limit.x);
-    return IsUpright() ? Coord2f{thickness, length} : Coord2f{length, thickness};
+    if (!Has(CTLSCROLL_STYLE_ARROWS_ONLY)) length = std::max(length, IsVertical() ? limit.y : limit.x);
+    return IsVertical() ? Coord2f{thickness, length} : Coord2f{length, thickness};
 }
 
-// --- what the player wants ----------------------------------------------------------------------------
+// --- input --------------------------------------------------------------------------------------------
 
-bool CtlScroll::Ask(CtlScrollElement element) {
+bool CtlScroll::NotifyStep(CtlScrollElement element) {
     static constexpr ScrollStepped STEPS[] = {{}, {1, 0}, {-1, 0}, {0, 1}, {0, -1}};  // by element
     const i32 forward = Has(CTLSCROLL_STYLE_REVERSE) ? -1 : 1;
     return Notify(ScrollStepped{forward * STEPS[element].lines, forward * STEPS[element].pages});
 }
 
-bool CtlScroll::AskToMove(i64 pos) { return Notify(ScrollMoved{Clamp(pos)}); }
+bool CtlScroll::NotifyMove(i64 pos) { return Notify(ScrollMoved{Clamp(pos)}); }
 
-// An arrow, or the track, goes on while it is held and the pointer stays on it.
+// Arrows and the track repeat while they are held and the pointer is over them.
 void CtlScroll::Repeat(f32 seconds) {
     if (m_element == CTLSCROLL_ELEMENT_NONE || m_element == CTLSCROLL_ELEMENT_THUMB) return;
-    if (ElementAt(m_mouse) == m_element && !Ask(m_element)) return;
+    if (ElementAt(m_mouseOffset) == m_element && !NotifyStep(m_element)) return;
     if (m_element != CTLSCROLL_ELEMENT_NONE) FrameSetTimer(Id(), REPEAT_TIMER, seconds);
 }
 
 void CtlScroll::OnPress(const FrameMouse & mouse) {
     constexpr u32 LEFT_ALONE = 1u << FRAME_BUTTON_LEFT;
     if (mouse.buttons != LEFT_ALONE) return;
-    m_delta = 0;
-    m_mouse = Place(mouse.point);
-    const CtlScrollElement element = ElementAt(m_mouse);
-    m_grip = m_mouse - CalcGeometry().thumbBack;
+    m_animationDelta = 0;
+    m_mouseOffset = AlongBar(mouse.point);
+    const CtlScrollElement element = ElementAt(m_mouseOffset);
+    m_grabOffset = m_mouseOffset - CalcGeometry().thumbStart;
     m_element = element;
     FrameContentClear(Id());
     Repeat(FIRST_REPEAT_SECONDS);
@@ -192,11 +192,11 @@ void CtlScroll::OnPress(const FrameMouse & mouse) {
 void CtlScroll::OnMove(const FrameMouse & mouse) {
     constexpr u32 LEFT = 1u << FRAME_BUTTON_LEFT;
     if (!(mouse.buttons & LEFT) || m_element == CTLSCROLL_ELEMENT_NONE) return;
-    const f32 before = std::exchange(m_mouse, Place(mouse.point));
+    const f32 oldOffset = std::exchange(m_mouseOffset, AlongBar(mouse.point));
     if (m_element != CTLSCROLL_ELEMENT_THUMB) return;
     Refresh();
-    const i32 pos = PosOfThumb(m_mouse - m_grip);
-    if (pos != PosOfThumb(before - m_grip)) AskToMove(pos);
+    const i32 pos = ToPos(m_mouseOffset - m_grabOffset);
+    if (pos != ToPos(oldOffset - m_grabOffset)) NotifyMove(pos);
 }
 
 void CtlScroll::OnRelease() {
@@ -207,41 +207,41 @@ void CtlScroll::OnRelease() {
 
 void CtlScroll::OnKey(const FrameKey & key) {
     switch (key.key) {
-    case OS_KEY_PAGE_DOWN: Ask(CTLSCROLL_ELEMENT_PAGE_FORWARD); return;
-    case OS_KEY_PAGE_UP: Ask(CTLSCROLL_ELEMENT_PAGE_BACK); return;
+    case OS_KEY_PAGE_DOWN: NotifyStep(CTLSCROLL_ELEMENT_PAGE_FORWARD); return;
+    case OS_KEY_PAGE_UP: NotifyStep(CTLSCROLL_ELEMENT_PAGE_BACK); return;
     case OS_KEY_DOWN:
-    case OS_KEY_RIGHT: Ask(CTLSCROLL_ELEMENT_FORWARD); return;
+    case OS_KEY_RIGHT: NotifyStep(CTLSCROLL_ELEMENT_FORWARD); return;
     case OS_KEY_UP:
-    case OS_KEY_LEFT: Ask(CTLSCROLL_ELEMENT_BACK); return;
+    case OS_KEY_LEFT: NotifyStep(CTLSCROLL_ELEMENT_BACK); return;
     }
     FrameForwardKey(Id(), key);
 }
 
-// What does not fit into the page shows its near end.
-void CtlScroll::ShowRange(i64 first, i64 end) {
+// If the range does not fit into the page, the end that is nearer is shown.
+void CtlScroll::EnsureVisible(i64 first, i64 end) {
     if (!VERIFY(first <= end)) return;
     const i64 pageEnd = i64{m_pos} + m_page;
-    const bool isBefore = first<m_pos, isBehind = end> pageEnd, fits = end - first <= m_page;
-    if (isBefore == isBehind) return;
-    AskToMove(isBefore == fits ? first : end - m_page);
+    const bool startsBefore = first<m_pos, endsAfter = end> pageEnd, fits = end - first <= m_page;
+    if (startsBefore == endsAfter) return;
+    NotifyMove(startsBefore == fits ? first : end - m_page);
 }
 
-// It begins fast and comes to rest. What is told are the differences of rounded totals, so that nothing is lost
-// however short the steps are.
+// The animation slows down towards its end. Each step is the difference of rounded totals, so rounding errors do not
+// add up.
 void CtlScroll::Advance(f32 seconds) {
     constexpr f32 DURATION = 0.25f;
-    if (!m_delta) return;
-    m_elapsed = std::min(m_elapsed + seconds, DURATION);
-    const f32 left = 1 - m_elapsed / DURATION;
-    const i32 total = static_cast<i32>(std::nearbyint((1 - left * left) * m_delta));
-    const i32 step = total - std::exchange(m_moved, total);
-    if (m_elapsed >= DURATION) m_delta = 0;
-    if (step) AskToMove(i64{m_pos} + step);
+    if (!m_animationDelta) return;
+    m_animationSeconds = std::min(m_animationSeconds + seconds, DURATION);
+    const f32 remaining = 1 - m_animationSeconds / DURATION;
+    const i32 total = static_cast<i32>(std::nearbyint((1 - remaining * remaining) * m_animationDelta));
+    const i32 step = total - std::exchange(m_animatedDelta, total);
+    if (m_animationSeconds >= DURATION) m_animationDelta = 0;
+    if (step) NotifyMove(i64{m_pos} + step);
 }
 
 // --- messages -----------------------------------------------------------------------------------------
 
-void CtlScroll::Set(const CtlRange & range, u32 page, i32 pos) {
+void CtlScroll::SetState(const CtlRange & range, u32 page, i32 pos) {
     m_range = range;
     m_page = page;
     m_pos = Clamp(pos);
@@ -249,10 +249,11 @@ void CtlScroll::Set(const CtlRange & range, u32 page, i32 pos) {
 }
 
 void CtlScroll::Animate(i32 delta) {
-    const i32 left = m_delta ? m_delta - m_moved : 0;
-    m_delta = (left > 0) == (delta > 0) ? delta + left : delta;  // who turns back turns back at once
-    m_moved = 0;
-    m_elapsed = 0;
+    const i32 remaining = m_animationDelta ? m_animationDelta - m_animatedDelta : 0;
+    // A reversal starts immediately.
+    m_animationDelta = (remaining > 0) == (delta > 0) ? delta + remaining : delta;
+    m_animatedDelta = 0;
+    m_animationSeconds = 0;
     FrameSubscribe<FrameMsgTime>(Id());
 }
 
@@ -275,7 +276,7 @@ void CtlScroll::OnMessage(const FrameMsg & msg) {
         if (msg.Data<FrameMsgTimer>().code == REPEAT_TIMER) Repeat(REPEAT_SECONDS);
         break;
     case FrameMsgTime::ID: Advance(msg.Data<FrameMsgTime>().seconds); break;
-    case CtlScrollMsgMetrics::ID: return;  // as they come
+    case CtlScrollMsgMetrics::ID: return;  // with the default values
     }
     FrameCallBaseProc(msg);
 }
@@ -296,6 +297,6 @@ bool CtlScrollIsNeeded(FrameId scroll) {
 }
 void CtlScrollAnimate(FrameId scroll, i32 delta) { CtlCall(scroll, &CtlScroll::Animate, delta); }
 void CtlScrollEnsureVisible(FrameId scroll, i32 first, i32 end) {
-    CtlCall(scroll, &CtlScroll::ShowRange, first, end);
+    CtlCall(scroll, &CtlScroll::EnsureVisible, first, end);
 }
 CtlScrollElement CtlScrollGetElement(FrameId scroll) { return CtlCall(scroll, &CtlScroll::Element); }

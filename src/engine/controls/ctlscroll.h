@@ -1,34 +1,34 @@
-// ctlscroll.h - a scroll bar: two arrows, a track, and a thumb as long as the part that is seen.
+// ctlscroll.h - a scroll bar with two arrows, a track, and a thumb whose length shows the size of the visible part.
 //
-// It never moves by itself. It says what the player wants, its parent moves what it scrolls, and answers with
-// CtlScrollSetPos. A skin answers FrameMsgContentRequest with the parts, and CtlScrollMsgMetrics.
+// The scroll bar does not move by itself. It notifies its parent, which scrolls its content and calls
+// CtlScrollSetPos. Skins answer FrameMsgContentRequest for the parts, and CtlScrollMsgMetrics.
 #pragma once
 #include "engine/controls/ctlslider.h"
 
 constexpr u32 CTLSCROLL_STYLE_HORIZONTAL = 0x2000;
-constexpr u32 CTLSCROLL_STYLE_REVERSE = 0x4000;  // positions count from the other end
+constexpr u32 CTLSCROLL_STYLE_REVERSE = 0x4000;  // the first position is at the lower or right end
 constexpr u32 CTLSCROLL_STYLE_ARROWS_ONLY = 0x8000;
 
-struct ScrollStepped {  // by an arrow or the track. Forward, down or to the right, is above 0
+struct ScrollStepped {  // by an arrow or the track; positive: down or right
     i32 lines = 0;
     i32 pages = 0;
 };
-struct ScrollMoved {  // by the thumb, or as CtlScrollAnimate says
+struct ScrollMoved {  // by the thumb or CtlScrollAnimate
     i32 pos;
 };
 void CtlScrollProc(const FrameMsg & msg);
 
-void CtlScrollSetRange(FrameId scroll, const CtlRange & range);  // of what can be seen, both ends included
-void CtlScrollSetPage(FrameId scroll, u32 page);                 // how much of it is seen at a time
-void CtlScrollSetPos(FrameId scroll, i32 pos);                   // the first that is seen; tells nobody
+void CtlScrollSetRange(FrameId scroll, const CtlRange & range);  // of the positions; both ends included
+void CtlScrollSetPage(FrameId scroll, u32 page);                 // number of visible positions
+void CtlScrollSetPos(FrameId scroll, i32 pos);  // first visible position; sends no notification
 CtlRange CtlScrollGetRange(FrameId scroll);
 u32 CtlScrollGetPage(FrameId scroll);
 i32 CtlScrollGetPos(FrameId scroll);
-bool CtlScrollIsNeeded(FrameId scroll);  // not all is seen
+bool CtlScrollIsNeeded(FrameId scroll);  // false if everything is visible
 
-// Both ask the parent to move.
-void CtlScrollAnimate(FrameId scroll, i32 delta);                 // in a quarter of a second
-void CtlScrollEnsureVisible(FrameId scroll, i32 first, i32 end);  // `end` lies behind the last one
+// Both only send ScrollMoved to the parent.
+void CtlScrollAnimate(FrameId scroll, i32 delta);                 // takes a quarter of a second
+void CtlScrollEnsureVisible(FrameId scroll, i32 first, i32 end);  // end: after the last position
 
 // --- for skins
 
@@ -40,7 +40,7 @@ enum CtlScrollElement : u32 {
     CTLSCROLL_ELEMENT_PAGE_BACK,
     CTLSCROLL_ELEMENT_THUMB,
 };
-CtlScrollElement CtlScrollGetElement(FrameId scroll);  // that is pressed
+CtlScrollElement CtlScrollGetElement(FrameId scroll);  // the pressed one
 
 enum CtlScrollPart : u32 {  // FrameMsgContentRequest::kind
     CTLSCROLL_PART_FORWARD = 1,
@@ -48,8 +48,8 @@ enum CtlScrollPart : u32 {  // FrameMsgContentRequest::kind
     CTLSCROLL_PART_TRACK,
     CTLSCROLL_PART_THUMB,
 };
-struct CtlScrollMsgMetrics {  // 0: as the scroll bar likes it
+struct CtlScrollMsgMetrics {  // 0: default
     static constexpr u32 ID = 70;
     f32 thickness;
-    f32 arrow;  // its length
+    f32 arrow;  // length of an arrow
 };

@@ -14,14 +14,14 @@ constexpr f32 FIRST_STEP_SECONDS = 0.25f;
 
 class CtlSlider : public CtlInstance {
 public:
-    ~CtlSlider() { HandleCloseSafe(m_thumb); }
+    ~CtlSlider() { HandleCloseSafe(m_thumbModel); }
     static void OnClass(FrameMsgClassQuery & query) { query.baseProc = CtlDefProc; }
     void OnMessage(const FrameMsg & msg);
 
     void SetRange(const CtlRange & range);
     i32 Value() const;
     void SetValue(i32 value) {
-        if (VERIFY(value >= m_range.min && value <= m_range.max)) SetPosition(PositionOf(value), false);
+        if (VERIFY(value >= m_range.min && value <= m_range.max)) SetPosition(ToPosition(value), false);
     }
 
 private:
@@ -33,26 +33,26 @@ private:
     void OnTimer();
 
     void Draw(const FrameMsgDraw & draw);
-    void PlaceThumb();
+    void UpdateThumb();
     Coord2f Measure() const;
 
-    bool SetPosition(f32 position, bool notify);  // false: the frame is gone
-    bool StepToTarget();                          // true: it moved, and is still there
-    f32 PositionOf(i32 value) const;
-    f32 PositionAt(f32 coordinate) const;  // of a thumb whose middle is there
+    bool SetPosition(f32 position, bool notify);  // returns false if the frame has been destroyed
+    bool StepToTarget();                          // returns true if it has moved and the frame still exists
+    f32 ToPosition(i32 value) const;
+    f32 PositionAtCoord(f32 coord) const;  // for a thumb with its centre there
 
     bool IsVertical() const { return FrameTestStyles(Id(), CTLSLIDER_STYLE_VERTICAL) != 0; }
-    f32 Along(const Coord2f & point) const { return IsVertical() ? point.y : point.x; }
+    f32 AlongTrack(const Coord2f & point) const { return IsVertical() ? point.y : point.x; }
     f64 Steps() const { return static_cast<f64>(m_range.max) - m_range.min; }
 
     CtlRange m_range;
     f32 m_position = 0;  // 0 to 1 along the track
-    f32 m_target = 0;    // where a press beside the thumb leads it
+    f32 m_target = 0;    // of a press on the track beside the thumb
     bool m_isDragged = false;
-    f32 m_grip = 0;  // from the thumb's middle to the pointer that drags it
+    f32 m_grabOffset = 0;  // from the centre of the thumb to the pointer that drags it
     Coord2f m_thumbSize = {};
-    Coord2f m_travel = {};  // what the thumb can move
-    HGrModel m_thumb = nullptr;
+    Coord2f m_travelSize = {};  // how far the thumb can move
+    HGrModel m_thumbModel = nullptr;
 };
 
 }  // namespace
@@ -63,22 +63,22 @@ i32 CtlSlider::Value() const {
     return static_cast<i32>(static_cast<i64>(std::nearbyint(m_position * Steps())) + m_range.min);
 }
 
-f32 CtlSlider::PositionOf(i32 value) const {
+f32 CtlSlider::ToPosition(i32 value) const {
     const f64 steps = Steps();
     if (!(steps > 0)) return 0;
     return static_cast<f32>(std::clamp((static_cast<f64>(value) - m_range.min) / steps, 0.0, 1.0));
 }
 
-f32 CtlSlider::PositionAt(f32 coordinate) const {
-    const f32 travel = Along(m_travel);
-    return travel > 0 ? std::clamp((coordinate - Along(m_thumbSize) / 2) / travel, 0.0f, 1.0f) : 0;
+f32 CtlSlider::PositionAtCoord(f32 coord) const {
+    const f32 travel = AlongTrack(m_travelSize);
+    return travel > 0 ? std::clamp((coord - AlongTrack(m_thumbSize) / 2) / travel, 0.0f, 1.0f) : 0;
 }
 
 bool CtlSlider::SetPosition(f32 position, bool notify) {
-    const i32 before = Value();
+    const i32 oldValue = Value();
     if (!CtlSetIfChanged(&m_position, std::clamp(position, 0.0f, 1.0f))) return true;
-    PlaceThumb();
-    return !notify || Value() == before || Notify(SliderChanged{Value()});
+    UpdateThumb();
+    return !notify || Value() == oldValue || Notify(SliderChanged{Value()});
 }
 
 void CtlSlider::SetRange(const CtlRange & range) {
@@ -96,32 +96,32 @@ bool CtlSlider::StepToTarget() {
     return SetPosition(next, true) && !IsDestroyed();
 }
 
-// --- what it looks like -------------------------------------------------------------------------------
+// --- appearance ---------------------------------------------------------------------------------------
 
 static CtlSliderMsgMetrics QueryMetrics(FrameId slider) { return FrameQuery<CtlSliderMsgMetrics>(slider); }
 
-// The thumb stands on whole values, however fine the mouse is.
-void CtlSlider::PlaceThumb() {
-    if (!m_thumb) return FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
-    const f32 offset = PositionOf(Value()) * Along(m_travel);
+// The thumb is only drawn at integer values, even while it is dragged.
+void CtlSlider::UpdateThumb() {
+    if (!m_thumbModel) return FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_IMAGE));
+    const f32 offset = ToPosition(Value()) * AlongTrack(m_travelSize);
     const GrTransformScope<GR_TRANSFORM_MODEL> scope;
     GrTransformTranslate(GR_TRANSFORM_MODEL, IsVertical() ? Coord3f{0, offset, 0} : Coord3f{offset, 0, 0});
-    GrModelSetTransform(m_thumb, 0);
+    GrModelSetTransform(m_thumbModel, 0);
 }
 
 void CtlSlider::Draw(const FrameMsgDraw & draw) {
     const CtlSliderMsgMetrics metrics = QueryMetrics(Id());
     const Coord2f size = draw.size, middle = {size.x / 2, size.y / 2};
     m_thumbSize = metrics.thumb;
-    m_travel = {std::max(0.0f, size.x - m_thumbSize.x), std::max(0.0f, size.y - m_thumbSize.y)};
+    m_travelSize = {std::max(0.0f, size.x - m_thumbSize.x), std::max(0.0f, size.y - m_thumbSize.y)};
     const bool isVertical = IsVertical();
     if (draw.Has(FRAME_LAYER_IMAGE)) {
         const Coord2f half = {m_thumbSize.x / 2, m_thumbSize.y / 2};
         const Rect2f thumb = isVertical ? Rect2f{middle.x - half.x, 0, middle.x + half.x, m_thumbSize.y}
                                         : Rect2f{0, middle.y - half.y, m_thumbSize.x, middle.y + half.y};
-        HandleCloseSafe(std::exchange(m_thumb, nullptr));
-        FrameContentRequest(Id(), CTLSLIDER_PART_THUMB, 0, thumb, FRAME_LAYER_IMAGE, &m_thumb);
-        if (m_thumb) PlaceThumb();
+        HandleCloseSafe(std::exchange(m_thumbModel, nullptr));
+        FrameContentRequest(Id(), CTLSLIDER_PART_THUMB, 0, thumb, FRAME_LAYER_IMAGE, &m_thumbModel);
+        if (m_thumbModel) UpdateThumb();
     }
     if (draw.Has(FRAME_LAYER_FACE)) {
         const f32 half = metrics.trackThickness / 2;
@@ -154,29 +154,29 @@ Coord2f CtlSlider::Measure() const {
 
 void CtlSlider::OnPress(const Coord2f & point) {
     if (!Notify(SliderPressed{})) return;
-    const f32 at = Along(point), length = Along(m_thumbSize);
-    const f32 start = PositionOf(Value()) * Along(m_travel);
-    if (at >= start && at < start + length) {
+    const f32 coord = AlongTrack(point), length = AlongTrack(m_thumbSize);
+    const f32 start = ToPosition(Value()) * AlongTrack(m_travelSize);
+    if (coord >= start && coord < start + length) {
         m_isDragged = true;
-        m_grip = at - (start + length / 2);
+        m_grabOffset = coord - (start + length / 2);
         return;
     }
-    m_target = PositionAt(at);
+    m_target = PositionAtCoord(coord);
     if (StepToTarget()) FrameSetTimer(Id(), STEP_TIMER, FIRST_STEP_SECONDS);
 }
 
 void CtlSlider::OnMove(const FrameMouse & mouse) {
     constexpr u32 LEFT = 1u << FRAME_BUTTON_LEFT;
     if (m_isDragged)
-        SetPosition(PositionAt(Along(mouse.point) - m_grip), true);
+        SetPosition(PositionAtCoord(AlongTrack(mouse.point) - m_grabOffset), true);
     else if (mouse.buttons & LEFT)
-        m_target = PositionAt(Along(mouse.point));
+        m_target = PositionAtCoord(AlongTrack(mouse.point));
 }
 
 void CtlSlider::OnRelease(const Coord2f & point) {
     if (std::exchange(m_isDragged, false)) {
-        SetPosition(PositionAt(Along(point) - m_grip), false);
-        SetPosition(PositionOf(Value()), false);
+        SetPosition(PositionAtCoord(AlongTrack(point) - m_grabOffset), false);
+        SetPosition(ToPosition(Value()), false);
     } else {
         FrameKillTimer(Id(), STEP_TIMER);
     }
@@ -188,12 +188,12 @@ void CtlSlider::OnTimer() {
 }
 
 void CtlSlider::OnKey(const FrameKey & key) {
-    const bool isUp = key.key == OS_KEY_DOWN || key.key == OS_KEY_RIGHT,
-               isDown = key.key == OS_KEY_LEFT || key.key == OS_KEY_UP;
-    if (!isUp && !isDown) return FrameForwardKey(Id(), key);
+    const bool isIncrease = key.key == OS_KEY_DOWN || key.key == OS_KEY_RIGHT,
+               isDecrease = key.key == OS_KEY_LEFT || key.key == OS_KEY_UP;
+    if (!isIncrease && !isDecrease) return FrameForwardKey(Id(), key);
     if (!(Steps() > 0)) return;
-    const i64 value = i64{Value()} + (isUp ? 1 : -1);
-    SetPosition(PositionOf(static_cast<i32>(std::clamp(value, i64{m_range.min}, i64{m_range.max}))), true);
+    const i64 value = i64{Value()} + (isIncrease ? 1 : -1);
+    SetPosition(ToPosition(static_cast<i32>(std::clamp(value, i64{m_range.min}, i64{m_range.max}))), true);
 }
 
 // --- messages -----------------------------------------------------------------------------------------
@@ -222,7 +222,7 @@ void CtlSlider::OnMessage(const FrameMsg & msg) {
     case FrameMsgTimer::ID:
         if (msg.Data<FrameMsgTimer>().code == STEP_TIMER) OnTimer();
         break;
-    case CtlSliderMsgMetrics::ID: return;  // it brings those of a slider without a skin
+    case CtlSliderMsgMetrics::ID: return;  // with the default values
     }
     FrameCallBaseProc(msg);
 }

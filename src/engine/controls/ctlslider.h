@@ -1,6 +1,6 @@
-// ctlslider.h - picks a whole number by a thumb on a track.
+// ctlslider.h - a slider that selects an integer.
 //
-// A skin answers FrameMsgContentRequest with the two parts, and CtlSliderMsgMetrics.
+// Skins answer FrameMsgContentRequest for the two parts, and CtlSliderMsgMetrics.
 #pragma once
 #include "engine/controls/ctldef.h"
 
@@ -13,7 +13,7 @@ struct SliderChanged {
 struct SliderReleased {
     i32 value;
 };
-struct CtlRange {  // both ends belong to it
+struct CtlRange {  // both ends included
     i32 min = 0;
     i32 max = 0;
     bool operator==(const CtlRange &) const = default;
@@ -22,7 +22,7 @@ struct CtlRange {  // both ends belong to it
 void CtlSliderProc(const FrameMsg & msg);  // createParam: a CtlRange, or null
 
 void CtlSliderSetRange(FrameId slider, const CtlRange & range);
-void CtlSliderSetValue(FrameId slider, i32 value);  // tells nobody
+void CtlSliderSetValue(FrameId slider, i32 value);  // sends no notification
 i32 CtlSliderGetValue(FrameId slider);
 
 // --- for skins

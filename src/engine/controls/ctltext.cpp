@@ -36,7 +36,7 @@ private:
     void Draw(const FrameMsgDraw & draw);
     Coord2f Measure(const Coord2f & limit) const;
     FrameText Text(const Coord2f & size) const;
-    void Refresh();  // its text has another size
+    void Refresh();  // also recalculates the size
 
     CtlCaption m_caption;
     u32 m_color = 0;
@@ -75,8 +75,8 @@ FrameText CtlText::Text(const Coord2f & size) const {
                    {CTLTEXT_STYLE_SINGLE_LINE, FRAME_TEXT_SINGLE_LINE}};
     const u32 styles = FrameTestStyles(Id(), ~0u);
     FrameTextLayoutFlags layout = FRAME_TEXT_PLAIN;
-    for (const auto & each : LAYOUTS) {
-        if (styles & each.style) layout = layout | each.layout;
+    for (const auto & option : LAYOUTS) {
+        if (styles & option.style) layout = layout | option.layout;
     }
     return {.text = m_caption.Text(),
             .rect = {0, 0, size.x, size.y},
@@ -87,13 +87,13 @@ FrameText CtlText::Text(const Coord2f & size) const {
 
 void CtlText::Draw(const FrameMsgDraw & draw) {
     if (!draw.Has(FRAME_LAYER_TEXT)) return;
-    m_models.Paint(Id(), Text(draw.size), FrameTestStyles(Id(), CTLTEXT_STYLE_MODEL) != 0);
+    m_models.Draw(Id(), Text(draw.size), FrameTestStyles(Id(), CTLTEXT_STYLE_MODEL) != 0);
 }
 
 Coord2f CtlText::Measure(const Coord2f & limit) const {
     const Coord2f size = m_caption.Chars() ? FrameMeasureText(Id(), Text(limit)) : Coord2f{0, 0};
-    const bool isLine = !size.y && FrameTestStyles(Id(), CTLTEXT_STYLE_SINGLE_LINE);
-    return isLine ? Coord2f{0, FrameGetFontHeight(Id())} : size;
+    const bool isEmptyLine = !size.y && FrameTestStyles(Id(), CTLTEXT_STYLE_SINGLE_LINE);
+    return isEmptyLine ? Coord2f{0, FrameGetFontHeight(Id())} : size;
 }
 
 void CtlText::OnMessage(const FrameMsg & msg) {

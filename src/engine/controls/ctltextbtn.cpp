@@ -36,7 +36,7 @@ public:
 
 private:
     void OnCreate(FrameParam codedText);
-    bool OnKey(const FrameMsg & msg);  // false: not one of its keys
+    bool OnKey(const FrameMsg & msg);  // returns false for keys that do not press the button
     void OnMouse(const FrameMsg & msg);
     void OnText(const FrameMsgDecodedText & msg);
     void Draw(const FrameMsgDraw & draw);
@@ -71,20 +71,20 @@ void CtlTextBtn::OnText(const FrameMsgDecodedText & msg) {
     if (!IsDestroyed()) Notify(TextDecoded{isTemporary});
 }
 
-// --- what it looks like -------------------------------------------------------------------------------
+// --- appearance ---------------------------------------------------------------------------------------
 
 void CtlTextBtn::Draw(const FrameMsgDraw & draw) {
     if (!draw.Has(FRAME_LAYER_TEXT)) return;
-    m_models.Paint(Id(),
-                   {.text = m_caption.Text(),
-                    .rect = draw.client,
-                    .layout = FRAME_TEXT_MIDDLE,
-                    .fontFlags = m_fontFlags,
-                    .color = FrameHasMouseFocus(Id()) ? m_hoverColor : m_color},
-                   FrameTestStyles(Id(), CTLTEXTBTN_STYLE_MODEL) != 0);
+    m_models.Draw(Id(),
+                  {.text = m_caption.Text(),
+                   .rect = draw.client,
+                   .layout = FRAME_TEXT_MIDDLE,
+                   .fontFlags = m_fontFlags,
+                   .color = FrameHasMouseFocus(Id()) ? m_hoverColor : m_color},
+                  FrameTestStyles(Id(), CTLTEXTBTN_STYLE_MODEL) != 0);
 }
 
-// --- being pressed ------------------------------------------------------------------------------------
+// --- activation ---------------------------------------------------------------------------------------
 
 bool CtlTextBtn::OnKey(const FrameMsg & msg) {
     const bool isDown = msg.id == FrameMsgKeyDown::ID;

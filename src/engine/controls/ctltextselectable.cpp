@@ -32,11 +32,11 @@ private:
 
     void Draw(const FrameMsgDraw & draw) const;
     void DrawText(FrameText text) const;
-    void DrawGround(const FrameMsgDraw & draw) const;
+    void DrawBackground(const FrameMsgDraw & draw) const;
     Coord2f Measure(const Coord2f & limit) const;
 
     void SetSelected(bool isSelected);
-    void Refresh();  // it has another size too
+    void Refresh();  // also recalculates the size
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
     bool HasNumber() const { return m_number.number != CtlTextNumber().number; }
 
@@ -53,7 +53,7 @@ void CtlTextSelectable::Refresh() {
     FrameRecalcSize(Id());
 }
 
-// --- what it looks like -------------------------------------------------------------------------------
+// --- appearance ---------------------------------------------------------------------------------------
 
 void CtlTextSelectable::Draw(const FrameMsgDraw & draw) const {
     constexpr u32 CHARS = 16;
@@ -67,12 +67,12 @@ void CtlTextSelectable::Draw(const FrameMsgDraw & draw) const {
                       CtlTextSelectableMsgNumber{{.text = number, .rect = {rect.x0, rect.y0, end, rect.y1}}});
             rect.x0 = end;
         }
-        const bool isSingle = Has(CTLTEXTSELECTABLE_STYLE_SINGLE_LINE);
+        const bool isSingleLine = Has(CTLTEXTSELECTABLE_STYLE_SINGLE_LINE);
         if (m_caption.Chars())
             FrameSend(Id(), CtlTextSelectableMsgText{
                                 {.text = m_caption.Text(),
                                  .rect = rect,
-                                 .layout = isSingle ? FRAME_TEXT_SINGLE_LINE : FRAME_TEXT_PLAIN}});
+                                 .layout = isSingleLine ? FRAME_TEXT_SINGLE_LINE : FRAME_TEXT_PLAIN}});
     }
     FrameSend(Id(), CtlTextSelectableMsgBackground{draw});
 }
@@ -82,28 +82,28 @@ void CtlTextSelectable::DrawText(FrameText text) const {
     FrameContentAddText(Id(), text);
 }
 
-void CtlTextSelectable::DrawGround(const FrameMsgDraw & draw) const {
-    constexpr u32 SELECTED = 0xFF808080, SELECTED_HOT = 0xFF969696, HOT = 0xFF404040;
+void CtlTextSelectable::DrawBackground(const FrameMsgDraw & draw) const {
+    constexpr u32 SELECTED = 0xFF808080, SELECTED_HOVERED = 0xFF969696, HOVERED = 0xFF404040;
     const bool isHovered = FrameHasMouseFocus(Id());
     if (!draw.Has(FRAME_LAYER_BACKGROUND) || !m_isSelectable || (!m_isSelected && !isHovered)) return;
-    const u32 color = !m_isSelected ? HOT : isHovered ? SELECTED_HOT : SELECTED;
+    const u32 color = !m_isSelected ? HOVERED : isHovered ? SELECTED_HOVERED : SELECTED;
     FrameContentAddColor(Id(), draw.client, color, FRAME_LAYER_BACKGROUND);
 }
 
 Coord2f CtlTextSelectable::Measure(const Coord2f & limit) const {
-    const bool isSingle = Has(CTLTEXTSELECTABLE_STYLE_SINGLE_LINE);
-    const f32 line = FrameGetFontHeight(Id());
-    Coord2f size = {0, isSingle ? std::min(line, limit.y) : 0};
+    const bool isSingleLine = Has(CTLTEXTSELECTABLE_STYLE_SINGLE_LINE);
+    const f32 lineHeight = FrameGetFontHeight(Id());
+    Coord2f size = {0, isSingleLine ? std::min(lineHeight, limit.y) : 0};
     if (m_caption.Chars())
         size = FrameMeasureText(Id(), {.text = m_caption.Text(),
                                        .rect = {0, 0, limit.x, limit.y},
-                                       .layout = isSingle ? FRAME_TEXT_SINGLE_LINE : FRAME_TEXT_PLAIN});
+                                       .layout = isSingleLine ? FRAME_TEXT_SINGLE_LINE : FRAME_TEXT_PLAIN});
     if (HasNumber())
-        size = {std::min(m_number.width + size.x, limit.x), std::min(std::max(line, size.y), limit.y)};
+        size = {std::min(m_number.width + size.x, limit.x), std::min(std::max(lineHeight, size.y), limit.y)};
     return size;
 }
 
-// --- being selected -----------------------------------------------------------------------------------
+// --- selection ----------------------------------------------------------------------------------------
 
 void CtlTextSelectable::SetSelected(bool isSelected) {
     if (!VERIFY(m_isSelected != isSelected) || !VERIFY(!isSelected || m_isSelectable)) return;
@@ -134,7 +134,7 @@ void CtlTextSelectable::OnRelease(const FrameMouse & mouse) {
         Notify(ItemActivated{mouse.isDouble});
 }
 
-// --- its text -----------------------------------------------------------------------------------------
+// --- text ---------------------------------------------------------------------------------------------
 
 void CtlTextSelectable::SetCodedText(const CodedChar * codedText) {
     if (codedText && m_caption.Coded() && TextIsSame(codedText, m_caption.Coded())) return;
@@ -187,7 +187,7 @@ void CtlTextSelectable::OnMessage(const FrameMsg & msg) {
     case CtlTextSelectableMsgText::ID: return DrawText(msg.Data<CtlTextSelectableMsgText>().text);
     case CtlTextSelectableMsgNumber::ID: return DrawText(msg.Data<CtlTextSelectableMsgNumber>().text);
     case CtlTextSelectableMsgBackground::ID:
-        return DrawGround(msg.Data<CtlTextSelectableMsgBackground>().draw);
+        return DrawBackground(msg.Data<CtlTextSelectableMsgBackground>().draw);
     }
     FrameCallBaseProc(msg);
 }
@@ -215,9 +215,9 @@ void CtlTextSelectableSetNumber(FrameId item, const CtlTextNumber & number) {
 }
 CtlTextNumber CtlTextSelectableGetNumber(FrameId item) { return CtlCall(item, &CtlTextSelectable::Number); }
 
-// --- order --------------------------------------------------------------------------------------------
+// --- sort order ---------------------------------------------------------------------------------------
 
-// A number counts only where everything beside the numbers is alike up to the next one.
+// The values of two numbers are only compared if the texts between them and the next numbers are equal.
 i32 CtlTextSelectableCompareNatural(const char16_t * a, const char16_t * b) {
     const auto isDigit = [](char16_t c) { return c >= '0' && c <= '9'; };
     const auto compare = [](u32 x, u32 y) { return x > y ? 1 : x < y ? -1 : 0; };

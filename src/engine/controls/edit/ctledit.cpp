@@ -7,13 +7,13 @@
 
 namespace {
 
-constexpr f32 CAPS_LOCK_SECONDS = 0.15f;  // in which its warning comes and goes
+constexpr f32 CAPS_LOCK_SECONDS = 0.15f;  // duration of the fades
 
 }  // namespace
 
 void CtlEdit::OnClass(FrameMsgClassQuery & query) {
     const u32 styles = *query.styles;
-    const auto has = [styles](u32 which) { return (styles & which) != 0; };
+    const auto has = [styles](u32 anyStyle) { return (styles & anyStyle) != 0; };
     VERIFY(!has(CTL_EDIT_STYLE_ENABLE_IME) || !has(CTL_EDIT_STYLE_PASSWORD));
     VERIFY(!has(CTL_EDIT_STYLE_MULTIWORD) || has(CTL_EDIT_STYLE_ALPHA | CTL_EDIT_STYLE_NUMERIC));
     VERIFY(!has(CTL_EDIT_STYLE_MULTIWORD) || !has(CTL_EDIT_STYLE_NO_WHITESPACE));
@@ -28,8 +28,8 @@ CtlEditMsgProcs CtlEdit::QueryProcs() const {
 void CtlEdit::OnCreated() {
     m_text.SetStyles(FrameTestStyles(Id(), ~0u));
     if (!Has(CTL_EDIT_STYLE_MULTILINE)) return;
-    const u32 hidden = Has(CTL_EDIT_STYLE_NO_SCROLLBAR) ? FRAME_STYLE_HIDDEN : 0;
-    FrameCreate(Id(), hidden, CHILD_SCROLL, QueryProcs().scroll);
+    const u32 hiddenStyle = Has(CTL_EDIT_STYLE_NO_SCROLLBAR) ? FRAME_STYLE_HIDDEN : 0;
+    FrameCreate(Id(), hiddenStyle, CHILD_SCROLL, QueryProcs().scroll);
     FrameAnchorChild(Id(), CHILD_SCROLL,
                      FRAME_LAYOUT_ANCHORED | FRAME_LAYOUT_RIGHT | FRAME_LAYOUT_FILL_HEIGHT |
                          FRAME_LAYOUT_NO_MEASURE_HEIGHT | FRAME_LAYOUT_NO_MEASURE_WIDTH);
@@ -37,8 +37,8 @@ void CtlEdit::OnCreated() {
 }
 
 void CtlEdit::Refresh(Change change) {
-    if (change == CHANGED_TEXT) m_isSet = false;
-    if (change != CHANGED_LOOK) m_isCaretWanted = true;
+    if (change == CHANGED_TEXT) m_areLinesValid = false;
+    if (change != CHANGED_APPEARANCE) m_isScrollToCaretPending = true;
     FrameContentClear(Id());
     if (change == CHANGED_CARET) FrameShowCaret(Id());
     if (change == CHANGED_TEXT) {
@@ -48,39 +48,38 @@ void CtlEdit::Refresh(Change change) {
 }
 
 void CtlEdit::OnFocus(bool hasFocus) {
-    const bool isMulti = Has(CTL_EDIT_STYLE_MULTILINE);
-    if (isMulti)
-        Lines();  // they stay where they are, also when the end of all that is selected lies elsewhere
+    const bool isMultiLine = Has(CTL_EDIT_STYLE_MULTILINE);
+    if (isMultiLine) Lines();  // keeps the scroll position, although selecting all moves the caret
     m_hasFocus = hasFocus;
     if (hasFocus) {
-        ShowCapsLock();
+        ShowCapsLockWarning();
         if (!m_isReadOnly && !Has(CTL_EDIT_STYLE_KEEP_SELECTION)) m_text.Select(m_text.Length(), 0);
     } else {
-        HideCapsLock();
+        HideCapsLockWarning();
         const bool wasOpen = m_isImeOpen;
         CloseIme();
         if (wasOpen && !Notify(EditChanged{})) return;
         if (!Has(CTL_EDIT_STYLE_KEEP_SELECTION)) m_text.MoveTo(m_text.Caret(), false);
     }
-    Refresh(isMulti ? CHANGED_LOOK : CHANGED_CARET);
+    Refresh(isMultiLine ? CHANGED_APPEARANCE : CHANGED_CARET);
     if (Notify(EditFocusChanged{hasFocus}) && m_hasFocus) OpenIme();
 }
 
 // --- the text -----------------------------------------------------------------------------------------
 
-bool CtlEdit::Changed() {
-    m_isBehind = false;
-    m_column = -1;
-    TellIme(true);
+bool CtlEdit::NotifyChange() {
+    m_isCaretAtLineEnd = false;
+    m_targetX = -1;
+    UpdateIme(true);
     Refresh(CHANGED_TEXT);
     return Notify(EditChanged{});
 }
 
 void CtlEdit::Type(char16_t character) {
     if (m_isReadOnly) return;
-    HideCapsLock();
+    HideCapsLockWarning();
     FinishComposing();
-    if (m_text.Type(character)) Changed();
+    if (m_text.Type(character)) NotifyChange();
 }
 
 void CtlEdit::SetText(const char16_t * text) {
@@ -88,19 +87,19 @@ void CtlEdit::SetText(const char16_t * text) {
     FinishComposing();
     m_text.Set(text, StrLen(text));
     if (Has(CTL_EDIT_STYLE_MULTILINE)) m_text.Select(0, 0);
-    m_firstLine = 0;
-    m_isBehind = false;
-    m_column = -1;
-    TellIme(true);
+    m_firstVisibleLine = 0;
+    m_isCaretAtLineEnd = false;
+    m_targetX = -1;
+    UpdateIme(true);
     Refresh(CHANGED_TEXT);
 }
 
-// The blank that a next word would need is not told of.
+// With CTL_EDIT_STYLE_MULTIWORD, a trailing space is only typed to begin the next word, so it does not count.
 u32 CtlEdit::Length() const {
     const u32 length = m_text.Length();
-    const bool hasBlank =
+    const bool hasTrailingSpace =
         Has(CTL_EDIT_STYLE_MULTIWORD) && length && CtlEditIsBlank(m_text.Data()[length - 1]);
-    return length - hasBlank;
+    return length - hasTrailingSpace;
 }
 
 void CtlEdit::CopyText(char16_t * text, u32 chars) const {
@@ -109,21 +108,21 @@ void CtlEdit::CopyText(char16_t * text, u32 chars) const {
 
 void CtlEdit::SetMaxChars(u32 chars) {
     if (!VERIFY(chars) || !m_text.SetMaxChars(chars)) return;
-    TellIme(true);
+    UpdateIme(true);
     Refresh(CHANGED_TEXT);
 }
 
 void CtlEdit::SetSelection(u32 caret, u32 anchor) {
     if (!VERIFY(caret <= m_text.Length()) || !VERIFY(anchor <= m_text.Length())) return;
     m_text.Select(caret, anchor);
-    TellIme(false);
+    UpdateIme(false);
     Refresh(CHANGED_CARET);
 }
 
 void CtlEdit::SetReadOnly(bool isReadOnly) {
     if (isReadOnly) FinishComposing();
     m_isReadOnly = isReadOnly;
-    Refresh(CHANGED_LOOK);
+    Refresh(CHANGED_APPEARANCE);
 }
 
 void CtlEdit::SetHint(const CodedChar * text) {
@@ -132,38 +131,39 @@ void CtlEdit::SetHint(const CodedChar * text) {
     if (m_hint.SetCoded(Id(), text)) Refresh(CHANGED_TEXT);
 }
 
-void CtlEdit::SetHighlights(u32 count, const u32 * marks) {
-    if (!VERIFY(!count || marks)) return;
-    if (count == m_highlights.Count() && std::equal(marks, marks + count, m_highlights.begin())) return;
+void CtlEdit::SetHighlights(u32 count, const u32 * highlights) {
+    if (!VERIFY(!count || highlights)) return;
+    if (count == m_highlights.Count() && std::equal(highlights, highlights + count, m_highlights.begin()))
+        return;
     m_highlights.Clear();
-    m_highlights.AddArray(marks, count);
-    Refresh(CHANGED_LOOK);
+    m_highlights.AddArray(highlights, count);
+    Refresh(CHANGED_APPEARANCE);
 }
 
-// --- Caps Lock in a password --------------------------------------------------------------------------
+// --- Caps Lock warning of password fields -------------------------------------------------------------
 
-void CtlEdit::ShowCapsLock() {
+void CtlEdit::ShowCapsLockWarning() {
     if (!Has(CTL_EDIT_STYLE_PASSWORD)) return;
-    if (!EventIsKeyToggled(OS_KEY_CAPS_LOCK)) return HideCapsLock();
+    if (!EventIsKeyToggled(OS_KEY_CAPS_LOCK)) return HideCapsLockWarning();
     FrameId warning = Child(CHILD_CAPS_LOCK);
     if (!warning) {
-        const auto asked = FrameQuery<CtlEditMsgCapsLock>(Id());
-        if (!asked.text) return;
+        const auto params = FrameQuery<CtlEditMsgCapsLock>(Id());
+        if (!params.text) return;
         warning = FrameCreate(Id(), FRAME_STYLE_POPUP | FRAME_STYLE_RELAYOUT_PARENT, CHILD_CAPS_LOCK,
-                              CtlTextProc, asked.text);
+                              CtlTextProc, params.text);
         if (!warning) return;
-        if (asked.proc) FrameSubclass(warning, asked.proc);
+        if (params.proc) FrameSubclass(warning, params.proc);
         FrameSetOpacity(warning, 0);
     }
     FrameFadeOpacity(warning, 0, 1, CAPS_LOCK_SECONDS);
 }
 
-void CtlEdit::HideCapsLock() {
+void CtlEdit::HideCapsLockWarning() {
     if (const FrameId warning = Child(CHILD_CAPS_LOCK))
         FrameFadeOpacity(warning, 1, 0, CAPS_LOCK_SECONDS, FRAME_FADE_DESTROY);
 }
 
-void CtlEdit::PlaceCapsLock(const Rect2f & outer) {
+void CtlEdit::LayOutCapsLockWarning(const Rect2f & outer) {
     constexpr f32 MAX_WIDTH = 200, GAP = 16;
     const FrameId warning = Child(CHILD_CAPS_LOCK);
     if (!warning) return;
@@ -190,9 +190,9 @@ void CtlEdit::OnMessage(const FrameMsg & msg) {
         break;
     case FrameMsgSize::ID:
         m_size = msg.Data<FrameMsgSize>().size;
-        m_isSet = false;
-        PlaceCapsLock(msg.Data<FrameMsgSize>().outer);
-        PlaceImeWindows();
+        m_areLinesValid = false;
+        LayOutCapsLockWarning(msg.Data<FrameMsgSize>().outer);
+        LayOutImeWindows();
         break;
     case FrameMsgTextStyle::ID: Refresh(CHANGED_TEXT); break;
     case FrameMsgDecodedText::ID:
@@ -241,8 +241,8 @@ void CtlEditSetSelection(FrameId edit, u32 caret, u32 anchor) {
 void CtlEditSetHintText(FrameId edit, const CodedChar * codedText) {
     CtlCall(edit, &CtlEdit::SetHint, codedText);
 }
-void CtlEditSetHighlights(FrameId edit, u32 count, const u32 * marks) {
-    CtlCall(edit, &CtlEdit::SetHighlights, count, marks);
+void CtlEditSetHighlights(FrameId edit, u32 count, const u32 * highlights) {
+    CtlCall(edit, &CtlEdit::SetHighlights, count, highlights);
 }
 void CtlEditSetReadOnly(FrameId edit, bool isReadOnly) { CtlCall(edit, &CtlEdit::SetReadOnly, isReadOnly); }
 bool CtlEditIsReadOnly(FrameId edit) { return CtlCall(edit, &CtlEdit::IsReadOnly); }

@@ -18,48 +18,48 @@ public:
     void Set(u32 count, const CodedChar * const * texts);
 
 private:
-    static constexpr u32 CHILD_LIST = 10;  // beside those of the edit
+    static constexpr u32 CHILD_LIST = 10;  // the child codes of the edit control are lower
 
     struct Candidate {
-        u32 code;  // of its line in the list
-        bool isKept;
+        u32 code;     // item code in the list
+        bool isKept;  // still a candidate (only used by Set)
     };
-    struct ByLetters {
+    struct CaseInsensitiveLess {
         bool operator()(const std::u16string & a, const std::u16string & b) const {
             return StrCmpI(a.c_str(), b.c_str()) < 0;
         }
     };
-    using Candidates = std::map<std::u16string, Candidate, ByLetters>;  // by their coded texts
+    using Candidates = std::map<std::u16string, Candidate, CaseInsensitiveLess>;  // by their coded texts
 
     FrameId List() const { return FrameGetChild(Id(), CHILD_LIST); }
-    CtlEditAutoCompleteMsgList AskList() const;
+    CtlEditAutoCompleteMsgList QueryListParams() const;
     std::u16string Text() const;
     bool ShowsAll() const { return FrameTestStyles(Id(), CTL_EDITAUTOCOMPLETE_STYLE_SHOW_ALL) != 0; }
 
     void AddItem(const Candidates::value_type & candidate) const;
     void Open();
     void Close() const;
-    void Place(const Rect2f & field) const;
+    void LayOutList(const Rect2f & field) const;
 
     void OnChanged();
     void Filter(const std::u16string & typed) const;
-    void ShowItem(const CtlFrameListItem & item, const std::u16string & typed) const;
-    void ShowList() const;
+    void UpdateItemVisibility(const CtlFrameListItem & item, const std::u16string & typed) const;
+    void UpdateListVisibility() const;
     void Complete() const;
-    void Step(bool isForward);
-    void OnList(const FrameNotifyMsg & notify);
-    void Take(const char16_t * text);
+    void SelectNext(bool isForward);
+    void OnListNotify(const FrameNotifyMsg & notify);
+    void AcceptCandidate(const char16_t * text);
 
     Candidates m_candidates;
     u32 m_nextCode = 0;
-    std::u16string m_typed;   // without what was added to it
-    bool m_isAdding = false;  // the rest, also when the candidates' texts come later
-    bool m_isTaking = false;
+    std::u16string m_typed;       // without the completion
+    bool m_isCompleting = false;  // completes the text, also when candidates are decoded later
+    bool m_isAccepting = false;
 };
 
 }  // namespace
 
-CtlEditAutoCompleteMsgList CtlEditComplete::AskList() const {
+CtlEditAutoCompleteMsgList CtlEditComplete::QueryListParams() const {
     return FrameQuery(Id(), CtlEditAutoCompleteMsgList{CtlTextSelectableProc, CtlViewProc});
 }
 
@@ -77,23 +77,23 @@ void CtlEditComplete::Set(u32 count, const CodedChar * const * texts) {
     for (u32 i = 0; i < count; ++i) {
         if (!VERIFY(texts[i]) || *texts[i] == CodedChar{0}) continue;
         const auto * text = reinterpret_cast<const char16_t *>(texts[i]);
-        const auto [at, isNew] = m_candidates.try_emplace(text, Candidate{m_nextCode, true});
-        at->second.isKept = true;
+        const auto [entry, isNew] = m_candidates.try_emplace(text, Candidate{m_nextCode, true});
+        entry->second.isKept = true;
         if (!isNew) continue;
         ++m_nextCode;
-        if (List()) AddItem(*at);
+        if (List()) AddItem(*entry);
     }
-    std::erase_if(m_candidates, [this](const Candidates::value_type & each) {
-        if (!each.second.isKept && List()) CtlFrameListRemoveItem(List(), each.second.code);
-        return !each.second.isKept;
+    std::erase_if(m_candidates, [this](const Candidates::value_type & candidate) {
+        if (!candidate.second.isKept && List()) CtlFrameListRemoveItem(List(), candidate.second.code);
+        return !candidate.second.isKept;
     });
-    if (List()) ShowList();
+    if (List()) UpdateListVisibility();
 }
 
 void CtlEditComplete::AddItem(const Candidates::value_type & candidate) const {
     constexpr u32 STYLES = CTLTEXTSELECTABLE_STYLE_ON_RELEASE | CTLTEXTSELECTABLE_STYLE_SINGLE_LINE |
                            CTLTEXTSELECTABLE_STYLE_HOVER | FRAME_STYLE_HIDDEN;
-    CtlFrameListAddItem(List(), STYLES, candidate.second.code, AskList().item,
+    CtlFrameListAddItem(List(), STYLES, candidate.second.code, QueryListParams().item,
                         reinterpret_cast<const CodedChar *>(candidate.first.c_str()));
 }
 
@@ -102,7 +102,7 @@ void CtlEditComplete::Open() {
         FRAME_STYLE_POPUP | FRAME_STYLE_EPHEMERAL | FRAME_STYLE_RELAYOUT_PARENT | CTLVIEW_STYLE_SCROLL_RIGHT;
     static constexpr CtlViewPage PAGE = {0, CtlFrameListSelProc};
     if (!VERIFY(!List())) return;
-    const FrameId list = FrameCreate(Id(), STYLES, CHILD_LIST, AskList().list, &PAGE);
+    const FrameId list = FrameCreate(Id(), STYLES, CHILD_LIST, QueryListParams().list, &PAGE);
     if (!list) return;
     FrameSetDepth(list, -1);
     CtlFrameListSetSortHandler(list, CtlTextSelectableSortProc);
@@ -113,34 +113,35 @@ void CtlEditComplete::Close() const {
     if (const FrameId list = List()) FrameDestroy(list);
 }
 
-void CtlEditComplete::Place(const Rect2f & field) const {
+void CtlEditComplete::LayOutList(const Rect2f & field) const {
     if (!List()) return;
-    const CtlEditAutoCompleteMsgList look = AskList();
+    const CtlEditAutoCompleteMsgList params = QueryListParams();
     CtlPopupSetPlacement(List(), {.box = field,
-                                  .left = look.left,
-                                  .below = look.below,
-                                  .above = look.above,
-                                  .width = std::max(1.0f, field.x1 - field.x0 - look.left + look.width),
-                                  .height = look.maxHeight});
+                                  .left = params.left,
+                                  .below = params.below,
+                                  .above = params.above,
+                                  .width = std::max(1.0f, field.x1 - field.x0 - params.left + params.width),
+                                  .height = params.maxHeight});
 }
 
-// --- what the player types ----------------------------------------------------------------------------
+// --- typing -------------------------------------------------------------------------------------------
 
-void CtlEditComplete::ShowItem(const CtlFrameListItem & item, const std::u16string & typed) const {
+void CtlEditComplete::UpdateItemVisibility(const CtlFrameListItem & item,
+                                           const std::u16string & typed) const {
     const char16_t * text = CtlTextSelectableGetText(item.frame);
-    const bool fits = *text && !StrCmpI(text, typed.c_str(), static_cast<u32>(typed.size()));
-    CtlFrameListShowItem(List(), item.code, fits);
+    const bool matches = *text && !StrCmpI(text, typed.c_str(), static_cast<u32>(typed.size()));
+    CtlFrameListShowItem(List(), item.code, matches);
 }
 
-void CtlEditComplete::ShowList() const {
+void CtlEditComplete::UpdateListVisibility() const {
     FrameShow(List(), CtlFrameListGetShownItem(List(), CTLFRAMELIST_FIRST).frame != FRAME_NONE);
 }
 
 void CtlEditComplete::Filter(const std::u16string & typed) const {
     for (CtlFrameListItem item = CtlFrameListGetItem(List(), CTLFRAMELIST_FIRST); item.frame;
          item = CtlFrameListGetItem(List(), CTLFRAMELIST_AFTER, item.code))
-        ShowItem(item, typed);
-    ShowList();
+        UpdateItemVisibility(item, typed);
+    UpdateListVisibility();
 }
 
 void CtlEditComplete::Complete() const {
@@ -153,31 +154,32 @@ void CtlEditComplete::Complete() const {
 
 void CtlEditComplete::OnChanged() {
     const std::u16string typed = Text();
-    m_isAdding = typed.size() > m_typed.size();
+    m_isCompleting = typed.size() > m_typed.size();
     m_typed = typed;
     if (typed.empty() && !ShowsAll()) return Close();
     if (!FrameHasFocus(Id())) return;
     if (!List()) Open();
     if (!List()) return;
     Filter(typed);
-    if (m_isAdding)
+    if (m_isCompleting)
         Complete();
     else
         CtlFrameListClearSelection(List());
 }
 
-// Behind the last line of the list, and before the first, stands what the player typed.
-void CtlEditComplete::Step(bool isForward) {
+// Before the first and after the last candidate, the selection returns to the typed text.
+void CtlEditComplete::SelectNext(bool isForward) {
     const FrameId list = List();
-    m_isAdding = false;
+    m_isCompleting = false;
     if (!list) return;
     u32 code;
-    const bool isOnLine = CtlFrameListGetSelection(list, &code);
+    const bool hasSelection = CtlFrameListGetSelection(list, &code);
     const CtlFrameListItem item =
-        isOnLine ? CtlFrameListGetShownItem(list, isForward ? CTLFRAMELIST_AFTER : CTLFRAMELIST_BEFORE, code)
-                 : CtlFrameListGetShownItem(list, isForward ? CTLFRAMELIST_FIRST : CTLFRAMELIST_LAST);
+        hasSelection
+            ? CtlFrameListGetShownItem(list, isForward ? CTLFRAMELIST_AFTER : CTLFRAMELIST_BEFORE, code)
+            : CtlFrameListGetShownItem(list, isForward ? CTLFRAMELIST_FIRST : CTLFRAMELIST_LAST);
     if (!item.frame) {
-        if (!isOnLine) return;
+        if (!hasSelection) return;
         CtlFrameListClearSelection(list);
         return CtlEditSetText(Id(), m_typed.c_str());
     }
@@ -185,64 +187,65 @@ void CtlEditComplete::Step(bool isForward) {
     CtlEditSetText(Id(), CtlTextSelectableGetText(item.frame));
     const FrameId page = CtlViewGetPage(list);
     const Rect2f rect = CtlFrameListGetItemRect(list, item.code);
-    const Coord2f low = FrameMapPoint(FRAME_ROOT, {rect.x0, rect.y0}, page);
-    const Coord2f high = FrameMapPoint(FRAME_ROOT, {rect.x1, rect.y1}, page);
-    CtlViewMakeVisible(list, {low.x, low.y, high.x, high.y});
+    const Coord2f bottomLeft = FrameMapPoint(FRAME_ROOT, {rect.x0, rect.y0}, page);
+    const Coord2f topRight = FrameMapPoint(FRAME_ROOT, {rect.x1, rect.y1}, page);
+    CtlViewMakeVisible(list, {bottomLeft.x, bottomLeft.y, topRight.x, topRight.y});
 }
 
-// --- what he chooses ----------------------------------------------------------------------------------
+// --- selection of a candidate -------------------------------------------------------------------------
 
-void CtlEditComplete::Take(const char16_t * text) {
+void CtlEditComplete::AcceptCandidate(const char16_t * text) {
     CtlEditSetText(Id(), text);
     CtlEditSetSelection(Id(), CtlEditGetTextLength(Id()), 0);
     m_typed = Text();
     Close();
-    m_isTaking = true;
+    m_isAccepting = true;
     Notify(EditChanged{});
     if (IsDestroyed()) return;
-    m_isTaking = false;
+    m_isAccepting = false;
     Notify(EditCandidateSelected{});
 }
 
-void CtlEditComplete::OnList(const FrameNotifyMsg & notify) {
-    if (const auto * acted = notify.As<ListActivated>()) {
-        const std::u16string text = CtlTextSelectableGetText(CtlFrameListGetItemFrameId(List(), acted->item));
-        return Take(text.c_str());
+void CtlEditComplete::OnListNotify(const FrameNotifyMsg & notify) {
+    if (const auto * activated = notify.As<ListActivated>()) {
+        const std::u16string text =
+            CtlTextSelectableGetText(CtlFrameListGetItemFrameId(List(), activated->item));
+        return AcceptCandidate(text.c_str());
     }
     const auto * item = notify.As<ItemNotified>();
     const auto * decoded = item ? item->what.As<TextDecoded>() : nullptr;
     if (!decoded || decoded->isTemporary) return;
     CtlFrameListResortItem(List(), item->item);
-    ShowItem({item->what.frame, item->item}, m_typed);
-    ShowList();
-    if (m_isAdding) Complete();
+    UpdateItemVisibility({item->what.frame, item->item}, m_typed);
+    UpdateListVisibility();
+    if (m_isCompleting) Complete();
 }
 
 void CtlEditComplete::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgKeyDown::ID: {
         const u32 key = msg.Data<FrameMsgKeyDown>().key.key;
-        if (key == OS_KEY_DOWN || key == OS_KEY_UP) return Step(key == OS_KEY_DOWN);
+        if (key == OS_KEY_DOWN || key == OS_KEY_UP) return SelectNext(key == OS_KEY_DOWN);
         break;
     }
     case FrameMsgFocus::ID:
         if (!msg.Data<FrameMsgFocus>().hasFocus) {
             Close();
         } else if (ShowsAll() && !List()) {
-            m_typed = Text(), m_isAdding = false;  // the program may have put it there
+            m_typed = Text(), m_isCompleting = false;  // the program may have set the text
             Open();
             if (List()) Filter(Text());
         }
         break;
     case FrameMsgChildNotify::ID: {
         const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
-        if (notify.childCode == CHILD_LIST) OnList(notify);
+        if (notify.childCode == CHILD_LIST) OnListNotify(notify);
         break;
     }
     case FrameMsgNotify::ID:
-        if (msg.Data<FrameMsgNotify>().notify.Is<EditChanged>() && !m_isTaking) OnChanged();
+        if (msg.Data<FrameMsgNotify>().notify.Is<EditChanged>() && !m_isAccepting) OnChanged();
         break;
-    case FrameMsgSize::ID: Place(msg.Data<FrameMsgSize>().outer); break;
+    case FrameMsgSize::ID: LayOutList(msg.Data<FrameMsgSize>().outer); break;
     case CtlEditAutoCompleteMsgList::ID: return;
     }
     FrameCallBaseProc(msg);

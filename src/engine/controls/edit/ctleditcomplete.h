@@ -1,29 +1,29 @@
-// ctleditcomplete.h - an edit (ctledit.h) that knows what the player may want to write.
+// ctleditcomplete.h - an edit control (ctledit.h) with auto-completion.
 //
-// Below the field hangs a list of the candidates that begin with what he has typed; the first of them stands in the
-// field, with the part that he has not typed selected. Up, Down and a click choose another.
+// A list below the field contains the candidates that begin with the typed text. The first one is completed in the
+// field, with the added part selected. Up, Down and clicks select another candidate.
 #pragma once
 #include "engine/controls/edit/ctledit.h"
 
-// The list is there with the focus, also without a text.
+// Always shows the list while the field has the focus, even without a text.
 constexpr u32 CTL_EDITAUTOCOMPLETE_STYLE_SHOW_ALL = 0x4000000;
 
 void CtlEditAutoCompleteProc(const FrameMsg & msg);
 
-struct EditCandidateSelected {};  // he has chosen a line of the list: told after the change
+struct EditCandidateSelected {};  // the player clicked on a candidate; sent after EditChanged
 
-// Coded texts; those that are there already stay as they are.
+// Coded texts. Candidates that already exist are kept.
 void CtlEditAutoCompleteSetCandidates(FrameId edit, u32 count, const CodedChar * const * texts);
 
 // --- for skins
 
-struct CtlEditAutoCompleteMsgList {  // what does the list look like?
+struct CtlEditAutoCompleteMsgList {  // appearance of the list
     static constexpr u32 ID = 83;
     FrameProc item;
     FrameProc list;
-    f32 left = 0;   // from the field's edge
-    f32 width = 0;  // more than the field's
-    f32 above = 0;  // from the field, when the list stands above it
-    f32 below = 0;
+    f32 left = 0;   // from the field's left edge
+    f32 width = 0;  // in addition to the field's width
+    f32 above = 0;  // distance to the field if the list is above it
+    f32 below = 0;  // distance to the field if the list is below it
     f32 maxHeight = 100;
 };

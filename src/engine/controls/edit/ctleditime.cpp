@@ -1,34 +1,34 @@
-// An edit and the input method. What is composed stands in the text while it is not finished; the input method gives
-// the whole text anew with each step.
+// The input method of an edit control. The composition is part of the text while it is not finished: the input method
+// sends the complete text after each step.
 #include "base/os/input/ime.h"
 #include "base/rtl/str.h"
 #include "engine/controls/edit/ctleditint.h"
 #include "engine/controls/edit/ctlime.h"
 #include "engine/gr/core/grdev.h"
 
-void CtlEdit::TellIme(bool hasNewText) const {
+void CtlEdit::UpdateIme(bool hasNewText) const {
     if (!m_hasFocus || !Has(CTL_EDIT_STYLE_ENABLE_IME)) return;
     if (hasNewText) OsImeSetText(m_text.Data(), m_text.Length() + 1);
     OsImeSetSelection(m_text.Caret(), m_text.Caret(), m_text.Anchor());
 }
 
 void CtlEdit::OpenIme() {
-    constexpr u32 NO_SIGN = 5;  // until the input method says which language it is in
+    constexpr u32 NO_LANGUAGE_ICON = 5;  // until the input method reports its language
     if (!Has(CTL_EDIT_STYLE_ENABLE_IME) || std::exchange(m_isImeOpen, true)) return;
     GrDeviceImeCommand(nullptr, GR_IME_ENABLE, 0, 0);
-    EventSetInputLanguage({m_input.status, NO_SIGN});
-    TellIme(true);
+    EventSetInputLanguage({m_input.status, NO_LANGUAGE_ICON});
+    UpdateIme(true);
 }
 
-// The input method hears that there is nothing to finish any more, and the text that is told to it holds all.
+// Cancels the composition in the input method, and sends it the complete text.
 void CtlEdit::FinishComposing() {
     if (!m_isComposing) return;
     m_isComposing = m_isInterim = false;
     m_clauses.Clear();
-    m_text.MoveTo(m_text.End(), false);
+    m_text.MoveTo(m_text.SelectionEnd(), false);
     m_text.FinishComposed();
     GrDeviceImeCommand(nullptr, GR_IME_CANCEL, 0, 0);
-    TellIme(true);
+    UpdateIme(true);
     Refresh(CHANGED_TEXT);
 }
 
@@ -43,7 +43,7 @@ void CtlEdit::CloseIme() {
     m_input.language = 0;
 }
 
-// Text services have moved what is selected.
+// The input method has changed the selection.
 void CtlEdit::OnSelectionByIme(const EventWords & words) {
     const auto [caret, start, end] = words.words;
     m_text.Select(caret, end == caret ? start : end);
@@ -53,7 +53,7 @@ void CtlEdit::OnSelectionByIme(const EventWords & words) {
 void CtlEdit::OnInputLanguage(const EventInputLanguage & input) {
     if (input.status == m_input.status && input.language == m_input.language) return;
     m_input = input;
-    Refresh(CHANGED_TEXT);  // its sign takes room from the text
+    Refresh(CHANGED_TEXT);  // its icon takes space from the text
 }
 
 void CtlEdit::OnComposition(const FrameMsgComposition & msg) {
@@ -65,18 +65,19 @@ void CtlEdit::OnComposition(const FrameMsgComposition & msg) {
     m_text.SetComposed(msg.text, chars, composition.start, composition.end, !m_isComposing);
     m_composedCaret = std::min(composition.caret, m_text.Length());
     m_clauses.Clear();
-    for (u32 at = 0; m_isComposing && msg.runs && at + sizeof(ImeRun) <= msg.runBytes; at += sizeof(ImeRun)) {
-        const auto run = MemLoad<ImeRun>(msg.runs + at);
+    for (u32 offset = 0; m_isComposing && msg.runs && offset + sizeof(ImeRun) <= msg.runBytes;
+         offset += sizeof(ImeRun)) {
+        const auto run = MemLoad<ImeRun>(msg.runs + offset);
         if (run.attribute <= ATTR_OTHER)
             m_clauses.Add(
                 {run.start, std::min(run.end, m_text.Length()), CTL_EDIT_PART_CLAUSE + run.attribute});
     }
-    Changed();
+    NotifyChange();
 }
 
-CtlEdit::Mark CtlEdit::FindTarget() const {
-    Mark target = {~0u, 0, CTL_EDIT_PART_SELECTION};
-    for (const Mark & clause : m_clauses) {
+CtlEdit::MarkedRange CtlEdit::FindTargetClauses() const {
+    MarkedRange target = {~0u, 0, CTL_EDIT_PART_SELECTION};
+    for (const MarkedRange & clause : m_clauses) {
         const u32 attribute = clause.part - CTL_EDIT_PART_CLAUSE;
         if (attribute != ATTR_TARGET_CONVERTED && attribute != ATTR_TARGET_NOTCONVERTED) continue;
         target.first = std::min(target.first, clause.first);
@@ -85,7 +86,7 @@ CtlEdit::Mark CtlEdit::FindTarget() const {
     return target;
 }
 
-// --- its windows --------------------------------------------------------------------------------------
+// --- IME windows --------------------------------------------------------------------------------------
 
 FrameId CtlEdit::OpenWindow(enum Child child, FrameProc proc) {
     const FrameId window = Child(child);
@@ -107,8 +108,8 @@ void CtlEdit::OnReading(const ImeReadingString * reading) {
         CtlImeReadingSet(window, *reading);
 }
 
-// Below the caret, side by side. The input method also hears where that is, for windows of its own.
-void CtlEdit::PlaceImeWindows() {
+// The windows are side by side below the caret. The input method also gets the caret's position, for its own windows.
+void CtlEdit::LayOutImeWindows() {
     if (!IsImeActive()) return;
     const Rect2f caret = CaretRect();
     f32 x = caret.x0;
@@ -122,8 +123,8 @@ void CtlEdit::PlaceImeWindows() {
     }
     if (!m_hasFocus || !Has(CTL_EDIT_STYLE_ENABLE_IME)) return;
     const f32 pixel = FrameGetPixelSize(), height = FrameGetGeometry(FRAME_ROOT).size.y;
-    const Coord2f lower = FrameMapPoint(Id(), {caret.x0, caret.y0}, FRAME_ROOT);
-    const Coord2f upper = FrameMapPoint(Id(), {caret.x1, caret.y1}, FRAME_ROOT);
-    OsImeSetRect({MathRoundToInt(lower.x / pixel), MathRoundToInt((height - upper.y) / pixel),
-                  MathRoundToInt(upper.x / pixel), MathRoundToInt((height - lower.y) / pixel)});
+    const Coord2f bottomLeft = FrameMapPoint(Id(), {caret.x0, caret.y0}, FRAME_ROOT);
+    const Coord2f topRight = FrameMapPoint(Id(), {caret.x1, caret.y1}, FRAME_ROOT);
+    OsImeSetRect({MathRoundToInt(bottomLeft.x / pixel), MathRoundToInt((height - topRight.y) / pixel),
+                  MathRoundToInt(topRight.x / pixel), MathRoundToInt((height - bottomLeft.y) / pixel)});
 }

@@ -1,8 +1,8 @@
-// ctleditint.h - the edit control itself. ctledit.cpp has its messages and what changes the text, ctleditmove.cpp keys,
-// mouse and the clipboard, ctleditdraw.cpp what is seen, ctleditime.cpp the input method.
+// ctleditint.h - the class of the edit control. ctledit.cpp has its messages and changes of the text, ctleditmove.cpp
+// keyboard, mouse and clipboard, ctleditdraw.cpp layout and drawing, ctleditime.cpp the input method.
 //
-// Whoever changes something says what with a Refresh; lines are broken anew, and the caret brought into view, when
-// somebody next needs to know where something stands. So any number of keys may come between two pictures.
+// Each change calls Refresh. Line breaks and scrolling are updated later, when they are next needed, so several key
+// presses per tick cost only one update.
 #pragma once
 #include "engine/controls/ctlcaption.h"
 #include "engine/controls/ctlinstance.h"
@@ -17,11 +17,11 @@ public:
 
     void SetText(const char16_t * text);
     void CopyText(char16_t * text, u32 chars) const;
-    u32 Length() const;  // as the program sees it
+    u32 Length() const;  // without a trailing space
     void SetMaxChars(u32 chars);
     void SetSelection(u32 caret, u32 anchor);
     void SetHint(const CodedChar * text);
-    void SetHighlights(u32 count, const u32 * marks);
+    void SetHighlights(u32 count, const u32 * highlights);
     void SetReadOnly(bool isReadOnly);
     bool IsReadOnly() const { return m_isReadOnly; }
     bool IsComposing() const { return m_isComposing; }
@@ -34,15 +34,16 @@ private:
         CHILD_CAPS_LOCK,
     };
     enum Change {
-        CHANGED_LOOK,
+        CHANGED_APPEARANCE,
         CHANGED_CARET,
         CHANGED_TEXT,
     };
-    struct Place {
-        u32 at;
-        bool isBehind = false;  // CtlEditLines::LineOf
+    struct Position {
+        u32 index;
+        // At a line break: at the end of the line, not at the start of the next one.
+        bool isAtLineEnd = false;
     };
-    struct Mark {
+    struct MarkedRange {
         u32 first;
         u32 end;
         u32 part;
@@ -58,60 +59,60 @@ private:
     void OnCreated();
     void OnFocus(bool hasFocus);
     void Type(char16_t character);
-    bool Changed();  // by the player; false: the frame is gone
-    void ShowCapsLock();
-    void HideCapsLock();
-    void PlaceCapsLock(const Rect2f & outer);
+    bool NotifyChange();  // returns false if the frame has been destroyed
+    void ShowCapsLockWarning();
+    void HideCapsLockWarning();
+    void LayOutCapsLockWarning(const Rect2f & outer);
 
     // --- ctleditmove.cpp
 
     void OnKey(const FrameKey & key);
-    void OnCommand(u32 letter);  // with Ctrl
+    void OnCommand(u32 letter);  // Ctrl and this key
     void OnPress(const FrameMouse & mouse);
     void OnMove(const FrameMouse & mouse);
     void OnWheel(const FrameMouse & mouse);
     void OnScroll(const FrameNotifyMsg & notify);
-    void MoveTo(const Place & place, bool isSelecting);
+    void MoveTo(const Position & position, bool isSelecting);
     void MoveLeft(u32 modifiers);
     void MoveRight(u32 modifiers);
     void MoveToLineEnd(u32 modifiers);
     void MoveToLineStart(u32 modifiers);
     void MoveByLine(i32 lines, u32 modifiers);
     void MoveByPage(i32 pages, u32 modifiers);
-    void Delete(u32 place);
+    void Delete(u32 index);
     bool Copy();
     void Cut();
     void Paste();
 
     // --- ctleditdraw.cpp
 
-    struct Shown {
+    struct DisplayedText {
         const char16_t * text;
         u32 chars;
     };
-    Shown GetShown();  // the text, asterisks, or the hint
+    DisplayedText GetDisplayedText();  // the text, asterisks, or the hint
     bool IsHintShown() const { return !m_text.Length() && !m_isComposing && m_hint.Chars(); }
     Rect2f TextArea() const;
     Coord2f Measure(const Coord2f & limit);
     void Draw(const FrameMsgDraw & draw);
     void DrawLine(u32 line);
-    void DrawMark(const Mark & mark, const FrameInsets & outset, FrameLayer layer);
-    void DrawMarks(const FrameMsgDraw & draw);
+    void DrawRange(const MarkedRange & range, const FrameInsets & outset, FrameLayer layer);
+    void DrawHighlights(const FrameMsgDraw & draw);
     void DrawCaret(const FrameMsgDraw & draw);
     void DrawPart(u32 part, const Rect2f & rect, FrameLayer layer) const;
     bool OnContent(const FrameMsgContentRequest & content) const;
 
     const CtlEditLines & Lines();
-    void ShowCaret();
-    void ScrollTo(i32 line);  // becomes the first that is seen
-    void TellScroll();
-    u32 CountFitting() const;  // lines
-    u32 CaretLine() const { return m_lines.LineOf(CaretPlace(), m_isBehind); }
-    u32 CaretPlace() const;
+    void ScrollToCaret();
+    void ScrollTo(i32 line);  // makes it the first visible line
+    void UpdateScrollBar();
+    u32 CountVisibleLines() const;
+    u32 CaretLine() const { return m_lines.FindLine(CaretIndex(), m_isCaretAtLineEnd); }
+    u32 CaretIndex() const;
     f32 LineTop(u32 line) const;
     Rect2f CaretRect();
-    Place PlaceAt(const Coord2f & point);
-    Place PlaceIn(u32 line, f32 x);
+    Position PositionAt(const Coord2f & point);
+    Position PositionInLine(u32 line, f32 x);
 
     // --- ctleditime.cpp
 
@@ -120,40 +121,40 @@ private:
     void CloseIme();
     FrameId OpenWindow(enum Child child, FrameProc proc);
     void CloseWindow(enum Child child);
-    void TellIme(bool hasNewText) const;
-    void FinishComposing();  // what is composed stays as it is
+    void UpdateIme(bool hasNewText) const;
+    void FinishComposing();  // keeps the composed text
     void OnComposition(const FrameMsgComposition & msg);
     void OnSelectionByIme(const EventWords & words);
     void OnInputLanguage(const EventInputLanguage & input);
     void OnCandidates(const ImeCandidateList * list, bool isNew);
     void OnReading(const ImeReadingString * reading);
-    void PlaceImeWindows();
-    Mark FindTarget() const;  // of a composition: the clauses that are being converted
+    void LayOutImeWindows();
+    MarkedRange FindTargetClauses() const;  // the clauses that are being converted
 
     CtlEditText m_text;
     CtlCaption m_hint;
-    TArray<u32> m_highlights;  // by character, or none
+    TArray<u32> m_highlights;  // by character; can be empty
     bool m_isReadOnly = false;
     bool m_hasFocus = false;
 
     TArray<char16_t> m_asterisks;
     CtlEditLines m_lines;
     Coord2f m_size = {};
-    bool m_isSet = false;          // m_lines are up to date,
-    bool m_isCaretWanted = false;  // ... and show the caret
-    u32 m_firstLine = 0;           // that is seen
-    f32 m_scroll = 0;              // of one line, to the left: never above 0
-    bool m_isBehind = false;       // of the caret
-    f32 m_column = -1;             // where Up and Down keep to; below 0: where the caret is
+    bool m_areLinesValid = false;           // false: Lines() must break the text again
+    bool m_isScrollToCaretPending = false;  // Lines() must scroll to the caret
+    u32 m_firstVisibleLine = 0;
+    f32 m_scrollX = 0;                // of single-line fields; 0 or negative
+    bool m_isCaretAtLineEnd = false;  // see Position::isAtLineEnd
+    f32 m_targetX = -1;               // kept by Up and Down across short lines; negative: the caret's own
 
-    Place m_press = {};     // where the mouse was pressed,
-    u32 m_pressAnchor = 0;  // and what it selects from there
+    Position m_pressPosition = {};  // of the last mouse press
+    u32 m_pressAnchor = 0;          // start of the selection by the mouse
     bool m_isDragged = false;
 
     EventInputLanguage m_input = {};
     bool m_isImeOpen = false;
     bool m_isComposing = false;
-    bool m_isInterim = false;  // a syllable that blinks until it is whole
+    bool m_isInterim = false;  // an incomplete syllable; drawn blinking
     u32 m_composedCaret = 0;
-    TArray<Mark> m_clauses;
+    TArray<MarkedRange> m_clauses;
 };

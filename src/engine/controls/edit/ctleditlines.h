@@ -1,43 +1,43 @@
-// ctleditlines.h - the lines that an edit's text is broken into, and where in them each character stands.
+// ctleditlines.h - the lines of an edit control's text, and the positions of its characters.
 //
-// Places are those of the text, x counts from a line's own beginning. A text always has a last line, which may be
-// empty: there the caret stands.
+// Indexes refer to the whole text, x to the start of a line. There is always a last line, which can be empty: the
+// caret may be there.
 #pragma once
 #include "base/rtl/array.h"
 #include "engine/frame/frame.h"
 
-struct CtlEditLine {  // places in the text
+struct CtlEditLine {  // character indexes
     u32 start;
-    u32 shown;  // the blanks behind it, at which the line was broken, are not drawn
-    u32 end;    // where the next line starts
+    u32 visibleEnd;  // without the spaces at the line break
+    u32 end;         // start of the next line
 };
 
 class CtlEditLines {
 public:
-    // The text stays the caller's, and stays as it is until the next call.
-    void Set(FrameId frame, const char16_t * text, u32 chars, f32 width, bool isSingle);
+    // The caller owns the text, which must stay valid and unchanged until the next call.
+    void Set(FrameId frame, const char16_t * text, u32 chars, f32 width, bool isSingleLine);
 
     u32 Count() const { return m_lines.Count(); }
     const CtlEditLine & operator[](u32 line) const { return m_lines[line]; }
-    f32 Height() const { return m_height; }  // of one,
-    f32 Step() const { return m_step; }      // and from one to the next
+    f32 LineHeight() const { return m_lineHeight; }
+    f32 LineDistance() const { return m_lineDistance; }  // from one line to the next
 
-    // Where a line ends within a word, the place behind it is also where the next one begins: it is that one's, unless
-    // isBehind says otherwise.
-    u32 LineOf(u32 place, bool isBehind) const;
-    f32 XAt(u32 line, u32 place) const;
-    u32 PlaceAt(u32 line, f32 x) const;  // the nearest one between two characters
-    u32 LastPlaceOf(u32 line) const;
-    f32 Width(u32 first, u32 end) const;     // of a part of one line
-    u32 Fitting(u32 line, f32 width) const;  // the place behind the last character that fits
+    // If a line breaks within a word, its end is also the start of the next line. isAtLineEnd selects the first of
+    // both lines.
+    u32 FindLine(u32 index, bool isAtLineEnd) const;
+    f32 XAt(u32 line, u32 index) const;
+    u32 IndexAt(u32 line, f32 x) const;  // the nearest position between two characters
+    u32 LastIndex(u32 line) const;
+    f32 Width(u32 first, u32 end) const;            // of a part of one line
+    u32 FindFittingEnd(u32 line, f32 width) const;  // returns the index after the last character that fits
 
 private:
-    void Break(f32 width);
+    void BreakLines(f32 width);
 
     FrameId m_frame = FRAME_NONE;
     const char16_t * m_text = nullptr;
-    u32 m_chars = 0;
-    f32 m_height = 0;
-    f32 m_step = 0;
+    u32 m_length = 0;
+    f32 m_lineHeight = 0;
+    f32 m_lineDistance = 0;
     TArray<CtlEditLine> m_lines;
 };

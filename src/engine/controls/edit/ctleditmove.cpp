@@ -1,90 +1,92 @@
-// What the player does in an edit with keys, mouse and the clipboard.
+// Keyboard, mouse and clipboard of an edit control.
 #include "base/os/system/clipboard.h"
 #include "engine/controls/ctlscroll.h"
 #include "engine/controls/edit/ctleditint.h"
 #include "engine/frame/input/frunused.h"
 #include <algorithm>
 
-void CtlEdit::MoveTo(const Place & place, bool isSelecting) {
+void CtlEdit::MoveTo(const Position & position, bool isSelecting) {
     FinishComposing();
-    m_text.MoveTo(place.at, isSelecting);
-    m_isBehind = place.isBehind;
-    m_column = -1;
-    TellIme(false);
+    m_text.MoveTo(position.index, isSelecting);
+    m_isCaretAtLineEnd = position.isAtLineEnd;
+    m_targetX = -1;
+    UpdateIme(false);
     Refresh(CHANGED_CARET);
 }
 
 // --- keys ---------------------------------------------------------------------------------------------
 
-static bool IsSelecting(u32 modifiers) { return modifiers & FRAME_MODIFIER_SHIFT; }
+static bool IsExtendingSelection(u32 modifiers) { return modifiers & FRAME_MODIFIER_SHIFT; }
 static bool IsByWord(u32 modifiers) { return modifiers & FRAME_MODIFIER_CTRL; }
 
 void CtlEdit::MoveLeft(u32 modifiers) {
     FinishComposing();
     const u32 caret = m_text.Caret();
-    const bool isLeaving = m_text.IsSelected() && !IsSelecting(modifiers);
-    const u32 place = IsByWord(modifiers) ? m_text.WordLeft(caret)
-                      : isLeaving         ? m_text.First()
-                                          : m_text.Left(caret);
-    MoveTo({place}, IsSelecting(modifiers));
+    const bool isClearingSelection = m_text.HasSelection() && !IsExtendingSelection(modifiers);
+    const u32 index = IsByWord(modifiers)   ? m_text.PreviousWordStart(caret)
+                      : isClearingSelection ? m_text.SelectionStart()
+                                            : m_text.IndexBefore(caret);
+    MoveTo({index}, IsExtendingSelection(modifiers));
 }
 
 void CtlEdit::MoveRight(u32 modifiers) {
     FinishComposing();
     const u32 caret = m_text.Caret();
-    const bool isLeaving = m_text.IsSelected() && !IsSelecting(modifiers);
-    const u32 place = IsByWord(modifiers) ? m_text.WordRight(caret)
-                      : isLeaving         ? m_text.End()
-                                          : m_text.Right(caret);
-    MoveTo({place}, IsSelecting(modifiers));
+    const bool isClearingSelection = m_text.HasSelection() && !IsExtendingSelection(modifiers);
+    const u32 index = IsByWord(modifiers)   ? m_text.NextWordStart(caret)
+                      : isClearingSelection ? m_text.SelectionEnd()
+                                            : m_text.IndexAfter(caret);
+    MoveTo({index}, IsExtendingSelection(modifiers));
 }
 
 void CtlEdit::MoveToLineStart(u32 modifiers) {
     FinishComposing();
     Lines();
-    const bool isText = modifiers & FRAME_MODIFIER_CTRL || IsHintShown();
-    MoveTo({isText ? 0 : m_lines[CaretLine()].start}, IsSelecting(modifiers));
-    m_column = 0;
+    const bool isWholeText = modifiers & FRAME_MODIFIER_CTRL || IsHintShown();
+    MoveTo({isWholeText ? 0 : m_lines[CaretLine()].start}, IsExtendingSelection(modifiers));
+    m_targetX = 0;
 }
 
 void CtlEdit::MoveToLineEnd(u32 modifiers) {
-    constexpr f32 FAR = 1e6f;
+    constexpr f32 RIGHT_END = 1e6f;
     FinishComposing();
     Lines();
-    const bool isText = modifiers & FRAME_MODIFIER_CTRL || IsHintShown();
-    MoveTo(isText ? Place{m_text.Length()} : PlaceIn(CaretLine(), FAR), IsSelecting(modifiers));
-    m_column = FAR;
+    const bool isWholeText = modifiers & FRAME_MODIFIER_CTRL || IsHintShown();
+    MoveTo(isWholeText ? Position{m_text.Length()} : PositionInLine(CaretLine(), RIGHT_END),
+           IsExtendingSelection(modifiers));
+    m_targetX = RIGHT_END;
 }
 
-// The caret keeps to its column, also across lines that are too short for it. At both ends it stays in its line.
+// The caret keeps its x position across shorter lines. In the first and last line, it stays in the line.
 void CtlEdit::MoveByLine(i32 lines, u32 modifiers) {
     FinishComposing();
     Lines();
     const u32 line = CaretLine(), last = m_lines.Count() - 1;
-    const f32 column = m_column < 0 ? m_lines.XAt(line, CaretPlace()) : m_column;
+    const f32 targetX = m_targetX < 0 ? m_lines.XAt(line, CaretIndex()) : m_targetX;
     if (IsHintShown()) return;
     const bool isAtEnd = line == (lines < 0 ? 0 : last);
-    MoveTo(PlaceIn(isAtEnd ? line : line + static_cast<u32>(lines), column), IsSelecting(modifiers));
-    m_column = column;
+    MoveTo(PositionInLine(isAtEnd ? line : line + static_cast<u32>(lines), targetX),
+           IsExtendingSelection(modifiers));
+    m_targetX = targetX;
 }
 
-// To the first line that was not seen; behind the last one lies the end of the text.
+// Scrolls by a page, and moves the caret to the first line there, or to the end of the text.
 void CtlEdit::MoveByPage(i32 pages, u32 modifiers) {
     FinishComposing();
     Lines();
     if (IsHintShown()) return;
-    const u32 page = CountFitting(), first = m_firstLine;
-    const u32 line = pages > 0 ? first + page : first - std::min(first, page);
-    const u32 place = line < m_lines.Count() ? m_lines[line].start : m_text.Length();
+    const u32 visibleLines = CountVisibleLines(), first = m_firstVisibleLine;
+    const u32 line = pages > 0 ? first + visibleLines : first - std::min(first, visibleLines);
+    const u32 index = line < m_lines.Count() ? m_lines[line].start : m_text.Length();
     ScrollTo(static_cast<i32>(line));
-    MoveTo({place}, IsSelecting(modifiers));
+    MoveTo({index}, IsExtendingSelection(modifiers));
 }
 
-void CtlEdit::Delete(u32 place) {
+void CtlEdit::Delete(u32 index) {
     if (m_isReadOnly) return;
     FinishComposing();
-    m_text.Delete(place);
-    Changed();
+    m_text.Delete(index);
+    NotifyChange();
 }
 
 void CtlEdit::OnCommand(u32 letter) {
@@ -101,36 +103,36 @@ void CtlEdit::OnCommand(u32 letter) {
 
 void CtlEdit::OnKey(const FrameKey & key) {
     const u32 modifiers = key.modifiers;
-    const bool isMulti = Has(CTL_EDIT_STYLE_MULTILINE);
+    const bool isMultiLine = Has(CTL_EDIT_STYLE_MULTILINE);
     if (modifiers & FRAME_MODIFIER_ALT) return;
     switch (key.key) {
-    case OS_KEY_CAPS_LOCK: ShowCapsLock(); break;
+    case OS_KEY_CAPS_LOCK: ShowCapsLockWarning(); break;
     case OS_KEY_ESCAPE: Notify(EditEscape{}); break;
     case OS_KEY_TAB: Notify(EditTab{}); break;
     case OS_KEY_ENTER:
     case OS_KEY_PAD_ENTER:
-        if (isMulti) Type('\n');
+        if (isMultiLine) Type('\n');
         if (!IsDestroyed()) Notify(EditEnter{});
         break;
-    case OS_KEY_BACKSPACE: Delete(m_text.Left(m_text.Caret())); break;
-    case OS_KEY_DELETE: Delete(m_text.Right(m_text.Caret())); break;
+    case OS_KEY_BACKSPACE: Delete(m_text.IndexBefore(m_text.Caret())); break;
+    case OS_KEY_DELETE: Delete(m_text.IndexAfter(m_text.Caret())); break;
     case OS_KEY_LEFT: MoveLeft(modifiers); break;
     case OS_KEY_RIGHT: MoveRight(modifiers); break;
     case OS_KEY_HOME: MoveToLineStart(modifiers); break;
     case OS_KEY_END: MoveToLineEnd(modifiers); break;
     case OS_KEY_UP:
-        if (isMulti) MoveByLine(-1, modifiers);
+        if (isMultiLine) MoveByLine(-1, modifiers);
         break;
     case OS_KEY_DOWN:
-        if (isMulti) MoveByLine(1, modifiers);
+        if (isMultiLine) MoveByLine(1, modifiers);
         break;
     case OS_KEY_PAGE_UP:
-        if (isMulti) MoveByPage(-1, modifiers);
+        if (isMultiLine) MoveByPage(-1, modifiers);
         break;
     case OS_KEY_PAGE_DOWN:
-        if (isMulti) MoveByPage(1, modifiers);
+        if (isMultiLine) MoveByPage(1, modifiers);
         break;
-    default: {  // where the keys type another alphabet, their places count
+    default: {  // for layouts with another alphabet, the physical key counts
         if (m_isReadOnly && !(modifiers & FRAME_MODIFIER_CTRL)) return FrameForwardKey(Id(), key);
         const char16_t letter = OsKeyToChar(key.key);
         if (modifiers & FRAME_MODIFIER_CTRL) OnCommand(letter && letter < 0x80 ? letter : key.key);
@@ -144,39 +146,44 @@ void CtlEdit::OnPress(const FrameMouse & mouse) {
     if (mouse.button != FRAME_BUTTON_LEFT) return;
     const bool wasComposing = m_isComposing;
     FinishComposing();
-    m_press = PlaceAt(mouse.point);
+    m_pressPosition = PositionAt(mouse.point);
     m_isDragged = false;
-    if (wasComposing) {  // the press meant the composition, and no place
+    if (wasComposing) {  // the click only ends the composition
     } else if (mouse.isDouble) {
-        const bool isBehindWord = m_press.at == m_text.Length() || CtlEditIsBlank(m_text.Data()[m_press.at]);
-        const u32 start = m_text.WordLeft(isBehindWord ? m_press.at : m_press.at + 1);
+        const bool isBehindWord =
+            m_pressPosition.index == m_text.Length() || CtlEditIsBlank(m_text.Data()[m_pressPosition.index]);
+        const u32 start =
+            m_text.PreviousWordStart(isBehindWord ? m_pressPosition.index : m_pressPosition.index + 1);
         MoveTo({start}, false);
-        MoveTo({m_text.WordRight(start)}, true);
+        MoveTo({m_text.NextWordStart(start)}, true);
     } else {
-        MoveTo(m_press, IsSelecting(mouse.modifiers));
+        MoveTo(m_pressPosition, IsExtendingSelection(mouse.modifiers));
     }
     m_pressAnchor = m_text.Anchor();
 }
 
-// The press may have brought the focus, which selects all: that lasts until the pointer comes over another character.
+// The press may have given the focus to the field, which selects all. This selection is kept until the pointer
+// reaches another character.
 void CtlEdit::OnMove(const FrameMouse & mouse) {
     if (!(mouse.buttons & 1u << FRAME_BUTTON_LEFT) || m_isComposing) return;
-    const Place place = PlaceAt(mouse.point);
-    if (place.at == (m_isDragged ? m_text.Caret() : m_press.at)) return;
+    const Position position = PositionAt(mouse.point);
+    if (position.index == (m_isDragged ? m_text.Caret() : m_pressPosition.index)) return;
     m_isDragged = true;
     m_text.Select(m_pressAnchor, m_pressAnchor);
-    MoveTo(place, true);
+    MoveTo(position, true);
 }
 
 void CtlEdit::OnWheel(const FrameMouse & mouse) {
     if (!Has(CTL_EDIT_STYLE_MULTILINE)) return;
     Lines();
-    ScrollTo(static_cast<i32>(m_firstLine) + (mouse.wheel < 0 ? 1 : -1));
+    ScrollTo(static_cast<i32>(m_firstVisibleLine) + (mouse.wheel < 0 ? 1 : -1));
 }
 
 void CtlEdit::OnScroll(const FrameNotifyMsg & notify) {
-    const i32 first = static_cast<i32>(m_firstLine), page = static_cast<i32>(CountFitting());
-    if (const auto * step = notify.As<ScrollStepped>()) ScrollTo(first + step->lines + step->pages * page);
+    const i32 first = static_cast<i32>(m_firstVisibleLine),
+              visibleLines = static_cast<i32>(CountVisibleLines());
+    if (const auto * step = notify.As<ScrollStepped>())
+        ScrollTo(first + step->lines + step->pages * visibleLines);
     if (const auto * moved = notify.As<ScrollMoved>()) ScrollTo(moved->pos);
 }
 
@@ -188,9 +195,9 @@ bool CtlEdit::Copy() {
         OsClipboardSetText(m_hint.Text());
         return true;
     }
-    if (!m_text.IsSelected()) return false;
+    if (!m_text.HasSelection()) return false;
     TArray<char16_t> text;
-    text.AddArray(m_text.Data() + m_text.First(), m_text.End() - m_text.First());
+    text.AddArray(m_text.Data() + m_text.SelectionStart(), m_text.SelectionEnd() - m_text.SelectionStart());
     text.Add(0);
     OsClipboardSetText(text.Data());
     return true;
@@ -200,27 +207,27 @@ void CtlEdit::Cut() {
     if (!m_isReadOnly && Copy()) Delete(m_text.Caret());
 }
 
-// Other systems end a line with two characters.
+// Converts \r\n and \r to \n.
 static void JoinLineEnds(TArray<char16_t> * text) {
-    u32 kept = 0;
+    u32 count = 0;
     for (u32 i = 0; i < text->Count(); ++i) {
-        const bool isFirst = (*text)[i] == '\r';
-        (*text)[kept++] = isFirst ? u'\n' : (*text)[i];
-        if (isFirst && i + 1 < text->Count() && (*text)[i + 1] == '\n') ++i;
+        const bool isCarriageReturn = (*text)[i] == '\r';
+        (*text)[count++] = isCarriageReturn ? u'\n' : (*text)[i];
+        if (isCarriageReturn && i + 1 < text->Count() && (*text)[i + 1] == '\n') ++i;
     }
-    text->SetCount(kept);
+    text->SetCount(count);
 }
 
 void CtlEdit::Paste() {
     if (m_isReadOnly || Has(CTL_EDIT_STYLE_NO_PASTE)) return;
     FinishComposing();
     TArray<char16_t> text;
-    OsClipboardGetText(m_text.Room() + 1, &text);
+    OsClipboardGetText(m_text.RemainingChars() + 1, &text);
     JoinLineEnds(&text);
     u32 chars = text.Count() - 1;
     if (Has(CTL_EDIT_STYLE_MULTILINE) && Has(CTL_EDIT_STYLE_NO_NEWLINE))
         std::replace(text.begin(), text.end(), u'\n', u' ');
-    // A line that was copied with its end is that line.
+    // A copied line may include its line feed.
     while (chars && text[chars - 1] == '\n' && !Has(CTL_EDIT_STYLE_MULTILINE)) --chars;
-    if (chars && m_text.Insert(text.Data(), chars)) Changed();
+    if (chars && m_text.Insert(text.Data(), chars)) NotifyChange();
 }

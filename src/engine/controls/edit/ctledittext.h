@@ -1,7 +1,7 @@
-// ctledittext.h - the text of an edit, the caret in it and what is selected, without the frame around them.
+// ctledittext.h - the text, caret and selection of an edit control, without its frame.
 //
-// Every change goes through the rules of the edit's styles: which characters it takes, and how many. The caret never
-// stands between the two halves of a character outside of the first plane, and no change leaves one half behind.
+// All changes follow the rules of the control's styles: which characters are accepted, and how many. The caret is
+// never inside of a surrogate pair, and no change splits one.
 #pragma once
 #include "base/rtl/array.h"
 
@@ -17,44 +17,47 @@ public:
     CtlEditText & operator=(const CtlEditText &) = delete;
 
     void SetStyles(u32 styles) { m_styles = styles; }
-    bool SetMaxChars(u32 chars);  // with the terminator; false: the text fits
+    bool SetMaxChars(u32 chars);  // including the terminator; returns whether the text was cut off
 
     const char16_t * Data() const { return m_text.Data(); }
     u32 Length() const { return m_text.Count() - 1; }
     u32 Caret() const { return m_caret; }
-    u32 Anchor() const { return m_anchor; }  // the other end of what is selected
-    u32 First() const { return std::min(m_caret, m_anchor); }
-    u32 End() const { return std::max(m_caret, m_anchor); }
-    bool IsSelected() const { return m_caret != m_anchor; }
+    u32 Anchor() const { return m_anchor; }  // other end of the selection
+    u32 SelectionStart() const { return std::min(m_caret, m_anchor); }
+    u32 SelectionEnd() const { return std::max(m_caret, m_anchor); }
+    bool HasSelection() const { return m_caret != m_anchor; }
 
     void Select(u32 caret, u32 anchor);
-    void MoveTo(u32 place, bool isSelecting) { Select(place, isSelecting ? m_anchor : place); }
+    void MoveTo(u32 index, bool isSelecting) { Select(index, isSelecting ? m_anchor : index); }
 
-    void Set(const char16_t * text, u32 chars);     // the caret stands behind it
-    bool Type(char16_t character);                  // in place of what is selected; false: refused
-    bool Insert(const char16_t * text, u32 chars);  // false: there is no room
-    void Delete(u32 place);                         // what is selected, else up to there
-    u32 Room() const;                               // for characters in place of what is selected
-    char16_t Filter(char16_t character, char16_t before, char16_t behind) const;  // 0: refused
+    void Set(const char16_t * text, u32 chars);  // moves the caret to the end
+    bool Type(char16_t character);  // replaces the selection; returns whether the character was accepted
+    // Replaces the selection; returns false if the text is full.
+    bool Insert(const char16_t * text, u32 chars);
+    // Deletes the selection; without one, the characters between the caret and this index.
+    void Delete(u32 index);
+    u32 RemainingChars() const;  // including the selected ones, which would be replaced
+    // Returns 0 if the character is refused.
+    char16_t Filter(char16_t character, char16_t previous, char16_t next) const;
 
-    // What an input method makes of the whole. While it is not finished no rule holds.
+    // Replaces the whole text with an input method's. The rules only apply when the composition is finished.
     void SetComposed(const char16_t * text, u32 chars, u32 caret, u32 anchor, bool isFinished);
-    void FinishComposed();  // the caret stands behind it
+    void FinishComposed();  // moves the caret to the end of the composed text
 
-    u32 Left(u32 place) const;
-    u32 Right(u32 place) const;
-    u32 WordLeft(u32 place) const;   // to the start of a word
-    u32 WordRight(u32 place) const;  // behind the blanks that follow it
+    u32 IndexBefore(u32 index) const;
+    u32 IndexAfter(u32 index) const;
+    u32 PreviousWordStart(u32 index) const;  // start of the current or previous word
+    u32 NextWordStart(u32 index) const;      // start of the next word
 
 private:
-    char16_t At(u32 place) const { return place < m_text.Count() ? m_text[place] : u'\0'; }
-    u32 Whole(u32 place) const;  // never within a character
-    void Replace(u32 first, u32 end, const char16_t * text, u32 chars);
-    void Refilter();
-    void Cut(u32 length);
-    void Shorten(u32 length);  // to no more than it has
+    char16_t CharAt(u32 index) const { return index < m_text.Count() ? m_text[index] : u'\0'; }
+    u32 SnapToCharacter(u32 index) const;  // never inside of a surrogate pair
+    void ReplaceRange(u32 first, u32 end, const char16_t * text, u32 chars);
+    void ReapplyRules();
+    void TruncateTo(u32 length);
+    void ShrinkTo(u32 length);  // also clears the removed characters in memory
 
-    TArray<char16_t> m_text;  // with its terminator
+    TArray<char16_t> m_text;  // including the terminator
     u32 m_caret = 0;
     u32 m_anchor = 0;
     u32 m_maxChars = 0xFFFF;

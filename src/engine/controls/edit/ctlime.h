@@ -1,8 +1,7 @@
-// ctlime.h - the two small windows of an input method, below the field that is typed into: what the player can choose
-// from, and the keys that he has pressed so far.
+// ctlime.h - the windows of an input method, shown below the text field: the candidates, and the reading (the keys
+// typed so far).
 //
-// The field (ctledit.h) makes them, hands them what the input method says, and closes them. A click on a candidate
-// goes back to the input method.
+// The text field (ctledit.h) creates, updates and closes them. A click on a candidate is sent to the input method.
 #pragma once
 #include "engine/controls/ctldef.h"
 
@@ -14,19 +13,19 @@ void CtlImeReadingSet(FrameId window, const ImeReadingString & reading);
 
 // --- for skins
 
-struct CtlImeCandMsgParts {  // what is the window made of?
+struct CtlImeCandMsgParts {  // classes and sizes of the window's parts
     static constexpr u32 ID = 71;
-    FrameProc next;  // the buttons that turn the page
-    FrameProc back;
+    FrameProc next;  // button for the next page
+    FrameProc back;  // button for the previous page
     FrameProc entry;
     FrameProc scroll;
-    FrameProc page;   // "2/5"
-    f32 backGap = 2;  // what is free at the left of each
-    f32 scrollGap = 0;
-    f32 pageGap = 6;
-    f32 rowNumber = 16;  // the width of a candidate's number, in a row
-    f32 minWidth = 60;   // these two: one below the other
-    f32 columnNumber = 24;
+    FrameProc page;         // displays "2/5"
+    f32 backGap = 2;        // space to the left of the back button
+    f32 scrollGap = 0;      // space to the left of the scroll bar
+    f32 pageGap = 6;        // space to the left of the page number
+    f32 rowNumber = 16;     // width of a candidate's number in a horizontal list
+    f32 minWidth = 60;      // of a vertical list
+    f32 columnNumber = 24;  // width of a candidate's number in a vertical list
 };
 void CtlImeCandNextBtnProc(const FrameMsg & msg);
 void CtlImeCandBackBtnProc(const FrameMsg & msg);

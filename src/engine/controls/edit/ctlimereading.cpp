@@ -1,4 +1,4 @@
-// The reading: what the player has typed and the input method has not yet made into text.
+// The reading window: displays typed keys that the input method has not yet converted to text.
 #include "base/rtl/str.h"
 #include "engine/controls/ctlinstance.h"
 #include "engine/controls/edit/ctlime.h"
@@ -18,12 +18,12 @@ private:
     void Refresh();
     void Draw(const FrameMsgDraw & draw) const;
     void DrawRow(const Coord2f & size) const;
-    void DrawColumn(const Coord2f & size, bool hasGround) const;
+    void DrawColumn(const Coord2f & size, bool drawsError) const;
     Coord2f Measure() const;
-    Coord2f MeasureOne(const std::u16string & text) const;
+    Coord2f MeasureString(const std::u16string & text) const;
 
     bool m_isRow = false;
-    i32 m_fault = -1;  // the first that makes no sense
+    i32 m_errorIndex = -1;  // first invalid string; -1: none
     std::vector<std::u16string> m_strings;
 };
 
@@ -37,13 +37,13 @@ void CtlImeReading::Refresh() {
 }
 
 void CtlImeReading::Set(const ImeReadingString & reading) {
-    constexpr u32 MOST = 20;
+    constexpr u32 MAX_STRINGS = 20;
     const auto * text = reinterpret_cast<const char16_t *>(&reading + 1);
     const auto * end = text + reading.bytes / sizeof(char16_t);
     m_isRow = reading.isHorizontal;
-    m_fault = reading.error;
+    m_errorIndex = reading.error;
     m_strings.clear();
-    while (m_strings.size() < std::min(MOST, reading.characters)) {
+    while (m_strings.size() < std::min(MAX_STRINGS, reading.characters)) {
         const char16_t * next = StrNextInBlock(&text, end);
         if (!next) break;
         m_strings.emplace_back(next);
@@ -51,29 +51,29 @@ void CtlImeReading::Set(const ImeReadingString & reading) {
     Refresh();
 }
 
-// --- what is seen -------------------------------------------------------------------------------------
+// --- appearance ---------------------------------------------------------------------------------------
 
-Coord2f CtlImeReading::MeasureOne(const std::u16string & text) const {
-    constexpr f32 ENDLESS = 1e5f;
+Coord2f CtlImeReading::MeasureString(const std::u16string & text) const {
+    constexpr f32 UNLIMITED = 1e5f;
     return FrameMeasureText(
-        Id(), {.text = text.c_str(), .rect = {0, 0, ENDLESS, ENDLESS}, .layout = FRAME_TEXT_SINGLE_LINE});
+        Id(), {.text = text.c_str(), .rect = {0, 0, UNLIMITED, UNLIMITED}, .layout = FRAME_TEXT_SINGLE_LINE});
 }
 
-// A column stays as high as four signs, so that it does not jump while somebody types.
+// A column has the height of at least four characters, so that it does not grow with each key.
 Coord2f CtlImeReading::Measure() const {
-    constexpr usize LEAST = 4;
-    const f32 line = FrameGetFontHeight(Id());
+    constexpr usize MIN_ROWS = 4;
+    const f32 lineHeight = FrameGetFontHeight(Id());
     const usize count = m_strings.size();
-    Coord2f size = m_isRow ? Coord2f{0, line} : Coord2f{line, 0};
+    Coord2f size = m_isRow ? Coord2f{0, lineHeight} : Coord2f{lineHeight, 0};
     for (const std::u16string & text : m_strings) {
-        const Coord2f one = MeasureOne(text);
-        size = m_isRow ? Coord2f{size.x + one.x, std::max(size.y, one.y)}
-                       : Coord2f{std::max(size.x, one.x), size.y + one.y};
+        const Coord2f stringSize = MeasureString(text);
+        size = m_isRow ? Coord2f{size.x + stringSize.x, std::max(size.y, stringSize.y)}
+                       : Coord2f{std::max(size.x, stringSize.x), size.y + stringSize.y};
     }
     if (m_isRow) return {size.x + ROW_GAP * static_cast<f32>(count ? count - 1 : 0), size.y};
-    const usize missing = LEAST - std::min(count, LEAST);
-    return {size.x, size.y + line * static_cast<f32>(missing) +
-                        COLUMN_GAP * static_cast<f32>(std::max(count, LEAST) - 1)};
+    const usize missing = MIN_ROWS - std::min(count, MIN_ROWS);
+    return {size.x, size.y + lineHeight * static_cast<f32>(missing) +
+                        COLUMN_GAP * static_cast<f32>(std::max(count, MIN_ROWS) - 1)};
 }
 
 void CtlImeReading::DrawRow(const Coord2f & size) const {
@@ -82,15 +82,15 @@ void CtlImeReading::DrawRow(const Coord2f & size) const {
         FrameSend(Id(), CtlImeReadingMsgText{{.text = text.c_str(),
                                               .rect = {x, 0, size.x, size.y},
                                               .layout = FRAME_TEXT_SINGLE_LINE | FRAME_TEXT_MIDDLE}});
-        x += MeasureOne(text).x + ROW_GAP;
+        x += MeasureString(text).x + ROW_GAP;
     }
 }
 
-void CtlImeReading::DrawColumn(const Coord2f & size, bool hasGround) const {
+void CtlImeReading::DrawColumn(const Coord2f & size, bool drawsError) const {
     f32 top = size.y;
     for (usize i = 0; i < m_strings.size(); ++i) {
-        const f32 bottom = top - MeasureOne(m_strings[i]).y;
-        if (static_cast<i32>(i) == m_fault && hasGround)
+        const f32 bottom = top - MeasureString(m_strings[i]).y;
+        if (static_cast<i32>(i) == m_errorIndex && drawsError)
             FrameContentRequest(Id(), CTL_IME_READING_PART_FAULT, 0, {0, bottom, size.x, top},
                                 FRAME_LAYER_FACE);
         FrameSend(Id(), CtlImeReadingMsgText{{.text = m_strings[i].c_str(),

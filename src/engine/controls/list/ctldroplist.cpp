@@ -13,19 +13,19 @@
 namespace {
 
 constexpr u32 CHILD_POPUP = 0;
-// Its popup takes them before the buttons of its dialog: Enter chooses, and buys nothing.
-constexpr u32 OPEN_KEYS[] = {OS_KEY_ENTER, OS_KEY_PAD_ENTER, OS_KEY_DOWN,
-                             OS_KEY_UP,    OS_KEY_LEFT,      OS_KEY_RIGHT};
+// The open list has priority for these keys. Otherwise, Enter would press the default button of the dialog.
+constexpr u32 POPUP_KEYS[] = {OS_KEY_ENTER, OS_KEY_PAD_ENTER, OS_KEY_DOWN,
+                              OS_KEY_UP,    OS_KEY_LEFT,      OS_KEY_RIGHT};
 constexpr u32 NO_ITEM = 0;
 
-FrameId PopupOf(FrameId list) {  // none as soon as it closes
+FrameId FindPopup(FrameId list) {  // returns none if it is being destroyed
     const FrameId popup = FrameGetChild(list, CHILD_POPUP);
     return popup && !FrameIsDestroying(popup) ? popup : FRAME_NONE;
 }
 constexpr u32 TYPED_TIMER = 0;
 
 struct Item {
-    u32 id;  // also the slot of its text
+    u32 id;  // also the slot of its caption
     uptr data;
     bool isDisabled;
     CtlCaption caption;
@@ -44,20 +44,20 @@ public:
     }
     uptr ItemData(u32 index) const { return VERIFY(index < Count()) ? m_items[index].data : 0; }
     void SetItemData(u32 index, uptr data) {
-        if (VERIFY(IndexOf(index) < Count())) m_items[IndexOf(index)].data = data;
+        if (VERIFY(ResolveIndex(index) < Count())) m_items[ResolveIndex(index)].data = data;
     }
-    u32 Selection() const;  // its index, or none
+    u32 Selection() const;  // returns CTLDROPLIST_NONE if there is none
     void SetSelection(u32 index) {
-        if (Count() && VERIFY(IndexOf(index) < Count())) Select(IndexOf(index), false);
+        if (Count() && VERIFY(ResolveIndex(index) < Count())) Select(ResolveIndex(index), false);
     }
     void SetSortHandler(CtlDropListSortProc handler);
-    void SetExtent(f32 height) {
-        m_extent = height;
+    void SetMaxHeight(f32 height) {
+        m_maxHeight = height;
         if (Popup()) FrameInvalidateLayout(Id());
     }
     void Open();
     void ClosePopup();
-    bool OnKey(const FrameKey & key);  // false: not one of its keys
+    bool OnKey(const FrameKey & key);  // returns false for unused keys
 
 private:
     void OnCreate(const CodedChar * texts);
@@ -65,19 +65,19 @@ private:
     void OnLanguage(const FrameMsgLanguage & msg);
 
     // --- items
-    u32 IndexOf(u32 given) const { return given == CTLDROPLIST_LAST ? Count() - 1 : given; }
-    void SetItems();  // there are others, or they lie elsewhere
+    u32 ResolveIndex(u32 index) const { return index == CTLDROPLIST_LAST ? Count() - 1 : index; }
+    void RefreshItems();  // call it after any change of m_items
     void Sort();
     void Select(u32 index, bool notifies);
-    bool CanChoose(u32 index) const { return index < Count() && !m_items[index].isDisabled; }
+    bool IsSelectable(u32 index) const { return index < Count() && !m_items[index].isDisabled; }
 
     // --- the popup
-    FrameId Popup() const { return PopupOf(Id()); }
+    FrameId Popup() const { return FindPopup(Id()); }
     void OpenPopup();
     void FillPopup();
-    void PlacePopup(const Rect2f & box);
-    void Choose(u32 row);
-    void Move(u32 row);
+    void LayOutPopup(const Rect2f & box);
+    void SelectAndClose(u32 row);
+    void MoveSelection(u32 row);
 
     // --- input
     void OnTyped(char16_t letter);
@@ -91,9 +91,9 @@ private:
 
     std::vector<Item> m_items;
     u32 m_lastId = NO_ITEM;
-    u32 m_selected = NO_ITEM;  // an item's id: it stays with the item
+    u32 m_selected = NO_ITEM;  // id of the selected item
     CtlDropListSortProc m_sortHandler = nullptr;
-    f32 m_extent = 2000;
+    f32 m_maxHeight = 2000;
     std::u16string m_typed;
 };
 
@@ -107,7 +107,7 @@ u32 CtlDropList::Selection() const {
     return CTLDROPLIST_NONE;
 }
 
-void CtlDropList::SetItems() {
+void CtlDropList::RefreshItems() {
     FrameContentClear(Id());
     if (Popup()) FillPopup();
     if (!IsDestroyed()) FrameRecalcSize(Id());
@@ -118,7 +118,7 @@ void CtlDropList::Add(const CodedChar * text, uptr data, bool isDisabled) {
     const u32 id = ++m_lastId;
     m_items.push_back({id, data, isDisabled, CtlCaption(id)});
     m_items.back().caption.SetCoded(Id(), text);
-    if (!IsDestroyed()) SetItems();
+    if (!IsDestroyed()) RefreshItems();
 }
 
 void CtlDropList::Clear() {
@@ -126,13 +126,13 @@ void CtlDropList::Clear() {
     if (IsDestroyed()) return;
     m_items.clear();
     m_selected = NO_ITEM;
-    SetItems();
+    RefreshItems();
 }
 
 void CtlDropList::SetSortHandler(CtlDropListSortProc handler) {
     if (!CtlSetIfChanged(&m_sortHandler, handler) || !m_sortHandler) return;
     Sort();
-    SetItems();
+    RefreshItems();
 }
 
 void CtlDropList::OnCreate(const CodedChar * texts) {
@@ -141,32 +141,32 @@ void CtlDropList::OnCreate(const CodedChar * texts) {
     if (Count()) m_selected = m_items[0].id;
 }
 
-// Those without a text yet stay where they are.
+// Items without a decoded text keep their positions.
 void CtlDropList::Sort() {
     if (!m_sortHandler) return;
-    std::vector<u32> places;
+    std::vector<u32> indexes;
     std::vector<Item> items;
     for (u32 i = 0; i < Count(); ++i) {
         if (!m_items[i].caption.IsShown()) continue;
-        places.push_back(i);
+        indexes.push_back(i);
         items.push_back(std::move(m_items[i]));
     }
     std::ranges::stable_sort(items, [&](const Item & a, const Item & b) {
         return m_sortHandler(b.caption.Text(), b.data, a.caption.Text(), a.data);
     });
-    for (usize i = 0; i < places.size(); ++i) m_items[places[i]] = std::move(items[i]);
+    for (usize i = 0; i < indexes.size(); ++i) m_items[indexes[i]] = std::move(items[i]);
 }
 
 void CtlDropList::OnText(const FrameMsgDecodedText & msg) {
     for (Item & item : m_items) {
         if (!item.caption.OnText(msg)) continue;
         Sort();
-        return SetItems();
+        return RefreshItems();
     }
 }
 
 void CtlDropList::OnLanguage(const FrameMsgLanguage & msg) {
-    std::vector<u32> ids;  // each text may sort the items anew
+    std::vector<u32> ids;  // each decoded text may change the order of the items
     for (const Item & item : m_items) ids.push_back(item.id);
     for (const u32 id : ids) {
         const auto item = std::ranges::find(m_items, id, &Item::id);
@@ -184,7 +184,7 @@ void CtlDropList::Select(u32 index, bool notifies) {
 
 // --- the popup ----------------------------------------------------------------------------------------
 
-static void OpenProc(const FrameMsg & msg) {  // what the pointer is over is marked
+static void PopupInputProc(const FrameMsg & msg) {  // selects the item under the pointer
     if (const auto * press = msg.As<FrameMsgKeyDown>()) {
         CtlCall(FrameGetParent(msg.frame), &CtlDropList::OnKey, press->key);
         return;
@@ -228,8 +228,8 @@ void CtlDropList::OpenPopup() {
     const FrameId popup =
         FrameCreate(Id(), STYLES, CHILD_POPUP, skin.proc ? skin.proc : CtlDropListPopupProc);
     if (!popup) return;
-    for (const u32 key : OPEN_KEYS) FrameRegisterKey(popup, key, FRAME_KEY_PRIORITY | FRAME_KEY_REPEAT);
-    FrameSubclass(popup, OpenProc);
+    for (const u32 key : POPUP_KEYS) FrameRegisterKey(popup, key, FRAME_KEY_PRIORITY | FRAME_KEY_REPEAT);
+    FrameSubclass(popup, PopupInputProc);
     FillPopup();
 }
 
@@ -244,7 +244,7 @@ void CtlDropList::Open() {
     FrameSetFocus(Id());
 }
 
-void CtlDropList::PlacePopup(const Rect2f & box) {
+void CtlDropList::LayOutPopup(const Rect2f & box) {
     if (!Popup()) return;
     const auto skin = FrameQuery<CtlDropListMsgPopup>(Id());
     CtlPopupSetPlacement(Popup(), {.box = CtlPopupPinBox(Popup(), box),
@@ -252,11 +252,11 @@ void CtlDropList::PlacePopup(const Rect2f & box) {
                                    .below = skin.below,
                                    .above = skin.above,
                                    .width = std::max(1.0f, box.x1 - box.x0 - skin.left + skin.right),
-                                   .height = m_extent});
+                                   .height = m_maxHeight});
 }
 
-void CtlDropList::Choose(u32 row) {
-    if (!CanChoose(row)) return;
+void CtlDropList::SelectAndClose(u32 row) {
+    if (!IsSelectable(row)) return;
     Select(row, true);
     if (!IsDestroyed()) ClosePopup();
 }
@@ -264,21 +264,21 @@ void CtlDropList::Choose(u32 row) {
 // --- input --------------------------------------------------------------------------------------------
 
 void CtlDropList::OnTyped(char16_t letter) {
-    constexpr usize MOST = 32;
-    constexpr f32 SECONDS = 1;
-    if (m_typed.size() < MOST) m_typed += letter;
-    FrameSetTimer(Id(), TYPED_TIMER, SECONDS);
+    constexpr usize MAX_TYPED_CHARS = 32;
+    constexpr f32 RESET_SECONDS = 1;
+    if (m_typed.size() < MAX_TYPED_CHARS) m_typed += letter;
+    FrameSetTimer(Id(), TYPED_TIMER, RESET_SECONDS);
     for (u32 i = 0; i < Count(); ++i) {
-        if (!CanChoose(i) ||
+        if (!IsSelectable(i) ||
             StrCmpI(m_items[i].caption.Text(), m_typed.c_str(), static_cast<u32>(m_typed.size())))
             continue;
         return Select(i, true);
     }
 }
 
-static char16_t LetterOf(u32 key) {
+static char16_t ToLetter(u32 key) {
     if (key == OS_KEY_SPACE) return u' ';
-    const bool isDigit = key >= '0' && key <= '9';  // some keyboards have them only with Shift
+    const bool isDigit = key >= '0' && key <= '9';  // some keyboard layouts have digits only with Shift
     return isDigit ? static_cast<char16_t>(key) : OsKeyToChar(key);
 }
 
@@ -286,8 +286,9 @@ static bool IsArrow(u32 key) {
     return key == OS_KEY_UP || key == OS_KEY_DOWN || key == OS_KEY_LEFT || key == OS_KEY_RIGHT;
 }
 
-// In a form each step chooses. Elsewhere it only marks, as the pointer does: what is chosen there is done at once.
-void CtlDropList::Move(u32 row) {
+// In forms (tab stops), each step selects the item. Elsewhere it only highlights it, because a selection takes effect
+// immediately.
+void CtlDropList::MoveSelection(u32 row) {
     Has(CTL_STYLE_TAB_STOP) ? Select(row, true) : CtlListSetSelection(Popup(), row);
 }
 
@@ -297,7 +298,8 @@ bool CtlDropList::OnKey(const FrameKey & key) {
     switch (key.key) {
     case OS_KEY_ENTER:
     case OS_KEY_PAD_ENTER:
-        if (isOpen && selection != Selection() && CanChoose(selection)) return Choose(selection), true;
+        if (isOpen && selection != Selection() && IsSelectable(selection))
+            return SelectAndClose(selection), true;
         if (isOpen) ClosePopup();
         return isOpen;
     case OS_KEY_DOWN:
@@ -308,26 +310,26 @@ bool CtlDropList::OnKey(const FrameKey & key) {
             return true;
         }
         u32 next = selection == CTLDROPLIST_NONE ? 0 : selection + 1;
-        while (next < Count() && !CanChoose(next)) ++next;
-        if (next < Count()) Move(next);
+        while (next < Count() && !IsSelectable(next)) ++next;
+        if (next < Count()) MoveSelection(next);
         return true;
     }
     case OS_KEY_UP:
     case OS_KEY_LEFT: {
         if (!isOpen) return false;
         u32 next = std::min(selection, Count());
-        while (next && !CanChoose(next - 1)) --next;
-        if (next) Move(next - 1);
+        while (next && !IsSelectable(next - 1)) --next;
+        if (next) MoveSelection(next - 1);
         return true;
     }
     }
-    const char16_t letter = LetterOf(key.key);
+    const char16_t letter = ToLetter(key.key);
     if (!Has(CTL_STYLE_TAB_STOP) || letter < u' ') return false;
     OnTyped(letter);
     return true;
 }
 
-// A press opens it; while the button is held, or after a click, the pointer goes through the popup.
+// A press opens the list. Then the pointer highlights items while the button is held, and its release selects one.
 void CtlDropList::OnMouse(const FrameMsg & msg) {
     constexpr u32 LEFT = 1u << FRAME_BUTTON_LEFT;
     if (msg.id == FrameMsgMouseDown::ID) {
@@ -344,23 +346,23 @@ void CtlDropList::OnMouse(const FrameMsg & msg) {
     const u32 row = CtlListHitTest(Popup(), FrameMapPoint(Id(), mouse.point, Popup())).row;
     if (row == CTLLIST_NONE) return;
     if (isRelease)
-        Choose(row);
+        SelectAndClose(row);
     else
         CtlListSetSelection(Popup(), row);
 }
 
 void CtlDropList::OnChildNotify(const FrameNotifyMsg & notify) {
-    if (const auto * clicked = notify.As<ListClicked>()) return Choose(clicked->row);
-    const bool isGoing = notify.Is<ChildDestroying>();
-    if (!isGoing && !notify.Is<ChildCreated>()) return;
+    if (const auto * clicked = notify.As<ListClicked>()) return SelectAndClose(clicked->row);
+    const bool isClosing = notify.Is<ChildDestroying>();
+    if (!isClosing && !notify.Is<ChildCreated>()) return;
     FrameContentClear(Id());
     FrameInvalidateLayout(Id());
-    if (!isGoing) return;
+    if (!isClosing) return;
     if (Has(CTL_STYLE_TAB_STOP)) FrameUnregisterChars(Id());
     Notify(DropListClosed{});
 }
 
-// --- what it looks like -------------------------------------------------------------------------------
+// --- appearance ---------------------------------------------------------------------------------------
 
 bool CtlDropList::OnContent(const FrameMsgContentRequest & content) {
     constexpr u32 BOX = 0xFF202020, BUTTON = 0xFF404040, BUTTON_OPEN = 0xFF8080FF;
@@ -404,10 +406,12 @@ void CtlDropList::OnMessage(const FrameMsg & msg) {
         break;
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param.As<CodedChar>()); break;
     case FrameMsgDraw::ID: Draw(msg.Data<FrameMsgDraw>()); break;
-    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {0, 0, 16, 0}; return;  // for the button
+    // Space for the button.
+    case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = {0, 0, 16, 0}; return;
     case FrameMsgKeyDown::ID:
         if (OnKey(msg.Data<FrameMsgKeyDown>().key)) return;
-        if (!IsArrow(msg.Data<FrameMsgKeyDown>().key.key))  // who chooses by them does not walk
+        // Not forwarded, so that the character does not walk.
+        if (!IsArrow(msg.Data<FrameMsgKeyDown>().key.key))
             FrameForwardKey(Id(), msg.Data<FrameMsgKeyDown>().key);
         break;
     case FrameMsgFocus::ID:
@@ -424,20 +428,20 @@ void CtlDropList::OnMessage(const FrameMsg & msg) {
     case FrameMsgShow::ID:
         if (!msg.Data<FrameMsgShow>().isShown) ClosePopup();
         break;
-    case FrameMsgSize::ID: PlacePopup(msg.Data<FrameMsgSize>().outer); break;
+    case FrameMsgSize::ID: LayOutPopup(msg.Data<FrameMsgSize>().outer); break;
     case FrameMsgMoved::ID:
         if (Popup()) FrameInvalidateLayout(Id());
         break;
     case FrameMsgMeasure::ID:
         msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
         break;
-    case FrameMsgTextStyle::ID: SetItems(); break;
+    case FrameMsgTextStyle::ID: RefreshItems(); break;
     case FrameMsgDecodedText::ID: OnText(msg.Data<FrameMsgDecodedText>()); break;
     case FrameMsgTimer::ID:
         if (msg.Data<FrameMsgTimer>().code == TYPED_TIMER) m_typed.clear();
         break;
     case FrameMsgLanguage::ID: OnLanguage(msg.Data<FrameMsgLanguage>()); break;
-    case CtlDropListMsgPopup::ID: return;  // as it likes
+    case CtlDropListMsgPopup::ID: return;  // with the default values
     case CtlDropListMsgText::ID: return FrameContentAddText(Id(), msg.Data<CtlDropListMsgText>().text);
     }
     FrameCallBaseProc(msg);
@@ -472,5 +476,5 @@ void CtlDropListSetSortHandler(FrameId list, CtlDropListSortProc handler) {
 
 void CtlDropListOpen(FrameId list) { CtlCall(list, &CtlDropList::Open); }
 void CtlDropListClose(FrameId list) { CtlCall(list, &CtlDropList::ClosePopup); }
-bool CtlDropListIsOpen(FrameId list) { return PopupOf(list) != FRAME_NONE; }
-void CtlDropListSetListExtent(FrameId list, f32 height) { CtlCall(list, &CtlDropList::SetExtent, height); }
+bool CtlDropListIsOpen(FrameId list) { return FindPopup(list) != FRAME_NONE; }
+void CtlDropListSetListExtent(FrameId list, f32 height) { CtlCall(list, &CtlDropList::SetMaxHeight, height); }

@@ -18,9 +18,9 @@ public:
     void Clear() { FrameDestroyChildren(Id()); }
     void Show(u32 code, bool isShown);
     FrameId Find(u32 code) const { return FrameGetChild(Id(), code); }
-    CtlFrameListItem Neighbour(CtlFrameListPlace place, u32 siblingCode, bool isShown) const;
+    CtlFrameListItem FindItem(CtlFrameListPosition position, u32 siblingCode, bool isShown) const;
     bool IsEmpty() const { return !FrameGetRelative(Id(), FRAME_FIRST); }
-    void MoveItem(u32 code, CtlFrameListPlace place, u32 siblingCode);
+    void MoveItem(u32 code, CtlFrameListPosition position, u32 siblingCode);
     void SetSortHandler(CtlFrameListSortProc handler) {
         if (CtlSetIfChanged(&m_sortHandler, handler)) Sort();
     }
@@ -40,11 +40,11 @@ public:
 private:
     void OnItem(const FrameNotifyMsg & notify);
 
-    std::vector<FrameId> Items() const;  // that take part in the layout
-    void Lay(const FrameMsgSize & size);
+    std::vector<FrameId> IncludedItems() const;  // without hidden ones, unless they keep their space
+    void LayOut(const FrameMsgSize & size);
     void Measure(FrameMsgMeasure * measure);
 
-    void Move(FrameId item, CtlFrameListPlace place, FrameId sibling = FRAME_NONE);
+    void Move(FrameId item, CtlFrameListPosition position, FrameId sibling = FRAME_NONE);
     void Resort(FrameId item);
     void SortAll();
 
@@ -55,18 +55,18 @@ private:
 
 }  // namespace
 
-// --- places -------------------------------------------------------------------------------------------
+// --- layout -------------------------------------------------------------------------------------------
 
-std::vector<FrameId> CtlFrameList::Items() const {
-    const bool areAll = FrameTestStyles(Id(), CTLFRAMELIST_STYLE_COUNT_HIDDEN) != 0;
+std::vector<FrameId> CtlFrameList::IncludedItems() const {
+    const bool includesHidden = FrameTestStyles(Id(), CTLFRAMELIST_STYLE_COUNT_HIDDEN) != 0;
     std::vector<FrameId> items;
     for (const FrameId item : FrameGetChildren(Id()))
-        if (areAll || FrameIsShown(item)) items.push_back(item);
+        if (includesHidden || FrameIsShown(item)) items.push_back(item);
     return items;
 }
 
-void CtlFrameList::Lay(const FrameMsgSize & size) {
-    const std::vector<FrameId> items = Items();
+void CtlFrameList::LayOut(const FrameMsgSize & size) {
+    const std::vector<FrameId> items = IncludedItems();
     if (m_layoutHandler) return m_layoutHandler(static_cast<u32>(items.size()), items.data(), size);
     f32 y = size.size.y;
     for (const FrameId item : items) {
@@ -77,16 +77,16 @@ void CtlFrameList::Lay(const FrameMsgSize & size) {
 }
 
 void CtlFrameList::Measure(FrameMsgMeasure * measure) {
-    constexpr f32 ENDLESS = 50000;  // who asks sets no limit
-    const std::vector<FrameId> items = Items();
+    constexpr f32 UNLIMITED = 50000;  // larger limits mean that there is none
+    const std::vector<FrameId> items = IncludedItems();
     if (m_measureHandler) return m_measureHandler(static_cast<u32>(items.size()), items.data(), measure);
     Coord2f size = {0, 0};
     for (const FrameId item : items) {
-        const Coord2f own = FrameCalcSize(item, {measure->limit.x, 0});
-        size = {std::max(size.x, own.x), size.y + own.y};
+        const Coord2f itemSize = FrameCalcSize(item, {measure->limit.x, 0});
+        size = {std::max(size.x, itemSize.x), size.y + itemSize.y};
     }
     const bool isNatural =
-        FrameTestStyles(Id(), CTLFRAMELIST_STYLE_NATURAL_WIDTH) || measure->limit.x > ENDLESS;
+        FrameTestStyles(Id(), CTLFRAMELIST_STYLE_NATURAL_WIDTH) || measure->limit.x > UNLIMITED;
     measure->size = {isNatural ? size.x : measure->limit.x, size.y};
 }
 
@@ -101,33 +101,35 @@ void CtlFrameList::Show(u32 code, bool isShown) {
 
 // --- order --------------------------------------------------------------------------------------------
 
-void CtlFrameList::Move(FrameId item, CtlFrameListPlace place, FrameId sibling) {
-    const bool isAfter = place == CTLFRAMELIST_AFTER || place == CTLFRAMELIST_FIRST;  // nobody
-    FrameSetSiblingOrder(item, isAfter ? FRAME_ORDER_AFTER : FRAME_ORDER_BEFORE, sibling);
+void CtlFrameList::Move(FrameId item, CtlFrameListPosition position, FrameId sibling) {
+    // Without a sibling, AFTER means first.
+    const bool isOrderAfter = position == CTLFRAMELIST_AFTER || position == CTLFRAMELIST_FIRST;
+    FrameSetSiblingOrder(item, isOrderAfter ? FRAME_ORDER_AFTER : FRAME_ORDER_BEFORE, sibling);
     FrameInvalidateLayout(Id());
 }
 
-// Those around it are in order.
+// Moves one item to its sorted position. The others must already be sorted.
 void CtlFrameList::Resort(FrameId item) {
-    const auto next = [&](FrameId frame, FrameRelative relative) {
+    const auto getSibling = [&](FrameId frame, FrameRelative relative) {
         return FrameGetRelative(Id(), relative, frame);
     };
-    FrameId place = item;
-    for (FrameId behind = next(item, FRAME_NEXT); behind && m_sortHandler(item, behind);
-         behind = next(behind, FRAME_NEXT))
-        place = behind;
-    if (place != item) return Move(item, CTLFRAMELIST_AFTER, place);
-    for (FrameId before = next(item, FRAME_PREV); before && m_sortHandler(before, item);
-         before = next(before, FRAME_PREV))
-        place = before;
-    if (place != item) Move(item, CTLFRAMELIST_BEFORE, place);
+    FrameId newSibling = item;
+    for (FrameId nextItem = getSibling(item, FRAME_NEXT); nextItem && m_sortHandler(item, nextItem);
+         nextItem = getSibling(nextItem, FRAME_NEXT))
+        newSibling = nextItem;
+    if (newSibling != item) return Move(item, CTLFRAMELIST_AFTER, newSibling);
+    for (FrameId previousItem = getSibling(item, FRAME_PREV);
+         previousItem && m_sortHandler(previousItem, item);
+         previousItem = getSibling(previousItem, FRAME_PREV))
+        newSibling = previousItem;
+    if (newSibling != item) Move(item, CTLFRAMELIST_BEFORE, newSibling);
 }
 
 void CtlFrameList::SortAll() {
     std::vector<FrameId> items = FrameGetChildren(Id());
-    const std::vector<FrameId> before = items;
+    const std::vector<FrameId> oldItems = items;
     std::ranges::stable_sort(items, [&](FrameId a, FrameId b) { return m_sortHandler(b, a); });
-    if (items == before) return;
+    if (items == oldItems) return;
     for (const FrameId item : items) Move(item, CTLFRAMELIST_LAST);
 }
 
@@ -142,16 +144,16 @@ FrameId CtlFrameList::Add(u32 styles, u32 code, FrameProc proc, FrameParam param
     return item;
 }
 
-void CtlFrameList::MoveItem(u32 code, CtlFrameListPlace place, u32 siblingCode) {
-    const bool isBeside = place == CTLFRAMELIST_AFTER || place == CTLFRAMELIST_BEFORE;
+void CtlFrameList::MoveItem(u32 code, CtlFrameListPosition position, u32 siblingCode) {
+    const bool isBeside = position == CTLFRAMELIST_AFTER || position == CTLFRAMELIST_BEFORE;
     const FrameId sibling = isBeside ? Find(siblingCode) : FRAME_NONE;
-    if (VERIFY(Find(code)) && VERIFY(sibling || !isBeside)) Move(Find(code), place, sibling);
+    if (VERIFY(Find(code)) && VERIFY(sibling || !isBeside)) Move(Find(code), position, sibling);
 }
 
-CtlFrameListItem CtlFrameList::Neighbour(CtlFrameListPlace place, u32 siblingCode, bool isShown) const {
-    const bool isForward = place == CTLFRAMELIST_AFTER || place == CTLFRAMELIST_FIRST;
+CtlFrameListItem CtlFrameList::FindItem(CtlFrameListPosition position, u32 siblingCode, bool isShown) const {
+    const bool isForward = position == CTLFRAMELIST_AFTER || position == CTLFRAMELIST_FIRST;
     FrameId item = FRAME_NONE;
-    if (place == CTLFRAMELIST_AFTER || place == CTLFRAMELIST_BEFORE) {
+    if (position == CTLFRAMELIST_AFTER || position == CTLFRAMELIST_BEFORE) {
         const FrameId sibling = Find(siblingCode);
         if (!VERIFY(sibling)) return {};
         item = FrameGetRelative(Id(), isForward ? FRAME_NEXT : FRAME_PREV, sibling);
@@ -165,8 +167,8 @@ CtlFrameListItem CtlFrameList::Neighbour(CtlFrameListPlace place, u32 siblingCod
 
 void CtlFrameList::OnItem(const FrameNotifyMsg & notify) {
     if (notify.isFromSystem) return;
-    if (const auto * acted = notify.As<ItemActivated>())
-        Notify(ListActivated{notify.childCode, acted->isDouble});
+    if (const auto * activated = notify.As<ItemActivated>())
+        Notify(ListActivated{notify.childCode, activated->isDouble});
     else if (const auto * row = notify.As<RowNotified>())
         Notify(*row);
     else
@@ -176,14 +178,14 @@ void CtlFrameList::OnItem(const FrameNotifyMsg & notify) {
 void CtlFrameList::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgChildNotify::ID: return OnItem(msg.Data<FrameMsgChildNotify>().notify);
-    case FrameMsgSize::ID: return Lay(msg.Data<FrameMsgSize>());
+    case FrameMsgSize::ID: return LayOut(msg.Data<FrameMsgSize>());
     case FrameMsgMeasure::ID: return Measure(&msg.Data<FrameMsgMeasure>());
     }
 }
 
 void CtlFrameListProc(const FrameMsg & msg) { CtlInstanceProc<CtlFrameList>(msg); }
 
-// --- with a selection ---------------------------------------------------------------------------------
+// --- selection ----------------------------------------------------------------------------------------
 
 namespace {
 
@@ -195,22 +197,22 @@ public:
         FrameCallBaseProc(msg);
     }
 
-    // What becomes of the list below.
+    // Called when the list adds or hides an item.
     void OnAdded(u32 code);
     void OnHiding(u32 code) {
-        if (m_hasSelection && code == m_selected) Repair();
+        if (m_hasSelection && code == m_selected) ReplaceSelection();
     }
 
     void Select(u32 code);
-    bool Deselect();                    // false: the list is gone
-    bool Selection(u32 * code) const {  // false: none
+    bool Deselect();                    // returns false if the list has been destroyed
+    bool Selection(u32 * code) const {  // returns false if there is none
         if (m_hasSelection) *code = m_selected;
         return m_hasSelection;
     }
 
 private:
     void OnChildNotify(const FrameMsg & msg);
-    void Repair();  // the selected item goes
+    void ReplaceSelection();  // the selected item is removed, hidden or disabled
 
     bool m_hasSelection = false;
     u32 m_selected = 0;
@@ -236,13 +238,15 @@ void CtlFrameListSel::Select(u32 code) {
     if (!IsDestroyed()) Notify(ListSelected{code});
 }
 
-void CtlFrameListSel::Repair() {
-    const bool keeps = FrameTestStyles(Id(), CTLFRAMELIST_STYLE_KEEP_SELECTION) && !FrameIsDestroying(Id());
-    CtlFrameListItem heir;
-    if (keeps) heir = CtlFrameListGetShownItem(Id(), CTLFRAMELIST_AFTER, m_selected);
-    if (keeps && !heir.frame) heir = CtlFrameListGetShownItem(Id(), CTLFRAMELIST_BEFORE, m_selected);
-    if (heir.frame)
-        Select(heir.code);
+void CtlFrameListSel::ReplaceSelection() {
+    const bool keepsSelection =
+        FrameTestStyles(Id(), CTLFRAMELIST_STYLE_KEEP_SELECTION) && !FrameIsDestroying(Id());
+    CtlFrameListItem successor;
+    if (keepsSelection) successor = CtlFrameListGetShownItem(Id(), CTLFRAMELIST_AFTER, m_selected);
+    if (keepsSelection && !successor.frame)
+        successor = CtlFrameListGetShownItem(Id(), CTLFRAMELIST_BEFORE, m_selected);
+    if (successor.frame)
+        Select(successor.code);
     else
         Deselect();
 }
@@ -250,10 +254,10 @@ void CtlFrameListSel::Repair() {
 void CtlFrameListSel::OnChildNotify(const FrameMsg & msg) {
     const FrameNotifyMsg & notify = msg.Data<FrameMsgChildNotify>().notify;
     if (notify.Is<ItemSelecting>()) return Select(notify.childCode);
-    const bool isLost = notify.Is<ItemDeselecting>();
-    if ((isLost || notify.Is<ChildDestroying>()) && m_hasSelection && notify.childCode == m_selected)
-        Repair();
-    if (isLost) return;
+    const bool isDeselected = notify.Is<ItemDeselecting>();
+    if ((isDeselected || notify.Is<ChildDestroying>()) && m_hasSelection && notify.childCode == m_selected)
+        ReplaceSelection();
+    if (isDeselected) return;
     if (!IsDestroyed()) FrameCallBaseProc(msg);
 }
 
@@ -265,9 +269,9 @@ void CtlFrameListSel::OnAdded(u32 code) {
 
 void CtlFrameListSelProc(const FrameMsg & msg) { CtlInstanceProc<CtlFrameListSel>(msg); }
 
-// --- for callers --------------------------------------------------------------------------------------
+// --- interface ----------------------------------------------------------------------------------------
 
-// A list without a selection has nobody who hears of these changes.
+// Calls of CtlFrameListSel do nothing in a list without a selection.
 
 FrameId CtlFrameListAddItem(FrameId list, u32 styles, u32 code, FrameProc proc, FrameParam param) {
     const FrameId item = CtlCall(list, &CtlFrameList::Add, styles, code, proc, param);
@@ -284,11 +288,11 @@ void CtlFrameListShowItem(FrameId list, u32 code, bool isShown) {
     if (FrameIsValid(list)) CtlCall(list, &CtlFrameList::Show, code, isShown);
 }
 
-CtlFrameListItem CtlFrameListGetItem(FrameId list, CtlFrameListPlace place, u32 siblingCode) {
-    return CtlCall(list, &CtlFrameList::Neighbour, place, siblingCode, false);
+CtlFrameListItem CtlFrameListGetItem(FrameId list, CtlFrameListPosition position, u32 siblingCode) {
+    return CtlCall(list, &CtlFrameList::FindItem, position, siblingCode, false);
 }
-CtlFrameListItem CtlFrameListGetShownItem(FrameId list, CtlFrameListPlace place, u32 siblingCode) {
-    return CtlCall(list, &CtlFrameList::Neighbour, place, siblingCode, true);
+CtlFrameListItem CtlFrameListGetShownItem(FrameId list, CtlFrameListPosition position, u32 siblingCode) {
+    return CtlCall(list, &CtlFrameList::FindItem, position, siblingCode, true);
 }
 FrameId CtlFrameListGetItemFrameId(FrameId list, u32 code) {
     return CtlCall(list, &CtlFrameList::Find, code);
@@ -296,16 +300,17 @@ FrameId CtlFrameListGetItemFrameId(FrameId list, u32 code) {
 Rect2f CtlFrameListGetItemRect(FrameId list, u32 code) {
     const FrameId item = CtlFrameListGetItemFrameId(list, code);
     if (!VERIFY(item)) return {};
-    const FrameGeometry at = FrameGetGeometry(item);
-    return MathRectFromPosSize(FrameMapPoint(FrameGetParent(item), at.position, FRAME_ROOT), at.size);
+    const FrameGeometry geometry = FrameGetGeometry(item);
+    return MathRectFromPosSize(FrameMapPoint(FrameGetParent(item), geometry.position, FRAME_ROOT),
+                               geometry.size);
 }
 bool CtlFrameListIsItemShown(FrameId list, u32 code) {
     const FrameId item = CtlFrameListGetItemFrameId(list, code);
     return VERIFY(item) && FrameIsShown(item);
 }
 bool CtlFrameListIsEmpty(FrameId list) { return CtlCallOr(true, list, &CtlFrameList::IsEmpty); }
-void CtlFrameListMoveItem(FrameId list, u32 code, CtlFrameListPlace place, u32 siblingCode) {
-    CtlCall(list, &CtlFrameList::MoveItem, code, place, siblingCode);
+void CtlFrameListMoveItem(FrameId list, u32 code, CtlFrameListPosition position, u32 siblingCode) {
+    CtlCall(list, &CtlFrameList::MoveItem, code, position, siblingCode);
 }
 
 void CtlFrameListSetSortHandler(FrameId list, CtlFrameListSortProc handler) {

@@ -1,19 +1,21 @@
-// ctlframelist.h - a list whose items are frames of any kind, one below the other.
+// ctlframelist.h - a vertical list whose items can be any frames.
 //
 //     FrameId item = CtlFrameListAddItem(list, 0, agentId, PartyMemberProc, &member);
 //
-// The caller's own number, the code, names an item. The items lie in the order in which they came, or in that of a sort
-// handler. What an item tells comes from the list, as an ItemNotified or a ListActivated.
+// The code that identifies an item is chosen by the caller. Items are in the order of their creation, or sorted by a
+// handler. The list passes on their notifications as ItemNotified and ListActivated.
 //
-// CtlFrameListSelProc is the same with one item selected, or none. An item asks for it by its own notifications
-// (ctltextselectable.h), and learns by the two messages below whether it is.
+// CtlFrameListSelProc also has a selection of at most one item. Items request it with their own notifications
+// (ctltextselectable.h), and are informed by the two messages at the end.
 #pragma once
 #include "engine/controls/ctlnotify.h"
 
-constexpr u32 CTLFRAMELIST_STYLE_COUNT_HIDDEN = 0x2000;    // hidden items keep their room
-constexpr u32 CTLFRAMELIST_STYLE_NATURAL_WIDTH = 0x4000;   // as wide as the widest item, not as there is room
-constexpr u32 CTLFRAMELIST_STYLE_KEEP_SELECTION = 0x8000;  // when the selected one goes, its neighbour is
-constexpr u32 CTLFRAMELIST_STYLE_AUTO_SELECT = 0x10000;    // the first item is selected when it comes
+constexpr u32 CTLFRAMELIST_STYLE_COUNT_HIDDEN = 0x2000;  // hidden items keep their space
+// As wide as the widest item; default: the available width.
+constexpr u32 CTLFRAMELIST_STYLE_NATURAL_WIDTH = 0x4000;
+// If the selected item is removed, selects the one beside it.
+constexpr u32 CTLFRAMELIST_STYLE_KEEP_SELECTION = 0x8000;
+constexpr u32 CTLFRAMELIST_STYLE_AUTO_SELECT = 0x10000;  // selects the first item that is added
 
 void CtlFrameListProc(const FrameMsg & msg);
 void CtlFrameListSelProc(const FrameMsg & msg);
@@ -24,44 +26,45 @@ void CtlFrameListClear(FrameId list);
 void CtlFrameListShowItem(FrameId list, u32 code, bool isShown);
 
 struct CtlFrameListItem {
-    FrameId frame = FRAME_NONE;  // none: there is no such item
+    FrameId frame = FRAME_NONE;  // FRAME_NONE: there is no such item
     u32 code = 0;
 };
-enum CtlFrameListPlace : u32 {
-    CTLFRAMELIST_AFTER,  // the sibling
+enum CtlFrameListPosition : u32 {
+    CTLFRAMELIST_AFTER,  // after the sibling
     CTLFRAMELIST_BEFORE,
     CTLFRAMELIST_FIRST,
     CTLFRAMELIST_LAST,
 };
-CtlFrameListItem CtlFrameListGetItem(FrameId list, CtlFrameListPlace place, u32 siblingCode = 0);
-CtlFrameListItem CtlFrameListGetShownItem(FrameId list, CtlFrameListPlace place, u32 siblingCode = 0);
-FrameId CtlFrameListGetItemFrameId(FrameId list, u32 code);  // or none
-Rect2f CtlFrameListGetItemRect(FrameId list, u32 code);      // on the screen
+CtlFrameListItem CtlFrameListGetItem(FrameId list, CtlFrameListPosition position, u32 siblingCode = 0);
+CtlFrameListItem CtlFrameListGetShownItem(FrameId list, CtlFrameListPosition position, u32 siblingCode = 0);
+FrameId CtlFrameListGetItemFrameId(FrameId list, u32 code);  // returns FRAME_NONE if there is none
+Rect2f CtlFrameListGetItemRect(FrameId list, u32 code);      // in screen coordinates
 bool CtlFrameListIsItemShown(FrameId list, u32 code);
 bool CtlFrameListIsEmpty(FrameId list);
-void CtlFrameListMoveItem(FrameId list, u32 code, CtlFrameListPlace place, u32 siblingCode = 0);
+void CtlFrameListMoveItem(FrameId list, u32 code, CtlFrameListPosition position, u32 siblingCode = 0);
 
-// True: `a` belongs behind `b`. Equal items keep their order.
+// Returns true if `a` belongs after `b`. Equal items keep their order.
 using CtlFrameListSortProc = bool (*)(FrameId a, FrameId b);
-void CtlFrameListSetSortHandler(FrameId list, CtlFrameListSortProc handler);  // null: none
+void CtlFrameListSetSortHandler(FrameId list, CtlFrameListSortProc handler);  // null: not sorted
 void CtlFrameListSort(FrameId list);
-void CtlFrameListResortItem(FrameId list, u32 code);  // what it is sorted by has changed
+void CtlFrameListResortItem(FrameId list, u32 code);  // call it when the item's sort key has changed
 
-// In place of the list's own ways; they get the items that take part, in their order.
+// Custom functions for the layout and the size of the list. They receive all items that take up space, in their
+// order.
 using CtlFrameListLayoutProc = void (*)(u32 count, const FrameId * items, const FrameMsgSize & size);
 using CtlFrameListMeasureProc = void (*)(u32 count, const FrameId * items, FrameMsgMeasure * measure);
 void CtlFrameListSetLayoutHandler(FrameId list, CtlFrameListLayoutProc handler);
 void CtlFrameListSetMeasureHandler(FrameId list, CtlFrameListMeasureProc handler);
 
-// --- of CtlFrameListSelProc
+// --- selection: only for CtlFrameListSelProc
 
 void CtlFrameListSetSelection(FrameId list, u32 code);
 void CtlFrameListClearSelection(FrameId list);
-bool CtlFrameListGetSelection(FrameId list, u32 * code);  // false: none
+bool CtlFrameListGetSelection(FrameId list, u32 * code);  // returns false if there is none
 
-struct CtlItemMsgDeselect {  // to the item
+struct CtlItemMsgDeselect {  // sent to the item
     static constexpr u32 ID = 70;
 };
-struct CtlItemMsgSelect {
+struct CtlItemMsgSelect {  // sent to the item
     static constexpr u32 ID = 71;
 };

@@ -1,16 +1,16 @@
 #include "engine/controls/ctlscroll.h"
 #include "engine/controls/list/ctllistint.h"
 
-void CtlList::Click(u32 row, const Coord2f & point, FrameButton button) {
-    CtlListPlace place;
-    place.row = row == CTLLIST_NONE ? m_selection : row;
-    place.point = FrameMapPoint(Id(), point, FrameGetParent(Id()));
-    if (place.row < RowCount()) Notify(ListClicked{place, button});
+void CtlList::NotifyClick(u32 row, const Coord2f & point, FrameButton button) {
+    CtlListHit hit;
+    hit.row = row == CTLLIST_NONE ? m_selection : row;
+    hit.point = FrameMapPoint(Id(), point, FrameGetParent(Id()));
+    if (hit.row < RowCount()) Notify(ListClicked{hit, button});
 }
 
 void CtlList::SetImages(HFrameImageList images) {
     m_images = images ? HandleDuplicate(images) : nullptr;
-    Repaint();
+    Redraw();
 }
 
 void CtlList::OnMessage(const FrameMsg & msg) {
@@ -24,7 +24,7 @@ void CtlList::OnMessage(const FrameMsg & msg) {
     case FrameMsgMouseDown::ID: OnPress(msg.Data<FrameMsgMouseDown>()); break;
     case FrameMsgMouseUp::ID: OnRelease(msg.Data<FrameMsgMouseUp>()); break;
     case FrameMsgMouseMove::ID:
-        if (!msg.Data<FrameMsgMouseMove>().buttons) OnHover(PlaceOf(msg.Data<FrameMsgMouseMove>()));
+        if (!msg.Data<FrameMsgMouseMove>().buttons) OnHover(HitTestMouse(msg.Data<FrameMsgMouseMove>()));
         break;
     case FrameMsgMouseFocus::ID:
         if (!msg.Data<FrameMsgMouseFocus>().hasFocus) OnHover({});
@@ -40,10 +40,10 @@ void CtlList::OnMessage(const FrameMsg & msg) {
     }
     case FrameMsgNotify::ID:
         if (!msg.Data<FrameMsgNotify>().notify.Is<ChildDestroying>()) break;
-        for (u32 row = RowCount(); row--;) Notify(ListRowGoes{row});
+        for (u32 row = RowCount(); row--;) Notify(ListRowRemoving{row});
         break;
     case FrameMsgChildNotify::ID: OnScrollNotify(msg.Data<FrameMsgChildNotify>().notify); break;
-    case FrameMsgSize::ID: Lay(msg.Data<FrameMsgSize>().size); break;
+    case FrameMsgSize::ID: LayOut(msg.Data<FrameMsgSize>().size); break;
     case FrameMsgMeasure::ID:
         msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
         break;
@@ -53,7 +53,7 @@ void CtlList::OnMessage(const FrameMsg & msg) {
         for (Row & row : m_rows)
             for (Cell & cell : row.cells) cell.caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>());
         break;
-    case CtlListMsgMetrics::ID: return;  // nothing around the cells
+    case CtlListMsgMetrics::ID: return;  // the default values are 0
     case CtlListMsgText::ID: return DrawText(msg.Data<CtlListMsgText>());
     }
     FrameCallBaseProc(msg);
@@ -70,13 +70,13 @@ void CtlListClear(FrameId list) { CtlCall(list, &CtlList::ClearRows); }
 u32 CtlListGetRowCount(FrameId list) { return CtlCall(list, &CtlList::RowCount); }
 
 CtlListCell CtlListGetCell(FrameId list, u32 row, u32 column) {
-    return CtlCall(list, &CtlList::Describe, row, column);
+    return CtlCall(list, &CtlList::ToListCell, row, column);
 }
 void CtlListSetCell(FrameId list, u32 row, u32 column, CtlListFields fields, const CtlListCell & cell) {
-    CtlCall(list, &CtlList::Change, row, column, fields, cell);
+    CtlCall(list, &CtlList::SetCell, row, column, fields, cell);
 }
 u32 CtlListFindRow(FrameId list, u32 column, CtlListFields fields, const CtlListCell & cell) {
-    return CtlCallOr(CTLLIST_NONE, list, &CtlList::Find, column, fields, cell);
+    return CtlCallOr(CTLLIST_NONE, list, &CtlList::FindRow, column, fields, cell);
 }
 void CtlListInvalidate(FrameId list, u32 row, u32 column) {
     CtlCall(list, &CtlList::InvalidateCells, row, column);
@@ -86,14 +86,14 @@ void CtlListSetImageList(FrameId list, HFrameImageList images) { CtlCall(list, &
 u32 CtlListGetSelection(FrameId list) { return CtlCallOr(CTLLIST_NONE, list, &CtlList::Selection); }
 void CtlListSetSelection(FrameId list, u32 row) { CtlCall(list, &CtlList::Select, row, false); }
 void CtlListActivate(FrameId list, u32 row, const Coord2f & point) {
-    CtlCall(list, &CtlList::Click, row, point, FRAME_BUTTON_LEFT);
+    CtlCall(list, &CtlList::NotifyClick, row, point, FRAME_BUTTON_LEFT);
 }
 void CtlListRightClick(FrameId list, u32 row, const Coord2f & point) {
-    CtlCall(list, &CtlList::Click, row, point, FRAME_BUTTON_RIGHT);
+    CtlCall(list, &CtlList::NotifyClick, row, point, FRAME_BUTTON_RIGHT);
 }
 u32 CtlListGetTopRow(FrameId list) { return CtlCall(list, &CtlList::TopRow); }
 void CtlListScrollTo(FrameId list, u32 row) { CtlCall(list, &CtlList::ScrollTo, row); }
-CtlListPlace CtlListHitTest(FrameId list, const Coord2f & point) {
-    return CtlCall(list, &CtlList::PlaceAt, point);
+CtlListHit CtlListHitTest(FrameId list, const Coord2f & point) {
+    return CtlCall(list, &CtlList::HitTest, point);
 }
 void CtlListSetScrollClass(FrameId list, FrameProc proc) { CtlCall(list, &CtlList::SetScrollClass, proc); }

@@ -1,41 +1,41 @@
-// ctllist.h - a table of texts and small pictures, of which a row can be selected.
+// ctllist.h - a table of texts and small images with selectable rows.
 //
-//     constexpr f32 WIDTHS[] = {0.7f};                          // of all columns but the last
+//     constexpr f32 WIDTHS[] = {0.7f};                          // for all columns but the last
 //     const CtlListCreate TABLE = {2, WIDTHS};
 //     FrameId list = FrameCreate(window, CTL_STYLE_TAB_STOP, CHILD_SCORES, CtlListProc, &TABLE);
 //     const CtlListCell ROW[] = {{.text = name}, {.text = score}};
 //     CtlListInsertRow(list, ROW);
 //
-// Rows are as high as their highest cell. Where not all fit, the list scrolls by whole rows. For lists whose items are
-// more than texts there is ctlframelist.h.
+// Each row is as high as its highest cell. If the rows do not fit, the list scrolls by whole rows. For other items
+// than texts, see ctlframelist.h.
 #pragma once
 #include "engine/controls/ctldef.h"
 #include "engine/controls/ctlnotify.h"
 
-// Row 0 heads the columns: it stays on top, and is never selected.
+// Row 0 is the header: always visible, and not selectable.
 constexpr u32 CTLLIST_STYLE_HEADER = 0x2000;
 constexpr u32 CTLLIST_STYLE_SCROLL_LEFT = 0x4000;
 constexpr u32 CTLLIST_STYLE_NO_SELECTION = 0x8000;
-constexpr u32 CTLLIST_STYLE_ORIGIN_BOTTOM = 0x10000;  // row 0 lies at the bottom; not with a header
-constexpr u32 CTLLIST_STYLE_OWNER_CELLS = 0x20000;    // the parent paints and measures the cells
+constexpr u32 CTLLIST_STYLE_ORIGIN_BOTTOM = 0x10000;  // row 0 is at the bottom; not allowed with a header
+constexpr u32 CTLLIST_STYLE_OWNER_CELLS = 0x20000;    // the parent draws and measures the cells
 constexpr u32 CTLLIST_STYLE_SCROLLBAR_ALWAYS = 0x40000;
 
-constexpr u32 CTLLIST_NONE = ~0u;  // no row, or no column
+constexpr u32 CTLLIST_NONE = ~0u;  // as a row or column index
 
-constexpr u32 CTLLIST_STATE_DISABLED = 0x1;  // in the first cell: the row cannot be selected
+constexpr u32 CTLLIST_STATE_DISABLED = 0x1;  // in the first cell: disables the whole row
 constexpr u32 CTLLIST_STATE_SINGLE_LINE = 0x2;
 
 struct CtlListCell {
-    const CodedChar * text = nullptr;  // null: a line across
+    const CodedChar * text = nullptr;  // null: a separator line
     u32 state = 0;
-    uptr value = 0;  // the caller's own, as `data`
+    uptr value = 0;  // any value, for the caller
     u32 imageCount = 0;
-    const u32 * images = nullptr;  // of the image list, before the text
+    const u32 * images = nullptr;  // indexes in the image list; drawn before the text
     u32 dataBytes = 0;
-    const void * data = nullptr;
-    u32 color = 0;  // ARGB; with these two 0 the skin chooses
+    const void * data = nullptr;  // any data, for the caller
+    u32 color = 0;                // ARGB; if color and fontFlags are 0, the skin defines them
     u32 fontFlags = 0;
-    const char16_t * shownText = u"";  // CtlListGetCell alone: empty while it is decoded
+    const char16_t * shownText = u"";  // only from CtlListGetCell; empty until it is decoded
 };
 enum CtlListFields : u32 {  // of a cell
     CTLLIST_DATA = 0x1,
@@ -49,33 +49,33 @@ FRAME_BITS(CtlListFields)
 
 struct CtlListCreate {
     u32 columns = 1;
-    const f32 * widths = nullptr;          // shares of the whole; the last column gets the rest
-    const CtlListCell * header = nullptr;  // CTLLIST_STYLE_HEADER: one a column
+    const f32 * widths = nullptr;          // fractions of the list's width; the last column gets the rest
+    const CtlListCell * header = nullptr;  // for CTLLIST_STYLE_HEADER: one cell per column
 };
 void CtlListProc(const FrameMsg & msg);  // createParam: a CtlListCreate, or null for one column
 
-// --- what the parent hears
+// --- notifications
 
-struct CtlListPlace {
+struct CtlListHit {  // a cell, and the mouse position
     u32 column = CTLLIST_NONE;
     u32 row = CTLLIST_NONE;
-    Coord2f point = {};      // of the mouse, in the parent
-    uptr value = 0;          // of the cell; from here on 0 without one
-    Coord2f cellPoint = {};  // of the mouse, in the cell
+    Coord2f point = {};      // in the parent
+    uptr value = 0;          // of the cell
+    Coord2f cellPoint = {};  // in the cell
     Coord2f cellSize = {};
-    u32 buttons = 0;  // that are held
+    u32 buttons = 0;  // held buttons; bit n: FrameButton n
     u32 modifiers = 0;
 };
-struct ListPressed : CtlListPlace {  // ListSelected came before
+struct ListPressed : CtlListHit {  // sent after ListSelected
     bool isDouble;
 };
-struct ListClicked : CtlListPlace {  // a click has ended over the list: what is selected holds
-    FrameButton button;              // the left or the right one
+struct ListClicked : CtlListHit {  // sent when the button is released over the list
+    FrameButton button;            // left or right
 };
-struct ListHovered : CtlListPlace {  // the pointer came over a cell, or left it
+struct ListHovered : CtlListHit {  // the pointer entered or left a cell
     bool isOver;
 };
-struct ListRowGoes {
+struct ListRowRemoving {  // a row will be removed
     u32 row;
 };
 enum CtlListDragStep : u32 {
@@ -86,47 +86,48 @@ enum CtlListDragStep : u32 {
 };
 struct CtlListDrag {
     CtlListDragStep step;
-    CtlListPlace place;
-    FrameDrag * drag;  // the target's answer goes here
+    CtlListHit hit;
+    FrameDrag * drag;  // the parent stores the target's answer in it
 };
-struct CtlListOwnerDraw {  // CTLLIST_STYLE_OWNER_CELLS: paint it into the list, now
+struct CtlListOwnerDraw {  // CTLLIST_STYLE_OWNER_CELLS: draw the cell into the list
     u32 row;
     u32 column;
-    Rect2f rect;  // in the list
-    u32 layers;   // that are asked for, a bit each
+    Rect2f rect;  // in list coordinates
+    u32 layers;   // requested layers; bit n: FrameLayer n
 };
-struct CtlListOwnerMeasure {
+struct CtlListOwnerMeasure {  // CTLLIST_STYLE_OWNER_CELLS: measure the cell
     u32 row;
     u32 column;
     Coord2f limit;
-    Coord2f size;  // the answer
+    Coord2f size;  // answer
 };
 
 // --- rows
 
-// One a column; none: at the end.
+// cells: one per column. Without a row, inserts at the end.
 void CtlListInsertRow(FrameId list, const CtlListCell * cells, u32 row = CTLLIST_NONE);
-void CtlListDeleteRow(FrameId list, u32 row);  // none: the selected one
+void CtlListDeleteRow(FrameId list, u32 row);  // CTLLIST_NONE: the selected row
 void CtlListMoveRow(FrameId list, u32 row, u32 to);
-void CtlListClear(FrameId list);       // but for the header
-u32 CtlListGetRowCount(FrameId list);  // with the header
+void CtlListClear(FrameId list);       // keeps the header
+u32 CtlListGetRowCount(FrameId list);  // including the header
 
-// The pointers are good until the cell changes. A row of none is the selected one.
+// The pointers are valid until the cell changes. row = CTLLIST_NONE: the selected row.
 CtlListCell CtlListGetCell(FrameId list, u32 row, u32 column = 0);
-// Takes the named fields alone. Images and data must fit where those of the insertion lay.
+// Only sets the given fields. There must not be more images or data than when the row was inserted.
 void CtlListSetCell(FrameId list, u32 row, u32 column, CtlListFields fields, const CtlListCell & cell);
-u32 CtlListFindRow(FrameId list, u32 column, CtlListFields fields, const CtlListCell & cell);  // or none
-void CtlListInvalidate(FrameId list, u32 row = CTLLIST_NONE, u32 column = CTLLIST_NONE);       // none: all
-void CtlListSetImageList(FrameId list, HFrameImageList images);  // keeps a handle of its own
+// Returns CTLLIST_NONE if there is none.
+u32 CtlListFindRow(FrameId list, u32 column, CtlListFields fields, const CtlListCell & cell);
+void CtlListInvalidate(FrameId list, u32 row = CTLLIST_NONE, u32 column = CTLLIST_NONE);  // CTLLIST_NONE: all
+void CtlListSetImageList(FrameId list, HFrameImageList images);  // adds its own reference to the list
 
-u32 CtlListGetSelection(FrameId list);            // or none
-void CtlListSetSelection(FrameId list, u32 row);  // tells nobody
-// As a click; none: the selected one.
+u32 CtlListGetSelection(FrameId list);            // returns CTLLIST_NONE if there is none
+void CtlListSetSelection(FrameId list, u32 row);  // sends no notification
+// Sends ListClicked. row = CTLLIST_NONE: the selected row.
 void CtlListActivate(FrameId list, u32 row, const Coord2f & point = {});
 void CtlListRightClick(FrameId list, u32 row, const Coord2f & point = {});
 u32 CtlListGetTopRow(FrameId list);
 void CtlListScrollTo(FrameId list, u32 row);
-CtlListPlace CtlListHitTest(FrameId list, const Coord2f & point);
+CtlListHit CtlListHitTest(FrameId list, const Coord2f & point);
 
 // --- for skins
 
@@ -134,14 +135,14 @@ constexpr u32 CTLLIST_PART_SELECTION = 1;  // FrameMsgContentRequest::kind
 
 struct CtlListMsgMetrics {
     static constexpr u32 ID = 78;
-    FrameProc scrollClass;  // stands on the scroll bar
+    FrameProc scrollClass;  // class on top of the scroll bar
     FrameInsets borders;
     f32 rowSpacing;
     f32 columnSpacing;
 };
 void CtlListSetScrollClass(FrameId list, FrameProc proc);
 
-struct CtlListMsgText {  // paint the text of a cell
+struct CtlListMsgText {  // draws the text of a cell
     static constexpr u32 ID = 89;
     FrameText text;
     bool isDisabled;

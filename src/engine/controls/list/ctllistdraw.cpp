@@ -14,18 +14,19 @@ void CtlList::DrawCell(u32 row, u32 column, const Rect2f & rect, const FrameMsgD
     }
     if (!draw.Has(FRAME_LAYER_TEXT)) return;
     const Cell & cell = m_rows[row].cells[column];
-    const f32 side = FrameGetFontHeight(Id());
+    const f32 lineHeight = FrameGetFontHeight(Id());
     if (!cell.caption.Coded())
         FrameContentAddColor(Id(), {rect.x0, rect.y0 + 1, rect.x1, rect.y0 + 2}, LINE_COLOR,
                              FRAME_LAYER_TEXT);
     f32 x = rect.x0;
     for (const u32 image : cell.images) {
-        if (!m_images || x + side > rect.x1) break;
-        FrameContentAddImage(Id(), {x, rect.y1 - side, x + side, rect.y1}, m_images, image, FRAME_LAYER_TEXT);
-        x += side;
+        if (!m_images || x + lineHeight > rect.x1) break;
+        FrameContentAddImage(Id(), {x, rect.y1 - lineHeight, x + lineHeight, rect.y1}, m_images, image,
+                             FRAME_LAYER_TEXT);
+        x += lineHeight;
     }
     if (!cell.caption.Chars()) return;
-    CtlListMsgText msg = {cell.Text(side, rect), !IsSelectable(row), row == m_selection};
+    CtlListMsgText msg = {cell.Text(lineHeight, rect), !IsSelectable(row), row == m_selection};
     msg.text.color = cell.color;
     msg.text.fontFlags = cell.fontFlags;
     if (cell.color || cell.fontFlags)
@@ -36,10 +37,10 @@ void CtlList::DrawCell(u32 row, u32 column, const Rect2f & rect, const FrameMsgD
 
 void CtlList::Draw(const FrameMsgDraw & draw) {
     const u32 columns = static_cast<u32>(m_widths.size());
-    for (const auto & [row, rect] : ShownRows()) {
-        const Rect2f whole = {rect.x0, rect.y0, CellRect(rect, columns - 1).x1, rect.y1};
+    for (const auto & [row, rect] : GetVisibleRows()) {
+        const Rect2f rowRect = {rect.x0, rect.y0, CellRect(rect, columns - 1).x1, rect.y1};
         if (row == m_selection && draw.Has(FRAME_LAYER_FACE))
-            FrameContentRequest(Id(), CTLLIST_PART_SELECTION, 0, whole, FRAME_LAYER_FACE);
+            FrameContentRequest(Id(), CTLLIST_PART_SELECTION, 0, rowRect, FRAME_LAYER_FACE);
         for (u32 column = 0; column < columns && !IsDestroyed() && row < RowCount(); ++column)
             DrawCell(row, column, CellRect(rect, column), draw);
         if (IsDestroyed()) return;

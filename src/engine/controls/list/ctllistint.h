@@ -1,5 +1,5 @@
-// ctllistint.h - the list with columns itself. ctllist.cpp has its messages, ctllistrows.cpp what is in it,
-// ctllistplaces.cpp where that stands and how it scrolls, ctllistdraw.cpp what is seen, ctllisthand.cpp keys and mouse.
+// ctllistint.h - the class of the list control. ctllist.cpp has its messages, ctllistrows.cpp rows and cells,
+// ctllistlayout.cpp layout and scrolling, ctllistdraw.cpp drawing, ctllistinput.cpp keyboard and mouse.
 #pragma once
 #include "base/rtl/owner.h"
 #include "engine/controls/ctlcaption.h"
@@ -19,33 +19,33 @@ public:
     void Move(u32 row, u32 to);
     void ClearRows();
     u32 RowCount() const { return static_cast<u32>(m_rows.size()); }
-    CtlListCell Describe(u32 row, u32 column) {
+    CtlListCell ToListCell(u32 row, u32 column) {
         const Cell * cell = CellAt(row, column);
-        return cell ? cell->Describe() : CtlListCell();
+        return cell ? cell->ToListCell() : CtlListCell();
     }
-    void Change(u32 row, u32 column, CtlListFields fields, const CtlListCell & cell);
-    u32 Find(u32 column, CtlListFields fields, const CtlListCell & cell) const;
+    void SetCell(u32 row, u32 column, CtlListFields fields, const CtlListCell & cell);
+    u32 FindRow(u32 column, CtlListFields fields, const CtlListCell & cell) const;
     void InvalidateCells(u32 row, u32 column);
     void SetImages(HFrameImageList images);
     u32 Selection() const { return m_selection; }
     bool Select(u32 row, bool notifies);
-    void Click(u32 row, const Coord2f & point, FrameButton button);
+    void NotifyClick(u32 row, const Coord2f & point, FrameButton button);
     u32 TopRow() const { return m_topRow; }
     void ScrollTo(u32 row) {
         if (VERIFY(row < RowCount())) SetTopRow(row);
     }
-    CtlListPlace PlaceAt(const Coord2f & point);
+    CtlListHit HitTest(const Coord2f & point);
     void SetScrollClass(FrameProc proc) { FrameSubclass(Scroll(), proc); }
 
 private:
     static constexpr u32 CHILD_SCROLL = 0;
-    static constexpr f32 ROUNDING = 0.25f;
+    static constexpr f32 TOLERANCE = 0.25f;  // units; for rounding errors
 
     struct Cell {
-        explicit Cell(const CtlListCell & given);
-        void Set(FrameId list, CtlListFields fields, const CtlListCell & given);
+        explicit Cell(const CtlListCell & source);
+        void Set(FrameId list, CtlListFields fields, const CtlListCell & source);
         bool Matches(CtlListFields fields, const CtlListCell & other) const;
-        CtlListCell Describe() const;
+        CtlListCell ToListCell() const;
         FrameText Text(f32 fontHeight, const Rect2f & rect) const;
 
         CtlCaption caption;
@@ -56,20 +56,20 @@ private:
         u32 color;
         u32 fontFlags;
     };
-    struct ShownRow {
+    struct VisibleRow {
         u32 row;
         Rect2f rect;
     };
     struct Row {
         std::vector<Cell> cells;
-        f32 height = 0;      // for cells in a list of that width; both only known
-        f32 forWidth = 0;    // when this one is not 0,
-        u32 lateRanges = 0;  // ... and no letters have come since then
+        f32 height = 0;          // valid for measuredWidth and lateFontRanges
+        f32 measuredWidth = 0;   // 0: the height is unknown
+        u32 lateFontRanges = 0;  // value of GrFontCountLateRanges; later glyphs may change the height
     };
 
     // --- rows
     void OnCreate(const CtlListCreate * create);
-    void Refresh();  // rows, or their heights, are others
+    void Refresh();  // call it after changes of rows or their heights
 
     u32 HeaderRows() const { return Has(CTLLIST_STYLE_HEADER) ? 1 : 0; }
     u32 DataRows() const { return RowCount() - std::min(RowCount(), HeaderRows()); }
@@ -77,35 +77,35 @@ private:
     u32 NextSelectable(u32 row, bool isForward) const;
     Cell * CellAt(u32 row, u32 column);
 
-    // --- places
+    // --- layout
     CtlListMsgMetrics QueryMetrics() const;
     f32 MeasureCell(u32 row, u32 column, f32 limit, f32 * width);
     Coord2f MeasureRow(u32 row, f32 width);
-    f32 RowHeight(u32 row);
+    f32 GetRowHeight(u32 row);
     u32 CountPageRows();
-    u32 CountShownRows();
-    void Lay(const Coord2f & size);
+    u32 CountVisibleRows();
+    void LayOut(const Coord2f & size);
     Coord2f Measure(const Coord2f & limit);
-    std::vector<ShownRow> ShownRows();
+    std::vector<VisibleRow> GetVisibleRows();
     Rect2f CellRect(const Rect2f & row, u32 column) const;
-    CtlListPlace PlaceOf(const FrameMouse & mouse);
+    CtlListHit HitTestMouse(const FrameMouse & mouse);
     bool ScrollBy(i64 rows) { return SetTopRow(i64{m_topRow} + rows); }
     bool SetTopRow(i64 row);
-    void ShowRow(u32 row);
+    void ScrollToRow(u32 row);
 
-    // --- painting
+    // --- drawing
     void Draw(const FrameMsgDraw & draw);
     void DrawCell(u32 row, u32 column, const Rect2f & rect, const FrameMsgDraw & draw);
     void DrawText(const CtlListMsgText & msg) const;
-    void Repaint() {
+    void Redraw() {
         FrameContentClearLayers(Id(), FrameLayerBit(FRAME_LAYER_TEXT) | FrameLayerBit(FRAME_LAYER_FACE));
     }
 
-    // --- the player
+    // --- input
     void OnKey(const FrameKey & key);
     void OnPress(const FrameMouse & mouse);
     void OnRelease(const FrameMouse & mouse);
-    void OnHover(const CtlListPlace & place);
+    void OnHover(const CtlListHit & hit);
     void OnDrag(CtlListDragStep step, FrameDrag * drag);
     void OnScrollNotify(const FrameNotifyMsg & notify);
     void OnText(const FrameMsgDecodedText & msg);
@@ -114,14 +114,14 @@ private:
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
 
     std::vector<Row> m_rows;
-    std::vector<f32> m_widths;  // shares of the whole
+    std::vector<f32> m_widths;  // fractions of the list's width
     HandleOwner<HFrameImageList> m_images;
     CtlListMsgMetrics m_metrics = {};
     Rect2f m_area = {};  // for the cells
-    u32 m_topRow = 0;    // the first one below the header that is seen
+    u32 m_topRow = 0;    // first visible row, without the header
     u32 m_pageRows = 1;
-    bool m_isPlaced = false;   // as the rows are now: their page is known
-    bool m_isShowDue = false;  // the selected one was not shown, as it was not
+    bool m_isLayoutValid = false;               // false: the rows have changed since the last layout
+    bool m_isScrollToSelectionPending = false;  // the selection changed while the layout was invalid
     u32 m_selection = CTLLIST_NONE;
-    CtlListPlace m_hover;
+    CtlListHit m_hoveredCell;
 };

@@ -3,40 +3,41 @@
 
 // --- cells --------------------------------------------------------------------------------------------
 
-static u32 s_lastSlot = 0;  // tells the texts of all cells apart
+static u32 s_lastSlot = 0;  // distinguishes the captions of all cells
 
-CtlList::Cell::Cell(const CtlListCell & given)
-    : caption(++s_lastSlot), state(given.state), value(given.value),
-      images(given.images, given.images + given.imageCount),
-      data(static_cast<const u8 *>(given.data), static_cast<const u8 *>(given.data) + given.dataBytes),
-      color(given.color), fontFlags(given.fontFlags) {}
+CtlList::Cell::Cell(const CtlListCell & source)
+    : caption(++s_lastSlot), state(source.state), value(source.value),
+      images(source.images, source.images + source.imageCount),
+      data(static_cast<const u8 *>(source.data), static_cast<const u8 *>(source.data) + source.dataBytes),
+      color(source.color), fontFlags(source.fontFlags) {}
 
-void CtlList::Cell::Set(FrameId list, CtlListFields fields, const CtlListCell & given) {
-    if (fields & CTLLIST_STATE) state = given.state;
-    if (fields & CTLLIST_VALUE) value = given.value;
-    if (fields & CTLLIST_IMAGES) std::copy_n(given.images, given.imageCount, images.begin());
+void CtlList::Cell::Set(FrameId list, CtlListFields fields, const CtlListCell & source) {
+    if (fields & CTLLIST_STATE) state = source.state;
+    if (fields & CTLLIST_VALUE) value = source.value;
+    if (fields & CTLLIST_IMAGES) std::copy_n(source.images, source.imageCount, images.begin());
     if (fields & CTLLIST_DATA)
-        std::copy_n(static_cast<const u8 *>(given.data), given.dataBytes, data.begin());
+        std::copy_n(static_cast<const u8 *>(source.data), source.dataBytes, data.begin());
     if (fields & CTLLIST_TEXT_FORMAT) {
-        color = given.color;
-        fontFlags = given.fontFlags;
+        color = source.color;
+        fontFlags = source.fontFlags;
     }
-    if (fields & CTLLIST_TEXT) caption.SetCoded(list, given.text);
+    if (fields & CTLLIST_TEXT) caption.SetCoded(list, source.text);
 }
 
 bool CtlList::Cell::Matches(CtlListFields fields, const CtlListCell & other) const {
-    const auto begins = [](const auto & own, const auto * wanted, u32 count) {
-        return count <= own.size() && std::equal(wanted, wanted + count, own.begin());
+    const auto startsWith = [](const auto & stored, const auto * expected, u32 count) {
+        return count <= stored.size() && std::equal(expected, expected + count, stored.begin());
     };
-    return !((fields & CTLLIST_STATE && state != other.state) ||
-             (fields & CTLLIST_VALUE && value != other.value) ||
-             (fields & CTLLIST_IMAGES && !begins(images, other.images, other.imageCount)) ||
-             (fields & CTLLIST_DATA && !begins(data, static_cast<const u8 *>(other.data), other.dataBytes)) ||
-             (fields & CTLLIST_TEXT_FORMAT && (color != other.color || fontFlags != other.fontFlags)) ||
-             (fields & CTLLIST_TEXT && !(caption.IsShown() && TextIsSame(caption.Coded(), other.text))));
+    return !(
+        (fields & CTLLIST_STATE && state != other.state) ||
+        (fields & CTLLIST_VALUE && value != other.value) ||
+        (fields & CTLLIST_IMAGES && !startsWith(images, other.images, other.imageCount)) ||
+        (fields & CTLLIST_DATA && !startsWith(data, static_cast<const u8 *>(other.data), other.dataBytes)) ||
+        (fields & CTLLIST_TEXT_FORMAT && (color != other.color || fontFlags != other.fontFlags)) ||
+        (fields & CTLLIST_TEXT && !(caption.IsShown() && TextIsSame(caption.Coded(), other.text))));
 }
 
-CtlListCell CtlList::Cell::Describe() const {
+CtlListCell CtlList::Cell::ToListCell() const {
     return {.text = caption.Coded(),
             .state = state,
             .value = value,
@@ -56,7 +57,7 @@ FrameText CtlList::Cell::Text(f32 fontHeight, const Rect2f & rect) const {
             .layout = state & CTLLIST_STATE_SINGLE_LINE ? FRAME_TEXT_SINGLE_LINE : FRAME_TEXT_PLAIN};
 }
 
-CtlList::Cell * CtlList::CellAt(u32 row, u32 column) {  // null: there is none
+CtlList::Cell * CtlList::CellAt(u32 row, u32 column) {  // returns null if there is none
     if (row == CTLLIST_NONE) row = m_selection;
     if (m_widths.size() == 1) column = 0;
     return row < RowCount() && column < m_widths.size() ? &m_rows[row].cells[column] : nullptr;
@@ -65,9 +66,9 @@ CtlList::Cell * CtlList::CellAt(u32 row, u32 column) {  // null: there is none
 // --- rows ---------------------------------------------------------------------------------------------
 
 void CtlList::Refresh() {
-    m_hover = {};
-    m_isPlaced = false;
-    Repaint();
+    m_hoveredCell = {};
+    m_isLayoutValid = false;
+    Redraw();
     FrameRelayout(Id());
 }
 
@@ -75,13 +76,13 @@ void CtlList::OnCreate(const CtlListCreate * create) {
     FrameSetMouseFlags(Id(), FRAME_MOUSE_RIGHT | FRAME_MOUSE_WHEEL, FRAME_MOUSE_NONE);
     FrameSubscribe<FrameMsgLanguage>(Id());
     FrameCreate(Id(), FRAME_STYLE_HIDDEN, CHILD_SCROLL, CtlScrollProc);
-    f32 left = 1;
+    f32 remaining = 1;
     for (u32 i = 0; create && i + 1 < create->columns; ++i) {
-        m_widths.push_back(VERIFY(create->widths[i] >= 0 && create->widths[i] <= left) ? create->widths[i]
-                                                                                       : 0);
-        left -= m_widths.back();
+        m_widths.push_back(
+            VERIFY(create->widths[i] >= 0 && create->widths[i] <= remaining) ? create->widths[i] : 0);
+        remaining -= m_widths.back();
     }
-    m_widths.push_back(left);
+    m_widths.push_back(remaining);
     if (!Has(CTLLIST_STYLE_HEADER) || !VERIFY(create && create->header) ||
         !VERIFY(!Has(CTLLIST_STYLE_ORIGIN_BOTTOM)))
         return;
@@ -92,9 +93,9 @@ void CtlList::OnCreate(const CtlListCreate * create) {
 void CtlList::Insert(const CtlListCell * cells, u32 row) {
     if (!VERIFY(cells) || !VERIFY(row >= HeaderRows() || m_rows.empty())) return;
     const u32 index = std::min(row, RowCount());
-    Row made;
-    for (usize column = 0; column < m_widths.size(); ++column) made.cells.emplace_back(cells[column]);
-    m_rows.insert(m_rows.begin() + index, std::move(made));
+    Row newRow;
+    for (usize column = 0; column < m_widths.size(); ++column) newRow.cells.emplace_back(cells[column]);
+    m_rows.insert(m_rows.begin() + index, std::move(newRow));
     if (m_selection != CTLLIST_NONE && m_selection >= index) ++m_selection;
     for (usize column = 0; column < m_widths.size() && !IsDestroyed() && index < RowCount(); ++column) {
         if (cells[column].text) m_rows[index].cells[column].caption.SetCoded(Id(), cells[column].text);
@@ -105,25 +106,25 @@ void CtlList::Insert(const CtlListCell * cells, u32 row) {
 void CtlList::Delete(u32 row) {
     if (row == CTLLIST_NONE) row = m_selection;
     if (row >= RowCount() || !VERIFY(row >= HeaderRows())) return;
-    if (!Notify(ListRowGoes{row}) || row >= RowCount()) return;
+    if (!Notify(ListRowRemoving{row}) || row >= RowCount()) return;
     m_rows.erase(m_rows.begin() + row);
     const bool wasSelected = m_selection == row;
     if (m_selection != CTLLIST_NONE && m_selection > row) --m_selection;
     Refresh();
     if (!wasSelected || IsDestroyed()) return;
     m_selection = CTLLIST_NONE;
-    u32 heir = row < RowCount() && IsSelectable(row) ? row : NextSelectable(row, false);
-    if (heir == CTLLIST_NONE) heir = NextSelectable(row, true);
-    Select(heir, true);
+    u32 successor = row < RowCount() && IsSelectable(row) ? row : NextSelectable(row, false);
+    if (successor == CTLLIST_NONE) successor = NextSelectable(row, true);
+    Select(successor, true);
 }
 
 void CtlList::Move(u32 row, u32 to) {
     if (!VERIFY(std::max(row, to) < RowCount() && std::min(row, to) >= HeaderRows())) return;
-    const auto from = m_rows.begin() + row, place = m_rows.begin() + to;
+    const auto from = m_rows.begin() + row, target = m_rows.begin() + to;
     if (row < to)
-        std::rotate(from, from + 1, place + 1);
+        std::rotate(from, from + 1, target + 1);
     else
-        std::rotate(place, from, from + 1);
+        std::rotate(target, from, from + 1);
     if (m_selection == row)
         m_selection = to;
     else if (m_selection != CTLLIST_NONE && m_selection > row && m_selection <= to)
@@ -136,31 +137,31 @@ void CtlList::Move(u32 row, u32 to) {
 void CtlList::ClearRows() {
     m_selection = CTLLIST_NONE;
     while (RowCount() > HeaderRows()) {
-        if (!Notify(ListRowGoes{RowCount() - 1})) return;
+        if (!Notify(ListRowRemoving{RowCount() - 1})) return;
         if (RowCount() > HeaderRows()) m_rows.pop_back();
     }
     m_topRow = 0;
     Refresh();
 }
 
-void CtlList::Change(u32 row, u32 column, CtlListFields fields, const CtlListCell & given) {
+void CtlList::SetCell(u32 row, u32 column, CtlListFields fields, const CtlListCell & source) {
     Cell * cell = CellAt(row, column);
     if (!fields || !VERIFY(cell)) return;
-    if (fields & CTLLIST_IMAGES && !VERIFY(given.images && given.imageCount <= cell->images.size())) return;
-    if (fields & CTLLIST_DATA && !VERIFY(given.data && given.dataBytes <= cell->data.size())) return;
-    m_rows[row == CTLLIST_NONE ? m_selection : row].forWidth = 0;
-    cell->Set(Id(), fields, given);
+    if (fields & CTLLIST_IMAGES && !VERIFY(source.images && source.imageCount <= cell->images.size())) return;
+    if (fields & CTLLIST_DATA && !VERIFY(source.data && source.dataBytes <= cell->data.size())) return;
+    m_rows[row == CTLLIST_NONE ? m_selection : row].measuredWidth = 0;
+    cell->Set(Id(), fields, source);
     if (!IsDestroyed()) Refresh();
 }
 
 void CtlList::InvalidateCells(u32 row, u32 column) {
     if (!VERIFY(column == CTLLIST_NONE || column < m_widths.size())) return;
     for (u32 i = 0; i < RowCount(); ++i)
-        if (row == CTLLIST_NONE || row == i) m_rows[i].forWidth = 0;
+        if (row == CTLLIST_NONE || row == i) m_rows[i].measuredWidth = 0;
     Refresh();
 }
 
-u32 CtlList::Find(u32 column, CtlListFields fields, const CtlListCell & wanted) const {
+u32 CtlList::FindRow(u32 column, CtlListFields fields, const CtlListCell & wanted) const {
     if (m_widths.size() == 1) column = 0;
     if (!VERIFY(column < m_widths.size())) return CTLLIST_NONE;
     for (u32 row = HeaderRows(); row < RowCount(); ++row)
@@ -172,7 +173,7 @@ void CtlList::OnText(const FrameMsgDecodedText & msg) {
     for (Row & row : m_rows) {
         for (Cell & cell : row.cells) {
             if (!cell.caption.OnText(msg)) continue;
-            row.forWidth = 0;
+            row.measuredWidth = 0;
             return Refresh();
         }
     }

@@ -26,10 +26,10 @@ public:
     void Play(u32 animation, u32 flags) {
         if (VERIFY(m_model)) ModelSeqPlay(m_model, animation, flags);
     }
-    f32 Seconds(u32 animation) const {
+    f32 AnimationSeconds(u32 animation) const {
         u32 count = 0, first = 0;
-        const bool isThere = m_model && ModelSeqGetRange(m_model, animation, &count, &first) && count;
-        return isThere ? ModelSeqGetInfo(m_model, first).seconds : 0;
+        const bool hasAnimation = m_model && ModelSeqGetRange(m_model, animation, &count, &first) && count;
+        return hasAnimation ? ModelSeqGetInfo(m_model, first).seconds : 0;
     }
 
 private:
@@ -38,45 +38,46 @@ private:
     Coord3f m_eye = {0, 0, 0};
     Coord3f m_target = {0, 0, 0};
     HandleOwner<HModel> m_model;
-    HandleOwner<HGrLightZone> m_zone;  // the model gets this light alone
+    HandleOwner<HGrLightZone> m_lightZone;  // so that only m_light lights the model
     HandleOwner<HGrLight> m_light;
-    TArray<HGrModel> m_drawn;
+    TArray<HGrModel> m_drawnModels;
 };
 
 }  // namespace
 
 void Ctl3dModel::SetLight(const Ctl3dLight & light) {
     m_light.Close();
-    m_zone.Close();
+    m_lightZone.Close();
     if (!(light.intensity > 0) && !(light.ambientIntensity > 0)) return;
-    m_zone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
-    m_light = GrLightCreateInZone(m_zone, GR_LIGHT_DIRECTIONAL, light.color, light.intensity);
+    m_lightZone = GrLightZoneCreate(GR_LIGHT_ZONE_EXCLUSIVE);
+    m_light = GrLightCreateInZone(m_lightZone, GR_LIGHT_DIRECTIONAL, light.color, light.intensity);
     GrLightSetDirection(m_light, MathNormalizeCopy(light.direction), false);
     GrLightSetColorSecondary(m_light, light.ambientColor, light.ambientIntensity);
     GrLightDisable(m_light);
 }
 
 void Ctl3dModel::Render(f32 seconds) {
-    constexpr f32 FOV = 0.5235988f, FAR = 1000;
+    constexpr f32 FOV = 0.5235988f, FAR_PLANE = 1000;
     constexpr Coord3f UP = {0, 0, -1};
-    const bool isBlind = m_eye.x == m_target.x && m_eye.y == m_target.y;  // it would look along the up vector
-    if (!m_model || !m_light || isBlind) return;
+    // Parallel to the up vector.
+    const bool isLookingVertically = m_eye.x == m_target.x && m_eye.y == m_target.y;
+    if (!m_model || !m_light || isLookingVertically) return;
     const GrSceneScope scope;
     GrTransformLookAt(GR_TRANSFORM_VIEW, m_eye, m_target, UP);
-    FrameSetPerspective(Id(), FOV, FAR, GR_PERSPECTIVE_DIAGONAL);
+    FrameSetPerspective(Id(), FOV, FAR_PLANE, GR_PERSPECTIVE_DIAGONAL);
     ModelViewPush();
     ModelViewSet(m_eye, MathNormalizeCopy(MathSub3(m_target, m_eye)));
-    m_drawn.Clear();
-    ModelAnimate(m_model, seconds, &m_drawn, 0);
-    GrModelsCaptureTransform(m_drawn.Count(), m_drawn.Data());
-    GrModelSetLightZone(m_drawn.Count(), m_drawn.Data(), m_zone);
+    m_drawnModels.Clear();
+    ModelAnimate(m_model, seconds, &m_drawnModels, 0);
+    GrModelsCaptureTransform(m_drawnModels.Count(), m_drawnModels.Data());
+    GrModelSetLightZone(m_drawnModels.Count(), m_drawnModels.Data(), m_lightZone);
 
     GrDeviceClear(nullptr, DDI_CLEAR_DEPTH, 0);
     GrLightEnable(m_light);
     GrDevicePushFog(nullptr);
     GrDeviceSetFog(nullptr, 0, 0, 0);
     GrDeviceSetHaze(nullptr, 0, 0);
-    GrDeviceDrawModels(nullptr, m_drawn.Count(), m_drawn.Data(), 0);
+    GrDeviceDrawModels(nullptr, m_drawnModels.Count(), m_drawnModels.Data(), 0);
     GrDevicePopFog(nullptr);
     GrLightDisable(m_light);
     ModelViewPop();
@@ -98,5 +99,5 @@ void Ctl3dModelPlay(FrameId control, u32 animation, u32 flags) {
     CtlCall(control, &Ctl3dModel::Play, animation, flags);
 }
 f32 Ctl3dModelGetAnimationSeconds(FrameId control, u32 animation) {
-    return CtlCall(control, &Ctl3dModel::Seconds, animation);
+    return CtlCall(control, &Ctl3dModel::AnimationSeconds, animation);
 }

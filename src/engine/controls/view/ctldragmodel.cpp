@@ -18,9 +18,9 @@ public:
         }
     }
     void Set(HGrModel model) {
-        const HGrModel before = m_model;
+        const HGrModel oldModel = m_model;
         m_model = model ? HandleDuplicate(model) : nullptr;
-        HandleCloseSafe(before);
+        HandleCloseSafe(oldModel);
         FrameContentClear(Id());
     }
 

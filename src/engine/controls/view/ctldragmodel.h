@@ -1,7 +1,7 @@
-// ctldragmodel.h - shows one model of the renderer; most of all the picture that follows the pointer in a drag.
+// ctldragmodel.h - displays a model of the renderer, usually as the drag image.
 #pragma once
 #include "engine/frame/frame.h"
 
 void CtlDragModelProc(const FrameMsg & msg);  // createParam: an HGrModel, or null
 
-void CtlDragModelSetModel(FrameId control, HGrModel model);  // keeps a handle of its own
+void CtlDragModelSetModel(FrameId control, HGrModel model);  // adds its own reference to the model

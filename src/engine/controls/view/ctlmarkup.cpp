@@ -1,11 +1,11 @@
-// Reads a marked-up text. It comes from anywhere: what is wrong in it is named in the log and left out, and nothing in
-// it makes the reader keep more than a few times the text's own size.
+// The parser for marked-up text. Texts can come from anyone: errors are logged and skipped, and the memory for the
+// result is limited to a few times the size of the text.
 #include "engine/controls/view/ctlmarkup.h"
 #include "base/archive/file.h"
 #include "base/archive/filepath.h"
 #include "base/rtl/log.h"
 #include "base/rtl/str.h"
-#include "engine/controls/view/ctlmarkupfault.h"
+#include "engine/controls/view/ctlmarkuperror.h"
 #include "engine/frame/draw/frmodel.h"
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/tex/grtex2d.h"
@@ -13,18 +13,18 @@
 
 namespace {
 
-constexpr u32 MOST_OPEN_TAGS = 64;
-constexpr u32 MOST_PICTURES = 256;
-constexpr u32 MOST_COMPLAINTS = 16;  // of one text
-constexpr f32 MOST_SIZE = 4096;      // of a picture's side
+constexpr u32 MAX_OPEN_TAGS = 64;
+constexpr u32 MAX_IMAGES = 256;
+constexpr u32 MAX_LOGGED_ERRORS = 16;  // per text
+constexpr f32 MAX_IMAGE_SIZE = 4096;   // width and height
 
 enum Tag : u8 {
-    TAG_BREAK_MORE,
+    TAG_LARGE_BREAK,
     TAG_BREAK,
-    TAG_PICTURE,
+    TAG_IMAGE,
     TAG_PARAGRAPH,
     TAG_QUOTE,
-    TAG_LINK,  // from here on they are closed
+    TAG_LINK,  // this and the following tags have a closing tag
     TAG_BOLD,
     TAG_COLOR,
     TAG_FONT,
@@ -34,7 +34,7 @@ enum Tag : u8 {
     TAG_STRIKE,
     TAGS,
 };
-// The first one that the text begins with.
+// The first match counts, so "brx" is before "br".
 constexpr std::u16string_view TAG_NAMES[TAGS] = {u"brx", u"br",   u"img",    u"p",  u"quote", u"a", u"b",
                                                  u"c",   u"font", u"indent", u"li", u"u",     u"s"};
 
@@ -63,13 +63,14 @@ enum Kind : u8 {
 constexpr struct {
     std::u16string_view name;
     Kind kind;
-} PARAM_ROWS[PARAMS] = {
+} PARAM_INFOS[PARAMS] = {
     {u"halign=", KIND_SIDE},      {u"artSize=", KIND_PAIR},    {u"consumeV=", KIND_NUMBER},
     {u"fileId=", KIND_NUMBER},    {u"color=", KIND_COLOR},     {u"size=", KIND_PAIR},
     {u"hoverColor=", KIND_COLOR}, {u"textFlow=", KIND_NUMBER}, {u"viewPos=", KIND_PAIR},
     {u"viewSize=", KIND_PAIR},    {u"=", KIND_NUMBER},         {u"text=", KIND_TEXT}};
 
-constexpr std::u16string_view SIDE_NAMES[] = {u"center", u"left", u"right"};  // CtlMarkup::Node::Side, from 1
+// By CtlMarkup::Node::Side, from 1.
+constexpr std::u16string_view SIDE_NAMES[] = {u"center", u"left", u"right"};
 
 constexpr struct {
     const char16_t * name;
@@ -84,15 +85,15 @@ constexpr struct {
 };
 
 struct Params {
-    u32 given = 0;  // a bit each
-    u32 number[PARAMS] = {};
-    Coord2f pair[PARAMS] = {};
+    u32 presentParams = 0;  // bit n: the tag has Param n
+    u32 numbers[PARAMS] = {};
+    Coord2f pairs[PARAMS] = {};
     std::u16string_view text;
 
-    bool Has(Param param) const { return (given >> param & 1) != 0; }
-    u32 Number(Param param, u32 otherwise) const { return Has(param) ? number[param] : otherwise; }
-    Coord2f Pair(Param param, const Coord2f & otherwise) const {
-        return Has(param) ? pair[param] : otherwise;
+    bool Has(Param param) const { return (presentParams >> param & 1) != 0; }
+    u32 GetNumber(Param param, u32 fallback) const { return Has(param) ? numbers[param] : fallback; }
+    Coord2f GetPair(Param param, const Coord2f & fallback) const {
+        return Has(param) ? pairs[param] : fallback;
     }
 };
 
@@ -105,7 +106,7 @@ struct OpenTag {
 
 static bool IsBlank(char16_t c) { return c && c <= ' '; }
 
-static i32 HexDigit(char16_t c) {  // below 0: none
+static i32 HexDigit(char16_t c) {  // returns -1 if it is not a digit
     if (c >= '0' && c <= '9') return c - '0';
     c = CharToLowerAscii(c);
     return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
@@ -113,23 +114,23 @@ static i32 HexDigit(char16_t c) {  // below 0: none
 
 class CtlMarkupReader {
 public:
-    CtlMarkupReader(CtlMarkup * markup, std::u16string_view text, const CtlMaterials & pictures)
-        : m_markup(*markup), m_pictures(pictures), m_at(text.data()), m_end(text.data() + text.size()) {}
+    CtlMarkupReader(CtlMarkup * markup, std::u16string_view text, const CtlMaterials & images)
+        : m_markup(*markup), m_images(images), m_position(text.data()), m_end(text.data() + text.size()) {}
     void Read();
 
 private:
     // --- characters
-    char16_t Now() const { return m_at < m_end ? *m_at : u'\0'; }
-    bool IsOver() const { return m_at == m_end; }
-    bool Take(std::u16string_view word);
+    char16_t CurrentChar() const { return m_position < m_end ? *m_position : u'\0'; }
+    bool IsAtEnd() const { return m_position == m_end; }
+    bool Accept(std::u16string_view word);  // skips the word if it is next; not case-sensitive
     void SkipBlanks() {
-        while (IsBlank(Now())) ++m_at;
+        while (IsBlank(CurrentChar())) ++m_position;
     }
-    template <class Ends>
-    std::u16string_view TakeUntil(const Ends & ends) {
-        const char16_t * start = m_at;
-        while (!IsOver() && !ends(*m_at)) ++m_at;
-        return {start, static_cast<usize>(m_at - start)};
+    template <class IsEnd>
+    std::u16string_view ReadUntil(const IsEnd & isEnd) {
+        const char16_t * start = m_position;
+        while (!IsAtEnd() && !isEnd(*m_position)) ++m_position;
+        return {start, static_cast<usize>(m_position - start)};
     }
 
     // --- parameters
@@ -137,7 +138,7 @@ private:
     bool ReadParam(Param param, Params * params);
     bool ReadValue(Param param, Params * params);
     bool ReadNumber(u32 * number);
-    bool ReadHex(u32 most, u32 * number);
+    bool ReadHex(u32 digits, u32 * number);
     bool ReadName(bool isColor, u32 * number);
     bool ReadPair(Coord2f * pair);
     void ReadText(std::u16string_view * text);
@@ -146,66 +147,66 @@ private:
     void ReadTag();
     void Open(Tag tag, const Params & params);
     void Close(Tag tag);
-    void UseFormat();
+    void AddChangedFormat();
     void AddBreak(f32 lines);
     void AddText(usize chars);
     void AddImage(const Params & params);
-    bool FindPicture(const Params & params, HGrMaterial * material);
+    bool FindImage(const Params & params, HGrMaterial * material);
 
     CtlMarkup::Node & Add(CtlMarkup::Node::Type type);
-    template <MarkupFault FAULT, class... Args>
-    void Complain(Args... args) {
-        constexpr u32 MOST_CHARS = 300;
-        char16_t what[MOST_CHARS];
-        StrPrintf(what, MOST_CHARS, MARKUP_FAULT_TEXTS[FAULT], args...);
-        Complain(what);
+    template <MarkupError ERROR, class... Args>
+    void LogError(Args... args) {
+        constexpr u32 MAX_CHARS = 300;
+        char16_t message[MAX_CHARS];
+        StrPrintf(message, MAX_CHARS, MARKUP_ERROR_TEXTS[ERROR], args...);
+        LogError(message);
     }
-    void Complain(const char16_t * what);
+    void LogError(const char16_t * message);
 
     CtlMarkup & m_markup;
-    const CtlMaterials & m_pictures;
-    const char16_t * m_at;
+    const CtlMaterials & m_images;
+    const char16_t * m_position;
     const char16_t * m_end;
-    const char16_t * m_tag = nullptr;  // where the present one begins
-    std::vector<OpenTag> m_open;
-    bool m_isFormatOld = false;
-    u32 m_complaints = 0;
-    u32 m_pictureCount = 0;
+    const char16_t * m_tagStart = nullptr;
+    std::vector<OpenTag> m_openTags;
+    bool m_isFormatDirty = false;
+    u32 m_errorCount = 0;
+    u32 m_imageCount = 0;
 };
 
-// What is wrong, with the tag in which it is.
-void CtlMarkupReader::Complain(const char16_t * what) {
-    constexpr iptr MOST_CONTEXT = 200;
-    if (++m_complaints > MOST_COMPLAINTS) return;
-    const char16_t * end = std::find(m_tag, std::min(m_end, m_tag + MOST_CONTEXT), u'>');
-    LogMsgAtW(LOG_ERROR, __FILE__, __LINE__, u"%s Context: \"%.*s\".", what, static_cast<i32>(end - m_tag),
-              m_tag);
+// Logs the message with the tag that contains the error.
+void CtlMarkupReader::LogError(const char16_t * message) {
+    constexpr iptr MAX_CONTEXT_CHARS = 200;
+    if (++m_errorCount > MAX_LOGGED_ERRORS) return;
+    const char16_t * end = std::find(m_tagStart, std::min(m_end, m_tagStart + MAX_CONTEXT_CHARS), u'>');
+    LogMsgAtW(LOG_ERROR, __FILE__, __LINE__, u"%s Context: \"%.*s\".", message,
+              static_cast<i32>(end - m_tagStart), m_tagStart);
 }
 
-bool CtlMarkupReader::Take(std::u16string_view word) {
-    if (static_cast<usize>(m_end - m_at) < word.size()) return false;
+bool CtlMarkupReader::Accept(std::u16string_view word) {
+    if (static_cast<usize>(m_end - m_position) < word.size()) return false;
     for (usize i = 0; i < word.size(); ++i) {
-        if (CharToLowerAscii(m_at[i]) != CharToLowerAscii(word[i])) return false;
+        if (CharToLowerAscii(m_position[i]) != CharToLowerAscii(word[i])) return false;
     }
-    m_at += word.size();
+    m_position += word.size();
     return true;
 }
 
 // --- values -------------------------------------------------------------------------------------------
 
-bool CtlMarkupReader::ReadHex(u32 most, u32 * number) {  // false: not that many digits
+bool CtlMarkupReader::ReadHex(u32 digits, u32 * number) {  // returns false if there are fewer digits
     u32 count = 0;
-    for (*number = 0; count < most && HexDigit(Now()) >= 0; ++count, ++m_at)
-        *number = *number << 4 | static_cast<u32>(HexDigit(Now()));
-    return count == most;
+    for (*number = 0; count < digits && HexDigit(CurrentChar()) >= 0; ++count, ++m_position)
+        *number = *number << 4 | static_cast<u32>(HexDigit(CurrentChar()));
+    return count == digits;
 }
 
-// Of a colour, or of a text style.
+// Reads the name of a colour or of a text style.
 bool CtlMarkupReader::ReadName(bool isColor, u32 * number) {
-    constexpr usize MOST = 80;
-    const std::u16string_view word = TakeUntil([](char16_t c) { return c == '>' || IsBlank(c); });
-    char16_t name[MOST];
-    if (word.size() >= MOST) return false;
+    constexpr usize MAX_CHARS = 80;
+    const std::u16string_view word = ReadUntil([](char16_t c) { return c == '>' || IsBlank(c); });
+    char16_t name[MAX_CHARS];
+    if (word.size() >= MAX_CHARS) return false;
     name[word.copy(name, word.size())] = 0;
     if (!isColor) {
         *number = FrameTextStyleFind(name);
@@ -221,151 +222,153 @@ bool CtlMarkupReader::ReadName(bool isColor, u32 * number) {
 
 bool CtlMarkupReader::ReadNumber(u32 * number) {
     constexpr u32 OPAQUE = 0xFF000000;
-    if (Take(u"#")) {
+    if (Accept(u"#")) {
         if (!ReadHex(6, number)) {
-            Complain<MARKUP_HEX_DIGITS>();
+            LogError<MARKUP_HEX_DIGITS>();
             return false;
         }
         *number |= OPAQUE;
         return true;
     }
-    if (Take(u"@")) return ReadName(true, number);
-    if (Take(u"$")) return ReadName(false, number);
-    if (Take(u"0x")) {
+    if (Accept(u"@")) return ReadName(true, number);
+    if (Accept(u"$")) return ReadName(false, number);
+    if (Accept(u"0x")) {
         ReadHex(8, number);
         return true;
     }
-    if (Now() < '0' || Now() > '9') return false;
+    if (CurrentChar() < '0' || CurrentChar() > '9') return false;
     u64 value = 0;
-    for (; Now() >= '0' && Now() <= '9'; ++m_at) value = std::min<u64>(value * 10 + (Now() - '0'), ~0u);
+    for (; CurrentChar() >= '0' && CurrentChar() <= '9'; ++m_position)
+        value = std::min<u64>(value * 10 + (CurrentChar() - '0'), ~0u);
     *number = static_cast<u32>(value);
     return true;
 }
 
 bool CtlMarkupReader::ReadPair(Coord2f * pair) {
-    if (!Take(u"(")) {
-        Complain<MARKUP_PAIR_BEGIN>();
+    if (!Accept(u"(")) {
+        LogError<MARKUP_PAIR_BEGIN>();
         return false;
     }
     for (f32 * value : {&pair->x, &pair->y}) {
         u32 number = 0;
         SkipBlanks();
         if (!ReadNumber(&number)) {
-            Complain<MARKUP_PAIR_SHORT>();
+            LogError<MARKUP_PAIR_SHORT>();
             return false;
         }
         *value = static_cast<f32>(number);
         SkipBlanks();
-        if (value == &pair->x && !Take(u",")) {
-            Complain<MARKUP_PAIR_COMMA>();
+        if (value == &pair->x && !Accept(u",")) {
+            LogError<MARKUP_PAIR_COMMA>();
             return false;
         }
     }
-    if (Take(u")")) return true;
-    Complain<MARKUP_PAIR_END>();
+    if (Accept(u")")) return true;
+    LogError<MARKUP_PAIR_END>();
     return false;
 }
 
 void CtlMarkupReader::ReadText(std::u16string_view * text) {
-    constexpr usize MOST = 127;
-    if (Take(u"\"")) {
-        *text = TakeUntil([](char16_t c) { return c == '"'; });
-        Take(u"\"");
+    constexpr usize MAX_CHARS = 127;
+    if (Accept(u"\"")) {
+        *text = ReadUntil([](char16_t c) { return c == '"'; });
+        Accept(u"\"");
     } else {
-        *text = TakeUntil([](char16_t c) { return c == '>'; });
+        *text = ReadUntil([](char16_t c) { return c == '>'; });
     }
-    *text = text->substr(0, MOST);
+    *text = text->substr(0, MAX_CHARS);
 }
 
 bool CtlMarkupReader::ReadValue(Param param, Params * params) {
-    u32 * number = &params->number[param];
-    switch (PARAM_ROWS[param].kind) {
+    u32 * numbers = &params->numbers[param];
+    switch (PARAM_INFOS[param].kind) {
     case KIND_SIDE:
         for (const auto & name : SIDE_NAMES) {
-            if (!Take(name)) continue;
-            *number = static_cast<u32>(&name - SIDE_NAMES) + CtlMarkup::Node::CENTRE;
+            if (!Accept(name)) continue;
+            *numbers = static_cast<u32>(&name - SIDE_NAMES) + CtlMarkup::Node::CENTRE;
             return true;
         }
-        Complain<MARKUP_SIDE_NAME>();
+        LogError<MARKUP_SIDE_NAME>();
         return false;
     case KIND_PAIR:
-        if (ReadPair(&params->pair[param])) return true;
-        Complain<MARKUP_PAIR_VALUE>();
+        if (ReadPair(&params->pairs[param])) return true;
+        LogError<MARKUP_PAIR_VALUE>();
         return false;
     case KIND_TEXT: ReadText(&params->text); return true;
     case KIND_NUMBER:
     case KIND_COLOR: break;
     }
-    const bool isColor = PARAM_ROWS[param].kind == KIND_COLOR || Now() == '@' || Now() == '#';
-    if (!ReadNumber(number)) {
-        isColor ? Complain<MARKUP_COLOR_VALUE>() : Complain<MARKUP_NUMBER_VALUE>();
+    const bool isColor =
+        PARAM_INFOS[param].kind == KIND_COLOR || CurrentChar() == '@' || CurrentChar() == '#';
+    if (!ReadNumber(numbers)) {
+        isColor ? LogError<MARKUP_COLOR_VALUE>() : LogError<MARKUP_NUMBER_VALUE>();
         return false;
     }
-    if (Now() == ',' || Now() == '.') Complain<MARKUP_NUMBER_SEPARATOR>();
+    if (CurrentChar() == ',' || CurrentChar() == '.') LogError<MARKUP_NUMBER_SEPARATOR>();
     return true;
 }
 
 bool CtlMarkupReader::ReadParam(Param param, Params * params) {
     if (params->Has(param)) {
-        Complain<MARKUP_PARAM_TWICE>();
+        LogError<MARKUP_PARAM_TWICE>();
         return false;
     }
     if (!ReadValue(param, params)) return false;
-    params->given |= 1u << param;
+    params->presentParams |= 1u << param;
     return true;
 }
 
-// Up to the tag's end, and over it.
+// Reads the parameters and the end of the tag.
 Params CtlMarkupReader::ReadParams() {
     Params params;
-    for (SkipBlanks(); !IsOver() && !Take(u">"); SkipBlanks()) {
+    for (SkipBlanks(); !IsAtEnd() && !Accept(u">"); SkipBlanks()) {
         u32 param = 0;
-        while (param < PARAMS && !Take(PARAM_ROWS[param].name)) ++param;
-        if (param == PARAMS) Complain<MARKUP_PARAM_NAME>();
+        while (param < PARAMS && !Accept(PARAM_INFOS[param].name)) ++param;
+        if (param == PARAMS) LogError<MARKUP_PARAM_NAME>();
         if (param == PARAMS || !ReadParam(static_cast<Param>(param), &params))
-            TakeUntil([](char16_t c) { return c == '>' || IsBlank(c); });
+            ReadUntil([](char16_t c) { return c == '>' || IsBlank(c); });
     }
     return params;
 }
 
 // --- formats ------------------------------------------------------------------------------------------
 
-static u32 Brighter(u32 color) {
-    constexpr u32 MORE = 30;
+static u32 Brighten(u32 color) {
+    constexpr u32 INCREASE = 30;
     u32 result = color & 0xFF000000;
-    for (const u32 shift : {0, 8, 16}) result |= std::min((color >> shift & 0xFF) + MORE, 0xFFu) << shift;
+    for (const u32 shift : {0, 8, 16}) result |= std::min((color >> shift & 0xFF) + INCREASE, 0xFFu) << shift;
     return result;
 }
 
-static void Apply(const OpenTag & open, CtlMarkupFormat * format) {
+static void ApplyTag(const OpenTag & open, CtlMarkupFormat * format) {
     const Params & params = open.params;
     switch (open.tag) {
     case TAG_LINK:
         format->isLink = true;
-        format->linkId = params.Number(PARAM_MAIN, ~0u);
+        format->linkId = params.GetNumber(PARAM_MAIN, ~0u);
         format->linkText = params.text;
         if (params.Has(PARAM_COLOR)) {
-            format->linkColor = params.number[PARAM_COLOR];
-            format->linkHoverColor = Brighter(format->linkColor);
+            format->linkColor = params.numbers[PARAM_COLOR];
+            format->linkHoverColor = Brighten(format->linkColor);
         }
-        format->linkHoverColor = params.Number(PARAM_HOVER_COLOR, format->linkHoverColor);
+        format->linkHoverColor = params.GetNumber(PARAM_HOVER_COLOR, format->linkHoverColor);
         return;
     case TAG_BOLD: format->fontFlags |= GR_FONT_BOLD; return;
     case TAG_UNDERLINE: format->fontFlags |= GR_FONT_UNDERLINE; return;
     case TAG_STRIKE: format->fontFlags |= GR_FONT_STRIKE; return;
-    case TAG_COLOR: format->color = params.Number(PARAM_MAIN, 0); return;
-    case TAG_FONT: format->style = params.Number(PARAM_MAIN, FRAME_TEXT_STYLE_DEFAULT); return;
+    case TAG_COLOR: format->color = params.GetNumber(PARAM_MAIN, 0); return;
+    case TAG_FONT: format->style = params.GetNumber(PARAM_MAIN, FRAME_TEXT_STYLE_DEFAULT); return;
     case TAG_INDENT:
     case TAG_ITEM: ++format->indent; return;
     default: return;
     }
 }
 
-void CtlMarkupReader::UseFormat() {
-    if (!m_isFormatOld) return;
-    m_isFormatOld = false;
+void CtlMarkupReader::AddChangedFormat() {
+    if (!m_isFormatDirty) return;
+    m_isFormatDirty = false;
     CtlMarkupFormat format = m_markup.m_formats[0];
-    for (const OpenTag & open : m_open) Apply(open, &format);
+    for (const OpenTag & open : m_openTags) ApplyTag(open, &format);
     CtlMarkup::Node & node = m_markup.m_nodes.emplace_back();
     node.type = CtlMarkup::Node::FORMAT;
     node.format = static_cast<u32>(m_markup.m_formats.size());
@@ -373,16 +376,16 @@ void CtlMarkupReader::UseFormat() {
 }
 
 void CtlMarkupReader::Open(Tag tag, const Params & params) {
-    if (m_open.size() >= MOST_OPEN_TAGS) return;
-    m_open.push_back({tag, params});
-    m_isFormatOld = true;
+    if (m_openTags.size() >= MAX_OPEN_TAGS) return;
+    m_openTags.push_back({tag, params});
+    m_isFormatDirty = true;
 }
 
 void CtlMarkupReader::Close(Tag tag) {
-    for (usize i = m_open.size(); i--;) {
-        if (m_open[i].tag != tag) continue;
-        m_open.erase(m_open.begin() + static_cast<iptr>(i));
-        m_isFormatOld = true;
+    for (usize i = m_openTags.size(); i--;) {
+        if (m_openTags[i].tag != tag) continue;
+        m_openTags.erase(m_openTags.begin() + static_cast<iptr>(i));
+        m_isFormatDirty = true;
         return;
     }
 }
@@ -390,7 +393,7 @@ void CtlMarkupReader::Close(Tag tag) {
 // --- nodes --------------------------------------------------------------------------------------------
 
 CtlMarkup::Node & CtlMarkupReader::Add(CtlMarkup::Node::Type type) {
-    UseFormat();
+    AddChangedFormat();
     CtlMarkup::Node & node = m_markup.m_nodes.emplace_back();
     node.type = type;
     return node;
@@ -400,8 +403,8 @@ void CtlMarkupReader::AddBreak(f32 lines) { Add(CtlMarkup::Node::BREAK).lines = 
 
 void CtlMarkupReader::AddText(usize chars) {
     if (!chars) return;
-    Add(CtlMarkup::Node::TEXT).text = {m_at, chars};
-    m_at += chars;
+    Add(CtlMarkup::Node::TEXT).text = {m_position, chars};
+    m_position += chars;
 }
 
 HGrMaterial CtlMarkupOpenImage(const char16_t * filename) {
@@ -410,80 +413,81 @@ HGrMaterial CtlMarkupOpenImage(const char16_t * filename) {
     return FrameMaterialCreate(texture, GR_TEXOP_BLEND_ALPHA, FRAME_TEXFLAGS_FADES);
 }
 
-bool CtlMarkupReader::FindPicture(const Params & params, HGrMaterial * material) {
-    if (params.Has(PARAM_MAIN) && params.Has(PARAM_FILE)) Complain<MARKUP_PICTURE_TWICE>();
+bool CtlMarkupReader::FindImage(const Params & params, HGrMaterial * material) {
+    if (params.Has(PARAM_MAIN) && params.Has(PARAM_FILE)) LogError<MARKUP_IMAGE_TWICE>();
     if (params.Has(PARAM_MAIN)) {
-        const u32 index = params.number[PARAM_MAIN];
-        if (index < m_pictures.size()) {
-            *material = m_pictures[index];
+        const u32 index = params.numbers[PARAM_MAIN];
+        if (index < m_images.size()) {
+            *material = m_images[index];
             return true;
         }
-        const u32 count = static_cast<u32>(m_pictures.size());
-        Complain<MARKUP_PICTURE_INDEX>(index, count, count ? count - 1 : 0);
+        const u32 count = static_cast<u32>(m_images.size());
+        LogError<MARKUP_IMAGE_INDEX>(index, count, count ? count - 1 : 0);
         return false;
     }
     if (!params.Has(PARAM_FILE)) {
-        Complain<MARKUP_PICTURE_NONE>();
+        LogError<MARKUP_IMAGE_NONE>();
         return false;
     }
-    const u32 file = params.number[PARAM_FILE];
+    const u32 file = params.numbers[PARAM_FILE];
     if (!file || file > FILE_ID_MAX || !FileExists(nullptr, file)) {
-        Complain<MARKUP_PICTURE_FILE>(file);
+        LogError<MARKUP_IMAGE_FILE>(file);
         return false;
     }
     const FilePath path(file);
-    m_markup.m_files.emplace_back(CtlMarkupOpenImage(path));
-    *material = m_markup.m_files.back();
+    m_markup.m_openedImages.emplace_back(CtlMarkupOpenImage(path));
+    *material = m_markup.m_openedImages.back();
     return *material != nullptr;
 }
 
-static bool IsSize(const Coord2f & size) {
-    return size.x > 0 && size.y > 0 && size.x <= MOST_SIZE && size.y <= MOST_SIZE;
+static bool IsValidImageSize(const Coord2f & size) {
+    return size.x > 0 && size.y > 0 && size.x <= MAX_IMAGE_SIZE && size.y <= MAX_IMAGE_SIZE;
 }
 
 void CtlMarkupReader::AddImage(const Params & params) {
-    if (params.Has(PARAM_VIEW_SIZE) && !params.Has(PARAM_ART_SIZE)) Complain<MARKUP_PICTURE_VIEW>();
+    if (params.Has(PARAM_VIEW_SIZE) && !params.Has(PARAM_ART_SIZE)) LogError<MARKUP_IMAGE_VIEW>();
     HGrMaterial material = nullptr;
-    if (++m_pictureCount > MOST_PICTURES || !FindPicture(params, &material)) return;
-    if (!params.Has(PARAM_SIZE)) return Complain<MARKUP_PICTURE_SIZE>();
-    const Coord2f size = params.pair[PARAM_SIZE];
-    const Coord2f art = params.Pair(PARAM_ART_SIZE, size), view = params.Pair(PARAM_VIEW_SIZE, size);
-    const Coord2f position = params.pair[PARAM_VIEW_POSITION];
-    if (!IsSize(size) || !(art.x > 0 && art.y > 0 && view.x > 0 && view.y > 0))
-        return Complain<MARKUP_PICTURE_EMPTY>();
-    CtlMarkup::Node & node = Add(CtlMarkup::Node::PICTURE);
-    node.side = static_cast<CtlMarkup::Node::Side>(params.Number(PARAM_SIDE, CtlMarkup::Node::LEFT));
-    node.isAlone = params.Number(PARAM_ALONE, 0) != 0;
-    node.textReturns = params.Number(PARAM_FLOW, 1) != 0;
+    if (++m_imageCount > MAX_IMAGES || !FindImage(params, &material)) return;
+    if (!params.Has(PARAM_SIZE)) return LogError<MARKUP_IMAGE_SIZE>();
+    const Coord2f size = params.pairs[PARAM_SIZE];
+    const Coord2f art = params.GetPair(PARAM_ART_SIZE, size), view = params.GetPair(PARAM_VIEW_SIZE, size);
+    const Coord2f position = params.pairs[PARAM_VIEW_POSITION];
+    if (!IsValidImageSize(size) || !(art.x > 0 && art.y > 0 && view.x > 0 && view.y > 0))
+        return LogError<MARKUP_IMAGE_EMPTY>();
+    CtlMarkup::Node & node = Add(CtlMarkup::Node::IMAGE);
+    node.side = static_cast<CtlMarkup::Node::Side>(params.GetNumber(PARAM_SIDE, CtlMarkup::Node::LEFT));
+    node.takesFullWidth = params.GetNumber(PARAM_ALONE, 0) != 0;
+    node.restoresTextWidth = params.GetNumber(PARAM_FLOW, 1) != 0;
     node.size = size;
-    node.picture = {material, {{position.x / art.x, position.y / art.y}, {view.x / art.x, view.y / art.y}}};
+    node.image = {material, {{position.x / art.x, position.y / art.y}, {view.x / art.x, view.y / art.y}}};
 }
 
 // --- the text -----------------------------------------------------------------------------------------
 
 void CtlMarkupReader::ReadTag() {
-    m_tag = m_at++;
-    const bool isClosing = Take(u"/");
+    m_tagStart = m_position++;
+    const bool isClosing = Accept(u"/");
     u32 tag = isClosing ? TAG_LINK : 0;
-    while (tag < TAGS && !Take(TAG_NAMES[tag])) ++tag;
+    while (tag < TAGS && !Accept(TAG_NAMES[tag])) ++tag;
     if (tag == TAGS) {
-        Complain<MARKUP_TAG_NAME>();
-        TakeUntil([](char16_t c) { return c == '>'; });
-        Take(u">");
+        LogError<MARKUP_TAG_NAME>();
+        ReadUntil([](char16_t c) { return c == '>'; });
+        Accept(u">");
         return;
     }
     const Params params = ReadParams();
     if (isClosing) return Close(static_cast<Tag>(tag));
     switch (tag) {
     case TAG_BREAK: return AddBreak(1);
-    case TAG_BREAK_MORE: return AddBreak(1.5f);
+    case TAG_LARGE_BREAK: return AddBreak(1.5f);
     case TAG_PARAGRAPH: return AddBreak(2);
-    case TAG_PICTURE: return AddImage(params);
+    case TAG_IMAGE: return AddImage(params);
     case TAG_QUOTE:
-        return AddText(std::min<usize>(params.Number(PARAM_MAIN, ~0u), static_cast<usize>(m_end - m_at)));
+        return AddText(
+            std::min<usize>(params.GetNumber(PARAM_MAIN, ~0u), static_cast<usize>(m_end - m_position)));
     case TAG_ITEM: {
-        const Coord2f size = params.Pair(PARAM_SIZE, {0, 0});
-        Add(CtlMarkup::Node::BULLET).size = IsSize(size) ? size : Coord2f{0, 0};
+        const Coord2f size = params.GetPair(PARAM_SIZE, {0, 0});
+        Add(CtlMarkup::Node::BULLET).size = IsValidImageSize(size) ? size : Coord2f{0, 0};
         break;
     }
     }
@@ -491,22 +495,22 @@ void CtlMarkupReader::ReadTag() {
 }
 
 void CtlMarkupReader::Read() {
-    while (!IsOver()) {
-        if (*m_at == '<')
+    while (!IsAtEnd()) {
+        if (*m_position == '<')
             ReadTag();
         else
-            AddText(static_cast<usize>(std::find(m_at, m_end, u'<') - m_at));
+            AddText(static_cast<usize>(std::find(m_position, m_end, u'<') - m_position));
     }
 }
 
 void CtlMarkup::Clear() {
     m_nodes.clear();
     m_formats.clear();
-    m_files.clear();
+    m_openedImages.clear();
 }
 
-void CtlMarkup::Read(std::u16string_view text, const CtlMarkupFormat & base, const CtlMaterials & pictures) {
+void CtlMarkup::Read(std::u16string_view text, const CtlMarkupFormat & base, const CtlMaterials & images) {
     Clear();
     m_formats.push_back(base);
-    CtlMarkupReader(this, text, pictures).Read();
+    CtlMarkupReader(this, text, images).Read();
 }

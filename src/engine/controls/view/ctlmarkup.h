@@ -1,19 +1,19 @@
-// ctlmarkup.h - the language of marked-up texts, and where such a text lies in a rectangle.
+// ctlmarkup.h - marked-up text: the markup language, and the layout of a text in a rectangle.
 //
-//     <br> <brx> <p>             a new line, one and a half lines or two lines lower
-//     <b> <u> <s>                bold, underlined, struck out
-//     <c=@Warning> <c=#FF8000>   a colour, by its name or as red, green and blue
-//     <font=$Header1>            a text style, by its tag
-//     <indent> <li>              further in; the same with a bullet, on a line of its own
-//     <a=7 text="/join">         a link: its id, and words for whoever handles it. Also color= and hoverColor=
-//     <img=0 size=(32,32)>       the control's first picture, or fileId=: any of the archive. Also halign=, consumeV=1 and
-//                                textFlow=0 (whether text stands beside it, and returns below), artSize=, viewPos=, viewSize=
-//     <quote=5>                  the next characters are no tags; without a number, all that follow
+//     <br> <brx> <p>             line breaks of 1, 1.5 and 2 lines
+//     <b> <u> <s>                bold, underlined, struck through
+//     <c=@Warning> <c=#FF8000>   text colour, by name or as RRGGBB
+//     <font=$Header1>            text style, by its tag
+//     <indent> <li>              indentation; list item with a bullet
+//     <a=7 text="/join">         link: its id, and a parameter for its handler. Also color= and hoverColor=
+//     <img=0 size=(32,32)>       the control's first image, or fileId=: an image of the archive. Also halign=,
+//                                consumeV=1 (no text beside the image), textFlow=0 (text below the image keeps its
+//                                width), artSize=, viewPos=, viewSize=
+//     <quote=5>                  the next 5 characters are plain text; without a number, the rest of the text
 //
-// Those of the lines 2 to 6 hold until their "</b>". Upper and lower case are the same.
+// Formats apply until the closing tag, such as "</b>". Tags are not case-sensitive.
 //
-// A text is read once, when it arrives, and then placed for each size that somebody asks about. Whoever measures, paints
-// and makes links works from the same places.
+// A text is parsed once, and then laid out for each requested size. Measuring, drawing and links use the same layout.
 #pragma once
 #include "base/rtl/owner.h"
 #include "engine/frame/frame.h"
@@ -22,13 +22,13 @@
 #include <vector>
 
 struct CtlMarkupFormat {
-    u32 color = 0;  // ARGB; 0: that of the text style
+    u32 color = 0;  // ARGB; 0: the text style's
     u32 fontFlags = 0;
     u32 linkColor = 0xFF64BEEB;
     u32 linkHoverColor = 0xFF78D2FF;
     u32 linkFontFlags = GR_FONT_UNDERLINE;
 
-    // From here on only tags say something.
+    // The following members are only set by tags.
     u32 style = FRAME_TEXT_STYLE_DEFAULT;
     u32 indent = 0;
     bool isLink = false;
@@ -38,23 +38,23 @@ struct CtlMarkupFormat {
 
 struct CtlMarkupImage {
     HGrMaterial material = nullptr;
-    FrameUvRect texels;
+    FrameUvRect uvRect;
 };
 
-struct CtlMarkupLayout {  // rectangles from the text's top left corner: y is 0 and below
-    struct Line {         // of one format; several may stand on one line of the text
+struct CtlMarkupLayout {  // rectangles are relative to the text's top left corner; y is 0 or negative
+    struct Line {         // a part of a line with one format
         std::u16string_view text;
         Rect2f rect;
         const CtlMarkupFormat * format;
     };
-    struct Picture {
-        CtlMarkupImage picture;
+    struct Image {
+        CtlMarkupImage image;
         Rect2f rect;
         const CtlMarkupFormat * format;
     };
     Coord2f size = {0, 0};
     std::vector<Line> lines;
-    std::vector<Picture> pictures;
+    std::vector<Image> images;
 };
 
 using CtlMaterials = std::vector<HandleOwner<HGrMaterial>>;
@@ -65,10 +65,10 @@ public:
     struct Node {
         enum Type : u8 {
             TEXT,
-            FORMAT,  // `format` holds from here on
-            BREAK,   // by `lines` of the font's height
+            FORMAT,  // `format` applies to the following nodes
+            BREAK,   // `lines`: distance in line heights
             BULLET,
-            PICTURE,
+            IMAGE,
         };
         enum Side : u8 {
             CENTRE = 1,
@@ -77,17 +77,17 @@ public:
         };
         Type type = TEXT;
         Side side = LEFT;
-        bool isAlone = false;      // no text beside it
-        bool textReturns = false;  // to the full width, below it
+        bool takesFullWidth = false;     // no text beside the image
+        bool restoresTextWidth = false;  // text below the image has the full width again
         u32 format = 0;
         f32 lines = 0;
         Coord2f size = {0, 0};
-        CtlMarkupImage picture;
+        CtlMarkupImage image;
         std::u16string_view text;
     };
 
-    // The text stays the caller's, as long as it is placed. pictures: for "<img=N".
-    void Read(std::u16string_view text, const CtlMarkupFormat & base, const CtlMaterials & pictures);
+    // The caller owns the text, which must stay valid as long as the markup is used. images: for "<img=N".
+    void Read(std::u16string_view text, const CtlMarkupFormat & base, const CtlMaterials & images);
     void Clear();
 
     const std::vector<Node> & Nodes() const { return m_nodes; }
@@ -97,11 +97,11 @@ private:
     friend class CtlMarkupReader;
     std::vector<Node> m_nodes;
     std::vector<CtlMarkupFormat> m_formats;
-    CtlMaterials m_files;  // pictures that the text itself names
+    CtlMaterials m_openedImages;  // opened by file id
 };
 
 struct CtlMarkupBullet {
-    CtlMarkupImage picture;
+    CtlMarkupImage image;
     Coord2f size = {0, 0};
     Coord2f offset = {0, 0};
 };
@@ -111,6 +111,6 @@ struct CtlMarkupOptions {
     bool withoutLinks = false;
     const CtlMarkupBullet * bullet = nullptr;
 };
-// In the frame's text style.
+// Uses the frame's text style.
 void CtlMarkupCalcLayout(const CtlMarkup & markup, FrameId frame, const Coord2f & size,
-                         const CtlMarkupOptions & options, CtlMarkupLayout * places);
+                         const CtlMarkupOptions & options, CtlMarkupLayout * layout);

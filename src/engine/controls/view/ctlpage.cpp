@@ -8,12 +8,12 @@ namespace {
 
 constexpr i32 NO_PAGE = -1;
 
-// A page is the child with its own code, and its tab the child with the code's complement.
+// The child code of a page is its own code. The child code of its tab is the bitwise complement.
 constexpr u32 PageCode(i32 page) { return static_cast<u32>(page); }
 constexpr u32 TabCode(i32 page) { return static_cast<u32>(~page); }
 constexpr bool IsTab(u32 childCode) { return static_cast<i32>(childCode) < 0; }
 
-struct CtlPageSkin {  // the class that a skin put on a page or a tab
+struct CtlPageSkin {  // class that a skin has added to a page or a tab
     u32 classIndex = 0;
     FrameProc proc = nullptr;
 };
@@ -32,7 +32,7 @@ public:
 private:
     void OnChildNotify(const FrameNotifyMsg & notify);
 
-    void Mark(i32 page, bool isCurrent);
+    void ShowAsCurrent(i32 page, bool isCurrent);
 
     FrameId Page(i32 page) const { return FrameGetChild(Id(), PageCode(page)); }
     FrameId Tab(i32 page) const { return FrameGetChild(Id(), TabCode(page)); }
@@ -40,10 +40,10 @@ private:
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
     bool IsRowHidden() const { return Has(CTLPAGE_STYLE_HIDE_SINGLE) && Children(true).size() < 2; }
     CtlPageMsgMetrics QueryMetrics() const;
-    void DressAll();
+    void ApplySkin();
 
-    void Lay(const Coord2f & size);
-    f32 PlaceTabs(const Coord2f & size, const CtlPageMsgMetrics & metrics);
+    void LayOut(const Coord2f & size);
+    f32 LayOutTabs(const Coord2f & size, const CtlPageMsgMetrics & metrics);
     Coord2f Measure(const Coord2f & limit) const;
 
     struct Entry {
@@ -53,7 +53,7 @@ private:
     };
     std::vector<Entry> m_entries;
     i32 m_current = NO_PAGE;
-    f32 m_moreRows = 0;  // of tabs, beyond the first
+    f32 m_additionalRows = 0;  // rows of tabs after the first one
 };
 
 }  // namespace
@@ -71,7 +71,7 @@ CtlPageMsgMetrics CtlPage::QueryMetrics() const {
 
 // --- pages --------------------------------------------------------------------------------------------
 
-static void Dress(FrameId frame, CtlPageSkin * skin, FrameProc proc) {
+static void SetSkinClass(FrameId frame, CtlPageSkin * skin, FrameProc proc) {
     if (!skin->classIndex)
         skin->classIndex = FrameSubclass(frame, proc);
     else if (skin->proc != proc)
@@ -79,33 +79,33 @@ static void Dress(FrameId frame, CtlPageSkin * skin, FrameProc proc) {
     skin->proc = proc;
 }
 
-// A single page without a tab may look different from several with theirs.
-void CtlPage::DressAll() {
+// The skin may use other classes for a single page without tabs.
+void CtlPage::ApplySkin() {
     const CtlPageMsgMetrics metrics = QueryMetrics();
     for (Entry & entry : m_entries) {
-        Dress(Page(entry.page), &entry.pageSkin, metrics.pageClass);
-        Dress(Tab(entry.page), &entry.tabSkin, metrics.tabClass);
+        SetSkinClass(Page(entry.page), &entry.pageSkin, metrics.pageClass);
+        SetSkinClass(Tab(entry.page), &entry.tabSkin, metrics.tabClass);
         FrameShow(Tab(entry.page), !metrics.isRowHidden);
     }
 }
 
-void CtlPage::Add(const CodedChar * caption, u32 styles, i32 number, FrameProc proc, FrameParam param) {
+void CtlPage::Add(const CodedChar * caption, u32 styles, i32 code, FrameProc proc, FrameParam param) {
     constexpr u32 TAB_STYLES = FRAME_STYLE_RELAYOUT_PARENT | CTLBTN_STYLE_ON_PRESS;
-    if (!VERIFY(!IsTab(PageCode(number))) || !VERIFY(!Page(number))) return;
-    const FrameId page = FrameCreate(Id(), styles | FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_HIDDEN,
-                                     PageCode(number), proc, param);
-    if (!page) return;
-    const FrameId tab = FrameCreate(Id(), TAB_STYLES, TabCode(number), CtlBtnProc, caption);
+    if (!VERIFY(!IsTab(PageCode(code))) || !VERIFY(!Page(code))) return;
+    const FrameId pageFrame =
+        FrameCreate(Id(), styles | FRAME_STYLE_SIZE_PARENT | FRAME_STYLE_HIDDEN, PageCode(code), proc, param);
+    if (!pageFrame) return;
+    const FrameId tab = FrameCreate(Id(), TAB_STYLES, TabCode(code), CtlBtnProc, caption);
     if (!tab) return;
     FrameSetDepth(tab, -1);
-    m_entries.push_back({number, {}, {}});
-    DressAll();
-    if (m_current == NO_PAGE) Select(number, false);
+    m_entries.push_back({code, {}, {}});
+    ApplySkin();
+    if (m_current == NO_PAGE) Select(code, false);
     FrameContentClear(Id());
     FrameInvalidateLayout(Id());
 }
 
-void CtlPage::Mark(i32 page, bool isCurrent) {
+void CtlPage::ShowAsCurrent(i32 page, bool isCurrent) {
     if (const FrameId frame = Page(page)) FrameShow(frame, isCurrent);
     if (const FrameId tab = Tab(page)) {
         CtlBtnSetChecked(tab, isCurrent);
@@ -115,9 +115,9 @@ void CtlPage::Mark(i32 page, bool isCurrent) {
 
 void CtlPage::Select(i32 page, bool notifies) {
     if (!VERIFY(!IsTab(PageCode(page))) || page == m_current || !VERIFY(Page(page))) return;
-    if (m_current != NO_PAGE) Mark(m_current, false);
+    if (m_current != NO_PAGE) ShowAsCurrent(m_current, false);
     m_current = page;
-    Mark(page, true);
+    ShowAsCurrent(page, true);
     if (IsDestroyed()) return;
     FrameContentClear(Id());
     FrameInvalidateLayout(Id());
@@ -132,53 +132,58 @@ void CtlPage::Enable(i32 page, bool isEnabled) {
 
 // --- layout -------------------------------------------------------------------------------------------
 
-// The widest tabs give way first. Gives how wide a tab may be at most.
-static f32 FitTabs(const std::vector<f32> & widths, f32 room, f32 gap) {
-    constexpr f32 NO_CAP = 1e6f;
-    const f32 share = std::max(0.0f, room / static_cast<f32>(widths.size()));
-    const auto sum = [&](f32 cap) {
-        f32 width = 0;
-        for (const f32 each : widths) width += std::min(each, cap) + gap;
-        return width;
+// Reduces the width of the widest tabs until all fit. Returns the maximum width of a tab.
+static f32 CalcMaxTabWidth(const std::vector<f32> & widths, f32 available, f32 gap) {
+    constexpr f32 UNLIMITED = 1e6f;
+    const f32 equalWidth = std::max(0.0f, available / static_cast<f32>(widths.size()));
+    const auto sum = [&](f32 maxWidth) {
+        f32 total = 0;
+        for (const f32 width : widths) total += std::min(width, maxWidth) + gap;
+        return total;
     };
-    f32 cap = NO_CAP;
-    while (sum(cap) > room) {
+    f32 maxWidth = UNLIMITED;
+    while (sum(maxWidth) > available) {
         f32 next = 0;
         for (const f32 width : widths)
-            if (width < cap) next = std::max(next, width);
-        if (next <= share) return sum(share) <= room ? share : std::max(0.0f, share - gap);
-        cap = next;
+            if (width < maxWidth) next = std::max(next, width);
+        if (next <= equalWidth)
+            return sum(equalWidth) <= available ? equalWidth : std::max(0.0f, equalWidth - gap);
+        maxWidth = next;
     }
-    return cap;
+    return maxWidth;
 }
 
-f32 CtlPage::PlaceTabs(const Coord2f & size, const CtlPageMsgMetrics & metrics) {  // gives where they end
+// Returns the lower end of the tabs.
+f32 CtlPage::LayOutTabs(const Coord2f & size, const CtlPageMsgMetrics & metrics) {
     const bool hasRows = Has(CTLPAGE_STYLE_MULTI_ROW);
     std::vector<FrameId> tabs = Children(true);
     std::erase_if(tabs, [](FrameId tab) { return !FrameIsShown(tab); });
     std::vector<f32> widths;
     for (const FrameId tab : tabs) widths.push_back(FrameCalcSize(tab, {0, 0}).x);
-    const f32 most = hasRows || tabs.empty() ? size.x : FitTabs(widths, size.x - metrics.left, metrics.gap);
+    const f32 maxWidth =
+        hasRows || tabs.empty() ? size.x : CalcMaxTabWidth(widths, size.x - metrics.left, metrics.gap);
 
-    Coord2f place = {metrics.left, size.y - metrics.height};
+    Coord2f position = {metrics.left, size.y - metrics.height};
     for (usize i = 0; i < tabs.size(); ++i) {
-        const f32 width = std::max(std::min(widths[i], most), metrics.minWidth);
-        if (hasRows && place.x > metrics.left && place.x + width + metrics.gap > size.x)
-            place = {metrics.left, place.y - metrics.height};
-        FrameSetRect(tabs[i], place, {width, metrics.height});
-        place.x += width + metrics.gap;
+        const f32 width = std::max(std::min(widths[i], maxWidth), metrics.minWidth);
+        if (hasRows && position.x > metrics.left && position.x + width + metrics.gap > size.x)
+            position = {metrics.left, position.y - metrics.height};
+        FrameSetRect(tabs[i], position, {width, metrics.height});
+        position.x += width + metrics.gap;
     }
-    return place.y;
+    return position.y;
 }
 
-void CtlPage::Lay(const Coord2f & size) {
+void CtlPage::LayOut(const Coord2f & size) {
     const CtlPageMsgMetrics metrics = QueryMetrics();
     f32 height = size.y;
     if (!metrics.isRowHidden) {
-        const f32 end = PlaceTabs(size, metrics);
+        const f32 end = LayOutTabs(size, metrics);
         height = std::max(0.0f, end - metrics.gapBelow);
-        const f32 moreRows = MathRound((size.y - metrics.height - end) / std::max(1.0f, metrics.height));
-        if (CtlSetIfChanged(&m_moreRows, moreRows) && Has(CTLPAGE_STYLE_MULTI_ROW)) FrameRecalcSize(Id());
+        const f32 additionalRows =
+            MathRound((size.y - metrics.height - end) / std::max(1.0f, metrics.height));
+        if (CtlSetIfChanged(&m_additionalRows, additionalRows) && Has(CTLPAGE_STYLE_MULTI_ROW))
+            FrameRecalcSize(Id());
     }
     if (IsDestroyed()) return;
     for (const FrameId page : Children(false)) FrameSetRect(page, {0, 0}, {size.x, height});
@@ -186,15 +191,16 @@ void CtlPage::Lay(const Coord2f & size) {
 
 Coord2f CtlPage::Measure(const Coord2f & limit) const {
     const CtlPageMsgMetrics metrics = QueryMetrics();
-    const f32 rows = metrics.isRowHidden ? 0 : (1 + m_moreRows) * metrics.height + metrics.gapBelow;
+    const f32 rowsHeight =
+        metrics.isRowHidden ? 0 : (1 + m_additionalRows) * metrics.height + metrics.gapBelow;
     Coord2f size = {0, 0};
     for (const FrameId page : Children(false)) {
         const bool isCurrent = FrameGetChildId(page) == PageCode(m_current);
-        const Coord2f own = FrameCalcSize(page, {limit.x, std::max(1.0f, limit.y - rows)});
-        if (isCurrent || !Has(CTLPAGE_STYLE_OWN_WIDTH)) size.x = std::max(size.x, own.x);
-        if (isCurrent || !Has(CTLPAGE_STYLE_OWN_HEIGHT)) size.y = std::max(size.y, own.y);
+        const Coord2f pageSize = FrameCalcSize(page, {limit.x, std::max(1.0f, limit.y - rowsHeight)});
+        if (isCurrent || !Has(CTLPAGE_STYLE_OWN_WIDTH)) size.x = std::max(size.x, pageSize.x);
+        if (isCurrent || !Has(CTLPAGE_STYLE_OWN_HEIGHT)) size.y = std::max(size.y, pageSize.y);
     }
-    return {size.x, size.y + rows};
+    return {size.x, size.y + rowsHeight};
 }
 
 // --- messages -----------------------------------------------------------------------------------------
@@ -211,11 +217,11 @@ void CtlPage::OnChildNotify(const FrameNotifyMsg & notify) {
 void CtlPage::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgChildNotify::ID: OnChildNotify(msg.Data<FrameMsgChildNotify>().notify); break;
-    case FrameMsgSize::ID: Lay(msg.Data<FrameMsgSize>().size); break;
+    case FrameMsgSize::ID: LayOut(msg.Data<FrameMsgSize>().size); break;
     case FrameMsgMeasure::ID:
         msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
         break;
-    case CtlPageMsgMetrics::ID: return;  // as it came
+    case CtlPageMsgMetrics::ID: return;  // with the suggested values
     }
     FrameCallBaseProc(msg);
 }

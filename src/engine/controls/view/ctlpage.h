@@ -1,19 +1,19 @@
-// ctlpage.h - several pages in one place, and a row of tabs to choose from.
+// ctlpage.h - several pages with a row of tabs to select one.
 //
-// A page is known by its code, 0 or above. The first one is shown until another is selected.
+// Pages are identified by codes from 0 on. The first page is selected by default.
 #pragma once
 #include "engine/controls/ctlnotify.h"
 
-constexpr u32 CTLPAGE_STYLE_HIDE_SINGLE = 0x2000;  // no row of tabs for one page
-constexpr u32 CTLPAGE_STYLE_OWN_HEIGHT = 0x8000;   // as high as the page that is shown, not as the highest
+constexpr u32 CTLPAGE_STYLE_HIDE_SINGLE = 0x2000;  // hides the tabs if there is only one page
+constexpr u32 CTLPAGE_STYLE_OWN_HEIGHT = 0x8000;   // as high as the current page; default: as the highest
 constexpr u32 CTLPAGE_STYLE_OWN_WIDTH = 0x10000;
-constexpr u32 CTLPAGE_STYLE_MULTI_ROW =
-    0x20000;  // tabs that do not fit begin another row; else they get narrower
+// Several rows of tabs if they do not fit; default: narrower tabs.
+constexpr u32 CTLPAGE_STYLE_MULTI_ROW = 0x20000;
 
 struct PageSelected {  // by the player
     i32 page;
 };
-struct PageNotified {  // a page told something
+struct PageNotified {  // a notification from a page
     i32 page;
     const FrameNotifyMsg & what;
 };
@@ -22,9 +22,9 @@ void CtlPageProc(const FrameMsg & msg);
 FrameId CtlPageAddPage(FrameId control, const CodedChar * tab, u32 styles, i32 page, FrameProc proc,
                        FrameParam param = nullptr);
 FrameId CtlPageGetPageFrame(FrameId control, i32 page);
-void CtlPageSelectPage(FrameId control, i32 page);  // tells nobody
-i32 CtlPageGetCurrent(FrameId control);             // below 0: none
-void CtlPageEnablePage(FrameId control, i32 page);  // whether the player can choose it
+void CtlPageSelectPage(FrameId control, i32 page);  // sends no notification
+i32 CtlPageGetCurrent(FrameId control);             // negative: none
+void CtlPageEnablePage(FrameId control, i32 page);  // allows the player to select it
 void CtlPageDisablePage(FrameId control, i32 page);
 bool CtlPageIsPageEnabled(FrameId control, i32 page);
 
@@ -32,12 +32,13 @@ bool CtlPageIsPageEnabled(FrameId control, i32 page);
 
 struct CtlPageMsgMetrics {
     static constexpr u32 ID = 78;
-    bool isRowHidden;               // asks for a single page without a row
-    FrameProc pageClass = nullptr;  // from here on the answer; these two stand on pages and tabs
-    FrameProc tabClass = nullptr;
-    f32 left = 0;      // before the first tab
-    f32 gap = 1;       // between tabs
-    f32 gapBelow = 0;  // between them and the page
-    f32 height = 20;   // of a row
-    f32 minWidth = 0;  // of a tab
+    bool isRowHidden;  // the suggested value, for a single page
+    // Answers
+    FrameProc pageClass = nullptr;  // class on top of each page
+    FrameProc tabClass = nullptr;   // class on top of each tab
+    f32 left = 0;                   // space before the first tab
+    f32 gap = 1;                    // between tabs
+    f32 gapBelow = 0;               // between the tabs and the page
+    f32 height = 20;                // of a row of tabs
+    f32 minWidth = 0;               // of a tab
 };

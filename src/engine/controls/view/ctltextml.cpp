@@ -9,8 +9,8 @@
 
 namespace {
 
-enum Child : u32 {  // the pieces of links; their user data is the link's id
-    CHILD_PICTURE = 1,
+enum Child : u32 {  // frames of links; their user data is the link's id
+    CHILD_IMAGE = 1,
     CHILD_TEXT,
 };
 
@@ -18,58 +18,59 @@ class CtlTextMl : public CtlInstance {
 public:
     void OnMessage(const FrameMsg & msg);
 
-    void SetCodedText(const CodedChar * text, u32 pictures, const char16_t * const * filenames);
+    void SetCodedText(const CodedChar * text, u32 images, const char16_t * const * filenames);
     const CodedChar * Coded() const { return m_caption.Coded(); }
     const char16_t * Decoded() const { return m_caption.Text(); }
-    void RewriteOn(bool isOn) { m_isRewritten = isOn; }
+    void EnableRewriting(bool isOn) { m_isRewritingEnabled = isOn; }
     void Refresh() {
-        if (m_isRewritten && m_caption.IsShown()) m_caption.OnLanguage(Id(), {});
+        if (m_isRewritingEnabled && m_caption.IsShown()) m_caption.OnLanguage(Id(), {});
     }
     void SetFormat(u32 CtlMarkupFormat::* member, u32 value) {
-        if (CtlSetIfChanged(&(m_format.*member), value)) Read();
+        if (CtlSetIfChanged(&(m_format.*member), value)) UpdateMarkup();
     }
-    std::u16string LinkText(u32 link) const;
-    std::u16string LinkParam(u32 link) const;
+    std::u16string GetLinkText(u32 link) const;
+    std::u16string GetLinkParam(u32 link) const;
 
 private:
     void OnText(const FrameMsgDecodedText & msg);
     void OnChildNotify(const FrameNotifyMsg & notify);
-    bool Rewrite();  // false: the frame is gone
-    void HandOutLinks();
+    bool Rewrite();  // returns false if the frame has been destroyed
+    void NotifyLinks();
 
-    void Forget();  // what was read: the text is about to change
-    void Read();    // the text or its format is another one
-    void Place(const Coord2f & size, CtlMarkupLayout * places) const;
+    void ClearMarkup();   // call it before the text changes
+    void UpdateMarkup();  // call it after a change of the text or its format
+    void CalcLayout(const Coord2f & size, CtlMarkupLayout * layout) const;
     Coord2f Measure(const Coord2f & limit);
-    void Lay(const Coord2f & size);
+    void LayOut(const Coord2f & size);
     void Draw(const FrameMsgDraw & draw);
-    void MakeLinks();
-    FrameId MakeChild(u32 styles, Child code, FrameProc proc, const CtlMarkupFormat & format);
+    void CreateLinks();
+    FrameId CreateLinkFrame(u32 styles, Child code, FrameProc proc, const CtlMarkupFormat & format);
 
-    struct Key {  // what places depend on, besides the text
+    struct LayoutKey {  // the values that a layout depends on, besides the text
         Coord2f size = {-1, -1};
-        f32 pixel = 0;
+        f32 pixelSize = 0;
         f32 fontHeight = 0;
-        u32 lateRanges = 0;  // letters that have come count as blanks no more
-        bool operator==(const Key &) const = default;
+        // Value of GrFontCountLateRanges; glyphs that are loaded later change the layout.
+        u32 lateFontRanges = 0;
+        bool operator==(const LayoutKey &) const = default;
     };
-    Key KeyOf(const Coord2f & size) const {
+    LayoutKey GetLayoutKey(const Coord2f & size) const {
         return {size, FrameGetPixelSize(), FrameGetFontHeight(Id()), GrFontCountLateRanges()};
     }
     struct Measured {
-        Key key;
+        LayoutKey key;
         Coord2f size = {0, 0};
     };
 
     CtlCaption m_caption;
     CtlMarkupFormat m_format;
-    CtlMaterials m_pictures;
+    CtlMaterials m_images;
     CtlMarkup m_markup;
-    bool m_isRewritten = false;
+    bool m_isRewritingEnabled = false;
 
-    Measured m_measured, m_measuredBefore;  // a view asks twice: without its scroll bar, and with it
-    Key m_placedFor;
-    CtlMarkupLayout m_places;
+    Measured m_measured, m_previousMeasured;  // CtlView measures twice: with and without its scroll bar
+    LayoutKey m_layoutKey;
+    CtlMarkupLayout m_layout;
 };
 
 CtlMarkupBullet s_bullet;
@@ -77,65 +78,67 @@ HandleOwner<HGrMaterial> s_bulletMaterial;
 
 }  // namespace
 
-// --- places -------------------------------------------------------------------------------------------
+// --- layout -------------------------------------------------------------------------------------------
 
-void CtlTextMl::Forget() {
+void CtlTextMl::ClearMarkup() {
     m_markup.Clear();
-    m_places = {};
-    m_measured = m_measuredBefore = {};
-    m_placedFor = {};
+    m_layout = {};
+    m_measured = m_previousMeasured = {};
+    m_layoutKey = {};
 }
 
-void CtlTextMl::Read() {
-    Forget();
-    m_markup.Read({m_caption.Text(), m_caption.Chars()}, m_format, m_pictures);
+void CtlTextMl::UpdateMarkup() {
+    ClearMarkup();
+    m_markup.Read({m_caption.Text(), m_caption.Chars()}, m_format, m_images);
     FrameRelayout(Id());
     if (!IsDestroyed()) FrameContentClear(Id());
 }
 
-void CtlTextMl::Place(const Coord2f & size, CtlMarkupLayout * places) const {
+void CtlTextMl::CalcLayout(const Coord2f & size, CtlMarkupLayout * layout) const {
     const u32 styles = FrameTestStyles(Id(), ~0u);
     CtlMarkupCalcLayout(m_markup, Id(), size,
                         {.isSingleLine = (styles & CTLTEXTML_STYLE_SINGLE_LINE) != 0,
                          .withoutLinks = (styles & CTLTEXTML_STYLE_EXTRACT_LINKS) != 0,
                          .bullet = &s_bullet},
-                        places);
+                        layout);
 }
 
-// A long chat asks each of its lines whenever one is added.
+// The result is cached, because a long chat measures all of its lines whenever one is added.
 Coord2f CtlTextMl::Measure(const Coord2f & limit) {
-    static CtlMarkupLayout s_places;
-    const Key key = KeyOf(limit);
+    static CtlMarkupLayout s_layout;
+    const LayoutKey key = GetLayoutKey(limit);
     if (m_measured.key != key) {
-        std::swap(m_measured, m_measuredBefore);
+        std::swap(m_measured, m_previousMeasured);
         if (m_measured.key != key) {
-            Place(limit, &s_places);
-            m_measured = {key, s_places.size};
+            CalcLayout(limit, &s_layout);
+            m_measured = {key, s_layout.size};
         }
     }
     return m_measured.size;
 }
 
-// Links are made anew only when they lie elsewhere: one of them may be pressed now.
-void CtlTextMl::Lay(const Coord2f & size) {
-    if (!CtlSetIfChanged(&m_placedFor, KeyOf(size))) return;
-    Place(size, &m_places);
-    FrameContentClear(Id());  // a text that came after the layout was painted without places
+// Links are only created again if the layout has changed: one of them may be pressed at the moment.
+void CtlTextMl::LayOut(const Coord2f & size) {
+    if (!CtlSetIfChanged(&m_layoutKey, GetLayoutKey(size))) return;
+    CalcLayout(size, &m_layout);
+    FrameContentClear(Id());  // the text may have been drawn before its first layout
     FrameDestroyChildren(Id());
-    if (!IsDestroyed()) MakeLinks();
+    if (!IsDestroyed()) CreateLinks();
 }
 
-// --- what it looks like -------------------------------------------------------------------------------
+// --- appearance ---------------------------------------------------------------------------------------
 
-static Rect2f Down(const Rect2f & rect, f32 height) { return MathRectAdd(rect, {0, height, 0, height}); }
+static Rect2f ToFrameRect(const Rect2f & rect, f32 height) {
+    return MathRectAdd(rect, {0, height, 0, height});
+}
 
 void CtlTextMl::Draw(const FrameMsgDraw & draw) {
-    constexpr f32 FAR = 1e5f;  // the line is known to fit
+    constexpr f32 ADDITIONAL_WIDTH = 1e5f;  // avoids another line break because of rounding errors
     if (draw.Has(FRAME_LAYER_TEXT)) {
-        for (const auto & line : m_places.lines) {
+        for (const auto & line : m_layout.lines) {
             if (line.format->isLink) continue;
-            Rect2f rect = Down(line.rect, draw.size.y);
-            rect.x1 += FAR;
+            Rect2f rect = ToFrameRect(line.rect, draw.size.y);
+            rect.x1 += ADDITIONAL_WIDTH;
             FrameContentAddText(Id(), {.text = line.text.data(),
                                        .chars = static_cast<u32>(line.text.size()),
                                        .rect = rect,
@@ -146,16 +149,16 @@ void CtlTextMl::Draw(const FrameMsgDraw & draw) {
         }
     }
     if (!draw.Has(FRAME_LAYER_IMAGE)) return;
-    for (const auto & [picture, rect, format] : m_places.pictures) {
+    for (const auto & [image, rect, format] : m_layout.images) {
         if (format->isLink) continue;
-        FrameContentAddMaterial(Id(), Down(rect, draw.size.y), picture.material, picture.texels,
+        FrameContentAddMaterial(Id(), ToFrameRect(rect, draw.size.y), image.material, image.uvRect,
                                 FRAME_LAYER_IMAGE);
     }
 }
 
 // --- links --------------------------------------------------------------------------------------------
 
-FrameId CtlTextMl::MakeChild(u32 styles, Child code, FrameProc proc, const CtlMarkupFormat & format) {
+FrameId CtlTextMl::CreateLinkFrame(u32 styles, Child code, FrameProc proc, const CtlMarkupFormat & format) {
     const FrameId child = FrameCreate(Id(), styles, code, proc);
     if (!child) return child;
     FrameSetUserData(child, format.linkId);
@@ -163,29 +166,30 @@ FrameId CtlTextMl::MakeChild(u32 styles, Child code, FrameProc proc, const CtlMa
     return child;
 }
 
-void CtlTextMl::MakeLinks() {
-    const f32 height = m_placedFor.size.y;
+void CtlTextMl::CreateLinks() {
+    const f32 height = m_layoutKey.size.y;
     const u32 styles = FrameTestStyles(Id(), CTLTEXTML_STYLE_ON_PRESS) ? CTLTEXTBTN_STYLE_ON_PRESS : 0;
-    for (const auto & line : m_places.lines) {
+    for (const auto & line : m_layout.lines) {
         const CtlMarkupFormat & format = *line.format;
-        const FrameId piece =
-            format.isLink ? MakeChild(styles, CHILD_TEXT, CtlTextBtnProc, format) : FRAME_NONE;
-        if (!piece) continue;
-        CtlTextBtnSetTextFlags(piece, format.linkFontFlags);
-        CtlTextBtnSetColor(piece, format.linkColor);
-        CtlTextBtnSetHoverColor(piece, format.linkHoverColor);
-        CtlTextBtnSetText(piece, line.text.data(), static_cast<u32>(line.text.size()));
-        const Rect2f rect = Down(line.rect, height);
-        FrameSetRect(piece, {rect.x0, rect.y0}, {MathCeil(rect.x1 - rect.x0), rect.y1 - rect.y0});
+        const FrameId linkFrame =
+            format.isLink ? CreateLinkFrame(styles, CHILD_TEXT, CtlTextBtnProc, format) : FRAME_NONE;
+        if (!linkFrame) continue;
+        CtlTextBtnSetTextFlags(linkFrame, format.linkFontFlags);
+        CtlTextBtnSetColor(linkFrame, format.linkColor);
+        CtlTextBtnSetHoverColor(linkFrame, format.linkHoverColor);
+        CtlTextBtnSetText(linkFrame, line.text.data(), static_cast<u32>(line.text.size()));
+        const Rect2f rect = ToFrameRect(line.rect, height);
+        FrameSetRect(linkFrame, {rect.x0, rect.y0}, {MathCeil(rect.x1 - rect.x0), rect.y1 - rect.y0});
     }
-    for (const auto & [picture, place, format] : m_places.pictures) {
-        const FrameId piece = format->isLink ? MakeChild(0, CHILD_PICTURE, CtlImgProc, *format) : FRAME_NONE;
-        if (!piece) continue;
-        const Rect2f rect = Down(place, height);
-        FrameSetMouseFlags(piece, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
-        FrameSetCursor(piece, FRAME_CURSOR_HAND);
-        CtlImgSetImage(piece, {picture.material, MathRectGetSize(rect), picture.texels});
-        FrameSetRect(piece, {rect.x0, rect.y0}, MathRectGetSize(rect));
+    for (const auto & [image, layoutRect, format] : m_layout.images) {
+        const FrameId linkFrame =
+            format->isLink ? CreateLinkFrame(0, CHILD_IMAGE, CtlImgProc, *format) : FRAME_NONE;
+        if (!linkFrame) continue;
+        const Rect2f rect = ToFrameRect(layoutRect, height);
+        FrameSetMouseFlags(linkFrame, FRAME_MOUSE_LEFT | FRAME_MOUSE_HOVER, FRAME_MOUSE_NONE);
+        FrameSetCursor(linkFrame, FRAME_CURSOR_HAND);
+        CtlImgSetImage(linkFrame, {image.material, MathRectGetSize(rect), image.uvRect});
+        FrameSetRect(linkFrame, {rect.x0, rect.y0}, MathRectGetSize(rect));
     }
 }
 
@@ -197,7 +201,7 @@ void CtlTextMl::OnChildNotify(const FrameNotifyMsg & notify) {
         Notify(LinkClicked{link});
 }
 
-void CtlTextMl::HandOutLinks() {
+void CtlTextMl::NotifyLinks() {
     std::vector<std::pair<u32, std::u16string>> texts;
     const CtlMarkupFormat * format = nullptr;
     for (const CtlMarkup::Node & node : m_markup.Nodes()) {
@@ -207,8 +211,8 @@ void CtlTextMl::HandOutLinks() {
     }
     std::vector<CtlTextMlLink> links;
     for (const auto & [link, text] : texts) links.push_back({link, text.c_str()});
-    const CtlTextMlLinks given = {static_cast<u32>(links.size()), links.data()};
-    Notify(given);
+    const CtlTextMlLinks notification = {static_cast<u32>(links.size()), links.data()};
+    Notify(notification);
 }
 
 // --- the text -----------------------------------------------------------------------------------------
@@ -223,31 +227,31 @@ bool CtlTextMl::Rewrite() {
 }
 
 void CtlTextMl::OnText(const FrameMsgDecodedText & msg) {
-    Forget();
+    ClearMarkup();
     if (!m_caption.OnText(msg)) return;
     const bool isTemporary = CtlCaption::IsTemporary(msg);
-    if (m_isRewritten && !Rewrite()) return;
-    Read();
+    if (m_isRewritingEnabled && !Rewrite()) return;
+    UpdateMarkup();
     if (IsDestroyed() || !Notify(TextDecoded{isTemporary})) return;
-    if (FrameTestStyles(Id(), CTLTEXTML_STYLE_EXTRACT_LINKS)) HandOutLinks();
+    if (FrameTestStyles(Id(), CTLTEXTML_STYLE_EXTRACT_LINKS)) NotifyLinks();
 }
 
-void CtlTextMl::SetCodedText(const CodedChar * text, u32 pictures, const char16_t * const * filenames) {
-    Forget();
-    m_pictures.clear();
-    for (u32 i = 0; i < pictures; ++i)
-        m_pictures.emplace_back(VERIFY(filenames[i]) ? CtlMarkupOpenImage(filenames[i]) : nullptr);
-    if (m_caption.SetCoded(Id(), text)) Read();
+void CtlTextMl::SetCodedText(const CodedChar * text, u32 imageCount, const char16_t * const * filenames) {
+    ClearMarkup();
+    m_images.clear();
+    for (u32 i = 0; i < imageCount; ++i)
+        m_images.emplace_back(VERIFY(filenames[i]) ? CtlMarkupOpenImage(filenames[i]) : nullptr);
+    if (m_caption.SetCoded(Id(), text)) UpdateMarkup();
 }
 
-std::u16string CtlTextMl::LinkText(u32 link) const {
+std::u16string CtlTextMl::GetLinkText(u32 link) const {
     std::u16string text;
-    for (const auto & line : m_places.lines)
+    for (const auto & line : m_layout.lines)
         if (line.format->isLink && line.format->linkId == link) text += line.text;
     return text;
 }
 
-std::u16string CtlTextMl::LinkParam(u32 link) const {
+std::u16string CtlTextMl::GetLinkParam(u32 link) const {
     for (const CtlMarkupFormat & format : m_markup.Formats())
         if (format.isLink && format.linkId == link) return std::u16string(format.linkText);
     return {};
@@ -263,11 +267,11 @@ void CtlTextMl::OnMessage(const FrameMsg & msg) {
         return;
     case FrameMsgDraw::ID: return Draw(msg.Data<FrameMsgDraw>());
     case FrameMsgChildNotify::ID: return OnChildNotify(msg.Data<FrameMsgChildNotify>().notify);
-    case FrameMsgSize::ID: return Lay(msg.Data<FrameMsgSize>().size);
+    case FrameMsgSize::ID: return LayOut(msg.Data<FrameMsgSize>().size);
     case FrameMsgMeasure::ID:
         msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
         return;
-    case FrameMsgTextStyle::ID: return Read();
+    case FrameMsgTextStyle::ID: return UpdateMarkup();
     case FrameMsgDecodedText::ID: return OnText(msg.Data<FrameMsgDecodedText>());
     case FrameMsgLanguage::ID: return m_caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>());
     }
@@ -282,7 +286,9 @@ void CtlTextMlSetCodedTextImages(FrameId text, const CodedChar * codedText, u32 
                                  const char16_t * const * filenames) {
     if (VERIFY(!count || filenames)) CtlCall(text, &CtlTextMl::SetCodedText, codedText, count, filenames);
 }
-void CtlTextMlSetDecodeNotify(FrameId text, bool notify) { CtlCall(text, &CtlTextMl::RewriteOn, notify); }
+void CtlTextMlSetDecodeNotify(FrameId text, bool notify) {
+    CtlCall(text, &CtlTextMl::EnableRewriting, notify);
+}
 void CtlTextMlRefresh(FrameId text) { CtlCall(text, &CtlTextMl::Refresh); }
 
 static void SetFormat(FrameId text, u32 CtlMarkupFormat::* member, u32 value) {
@@ -301,10 +307,10 @@ void CtlTextMlSetLinkTextFlags(FrameId text, u32 flags) {
 const CodedChar * CtlTextMlGetCodedText(FrameId text) { return CtlCall(text, &CtlTextMl::Coded); }
 const char16_t * CtlTextMlGetDecodedText(FrameId text) { return CtlCallOr(u"", text, &CtlTextMl::Decoded); }
 std::u16string CtlTextMlGetLinkText(FrameId text, u32 link) {
-    return CtlCall(text, &CtlTextMl::LinkText, link);
+    return CtlCall(text, &CtlTextMl::GetLinkText, link);
 }
 std::u16string CtlTextMlGetLinkParamText(FrameId text, u32 link) {
-    return CtlCall(text, &CtlTextMl::LinkParam, link);
+    return CtlCall(text, &CtlTextMl::GetLinkParam, link);
 }
 
 void CtlTextMlSetBulletArt(const CtlTextMlBullet & bullet) {
@@ -313,7 +319,7 @@ void CtlTextMlSetBulletArt(const CtlTextMlBullet & bullet) {
     const Coord2f art = bullet.artSize;
     if (!bullet.filename || !VERIFY(art.x > 0 && art.y > 0)) return;
     s_bulletMaterial = CtlMarkupOpenImage(bullet.filename);
-    const FrameUvRect texels = {{bullet.viewPosition.x / art.x, bullet.viewPosition.y / art.y},
+    const FrameUvRect uvRect = {{bullet.viewPosition.x / art.x, bullet.viewPosition.y / art.y},
                                 {bullet.viewSize.x / art.x, bullet.viewSize.y / art.y}};
-    s_bullet = {{s_bulletMaterial, texels}, bullet.viewSize, bullet.offset};
+    s_bullet = {{s_bulletMaterial, uvRect}, bullet.viewSize, bullet.offset};
 }

@@ -7,7 +7,7 @@
 namespace {
 
 enum Child : u32 {
-    CHILD_CLIP,  // cuts the page, which is its only child
+    CHILD_CLIP,  // clips the page, its only child
     CHILD_HEADER,
     CHILD_BAR_H,
     CHILD_BAR_V,
@@ -34,42 +34,42 @@ public:
         FrameInvalidateLayout(Id());
     }
     CtlViewState State() const;
-    void SetScrollPos(u32 code, i32 pos);  // of a bar
+    void SetScrollPos(u32 code, i32 pos);  // code: CHILD_BAR_H or CHILD_BAR_V
     void SetLineStep(i32 units) { m_lineStep = units; }
-    void ShowRect(const Rect2f & rect);
+    void ScrollIntoView(const Rect2f & rect);
 
 private:
     void OnCreate(const CtlViewPage * page);
     void OnChildNotify(const FrameNotifyMsg & notify);
-    void OnBar(const FrameNotifyMsg & notify);
+    void OnBarNotify(const FrameNotifyMsg & notify);
 
     FrameId Child(u32 code) const { return FrameGetChild(Id(), code); }
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
     bool HasHeader() const { return Child(CHILD_HEADER) && FrameIsShown(Child(CHILD_HEADER)); }
 
-    Coord2f MeasurePage(const Coord2f & room, bool isLevelFree, bool isUprightFree) const;
-    Coord2f RoomBelowHeader(const Coord2f & size) const;
-    void Lay(const Coord2f & size);
-    void PlaceBar(u32 code, bool isNeeded, Rect2f * room);
-    void SetBar(u32 code, f32 seen, f32 whole);
-    void PlacePage(const Rect2f & room, const Coord2f & page);
-    void MoveClip();
+    Coord2f MeasurePage(const Coord2f & available, bool isWidthFree, bool isHeightFree) const;
+    Coord2f SizeBelowHeader(const Coord2f & size) const;
+    void LayOut(const Coord2f & size);
+    void LayOutBar(u32 code, bool isNeeded, Rect2f * available);
+    void UpdateBar(u32 code, f32 visibleLength, f32 fullLength);
+    void LayOutPage(const Rect2f & available, const Coord2f & page);
+    void UpdateScrollOffset();
 
     i32 m_lineStep = 32;
-    i32 m_due[CHILD_BAR_V + 1] = {};  // where a bar stands as soon as there is one
+    i32 m_pendingPos[CHILD_BAR_V + 1] = {};  // positions for scroll bars that do not exist yet
     bool m_areBarsShown = true;
 };
 
 }  // namespace
 
-// --- its parts ----------------------------------------------------------------------------------------
+// --- children -----------------------------------------------------------------------------------------
 
-// What the page tells comes from the view.
+// Passes the page's notifications on to the view.
 static void ClipProc(const FrameMsg & msg) {
     if (const auto * child = msg.As<FrameMsgChildNotify>()) FrameForwardNotify(msg.frame, child->notify);
 }
 
-static void Make(FrameId parent, u32 code, const CtlViewPage & page) {
+static void CreateChild(FrameId parent, u32 code, const CtlViewPage & page) {
     FrameCreate(parent, page.styles | FRAME_STYLE_SIZED, code, page.proc, page.param);
 }
 
@@ -79,18 +79,18 @@ void CtlView::OnCreate(const CtlViewPage * page) {
     const FrameId clip = FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_CLIP, ClipProc);
     FrameIgnoreMouse(clip);
     FrameSetScrollOffset(clip, {0, 0});
-    if (page) Make(clip, CHILD_PAGE, *page);
+    if (page) CreateChild(clip, CHILD_PAGE, *page);
 }
 
 void CtlView::SetPage(const CtlViewPage & page) {
-    for (const u32 bar : {CHILD_BAR_H, CHILD_BAR_V}) SetScrollPos(bar, 0);  // it is seen from its beginning
+    for (const u32 bar : {CHILD_BAR_H, CHILD_BAR_V}) SetScrollPos(bar, 0);  // shows the start of the new page
     FrameDestroyChildren(Child(CHILD_CLIP));
-    if (!IsDestroyed()) Make(Child(CHILD_CLIP), CHILD_PAGE, page);
+    if (!IsDestroyed()) CreateChild(Child(CHILD_CLIP), CHILD_PAGE, page);
 }
 
 void CtlView::SetHeader(const CtlViewPage & header) {
     if (Header()) FrameDestroy(Header());
-    if (!IsDestroyed()) Make(Id(), CHILD_HEADER, header);
+    if (!IsDestroyed()) CreateChild(Id(), CHILD_HEADER, header);
 }
 
 FrameId CtlView::Page() const {
@@ -98,113 +98,118 @@ FrameId CtlView::Page() const {
     return clip ? FrameGetChild(clip, CHILD_PAGE) : FRAME_NONE;
 }
 
-static CtlViewScroll ScrollOf(FrameId bar) {
+static CtlViewScroll GetScroll(FrameId bar) {
     if (!bar) return {};
     return {CtlScrollGetPage(bar), CtlScrollGetRange(bar), CtlScrollGetPos(bar)};
 }
 
 CtlViewState CtlView::State() const {
-    return {Page() ? FrameGetGeometry(Page()).size : Coord2f{0, 0}, ScrollOf(Child(CHILD_BAR_H)),
-            ScrollOf(Child(CHILD_BAR_V))};
+    return {Page() ? FrameGetGeometry(Page()).size : Coord2f{0, 0}, GetScroll(Child(CHILD_BAR_H)),
+            GetScroll(Child(CHILD_BAR_V))};
 }
 
 // --- layout -------------------------------------------------------------------------------------------
 
-static constexpr FrameMargins HEADER_PLACE =
+static constexpr FrameMargins HEADER_MARGINS =
     FRAME_MARGIN_TOP | FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_USE_HEIGHT;
 
-Coord2f CtlView::RoomBelowHeader(const Coord2f & size) const {
+Coord2f CtlView::SizeBelowHeader(const Coord2f & size) const {
     if (!HasHeader()) return size;
-    Rect2f room = {0, 0, size.x, size.y};
+    Rect2f available = {0, 0, size.x, size.y};
     Coord2f occupied = {};
-    FrameMarginsMeasure(Child(CHILD_HEADER), HEADER_PLACE, &room, &occupied);
+    FrameMarginsMeasure(Child(CHILD_HEADER), HEADER_MARGINS, &available, &occupied);
     return {size.x, std::max(0.0f, size.y - occupied.y)};
 }
 
-// Free: the page is as large as it likes.
-Coord2f CtlView::MeasurePage(const Coord2f & room, bool isLevelFree, bool isUprightFree) const {
-    return FrameCalcSize(Page(), {isLevelFree ? 0 : room.x, isUprightFree ? 0 : room.y});
+// isWidthFree, isHeightFree: the page has its preferred size in this direction.
+Coord2f CtlView::MeasurePage(const Coord2f & available, bool isWidthFree, bool isHeightFree) const {
+    return FrameCalcSize(Page(), {isWidthFree ? 0 : available.x, isHeightFree ? 0 : available.y});
 }
 
-// At its edge of the free space, with a gap between it and the page.
-void CtlView::PlaceBar(u32 code, bool isNeeded, Rect2f * room) {
+// Lays out a scroll bar at its edge, and removes its size and a gap from the available rectangle.
+void CtlView::LayOutBar(u32 code, bool isNeeded, Rect2f * available) {
     constexpr f32 GAP = 4;
-    const bool isUpright = code == CHILD_BAR_V;
+    const bool isVertical = code == CHILD_BAR_V;
     FrameId bar = Child(code);
     if (!isNeeded) {
         if (bar) FrameDestroy(bar);
         return;
     }
     if (!bar) {
-        bar = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | (isUpright ? 0 : CTLSCROLL_STYLE_HORIZONTAL),
+        bar = FrameCreate(Id(), FRAME_STYLE_RELAYOUT_PARENT | (isVertical ? 0 : CTLSCROLL_STYLE_HORIZONTAL),
                           code, CtlScrollProc);
         const auto skin = FrameQuery<CtlViewMsgScrollClass>(Id());
         if (skin.proc) FrameSubclass(bar, skin.proc);
     }
     FrameShow(bar, m_areBarsShown);
-    const FrameMargins edge = isUpright
+    const FrameMargins edge = isVertical
                                   ? Has(CTLVIEW_STYLE_SCROLL_LEFT) ? FRAME_MARGIN_LEFT : FRAME_MARGIN_RIGHT
                               : Has(CTLVIEW_STYLE_SCROLL_TOP) ? FRAME_MARGIN_TOP
                                                               : FRAME_MARGIN_BOTTOM;
     FrameMarginsPlace(bar,
-                      edge | (isUpright ? FRAME_MARGIN_FILL_HEIGHT | FRAME_MARGIN_USE_WIDTH
-                                        : FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_USE_HEIGHT),
-                      room);
-    FrameMarginsInset(GAP, edge, room);
+                      edge | (isVertical ? FRAME_MARGIN_FILL_HEIGHT | FRAME_MARGIN_USE_WIDTH
+                                         : FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_USE_HEIGHT),
+                      available);
+    FrameMarginsInset(GAP, edge, available);
 }
 
-void CtlView::SetBar(u32 code, f32 seen, f32 whole) {
-    const i32 due = std::exchange(m_due[code], 0);
+void CtlView::UpdateBar(u32 code, f32 visibleLength, f32 fullLength) {
+    const i32 pendingPos = std::exchange(m_pendingPos[code], 0);
     const FrameId bar = Child(code);
     if (!bar) return;
-    CtlScrollSetPage(bar, MathRoundToUnsigned(seen));
-    CtlScrollSetRange(bar, {0, std::max(0, MathCeilToInt(whole) - 1)});
-    if (due) CtlScrollSetPos(bar, due);
+    CtlScrollSetPage(bar, MathRoundToUnsigned(visibleLength));
+    CtlScrollSetRange(bar, {0, std::max(0, MathCeilToInt(fullLength) - 1)});
+    if (pendingPos) CtlScrollSetPos(bar, pendingPos);
 }
 
-void CtlView::Lay(const Coord2f & size) {
-    constexpr f32 ROUNDING = 0.1f;
+void CtlView::LayOut(const Coord2f & size) {
+    constexpr f32 TOLERANCE = 0.1f;
     if (!Page()) return;
     const CtlViewState before = State();
-    const bool isLevel = Has(STYLE_SCROLL_H), isUpright = Has(STYLE_SCROLL_V);
-    const bool isAlways = Has(CTLVIEW_STYLE_BARS_ALWAYS);
-    const Coord2f whole = RoomBelowHeader(size);
-    Coord2f page = MeasurePage(whole, isLevel, isUpright);
+    const bool scrollsHorizontally = Has(STYLE_SCROLL_H), scrollsVertically = Has(STYLE_SCROLL_V);
+    const bool isAlwaysShown = Has(CTLVIEW_STYLE_BARS_ALWAYS);
+    const Coord2f fullSize = SizeBelowHeader(size);
+    Coord2f page = MeasurePage(fullSize, scrollsHorizontally, scrollsVertically);
 
-    Rect2f room = {0, 0, size.x, size.y};
-    PlaceBar(CHILD_BAR_V, isUpright && (isAlways || page.y > whole.y + ROUNDING), &room);
+    Rect2f available = {0, 0, size.x, size.y};
+    LayOutBar(CHILD_BAR_V, scrollsVertically && (isAlwaysShown || page.y > fullSize.y + TOLERANCE),
+              &available);
     if (IsDestroyed()) return;
-    PlaceBar(CHILD_BAR_H, isLevel && (isAlways || page.x > whole.x + ROUNDING), &room);
+    LayOutBar(CHILD_BAR_H, scrollsHorizontally && (isAlwaysShown || page.x > fullSize.x + TOLERANCE),
+              &available);
     if (IsDestroyed()) return;
-    if (HasHeader()) FrameMarginsPlace(Child(CHILD_HEADER), HEADER_PLACE, &room);
-    const Coord2f seen = {std::max(0.0f, room.x1 - room.x0), std::max(0.0f, room.y1 - room.y0)};
-    if (seen.x != whole.x || seen.y != whole.y) page = MeasurePage(seen, isLevel, isUpright);
+    if (HasHeader()) FrameMarginsPlace(Child(CHILD_HEADER), HEADER_MARGINS, &available);
+    const Coord2f visibleSize = {std::max(0.0f, available.x1 - available.x0),
+                                 std::max(0.0f, available.y1 - available.y0)};
+    if (visibleSize.x != fullSize.x || visibleSize.y != fullSize.y)
+        page = MeasurePage(visibleSize, scrollsHorizontally, scrollsVertically);
     if (IsDestroyed() || !Page()) return;
 
-    SetBar(CHILD_BAR_V, seen.y, page.y);
-    SetBar(CHILD_BAR_H, seen.x, page.x);
-    PlacePage(room, page);
+    UpdateBar(CHILD_BAR_V, visibleSize.y, page.y);
+    UpdateBar(CHILD_BAR_H, visibleSize.x, page.x);
+    LayOutPage(available, page);
     const bool scrolls = m_areBarsShown && (Child(CHILD_BAR_H) || Child(CHILD_BAR_V));
     FrameSetMouseFlags(Id(), scrolls ? FRAME_MOUSE_WHEEL : FRAME_MOUSE_NONE,
                        scrolls ? FRAME_MOUSE_NONE : FRAME_MOUSE_WHEEL);
     ViewChanged change = {before, State()};
     change.now.pageSize = page;
-    const bool isAsHigh = change.now.vertical.page == before.vertical.page;
-    if (!isAsHigh || page.x != before.pageSize.x || page.y != before.pageSize.y) Notify(change);
+    const bool isSameHeight = change.now.vertical.page == before.vertical.page;
+    if (!isSameHeight || page.x != before.pageSize.x || page.y != before.pageSize.y) Notify(change);
 }
 
-void CtlView::PlacePage(const Rect2f & room, const Coord2f & page) {
-    const Coord2f seen = {std::max(0.0f, room.x1 - room.x0), std::max(0.0f, room.y1 - room.y0)};
-    FrameSetRect(Child(CHILD_CLIP), {room.x0, room.y0}, seen);
-    const bool isRight = Has(CTLVIEW_STYLE_ALIGN_RIGHT) && page.x < seen.x;
-    const bool isBottom = Has(CTLVIEW_STYLE_ALIGN_BOTTOM) && page.y < seen.y;
-    FrameSetRect(Page(), {isRight ? seen.x - page.x : 0, isBottom ? 0 : seen.y - page.y}, page);
-    MoveClip();
+void CtlView::LayOutPage(const Rect2f & available, const Coord2f & page) {
+    const Coord2f visibleSize = {std::max(0.0f, available.x1 - available.x0),
+                                 std::max(0.0f, available.y1 - available.y0)};
+    FrameSetRect(Child(CHILD_CLIP), {available.x0, available.y0}, visibleSize);
+    const bool isRight = Has(CTLVIEW_STYLE_ALIGN_RIGHT) && page.x < visibleSize.x;
+    const bool isBottom = Has(CTLVIEW_STYLE_ALIGN_BOTTOM) && page.y < visibleSize.y;
+    FrameSetRect(Page(), {isRight ? visibleSize.x - page.x : 0, isBottom ? 0 : visibleSize.y - page.y}, page);
+    UpdateScrollOffset();
 }
 
 // --- scrolling ----------------------------------------------------------------------------------------
 
-void CtlView::MoveClip() {
+void CtlView::UpdateScrollOffset() {
     const CtlViewState state = State();
     FrameSetScrollOffset(Child(CHILD_CLIP),
                          {-static_cast<f32>(state.horizontal.pos), static_cast<f32>(state.vertical.pos)});
@@ -212,36 +217,36 @@ void CtlView::MoveClip() {
 
 void CtlView::SetScrollPos(u32 code, i32 pos) {
     const FrameId bar = Child(code);
-    if (!bar) m_due[code] = pos;
+    if (!bar) m_pendingPos[code] = pos;
     if (!bar || CtlScrollGetPos(bar) == pos) return;
     CtlScrollSetPos(bar, pos);
-    MoveClip();
+    UpdateScrollOffset();
 }
 
-void CtlView::ShowRect(const Rect2f & rect) {
+void CtlView::ScrollIntoView(const Rect2f & rect) {
     if (!VERIFY(MathRectIsValid(rect))) return;
     if (const FrameId bar = Child(CHILD_BAR_H))
         CtlScrollEnsureVisible(bar, MathFloorToInt(rect.x0), MathCeilToInt(rect.x1));
     if (const FrameId bar = IsDestroyed() ? FRAME_NONE : Child(CHILD_BAR_V)) {
-        const i32 end = CtlScrollGetRange(bar).max + 1;  // it counts from the top
+        const i32 end = CtlScrollGetRange(bar).max + 1;  // the scroll bar counts from the top
         CtlScrollEnsureVisible(bar, end - MathCeilToInt(rect.y1), end - MathFloorToInt(rect.y0));
     }
 }
 
-// A page is less than what is seen: the last line of one is the first of the next.
-void CtlView::OnBar(const FrameNotifyMsg & notify) {
+// Scrolling by a page keeps one line visible.
+void CtlView::OnBarNotify(const FrameNotifyMsg & notify) {
     if (const auto * moved = notify.As<ScrollMoved>()) return SetScrollPos(notify.childCode, moved->pos);
     const auto * step = notify.As<ScrollStepped>();
     if (!step) return;
-    const i32 page = static_cast<i32>(CtlScrollGetPage(notify.frame)) - m_lineStep;
-    CtlScrollAnimate(notify.frame, step->lines * m_lineStep + step->pages * page);
+    const i32 pageStep = static_cast<i32>(CtlScrollGetPage(notify.frame)) - m_lineStep;
+    CtlScrollAnimate(notify.frame, step->lines * m_lineStep + step->pages * pageStep);
 }
 
 // --- messages -----------------------------------------------------------------------------------------
 
 void CtlView::OnChildNotify(const FrameNotifyMsg & notify) {
     if (notify.childCode == CHILD_CLIP) Forward(notify);
-    if (notify.childCode == CHILD_BAR_H || notify.childCode == CHILD_BAR_V) OnBar(notify);
+    if (notify.childCode == CHILD_BAR_H || notify.childCode == CHILD_BAR_V) OnBarNotify(notify);
 }
 
 void CtlView::OnMessage(const FrameMsg & msg) {
@@ -256,7 +261,7 @@ void CtlView::OnMessage(const FrameMsg & msg) {
         break;
     }
     case FrameMsgChildNotify::ID: OnChildNotify(msg.Data<FrameMsgChildNotify>().notify); break;
-    case FrameMsgSize::ID: Lay(msg.Data<FrameMsgSize>().size); break;
+    case FrameMsgSize::ID: LayOut(msg.Data<FrameMsgSize>().size); break;
     case FrameMsgMeasure::ID: {
         auto & measure = msg.Data<FrameMsgMeasure>();
         if (!Page()) break;
@@ -266,9 +271,8 @@ void CtlView::OnMessage(const FrameMsg & msg) {
     }
     default:
         if (msg.id < FRAME_MSG_EX) break;
-        if (msg.Is<CtlViewMsgScrollClass>()) return;  // only a skin has one
-        if (msg.id < FRAME_MSG_EVENT && Page())
-            FrameForward(Page(), msg);  // whatever it is, the page may know it
+        if (msg.Is<CtlViewMsgScrollClass>()) return;  // without a skin, there is no class
+        if (msg.id < FRAME_MSG_EVENT && Page()) FrameForward(Page(), msg);  // the page may know the message
         return;
     }
     FrameCallBaseProc(msg);
@@ -294,4 +298,4 @@ CtlViewScroll CtlViewGetScrollDataV(FrameId view) { return CtlCall(view, &CtlVie
 void CtlViewSetScrollPosH(FrameId view, i32 pos) { CtlCall(view, &CtlView::SetScrollPos, CHILD_BAR_H, pos); }
 void CtlViewSetScrollPosV(FrameId view, i32 pos) { CtlCall(view, &CtlView::SetScrollPos, CHILD_BAR_V, pos); }
 void CtlViewSetLineStep(FrameId view, i32 units) { CtlCall(view, &CtlView::SetLineStep, units); }
-void CtlViewMakeVisible(FrameId view, const Rect2f & rect) { CtlCall(view, &CtlView::ShowRect, rect); }
+void CtlViewMakeVisible(FrameId view, const Rect2f & rect) { CtlCall(view, &CtlView::ScrollIntoView, rect); }

@@ -1,21 +1,21 @@
-// ctlview.h - shows a part of something larger, its page, with scroll bars where the page does not fit.
+// ctlview.h - a scrollable view of a larger frame, its page.
 //
 //     static const CtlViewPage PAGE = {0, CtlFrameListProc};
 //     FrameId view = FrameCreate(window, CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_LINES, CtlViewProc, &PAGE);
-//     CtlFrameListAddItem(view, 0, code, LineProc);    // the view stands for its page
+//     CtlFrameListAddItem(view, 0, code, LineProc);    // functions of the page accept the view
 //
-// Messages of controls that the view does not know go to its page, and what the page notifies comes from the view. The
-// page is as large as it likes in the directions that scroll, and as the view in the others.
+// The view forwards unknown messages of controls to its page, and the page's notifications to its parent. In
+// directions that scroll, the page has its preferred size; in others, the size of the view.
 #pragma once
 #include "engine/controls/ctlslider.h"
 
-constexpr u32 CTLVIEW_STYLE_ALIGN_BOTTOM = 0x2000;   // a page lower than the view; else it stands on top
-constexpr u32 CTLVIEW_STYLE_ALIGN_RIGHT = 0x4000;    // a narrower one
-constexpr u32 CTLVIEW_STYLE_SCROLL_BOTTOM = 0x8000;  // scrolls to the sides; where the bar is
-constexpr u32 CTLVIEW_STYLE_SCROLL_LEFT = 0x10000;   // scrolls up and down
-constexpr u32 CTLVIEW_STYLE_SCROLL_RIGHT = 0x20000;
-constexpr u32 CTLVIEW_STYLE_SCROLL_TOP = 0x40000;
-constexpr u32 CTLVIEW_STYLE_BARS_ALWAYS = 0x80000;  // also while all of the page is seen
+constexpr u32 CTLVIEW_STYLE_ALIGN_BOTTOM = 0x2000;  // for pages that are smaller than the view; default: top
+constexpr u32 CTLVIEW_STYLE_ALIGN_RIGHT = 0x4000;   // for pages that are smaller than the view; default: left
+constexpr u32 CTLVIEW_STYLE_SCROLL_BOTTOM = 0x8000;  // horizontal scroll bar at the bottom
+constexpr u32 CTLVIEW_STYLE_SCROLL_LEFT = 0x10000;   // vertical scroll bar at the left
+constexpr u32 CTLVIEW_STYLE_SCROLL_RIGHT = 0x20000;  // vertical scroll bar at the right
+constexpr u32 CTLVIEW_STYLE_SCROLL_TOP = 0x40000;    // horizontal scroll bar at the top
+constexpr u32 CTLVIEW_STYLE_BARS_ALWAYS = 0x80000;   // also if the whole page is visible
 
 struct CtlViewPage {
     u32 styles;
@@ -24,23 +24,23 @@ struct CtlViewPage {
 };
 void CtlViewProc(const FrameMsg & msg);  // createParam: a CtlViewPage, or null
 
-struct CtlViewScroll {  // of one direction; all 0 while it has no bar
-    u32 page;           // how much is seen
+struct CtlViewScroll {  // for one direction; all values are 0 without a scroll bar
+    u32 page;           // visible length in units
     CtlRange range;
-    i32 pos;  // the first that is seen, from the left or the top
+    i32 pos;  // first visible unit from the left or the top
 };
 struct CtlViewState {
     Coord2f pageSize;
     CtlViewScroll horizontal;
     CtlViewScroll vertical;
 };
-struct ViewChanged {  // told when the page has another size, or another part of it is seen
+struct ViewChanged {  // the page's size or the visible part has changed
     CtlViewState before;
     CtlViewState now;
 };
 FrameId CtlViewSetPage(FrameId view, u32 styles, FrameProc proc, FrameParam param = nullptr);
 FrameId CtlViewGetPage(FrameId view);
-// A frame above the page that does not scroll up and down with it.
+// The header is above the page, and does not scroll vertically.
 FrameId CtlViewSetHeader(FrameId view, u32 styles, FrameProc proc, FrameParam param = nullptr);
 FrameId CtlViewGetHeader(FrameId view);
 void CtlViewShowHeader(FrameId view, bool isShown);
@@ -50,12 +50,12 @@ CtlViewScroll CtlViewGetScrollDataH(FrameId view);
 CtlViewScroll CtlViewGetScrollDataV(FrameId view);
 void CtlViewSetScrollPosH(FrameId view, i32 pos);
 void CtlViewSetScrollPosV(FrameId view, i32 pos);
-void CtlViewSetLineStep(FrameId view, i32 units);            // of an arrow and the wheel; 32 at first
-void CtlViewMakeVisible(FrameId view, const Rect2f & rect);  // of the page
+void CtlViewSetLineStep(FrameId view, i32 units);            // for arrows and the mouse wheel; default: 32
+void CtlViewMakeVisible(FrameId view, const Rect2f & rect);  // in page coordinates
 
 // --- for skins
 
-struct CtlViewMsgScrollClass {  // which class stands on the scroll bars?
+struct CtlViewMsgScrollClass {  // asks for the class on top of the scroll bars
     static constexpr u32 ID = 0x7FFFFFFD;
     FrameProc proc;
 };

@@ -43,11 +43,11 @@ private:
     bool HasAll(u32 styles) const { return FrameTestStyles(Id(), styles) == styles; }
     void AddBtn(DlgMsgBtn btn, u32 keys);
     void AddBtns();
-    void ShowIcon();
-    void Dress();
+    void UpdateIcon();
+    void ApplySkin();
 
-    Coord2f PlaceBtns(Rect2f room, bool isMeasured) const;
-    void Lay(const Coord2f & size);
+    Coord2f LayOutBtns(Rect2f available, bool isMeasured) const;
+    void LayOut(const Coord2f & size);
     Coord2f Measure(const Coord2f & limit) const;
 };
 
@@ -55,32 +55,32 @@ HandleOwner<HFrameImageList> s_icons;
 
 }  // namespace
 
-// --- its parts ----------------------------------------------------------------------------------------
+// --- children -----------------------------------------------------------------------------------------
 
 void DlgMsg::AddBtn(DlgMsgBtn btn, u32 keys) {
     constexpr u32 STYLES =
         FRAME_STYLE_SIZED | CTLBTN_STYLE_PLAIN | CTLBTN_STYLE_WIDER |
-        CTLBTN_STYLE_IGNORE_EARLY_KEYS;  // it may come by itself, while he writes or fights
+        CTLBTN_STYLE_IGNORE_EARLY_KEYS;  // the box may appear while the player types or fights
     FrameCreate(Id(), STYLES | keys, btn, CtlBtnProc);
 }
 
-// The first one says yes to Enter and Space, the last one no to Escape.
+// Enter and Space press the first button, Escape the last one.
 void DlgMsg::AddBtns() {
-    constexpr u32 YES = CTLBTN_STYLE_DEFAULT, NO = CTLBTN_STYLE_CANCEL;
+    constexpr u32 CONFIRM = CTLBTN_STYLE_DEFAULT, REFUSE = CTLBTN_STYLE_CANCEL;
     const bool canCancel = Has(DLGMSG_STYLE_CANCEL);
     if (HasAll(DLGMSG_STYLE_OK | DLGMSG_STYLE_CANCEL)) {
-        AddBtn(DLGMSG_BTN_OK, YES);
-        AddBtn(DLGMSG_BTN_CANCEL, NO);
+        AddBtn(DLGMSG_BTN_OK, CONFIRM);
+        AddBtn(DLGMSG_BTN_CANCEL, REFUSE);
     } else if (HasAll(DLGMSG_STYLE_YES | DLGMSG_STYLE_NO)) {
-        AddBtn(DLGMSG_BTN_YES, YES);
-        AddBtn(DLGMSG_BTN_NO, canCancel ? 0 : NO);
-        if (canCancel) AddBtn(DLGMSG_BTN_CANCEL, NO);
+        AddBtn(DLGMSG_BTN_YES, CONFIRM);
+        AddBtn(DLGMSG_BTN_NO, canCancel ? 0 : REFUSE);
+        if (canCancel) AddBtn(DLGMSG_BTN_CANCEL, REFUSE);
     } else {
-        AddBtn(Has(DLGMSG_STYLE_OK) ? DLGMSG_BTN_OK : DLGMSG_BTN_CANCEL, YES | NO);
+        AddBtn(Has(DLGMSG_STYLE_OK) ? DLGMSG_BTN_OK : DLGMSG_BTN_CANCEL, CONFIRM | REFUSE);
     }
 }
 
-void DlgMsg::ShowIcon() {
+void DlgMsg::UpdateIcon() {
     enum Icon : u32 {
         NOTICE,
         QUESTION,
@@ -89,7 +89,7 @@ void DlgMsg::ShowIcon() {
     if (!s_icons) return;
     const Icon icon = Has(DLGMSG_STYLE_WARNING) ? WARNING : Has(DLGMSG_STYLE_NOTICE) ? NOTICE : QUESTION;
     CtlImage image;
-    const HandleOwner<HGrMaterial> material = FrameImageListGetTexture(s_icons, icon, &image.texels);
+    const HandleOwner<HGrMaterial> material = FrameImageListGetTexture(s_icons, icon, &image.uvRect);
     const Coord2u dims = FrameImageListGetDims(s_icons);
     image.material = material;
     image.size = {static_cast<f32>(dims.x), static_cast<f32>(dims.y)};
@@ -98,7 +98,7 @@ void DlgMsg::ShowIcon() {
 
 void DlgMsg::OnCreate(FrameParam codedText) {
     constexpr CtlViewPage TEXT = {0, CtlTextMlProc};
-    if (Has(ICON_STYLES) && FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ICON, CtlImgProc)) ShowIcon();
+    if (Has(ICON_STYLES) && FrameCreate(Id(), FRAME_STYLE_SIZED, CHILD_ICON, CtlImgProc)) UpdateIcon();
     FrameCreate(Id(), FRAME_STYLE_SIZED | CTLVIEW_STYLE_SCROLL_RIGHT, CHILD_TEXT, CtlViewProc, &TEXT);
     AddBtns();
     if (Has(DLGMSG_STYLE_CHECK))
@@ -106,7 +106,7 @@ void DlgMsg::OnCreate(FrameParam codedText) {
     if (codedText) CtlTextMlSetCodedText(Child(CHILD_TEXT), codedText.As<CodedChar>());
 }
 
-void DlgMsg::Dress() {
+void DlgMsg::ApplySkin() {
     const auto skin = FrameQuery<DlgMsgMsgClasses>(Id());
     if (skin.text) FrameSubclass(Child(CHILD_TEXT), skin.text);
     for (const u32 btn : {DLGMSG_BTN_CANCEL, DLGMSG_BTN_CHECK, DLGMSG_BTN_NO, DLGMSG_BTN_OK, DLGMSG_BTN_YES})
@@ -115,69 +115,69 @@ void DlgMsg::Dress() {
 
 // --- layout -------------------------------------------------------------------------------------------
 //
-// The buttons stand in the bottom right corner, above them the check box, above that the text, and all along the left
-// the icon.
+// The buttons are in the bottom right corner, with the check box and the text above them. The icon is at the left.
 
-static constexpr f32 LEAST_BTN_WIDTH = 120, ICON_SIDE = 56, ICON_GAP = 10, ICON_MARGIN = 20;
+static constexpr f32 MIN_BTN_WIDTH = 120, ICON_SIZE = 56, ICON_GAP = 10, ICON_MARGIN = 20;
 static constexpr f32 TOP_GAP = 10, CHECK_GAP = 10, GAP_ABOVE_CHECK = 16, GAP_ABOVE_BTNS = 14;
 
-// Gives the size of the whole row.
-Coord2f DlgMsg::PlaceBtns(Rect2f room, bool isMeasured) const {
-    constexpr FrameMargins PLACE = FRAME_MARGIN_BOTTOM | FRAME_MARGIN_RIGHT | FRAME_MARGIN_USE_WIDTH;
+// Returns the size of all buttons together. With isMeasured, the buttons are not moved.
+Coord2f DlgMsg::LayOutBtns(Rect2f available, bool isMeasured) const {
+    constexpr FrameMargins MARGIN_FLAGS = FRAME_MARGIN_BOTTOM | FRAME_MARGIN_RIGHT | FRAME_MARGIN_USE_WIDTH;
     Coord2f row = {0, 0};
     for (const u32 btn : {DLGMSG_BTN_CANCEL, DLGMSG_BTN_OK, DLGMSG_BTN_NO, DLGMSG_BTN_YES}) {
         if (!Child(btn)) continue;
         FrameMarginsParams params = {.inputMask = FrameMarginsParams::WIDTH_AT_LEAST,
-                                     .given = {LEAST_BTN_WIDTH, 0}};
+                                     .given = {MIN_BTN_WIDTH, 0}};
         Coord2f occupied = {};
         if (isMeasured)
-            FrameMarginsMeasure(Child(btn), PLACE, &room, &occupied, &params);
+            FrameMarginsMeasure(Child(btn), MARGIN_FLAGS, &available, &occupied, &params);
         else
-            FrameMarginsPlace(Child(btn), PLACE, &room, &params);
+            FrameMarginsPlace(Child(btn), MARGIN_FLAGS, &available, &params);
         row = {row.x + params.size.x, std::max(row.y, params.size.y)};
     }
     return row;
 }
 
-void DlgMsg::Lay(const Coord2f & size) {
-    Rect2f room = {0, 0, size.x, size.y};
-    FrameMarginsInset(PlaceBtns(room, false).y, FRAME_MARGIN_BOTTOM, &room);
+void DlgMsg::LayOut(const Coord2f & size) {
+    Rect2f available = {0, 0, size.x, size.y};
+    FrameMarginsInset(LayOutBtns(available, false).y, FRAME_MARGIN_BOTTOM, &available);
     if (const FrameId icon = Child(CHILD_ICON)) {
         FrameMarginsParams params = {.inputMask =
                                          FrameMarginsParams::WIDTH_IS | FrameMarginsParams::HEIGHT_IS,
-                                     .given = {ICON_SIDE, ICON_SIDE}};
-        FrameMarginsPlace(icon, FRAME_MARGIN_TOP | FRAME_MARGIN_LEFT, &room, &params);
+                                     .given = {ICON_SIZE, ICON_SIZE}};
+        FrameMarginsPlace(icon, FRAME_MARGIN_TOP | FRAME_MARGIN_LEFT, &available, &params);
     }
-    if (Child(CHILD_ICON)) FrameMarginsInset(ICON_SIDE + ICON_GAP, FRAME_MARGIN_LEFT, &room);
+    if (Child(CHILD_ICON)) FrameMarginsInset(ICON_SIZE + ICON_GAP, FRAME_MARGIN_LEFT, &available);
     if (const FrameId check = Child(DLGMSG_BTN_CHECK)) {
-        FrameMarginsInset(CHECK_GAP, FRAME_MARGIN_BOTTOM, &room);
-        FrameMarginsPlace(check, FRAME_MARGIN_BOTTOM | FRAME_MARGIN_LEFT | FRAME_MARGIN_USE_HEIGHT, &room);
-        FrameMarginsInset(GAP_ABOVE_CHECK, FRAME_MARGIN_BOTTOM, &room);
+        FrameMarginsInset(CHECK_GAP, FRAME_MARGIN_BOTTOM, &available);
+        FrameMarginsPlace(check, FRAME_MARGIN_BOTTOM | FRAME_MARGIN_LEFT | FRAME_MARGIN_USE_HEIGHT,
+                          &available);
+        FrameMarginsInset(GAP_ABOVE_CHECK, FRAME_MARGIN_BOTTOM, &available);
     } else {
-        FrameMarginsInset(GAP_ABOVE_BTNS, FRAME_MARGIN_BOTTOM, &room);
+        FrameMarginsInset(GAP_ABOVE_BTNS, FRAME_MARGIN_BOTTOM, &available);
     }
-    FrameMarginsInset(TOP_GAP, FRAME_MARGIN_TOP, &room);
-    if (Child(CHILD_ICON)) FrameMarginsInset(ICON_MARGIN, FRAME_MARGIN_RIGHT, &room);
-    FrameMarginsPlace(Child(CHILD_TEXT), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_FILL_HEIGHT, &room);
+    FrameMarginsInset(TOP_GAP, FRAME_MARGIN_TOP, &available);
+    if (Child(CHILD_ICON)) FrameMarginsInset(ICON_MARGIN, FRAME_MARGIN_RIGHT, &available);
+    FrameMarginsPlace(Child(CHILD_TEXT), FRAME_MARGIN_FILL_WIDTH | FRAME_MARGIN_FILL_HEIGHT, &available);
 }
 
 Coord2f DlgMsg::Measure(const Coord2f & limit) const {
-    constexpr f32 WIDTH = 360, WIDE = 560, MORE_WITH_ICON = 40;
-    constexpr Coord2f LEAST = {330, 130};
+    constexpr f32 WIDTH = 360, WIDE = 560, ADDITIONAL_ICON_WIDTH = 40;
+    constexpr Coord2f MIN_SIZE = {330, 130};
     const bool hasIcon = Child(CHILD_ICON) != FRAME_NONE;
     const f32 width =
-        std::min(limit.x, (Has(DLGMSG_STYLE_WIDE) ? WIDE : WIDTH) + (hasIcon ? MORE_WITH_ICON : 0));
-    const f32 beside = hasIcon ? ICON_SIDE + ICON_GAP + ICON_MARGIN : 0;  // the text
-    const Coord2f btns = PlaceBtns({0, 0, limit.x, limit.y}, true);
-    const Coord2f text = FrameCalcSize(Child(CHILD_TEXT), {std::max(1.0f, width - beside), 0});
-    const f32 checkWidth = width - (hasIcon ? ICON_SIDE + ICON_GAP : 0);
-    const f32 check =
+        std::min(limit.x, (Has(DLGMSG_STYLE_WIDE) ? WIDE : WIDTH) + (hasIcon ? ADDITIONAL_ICON_WIDTH : 0));
+    const f32 iconWidth = hasIcon ? ICON_SIZE + ICON_GAP + ICON_MARGIN : 0;
+    const Coord2f btnsSize = LayOutBtns({0, 0, limit.x, limit.y}, true);
+    const Coord2f textSize = FrameCalcSize(Child(CHILD_TEXT), {std::max(1.0f, width - iconWidth), 0});
+    const f32 checkWidth = width - (hasIcon ? ICON_SIZE + ICON_GAP : 0);
+    const f32 checkHeight =
         Child(DLGMSG_BTN_CHECK)
             ? CHECK_GAP + FrameCalcSize(Child(DLGMSG_BTN_CHECK), {checkWidth, 0}).y + GAP_ABOVE_CHECK
             : GAP_ABOVE_BTNS;
-    const Coord2f size = {std::max(btns.x, text.x + beside),
-                          btns.y + check + std::max(text.y, hasIcon ? ICON_SIDE : 0) + TOP_GAP};
-    return {std::min(limit.x, std::max(LEAST.x, size.x)), std::min(limit.y, std::max(LEAST.y, size.y))};
+    const Coord2f size = {std::max(btnsSize.x, textSize.x + iconWidth),
+                          btnsSize.y + checkHeight + std::max(textSize.y, hasIcon ? ICON_SIZE : 0) + TOP_GAP};
+    return {std::min(limit.x, std::max(MIN_SIZE.x, size.x)), std::min(limit.y, std::max(MIN_SIZE.y, size.y))};
 }
 
 // --- messages -----------------------------------------------------------------------------------------
@@ -203,13 +203,13 @@ void DlgMsg::OnChildNotify(const FrameNotifyMsg & notify) {
 void DlgMsg::OnMessage(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID: OnCreate(msg.Data<FrameMsgCreate>().param); break;
-    case FrameMsgCreated::ID: Dress(); break;
+    case FrameMsgCreated::ID: ApplySkin(); break;
     case FrameMsgChildNotify::ID: OnChildNotify(msg.Data<FrameMsgChildNotify>().notify); break;
-    case FrameMsgSize::ID: Lay(msg.Data<FrameMsgSize>().size); break;
+    case FrameMsgSize::ID: LayOut(msg.Data<FrameMsgSize>().size); break;
     case FrameMsgMeasure::ID:
         msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
         break;
-    case DlgMsgMsgClasses::ID: return;  // only a skin has some
+    case DlgMsgMsgClasses::ID: return;  // without a skin, there are no classes
     }
     FrameCallBaseProc(msg);
 }

@@ -102,7 +102,7 @@ TEST_F(Markup, SetsTextBesidePictures) {
     EXPECT_EQ(places.lines[2].rect.x0, 0);
     EXPECT_EQ(Lines(picture(u" halign=right") + u"one two three four five six", {room, 1000}),
               "one two|three|four five six");
-    EXPECT_EQ(places.pictures[0].rect.x1, room);
+    EXPECT_EQ(places.images[0].rect.x1, room);
     EXPECT_EQ(places.lines[0].rect.x0, 0);
     Place(picture(u" textFlow=0") + u"one two three four five six", {room, 1000});
     EXPECT_EQ(places.lines.back().rect.x0, 50);
@@ -112,9 +112,9 @@ TEST_F(Markup, SetsTextBesidePictures) {
         EXPECT_EQ(places.lines[0].rect.x0, 0);
     }
     Place(u"text" + picture(u""));
-    EXPECT_LT(places.pictures[0].rect.y1, places.lines[0].rect.y0);
+    EXPECT_LT(places.images[0].rect.y1, places.lines[0].rect.y0);
     Place(u"text<br>" + picture(u""));
-    EXPECT_NEAR(places.pictures[0].rect.y1, -height - step, 1) << "a free line";
+    EXPECT_NEAR(places.images[0].rect.y1, -height - step, 1) << "a free line";
 
     // As wide as what is in it, wherever that stands.
     EXPECT_EQ(Place(picture(u" halign=right"), {1e5f, 1e5f}).size.x, 50);
@@ -147,7 +147,7 @@ TEST_F(Markup, NamesWhatIsWrong) {
         LogCapture log;
         Place(std::u16string(each.text) + u"x");
         EXPECT_NE(log.Take().find(each.complaint), std::string::npos) << each.complaint;
-        EXPECT_TRUE(places.pictures.empty());
+        EXPECT_TRUE(places.images.empty());
         EXPECT_EQ(places.lines.size(), 1u) << each.complaint;
     }
 }
@@ -166,7 +166,7 @@ FUZZ_TARGET(MarkupPlace) {
     CtlMarkupCalcLayout(markup, s_hand.control,
                         {static_cast<f32>(data[0] * 4), static_cast<f32>(data[1] * 8)}, {}, &places);
     ASSERT_TRUE(std::isfinite(places.size.x) && std::isfinite(places.size.y));
-    ASSERT_LE(places.pictures.size(), 256u);
+    ASSERT_LE(places.images.size(), 256u);
     usize chars = 0;
     for (const auto & line : places.lines) chars += line.text.size();
     ASSERT_LE(chars, text.size());

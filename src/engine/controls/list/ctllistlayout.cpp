@@ -4,21 +4,21 @@
 
 CtlListMsgMetrics CtlList::QueryMetrics() const { return FrameQuery<CtlListMsgMetrics>(Id()); }
 
-// Its height, and in `width` how wide it is.
+// Returns the height, and stores the width in *width.
 f32 CtlList::MeasureCell(u32 row, u32 column, f32 limit, f32 * width) {
-    constexpr f32 LINE_ROOM = 3;  // for a line across
-    constexpr f32 ENDLESS = 1e5f;
+    constexpr f32 SEPARATOR_HEIGHT = 3;  // for a line across
+    constexpr f32 UNLIMITED = 1e5f;
     if (Has(CTLLIST_STYLE_OWNER_CELLS)) {
-        CtlListOwnerMeasure own = {row, column, {limit, ENDLESS}, {0, 0}};
-        Notify(own);
-        *width = own.size.x;
-        return own.size.y;
+        CtlListOwnerMeasure ownerMeasure = {row, column, {limit, UNLIMITED}, {0, 0}};
+        Notify(ownerMeasure);
+        *width = ownerMeasure.size.x;
+        return ownerMeasure.size.y;
     }
     const Cell & cell = m_rows[row].cells[column];
     const f32 fontHeight = FrameGetFontHeight(Id());
     *width = 0;
-    if (!cell.caption.Coded()) return LINE_ROOM;
-    const FrameText text = cell.Text(fontHeight, {0, 0, limit, ENDLESS});
+    if (!cell.caption.Coded()) return SEPARATOR_HEIGHT;
+    const FrameText text = cell.Text(fontHeight, {0, 0, limit, UNLIMITED});
     const Coord2f size = FrameMeasureText(Id(), text);
     *width = text.rect.x0 + size.x;
     return std::max(size.y, fontHeight);
@@ -34,33 +34,33 @@ Coord2f CtlList::MeasureRow(u32 row, f32 width) {
     return size;
 }
 
-f32 CtlList::RowHeight(u32 index) {
+f32 CtlList::GetRowHeight(u32 index) {
     const f32 width = m_area.x1 - m_area.x0;
-    const u32 lateRanges = GrFontCountLateRanges();
-    if (m_rows[index].forWidth == width && width > 0 && m_rows[index].lateRanges == lateRanges)
+    const u32 lateFontRanges = GrFontCountLateRanges();
+    if (m_rows[index].measuredWidth == width && width > 0 && m_rows[index].lateFontRanges == lateFontRanges)
         return m_rows[index].height;
     const f32 height = MeasureRow(index, width).y;
-    if (index >= RowCount()) return height;  // the parent measures, and may do more
-    m_rows[index].forWidth = width;
-    m_rows[index].lateRanges = lateRanges;
+    if (index >= RowCount()) return height;  // the owner's handler may have removed rows
+    m_rows[index].measuredWidth = width;
+    m_rows[index].lateFontRanges = lateFontRanges;
     return m_rows[index].height = height;
 }
 
-// As many as have room at the end of the list.
+// Returns how many rows fit at the end of the list.
 u32 CtlList::CountPageRows() {
-    f32 room = m_area.y1 - m_area.y0 + ROUNDING;
-    if (HeaderRows() && RowCount()) room -= RowHeight(0) + m_metrics.rowSpacing;
+    f32 available = m_area.y1 - m_area.y0 + TOLERANCE;
+    if (HeaderRows() && RowCount()) available -= GetRowHeight(0) + m_metrics.rowSpacing;
     u32 count = 0;
     for (u32 row = RowCount(); row-- > HeaderRows() && row < RowCount(); ++count) {
-        room -= RowHeight(row);
-        if (room < 0) break;
-        room -= m_metrics.rowSpacing;
+        available -= GetRowHeight(row);
+        if (available < 0) break;
+        available -= m_metrics.rowSpacing;
     }
     return std::max(1u, count);
 }
 
-void CtlList::Lay(const Coord2f & size) {
-    constexpr f32 SCROLL_GAP = 0.25f;  // of the font's height
+void CtlList::LayOut(const Coord2f & size) {
+    constexpr f32 SCROLL_GAP = 0.25f;  // relative to the line height
     const FrameId scroll = Scroll();
     m_metrics = QueryMetrics();
     const FrameInsets & borders = m_metrics.borders;
@@ -73,55 +73,56 @@ void CtlList::Lay(const Coord2f & size) {
     if (isScrolled) {
         const bool isLeft = Has(CTLLIST_STYLE_SCROLL_LEFT);
         const f32 width = FrameCalcSize(scroll, {0, size.y}).x;
-        const f32 reserve = width + SCROLL_GAP * FrameGetFontHeight(Id());
+        const f32 reservedWidth = width + SCROLL_GAP * FrameGetFontHeight(Id());
         FrameSetRect(scroll, {isLeft ? 0 : size.x - width, 0}, {width, size.y});
-        (isLeft ? m_area.x0 : m_area.x1) += isLeft ? reserve : -reserve;
+        (isLeft ? m_area.x0 : m_area.x1) += isLeft ? reservedWidth : -reservedWidth;
         m_pageRows = CountPageRows();
         if (IsDestroyed()) return;
     }
     CtlScrollSetPage(scroll, m_pageRows);
     CtlScrollSetRange(scroll, {0, static_cast<i32>(std::max(1u, DataRows())) - 1});
     SetTopRow(m_topRow);
-    m_isPlaced = true;
-    if (std::exchange(m_isShowDue, false) && m_selection != CTLLIST_NONE) ShowRow(m_selection);
-    Repaint();
+    m_isLayoutValid = true;
+    if (std::exchange(m_isScrollToSelectionPending, false) && m_selection != CTLLIST_NONE)
+        ScrollToRow(m_selection);
+    Redraw();
 }
 
 Coord2f CtlList::Measure(const Coord2f & limit) {
     const CtlListMsgMetrics metrics = QueryMetrics();
     const FrameInsets & borders = metrics.borders;
-    const Coord2f rim = {borders.left + borders.right +
-                             metrics.columnSpacing * static_cast<f32>(m_widths.size() - 1),
-                         borders.bottom + borders.top};
+    const Coord2f borderSize = {borders.left + borders.right +
+                                    metrics.columnSpacing * static_cast<f32>(m_widths.size() - 1),
+                                borders.bottom + borders.top};
     Coord2f size = {0, 0};
     for (u32 row = 0; row < RowCount(); ++row) {
-        const Coord2f own = MeasureRow(row, std::max(1.0f, limit.x - rim.x));
-        const f32 height = size.y + own.y + (row ? metrics.rowSpacing : 0);
-        if (IsDestroyed() || height > limit.y - rim.y + ROUNDING) break;
-        size = {std::max(size.x, own.x), height};
+        const Coord2f rowSize = MeasureRow(row, std::max(1.0f, limit.x - borderSize.x));
+        const f32 height = size.y + rowSize.y + (row ? metrics.rowSpacing : 0);
+        if (IsDestroyed() || height > limit.y - borderSize.y + TOLERANCE) break;
+        size = {std::max(size.x, rowSize.x), height};
     }
-    return {size.x + rim.x, size.y + rim.y};
+    return {size.x + borderSize.x, size.y + borderSize.y};
 }
 
-// From the top, or from the bottom: the header, then the rows from m_topRow on.
-std::vector<CtlList::ShownRow> CtlList::ShownRows() {
+// Returns the header and the rows from m_topRow on that fit into the list.
+std::vector<CtlList::VisibleRow> CtlList::GetVisibleRows() {
     const bool isUpward = Has(CTLLIST_STYLE_ORIGIN_BOTTOM);
-    std::vector<ShownRow> shown;
-    f32 at = 0;
+    std::vector<VisibleRow> visibleRows;
+    f32 offset = 0;
     for (u32 row = HeaderRows() ? 0 : m_topRow; row < RowCount();
          row = row < HeaderRows() ? HeaderRows() + m_topRow : row + 1) {
-        const f32 height = RowHeight(row);
-        if (IsDestroyed() || at + height > m_area.y1 - m_area.y0 + ROUNDING) break;
-        const f32 bottom = isUpward ? m_area.y0 + at : m_area.y1 - at - height;
-        shown.push_back({row, {m_area.x0, bottom, m_area.x1, bottom + height}});
-        at += height + m_metrics.rowSpacing;
+        const f32 height = GetRowHeight(row);
+        if (IsDestroyed() || offset + height > m_area.y1 - m_area.y0 + TOLERANCE) break;
+        const f32 bottom = isUpward ? m_area.y0 + offset : m_area.y1 - offset - height;
+        visibleRows.push_back({row, {m_area.x0, bottom, m_area.x1, bottom + height}});
+        offset += height + m_metrics.rowSpacing;
     }
-    return shown;
+    return visibleRows;
 }
 
-u32 CtlList::CountShownRows() {  // without the header
-    const u32 all = static_cast<u32>(ShownRows().size());
-    return all - std::min(all, HeaderRows());
+u32 CtlList::CountVisibleRows() {  // without the header
+    const u32 count = static_cast<u32>(GetVisibleRows().size());
+    return count - std::min(count, HeaderRows());
 }
 
 Rect2f CtlList::CellRect(const Rect2f & row, u32 column) const {
@@ -131,49 +132,49 @@ Rect2f CtlList::CellRect(const Rect2f & row, u32 column) const {
     return {left, row.y0, left + m_widths[column] * width, row.y1};
 }
 
-CtlListPlace CtlList::PlaceAt(const Coord2f & point) {
-    CtlListPlace place;
-    place.point = FrameMapPoint(Id(), point, FrameGetParent(Id()));
-    for (const auto & [row, rect] : ShownRows()) {
+CtlListHit CtlList::HitTest(const Coord2f & point) {
+    CtlListHit hit;
+    hit.point = FrameMapPoint(Id(), point, FrameGetParent(Id()));
+    for (const auto & [row, rect] : GetVisibleRows()) {
         if (point.y < rect.y0 || point.y >= rect.y1 + m_metrics.rowSpacing) continue;
         for (u32 column = 0; column < m_widths.size(); ++column) {
             const Rect2f cell = CellRect(rect, column);
             if (point.x < cell.x0 || point.x >= cell.x1) continue;
-            place.column = column;
-            place.row = row;
-            place.value = m_rows[row].cells[column].value;
-            place.cellPoint = {point.x - cell.x0, point.y - cell.y0};
-            place.cellSize = {cell.x1 - cell.x0, cell.y1 - cell.y0};
+            hit.column = column;
+            hit.row = row;
+            hit.value = m_rows[row].cells[column].value;
+            hit.cellPoint = {point.x - cell.x0, point.y - cell.y0};
+            hit.cellSize = {cell.x1 - cell.x0, cell.y1 - cell.y0};
         }
         break;
     }
-    return place;
+    return hit;
 }
 
 // --- scrolling ----------------------------------------------------------------------------------------
 
-bool CtlList::SetTopRow(i64 row) {  // false: it is that one already
+bool CtlList::SetTopRow(i64 row) {  // returns whether it has changed
     const u32 last = DataRows() - std::min(DataRows(), m_pageRows);
     const u32 top = static_cast<u32>(std::clamp<i64>(row, 0, last));
     CtlScrollSetPos(Scroll(), static_cast<i32>(Has(CTLLIST_STYLE_ORIGIN_BOTTOM) ? last - top : top));
     if (!CtlSetIfChanged(&m_topRow, top)) return false;
-    m_hover = {};
-    Repaint();
+    m_hoveredCell = {};
+    Redraw();
     return true;
 }
 
-void CtlList::ShowRow(u32 row) {
+void CtlList::ScrollToRow(u32 row) {
     const u32 index = row - std::min(row, HeaderRows());
     if (index < m_topRow) SetTopRow(index);
     if (index >= m_topRow + m_pageRows) SetTopRow(i64{index} - m_pageRows + 1);
-    while (index > m_topRow && index >= m_topRow + CountShownRows() && ScrollBy(1)) {
-    }  // rows may be higher here
+    while (index > m_topRow && index >= m_topRow + CountVisibleRows() && ScrollBy(1)) {
+    }  // higher rows may have come into view, so that fewer fit
 }
 
 void CtlList::OnScrollNotify(const FrameNotifyMsg & notify) {
     const bool isUpward = Has(CTLLIST_STYLE_ORIGIN_BOTTOM);
     if (const auto * step = notify.As<ScrollStepped>()) {
-        const i64 page = std::max(2u, CountShownRows()) - 1, rows = step->lines + step->pages * page;
+        const i64 page = std::max(2u, CountVisibleRows()) - 1, rows = step->lines + step->pages * page;
         ScrollBy(isUpward ? -rows : rows);
     }
     if (const auto * moved = notify.As<ScrollMoved>())

@@ -1,8 +1,8 @@
-// ctlmarkupfault.h - what the log tells of a text whose markup is wrong.
+// ctlmarkuperror.h - log messages for errors in marked-up texts.
 #pragma once
 #include "host/types.h"
 
-enum MarkupFault : u32 {
+enum MarkupError : u32 {
     MARKUP_HEX_DIGITS,
     MARKUP_PAIR_BEGIN,
     MARKUP_PAIR_SHORT,
@@ -15,17 +15,17 @@ enum MarkupFault : u32 {
     MARKUP_NUMBER_SEPARATOR,
     MARKUP_PARAM_TWICE,
     MARKUP_PARAM_NAME,
-    MARKUP_PICTURE_TWICE,
-    MARKUP_PICTURE_INDEX,
-    MARKUP_PICTURE_NONE,
-    MARKUP_PICTURE_FILE,
-    MARKUP_PICTURE_VIEW,
-    MARKUP_PICTURE_SIZE,
-    MARKUP_PICTURE_EMPTY,
+    MARKUP_IMAGE_TWICE,
+    MARKUP_IMAGE_INDEX,
+    MARKUP_IMAGE_NONE,
+    MARKUP_IMAGE_FILE,
+    MARKUP_IMAGE_VIEW,
+    MARKUP_IMAGE_SIZE,
+    MARKUP_IMAGE_EMPTY,
     MARKUP_TAG_NAME,
-    MARKUP_FAULTS,
+    MARKUP_ERROR_COUNT,
 };
-constexpr const char16_t * MARKUP_FAULT_TEXTS[MARKUP_FAULTS] = {
+constexpr const char16_t * MARKUP_ERROR_TEXTS[MARKUP_ERROR_COUNT] = {
     u"CtlTextMl::ConvertParamUnsigned() ERROR: A non-hex character was found in some text that should be a "
     u"set of six hex digits. Both upper and lower case letters are accepted. Example of a correct number: "
     u"\"#32F00d\".",

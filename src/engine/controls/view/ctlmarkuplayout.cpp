@@ -1,0 +1,287 @@
+// The layout of marked-up text in a rectangle.
+//
+// The text is laid out from the top left corner. m_x and m_y are the position of the next character: m_x is relative
+// to the left edge of the free space, m_y is the top of the current line. An image at one side (a float) reduces the
+// free space until the lines are below it.
+#include "base/rtl/array.h"
+#include "engine/controls/view/ctlmarkup.h"
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+class MarkupLayouter {
+public:
+    MarkupLayouter(const CtlMarkup & markup, FrameId frame, const Coord2f & size,
+                   const CtlMarkupOptions & options, CtlMarkupLayout * layout)
+        : m_markup(markup), m_options(options), m_layout(*layout), m_frame(frame), m_bottom(-size.y),
+          m_width(size.x), m_right(size.x), m_baseHeight(FrameGetFontHeight(frame)) {}
+    void LayOut();
+
+private:
+    using Node = CtlMarkup::Node;
+    struct Float {  // an image with text beside it
+        f32 bottom;
+        f32 edge;  // edge of the text beside it, without indentation
+        bool isRight;
+        bool restoresTextWidth;
+    };
+
+    f32 Left() const;
+    f32 Right() const;
+    f32 Bottom() const;  // to which Left() and Right() are valid
+    f32 Indent() const { return INDENT * m_baseHeight * static_cast<f32>(m_format->indent); }
+
+    void UseFormat(const CtlMarkupFormat & format);
+    void EndLine(f32 height) {
+        m_y -= height;
+        m_x = 0;
+    }
+    bool RemovePassedFloats();  // returns whether there were any
+    bool LayOutText(std::u16string_view text);
+    u32 LayOutLines(std::u16string_view text);
+    bool KeepWordTogether(usize node);
+    f32 Width(std::u16string_view text, const CtlMarkupFormat & format) const;
+    bool HasSpaceForNextChar(usize node) const;
+    void LayOutImage(const Node & node);
+    void LayOutBullet(const Node & node);
+    void ExtendSize(f32 right, f32 bottom) {  // for text that is aligned left
+        right += m_width - Right();
+        m_layout.size = {std::max(m_layout.size.x, right), std::max(m_layout.size.y, -bottom)};
+    }
+
+    static constexpr f32 INDENT = 3;    // relative to the font height
+    static constexpr f32 LINE_GAP = 2;  // pixels; the same as in texts without markup
+    static constexpr f32 TOLERANCE = 0.01f;
+
+    const CtlMarkup & m_markup;
+    const CtlMarkupOptions & m_options;
+    CtlMarkupLayout & m_layout;
+    FrameId m_frame;
+    f32 m_bottom;
+    f32 m_width;
+    f32 m_left = 0;
+    f32 m_right;
+    f32 m_baseHeight;
+    f32 m_lineDistance = 0;  // from one line to the next
+    f32 m_fontHeight = 0;    // of the current font
+    f32 m_x = 0;
+    f32 m_y = 0;
+    bool m_hasText = false;  // there was text before
+    const CtlMarkupFormat * m_format = nullptr;
+    std::vector<Float> m_floats;
+};
+
+}  // namespace
+
+// --- the free space -----------------------------------------------------------------------------------
+
+f32 MarkupLayouter::Left() const {
+    f32 left = m_left;
+    for (const Float & image : m_floats)
+        if (!image.isRight) left = std::max(left, image.edge);
+    return left + Indent();
+}
+
+f32 MarkupLayouter::Right() const {
+    f32 right = m_right;
+    for (const Float & image : m_floats)
+        if (image.isRight) right = std::min(right, image.edge);
+    return right;
+}
+
+f32 MarkupLayouter::Bottom() const {
+    f32 bottom = m_bottom;
+    for (const Float & image : m_floats) bottom = std::max(bottom, image.bottom);
+    return bottom;
+}
+
+bool MarkupLayouter::RemovePassedFloats() {
+    const usize oldCount = m_floats.size();
+    std::erase_if(m_floats, [&](const Float & passedFloat) {
+        if (passedFloat.bottom < m_y - TOLERANCE) return false;
+        if (!passedFloat.restoresTextWidth && passedFloat.isRight)
+            m_right = std::min(m_right, passedFloat.edge);
+        if (!passedFloat.restoresTextWidth && !passedFloat.isRight)
+            m_left = std::max(m_left, passedFloat.edge);
+        return true;
+    });
+    return m_floats.size() != oldCount;
+}
+
+void MarkupLayouter::UseFormat(const CtlMarkupFormat & format) {
+    const bool usesFrameStyle = format.style == FRAME_TEXT_STYLE_DEFAULT;
+    const f32 height = usesFrameStyle ? m_baseHeight : FrameTextStyleGetFontHeight(format.style);
+    if (height != m_fontHeight) EndLine(m_fontHeight);
+    const f32 oldIndent = m_format ? Indent() : 0;
+    m_format = &format;
+    m_fontHeight = height;
+    m_lineDistance = height + LINE_GAP * FrameGetPixelSize();
+    // The text that is already in this line does not move.
+    if (m_x > 0) m_x += std::max(0.0f, oldIndent - Indent());
+}
+
+// --- text ---------------------------------------------------------------------------------------------
+
+static u32 GetFontFlags(const CtlMarkupFormat & format) {
+    return format.isLink ? format.linkFontFlags : format.fontFlags;
+}
+
+u32 MarkupLayouter::LayOutLines(std::u16string_view text) {
+    static TArray<FrameTextLine> s_lines;
+    const f32 count = std::max(1.0f, std::ceil((m_y - Bottom()) / m_lineDistance - TOLERANCE));
+    // The height that this number of lines needs.
+    const f32 height = count * (m_fontHeight + LINE_GAP) - LINE_GAP;
+    const f32 left = Left();
+
+    u32 chars = 0;
+    Coord2f pen = {m_x, 0};
+    FrameTextLayoutParams out = {.chars = &chars, .lines = &s_lines, .pen = &pen};
+    s_lines.Clear();
+    FrameTextLayout(m_frame,
+                    {.text = text.data(),
+                     .chars = static_cast<u32>(text.size()),
+                     .rect = {left, m_y - height, std::max(left, Right()), m_y},
+                     .layout = m_options.isSingleLine ? FRAME_TEXT_SINGLE_LINE : FRAME_TEXT_PLAIN,
+                     .style = m_format->style,
+                     .fontFlags = GetFontFlags(*m_format)},
+                    &out, nullptr);
+    for (const FrameTextLine & line : s_lines) {
+        if (line.chars) m_layout.lines.push_back({{line.text, line.chars}, line.rect, m_format});
+        ExtendSize(line.rect.x1, line.rect.y0);
+    }
+    m_x = pen.x;
+    m_y += pen.y;
+    m_hasText |= chars > 0;
+    return chars;
+}
+
+bool MarkupLayouter::LayOutText(std::u16string_view text) {  // returns false if the rectangle is full
+    while (!text.empty()) {
+        if (!(m_x > 0)) RemovePassedFloats();
+        if (m_y < 0 && m_y <= m_bottom + TOLERANCE) return false;
+        const u32 chars = LayOutLines(text);
+        if (chars && text[chars - 1] == '\n') EndLine(m_lineDistance);
+        text.remove_prefix(chars);
+        if (text.empty()) break;
+        if (m_x > 0)
+            EndLine(m_lineDistance);
+        else if (!chars)
+            m_y = std::min(m_y, Bottom());  // the space is narrower than a character
+        if (!RemovePassedFloats()) return false;
+    }
+    return true;
+}
+
+// --- words that continue after a tag --------------------------------------------------------------------
+
+static bool IsSeparateCharacter(char16_t character) {  // CJK characters are separate words
+    constexpr char16_t FIRST_IDEOGRAPH = 0x3000;
+    return character >= FIRST_IDEOGRAPH;
+}
+static bool IsBlank(char16_t character) { return character <= ' '; }
+
+f32 MarkupLayouter::Width(std::u16string_view text, const CtlMarkupFormat & format) const {
+    constexpr f32 UNLIMITED = 1e6f;
+    if (text.empty()) return 0;
+    return FrameMeasureText(m_frame, {.text = text.data(),
+                                      .chars = static_cast<u32>(text.size()),
+                                      .rect = {0, 0, UNLIMITED, m_fontHeight},
+                                      .layout = FRAME_TEXT_SINGLE_LINE,
+                                      .style = format.style,
+                                      .fontFlags = GetFontFlags(format)})
+        .x;
+}
+
+// A character such as a full stop must not begin a line. Returns whether the line has space for such a character
+// after this node.
+bool MarkupLayouter::HasSpaceForNextChar(usize node) const {
+    const CtlMarkupFormat * format = m_format;
+    const auto & nodes = m_markup.Nodes();
+    while (++node < nodes.size() && nodes[node].type == Node::FORMAT)
+        format = &m_markup.Formats()[nodes[node].format];
+    if (node == nodes.size() || nodes[node].type != Node::TEXT) return true;
+    const std::u16string_view text = nodes[node].text;
+    return FrameTextCanBeginLine(text[0]) ||
+           m_x + Width(text.substr(0, 1), *format) <= Right() - Left() + TOLERANCE;
+}
+
+// If there is no space for it, moves the last word to the next line, too. Returns false if the rectangle is full.
+bool MarkupLayouter::KeepWordTogether(usize node) {
+    const std::u16string_view text = m_markup.Nodes()[node].text;
+    if (m_options.isSingleLine || !(m_x > 0) || IsBlank(text.back()) || HasSpaceForNextChar(node))
+        return true;
+    if (m_y - m_lineDistance <= m_bottom + TOLERANCE) return true;  // there is no next line
+    CtlMarkupLayout::Line & line = m_layout.lines.back();
+    usize start = line.text.size() - 1;
+    while (start && !IsBlank(line.text[start - 1]) && !IsSeparateCharacter(line.text[start])) --start;
+    if (!start && line.rect.x0 <= Left() + TOLERANCE) return true;  // the word already has the whole line
+    const std::u16string_view word = line.text.substr(start);
+    line.text.remove_suffix(word.size());
+    while (!line.text.empty() && IsBlank(line.text.back())) line.text.remove_suffix(1);
+    line.rect.x1 = line.rect.x0 + Width(line.text, *m_format);
+    if (line.text.empty()) m_layout.lines.pop_back();
+    EndLine(m_lineDistance);
+    return LayOutText(word);
+}
+
+// --- images -------------------------------------------------------------------------------------------
+
+void MarkupLayouter::LayOutImage(const Node & node) {
+    if (m_hasText) EndLine(m_lineDistance);
+    RemovePassedFloats();
+    const f32 left = Left(), right = Right();
+    const f32 x = node.side == Node::LEFT    ? left
+                  : node.side == Node::RIGHT ? right - node.size.x
+                                             : (left + right - node.size.x) / 2;
+    const Rect2f rect = {x, m_y - node.size.y, x + node.size.x, m_y};
+    ExtendSize(left + node.size.x, rect.y0);
+    m_layout.images.push_back({node.image, rect, m_format});
+    if (node.side == Node::CENTRE || node.takesFullWidth || right - left <= node.size.x)
+        m_y = rect.y0;
+    else
+        m_floats.push_back({rect.y0, node.side == Node::RIGHT ? rect.x0 : rect.x1 - Indent(),
+                            node.side == Node::RIGHT, node.restoresTextWidth});
+}
+
+// The bullet is to the left of the item, whose text is indented.
+void MarkupLayouter::LayOutBullet(const Node & node) {
+    constexpr f32 TEXT_DISTANCE = 0.5f;
+    EndLine(m_fontHeight);
+    const CtlMarkupBullet * bullet = m_options.bullet;
+    if (!bullet || !bullet->image.material) return;
+    const Coord2f size = node.size.x > 0 ? node.size : bullet->size;
+    const f32 x = Left() + (INDENT - TEXT_DISTANCE) * m_baseHeight - size.x + bullet->offset.x;
+    const f32 y = m_y - size.y + bullet->offset.y;
+    m_layout.images.push_back({bullet->image, {x, y, x + size.x, y + size.y}, &m_markup.Formats()[0]});
+}
+
+// --- interface ----------------------------------------------------------------------------------------
+
+void MarkupLayouter::LayOut() {
+    if (m_markup.Formats().empty()) return;
+    UseFormat(m_markup.Formats()[0]);
+    for (usize i = 0; i < m_markup.Nodes().size(); ++i) {
+        const Node & node = m_markup.Nodes()[i];
+        const bool isSkipped = m_format->isLink && m_options.withoutLinks;
+        switch (node.type) {
+        case Node::TEXT:
+            if (!isSkipped && !(LayOutText(node.text) && KeepWordTogether(i))) return;
+            break;
+        case Node::FORMAT: UseFormat(m_markup.Formats()[node.format]); break;
+        case Node::BREAK:
+            EndLine(node.lines == 1.5f ? FrameRoundToPixel(1.5f * m_fontHeight) : node.lines * m_fontHeight);
+            break;
+        case Node::BULLET: LayOutBullet(node); break;
+        case Node::IMAGE: LayOutImage(node); break;
+        }
+    }
+}
+
+void CtlMarkupCalcLayout(const CtlMarkup & markup, FrameId frame, const Coord2f & size,
+                         const CtlMarkupOptions & options, CtlMarkupLayout * layout) {
+    layout->size = {0, 0};
+    layout->lines.clear();
+    layout->images.clear();
+    MarkupLayouter(markup, frame, size, options, layout).LayOut();
+}
