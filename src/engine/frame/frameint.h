@@ -51,16 +51,16 @@ public:
     u32 Count() const { return m_count; }
     FrameClass & operator[](u32 index) {
         Block * block = &m_first;
-        for (; index >= BLOCK; index -= BLOCK) block = block->next.get();
+        for (; index >= CLASSES_PER_BLOCK; index -= CLASSES_PER_BLOCK) block = block->next.get();
         return block->classes[index];
     }
     FrameClass & Push();
     void Pop() { (*this)[--m_count] = {}; }
 
 private:
-    static constexpr u32 BLOCK = 4;
+    static constexpr u32 CLASSES_PER_BLOCK = 4;
     struct Block {
-        FrameClass classes[BLOCK];
+        FrameClass classes[CLASSES_PER_BLOCK];
         std::unique_ptr<Block> next;
     };
     Block m_first;

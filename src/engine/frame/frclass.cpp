@@ -15,11 +15,11 @@ static Frame * s_root;
 
 FrameClass & FrameClasses::Push() {
     Block * block = &m_first;
-    for (u32 index = m_count; index >= BLOCK; index -= BLOCK) {
+    for (u32 index = m_count; index >= CLASSES_PER_BLOCK; index -= CLASSES_PER_BLOCK) {
         if (!block->next) block->next = std::make_unique<Block>();
         block = block->next.get();
     }
-    return block->classes[m_count++ % BLOCK];
+    return block->classes[m_count++ % CLASSES_PER_BLOCK];
 }
 
 // --- ids

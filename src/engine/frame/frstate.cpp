@@ -72,7 +72,9 @@ static void SetState(FrameId id, u32 state, bool on) {
     if (Frame * frame = FrameFromId(id)) FrameChangeState(frame, on ? state : 0, on ? 0 : state);
 }
 
-void FrameSetOwnOpacity(FrameId id, bool own) { SetState(id, FRAME_STATE_OWN_OPACITY, own); }
+void FrameSetOwnOpacity(FrameId id, bool handlesOpacity) {
+    SetState(id, FRAME_STATE_OWN_OPACITY, handlesOpacity);
+}
 void FrameSetCustomDraw(FrameId id, bool on) { SetState(id, FRAME_STATE_NO_RENDER, !on); }
 void FrameSetHideWithUi(FrameId id, bool hide) { SetState(id, FRAME_STATE_HIDE_WITH_UI, hide); }
 
