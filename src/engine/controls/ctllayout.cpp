@@ -66,7 +66,7 @@ class CtlLayout::Walker {
 public:
     Walker(FrameId frame, const std::vector<Node> & nodes) : m_frame(frame), m_node(nodes.data()) {}
 
-    Coord2f Measure(const Coord2f & most, u32 direction);
+    Coord2f Measure(const Coord2f & available, u32 direction);
     void Apply(Rect2f * available, u32 direction);
 
 private:

@@ -2,18 +2,18 @@
 #include <algorithm>
 #include <bit>
 
-void CtlPopupSetPlacement(FrameId popup, const CtlPopupPlacement & place) {
+void CtlPopupSetPlacement(FrameId popup, const CtlPopupPlacement & placement) {
     const FrameId control = FrameGetParent(popup);
-    const f32 x = place.box.x0 + place.left, belowY = place.box.y0 + place.below,
-              aboveY = place.box.y1 + place.above;
+    const f32 x = placement.box.x0 + placement.left, belowY = placement.box.y0 + placement.below,
+              aboveY = placement.box.y1 + placement.above;
     const f32 spaceBelow = FrameMapPoint(control, {x, belowY}, FRAME_ROOT).y;
     const f32 spaceAbove =
         FrameGetGeometry(FRAME_ROOT).size.y - FrameMapPoint(control, {x, aboveY}, FRAME_ROOT).y;
     f32 maxHeight = std::max({1.0f, spaceBelow, spaceAbove});
-    if (place.height > 0) maxHeight = std::min(maxHeight, place.height);
-    const Coord2f size = FrameCalcSize(popup, {place.width, maxHeight});
+    if (placement.height > 0) maxHeight = std::min(maxHeight, placement.height);
+    const Coord2f size = FrameCalcSize(popup, {placement.width, maxHeight});
     FrameSetRect(popup, {x, size.y <= spaceBelow ? belowY - size.y : aboveY},
-                 {place.width > 0 ? place.width : size.x, size.y});
+                 {placement.width > 0 ? placement.width : size.x, size.y});
 }
 
 Rect2f CtlPopupPinBox(FrameId popup, const Rect2f & box) {

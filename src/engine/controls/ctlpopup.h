@@ -14,7 +14,8 @@ struct CtlPopupPlacement {
     f32 width = 0;   // 0: automatic
     f32 height = 0;  // maximum; 0: limited by the screen
 };
-void CtlPopupSetPlacement(FrameId popup, const CtlPopupPlacement & place);  // popup: a child of the control
+// Popup: a child of the control.
+void CtlPopupSetPlacement(FrameId popup, const CtlPopupPlacement & placement);
 
 // Returns the box at its screen position from when the popup opened. So the popup stays where it is if the control
 // moves while the player chooses an item. Call it in each layout of the control. Uses the popup's user data.

@@ -150,10 +150,10 @@ void CtlEdit::OnPress(const FrameMouse & mouse) {
     m_isDragged = false;
     if (wasComposing) {  // the click only ends the composition
     } else if (mouse.isDouble) {
-        const bool isBehindWord =
+        const bool isAfterWord =
             m_pressPosition.index == m_text.Length() || CtlEditIsBlank(m_text.Data()[m_pressPosition.index]);
         const u32 start =
-            m_text.PreviousWordStart(isBehindWord ? m_pressPosition.index : m_pressPosition.index + 1);
+            m_text.PreviousWordStart(isAfterWord ? m_pressPosition.index : m_pressPosition.index + 1);
         MoveTo({start}, false);
         MoveTo({m_text.NextWordStart(start)}, true);
     } else {

@@ -161,11 +161,11 @@ void CtlList::InvalidateCells(u32 row, u32 column) {
     Refresh();
 }
 
-u32 CtlList::FindRow(u32 column, CtlListFields fields, const CtlListCell & wanted) const {
+u32 CtlList::FindRow(u32 column, CtlListFields fields, const CtlListCell & expected) const {
     if (m_widths.size() == 1) column = 0;
     if (!VERIFY(column < m_widths.size())) return CTLLIST_NONE;
     for (u32 row = HeaderRows(); row < RowCount(); ++row)
-        if (m_rows[row].cells[column].Matches(fields, wanted)) return row;
+        if (m_rows[row].cells[column].Matches(fields, expected)) return row;
     return CTLLIST_NONE;
 }
 
