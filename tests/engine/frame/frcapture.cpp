@@ -1,4 +1,4 @@
-// A recorded session that is played back where a folder "Capture" lies leaves its pictures there.
+// A playback saves its rendered frames if there is a folder "Capture".
 #include "engine/event/evtplayback.h"
 #include "engine/event/evtrecord.h"
 #include "engine/frame/frame.h"
@@ -7,14 +7,14 @@
 #include "testlib/screen.h"
 #include <filesystem>
 
-static constexpr u32 PICTURES = 3, TIME_MS = 20, RED = 0xFFFF0000;
+static constexpr u32 FRAMES = 3, TIME_MS = 20, RED = 0xFFFF0000;
 
-class Session : public EventPlaybackSource {
+class TestPlayback : public EventPlaybackSource {
 public:
-    Session() {
+    TestPlayback() {
         Add(EVENT_CREATE, EventCreate{1, 5000, 0});
         Add(EVENT_WINDOW_SIZE, Coord2u{640, 480});
-        for (u32 i = 0; i < PICTURES; ++i) {
+        for (u32 i = 0; i < FRAMES; ++i) {
             Add(EVENT_TIME, TIME_MS);
             Add(EVENT_TICK, TIME_MS);
         }
@@ -40,7 +40,7 @@ static void RedProc(const FrameMsg & msg) {
         FrameContentAddColor(msg.frame, draw.client, RED, FRAME_LAYER_BACKGROUND);
 }
 
-static bool s_isOver;
+static bool s_hasEnded;
 
 static void OnCreate(const EventHdr *, const void *) {
     const HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
@@ -49,11 +49,11 @@ static void OnCreate(const EventHdr *, const void *) {
     FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 0, RedProc);
     EventSetHandler(EVENT_QUIT, [](const EventHdr *, const void *) {
         FrameShutdown();
-        s_isOver = true;
+        s_hasEnded = true;
     });
 }
 
-TEST(FrameCapture, APlaybackWritesItsPictures) {
+TEST(FrameCapture, PlaybackSavesEachRenderedFrame) {
     const TestFolder folder;
     const auto previous = std::filesystem::current_path();
     std::filesystem::create_directory(folder.File("Capture"));
@@ -62,10 +62,10 @@ TEST(FrameCapture, APlaybackWritesItsPictures) {
     BlockWorkers();
     ASSERT_TRUE(EventContextCreate({.kind = EVENT_CONTEXT_INTERACTIVE | EVENT_CONTEXT_PLAYBACK,
                                     .createHandler = OnCreate,
-                                    .source = new Session}));
+                                    .source = new TestPlayback}));
     EXPECT_TRUE(TestUntil([] {
         PumpByHand();
-        return s_isOver;
+        return s_hasEnded;
     }));
     const std::vector<u8> bmp = TestReadFile(folder.File("Capture/00000002.bmp"));
     ASSERT_GT(bmp.size(), 640u * 480 * 3);

@@ -1,15 +1,15 @@
-// What the event loop makes of time, the screen and the program's own events.
+// The tick of the frame system: time, window size and application events.
 #include "engine/event/event.h"
 #include "testlib/framebench.h"
 #include <cmath>
 #include <cstring>
 #include <functional>
 
-static std::vector<f32> s_ticks;    // smoothed seconds
-static std::vector<f32> s_renders;  // seconds a picture stands for
+static std::vector<f32> s_tickSeconds;    // smoothed
+static std::vector<f32> s_renderSeconds;  // since the last rendered frame
 static std::string s_events;
 
-static void ListenProc(const FrameMsg & msg) {
+static void LogProc(const FrameMsg & msg) {
     switch (msg.id) {
     case FrameMsgCreate::ID:
         FrameSubscribe<FrameMsgTick>(msg.frame);
@@ -18,8 +18,8 @@ static void ListenProc(const FrameMsg & msg) {
         FrameSubscribe<FrameMsgLanguage>(msg.frame);
         FrameSubscribe<FrameMsgScreenSize>(msg.frame);
         break;
-    case FrameMsgTick::ID: s_ticks.push_back(msg.Data<FrameMsgTick>().seconds); break;
-    case FrameMsgBeforeRender::ID: s_renders.push_back(msg.Data<FrameMsgBeforeRender>().seconds); break;
+    case FrameMsgTick::ID: s_tickSeconds.push_back(msg.Data<FrameMsgTick>().seconds); break;
+    case FrameMsgBeforeRender::ID: s_renderSeconds.push_back(msg.Data<FrameMsgBeforeRender>().seconds); break;
     case FrameMsgAppEvent::ID: {
         const auto & event = msg.Data<FrameMsgAppEvent>();
         s_events +=
@@ -32,92 +32,92 @@ static void ListenProc(const FrameMsg & msg) {
     }
 }
 
-TEST(FrameTick, TimeMovesEvenly) {
-    FrameHarness bench;
-    FrameCreate(FRAME_ROOT, 0, 0, ListenProc);
-    for (u32 i = 0; i < 200; ++i) bench.Step(i % 2 ? 12 : 20);
-    const f32 last = s_ticks.back();
+TEST(FrameTick, UnevenStepsAreSmoothed) {
+    FrameHarness harness;
+    FrameCreate(FRAME_ROOT, 0, 0, LogProc);
+    for (u32 i = 0; i < 200; ++i) harness.Step(i % 2 ? 12 : 20);
+    const f32 last = s_tickSeconds.back();
     EXPECT_NEAR(last, 0.016f, 0.001f);
-    EXPECT_NEAR(s_ticks[s_ticks.size() - 2], last, 0.002f);
+    EXPECT_NEAR(s_tickSeconds[s_tickSeconds.size() - 2], last, 0.002f);
 
-    // After a slow stretch things go on slowly, but they go on; nothing is lost in the end.
-    s_ticks.clear();
-    for (u32 i = 0; i < 20; ++i) bench.Step(240);
-    for (u32 i = 0; i < 400; ++i) bench.Step(16);
+    // After slow steps, the smoothed time runs slower, but never stops, and its sum stays correct.
+    s_tickSeconds.clear();
+    for (u32 i = 0; i < 20; ++i) harness.Step(240);
+    for (u32 i = 0; i < 400; ++i) harness.Step(16);
     f32 sum = 0;
-    for (const f32 tick : s_ticks) {
+    for (const f32 tick : s_tickSeconds) {
         EXPECT_GE(tick, 0.0039f);
         sum += tick;
     }
-    EXPECT_EQ(s_ticks.size(), 420u);
+    EXPECT_EQ(s_tickSeconds.size(), 420u);
     EXPECT_NEAR(sum, 20 * 0.24f + 400 * 0.016f, 0.1f);
 }
 
-// A timer counts from when it is set: the picture in which that was done is over before.
-TEST(FrameTick, LongPicturesShortenNoTimer) {
-    static u32 s_fired;
+// A timer does not count the part of the tick before it was set.
+TEST(FrameTick, LongTickDoesNotShortenNewTimer) {
+    static u32 s_timerCount;
     static std::function<void()> s_onPress;
-    s_fired = 0;
-    FrameHarness bench;
+    s_timerCount = 0;
+    FrameHarness harness;
     const FrameId frame = FrameCreate(FRAME_ROOT, 0, 0, [](const FrameMsg & msg) {
         if (msg.id == FrameMsgKeyDown::ID) s_onPress();
-        if (msg.id == FrameMsgTimer::ID) ++s_fired;
+        if (msg.id == FrameMsgTimer::ID) ++s_timerCount;
     });
     FrameSetRect(frame, {0, 0}, {10, 10});
     FrameRegisterKey(frame, 'T');
     s_onPress = [&] { FrameSetTimer(frame, 1, 1); };
-    bench.Step();
+    harness.Step();
     OsInputPostEvent({OS_INPUT_KEY_DOWN, 0, 0, 'T', 0, nullptr});
-    bench.Step(1000);
-    EXPECT_EQ(s_fired, 0u);
-    bench.Step(900);
-    EXPECT_EQ(s_fired, 0u);
-    bench.Step(100);
-    EXPECT_EQ(s_fired, 1u);
+    harness.Step(1000);
+    EXPECT_EQ(s_timerCount, 0u);
+    harness.Step(900);
+    EXPECT_EQ(s_timerCount, 0u);
+    harness.Step(100);
+    EXPECT_EQ(s_timerCount, 1u);
     s_onPress = [&] { FrameSetTimer(frame, 1, 0); };
-    bench.KeyUp(OsKey{'T'});
-    bench.KeyDown(OsKey{'T'});
-    EXPECT_EQ(s_fired, 2u) << "in the same picture";
+    harness.KeyUp(OsKey{'T'});
+    harness.KeyDown(OsKey{'T'});
+    EXPECT_EQ(s_timerCount, 2u) << "in the same picture";
 }
 
-TEST(FrameTick, NothingIsDrawnWithoutAScreen) {
-    FrameHarness bench;
-    FrameCreate(FRAME_ROOT, 0, 0, ListenProc);
-    bench.Step();
-    bench.Resize({0, 0});
-    s_renders.clear();
-    for (u32 i = 0; i < 100; ++i) bench.Step(100);
-    EXPECT_TRUE(s_renders.empty());
-    bench.Resize({800, 600});
-    ASSERT_EQ(s_renders.size(), 1u);
-    EXPECT_EQ(s_renders[0], 1);  // at most a second passes at once
+TEST(FrameTick, NothingIsRenderedWhileWindowHasNoSize) {
+    FrameHarness harness;
+    FrameCreate(FRAME_ROOT, 0, 0, LogProc);
+    harness.Step();
+    harness.Resize({0, 0});
+    s_renderSeconds.clear();
+    for (u32 i = 0; i < 100; ++i) harness.Step(100);
+    EXPECT_TRUE(s_renderSeconds.empty());
+    harness.Resize({800, 600});
+    ASSERT_EQ(s_renderSeconds.size(), 1u);
+    EXPECT_EQ(s_renderSeconds[0], 1);  // at most one second
     EXPECT_EQ(s_events, "S");
 }
 
-// What is placed in the same turn goes by it, before the picture is drawn.
-TEST(FrameTick, ANewSizeHoldsAtOnce) {
+// Handlers of the tick already get the new size, before anything is rendered.
+TEST(FrameTick, NewSizeIsValidInSameTick) {
     static Coord2f s_corner;
-    FrameHarness bench;
+    FrameHarness harness;
     const FrameId frame = FrameCreate(FRAME_ROOT, FRAME_STYLE_FILL_PARENT, 0, [](const FrameMsg & msg) {
         if (msg.Is<FrameMsgTick>()) s_corner = FrameMapScreenPoint(msg.frame, {1, 1});
     });
     FrameSubscribe<FrameMsgTick>(frame);
-    bench.Step();
+    harness.Step();
     for (const Coord2u size : {Coord2u{1600, 1000}, Coord2u{1200, 900}}) {
-        bench.Resize(size);
+        harness.Resize(size);
         EXPECT_EQ(s_corner, FrameMapScreenPoint(frame, {1, 1})) << size.x;
     }
 }
 
-TEST(FrameTick, PassesOnWhatTheProgramPosts) {
-    FrameHarness bench;
-    FrameCreate(FRAME_ROOT, 0, 0, ListenProc);
+TEST(FrameTick, AppEventsAreBroadcast) {
+    FrameHarness harness;
+    FrameCreate(FRAME_ROOT, 0, 0, LogProc);
     const auto post = [](u32 code, const char * text) {
         EventPost(EventContextGetActive(), true, code, text, static_cast<u32>(std::strlen(text)));
     };
     post(5, "five");
     post(6, "");
-    bench.Step();
+    harness.Step();
     EXPECT_EQ(s_events, "5five6");
     FrameSetLanguage(3);
     EXPECT_EQ(s_events, "5five6L3");

@@ -1,26 +1,26 @@
-// Whatever changes, the picture is that of a painter who knows nothing of caches.
-#include "painted.h"
+// Compares the rendered interface with a simple reference renderer without caches, after random changes.
+#include "drawnframes.h"
 #include <algorithm>
 #include <memory>
 
-// Below this size the interface's units would be smaller than a pixel.
+// A smaller screen would have units smaller than a pixel.
 static constexpr u32 WIDTH = 1024, HEIGHT = 768;
 
-class FramePictures : public PaintedFrames {
+class FrameRenderTest : public DrawnFrameTest {
 protected:
-    FramePictures() : PaintedFrames({WIDTH, HEIGHT}) {}
+    FrameRenderTest() : DrawnFrameTest({WIDTH, HEIGHT}) {}
 };
 
 namespace {
 
-struct Patch {  // a plain rectangle in a layer, from the client corner
+struct Patch {  // a coloured rectangle in a layer, relative to the client area
     u32 layer;
     Rect2f rect;
     u32 color;
 };
 
 struct Node {
-    Painted painted;
+    DrawnFrame drawn;
     FrameId id;
     Rect2f rect;  // in the parent's client area
     u32 styles = 0;
@@ -31,19 +31,19 @@ struct Node {
     std::vector<std::unique_ptr<Node>> children;
 };
 
-Rect2f Meet(const Rect2f & a, const Rect2f & b) {
+Rect2f Intersect(const Rect2f & a, const Rect2f & b) {
     return {std::max(a.x0, b.x0), std::max(a.y0, b.y0), std::min(a.x1, b.x1), std::min(a.y1, b.y1)};
 }
 
-class Canvas {
+class ReferenceCanvas {
 public:
     void Paint(const Node & node, const Coord2f & corner, const Rect2f & clip) {
         const Rect2f outer = MathRectAdd(node.rect, {corner.x, corner.y, corner.x, corner.y});
-        if (node.isHidden || MathRectIsEmpty(Meet(outer, clip))) return;
-        const FrameInsets & in = node.painted.insets;
+        if (node.isHidden || MathRectIsEmpty(Intersect(outer, clip))) return;
+        const FrameInsets & in = node.drawn.insets;
         const Rect2f client = {outer.x0 + in.left, outer.y0 + in.bottom, outer.x1 - in.right,
                                outer.y1 - in.top};
-        const Rect2f inner = node.styles & FRAME_STYLE_VIEWPORT ? Meet(client, clip) : clip;
+        const Rect2f inner = node.styles & FRAME_STYLE_VIEWPORT ? Intersect(client, clip) : clip;
         const Coord2f origin = {client.x0, client.y0};
         for (u32 layer = 0; layer < FRAME_CONTENT_LAYERS; ++layer) {
             const bool isInner = layer >= FRAME_LAYER_FACE && layer <= FRAME_LAYER_OVERLAY;
@@ -61,8 +61,8 @@ public:
 
 private:
     void Fill(const Patch & patch, const Coord2f & origin, const Rect2f & clip) {
-        const Rect2f at = Meet(MathRectAdd(patch.rect, {origin.x, origin.y, origin.x, origin.y}),
-                               Meet(clip, {0, 0, WIDTH, HEIGHT}));
+        const Rect2f at = Intersect(MathRectAdd(patch.rect, {origin.x, origin.y, origin.x, origin.y}),
+                                    Intersect(clip, {0, 0, WIDTH, HEIGHT}));
         for (i32 y = static_cast<i32>(at.y0); y < static_cast<i32>(at.y1); ++y) {
             for (i32 x = static_cast<i32>(at.x0); x < static_cast<i32>(at.x1); ++x)
                 pixels[(HEIGHT - 1 - static_cast<u32>(y)) * WIDTH + static_cast<u32>(x)] = patch.color;
@@ -72,9 +72,9 @@ private:
 
 }  // namespace
 
-class RandomTree {
+class RandomFrameTree {
 public:
-    explicit RandomTree(FrameId root) : m_root(root) {
+    explicit RandomFrameTree(FrameId root) : m_root(root) {
         for (u32 i = 0; i < 12; ++i) Add();
     }
 
@@ -84,7 +84,7 @@ public:
         case 0: return Add();
         case 1: return Remove(node);
         case 2:
-            node->rect = Place(60);
+            node->rect = RandomRect(60);
             return FrameSetRect(node->id, {node->rect.x0, node->rect.y0},
                                 {node->rect.x1 - node->rect.x0, node->rect.y1 - node->rect.y0});
         case 3:
@@ -92,8 +92,8 @@ public:
             FrameShow(node->id, !node->isHidden);
             return;
         case 4: FrameSetDepth(node->id, node->depth = ++m_depth * (m_random.OneIn(2) ? 1 : -1)); return;
-        case 5: Repaint(node); return FrameContentClear(node->id);
-        case 6: {  // one layer alone
+        case 5: ReplacePatches(node); return FrameContentClear(node->id);
+        case 6: {  // invalidates only one layer
             const u32 layer = PickLayer();
             std::erase_if(node->patches, [&](const Patch & patch) { return patch.layer == layer; });
             node->patches.push_back(MakePatch(layer));
@@ -103,7 +103,7 @@ public:
     }
 
     std::vector<u32> Paint() const {
-        Canvas canvas;
+        ReferenceCanvas canvas;
         for (const auto & child : Sorted()) canvas.Paint(*child, {0, 0}, {0, 0, WIDTH, HEIGHT});
         return canvas.pixels;
     }
@@ -115,24 +115,25 @@ private:
         std::ranges::sort(top, {}, &Node::depth);
         return top;
     }
-    f32 Whole(u32 below) { return static_cast<f32>(m_random.Below(below)); }
-    Rect2f Place(u32 least) {
-        const f32 x = Whole(WIDTH * 3 / 4) - 100, y = Whole(HEIGHT * 3 / 4) - 100;
-        return {x, y, x + static_cast<f32>(least) + Whole(500), y + static_cast<f32>(least) + Whole(500)};
+    f32 RandomInteger(u32 below) { return static_cast<f32>(m_random.Below(below)); }
+    Rect2f RandomRect(u32 minSize) {
+        const f32 x = RandomInteger(WIDTH * 3 / 4) - 100, y = RandomInteger(HEIGHT * 3 / 4) - 100;
+        return {x, y, x + static_cast<f32>(minSize) + RandomInteger(500),
+                y + static_cast<f32>(minSize) + RandomInteger(500)};
     }
-    u32 PickLayer() {  // the caret's shows with the keyboard's focus alone
+    u32 PickLayer() {  // without the caret layer, which is only visible with the keyboard focus
         const u32 layer = m_random.Below(FRAME_CONTENT_LAYERS);
         return layer == FRAME_LAYER_CARET ? u32{FRAME_LAYER_OVERLAY} : layer;
     }
     Patch MakePatch(u32 layer) {
-        const f32 x = Whole(300) - 60, y = Whole(300) - 60;
+        const f32 x = RandomInteger(300) - 60, y = RandomInteger(300) - 60;
         return {layer,
-                {x, y, x + 5 + Whole(300), y + 5 + Whole(300)},
+                {x, y, x + 5 + RandomInteger(300), y + 5 + RandomInteger(300)},
                 0xFF000000 | static_cast<u32>(m_random.Next() & 0xFFFFFF)};
     }
-    void Repaint(Node * node) {
+    void ReplacePatches(Node * node) {
         node->patches.clear();
-        for (u32 i = 0; i < 4; ++i) {  // one a layer: within one, nothing says which lies above
+        for (u32 i = 0; i < 4; ++i) {  // one per layer, because the order within a layer is undefined
             const Patch patch = MakePatch(PickLayer());
             std::erase_if(node->patches, [&](const Patch & other) { return other.layer == patch.layer; });
             node->patches.push_back(patch);
@@ -155,17 +156,17 @@ private:
         siblings.push_back(std::make_unique<Node>());
         Node * node = siblings.back().get();
         node->parent = parent;
-        node->rect = Place(30);
+        node->rect = RandomRect(30);
         node->styles = m_random.OneIn(3) ? FRAME_STYLE_VIEWPORT : 0;
-        node->painted.insets = {Whole(8), Whole(8), Whole(8), Whole(8)};
-        node->painted.draw = [node](FrameId id, const FrameMsgDraw & draw) {
+        node->drawn.insets = {RandomInteger(8), RandomInteger(8), RandomInteger(8), RandomInteger(8)};
+        node->drawn.draw = [node](FrameId id, const FrameMsgDraw & draw) {
             for (const Patch & patch : node->patches) {
                 if (draw.layers >> patch.layer & 1)
                     FrameContentAddColor(id, patch.rect, patch.color, static_cast<FrameLayer>(patch.layer));
             }
         };
-        Repaint(node);
-        node->id = FrameCreate(parent ? parent->id : m_root, node->styles, 0, PaintedProc, &node->painted);
+        ReplacePatches(node);
+        node->id = FrameCreate(parent ? parent->id : m_root, node->styles, 0, DrawnFrameProc, &node->drawn);
         FrameSetRect(node->id, {node->rect.x0, node->rect.y0},
                      {node->rect.x1 - node->rect.x0, node->rect.y1 - node->rect.y0});
         FrameSetDepth(node->id, node->depth = ++m_depth);
@@ -173,7 +174,7 @@ private:
     void Remove(Node * node) {
         FrameDestroy(node->id);
         std::erase_if(node->parent ? node->parent->children : m_top,
-                      [&](const auto & each) { return each.get() == node; });
+                      [&](const auto & child) { return child.get() == node; });
     }
 
     FrameId m_root;
@@ -182,8 +183,8 @@ private:
     std::vector<std::unique_ptr<Node>> m_top;
 };
 
-TEST_F(FramePictures, AreThoseOfANaivePainter) {
-    RandomTree tree(FrameRoot()->id);
+TEST_F(FrameRenderTest, MatchesNaiveRenderer) {
+    RandomFrameTree tree(FrameRoot()->id);
     for (u32 step = 0; step < 60; ++step) {
         Draw("frames-random");
         const std::vector<u32> expected = tree.Paint();

@@ -1,87 +1,88 @@
-// When frames are painted, and what changes in their look without that.
+// Redrawing of frames, and changes that need no redraw.
 #include "base/rtl/owner.h"
+#include "drawnframes.h"
 #include "engine/frame/frstack.h"
 #include "engine/gr/tex/grtex2d.h"
-#include "painted.h"
 #include "testlib/path.h"
 
 static constexpr u32 WIDTH = 1024, HEIGHT = 768;
 
-class FrameContents : public PaintedFrames {
+class FrameContentTest : public DrawnFrameTest {
 protected:
-    FrameContents() : PaintedFrames({WIDTH, HEIGHT}) {}
+    FrameContentTest() : DrawnFrameTest({WIDTH, HEIGHT}) {}
 
-    static Painted Color(u32 color, FrameLayer layer = FRAME_LAYER_BACKGROUND) {
-        Painted painted;
-        painted.draw = [=](FrameId frame, const FrameMsgDraw & draw) {
+    static DrawnFrame Color(u32 color, FrameLayer layer = FRAME_LAYER_BACKGROUND) {
+        DrawnFrame drawn;
+        drawn.draw = [=](FrameId frame, const FrameMsgDraw & draw) {
             if (draw.Has(layer)) FrameContentAddColor(frame, draw.outer, color, layer);
         };
-        return painted;
+        return drawn;
     }
-    u32 PixelAt(u32 x, u32 y) {  // from the bottom left, as the interface counts
+    u32 PixelAt(u32 x, u32 y) {  // from the bottom left, like interface coordinates
         Capture("frames-content");
         return pixels[(HEIGHT - 1 - y) * WIDTH + x] & 0xFFFFFF;
     }
     u32 RedAt(u32 x, u32 y) { return PixelAt(x, y) >> 16; }
 };
 
-TEST_F(FrameContents, ArePaintedOnceForAllChanges) {
-    Painted a, b;
+TEST_F(FrameContentTest, SeveralChangesCauseOneRedraw) {
+    DrawnFrame a, b;
     const FrameId first = Make(FRAME_ROOT, &a, {10, 10, 100, 100});
     Make(first, &b, {0, 0, 50, 50});
     Tick();
-    EXPECT_EQ(a.paints, 1u);
+    EXPECT_EQ(a.drawCount, 1u);
     EXPECT_EQ(a.layers, FRAME_LAYERS_ALL);
     FrameContentClearLayers(first, 0x10);
     FrameContentClearLayers(first, 0x20);
     Tick();
-    EXPECT_EQ(a.paints, 2u);
+    EXPECT_EQ(a.drawCount, 2u);
     EXPECT_EQ(a.layers, 0x30u);
-    FrameMove(first, {200, 200});  // its models move, and those of its children
+    FrameMove(first, {200, 200});  // only updates the transforms of its models, and of its children's
     Tick();
     Tick();
-    EXPECT_EQ(a.paints + b.paints, 3u);
+    EXPECT_EQ(a.drawCount + b.drawCount, 3u);
     FrameShow(first, false);
     FrameContentClear(first);
     Tick();
-    EXPECT_EQ(a.paints + b.paints, 3u);  // nobody sees it
+    EXPECT_EQ(a.drawCount + b.drawCount, 3u);  // invisible frames are not redrawn
     FrameShow(first, true);
     Tick();
-    EXPECT_EQ(a.paints + b.paints, 5u);
-    EXPECT_VERIFY(FrameContentAddColor(first, {0, 0, 9, 9}, ~0u, FRAME_LAYER_FACE));  // not now
+    EXPECT_EQ(a.drawCount + b.drawCount, 5u);
+    // Only allowed in FrameMsgDraw.
+    EXPECT_VERIFY(FrameContentAddColor(first, {0, 0, 9, 9}, ~0u, FRAME_LAYER_FACE));
 }
 
-TEST_F(FrameContents, MayChangeWhileTheyArePainted) {
-    Painted painted[3];
+TEST_F(FrameContentTest, FramesCanChangeDuringRedraw) {
+    DrawnFrame drawn[3];
     FrameId frames[3];
-    for (u32 i = 0; i < 3; ++i) frames[i] = Make(FRAME_ROOT, &painted[i], {0, 0, 50, 50});
-    painted[0].draw = [&](FrameId frame, const FrameMsgDraw &) {
-        FrameContentClear(frame);      // comes with the next picture
-        FrameContentClear(frames[1]);  // and this one with the same
+    for (u32 i = 0; i < 3; ++i) frames[i] = Make(FRAME_ROOT, &drawn[i], {0, 0, 50, 50});
+    drawn[0].draw = [&](FrameId frame, const FrameMsgDraw &) {
+        FrameContentClear(frame);      // redrawn in the next tick
+        FrameContentClear(frames[1]);  // redrawn in this tick
     };
-    painted[1].draw = [&](FrameId frame, const FrameMsgDraw &) {
+    drawn[1].draw = [&](FrameId frame, const FrameMsgDraw &) {
         if (FrameIsValid(frames[2])) FrameDestroy(frames[2]);
-        if (painted[1].paints == 4) FrameDestroy(frame);
+        if (drawn[1].drawCount == 4) FrameDestroy(frame);
     };
     Tick();
-    EXPECT_EQ(painted[0].paints, 1u);
-    EXPECT_EQ(painted[1].paints, 1u);
+    EXPECT_EQ(drawn[0].drawCount, 1u);
+    EXPECT_EQ(drawn[1].drawCount, 1u);
     for (u32 i = 0; i < 3; ++i) Tick();
-    EXPECT_EQ(painted[0].paints, 4u);
+    EXPECT_EQ(drawn[0].drawCount, 4u);
     EXPECT_FALSE(FrameIsValid(frames[1]));
 }
 
-TEST_F(FrameContents, LieAboveEachOther) {
-    Painted low = Color(0xFFFF0000), high = Color(0xFF00FF00), popup = Color(0xFF0000FF),
-            overlay = Color(0xFFFFFFFF);
-    Painted face = Color(0xFF808080, FRAME_LAYER_FACE);
-    const Rect2f place = {100, 100, 200, 200};
-    Make(FRAME_ROOT, &face, place);
-    const FrameId first = Make(FRAME_ROOT, &low, place);
+TEST_F(FrameContentTest, DrawingOrderFollowsDepthPopupsAndOverlays) {
+    DrawnFrame low = Color(0xFFFF0000), high = Color(0xFF00FF00), popup = Color(0xFF0000FF),
+               overlay = Color(0xFFFFFFFF);
+    DrawnFrame face = Color(0xFF808080, FRAME_LAYER_FACE);
+    const Rect2f rect = {100, 100, 200, 200};
+    Make(FRAME_ROOT, &face, rect);
+    const FrameId first = Make(FRAME_ROOT, &low, rect);
     Tick();
-    EXPECT_EQ(PixelAt(150, 150), 0x808080u);  // of one depth: layer by layer
+    EXPECT_EQ(PixelAt(150, 150), 0x808080u);  // with the same depth, the layers decide
     FrameSetDepth(first, 1);
-    const FrameId second = Make(FRAME_ROOT, &high, place);
+    const FrameId second = Make(FRAME_ROOT, &high, rect);
     Tick();
     EXPECT_EQ(PixelAt(150, 150), 0xFF0000u);
     FrameSetDepth(second, 2);
@@ -101,8 +102,8 @@ TEST_F(FrameContents, LieAboveEachOther) {
     EXPECT_EQ(PixelAt(140, 190), 0x00FF00u);
 }
 
-TEST_F(FrameContents, Fade) {
-    Painted outer = Color(0xFFFF0000), inner = Color(0xFF00FF00);
+TEST_F(FrameContentTest, OpacityAppliesToChildrenAndFades) {
+    DrawnFrame outer = Color(0xFFFF0000), inner = Color(0xFF00FF00);
     const FrameId frame = Make(FRAME_ROOT, &outer, {0, 0, 100, 100});
     const FrameId child = Make(frame, &inner, {50, 0, 100, 100});
     FrameSetOpacity(frame, 0.5f);
@@ -118,7 +119,7 @@ TEST_F(FrameContents, Fade) {
     FrameFadeOpacity(frame, 1, 0, 2, FRAME_FADE_DESTROY);
     Tick(0.5f);
     EXPECT_FLOAT_EQ(FrameGetOpacity(frame), 0.75f);
-    FrameFadeOpacity(frame, 0, 1, 4);  // back from where it is
+    FrameFadeOpacity(frame, 0, 1, 4);  // reverses the running fade
     Tick(0.5f);
     EXPECT_FLOAT_EQ(FrameGetOpacity(frame), 0.875f);
     FrameFadeOpacity(frame, 1, 0, 1, FRAME_FADE_DESTROY | FRAME_FADE_FROM_SOURCE);
@@ -128,16 +129,16 @@ TEST_F(FrameContents, Fade) {
     EXPECT_FALSE(FrameIsValid(frame));
 }
 
-TEST_F(FrameContents, ComeBackAfterAFadeWithTheSameModels) {
+TEST_F(FrameContentTest, ReusedModelsAreOpaqueAfterFade) {
     constexpr u32 RED = 0xFFFF0000;
     HandleOwner<HGrModel> kept;
-    Painted painted;
-    painted.draw = [&](FrameId frame, const FrameMsgDraw & draw) {
+    DrawnFrame drawn;
+    drawn.draw = [&](FrameId frame, const FrameMsgDraw & draw) {
         if (!kept) return FrameContentAddColor(frame, draw.outer, RED, FRAME_LAYER_BACKGROUND, kept.Out());
         const HGrModel model = kept;
         FrameContentAddModels(frame, 1, &model, FRAME_LAYER_BACKGROUND);
     };
-    const FrameId frame = Make(FRAME_ROOT, &painted, {0, 0, 100, 100});
+    const FrameId frame = Make(FRAME_ROOT, &drawn, {0, 0, 100, 100});
     Tick();
     for (const f32 faded : {0.5f, 0.0f}) {
         FrameSetOpacity(frame, faded);
@@ -149,10 +150,10 @@ TEST_F(FrameContents, ComeBackAfterAFadeWithTheSameModels) {
     }
 }
 
-TEST_F(FrameContents, BlinkAndDarken) {
-    Painted field = Color(0xFFFFFFFF, FRAME_LAYER_CARET), ground = Color(0xFFFFFFFF), box;
+TEST_F(FrameContentTest, CaretBlinksAndModalFrameDarkensRest) {
+    DrawnFrame field = Color(0xFFFFFFFF, FRAME_LAYER_CARET), background = Color(0xFFFFFFFF), box;
     const FrameId edit = Make(FRAME_ROOT, &field, {0, 0, 10, 10});
-    Make(FRAME_ROOT, &ground, {500, 500, 600, 600});
+    Make(FRAME_ROOT, &background, {500, 500, 600, 600});
     Tick();
     EXPECT_EQ(RedAt(5, 5), 0u);
     FrameChangeState(FrameFind(edit), FRAME_STATE_FOCUS, 0);
@@ -174,9 +175,9 @@ TEST_F(FrameContents, BlinkAndDarken) {
     EXPECT_NEAR(RedAt(501, 501), 255 - 51, 2);
 }
 
-// A scene may destroy any frame while the picture is drawn.
-TEST_F(FrameContents, SurviveTheirScenes) {
-    Painted scene, other = Color(0xFFFF0000);
+// FrameMsgRender can destroy any frame.
+TEST_F(FrameContentTest, SceneCanDestroyOtherFrames) {
+    DrawnFrame scene, other = Color(0xFFFF0000);
     Make(FRAME_ROOT, &scene, {0, 0, 100, 100}, FRAME_STYLE_VIEWPORT);
     const FrameId victim = Make(FRAME_ROOT, &other, {200, 200, 300, 300});
     scene.render = [&](FrameId) {
@@ -188,10 +189,10 @@ TEST_F(FrameContents, SurviveTheirScenes) {
     EXPECT_FALSE(FrameIsValid(victim));
 }
 
-TEST_F(FrameContents, ShowArt) {
+TEST_F(FrameContentTest, ArtImagesAndTextAreRendered) {
     TestFolder folder;
     const std::u16string file = Inside(folder.File("panel.dds"));
-    u32 panel[32][32];  // red corners, green edges, the middle blue
+    u32 panel[32][32];  // red corners, green edges, blue centre
     for (u32 y = 0; y < 32; ++y) {
         for (u32 x = 0; x < 32; ++x) {
             const bool isSide = x < 8 || x >= 24, isEnd = y < 8 || y >= 24;
@@ -206,8 +207,8 @@ TEST_F(FrameContents, ShowArt) {
     const HFrameImageList list = FrameImageListCreate({}, {40, 20});
     const u32 first = FrameImageListAlloc(list), icon = FrameImageListAlloc(list);
     FrameImageListBlt(list, icon, texture);
-    Painted painted;
-    painted.draw = [&](FrameId frame, const FrameMsgDraw &) {
+    DrawnFrame drawn;
+    drawn.draw = [&](FrameId frame, const FrameMsgDraw &) {
         FrameContentAddArtSliced(frame, {10, 10, 110, 60}, art, {8, 8, 8, 8}, FRAME_LAYER_FACE);
         FrameContentAddArt(frame, {200, 10, 216, 26}, art, {{8, 8}, {16, 16}}, FRAME_LAYER_FACE);
         FrameContentAddOutline(frame, {300, 10, 364, 60}, 0xFFFFFF00, 0xFF00FF, FRAME_LAYER_FACE);
@@ -222,7 +223,7 @@ TEST_F(FrameContents, ShowArt) {
                                     .fontFlags = 0x10,
                                     .color = 0xFFFFEAB8});
     };
-    Make(FRAME_ROOT, &painted, {0, 0, 600, 300});
+    Make(FRAME_ROOT, &drawn, {0, 0, 600, 300});
     Tick();
     struct {
         u32 x, y, color;
@@ -233,9 +234,9 @@ TEST_F(FrameContents, ShowArt) {
         {416, 15, 0x0000FF}, {435, 15, 0},        {470, 20, 0},
     };
     Capture("frames-art");
-    for (const auto & each : CASES)
-        EXPECT_EQ(pixels[(HEIGHT - 1 - each.y) * WIDTH + each.x] & 0xFFFFFF, each.color)
-            << each.x << ' ' << each.y;
+    for (const auto & pixel : CASES)
+        EXPECT_EQ(pixels[(HEIGHT - 1 - pixel.y) * WIDTH + pixel.x] & 0xFFFFFF, pixel.color)
+            << pixel.x << ' ' << pixel.y;
 
     FrameImageListFreeImage(list, first);
     EXPECT_VERIFY(FrameImageListFreeImage(list, first));

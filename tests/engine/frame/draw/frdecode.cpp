@@ -1,21 +1,21 @@
-// Only what a frame asked for last reaches it, and nothing when it is gone.
+// A frame receives only its latest request for each parameter, and nothing after its destruction.
 #include "engine/frame/frameint.h"
 #include "testlib/texts.h"
 
 static std::string s_received;
 
-static void Listen(const FrameMsg & msg) {
+static void LogProc(const FrameMsg & msg) {
     if (msg.id != FrameMsgDecodedText::ID) return;
     const auto & text = msg.Data<FrameMsgDecodedText>();
     s_received += std::to_string(text.param) + ' ' + TestTexts::Narrow(text.text) + '|';
 }
 
-TEST(FrameDecodes, AreThoseAskedForLast) {
+TEST(FrameDecode, SendsOnlyLatestRequestPerParam) {
     constexpr TextId ONE{20}, TWO{21}, THREE{22};
     TestTexts texts("20\tone\n21\ttwo\n22\tthree");
     FrameMakeRoot();
-    const FrameId frame = FrameCreate(FRAME_ROOT, 0, 0, Listen),
-                  other = FrameCreate(FRAME_ROOT, 0, 0, Listen);
+    const FrameId frame = FrameCreate(FRAME_ROOT, 0, 0, LogProc),
+                  other = FrameCreate(FRAME_ROOT, 0, 0, LogProc);
     FrameDecodeText(frame, TextEncode(ONE), 5);
     FrameDecodeText(frame, TextEncode(TWO), 5);
     FrameDecodeText(frame, TextEncode(THREE), 6);
@@ -26,7 +26,7 @@ TEST(FrameDecodes, AreThoseAskedForLast) {
     EXPECT_EQ(s_received, "");
     EXPECT_EQ(texts.Read(TextEncode(THREE)), "three");
     EXPECT_EQ(s_received, "5 two|6 three|");
-    FrameDecodeText(frame, TextEncode(ONE), 5);  // at hand now
+    FrameDecodeText(frame, TextEncode(ONE), 5);  // available immediately now
     EXPECT_EQ(s_received, "5 two|6 three|5 one|");
     FrameDestroy(FrameRoot());
     FrameRecycleIds();

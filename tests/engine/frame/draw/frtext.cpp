@@ -1,15 +1,15 @@
-// Where lines end, and where they stand.
+// Line breaking and alignment of text.
+#include "drawnframes.h"
 #include "engine/gr/fnt/grfont.h"
-#include "painted.h"
 #include <cmath>
 #include <string>
 
-class FrameTexts : public PaintedFrames {
+class FrameTextTest : public DrawnFrameTest {
 protected:
-    FrameTexts() : PaintedFrames({1024, 768}) {}
+    FrameTextTest() : DrawnFrameTest({1024, 768}) {}
 
     void SetUp() override {
-        PaintedFrames::SetUp();
+        DrawnFrameTest::SetUp();
         frame = FrameRoot()->id;
     }
     std::vector<FrameTextLine> Lines(const std::u16string & text, const Rect2f & rect,
@@ -19,8 +19,8 @@ protected:
         FrameTextLayout(frame, {.text = text.c_str(), .rect = rect, .layout = layout}, &params, nullptr);
         return {lines.begin(), lines.end()};
     }
-    std::u16string Broken(const std::u16string & text, f32 width,
-                          FrameTextLayoutFlags layout = FRAME_TEXT_PLAIN) {
+    std::u16string BreakLines(const std::u16string & text, f32 width,
+                              FrameTextLayoutFlags layout = FRAME_TEXT_PLAIN) {
         std::u16string drawn;
         for (const FrameTextLine & line : Lines(text, {0, 0, width, 2000}, layout))
             drawn += std::u16string(line.text, line.chars) + u'|';
@@ -33,10 +33,10 @@ protected:
     FrameId frame = FRAME_NONE;
 };
 
-TEST_F(FrameTexts, BreakWhereTheirScriptAllows) {
+TEST_F(FrameTextTest, LinesBreakWhereScriptAllows) {
     struct {
         const char16_t * text;
-        const char16_t * widest;  // what fits beside each other
+        const char16_t * widest;  // this text determines the width
         const char16_t * lines;
     } const CASES[] = {
         {u"Hello world", u"Hello worl", u"Hello|world|"},
@@ -45,32 +45,32 @@ TEST_F(FrameTexts, BreakWhereTheirScriptAllows) {
         {u"one (\ntwo", u"one two three", u"one (|two|"},
         {u"Incomprehensible", u"Incompre", u"Incompre|hensible|"},
         {u"go   on", u"go  ", u"go|on|"},
-        {u"mmm  mmmm", u"mmm", u"mmm| mm|mm|"},  // no empty line between
-        // Signs stand for words, but a comma does not begin a line, and a bracket does not end one.
+        {u"mmm  mmmm", u"mmm", u"mmm| mm|mm|"},  // without an empty line between them
+        // CJK characters can be separated, but a comma does not begin a line, and a bracket does not end one.
         {u"\u6F22\u5B57\u6F22\u5B57", u"\u6F22\u5B57\u6F22", u"\u6F22\u5B57\u6F22|\u5B57|"},
         {u"\u6F22\u5B57\u6F22\u3001\u5B57", u"\u6F22\u5B57\u6F22", u"\u6F22\u5B57|\u6F22\u3001\u5B57|"},
         {u"\u6F22\u5B57\u300C\u6F22", u"\u6F22\u5B57\u300C", u"\u6F22\u5B57|\u300C\u6F22|"},
         {u"\u6F22(\u5B57", u"\u6F22(", u"\u6F22|(\u5B57|"},
         {u"", u"wide", u""},
     };
-    for (const auto & each : CASES) EXPECT_EQ(Broken(each.text, Width(each.widest)), each.lines);
-    EXPECT_EQ(Broken(u"Hello world", Width(u"Hello wo"), FRAME_TEXT_SINGLE_LINE), u"Hello wo|");
-    EXPECT_EQ(Broken(u"Hello", 0), u"|");  // no line without an end
+    for (const auto & entry : CASES) EXPECT_EQ(BreakLines(entry.text, Width(entry.widest)), entry.lines);
+    EXPECT_EQ(BreakLines(u"Hello world", Width(u"Hello wo"), FRAME_TEXT_SINGLE_LINE), u"Hello wo|");
+    EXPECT_EQ(BreakLines(u"Hello", 0), u"|");  // must not loop forever
     EXPECT_EQ(Lines(u"a\nb\nc", {9, 9, 0, 0}).size(), 1u);
 }
 
-// Whatever the text, each line is as long as it can be, and nothing of it is lost. No word is longer than a line.
-TEST_F(FrameTexts, FillTheirLines) {
+// Random texts without words that are longer than a line. Each line is as long as possible, and no character is lost.
+TEST_F(FrameTextTest, LinesAreAsLongAsPossible) {
     TestRandom random;
-    const f32 least = Width(u"\u3042\u3042\u3042\u3042 e");
+    const f32 minWidth = Width(u"\u3042\u3042\u3042\u3042 e");
     for (u32 run = 0; run < 200; ++run) {
         std::u16string text;
         for (u32 i = 1 + random.Below(50); i; --i) {
-            for (u32 signs = random.Below(5); signs; --signs)
+            for (u32 count = random.Below(5); count; --count)
                 text += u"etaoin ( ,-\n\u3042\u3001\u300C"[random.Below(15)];
             text += u"e ";
         }
-        const f32 width = least + 100 * random.Unit();
+        const f32 width = minWidth + 100 * random.Unit();
         const std::vector<FrameTextLine> lines = Lines(text, {0, 0, width, 99999});
         const char16_t * at = text.c_str();
         for (usize i = 0; i < lines.size(); ++i) {
@@ -87,7 +87,7 @@ TEST_F(FrameTexts, FillTheirLines) {
     }
 }
 
-TEST_F(FrameTexts, StandWhereTheyAreTold) {
+TEST_F(FrameTextTest, LinesFollowAlignment) {
     const f32 height = FrameGetFontHeight(frame), step = height + 2;
     const auto bottoms = [&](FrameTextLayoutFlags layout) {
         std::vector<f32> y;
@@ -106,13 +106,13 @@ TEST_F(FrameTexts, StandWhereTheyAreTold) {
     EXPECT_NEAR(Lines(u"word", {10, 0, 210, 50}, FRAME_TEXT_RIGHT)[0].rect.x1, 210, 0.51f);
     EXPECT_NEAR(Lines(u"word", {10, 0, 210, 50}, FRAME_TEXT_CENTRE)[0].rect.x0, 110 - width / 2, 0.51f);
 
-    // One text goes on where another ended.
+    // The second text continues where the first one ended.
     Coord2f pen = {};
     TArray<FrameTextLine> lines;
     FrameTextLayoutParams params = {.lines = &lines, .pen = &pen};
-    const f32 room = Width(u"red and green");
+    const f32 lineWidth = Width(u"red and green");
     for (const char16_t * text : {u"red and ", u"green and blue"})
-        FrameTextLayout(frame, {.text = text, .rect = {0, 0, room + 3, 500}}, &params, nullptr);
+        FrameTextLayout(frame, {.text = text, .rect = {0, 0, lineWidth + 3, 500}}, &params, nullptr);
     ASSERT_EQ(lines.Count(), 3u);
     EXPECT_NEAR(lines[1].rect.x0, lines[0].rect.x1, 0.51f);
     EXPECT_EQ(lines[1].rect.y0, lines[0].rect.y0);
@@ -120,7 +120,7 @@ TEST_F(FrameTexts, StandWhereTheyAreTold) {
     EXPECT_EQ(pen.y, lines[2].rect.y0 - lines[0].rect.y0);
 }
 
-TEST_F(FrameTexts, HaveTheNearestFontThatThereIs) {
+TEST_F(FrameTextTest, MissingFontIsReplacedByNearest) {
     const auto add = [](u32 language, u32 sizeClass, u32 font, u32 height) {
         FrameFontRegister(
             {.language = language, .sizeClass = sizeClass, .font = font, .cell = {height, height}});
@@ -138,13 +138,13 @@ TEST_F(FrameTexts, HaveTheNearestFontThatThereIs) {
         f32 height, scale;
     } const CASES[] = {{0, 0, 1, 21, 1},    {0, 0, 2, 21, 1},     {0, 0, 9, 23, 1}, {0, 1, 0, 30, 1.5f},
                        {0, 5, 0, 30, 1.5f}, {0, -1, 0, 20, 0.9f}, {1, 0, 3, 43, 2}, {3, 0, 3, 23, 1}};
-    for (const auto & each : CASES) {
-        FrameFontSetLanguageSet(each.language);
-        FrameFontSetScale(each.sizeClass);
-        EXPECT_EQ(FrameFontGet(each.font).height, each.height)
-            << each.language << ' ' << each.sizeClass << ' ' << each.font;
-        EXPECT_NE(FrameFontGet(each.font).handle, nullptr);
-        EXPECT_FLOAT_EQ(FrameFontGetScale(), each.scale);
+    for (const auto & entry : CASES) {
+        FrameFontSetLanguageSet(entry.language);
+        FrameFontSetScale(entry.sizeClass);
+        EXPECT_EQ(FrameFontGet(entry.font).height, entry.height)
+            << entry.language << ' ' << entry.sizeClass << ' ' << entry.font;
+        EXPECT_NE(FrameFontGet(entry.font).handle, nullptr);
+        EXPECT_FLOAT_EQ(FrameFontGetScale(), entry.scale);
     }
     FrameFontSetLanguageSet(0);
     FrameFontSetScale(0);

@@ -1,31 +1,31 @@
-// painted.h - frames on the real device, each painted by a function of the test.
+// drawnframes.h - frames on the real device, each drawn by a function of the test.
 #pragma once
 #include "engine/frame/frameint.h"
 #include "testlib/grpicture.h"
 #include <functional>
 #include <map>
 
-struct Painted {  // what a test frame does; may be changed at any time
+struct DrawnFrame {  // behaviour of a test frame; can be changed at any time
     std::function<void(FrameId, const FrameMsgDraw &)> draw;
     std::function<void(FrameId)> render;
     FrameInsets insets = {};
-    u32 paints = 0;  // so far
-    u32 layers = 0;  // of the last one
+    u32 drawCount = 0;
+    u32 layers = 0;  // of the last FrameMsgDraw
 };
 
-inline void PaintedProc(const FrameMsg & msg) {
-    if (!msg.param) return;  // no frame is there yet
-    auto & self = reinterpret_cast<Painted *&>(*msg.param);
+inline void DrawnFrameProc(const FrameMsg & msg) {
+    if (!msg.param) return;  // the frame does not exist yet
+    auto & self = reinterpret_cast<DrawnFrame *&>(*msg.param);
     switch (msg.id) {
     case FrameMsgCreate::ID:
-        self = const_cast<Painted *>(msg.Data<FrameMsgCreate>().param.As<Painted>());
+        self = const_cast<DrawnFrame *>(msg.Data<FrameMsgCreate>().param.As<DrawnFrame>());
         return;
     case FrameMsgInsets::ID: msg.Data<FrameMsgInsets>().insets = self->insets; return;
     case FrameMsgRender::ID:
         if (self->render) self->render(msg.frame);
         return;
     case FrameMsgDraw::ID:
-        ++self->paints;
+        ++self->drawCount;
         self->layers = msg.Data<FrameMsgDraw>().layers;
         if (self->draw) self->draw(msg.frame, msg.Data<FrameMsgDraw>());
         return;
@@ -33,9 +33,9 @@ inline void PaintedProc(const FrameMsg & msg) {
     }
 }
 
-class PaintedFrames : public GrRenderTest {
+class DrawnFrameTest : public GrRenderTest {
 protected:
-    explicit PaintedFrames(const Coord2u & dims) : GrRenderTest(dims), m_screen(dims) {}
+    explicit DrawnFrameTest(const Coord2u & dims) : GrRenderTest(dims), m_screen(dims) {}
 
     void SetUp() override {
         GrRenderTest::SetUp();
@@ -49,8 +49,8 @@ protected:
         GrRenderTest::TearDown();
     }
 
-    static FrameId Make(FrameId parent, Painted * painted, const Rect2f & rect, u32 styles = 0) {
-        const FrameId frame = FrameCreate(parent, styles, 0, PaintedProc, painted);
+    static FrameId Make(FrameId parent, DrawnFrame * drawn, const Rect2f & rect, u32 styles = 0) {
+        const FrameId frame = FrameCreate(parent, styles, 0, DrawnFrameProc, drawn);
         FrameSetRect(frame, {rect.x0, rect.y0}, {rect.x1 - rect.x0, rect.y1 - rect.y0});
         return frame;
     }
@@ -62,9 +62,9 @@ protected:
         FrameCacheDraw(seconds);
         GrDeviceEndSubFrame(nullptr);
     }
-    void Draw(const char * picture) {
+    void Draw(const char * imageName) {
         Tick();
-        Capture(picture);
+        Capture(imageName);
         GrDeviceEndFrame(nullptr);
     }
 
