@@ -79,8 +79,8 @@ private:
     u32 m_hotKey = 0;  // key code; 0: none
     f32 m_blinkSeconds = 0;
     Coord2f m_screenPosition = {0, 0};
-    u32 m_stableSinceMs = 0;            // when the button last appeared, moved or changed its meaning
-    u32 m_pressedMs = 0;                // time of the last mouse press
+    u32 m_stableSinceMs = 0;  // when the button last appeared, moved or changed its meaning
+    u32 m_pressedMs = 0;      // time of the last mouse press
     bool m_isChecked = false;
     bool m_isPushed = false;
     bool m_isDouble = false;         // the last press was the second of a double click

@@ -1,62 +1,61 @@
+#include "controlharness.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctltextbtn.h"
-#include "hand.h"
 
-TEST(CtlBtn, ActsWhereItIsReleased) {
-    Hand hand(CtlBtnProc);
-    hand.Click();
-    EXPECT_EQ(hand.Heard(), "click ");
-    hand.Press();
-    EXPECT_TRUE(CtlBtnIsPushed(hand.control));
-    hand.Move({500, 5}, false);
-    EXPECT_FALSE(CtlBtnIsPushed(hand.control));
-    hand.Release({500, 5}, false);
-    EXPECT_EQ(hand.Heard(), "");
-    FrameEnable(hand.control, false);
-    hand.Click();
-    CtlBtnClick(hand.control);
-    EXPECT_EQ(hand.Heard(), "");
+TEST(CtlBtn, ClickNeedsReleaseInside) {
+    ControlHarness harness(CtlBtnProc);
+    harness.Click();
+    EXPECT_EQ(harness.TakeLog(), "click ");
+    harness.Press();
+    EXPECT_TRUE(CtlBtnIsPushed(harness.control));
+    harness.Move({500, 5}, false);
+    EXPECT_FALSE(CtlBtnIsPushed(harness.control));
+    harness.Release({500, 5}, false);
+    EXPECT_EQ(harness.TakeLog(), "");
+    FrameEnable(harness.control, false);
+    harness.Click();
+    CtlBtnClick(harness.control);
+    EXPECT_EQ(harness.TakeLog(), "");
 
-    Hand & other = hand;
-    other.control = other.Add(CtlBtnProc, CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_ON_PRESS);
-    other.Press();
-    EXPECT_EQ(hand.Heard(), "check:1 click ");
-    other.Release();
-    other.Press();
-    EXPECT_EQ(hand.Heard(), "check:0 click ");
+    harness.control = harness.AddControl(CtlBtnProc, CTLBTN_STYLE_TOGGLE | CTLBTN_STYLE_ON_PRESS);
+    harness.Press();
+    EXPECT_EQ(harness.TakeLog(), "check:1 click ");
+    harness.Release();
+    harness.Press();
+    EXPECT_EQ(harness.TakeLog(), "check:0 click ");
 }
 
-TEST(CtlBtn, CountsNoPressThatWasMeantForAnother) {
-    constexpr u32 MOMENT_MS = 500;
-    Hand hand(CtlBtnProc, CTLBTN_STYLE_IGNORE_EARLY_CLICKS);
-    const auto rest = [&] { hand.bench.Step(MOMENT_MS); };
+TEST(CtlBtn, EarlyClicksAreIgnored) {
+    constexpr u32 EARLY_CLICK_MS = 500;
+    ControlHarness harness(CtlBtnProc, CTLBTN_STYLE_IGNORE_EARLY_CLICKS);
+    const auto waitForEarlyClickTime = [&] { harness.frameHarness.Step(EARLY_CLICK_MS); };
     const std::function<void()> changes[] = {
-        [] {},  // it has just been made
-        [&] { FrameSetRect(hand.control, {0, 40}, {100, 20}), hand.bench.Step(); },
-        [&] { FrameShow(hand.control, false), FrameShow(hand.control, true); },
-        [&] { CtlBtnRestartEarlyClickTimer(hand.control); },
+        [] {},  // the button has just been created
+        [&] { FrameSetRect(harness.control, {0, 40}, {100, 20}), harness.frameHarness.Step(); },
+        [&] { FrameShow(harness.control, false), FrameShow(harness.control, true); },
+        [&] { CtlBtnRestartEarlyClickTimer(harness.control); },
     };
     for (const auto & change : changes) {
         change();
-        hand.Click();
-        EXPECT_EQ(hand.Heard(), "");
-        rest();
-        hand.Click();
-        EXPECT_EQ(hand.Heard(), "click ");
+        harness.Click();
+        EXPECT_EQ(harness.TakeLog(), "");
+        waitForEarlyClickTime();
+        harness.Click();
+        EXPECT_EQ(harness.TakeLog(), "click ");
     }
-    hand.Press();
-    CtlBtnRestartEarlyClickTimer(hand.control);
-    rest();
-    hand.Release();
-    EXPECT_EQ(hand.Heard(), "") << "when he pressed, it was about something else";
+    harness.Press();
+    CtlBtnRestartEarlyClickTimer(harness.control);
+    waitForEarlyClickTime();
+    harness.Release();
+    EXPECT_EQ(harness.TakeLog(), "") << "the press came before the timer was restarted";
 }
 
-TEST(CtlBtn, ReleasesTheOthersOfItsGroup) {
-    Hand hand(CtlBtnProc, CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP);
-    const FrameId a = hand.control, b = hand.Add(CtlBtnProc, CTLBTN_STYLE_RADIO);
-    const FrameId c = hand.Add(CtlBtnProc, CTLBTN_STYLE_RADIO);
-    const FrameId d = hand.Add(CtlBtnProc, CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP);
-    const auto checked = [&] {
+TEST(CtlBtn, RadioButtonUnchecksItsGroup) {
+    ControlHarness harness(CtlBtnProc, CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP);
+    const FrameId a = harness.control, b = harness.AddControl(CtlBtnProc, CTLBTN_STYLE_RADIO);
+    const FrameId c = harness.AddControl(CtlBtnProc, CTLBTN_STYLE_RADIO);
+    const FrameId d = harness.AddControl(CtlBtnProc, CTLBTN_STYLE_RADIO | CTLBTN_STYLE_GROUP);
+    const auto checkedButtons = [&] {
         std::string names;
         for (const auto & [name, btn] : {std::pair{'a', a}, {'b', b}, {'c', c}, {'d', d}})
             if (CtlBtnIsChecked(btn)) names += name;
@@ -64,46 +63,46 @@ TEST(CtlBtn, ReleasesTheOthersOfItsGroup) {
     };
     struct {
         FrameId btn;
-        const char * checked;
+        const char * checkedButtons;
     } const CASES[] = {{d, "d"}, {c, "cd"}, {a, "ad"}, {b, "bd"}, {b, "bd"}};
     for (const auto & each : CASES) {
         CtlBtnClick(each.btn);
-        EXPECT_EQ(checked(), each.checked);
+        EXPECT_EQ(checkedButtons(), each.checkedButtons);
     }
-    EXPECT_EQ(hand.Heard(), "check:1 click check:1 click check:1 click check:1 click click ");
+    EXPECT_EQ(harness.TakeLog(), "check:1 click check:1 click check:1 click check:1 click click ");
 }
 
-TEST(CtlBtn, HearsItsKeys) {
-    Hand hand(CtlBtnProc);
-    CtlBtnSetText(hand.control, u"__ _save");
-    FrameChangeState(FrameFind(hand.control), FRAME_STATE_FOCUS, 0);
+TEST(CtlBtn, KeysClickFocusedButton) {
+    ControlHarness harness(CtlBtnProc);
+    CtlBtnSetText(harness.control, u"__ _save");
+    FrameChangeState(FrameFind(harness.control), FRAME_STATE_FOCUS, 0);
     for (const u32 key :
          {u32{'S'}, u32{'A'}, u32{OS_KEY_TAB}, u32{OS_KEY_SHIFT}, u32{OS_KEY_ENTER}, u32{OS_KEY_SPACE}})
-        hand.Key(key);
-    EXPECT_EQ(hand.Heard(), "click click click ");
-    FrameChangeState(FrameFind(hand.control), 0, FRAME_STATE_FOCUS);
+        harness.Key(key);
+    EXPECT_EQ(harness.TakeLog(), "click click click ");
+    FrameChangeState(FrameFind(harness.control), 0, FRAME_STATE_FOCUS);
 }
 
-TEST(CtlBtn, IsAsLargeAsItsCaption) {
-    Hand hand(CtlBtnProc, CTLBTN_STYLE_WIDER);
-    CtlBtnSetText(hand.control, u"Yes");
-    const Coord2f border = {8, 8}, size = FrameCalcSize(hand.control, {0, 0});
+TEST(CtlBtn, SizeFollowsCaption) {
+    ControlHarness harness(CtlBtnProc, CTLBTN_STYLE_WIDER);
+    CtlBtnSetText(harness.control, u"Yes");
+    const Coord2f border = {8, 8}, size = FrameCalcSize(harness.control, {0, 0});
     EXPECT_FLOAT_EQ(size.x - border.x, 4.5f * (size.y - border.y));
-    CtlBtnSetText(hand.control, u"A caption that is longer than the button would have to be");
-    EXPECT_GT(FrameCalcSize(hand.control, {0, 0}).x, size.x);
-    EXPECT_EQ(FrameCalcSize(hand.control, {0, 0}).y, size.y);
+    CtlBtnSetText(harness.control, u"A caption that is longer than the button would have to be");
+    EXPECT_GT(FrameCalcSize(harness.control, {0, 0}).x, size.x);
+    EXPECT_EQ(FrameCalcSize(harness.control, {0, 0}).y, size.y);
 }
 
-TEST(CtlTextBtn, ActsByMouseAndKeys) {
-    Hand hand(CtlTextBtnProc);
-    hand.Click();
-    hand.Key(OS_KEY_ENTER);
-    hand.Key('A');
-    EXPECT_EQ(hand.Heard(), "click click ");
-    hand.control = hand.Add(CtlTextBtnProc, CTLTEXTBTN_STYLE_ON_PRESS);
-    hand.Key(OS_KEY_SPACE);
-    hand.Press();
-    EXPECT_EQ(hand.Heard(), "click click ");
-    CtlTextBtnSetText(hand.control, u"A longer text", 8);
-    EXPECT_EQ(std::u16string(CtlTextBtnGetText(hand.control)), u"A longer");
+TEST(CtlTextBtn, MouseAndKeysClick) {
+    ControlHarness harness(CtlTextBtnProc);
+    harness.Click();
+    harness.Key(OS_KEY_ENTER);
+    harness.Key('A');
+    EXPECT_EQ(harness.TakeLog(), "click click ");
+    harness.control = harness.AddControl(CtlTextBtnProc, CTLTEXTBTN_STYLE_ON_PRESS);
+    harness.Key(OS_KEY_SPACE);
+    harness.Press();
+    EXPECT_EQ(harness.TakeLog(), "click click ");
+    CtlTextBtnSetText(harness.control, u"A longer text", 8);
+    EXPECT_EQ(std::u16string(CtlTextBtnGetText(harness.control)), u"A longer");
 }

@@ -1,4 +1,5 @@
-// What controls are for their parents: placed by a layout, reached by Tab, and gone whenever a parent says so.
+// Controls that their parent destroys during a notification, and CtlLayout.
+#include "controlharness.h"
 #include "engine/controls/ctlbtn.h"
 #include "engine/controls/ctlimagelist.h"
 #include "engine/controls/ctllayout.h"
@@ -7,10 +8,9 @@
 #include "engine/controls/ctltext.h"
 #include "engine/controls/ctltextbtn.h"
 #include "engine/controls/ctltextselectable.h"
-#include "hand.h"
 #include <cstdio>
 
-TEST(Controls, MayGoWithEachNotification) {
+TEST(Controls, CanBeDestroyedByEachNotification) {
     constexpr struct {
         FrameProc proc;
         u32 styles;
@@ -28,79 +28,80 @@ TEST(Controls, MayGoWithEachNotification) {
         {CtlTextSelectableProc, CTLTEXTSELECTABLE_STYLE_ON_RELEASE | CTLTEXTSELECTABLE_STYLE_HOVER},
         {CtlScrollProc, 0}};
     constexpr CtlRange RANGE = {0, 50};
-    Hand hand(CtlTextProc);
+    ControlHarness harness(CtlTextProc);
     for (const auto & each : CONTROLS) {
-        for (u32 survived = 0; survived < 10; ++survived) {  // it goes with its n-th notification
+        for (u32 notificationsBefore = 0; notificationsBefore < 10; ++notificationsBefore) {
             const bool isSlider = each.proc == CtlSliderProc;
-            hand.control = hand.Add(each.proc, each.styles, isSlider ? &RANGE : nullptr, {100, 100});
-            u32 left = survived;
-            hand.onNotify = [&](const FrameNotifyMsg & notify) {
-                if (!left--) FrameDestroy(notify.frame);
+            harness.control =
+                harness.AddControl(each.proc, each.styles, isSlider ? &RANGE : nullptr, {100, 100});
+            u32 remaining = notificationsBefore;
+            harness.onNotify = [&](const FrameNotifyMsg & notify) {
+                if (!remaining--) FrameDestroy(notify.frame);
             };
-            const auto act = [&](auto && action) {
-                if (FrameIsValid(hand.control)) action();
+            const auto ifValid = [&](auto && action) {
+                if (FrameIsValid(harness.control)) action();
             };
-            act([&] {
-                if (each.proc == CtlScrollProc) CtlScrollSetRange(hand.control, RANGE);
+            ifValid([&] {
+                if (each.proc == CtlScrollProc) CtlScrollSetRange(harness.control, RANGE);
             });
-            act([&] {
-                if (each.proc == CtlProgressProc) CtlProgressSetRate(hand.control, 1e9f);
+            ifValid([&] {
+                if (each.proc == CtlProgressProc) CtlProgressSetRate(harness.control, 1e9f);
             });
-            act([&] {
-                if (each.proc == CtlScrollProc) CtlScrollAnimate(hand.control, 20);
+            ifValid([&] {
+                if (each.proc == CtlScrollProc) CtlScrollAnimate(harness.control, 20);
             });
-            hand.bench.Step();
-            act([&] { FrameSend<FrameMsgMouseFocus>(FrameFind(hand.control), {true}); });
-            hand.Press({50, 50});
-            hand.Timer();
-            hand.Move({50, 80});
-            hand.Release({50, 80});
-            hand.Key(OS_KEY_ENTER);
-            hand.Key(OS_KEY_RIGHT);
-            act([&] { FrameSend<FrameMsgDecodedText>(FrameFind(hand.control), {0, u"late"}); });
-            act([&] { FrameEnable(hand.control, false); });
-            hand.bench.Step();
-            if (FrameIsValid(hand.control)) FrameDestroy(hand.control);
+            harness.frameHarness.Step();
+            ifValid([&] { FrameSend<FrameMsgMouseFocus>(FrameFind(harness.control), {true}); });
+            harness.Press({50, 50});
+            harness.FireTimer();
+            harness.Move({50, 80});
+            harness.Release({50, 80});
+            harness.Key(OS_KEY_ENTER);
+            harness.Key(OS_KEY_RIGHT);
+            ifValid([&] { FrameSend<FrameMsgDecodedText>(FrameFind(harness.control), {0, u"late"}); });
+            ifValid([&] { FrameEnable(harness.control, false); });
+            harness.frameHarness.Step();
+            if (FrameIsValid(harness.control)) FrameDestroy(harness.control);
         }
     }
 }
 
 // --- the layout ---------------------------------------------------------------------------------------
 
-static void SizedProc(const FrameMsg & msg) {  // as large as its user data says: width * 1000 + height
+static void FixedSizeProc(const FrameMsg & msg) {  // user data: width * 1000 + height
     if (msg.id != FrameMsgMeasure::ID) return;
     const uptr size = FrameGetUserData(msg.frame);
     msg.Data<FrameMsgMeasure>().size = {static_cast<f32>(size / 1000), static_cast<f32>(size % 1000)};
 }
 
-class Layouts : public testing::Test {
+class CtlLayoutTest : public testing::Test {
 protected:
-    Layouts() : window(FrameCreate(FRAME_ROOT, 0, 0, [](const FrameMsg &) {})) {
+    CtlLayoutTest() : window(FrameCreate(FRAME_ROOT, 0, 0, [](const FrameMsg &) {})) {
         FrameSetRect(window, {0, 0}, {200, 100});
     }
     void Add(u32 code, u32 width, u32 height) {
-        FrameSetUserData(FrameCreate(window, 0, code, SizedProc), width * 1000 + height);
+        FrameSetUserData(FrameCreate(window, 0, code, FixedSizeProc), width * 1000 + height);
     }
-    std::string Places(const Coord2f & size = {200, 100}) {
+    std::string ChildRects(const Coord2f & size = {200, 100}) {
         layout.Apply(window, size);
-        bench.Step();
-        std::string places;
+        harness.Step();
+        std::string rects;
         for (const FrameId child : FrameGetChildren(window)) {
             const FrameGeometry at = FrameGetGeometry(child);
             char text[64];
             std::snprintf(text, sizeof text, "%g,%g %gx%g  ", at.position.x, at.position.y, at.size.x,
                           at.size.y);
-            places += text;
+            rects += text;
         }
-        return places;
+        return rects;
     }
 
-    FrameHarness bench;
+    FrameHarness harness;
     FrameId window;
     CtlLayout layout;
 };
 
-TEST_F(Layouts, PlaceInRowsAndColumns) {
+TEST_F(CtlLayoutTest, PlacesFramesInRowsAndColumns) {
     Add(1, 40, 10);
     Add(2, 60, 20);
     layout.BeginRow(CTLLAYOUT_FILL_WIDTH, CTLLAYOUT_TOP);
@@ -108,7 +109,7 @@ TEST_F(Layouts, PlaceInRowsAndColumns) {
     layout.AddSpace(5);
     layout.AddFrame(2, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);
     layout.End();
-    EXPECT_EQ(Places(), "0,90 40x10  45,80 60x20  ");
+    EXPECT_EQ(ChildRects(), "0,90 40x10  45,80 60x20  ");
     EXPECT_EQ(layout.Measure(window, {0, 0}), (Coord2f{105, 20}));
     FrameShow(FrameGetChild(window, 1), false);
     EXPECT_EQ(layout.Measure(window, {0, 0}), (Coord2f{65, 20}));
@@ -123,12 +124,12 @@ TEST_F(Layouts, PlaceInRowsAndColumns) {
     layout.AddFrame(2, CTLLAYOUT_LEFT, CTLLAYOUT_MIDDLE).SetExactSize({0, 24});
     layout.End();
     layout.End();
-    EXPECT_EQ(Places(), "90,45 50x10  140,38 60x24  2,65 194x30  ");
+    EXPECT_EQ(ChildRects(), "90,45 50x10  140,38 60x24  2,65 194x30  ");
     EXPECT_EQ(layout.Measure(window, {0, 0}), (Coord2f{110, 62}));
-    Places({20, 10});  // no room: no harm
+    ChildRects({20, 10});  // must not crash when the space is too small
 }
 
-TEST_F(Layouts, NoticeWhatIsNotEnded) {
+TEST_F(CtlLayoutTest, MissingEndIsReported) {
     Add(1, 40, 10);
     layout.BeginRow();
     layout.AddFrame(1, CTLLAYOUT_LEFT, CTLLAYOUT_TOP);

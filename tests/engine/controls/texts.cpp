@@ -1,62 +1,62 @@
 #include "testlib/texts.h"
+#include "controlharness.h"
 #include "engine/controls/ctlimagelist.h"
 #include "engine/controls/ctltext.h"
 #include "engine/controls/ctltextselectable.h"
 #include "engine/gr/model/grbuild.h"
-#include "hand.h"
 
 static constexpr TextId HELLO{20};
 
-// Whatever was set last is what is shown, however late a text is decoded, and in the language of now.
-TEST(CtlText, ShowsWhatWasSetLast) {
+// A text that is decoded late must not replace a newer one.
+TEST(CtlText, ShowsTextThatWasSetLast) {
     TestTexts texts("20\tHello");
     FrameMakeRoot();
     const FrameId text = FrameCreate(FRAME_ROOT, 0, 0, CtlTextProc, TextEncode(HELLO));
-    const auto arrive = [&] { texts.Read(TextEncode(HELLO)); };
-    const auto shown = [&] { return TestTexts::Narrow(CtlTextGetDecodedText(text)); };
-    EXPECT_EQ(shown(), "");
+    const auto decode = [&] { texts.Read(TextEncode(HELLO)); };
+    const auto shownText = [&] { return TestTexts::Narrow(CtlTextGetDecodedText(text)); };
+    EXPECT_EQ(shownText(), "");
     CtlTextSetText(text, u"Literal");
-    arrive();
-    EXPECT_EQ(shown(), "Literal");
+    decode();
+    EXPECT_EQ(shownText(), "Literal");
     EXPECT_EQ(CtlTextGetCodedText(text), nullptr);
     CtlTextSetCodedText(text, TextEncode(HELLO));
-    EXPECT_EQ(shown(), "Hello");
+    EXPECT_EQ(shownText(), "Hello");
     EXPECT_TRUE(TextIsSame(CtlTextGetCodedText(text), TextEncode(HELLO)));
 
     texts.Add("20\tBonjour", TEXT_FRENCH);
     TextSetLanguage(TEXT_FRENCH);
     FrameBroadcastSystem<FrameMsgLanguage>({TEXT_FRENCH, false});
-    EXPECT_EQ(shown(), "Hello");
-    arrive();
-    EXPECT_EQ(shown(), "Bonjour");
+    EXPECT_EQ(shownText(), "Hello");
+    decode();
+    EXPECT_EQ(shownText(), "Bonjour");
     FrameDestroy(FrameRoot());
     FrameRecycleIds();
 }
 
-TEST(CtlText, IsAsLargeAsItsText) {
-    Hand hand(CtlTextProc);
-    const auto size = [&] { return FrameCalcSize(hand.control, {0, 0}); };
-    const f32 line = FrameGetFontHeight(hand.control);
+TEST(CtlText, SizeFollowsText) {
+    ControlHarness harness(CtlTextProc);
+    const auto size = [&] { return FrameCalcSize(harness.control, {0, 0}); };
+    const f32 line = FrameGetFontHeight(harness.control);
     EXPECT_EQ(size(), (Coord2f{0, 0}));
-    CtlTextSetText(hand.control, u"two\nlines");
+    CtlTextSetText(harness.control, u"two\nlines");
     EXPECT_GT(size().y, 2 * line);
-    hand.control = hand.Add(CtlTextProc, CTLTEXT_STYLE_SINGLE_LINE);
+    harness.control = harness.AddControl(CtlTextProc, CTLTEXT_STYLE_SINGLE_LINE);
     EXPECT_EQ(size(), (Coord2f{0, line}));
 }
 
-TEST(CtlImg, FitsItsFrame) {
-    Hand hand(CtlImgProc, 0, nullptr, {100, 100});
+TEST(CtlImg, StylesScaleImageToFrame) {
+    ControlHarness harness(CtlImgProc, 0, nullptr, {100, 100});
     const HGrMaterial material = GrMaterialCreateSolid(0xFF00FF00);
     const CtlImage image = {.material = material, .size = {200, 100}};
     struct {
         u32 style;
-        Coord2f topLeft, bottomRight;  // of the whole image in the frame
+        Coord2f topLeft, bottomRight;  // of the image, in frame coordinates
     } const CASES[] = {{0, {0, 100}, {100, 0}},
                        {CTLIMG_STYLE_COVER, {-50, 100}, {150, 0}},
                        {CTLIMG_STYLE_COVER_ORIGIN, {0, 100}, {200, 0}},
                        {CTLIMG_STYLE_CONTAIN, {0, 75}, {100, 25}}};
     for (const auto & each : CASES) {
-        const FrameId img = hand.Add(CtlImgProc, each.style, &image, {100, 100});
+        const FrameId img = harness.AddControl(CtlImgProc, each.style, &image, {100, 100});
         EXPECT_EQ(CtlImgMapToFrame(img, {0, 0}), each.topLeft) << each.style;
         EXPECT_EQ(CtlImgMapToFrame(img, {1, 1}), each.bottomRight) << each.style;
         EXPECT_EQ(CtlImgMapToImage(img, each.bottomRight), (Coord2f{1, 1}));
@@ -66,28 +66,28 @@ TEST(CtlImg, FitsItsFrame) {
     HandleClose(material);
 }
 
-TEST(CtlTextSelectable, AsksToBeSelected) {
-    Hand hand(CtlTextSelectableProc);
-    hand.onNotify = [&](const FrameNotifyMsg & notify) {
+TEST(CtlTextSelectable, ClickAsksParentForSelection) {
+    ControlHarness harness(CtlTextSelectableProc);
+    harness.onNotify = [&](const FrameNotifyMsg & notify) {
         if (notify.Is<ItemSelecting>()) CtlTextSelectableSelect(notify.frame);
         if (notify.Is<ItemDeselecting>()) CtlTextSelectableDeselect(notify.frame);
     };
-    hand.Click();
-    hand.Click();
-    EXPECT_EQ(hand.Heard(), "selecting acted acted ");
-    FrameEnable(hand.control, false);
-    EXPECT_FALSE(CtlTextSelectableIsSelected(hand.control));
-    EXPECT_EQ(hand.Heard(), "deselecting ");
-    EXPECT_VERIFY(CtlTextSelectableDeselect(hand.control));
-    CtlTextSelectableSetSelectable(hand.control, false);
-    hand.Click();
-    EXPECT_EQ(hand.Heard(), "");
+    harness.Click();
+    harness.Click();
+    EXPECT_EQ(harness.TakeLog(), "selecting acted acted ");
+    FrameEnable(harness.control, false);
+    EXPECT_FALSE(CtlTextSelectableIsSelected(harness.control));
+    EXPECT_EQ(harness.TakeLog(), "deselecting ");
+    EXPECT_VERIFY(CtlTextSelectableDeselect(harness.control));
+    CtlTextSelectableSetSelectable(harness.control, false);
+    harness.Click();
+    EXPECT_EQ(harness.TakeLog(), "");
 }
 
-TEST(CtlTextSelectable, HasANaturalOrder) {
+TEST(CtlTextSelectable, NaturalOrderComparesNumbers) {
     const char16_t * const SORTED[] = {u"",          u"9 b",      u"10",      u"Build 09", u"Build 10",
                                        u"Build 10a", u"Build 9a", u"build 1", u"zz"};
-    // A later letter decides before a number does.
+    // Numbers only decide if all letters are equal.
     EXPECT_EQ(CtlTextSelectableCompareNatural(u"Build 09", u"Build 10"), -1);
     EXPECT_EQ(CtlTextSelectableCompareNatural(u"10a", u"9b"), -1);
     EXPECT_EQ(CtlTextSelectableCompareNatural(u"v2.10", u"v2.9"), 1);

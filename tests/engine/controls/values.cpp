@@ -1,129 +1,130 @@
+#include "controlharness.h"
 #include "engine/controls/ctlprogress.h"
 #include "engine/controls/ctlscroll.h"
 #include "engine/controls/ctlslider.h"
-#include "hand.h"
 
-TEST(CtlSlider, StandsOnWholeValues) {
+TEST(CtlSlider, SliderSnapsToWholeValues) {
     const CtlRange range = {0, 10};
-    Hand hand(CtlSliderProc, 0, &range);  // the thumb is 8 wide and travels 92
-    CtlSliderSetValue(hand.control, 5);
-    hand.Press({50, 10});
-    for (const f32 x : {51.0f, 56.0f, 60.0f, 200.0f, 53.0f}) hand.Move({x, 10});
-    hand.Release({53, 10});
-    EXPECT_EQ(hand.Heard(), "press slide:6 slide:10 slide:5 release:5 ");
-    hand.Key(OS_KEY_RIGHT);
-    hand.Key(OS_KEY_UP);
-    hand.Key(OS_KEY_TAB);
-    EXPECT_EQ(hand.Heard(), "slide:6 slide:5 ");
-    EXPECT_VERIFY(CtlSliderSetValue(hand.control, 11));
-    EXPECT_EQ(CtlSliderGetValue(hand.control), 5);
+    ControlHarness harness(CtlSliderProc, 0, &range);  // the thumb is 8 wide and travels 92
+    CtlSliderSetValue(harness.control, 5);
+    harness.Press({50, 10});
+    for (const f32 x : {51.0f, 56.0f, 60.0f, 200.0f, 53.0f}) harness.Move({x, 10});
+    harness.Release({53, 10});
+    EXPECT_EQ(harness.TakeLog(), "press slide:6 slide:10 slide:5 release:5 ");
+    harness.Key(OS_KEY_RIGHT);
+    harness.Key(OS_KEY_UP);
+    harness.Key(OS_KEY_TAB);
+    EXPECT_EQ(harness.TakeLog(), "slide:6 slide:5 ");
+    EXPECT_VERIFY(CtlSliderSetValue(harness.control, 11));
+    EXPECT_EQ(CtlSliderGetValue(harness.control), 5);
 
-    hand.Press({95, 10});  // beside the thumb: towards the pointer, as long as it is held
-    EXPECT_EQ(hand.Heard(), "press slide:6 ");
-    for (u32 i = 0; i < 10; ++i) hand.Timer();
-    EXPECT_EQ(hand.Heard(), "slide:7 slide:8 slide:9 slide:10 ");
-    hand.Release();
-    EXPECT_EQ(hand.Heard(), "release:10 ");
+    harness.Press({95, 10});  // beside the thumb: it moves towards the pointer while the button is held
+    EXPECT_EQ(harness.TakeLog(), "press slide:6 ");
+    for (u32 i = 0; i < 10; ++i) harness.FireTimer();
+    EXPECT_EQ(harness.TakeLog(), "slide:7 slide:8 slide:9 slide:10 ");
+    harness.Release();
+    EXPECT_EQ(harness.TakeLog(), "release:10 ");
 
-    CtlSliderSetRange(hand.control, {3, 3});
-    hand.Click({95, 10});
-    hand.Key(OS_KEY_RIGHT);
-    EXPECT_EQ(hand.Heard(), "press release:3 ");
+    CtlSliderSetRange(harness.control, {3, 3});
+    harness.Click({95, 10});
+    harness.Key(OS_KEY_RIGHT);
+    EXPECT_EQ(harness.TakeLog(), "press release:3 ");
 }
 
-TEST(CtlProgress, RunsToItsEnd) {
-    Hand hand(CtlProgressProc);
-    CtlProgressSetRate(hand.control, 100);
+TEST(CtlProgress, ProgressStopsAtItsEnd) {
+    ControlHarness harness(CtlProgressProc);
+    CtlProgressSetRate(harness.control, 100);
     f32 seconds = 0;
-    for (; seconds < 3 && hand.Heard().empty(); seconds += 0.016f) hand.bench.Step(16);
+    for (; seconds < 3 && harness.TakeLog().empty(); seconds += 0.016f) harness.frameHarness.Step(16);
     EXPECT_NEAR(seconds, 1, 0.1f);
-    EXPECT_EQ(CtlProgressGetValue(hand.control), 100u);
-    CtlProgressSetRate(hand.control, -1e30f);
-    hand.bench.Step(16);
-    EXPECT_EQ(hand.Heard(), "done ");
-    EXPECT_EQ(CtlProgressGetValue(hand.control), 0u);
-    CtlProgressSetMax(hand.control, 4000000000u);
-    CtlProgressSetPercent(hand.control, 50);
-    EXPECT_EQ(CtlProgressGetValue(hand.control), 2000000000u);
-    CtlProgressSetMax(hand.control, 0);
-    hand.bench.Step();
+    EXPECT_EQ(CtlProgressGetValue(harness.control), 100u);
+    CtlProgressSetRate(harness.control, -1e30f);
+    harness.frameHarness.Step(16);
+    EXPECT_EQ(harness.TakeLog(), "done ");
+    EXPECT_EQ(CtlProgressGetValue(harness.control), 0u);
+    CtlProgressSetMax(harness.control, 4000000000u);
+    CtlProgressSetPercent(harness.control, 50);
+    EXPECT_EQ(CtlProgressGetValue(harness.control), 2000000000u);
+    CtlProgressSetMax(harness.control, 0);
+    harness.frameHarness.Step();
 }
 
-TEST(CtlScroll, AsksForWhatThePlayerWants) {
-    Hand hand(CtlScrollProc, 0, nullptr, {12, 624});
-    CtlScrollSetRange(hand.control, {0, 99});
-    CtlScrollSetPage(hand.control, 10);  // the thumb is 60 long and moves 6 a position
-    hand.bench.Step();
-    const auto top = [](f32 place) { return Coord2f{6, 624 - place}; };
+TEST(CtlScroll, InputAsksParentToScroll) {
+    ControlHarness harness(CtlScrollProc, 0, nullptr, {12, 624});
+    CtlScrollSetRange(harness.control, {0, 99});
+    CtlScrollSetPage(harness.control, 10);  // the thumb is 60 long and moves 6 per position
+    harness.frameHarness.Step();
+    const auto pointBelowTop = [](f32 distanceFromTop) { return Coord2f{6, 624 - distanceFromTop}; };
     struct {
-        f32 place;
-        const char * heard;
+        f32 distanceFromTop;
+        const char * expectedLog;
     } const CASES[] = {{5, "line:-1 "}, {620, "line:1 "}, {300, "page:1 "}, {40, ""}};
     for (const auto & each : CASES) {
-        hand.Click(top(each.place));
-        EXPECT_EQ(hand.Heard(), each.heard) << each.place;
+        harness.Click(pointBelowTop(each.distanceFromTop));
+        EXPECT_EQ(harness.TakeLog(), each.expectedLog) << each.distanceFromTop;
     }
-    CtlScrollSetPos(hand.control, 1000);
-    EXPECT_EQ(CtlScrollGetPos(hand.control), 90);
-    hand.Click(top(300));
-    EXPECT_EQ(hand.Heard(), "page:-1 ");
+    CtlScrollSetPos(harness.control, 1000);
+    EXPECT_EQ(CtlScrollGetPos(harness.control), 90);
+    harness.Click(pointBelowTop(300));
+    EXPECT_EQ(harness.TakeLog(), "page:-1 ");
 
-    CtlScrollSetPos(hand.control, 0);
-    hand.Press(top(20));
-    hand.Move(top(22));
-    hand.Move(top(50));
-    hand.Move(top(5000));
-    hand.Release(top(5000));
-    EXPECT_EQ(hand.Heard(), "move:5 move:90 ");
+    CtlScrollSetPos(harness.control, 0);
+    harness.Press(pointBelowTop(20));
+    harness.Move(pointBelowTop(22));
+    harness.Move(pointBelowTop(50));
+    harness.Move(pointBelowTop(5000));
+    harness.Release(pointBelowTop(5000));
+    EXPECT_EQ(harness.TakeLog(), "move:5 move:90 ");
 
-    hand.Press(top(620));  // held: again and again, as long as the pointer stays on it
-    hand.Timer();
-    hand.Timer();
-    EXPECT_EQ(hand.Heard(), "line:1 line:1 line:1 ");
-    hand.Move(top(500));
-    hand.Timer();
-    EXPECT_EQ(hand.Heard(), "");
-    hand.Release();
-    for (const u32 key : {OS_KEY_PAGE_DOWN, OS_KEY_UP}) hand.Key(key);
-    EXPECT_EQ(hand.Heard(), "page:1 line:-1 ");
+    harness.Press(pointBelowTop(620));  // the arrow repeats while it is held and under the pointer
+    harness.FireTimer();
+    harness.FireTimer();
+    EXPECT_EQ(harness.TakeLog(), "line:1 line:1 line:1 ");
+    harness.Move(pointBelowTop(500));
+    harness.FireTimer();
+    EXPECT_EQ(harness.TakeLog(), "");
+    harness.Release();
+    for (const u32 key : {OS_KEY_PAGE_DOWN, OS_KEY_UP}) harness.Key(key);
+    EXPECT_EQ(harness.TakeLog(), "page:1 line:-1 ");
 }
 
-TEST(CtlScroll, ShowsARange) {
-    Hand hand(CtlScrollProc);
-    CtlScrollSetRange(hand.control, {0, 99});
-    CtlScrollSetPage(hand.control, 10);
-    CtlScrollSetPos(hand.control, 50);
+TEST(CtlScroll, EnsureVisibleScrollsAsLittleAsPossible) {
+    ControlHarness harness(CtlScrollProc);
+    CtlScrollSetRange(harness.control, {0, 99});
+    CtlScrollSetPage(harness.control, 10);
+    CtlScrollSetPos(harness.control, 50);
     struct {
         i32 first, end;
-        const char * heard;
+        const char * expectedLog;
     } const CASES[] = {{52, 55, ""},         {40, 70, ""},         {45, 52, "move:45 "}, {30, 55, "move:45 "},
                        {58, 62, "move:52 "}, {55, 80, "move:55 "}, {90, 500, "move:90 "}};
     for (const auto & each : CASES) {
-        CtlScrollEnsureVisible(hand.control, each.first, each.end);
-        EXPECT_EQ(hand.Heard(), each.heard) << each.first << ' ' << each.end;
+        CtlScrollEnsureVisible(harness.control, each.first, each.end);
+        EXPECT_EQ(harness.TakeLog(), each.expectedLog) << each.first << ' ' << each.end;
     }
 }
 
-TEST(CtlScroll, GlidesByWhatItWasAsked) {
-    Hand hand(CtlScrollProc);
-    CtlScrollSetRange(hand.control, {0, 99});
-    hand.onNotify = [&](const FrameNotifyMsg & notify) {
-        if (const auto * moved = notify.As<ScrollMoved>()) CtlScrollSetPos(hand.control, moved->pos);
+TEST(CtlScroll, AnimationScrollsTheFullDistance) {
+    ControlHarness harness(CtlScrollProc);
+    CtlScrollSetRange(harness.control, {0, 99});
+    harness.onNotify = [&](const FrameNotifyMsg & notify) {
+        if (const auto * moved = notify.As<ScrollMoved>()) CtlScrollSetPos(harness.control, moved->pos);
     };
     i32 expected = 0;
-    for (const u32 ms : {2u, 3u, 7u, 16u, 100u}) {  // pictures of any length
-        CtlScrollAnimate(hand.control, 8);
-        for (u32 time = 0; time < 1000; time += ms) hand.bench.Step(ms);
-        EXPECT_EQ(CtlScrollGetPos(hand.control), expected += 8) << ms;
+    for (const u32 ms : {2u, 3u, 7u, 16u, 100u}) {  // frame times
+        CtlScrollAnimate(harness.control, 8);
+        for (u32 time = 0; time < 1000; time += ms) harness.frameHarness.Step(ms);
+        EXPECT_EQ(CtlScrollGetPos(harness.control), expected += 8) << ms;
     }
-    const auto turn = [&](i32 by, u32 times) {
-        for (u32 i = 0; i < times; ++i) CtlScrollAnimate(hand.control, by), hand.bench.Step(10);
+    const auto scrollRepeatedly = [&](i32 distance, u32 times) {
+        for (u32 i = 0; i < times; ++i)
+            CtlScrollAnimate(harness.control, distance), harness.frameHarness.Step(10);
     };
-    turn(-8, 3);  // faster than it moves
-    for (u32 i = 0; i < 100; ++i) hand.bench.Step(10);
-    EXPECT_EQ(CtlScrollGetPos(hand.control), expected -= 24);
-    turn(500, 1);  // far beyond the end, and back
-    turn(-8, 1);
-    for (u32 i = 0; i < 100; ++i) hand.bench.Step(10);
-    EXPECT_LT(CtlScrollGetPos(hand.control), 99);
+    scrollRepeatedly(-8, 3);  // requests arrive faster than the animation scrolls
+    for (u32 i = 0; i < 100; ++i) harness.frameHarness.Step(10);
+    EXPECT_EQ(CtlScrollGetPos(harness.control), expected -= 24);
+    scrollRepeatedly(500, 1);  // far beyond the end, then back
+    scrollRepeatedly(-8, 1);
+    for (u32 i = 0; i < 100; ++i) harness.frameHarness.Step(10);
+    EXPECT_LT(CtlScrollGetPos(harness.control), 99);
 }

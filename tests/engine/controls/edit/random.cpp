@@ -1,7 +1,7 @@
-// The edit beside another one, under keys that nobody would press in this order. Several come between two pictures.
-#include "typist.h"
+// Sends random keys to the edit control and to stb_textedit, and compares the texts.
+#include "editharness.h"
 
-using Buffer = std::u16string;
+using ReferenceText = std::u16string;
 
 static constexpr i32 SHIFT = 0x100000;
 enum : i32 {
@@ -20,7 +20,7 @@ enum : i32 {
 };
 
 #define STB_TEXTEDIT_CHARTYPE char16_t
-#define STB_TEXTEDIT_STRING Buffer
+#define STB_TEXTEDIT_STRING ReferenceText
 #define STB_TEXTEDIT_STRINGLEN(s) static_cast<i32>((s)->size())
 #define STB_TEXTEDIT_GETWIDTH(s, n, i) ((*(s))[static_cast<usize>((n) + (i))] == '\n' ? -1.0f : 1.0f)
 #define STB_TEXTEDIT_GETWIDTH_NEWLINE -1.0f
@@ -44,28 +44,29 @@ enum : i32 {
 #define STB_TEXTEDIT_K_REDO REDO
 #include <stb/stb_textedit.h>
 
-static void Row(StbTexteditRow * row, Buffer * text, i32 first) {
-    const usize end = text->find(u'\n', static_cast<usize>(first));
-    const usize count = (end == Buffer::npos ? text->size() : end + 1) - static_cast<usize>(first);
+static void LayoutRow(StbTexteditRow * row, ReferenceText * reference, i32 first) {
+    const usize end = reference->find(u'\n', static_cast<usize>(first));
+    const usize count =
+        (end == ReferenceText::npos ? reference->size() : end + 1) - static_cast<usize>(first);
     *row = {0, static_cast<f32>(count), 1, 0, 1, static_cast<i32>(count)};
 }
-static bool Insert(Buffer * text, i32 at, const char16_t * added, i32 count) {
-    text->insert(static_cast<usize>(at), added, static_cast<usize>(count));
+static bool InsertText(ReferenceText * reference, i32 at, const char16_t * added, i32 count) {
+    reference->insert(static_cast<usize>(at), added, static_cast<usize>(count));
     return true;
 }
-#define STB_TEXTEDIT_LAYOUTROW(row, s, n) Row(row, s, n)
+#define STB_TEXTEDIT_LAYOUTROW(row, s, n) LayoutRow(row, s, n)
 #define STB_TEXTEDIT_DELETECHARS(s, i, n) (s)->erase(static_cast<usize>(i), static_cast<usize>(n))
-#define STB_TEXTEDIT_INSERTCHARS(s, i, c, n) Insert(s, i, c, n)
+#define STB_TEXTEDIT_INSERTCHARS(s, i, c, n) InsertText(s, i, c, n)
 #define STB_TEXTEDIT_IMPLEMENTATION
 #pragma clang diagnostic push
 #pragma clang diagnostic ignored "-Wunused-function"
 #include <stb/stb_textedit.h>
 #pragma clang diagnostic pop
 
-TEST(CtlEdit, DoesAsAnotherEditDoes) {
+TEST(CtlEdit, RandomKeysMatchReferenceEditor) {
     static constexpr struct {
         i32 key;
-        u32 ours, modifiers;
+        u32 osKey, modifiers;
     } KEYS[] = {{LEFT, OS_KEY_LEFT, 0},
                 {RIGHT, OS_KEY_RIGHT, 0},
                 {HOME, OS_KEY_HOME, 0},
@@ -76,42 +77,44 @@ TEST(CtlEdit, DoesAsAnotherEditDoes) {
                 {DOWN, OS_KEY_DOWN, 0},
                 {TEXT_START, OS_KEY_HOME, FRAME_MODIFIER_CTRL},
                 {TEXT_END, OS_KEY_END, FRAME_MODIFIER_CTRL}};
-    Typist typist;
+    EditHarness edit;
     TestRandom random;
-    for (const bool isSingle : {true, false}) {
-        typist.Begin(isSingle ? 0 : u32{CTL_EDIT_STYLE_MULTILINE}, {2000, 60});
-        Buffer text;
+    for (const bool isSingleLine : {true, false}) {
+        edit.Recreate(isSingleLine ? 0 : u32{CTL_EDIT_STYLE_MULTILINE}, {2000, 60});
+        ReferenceText reference;
         STB_TexteditState state;
-        stb_textedit_initialize_state(&state, isSingle);
+        stb_textedit_initialize_state(&state, isSingleLine);
         for (u32 i = 0; i < 4000; ++i) {
-            const bool isSelected = state.select_start != state.select_end;
+            const bool hasSelection = state.select_start != state.select_end;
             if (random.OneIn(2)) {
-                // All as wide: columns agree.
-                const char16_t c = random.OneIn(5) ? isSingle ? u' ' : u'\n' : u'm';
+                // Only one letter is typed, so that columns match in both editors.
+                const char16_t c = random.OneIn(5) ? isSingleLine ? u' ' : u'\n' : u'm';
                 if (c == '\n')
-                    typist.Strike(OS_KEY_ENTER);
+                    edit.PressKey(OS_KEY_ENTER);
                 else
-                    FrameSend<FrameMsgChar>(FrameFind(typist.control), {c, false, 0});
-                stb_textedit_key(&text, &state, c);
+                    FrameSend<FrameMsgChar>(FrameFind(edit.control), {c, false, 0});
+                stb_textedit_key(&reference, &state, c);
             } else {
                 const auto & key = KEYS[random.Below(ArrayLength(KEYS))];
-                const bool isShifted = random.OneIn(2) && key.key != DELETE;
-                const bool isUpright = key.key == UP || key.key == DOWN;
-                const bool isLevel = key.key == HOME || key.key == END;
-                const bool isLastLine = text.find('\n', static_cast<usize>(state.cursor)) == Buffer::npos;
-                // The two leave a selection at different ends, and the other one loses its way in the last line.
-                if ((isUpright && isSingle) || (isUpright && isLastLine) ||
-                    ((isUpright || isLevel) && isSelected && !isShifted))
+                const bool withShift = random.OneIn(2) && key.key != DELETE;
+                const bool isVertical = key.key == UP || key.key == DOWN;
+                const bool isHomeOrEnd = key.key == HOME || key.key == END;
+                const bool isLastLine =
+                    reference.find('\n', static_cast<usize>(state.cursor)) == ReferenceText::npos;
+                // Skip what differs on purpose: these keys clear a selection at different ends, and stb_textedit
+                // mishandles vertical moves in the last line.
+                if ((isVertical && isSingleLine) || (isVertical && isLastLine) ||
+                    ((isVertical || isHomeOrEnd) && hasSelection && !withShift))
                     continue;
-                typist.Strike(key.ours, key.modifiers | (isShifted ? FRAME_MODIFIER_SHIFT : 0));
-                stb_textedit_key(&text, &state, key.key | (isShifted ? SHIFT : 0));
-                if (isLevel) {  // ours keeps to the line's end on its way up and down
-                    typist.Strike(OS_KEY_LEFT, FRAME_MODIFIER_SHIFT);
-                    stb_textedit_key(&text, &state, LEFT | SHIFT);
+                edit.PressKey(key.osKey, key.modifiers | (withShift ? FRAME_MODIFIER_SHIFT : 0));
+                stb_textedit_key(&reference, &state, key.key | (withShift ? SHIFT : 0));
+                if (isHomeOrEnd) {  // our caret would stay at the line ends in later vertical moves; Left resets that
+                    edit.PressKey(OS_KEY_LEFT, FRAME_MODIFIER_SHIFT);
+                    stb_textedit_key(&reference, &state, LEFT | SHIFT);
                 }
             }
-            ASSERT_EQ(typist.Text(), text) << "after " << i << " keys";
-            if (random.OneIn(5)) typist.bench.Step();
+            ASSERT_EQ(edit.Text(), reference) << "after " << i << " keys";
+            if (random.OneIn(5)) edit.frameHarness.Step();
         }
     }
 }

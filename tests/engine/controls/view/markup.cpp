@@ -1,6 +1,6 @@
-// Marked-up text: where its words and pictures lie, what its tags mean, and that no text does harm.
+// Markup text: tags, formats, line and image layout, and invalid input.
 #include "base/rtl/str.h"
-#include "engine/controls/hand.h"
+#include "engine/controls/controlharness.h"
 #include "engine/controls/view/ctlmarkup.h"
 #include "engine/controls/view/ctltextml.h"
 #include "engine/gr/model/grbuild.h"
@@ -8,27 +8,27 @@
 #include "testlib/loglines.h"
 #include <cmath>
 
-static constexpr Coord2f ROOMY = {1000, 1000};
+static constexpr Coord2f UNLIMITED_SIZE = {1000, 1000};
 
-class Markup : public testing::Test {
+class CtlMarkupTest : public testing::Test {
 protected:
-    Markup() {
-        pictures.emplace_back(GrMaterialCreateSolid(0xFF00FF00));
-        height = FrameGetFontHeight(hand.control);
-        step = height + 2 * FrameGetPixelSize();
+    CtlMarkupTest() {
+        images.emplace_back(GrMaterialCreateSolid(0xFF00FF00));
+        fontHeight = FrameGetFontHeight(harness.control);
+        lineStep = fontHeight + 2 * FrameGetPixelSize();
     }
-    const CtlMarkupLayout & Place(const std::u16string & text, const Coord2f & size = ROOMY) {
+    const CtlMarkupLayout & CalcLayout(const std::u16string & text, const Coord2f & size = UNLIMITED_SIZE) {
         m_text = text;
-        markup.Read(m_text, {}, pictures);
-        CtlMarkupCalcLayout(markup, hand.control, size, {.bullet = &bullet}, &places);
-        return places;
+        markup.Read(m_text, {}, images);
+        CtlMarkupCalcLayout(markup, harness.control, size, {.bullet = &bullet}, &layout);
+        return layout;
     }
-    // What stands on each line, with '|' between lines and "(n)" where n lines are left free.
-    std::string Lines(const std::u16string & text, const Coord2f & size = ROOMY) {
+    // Returns the text of all lines, with '|' between lines and "(n)" for n empty lines.
+    std::string Lines(const std::u16string & text, const Coord2f & size = UNLIMITED_SIZE) {
         std::string result;
         f32 top = 0;
-        for (const auto & line : Place(text, size).lines) {
-            const f32 lines = std::round((top - line.rect.y1) / height * 2) / 2;
+        for (const auto & line : CalcLayout(text, size).lines) {
+            const f32 lines = std::round((top - line.rect.y1) / fontHeight * 2) / 2;
             if (lines > 0) result += '|';
             if (lines > 1) result += '(' + std::to_string(lines - 1).substr(0, 3) + ')';
             top = line.rect.y1;
@@ -36,39 +36,41 @@ protected:
         }
         return result;
     }
-    const CtlMarkupFormat & Format(const std::u16string & text) { return *Place(text).lines.back().format; }
+    const CtlMarkupFormat & Format(const std::u16string & text) {
+        return *CalcLayout(text).lines.back().format;
+    }
     f32 Width(const char16_t * text) {
-        return FrameMeasureText(hand.control, {.text = text, .rect = {0, 0, 1e4f, 1e4f}}).x;
+        return FrameMeasureText(harness.control, {.text = text, .rect = {0, 0, 1e4f, 1e4f}}).x;
     }
 
-    Hand hand{CtlTextMlProc};
-    f32 height, step;
-    CtlMaterials pictures;
+    ControlHarness harness{CtlTextMlProc};
+    f32 fontHeight, lineStep;
+    CtlMaterials images;
     CtlMarkup markup;
     CtlMarkupBullet bullet;
-    CtlMarkupLayout places;
+    CtlMarkupLayout layout;
 
 private:
     std::u16string m_text;
 };
 
-TEST_F(Markup, BreaksLines) {
+TEST_F(CtlMarkupTest, TagsAndWidthBreakLines) {
     EXPECT_EQ(Lines(u"a<br>b<BR >c"), "a|b|c");
     EXPECT_EQ(Lines(u"a<brx>b<p>c"), "a|(0.5)b|(1.0)c");
     EXPECT_EQ(Lines(u"a\nb <b>c</b>\nd"), "a|b c|d");
     EXPECT_EQ(Lines(u"<quote=3><b>bold<quote></b><br>"), "<b>bold</b><br>");
     EXPECT_EQ(Lines(u"a<li>one</li><li>two</li> more<br>b"), "a|one|two more|b");
-    EXPECT_EQ(Lines(u"a<br><li>one"), "a|(1.0)one") << "an item begins a line, whatever stands there";
-    const f32 narrow = Width(u"the quick brown");
+    EXPECT_EQ(Lines(u"a<br><li>one"), "a|(1.0)one") << "a list item always begins a new line";
+    const f32 threeWords = Width(u"the quick brown");
     EXPECT_EQ(Lines(u"the quick <b>brown</b> fox", {Width(u"the quick"), 1000}), "the quick|brown|fox");
-    EXPECT_EQ(Lines(u"the quick brown fox jumps", {narrow, 1000}), "the quick brown|fox jumps");
-    // A full stop stays with its word.
-    EXPECT_EQ(Lines(u"the quick <c=@Quest>brown</c>. Fox", {narrow, 1000}), "the quick |brown. Fox");
-    EXPECT_EQ(Lines(u"<c=@Quest>the quick brown</c>. Fox", {narrow, 1000}), "the quick|brown. Fox");
-    EXPECT_EQ(Lines(u"the quick brown fox jumps", {narrow, step}), "the quick brown");
+    EXPECT_EQ(Lines(u"the quick brown fox jumps", {threeWords, 1000}), "the quick brown|fox jumps");
+    // No line break between a word and the full stop after it.
+    EXPECT_EQ(Lines(u"the quick <c=@Quest>brown</c>. Fox", {threeWords, 1000}), "the quick |brown. Fox");
+    EXPECT_EQ(Lines(u"<c=@Quest>the quick brown</c>. Fox", {threeWords, 1000}), "the quick|brown. Fox");
+    EXPECT_EQ(Lines(u"the quick brown fox jumps", {threeWords, lineStep}), "the quick brown");
 }
 
-TEST_F(Markup, KeepsFormatsWhileTagsAreOpen) {
+TEST_F(CtlMarkupTest, FormatLastsUntilTagIsClosed) {
     EXPECT_EQ(Format(u"<b><u>x").fontFlags, GR_FONT_BOLD | GR_FONT_UNDERLINE);
     EXPECT_EQ(Format(u"<b><u>x</b>y").fontFlags, GR_FONT_UNDERLINE);
     EXPECT_EQ(Format(u"</i></b>x").fontFlags, 0u);
@@ -88,43 +90,43 @@ TEST_F(Markup, KeepsFormatsWhileTagsAreOpen) {
     EXPECT_EQ(Format(u"<a=7>x</a>y").isLink, false);
 }
 
-TEST_F(Markup, SetsTextBesidePictures) {
-    const f32 side = 2 * step;
+TEST_F(CtlMarkupTest, TextFlowsAroundImages) {
+    const f32 imageHeight = 2 * lineStep;
     char16_t tag[64];
-    const auto picture = [&](const char16_t * more) {
-        StrPrintf(tag, 64, u"<img=0 size=(50,%u)%s>", static_cast<u32>(side), more);
+    const auto imageTag = [&](const char16_t * attributes) {
+        StrPrintf(tag, 64, u"<img=0 size=(50,%u)%s>", static_cast<u32>(imageHeight), attributes);
         return std::u16string(tag);
     };
-    const f32 room = 50 + Width(u"one two");
-    EXPECT_EQ(Lines(picture(u"") + u"one two three four five six", {room, 1000}),
+    const f32 width = 50 + Width(u"one two");
+    EXPECT_EQ(Lines(imageTag(u"") + u"one two three four five six", {width, 1000}),
               "one two|three|four five six");
-    EXPECT_EQ(places.lines[0].rect.x0, 50);
-    EXPECT_EQ(places.lines[2].rect.x0, 0);
-    EXPECT_EQ(Lines(picture(u" halign=right") + u"one two three four five six", {room, 1000}),
+    EXPECT_EQ(layout.lines[0].rect.x0, 50);
+    EXPECT_EQ(layout.lines[2].rect.x0, 0);
+    EXPECT_EQ(Lines(imageTag(u" halign=right") + u"one two three four five six", {width, 1000}),
               "one two|three|four five six");
-    EXPECT_EQ(places.images[0].rect.x1, room);
-    EXPECT_EQ(places.lines[0].rect.x0, 0);
-    Place(picture(u" textFlow=0") + u"one two three four five six", {room, 1000});
-    EXPECT_EQ(places.lines.back().rect.x0, 50);
-    for (const char16_t * alone : {u" halign=center", u" consumeV=1"}) {
-        Place(picture(alone) + u"one", {room, 1000});
-        EXPECT_LE(places.lines[0].rect.y1, -side + 1);
-        EXPECT_EQ(places.lines[0].rect.x0, 0);
+    EXPECT_EQ(layout.images[0].rect.x1, width);
+    EXPECT_EQ(layout.lines[0].rect.x0, 0);
+    CalcLayout(imageTag(u" textFlow=0") + u"one two three four five six", {width, 1000});
+    EXPECT_EQ(layout.lines.back().rect.x0, 50);
+    for (const char16_t * attributes : {u" halign=center", u" consumeV=1"}) {
+        CalcLayout(imageTag(attributes) + u"one", {width, 1000});
+        EXPECT_LE(layout.lines[0].rect.y1, -imageHeight + 1);
+        EXPECT_EQ(layout.lines[0].rect.x0, 0);
     }
-    Place(u"text" + picture(u""));
-    EXPECT_LT(places.images[0].rect.y1, places.lines[0].rect.y0);
-    Place(u"text<br>" + picture(u""));
-    EXPECT_NEAR(places.images[0].rect.y1, -height - step, 1) << "a free line";
+    CalcLayout(u"text" + imageTag(u""));
+    EXPECT_LT(layout.images[0].rect.y1, layout.lines[0].rect.y0);
+    CalcLayout(u"text<br>" + imageTag(u""));
+    EXPECT_NEAR(layout.images[0].rect.y1, -fontHeight - lineStep, 1) << "one empty line above the image";
 
-    // As wide as what is in it, wherever that stands.
-    EXPECT_EQ(Place(picture(u" halign=right"), {1e5f, 1e5f}).size.x, 50);
-    EXPECT_EQ(Place(u"<indent>x", {1e5f, 1e5f}).size.x, 3 * height + Width(u"x"));
+    // The measured width is that of the content, whatever its alignment.
+    EXPECT_EQ(CalcLayout(imageTag(u" halign=right"), {1e5f, 1e5f}).size.x, 50);
+    EXPECT_EQ(CalcLayout(u"<indent>x", {1e5f, 1e5f}).size.x, 3 * fontHeight + Width(u"x"));
 }
 
-TEST_F(Markup, NamesWhatIsWrong) {
+TEST_F(CtlMarkupTest, InvalidTagsAreLogged) {
     constexpr struct {
         const char16_t * text;
-        const char * complaint;
+        const char * message;
     } CASES[] = {
         {u"<i>", "Invalid tag name"},
         {u"<blink>", "Invalid parameter name"},
@@ -145,29 +147,29 @@ TEST_F(Markup, NamesWhatIsWrong) {
     };
     for (const auto & each : CASES) {
         LogCapture log;
-        Place(std::u16string(each.text) + u"x");
-        EXPECT_NE(log.Take().find(each.complaint), std::string::npos) << each.complaint;
-        EXPECT_TRUE(places.images.empty());
-        EXPECT_EQ(places.lines.size(), 1u) << each.complaint;
+        CalcLayout(std::u16string(each.text) + u"x");
+        EXPECT_NE(log.Take().find(each.message), std::string::npos) << each.message;
+        EXPECT_TRUE(layout.images.empty());
+        EXPECT_EQ(layout.lines.size(), 1u) << each.message;
     }
 }
 
-// Whatever is written is placed, and nothing twice.
+// Any text must give a finite layout that contains no character twice.
 FUZZ_TARGET(MarkupPlace) {
-    static Hand s_hand(CtlTextMlProc);
-    static CtlMaterials s_pictures;
-    if (s_pictures.empty()) s_pictures.emplace_back(GrMaterialCreateSolid(0xFF00FF00));
+    static ControlHarness s_harness(CtlTextMlProc);
+    static CtlMaterials s_images;
+    if (s_images.empty()) s_images.emplace_back(GrMaterialCreateSolid(0xFF00FF00));
     if (bytes < 2) return;
     std::u16string text(data + 2, data + bytes);
     std::erase(text, u'\0');
     CtlMarkup markup;
-    CtlMarkupLayout places;
-    markup.Read(text, {}, s_pictures);
-    CtlMarkupCalcLayout(markup, s_hand.control,
-                        {static_cast<f32>(data[0] * 4), static_cast<f32>(data[1] * 8)}, {}, &places);
-    ASSERT_TRUE(std::isfinite(places.size.x) && std::isfinite(places.size.y));
-    ASSERT_LE(places.images.size(), 256u);
+    CtlMarkupLayout layout;
+    markup.Read(text, {}, s_images);
+    CtlMarkupCalcLayout(markup, s_harness.control,
+                        {static_cast<f32>(data[0] * 4), static_cast<f32>(data[1] * 8)}, {}, &layout);
+    ASSERT_TRUE(std::isfinite(layout.size.x) && std::isfinite(layout.size.y));
+    ASSERT_LE(layout.images.size(), 256u);
     usize chars = 0;
-    for (const auto & line : places.lines) chars += line.text.size();
+    for (const auto & line : layout.lines) chars += line.text.size();
     ASSERT_LE(chars, text.size());
 }
