@@ -63,7 +63,7 @@ void FrameDestroy(FrameId frame);  // also its children; a frame that is being c
 void FrameDestroyChildren(FrameId frame);
 bool FrameClose(FrameId frame);  // false: FrameMsgClose or the parent's ChildClosing refused it
 
-bool FrameIsValid(FrameId frame);  // accepts any number
+bool FrameIsValid(FrameId frame);  // returns false for any number that is no frame
 bool FrameIsDestroying(FrameId frame);
 
 // --- Classes --------------------------------------------------------------------------------------
@@ -345,7 +345,7 @@ FRAME_BITS(FrameFormBits)
 struct FrameFormControl {
     u32 childCode;
     i32 x;
-    i32 y;  // from the top
+    i32 y;  // distance from the top
     u32 width;
     u32 height;
     FrameFormBits edges;

@@ -27,7 +27,7 @@ enum FrameState : u32 {
     FRAME_STATE_DROP_TARGET = 0x80,   // a drag is over it
     FRAME_STATE_HIDDEN = 0x200,       //
     FRAME_STATE_OWN_OPACITY = 0x400,  // receives FrameMsgOpacity
-    FRAME_STATE_LAID_OUT = 0x800,     // at least once
+    FRAME_STATE_LAID_OUT = 0x800,     // has been laid out at least once
     FRAME_STATE_NO_RENDER = 0x1000,   // receives no FrameMsgRender
     FRAME_STATE_SEND_SIZE = 0x2000,   // the next layout sends FrameMsgSize even if the size is unchanged
     FRAME_STATE_HIDE_WITH_UI = 0x4000,
@@ -118,7 +118,7 @@ struct Frame {
     Coord2f minSize = {};
     Coord2f maxSize = {};
     Coord2f scroll = {};
-    TLink layoutLink;  // in the layout queue
+    TLink layoutLink;  // link in the queue of frames that need a layout
     std::vector<FrameLayoutAnchor> anchors;
 
     // The form for its children, and its own entry in the parent's form
@@ -128,9 +128,9 @@ struct Frame {
     TList<FrameSubscription, &FrameSubscription::frameLink> subscriptions;
 
     FrameMousePart mouse;
-    FrameTitle * title = nullptr;       // null if it has none
-    FrameCursorArt * cursor = nullptr;  // null if it has none
-    FrameTip * tip = nullptr;           // null if it has none
+    FrameTitle * title = nullptr;       // null if the frame has no title
+    FrameCursorArt * cursor = nullptr;  // null if the frame has no cursor of its own
+    FrameTip * tip = nullptr;           // null if the frame has no tip
     FrameContentPart content;
     FrameCachePart cache;
     FrameTextPart text;
@@ -196,7 +196,7 @@ void FrameRecycleIds();  // frees destroyed frames; invalidates their Frame poin
 
 using FrameList = std::vector<Frame *>;
 FrameList FrameGetChildren(const Frame * frame);
-void FrameGetPopups(FrameList * list);  // bottom one first
+void FrameGetPopups(FrameList * list);  // returns popup frames, the bottom one first
 void FrameGetOverlays(FrameList * list);
 Frame * FrameFindChild(const Frame * parent, u32 childCode);
 Frame * FrameFindNamedChild(const Frame * parent, u32 nameHash);

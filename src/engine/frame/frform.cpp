@@ -16,7 +16,7 @@ struct FrameFormEntry {  // a child's layout in the design; y points down
     bool isCode;
     u32 edges;
     Coord2i position;
-    Coord2i size;  // 0: measured by the child
+    Coord2i size;  // 0: the child measures itself
     Coord2i minSize;
 };
 

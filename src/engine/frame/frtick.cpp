@@ -165,7 +165,7 @@ void FrameShutdown() {
 
 // --- global settings
 
-static i32 s_uiShowCount;  // negative: hidden
+static i32 s_uiShowCount;  // the interface is hidden while this is negative
 
 bool FrameIsUiShown() { return s_uiShowCount >= 0; }
 

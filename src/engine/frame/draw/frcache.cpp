@@ -15,13 +15,13 @@ struct Command {
     enum Type : u32 {
         MODELS,
         VIEWPORT,
-        RENDER,  // sends FrameMsgRender
+        RENDER,  // sends FrameMsgRender to a frame
     };
     Type type;
-    u32 first;  // index in s_models
+    u32 first;  // index of the first model in s_models
     u32 count;
     Frame * frame;
-    Rect2f viewport;  // 0 to 1
+    Rect2f viewport;  // part of the screen, 0 to 1
 };
 
 struct Pass {  // layers with the same clip rectangle

@@ -20,16 +20,16 @@ struct FrameFadeState {
 };
 struct FrameShade {  // darkens everything behind a modal frame
     HGrModel model = nullptr;
-    f32 seconds = 0;  // since its creation
+    f32 seconds = 0;  // time since the shade was created
 };
 
 struct FrameContentPart {
     Frame * frame = nullptr;
-    TArray<HGrModel> models;                   // sorted by layer
+    TArray<HGrModel> models;                   // the models of all layers, sorted by layer
     u32 layerEnds[FRAME_CONTENT_LAYERS] = {};  // index in `models` after each layer's last model
     u32 invalidLayers = FRAME_LAYERS_ALL;      // bit n: layer n must be rebuilt
-    f32 opacity = 1;                           // without the parents' opacity
-    f32 effectiveOpacity = 1;                  // multiplied by the parents' opacity
+    f32 opacity = 1;                           // own opacity, without that of the parents
+    f32 effectiveOpacity = 1;                  // own opacity multiplied by that of all parents
     Rect2f clips[2] = {};                      // by FrameClip; used by the current model transforms
     std::unique_ptr<FrameShade> shade;         // null if the frame is not modal
     std::unique_ptr<FrameFadeState> fade;      // null if there is no running fade

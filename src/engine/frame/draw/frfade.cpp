@@ -107,7 +107,7 @@ void FrameOpacityUpdate(f32 seconds) {
 static struct {
     const Frame * frame = nullptr;  // the frame with the keyboard focus
     bool isVisible = false;
-    f32 seconds = 0;  // since the last change
+    f32 seconds = 0;  // time since the caret was last shown or hidden
 } s_caret;
 
 bool FrameIsCaretVisible(const Frame * frame) { return s_caret.frame == frame && s_caret.isVisible; }

@@ -15,7 +15,7 @@ struct FontFile {
 };
 struct FontRecord {
     u32 fontFlags = 0;
-    Coord2u cell = {};  // y = 0: not registered
+    Coord2u cell = {};  // glyph cell in pixels; y = 0: this font number is not registered
     std::vector<FontFile> files;
 };
 using FontRecords = std::vector<FontRecord>;
@@ -23,7 +23,7 @@ using FontSizes = std::vector<FontRecords>;
 
 struct LoadedFont {
     HGrFont handle = nullptr;
-    u32 lineHeight = 0;  // pixels
+    u32 lineHeight = 0;  // line height in pixels
     u32 fontFlags = 0;
 };
 

@@ -50,7 +50,7 @@ public:
     HGrMaterial GetMaterial(u32 index);                   // owned by the list
     HGrTexture GetOrCreateTexture(u32 index, u32 layer);  // owned by the list
     HGrTexture FindTexture(u32 index, u32 layer);         // owned by the list; null: nothing was drawn there
-    GrRectu GetRect(u32 index) const;                     // pixels on the page
+    GrRectu GetRect(u32 index) const;                     // area of the image on its texture page, in pixels
     Coord2u PageDims() const { return m_pageDims; }
 
 private:

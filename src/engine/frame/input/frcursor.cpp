@@ -35,7 +35,7 @@ struct FrameCursorArt {
 static FrameCursorArt s_systemCursors[FRAME_CURSORS];
 static FrameCursor s_currentSystemCursor = FRAME_CURSOR_ARROW;
 static const Frame * s_cursorFrame;  // the frame whose cursor is shown; null: a system cursor
-static i32 s_showCount;              // negative: hidden
+static i32 s_showCount;              // the cursor is hidden while this is negative
 static bool s_isDirty = true;        // the cursor has changed
 static bool s_isImageLoading;        // the file is still loading, or could not be loaded
 static FrameCursorArt s_placeholder;

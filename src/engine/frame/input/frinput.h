@@ -36,7 +36,7 @@ void FrameTipOnDestroy(Frame * frame);
 void FrameTimersBeginTick(f32 seconds);  // length of the new tick; call it before the events are handled
 void FrameTimersUpdate(f32 seconds);     // call it after the events
 void FrameMouseInvalidateHover();        // call it if another frame may be under the pointer now
-void FrameMouseUpdateHover();            // only if invalidated
+void FrameMouseUpdateHover();            // does nothing unless FrameMouseInvalidateHover was called
 void FrameCursorUpdate();                // updates the image of the hardware cursor
 void FrameCursorDraw();                  // draws the software cursor, if there is no hardware cursor
 void FrameCursorOnScreenSize();
@@ -63,7 +63,7 @@ bool FrameSetFocus(Frame * frame);
 bool FrameIsBlockedByModal(Frame * frame);  // a visible modal frame is drawn above it
 bool FrameCancelDragOrMenu();  // for Escape: cancels a drag, else closes the menu; false: there was neither
 
-Coord2f FrameGetPointer();                     // in units, on the screen
+Coord2f FrameGetPointer();                     // pointer position on the screen, in units
 void FrameCursorMove();                        // moves the drag image to the pointer
 void FrameCursorShowFor(const Frame * frame);  // frame under the pointer; null: shows the system cursor
 void FrameSelectSystemCursor(FrameCursor cursor);
@@ -77,7 +77,7 @@ struct FrameElements {
 FrameElements FrameGetElements(const Frame * frame);
 
 // Input on the non-client area: close button, caption and edges. It only affects the frame of FrameNonClientTrack.
-void FrameNonClientTrack(Frame * frame);  // null: none
+void FrameNonClientTrack(Frame * frame);  // null: stops tracking
 void FrameNonClientPress(const EventMouse & mouse, FrameElement element);
 void FrameNonClientMove(const EventMouse & mouse, FrameElement element);
 void FrameNonClientRelease(const EventMouse & mouse, FrameElement element);

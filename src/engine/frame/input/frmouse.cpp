@@ -32,12 +32,12 @@ struct Drag {
 
 static Frame * s_mouseFocus;      // the frame whose client area is under the pointer
 static Frame * s_nonClientFocus;  // the frame under the pointer, including its edges and caption
-static Frame * s_openMenu;        // the innermost one; null: none
+static Frame * s_openMenu;        // the innermost open menu, or null
 static std::vector<Press> s_presses;
 static Frame * s_lastPressed;  // null if it has been destroyed
 static u32 s_pressCount;
 static Drag s_drag;
-static EventMouse s_lastMouse;  // the last event
+static EventMouse s_lastMouse;  // the last mouse event
 static bool s_isHoverDirty;
 
 // Position when the pointer has left the window.

@@ -14,9 +14,9 @@ struct FrameTip {
 
 static Frame * s_owner;  // the frame under the pointer, if it has a tip
 static struct {
-    Coord2f anchorPoint;  // on the screen
+    Coord2f anchorPoint;  // screen point to which the tip is attached
     u32 tipAnchor;        // the point of the tip that is placed there
-} s_placement;            // of the current tip
+} s_placement;            // placement of the current tip
 
 Frame * FrameGetTip() { return FrameRoot() ? FrameFindChild(FrameRoot(), FRAME_CHILD_TIP) : nullptr; }
 
