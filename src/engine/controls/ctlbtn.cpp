@@ -65,12 +65,12 @@ private:
     void DrawCaption(const CtlBtnMsgText & caption) const;
     Coord2f Measure(const Coord2f & limit) const;
     CtlBtnMsgCheckMark QueryCheckMark() const;
-    bool HasCheckMark() const;  // like a check box
+    bool HasCheckMark() const;  // true if the button looks like a check box
 
     void RegisterHotKey();
     void UnregisterHotKey();
     void RefreshCaption();
-    void Refresh();  // everything, including the layout
+    void Refresh();  // redraws everything and invalidates the layout
     bool Has(u32 styles) const { return FrameTestStyles(Id(), styles) != 0; }
 
     CtlCaption m_caption;
@@ -84,7 +84,7 @@ private:
     bool m_isChecked = false;
     bool m_isPushed = false;
     bool m_isDouble = false;         // the last press was the second of a double click
-    bool m_isCaptionHidden = false;  // while it blinks
+    bool m_isCaptionHidden = false;  // true in the dark phase of a blinking caption
 };
 
 }  // namespace

@@ -20,8 +20,8 @@ constexpr u32 CTLBTN_STYLE_PLAIN = 0x20000;  // for toggles and radio buttons: l
 constexpr u32 CTLBTN_STYLE_RADIO = 0x40000;
 constexpr u32 CTLBTN_STYLE_GROUP = 0x80000;
 constexpr u32 CTLBTN_STYLE_WIDE = 0x100000;    // width at least 3 times the height
-constexpr u32 CTLBTN_STYLE_WIDER = 0x200000;   // 4.5 times
-constexpr u32 CTLBTN_STYLE_WIDEST = 0x300000;  // 6 times
+constexpr u32 CTLBTN_STYLE_WIDER = 0x200000;   // width at least 4.5 times the height
+constexpr u32 CTLBTN_STYLE_WIDEST = 0x300000;  // width at least 6 times the height
 // For buttons with irreversible effects. They ignore clicks in the first half second after they have appeared, moved
 // or changed their meaning, because the player may have aimed at something else.
 constexpr u32 CTLBTN_STYLE_IGNORE_EARLY_CLICKS = 0x2000000;
@@ -51,7 +51,7 @@ enum CtlBtnPart : u32 {  // FrameMsgContentRequest::kind
 struct CtlBtnMsgText {  // draws the caption
     static constexpr u32 ID = 79;
     FrameText text;
-    bool isHidden;  // while it blinks
+    bool isHidden;  // true in the dark phase of a blinking caption
 };
 struct CtlBtnMsgCheckMark {  // size of the check mark, and its distance from the caption
     static constexpr u32 ID = 80;

@@ -41,7 +41,7 @@ struct FormChanged {
 
 // --- Lists
 
-struct ListSelected {  // by the player
+struct ListSelected {  // the player selected an item
     u32 item;          // the item's code, or its index in lists without codes
 };
 struct ListDeselected {
@@ -51,7 +51,7 @@ struct ListActivated {  // by a click, a double click or Enter
     u32 item;
     bool isDouble;  // double click
 };
-struct ItemNotified {  // another notification of an item
+struct ItemNotified {  // passes on another notification of an item
     u32 item;
     const FrameNotifyMsg & what;
 };
@@ -63,7 +63,7 @@ struct RowNotified {  // the same for a row in a group, which is itself an item 
 
 // --- From an item to its list
 struct ItemSelecting {};    // asks the list to select it
-struct ItemDeselecting {};  // can no longer be selected
+struct ItemDeselecting {};  // the item can no longer be selected
 struct ItemActivated {
     bool isDouble;
 };

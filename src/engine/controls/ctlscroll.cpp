@@ -13,10 +13,10 @@ constexpr f32 FIRST_REPEAT_SECONDS = 0.5f, REPEAT_SECONDS = 0.1f;
 // Lengths and offsets along the bar, from the top of a vertical bar or the left of a horizontal one. So most
 // functions need not distinguish the two.
 struct BarGeometry {
-    f32 length;  // whole bar
-    f32 arrow;   // one arrow
+    f32 length;  // length of the whole bar
+    f32 arrow;   // length of one arrow
     f32 thumb;
-    f32 step;  // offset per position
+    f32 step;  // thumb offset per scroll position
     f32 thumbStart;
 };
 
@@ -69,7 +69,7 @@ private:
     CtlRange m_range;
     u32 m_page = 1;
     i32 m_pos = 0;
-    Coord2f m_size = {};  // as of the last drawing
+    Coord2f m_size = {};  // size when the bar was last drawn
     CtlScrollElement m_element = CTLSCROLL_ELEMENT_NONE;
     f32 m_mouseOffset = 0;     // of the last mouse event while an element was pressed
     f32 m_grabOffset = 0;      // from the start of the thumb to the pointer that drags it
@@ -145,7 +145,8 @@ void CtlScroll::Draw(const FrameMsgDraw & draw) {
 }
 
 bool CtlScroll::OnContent(const FrameMsgContentRequest & content) const {
-    static constexpr u32 COLORS[] = {0, 0xFF606060, 0xFF606060, 0xFFC8C8C8, 0xFF808080};  // by part
+    // Indexed by CtlScrollPart.
+    static constexpr u32 COLORS[] = {0, 0xFF606060, 0xFF606060, 0xFFC8C8C8, 0xFF808080};
     if (!content.kind || content.kind >= ArrayLength(COLORS)) return false;
     FrameContentAddColor(Id(), content.rect, COLORS[content.kind], content.layer, content.model);
     return true;
@@ -163,7 +164,8 @@ Coord2f CtlScroll::Measure(const Coord2f & limit) const {
 // --- input --------------------------------------------------------------------------------------------
 
 bool CtlScroll::NotifyStep(CtlScrollElement element) {
-    static constexpr ScrollStepped STEPS[] = {{}, {1, 0}, {-1, 0}, {0, 1}, {0, -1}};  // by element
+    // Indexed by CtlScrollElement.
+    static constexpr ScrollStepped STEPS[] = {{}, {1, 0}, {-1, 0}, {0, 1}, {0, -1}};
     const i32 forward = Has(CTLSCROLL_STYLE_REVERSE) ? -1 : 1;
     return Notify(ScrollStepped{forward * STEPS[element].lines, forward * STEPS[element].pages});
 }
@@ -276,7 +278,7 @@ void CtlScroll::OnMessage(const FrameMsg & msg) {
         if (msg.Data<FrameMsgTimer>().code == REPEAT_TIMER) Repeat(REPEAT_SECONDS);
         break;
     case FrameMsgTime::ID: Advance(msg.Data<FrameMsgTime>().seconds); break;
-    case CtlScrollMsgMetrics::ID: return;  // with the default values
+    case CtlScrollMsgMetrics::ID: return;  // the default values apply
     }
     FrameCallBaseProc(msg);
 }

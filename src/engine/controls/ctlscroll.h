@@ -13,7 +13,7 @@ struct ScrollStepped {  // by an arrow or the track; positive: down or right
     i32 lines = 0;
     i32 pages = 0;
 };
-struct ScrollMoved {  // by the thumb or CtlScrollAnimate
+struct ScrollMoved {  // the player moved the thumb, or CtlScrollAnimate scrolls
     i32 pos;
 };
 void CtlScrollProc(const FrameMsg & msg);
@@ -40,7 +40,7 @@ enum CtlScrollElement : u32 {
     CTLSCROLL_ELEMENT_PAGE_BACK,
     CTLSCROLL_ELEMENT_THUMB,
 };
-CtlScrollElement CtlScrollGetElement(FrameId scroll);  // the pressed one
+CtlScrollElement CtlScrollGetElement(FrameId scroll);  // returns the pressed element
 
 enum CtlScrollPart : u32 {  // FrameMsgContentRequest::kind
     CTLSCROLL_PART_FORWARD = 1,

@@ -222,7 +222,7 @@ void CtlSlider::OnMessage(const FrameMsg & msg) {
     case FrameMsgTimer::ID:
         if (msg.Data<FrameMsgTimer>().code == STEP_TIMER) OnTimer();
         break;
-    case CtlSliderMsgMetrics::ID: return;  // with the default values
+    case CtlSliderMsgMetrics::ID: return;  // the default values apply
     }
     FrameCallBaseProc(msg);
 }

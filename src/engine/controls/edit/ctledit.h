@@ -27,7 +27,7 @@ constexpr u32 CTL_EDIT_STYLE_PASSWORD = 0x1000000;  // displays asterisks, and a
 // By default, gaining the focus selects all, and losing it clears the selection.
 constexpr u32 CTL_EDIT_STYLE_KEEP_SELECTION = 0x2000000;
 
-struct EditChanged {};     // by the player
+struct EditChanged {};     // the player changed the text
 struct EditFocusChanged {  // the field gained or lost the keyboard focus
     bool hasFocus;
 };
@@ -39,8 +39,8 @@ void CtlEditProc(const FrameMsg & msg);  // no createParam
 // Moves the caret to the end, or in multi-line fields to the start.
 void CtlEditSetText(FrameId edit, const char16_t * text);
 void CtlEditGetText(FrameId edit, char16_t * text, u32 chars);  // cut off if the buffer is too small
-u32 CtlEditGetTextLength(FrameId edit);                         // without the terminator
-void CtlEditSetMaxChars(FrameId edit, u32 chars);               // with the terminator
+u32 CtlEditGetTextLength(FrameId edit);                         // length without the terminator
+void CtlEditSetMaxChars(FrameId edit, u32 chars);               // maximum length, with the terminator
 void CtlEditSetSelection(FrameId edit, u32 caret, u32 anchor);  // character indexes; equal: no selection
 // Displayed while the field is empty; null: none.
 void CtlEditSetHintText(FrameId edit, const CodedChar * codedText);

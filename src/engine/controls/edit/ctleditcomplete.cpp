@@ -29,7 +29,7 @@ private:
             return StrCmpI(a.c_str(), b.c_str()) < 0;
         }
     };
-    using Candidates = std::map<std::u16string, Candidate, CaseInsensitiveLess>;  // by their coded texts
+    using Candidates = std::map<std::u16string, Candidate, CaseInsensitiveLess>;  // the key is the coded text
 
     FrameId List() const { return FrameGetChild(Id(), CHILD_LIST); }
     CtlEditAutoCompleteMsgList QueryListParams() const;
@@ -52,7 +52,7 @@ private:
 
     Candidates m_candidates;
     u32 m_nextCode = 0;
-    std::u16string m_typed;       // without the completion
+    std::u16string m_typed;       // typed text, without the completion
     bool m_isCompleting = false;  // completes the text, also when candidates are decoded later
     bool m_isAccepting = false;
 };

@@ -17,7 +17,7 @@ public:
 
     void SetText(const char16_t * text);
     void CopyText(char16_t * text, u32 chars) const;
-    u32 Length() const;  // without a trailing space
+    u32 Length() const;  // length without a trailing space
     void SetMaxChars(u32 chars);
     void SetSelection(u32 caret, u32 anchor);
     void SetHint(const CodedChar * text);
@@ -133,7 +133,7 @@ private:
 
     CtlEditText m_text;
     CtlCaption m_hint;
-    TArray<u32> m_highlights;  // by character; can be empty
+    TArray<u32> m_highlights;  // one highlight per character; can be empty
     bool m_isReadOnly = false;
     bool m_hasFocus = false;
 
@@ -147,8 +147,8 @@ private:
     bool m_isCaretAtLineEnd = false;  // see Position::isAtLineEnd
     f32 m_targetX = -1;               // kept by Up and Down across short lines; negative: the caret's own
 
-    Position m_pressPosition = {};  // of the last mouse press
-    u32 m_pressAnchor = 0;          // start of the selection by the mouse
+    Position m_pressPosition = {};
+    u32 m_pressAnchor = 0;  // start of the selection by the mouse
     bool m_isDragged = false;
 
     EventInputLanguage m_input = {};

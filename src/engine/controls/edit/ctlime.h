@@ -24,7 +24,7 @@ struct CtlImeCandMsgParts {  // classes and sizes of the window's parts
     f32 scrollGap = 0;      // space to the left of the scroll bar
     f32 pageGap = 6;        // space to the left of the page number
     f32 rowNumber = 16;     // width of a candidate's number in a horizontal list
-    f32 minWidth = 60;      // of a vertical list
+    f32 minWidth = 60;      // minimum width of a vertical list
     f32 columnNumber = 24;  // width of a candidate's number in a vertical list
 };
 void CtlImeCandNextBtnProc(const FrameMsg & msg);

@@ -112,7 +112,7 @@ void CtlImeReading::Draw(const FrameMsgDraw & draw) const {
 
 void CtlImeReading::OnMessage(const FrameMsg & msg) {
     constexpr FrameInsets INSETS = {3, 2, 3, 2};
-    static constexpr u32 COLORS[] = {0x80000000, 0xC8C83232};  // by part
+    static constexpr u32 COLORS[] = {0x80000000, 0xC8C83232};  // indexed by CtlImeReadingPart
     switch (msg.id) {
     case FrameMsgContentRequest::ID: {
         const auto & part = msg.Data<FrameMsgContentRequest>();

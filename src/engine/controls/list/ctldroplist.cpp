@@ -441,7 +441,7 @@ void CtlDropList::OnMessage(const FrameMsg & msg) {
         if (msg.Data<FrameMsgTimer>().code == TYPED_TIMER) m_typed.clear();
         break;
     case FrameMsgLanguage::ID: OnLanguage(msg.Data<FrameMsgLanguage>()); break;
-    case CtlDropListMsgPopup::ID: return;  // with the default values
+    case CtlDropListMsgPopup::ID: return;  // the default values apply
     case CtlDropListMsgText::ID: return FrameContentAddText(Id(), msg.Data<CtlDropListMsgText>().text);
     }
     FrameCallBaseProc(msg);

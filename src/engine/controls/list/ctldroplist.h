@@ -11,7 +11,7 @@ constexpr u32 CTLDROPLIST_STYLE_SINGLE_LINE = 0x2000;  // no line breaks in the 
 constexpr u32 CTLDROPLIST_NONE = ~0u;
 constexpr u32 CTLDROPLIST_LAST = ~0u;  // as an index: the last item
 
-struct DropListOpened {};  // by the player
+struct DropListOpened {};  // the player opened the list
 struct DropListClosed {};
 // createParam: coded texts, terminated by an empty one; or null.
 void CtlDropListProc(const FrameMsg & msg);

@@ -53,7 +53,7 @@ void CtlList::OnMessage(const FrameMsg & msg) {
         for (Row & row : m_rows)
             for (Cell & cell : row.cells) cell.caption.OnLanguage(Id(), msg.Data<FrameMsgLanguage>());
         break;
-    case CtlListMsgMetrics::ID: return;  // the default values are 0
+    case CtlListMsgMetrics::ID: return;  // the default values apply, which are 0
     case CtlListMsgText::ID: return DrawText(msg.Data<CtlListMsgText>());
     }
     FrameCallBaseProc(msg);

@@ -37,7 +37,7 @@ struct CtlListCell {
     u32 fontFlags = 0;
     const char16_t * shownText = u"";  // only from CtlListGetCell; empty until it is decoded
 };
-enum CtlListFields : u32 {  // of a cell
+enum CtlListFields : u32 {  // selects the fields of a cell
     CTLLIST_DATA = 0x1,
     CTLLIST_STATE = 0x2,
     CTLLIST_IMAGES = 0x4,
@@ -59,9 +59,9 @@ void CtlListProc(const FrameMsg & msg);  // createParam: a CtlListCreate, or nul
 struct CtlListHit {  // a cell, and the mouse position
     u32 column = CTLLIST_NONE;
     u32 row = CTLLIST_NONE;
-    Coord2f point = {};      // in the parent
-    uptr value = 0;          // of the cell
-    Coord2f cellPoint = {};  // in the cell
+    Coord2f point = {};      // position in the parent
+    uptr value = 0;          // value of the cell
+    Coord2f cellPoint = {};  // position in the cell
     Coord2f cellSize = {};
     u32 buttons = 0;  // held buttons; bit n: FrameButton n
     u32 modifiers = 0;
@@ -99,7 +99,7 @@ struct CtlListOwnerMeasure {  // CTLLIST_STYLE_OWNER_CELLS: measure the cell
     u32 row;
     u32 column;
     Coord2f limit;
-    Coord2f size;  // answer
+    Coord2f size;  // set by the receiver
 };
 
 // --- rows

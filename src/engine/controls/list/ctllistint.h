@@ -117,7 +117,7 @@ private:
     std::vector<f32> m_widths;  // fractions of the list's width
     HandleOwner<HFrameImageList> m_images;
     CtlListMsgMetrics m_metrics = {};
-    Rect2f m_area = {};  // for the cells
+    Rect2f m_area = {};  // space for the cells
     u32 m_topRow = 0;    // first visible row, without the header
     u32 m_pageRows = 1;
     bool m_isLayoutValid = false;               // false: the rows have changed since the last layout

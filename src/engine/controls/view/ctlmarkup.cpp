@@ -15,7 +15,7 @@ namespace {
 
 constexpr u32 MAX_OPEN_TAGS = 64;
 constexpr u32 MAX_IMAGES = 256;
-constexpr u32 MAX_LOGGED_ERRORS = 16;  // per text
+constexpr u32 MAX_LOGGED_ERRORS = 16;  // limit per text
 constexpr f32 MAX_IMAGE_SIZE = 4096;   // width and height
 
 enum Tag : u8 {

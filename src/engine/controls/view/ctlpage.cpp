@@ -221,7 +221,7 @@ void CtlPage::OnMessage(const FrameMsg & msg) {
     case FrameMsgMeasure::ID:
         msg.Data<FrameMsgMeasure>().size = Measure(msg.Data<FrameMsgMeasure>().limit);
         break;
-    case CtlPageMsgMetrics::ID: return;  // with the suggested values
+    case CtlPageMsgMetrics::ID: return;  // the default values apply
     }
     FrameCallBaseProc(msg);
 }

@@ -10,10 +10,10 @@ constexpr u32 CTLPAGE_STYLE_OWN_WIDTH = 0x10000;
 // Several rows of tabs if they do not fit; default: narrower tabs.
 constexpr u32 CTLPAGE_STYLE_MULTI_ROW = 0x20000;
 
-struct PageSelected {  // by the player
+struct PageSelected {  // the player selected a page
     i32 page;
 };
-struct PageNotified {  // a notification from a page
+struct PageNotified {  // passes on a notification from a page
     i32 page;
     const FrameNotifyMsg & what;
 };
@@ -37,8 +37,8 @@ struct CtlPageMsgMetrics {
     FrameProc pageClass = nullptr;  // class on top of each page
     FrameProc tabClass = nullptr;   // class on top of each tab
     f32 left = 0;                   // space before the first tab
-    f32 gap = 1;                    // between tabs
+    f32 gap = 1;                    // space between tabs
     f32 gapBelow = 0;               // between the tabs and the page
-    f32 height = 20;                // of a row of tabs
-    f32 minWidth = 0;               // of a tab
+    f32 height = 20;                // height of a row of tabs
+    f32 minWidth = 0;               // minimum width of a tab
 };

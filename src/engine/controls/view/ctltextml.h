@@ -43,7 +43,7 @@ void CtlTextMlSetLinkTextFlags(FrameId text, u32 fontFlags);
 const CodedChar * CtlTextMlGetCodedText(FrameId text);  // null if there is none; valid until the text changes
 const char16_t * CtlTextMlGetDecodedText(FrameId text);            // with its tags; empty until it is decoded
 std::u16string CtlTextMlGetLinkText(FrameId text, u32 link);       // the displayed text
-std::u16string CtlTextMlGetLinkParamText(FrameId text, u32 link);  // text= of its tag
+std::u16string CtlTextMlGetLinkParamText(FrameId text, u32 link);  // the text attribute of the link's tag
 
 // The bullet before a "<li>", for all texts. null: none.
 struct CtlTextMlBullet {
@@ -51,6 +51,6 @@ struct CtlTextMlBullet {
     Coord2f artSize = {};       // pixels; size of the whole file
     Coord2f viewPosition = {};  // pixels; position of the bullet in the file
     Coord2f viewSize = {};
-    Coord2f offset = {};  // from its default position
+    Coord2f offset = {};  // offset from the default position
 };
 void CtlTextMlSetBulletArt(const CtlTextMlBullet & bullet);
