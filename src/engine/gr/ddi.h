@@ -1,14 +1,12 @@
-// ddi.h - what the graphics core and a device back end say to each other.
+// ddi.h - device driver interface, between the graphics core and a device back end.
 //
-// The core never calls the device object by object. It records commands in byte buffers and hands each
-// buffer to the back end's one entry, which executes the records in order, on the calling thread,
-// before it returns. The back end knows objects by type and id alone; what it needs of them (vertices,
-// matrices, pixels, shader stages) it asks for at that moment, through the callback table of the
-// DdiCmdCreateDevice record.
+// The core records commands into byte buffers. The back end's only entry point executes the commands of a buffer in
+// order, on the calling thread, before it returns. Commands refer to objects by type and id. The back end reads the
+// objects' data (vertices, matrices, pixels, shader stages) through the callback table in DdiCmdCreateDevice.
 //
-// Every record starts with a GrCommand; its size counts the whole record, is a multiple of 8, and leads
-// to the next one. Buffers are aligned to 8, so that records are used where they lie. A record's address
-// holds until the entry returns, and so does every pointer in it.
+// Every record starts with a GrCommand. Its size covers the whole record and is a multiple of 8; the next record
+// follows directly. Buffers are aligned to 8 bytes, so records are read in place. Records, and all pointers in them,
+// are valid until the entry point returns.
 #pragma once
 #include "engine/gr/grtypes.h"
 
@@ -33,14 +31,14 @@ enum DdiIdType : u32 {  // types of objects that have an id
 
 enum DdiResult : u32 {  // results of a command
     DDI_OK,
-    DDI_NOT_APPLIED,   // DDI_CMD_APPLY_PARAMETERS alone: the device is lost
-    DDI_DEVICE_LOST,   // the entry gives DDI_OK for this one
-    DDI_DRIVER_ERROR,  // ... and for this one; a reset is on its way
+    DDI_NOT_APPLIED,   // only from DDI_CMD_APPLY_PARAMETERS: the device is lost
+    DDI_DEVICE_LOST,   // internal: the entry point returns DDI_OK instead
+    DDI_DRIVER_ERROR,  // internal, too: the device will be reset
     DDI_NO_DEVICE,     // no device, or no such adapter
     DDI_NO_DIRECT3D,
     DDI_NO_MODE,  // no such display mode
     DDI_NOT_POSSIBLE,
-    DDI_NO_SURFACE,  // a surface or video memory was not to be had
+    DDI_NO_SURFACE,  // no such surface, or not enough video memory
     DDI_UNKNOWN_COMMAND
 };
 
@@ -66,7 +64,7 @@ enum : u32 {
     DDI_CMD_RENDER_TARGET,
     DDI_CMD_UNUSED_19,
     DDI_CMD_VIEWPORT,
-    DDI_CMD_BATCH,  // the records from here to DDI_CMD_SHADER appear only inside a batch
+    DDI_CMD_BATCH,  // the next four only occur inside a batch
     DDI_CMD_COLLAGE,
     DDI_CMD_DRAW_DYNASET,
     DDI_CMD_DRAW_GEOSET,
@@ -84,11 +82,11 @@ enum : u32 {
 };
 
 struct GrCommand {
-    u32 size;  // bytes of the whole record
+    u32 size;  // of the whole record, in bytes
     u32 type;
 };
 
-// A record's size with this many bytes behind its fixed part.
+// Size of a record with trailing data after its fixed part, padded.
 constexpr u32 DdiRecordSize(usize fixedBytes, usize trailingBytes = 0) {
     return static_cast<u32>((fixedBytes + trailingBytes + 7) & ~usize{7});
 }
@@ -106,7 +104,7 @@ constexpr u32 DDI_CLEAR_STENCIL = 4;
 
 struct DdiCmdClipPlanes : GrCommand {  // followed by its planes
     static constexpr u32 TYPE = DDI_CMD_CLIP_PLANES;
-    u32 inFrame;  // apply now; otherwise the next DDI_CMD_APPLY_PARAMETERS does
+    u32 inFrame;  // 1: apply immediately; 0: the next DDI_CMD_APPLY_PARAMETERS does
     u32 count;
     const GrFloat4 * Planes() const { return reinterpret_cast<const GrFloat4 *>(this + 1); }
     GrFloat4 * Planes() { return reinterpret_cast<GrFloat4 *>(this + 1); }
@@ -142,7 +140,7 @@ struct DdiCmdDisableCaps : GrCommand {
 
 struct DdiCmdDescription : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_DESCRIPTION;
-    u32 * accelerated;
+    u32 * accelerated;  // 0: the driver is outdated
     char16_t * name;
     u32 nameChars;
     u32 unused;
@@ -169,13 +167,13 @@ struct DdiCmdHaze : GrCommand {  // fog by height
     u32 unused;
 };
 
-enum GrImeCommand : u32 {  // to the input method of the device's window. argument1: the list of candidates
+enum GrImeCommand : u32 {  // commands to the input method. argument1 of the candidate commands: the list's index
     GR_IME_DISABLE,
     GR_IME_ENABLE,
     GR_IME_CLOSE_CANDIDATES,
-    GR_IME_SELECT_CANDIDATE,  // argument2: which one; these two
-    GR_IME_SELECT_PAGE,
-    GR_IME_CANCEL,  // the composition
+    GR_IME_SELECT_CANDIDATE,  // argument2: the candidate's index
+    GR_IME_SELECT_PAGE,       // argument2: index of the page's first candidate
+    GR_IME_CANCEL,            // the composition
     GR_IME_COMPLETE,
 };
 struct DdiCmdIme : GrCommand {
@@ -204,7 +202,7 @@ struct DdiCmdEndFrame : GrCommand {
     u32 unused;
 };
 
-// The back end calls it during the flush, with null pixels when there is nothing to read.
+// The back end calls it before it returns. sourceBits is null if the frame could not be read.
 using DdiCaptureProc = void (*)(void * destBits, GrFormat destFormat, const Coord2u & destDims,
                                 const void * sourceBits, GrFormat sourceFormat, const Coord2u & sourceDims,
                                 u32 sourcePitch);
@@ -220,7 +218,7 @@ struct DdiCmdCaptureFrame : GrCommand {
 
 struct DdiCmdApplyParameters : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_APPLY_PARAMETERS;
-    u32 dirty;  // DDI_DIRTY_...: what changed since the last time
+    u32 dirty;  // DDI_DIRTY_...: changes since the last such command
     u32 unused;
 };
 constexpr u32 DDI_DIRTY_COLOR_DEPTH = 0x1;
@@ -242,7 +240,7 @@ constexpr u32 DDI_DIRTY_TITLE = 0x10000;
 constexpr u32 DDI_DIRTY_MIP_LINEAR = 0x20000;
 constexpr u32 DDI_DIRTY_VIEWPORT = 0x40000;
 constexpr u32 DDI_DIRTY_BORDERLESS = 0x80000;
-// After a change of the mode; BORDERLESS is raised by its metric alone.
+// Set by a change of mode. It has all flags but DDI_DIRTY_BORDERLESS, which only its own metric sets.
 constexpr u32 DDI_DIRTY_ALL = 0xFFF7FFFF;
 
 struct DdiCmdRenderTarget : GrCommand {
@@ -258,7 +256,7 @@ struct DdiCmdViewport : GrCommand {
     u32 unused;
 };
 
-struct DdiCmdAdapter : GrCommand {  // sent with no device; clears nothing that it does not know
+struct DdiCmdAdapter : GrCommand {  // needs no device; a failure leaves the outputs unchanged
     static constexpr u32 TYPE = DDI_CMD_ADAPTER;
     char16_t * name;  // may be null, like the other outputs
     u32 * caps;       // bits of GR_METRIC_CAPS
@@ -267,7 +265,7 @@ struct DdiCmdAdapter : GrCommand {  // sent with no device; clears nothing that 
     u32 adapter;
 };
 
-struct DdiCmdDisplayMode : GrCommand {  // sent with no device
+struct DdiCmdDisplayMode : GrCommand {  // needs no device
     static constexpr u32 TYPE = DDI_CMD_DISPLAY_MODE;
     u32 * width;
     u32 * height;
@@ -279,7 +277,7 @@ struct DdiCmdDisplayMode : GrCommand {  // sent with no device
 
 // --- Resources ------------------------------------------------------------------------------------
 
-struct DdiCmdFree : GrCommand {  // the object is gone or its device copy is stale
+struct DdiCmdFree : GrCommand {  // the object was destroyed, or the device's copy of it is outdated
     static constexpr u32 TYPE = DDI_CMD_FREE;
     DdiIdType idType;  // DDI_ID_GEOSET, PERF_GRAPH, SHADER or TEXTURE
     u32 id;
@@ -291,7 +289,7 @@ struct DdiCmdValidateShader : GrCommand {
     u32 unused;
 };
 
-struct DdiCmdTexturesUsed : GrCommand {  // followed by one bit a texture id
+struct DdiCmdTexturesUsed : GrCommand {  // followed by one bit per texture id
     static constexpr u32 TYPE = DDI_CMD_TEXTURES_USED;
     u32 wordCount;
     u32 unused;
@@ -299,7 +297,7 @@ struct DdiCmdTexturesUsed : GrCommand {  // followed by one bit a texture id
     u32 * Words() { return reinterpret_cast<u32 *>(this + 1); }
 };
 
-struct DdiCmdTextureRect : GrCommand {  // this area of the texture changed
+struct DdiCmdTextureRect : GrCommand {  // the pixels in this rectangle have changed
     static constexpr u32 TYPE = DDI_CMD_TEXTURE_RECT;
     u32 texture;
     GrRectu rect;
@@ -312,7 +310,7 @@ struct DdiCmdPerfDisplay : GrCommand {
     u32 unused;
 };
 
-struct DdiCmdPerfGraphValues : GrCommand {  // followed by one float a series
+struct DdiCmdPerfGraphValues : GrCommand {  // followed by one float per series
     static constexpr u32 TYPE = DDI_CMD_PERF_GRAPH_VALUES;
     u32 graph;
     u32 count;
@@ -322,13 +320,13 @@ struct DdiCmdPerfGraphValues : GrCommand {  // followed by one float a series
 
 // --- Drawing --------------------------------------------------------------------------------------
 
-struct GrColorBgr {  // the order of an ARGB word's bytes
+struct GrColorBgr {  // in the byte order of a little-endian ARGB word
     f32 b;
     f32 g;
     f32 r;
 };
 
-struct DdiCmdLight : GrCommand {  // fills one of the device's light slots
+struct DdiCmdLight : GrCommand {  // sets one of the device's light slots
     static constexpr u32 TYPE = DDI_CMD_LIGHT;
     u32 slot;  // below GR_LIGHT_SLOTS
     GrLightType light;
@@ -336,15 +334,15 @@ struct DdiCmdLight : GrCommand {  // fills one of the device's light slots
     GrColorBgr ambient;
     Coord3f positionOrDirection;  // position of an omni light, direction of a directional one
     f32 nearDistance;
-    f32 farDistance;  // no light beyond it; infinite for a light without attenuation
+    f32 farDistance;  // range of the light; infinite without attenuation
     u32 unused;
 };
 
-// A batch is this header, then select and draw records. A select record holds for the draws behind it.
+// A batch: this header, then draw records, and records that select the shader and textures of the draws after them.
 struct DdiCmdBatch : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_BATCH;
     u32 lightState;  // always 0
-    u32 batchBytes;  // this header and all records of the batch: leads to the next command
+    u32 batchBytes;  // header and all records of the batch; the next command follows
 };
 
 struct DdiCmdShader : GrCommand {
@@ -356,24 +354,24 @@ struct DdiCmdShader : GrCommand {
 struct DdiCmdCollage : GrCommand {
     static constexpr u32 TYPE = DDI_CMD_COLLAGE;
     u32 collage;
-    f32 nearestDepth;  // of all draws with this collage: ranks its textures
+    f32 nearestDepth;  // of all draws with this collage; priority of its textures in video memory
 };
 
-struct DdiConstant {  // a value for one material constant
-    u32 index;        // of the registry: GrMaterialConstantRegister
+struct DdiConstant {  // value of a material constant
+    u32 index;        // from GrMaterialConstantRegister
     f32 value[4];
 };
 
-// DDI_CMD_DRAW_DYNASET and DDI_CMD_DRAW_GEOSET, followed by the draw's constants, sorted by index.
+// DDI_CMD_DRAW_DYNASET or DDI_CMD_DRAW_GEOSET, followed by the draw's material constants, sorted by index.
 struct DdiCmdDraw : GrCommand {
     u32 model;
     u32 submodel;   // index within the model
-    u32 geometry;   // dynaset or geoset
-    u32 state;      // transform state
+    u32 geometry;   // id of the dynaset or geoset
+    u32 state;      // id of the transform state
     u32 flags;      // GR_MATERIAL_...
     u32 color;      // ARGB
-    u32 sequence;   // draws of one number may change places
-    u32 lightMask;  // bit n: light slot n
+    u32 sequence;   // the back end may reorder draws with the same number
+    u32 lightMask;  // bit n: lit by light slot n
     u32 constantCount;
     u32 unused;
     const DdiConstant * Constants() const { return reinterpret_cast<const DdiConstant *>(this + 1); }
@@ -398,19 +396,19 @@ static_assert(sizeof(DdiCmdTexturesUsed) == 16 && sizeof(DdiCmdTextureRect) == 3
 static_assert(sizeof(DdiCmdPerfGraphValues) == 16 && sizeof(DdiCmdLight) == 64 && sizeof(DdiCmdBatch) == 16);
 static_assert(sizeof(DdiCmdShader) == 16 && sizeof(DdiCmdCollage) == 16 && sizeof(DdiCmdDraw) == 48);
 
-// --- What the back end asks for -------------------------------------------------------------------
+// --- Callbacks ------------------------------------------------------------------------------------
 
-// One stage of a shader pass. The last record of a pass is its terminator: alphaOp GR_TEXOPS, and colorOp
-// says how the result meets the frame buffer.
+// Texture stage of a shader pass. The last record of a pass is its terminator: its alphaOp is GR_TEXOPS, and its
+// colorOp blends the result with the frame buffer.
 struct GrStageDef {
     u32 args;  // GR_STAGE_...
     GrTexOp colorOp;
     GrTexOp alphaOp;
     u32 flags;         // GR_TEXFLAG_...
-    i32 slot;          // texture of the collage, -1 none
-    i32 texArray;      // coordinate set; GR_COORDS_...
-    i32 texTransform;  // of the model, -1 none
-    u32 pixelProgram;  // ids in the terminator of a program material, else DDI_INVALID_ID
+    i32 slot;          // index of the texture in the collage; -1: none
+    i32 texArray;      // coordinate set, or GR_COORDS_...
+    i32 texTransform;  // index of the model's texture transform; -1: none
+    u32 pixelProgram;  // both are ids in the terminator of a program material, else DDI_INVALID_ID
     u32 vertexProgram;
 };
 static_assert(sizeof(GrStageDef) == 36);
@@ -420,7 +418,7 @@ constexpr i32 GR_COORDS_NORMAL = -2;         // generated: view normal
 constexpr i32 GR_COORDS_REFLECT = -3;        // generated: view reflection
 constexpr i32 GR_STAGE_UNUSED = 0x7FFFFFFF;  // in a terminator's args, texArray and texTransform
 
-// First operands of a stage; none of a kind is the value so far
+// First operand of a stage. Without a colour or alpha flag, it is the result of the previous stage.
 constexpr u32 GR_STAGE_TEXTURE_COLOR = 0x1;
 constexpr u32 GR_STAGE_TEXTURE_ALPHA = 0x2;
 constexpr u32 GR_STAGE_CONSTANT_COLOR = 0x4;
@@ -429,7 +427,7 @@ constexpr u32 GR_STAGE_VERTEX_COLOR = 0x10;
 constexpr u32 GR_STAGE_VERTEX_ALPHA = 0x20;
 constexpr u32 GR_STAGE_INVERT_COLOR = 0x40;
 constexpr u32 GR_STAGE_INVERT_ALPHA = 0x80;
-// Second operands, on the first stage of a pass
+// Second operand, only in the first stage of a pass
 constexpr u32 GR_STAGE_CONSTANT_COLOR_2 = 0x100;
 constexpr u32 GR_STAGE_CONSTANT_ALPHA_2 = 0x200;
 constexpr u32 GR_STAGE_VERTEX_COLOR_2 = 0x400;
@@ -437,45 +435,45 @@ constexpr u32 GR_STAGE_VERTEX_ALPHA_2 = 0x800;
 constexpr u32 GR_STAGE_INVERT_COLOR_2 = 0x1000;
 constexpr u32 GR_STAGE_INVERT_ALPHA_2 = 0x2000;
 
-struct DdiProgram {  // a compiled shader program; strings and code belong to the core
+struct DdiProgram {  // a compiled vertex or pixel program; the core owns the code and the strings
     const void * code;
     u32 codeBytes;
     u32 constantCount;
-    const char * const * constants;  // name i stands for register i; null when there are none
+    const char * const * constants;  // constants[i] is the constant in register i; null: none
 };
 
 struct DdiPerfGraph {
     const char16_t * title;
-    u32 seriesCount;  // 0: the graph is gone, and nothing else but toggleCount is written
+    u32 seriesCount;  // 0: the graph was destroyed, and all fields but toggleCount are undefined
     u32 toggleCount;  // at most 32
     const char16_t * const * seriesNames;
     const u32 * seriesColors;  // ARGB
     f32 minimum;
     f32 maximum;
     const char16_t * const * toggleNames;
-    u32 toggles;  // one bit each
+    u32 toggles;  // bit i: toggle i is on
 };
 
-struct DdiChunk {  // a piece of a material file
+struct DdiChunk {  // chunk of a material file
     const void * data;
-    u32 bytes;  // its true length: the data comes from outside
+    u32 bytes;  // within the file; lengths inside the data are untrusted
     u32 shaderFlags;
     u32 texTransformCount;
     const i32 * texTransforms;
 };
 
-// Of render targets: the core wants to know whether they are seen where they are drawn with.
+// For render targets: textureNoteVisible reports whether the surfaces that show the texture are visible.
 constexpr u32 DDI_TEXTURE_OCCLUSION_QUERY = 0x400;
 
-// An id that no longer names an object gives false, null or 0 and leaves outputs alone. Memory that a
-// callback returns belongs to the core and holds until the same callback is called again.
+// For the id of a destroyed object, callbacks return false, null or 0 and leave the outputs unchanged. The core owns
+// the memory that a callback returns. It is valid until the next call of the same callback.
 struct DdiCallbackTable {
     bool (*collageGetTextures)(u32 collage, u32 * count, const u32 ** textures);
-    // The matrix of each group of a submodel.
+    // One matrix per group of the submodel.
     const GrMatrix3x4 * (*getGroupMatrices3x4)(u32 model, u32 submodel, u32 * count);
 
     const GrFloat4 * (*deviceGetConstants)(u32 device, u32 * count);
-    // Of the current mode; false: no value.
+    // Value in the current mode; false: none.
     bool (*deviceGetMetric)(u32 device, GrMetric metric, u32 * value);
     bool (*deviceGetMode)(u32 device, GrMode * mode);
     HWindow (*deviceGetParentWindow)(u32 device);
@@ -487,24 +485,25 @@ struct DdiCallbackTable {
     GrFvf (*dynasetGetFvf)(u32 dynaset);
     u32 (*dynasetGetIndexCount)(u32 dynaset);
     u32 (*dynasetGetVertexCount)(u32 dynaset);
-    // Writes exactly the counted vertices and indices; false: nothing is written, draw nothing.
-    // transformed: the group matrices are already applied.
+    // Writes exactly vertexCount vertices and indexCount indices. False: nothing was written, skip the draw.
+    // transformed: returns whether the group matrices have been applied.
     bool (*dynasetOutputVertices)(u32 vertexCount, void * vertices, GrFvf fvf, u32 indexCount, u16 * indices,
                                   u32 dynaset, u32 state, const GrMatrix * groupMatrices, bool * transformed,
                                   u32 drawFlags);
 
-    // One distance a vertex, to the plane of its group.
+    // Writes the distance of each vertex to the plane of its group.
     void (*vertexPlaneDistances)(f32 * out, const void * vertices, GrFvf fvf, u32 count,
                                  const GrFloat4 * planes);
     void (*convertVertices)(void * dest, GrFvf destFvf, const void * source, GrFvf sourceFvf, u32 count,
                             const GrMatrix * groupMatrices);
 
-    // Every index lies below the stored vertex count: checked when the set is made. vertexCount: how many
-    // of the vertices the indices use.
+    // All indices are below the count of stored vertices: the core checks them when it creates the set.
+    // vertexCount: how many of the vertices the indices use.
     bool (*geosetGetIndices)(u32 geoset, u32 * indexCount, const u16 ** indices, u32 * vertexCount);
     bool (*geosetGetVertices)(u32 geoset, u32 * vertexCount, const void ** vertices, GrFvf * fvf);
 
-    // The back end holds something for the object; its death or change will send DDI_CMD_FREE.
+    // Registers that the back end has a copy of the object. The core sends DDI_CMD_FREE when the object changes
+    // or is destroyed.
     void (*idMarkResident)(u32 device, DdiIdType idType, u32 id);
     u32 (*modelGetTag)(u32 model);
 
@@ -512,8 +511,8 @@ struct DdiCallbackTable {
     void (*perfGraphGetDescription)(u32 graph, DdiPerfGraph * description);
     void (*perfGraphSetToggles)(u32 graph, u32 toggles);
 
-    // stageCount[pass]: in, the room in stages; out, the records of the pass with its terminator.
-    // False: a plain pass was written in its place.
+    // stageCount[pass]: in, the capacity of `stages`; out, the number of records, with the terminator.
+    // False: a plain pass was written instead.
     bool (*shaderGetPass)(u32 shader, u32 pass, u32 * stageCount, GrStageDef * stages, u32 * shaderFlags,
                           bool * lastPass);
     u32 (*materialConstantRegister)(const char * name, u32 registers);
@@ -530,25 +529,25 @@ struct DdiCallbackTable {
                            u32 levels);
     void (*textureCubeBlt)(u32 texture, u32 face, void * dest, GrFormat format, u32 pitch, u32 level);
     void (*textureGetDescription)(u32 texture, Coord2u * dims, u32 * levels, u32 * flags);
-    // Candidate 0 is the texture's own format, the next ones stand in for it; false: no more.
+    // Candidate 0 is the texture's own format, the others are substitutes. False: no more candidates.
     bool (*textureGetFormat)(u32 texture, u32 candidate, GrFormat * format, u32 * bitsPerPixel);
     DdiTextureType (*textureGetType)(u32 texture);
     bool (*textureIsValid)(u32 texture);
 
     void (*getViewProjection)(u32 state, GrMatrix4x4 * view, GrMatrix4x4 * projection, Coord3f * eye);
-    // A plane a group: its distance is the depth from the camera.
+    // One plane per group of the submodel. The distance to it is the depth in the camera's view.
     const GrFloat4 * (*getGroupDepthRows)(u32 state, u32 model, u32 submodel);
     const GrMatrix * (*getGroupMatrixArray)(u32 model, u32 submodel);
     const GrMatrix4x4 * (*getGroupMatrices4x4)(u32 model, u32 submodel, u32 * count);
-    // The low byte of each index names a texture transform of the model; entries of -1 are left unwritten.
-    const GrFloat4 * (*getTexTransforms2x2)(u32 model, u32 count, const u32 * indices);  // column by column
+    // The low byte of each index selects a texture transform of the model. Results for index -1 are undefined.
+    const GrFloat4 * (*getTexTransforms2x2)(u32 model, u32 count, const u32 * indices);  // in column order
     const GrMatrix4x4 * (*getTexTransformMatrices)(u32 model, u32 count, const u32 * indices,
                                                    const u32 * full);
-    void (*textureNoteVisible)(u32 texture, bool isSeen);  // those of DDI_TEXTURE_OCCLUSION_QUERY
+    void (*textureNoteVisible)(u32 texture, bool isVisible);  // for DDI_TEXTURE_OCCLUSION_QUERY
 };
 static_assert(sizeof(DdiCallbackTable) == 45 * sizeof(void *));
 
-// The back end's entry: executes the records of a buffer and gives the last one's result. The first
-// caller binds its thread. device: the core's id, or 0 for commands that need none.
+// Entry point of the back end: executes the commands of a buffer, and returns the result of the last one. While a
+// device exists, all calls must come from the same thread. device: its id, or 0 for commands that need none.
 using DdiExecuteProc = DdiResult (*)(u32 device, u32 bytes, const void * records);
 DdiResult Dx9DdiExecute(u32 device, u32 bytes, const void * records);

@@ -1,4 +1,4 @@
-// grhandle.h - the handles that the renderer gives out. Each module's header says what they stand for.
+// grhandle.h - handle types of the renderer. The header of each module describes the objects.
 #pragma once
 #include "base/rtl/handle.h"
 
@@ -13,7 +13,7 @@ HANDLE_TYPE(HGrPerfGraph);
 HANDLE_TYPE(HGrTexture);
 HANDLE_TYPE(HGrTextureSheet);
 
-// Whoever takes a geometry set takes geometry that changes with every frame too.
+// The kinds of geometry that change every frame derive from it, so that models accept them, too.
 HANDLE_TYPE(HGrGeoset);
 #define GR_GEOMETRY_HANDLE(name)                                                                             \
     struct name##Rec : HGrGeosetRec {                                                                        \
@@ -26,7 +26,7 @@ GR_GEOMETRY_HANDLE(HGrCloud);
 GR_GEOMETRY_HANDLE(HGrLightning);
 GR_GEOMETRY_HANDLE(HGrStreak);
 
-struct HGrTextureCubeRec : HGrTextureRec {  // and whoever takes a texture takes a cube
+struct HGrTextureCubeRec : HGrTextureRec {  // functions that take a texture also accept a cube texture
     static constexpr const char * TYPE_NAME = "HGrTextureCube";
 };
 using HGrTextureCube = HGrTextureCubeRec *;

@@ -1,4 +1,4 @@
-// grdevint.h - the device object, for the renderer's own modules.
+// grdevint.h - the device object. Internal to the renderer.
 #pragma once
 #include "engine/gr/core/grdev.h"
 #include "engine/gr/core/grobject.h"
@@ -16,7 +16,7 @@ struct GrFogState {
     f32 hazeEnd;
 };
 
-struct DdiBits {  // a set of ids
+struct DdiIdSet {  // one bit per id
     TArray<u32> words;
 
     bool Test(u32 bit) const { return bit / 32 < words.Count() && words[bit / 32] >> (bit % 32) & 1; }
@@ -27,9 +27,9 @@ struct DdiBits {  // a set of ids
     void Reset(u32 bit) { words[bit / 32] &= ~(1u << (bit % 32)); }
 };
 
-struct DdiResidency {       // what the device keeps copies of
-    DdiBits held[DDI_IDS];  // by type
-    DdiBits texturesUsed;   // since the last flush
+struct DdiResidency {
+    DdiIdSet residentIds[DDI_IDS];  // objects that the device has a copy of, by type
+    DdiIdSet usedTextures;          // since the last flush
 };
 
 class GrDevice : public GrIdObject {
@@ -49,21 +49,21 @@ public:
 
     GrInterface m_interface;
     u32 m_metrics[GR_MODES][GR_METRICS] = {};
-    u32 m_validMetrics[GR_MODES] = {};  // one bit a metric that has a value
+    u32 m_validMetrics[GR_MODES] = {};  // bit n: metric n has a value
     GrMode m_mode = GR_MODES;
     u32 m_dirty = DDI_DIRTY_ALL;
     TArray<char> m_title;
-    TArray<GrFloat4> m_constants;  // by index of the registry of material constants
+    TArray<GrFloat4> m_constants;  // by index of the material constant
 
     bool m_inFrame = false;
     bool m_inSubFrame = false;
-    bool m_wasReset = false;  // since the last end of frame
+    bool m_wasReset = false;  // in this frame
     u32 m_resetCount = 0;
 
-    TArray<GrFogState> m_fog;  // never empty
+    TArray<GrFogState> m_fog;  // stack, never empty
     GrRef<GrTexture> m_cursor;
     GrRef<GrTexture> m_renderTarget;
-    TArray<GrModel *> m_models;  // drawn in this sub-frame; each holds a reference
+    TArray<GrModel *> m_models;  // drawn in this sub-frame; owns a reference to each
 
     GrDebugMode m_debugMode = GR_DEBUG_NONE;
     bool IsLightingForced() const { return m_debugMode >= GR_DEBUG_LIGHTS_CLEARED_1; }
@@ -73,9 +73,9 @@ public:
     u64 m_lastFrameTime = 0;
 };
 
-GrDevice * GrDeviceGetDefault();                  // or null
-GrDevice * GrDeviceFromHandle(HGrDevice device);  // null: the default one; reported when there is none
+GrDevice * GrDeviceGetDefault();                  // null: none
+GrDevice * GrDeviceFromHandle(HGrDevice device);  // null: the default device; reports if there is none
 
-void GrDeviceBeginSubFrame(GrDevice * device);  // harmless when one is open
-bool GrDeviceCloseSubFrame(GrDevice * device);  // sends everything; false as GrDeviceFlush
-void GrDeviceApplyPending(GrDevice * device);   // settings that the back end does not know yet
+void GrDeviceBeginSubFrame(GrDevice * device);  // no effect within a sub-frame
+bool GrDeviceCloseSubFrame(GrDevice * device);  // flushes the commands; false: see GrDeviceFlush
+void GrDeviceApplyPending(GrDevice * device);   // sends changed settings to the back end

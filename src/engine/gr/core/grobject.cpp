@@ -3,20 +3,20 @@
 #include "base/rtl/log.h"
 #include "base/rtl/mem.h"
 
-// --- The managers of ids --------------------------------------------------------------------------
+// --- Id managers ----------------------------------------------------------------------------------
 
 struct IdMgr {
     CritSect lock;
     u32 firstFree = 0;  // 0: none
-    u32 used = 0;       // ids ever handed out
-    u32 count = 0;
+    u32 highestId = 0;  // ever assigned
+    u32 liveCount = 0;
 };
 
 static constexpr u32 FIRST_CAPACITY = 64;
 static constinit IdMgr s_idMgr[DDI_IDS];
 constinit std::atomic<IdTable *> g_idTables[DDI_IDS];
 
-static uptr IdSlotFree(u32 next) { return uptr{next} << 1 | 1; }
+static uptr MakeFreeSlot(u32 nextFree) { return uptr{nextFree} << 1 | 1; }
 
 static IdTable * IdTableGrow(IdTable * older) {
     const u32 capacity = older ? older->capacity * 2 : FIRST_CAPACITY;
@@ -36,35 +36,35 @@ u32 IdMgrAdd(DdiIdType type, GrIdObject * object) {
     if (id) {
         mgr.firstFree = static_cast<u32>(table->slots[id].load(std::memory_order_relaxed) >> 1);
     } else {
-        id = ++mgr.used;
+        id = ++mgr.highestId;
         if (!table || id >= table->capacity) {
             table = IdTableGrow(table);
             g_idTables[type].store(table, std::memory_order_release);
         }
     }
     table->slots[id].store(reinterpret_cast<uptr>(object), std::memory_order_release);
-    ++mgr.count;
+    ++mgr.liveCount;
     return id;
 }
 
 void IdMgrRemove(DdiIdType type, u32 id) {
     IdMgr & mgr = s_idMgr[type];
     CritSectGuard guard(&mgr.lock);
-    // A free id that was freed again would be handed out twice.
+    // Freeing an id twice would assign it to two objects later.
     if (!VERIFY(IdMgrGet(type, id))) return;
-    g_idTables[type].load(std::memory_order_relaxed)->slots[id].store(IdSlotFree(mgr.firstFree));
+    g_idTables[type].load(std::memory_order_relaxed)->slots[id].store(MakeFreeSlot(mgr.firstFree));
     mgr.firstFree = id;
-    --mgr.count;
+    --mgr.liveCount;
 }
 
 u32 IdMgrLimit(u32 type) {
     CritSectGuard guard(&s_idMgr[type].lock);
-    return s_idMgr[type].used + 1;
+    return s_idMgr[type].highestId + 1;
 }
 
 u32 IdMgrCount(u32 type) {
     CritSectGuard guard(&s_idMgr[type].lock);
-    return s_idMgr[type].count;
+    return s_idMgr[type].liveCount;
 }
 
 // --- Objects --------------------------------------------------------------------------------------
@@ -88,7 +88,7 @@ void GrIdObject::DropId() {
 }
 
 GrIdObject * GrIdObjectFromHandle(const HandleRec * handle, u32 accessKey, DdiIdType type) {
-    // Geometry sets and dynamic sets share a key: the type tells them apart.
+    // Geosets and dynasets have the same access key, so the type must be checked, too.
     auto * object = HandleGetObject<GrIdObject>(handle, accessKey);
     if (!VERIFY(object)) return nullptr;
     if (object->IdType() == type) return object;

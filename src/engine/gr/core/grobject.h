@@ -1,15 +1,15 @@
-// grobject.h - objects of the renderer that a device back end can name.
+// grobject.h - renderer objects with an id, by which a device back end refers to them.
 //
-// A GrIdObject is a counted object that also carries an id, small and unique among objects of its type
-// while it lives. Commands and callbacks name objects by type and id alone; a back end never holds a
-// pointer of ours. Ids are reused, the last one given back first, and 0 is never handed out.
+// A GrIdObject is reference-counted, and has a small id that is unique among the live objects of its type. Back ends
+// never have pointers to objects: commands and callbacks use type and id. Freed ids are reused, the latest first. No
+// object has id 0.
 //
-// The residency table remembers which device holds a copy of which object. When an object changes or
-// dies, DdiIdRelease sends each of those devices the command to drop its copy. That command travels
-// ahead of everything else of a flush, so a reused id never meets an old copy.
+// Residency tables record which device has a copy of which object. When an object changes or is destroyed,
+// DdiIdRelease sends these devices the command to free their copies. A flush sends these commands first, so that a
+// reused id never refers to an old copy.
 //
-// Ids may be looked up, made and dropped on any thread, and a look-up takes no lock. Residency belongs
-// to the thread that drives the devices.
+// The id managers are thread-safe, and a look-up takes no lock. Residency is only for the thread that owns the
+// devices.
 #pragma once
 #include "base/rtl/handle.h"
 #include "base/rtl/prop.h"
@@ -22,7 +22,7 @@ public:
     u32 Id() const { return m_id; }              // DDI_INVALID_ID: none
     DdiIdType IdType() const { return m_type; }  // DDI_IDS: none
 
-    void AssignId(DdiIdType type);  // the object has none
+    void AssignId(DdiIdType type);  // the object must not have an id yet
     void DropId();
 
 protected:
@@ -35,34 +35,33 @@ private:
     DdiIdType m_type = DDI_IDS;
 };
 
-// --- The managers of ids, one a type --------------------------------------------------------------
+// --- Id managers, one per type --------------------------------------------------------------------
 
 u32 IdMgrAdd(DdiIdType type, GrIdObject * object);
 void IdMgrRemove(DdiIdType type, u32 id);
 u32 IdMgrCount(u32 type);  // objects with an id
-u32 IdMgrLimit(u32 type);  // every id is below it
+u32 IdMgrLimit(u32 type);  // all ids are below this
 
-// A slot holds an object, or, with its lowest bit set, the next free id. Readers take no lock, so a full
-// table is replaced by a larger one and kept for those who still look at it: all old tables together are
-// no larger than the current one.
+// A slot contains a pointer to an object or, if its lowest bit is set, the next free id. Since readers take no lock,
+// a full table is not freed but replaced by one of twice the size: other threads may still read it.
 struct IdTable {
     IdTable * older;
     u32 capacity;
     std::atomic<uptr> slots[];
 };
-extern std::atomic<IdTable *> g_idTables[DDI_IDS];  // null before a type's first object
+extern std::atomic<IdTable *> g_idTables[DDI_IDS];  // null until a type has its first object
 
-inline GrIdObject * IdMgrGet(DdiIdType type, u32 id) {  // null for an id that names nothing
+inline GrIdObject * IdMgrGet(DdiIdType type, u32 id) {  // null: no object has this id
     const IdTable * table = g_idTables[type].load(std::memory_order_acquire);
     if (!table || id >= table->capacity) return nullptr;
     const uptr slot = table->slots[id].load(std::memory_order_acquire);
     return slot & 1 ? nullptr : reinterpret_cast<GrIdObject *>(slot);
 }
 
-// --- From handles and ids to objects ----------------------------------------------------------------
+// --- Objects by handle or id ------------------------------------------------------------------------
 //
-// Classes say what they are: ID_TYPE, and ACCESS_KEY when they stand behind handles. A handle or id of
-// something else, or of nothing, is reported and gives null; the caller returns its neutral result.
+// Each class defines its ID_TYPE, and its ACCESS_KEY if it has handles. For a wrong or invalid handle or id, these
+// functions report an error and return null.
 
 GrIdObject * GrIdObjectFromHandle(const HandleRec * handle, u32 accessKey, DdiIdType type);
 GrIdObject * GrIdObjectFromId(u32 id, DdiIdType type);
@@ -83,7 +82,7 @@ inline T * GrIdDerefId(u32 id) {
     return static_cast<T *>(GrIdObjectFromId(id, T::ID_TYPE));
 }
 
-// A counted reference as a member: takes and drops the count by itself.
+// Owns a reference to an object.
 template <class T>
 class GrRef {
 public:
@@ -117,11 +116,12 @@ private:
 class GrDevice;
 
 void DdiIdMarkResident(u32 device, DdiIdType type, u32 id);
-void DdiIdRelease(DdiIdType type, u32 id);  // every device that holds the object drops its copy
+void DdiIdRelease(DdiIdType type, u32 id);  // all devices free their copies of the object
 void DdiResidencyFreeDevice(GrDevice * device);
 
-// Textures that the device should have. Of fewer than 32 ids the mask picks some; DDI_INVALID_ID is skipped.
+// Marks textures as used, so that the next flush makes them resident. Bit n of the mask selects textures[n]; from 32
+// textures on, all are selected. Skips DDI_INVALID_ID.
 void DdiTextureMarkUsed(GrDevice * device, u32 count, const u32 * textures, u32 mask);
-void DdiTextureUsedSend(GrDevice * device);                 // at the start of a flush
-void DdiTextureUsedClear(GrDevice * device);                // at its end
-void DdiTextureChanged(u32 texture, const GrRectu & rect);  // devices that hold it read the area again
+void DdiTextureUsedSend(GrDevice * device);                 // call at the start of a flush
+void DdiTextureUsedClear(GrDevice * device);                // call at the end of a flush
+void DdiTextureChanged(u32 texture, const GrRectu & rect);  // devices with a copy update this rectangle

@@ -9,37 +9,38 @@ struct GrPerfFrame {
     u32 ms;
 };
 
-// The frames of the last second and the one before them, oldest first from s_oldest on. What lies before
-// it is dropped once it is half of the array.
-static TArray<GrPerfFrame> s_frames;
-static u32 s_oldest;
+// Counters at the end of each frame of the last second, and of the frame before it. They begin at s_oldestIndex;
+// older entries are deleted once they fill half of the array.
+static TArray<GrPerfFrame> s_history;
+static u32 s_oldestIndex;
 
 static constexpr u32 HISTORY_MS = 1000;
 
-static TArray<GrPerfFrame> & Frames() {
-    if (s_frames.IsEmpty()) s_frames.Add({{}, TimeGetMs()});
-    return s_frames;
+static TArray<GrPerfFrame> & History() {
+    if (s_history.IsEmpty()) s_history.Add({{}, TimeGetMs()});
+    return s_history;
 }
 
 void GrPerfEndFrame() {
-    TArray<GrPerfFrame> & frames = Frames();
+    TArray<GrPerfFrame> & frames = History();
     ++g_grCounters[GR_COUNTER_FRAMES];
     GrPerfFrame & frame = *frames.AddUninit();
     MemCopy(frame.counters, g_grCounters, sizeof(frame.counters));
     frame.ms = TimeGetMs();
 
-    while (s_oldest + 1 < frames.Count() && frame.ms - frames[s_oldest + 1].ms >= HISTORY_MS) ++s_oldest;
-    if (s_oldest * 2 > frames.Count()) {
-        frames.Delete(0, s_oldest);
-        s_oldest = 0;
+    while (s_oldestIndex + 1 < frames.Count() && frame.ms - frames[s_oldestIndex + 1].ms >= HISTORY_MS)
+        ++s_oldestIndex;
+    if (s_oldestIndex * 2 > frames.Count()) {
+        frames.Delete(0, s_oldestIndex);
+        s_oldestIndex = 0;
     }
 }
 
 u32 GrPerfGetCounter(GrCounter counter, GrPeriod period) {
     if (!VERIFY(counter < GR_COUNTERS) || !VERIFY(period < GR_PERIODS)) return 0;
-    const TArray<GrPerfFrame> & frames = Frames();
+    const TArray<GrPerfFrame> & frames = History();
     const u32 * newest = frames.Top().counters;
-    const u32 * oldest = frames[s_oldest].counters;
+    const u32 * oldest = frames[s_oldestIndex].counters;
     switch (period) {
     case GR_PERIOD_AVERAGE: {
         const u32 count = newest[GR_COUNTER_FRAMES] - oldest[GR_COUNTER_FRAMES];
@@ -48,7 +49,7 @@ u32 GrPerfGetCounter(GrCounter counter, GrPeriod period) {
     case GR_PERIOD_CURRENT: return g_grCounters[counter] - newest[counter];
     case GR_PERIOD_LAST: {
         const u32 last = frames.Count() - 1;
-        return newest[counter] - frames[last > s_oldest ? last - 1 : last].counters[counter];
+        return newest[counter] - frames[last > s_oldestIndex ? last - 1 : last].counters[counter];
     }
     case GR_PERIOD_SECOND: return newest[counter] - oldest[counter];
     default: return newest[counter];
@@ -56,11 +57,11 @@ u32 GrPerfGetCounter(GrCounter counter, GrPeriod period) {
 }
 
 void GrPerfAddCounter(GrCounter counter, u32 amount) {
-    constexpr u32 ofBackEnd =
+    constexpr u32 backEndCounters =
         1u << GR_COUNTER_DRAW_CALLS | 1u << GR_COUNTER_MATERIALS | 1u << GR_COUNTER_MATERIAL_PASSES |
         1u << GR_COUNTER_VERTICES_HARDWARE_TRANSFORM | 1u << GR_COUNTER_VERTICES_SOFTWARE_TRANSFORM |
         1u << GR_COUNTER_VIDMEM_RESOURCES | 1u << GR_COUNTER_VIDMEM_TOTAL;
     if (!VERIFY(counter < GR_COUNTERS)) return;
-    VERIFY(ofBackEnd >> counter & 1);
+    VERIFY(backEndCounters >> counter & 1);
     GrPerfCount(counter, amount);
 }

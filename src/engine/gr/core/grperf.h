@@ -1,23 +1,23 @@
-// grperf.h - what the renderer counts, and the graphs that show it.
+// grperf.h - performance counters of the renderer, and performance graphs.
 //
-// The counters run from the start of the program and never go back. Each end of frame keeps a copy of
-// them for about a second, so that a reader may ask for a frame's figures or for a rate:
+// The counters count up from the start of the program. Each frame's end saves a copy for about a second, to compute
+// counts per frame and per second:
 // GrPerfGetCounter(GR_COUNTER_FRAMES, GR_PERIOD_SECOND) is the frame rate.
 //
-// A performance graph is drawn by the back end over the picture, while the performance display is on.
-// Its owner adds a value a series whenever it has one. Each device owns the graph of its frame times.
+// The back end draws the performance graphs over the frame while GR_DEBUG_PERFORMANCE is on. A graph's owner adds one
+// value per series at a time. Each device has a graph of its frame times.
 //
-// One thread, the one that draws.
+// Only for the rendering thread.
 #pragma once
 #include "engine/gr/ddi.h"
 #include "engine/gr/grhandle.h"
 
 enum GrPeriod : u32 {
-    GR_PERIOD_AVERAGE,  // a frame, over the last second
+    GR_PERIOD_AVERAGE,  // average per frame over the last second
     GR_PERIOD_CURRENT,  // the current frame so far
-    GR_PERIOD_LAST,     // the last finished frame
+    GR_PERIOD_LAST,     // the last complete frame
     GR_PERIOD_SECOND,   // the last second
-    GR_PERIOD_TOTAL,    // up to the last end of frame
+    GR_PERIOD_TOTAL,    // from the start to the end of the last frame
     GR_PERIODS,
 };
 
@@ -34,15 +34,15 @@ struct GrPerfGraphDef {
     const u32 * seriesColors;  // ARGB
     f32 minimum;
     f32 maximum;
-    u32 toggleCount;  // at most 32 switches that the display offers
+    u32 toggleCount;  // at most 32; the player switches them by key
     const char16_t * const * toggleNames;
 };
 
 HGrPerfGraph GrPerfGraphCreate(const GrPerfGraphDef & def);
-void GrPerfGraphSetValues(HGrPerfGraph graph, const f32 * values);  // one a series
+void GrPerfGraphSetValues(HGrPerfGraph graph, const f32 * values);  // one value per series
 
 class GrPerfGraph;
-// The object, without a handle; null is reported.
+// The same without a handle. The caller must release the graph.
 GrPerfGraph * IGrPerfGraphCreate(const GrPerfGraphDef & def);
 void IGrPerfGraphSetValues(GrPerfGraph * graph, const f32 * values);
 void IGrPerfGraphRelease(GrPerfGraph * graph);

@@ -6,13 +6,13 @@
 
 static constexpr u32 MAX_TOGGLES = 32;
 
-struct GrNames {
+struct GrNameList {
     TArray<char16_t *> names;
 
-    GrNames(const char16_t * const * source, u32 count) {
+    GrNameList(const char16_t * const * source, u32 count) {
         for (u32 i = 0; i < count; ++i) names.Add(StrDup(source[i]));
     }
-    ~GrNames() {
+    ~GrNameList() {
         for (char16_t * name : names) MemFree(name);
     }
 };
@@ -28,9 +28,9 @@ public:
         seriesColors.AddArray(def.seriesColors, def.seriesCount);
     }
 
-    GrNames title;
-    GrNames seriesNames;
-    GrNames toggleNames;
+    GrNameList title;
+    GrNameList seriesNames;
+    GrNameList toggleNames;
     TArray<u32> seriesColors;
     f32 minimum;
     f32 maximum;
@@ -75,7 +75,7 @@ void GrPerfGraphSetValues(HGrPerfGraph handle, const f32 * values) {
 }
 
 void DdiPerfGraphGetDescription(u32 id, DdiPerfGraph * description) {
-    // The back end may still show a graph that is gone.
+    // The back end may still display a graph that was destroyed.
     const auto * graph = static_cast<GrPerfGraph *>(IdMgrGet(DDI_ID_PERF_GRAPH, id));
     if (!graph) {
         description->seriesCount = 0;

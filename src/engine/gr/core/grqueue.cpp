@@ -1,34 +1,34 @@
 #include "engine/gr/core/grqueue.h"
 #include "engine/gr/core/grdev.h"
 
-static constexpr u32 QUEUE_CHUNK = 65536;
+static constexpr u32 QUEUE_GROWTH_BYTES = 65536;
 
 static DdiExecuteProc s_backEnd = Dx9DdiExecute;
 
 DdiExecuteProc DdiSetBackEnd(DdiExecuteProc proc) { return std::exchange(s_backEnd, proc); }
 
-static DdiResult Execute(GrInterface interfaceId, u32 device, u32 bytes, const void * records) {
+static DdiResult Execute(GrInterface interfaceId, u32 deviceId, u32 bytes, const void * records) {
     switch (interfaceId) {
-    case GR_INTERFACE_DX9: return s_backEnd(device, bytes, records);
+    case GR_INTERFACE_DX9: return s_backEnd(deviceId, bytes, records);
     case GR_INTERFACE_STUB: return DDI_NOT_POSSIBLE;
     default: ASSERT_NO_CASE(interfaceId);
     }
 }
 
-DdiResult DdiExecute(GrInterface interfaceId, u32 device, const GrCommand * record) {
-    return Execute(interfaceId, device, record->size, record);
+DdiResult DdiExecute(GrInterface interfaceId, u32 deviceId, const GrCommand * record) {
+    return Execute(interfaceId, deviceId, record->size, record);
 }
 
 GrQueues::GrQueues() {
-    for (TArray<u8> & queue : bytes) queue.SetChunk(QUEUE_CHUNK);
+    for (TArray<u8> & queue : buffers) queue.SetChunk(QUEUE_GROWTH_BYTES);
 }
 
-DdiResult GrQueues::Send(GrInterface interfaceId, u32 device) {
+DdiResult GrQueues::Send(GrInterface interfaceId, u32 deviceId) {
     DdiResult result = DDI_OK;
     for (flushingQueue = 0; flushingQueue < GR_QUEUES; ++flushingQueue) {
-        TArray<u8> & queue = bytes[flushingQueue];
+        TArray<u8> & queue = buffers[flushingQueue];
         if (queue.IsEmpty()) continue;
-        result = Execute(interfaceId, device, queue.Count(), queue.Data());
+        result = Execute(interfaceId, deviceId, queue.Count(), queue.Data());
         queue.Clear();
     }
     return result;

@@ -1,14 +1,13 @@
-// grqueue.h - the way from the renderer to a device back end.
+// grqueue.h - command queues from the renderer to a device back end.
 //
-// Each device has three queues of command records. A flush hands them over in order: first what devices
-// must free, then what changed, then the frame. So an id that is reused names nothing old any more when
-// the first command with its new meaning arrives.
+// Each device has three queues. A flush sends them in order: objects to free, changed resources, then the frame's
+// commands. So old copies of an object are freed before a command uses its id for a new one.
 //
-// Records are written in place. A pointer to one holds only until the next record is made; whoever must
-// complete a record later remembers its offset. While a queue is being sent, the back end may call back
-// and cause further commands for it: they go into the next queue.
+// Records are written in place. A pointer to a record is only valid until the next one is allocated; to complete a
+// record later, remember its offset. While a queue is being sent, the back end's callbacks may add commands to it.
+// They go into the next queue instead.
 //
-// One thread, the one that drives the devices.
+// Only for the thread that owns the devices.
 #pragma once
 #include "base/rtl/array.h"
 #include "engine/gr/ddi.h"
@@ -23,28 +22,28 @@ enum GrQueue : u32 {
 enum GrInterface : u32;  // grdev.h
 
 struct GrQueues {
-    TArray<u8> bytes[GR_QUEUES];
-    u32 flushingQueue = GR_QUEUES;  // the queue being sent
+    TArray<u8> buffers[GR_QUEUES];
+    u32 flushingQueue = GR_QUEUES;  // GR_QUEUES: none
 
     GrQueues();
-    u32 Open(u32 queue) const { return queue == flushingQueue ? (queue + 1) % GR_QUEUES : queue; }
-    // A record with zeros in its fixed part; what trails is not cleared.
+    u32 WritableQueue(u32 queue) const { return queue == flushingQueue ? (queue + 1) % GR_QUEUES : queue; }
+    // Adds a record. Its fixed part is zero, the trailing bytes are undefined.
     template <class T>
     T * Alloc(GrQueue queue, u32 type, u32 trailingBytes) {
         const u32 size = DdiRecordSize(sizeof(T), trailingBytes);
-        T * record = reinterpret_cast<T *>(bytes[Open(queue)].AddUninit(size));
+        T * record = reinterpret_cast<T *>(buffers[WritableQueue(queue)].AddUninit(size));
         *record = {};
         record->size = size;
         record->type = type;
         return record;
     }
-    // Sends everything; the result of the last queue that held something.
+    // Sends all queues. Returns the result of the last one that was not empty.
     DdiResult Send(GrInterface interfaceId, u32 device);
 };
 
 class GrDevice;
 GrQueues * GrDeviceGetQueues(GrDevice * device);
-GrDevice * GrDeviceFromId(u32 device);  // reported when it names none
+GrDevice * GrDeviceFromId(u32 id);      // null: no such device, which is reported
 bool GrDeviceFlush(GrDevice * device);  // false: the back end refused the last command
 
 template <class T>
@@ -57,10 +56,10 @@ inline T * GrDeviceAllocCommandById(u32 device, GrQueue queue = GR_QUEUE_FRAME, 
     return object ? GrDeviceAllocCommand<T>(object, queue, trailingBytes) : nullptr;
 }
 
-// Records that need no device, or no queue, go to the back end at once.
+// Sends a single command immediately, past the queues.
 DdiResult DdiExecute(GrInterface interfaceId, u32 device, const GrCommand * record);
 
-// Tests put a recording back end in the place of the real one; gives the previous.
+// For tests: replaces the back end, and returns the previous one.
 DdiExecuteProc DdiSetBackEnd(DdiExecuteProc proc);
 
 extern const DdiCallbackTable g_ddiCallbacks;

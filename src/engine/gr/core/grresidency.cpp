@@ -1,29 +1,29 @@
-// Which device holds a copy of which object.
+// Records which device has a copy of which object.
 #include "engine/gr/core/grdevint.h"
 
-static bool s_everHeld[DDI_IDS];  // most types never are: skips the search
+static bool s_wasEverResident[DDI_IDS];  // by type; avoids the search for the many types that never are
 
-// From the newest device to the oldest.
+// From the highest device id to the lowest.
 template <class F>
-static void ForDevicesThatHold(DdiIdType type, u32 id, const F & visit) {
-    if (!s_everHeld[type]) return;
+static void ForDevicesWithCopy(DdiIdType type, u32 id, const F & visit) {
+    if (!s_wasEverResident[type]) return;
     for (u32 i = IdMgrLimit(DDI_ID_DEVICE); --i;) {
         auto * device = static_cast<GrDevice *>(IdMgrGet(DDI_ID_DEVICE, i));
-        if (device && device->m_residency.held[type].Test(id)) visit(device);
+        if (device && device->m_residency.residentIds[type].Test(id)) visit(device);
     }
 }
 
 void DdiIdMarkResident(u32 deviceId, DdiIdType type, u32 id) {
     GrDevice * device = VERIFY(type < DDI_IDS) ? GrDeviceFromId(deviceId) : nullptr;
     if (!device) return;
-    device->m_residency.held[type].Set(id);
-    s_everHeld[type] = true;
+    device->m_residency.residentIds[type].Set(id);
+    s_wasEverResident[type] = true;
 }
 
 void DdiIdRelease(DdiIdType type, u32 id) {
     if (!VERIFY(type < DDI_IDS)) return;
-    ForDevicesThatHold(type, id, [&](GrDevice * device) {
-        device->m_residency.held[type].Reset(id);
+    ForDevicesWithCopy(type, id, [&](GrDevice * device) {
+        device->m_residency.residentIds[type].Reset(id);
         auto * free = GrDeviceAllocCommand<DdiCmdFree>(device, GR_QUEUE_FREES);
         free->idType = type;
         free->id = id;
@@ -35,13 +35,13 @@ void DdiResidencyFreeDevice(GrDevice * device) { device->m_residency = {}; }
 void DdiTextureMarkUsed(GrDevice * device, u32 count, const u32 * textures, u32 mask) {
     for (u32 i = 0; i < count; ++i) {
         if (textures[i] != DDI_INVALID_ID && (count >= 32 || mask >> i & 1))
-            device->m_residency.texturesUsed.Set(textures[i]);
+            device->m_residency.usedTextures.Set(textures[i]);
     }
 }
 
-// Once a texture was marked the device is told at every flush, also that none is used.
+// Once a texture has been marked, every flush sends the set, even if it is empty.
 void DdiTextureUsedSend(GrDevice * device) {
-    const TArray<u32> & words = device->m_residency.texturesUsed.words;
+    const TArray<u32> & words = device->m_residency.usedTextures.words;
     if (words.IsEmpty()) return;
     const u32 bytes = words.Count() * static_cast<u32>(sizeof(u32));
     auto * used = GrDeviceAllocCommand<DdiCmdTexturesUsed>(device, GR_QUEUE_RESOURCES, bytes);
@@ -50,12 +50,12 @@ void DdiTextureUsedSend(GrDevice * device) {
 }
 
 void DdiTextureUsedClear(GrDevice * device) {
-    TArray<u32> & words = device->m_residency.texturesUsed.words;
+    TArray<u32> & words = device->m_residency.usedTextures.words;
     MemZero(words.Data(), usize{words.Count()} * sizeof(u32));
 }
 
 void DdiTextureChanged(u32 texture, const GrRectu & rect) {
-    ForDevicesThatHold(DDI_ID_TEXTURE, texture, [&](GrDevice * device) {
+    ForDevicesWithCopy(DDI_ID_TEXTURE, texture, [&](GrDevice * device) {
         auto * changed = GrDeviceAllocCommand<DdiCmdTextureRect>(device, GR_QUEUE_RESOURCES);
         changed->texture = texture;
         changed->rect = rect;

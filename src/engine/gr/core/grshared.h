@@ -1,11 +1,14 @@
-// grshared.h - one object for equal requests.
+// grshared.h - interning: requests for equal content share one object.
 //
-// Materials and what they are made of never change after they are made, so a second request for the same
-// content gets the object of the first one. That saves memory, and the device draws what has one object
-// together. The table holds no reference: an object leaves it as it dies.
+// Materials, their shaders and their texture lists are immutable, so equal ones can be the same object. This saves
+// memory, and draws with the same object are batched. The table owns no reference: objects remove themselves when
+// they are destroyed.
 //
-//     class GrThing : public CHandleObject, public GrInterned { u32 ContentHash() const; bool IsSame(const GrThing &) const; };
-//     GrRef<GrThing> thing = s_things.Intern(new GrThing(...));
+//     class GrExample : public CHandleObject, public GrInterned {
+//         u32 ContentHash() const;
+//         bool IsSame(const GrExample &) const;
+//     };
+//     GrRef<GrExample> example = s_examples.Intern(new GrExample(...));
 #pragma once
 #include "base/rtl/hash.h"
 #include "engine/gr/core/grobject.h"
@@ -16,8 +19,8 @@ public:
     GrInterned(const GrInterned &) = delete;
     inline ~GrInterned();
 
-    void * table = nullptr;  // while it is in one
-    u32 hash = 0;            // of the content as it came in: some of it may be completed later
+    void * table = nullptr;  // null: in no table
+    u32 hash = 0;            // of the content when it was interned; objects may be completed later
     THashLink link;
 };
 
@@ -30,22 +33,22 @@ GrInterned::~GrInterned() {
 template <class T>
 class GrInternTable {
 public:
-    // Gives the equal object that there is already, or this one. `isNew` tells which.
-    GrRef<T> Intern(T * fresh, bool * isNew = nullptr) {
-        GrRef<T> object(fresh);
-        const u32 hash = fresh->ContentHash();
-        for (GrInterned * at = m_table.Find(hash); at; at = m_table.FindNext(at)) {
-            T * other = static_cast<T *>(at);
-            if (!other->IsSame(*fresh)) continue;
+    // Returns the table's object with the same content, else adds and returns `candidate`. isNew: it was added.
+    GrRef<T> Intern(T * candidate, bool * isNew = nullptr) {
+        GrRef<T> candidateRef(candidate);
+        const u32 hash = candidate->ContentHash();
+        for (GrInterned * entry = m_table.Find(hash); entry; entry = m_table.FindNext(entry)) {
+            T * existing = static_cast<T *>(entry);
+            if (!existing->IsSame(*candidate)) continue;
             if (isNew) *isNew = false;
-            return GrRef<T>(other);
+            return GrRef<T>(existing);
         }
-        GrInterned * entry = fresh;
+        GrInterned * entry = candidate;
         entry->hash = hash;
         entry->table = &m_table;
         m_table.Add(entry);
         if (isNew) *isNew = true;
-        return object;
+        return candidateRef;
     }
     u32 Count() const { return m_table.Count(); }
 
@@ -53,7 +56,7 @@ private:
     GrInternHash m_table;
 };
 
-// A running hash over several pieces of content.
+// Combines the hashes of several arrays and numbers.
 struct GrContentHash {
     u32 value = 0;
 

@@ -1,4 +1,4 @@
-// What a device back end may ask of the renderer: one table, filled by all modules.
+// The callback table through which a device back end reads the renderer's objects.
 #include "engine/gr/core/grdevint.h"
 #include "engine/gr/mat/grmatfile.h"
 #include "engine/gr/mat/grmatint.h"
@@ -27,7 +27,7 @@ static bool DdiDeviceGetMode(u32 id, GrMode * mode) {
     return true;
 }
 
-static HWindow DdiDeviceGetParentWindow(u32) { return nullptr; }  // the window of a device stands alone
+static HWindow DdiDeviceGetParentWindow(u32) { return nullptr; }  // device windows are top-level windows
 
 static const char * DdiDeviceGetTitle(u32 id) {
     const GrDevice * device = GrDeviceFromId(id);

@@ -1,23 +1,23 @@
-// Pictures of what was drawn.
+// Copies rendered frames to memory, for screenshots.
 #include "engine/gr/core/grdevint.h"
 #include "engine/gr/img/imgblt.h"
 
-struct Capture {
+struct FrameCapture {
     void * bits;
-    bool isTaken;  // a lost device takes none, and says nothing
+    bool isDone;  // false: the device is lost, and has not called back
 };
 
 static void ConvertCapture(void * dest, GrFormat destFormat, const Coord2u & destDims,
                            const void * sourceBits, GrFormat sourceFormat, const Coord2u & sourceDims,
                            u32 sourcePitch) {
     const u32 destPitch = static_cast<u32>(ImgCalcFormatLevelSize(destFormat, {destDims.x, 1}, 0));
-    Capture * taken = static_cast<Capture *>(dest);
-    taken->isTaken = true;
+    FrameCapture * capture = static_cast<FrameCapture *>(dest);
+    capture->isDone = true;
     if (!sourceBits) {
-        MemZero(taken->bits, usize{destPitch} * destDims.y);
+        MemZero(capture->bits, usize{destPitch} * destDims.y);
         return;
     }
-    u8 * pixels = static_cast<u8 *>(taken->bits);
+    u8 * pixels = static_cast<u8 *>(capture->bits);
     const u8 * source = static_cast<const u8 *>(sourceBits);
     const Coord2u dims = {std::min(destDims.x, sourceDims.x), std::min(destDims.y, sourceDims.y)};
     ImgBlt({&pixels, nullptr, destFormat, &destPitch}, {&source, nullptr, sourceFormat, &sourcePitch}, dims,
@@ -31,11 +31,11 @@ bool GrDeviceCaptureFrame(HGrDevice handle, GrFormat format, const Coord2u & dim
     GrDevice * device = GrDeviceFromHandle(handle);
     if (!device) return false;
     if (device->m_inSubFrame) GrDeviceCloseSubFrame(device);
-    Capture taken = {bits, false};
-    auto * capture = GrDeviceAllocCommand<DdiCmdCaptureFrame>(device);
-    capture->proc = ConvertCapture;
-    capture->destBits = &taken;
-    capture->destFormat = format;
-    capture->destDims = dims;
-    return GrDeviceFlush(device) && taken.isTaken;
+    FrameCapture capture = {bits, false};
+    auto * command = GrDeviceAllocCommand<DdiCmdCaptureFrame>(device);
+    command->proc = ConvertCapture;
+    command->destBits = &capture;
+    command->destFormat = format;
+    command->destDims = dims;
+    return GrDeviceFlush(device) && capture.isDone;
 }

@@ -30,8 +30,8 @@ GrQueues * GrDeviceGetQueues(GrDevice * device) { return &device->m_queues; }
 
 // --- Frames ---------------------------------------------------------------------------------------
 
-// What other modules do once a frame. The order is part of their contract.
-static void EndFrameSteps() {
+// Updates other modules after each frame. They rely on this order.
+static void EndFrameInModules() {
     GrFontFrameEnd();
     GrLightFrameStats();
     GrPerfEndFrame();
@@ -72,21 +72,21 @@ bool GrDeviceCloseSubFrame(GrDevice * device) {
     return result;
 }
 
-// Frame times are smoothed by an eighth a frame; what the smoothing held back is carried along, so that
-// the smooth times add up to the real ones. A long frame shows as it is.
+// Exponential smoothing. The difference from the real time is carried over to the next frames, so that both add up to
+// the same total. Long frames are not smoothed.
 static f32 SmoothFrameTime(f32 seconds) {
-    static constexpr f32 LONG_FRAME = 0.25f;
-    static constexpr f32 SHARE = 0.125f;
-    static f32 s_average;
-    static f32 s_carry;
-    if (!(seconds < LONG_FRAME)) return seconds + std::exchange(s_carry, 0.0f);
-    s_average += (seconds - s_average) * SHARE;
-    const f32 smooth = s_average + s_carry * SHARE;
-    s_carry += seconds - smooth;
-    return smooth;
+    static constexpr f32 LONG_FRAME_SECONDS = 0.25f;
+    static constexpr f32 SMOOTHING_FACTOR = 0.125f;
+    static f32 s_averageSeconds;
+    static f32 s_carriedSeconds;
+    if (!(seconds < LONG_FRAME_SECONDS)) return seconds + std::exchange(s_carriedSeconds, 0.0f);
+    s_averageSeconds += (seconds - s_averageSeconds) * SMOOTHING_FACTOR;
+    const f32 smoothed = s_averageSeconds + s_carriedSeconds * SMOOTHING_FACTOR;
+    s_carriedSeconds += seconds - smoothed;
+    return smoothed;
 }
 
-static void AddFrameTime(GrDevice * device) {
+static void RecordFrameTime(GrDevice * device) {
     if (!device->m_frameTimeGraph) return;
     const u64 now = TimeGetRealTime();
     const f32 ms = static_cast<f32>(now - std::exchange(device->m_lastFrameTime, now)) / TIME_UNITS_PER_MS;
@@ -105,23 +105,23 @@ void GrDeviceEndFrame(HGrDevice handle) {
     GrDevice * device = GrDeviceFromHandle(handle);
     if (!device) return;
     GrDeviceBeginSubFrame(device);
-    AddFrameTime(device);
+    RecordFrameTime(device);
     GrDeviceAllocCommand<DdiCmdEndFrame>(device)->wasReset = std::exchange(device->m_wasReset, false);
     GrDeviceCloseSubFrame(device);
     device->m_inFrame = false;
-    EndFrameSteps();
+    EndFrameInModules();
 }
 
 // --- Creation -------------------------------------------------------------------------------------
 
 static GrInterface ChooseInterface() {
-    static constexpr u32 CAPS_REFERENCE = 0x40000;  // a software stand-in for tests of drivers
-    static constexpr GrInterface order[] = {GR_INTERFACE_STUB, GR_INTERFACE_DX9};
+    static constexpr u32 CAPS_REFERENCE = 0x40000;  // reference rasteriser, far too slow for games
+    static constexpr GrInterface preference[] = {GR_INTERFACE_STUB, GR_INTERFACE_DX9};
     static GrInterface s_chosen;
-    for (u32 i = 0; !s_chosen && i < ArrayLength(order); ++i) {
+    for (u32 i = 0; !s_chosen && i < ArrayLength(preference); ++i) {
         u32 caps = 0;
-        if (GrDeviceGetAdapter(order[i], 0, 0, nullptr, &caps, nullptr) && !(caps & CAPS_REFERENCE))
-            s_chosen = order[i];
+        if (GrDeviceGetAdapter(preference[i], 0, 0, nullptr, &caps, nullptr) && !(caps & CAPS_REFERENCE))
+            s_chosen = preference[i];
     }
     if (!s_chosen) s_chosen = GR_INTERFACE_DX9;
     return s_chosen;
@@ -142,9 +142,10 @@ GrDevice::GrDevice(GrInterface interfaceId) : GrIdObject(ID_TYPE), m_interface(i
 }
 
 GrDevice::~GrDevice() {
-    if (m_inSubFrame) GrDeviceCloseSubFrame(this);  // its draws name models that only the device still holds
+    if (m_inSubFrame)
+        GrDeviceCloseSubFrame(this);  // its commands need models that only the device still references
     GrFontFrameEnd();
-    GrDeviceAllocCommand<DdiCmdDestroyDevice>(this);  // also after a failed creation
+    GrDeviceAllocCommand<DdiCmdDestroyDevice>(this);  // required even if creation failed
     GrDeviceFlush(this);
     DdiResidencyFreeDevice(this);
     IGrPerfGraphRelease(m_frameTimeGraph);
@@ -190,10 +191,10 @@ u32 GrDeviceGetResetCount(HGrDevice handle) {
     return device ? device->m_resetCount : 0;
 }
 
-// --- What the machine has -------------------------------------------------------------------------
+// --- Adapters and display modes -------------------------------------------------------------------
 
 template <class T>
-static T DirectCommand() {
+static T MakeCommand() {
     T record = {};
     record.size = sizeof(T);
     record.type = T::TYPE;
@@ -205,7 +206,7 @@ bool GrDeviceGetAdapter(GrInterface interfaceId, u32 adapter, u32 nameChars, cha
     if (name && nameChars) name[0] = 0;
     if (caps) *caps = 0;
     if (videoMemory) *videoMemory = 0;
-    auto record = DirectCommand<DdiCmdAdapter>();
+    auto record = MakeCommand<DdiCmdAdapter>();
     record.adapter = adapter;
     record.name = name;
     record.nameChars = nameChars;
@@ -220,7 +221,7 @@ bool GrDeviceGetDisplayMode(GrInterface interfaceId, u32 adapter, u32 index, u32
         if (output) *output = 0;
     }
     if (!VERIFY(width) || !VERIFY(height) || !VERIFY(refreshRate) || !VERIFY(colorBits)) return false;
-    auto record = DirectCommand<DdiCmdDisplayMode>();
+    auto record = MakeCommand<DdiCmdDisplayMode>();
     record.adapter = adapter;
     record.mode = index;
     record.width = width;
@@ -232,7 +233,7 @@ bool GrDeviceGetDisplayMode(GrInterface interfaceId, u32 adapter, u32 index, u32
 
 // --- Settings -------------------------------------------------------------------------------------
 
-static constexpr u32 s_metricDirty[GR_METRICS] = {
+static constexpr u32 s_metricDirtyFlags[GR_METRICS] = {
     DDI_DIRTY_COLOR_DEPTH,
     DDI_DIRTY_RESET,
     DDI_DIRTY_DIALOG_BOX_MODE,
@@ -261,7 +262,7 @@ bool GrDevice::GetMetric(GrMode mode, GrMetric metric, u32 * value) const {
 void GrDevice::SetMetric(GrMode mode, GrMetric metric, u32 value, bool raiseDirty) {
     m_metrics[mode][metric] = value;
     m_validMetrics[mode] |= 1u << metric;
-    if (raiseDirty && mode == m_mode) m_dirty |= s_metricDirty[metric];
+    if (raiseDirty && mode == m_mode) m_dirty |= s_metricDirtyFlags[metric];
 }
 
 void GrDevice::SetMode(GrMode mode, bool allDirty) {
@@ -270,14 +271,15 @@ void GrDevice::SetMode(GrMode mode, bool allDirty) {
     if (allDirty) m_dirty = DDI_DIRTY_ALL;
 }
 
-// What the back end measures is right only when it knows the settings.
-static GrDevice * UpToDate(GrDevice * device) {
+// Applies changed settings before a query, because metrics such as the window's size depend on them.
+static GrDevice * SyncSettings(GrDevice * device) {
     if (device && !device->m_inFrame) GrDeviceApplyPending(device);
     return device;
 }
 
 u32 GrDeviceGetMetric(HGrDevice handle, GrMetric metric) {
-    const GrDevice * device = VERIFY(metric < GR_METRICS) ? UpToDate(GrDeviceFromHandle(handle)) : nullptr;
+    const GrDevice * device =
+        VERIFY(metric < GR_METRICS) ? SyncSettings(GrDeviceFromHandle(handle)) : nullptr;
     u32 value = 0;
     if (device) device->GetMetric(device->m_mode, metric, &value);
     return value;
@@ -285,7 +287,7 @@ u32 GrDeviceGetMetric(HGrDevice handle, GrMetric metric) {
 
 u32 GrDeviceGetParam(HGrDevice handle, GrMode mode, GrMetric metric) {
     if (!VERIFY(mode < GR_MODES) || !VERIFY(metric < GR_METRICS)) return 0;
-    const GrDevice * device = UpToDate(GrDeviceFromHandle(handle));
+    const GrDevice * device = SyncSettings(GrDeviceFromHandle(handle));
     u32 value = 0;
     if (device) device->GetMetric(mode, metric, &value);
     return value;
@@ -299,7 +301,7 @@ void GrDeviceSetParam(HGrDevice handle, GrMode mode, GrMetric metric, u32 value)
 }
 
 GrMode GrDeviceGetMode(HGrDevice handle) {
-    const GrDevice * device = UpToDate(GrDeviceFromHandle(handle));
+    const GrDevice * device = SyncSettings(GrDeviceFromHandle(handle));
     return device ? device->m_mode : GR_MODES;
 }
 
@@ -315,14 +317,14 @@ u32 GrDeviceGetShaderLevel(u32 id) {
     return level;
 }
 
-// For operations that need the back end's answer: null inside a sub-frame.
-static GrDevice * OutsideSubFrame(HGrDevice handle) {
+// For functions that need an answer from the back end. Returns null inside a sub-frame.
+static GrDevice * GetDeviceOutsideSubFrame(HGrDevice handle) {
     GrDevice * device = GrDeviceFromHandle(handle);
     return device && VERIFY(!device->m_inSubFrame) ? device : nullptr;
 }
 
 bool GrDeviceValidate(HGrDevice handle) {
-    GrDevice * device = OutsideSubFrame(handle);
+    GrDevice * device = GetDeviceOutsideSubFrame(handle);
     if (!device) return false;
     GrDeviceApplyPending(device);
     return !device->m_dirty;
@@ -336,7 +338,7 @@ void GrDeviceDisableCaps(HGrDevice handle, u32 caps) {
 }
 
 HWindow GrDeviceGetWindow(HGrDevice handle) {
-    GrDevice * device = OutsideSubFrame(handle);
+    GrDevice * device = GetDeviceOutsideSubFrame(handle);
     if (!device) return nullptr;
     GrDeviceApplyPending(device);
     HWindow window = nullptr;
@@ -357,7 +359,7 @@ void GrDeviceSetTitle(HGrDevice handle, const char16_t * title) {
 void GrDeviceSetCursor(HGrDevice handle, HGrTexture textureHandle, const Coord2u & hotspot) {
     GrTexture * texture = nullptr;
     if (textureHandle && !(texture = GrTextureFromHandle(textureHandle))) return;
-    GrDevice * device = texture ? OutsideSubFrame(handle) : GrDeviceFromHandle(handle);
+    GrDevice * device = texture ? GetDeviceOutsideSubFrame(handle) : GrDeviceFromHandle(handle);
     if (!device) return;
     GrDeviceApplyPending(device);
     GrDeviceFlush(device);
@@ -370,7 +372,7 @@ void GrDeviceSetCursor(HGrDevice handle, HGrTexture textureHandle, const Coord2u
 }
 
 bool GrDeviceImeCommand(HGrDevice handle, GrImeCommand command, u32 argument1, u32 argument2) {
-    GrDevice * device = OutsideSubFrame(handle);
+    GrDevice * device = GetDeviceOutsideSubFrame(handle);
     if (!device) return false;
     auto * ime = GrDeviceAllocCommand<DdiCmdIme>(device);
     ime->command = command;
@@ -470,13 +472,13 @@ void GrDevicePopFog(HGrDevice handle) {
     SendHaze(device);
 }
 
-// --- Targets and pictures -------------------------------------------------------------------------
+// --- Render targets and textures ------------------------------------------------------------------
 
 void GrDeviceSetRenderTarget(HGrDevice handle, HGrTexture textureHandle, bool useDepthBuffer) {
     if (!VERIFY(textureHandle || useDepthBuffer)) return;
     GrTexture * texture = nullptr;
     if (textureHandle && !(texture = GrTextureFromHandle(textureHandle))) return;
-    GrDevice * device = texture ? OutsideSubFrame(handle) : GrDeviceFromHandle(handle);
+    GrDevice * device = texture ? GetDeviceOutsideSubFrame(handle) : GrDeviceFromHandle(handle);
     if (!device) return;
     GrDeviceApplyPending(device);
     GrDeviceFlush(device);
@@ -495,7 +497,7 @@ const GrTexture * GrDeviceGetRenderTarget(HGrDevice handle) {
 
 bool GrDeviceCopyBackBuffer(HGrDevice handle, HGrTexture textureHandle) {
     const GrTexture * texture = GrTextureFromHandle(textureHandle);
-    GrDevice * device = texture ? OutsideSubFrame(handle) : nullptr;
+    GrDevice * device = texture ? GetDeviceOutsideSubFrame(handle) : nullptr;
     if (!device) return false;
     GrDeviceAllocCommand<DdiCmdCopyBackBuffer>(device)->texture = texture->Id();
     return GrDeviceFlush(device);
@@ -518,7 +520,7 @@ DdiResult GrDeviceReset(HGrDevice handle) {
     GrDevice * device = GrDeviceFromHandle(handle);
     if (!device) return DDI_NO_DEVICE;
     GrDeviceFlush(device);
-    const auto record = DirectCommand<DdiCmdResetDevice>();
+    const auto record = MakeCommand<DdiCmdResetDevice>();
     const DdiResult result = DdiExecute(device->m_interface, device->Id(), &record);
     ++device->m_resetCount;
     return result;

@@ -1,8 +1,8 @@
-// From models to batches of draws.
+// Turns models into batches of draw commands.
 //
-// Every visible submodel goes into the list of its sort group. Each list is put in order, lights are given
-// out, and the draws are written one behind the other, with a record in between wherever the shader or the
-// textures change. A batch ends where the device's light slots do.
+// All visible submodels are sorted by sort group, and then by the rule of the group. A command selects the shader or
+// the textures wherever they change between draws. A new batch begins when the lights exceed the device's light
+// slots.
 #include "engine/gr/core/grdevint.h"
 #include "engine/gr/math/grsort.h"
 #include "engine/gr/model/grmodelint.h"
@@ -10,10 +10,10 @@
 #include <limits>
 
 enum GrSortType : u8 {
-    SORT_NONE,     // group 0 stays empty
-    SORT_NEAREST,  // by shader and textures, those with the nearest draw first: little to change and to overdraw
-    SORT_FAR_FIRST,  // strictly by depth: what is behind shows through
-    SORT_STATE,      // by shader and textures alone
+    SORT_NONE,       // group 0 is always empty
+    SORT_NEAREST,    // by shader and textures, nearest first: few state changes, little overdraw
+    SORT_FAR_FIRST,  // back to front, for translucent submodels
+    SORT_STATE,      // by shader and textures, at any depth
 };
 
 static constexpr GrSortType s_sortType[GR_SORTS] = {
@@ -21,45 +21,46 @@ static constexpr GrSortType s_sortType[GR_SORTS] = {
     SORT_FAR_FIRST, SORT_FAR_FIRST, SORT_FAR_FIRST, SORT_FAR_FIRST, SORT_FAR_FIRST, SORT_FAR_FIRST,
     SORT_STATE,     SORT_STATE,     SORT_STATE,     SORT_FAR_FIRST, SORT_FAR_FIRST};
 
-// --- The nearest depth of each shader and each set of textures ------------------------------------
+// --- Nearest depth of each shader and collage -----------------------------------------------------
 
-// There are many more ids than a call draws, and many calls in a frame: each clears only what the last one wrote.
-class GrNearestDepths {  // by id
+// The smallest depth at which a draw uses each shader or collage, by id. A frame has many calls, each with few of all
+// ids, so Reset only clears the ids that were used.
+class GrNearestDepths {
 public:
     void Reset() {
-        for (const u32 id : m_lowered) m_depths.Data()[id] = NOWHERE;
-        m_lowered.Clear();
+        for (const u32 id : m_idsWithDepth) m_depths.Data()[id] = NO_DEPTH;
+        m_idsWithDepth.Clear();
     }
-    void Lower(u32 id, f32 depth) {
-        Grow(&m_depths, id + 1, NOWHERE);
+    void LowerDepth(u32 id, f32 depth) {
+        Grow(&m_depths, id + 1, NO_DEPTH);
         f32 & nearest = m_depths.Data()[id];
-        if (nearest == NOWHERE) m_lowered.Add(id);
+        if (nearest == NO_DEPTH) m_idsWithDepth.Add(id);
         nearest = std::min(nearest, depth);
     }
-    void Cover(u32 id) {  // one that was not there yet is nearest
-        while (m_depths.Count() <= id) m_lowered.Add(m_depths.Add(0));
+    void AddMissing(u32 id) {  // new ids get depth 0, and so come first
+        while (m_depths.Count() <= id) m_idsWithDepth.Add(m_depths.Add(0));
     }
-    f32 Get(u32 id) const { return m_depths[id]; }
+    f32 GetDepth(u32 id) const { return m_depths[id]; }
 
-    // Numbers the ids that take part by their depth, equal ones by id.
+    // BeginRanks, AddToRanking for each id, then EndRanks: ranks the ids by depth, equal ones by id.
     void BeginRanks() {
-        for (const u32 id : m_ids) m_ranks.Data()[id] = DDI_INVALID_ID;
-        m_ids.Clear();
+        for (const u32 id : m_rankedIds) m_ranks.Data()[id] = DDI_INVALID_ID;
+        m_rankedIds.Clear();
         Grow(&m_ranks, m_depths.Count(), DDI_INVALID_ID);
     }
-    void TakePart(u32 id) {
-        if (std::exchange(m_ranks.Data()[id], 0) == DDI_INVALID_ID) m_ids.Add(id);
+    void AddToRanking(u32 id) {
+        if (std::exchange(m_ranks.Data()[id], 0) == DDI_INVALID_ID) m_rankedIds.Add(id);
     }
     void EndRanks() {
-        std::sort(m_ids.begin(), m_ids.end(), [depths = m_depths.Data()](u32 a, u32 b) {
+        std::sort(m_rankedIds.begin(), m_rankedIds.end(), [depths = m_depths.Data()](u32 a, u32 b) {
             return depths[a] != depths[b] ? depths[a] < depths[b] : a < b;
         });
-        for (u32 i = 0; i < m_ids.Count(); ++i) m_ranks.Data()[m_ids.Data()[i]] = i;
+        for (u32 i = 0; i < m_rankedIds.Count(); ++i) m_ranks.Data()[m_rankedIds.Data()[i]] = i;
     }
     u32 GetRank(u32 id) const { return m_ranks.Data()[id]; }
 
 private:
-    static constexpr f32 NOWHERE = std::numeric_limits<f32>::infinity();
+    static constexpr f32 NO_DEPTH = std::numeric_limits<f32>::infinity();
 
     template <class T>
     static void Grow(TArray<T> * values, u32 count, T value) {
@@ -70,67 +71,68 @@ private:
     }
 
     TArray<f32> m_depths;
-    TArray<u32> m_lowered;  // the ids that have a depth
+    TArray<u32> m_idsWithDepth;
     TArray<u32> m_ranks;
-    TArray<u32> m_ids;
+    TArray<u32> m_rankedIds;
 };
 
 static TArray<GrDrawable> s_groups[GR_SORTS];
 static GrNearestDepths s_shaderDepths;
 static GrNearestDepths s_collageDepths;
 
-static void FindNearestDepths(bool keep) {
-    if (!keep) {
+static void UpdateNearestDepths(bool keepPrevious) {
+    if (!keepPrevious) {
         s_shaderDepths.Reset();
         s_collageDepths.Reset();
     }
     for (const TArray<GrDrawable> & group : s_groups) {
         for (const GrDrawable & item : group) {
-            if (keep) {
-                s_shaderDepths.Cover(item.shader);
-                s_collageDepths.Cover(item.collage);
+            if (keepPrevious) {
+                s_shaderDepths.AddMissing(item.shader);
+                s_collageDepths.AddMissing(item.collage);
             } else {
-                s_shaderDepths.Lower(item.shader, item.depth);
-                s_collageDepths.Lower(item.collage, item.depth);
+                s_shaderDepths.LowerDepth(item.shader, item.depth);
+                s_collageDepths.LowerDepth(item.collage, item.depth);
             }
         }
     }
 }
 
-static void RankNearest() {
+static void RankByDepth() {
     s_shaderDepths.BeginRanks();
     s_collageDepths.BeginRanks();
     for (u32 group = 0; group < GR_SORTS; ++group) {
         if (s_sortType[group] != SORT_NEAREST) continue;
         for (const GrDrawable & item : s_groups[group]) {
-            s_shaderDepths.TakePart(item.shader);
-            s_collageDepths.TakePart(item.collage);
+            s_shaderDepths.AddToRanking(item.shader);
+            s_collageDepths.AddToRanking(item.collage);
         }
     }
     s_shaderDepths.EndRanks();
     s_collageDepths.EndRanks();
 }
 
-// --- Order ----------------------------------------------------------------------------------------
+// --- Sorting --------------------------------------------------------------------------------------
 
 struct GrDrawItem {
-    u64 key;  // what decides first
+    u64 key;  // primary sort key
     GrSubmodel * submodel;
 };
 
-static u64 PackState(u32 shader, u32 collage, u32 state) {  // no type of object ever has two million ids
+// 21 bits per id: no type has two million objects.
+static u64 PackStateKey(u32 shader, u32 collage, u32 state) {
     return u64{shader} << 42 | u64{collage} << 21 | state;
 }
 
-static u64 MakeKey(const GrDrawable & item, GrSortType type) {
+static u64 MakeSortKey(const GrDrawable & item, GrSortType type) {
     switch (type) {
     case SORT_NEAREST:
-        return PackState(s_shaderDepths.GetRank(item.shader), s_collageDepths.GetRank(item.collage),
-                         item.state);
+        return PackStateKey(s_shaderDepths.GetRank(item.shader), s_collageDepths.GetRank(item.collage),
+                            item.state);
     case SORT_FAR_FIRST:
-        // The bits of floats that are not negative are in the order of their values.
+        // For floats from 0 on, the bits as an integer sort in the same order as the values.
         return u64{~std::bit_cast<u32>(item.depth + 0.0f)} << 32 | item.shader;
-    default: return PackState(item.shader, item.collage, item.state);
+    default: return PackStateKey(item.shader, item.collage, item.state);
     }
 }
 
@@ -142,15 +144,15 @@ static bool IsAfter(const GrDrawItem & a, const GrDrawItem & b) {
     return first.model->state->Id() > second.model->state->Id();
 }
 
-// Equal items come out in the order that this way of sorting gives them, and players see it: a good part of
-// the interface lies at one depth. So no other sort will do there.
+// Quicksort with a fixed choice of pivots. Do not replace it: much of the interface has the same depth, so the order
+// in which this algorithm leaves equal items decides which of them is visible.
 static void SortByDepth(GrDrawItem * items, u32 count) {
     struct Range {
         u32 low;
         u32 high;
         u32 Count() const { return high - low; }
     };
-    Range stack[32];  // of the larger parts: enough for any count
+    Range stack[32];  // larger halves, sorted later; enough for any count
     u32 depth = 0;
     Range range = {0, count};
     while (range.Count() >= 2) {
@@ -184,7 +186,8 @@ static bool HasEqualKeys(const GrDrawItem * items, u32 count) {
 static void SortGroup(const TArray<GrDrawable> & group, GrSortType type, GrDrawItem * items) {
     const u32 count = group.Count();
     const auto fill = [&] {
-        for (u32 i = 0; i < count; ++i) items[i] = {MakeKey(group.Data()[i], type), group.Data()[i].submodel};
+        for (u32 i = 0; i < count; ++i)
+            items[i] = {MakeSortKey(group.Data()[i], type), group.Data()[i].submodel};
     };
     fill();
     if (count < 2) return;
@@ -195,12 +198,12 @@ static void SortGroup(const TArray<GrDrawable> & group, GrSortType type, GrDrawI
     SortByDepth(items, count);
 }
 
-// All items of all groups, in the order of drawing.
+// Returns the submodels of all groups in drawing order.
 static const TArray<GrDrawItem> & SortGroups() {
     static TArray<GrDrawItem> s_items;
     s_items.Clear();
     VERIFY(s_groups[GR_SORT_DEFAULT].IsEmpty());
-    RankNearest();
+    RankByDepth();
     for (u32 group = 1; group < GR_SORTS; ++group)
         SortGroup(s_groups[group], s_sortType[group], s_items.AddUninit(s_groups[group].Count()));
     return s_items;
@@ -208,46 +211,48 @@ static const TArray<GrDrawItem> & SortGroups() {
 
 // --- Batches --------------------------------------------------------------------------------------
 
-static bool IsLit(const GrDevice & device, const GrSubmodel & item) {
-    if (!device.IsLightingForced() && !(item.shaderFlags & GR_SHADER_LIT)) return false;
-    return !item.dynaset || item.dynaset->GetFvf() & GR_FVF_NORMAL;
+static bool IsLit(const GrDevice & device, const GrSubmodel & submodel) {
+    if (!device.IsLightingForced() && !(submodel.shaderFlags & GR_SHADER_LIT)) return false;
+    return !submodel.dynaset || submodel.dynaset->GetFvf() & GR_FVF_NORMAL;
 }
 
-// Gives lights to items from `first` on; where the slots are used up, the next batch begins.
-static u32 LightBatch(GrDevice * device, const TArray<GrDrawItem> & items, u32 first) {
+// Assigns light slots to the submodels from `first` on. Returns the end of the batch: the first submodel whose lights
+// need more slots than are left.
+static u32 AssignLightsToBatch(GrDevice * device, const TArray<GrDrawItem> & items, u32 first) {
     u32 usedSlots = 0;
-    u32 at = first;
-    for (; at < items.Count(); ++at) {
-        GrSubmodel & item = *items.Data()[at].submodel;
-        item.lightMask = 0;
-        if (!IsLit(*device, item)) continue;
-        const GrModel & model = *item.model;
-        if (!GrLightGather(device, model.lightZone, model.privateLights, item.bound, &item.lightMask,
+    u32 end = first;
+    for (; end < items.Count(); ++end) {
+        GrSubmodel & submodel = *items.Data()[end].submodel;
+        submodel.lightMask = 0;
+        if (!IsLit(*device, submodel)) continue;
+        const GrModel & model = *submodel.model;
+        if (!GrLightGather(device, model.lightZone, model.privateLights, submodel.bound, &submodel.lightMask,
                            &usedSlots) &&
-            at != first)
-            break;  // the first one keeps what it got
+            end != first)
+            break;  // the first submodel of a batch must do with the lights that it got
     }
-    return at;
+    return end;
 }
 
-static void WriteDraw(GrDevice * device, const GrSubmodel & item, u32 sequence) {
-    const u32 bytes = item.constants.Count() * static_cast<u32>(sizeof(DdiConstant));
-    const u32 type = item.dynaset ? DDI_CMD_DRAW_DYNASET : DDI_CMD_DRAW_GEOSET;
+static void WriteDraw(GrDevice * device, const GrSubmodel & submodel, u32 sequence) {
+    const u32 bytes = submodel.constants.Count() * static_cast<u32>(sizeof(DdiConstant));
+    const u32 type = submodel.dynaset ? DDI_CMD_DRAW_DYNASET : DDI_CMD_DRAW_GEOSET;
     auto * draw = device->m_queues.Alloc<DdiCmdDraw>(GR_QUEUE_FRAME, type, bytes);
-    draw->model = item.model->Id();
-    draw->submodel = item.index;
-    draw->geometry = item.dynaset ? item.dynaset->Id() : item.geoset->Id();
-    draw->state = item.model->state->Id();
-    draw->flags = item.materialFlags;
-    draw->color = item.materialFlags & GR_MATERIAL_HALF_COLOR ? item.color >> 1 & 0x7F7F7F7F : item.color;
+    draw->model = submodel.model->Id();
+    draw->submodel = submodel.index;
+    draw->geometry = submodel.dynaset ? submodel.dynaset->Id() : submodel.geoset->Id();
+    draw->state = submodel.model->state->Id();
+    draw->flags = submodel.materialFlags;
+    draw->color =
+        submodel.materialFlags & GR_MATERIAL_HALF_COLOR ? submodel.color >> 1 & 0x7F7F7F7F : submodel.color;
     draw->sequence = sequence;
-    draw->lightMask = item.lightMask;
-    draw->constantCount = item.constants.Count();
-    MemCopy(draw->Constants(), item.constants.Data(), bytes);
+    draw->lightMask = submodel.lightMask;
+    draw->constantCount = submodel.constants.Count();
+    MemCopy(draw->Constants(), submodel.constants.Data(), bytes);
 }
 
 static void WriteBatch(GrDevice * device, const GrDrawItem * items, u32 count) {
-    TArray<u8> & queue = device->m_queues.bytes[device->m_queues.Open(GR_QUEUE_FRAME)];
+    TArray<u8> & queue = device->m_queues.buffers[device->m_queues.WritableQueue(GR_QUEUE_FRAME)];
     const u32 start = queue.Count();
     u32 shader = DDI_INVALID_ID;
     u32 collage = DDI_INVALID_ID;
@@ -255,32 +260,34 @@ static void WriteBatch(GrDevice * device, const GrDrawItem * items, u32 count) {
     u32 sequence = 0;
     GrDeviceAllocCommand<DdiCmdBatch>(device);
     for (u32 i = 0; i < count; ++i) {
-        const GrSubmodel & item = *items[i].submodel;
-        if (std::exchange(shader, item.shaderId) != item.shaderId) {
+        const GrSubmodel & submodel = *items[i].submodel;
+        if (std::exchange(shader, submodel.shaderId) != submodel.shaderId) {
             auto * select = GrDeviceAllocCommand<DdiCmdShader>(device);
-            select->shader = item.shaderId;
-            select->flags = item.shaderFlags;
+            select->shader = submodel.shaderId;
+            select->flags = submodel.shaderFlags;
         }
-        if (std::exchange(collage, item.collageId) != item.collageId) {
+        if (std::exchange(collage, submodel.collageId) != submodel.collageId) {
             auto * select = GrDeviceAllocCommand<DdiCmdCollage>(device);
-            select->collage = item.collageId;
-            select->nearestDepth = s_collageDepths.Get(item.collageId);
+            select->collage = submodel.collageId;
+            select->nearestDepth = s_collageDepths.GetDepth(submodel.collageId);
         }
-        if (std::exchange(group, item.sortOrder) != item.sortOrder || s_sortType[group] == SORT_FAR_FIRST)
+        if (std::exchange(group, submodel.sortOrder) != submodel.sortOrder ||
+            s_sortType[group] == SORT_FAR_FIRST)
             ++sequence;
-        WriteDraw(device, item, sequence);
+        WriteDraw(device, submodel, sequence);
     }
-    // The queue may have moved while it grew.
+    // The queue's memory may have moved since the batch's header was written.
     reinterpret_cast<DdiCmdBatch *>(queue.Data() + start)->batchBytes = queue.Count() - start;
 }
 
-// Models lie all over the memory: those to come are on their way while one is looked at.
-static void FetchAhead(const HGrModel * models, u32 count, u32 i) {
-    constexpr u32 HANDLE = 12, OBJECT = 6, LINE = 64;
-    if (i + HANDLE < count) __builtin_prefetch(models[i + HANDLE]);
-    if (i + OBJECT >= count || !models[i + OBJECT]) return;
-    const u8 * object = reinterpret_cast<const u8 *>(models[i + OBJECT]->object);
-    for (u32 at = 0; at < sizeof(GrModel); at += LINE) __builtin_prefetch(object + at);
+// Models are scattered in memory, so the next ones are fetched into the cache ahead of time.
+static void PrefetchModels(const HGrModel * models, u32 count, u32 i) {
+    constexpr u32 HANDLES_AHEAD = 12, OBJECTS_AHEAD = 6, CACHE_LINE_BYTES = 64;
+    if (i + HANDLES_AHEAD < count) __builtin_prefetch(models[i + HANDLES_AHEAD]);
+    if (i + OBJECTS_AHEAD >= count || !models[i + OBJECTS_AHEAD]) return;
+    const u8 * object = reinterpret_cast<const u8 *>(models[i + OBJECTS_AHEAD]->object);
+    for (u32 offset = 0; offset < sizeof(GrModel); offset += CACHE_LINE_BYTES)
+        __builtin_prefetch(object + offset);
 }
 
 void GrDeviceDrawModels(HGrDevice handle, u32 count, const HGrModel * models, u32 flags) {
@@ -293,14 +300,14 @@ void GrDeviceDrawModels(HGrDevice handle, u32 count, const HGrModel * models, u3
     for (TArray<GrDrawable> & group : s_groups) group.Clear();
     const u32 shaderLevel = GrDeviceGetShaderLevel(device->Id());
     for (u32 i = 0; i < count; ++i) {
-        FetchAhead(models, count, i);
+        PrefetchModels(models, count, i);
         if (GrModel * model = GrModelFromHandle(models[i]))
             model->AddToRender(device, shaderLevel, ALL_GROUPS, flags, s_groups);
     }
-    FindNearestDepths(flags & GR_DRAW_KEEP_DEPTHS);
+    UpdateNearestDepths(flags & GR_DRAW_KEEP_DEPTHS);
     const TArray<GrDrawItem> & items = SortGroups();
     for (u32 first = 0; first < items.Count();) {
-        const u32 end = LightBatch(device, items, first);
+        const u32 end = AssignLightsToBatch(device, items, first);
         WriteBatch(device, items.Data() + first, end - first);
         first = end;
     }

@@ -11,9 +11,9 @@ bool GrCullSphere(const GrSphere & sphere) {
                        GrTransformCurrentState()->Frustum(), &depth);
 }
 
-// What the camera sees, looked at from straight above, is a convex outline. It is found from the corners of
-// the seen space: the eye and four far ones, or eight for an orthographic camera. In double precision, so
-// that an edge that runs almost along a row still ends where it should.
+// Seen from above, the view frustum is a convex polygon: the hull of the eye and the four far corners, or of eight
+// corners for an orthographic camera. It is computed in double precision, so that edges almost parallel to a row end
+// in the correct cell.
 
 static constexpr u32 MAX_CORNERS = 8;
 
@@ -22,7 +22,7 @@ struct GrCullCorner {
     f64 y;
 };
 
-static u32 GetCorners(const GrTransformState & state, GrCullCorner * corners) {
+static u32 GetFrustumCorners(const GrTransformState & state, GrCullCorner * corners) {
     const Coord3f * points = state.Points();
     u32 count = 0;
     const auto add = [&](const Coord3f & p) { corners[count++] = {p.x, p.y}; };
@@ -38,78 +38,82 @@ static u32 GetCorners(const GrTransformState & state, GrCullCorner * corners) {
 
 static bool IsFinite(const GrCullCorner & corner) { return std::isfinite(corner.x + corner.y); }
 
-// Above 0: to the left.
-static f64 Turn(const GrCullCorner & a, const GrCullCorner & b, const GrCullCorner & c) {
+// Above 0: the path from a over b to c turns left; 0: straight on.
+static f64 Orientation(const GrCullCorner & a, const GrCullCorner & b, const GrCullCorner & c) {
     return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
 }
 
-// Sorts the corners from the left, and keeps those of the outline: counter-clockwise from the leftmost one, which also ends the list.
-static u32 FindOutline(u32 count, GrCullCorner * corners, GrCullCorner (&outline)[MAX_CORNERS + 2]) {
+// Monotone chain algorithm. Sorts the corners by x, and writes their convex hull counter-clockwise. The leftmost
+// corner is both the first and the last one.
+static u32 BuildConvexHull(u32 count, GrCullCorner * corners, GrCullCorner (&hull)[MAX_CORNERS + 2]) {
     std::sort(corners, corners + count, [](const GrCullCorner & a, const GrCullCorner & b) {
         return a.x != b.x ? a.x < b.x : a.y < b.y;
     });
-    u32 found = 0;
-    const auto add = [&](const GrCullCorner & corner, u32 fixed) {
-        while (found > fixed && Turn(outline[found - 2], outline[found - 1], corner) <= 0) --found;
-        outline[found++] = corner;
+    u32 hullCount = 0;
+    const auto addCorner = [&](const GrCullCorner & corner, u32 fixedCount) {
+        while (hullCount > fixedCount && Orientation(hull[hullCount - 2], hull[hullCount - 1], corner) <= 0)
+            --hullCount;
+        hull[hullCount++] = corner;
     };
-    for (u32 i = 0; i < count; ++i) add(corners[i], 1);
-    const u32 right = found;
-    for (u32 i = count - 1; i--;) add(corners[i], right);
-    return found;
+    for (u32 i = 0; i < count; ++i) addCorner(corners[i], 1);
+    const u32 lowerCount = hullCount;
+    for (u32 i = count - 1; i--;) addCorner(corners[i], lowerCount);
+    return hullCount;
 }
 
-// A camera may look anywhere; cells beyond these do not exist.
-static constexpr f64 FARTHEST_CELL = 0x1FFFFF;
+// The visible area may extend far beyond the grid. The limit avoids an overflow of i32.
+static constexpr f64 MAX_CELL = 0x1FFFFF;
 
 static i32 FloorCell(f64 cell) {
-    return static_cast<i32>(__builtin_floor(std::clamp(cell, -FARTHEST_CELL, FARTHEST_CELL)));
+    return static_cast<i32>(__builtin_floor(std::clamp(cell, -MAX_CELL, MAX_CELL)));
 }
 static i32 CeilCell(f64 cell) {
-    return static_cast<i32>(__builtin_ceil(std::clamp(cell, -FARTHEST_CELL, FARTHEST_CELL)));
+    return static_cast<i32>(__builtin_ceil(std::clamp(cell, -MAX_CELL, MAX_CELL)));
 }
 
-// The cells of row y that the outline touches. It lies between `left` and `right`.
-static GrCullSpan FindSpan(std::span<const GrCullCorner> outline, f64 left, f64 right, i32 y,
-                           const Coord2f & step) {
-    for (usize i = 0; i + 1 < outline.size(); ++i) {
-        const GrCullCorner & p = outline[i];
-        const GrCullCorner & q = outline[i + 1];
-        if (p.y == q.y) continue;  // narrows no row
-        // An edge that goes up bounds the right side, and lies farthest out at one end of the row.
-        const bool isRight = q.y > p.y;
-        const f64 slope = (q.x - p.x) / (q.y - p.y);
-        const f64 atY = (y + ((slope > 0) == isRight)) * f64{step.y};
-        const f64 x = p.x + (atY - p.y) * slope;
+// Returns the cells of row y that the hull touches. left and right: the extent of the hull.
+static GrCullSpan FindRowSpan(std::span<const GrCullCorner> hull, f64 left, f64 right, i32 y,
+                              const Coord2f & gridStep) {
+    for (usize i = 0; i + 1 < hull.size(); ++i) {
+        const GrCullCorner & from = hull[i];
+        const GrCullCorner & to = hull[i + 1];
+        if (from.y == to.y) continue;  // horizontal edges limit no row
+        // As the hull is counter-clockwise, its right side consists of the edges with increasing y. Each edge is
+        // farthest out at the row's lower or upper border.
+        const bool isRight = to.y > from.y;
+        const f64 slope = (to.x - from.x) / (to.y - from.y);
+        const f64 edgeY = (y + ((slope > 0) == isRight)) * f64{gridStep.y};
+        const f64 x = from.x + (edgeY - from.y) * slope;
         if (isRight)
             right = std::min(right, x);
         else
             left = std::max(left, x);
     }
-    const GrCullSpan span = {FloorCell(left / step.x), CeilCell(right / step.x)};
+    const GrCullSpan span = {FloorCell(left / gridStep.x), CeilCell(right / gridStep.x)};
     return span.start < span.end ? span : GrCullSpan{0, 0};
 }
 
-void GrCullGrid(const Coord2f & step, const GrCullSpan & range, GrCullSpan * rows, i32 (*bounds)[4]) {
+void GrCullGrid(const Coord2f & gridStep, const GrCullSpan & range, GrCullSpan * rows, i32 (*bounds)[4]) {
     for (i32 y = range.start; rows && y < range.end; ++y) rows[y - range.start] = {0, 0};
     if (bounds) std::fill_n(*bounds, 4, 0);
-    if (!VERIFY(step.x > 0 && step.y > 0) || !VERIFY(rows || (bounds && range.start == range.end))) return;
+    if (!VERIFY(gridStep.x > 0 && gridStep.y > 0) || !VERIFY(rows || (bounds && range.start == range.end)))
+        return;
     GrCullCorner corners[MAX_CORNERS];
-    const u32 count = GetCorners(*GrTransformCurrentState(), corners);
-    // A camera without width or depth sees nothing.
+    const u32 count = GetFrustumCorners(*GrTransformCurrentState(), corners);
+    // A camera without width or depth has infinite corners, and sees nothing.
     if (!VERIFY(std::all_of(corners, corners + count, IsFinite))) return;
 
-    GrCullCorner outline[MAX_CORNERS + 2];
-    const u32 outlineCount = FindOutline(count, corners, outline);
+    GrCullCorner hull[MAX_CORNERS + 2];
+    const u32 hullCount = BuildConvexHull(count, corners, hull);
     const f64 minX = corners[0].x;
     const f64 maxX = corners[count - 1].x;
     const auto [minY, maxY] = std::minmax_element(
         corners, corners + count, [](const GrCullCorner & a, const GrCullCorner & b) { return a.y < b.y; });
-    const i32 y0 = FloorCell(minY->y / step.y);
-    const i32 y1 = CeilCell(maxY->y / step.y);
+    const i32 y0 = FloorCell(minY->y / gridStep.y);
+    const i32 y1 = CeilCell(maxY->y / gridStep.y);
     for (i32 y = std::max(range.start, y0); y < std::min(range.end, y1); ++y)
-        rows[y - range.start] = FindSpan({outline, outlineCount}, minX, maxX, y, step);
+        rows[y - range.start] = FindRowSpan({hull, hullCount}, minX, maxX, y, gridStep);
     if (!bounds) return;
-    const i32 all[4] = {FloorCell(minX / step.x), y0, CeilCell(maxX / step.x), y1};
-    std::copy(all, all + 4, *bounds);
+    const i32 gridBounds[4] = {FloorCell(minX / gridStep.x), y0, CeilCell(maxX / gridStep.x), y1};
+    std::copy(gridBounds, gridBounds + 4, *bounds);
 }

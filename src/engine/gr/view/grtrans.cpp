@@ -6,47 +6,47 @@
 
 static constexpr u32 PUSH_COUNT = 30;
 static constexpr u32 MATRIX_COUNT = 96;
-static constexpr u32 CAMERA_INVERSE = GR_TRANSFORMS;  // in step with the camera's stack, slot by slot
+static constexpr u32 CAMERA_INVERSE = GR_TRANSFORMS;  // stack with the inverse of each matrix on the camera's
 
 struct GrTransformStack {
-    u32 marks[PUSH_COUNT];  // the slot that each push protects, with all below it
+    u32 pushMarks[PUSH_COUNT];  // matrixIndex at each push; that matrix and those below it must not change
     u32 pushIndex;
     u32 matrixIndex;
     GrMatrix matrices[MATRIX_COUNT];
 
     const GrMatrix & Current() const { return matrices[matrixIndex]; }
-    bool IsProtected() const { return matrixIndex == marks[pushIndex]; }
+    bool IsProtected() const { return matrixIndex == pushMarks[pushIndex]; }
 
     bool Append(const GrMatrix & matrix) {
         if (!VERIFY(matrixIndex + 1 < MATRIX_COUNT)) return false;
         matrices[++matrixIndex] = matrix;
         return true;
     }
-    void Change(const GrMatrix & matrix) {  // in place unless a push protects it
+    void SetCurrent(const GrMatrix & matrix) {  // adds a matrix if a push protects the current one
         if (IsProtected())
             Append(matrix);
         else
             matrices[matrixIndex] = matrix;
     }
     void Load(const GrMatrix & matrix) {
-        if (!VERIFY(marks[pushIndex] + 1 < MATRIX_COUNT)) return;
-        matrixIndex = marks[pushIndex] + 1;
+        if (!VERIFY(pushMarks[pushIndex] + 1 < MATRIX_COUNT)) return;
+        matrixIndex = pushMarks[pushIndex] + 1;
         matrices[matrixIndex] = matrix;
     }
     void Push() {
         if (!VERIFY(pushIndex + 1 < PUSH_COUNT)) return;
-        marks[++pushIndex] = matrixIndex;
+        pushMarks[++pushIndex] = matrixIndex;
     }
     void Pop(u32 count) {
         if (!VERIFY(count && count <= pushIndex)) return;
         pushIndex -= count;
-        matrixIndex = marks[pushIndex + 1];
+        matrixIndex = pushMarks[pushIndex + 1];
     }
     void PopPush(u32 count) {
         if (!count) return Push();
         if (!VERIFY(count <= pushIndex + 1)) return;
         pushIndex += 1 - count;
-        matrixIndex = marks[pushIndex];
+        matrixIndex = pushMarks[pushIndex];
     }
 };
 
@@ -57,68 +57,69 @@ struct GrTransformStacks {
     }
 };
 static GrTransformStacks s_stacks;
-static GrTransformState * s_state;  // of the current camera and view, or null
+static GrTransformState * s_state;  // snapshot of the current camera and view; null: must be rebuilt
 
-static GrTransformStack * Stack(GrTransform transform) {
+static GrTransformStack * GetStack(GrTransform transform) {
     return VERIFY(transform < GR_TRANSFORMS) ? &s_stacks.stack[transform] : nullptr;
 }
 
-static GrTransformStack & CameraInverse() { return s_stacks.stack[CAMERA_INVERSE]; }
+static GrTransformStack & CameraInverseStack() { return s_stacks.stack[CAMERA_INVERSE]; }
 
-static void DropState() {
+static void InvalidateState() {
     if (s_state) std::exchange(s_state, nullptr)->Release();
 }
 
-// Does the same to the camera's inverse, and forgets the state that no longer holds.
+// Applies `modify` to the stack and, for the camera, to the stack of its inverse.
 template <class F>
-static void Change(GrTransform transform, const F & change) {
-    GrTransformStack * stack = Stack(transform);
+static void ModifyStack(GrTransform transform, const F & modify) {
+    GrTransformStack * stack = GetStack(transform);
     if (!stack) return;
-    change(*stack);
-    if (transform == GR_TRANSFORM_CAMERA) change(CameraInverse());
-    if (transform <= GR_TRANSFORM_VIEW) DropState();
+    modify(*stack);
+    if (transform == GR_TRANSFORM_CAMERA) modify(CameraInverseStack());
+    if (transform <= GR_TRANSFORM_VIEW) InvalidateState();
 }
 
-// current := current * factor. `invert` gives the factor's inverse; only the camera asks.
+// current = current * factor. getInverse returns the factor's inverse; it is only called for the camera.
 template <class F>
-static void Compose(GrTransform transform, const GrMatrix & factor, const F & invert) {
-    GrTransformStack * stack = Stack(transform);
+static void Compose(GrTransform transform, const GrMatrix & factor, const F & getInverse) {
+    GrTransformStack * stack = GetStack(transform);
     if (!stack || !stack->Append(GrMatrixMultiply(stack->Current(), factor))) return;
     if (transform == GR_TRANSFORM_CAMERA) {
-        GrMatrix inverse = invert();
+        GrMatrix inverse = getInverse();
         inverse.flags = factor.flags;
-        CameraInverse().Append(GrMatrixMultiply(inverse, CameraInverse().Current()));
+        CameraInverseStack().Append(GrMatrixMultiply(inverse, CameraInverseStack().Current()));
     }
-    if (transform <= GR_TRANSFORM_VIEW) DropState();
+    if (transform <= GR_TRANSFORM_VIEW) InvalidateState();
 }
 
-static GrMatrix Rigid(const Coord3f & x, const Coord3f & y, const Coord3f & z, const Coord3f & translation) {
+static GrMatrix RigidMatrix(const Coord3f & x, const Coord3f & y, const Coord3f & z,
+                            const Coord3f & translation) {
     return {{{x.x, x.y, x.z, translation.x}, {y.x, y.y, y.z, translation.y}, {z.x, z.y, z.z, translation.z}},
             GR_MATRIX_ROTATION};
 }
 
-static GrMatrix ScaleAndOffset(const Coord3f & scale, const Coord3f & offset, u32 flags) {
+static GrMatrix ScaleOffsetMatrix(const Coord3f & scale, const Coord3f & offset, u32 flags) {
     return {{{scale.x, 0, 0, offset.x}, {0, scale.y, 0, offset.y}, {0, 0, scale.z, offset.z}}, flags};
 }
 
 void GrTransformPush(GrTransform transform) {
-    Change(transform, [](GrTransformStack & stack) { stack.Push(); });
+    ModifyStack(transform, [](GrTransformStack & stack) { stack.Push(); });
 }
 void GrTransformPop(GrTransform transform, u32 popCount) {
-    Change(transform, [=](GrTransformStack & stack) { stack.Pop(popCount); });
+    ModifyStack(transform, [=](GrTransformStack & stack) { stack.Pop(popCount); });
 }
 void GrTransformPopPush(GrTransform transform, u32 popCount) {
-    Change(transform, [=](GrTransformStack & stack) { stack.PopPush(popCount); });
+    ModifyStack(transform, [=](GrTransformStack & stack) { stack.PopPush(popCount); });
 }
 void GrTransformIdentity(GrTransform transform) {
-    Change(transform, [](GrTransformStack & stack) { stack.Load(GR_MATRIX_IDENTITY); });
+    ModifyStack(transform, [](GrTransformStack & stack) { stack.Load(GR_MATRIX_IDENTITY); });
 }
 
 void GrTransformLoad(GrTransform transform, const GrMatrix & matrix) {
-    GrTransformStack * stack = VERIFY(transform != GR_TRANSFORM_CAMERA) ? Stack(transform) : nullptr;
+    GrTransformStack * stack = VERIFY(transform != GR_TRANSFORM_CAMERA) ? GetStack(transform) : nullptr;
     if (!stack) return;
     stack->Load(matrix);
-    if (transform == GR_TRANSFORM_VIEW) DropState();
+    if (transform == GR_TRANSFORM_VIEW) InvalidateState();
 }
 
 void GrTransformMultiply(GrTransform transform, const f32 (&rows)[3][4]) {
@@ -128,15 +129,15 @@ void GrTransformMultiply(GrTransform transform, const f32 (&rows)[3][4]) {
 }
 
 void GrTransformTranslate(GrTransform transform, const Coord3f & offset) {
-    GrTransformStack * stack = Stack(transform);
+    GrTransformStack * stack = GetStack(transform);
     if (!stack) return;
-    stack->Change(GrMatrixTranslateLocal(stack->Current(), offset));
+    stack->SetCurrent(GrMatrixTranslateLocal(stack->Current(), offset));
     if (transform == GR_TRANSFORM_CAMERA) {
-        GrMatrix inverse = CameraInverse().Current();
+        GrMatrix inverse = CameraInverseStack().Current();
         GrMatrixSetTranslation(&inverse, GrMatrixGetTranslation(inverse) - offset);
-        CameraInverse().Change(inverse);
+        CameraInverseStack().SetCurrent(inverse);
     }
-    if (transform <= GR_TRANSFORM_VIEW) DropState();
+    if (transform <= GR_TRANSFORM_VIEW) InvalidateState();
 }
 
 void GrTransformRotate(GrTransform transform, f32 angle, const Coord3f & axis) {
@@ -147,24 +148,24 @@ void GrTransformRotate(GrTransform transform, f32 angle, const Coord3f & axis) {
     const Coord3f rows[] = {{c + k.x * axis.x, k.x * axis.y + s * axis.z, k.x * axis.z - s * axis.y},
                             {k.x * axis.y - s * axis.z, c + k.y * axis.y, k.y * axis.z + s * axis.x},
                             {k.x * axis.z + s * axis.y, k.y * axis.z - s * axis.x, c + k.z * axis.z}};
-    const GrMatrix factor = Rigid(rows[0], rows[1], rows[2], {});
+    const GrMatrix factor = RigidMatrix(rows[0], rows[1], rows[2], {});
     Compose(transform, factor, [&] {
-        return Rigid({rows[0].x, rows[1].x, rows[2].x}, {rows[0].y, rows[1].y, rows[2].y},
-                     {rows[0].z, rows[1].z, rows[2].z}, {});
+        return RigidMatrix({rows[0].x, rows[1].x, rows[2].x}, {rows[0].y, rows[1].y, rows[2].y},
+                           {rows[0].z, rows[1].z, rows[2].z}, {});
     });
 }
 
 static void ComposeScale(GrTransform transform, const Coord3f & scale, const Coord3f & offset, u32 flags) {
     VERIFY(transform != GR_TRANSFORM_VIEW);
-    if (transform == GR_TRANSFORM_CAMERA && !VERIFY(scale.x && scale.y && scale.z)) return;  // has no inverse
-    Compose(transform, ScaleAndOffset(scale, offset, flags), [&] {
+    if (transform == GR_TRANSFORM_CAMERA && !VERIFY(scale.x && scale.y && scale.z)) return;  // not invertible
+    Compose(transform, ScaleOffsetMatrix(scale, offset, flags), [&] {
         const Coord3f inverse = {1 / scale.x, 1 / scale.y, 1 / scale.z};
-        return ScaleAndOffset(inverse, {-offset.x * inverse.x, -offset.y * inverse.y, -offset.z * inverse.z},
-                              0);
+        return ScaleOffsetMatrix(inverse,
+                                 {-offset.x * inverse.x, -offset.y * inverse.y, -offset.z * inverse.z}, 0);
     });
 }
 
-static u32 ScaleFlags(const Coord3f & scale) {
+static u32 GetScaleFlags(const Coord3f & scale) {
     static constexpr f32 TOLERANCE_SQ = 0.0001f;
     const f32 xy = scale.x - scale.y;
     const f32 yz = scale.y - scale.z;
@@ -172,20 +173,20 @@ static u32 ScaleFlags(const Coord3f & scale) {
 }
 
 void GrTransformScale(GrTransform transform, const Coord3f & scale) {
-    // Textures may be mirrored or squeezed to nothing.
+    // Texture coordinates may be mirrored or scaled to 0.
     VERIFY(transform >= GR_TRANSFORM_TEXTURE || (scale.x > 0 && scale.y > 0 && scale.z > 0));
-    ComposeScale(transform, scale, {}, ScaleFlags(scale));
+    ComposeScale(transform, scale, {}, GetScaleFlags(scale));
 }
 
 void GrTransformScaleUniform(GrTransform transform, f32 scale) {
-    static constexpr f32 LARGEST = 10000;
-    VERIFY(transform == GR_TRANSFORM_TEXTURE || (scale > 0 && scale < LARGEST));
+    static constexpr f32 MAX_SCALE = 10000;
+    VERIFY(transform == GR_TRANSFORM_TEXTURE || (scale > 0 && scale < MAX_SCALE));
     ComposeScale(transform, {scale, scale, scale}, {}, GR_MATRIX_SCALE);
 }
 
 void GrTransformScaleTranslate(GrTransform transform, const Coord3f & scale, const Coord3f & offset) {
     VERIFY(transform == GR_TRANSFORM_TEXTURE || (scale.x > 0 && scale.y > 0 && scale.z > 0));
-    ComposeScale(transform, scale, offset, ScaleFlags(scale));
+    ComposeScale(transform, scale, offset, GetScaleFlags(scale));
 }
 
 void GrTransformLookAt(GrTransform transform, const Coord3f & eye, const Coord3f & target,
@@ -195,39 +196,40 @@ void GrTransformLookAt(GrTransform transform, const Coord3f & eye, const Coord3f
     const Coord3f side = MathNormalizeCopy(MathVecCross(up, forward));
     const Coord3f top = MathNormalizeCopy(MathVecCross(forward, side));
     const Coord3f offset = {-MathDot3(side, eye), -MathDot3(top, eye), -MathDot3(forward, eye)};
-    Compose(transform, Rigid(side, top, forward, offset), [&] {
-        return Rigid({side.x, top.x, forward.x}, {side.y, top.y, forward.y}, {side.z, top.z, forward.z}, eye);
+    Compose(transform, RigidMatrix(side, top, forward, offset), [&] {
+        return RigidMatrix({side.x, top.x, forward.x}, {side.y, top.y, forward.y}, {side.z, top.z, forward.z},
+                           eye);
     });
 }
 
 void GrTransformStrip(GrTransform transform, u32 what) {
-    Change(transform, [=](GrTransformStack & stack) {
+    ModifyStack(transform, [=](GrTransformStack & stack) {
         GrMatrix matrix = stack.Current();
         GrMatrixStrip(&matrix, what);
-        stack.Change(matrix);
+        stack.SetCurrent(matrix);
     });
 }
 
-static GrMatrix Invert(const GrMatrix & m) {
+static GrMatrix InvertMatrix(const GrMatrix & m) {
     return m.flags & (GR_MATRIX_NON_UNIFORM_SCALE | GR_MATRIX_SHEAR) ? GrMatrixInvert(m)
                                                                      : GrMatrixInvertUniform(m);
 }
 
 void GrTransformPopInverse(GrTransform transform) {
-    GrTransformStack * stack = Stack(transform);
+    GrTransformStack * stack = GetStack(transform);
     if (!stack || !VERIFY(stack->pushIndex)) return;
     const GrMatrix previous = stack->Current();
     if (transform == GR_TRANSFORM_CAMERA) {
-        const GrMatrix inverse = CameraInverse().Current();
+        const GrMatrix inverse = CameraInverseStack().Current();
         stack->Pop(1);
         stack->Append(GrMatrixMultiply(inverse, stack->Current()));
-        CameraInverse().Pop(1);
-        CameraInverse().Append(GrMatrixMultiply(CameraInverse().Current(), previous));
+        CameraInverseStack().Pop(1);
+        CameraInverseStack().Append(GrMatrixMultiply(CameraInverseStack().Current(), previous));
     } else {
         stack->Pop(1);
-        stack->Append(GrMatrixMultiply(Invert(previous), stack->Current()));
+        stack->Append(GrMatrixMultiply(InvertMatrix(previous), stack->Current()));
     }
-    if (transform <= GR_TRANSFORM_VIEW) DropState();
+    if (transform <= GR_TRANSFORM_VIEW) InvalidateState();
 }
 
 void GrTransformMultiplyInverseView(GrTransform transform) {
@@ -236,98 +238,102 @@ void GrTransformMultiplyInverseView(GrTransform transform) {
 }
 
 const GrMatrix & GrTransformGetMatrix(GrTransform transform) {
-    const GrTransformStack * stack = Stack(transform);
+    const GrTransformStack * stack = GetStack(transform);
     return stack ? stack->Current() : GR_MATRIX_IDENTITY;
 }
 
-// Through the matrix or, with inverse, back: the camera has a matrix for that, the others are undone.
-static void Transform(GrTransform transform, bool inverse, u32 count, Coord3f * values,
-                      Coord3f (*apply)(const GrMatrix &, const Coord3f &),
-                      Coord3f (*undo)(const GrMatrix &, const Coord3f &)) {
+// Applies the current matrix or its inverse. Only the camera has an inverse matrix; for the others, applyInverse
+// computes the inverse transform.
+static void TransformValues(GrTransform transform, bool inverse, u32 count, Coord3f * values,
+                            Coord3f (*apply)(const GrMatrix &, const Coord3f &),
+                            Coord3f (*applyInverse)(const GrMatrix &, const Coord3f &)) {
     const bool isCamera = transform == GR_TRANSFORM_CAMERA;
     const GrMatrix & matrix =
-        inverse && isCamera ? CameraInverse().Current() : GrTransformGetMatrix(transform);
-    const auto change = inverse && !isCamera ? undo : apply;
-    for (u32 i = 0; i < count; ++i) values[i] = change(matrix, values[i]);
+        inverse && isCamera ? CameraInverseStack().Current() : GrTransformGetMatrix(transform);
+    const auto transformOne = inverse && !isCamera ? applyInverse : apply;
+    for (u32 i = 0; i < count; ++i) values[i] = transformOne(matrix, values[i]);
 }
 
 void GrTransformPoints(GrTransform transform, bool inverse, u32 count, Coord3f * points) {
-    Transform(transform, inverse, count, points, GrMatrixTransformPoint, GrMatrixUntransformPoint);
+    TransformValues(transform, inverse, count, points, GrMatrixTransformPoint, GrMatrixUntransformPoint);
 }
 
 void GrTransformVectors(GrTransform transform, bool inverse, u32 count, Coord3f * vectors) {
-    Transform(transform, inverse, count, vectors, GrMatrixTransformVector, GrMatrixUntransformVector);
+    TransformValues(transform, inverse, count, vectors, GrMatrixTransformVector, GrMatrixUntransformVector);
 }
 
 // --- Projections ----------------------------------------------------------------------------------
 
-void GrTransformMapRect(GrTransform transform, const Rect2f & r, f32 depth) {
+void GrTransformMapRect(GrTransform transform, const Rect2f & rect, f32 depth) {
     VERIFY(transform != GR_TRANSFORM_VIEW);
-    const f32 a = 2 / (r.x1 - r.x0);
-    const f32 b = 2 / (r.y1 - r.y0);
-    const f32 q = 1 / depth;
-    const f32 ox = -(r.x0 + r.x1) * q / (r.x1 - r.x0);
-    const f32 oy = -(r.y0 + r.y1) * q / (r.y1 - r.y0);
-    const u32 shear = ox || oy ? GR_MATRIX_SHEAR : 0;
-    Compose(
-        transform,
-        {{{a, 0, ox, 0}, {0, b, oy, 0}, {0, 0, q, 0}}, GR_MATRIX_SCALE | GR_MATRIX_NON_UNIFORM_SCALE | shear},
-        [&] {
-            return GrMatrix{{{1 / a, 0, -ox / (a * q), 0}, {0, 1 / b, -oy / (b * q), 0}, {0, 0, 1 / q, 0}},
-                            0};
-        });
+    const f32 scaleX = 2 / (rect.x1 - rect.x0);
+    const f32 scaleY = 2 / (rect.y1 - rect.y0);
+    const f32 inverseDepth = 1 / depth;
+    const f32 shearX = -(rect.x0 + rect.x1) * inverseDepth / (rect.x1 - rect.x0);
+    const f32 shearY = -(rect.y0 + rect.y1) * inverseDepth / (rect.y1 - rect.y0);
+    const u32 shearFlag = shearX || shearY ? GR_MATRIX_SHEAR : 0;
+    Compose(transform,
+            {{{scaleX, 0, shearX, 0}, {0, scaleY, shearY, 0}, {0, 0, inverseDepth, 0}},
+             GR_MATRIX_SCALE | GR_MATRIX_NON_UNIFORM_SCALE | shearFlag},
+            [&] {
+                return GrMatrix{{{1 / scaleX, 0, -shearX / (scaleX * inverseDepth), 0},
+                                 {0, 1 / scaleY, -shearY / (scaleY * inverseDepth), 0},
+                                 {0, 0, 1 / inverseDepth, 0}},
+                                0};
+            });
 }
 
-void GrTransformOrtho(GrTransform transform, const Rect2f & r, f32 depth) {
-    const Coord3f scale = {2 / (r.x1 - r.x0), 2 / (r.y1 - r.y0), 1 / depth};
-    const Coord3f offset = {-(r.x0 + r.x1) / (r.x1 - r.x0), -(r.y0 + r.y1) / (r.y1 - r.y0), 0};
-    Compose(
-        transform,
-        ScaleAndOffset(scale, offset, GR_MATRIX_SCALE | GR_MATRIX_NON_UNIFORM_SCALE | GR_MATRIX_ORTHOGRAPHIC),
-        [&] {
-            return ScaleAndOffset({1 / scale.x, 1 / scale.y, 1 / scale.z},
-                                  {-offset.x / scale.x, -offset.y / scale.y, 0}, 0);
-        });
+void GrTransformOrtho(GrTransform transform, const Rect2f & rect, f32 depth) {
+    const Coord3f scale = {2 / (rect.x1 - rect.x0), 2 / (rect.y1 - rect.y0), 1 / depth};
+    const Coord3f offset = {-(rect.x0 + rect.x1) / (rect.x1 - rect.x0),
+                            -(rect.y0 + rect.y1) / (rect.y1 - rect.y0), 0};
+    Compose(transform,
+            ScaleOffsetMatrix(scale, offset,
+                              GR_MATRIX_SCALE | GR_MATRIX_NON_UNIFORM_SCALE | GR_MATRIX_ORTHOGRAPHIC),
+            [&] {
+                return ScaleOffsetMatrix({1 / scale.x, 1 / scale.y, 1 / scale.z},
+                                         {-offset.x / scale.x, -offset.y / scale.y, 0}, 0);
+            });
 }
 
 void GrTransformMapRectToRect(GrTransform transform, const Rect2f & from, const Rect2f & to,
                               const Coord2f & offset, const Coord2f & scale, bool projective) {
     VERIFY(transform != GR_TRANSFORM_VIEW);
-    const f32 sx = scale.x * (to.x1 - to.x0) / (from.x1 - from.x0);
-    const f32 sy = scale.y * (to.y1 - to.y0) / (from.y1 - from.y0);
-    const f32 tx = offset.x + ((to.x0 + to.x1) - (from.x0 + from.x1)) * 0.5f;
-    const f32 ty = offset.y + ((to.y0 + to.y1) - (from.y0 + from.y1)) * 0.5f;
+    const f32 scaleX = scale.x * (to.x1 - to.x0) / (from.x1 - from.x0);
+    const f32 scaleY = scale.y * (to.y1 - to.y0) / (from.y1 - from.y0);
+    const f32 offsetX = offset.x + ((to.x0 + to.x1) - (from.x0 + from.x1)) * 0.5f;
+    const f32 offsetY = offset.y + ((to.y0 + to.y1) - (from.y0 + from.y1)) * 0.5f;
 
     u32 flags = 0;
-    if (sx != 1 || sy != 1) flags = GR_MATRIX_SCALE;
-    if (sx != sy) flags |= GR_MATRIX_NON_UNIFORM_SCALE;
-    if (projective && (tx || ty)) flags |= GR_MATRIX_SHEAR;
+    if (scaleX != 1 || scaleY != 1) flags = GR_MATRIX_SCALE;
+    if (scaleX != scaleY) flags |= GR_MATRIX_NON_UNIFORM_SCALE;
+    if (projective && (offsetX || offsetY)) flags |= GR_MATRIX_SHEAR;
 
-    // Behind a perspective the offset grows with the depth: it stands in the third column.
+    // After a perspective projection, the offset must be proportional to the depth, so it is in the third column.
     const u32 column = projective ? 2 : 3;
-    GrMatrix factor = ScaleAndOffset({sx, sy, 1}, {}, flags);
-    factor.m[0][column] = tx;
-    factor.m[1][column] = ty;
+    GrMatrix factor = ScaleOffsetMatrix({scaleX, scaleY, 1}, {}, flags);
+    factor.m[0][column] = offsetX;
+    factor.m[1][column] = offsetY;
     Compose(transform, factor, [&] {
-        GrMatrix inverse = ScaleAndOffset({1 / sx, 1 / sy, 1}, {}, 0);
-        inverse.m[0][column] = -tx / sx;
-        inverse.m[1][column] = -ty / sy;
+        GrMatrix inverse = ScaleOffsetMatrix({1 / scaleX, 1 / scaleY, 1}, {}, 0);
+        inverse.m[0][column] = -offsetX / scaleX;
+        inverse.m[1][column] = -offsetY / scaleY;
         return inverse;
     });
 }
 
 void GrTransformPerspective(GrTransform transform, f32 fov, f32 depth, f32 aspect, EGrPerspectiveType type) {
-    // Wider pictures keep the height of this one and show more at the sides.
-    static constexpr f32 WIDEST = 1.777778f;
-    const f32 reach = depth * static_cast<f32>(std::tan(f64{fov} * 0.5));
-    f32 height = reach;
+    // Wider views have the same vertical field of view as this one, and show more at the sides.
+    static constexpr f32 MAX_DIAGONAL_ASPECT = 1.777778f;
+    const f32 halfExtent = depth * static_cast<f32>(std::tan(f64{fov} * 0.5));
+    f32 height = halfExtent;
     switch (type) {
     case GR_PERSPECTIVE_DIAGONAL: {
-        const f32 clamped = std::fmin(aspect, WIDEST);
-        height = reach / std::sqrt(clamped * clamped + 1);
+        const f32 clamped = std::fmin(aspect, MAX_DIAGONAL_ASPECT);
+        height = halfExtent / std::sqrt(clamped * clamped + 1);
         break;
     }
-    case GR_PERSPECTIVE_HORIZONTAL: height = reach / aspect; break;
+    case GR_PERSPECTIVE_HORIZONTAL: height = halfExtent / aspect; break;
     case GR_PERSPECTIVE_VERTICAL: break;
     default: ASSERT_NO_CASE(type);
     }
@@ -344,7 +350,7 @@ void GrTransformPerspectiveDevice(GrTransform transform, f32 fov, f32 depth, EGr
 
 f32 GrTransformConvertFov(f32 fov, f32 aspect, EGrPerspectiveType from, EGrPerspectiveType to) {
     if (from == to) return fov;
-    const auto span = [&](EGrPerspectiveType type) -> f64 {
+    const auto extentPerHeight = [&](EGrPerspectiveType type) -> f64 {
         switch (type) {
         case GR_PERSPECTIVE_DIAGONAL: return std::sqrt(f64{aspect} * aspect + 1);
         case GR_PERSPECTIVE_HORIZONTAL: return aspect;
@@ -352,7 +358,8 @@ f32 GrTransformConvertFov(f32 fov, f32 aspect, EGrPerspectiveType from, EGrPersp
         default: ASSERT_NO_CASE(type);
         }
     };
-    return static_cast<f32>(2 * std::atan2(span(to), span(from) / std::tan(f64{fov} * 0.5)));
+    return static_cast<f32>(
+        2 * std::atan2(extentPerHeight(to), extentPerHeight(from) / std::tan(f64{fov} * 0.5)));
 }
 
 Coord2f GrTransformViewExtent() {
@@ -362,22 +369,22 @@ Coord2f GrTransformViewExtent() {
 
 Coord3f GrTransformViewToWorldPoint(f32 x, f32 y, bool far) {
     const f32 depth = far ? 1 : GR_NEAR_DEPTH;
-    // The sides of an orthographic picture do not close in towards the eye.
+    // An orthographic view is equally wide at all depths.
     const bool isOrtho = GrTransformGetMatrix(GR_TRANSFORM_CAMERA).flags & GR_MATRIX_ORTHOGRAPHIC;
-    const f32 spread = isOrtho ? 1 : depth;
+    const f32 sizeAtDepth = isOrtho ? 1 : depth;
     return GrMatrixUntransformPoint(
         GrTransformGetMatrix(GR_TRANSFORM_VIEW),
-        GrMatrixTransformPoint(CameraInverse().Current(), {x * spread, y * spread, depth}));
+        GrMatrixTransformPoint(CameraInverseStack().Current(), {x * sizeAtDepth, y * sizeAtDepth, depth}));
 }
 
 Coord3f GrTransformViewToWorld(f32 x, f32 y) {
     return MathNormalize3(
         GrMatrixUntransformVector(GrTransformGetMatrix(GR_TRANSFORM_VIEW),
-                                  GrMatrixTransformVector(CameraInverse().Current(), {x, y, 1})));
+                                  GrMatrixTransformVector(CameraInverseStack().Current(), {x, y, 1})));
 }
 
 void GrMatrixToProjection(const GrMatrix & camera, GrMatrix4x4 * out) {
-    static constexpr f32 DEPTH_SCALE = 1.0009775f;  // 1024 / 1023: depth 0 lies on the near plane
+    static constexpr f32 DEPTH_SCALE = 1.0009775f;  // 1024 / 1023: maps near to far plane to 0 to 1
     for (u32 row = 0; row < 4; ++row) {
         out->m[row][0] = camera.m[0][row];
         out->m[row][1] = camera.m[1][row];
@@ -414,16 +421,16 @@ void GrTransformProjectPoints(u32 count, GrFloat4 * points) {
 
 GrTransformState * GrTransformCurrentState() {
     if (!s_state) {
-        VERIFY(IGrDeviceGetCount());  // the last one that goes frees the states
+        VERIFY(IGrDeviceGetCount());  // without a device, nothing would free the state
         s_state = GrTransformStateCreate();
         s_state->Build(GrTransformGetMatrix(GR_TRANSFORM_VIEW), GrTransformGetMatrix(GR_TRANSFORM_CAMERA),
-                       CameraInverse().Current());
+                       CameraInverseStack().Current());
     }
     return s_state;
 }
 
 void GrTransformFlushSpares() {
-    DropState();
+    InvalidateState();
     GrTransformStateFreeSpares();
 }
 

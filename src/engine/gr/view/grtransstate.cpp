@@ -47,13 +47,13 @@ void GrTransformState::Build(const GrMatrix & view, const GrMatrix & camera, con
     static constexpr Coord3f corners[POINTS] = {{0, 0, 0}, {-1, -1, 1}, {1, -1, 1}, {1, 1, 1}, {-1, 1, 1}};
     for (u32 i = 0; i < POINTS; ++i) m_points[i] = toWorld(corners[i]);
 
-    // All sides of a perspective meet in the eye; those of an orthographic camera stand on its near corners.
+    // The side planes of a perspective view meet in the eye; those of an orthographic one are parallel.
     const Coord3f * p = m_points;
     const bool isOrtho = camera.flags & GR_MATRIX_ORTHOGRAPHIC;
     for (u32 i = 0; i < 4; ++i) {
-        const u32 before = i ? i : 4;
-        const Coord3f apex = isOrtho ? toWorld({corners[before].x, corners[before].y, 0}) : p[0];
-        m_planes[i] = GrPlaneFromPoints(p[i + 1], p[before], apex);
+        const u32 previous = i ? i : 4;
+        const Coord3f apex = isOrtho ? toWorld({corners[previous].x, corners[previous].y, 0}) : p[0];
+        m_planes[i] = GrPlaneFromPoints(p[i + 1], p[previous], apex);
     }
     m_planes[4] = GrPlaneFromPoints(p[1], p[2], p[3]);
 
@@ -66,13 +66,13 @@ void GrTransformState::SetOccluders(u32 quadCount, const Coord3f (*quads)[4]) {
     m_occluders.Clear();
     for (u32 i = 0; i < quadCount; ++i) {
         const Coord3f * quad = quads[i];
-        // Every plane faces the eye's side or outwards: what lies inside all five is hidden.
+        // The normals point to the eye and outwards, so objects on the negative side of all five planes are hidden.
         GrPlane front = GrPlaneFromPoints(quad[0], quad[1], quad[2]);
-        const f32 side = MathDot3(front.n, eye - quad[0]) < 0 ? -1.0f : 1.0f;
-        m_occluders.Add({front.n * side, front.d * side});
+        const f32 facing = MathDot3(front.n, eye - quad[0]) < 0 ? -1.0f : 1.0f;
+        m_occluders.Add({front.n * facing, front.d * facing});
         for (u32 corner = 0; corner < 4; ++corner) {
             const Coord3f & a = quad[corner];
-            const Coord3f n = MathNormalize3(MathVecCross(quad[(corner + 1) % 4] - a, eye - a)) * side;
+            const Coord3f n = MathNormalize3(MathVecCross(quad[(corner + 1) % 4] - a, eye - a)) * facing;
             m_occluders.Add({n, -MathDot3(n, eye)});
         }
     }

@@ -1,7 +1,7 @@
-// grtransstate.h - a camera and a view as they were when something was drawn.
+// grtransstate.h - transform states: immutable snapshots of camera and view.
 //
-// Drawing is recorded now and executed later, so what is drawn keeps the state it was drawn with. A state
-// has an id while somebody uses it; afterwards it waits, without one, to be used again.
+// Draws are recorded now and executed later, so each refers to the state with which it was recorded. A state only has
+// an id while it is referenced. After that, it is recycled.
 #pragma once
 #include "base/rtl/array.h"
 #include "engine/gr/core/grobject.h"
@@ -16,7 +16,7 @@ public:
 
     void Build(const GrMatrix & view, const GrMatrix & camera, const GrMatrix & cameraInverse);
     void SetOccluders(u32 quadCount, const Coord3f (*quads)[4]);
-    void Release();  // the last holder's release makes it a spare; GrRef calls this one
+    void Release();  // hides GrIdObject::Release: the last release adds the state to the list of spares
 
     const GrMatrix & View() const { return m_view; }
     const GrMatrix & Camera() const { return m_camera; }
@@ -32,15 +32,15 @@ private:
     GrMatrix m_camera;
     GrPlane m_planes[PLANES];
     Coord3f m_points[POINTS];
-    f32 m_depth;                  // from the near end to the far plane
-    TArray<GrPlane> m_occluders;  // five a quad
+    f32 m_depth;                  // distance from the near to the far plane
+    TArray<GrPlane> m_occluders;  // five planes per quad
     GrTransformState * m_nextSpare = nullptr;
 };
 
-GrTransformState * GrTransformStateCreate();  // one reference, for the caller; no id before Build
+GrTransformState * GrTransformStateCreate();  // the caller owns a reference; no id before Build
 void GrTransformStateFreeSpares();
 
-// Quick: the normal is a little shorter than 1, never longer.
+// Uses a fast approximation: the normal's length is slightly below 1, never above.
 GrPlane GrPlaneFromPoints(const Coord3f & a, const Coord3f & b, const Coord3f & c);
 
 void DdiGetViewProjection(u32 state, GrMatrix4x4 * view, GrMatrix4x4 * projection, Coord3f * eye);
