@@ -10,7 +10,7 @@
 
 static GrInternTable<GrCollage> s_collages;
 
-GrCollage::GrCollage(const TArray<GrTexture *> & textures) : m_idsAt(GrTextureGetCopyCount()) {
+GrCollage::GrCollage(const TArray<GrTexture *> & textures) : m_idsCopyCount(GrTextureGetCopyCount()) {
     for (GrTexture * texture : textures) {
         texture->AddRef();
         const u32 bit = m_textures.Add(texture) & 31;
@@ -23,9 +23,9 @@ GrCollage::~GrCollage() {
     for (GrTexture * texture : m_textures) texture->Release();
 }
 
-// A texture that got data of its own has a new id.
+// A texture that got its own copy of shared data has a new id.
 void GrCollage::RefreshIds() {
-    m_idsAt = GrTextureGetCopyCount();
+    m_idsCopyCount = GrTextureGetCopyCount();
     for (u32 i = 0; i < m_ids.Count(); ++i) m_ids[i] = m_textures[i]->Id();
 }
 
@@ -36,7 +36,7 @@ bool GrCollage::IsLoaded() {
     return m_isLoaded;
 }
 
-static GrRef<GrCollage> CollageCreate(const TArray<GrTexture *> & textures) {
+static GrRef<GrCollage> GetOrCreateCollage(const TArray<GrTexture *> & textures) {
     bool isNew;
     auto collage = s_collages.Intern(new GrCollage(textures), &isNew);
     if (isNew) collage->AssignId(GrCollage::ID_TYPE);
@@ -65,7 +65,7 @@ u32 GrMaterial::ContentHash() const {
 }
 
 bool GrMaterial::IsSame(const GrMaterial & other) const {
-    // The sort order of a file's material stands in the file.
+    // Materials from a file have the sort order of the file, which may not be loaded yet.
     return m_collage == other.m_collage && m_shader == other.m_shader && m_flags == other.m_flags &&
            (m_shader->IsBinary() || m_sortOrder == other.m_sortOrder);
 }
@@ -86,31 +86,31 @@ void GrMaterial::MarkTexturesUsed(GrDevice * device, u32 shaderLevel) {
     DdiTextureMarkUsed(device, ids.Count(), ids.Data(), m_shader->GetTextureUseMask(shaderLevel));
 }
 
-// --- What the file of a material says -------------------------------------------------------------
+// --- Material files -------------------------------------------------------------------------------
 
-// False: the material cannot be drawn with what its maker gave it.
-static bool CheckHeader(const GrFileShader & shader, const GrMaterialHeader & header, u32 textures,
+// False: the caller supplied fewer textures or texture transforms than the file needs.
+static bool CheckHeader(const GrFileShader & shader, const GrMaterialHeader & header, u32 textureCount,
                         u32 cubeMask) {
-    const u32 transforms = shader.TexTransforms().Count();
+    const u32 transformCount = shader.TexTransforms().Count();
     const char16_t * name = shader.Data().name;
-    char16_t text[LOG_CHARS] = u"";
-    if (name) FileRefGetName(name, text, LOG_CHARS);
-    const char16_t * shown = name ? text : u"(embedded)";
-    if (header.textureCount != textures)
-        LogMsg(LOG_INFO, "Material expected %u textures but got %u.", header.textureCount, textures);
-    if (textures < header.textureCount) return false;
+    char16_t nameBuffer[LOG_CHARS] = u"";
+    if (name) FileRefGetName(name, nameBuffer, LOG_CHARS);
+    const char16_t * displayName = name ? nameBuffer : u"(embedded)";
+    if (header.textureCount != textureCount)
+        LogMsg(LOG_INFO, "Material expected %u textures but got %u.", header.textureCount, textureCount);
+    if (textureCount < header.textureCount) return false;
     if (header.cubeMask != cubeMask) {
         if (name)
-            LogMsg(LOG_ERROR, "Material '%S' texture types 0x%x don't match collage 0x%x!", shown,
+            LogMsg(LOG_ERROR, "Material '%S' texture types 0x%x don't match collage 0x%x!", displayName,
                    header.cubeMask, cubeMask);
         else
             LogMsg(LOG_ERROR, "Embedded material texture types 0x%x don't match collage 0x%x!",
                    header.cubeMask, cubeMask);
     }
-    if (header.texTransformRange != transforms)
-        LogMsg(LOG_INFO, "Material %S expected %u texture transform indices but got %u.", shown,
-               header.texTransformRange, transforms);
-    return transforms >= header.texTransformRange;
+    if (header.texTransformRange != transformCount)
+        LogMsg(LOG_INFO, "Material %S expected %u texture transform indices but got %u.", displayName,
+               header.texTransformRange, transformCount);
+    return transformCount >= header.texTransformRange;
 }
 
 bool GrMaterial::ReadFile(bool wait) {
@@ -136,18 +136,18 @@ static constexpr u32 SORT_STENCIL_DECR = 13;
 static constexpr u32 SORT_STENCIL_TEST = 14;
 
 struct FlagPair {
-    u32 material;
-    u32 shader;
+    u32 materialFlag;
+    u32 shaderFlags;
 };
 
 template <u32 N>
-static u32 Translate(u32 flags, const FlagPair (&table)[N]) {
-    u32 shader = 0;
-    for (const FlagPair & pair : table) shader |= flags & pair.material ? pair.shader : 0;
-    return shader;
+static u32 MapFlags(u32 flags, const FlagPair (&table)[N]) {
+    u32 shaderFlags = 0;
+    for (const FlagPair & pair : table) shaderFlags |= flags & pair.materialFlag ? pair.shaderFlags : 0;
+    return shaderFlags;
 }
 
-static u32 ShaderFlags(u32 flags, u32 sortOrder) {
+static u32 GetShaderFlags(u32 flags, u32 sortOrder) {
     static constexpr FlagPair table[] = {
         {GR_MATERIAL_VARIANT, GR_SHADER_VARIANT},
         {GR_MATERIAL_NO_COLOR, GR_SHADER_NO_COLOR},
@@ -159,24 +159,24 @@ static u32 ShaderFlags(u32 flags, u32 sortOrder) {
         {GR_MATERIAL_PROGRAM_USES_CONSTANT, GR_SHADER_USES_CONSTANT},
         {GR_MATERIAL_PROGRAM_LIT, GR_SHADER_LIT},
     };
-    u32 shader = Translate(flags, table);
+    u32 shaderFlags = MapFlags(flags, table);
     if (flags & GR_MATERIAL_DISABLE_CULLING)
-        shader |= GR_SHADER_CULL_NONE;
+        shaderFlags |= GR_SHADER_CULL_NONE;
     else
-        shader |= flags & GR_MATERIAL_STENCIL_DECR ? GR_SHADER_CULL_CW : GR_SHADER_CULL_CCW;
-    // The first of these counts.
+        shaderFlags |= flags & GR_MATERIAL_STENCIL_DECR ? GR_SHADER_CULL_CW : GR_SHADER_CULL_CCW;
+    // Only the first of these flags applies.
     if (flags & GR_MATERIAL_STENCIL_INCR)
-        shader |= GR_SHADER_STENCIL_INCR;
+        shaderFlags |= GR_SHADER_STENCIL_INCR;
     else if (flags & GR_MATERIAL_STENCIL_DECR)
-        shader |= GR_SHADER_STENCIL_DECR;
+        shaderFlags |= GR_SHADER_STENCIL_DECR;
     else if (flags & GR_MATERIAL_STENCIL_TEST)
-        shader |= GR_SHADER_STENCIL_TEST;
+        shaderFlags |= GR_SHADER_STENCIL_TEST;
     else if (flags & GR_MATERIAL_STENCIL_VARIANT)
-        shader |= GR_SHADER_STENCIL_VARIANT;
-    return sortOrder == SORT_FIRST ? shader | GR_SHADER_SORT_FIRST : shader;
+        shaderFlags |= GR_SHADER_STENCIL_VARIANT;
+    return sortOrder == SORT_FIRST ? shaderFlags | GR_SHADER_SORT_FIRST : shaderFlags;
 }
 
-static u32 ShaderFlagsOfFile(u32 flags) {
+static u32 GetFileShaderFlags(u32 flags) {
     static constexpr FlagPair table[] = {
         {GR_MATERIAL_VARIANT, GR_SHADER_VARIANT},
         {GR_MATERIAL_NO_DEPTH_TEST, GR_SHADER_NO_DEPTH_TEST},
@@ -189,36 +189,36 @@ static u32 ShaderFlagsOfFile(u32 flags) {
                                         GR_MATERIAL_STENCIL_VARIANT | GR_MATERIAL_STENCIL_INCR |
                                         GR_MATERIAL_STENCIL_DECR | GR_MATERIAL_STENCIL_TEST;
     VERIFY(!(flags & invalidFlags));
-    return Translate(flags, table);
+    return MapFlags(flags, table);
 }
 
-static u32 ChooseSortOrder(u32 flags, bool isTranslucent, u32 wanted) {
-    if (wanted == GR_SORT_DEFAULT) {
+static u32 ChooseSortOrder(u32 flags, bool isTranslucent, u32 requested) {
+    if (requested == GR_SORT_DEFAULT) {
         if (flags & GR_MATERIAL_STENCIL_INCR) return SORT_STENCIL_INCR;
         if (flags & GR_MATERIAL_STENCIL_DECR) return SORT_STENCIL_DECR;
         if (flags & GR_MATERIAL_STENCIL_TEST) return SORT_STENCIL_TEST;
         return isTranslucent ? SORT_TRANSLUCENT : SORT_OPAQUE;
     }
-    const bool isOpaqueGroup = wanted <= SORT_LAST_OPAQUE;
-    const bool isStencilGroup = wanted >= SORT_STENCIL_INCR && wanted <= SORT_STENCIL_TEST;
-    if (wanted < GR_SORTS && (isStencilGroup || isOpaqueGroup != isTranslucent)) return wanted;
+    const bool isOpaqueGroup = requested <= SORT_LAST_OPAQUE;
+    const bool isStencilGroup = requested >= SORT_STENCIL_INCR && requested <= SORT_STENCIL_TEST;
+    if (requested < GR_SORTS && (isStencilGroup || isOpaqueGroup != isTranslucent)) return requested;
     if (isTranslucent)
-        LogMsg(LOG_ERROR, "Sort order %u not valid for translucent material", wanted);
+        LogMsg(LOG_ERROR, "Sort order %u not valid for translucent material", requested);
     else
-        LogMsg(LOG_ERROR, "Sort order %u not valid for opaque material", wanted);
+        LogMsg(LOG_ERROR, "Sort order %u not valid for opaque material", requested);
     return isTranslucent ? SORT_TRANSLUCENT : SORT_OPAQUE;
 }
 
 static GrInternTable<GrMaterial> s_materials;
 static GrInternTable<GrMaterial> s_fileMaterials;
 
-static GrRef<GrMaterial> Create(const TArray<GrTexture *> & textures, const GrRef<GrMaterialShader> & shader,
-                                u32 flags, u32 sortOrder) {
+static GrRef<GrMaterial> CreateMaterial(const TArray<GrTexture *> & textures,
+                                        const GrRef<GrMaterialShader> & shader, u32 flags, u32 sortOrder) {
     if (!shader) return {};
     VERIFY(sortOrder < GR_SORTS);
     sortOrder = ChooseSortOrder(flags, shader->Flags() & GR_SHADER_TRANSLUCENT, sortOrder);
     if (!(shader->Flags() & GR_SHADER_ORDERED)) flags &= ~GR_MATERIAL_SORT_MASK;
-    return s_materials.Intern(new GrMaterial(CollageCreate(textures), shader, flags, sortOrder));
+    return s_materials.Intern(new GrMaterial(GetOrCreateCollage(textures), shader, flags, sortOrder));
 }
 
 static HGrMaterial ToHandle(const GrRef<GrMaterial> & material) {
@@ -242,10 +242,10 @@ GrRef<GrMaterial> GrMaterialCreateLayered(u32 layerCount, GrTexture * const * te
         return {};
     TArray<GrTexture *> textures;
     textures.AddArray(texture, layerCount);
-    return Create(textures,
-                  GrShaderCreateLayered({layerCount, texOp, texFlags, texArray, texTransform},
-                                        ShaderFlags(flags, sortOrder)),
-                  flags, sortOrder);
+    return CreateMaterial(textures,
+                          GrShaderCreateLayered({layerCount, texOp, texFlags, texArray, texTransform},
+                                                GetShaderFlags(flags, sortOrder)),
+                          flags, sortOrder);
 }
 
 HGrMaterial GrMaterialCreate(u32 layerCount, const HGrTexture * texture, const GrTexOp * texOp,
@@ -254,15 +254,16 @@ HGrMaterial GrMaterialCreate(u32 layerCount, const HGrTexture * texture, const G
     VERIFY(PropIsInteractive());
     if (!VERIFY(layerCount) || !VERIFY(texture) || !VERIFY(texOp) || !VERIFY(sortOrder < GR_SORTS))
         return nullptr;
-    // What lies below a layer that replaces everything is never seen.
-    u32 first = layerCount - 1;
-    for (; first && texOp[first] != GR_TEXOP_LOAD; --first) VERIFY(texOp[first] < GR_TEXOP_FIRST_EFFECT);
+    // Skip the layers below the last LOAD, because it covers them completely.
+    u32 firstVisible = layerCount - 1;
+    for (; firstVisible && texOp[firstVisible] != GR_TEXOP_LOAD; --firstVisible)
+        VERIFY(texOp[firstVisible] < GR_TEXOP_FIRST_EFFECT);
     TArray<GrTexture *> textures;
-    if (!ResolveTextures(layerCount - first, texture + first, &textures)) return nullptr;
-    const auto from = [=](auto * array) { return array ? array + first : nullptr; };
-    return ToHandle(GrMaterialCreateLayered(layerCount - first, textures.Data(), texOp + first,
-                                            from(texFlags), from(texArray), from(texTransform), flags,
-                                            sortOrder));
+    if (!ResolveTextures(layerCount - firstVisible, texture + firstVisible, &textures)) return nullptr;
+    const auto skipHidden = [=](auto * array) { return array ? array + firstVisible : nullptr; };
+    return ToHandle(GrMaterialCreateLayered(layerCount - firstVisible, textures.Data(), texOp + firstVisible,
+                                            skipHidden(texFlags), skipHidden(texArray),
+                                            skipHidden(texTransform), flags, sortOrder));
 }
 
 HGrMaterial GrMaterialCreateMultipass(const GrMaterialPasses & passes, u32 flags, u32 sortOrder) {
@@ -284,8 +285,8 @@ HGrMaterial GrMaterialCreateMultipass(const GrMaterialPasses & passes, u32 flags
     const GrMultipassDefs defs = {passes.passCount, passes.bufferOp, passes.stageCount,  stages,
                                   passes.texArg,    slots.Data(),    passes.texColorOp,  passes.texAlphaOp,
                                   passes.texFlags,  passes.texArray, passes.texTransform};
-    return ToHandle(
-        Create(textures, GrShaderCreateMultipass(defs, ShaderFlags(flags, sortOrder)), flags, sortOrder));
+    return ToHandle(CreateMaterial(textures, GrShaderCreateMultipass(defs, GetShaderFlags(flags, sortOrder)),
+                                   flags, sortOrder));
 }
 
 HGrMaterial GrMaterialCreateStages(std::span<const GrMaterialStage> stages, GrTexOp bufferOp, u32 flags,
@@ -328,19 +329,19 @@ HGrMaterial GrMaterialCreateFromProgram(const GrMaterialPrograms & programs, u32
         programs.passCount,    pixel.Data(),       programs.vertexProgram ? vertex.Data() : nullptr,
         programs.textureCount, programs.texFlags,  programs.texArray,
         programs.texTransform, programs.frameBlend};
-    return ToHandle(
-        Create(textures, GrShaderCreateProgram(defs, ShaderFlags(flags, sortOrder)), flags, sortOrder));
+    return ToHandle(CreateMaterial(textures, GrShaderCreateProgram(defs, GetShaderFlags(flags, sortOrder)),
+                                   flags, sortOrder));
 }
 
-static GrRef<GrMaterial> CreateOfFile(const GrRef<GrMaterialData> & data, u32 textureCount,
-                                      const HGrTexture * texture, u32 texTransformCount,
-                                      const i32 * texTransform, u32 flags) {
+static GrRef<GrMaterial> CreateFromData(const GrRef<GrMaterialData> & data, u32 textureCount,
+                                        const HGrTexture * texture, u32 texTransformCount,
+                                        const i32 * texTransform, u32 flags) {
     TArray<GrTexture *> textures;
     if (!ResolveTextures(textureCount, texture, &textures)) return {};
     const GrRef<GrFileShader> shader =
-        GrShaderCreateFile(data.Get(), texTransformCount, texTransform, ShaderFlagsOfFile(flags));
-    return s_fileMaterials.Intern(
-        new GrMaterial(CollageCreate(textures), GrRef<GrMaterialShader>(shader.Get()), flags, SORT_OPAQUE));
+        GrShaderCreateFile(data.Get(), texTransformCount, texTransform, GetFileShaderFlags(flags));
+    return s_fileMaterials.Intern(new GrMaterial(GetOrCreateCollage(textures),
+                                                 GrRef<GrMaterialShader>(shader.Get()), flags, SORT_OPAQUE));
 }
 
 HGrMaterial GrMaterialCreateFromFile(const char16_t * filename, u32 textureCount, const HGrTexture * texture,
@@ -348,8 +349,8 @@ HGrMaterial GrMaterialCreateFromFile(const char16_t * filename, u32 textureCount
     VERIFY(PropIsInteractive());
     if (!VERIFY(filename) || !VERIFY(!textureCount || texture) || !VERIFY(!texTransformCount || texTransform))
         return nullptr;
-    return ToHandle(CreateOfFile(GrMaterialDataOfFile(filename), textureCount, texture, texTransformCount,
-                                 texTransform, flags));
+    return ToHandle(CreateFromData(GrMaterialDataFromFile(filename), textureCount, texture, texTransformCount,
+                                   texTransform, flags));
 }
 
 HGrMaterial GrMaterialCreateFromData(u32 bytes, const void * data, u32 textureCount,
@@ -359,8 +360,8 @@ HGrMaterial GrMaterialCreateFromData(u32 bytes, const void * data, u32 textureCo
     if (!VERIFY(bytes && data) || !VERIFY(!textureCount || texture) ||
         !VERIFY(!texTransformCount || texTransform))
         return nullptr;
-    const GrRef<GrMaterial> material = CreateOfFile(GrMaterialDataOfImage(data, bytes), textureCount, texture,
-                                                    texTransformCount, texTransform, flags);
+    const GrRef<GrMaterial> material = CreateFromData(GrMaterialDataFromMemory(data, bytes), textureCount,
+                                                      texture, texTransformCount, texTransform, flags);
     if (material) material->Resolve(true);
     return ToHandle(material);
 }
@@ -369,7 +370,7 @@ bool GrDeviceValidateMaterial(HGrDevice deviceHandle, HGrMaterial handle) {
     GrDevice * device = GrDeviceFromHandle(deviceHandle);
     GrMaterial * material = GrMaterialFromHandle(handle);
     if (!device || !material || !VERIFY(!device->m_inSubFrame)) return false;
-    // Before its file is there the device would build a shader of nothing, and keep it.
+    // Without the file's data, the device would create an empty shader, and keep it.
     if (!material->Resolve(true) || !material->IsEnabled()) return false;
     GrDeviceAllocCommand<DdiCmdValidateShader>(device)->shader = material->Shader().Id();
     return GrDeviceFlush(device);

@@ -1,7 +1,7 @@
-// grmatbuiltin.h - materials that are part of the program.
+// grmatbuiltin.h - materials that are compiled into the program.
 //
-// A file NAME.material in any folder of sources is compiled with them (tools/compile/dx9mattext.h says how it is
-// written). Its name is unique in the whole program:
+// The build compiles each file NAME.material in a source folder (format: tools/compile/dx9mattext.h). The name must
+// be unique in the program:
 //
 //     GR_BUILTIN_MATERIAL(water);
 //     HGrMaterial material = GrMaterialCreateBuiltin(g_material_water, 2, textures);

@@ -57,7 +57,7 @@ bool DdiVertexProgramGet(u32 id, DdiProgram * description) {
 
 // --- Constants ------------------------------------------------------------------------------------
 
-struct GrConstantKey {  // narrow names, compared with case
+struct GrConstantKey {  // case-sensitive
     const char * name;
 };
 static u32 HashKey(const GrConstantKey & key) { return StrHashA(key.name); }
@@ -72,23 +72,23 @@ struct GrMaterialConstant {
     THashLink link;
 };
 
-struct GrMaterialConstants {  // entries live as long as the process
+struct GrMaterialConstants {  // entries are never removed
     THash<GrMaterialConstant, &GrMaterialConstant::link, &GrMaterialConstant::key> byName;
     TArray<GrMaterialConstant *> byIndex;
 };
 
-static GrMaterialConstants & Constants() {
+static GrMaterialConstants & ConstantRegistry() {
     static auto * constants = new GrMaterialConstants;
     return *constants;
 }
 
 u32 GrMaterialConstantRegister(const char * name, u32 registers) {
-    GrMaterialConstants & all = Constants();
-    GrMaterialConstant * constant = all.byName.Find(GrConstantKey{name});
+    GrMaterialConstants & registry = ConstantRegistry();
+    GrMaterialConstant * constant = registry.byName.Find(GrConstantKey{name});
     if (!constant) {
-        constant = new GrMaterialConstant{{StrDupA(name)}, all.byIndex.Count(), registers, {}};
-        all.byName.Add(constant);
-        all.byIndex.Add(constant);
+        constant = new GrMaterialConstant{{StrDupA(name)}, registry.byIndex.Count(), registers, {}};
+        registry.byName.Add(constant);
+        registry.byIndex.Add(constant);
     } else if (constant->registers != registers) {
         LogMsg(LOG_ERROR, "Constant %s already specified as %u registers not %u.", name, constant->registers,
                registers);
@@ -100,6 +100,6 @@ u32 GrMaterialConstantRegister(const char * name, u32 registers) {
 u32 GrMaterialConstantGetIndex(const char * name) { return GrMaterialConstantRegister(name, 1); }
 
 const char * GrMaterialConstantGetName(u32 index) {
-    const TArray<GrMaterialConstant *> & all = Constants().byIndex;
-    return index < all.Count() ? all[index]->key.name : "";
+    const TArray<GrMaterialConstant *> & constants = ConstantRegistry().byIndex;
+    return index < constants.Count() ? constants[index]->key.name : "";
 }

@@ -1,11 +1,10 @@
-// grmatconst.h - programs for the graphics chip, and the constants that they read.
+// grmatconst.h - GPU programs of materials, and the material constants that they read.
 //
-// Water, terrain and special effects are drawn by programs: compiled code with the names of the constants
-// it reads. A material constant is such a name with a number; game code sets its value on a device
-// (GrDeviceSetMaterialConstant) or on a part of a model, by the number. Numbers never change while the
-// program runs.
+// Water, terrain and special effects are drawn by GPU programs, which refer to constants by name. Each name is
+// registered as a material constant with a fixed index. By the index, game code sets its value for a device
+// (GrDeviceSetMaterialConstant) or for a submodel.
 //
-// Interactive thread only.
+// Only for the interactive thread.
 #pragma once
 #include "engine/gr/core/grshared.h"
 #include "engine/gr/grhandle.h"
@@ -13,15 +12,15 @@
 constexpr u32 GR_PROGRAM_PIXEL = 0;
 constexpr u32 GR_PROGRAM_VERTEX = 1;
 
-// constants[i] names register i. The same program twice is one object.
+// constants[i]: name of the constant in register i. Equal programs share one object.
 HGrMaterialProgram GrMaterialProgramCreate(u32 kind, u32 bytes, const void * code, u32 constantCount,
                                            const char * const * constants);
 
 u32 GrMaterialConstantGetIndex(const char * name);
-u32 GrMaterialConstantRegister(const char * name, u32 registers);  // how many in a row it fills
-const char * GrMaterialConstantGetName(u32 index);                 // "" for none
+u32 GrMaterialConstantRegister(const char * name, u32 registers);  // registers: size of the constant
+const char * GrMaterialConstantGetName(u32 index);                 // "": no such constant
 
-// --- For the renderer's own modules ---------------------------------------------------------------
+// --- Internal to the renderer ---------------------------------------------------------------------
 
 class GrMaterialProgram : public GrIdObject, public GrInterned {
 public:

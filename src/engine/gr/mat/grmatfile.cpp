@@ -12,13 +12,13 @@ static constexpr u32 SIGNATURE = ChunkId("YMAT");
 static constexpr u32 VERSION = 4;
 static constexpr u32 CHUNK_HEADER = ChunkId("GRMT");
 static constexpr u32 CHUNK_STAGES = ChunkId("GRSN");
-static constexpr u32 RANGE_LIMIT = 9;  // coordinate sets and texture transforms stay below
+static constexpr u32 RANGE_LIMIT = 9;  // for the number of coordinate sets and of texture transforms
 
-struct FileHead {
+struct FileHeader {
     u32 signature;
     u32 version;
 };
-struct ChunkHead {
+struct ChunkHeader {
     u32 id;
     u32 bytes;
 };
@@ -33,7 +33,7 @@ struct HeaderChunk {
 };
 static_assert(sizeof(HeaderChunk) == 24);
 
-// --- The data -------------------------------------------------------------------------------------
+// --- File data ------------------------------------------------------------------------------------
 
 struct GrMaterialFiles {
     THash<GrMaterialData, &GrMaterialData::nameLink, &GrMaterialData::name> byName;
@@ -47,7 +47,7 @@ GrMaterialData::GrMaterialData(const char16_t * filename) : name(StrDup(filename
     s_files.pending.LinkTail(this);
 }
 
-// Whoever brings an image knows what it is: only its chunks count.
+// Data in memory is trusted to be a material file, so its signature and version are not checked.
 GrMaterialData::GrMaterialData(const void * image, u32 bytes) {
     m_image.AddArray(static_cast<const u8 *>(image), bytes);
 }
@@ -62,54 +62,55 @@ void GrMaterialData::Load(bool wait) {
     if (!IsPending()) return;
     if (!m_file) m_file = FileOpen(name, FILE_OPEN_READ);
     if (!m_file) {
-        if (ExtractArchiveFileId(name)) return;  // not downloaded yet
+        if (ExtractArchiveFileId(name)) return;  // not downloaded yet: try again later
         LogMsgW(LOG_ERROR, u"Material '%s' file not found", name);
         pendingLink.Unlink();
-        s_files.byName.Remove(this);  // the next request looks for the file again
+        s_files.byName.Remove(this);  // so that the next request tries to open the file again
         return;
     }
     if (!wait && !FileIsLoaded(m_file)) return;
     u32 bytes = 0;
     const void * image = FileLock(m_file, &bytes);
-    Accept(image, bytes);
+    StoreIfValid(image, bytes);
     if (image) FileUnlock(m_file, image);
     HandleClose(std::exchange(m_file, nullptr));
     pendingLink.Unlink();
 }
 
-void GrMaterialData::Accept(const void * image, u32 bytes) {
-    const char * fault = nullptr;
-    if (!image || bytes < sizeof(FileHead))
-        fault = "No or insufficient data";
-    else if (MemLoad<FileHead>(image).signature != SIGNATURE)
-        fault = "Incorrect signature";
-    else if (MemLoad<FileHead>(image).version != VERSION)
-        fault = "Incorrect version";
-    if (!fault) {
+void GrMaterialData::StoreIfValid(const void * image, u32 bytes) {
+    const char * problem = nullptr;
+    if (!image || bytes < sizeof(FileHeader))
+        problem = "No or insufficient data";
+    else if (MemLoad<FileHeader>(image).signature != SIGNATURE)
+        problem = "Incorrect signature";
+    else if (MemLoad<FileHeader>(image).version != VERSION)
+        problem = "Incorrect version";
+    if (!problem) {
         m_image.AddArray(static_cast<const u8 *>(image), bytes);
         return;
     }
-    char16_t text[LOG_CHARS] = u"";
-    FileRefGetName(name, text, LOG_CHARS);
-    LogMsg(LOG_ERROR, "Failed to load material from '%S': %s", static_cast<const char16_t *>(text), fault);
+    char16_t fileName[LOG_CHARS] = u"";
+    FileRefGetName(name, fileName, LOG_CHARS);
+    LogMsg(LOG_ERROR, "Failed to load material from '%S': %s", static_cast<const char16_t *>(fileName),
+           problem);
 }
 
 bool GrMaterialData::FindChunk(u32 id, DdiChunk * chunk) const {
-    for (usize at = sizeof(FileHead); at + sizeof(ChunkHead) <= m_image.Count();) {
-        const auto head = MemLoad<ChunkHead>(m_image.Data() + at);
-        at += sizeof(ChunkHead);
-        if (head.bytes > m_image.Count() - at) return false;
-        if (head.id == id) {
-            chunk->data = m_image.Data() + at;
-            chunk->bytes = head.bytes;
+    for (usize offset = sizeof(FileHeader); offset + sizeof(ChunkHeader) <= m_image.Count();) {
+        const auto header = MemLoad<ChunkHeader>(m_image.Data() + offset);
+        offset += sizeof(ChunkHeader);
+        if (header.bytes > m_image.Count() - offset) return false;
+        if (header.id == id) {
+            chunk->data = m_image.Data() + offset;
+            chunk->bytes = header.bytes;
             return true;
         }
-        at += head.bytes;
+        offset += header.bytes;
     }
     return false;
 }
 
-static u32 ShaderFlagsOfHeader(u16 flags) {
+static u32 ToShaderFlags(u16 flags) {
     static constexpr u32 table[] = {GR_SHADER_BUMP_ENV,
                                     GR_SHADER_LIT,
                                     GR_SHADER_LIT,
@@ -119,14 +120,14 @@ static u32 ShaderFlagsOfHeader(u16 flags) {
                                     GR_SHADER_GENERATED_COORDS,
                                     GR_SHADER_TRANSLUCENT,
                                     GR_SHADER_ORDERED};
-    u32 shader = 0;
-    for (u32 i = 0; i < ArrayLength(table); ++i) shader |= flags >> i & 1 ? table[i] : 0;
-    return shader;
+    u32 shaderFlags = 0;
+    for (u32 i = 0; i < ArrayLength(table); ++i) shaderFlags |= flags >> i & 1 ? table[i] : 0;
+    return shaderFlags;
 }
 
 bool GrMaterialData::ReadHeader(GrMaterialHeader * header) const {
     static constexpr u8 sortOrders[] = {1, 2, 3, 4, 7, 5, 6, 10, 11, 15, 16, 9};
-    static constexpr u8 otherSortOrder = 2;
+    static constexpr u8 defaultSortOrder = 2;
     DdiChunk chunk;
     if (!FindChunk(CHUNK_HEADER, &chunk) || chunk.bytes < sizeof(HeaderChunk)) return false;
     const auto file = MemLoad<HeaderChunk>(chunk.data);
@@ -143,21 +144,22 @@ bool GrMaterialData::ReadHeader(GrMaterialHeader * header) const {
     header->texArrayRange = file.texArrayRange;
     header->textureCount = file.textureCount;
     header->texTransformRange = file.texTransformRange;
-    header->sortOrder = file.sortCode < ArrayLength(sortOrders) ? sortOrders[file.sortCode] : otherSortOrder;
-    header->shaderFlags = ShaderFlagsOfHeader(file.flags);
+    header->sortOrder =
+        file.sortCode < ArrayLength(sortOrders) ? sortOrders[file.sortCode] : defaultSortOrder;
+    header->shaderFlags = ToShaderFlags(file.flags);
     header->cubeMask = file.cubeMask;
     MemCopy(header->textureUse, file.textureUse, sizeof(file.textureUse));
     return true;
 }
 
-GrRef<GrMaterialData> GrMaterialDataOfFile(const char16_t * filename) {
+GrRef<GrMaterialData> GrMaterialDataFromFile(const char16_t * filename) {
     if (GrMaterialData * data = s_files.byName.Find(filename)) return GrRef<GrMaterialData>(data);
     GrRef<GrMaterialData> data(new GrMaterialData(filename));
     data->Load(false);
     return data;
 }
 
-GrRef<GrMaterialData> GrMaterialDataOfImage(const void * image, u32 bytes) {
+GrRef<GrMaterialData> GrMaterialDataFromMemory(const void * image, u32 bytes) {
     return s_files.images.Intern(new GrMaterialData(image, bytes));
 }
 
@@ -176,32 +178,32 @@ struct FileLayers {
     i32 slot[GR_MAX_LAYERS];
 };
 
-static GrTexOp OpOfFile(u32 op) {
+static GrTexOp ToTexOp(u32 op) {
     static constexpr u8 table[] = {0, 1, 2, 3, 4, 5, 7, 8, 9, 10, 11, 12, 13, 14, 15, GR_TEXOP_SCREEN};
     return op < ArrayLength(table) ? static_cast<GrTexOp>(table[op]) : GR_TEXOP_LOAD;
 }
 
-static bool IsPair(u32 flags, u32 pair) { return (flags & pair) == pair; }
+static bool HasAllFlags(u32 flags, u32 mask) { return (flags & mask) == mask; }
 
-static u32 FlagsOfFile(u32 file) {
-    constexpr u32 same = 0x3;
-    constexpr u32 moved = 0x7FFC | 0x30000 | 0x100000;  // these stand one bit lower in files
-    constexpr u32 modulate2x = 0x200000;
-    u32 flags = (file & same) | (file & moved) << 1;
-    if (file & modulate2x) flags |= GR_TEXFLAG_MODULATE_2X_ARG;
+static u32 ToTexFlags(u32 fileFlags) {
+    constexpr u32 unchangedBits = 0x3;
+    constexpr u32 shiftedBits = 0x7FFC | 0x30000 | 0x100000;  // one bit lower in files
+    constexpr u32 modulate2xBit = 0x200000;
+    u32 flags = (fileFlags & unchangedBits) | (fileFlags & shiftedBits) << 1;
+    if (fileFlags & modulate2xBit) flags |= GR_TEXFLAG_MODULATE_2X_ARG;
 
-    // What contradicts itself says nothing.
-    const u32 opArg = flags & GR_TEXFLAG_OP_ARG_MASK;
-    if (opArg & (opArg - 1)) flags &= ~GR_TEXFLAG_OP_ARG_MASK;
-    if (IsPair(flags, GR_TEXFLAG_ARG_COLOR_MASK)) flags &= ~GR_TEXFLAG_ARG_COLOR_MASK;
-    if (IsPair(flags, GR_TEXFLAG_ARG_ALPHA_MASK)) flags &= ~GR_TEXFLAG_ARG_ALPHA_MASK;
+    // Clear contradictory flags.
+    const u32 opArgFlags = flags & GR_TEXFLAG_OP_ARG_MASK;
+    if (opArgFlags & (opArgFlags - 1)) flags &= ~GR_TEXFLAG_OP_ARG_MASK;
+    if (HasAllFlags(flags, GR_TEXFLAG_ARG_COLOR_MASK)) flags &= ~GR_TEXFLAG_ARG_COLOR_MASK;
+    if (HasAllFlags(flags, GR_TEXFLAG_ARG_ALPHA_MASK)) flags &= ~GR_TEXFLAG_ARG_ALPHA_MASK;
     constexpr u32 args = GR_TEXFLAG_ARG_COLOR_MASK | GR_TEXFLAG_ARG_ALPHA_MASK;
     if (!(flags & args)) flags &= ~GR_TEXFLAG_OP_ARG_MASK;
     if (!(flags & GR_TEXFLAG_OP_ARG_MASK)) flags &= ~(args | GR_TEXFLAG_OP_ARG_MASK);
     return flags;
 }
 
-struct StagesChunk {  // offsets of the arrays behind it
+struct StagesChunk {  // all fields after the count are offsets of arrays
     u32 layerCount;
     u32 ops;
     u32 texArray;
@@ -211,17 +213,17 @@ struct StagesChunk {  // offsets of the arrays behind it
 };
 static_assert(sizeof(StagesChunk) == 24);
 
-// An array is found by an offset from the place where the offset itself stands.
+// Reads an array. Its offset is stored at offsetField, and is relative to that position.
 template <class T>
-static bool ReadArray(const DdiChunk & chunk, u32 field, u32 count, T * out) {
+static bool ReadArray(const DdiChunk & chunk, u32 offsetField, u32 count, T * out) {
     const u8 * data = static_cast<const u8 *>(chunk.data);
-    const u64 at = u64{field} + MemLoad<u32>(data + field);
-    if (at + u64{count} * sizeof(T) > chunk.bytes) return false;
-    MemCopy(out, data + at, usize{count} * sizeof(T));
+    const u64 offset = u64{offsetField} + MemLoad<u32>(data + offsetField);
+    if (offset + u64{count} * sizeof(T) > chunk.bytes) return false;
+    MemCopy(out, data + offset, usize{count} * sizeof(T));
     return true;
 }
 
-static bool ReadLayers(const DdiChunk & chunk, const GrMaterialHeader & header, u32 transforms,
+static bool ReadLayers(const DdiChunk & chunk, const GrMaterialHeader & header, u32 transformCount,
                        FileLayers * layers) {
     if (chunk.bytes < sizeof(StagesChunk)) return false;
     layers->count = MemLoad<StagesChunk>(chunk.data).layerCount;
@@ -233,17 +235,17 @@ static bool ReadLayers(const DdiChunk & chunk, const GrMaterialHeader & header, 
         !ReadArray(chunk, offsetof(StagesChunk, slot), layers->count, layers->slot))
         return false;
     for (u32 i = 0; i < layers->count; ++i) {
-        layers->ops[i] = OpOfFile(layers->ops[i]);
-        layers->flags[i] = FlagsOfFile(layers->flags[i]);
+        layers->ops[i] = ToTexOp(layers->ops[i]);
+        layers->flags[i] = ToTexFlags(layers->flags[i]);
         i32 & texArray = layers->texArray[i];
         if (texArray < GR_COORDS_POSITION && texArray != GR_COORDS_REFLECT) texArray = GR_COORDS_NORMAL;
         if (texArray >= static_cast<i32>(GR_MAX_TEX_ARRAYS)) return false;
-        if (texArray < 0)  // generated coordinates have three parts
+        if (texArray < 0)  // generated coordinates have three components
             layers->flags[i] |= DDI_TEXFLAG_PROCEDURAL_3D;
         else
             layers->flags[i] &= ~GR_TEXFLAG_PROCEDURAL_3D_COORDS;
         const i32 transform = layers->texTransform[i];
-        if (transform != -1 && static_cast<u32>(transform) >= transforms) return false;
+        if (transform != -1 && static_cast<u32>(transform) >= transformCount) return false;
         const i32 slot = layers->slot[i];
         if (slot != -1 && static_cast<u32>(slot) >= header.textureCount) return false;
     }

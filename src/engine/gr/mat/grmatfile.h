@@ -1,24 +1,23 @@
-// grmatfile.h - artists' material files.
+// grmatfile.h - material files.
 //
-// A file holds a header (how many textures, which sort group, what the shader does), the layers, and
-// techniques compiled for the back end, which nobody here reads. Files come from outside: a damaged one
-// gives a material that draws nothing, and a log line.
+// A file contains a header (texture count, sort group, shader flags), the layers, and compiled techniques, which only
+// the back end reads. Files are untrusted: a damaged one is logged, and nothing is drawn with its material.
 //
-// One GrMaterialData stands for each file name, read in the background, and for each image given in memory.
-// A file of the archive may not be downloaded yet; it is asked for until it is there.
+// There is one GrMaterialData per file name, which is loaded in the background, and one per distinct content passed
+// in memory. A file may still be missing from the archive. It is tried again each frame until it has been downloaded.
 #pragma once
 #include "engine/gr/mat/grshader.h"
 
 constexpr u32 GR_SHADER_LEVELS = 4;
 
 struct GrMaterialHeader {
-    u32 texArrayRange;  // coordinate sets used, below 9
+    u32 texArrayRange;  // number of coordinate sets, up to 8
     u32 textureCount;
-    u32 texTransformRange;  // below 9
+    u32 texTransformRange;  // number of texture transforms, up to 8
     u32 sortOrder;
     u32 shaderFlags;
-    u32 cubeMask;  // textures that must be cubes
-    u32 textureUse[GR_SHADER_LEVELS];
+    u32 cubeMask;                      // bit i: texture i must be a cube texture
+    u32 textureUse[GR_SHADER_LEVELS];  // bit i: texture i is used at this shader level
 };
 
 class GrMaterialData : public CHandleObject, public GrInterned {
@@ -30,24 +29,24 @@ public:
     u32 ContentHash() const { return GrContentHash().Add(m_image).value; }
     bool IsSame(const GrMaterialData & other) const { return GrIsSameArray(m_image, other.m_image); }
 
-    void Load(bool wait);  // harmless when it is done
+    void Load(bool wait);  // no effect if already loaded
     bool IsPending() const { return pendingLink.IsLinked(); }
     bool FindChunk(u32 id, DdiChunk * chunk) const;  // fills data and bytes
     bool ReadHeader(GrMaterialHeader * header) const;
 
-    char16_t * name = nullptr;  // owned; null: given in memory
+    char16_t * name = nullptr;  // owned; null: the data was passed in memory
     THashLink nameLink;
-    TLink pendingLink;  // not read yet
+    TLink pendingLink;  // linked until the file is loaded
 
 private:
-    void Accept(const void * image, u32 bytes);
+    void StoreIfValid(const void * image, u32 bytes);
 
     TArray<u8> m_image;
-    struct HFileRec * m_file = nullptr;  // while it is read
+    struct HFileRec * m_file = nullptr;  // only open while loading
 };
 
-GrRef<GrMaterialData> GrMaterialDataOfFile(const char16_t * filename);
-GrRef<GrMaterialData> GrMaterialDataOfImage(const void * image, u32 bytes);
+GrRef<GrMaterialData> GrMaterialDataFromFile(const char16_t * filename);
+GrRef<GrMaterialData> GrMaterialDataFromMemory(const void * image, u32 bytes);
 
 class GrFileShader : public GrMaterialShader, public GrInterned {
 public:
@@ -62,7 +61,7 @@ public:
 
     GrMaterialData & Data() const { return *m_data.Get(); }
     const TArray<i32> & TexTransforms() const { return m_texTransform; }
-    const GrMaterialHeader * Resolve();  // null: the data is bad, or not there
+    const GrMaterialHeader * Resolve();  // null: the file is invalid or not loaded
 
 private:
     GrRef<GrMaterialData> m_data;
@@ -75,5 +74,5 @@ private:
 GrRef<GrFileShader> GrShaderCreateFile(GrMaterialData * data, u32 texTransformCount, const i32 * texTransform,
                                        u32 flags);
 
-void GrMaterialPollFiles();  // once a frame
+void GrMaterialPollFiles();  // call once per frame
 bool DdiShaderGetChunk(u32 shader, u32 chunkId, DdiChunk * chunk);

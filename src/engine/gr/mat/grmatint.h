@@ -1,4 +1,4 @@
-// grmatint.h - materials, for the renderer's own modules.
+// grmatint.h - material objects. Internal to the renderer.
 #pragma once
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/mat/grshader.h"
@@ -6,7 +6,7 @@
 
 class GrDevice;
 
-class GrCollage : public GrIdObject, public GrInterned {  // the textures of a material
+class GrCollage : public GrIdObject, public GrInterned {  // the list of a material's textures
 public:
     static constexpr DdiIdType ID_TYPE = DDI_ID_COLLAGE;
 
@@ -17,10 +17,10 @@ public:
     bool IsSame(const GrCollage & other) const { return GrIsSameArray(m_textures, other.m_textures); }
 
     const TArray<u32> & TextureIds() {
-        if (m_idsAt != GrTextureGetCopyCount()) RefreshIds();
+        if (m_idsCopyCount != GrTextureGetCopyCount()) RefreshIds();
         return m_ids;
     }
-    u32 CubeMask() const { return m_cubeMask; }  // texture i in bit i & 31
+    u32 CubeMask() const { return m_cubeMask; }  // bit i & 31: texture i is a cube texture
     bool IsLoaded();
 
 private:
@@ -28,7 +28,7 @@ private:
 
     TArray<GrTexture *> m_textures;
     TArray<u32> m_ids;
-    u32 m_idsAt;  // the copy count when they were read
+    u32 m_idsCopyCount;  // GrTextureGetCopyCount when m_ids was read
     u32 m_cubeMask = 0;
     bool m_isLoaded = false;
 };
@@ -43,17 +43,16 @@ public:
     u32 ContentHash() const;
     bool IsSame(const GrMaterial & other) const;
 
-    // What a material file says holds from here on. False: the file is not there yet, try again later.
-    // wait: reads the file now; otherwise it must have come in by itself.
+    // Applies the header of the material file. False: the file is not loaded yet, try again later. wait: loads it
+    // now.
     bool Resolve(bool wait) { return m_isResolved || ReadFile(wait); }
-    bool IsReady() {  // does not keep a model from being drawn
+    bool IsReady() {  // false: models with this material are not drawn
         const bool isResolved = Resolve(false);
         if (!m_isEnabled) return false;
         return !(m_flags & GR_MATERIAL_NEEDS_TEXTURES) || (isResolved && m_collage->IsLoaded());
     }
-    bool IsEnabled() const {
-        return m_isEnabled;
-    }  // false: its file is no use, or wants more than it was given
+    // False: the file is invalid, or needs more textures or texture transforms than the material has.
+    bool IsEnabled() const { return m_isEnabled; }
 
     GrMaterialShader & Shader() const { return *m_shader.Get(); }
     GrCollage & Collage() const { return *m_collage.Get(); }
@@ -75,7 +74,7 @@ private:
 
 GrMaterial * GrMaterialFromHandle(HGrMaterial handle);  // null is reported
 
-// The textures themselves, in place of handles; the op of a layer is not checked.
+// Like GrMaterialCreate, but with texture objects, and without removing hidden layers.
 GrRef<GrMaterial> GrMaterialCreateLayered(u32 layerCount, GrTexture * const * texture, const GrTexOp * texOp,
                                           const u32 * texFlags, const i32 * texArray,
                                           const i32 * texTransform, u32 flags, u32 sortOrder);

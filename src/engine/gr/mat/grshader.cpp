@@ -1,20 +1,22 @@
 #include "engine/gr/mat/grshader.h"
 
-static void Widen(u32 * range, i32 index, u32 limit) {
+static void ExtendRange(u32 * range, i32 index, u32 limit) {
     if (index >= 0) *range = std::clamp(static_cast<u32>(index) + 1, *range, limit);
 }
 
-void GrMaterialShader::UseTexArray(i32 texArray) { Widen(&m_texArrayRange, texArray, GR_MAX_TEX_ARRAYS); }
+void GrMaterialShader::UseTexArray(i32 texArray) {
+    ExtendRange(&m_texArrayRange, texArray, GR_MAX_TEX_ARRAYS);
+}
 
 void GrMaterialShader::UseTexTransform(i32 texTransform) {
-    Widen(&m_texTransformRange, texTransform, GR_MAX_TEX_TRANSFORMS);
+    ExtendRange(&m_texTransformRange, texTransform, GR_MAX_TEX_TRANSFORMS);
 }
 
 // --- From layers ----------------------------------------------------------------------------------
 
-static bool AtMostOneBit(u32 bits) { return !(bits & (bits - 1)); }
+static bool HasAtMostOneBit(u32 bits) { return !(bits & (bits - 1)); }
 
-// What a layer's flags may say together.
+// Reports contradictory combinations of flags.
 static void VerifyLayerFlags(const GrLayerDefs & layers) {
     bool anyDxtl = false;
     bool anyConstant = false;
@@ -24,8 +26,8 @@ static void VerifyLayerFlags(const GrLayerDefs & layers) {
         const u32 arg = flags & (GR_TEXFLAG_ARG_COLOR_MASK | GR_TEXFLAG_ARG_ALPHA_MASK);
         VERIFY(!(flags & GR_TEXFLAG_TEXTURE_IDENTITY) || opArg);
         VERIFY(!opArg == !arg);
-        VERIFY(AtMostOneBit(flags & GR_TEXFLAG_ARG_COLOR_MASK) &&
-               AtMostOneBit(flags & GR_TEXFLAG_ARG_ALPHA_MASK));
+        VERIFY(HasAtMostOneBit(flags & GR_TEXFLAG_ARG_COLOR_MASK) &&
+               HasAtMostOneBit(flags & GR_TEXFLAG_ARG_ALPHA_MASK));
         VERIFY(!(flags & GR_TEXFLAG_DXTL) || !opArg);
         anyDxtl |= (flags & GR_TEXFLAG_DXTL) != 0;
         anyConstant |= (flags & (GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA)) != 0;
@@ -33,30 +35,31 @@ static void VerifyLayerFlags(const GrLayerDefs & layers) {
     VERIFY(!anyDxtl || !anyConstant);
 }
 
-static bool TestsAlpha(GrTexOp op) {  // where texels that are all or nothing make a difference
+static bool DependsOnTextureAlpha(GrTexOp op) {  // GR_TEXFLAG_HARD_ALPHA has no effect on other operations
     constexpr u32 ops = 1u << GR_TEXOP_LOAD_IF_ALPHA | 1u << GR_TEXOP_LOAD_IF_NOT_ALPHA |
                         1u << GR_TEXOP_ADD_BY_ALPHA | 1u << GR_TEXOP_ADD_CURRENT_BY_ALPHA |
                         1u << GR_TEXOP_BLEND_ALPHA | 1u << GR_TEXOP_BLEND_INV_ALPHA;
     return ops >> op & 1;
 }
 
-static u32 CoordinateFlags(u32 flags, i32 texArray) {
+static u32 FixCoordinateFlags(u32 flags, i32 texArray) {
     return texArray < 0 ? flags | DDI_TEXFLAG_PROCEDURAL_3D : flags & ~GR_TEXFLAG_PROCEDURAL_3D_COORDS;
 }
 
-// A layer that is transformed and names no transform takes the first one.
-static i32 TransformOf(u32 flags, const i32 * texTransform, u32 layer) {
+// Returns -1 for layers without a texture transform. The default is transform 0.
+static i32 GetTransformIndex(u32 flags, const i32 * texTransform, u32 layer) {
     if (!(flags & GR_TEXFLAG_TRANSFORM)) return -1;
     return texTransform ? texTransform[layer] : 0;
 }
 
-static u32 ShaderFlagsOfLayer(u32 flags) {
-    u32 shader = 0;
-    if (flags & (GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA)) shader |= GR_SHADER_USES_CONSTANT;
-    if (flags & (GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA)) shader |= GR_SHADER_LIT;
-    if (flags & GR_TEXFLAG_DXTL) shader |= GR_SHADER_DXTL;
-    if (flags & GR_TEXFLAG_WIREFRAME) shader |= GR_SHADER_WIREFRAME;
-    return shader;
+static u32 GetLayerShaderFlags(u32 flags) {
+    u32 shaderFlags = 0;
+    if (flags & (GR_TEXFLAG_CONSTANT_COLOR | GR_TEXFLAG_CONSTANT_ALPHA))
+        shaderFlags |= GR_SHADER_USES_CONSTANT;
+    if (flags & (GR_TEXFLAG_VERTEX_COLOR | GR_TEXFLAG_VERTEX_ALPHA)) shaderFlags |= GR_SHADER_LIT;
+    if (flags & GR_TEXFLAG_DXTL) shaderFlags |= GR_SHADER_DXTL;
+    if (flags & GR_TEXFLAG_WIREFRAME) shaderFlags |= GR_SHADER_WIREFRAME;
+    return shaderFlags;
 }
 
 class GrLayeredShader : public GrMaterialShader, public GrInterned {
@@ -66,12 +69,12 @@ public:
         for (u32 i = 0; i < defs.count; ++i) {
             const GrTexOp op = defs.texOp[i];
             const i32 coordinates = defs.texArray ? defs.texArray[i] : 0;
-            u32 flags = CoordinateFlags(defs.texFlags ? defs.texFlags[i] : 0, coordinates);
-            if (!TestsAlpha(op)) flags &= ~GR_TEXFLAG_HARD_ALPHA;
+            u32 flags = FixCoordinateFlags(defs.texFlags ? defs.texFlags[i] : 0, coordinates);
+            if (!DependsOnTextureAlpha(op)) flags &= ~GR_TEXFLAG_HARD_ALPHA;
             m_texOp.Add(op);
             m_texFlags.Add(flags);
             m_texArray.Add(coordinates);
-            m_texTransform.Add(TransformOf(flags, defs.texTransform, i));
+            m_texTransform.Add(GetTransformIndex(flags, defs.texTransform, i));
         }
     }
 
@@ -95,13 +98,13 @@ public:
         for (u32 i = 0; i < m_texOp.Count(); ++i) {
             UseTexArray(m_texArray[i]);
             UseTexTransform(m_texTransform[i]);
-            m_flags |= ShaderFlagsOfLayer(m_texFlags[i]);
+            m_flags |= GetLayerShaderFlags(m_texFlags[i]);
             if (m_texArray[i] <= GR_COORDS_NORMAL) m_flags |= GR_SHADER_GENERATED_COORDS;
         }
         if (m_texOp[0] != GR_TEXOP_LOAD) m_flags |= GR_SHADER_BLENDS_BUFFER;
         if (!IsTranslucent()) return;
         m_flags |= GR_SHADER_TRANSLUCENT;
-        // Sums and products come out the same in any order, as long as there is nothing else.
+        // The draw order only makes no difference if all layers have the same commutative operation.
         const GrTexOp op = m_texOp[0];
         const bool isUniform =
             std::all_of(m_texOp.begin(), m_texOp.end(), [=](u32 other) { return other == op; });
@@ -130,17 +133,18 @@ private:
     TArray<i32> m_texTransform;
 };
 
-static GrInternTable<GrLayeredShader> s_layered;
+static GrInternTable<GrLayeredShader> s_layeredShaders;
 
 GrRef<GrMaterialShader> GrShaderCreateLayered(const GrLayerDefs & layers, u32 creationFlags) {
     VerifyLayerFlags(layers);
     bool isNew;
-    auto shader = s_layered.Intern(new GrLayeredShader(layers, creationFlags), &isNew);
+    auto shader = s_layeredShaders.Intern(new GrLayeredShader(layers, creationFlags), &isNew);
     if (isNew) shader->Finalize();
     return GrRef<GrMaterialShader>(shader.Get());
 }
 
-// A stage takes what its layer's flags name; a stage that finds nothing to take loads or keeps.
+// Sets the operands of a stage from the flags of its layer. Without a second operand, the stage loads the first;
+// without any, it keeps the current value.
 static void CompleteStage(GrStageDef * stage, bool isFirst) {
     const u32 flags = stage->flags;
     if (stage->slot < 0) {
@@ -190,16 +194,16 @@ void GrShaderCompleteStages(u32 count, GrStageDef * stages, const i32 * texArray
     }
 }
 
-// --- From passes written out ----------------------------------------------------------------------
+// --- From explicit passes -------------------------------------------------------------------------
 
 static bool IsTerminator(const GrStageDef & stage) { return stage.alphaOp == GR_TEXOPS; }
 
-// Both other kinds hold their records as the back end gets them, pass after pass.
-class GrRecordShader : public GrMaterialShader, public GrInterned {
+// Base class of multipass and program shaders, which store the stages of all passes in the back end's format.
+class GrStageListShader : public GrMaterialShader, public GrInterned {
 public:
-    u32 ContentHash() const { return GrContentHash().Add(m_givenFlags).Add(m_stages).value; }
-    bool IsSame(const GrRecordShader & other) const {
-        return m_givenFlags == other.m_givenFlags && GrIsSameArray(m_stages, other.m_stages);
+    u32 ContentHash() const { return GrContentHash().Add(m_creationFlags).Add(m_stages).value; }
+    bool IsSame(const GrStageListShader & other) const {
+        return m_creationFlags == other.m_creationFlags && GrIsSameArray(m_stages, other.m_stages);
     }
 
     bool GetPassStages(u32 pass, u32 * stageCount, GrStageDef * out, bool * lastPass) const override {
@@ -214,9 +218,9 @@ public:
     }
 
 protected:
-    explicit GrRecordShader(u32 flags) : GrMaterialShader(flags), m_givenFlags(flags) {}
+    explicit GrStageListShader(u32 flags) : GrMaterialShader(flags), m_creationFlags(flags) {}
 
-    void Add(const GrStageDef & stage) {
+    void StoreStage(const GrStageDef & stage) {
         m_stages.Add(stage);
         UseTexArray(stage.texArray);
         UseTexTransform(stage.texTransform);
@@ -228,85 +232,87 @@ protected:
         m_passEnds.Add(m_stages.Count());
     }
 
-    TArray<GrStageDef> m_stages;  // with the terminators
+    TArray<GrStageDef> m_stages;  // of all passes, each with its terminator
 
 private:
-    u32 m_givenFlags;
+    u32 m_creationFlags;
     TArray<u32> m_passEnds;
 };
 
-static u32 ShaderFlagsOfStage(const GrStageDef & stage) {
+static u32 GetStageShaderFlags(const GrStageDef & stage) {
     constexpr u32 constants = GR_STAGE_CONSTANT_COLOR | GR_STAGE_CONSTANT_ALPHA | GR_STAGE_CONSTANT_COLOR_2 |
                               GR_STAGE_CONSTANT_ALPHA_2;
     constexpr u32 vertices =
         GR_STAGE_VERTEX_COLOR | GR_STAGE_VERTEX_ALPHA | GR_STAGE_VERTEX_COLOR_2 | GR_STAGE_VERTEX_ALPHA_2;
-    u32 shader = 0;
-    if (stage.args & constants) shader |= GR_SHADER_USES_CONSTANT;
-    if (stage.args & vertices) shader |= GR_SHADER_LIT;
-    if (stage.texArray <= GR_COORDS_NORMAL) shader |= GR_SHADER_GENERATED_COORDS;
-    if (stage.flags & GR_TEXFLAG_WIREFRAME) shader |= GR_SHADER_WIREFRAME;
-    return shader;
+    u32 shaderFlags = 0;
+    if (stage.args & constants) shaderFlags |= GR_SHADER_USES_CONSTANT;
+    if (stage.args & vertices) shaderFlags |= GR_SHADER_LIT;
+    if (stage.texArray <= GR_COORDS_NORMAL) shaderFlags |= GR_SHADER_GENERATED_COORDS;
+    if (stage.flags & GR_TEXFLAG_WIREFRAME) shaderFlags |= GR_SHADER_WIREFRAME;
+    return shaderFlags;
 }
 
-// How passes meet the frame buffer.
-static u32 ShaderFlagsOfPasses(const TArray<GrStageDef> & stages) {
+// Flags that follow from how the passes are blended with the frame buffer.
+static u32 GetPassesShaderFlags(const TArray<GrStageDef> & stages) {
     u32 bufferOps = 0;
     bool isTranslucent = false;
-    bool isHard = false;  // of the last stage of the pass that has an alpha
+    bool isHardAlpha = false;  // of the last stage of the pass that changes alpha
     for (const GrStageDef & stage : stages) {
         if (!IsTerminator(stage)) {
-            if (stage.alphaOp != GR_TEXOP_KEEP) isHard = stage.flags & GR_TEXFLAG_HARD_ALPHA;
+            if (stage.alphaOp != GR_TEXOP_KEEP) isHardAlpha = stage.flags & GR_TEXFLAG_HARD_ALPHA;
             continue;
         }
         const GrTexOp op = stage.colorOp;
-        if (op == GR_TEXOP_LOAD) return 0;  // replaces whatever was there
+        if (op == GR_TEXOP_LOAD) return 0;  // this pass replaces the frame buffer
         bufferOps |= 1u << op;
-        isTranslucent |= !GrTexOpIsLoad(op) && op != GR_TEXOP_KEEP && !isHard;
-        isHard = false;
+        isTranslucent |= !GrTexOpIsLoad(op) && op != GR_TEXOP_KEEP && !isHardAlpha;
+        isHardAlpha = false;
     }
     if (!isTranslucent) return GR_SHADER_BLENDS_BUFFER;
     const bool isOrdered = bufferOps != 1u << GR_TEXOP_ADD && bufferOps != 1u << GR_TEXOP_MODULATE;
     return GR_SHADER_BLENDS_BUFFER | GR_SHADER_TRANSLUCENT | (isOrdered ? GR_SHADER_ORDERED : 0);
 }
 
-class GrMultipassShader : public GrRecordShader {
+class GrMultipassShader : public GrStageListShader {
 public:
     GrMultipassShader(const GrMultipassDefs & defs, u32 creationFlags)
-        : GrRecordShader(creationFlags & CREATION_FLAGS) {
-        u32 at = 0;
+        : GrStageListShader(creationFlags & CREATION_FLAGS) {
+        u32 stageIndex = 0;
         for (u32 pass = 0; pass < defs.passCount; ++pass) {
-            u32 shared = 0;  // flags that reach the later stages of the pass
-            for (u32 i = 0; i < defs.stageCount[pass]; ++i, ++at) AddStage(defs, at, &shared);
-            EndPass(GrTexOpForBuffer(defs.bufferOp[pass]), shared, DDI_INVALID_ID, DDI_INVALID_ID);
+            u32 passFlags = 0;  // flags of a stage that also apply to later stages of the pass
+            for (u32 i = 0; i < defs.stageCount[pass]; ++i, ++stageIndex)
+                AddStage(defs, stageIndex, &passFlags);
+            EndPass(GrTexOpForBuffer(defs.bufferOp[pass]), passFlags, DDI_INVALID_ID, DDI_INVALID_ID);
         }
     }
 
     void Finalize() {
         AssignId(ID_TYPE);
-        u32 sets = 0;  // one bit a coordinate set
+        u32 usedSets = 0;  // bit i: coordinate set i
         for (const GrStageDef & stage : m_stages) {
             if (IsTerminator(stage)) continue;
-            m_flags |= ShaderFlagsOfStage(stage);
-            if (static_cast<u32>(stage.texArray) < GR_MAX_TEX_ARRAYS) sets |= 1u << stage.texArray;
+            m_flags |= GetStageShaderFlags(stage);
+            if (static_cast<u32>(stage.texArray) < GR_MAX_TEX_ARRAYS) usedSets |= 1u << stage.texArray;
         }
-        VERIFY(sets == MathBitMaskCreate(TexArrayRange()));  // none is skipped
-        m_flags |= ShaderFlagsOfPasses(m_stages);
+        VERIFY(usedSets == MathBitMaskCreate(TexArrayRange()));  // no set may be skipped
+        m_flags |= GetPassesShaderFlags(m_stages);
     }
 
 private:
-    void AddStage(const GrMultipassDefs & defs, u32 at, u32 * shared) {
-        const GrTexOp colorOp = defs.texColorOp[at];
-        const GrTexOp alphaOp = defs.texAlphaOp[at];
-        const i32 texArray = defs.texArray ? defs.texArray[at] : 0;
-        u32 flags = CoordinateFlags((defs.texFlags ? defs.texFlags[at] : 0) | *shared, texArray);
+    void AddStage(const GrMultipassDefs & defs, u32 stageIndex, u32 * passFlags) {
+        const GrTexOp colorOp = defs.texColorOp[stageIndex];
+        const GrTexOp alphaOp = defs.texAlphaOp[stageIndex];
+        const i32 texArray = defs.texArray ? defs.texArray[stageIndex] : 0;
+        u32 flags =
+            FixCoordinateFlags((defs.texFlags ? defs.texFlags[stageIndex] : 0) | *passFlags, texArray);
         if (colorOp == GR_TEXOP_BUMP_ENV || alphaOp == GR_TEXOP_BUMP_ENV) flags |= GR_TEXFLAG_BUMP_ENV;
-        *shared = flags & (GR_TEXFLAG_WIREFRAME | GR_TEXFLAG_DEPTH_EQUAL);
-        Add({defs.texArg[at], colorOp, alphaOp, flags, defs.slot[at], texArray,
-             TransformOf(flags, defs.texTransform, at), DDI_INVALID_ID, DDI_INVALID_ID});
+        *passFlags = flags & (GR_TEXFLAG_WIREFRAME | GR_TEXFLAG_DEPTH_EQUAL);
+        StoreStage({defs.texArg[stageIndex], colorOp, alphaOp, flags, defs.slot[stageIndex], texArray,
+                    GetTransformIndex(flags, defs.texTransform, stageIndex), DDI_INVALID_ID, DDI_INVALID_ID});
     }
 };
 
-static GrInternTable<GrMultipassShader> s_multipass;
+static GrInternTable<GrMultipassShader> s_multipassShaders;
 
 GrRef<GrMaterialShader> GrShaderCreateMultipass(const GrMultipassDefs & defs, u32 creationFlags) {
     for (u32 i = 0; i < defs.stageTotalCount; ++i) {
@@ -316,24 +322,24 @@ GrRef<GrMaterialShader> GrShaderCreateMultipass(const GrMultipassDefs & defs, u3
         if (!VERIFY(defs.bufferOp[i] < GR_TEXOPS)) return {};
     }
     bool isNew;
-    auto shader = s_multipass.Intern(new GrMultipassShader(defs, creationFlags), &isNew);
+    auto shader = s_multipassShaders.Intern(new GrMultipassShader(defs, creationFlags), &isNew);
     if (isNew) shader->Finalize();
     return GrRef<GrMaterialShader>(shader.Get());
 }
 
-// --- From programs --------------------------------------------------------------------------------
+// --- From GPU programs ----------------------------------------------------------------------------
 
-// Nothing but the request says what a program reads, so all of its flags count. Programs are interned: their
-// ids stand for them.
-class GrProgramShader : public GrRecordShader {
+// What a program reads cannot be derived from its code, so the caller supplies all shader flags. Programs are
+// interned, so comparing their ids is enough to find equal shaders.
+class GrProgramShader : public GrStageListShader {
 public:
     GrProgramShader(const GrProgramDefs & defs, u32 flags)
-        : GrRecordShader(flags | GR_SHADER_PROGRAM | (defs.vertexProgram ? GR_SHADER_VERTEX_PROGRAM : 0)) {
-        u32 at = 0;
+        : GrStageListShader(flags | GR_SHADER_PROGRAM | (defs.vertexProgram ? GR_SHADER_VERTEX_PROGRAM : 0)) {
+        u32 textureIndex = 0;
         for (u32 pass = 0; pass < defs.passCount; ++pass) {
-            for (u32 i = 0; i < defs.textureCount[pass]; ++i, ++at) AddStage(defs, at);
-            const u32 pixel = Hold(defs.pixelProgram[pass]);
-            const u32 vertex = Hold(defs.vertexProgram ? defs.vertexProgram[pass] : nullptr);
+            for (u32 i = 0; i < defs.textureCount[pass]; ++i, ++textureIndex) AddStage(defs, textureIndex);
+            const u32 pixel = AddProgram(defs.pixelProgram[pass]);
+            const u32 vertex = AddProgram(defs.vertexProgram ? defs.vertexProgram[pass] : nullptr);
             EndPass(defs.frameBlend[pass], 0, pixel, vertex);
         }
         const auto isCommutative = [](GrTexOp op) { return g_grTexOps[op].isCommutative; };
@@ -347,33 +353,34 @@ public:
     }
 
 private:
-    u32 Hold(GrMaterialProgram * program) {
+    u32 AddProgram(GrMaterialProgram * program) {
         if (!program) return DDI_INVALID_ID;
         program->AddRef();
         m_programs.Add(program);
         return program->Id();
     }
 
-    void AddStage(const GrProgramDefs & defs, u32 at) {
-        const i32 texArray = defs.texArray ? defs.texArray[at] : 0;
-        u32 flags = defs.texFlags ? defs.texFlags[at] : 0;
+    void AddStage(const GrProgramDefs & defs, u32 textureIndex) {
+        const i32 texArray = defs.texArray ? defs.texArray[textureIndex] : 0;
+        u32 flags = defs.texFlags ? defs.texFlags[textureIndex] : 0;
         if (texArray < 0) flags |= DDI_TEXFLAG_PROCEDURAL_3D;
-        Add({GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA, GR_TEXOP_LOAD, GR_TEXOP_KEEP, flags,
-             static_cast<i32>(at), texArray, TransformOf(flags, defs.texTransform, at), DDI_INVALID_ID,
-             DDI_INVALID_ID});
+        StoreStage({GR_STAGE_TEXTURE_COLOR | GR_STAGE_TEXTURE_ALPHA, GR_TEXOP_LOAD, GR_TEXOP_KEEP, flags,
+                    static_cast<i32>(textureIndex), texArray,
+                    GetTransformIndex(flags, defs.texTransform, textureIndex), DDI_INVALID_ID,
+                    DDI_INVALID_ID});
     }
 
     TArray<GrMaterialProgram *> m_programs;
 };
 
-static GrInternTable<GrProgramShader> s_program;
+static GrInternTable<GrProgramShader> s_programShaders;
 
 GrRef<GrMaterialShader> GrShaderCreateProgram(const GrProgramDefs & defs, u32 flags) {
     for (u32 i = 0; i < defs.passCount; ++i) {
         if (!VERIFY(defs.frameBlend[i] < GR_TEXOPS)) return {};
     }
     bool isNew;
-    auto shader = s_program.Intern(new GrProgramShader(defs, flags), &isNew);
+    auto shader = s_programShaders.Intern(new GrProgramShader(defs, flags), &isNew);
     if (isNew) shader->AssignId(GrMaterialShader::ID_TYPE);
     return GrRef<GrMaterialShader>(shader.Get());
 }
@@ -381,16 +388,16 @@ GrRef<GrMaterialShader> GrShaderCreateProgram(const GrProgramDefs & defs, u32 fl
 // --- For the back end -----------------------------------------------------------------------------
 
 bool DdiShaderGetPass(u32 id, u32 pass, u32 * stageCount, GrStageDef * stages, u32 * flags, bool * lastPass) {
-    // Drawn when nothing better is to be had: the vertex colour, opaque.
-    static constexpr GrStageDef plain[] = {
+    // Fallback for invalid shaders: the vertex colour, opaque.
+    static constexpr GrStageDef PLAIN_PASS[] = {
         {GR_STAGE_VERTEX_COLOR, GR_TEXOP_LOAD, GR_TEXOP_KEEP, 0, -1, -1, -1, DDI_INVALID_ID, DDI_INVALID_ID},
         {0, GR_TEXOP_LOAD, GR_TEXOPS, 0, -1, -1, -1, DDI_INVALID_ID, DDI_INVALID_ID}};
     const auto * shader = GrIdDerefId<GrMaterialShader>(id);
     *flags = shader ? shader->Flags() : 0;
     if (shader && shader->GetPassStages(pass, stageCount, stages, lastPass)) return true;
-    const bool hasRoom = stageCount[pass] >= ArrayLength(plain);
-    if (hasRoom) MemCopy(stages, plain, sizeof(plain));
-    stageCount[pass] = hasRoom ? ArrayLength(plain) : 0;
+    const bool fits = stageCount[pass] >= ArrayLength(PLAIN_PASS);
+    if (fits) MemCopy(stages, PLAIN_PASS, sizeof(PLAIN_PASS));
+    stageCount[pass] = fits ? ArrayLength(PLAIN_PASS) : 0;
     *lastPass = true;
     return false;
 }

@@ -1,36 +1,36 @@
-// grtex.h - textures, as every module of the renderer sees them.
+// grtex.h - textures: base classes for all modules of the renderer.
 //
-// What stands behind an HGrTexture handle is a texture object: one owner of texture data. The data is what
-// a device back end knows by its id; several owners may share it, and an owner that changes a shared one
-// first gets data of its own, with another id. Whoever keeps ids of textures compares GrTextureGetCopyCount
-// and reads them again when it moved.
+// An HGrTexture handle refers to a texture object, which is an owner of texture data. The data has an id for the
+// device back end. Textures can share data. Before one of them is modified, it gets a copy of the data, with another
+// id. So code that stores texture ids must query them again when GrTextureGetCopyCount has changed.
 //
-// 2-D data and cube data (grtex2d.h, grtexcube.h) derive from GrTextureData. One thread, the one that
-// draws.
+// The data of 2-D and cube textures (grtex2d.h, grtexcube.h) derives from GrTextureData. Only for the rendering
+// thread.
 #pragma once
 #include "engine/gr/core/grobject.h"
 #include "engine/gr/grhandle.h"
 
 class GrTexture;
 
-// Nobody asks for its alpha: until its file has come it is grey, and not transparent.
+// The alpha channel is not used, so the placeholder of a texture that is still loading is grey instead of
+// transparent.
 constexpr u32 GR_TEXTURE_OPAQUE = 0x800;
 
 class GrTextureData : public GrIdObject {
 public:
     static constexpr DdiIdType ID_TYPE = DDI_ID_TEXTURE;
 
-    virtual void AddOwner(GrTexture * texture, bool readOnly) = 0;  // takes a reference
+    virtual void AddOwner(GrTexture * texture, bool readOnly) = 0;  // adds a reference
     virtual void RemoveOwner(GrTexture * texture) = 0;
-    virtual void DiscardBits() = 0;  // the device has them
+    virtual void DiscardBits() = 0;  // frees the pixels, since the device has a copy
     virtual GrTextureData * Clone(u32 flags) = 0;
-    virtual void Update() = 0;  // finishes a read in progress and all queued modifications
+    virtual void Update() = 0;  // completes loading and all queued modifications
     virtual void GetDescription(Coord2u * dims, u32 * levels, u32 * flags) = 0;
     virtual u32 GetFlags() const = 0;
     virtual GrFormat GetFormat() = 0;
     virtual DdiTextureType GetType() const = 0;
     virtual bool IsReady() const = 0;
-    virtual bool MakeExclusive() = 0;  // false: others own it too
+    virtual bool MakeExclusive() = 0;  // prevents further sharing; false: already shared
     virtual bool Save(const char16_t * filename) = 0;
 
 protected:
@@ -48,18 +48,18 @@ public:
 
     GrTextureData * Data() const { return m_data; }
     u32 Id() const { return m_data->Id(); }
-    void SetData(GrTextureData * data, bool readOnly);  // leaves the previous
+    void SetData(GrTextureData * data, bool readOnly);  // replaces the previous data
     void SetReleaseProc(GrTextureReleaseProc proc, uptr user) { m_release = proc, m_user = user; }
 
 private:
     GrTextureData * m_data;
-    GrTextureReleaseProc m_release = nullptr;  // called as the object dies
+    GrTextureReleaseProc m_release = nullptr;  // called by the destructor
     uptr m_user = 0;
 };
 
-GrTexture * GrTextureFromHandle(HGrTexture handle);  // null is reported
+GrTexture * GrTextureFromHandle(HGrTexture handle);  // reports invalid handles
 
-// How often an owner got data, and so an id, of its own.
+// How many textures have got their own copy of shared data, and so a new id.
 extern u32 g_grTextureCopies;
 inline u32 GrTextureGetCopyCount() { return g_grTextureCopies; }
 void GrTextureCountCopy();

@@ -9,25 +9,25 @@ static constexpr u32 CURSOR_SIDE = 32;
 static constexpr u32 RENDER_TARGET_FLAGS =
     DDI_TEXTURE_RENDER_TARGET | GR_TEXTURE_FORCE_MIP_LEVELS | GR_TEXTURE_NO_DETAIL_REDUCTION;
 
-static void Decode(const void * data, u32 bytes, GrFilePicture * picture) {
+static void Decode(const void * data, u32 bytes, GrFileImage * image) {
     ImgBits bits;
-    GrImageDecode(data, bytes, &bits, nullptr, &picture->format, &picture->dims, &picture->levels);
-    picture->bits = bits;
+    GrImageDecode(data, bytes, &bits, nullptr, &image->format, &image->dims, &image->levels);
+    image->bits = bits;
 }
 
-static GrTextureFiles & Files() {
-    static GrTextureFiles s_files(u"Texture", Decode);
+static GrTextureLoader & GetLoader() {
+    static GrTextureLoader s_files(u"Texture", Decode);
     return s_files;
 }
-static GrTexture2dData::Dirty & DirtyList() {
-    static GrTexture2dData::Dirty s_dirty;
+static GrTexture2dData::DirtyTextures & GetDirtyTextures() {
+    static GrTexture2dData::DirtyTextures s_dirty;
     return s_dirty;
 }
 
-// --- pixels -------------------------------------------------------------------------------------------
+// --- Pixels -------------------------------------------------------------------------------------------
 
 GrTexture2dData::~GrTexture2dData() {
-    while (GrTextureMod::Place * place = m_mods.Tail()) delete place->mod;
+    while (GrTextureMod::QueueEntry * entry = m_mods.Tail()) delete entry->mod;
     MemFree(m_bits);
 }
 
@@ -49,67 +49,67 @@ static bool IsCursorOfWrongSize(u32 flags, Coord2u dims) {
     return true;
 }
 
-// Whether a caller's block can become the texture's own: it needs room for the levels that are missing.
-static bool IsUsableBlock(ImgBits bits, GrFormat format, Coord2u dims, u32 levelsGiven, u32 levels) {
+// Whether the texture can take over the caller's block. It must have space for the levels to be generated.
+static bool IsUsableBlock(ImgBits bits, GrFormat format, Coord2u dims, u32 sourceLevels, u32 levels) {
     return ImgValidate(bits, format, dims, 0, false) ||
-           (levelsGiven >= levels && ImgValidate(bits, format, dims, levelsGiven, false));
+           (sourceLevels >= levels && ImgValidate(bits, format, dims, sourceLevels, false));
 }
 
-void GrTexture2dData::SetBits(ImgBits bits, GrFormat format, Coord2u dims, u32 levelsGiven, u32 levelsWanted,
-                              bool transfer) {
+void GrTexture2dData::SetBits(ImgBits bits, GrFormat format, Coord2u dims, u32 sourceLevels,
+                              u32 requestedLevels, bool takesOwnership) {
     if (!VERIFY(!m_bits && bits) || IsCursorOfWrongSize(m_flags, dims)) {
-        if (transfer) MemFree(bits);
+        if (takesOwnership) MemFree(bits);
         return;
     }
-    Describe(format, dims, levelsGiven, levelsWanted);
-    if (transfer && IsUsableBlock(bits, format, dims, levelsGiven, m_levels)) {
+    SetDescription(format, dims, sourceLevels, requestedLevels);
+    if (takesOwnership && IsUsableBlock(bits, format, dims, sourceLevels, m_levels)) {
         m_bits = bits;
-        m_bits[m_levels] = nullptr;  // what lies beyond was never filled
-        if (levelsGiven < m_levels) ImgMipGenerate(m_bits, format, dims, nullptr, levelsGiven, m_levels);
+        m_bits[m_levels] = nullptr;  // further levels of the block are uninitialised
+        if (sourceLevels < m_levels) ImgMipGenerate(m_bits, format, dims, nullptr, sourceLevels, m_levels);
     } else {
-        CopyBits(bits, levelsGiven);
-        if (transfer) MemFree(bits);
+        CopyBits(bits, sourceLevels);
+        if (takesOwnership) MemFree(bits);
     }
     m_ready = true;
-    MarkStale();
+    ReleaseDeviceCopies();
     ProcessMods(false);
 }
 
-void GrTexture2dData::SetBlank(GrFormat format, Coord2u dims, u32 levelsWanted) {
+void GrTexture2dData::SetBlank(GrFormat format, Coord2u dims, u32 requestedLevels) {
     if (IsCursorOfWrongSize(m_flags, dims)) return;
-    Describe(format, dims, MAX_LEVEL_COUNT, levelsWanted);
+    SetDescription(format, dims, MAX_LEVEL_COUNT, requestedLevels);
     m_ready = true;
-    MarkStale();
+    ReleaseDeviceCopies();
     ProcessMods(false);
 }
 
-const char16_t * GrTexture2dData::TakeFile(const GrFilePicture & picture) {
-    const char16_t * problem = FindDimsProblem(picture.dims);
-    const auto bits = static_cast<ImgBits>(picture.bits);
+const char16_t * GrTexture2dData::SetFileImage(const GrFileImage & image) {
+    const char16_t * problem = FindDimsProblem(image.dims);
+    const auto bits = static_cast<ImgBits>(image.bits);
     if (problem)
         MemFree(bits);
     else
-        SetBits(bits, picture.format, picture.dims, picture.levels, picture.levels, true);
+        SetBits(bits, image.format, image.dims, image.levels, image.levels, true);
     return problem;
 }
 
-void GrTexture2dData::TakePlaceholder() {
+void GrTexture2dData::SetPlaceholder() {
     u8 block[8];
     MemCopy(block, Placeholder(), sizeof(block));
     u8 * levels[] = {block, nullptr};
     SetBits(levels, GR_PLACEHOLDER_FORMAT, GR_PLACEHOLDER_DIMS, 1, 0, false);
 }
 
-void GrTexture2dData::NeedBits(bool wait) {
+void GrTexture2dData::EnsureBits(bool wait) {
     if (!m_bits && m_ready && m_file && m_hasContent) {
         m_ready = false;
-        m_file->files->LoadAgain(m_file);
+        m_file->loader->Reload(m_file);
     }
     if (wait) FinishRead();
 }
 
 const u8 * GrTexture2dData::GetLevel(u32 level) {
-    NeedBits(false);
+    EnsureBits(false);
     return m_bits && VERIFY(level < m_levels) ? m_bits[level] : nullptr;
 }
 
@@ -117,19 +117,19 @@ bool GrTexture2dData::Save(const char16_t * filename) {
     return VERIFY(m_bits) && GrImageSave(filename, m_bits, nullptr, m_format, m_dims, m_levels);
 }
 
-// --- what devices ask for -----------------------------------------------------------------------------
+// --- Access by devices --------------------------------------------------------------------------------
 
 void GrTexture2dData::DiscardBits() {
     if (!VERIFY(m_flags & DDI_TEXTURE_TRANSFER_DEVICE)) return;
-    if (!m_mods.IsEmpty() || !m_file) return;  // still read here, or could not be read again
+    if (!m_mods.IsEmpty() || !m_file) return;  // pixels are still needed, or cannot be loaded again
     MemFree(std::exchange(m_bits, nullptr));
 }
 
 void GrTexture2dData::GetDescription(Coord2u * dims, u32 * levels, u32 * flags) {
-    const GrRef keep(this);  // a change that waited may have been the last to hold it
+    const GrRef keep(this);  // a queued modification may own the last reference
     if (!IsReady()) Update();
-    m_stale = false;
-    NeedBits(false);
+    m_areCopiesReleased = false;
+    EnsureBits(false);
     const bool isShown = m_bits || IsRenderTarget();
     *dims = isShown ? m_dims : GR_PLACEHOLDER_DIMS;
     *levels = isShown ? m_levels : 1;
@@ -137,7 +137,7 @@ void GrTexture2dData::GetDescription(Coord2u * dims, u32 * levels, u32 * flags) 
 }
 
 GrFormat GrTexture2dData::GetFormat() {
-    NeedBits(false);
+    EnsureBits(false);
     return m_bits || IsRenderTarget() ? m_format : GR_PLACEHOLDER_FORMAT;
 }
 
@@ -153,31 +153,31 @@ bool GrTexture2dData::HasImage() {
 }
 
 void GrTexture2dData::MarkDirty(const GrRectu & rect) {
-    if (m_stale) return;  // all of it will be read again
+    if (m_areCopiesReleased) return;  // devices will copy the complete texture
     if (m_dirtyLink.IsLinked()) {
         m_dirtyRect = {std::min(m_dirtyRect.x0, rect.x0), std::min(m_dirtyRect.y0, rect.y0),
                        std::max(m_dirtyRect.x1, rect.x1), std::max(m_dirtyRect.y1, rect.y1)};
     } else {
         m_dirtyRect = rect;
-        DirtyList().LinkTail(this);
+        GetDirtyTextures().LinkTail(this);
     }
 }
 
 void GrTexture2dData::FlushDirty() {
-    while (GrTexture2dData * data = DirtyList().PopHead())
-        if (!data->m_stale) DdiTextureChanged(data->Id(), data->m_dirtyRect);
+    while (GrTexture2dData * data = GetDirtyTextures().PopHead())
+        if (!data->m_areCopiesReleased) DdiTextureChanged(data->Id(), data->m_dirtyRect);
 }
 
-// --- owners -------------------------------------------------------------------------------------------
+// --- Owners -------------------------------------------------------------------------------------------
 
 void GrTexture2dData::RemoveOwner(GrTexture * texture) {
-    if (m_ownerCount == 1) DropUnseenMods();
+    if (m_ownerCount == 1) DiscardUnusedMods();
     GrStoredTexture::RemoveOwner(texture);
 }
 
 bool GrTexture2dData::MakeExclusive() {
     if (m_ownerCount > 1) return false;
-    if (m_file) m_file->files->Forget(m_file);
+    if (m_file) m_file->loader->StopSharing(m_file);
     return true;
 }
 
@@ -186,18 +186,18 @@ GrTextureData * GrTexture2dData::Clone(u32 flags) {
     auto * clone = new GrTexture2dData(flags);
     clone->m_hasContent = m_hasContent;
     if (IsReady())
-        clone->RunCopy(this);
+        clone->ApplyCopy(this);
     else
-        clone->Queue({GrModType::COPY}, this);
+        clone->Enqueue({GrModType::COPY}, this);
     return clone;
 }
 
 void GrTexture2dData::ProcessFrame() {
-    Files().ProcessFrame();
-    ProcessWaiting();
+    GetLoader().ProcessFrame();
+    ProcessPendingMods();
 }
 
-// --- making -------------------------------------------------------------------------------------------
+// --- Creation -----------------------------------------------------------------------------------------
 
 HGrTexture GrTextureMakeHandle(GrTexture * texture) {
     VERIFY(PropIsInteractive());
@@ -214,21 +214,21 @@ static bool IsUsableFormat(GrFormat format) {
 
 HGrTexture GrTextureCreate(ImgBits bits, GrFormat format, Coord2u dims, u32 levels, u32 flags) {
     auto * data = new GrTexture2dData(flags);
-    const bool isSound =
+    const bool isValid =
         VERIFY(bits && IsUsableFormat(format)) && VERIFY(GrStoredTexture::CheckDims(dims)) && VERIFY(levels);
-    const bool isOurs = flags & GR_TEXTURE_TRANSFER_OWNERSHIP;
-    if (isSound)
-        data->SetBits(bits, format, dims, levels, levels, isOurs);
-    else if (isOurs)
+    const bool ownsBits = flags & GR_TEXTURE_TRANSFER_OWNERSHIP;
+    if (isValid)
+        data->SetBits(bits, format, dims, levels, levels, ownsBits);
+    else if (ownsBits)
         MemFree(bits);
     return GrTextureMakeHandle(new GrTexture(data, !(flags & GR_TEXTURE_ENABLE_MODIFICATION)));
 }
 
 HGrTexture GrTextureCreateBlank(GrFormat format, Coord2u dims, u32 levels, u32 flags) {
     auto * data = new GrTexture2dData(flags | GR_TEXTURE_ENABLE_MODIFICATION);
-    const bool isSound = VERIFY(IsUsableFormat(format)) && VERIFY(GrStoredTexture::CheckDims(dims)) &&
+    const bool isValid = VERIFY(IsUsableFormat(format)) && VERIFY(GrStoredTexture::CheckDims(dims)) &&
                          VERIFY(!levels || flags & GR_TEXTURE_FORCE_MIP_LEVELS);
-    if (isSound) data->SetBlank(format, dims, levels);
+    if (isValid) data->SetBlank(format, dims, levels);
     return MakeModifiable(data);
 }
 
@@ -254,67 +254,67 @@ HGrTexture GrTextureCreateOcclusionQueryTarget(Coord2u dims) {
 HGrTexture GrTextureCreateFromFile(const char16_t * filename, u32 flags) {
     VERIFY(!(flags & GR_TEXTURE_TRANSFER_OWNERSHIP));
     if (!VERIFY(filename)) return nullptr;
-    flags |= DDI_TEXTURE_TRANSFER_DEVICE;  // what the device has, the file has too
+    flags |= DDI_TEXTURE_TRANSFER_DEVICE;  // discarded pixels can be loaded from the file again
     const bool isModifiable = flags & GR_TEXTURE_ENABLE_MODIFICATION;
-    GrTextureFile * file = Files().Find(filename, flags);
+    GrTextureFile * file = GetLoader().Find(filename, flags);
     auto * data = file ? static_cast<GrTexture2dData *>(file->data) : new GrTexture2dData(flags);
     const GrRef keep(data);
     if (file) data->MergeFlags(flags);
-    if (!(data->GetFlags() & DDI_TEXTURE_TRANSFER_DEVICE)) data->NeedBits(false);
+    if (!(data->GetFlags() & DDI_TEXTURE_TRANSFER_DEVICE)) data->EnsureBits(false);
     GrTexture * texture = isModifiable ? nullptr : data->ReadOnlyTexture();
     if (!texture) texture = new GrTexture(data, !isModifiable);
     HGrTexture handle = GrTextureMakeHandle(texture);
-    if (!file) Files().Add(data, filename, flags);
+    if (!file) GetLoader().Add(data, filename, flags);
     return handle;
 }
 
-// --- operations on handles ----------------------------------------------------------------------------
+// --- Operations on handles ----------------------------------------------------------------------------
 
-static GrTexture2dData * DataOf(GrTexture * texture) {
+static GrTexture2dData * GetData(GrTexture * texture) {
     if (!texture || !VERIFY(texture->Data()->GetType() == DDI_TEXTURE_2D)) return nullptr;
     return static_cast<GrTexture2dData *>(texture->Data());
 }
-static GrTexture2dData * DataOf(HGrTexture texture) { return DataOf(GrTextureFromHandle(texture)); }
+static GrTexture2dData * GetData(HGrTexture texture) { return GetData(GrTextureFromHandle(texture)); }
 
 void GrTextureSetRenderTargetDims(HGrTexture texture, Coord2u dims, GrFormat format) {
-    GrTexture2dData * data = DataOf(texture);
+    GrTexture2dData * data = GetData(texture);
     if (data && VERIFY(data->IsRenderTarget() && IsUsableFormat(format))) data->SetBlank(format, dims, 1);
 }
 
-HGrTexture GrTextureDuplicate(HGrTexture texture) {
-    GrTexture * object = GrTextureFromHandle(texture);
-    if (!object) return nullptr;
-    if (object->Data()->GetFlags() & GR_TEXTURE_ENABLE_MODIFICATION)
-        object = new GrTexture(object->Data(), false);
-    return GrTextureMakeHandle(object);
+HGrTexture GrTextureDuplicate(HGrTexture handle) {
+    GrTexture * texture = GrTextureFromHandle(handle);
+    if (!texture) return nullptr;
+    if (texture->Data()->GetFlags() & GR_TEXTURE_ENABLE_MODIFICATION)
+        texture = new GrTexture(texture->Data(), false);
+    return GrTextureMakeHandle(texture);
 }
 
-// Before a change: an object that shares its data with others gets data of its own.
-static GrTexture2dData * DataToChange(HGrTexture texture) {
-    GrTexture * object = GrTextureFromHandle(texture);
-    GrTexture2dData * data = DataOf(object);
+// If the texture shares its data, it first gets its own copy.
+static GrTexture2dData * GetDataToModify(HGrTexture handle) {
+    GrTexture * texture = GrTextureFromHandle(handle);
+    GrTexture2dData * data = GetData(texture);
     if (!data || !VERIFY(data->GetFlags() & GR_TEXTURE_ENABLE_MODIFICATION)) return nullptr;
     if (data->MakeExclusive()) return data;
     GrTextureData * clone = data->Clone(data->GetFlags());
-    object->SetData(clone, false);
+    texture->SetData(clone, false);
     GrTextureCountCopy();
     return static_cast<GrTexture2dData *>(clone);
 }
 
 void GrTextureAdjustColor(HGrTexture texture, const GrColorAdjustment & adjustment) {
-    if (GrTexture2dData * data = DataToChange(texture))
+    if (GrTexture2dData * data = GetDataToModify(texture))
         data->Submit({.type = GrModType::ADJUST_COLOR, .adjustment = adjustment});
 }
 
 void GrTextureTint(HGrTexture texture, u32 color) {
-    if (GrTexture2dData * data = DataToChange(texture))
+    if (GrTexture2dData * data = GetDataToModify(texture))
         data->Submit({.type = GrModType::TINT, .tint = color});
 }
 
 void GrTextureBltRect(HGrTexture dest, Coord2u destPos, HGrTexture source, const GrRectu & sourceRect,
                       u32 sourceLevel, u32 bltFlags) {
-    GrTexture2dData * sourceData = DataOf(source);
-    GrTexture2dData * destData = sourceData ? DataToChange(dest) : nullptr;
+    GrTexture2dData * sourceData = GetData(source);
+    GrTexture2dData * destData = sourceData ? GetDataToModify(dest) : nullptr;
     const GrModBlt blt = {destPos, sourceRect, sourceLevel, bltFlags};
     if (destData) destData->Submit({.type = GrModType::BLT, .blt = blt}, sourceData);
 }
@@ -324,25 +324,25 @@ void GrTextureBlt(HGrTexture dest, Coord2u destPos, HGrTexture source, u32 bltFl
 }
 
 void GrTextureRemoveLevel(HGrTexture texture, bool notify) {
-    if (GrTexture2dData * data = DataToChange(texture))
+    if (GrTexture2dData * data = GetDataToModify(texture))
         data->Submit({.type = GrModType::REMOVE_LEVEL, .notify = notify});
 }
 
 void GrTextureUnpack(HGrTexture texture, u32 key) {
-    if (GrTexture2dData * data = DataToChange(texture))
+    if (GrTexture2dData * data = GetDataToModify(texture))
         data->Submit({.type = GrModType::UNPACK, .unpackKey = key});
 }
 
 bool GrTextureIsVisible(HGrTexture texture) {
-    const GrTexture2dData * data = DataOf(texture);
-    return data && data->isSeen;
+    const GrTexture2dData * data = GetData(texture);
+    return data && data->isVisible;
 }
 
 u32 GrTextureSampleAlpha(HGrTexture texture, Coord2f uv, u32 level) {
     constexpr u32 OPAQUE = 255;
-    GrTexture2dData * data = DataOf(texture);
+    GrTexture2dData * data = GetData(texture);
     if (!data) return OPAQUE;
-    data->NeedBits(true);
+    data->EnsureBits(true);
     if (!data->IsReady()) data->Update();
     if (data->Levels()) level = std::min(level, data->Levels() - 1);
     const u8 * pixels = data->GetLevel(level);
@@ -351,18 +351,18 @@ u32 GrTextureSampleAlpha(HGrTexture texture, Coord2f uv, u32 level) {
 }
 
 bool GrTextureHasImage(HGrTexture texture) {
-    GrTexture2dData * data = DataOf(texture);
+    GrTexture2dData * data = GetData(texture);
     return data && data->HasImage();
 }
 
 bool GrTextureGetDims(HGrTexture texture, Coord2u * dims) {
-    GrTexture2dData * data = DataOf(texture);
+    GrTexture2dData * data = GetData(texture);
     if (!data || !data->HasImage()) return false;
     *dims = data->Dims();
     return true;
 }
 
-bool GrTextureSave(HGrTexture texture, const char16_t * filename) {
-    GrTexture * object = GrTextureFromHandle(texture);
-    return object && object->Data()->Save(filename);
+bool GrTextureSave(HGrTexture handle, const char16_t * filename) {
+    GrTexture * texture = GrTextureFromHandle(handle);
+    return texture && texture->Data()->Save(filename);
 }

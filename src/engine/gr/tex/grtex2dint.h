@@ -1,4 +1,4 @@
-// grtex2dint.h - the data behind 2-D textures, for the renderer's own modules.
+// grtex2dint.h - data of 2-D textures. Internal to the renderer.
 #pragma once
 #include "engine/gr/tex/grtex2d.h"
 #include "engine/gr/tex/grtexfile.h"
@@ -21,7 +21,7 @@ struct GrModBlt {
     u32 bltFlags;
 };
 
-struct GrTextureChange {  // what is to be done to a texture; each type reads its own field
+struct GrTextureChange {  // a modification; each type has its own field
     GrModType type;
     GrColorAdjustment adjustment = {};
     GrModBlt blt = {};
@@ -30,18 +30,18 @@ struct GrTextureChange {  // what is to be done to a texture; each type reads it
     u32 tint = 0;
 };
 
-// A change that waits. It stands in the line of its target and in that of its source, and runs when it is
-// the first in both.
+// A queued modification. It is in the queues of its target and its source, and is applied when it is the first in
+// both.
 struct GrTextureMod {
-    struct Place {
+    struct QueueEntry {
         GrTextureMod * mod;
         GrTexture2dData * data;
         TLink link;
     };
     GrTextureChange change;
-    GrRef<GrTexture2dData> source;  // null but for BLT and COPY
-    Place target;
-    Place sourcePlace;
+    GrRef<GrTexture2dData> source;  // only for BLT and COPY
+    QueueEntry targetEntry;
+    QueueEntry sourceEntry;
 };
 
 class GrTexture2dData final : public GrStoredTexture {
@@ -59,59 +59,59 @@ public:
     bool IsReady() const override { return m_ready && m_mods.IsEmpty(); }
     bool MakeExclusive() override;
     bool Save(const char16_t * filename) override;
-    const char16_t * TakeFile(const GrFilePicture & picture) override;
-    void TakePlaceholder() override;
+    const char16_t * SetFileImage(const GrFileImage & image) override;
+    void SetPlaceholder() override;
 
-    void SetBits(ImgBits bits, GrFormat format, Coord2u dims, u32 levelsGiven, u32 levelsWanted,
-                 bool transfer);
-    void SetBlank(GrFormat format, Coord2u dims, u32 levelsWanted);  // ready, without pixels
-    void MarkDirty(const GrRectu & rect);                            // valid pixels changed there
+    void SetBits(ImgBits bits, GrFormat format, Coord2u dims, u32 sourceLevels, u32 requestedLevels,
+                 bool takesOwnership);
+    void SetBlank(GrFormat format, Coord2u dims, u32 requestedLevels);  // allocates no pixels
+    void MarkDirty(const GrRectu & rect);  // notifies devices of changed pixels with the next flush
     bool HasImage();
-    void NeedBits(bool wait);  // reads the file again after DiscardBits
+    void EnsureBits(bool wait);  // loads the file again after DiscardBits
     GrTexture * ReadOnlyTexture() const { return m_readOnlyTexture; }
-    const u8 * GetLevel(u32 level);  // null without pixels
+    const u8 * GetLevel(u32 level);  // null: no pixels
     ImgBits Bits() const { return m_bits; }
-    bool AllocBits(u32 memFlags);  // for a texture that was made blank
+    bool AllocBits(u32 memFlags);  // after SetBlank
     Coord2u Dims() const { return m_dims; }
     u32 Levels() const { return m_levels; }
 
-    void Submit(const GrTextureChange & change, GrTexture2dData * source = nullptr);  // at once, or in line
+    void Submit(const GrTextureChange & change, GrTexture2dData * source = nullptr);  // applies or queues it
 
-    bool isSeen = true;  // of those that are watched
+    bool isVisible = true;  // for DDI_TEXTURE_OCCLUSION_QUERY
 
-    static void ProcessFrame();  // files, then the lines within what is left of the budget
-    static void FlushDirty();    // before the queues are sent: tells the devices what changed
+    static void ProcessFrame();  // continues loading, then applies queued modifications within the budget
+    static void FlushDirty();    // notifies devices of changed pixels; call before sending the command queues
     static void ResetFrameBudget();
 
 private:
-    void Queue(const GrTextureChange & change, GrTexture2dData * source);
+    void Enqueue(const GrTextureChange & change, GrTexture2dData * source);
     void ProcessMods(bool force);
-    void Run(const GrTextureChange & change, GrTexture2dData * source);
+    void ApplyChange(const GrTextureChange & change, GrTexture2dData * source);
     bool CanModify() const;
-    void RunAdjust(const GrColorAdjustment & adjustment);
-    void RunBlt(GrTexture2dData * source, GrModBlt blt);
-    void RunCopy(GrTexture2dData * source);
-    void RunRemoveLevel(bool notify);
-    void RunTint(u32 color);
-    void RunUnpack(u32 key);
-    void DropUnseenMods();
-    void CopyBits(ImgBits source, u32 levels);  // of the same kind; the levels it lacks are generated
-    static void ProcessWaiting();
+    void ApplyColorAdjustment(const GrColorAdjustment & adjustment);
+    void ApplyBlt(GrTexture2dData * source, GrModBlt blt);
+    void ApplyCopy(GrTexture2dData * source);
+    void ApplyRemoveLevel(bool notify);
+    void ApplyTint(u32 color);
+    void ApplyUnpack(u32 key);
+    void DiscardUnusedMods();
+    void CopyBits(ImgBits source, u32 levels);  // same format and size; generates missing levels
+    static void ProcessPendingMods();
 
-    using Mods = TList<GrTextureMod::Place, &GrTextureMod::Place::link>;
+    using ModQueue = TList<GrTextureMod::QueueEntry, &GrTextureMod::QueueEntry::link>;
 
     ImgBits m_bits = nullptr;
     GrRectu m_dirtyRect = {};
-    Mods m_mods;        // changes that touch this data, in their order
-    TLink m_modLink;    // among the data that have such
-    TLink m_dirtyLink;  // among the data whose rectangle devices must hear of
+    ModQueue m_mods;    // queued modifications with this data as target or source
+    TLink m_modLink;    // in the list of all data with queued modifications
+    TLink m_dirtyLink;  // in the list of all data with an m_dirtyRect to send
 
 public:
-    using WithMods = TList<GrTexture2dData, &GrTexture2dData::m_modLink>;
-    using Dirty = TList<GrTexture2dData, &GrTexture2dData::m_dirtyLink>;
+    using TexturesWithMods = TList<GrTexture2dData, &GrTexture2dData::m_modLink>;
+    using DirtyTextures = TList<GrTexture2dData, &GrTexture2dData::m_dirtyLink>;
 };
 
 HGrTexture GrTextureMakeHandle(GrTexture * texture);
 
-void GrTextureTint(HGrTexture texture, u32 color);          // a change: multiplies red, green and blue
-bool GrTextureGetDims(HGrTexture texture, Coord2u * dims);  // false: it has still to come, or cannot be shown
+void GrTextureTint(HGrTexture texture, u32 color);          // multiplies red, green and blue
+bool GrTextureGetDims(HGrTexture texture, Coord2u * dims);  // false: still loading, or unusable

@@ -5,67 +5,67 @@
 #include "engine/gr/img/imgmip.h"
 #include "engine/gr/tex/grtexcubeint.h"
 
-static void Decode(const void * data, u32 bytes, GrFilePicture * picture) {
+static void Decode(const void * data, u32 bytes, GrFileImage * image) {
     ImgCubeBits faces;
-    GrImageDecodeCube(data, bytes, &faces, &picture->format, &picture->dims, &picture->levels);
-    picture->bits = faces;
+    GrImageDecodeCube(data, bytes, &faces, &image->format, &image->dims, &image->levels);
+    image->bits = faces;
 }
 
-static GrTextureFiles & Files() {
-    static GrTextureFiles s_files(u"Cube texture", Decode);
+static GrTextureLoader & GetLoader() {
+    static GrTextureLoader s_files(u"Cube texture", Decode);
     return s_files;
 }
 
-void GrTextureCubeProcessFrame() { Files().ProcessFrame(); }
+void GrTextureCubeProcessFrame() { GetLoader().ProcessFrame(); }
 
 GrTextureCubeData::~GrTextureCubeData() { MemFree(m_bits); }
 
-// A device makes its faces from the width alone, and would be given more rows than it has room for.
+// Devices create square faces from the width. A greater height would overflow their buffers.
 static const char16_t * FindFaceProblem(Coord2u dims) {
     const char16_t * problem = GrStoredTexture::FindDimsProblem(dims);
     return problem || dims.x == dims.y ? problem : u"dimensions not square";
 }
 
-// The six faces in a block of our own.
-static ImgCubeBits CopyFaces(ImgCubeBits faces, GrFormat format, Coord2u dims, u32 levelsGiven, u32 levels) {
+// Copies the six faces to a new block.
+static ImgCubeBits CopyFaces(ImgCubeBits faces, GrFormat format, Coord2u dims, u32 sourceLevels, u32 levels) {
     ImgCubeBits copy = ImgAllocCube(format, dims, levels);
-    const u32 copied = std::min(levels, levelsGiven);
+    const u32 copied = std::min(levels, sourceLevels);
     for (u32 face = 0; copy && face < IMG_CUBE_FACES; ++face)
         ImgBlt({copy[face], nullptr, format, nullptr}, {faces[face], nullptr, format, nullptr}, dims, copied,
                0);
     return copy;
 }
 
-void GrTextureCubeData::SetBits(ImgCubeBits faces, GrFormat format, Coord2u dims, u32 levelsGiven,
-                                u32 levelsWanted, bool transfer) {
+void GrTextureCubeData::SetBits(ImgCubeBits faces, GrFormat format, Coord2u dims, u32 sourceLevels,
+                                u32 requestedLevels, bool takesOwnership) {
     if (!VERIFY(!m_bits && faces)) {
-        if (transfer) MemFree(faces);
+        if (takesOwnership) MemFree(faces);
         return;
     }
-    Describe(format, dims, levelsGiven, levelsWanted);
-    if (transfer && ImgValidateCube(faces, format, dims, 0)) {
+    SetDescription(format, dims, sourceLevels, requestedLevels);
+    if (takesOwnership && ImgValidateCube(faces, format, dims, 0)) {
         m_bits = faces;
     } else {
-        m_bits = CopyFaces(faces, format, dims, levelsGiven, m_levels);
-        if (transfer) MemFree(faces);
+        m_bits = CopyFaces(faces, format, dims, sourceLevels, m_levels);
+        if (takesOwnership) MemFree(faces);
     }
-    for (u32 face = 0; m_bits && levelsGiven < m_levels && face < IMG_CUBE_FACES; ++face)
-        ImgMipGenerate(m_bits[face], format, dims, nullptr, levelsGiven, m_levels);
+    for (u32 face = 0; m_bits && sourceLevels < m_levels && face < IMG_CUBE_FACES; ++face)
+        ImgMipGenerate(m_bits[face], format, dims, nullptr, sourceLevels, m_levels);
     m_ready = true;
-    MarkStale();
+    ReleaseDeviceCopies();
 }
 
-const char16_t * GrTextureCubeData::TakeFile(const GrFilePicture & picture) {
-    const char16_t * problem = FindFaceProblem(picture.dims);
-    const auto faces = static_cast<ImgCubeBits>(picture.bits);
+const char16_t * GrTextureCubeData::SetFileImage(const GrFileImage & image) {
+    const char16_t * problem = FindFaceProblem(image.dims);
+    const auto faces = static_cast<ImgCubeBits>(image.bits);
     if (problem)
         MemFree(faces);
     else
-        SetBits(faces, picture.format, picture.dims, picture.levels, picture.levels, true);
+        SetBits(faces, image.format, image.dims, image.levels, image.levels, true);
     return problem;
 }
 
-void GrTextureCubeData::TakePlaceholder() {
+void GrTextureCubeData::SetPlaceholder() {
     u8 block[8];
     MemCopy(block, Placeholder(), sizeof(block));
     u8 * levels[] = {block, nullptr};
@@ -75,7 +75,7 @@ void GrTextureCubeData::TakePlaceholder() {
 
 void GrTextureCubeData::GetDescription(Coord2u * dims, u32 * levels, u32 * flags) {
     FinishRead();
-    m_stale = false;
+    m_areCopiesReleased = false;
     *dims = m_bits ? m_dims : GR_PLACEHOLDER_DIMS;
     *levels = m_bits ? m_levels : 1;
     *flags = m_flags;
@@ -97,28 +97,28 @@ static HGrTextureCube MakeHandle(GrTexture * texture) {
 
 HGrTextureCube GrTextureCubeCreate(ImgCubeBits faces, GrFormat format, Coord2u dims, u32 levels, u32 flags) {
     auto * data = new GrTextureCubeData(flags & ~GR_TEXTURE_ENABLE_MODIFICATION);
-    const bool isSound =
+    const bool isValid =
         VERIFY(faces && format < GR_FORMATS && !(ImgFmtClassify(format) & IMG_FMT_PALETTED)) &&
         VERIFY(!FindFaceProblem(dims)) && VERIFY(levels) && VERIFY(!(flags & GR_TEXTURE_ENABLE_MODIFICATION));
-    const bool isOurs = flags & GR_TEXTURE_TRANSFER_OWNERSHIP;
-    if (isSound)
-        data->SetBits(faces, format, dims, levels, levels, isOurs);
-    else if (isOurs)
+    const bool ownsBits = flags & GR_TEXTURE_TRANSFER_OWNERSHIP;
+    if (isValid)
+        data->SetBits(faces, format, dims, levels, levels, ownsBits);
+    else if (ownsBits)
         MemFree(faces);
     return MakeHandle(new GrTexture(data, true));
 }
 
 HGrTextureCube GrTextureCubeCreateFromFile(const char16_t * filename, u32 flags) {
-    constexpr u32 REFUSED =
+    constexpr u32 INVALID_FLAGS =
         GR_TEXTURE_CURSOR | GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_ENABLE_MODIFICATION;
     if (!VERIFY(filename)) return nullptr;
-    if (!VERIFY(!(flags & REFUSED))) flags &= ~REFUSED;
-    GrTextureFile * file = Files().Find(filename, flags);
+    if (!VERIFY(!(flags & INVALID_FLAGS))) flags &= ~INVALID_FLAGS;
+    GrTextureFile * file = GetLoader().Find(filename, flags);
     auto * data = file ? static_cast<GrTextureCubeData *>(file->data) : new GrTextureCubeData(flags);
     const GrRef keep(data);
     if (file) data->MergeFlags(flags);
     GrTexture * texture = data->ReadOnlyTexture() ? data->ReadOnlyTexture() : new GrTexture(data, true);
     HGrTextureCube handle = MakeHandle(texture);
-    if (!file) Files().Add(data, filename, flags);
+    if (!file) GetLoader().Add(data, filename, flags);
     return handle;
 }

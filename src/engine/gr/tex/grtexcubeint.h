@@ -1,4 +1,4 @@
-// grtexcubeint.h - the data behind cube textures, for the renderer's own modules.
+// grtexcubeint.h - data of cube textures. Internal to the renderer.
 #pragma once
 #include "engine/gr/tex/grtexcube.h"
 #include "engine/gr/tex/grtexfile.h"
@@ -17,13 +17,13 @@ public:
     bool IsReady() const override { return m_ready; }
     bool MakeExclusive() override { return false; }
     bool Save(const char16_t *) override { return false; }
-    const char16_t * TakeFile(const GrFilePicture & picture) override;
-    void TakePlaceholder() override;
+    const char16_t * SetFileImage(const GrFileImage & image) override;
+    void SetPlaceholder() override;
 
-    void SetBits(ImgCubeBits faces, GrFormat format, Coord2u dims, u32 levelsGiven, u32 levelsWanted,
-                 bool transfer);
+    void SetBits(ImgCubeBits faces, GrFormat format, Coord2u dims, u32 sourceLevels, u32 requestedLevels,
+                 bool takesOwnership);
     GrTexture * ReadOnlyTexture() const { return m_readOnlyTexture; }
-    const u8 * GetLevel(u32 face, u32 level) const;  // null without pixels
+    const u8 * GetLevel(u32 face, u32 level) const;  // null: no pixels
     Coord2u Dims() const { return m_dims; }
 
 private:

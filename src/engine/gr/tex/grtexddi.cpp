@@ -2,38 +2,38 @@
 #include "engine/gr/tex/grtex2dint.h"
 #include "engine/gr/tex/grtexcubeint.h"
 
-static GrTextureData * DataOf(u32 texture) { return GrIdDerefId<GrTextureData>(texture); }
+static GrTextureData * DataFromId(u32 texture) { return GrIdDerefId<GrTextureData>(texture); }
 
-static GrTexture2dData * Data2dOf(u32 texture) {
-    GrTextureData * data = DataOf(texture);
+static GrTexture2dData * Data2dFromId(u32 texture) {
+    GrTextureData * data = DataFromId(texture);
     return data && VERIFY(data->GetType() == DDI_TEXTURE_2D) ? static_cast<GrTexture2dData *>(data) : nullptr;
 }
 
 void DdiTextureDiscardBits(u32 texture) {
-    if (GrTextureData * data = DataOf(texture)) data->DiscardBits();
+    if (GrTextureData * data = DataFromId(texture)) data->DiscardBits();
 }
 
-// Without pixels the placeholder is written.
+// Copies a mip level to the device's buffer. pixels null: copies the placeholder.
 static void WriteLevel(const char * operation, GrStoredTexture * data, const u8 * pixels, Coord2u sourceDims,
                        u32 level, void * dest, GrFormat format, u32 pitch) {
-    const u8 * const from[] = {pixels ? pixels : data->Placeholder(), nullptr};
-    u8 * const to[] = {static_cast<u8 *>(dest), nullptr};
+    const u8 * const source[] = {pixels ? pixels : data->Placeholder(), nullptr};
+    u8 * const target[] = {static_cast<u8 *>(dest), nullptr};
     const Coord2u dims = ImgCalcLevelDims(pixels ? sourceDims : GR_PLACEHOLDER_DIMS, level);
     const GrFormat sourceFormat = pixels ? data->GetFormat() : GR_PLACEHOLDER_FORMAT;
     const u32 passes =
-        ImgBlt({to, nullptr, format, &pitch}, {from, nullptr, sourceFormat, nullptr}, dims, 1, 0);
+        ImgBlt({target, nullptr, format, &pitch}, {source, nullptr, sourceFormat, nullptr}, dims, 1, 0);
     GrImageReportSlowBlt(operation, passes, format, sourceFormat, 0);
 }
 
 void DdiTextureBlt(u32 texture, void * dest, GrFormat format, u32 pitch, u32 level) {
-    GrTexture2dData * data = Data2dOf(texture);
+    GrTexture2dData * data = Data2dFromId(texture);
     if (!data || !VERIFY(!data->IsRenderTarget())) return;
     const u8 * pixels = data->GetLevel(level);
     WriteLevel("DdiTextureBlt()", data, pixels, data->Dims(), level, dest, format, pitch);
 }
 
 void DdiTextureCubeBlt(u32 texture, u32 face, void * dest, GrFormat format, u32 pitch, u32 level) {
-    GrTextureData * data = DataOf(texture);
+    GrTextureData * data = DataFromId(texture);
     if (!data || !VERIFY(data->GetType() == DDI_TEXTURE_CUBE)) return;
     auto * cube = static_cast<GrTextureCubeData *>(data);
     const u8 * pixels = cube->GetLevel(face, level);
@@ -44,9 +44,9 @@ void DdiTextureBltRect(u32 texture, void * const * destLevels, GrFormat format, 
                        const Coord2u & destDims, const u32 * destPitches, const GrRectu & sourceRect,
                        u32 levels) {
     if (!DdiTextureIsValid(texture)) return;
-    GrTexture2dData * data = Data2dOf(texture);
+    GrTexture2dData * data = Data2dFromId(texture);
     if (!data || !VERIFY(!data->IsRenderTarget())) return;
-    data->NeedBits(false);
+    data->EnsureBits(false);
     if (!data->Bits()) return;
     ImgBltRect({reinterpret_cast<u8 * const *>(destLevels), nullptr, format, destPitches}, destPos, destDims,
                {data->Bits(), nullptr, data->GetFormat(), nullptr}, sourceRect, data->Dims(), levels, 0);
@@ -56,27 +56,28 @@ void DdiTextureGetDescription(u32 texture, Coord2u * dims, u32 * levels, u32 * f
     *dims = GR_PLACEHOLDER_DIMS;
     *levels = 1;
     *flags = 0;
-    if (GrTextureData * data = DataOf(texture)) data->GetDescription(dims, levels, flags);
+    if (GrTextureData * data = DataFromId(texture)) data->GetDescription(dims, levels, flags);
 }
 
 DdiTextureType DdiTextureGetType(u32 texture) {
-    const GrTextureData * data = DataOf(texture);
+    const GrTextureData * data = DataFromId(texture);
     return data ? data->GetType() : DDI_TEXTURE_2D;
 }
 
 bool DdiTextureIsValid(u32 texture) { return IdMgrGet(DDI_ID_TEXTURE, texture) != nullptr; }
 
-void DdiTextureNoteVisible(u32 texture, bool isSeen) {
-    if (GrTexture2dData * data = Data2dOf(texture)) data->isSeen = isSeen;
+void DdiTextureNoteVisible(u32 texture, bool isVisible) {
+    if (GrTexture2dData * data = Data2dFromId(texture)) data->isVisible = isVisible;
 }
 
-// --- formats ------------------------------------------------------------------------------------------
+// --- Formats ------------------------------------------------------------------------------------------
 
 namespace {
-// What a device may take when it lacks a format, the best first, and for which formats each will do.
+// Substitutes for formats that a device does not support, the best first. canReplace: whether it can replace the
+// format.
 struct Candidate {
     GrFormat format;
-    bool (*standsFor)(GrFormat format, u32 classes);
+    bool (*canReplace)(GrFormat format, u32 classes);
 };
 }  // namespace
 
@@ -105,14 +106,15 @@ GrFormat GrTextureCandidateFormat(GrFormat format, u32 candidate) {
     const u32 classes = ImgFmtClassify(format);
     if (classes & IMG_FMT_VU) return GR_FORMATS;
     for (const Candidate & row : CANDIDATES)
-        if (row.format != format && row.standsFor(format, classes) && !--candidate) return row.format;
+        if (row.format != format && row.canReplace(format, classes) && !--candidate) return row.format;
     return GR_FORMATS;
 }
 
 bool DdiTextureGetFormat(u32 texture, u32 candidate, GrFormat * format, u32 * bitsPerPixel) {
-    GrTextureData * data = DataOf(texture);
-    const GrFormat own = data ? data->GetFormat() : GR_FORMATS;
-    *format = own == GR_FORMATS || !candidate ? own : GrTextureCandidateFormat(own, candidate);
+    GrTextureData * data = DataFromId(texture);
+    const GrFormat ownFormat = data ? data->GetFormat() : GR_FORMATS;
+    *format =
+        ownFormat == GR_FORMATS || !candidate ? ownFormat : GrTextureCandidateFormat(ownFormat, candidate);
     *bitsPerPixel = *format == GR_FORMATS ? 0 : ImgFmtGetBitCount(*format);
     return *format != GR_FORMATS;
 }

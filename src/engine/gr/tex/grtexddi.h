@@ -1,8 +1,7 @@
-// grtexddi.h - how a device back end reads textures: the texture slots of the callback table.
+// grtexddi.h - access of device back ends to textures: these functions are callbacks in DdiCallbackTable.
 //
-// The back end builds its copy from the description and the first candidate format that it can use, then
-// has each level written into its locked surface. A texture without pixels answers as a transparent one
-// of 4 x 4, so there is always something to draw.
+// The back end creates its copy from the description, in the first candidate format that it supports. Then it has
+// each level written to its locked surface. Textures without pixels have a placeholder of 4 x 4 pixels instead.
 #pragma once
 #include "engine/gr/ddi.h"
 
@@ -16,7 +15,7 @@ void DdiTextureGetDescription(u32 texture, Coord2u * dims, u32 * levels, u32 * f
 bool DdiTextureGetFormat(u32 texture, u32 candidate, GrFormat * format, u32 * bitsPerPixel);
 DdiTextureType DdiTextureGetType(u32 texture);
 bool DdiTextureIsValid(u32 texture);
-void DdiTextureNoteVisible(u32 texture, bool isSeen);
+void DdiTextureNoteVisible(u32 texture, bool isVisible);
 
-// Candidate n > 0 for a format, GR_FORMATS past the end.
+// Substitute number `candidate` (from 1) for a format. GR_FORMATS: no more substitutes.
 GrFormat GrTextureCandidateFormat(GrFormat format, u32 candidate);

@@ -3,41 +3,41 @@
 #include "base/rtl/mem.h"
 #include "host/system/thread.h"
 
-GrFilePicture GrFileDecode(HFile file, GrFileDecodeProc decode) {
-    GrFilePicture picture;
-    const void * data = FileLock(file, &picture.fileBytes);
-    decode(data, picture.fileBytes, &picture);
+GrFileImage GrFileDecode(HFile file, GrFileDecodeProc decode) {
+    GrFileImage image;
+    const void * data = FileLock(file, &image.fileBytes);
+    decode(data, image.fileBytes, &image);
     FileUnlock(file, data);
-    return picture;
+    return image;
 }
 
-class GrFileDecoding : public WorkQueue {  // of one item, so that pictures do not wait for each other
+class GrFileDecodeTask : public WorkQueue {  // one queue per image, so that they are decoded in parallel
 public:
-    GrFileDecoding(HFile file, GrFileDecodeProc decode) : m_file(file), m_decode(decode) {
+    GrFileDecodeTask(HFile file, GrFileDecodeProc decode) : m_file(file), m_decode(decode) {
         perform = [](WorkQueue * queue, WorkItem *) {
-            auto * self = static_cast<GrFileDecoding *>(queue);
-            self->m_picture = GrFileDecode(self->m_file, self->m_decode);
+            auto * self = static_cast<GrFileDecodeTask *>(queue);
+            self->m_image = GrFileDecode(self->m_file, self->m_decode);
         };
         notify = [](WorkQueue *, WorkItem *) {};
-        destroy = [](WorkQueue * queue) { delete static_cast<GrFileDecoding *>(queue); };
+        destroy = [](WorkQueue * queue) { delete static_cast<GrFileDecodeTask *>(queue); };
         m_item = WorkPost(this, new (MemAlloc(sizeof(WorkItem), 0)) WorkItem);
     }
 
-    GrFilePicture Take() {
+    GrFileImage Take() {
         WorkWait(m_item, HOST_INFINITE);
-        const GrFilePicture picture = m_picture;
+        const GrFileImage image = m_image;
         WorkRelease(this);
-        return picture;
+        return image;
     }
 
 private:
     HFile m_file;
     GrFileDecodeProc m_decode;
-    GrFilePicture m_picture;
+    GrFileImage m_image;
     u32 m_item;
 };
 
-GrFileDecoding * GrFileDecodingStart(HFile file, GrFileDecodeProc decode) {
-    return new GrFileDecoding(file, decode);
+GrFileDecodeTask * GrFileDecodeStart(HFile file, GrFileDecodeProc decode) {
+    return new GrFileDecodeTask(file, decode);
 }
-GrFilePicture GrFileDecodingTake(GrFileDecoding * decoding) { return decoding->Take(); }
+GrFileImage GrFileDecodeFinish(GrFileDecodeTask * decoding) { return decoding->Take(); }

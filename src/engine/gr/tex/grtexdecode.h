@@ -1,23 +1,23 @@
-// grtexdecode.h - what the bytes of a picture's file become, unpacked and decoded on the workers.
+// grtexdecode.h - decodes image files on the worker threads.
 //
-// The thread that builds frames starts with all files that have been read, and takes each picture when it is needed:
-// the first one from its own hands, if no worker was free for it.
+// The rendering thread starts a task for each file that has been read, and gets the image when it is needed. If no
+// worker has begun the task by then, the rendering thread decodes the image itself.
 #pragma once
 #include "base/archive/file.h"
 #include "engine/gr/img/img.h"
 
-struct GrFilePicture {
-    void * bits = nullptr;  // levels or faces in one heap block; null: the file holds no such picture
+struct GrFileImage {
+    void * bits = nullptr;  // ImgBits or ImgCubeBits in one heap block; null: the file has no valid image
     GrFormat format = GR_FORMATS;
     Coord2u dims = {};
     u32 levels = 0;
     u32 fileBytes = 0;
 };
-using GrFileDecodeProc = void (*)(const void * data, u32 bytes, GrFilePicture * picture);
+using GrFileDecodeProc = void (*)(const void * data, u32 bytes, GrFileImage * image);
 
-GrFilePicture GrFileDecode(HFile file, GrFileDecodeProc decode);  // here and now; waits for the file
+GrFileImage GrFileDecode(HFile file, GrFileDecodeProc decode);  // on the calling thread; waits for the file
 
-class GrFileDecoding;
-// The file stays open until it is taken.
-GrFileDecoding * GrFileDecodingStart(HFile file, GrFileDecodeProc decode);
-GrFilePicture GrFileDecodingTake(GrFileDecoding * decoding);  // once; waits for it
+class GrFileDecodeTask;
+// Keep the file open until GrFileDecodeFinish, which waits for the image and destroys the task.
+GrFileDecodeTask * GrFileDecodeStart(HFile file, GrFileDecodeProc decode);
+GrFileImage GrFileDecodeFinish(GrFileDecodeTask * decoding);

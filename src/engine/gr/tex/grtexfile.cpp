@@ -5,9 +5,9 @@
 
 static constexpr u32 FRAMES_BETWEEN_ATTEMPTS = 10;
 static constexpr u32 DECODED_BYTES_PER_FRAME = 65536;
-static constexpr u32 SMALLEST_SIDE = 4;
+static constexpr u32 MIN_SIDE = 4;
 
-static constexpr u32 VAIN_ATTEMPTS = 3;  // until a file counts as missing
+static constexpr u32 MAX_FAILED_ATTEMPTS = 3;  // then a file is reported as missing
 
 using Block = u8[8];
 static constexpr Block TRANSPARENT = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
@@ -17,28 +17,28 @@ static bool (*s_isDownloading)();
 
 void GrTextureRegisterDownloads(bool (*isDownloading)()) { s_isDownloading = isDownloading; }
 
-// --- data -------------------------------------------------------------------------------------------
+// --- Texture data -----------------------------------------------------------------------------------
 
-static u32 ImpliedFlags(u32 flags) {
+static u32 CompleteFlags(u32 flags) {
     flags &= ~GR_TEXTURE_TRANSFER_OWNERSHIP;
     if (flags & (GR_TEXTURE_CURSOR | DDI_TEXTURE_RENDER_TARGET)) flags |= GR_TEXTURE_NO_MIPS;
     if (flags & GR_TEXTURE_NO_MIPS) flags |= GR_TEXTURE_NO_DETAIL_REDUCTION;
     if (flags & GR_TEXTURE_ENABLE_MODIFICATION) flags |= GR_TEXTURE_BLIT_SOURCE;
-    // What is changed or copied here cannot be left to the device alone.
+    // To modify or copy pixels, they must stay in memory.
     if (flags & GR_TEXTURE_BLIT_SOURCE) flags &= ~DDI_TEXTURE_TRANSFER_DEVICE;
     return flags;
 }
 
-GrStoredTexture::GrStoredTexture(u32 flags) : m_flags(ImpliedFlags(flags)) {}
+GrStoredTexture::GrStoredTexture(u32 flags) : m_flags(CompleteFlags(flags)) {}
 
-void GrStoredTexture::MergeFlags(u32 flags) { m_flags = ImpliedFlags(m_flags | flags); }
+void GrStoredTexture::MergeFlags(u32 flags) { m_flags = CompleteFlags(m_flags | flags); }
 
 GrStoredTexture::~GrStoredTexture() {
-    if (m_file) m_file->files->Destroy(m_file);
+    if (m_file) m_file->loader->Destroy(m_file);
 }
 
 const char16_t * GrStoredTexture::FindDimsProblem(Coord2u dims) {
-    if (dims.x < SMALLEST_SIDE || dims.y < SMALLEST_SIDE) return u"dimensions too small";
+    if (dims.x < MIN_SIDE || dims.y < MIN_SIDE) return u"dimensions too small";
     const bool isPow2 = std::has_single_bit(dims.x) && std::has_single_bit(dims.y);
     return isPow2 ? nullptr : u"dimensions not a power of two";
 }
@@ -56,28 +56,28 @@ void GrStoredTexture::RemoveOwner(GrTexture * texture) {
     Release();
 }
 
-void GrStoredTexture::Describe(GrFormat format, Coord2u dims, u32 levelsGiven, u32 levelsWanted) {
+void GrStoredTexture::SetDescription(GrFormat format, Coord2u dims, u32 sourceLevels, u32 requestedLevels) {
     m_format = format;
     m_dims = dims;
     m_levels = m_flags & GR_TEXTURE_NO_MIPS ? 1 : ImgCalcLevelCount(dims);
-    if (levelsWanted && m_flags & GR_TEXTURE_FORCE_MIP_LEVELS)
-        m_levels = std::min(levelsWanted, ImgCalcLevelCount(dims));
+    if (requestedLevels && m_flags & GR_TEXTURE_FORCE_MIP_LEVELS)
+        m_levels = std::min(requestedLevels, ImgCalcLevelCount(dims));
     constexpr u32 WITH_FILTER = IMG_FMT_COLOR | IMG_FMT_ALPHA | IMG_FMT_PACKED_LUMINANCE;
-    if (!(ImgFmtClassify(format) & WITH_FILTER)) m_levels = std::min(m_levels, levelsGiven);
+    if (!(ImgFmtClassify(format) & WITH_FILTER)) m_levels = std::min(m_levels, sourceLevels);
 }
 
-void GrStoredTexture::MarkStale() {
-    if (std::exchange(m_stale, true)) return;
+void GrStoredTexture::ReleaseDeviceCopies() {
+    if (std::exchange(m_areCopiesReleased, true)) return;
     DdiIdRelease(DDI_ID_TEXTURE, Id());
 }
 
 const u8 * GrStoredTexture::Placeholder() const { return m_flags & GR_TEXTURE_OPAQUE ? GREY : TRANSPARENT; }
 
 void GrStoredTexture::FinishRead() {
-    if (!m_ready && m_file && m_file->file) m_file->files->Load(m_file, true);
+    if (!m_ready && m_file && m_file->file) m_file->loader->Load(m_file, true);
 }
 
-// --- files ------------------------------------------------------------------------------------------
+// --- Files ------------------------------------------------------------------------------------------
 
 u32 HashKey(const GrTextureFileKey & key) { return StrHash(key.name) ^ key.withMips; }
 
@@ -92,15 +92,15 @@ static GrTextureFileKey MakeKey(const char16_t * name, u32 flags) {
     return key;
 }
 
-GrTextureFiles::~GrTextureFiles() {
+GrTextureLoader::~GrTextureLoader() {
     while (GrTextureFile * file = m_files.Head()) Destroy(file);
 }
 
-GrTextureFile * GrTextureFiles::Find(const char16_t * name, u32 flags) const {
+GrTextureFile * GrTextureLoader::Find(const char16_t * name, u32 flags) const {
     return m_files.Find(MakeKey(name, flags));
 }
 
-void GrTextureFiles::Add(GrStoredTexture * data, const char16_t * name, u32 flags) {
+void GrTextureLoader::Add(GrStoredTexture * data, const char16_t * name, u32 flags) {
     auto * file = new GrTextureFile{MakeKey(name, flags), this, data, nullptr, m_frame, {}, {}};
     m_files.Add(file);
     m_pending.LinkTail(file);
@@ -108,81 +108,82 @@ void GrTextureFiles::Add(GrStoredTexture * data, const char16_t * name, u32 flag
     Load(file, false);
 }
 
-// It is opened at once: whoever needs the pixels in this frame can wait for them.
-void GrTextureFiles::LoadAgain(GrTextureFile * file) {
+// Opens the file immediately, so that FinishRead can wait for the pixels.
+void GrTextureLoader::Reload(GrTextureFile * file) {
     if (!file->file) file->file = FileOpen(file->key.name, FILE_OPEN_READ);
     m_pending.LinkTail(file);
 }
 
-void GrTextureFiles::Forget(GrTextureFile * file) {
+void GrTextureLoader::StopSharing(GrTextureFile * file) {
     if (!file->pending.IsLinked())
         Destroy(file);
     else if (file->hash.IsLinked())
-        m_files.Remove(file);  // its load still completes
+        m_files.Remove(file);  // loading continues
 }
 
-void GrTextureFiles::Destroy(GrTextureFile * file) {
+void GrTextureLoader::Destroy(GrTextureFile * file) {
     if (file->data->m_file == file) file->data->m_file = nullptr;
     if (file->hash.IsLinked()) m_files.Remove(file);
-    if (file->decoding) MemFree(GrFileDecodingTake(file->decoding).bits);
+    if (file->decoding) MemFree(GrFileDecodeFinish(file->decoding).bits);
     HandleCloseSafe(file->file);
     delete file;
 }
 
-void GrTextureFiles::Report(GrTextureFile * file, const char16_t * problem) {
+void GrTextureLoader::Report(GrTextureFile * file, const char16_t * problem) {
     char16_t name[MAX_PATH];
     FileRefGetName(file->key.name, name, ArrayLength(name));
     LogMsg(LOG_ERROR, "%S '%S' %S", m_kind, name, problem);
 }
 
-// It will never be shown.
-void GrTextureFiles::Refuse(GrTextureFile * file, const char16_t * problem) {
+// The file is unusable: keeps the placeholder permanently.
+void GrTextureLoader::Reject(GrTextureFile * file, const char16_t * problem) {
     Report(file, problem);
     file->data->m_hasContent = false;
-    file->data->TakePlaceholder();
+    file->data->SetPlaceholder();
 }
 
-// The archive lacks it. Once nothing is on its way any more, somebody should know; it is still looked for.
-void GrTextureFiles::Await(GrTextureFile * file) {
-    if (file->vainAttempts == VAIN_ATTEMPTS) return;  // the log names it
+// The file is not in the archive yet. If nothing is being downloaded, reports it after some attempts, but keeps
+// trying.
+void GrTextureLoader::CountFailedAttempt(GrTextureFile * file) {
+    if (file->failedAttempts == MAX_FAILED_ATTEMPTS) return;  // already reported
     if (!m_isDownloading) m_isDownloading = s_isDownloading && s_isDownloading();
-    file->vainAttempts = *m_isDownloading ? 0 : file->vainAttempts + 1;
-    if (file->vainAttempts == VAIN_ATTEMPTS) Report(file, u"file not found");
+    file->failedAttempts = *m_isDownloading ? 0 : file->failedAttempts + 1;
+    if (file->failedAttempts == MAX_FAILED_ATTEMPTS) Report(file, u"file not found");
 }
 
-// Who needs one picture mostly needs the others next.
-void GrTextureFiles::DecodeAhead() {
+// Starts decoding all files that have been read: if one image is needed, the others usually follow.
+void GrTextureLoader::StartDecoding() {
     for (GrTextureFile * file : m_pending) {
         if (file->file && !file->decoding && FileIsLoaded(file->file))
-            file->decoding = GrFileDecodingStart(file->file, m_decode);
+            file->decoding = GrFileDecodeStart(file->file, m_decode);
     }
 }
 
-void GrTextureFiles::Load(GrTextureFile * file, bool wait, u32 * decodedBytes) {
+void GrTextureLoader::Load(GrTextureFile * file, bool wait, u32 * decodedBytes) {
     if (!file->pending.IsLinked()) return;
     const GrRef keep(file->data);
     if (!file->file) {
         file->file = FileOpen(file->key.name, FILE_OPEN_READ);
         if (!file->file) {
-            if (ExtractArchiveFileId(file->key.name)) return Await(file);
-            Refuse(file, u"file not found");
-            return Destroy(file);  // whoever asks again has another look
+            if (ExtractArchiveFileId(file->key.name)) return CountFailedAttempt(file);
+            Reject(file, u"file not found");
+            return Destroy(file);  // so that the next request tries to open the file again
         }
         m_pending.LinkTail(file);
     }
     if (!wait && !FileIsLoaded(file->file)) return;
 
-    if (!file->decoding) DecodeAhead();
-    const GrFilePicture picture = file->decoding ? GrFileDecodingTake(std::exchange(file->decoding, nullptr))
-                                                 : GrFileDecode(file->file, m_decode);
-    const char16_t * problem = picture.bits ? file->data->TakeFile(picture) : u"format unrecognized";
-    if (decodedBytes) *decodedBytes += picture.fileBytes;
+    if (!file->decoding) StartDecoding();
+    const GrFileImage image = file->decoding ? GrFileDecodeFinish(std::exchange(file->decoding, nullptr))
+                                             : GrFileDecode(file->file, m_decode);
+    const char16_t * problem = image.bits ? file->data->SetFileImage(image) : u"format unrecognized";
+    if (decodedBytes) *decodedBytes += image.fileBytes;
     HandleClose(std::exchange(file->file, nullptr));
     file->pending.Unlink();
-    if (problem) Refuse(file, problem);
+    if (problem) Reject(file, problem);
 }
 
-void GrTextureFiles::ProcessFrame() {
+void GrTextureLoader::ProcessFrame() {
     ++m_frame;
     m_isDownloading.reset();
     u32 decodedBytes = 0;

@@ -1,11 +1,11 @@
-// grtexfile.h - textures that come from files, and what 2-D and cube data have in common.
+// grtexfile.h - loads textures from files, and the common base class of 2-D and cube data.
 //
-// Whoever asks for a file that is known already shares its data. A file is read in the background and
-// decoded in a later frame, a limited amount a frame; until then the texture is transparent, or grey if it is solid. A name that
-// stands for a file of the archive may not be there yet: it is tried again until it was downloaded. The log
-// names what cannot be shown, and what is not there when nothing is being downloaded.
+// Textures from the same file share their data. Files are read in the background and decoded in later frames, up to a
+// limit per frame. Until then, a placeholder is drawn: transparent, or grey with GR_TEXTURE_OPAQUE. Files that are
+// missing from the archive are tried again until they have been downloaded. Unusable files are logged, and also
+// missing ones when nothing is being downloaded.
 //
-// One thread, the one that builds frames.
+// Only for the rendering thread.
 #pragma once
 #include "base/archive/file.h"
 #include "base/os/system/path.h"
@@ -16,45 +16,46 @@
 #include <optional>
 
 struct GrTextureFile;
-class GrTextureFiles;
+class GrTextureLoader;
 
-class GrStoredTexture : public GrTextureData {  // texture data with pixels in memory
+class GrStoredTexture : public GrTextureData {  // data with pixels in memory
 public:
-    // Both sides are powers of two, at least 4; else what is wrong with them.
+    // Both sides must be powers of two, and at least 4. Returns an error text or null.
     static const char16_t * FindDimsProblem(Coord2u dims);
     static bool CheckDims(Coord2u dims) { return !FindDimsProblem(dims); }
 
     void RemoveOwner(GrTexture * texture) override;
     void AddOwner(GrTexture * texture, bool readOnly) override;
     u32 GetFlags() const override { return m_flags; }
-    void MergeFlags(u32 flags);  // another user of the same file
+    void MergeFlags(u32 flags);  // adds the flags of another texture from the same file
     bool IsRenderTarget() const { return m_flags & DDI_TEXTURE_RENDER_TARGET; }
-    void MarkStale();  // devices drop their copy and ask again
+    void ReleaseDeviceCopies();  // devices free their copies, and make new ones when needed
 
-    // What the file holds. Gives what is wrong with it, and then frees it, or null.
-    virtual const char16_t * TakeFile(const GrFilePicture & picture) = 0;
-    virtual void TakePlaceholder() = 0;  // the file cannot be shown
-    const u8 * Placeholder() const;      // what is shown without pixels
+    // Takes over the image of the file. Returns an error text or null; frees an invalid image.
+    virtual const char16_t * SetFileImage(const GrFileImage & image) = 0;
+    virtual void SetPlaceholder() = 0;  // for unusable files
+    const u8 * Placeholder() const;     // one DXT1 block
 
 protected:
-    friend class GrTextureFiles;
+    friend class GrTextureLoader;
     explicit GrStoredTexture(u32 flags);
     ~GrStoredTexture() override;
 
-    // A wanted number of levels holds only with FORCE_MIP_LEVELS; what is not given is generated if it can be.
-    void Describe(GrFormat format, Coord2u dims, u32 levelsGiven, u32 levelsWanted);
-    void FinishRead();  // waits for a read in progress; then the last who held this may be gone
+    // requestedLevels only applies with GR_TEXTURE_FORCE_MIP_LEVELS. Missing levels are generated if the format
+    // allows it.
+    void SetDescription(GrFormat format, Coord2u dims, u32 sourceLevels, u32 requestedLevels);
+    void FinishRead();  // waits for the file; afterwards, this object may have been destroyed
 
     Coord2u m_dims = {};
     u32 m_flags;
     GrFormat m_format = GR_FORMATS;
     u32 m_levels = 0;
     u32 m_ownerCount = 0;
-    bool m_ready = false;                     // pixels, or the description of a texture without, are final
-    bool m_stale = false;                     // devices were told to drop it and have not asked since
-    bool m_hasContent = true;                 // false: a placeholder, which nothing modifies
-    GrTexture * m_readOnlyTexture = nullptr;  // shared by all who only read
-    GrTextureFile * m_file = nullptr;         // where the pixels come from
+    bool m_ready = false;                     // format and size are final, and pixels are loaded, if any
+    bool m_areCopiesReleased = false;         // since the last GetDescription by a device
+    bool m_hasContent = true;                 // false: the file is unusable, and the placeholder is drawn
+    GrTexture * m_readOnlyTexture = nullptr;  // shared by all users that do not modify it
+    GrTextureFile * m_file = nullptr;         // null: not from a file
 };
 
 struct GrTextureFileKey {
@@ -66,45 +67,45 @@ bool HashKeyEqual(const GrTextureFileKey & a, const GrTextureFileKey & b);
 
 struct GrTextureFile {
     GrTextureFileKey key;
-    GrTextureFiles * files;
+    GrTextureLoader * loader;
     GrStoredTexture * data;
-    HFile file = nullptr;  // while it is being read
-    u32 lastAttempt = 0;   // frame
-    u32 vainAttempts = 0;  // since something was last on its way
-    GrFileDecoding * decoding = nullptr;
+    HFile file = nullptr;    // only open while loading
+    u32 lastAttempt = 0;     // frame number
+    u32 failedAttempts = 0;  // since the last download of any content
+    GrFileDecodeTask * decoding = nullptr;
     THashLink hash;
-    TLink pending;  // not loaded yet
+    TLink pending;  // linked until the file is loaded
 };
 
-class GrTextureFiles {  // one for each kind of texture
+class GrTextureLoader {  // one for 2-D textures, one for cube textures
 public:
-    GrTextureFiles(const char16_t * kind, GrFileDecodeProc decode) : m_kind(kind), m_decode(decode) {}
-    ~GrTextureFiles();
+    GrTextureLoader(const char16_t * kind, GrFileDecodeProc decode) : m_kind(kind), m_decode(decode) {}
+    ~GrTextureLoader();
 
     GrTextureFile * Find(const char16_t * name, u32 flags) const;
-    void Add(GrStoredTexture * data, const char16_t * name, u32 flags);  // and tries to load it
-    void LoadAgain(GrTextureFile * file);
-    void Forget(GrTextureFile * file);  // nobody shares its data from now on
+    void Add(GrStoredTexture * data, const char16_t * name, u32 flags);  // begins to load the file
+    void Reload(GrTextureFile * file);
+    void StopSharing(GrTextureFile * file);  // later requests for the file get new data
     void Destroy(GrTextureFile * file);
     void ProcessFrame();
-    // Without waiting, a file that is still being read stays pending. Afterwards the entry may be gone, and
-    // its data too, if only changes in line held it.
+    // Without waiting, a file that is still being read stays pending. Afterwards, `file` may have been destroyed, and
+    // also its data, if only queued modifications had references to it.
     void Load(GrTextureFile * file, bool wait, u32 * decodedBytes = nullptr);
 
 private:
     void Report(GrTextureFile * file, const char16_t * problem);
-    void Refuse(GrTextureFile * file, const char16_t * problem);
-    void Await(GrTextureFile * file);
-    void DecodeAhead();
+    void Reject(GrTextureFile * file, const char16_t * problem);
+    void CountFailedAttempt(GrTextureFile * file);
+    void StartDecoding();
 
-    const char16_t * m_kind;  // how log lines begin
+    const char16_t * m_kind;  // for log messages
     GrFileDecodeProc m_decode;
     THash<GrTextureFile, &GrTextureFile::hash, &GrTextureFile::key> m_files;
     TList<GrTextureFile, &GrTextureFile::pending> m_pending;
     u32 m_frame = 0;
-    std::optional<bool> m_isDownloading;  // anything, in this frame; none: nobody has asked yet
+    std::optional<bool> m_isDownloading;  // any content; empty: not queried in this frame yet
 };
 
-// What is shown in the place of an image: 4 x 4 pixels in DXT1.
+// Placeholder for textures without pixels.
 constexpr Coord2u GR_PLACEHOLDER_DIMS = {4, 4};
 constexpr GrFormat GR_PLACEHOLDER_FORMAT = GR_FORMAT_DXT1;

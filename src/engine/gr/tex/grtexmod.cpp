@@ -1,125 +1,127 @@
-// Changes of textures: what each one does, and the lines in which they wait.
+// Texture modifications, and the queues of those that cannot be applied yet.
 #include "base/rtl/log.h"
 #include "engine/gr/img/imgadj.h"
 #include "engine/gr/img/imgmip.h"
 #include "engine/gr/img/imgscale.h"
 #include "engine/gr/tex/grtex2dint.h"
 
-// --- the budget ---------------------------------------------------------------------------------------
+// --- Budget -------------------------------------------------------------------------------------------
 
-static constexpr u32 BUDGET = 60;  // units a frame
+static constexpr u32 FRAME_BUDGET = 60;  // small modifications per frame
 static constexpr u32 LARGE_SIDE = 64;
-static constexpr u32 LARGE_BLT_WORK = 10;
+static constexpr u32 LARGE_BLT_COST = 10;
 
-static u32 s_work;
-static u32 s_budget = BUDGET;
+static u32 s_usedBudget;
+static u32 s_frameBudget = FRAME_BUDGET;
 
-void GrTextureSetModificationBudget(bool isLimited) { s_budget = isLimited ? BUDGET : ~0u; }
-void GrTexture2dData::ResetFrameBudget() { s_work = 0; }
+void GrTextureSetModificationBudget(bool isLimited) { s_frameBudget = isLimited ? FRAME_BUDGET : ~0u; }
+void GrTexture2dData::ResetFrameBudget() { s_usedBudget = 0; }
 
-static GrTexture2dData::WithMods & WithModsList() {
-    static GrTexture2dData::WithMods s_list;
+static GrTexture2dData::TexturesWithMods & GetTexturesWithMods() {
+    static GrTexture2dData::TexturesWithMods s_list;
     return s_list;
 }
 
-// --- lines --------------------------------------------------------------------------------------------
+// --- Queues -------------------------------------------------------------------------------------------
 
 void GrTexture2dData::Submit(const GrTextureChange & change, GrTexture2dData * source) {
     if (!VERIFY(source != this)) return;
-    if (source) source->NeedBits(false);
-    const bool isAffordable = change.type == GrModType::REMOVE_LEVEL || s_work < s_budget;
-    if (isAffordable && IsReady() && (!source || source->IsReady()))
-        Run(change, source);
+    if (source) source->EnsureBits(false);
+    const bool isWithinBudget = change.type == GrModType::REMOVE_LEVEL || s_usedBudget < s_frameBudget;
+    if (isWithinBudget && IsReady() && (!source || source->IsReady()))
+        ApplyChange(change, source);
     else
-        Queue(change, source);
+        Enqueue(change, source);
 }
 
-void GrTexture2dData::Queue(const GrTextureChange & change, GrTexture2dData * source) {
+void GrTexture2dData::Enqueue(const GrTextureChange & change, GrTexture2dData * source) {
     if (!VERIFY(!IsRenderTarget() && (!source || !source->IsRenderTarget()))) return;
     auto * mod = new GrTextureMod;
     mod->change = change;
     mod->source.Set(source);
-    const auto enter = [mod](GrTextureMod::Place * place, GrTexture2dData * data) {
-        place->mod = mod;
-        place->data = data;
+    const auto addToQueue = [mod](GrTextureMod::QueueEntry * entry, GrTexture2dData * data) {
+        entry->mod = mod;
+        entry->data = data;
         if (!data) return;
-        data->m_mods.LinkTail(place);
-        WithModsList().LinkTail(data);
+        data->m_mods.LinkTail(entry);
+        GetTexturesWithMods().LinkTail(data);
     };
-    enter(&mod->target, this);
-    enter(&mod->sourcePlace, source);
-    MarkStale();  // it will change in a way not known yet
+    addToQueue(&mod->targetEntry, this);
+    addToQueue(&mod->sourceEntry, source);
+    ReleaseDeviceCopies();  // the changed rectangle is not known yet
 }
 
-void GrTexture2dData::Run(const GrTextureChange & change, GrTexture2dData * source) {
+void GrTexture2dData::ApplyChange(const GrTextureChange & change, GrTexture2dData * source) {
     switch (change.type) {
-    case GrModType::ADJUST_COLOR: return RunAdjust(change.adjustment);
-    case GrModType::BLT: return RunBlt(source, change.blt);
-    case GrModType::COPY: return RunCopy(source);
-    case GrModType::REMOVE_LEVEL: return RunRemoveLevel(change.notify);
-    case GrModType::TINT: return RunTint(change.tint);
-    case GrModType::UNPACK: return RunUnpack(change.unpackKey);
+    case GrModType::ADJUST_COLOR: return ApplyColorAdjustment(change.adjustment);
+    case GrModType::BLT: return ApplyBlt(source, change.blt);
+    case GrModType::COPY: return ApplyCopy(source);
+    case GrModType::REMOVE_LEVEL: return ApplyRemoveLevel(change.notify);
+    case GrModType::TINT: return ApplyTint(change.tint);
+    case GrModType::UNPACK: return ApplyUnpack(change.unpackKey);
     }
 }
 
-// A fresh clone becomes ready by its copy.
+// The target of a COPY is a new clone, which only becomes ready by the copy.
 static bool IsReadyFor(const GrTextureMod & mod, const GrTexture2dData * data, bool isReady) {
-    return isReady || (mod.change.type == GrModType::COPY && mod.target.data == data);
+    return isReady || (mod.change.type == GrModType::COPY && mod.targetEntry.data == data);
 }
 
 void GrTexture2dData::ProcessMods(bool force) {
     if (m_mods.IsEmpty()) return m_modLink.Unlink();
     const GrRef keep(this);
-    while (GrTextureMod::Place * place = m_mods.Head()) {
-        GrTextureMod * mod = place->mod;
-        if (!IsReadyFor(*mod, this, m_ready) || (!force && s_work >= s_budget)) return;
-        GrRef<GrTexture2dData> other(mod->target.data == this ? mod->source.Get() : mod->target.data);
+    while (GrTextureMod::QueueEntry * entry = m_mods.Head()) {
+        GrTextureMod * mod = entry->mod;
+        if (!IsReadyFor(*mod, this, m_ready) || (!force && s_usedBudget >= s_frameBudget)) return;
+        GrRef<GrTexture2dData> other(mod->targetEntry.data == this ? mod->source.Get()
+                                                                   : mod->targetEntry.data);
         if (other) {
             if (force) other->FinishRead();
             const bool isFirst = other->m_mods.Head() && other->m_mods.Head()->mod == mod;
-            if (!isFirst && force) other->ProcessMods(true);  // what stands before it there
-            if (m_mods.Head() != place) continue;             // which may have run it
+            if (!isFirst && force) other->ProcessMods(true);  // applies the modifications before it
+            if (m_mods.Head() != entry) continue;             // this may have included `mod`
             if (other->m_mods.Head()->mod != mod || !IsReadyFor(*mod, other.Get(), other->m_ready)) return;
         }
-        mod->target.data->Run(mod->change, mod->source.Get());
+        mod->targetEntry.data->ApplyChange(mod->change, mod->source.Get());
         delete mod;
         if (other) other->ProcessMods(force);
     }
     m_modLink.Unlink();
 }
 
-// Whoever is done leaves the list, also by another's turn. Who is not keeps its place for the next frame.
-void GrTexture2dData::ProcessWaiting() {
-    WithMods & waiting = WithModsList();
-    WithMods served;
-    while (!waiting.IsEmpty() && s_work < s_budget) {
-        GrTexture2dData * data = waiting.Head();
-        served.LinkTail(data);
+// Data leaves the list when its queue is empty, even if another texture's turn caused that. The others keep their
+// order for the next frame.
+void GrTexture2dData::ProcessPendingMods() {
+    TexturesWithMods & pending = GetTexturesWithMods();
+    TexturesWithMods processed;
+    while (!pending.IsEmpty() && s_usedBudget < s_frameBudget) {
+        GrTexture2dData * data = pending.Head();
+        processed.LinkTail(data);
         data->ProcessMods(false);
     }
-    waiting.Splice(served, nullptr, nullptr, LIST_LINK_AFTER);
+    pending.Splice(processed, nullptr, nullptr, LIST_LINK_AFTER);
 }
 
-// The last owner goes: changes that nobody can see any more do not run.
-void GrTexture2dData::DropUnseenMods() {
-    while (GrTextureMod::Place * place = m_mods.Tail()) {
-        GrTextureMod * mod = place->mod;
-        const GrTexture2dData * target = mod->target.data;
-        const bool isUnseen =
-            target == this || (!target->m_ownerCount && target->m_mods.Tail() == &mod->target);
-        if (!isUnseen) return;
+// Called when the last owner is removed. Cancels modifications whose result is not used any more.
+void GrTexture2dData::DiscardUnusedMods() {
+    while (GrTextureMod::QueueEntry * entry = m_mods.Tail()) {
+        GrTextureMod * mod = entry->mod;
+        const GrTexture2dData * target = mod->targetEntry.data;
+        const bool isUnused =
+            target == this || (!target->m_ownerCount && target->m_mods.Tail() == &mod->targetEntry);
+        if (!isUnused) return;
         delete mod;
     }
     m_modLink.Unlink();
 }
 
-// --- what they do -------------------------------------------------------------------------------------
+// --- Modifications ------------------------------------------------------------------------------------
 
 bool GrTexture2dData::CanModify() const {
     return m_hasContent && VERIFY(m_flags & GR_TEXTURE_ENABLE_MODIFICATION && !IsRenderTarget());
 }
 
-void GrTexture2dData::RunAdjust(const GrColorAdjustment & adjustment) {
+void GrTexture2dData::ApplyColorAdjustment(const GrColorAdjustment & adjustment) {
     if (!CanModify() || !m_bits) return;
     const GrColorAdjustment none;
     ImgColorMatrix matrix;
@@ -131,24 +133,24 @@ void GrTexture2dData::RunAdjust(const GrColorAdjustment & adjustment) {
         ImgMatrixHueSaturation(adjustment.hue, adjustment.saturation, adjustment.value, &matrix);
     ImgAdjustColors(m_bits, m_format, m_dims, m_levels, matrix);
     MarkDirty({0, 0, m_dims.x, m_dims.y});
-    ++s_work;
+    ++s_usedBudget;
 }
 
-static u32 Clip(u32 end, u32 start, u32 sourceSide, u32 destSide, u32 destStart) {
+static u32 ClipEnd(u32 end, u32 start, u32 sourceSide, u32 destSide, u32 destStart) {
     return static_cast<u32>(std::min<u64>({end, sourceSide, u64{destSide} + start - destStart}));
 }
 
-// False: nothing is left.
+// Clips the source rectangle to both textures. False: it is empty.
 static bool ClipBlt(GrModBlt * blt, Coord2u destDims, Coord2u sourceDims) {
-    Coord2u & at = blt->destPos;
+    Coord2u & destPos = blt->destPos;
     GrRectu & rect = blt->sourceRect;
-    at = {std::min(at.x, destDims.x), std::min(at.y, destDims.y)};
-    rect.x1 = Clip(rect.x1, rect.x0, sourceDims.x, destDims.x, at.x);
-    rect.y1 = Clip(rect.y1, rect.y0, sourceDims.y, destDims.y, at.y);
+    destPos = {std::min(destPos.x, destDims.x), std::min(destPos.y, destDims.y)};
+    rect.x1 = ClipEnd(rect.x1, rect.x0, sourceDims.x, destDims.x, destPos.x);
+    rect.y1 = ClipEnd(rect.y1, rect.y0, sourceDims.y, destDims.y, destPos.y);
     return rect.x0 < rect.x1 && rect.y0 < rect.y1;
 }
 
-void GrTexture2dData::RunBlt(GrTexture2dData * source, GrModBlt blt) {
+void GrTexture2dData::ApplyBlt(GrTexture2dData * source, GrModBlt blt) {
     if (!CanModify() || !VERIFY(m_ready && source->m_ready && !source->IsRenderTarget())) return;
     if (!source->m_hasContent || !VERIFY(source->m_bits)) return;
     if (!m_levels || blt.sourceLevel >= source->m_levels) {
@@ -163,8 +165,8 @@ void GrTexture2dData::RunBlt(GrTexture2dData * source, GrModBlt blt) {
 
     const GrRectu & rect = blt.sourceRect;
     const bool coversAll = m_dims == sourceDims && rect == GrRectu{0, 0, sourceDims.x, sourceDims.y};
-    const bool isFirst = !m_bits;
-    if (isFirst && !AllocBits(coversAll && !blt.bltFlags ? 0 : MEM_FLAG_ZERO)) return;
+    const bool isFirstWrite = !m_bits;
+    if (isFirstWrite && !AllocBits(coversAll && !blt.bltFlags ? 0 : MEM_FLAG_ZERO)) return;
     const ImgBltDest to = {m_bits, nullptr, m_format, nullptr};
     const ImgBltSource from = {source->m_bits + blt.sourceLevel, nullptr, source->m_format, nullptr};
     const u32 levels = std::min(source->m_levels - blt.sourceLevel, m_levels);
@@ -174,28 +176,28 @@ void GrTexture2dData::RunBlt(GrTexture2dData * source, GrModBlt blt) {
     if (coversAll && levels < m_levels) ImgMipGenerate(m_bits, m_format, m_dims, nullptr, levels, m_levels);
     GrImageReportSlowBlt("ProcessBlt()", passes, m_format, source->m_format, blt.bltFlags);
 
-    if (isFirst)
-        MarkStale();
+    if (isFirstWrite)
+        ReleaseDeviceCopies();
     else if (blt.sourceLevel)
         MarkDirty({0, 0, m_dims.x, m_dims.y});
     else
         MarkDirty({blt.destPos.x, blt.destPos.y, blt.destPos.x + rect.x1 - rect.x0,
                    blt.destPos.y + rect.y1 - rect.y0});
     if (blt.bltFlags & GR_BLT_ALPHA_BLEND)
-        s_work += source->m_dims.x > LARGE_SIDE || source->m_dims.y > LARGE_SIDE ? LARGE_BLT_WORK : 1;
+        s_usedBudget += source->m_dims.x > LARGE_SIDE || source->m_dims.y > LARGE_SIDE ? LARGE_BLT_COST : 1;
 }
 
-void GrTexture2dData::RunCopy(GrTexture2dData * source) {
+void GrTexture2dData::ApplyCopy(GrTexture2dData * source) {
     if (!VERIFY(m_flags & GR_TEXTURE_ENABLE_MODIFICATION && !IsRenderTarget())) return;
     MemFree(std::exchange(m_bits, nullptr));
-    Describe(source->m_format, source->m_dims, source->m_levels, source->m_levels);
+    SetDescription(source->m_format, source->m_dims, source->m_levels, source->m_levels);
     m_hasContent = source->m_hasContent;
     if (source->m_bits) CopyBits(source->m_bits, source->m_levels);
     m_ready = true;
-    MarkStale();
+    ReleaseDeviceCopies();
 }
 
-void GrTexture2dData::RunRemoveLevel(bool notify) {
+void GrTexture2dData::ApplyRemoveLevel(bool notify) {
     if (!CanModify()) return;
     const Coord2u block = ImgFmtGetBlockSize(m_format);
     if (m_levels <= 1 || m_dims.x == block.x || m_dims.y == block.y) {
@@ -205,23 +207,23 @@ void GrTexture2dData::RunRemoveLevel(bool notify) {
     --m_levels;
     m_dims = ImgCalcLevelDims(m_dims, 1);
     if (m_bits) m_bits = ImgRealloc(m_bits, m_format, m_dims, m_levels);
-    if (notify) MarkStale();
+    if (notify) ReleaseDeviceCopies();
 }
 
-void GrTexture2dData::RunTint(u32 color) {
+void GrTexture2dData::ApplyTint(u32 color) {
     if (!CanModify() || !m_bits) return;
-    const auto share = [=](u32 shift) { return static_cast<f32>(color >> shift & 0xFF) / 255; };
+    const auto getChannel = [=](u32 shift) { return static_cast<f32>(color >> shift & 0xFF) / 255; };
     ImgColorMatrix matrix;
     ImgMatrixIdentity(&matrix);
-    ImgMatrixScale(share(0), share(8), share(16), &matrix);
+    ImgMatrixScale(getChannel(0), getChannel(8), getChannel(16), &matrix);
     ImgAdjustColors(m_bits, m_format, m_dims, m_levels, matrix);
     MarkDirty({0, 0, m_dims.x, m_dims.y});
-    ++s_work;
+    ++s_usedBudget;
 }
 
-void GrTexture2dData::RunUnpack(u32 key) {
+void GrTexture2dData::ApplyUnpack(u32 key) {
     if (!CanModify() || !m_bits) return;
     ImgUnpack(m_bits, m_format, m_dims, m_levels, key);
     MarkDirty({0, 0, m_dims.x, m_dims.y});
-    ++s_work;
+    ++s_usedBudget;
 }

@@ -4,7 +4,7 @@
 static constexpr u32 SHEET_FLAGS =
     DDI_TEXTURE_RENDER_TARGET | GR_TEXTURE_FORCE_MIP_LEVELS | GR_TEXTURE_NO_DETAIL_REDUCTION;
 
-// --- places -------------------------------------------------------------------------------------------
+// --- Allocation of rectangles -------------------------------------------------------------------------
 
 static u32 Width(const GrRectu & rect) { return rect.x1 - rect.x0; }
 static u32 Height(const GrRectu & rect) { return rect.y1 - rect.y0; }
@@ -21,7 +21,7 @@ GrRectangleSheet::Node * GrRectangleSheet::MakeNode(Node * parent, const GrRectu
     return node;
 }
 
-// The first child becomes as high or as wide as what is placed there. Rows of equal height fill up.
+// Splits a node so that its first child has the requested height or width. Rectangles of equal height form rows.
 void GrRectangleSheet::Split(Node * node, Coord2u dims) {
     const GrRectu & rect = node->rect;
     const bool isFirstChild = node->parent && node->parent->child[0] == node;
@@ -35,28 +35,28 @@ void GrRectangleSheet::Split(Node * node, Coord2u dims) {
     node->child[1] = MakeNode(node, second);
 }
 
-GrRectangleSheet::Node * GrRectangleSheet::Find(Node * node, Coord2u dims) {
+GrRectangleSheet::Node * GrRectangleSheet::FindFreeNode(Node * node, Coord2u dims) {
     while (!node->child[0]) {
         if (node->isUsed || Width(node->rect) < dims.x || Height(node->rect) < dims.y) return nullptr;
         if (Width(node->rect) == dims.x && Height(node->rect) == dims.y) return node;
         Split(node, dims);
         node = node->child[0];
     }
-    const bool firstFirst = dims.y == Height(node->child[0]->rect);
-    Node * found = Find(node->child[!firstFirst], dims);
-    return found ? found : Find(node->child[firstFirst], dims);
+    const bool isFirstPreferred = dims.y == Height(node->child[0]->rect);
+    Node * found = FindFreeNode(node->child[!isFirstPreferred], dims);
+    return found ? found : FindFreeNode(node->child[isFirstPreferred], dims);
 }
 
 GrRectangleSheet::Node * GrRectangleSheet::Alloc(Coord2u dims) {
     if (!VERIFY(dims.x && dims.y) || u64{dims.x} * dims.y > m_freeTexels) return nullptr;
-    Node * node = Find(m_root, dims);
+    Node * node = FindFreeNode(m_root, dims);
     if (!node) return nullptr;
     node->isUsed = true;
     m_freeTexels -= dims.x * dims.y;
     return node;
 }
 
-void GrRectangleSheet::Join(Node * node) {
+void GrRectangleSheet::MergeFreeNodes(Node * node) {
     const auto isFreeLeaf = [](const Node * leaf) { return !leaf->child[0] && !leaf->isUsed; };
     for (Node * parent = node->parent; parent; parent = parent->parent) {
         if (!isFreeLeaf(parent->child[0]) || !isFreeLeaf(parent->child[1])) return;
@@ -71,24 +71,24 @@ void GrRectangleSheet::Free(Node * node) {
     if (!VERIFY(node->isUsed && !node->child[0])) return;
     node->isUsed = false;
     m_freeTexels += Width(node->rect) * Height(node->rect);
-    Join(node);
+    MergeFreeNodes(node);
 }
 
 bool GrRectangleSheet::CanFit(Coord2u dims) {
     const u64 texels = u64{dims.x} * dims.y;
     if (!texels || texels > m_freeTexels) return false;
-    Node * node = Find(m_root, dims);
-    if (node) Join(node);  // undoes the cuts of the trial
+    Node * node = FindFreeNode(m_root, dims);
+    if (node) MergeFreeNodes(node);  // undoes the splits made by the search
     return node != nullptr;
 }
 
-// --- sheets -------------------------------------------------------------------------------------------
+// --- Sheets -------------------------------------------------------------------------------------------
 
 GrTextureSheet::GrTextureSheet(Coord2u dims, GrFormat format, u32 flags)
-    : m_places(dims), m_dims(dims), m_format(format), m_flags(flags) {}
+    : m_allocator(dims), m_dims(dims), m_format(format), m_flags(flags) {}
 
 GrTextureSheet::~GrTextureSheet() {
-    while (Place * place = m_held.PopHead()) place->sheet = nullptr;
+    while (Allocation * allocation = m_allocations.PopHead()) allocation->sheet = nullptr;
 }
 
 GrTexture * GrTextureSheet::GetTexture() {
@@ -101,19 +101,19 @@ GrTexture * GrTextureSheet::GetTexture() {
 }
 
 void GrTextureSheet::Release(GrTexture *, uptr user) {
-    auto * place = reinterpret_cast<Place *>(user);
-    if (place->sheet) place->sheet->m_places.Free(place->node);
-    delete place;
+    auto * allocation = reinterpret_cast<Allocation *>(user);
+    if (allocation->sheet) allocation->sheet->m_allocator.Free(allocation->node);
+    delete allocation;
 }
 
 GrTexture * GrTextureSheet::Alloc(Coord2u dims, GrRectu * rect) {
-    GrRectangleSheet::Node * node = m_places.Alloc(dims);
+    GrRectangleSheet::Node * node = m_allocator.Alloc(dims);
     if (!node) return nullptr;
     *rect = node->rect;
     auto * texture = new GrTexture(GetTexture()->Data(), false);
-    auto * place = new Place{this, node, {}};
-    m_held.LinkTail(place);
-    texture->SetReleaseProc(Release, reinterpret_cast<uptr>(place));
+    auto * allocation = new Allocation{this, node, {}};
+    m_allocations.LinkTail(allocation);
+    texture->SetReleaseProc(Release, reinterpret_cast<uptr>(allocation));
     return texture;
 }
 
@@ -131,15 +131,15 @@ GrTexture * GrTextureSheet::AllocBits(Coord2u dataDims, const u8 * const * bits,
                                   std::min(levels, data->Levels()), 0);
     GrImageReportSlowBlt("ProcessBlt()", passes, m_format, format, 0);
     if (isFirst)
-        data->MarkStale();
+        data->ReleaseDeviceCopies();
     else
         data->MarkDirty(*rect);
     return texture;
 }
 
-// --- handles ------------------------------------------------------------------------------------------
+// --- Handles ------------------------------------------------------------------------------------------
 
-static GrTextureSheet * SheetOf(HGrTextureSheet handle) {
+static GrTextureSheet * SheetFromHandle(HGrTextureSheet handle) {
     auto * sheet = HandleGetObject<GrTextureSheet>(handle, GrTextureSheet::ACCESS_KEY);
     VERIFY(sheet);
     return sheet;
@@ -153,22 +153,22 @@ HGrTextureSheet GrTextureSheetCreate(Coord2u dims) {
 }
 
 HGrTexture GrTextureSheetAlloc(HGrTextureSheet handle, Coord2u dims, GrRectu * rect) {
-    GrTextureSheet * sheet = SheetOf(handle);
+    GrTextureSheet * sheet = SheetFromHandle(handle);
     GrTexture * texture = sheet ? sheet->Alloc(dims, rect) : nullptr;
     return texture ? GrTextureMakeHandle(texture) : nullptr;
 }
 
 HGrTexture GrTextureSheetGetTexture(HGrTextureSheet handle) {
-    GrTextureSheet * sheet = SheetOf(handle);
+    GrTextureSheet * sheet = SheetFromHandle(handle);
     return sheet ? GrTextureMakeHandle(sheet->GetTexture()) : nullptr;
 }
 
 bool GrTextureSheetCanFit(HGrTextureSheet handle, Coord2u dims) {
-    GrTextureSheet * sheet = SheetOf(handle);
-    return sheet && sheet->Places().CanFit(dims);
+    GrTextureSheet * sheet = SheetFromHandle(handle);
+    return sheet && sheet->Allocator().CanFit(dims);
 }
 
 bool GrTextureSheetIsFull(HGrTextureSheet handle) {
-    GrTextureSheet * sheet = SheetOf(handle);
-    return sheet && !sheet->Places().FreeTexels();
+    GrTextureSheet * sheet = SheetFromHandle(handle);
+    return sheet && !sheet->Allocator().FreeTexels();
 }

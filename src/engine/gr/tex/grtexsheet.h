@@ -1,18 +1,18 @@
-// grtexsheet.h - one texture cut into many small ones.
+// grtexsheet.h - texture sheets: atlases that contain many small textures.
 //
-// Each rectangle is a texture object of its own over the sheet's shared pixels; when it goes, its place
-// is free again and joins the free places around it. Fonts keep their glyphs in sheets.
+// Each rectangle has its own texture object, which shares the sheet's pixels. Destroying the object frees the
+// rectangle, which is merged with free neighbours. Fonts store their glyphs in sheets.
 #pragma once
 #include "engine/gr/grhandle.h"
 #include "engine/gr/tex/grtex2dint.h"
 
-HGrTextureSheet GrTextureSheetCreate(Coord2u dims);                                   // to be drawn into
-HGrTexture GrTextureSheetAlloc(HGrTextureSheet sheet, Coord2u dims, GrRectu * rect);  // null: no room
-HGrTexture GrTextureSheetGetTexture(HGrTextureSheet sheet);                           // the whole of it
+HGrTextureSheet GrTextureSheetCreate(Coord2u dims);                                   // as a render target
+HGrTexture GrTextureSheetAlloc(HGrTextureSheet sheet, Coord2u dims, GrRectu * rect);  // null: no space
+HGrTexture GrTextureSheetGetTexture(HGrTextureSheet sheet);                           // the complete sheet
 bool GrTextureSheetCanFit(HGrTextureSheet sheet, Coord2u dims);
 bool GrTextureSheetIsFull(HGrTextureSheet sheet);
 
-class GrRectangleSheet {  // cuts a rectangle into smaller ones, side to side
+class GrRectangleSheet {  // allocates rectangles within a larger one, by a binary tree
 public:
     struct Node {
         Node * parent;
@@ -23,17 +23,17 @@ public:
 
     explicit GrRectangleSheet(Coord2u dims);
     ~GrRectangleSheet();
-    Node * Alloc(Coord2u dims);  // null: no room
+    Node * Alloc(Coord2u dims);  // null: no space
     void Free(Node * node);
     bool CanFit(Coord2u dims);
     u32 FreeTexels() const { return m_freeTexels; }
-    bool IsWhole() const { return !m_root->child[0] && !m_root->isUsed; }
+    bool IsEmpty() const { return !m_root->child[0] && !m_root->isUsed; }
 
 private:
-    Node * Find(Node * node, Coord2u dims);
+    Node * FindFreeNode(Node * node, Coord2u dims);
     Node * MakeNode(Node * parent, const GrRectu & rect);
     void Split(Node * node, Coord2u dims);
-    void Join(Node * node);  // free siblings become their parent
+    void MergeFreeNodes(Node * node);  // merges free siblings into their parent, up the tree
 
     MemPool m_nodes;
     Node * m_root;
@@ -47,25 +47,25 @@ public:
     GrTextureSheet(Coord2u dims, GrFormat format, u32 flags);
     ~GrTextureSheet() override;
 
-    GrTexture * Alloc(Coord2u dims, GrRectu * rect);  // with no reference yet; null: no room
-    // A rectangle with these pixels: the top left dataDims of an image.
+    GrTexture * Alloc(Coord2u dims, GrRectu * rect);  // reference count 0; null: no space
+    // Allocates a rectangle of dataDims, and copies the top left corner of an image of dims into it.
     GrTexture * AllocBits(Coord2u dataDims, const u8 * const * bits, GrFormat format, Coord2u dims,
                           u32 levels, GrRectu * rect);
     GrTexture * GetTexture();
-    GrRectangleSheet & Places() { return m_places; }
+    GrRectangleSheet & Allocator() { return m_allocator; }
 
 private:
-    struct Place {  // a rectangle that somebody holds; may live longer than the sheet
+    struct Allocation {  // an allocated rectangle; may outlive the sheet
         GrTextureSheet * sheet;
         GrRectangleSheet::Node * node;
         TLink link;
     };
-    static void Release(GrTexture * texture, uptr place);
+    static void Release(GrTexture * texture, uptr allocation);
 
-    GrRectangleSheet m_places;
+    GrRectangleSheet m_allocator;
     Coord2u m_dims;
     GrFormat m_format;
     u32 m_flags;
-    GrRef<GrTexture> m_texture;  // made on first use
-    TList<Place, &Place::link> m_held;
+    GrRef<GrTexture> m_texture;  // created on first use
+    TList<Allocation, &Allocation::link> m_allocations;
 };

@@ -259,7 +259,7 @@ TEST(GrTextureSheet, PlacesNeverOverlapAndJoinAgain) {
         ASSERT_EQ(sheet.FreeTexels(), 256 * 256 - taken);
     }
     for (auto * node : held) sheet.Free(node);
-    EXPECT_TRUE(sheet.IsWhole());
+    EXPECT_TRUE(sheet.IsEmpty());
 }
 
 // Lines of text have few heights: they stand in rows, and nothing is lost between them.
