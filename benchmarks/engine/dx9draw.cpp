@@ -175,7 +175,7 @@ BENCH(Dx9ShaderLookup) {
         DxVertexKey key;
         key.keyWord = whole.keyWord;
         key.format = whole.format;
-        key.coords = cache->AddCoords(whole.count, whole.coords);
+        key.coords = cache->InternCoords(whole.count, whole.coords);
         keys.push_back(key);
         wholeKeys.push_back(whole);
         reference[whole] = cache->GetVertexShader(key, 67);

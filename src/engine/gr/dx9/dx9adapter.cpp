@@ -8,15 +8,15 @@ static struct {
     TArray<DxDeviceDesc> descs;
 } s_binding;
 
-const u32 MAX_VIDEO_MEMORY_MB = 4095;  // what 32 bits of bytes hold
+const u32 MAX_VIDEO_MEMORY_MB = 4095;  // the byte count has 32 bits
 
-static u32 VideoMemory(u32 compatFlags) {
+static u32 GetVideoMemoryBytes(u32 compatFlags) {
     if (compatFlags & DX_COMPAT_16_MB) return 16u << 20;
     if (compatFlags & DX_COMPAT_64_MB) return 64u << 20;
     return std::min(HostVideoMemoryMegabytes(), MAX_VIDEO_MEMORY_MB) << 20;
 }
 
-static u32 CapsOfTextures(const D3DCAPS9 & caps, u32 compatFlags) {
+static u32 GetTextureCaps(const D3DCAPS9 & caps, u32 compatFlags) {
     u32 flags = 0;
     const u32 filters = caps.TextureFilterCaps;
     if (filters & D3DPTFILTERCAPS_MINFANISOTROPIC && !(compatFlags & DX_COMPAT_NO_ANISOTROPY)) {
@@ -31,8 +31,8 @@ static u32 CapsOfTextures(const D3DCAPS9 & caps, u32 compatFlags) {
     return flags;
 }
 
-// Vertex shaders are used only beside pixel shaders.
-static u32 CapsOfShaders(DxDeviceDesc * desc) {
+// Vertex shaders are only used together with pixel shaders.
+static u32 GetShaderCaps(DxDeviceDesc * desc) {
     u32 flags = 0;
     if (desc->compatFlags & DX_COMPAT_ASSUME_VERTEX_SHADERS) {
         VERIFY(desc->compatFlags & DX_COMPAT_DISABLE_HARDWARE_VERTEX_PROCESSING);
@@ -50,8 +50,8 @@ static u32 CapsOfShaders(DxDeviceDesc * desc) {
     return flags;
 }
 
-// By samples where the adapter can; else by the quality levels of its own method.
-static u32 CapsOfMultisampling(IDirect3D9 * direct3D, DxDeviceDesc * desc, bool qualityLevels) {
+// Prefers antialiasing by samples; otherwise uses the adapter's quality levels.
+static u32 GetMultisampleCaps(IDirect3D9 * direct3D, DxDeviceDesc * desc, bool hasExtraQualityLevel) {
     if (desc->compatFlags & DX_COMPAT_NO_MULTISAMPLE) return 0;
     auto check = [&](u32 type, u32 * quality) {
         return SUCCEEDED(direct3D->CheckDeviceMultiSampleType(desc->adapter, desc->deviceType,
@@ -66,11 +66,11 @@ static u32 CapsOfMultisampling(IDirect3D9 * direct3D, DxDeviceDesc * desc, bool 
 
     u32 quality = 0;
     if (!check(D3DMULTISAMPLE_NONMASKABLE, &quality)) return flags;
-    static const u8 QUALITY[2][DX_MULTISAMPLE_LEVELS] = {{0, 0, 0, 1, 1}, {0, 0, 1, 2, 2}};
+    static const u8 QUALITY_LEVELS[2][DX_MULTISAMPLE_LEVELS] = {{0, 0, 0, 1, 1}, {0, 0, 1, 2, 2}};
     desc->nonMaskable = true;
-    MemCopy(desc->quality, QUALITY[qualityLevels], sizeof(desc->quality));
+    MemCopy(desc->quality, QUALITY_LEVELS[hasExtraQualityLevel], sizeof(desc->quality));
     flags |= DX_CAP_MULTISAMPLE_1;
-    if (qualityLevels) {
+    if (hasExtraQualityLevel) {
         if (quality >= 1) flags |= DX_CAP_MULTISAMPLE_2;
         if (quality >= 2) flags |= DX_CAP_MULTISAMPLE_3;
     } else if (quality >= 1) {
@@ -79,7 +79,7 @@ static u32 CapsOfMultisampling(IDirect3D9 * direct3D, DxDeviceDesc * desc, bool 
     return flags;
 }
 
-static void Describe(IDirect3D9 * direct3D, u32 adapter) {
+static void AddAdapterDesc(IDirect3D9 * direct3D, u32 adapter) {
     D3DCAPS9 caps = {};
     if (FAILED(direct3D->GetDeviceCaps(adapter, D3DDEVTYPE_HAL, &caps))) return;
     if (!(caps.DevCaps & D3DDEVCAPS_HWRASTERIZATION)) return;
@@ -99,7 +99,7 @@ static void Describe(IDirect3D9 * direct3D, u32 adapter) {
     desc.pixelShaderVersion = caps.PixelShaderVersion;
     desc.vertexShaderVersion = caps.VertexShaderVersion;
     desc.textureStages = std::min(caps.MaxTextureBlendStages, caps.MaxSimultaneousTextures);
-    desc.videoMemory = VideoMemory(desc.compatFlags);
+    desc.videoMemory = GetVideoMemoryBytes(desc.compatFlags);
     desc.maxTextureWidth = caps.MaxTextureWidth;
     desc.maxTextureHeight = caps.MaxTextureHeight;
     StrCopy(desc.vendorName, chip.vendorName, ArrayLength(desc.vendorName));
@@ -107,9 +107,9 @@ static void Describe(IDirect3D9 * direct3D, u32 adapter) {
     desc.caps = DX_CAP_ALWAYS | DX_CAP_HAL | DX_CAP_HARDWARE_RASTER;
     if (caps.DevCaps & D3DDEVCAPS_HWTRANSFORMANDLIGHT) desc.caps |= DX_CAP_HARDWARE_TRANSFORM;
     if (caps.Caps2 & D3DCAPS2_FULLSCREENGAMMA) desc.caps |= DX_CAP_GAMMA;
-    desc.caps |= CapsOfTextures(caps, desc.compatFlags);
-    desc.caps |= CapsOfShaders(&desc);
-    desc.caps |= CapsOfMultisampling(direct3D, &desc, chip.qualityLevels);
+    desc.caps |= GetTextureCaps(caps, desc.compatFlags);
+    desc.caps |= GetShaderCaps(&desc);
+    desc.caps |= GetMultisampleCaps(direct3D, &desc, chip.hasExtraQualityLevel);
     if (desc.caps & DX_CAP_VERTEX_SHADER_1_1) {
         desc.vertexConstants = std::clamp(caps.MaxVertexShaderConst, 96u, 256u);
         desc.vertexInstructions = 128;
@@ -123,7 +123,7 @@ IDirect3D9 * DxBindingGet() {
     if (!s_binding.direct3D) return nullptr;
     s_binding.descs.Clear();
     const u32 adapters = s_binding.direct3D->GetAdapterCount();
-    for (u32 i = 0; i < adapters; i++) Describe(s_binding.direct3D, i);
+    for (u32 i = 0; i < adapters; i++) AddAdapterDesc(s_binding.direct3D, i);
     return s_binding.direct3D;
 }
 

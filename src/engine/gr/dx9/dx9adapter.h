@@ -1,24 +1,23 @@
-// dx9adapter.h - the graphics adapters of this machine, and what each can do.
+// dx9adapter.h - graphics adapters and their capabilities.
 //
-// Direct3D is bound when the first device wants it, and let go with the last one. Each adapter is then
-// described once: capabilities distilled from what it reports, its video memory, and compatibility
-// flags for chips and drivers that are known to misbehave (dx9chips.cpp). All other files of the back
-// end read this description, never the adapter itself.
+// Direct3D is initialised for the first device, and released with the last one. Each adapter is then described once
+// by its capabilities, video memory, and compatibility flags for GPUs and drivers with known faults (dx9chips.cpp).
+// All other files of the back end only use this description.
 #pragma once
 #include "engine/gr/ddi.h"
 #include "host/device/device.h"
 
-enum EDxCaps : u32 {  // the core knows these bits as GR_METRIC_CAPS
+enum EDxCaps : u32 {  // value of GR_METRIC_CAPS
     DX_CAP_CUBE_MIPS = 0x1,
     DX_CAP_ANISOTROPY_4 = 0x2,
     DX_CAP_ANISOTROPY_8 = 0x4,
     DX_CAP_ANISOTROPY_16 = 0x8,
     DX_CAP_MIP_LINEAR = 0x10,
     DX_CAP_GAMMA = 0x20,
-    DX_CAP_HAL = 0x40,  // also: has a cursor of its own
+    DX_CAP_HAL = 0x40,  // also: supports hardware cursors
     DX_CAP_HARDWARE_RASTER = 0x80,
     DX_CAP_HARDWARE_TRANSFORM = 0x100,
-    DX_CAP_MULTISAMPLE_1 = 0x400,  // four levels, a bit each
+    DX_CAP_MULTISAMPLE_1 = 0x400,  // one bit per level
     DX_CAP_MULTISAMPLE_2 = 0x800,
     DX_CAP_MULTISAMPLE_3 = 0x1000,
     DX_CAP_MULTISAMPLE_4 = 0x2000,
@@ -29,14 +28,14 @@ enum EDxCaps : u32 {  // the core knows these bits as GR_METRIC_CAPS
     DX_CAP_REFERENCE = 0x40000,
     DX_CAP_RENDER_TARGETS = 0x80000,
     DX_CAP_ALPHA_TARGETS = 0x100000,
-    DX_CAP_STENCIL = 0x200000,  // told to the core only
+    DX_CAP_STENCIL = 0x200000,  // only set in GR_METRIC_CAPS, not in DxDeviceDesc::caps
     DX_CAP_VERTEX_SHADERS = 0x400000,
     DX_CAP_VERTEX_SHADER_1_1 = 0x800000,
     DX_CAP_ALWAYS = 0x2000000,
 };
 
 enum EDxCompat : u32 {
-    DX_COMPAT_NO_CLIP_PLANES = 0x1,  // one plane is folded into the projection
+    DX_COMPAT_NO_CLIP_PLANES = 0x1,  // the projection's near plane replaces the clip plane
     DX_COMPAT_OWN_CURSOR = 0x2,
     DX_COMPAT_TARGETS_LIKE_BACK_BUFFER = 0x4,
     DX_COMPAT_NO_HAZE = 0x8,
@@ -62,11 +61,11 @@ enum EDxCompat : u32 {
     DX_COMPAT_64_MB = 0x10000000,
 };
 
-constexpr u32 DxAnisotropy(u32 caps) {  // the finest that these capabilities allow
+constexpr u32 DxAnisotropy(u32 caps) {  // highest supported level of anisotropic filtering
     return caps & DX_CAP_ANISOTROPY_16 ? 16 : caps & DX_CAP_ANISOTROPY_8 ? 8 : 4;
 }
 
-const u32 DX_MULTISAMPLE_LEVELS = 5;  // 0 none, then 2, 3, 4 and 8 samples
+const u32 DX_MULTISAMPLE_LEVELS = 5;  // 0: off, then 2, 3, 4 and 8 samples
 
 struct DxDeviceDesc {
     u32 adapter;
@@ -76,11 +75,11 @@ struct DxDeviceDesc {
     u32 deviceId;
     u32 vendorId;
     u32 clipPlanes;
-    u32 vertexConstants;  // 0 without vertex shaders
+    u32 vertexConstants;  // registers; 0: no vertex shaders
     u32 vertexInstructions;
-    bool nonMaskable;  // antialiasing goes by quality, not by samples
-    u8 quality[DX_MULTISAMPLE_LEVELS];
-    u32 vertexClass;  // how good the chip is at vertices and pixels: 0 to 2
+    bool nonMaskable;                   // antialiasing is selected by quality instead of samples
+    u8 quality[DX_MULTISAMPLE_LEVELS];  // quality by multisample level, if nonMaskable
+    u32 vertexClass;                    // speed class of the GPU, 0 to 2, for vertices and for pixels
     u32 pixelClass;
     u32 pixelShaderVersion;
     u32 vertexShaderVersion;
@@ -91,18 +90,18 @@ struct DxDeviceDesc {
     char16_t vendorName[32];
 };
 
-// Binds Direct3D and describes the adapters. Each success wants one release.
+// Initialises Direct3D and describes the adapters. Each success needs a DxBindingRelease.
 bool DxBindingAcquire();
 void DxBindingRelease();
-IDirect3D9 * DxBindingGet();  // binds on demand, without a reference; null without Direct3D
+IDirect3D9 * DxBindingGet();  // initialises if needed, without adding a reference; null: no Direct3D
 bool DxAdapterGetDesc(u32 index, DxDeviceDesc * desc);
 
-// The chip's own entry of the tables (dx9chips.cpp).
+// Properties of a GPU model and its driver, from the tables in dx9chips.cpp.
 struct DxChip {
     u32 compatFlags;
     u32 vertexClass;
     u32 pixelClass;
-    bool qualityLevels;  // non-maskable antialiasing has one more usable step
+    bool hasExtraQualityLevel;  // non-maskable antialiasing has one more usable level
     const char16_t * vendorName;
 };
 DxChip DxChipFind(u32 vendorId, u32 deviceId, u64 driverVersion);

@@ -2,33 +2,34 @@
 #include "engine/gr/dx9/dx9shader.h"
 #include "engine/gr/dx9/dx9state.h"
 
-// More than any material has; they bound the work that a hostile block can cause.
+// Limits above those of any real material, against files that would use excessive time or memory.
 const u32 MAX_SAMPLERS = 256;
 const u32 MAX_PROGRAMS = 256;
 const u32 MAX_TECHNIQUES = 32;
 const u32 MAX_CONSTANTS = 256;
 const u32 MAX_NAME = 256;
 
-// Places in the block are byte offsets from its start. What does not fit gives null or 0, and the
-// parser gives up.
+// Reads words and names at byte offsets from the start of the chunk. Returns null if they exceed it.
 class Dx9sReader {
 public:
     explicit Dx9sReader(const std::vector<u32> & data) : m_words(data.data()), m_bytes(data.size() * 4) {}
 
-    // `count` words at `place`.
-    const u32 * Words(i64 place, u64 count) const {
-        if (place < 0 || place % 4 || static_cast<u64>(place) > m_bytes) return nullptr;
-        if (count > (m_bytes - static_cast<u64>(place)) / 4) return nullptr;
-        return m_words + place / 4;
+    // Returns `count` words at an offset.
+    const u32 * GetWords(i64 offset, u64 count) const {
+        if (offset < 0 || offset % 4 || static_cast<u64>(offset) > m_bytes) return nullptr;
+        if (count > (m_bytes - static_cast<u64>(offset)) / 4) return nullptr;
+        return m_words + offset / 4;
     }
-    // Where the distance at `field` leads.
-    i64 Follow(i64 field) const { return field + static_cast<i32>(m_words[field / 4]); }
-    const u32 * WordsBehind(i64 field, u64 count) const { return Words(Follow(field), count); }
-    const char * NameBehind(i64 field) const {
-        const i64 place = Follow(field);
-        if (place < 0 || static_cast<u64>(place) >= m_bytes) return nullptr;
-        const char * name = reinterpret_cast<const char *>(m_words) + place;
-        return memchr(name, 0, std::min<u64>(MAX_NAME, m_bytes - static_cast<u64>(place))) ? name : nullptr;
+    // Returns the target offset of the link at linkOffset.
+    i64 FollowLink(i64 linkOffset) const { return linkOffset + static_cast<i32>(m_words[linkOffset / 4]); }
+    const u32 * GetLinkedWords(i64 linkOffset, u64 count) const {
+        return GetWords(FollowLink(linkOffset), count);
+    }
+    const char * GetLinkedName(i64 linkOffset) const {
+        const i64 offset = FollowLink(linkOffset);
+        if (offset < 0 || static_cast<u64>(offset) >= m_bytes) return nullptr;
+        const char * name = reinterpret_cast<const char *>(m_words) + offset;
+        return memchr(name, 0, std::min<u64>(MAX_NAME, m_bytes - static_cast<u64>(offset))) ? name : nullptr;
     }
 
 private:
@@ -36,37 +37,38 @@ private:
     u64 m_bytes;
 };
 
-static bool ReadBlock(const Dx9sReader & reader, i64 field, u64 words, EDxStateKind kind, Dx9sBlock * block) {
-    block->words = reader.WordsBehind(field, words);
+static bool ReadBlock(const Dx9sReader & reader, i64 linkOffset, u64 words, EDxStateKind kind,
+                      Dx9sBlock * block) {
+    block->words = reader.GetLinkedWords(linkOffset, words);
     block->count = static_cast<u32>(words);
     return block->words && DxBlockIsValid(kind, block->count, block->words);
 }
 
-static bool ReadSampler(const Dx9sReader & reader, i64 place, Dx9sFile * file) {
-    const u32 * record = reader.Words(place, 3);
+static bool ReadSampler(const Dx9sReader & reader, i64 offset, Dx9sFile * file) {
+    const u32 * record = reader.GetWords(offset, 3);
     if (!record || record[1] >= SHADER_SAMPLER_STATE_COUNT) return false;
     Dx9sSampler sampler = {record[0], {}};
     static const u32 NONE = 0;
     sampler.states = {&NONE, 1};
-    if (record[1] && !ReadBlock(reader, place + 8, record[1] + 1, DX_STATE_SAMPLER, &sampler.states))
+    if (record[1] && !ReadBlock(reader, offset + 8, record[1] + 1, DX_STATE_SAMPLER, &sampler.states))
         return false;
     file->samplers.push_back(sampler);
     return true;
 }
 
-static bool ReadProgram(const Dx9sReader & reader, i64 place, Dx9sFile * file) {
-    const u32 * record = reader.Words(place, 7);
+static bool ReadProgram(const Dx9sReader & reader, i64 offset, Dx9sFile * file) {
+    const u32 * record = reader.GetWords(offset, 7);
     if (!record || !record[2] || record[4] > MAX_CONSTANTS) return false;
     DxProgramSource program;
     program.tokenCount = record[2];
-    program.tokens = reader.WordsBehind(place + 12, program.tokenCount);
+    program.tokens = reader.GetLinkedWords(offset + 12, program.tokenCount);
     if (!program.tokens) return false;
     if (record[4]) {
-        program.registers = reader.WordsBehind(place + 20, record[4]);
-        if (!program.registers || !reader.WordsBehind(place + 24, record[4])) return false;
-        const i64 names = reader.Follow(place + 24);
+        program.registers = reader.GetLinkedWords(offset + 20, record[4]);
+        if (!program.registers || !reader.GetLinkedWords(offset + 24, record[4])) return false;
+        const i64 names = reader.FollowLink(offset + 24);
         for (u32 i = 0; i < record[4]; i++) {
-            const char * name = reader.NameBehind(names + i * 4);
+            const char * name = reader.GetLinkedName(names + i * 4);
             if (!name || !(program.registers[i] >> 16)) return false;
             program.names.push_back(name);
         }
@@ -83,25 +85,26 @@ static bool ReadPrograms(const Dx9sFile & file, const u32 * record, Dx9sPass * p
     return record[7] >= count || !file.programs[record[7]].IsPixel();
 }
 
-static bool ReadPass(const Dx9sReader & reader, i64 place, const Dx9sFile & file, Dx9sTechnique * technique) {
-    const u32 * record = reader.Words(place, 13);
+static bool ReadPass(const Dx9sReader & reader, i64 offset, const Dx9sFile & file,
+                     Dx9sTechnique * technique) {
+    const u32 * record = reader.GetWords(offset, 13);
     if (!record || record[0] != YMAT_DATA_CHUNK_PASS) return false;
     Dx9sPass pass = {};
-    if (record[2] && !ReadBlock(reader, place + 12, record[2], DX_STATE_RENDER, &pass.states)) return false;
+    if (record[2] && !ReadBlock(reader, offset + 12, record[2], DX_STATE_RENDER, &pass.states)) return false;
     if (!ReadPrograms(file, record, &pass)) return false;
 
     pass.samplerCount = record[4];
     pass.coordCount = record[8];
     if (pass.samplerCount > SHADER_MAX_STAGES || pass.coordCount > SHADER_MAX_STAGES) return false;
-    if (pass.samplerCount && !(pass.samplers = reader.WordsBehind(place + 20, pass.samplerCount)))
+    if (pass.samplerCount && !(pass.samplers = reader.GetLinkedWords(offset + 20, pass.samplerCount)))
         return false;
     for (u32 i = 0; i < pass.samplerCount; i++)
         if (pass.samplers[i] >= file.samplers.size()) return false;
     if (pass.coordCount) {
-        pass.coords = reader.WordsBehind(place + 36, pass.coordCount);
-        pass.transforms = reader.WordsBehind(place + 40, pass.coordCount);
+        pass.coords = reader.GetLinkedWords(offset + 36, pass.coordCount);
+        pass.transforms = reader.GetLinkedWords(offset + 40, pass.coordCount);
         if (!pass.coords || !pass.transforms) return false;
-        // A program of its own takes no generated coordinates.
+        // Only generated vertex programs use the coordinate words.
         if (pass.vertexProgram == DX_NO_PROGRAM && !VsTexWordsAreValid(pass.coordCount, pass.coords))
             return false;
     }
@@ -111,31 +114,32 @@ static bool ReadPass(const Dx9sReader & reader, i64 place, const Dx9sFile & file
     return true;
 }
 
-static bool ReadTechnique(const Dx9sReader & reader, i64 place, Dx9sFile * file) {
-    const u32 * record = reader.Words(place, 7);
+static bool ReadTechnique(const Dx9sReader & reader, i64 offset, Dx9sFile * file) {
+    const u32 * record = reader.GetWords(offset, 7);
     if (!record || record[0] != YMAT_DATA_CHUNK_TECHNIQUE || record[4] > SHADER_MAX_PASSES) return false;
     Dx9sTechnique technique;
-    technique.name = reader.NameBehind(place + 8);
+    technique.name = reader.GetLinkedName(offset + 8);
     technique.pixelVersion = record[6] & 0xFFFF;
     technique.vertexVersion = record[6] >> 16;
-    if (!technique.name || !reader.WordsBehind(place + 20, record[4])) return false;
-    const i64 table = reader.Follow(place + 20);
+    if (!technique.name || !reader.GetLinkedWords(offset + 20, record[4])) return false;
+    const i64 table = reader.FollowLink(offset + 20);
     for (u32 i = 0; i < record[4]; i++)
-        if (!ReadPass(reader, reader.Follow(table + i * 4), *file, &technique)) return false;
+        if (!ReadPass(reader, reader.FollowLink(table + i * 4), *file, &technique)) return false;
     file->techniques.push_back(std::move(technique));
     return true;
 }
 
-using ReadProc = bool (*)(const Dx9sReader & reader, i64 place, Dx9sFile * file);
+using ReadProc = bool (*)(const Dx9sReader & reader, i64 offset, Dx9sFile * file);
 
-// field: the count, and behind it the distance to the table.
-static bool ReadTable(const Dx9sReader & reader, i64 field, u32 most, ReadProc read, Dx9sFile * file) {
-    const u32 count = file->data[static_cast<usize>(field / 4)];
+// Reads a table. At linkOffset is the count, followed by the link to the table.
+static bool ReadTable(const Dx9sReader & reader, i64 linkOffset, u32 maxCount, ReadProc read,
+                      Dx9sFile * file) {
+    const u32 count = file->data[static_cast<usize>(linkOffset / 4)];
     if (!count) return true;
-    if (count > most || !reader.WordsBehind(field + 4, count)) return false;
-    const i64 table = reader.Follow(field + 4);
+    if (count > maxCount || !reader.GetLinkedWords(linkOffset + 4, count)) return false;
+    const i64 table = reader.FollowLink(linkOffset + 4);
     for (u32 i = 0; i < count; i++)
-        if (!read(reader, reader.Follow(table + i * 4), file)) return false;
+        if (!read(reader, reader.FollowLink(table + i * 4), file)) return false;
     return true;
 }
 

@@ -1,12 +1,12 @@
-// dx9buffer.h - vertices and indices on the device.
+// dx9buffer.h - vertex and index buffers.
 //
-// Small pieces share buffers of 256 KB; a large one has a buffer of its own. Geometry sets are converted
-// once and stay. What is made anew for every draw (dynamic sets, triangles in order of depth, vertices
-// that the processor transforms) lives for one frame in dynamic buffers, which are emptied by the first
-// lock of a frame and only added to afterwards: no lock waits for the device.
+// Small allocations share buffers of 256 KB; large ones have their own buffer. Geosets are converted once and kept.
+// Data that is rebuilt for every draw (dynasets, triangles sorted by depth, vertices transformed on the CPU) is in
+// dynamic buffers for one frame. The first lock of a frame discards their content, later ones only append. So no lock
+// waits for the GPU.
 //
-// A buffer that nobody has used for ten seconds goes away, and one that is mostly holes is emptied. The
-// pieces in it become orphans (no buffer); their geometry sets are converted again when they are drawn.
+// Buffers are destroyed after ten seconds without use, and emptied if most of their allocations have been released.
+// The remaining allocations become orphans (buffer null), and their geosets are converted again for the next draw.
 #pragma once
 #include "base/rtl/array.h"
 #include "base/rtl/list.h"
@@ -20,24 +20,24 @@ const u32 BUFFER_GUARD_VALUE = 0xBFFBB0F0;
 
 struct DxBufferAlloc {
     u32 guardValue = BUFFER_GUARD_VALUE;
-    u32 fvf = 0;     // the device's vertex format; 0 for indices
+    u32 fvf = 0;     // the device's vertex format; 0: indices
     u32 offset = 0;  // a multiple of the stride
     u32 stride = 0;
-    u32 used = 0;      // bytes
-    u32 reserved = 0;  // and what aligned them
-    u32 first = 0;     // offset and bytes in elements, as every draw needs them
-    u32 count = 0;
+    u32 bytes = 0;
+    u32 paddedBytes = 0;   // with the padding before `offset`
+    u32 firstElement = 0;  // offset / stride
+    u32 elementCount = 0;  // bytes / stride
     DxBuffer * buffer = nullptr;
     TLink bufferLink;
     TLink releaseLink;
 };
 
-// What one draw needs.
+// Buffers of one draw.
 struct DxGeometry {
-    DxBufferAlloc * vertices = nullptr;  // null: there is nothing to draw
-    DxBufferAlloc * indices = nullptr;   // null: vertices in their order
+    DxBufferAlloc * vertices = nullptr;  // null: nothing to draw
+    DxBufferAlloc * indices = nullptr;   // null: not indexed
     u32 vertexCount = 0;
-    bool worldSpace = false;  // the vertices are in the world already
+    bool worldSpace = false;  // the vertices are already in world space
 };
 
 struct DxBufferAllocator;
@@ -45,21 +45,21 @@ struct DxBuffers {
     struct Geoset {
         DxBufferAlloc * vertices;
         DxBufferAlloc * indices;
-        u32 vertexCount;  // of the range that the indices use
+        u32 vertexCount;  // how many of the vertices the indices use
     };
-    DxBufferAllocator * bufferAllocator = nullptr;  // made on first use
-    TArray<Geoset> geosets;                         // by the core's id
+    DxBufferAllocator * bufferAllocator = nullptr;  // created on first use
+    TArray<Geoset> geosets;                         // by id
 };
 
 DxBufferAlloc * BufferAllocate(DxDeviceContext * context, u32 fvf, u32 stride, u32 count, bool dynamic);
-void * BufferLock(DxDeviceContext * context, DxBufferAlloc * alloc);  // null: the device refuses
+void * BufferLock(DxDeviceContext * context, DxBufferAlloc * alloc);  // null: failed
 void BufferUnlock(DxBufferAlloc * alloc);
-void BufferRelease(DxDeviceContext * context, DxBufferAlloc * alloc);  // at the end of the frame
+void BufferRelease(DxDeviceContext * context, DxBufferAlloc * alloc);  // takes effect at the end of the frame
 
 void BufferSelectVertices(DxDeviceContext * context, DxBufferAlloc * alloc);
 void BufferSelectIndices(DxDeviceContext * context, DxBufferAlloc * alloc);
 
-// shaderFlags: GR_SHADER_... of the material; they decide which vectors the vertices carry.
+// shaderFlags: GR_SHADER_... of the material; they determine whether vertices have normals and tangents.
 void BufferGetGeoset(DxDeviceContext * context, const DdiCmdDraw & draw, u32 shaderFlags,
                      DxGeometry * geometry);
 void BufferGetDynaset(DxDeviceContext * context, const DdiCmdDraw & draw, DxGeometry * geometry);
@@ -68,6 +68,6 @@ void BufferFreeGeoset(DxDeviceContext * context, u32 geoset);
 void BufferEndFrame(DxDeviceContext * context);
 void BufferDestroyAll(DxDeviceContext * context);
 
-// Triangles from back to front. mode: one of GR_MATERIAL_SORT_MASK's bits says which vertex of a triangle
-// counts (the nearest, all, the farthest); depths: one a vertex.
+// Sorts triangles back to front. mode: GR_MATERIAL_SORT_..., by the nearest vertex, the centre or the farthest
+// vertex. depths: one per vertex.
 void BufferSortTriangles(u32 mode, u32 indexCount, u16 * indices, const f32 * depths);

@@ -12,7 +12,7 @@ struct DxProgram {
     bool isPixelShader;
     TArray<u32> tokens;
     TArray<u32> registers;
-    std::string names;  // one after the other, each with its terminator
+    std::string names;  // concatenated, each with its terminator
     DxPixelShader pixel;
 };
 
@@ -22,56 +22,56 @@ static std::string JoinNames(const DxProgramSource & source) {
     return names;
 }
 
-// A file may name registers that no device has. Of the longest constant, a matrix, four are loaded; the bones
-// take what room there is.
-static bool Fits(const DxProgram & program, const DxConstantRegister & constant) {
+// Files may refer to registers that do not exist. Up to four registers per constant are loaded, for a matrix; bones
+// are clamped later.
+static bool IsInRegisterRange(const DxProgram & program, const DxConstantRegister & constant) {
     if (program.isPixelShader) return constant.First() < DEVICE_PIXEL_CONSTANTS;
     return constant.First() + std::min(constant.Count(), 4u) <= DEVICE_VERTEX_CONSTANTS;
 }
 
-// Names that are no scene constants are material constants, which the core numbers.
+// All names except those of scene constants are material constants, and get their index from the core.
 static void BuildConstantTable(const DxProgram & program, DxConstantTable * constants) {
     const char * name = program.names.c_str();
     constants->Clear();
     for (const u32 registers : program.registers) {
         u32 index = ShaderConstantIndex(name);
         if (index == DX_CONSTS) index += g_ddi.materialConstantRegister(name, registers >> 16);
-        if (Fits(program, {index, registers})) constants->Add({index, registers});
+        if (IsInRegisterRange(program, {index, registers})) constants->Add({index, registers});
         name += strlen(name) + 1;
     }
     std::sort(constants->begin(), constants->end(),
               [](const auto & a, const auto & b) { return a.index < b.index; });
 }
 
-//===== the table of vertex programs =====
+//===== Table of vertex programs =====
 
-void DxVertexTable::Add(DxVertexShader * shader) {
-    if (m_count * 4 >= m_places.Count()) Rebuild(m_places.Count() * 2, nullptr);
+void DxVertexShaderTable::Add(DxVertexShader * shader) {
+    if (m_count * 4 >= m_slots.Count()) Rebuild(m_slots.Count() * 2, nullptr);
     m_count++;
     u32 i = HashKey(shader->key);
-    while (m_places[i & (m_places.Count() - 1)].shader) i++;
-    m_places[i & (m_places.Count() - 1)] = {shader->key, shader};
+    while (m_slots[i & (m_slots.Count() - 1)].shader) i++;
+    m_slots[i & (m_slots.Count() - 1)] = {shader->key, shader};
 }
 
-void DxVertexTable::Remove(const DxVertexShader * shader) { Rebuild(m_places.Count(), shader); }
+void DxVertexShaderTable::Remove(const DxVertexShader * shader) { Rebuild(m_slots.Count(), shader); }
 
-void DxVertexTable::Rebuild(u32 placeCount, const DxVertexShader * without) {
+void DxVertexShaderTable::Rebuild(u32 slotCount, const DxVertexShader * without) {
     const TArray<DxVertexShader *> all = All();
-    m_places.Clear();
-    m_places.SetCountZero(placeCount);
+    m_slots.Clear();
+    m_slots.SetCountZero(slotCount);
     m_count = 0;
     for (DxVertexShader * shader : all)
         if (shader != without) Add(shader);
 }
 
-TArray<DxVertexShader *> DxVertexTable::All() const {
+TArray<DxVertexShader *> DxVertexShaderTable::All() const {
     TArray<DxVertexShader *> all;
-    for (const Place & place : m_places)
-        if (place.shader) all.Add(place.shader);
+    for (const Slot & slot : m_slots)
+        if (slot.shader) all.Add(slot.shader);
     return all;
 }
 
-//===== life =====
+//===== Destruction =====
 
 DxShaderCache::~DxShaderCache() {
     for (DxProgram * program : m_shaderData)
@@ -88,7 +88,7 @@ void DxShaderCache::DestroyProgram(DxProgram * program) {
     delete program;
 }
 
-//===== programs of materials =====
+//===== Programs from material files =====
 
 DxProgram * DxShaderCache::FindProgram(const DxProgramSource & source, u32 hash) const {
     const std::string names = JoinNames(source);
@@ -136,39 +136,40 @@ void DxShaderCache::ReleaseProgram(u32 id) {
     DestroyProgram(program);
 }
 
-// A lost device or a lack of memory says nothing about the program.
-static bool IsAnswer(HRESULT result) { return SUCCEEDED(result) || result == D3DERR_INVALIDCALL; }
+// Other errors, such as a lost device, do not mean that the device rejects the program.
+static bool IsDefiniteResult(HRESULT result) { return SUCCEEDED(result) || result == D3DERR_INVALIDCALL; }
 
-// A damaged file is no fault of the program's.
-static void ReportCreation(HRESULT result) {
+// Invalid programs come from damaged files, so they are only logged.
+static void ReportCreationResult(HRESULT result) {
     if (result == D3DERR_INVALIDCALL)
-        LogMsg(LOG_ERROR, "The device refuses a material's program, result = 0x%x", static_cast<u32>(result));
+        LogMsg(LOG_ERROR, "The device rejects a material's shader program, result = 0x%x",
+               static_cast<u32>(result));
     else
-        DxReport(result);
+        DxCheck(result);
 }
 
 const DxPixelShader * DxShaderCache::GetPixelShader(u32 id) {
     DxProgram * program = Program(id, true);
     if (!program) return nullptr;
     DxPixelShader * pixel = &program->pixel;
-    if (pixel->done) return pixel;
+    if (pixel->isResolved) return pixel;
     const TArray<u32> & tokens = program->tokens;
     BuildConstantTable(*program, &pixel->constants);
     const HRESULT result = m_device->CreatePixelShader(tokens.Data(), tokens.Count(), &pixel->shader);
-    ReportCreation(result);
-    pixel->done = IsAnswer(result);
+    ReportCreationResult(result);
+    pixel->isResolved = IsDefiniteResult(result);
     return pixel;
 }
 
-bool DxShaderCache::ProgramWorks(u32 id) {
+bool DxShaderCache::IsProgramSupported(u32 id) {
     if (!VERIFY(id < m_shaderData.Count() && m_shaderData[id])) return false;
     if (m_shaderData[id]->isPixelShader) return GetPixelShader(id)->shader;
     return GetVertexShader({.vertexProgram = id}, 0)->shader;
 }
 
-//===== vertex programs =====
+//===== Vertex programs =====
 
-u32 DxShaderCache::AddCoords(u32 count, const u32 * words) {
+u32 DxShaderCache::InternCoords(u32 count, const u32 * words) {
     for (u32 i = 0; i < m_coords.Count(); i++)
         if (m_coords[i].count == count && std::equal(words, words + count, m_coords[i].words)) return i;
     DxCoords added = {count, {}};
@@ -176,8 +177,8 @@ u32 DxShaderCache::AddCoords(u32 count, const u32 * words) {
     return m_coords.Add(added);
 }
 
-// The device may have had no answer for the one that is there.
-const DxVertexShader * DxShaderCache::MakeVertexShader(const DxVertexKey & key, u32 boneLimit) {
+// Creates a program, or tries again after an error such as a lost device.
+const DxVertexShader * DxShaderCache::BuildVertexShader(const DxVertexKey & key, u32 boneLimit) {
     DxVertexShader * entry = m_vertexShaders.Find(key);
     if (!entry) {
         entry = new DxVertexShader;
@@ -197,11 +198,11 @@ void DxShaderCache::BuildFromProgram(DxVertexShader * entry) {
     const TArray<u32> & tokens = program->tokens;
     BuildConstantTable(*program, &entry->constants);
     const HRESULT result = m_device->CreateVertexShader(tokens.Data(), tokens.Count(), &entry->shader);
-    ReportCreation(result);
-    entry->done = IsAnswer(result);
+    ReportCreationResult(result);
+    entry->isResolved = IsDefiniteResult(result);
 }
 
-// One omni light less, then one directional light less, then no haze; false: nothing is left to drop.
+// Removes an omni light, else a directional light, else the haze. False: nothing left to remove.
 static bool ReduceComplexity(u32 * keyWord) {
     const u32 dir = VsKeyDirLights(*keyWord), omni = VsKeyOmniLights(*keyWord);
     if (!dir && !omni && VsKeyHaze(*keyWord) == VS_HAZE_NONE) return false;
@@ -210,7 +211,7 @@ static bool ReduceComplexity(u32 * keyWord) {
     return true;
 }
 
-// Stays under the key as asked, so that a reduced program is found at once the next time.
+// A reduced program is stored under the original key, so that the next search finds it directly.
 void DxShaderCache::BuildGenerated(DxVertexShader * entry, u32 boneLimit) {
     const DxVertexKey & key = entry->key;
     const DxCoords & coords = m_coords[key.coords];
@@ -220,8 +221,8 @@ void DxShaderCache::BuildGenerated(DxVertexShader * entry, u32 boneLimit) {
         if (VsGenerate(&m_tokens, &entry->constants, keyWord, key.format, coords.count, coords.words,
                        boneLimit))
             result = m_device->CreateVertexShader(m_tokens.Data(), m_tokens.Count(), &entry->shader);
-        entry->done = IsAnswer(result);
-        if (SUCCEEDED(result) || !entry->done) return;
+        entry->isResolved = IsDefiniteResult(result);
+        if (SUCCEEDED(result) || !entry->isResolved) return;
         LogMsg(LOG_ERROR, "Failed to create vertex shader, reducing complexity.\n");
     } while (ReduceComplexity(&keyWord));
 }

@@ -1,11 +1,11 @@
-// dx9cache.h - every vertex and pixel program that the device holds.
+// dx9cache.h - cache of all vertex and pixel programs of a device.
 //
-// Two kinds are asked for. Generated vertex programs are found by what a draw needs (VsGenerate's key);
-// one that the device refuses is replaced by a simpler one, with fewer lights and at last without haze,
-// under the same key. Programs from material files are added once for each distinct content, counted,
-// and made on first use; materials name them by id.
+// Generated vertex programs are found by the requirements of a draw (the key word of VsGenerate). If the device
+// rejects one, a simpler program is stored under the same key, with fewer lights and finally without haze. Programs
+// from material files are stored once per distinct content, with a reference count, and created on first use.
+// Materials refer to them by id.
 //
-// Beside each program stands the list of constants that it reads.
+// Each program has a list of the constants that it reads.
 #pragma once
 #include "base/rtl/hash.h"
 #include "engine/gr/dx9/dx9shadergen.h"
@@ -16,20 +16,20 @@ const u32 DX_NO_PROGRAM = 0xFFFFFFFF;
 
 using DxConstantTable = TArray<DxConstantRegister>;
 
-// A program as a material file holds it; the file's bytes have been checked.
+// A program from a validated material file.
 struct DxProgramSource {
     const u32 * tokens = nullptr;
     u32 tokenCount = 0;
-    const u32 * registers = nullptr;  // a word a constant: count in the high half, first in the low
-    std::vector<const char *> names;  // a name a constant
+    const u32 * registers = nullptr;  // per constant: register count << 16 | first register
+    std::vector<const char *> names;  // per constant
 
     bool IsPixel() const { return tokens[0] >> 16 == 0xFFFF; }
 };
 
-// What a draw looks for. It is short, since every draw does: a pass adds its coordinate words once.
+// Key of a vertex program. It is compared for each draw, so it only has the id of the coordinate words.
 struct DxVertexKey {
-    u32 vertexProgram = DX_NO_PROGRAM;  // of a material; all else is 0 then
-    u32 coords = 0;                     // DxShaderCache::AddCoords
+    u32 vertexProgram = DX_NO_PROGRAM;  // program from a material file; the other members are 0 then
+    u32 coords = 0;                     // from DxShaderCache::InternCoords
     u32 keyWord = 0;
     u32 format = 0;
 
@@ -41,9 +41,9 @@ inline u32 HashKey(const DxVertexKey & key) {
 }
 
 struct DxVertexShader {
-    IDirect3DVertexShader9 * shader = nullptr;  // null: the device takes none for this key
+    IDirect3DVertexShader9 * shader = nullptr;  // null: the device rejects all programs for this key
     DxConstantTable constants;
-    bool done = false;
+    bool isResolved = false;  // false: creation failed for another reason, try again
     DxVertexKey key;
 
     ~DxVertexShader() {
@@ -51,15 +51,15 @@ struct DxVertexShader {
     }
 };
 
-// Vertex programs by their keys. A key stands beside its program, and most places are free: one look
-// does nearly always.
-class DxVertexTable {
+// Hash table of vertex programs. Keys are stored in the table, and most slots are free, so a search rarely needs more
+// than one comparison.
+class DxVertexShaderTable {
 public:
-    DxVertexTable() { m_places.SetCountZero(64); }
-    DxVertexShader * Find(const DxVertexKey & key) const {  // null: there is none
+    DxVertexShaderTable() { m_slots.SetCountZero(64); }
+    DxVertexShader * Find(const DxVertexKey & key) const {  // null: not found
         for (u32 i = HashKey(key);; i++) {
-            const Place & place = m_places[i & (m_places.Count() - 1)];
-            if (!place.shader || place.key == key) return place.shader;
+            const Slot & slot = m_slots[i & (m_slots.Count() - 1)];
+            if (!slot.shader || slot.key == key) return slot.shader;
         }
     }
     void Add(DxVertexShader * shader);
@@ -67,20 +67,20 @@ public:
     TArray<DxVertexShader *> All() const;
 
 private:
-    void Rebuild(u32 placeCount, const DxVertexShader * without);
+    void Rebuild(u32 slotCount, const DxVertexShader * without);
 
-    struct Place {
+    struct Slot {
         DxVertexKey key;
         DxVertexShader * shader;
     };
-    TArray<Place> m_places;  // a power of two
+    TArray<Slot> m_slots;  // the count is a power of two
     u32 m_count = 0;
 };
 
 struct DxPixelShader {
-    IDirect3DPixelShader9 * shader = nullptr;  // null: the device refuses it
+    IDirect3DPixelShader9 * shader = nullptr;  // null: the device rejects it
     DxConstantTable constants;
-    bool done = false;  // false: the device had no answer yet; ask again
+    bool isResolved = false;  // see DxVertexShader
 };
 
 struct DxCoords {
@@ -94,19 +94,19 @@ public:
     explicit DxShaderCache(IDirect3DDevice9 * device) : m_device(device) {}
     ~DxShaderCache();
 
-    // A program's id; the same content gives the same one. Each call wants one release.
+    // Returns the id of a program; equal content has the same id. Each call needs a ReleaseProgram.
     u32 AddProgram(const DxProgramSource & source);
     void ReleaseProgram(u32 id);
-    const DxPixelShader * GetPixelShader(u32 id);  // null for a wrong id
-    bool ProgramWorks(u32 id);                     // the device takes it
-    u32 AddCoords(u32 count, const u32 * words);   // equal words have one number
+    const DxPixelShader * GetPixelShader(u32 id);  // null: invalid id
+    bool IsProgramSupported(u32 id);
+    u32 InternCoords(u32 count, const u32 * words);  // equal coordinate words have the same id
     const DxVertexShader * GetVertexShader(const DxVertexKey & key, u32 boneLimit) {
         const DxVertexShader * found = m_vertexShaders.Find(key);
-        return found && found->done ? found : MakeVertexShader(key, boneLimit);
+        return found && found->isResolved ? found : BuildVertexShader(key, boneLimit);
     }
 
 private:
-    const DxVertexShader * MakeVertexShader(const DxVertexKey & key, u32 boneLimit);
+    const DxVertexShader * BuildVertexShader(const DxVertexKey & key, u32 boneLimit);
 
     DxProgram * Program(u32 id, bool pixel) const;
     DxProgram * FindProgram(const DxProgramSource & source, u32 hash) const;
@@ -115,9 +115,9 @@ private:
     void DestroyProgram(DxProgram * program);
 
     IDirect3DDevice9 * m_device;
-    TArray<u32> m_tokens;  // of the program being generated
+    TArray<u32> m_tokens;  // buffer for the program being generated
     TArray<DxCoords> m_coords;
-    DxVertexTable m_vertexShaders;
+    DxVertexShaderTable m_vertexShaders;
     TArray<DxProgram *> m_shaderData;  // by id; null: free
-    TArray<u32> m_freeIds;             // the last freed is used first
+    TArray<u32> m_freeIds;
 };

@@ -1,4 +1,4 @@
-// dx9capture.cpp - pictures taken out of the back buffer, for textures and for screenshots.
+// dx9capture.cpp - copies the back buffer to textures, and to memory for screenshots.
 #include "base/rtl/log.h"
 #include "engine/gr/dx9/dx9context.h"
 
@@ -6,7 +6,7 @@ DdiResult DeviceCopyBackBuffer(DxDeviceContext * context, const DdiCmdCopyBackBu
     if (!VERIFY(context->device)) return DDI_NO_DEVICE;
     if (context->devLost) return DDI_DEVICE_LOST;
     DeviceEndScene(context);
-    if (!VERIFY(context->devRenderTarget == DDI_INVALID_ID) || !DeviceHoldBackBuffer(context))
+    if (!VERIFY(context->devRenderTarget == DDI_INVALID_ID) || !DeviceAcquireBackBuffer(context))
         return DDI_NOT_POSSIBLE;
     DxSurface target;
     TextureGetSurface(context, command.texture, false, false, &target);
@@ -24,7 +24,7 @@ DdiResult DeviceCopyBackBuffer(DxDeviceContext * context, const DdiCmdCopyBackBu
     return SUCCEEDED(result) ? DDI_OK : DDI_NOT_POSSIBLE;
 }
 
-static GrFormat PixelFormat(D3DFORMAT format) {
+static GrFormat ToGrFormat(D3DFORMAT format) {
     switch (format) {
     case D3DFMT_R8G8B8: return GR_FORMAT_RGB888;
     case D3DFMT_A8R8G8B8:
@@ -38,12 +38,13 @@ static GrFormat PixelFormat(D3DFORMAT format) {
     }
 }
 
-// A surface in system memory for the back buffer's pixels; kept, since screenshots come in rows.
-static bool HoldCapture(DxDeviceContext * context) {
+// Creates a surface in system memory for the back buffer's pixels. It is kept, because screenshots are often taken in
+// series.
+static bool EnsureCaptureSurface(DxDeviceContext * context) {
     const D3DSURFACE_DESC & back = context->backBufferDesc;
-    const D3DSURFACE_DESC & held = context->captureDesc;
-    if (context->capture && held.Width == back.Width && held.Height == back.Height &&
-        held.Format == back.Format)
+    const D3DSURFACE_DESC & capture = context->captureDesc;
+    if (context->capture && capture.Width == back.Width && capture.Height == back.Height &&
+        capture.Format == back.Format)
         return true;
     DxRelease(&context->capture);
     const HRESULT result = context->device->CreateOffscreenPlainSurface(back.Width, back.Height, back.Format,
@@ -54,8 +55,8 @@ static bool HoldCapture(DxDeviceContext * context) {
     return SUCCEEDED(result);
 }
 
-// Several samples a pixel become one; gives the surface to read.
-static DxOwner<IDirect3DSurface9> Resolve(DxDeviceContext * context) {
+// Resolves a multisampled back buffer to a new surface with one sample per pixel. Null: failed.
+static DxOwner<IDirect3DSurface9> ResolveMultisampling(DxDeviceContext * context) {
     const D3DSURFACE_DESC & back = context->backBufferDesc;
     DxOwner<IDirect3DSurface9> resolved;
     auto create = [&] {
@@ -82,18 +83,18 @@ static DxOwner<IDirect3DSurface9> Resolve(DxDeviceContext * context) {
 
 static DdiResult ReadBackBuffer(DxDeviceContext * context, DxSurface * out) {
     const D3DSURFACE_DESC & back = context->backBufferDesc;
-    out->format = PixelFormat(back.Format);
+    out->format = ToGrFormat(back.Format);
     out->width = back.Width;
     out->height = back.Height;
-    if (!HoldCapture(context)) return DDI_OK;
+    if (!EnsureCaptureSurface(context)) return DDI_OK;
     DxOwner<IDirect3DSurface9> resolved;
-    if (context->multiSampleType && !(resolved = Resolve(context))) return DDI_OK;
+    if (context->multiSampleType && !(resolved = ResolveMultisampling(context))) return DDI_OK;
     IDirect3DSurface9 * const source = resolved ? resolved.Get() : context->backBuffer;
     const HRESULT result = context->device->GetRenderTargetData(source, context->capture);
     if (result == D3DERR_DEVICELOST) return DDI_DEVICE_LOST;
     if (result == D3DERR_NOTAVAILABLE) return DDI_NOT_POSSIBLE;
     if (FAILED(result)) return DDI_UNKNOWN_COMMAND;
-    out->surface = context->capture;  // stays the context's
+    out->surface = context->capture;  // still owned by the context
     return DDI_OK;
 }
 
@@ -107,7 +108,7 @@ DdiResult DeviceCaptureFrame(DxDeviceContext * context, const DdiCmdCaptureFrame
     DdiResult result = DDI_OK;
     if (context->devRenderTarget != DDI_INVALID_ID)
         result = TextureGetSurface(context, context->devRenderTarget, true, true, &source);
-    else if (DeviceHoldBackBuffer(context))
+    else if (DeviceAcquireBackBuffer(context))
         result = ReadBackBuffer(context, &source);
     if (result == DDI_DRIVER_ERROR) context->resetPending = true;
     if (result != DDI_OK || !source.width || !source.height) return result;
@@ -117,7 +118,7 @@ DdiResult DeviceCaptureFrame(DxDeviceContext * context, const DdiCmdCaptureFrame
         source.surface && SUCCEEDED(source.surface->LockRect(&locked, nullptr, D3DLOCK_READONLY));
     command.proc(command.destBits, command.destFormat, command.destDims, readable ? locked.pBits : nullptr,
                  source.format, {source.width, source.height}, readable ? static_cast<u32>(locked.Pitch) : 0);
-    if (readable) DxReport(source.surface->UnlockRect());
+    if (readable) DxCheck(source.surface->UnlockRect());
     if (source.surface != context->capture) DxRelease(&source.surface);
     return DDI_OK;
 }

@@ -1,4 +1,4 @@
-// dx9chips.cpp - chips and drivers that need a kinder treatment.
+// dx9chips.cpp - known GPUs and drivers: their speed classes, and the workarounds that they need.
 #include "engine/gr/dx9/dx9adapter.h"
 
 enum EVendor : u8 {
@@ -25,7 +25,7 @@ static const struct {
     {0x1039, VENDOR_SIS, u"sis"},
 };
 
-// The first row that holds a device gives its chip class; 0 is any other chip.
+// Assigns ranges of device ids to a chip family. The first matching row applies. Family 0: all other chips.
 static const struct {
     u16 vendorId;
     u16 first;
@@ -167,10 +167,10 @@ static const struct {
     {0x5333, 0x9102, 0x9102, 55},
     {0x1039, 0x6300, 0x6300, 56},
 
-    {0, 1, 1, 57},  // the processor, without a card
+    {0, 1, 1, 57},  // software rendering on the CPU
 };
 
-static const struct {  // other chips are the best
+static const struct {  // families that are not listed have the highest class, 2
     u8 firstChip;
     u8 lastChip;
     u8 vertexClass;
@@ -182,13 +182,13 @@ static const struct {  // other chips are the best
 
 const u64 NEWEST = ~u64{0};
 
-// Every row that fits adds its flags. `end` is the first driver version that is well again.
+// Each matching row adds its flags. endVersion: the first driver version without the fault.
 static const struct {
     EVendor vendor;
     u8 firstChip;  // 0 to 255: any
     u8 lastChip;
-    u64 begin;
-    u64 end;
+    u64 firstVersion;
+    u64 endVersion;
     u32 flags;
 } RULES[] = {
     {VENDOR_ATI, 8, 9, 0, NEWEST, DX_COMPAT_NO_32_BIT_TEXTURES},
@@ -245,23 +245,24 @@ static u32 FindChip(u32 vendorId, u32 deviceId) {
 }
 
 DxChip DxChipFind(u32 vendorId, u32 deviceId, u64 driverVersion) {
-    DxChip found = {0, 2, 2, false, u""};
+    DxChip result = {0, 2, 2, false, u""};
     EVendor vendor = VENDOR_ANY;
     const u32 chip = FindChip(vendorId, deviceId);
     for (const auto & row : VENDORS) {
         if (row.vendorId != vendorId) continue;
         vendor = row.vendor;
-        found.vendorName = row.name;
+        result.vendorName = row.name;
     }
     for (const auto & row : CLASSES) {
         if (chip < row.firstChip || chip > row.lastChip) continue;
-        found.vertexClass = row.vertexClass;
-        found.pixelClass = row.pixelClass;
+        result.vertexClass = row.vertexClass;
+        result.pixelClass = row.pixelClass;
     }
     for (const auto & rule : RULES) {
         if (rule.vendor != vendor || chip < rule.firstChip || chip > rule.lastChip) continue;
-        if (driverVersion >= rule.begin && driverVersion < rule.end) found.compatFlags |= rule.flags;
+        if (driverVersion >= rule.firstVersion && driverVersion < rule.endVersion)
+            result.compatFlags |= rule.flags;
     }
-    found.qualityLevels = vendor == VENDOR_NVIDIA;
-    return found;
+    result.hasExtraQualityLevel = vendor == VENDOR_NVIDIA;
+    return result;
 }

@@ -1,23 +1,23 @@
-// dx9const.h - constants of vertex and pixel programs.
+// dx9const.h - constant registers of vertex and pixel programs.
 //
-// Programs name scene values ("grView"); a draw loads those that its programs read. The registers are
-// remembered here, and what a register already holds is not sent again. The bones, from
-// SHADER_MAX_VS_CONST on, change with every draw and always go to the device.
+// Programs refer to scene constants by name ("grView"). A draw loads those that its programs read. A copy of the
+// registers is kept here, to skip values that have not changed. Bones, from register SHADER_MAX_VS_CONST on, change
+// with every draw and are always sent.
 #pragma once
 #include "engine/gr/dx9/dx9shadergen.h"
 
 struct DxDeviceContext;
 
-const u32 DX_PS_CONSTANTS = 8;  // pixel registers that are remembered
+const u32 DX_PS_CONSTANTS = 8;  // pixel registers that are cached
 
 struct DxConstantShadow {
     f32 vertex[SHADER_MAX_VS_CONST][4];
     f32 pixel[DX_PS_CONSTANTS][4];
 };
 
-u32 ShaderConstantIndex(const char * name);  // EDxConstant; DX_CONSTS for any other name
+u32 ShaderConstantIndex(const char * name);  // EDxConstant; DX_CONSTS: not a scene constant
 
 void SetVsConstant(DxDeviceContext * context, u32 first, const f32 value[4]);
-void SetVsConstants(DxDeviceContext * context, u32 first, const f32 * values, u32 count);  // of 4 floats
+void SetVsConstants(DxDeviceContext * context, u32 first, const f32 * values, u32 count);  // count: registers
 void SetPsConstant(DxDeviceContext * context, u32 first, const f32 value[4]);
-void DxConstantsReset(DxDeviceContext * context);  // sends what is remembered
+void DxConstantsReset(DxDeviceContext * context);  // sends all cached values

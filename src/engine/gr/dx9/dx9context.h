@@ -1,8 +1,7 @@
-// dx9context.h - everything that the back end knows of one device.
+// dx9context.h - the back end's state of one device.
 //
-// The core files a device under its own index; all other files of this folder work on this record. It
-// lives from DDI_CMD_CREATE_DEVICE to DDI_CMD_DESTROY_DEVICE, and outlives any number of lost devices.
-// One thread uses it, the one that executes commands, which also owns the window.
+// A context exists from DDI_CMD_CREATE_DEVICE to DDI_CMD_DESTROY_DEVICE, even while the Direct3D device is lost. Only
+// for the thread that executes commands, which also owns the window.
 #pragma once
 #include "base/rtl/owner.h"
 #include "engine/gr/dx9/dx9adapter.h"
@@ -34,28 +33,28 @@ struct DxDeviceContext {
     u32 index = 0;
     DxDeviceDesc desc = {};
     IDirect3DDevice9 * device = nullptr;
-    bool bound = false;  // this device holds a reference of the binding
+    bool hasBinding = false;  // DxBindingAcquire has succeeded
     bool devLost = false;
-    bool resetPending = false;  // the driver failed; the frame's end asks for a reset
+    bool resetPending = false;  // driver error: the end of the frame will request a reset
     bool inScene = false;
     bool drawInBatch = false;
-    bool drawIsBound = false;  // what the last batch drew with still is on the device
+    bool isDrawStateBound = false;  // the last batch's buffers, textures and shaders are still bound
     bool stencil = false;
     bool softwareVertices = false;
     bool trilinear = false;
-    u32 frame = 1;       // never 0
-    u32 triedFrame = 0;  // the last one in which a lost device was asked to come back
+    u32 frame = 1;             // never 0
+    u32 lastAttemptFrame = 0;  // frame of the last attempt to restore a lost device
     u32 maxBones = 0;
-    u32 shaderLevel = 3;  // of quality, 0 to 3
+    u32 shaderLevel = 3;  // quality setting, 0 to 3
     u32 videoMemory = 0;
 
-    // scene
+    // Scene
     DxFog fog = {};
     DxLight lights[GR_LIGHT_SLOTS] = {};
     TArray<GrFloat4> clipPlanes;
-    u32 clipState = DDI_INVALID_ID;  // the transform state that the device's planes belong to
+    u32 clipTransformId = DDI_INVALID_ID;  // transform state for which the device's clip planes were computed
 
-    // what the device holds
+    // Device state and resources
     DxStates states = {};
     DxConstantShadow constants = {};
     DxSelected selected = {};
@@ -65,31 +64,31 @@ struct DxDeviceContext {
     TArray<DxDeclaration> declarations;
     DxPerfDisplay * perfDisplay = nullptr;
 
-    // targets
-    u32 devRenderTarget = DDI_INVALID_ID;      // a texture; none: the back buffer
+    // Render targets
+    u32 devRenderTarget = DDI_INVALID_ID;      // texture id; DDI_INVALID_ID: the back buffer
     Rect2f viewport = {0, 0, 1, 1};            // of the target, y upwards
-    bool depthDisabled = false;                // the target has no depth buffer
-    IDirect3DSurface9 * backBuffer = nullptr;  // held while a frame needs them
+    bool depthDisabled = false;                // the render target has no depth buffer
+    IDirect3DSurface9 * backBuffer = nullptr;  // both are only referenced during a frame
     IDirect3DSurface9 * backBufferDepth = nullptr;
     D3DSURFACE_DESC backBufferDesc = {};
-    IDirect3DSurface9 * targetDepth = nullptr;  // for textures larger than the back buffer
+    IDirect3DSurface9 * targetDepth = nullptr;  // depth buffer for textures larger than the back buffer
     u32 targetDepthWidth = 0;
     u32 targetDepthHeight = 0;
-    IDirect3DSurface9 * capture = nullptr;  // system memory, kept between screenshots
+    IDirect3DSurface9 * capture = nullptr;  // in system memory, for screenshots
     D3DSURFACE_DESC captureDesc = {};
     D3DFORMAT depthFormat = D3DFMT_UNKNOWN;
     u32 multiSampleType = 0;
     u32 multiSampleQuality = 0;
 
-    // window
+    // Window
     HWindow devWindow = nullptr;
     GrMode devMode = GR_MODE_HIDDEN;
-    u32 windowUpdates = 0;  // DDI_DIRTY_... that could not be applied when they came
+    u32 deferredDirtyFlags = 0;  // DDI_DIRTY_... to apply when the window is no longer minimised or updating
     D3DDISPLAYMODE desktopMode = {};
     D3DDISPLAYMODE deviceMode = {};
     HostRect workArea = {};
-    HostRect windowRect = {};  // of the client area
-    HostRect toldRect = {};    // what the window itself last said of it
+    HostRect windowRect = {};    // target client area
+    HostRect reportedRect = {};  // client area according to the last WM_MOVE and WM_SIZE
     u32 monitor = 0;
     HCursor cursor = nullptr;
     u32 cursorTexture = DDI_INVALID_ID;
@@ -98,30 +97,30 @@ struct DxDeviceContext {
     u32 minFrameInterval = 0;  // ms
 };
 
-extern DdiCallbackTable g_ddi;  // the core, as the last device was created with it
+extern DdiCallbackTable g_ddi;  // callbacks of the core, from the last DdiCmdCreateDevice
 
-// True for success. A failure that nobody expects is reported with its place, and the work goes on.
+// Returns whether the call succeeded. Failures are logged with the caller's source location.
 bool DxReportFailure(HRESULT result, const char * file, u32 line);
-inline bool DxReport(HRESULT result, const char * file = __builtin_FILE(), u32 line = __builtin_LINE()) {
+inline bool DxCheck(HRESULT result, const char * file = __builtin_FILE(), u32 line = __builtin_LINE()) {
     return SUCCEEDED(result) || DxReportFailure(result, file, line);
 }
 
-// The place of the core's object `id`, grown on demand.
+// Returns the array element for an object of the core. Grows the array if needed. Null: invalid id.
 const u32 DX_MAX_IDS = 1 << 22;
 template <class T>
-inline T * DxSlot(TArray<T> * array, u32 id) {
+inline T * DxGetSlot(TArray<T> * array, u32 id) {
     if (!VERIFY(id < DX_MAX_IDS)) return nullptr;
     if (id >= array->Count()) array->SetCountZero(id + 1);
     return &(*array)[id];
 }
 
-// Whether a record's size can be true, with this many bytes left.
+// Whether a record has a valid size. left: remaining bytes of the buffer.
 inline bool DdiRecordFits(const GrCommand * record, u32 left) {
     return left >= sizeof(GrCommand) && record->size >= sizeof(GrCommand) && record->size <= left &&
            record->size % 8 == 0;
 }
 
-// `record` as the command C, or null when it is too short for one.
+// Casts a record to command C. Null: it is too short.
 template <class C>
 inline const C * DdiRecordAs(const GrCommand * record) {
     return VERIFY(record->size >= sizeof(C)) ? static_cast<const C *>(record) : nullptr;

@@ -1,12 +1,12 @@
-// dx9ddi.cpp - the back end's one entry: walks a buffer of commands and hands each to whoever does it.
+// dx9ddi.cpp - entry point of the back end: dispatches the commands of a buffer.
 #include "base/rtl/str.h"
 #include "engine/gr/dx9/dx9context.h"
 #include "host/system/thread.h"
 
 DdiCallbackTable g_ddi;
 
-static TArray<DxDeviceContext *> s_contexts;  // by the core's index; ends with a living one
-static u32 s_threadId;                        // 0: there is no device, any thread may come
+static TArray<DxDeviceContext *> s_contexts;  // by device id; the last one is never null
+static u32 s_threadId;                        // 0: no device exists, so any thread may call
 
 bool DxReportFailure(HRESULT result, const char * file, u32 line) {
     char text[64];
@@ -14,13 +14,13 @@ bool DxReportFailure(HRESULT result, const char * file, u32 line) {
     return VerifyFail(text, file, line);
 }
 
-//===== small state =====
+//===== Simple commands =====
 
 static DdiResult SetFog(DxDeviceContext * context, const DdiCmdFog & command) {
     DxFog * fog = &context->fog;
     fog->enabled = command.end != 0 && command.end >= command.start;
     if (!fog->enabled) return DDI_OK;
-    const f32 depth = std::max(command.end - command.start, 1e-3f);  // a wall of fog is thin, not empty
+    const f32 depth = std::max(command.end - command.start, 1e-3f);  // avoids a division by 0
     fog->color = command.color;
     for (u32 i = 0; i < 3; i++)
         fog->colorFloat[i] = static_cast<f32>(command.color >> (16 - 8 * i) & 0xFF) / 255;
@@ -59,7 +59,7 @@ static DdiResult SetLight(DxDeviceContext * context, const DdiCmdLight & command
     return DDI_OK;
 }
 
-static DdiResult Describe(DxDeviceContext * context, const DdiCmdDescription & command) {
+static DdiResult DescribeDevice(DxDeviceContext * context, const DdiCmdDescription & command) {
     if (command.accelerated) *command.accelerated = !(context->desc.compatFlags & DX_COMPAT_OLD_DRIVER);
     if (command.name) StrCopy(command.name, context->desc.vendorName, command.nameChars);
     return DDI_OK;
@@ -67,10 +67,10 @@ static DdiResult Describe(DxDeviceContext * context, const DdiCmdDescription & c
 
 static DdiResult GetWindow(DxDeviceContext * context, const DdiCmdGetWindow & command) {
     if (command.window) *command.window = context->devWindow;
-    return context->bound ? DDI_OK : DDI_NO_DIRECT3D;
+    return context->hasBinding ? DDI_OK : DDI_NO_DIRECT3D;
 }
 
-static DdiResult Free(DxDeviceContext * context, const DdiCmdFree & command) {
+static DdiResult FreeObject(DxDeviceContext * context, const DdiCmdFree & command) {
     switch (command.idType) {
     case DDI_ID_GEOSET: BufferFreeGeoset(context, command.id); break;
     case DDI_ID_PERF_GRAPH: PerfFreeGraph(context, command.id); break;
@@ -81,7 +81,7 @@ static DdiResult Free(DxDeviceContext * context, const DdiCmdFree & command) {
     return DDI_OK;
 }
 
-static DdiResult Validate(DxDeviceContext * context, const DdiCmdValidateShader & command) {
+static DdiResult ValidateShader(DxDeviceContext * context, const DdiCmdValidateShader & command) {
     if (!context->device) return DDI_NO_DEVICE;
     return context->devLost ? DDI_DEVICE_LOST : ShaderValidate(context, command.shader);
 }
@@ -95,7 +95,7 @@ static DdiResult MarkTexturesUsed(DxDeviceContext * context, const DdiCmdTexture
 
 static DdiResult UpdateTexture(DxDeviceContext * context, const DdiCmdTextureRect & command) {
     if (!context->device || context->devLost)
-        TextureDestroy(context, command.texture);  // made anew when it is drawn
+        TextureDestroy(context, command.texture);  // created again for its next draw
     else
         TextureUpdateRect(context, command.texture, command.rect);
     return DDI_OK;
@@ -118,10 +118,10 @@ static DdiResult SetCursor(DxDeviceContext * context, const DdiCmdCursor & comma
     return DDI_OK;
 }
 
-//===== commands without a device =====
+//===== Commands without a device =====
 
 static DdiResult CreateDevice(u32 index, const DdiCmdCreateDevice & command) {
-    DxDeviceContext ** slot = DxSlot(&s_contexts, index);
+    DxDeviceContext ** slot = DxGetSlot(&s_contexts, index);
     if (!slot || !VERIFY(command.callbacks && !*slot)) return DDI_NO_DEVICE;
     g_ddi = *command.callbacks;
     DxDeviceContext * context = *slot = new DxDeviceContext;
@@ -145,7 +145,7 @@ static DdiResult DescribeAdapter(const DdiCmdAdapter & command) {
     if (!direct3D) return DDI_NO_DIRECT3D;
     if (!DxAdapterGetDesc(command.adapter, &desc)) return DDI_NO_DEVICE;
     if (command.name) {
-        DxReport(direct3D->GetAdapterIdentifier(desc.adapter, &identifier));
+        DxCheck(direct3D->GetAdapterIdentifier(desc.adapter, &identifier));
         StrPrintf(command.name, command.nameChars, u"%S", identifier.Description);
     }
     if (command.caps) *command.caps = desc.caps;
@@ -160,7 +160,7 @@ static DdiResult DescribeMode(const DdiCmdDisplayMode & command) {
     if (!direct3D) return DDI_NO_DIRECT3D;
     if (!DxAdapterGetDesc(command.adapter, &desc)) return DDI_NO_DEVICE;
     if (command.mode >= direct3D->GetAdapterModeCount(desc.adapter, D3DFMT_X8R8G8B8)) return DDI_NO_MODE;
-    if (!DxReport(direct3D->EnumAdapterModes(desc.adapter, D3DFMT_X8R8G8B8, command.mode, &mode)))
+    if (!DxCheck(direct3D->EnumAdapterModes(desc.adapter, D3DFMT_X8R8G8B8, command.mode, &mode)))
         return DDI_NO_MODE;
     if (command.width) *command.width = mode.Width;
     if (command.height) *command.height = mode.Height;
@@ -169,11 +169,11 @@ static DdiResult DescribeMode(const DdiCmdDisplayMode & command) {
     return DDI_OK;
 }
 
-//===== the walk =====
+//===== Dispatch =====
 
 template <class C>
-static DdiResult Call(DdiResult (*proc)(DxDeviceContext *, const C &), DxDeviceContext * context,
-                      const GrCommand * record) {
+static DdiResult CallHandler(DdiResult (*proc)(DxDeviceContext *, const C &), DxDeviceContext * context,
+                             const GrCommand * record) {
     const C * command = DdiRecordAs<C>(record);
     return command ? proc(context, *command) : DDI_UNKNOWN_COMMAND;
 }
@@ -194,49 +194,50 @@ static DdiResult ExecuteGlobal(u32 index, const GrCommand * record) {
     return DDI_UNKNOWN_COMMAND;
 }
 
-static DxDeviceContext * ContextOf(u32 index) {
+static DxDeviceContext * FindContext(u32 index) {
     return index < s_contexts.Count() ? s_contexts[index] : nullptr;
 }
 
 static DdiResult ExecuteOnDevice(DxDeviceContext * context, const GrCommand * record) {
-    const bool isInRow = record->type == DDI_CMD_BATCH || record->type == DDI_CMD_LIGHT ||
-                         record->type == DDI_CMD_VIEWPORT;  // an interface draws many small ones
-    if (!isInRow) DrawUnbind(context);
+    // The interface draws many small batches in a row, so buffers and textures stay bound between these commands.
+    const bool keepsBindings =
+        record->type == DDI_CMD_BATCH || record->type == DDI_CMD_LIGHT || record->type == DDI_CMD_VIEWPORT;
+    if (!keepsBindings) DrawUnbind(context);
     switch (record->type) {
-    case DDI_CMD_CLEAR: return Call(DeviceClear, context, record);
-    case DDI_CMD_CLIP_PLANES: return Call(DeviceSetClipPlanes, context, record);
+    case DDI_CMD_CLEAR: return CallHandler(DeviceClear, context, record);
+    case DDI_CMD_CLIP_PLANES: return CallHandler(DeviceSetClipPlanes, context, record);
     case DDI_CMD_DESTROY_WINDOW: HostWindowDestroy(context->devWindow); return DDI_OK;
-    case DDI_CMD_COPY_BACK_BUFFER: return Call(DeviceCopyBackBuffer, context, record);
-    case DDI_CMD_CURSOR: return Call(SetCursor, context, record);
+    case DDI_CMD_COPY_BACK_BUFFER: return CallHandler(DeviceCopyBackBuffer, context, record);
+    case DDI_CMD_CURSOR: return CallHandler(SetCursor, context, record);
     case DDI_CMD_DESTROY_DEVICE: return DestroyDevice(context->index);
-    case DDI_CMD_DISABLE_CAPS: return Call(DeviceDisableCaps, context, record);
-    case DDI_CMD_DESCRIPTION: return Call(Describe, context, record);
-    case DDI_CMD_GET_WINDOW: return Call(GetWindow, context, record);
-    case DDI_CMD_FOG: return Call(SetFog, context, record);
-    case DDI_CMD_HAZE: return Call(SetHaze, context, record);
-    case DDI_CMD_IME: return Call(WindowControlIme, context, record);
+    case DDI_CMD_DISABLE_CAPS: return CallHandler(DeviceDisableCaps, context, record);
+    case DDI_CMD_DESCRIPTION: return CallHandler(DescribeDevice, context, record);
+    case DDI_CMD_GET_WINDOW: return CallHandler(GetWindow, context, record);
+    case DDI_CMD_FOG: return CallHandler(SetFog, context, record);
+    case DDI_CMD_HAZE: return CallHandler(SetHaze, context, record);
+    case DDI_CMD_IME: return CallHandler(WindowControlIme, context, record);
     case DDI_CMD_RESET_DEVICE: return DeviceReset(context);
-    case DDI_CMD_PERF_DISPLAY: return Call(PerfEnable, context, record);
-    case DDI_CMD_END_FRAME: return Call(DeviceEndFrame, context, record);
-    case DDI_CMD_CAPTURE_FRAME: return Call(DeviceCaptureFrame, context, record);
-    case DDI_CMD_APPLY_PARAMETERS: return Call(ApplyParameters, context, record);
-    case DDI_CMD_RENDER_TARGET: return Call(DeviceSetRenderTarget, context, record);
-    case DDI_CMD_VIEWPORT: return Call(DeviceSetViewport, context, record);
-    case DDI_CMD_BATCH: return Call(DrawBatch, context, record);
+    case DDI_CMD_PERF_DISPLAY: return CallHandler(PerfEnable, context, record);
+    case DDI_CMD_END_FRAME: return CallHandler(DeviceEndFrame, context, record);
+    case DDI_CMD_CAPTURE_FRAME: return CallHandler(DeviceCaptureFrame, context, record);
+    case DDI_CMD_APPLY_PARAMETERS: return CallHandler(ApplyParameters, context, record);
+    case DDI_CMD_RENDER_TARGET: return CallHandler(DeviceSetRenderTarget, context, record);
+    case DDI_CMD_VIEWPORT: return CallHandler(DeviceSetViewport, context, record);
+    case DDI_CMD_BATCH: return CallHandler(DrawBatch, context, record);
     case DDI_CMD_COLLAGE:
     case DDI_CMD_DRAW_DYNASET:
     case DDI_CMD_DRAW_GEOSET: VERIFY(!"Encountered draw command outside of draw batch"); return DDI_OK;
-    case DDI_CMD_FREE: return Call(Free, context, record);
-    case DDI_CMD_LIGHT: return Call(SetLight, context, record);
-    case DDI_CMD_PERF_GRAPH_VALUES: return Call(PerfAddValues, context, record);
-    case DDI_CMD_VALIDATE_SHADER: return Call(Validate, context, record);
-    case DDI_CMD_TEXTURES_USED: return Call(MarkTexturesUsed, context, record);
-    case DDI_CMD_TEXTURE_RECT: return Call(UpdateTexture, context, record);
+    case DDI_CMD_FREE: return CallHandler(FreeObject, context, record);
+    case DDI_CMD_LIGHT: return CallHandler(SetLight, context, record);
+    case DDI_CMD_PERF_GRAPH_VALUES: return CallHandler(PerfAddValues, context, record);
+    case DDI_CMD_VALIDATE_SHADER: return CallHandler(ValidateShader, context, record);
+    case DDI_CMD_TEXTURES_USED: return CallHandler(MarkTexturesUsed, context, record);
+    case DDI_CMD_TEXTURE_RECT: return CallHandler(UpdateTexture, context, record);
     }
     return DDI_UNKNOWN_COMMAND;
 }
 
-// Gives the bytes that the command takes; 0 when its size cannot be true.
+// Returns the size of a command, including all records of a batch. 0: invalid.
 static u32 CommandBytes(const GrCommand * record, u32 left) {
     if (!DdiRecordFits(record, left)) return 0;
     if (record->type != DDI_CMD_BATCH) return record->size;
@@ -248,7 +249,7 @@ static u32 CommandBytes(const GrCommand * record, u32 left) {
 static DdiResult Dx9DdiExecuteCommand(u32 index, const GrCommand * record) {
     const DdiResult result = ExecuteGlobal(index, record);
     if (result != DDI_UNKNOWN_COMMAND) return result;
-    DxDeviceContext * context = ContextOf(index);
+    DxDeviceContext * context = FindContext(index);
     return context ? ExecuteOnDevice(context, record) : DDI_UNKNOWN_COMMAND;
 }
 
@@ -257,13 +258,13 @@ static DdiResult ExecuteAll(u32 device, u32 bytes, const void * records) {
     const u8 * cursor = static_cast<const u8 *>(records);
     while (bytes) {
         const GrCommand * record = reinterpret_cast<const GrCommand *>(cursor);
-        const u32 taken = CommandBytes(record, bytes);
-        if (!VERIFY(taken)) return DDI_UNKNOWN_COMMAND;
+        const u32 commandBytes = CommandBytes(record, bytes);
+        if (!VERIFY(commandBytes)) return DDI_UNKNOWN_COMMAND;
         result = Dx9DdiExecuteCommand(device, record);
         if (result == DDI_DEVICE_LOST || result == DDI_DRIVER_ERROR)
-            result = DDI_OK;  // the core hears of them by message
-        cursor += taken;
-        bytes -= taken;
+            result = DDI_OK;  // the core is notified by an input message instead
+        cursor += commandBytes;
+        bytes -= commandBytes;
     }
     return result;
 }
@@ -273,7 +274,7 @@ DdiResult Dx9DdiExecute(u32 device, u32 bytes, const void * records) {
     if (!s_threadId) s_threadId = threadId;
     VERIFY(s_threadId == threadId);
     const DdiResult result = ExecuteAll(device, bytes, records);
-    if (DxDeviceContext * context = ContextOf(device)) DrawUnbind(context);
+    if (DxDeviceContext * context = FindContext(device)) DrawUnbind(context);
     if (s_contexts.IsEmpty()) s_threadId = 0;
     return result;
 }

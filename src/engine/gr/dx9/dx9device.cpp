@@ -5,15 +5,15 @@
 #include "base/rtl/str.h"
 #include "engine/gr/dx9/dx9context.h"
 
-// Changes that end in a reset. No metric has the spare bit: it is set only with all others.
+// Changes that require a reset. The spare bit belongs to no metric, and is only set together with all others.
 const u32 DIRTY_SPARE = 0x200;
 const u32 DIRTY_RESETS = DDI_DIRTY_COLOR_DEPTH | DDI_DIRTY_RESET | DDI_DIRTY_DIALOG_BOX_MODE |
                          DDI_DIRTY_MODE | DDI_DIRTY_MULTISAMPLE | DIRTY_SPARE | DDI_DIRTY_PRESENTATION |
                          DDI_DIRTY_DIMS;
-// Changes after which materials are compiled anew.
+// Changes after which materials must be compiled again.
 const u32 DIRTY_SHADERS = DDI_DIRTY_SHADER_LEVEL | DDI_DIRTY_ANISOTROPIC | DDI_DIRTY_MIP_LINEAR;
 
-static bool s_updating;  // the window's procedure must not start a second update
+static bool s_updating;  // prevents recursive updates by window messages
 
 u32 DeviceGetMetric(const DxDeviceContext * context, GrMetric metric, u32 fallback) {
     u32 value = 0;
@@ -22,10 +22,10 @@ u32 DeviceGetMetric(const DxDeviceContext * context, GrMetric metric, u32 fallba
 
 bool DeviceIsUpdating() { return s_updating; }
 
-void DeviceSetMetric(const DxDeviceContext * context, GrMetric metric, u32 value, bool byPlayer) {
-    GrMode mode = GR_MODES;  // none while the window is being made
+void DeviceSetMetric(const DxDeviceContext * context, GrMetric metric, u32 value, bool raiseDirty) {
+    GrMode mode = GR_MODES;  // not set while the window is being created
     if (g_ddi.deviceGetMode(context->index, &mode) && mode < GR_MODES)
-        g_ddi.deviceSetMetric(context->index, mode, metric, value, byPlayer);
+        g_ddi.deviceSetMetric(context->index, mode, metric, value, raiseDirty);
 }
 
 static void SetMetricOfAllModes(const DxDeviceContext * context, GrMetric metric, u32 value) {
@@ -40,7 +40,7 @@ void DevicePublishCaps(DxDeviceContext * context) {
 
 DdiResult DeviceDisableCaps(DxDeviceContext * context, const DdiCmdDisableCaps & command) {
     constexpr u32 SHADERS = DX_CAP_VERTEX_SHADERS | DX_CAP_VERTEX_SHADER_1_1 | DX_CAP_PIXEL_SHADER_1_1;
-    VERIFY(command.caps & SHADERS);  // what it is for; others may go with them
+    VERIFY(command.caps & SHADERS);  // only intended for shaders, and for other caps together with them
     u32 caps = command.caps;
     if (caps & DX_CAP_VERTEX_SHADER_1_1) caps |= DX_CAP_VERTEX_SHADERS;
     context->desc.caps &= ~caps;
@@ -48,7 +48,7 @@ DdiResult DeviceDisableCaps(DxDeviceContext * context, const DdiCmdDisableCaps &
     return DDI_OK;
 }
 
-//===== the device's own objects =====
+//===== Creation and reset of the Direct3D device =====
 
 static void ReleaseForReset(DxDeviceContext * context) {
     for (DxDeclaration & declaration : context->declarations) DxRelease(&declaration.declaration);
@@ -73,7 +73,7 @@ static void ChooseMultisampling(const DxDeviceContext * context, D3DPRESENT_PARA
     static const u32 TYPES[DX_MULTISAMPLE_LEVELS] = {D3DMULTISAMPLE_NONE, D3DMULTISAMPLE_2_SAMPLES,
                                                      D3DMULTISAMPLE_3_SAMPLES, D3DMULTISAMPLE_4_SAMPLES,
                                                      D3DMULTISAMPLE_8_SAMPLES};
-    // What the player chose may be too much for this adapter, or for its driver of today.
+    // The saved setting may be too high for the current adapter or driver.
     u32 level = std::min(DeviceGetMetric(context, GR_METRIC_MULTISAMPLE), DX_MULTISAMPLE_LEVELS - 1);
     while (level && !(context->desc.caps & DX_CAP_MULTISAMPLE_1 << (level - 1))) --level;
     if (!level || context->desc.compatFlags & DX_COMPAT_NO_MULTISAMPLE) return;
@@ -108,9 +108,10 @@ static bool TryReset(DxDeviceContext * context, D3DPRESENT_PARAMETERS parameters
 
 static bool TryCreate(DxDeviceContext * context, D3DPRESENT_PARAMETERS parameters) {
     const DxDeviceDesc & desc = context->desc;
-    const bool software = desc.compatFlags & DX_COMPAT_DISABLE_HARDWARE_VERTEX_PROCESSING ||
-                          !(desc.caps & DX_CAP_VERTEX_SHADERS);
-    const u32 chosen = software ? D3DCREATE_SOFTWARE_VERTEXPROCESSING : D3DCREATE_HARDWARE_VERTEXPROCESSING;
+    const bool usesSoftwareVertices = desc.compatFlags & DX_COMPAT_DISABLE_HARDWARE_VERTEX_PROCESSING ||
+                                      !(desc.caps & DX_CAP_VERTEX_SHADERS);
+    const u32 chosen =
+        usesSoftwareVertices ? D3DCREATE_SOFTWARE_VERTEXPROCESSING : D3DCREATE_HARDWARE_VERTEXPROCESSING;
     const u32 behaviours[] = {D3DCREATE_PUREDEVICE | chosen, chosen, D3DCREATE_SOFTWARE_VERTEXPROCESSING};
     for (const u32 behaviour : behaviours) {
         if (FAILED(DxBindingGet()->CreateDevice(desc.adapter, desc.deviceType, context->devWindow, behaviour,
@@ -122,24 +123,24 @@ static bool TryCreate(DxDeviceContext * context, D3DPRESENT_PARAMETERS parameter
     return false;
 }
 
-//===== after the device has its new life =====
+//===== After creation or reset =====
 
-static void SetFirstStates(DxDeviceContext * context) {
+static void SetInitialStates(DxDeviceContext * context) {
     const D3DCOLORVALUE white = {1, 1, 1, 1}, none = {};
     const D3DMATERIAL9 material = {white, white, none, none, 0};
     const bool transform = context->desc.caps & DX_CAP_HARDWARE_TRANSFORM;
-    DxReport(context->device->SetRenderState(D3DRS_NORMALIZENORMALS, transform));
-    DxReport(context->device->SetRenderState(D3DRS_DITHERENABLE,
-                                             TextureBitsPerPixel(context->deviceMode.Format) == 16));
-    DxReport(context->device->SetRenderState(D3DRS_LOCALVIEWER, 0));
-    DxReport(context->device->SetMaterial(&material));
+    DxCheck(context->device->SetRenderState(D3DRS_NORMALIZENORMALS, transform));
+    DxCheck(context->device->SetRenderState(D3DRS_DITHERENABLE,
+                                            TextureBitsPerPixel(context->deviceMode.Format) == 16));
+    DxCheck(context->device->SetRenderState(D3DRS_LOCALVIEWER, 0));
+    DxCheck(context->device->SetMaterial(&material));
 }
 
-static void ReportOnce(const DxDeviceContext * context) {
+static void ReportAdapterOnce(const DxDeviceContext * context) {
     static bool s_reported;
     D3DADAPTER_IDENTIFIER9 identifier = {};
     if (std::exchange(s_reported, true)) return;
-    DxReport(DxBindingGet()->GetAdapterIdentifier(context->desc.adapter, &identifier));
+    DxCheck(DxBindingGet()->GetAdapterIdentifier(context->desc.adapter, &identifier));
     const u64 version = identifier.DriverVersion;
     char text[1024];
     StrPrintfA(text, ArrayLength(text),
@@ -153,7 +154,7 @@ static void ReportOnce(const DxDeviceContext * context) {
     ErrorReportSection("DirectX Device Info", text);
 }
 
-static void Announce(DxDeviceContext * context, bool created) {
+static void NotifyCore(DxDeviceContext * context, bool created) {
     DevicePublishCaps(context);
     if (!created) {
         OsInputPost({context->devWindow, OS_MSG_DEVICE_WAS_RESET, 0, 0});
@@ -161,7 +162,7 @@ static void Announce(DxDeviceContext * context, bool created) {
         return;
     }
     const DxDeviceDesc & desc = context->desc;
-    ReportOnce(context);
+    ReportAdapterOnce(context);
     SetMetricOfAllModes(context, GR_METRIC_VIDEO_MEMORY, desc.videoMemory);
     SetMetricOfAllModes(context, GR_METRIC_CLASS_VERTEX, desc.vertexClass);
     SetMetricOfAllModes(context, GR_METRIC_CLASS_PIXEL, desc.pixelClass);
@@ -176,10 +177,10 @@ static bool ResetOrCreate(DxDeviceContext * context) {
     const bool created = !context->device;
     D3DPRESENT_PARAMETERS parameters = ChoosePresentation(context);
     ImeSetSystemUi(parameters.Windowed);
-    const bool only16 = parameters.Windowed && context->desc.compatFlags & DX_COMPAT_WINDOWED_DEPTH_16;
+    const bool isDepth16Only = parameters.Windowed && context->desc.compatFlags & DX_COMPAT_WINDOWED_DEPTH_16;
     bool done = false;
     for (const D3DFORMAT depth : {D3DFMT_D24S8, D3DFMT_D16}) {
-        if (depth == D3DFMT_D24S8 && only16) continue;
+        if (depth == D3DFMT_D24S8 && isDepth16Only) continue;
         parameters.AutoDepthStencilFormat = depth;
         done = created ? TryCreate(context, parameters) : TryReset(context, parameters);
         if (done) break;
@@ -196,20 +197,20 @@ static bool ResetOrCreate(DxDeviceContext * context) {
     context->inScene = false;
     context->devRenderTarget = DDI_INVALID_ID;
     context->depthDisabled = false;
-    DxReport(context->device->GetDisplayMode(&context->deviceMode));
+    DxCheck(context->device->GetDisplayMode(&context->deviceMode));
     context->deviceMode.Format = parameters.BackBufferFormat;
-    SetFirstStates(context);
+    SetInitialStates(context);
     DrawSelectedReset(context);
     ShaderStateReset(context);
     TextureRecreate(context);
     WindowSetGamma(context);
-    Announce(context, created);
+    NotifyCore(context, created);
     return true;
 }
 
-//===== parameters =====
+//===== Settings =====
 
-static void TakeMode(DxDeviceContext * context) {
+static void ApplyMode(DxDeviceContext * context) {
     GrMode mode = GR_MODE_HIDDEN;
     g_ddi.deviceGetMode(context->index, &mode);
     if (mode == GR_MODE_WINDOWED && context->desc.compatFlags & DX_COMPAT_NO_WINDOWED)
@@ -221,9 +222,9 @@ static void TakeMode(DxDeviceContext * context) {
 
 static bool ApplyReset(DxDeviceContext * context, u32 dirty) {
     WindowSetStyle(context);
-    WindowPlace(context, dirty);
-    if (!ResetOrCreate(context)) return false;  // the size stays as asked, for the next try
-    if (DeviceHoldBackBuffer(context)) {
+    WindowUpdateRect(context, dirty);
+    if (!ResetOrCreate(context)) return false;  // keeps the requested size for the next attempt
+    if (DeviceAcquireBackBuffer(context)) {
         DeviceSetMetric(context, GR_METRIC_CX, context->backBufferDesc.Width, false);
         DeviceSetMetric(context, GR_METRIC_CY, context->backBufferDesc.Height, false);
     }
@@ -232,17 +233,17 @@ static bool ApplyReset(DxDeviceContext * context, u32 dirty) {
     return true;
 }
 
-// False when the window does not fit where it is now: it needs another size, and the picture with it.
+// False: the window's size must change as well, which requires a reset.
 static bool ApplyPosition(DxDeviceContext * context, u32 dirty) {
     const HostRect previous = context->windowRect;
-    WindowPlace(context, dirty);
+    WindowUpdateRect(context, dirty);
     const HostRect & rect = context->windowRect;
     if (rect.Width() != previous.Width() || rect.Height() != previous.Height()) return false;
     WindowMove(context, dirty);
     return true;
 }
 
-static void ApplyLater(DxDeviceContext * context, u32 dirty) {
+static void ApplyWithoutReset(DxDeviceContext * context, u32 dirty) {
     if (!context->device || context->devLost) return;
     if (dirty & (DDI_DIRTY_CLIP_PLANES | DDI_DIRTY_MODE | DDI_DIRTY_DIMS))
         DeviceApplyClipPlanes(context, DDI_INVALID_ID, nullptr);
@@ -251,21 +252,21 @@ static void ApplyLater(DxDeviceContext * context, u32 dirty) {
     if (dirty & (DDI_DIRTY_VIEWPORT | DDI_DIRTY_MODE | DDI_DIRTY_DIMS)) DeviceApplyViewport(context);
 }
 
-// Each mode has settings of its own. True when materials look different from now on.
+// Reads the settings of the current mode. True: materials must be compiled again.
 static bool ReadSettings(DxDeviceContext * context) {
     const u32 rate = DeviceGetMetric(context, GR_METRIC_FRAME_RATE_CAP);
     context->minFrameInterval = rate ? 1000 / rate : 0;
     const u32 level = DeviceGetMetric(context, GR_METRIC_SHADER_LEVEL, 3);
     const bool trilinear =
         DeviceGetMetric(context, GR_METRIC_MIP_LINEAR) && context->desc.caps & DX_CAP_MIP_LINEAR;
-    const bool differs = level != context->shaderLevel || trilinear != context->trilinear;
+    const bool needsNewShaders = level != context->shaderLevel || trilinear != context->trilinear;
     context->shaderLevel = level;
     context->trilinear = trilinear;
-    return differs;
+    return needsNewShaders;
 }
 
-static bool Update(DxDeviceContext * context, u32 dirty) {
-    TakeMode(context);
+static bool ApplyDirtySettings(DxDeviceContext * context, u32 dirty) {
+    ApplyMode(context);
     if (context->devMode == GR_MODE_WINDOWED || dirty & (DDI_DIRTY_MODE | DDI_DIRTY_PRESENTATION))
         WindowReadDesktop(context);
     if (dirty & DDI_DIRTY_TITLE) WindowSetTitle(context);
@@ -275,13 +276,14 @@ static bool Update(DxDeviceContext * context, u32 dirty) {
     const bool onlyMoves = dirty & DDI_DIRTY_WINDOW_POSITION && !(dirty & DIRTY_RESETS);
     if (onlyMoves && !ApplyPosition(context, dirty)) dirty |= DDI_DIRTY_DIMS;
     const bool isMinimized = HostWindowIsMinimized(context->devWindow);
-    if (isMinimized) context->windowUpdates |= dirty & DIRTY_RESETS;  // until the window is back
+    if (isMinimized)
+        context->deferredDirtyFlags |= dirty & DIRTY_RESETS;  // applied when the window is restored
     if (dirty & DIRTY_RESETS && !isMinimized) {
         if (!ApplyReset(context, dirty)) return false;
     } else if (dirty & DIRTY_SHADERS && context->device && !context->devLost) {
         ShaderStateReset(context);
     }
-    ApplyLater(context, dirty);
+    ApplyWithoutReset(context, dirty);
     TextureSetBias(context, DeviceGetMetric(context, GR_METRIC_TEXTURE_DETAIL));
     return true;
 }
@@ -293,9 +295,9 @@ DdiResult DeviceApplyParameters(DxDeviceContext * context, u32 dirty) {
     DeviceEndScene(context);
     const HostRect previous = HostWindowGetClient(context->devWindow);
     s_updating = true;
-    const bool done = Update(context, dirty | std::exchange(context->windowUpdates, 0));
+    const bool done = ApplyDirtySettings(context, dirty | std::exchange(context->deferredDirtyFlags, 0));
     s_updating = false;
-    if (done) WindowFollow(context, previous);
+    if (done) WindowSyncSize(context, previous);
     return done ? DDI_OK : DDI_NOT_APPLIED;
 }
 
@@ -306,11 +308,11 @@ DdiResult DeviceReset(DxDeviceContext * context) {
     return DDI_OK;
 }
 
-//===== life =====
+//===== Contexts =====
 
 DdiResult DeviceCreate(DxDeviceContext * context, u32 adapter) {
-    context->bound = DxBindingAcquire();
-    if (!context->bound) return DDI_NO_DIRECT3D;
+    context->hasBinding = DxBindingAcquire();
+    if (!context->hasBinding) return DDI_NO_DIRECT3D;
     if (!DxAdapterGetDesc(adapter, &context->desc)) return DDI_NO_DEVICE;
     if (!WindowCreate(context)) return DDI_NO_DEVICE;
     WindowCountVisible(1);
@@ -334,5 +336,5 @@ void DeviceDestroy(DxDeviceContext * context) {
     }
     if (context->devWindow) HostWindowDestroy(context->devWindow);
     s_updating = false;
-    if (context->bound) DxBindingRelease();
+    if (context->hasBinding) DxBindingRelease();
 }

@@ -1,32 +1,31 @@
-// dx9device.h - the life of a device, and its frames.
+// dx9device.h - devices: creation, settings, resets, and frames.
 //
 //     created (hidden window, no device) -> first DeviceApplyParameters -> drawing
-//     drawing -> lost (the desktop took the screen, or a reset failed) -> the next BeginScene -> drawing
+//     drawing -> lost (the desktop took over the screen, or a reset failed) -> next BeginScene -> drawing
 //
-// The core's settings arrive as a mask of what has changed; most changes end in a reset, which gives the
-// device its new size and every state its default. Whatever must not be held over a reset is released
-// before it and made again after it. An error inside the driver asks the core for a reset, by a message
-// that travels with the player's input.
+// The core sends a mask of changed settings. Most of them require a reset, which changes the size and sets all states
+// to their defaults. Resources in the default pool are released before a reset, and created again after it. After a
+// driver error, the core is asked for a reset by a message in the input queue.
 #pragma once
 #include "engine/gr/ddi.h"
 #include "host/device/device.h"
 
 struct DxDeviceContext;
 
-// Life (dx9device.cpp).
-DdiResult DeviceCreate(DxDeviceContext * context, u32 adapter);  // window and description; no device yet
+// Creation and settings (dx9device.cpp).
+DdiResult DeviceCreate(DxDeviceContext * context, u32 adapter);  // only the window, no Direct3D device yet
 void DeviceDestroy(DxDeviceContext * context);
 DdiResult DeviceApplyParameters(DxDeviceContext * context, u32 dirty);  // DDI_DIRTY_...
 DdiResult DeviceReset(DxDeviceContext * context);
 DdiResult DeviceDisableCaps(DxDeviceContext * context, const DdiCmdDisableCaps & command);
 void DevicePublishCaps(DxDeviceContext * context);
-bool DeviceIsUpdating();  // moves and sizes of the window are the back end's own doing
-// Of the current mode.
-void DeviceSetMetric(const DxDeviceContext * context, GrMetric metric, u32 value, bool byPlayer);
+bool DeviceIsUpdating();  // true: the back end itself is moving or resizing the window
+// In the current mode.
+void DeviceSetMetric(const DxDeviceContext * context, GrMetric metric, u32 value, bool raiseDirty);
 u32 DeviceGetMetric(const DxDeviceContext * context, GrMetric metric, u32 fallback = 0);
 
 // Frames (dx9frame.cpp).
-DdiResult DeviceBeginScene(DxDeviceContext * context);  // tries to bring a lost device back
+DdiResult DeviceBeginScene(DxDeviceContext * context);  // tries to restore a lost device
 void DeviceEndScene(DxDeviceContext * context);
 DdiResult DeviceClear(DxDeviceContext * context, const DdiCmdClear & command);
 DdiResult DeviceSetRenderTarget(DxDeviceContext * context, const DdiCmdRenderTarget & command);
@@ -34,11 +33,12 @@ DdiResult DeviceSetViewport(DxDeviceContext * context, const DdiCmdViewport & co
 void DeviceApplyViewport(DxDeviceContext * context);
 DdiResult DeviceEndFrame(DxDeviceContext * context, const DdiCmdEndFrame & command);
 DdiResult DeviceSetClipPlanes(DxDeviceContext * context, const DdiCmdClipPlanes & command);
-// Sends the planes, moved by the matrix (rows for row vectors) when there is one; state: whose matrix.
+// Sends the clip planes, transformed by `matrix` (for row vectors) unless it is null. state: id of the transform
+// state that the matrix belongs to.
 bool DeviceApplyClipPlanes(DxDeviceContext * context, u32 state, const GrMatrix4x4 * matrix);
-bool DeviceHoldBackBuffer(DxDeviceContext * context);     // and its depth surface
-void DeviceReleaseBackBuffer(DxDeviceContext * context);  // a reset must find nothing held
+bool DeviceAcquireBackBuffer(DxDeviceContext * context);  // and its depth surface; both stay referenced
+void DeviceReleaseBackBuffer(DxDeviceContext * context);  // required before a reset
 
-// Pictures out of the back buffer (dx9capture.cpp).
+// Copies of the back buffer (dx9capture.cpp).
 DdiResult DeviceCopyBackBuffer(DxDeviceContext * context, const DdiCmdCopyBackBuffer & command);
 DdiResult DeviceCaptureFrame(DxDeviceContext * context, const DdiCmdCaptureFrame & command);

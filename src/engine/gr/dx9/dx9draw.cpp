@@ -10,27 +10,27 @@ const u32 CHAIN_END = 0xFFFFFFFF;
 const u32 BINS = 4;
 
 struct DrawEntry {
-    const DdiCmdDraw * item;
-    const DdiCmdCollage * material;
+    const DdiCmdDraw * draw;
+    const DdiCmdCollage * collage;
     const DdiCmdShader * shader;
     DxGeometry geometry;
-    u32 next;  // in drawing order
+    u32 next;  // index of the next draw; CHAIN_END: none
 };
 
-static TArray<DrawEntry> s_entries;  // of the batch that is drawn; its memory stays
+static TArray<DrawEntry> s_entries;  // draws of the current batch
 static u32 s_head;
 
-//===== the chain =====
+//===== List of draws =====
 
-// Draws of one sequence number may change places: those of one vertex format come together. Three formats
-// have a bin each, all others share the last.
+// Groups draws with the same sequence number by vertex format, since they may be reordered. The first three formats
+// have their own bins, all others share the last one.
 struct Bins {
     struct {
         u32 format = 0;
         u32 first = CHAIN_END;
         u32 last = CHAIN_END;
     } bins[BINS];
-    u32 tail = CHAIN_END;  // of the chain so far
+    u32 tail = CHAIN_END;  // last draw in the list
 
     void Add(u32 index, u32 format) {
         u32 bin = 0;
@@ -53,9 +53,9 @@ struct Bins {
     }
 };
 
-static void AddDraw(DxDeviceContext * context, const DdiCmdDraw * draw, const DdiCmdCollage * material,
+static void AddDraw(DxDeviceContext * context, const DdiCmdDraw * draw, const DdiCmdCollage * collage,
                     const DdiCmdShader * shader, Bins * bins) {
-    DrawEntry entry = {draw, material, shader, {}, CHAIN_END};
+    DrawEntry entry = {draw, collage, shader, {}, CHAIN_END};
     if (draw->type == DDI_CMD_DRAW_DYNASET)
         BufferGetDynaset(context, *draw, &entry.geometry);
     else
@@ -66,13 +66,13 @@ static void AddDraw(DxDeviceContext * context, const DdiCmdDraw * draw, const Dd
 static void CountVertices() {
     u32 counts[2] = {};
     for (const DrawEntry & entry : s_entries)
-        counts[entry.geometry.worldSpace] += entry.geometry.vertices->count;
+        counts[entry.geometry.worldSpace] += entry.geometry.vertices->elementCount;
     if (counts[0]) g_ddi.perfAddCounter(GR_COUNTER_VERTICES_HARDWARE_TRANSFORM, counts[0]);
     if (counts[1]) g_ddi.perfAddCounter(GR_COUNTER_VERTICES_SOFTWARE_TRANSFORM, counts[1]);
 }
 
 static void BuildChain(DxDeviceContext * context, const DdiCmdBatch & batch) {
-    const DdiCmdCollage * material = nullptr;
+    const DdiCmdCollage * collage = nullptr;
     const DdiCmdShader * shader = nullptr;
     Bins bins;
     u32 sequence = 0;
@@ -84,29 +84,29 @@ static void BuildChain(DxDeviceContext * context, const DdiCmdBatch & batch) {
         if (!VERIFY(DdiRecordFits(record, left))) break;
         cursor += record->size;
         left -= record->size;
-        if (record->type == DDI_CMD_COLLAGE) material = DdiRecordAs<DdiCmdCollage>(record);
+        if (record->type == DDI_CMD_COLLAGE) collage = DdiRecordAs<DdiCmdCollage>(record);
         if (record->type == DDI_CMD_SHADER) shader = DdiRecordAs<DdiCmdShader>(record);
         if (record->type != DDI_CMD_DRAW_DYNASET && record->type != DDI_CMD_DRAW_GEOSET) continue;
         const DdiCmdDraw * draw = DdiRecordAs<DdiCmdDraw>(record);
-        if (!draw || !VERIFY(material && shader)) continue;
+        if (!draw || !VERIFY(collage && shader)) continue;
         if (!VERIFY(draw->constantCount <= (record->size - sizeof(DdiCmdDraw)) / sizeof(DdiConstant)))
             continue;
         if (draw->sequence != sequence) bins.Flush();
         sequence = draw->sequence;
-        AddDraw(context, draw, material, shader, &bins);
+        AddDraw(context, draw, collage, shader, &bins);
     }
     bins.Flush();
     CountVertices();
 }
 
-//===== one batch =====
+//===== Batches =====
 
-// What holds for the batch, and for the draw that is being prepared.
+// Draws the list of a batch. The members describe the current pass and draw.
 class Batch {
 public:
     explicit Batch(DxDeviceContext * context)
         : m_context(context), m_selected(context->selected), m_device(context->device) {
-        const u64 cycle = 288'000'000'000;  // eight hours: a float counts them well
+        const u64 cycle = 288'000'000'000;  // eight hours in 100 ns; more would be too imprecise as a float
         const f32 seconds = static_cast<f32>(ExeTimeGetUtc() % cycle) / 10'000'000;
         for (f32 & value : m_time) value = seconds;
     }
@@ -114,19 +114,19 @@ public:
     void Finish();
 
 private:
-    bool Stopped() const { return m_context->resetPending || m_context->devLost; }
+    bool IsStopped() const { return m_context->resetPending || m_context->devLost; }
     u32 DrawRun(u32 index, const DxPass & pass);
     void DrawItem(const DrawEntry & entry);
 
-    bool SelectKind(const DrawEntry & entry);
-    void LoadValues(const DrawEntry & entry);
+    bool SelectDrawStates(const DrawEntry & entry);
+    void LoadDrawConstants(const DrawEntry & entry);
     void SelectTextures(const DrawEntry & entry);
     void SelectLights(const DrawEntry & entry);
     void SelectColors(const DrawEntry & entry);
     void SelectFog(u32 drawFlags);
     void SelectDepth(const DrawEntry & entry);
     void SelectTransform(u32 state);
-    void FoldClipPlane();
+    void SetObliqueNearPlane();
 
     void LoadConstants(const DrawEntry & entry, const DrawEntry * loaded);
     const f32 * LightConstant(u32 index) const;
@@ -134,11 +134,11 @@ private:
     const f32 * MaterialConstant(const DrawEntry & entry, u32 index) const;
     void LoadMatrix(const DrawEntry & entry, const DxConstantRegister & constant);
     void LoadBones(const DrawEntry & entry, const DxConstantRegister & constant);
-    void FetchGroups(const DrawEntry & entry);
+    void FetchGroupMatrices(const DrawEntry & entry);
     void LoadTexTransform(const DrawEntry & entry, const DxConstantRegister & constant);
     void LoadPixelConstants(const DrawEntry & entry);
     void LoadPerturbation(const DrawEntry & entry);
-    void SetRender(u32 * held, u32 state, u32 value);
+    void UpdateRenderState(u32 * cached, u32 state, u32 value);
 
     DxDeviceContext * m_context;
     DxSelected & m_selected;
@@ -147,27 +147,28 @@ private:
 
     const DxPass * m_pass = nullptr;
     u32 m_passIndex = 0;
-    const DdiCmdCollage * m_material = nullptr;  // whose textures are bound for this pass
-    DxTexture * m_watched = nullptr;             // among them
+    const DdiCmdCollage * m_boundCollage = nullptr;  // its textures are bound for this pass
+    DxTexture * m_queriedTexture = nullptr;          // bound texture with an occlusion query
 
-    // Within a pass, this alone decides on lights, vertex program, fog and depth; neighbours mostly share it.
-    struct Kind {
+    // Within a pass, lights, vertex program, fog and depth states only depend on this key. Consecutive draws often
+    // have the same one.
+    struct DrawStateKey {
         u32 flags, format, lightMask;
-        bool operator==(const Kind &) const = default;
+        bool operator==(const DrawStateKey &) const = default;
     };
-    Kind m_kind = {};
-    const DxVertexShader * m_program = nullptr;  // null: no kind is selected
-    const DrawEntry * m_loaded = nullptr;        // of this kind, whose values the device holds
+    DrawStateKey m_stateKey = {};
+    const DxVertexShader * m_vertexShader = nullptr;  // null: m_stateKey is not valid
+    const DrawEntry * m_loadedDraw = nullptr;         // draw with this key whose constants the device has
 
-    u32 m_dirLights[DX_MAX_LIGHTS];  // slots
+    u32 m_dirLights[DX_MAX_LIGHTS];  // light slots
     u32 m_omniLights[DX_MAX_LIGHTS];
     u32 m_dirCount = 0;
     u32 m_omniCount = 0;
     f32 m_ambientSum[4] = {};
 
-    u32 m_argb = 0;  // the draw's own colour
+    u32 m_colorArgb = 0;  // DdiCmdDraw::color; m_color is the same as floats
     f32 m_color[4] = {};
-    const GrMatrix3x4 * m_groups = nullptr;
+    const GrMatrix3x4 * m_groupMatrices = nullptr;
     u32 m_groupCount = 0;
 
     u32 m_drawCalls = 0;
@@ -178,17 +179,17 @@ private:
 static const f32 ZERO[4] = {};
 static const GrMatrix3x4 IDENTITY = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};
 
-static bool SameShader(const DdiCmdShader * a, const DdiCmdShader * b) {
+static bool IsSameShader(const DdiCmdShader * a, const DdiCmdShader * b) {
     return a == b || (a->shader == b->shader && a->flags == b->flags);
 }
 
-// Gives the first entry behind the run.
+// Draws all consecutive entries with the same shader. Returns the first entry after them.
 u32 Batch::DrawRun(u32 index, const DxPass & pass) {
     const DdiCmdShader * shader = s_entries[index].shader;
     m_pass = &pass;
-    m_material = nullptr;
-    m_program = nullptr;
-    while (index != CHAIN_END && SameShader(s_entries[index].shader, shader) && !Stopped()) {
+    m_boundCollage = nullptr;
+    m_vertexShader = nullptr;
+    while (index != CHAIN_END && IsSameShader(s_entries[index].shader, shader) && !IsStopped()) {
         DrawItem(s_entries[index]);
         index = s_entries[index].next;
     }
@@ -196,16 +197,16 @@ u32 Batch::DrawRun(u32 index, const DxPass & pass) {
 }
 
 void Batch::Draw() {
-    for (u32 run = s_head; run != CHAIN_END && !Stopped();) {
+    for (u32 run = s_head; run != CHAIN_END && !IsStopped();) {
         const DdiCmdShader * shader = s_entries[run].shader;
-        u32 behind = s_entries[run].next;  // when there is no pass
+        u32 nextRun = s_entries[run].next;  // if the shader has no passes
         bool lastPass = false;
-        for (m_passIndex = 0; !lastPass && !Stopped(); m_passIndex++) {
+        for (m_passIndex = 0; !lastPass && !IsStopped(); m_passIndex++) {
             const DxPass * pass = ShaderBeginPass(m_context, shader->shader, m_passIndex, &lastPass);
             if (!pass) break;
-            behind = DrawRun(run, *pass);
+            nextRun = DrawRun(run, *pass);
         }
-        run = behind;
+        run = nextRun;
     }
 }
 
@@ -216,9 +217,9 @@ void Batch::Finish() {
 }
 
 void DrawUnbind(DxDeviceContext * context) {
-    if (!std::exchange(context->drawIsBound, false) || !context->device) return;
-    DxReport(context->device->SetStreamSource(nullptr, 0, 0));
-    DxReport(context->device->SetIndices(nullptr));
+    if (!std::exchange(context->isDrawStateBound, false) || !context->device) return;
+    DxCheck(context->device->SetStreamSource(nullptr, 0, 0));
+    DxCheck(context->device->SetIndices(nullptr));
     context->selected.vertexBuffer = nullptr;
     context->selected.indexBuffer = nullptr;
     TextureUnbindAll(context);
@@ -236,7 +237,7 @@ DdiResult DrawBatchExecute(DxDeviceContext * context, const DdiCmdBatch & batch)
     BuildChain(context, batch);
     if (s_head != CHAIN_END && !context->resetPending) {
         Batch run(context);
-        context->drawIsBound = true;
+        context->isDrawStateBound = true;
         run.Draw();
         run.Finish();
     }
@@ -244,56 +245,56 @@ DdiResult DrawBatchExecute(DxDeviceContext * context, const DdiCmdBatch & batch)
     return context->resetPending ? DDI_DRIVER_ERROR : DDI_OK;
 }
 
-//===== one draw =====
+//===== Draws =====
 
-// Whether two draws of one kind give their programs the same constants.
-static bool SameValues(const DrawEntry & a, const DrawEntry & b) {
-    const DdiCmdDraw &x = *a.item, &y = *b.item;
+// Whether two draws with the same state key have the same shader constants.
+static bool HaveSameConstants(const DrawEntry & a, const DrawEntry & b) {
+    const DdiCmdDraw &x = *a.draw, &y = *b.draw;
     return x.model == y.model && x.submodel == y.submodel && x.state == y.state && x.color == y.color &&
            !x.constantCount && !y.constantCount && a.geometry.worldSpace == b.geometry.worldSpace;
 }
 
 void Batch::DrawItem(const DrawEntry & entry) {
     const DxGeometry & geometry = entry.geometry;
-    if (entry.material != m_material) SelectTextures(entry);
-    if (!SelectKind(entry)) return;
-    if (!m_loaded || !SameValues(*m_loaded, entry)) LoadValues(entry);
+    if (entry.collage != m_boundCollage) SelectTextures(entry);
+    if (!SelectDrawStates(entry)) return;
+    if (!m_loadedDraw || !HaveSameConstants(*m_loadedDraw, entry)) LoadDrawConstants(entry);
 
     BufferSelectVertices(m_context, geometry.vertices);
-    const bool asks = m_watched && TextureBeginQuestion(m_watched);
-    const u32 first = geometry.vertices->first;
+    const bool isQueryActive = m_queriedTexture && TextureBeginQuery(m_queriedTexture);
+    const u32 first = geometry.vertices->firstElement;
     HRESULT result = D3D_OK;
     if (geometry.indices) {
         BufferSelectIndices(m_context, geometry.indices);
         result = m_device->DrawIndexedPrimitive(D3DPT_TRIANGLELIST, static_cast<i32>(first), 0,
-                                                geometry.vertexCount, geometry.indices->first,
-                                                geometry.indices->count / 3);
+                                                geometry.vertexCount, geometry.indices->firstElement,
+                                                geometry.indices->elementCount / 3);
     } else {
-        result = m_device->DrawPrimitive(D3DPT_TRIANGLELIST, first, geometry.vertices->count / 3);
+        result = m_device->DrawPrimitive(D3DPT_TRIANGLELIST, first, geometry.vertices->elementCount / 3);
     }
-    if (asks) DxReport(m_watched->query->Issue(D3DISSUE_END));
+    if (isQueryActive) DxCheck(m_queriedTexture->query->Issue(D3DISSUE_END));
     if (result == D3DERR_DRIVERINTERNALERROR) m_context->resetPending = true;
     m_drawCalls++;
 }
 
-// False: the device has no program for it.
-bool Batch::SelectKind(const DrawEntry & entry) {
-    const Kind kind = {entry.item->flags, entry.geometry.vertices->fvf, entry.item->lightMask};
-    if (m_program && kind == m_kind) return true;
-    m_kind = kind;
-    m_loaded = nullptr;
+// False: the device has no vertex program for this draw.
+bool Batch::SelectDrawStates(const DrawEntry & entry) {
+    const DrawStateKey key = {entry.draw->flags, entry.geometry.vertices->fvf, entry.draw->lightMask};
+    if (m_vertexShader && key == m_stateKey) return true;
+    m_stateKey = key;
+    m_loadedDraw = nullptr;
     SelectLights(entry);
-    m_program = ShaderApplyForDraw(m_context, *m_pass, {kind.flags, kind.format, m_dirCount, m_omniCount});
-    if (!m_program) return false;
-    SelectFog(kind.flags);
+    m_vertexShader = ShaderApplyForDraw(m_context, *m_pass, {key.flags, key.format, m_dirCount, m_omniCount});
+    if (!m_vertexShader) return false;
+    SelectFog(key.flags);
     SelectDepth(entry);
     return true;
 }
 
-void Batch::LoadValues(const DrawEntry & entry) {
-    const DrawEntry * const loaded = std::exchange(m_loaded, &entry);
+void Batch::LoadDrawConstants(const DrawEntry & entry) {
+    const DrawEntry * const loaded = std::exchange(m_loadedDraw, &entry);
     SelectColors(entry);
-    if (entry.item->state != m_selected.transformId) SelectTransform(entry.item->state);
+    if (entry.draw->state != m_selected.transformId) SelectTransform(entry.draw->state);
     LoadConstants(entry, loaded);
     if (m_pass->pixelConstants) LoadPixelConstants(entry);
     if (m_pass->flags & DX_PASS_PERTURBATION) LoadPerturbation(entry);
@@ -303,23 +304,24 @@ void Batch::SelectTextures(const DrawEntry & entry) {
     u32 count = 0;
     const u32 * textures = nullptr;
     u32 ids[SHADER_MAX_STAGES];
-    if (!g_ddi.collageGetTextures(entry.material->collage, &count, &textures)) count = 0;
+    if (!g_ddi.collageGetTextures(entry.collage->collage, &count, &textures)) count = 0;
     for (u32 i = 0; i < m_pass->samplerCount; i++) {
         const u32 layer = m_pass->layers[i];
-        ids[i] = layer < count ? textures[layer] : DDI_INVALID_ID;  // a file may name any
+        ids[i] = layer < count ? textures[layer] : DDI_INVALID_ID;  // indices from files may be invalid
     }
-    TextureBind(m_context, m_pass->samplerCount, ids, entry.material->nearestDepth);
-    m_material = entry.material;
-    m_watched = TextureFindWatched(m_context);
+    TextureBind(m_context, m_pass->samplerCount, ids, entry.collage->nearestDepth);
+    m_boundCollage = entry.collage;
+    m_queriedTexture = TextureFindWithQuery(m_context);
     m_materialPasses++;
     m_materials += !m_passIndex;
 }
 
-// The slots of the draw's mask, from the highest. All of them light the surroundings.
+// Selects the lights in the draw's mask, from the highest slot down. All of them contribute ambient light, even those
+// above DX_MAX_LIGHTS.
 void Batch::SelectLights(const DrawEntry & entry) {
     const bool lit = entry.shader->flags & GR_SHADER_LIT && !(entry.geometry.vertices->fvf & D3DFVF_DIFFUSE);
-    const u32 mask = lit ? entry.item->lightMask : 0;
-    const bool directional = !(entry.item->flags & GR_MATERIAL_NO_DIRECTIONAL_LIGHT);
+    const u32 mask = lit ? entry.draw->lightMask : 0;
+    const bool directional = !(entry.draw->flags & GR_MATERIAL_NO_DIRECTIONAL_LIGHT);
     m_dirCount = m_omniCount = 0;
     MemZero(m_ambientSum, sizeof(m_ambientSum));
     for (u32 left = mask; left;) {
@@ -335,30 +337,32 @@ void Batch::SelectLights(const DrawEntry & entry) {
     }
 }
 
-//===== states =====
+//===== Render states =====
 
-static void SetHeld(DxDeviceContext * context, u32 * held, u32 state, u32 value) {
-    if (*held == value) return;
-    *held = value;
-    DxReport(context->device->SetRenderState(state, value));
+static void SetCachedRenderState(DxDeviceContext * context, u32 * cached, u32 state, u32 value) {
+    if (*cached == value) return;
+    *cached = value;
+    DxCheck(context->device->SetRenderState(state, value));
 }
 
-void Batch::SetRender(u32 * held, u32 state, u32 value) { SetHeld(m_context, held, state, value); }
+void Batch::UpdateRenderState(u32 * cached, u32 state, u32 value) {
+    SetCachedRenderState(m_context, cached, state, value);
+}
 
 void Batch::SelectColors(const DrawEntry & entry) {
-    const u32 color = entry.item->color;
+    const u32 color = entry.draw->color;
     const u32 flags = entry.shader->flags;
     const u32 all = 15, alpha = 8;
-    SetRender(&m_selected.colorWriteMask, D3DRS_COLORWRITEENABLE,
-              m_pass->flags & DX_PASS_NO_COLOR     ? 0
-              : m_pass->flags & DX_PASS_ALPHA_ONLY ? alpha
-                                                   : all);
+    UpdateRenderState(&m_selected.colorWriteMask, D3DRS_COLORWRITEENABLE,
+                      m_pass->flags & DX_PASS_NO_COLOR     ? 0
+                      : m_pass->flags & DX_PASS_ALPHA_ONLY ? alpha
+                                                           : all);
     if (flags & GR_SHADER_DXTL)
-        SetRender(&m_selected.textureFactor, D3DRS_TEXTUREFACTOR, 0);
+        UpdateRenderState(&m_selected.textureFactor, D3DRS_TEXTUREFACTOR, 0);
     else if (flags & GR_SHADER_USES_CONSTANT)
-        SetRender(&m_selected.textureFactor, D3DRS_TEXTUREFACTOR, color);
-    if (color == m_argb) return;
-    m_argb = color;
+        UpdateRenderState(&m_selected.textureFactor, D3DRS_TEXTUREFACTOR, color);
+    if (color == m_colorArgb) return;
+    m_colorArgb = color;
     for (u32 i = 0; i < 4; i++)
         m_color[i] = static_cast<f32>(color >> (i < 3 ? 16 - 8 * i : 24) & 0xFF) / 255;
 }
@@ -370,15 +374,15 @@ void Batch::SelectFog(u32 drawFlags) {
     if (!changed) return;
     m_selected.fogFlags = flags;
     if (changed & GR_MATERIAL_NO_FOG)
-        DxReport(m_device->SetRenderState(D3DRS_FOGENABLE, !(flags & GR_MATERIAL_NO_FOG)));
+        DxCheck(m_device->SetRenderState(D3DRS_FOGENABLE, !(flags & GR_MATERIAL_NO_FOG)));
     if (changed & GR_MATERIAL_NO_MULTISAMPLE && m_context->multiSampleType)
-        DxReport(m_device->SetRenderState(D3DRS_MULTISAMPLEANTIALIAS, !(flags & GR_MATERIAL_NO_MULTISAMPLE)));
+        DxCheck(m_device->SetRenderState(D3DRS_MULTISAMPLEANTIALIAS, !(flags & GR_MATERIAL_NO_MULTISAMPLE)));
 }
 
-// A later pass meets exactly the pixels of the first. What shines through others leaves no depth behind,
-// unless it is drawn in order without having its triangles sorted.
+// Later passes must draw exactly the pixels of the first, so they test for equal depth. Translucent materials write
+// no depth, unless they depend on the draw order and their triangles are not sorted.
 void Batch::SelectDepth(const DrawEntry & entry) {
-    const u32 drawFlags = entry.item->flags, shaderFlags = entry.shader->flags, passFlags = m_pass->flags;
+    const u32 drawFlags = entry.draw->flags, shaderFlags = entry.shader->flags, passFlags = m_pass->flags;
     u32 func =
         m_passIndex && !(passFlags & DX_PASS_DEPTH_LESS_EQUAL || drawFlags & GR_MATERIAL_NO_DEPTH_WRITE)
             ? D3DCMP_EQUAL
@@ -390,22 +394,22 @@ void Batch::SelectDepth(const DrawEntry & entry) {
         !m_context->depthDisabled && !(shaderFlags & (GR_SHADER_STENCIL_MASK | GR_SHADER_NO_DEPTH_WRITE)) &&
         (!(shaderFlags & GR_SHADER_TRANSLUCENT) || ordered) && !(passFlags & DX_PASS_NO_DEPTH_WRITE);
     const bool test = !(shaderFlags & GR_SHADER_NO_DEPTH_TEST || passFlags & DX_PASS_NO_DEPTH_TEST);
-    SetRender(&m_selected.zFunc, D3DRS_ZFUNC, func);
-    SetRender(&m_selected.zWrite, D3DRS_ZWRITEENABLE, write);
-    SetRender(&m_selected.zEnable, D3DRS_ZENABLE, test);
+    UpdateRenderState(&m_selected.zFunc, D3DRS_ZFUNC, func);
+    UpdateRenderState(&m_selected.zWrite, D3DRS_ZWRITEENABLE, write);
+    UpdateRenderState(&m_selected.zEnable, D3DRS_ZENABLE, test);
 
     const f32 bias =
         shaderFlags & GR_SHADER_WIREFRAME && m_passIndex ? -static_cast<f32>(m_passIndex) / 65535 : 0;
     if (bias == m_selected.depthBias) return;
     m_selected.depthBias = bias;
-    DxReport(m_device->SetRenderState(D3DRS_DEPTHBIAS, std::bit_cast<u32>(bias)));
+    DxCheck(m_device->SetRenderState(D3DRS_DEPTHBIAS, std::bit_cast<u32>(bias)));
 }
 
-//===== transforms =====
+//===== Transforms =====
 
-// Only what lies on the plane's positive side is drawn: the plane takes the place of the near one.
-void Batch::FoldClipPlane() {
-    const f32 scale = 0.25f;  // keeps high points near the eye before the far plane
+// Oblique near-plane clipping: replaces the near plane by the clip plane, so that only its positive side is drawn.
+void Batch::SetObliqueNearPlane() {
+    const f32 scale = 0.25f;  // prevents high points near the eye from exceeding the far plane
     const DxMatrix inverse = DxMatrixInverse(DxMatrixMul(m_selected.projection, m_selected.view));
     const GrFloat4 & plane = m_context->clipPlanes[0];
     DxMatrix fold = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 1}}};
@@ -424,18 +428,18 @@ void Batch::SelectTransform(u32 state) {
     const f32 camera[4] = {eye.x, eye.y, eye.z, 1};
     MemCopy(m_selected.cameraPosition, camera, sizeof(camera));
 
-    const bool clips = !m_context->clipPlanes.IsEmpty();
-    const bool folds = clips && m_context->desc.compatFlags & DX_COMPAT_NO_CLIP_PLANES;
-    if (folds && VERIFY(m_context->clipPlanes.Count() == 1)) FoldClipPlane();
+    const bool hasClipPlanes = !m_context->clipPlanes.IsEmpty();
+    const bool usesObliqueNearPlane = hasClipPlanes && m_context->desc.compatFlags & DX_COMPAT_NO_CLIP_PLANES;
+    if (usesObliqueNearPlane && VERIFY(m_context->clipPlanes.Count() == 1)) SetObliqueNearPlane();
     m_selected.viewProj = DxMatrixMul(m_selected.projection, m_selected.view);
-    if (!clips || folds || m_context->clipState == state) return;
+    if (!hasClipPlanes || usesObliqueNearPlane || m_context->clipTransformId == state) return;
     const DxMatrix inverse = DxMatrixInverse(m_selected.viewProj);
     GrMatrix4x4 rows;
     MemCopy(rows.m, inverse.m, sizeof(rows.m));
     DeviceApplyClipPlanes(m_context, state, &rows);
 }
 
-//===== constants =====
+//===== Shader constants =====
 
 const f32 * Batch::LightConstant(u32 index) const {
     const u32 light = (index - DX_CONST_LIGHT_DIR_DIFFUSE) % 8;
@@ -443,7 +447,7 @@ const f32 * Batch::LightConstant(u32 index) const {
     const bool omni = index >= DX_CONST_LIGHT_PT_DIFFUSE;
     if (light >= (omni ? m_omniCount : m_dirCount)) return ZERO;
     const DxLight & slot = m_context->lights[omni ? m_omniLights[light] : m_dirLights[light]];
-    return row % 2 ? slot.place : slot.color;
+    return row % 2 ? slot.positionOrDirection : slot.color;
 }
 
 const f32 * Batch::VectorConstant(u32 index) const {
@@ -459,30 +463,33 @@ const f32 * Batch::VectorConstant(u32 index) const {
     }
 }
 
-// The draw's own value, else the device's, else null.
+// Returns the value of the draw, else that of the device, else null.
 const f32 * Batch::MaterialConstant(const DrawEntry & entry, u32 index) const {
-    const DdiConstant * begin = entry.item->Constants();
-    const DdiConstant * end = begin + entry.item->constantCount;
-    const DdiConstant * own = std::partition_point(
+    const DdiConstant * begin = entry.draw->Constants();
+    const DdiConstant * end = begin + entry.draw->constantCount;
+    const DdiConstant * ownValue = std::partition_point(
         begin, end, [=](const DdiConstant & constant) { return constant.index < index; });
-    if (own != end && own->index == index) return own->value;
+    if (ownValue != end && ownValue->index == index) return ownValue->value;
     u32 count = 0;
     const GrFloat4 * values = g_ddi.deviceGetConstants(m_context->index, &count);
     return index < count ? values[index].v : nullptr;
 }
 
-static bool IsOfScene(u32 index) {
+static bool IsSceneConstant(u32 index) {
     return (index >= DX_CONST_LIGHT_AMBIENT && index < DX_CONST_TEX_TRANS) ||
            (index >= DX_CONST_TIME && index <= DX_CONST_HAZE_PARAMS);
 }
-static bool IsOfCamera(u32 index) { return index <= DX_CONST_VIEW_PROJ || index == DX_CONST_CAMERA_POSITION; }
+static bool IsCameraConstant(u32 index) {
+    return index <= DX_CONST_VIEW_PROJ || index == DX_CONST_CAMERA_POSITION;
+}
 
-// loaded: the draw of the same kind before this one, which has left there what both share; or null.
+// loaded: the previous draw with the same state key, whose scene constants are still valid; null: none.
 void Batch::LoadConstants(const DrawEntry & entry, const DrawEntry * loaded) {
-    const bool hasScene = loaded, hasCamera = loaded && loaded->item->state == entry.item->state;
-    m_groups = nullptr;
-    for (const DxConstantRegister & constant : m_program->constants) {
-        if ((hasScene && IsOfScene(constant.index)) || (hasCamera && IsOfCamera(constant.index))) continue;
+    const bool hasScene = loaded, hasCamera = loaded && loaded->draw->state == entry.draw->state;
+    m_groupMatrices = nullptr;
+    for (const DxConstantRegister & constant : m_vertexShader->constants) {
+        if ((hasScene && IsSceneConstant(constant.index)) || (hasCamera && IsCameraConstant(constant.index)))
+            continue;
         if (constant.index < DX_CONST_LIGHT_AMBIENT)
             LoadMatrix(entry, constant);
         else if (constant.index == DX_CONST_BONES)
@@ -498,34 +505,34 @@ void Batch::LoadConstants(const DrawEntry & entry, const DrawEntry * loaded) {
 
 void Batch::LoadMatrix(const DrawEntry & entry, const DxConstantRegister & constant) {
     const u32 count = std::min(constant.Count(), 4u);
-    const DxMatrix * fixed = constant.index == DX_CONST_VIEW         ? &m_selected.view
-                             : constant.index == DX_CONST_PROJECTION ? &m_selected.projection
-                             : constant.index == DX_CONST_VIEW_PROJ  ? &m_selected.viewProj
-                                                                     : nullptr;
-    if (fixed) return SetVsConstants(m_context, constant.First(), fixed->m[0], count);
-    if (!m_groups) FetchGroups(entry);
-    static const DxMatrix UNIT = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
-    const DxMatrix & behind = constant.index == DX_CONST_WORLD        ? UNIT
-                              : constant.index == DX_CONST_WORLD_VIEW ? m_selected.view
-                                                                      : m_selected.viewProj;
-    const DxMatrix matrix = DxMatrixMulAffine(behind, m_groups[0].m);
+    const DxMatrix * sceneMatrix = constant.index == DX_CONST_VIEW         ? &m_selected.view
+                                   : constant.index == DX_CONST_PROJECTION ? &m_selected.projection
+                                   : constant.index == DX_CONST_VIEW_PROJ  ? &m_selected.viewProj
+                                                                           : nullptr;
+    if (sceneMatrix) return SetVsConstants(m_context, constant.First(), sceneMatrix->m[0], count);
+    if (!m_groupMatrices) FetchGroupMatrices(entry);
+    static const DxMatrix IDENTITY_4X4 = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
+    const DxMatrix & afterWorld = constant.index == DX_CONST_WORLD        ? IDENTITY_4X4
+                                  : constant.index == DX_CONST_WORLD_VIEW ? m_selected.view
+                                                                          : m_selected.viewProj;
+    const DxMatrix matrix = DxMatrixMulAffine(afterWorld, m_groupMatrices[0].m);
     SetVsConstants(m_context, constant.First(), matrix.m[0], count);
 }
 
 void Batch::LoadBones(const DrawEntry & entry, const DxConstantRegister & constant) {
-    if (!m_groups) FetchGroups(entry);
-    const u32 room =
+    if (!m_groupMatrices) FetchGroupMatrices(entry);
+    const u32 maxMatrices =
         (m_context->desc.vertexConstants - std::min(constant.First(), m_context->desc.vertexConstants)) / 3;
-    const u32 count = std::min(m_groupCount, room);
-    if (count) SetVsConstants(m_context, constant.First(), m_groups[0].m[0], count * 3);
+    const u32 count = std::min(m_groupCount, maxMatrices);
+    if (count) SetVsConstants(m_context, constant.First(), m_groupMatrices[0].m[0], count * 3);
 }
 
-void Batch::FetchGroups(const DrawEntry & entry) {
-    m_groups = nullptr;
+void Batch::FetchGroupMatrices(const DrawEntry & entry) {
+    m_groupMatrices = nullptr;
     if (!entry.geometry.worldSpace)
-        m_groups = g_ddi.getGroupMatrices3x4(entry.item->model, entry.item->submodel, &m_groupCount);
-    if (m_groups && VERIFY(m_groupCount)) return;
-    m_groups = &IDENTITY;
+        m_groupMatrices = g_ddi.getGroupMatrices3x4(entry.draw->model, entry.draw->submodel, &m_groupCount);
+    if (m_groupMatrices && VERIFY(m_groupCount)) return;
+    m_groupMatrices = &IDENTITY;
     m_groupCount = 1;
 }
 
@@ -534,22 +541,22 @@ void Batch::LoadTexTransform(const DrawEntry & entry, const DxConstantRegister &
     if (stage >= m_pass->coordCount || m_pass->transforms[stage] == DDI_INVALID_ID) return;
     const u32 full = m_pass->coords[stage] & VS_TEX_MATRIX_3D;
     const GrMatrix4x4 * matrix =
-        g_ddi.getTexTransformMatrices(entry.item->model, 1, &m_pass->transforms[stage], &full);
+        g_ddi.getTexTransformMatrices(entry.draw->model, 1, &m_pass->transforms[stage], &full);
     if (!matrix) return;
     const DxMatrix columns = DxMatrixFromRows(*matrix);
     SetVsConstants(m_context, constant.First(), columns.m[0], std::min(constant.Count(), 4u));
 }
 
-// For whoever writes materials. Once a constant: the log has room for other things too.
-static void ReportMissing(u32 constant, u32 model) {
+// Helps authors of materials. Each constant is only logged once.
+static void ReportMissingConstant(u32 constant, u32 model) {
     static TArray<u8> s_reported;
-    u8 * reported = DxSlot(&s_reported, constant);
+    u8 * reported = DxGetSlot(&s_reported, constant);
     if (!reported || std::exchange(*reported, u8{1})) return;
     LogMsg(LOG_INFO, "Shader constant %u (\"%s\") has not been set (model=0x%x).", constant,
            g_ddi.materialConstantGetName(constant), g_ddi.modelGetTag(model));
 }
 
-// Pixel programs know a few scene values, and the material's own.
+// Pixel programs can read a few scene constants, and all material constants.
 void Batch::LoadPixelConstants(const DrawEntry & entry) {
     for (const DxConstantRegister & constant : *m_pass->pixelConstants) {
         const f32 * value = nullptr;
@@ -562,7 +569,7 @@ void Batch::LoadPixelConstants(const DrawEntry & entry) {
         default:
             if (constant.index < DX_CONSTS) continue;
             value = MaterialConstant(entry, constant.index - DX_CONSTS);
-            if (!value) ReportMissing(constant.index - DX_CONSTS, entry.item->model);
+            if (!value) ReportMissingConstant(constant.index - DX_CONSTS, entry.draw->model);
         }
         SetPsConstant(m_context, constant.First(), value ? value : ZERO);
     }
@@ -572,7 +579,7 @@ void Batch::LoadPerturbation(const DrawEntry & entry) {
     for (u32 stage = 0; stage < m_pass->coordCount; stage++) {
         const u32 transform = m_pass->transforms[stage];
         if (transform == DDI_INVALID_ID || !(transform & DX_TEX_TRANSFORM_PERTURBS)) continue;
-        const GrFloat4 * matrix = g_ddi.getTexTransforms2x2(entry.item->model, 1, &transform);
+        const GrFloat4 * matrix = g_ddi.getTexTransforms2x2(entry.draw->model, 1, &transform);
         if (!matrix) continue;
         for (u32 i = 0; i < 4; i++) {
             VERIFY(std::abs(matrix->v[i]) <= 1.0f);
@@ -581,7 +588,7 @@ void Batch::LoadPerturbation(const DrawEntry & entry) {
     }
 }
 
-//===== what the device holds =====
+//===== Cached device state =====
 
 void DrawSelectedReset(DxDeviceContext * context) {
     context->selected = {};
@@ -596,11 +603,11 @@ void DrawSelectedReset(DxDeviceContext * context) {
 
 void DrawPlainState(DxDeviceContext * context) {
     DxSelected & selected = context->selected;
-    SetHeld(context, &selected.colorWriteMask, D3DRS_COLORWRITEENABLE, 15);
-    SetHeld(context, &selected.zEnable, D3DRS_ZENABLE, 0);
+    SetCachedRenderState(context, &selected.colorWriteMask, D3DRS_COLORWRITEENABLE, 15);
+    SetCachedRenderState(context, &selected.zEnable, D3DRS_ZENABLE, 0);
     if (selected.fogFlags & GR_MATERIAL_NO_FOG) return;
     selected.fogFlags |= GR_MATERIAL_NO_FOG;
-    DxReport(context->device->SetRenderState(D3DRS_FOGENABLE, 0));
+    DxCheck(context->device->SetRenderState(D3DRS_FOGENABLE, 0));
 }
 
 void DrawForgetVertexFormat(DxDeviceContext * context) { context->selected.vertexFormat = 0; }
@@ -611,7 +618,7 @@ static IDirect3DVertexDeclaration9 * GetDeclaration(DxDeviceContext * context, u
     D3DVERTEXELEMENT9 elements[DX_FVF_MAX_ELEMENTS];
     DxDeclaration made = {fvf, nullptr};
     DxFvfGetElements(fvf, elements);
-    if (!DxReport(context->device->CreateVertexDeclaration(elements, &made.declaration))) return nullptr;
+    if (!DxCheck(context->device->CreateVertexDeclaration(elements, &made.declaration))) return nullptr;
     context->declarations.Add(made);
     return made.declaration;
 }
@@ -619,8 +626,8 @@ static IDirect3DVertexDeclaration9 * GetDeclaration(DxDeviceContext * context, u
 bool DxSetVertexFormat(DxDeviceContext * context, u32 fvf) {
     if (fvf & D3DFVF_PROGRAM_BITS) {
         IDirect3DVertexDeclaration9 * declaration = GetDeclaration(context, fvf);
-        if (!declaration || !DxReport(context->device->SetVertexDeclaration(declaration))) return false;
-    } else if (!DxReport(context->device->SetFVF(fvf))) {
+        if (!declaration || !DxCheck(context->device->SetVertexDeclaration(declaration))) return false;
+    } else if (!DxCheck(context->device->SetFVF(fvf))) {
         return false;
     }
     context->selected.vertexFormat = fvf;

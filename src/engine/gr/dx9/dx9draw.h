@@ -1,11 +1,11 @@
-// dx9draw.h - draw batches: a list of the core's model parts becomes draws of the device.
+// dx9draw.h - executes draw batches.
 //
-// The records of a batch are first made into a chain of draws whose buffers are ready. Draws that may
-// change places are put together by vertex format. The chain is then walked in runs of one material: a
-// material with several passes draws its whole run with the first, then the whole run with the next.
+// The draws of a batch first become a linked list, and their buffers are prepared. Draws that may be reordered are
+// grouped by vertex format. Then the list is drawn in runs with the same shader. If a shader has several passes, each
+// pass draws the complete run before the next pass begins.
 //
-// DxSelected remembers what the device holds, from batch to batch, so that a draw sends only what
-// differs. Whoever sets one of these things past it says so (DrawForgetVertexFormat).
+// DxSelected is a cache of the device's state, so that draws only send differences. Code that sets such a state
+// directly must invalidate the cache (DrawForgetVertexFormat).
 #pragma once
 #include "engine/gr/ddi.h"
 #include "engine/gr/dx9/dx9matrix.h"
@@ -13,26 +13,26 @@
 
 struct DxDeviceContext;
 
-const u32 DX_MAX_LIGHTS = 8;  // of one kind, for one draw
+const u32 DX_MAX_LIGHTS = 8;  // per draw, for directional and for omni lights
 
-struct DxLight {  // a slot, as programs read it
+struct DxLight {  // a light slot, in the layout of the shader constants
     GrLightType type;
-    f32 place[4];  // direction; position and range / 32
-    f32 color[4];  // of omni lights with the range
+    f32 positionOrDirection[4];  // omni lights: w = range / 32
+    f32 color[4];                // omni lights: w = range
     f32 ambient[4];
 };
 
 struct DxSelected {
-    // states
+    // Render states
     u32 colorWriteMask;
     u32 textureFactor;
     f32 depthBias;
     u32 zFunc;
     u32 zWrite;
     u32 zEnable;
-    u32 fogFlags;  // GR_MATERIAL_NO_FOG and GR_MATERIAL_NO_MULTISAMPLE, as the device has them
+    u32 fogFlags;  // GR_MATERIAL_NO_FOG and GR_MATERIAL_NO_MULTISAMPLE
 
-    // programs and buffers
+    // Programs and buffers
     u32 vertexFormat;
     IDirect3DPixelShader9 * pixelShader;
     IDirect3DVertexShader9 * vertexShader;
@@ -40,7 +40,7 @@ struct DxSelected {
     u32 vertexStride;
     IDirect3DIndexBuffer9 * indexBuffer;
 
-    // the transform state, and what follows from it
+    // Transform state, and its matrices
     u32 transformId;
     f32 cameraPosition[4];
     DxMatrix view;
@@ -49,8 +49,8 @@ struct DxSelected {
 };
 
 DdiResult DrawBatchExecute(DxDeviceContext * context, const DdiCmdBatch & batch);
-void DrawUnbind(DxDeviceContext * context);                  // behind the last batch of a row
-void DrawSelectedReset(DxDeviceContext * context);           // the device has its default state
-void DrawPlainState(DxDeviceContext * context);              // all colours, no depth, no fog
-void DrawForgetVertexFormat(DxDeviceContext * context);      // somebody else has set it
-bool DxSetVertexFormat(DxDeviceContext * context, u32 fvf);  // false: the device still has another
+void DrawUnbind(DxDeviceContext * context);                  // call after the last of several batches
+void DrawSelectedReset(DxDeviceContext * context);           // call when the device has its default states
+void DrawPlainState(DxDeviceContext * context);              // writes all colours, no depth, no fog
+void DrawForgetVertexFormat(DxDeviceContext * context);      // call after setting it directly
+bool DxSetVertexFormat(DxDeviceContext * context, u32 fvf);  // false: failed

@@ -5,17 +5,18 @@
 #include "host/system/thread.h"
 #include <cmath>
 
-//===== scenes =====
+//===== Scenes =====
 
-// Once a frame: a device that came back in the middle of one would show half a picture.
-static bool ComesBack(DxDeviceContext * context) {
-    if (std::exchange(context->triedFrame, context->frame) == context->frame) return false;
+// Tries to restore a lost device, but only once per frame: in the middle of a frame, it would present a partial
+// image.
+static bool TryRestoreDevice(DxDeviceContext * context) {
+    if (std::exchange(context->lastAttemptFrame, context->frame) == context->frame) return false;
     return DeviceApplyParameters(context, DDI_DIRTY_MODE) == DDI_OK;
 }
 
 DdiResult DeviceBeginScene(DxDeviceContext * context) {
     if (!VERIFY(context->device)) return DDI_NO_DEVICE;
-    if (context->devLost && !ComesBack(context)) return DDI_DEVICE_LOST;
+    if (context->devLost && !TryRestoreDevice(context)) return DDI_DEVICE_LOST;
     if (context->inScene) return DDI_OK;
     if (FAILED(context->device->BeginScene())) return DDI_DEVICE_LOST;
     context->inScene = true;
@@ -25,35 +26,35 @@ DdiResult DeviceBeginScene(DxDeviceContext * context) {
 void DeviceEndScene(DxDeviceContext * context) {
     if (!context->inScene) return;
     const HRESULT result = context->device->EndScene();
-    context->inScene = FAILED(result);  // a reset wants it ended: the next frame's end tries again
-    DxReport(result);
+    context->inScene = FAILED(result);  // a reset requires that it has ended, so the next frame tries again
+    DxCheck(result);
 }
 
 DdiResult DeviceClear(DxDeviceContext * context, const DdiCmdClear & command) {
     const DdiResult result = DeviceBeginScene(context);
     if (result != DDI_OK) return result;
-    const bool ownColor =
+    const bool mustClearColor =
         context->devRenderTarget == DDI_INVALID_ID && context->desc.compatFlags & DX_COMPAT_CLEAR_COLOR;
     u32 flags = 0;
-    if (command.flags & DDI_CLEAR_COLOR || ownColor) flags |= D3DCLEAR_TARGET;
+    if (command.flags & DDI_CLEAR_COLOR || mustClearColor) flags |= D3DCLEAR_TARGET;
     if (context->depthDisabled) {
         VERIFY(!(command.flags & (DDI_CLEAR_DEPTH | DDI_CLEAR_STENCIL)));
     } else {
         if (command.flags & DDI_CLEAR_DEPTH) flags |= D3DCLEAR_ZBUFFER;
         if (command.flags & DDI_CLEAR_STENCIL && context->stencil) flags |= D3DCLEAR_STENCIL;
     }
-    if (flags) DxReport(context->device->Clear(flags, command.color, 1.0f, 0));
+    if (flags) DxCheck(context->device->Clear(flags, command.color, 1.0f, 0));
     return DDI_OK;
 }
 
-//===== targets =====
+//===== Render targets =====
 
-bool DeviceHoldBackBuffer(DxDeviceContext * context) {
-    if (!context->backBuffer && !DxReport(context->device->GetBackBuffer(&context->backBuffer))) return false;
+bool DeviceAcquireBackBuffer(DxDeviceContext * context) {
+    if (!context->backBuffer && !DxCheck(context->device->GetBackBuffer(&context->backBuffer))) return false;
     if (!context->backBufferDepth &&
-        !DxReport(context->device->GetDepthStencilSurface(&context->backBufferDepth)))
+        !DxCheck(context->device->GetDepthStencilSurface(&context->backBufferDepth)))
         return false;
-    return DxReport(context->backBuffer->GetDesc(&context->backBufferDesc));
+    return DxCheck(context->backBuffer->GetDesc(&context->backBufferDesc));
 }
 
 void DeviceReleaseBackBuffer(DxDeviceContext * context) {
@@ -61,7 +62,7 @@ void DeviceReleaseBackBuffer(DxDeviceContext * context) {
     DxRelease(&context->backBufferDepth);
 }
 
-// One depth buffer serves all textures that the back buffer's does not cover; it only grows.
+// All textures that are larger than the back buffer share one depth buffer, which only grows.
 static DdiResult GrowTargetDepth(DxDeviceContext * context, u32 width, u32 height) {
     if (context->targetDepth && width <= context->targetDepthWidth && height <= context->targetDepthHeight)
         return DDI_OK;
@@ -72,7 +73,7 @@ static DdiResult GrowTargetDepth(DxDeviceContext * context, u32 width, u32 heigh
     context->device->EvictManagedResources();
     const HRESULT result = context->device->CreateDepthStencilSurface(
         width, height, context->depthFormat, D3DMULTISAMPLE_NONE, 0, &context->targetDepth);
-    if (!DxReport(result)) return DDI_NO_SURFACE;
+    if (!DxCheck(result)) return DDI_NO_SURFACE;
     context->targetDepthWidth = width;
     context->targetDepthHeight = height;
     return DDI_OK;
@@ -98,8 +99,8 @@ static DdiResult BindTarget(DxDeviceContext * context, IDirect3DSurface9 * targe
         context->resetPending = true;
         return DDI_DRIVER_ERROR;
     }
-    if (!DxReport(result)) return DDI_NOT_POSSIBLE;
-    DxReport(context->device->SetDepthStencilSurface(depth));
+    if (!DxCheck(result)) return DDI_NOT_POSSIBLE;
+    DxCheck(context->device->SetDepthStencilSurface(depth));
     return DDI_OK;
 }
 
@@ -120,7 +121,7 @@ static DdiResult BindTexture(DxDeviceContext * context, const DdiCmdRenderTarget
 DdiResult DeviceSetRenderTarget(DxDeviceContext * context, const DdiCmdRenderTarget & command) {
     if (!VERIFY(context->device)) return DDI_NO_DEVICE;
     if (context->devLost) return DDI_DEVICE_LOST;
-    if (!DeviceHoldBackBuffer(context)) return DDI_NO_SURFACE;
+    if (!DeviceAcquireBackBuffer(context)) return DDI_NO_SURFACE;
     if (command.texture != DDI_INVALID_ID) return BindTexture(context, command);
     const DdiResult result = BindTarget(context, context->backBuffer, context->backBufferDepth);
     context->devRenderTarget = DDI_INVALID_ID;
@@ -129,7 +130,7 @@ DdiResult DeviceSetRenderTarget(DxDeviceContext * context, const DdiCmdRenderTar
     return result;
 }
 
-//===== viewport and clip planes =====
+//===== Viewport and clip planes =====
 
 DdiResult DeviceSetViewport(DxDeviceContext * context, const DdiCmdViewport & command) {
     context->viewport = command.rect;
@@ -142,24 +143,24 @@ void DeviceApplyViewport(DxDeviceContext * context) {
     u32 width = 0, height = 0;
     if (context->devRenderTarget != DDI_INVALID_ID) {
         TextureGetSize(context, context->devRenderTarget, &width, &height);
-    } else if (DeviceHoldBackBuffer(context)) {
+    } else if (DeviceAcquireBackBuffer(context)) {
         width = context->backBufferDesc.Width;
         height = context->backBufferDesc.Height;
     }
-    auto place = [](f32 part, u32 size) {  // inside the target, whatever the core says
-        const f32 at = std::clamp(part, 0.0f, 1.0f) * static_cast<f32>(size);
-        return static_cast<u32>(std::lrint(std::isnan(at) ? 0 : at));
+    auto toPixels = [](f32 fraction, u32 size) {  // clamped to the render target
+        const f32 pixels = std::clamp(fraction, 0.0f, 1.0f) * static_cast<f32>(size);
+        return static_cast<u32>(std::lrint(std::isnan(pixels) ? 0 : pixels));
     };
     const Rect2f & view = context->viewport;
-    const u32 left = place(view.x0, width), right = place(view.x1, width);
-    const u32 top = place(1 - view.y1, height), bottom = place(1 - view.y0, height);
+    const u32 left = toPixels(view.x0, width), right = toPixels(view.x1, width);
+    const u32 top = toPixels(1 - view.y1, height), bottom = toPixels(1 - view.y0, height);
     if (right < left || bottom < top) {
         LogMsg(LOG_ERROR, "rt 0x%x, width %u, height %u, bb width %u, bb height %u", context->devRenderTarget,
                width, height, context->backBufferDesc.Width, context->backBufferDesc.Height);
         return;
     }
     const D3DVIEWPORT9 viewport = {left, top, right - left, bottom - top, 0, 1};
-    DxReport(context->device->SetViewport(&viewport));
+    DxCheck(context->device->SetViewport(&viewport));
 }
 
 DdiResult DeviceSetClipPlanes(DxDeviceContext * context, const DdiCmdClipPlanes & command) {
@@ -167,14 +168,14 @@ DdiResult DeviceSetClipPlanes(DxDeviceContext * context, const DdiCmdClipPlanes 
     if (!VERIFY(sizeof(command) + u64{command.count} * sizeof(GrFloat4) <= command.size)) return DDI_OK;
     context->clipPlanes.Clear();
     context->clipPlanes.AddArray(command.Planes(), command.count);
-    context->selected.transformId = DDI_INVALID_ID;  // a plane may be part of the projection
+    context->selected.transformId = DDI_INVALID_ID;  // a clip plane may be the near plane of the projection
     if (!command.inFrame || context->devLost) return DDI_OK;
     return DeviceApplyClipPlanes(context, DDI_INVALID_ID, nullptr) ? DDI_OK : DDI_NOT_POSSIBLE;
 }
 
 bool DeviceApplyClipPlanes(DxDeviceContext * context, u32 state, const GrMatrix4x4 * matrix) {
     if (!VERIFY(state == DDI_INVALID_ID || matrix)) return false;
-    context->clipState = state;
+    context->clipTransformId = state;
     if (context->desc.compatFlags & DX_COMPAT_NO_CLIP_PLANES) return true;
     bool done = true;
     u32 index = 0;
@@ -189,27 +190,28 @@ bool DeviceApplyClipPlanes(DxDeviceContext * context, u32 state, const GrMatrix4
     return SUCCEEDED(context->device->SetRenderState(D3DRS_CLIPPLANEENABLE, (1u << index) - 1)) && done;
 }
 
-//===== the frame's end =====
+//===== End of frame =====
 
 static u64 CountVideoMemory(DxDeviceContext * context) {
     const D3DDISPLAYMODE & mode = context->deviceMode;
-    if (!DeviceHoldBackBuffer(context)) return 0;
+    if (!DeviceAcquireBackBuffer(context)) return 0;
     u64 bytes = u64{context->backBufferDesc.Width} * context->backBufferDesc.Height *
                 (TextureBitsPerPixel(mode.Format) > 16 ? 4 : 2);
     for (IDirect3DSurface9 * surface :
          {context->backBuffer, context->backBufferDepth, context->targetDepth}) {
         D3DSURFACE_DESC desc = {};
-        if (surface && DxReport(surface->GetDesc(&desc))) bytes += TextureSurfaceBytes(desc);
+        if (surface && DxCheck(surface->GetDesc(&desc))) bytes += TextureSurfaceBytes(desc);
     }
     g_ddi.perfAddCounter(GR_COUNTER_VIDMEM_RESOURCES, context->textures.frameBytes);
     g_ddi.perfAddCounter(GR_COUNTER_VIDMEM_TOTAL, static_cast<u32>(bytes + context->textures.frameBytes));
     return bytes;
 }
 
-static void KeepFrameRate(DxDeviceContext * context) {
+static void LimitFrameRate(DxDeviceContext * context) {
     const u64 ticksPerMs = 10000;
-    const u64 passed = (ExeTimeGetUtc() - context->lastPresent) / ticksPerMs;
-    if (passed < context->minFrameInterval) HostSleep(context->minFrameInterval - static_cast<u32>(passed));
+    const u64 elapsedMs = (ExeTimeGetUtc() - context->lastPresent) / ticksPerMs;
+    if (elapsedMs < context->minFrameInterval)
+        HostSleep(context->minFrameInterval - static_cast<u32>(elapsedMs));
     context->lastPresent = ExeTimeGetUtc();
 }
 
@@ -217,7 +219,7 @@ static void Present(DxDeviceContext * context) {
     const HRESULT result = context->devLost ? D3DERR_DEVICELOST : context->device->Present();
     if (result == D3DERR_DEVICELOST) context->devLost = true;
     if (result == D3DERR_DRIVERINTERNALERROR) context->resetPending = true;
-    if (context->minFrameInterval) KeepFrameRate(context);
+    if (context->minFrameInterval) LimitFrameRate(context);
 }
 
 DdiResult DeviceEndFrame(DxDeviceContext * context, const DdiCmdEndFrame & command) {

@@ -23,7 +23,7 @@ u32 DxFvfFromGr(GrFvf grfvf) {
     return format;
 }
 
-// The core's order of components: diffuse stands before tangent and bitangent.
+// The offsets follow the core's order of components: diffuse is before tangent and bitangent.
 u32 DxFvfGetElements(u32 format, D3DVERTEXELEMENT9 elements[DX_FVF_MAX_ELEMENTS]) {
     static const struct {
         u32 formatBits;

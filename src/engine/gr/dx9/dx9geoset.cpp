@@ -1,22 +1,22 @@
-// dx9geoset.cpp - what the core wants drawn becomes vertices and indices in buffers.
+// dx9geoset.cpp - converts geosets and dynasets to vertex and index buffers.
 #include "engine/gr/dx9/dx9buffer.h"
 #include "engine/gr/dx9/dx9context.h"
 #include "engine/gr/dx9/dx9fvf.h"
 #include <bit>
 
-static TArray<u16> s_sortedIndices;  // each valid during one call
+static TArray<u16> s_sortedIndices;  // both are temporary buffers
 static TArray<f32> s_depths;
 
-//===== triangles from back to front =====
+//===== Depth sorting of triangles =====
 
 struct SortItem {
-    u32 key;  // the farthest first
+    u32 key;  // the farthest triangle has the smallest key
     u32 triangle;
 };
 
-// A float's bits, so that larger numbers give smaller words.
-static u32 FarFirst(f32 depth) {
-    const u32 bits = std::bit_cast<u32>(depth + 0.0f);  // there is one zero
+// Converts a float so that larger values have smaller keys.
+static u32 ToFarFirstKey(f32 depth) {
+    const u32 bits = std::bit_cast<u32>(depth + 0.0f);  // the sum turns -0 into 0
     return bits & 0x80000000 ? bits : ~bits & 0x7FFFFFFF;
 }
 
@@ -26,9 +26,9 @@ static f32 TriangleDepth(u32 mode, f32 a, f32 b, f32 c) {
     return std::max(a, std::max(b, c));
 }
 
-// One pass for each group of bits; equal keys keep their order.
+// Stable radix sort. Returns the array that contains the result: `items` or `scratch`.
 template <u32 BITS>
-static SortItem * RadixSort(SortItem * items, SortItem * other, u32 count) {
+static SortItem * RadixSort(SortItem * items, SortItem * scratch, u32 count) {
     const u32 buckets = 1 << BITS, passes = (32 + BITS - 1) / BITS;
     u32 starts[passes][buckets] = {};
     for (u32 i = 0; i < count; i++)
@@ -38,8 +38,8 @@ static SortItem * RadixSort(SortItem * items, SortItem * other, u32 count) {
         u32 sum = 0;
         for (u32 & start : starts[pass]) sum += std::exchange(start, sum);
         for (u32 i = 0; i < count; i++)
-            other[starts[pass][items[i].key >> (pass * BITS) & (buckets - 1)]++] = items[i];
-        std::swap(items, other);
+            scratch[starts[pass][items[i].key >> (pass * BITS) & (buckets - 1)]++] = items[i];
+        std::swap(items, scratch);
     }
     return items;
 }
@@ -56,13 +56,13 @@ void BufferSortTriangles(u32 mode, u32 indexCount, u16 * indices, const f32 * de
     SortItem * items = s_items.Data();
     for (u32 i = 0; i < triangles; i++) {
         const u16 * t = copy + i * 3;
-        items[i] = {FarFirst(TriangleDepth(mode, depths[t[0]], depths[t[1]], depths[t[2]])), i};
+        items[i] = {ToFarFirstKey(TriangleDepth(mode, depths[t[0]], depths[t[1]], depths[t[2]])), i};
     }
-    // More buckets mean fewer passes, but they must all be looked at.
+    // More buckets need fewer passes, but each pass iterates over all of them.
     items = triangles < 4000 ? RadixSort<8>(items, items + triangles, triangles)
                              : RadixSort<11>(items, items + triangles, triangles);
 
-    // Equal depths go by their vertices, so that the order does not flicker from frame to frame.
+    // Triangles with equal depth are sorted by vertex indices, to avoid flicker between frames.
     auto byVertices = [copy](const SortItem & a, const SortItem & b) {
         const u16 *x = copy + a.triangle * 3, *y = copy + b.triangle * 3;
         return std::lexicographical_compare(x, x + 3, y, y + 3);
@@ -74,9 +74,9 @@ void BufferSortTriangles(u32 mode, u32 indexCount, u16 * indices, const f32 * de
     for (u32 i = 0; i < triangles; i++) MemCopy(indices + i * 3, copy + items[i].triangle * 3, 6);
 }
 
-//===== geometry sets =====
+//===== Geosets =====
 
-// The vectors that the material's programs read. The packed frame stands for all three.
+// Adds the vectors that the material's shader needs. The packed tangent frame replaces the separate ones.
 static GrFvf ChooseFormat(GrFvf fvf, u32 shaderFlags) {
     if (shaderFlags & GR_SHADER_GENERATED_COORDS || (shaderFlags & GR_SHADER_LIT && !(fvf & GR_FVF_DIFFUSE)))
         fvf |= GR_FVF_NORMAL;
@@ -85,9 +85,9 @@ static GrFvf ChooseFormat(GrFvf fvf, u32 shaderFlags) {
     return fvf;
 }
 
-static u32 HighestGroup(const void * vertices, u32 count, GrFvf fvf) {
+static u32 FindHighestGroup(const void * vertices, u32 count, GrFvf fvf) {
     const u32 stride = GrFvfGetStride(fvf);
-    const u8 * group = static_cast<const u8 *>(vertices) + 12;  // behind the position
+    const u8 * group = static_cast<const u8 *>(vertices) + 12;  // after the position
     u32 highest = 0;
     for (u32 i = 0; i < count; i++, group += stride) highest = std::max<u32>(highest, *group);
     return highest;
@@ -108,8 +108,8 @@ static void BuildVertices(DxDeviceContext * context, const DdiCmdDraw & draw, u3
     GrFvf fvf = ChooseFormat(sourceFvf, shaderFlags);
     const GrMatrix * matrices = nullptr;
     if (fvf & GR_FVF_GROUP) {
-        const bool tooMany = HighestGroup(source, count, sourceFvf) >= context->maxBones;
-        if (tooMany || context->desc.compatFlags & DX_COMPAT_SOFTWARE_SKINNING) {
+        const bool exceedsMaxBones = FindHighestGroup(source, count, sourceFvf) >= context->maxBones;
+        if (exceedsMaxBones || context->desc.compatFlags & DX_COMPAT_SOFTWARE_SKINNING) {
             matrices = g_ddi.getGroupMatrixArray(draw.model, draw.submodel);
             if (!VERIFY(matrices)) return;
             fvf &= ~GR_FVF_GROUP;
@@ -149,7 +149,7 @@ static DxBufferAlloc * BuildSortedIndices(DxDeviceContext * context, const DdiCm
     s_sortedIndices.SetCount(indices.count);
     MemCopy(s_sortedIndices.Data(), indices.data, indices.count * sizeof(u16));
     if (planes && g_ddi.geosetGetVertices(draw.geometry, &count, &vertices, &fvf)) {
-        count = std::min(count, indices.vertexCount);  // the others may be of groups without a plane
+        count = std::min(count, indices.vertexCount);  // unused vertices may belong to groups without a plane
         s_depths.SetCount(count);
         g_ddi.vertexPlaneDistances(s_depths.Data(), vertices, fvf, count, planes);
         BufferSortTriangles(draw.flags & GR_MATERIAL_SORT_MASK, indices.count, s_sortedIndices.Data(),
@@ -158,7 +158,7 @@ static DxBufferAlloc * BuildSortedIndices(DxDeviceContext * context, const DdiCm
     return WriteIndices(context, s_sortedIndices.Data(), indices.count, true);
 }
 
-// What the buffers' maintenance has taken away is made again.
+// Releases an allocation whose buffer has been destroyed, so that it is created again.
 static void DropOrphan(DxDeviceContext * context, DxBufferAlloc ** alloc) {
     if (!*alloc || (*alloc)->buffer) return;
     BufferRelease(context, *alloc);
@@ -167,24 +167,24 @@ static void DropOrphan(DxDeviceContext * context, DxBufferAlloc ** alloc) {
 
 void BufferGetGeoset(DxDeviceContext * context, const DdiCmdDraw & draw, u32 shaderFlags,
                      DxGeometry * geometry) {
-    DxBuffers::Geoset * kept = DxSlot(&context->buffers.geosets, draw.geometry);
-    if (!kept) return;
-    DropOrphan(context, &kept->vertices);
-    DropOrphan(context, &kept->indices);
+    DxBuffers::Geoset * stored = DxGetSlot(&context->buffers.geosets, draw.geometry);
+    if (!stored) return;
+    DropOrphan(context, &stored->vertices);
+    DropOrphan(context, &stored->indices);
     const bool sorted = draw.flags & GR_MATERIAL_SORT_MASK;
-    *geometry = {kept->vertices, sorted ? nullptr : kept->indices, kept->vertexCount, false};
+    *geometry = {stored->vertices, sorted ? nullptr : stored->indices, stored->vertexCount, false};
 
     Indices indices;
     if (!geometry->vertices || !geometry->indices) {
         if (!g_ddi.geosetGetIndices(draw.geometry, &indices.count, &indices.data, &indices.vertexCount))
             indices = {};
-        geometry->vertexCount = kept->vertexCount = indices.vertexCount;
+        geometry->vertexCount = stored->vertexCount = indices.vertexCount;
     }
-    bool stored = false;
+    bool wasStored = false;
     if (!geometry->vertices) {
         BuildVertices(context, draw, shaderFlags, indices, geometry);
         if (!geometry->vertices) return;
-        if (!geometry->worldSpace) kept->vertices = geometry->vertices, stored = true;
+        if (!geometry->worldSpace) stored->vertices = geometry->vertices, wasStored = true;
     }
     if (!geometry->indices && indices.count) {
         geometry->indices = sorted ? BuildSortedIndices(context, draw, indices)
@@ -192,16 +192,16 @@ void BufferGetGeoset(DxDeviceContext * context, const DdiCmdDraw & draw, u32 sha
         if (!geometry->indices)
             geometry->vertices = nullptr;  // the next frame tries again
         else if (!sorted)
-            kept->indices = geometry->indices, stored = true;
+            stored->indices = geometry->indices, wasStored = true;
     }
-    if (stored) g_ddi.idMarkResident(context->index, DDI_ID_GEOSET, draw.geometry);
+    if (wasStored) g_ddi.idMarkResident(context->index, DDI_ID_GEOSET, draw.geometry);
 }
 
 void BufferFreeGeoset(DxDeviceContext * context, u32 geoset) {
     if (geoset >= context->buffers.geosets.Count()) return;
-    const DxBuffers::Geoset kept = std::exchange(context->buffers.geosets[geoset], {});
-    BufferRelease(context, kept.vertices);
-    BufferRelease(context, kept.indices);
+    const DxBuffers::Geoset stored = std::exchange(context->buffers.geosets[geoset], {});
+    BufferRelease(context, stored.vertices);
+    BufferRelease(context, stored.indices);
 }
 
 //===== dynamic sets =====

@@ -13,7 +13,7 @@ DxMatrix DxMatrixMul(const DxMatrix & a, const DxMatrix & b) {
     return out;
 }
 
-// The determinant without row i and column j, signed.
+// Signed determinant of the matrix without row i and column j.
 static f64 Cofactor(const DxMatrix & matrix, u32 i, u32 j) {
     f64 m[3][3];
     for (u32 row = 0, r = 0; row < 4; row++) {

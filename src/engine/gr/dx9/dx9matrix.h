@@ -1,7 +1,7 @@
-// dx9matrix.h - matrices as vertex programs read them.
+// dx9matrix.h - matrices in the layout that vertex programs expect.
 //
-// A register holds one column of a matrix for row vectors; so does a row of the types here. The product
-// of a chain therefore stands in the order in which it is applied to a column: clip = projection * view.
+// Each row of a DxMatrix is the content of one register. These are the columns of the core's matrices, which
+// transform row vectors, so products have the order for column vectors: clip = projection * view.
 #pragma once
 #include "engine/gr/ddi.h"
 #include <smmintrin.h>
@@ -22,7 +22,7 @@ inline DxMatrix DxMatrixFromRows(const GrMatrix4x4 & rows) {  // transposes
     return out;
 }
 
-// Rows 0 to 2 of `b` lie at `rows`; its fourth is (0, 0, 0, 1).
+// Returns a * b. `rows` are the first three rows of b; the fourth one is (0, 0, 0, 1).
 inline DxMatrix DxMatrixMulAffine(const DxMatrix & a, const f32 (*rows)[4]) {
     const __m128 b0 = _mm_loadu_ps(rows[0]), b1 = _mm_loadu_ps(rows[1]), b2 = _mm_loadu_ps(rows[2]);
     const __m128 b3 = _mm_setr_ps(0, 0, 0, 1);
@@ -39,4 +39,4 @@ inline DxMatrix DxMatrixMulAffine(const DxMatrix & a, const f32 (*rows)[4]) {
 }
 
 DxMatrix DxMatrixMul(const DxMatrix & a, const DxMatrix & b);
-DxMatrix DxMatrixInverse(const DxMatrix & matrix);  // all zero unless the determinant is positive
+DxMatrix DxMatrixInverse(const DxMatrix & matrix);  // zero if the determinant is not positive

@@ -7,9 +7,9 @@
 #include <memory>
 #include <string>
 
-const u32 ROW = 16;  // pixels a line of text
+const u32 TEXT_ROW_HEIGHT = 16;  // pixels
 const u32 TEXT_WIDTH = 128;
-const u32 SWITCH_ROW = 20;
+const u32 TOGGLE_ROW_HEIGHT = 20;
 const u32 WHITE = 0xFFFFFFFF;
 const u32 GREY = 0xFF7F7F7F;
 const u32 OFF_COLOR = 0xFFC0C0C0;
@@ -27,62 +27,63 @@ struct TextVertex {
 };
 static_assert(sizeof(LineVertex) == 20 && sizeof(TextVertex) == 28);
 
-struct TextBlock {  // rows of text in one texture, and where they are shown
+struct TextBlock {  // a texture with rows of text, and the quads that draw them
     IDirect3DTexture9 * texture = nullptr;
     u32 height = 1;
     std::vector<TextVertex> quads;
 
     ~TextBlock() { DxRelease(&texture); }
     void Build(IDirect3DDevice9 * device, const std::vector<std::u16string> & rows);
-    void Show(u32 row, f32 x, f32 y, u32 color);
+    void AddText(u32 row, f32 x, f32 y, u32 color);
 };
 
 struct PerfGraph {
     u32 id;
-    u32 position = 0;   // of the next value
-    Coord2u dims = {};  // of the picture that it is laid out for
-    bool stale = true;
+    u32 position = 0;   // index of the next value in each series
+    Coord2u dims = {};  // frame size of the current layout
+    bool needsLayout = true;
     f32 minimum, maximum;
     f32 top = 0, bottom = 0;
     std::vector<u32> colors;
     std::vector<std::vector<LineVertex>> series;
-    std::vector<LineVertex> lines;  // two a line
+    std::vector<LineVertex> lines;  // two vertices per line
     u32 toggleCount, toggles;
-    TextBlock headers, scale, names, switches;
+    TextBlock headers, scale, seriesNames, toggleNames;
 };
 
 struct DxPerfDisplay {
     bool visible = true;
-    u32 shown = 0;                                   // 0: none yet
-    std::vector<std::unique_ptr<PerfGraph>> graphs;  // by the core's id
+    u32 shown = 0;                                   // id of the visible graph; 0: none yet
+    std::vector<std::unique_ptr<PerfGraph>> graphs;  // by id
 };
 
-//===== text =====
+//===== Text =====
 
 void TextBlock::Build(IDirect3DDevice9 * device, const std::vector<std::u16string> & rows) {
     D3DLOCKED_RECT locked = {};
-    height = std::bit_ceil(std::max<u32>(static_cast<u32>(rows.size()) * ROW, 1));
+    height = std::bit_ceil(std::max<u32>(static_cast<u32>(rows.size()) * TEXT_ROW_HEIGHT, 1));
     if (FAILED(device->CreateTexture(TEXT_WIDTH, height, 1, 0, D3DFMT_A8R8G8B8, D3DPOOL_MANAGED, &texture)))
         return;
     if (FAILED(texture->LockRect(0, &locked, nullptr, 0))) return;
     std::vector<u8> coverage(usize{TEXT_WIDTH} * height);
     for (usize i = 0; i < rows.size(); i++)
-        HostTextDraw(rows[i].c_str(), ROW, &coverage[i * ROW * TEXT_WIDTH], TEXT_WIDTH, TEXT_WIDTH);
+        HostTextDraw(rows[i].c_str(), TEXT_ROW_HEIGHT, &coverage[i * TEXT_ROW_HEIGHT * TEXT_WIDTH],
+                     TEXT_WIDTH, TEXT_WIDTH);
     for (u32 y = 0; y < height; y++) {
         u32 * row =
             reinterpret_cast<u32 *>(static_cast<u8 *>(locked.pBits) + static_cast<usize>(locked.Pitch) * y);
         for (u32 x = 0; x < TEXT_WIDTH; x++) row[x] = 0x00FFFFFF | u32{coverage[y * TEXT_WIDTH + x]} << 24;
     }
-    DxReport(texture->UnlockRect(0));
+    DxCheck(texture->UnlockRect(0));
 }
 
-void TextBlock::Show(u32 row, f32 x, f32 y, u32 color) {
-    // The middles of pixels lie on whole numbers: only so does each meet the middle of a texel.
+void TextBlock::AddText(u32 row, f32 x, f32 y, u32 color) {
+    // Pixel centres have integer coordinates, so this offset aligns pixels with texels.
     x = std::floor(x) - 0.5f;
     y = std::floor(y) - 0.5f;
-    const f32 v0 = static_cast<f32>(row * ROW) / static_cast<f32>(height),
-              v1 = static_cast<f32>(row * ROW + ROW) / static_cast<f32>(height);
-    const f32 right = x + TEXT_WIDTH, bottom = y + ROW;
+    const f32 v0 = static_cast<f32>(row * TEXT_ROW_HEIGHT) / static_cast<f32>(height),
+              v1 = static_cast<f32>(row * TEXT_ROW_HEIGHT + TEXT_ROW_HEIGHT) / static_cast<f32>(height);
+    const f32 right = x + TEXT_WIDTH, bottom = y + TEXT_ROW_HEIGHT;
     const TextVertex corners[] = {{{x, y, 0, 1, color}, 0, v0},
                                   {{right, y, 0, 1, color}, 1, v0},
                                   {{x, bottom, 0, 1, color}, 0, v1},
@@ -90,13 +91,13 @@ void TextBlock::Show(u32 row, f32 x, f32 y, u32 color) {
     for (const u32 corner : {0, 1, 2, 2, 1, 3}) quads.push_back(corners[corner]);
 }
 
-//===== graphs =====
+//===== Graphs =====
 
 static std::vector<std::u16string> CopyNames(const char16_t * const * names, u32 count) {
     return {names, names + count};
 }
 
-static std::unique_ptr<PerfGraph> MakeGraph(DxDeviceContext * context, u32 id) {
+static std::unique_ptr<PerfGraph> CreateGraph(DxDeviceContext * context, u32 id) {
     DdiPerfGraph description = {};
     g_ddi.perfGraphGetDescription(id, &description);
     if (!description.seriesCount) return nullptr;
@@ -108,9 +109,9 @@ static std::unique_ptr<PerfGraph> MakeGraph(DxDeviceContext * context, u32 id) {
     graph->toggles = description.toggles;
     graph->colors.assign(description.seriesColors, description.seriesColors + description.seriesCount);
     graph->series.resize(description.seriesCount);
-    graph->names.Build(context->device, CopyNames(description.seriesNames, description.seriesCount));
+    graph->seriesNames.Build(context->device, CopyNames(description.seriesNames, description.seriesCount));
     if (graph->toggleCount)
-        graph->switches.Build(context->device, CopyNames(description.toggleNames, graph->toggleCount));
+        graph->toggleNames.Build(context->device, CopyNames(description.toggleNames, graph->toggleCount));
     graph->headers.Build(context->device, {description.title, u"Legend", u"Toggles"});
     std::vector<std::u16string> labels;
     const f32 range = graph->maximum - graph->minimum;
@@ -128,7 +129,7 @@ static std::unique_ptr<PerfGraph> MakeGraph(DxDeviceContext * context, u32 id) {
     return graph;
 }
 
-// The plot overwrites itself from left to right.
+// New values overwrite the oldest ones, from left to right.
 DdiResult PerfAddValues(DxDeviceContext * context, const DdiCmdPerfGraphValues & command) {
     DxPerfDisplay * display = context->perfDisplay;
     if (!display || !VERIFY(command.graph < DX_MAX_IDS &&
@@ -136,11 +137,11 @@ DdiResult PerfAddValues(DxDeviceContext * context, const DdiCmdPerfGraphValues &
         return DDI_OK;
     if (command.graph >= display->graphs.size()) display->graphs.resize(command.graph + 1);
     std::unique_ptr<PerfGraph> & graph = display->graphs[command.graph];
-    if (!graph) graph = MakeGraph(context, command.graph);
+    if (!graph) graph = CreateGraph(context, command.graph);
     if (!graph || graph->series[0].empty() || command.count < graph->series.size()) return DDI_OK;
     for (usize i = 0; i < graph->series.size(); i++) {
-        const f32 part = (command.Values()[i] - graph->minimum) / (graph->maximum - graph->minimum);
-        const f32 height = part > 0 ? std::min(part, 1.0f) : 0;  // no number lies at the bottom
+        const f32 fraction = (command.Values()[i] - graph->minimum) / (graph->maximum - graph->minimum);
+        const f32 height = fraction > 0 ? std::min(fraction, 1.0f) : 0;  // NaN: at the bottom
         graph->series[i][graph->position].y = graph->bottom - height * (graph->bottom - graph->top);
     }
     graph->position = (graph->position + 1) % static_cast<u32>(graph->series[0].size());
@@ -158,7 +159,7 @@ void PerfShowNext(DxDeviceContext * context, bool previous) {
     }
 }
 
-static PerfGraph * Shown(DxDeviceContext * context) {
+static PerfGraph * GetShownGraph(DxDeviceContext * context) {
     DxPerfDisplay * display = context->perfDisplay;
     if (!display || !display->visible) return nullptr;
     if (display->shown >= display->graphs.size() || !display->graphs[display->shown])
@@ -167,15 +168,15 @@ static PerfGraph * Shown(DxDeviceContext * context) {
 }
 
 void PerfToggle(DxDeviceContext * context, u32 key) {
-    PerfGraph * graph = Shown(context);
+    PerfGraph * graph = GetShownGraph(context);
     const bool digit = key >= '0' && key <= '9', letter = key >= 'a' && key <= 'z';
     if (!graph || (!digit && !letter)) return;
     graph->toggles ^= 1u << (digit ? key - '0' : (key - 'a' + 10) % 32);
-    graph->stale = true;
+    graph->needsLayout = true;
     g_ddi.perfGraphSetToggles(graph->id, graph->toggles);
 }
 
-//===== layout =====
+//===== Layout =====
 
 static void AddLine(PerfGraph * graph, f32 x0, f32 y0, f32 x1, f32 y1, u32 color) {
     graph->lines.push_back({x0, y0, 0, 1, color});
@@ -189,33 +190,34 @@ static void AddBox(PerfGraph * graph, f32 x0, f32 y0, f32 x1, f32 y1) {
     AddLine(graph, x0, y1, x0, y0, WHITE);
 }
 
-static void LayPlot(PerfGraph * graph, f32 right) {
+static void LayOutPlot(PerfGraph * graph, f32 right) {
     const f32 top = graph->top, height = graph->bottom - top;
     AddBox(graph, PLOT_LEFT, top, right, graph->bottom);
     for (u32 i = 0; i < 10; i++) {
         const f32 y = top + height * static_cast<f32>(i) / 10;
         if (i) AddLine(graph, PLOT_LEFT + 1, y, right, y, GREY);
-        graph->scale.Show(9 - i, right + 1, y - 8, WHITE);
+        graph->scale.AddText(9 - i, right + 1, y - 8, WHITE);
     }
-    graph->headers.Show(0, PLOT_LEFT + 1, top - ROW, WHITE);
+    graph->headers.AddText(0, PLOT_LEFT + 1, top - TEXT_ROW_HEIGHT, WHITE);
 }
 
-static void LaySwitches(PerfGraph * graph, f32 left, f32 top) {
-    AddBox(graph, left, top, left + LEGEND_WIDTH, top + static_cast<f32>(SWITCH_ROW * graph->toggleCount));
-    graph->headers.Show(2, left + 1, top - ROW, WHITE);
+static void LayOutToggles(PerfGraph * graph, f32 left, f32 top) {
+    AddBox(graph, left, top, left + LEGEND_WIDTH,
+           top + static_cast<f32>(TOGGLE_ROW_HEIGHT * graph->toggleCount));
+    graph->headers.AddText(2, left + 1, top - TEXT_ROW_HEIGHT, WHITE);
     for (u32 i = 0; i < graph->toggleCount; i++) {
-        const f32 x = left + 2, y = top + 2 + static_cast<f32>(SWITCH_ROW * i);
+        const f32 x = left + 2, y = top + 2 + static_cast<f32>(TOGGLE_ROW_HEIGHT * i);
         const bool on = graph->toggles >> i & 1;
         AddBox(graph, x, y, x + 16, y + 16);
         if (on) {
             AddLine(graph, x + 3, y + 8, x + 7, y + 12, WHITE);
             AddLine(graph, x + 7, y + 12, x + 13, y + 3, WHITE);
         }
-        graph->switches.Show(i, left + 20, y, on ? WHITE : OFF_COLOR);
+        graph->toggleNames.AddText(i, left + 20, y, on ? WHITE : OFF_COLOR);
     }
 }
 
-static void LaySeries(PerfGraph * graph, u32 width) {
+static void LayOutSeries(PerfGraph * graph, u32 width) {
     const u32 count = width > PLOT_MARGINS + 1 ? (width - PLOT_MARGINS) / 2 : 0;
     for (usize i = 0; i < graph->series.size(); i++) {
         graph->series[i].clear();
@@ -226,56 +228,57 @@ static void LaySeries(PerfGraph * graph, u32 width) {
     graph->position = 0;
 }
 
-static void LayOut(PerfGraph * graph, const Coord2u & dims) {
+static void LayOutGraph(PerfGraph * graph, const Coord2u & dims) {
     const u32 height = dims.y * 60 / 100, top = (dims.y - height) / 2;
     graph->top = static_cast<f32>(top);
     graph->bottom = graph->top + static_cast<f32>(height);
-    if (graph->dims != dims) LaySeries(graph, dims.x);
+    if (graph->dims != dims) LayOutSeries(graph, dims.x);
     graph->dims = dims;
-    graph->stale = false;
+    graph->needsLayout = false;
     graph->lines.clear();
-    for (TextBlock * block : {&graph->headers, &graph->scale, &graph->names, &graph->switches})
+    for (TextBlock * block : {&graph->headers, &graph->scale, &graph->seriesNames, &graph->toggleNames})
         block->quads.clear();
 
     const f32 width = static_cast<f32>(dims.x), left = width - LEGEND_FROM_RIGHT;
-    const u32 names = static_cast<u32>(graph->series.size());
-    const f32 legendBottom = graph->top + static_cast<f32>(ROW * names);
-    LayPlot(graph, width - PLOT_FROM_RIGHT);
+    const u32 seriesCount = static_cast<u32>(graph->series.size());
+    const f32 legendBottom = graph->top + static_cast<f32>(TEXT_ROW_HEIGHT * seriesCount);
+    LayOutPlot(graph, width - PLOT_FROM_RIGHT);
     AddBox(graph, left, graph->top, left + LEGEND_WIDTH, legendBottom);
-    graph->headers.Show(1, left + 1, graph->top - ROW, WHITE);
-    for (u32 i = 0; i < names; i++)
-        graph->names.Show(i, left + 2, graph->top + static_cast<f32>(ROW * i), graph->colors[i]);
-    if (graph->toggleCount) LaySwitches(graph, left, legendBottom + SWITCH_ROW);
+    graph->headers.AddText(1, left + 1, graph->top - TEXT_ROW_HEIGHT, WHITE);
+    for (u32 i = 0; i < seriesCount; i++)
+        graph->seriesNames.AddText(i, left + 2, graph->top + static_cast<f32>(TEXT_ROW_HEIGHT * i),
+                                   graph->colors[i]);
+    if (graph->toggleCount) LayOutToggles(graph, left, legendBottom + TOGGLE_ROW_HEIGHT);
 }
 
-//===== drawing =====
+//===== Drawing =====
 
 static void DrawGraph(IDirect3DDevice9 * device, const PerfGraph & graph) {
-    DxReport(device->SetFVF(D3DFVF_XYZRHW | D3DFVF_DIFFUSE));
-    DxReport(device->DrawPrimitiveUP(D3DPT_LINELIST, static_cast<u32>(graph.lines.size()) / 2,
-                                     graph.lines.data(), sizeof(LineVertex)));
+    DxCheck(device->SetFVF(D3DFVF_XYZRHW | D3DFVF_DIFFUSE));
+    DxCheck(device->DrawPrimitiveUP(D3DPT_LINELIST, static_cast<u32>(graph.lines.size()) / 2,
+                                    graph.lines.data(), sizeof(LineVertex)));
     for (const std::vector<LineVertex> & line : graph.series)
         if (line.size() > 1)
-            DxReport(device->DrawPrimitiveUP(D3DPT_LINESTRIP, static_cast<u32>(line.size()) - 1, line.data(),
-                                             sizeof(LineVertex)));
-    DxReport(device->SetFVF(D3DFVF_XYZRHW | D3DFVF_DIFFUSE | D3DFVF_TEX1));
-    for (const TextBlock * block : {&graph.scale, &graph.headers, &graph.names, &graph.switches}) {
+            DxCheck(device->DrawPrimitiveUP(D3DPT_LINESTRIP, static_cast<u32>(line.size()) - 1, line.data(),
+                                            sizeof(LineVertex)));
+    DxCheck(device->SetFVF(D3DFVF_XYZRHW | D3DFVF_DIFFUSE | D3DFVF_TEX1));
+    for (const TextBlock * block : {&graph.scale, &graph.headers, &graph.seriesNames, &graph.toggleNames}) {
         if (block->quads.empty()) continue;
-        DxReport(device->SetTexture(0, block->texture));
-        DxReport(device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, static_cast<u32>(block->quads.size()) / 3,
-                                         block->quads.data(), sizeof(TextVertex)));
+        DxCheck(device->SetTexture(0, block->texture));
+        DxCheck(device->DrawPrimitiveUP(D3DPT_TRIANGLELIST, static_cast<u32>(block->quads.size()) / 3,
+                                        block->quads.data(), sizeof(TextVertex)));
     }
-    DxReport(device->SetTexture(0, nullptr));
+    DxCheck(device->SetTexture(0, nullptr));
 }
 
 void PerfDraw(DxDeviceContext * context) {
-    PerfGraph * graph = Shown(context);
-    if (!graph || !DeviceHoldBackBuffer(context)) return;
+    PerfGraph * graph = GetShownGraph(context);
+    if (!graph || !DeviceAcquireBackBuffer(context)) return;
     const Coord2u dims = {context->backBufferDesc.Width, context->backBufferDesc.Height};
-    if (graph->stale || graph->dims != dims) LayOut(graph, dims);
+    if (graph->needsLayout || graph->dims != dims) LayOutGraph(graph, dims);
     if (DeviceBeginScene(context) != DDI_OK) return;
-    const D3DVIEWPORT9 whole = {0, 0, dims.x, dims.y, 0, 1};
-    DxReport(context->device->SetViewport(&whole));
+    const D3DVIEWPORT9 fullViewport = {0, 0, dims.x, dims.y, 0, 1};
+    DxCheck(context->device->SetViewport(&fullViewport));
     ShaderPlainState(context);
     DrawPlainState(context);
     DrawGraph(context->device, *graph);

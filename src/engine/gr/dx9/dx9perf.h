@@ -1,8 +1,7 @@
-// dx9perf.h - the performance display: the program's own measurements, drawn over the picture.
+// dx9perf.h - performance display: graphs drawn over the frame.
 //
-// The core sends a value a series and frame for each of its graphs. One graph at a time is shown, with its
-// scale, a legend, and switches that belong to it. Tab and Shift+Tab in the window choose the graph,
-// Alt with a digit or a letter turns a switch.
+// The core sends one value per series and frame for each graph. The display shows one graph with its scale, legend
+// and toggles. In the window, Tab and Shift+Tab select the graph, and Alt with a digit or letter switches a toggle.
 #pragma once
 #include "engine/gr/ddi.h"
 
@@ -14,5 +13,5 @@ DdiResult PerfAddValues(DxDeviceContext * context, const DdiCmdPerfGraphValues &
 void PerfFreeGraph(DxDeviceContext * context, u32 graph);
 void PerfDraw(DxDeviceContext * context);  // over the finished frame
 void PerfDestroy(DxDeviceContext * context);
-void PerfShowNext(DxDeviceContext * context, bool previous);  // another graph
-void PerfToggle(DxDeviceContext * context, u32 key);          // the switch that the key names
+void PerfShowNext(DxDeviceContext * context, bool previous);
+void PerfToggle(DxDeviceContext * context, u32 key);  // key: 0 to 9 or a to z

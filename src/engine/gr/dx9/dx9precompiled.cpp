@@ -1,8 +1,7 @@
-// dx9precompiled.cpp - materials that bring programs of their own.
+// dx9precompiled.cpp - shaders of materials with their own GPU programs.
 //
-// Of the techniques in the material's file one is chosen, by the player's quality setting and by what the
-// device can do, and its passes are prepared: programs go to the shader cache, samplers are sharpened
-// when the player wants that.
+// One technique of the material file is selected by the quality setting and the device's capabilities. Its programs
+// are added to the shader cache, and its samplers get anisotropic filtering if the player has enabled it.
 #include "base/rtl/log.h"
 #include "engine/gr/dx9/dx9binary.h"
 #include "engine/gr/dx9/dx9context.h"
@@ -20,13 +19,13 @@ private:
     void PreparePass(const Dx9sFile & file, const Dx9sPass & source, const DdiChunk & chunk);
     void PrepareSamplers(const Dx9sFile & file, const Dx9sPass & source, DxPass * pass);
 
-    struct Prepared {
+    struct PassData {
         u32 pixelProgram;
         u32 cullMode;
-        u32 renderWords;  // of the block in m_states, then a block a sampler
-        u32 states;
+        u32 renderBlockWords;  // size of the render-state block, which is followed by one block per sampler
+        u32 stateOffset;       // position of the render-state block in m_states
     };
-    Prepared m_prepared[SHADER_MAX_PASSES];
+    PassData m_passData[SHADER_MAX_PASSES];
     TArray<u32> m_states;
 };
 
@@ -53,13 +52,13 @@ DxPrecompiledShader::DxPrecompiledShader(DxDeviceContext * context, u32 shaderId
 
 DxPrecompiledShader::~DxPrecompiledShader() {
     for (u32 i = 0; i < m_passCount; i++) {
-        m_context->shaders.cache->ReleaseProgram(m_prepared[i].pixelProgram);
+        m_context->shaders.cache->ReleaseProgram(m_passData[i].pixelProgram);
         if (m_passes[i].vertexProgram != DX_NO_PROGRAM)
             m_context->shaders.cache->ReleaseProgram(m_passes[i].vertexProgram);
     }
 }
 
-// The first that the quality setting allows; failing that the last that the device can do.
+// Returns the first technique that the quality setting allows, else the last one that the device supports.
 const Dx9sTechnique * DxPrecompiledShader::ChooseTechnique(const Dx9sFile & file) const {
     const DxDeviceDesc & desc = m_context->desc;
     const u32 level = m_context->shaderLevel;
@@ -87,18 +86,18 @@ void DxPrecompiledShader::PreparePass(const Dx9sFile & file, const Dx9sPass & so
                                       const DdiChunk & chunk) {
     DxShaderCache * cache = m_context->shaders.cache;
     DxPass * pass = &m_passes[m_passCount];
-    Prepared * prepared = &m_prepared[m_passCount++];
+    PassData * passData = &m_passData[m_passCount++];
     const u32 flags = chunk.shaderFlags;
-    const u32 known = VS_FEATURE_COLOR | VS_FEATURE_DUAL_LIGHTING | VS_FEATURE_FACING | VS_FEATURE_WRAPPED |
-                      VS_FEATURE_HALF_COLOR;
+    const u32 SUPPORTED_FEATURES = VS_FEATURE_COLOR | VS_FEATURE_DUAL_LIGHTING | VS_FEATURE_FACING |
+                                   VS_FEATURE_WRAPPED | VS_FEATURE_HALF_COLOR;
 
-    prepared->pixelProgram = cache->AddProgram(file.programs[source.pixelProgram]);
+    passData->pixelProgram = cache->AddProgram(file.programs[source.pixelProgram]);
     pass->vertexProgram = source.vertexProgram;
     if (source.vertexProgram != DX_NO_PROGRAM)
         pass->vertexProgram = cache->AddProgram(file.programs[source.vertexProgram]);
     pass->flags = source.flags;
-    pass->features =
-        (source.features & known) | (flags & GR_SHADER_COORDS_PROJECTED ? VS_FEATURE_HALF_COLOR : 0);
+    pass->features = (source.features & SUPPORTED_FEATURES) |
+                     (flags & GR_SHADER_COORDS_PROJECTED ? VS_FEATURE_HALF_COLOR : 0);
 
     pass->coordCount = source.coordCount;
     for (u32 i = 0; i < source.coordCount; i++) {
@@ -109,25 +108,25 @@ void DxPrecompiledShader::PreparePass(const Dx9sFile & file, const Dx9sPass & so
             pass->transforms[i] = static_cast<u32>(chunk.texTransforms[reference & 0xFF]) |
                                   (reference & DX_TEX_TRANSFORM_PERTURBS);
     }
-    pass->coordsId = cache->AddCoords(pass->coordCount, pass->coords);
+    pass->coordsId = cache->InternCoords(pass->coordCount, pass->coords);
 
     const bool ccw = flags & GR_SHADER_CULL_CCW, cw = flags & GR_SHADER_CULL_CW,
                none = flags & GR_SHADER_CULL_NONE;
     if (ccw || (!cw && !none && source.flags & DX_PASS_CULL_CCW))
-        prepared->cullMode = D3DCULL_CCW;
+        passData->cullMode = D3DCULL_CCW;
     else if (cw || (!none && source.flags & DX_PASS_CULL_CW))
-        prepared->cullMode = D3DCULL_CW;
+        passData->cullMode = D3DCULL_CW;
     else
-        prepared->cullMode = D3DCULL_NONE;
+        passData->cullMode = D3DCULL_NONE;
 
-    prepared->states = m_states.Count();
-    prepared->renderWords = source.states.count;
+    passData->stateOffset = m_states.Count();
+    passData->renderBlockWords = source.states.count;
     m_states.AddArray(source.states.words, source.states.count);
     PrepareSamplers(file, source, pass);
 }
 
-// A sampler that is meant to be coarse keeps its filters, and so do all behind it.
-static bool Sharpen(DxBlockWriter * block, u32 anisotropy) {
+// False: the sampler has deliberately coarse filters. It keeps them, and so do all samplers after it.
+static bool UseAnisotropicFilter(DxBlockWriter * block, u32 anisotropy) {
     const DxStateBank & bank = block->banks[0];
     auto set = [&](u32 state) { return bank.changed >> state & 1; };
     if (set(D3DSAMP_MINFILTER) && bank.values[D3DSAMP_MINFILTER] == D3DTEXF_POINT) return false;
@@ -141,7 +140,7 @@ static bool Sharpen(DxBlockWriter * block, u32 anisotropy) {
 
 void DxPrecompiledShader::PrepareSamplers(const Dx9sFile & file, const Dx9sPass & source, DxPass * pass) {
     const u32 caps = DeviceGetMetric(m_context, GR_METRIC_CAPS);
-    bool sharpen = DeviceGetMetric(m_context, GR_METRIC_ANISOTROPIC) == 1 && caps & DX_CAP_ANISOTROPY_4;
+    bool isAnisotropic = DeviceGetMetric(m_context, GR_METRIC_ANISOTROPIC) == 1 && caps & DX_CAP_ANISOTROPY_4;
     pass->samplerCount = source.samplerCount;
     for (u32 i = 0; i < source.samplerCount; i++) {
         const Dx9sSampler & sampler = file.samplers[source.samplers[i]];
@@ -151,16 +150,16 @@ void DxPrecompiledShader::PrepareSamplers(const Dx9sFile & file, const Dx9sPass 
         const u32 * value = sampler.states.words + 1;
         for (u32 mask = block.banks[0].changed; mask; mask &= mask - 1)
             block.banks[0].values[std::countr_zero(mask)] = *value++;
-        if (sharpen) sharpen = Sharpen(&block, DxAnisotropy(caps));
+        if (isAnisotropic) isAnisotropic = UseAnisotropicFilter(&block, DxAnisotropy(caps));
         block.Write(&m_states);
     }
 }
 
 bool DxPrecompiledShader::IsValid() {
     for (u32 i = 0; i < m_passCount; i++) {
-        if (!m_context->shaders.cache->ProgramWorks(m_prepared[i].pixelProgram)) return false;
+        if (!m_context->shaders.cache->IsProgramSupported(m_passData[i].pixelProgram)) return false;
         if (m_passes[i].vertexProgram != DX_NO_PROGRAM &&
-            !m_context->shaders.cache->ProgramWorks(m_passes[i].vertexProgram))
+            !m_context->shaders.cache->IsProgramSupported(m_passes[i].vertexProgram))
             return false;
     }
     return m_passCount;
@@ -173,16 +172,16 @@ static u32 ChooseFogColor(u32 passFlags, u32 sceneColor) {
 }
 
 void DxPrecompiledShader::SetPassStates(u32 index) {
-    const Prepared & prepared = m_prepared[index];
+    const PassData & passData = m_passData[index];
     DxPass * pass = &m_passes[index];
-    const u32 * block = m_states.Data() + prepared.states;
+    const u32 * block = m_states.Data() + passData.stateOffset;
     static const u32 NONE[2] = {};
-    if (prepared.renderWords)
-        ApplyRenderStates(m_context, prepared.renderWords, block);
+    if (passData.renderBlockWords)
+        ApplyRenderStates(m_context, passData.renderBlockWords, block);
     else
         ApplyRenderStates(m_context, 2, NONE);
-    SetRenderStateCached(m_context, D3DRS_CULLMODE, prepared.cullMode);
-    block += prepared.renderWords;
+    SetRenderStateCached(m_context, D3DRS_CULLMODE, passData.cullMode);
+    block += passData.renderBlockWords;
 
     for (u32 i = 0; i < pass->samplerCount; i++) {
         const bool projected =
@@ -193,7 +192,7 @@ void DxPrecompiledShader::SetPassStates(u32 index) {
         ApplySamplerStates(m_context, i, words, block);
         block += words;
     }
-    const DxPixelShader * pixel = m_context->shaders.cache->GetPixelShader(prepared.pixelProgram);
+    const DxPixelShader * pixel = m_context->shaders.cache->GetPixelShader(passData.pixelProgram);
     pass->pixelConstants = &pixel->constants;
     DxSetPixelShader(m_context, pixel->shader);
     if (m_context->fog.enabled) DxSetFogColor(m_context, ChooseFogColor(pass->flags, m_context->fog.color));

@@ -2,7 +2,7 @@
 #include "engine/gr/dx9/dx9context.h"
 
 DxShader * ShaderGet(DxDeviceContext * context, u32 shaderId) {
-    DxShader ** slot = DxSlot(&context->shaders.shaderArray, shaderId);
+    DxShader ** slot = DxGetSlot(&context->shaders.shaderArray, shaderId);
     if (!slot) return nullptr;
     if (*slot) return *slot;
     DxShader * shader = nullptr;
@@ -49,7 +49,7 @@ static u32 ChooseHaze(const DxDeviceContext * context, u32 drawFlags) {
     return context->fog.heightEnabled ? VS_HAZE_HEIGHT : VS_HAZE_DISTANCE;
 }
 
-// The key has room for seven lights of a kind.
+// The key has three bits for the number of directional and of omni lights.
 static DxVertexKey MakeKey(const DxDeviceContext * context, const DxPass & pass, const DxDrawInputs & draw) {
     DxVertexKey key;
     if (pass.vertexProgram != DX_NO_PROGRAM) {
@@ -78,11 +78,11 @@ const DxVertexShader * ShaderApplyForDraw(DxDeviceContext * context, const DxPas
 void DxSetPixelShader(DxDeviceContext * context, IDirect3DPixelShader9 * shader) {
     if (context->selected.pixelShader == shader) return;
     context->selected.pixelShader = shader;
-    DxReport(context->device->SetPixelShader(shader));
+    DxCheck(context->device->SetPixelShader(shader));
 }
 
 void DxSetVertexShader(DxDeviceContext * context, IDirect3DVertexShader9 * shader) {
     if (context->selected.vertexShader == shader) return;
     context->selected.vertexShader = shader;
-    DxReport(context->device->SetVertexShader(shader));
+    DxCheck(context->device->SetVertexShader(shader));
 }

@@ -1,12 +1,11 @@
-// dx9shader.h - how a material is drawn: its passes.
+// dx9shader.h - the back end's form of material shaders: a list of passes.
 //
-// The core's material shader is turned into passes once, on first use, and stays until the core frees
-// it or its quality setting changes. Two kinds: stage shaders use the device's texture stages and a
-// generated vertex program (dx9stage.cpp); precompiled shaders bring programs of their own in the
-// material's file (dx9precompiled.cpp). A file that cannot be used falls back to the stages.
+// Shaders are compiled on first use, and kept until the core frees them or the quality setting changes. Stage shaders
+// use the device's texture stages and a generated vertex program (dx9stage.cpp). Precompiled shaders have their own
+// programs in the material file (dx9precompiled.cpp). If these cannot be used, a stage shader replaces them.
 //
-// A draw goes through ShaderBeginPass, which sets states, samplers and pixel program for all draws
-// that follow, and ShaderApplyForDraw, which finds the vertex program for one of them.
+// ShaderBeginPass sets states, samplers and the pixel program for several draws. ShaderApplyForDraw then selects the
+// vertex program for each of them.
 #pragma once
 #include "engine/gr/ddi.h"
 #include "engine/gr/dx9/dx9cache.h"
@@ -15,22 +14,22 @@ struct DxDeviceContext;
 
 const u32 SHADER_MAX_PASSES = 8;
 
-enum EDxPass : u32 {  // flags of a pass; files use the same numbers
+enum EDxPass : u32 {  // flags of a pass; also stored in files
     DX_PASS_CULL_CCW = 0x1,
     DX_PASS_CULL_CW = 0x2,
     DX_PASS_NO_COLOR = 0x4,
     DX_PASS_ALPHA_ONLY = 0x8,
-    DX_PASS_DEPTH_LESS_EQUAL = 0x10,  // also as a later pass
+    DX_PASS_DEPTH_LESS_EQUAL = 0x10,  // instead of "equal", the default for later passes
     DX_PASS_NO_DEPTH_TEST = 0x20,
     DX_PASS_NO_DEPTH_WRITE = 0x40,
     DX_PASS_FOG_BLACK = 0x80,
     DX_PASS_FOG_GREY = 0x100,
     DX_PASS_FOG_WHITE = 0x200,
-    DX_PASS_PERTURBATION = 0x400,  // stages shift their coordinates by matrices of the model
+    DX_PASS_PERTURBATION = 0x400,  // has bump-map stages with matrices from the model
     DX_PASS_TEX_TRANSFORMS = 0x800,
 };
 
-const u32 DX_TEX_TRANSFORM_PERTURBS = 0x100;  // in a transform word, beside the transform's index
+const u32 DX_TEX_TRANSFORM_PERTURBS = 0x100;  // flag in a transform word: matrix for a bump-map stage
 
 struct DxPass {
     u32 flags = 0;
@@ -38,18 +37,18 @@ struct DxPass {
     u32 vertexProgram = DX_NO_PROGRAM;
     u32 samplerCount = 0;
     u32 coordCount = 0;
-    u32 layers[SHADER_MAX_STAGES];                     // textures of the collage, or -1
+    u32 layers[SHADER_MAX_STAGES];                     // indices of textures in the collage; -1: none
     u32 coords[SHADER_MAX_STAGES];                     // EVsTexWord
-    u32 coordsId = 0;                                  // of these, in the cache
-    u32 transforms[SHADER_MAX_STAGES];                 // texture transforms of the model, or -1
-    const DxConstantTable * pixelConstants = nullptr;  // of the pixel program, once the pass has begun
+    u32 coordsId = 0;                                  // id of `coords` in the cache
+    u32 transforms[SHADER_MAX_STAGES];                 // indices of the model's texture transforms; -1: none
+    const DxConstantTable * pixelConstants = nullptr;  // of the pixel program; valid during the pass
 };
 
 class DxShader {
 public:
     virtual ~DxShader() = default;
-    virtual bool IsValid() = 0;                // the device can draw all of it
-    virtual void SetPassStates(u32 pass) = 0;  // pass: below PassCount
+    virtual bool IsValid() = 0;  // whether the device supports all passes
+    virtual void SetPassStates(u32 pass) = 0;
     u32 PassCount() const { return m_passCount; }
     const DxPass * Pass(u32 pass) const { return &m_passes[pass]; }
 
@@ -63,24 +62,24 @@ protected:
 };
 
 DxShader * DxStageShaderCreate(DxDeviceContext * context, u32 shaderId);
-DxShader * DxPrecompiledShaderCreate(DxDeviceContext * context, u32 shaderId);  // null: use the stages
+DxShader * DxPrecompiledShaderCreate(DxDeviceContext * context, u32 shaderId);  // null: unusable
 
 struct DxShaders {
-    TArray<DxShader *> shaderArray;  // by the core's id
+    TArray<DxShader *> shaderArray;  // by id
     DxShaderCache * cache = nullptr;
 };
 
-DxShader * ShaderGet(DxDeviceContext * context, u32 shaderId);  // makes it on first use
+DxShader * ShaderGet(DxDeviceContext * context, u32 shaderId);  // creates it on first use
 DdiResult ShaderValidate(DxDeviceContext * context, u32 shaderId);
 void ShaderFree(DxDeviceContext * context, u32 shaderId);
 void ShaderDestroyAll(DxDeviceContext * context);
-void ShaderStateReset(DxDeviceContext * context);  // after the device was made or reset
+void ShaderStateReset(DxDeviceContext * context);  // call after the device was created or reset
 
-// The pass that now holds on the device; null: the material has no such pass.
+// Sets the states of a pass. Null: the shader has no such pass.
 const DxPass * ShaderBeginPass(DxDeviceContext * context, u32 shaderId, u32 pass, bool * lastPass);
 
-// Binds the vertex program and the vertex format of one draw.
-// Gives the program, whose constants the caller loads; null: the draw cannot be made.
+// Sets the vertex program and vertex format for a draw. The caller must load the program's constants.
+// Null: the device does not support the draw.
 struct DxDrawInputs {
     u32 drawFlags;
     u32 format;

@@ -1,8 +1,8 @@
 #include "engine/gr/dx9/dx9shaderwriter.h"
 #include <bit>
 
-// A colour's byte reads as index / 255. Three registers a group: with 3 * 255 some products would lie
-// a little below 3 * index, and the address register rounds down.
+// The group index is read from a colour, as index / 255. Its matrix begins at register 3 * index. A factor of 3 * 255
+// could give slightly less than that, which the address register would round down.
 const f32 GROUP_FACTOR = 3 * 256;
 
 constexpr u32 ColorOut(u32 index) { return Reg(SHADER_COLOR_OUT, index); }
@@ -11,7 +11,7 @@ Dx9shadergen::Dx9shadergen(TArray<u32> * tokens, TArray<DxConstantRegister> * co
                            u32 format, u32 boneLimit)
     : m_tokens(tokens), m_constants(constants), m_keyWord(keyWord), m_format(format), m_boneLimit(boneLimit),
       m_skinned(DxFvfIsSkinned(format)) {
-    MemSet(m_constRegs, 0xFF, sizeof(m_constRegs));  // REG_NONE everywhere
+    MemSet(m_constRegs, 0xFF, sizeof(m_constRegs));  // fills both with REG_NONE
     MemSet(&m_temp, 0xFF, sizeof(m_temp));
 }
 
@@ -34,16 +34,16 @@ bool Dx9shadergen::Generate(u32 coordCount, const u32 * coordWords) {
     VsTexCoords(coordCount, coordWords);
     WriteFog();
     m_tokens->Add(SHADER_END);
-    PlaceLiterals();
+    AssignLiteralRegisters();
     return !m_failed;
 }
 
-//===== registers =====
+//===== Registers and instructions =====
 
 u32 Dx9shadergen::ConstReg(u32 constant, u32 count) {
     u32 & reg = m_constRegs[constant];
     if (reg != REG_NONE) return reg;
-    u32 first = SHADER_MAX_VS_CONST;  // the bones'
+    u32 first = SHADER_MAX_VS_CONST;  // for the bones
     if (constant != DX_CONST_BONES) {
         first = m_constRegIndex;
         m_constRegIndex += count;
@@ -95,8 +95,9 @@ void Dx9shadergen::EmitSource(u32 token) {
     m_tokens->Add(token);
 }
 
-// Literals take the registers behind the scene constants, four in each.
-void Dx9shadergen::PlaceLiterals() {
+// Packs the literals into the registers after the scene constants, four per register. Updates the tokens that refer
+// to them, and inserts their definitions at the start of the program.
+void Dx9shadergen::AssignLiteralRegisters() {
     const u32 registers = (m_literals.Count() + 3) / 4;
     if (m_skinned && m_constRegIndex + registers > SHADER_MAX_VS_CONST) m_failed = true;
     m_literals.SetCountZero(registers * 4);
@@ -107,7 +108,7 @@ void Dx9shadergen::PlaceLiterals() {
         (*m_tokens)[at] = From(Reg(SHADER_CONST, m_constRegIndex + literal / 4), COMPONENT[literal % 4]);
     }
 
-    const u32 words = 6;  // DEF, its register, four numbers
+    const u32 words = 6;  // DEF, register, four numbers
     const u32 program = m_tokens->Count() - 1;
     m_tokens->AddUninit(registers * words);
     u32 * definition = m_tokens->Data() + 1;
@@ -119,7 +120,7 @@ void Dx9shadergen::PlaceLiterals() {
     }
 }
 
-//===== inputs =====
+//===== Inputs =====
 
 void Dx9shadergen::Declare(u32 input, u32 usage, u32 usageIndex) {
     m_tokens->Add(SHADER_DCL);
@@ -153,20 +154,20 @@ void Dx9shadergen::ReadGroup() {
 }
 
 void Dx9shadergen::ReadTangentFrame() {
-    m_temp.tangent = FrameVector(D3DFVF_TANGENT, VS_INPUT_TANGENT);
-    m_temp.bitangent = FrameVector(D3DFVF_BITANGENT, VS_INPUT_BITANGENT);
-    m_temp.normal = FrameVector(D3DFVF_NORMAL, VS_INPUT_NORMAL);
+    m_temp.tangent = GetFrameVector(D3DFVF_TANGENT, VS_INPUT_TANGENT);
+    m_temp.bitangent = GetFrameVector(D3DFVF_BITANGENT, VS_INPUT_BITANGENT);
+    m_temp.normal = GetFrameVector(D3DFVF_NORMAL, VS_INPUT_NORMAL);
 }
 
-// The input, unpacked when it is a colour.
-u32 Dx9shadergen::FrameVector(u32 formatBit, u32 input) {
+// Returns the register of a vector. Unpacks it first if the vertex has a packed tangent frame.
+u32 Dx9shadergen::GetFrameVector(u32 formatBit, u32 input) {
     if (!(m_format & D3DFVF_TANGENT_FRAME)) return m_format & formatBit ? input : REG_NONE;
     const u32 t = AllocTemp();
     Emit(SHADER_MAD, To(t, MASK_XYZ), From(input), From(Literal(2)), From(Literal(-1)));
     return t;
 }
 
-//===== position =====
+//===== Position =====
 
 void Dx9shadergen::WritePosition(bool keepClip) {
     const u32 to = keepClip ? m_temp.clip = AllocTemp() : REG_POSITION_OUT;
@@ -179,7 +180,7 @@ void Dx9shadergen::WritePosition(bool keepClip) {
     if (keepClip) Emit(SHADER_MOV, To(REG_POSITION_OUT), From(to));
 }
 
-//===== colours =====
+//===== Colours =====
 
 void Dx9shadergen::WriteColors() {
     const u32 features = VsKeyFeatures(m_keyWord);
@@ -191,8 +192,8 @@ void Dx9shadergen::WriteColors() {
     }
 }
 
-// Under dual lighting the first directional light alone feeds the first sum, and all the rest,
-// with the ambient light, the second.
+// With dual lighting, the first sum only has the first directional light. All other lights and the ambient light are
+// in the second sum.
 void Dx9shadergen::WriteLitColors(u32 features) {
     const bool color = features & VS_FEATURE_COLOR;
     const bool dual = features & VS_FEATURE_DUAL_LIGHTING;
@@ -217,8 +218,8 @@ void Dx9shadergen::WriteLitColors(u32 features) {
     FreeTemp(sum);
 }
 
-// Light behind a surface counts nothing; with VS_FEATURE_FACING it fades with the view instead.
-void Dx9shadergen::FaceLight(u32 light, u32 features) {
+// Light from behind the surface has no effect. With VS_FEATURE_FACING, light fades by the angle to the eye instead.
+void Dx9shadergen::ClampOrFadeLight(u32 light, u32 features) {
     if (features & VS_FEATURE_FACING)
         Emit(SHADER_MUL, To(light, MASK_X), From(light, SWZ_X), From(Facing(), SWZ_X));
     else
@@ -235,35 +236,35 @@ void Dx9shadergen::AddDirLight(u32 light, u32 features, u32 sum) {
         Emit(SHADER_MAD, To(t, MASK_X), From(t, SWZ_X), From(half), From(half));
         Emit(SHADER_MUL, To(t, MASK_X), From(t, SWZ_X), From(t, SWZ_X));
     }
-    FaceLight(t, features);
+    ClampOrFadeLight(t, features);
     const u32 diffuse = ConstReg(DX_CONST_LIGHT_DIR_DIFFUSE + light, 1);
     Emit(SHADER_MAD, To(sum, MASK_XYZ), From(t, SWZ_X), From(diffuse), From(sum));
     FreeTemp(t);
 }
 
-// Falls off as range / (32 * distance), and ends at its range.
+// Attenuation is range / (32 * distance), and 0 beyond the range.
 void Dx9shadergen::AddOmniLight(u32 light, u32 features, u32 sum) {
     const u32 normal = Vector(VS_VECTOR_NORMAL, VS_SPACE_WORLD);
     const u32 position = ConstReg(DX_CONST_LIGHT_PT_POS + light, 1);
     const u32 diffuse = ConstReg(DX_CONST_LIGHT_PT_DIFFUSE + light, 1);
-    const u32 toLight = AllocTemp();  // w: 1 / distance, then the distance
-    const u32 bright = AllocTemp();
+    const u32 toLight = AllocTemp();  // w: first 1 / distance, later the distance
+    const u32 intensity = AllocTemp();
     Emit(SHADER_ADD, To(toLight, MASK_XYZ), From(position),
          Negate(From(Vector(VS_VECTOR_POSITION, VS_SPACE_WORLD))));
     Normalize(toLight);
-    Emit(SHADER_DP3, To(bright, MASK_X), From(normal), From(toLight));
-    FaceLight(bright, features);
-    Emit(SHADER_MUL, To(bright, MASK_X), From(bright, SWZ_X), From(toLight, SWZ_W));
+    Emit(SHADER_DP3, To(intensity, MASK_X), From(normal), From(toLight));
+    ClampOrFadeLight(intensity, features);
+    Emit(SHADER_MUL, To(intensity, MASK_X), From(intensity, SWZ_X), From(toLight, SWZ_W));
     Emit(SHADER_RCP, To(toLight, MASK_W), From(toLight, SWZ_W));
-    Emit(SHADER_MUL, To(bright, MASK_X), From(bright, SWZ_X), From(position, SWZ_W));
+    Emit(SHADER_MUL, To(intensity, MASK_X), From(intensity, SWZ_X), From(position, SWZ_W));
     Emit(SHADER_SLT, To(toLight, MASK_X), From(toLight, SWZ_W), From(diffuse, SWZ_W));
-    Emit(SHADER_MUL, To(bright, MASK_X), From(bright, SWZ_X), From(toLight, SWZ_X));
-    Emit(SHADER_MAD, To(sum, MASK_XYZ), From(bright, SWZ_X), From(diffuse), From(sum));
-    FreeTemp(bright);
+    Emit(SHADER_MUL, To(intensity, MASK_X), From(intensity, SWZ_X), From(toLight, SWZ_X));
+    Emit(SHADER_MAD, To(sum, MASK_XYZ), From(intensity, SWZ_X), From(diffuse), From(sum));
+    FreeTemp(intensity);
     FreeTemp(toLight);
 }
 
-// Lights of negative colour in the second sum darken the first as well.
+// Lights with negative colours in the second sum also darken the first one.
 void Dx9shadergen::WriteDualColors(u32 features, u32 sum, u32 dualSum) {
     if (VsKeyDirLights(m_keyWord) + VsKeyOmniLights(m_keyWord) != 1) {
         const u32 t = AllocTemp();
@@ -282,7 +283,7 @@ void Dx9shadergen::WriteSum(u32 colorOut, u32 sum, u32 features) {
     Emit(SHADER_MOV, To(colorOut, MASK_W), From(Literal(1)));
 }
 
-//===== fog =====
+//===== Fog =====
 
 void Dx9shadergen::WriteFog() {
     switch (VsKeyHaze(m_keyWord)) {
@@ -299,7 +300,7 @@ void Dx9shadergen::FogByDistance(u32 to) {
     Emit(SHADER_MAD, to, Negate(From(ViewDepth(), SWZ_Z)), From(params, SWZ_Z), From(params, SWZ_W));
 }
 
-// Haze lies low: high points come out of it, unless they are too far away.
+// Haze decreases with height, but distant points are hazy at any height.
 void Dx9shadergen::FogByHeight() {
     const u32 world = Vector(VS_VECTOR_POSITION, VS_SPACE_WORLD);
     const u32 height = ConstReg(DX_CONST_HAZE_HEIGHT, 1);

@@ -3,11 +3,11 @@
 
 const u32 MAX_COLOR_OUT = 2;
 
-// One stage's coordinates on their way through the steps that its word asks for.
+// Coordinates of a stage while the operations of its coordinate word are applied.
 struct Dx9shadergen::Coords {
     u32 reg;
-    bool three;          // three components count, not two
-    u32 own = REG_NONE;  // a temporary of this word alone
+    bool hasZ;               // has three components, not two
+    u32 ownTemp = REG_NONE;  // temporary register to free afterwards; REG_NONE: `reg` is shared
 };
 
 static EVsVector WordVector(u32 word) { return static_cast<EVsVector>(word & 0xF); }
@@ -43,8 +43,8 @@ void Dx9shadergen::WriteCoords(u32 index, u32 word, u32 to, bool toColor) {
     }
     Coords coords;
     coords.reg = Vector(vector, space);
-    coords.three = word & VS_TEX_XYZ || vector == VS_VECTOR_HALF_ANGLE || vector == VS_VECTOR_TO_LIGHT ||
-                   (vector == VS_VECTOR_EYE && space == VS_SPACE_TANGENT);
+    coords.hasZ = word & VS_TEX_XYZ || vector == VS_VECTOR_HALF_ANGLE || vector == VS_VECTOR_TO_LIGHT ||
+                  (vector == VS_VECTOR_EYE && space == VS_SPACE_TANGENT);
     if (word & VS_TEX_REFLECT) Reflect(&coords, space);
     if (word & VS_TEX_UNIT_SQUARE) MapToUnitSquare(&coords);
     if (word & (VS_TEX_MATRIX_2D | VS_TEX_MATRIX_3D)) Transform(&coords, index, word);
@@ -54,70 +54,70 @@ void Dx9shadergen::WriteCoords(u32 index, u32 word, u32 to, bool toColor) {
         const u32 source = From(coords.reg, word & VS_TEX_SWAP_XW ? SWZ_WYZX : SWZ_XYZW);
         Emit(SHADER_MAD, To(to), source, From(half), From(half));
     } else {
-        const EVsMask mask = word & VS_TEX_PROJECTED ? MASK_XYZW : coords.three ? MASK_XYZ : MASK_XY;
+        const EVsMask mask = word & VS_TEX_PROJECTED ? MASK_XYZW : coords.hasZ ? MASK_XYZ : MASK_XY;
         Emit(SHADER_MOV, To(to, mask), From(coords.reg));
     }
-    if (coords.own != REG_NONE) FreeTemp(coords.own);
+    if (coords.ownTemp != REG_NONE) FreeTemp(coords.ownTemp);
 }
 
-// The mirror of v about the normal n: 2 (n . v) n - v
+// Reflects v at the normal n: 2 (n . v) n - v
 void Dx9shadergen::Reflect(Coords * coords, EVsSpace space) {
     const u32 normal = Vector(VS_VECTOR_NORMAL, space);
     const u32 t = AllocTemp();
     Emit(SHADER_DP3, To(t), Negate(From(coords->reg)), From(normal));
     Emit(SHADER_ADD, To(t), From(t), From(t));
     Emit(SHADER_MAD, To(t, MASK_XYZ), Negate(From(t)), From(normal), Negate(From(coords->reg)));
-    coords->reg = coords->own = t;
+    coords->reg = coords->ownTemp = t;
 }
 
 void Dx9shadergen::MapToUnitSquare(Coords * coords) {
-    const u32 t = coords->own == REG_NONE ? AllocTemp() : coords->own;
+    const u32 t = coords->ownTemp == REG_NONE ? AllocTemp() : coords->ownTemp;
     const u32 half = Literal(0.5f);
     Emit(SHADER_MAD, To(t, MASK_X), From(coords->reg, SWZ_X), From(half), From(half));
     Emit(SHADER_MAD, To(t, MASK_Y), Negate(From(coords->reg, SWZ_Y)), From(half), From(half));
-    coords->reg = coords->own = t;
-    coords->three = false;
+    coords->reg = coords->ownTemp = t;
+    coords->hasZ = false;
 }
 
-// The stage's texture matrix applied to (x, y, 1, 1) or (x, y, z, 1).
+// Applies the stage's texture matrix to (x, y, 1, 1) or (x, y, z, 1).
 void Dx9shadergen::Transform(Coords * coords, u32 index, u32 word) {
-    const bool flat = word & VS_TEX_MATRIX_2D;
+    const bool is2d = word & VS_TEX_MATRIX_2D;
     const u32 matrix = ConstReg(DX_CONST_TEX_TRANS + index, 3);
     const u32 source = AllocTemp();
-    const u32 t = coords->own == REG_NONE ? AllocTemp() : coords->own;
-    Emit(SHADER_MOV, To(source, flat ? MASK_XY : MASK_XYZ), From(coords->reg));
-    Emit(SHADER_MOV, To(source, flat ? MASK_ZW : MASK_W), From(Literal(1)));
-    if (flat) coords->three = false;
+    const u32 t = coords->ownTemp == REG_NONE ? AllocTemp() : coords->ownTemp;
+    Emit(SHADER_MOV, To(source, is2d ? MASK_XY : MASK_XYZ), From(coords->reg));
+    Emit(SHADER_MOV, To(source, is2d ? MASK_ZW : MASK_W), From(Literal(1)));
+    if (is2d) coords->hasZ = false;
     Emit(SHADER_DP4, To(t, MASK_X), From(source), From(matrix));
     Emit(SHADER_DP4, To(t, MASK_Y), From(source), From(matrix + 1));
-    if (coords->three || word & VS_TEX_PROJECTED)
+    if (coords->hasZ || word & VS_TEX_PROJECTED)
         Emit(SHADER_DP4, To(t, MASK_ZW), From(source), From(matrix + 2));
     FreeTemp(source);
-    coords->reg = coords->own = t;
+    coords->reg = coords->ownTemp = t;
 }
 
-//===== shared values =====
+//===== Vectors =====
 
-// Sets and depth are the same in every space.
+// Returns the register of a vector. Computes it on first use; the register is kept until the end of the program.
 u32 Dx9shadergen::Vector(EVsVector vector, EVsSpace space) {
     if (vector < VS_VECTOR_EYE) return VS_INPUT_TEX + u32{vector};
     if (vector >= VS_VECTORS) ASSERT_NO_CASE(coordIndex);
-    if (space >= VS_SPACES) return Unhandled(vector, space);
+    if (space >= VS_SPACES) return ReportUnhandledVector(vector, space);
     u32 & reg = m_temp.vectors[vector][space];
     if (reg == REG_NONE) reg = (this->*COMPUTE[vector - VS_VECTOR_EYE])(space);
     return reg;
 }
 
-u32 Dx9shadergen::Unhandled(EVsVector vector, EVsSpace space) {
+u32 Dx9shadergen::ReportUnhandledVector(EVsVector vector, EVsSpace space) {
     LogMsg(LOG_ERROR, "Unhandled vector / space combination %u, %u.", vector, space);
     return Literal(0);
 }
 
 u32 Dx9shadergen::EyeVector(EVsSpace space) {
-    if (space == VS_SPACE_OBJECT) return Unhandled(VS_VECTOR_EYE, space);
+    if (space == VS_SPACE_OBJECT) return ReportUnhandledVector(VS_VECTOR_EYE, space);
     const u32 t = AllocTemp();
     switch (space) {
-    case VS_SPACE_TANGENT:  // points from the eye
+    case VS_SPACE_TANGENT:  // only in this space, the vector points away from the eye
         ToObject(t, Vector(VS_VECTOR_EYE, VS_SPACE_WORLD));
         ToTangent(t);
         Emit(SHADER_MOV, To(t, MASK_XYZ), Negate(From(t)));
@@ -138,7 +138,7 @@ u32 Dx9shadergen::EyeVector(EVsSpace space) {
 }
 
 u32 Dx9shadergen::HalfAngleVector(EVsSpace space) {
-    if (space == VS_SPACE_OBJECT) return Unhandled(VS_VECTOR_HALF_ANGLE, space);
+    if (space == VS_SPACE_OBJECT) return ReportUnhandledVector(VS_VECTOR_HALF_ANGLE, space);
     const u32 t = AllocTemp();
     if (space == VS_SPACE_WORLD) {
         const u32 eye = Vector(VS_VECTOR_EYE, VS_SPACE_WORLD);
@@ -158,7 +158,7 @@ u32 Dx9shadergen::HalfAngleVector(EVsSpace space) {
 }
 
 u32 Dx9shadergen::ToLightVector(EVsSpace space) {
-    if (space == VS_SPACE_VIEW) return Unhandled(VS_VECTOR_TO_LIGHT, space);
+    if (space == VS_SPACE_VIEW) return ReportUnhandledVector(VS_VECTOR_TO_LIGHT, space);
     const u32 t = AllocTemp();
     if (space == VS_SPACE_WORLD) {
         Emit(SHADER_MOV, To(t, MASK_XYZ), Negate(From(ConstReg(DX_CONST_LIGHT_DIR_DIR, 1))));
@@ -173,7 +173,7 @@ u32 Dx9shadergen::ToLightVector(EVsSpace space) {
 }
 
 u32 Dx9shadergen::NormalVector(EVsSpace space) {
-    if (space == VS_SPACE_OBJECT) return OrZero(m_temp.normal);
+    if (space == VS_SPACE_OBJECT) return RegOrZero(m_temp.normal);
     const u32 t = AllocTemp();
     switch (space) {
     case VS_SPACE_TANGENT:
@@ -185,11 +185,11 @@ u32 Dx9shadergen::NormalVector(EVsSpace space) {
             Emit(SHADER_M3X3, To(t, MASK_XYZ), From(Vector(VS_VECTOR_NORMAL, VS_SPACE_WORLD)),
                  From(ConstReg(DX_CONST_VIEW, 3)));
         else
-            Emit(SHADER_M3X3, To(t, MASK_XYZ), From(OrZero(m_temp.normal)),
+            Emit(SHADER_M3X3, To(t, MASK_XYZ), From(RegOrZero(m_temp.normal)),
                  From(ConstReg(DX_CONST_WORLD_VIEW, 3)));
         break;
     case VS_SPACE_WORLD:
-        Emit(SHADER_M3X3, To(t, MASK_XYZ), From(OrZero(m_temp.normal)), From(WorldRows()));
+        Emit(SHADER_M3X3, To(t, MASK_XYZ), From(RegOrZero(m_temp.normal)), From(GetWorldMatrixReg()));
         break;
     default: break;
     }
@@ -201,7 +201,7 @@ u32 Dx9shadergen::PositionVector(EVsSpace space) {
     if (space == VS_SPACE_OBJECT || space == VS_SPACE_TANGENT) return VS_INPUT_POSITION;
     const u32 t = AllocTemp();
     if (space == VS_SPACE_WORLD)
-        Emit(SHADER_M4X3, To(t, MASK_XYZ), From(VS_INPUT_POSITION), From(WorldRows()));
+        Emit(SHADER_M4X3, To(t, MASK_XYZ), From(VS_INPUT_POSITION), From(GetWorldMatrixReg()));
     else if (m_skinned)
         Emit(SHADER_M4X3, To(t, MASK_XYZ), From(Vector(VS_VECTOR_POSITION, VS_SPACE_WORLD)),
              From(ConstReg(DX_CONST_VIEW, 3)));
@@ -223,15 +223,15 @@ u32 (Dx9shadergen::* const Dx9shadergen::COMPUTE[])(EVsSpace space) = {
     &Dx9shadergen::NormalVector, &Dx9shadergen::PositionVector,  &Dx9shadergen::DepthVector,
 };
 
-// The first of the three registers that move an object-space vector to the world.
-u32 Dx9shadergen::WorldRows() {
+// Returns the first of three registers with the matrix from object to world space.
+u32 Dx9shadergen::GetWorldMatrixReg() {
     if (m_skinned) return ConstReg(DX_CONST_BONES, m_boneLimit * 3) | SHADER_RELATIVE;
     return ConstReg(DX_CONST_WORLD, 3);
 }
 
-// Back to object space: times the transpose of the model's rotation.
+// From world to object space, by the transpose of the model's rotation.
 void Dx9shadergen::ToObject(u32 to, u32 worldVector) {
-    const u32 rows = WorldRows();
+    const u32 rows = GetWorldMatrixReg();
     const u32 t = AllocTemp();
     Emit(SHADER_MUL, To(t, MASK_XYZ), From(worldVector, SWZ_X), From(rows));
     Emit(SHADER_MAD, To(t, MASK_XYZ), From(worldVector, SWZ_Y), From(rows + 1), From(t));
@@ -239,17 +239,17 @@ void Dx9shadergen::ToObject(u32 to, u32 worldVector) {
     FreeTemp(t);
 }
 
-// From object space onto the vertex's tangent frame, in place.
+// From object to tangent space, in place.
 void Dx9shadergen::ToTangent(u32 vector) {
     const u32 t = AllocTemp();
     Emit(SHADER_MOV, To(t, MASK_XYZ), From(vector));
-    Emit(SHADER_DP3, To(vector, MASK_X), From(OrZero(m_temp.tangent)), From(t));
-    Emit(SHADER_DP3, To(vector, MASK_Y), From(OrZero(m_temp.bitangent)), From(t));
-    Emit(SHADER_DP3, To(vector, MASK_Z), From(OrZero(m_temp.normal)), From(t));
+    Emit(SHADER_DP3, To(vector, MASK_X), From(RegOrZero(m_temp.tangent)), From(t));
+    Emit(SHADER_DP3, To(vector, MASK_Y), From(RegOrZero(m_temp.bitangent)), From(t));
+    Emit(SHADER_DP3, To(vector, MASK_Z), From(RegOrZero(m_temp.normal)), From(t));
     FreeTemp(t);
 }
 
-// Leaves 1 / length in w.
+// Also writes 1 / length to w.
 void Dx9shadergen::Normalize(u32 reg) {
     Emit(SHADER_DP3, To(reg, MASK_W), From(reg), From(reg));
     Emit(SHADER_RSQ, To(reg, MASK_W), From(reg, SWZ_W));
@@ -266,7 +266,8 @@ u32 Dx9shadergen::Facing() {
     return m_temp.facing;
 }
 
-// The distance along the view, in z. One row of a matrix, unless the whole position is there already.
+// Returns a register with the depth in view space in z. Needs only one matrix row, unless the view position has
+// already been computed.
 u32 Dx9shadergen::ViewDepth() {
     const u32 viewPosition = m_temp.vectors[VS_VECTOR_POSITION][VS_SPACE_VIEW];
     if (viewPosition != REG_NONE) return viewPosition;

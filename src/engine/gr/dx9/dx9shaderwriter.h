@@ -1,9 +1,8 @@
-// dx9shaderwriter.h - one vertex program while it is written; private to dx9shadergen and dx9shadertex.
+// dx9shaderwriter.h - writes one vertex program. Only for dx9shadergen.cpp and dx9shadertex.cpp.
 //
-// A register is named by a handle: its type in the top bits, its number in the low ones. A literal
-// number is a constant register from LITERAL_FIRST on; PlaceLiterals packs the literals four to a register
-// behind the scene constants. Values that several steps need (world position, eye direction, ...)
-// are computed on first use and keep their register until the end.
+// Registers are encoded with the type in the top bits and the number in the low ones. Literals first get constant
+// registers from LITERAL_FIRST on. AssignLiteralRegisters later packs them into the registers after the scene
+// constants. Shared values, such as the world position, are computed on first use and keep their register to the end.
 #pragma once
 #include "engine/gr/dx9/dx9fvf.h"
 #include "engine/gr/dx9/dx9shadergen.h"
@@ -59,7 +58,7 @@ public:
     bool Generate(u32 coordCount, const u32 * coordWords);
 
 private:
-    // registers
+    // Registers and instructions
     u32 ConstReg(u32 constant, u32 count);
     u32 Literal(f32 value);
     u32 AllocTemp();
@@ -68,44 +67,44 @@ private:
     void Emit(ShaderOp op, u32 to, u32 a, u32 b);
     void Emit(ShaderOp op, u32 to, u32 a, u32 b, u32 c);
     void EmitSource(u32 token);
-    void PlaceLiterals();
+    void AssignLiteralRegisters();
 
-    // the program's parts, in their order
+    // Parts of the program, in order
     void DeclareInputs();
     void Declare(u32 input, u32 usage, u32 usageIndex = 0);
     void ReadGroup();
     void ReadTangentFrame();
-    u32 FrameVector(u32 formatBit, u32 input);
+    u32 GetFrameVector(u32 formatBit, u32 input);
     void WritePosition(bool keepClip);
     void WriteColors();
     void WriteLitColors(u32 features);
     void AddDirLight(u32 light, u32 features, u32 sum);
     void AddOmniLight(u32 light, u32 features, u32 sum);
-    void FaceLight(u32 light, u32 features);
+    void ClampOrFadeLight(u32 light, u32 features);
     void WriteDualColors(u32 features, u32 sum, u32 dualSum);
     void WriteSum(u32 colorOut, u32 sum, u32 features);
     void WriteFog();
     void FogByDistance(u32 to);
     void FogByHeight();
 
-    // shared values (dx9shadertex.cpp)
+    // Vectors (dx9shadertex.cpp)
     u32 Vector(EVsVector vector, EVsSpace space);
-    u32 Unhandled(EVsVector vector, EVsSpace space);
+    u32 ReportUnhandledVector(EVsVector vector, EVsSpace space);
     u32 EyeVector(EVsSpace space);
     u32 HalfAngleVector(EVsSpace space);
     u32 ToLightVector(EVsSpace space);
     u32 NormalVector(EVsSpace space);
     u32 PositionVector(EVsSpace space);
     u32 DepthVector(EVsSpace space);
-    u32 WorldRows();
+    u32 GetWorldMatrixReg();
     void ToObject(u32 to, u32 worldVector);
     void ToTangent(u32 vector);
     void Normalize(u32 reg);
     u32 Facing();
     u32 ViewDepth();
-    static u32 (Dx9shadergen::* const COMPUTE[])(EVsSpace space);  // by vector, from VS_VECTOR_EYE on
+    static u32 (Dx9shadergen::* const COMPUTE[])(EVsSpace space);  // by EVsVector, from VS_VECTOR_EYE on
 
-    // texture coordinates (dx9shadertex.cpp)
+    // Texture coordinates (dx9shadertex.cpp)
     struct Coords;
     void VsTexCoords(u32 count, const u32 * words);
     void WriteCoords(u32 index, u32 word, u32 to, bool toColor);
@@ -113,8 +112,8 @@ private:
     void MapToUnitSquare(Coords * coords);
     void Transform(Coords * coords, u32 index, u32 word);
 
-    // A program may ask for more than the vertex has.
-    u32 OrZero(u32 reg) { return reg == REG_NONE ? Literal(0) : reg; }
+    // Replaces vectors that the vertex does not have by 0.
+    u32 RegOrZero(u32 reg) { return reg == REG_NONE ? Literal(0) : reg; }
     bool HasNormal() const { return m_format & (D3DFVF_NORMAL | D3DFVF_TANGENT_FRAME); }
 
     TArray<u32> * m_tokens;
@@ -128,15 +127,15 @@ private:
     u32 m_tempRegisters = 0;
     u32 m_constRegs[DX_CONSTS];
     TArray<f32> m_literals;
-    TArray<u32> m_literalTokens;  // where the program names one
+    TArray<u32> m_literalTokens;  // indices of tokens that refer to a literal
 
-    struct {
-        u32 normal;  // the vertex's own, in object space; it may have none
+    struct {         // registers of shared values; REG_NONE: not computed yet
+        u32 normal;  // vectors of the vertex, in object space; REG_NONE: it has none
         u32 tangent;
         u32 bitangent;
-        u32 clip;    // the clip position, when a coordinate word asks for it
-        u32 facing;  // the normal dotted with the eye direction, in x
-        u32 depth;   // the distance along the view, in z
+        u32 clip;    // clip-space position; only for VS_VECTOR_DEPTH
+        u32 facing;  // x: dot product of normal and eye direction
+        u32 depth;   // z: depth in view space
         u32 vectors[VS_VECTORS][VS_SPACES];
     } m_temp;
 };

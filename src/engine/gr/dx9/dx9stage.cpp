@@ -1,23 +1,23 @@
-// dx9stage.cpp - materials drawn with the device's texture stages.
+// dx9stage.cpp - shaders that use the device's texture stages.
 //
-// The core describes a pass as a row of stages and a terminator. Here each becomes a few blocks of
-// device states, once; a pass that begins only replays them. A pass with more stages than the device
-// has is asked for again with fewer, and the core spreads the rest over later passes.
+// The core describes a pass as a list of stages and a terminator. Each is compiled once to blocks of device states,
+// which are applied when the pass begins. If the device does not support a pass, it is queried again with fewer
+// stages, and the core moves the others to later passes.
 #include "engine/gr/dx9/dx9context.h"
 #include <bit>
 
 struct StageOp {
     u8 op;      // D3DTEXTUREOP
-    u8 swap;    // the arguments change places
-    u8 invert;  // the first argument counts as its complement
+    u8 swap;    // exchanges the arguments
+    u8 invert;  // uses the complement of the first argument
 };
 
 static const StageOp OPS[GR_TEXOPS] = {
-    {D3DTOP_SELECTARG1, 0, 0},              // LOAD
-    {D3DTOP_DISABLE, 0, 0},                 // LOAD_IF_ALPHA: the stages cannot do it
-    {D3DTOP_DISABLE, 0, 0},                 // LOAD_IF_NOT_ALPHA
-    {D3DTOP_ADD, 0, 0},                     // ADD
-    {D3DTOP_DISABLE, 0, 0},                 // ADD_BY_ALPHA
+    {D3DTOP_SELECTARG1, 0, 0},  // LOAD
+    {D3DTOP_DISABLE, 0, 0},     // LOAD_IF_ALPHA: not supported by texture stages, as all with DISABLE
+    {D3DTOP_DISABLE, 0, 0},     // LOAD_IF_NOT_ALPHA
+    {D3DTOP_ADD, 0, 0},         // ADD
+    {D3DTOP_DISABLE, 0, 0},     // ADD_BY_ALPHA
     {D3DTOP_MODULATEALPHA_ADDCOLOR, 0, 0},  // ADD_CURRENT_BY_ALPHA
     {D3DTOP_ADDSMOOTH, 0, 0},               // SCREEN
     {D3DTOP_BLENDTEXTUREALPHA, 0, 0},       // BLEND_ALPHA
@@ -39,8 +39,8 @@ static const StageOp OPS[GR_TEXOPS] = {
     {D3DTOP_BUMPENVMAP, 0, 0},              // BUMP_ENV
 };
 
-// How a pass meets the frame buffer. Fog must leave alone what a pass adds or multiplies: it takes the
-// colour that changes nothing there.
+// Blends a pass with the frame buffer. If the pass is added or multiplied, fog must have the colour that has no
+// effect.
 struct BlendOp {
     u8 source;  // D3DBLEND
     u8 dest;
@@ -81,15 +81,15 @@ static const BlendOp BLENDS[GR_TEXOPS] = {
     {D3DBLEND_ZERO, D3DBLEND_ZERO, false, FOG_SCENE},
 };
 
-// Coordinate words for GR_COORDS_POSITION, NORMAL and REFLECT: all as seen from the eye.
+// Coordinate words for GR_COORDS_POSITION, NORMAL and REFLECT, in view space.
 const u32 IN_VIEW = VS_SPACE_VIEW << 4;
 static const u32 GENERATED[] = {IN_VIEW | VS_VECTOR_POSITION, IN_VIEW | VS_VECTOR_NORMAL,
                                 IN_VIEW | VS_VECTOR_EYE | VS_TEX_REFLECT};
 
-// The flags of one operand, for colour and for alpha.
+// GR_STAGE_... flags of the arguments, for colour and for alpha.
 struct ArgFlags {
     u32 texture, diffuse, factor, complement;  // first argument
-    u32 diffuse2, factor2, complement2;        // second
+    u32 diffuse2, factor2, complement2;        // second argument
 };
 static const ArgFlags COLOR_ARGS = {
     GR_STAGE_TEXTURE_COLOR,  GR_STAGE_VERTEX_COLOR,     GR_STAGE_CONSTANT_COLOR, GR_STAGE_INVERT_COLOR,
@@ -112,9 +112,9 @@ private:
     void CompileCoords(DxPass * pass, u32 index, const GrStageDef & stage);
     bool CompileStage(u32 index, const GrStageDef & stage);
     void CompileSampler(u32 index, const GrStageDef & stage);
-    void CompileRenderStates(const GrStageDef & terminal, u32 shaderFlags, bool hardAlpha);
+    void CompileRenderStates(const GrStageDef & terminator, u32 shaderFlags, bool hardAlpha);
 
-    TArray<u32> m_states;  // of all passes, block behind block
+    TArray<u32> m_states;  // state blocks of all passes
     u32 m_stateOffset[SHADER_MAX_PASSES];
     u32 m_stageCount[SHADER_MAX_PASSES] = {};  // with the terminator
     u8 m_fog[SHADER_MAX_PASSES];
@@ -153,13 +153,13 @@ bool DxStageShader::BuildPass(u32 pass, bool * lastPass) {
 }
 
 bool DxStageShader::CompilePass(u32 pass, const GrStageDef * stages, u32 count, u32 shaderFlags) {
-    const GrStageDef & terminal = stages[count - 1];
-    if (terminal.pixelProgram != DDI_INVALID_ID || terminal.vertexProgram != DDI_INVALID_ID) return false;
-    if (!VERIFY(terminal.colorOp < GR_TEXOPS)) return false;
+    const GrStageDef & terminator = stages[count - 1];
+    if (terminator.pixelProgram != DDI_INVALID_ID || terminator.vertexProgram != DDI_INVALID_ID) return false;
+    if (!VERIFY(terminator.colorOp < GR_TEXOPS)) return false;
     DxPass * out = &m_passes[pass];
     *out = {};
     m_stateOffset[pass] = m_states.Count();
-    m_fog[pass] = BLENDS[terminal.colorOp].fog;
+    m_fog[pass] = BLENDS[terminator.colorOp].fog;
 
     if (pass && shaderFlags & (GR_SHADER_WIREFRAME | GR_SHADER_TRANSLUCENT))
         out->flags |= DX_PASS_DEPTH_LESS_EQUAL;
@@ -169,19 +169,19 @@ bool DxStageShader::CompilePass(u32 pass, const GrStageDef * stages, u32 count, 
         out->flags |= DX_PASS_ALPHA_ONLY;
     for (u32 i = 0; i < count; i++) CompileCoords(out, i, stages[i]);
     out->samplerCount = out->coordCount = count - 1;
-    out->coordsId = m_context->shaders.cache->AddCoords(out->coordCount, out->coords);
+    out->coordsId = m_context->shaders.cache->InternCoords(out->coordCount, out->coords);
 
     for (u32 i = 0; i + 1 < count; i++)
         if (!CompileStage(i, stages[i])) return false;
-    m_states.Add(0);  // the stage behind the last one is off: two empty blocks
+    m_states.Add(0);  // two empty blocks disable the stage after the last one
     m_states.Add(0);
     const GrStageDef & last = stages[count - 2];
-    CompileRenderStates(terminal, shaderFlags,
+    CompileRenderStates(terminator, shaderFlags,
                         last.alphaOp != GR_TEXOP_KEEP && last.flags & GR_TEXFLAG_HARD_ALPHA);
     return true;
 }
 
-// The terminator takes part: its flags count for the whole pass.
+// Also called for the terminator, whose flags apply to the complete pass.
 void DxStageShader::CompileCoords(DxPass * pass, u32 index, const GrStageDef & stage) {
     const bool generated = stage.texArray < 0;
     if (stage.args & (GR_STAGE_VERTEX_COLOR | GR_STAGE_VERTEX_ALPHA) ||
@@ -219,7 +219,7 @@ static void SetArguments(DxBlockWriter * block, u32 stage, u32 firstState, const
     else if (args & flags.factor)
         first = D3DTA_TFACTOR;
     else
-        VERIFY(stage);  // nothing comes before the first stage
+        VERIFY(stage);  // the first stage has no previous result
     if (!(args & flags.complement) != !op.invert) first |= D3DTA_COMPLEMENT;
 
     if (args & flags.diffuse2)
@@ -256,11 +256,11 @@ bool DxStageShader::CompileStage(u32 index, const GrStageDef & stage) {
 
 void DxStageShader::CompileSampler(u32 index, const GrStageDef & stage) {
     const u32 caps = m_context->desc.caps;
-    const bool fine = DeviceGetMetric(m_context, GR_METRIC_ANISOTROPIC) == 1;
+    const bool isHighQuality = DeviceGetMetric(m_context, GR_METRIC_ANISOTROPIC) == 1;
     const bool bumpEnv = stage.colorOp == GR_TEXOP_BUMP_ENV || stage.alphaOp == GR_TEXOP_BUMP_ENV;
     const bool anisotropic =
-        (fine || stage.flags & GR_TEXFLAG_ANISOTROPIC) && caps & DX_CAP_ANISOTROPY_4 && !bumpEnv;
-    const bool mipLinear = fine || m_context->trilinear || stage.flags & GR_TEXFLAG_MIP_LINEAR;
+        (isHighQuality || stage.flags & GR_TEXFLAG_ANISOTROPIC) && caps & DX_CAP_ANISOTROPY_4 && !bumpEnv;
+    const bool mipLinear = isHighQuality || m_context->trilinear || stage.flags & GR_TEXFLAG_MIP_LINEAR;
 
     DxBlockWriter block = {DX_STATE_SAMPLER, index};
     block.Set(D3DSAMP_MAGFILTER, D3DTEXF_LINEAR);
@@ -279,8 +279,8 @@ void DxStageShader::CompileSampler(u32 index, const GrStageDef & stage) {
 
 static void SetAlphaTest(DxBlockWriter * block, u32 blend, bool hardAlpha) {
     const bool keepsTransparent = blend == GR_TEXOP_LOAD_IF_NOT_ALPHA || blend == GR_TEXOP_BLEND_INV_ALPHA;
-    const bool allOrNothing = blend == GR_TEXOP_LOAD_IF_ALPHA || blend == GR_TEXOP_LOAD_IF_NOT_ALPHA;
-    const u32 reference = hardAlpha ? 0xC0 : allOrNothing ? 0x80 : 1;
+    const bool isHardBlend = blend == GR_TEXOP_LOAD_IF_ALPHA || blend == GR_TEXOP_LOAD_IF_NOT_ALPHA;
+    const u32 reference = hardAlpha ? 0xC0 : isHardBlend ? 0x80 : 1;
     block->Set(D3DRS_ALPHATESTENABLE, 1);
     if (blend == GR_TEXOP_ADD_CURRENT_BY_ALPHA) {
         block->Set(D3DRS_ALPHAFUNC, D3DCMP_GREATEREQUAL);
@@ -290,15 +290,15 @@ static void SetAlphaTest(DxBlockWriter * block, u32 blend, bool hardAlpha) {
     }
 }
 
-void DxStageShader::CompileRenderStates(const GrStageDef & terminal, u32 shaderFlags, bool hardAlpha) {
-    const BlendOp & blend = BLENDS[terminal.colorOp];
+void DxStageShader::CompileRenderStates(const GrStageDef & terminator, u32 shaderFlags, bool hardAlpha) {
+    const BlendOp & blend = BLENDS[terminator.colorOp];
     DxBlockWriter block = {DX_STATE_RENDER};
-    if (terminal.colorOp) {
+    if (terminator.colorOp) {
         block.Set(D3DRS_ALPHABLENDENABLE, 1);
         block.Set(D3DRS_SRCBLEND, blend.source);
         block.Set(D3DRS_DESTBLEND, blend.dest);
     }
-    if (blend.alphaTest) SetAlphaTest(&block, terminal.colorOp, hardAlpha);
+    if (blend.alphaTest) SetAlphaTest(&block, terminator.colorOp, hardAlpha);
     block.Set(D3DRS_CULLMODE, shaderFlags & GR_SHADER_CULL_CCW  ? D3DCULL_CCW
                               : shaderFlags & GR_SHADER_CULL_CW ? D3DCULL_CW
                                                                 : D3DCULL_NONE);
@@ -310,7 +310,7 @@ void DxStageShader::CompileRenderStates(const GrStageDef & terminal, u32 shaderF
         block.Set(D3DRS_STENCILFUNC, D3DCMP_LESS);
     else
         block.Set(D3DRS_STENCILPASS, D3DSTENCILOP_REPLACE);
-    if (terminal.flags & GR_TEXFLAG_WIREFRAME) block.Set(D3DRS_FILLMODE, D3DFILL_WIREFRAME);
+    if (terminator.flags & GR_TEXFLAG_WIREFRAME) block.Set(D3DRS_FILLMODE, D3DFILL_WIREFRAME);
     block.Write(&m_states);
 }
 

@@ -31,7 +31,7 @@ static const StateDefault SAMPLER_DEFAULTS[] = {
 };
 
 static const StateDefault STAGE_DEFAULTS[] = {
-    // of stage 0; see DxStateDefault
+    // for stage 0; other stages: see DxStateDefault
     {D3DTSS_COLOROP, D3DTOP_MODULATE}, {D3DTSS_COLORARG1, D3DTA_TEXTURE},
     {D3DTSS_COLORARG2, D3DTA_CURRENT}, {D3DTSS_ALPHAOP, D3DTOP_SELECTARG1},
     {D3DTSS_ALPHAARG1, D3DTA_TEXTURE}, {D3DTSS_ALPHAARG2, D3DTA_CURRENT},
@@ -40,7 +40,7 @@ static const StateDefault STAGE_DEFAULTS[] = {
     {D3DTSS_TEXCOORDINDEX, 0},         {D3DTSS_TEXTURETRANSFORMFLAGS, D3DTTFF_DISABLE},
 };
 
-// By state number, for the hot path.
+// Defaults indexed by state number, for speed.
 struct DefaultTable {
     u32 values[64];
     template <usize N>
@@ -53,7 +53,8 @@ static const DefaultTable s_defaults[] = {DefaultTable(RENDER_DEFAULTS), Default
                                           DefaultTable(STAGE_DEFAULTS)};
 
 u32 DxStateDefault(EDxStateKind kind, u32 stage, u32 state) {
-    if (kind == DX_STATE_STAGE && stage) {  // later stages are off, and take their own coordinates
+    if (kind == DX_STATE_STAGE &&
+        stage) {  // stages after the first are disabled, and use the set with their number
         if (state == D3DTSS_COLOROP || state == D3DTSS_ALPHAOP) return D3DTOP_DISABLE;
         if (state == D3DTSS_TEXCOORDINDEX) return stage;
     }
@@ -82,34 +83,34 @@ void DxBlockWriter::Write(TArray<u32> * words) const {
             words->Add(banks[i].values[std::countr_zero(mask)]);
 }
 
-//===== applying =====
+//===== Applying blocks =====
 
-static void Send(DxDeviceContext * context, EDxStateKind kind, u32 stage, u32 state, u32 value) {
+static void SendState(DxDeviceContext * context, EDxStateKind kind, u32 stage, u32 state, u32 value) {
     HRESULT result = D3D_OK;
     switch (kind) {
     case DX_STATE_RENDER: result = context->device->SetRenderState(state, value); break;
     case DX_STATE_SAMPLER: result = context->device->SetSamplerState(stage, state, value); break;
     case DX_STATE_STAGE: result = context->device->SetTextureStageState(stage, state, value); break;
     }
-    DxReport(result);
+    DxCheck(result);
 }
 
-static void Change(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * bank, u32 bankIndex,
-                   u32 bit, u32 value) {
+static void SetBankState(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * bank,
+                         u32 bankIndex, u32 bit, u32 value) {
     if (bank->values[bit] == value) return;
     bank->values[bit] = value;
-    Send(context, kind, stage, bankIndex * 32 + bit, value);
+    SendState(context, kind, stage, bankIndex * 32 + bit, value);
 }
 
-static void Apply(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * banks, u32 wordCount,
-                  const u32 * block) {
+static void ApplyBlock(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * banks,
+                       u32 wordCount, const u32 * block) {
     const u32 masks = MaskCount(kind);
     context->states.passBlocks = nullptr;
     if (!VERIFY(wordCount >= masks)) return;
     for (u32 i = 0; i < masks; i++) {
         for (u32 left = banks[i].changed & ~block[i]; left; left &= left - 1) {
             const u32 bit = std::countr_zero(left);
-            Change(context, kind, stage, &banks[i], i, bit, DxStateDefault(kind, stage, i * 32 + bit));
+            SetBankState(context, kind, stage, &banks[i], i, bit, DxStateDefault(kind, stage, i * 32 + bit));
         }
     }
     const u32 * value = block + masks;
@@ -118,28 +119,28 @@ static void Apply(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxSta
         banks[i].changed = block[i];
         for (u32 mask = block[i]; mask; mask &= mask - 1) {
             if (!VERIFY(value != end)) return;
-            Change(context, kind, stage, &banks[i], i, std::countr_zero(mask), *value++);
+            SetBankState(context, kind, stage, &banks[i], i, std::countr_zero(mask), *value++);
         }
     }
     VERIFY(value == end);
 }
 
 void ApplyRenderStates(DxDeviceContext * context, u32 wordCount, const u32 * block) {
-    Apply(context, DX_STATE_RENDER, 0, context->states.render, wordCount, block);
+    ApplyBlock(context, DX_STATE_RENDER, 0, context->states.render, wordCount, block);
 }
 
 void ApplySamplerStates(DxDeviceContext * context, u32 stage, u32 wordCount, const u32 * block) {
     if (!VERIFY(stage < SHADER_MAX_STAGES)) return;
-    Apply(context, DX_STATE_SAMPLER, stage, &context->states.samplers[stage], wordCount, block);
+    ApplyBlock(context, DX_STATE_SAMPLER, stage, &context->states.samplers[stage], wordCount, block);
 }
 
 void ApplyStageStates(DxDeviceContext * context, u32 stage, u32 wordCount, const u32 * block) {
     if (!VERIFY(stage < SHADER_MAX_STAGES)) return;
-    Apply(context, DX_STATE_STAGE, stage, &context->states.stages[stage], wordCount, block);
+    ApplyBlock(context, DX_STATE_STAGE, stage, &context->states.stages[stage], wordCount, block);
 }
 
-static void SetCached(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * banks, u32 state,
-                      u32 value) {
+static void SetCachedState(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * banks,
+                           u32 state, u32 value) {
     context->states.passBlocks = nullptr;
     DxStateBank * bank = &banks[state / 32];
     const u32 bit = 1u << (state % 32);
@@ -147,25 +148,25 @@ static void SetCached(DxDeviceContext * context, EDxStateKind kind, u32 stage, D
         bank->changed &= ~bit;
     else
         bank->changed |= bit;
-    Change(context, kind, stage, bank, state / 32, state % 32, value);
+    SetBankState(context, kind, stage, bank, state / 32, state % 32, value);
 }
 
 void SetRenderStateCached(DxDeviceContext * context, u32 state, u32 value) {
     if (VERIFY(state < SHADER_RS_COUNT))
-        SetCached(context, DX_STATE_RENDER, 0, context->states.render, state, value);
+        SetCachedState(context, DX_STATE_RENDER, 0, context->states.render, state, value);
 }
 
 void SetStageStateCached(DxDeviceContext * context, u32 stage, u32 state, u32 value) {
     if (!VERIFY(stage < SHADER_MAX_STAGES && state < SHADER_TSS_COUNT)) return;
-    SetCached(context, DX_STATE_STAGE, stage, &context->states.stages[stage], state, value);
+    SetCachedState(context, DX_STATE_STAGE, stage, &context->states.stages[stage], state, value);
 }
 
 void DxSetFogColor(DxDeviceContext * context, u32 argb) {
-    Change(context, DX_STATE_RENDER, 0, &context->states.render[D3DRS_FOGCOLOR / 32], D3DRS_FOGCOLOR / 32,
-           D3DRS_FOGCOLOR % 32, argb);
+    SetBankState(context, DX_STATE_RENDER, 0, &context->states.render[D3DRS_FOGCOLOR / 32],
+                 D3DRS_FOGCOLOR / 32, D3DRS_FOGCOLOR % 32, argb);
 }
 
-//===== the whole device =====
+//===== Reset =====
 
 template <usize N>
 static void SetDefaults(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * banks,
@@ -173,7 +174,7 @@ static void SetDefaults(DxDeviceContext * context, EDxStateKind kind, u32 stage,
     for (const StateDefault & row : rows) {
         const u32 value = DxStateDefault(kind, stage, row.state);
         if (banks) banks[row.state / 32].values[row.state % 32] = value;
-        Send(context, kind, stage, row.state, value);
+        SendState(context, kind, stage, row.state, value);
     }
 }
 
@@ -186,11 +187,11 @@ void DxStatesReset(DxDeviceContext * context) {
         SetDefaults(context, DX_STATE_SAMPLER, i, used ? &states->samplers[i] : nullptr, SAMPLER_DEFAULTS);
         SetDefaults(context, DX_STATE_STAGE, i, used ? &states->stages[i] : nullptr, STAGE_DEFAULTS);
     }
-    if (!context->stencil) return;  // the materials' stencil flags count and compare from 0
-    DxReport(context->device->SetRenderState(D3DRS_STENCILENABLE, 1));
-    DxReport(context->device->SetRenderState(D3DRS_STENCILREF, 0));
-    DxReport(context->device->SetRenderState(D3DRS_STENCILMASK, 0xFFFFFFFF));
-    DxReport(context->device->SetRenderState(D3DRS_STENCILWRITEMASK, 0xFFFFFFFF));
+    if (!context->stencil) return;
+    DxCheck(context->device->SetRenderState(D3DRS_STENCILENABLE, 1));
+    DxCheck(context->device->SetRenderState(D3DRS_STENCILREF, 0));
+    DxCheck(context->device->SetRenderState(D3DRS_STENCILMASK, 0xFFFFFFFF));
+    DxCheck(context->device->SetRenderState(D3DRS_STENCILWRITEMASK, 0xFFFFFFFF));
 }
 
 void ShaderPlainState(DxDeviceContext * context) {

@@ -5,11 +5,11 @@
 #include <limits>
 #include <tuple>
 
-// Texture flags that only the back end reads.
-const u32 TEXTURE_FLAG_ONE_LESS = 0x8;  // keeps one level more than the player's setting says
+// Texture flags that only the back end uses.
+const u32 TEXTURE_FLAG_ONE_LESS = 0x8;  // skips one level less than the quality setting requires
 const u32 TEXTURE_FLAG_ALPHA = 0x80;
 
-//===== formats =====
+//===== Formats =====
 
 static const struct {
     D3DFORMAT format;
@@ -71,11 +71,11 @@ u32 TextureSurfaceBytes(const D3DSURFACE_DESC & desc) {
     return static_cast<u32>(u64{TextureBitsPerPixel(desc.Format)} * desc.Width * desc.Height / 8);
 }
 
-static bool Has(u32 formats, u32 format) { return format < GR_FORMATS && formats >> format & 1; }
+static bool HasFormat(u32 formats, u32 format) { return format < GR_FORMATS && formats >> format & 1; }
 
-// Other answers than yes and no say that the device is in trouble; the format counts as missing then.
+// Other errors than "not available" mean a problem with the device. They are logged, and the format is not used.
 static bool IsAvailable(HRESULT result) {
-    if (result != D3DERR_NOTAVAILABLE) DxReport(result);
+    if (result != D3DERR_NOTAVAILABLE) DxCheck(result);
     return SUCCEEDED(result);
 }
 
@@ -83,7 +83,7 @@ static void ReadFormats(DxDeviceContext * context) {
     IDirect3D9 * direct3D = DxBindingGet();
     const DxDeviceDesc & desc = context->desc;
     D3DDISPLAYMODE mode = {};
-    DxReport(direct3D->GetAdapterDisplayMode(desc.adapter, &mode));
+    DxCheck(direct3D->GetAdapterDisplayMode(desc.adapter, &mode));
     DxTextures * textures = &context->textures;
     textures->formats = textures->texSupportedRenderTargets = 0;
     context->desc.caps &= ~(DX_CAP_RENDER_TARGETS | DX_CAP_ALPHA_TARGETS);
@@ -91,7 +91,7 @@ static void ReadFormats(DxDeviceContext * context) {
     for (u32 i = 0; i < GR_FORMATS; i++) {
         const D3DFORMAT format = FORMATS[i].format;
         if (format == D3DFMT_UNKNOWN) continue;
-        if (desc.compatFlags & DX_COMPAT_NO_32_BIT_TEXTURES && Has(FORMATS_32_BIT, i)) continue;
+        if (desc.compatFlags & DX_COMPAT_NO_32_BIT_TEXTURES && HasFormat(FORMATS_32_BIT, i)) continue;
         if (IsAvailable(direct3D->CheckDeviceFormat(desc.adapter, desc.deviceType, mode.Format, 0,
                                                     D3DRTYPE_TEXTURE, format)))
             textures->formats |= 1u << i;
@@ -107,28 +107,29 @@ static void ReadFormats(DxDeviceContext * context) {
     }
 }
 
-//===== one texture =====
+//===== Creation of a texture =====
 
-static bool IsTarget(const DxTexture * texture) { return texture->flags & DDI_TEXTURE_RENDER_TARGET; }
+static bool IsRenderTarget(const DxTexture * texture) { return texture->flags & DDI_TEXTURE_RENDER_TARGET; }
 
-static bool FormatFits(const DxDeviceContext * context, const DxTexture * texture, GrFormat format,
-                       u32 bits) {
+static bool IsUsableFormat(const DxDeviceContext * context, const DxTexture * texture, GrFormat format,
+                           u32 bits) {
     const u32 compat = context->desc.compatFlags;
     if (format == GR_FORMAT_DXT1 && texture->flags & TEXTURE_FLAG_ALPHA && compat & DX_COMPAT_NO_DXT1_ALPHA)
         return false;
-    if (!IsTarget(texture)) return Has(context->textures.formats, format);
+    if (!IsRenderTarget(texture)) return HasFormat(context->textures.formats, format);
     const bool smallBackBuffer = TextureBitsPerPixel(context->deviceMode.Format) == 16;
     if (bits == 16 && compat & DX_COMPAT_TARGETS_LIKE_BACK_BUFFER && !smallBackBuffer) return false;
-    return Has(context->textures.texSupportedRenderTargets, format);
+    return HasFormat(context->textures.texSupportedRenderTargets, format);
 }
 
-// The first of the core's candidates that the device knows; else the last one named.
+// Selects the first candidate format that the device supports. For render targets without one, the last candidate is
+// used.
 static void ChooseFormat(const DxDeviceContext * context, DxTexture * texture) {
     texture->format = GR_FORMATS;
     for (u32 i = 0; g_ddi.textureGetFormat(texture->id, i, &texture->format, &texture->bitsPerPixel); i++)
-        if (FormatFits(context, texture, texture->format, texture->bitsPerPixel)) return;
-    if (!IsTarget(texture)) {
-        if (!Has(context->textures.formats, texture->format)) texture->format = GR_FORMATS;
+        if (IsUsableFormat(context, texture, texture->format, texture->bitsPerPixel)) return;
+    if (!IsRenderTarget(texture)) {
+        if (!HasFormat(context->textures.formats, texture->format)) texture->format = GR_FORMATS;
         return;
     }
     LogMsg(LOG_ERROR, "Format %u, BB format %u, Tex formats 0x%x, Rt formats 0x%x, devCaps 0x%x",
@@ -137,7 +138,7 @@ static void ChooseFormat(const DxDeviceContext * context, DxTexture * texture) {
 }
 
 static HRESULT CreateOnDevice(DxDeviceContext * context, DxTexture * texture, u32 levels, D3DFORMAT format) {
-    const u32 usage = IsTarget(texture) ? D3DUSAGE_RENDERTARGET : 0;
+    const u32 usage = IsRenderTarget(texture) ? D3DUSAGE_RENDERTARGET : 0;
     if (texture->type == DDI_TEXTURE_CUBE) {
         IDirect3DCubeTexture9 * cube = nullptr;
         const HRESULT result =
@@ -145,35 +146,35 @@ static HRESULT CreateOnDevice(DxDeviceContext * context, DxTexture * texture, u3
         texture->texture = cube;
         return result;
     }
-    IDirect3DTexture9 * flat = nullptr;
+    IDirect3DTexture9 * texture2d = nullptr;
     const HRESULT result = context->device->CreateTexture(texture->width, texture->height, levels, usage,
-                                                          format, texture->pool, &flat);
-    texture->texture = flat;
+                                                          format, texture->pool, &texture2d);
+    texture->texture = texture2d;
     return result;
 }
 
-static void Create(DxDeviceContext * context, DxTexture * texture) {
+static void CreateDeviceTexture(DxDeviceContext * context, DxTexture * texture) {
     const D3DFORMAT format = TextureDeviceFormat(texture->format);
-    if (format == D3DFMT_UNKNOWN) {  // a small stand-in, so that the material can be drawn
+    if (format == D3DFMT_UNKNOWN) {  // creates a small placeholder, so that the material can be drawn
         const u32 width = std::exchange(texture->width, 4), height = std::exchange(texture->height, 4);
         texture->flags &= ~DDI_TEXTURE_RENDER_TARGET;
         texture->pool = D3DPOOL_MANAGED;
-        DxReport(CreateOnDevice(context, texture, 1, D3DFMT_A4R4G4B4));
+        DxCheck(CreateOnDevice(context, texture, 1, D3DFMT_A4R4G4B4));
         texture->width = width;
         texture->height = height;
         return;
     }
-    texture->pool = IsTarget(texture) ? D3DPOOL_DEFAULT : D3DPOOL_MANAGED;
+    texture->pool = IsRenderTarget(texture) ? D3DPOOL_DEFAULT : D3DPOOL_MANAGED;
     HRESULT result = CreateOnDevice(context, texture, texture->levels, format);
-    if (FAILED(result) && IsTarget(texture)) {
+    if (FAILED(result) && IsRenderTarget(texture)) {
         context->device->EvictManagedResources();
         if (!context->drawInBatch) BufferDestroyAll(context);
         result = CreateOnDevice(context, texture, texture->levels, format);
     }
-    DxReport(result);
+    DxCheck(result);
 }
 
-static IDirect3DTexture9 * Flat(const DxTexture * texture) {
+static IDirect3DTexture9 * As2d(const DxTexture * texture) {
     return static_cast<IDirect3DTexture9 *>(texture->texture);
 }
 
@@ -184,14 +185,14 @@ static bool UploadLevel(const DxTexture * texture, u32 face, u32 level) {
         if (FAILED(cube->LockRect(face, level, &locked, nullptr, 0))) return false;
         g_ddi.textureCubeBlt(texture->id, face, locked.pBits, texture->format, static_cast<u32>(locked.Pitch),
                              level);
-        return DxReport(cube->UnlockRect(face, level));
+        return DxCheck(cube->UnlockRect(face, level));
     }
-    if (FAILED(Flat(texture)->LockRect(level, &locked, nullptr, 0))) return false;
+    if (FAILED(As2d(texture)->LockRect(level, &locked, nullptr, 0))) return false;
     g_ddi.textureBlt(texture->id, locked.pBits, texture->format, static_cast<u32>(locked.Pitch), level);
-    return DxReport(Flat(texture)->UnlockRect(level));
+    return DxCheck(As2d(texture)->UnlockRect(level));
 }
 
-// The core may forget its pixels only when the device has all of them.
+// The core may only discard the pixels after all levels have been copied.
 static bool Upload(const DxTexture * texture) {
     for (u32 face = 0; face < (texture->type == DDI_TEXTURE_CUBE ? 6 : 1); face++)
         for (u32 level = 0; level < texture->levels; level++)
@@ -201,32 +202,32 @@ static bool Upload(const DxTexture * texture) {
 }
 
 static u32 EstimateBytes(const DxTexture * texture) {
-    const u32 skip = texture->levels > 1 ? texture->skip : 0;
-    const u64 bytes = u64{std::max(texture->width >> skip, 1u)} * std::max(texture->height >> skip, 1u) *
-                      texture->bitsPerPixel / 8;
+    const u32 skippedLevels = texture->levels > 1 ? texture->skippedLevels : 0;
+    const u64 bytes = u64{std::max(texture->width >> skippedLevels, 1u)} *
+                      std::max(texture->height >> skippedLevels, 1u) * texture->bitsPerPixel / 8;
     return static_cast<u32>(texture->levels > 1 ? bytes * 4 / 3 : bytes);
 }
 
-//===== finest levels =====
+//===== Skipped mip levels =====
 
-static u32 BiasOf(const DxDeviceContext * context, const DxTexture * texture) {
+static u32 GetBias(const DxDeviceContext * context, const DxTexture * texture) {
     const u32 bias = context->textures.bias;
     return bias && texture->flags & TEXTURE_FLAG_ONE_LESS ? bias - 1 : bias;
 }
 
-static bool CanSkip(const DxTexture * texture) {
+static bool CanSkipLevels(const DxTexture * texture) {
     return texture->texture && texture->pool == D3DPOOL_MANAGED &&
            !(texture->flags & GR_TEXTURE_NO_DETAIL_REDUCTION) && (texture->width > 4 || texture->height > 4);
 }
 
-static void SetSkip(DxDeviceContext * context, DxTexture * texture, u32 skip) {
-    if (!CanSkip(texture)) return;
-    skip = std::min(skip, texture->levels - 1);
-    if (skip == texture->skip) return;
+static void SetSkippedLevels(DxDeviceContext * context, DxTexture * texture, u32 skippedLevels) {
+    if (!CanSkipLevels(texture)) return;
+    skippedLevels = std::min(skippedLevels, texture->levels - 1);
+    if (skippedLevels == texture->skippedLevels) return;
     const u32 bias = context->textures.bias;
-    context->textures.reducedCount += (skip > bias) - (texture->skip > bias);
-    texture->skip = skip;
-    texture->texture->SetLOD(skip);
+    context->textures.reducedCount += (skippedLevels > bias) - (texture->skippedLevels > bias);
+    texture->skippedLevels = skippedLevels;
+    texture->texture->SetLOD(skippedLevels);
     texture->bytes = EstimateBytes(texture);
 }
 
@@ -235,11 +236,11 @@ void TextureSetBias(DxDeviceContext * context, u32 bias) {
     if (textures->bias == bias) return;
     textures->bias = bias;
     for (DxTexture * texture : textures->texArray)
-        if (texture) SetSkip(context, texture, BiasOf(context, texture));
+        if (texture) SetSkippedLevels(context, texture, GetBias(context, texture));
     textures->reducedCount = 0;
 }
 
-//===== all of them =====
+//===== Textures by id =====
 
 static void Describe(const DxDeviceContext * context, DxTexture * texture) {
     Coord2u dims = {};
@@ -255,47 +256,47 @@ static void ReleaseObjects(DxTexture * texture) {
     DxRelease(&texture->texture);
     DxRelease(&texture->staging);
     DxRelease(&texture->query);
-    texture->isRequested = false;
+    texture->isQueryPending = false;
 }
 
-// Gives the record its texture on the device, with all pixels.
-static void Fill(DxDeviceContext * context, DxTexture * texture) {
+// Creates the device's texture, and copies all pixels.
+static void BuildTexture(DxDeviceContext * context, DxTexture * texture) {
     ReleaseObjects(texture);
     Describe(context, texture);
     ChooseFormat(context, texture);
-    Create(context, texture);
-    texture->triedFrame = context->frame;
-    texture->skip = 0;
+    CreateDeviceTexture(context, texture);
+    texture->lastAttemptFrame = context->frame;
+    texture->skippedLevels = 0;
     texture->bytes = EstimateBytes(texture);
     texture->ready = texture->texture;
     if (!texture->texture || TextureDeviceFormat(texture->format) == D3DFMT_UNKNOWN) return;
     if (texture->flags & DDI_TEXTURE_OCCLUSION_QUERY)
         context->device->CreateQuery(D3DQUERYTYPE_OCCLUSION, &texture->query);
     if (texture->flags & GR_TEXTURE_PRELOAD) texture->texture->SetPriority(1);
-    SetSkip(context, texture, BiasOf(context, texture));
-    if (!IsTarget(texture)) texture->ready = Upload(texture);
+    SetSkippedLevels(context, texture, GetBias(context, texture));
+    if (!IsRenderTarget(texture)) texture->ready = Upload(texture);
     if (texture->flags & GR_TEXTURE_PRELOAD) texture->texture->PreLoad();
 }
 
-static void Refill(DxDeviceContext * context, DxTexture * texture) {
-    context->textures.reducedCount -= texture->skip > context->textures.bias;
-    Fill(context, texture);
+static void RebuildTexture(DxDeviceContext * context, DxTexture * texture) {
+    context->textures.reducedCount -= texture->skippedLevels > context->textures.bias;
+    BuildTexture(context, texture);
 }
 
-// What the device has refused is tried again, once a frame.
+// After a failure, creation is tried again once per frame.
 DxTexture * TextureGet(DxDeviceContext * context, u32 id) {
-    DxTexture ** slot = DxSlot(&context->textures.texArray, id);
+    DxTexture ** slot = DxGetSlot(&context->textures.texArray, id);
     if (!slot) return nullptr;
     DxTexture * texture = *slot;
     if (texture) {
-        if (!texture->ready && texture->triedFrame != context->frame) Refill(context, texture);
+        if (!texture->ready && texture->lastAttemptFrame != context->frame) RebuildTexture(context, texture);
         return texture;
     }
     if (!g_ddi.textureIsValid(id)) return nullptr;
     texture = *slot = new DxTexture{};
     texture->id = id;
     texture->priority = std::numeric_limits<f32>::infinity();
-    Fill(context, texture);
+    BuildTexture(context, texture);
     g_ddi.idMarkResident(context->index, DDI_ID_TEXTURE, id);
     return texture;
 }
@@ -309,7 +310,7 @@ void TextureGetSize(DxDeviceContext * context, u32 id, u32 * width, u32 * height
 
 static void Unbind(DxDeviceContext * context, u32 sampler) {
     context->textures.bound[sampler] = DDI_INVALID_ID;
-    DxReport(context->device->SetTexture(sampler, nullptr));
+    DxCheck(context->device->SetTexture(sampler, nullptr));
 }
 
 void TextureDestroy(DxDeviceContext * context, u32 id) {
@@ -317,9 +318,9 @@ void TextureDestroy(DxDeviceContext * context, u32 id) {
     if (id >= textures->texArray.Count() || !textures->texArray[id]) return;
     VERIFY(id != context->devRenderTarget);
     for (u32 i = 0; i < textures->boundCount; i++)
-        if (textures->bound[i] == id) Unbind(context, i);  // the id may come back for another texture
+        if (textures->bound[i] == id) Unbind(context, i);  // another texture may reuse the id
     DxTexture * texture = std::exchange(textures->texArray[id], nullptr);
-    textures->reducedCount -= texture->skip > textures->bias;
+    textures->reducedCount -= texture->skippedLevels > textures->bias;
     ReleaseObjects(texture);
     delete texture;
 }
@@ -337,21 +338,21 @@ void TextureRelease(DxDeviceContext * context) {
             DxRelease(&texture->staging);
 }
 
-// What takes the most room comes first, while there is room.
+// Creates render targets first, then preloaded textures, the largest first, while there is enough video memory.
 void TextureRecreate(DxDeviceContext * context) {
     ReadFormats(context);
     TArray<DxTexture *> lost;
     for (DxTexture * texture : context->textures.texArray)
         if (texture && !texture->texture) lost.Add(texture);
     auto rank = [](const DxTexture * t) {
-        return std::tuple(!IsTarget(t), !(t->flags & GR_TEXTURE_PRELOAD), ~t->bytes, t->id);
+        return std::tuple(!IsRenderTarget(t), !(t->flags & GR_TEXTURE_PRELOAD), ~t->bytes, t->id);
     };
     std::sort(lost.begin(), lost.end(),
               [&](const DxTexture * a, const DxTexture * b) { return rank(a) < rank(b); });
-    for (DxTexture * texture : lost) Refill(context, texture);
+    for (DxTexture * texture : lost) RebuildTexture(context, texture);
 }
 
-//===== surfaces =====
+//===== Surfaces =====
 
 static DdiResult ReadTarget(DxDeviceContext * context, DxTexture * texture, DxSurface * out) {
     IDirect3DSurface9 * source = nullptr;
@@ -359,7 +360,7 @@ static DdiResult ReadTarget(DxDeviceContext * context, DxTexture * texture, DxSu
                                                                    TextureDeviceFormat(texture->format),
                                                                    D3DPOOL_SYSTEMMEM, &texture->staging)))
         return DDI_NO_SURFACE;
-    if (!DxReport(Flat(texture)->GetSurfaceLevel(0, &source))) return DDI_NO_SURFACE;
+    if (!DxCheck(As2d(texture)->GetSurfaceLevel(0, &source))) return DDI_NO_SURFACE;
     HRESULT result = texture->staging->GetSurfaceLevel(0, &out->surface);
     if (SUCCEEDED(result)) result = context->device->GetRenderTargetData(source, out->surface);
     source->Release();
@@ -369,24 +370,24 @@ static DdiResult ReadTarget(DxDeviceContext * context, DxTexture * texture, DxSu
     case D3DERR_DRIVERINTERNALERROR: return DDI_DRIVER_ERROR;
     case D3DERR_DEVICELOST: return DDI_DEVICE_LOST;
     case D3DERR_NOTAVAILABLE: return DDI_NOT_POSSIBLE;
-    default: DxReport(result); return DDI_UNKNOWN_COMMAND;
+    default: DxCheck(result); return DDI_UNKNOWN_COMMAND;
     }
 }
 
 DdiResult TextureGetSurface(DxDeviceContext * context, u32 id, bool toRead, bool mustBeTarget,
                             DxSurface * surface) {
     DxTexture * texture = TextureGet(context, id);
-    if (!texture || (mustBeTarget && !IsTarget(texture))) return DDI_NOT_POSSIBLE;
+    if (!texture || (mustBeTarget && !IsRenderTarget(texture))) return DDI_NOT_POSSIBLE;
     if (!VERIFY(texture->type == DDI_TEXTURE_2D)) return DDI_NOT_POSSIBLE;
     if (!texture->texture) return DDI_NO_SURFACE;
     surface->format = texture->format;
     surface->width = texture->width;
     surface->height = texture->height;
     if (toRead) return ReadTarget(context, texture, surface);
-    return DxReport(Flat(texture)->GetSurfaceLevel(0, &surface->surface)) ? DDI_OK : DDI_NO_SURFACE;
+    return DxCheck(As2d(texture)->GetSurfaceLevel(0, &surface->surface)) ? DDI_OK : DDI_NO_SURFACE;
 }
 
-//===== use =====
+//===== Binding =====
 
 static void MarkUsed(DxDeviceContext * context, DxTexture * texture, f32 priority) {
     if (texture->usedFrame == context->frame) {
@@ -396,7 +397,7 @@ static void MarkUsed(DxDeviceContext * context, DxTexture * texture, f32 priorit
     texture->usedFrame = context->frame;
     texture->priority = priority;
     u32 & frameBytes = context->textures.frameBytes;
-    frameBytes += std::min(texture->bytes, ~frameBytes);  // more than any budget stays so
+    frameBytes += std::min(texture->bytes, ~frameBytes);  // saturates instead of overflowing
 }
 
 void TextureBind(DxDeviceContext * context, u32 count, const u32 * ids, f32 priority) {
@@ -409,14 +410,14 @@ void TextureBind(DxDeviceContext * context, u32 count, const u32 * ids, f32 prio
         DxTexture * texture = id == DDI_INVALID_ID ? nullptr : TextureGet(context, id);
         if (texture) MarkUsed(context, texture, priority);
         textures->bound[i] = id;
-        DxReport(context->device->SetTexture(i, texture ? texture->texture : nullptr));
+        DxCheck(context->device->SetTexture(i, texture ? texture->texture : nullptr));
     }
     textures->boundCount = count;
 }
 
 void TextureUnbindAll(DxDeviceContext * context) { TextureBind(context, 0, nullptr, 0); }
 
-DxTexture * TextureFindWatched(DxDeviceContext * context) {
+DxTexture * TextureFindWithQuery(DxDeviceContext * context) {
     const DxTextures & textures = context->textures;
     for (u32 i = 0; i < textures.boundCount; i++) {
         DxTexture * texture =
@@ -426,15 +427,15 @@ DxTexture * TextureFindWatched(DxDeviceContext * context) {
     return nullptr;
 }
 
-bool TextureBeginQuestion(DxTexture * texture) {
-    constexpr u32 SLIVER = 1000;  // pixels, as between two hills: nobody can tell what they show
+bool TextureBeginQuery(DxTexture * texture) {
+    constexpr u32 MIN_VISIBLE_PIXELS = 1000;  // nothing can be recognised in smaller areas
     u32 pixels = 0;
-    if (texture->isRequested) {
+    if (texture->isQueryPending) {
         if (texture->query->GetData(&pixels) == S_FALSE) return false;
-        g_ddi.textureNoteVisible(texture->id, pixels > SLIVER);
+        g_ddi.textureNoteVisible(texture->id, pixels > MIN_VISIBLE_PIXELS);
     }
-    texture->isRequested = SUCCEEDED(texture->query->Issue(D3DISSUE_BEGIN));
-    return texture->isRequested;
+    texture->isQueryPending = SUCCEEDED(texture->query->Issue(D3DISSUE_BEGIN));
+    return texture->isQueryPending;
 }
 
 void TextureMarkUsed(DxDeviceContext * context, const DdiCmdTexturesUsed & command) {
@@ -448,7 +449,7 @@ void TextureMarkUsed(DxDeviceContext * context, const DdiCmdTexturesUsed & comma
 
 void TextureUpdateRect(DxDeviceContext * context, u32 id, const GrRectu & rect) {
     DxTexture * texture = TextureGet(context, id);
-    if (!texture || !texture->texture || texture->type != DDI_TEXTURE_2D || IsTarget(texture)) return;
+    if (!texture || !texture->texture || texture->type != DDI_TEXTURE_2D || IsRenderTarget(texture)) return;
     if (TextureDeviceFormat(texture->format) == D3DFMT_UNKNOWN) return;
     const GrRectu area = {rect.x0, rect.y0, std::min(rect.x1, texture->width),
                           std::min(rect.y1, texture->height)};
@@ -460,66 +461,69 @@ void TextureUpdateRect(DxDeviceContext * context, u32 id, const GrRectu & rect) 
     u32 locked = 0;
     for (; locked < std::min(texture->levels, maxLevels); locked++) {
         D3DLOCKED_RECT lock = {};
-        if (!DxReport(Flat(texture)->LockRect(locked, &lock, nullptr, D3DLOCK_NO_DIRTY_UPDATE))) break;
+        if (!DxCheck(As2d(texture)->LockRect(locked, &lock, nullptr, D3DLOCK_NO_DIRTY_UPDATE))) break;
         bits[locked] = lock.pBits;
         pitches[locked] = static_cast<u32>(lock.Pitch);
     }
     if (locked)
         g_ddi.textureBltRect(id, bits, texture->format, {area.x0, area.y0}, {texture->width, texture->height},
                              pitches, area, locked);
-    for (u32 level = 0; level < locked; level++) DxReport(Flat(texture)->UnlockRect(level));
-    if (locked < texture->levels) texture->ready = false;  // the next frame fills it whole
-    const u32 block = 4;                                   // compressed formats know whole blocks alone
+    for (u32 level = 0; level < locked; level++) DxCheck(As2d(texture)->UnlockRect(level));
+    if (locked < texture->levels) texture->ready = false;  // the next frame creates the texture again
+    const u32 block = 4;                                   // compressed formats need complete blocks
     const HostRect dirty = {
         static_cast<i32>(area.x0 & ~(block - 1)), static_cast<i32>(area.y0 & ~(block - 1)),
         static_cast<i32>(std::min((area.x1 + block - 1) & ~(block - 1), texture->width)),
         static_cast<i32>(std::min((area.y1 + block - 1) & ~(block - 1), texture->height))};
-    DxReport(Flat(texture)->AddDirtyRect(&dirty));
+    DxCheck(As2d(texture)->AddDirtyRect(&dirty));
 }
 
-//===== the budget =====
+//===== Video memory budget =====
 
 const u32 REDUCE_PER_FRAME = 4;
 const u32 CALM_FRAMES = 600;
-const u32 HEADROOM = 1 << 20;
+const u32 HEADROOM_BYTES = 1 << 20;
 
-static bool MayChange(const DxDeviceContext * context, const DxTexture * texture) {
-    return texture && texture->usedFrame == context->frame && CanSkip(texture) &&
+static bool CanChangeDetail(const DxDeviceContext * context, const DxTexture * texture) {
+    return texture && texture->usedFrame == context->frame && CanSkipLevels(texture) &&
            !(texture->flags & GR_TEXTURE_NO_MIPS);
 }
 
-// What is farthest away and still whole loses a level first.
-static void Reduce(DxDeviceContext * context, u64 total) {
+// Skips a level of up to REDUCE_PER_FRAME textures: those with the fewest skipped levels, the farthest first.
+static void ReduceDetail(DxDeviceContext * context, u64 total) {
     TArray<DxTexture *> candidates;
     for (DxTexture * texture : context->textures.texArray)
-        if (MayChange(context, texture) && texture->skip + 1 < texture->levels) candidates.Add(texture);
+        if (CanChangeDetail(context, texture) && texture->skippedLevels + 1 < texture->levels)
+            candidates.Add(texture);
     const u32 count = std::min(REDUCE_PER_FRAME, candidates.Count());
     std::partial_sort(candidates.begin(), candidates.begin() + count, candidates.end(),
                       [](const DxTexture * a, const DxTexture * b) {
-                          return std::tuple(a->skip, -a->priority, a->id) <
-                                 std::tuple(b->skip, -b->priority, b->id);
+                          return std::tuple(a->skippedLevels, -a->priority, a->id) <
+                                 std::tuple(b->skippedLevels, -b->priority, b->id);
                       });
     for (u32 i = 0; i < count && total > context->videoMemory; i++) {
         const u32 before = candidates[i]->bytes;
-        SetSkip(context, candidates[i], candidates[i]->skip + 1);
+        SetSkippedLevels(context, candidates[i], candidates[i]->skippedLevels + 1);
         total -= before - candidates[i]->bytes;
     }
 }
 
-static void Restore(DxDeviceContext * context, u64 total) {
+static void RestoreDetail(DxDeviceContext * context, u64 total) {
     TArray<DxTexture *> candidates;
     for (DxTexture * texture : context->textures.texArray)
-        if (MayChange(context, texture) && texture->skip > context->textures.bias) candidates.Add(texture);
+        if (CanChangeDetail(context, texture) && texture->skippedLevels > context->textures.bias)
+            candidates.Add(texture);
     std::sort(candidates.begin(), candidates.end(), [](const DxTexture * a, const DxTexture * b) {
-        return std::tuple(b->skip, a->priority, a->id) < std::tuple(a->skip, b->priority, b->id);
+        return std::tuple(b->skippedLevels, a->priority, a->id) <
+               std::tuple(a->skippedLevels, b->priority, b->id);
     });
     for (DxTexture * texture : candidates) {
-        const u32 before = texture->bytes, skip = texture->skip;
-        texture->skip--;
+        const u32 before = texture->bytes, skippedLevels = texture->skippedLevels;
+        texture->skippedLevels--;
         const u32 after = EstimateBytes(texture);
-        texture->skip = skip;
-        if (total - before + after + HEADROOM >= context->videoMemory) continue;
-        SetSkip(context, texture, skip - 1);
+        texture->skippedLevels = skippedLevels;
+        if (total - before + after + HEADROOM_BYTES >= context->videoMemory) continue;
+        SetSkippedLevels(context, texture, skippedLevels - 1);
         return;
     }
 }
@@ -531,9 +535,9 @@ void TextureEndFrame(DxDeviceContext * context, u64 otherBytes) {
     if (!budget || otherBytes >= budget / 8 * 7) return;
     if (total > budget) {
         textures->reducedFrame = context->frame;
-        Reduce(context, total);
+        ReduceDetail(context, total);
     } else if (textures->reducedCount && context->frame - textures->reducedFrame > CALM_FRAMES &&
-               total + HEADROOM < budget) {
-        Restore(context, total);
+               total + HEADROOM_BYTES < budget) {
+        RestoreDetail(context, total);
     }
 }

@@ -1,9 +1,9 @@
-// dx9texture.h - the core's textures on the device.
+// dx9texture.h - the device's copies of textures.
 //
-// The core owns a texture's pixels; the device gets a copy on first use, in the first format of the
-// core's list that it knows. Render targets have no pixels in the core, and are made again after a
-// reset. What a frame uses is counted, and when it is more than the video memory, up to four textures a
-// frame lose their finest level; they get it back one by one after ten calm seconds.
+// A texture is copied to the device on first use, in the first of the core's candidate formats that the device
+// supports. Render targets have no pixels in the core, and are created again after a reset. When the textures of a
+// frame exceed the video memory, up to four per frame drop their largest mip level. The levels are restored one by
+// one after ten seconds with enough memory.
 #pragma once
 #include "base/rtl/array.h"
 #include "base/rtl/list.h"
@@ -17,51 +17,52 @@ struct DxTexture {
     u32 id;
     DdiTextureType type;
     u32 flags;        // GR_TEXTURE_...
-    GrFormat format;  // GR_FORMATS when nothing fits
+    GrFormat format;  // GR_FORMATS: no supported one
     u32 bitsPerPixel;
     u32 width;
     u32 height;
     u32 levels;
-    u32 skip;       // finest levels that are not used
-    u32 bytes;      // of the levels in use
-    u32 usedFrame;  // 0: never
-    u32 triedFrame;
-    bool ready;    // the device has it, with all pixels
-    f32 priority;  // the nearest depth at which this frame draws it
+    u32 skippedLevels;     // how many of the largest mip levels are not used
+    u32 bytes;             // without skipped levels
+    u32 usedFrame;         // last frame in which it was used; 0: never
+    u32 lastAttemptFrame;  // frame of the last attempt to create it
+    bool ready;            // created, with all pixels
+    f32 priority;          // nearest depth in this frame; the farthest textures lose detail first
     D3DPOOL pool;
-    IDirect3DBaseTexture9 * texture;  // null: the device has refused it
-    IDirect3DTexture9 * staging;      // system memory, for what lies in the default pool
-    IDirect3DQuery9 * query;          // whether it is seen; null: nobody asks, or the device does not tell
-    bool isRequested;
+    IDirect3DBaseTexture9 * texture;  // null: creation failed
+    IDirect3DTexture9 * staging;      // copy in system memory, to read render targets
+    IDirect3DQuery9 * query;          // occlusion query; null: not requested or not supported
+    bool isQueryPending;              // the query was issued, and its result has not been read
 };
 
 struct DxTextures {
-    TArray<DxTexture *> texArray;       // by the core's id
-    u32 formats = 0;                    // GR formats for textures, a bit each
-    u32 texSupportedRenderTargets = 0;  // ... and for render targets
-    u32 bias = 0;                       // finest levels that the player does without
-    u32 reducedCount = 0;               // textures that go without more than that
-    u32 reducedFrame = 0;               // when the last one was reduced
-    u32 frameBytes = 0;                 // used in this frame
+    TArray<DxTexture *> texArray;       // by id
+    u32 formats = 0;                    // bit n: GrFormat n is supported for textures
+    u32 texSupportedRenderTargets = 0;  // bit n: GrFormat n is supported for render targets
+    u32 bias = 0;                       // quality setting: how many of the largest mip levels to skip
+    u32 reducedCount = 0;               // number of textures that skip more levels than `bias`
+    u32 reducedFrame = 0;               // last frame in which textures were reduced
+    u32 frameBytes = 0;                 // size of the textures used in this frame
     u32 boundCount = 0;
     u32 bound[SHADER_MAX_STAGES];  // ids; DDI_INVALID_ID: none
 };
 
-DxTexture * TextureGet(DxDeviceContext * context, u32 id);  // makes it on first use
-// 0 when there is none yet.
+DxTexture * TextureGet(DxDeviceContext * context, u32 id);  // creates it on first use
+// Returns 0 for textures that have not been created yet.
 void TextureGetSize(DxDeviceContext * context, u32 id, u32 * width, u32 * height);
 void TextureDestroy(DxDeviceContext * context, u32 id);
 void TextureDestroyAll(DxDeviceContext * context);
 
 void TextureBind(DxDeviceContext * context, u32 count, const u32 * ids, f32 priority);
-// The core hears whether a watched texture was seen where it was drawn with.
-DxTexture * TextureFindWatched(DxDeviceContext * context);  // of those that are bound
-bool TextureBeginQuestion(DxTexture * texture);  // false: there is none, or its answer has still to come
+// Returns a bound texture that has an occlusion query, or null.
+DxTexture * TextureFindWithQuery(DxDeviceContext * context);
+// Reports the last result to the core, and begins a new query. False: the last result is still pending.
+bool TextureBeginQuery(DxTexture * texture);
 void TextureUnbindAll(DxDeviceContext * context);
 void TextureMarkUsed(DxDeviceContext * context, const DdiCmdTexturesUsed & command);
 void TextureUpdateRect(DxDeviceContext * context, u32 id, const GrRectu & rect);
 
-// A texture's finest level as a surface, which the caller releases; for reading, a copy in system memory.
+// The largest mip level of a texture. The caller must release the surface. toRead: returns a copy in system memory.
 struct DxSurface {
     IDirect3DSurface9 * surface = nullptr;
     GrFormat format = GR_FORMATS;
@@ -71,11 +72,12 @@ struct DxSurface {
 DdiResult TextureGetSurface(DxDeviceContext * context, u32 id, bool toRead, bool mustBeTarget,
                             DxSurface * surface);
 
-void TextureRelease(DxDeviceContext * context);   // before a reset: what lies in the default pool
-void TextureRecreate(DxDeviceContext * context);  // after it
-void TextureEndFrame(DxDeviceContext * context, u64 otherBytes);  // video memory that is not textures
+void TextureRelease(DxDeviceContext * context);   // before a reset: releases the default pool
+void TextureRecreate(DxDeviceContext * context);  // call after a reset
+// otherBytes: video memory that is not used by textures.
+void TextureEndFrame(DxDeviceContext * context, u64 otherBytes);
 void TextureSetBias(DxDeviceContext * context, u32 bias);
 
-D3DFORMAT TextureDeviceFormat(GrFormat grFormat);  // D3DFMT_UNKNOWN: none
+D3DFORMAT TextureDeviceFormat(GrFormat grFormat);  // D3DFMT_UNKNOWN: no equivalent
 u32 TextureBitsPerPixel(D3DFORMAT format);
 u32 TextureSurfaceBytes(const D3DSURFACE_DESC & desc);

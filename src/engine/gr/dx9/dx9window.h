@@ -1,9 +1,9 @@
-// dx9window.h - the device's window: where it stands, what the player does to it, its pointer.
+// dx9window.h - the device's window: size, position, messages and cursor.
 //
-// The core says which mode it wants (full screen, window, hidden) and where; WindowPlace works out the
-// rectangle before a reset, WindowMove puts the window there after it. What the player does to the
-// window comes back as new values for the core. Full screen is a window over the whole monitor: it can
-// always be left, and the desktop's mode never changes.
+// The core sets the mode (full screen, windowed, hidden) and the position. WindowUpdateRect computes the rectangle
+// before a reset, and WindowMove moves the window there after it. When the player moves or resizes the window, the
+// core's metrics are updated. Full screen is a window that covers the monitor. The desktop's display mode never
+// changes.
 #pragma once
 #include "engine/gr/ddi.h"
 #include "host/window/window.h"
@@ -14,11 +14,12 @@ bool WindowCreate(DxDeviceContext * context);
 void WindowReadDesktop(DxDeviceContext * context);
 void WindowSetTitle(DxDeviceContext * context);
 void WindowSetStyle(DxDeviceContext * context);
-void WindowPlace(DxDeviceContext * context, u32 dirty);  // computes windowRect and tells the core
+void WindowUpdateRect(DxDeviceContext * context, u32 dirty);  // also updates the core's metrics
 void WindowMove(DxDeviceContext * context, u32 dirty);
-// The player has sized it while nobody listened. previous: where it was before.
-void WindowFollow(DxDeviceContext * context, const HostRect & previous);
+// Handles a resize by the player during an update, when its messages are ignored. previous: client area before the
+// update.
+void WindowSyncSize(DxDeviceContext * context, const HostRect & previous);
 void WindowBuildCursor(DxDeviceContext * context);
 void WindowSetGamma(DxDeviceContext * context);
 DdiResult WindowControlIme(DxDeviceContext * context, const DdiCmdIme & command);
-void WindowCountVisible(i32 change);  // the program ends with the last visible window
+void WindowCountVisible(i32 change);  // closing the last visible window ends the program

@@ -27,7 +27,7 @@ static void ExpectAlone(const std::vector<Piece> & pieces) {
     for (const Piece & piece : pieces) {
         if (!piece.alloc->buffer) continue;
         ASSERT_EQ(piece.alloc->offset % piece.alloc->stride, 0u);
-        ends[{piece.alloc->buffer, piece.alloc->offset}] = piece.alloc->offset + piece.alloc->used;
+        ends[{piece.alloc->buffer, piece.alloc->offset}] = piece.alloc->offset + piece.alloc->bytes;
     }
     for (auto it = ends.begin(); it != ends.end(); ++it) {
         const auto next = std::next(it);
@@ -94,7 +94,7 @@ TEST_F(Dx9Buffers, IdleBuffersGoAndTheirGeosetsAreMadeAgain) {
     DxGeometry geometry;
     BufferGetGeoset(context, draw, 0, &geometry);
     ASSERT_TRUE(geometry.vertices && geometry.indices);
-    EXPECT_EQ(geometry.indices->count, 6u);
+    EXPECT_EQ(geometry.indices->elementCount, 6u);
     for (u32 i = 0; i < 601; i++) BufferEndFrame(context);
     EXPECT_TRUE(geometry.vertices->buffer);
     BufferEndFrame(context);

@@ -242,7 +242,7 @@ TEST_F(Dx9Draws, ARefusedProgramLosesOmniLightsThenOthersThenHaze) {
         VsGenerate(&tokens, &constants, VsKeyWord(dir, omni, haze, VS_FEATURE_COLOR), format, 0, nullptr, 67);
         expected.push_back(tokens.Count());
     }
-    DxVertexKey key = {.coords = cache->AddCoords(0, nullptr),
+    DxVertexKey key = {.coords = cache->InternCoords(0, nullptr),
                        .keyWord = VsKeyWord(2, 3, VS_HAZE_HEIGHT, VS_FEATURE_COLOR),
                        .format = format};
     DeviceRecordGetAdapter().maxVertexInstructions = 0;

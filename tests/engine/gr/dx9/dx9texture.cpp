@@ -53,13 +53,13 @@ TEST_F(Dx9Textures, TheBudgetHoldsWithoutThrashing) {
             TextureUnbindAll(context);
         }
         u32 skips[40], losses = 0, gains = 0;
-        for (u32 i = first; i < 40; i++) skips[i] = TextureGet(context, all[i])->skip;
+        for (u32 i = first; i < 40; i++) skips[i] = TextureGet(context, all[i])->skippedLevels;
         const u32 bytes = context->textures.frameBytes;
         TextureEndFrame(context, 0);
         context->textures.frameBytes = 0;
         context->frame++;
         for (u32 i = first; i < 40; i++) {
-            const u32 skip = TextureGet(context, all[i])->skip;
+            const u32 skip = TextureGet(context, all[i])->skippedLevels;
             losses += skip > skips[i], gains += skip < skips[i];
         }
         EXPECT_LE(losses, 4u);
@@ -71,12 +71,12 @@ TEST_F(Dx9Textures, TheBudgetHoldsWithoutThrashing) {
     const auto [bytes, losses, gains] = frame(40);
     EXPECT_LE(bytes, context->videoMemory);
     EXPECT_EQ(losses + gains, 0u);
-    for (u32 i = 0; i < 4; i++) EXPECT_EQ(TextureGet(context, all[i])->skip, 0u) << "never reduced";
-    EXPECT_GT(TextureGet(context, all[39])->skip, TextureGet(context, all[5])->skip)
+    for (u32 i = 0; i < 4; i++) EXPECT_EQ(TextureGet(context, all[i])->skippedLevels, 0u) << "never reduced";
+    EXPECT_GT(TextureGet(context, all[39])->skippedLevels, TextureGet(context, all[5])->skippedLevels)
         << "far textures lose first";
 
     // The crowd is gone: detail comes back after a while, to what is nearest first.
-    const auto skipOf = [&](u32 i) { return TextureGet(context, all[i])->skip; };
+    const auto skipOf = [&](u32 i) { return TextureGet(context, all[i])->skippedLevels; };
     ASSERT_EQ(skipOf(34), 1u);
     u32 waited = 0;
     while (waited < 1000 && !std::get<2>(frame(6))) waited++;
