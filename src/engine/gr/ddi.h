@@ -542,7 +542,7 @@ struct DdiCallbackTable {
     // The low byte of each index selects a texture transform of the model. Results for index -1 are undefined.
     const GrFloat4 * (*getTexTransforms2x2)(u32 model, u32 count, const u32 * indices);  // in column order
     const GrMatrix4x4 * (*getTexTransformMatrices)(u32 model, u32 count, const u32 * indices,
-                                                   const u32 * full);
+                                                   const u32 * is3d);
     void (*textureNoteVisible)(u32 texture, bool isVisible);  // for DDI_TEXTURE_OCCLUSION_QUERY
 };
 static_assert(sizeof(DdiCallbackTable) == 45 * sizeof(void *));

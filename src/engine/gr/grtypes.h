@@ -18,8 +18,7 @@ struct GrFloat4 {
     f32 v[4];
 };
 
-// Affine transform of column vectors, p' = m * p. The fourth column is the translation. The product a * b applies b
-// first.
+// Affine transform of column vectors, p' = m * p, with the translation in the fourth column. a * b applies b first.
 struct GrMatrix {
     f32 m[3][4];
     u32 flags;  // GR_MATRIX_...: properties that allow faster code; 0: translation only
@@ -127,9 +126,9 @@ enum GrTexOp : u32 {
 constexpr u32 GR_TEXOP_FIRST_EFFECT = 16;  // material layers only allow operations below this one
 
 // Flags of a material's layers, and of the texture stages made from them
-constexpr u32 GR_TEXFLAG_ADD_ARG = 0x1;          // combines the texture with the layer's argument by ADD
-constexpr u32 GR_TEXFLAG_MODULATE_ARG = 0x2;     // combines the two by MODULATE
-constexpr u32 GR_TEXFLAG_MODULATE_2X_ARG = 0x4;  // combines the two by MODULATE_2X
+constexpr u32 GR_TEXFLAG_ADD_ARG = 0x1;          // combines texture and argument by ADD
+constexpr u32 GR_TEXFLAG_MODULATE_ARG = 0x2;     // combines texture and argument by MODULATE
+constexpr u32 GR_TEXFLAG_MODULATE_2X_ARG = 0x4;  // combines texture and argument by MODULATE_2X
 constexpr u32 GR_TEXFLAG_OP_ARG_MASK = 0x7;
 constexpr u32 GR_TEXFLAG_CONSTANT_COLOR = 0x8;  // the argument is the submodel's colour
 constexpr u32 GR_TEXFLAG_CONSTANT_ALPHA = 0x10;

@@ -8,8 +8,8 @@
 // DdiIdRelease sends these devices the command to free their copies. A flush sends these commands first, so that a
 // reused id never refers to an old copy.
 //
-// The id managers are thread-safe, and a look-up takes no lock. Residency is only for the thread that owns the
-// devices.
+// The id managers are thread-safe, and look-ups take no lock. Only the thread that owns the devices may use
+// residency.
 #pragma once
 #include "base/rtl/handle.h"
 #include "base/rtl/prop.h"

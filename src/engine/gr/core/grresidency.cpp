@@ -24,9 +24,9 @@ void DdiIdRelease(DdiIdType type, u32 id) {
     if (!VERIFY(type < DDI_IDS)) return;
     ForDevicesWithCopy(type, id, [&](GrDevice * device) {
         device->m_residency.residentIds[type].Reset(id);
-        auto * free = GrDeviceAllocCommand<DdiCmdFree>(device, GR_QUEUE_FREES);
-        free->idType = type;
-        free->id = id;
+        auto * command = GrDeviceAllocCommand<DdiCmdFree>(device, GR_QUEUE_FREES);
+        command->idType = type;
+        command->id = id;
     });
 }
 

@@ -92,12 +92,14 @@ void DxShaderCache::DestroyProgram(DxProgram * program) {
 
 DxProgram * DxShaderCache::FindProgram(const DxProgramSource & source, u32 hash) const {
     const std::string names = JoinNames(source);
-    const u32 constants = static_cast<u32>(source.names.size());
+    const u32 constantCount = static_cast<u32>(source.names.size());
     for (DxProgram * program : m_shaderData) {
         if (!program || program->hash != hash || program->names != names) continue;
-        if (program->tokens.Count() != source.tokenCount || program->registers.Count() != constants) continue;
+        if (program->tokens.Count() != source.tokenCount || program->registers.Count() != constantCount)
+            continue;
         if (!memcmp(program->tokens.Data(), source.tokens, source.tokenCount * usize{4}) &&
-            (!constants || !memcmp(program->registers.Data(), source.registers, constants * usize{4})))
+            (!constantCount ||
+             !memcmp(program->registers.Data(), source.registers, constantCount * usize{4})))
             return program;
     }
     return nullptr;

@@ -11,13 +11,13 @@ DdiResult DeviceCopyBackBuffer(DxDeviceContext * context, const DdiCmdCopyBackBu
     DxSurface target;
     TextureGetSurface(context, command.texture, false, false, &target);
     const DxOwner<IDirect3DSurface9> owner = target.surface;
-    const D3DSURFACE_DESC & back = context->backBufferDesc;
+    const D3DSURFACE_DESC & backBuffer = context->backBufferDesc;
     if (!owner) return DDI_NOT_POSSIBLE;
     HRESULT result = D3DERR_INVALIDCALL;
-    if (target.width == back.Width && target.height == back.Height) {
+    if (target.width == backBuffer.Width && target.height == backBuffer.Height) {
         result = context->device->StretchRect(context->backBuffer, owner);
         if (FAILED(result) && result != D3DERR_DEVICELOST)
-            LogMsg(LOG_ERROR, "Failed to copy %u to %u.\n", u32{back.Format},
+            LogMsg(LOG_ERROR, "Failed to copy %u to %u.\n", u32{backBuffer.Format},
                    u32{TextureDeviceFormat(target.format)});
     }
     if (result == D3DERR_DEVICELOST) return DDI_DEVICE_LOST;
@@ -38,30 +38,29 @@ static GrFormat ToGrFormat(D3DFORMAT format) {
     }
 }
 
-// Creates a surface in system memory for the back buffer's pixels. It is kept, because screenshots are often taken in
-// series.
+// Creates a surface in system memory for the back buffer's pixels, and keeps it for further screenshots.
 static bool EnsureCaptureSurface(DxDeviceContext * context) {
-    const D3DSURFACE_DESC & back = context->backBufferDesc;
+    const D3DSURFACE_DESC & backBuffer = context->backBufferDesc;
     const D3DSURFACE_DESC & capture = context->captureDesc;
-    if (context->capture && capture.Width == back.Width && capture.Height == back.Height &&
-        capture.Format == back.Format)
+    if (context->capture && capture.Width == backBuffer.Width && capture.Height == backBuffer.Height &&
+        capture.Format == backBuffer.Format)
         return true;
     DxRelease(&context->capture);
-    const HRESULT result = context->device->CreateOffscreenPlainSurface(back.Width, back.Height, back.Format,
-                                                                        D3DPOOL_SYSTEMMEM, &context->capture);
+    const HRESULT result = context->device->CreateOffscreenPlainSurface(
+        backBuffer.Width, backBuffer.Height, backBuffer.Format, D3DPOOL_SYSTEMMEM, &context->capture);
     if (result == D3DERR_INVALIDCALL)
-        LogMsg(LOG_ERROR, "(%u, %u, %u)\n", back.Width, back.Height, u32{back.Format});
-    context->captureDesc = back;
+        LogMsg(LOG_ERROR, "(%u, %u, %u)\n", backBuffer.Width, backBuffer.Height, u32{backBuffer.Format});
+    context->captureDesc = backBuffer;
     return SUCCEEDED(result);
 }
 
 // Resolves a multisampled back buffer to a new surface with one sample per pixel. Null: failed.
 static DxOwner<IDirect3DSurface9> ResolveMultisampling(DxDeviceContext * context) {
-    const D3DSURFACE_DESC & back = context->backBufferDesc;
+    const D3DSURFACE_DESC & backBuffer = context->backBufferDesc;
     DxOwner<IDirect3DSurface9> resolved;
     auto create = [&] {
-        return context->device->CreateRenderTarget(back.Width, back.Height, back.Format, D3DMULTISAMPLE_NONE,
-                                                   0, resolved.Out());
+        return context->device->CreateRenderTarget(backBuffer.Width, backBuffer.Height, backBuffer.Format,
+                                                   D3DMULTISAMPLE_NONE, 0, resolved.Out());
     };
     HRESULT result = create();
     if (FAILED(result)) {
@@ -71,21 +70,21 @@ static DxOwner<IDirect3DSurface9> ResolveMultisampling(DxDeviceContext * context
     if (FAILED(result)) {
         LogMsgW(LOG_ERROR,
                 u"Unable to create temp resolving surface for anti-aliased back buffer. (%u, %u) %u 0x%08x",
-                back.Width, back.Height, u32{back.Format}, static_cast<u32>(result));
+                backBuffer.Width, backBuffer.Height, u32{backBuffer.Format}, static_cast<u32>(result));
         return nullptr;
     }
     result = context->device->StretchRect(context->backBuffer, resolved);
     if (SUCCEEDED(result)) return resolved;
-    LogMsgW(LOG_ERROR, u"StretchRect to resolve surface failed. (%u, %u) %u 0x%08x", back.Width, back.Height,
-            u32{back.Format}, static_cast<u32>(result));
+    LogMsgW(LOG_ERROR, u"StretchRect to resolve surface failed. (%u, %u) %u 0x%08x", backBuffer.Width,
+            backBuffer.Height, u32{backBuffer.Format}, static_cast<u32>(result));
     return nullptr;
 }
 
 static DdiResult ReadBackBuffer(DxDeviceContext * context, DxSurface * out) {
-    const D3DSURFACE_DESC & back = context->backBufferDesc;
-    out->format = ToGrFormat(back.Format);
-    out->width = back.Width;
-    out->height = back.Height;
+    const D3DSURFACE_DESC & backBuffer = context->backBufferDesc;
+    out->format = ToGrFormat(backBuffer.Format);
+    out->width = backBuffer.Width;
+    out->height = backBuffer.Height;
     if (!EnsureCaptureSurface(context)) return DDI_OK;
     DxOwner<IDirect3DSurface9> resolved;
     if (context->multiSampleType && !(resolved = ResolveMultisampling(context))) return DDI_OK;

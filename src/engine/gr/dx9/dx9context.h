@@ -30,7 +30,7 @@ struct DxDeclaration {
 };
 
 struct DxDeviceContext {
-    u32 index = 0;
+    u32 deviceId = 0;
     DxDeviceDesc desc = {};
     IDirect3DDevice9 * device = nullptr;
     bool hasBinding = false;  // DxBindingAcquire has succeeded
@@ -93,7 +93,7 @@ struct DxDeviceContext {
     HCursor cursor = nullptr;
     u32 cursorTexture = DDI_INVALID_ID;
     Coord2i cursorHotspot = {};
-    u64 lastPresent = 0;       // 100 ns
+    u64 lastPresent = 0;       // time of the last frame, in 100 ns
     u32 minFrameInterval = 0;  // ms
 };
 

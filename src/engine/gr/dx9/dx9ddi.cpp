@@ -120,19 +120,19 @@ static DdiResult SetCursor(DxDeviceContext * context, const DdiCmdCursor & comma
 
 //===== Commands without a device =====
 
-static DdiResult CreateDevice(u32 index, const DdiCmdCreateDevice & command) {
-    DxDeviceContext ** slot = DxGetSlot(&s_contexts, index);
+static DdiResult CreateDevice(u32 deviceId, const DdiCmdCreateDevice & command) {
+    DxDeviceContext ** slot = DxGetSlot(&s_contexts, deviceId);
     if (!slot || !VERIFY(command.callbacks && !*slot)) return DDI_NO_DEVICE;
     g_ddi = *command.callbacks;
     DxDeviceContext * context = *slot = new DxDeviceContext;
-    context->index = index;
+    context->deviceId = deviceId;
     return DeviceCreate(context, command.adapter);
 }
 
-static DdiResult DestroyDevice(u32 index) {
-    DxDeviceContext * context = s_contexts[index];
+static DdiResult DestroyDevice(u32 deviceId) {
+    DxDeviceContext * context = s_contexts[deviceId];
     DeviceDestroy(context);
-    s_contexts[index] = nullptr;
+    s_contexts[deviceId] = nullptr;
     delete context;
     while (!s_contexts.IsEmpty() && !s_contexts.Top()) s_contexts.Pop();
     return DDI_OK;
@@ -178,11 +178,11 @@ static DdiResult CallHandler(DdiResult (*proc)(DxDeviceContext *, const C &), Dx
     return command ? proc(context, *command) : DDI_UNKNOWN_COMMAND;
 }
 
-static DdiResult ExecuteGlobal(u32 index, const GrCommand * record) {
+static DdiResult ExecuteGlobal(u32 deviceId, const GrCommand * record) {
     switch (record->type) {
     case DDI_CMD_CREATE_DEVICE:
         if (const auto * command = DdiRecordAs<DdiCmdCreateDevice>(record))
-            return CreateDevice(index, *command);
+            return CreateDevice(deviceId, *command);
         break;
     case DDI_CMD_ADAPTER:
         if (const auto * command = DdiRecordAs<DdiCmdAdapter>(record)) return DescribeAdapter(*command);
@@ -194,8 +194,8 @@ static DdiResult ExecuteGlobal(u32 index, const GrCommand * record) {
     return DDI_UNKNOWN_COMMAND;
 }
 
-static DxDeviceContext * FindContext(u32 index) {
-    return index < s_contexts.Count() ? s_contexts[index] : nullptr;
+static DxDeviceContext * FindContext(u32 deviceId) {
+    return deviceId < s_contexts.Count() ? s_contexts[deviceId] : nullptr;
 }
 
 static DdiResult ExecuteOnDevice(DxDeviceContext * context, const GrCommand * record) {
@@ -209,7 +209,7 @@ static DdiResult ExecuteOnDevice(DxDeviceContext * context, const GrCommand * re
     case DDI_CMD_DESTROY_WINDOW: HostWindowDestroy(context->devWindow); return DDI_OK;
     case DDI_CMD_COPY_BACK_BUFFER: return CallHandler(DeviceCopyBackBuffer, context, record);
     case DDI_CMD_CURSOR: return CallHandler(SetCursor, context, record);
-    case DDI_CMD_DESTROY_DEVICE: return DestroyDevice(context->index);
+    case DDI_CMD_DESTROY_DEVICE: return DestroyDevice(context->deviceId);
     case DDI_CMD_DISABLE_CAPS: return CallHandler(DeviceDisableCaps, context, record);
     case DDI_CMD_DESCRIPTION: return CallHandler(DescribeDevice, context, record);
     case DDI_CMD_GET_WINDOW: return CallHandler(GetWindow, context, record);
@@ -246,10 +246,10 @@ static u32 CommandBytes(const GrCommand * record, u32 left) {
     return bytes >= record->size && bytes <= left && bytes % 8 == 0 ? bytes : 0;
 }
 
-static DdiResult Dx9DdiExecuteCommand(u32 index, const GrCommand * record) {
-    const DdiResult result = ExecuteGlobal(index, record);
+static DdiResult Dx9DdiExecuteCommand(u32 deviceId, const GrCommand * record) {
+    const DdiResult result = ExecuteGlobal(deviceId, record);
     if (result != DDI_UNKNOWN_COMMAND) return result;
-    DxDeviceContext * context = FindContext(index);
+    DxDeviceContext * context = FindContext(deviceId);
     return context ? ExecuteOnDevice(context, record) : DDI_UNKNOWN_COMMAND;
 }
 

@@ -17,20 +17,20 @@ static bool s_updating;  // prevents recursive updates by window messages
 
 u32 DeviceGetMetric(const DxDeviceContext * context, GrMetric metric, u32 fallback) {
     u32 value = 0;
-    return g_ddi.deviceGetMetric(context->index, metric, &value) ? value : fallback;
+    return g_ddi.deviceGetMetric(context->deviceId, metric, &value) ? value : fallback;
 }
 
 bool DeviceIsUpdating() { return s_updating; }
 
 void DeviceSetMetric(const DxDeviceContext * context, GrMetric metric, u32 value, bool raiseDirty) {
     GrMode mode = GR_MODES;  // not set while the window is being created
-    if (g_ddi.deviceGetMode(context->index, &mode) && mode < GR_MODES)
-        g_ddi.deviceSetMetric(context->index, mode, metric, value, raiseDirty);
+    if (g_ddi.deviceGetMode(context->deviceId, &mode) && mode < GR_MODES)
+        g_ddi.deviceSetMetric(context->deviceId, mode, metric, value, raiseDirty);
 }
 
 static void SetMetricOfAllModes(const DxDeviceContext * context, GrMetric metric, u32 value) {
     for (const GrMode mode : {GR_MODE_FULL_SCREEN, GR_MODE_HIDDEN, GR_MODE_WINDOWED})
-        g_ddi.deviceSetMetric(context->index, mode, metric, value, false);
+        g_ddi.deviceSetMetric(context->deviceId, mode, metric, value, false);
 }
 
 void DevicePublishCaps(DxDeviceContext * context) {
@@ -63,10 +63,10 @@ static void ReleaseForReset(DxDeviceContext * context) {
 
 static D3DFORMAT ChooseBackBufferFormat(DxDeviceContext * context) {
     if (context->devMode != GR_MODE_FULL_SCREEN) return context->desktopMode.Format;
-    const u32 desktop = TextureBitsPerPixel(context->desktopMode.Format) > 16 ? 32 : 16;
-    const bool deep = DeviceGetMetric(context, GR_METRIC_COLOR_DEPTH, desktop) > 16;
-    DeviceSetMetric(context, GR_METRIC_COLOR_DEPTH, deep ? 32 : 16, false);
-    return deep ? D3DFMT_X8R8G8B8 : D3DFMT_R5G6B5;
+    const u32 desktopBits = TextureBitsPerPixel(context->desktopMode.Format) > 16 ? 32 : 16;
+    const bool is32Bit = DeviceGetMetric(context, GR_METRIC_COLOR_DEPTH, desktopBits) > 16;
+    DeviceSetMetric(context, GR_METRIC_COLOR_DEPTH, is32Bit ? 32 : 16, false);
+    return is32Bit ? D3DFMT_X8R8G8B8 : D3DFMT_R5G6B5;
 }
 
 static void ChooseMultisampling(const DxDeviceContext * context, D3DPRESENT_PARAMETERS * parameters) {
@@ -110,10 +110,11 @@ static bool TryCreate(DxDeviceContext * context, D3DPRESENT_PARAMETERS parameter
     const DxDeviceDesc & desc = context->desc;
     const bool usesSoftwareVertices = desc.compatFlags & DX_COMPAT_DISABLE_HARDWARE_VERTEX_PROCESSING ||
                                       !(desc.caps & DX_CAP_VERTEX_SHADERS);
-    const u32 chosen =
+    const u32 preferredBehaviour =
         usesSoftwareVertices ? D3DCREATE_SOFTWARE_VERTEXPROCESSING : D3DCREATE_HARDWARE_VERTEXPROCESSING;
-    const u32 behaviours[] = {D3DCREATE_PUREDEVICE | chosen, chosen, D3DCREATE_SOFTWARE_VERTEXPROCESSING};
-    for (const u32 behaviour : behaviours) {
+    const u32 behavioursToTry[] = {D3DCREATE_PUREDEVICE | preferredBehaviour, preferredBehaviour,
+                                   D3DCREATE_SOFTWARE_VERTEXPROCESSING};
+    for (const u32 behaviour : behavioursToTry) {
         if (FAILED(DxBindingGet()->CreateDevice(desc.adapter, desc.deviceType, context->devWindow, behaviour,
                                                 &parameters, &context->device)))
             continue;
@@ -158,7 +159,7 @@ static void NotifyCore(DxDeviceContext * context, bool created) {
     DevicePublishCaps(context);
     if (!created) {
         OsInputPost({context->devWindow, OS_MSG_DEVICE_WAS_RESET, 0, 0});
-        g_ddi.deviceNoteReset(context->index);
+        g_ddi.deviceNoteReset(context->deviceId);
         return;
     }
     const DxDeviceDesc & desc = context->desc;
@@ -212,12 +213,12 @@ static bool ResetOrCreate(DxDeviceContext * context) {
 
 static void ApplyMode(DxDeviceContext * context) {
     GrMode mode = GR_MODE_HIDDEN;
-    g_ddi.deviceGetMode(context->index, &mode);
+    g_ddi.deviceGetMode(context->deviceId, &mode);
     if (mode == GR_MODE_WINDOWED && context->desc.compatFlags & DX_COMPAT_NO_WINDOWED)
         mode = GR_MODE_FULL_SCREEN;
     WindowCountVisible((mode != GR_MODE_HIDDEN) - (context->devMode != GR_MODE_HIDDEN));
     context->devMode = mode;
-    g_ddi.deviceSetMode(context->index, mode, false);
+    g_ddi.deviceSetMode(context->deviceId, mode, false);
 }
 
 static bool ApplyReset(DxDeviceContext * context, u32 dirty) {

@@ -6,46 +6,46 @@
 #include <bit>
 #include <cstdlib>
 
-const u32 CHAIN_END = 0xFFFFFFFF;
-const u32 BINS = 4;
+const u32 LIST_END = 0xFFFFFFFF;
+const u32 BIN_COUNT = 4;
 
 struct DrawEntry {
     const DdiCmdDraw * draw;
     const DdiCmdCollage * collage;
     const DdiCmdShader * shader;
     DxGeometry geometry;
-    u32 next;  // index of the next draw; CHAIN_END: none
+    u32 next;  // index of the next draw; LIST_END: none
 };
 
 static TArray<DrawEntry> s_entries;  // draws of the current batch
-static u32 s_head;
+static u32 s_firstDraw;
 
 //===== List of draws =====
 
 // Groups draws with the same sequence number by vertex format, since they may be reordered. The first three formats
 // have their own bins, all others share the last one.
-struct Bins {
+struct FormatBins {
     struct {
         u32 format = 0;
-        u32 first = CHAIN_END;
-        u32 last = CHAIN_END;
-    } bins[BINS];
-    u32 tail = CHAIN_END;  // last draw in the list
+        u32 first = LIST_END;
+        u32 last = LIST_END;
+    } bins[BIN_COUNT];
+    u32 tail = LIST_END;  // last draw in the list
 
     void Add(u32 index, u32 format) {
         u32 bin = 0;
-        while (bin < BINS - 1 && bins[bin].format && bins[bin].format != format) bin++;
+        while (bin < BIN_COUNT - 1 && bins[bin].format && bins[bin].format != format) bin++;
         bins[bin].format = format;
         Link(&bins[bin].first, &bins[bin].last, index, index);
     }
     void Flush() {
         for (auto & bin : bins) {
-            if (bin.first != CHAIN_END) Link(&s_head, &tail, bin.first, bin.last);
+            if (bin.first != LIST_END) Link(&s_firstDraw, &tail, bin.first, bin.last);
             bin = {};
         }
     }
     static void Link(u32 * first, u32 * last, u32 begin, u32 end) {
-        if (*first == CHAIN_END)
+        if (*first == LIST_END)
             *first = begin;
         else
             s_entries[*last].next = begin;
@@ -54,8 +54,8 @@ struct Bins {
 };
 
 static void AddDraw(DxDeviceContext * context, const DdiCmdDraw * draw, const DdiCmdCollage * collage,
-                    const DdiCmdShader * shader, Bins * bins) {
-    DrawEntry entry = {draw, collage, shader, {}, CHAIN_END};
+                    const DdiCmdShader * shader, FormatBins * bins) {
+    DrawEntry entry = {draw, collage, shader, {}, LIST_END};
     if (draw->type == DDI_CMD_DRAW_DYNASET)
         BufferGetDynaset(context, *draw, &entry.geometry);
     else
@@ -71,13 +71,13 @@ static void CountVertices() {
     if (counts[1]) g_ddi.perfAddCounter(GR_COUNTER_VERTICES_SOFTWARE_TRANSFORM, counts[1]);
 }
 
-static void BuildChain(DxDeviceContext * context, const DdiCmdBatch & batch) {
+static void BuildDrawList(DxDeviceContext * context, const DdiCmdBatch & batch) {
     const DdiCmdCollage * collage = nullptr;
     const DdiCmdShader * shader = nullptr;
-    Bins bins;
+    FormatBins bins;
     u32 sequence = 0;
     s_entries.Clear();
-    s_head = CHAIN_END;
+    s_firstDraw = LIST_END;
     const u8 * cursor = reinterpret_cast<const u8 *>(&batch) + batch.size;
     for (u32 left = batch.batchBytes - batch.size; left;) {
         const GrCommand * record = reinterpret_cast<const GrCommand *>(cursor);
@@ -102,9 +102,9 @@ static void BuildChain(DxDeviceContext * context, const DdiCmdBatch & batch) {
 //===== Batches =====
 
 // Draws the list of a batch. The members describe the current pass and draw.
-class Batch {
+class BatchRenderer {
 public:
-    explicit Batch(DxDeviceContext * context)
+    explicit BatchRenderer(DxDeviceContext * context)
         : m_context(context), m_selected(context->selected), m_device(context->device) {
         const u64 cycle = 288'000'000'000;  // eight hours in 100 ns; more would be too imprecise as a float
         const f32 seconds = static_cast<f32>(ExeTimeGetUtc() % cycle) / 10'000'000;
@@ -137,7 +137,7 @@ private:
     void FetchGroupMatrices(const DrawEntry & entry);
     void LoadTexTransform(const DrawEntry & entry, const DxConstantRegister & constant);
     void LoadPixelConstants(const DrawEntry & entry);
-    void LoadPerturbation(const DrawEntry & entry);
+    void LoadBumpMatrices(const DrawEntry & entry);
     void UpdateRenderState(u32 * cached, u32 state, u32 value);
 
     DxDeviceContext * m_context;
@@ -171,9 +171,9 @@ private:
     const GrMatrix3x4 * m_groupMatrices = nullptr;
     u32 m_groupCount = 0;
 
-    u32 m_drawCalls = 0;
+    u32 m_drawCallCount = 0;
     u32 m_materials = 0;
-    u32 m_materialPasses = 0;
+    u32 m_materialPassCount = 0;
 };
 
 static const f32 ZERO[4] = {};
@@ -184,20 +184,20 @@ static bool IsSameShader(const DdiCmdShader * a, const DdiCmdShader * b) {
 }
 
 // Draws all consecutive entries with the same shader. Returns the first entry after them.
-u32 Batch::DrawRun(u32 index, const DxPass & pass) {
+u32 BatchRenderer::DrawRun(u32 index, const DxPass & pass) {
     const DdiCmdShader * shader = s_entries[index].shader;
     m_pass = &pass;
     m_boundCollage = nullptr;
     m_vertexShader = nullptr;
-    while (index != CHAIN_END && IsSameShader(s_entries[index].shader, shader) && !IsStopped()) {
+    while (index != LIST_END && IsSameShader(s_entries[index].shader, shader) && !IsStopped()) {
         DrawItem(s_entries[index]);
         index = s_entries[index].next;
     }
     return index;
 }
 
-void Batch::Draw() {
-    for (u32 run = s_head; run != CHAIN_END && !IsStopped();) {
+void BatchRenderer::Draw() {
+    for (u32 run = s_firstDraw; run != LIST_END && !IsStopped();) {
         const DdiCmdShader * shader = s_entries[run].shader;
         u32 nextRun = s_entries[run].next;  // if the shader has no passes
         bool lastPass = false;
@@ -210,10 +210,10 @@ void Batch::Draw() {
     }
 }
 
-void Batch::Finish() {
-    g_ddi.perfAddCounter(GR_COUNTER_DRAW_CALLS, m_drawCalls);
+void BatchRenderer::Finish() {
+    g_ddi.perfAddCounter(GR_COUNTER_DRAW_CALLS, m_drawCallCount);
     g_ddi.perfAddCounter(GR_COUNTER_MATERIALS, m_materials);
-    g_ddi.perfAddCounter(GR_COUNTER_MATERIAL_PASSES, m_materialPasses);
+    g_ddi.perfAddCounter(GR_COUNTER_MATERIAL_PASSES, m_materialPassCount);
 }
 
 void DrawUnbind(DxDeviceContext * context) {
@@ -234,12 +234,12 @@ DdiResult DrawBatchExecute(DxDeviceContext * context, const DdiCmdBatch & batch)
     if (result != DDI_OK) return result;
     if (context->devLost) return DDI_DEVICE_LOST;
     context->drawInBatch = true;
-    BuildChain(context, batch);
-    if (s_head != CHAIN_END && !context->resetPending) {
-        Batch run(context);
+    BuildDrawList(context, batch);
+    if (s_firstDraw != LIST_END && !context->resetPending) {
+        BatchRenderer renderer(context);
         context->isDrawStateBound = true;
-        run.Draw();
-        run.Finish();
+        renderer.Draw();
+        renderer.Finish();
     }
     context->drawInBatch = false;
     return context->resetPending ? DDI_DRIVER_ERROR : DDI_OK;
@@ -254,7 +254,7 @@ static bool HaveSameConstants(const DrawEntry & a, const DrawEntry & b) {
            !x.constantCount && !y.constantCount && a.geometry.worldSpace == b.geometry.worldSpace;
 }
 
-void Batch::DrawItem(const DrawEntry & entry) {
+void BatchRenderer::DrawItem(const DrawEntry & entry) {
     const DxGeometry & geometry = entry.geometry;
     if (entry.collage != m_boundCollage) SelectTextures(entry);
     if (!SelectDrawStates(entry)) return;
@@ -274,11 +274,11 @@ void Batch::DrawItem(const DrawEntry & entry) {
     }
     if (isQueryActive) DxCheck(m_queriedTexture->query->Issue(D3DISSUE_END));
     if (result == D3DERR_DRIVERINTERNALERROR) m_context->resetPending = true;
-    m_drawCalls++;
+    m_drawCallCount++;
 }
 
 // False: the device has no vertex program for this draw.
-bool Batch::SelectDrawStates(const DrawEntry & entry) {
+bool BatchRenderer::SelectDrawStates(const DrawEntry & entry) {
     const DrawStateKey key = {entry.draw->flags, entry.geometry.vertices->fvf, entry.draw->lightMask};
     if (m_vertexShader && key == m_stateKey) return true;
     m_stateKey = key;
@@ -291,16 +291,16 @@ bool Batch::SelectDrawStates(const DrawEntry & entry) {
     return true;
 }
 
-void Batch::LoadDrawConstants(const DrawEntry & entry) {
-    const DrawEntry * const loaded = std::exchange(m_loadedDraw, &entry);
+void BatchRenderer::LoadDrawConstants(const DrawEntry & entry) {
+    const DrawEntry * const previousDraw = std::exchange(m_loadedDraw, &entry);
     SelectColors(entry);
     if (entry.draw->state != m_selected.transformId) SelectTransform(entry.draw->state);
-    LoadConstants(entry, loaded);
+    LoadConstants(entry, previousDraw);
     if (m_pass->pixelConstants) LoadPixelConstants(entry);
-    if (m_pass->flags & DX_PASS_PERTURBATION) LoadPerturbation(entry);
+    if (m_pass->flags & DX_PASS_PERTURBATION) LoadBumpMatrices(entry);
 }
 
-void Batch::SelectTextures(const DrawEntry & entry) {
+void BatchRenderer::SelectTextures(const DrawEntry & entry) {
     u32 count = 0;
     const u32 * textures = nullptr;
     u32 ids[SHADER_MAX_STAGES];
@@ -312,27 +312,28 @@ void Batch::SelectTextures(const DrawEntry & entry) {
     TextureBind(m_context, m_pass->samplerCount, ids, entry.collage->nearestDepth);
     m_boundCollage = entry.collage;
     m_queriedTexture = TextureFindWithQuery(m_context);
-    m_materialPasses++;
+    m_materialPassCount++;
     m_materials += !m_passIndex;
 }
 
 // Selects the lights in the draw's mask, from the highest slot down. All of them contribute ambient light, even those
 // above DX_MAX_LIGHTS.
-void Batch::SelectLights(const DrawEntry & entry) {
-    const bool lit = entry.shader->flags & GR_SHADER_LIT && !(entry.geometry.vertices->fvf & D3DFVF_DIFFUSE);
-    const u32 mask = lit ? entry.draw->lightMask : 0;
-    const bool directional = !(entry.draw->flags & GR_MATERIAL_NO_DIRECTIONAL_LIGHT);
+void BatchRenderer::SelectLights(const DrawEntry & entry) {
+    const bool isLit =
+        entry.shader->flags & GR_SHADER_LIT && !(entry.geometry.vertices->fvf & D3DFVF_DIFFUSE);
+    const u32 mask = isLit ? entry.draw->lightMask : 0;
+    const bool usesDirectional = !(entry.draw->flags & GR_MATERIAL_NO_DIRECTIONAL_LIGHT);
     m_dirCount = m_omniCount = 0;
     MemZero(m_ambientSum, sizeof(m_ambientSum));
-    for (u32 left = mask; left;) {
-        const u32 slot = 31 - std::countl_zero(left);
+    for (u32 remaining = mask; remaining;) {
+        const u32 slot = 31 - std::countl_zero(remaining);
         const DxLight & light = m_context->lights[slot];
-        left &= ~(1u << slot);
+        remaining &= ~(1u << slot);
         for (u32 i = 0; i < 3; i++) m_ambientSum[i] += light.ambient[i];
         if (light.type == GR_LIGHT_OMNI) {
             if (m_omniCount < DX_MAX_LIGHTS) m_omniLights[m_omniCount++] = slot;
         } else if (VERIFY(light.type == GR_LIGHT_DIRECTIONAL)) {
-            if (m_dirCount < DX_MAX_LIGHTS && directional) m_dirLights[m_dirCount++] = slot;
+            if (m_dirCount < DX_MAX_LIGHTS && usesDirectional) m_dirLights[m_dirCount++] = slot;
         }
     }
 }
@@ -345,11 +346,11 @@ static void SetCachedRenderState(DxDeviceContext * context, u32 * cached, u32 st
     DxCheck(context->device->SetRenderState(state, value));
 }
 
-void Batch::UpdateRenderState(u32 * cached, u32 state, u32 value) {
+void BatchRenderer::UpdateRenderState(u32 * cached, u32 state, u32 value) {
     SetCachedRenderState(m_context, cached, state, value);
 }
 
-void Batch::SelectColors(const DrawEntry & entry) {
+void BatchRenderer::SelectColors(const DrawEntry & entry) {
     const u32 color = entry.draw->color;
     const u32 flags = entry.shader->flags;
     const u32 all = 15, alpha = 8;
@@ -367,7 +368,7 @@ void Batch::SelectColors(const DrawEntry & entry) {
         m_color[i] = static_cast<f32>(color >> (i < 3 ? 16 - 8 * i : 24) & 0xFF) / 255;
 }
 
-void Batch::SelectFog(u32 drawFlags) {
+void BatchRenderer::SelectFog(u32 drawFlags) {
     const u32 flags = (drawFlags & (GR_MATERIAL_NO_FOG | GR_MATERIAL_NO_MULTISAMPLE)) |
                       (m_context->fog.enabled ? 0 : GR_MATERIAL_NO_FOG);
     const u32 changed = flags ^ m_selected.fogFlags;
@@ -381,7 +382,7 @@ void Batch::SelectFog(u32 drawFlags) {
 
 // Later passes must draw exactly the pixels of the first, so they test for equal depth. Translucent materials write
 // no depth, unless they depend on the draw order and their triangles are not sorted.
-void Batch::SelectDepth(const DrawEntry & entry) {
+void BatchRenderer::SelectDepth(const DrawEntry & entry) {
     const u32 drawFlags = entry.draw->flags, shaderFlags = entry.shader->flags, passFlags = m_pass->flags;
     u32 func =
         m_passIndex && !(passFlags & DX_PASS_DEPTH_LESS_EQUAL || drawFlags & GR_MATERIAL_NO_DEPTH_WRITE)
@@ -389,14 +390,14 @@ void Batch::SelectDepth(const DrawEntry & entry) {
             : D3DCMP_LESSEQUAL;
     if (drawFlags & GR_MATERIAL_DEPTH_EQUAL) func = D3DCMP_EQUAL;
     if (m_context->depthDisabled) func = D3DCMP_ALWAYS;
-    const bool ordered = shaderFlags & GR_SHADER_ORDERED && !(drawFlags & GR_MATERIAL_SORT_MASK);
-    const bool write =
+    const bool isOrderDependent = shaderFlags & GR_SHADER_ORDERED && !(drawFlags & GR_MATERIAL_SORT_MASK);
+    const bool writesDepth =
         !m_context->depthDisabled && !(shaderFlags & (GR_SHADER_STENCIL_MASK | GR_SHADER_NO_DEPTH_WRITE)) &&
-        (!(shaderFlags & GR_SHADER_TRANSLUCENT) || ordered) && !(passFlags & DX_PASS_NO_DEPTH_WRITE);
-    const bool test = !(shaderFlags & GR_SHADER_NO_DEPTH_TEST || passFlags & DX_PASS_NO_DEPTH_TEST);
+        (!(shaderFlags & GR_SHADER_TRANSLUCENT) || isOrderDependent) && !(passFlags & DX_PASS_NO_DEPTH_WRITE);
+    const bool testsDepth = !(shaderFlags & GR_SHADER_NO_DEPTH_TEST || passFlags & DX_PASS_NO_DEPTH_TEST);
     UpdateRenderState(&m_selected.zFunc, D3DRS_ZFUNC, func);
-    UpdateRenderState(&m_selected.zWrite, D3DRS_ZWRITEENABLE, write);
-    UpdateRenderState(&m_selected.zEnable, D3DRS_ZENABLE, test);
+    UpdateRenderState(&m_selected.zWrite, D3DRS_ZWRITEENABLE, writesDepth);
+    UpdateRenderState(&m_selected.zEnable, D3DRS_ZENABLE, testsDepth);
 
     const f32 bias =
         shaderFlags & GR_SHADER_WIREFRAME && m_passIndex ? -static_cast<f32>(m_passIndex) / 65535 : 0;
@@ -408,17 +409,17 @@ void Batch::SelectDepth(const DrawEntry & entry) {
 //===== Transforms =====
 
 // Oblique near-plane clipping: replaces the near plane by the clip plane, so that only its positive side is drawn.
-void Batch::SetObliqueNearPlane() {
+void BatchRenderer::SetObliqueNearPlane() {
     const f32 scale = 0.25f;  // prevents high points near the eye from exceeding the far plane
     const DxMatrix inverse = DxMatrixInverse(DxMatrixMul(m_selected.projection, m_selected.view));
     const GrFloat4 & plane = m_context->clipPlanes[0];
-    DxMatrix fold = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 1}}};
+    DxMatrix obliqueClip = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 0, 0}, {0, 0, 0, 1}}};
     for (u32 j = 0; j < 4; j++)
-        for (u32 i = 0; i < 4; i++) fold.m[2][j] += scale * plane.v[i] * inverse.m[i][j];
-    m_selected.projection = DxMatrixMul(fold, m_selected.projection);
+        for (u32 i = 0; i < 4; i++) obliqueClip.m[2][j] += scale * plane.v[i] * inverse.m[i][j];
+    m_selected.projection = DxMatrixMul(obliqueClip, m_selected.projection);
 }
 
-void Batch::SelectTransform(u32 state) {
+void BatchRenderer::SelectTransform(u32 state) {
     GrMatrix4x4 view = {}, projection = {};
     Coord3f eye = {};
     g_ddi.getViewProjection(state, &view, &projection, &eye);
@@ -441,16 +442,16 @@ void Batch::SelectTransform(u32 state) {
 
 //===== Shader constants =====
 
-const f32 * Batch::LightConstant(u32 index) const {
-    const u32 light = (index - DX_CONST_LIGHT_DIR_DIFFUSE) % 8;
-    const u32 row = (index - DX_CONST_LIGHT_DIR_DIFFUSE) / 8;
-    const bool omni = index >= DX_CONST_LIGHT_PT_DIFFUSE;
-    if (light >= (omni ? m_omniCount : m_dirCount)) return ZERO;
-    const DxLight & slot = m_context->lights[omni ? m_omniLights[light] : m_dirLights[light]];
-    return row % 2 ? slot.positionOrDirection : slot.color;
+const f32 * BatchRenderer::LightConstant(u32 index) const {
+    const u32 lightIndex = (index - DX_CONST_LIGHT_DIR_DIFFUSE) % 8;
+    const u32 arrayIndex = (index - DX_CONST_LIGHT_DIR_DIFFUSE) / 8;
+    const bool isOmni = index >= DX_CONST_LIGHT_PT_DIFFUSE;
+    if (lightIndex >= (isOmni ? m_omniCount : m_dirCount)) return ZERO;
+    const DxLight & slot = m_context->lights[isOmni ? m_omniLights[lightIndex] : m_dirLights[lightIndex]];
+    return arrayIndex % 2 ? slot.positionOrDirection : slot.color;
 }
 
-const f32 * Batch::VectorConstant(u32 index) const {
+const f32 * BatchRenderer::VectorConstant(u32 index) const {
     switch (index) {
     case DX_CONST_LIGHT_AMBIENT: return m_ambientSum;
     case DX_CONST_CAMERA_POSITION: return m_selected.cameraPosition;
@@ -464,14 +465,14 @@ const f32 * Batch::VectorConstant(u32 index) const {
 }
 
 // Returns the value of the draw, else that of the device, else null.
-const f32 * Batch::MaterialConstant(const DrawEntry & entry, u32 index) const {
+const f32 * BatchRenderer::MaterialConstant(const DrawEntry & entry, u32 index) const {
     const DdiConstant * begin = entry.draw->Constants();
     const DdiConstant * end = begin + entry.draw->constantCount;
     const DdiConstant * ownValue = std::partition_point(
         begin, end, [=](const DdiConstant & constant) { return constant.index < index; });
     if (ownValue != end && ownValue->index == index) return ownValue->value;
     u32 count = 0;
-    const GrFloat4 * values = g_ddi.deviceGetConstants(m_context->index, &count);
+    const GrFloat4 * values = g_ddi.deviceGetConstants(m_context->deviceId, &count);
     return index < count ? values[index].v : nullptr;
 }
 
@@ -484,11 +485,13 @@ static bool IsCameraConstant(u32 index) {
 }
 
 // loaded: the previous draw with the same state key, whose scene constants are still valid; null: none.
-void Batch::LoadConstants(const DrawEntry & entry, const DrawEntry * loaded) {
-    const bool hasScene = loaded, hasCamera = loaded && loaded->draw->state == entry.draw->state;
+void BatchRenderer::LoadConstants(const DrawEntry & entry, const DrawEntry * previousDraw) {
+    const bool keepsScene = previousDraw,
+               keepsCamera = previousDraw && previousDraw->draw->state == entry.draw->state;
     m_groupMatrices = nullptr;
     for (const DxConstantRegister & constant : m_vertexShader->constants) {
-        if ((hasScene && IsSceneConstant(constant.index)) || (hasCamera && IsCameraConstant(constant.index)))
+        if ((keepsScene && IsSceneConstant(constant.index)) ||
+            (keepsCamera && IsCameraConstant(constant.index)))
             continue;
         if (constant.index < DX_CONST_LIGHT_AMBIENT)
             LoadMatrix(entry, constant);
@@ -503,7 +506,7 @@ void Batch::LoadConstants(const DrawEntry & entry, const DrawEntry * loaded) {
     }
 }
 
-void Batch::LoadMatrix(const DrawEntry & entry, const DxConstantRegister & constant) {
+void BatchRenderer::LoadMatrix(const DrawEntry & entry, const DxConstantRegister & constant) {
     const u32 count = std::min(constant.Count(), 4u);
     const DxMatrix * sceneMatrix = constant.index == DX_CONST_VIEW         ? &m_selected.view
                                    : constant.index == DX_CONST_PROJECTION ? &m_selected.projection
@@ -512,14 +515,14 @@ void Batch::LoadMatrix(const DrawEntry & entry, const DxConstantRegister & const
     if (sceneMatrix) return SetVsConstants(m_context, constant.First(), sceneMatrix->m[0], count);
     if (!m_groupMatrices) FetchGroupMatrices(entry);
     static const DxMatrix IDENTITY_4X4 = {{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
-    const DxMatrix & afterWorld = constant.index == DX_CONST_WORLD        ? IDENTITY_4X4
-                                  : constant.index == DX_CONST_WORLD_VIEW ? m_selected.view
-                                                                          : m_selected.viewProj;
-    const DxMatrix matrix = DxMatrixMulAffine(afterWorld, m_groupMatrices[0].m);
+    const DxMatrix & fromWorld = constant.index == DX_CONST_WORLD        ? IDENTITY_4X4
+                                 : constant.index == DX_CONST_WORLD_VIEW ? m_selected.view
+                                                                         : m_selected.viewProj;
+    const DxMatrix matrix = DxMatrixMulAffine(fromWorld, m_groupMatrices[0].m);
     SetVsConstants(m_context, constant.First(), matrix.m[0], count);
 }
 
-void Batch::LoadBones(const DrawEntry & entry, const DxConstantRegister & constant) {
+void BatchRenderer::LoadBones(const DrawEntry & entry, const DxConstantRegister & constant) {
     if (!m_groupMatrices) FetchGroupMatrices(entry);
     const u32 maxMatrices =
         (m_context->desc.vertexConstants - std::min(constant.First(), m_context->desc.vertexConstants)) / 3;
@@ -527,7 +530,7 @@ void Batch::LoadBones(const DrawEntry & entry, const DxConstantRegister & consta
     if (count) SetVsConstants(m_context, constant.First(), m_groupMatrices[0].m[0], count * 3);
 }
 
-void Batch::FetchGroupMatrices(const DrawEntry & entry) {
+void BatchRenderer::FetchGroupMatrices(const DrawEntry & entry) {
     m_groupMatrices = nullptr;
     if (!entry.geometry.worldSpace)
         m_groupMatrices = g_ddi.getGroupMatrices3x4(entry.draw->model, entry.draw->submodel, &m_groupCount);
@@ -536,12 +539,12 @@ void Batch::FetchGroupMatrices(const DrawEntry & entry) {
     m_groupCount = 1;
 }
 
-void Batch::LoadTexTransform(const DrawEntry & entry, const DxConstantRegister & constant) {
+void BatchRenderer::LoadTexTransform(const DrawEntry & entry, const DxConstantRegister & constant) {
     const u32 stage = constant.index - DX_CONST_TEX_TRANS;
     if (stage >= m_pass->coordCount || m_pass->transforms[stage] == DDI_INVALID_ID) return;
-    const u32 full = m_pass->coords[stage] & VS_TEX_MATRIX_3D;
+    const u32 is3d = m_pass->coords[stage] & VS_TEX_MATRIX_3D;
     const GrMatrix4x4 * matrix =
-        g_ddi.getTexTransformMatrices(entry.draw->model, 1, &m_pass->transforms[stage], &full);
+        g_ddi.getTexTransformMatrices(entry.draw->model, 1, &m_pass->transforms[stage], &is3d);
     if (!matrix) return;
     const DxMatrix columns = DxMatrixFromRows(*matrix);
     SetVsConstants(m_context, constant.First(), columns.m[0], std::min(constant.Count(), 4u));
@@ -557,7 +560,7 @@ static void ReportMissingConstant(u32 constant, u32 model) {
 }
 
 // Pixel programs can read a few scene constants, and all material constants.
-void Batch::LoadPixelConstants(const DrawEntry & entry) {
+void BatchRenderer::LoadPixelConstants(const DrawEntry & entry) {
     for (const DxConstantRegister & constant : *m_pass->pixelConstants) {
         const f32 * value = nullptr;
         switch (constant.index) {
@@ -575,7 +578,7 @@ void Batch::LoadPixelConstants(const DrawEntry & entry) {
     }
 }
 
-void Batch::LoadPerturbation(const DrawEntry & entry) {
+void BatchRenderer::LoadBumpMatrices(const DrawEntry & entry) {
     for (u32 stage = 0; stage < m_pass->coordCount; stage++) {
         const u32 transform = m_pass->transforms[stage];
         if (transform == DDI_INVALID_ID || !(transform & DX_TEX_TRANSFORM_PERTURBS)) continue;
@@ -613,14 +616,14 @@ void DrawPlainState(DxDeviceContext * context) {
 void DrawForgetVertexFormat(DxDeviceContext * context) { context->selected.vertexFormat = 0; }
 
 static IDirect3DVertexDeclaration9 * GetDeclaration(DxDeviceContext * context, u32 fvf) {
-    for (const DxDeclaration & known : context->declarations)
-        if (known.fvf == fvf) return known.declaration;
+    for (const DxDeclaration & cached : context->declarations)
+        if (cached.fvf == fvf) return cached.declaration;
     D3DVERTEXELEMENT9 elements[DX_FVF_MAX_ELEMENTS];
-    DxDeclaration made = {fvf, nullptr};
+    DxDeclaration created = {fvf, nullptr};
     DxFvfGetElements(fvf, elements);
-    if (!DxCheck(context->device->CreateVertexDeclaration(elements, &made.declaration))) return nullptr;
-    context->declarations.Add(made);
-    return made.declaration;
+    if (!DxCheck(context->device->CreateVertexDeclaration(elements, &created.declaration))) return nullptr;
+    context->declarations.Add(created);
+    return created.declaration;
 }
 
 bool DxSetVertexFormat(DxDeviceContext * context, u32 fvf) {

@@ -7,8 +7,7 @@
 
 //===== Scenes =====
 
-// Tries to restore a lost device, but only once per frame: in the middle of a frame, it would present a partial
-// image.
+// Tries to restore a lost device, but only once per frame: restored in the middle, a frame would be incomplete.
 static bool TryRestoreDevice(DxDeviceContext * context) {
     if (std::exchange(context->lastAttemptFrame, context->frame) == context->frame) return false;
     return DeviceApplyParameters(context, DDI_DIRTY_MODE) == DDI_OK;
@@ -79,21 +78,21 @@ static DdiResult GrowTargetDepth(DxDeviceContext * context, u32 width, u32 heigh
     return DDI_OK;
 }
 
-static DdiResult ChooseDepth(DxDeviceContext * context, const DxSurface & target, bool useDepth,
-                             IDirect3DSurface9 ** depth) {
+static DdiResult ChooseDepthSurface(DxDeviceContext * context, const DxSurface & target, bool useDepth,
+                                    IDirect3DSurface9 ** depth) {
     *depth = nullptr;
     if (!useDepth && !(context->desc.compatFlags & DX_COMPAT_TARGETS_NEED_DEPTH)) return DDI_OK;
-    const D3DSURFACE_DESC & back = context->backBufferDesc;
+    const D3DSURFACE_DESC & backBuffer = context->backBufferDesc;
     *depth = context->backBufferDepth;
-    if (target.width <= back.Width && target.height <= back.Height && !context->multiSampleType)
+    if (target.width <= backBuffer.Width && target.height <= backBuffer.Height && !context->multiSampleType)
         return DDI_OK;
     const DdiResult result = GrowTargetDepth(context, target.width, target.height);
     *depth = context->targetDepth;
     return result;
 }
 
-static DdiResult BindTarget(DxDeviceContext * context, IDirect3DSurface9 * target,
-                            IDirect3DSurface9 * depth) {
+static DdiResult SetTargetSurfaces(DxDeviceContext * context, IDirect3DSurface9 * target,
+                                   IDirect3DSurface9 * depth) {
     const HRESULT result = context->device->SetRenderTarget(target);
     if (result == D3DERR_DRIVERINTERNALERROR) {
         context->resetPending = true;
@@ -104,13 +103,13 @@ static DdiResult BindTarget(DxDeviceContext * context, IDirect3DSurface9 * targe
     return DDI_OK;
 }
 
-static DdiResult BindTexture(DxDeviceContext * context, const DdiCmdRenderTarget & command) {
+static DdiResult SetTextureTarget(DxDeviceContext * context, const DdiCmdRenderTarget & command) {
     DxSurface target;
     DdiResult result = TextureGetSurface(context, command.texture, false, true, &target);
     if (result != DDI_OK) return result;
     IDirect3DSurface9 * depth = nullptr;
-    result = ChooseDepth(context, target, command.useDepthBuffer, &depth);
-    if (result == DDI_OK) result = BindTarget(context, target.surface, depth);
+    result = ChooseDepthSurface(context, target, command.useDepthBuffer, &depth);
+    if (result == DDI_OK) result = SetTargetSurfaces(context, target.surface, depth);
     target.surface->Release();
     if (result != DDI_OK) return result;
     context->devRenderTarget = command.texture;
@@ -122,8 +121,8 @@ DdiResult DeviceSetRenderTarget(DxDeviceContext * context, const DdiCmdRenderTar
     if (!VERIFY(context->device)) return DDI_NO_DEVICE;
     if (context->devLost) return DDI_DEVICE_LOST;
     if (!DeviceAcquireBackBuffer(context)) return DDI_NO_SURFACE;
-    if (command.texture != DDI_INVALID_ID) return BindTexture(context, command);
-    const DdiResult result = BindTarget(context, context->backBuffer, context->backBufferDepth);
+    if (command.texture != DDI_INVALID_ID) return SetTextureTarget(context, command);
+    const DdiResult result = SetTargetSurfaces(context, context->backBuffer, context->backBufferDepth);
     context->devRenderTarget = DDI_INVALID_ID;
     context->depthDisabled = false;
     DeviceApplyViewport(context);

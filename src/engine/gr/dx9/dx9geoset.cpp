@@ -194,7 +194,7 @@ void BufferGetGeoset(DxDeviceContext * context, const DdiCmdDraw & draw, u32 sha
         else if (!sorted)
             stored->indices = geometry->indices, wasStored = true;
     }
-    if (wasStored) g_ddi.idMarkResident(context->index, DDI_ID_GEOSET, draw.geometry);
+    if (wasStored) g_ddi.idMarkResident(context->deviceId, DDI_ID_GEOSET, draw.geometry);
 }
 
 void BufferFreeGeoset(DxDeviceContext * context, u32 geoset) {
@@ -204,7 +204,7 @@ void BufferFreeGeoset(DxDeviceContext * context, u32 geoset) {
     BufferRelease(context, stored.indices);
 }
 
-//===== dynamic sets =====
+//===== Dynasets =====
 
 void BufferGetDynaset(DxDeviceContext * context, const DdiCmdDraw & draw, DxGeometry * geometry) {
     const GrFvf fvf = g_ddi.dynasetGetFvf(draw.geometry);

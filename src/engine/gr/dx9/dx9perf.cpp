@@ -17,12 +17,18 @@ const f32 LEGEND_FROM_RIGHT = 124, LEGEND_WIDTH = 120;
 const f32 PLOT_LEFT = 4, PLOT_FROM_RIGHT = 188;
 const u32 PLOT_MARGINS = 192;
 
+enum : u32 {  // rows of PerfGraph::headers
+    HEADER_TITLE,
+    HEADER_LEGEND,
+    HEADER_TOGGLES
+};
+
 struct LineVertex {
     f32 x, y, z, w;
     u32 color;
 };
 struct TextVertex {
-    LineVertex at;
+    LineVertex vertex;
     f32 u, v;
 };
 static_assert(sizeof(LineVertex) == 20 && sizeof(TextVertex) == 28);
@@ -125,7 +131,7 @@ static std::unique_ptr<PerfGraph> CreateGraph(DxDeviceContext * context, u32 id)
         labels.push_back(text);
     }
     graph->scale.Build(context->device, labels);
-    g_ddi.idMarkResident(context->index, DDI_ID_PERF_GRAPH, id);
+    g_ddi.idMarkResident(context->deviceId, DDI_ID_PERF_GRAPH, id);
     return graph;
 }
 
@@ -198,13 +204,13 @@ static void LayOutPlot(PerfGraph * graph, f32 right) {
         if (i) AddLine(graph, PLOT_LEFT + 1, y, right, y, GREY);
         graph->scale.AddText(9 - i, right + 1, y - 8, WHITE);
     }
-    graph->headers.AddText(0, PLOT_LEFT + 1, top - TEXT_ROW_HEIGHT, WHITE);
+    graph->headers.AddText(HEADER_TITLE, PLOT_LEFT + 1, top - TEXT_ROW_HEIGHT, WHITE);
 }
 
 static void LayOutToggles(PerfGraph * graph, f32 left, f32 top) {
     AddBox(graph, left, top, left + LEGEND_WIDTH,
            top + static_cast<f32>(TOGGLE_ROW_HEIGHT * graph->toggleCount));
-    graph->headers.AddText(2, left + 1, top - TEXT_ROW_HEIGHT, WHITE);
+    graph->headers.AddText(HEADER_TOGGLES, left + 1, top - TEXT_ROW_HEIGHT, WHITE);
     for (u32 i = 0; i < graph->toggleCount; i++) {
         const f32 x = left + 2, y = top + 2 + static_cast<f32>(TOGGLE_ROW_HEIGHT * i);
         const bool on = graph->toggles >> i & 1;
@@ -244,7 +250,7 @@ static void LayOutGraph(PerfGraph * graph, const Coord2u & dims) {
     const f32 legendBottom = graph->top + static_cast<f32>(TEXT_ROW_HEIGHT * seriesCount);
     LayOutPlot(graph, width - PLOT_FROM_RIGHT);
     AddBox(graph, left, graph->top, left + LEGEND_WIDTH, legendBottom);
-    graph->headers.AddText(1, left + 1, graph->top - TEXT_ROW_HEIGHT, WHITE);
+    graph->headers.AddText(HEADER_LEGEND, left + 1, graph->top - TEXT_ROW_HEIGHT, WHITE);
     for (u32 i = 0; i < seriesCount; i++)
         graph->seriesNames.AddText(i, left + 2, graph->top + static_cast<f32>(TEXT_ROW_HEIGHT * i),
                                    graph->colors[i]);

@@ -9,7 +9,7 @@ DxShader * ShaderGet(DxDeviceContext * context, u32 shaderId) {
     if (g_ddi.shaderIsBinary(shaderId)) shader = DxPrecompiledShaderCreate(context, shaderId);
     if (!shader) shader = DxStageShaderCreate(context, shaderId);
     context->shaders.shaderArray[shaderId] = shader;
-    g_ddi.idMarkResident(context->index, DDI_ID_SHADER, shaderId);
+    g_ddi.idMarkResident(context->deviceId, DDI_ID_SHADER, shaderId);
     return shader;
 }
 

@@ -72,19 +72,19 @@ u32 Dx9shadergen::AllocTemp() {
 
 void Dx9shadergen::FreeTemp(u32 reg) { m_tempRegisters &= ~(1u << (reg & 31)); }
 
-void Dx9shadergen::Emit(ShaderOp op, u32 to, u32 a) {
+void Dx9shadergen::Emit(ShaderOp op, u32 dest, u32 a) {
     m_tokens->Add(op);
-    m_tokens->Add(to);
+    m_tokens->Add(dest);
     EmitSource(a);
 }
 
-void Dx9shadergen::Emit(ShaderOp op, u32 to, u32 a, u32 b) {
-    Emit(op, to, a);
+void Dx9shadergen::Emit(ShaderOp op, u32 dest, u32 a, u32 b) {
+    Emit(op, dest, a);
     EmitSource(b);
 }
 
-void Dx9shadergen::Emit(ShaderOp op, u32 to, u32 a, u32 b, u32 c) {
-    Emit(op, to, a, b);
+void Dx9shadergen::Emit(ShaderOp op, u32 dest, u32 a, u32 b, u32 c) {
+    Emit(op, dest, a, b);
     EmitSource(c);
 }
 
@@ -105,7 +105,7 @@ void Dx9shadergen::AssignLiteralRegisters() {
     static const EVsSwizzle COMPONENT[] = {SWZ_X, SWZ_Y, SWZ_Z, SWZ_W};
     for (const u32 at : m_literalTokens) {
         const u32 literal = ((*m_tokens)[at] & 0x7FF) - LITERAL_FIRST;
-        (*m_tokens)[at] = From(Reg(SHADER_CONST, m_constRegIndex + literal / 4), COMPONENT[literal % 4]);
+        (*m_tokens)[at] = Source(Reg(SHADER_CONST, m_constRegIndex + literal / 4), COMPONENT[literal % 4]);
     }
 
     const u32 words = 6;  // DEF, register, four numbers
@@ -115,7 +115,7 @@ void Dx9shadergen::AssignLiteralRegisters() {
     MemMove(definition + registers * words, definition, program * sizeof(u32));
     for (u32 i = 0; i < registers; i++, definition += words) {
         definition[0] = SHADER_DEF;
-        definition[1] = To(Reg(SHADER_CONST, m_constRegIndex + i));
+        definition[1] = Dest(Reg(SHADER_CONST, m_constRegIndex + i));
         MemCopy(definition + 2, m_literals.Data() + i * 4, 4 * sizeof(f32));
     }
 }
@@ -125,7 +125,7 @@ void Dx9shadergen::AssignLiteralRegisters() {
 void Dx9shadergen::Declare(u32 input, u32 usage, u32 usageIndex) {
     m_tokens->Add(SHADER_DCL);
     m_tokens->Add(SHADER_OPERAND_BIT | usage | usageIndex << 16);
-    m_tokens->Add(To(input));
+    m_tokens->Add(Dest(input));
 }
 
 void Dx9shadergen::DeclareInputs() {
@@ -147,10 +147,10 @@ void Dx9shadergen::DeclareInputs() {
 }
 
 void Dx9shadergen::ReadGroup() {
-    const u32 t = AllocTemp();
-    Emit(SHADER_MUL, To(t, MASK_X), From(VS_INPUT_GROUP, SWZ_Z), From(Literal(GROUP_FACTOR)));
-    Emit(SHADER_MOV, To(REG_ADDRESS, MASK_X), From(t, SWZ_X));
-    FreeTemp(t);
+    const u32 temp = AllocTemp();
+    Emit(SHADER_MUL, Dest(temp, MASK_X), Source(VS_INPUT_GROUP, SWZ_Z), Source(Literal(GROUP_FACTOR)));
+    Emit(SHADER_MOV, Dest(REG_ADDRESS, MASK_X), Source(temp, SWZ_X));
+    FreeTemp(temp);
 }
 
 void Dx9shadergen::ReadTangentFrame() {
@@ -162,22 +162,23 @@ void Dx9shadergen::ReadTangentFrame() {
 // Returns the register of a vector. Unpacks it first if the vertex has a packed tangent frame.
 u32 Dx9shadergen::GetFrameVector(u32 formatBit, u32 input) {
     if (!(m_format & D3DFVF_TANGENT_FRAME)) return m_format & formatBit ? input : REG_NONE;
-    const u32 t = AllocTemp();
-    Emit(SHADER_MAD, To(t, MASK_XYZ), From(input), From(Literal(2)), From(Literal(-1)));
-    return t;
+    const u32 temp = AllocTemp();
+    Emit(SHADER_MAD, Dest(temp, MASK_XYZ), Source(input), Source(Literal(2)), Source(Literal(-1)));
+    return temp;
 }
 
 //===== Position =====
 
 void Dx9shadergen::WritePosition(bool keepClip) {
-    const u32 to = keepClip ? m_temp.clip = AllocTemp() : REG_POSITION_OUT;
+    const u32 dest = keepClip ? m_temp.clip = AllocTemp() : REG_POSITION_OUT;
     if (m_skinned) {
-        const u32 world = Vector(VS_VECTOR_POSITION, VS_SPACE_WORLD);
-        Emit(SHADER_M4X4, To(to), From(world), From(ConstReg(DX_CONST_VIEW_PROJ, 4)));
+        const u32 world = VectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD);
+        Emit(SHADER_M4X4, Dest(dest), Source(world), Source(ConstReg(DX_CONST_VIEW_PROJ, 4)));
     } else {
-        Emit(SHADER_M4X4, To(to), From(VS_INPUT_POSITION), From(ConstReg(DX_CONST_WORLD_VIEW_PROJ, 4)));
+        Emit(SHADER_M4X4, Dest(dest), Source(VS_INPUT_POSITION),
+             Source(ConstReg(DX_CONST_WORLD_VIEW_PROJ, 4)));
     }
-    if (keepClip) Emit(SHADER_MOV, To(REG_POSITION_OUT), From(to));
+    if (keepClip) Emit(SHADER_MOV, Dest(REG_POSITION_OUT), Source(dest));
 }
 
 //===== Colours =====
@@ -188,7 +189,7 @@ void Dx9shadergen::WriteColors() {
     for (u32 i = 0; i < 2; i++) {
         if (!(features & VS_FEATURE_COLOR << i)) continue;
         const u32 color = m_format & D3DFVF_DIFFUSE ? u32{VS_INPUT_DIFFUSE} : Literal(1);
-        Emit(SHADER_MOV, To(ColorOut(i)), From(color));
+        Emit(SHADER_MOV, Dest(ColorOut(i)), Source(color));
     }
 }
 
@@ -201,8 +202,8 @@ void Dx9shadergen::WriteLitColors(u32 features) {
     const u32 ambient = ConstReg(DX_CONST_LIGHT_AMBIENT, 1);
     const u32 sum = AllocTemp();
     const u32 restSum = dual ? AllocTemp() : sum;
-    if (dual && color) Emit(SHADER_MOV, To(sum), From(Literal(0)));
-    Emit(SHADER_MOV, To(restSum), From(ambient));
+    if (dual && color) Emit(SHADER_MOV, Dest(sum), Source(Literal(0)));
+    Emit(SHADER_MOV, Dest(restSum), Source(ambient));
 
     for (u32 i = color ? 0 : 1; i < VsKeyDirLights(m_keyWord); i++)
         AddDirLight(i, features, i ? restSum : sum);
@@ -221,45 +222,45 @@ void Dx9shadergen::WriteLitColors(u32 features) {
 // Light from behind the surface has no effect. With VS_FEATURE_FACING, light fades by the angle to the eye instead.
 void Dx9shadergen::ClampOrFadeLight(u32 light, u32 features) {
     if (features & VS_FEATURE_FACING)
-        Emit(SHADER_MUL, To(light, MASK_X), From(light, SWZ_X), From(Facing(), SWZ_X));
+        Emit(SHADER_MUL, Dest(light, MASK_X), Source(light, SWZ_X), Source(FacingReg(), SWZ_X));
     else
-        Emit(SHADER_MAX, To(light, MASK_X), From(light, SWZ_X), From(Literal(0)));
+        Emit(SHADER_MAX, Dest(light, MASK_X), Source(light, SWZ_X), Source(Literal(0)));
 }
 
 void Dx9shadergen::AddDirLight(u32 light, u32 features, u32 sum) {
-    const u32 normal = Vector(VS_VECTOR_NORMAL, VS_SPACE_WORLD);
+    const u32 normal = VectorReg(VS_VECTOR_NORMAL, VS_SPACE_WORLD);
     const u32 direction = ConstReg(DX_CONST_LIGHT_DIR_DIR + light, 1);
-    const u32 t = AllocTemp();
-    Emit(SHADER_DP3, To(t, MASK_X), From(normal), Negate(From(direction)));
+    const u32 temp = AllocTemp();
+    Emit(SHADER_DP3, Dest(temp, MASK_X), Source(normal), Negate(Source(direction)));
     if (features & VS_FEATURE_WRAPPED) {
         const u32 half = Literal(0.5f);
-        Emit(SHADER_MAD, To(t, MASK_X), From(t, SWZ_X), From(half), From(half));
-        Emit(SHADER_MUL, To(t, MASK_X), From(t, SWZ_X), From(t, SWZ_X));
+        Emit(SHADER_MAD, Dest(temp, MASK_X), Source(temp, SWZ_X), Source(half), Source(half));
+        Emit(SHADER_MUL, Dest(temp, MASK_X), Source(temp, SWZ_X), Source(temp, SWZ_X));
     }
-    ClampOrFadeLight(t, features);
+    ClampOrFadeLight(temp, features);
     const u32 diffuse = ConstReg(DX_CONST_LIGHT_DIR_DIFFUSE + light, 1);
-    Emit(SHADER_MAD, To(sum, MASK_XYZ), From(t, SWZ_X), From(diffuse), From(sum));
-    FreeTemp(t);
+    Emit(SHADER_MAD, Dest(sum, MASK_XYZ), Source(temp, SWZ_X), Source(diffuse), Source(sum));
+    FreeTemp(temp);
 }
 
 // Attenuation is range / (32 * distance), and 0 beyond the range.
 void Dx9shadergen::AddOmniLight(u32 light, u32 features, u32 sum) {
-    const u32 normal = Vector(VS_VECTOR_NORMAL, VS_SPACE_WORLD);
+    const u32 normal = VectorReg(VS_VECTOR_NORMAL, VS_SPACE_WORLD);
     const u32 position = ConstReg(DX_CONST_LIGHT_PT_POS + light, 1);
     const u32 diffuse = ConstReg(DX_CONST_LIGHT_PT_DIFFUSE + light, 1);
     const u32 toLight = AllocTemp();  // w: first 1 / distance, later the distance
     const u32 intensity = AllocTemp();
-    Emit(SHADER_ADD, To(toLight, MASK_XYZ), From(position),
-         Negate(From(Vector(VS_VECTOR_POSITION, VS_SPACE_WORLD))));
+    Emit(SHADER_ADD, Dest(toLight, MASK_XYZ), Source(position),
+         Negate(Source(VectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD))));
     Normalize(toLight);
-    Emit(SHADER_DP3, To(intensity, MASK_X), From(normal), From(toLight));
+    Emit(SHADER_DP3, Dest(intensity, MASK_X), Source(normal), Source(toLight));
     ClampOrFadeLight(intensity, features);
-    Emit(SHADER_MUL, To(intensity, MASK_X), From(intensity, SWZ_X), From(toLight, SWZ_W));
-    Emit(SHADER_RCP, To(toLight, MASK_W), From(toLight, SWZ_W));
-    Emit(SHADER_MUL, To(intensity, MASK_X), From(intensity, SWZ_X), From(position, SWZ_W));
-    Emit(SHADER_SLT, To(toLight, MASK_X), From(toLight, SWZ_W), From(diffuse, SWZ_W));
-    Emit(SHADER_MUL, To(intensity, MASK_X), From(intensity, SWZ_X), From(toLight, SWZ_X));
-    Emit(SHADER_MAD, To(sum, MASK_XYZ), From(intensity, SWZ_X), From(diffuse), From(sum));
+    Emit(SHADER_MUL, Dest(intensity, MASK_X), Source(intensity, SWZ_X), Source(toLight, SWZ_W));
+    Emit(SHADER_RCP, Dest(toLight, MASK_W), Source(toLight, SWZ_W));
+    Emit(SHADER_MUL, Dest(intensity, MASK_X), Source(intensity, SWZ_X), Source(position, SWZ_W));
+    Emit(SHADER_SLT, Dest(toLight, MASK_X), Source(toLight, SWZ_W), Source(diffuse, SWZ_W));
+    Emit(SHADER_MUL, Dest(intensity, MASK_X), Source(intensity, SWZ_X), Source(toLight, SWZ_X));
+    Emit(SHADER_MAD, Dest(sum, MASK_XYZ), Source(intensity, SWZ_X), Source(diffuse), Source(sum));
     FreeTemp(intensity);
     FreeTemp(toLight);
 }
@@ -267,49 +268,52 @@ void Dx9shadergen::AddOmniLight(u32 light, u32 features, u32 sum) {
 // Lights with negative colours in the second sum also darken the first one.
 void Dx9shadergen::WriteDualColors(u32 features, u32 sum, u32 dualSum) {
     if (VsKeyDirLights(m_keyWord) + VsKeyOmniLights(m_keyWord) != 1) {
-        const u32 t = AllocTemp();
-        Emit(SHADER_MIN, To(t, MASK_XYZ), From(dualSum), From(Literal(0)));
-        Emit(SHADER_ADD, To(sum, MASK_XYZ), From(sum), From(t));
-        FreeTemp(t);
+        const u32 temp = AllocTemp();
+        Emit(SHADER_MIN, Dest(temp, MASK_XYZ), Source(dualSum), Source(Literal(0)));
+        Emit(SHADER_ADD, Dest(sum, MASK_XYZ), Source(sum), Source(temp));
+        FreeTemp(temp);
     }
     WriteSum(ColorOut(0), sum, features);
 }
 
 void Dx9shadergen::WriteSum(u32 colorOut, u32 sum, u32 features) {
     if (features & VS_FEATURE_HALF_COLOR)
-        Emit(SHADER_MUL, To(colorOut, MASK_XYZ), From(sum), From(Literal(0.5f)));
+        Emit(SHADER_MUL, Dest(colorOut, MASK_XYZ), Source(sum), Source(Literal(0.5f)));
     else
-        Emit(SHADER_MOV, To(colorOut, MASK_XYZ), From(sum));
-    Emit(SHADER_MOV, To(colorOut, MASK_W), From(Literal(1)));
+        Emit(SHADER_MOV, Dest(colorOut, MASK_XYZ), Source(sum));
+    Emit(SHADER_MOV, Dest(colorOut, MASK_W), Source(Literal(1)));
 }
 
 //===== Fog =====
 
 void Dx9shadergen::WriteFog() {
     switch (VsKeyHaze(m_keyWord)) {
-    case VS_HAZE_DISTANCE: FogByDistance(To(REG_FOG_OUT)); break;
-    case VS_HAZE_HEIGHT: FogByHeight(); break;
+    case VS_HAZE_DISTANCE: WriteDistanceFog(Dest(REG_FOG_OUT)); break;
+    case VS_HAZE_HEIGHT: WriteHeightFog(); break;
     case VS_HAZE_NONE: break;
     default: ASSERT_NO_CASE(hazeMode);
     }
 }
 
 // (end - depth) / (end - start)
-void Dx9shadergen::FogByDistance(u32 to) {
+void Dx9shadergen::WriteDistanceFog(u32 dest) {
     const u32 params = ConstReg(DX_CONST_HAZE_PARAMS, 1);
-    Emit(SHADER_MAD, to, Negate(From(ViewDepth(), SWZ_Z)), From(params, SWZ_Z), From(params, SWZ_W));
+    Emit(SHADER_MAD, dest, Negate(Source(ViewDepthReg(), SWZ_Z)), Source(params, SWZ_Z),
+         Source(params, SWZ_W));
 }
 
 // Haze decreases with height, but distant points are hazy at any height.
-void Dx9shadergen::FogByHeight() {
-    const u32 world = Vector(VS_VECTOR_POSITION, VS_SPACE_WORLD);
+void Dx9shadergen::WriteHeightFog() {
+    const u32 world = VectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD);
     const u32 height = ConstReg(DX_CONST_HAZE_HEIGHT, 1);
-    const u32 t = AllocTemp();
-    FogByDistance(To(t, MASK_X));
-    Emit(SHADER_MAD, To(t, MASK_Y), Negate(From(world, SWZ_Z)), From(height, SWZ_Z), From(height, SWZ_W));
-    Emit(SHADER_MOV, To(t, MASK_W), From(Literal(1)));
-    Emit(SHADER_MAD, To(t, MASK_Z), Negate(From(ViewDepth(), SWZ_Z)), From(height, SWZ_Y), From(t, SWZ_W));
-    Emit(SHADER_MIN, To(t, MASK_X), From(t, SWZ_X), From(t, SWZ_Y));
-    Emit(SHADER_MAX, To(REG_FOG_OUT), From(t, SWZ_X), From(t, SWZ_Z));
-    FreeTemp(t);
+    const u32 temp = AllocTemp();
+    WriteDistanceFog(Dest(temp, MASK_X));
+    Emit(SHADER_MAD, Dest(temp, MASK_Y), Negate(Source(world, SWZ_Z)), Source(height, SWZ_Z),
+         Source(height, SWZ_W));
+    Emit(SHADER_MOV, Dest(temp, MASK_W), Source(Literal(1)));
+    Emit(SHADER_MAD, Dest(temp, MASK_Z), Negate(Source(ViewDepthReg(), SWZ_Z)), Source(height, SWZ_Y),
+         Source(temp, SWZ_W));
+    Emit(SHADER_MIN, Dest(temp, MASK_X), Source(temp, SWZ_X), Source(temp, SWZ_Y));
+    Emit(SHADER_MAX, Dest(REG_FOG_OUT), Source(temp, SWZ_X), Source(temp, SWZ_Z));
+    FreeTemp(temp);
 }

@@ -10,15 +10,15 @@ struct Dx9shadergen::Coords {
     u32 ownTemp = REG_NONE;  // temporary register to free afterwards; REG_NONE: `reg` is shared
 };
 
-static EVsVector WordVector(u32 word) { return static_cast<EVsVector>(word & 0xF); }
-static EVsSpace WordSpace(u32 word) { return static_cast<EVsSpace>(word >> 4 & 0xF); }
+static EVsVector GetWordVector(u32 word) { return static_cast<EVsVector>(word & 0xF); }
+static EVsSpace GetWordSpace(u32 word) { return static_cast<EVsSpace>(word >> 4 & 0xF); }
 
 bool VsTexWordsAreValid(u32 count, const u32 * words) {
     u32 colors = 0;
     for (u32 i = 0; i < count; i++) {
         if (words[i] == VS_TEX_NONE) continue;
-        if (WordVector(words[i]) >= VS_VECTORS) return false;
-        if (WordVector(words[i]) == VS_VECTOR_DEPTH && words[i] != VS_VECTOR_DEPTH) return false;
+        if (GetWordVector(words[i]) >= VS_VECTORS) return false;
+        if (GetWordVector(words[i]) == VS_VECTOR_DEPTH && words[i] != VS_VECTOR_DEPTH) return false;
         if (words[i] & VS_TEX_TO_COLOR && ++colors > MAX_COLOR_OUT) return false;
     }
     return count <= SHADER_MAX_STAGES;
@@ -33,16 +33,16 @@ void Dx9shadergen::VsTexCoords(u32 count, const u32 * words) {
     }
 }
 
-void Dx9shadergen::WriteCoords(u32 index, u32 word, u32 to, bool toColor) {
-    const EVsVector vector = WordVector(word);
-    const EVsSpace space = WordSpace(word);
+void Dx9shadergen::WriteCoords(u32 index, u32 word, u32 dest, bool toColor) {
+    const EVsVector vector = GetWordVector(word);
+    const EVsSpace space = GetWordSpace(word);
     const bool missingSet = vector < VS_VECTOR_EYE && vector >= DxFvfTexCount(m_format);
     if (word == VS_TEX_NONE || missingSet) {
-        Emit(SHADER_MOV, To(to, toColor ? MASK_XYZW : MASK_XY), From(Literal(0)));
+        Emit(SHADER_MOV, Dest(dest, toColor ? MASK_XYZW : MASK_XY), Source(Literal(0)));
         return;
     }
     Coords coords;
-    coords.reg = Vector(vector, space);
+    coords.reg = VectorReg(vector, space);
     coords.hasZ = word & VS_TEX_XYZ || vector == VS_VECTOR_HALF_ANGLE || vector == VS_VECTOR_TO_LIGHT ||
                   (vector == VS_VECTOR_EYE && space == VS_SPACE_TANGENT);
     if (word & VS_TEX_REFLECT) Reflect(&coords, space);
@@ -51,31 +51,31 @@ void Dx9shadergen::WriteCoords(u32 index, u32 word, u32 to, bool toColor) {
 
     if (toColor) {
         const u32 half = Literal(0.5f);
-        const u32 source = From(coords.reg, word & VS_TEX_SWAP_XW ? SWZ_WYZX : SWZ_XYZW);
-        Emit(SHADER_MAD, To(to), source, From(half), From(half));
+        const u32 source = Source(coords.reg, word & VS_TEX_SWAP_XW ? SWZ_WYZX : SWZ_XYZW);
+        Emit(SHADER_MAD, Dest(dest), source, Source(half), Source(half));
     } else {
         const EVsMask mask = word & VS_TEX_PROJECTED ? MASK_XYZW : coords.hasZ ? MASK_XYZ : MASK_XY;
-        Emit(SHADER_MOV, To(to, mask), From(coords.reg));
+        Emit(SHADER_MOV, Dest(dest, mask), Source(coords.reg));
     }
     if (coords.ownTemp != REG_NONE) FreeTemp(coords.ownTemp);
 }
 
 // Reflects v at the normal n: 2 (n . v) n - v
 void Dx9shadergen::Reflect(Coords * coords, EVsSpace space) {
-    const u32 normal = Vector(VS_VECTOR_NORMAL, space);
-    const u32 t = AllocTemp();
-    Emit(SHADER_DP3, To(t), Negate(From(coords->reg)), From(normal));
-    Emit(SHADER_ADD, To(t), From(t), From(t));
-    Emit(SHADER_MAD, To(t, MASK_XYZ), Negate(From(t)), From(normal), Negate(From(coords->reg)));
-    coords->reg = coords->ownTemp = t;
+    const u32 normal = VectorReg(VS_VECTOR_NORMAL, space);
+    const u32 temp = AllocTemp();
+    Emit(SHADER_DP3, Dest(temp), Negate(Source(coords->reg)), Source(normal));
+    Emit(SHADER_ADD, Dest(temp), Source(temp), Source(temp));
+    Emit(SHADER_MAD, Dest(temp, MASK_XYZ), Negate(Source(temp)), Source(normal), Negate(Source(coords->reg)));
+    coords->reg = coords->ownTemp = temp;
 }
 
 void Dx9shadergen::MapToUnitSquare(Coords * coords) {
-    const u32 t = coords->ownTemp == REG_NONE ? AllocTemp() : coords->ownTemp;
+    const u32 temp = coords->ownTemp == REG_NONE ? AllocTemp() : coords->ownTemp;
     const u32 half = Literal(0.5f);
-    Emit(SHADER_MAD, To(t, MASK_X), From(coords->reg, SWZ_X), From(half), From(half));
-    Emit(SHADER_MAD, To(t, MASK_Y), Negate(From(coords->reg, SWZ_Y)), From(half), From(half));
-    coords->reg = coords->ownTemp = t;
+    Emit(SHADER_MAD, Dest(temp, MASK_X), Source(coords->reg, SWZ_X), Source(half), Source(half));
+    Emit(SHADER_MAD, Dest(temp, MASK_Y), Negate(Source(coords->reg, SWZ_Y)), Source(half), Source(half));
+    coords->reg = coords->ownTemp = temp;
     coords->hasZ = false;
 }
 
@@ -84,22 +84,22 @@ void Dx9shadergen::Transform(Coords * coords, u32 index, u32 word) {
     const bool is2d = word & VS_TEX_MATRIX_2D;
     const u32 matrix = ConstReg(DX_CONST_TEX_TRANS + index, 3);
     const u32 source = AllocTemp();
-    const u32 t = coords->ownTemp == REG_NONE ? AllocTemp() : coords->ownTemp;
-    Emit(SHADER_MOV, To(source, is2d ? MASK_XY : MASK_XYZ), From(coords->reg));
-    Emit(SHADER_MOV, To(source, is2d ? MASK_ZW : MASK_W), From(Literal(1)));
+    const u32 temp = coords->ownTemp == REG_NONE ? AllocTemp() : coords->ownTemp;
+    Emit(SHADER_MOV, Dest(source, is2d ? MASK_XY : MASK_XYZ), Source(coords->reg));
+    Emit(SHADER_MOV, Dest(source, is2d ? MASK_ZW : MASK_W), Source(Literal(1)));
     if (is2d) coords->hasZ = false;
-    Emit(SHADER_DP4, To(t, MASK_X), From(source), From(matrix));
-    Emit(SHADER_DP4, To(t, MASK_Y), From(source), From(matrix + 1));
+    Emit(SHADER_DP4, Dest(temp, MASK_X), Source(source), Source(matrix));
+    Emit(SHADER_DP4, Dest(temp, MASK_Y), Source(source), Source(matrix + 1));
     if (coords->hasZ || word & VS_TEX_PROJECTED)
-        Emit(SHADER_DP4, To(t, MASK_ZW), From(source), From(matrix + 2));
+        Emit(SHADER_DP4, Dest(temp, MASK_ZW), Source(source), Source(matrix + 2));
     FreeTemp(source);
-    coords->reg = coords->ownTemp = t;
+    coords->reg = coords->ownTemp = temp;
 }
 
 //===== Vectors =====
 
 // Returns the register of a vector. Computes it on first use; the register is kept until the end of the program.
-u32 Dx9shadergen::Vector(EVsVector vector, EVsSpace space) {
+u32 Dx9shadergen::VectorReg(EVsVector vector, EVsSpace space) {
     if (vector < VS_VECTOR_EYE) return VS_INPUT_TEX + u32{vector};
     if (vector >= VS_VECTORS) ASSERT_NO_CASE(coordIndex);
     if (space >= VS_SPACES) return ReportUnhandledVector(vector, space);
@@ -115,107 +115,110 @@ u32 Dx9shadergen::ReportUnhandledVector(EVsVector vector, EVsSpace space) {
 
 u32 Dx9shadergen::EyeVector(EVsSpace space) {
     if (space == VS_SPACE_OBJECT) return ReportUnhandledVector(VS_VECTOR_EYE, space);
-    const u32 t = AllocTemp();
+    const u32 temp = AllocTemp();
     switch (space) {
     case VS_SPACE_TANGENT:  // only in this space, the vector points away from the eye
-        ToObject(t, Vector(VS_VECTOR_EYE, VS_SPACE_WORLD));
-        ToTangent(t);
-        Emit(SHADER_MOV, To(t, MASK_XYZ), Negate(From(t)));
+        ToObject(temp, VectorReg(VS_VECTOR_EYE, VS_SPACE_WORLD));
+        ToTangent(temp);
+        Emit(SHADER_MOV, Dest(temp, MASK_XYZ), Negate(Source(temp)));
         break;
     case VS_SPACE_VIEW:
-        Emit(SHADER_MOV, To(t, MASK_XYZ), Negate(From(Vector(VS_VECTOR_POSITION, VS_SPACE_VIEW))));
+        Emit(SHADER_MOV, Dest(temp, MASK_XYZ), Negate(Source(VectorReg(VS_VECTOR_POSITION, VS_SPACE_VIEW))));
         break;
     case VS_SPACE_WORLD: {
-        const u32 position = Vector(VS_VECTOR_POSITION, VS_SPACE_WORLD);
-        Emit(SHADER_ADD, To(t, MASK_XYZ), From(ConstReg(DX_CONST_CAMERA_POSITION, 1)),
-             Negate(From(position)));
+        const u32 position = VectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD);
+        Emit(SHADER_ADD, Dest(temp, MASK_XYZ), Source(ConstReg(DX_CONST_CAMERA_POSITION, 1)),
+             Negate(Source(position)));
         break;
     }
     default: break;
     }
-    Normalize(t);
-    return t;
+    Normalize(temp);
+    return temp;
 }
 
 u32 Dx9shadergen::HalfAngleVector(EVsSpace space) {
     if (space == VS_SPACE_OBJECT) return ReportUnhandledVector(VS_VECTOR_HALF_ANGLE, space);
-    const u32 t = AllocTemp();
+    const u32 temp = AllocTemp();
     if (space == VS_SPACE_WORLD) {
-        const u32 eye = Vector(VS_VECTOR_EYE, VS_SPACE_WORLD);
-        Emit(SHADER_ADD, To(t, MASK_XYZ), From(eye), Negate(From(ConstReg(DX_CONST_LIGHT_DIR_DIR, 1))));
-        Normalize(t);
-        return t;
+        const u32 eye = VectorReg(VS_VECTOR_EYE, VS_SPACE_WORLD);
+        Emit(SHADER_ADD, Dest(temp, MASK_XYZ), Source(eye),
+             Negate(Source(ConstReg(DX_CONST_LIGHT_DIR_DIR, 1))));
+        Normalize(temp);
+        return temp;
     }
-    const u32 world = Vector(VS_VECTOR_HALF_ANGLE, VS_SPACE_WORLD);
+    const u32 world = VectorReg(VS_VECTOR_HALF_ANGLE, VS_SPACE_WORLD);
     if (space == VS_SPACE_VIEW) {
-        Emit(SHADER_M3X3, To(t, MASK_XYZ), From(world), From(ConstReg(DX_CONST_VIEW, 3)));
+        Emit(SHADER_M3X3, Dest(temp, MASK_XYZ), Source(world), Source(ConstReg(DX_CONST_VIEW, 3)));
     } else {
-        ToObject(t, world);
-        ToTangent(t);
-        Normalize(t);
+        ToObject(temp, world);
+        ToTangent(temp);
+        Normalize(temp);
     }
-    return t;
+    return temp;
 }
 
 u32 Dx9shadergen::ToLightVector(EVsSpace space) {
     if (space == VS_SPACE_VIEW) return ReportUnhandledVector(VS_VECTOR_TO_LIGHT, space);
-    const u32 t = AllocTemp();
+    const u32 temp = AllocTemp();
     if (space == VS_SPACE_WORLD) {
-        Emit(SHADER_MOV, To(t, MASK_XYZ), Negate(From(ConstReg(DX_CONST_LIGHT_DIR_DIR, 1))));
-        return t;
+        Emit(SHADER_MOV, Dest(temp, MASK_XYZ), Negate(Source(ConstReg(DX_CONST_LIGHT_DIR_DIR, 1))));
+        return temp;
     }
-    ToObject(t, Vector(VS_VECTOR_TO_LIGHT, VS_SPACE_WORLD));
+    ToObject(temp, VectorReg(VS_VECTOR_TO_LIGHT, VS_SPACE_WORLD));
     if (space == VS_SPACE_TANGENT) {
-        ToTangent(t);
-        Normalize(t);
+        ToTangent(temp);
+        Normalize(temp);
     }
-    return t;
+    return temp;
 }
 
 u32 Dx9shadergen::NormalVector(EVsSpace space) {
     if (space == VS_SPACE_OBJECT) return RegOrZero(m_temp.normal);
-    const u32 t = AllocTemp();
+    const u32 temp = AllocTemp();
     switch (space) {
     case VS_SPACE_TANGENT:
-        Emit(SHADER_MOV, To(t, MASK_XY), From(Literal(0)));
-        Emit(SHADER_MOV, To(t, MASK_ZW), From(Literal(1)));
-        return t;
+        Emit(SHADER_MOV, Dest(temp, MASK_XY), Source(Literal(0)));
+        Emit(SHADER_MOV, Dest(temp, MASK_ZW), Source(Literal(1)));
+        return temp;
     case VS_SPACE_VIEW:
         if (m_skinned)
-            Emit(SHADER_M3X3, To(t, MASK_XYZ), From(Vector(VS_VECTOR_NORMAL, VS_SPACE_WORLD)),
-                 From(ConstReg(DX_CONST_VIEW, 3)));
+            Emit(SHADER_M3X3, Dest(temp, MASK_XYZ), Source(VectorReg(VS_VECTOR_NORMAL, VS_SPACE_WORLD)),
+                 Source(ConstReg(DX_CONST_VIEW, 3)));
         else
-            Emit(SHADER_M3X3, To(t, MASK_XYZ), From(RegOrZero(m_temp.normal)),
-                 From(ConstReg(DX_CONST_WORLD_VIEW, 3)));
+            Emit(SHADER_M3X3, Dest(temp, MASK_XYZ), Source(RegOrZero(m_temp.normal)),
+                 Source(ConstReg(DX_CONST_WORLD_VIEW, 3)));
         break;
     case VS_SPACE_WORLD:
-        Emit(SHADER_M3X3, To(t, MASK_XYZ), From(RegOrZero(m_temp.normal)), From(GetWorldMatrixReg()));
+        Emit(SHADER_M3X3, Dest(temp, MASK_XYZ), Source(RegOrZero(m_temp.normal)),
+             Source(GetWorldMatrixReg()));
         break;
     default: break;
     }
-    Normalize(t);
-    return t;
+    Normalize(temp);
+    return temp;
 }
 
 u32 Dx9shadergen::PositionVector(EVsSpace space) {
     if (space == VS_SPACE_OBJECT || space == VS_SPACE_TANGENT) return VS_INPUT_POSITION;
-    const u32 t = AllocTemp();
+    const u32 temp = AllocTemp();
     if (space == VS_SPACE_WORLD)
-        Emit(SHADER_M4X3, To(t, MASK_XYZ), From(VS_INPUT_POSITION), From(GetWorldMatrixReg()));
+        Emit(SHADER_M4X3, Dest(temp, MASK_XYZ), Source(VS_INPUT_POSITION), Source(GetWorldMatrixReg()));
     else if (m_skinned)
-        Emit(SHADER_M4X3, To(t, MASK_XYZ), From(Vector(VS_VECTOR_POSITION, VS_SPACE_WORLD)),
-             From(ConstReg(DX_CONST_VIEW, 3)));
+        Emit(SHADER_M4X3, Dest(temp, MASK_XYZ), Source(VectorReg(VS_VECTOR_POSITION, VS_SPACE_WORLD)),
+             Source(ConstReg(DX_CONST_VIEW, 3)));
     else
-        Emit(SHADER_M4X3, To(t, MASK_XYZ), From(VS_INPUT_POSITION), From(ConstReg(DX_CONST_WORLD_VIEW, 3)));
-    Emit(SHADER_MOV, To(t, MASK_W), From(Literal(1)));
-    return t;
+        Emit(SHADER_M4X3, Dest(temp, MASK_XYZ), Source(VS_INPUT_POSITION),
+             Source(ConstReg(DX_CONST_WORLD_VIEW, 3)));
+    Emit(SHADER_MOV, Dest(temp, MASK_W), Source(Literal(1)));
+    return temp;
 }
 
 u32 Dx9shadergen::DepthVector(EVsSpace space) {
-    const u32 t = AllocTemp();
-    Emit(SHADER_RCP, To(t, MASK_Y), From(m_temp.clip, SWZ_W));
-    Emit(SHADER_MUL, To(t, MASK_X), From(m_temp.clip, SWZ_Z), From(t, SWZ_Y));
-    return t;
+    const u32 temp = AllocTemp();
+    Emit(SHADER_RCP, Dest(temp, MASK_Y), Source(m_temp.clip, SWZ_W));
+    Emit(SHADER_MUL, Dest(temp, MASK_X), Source(m_temp.clip, SWZ_Z), Source(temp, SWZ_Y));
+    return temp;
 }
 
 u32 (Dx9shadergen::* const Dx9shadergen::COMPUTE[])(EVsSpace space) = {
@@ -229,56 +232,56 @@ u32 Dx9shadergen::GetWorldMatrixReg() {
     return ConstReg(DX_CONST_WORLD, 3);
 }
 
-// From world to object space, by the transpose of the model's rotation.
-void Dx9shadergen::ToObject(u32 to, u32 worldVector) {
+// Source world to object space, by the transpose of the model's rotation.
+void Dx9shadergen::ToObject(u32 dest, u32 worldVector) {
     const u32 rows = GetWorldMatrixReg();
-    const u32 t = AllocTemp();
-    Emit(SHADER_MUL, To(t, MASK_XYZ), From(worldVector, SWZ_X), From(rows));
-    Emit(SHADER_MAD, To(t, MASK_XYZ), From(worldVector, SWZ_Y), From(rows + 1), From(t));
-    Emit(SHADER_MAD, To(to, MASK_XYZ), From(worldVector, SWZ_Z), From(rows + 2), From(t));
-    FreeTemp(t);
+    const u32 temp = AllocTemp();
+    Emit(SHADER_MUL, Dest(temp, MASK_XYZ), Source(worldVector, SWZ_X), Source(rows));
+    Emit(SHADER_MAD, Dest(temp, MASK_XYZ), Source(worldVector, SWZ_Y), Source(rows + 1), Source(temp));
+    Emit(SHADER_MAD, Dest(dest, MASK_XYZ), Source(worldVector, SWZ_Z), Source(rows + 2), Source(temp));
+    FreeTemp(temp);
 }
 
-// From object to tangent space, in place.
+// Source object to tangent space, in place.
 void Dx9shadergen::ToTangent(u32 vector) {
-    const u32 t = AllocTemp();
-    Emit(SHADER_MOV, To(t, MASK_XYZ), From(vector));
-    Emit(SHADER_DP3, To(vector, MASK_X), From(RegOrZero(m_temp.tangent)), From(t));
-    Emit(SHADER_DP3, To(vector, MASK_Y), From(RegOrZero(m_temp.bitangent)), From(t));
-    Emit(SHADER_DP3, To(vector, MASK_Z), From(RegOrZero(m_temp.normal)), From(t));
-    FreeTemp(t);
+    const u32 temp = AllocTemp();
+    Emit(SHADER_MOV, Dest(temp, MASK_XYZ), Source(vector));
+    Emit(SHADER_DP3, Dest(vector, MASK_X), Source(RegOrZero(m_temp.tangent)), Source(temp));
+    Emit(SHADER_DP3, Dest(vector, MASK_Y), Source(RegOrZero(m_temp.bitangent)), Source(temp));
+    Emit(SHADER_DP3, Dest(vector, MASK_Z), Source(RegOrZero(m_temp.normal)), Source(temp));
+    FreeTemp(temp);
 }
 
 // Also writes 1 / length to w.
 void Dx9shadergen::Normalize(u32 reg) {
-    Emit(SHADER_DP3, To(reg, MASK_W), From(reg), From(reg));
-    Emit(SHADER_RSQ, To(reg, MASK_W), From(reg, SWZ_W));
-    Emit(SHADER_MUL, To(reg, MASK_XYZ), From(reg), From(reg, SWZ_W));
+    Emit(SHADER_DP3, Dest(reg, MASK_W), Source(reg), Source(reg));
+    Emit(SHADER_RSQ, Dest(reg, MASK_W), Source(reg, SWZ_W));
+    Emit(SHADER_MUL, Dest(reg, MASK_XYZ), Source(reg), Source(reg, SWZ_W));
 }
 
-u32 Dx9shadergen::Facing() {
+u32 Dx9shadergen::FacingReg() {
     if (m_temp.facing == REG_NONE) {
-        const u32 eye = Vector(VS_VECTOR_EYE, VS_SPACE_WORLD);
-        const u32 normal = Vector(VS_VECTOR_NORMAL, VS_SPACE_WORLD);
+        const u32 eye = VectorReg(VS_VECTOR_EYE, VS_SPACE_WORLD);
+        const u32 normal = VectorReg(VS_VECTOR_NORMAL, VS_SPACE_WORLD);
         m_temp.facing = AllocTemp();
-        Emit(SHADER_DP3, To(m_temp.facing, MASK_X), From(eye), From(normal));
+        Emit(SHADER_DP3, Dest(m_temp.facing, MASK_X), Source(eye), Source(normal));
     }
     return m_temp.facing;
 }
 
 // Returns a register with the depth in view space in z. Needs only one matrix row, unless the view position has
 // already been computed.
-u32 Dx9shadergen::ViewDepth() {
+u32 Dx9shadergen::ViewDepthReg() {
     const u32 viewPosition = m_temp.vectors[VS_VECTOR_POSITION][VS_SPACE_VIEW];
     if (viewPosition != REG_NONE) return viewPosition;
     if (m_temp.depth == REG_NONE) {
         const u32 world = m_temp.vectors[VS_VECTOR_POSITION][VS_SPACE_WORLD];
-        const u32 t = m_temp.depth = AllocTemp();
+        const u32 temp = m_temp.depth = AllocTemp();
         if (world != REG_NONE)
-            Emit(SHADER_DP4, To(t, MASK_Z), From(world), From(ConstReg(DX_CONST_VIEW, 3) + 2));
+            Emit(SHADER_DP4, Dest(temp, MASK_Z), Source(world), Source(ConstReg(DX_CONST_VIEW, 3) + 2));
         else
-            Emit(SHADER_DP4, To(t, MASK_Z), From(VS_INPUT_POSITION),
-                 From(ConstReg(DX_CONST_WORLD_VIEW, 3) + 2));
+            Emit(SHADER_DP4, Dest(temp, MASK_Z), Source(VS_INPUT_POSITION),
+                 Source(ConstReg(DX_CONST_WORLD_VIEW, 3) + 2));
     }
     return m_temp.depth;
 }

@@ -45,8 +45,8 @@ enum EVsSwizzle : u32 {
     SWZ_W = 0xFF
 };
 
-constexpr u32 To(u32 reg, EVsMask mask = MASK_XYZW) { return SHADER_OPERAND_BIT | reg | mask << 16; }
-constexpr u32 From(u32 reg, EVsSwizzle swizzle = SWZ_XYZW) {
+constexpr u32 Dest(u32 reg, EVsMask mask = MASK_XYZW) { return SHADER_OPERAND_BIT | reg | mask << 16; }
+constexpr u32 Source(u32 reg, EVsSwizzle swizzle = SWZ_XYZW) {
     return SHADER_OPERAND_BIT | reg | swizzle << 16;
 }
 constexpr u32 Negate(u32 source) { return source | 1u << 24; }
@@ -63,9 +63,9 @@ private:
     u32 Literal(f32 value);
     u32 AllocTemp();
     void FreeTemp(u32 reg);
-    void Emit(ShaderOp op, u32 to, u32 a);
-    void Emit(ShaderOp op, u32 to, u32 a, u32 b);
-    void Emit(ShaderOp op, u32 to, u32 a, u32 b, u32 c);
+    void Emit(ShaderOp op, u32 dest, u32 a);
+    void Emit(ShaderOp op, u32 dest, u32 a, u32 b);
+    void Emit(ShaderOp op, u32 dest, u32 a, u32 b, u32 c);
     void EmitSource(u32 token);
     void AssignLiteralRegisters();
 
@@ -84,11 +84,11 @@ private:
     void WriteDualColors(u32 features, u32 sum, u32 dualSum);
     void WriteSum(u32 colorOut, u32 sum, u32 features);
     void WriteFog();
-    void FogByDistance(u32 to);
-    void FogByHeight();
+    void WriteDistanceFog(u32 dest);
+    void WriteHeightFog();
 
     // Vectors (dx9shadertex.cpp)
-    u32 Vector(EVsVector vector, EVsSpace space);
+    u32 VectorReg(EVsVector vector, EVsSpace space);
     u32 ReportUnhandledVector(EVsVector vector, EVsSpace space);
     u32 EyeVector(EVsSpace space);
     u32 HalfAngleVector(EVsSpace space);
@@ -97,17 +97,17 @@ private:
     u32 PositionVector(EVsSpace space);
     u32 DepthVector(EVsSpace space);
     u32 GetWorldMatrixReg();
-    void ToObject(u32 to, u32 worldVector);
+    void ToObject(u32 dest, u32 worldVector);
     void ToTangent(u32 vector);
     void Normalize(u32 reg);
-    u32 Facing();
-    u32 ViewDepth();
+    u32 FacingReg();
+    u32 ViewDepthReg();
     static u32 (Dx9shadergen::* const COMPUTE[])(EVsSpace space);  // by EVsVector, from VS_VECTOR_EYE on
 
     // Texture coordinates (dx9shadertex.cpp)
     struct Coords;
     void VsTexCoords(u32 count, const u32 * words);
-    void WriteCoords(u32 index, u32 word, u32 to, bool toColor);
+    void WriteCoords(u32 index, u32 word, u32 dest, bool toColor);
     void Reflect(Coords * coords, EVsSpace space);
     void MapToUnitSquare(Coords * coords);
     void Transform(Coords * coords, u32 index, u32 word);

@@ -39,8 +39,7 @@ static const StageOp OPS[GR_TEXOPS] = {
     {D3DTOP_BUMPENVMAP, 0, 0},              // BUMP_ENV
 };
 
-// Blends a pass with the frame buffer. If the pass is added or multiplied, fog must have the colour that has no
-// effect.
+// Blends a pass with the frame buffer. For added or multiplied passes, fog must have the colour without effect.
 struct BlendOp {
     u8 source;  // D3DBLEND
     u8 dest;

@@ -64,21 +64,21 @@ u32 DxStateDefault(EDxStateKind kind, u32 stage, u32 state) {
 static u32 MaskCount(EDxStateKind kind) { return kind == DX_STATE_RENDER ? 2 : 1; }
 
 bool DxBlockIsValid(EDxStateKind kind, u32 wordCount, const u32 * block) {
-    const u32 masks = MaskCount(kind);
-    if (wordCount < masks) return false;
+    const u32 maskCount = MaskCount(kind);
+    if (wordCount < maskCount) return false;
     u32 values = 0;
-    for (u32 i = 0; i < masks; i++) {
+    for (u32 i = 0; i < maskCount; i++) {
         for (u32 mask = block[i]; mask; mask &= mask - 1)
             if (DxStateDefault(kind, 0, i * 32 + std::countr_zero(mask)) == DX_NO_DEFAULT) return false;
         values += std::popcount(block[i]);
     }
-    return wordCount == masks + values;
+    return wordCount == maskCount + values;
 }
 
 void DxBlockWriter::Write(TArray<u32> * words) const {
-    const u32 masks = MaskCount(kind);
-    for (u32 i = 0; i < masks; i++) words->Add(banks[i].changed);
-    for (u32 i = 0; i < masks; i++)
+    const u32 maskCount = MaskCount(kind);
+    for (u32 i = 0; i < maskCount; i++) words->Add(banks[i].changed);
+    for (u32 i = 0; i < maskCount; i++)
         for (u32 mask = banks[i].changed; mask; mask &= mask - 1)
             words->Add(banks[i].values[std::countr_zero(mask)]);
 }
@@ -104,18 +104,18 @@ static void SetBankState(DxDeviceContext * context, EDxStateKind kind, u32 stage
 
 static void ApplyBlock(DxDeviceContext * context, EDxStateKind kind, u32 stage, DxStateBank * banks,
                        u32 wordCount, const u32 * block) {
-    const u32 masks = MaskCount(kind);
+    const u32 maskCount = MaskCount(kind);
     context->states.passBlocks = nullptr;
-    if (!VERIFY(wordCount >= masks)) return;
-    for (u32 i = 0; i < masks; i++) {
+    if (!VERIFY(wordCount >= maskCount)) return;
+    for (u32 i = 0; i < maskCount; i++) {
         for (u32 left = banks[i].changed & ~block[i]; left; left &= left - 1) {
             const u32 bit = std::countr_zero(left);
             SetBankState(context, kind, stage, &banks[i], i, bit, DxStateDefault(kind, stage, i * 32 + bit));
         }
     }
-    const u32 * value = block + masks;
+    const u32 * value = block + maskCount;
     const u32 * end = block + wordCount;
-    for (u32 i = 0; i < masks; i++) {
+    for (u32 i = 0; i < maskCount; i++) {
         banks[i].changed = block[i];
         for (u32 mask = block[i]; mask; mask &= mask - 1) {
             if (!VERIFY(value != end)) return;

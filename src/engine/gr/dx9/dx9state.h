@@ -1,8 +1,7 @@
 // dx9state.h - state blocks: apply the device states of a pass with few calls.
 //
 // The blocks of a pass contain the states that differ from their defaults. Applying a block sets these, and resets
-// the states that only the previous block has changed. The device's current values are cached, to skip redundant
-// calls.
+// the states that only the previous block has changed. Calls are skipped if the device already has the value.
 //
 // A block is an array of words: a mask with the Direct3D numbers of the states, then one value per set bit, in
 // ascending order. Blocks of render states have two masks, for states 0 to 31 and 32 to 63. All states in a block

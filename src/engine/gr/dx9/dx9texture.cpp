@@ -79,7 +79,7 @@ static bool IsAvailable(HRESULT result) {
     return SUCCEEDED(result);
 }
 
-static void ReadFormats(DxDeviceContext * context) {
+static void DetectSupportedFormats(DxDeviceContext * context) {
     IDirect3D9 * direct3D = DxBindingGet();
     const DxDeviceDesc & desc = context->desc;
     D3DDISPLAYMODE mode = {};
@@ -117,13 +117,12 @@ static bool IsUsableFormat(const DxDeviceContext * context, const DxTexture * te
     if (format == GR_FORMAT_DXT1 && texture->flags & TEXTURE_FLAG_ALPHA && compat & DX_COMPAT_NO_DXT1_ALPHA)
         return false;
     if (!IsRenderTarget(texture)) return HasFormat(context->textures.formats, format);
-    const bool smallBackBuffer = TextureBitsPerPixel(context->deviceMode.Format) == 16;
-    if (bits == 16 && compat & DX_COMPAT_TARGETS_LIKE_BACK_BUFFER && !smallBackBuffer) return false;
+    const bool is16BitBackBuffer = TextureBitsPerPixel(context->deviceMode.Format) == 16;
+    if (bits == 16 && compat & DX_COMPAT_TARGETS_LIKE_BACK_BUFFER && !is16BitBackBuffer) return false;
     return HasFormat(context->textures.texSupportedRenderTargets, format);
 }
 
-// Selects the first candidate format that the device supports. For render targets without one, the last candidate is
-// used.
+// Selects the first candidate format that the device supports. Render targets without one use the last candidate.
 static void ChooseFormat(const DxDeviceContext * context, DxTexture * texture) {
     texture->format = GR_FORMATS;
     for (u32 i = 0; g_ddi.textureGetFormat(texture->id, i, &texture->format, &texture->bitsPerPixel); i++)
@@ -242,7 +241,7 @@ void TextureSetBias(DxDeviceContext * context, u32 bias) {
 
 //===== Textures by id =====
 
-static void Describe(const DxDeviceContext * context, DxTexture * texture) {
+static void ReadDescription(const DxDeviceContext * context, DxTexture * texture) {
     Coord2u dims = {};
     texture->type = g_ddi.textureGetType(texture->id);
     g_ddi.textureGetDescription(texture->id, &dims, &texture->levels, &texture->flags);
@@ -262,7 +261,7 @@ static void ReleaseObjects(DxTexture * texture) {
 // Creates the device's texture, and copies all pixels.
 static void BuildTexture(DxDeviceContext * context, DxTexture * texture) {
     ReleaseObjects(texture);
-    Describe(context, texture);
+    ReadDescription(context, texture);
     ChooseFormat(context, texture);
     CreateDeviceTexture(context, texture);
     texture->lastAttemptFrame = context->frame;
@@ -297,13 +296,13 @@ DxTexture * TextureGet(DxDeviceContext * context, u32 id) {
     texture->id = id;
     texture->priority = std::numeric_limits<f32>::infinity();
     BuildTexture(context, texture);
-    g_ddi.idMarkResident(context->index, DDI_ID_TEXTURE, id);
+    g_ddi.idMarkResident(context->deviceId, DDI_ID_TEXTURE, id);
     return texture;
 }
 
 void TextureGetSize(DxDeviceContext * context, u32 id, u32 * width, u32 * height) {
-    const TArray<DxTexture *> & all = context->textures.texArray;
-    const DxTexture * texture = id < all.Count() ? all[id] : nullptr;
+    const TArray<DxTexture *> & textures = context->textures.texArray;
+    const DxTexture * texture = id < textures.Count() ? textures[id] : nullptr;
     *width = texture ? texture->width : 0;
     *height = texture ? texture->height : 0;
 }
@@ -340,16 +339,16 @@ void TextureRelease(DxDeviceContext * context) {
 
 // Creates render targets first, then preloaded textures, the largest first, while there is enough video memory.
 void TextureRecreate(DxDeviceContext * context) {
-    ReadFormats(context);
-    TArray<DxTexture *> lost;
+    DetectSupportedFormats(context);
+    TArray<DxTexture *> lostTextures;
     for (DxTexture * texture : context->textures.texArray)
-        if (texture && !texture->texture) lost.Add(texture);
+        if (texture && !texture->texture) lostTextures.Add(texture);
     auto rank = [](const DxTexture * t) {
         return std::tuple(!IsRenderTarget(t), !(t->flags & GR_TEXTURE_PRELOAD), ~t->bytes, t->id);
     };
-    std::sort(lost.begin(), lost.end(),
+    std::sort(lostTextures.begin(), lostTextures.end(),
               [&](const DxTexture * a, const DxTexture * b) { return rank(a) < rank(b); });
-    for (DxTexture * texture : lost) RebuildTexture(context, texture);
+    for (DxTexture * texture : lostTextures) RebuildTexture(context, texture);
 }
 
 //===== Surfaces =====
@@ -458,19 +457,19 @@ void TextureUpdateRect(DxDeviceContext * context, u32 id, const GrRectu & rect) 
     const u32 maxLevels = 32;
     void * bits[maxLevels];
     u32 pitches[maxLevels];
-    u32 locked = 0;
-    for (; locked < std::min(texture->levels, maxLevels); locked++) {
+    u32 lockedLevels = 0;
+    for (; lockedLevels < std::min(texture->levels, maxLevels); lockedLevels++) {
         D3DLOCKED_RECT lock = {};
-        if (!DxCheck(As2d(texture)->LockRect(locked, &lock, nullptr, D3DLOCK_NO_DIRTY_UPDATE))) break;
-        bits[locked] = lock.pBits;
-        pitches[locked] = static_cast<u32>(lock.Pitch);
+        if (!DxCheck(As2d(texture)->LockRect(lockedLevels, &lock, nullptr, D3DLOCK_NO_DIRTY_UPDATE))) break;
+        bits[lockedLevels] = lock.pBits;
+        pitches[lockedLevels] = static_cast<u32>(lock.Pitch);
     }
-    if (locked)
+    if (lockedLevels)
         g_ddi.textureBltRect(id, bits, texture->format, {area.x0, area.y0}, {texture->width, texture->height},
-                             pitches, area, locked);
-    for (u32 level = 0; level < locked; level++) DxCheck(As2d(texture)->UnlockRect(level));
-    if (locked < texture->levels) texture->ready = false;  // the next frame creates the texture again
-    const u32 block = 4;                                   // compressed formats need complete blocks
+                             pitches, area, lockedLevels);
+    for (u32 level = 0; level < lockedLevels; level++) DxCheck(As2d(texture)->UnlockRect(level));
+    if (lockedLevels < texture->levels) texture->ready = false;  // the next frame creates the texture again
+    const u32 block = 4;                                         // compressed formats need complete blocks
     const HostRect dirty = {
         static_cast<i32>(area.x0 & ~(block - 1)), static_cast<i32>(area.y0 & ~(block - 1)),
         static_cast<i32>(std::min((area.x1 + block - 1) & ~(block - 1), texture->width)),
@@ -480,8 +479,8 @@ void TextureUpdateRect(DxDeviceContext * context, u32 id, const GrRectu & rect) 
 
 //===== Video memory budget =====
 
-const u32 REDUCE_PER_FRAME = 4;
-const u32 CALM_FRAMES = 600;
+const u32 MAX_REDUCED_PER_FRAME = 4;
+const u32 RESTORE_DELAY_FRAMES = 600;
 const u32 HEADROOM_BYTES = 1 << 20;
 
 static bool CanChangeDetail(const DxDeviceContext * context, const DxTexture * texture) {
@@ -489,26 +488,26 @@ static bool CanChangeDetail(const DxDeviceContext * context, const DxTexture * t
            !(texture->flags & GR_TEXTURE_NO_MIPS);
 }
 
-// Skips a level of up to REDUCE_PER_FRAME textures: those with the fewest skipped levels, the farthest first.
-static void ReduceDetail(DxDeviceContext * context, u64 total) {
+// Skips a level of up to MAX_REDUCED_PER_FRAME textures: those with the fewest skipped levels, the farthest first.
+static void ReduceDetail(DxDeviceContext * context, u64 totalBytes) {
     TArray<DxTexture *> candidates;
     for (DxTexture * texture : context->textures.texArray)
         if (CanChangeDetail(context, texture) && texture->skippedLevels + 1 < texture->levels)
             candidates.Add(texture);
-    const u32 count = std::min(REDUCE_PER_FRAME, candidates.Count());
+    const u32 count = std::min(MAX_REDUCED_PER_FRAME, candidates.Count());
     std::partial_sort(candidates.begin(), candidates.begin() + count, candidates.end(),
                       [](const DxTexture * a, const DxTexture * b) {
                           return std::tuple(a->skippedLevels, -a->priority, a->id) <
                                  std::tuple(b->skippedLevels, -b->priority, b->id);
                       });
-    for (u32 i = 0; i < count && total > context->videoMemory; i++) {
-        const u32 before = candidates[i]->bytes;
+    for (u32 i = 0; i < count && totalBytes > context->videoMemory; i++) {
+        const u32 oldBytes = candidates[i]->bytes;
         SetSkippedLevels(context, candidates[i], candidates[i]->skippedLevels + 1);
-        total -= before - candidates[i]->bytes;
+        totalBytes -= oldBytes - candidates[i]->bytes;
     }
 }
 
-static void RestoreDetail(DxDeviceContext * context, u64 total) {
+static void RestoreDetail(DxDeviceContext * context, u64 totalBytes) {
     TArray<DxTexture *> candidates;
     for (DxTexture * texture : context->textures.texArray)
         if (CanChangeDetail(context, texture) && texture->skippedLevels > context->textures.bias)
@@ -518,11 +517,11 @@ static void RestoreDetail(DxDeviceContext * context, u64 total) {
                std::tuple(a->skippedLevels, b->priority, b->id);
     });
     for (DxTexture * texture : candidates) {
-        const u32 before = texture->bytes, skippedLevels = texture->skippedLevels;
+        const u32 oldBytes = texture->bytes, skippedLevels = texture->skippedLevels;
         texture->skippedLevels--;
-        const u32 after = EstimateBytes(texture);
+        const u32 newBytes = EstimateBytes(texture);
         texture->skippedLevels = skippedLevels;
-        if (total - before + after + HEADROOM_BYTES >= context->videoMemory) continue;
+        if (totalBytes - oldBytes + newBytes + HEADROOM_BYTES >= context->videoMemory) continue;
         SetSkippedLevels(context, texture, skippedLevels - 1);
         return;
     }
@@ -530,14 +529,14 @@ static void RestoreDetail(DxDeviceContext * context, u64 total) {
 
 void TextureEndFrame(DxDeviceContext * context, u64 otherBytes) {
     DxTextures * textures = &context->textures;
-    const u64 budget = context->videoMemory;
-    const u64 total = otherBytes + textures->frameBytes;
-    if (!budget || otherBytes >= budget / 8 * 7) return;
-    if (total > budget) {
+    const u64 budgetBytes = context->videoMemory;
+    const u64 totalBytes = otherBytes + textures->frameBytes;
+    if (!budgetBytes || otherBytes >= budgetBytes / 8 * 7) return;
+    if (totalBytes > budgetBytes) {
         textures->reducedFrame = context->frame;
-        ReduceDetail(context, total);
-    } else if (textures->reducedCount && context->frame - textures->reducedFrame > CALM_FRAMES &&
-               total + HEADROOM_BYTES < budget) {
-        RestoreDetail(context, total);
+        ReduceDetail(context, totalBytes);
+    } else if (textures->reducedCount && context->frame - textures->reducedFrame > RESTORE_DELAY_FRAMES &&
+               totalBytes + HEADROOM_BYTES < budgetBytes) {
+        RestoreDetail(context, totalBytes);
     }
 }

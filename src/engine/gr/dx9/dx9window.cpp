@@ -95,12 +95,12 @@ void WindowUpdateRect(DxDeviceContext * context, u32 dirty) {
 
 void WindowSetStyle(DxDeviceContext * context) {
     if (context->devMode == GR_MODE_HIDDEN) return;
-    const bool full = context->devMode == GR_MODE_FULL_SCREEN;
-    const bool framed = DeviceGetMetric(context, GR_METRIC_BORDERLESS) == BORDER_FRAMED;
-    HostWindowSetStyle(context->devWindow, full     ? HOST_WINDOW_FULLSCREEN
-                                           : framed ? HOST_WINDOW_FRAMED
-                                                    : HOST_WINDOW_PLAIN);
-    HostWindowConfineMouse(context->devWindow, full);
+    const bool isFullScreen = context->devMode == GR_MODE_FULL_SCREEN;
+    const bool isFramed = DeviceGetMetric(context, GR_METRIC_BORDERLESS) == BORDER_FRAMED;
+    HostWindowSetStyle(context->devWindow, isFullScreen ? HOST_WINDOW_FULLSCREEN
+                                           : isFramed   ? HOST_WINDOW_FRAMED
+                                                        : HOST_WINDOW_PLAIN);
+    HostWindowConfineMouse(context->devWindow, isFullScreen);
 }
 
 void WindowMove(DxDeviceContext * context, u32 dirty) {
@@ -122,21 +122,22 @@ void WindowMove(DxDeviceContext * context, u32 dirty) {
     const HostRect previous = HostWindowGetClient(context->devWindow);
     HostWindowMove(context->devWindow, rect);
     // If a hidden window already had this size, there was no WM_SIZE, but the game needs one.
-    const HostRect now = HostWindowGetClient(context->devWindow);
-    if (now.Width() == previous.Width() && now.Height() == previous.Height())
-        HostMessageSend(context->devWindow, WM_SIZE, SIZE_RESTORED, MessagePoint(now.Width(), now.Height()));
+    const HostRect current = HostWindowGetClient(context->devWindow);
+    if (current.Width() == previous.Width() && current.Height() == previous.Height())
+        HostMessageSend(context->devWindow, WM_SIZE, SIZE_RESTORED,
+                        MessagePoint(current.Width(), current.Height()));
 }
 
 void WindowSetTitle(DxDeviceContext * context) {
     char16_t title[256];
-    StrPrintf(title, ArrayLength(title), u"%S", g_ddi.deviceGetTitle(context->index));
+    StrPrintf(title, ArrayLength(title), u"%S", g_ddi.deviceGetTitle(context->deviceId));
     HostWindowSetTitle(context->devWindow, title);
 }
 
 //===== Window messages =====
 
 static bool SwitchMode(DxDeviceContext * context, GrMode mode) {
-    g_ddi.deviceSetMode(context->index, mode, false);
+    g_ddi.deviceSetMode(context->deviceId, mode, false);
     return DeviceApplyParameters(context, DDI_DIRTY_MODE) == DDI_OK;
 }
 
@@ -154,9 +155,9 @@ static void ToggleFullScreen(DxDeviceContext * context) {
     if (previous == GR_MODE_WINDOWED) {
         // The core is already in full-screen mode, so this is the refresh rate of that mode.
         const u32 refresh = DeviceGetMetric(context, GR_METRIC_REFRESH_RATE);
-        g_ddi.deviceSetMetric(context->index, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, 0, false);
+        g_ddi.deviceSetMetric(context->deviceId, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, 0, false);
         if (SwitchMode(context, GR_MODE_FULL_SCREEN)) return;
-        g_ddi.deviceSetMetric(context->index, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, refresh, false);
+        g_ddi.deviceSetMetric(context->deviceId, GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE, refresh, false);
     }
     SwitchMode(context, previous);
 }
@@ -264,8 +265,7 @@ static iptr ScaleToFrame(const DxDeviceContext * context, const HostRect & clien
                         y * context->windowRect.Height() / client.Height());
 }
 
-// In full screen, the frame may have another resolution than the monitor. Converts coordinates to pixels of the
-// frame.
+// Converts coordinates to pixels of the frame, which may have another resolution than the monitor in full screen.
 static iptr ToFramePixels(const DxDeviceContext * context, u32 message, uptr wparam, iptr lparam) {
     if (context->devMode != GR_MODE_FULL_SCREEN) return lparam;
     const HostRect client = HostWindowGetClient(context->devWindow);

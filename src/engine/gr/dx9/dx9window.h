@@ -2,8 +2,7 @@
 //
 // The core sets the mode (full screen, windowed, hidden) and the position. WindowUpdateRect computes the rectangle
 // before a reset, and WindowMove moves the window there after it. When the player moves or resizes the window, the
-// core's metrics are updated. Full screen is a window that covers the monitor. The desktop's display mode never
-// changes.
+// core's metrics are updated. A full-screen window covers the monitor, without changing its display mode.
 #pragma once
 #include "engine/gr/ddi.h"
 #include "host/window/window.h"
@@ -16,8 +15,7 @@ void WindowSetTitle(DxDeviceContext * context);
 void WindowSetStyle(DxDeviceContext * context);
 void WindowUpdateRect(DxDeviceContext * context, u32 dirty);  // also updates the core's metrics
 void WindowMove(DxDeviceContext * context, u32 dirty);
-// Handles a resize by the player during an update, when its messages are ignored. previous: client area before the
-// update.
+// Handles a resize by the player during an update, when messages are ignored. previous: client area before that.
 void WindowSyncSize(DxDeviceContext * context, const HostRect & previous);
 void WindowBuildCursor(DxDeviceContext * context);
 void WindowSetGamma(DxDeviceContext * context);

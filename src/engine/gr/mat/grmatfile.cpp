@@ -130,25 +130,25 @@ bool GrMaterialData::ReadHeader(GrMaterialHeader * header) const {
     static constexpr u8 defaultSortOrder = 2;
     DdiChunk chunk;
     if (!FindChunk(CHUNK_HEADER, &chunk) || chunk.bytes < sizeof(HeaderChunk)) return false;
-    const auto file = MemLoad<HeaderChunk>(chunk.data);
-    if (file.texArrayRange >= RANGE_LIMIT) {
+    const auto fileHeader = MemLoad<HeaderChunk>(chunk.data);
+    if (fileHeader.texArrayRange >= RANGE_LIMIT) {
         LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "Material texArrayRange %u invalid.",
-                 u32{file.texArrayRange});
+                 u32{fileHeader.texArrayRange});
         return false;
     }
-    if (file.texTransformRange >= RANGE_LIMIT) {
+    if (fileHeader.texTransformRange >= RANGE_LIMIT) {
         LogMsgAt(LOG_ERROR, __FILE__, __LINE__, "Material texTransformRange %u invalid.",
-                 u32{file.texTransformRange});
+                 u32{fileHeader.texTransformRange});
         return false;
     }
-    header->texArrayRange = file.texArrayRange;
-    header->textureCount = file.textureCount;
-    header->texTransformRange = file.texTransformRange;
+    header->texArrayRange = fileHeader.texArrayRange;
+    header->textureCount = fileHeader.textureCount;
+    header->texTransformRange = fileHeader.texTransformRange;
     header->sortOrder =
-        file.sortCode < ArrayLength(sortOrders) ? sortOrders[file.sortCode] : defaultSortOrder;
-    header->shaderFlags = ToShaderFlags(file.flags);
-    header->cubeMask = file.cubeMask;
-    MemCopy(header->textureUse, file.textureUse, sizeof(file.textureUse));
+        fileHeader.sortCode < ArrayLength(sortOrders) ? sortOrders[fileHeader.sortCode] : defaultSortOrder;
+    header->shaderFlags = ToShaderFlags(fileHeader.flags);
+    header->cubeMask = fileHeader.cubeMask;
+    MemCopy(header->textureUse, fileHeader.textureUse, sizeof(fileHeader.textureUse));
     return true;
 }
 

@@ -43,8 +43,7 @@ public:
     u32 ContentHash() const;
     bool IsSame(const GrMaterial & other) const;
 
-    // Applies the header of the material file. False: the file is not loaded yet, try again later. wait: loads it
-    // now.
+    // Applies the header of the material file. False: not loaded yet, try again later. wait: loads the file now.
     bool Resolve(bool wait) { return m_isResolved || ReadFile(wait); }
     bool IsReady() {  // false: models with this material are not drawn
         const bool isResolved = Resolve(false);

@@ -1,8 +1,7 @@
 // Turns models into batches of draw commands.
 //
 // All visible submodels are sorted by sort group, and then by the rule of the group. A command selects the shader or
-// the textures wherever they change between draws. A new batch begins when the lights exceed the device's light
-// slots.
+// the textures wherever they change between draws. A new batch begins when the device's light slots are used up.
 #include "engine/gr/core/grdevint.h"
 #include "engine/gr/math/grsort.h"
 #include "engine/gr/model/grmodelint.h"

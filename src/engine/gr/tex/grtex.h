@@ -4,16 +4,14 @@
 // device back end. Textures can share data. Before one of them is modified, it gets a copy of the data, with another
 // id. So code that stores texture ids must query them again when GrTextureGetCopyCount has changed.
 //
-// The data of 2-D and cube textures (grtex2d.h, grtexcube.h) derives from GrTextureData. Only for the rendering
-// thread.
+// 2-D and cube textures (grtex2d.h, grtexcube.h) derive their data from GrTextureData. Only for the rendering thread.
 #pragma once
 #include "engine/gr/core/grobject.h"
 #include "engine/gr/grhandle.h"
 
 class GrTexture;
 
-// The alpha channel is not used, so the placeholder of a texture that is still loading is grey instead of
-// transparent.
+// The alpha channel is not used, so while the texture is loading, its placeholder is grey instead of transparent.
 constexpr u32 GR_TEXTURE_OPAQUE = 0x800;
 
 class GrTextureData : public GrIdObject {

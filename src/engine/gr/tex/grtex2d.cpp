@@ -126,7 +126,7 @@ void GrTexture2dData::DiscardBits() {
 }
 
 void GrTexture2dData::GetDescription(Coord2u * dims, u32 * levels, u32 * flags) {
-    const GrRef keep(this);  // a queued modification may own the last reference
+    const GrRef keepAlive(this);  // a queued modification may own the last reference
     if (!IsReady()) Update();
     m_areCopiesReleased = false;
     EnsureBits(false);
@@ -147,7 +147,7 @@ void GrTexture2dData::Update() {
 }
 
 bool GrTexture2dData::HasImage() {
-    const GrRef keep(this);
+    const GrRef keepAlive(this);
     if (!IsReady()) Update();
     return IsReady() && m_hasContent;
 }
@@ -258,7 +258,7 @@ HGrTexture GrTextureCreateFromFile(const char16_t * filename, u32 flags) {
     const bool isModifiable = flags & GR_TEXTURE_ENABLE_MODIFICATION;
     GrTextureFile * file = GetLoader().Find(filename, flags);
     auto * data = file ? static_cast<GrTexture2dData *>(file->data) : new GrTexture2dData(flags);
-    const GrRef keep(data);
+    const GrRef keepAlive(data);
     if (file) data->MergeFlags(flags);
     if (!(data->GetFlags() & DDI_TEXTURE_TRANSFER_DEVICE)) data->EnsureBits(false);
     GrTexture * texture = isModifiable ? nullptr : data->ReadOnlyTexture();

@@ -30,8 +30,7 @@ struct GrTextureChange {  // a modification; each type has its own field
     u32 tint = 0;
 };
 
-// A queued modification. It is in the queues of its target and its source, and is applied when it is the first in
-// both.
+// A queued modification. It is in the queues of its target and its source, and is applied when it is first in both.
 struct GrTextureMod {
     struct QueueEntry {
         GrTextureMod * mod;

@@ -115,7 +115,7 @@ HGrTextureCube GrTextureCubeCreateFromFile(const char16_t * filename, u32 flags)
     if (!VERIFY(!(flags & INVALID_FLAGS))) flags &= ~INVALID_FLAGS;
     GrTextureFile * file = GetLoader().Find(filename, flags);
     auto * data = file ? static_cast<GrTextureCubeData *>(file->data) : new GrTextureCubeData(flags);
-    const GrRef keep(data);
+    const GrRef keepAlive(data);
     if (file) data->MergeFlags(flags);
     GrTexture * texture = data->ReadOnlyTexture() ? data->ReadOnlyTexture() : new GrTexture(data, true);
     HGrTextureCube handle = MakeHandle(texture);

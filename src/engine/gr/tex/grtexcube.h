@@ -1,8 +1,7 @@
 // grtexcube.h - cube textures: six square faces, for reflections.
 //
 // They cannot be modified. Files are shared and loaded in the background, like those of 2-D textures (grtexfile.h).
-// The functions always return a handle, which is also valid as an HGrTexture. After an error, the texture is
-// transparent.
+// The functions always return a handle, also valid as an HGrTexture. After an error, the texture is transparent.
 //
 // Only for the rendering thread.
 #pragma once

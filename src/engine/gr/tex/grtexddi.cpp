@@ -73,8 +73,7 @@ void DdiTextureNoteVisible(u32 texture, bool isVisible) {
 // --- Formats ------------------------------------------------------------------------------------------
 
 namespace {
-// Substitutes for formats that a device does not support, the best first. canReplace: whether it can replace the
-// format.
+// Substitutes for formats that a device does not support, the best first. canReplace: for which formats.
 struct Candidate {
     GrFormat format;
     bool (*canReplace)(GrFormat format, u32 classes);

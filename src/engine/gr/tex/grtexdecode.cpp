@@ -40,4 +40,4 @@ private:
 GrFileDecodeTask * GrFileDecodeStart(HFile file, GrFileDecodeProc decode) {
     return new GrFileDecodeTask(file, decode);
 }
-GrFileImage GrFileDecodeFinish(GrFileDecodeTask * decoding) { return decoding->Take(); }
+GrFileImage GrFileDecodeFinish(GrFileDecodeTask * task) { return task->Take(); }

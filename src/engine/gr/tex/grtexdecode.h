@@ -20,4 +20,4 @@ GrFileImage GrFileDecode(HFile file, GrFileDecodeProc decode);  // on the callin
 class GrFileDecodeTask;
 // Keep the file open until GrFileDecodeFinish, which waits for the image and destroys the task.
 GrFileDecodeTask * GrFileDecodeStart(HFile file, GrFileDecodeProc decode);
-GrFileImage GrFileDecodeFinish(GrFileDecodeTask * decoding);
+GrFileImage GrFileDecodeFinish(GrFileDecodeTask * task);

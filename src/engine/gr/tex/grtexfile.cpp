@@ -74,7 +74,7 @@ void GrStoredTexture::ReleaseDeviceCopies() {
 const u8 * GrStoredTexture::Placeholder() const { return m_flags & GR_TEXTURE_OPAQUE ? GREY : TRANSPARENT; }
 
 void GrStoredTexture::FinishRead() {
-    if (!m_ready && m_file && m_file->file) m_file->loader->Load(m_file, true);
+    if (!m_ready && m_file && m_file->openFile) m_file->loader->Load(m_file, true);
 }
 
 // --- Files ------------------------------------------------------------------------------------------
@@ -110,7 +110,7 @@ void GrTextureLoader::Add(GrStoredTexture * data, const char16_t * name, u32 fla
 
 // Opens the file immediately, so that FinishRead can wait for the pixels.
 void GrTextureLoader::Reload(GrTextureFile * file) {
-    if (!file->file) file->file = FileOpen(file->key.name, FILE_OPEN_READ);
+    if (!file->openFile) file->openFile = FileOpen(file->key.name, FILE_OPEN_READ);
     m_pending.LinkTail(file);
 }
 
@@ -124,8 +124,8 @@ void GrTextureLoader::StopSharing(GrTextureFile * file) {
 void GrTextureLoader::Destroy(GrTextureFile * file) {
     if (file->data->m_file == file) file->data->m_file = nullptr;
     if (file->hash.IsLinked()) m_files.Remove(file);
-    if (file->decoding) MemFree(GrFileDecodeFinish(file->decoding).bits);
-    HandleCloseSafe(file->file);
+    if (file->decodeTask) MemFree(GrFileDecodeFinish(file->decodeTask).bits);
+    HandleCloseSafe(file->openFile);
     delete file;
 }
 
@@ -142,8 +142,7 @@ void GrTextureLoader::Reject(GrTextureFile * file, const char16_t * problem) {
     file->data->SetPlaceholder();
 }
 
-// The file is not in the archive yet. If nothing is being downloaded, reports it after some attempts, but keeps
-// trying.
+// The file is not in the archive yet. Reports it if nothing is being downloaded for some attempts, but keeps trying.
 void GrTextureLoader::CountFailedAttempt(GrTextureFile * file) {
     if (file->failedAttempts == MAX_FAILED_ATTEMPTS) return;  // already reported
     if (!m_isDownloading) m_isDownloading = s_isDownloading && s_isDownloading();
@@ -154,31 +153,31 @@ void GrTextureLoader::CountFailedAttempt(GrTextureFile * file) {
 // Starts decoding all files that have been read: if one image is needed, the others usually follow.
 void GrTextureLoader::StartDecoding() {
     for (GrTextureFile * file : m_pending) {
-        if (file->file && !file->decoding && FileIsLoaded(file->file))
-            file->decoding = GrFileDecodeStart(file->file, m_decode);
+        if (file->openFile && !file->decodeTask && FileIsLoaded(file->openFile))
+            file->decodeTask = GrFileDecodeStart(file->openFile, m_decode);
     }
 }
 
 void GrTextureLoader::Load(GrTextureFile * file, bool wait, u32 * decodedBytes) {
     if (!file->pending.IsLinked()) return;
-    const GrRef keep(file->data);
-    if (!file->file) {
-        file->file = FileOpen(file->key.name, FILE_OPEN_READ);
-        if (!file->file) {
+    const GrRef keepAlive(file->data);
+    if (!file->openFile) {
+        file->openFile = FileOpen(file->key.name, FILE_OPEN_READ);
+        if (!file->openFile) {
             if (ExtractArchiveFileId(file->key.name)) return CountFailedAttempt(file);
             Reject(file, u"file not found");
             return Destroy(file);  // so that the next request tries to open the file again
         }
         m_pending.LinkTail(file);
     }
-    if (!wait && !FileIsLoaded(file->file)) return;
+    if (!wait && !FileIsLoaded(file->openFile)) return;
 
-    if (!file->decoding) StartDecoding();
-    const GrFileImage image = file->decoding ? GrFileDecodeFinish(std::exchange(file->decoding, nullptr))
-                                             : GrFileDecode(file->file, m_decode);
+    if (!file->decodeTask) StartDecoding();
+    const GrFileImage image = file->decodeTask ? GrFileDecodeFinish(std::exchange(file->decodeTask, nullptr))
+                                               : GrFileDecode(file->openFile, m_decode);
     const char16_t * problem = image.bits ? file->data->SetFileImage(image) : u"format unrecognized";
     if (decodedBytes) *decodedBytes += image.fileBytes;
-    HandleClose(std::exchange(file->file, nullptr));
+    HandleClose(std::exchange(file->openFile, nullptr));
     file->pending.Unlink();
     if (problem) Reject(file, problem);
 }

@@ -69,10 +69,10 @@ struct GrTextureFile {
     GrTextureFileKey key;
     GrTextureLoader * loader;
     GrStoredTexture * data;
-    HFile file = nullptr;    // only open while loading
-    u32 lastAttempt = 0;     // frame number
-    u32 failedAttempts = 0;  // since the last download of any content
-    GrFileDecodeTask * decoding = nullptr;
+    HFile openFile = nullptr;  // null unless the file is being loaded
+    u32 lastAttempt = 0;       // frame number
+    u32 failedAttempts = 0;    // since the last download of any content
+    GrFileDecodeTask * decodeTask = nullptr;
     THashLink hash;
     TLink pending;  // linked until the file is loaded
 };

@@ -69,7 +69,7 @@ static bool IsReadyFor(const GrTextureMod & mod, const GrTexture2dData * data, b
 
 void GrTexture2dData::ProcessMods(bool force) {
     if (m_mods.IsEmpty()) return m_modLink.Unlink();
-    const GrRef keep(this);
+    const GrRef keepAlive(this);
     while (GrTextureMod::QueueEntry * entry = m_mods.Head()) {
         GrTextureMod * mod = entry->mod;
         if (!IsReadyFor(*mod, this, m_ready) || (!force && s_usedBudget >= s_frameBudget)) return;

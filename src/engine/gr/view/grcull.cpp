@@ -99,16 +99,17 @@ void GrCullGrid(const Coord2f & gridStep, const GrCullSpan & range, GrCullSpan *
     if (!VERIFY(gridStep.x > 0 && gridStep.y > 0) || !VERIFY(rows || (bounds && range.start == range.end)))
         return;
     GrCullCorner corners[MAX_CORNERS];
-    const u32 count = GetFrustumCorners(*GrTransformCurrentState(), corners);
+    const u32 cornerCount = GetFrustumCorners(*GrTransformCurrentState(), corners);
     // A camera without width or depth has infinite corners, and sees nothing.
-    if (!VERIFY(std::all_of(corners, corners + count, IsFinite))) return;
+    if (!VERIFY(std::all_of(corners, corners + cornerCount, IsFinite))) return;
 
     GrCullCorner hull[MAX_CORNERS + 2];
-    const u32 hullCount = BuildConvexHull(count, corners, hull);
+    const u32 hullCount = BuildConvexHull(cornerCount, corners, hull);
     const f64 minX = corners[0].x;
-    const f64 maxX = corners[count - 1].x;
-    const auto [minY, maxY] = std::minmax_element(
-        corners, corners + count, [](const GrCullCorner & a, const GrCullCorner & b) { return a.y < b.y; });
+    const f64 maxX = corners[cornerCount - 1].x;
+    const auto [minY, maxY] =
+        std::minmax_element(corners, corners + cornerCount,
+                            [](const GrCullCorner & a, const GrCullCorner & b) { return a.y < b.y; });
     const i32 y0 = FloorCell(minY->y / gridStep.y);
     const i32 y1 = CeilCell(maxY->y / gridStep.y);
     for (i32 y = std::max(range.start, y0); y < std::min(range.end, y1); ++y)

@@ -8,11 +8,11 @@
 #include "engine/gr/view/grtrans.h"
 #include "testlib/fakeddi.h"
 
-// Plays a device that keeps copies: at each draw it asks for everything that the draw names, holds what a real
-// one holds, and compares what it held with what the renderer has now.
-class HoldingDevice {
+// A fake device that caches objects like a real one. At each draw, it queries all objects that the draw refers to,
+// and compares its copies with the renderer's current data.
+class CachingDevice {
 public:
-    explicit HoldingDevice(FakeDdi * ddi) : m_ddi(ddi) {
+    explicit CachingDevice(FakeDdi * ddi) : m_ddi(ddi) {
         ddi->onCommand = [this](u32 device, const GrCommand * command) { Execute(device, command); };
     }
     u32 draws = 0;
@@ -23,7 +23,7 @@ private:
             const auto * free = static_cast<const DdiCmdFree *>(command);
             m_copies.erase({free->idType, free->id});
         }
-        if (command->type == DDI_CMD_TEXTURE_RECT)  // refreshes the copy
+        if (command->type == DDI_CMD_TEXTURE_RECT)  // updates the copy
             m_copies.erase({DDI_ID_TEXTURE, static_cast<const DdiCmdTextureRect *>(command)->texture});
         if (command->type != DDI_CMD_BATCH) return;
         const u8 * at = reinterpret_cast<const u8 *>(command) + command->size;
@@ -33,7 +33,7 @@ private:
             Draw(device, reinterpret_cast<const GrCommand *>(at));
     }
 
-    // The copy must still be that of the living object: a change or a reused id has to free it first.
+    // The copy must match the current object: after a change or the reuse of an id, it must have been freed.
     void Hold(u32 device, DdiIdType type, u32 id, u32 content) {
         const auto copy = m_copies.emplace(std::pair{type, id}, content);
         EXPECT_EQ(copy.first->second, content) << "stale copy of " << type << ' ' << id;
@@ -103,15 +103,15 @@ static H Any(TestRandom & random, const std::vector<H> & all) {
     return all[random.Below(static_cast<u32>(all.size()))];
 }
 
-// Anything is made, changed, drawn and closed at any time. No device ever draws with a stale copy or a dead id,
-// and in the end nothing is left.
-TEST(GrLifetimes, NothingIsStaleAndNothingIsLeft) {
+// Objects are created, changed, drawn and closed in random order. The device must never draw with an outdated copy or
+// the id of a destroyed object, and at the end no object may be left.
+TEST(GrLifetimes, NoOutdatedCopiesAndNoLeaks) {
     TestRandom random;
     FakeDdi ddi;
     HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     u32 draws = 0;
     {
-        HoldingDevice holder(&ddi);
+        CachingDevice holder(&ddi);
         std::vector<HGrTexture> textures;
         std::vector<HGrGeoset> geosets;
         std::vector<HGrMaterial> materials;
@@ -180,7 +180,7 @@ TEST(GrLifetimes, NothingIsStaleAndNothingIsLeft) {
             case 5: close(geosets); break;
             case 6: close(materials); break;
             case 7:
-                GrDeviceEndSubFrame(nullptr);  // not while it waits to be drawn
+                GrDeviceEndSubFrame(nullptr);  // it must not change before it has been drawn
                 close(models);
                 break;
             case 8: {
@@ -210,7 +210,7 @@ TEST(GrLifetimes, NothingIsStaleAndNothingIsLeft) {
                 HGrTexture texture = GrTextureSheetAlloc(sheet, {8 + random.Below(9), 16}, &rect);
                 if (texture)
                     textures.push_back(texture);
-                else  // its rectangles live on
+                else  // its rectangles outlive the sheet
                     HandleClose(std::exchange(sheet, GrTextureSheetCreate({64, 64})));
                 break;
             }

@@ -9,10 +9,10 @@ struct TestObject : GrIdObject {
     TestObject() : GrIdObject(ID_TYPE) {}
 };
 
-// Ids are unique among living objects, the last one given back comes first, 0 never appears.
-TEST(GrInt, IdsFollowAStack) {
+// Ids of live objects are unique and never 0. The latest freed id is reused first.
+TEST(GrIdObjects, FreedIdsAreReusedLatestFirst) {
     TestRandom random;
-    std::vector<u32> given;  // free ids in the order of their return
+    std::vector<u32> given;  // free ids, the latest last
     std::map<u32, std::unique_ptr<TestObject>> living;
     u32 highest = 0;
     for (u32 i = 0; i < 20000; ++i) {
@@ -36,7 +36,7 @@ TEST(GrInt, IdsFollowAStack) {
     EXPECT_EQ(IdMgrGet(DDI_ID_GEOSET, 0x80000000), nullptr);
 }
 
-TEST(GrInt, LookUpsRunBesideGrowth) {
+TEST(GrIdObjects, LookupIsSafeDuringGrowth) {
     TestObject first;
     std::atomic<bool> stop = false;
     std::thread reader([&] {
@@ -48,18 +48,18 @@ TEST(GrInt, LookUpsRunBesideGrowth) {
     reader.join();
 }
 
-TEST(GrInt, MistakesAreReportedAndHarmless) {
+TEST(GrIdObjects, InvalidCallsAreReportedAndIgnored) {
     TestObject object;
     const u32 id = object.Id();
     EXPECT_VERIFY(EXPECT_EQ(GrIdDerefId<TestObject>(id + 1), nullptr));
     object.DropId();
-    EXPECT_VERIFY(IdMgrRemove(DDI_ID_GEOSET, id));  // twice: the id must not be handed out twice
+    EXPECT_VERIFY(IdMgrRemove(DDI_ID_GEOSET, id));  // freed twice, it would be assigned to two objects
     TestObject a, b;
     EXPECT_NE(a.Id(), b.Id());
 }
 
-// Two devices hold an object; its death reaches both before anything that reuses the id.
-TEST(GrInt, EveryHolderIsTold) {
+// Two devices have a copy of an object. When it is destroyed, both free it before the id is reused.
+TEST(GrIdObjects, ReleaseReachesAllDevicesWithCopies) {
     FakeDdi ddi;
     HGrDevice devices[] = {GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr),
                            GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr)};
@@ -82,7 +82,7 @@ TEST(GrInt, EveryHolderIsTold) {
     for (HGrDevice device : devices) HandleClose(device);
 }
 
-TEST(GrInt, TexturesUsedAreSentAtEveryFlush) {
+TEST(GrIdObjects, UsedTexturesAreSentWithEveryFlush) {
     FakeDdi ddi;
     HGrDevice handle = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     GrDevice * device = GrIdDeref<GrDevice>(handle);
@@ -98,7 +98,7 @@ TEST(GrInt, TexturesUsedAreSentAtEveryFlush) {
 
     u32 many[40];
     for (u32 i = 0; i < 40; ++i) many[i] = i + 1;
-    DdiTextureMarkUsed(device, 40, many, 0);  // more ids than the mask has bits: all
+    DdiTextureMarkUsed(device, 40, many, 0);  // more textures than mask bits: all are marked
     GrDeviceFlush(device);
     EXPECT_EQ(ddi.Last<DdiCmdTexturesUsed>()->Words()[1], 0x1FFu);
     HandleClose(handle);

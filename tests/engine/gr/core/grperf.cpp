@@ -4,7 +4,7 @@
 
 static u32 s_ms;
 
-TEST(GrPerf, Periods) {
+TEST(GrPerf, CountersByPeriod) {
     const ExeTimeSource source = {[] { return s_ms; }, [] { return u64{1}; }, [] { return u64{s_ms}; }, 1000};
     ExeTimeSetSource(&source);
     for (const GrPeriod period :
@@ -12,7 +12,7 @@ TEST(GrPerf, Periods) {
         EXPECT_EQ(GrPerfGetCounter(GR_COUNTER_FRAMES, period), 0u);
     EXPECT_VERIFY(EXPECT_EQ(GrPerfGetCounter(GR_COUNTERS, GR_PERIOD_AVERAGE), 0u));
 
-    // 20 ms a frame, 3 and 5 triangles in turn.
+    // Frames of 20 ms, with 3 and 5 triangles alternately.
     for (u32 frame = 1; frame <= 500; ++frame) {
         GrPerfCount(GR_COUNTER_TRIANGLES, frame % 2 ? 5 : 3);
         s_ms += 20;
@@ -26,13 +26,13 @@ TEST(GrPerf, Periods) {
     EXPECT_EQ(GrPerfGetCounter(GR_COUNTER_TRIANGLES, GR_PERIOD_SECOND), 200u);
     EXPECT_EQ(GrPerfGetCounter(GR_COUNTER_TRIANGLES, GR_PERIOD_TOTAL), 2000u);
 
-    EXPECT_VERIFY(GrPerfAddCounter(GR_COUNTER_DRAWS, 5));  // not the back end's, and counted all the same
+    EXPECT_VERIFY(GrPerfAddCounter(GR_COUNTER_DRAWS, 5));  // no back-end counter: reported, but added
     EXPECT_EQ(GrPerfGetCounter(GR_COUNTER_DRAWS, GR_PERIOD_CURRENT), 5u);
     EXPECT_VERIFY(GrPerfAddCounter(GR_COUNTERS, 5));
     ExeTimeSetSource(nullptr);
 }
 
-TEST(GrPerf, Graphs) {
+TEST(GrPerf, GraphValuesReachTheBackEnd) {
     FakeDdi ddi;
     HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     const char16_t * const names[] = {u"Sent", u"Received"};
@@ -43,7 +43,7 @@ TEST(GrPerf, Graphs) {
     GrPerfGraphSetValues(graph, values);
     GrDeviceEndSubFrame(nullptr);
 
-    // The values travel with the record: the graph may be gone by then.
+    // The values are part of the command, since the graph may be destroyed before the flush.
     const auto * record = ddi.Last<DdiCmdPerfGraphValues>();
     EXPECT_EQ(record->Values()[1], 4.0f);
     DdiPerfGraph description;

@@ -1,4 +1,4 @@
-// corescene.h - the graphics core itself above the back end and the real device.
+// corescene.h - fixture with the real graphics core, back end and device.
 #pragma once
 #include "engine/gr/img/img.h"
 #include "engine/gr/mat/grmat.h"
@@ -13,9 +13,9 @@
 const u32 WIDTH = 320;
 const u32 HEIGHT = 200;
 
-class GrOverDx9 : public GrRenderTest {
+class GrDx9Test : public GrRenderTest {
 protected:
-    GrOverDx9() : GrRenderTest({WIDTH, HEIGHT}) {}
+    GrDx9Test() : GrRenderTest({WIDTH, HEIGHT}) {}
 
     std::vector<u32> Capture(const char * name) {
         GrRenderTest::Capture(name);
@@ -23,7 +23,7 @@ protected:
     }
 };
 
-// Three lit boxes with art on a table.
+// Three lit, textured boxes on a table.
 struct Scene {
     std::vector<HGrModel> models;
     HGrLight sun = GrLightCreate(GR_LIGHT_DIRECTIONAL, 0xFFFFFFFF, 0.9f);

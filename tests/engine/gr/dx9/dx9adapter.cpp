@@ -1,10 +1,10 @@
-// Adapters, chips, and how vertices lie in memory.
+// Tests of adapters, known GPUs, and vertex formats.
 #include "engine/gr/dx9/dx9adapter.h"
 #include "dx9fixture.h"
 #include "engine/gr/dx9/dx9fvf.h"
 
-// Every component lies where the core writes it.
-TEST(Dx9Fvf, DeclarationsFollowTheCoresLayout) {
+// Each component must have the offset at which the core writes it.
+TEST(Dx9Fvf, DeclarationsMatchTheCoresLayout) {
     static const struct {
         GrFvf bit;
         u8 usage;
@@ -37,7 +37,7 @@ TEST(Dx9Fvf, DeclarationsFollowTheCoresLayout) {
     }
 }
 
-TEST(Dx9Chips, TablesKnowTheTroubledOnes) {
+TEST(Dx9Chips, TablesListKnownFaults) {
     const u64 newest = DxDriverVersion(32, 0, 0, 0);
     const struct {
         u32 vendor, device;
@@ -51,7 +51,7 @@ TEST(Dx9Chips, TablesKnowTheTroubledOnes) {
         {0x10DE, 0x0322, DxDriverVersion(6, 14, 10, 5673), DX_COMPAT_OLD_DRIVER | 0x1000000, 0, 1, u"nvidia"},
         {0x10DE, 0x0324, newest, 0x1000000, 0, 1, u"nvidia"},
         {0x10DE, 0x2684, newest, 0x1000000, 2, 2, u"nvidia"},
-        {0x1002, 0x4337, newest, 0, 2, 2, u"ati"},  // the earlier row wins
+        {0x1002, 0x4337, newest, 0, 2, 2, u"ati"},  // the first matching row applies
         {0x1002, 0x4237, newest, DX_COMPAT_NO_ANISOTROPY, 1, 0, u"ati"},
         {0x8086, 0x2772, newest,
          0x80 | DX_COMPAT_ASSUME_VERTEX_SHADERS | DX_COMPAT_DISABLE_HARDWARE_VERTEX_PROCESSING |
@@ -68,8 +68,8 @@ TEST(Dx9Chips, TablesKnowTheTroubledOnes) {
     }
 }
 
-// What an adapter reports decides the capabilities that the core hears of.
-TEST(Dx9Adapters, CapabilitiesFollowTheReport) {
+// The capabilities for the core are derived from those that the adapter reports.
+TEST(Dx9Adapters, CapabilitiesMatchTheAdaptersReport) {
     auto caps = [](auto change) {
         DeviceRecordStart();
         change(DeviceRecordGetAdapter());
@@ -78,7 +78,7 @@ TEST(Dx9Adapters, CapabilitiesFollowTheReport) {
         u32 found = 0;
         DdiCmdAdapter * adapter = commands.Add<DdiCmdAdapter>();
         adapter->caps = &found;
-        EXPECT_TRUE(DxBindingAcquire());  // with the last reference the description goes
+        EXPECT_TRUE(DxBindingAcquire());  // the last release has deleted the descriptions
         EXPECT_EQ(core.Execute(&commands), DDI_OK);
         DxBindingRelease();
         DeviceRecordStop();

@@ -1,4 +1,4 @@
-// Materials with programs of their own: the file's block, the choice among its techniques, hostile data.
+// Tests of materials with their own programs: parsing, selection of a technique, hostile data.
 #include "engine/gr/dx9/dx9binary.h"
 #include "dx9fixture.h"
 #include "host/device/shader.h"
@@ -55,7 +55,7 @@ static std::vector<u8> TintFile(const std::vector<Dx9sSource::Technique> & techn
     return ToBytes({{{0, linear}}, {{TintProgram(), {{"grModelColor", 0x10000}}}}, techniques});
 }
 
-// Whatever the parser accepts can be read to its last word.
+// Reads all data of a parsed file, to detect accesses out of bounds.
 static u64 ReadAll(const Dx9sFile & file) {
     u64 sum = 0;
     auto add = [&](const u32 * words, u32 count) {
@@ -84,7 +84,7 @@ static u64 ReadAll(const Dx9sFile & file) {
 FUZZ_TARGET(Dx9sParse) {
     static const std::vector<u8> valid =
         TintFile({{"high", 0x200, 0x101, {TintPass(), TintPass()}}, {"low", 0x200, 0x101, {TintPass()}}});
-    std::vector<u8> block = valid;  // the input says which words change, and how
+    std::vector<u8> block = valid;  // the fuzzer's input selects the words to change, and their values
     for (usize i = 0; i + 4 < bytes && i < 40; i += 5) {
         const usize word = data[i] % (block.size() / 4);
         memcpy(&block[word * 4], data + i + 1, 4);
@@ -95,7 +95,7 @@ FUZZ_TARGET(Dx9sParse) {
     }
 }
 
-TEST(Dx9Binary, EveryWordOfABlockCounts) {
+TEST(Dx9Binary, DamagedChunksAreRejectedOrHarmless) {
     const std::vector<u8> valid = TintFile({{"high", 0x200, 0x101, {TintPass()}}});
     Dx9sFile file;
     ASSERT_TRUE(Dx9sParse(valid.data(), static_cast<u32>(valid.size()), &file));
@@ -116,14 +116,14 @@ TEST(Dx9Binary, EveryWordOfABlockCounts) {
     }
 }
 
-class Dx9Techniques : public Dx9Device {
+class Dx9TechniqueTest : public Dx9Device {
 protected:
     u32 AddMaterial(const std::vector<Dx9sSource::Technique> & techniques) {
         const u32 id = core.AddShader({FakePlainPass()});
         core.shaders[id].dx9s = TintFile(techniques);
         return id;
     }
-    // By the count of its passes; 0: the stages are used instead.
+    // Returns the number of passes, which identifies the technique. 0: a stage shader is used instead.
     u32 ChosenPasses(u32 id, u32 level) {
         context->shaderLevel = level;
         ShaderFree(context, id);
@@ -136,7 +136,7 @@ protected:
     }
 };
 
-TEST_F(Dx9Techniques, QualityAndDeviceChoose) {
+TEST_F(Dx9TechniqueTest, TechniqueMatchesQualityAndDevice) {
     const Dx9sSource::Pass pass = TintPass();
     const u32 all = AddMaterial({{"high", 0x200, 0x101, {pass, pass, pass}},
                                  {"medium", 0x200, 0x101, {pass, pass}},
@@ -154,22 +154,22 @@ TEST_F(Dx9Techniques, QualityAndDeviceChoose) {
     EXPECT_EQ(ShaderValidate(context, all), DDI_OK);
 }
 
-TEST_F(Dx9Techniques, WhatCannotBeUsedFallsBackToTheStages) {
+TEST_F(Dx9TechniqueTest, InvalidChunkFallsBackToStages) {
     const u32 material = AddMaterial({{"low", 0x200, 0x101, {TintPass()}}});
-    core.shaders[material].dx9s[20] = 0x7F;  // the programs' table lies nowhere
+    core.shaders[material].dx9s[20] = 0x7F;  // invalid link to the table of programs
     EXPECT_EQ(ChosenPasses(material, 3), 0u);
     EXPECT_EQ(ShaderValidate(context, material), DDI_OK);
 }
 
-TEST_F(Dx9Techniques, ARefusedProgramMakesItsMaterialInvalid) {
+TEST_F(Dx9TechniqueTest, RejectedProgramInvalidatesMaterial) {
     const u32 material = core.AddShader({FakePlainPass()});
     core.shaders[material].dx9s = ToBytes(
         {{{0, {}}}, {{{SHADER_PS_2_0, 0x12345, SHADER_END}, {}}}, {{"low", 0x200, 0x101, {TintPass()}}}});
     EXPECT_EQ(ShaderValidate(context, material), DDI_NOT_POSSIBLE);
 }
 
-// Programs of the same content are one, whoever adds and releases them in whatever order.
-TEST_F(Dx9Techniques, ProgramsAreSharedAndCounted) {
+// Programs with the same content share an id, in any order of adding and releasing.
+TEST_F(Dx9TechniqueTest, EqualProgramsAreShared) {
     DxShaderCache * cache = context->shaders.cache;
     std::vector<u32> tokens[3] = {TintProgram(), TintProgram(), TintProgram()};
     tokens[1][2] |= 1, tokens[2][2] |= 2;

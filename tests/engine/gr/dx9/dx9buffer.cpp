@@ -1,19 +1,19 @@
-// Buffers against a naive model: who is alive keeps his bytes, alone.
+// Compares buffers with a simple model: each live allocation must keep its content.
 #include "engine/gr/dx9/dx9buffer.h"
 #include "dx9fixture.h"
 #include <array>
 
-using Dx9Buffers = Dx9Device;
+using Dx9BufferTest = Dx9Device;
 
-struct Piece {
+struct TestAllocation {
     DxBufferAlloc * alloc;
     std::vector<u8> bytes;
     bool dynamic;
     bool indices;
 };
 
-// What the device would read for it.
-static const u8 * DeviceBytes(DxDeviceContext * context, const Piece & piece) {
+// Returns the data that the device would read.
+static const u8 * DeviceBytes(DxDeviceContext * context, const TestAllocation & piece) {
     if (piece.indices) {
         BufferSelectIndices(context, piece.alloc);
         return DeviceRecordBytes(context->selected.indexBuffer) + piece.alloc->offset;
@@ -22,9 +22,9 @@ static const u8 * DeviceBytes(DxDeviceContext * context, const Piece & piece) {
     return DeviceRecordBytes(context->selected.vertexBuffer) + piece.alloc->offset;
 }
 
-static void ExpectAlone(const std::vector<Piece> & pieces) {
+static void ExpectAlone(const std::vector<TestAllocation> & pieces) {
     std::map<std::pair<DxBuffer *, u32>, u32> ends;
-    for (const Piece & piece : pieces) {
+    for (const TestAllocation & piece : pieces) {
         if (!piece.alloc->buffer) continue;
         ASSERT_EQ(piece.alloc->offset % piece.alloc->stride, 0u);
         ends[{piece.alloc->buffer, piece.alloc->offset}] = piece.alloc->offset + piece.alloc->bytes;
@@ -36,22 +36,22 @@ static void ExpectAlone(const std::vector<Piece> & pieces) {
     }
 }
 
-TEST_F(Dx9Buffers, PiecesKeepTheirBytes) {
+TEST_F(Dx9BufferTest, AllocationsKeepTheirContent) {
     static const u32 STRIDES[] = {12, 20, 24, 32, 36, 2};
     TestRandom random;
-    std::vector<Piece> pieces;
+    std::vector<TestAllocation> pieces;
     u32 orphans = 0;
     for (u32 round = 0; round < 4000 && !HasFailure(); round++) {
-        if (random.OneIn(12)) {  // the frame's end takes what was dynamic or released
+        if (random.OneIn(12)) {  // the end of a frame frees dynamic and released allocations
             BufferEndFrame(context);
-            std::erase_if(pieces, [](const Piece & piece) { return piece.dynamic; });
+            std::erase_if(pieces, [](const TestAllocation & piece) { return piece.dynamic; });
         } else if (random.OneIn(3) && !pieces.empty()) {
             const u32 index = random.Below(static_cast<u32>(pieces.size()));
             if (pieces[index].dynamic) continue;
             BufferRelease(context, pieces[index].alloc);
             pieces.erase(pieces.begin() + index);
         } else {
-            Piece piece = {nullptr, {}, random.OneIn(2), false};
+            TestAllocation piece = {nullptr, {}, random.OneIn(2), false};
             const u32 stride = STRIDES[random.Below(ArrayLength(STRIDES))];
             const u32 count = 1 + random.Below(random.OneIn(10) ? 9000 : 600);
             piece.indices = stride == 2;
@@ -68,7 +68,7 @@ TEST_F(Dx9Buffers, PiecesKeepTheirBytes) {
         }
         if (round % 16) continue;
         ExpectAlone(pieces);
-        for (const Piece & piece : pieces) {
+        for (const TestAllocation & piece : pieces) {
             orphans += !piece.alloc->buffer;
             if (piece.alloc->buffer)
                 ASSERT_FALSE(memcmp(DeviceBytes(context, piece), piece.bytes.data(), piece.bytes.size()));
@@ -77,7 +77,7 @@ TEST_F(Dx9Buffers, PiecesKeepTheirBytes) {
     EXPECT_GT(orphans, 0u) << "buffers that are mostly holes are emptied";
 }
 
-TEST_F(Dx9Buffers, OnlyLargeRequestsHaveABufferOfTheirOwn) {
+TEST_F(Dx9BufferTest, OnlyLargeRequestsGetTheirOwnBuffer) {
     const DxBufferAlloc * pooled = BufferAllocate(context, D3DFVF_XYZ, 1, 174761, false);
     const DxBufferAlloc * neighbour = BufferAllocate(context, D3DFVF_XYZ, 32, 100, false);
     const DxBufferAlloc * large = BufferAllocate(context, D3DFVF_XYZ, 1, 174762, false);
@@ -87,7 +87,7 @@ TEST_F(Dx9Buffers, OnlyLargeRequestsHaveABufferOfTheirOwn) {
     EXPECT_EQ(large->offset, 0u);
 }
 
-TEST_F(Dx9Buffers, IdleBuffersGoAndTheirGeosetsAreMadeAgain) {
+TEST_F(Dx9BufferTest, IdleBuffersAreDestroyedAndGeosetsRebuilt) {
     core.AddQuad(-1, -1, 1, 1, 0);
     DdiCmdDraw draw = {};
     draw.geometry = 0;
@@ -105,13 +105,14 @@ TEST_F(Dx9Buffers, IdleBuffersGoAndTheirGeosetsAreMadeAgain) {
     EXPECT_TRUE(again.vertices->buffer && again.indices->buffer);
 }
 
-TEST(Dx9Geosets, TrianglesGoFromBackToFront) {
+TEST(Dx9Geosets, TrianglesAreSortedBackToFront) {
     TestRandom random;
     for (u32 round = 0; round < 300; round++) {
         const u32 mode = 0x20000u << random.Below(3), vertices = 3 + random.Below(400);
         std::vector<f32> depths(vertices);
         for (f32 & depth : depths) depth = static_cast<f32>(static_cast<i32>(random.Below(40)) - 20) / 4;
-        std::vector<u16> indices(3 * (round ? random.Below(900) : 6000));  // many are sorted in fewer passes
+        // The first round has many triangles, for which the sort uses fewer passes.
+        std::vector<u16> indices(3 * (round ? random.Below(900) : 6000));
         for (u16 & index : indices) index = static_cast<u16>(random.Below(vertices));
         using Triangle = std::array<u16, 3>;
         std::vector<Triangle> expected;

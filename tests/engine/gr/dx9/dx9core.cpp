@@ -1,9 +1,9 @@
-// Scenes as the game draws them: graphics core, back end, OpenGL.
+// Tests of complete scenes with the graphics core, the back end and OpenGL.
 #include "corescene.h"
 #include "engine/gr/dx9/dx9adapter.h"
 #include <algorithm>
 
-TEST_F(GrOverDx9, BoxesOnATable) {
+TEST_F(GrDx9Test, SceneIsRendered) {
     GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 1.0f, 100, GR_PERSPECTIVE_HORIZONTAL);
     Scene scene;
     scene.Draw(device, 5);
@@ -12,7 +12,7 @@ TEST_F(GrOverDx9, BoxesOnATable) {
     EXPECT_EQ(above[0] & 0xFFFFFF, 0x203040u);
     EXPECT_NE(above[WIDTH * HEIGHT / 2 + WIDTH / 2] & 0xFFFFFF, 0x203040u);
 
-    // From below, as a mirror of water needs it: nothing under the plane is drawn, so the boxes are seen.
+    // View from below, as for reflections in water. The table is below the clip plane, so the boxes are visible.
     const GrFloat4 water = {{0, 0, 1, -0.1f}};
     GrDeviceSetClipPlanes(device, 1, &water);
     scene.Draw(device, -5);
@@ -27,8 +27,8 @@ TEST_F(GrOverDx9, BoxesOnATable) {
     EXPECT_LT(covered(below), covered(above) / 2) << "the table is gone";
 }
 
-// What is drawn into a texture later, as letters are, reaches the device's copy: that area, on every level.
-TEST_F(GrOverDx9, ChangedAreasOfATextureArrive) {
+// Later changes of a texture, such as new glyphs, must reach the device's copy: the changed area, on all levels.
+TEST_F(GrDx9Test, ChangedTextureAreasReachTheDevice) {
     HGrTexture sheet = GrTextureCreateBlank(GR_FORMAT_ARGB8888, {64, 64}, 0, GR_TEXTURE_ENABLE_MODIFICATION);
     HGrTexture red = GrTextureCreateSolid(0xFFFF0000), green = GrTextureCreateSolid(0xFF00FF00);
     const GrTexOp op = GR_TEXOP_LOAD;
@@ -50,7 +50,8 @@ TEST_F(GrOverDx9, ChangedAreasOfATextureArrive) {
         for (u32 y = y0; y < y1; y += 4)
             for (u32 x = x0; x < x1; x += 4) {
                 GrTextureBltRect(sheet, {x, y}, color, {0, 0, 4, 4}, 0, 0);
-                if (color == green) GrDeviceEndFrame(device);  // unseen: the areas pile up on the device
+                if (color == green)
+                    GrDeviceEndFrame(device);  // not drawn in between, so several areas are pending
             }
     };
     auto count = [](const std::vector<u32> & pixels, u32 color) {
@@ -68,9 +69,9 @@ TEST_F(GrOverDx9, ChangedAreasOfATextureArrive) {
         HandleClose(handle);
 }
 
-// Mirrors and portraits are drawn into a texture, and a screen that fades is copied into one. Shown over the
-// whole picture, each gives back what was drawn.
-TEST_F(GrOverDx9, PicturesComeBackFromTextures) {
+// A texture used as a render target, and one with a copy of the back buffer. Drawn over the whole frame, both must
+// show the original image.
+TEST_F(GrDx9Test, RenderTargetsKeepTheImage) {
     Scene scene;
     const auto drawScene = [&] {
         GrTransformIdentity(GR_TRANSFORM_CAMERA);
@@ -83,7 +84,7 @@ TEST_F(GrOverDx9, PicturesComeBackFromTextures) {
     HGrTexture target = GrTextureCreateRenderTarget({16, 16}, false);
     const GrTexOp op = GR_TEXOP_LOAD;
     HGrMaterial material = GrMaterialCreate(1, &target, &op, nullptr, nullptr, nullptr, 0, 0);
-    const f32 left = -0.5f / WIDTH, up = 0.5f / HEIGHT;  // the middles of pixels lie on whole coordinates
+    const f32 left = -0.5f / WIDTH, up = 0.5f / HEIGHT;  // pixel centres have integer coordinates
     HGrModel screen = GrBuildQuad({left, up, 1 + left, 1 + up}, 5, GR_BUILD_UV_COVER, material);
     const auto differences = [&](const char * name) {
         GrTransformIdentity(GR_TRANSFORM_CAMERA);
@@ -99,7 +100,7 @@ TEST_F(GrOverDx9, PicturesComeBackFromTextures) {
         for (usize i = 0; i < direct.size(); i++) count += pixels[i] != direct[i];
         return count;
     };
-    GrDevicePreloadTextures(device, 1, &target);  // the small one is on the device, and must give way
+    GrDevicePreloadTextures(device, 1, &target);  // the device has the small texture, and must replace it
     GrTextureSetRenderTargetDims(target, {WIDTH, HEIGHT}, GR_FORMAT_XRGB8888);
     EXPECT_TRUE(GrDeviceCopyBackBuffer(device, target));
     EXPECT_EQ(differences("dx9_core_copied"), 0u);
@@ -114,7 +115,7 @@ TEST_F(GrOverDx9, PicturesComeBackFromTextures) {
     GrDeviceSetRenderTarget(device, nullptr, true);
     EXPECT_EQ(differences("dx9_core_target"), 0u);
 
-    // The depths of an antialiased picture do not serve a texture: it gets its own, which grow with it.
+    // A multisampled depth buffer cannot be used with a texture, which therefore has its own.
     GrDeviceSetParam(device, GrDeviceGetMode(device), GR_METRIC_MULTISAMPLE, 3);
     for (const Coord2u & dims : {Coord2u{16, 16}, Coord2u{WIDTH, HEIGHT}}) {
         GrTextureSetRenderTargetDims(target, dims, GR_FORMAT_XRGB8888);
@@ -122,13 +123,13 @@ TEST_F(GrOverDx9, PicturesComeBackFromTextures) {
         drawScene();
         GrDeviceSetRenderTarget(device, nullptr, true);
     }
-    EXPECT_LE(differences("dx9_core_target_antialiased"), WIDTH + HEIGHT);  // two edges are half covered
+    EXPECT_LE(differences("dx9_core_target_antialiased"), WIDTH + HEIGHT);  // two edges are only half covered
     for (HandleRec * handle : std::initializer_list<HandleRec *>{screen, material, target})
         HandleClose(handle);
 }
 
-// Each shows in the next frame, and leaves no trace when it is taken back.
-TEST_F(GrOverDx9, SettingsChangeInPlay) {
+// Each setting must affect the next frame, and have no effect after it is reset.
+TEST_F(GrDx9Test, SettingsCanChangeBetweenFrames) {
     GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 1.0f, 100, GR_PERSPECTIVE_HORIZONTAL);
     Scene scene;
     const auto drawWith = [&](GrMetric metric, u32 value) {
@@ -146,8 +147,8 @@ TEST_F(GrOverDx9, SettingsChangeInPlay) {
     }
 }
 
-// What the options screen asks.
-TEST_F(GrOverDx9, TheMachineDescribesItself) {
+// Queries of the options screen.
+TEST_F(GrDx9Test, AdapterIsDescribed) {
     char16_t name[8];
     u32 caps, memory;
     ASSERT_TRUE(GrDeviceGetAdapter(GR_INTERFACE_BEST, 0, ArrayLength(name), name, &caps, &memory));
@@ -164,7 +165,7 @@ TEST_F(GrOverDx9, TheMachineDescribesItself) {
     EXPECT_GT(modes, 0u);
 
     const u32 all = GrDeviceGetMetric(device, GR_METRIC_CAPS);
-    EXPECT_EQ(all & caps, caps);  // a device knows more
+    EXPECT_EQ(all & caps, caps);  // with a device, there are more capabilities
     GrDeviceDisableCaps(device, DX_CAP_VERTEX_SHADER_1_1);
     EXPECT_EQ(all - GrDeviceGetMetric(device, GR_METRIC_CAPS),
               DX_CAP_VERTEX_SHADER_1_1 | DX_CAP_VERTEX_SHADERS);

@@ -1,13 +1,13 @@
-// The walk over command buffers: answers, small state, and records that make no sense.
+// Tests of command buffers: results, simple commands, and invalid records.
 #include "base/os/input/osinput.h"
 #include "dx9fixture.h"
 #include <bit>
 #include <cmath>
 #include <thread>
 
-using Dx9Commands = Dx9Device;
+using Dx9CommandTest = Dx9Device;
 
-TEST_F(Dx9Commands, TheLastCommandAnswers) {
+TEST_F(Dx9CommandTest, LastCommandsResultIsReturned) {
     commands.Add<DdiCmdCopyBackBuffer>()->texture = 500;
     EXPECT_EQ(core.Execute(&commands), DDI_NOT_POSSIBLE);
     commands.Add<DdiCmdCopyBackBuffer>()->texture = 500;
@@ -26,8 +26,9 @@ TEST_F(Dx9Commands, TheLastCommandAnswers) {
     context->devLost = false;
 }
 
-// The core may describe, destroy and create in one buffer; a thread that only asks leaves the way free.
-TEST(Dx9Entry, DevicesComeAndGoInAnyOrder) {
+// One buffer may query adapters, and create and destroy devices. A thread that only queries does not own the back
+// end.
+TEST(Dx9Entry, OneBufferCanCreateAndDestroyDevices) {
     DeviceRecordStart();
     FakeCore core;
     Commands commands;
@@ -46,7 +47,7 @@ TEST(Dx9Entry, DevicesComeAndGoInAnyOrder) {
     DeviceRecordStop();
 }
 
-TEST_F(Dx9Commands, FogAndHazeBecomeWhatProgramsRead) {
+TEST_F(Dx9CommandTest, FogAndHazeSetShaderConstants) {
     const struct {
         f32 start, end;
         bool enabled;
@@ -68,7 +69,7 @@ TEST_F(Dx9Commands, FogAndHazeBecomeWhatProgramsRead) {
     EXPECT_FALSE(context->fog.heightEnabled);
 }
 
-TEST_F(Dx9Commands, AdaptersAndModesAreDescribed) {
+TEST_F(Dx9CommandTest, AdaptersAndModesAreDescribed) {
     char16_t name[8];
     u32 caps = 0, memory = 0, width = 0, bits = 0;
     DdiCmdAdapter * adapter = commands.Add<DdiCmdAdapter>();
@@ -89,8 +90,9 @@ TEST_F(Dx9Commands, AdaptersAndModesAreDescribed) {
     EXPECT_EQ(core.Execute(&commands), DDI_NO_MODE);
 }
 
-// Three formats of a sequence come together, all others share the last place; sequences stay in order.
-TEST_F(Dx9Commands, DrawsOfOneSequenceComeTogetherByFormat) {
+// Draws with the same sequence number are grouped by format: three formats have their own group, the others share the
+// last one. Sequences must stay in order.
+TEST_F(Dx9CommandTest, DrawsOfOneSequenceAreGroupedByFormat) {
     const u32 plain = core.AddShader({FakePlainPass()});
     const u32 collage = core.AddCollage({core.AddTexture({4, 4}, GR_FORMAT_ARGB8888)});
     u32 quads[5];
@@ -112,7 +114,7 @@ TEST_F(Dx9Commands, DrawsOfOneSequenceComeTogetherByFormat) {
             batch.Draw(quads[draws.back().format], 0, 0, sequence)->color = i + 1;
         }
         batch.Finish();
-        for (u32 s = 0; s <= sequence; s++) {  // the rule, told again
+        for (u32 s = 0; s <= sequence; s++) {  // reference implementation
             std::vector<u32> bins;
             std::vector<Draw> grouped[4];
             for (const Draw & draw : draws) {
@@ -134,7 +136,7 @@ TEST_F(Dx9Commands, DrawsOfOneSequenceComeTogetherByFormat) {
     }
 }
 
-TEST_F(Dx9Commands, PassesAreDrawnOverTheWholeRun) {
+TEST_F(Dx9CommandTest, EachPassDrawsTheCompleteRun) {
     const u32 twice = core.AddShader({FakePlainPass(), FakePlainPass(GR_TEXOP_LOAD, GR_TEXOP_ADD)});
     const u32 quad = core.AddQuad(0, 0, 1, 1, 0);
     FakeBatch batch(&commands);
@@ -160,8 +162,8 @@ TEST_F(Dx9Commands, PassesAreDrawnOverTheWholeRun) {
     EXPECT_TRUE(seen == expected);
 }
 
-// Ten lights of a kind: the eight highest count, and all of them brighten the surroundings.
-TEST_F(Dx9Commands, LightsAreTakenFromTheHighest) {
+// Of ten lights of one type, the eight in the highest slots are used, but all contribute ambient light.
+TEST_F(Dx9CommandTest, HighestLightSlotsAreUsed) {
     const u32 lit = core.AddShader({FakePlainPass(GR_TEXOP_MODULATE)}, GR_SHADER_LIT);
     core.shaders[lit].passes[0].stages[0].args |= GR_STAGE_VERTEX_COLOR;
     for (u32 i = 0; i < 10; i++) {
@@ -189,8 +191,8 @@ TEST_F(Dx9Commands, LightsAreTakenFromTheHighest) {
     EXPECT_EQ(brightest, 9);
 }
 
-// Sizes, types and words of records are the core's, but a stray one must not write or read elsewhere.
-TEST_F(Dx9Commands, StrayRecordsDoNoHarm) {
+// Records with wrong sizes, types or contents must not cause accesses out of bounds.
+TEST_F(Dx9CommandTest, InvalidRecordsAreHarmless) {
     core.AddShader({FakePlainPass()});
     core.AddQuad(0, 0, 1, 1, 0);
     core.AddCollage({core.AddTexture({4, 4}, GR_FORMAT_ARGB8888)});
@@ -223,7 +225,7 @@ TEST_F(Dx9Commands, StrayRecordsDoNoHarm) {
         u32 * first = reinterpret_cast<u32 *>(words.data());
         first[0] = random.OneIn(4) ? random.Below(300) : static_cast<u32>(words.size() * 8);
         first[1] = WITHOUT_POINTERS[random.Below(ArrayLength(WITHOUT_POINTERS))];
-        if (first[1] == DDI_CMD_BATCH) {  // with records of its own
+        if (first[1] == DDI_CMD_BATCH) {  // contains random records
             first[3] = random.OneIn(4) ? first[3] : static_cast<u32>(words.size() * 8);
             first[0] = sizeof(DdiCmdBatch);
             for (usize at = 4; at + 4 < words.size() * 2; at += 4)
@@ -231,12 +233,12 @@ TEST_F(Dx9Commands, StrayRecordsDoNoHarm) {
         }
         Dx9DdiExecute(0, static_cast<u32>(words.size() * 8), words.data());
     }
-    for (OsInputEvent event; OsInputGetEvent(&event);) {  // what the input method told the game
+    for (OsInputEvent event; OsInputGetEvent(&event);) {  // discards events from the input method
     }
 }
 
-// One batch or several, cut wherever a sequence ends: every draw gives the same pixels.
-TEST_F(Dx9Commands, BatchesLeaveNothingBehind) {
+// Splitting a batch between two sequences must not change any draw.
+TEST_F(Dx9CommandTest, SplittingBatchesChangesNothing) {
     struct Draw {
         u32 shader, collage, quad, flags, lights, sequence;
     };
@@ -265,7 +267,7 @@ TEST_F(Dx9Commands, BatchesLeaveNothingBehind) {
         for (u32 i = 0; i < 12; i++)
             draws.push_back({i / 3 % 2 ? 1 : random.Below(2) * 2, random.Below(3), random.Below(2),
                              random.OneIn(4) ? GR_MATERIAL_NO_FOG : 0, random.Below(8), i / 3});
-        auto pictures = [&](u32 cut) {  // a new batch from this sequence on
+        auto pictures = [&](u32 cut) {  // begins a new batch at this sequence
             std::vector<u64> seen;
             u32 next = 0;
             for (const u32 end : {cut, 4u}) {
@@ -285,7 +287,7 @@ TEST_F(Dx9Commands, BatchesLeaveNothingBehind) {
                 if (call.picture) seen.push_back(call.picture);
             return seen;
         };
-        pictures(0);  // registers that nobody reads hold what the draws before left there
+        pictures(0);  // fills unused registers, which otherwise depend on previous draws
         const std::vector<u64> whole = pictures(0);
         ASSERT_GE(whole.size(), 12u);
         for (u32 cut = 1; cut < 4; cut++) ASSERT_EQ(pictures(cut), whole) << "cut before sequence " << cut;

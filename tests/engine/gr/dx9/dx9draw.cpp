@@ -1,10 +1,10 @@
-// One draw at a time: what the device holds at the moment when it draws.
+// Tests of single draws, by the device's state at the time of the draw call.
 #include "dx9fixture.h"
 #include "tools/compile/dx9writer.h"
 #include "tools/compile/shadertext.h"
 #include <bit>
 
-class Dx9Draws : public Dx9Device {
+class Dx9DrawTest : public Dx9Device {
 protected:
     void SetUp() override {
         Dx9Device::SetUp();
@@ -13,7 +13,7 @@ protected:
         geoset = core.AddQuad(0, 0, 1, 1, 0);
     }
 
-    // Gives the count of the device's draws; `state` and `bound` are those of the last.
+    // Returns the number of draw calls. `state` and `bound` are set for the last one.
     u32 Draw(u32 shader, u32 drawFlags = 0, const std::vector<DdiConstant> & constants = {}) {
         FakeBatch batch(&commands);
         batch.Collage(collage);
@@ -57,7 +57,7 @@ protected:
     DeviceRecordBound bound = {};
 };
 
-TEST_F(Dx9Draws, DepthFollowsMaterialAndDraw) {
+TEST_F(Dx9DrawTest, DepthStatesFollowMaterialAndDraw) {
     const u32 ordered = GR_SHADER_TRANSLUCENT | GR_SHADER_ORDERED;
     const struct {
         u32 passes, shaderFlags, drawFlags;
@@ -87,7 +87,7 @@ TEST_F(Dx9Draws, DepthFollowsMaterialAndDraw) {
     }
 }
 
-TEST_F(Dx9Draws, ADrawInheritsNothingFromTheOneBeforeIt) {
+TEST_F(Dx9DrawTest, DrawsAreIndependentOfPreviousOnes) {
     const u32 flags[] = {GR_MATERIAL_DEPTH_EQUAL, GR_MATERIAL_NO_DIRECTIONAL_LIGHT};
     const u32 geosets[] = {geoset, core.AddQuad(0, 0, 1, 1, 0, GR_FVF_POSITION | GR_FVF_DIFFUSE)};
     FakePass pass = FakePlainPass();
@@ -117,14 +117,14 @@ TEST_F(Dx9Draws, ADrawInheritsNothingFromTheOneBeforeIt) {
             if (call.picture) seen.push_back(call.picture);
         return seen;
     };
-    pictures(1, 100);  // registers that nobody reads hold what the draws before left there
+    pictures(1, 100);  // fills unused registers, which otherwise depend on previous draws
     const std::vector<u64> together = pictures(1, 100);
     EXPECT_EQ(together.size(), 100u);
     EXPECT_EQ(together, pictures(100, 1));
 }
 
-// Fog holds from the first draw of a fresh device on, in the colour that leaves a blend alone.
-TEST_F(Dx9Draws, BlendsChooseTheirFogAndAlphaTest) {
+// Fog must apply from the first draw on, and have the colour that does not affect the blend.
+TEST_F(Dx9DrawTest, BlendSelectsFogColorAndAlphaTest) {
     const u32 scene = 0xFF336699;
     const struct {
         GrTexOp blend;
@@ -159,7 +159,7 @@ TEST_F(Dx9Draws, BlendsChooseTheirFogAndAlphaTest) {
     EXPECT_FALSE(state.render[D3DRS_FOGENABLE]);
 }
 
-TEST_F(Dx9Draws, StagesBecomeStatesOfTheDevice) {
+TEST_F(Dx9DrawTest, StagesSetDeviceStates) {
     FakePass pass = FakePlainPass(GR_TEXOP_BUMP_ENV);
     pass.stages.insert(pass.stages.begin() + 1, 2, pass.stages[0]);
     GrStageDef * stages = pass.stages.data();
@@ -170,7 +170,7 @@ TEST_F(Dx9Draws, StagesBecomeStatesOfTheDevice) {
     stages[1].slot = 2;
     stages[2].colorOp = GR_TEXOP_BLEND_ALPHA_REV;
     stages[2].args = GR_STAGE_CONSTANT_COLOR | GR_STAGE_TEXTURE_ALPHA;
-    stages[2].slot = 3;  // the collage has none
+    stages[2].slot = 3;  // the collage has no such texture
     ASSERT_EQ(Draw(core.AddShader({pass})), 1u);
     EXPECT_EQ(std::bit_cast<f32>(state.stage[0][D3DTSS_BUMPENVMAT11]), 0.5f);
     EXPECT_EQ(state.sampler[0][D3DSAMP_MINFILTER], D3DTEXF_LINEAR) << "a bump map is never anisotropic";
@@ -195,8 +195,8 @@ TEST_F(Dx9Draws, StagesBecomeStatesOfTheDevice) {
     }
 }
 
-// The device holds 67 groups. Any vertex may have the highest, and a model more than its vertices use.
-TEST_F(Dx9Draws, TheProcessorSkinsWhatTheDeviceCannot) {
+// The device has registers for 67 groups. Any vertex may use the highest group, and models may have unused ones.
+TEST_F(Dx9DrawTest, LargeModelsAreSkinnedOnTheCpu) {
     const u32 plain = core.AddShader({FakePlainPass()});
     core.models[0].groups.resize(100, core.models[0].groups[0]);
     core.models[0].groups[66].m[2][3] = 66;
@@ -213,8 +213,8 @@ TEST_F(Dx9Draws, TheProcessorSkinsWhatTheDeviceCannot) {
     EXPECT_EQ(core.counters[GR_COUNTER_VERTICES_SOFTWARE_TRANSFORM], 4u);
 }
 
-// Vertices read by another format's offsets would be drawn as spikes across the screen.
-TEST_F(Dx9Draws, NothingIsDrawnWithoutItsVertexFormat) {
+// With a wrong vertex format, triangles would be distorted across the screen.
+TEST_F(Dx9DrawTest, DrawIsSkippedWithoutItsVertexFormat) {
     const u32 plain = core.AddShader({FakePlainPass()});
     ASSERT_EQ(Draw(plain), 1u);
     geoset = core.AddQuad(0, 0, 1, 1, 0, GR_FVF_POSITION | GR_FVF_TEXCOORDS(2));
@@ -229,7 +229,7 @@ TEST_F(Dx9Draws, NothingIsDrawnWithoutItsVertexFormat) {
     EXPECT_EQ(Draw(plain), 1u);
 }
 
-TEST_F(Dx9Draws, ARefusedProgramLosesOmniLightsThenOthersThenHaze) {
+TEST_F(Dx9DrawTest, RejectedProgramLosesLightsThenHaze) {
     const u32 format = D3DFVF_XYZ | D3DFVF_NORMAL;
     DxShaderCache * cache = context->shaders.cache;
     const u32 order[][3] = {{2, 3, VS_HAZE_HEIGHT}, {2, 2, VS_HAZE_HEIGHT}, {2, 1, VS_HAZE_HEIGHT},
@@ -256,7 +256,7 @@ TEST_F(Dx9Draws, ARefusedProgramLosesOmniLightsThenOthersThenHaze) {
     EXPECT_TRUE(cache->GetVertexShader(key, 67)->shader);
 }
 
-TEST_F(Dx9Draws, MaterialConstantsAreTheDrawsElseTheDevices) {
+TEST_F(Dx9DrawTest, DrawConstantsOverrideDeviceConstants) {
     Dx9sSource source;
     source.programs = {
         Program("ps_2_0\n use wind, c0\n use tide, c9\n use unset, c2\n mov oC0, c0"),
@@ -283,7 +283,7 @@ TEST_F(Dx9Draws, MaterialConstantsAreTheDrawsElseTheDevices) {
     EXPECT_EQ(state.vertexConstants[4][0], 2);
 }
 
-TEST_F(Dx9Draws, SamplersAreSharpenedUpToTheFirstCoarseOne) {
+TEST_F(Dx9DrawTest, AnisotropyEndsAtTheFirstCoarseSampler) {
     Dx9sSource source;
     source.samplers = {{0, {{D3DSAMP_MINFILTER, D3DTEXF_LINEAR}}}, {1, {{D3DSAMP_MINFILTER, D3DTEXF_POINT}}}};
     source.programs = {Program("ps_2_0\n mov oC0, c0")};
@@ -296,8 +296,8 @@ TEST_F(Dx9Draws, SamplersAreSharpenedUpToTheFirstCoarseOne) {
     EXPECT_EQ(state.sampler[2][D3DSAMP_MINFILTER], D3DTEXF_LINEAR);
 }
 
-// What the parser lets through is drawn without harm, whichever word of the block was changed.
-TEST_F(Dx9Draws, DamagedMaterialsAreDrawnOrFallBack) {
+// After a change of any word, materials that the parser accepts must still be drawn safely.
+TEST_F(Dx9DrawTest, DamagedMaterialsAreHarmless) {
     Dx9sSource source;
     source.samplers = {{0, {{D3DSAMP_MINFILTER, D3DTEXF_LINEAR}}}};
     source.programs = {Program("ps_2_0\n use grModelColor, c0\n use wind, c1\n mov oC0, c0"),

@@ -1,4 +1,4 @@
-// dx9fixture.h - a started device on the recorder, with its record in reach.
+// dx9fixture.h - fixture with a back end on the recording device (devicerecord.h).
 #pragma once
 #include "engine/gr/dx9/dx9context.h"
 #include "fakecore.h"

@@ -1,4 +1,4 @@
-// Whole frames on the recording device: what is drawn, what is saved, and what happens when calls fail.
+// Tests of complete frames on the recording device, also with failing calls.
 #include "engine/gr/dx9/dx9context.h"
 #include "fakecore.h"
 #include "testlib/devicerecord.h"
@@ -6,15 +6,15 @@
 #include "tools/compile/dx9writer.h"
 #include "tools/compile/shadertext.h"
 
-class Dx9Frames : public ::testing::Test {
+class Dx9FrameTest : public ::testing::Test {
 protected:
-    Dx9Frames() { DeviceRecordStart(); }
-    ~Dx9Frames() override {
+    Dx9FrameTest() { DeviceRecordStart(); }
+    ~Dx9FrameTest() override {
         core.Stop();
         DeviceRecordStop();
     }
 
-    // A scene that touches every part of the back end.
+    // A scene that uses every part of the back end.
     void BuildScene() {
         big = core.AddTexture({8, 8}, GR_FORMAT_ARGB8888, 4);
         const u32 cube = core.AddTexture({2, 2}, GR_FORMAT_ARGB8888);
@@ -102,7 +102,7 @@ protected:
         return core.Execute(&records) == DDI_OK;
     }
 
-    // One number for each draw and picture of a frame: two frames with the same numbers look alike.
+    // Returns a hash per draw and capture of a frame. Frames with equal hashes have the same image.
     std::vector<u64> Pictures() {
         std::vector<u64> pictures;
         DeviceRecordClear();
@@ -120,7 +120,7 @@ protected:
     u32 quad = 0, litQuad = 0, colorQuad = 0, skinnedQuad = 0;
 };
 
-TEST_F(Dx9Frames, AFrameIsDrawnAndNothingIsLeft) {
+TEST_F(Dx9FrameTest, FrameIsDrawnWithoutLeaks) {
     BuildScene();
     ASSERT_TRUE(core.Start(640, 480));
     ASSERT_EQ(Frame(), DDI_OK);
@@ -131,13 +131,13 @@ TEST_F(Dx9Frames, AFrameIsDrawnAndNothingIsLeft) {
     EXPECT_EQ(DeviceRecordObjects(), 0u);
 }
 
-class Dx9Failures : public Dx9Frames, public ::testing::WithParamInterface<HRESULT> {};
-INSTANTIATE_TEST_SUITE_P(Codes, Dx9Failures,
+class Dx9FailureTest : public Dx9FrameTest, public ::testing::WithParamInterface<HRESULT> {};
+INSTANTIATE_TEST_SUITE_P(Codes, Dx9FailureTest,
                          ::testing::Values(D3DERR_DEVICELOST, D3DERR_DRIVERINTERNALERROR,
                                            D3DERR_OUTOFVIDEOMEMORY, D3DERR_INVALIDCALL));
 
-// Whatever call fails, and however: after a reset the picture is the undisturbed one, and nothing is left.
-TEST_P(Dx9Failures, EveryCallMayFailOnce) {
+// After a failure of any single call and a reset, the image must be the same as without it, and nothing may leak.
+TEST_P(Dx9FailureTest, AnyCallMayFailOnce) {
     const HRESULT code = GetParam();
     BuildScene();
     ASSERT_TRUE(core.Start(64, 64));
@@ -149,7 +149,7 @@ TEST_P(Dx9Failures, EveryCallMayFailOnce) {
                      << "call " << n << " fails with 0x" << std::hex << static_cast<u32>(code));
         core.Stop();
         DeviceRecordStart();
-        TestVerifyScope expected;  // failures are reported, and the work goes on
+        TestVerifyScope expected;  // failures are reported, but do not stop the back end
         DeviceRecordFail(n, code);
         core.Start(64, 64);
         Frame();
@@ -161,7 +161,7 @@ TEST_P(Dx9Failures, EveryCallMayFailOnce) {
         SCOPED_TRACE(name);
         failures++;
         u32 tries = 0;
-        while (!Reset()) ASSERT_LT(++tries, 3u);  // a lost device takes its time
+        while (!Reset()) ASSERT_LT(++tries, 3u);  // a lost device may need several attempts
         Frame();
         ASSERT_EQ(Pictures(), undisturbed);
         core.Stop();

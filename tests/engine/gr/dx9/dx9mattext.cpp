@@ -1,9 +1,9 @@
-// Materials written as text, drawn by the graphics core.
+// Tests of materials that are compiled from text, with the graphics core.
 #include "tools/compile/dx9mattext.h"
 #include "corescene.h"
 #include "engine/gr/mat/grmatconst.h"
 
-// A stripe of light runs over the art: nothing that texture stages could do.
+// Draws a moving stripe of light over the texture, which texture stages cannot do.
 static const char GLASS[] = R"(
     material textures 1 sets 1 flags translucent normals
     layer load slot 0
@@ -26,7 +26,7 @@ static const char GLASS[] = R"(
     pass pixel shine sampler art coords set0 coords normal/view+three blend srcalpha invsrcalpha flags cull_ccw
 )";
 
-TEST_F(GrOverDx9, AMaterialBringsItsOwnProgram) {
+TEST_F(GrDx9Test, MaterialUsesItsOwnProgram) {
     const MaterialCompiled glass = MaterialCompile(GLASS);
     ASSERT_EQ(glass.error, "");
     GrTransformPerspectiveDevice(GR_TRANSFORM_CAMERA, 1.0f, 100, GR_PERSPECTIVE_HORIZONTAL);
@@ -88,8 +88,8 @@ static const char PROGRAMS[] = R"(
     technique high ps_2_0 vs_1_1
 )";
 
-// One square over the whole picture, whose middle has the colour that its passes say.
-TEST_F(GrOverDx9, PassesDoWhatTheirFieldsSay) {
+// A square over the whole frame. Its centre must have the colour defined by the passes.
+TEST_F(GrDx9Test, PassFieldsHaveTheirEffect) {
     static constexpr u32 BACK = 0x203040, MODEL = 0x804020, FOG = 0x10A0B0, LEFT = 0xD02020, RIGHT = 0x20B020;
     enum Air {
         CLEAR,
@@ -120,7 +120,7 @@ TEST_F(GrOverDx9, PassesDoWhatTheirFieldsSay) {
         {"pass pixel model flags fog_white", THICK_FOG, 0xFFFFFF},
         {"pass pixel model", DEEP_IN_HAZE, FOG},
         {"pass pixel model", ABOVE_HAZE, MODEL},
-        {"pass pixel model", CLEAR, LEFT, 0},  // at the lowest quality the layer is drawn
+        {"pass pixel model", CLEAR, LEFT, 0},  // at the lowest quality, the layers are drawn instead
     };
     u32 halves[4 * 4];
     for (u32 i = 0; i < 4 * 4; i++) halves[i] = i % 4 < 2 ? LEFT : RIGHT;
@@ -142,7 +142,7 @@ TEST_F(GrOverDx9, PassesDoWhatTheirFieldsSay) {
         GrModelSetColor(square, 0x80000000 | MODEL);
         GrModelCaptureTransform(square);
         GrDeviceSetFog(device, FOG, 0, each.air == CLEAR ? 0 : each.air == THICK_FOG ? 1 : 1e6f);
-        const f32 hazeFrom = each.air == DEEP_IN_HAZE ? 0 : 8;  // the square lies at 5
+        const f32 hazeFrom = each.air == DEEP_IN_HAZE ? 0 : 8;  // the square is at depth 5
         GrDeviceSetHaze(device, hazeFrom, each.air >= DEEP_IN_HAZE ? hazeFrom + 1 : 0);
         GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, BACK);
         GrDeviceDrawModels(device, 1, &square, 0);
@@ -156,7 +156,7 @@ TEST_F(GrOverDx9, PassesDoWhatTheirFieldsSay) {
     HandleClose(texture);
 }
 
-TEST(Dx9MatText, MistakesAreNamedWithTheirLine) {
+TEST(Dx9MatText, ErrorsHaveLineNumbers) {
     const struct {
         const char * text;
         const char * error;

@@ -1,8 +1,8 @@
-// The performance display: graphs that scroll over the picture, chosen and switched by keys.
+// Tests of the performance display.
 #include "dx9fixture.h"
 #include <cmath>
 
-class Dx9Perf : public Dx9Device {
+class Dx9PerfTest : public Dx9Device {
 protected:
     void AddGraph(const char16_t * title) {
         core.graphs.push_back({title, {u"frame", u"draw"}, {0xFFFFFF00, 0xFF00FFFF}, {u"lights", u"fog"}});
@@ -27,8 +27,8 @@ protected:
     }
 };
 
-TEST_F(Dx9Perf, AppearsWithItsFirstValueAndHides) {
-    AddGraph(u"nothing");  // id 0 may be a graph as well
+TEST_F(Dx9PerfTest, GraphAppearsWithItsFirstValue) {
+    AddGraph(u"nothing");  // gets id 0
     AddValues(0, 1, 2);
     EXPECT_EQ(FrameDraws(), 0u) << "nobody has asked for it";
     Show(true);
@@ -44,7 +44,7 @@ TEST_F(Dx9Perf, AppearsWithItsFirstValueAndHides) {
     EXPECT_EQ(FrameDraws(), 0u);
 }
 
-TEST_F(Dx9Perf, KeysChooseGraphsAndTurnSwitches) {
+TEST_F(Dx9PerfTest, KeysSelectGraphsAndToggles) {
     for (const char16_t * title : {u"one", u"two", u"three"}) AddGraph(title);
     Show(true);
     for (u32 i = 0; i < 3; i++) AddValues(i, 1, 2);
@@ -63,8 +63,8 @@ TEST_F(Dx9Perf, KeysChooseGraphsAndTurnSwitches) {
     EXPECT_EQ(core.graphs[2].toggles, 1u) << "backwards, around the end";
 }
 
-// Narrow windows have no room for a plot, or for a few values only.
-TEST_F(Dx9Perf, AnyWindowWillDo) {
+// Narrow windows have no space for the plot, or only for a few values.
+TEST_F(Dx9PerfTest, GraphFitsAnyWindowSize) {
     AddGraph(u"any");
     Show(true);
     for (const u32 width : {1u, 191u, 193u, 200u, 700u, 150u}) {

@@ -1,5 +1,5 @@
-// The same path on the real device, over OpenGL: pictures are read back, checked where the eye would
-// look, and written for people to see.
+// Tests of the back end on the real device, with OpenGL. Rendered images are checked at some points, and saved for
+// visual inspection.
 #include "engine/gr/dx9/dx9context.h"
 #include "engine/gr/img/imgfmt.h"
 #include "fakecore.h"
@@ -10,17 +10,17 @@
 
 const u32 SIZE = 256;
 
-struct Picture {
+struct Image {
     std::vector<u32> pixels;
     Coord2u dims;
-    u32 At(f32 x, f32 y) const {  // 0 to 1, from the top left corner; without alpha
+    u32 At(f32 x, f32 y) const {  // position from the top left corner, 0 to 1; returns RGB
         return pixels[static_cast<u32>(y * static_cast<f32>(dims.y)) * dims.x +
                       static_cast<u32>(x * static_cast<f32>(dims.x))] &
                0xFFFFFF;
     }
 };
 
-static Picture s_picture;
+static Image s_picture;
 
 static void TakeImage(void *, GrFormat, const Coord2u &, const void * bits, GrFormat format,
                       const Coord2u & dims, u32 pitch) {
@@ -32,11 +32,11 @@ static void TakeImage(void *, GrFormat, const Coord2u &, const void * bits, GrFo
     }
 }
 
-class Dx9Pictures : public ::testing::Test {
+class Dx9RenderTest : public ::testing::Test {
 protected:
     void SetUp() override { ASSERT_TRUE(core.Start(SIZE, SIZE)); }
 
-    Picture Capture(const char * name) {
+    Image Capture(const char * name) {
         commands.Add<DdiCmdCaptureFrame>()->proc = TakeImage;
         EXPECT_EQ(core.Execute(&commands), DDI_OK);
         EXPECT_EQ(s_picture.pixels.size(), usize{s_picture.dims.x} * s_picture.dims.y);
@@ -71,19 +71,19 @@ static u32 FourCorners(u32 x, u32 y, u32 half) {
     return colors[y >= half][x >= half];
 }
 
-static void ExpectFourCorners(const Picture & picture) {
+static void ExpectFourCorners(const Image & picture) {
     EXPECT_EQ(picture.At(0.1f, 0.1f), 0xFF0000u) << "top left";
     EXPECT_EQ(picture.At(0.9f, 0.1f), 0x00FF00u) << "top right";
     EXPECT_EQ(picture.At(0.1f, 0.9f), 0x0000FFu) << "bottom left";
     EXPECT_EQ(picture.At(0.9f, 0.9f), 0xFFFFFFu) << "bottom right";
 }
 
-// Through a texture, a render target and a copy of the back buffer: always the same way up, with one sample a
-// pixel, with several, and where the player once chose more of them than the driver has today.
-class Dx9Corners : public Dx9Pictures, public ::testing::WithParamInterface<u32> {};
-INSTANTIATE_TEST_SUITE_P(Antialiasing, Dx9Corners, ::testing::Values(0u, 3u, 4u));
+// Textures, render targets and copies of the back buffer must have the same orientation, with and without
+// multisampling, and if the saved setting has more samples than the driver supports.
+class Dx9CornerRenderTest : public Dx9RenderTest, public ::testing::WithParamInterface<u32> {};
+INSTANTIATE_TEST_SUITE_P(Antialiasing, Dx9CornerRenderTest, ::testing::Values(0u, 3u, 4u));
 
-TEST_P(Dx9Corners, StayWhereTheyAre) {
+TEST_P(Dx9CornerRenderTest, CornersKeepTheirPosition) {
     core.metrics[{GR_MODE_WINDOWED, GR_METRIC_MULTISAMPLE}] = GetParam();
     commands.Add<DdiCmdApplyParameters>()->dirty = DDI_DIRTY_MULTISAMPLE;
     ASSERT_EQ(core.Execute(&commands), DDI_OK);
@@ -110,14 +110,14 @@ TEST_P(Dx9Corners, StayWhereTheyAre) {
     ExpectFourCorners(Capture("dx9_corners_copied"));
 }
 
-// What a watched target shows need not be drawn while whatever shows it lies hidden.
-TEST_F(Dx9Pictures, TheCoreHearsWhetherATargetIsSeen) {
+// Render targets with an occlusion query need no update while the surfaces that show them are hidden.
+TEST_F(Dx9RenderTest, OcclusionQueryReportsVisibility) {
     const u32 target = core.AddTexture({64, 64}, GR_FORMAT_XRGB8888, 1,
                                        DDI_TEXTURE_RENDER_TARGET | DDI_TEXTURE_OCCLUSION_QUERY);
     const u32 art = core.AddTexture({4, 4}, GR_FORMAT_ARGB8888);
     const u32 plain = core.AddShader({FakePlainPass()});
     const u32 far = core.AddQuad(-1, -1, 1, 1, 0.7f);
-    const auto sees = [&](f32 left, bool expected) {  // from there on, the wall lets nothing through
+    const auto sees = [&](f32 left, bool expected) {  // left: where the opaque wall begins
         const u32 wall = core.AddQuad(left, -1, 1, 1, 0.3f);
         const auto frame = [&] {
             Clear(0xFF000000);
@@ -126,7 +126,7 @@ TEST_F(Dx9Pictures, TheCoreHearsWhetherATargetIsSeen) {
             commands.Add<DdiCmdEndFrame>();
             EXPECT_EQ(core.Execute(&commands), DDI_OK);
         };
-        for (u32 i = 0; i < 2; i++) frame();  // the question before may still be open
+        for (u32 i = 0; i < 2; i++) frame();  // the previous query may still be pending
         return TestUntil([&] {
             frame();
             return core.textures[target].isSeen == expected;
@@ -137,8 +137,8 @@ TEST_F(Dx9Pictures, TheCoreHearsWhetherATargetIsSeen) {
     EXPECT_TRUE(sees(-1, false));
 }
 
-// Art on a quad that is moved by half a pixel arrives texel for texel.
-TEST_F(Dx9Pictures, ArtIsDrawnTexelForTexel) {
+// On a quad with an offset of half a pixel, each pixel must show exactly one texel.
+TEST_F(Dx9RenderTest, TexelsMatchPixels) {
     const u32 art = core.AddTexture({SIZE, SIZE}, GR_FORMAT_ARGB8888);
     core.textures[art].pixel = [](u32 x, u32 y, u32) {
         return 0xFF000000 | x << 16 | y << 8 | ((x ^ y) & 1) * 255;
@@ -148,7 +148,7 @@ TEST_F(Dx9Pictures, ArtIsDrawnTexelForTexel) {
     const u32 quad = core.AddQuad(-1 - half, -1 + half, 1 - half, 1 + half, 0.5f);
     Clear(0xFF808080);
     DrawOne(quad, plain, art);
-    const Picture picture = Capture("dx9_texels");
+    const Image picture = Capture("dx9_texels");
     u32 wrong = 0;
     for (u32 y = 0; y < SIZE; y++)
         for (u32 x = 0; x < SIZE; x++)
@@ -157,7 +157,7 @@ TEST_F(Dx9Pictures, ArtIsDrawnTexelForTexel) {
     EXPECT_EQ(wrong, 0u);
 }
 
-//===== a small world =====
+//===== Test scene =====
 
 static GrMatrix4x4 Perspective(f32 nearPlane, f32 farPlane) {
     const f32 q = farPlane / (farPlane - nearPlane);
@@ -169,7 +169,7 @@ static GrMatrix3x4 Turned(f32 x, f32 y, f32 z, f32 angle, f32 tilt) {
     return {{{c, 0, s, x}, {st * s, ct, -st * c, y}, {-ct * s, st, ct * c, z}}};
 }
 
-// A ball: many small triangles at every angle.
+// A sphere of many small triangles.
 static u32 AddBall(FakeCore * core, f32 radius, u32 rings) {
     FakeGeoset ball = {GR_FVF_POSITION | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(1), {}, {}};
     const f32 pi = 3.14159265f;
@@ -208,8 +208,8 @@ static FakePass LitPass(GrTexOp blend, i32 coords = 0) {
     return pass;
 }
 
-// The second pass has another vertex program and tests for equal depth: it must meet every pixel.
-TEST_F(Dx9Pictures, LaterPassesMeetEveryPixelOfTheFirst) {
+// The second pass has another vertex program, and draws only at equal depth. It must still draw every pixel.
+TEST_F(Dx9RenderTest, LaterPassesDrawTheSamePixels) {
     const u32 red = core.AddTexture({4, 4}, GR_FORMAT_ARGB8888),
               green = core.AddTexture({4, 4}, GR_FORMAT_ARGB8888);
     core.textures[red].pixel = [](u32, u32, u32) { return 0xFFFF0000; };
@@ -233,7 +233,7 @@ TEST_F(Dx9Pictures, LaterPassesMeetEveryPixelOfTheFirst) {
         batch.Draw(ball, i);
     }
     batch.Finish();
-    const Picture picture = Capture("dx9_equal_depth");
+    const Image picture = Capture("dx9_equal_depth");
     u32 drawn = 0, missed = 0;
     for (const u32 pixel : picture.pixels)
         drawn += pixel & 0xFFFF00 ? 1 : 0, missed += (pixel & 0xFFFF00) != 0xFFFF00 && pixel & 0xFFFF00;
@@ -241,8 +241,8 @@ TEST_F(Dx9Pictures, LaterPassesMeetEveryPixelOfTheFirst) {
     EXPECT_EQ(missed, 0u);
 }
 
-// For people: lit balls in fog over a floor, a translucent pane, a material with a program of its own.
-TEST_F(Dx9Pictures, ASmallWorld) {
+// For visual inspection: lit spheres in fog above a floor, a translucent pane, a material with its own program.
+TEST_F(Dx9RenderTest, LitSceneWithFog) {
     const u32 checks = core.AddTexture({64, 64}, GR_FORMAT_ARGB8888, 7);
     core.textures[checks].pixel = [](u32 x, u32 y, u32 level) {
         return (x << level ^ y << level) & 16 ? 0xFFFFFFFF : 0xFF6080C0;
@@ -282,15 +282,15 @@ TEST_F(Dx9Pictures, ASmallWorld) {
     batch.Collage(pane);
     batch.Shader(blended, GR_SHADER_CULL_NONE | GR_SHADER_TRANSLUCENT);
     core.models[1].groups[0].m[0][0] = 0.5f;
-    batch.Draw(quad, 1, 0, 1)->flags = GR_MATERIAL_SORT_CENTER;  // new indices in every frame
+    batch.Draw(quad, 1, 0, 1)->flags = GR_MATERIAL_SORT_CENTER;  // needs new indices in every frame
     batch.Finish();
     Commands again = commands;
-    const Picture picture = Capture("dx9_world");
+    const Image picture = Capture("dx9_world");
     EXPECT_NE(picture.At(0.5f, 0.5f), 0x304050u);
     commands.Add<DdiCmdEndFrame>();
     EXPECT_EQ(core.Execute(&commands), DDI_OK);
 
-    // Now that all is there, a frame makes no program and waits for no buffer.
+    // After the first frames, no more programs may be created, and no lock may wait for the GPU.
     static u32 s_maps;
     static const auto s_map = epoxy_glMapBufferRange;
     epoxy_glMapBufferRange = [](GLenum target, GLintptr offset, GLsizeiptr bytes, GLbitfield access) {
@@ -311,8 +311,9 @@ TEST_F(Dx9Pictures, ASmallWorld) {
     epoxy_glBufferSubData = write;
 }
 
-// Each quad lies off the screen until its own group brings it back; the last groups are the hardest to hit.
-TEST_F(Dx9Pictures, EveryGroupMovesItsOwnVertices) {
+// Each quad is outside the view until the matrix of its group moves it back. The highest groups are most prone to
+// rounding errors.
+TEST_F(Dx9RenderTest, GroupsMoveTheirOwnVertices) {
     const u32 groups = 67, columns = 9;
     const f32 side = 2.0f / columns;
     const u32 art = core.AddCollage({core.AddTexture({4, 4}, GR_FORMAT_ARGB8888)});
@@ -328,20 +329,19 @@ TEST_F(Dx9Pictures, EveryGroupMovesItsOwnVertices) {
         batch.Draw(core.AddSkinnedQuad(away, 0, away + side * 0.9f, side * 0.9f, 0.5f, {i, i, i, i}));
     }
     batch.Finish();
-    const Picture picture = Capture("dx9_groups");
+    const Image picture = Capture("dx9_groups");
     for (u32 i = 0; i < columns * columns; i++) {
         const u32 pixel = picture.At((i % columns + 0.5f) / columns, (i / columns + 0.5f) / columns);
         EXPECT_EQ(pixel, i < groups ? 0xFFFFFFu : 0) << "group " << i;
     }
 }
 
-// A mirror's picture, seen from below the water: what lies under it is cut away, and what stands high
-// above it is still there.
-TEST_F(Dx9Pictures, AClipPlaneCutsOnlyWhatLiesBehindIt) {
+// A reflection in water: geometry below the surface must be clipped, but not high geometry above it.
+TEST_F(Dx9RenderTest, ClipPlaneOnlyRemovesItsNegativeSide) {
     const u32 art = core.AddCollage({core.AddTexture({4, 4}, GR_FORMAT_ARGB8888)});
     core.textures[0].pixel = [](u32, u32, u32) { return 0xFFFFFFFF; };
     core.states[0].projection = Perspective(0.5f, 50);
-    core.states[0].projection.m[1][1] = 0.5f;  // so wide that heights exceed distances
+    core.states[0].projection.m[1][1] = 0.5f;  // wide field of view, where heights exceed distances
     auto * planes = commands.Add<DdiCmdClipPlanes>(DDI_CMD_CLIP_PLANES, sizeof(GrFloat4));
     planes->count = 1;
     planes->Planes()[0] = {{0, 1, 0, -1}};  // y above 1
@@ -351,15 +351,15 @@ TEST_F(Dx9Pictures, AClipPlaneCutsOnlyWhatLiesBehindIt) {
     batch.Shader(core.AddShader({FakePlainPass()}), GR_SHADER_CULL_NONE);
     batch.Draw(core.AddQuad(-9, -9, 9, 9, 4));
     batch.Finish();
-    const Picture picture = Capture("dx9_clip_plane");
+    const Image picture = Capture("dx9_clip_plane");
     const f32 edge = 0.5f - 1.0f / 16;
     EXPECT_EQ(picture.At(0.5f, 0.01f), 0xFFFFFFu);
     EXPECT_EQ(picture.At(0.5f, edge - 0.01f), 0xFFFFFFu);
     EXPECT_EQ(picture.At(0.5f, edge + 0.01f), 0u);
 }
 
-// Shadows and cut-outs: what one material counts, another tests.
-TEST_F(Dx9Pictures, StencilMaterialsCountAndTest) {
+// One material counts in the stencil buffer, and another one tests the result, as for shadows.
+TEST_F(Dx9RenderTest, StencilMaterialsCountAndCompare) {
     const u32 art = core.AddCollage({core.AddTexture({4, 4}, GR_FORMAT_ARGB8888)});
     core.textures[0].pixel = [](u32, u32, u32) { return 0xFFFFFFFF; };
     const u32 left = core.AddQuad(-1, -1, 0, 1, 0.5f), all = core.AddQuad(-1, -1, 1, 1, 0.5f);
@@ -375,12 +375,12 @@ TEST_F(Dx9Pictures, StencilMaterialsCountAndTest) {
     batch.Shader(test, flags[1]);
     batch.Draw(all, 0, 0, 1);
     batch.Finish();
-    const Picture picture = Capture("dx9_stencil");
+    const Image picture = Capture("dx9_stencil");
     EXPECT_EQ(picture.At(0.25f, 0.5f), 0xFFFFFFu);
     EXPECT_EQ(picture.At(0.75f, 0.5f), 0u);
 }
 
-TEST_F(Dx9Pictures, MeasurementsLieOverThePicture) {
+TEST_F(Dx9RenderTest, PerformanceDisplayIsDrawnOverTheFrame) {
     for (u32 i = 0; i < GR_MODES; i++)
         core.metrics[{i, GR_METRIC_CX}] = 640, core.metrics[{i, GR_METRIC_CY}] = 360;
     commands.Add<DdiCmdApplyParameters>()->dirty = DDI_DIRTY_DIMS;
@@ -393,15 +393,15 @@ TEST_F(Dx9Pictures, MeasurementsLieOverThePicture) {
         values->count = 2;
         values->Values()[0] = 25 + 15 * std::sin(static_cast<f32>(i) / 9),
         values->Values()[1] = static_cast<f32>(i % 40);
-        if (!i) Clear(0xFF203040), commands.Add<DdiCmdEndFrame>();  // lays the graph out
+        if (!i) Clear(0xFF203040), commands.Add<DdiCmdEndFrame>();  // computes the layout of the graph
     }
     Clear(0xFF203040);
-    const Picture picture = Capture("dx9_performance");
+    const Image picture = Capture("dx9_performance");
     u32 yellow = 0;
     for (const u32 pixel : picture.pixels) yellow += (pixel & 0xFFFFFF) == 0xFFFF00;
     EXPECT_GT(yellow, 150u);
 
-    // The title, white on the background, texel for pixel.
+    // The title must be drawn without scaling, in white.
     constexpr u32 LEFT = 5, TOP = 56, WIDTH = 128, HEIGHT = 16, RED = 0x20;
     u8 coverage[WIDTH * HEIGHT] = {};
     HostTextDraw(u"Frame time", HEIGHT, coverage, WIDTH, WIDTH);
@@ -411,8 +411,8 @@ TEST_F(Dx9Pictures, MeasurementsLieOverThePicture) {
             << i;
 }
 
-// The real device is reset by every change of the window; textures and pictures come through.
-TEST_F(Dx9Pictures, ResetsKeepThePicture) {
+// Every resize of the window resets the device. Textures and images must survive that.
+TEST_F(Dx9RenderTest, ResetsKeepTheImage) {
     HWindow window = nullptr;
     commands.Add<DdiCmdGetWindow>()->window = &window;
     core.Execute(&commands);
@@ -432,7 +432,7 @@ TEST_F(Dx9Pictures, ResetsKeepThePicture) {
             commands.Add<DdiCmdClear>()->flags = DDI_CLEAR_COLOR | (texture == target ? DDI_CLEAR_DEPTH : 0);
             DrawOne(quad, plain, texture);
         }
-        const Picture picture = Capture("dx9_after_reset");
+        const Image picture = Capture("dx9_after_reset");
         EXPECT_EQ(picture.dims, (Coord2u{200 + round * 50, 300 - round * 20}));
         ExpectFourCorners(picture);
         commands.Add<DdiCmdEndFrame>();

@@ -1,5 +1,4 @@
-// What annoys people in full-screen programs cannot happen: tried with another program beside this one, on a
-// screen with a window manager.
+// Tests of windows on a screen with a window manager and another process: focus, full screen, dragging and resizing.
 #include "base/os/dialog/osdialog.h"
 #include "base/os/input/osinput.h"
 #include "dx9fixture.h"
@@ -12,19 +11,19 @@
 #include <thread>
 #include <unistd.h>
 
-HWindow WindowFocus();  // the host's own
+HWindow WindowFocus();  // from the host layer
 
-// A window of another process, until it is ended. Made before this process has threads.
-class OtherProgram {
+// A window of another process. Create it before this process has threads.
+class OtherProcess {
 public:
-    OtherProgram() {
+    OtherProcess() {
         m_process = fork();
         if (m_process) return;
-        prctl(PR_SET_PDEATHSIG, SIGKILL);  // also when the test crashes
+        prctl(PR_SET_PDEATHSIG, SIGKILL);  // ends it even if the test crashes
         HostWindowCreate({u"Other", HOST_WINDOW_DIALOG, {700, 500, 1000, 700}, true, true, Paint, nullptr});
         for (HostMessage message;; HostMessageDispatch(message)) HostMessageWait(&message);
     }
-    ~OtherProgram() {
+    ~OtherProcess() {
         kill(m_process, SIGKILL);
         waitpid(m_process, nullptr, 0);
     }
@@ -39,7 +38,7 @@ private:
     pid_t m_process;
 };
 
-class Dx9Screens : public ::testing::Test {
+class Dx9ScreenTest : public ::testing::Test {
 protected:
     void SetUp() override {
         ASSERT_TRUE(screen.Works());
@@ -52,7 +51,7 @@ protected:
         commands.Add<DdiCmdGetWindow>()->window = &window;
         core.Execute(&commands);
     }
-    // A frame as the event loop makes it: messages, what they have changed, a picture.
+    // One iteration of the event loop: messages, changed settings, and a frame.
     void Frame() {
         HostMessage message;
         while (HostMessageTake(&message)) HostMessageDispatch(message);
@@ -70,12 +69,12 @@ protected:
             return condition();
         });
     }
-    // Asks until it has the focus: a busy window manager may leave that with nobody.
+    // Repeats the request until the window has the focus, because a busy window manager may ignore it.
     bool IsActive() const {
         if (WindowFocus() != window) HostWindowActivate(window);
         return WindowFocus() == window;
     }
-    // Alt is held until the window manager listens for its release.
+    // Keeps Alt pressed until the window manager handles its release.
     void SwitchProgram() const {
         screen.Command("keydown alt key Tab");
         screen.Command("keyup alt");
@@ -83,7 +82,7 @@ protected:
     u32 Pixel(i32 x, i32 y) const { return screen.Read({x, y, x + 1, y + 1})[0]; }
     bool Shows(i32 x, i32 y) const { return Pixel(x, y) == COLOR; }
     bool CoversAll() const { return Shows(2, 2) && Shows(1277, 797) && Shows(850, 600); }
-    bool Fits() const {  // pixel for pixel, unless it is scaled to the monitor
+    bool Fits() const {  // the frame fills the window and, except in full screen, has its size
         const auto * context = static_cast<DxDeviceContext *>(HostWindowGetData(window));
         const HostRect client = HostWindowGetClient(window);
         const D3DSURFACE_DESC & back = context->backBufferDesc;
@@ -95,13 +94,13 @@ protected:
 
     static constexpr u32 COLOR = 0xFF2060A0;
     const TestScreen screen;
-    const OtherProgram other;
+    const OtherProcess other;
     FakeCore core;
     Commands commands;
     HWindow window = nullptr;
 };
 
-TEST_F(Dx9Screens, FullScreenIsLeftAndFoundAgain) {
+TEST_F(Dx9ScreenTest, FullScreenSurvivesSwitchingWindows) {
     const HostRect monitor = HostMonitorPrimary().rect;
     ASSERT_TRUE(Until([&] { return IsActive(); }));
     screen.Command("key alt+Return");
@@ -121,8 +120,8 @@ TEST_F(Dx9Screens, FullScreenIsLeftAndFoundAgain) {
     EXPECT_EQ(HostMonitorPrimary().rect, monitor) << "the desktop's mode is its own";
 }
 
-// The game answers nothing while a dialog waits: whoever clicks beside that must not lose it behind the picture.
-TEST_F(Dx9Screens, ADialogStaysBeforeTheGame) {
+// The game does not react while a dialog is open. A click beside the dialog must not hide it behind the game.
+TEST_F(Dx9ScreenTest, DialogStaysInFrontOfTheGame) {
     ASSERT_TRUE(Until([&] { return IsActive(); }));
     screen.Command("key alt+Return");
     ASSERT_TRUE(Until([&] { return CoversAll(); }));
@@ -134,7 +133,7 @@ TEST_F(Dx9Screens, ADialogStaysBeforeTheGame) {
         screen.AwaitActive("Question");
         screen.Command("mousemove 1270 790 click 1");
         screen.AwaitActive("Question");
-        HostMessagePost(window, WM_KEYDOWN, VK_RETURN, 0);  // typed before the focus was back
+        HostMessagePost(window, WM_KEYDOWN, VK_RETURN, 0);  // typed before the dialog had the focus again
         EXPECT_TRUE(TestUntil([&] { return isAnswered.load(); })) << "the dialog gets what is typed";
         OsDialogEndAll();
     });
@@ -148,8 +147,8 @@ TEST_F(Dx9Screens, ADialogStaysBeforeTheGame) {
     }
 }
 
-// Who leaves the program in the middle of a drag finds a free pointer, also after coming back.
-TEST_F(Dx9Screens, ADragEndsWithTheFocus) {
+// If the player leaves the program during a drag, the cursor must be free, also after returning.
+TEST_F(Dx9ScreenTest, LosingFocusEndsDrag) {
     HostRect client;
     ASSERT_TRUE(Until([&] {
         client = HostWindowGetClient(window);
@@ -167,15 +166,14 @@ TEST_F(Dx9Screens, ADragEndsWithTheFocus) {
     ASSERT_TRUE(Until([&] { return WindowFocus() == window; }));
     HostMouseCapture(nullptr);
     OsMouseUnlock();
-    HostMouseGetPosition();  // waits until the pointer is back
+    HostMouseGetPosition();  // waits until the cursor is released
     Frame();
     screen.Command("mousemove 850 600 click 1");
     EXPECT_TRUE(Until([&] { return WindowFocus() != window; })) << "the other program gets the click";
 }
 
-// The player pulls at the window while the program draws: at rest the picture has the window's size, pixel
-// for pixel.
-TEST_F(Dx9Screens, ThePictureFollowsTheWindow) {
+// The player resizes the window while the program renders. In the end, the frame must have exactly the window's size.
+TEST_F(Dx9ScreenTest, FrameSizeFollowsTheWindow) {
     TestRandom random;
     ASSERT_TRUE(Until([&] { return IsActive() && Fits(); }));
     const std::string active = "getactivewindow ";
@@ -199,8 +197,8 @@ TEST_F(Dx9Screens, ThePictureFollowsTheWindow) {
     }
 }
 
-// He is quicker than the program, which is about to give the window its previous size.
-TEST_F(Dx9Screens, ThePictureFitsAWindowThatIsSizedWhileItsModeChanges) {
+// The player resizes the window while the program is about to restore its previous size.
+TEST_F(Dx9ScreenTest, FrameFitsAfterResizeDuringModeChange) {
     ASSERT_TRUE(Until([&] { return IsActive(); }));
     screen.Command("key alt+Return");
     ASSERT_TRUE(Until([&] { return CoversAll(); }));
@@ -210,8 +208,8 @@ TEST_F(Dx9Screens, ThePictureFitsAWindowThatIsSizedWhileItsModeChanges) {
     EXPECT_TRUE(Until([&] { return Fits(); }));
 }
 
-// Somebody changes the desktop's size, as a virtual machine does with its window.
-TEST_F(Dx9Screens, TheDesktopChangesItsSize) {
+// The desktop resolution changes, for example when the window of a virtual machine is resized.
+TEST_F(Dx9ScreenTest, DesktopResolutionChanges) {
     ASSERT_TRUE(Until([&] { return IsActive(); }));
     screen.Command("getactivewindow windowsize 1000 700");
     ASSERT_TRUE(Until([&] { return HostWindowGetClient(window).Width() == 1000; }));
@@ -234,7 +232,7 @@ TEST_F(Dx9Screens, TheDesktopChangesItsSize) {
     EXPECT_TRUE(Until([&] { return CoversAll(); })) << "not only what the desktop was";
 }
 
-TEST_F(Dx9Screens, ATitleStaysWithinReach) {
+TEST_F(Dx9ScreenTest, TitleBarStaysOnScreen) {
     const auto setBorderless = [&](u32 kind) {
         core.metrics[{GR_MODE_WINDOWED, GR_METRIC_BORDERLESS}] = kind;
         core.dirty = DDI_DIRTY_BORDERLESS | DDI_DIRTY_DIMS | DDI_DIRTY_WINDOW_POSITION;
@@ -249,8 +247,8 @@ TEST_F(Dx9Screens, ATitleStaysWithinReach) {
     })) << "the title lies at the top, not above it";
 }
 
-// The game saves its window's place, and asks for it at the next start.
-TEST_F(Dx9Screens, TheWindowOpensWhereItWas) {
+// The game saves the window's position, and restores it at the next start.
+TEST_F(Dx9ScreenTest, WindowPositionIsRestored) {
     core.Stop();
     core.metrics[{GR_MODE_WINDOWED, GR_METRIC_WINDOW_X}] = 150;
     core.metrics[{GR_MODE_WINDOWED, GR_METRIC_WINDOW_Y}] = 120;
@@ -261,22 +259,22 @@ TEST_F(Dx9Screens, TheWindowOpensWhereItWas) {
     }));
 }
 
-// The pointer's picture is no object of the device.
-TEST_F(Dx9Screens, ThePointerOutlivesAReset) {
+// The cursor's image is not a resource of the device.
+TEST_F(Dx9ScreenTest, CursorSurvivesReset) {
     commands.Add<DdiCmdCursor>()->texture = core.AddTexture({32, 32}, GR_FORMAT_ARGB8888);
     core.dirty = DDI_DIRTY_MULTISAMPLE;
     Frame();
     EXPECT_TRUE(static_cast<DxDeviceContext *>(HostWindowGetData(window))->cursor);
 }
 
-// The whole life of a window over the real device, with a screen and without.
-class Dx9Life : public ::testing::TestWithParam<bool> {
+// The complete lifetime of a window on the real device, with and without a screen.
+class Dx9LifetimeTest : public ::testing::TestWithParam<bool> {
 protected:
     struct Picture {
         Coord2u dims;
         u32 color;
     };
-    // Until a frame of a new colour has this size, and the player sees it.
+    // Waits until a frame with a new colour is visible in this size.
     bool Draws(const Coord2u & dims) {
         m_color += 0x101010;
         return TestUntil([&] {
@@ -320,7 +318,7 @@ private:
     u32 m_color = 0xFF102030;
 };
 
-TEST_P(Dx9Life, FromOpeningToClosing) {
+TEST_P(Dx9LifetimeTest, WindowFromOpeningToClosing) {
     GetParam() ? void(screen.emplace()) : TestUseOffscreenDriver();
     ASSERT_TRUE(core.Start(320, 200));
     commands.Add<DdiCmdGetWindow>()->window = &window;
@@ -338,7 +336,7 @@ TEST_P(Dx9Life, FromOpeningToClosing) {
     HostMessageSend(window, WM_SYSCHAR, VK_RETURN, KEY_ALT_HELD);
     ASSERT_TRUE(Draws({400, 300})) << "a window again";
 
-    // A device is lost as long as a surface of its own stands in the way of its reset.
+    // While a surface prevents the reset, the device stays lost.
     IDirect3DSurface9 * obstacle = nullptr;
     ASSERT_EQ(context->device->CreateRenderTarget(8, 8, D3DFMT_X8R8G8B8, D3DMULTISAMPLE_NONE, 0, &obstacle),
               D3D_OK);
@@ -355,5 +353,5 @@ TEST_P(Dx9Life, FromOpeningToClosing) {
     for (u32 i = 0; i < 2; i++) Frame();
     EXPECT_FALSE(HostWindowExists(window));
 }
-INSTANTIATE_TEST_SUITE_P(, Dx9Life, ::testing::Bool(),
+INSTANTIATE_TEST_SUITE_P(, Dx9LifetimeTest, ::testing::Bool(),
                          [](const auto & info) { return info.param ? "OnAScreen" : "Offscreen"; });

@@ -1,5 +1,5 @@
-// Vertex programs are run word by word, and what they give is compared with plain formulas in double
-// precision, for random vertex formats, lights, hazes and coordinate words.
+// Interprets generated vertex programs, and compares the results with reference formulas in double precision, for
+// random vertex formats, lights, haze types and coordinate words.
 #include "engine/gr/dx9/dx9shadergen.h"
 #include "engine/gr/dx9/dx9fvf.h"
 #include "testlib/test.h"
@@ -22,7 +22,7 @@ static Program Generate(u32 keyWord, u32 format, const std::vector<u32> & words 
     return {{tokens.begin(), tokens.end()}, {constants.begin(), constants.end()}, ok};
 }
 
-// A vector whose components may have no meaning (NaN): nobody may look at those.
+// Undefined components are NaN, and must not affect the result.
 struct Vec {
     f64 v[4] = {NAN, NAN, NAN, NAN};
     Vec() = default;
@@ -44,7 +44,7 @@ static Matrix operator*(const Matrix & a, const Matrix & b) {
             for (u32 k = 0; k < 4; k++) out[i][j] += a[i][k] * b[k][j];
     return out;
 }
-static Vec Apply(const Vec & p, const Matrix & m) {  // p.w counts
+static Vec Apply(const Vec & p, const Matrix & m) {  // p.w is used
     Vec out;
     for (u32 j = 0; j < 4; j++) {
         out.v[j] = 0;
@@ -56,7 +56,7 @@ static Vec Rotate(const Vec & p, const Matrix & m) {
     const Vec out = Apply({p.v[0], p.v[1], p.v[2], 0}, m);
     return {out.v[0], out.v[1], out.v[2]};
 }
-static Vec RotateBack(const Vec & p, const Matrix & m) {  // by the transpose
+static Vec RotateBack(const Vec & p, const Matrix & m) {  // multiplies by the transpose
     Vec out;
     for (u32 i = 0; i < 3; i++) out.v[i] = p.v[0] * m[i][0] + p.v[1] * m[i][1] + p.v[2] * m[i][2];
     return out;
@@ -104,7 +104,7 @@ static VsFloat4 ToFloat(const Vec & v) {
     return out;
 }
 
-// The scene constants by name, as a draw loads them: a register a column.
+// Scene constants by name, as loaded by a draw: one matrix column per register.
 static void LoadConstants(VsMachine * machine, const Scene & scene,
                           const std::vector<DxConstantRegister> & constants) {
     auto matrix = [&](u32 at, u32 count, const Matrix & m) {
@@ -161,7 +161,7 @@ static void LoadVertex(VsMachine * machine, const Scene & scene, u32 format) {
     for (u32 i = 0; i < 8; i++) machine->inputs[7 + i] = ToFloat(scene.sets[i]);
 }
 
-// What a program must give, from its key alone.
+// Computes the expected outputs of a program from its key.
 struct Expected {
     const Scene & scene;
     const u32 format;
@@ -333,7 +333,7 @@ static u32 RandomWord(TestRandom & random) {
     if (random.OneIn(12)) return VS_VECTOR_DEPTH;
     const u32 vector = random.Below(VS_VECTOR_DEPTH);
     u32 word = vector | random.Below(VS_SPACES) << 4;
-    const u32 missing[] = {0x08, 0x09, 0x2A};  // no meaning: tested by name
+    const u32 missing[] = {0x08, 0x09, 0x2A};  // unsupported; see UnsupportedVectorsAreZero
     for (const u32 other : missing)
         if ((word & 0xFF) == other) word ^= 0x10;
     for (const u32 flag : {VS_TEX_PROJECTED, VS_TEX_XYZ, VS_TEX_UNIT_SQUARE, VS_TEX_REFLECT})
@@ -342,7 +342,7 @@ static u32 RandomWord(TestRandom & random) {
     return word;
 }
 
-TEST(Dx9ShaderGen, ProgramsComputeWhatTheirKeySays) {
+TEST(Dx9ShaderGen, ProgramsMatchReferenceFormulas) {
     TestRandom random;
     u32 refused = 0;
     const u32 rounds = 4000;
@@ -366,7 +366,7 @@ TEST(Dx9ShaderGen, ProgramsComputeWhatTheirKeySays) {
     EXPECT_LT(refused, rounds / 8) << "nearly every key has a program";
 }
 
-TEST(Dx9ShaderGen, PlainPositionIsExactlyThis) {
+TEST(Dx9ShaderGen, SimplestProgramHasExpectedTokens) {
     const Program program = Generate(0, D3DFVF_XYZ);
     const std::vector<u32> expected = {
         0xFFFE0101, 31,         0x80000000, 0x900F0000,              // dcl_position v0
@@ -384,7 +384,7 @@ TEST(Dx9ShaderGen, PlainPositionIsExactlyThis) {
     }
 }
 
-TEST(Dx9ShaderGen, ConstantsNeverReachTheBones) {
+TEST(Dx9ShaderGen, ConstantsNeverOverlapTheBones) {
     const u32 skinned = DxFvfFromGr(GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(1));
     const u32 most = VsKeyWord(7, 7, VS_HAZE_HEIGHT, VS_FEATURE_COLOR);
     const std::vector<u32> fiveMatrices(5, VS_TEX_MATRIX_2D);
@@ -396,7 +396,7 @@ TEST(Dx9ShaderGen, ConstantsNeverReachTheBones) {
                      .ok);
 }
 
-TEST(Dx9ShaderGen, CombinationsWithoutMeaningGiveZero) {
+TEST(Dx9ShaderGen, UnsupportedVectorsAreZero) {
     for (const u32 word : {0x08u, 0x09u, 0x2Au, 0x4Bu, 0xFCu}) {
         ASSERT_TRUE(VsTexWordsAreValid(1, &word));
         const Program program = Generate(VsKeyWord(0, 0, VS_HAZE_NONE, 0), D3DFVF_XYZ, {word});

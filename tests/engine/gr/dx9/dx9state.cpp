@@ -1,11 +1,11 @@
-// State blocks and constants against what a device without any cache would hold.
+// Compares state blocks and shader constants with a model that has no cache.
 #include "engine/gr/dx9/dx9state.h"
 #include "dx9fixture.h"
 #include <bit>
 
-using Dx9States = Dx9Device;
+using Dx9StateTest = Dx9Device;
 
-// A random block of states that have a default, and what it says.
+// A random block of states, and the values that it sets.
 struct RandomBlock {
     std::vector<u32> words;
     std::map<u32, u32> values;
@@ -23,7 +23,7 @@ struct RandomBlock {
     u32 Count() const { return static_cast<u32>(words.size()); }
 };
 
-TEST_F(Dx9States, BlocksGiveTheirStatesAndAllOthersTheirDefaults) {
+TEST_F(Dx9StateTest, StatesOutsideABlockAreReset) {
     TestRandom random;
     for (u32 round = 0; round < 3000 && !HasFailure(); round++) {
         const u32 stage = random.Below(SHADER_MAX_STAGES);
@@ -55,7 +55,7 @@ TEST_F(Dx9States, BlocksGiveTheirStatesAndAllOthersTheirDefaults) {
     }
 }
 
-TEST_F(Dx9States, BlocksOfFilesAreChecked) {
+TEST_F(Dx9StateTest, InvalidBlocksAreRejected) {
     const struct {
         EDxStateKind kind;
         std::vector<u32> words;
@@ -63,9 +63,9 @@ TEST_F(Dx9States, BlocksOfFilesAreChecked) {
     } CASES[] = {
         {DX_STATE_RENDER, {1u << D3DRS_ALPHABLENDENABLE, 0, 1}, true},
         {DX_STATE_RENDER, {0, 1u << (D3DRS_FOGCOLOR - 32), 5}, true},
-        {DX_STATE_RENDER, {1u << D3DRS_ZENABLE, 0, 1}, false},  // not a pass's to set
-        {DX_STATE_RENDER, {1u << D3DRS_CULLMODE, 0}, false},    // no value
-        {DX_STATE_RENDER, {0, 0, 7}, false},                    // one too many
+        {DX_STATE_RENDER, {1u << D3DRS_ZENABLE, 0, 1}, false},  // not allowed in blocks
+        {DX_STATE_RENDER, {1u << D3DRS_CULLMODE, 0}, false},    // value missing
+        {DX_STATE_RENDER, {0, 0, 7}, false},                    // superfluous value
         {DX_STATE_RENDER, {0}, false},
         {DX_STATE_SAMPLER, {1u << D3DSAMP_ADDRESSU, 3}, true},
         {DX_STATE_SAMPLER, {1u << 30, 3}, false},
@@ -76,13 +76,12 @@ TEST_F(Dx9States, BlocksOfFilesAreChecked) {
             << &row - CASES;
 }
 
-TEST_F(Dx9States, ConstantsReachTheDeviceOnceAndWhole) {
+TEST_F(Dx9StateTest, OnlyChangedConstantsAreSent) {
     TestRandom random;
     std::vector<f32> expected(256 * 4);
     MemCopy(expected.data(), DeviceRecordGetState().vertexConstants, expected.size() * 4);
     for (u32 round = 0; round < 3000; round++) {
-        const u32 first = random.Below(70),
-                  count = 1 + random.Below(12);  // across the end of what is remembered
+        const u32 first = random.Below(70), count = 1 + random.Below(12);  // also beyond the cached registers
         f32 values[12 * 4];
         for (f32 & value : values) value = static_cast<f32>(random.Below(2));
         SetVsConstants(context, first, values, count);
@@ -99,7 +98,7 @@ TEST_F(Dx9States, ConstantsReachTheDeviceOnceAndWhole) {
     EXPECT_EQ(DeviceRecordCount(), 1u);
 }
 
-TEST_F(Dx9States, SceneConstantsAreKnownByName) {
+TEST_F(Dx9StateTest, SceneConstantsAreFoundByName) {
     const struct {
         const char * name;
         u32 index;

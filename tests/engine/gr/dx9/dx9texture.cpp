@@ -1,10 +1,10 @@
-// Textures: formats, uploads, and the budget over many frames.
+// Tests of textures: formats, uploads, and the video memory budget.
 #include "engine/gr/dx9/dx9texture.h"
 #include "dx9fixture.h"
 
-using Dx9Textures = Dx9Device;
+using Dx9TextureTest = Dx9Device;
 
-TEST_F(Dx9Textures, TheFirstFormatThatTheDeviceKnowsIsTaken) {
+TEST_F(Dx9TextureTest, FirstSupportedFormatIsUsed) {
     core.AddTexture({8, 8}, GR_FORMAT_P8);
     core.textures[0].standIns = {GR_FORMAT_AL8, GR_FORMAT_ARGB8888, GR_FORMAT_XRGB8888};
     core.AddTexture({8, 8}, GR_FORMAT_P8);
@@ -16,9 +16,9 @@ TEST_F(Dx9Textures, TheFirstFormatThatTheDeviceKnowsIsTaken) {
     EXPECT_EQ(core.textures[1].uploads, 0u);
 }
 
-TEST_F(Dx9Textures, PixelsAreGivenUpOnlyWhenAllOfThemAreThere) {
+TEST_F(Dx9TextureTest, PixelsAreDiscardedOnlyAfterCompleteUpload) {
     const u32 id = core.AddTexture({16, 16}, GR_FORMAT_ARGB8888, 5, DDI_TEXTURE_TRANSFER_DEVICE);
-    DeviceRecordFail(4, D3DERR_OUTOFVIDEOMEMORY);  // a lock in the middle
+    DeviceRecordFail(4, D3DERR_OUTOFVIDEOMEMORY);  // the lock of a middle level fails
     DxTexture * texture = TextureGet(context, id);
     EXPECT_TRUE(DeviceRecordFailed());
     EXPECT_FALSE(texture->ready);
@@ -29,7 +29,7 @@ TEST_F(Dx9Textures, PixelsAreGivenUpOnlyWhenAllOfThemAreThere) {
     EXPECT_EQ(core.textures[id].discards, 1u);
 }
 
-TEST_F(Dx9Textures, ATextureThatCannotBeMadeLeavesNoOtherInItsPlace) {
+TEST_F(Dx9TextureTest, FailedTextureUnbindsThePreviousOne) {
     const u32 good = core.AddTexture({16, 16}, GR_FORMAT_ARGB8888),
               bad = core.AddTexture({16, 16}, GR_FORMAT_ARGB8888);
     TextureBind(context, 1, &good, 1);
@@ -40,13 +40,14 @@ TEST_F(Dx9Textures, ATextureThatCannotBeMadeLeavesNoOtherInItsPlace) {
     EXPECT_FALSE(DeviceRecordGetBound().textures[0]);
 }
 
-// Within the budget in the end, at most four losses and one gain a frame, and then rest.
-TEST_F(Dx9Textures, TheBudgetHoldsWithoutThrashing) {
+// Per frame, at most four textures may lose a level, and one may regain one. In the end, textures must fit into the
+// budget, and not change any more.
+TEST_F(Dx9TextureTest, DetailFollowsTheBudgetWithoutThrashing) {
     std::vector<u32> all;
     for (u32 i = 0; i < 40; i++)
         all.push_back(
             core.AddTexture({256, 256}, GR_FORMAT_ARGB8888, 9, i < 4 ? GR_TEXTURE_NO_DETAIL_REDUCTION : 0));
-    auto frame = [&](u32 used) {  // the last ones, which are farthest
+    auto frame = [&](u32 used) {  // uses the last textures, which are the farthest
         const u32 first = 40 - used;
         for (u32 i = first; i < 40; i++) {
             TextureBind(context, 1, &all[i], static_cast<f32>(i));
@@ -75,7 +76,7 @@ TEST_F(Dx9Textures, TheBudgetHoldsWithoutThrashing) {
     EXPECT_GT(TextureGet(context, all[39])->skippedLevels, TextureGet(context, all[5])->skippedLevels)
         << "far textures lose first";
 
-    // The crowd is gone: detail comes back after a while, to what is nearest first.
+    // With fewer textures, detail is restored after a while, the nearest textures first.
     const auto skipOf = [&](u32 i) { return TextureGet(context, all[i])->skippedLevels; };
     ASSERT_EQ(skipOf(34), 1u);
     u32 waited = 0;
@@ -87,7 +88,7 @@ TEST_F(Dx9Textures, TheBudgetHoldsWithoutThrashing) {
     EXPECT_EQ(skipOf(39), 0u);
 }
 
-TEST_F(Dx9Textures, OnlyTheChangedAreaIsWritten) {
+TEST_F(Dx9TextureTest, OnlyTheChangedAreaIsUploaded) {
     const u32 id = core.AddTexture({64, 32}, GR_FORMAT_ARGB8888);
     u32 written = 0;
     TextureGet(context, id);
@@ -109,7 +110,7 @@ TEST_F(Dx9Textures, OnlyTheChangedAreaIsWritten) {
     EXPECT_EQ(core.textures[id].uploads, 2u) << "a change that the device has missed is not lost";
 }
 
-TEST_F(Dx9Textures, ThePlayersSettingDropsTheFinestLevels) {
+TEST_F(Dx9TextureTest, QualitySettingSkipsTheLargestLevels) {
     const u32 oneLess = 0x8;
     const struct {
         Coord2u dims;
@@ -129,7 +130,7 @@ TEST_F(Dx9Textures, ThePlayersSettingDropsTheFinestLevels) {
     }
 }
 
-TEST_F(Dx9Textures, CubesArriveFaceByFace) {
+TEST_F(Dx9TextureTest, AllCubeFacesAreUploaded) {
     const u32 id = core.AddTexture({16, 16}, GR_FORMAT_ARGB8888, 5, GR_TEXTURE_PRELOAD),
               plain = core.AddTexture({16, 16}, GR_FORMAT_ARGB8888, 5);
     core.textures[id].type = core.textures[plain].type = DDI_TEXTURE_CUBE;

@@ -1,11 +1,11 @@
-// The window and the device keep together, whatever the player does to the window.
+// Tests of the device's window: size, position, modes and cursor.
 #include "base/os/input/osinput.h"
 #include "dx9fixture.h"
 #include <chrono>
 
-class Dx9Windows : public Dx9Device {
+class Dx9WindowTest : public Dx9Device {
 protected:
-    // As the core does before a frame: what the player has changed is applied.
+    // Applies changed settings, like the core before a frame.
     void Apply(u32 dirty = 0) {
         dirty |= std::exchange(core.dirty, 0);
         if (!dirty) return;
@@ -17,17 +17,17 @@ protected:
         const D3DPRESENT_PARAMETERS & device = DeviceRecordGetPresentation();
         const HostRect client = HostWindowGetClient(context->devWindow);
         ASSERT_EQ(device.Windowed, context->devMode == GR_MODE_WINDOWED) << what;
-        if (!device.Windowed) return;  // the picture is scaled to the monitor
+        if (!device.Windowed) return;  // the frame is scaled to the monitor
         ASSERT_EQ(device.BackBufferWidth, static_cast<u32>(client.Width())) << what;
         ASSERT_EQ(device.BackBufferHeight, static_cast<u32>(client.Height())) << what;
     }
 };
 
-TEST_F(Dx9Windows, TheBackBufferFollowsTheWindow) {
+TEST_F(Dx9WindowTest, BackBufferSizeFollowsTheWindow) {
     TestRandom random;
     for (u32 round = 0; round < 200 && !HasFailure(); round++) {
         const i32 x = static_cast<i32>(random.Below(300)), y = static_cast<i32>(random.Below(200));
-        switch (random.Below(41) / 10) {  // minimising is seldom: the windowing system takes its time
+        switch (random.Below(41) / 10) {  // minimises rarely, because that is slow
         case 0:
             if (context->devMode != GR_MODE_WINDOWED) break;
             HostWindowMove(context->devWindow, {x, y, x + 100 + static_cast<i32>(random.Below(500)),
@@ -64,14 +64,14 @@ TEST_F(Dx9Windows, TheBackBufferFollowsTheWindow) {
     }
 }
 
-TEST_F(Dx9Windows, AltEnterChangesTheModeOnceHoweverLongItIsHeld) {
+TEST_F(Dx9WindowTest, HoldingAltEnterChangesTheModeOnce) {
     PressAltEnter();
     HostMessageSend(context->devWindow, WM_SYSCHAR, VK_RETURN, KEY_ALT_HELD | KEY_WAS_DOWN);
     EXPECT_EQ(core.mode, u32{GR_MODE_FULL_SCREEN});
 }
 
-// A picture of half the monitor's size: the game knows only the picture.
-TEST_F(Dx9Windows, FullScreenCountsInThePicturesPixels) {
+// The frame has half the monitor's resolution. The game must get coordinates in pixels of the frame.
+TEST_F(Dx9WindowTest, FullScreenMouseCoordinatesAreScaled) {
     const HWindow window = context->devWindow;
     const HostRect monitor = HostMonitorPrimary().rect;
     const Coord2i picture = {monitor.Width() / 2, monitor.Height() / 2};
@@ -95,7 +95,7 @@ TEST_F(Dx9Windows, FullScreenCountsInThePicturesPixels) {
     EXPECT_EQ(last(), (Coord2i{1, -1})) << "the smallest way still turns the view";
 }
 
-TEST_F(Dx9Windows, SettingsWaitWhileItIsMinimised) {
+TEST_F(Dx9WindowTest, SettingsAreDeferredWhileMinimised) {
     HostWindowMinimize(context->devWindow);
     core.mode = GR_MODE_FULL_SCREEN;
     Apply(DDI_DIRTY_MODE);
@@ -105,7 +105,7 @@ TEST_F(Dx9Windows, SettingsWaitWhileItIsMinimised) {
     EXPECT_EQ(HostWindowGetClient(context->devWindow), HostMonitorPrimary().rect);
 }
 
-TEST_F(Dx9Windows, ThreeWaysToFillTheMonitor) {
+TEST_F(Dx9WindowTest, BorderlessModesFillTheMonitor) {
     const HostMonitor monitor = HostMonitorPrimary();
     for (const u32 border : {1u, 2u}) {
         core.metrics[{core.mode, GR_METRIC_BORDERLESS}] = border;
@@ -118,8 +118,8 @@ TEST_F(Dx9Windows, ThreeWaysToFillTheMonitor) {
     ExpectSameSize("by the title bar's button");
 }
 
-// The hidden window is as large as the work area: shown without a frame, it keeps its size, and maybe its place.
-TEST_F(Dx9Windows, TheGameLearnsTheSizeOfAShownWindow) {
+// The hidden window has the size of the work area, and may keep its size and position when shown without borders.
+TEST_F(Dx9WindowTest, ShowingAWindowReportsItsSize) {
     const HostRect work = HostMonitorPrimary().work;
     core.metrics[{core.mode, GR_METRIC_BORDERLESS}] = 1;
     Apply(DDI_DIRTY_DIMS);
@@ -140,7 +140,7 @@ TEST_F(Dx9Windows, TheGameLearnsTheSizeOfAShownWindow) {
     }
 }
 
-TEST_F(Dx9Windows, AnotherPlaceNeedsNoReset) {
+TEST_F(Dx9WindowTest, MovingNeedsNoReset) {
     const u32 resets = core.resets;
     HostRect places[2];
     for (u32 i = 0; i < 2; i++) {
@@ -155,20 +155,20 @@ TEST_F(Dx9Windows, AnotherPlaceNeedsNoReset) {
     ExpectSameSize("moved by the settings");
 }
 
-// Its messages tell of where it was: the player drags on meanwhile.
-TEST_F(Dx9Windows, ADraggedWindowIsNotCalledBack) {
+// The window's messages have old positions, because the player continues to drag it.
+TEST_F(Dx9WindowTest, DraggedWindowIsNotMovedBack) {
     const HWindow window = context->devWindow;
     HostWindowMove(window, {100, 100, 500, 400});
     Apply();
     const HostRect ahead = HostWindowGetClient(window);
     HostMessageSend(window, WM_MOVE, 0, MessagePoint(ahead.left - 7, ahead.top));
     HostMessageSend(window, WM_SIZE, SIZE_RESTORED, MessagePoint(ahead.Width() - 9, ahead.Height()));
-    Apply(DDI_DIRTY_FRAME_RATE_CAP);  // the other monitor has another pace
+    Apply(DDI_DIRTY_FRAME_RATE_CAP);  // any setting
     EXPECT_EQ(HostWindowGetClient(window), ahead);
 }
 
-TEST_F(Dx9Windows, ASizeFromTheMiddleOfAnUpdateHolds) {
-    // The pointer is made anew behind the window.
+TEST_F(Dx9WindowTest, ResizeDuringAnUpdateIsKept) {
+    // The update creates the cursor after moving the window.
     const u32 art = core.AddTexture({32, 32}, GR_FORMAT_ARGB8888);
     bool isPulled = true;
     core.textures[art].pixel = [&](u32, u32, u32) {
@@ -185,7 +185,7 @@ TEST_F(Dx9Windows, ASizeFromTheMiddleOfAnUpdateHolds) {
     ExpectSameSize("the player pulls on");
 }
 
-TEST_F(Dx9Windows, AWindowComesWhereItWasUnlessItsMonitorHasGone) {
+TEST_F(Dx9WindowTest, WindowPositionIsRestoredUnlessItsMonitorIsGone) {
     const HostRect work = HostMonitorPrimary().work;
     const i32 partly = work.right - 100, gone = work.right + 500;
     for (const i32 x : {partly, gone}) {
@@ -204,8 +204,8 @@ TEST_F(Dx9Windows, AWindowComesWhereItWasUnlessItsMonitorHasGone) {
     }
 }
 
-// A busy machine only makes them later.
-TEST_F(Dx9Windows, FramesComeNoSoonerThanTheCapAllows) {
+// A slow machine can only delay frames.
+TEST_F(Dx9WindowTest, FrameRateCapIsRespected) {
     core.metrics[{core.mode, GR_METRIC_FRAME_RATE_CAP}] = 50;
     Apply(DDI_DIRTY_FRAME_RATE_CAP);
     const auto start = std::chrono::steady_clock::now();
@@ -216,7 +216,7 @@ TEST_F(Dx9Windows, FramesComeNoSoonerThanTheCapAllows) {
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(5 * 18));
 }
 
-TEST_F(Dx9Windows, GammaBendsTheRamp) {
+TEST_F(Dx9WindowTest, GammaChangesTheRamp) {
     core.metrics[{core.mode, GR_METRIC_GAMMA}] = 2 << 16;
     D3DGAMMARAMP first, second;
     for (D3DGAMMARAMP * ramp : {&first, &second}) {
@@ -227,8 +227,8 @@ TEST_F(Dx9Windows, GammaBendsTheRamp) {
     EXPECT_EQ(first.red[255] ^ second.red[255], 1) << "never the same twice";
 }
 
-// When full screen is refused, the player keeps the window that he had.
-TEST_F(Dx9Windows, ARefusedModeIsUndone) {
+// If full screen fails, the previous window mode must be restored.
+TEST_F(Dx9WindowTest, FailedModeChangeIsUndone) {
     core.metrics[{GR_MODE_FULL_SCREEN, GR_METRIC_COLOR_DEPTH}] = 16;
     core.metrics[{GR_MODE_FULL_SCREEN, GR_METRIC_REFRESH_RATE}] = 75;
     DeviceRecordGetAdapter().unsupportedTargetFormats.push_back(D3DFMT_R5G6B5);
@@ -240,7 +240,7 @@ TEST_F(Dx9Windows, ARefusedModeIsUndone) {
     ExpectSameSize("as before");
 }
 
-TEST_F(Dx9Windows, TheProgramEndsWithItsLastWindow) {
+TEST_F(Dx9WindowTest, ClosingTheLastWindowEndsTheProgram) {
     HostMessage message;
     while (HostMessageTake(&message)) {
     }
@@ -254,8 +254,8 @@ TEST_F(Dx9Windows, TheProgramEndsWithItsLastWindow) {
     EXPECT_EQ(core.Execute(&commands), DDI_OK) << "frames without a window are nothing";
 }
 
-TEST_F(Dx9Windows, PointerArtMayHaveAnySize) {
-    const u32 art = core.AddTexture({48, 16}, GR_FORMAT_ARGB8888);  // any size
+TEST_F(Dx9WindowTest, CursorImageIsScaled) {
+    const u32 art = core.AddTexture({48, 16}, GR_FORMAT_ARGB8888);
     core.textures[art].pixel = [](u32 x, u32, u32) { return x << 26 | 0x123456; };
     commands.Add<DdiCmdCursor>()->texture = art;
     EXPECT_EQ(core.Execute(&commands), DDI_OK);

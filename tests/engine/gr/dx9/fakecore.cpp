@@ -45,7 +45,7 @@ static void DeviceNoteReset(u32) {
     if (const auto proc = std::exchange(s_core->onReset, {})) proc();
 }
 
-// Dynamic sets are geometry sets that are asked for anew in every frame.
+// Dynasets are stored like geosets.
 static GrFvf DynasetGetFvf(u32 dynaset) {
     return dynaset < s_core->geosets.size() ? s_core->geosets[dynaset].fvf : 0;
 }
@@ -74,7 +74,7 @@ static void VertexPlaneDistances(f32 * out, const void * vertices, GrFvf fvf, u3
     }
 }
 
-// Copies what both formats have; a packed frame is filled with marks.
+// Copies the components that both formats have. Packed tangent frames get test values.
 static void ConvertVertices(void * dest, GrFvf destFvf, const void * source, GrFvf sourceFvf, u32 count,
                             const GrMatrix *) {
     u8 * to = static_cast<u8 *>(dest);
@@ -154,11 +154,11 @@ static bool ShaderIsBinary(u32 shader) {
     return shader < s_core->shaders.size() && !s_core->shaders[shader].dx9s.empty();
 }
 
-//===== textures =====
+//===== Textures =====
 
 static void TextureDiscardBits(u32 texture) { s_core->textures[texture].discards++; }
 
-// Two formats are all that the tests look into; block formats get marks.
+// Only two formats have real pixels. Block formats get test values.
 static void WritePixels(const FakeTexture & texture, GrFormat format, u8 * dest, u32 pitch, u32 level,
                         const GrRectu & rect) {
     const bool wide = format == GR_FORMAT_ARGB8888 || format == GR_FORMAT_XRGB8888;
@@ -270,7 +270,7 @@ static const DdiCallbackTable s_callbacks = {
     TextureNoteSeen,
 };
 
-//===== the core =====
+//===== Core =====
 
 FakeCore::FakeCore() { s_core = this; }
 FakeCore::~FakeCore() { Stop(); }
@@ -360,7 +360,7 @@ FakePass FakePlainPass(GrTexOp colorOp, GrTexOp blend) {
     return {{stage, terminator}};
 }
 
-//===== batches =====
+//===== Batches =====
 
 FakeBatch::FakeBatch(Commands * commands)
     : m_commands(commands), m_start(commands->Bytes()), m_batch(commands->Add<DdiCmdBatch>()) {}

@@ -1,13 +1,13 @@
-// fakecore.h - the smallest graphics core that a device back end can serve.
+// fakecore.h - a minimal graphics core for tests of the device back end.
 //
-//     FakeCore core;                       // one at a time: the callbacks have no other way to it
+//     FakeCore core;                       // only one at a time, as the callbacks use a global pointer
 //     const u32 texture = core.AddTexture({64, 64}, GR_FORMAT_ARGB8888);
 //     Commands commands;
 //     commands.Add<DdiCmdClear>()->flags = DDI_CLEAR_COLOR;
 //     EXPECT_EQ(core.Execute(&commands), DDI_OK);
 //
-// Objects are plain records in vectors; their ids are their places. Pixels are made on demand, from the
-// texture's id and the pixel's place, so that every test can say what must arrive.
+// Objects are plain structs in vectors, with their index as the id. Pixels are computed on demand from the texture's
+// id and the pixel's position, so that tests know the expected values.
 #pragma once
 #include "engine/gr/ddi.h"
 #include <algorithm>
@@ -38,13 +38,13 @@ struct FakeGeoset {
 };
 
 struct FakePass {
-    std::vector<GrStageDef> stages;  // with the terminator
+    std::vector<GrStageDef> stages;  // including the terminator
 };
 
 struct FakeShader {
     u32 flags = GR_SHADER_CULL_NONE;
     std::vector<FakePass> passes;
-    std::vector<u8> dx9s;  // a material file's block; empty: stages alone
+    std::vector<u8> dx9s;  // "DX9S" chunk of a material file; empty: only stages
     std::vector<i32> texTransforms;
 };
 
@@ -73,7 +73,7 @@ public:
     template <class C>
     C * Add(u32 type = TypeOf<C>(), usize trailing = 0) {
         const u32 size = DdiRecordSize(sizeof(C), trailing);
-        m_words.reserve(1 << 18);  // records stay where they are
+        m_words.reserve(1 << 18);  // so that pointers to records stay valid
         const usize at = m_words.size();
         m_words.resize(at + size / 8);
         C * record = reinterpret_cast<C *>(m_words.data() + at);
@@ -115,17 +115,17 @@ public:
     std::vector<std::pair<u32, u32>> resident;
     GrMode mode = GR_MODE_WINDOWED;
     u32 resets = 0;
-    std::function<void()> onReset;  // once, in the middle of an update
-    u32 dirty = 0;                  // DDI_DIRTY_..., raised by the player
+    std::function<void()> onReset;  // called once, in the middle of an update
+    u32 dirty = 0;                  // DDI_DIRTY_..., set by window messages
 
     u32 AddTexture(Coord2u dims, GrFormat format, u32 levels = 1, u32 flags = 0);
     u32 AddCollage(std::vector<u32> textures);
     u32 AddQuad(f32 x0, f32 y0, f32 x1, f32 y1, f32 z, GrFvf fvf = GR_FVF_POSITION | GR_FVF_TEXCOORDS(1),
                 u32 color = ~0u);
-    u32 AddSkinnedQuad(f32 x0, f32 y0, f32 x1, f32 y1, f32 z, const u8 (&groups)[4]);  // one a corner
+    u32 AddSkinnedQuad(f32 x0, f32 y0, f32 x1, f32 y1, f32 z, const u8 (&groups)[4]);  // per corner
     u32 AddShader(std::vector<FakePass> passes, u32 flags = GR_SHADER_CULL_NONE);
 
-    DdiResult Execute(Commands * commands);  // and empties them
+    DdiResult Execute(Commands * commands);  // and clears them
     bool Start(u32 width, u32 height);       // creates the device and applies all parameters
     void Stop();
 
@@ -136,10 +136,10 @@ private:
     bool m_started = false;
 };
 
-// One texture times nothing, over what is there as `blend` says.
+// Pass with one texture. blend: how it is combined with the frame buffer.
 FakePass FakePlainPass(GrTexOp colorOp = GR_TEXOP_LOAD, GrTexOp blend = GR_TEXOP_LOAD);
 
-// A batch under construction: Finish fills in its length.
+// Builds a batch. Call Finish to set its length.
 class FakeBatch {
 public:
     explicit FakeBatch(Commands * commands);

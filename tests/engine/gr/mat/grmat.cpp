@@ -30,7 +30,7 @@ static HGrMaterial Layered(const Textures & textures, const std::vector<u32> & n
                             sortOrder);
 }
 
-TEST(GrMat, FlagsAndSortOrders) {
+TEST(GrMaterials, MaterialFlagsSetShaderFlagsAndSortOrder) {
     static constexpr u32 TRANSLUCENT = GR_SHADER_TRANSLUCENT, ORDERED = GR_SHADER_ORDERED,
                          BLENDS = GR_SHADER_BLENDS_BUFFER;
     struct Case {
@@ -43,12 +43,12 @@ TEST(GrMat, FlagsAndSortOrders) {
         {{7}, {GR_TEXFLAG_HARD_ALPHA}, 0, 0, BLENDS, 2},
         {{3, 3, 3}, {}, 0, 0, TRANSLUCENT | BLENDS, 11},
         {{3, 13}, {}, 0, 0, TRANSLUCENT | ORDERED | BLENDS, 11},
-        {{13}, {}, 0, 2, TRANSLUCENT | BLENDS, 11},  // does not suit it
+        {{13}, {}, 0, 2, TRANSLUCENT | BLENDS, 11},  // opaque sort group for a translucent material
         {{13}, {}, 0, 16, TRANSLUCENT | BLENDS, 16},
         {{0}, {}, 0, 7, 0, 2},
         {{0}, {}, 0, 13, 0, 13},
         {{0}, {}, 0, 1, GR_SHADER_SORT_FIRST, 1},
-        {{7, 0, 13}, {}, 0, 0, 0, 2},  // hidden below layer 1
+        {{7, 0, 13}, {}, 0, 0, 0, 2},  // layer 0 is hidden by layer 1
         {{0}, {}, GR_MATERIAL_STENCIL_DECR, 0, GR_SHADER_STENCIL_DECR, 13},
     };
     FakeDdi ddi;
@@ -64,7 +64,7 @@ TEST(GrMat, FlagsAndSortOrders) {
         HandleClose(handle);
     }
     EXPECT_VERIFY(EXPECT_EQ(Layered(textures, {GR_TEXOP_LOAD}, {}, 0, 17), nullptr));
-    // Reported, and drawn as well as can be.
+    // Invalid requests are reported, and replaced by the closest valid ones.
     EXPECT_VERIFY(HandleClose(Layered(textures, {GR_TEXOP_LOAD, GR_TEXOP_KEEP})));
     EXPECT_VERIFY(EXPECT_EQ(Layered(textures, {GR_TEXOP_LOAD, GR_TEXOPS}), nullptr));
 }
@@ -78,8 +78,8 @@ static GrStageDef FirstStage(HGrMaterial material) {
     return stages[0];
 }
 
-// Icons pick their cell of a sheet by a transform that they never name.
-TEST(GrMat, LayersFindTheirTransforms) {
+// Icons select their cell of a texture sheet by transform 0, without passing an index.
+TEST(GrMaterials, LayersUseDefaultTransform) {
     FakeDdi ddi;
     Textures textures;
     const i32 fifth = 4, absurd = 0x7FFFFFFF;
@@ -114,7 +114,7 @@ TEST(GrMat, LayersFindTheirTransforms) {
     HandleClose(program);
 }
 
-TEST(GrMat, PassesSayWhetherTheyAreTranslucent) {
+TEST(GrMaterials, TranslucencyFollowsFromPasses) {
     static constexpr u32 BLENDS = GR_SHADER_BLENDS_BUFFER, TRANSLUCENT = BLENDS | GR_SHADER_TRANSLUCENT,
                          ORDERED = TRANSLUCENT | GR_SHADER_ORDERED;
     struct Case {
@@ -143,8 +143,8 @@ TEST(GrMat, PassesSayWhetherTheyAreTranslucent) {
     }
 }
 
-// Equal requests give one object, whatever comes and goes; in the end nothing is left.
-TEST(GrMat, EqualRequestsAreOneObject) {
+// Equal requests always return the same object, in any order of creation and destruction. At the end, none is left.
+TEST(GrMaterials, EqualRequestsShareOneObject) {
     FakeDdi ddi;
     TestRandom random;
     {
@@ -190,10 +190,10 @@ TEST(GrMat, EqualRequestsAreOneObject) {
     for (u32 type = 0; type < DDI_IDS; ++type) EXPECT_EQ(IdMgrCount(type), 0u) << type;
 }
 
-TEST(GrMat, MultipassAndPrograms) {
+TEST(GrMaterials, MultipassAndPrograms) {
     FakeDdi ddi;
     Textures textures;
-    // A stage whose texture does not exist has none; the buffer's operation takes its plain form.
+    // Invalid textures are ignored. The buffer operation is replaced by its form for the frame buffer.
     const HGrTexture texture[] = {textures.all[0], nullptr, textures.all[7]};
     const GrTexOp buffer[] = {GR_TEXOP_BLEND_INV_ALPHA_REV, GR_TEXOP_ADD},
                   ops[] = {GR_TEXOP_LOAD, GR_TEXOP_MODULATE, GR_TEXOP_LOAD},
@@ -216,13 +216,13 @@ TEST(GrMat, MultipassAndPrograms) {
     ASSERT_TRUE(DdiShaderGetPass(material->Shader().Id(), 1, count, stages, &flags, &last));
     EXPECT_EQ(stages[0].slot, 1);
     EXPECT_TRUE(last);
-    count[0] = 2;  // too little room: the plain pass
+    count[0] = 2;  // too small: returns the plain pass
     EXPECT_FALSE(DdiShaderGetPass(material->Shader().Id(), 0, count, stages, &flags, &last));
     EXPECT_EQ(stages[0].args, GR_STAGE_VERTEX_COLOR);
     EXPECT_TRUE(last);
     HandleClose(handle);
 
-    // Programs are told apart by their constants too.
+    // Programs with different constants are different objects.
     const u32 code[] = {0xFFFF0101, 0x0000FFFF};
     const char * const names[2][1] = {{"grFogColor"}, {"grCamera"}};
     HGrMaterialProgram programs[] = {GrMaterialProgramCreate(GR_PROGRAM_PIXEL, 8, code, 1, names[0]),
@@ -243,7 +243,7 @@ TEST(GrMat, MultipassAndPrograms) {
     DdiProgram program;
     ASSERT_TRUE(ddi.callbacks == nullptr && DdiPixelProgramGet(stages[1].pixelProgram, &program));
     EXPECT_STREQ(program.constants[0], "grFogColor");
-    // Only the request says that a program reads lights.
+    // Whether a program reads lights is only known from the request.
     HGrMaterial lit = GrMaterialCreateFromProgram(
         {1, programs, programs + 3, &one, texture, nullptr, nullptr, nullptr, &blend},
         GR_MATERIAL_PROGRAM_LIT, 0);
@@ -281,14 +281,15 @@ static std::vector<u8> MaterialFile(const std::vector<std::array<i32, 5>> & laye
     const u32 count = static_cast<u32>(layers.size());
     Put(out, 24 + count * 20);
     Put(out, count);
-    for (u32 i = 0; i < 5; ++i) Put(out, 20 - i * 4 + i * count * 4);  // from the offset's own place
+    for (u32 i = 0; i < 5; ++i)
+        Put(out, 20 - i * 4 + i * count * 4);  // relative to the offset's own position
     for (u32 i = 0; i < 5; ++i) {
         for (const auto & layer : layers) Put(out, layer[i]);
     }
     return out;
 }
 
-TEST(GrMat, Files) {
+TEST(GrMaterials, FilesDefineMaterials) {
     FakeDdi ddi;
     Textures textures;
     const i32 transforms[] = {6};
@@ -309,7 +310,7 @@ TEST(GrMat, Files) {
     GrStageDef stages[8];
     bool last;
     ASSERT_TRUE(DdiShaderGetPass(material->Shader().Id(), 0, &count, stages, &flags, &last));
-    EXPECT_EQ(stages[0].slot, 1);  // the file's slot, not the layer
+    EXPECT_EQ(stages[0].slot, 1);  // the slot from the file, not the layer's index
     EXPECT_EQ(stages[0].texTransform, 6);
     EXPECT_EQ(stages[count - 1].colorOp, u32{GR_TEXOP_BLEND_ALPHA});  // 6 in files
     EXPECT_FALSE(stages[0].flags & DDI_TEXFLAG_PROCEDURAL_3D);
@@ -326,7 +327,7 @@ TEST(GrMat, Files) {
     HandleClose(same);
     HandleClose(handle);
 
-    // What draws and what does not. Nobody asks an image in memory for its version.
+    // Usable and unusable files. The version is not checked for data in memory.
     auto old = file;
     old[4] = 3;
     struct Case {
@@ -351,8 +352,8 @@ TEST(GrMat, Files) {
     }
 }
 
-// Layers that name what the material lacks give the plain pass.
-TEST(GrMat, LayersOfFilesStayInTheirBounds) {
+// Layers with invalid references are replaced by the plain pass.
+TEST(GrMaterials, InvalidLayersInFilesGiveThePlainPass) {
     FakeDdi ddi;
     Textures textures;
     const i32 transform = 0;
@@ -382,7 +383,7 @@ TEST(GrMat, LayersOfFilesStayInTheirBounds) {
     }
 }
 
-TEST(GrMat, FilesThatAreNoUseSayWhy) {
+TEST(GrMaterials, UnusableFilesAreLogged) {
     MemOps disk;
     FakeDdi ddi;
     Textures textures;
@@ -398,7 +399,7 @@ TEST(GrMat, FilesThatAreNoUseSayWhy) {
         GrMaterialFromHandle(handle)->Resolve(true);
         return handle;
     };
-    const HGrMaterial missing = create();  // does not stand in for the file that comes later
+    const HGrMaterial missing = create();  // must not be reused when the file exists later
     EXPECT_EQ(log.Take(), "Material 'c:\\surface' file not found|");
     const std::pair<std::vector<u8>, std::string> cases[] = {
         {old, "Incorrect version"},
@@ -417,9 +418,9 @@ TEST(GrMat, FilesThatAreNoUseSayWhy) {
     HandleClose(missing);
 }
 
-// A file of the archive may be downloaded long after its material was made; a file on the disk is read when a
-// model needs it.
-TEST(GrMat, FilesArriveLater) {
+// Files from the archive may be downloaded long after their material was created. Files on disk are loaded when a
+// model needs them.
+TEST(GrMaterials, MaterialsAreCompletedByLateFiles) {
     static constexpr u32 FILE_ID = 77;
     MemOps disk;
     const HArchive archive = FileOpenArchive(u"c:\\game.dat", FILE_OPEN_READ | FILE_OPEN_WRITE);
@@ -452,7 +453,7 @@ TEST(GrMat, FilesArriveLater) {
         for (u32 i = 0; i < 3; ++i) EXPECT_EQ(GrDeviceValidateMaterial(nullptr, materials[i]), i == 1) << i;
         EXPECT_EQ(ddi.All<DdiCmdValidateShader>().size(), 1u);
 
-        // The parts put together keep the coordinates that the material will want.
+        // Merged submodels keep the coordinates that the material will need once it is loaded.
         const GrModelPart part = {geoset, {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}, {1, 0, 0}, {0, 1, 0}};
         HGrModel models[] = {GrModelCreate(1, &geoset, materials, nullptr, nullptr),
                              GrModelCreate(1, &geoset, materials + 1, nullptr, nullptr),
@@ -507,7 +508,7 @@ FUZZ_TARGET(GrMaterialFile) {
     DdiChunk chunk;
     if (DdiShaderGetChunk(shader, 0x53395844, &chunk)) HashBytes(chunk.data, chunk.bytes);
     u32 counts[GR_MAX_PASSES + 1] = {7, 7, 7, 7, 7, 7, 7, 7, 7}, flags;
-    bool last = !GrMaterialIsLoaded(handle);  // no device hears of it then
+    bool last = !GrMaterialIsLoaded(handle);  // then no device uses it
     for (u32 pass = 0; !last; ++pass) {
         GrStageDef stages[7];
         DdiShaderGetPass(shader, pass, counts, stages, &flags, &last);

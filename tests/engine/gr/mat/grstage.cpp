@@ -35,7 +35,7 @@ static std::vector<PackedPass> Pack(const std::vector<u32> & numbers, std::vecto
     return passes;
 }
 
-TEST(GrStage, KnownStacks) {
+TEST(GrStagePacker, KnownLayerStacks) {
     struct Case {
         std::vector<u32> ops;
         std::vector<u32> flags;
@@ -70,7 +70,7 @@ TEST(GrStage, KnownStacks) {
     EXPECT_VERIFY(EXPECT_TRUE(Pack(many, {}, 7).empty()));
 }
 
-// --- Packed passes against the layers themselves --------------------------------------------------
+// --- Comparison of packed passes with their layers ------------------------------------------------
 
 static f64 DrawPasses(const std::vector<PackedPass> & passes, const std::vector<Layer> & layers, f64 buffer) {
     for (const PackedPass & pass : passes) {
@@ -89,8 +89,8 @@ static f64 DrawPasses(const std::vector<PackedPass> & passes, const std::vector<
     return buffer;
 }
 
-// Any stack that a device can draw, with any room, gives the picture that its layers describe.
-TEST(GrStage, PackedPassesGiveTheSamePicture) {
+// For random stacks of layers and any number of stages, the packed passes must give the same colour as the layers.
+TEST(GrStagePacker, PackedPassesMatchTheirLayers) {
     static constexpr u32 first[] = {0, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
     static constexpr u32 later[] = {3, 4, 5, 6, 7, 8, 13, 14, 15};
     static constexpr u32 arguments[] = {0, 0, 0, 0x9, 0xA, 0xC, 0x21, 0x22, 0x24};
@@ -104,7 +104,7 @@ TEST(GrStage, PackedPassesGiveTheSamePicture) {
                 isFirst ? first[random.Below(ArrayLength(first))] : later[random.Below(ArrayLength(later))];
             layer.flags = arguments[random.Below(ArrayLength(arguments))];
             layer.tex = {random.Unit(), random.Unit()};
-            // These change a little when they are laid below their argument.
+            // These have small differences if the argument is applied first.
             if (!isFirst && !layer.flags && random.OneIn(3))
                 layer.op = GR_TEXOP_BLEND_COLOR + random.Below(4);
             ops.push_back(layer.op);
@@ -125,8 +125,8 @@ TEST(GrStage, PackedPassesGiveTheSamePicture) {
     }
 }
 
-// Whatever a file says, packing comes to an end and stays in its room.
-TEST(GrStage, AnyStackEnds) {
+// With arbitrary layers from files, packing must terminate, and must not exceed its buffer.
+TEST(GrStagePacker, PackingTerminatesWithinCapacity) {
     Pack({2, 2, 3}, {0x24, 0x9, 0x22}, 3);
     Pack({0, 3, 3, 2, 13}, {0x9, 0x21, 0xA, 0xA, 0x21}, 7);
     TestRandom random;

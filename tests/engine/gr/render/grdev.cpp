@@ -3,7 +3,7 @@
 #include "testlib/fakeddi.h"
 #include "testlib/faketexture.h"
 
-// What a device does, in fifty lines: when the queues travel, what they hold, which calls are refused.
+// Reference model of a device: when the queues are sent, what they contain, and which calls are rejected.
 struct DeviceModel {
     bool inFrame = false;
     bool inSubFrame = false;
@@ -37,7 +37,7 @@ struct DeviceModel {
     }
 };
 
-TEST(GrDev, FrameRules) {
+TEST(GrDevices, CommandsFollowFrameRules) {
     FakeDdi ddi;
     HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     TestRandom random;
@@ -141,13 +141,13 @@ TEST(GrDev, FrameRules) {
     HandleClose(device);
 }
 
-TEST(GrDev, Settings) {
+TEST(GrDevices, SettingsReachTheBackEnd) {
     FakeDdi ddi;
-    // The stub refuses, so interface 1 is chosen.
+    // The stub interface fails, so interface 1 is selected.
     HGrDevice device = GrDeviceCreate(GR_INTERFACE_BEST, 0, nullptr);
     EXPECT_EQ(GrDeviceGetInterface(nullptr), u32{GR_INTERFACE_DX9});
     EXPECT_EQ(GrDeviceGetMode(nullptr), u32{GR_MODES});
-    EXPECT_EQ(GrDeviceGetMetric(nullptr, GR_METRIC_SHADER_LEVEL), 0u);  // no mode yet
+    EXPECT_EQ(GrDeviceGetMetric(nullptr, GR_METRIC_SHADER_LEVEL), 0u);  // no mode has been set yet
     EXPECT_EQ(GrDeviceGetParam(nullptr, GR_MODE_HIDDEN, GR_METRIC_SHADER_LEVEL), 3u);
 
     GrDeviceSetMode(nullptr, GR_MODE_WINDOWED);
@@ -161,7 +161,7 @@ TEST(GrDev, Settings) {
     EXPECT_EQ(value, 800u);
     EXPECT_FALSE(ddi.callbacks->deviceGetMetric(id, GR_METRIC_CY, &value));
 
-    // Settings that the back end could not apply are offered again.
+    // Settings that the back end could not apply are sent again.
     ddi.results[DDI_CMD_APPLY_PARAMETERS] = DDI_NOT_APPLIED;
     EXPECT_FALSE(GrDeviceValidate(nullptr));
     ddi.results.clear();
@@ -170,12 +170,12 @@ TEST(GrDev, Settings) {
     EXPECT_TRUE(GrDeviceValidate(nullptr));
     EXPECT_EQ(ddi.All<DdiCmdApplyParameters>().size(), 1u);
 
-    // A device made after another one starts with its settings.
+    // A new device copies the settings of the source device.
     HGrDevice copy = GrDeviceCreate(GR_INTERFACE_DX9, 0, device);
     EXPECT_EQ(GrDeviceGetMetric(copy, GR_METRIC_CX), 800u);
     HandleClose(copy);
 
-    // The back end noticed a reset: the next frame is not shown.
+    // After a reset, the frame is not presented.
     ddi.callbacks->deviceNoteReset(id);
     EXPECT_EQ(GrDeviceGetResetCount(nullptr), 1u);
     for (const u32 wasReset : {1u, 0u}) {
@@ -190,7 +190,7 @@ TEST(GrDev, Settings) {
     EXPECT_EQ(IGrDeviceGetCount(), 0u);
 }
 
-TEST(GrDev, FogStack) {
+TEST(GrDevices, PopRestoresFog) {
     FakeDdi ddi;
     HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     GrDeviceSetFog(nullptr, 0xFF112233, 10, 20);
@@ -206,8 +206,8 @@ TEST(GrDev, FogStack) {
     HandleClose(device);
 }
 
-// A back end that frees something while a queue is sent: the record goes into the next queue.
-TEST(GrDev, CommandsDuringAFlush) {
+// The back end frees an object while a queue is being sent. The command must go into the next queue.
+TEST(GrDevices, CommandsDuringFlushGoToTheNextQueue) {
     FakeDdi ddi;
     HGrDevice handle = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     GrDevice * device = GrIdDeref<GrDevice>(handle);
@@ -226,11 +226,11 @@ TEST(GrDev, CommandsDuringAFlush) {
     causes(DDI_CMD_CLEAR, GR_QUEUE_FRAME);
     GrDeviceAllocCommand<DdiCmdClear>(device);
     GrDeviceFlush(device);
-    EXPECT_EQ(ddi.log.size(), 3u);  // waits for the next flush
+    EXPECT_EQ(ddi.log.size(), 3u);  // sent with the next flush
     GrDeviceFlush(device);
     EXPECT_EQ(ddi.log.size(), 4u);
 
-    // A flush inside a flush would send the queue again.
+    // A recursive flush would send the same queue again.
     ddi.onCommand = [=](u32, const GrCommand *) { EXPECT_VERIFY(EXPECT_FALSE(GrDeviceFlush(device))); };
     GrDeviceAllocCommand<DdiCmdClear>(device);
     EXPECT_TRUE(GrDeviceFlush(device));
@@ -239,16 +239,16 @@ TEST(GrDev, CommandsDuringAFlush) {
     HandleClose(handle);
 }
 
-TEST(GrDev, RenderTargets) {
+TEST(GrDevices, RenderTargets) {
     FakeDdi ddi;
     HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     const HGrTexture texture = FakeTextureCreate();
     const u32 id = GrTextureFromHandle(texture)->Id();
     GrDeviceSetRenderTarget(nullptr, texture, false);
-    EXPECT_VERIFY(GrDeviceSetRenderTarget(nullptr, texture, false));  // its sub-frame is open
+    EXPECT_VERIFY(GrDeviceSetRenderTarget(nullptr, texture, false));  // not allowed within a sub-frame
     EXPECT_VERIFY(GrDeviceSetRenderTarget(nullptr, nullptr, false));
     HandleClose(texture);
-    ASSERT_TRUE(GrDeviceGetRenderTarget(nullptr));  // the device keeps it
+    ASSERT_TRUE(GrDeviceGetRenderTarget(nullptr));  // the device owns a reference
     EXPECT_EQ(GrDeviceGetRenderTarget(nullptr)->Id(), id);
     GrDeviceSetRenderTarget(nullptr, nullptr, true);
     EXPECT_FALSE(GrDeviceGetRenderTarget(nullptr));
@@ -260,10 +260,10 @@ TEST(GrDev, RenderTargets) {
     HandleClose(device);
 }
 
-TEST(GrDev, Capture) {
+TEST(GrDevices, CaptureWithoutPixelsIsBlack) {
     FakeDdi ddi;
     HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
-    // Without pixels the picture is black, as large as its format says and no larger.
+    // Without pixels, the capture is black, and nothing is written beyond the image's size.
     std::vector<u8> bits(4 * 3 * 2 + 1, 0xAA);
     ddi.onCommand = [](u32, const GrCommand * command) {
         if (command->type != DDI_CMD_CAPTURE_FRAME) return;
@@ -279,7 +279,7 @@ TEST(GrDev, Capture) {
     HandleClose(device);
 }
 
-TEST(GrDev, DebugModes) {
+TEST(GrDevices, DebugModes) {
     FakeDdi ddi;
     HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     struct Case {

@@ -1,4 +1,4 @@
-// The whole renderer on the real device: what a person sees is looked at.
+// Tests of the complete renderer on the real device, by the colours of rendered images.
 #include "engine/gr/mat/grmat.h"
 #include "engine/gr/model/grbuild.h"
 #include "engine/gr/model/grdyn.h"
@@ -14,9 +14,9 @@
 #include <cmath>
 #include <string>
 
-class GrPictures : public GrRenderTest {
+class GrMaterialRenderTest : public GrRenderTest {
 protected:
-    GrPictures() : GrRenderTest({512, 512}) {}
+    GrMaterialRenderTest() : GrRenderTest({512, 512}) {}
 };
 
 struct Vertex {
@@ -47,7 +47,7 @@ static HGrGeoset Sphere() {
                           0);
 }
 
-TEST_F(GrPictures, LitSpheres) {
+TEST_F(GrMaterialRenderTest, LitSpheres) {
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
     GrTransformPerspective(GR_TRANSFORM_CAMERA, 0.9f, 1000, 1, GR_PERSPECTIVE_VERTICAL);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
@@ -79,9 +79,9 @@ TEST_F(GrPictures, LitSpheres) {
     Capture("spheres");
     EXPECT_EQ(At(0.02f, 0.02f), 0x203040u);
     const auto light = [&](f32 x, f32 y) { return At(x, y) >> 8 & 0xFF; };
-    EXPECT_GT(light(0.35f, 0.3f), light(0.23f, 0.4f) + 40);   // comes from the right, from above
-    EXPECT_GT(light(0.23f, 0.72f), light(0.23f, 0.4f) + 10);  // reaches around
-    EXPECT_LT(light(0.77f, 0.6f), light(0.77f, 0.28f) / 2);   // the lamp alone
+    EXPECT_GT(light(0.35f, 0.3f), light(0.23f, 0.4f) + 40);   // light from the top right
+    EXPECT_GT(light(0.23f, 0.72f), light(0.23f, 0.4f) + 10);  // half Lambert: wraps around the sphere
+    EXPECT_LT(light(0.77f, 0.6f), light(0.77f, 0.28f) / 2);   // only lit by the omni light
     for (HGrModel model : models) HandleClose(model);
     for (HGrLight each : lights) HandleClose(each);
     HandleClose(texture);
@@ -96,14 +96,14 @@ struct Tile {
     std::vector<u32> textures = {0xC0906030, 0x40D080FF, 0xFF4060A0};
 };
 
-// A tile for each way to combine textures with each other, with arguments and with what is there already;
-// each must have the colour that its layers say.
-TEST_F(GrPictures, EveryOperation) {
+// One tile per way to combine textures with each other, with arguments and with the frame buffer. Each must have the
+// colour computed from its layers.
+TEST_F(GrMaterialRenderTest, TextureOperationsGiveExpectedColors) {
     static constexpr u32 SIDE = 8, BACKGROUND = 0xFF6090C0, CONSTANT = 0xFFB0D070, VERTEX = 0xFF80FF40;
     std::vector<Tile> tiles;
     for (u32 op = 0; op < GR_TEXOP_FIRST_EFFECT; ++op) tiles.push_back({{op}, {0}});
     for (u32 op = 0; op < GR_TEXOP_FIRST_EFFECT; ++op)
-        tiles.push_back({{op}, {0}, 0, {0x40906030}});  // below half
+        tiles.push_back({{op}, {0}, 0, {0x40906030}});  // alpha below one half
     for (const u32 op : {3u, 5u, 6u, 7u, 13u, 14u, 15u}) tiles.push_back({{0, op}, {0, 0}});
     for (const u32 op : {3u, 7u, 13u}) tiles.push_back({{7, op}, {0, 0}});
     for (const u32 op : {0u, 3u, 7u, 13u}) {
@@ -174,17 +174,17 @@ TEST_F(GrPictures, EveryOperation) {
     for (HGrModel model : models) HandleClose(model);
 }
 
-// One square of a tile; the squares of a tile lie behind each other.
+// A tile consists of several squares at different depths.
 struct Square {
-    u32 color;  // of the texture's left half; the right half has the opposite
+    u32 color;  // left half of the texture; the right half has the complement
     f32 z;
     u32 flags = 0;
     u32 sortOrder = 2;
     u32 layerFlags = 0;
     GrTexOp op = GR_TEXOP_LOAD;
-    f32 u = 0;  // the middle of the half that starts here
+    f32 u = 0;  // texture coordinate, in the middle of one half
     bool isTurned = false;
-    f32 behind = 0;  // how far behind it the other half is drawn, by the same draw, later
+    f32 behind = 0;  // the same draw also has the other half, this far behind it; 0: it has not
 };
 
 static HGrTexture Halves(u32 color) {
@@ -195,8 +195,8 @@ static HGrTexture Halves(u32 color) {
     return GrTextureCreate(image, GR_FORMAT_ARGB8888, {SIDE, SIDE}, 1, GR_TEXTURE_TRANSFER_OWNERSHIP);
 }
 
-// Each flag of materials and layers shows in a tile of its own, beside the same tile without it.
-TEST_F(GrPictures, EveryFlag) {
+// Each material and layer flag has a tile, next to the same tile without the flag.
+TEST_F(GrMaterialRenderTest, FlagsHaveTheirEffect) {
     static constexpr u32 SIDE = 6, BACK = 0xFF404850, RED = 0xFFD02020, GREEN = 0xFF20B020,
                          CONSTANT = 0xFF80A0C0;
     struct Case {
@@ -219,7 +219,7 @@ TEST_F(GrPictures, EveryFlag) {
         {"unequal depth", {{RED, 5}, {GREEN, 4, GR_MATERIAL_DEPTH_EQUAL, 3}}, RED},
         {"nothing counted", {{GREEN, 4, GR_MATERIAL_STENCIL_TEST, 0}}, BACK},
         {"counted", {{RED, 5, GR_MATERIAL_STENCIL_INCR, 0}, {GREEN, 4, GR_MATERIAL_STENCIL_TEST, 0}}, GREEN},
-        {"counted back",  // what counts has no colour
+        {"counted back",  // stencil counting writes no colour
          {{RED, 5, GR_MATERIAL_STENCIL_INCR, 0},
           {RED, 4, GR_MATERIAL_STENCIL_DECR, 0, 0, GR_TEXOP_LOAD, 0, true},
           {GREEN, 3, GR_MATERIAL_STENCIL_TEST, 0}},
@@ -294,15 +294,15 @@ TEST_F(GrPictures, EveryFlag) {
     draw();
     Capture("flags");
     for (u32 i = 0; i < ArrayLength(cases); ++i) {
-        const u32 got =  // beside the diagonal
+        const u32 got =  // next to the diagonal
             At((static_cast<f32>(i % SIDE) + 0.6f) / SIDE, 1 - (static_cast<f32>(i / SIDE) + 0.4f) / SIDE);
         for (u32 shift = 0; shift < 24; shift += 8)
             EXPECT_NEAR(got >> shift & 0xFF, cases[i].wanted >> shift & 0xFF, 4) << cases[i].what;
     }
 }
 
-// Tiles in a row, all of one striped texture: the stripe that a tile shows tells where its coordinates came from.
-class GrStripes : public GrPictures {
+// A row of tiles with the same striped texture. The visible stripe identifies the coordinates that were used.
+class GrCoordinateRenderTest : public GrMaterialRenderTest {
 protected:
     static constexpr u32 TILES = 16, BACK = 0x404850;
     static constexpr u32 STRIPES[] = {0xD02020, 0x20B020, 0x2040E0, 0xE0D020};
@@ -315,7 +315,7 @@ protected:
     };
     static constexpr GrFvf FVF = GR_FVF_POSITION | GR_FVF_GROUP | GR_FVF_NORMAL | GR_FVF_TEXCOORDS(2);
 
-    // Two squares, each a group: the first one in the first stripe, the other behind it in the last.
+    // Two squares, each its own group: the first shows the first stripe, the second one, behind it, the last stripe.
     static std::vector<Corner> Corners() {
         std::vector<Corner> corners;
         for (u32 i = 0; i < 8; ++i) {
@@ -331,7 +331,7 @@ protected:
     static constexpr u16 INDICES[] = {4, 5, 6, 6, 5, 7, 0, 1, 2, 2, 1, 3};
 
     void SetUp() override {
-        GrPictures::SetUp();
+        GrMaterialRenderTest::SetUp();
         static constexpr u32 WIDTH = 32;
         u32 texels[4 * WIDTH];
         for (u32 i = 0; i < 4 * WIDTH; ++i) texels[i] = 0xFF000000 | STRIPES[i % WIDTH * 4 / WIDTH];
@@ -343,7 +343,7 @@ protected:
     }
     void TearDown() override {
         for (HandleRec * handle : m_kept) HandleClose(handle);
-        GrPictures::TearDown();
+        GrMaterialRenderTest::TearDown();
     }
     template <class H>
     H Keep(H handle) {
@@ -355,7 +355,7 @@ protected:
                       u32 flags = 0) {
         return Keep(GrMaterialCreate(1, &texture, &op, &layerFlags, &coordinates, nullptr, flags, 0));
     }
-    // secondZ moves the second square alone.
+    // secondZ only moves the second square.
     HGrModel Tile(const char * what, u32 wanted, HGrGeoset geoset, HGrMaterial material, f32 secondZ = 0) {
         const HGrModel model = Keep(GrModelCreate(1, &geoset, &material, nullptr, nullptr));
         Place(model, {static_cast<f32>(m_models.size()), 0, 0}, 1);
@@ -365,7 +365,7 @@ protected:
         m_wanted.push_back({what, wanted});
         return model;
     }
-    void Look(const char * name) {  // at each tile, five eighths of the way across
+    void Look(const char * name) {  // reads each tile at 5/8 of its width
         GrDeviceClear(device, DDI_CLEAR_COLOR | DDI_CLEAR_DEPTH, BACK);
         GrDeviceDrawModels(device, static_cast<u32>(m_models.size()), m_models.data(), 0);
         GrDeviceEndSubFrame(device);
@@ -384,7 +384,7 @@ private:
     std::vector<std::pair<const char *, u32>> m_wanted;
 };
 
-TEST_F(GrStripes, EveryKindOfCoordinates) {
+TEST_F(GrCoordinateRenderTest, CoordinateSources) {
     const auto load = [](GrTransform transform, const f32(&rows)[3][4]) {
         GrTransformLoad(transform, GrMatrixFromRows(rows));
     };
@@ -410,7 +410,8 @@ TEST_F(GrStripes, EveryKindOfCoordinates) {
         Keep(GrTextureCubeCreate(faces, GR_FORMAT_ARGB8888, {4, 4}, 1, GR_TEXTURE_NO_MIPS));
     Tile("a cube by the normal", 0xC060C0, squares, Layer(cube, 0, GR_COORDS_NORMAL));
 
-    std::vector<u16> bump(4 * 4, 64 << 8);  // half a texture along v, which the second transform turns into u
+    // Shifts v by half a texture, which the second transform converts to u.
+    std::vector<u16> bump(4 * 4, 64 << 8);
     u8 * bumpLevels[] = {reinterpret_cast<u8 *>(bump.data()), nullptr};
     const HGrTexture textures[] = {
         Keep(GrTextureCreate(bumpLevels, GR_FORMAT_VU88, {4, 4}, 1, GR_TEXTURE_NO_MIPS)), stripes};
@@ -426,7 +427,7 @@ TEST_F(GrStripes, EveryKindOfCoordinates) {
     Look("coordinates");
 }
 
-TEST_F(GrStripes, EveryKindOfPart) {
+TEST_F(GrCoordinateRenderTest, SubmodelKinds) {
     const HGrMaterial plain = Layer(stripes, 0, 0);
     const HGrMaterial sorted =
         Layer(stripes, 0, 0, GR_TEXOP_BLEND_ALPHA, GR_MATERIAL_NO_DEPTH_TEST | GR_MATERIAL_SORT_CENTER);

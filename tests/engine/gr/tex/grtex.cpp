@@ -1,5 +1,5 @@
-// Textures beside naive models: what is changed in line must look as if it had been done at once, and a
-// device that only hears of changes must hold the same pixels.
+// Textures compared with simple models: queued modifications must have the same result as immediate ones, and a
+// device that only gets change notifications must have the same pixels.
 #include "engine/gr/core/grdevint.h"
 #include "engine/gr/img/imgadj.h"
 #include "engine/gr/tex/grtex2dint.h"
@@ -28,7 +28,7 @@ static HGrTexture Make(Pixels & pixels, u32 flags = FLAGS) {
 
 static u32 IdOf(HGrTexture texture) { return GrTextureFromHandle(texture)->Id(); }
 
-static Pixels Read(HGrTexture texture) {  // as a device would
+static Pixels Read(HGrTexture texture) {  // like a device
     Coord2u dims;
     u32 levels, flags;
     DdiTextureGetDescription(IdOf(texture), &dims, &levels, &flags);
@@ -40,7 +40,7 @@ static Pixels Read(HGrTexture texture) {  // as a device would
 static ImgBltDest To(u8 ** levels) { return {levels, nullptr, GR_FORMAT_ARGB8888, nullptr}; }
 static ImgBltSource From(u8 ** levels) { return {levels, nullptr, GR_FORMAT_ARGB8888, nullptr}; }
 
-TEST(GrTexture, ChangesInLineLookAsIfDoneAtOnce) {
+TEST(GrTexture, QueuedModificationsMatchImmediateOnes) {
     TestRandom random;
     std::vector<HGrTexture> textures;
     std::vector<Pixels> models;
@@ -53,7 +53,7 @@ TEST(GrTexture, ChangesInLineLookAsIfDoneAtOnce) {
         u8 * toLevels[] = {reinterpret_cast<u8 *>(models[to].data()), nullptr};
         u8 * fromLevels[] = {reinterpret_cast<u8 *>(models[from].data()), nullptr};
         switch (random.Below(8)) {
-        case 0: {  // one more owner, and the previous goes: the next change copies
+        case 0: {  // replaces the owner by a duplicate, so that the next change copies the pixels
             HGrTexture copy = GrTextureDuplicate(textures[from]);
             HandleClose(std::exchange(textures[to], copy));
             models[to] = models[from];
@@ -93,7 +93,7 @@ TEST(GrTexture, ChangesInLineLookAsIfDoneAtOnce) {
     EXPECT_EQ(IdMgrCount(DDI_ID_TEXTURE), 0u);
 }
 
-TEST(GrTexture, SharedPixelsAreCopiedByTheFirstChange) {
+TEST(GrTexture, SharedPixelsAreCopiedOnWrite) {
     TestRandom random;
     Pixels pixels = RandomPixels(random);
     HGrTexture first = Make(pixels);
@@ -111,8 +111,8 @@ TEST(GrTexture, SharedPixelsAreCopiedByTheFirstChange) {
     HandleClose(second);
 }
 
-// Sixty changes a frame, and who asked first is done first.
-TEST(GrTexture, ChangesBeyondTheBudgetWait) {
+// Up to 60 modifications per frame, in the order of their requests.
+TEST(GrTexture, ModificationsAboveTheBudgetAreQueued) {
     TestRandom random;
     Pixels pixels = RandomPixels(random);
     HGrTexture first = Make(pixels), second = Make(pixels);
@@ -134,14 +134,14 @@ TEST(GrTexture, ChangesBeyondTheBudgetWait) {
     EXPECT_FALSE(isReady(first));
     frame();
     EXPECT_TRUE(isReady(first));
-    EXPECT_FALSE(isReady(second));  // by one change
+    EXPECT_FALSE(isReady(second));  // one modification is left
     frame();
     EXPECT_TRUE(isReady(second));
     HandleClose(first);
     HandleClose(second);
 }
 
-// A device that keeps copies by what the commands tell it.
+// A fake device that updates its copies only by commands.
 static std::map<u32, Pixels> s_copies;
 
 static DdiResult CopyingBackEnd(u32, u32 bytes, const void * records) {
@@ -161,7 +161,7 @@ static DdiResult CopyingBackEnd(u32, u32 bytes, const void * records) {
     return DDI_OK;
 }
 
-TEST(GrTexture, DeviceThatHearsOfChangesHoldsTheSamePixels) {
+TEST(GrTexture, DeviceCopiesStayUpToDate) {
     DdiSetBackEnd(CopyingBackEnd);
     HGrDevice device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);
     TestRandom random;
@@ -192,20 +192,20 @@ TEST(GrTexture, DeviceThatHearsOfChangesHoldsTheSamePixels) {
     HandleClose(device);
 }
 
-TEST(GrTexture, AlphaIsSampledFromTheLevelAskedFor) {
+TEST(GrTexture, AlphaIsSampledFromRequestedLevel) {
     ImgBits bits = ImgAlloc(GR_FORMAT_DXT5, {8, 4}, 2, nullptr, MEM_FLAG_ZERO);
-    bits[0][0] = 10;  // of each block, the alpha that its pixels name
+    bits[0][0] = 10;  // first alpha value of each block, used by all of its pixels
     bits[0][16] = 20;
     bits[1][0] = 30;
     HGrTexture texture = GrTextureCreate(bits, GR_FORMAT_DXT5, {8, 4}, 2,
                                          GR_TEXTURE_TRANSFER_OWNERSHIP | GR_TEXTURE_FORCE_MIP_LEVELS);
     EXPECT_EQ(GrTextureSampleAlpha(texture, {0.1f, 0.5f}, 0), 10u);
     EXPECT_EQ(GrTextureSampleAlpha(texture, {1, 1}, 0), 20u);
-    EXPECT_EQ(GrTextureSampleAlpha(texture, {1, 1}, 9), 30u);  // the last one
+    EXPECT_EQ(GrTextureSampleAlpha(texture, {1, 1}, 9), 30u);  // clamped to the last level
     HandleClose(texture);
 }
 
-TEST(GrTexture, FormatsThatStandIn) {
+TEST(GrTexture, SubstituteFormats) {
     static const struct {
         GrFormat format;
         std::vector<u32> candidates;
@@ -226,7 +226,7 @@ TEST(GrTexture, FormatsThatStandIn) {
     }
 }
 
-TEST(GrTextureSheet, PlacesNeverOverlapAndJoinAgain) {
+TEST(GrTextureSheet, RectanglesNeverOverlapAndAreMergedWhenFree) {
     GrRectangleSheet sheet({256, 256});
     std::vector<GrRectangleSheet::Node *> held;
     std::vector<u8> texels(256 * 256);
@@ -262,8 +262,8 @@ TEST(GrTextureSheet, PlacesNeverOverlapAndJoinAgain) {
     EXPECT_TRUE(sheet.IsEmpty());
 }
 
-// Lines of text have few heights: they stand in rows, and nothing is lost between them.
-TEST(GrTextureSheet, EqualHeightsFillTheirRow) {
+// Lines of text have few different heights, so they must form rows without gaps.
+TEST(GrTextureSheet, EqualHeightsFormFullRows) {
     GrRectangleSheet sheet({256, 256});
     static constexpr GrRectu PLACES[] = {{0, 0, 128, 24},    {0, 24, 256, 124}, {128, 0, 192, 24},
                                          {0, 124, 100, 256}, {192, 0, 256, 24}, {100, 124, 256, 256}};

@@ -1,4 +1,4 @@
-// Textures of files that arrive late, in any order, or never: what is drawn in the end must not depend on it.
+// Textures from files that are loaded late, in any order, or never. The final image must not depend on that.
 #include "base/archive/file.h"
 #include "base/rtl/log.h"
 #include "engine/gr/core/grdevint.h"
@@ -33,7 +33,7 @@ protected:
         ASSERT_TRUE(FileWrite(file, content.Data(), content.Count()));
         HandleClose(file);
     }
-    void Frames(u32 count) {  // a read takes until the next one
+    void Frames(u32 count) {  // file reads complete between two frames
         for (; count; --count) {
             m_disk.Run();
             GrTexture2dData::ResetFrameBudget();
@@ -66,7 +66,7 @@ static GrTexture2dData * DataOf(HGrTexture texture) {
 
 static u32 IdOf(HGrTexture texture) { return GrTextureFromHandle(texture)->Id(); }
 
-// Every level, as a device would read them. Empty: not all that it is made of is there yet.
+// Reads all mip levels like a device. Empty: files are still missing.
 static std::vector<u32> Read(HGrTexture texture) {
     Coord2u dims;
     u32 levels, flags;
@@ -98,7 +98,7 @@ struct Picture {
     }
 };
 
-// Each texture of a file has a twin whose pixels are there from the start. Both go through the same changes.
+// Each texture from a file has a counterpart with the same pixels from the start. Both get the same modifications.
 struct Twins {
     HGrTexture late = nullptr, early = nullptr;
     void Close() {
@@ -145,7 +145,7 @@ static void ChangeAtRandom(std::vector<Twins> & all, TestRandom * random) {
     }
 }
 
-TEST_F(GrTextureFileTest, LateFilesEndAsIfTheyHadAlwaysBeenThere) {
+TEST_F(GrTextureFileTest, LateFilesGiveTheSameResult) {
     static constexpr u32 FLAGS = GR_TEXTURE_ENABLE_MODIFICATION;
     TestRandom random;
     for (u32 round = 0, fileId = 1; round < 40; ++round, fileId += 8) {
@@ -162,7 +162,7 @@ TEST_F(GrTextureFileTest, LateFilesEndAsIfTheyHadAlwaysBeenThere) {
         for (u32 step = 0; missing || step < 100; ++step) {
             ChangeAtRandom(all, &random);
             const u32 pick = random.Below(8);
-            if (random.OneIn(15)) {  // one more user of a file, perhaps while it is read
+            if (random.OneIn(15)) {  // another texture from the same file, perhaps while it is loading
                 all[pick].Close();
                 all[pick] = open(random.Below(8));
             }
@@ -189,7 +189,7 @@ TEST_F(GrTextureFileTest, LateFilesEndAsIfTheyHadAlwaysBeenThere) {
     }
 }
 
-// Files are looked at again after ten frames, and a frame decodes no other behind a large one.
+// Files are tried again after ten frames. After a large file, no other one is decoded in the same frame.
 TEST_F(GrTextureFileTest, DecodingIsSpreadOverFrames) {
     TestRandom random;
     const Picture large(&random, {128, 128});
@@ -205,8 +205,8 @@ TEST_F(GrTextureFileTest, DecodingIsSpreadOverFrames) {
     for (HGrTexture texture : textures) HandleClose(texture);
 }
 
-// A device that holds all pixels may let the core forget them; whoever needs them gets them from the file.
-TEST_F(GrTextureFileTest, PixelsComeBackFromTheirFile) {
+// Once a device has all pixels, the core may discard them. When they are needed again, they are loaded from the file.
+TEST_F(GrTextureFileTest, DiscardedPixelsAreReloaded) {
     TestRandom random;
     const Picture picture(&random);
     Arrive(1, picture.file);
@@ -232,12 +232,12 @@ TEST_F(GrTextureFileTest, PixelsComeBackFromTheirFile) {
     EXPECT_EQ(IdOf(kept), IdOf(texture));
     while (Read(kept) != Read(original)) Frames(1);
     DdiTextureGetDescription(IdOf(kept), &dims, &levels, &flags);
-    EXPECT_FALSE(flags & DDI_TEXTURE_TRANSFER_DEVICE);  // the device does not ask to forget them any more
+    EXPECT_FALSE(flags & DDI_TEXTURE_TRANSFER_DEVICE);  // pixels are now kept in memory
     for (HGrTexture each : {original, texture, copy, grey, kept}) HandleClose(each);
 }
 
-// A file may hold a part of its levels, and the texture as many; the largest one goes without the others moving.
-TEST_F(GrTextureFileTest, LargestLevelGoes) {
+// The file and the texture have fewer mip levels than possible. Removing the largest one keeps the others unchanged.
+TEST_F(GrTextureFileTest, LargestLevelIsRemoved) {
     static constexpr u32 FLAGS = GR_TEXTURE_ENABLE_MODIFICATION | GR_TEXTURE_FORCE_MIP_LEVELS;
     TestRandom random;
     const Picture picture(&random);
@@ -252,7 +252,7 @@ TEST_F(GrTextureFileTest, LargestLevelGoes) {
     EXPECT_EQ(memcmp(&pixels[0], picture.bits[1], 16 * 16 * 4), 0);
     EXPECT_EQ(memcmp(&pixels[16 * 16], picture.bits[2], 8 * 8 * 4), 0);
 
-    // Saved, it is another texture's file. The last level stays, and there is none behind it.
+    // Load the saved texture again. The last level cannot be removed.
     ASSERT_TRUE(GrTextureSave(texture, u"C:\\smaller.dds"));
     HGrTexture saved = GrTextureCreateFromFile(u"C:\\smaller.dds", FLAGS);
     while (!DataOf(saved)->IsReady()) Frames(1);
@@ -267,8 +267,8 @@ TEST_F(GrTextureFileTest, LargestLevelGoes) {
     HandleClose(texture);
 }
 
-// What comes from a texture of one level has smaller levels where it lands.
-TEST_F(GrTextureFileTest, OneLevelFillsAllLevelsOfAnother) {
+// If the source of a blt has only one level, the smaller levels of the target are generated.
+TEST_F(GrTextureFileTest, BltFromOneLevelGeneratesTheOthers) {
     static constexpr u32 COLOR = 0xFF336699;
     const std::vector<u32> pixels(SIDE * SIDE, COLOR);
     TArray<u8> file;
@@ -293,8 +293,8 @@ TEST_F(GrTextureFileTest, OneLevelFillsAllLevelsOfAnother) {
     HandleClose(source);
 }
 
-// What is downloaded is invisible until it comes. The log names what nobody sends; it may come all the same.
-TEST_F(GrTextureFileTest, WhatIsMissingIsNamedOnce) {
+// Textures are invisible until their file is downloaded. Missing files are logged, but may still arrive later.
+TEST_F(GrTextureFileTest, MissingFilesAreLoggedOnce) {
     TestRandom random;
     const Picture picture(&random);
     s_isDownloading = true;
@@ -323,7 +323,7 @@ TEST_F(GrTextureFileTest, WhatIsMissingIsNamedOnce) {
     HandleClose(original);
 }
 
-TEST_F(GrTextureFileTest, WhatCannotBeShownIsTransparent) {
+TEST_F(GrTextureFileTest, UnusableFilesAreTransparent) {
     TestRandom random;
     const auto image = [&](Coord2u dims, const char16_t * kind) {
         TArray<u8> file;
@@ -347,7 +347,7 @@ TEST_F(GrTextureFileTest, WhatCannotBeShownIsTransparent) {
         {PathOf(1), GR_TEXTURE_NO_MIPS, 1, u"Texture '0x000001' dimensions too small"},
         {PathOf(2), GR_TEXTURE_ENABLE_MODIFICATION, 3, u"Texture '0x000002' dimensions not a power of two"},
         {PathOf(3), 0, 3, u"Texture '0x000003' format unrecognized"},
-        {PathOf(4), GR_TEXTURE_CURSOR, 1, u"Cursor dimensions must be 32x32"},  // has no pixels at all
+        {PathOf(4), GR_TEXTURE_CURSOR, 1, u"Cursor dimensions must be 32x32"},  // without any pixels
     };
     for (const auto & c : CASES) {
         HGrTexture texture = GrTextureCreateFromFile(c.path.c_str(), c.flags);
@@ -404,8 +404,8 @@ TEST_F(GrTextureFileTest, CubesHaveSixFaces) {
     HandleClose(same);
 }
 
-// A device has room for the faces that the width tells, whatever a file says of their height.
-TEST_F(GrTextureFileTest, WhatIsNoCubeIsTransparent) {
+// Devices allocate square faces from the width, so a file with another height must not be used.
+TEST_F(GrTextureFileTest, InvalidCubesAreTransparent) {
     Arrive(1, CubeFile(CubeFaces({4, 256})));
     Arrive(2, CubeFile(CubeFaces({2, 2})));
     Arrive(3, CubeFaces({SIDE, SIDE})[0].file);

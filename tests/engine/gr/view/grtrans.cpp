@@ -3,16 +3,16 @@
 #include "testlib/fakeddi.h"
 #include <cmath>
 
-class GrTrans : public ::testing::Test {
+class GrTransformTest : public ::testing::Test {
 protected:
-    ~GrTrans() override { HandleClose(m_device); }
+    ~GrTransformTest() override { HandleClose(m_device); }
 
 private:
     FakeDdi m_ddi;
-    HGrDevice m_device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);  // frees the states when it goes
+    HGrDevice m_device = GrDeviceCreate(GR_INTERFACE_DX9, 0, nullptr);  // frees the transform states
 };
 
-// Everything here is compared with the same mathematics in double precision, written plainly.
+// Reference implementation in double precision.
 struct Matrix64 {
     f64 m[4][4];
     static Matrix64 Identity() { return Matrix64({{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}}); }
@@ -37,9 +37,9 @@ static f64 Distance(const Matrix64 & a, const Matrix64 & b) {
     return largest / scale;
 }
 
-// From there, floats have no way back.
+// Whether the matrix is too close to a singular one to be inverted in single precision.
 static bool IsNearlyFlat(const Matrix64 & a) {
-    constexpr f64 SMALLEST_VOLUME = 0.003;  // of the cube that would hold it
+    constexpr f64 SMALLEST_VOLUME = 0.003;  // determinant, relative to the longest row cubed
     const auto & m = a.m;
     f64 volume = 0, longest = 0;
     for (u32 i = 0; i < 3; ++i) {
@@ -68,19 +68,21 @@ static Matrix64 Rotation(const Coord3f & a, f64 angle) {
                      {0, 0, 0, 1}});
 }
 
-// Random programs on every stack against a vector of matrices. The camera's inverse is checked all along.
-TEST_F(GrTrans, StacksFollowAPlainModel) {
+// Compares random operations on all stacks with a vector of matrices. Also checks the camera's inverse after each
+// one.
+TEST_F(GrTransformTest, StackOperationsMatchReference) {
     TestRandom random;
     for (const GrTransform transform : {GR_TRANSFORM_CAMERA, GR_TRANSFORM_VIEW, GR_TRANSFORM_MODEL,
                                         GR_TRANSFORM_TEXTURE, GR_TRANSFORM_TEXTURE2}) {
         std::vector<std::vector<Matrix64>> levels = {
-            {Matrix64::Identity()}};  // the last of the last is current
+            {Matrix64::
+                 Identity()}};  // a vector per push; the last matrix of the last vector is the current one
         const bool scales = transform != GR_TRANSFORM_VIEW;
         for (u32 step = 0; step < 20000; ++step) {
             Matrix64 & current = levels.back().back();
             u32 operation = random.Below(12);
             if (GrTransformGetMatrix(transform).flags & GR_MATRIX_SCALE && random.OneIn(8)) operation = 4;
-            if (step % 40 == 39 || IsNearlyFlat(current)) operation = 4;  // slots are limited
+            if (step % 40 == 39 || IsNearlyFlat(current)) operation = 4;  // avoids a stack overflow
             switch (operation) {
             case 0:
                 if (levels.size() > 20) break;
@@ -116,7 +118,8 @@ TEST_F(GrTrans, StacksFollowAPlainModel) {
             case 5: {
                 if (!scales) break;
                 Coord3f s = {0.5f + random.Unit(), 0.5f + random.Unit(), 0.5f + random.Unit()};
-                if (std::hypot(s.x - s.y, s.y - s.z) < 0.011f) s = {s.x, s.x, s.x};  // it counts as that
+                if (std::hypot(s.x - s.y, s.y - s.z) < 0.011f)
+                    s = {s.x, s.x, s.x};  // treated as a uniform scale
                 const Coord3f v = random.OneIn(2) ? RandomVector(random, 3) : Coord3f{};
                 if (v == Coord3f{})
                     GrTransformScale(transform, s);
@@ -165,7 +168,7 @@ TEST_F(GrTrans, StacksFollowAPlainModel) {
                 current = current * factor;
                 break;
             }
-            case 10: {  // twice as wide, half as high, and moved; behind a perspective by the depth
+            case 10: {  // doubles the width, halves the height, and moves (by the depth after a perspective)
                 if (!scales) break;
                 const f64 x = random.Unit(), y = random.Unit();
                 const bool projective = random.OneIn(2);
@@ -197,11 +200,11 @@ TEST_F(GrTrans, StacksFollowAPlainModel) {
     }
 }
 
-// A thing twice its size, a quarter turned and moved: what is left of each, and the way back.
-TEST_F(GrTrans, StrippedPlacements) {
+// A transform with scale 2, a rotation by 90 degrees and a translation, after each kind of strip.
+TEST_F(GrTransformTest, StripRemovesPartsOfTheTransform) {
     static constexpr struct {
         u32 what;
-        Coord3f point, vector;  // what becomes of (1, 0, 0)
+        Coord3f point, vector;  // results for (1, 0, 0)
     } CASES[] = {
         {0, {10, 2, 0}, {0, 2, 0}},
         {GR_STRIP_ROTATION, {12, 0, 0}, {2, 0, 0}},
@@ -224,9 +227,9 @@ TEST_F(GrTrans, StrippedPlacements) {
     GrTransformIdentity(GR_TRANSFORM_MODEL);
 }
 
-TEST_F(GrTrans, LimitsHold) {
+TEST_F(GrTransformTest, StackOverflowIsReported) {
     for (u32 i = 0; i < 95; ++i)
-        GrTransformTranslate(GR_TRANSFORM_MODEL, {1, 0, 0});  // in place behind the first
+        GrTransformTranslate(GR_TRANSFORM_MODEL, {1, 0, 0});  // changes the matrix in place
     for (u32 i = 0; i < 94; ++i) GrTransformRotate(GR_TRANSFORM_MODEL, 0, {0, 0, 1});
     EXPECT_VERIFY(GrTransformRotate(GR_TRANSFORM_MODEL, 1, {0, 0, 1}));
     EXPECT_EQ(GrTransformGetMatrix(GR_TRANSFORM_MODEL).m[0][3], 95.0f);
@@ -238,7 +241,7 @@ TEST_F(GrTrans, LimitsHold) {
     EXPECT_VERIFY(GrTransformIdentity(GR_TRANSFORMS));
 }
 
-// A random camera, perspective or orthographic, also off its centre. Gives its far distance.
+// Sets a random camera: perspective or orthographic, centred or not. Returns its far distance.
 static f32 RandomCamera(TestRandom & random) {
     const f32 depth = 100 + random.Unit() * 5000;
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
@@ -260,7 +263,7 @@ static f32 RandomCamera(TestRandom & random) {
     return depth;
 }
 
-static Coord3f Project(const Coord3f & p) {  // to -1..1, -1..1, 0..1 as the device does it
+static Coord3f Project(const Coord3f & p) {  // like the device: x and y are -1 to 1, z is 0 to 1
     GrMatrix4x4 view, projection;
     Coord3f eye;
     DdiGetViewProjection(GrTransformCurrentState()->Id(), &view, &projection, &eye);
@@ -274,10 +277,10 @@ static Coord3f Project(const Coord3f & p) {  // to -1..1, -1..1, 0..1 as the dev
             static_cast<f32>(at[2] / at[3])};
 }
 
-// A place in the picture, to the world and back, by the way that the device goes.
-TEST_F(GrTrans, PictureToWorldAndBack) {
-    // As far out as the eye may be, floats lie an eighth of a thousandth apart, and some roundings add up. All that the
-    // near plane shows may be a hundredth wide.
+// Converts random view positions to the world, and projects them back like the device.
+TEST_F(GrTransformTest, ViewToWorldInvertsProjection) {
+    // At the largest distance of the eye, floats have a resolution of 1/8000, and rounding errors add up. The visible
+    // part of the near plane may be only 0.01 wide.
     constexpr f32 ROUNDING = 5e-4f, SHARE = 1e-5f;
     TestRandom random;
     for (u32 i = 0; i < 3000; ++i) {
@@ -293,7 +296,7 @@ TEST_F(GrTrans, PictureToWorldAndBack) {
             if (far) ASSERT_NEAR(back.z, 1, 1e-3f);
         }
         if (isOrtho) continue;
-        // And by the ways that the game goes: along the ray from the eye, into the eye's space, to the picture.
+        // The same with the functions for game code: along the ray from the eye, to eye space, and to the view.
         const Coord3f world = GrTransformCurrentState()->Eye() + GrTransformViewToWorld(x, y) * 50;
         Coord3f p = world;
         GrTransformPoints(GR_TRANSFORM_VIEW, false, 1, &p);
@@ -312,8 +315,8 @@ static bool IsInside(const Coord3f & projected) {
     return std::fabs(projected.x) < 1 && std::fabs(projected.y) < 1 && projected.z > 0 && projected.z < 1;
 }
 
-// Nothing that can be seen is culled: neither a bound that holds a visible point nor the cell below one.
-TEST_F(GrTrans, CullingLosesNothing) {
+// Neither bounds that contain a visible point nor the grid cell below it may be culled.
+TEST_F(GrTransformTest, CullingKeepsVisibleObjects) {
     TestRandom random;
     u32 seen = 0, culled = 0;
     for (u32 i = 0; i < 400; ++i) {
@@ -355,8 +358,8 @@ TEST_F(GrTrans, CullingLosesNothing) {
     EXPECT_GT(culled, 4000u);
 }
 
-// A level camera at (7, 5) that looks along y and sees a quarter of the way round: a triangle on the ground.
-TEST_F(GrTrans, GridSpansAreTight) {
+// A horizontal camera at (7, 5) looks along y, with a field of view of 90 degrees. The visible area is a triangle.
+TEST_F(GrTransformTest, GridCullingReturnsExactSpans) {
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
     GrTransformMapRect(GR_TRANSFORM_CAMERA, {-31, -10, 31, 10}, 31);
     GrTransformIdentity(GR_TRANSFORM_VIEW);
@@ -369,17 +372,17 @@ TEST_F(GrTrans, GridSpansAreTight) {
 
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
     GrTransformPerspective(GR_TRANSFORM_CAMERA, 1, 100, 0,
-                           GR_PERSPECTIVE_HORIZONTAL);  // a window of no width
+                           GR_PERSPECTIVE_HORIZONTAL);  // a window without width
     EXPECT_VERIFY(GrCullGrid({10, 10}, {-1, 5}, rows.data(), &bounds));
     EXPECT_EQ(rows, std::vector<GrCullSpan>(6));
 }
 
-TEST_F(GrTrans, OccludersHideWhatLiesBehind) {
+TEST_F(GrTransformTest, OccludersCullHiddenObjects) {
     GrTransformPerspective(GR_TRANSFORM_CAMERA, 1, 1000, 1, GR_PERSPECTIVE_VERTICAL);
     GrTransformLookAt(GR_TRANSFORM_VIEW, {0, 0, 0}, {0, 0, 1}, {0, 1, 0});
     const Coord3f quads[2][4] = {
         {{-10, -10, 20}, {10, -10, 20}, {10, 10, 20}, {-10, 10, 20}},
-        {{-10, 10, 500}, {10, 10, 500}, {10, -10, 500}, {-10, -10, 500}}};  // turned away
+        {{-10, 10, 500}, {10, 10, 500}, {10, -10, 500}, {-10, -10, 500}}};  // opposite winding
     GrTransformSetOccluders(2, quads);
     const auto isVisible = [](const Coord3f & center) {
         f32 depth;
@@ -388,14 +391,14 @@ TEST_F(GrTrans, OccludersHideWhatLiesBehind) {
     };
     EXPECT_TRUE(isVisible({0, 0, 10}));
     EXPECT_FALSE(isVisible({0, 0, 30}));
-    EXPECT_TRUE(isVisible({15, 0, 30}));  // across the edge of the shadow
+    EXPECT_TRUE(isVisible({15, 0, 30}));  // only partly hidden
     EXPECT_FALSE(isVisible({0, 0, 600}));
     GrTransformSetOccluders(0, nullptr);
     EXPECT_TRUE(isVisible({0, 0, 30}));
 }
 
-// A state stays while something holds it, and serves again afterwards, under the same id.
-TEST_F(GrTrans, StatesAreShared) {
+// A state exists while it is referenced. Afterwards it is reused, with the same id.
+TEST_F(GrTransformTest, TransformStatesAreSharedAndReused) {
     GrRef<GrTransformState> held(GrTransformCurrentState());
     GrTransformPush(GR_TRANSFORM_MODEL);
     EXPECT_EQ(GrTransformCurrentState(), held.Get());
@@ -413,14 +416,14 @@ TEST_F(GrTrans, StatesAreShared) {
     EXPECT_EQ(IdMgrCount(DDI_ID_TRANSFORM_STATE), 0u);
 }
 
-TEST_F(GrTrans, Perspectives) {
+TEST_F(GrTransformTest, EquivalentFieldsOfViewMatch) {
     for (u32 from = 0; from < 3; ++from) {
         for (u32 to = 0; to < 3; ++to) {
             const auto a = static_cast<EGrPerspectiveType>(from), b = static_cast<EGrPerspectiveType>(to);
             const f32 fov = GrTransformConvertFov(1.2f, 1.6f, a, b);
             EXPECT_NEAR(GrTransformConvertFov(fov, 1.6f, b, a), 1.2f, 1e-5f);
             GrMatrix cameras[2];
-            for (u32 i = 0; i < 2; ++i) {  // both describe one picture
+            for (u32 i = 0; i < 2; ++i) {  // both describe the same view
                 GrTransformIdentity(GR_TRANSFORM_CAMERA);
                 GrTransformPerspective(GR_TRANSFORM_CAMERA, i ? fov : 1.2f, 100, 1.6f, i ? b : a);
                 cameras[i] = GrTransformGetMatrix(GR_TRANSFORM_CAMERA);
@@ -428,7 +431,7 @@ TEST_F(GrTrans, Perspectives) {
             EXPECT_LT(Distance(Matrix64(cameras[0]), Matrix64(cameras[1])), 1e-5);
         }
     }
-    // Very wide pictures keep the height of 16:9 ones.
+    // Views wider than 16:9 have the same height as one of 16:9.
     GrTransformIdentity(GR_TRANSFORM_CAMERA);
     GrTransformPerspective(GR_TRANSFORM_CAMERA, 1, 100, 2, GR_PERSPECTIVE_DIAGONAL);
     const Coord2f wide = GrTransformViewExtent();
